@@ -28,6 +28,8 @@ static bool IsSoldIn(u32 product, u32 region) {
     return !ConstStoreGet(product).region || ConstStoreGet(product).region == region;
 }
 
+bool StoreIsSoldHere(u32 product) { return IsSoldIn(product, StoreGetRegion()); }
+
 u32 StoreFindVariant(u32 product) {
     const u32 region = StoreGetRegion();
     for (const u32 other : StoreGetCategory(ConstStoreGet(product).category))

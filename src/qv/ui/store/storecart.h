@@ -119,9 +119,10 @@ private:
 
 StoreCart * StoreGetCart();  // null: no shop is open
 
-u32 StoreProductCode(u32 product);  // the server's name of it; what differs by region alone shares one
-u32 StoreGetRegion();               // in which the player buys
-u32 StoreFindVariant(u32 product);  // what this region sells in its place; STORE_PRODUCT_NONE: nothing
+u32  StoreProductCode(u32 product);  // the server's name of it; what differs by region alone shares one
+u32  StoreGetRegion();               // in which the player buys
+u32  StoreFindVariant(u32 product);  // what this region sells in its place; STORE_PRODUCT_NONE: nothing
+bool StoreIsSoldHere(u32 product);   // in that region
 
 const CodedChar * StorePriceText(const StorePrice & price);
 const CodedChar * StorePriceFormat(u32 currency, f32 amount);

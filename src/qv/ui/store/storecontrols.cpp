@@ -1,20 +1,449 @@
 #include "qv/ui/store/storecontrols.h"
+#include "base/rtl/owner.h"
+#include "engine/controls/ctlimagelist.h"
+#include "engine/controls/ctllayout.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/view/ctltextml.h"
+#include "engine/frame/draw/frmodel.h"
+#include "engine/gr/fnt/grfont.h"
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/model/grmodel.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "qv/const/consttext.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/store/storeart.h"
+#include "qv/ui/uiapi.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+#include <cmath>
+#include <numbers>
 
-void        StorePlayClick() {}
-HGrMaterial StoreMaterialFromFile(u32 /*file*/, bool /*isGrey*/) { return {}; }
-FrameId     StoreDividerCreate(FrameId /*parent*/, u32 /*childCode*/) { return {}; }
-void        StoreEditFilterProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
-void        StorePanelProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
-void        StoreHoverFrameProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
-void        StorePriceTextProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
-void        StorePriceTextSet(FrameId /*text*/, const StorePrice & /*price*/) {}
-void        StoreTabBtnProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
-void        StoreTabBtnClick(FrameId /*btn*/) {}
-void        StoreTabBtnSetGlow(FrameId /*btn*/, bool /*isGlowing*/) {}
-void        StoreTabBtnSetChecked(FrameId /*btn*/, bool /*isChecked*/) {}
-void        StoreCaptionBadgeProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
-void        StoreFlyingPictureProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
-void        StoreTotalsProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
-void        StoreTotalsSet(FrameId /*totals*/, const GcShopTotals & /*amounts*/) {}
-void        StoreErrorLineProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
-void        StoreErrorLineSet(FrameId /*line*/, bool /*isWrong*/) {}
+void StorePlayClick() { UiPlaySound(STORE_SOUND_CLICK); }
+
+HGrMaterial StoreMaterialFromFile(u32 file, bool isGrey) {
+    constexpr u32 TEX_OP = GR_TEXOP_BLEND_ALPHA,
+                  TEX_FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_ALPHA;
+    constexpr GrColorAdjustment   GREY = {.saturation = 0.3f, .value = 0.8f};
+    constexpr u32                 FLAT = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS;
+    const HandleOwner<HGrTexture> texture =
+        GrTextureCreateFromFile(UiArtFile(file), FLAT | (isGrey ? GR_TEXTURE_ENABLE_MODIFICATION : 0));
+    const HGrTexture layer = texture;
+    if (isGrey) GrTextureAdjustColor(texture, GREY);
+    return GrMaterialCreate(1, &layer, &TEX_OP, &TEX_FLAGS, nullptr, nullptr, FRAME_MATERIAL_FLAGS,
+                            GR_SORT_DEFAULT);
+}
+
+FrameId StoreDividerCreate(FrameId parent, u32 childCode) {
+    const HandleOwner<HGrMaterial> material = StoreMaterialFromFile(STORE_ART_DIVIDER.file);
+    const CtlImage                 image = {.material = material, .size = {16, 16}};
+    const FrameId                  line = FrameCreate(parent, 0, childCode, CtlImgProc, &image);
+    FrameSetMouseFlags(line, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    return line;
+}
+
+// --- classes on top of others -----------------------------------------------------------------------------
+
+void StoreEditFilterProc(const FrameMsg & msg) {
+    if (msg.id == FrameMsgChar::ID) {
+        const char16_t typed = msg.Data<FrameMsgChar>().character;
+        if (typed == u'<' || typed == u'>') return;
+    }
+    FrameCallBaseProc(msg);
+}
+
+void StorePanelProc(const FrameMsg & msg) {
+    constexpr f32 INSET = 5;
+    constexpr u32 LAYERS = FrameLayerBit(FRAME_LAYER_GROUND) | FrameLayerBit(FRAME_LAYER_GROUND_2);
+    if (msg.id == FrameMsgInsets::ID) {
+        msg.Data<FrameMsgInsets>().insets = {INSET, INSET, INSET, INSET};
+        return;
+    }
+    if (msg.id == FrameMsgDraw::ID && (msg.Data<FrameMsgDraw>().layers & LAYERS) == LAYERS) {
+        constexpr SkinOverhang OVER = STORE_PANEL_OVERHANG;
+        const bool             isRaised = msg.classFlags & STORE_PANEL_RAISED;
+        UiArtDraw(
+            msg.frame,
+            MathRectAdd(msg.Data<FrameMsgDraw>().outer, {-OVER.left, -OVER.bottom, OVER.right, OVER.top}),
+            isRaised ? STORE_ART_PANEL_RAISED : STORE_ART_PANEL, FRAME_LAYER_GROUND);
+    }
+    FrameCallBaseProc(msg);
+}
+
+void StoreHoverFrameProc(const FrameMsg & msg) {
+    constexpr f32 AROUND = 4;
+    if (msg.id == FrameMsgMouseFocus::ID) FrameContentClear(msg.frame);
+    FrameCallBaseProc(msg);
+    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_OVER) &&
+        FrameHasMouseFocus(msg.frame))
+        UiArtDraw(msg.frame, MathRectAdd(msg.Data<FrameMsgDraw>().outer, {-AROUND, -AROUND, AROUND, AROUND}),
+                  STORE_ART_HOVER, FRAME_LAYER_TOP);
+}
+
+// --- prices -----------------------------------------------------------------------------------------------
+
+namespace {
+struct SetPrice {
+    static constexpr u32 ID = 78;
+    StorePrice           price;
+};
+}  // namespace
+
+void StorePriceTextProc(const FrameMsg & msg) {
+    if (msg.id == FrameMsgClassQuery::ID) {
+        auto &             query = msg.Data<FrameMsgClassQuery>();
+        const auto * const price = static_cast<const StorePrice *>(query.createParam);
+        query.baseProc = CtlTextMlProc;
+        query.baseParam = price ? StorePriceText(*price) : nullptr;
+        return;
+    }
+    if (msg.Is<SetPrice>())
+        return CtlTextMlSetCodedText(msg.frame, StorePriceText(msg.Data<SetPrice>().price));
+    FrameCallBaseProc(msg);
+}
+void StorePriceTextSet(FrameId text, const StorePrice & price) { FrameSend(text, SetPrice{price}); }
+
+// --- captions with a sign -----------------------------------------------------------------------------------
+
+namespace {
+
+class CTabBtn final : public UiCtlInstance {
+public:
+    struct Press {
+        static constexpr u32 ID = 70;
+    };
+    struct SetGlow {
+        static constexpr u32 ID = 71;
+        bool                 isGlowing;
+    };
+    struct SetChecked {
+        static constexpr u32 ID = 72;
+        bool                 isChecked;
+    };
+    ~CTabBtn() noexcept override {}
+    static void OnClassInit() {
+        for (UiArtList & signs : s_signs) signs.Open();
+    }
+    static void OnClassShutdown() {
+        for (UiArtList & signs : s_signs) signs.Close();
+    }
+
+private:
+    static constexpr u32 CHILD_TEXT = 0;
+    static constexpr f32 SIDE = 32, GAP = 4;
+
+    void OnCreate(const void * text) override;
+    void OnSize(const FrameMsgSize & size) override;
+    void OnMeasure(FrameMsgMeasure & measure) override;
+    void OnDraw(const FrameMsgDraw & draw) override;
+    void OnEnable(const FrameMsgEnable &) override { ShowState(); }
+    void OnMouseFocus(const FrameMsgMouseFocus &) override { ShowState(); }
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
+        if (mouse.button == FRAME_BUTTON_LEFT) Click();
+    }
+    void OnBeforeRender(const FrameMsgBeforeRender & render) override;
+
+    void Click();
+    void Glow(const SetGlow & set);
+    void Check(const SetChecked & set);
+    void ShowState();
+    bool IsTab() const { return FrameTestStyles(Id(), STORE_TAB_CATEGORY_0 | STORE_TAB_CATEGORY_1) != 0; }
+    bool IsSignLeft() const { return m_sign == 0 || m_sign == STORE_SIGNS - 1; }
+
+    static UiArtList s_signs[STORE_SIGNS];
+
+    MathSpring            m_spring = {0.5f, 0, 1, 0};
+    HandleOwner<HGrModel> m_glow;
+    u32                   m_sign = 0;
+    bool                  m_isGlowing = false;
+    bool                  m_isChecked = false;
+};
+
+UiArtList CTabBtn::s_signs[STORE_SIGNS] = {
+    UiArtList(STORE_ART_SIGNS[0], UI_ART_COLORED), UiArtList(STORE_ART_SIGNS[1], UI_ART_COLORED),
+    UiArtList(STORE_ART_SIGNS[2], UI_ART_COLORED), UiArtList(STORE_ART_SIGNS[3], UI_ART_COLORED),
+    UiArtList(STORE_ART_SIGNS[4], UI_ART_COLORED),
+};
+
+}  // namespace
+
+void CTabBtn::OnCreate(const void * text) {
+    for (u32 sign = 0; sign < STORE_SIGNS; ++sign)
+        if (FrameTestStyles(Id(), STORE_TAB_CATEGORY_0 << sign)) m_sign = sign;
+    const FrameId caption = FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE | (IsSignLeft() ? 0 : CTLTEXT_STYLE_RIGHT),
+                                        CHILD_TEXT, CtlTextProc, text);
+    CtlTextSetTextFlags(caption, GR_FONT_SHADOW);
+    if (IsTab()) FrameSetTextStyle(caption, CONST_STYLE_HEADER_1);
+    Handle<Press>(&CTabBtn::Click);
+    Handle<SetGlow>(&CTabBtn::Glow);
+    Handle<SetChecked>(&CTabBtn::Check);
+    ShowState();
+}
+
+void CTabBtn::OnMeasure(FrameMsgMeasure & measure) {
+    const Coord2f text = FrameCalcSize(Child(CHILD_TEXT), {0, 0});
+    measure.size = {text.x + GAP + SIDE, std::max(SIDE, text.y)};
+    KeepFromBase();
+}
+
+void CTabBtn::OnSize(const FrameMsgSize & size) {
+    const f32 side = std::min(size.size.x, size.size.y) + GAP;
+    FrameSetRect(Child(CHILD_TEXT), {IsSignLeft() ? side : 0, 0}, {size.size.x - side, size.size.y});
+}
+
+void CTabBtn::OnDraw(const FrameMsgDraw & draw) {
+    constexpr u32 PALE = 0x8F8F8F8F;
+    const f32     side = std::min(draw.size.x, draw.size.y), left = IsSignLeft() ? 0 : draw.size.x - side;
+    const Rect2f  rect = {left, draw.size.y - side, left + side, draw.size.y};
+    const bool    isEnabled = FrameIsEnabled(Id());
+    if (draw.Has(FRAME_LAYER_GROUND)) {
+        HandleOwner<HGrModel> model;
+        const StoreSign       sign = isEnabled && FrameHasMouseFocus(Id()) ? STORE_SIGN_HOT
+                                     : isEnabled && m_isChecked && IsTab() ? STORE_SIGN_CHOSEN
+                                                                           : STORE_SIGN_NORMAL;
+        s_signs[m_sign].Draw(Id(), rect, sign, FRAME_LAYER_GROUND, model.Out());
+        if (!isEnabled && model) GrModelSetColor(model, PALE);
+    }
+    if (m_isGlowing && draw.Has(FRAME_LAYER_GROUND_2)) {
+        s_signs[m_sign].Draw(Id(), rect, STORE_SIGN_GLOW, FRAME_LAYER_GROUND_2, m_glow.Out());
+        if (m_glow) GrModelSetAlpha(m_glow, 0);
+    }
+}
+
+void CTabBtn::ShowState() {
+    constexpr u32 DISABLED = 0xFF808080, NORMAL = 0xFFDCDCDC, HOT = 0xFFFFFFFF;
+    CtlTextSetColor(Child(CHILD_TEXT), !FrameIsEnabled(Id())      ? DISABLED
+                                       : FrameHasMouseFocus(Id()) ? HOT
+                                                                  : NORMAL);
+    FrameContentClear(Id());
+}
+
+void CTabBtn::Click() {
+    m_isChecked = true;
+    FrameContentClear(Id());
+    StorePlayClick();
+    Notify(FRAME_NOTIFY_EX);
+}
+
+void CTabBtn::Check(const SetChecked & set) {
+    if (std::exchange(m_isChecked, set.isChecked) != set.isChecked) FrameContentClear(Id());
+}
+
+void CTabBtn::Glow(const SetGlow & set) {
+    if (std::exchange(m_isGlowing, set.isGlowing) == set.isGlowing) return;
+    m_spring.value = m_spring.velocity = 0;
+    m_spring.target = 1;
+    if (m_isGlowing) {
+        FrameSubscribe<FrameMsgBeforeRender>(Id());
+    } else {
+        FrameUnsubscribe<FrameMsgBeforeRender>(Id());
+        m_glow.Close();
+    }
+    FrameContentClear(Id());
+}
+
+void CTabBtn::OnBeforeRender(const FrameMsgBeforeRender & render) {
+    constexpr f32 HIGH = 0.9f, LOW = 0.1f;
+    MathSmoothDamp(&m_spring, render.seconds);
+    if (m_spring.target > 0 ? m_spring.value > HIGH : m_spring.value < LOW)
+        m_spring.target = 1 - m_spring.target;
+    if (m_glow) GrModelSetAlpha(m_glow, static_cast<u8>(std::clamp(m_spring.value, 0.0f, 1.0f) * 255));
+}
+
+void StoreTabBtnProc(const FrameMsg & msg) { UiCtlInstanceProc<CTabBtn>(msg); }
+void StoreTabBtnClick(FrameId btn) { FrameSend(btn, CTabBtn::Press{}); }
+void StoreTabBtnSetGlow(FrameId btn, bool isGlowing) { FrameSend(btn, CTabBtn::SetGlow{isGlowing}); }
+void StoreTabBtnSetChecked(FrameId btn, bool isChecked) { FrameSend(btn, CTabBtn::SetChecked{isChecked}); }
+
+// --- a badge ------------------------------------------------------------------------------------------------
+
+namespace {
+class CBadge final : public UiCtlInstance {
+private:
+    static constexpr f32 SIDE = 128;
+
+    void OnCreate(const void * isOther) override {
+        constexpr TextId TEXT_BY_PHONE{88096}, TEXT_ONCE{80522};
+        const FrameId    text = FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, 0, CtlTextProc,
+                                            TextEncode(isOther ? TEXT_ONCE : TEXT_BY_PHONE));
+        CtlTextSetTextFlags(text, GR_FONT_OUTLINE);
+    }
+    void OnMeasure(FrameMsgMeasure & measure) override {
+        measure.size = {SIDE, SIDE};
+        KeepFromBase();
+    }
+    void OnSize(const FrameMsgSize & size) override {
+        constexpr f32 MARGIN = 5;
+        FrameSetRect(Child(0), {MARGIN, MARGIN}, {size.size.x - 2 * MARGIN, size.size.y - 2 * MARGIN});
+    }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.client, STORE_ART_BADGE, FRAME_LAYER_GROUND);
+    }
+};
+}  // namespace
+
+void StoreCaptionBadgeProc(const FrameMsg & msg) { UiCtlInstanceProc<CBadge>(msg); }
+
+// --- a picture on its way into the cart ------------------------------------------------------------------------
+
+namespace {
+class CFlyingPicture final : public UiCtlInstance {
+private:
+    void OnCreate(const void * flight) override;
+    void OnDraw(const FrameMsgDraw & draw) override;
+    void OnBeforeRender(const FrameMsgBeforeRender & render) override;
+    void Place();
+
+    StoreFlight m_flight = {};
+    MathSpring  m_way = {0.25f, 0, 1, 0};
+};
+}  // namespace
+
+void CFlyingPicture::OnCreate(const void * flight) {
+    if (!VERIFY(flight)) return;
+    m_flight = *static_cast<const StoreFlight *>(flight);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameSubscribe<FrameMsgBeforeRender>(Id());
+    Place();
+}
+
+void CFlyingPicture::OnDraw(const FrameMsgDraw & draw) {
+    constexpr Coord2u DIMS = {256, 256};
+    if (m_flight.file && draw.Has(FRAME_LAYER_IMAGE))
+        UiArtDraw(Id(), draw.client, SkinWhole(m_flight.file, DIMS), FRAME_LAYER_IMAGE);
+}
+
+// In a loop, ever smaller.
+void CFlyingPicture::Place() {
+    const f32  share = m_way.value, turn = 2 * std::numbers::pi_v<f32> * share;
+    const auto between = [=](f32 start, f32 end) { return start + (end - start) * share; };
+    const f32  aside = std::sin(turn) / 2;
+    FrameSetRect(Id(),
+                 {between(m_flight.start.x, m_flight.end.x) - aside * m_flight.startSize.x,
+                  between(m_flight.start.y, m_flight.end.y) + aside * m_flight.startSize.y},
+                 {std::max(1.0f, between(m_flight.startSize.x, m_flight.endSize.x)),
+                  std::max(1.0f, between(m_flight.startSize.y, m_flight.endSize.y))});
+}
+
+void CFlyingPicture::OnBeforeRender(const FrameMsgBeforeRender & render) {
+    constexpr f32 THERE = 0.98f, FADE = 0.25f;
+    MathSmoothDamp(&m_way, render.seconds);
+    Place();
+    if (m_way.value < THERE) return;
+    FrameUnsubscribe<FrameMsgBeforeRender>(Id());
+    FrameFadeOpacity(Id(), 1, 0, FADE);
+}
+
+void StoreFlyingPictureProc(const FrameMsg & msg) { UiCtlInstanceProc<CFlyingPicture>(msg); }
+
+// --- what a purchase costs ---------------------------------------------------------------------------------------
+
+namespace {
+class CTotals final : public UiCtlInstance {
+public:
+    struct Set {
+        static constexpr u32 ID = 70;
+        GcShopTotals         totals;
+    };
+
+private:
+    static constexpr struct {
+        TextId label;
+        f32 GcShopTotals::*amount;
+        bool               isAlwaysShown;
+    } ROWS[] = {
+        {TextId{34880}, &GcShopTotals::subtotal, true},   {TextId{34885}, &GcShopTotals::discount, false},
+        {TextId{34893}, &GcShopTotals::promotion, false}, {TextId{34883}, &GcShopTotals::tax, false},
+        {TextId{34881}, &GcShopTotals::total, true},
+    };
+    static constexpr u32 LABELS = ArrayLength(ROWS);  // child codes: amounts first
+
+    void OnCreate(const void *) override;
+    void OnSize(const FrameMsgSize & size) override { m_layout.Apply(Id(), size.size); }
+    void OnMeasure(FrameMsgMeasure & measure) override { m_layout.Measure(Id(), &measure); }
+    void Show(const Set & set);
+
+    CtlLayout m_layout;
+};
+}  // namespace
+
+void CTotals::OnCreate(const void *) {
+    const f32 gap = FrameGetFontHeight(Id()) / 2;
+    m_layout.BeginColumn().SetMargins({gap, gap, gap, gap});
+    for (u32 row = 0; row < LABELS; ++row) {
+        FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT | CTLTEXT_STYLE_RIGHT, row,
+                    CtlTextProc);
+        FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT, LABELS + row, CtlTextProc,
+                    TextEncode(ROWS[row].label));
+        m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
+        m_layout.AddFrame(row, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP).SetMargins({gap, gap, 0, 0});
+        m_layout.AddFrame(LABELS + row, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);
+        m_layout.End();
+    }
+    m_layout.End();
+    Handle<Set>(&CTotals::Show);
+    Show({});
+}
+
+void CTotals::Show(const Set & set) {
+    for (u32 row = 0; row < LABELS; ++row) {
+        const f32  amount = set.totals.*ROWS[row].amount;
+        const bool isShown = ROWS[row].isAlwaysShown || amount > 0;
+        CtlTextSetCodedText(Child(row), StorePriceFormat(set.totals.currency, amount));
+        FrameShow(Child(row), isShown);
+        FrameShow(Child(LABELS + row), isShown);
+    }
+}
+
+void StoreTotalsProc(const FrameMsg & msg) { UiCtlInstanceProc<CTotals>(msg); }
+void StoreTotalsSet(FrameId totals, const GcShopTotals & amounts) {
+    FrameSend(totals, CTotals::Set{amounts});
+}
+
+// --- a line that says whether something is right ------------------------------------------------------------------
+
+namespace {
+class CErrorLine final : public UiCtlInstance {
+public:
+    struct Set {
+        static constexpr u32 ID = 70;
+        bool                 isWrong;
+    };
+    static void OnClassInit() { s_marks.Open(); }
+    static void OnClassShutdown() { s_marks.Close(); }
+
+private:
+    enum : u32 {
+        CHILD_MARK,
+        CHILD_TEXT,
+    };
+    static constexpr f32 SIDE = 32;
+
+    void OnCreate(const void * text) override {
+        const CtlListImage mark = {s_marks.Get(), SKIN_MARK_TICK};
+        FrameCreate(Id(), 0, CHILD_MARK, CtlImageListProc, &mark);
+        FrameCreate(Id(), FRAME_STYLE_SIZE_PARENT | CTLTEXT_STYLE_MIDDLE, CHILD_TEXT, CtlTextProc, text);
+        Handle<Set>(&CErrorLine::Show);
+    }
+    void Show(const Set & set) {
+        CtlImageListSetIndex(Child(CHILD_MARK), set.isWrong ? SKIN_MARK_CROSS : SKIN_MARK_TICK);
+    }
+    f32  TextStart() const { return SIDE + FrameGetFontHeight(Id()) / 2; }
+    void OnMeasure(FrameMsgMeasure & measure) override {
+        const f32     room = measure.limit.x ? std::max(1.0f, measure.limit.x - TextStart()) : 0;
+        const Coord2f text = FrameCalcSize(Child(CHILD_TEXT), {room, 0});
+        measure.size = {TextStart() + text.x, std::max(SIDE, text.y)};
+        KeepFromBase();
+    }
+    void OnSize(const FrameMsgSize & size) override {
+        FrameSetRect(Child(CHILD_MARK), {0, size.size.y - SIDE}, {SIDE, SIDE});
+        FrameSetRect(Child(CHILD_TEXT), {TextStart(), 0},
+                     {std::max(1.0f, size.size.x - TextStart()), size.size.y});
+    }
+
+    static UiArtList s_marks;
+};
+UiArtList CErrorLine::s_marks(SKIN_MARK);
+}  // namespace
+
+void StoreErrorLineProc(const FrameMsg & msg) { UiCtlInstanceProc<CErrorLine>(msg); }
+void StoreErrorLineSet(FrameId line, bool isWrong) { FrameSend(line, CErrorLine::Set{isWrong}); }

@@ -20,12 +20,12 @@ void StorePriceTextProc(const FrameMsg & msg);  // createParam: a StorePrice, or
 void StorePriceTextSet(FrameId text, const StorePrice & price);
 
 // A caption with a sign. createParam: coded text. Notifies FRAME_NOTIFY_EX when it is pressed.
-constexpr u32 STORE_TAB_LAST =
+constexpr u32 STORE_TAB_CATEGORY_0 =
     0x1000;  // styles: the signs. These two, in a row of tabs, show which one is chosen
 constexpr u32 STORE_TAB_CLOSE = 0x2000;
 constexpr u32 STORE_TAB_CART = 0x4000;
 constexpr u32 STORE_TAB_CHECKOUT = 0x8000;
-constexpr u32 STORE_TAB_FIRST = 0x10000;
+constexpr u32 STORE_TAB_CATEGORY_1 = 0x10000;
 void          StoreTabBtnProc(const FrameMsg & msg);
 void          StoreTabBtnClick(FrameId btn);
 void          StoreTabBtnSetGlow(FrameId btn, bool isGlowing);

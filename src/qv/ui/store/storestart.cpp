@@ -1,11 +1,252 @@
+// The first page: a banner, and a row of products for each category.
 #include "qv/ui/store/storestart.h"
+#include "engine/controls/ctllayout.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/controls/view/ctltextml.h"
+#include "engine/gr/fnt/grfont.h"
+#include "qv/const/consttext.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/store/storeart.h"
+#include "qv/ui/store/storebanner.h"
+#include "qv/ui/store/storecontrols.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
 
-void   StoreCategoriesProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
-void   StoreStartPageProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
-void   StoreNavBarProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
-Rect2f StoreNavBarGetCartRect(FrameId /*bar*/) { return {}; }
-void   StoreNavBarClose(FrameId /*bar*/) {}
-void   StoreNavBarSetGlow(FrameId /*bar*/, bool /*isGlowing*/) {}
-void   StoreCartListProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
-void   StoreTileProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
-void   StoreTileSetShown(FrameId /*tile*/, u32 /*product*/) {}
+static constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+
+static FrameId AddText(FrameId parent, u32 childCode, TextId text, u32 style, u32 color = 0xFFFFFFFF) {
+    const FrameId frame = FrameCreate(parent, SIZED, childCode, CtlTextMlProc, TextEncode(text));
+    FrameSetTextStyle(frame, style);
+    CtlTextMlSetTextFlags(frame, GR_FONT_GLOW);
+    if (color) CtlTextMlSetColor(frame, color);
+    return frame;
+}
+
+static void DrawBand(FrameId frame, const FrameMsgDraw & draw) {
+    constexpr FrameArtRegion PART = {{0, 0}, {32, 24}};
+    if (draw.Has(FRAME_LAYER_GROUND))
+        UiArtDrawPart(frame, draw.client, STORE_ART_BAND, PART, FRAME_LAYER_GROUND);
+}
+
+// --- the head of a category ---------------------------------------------------------------------------------------
+
+namespace {
+class CSectionHeader final : public UiCtlInstance {
+private:
+    enum ChildCode : u32 {
+        CHILD_ALL,
+        CHILD_NAME,
+    };
+
+    void OnCreate(const void * category) override;
+    void OnSize(const FrameMsgSize & size) override;
+    void OnMeasure(FrameMsgMeasure & measure) override;
+    void OnDraw(const FrameMsgDraw & draw) override { DrawBand(Id(), draw); }
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
+        if (mouse.button == FRAME_BUTTON_LEFT) Open();
+    }
+    void Open() {
+        StorePlayClick();
+        FrameBroadcast(StoreOpenCategory{m_category});
+    }
+
+    u32 m_category = 0;
+};
+}  // namespace
+
+void CSectionHeader::OnCreate(const void * category) {
+    constexpr TextId TEXT_ALL{73492}, TEXT_NAMES[STORE_CATEGORIES] = {TextId{73494}, TextId{73495}};
+    m_category = *static_cast<const u32 *>(category);
+    const FrameId name = AddText(Id(), CHILD_NAME, TEXT_NAMES[m_category], CONST_STYLE_HEADER_2);
+    FrameSetMouseFlags(name, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    AddText(Id(), CHILD_ALL, TEXT_ALL, CONST_STYLE_EMPHASIS, 0);
+    When(CHILD_ALL, CTLTEXTML_NOTIFY_LINK, &CSectionHeader::Open);
+}
+
+void CSectionHeader::OnMeasure(FrameMsgMeasure & measure) {
+    const f32 height = FrameCalcSize(Child(CHILD_NAME), {0, 0}).y + FrameGetFontHeight(Id());
+    measure.size = {measure.limit.x, height};
+    KeepFromBase();
+}
+
+void CSectionHeader::OnSize(const FrameMsgSize & size) {
+    constexpr f32 APART = 50;
+    const Coord2f name = FrameCalcSize(Child(CHILD_NAME), {0, 0}),
+                  all = FrameCalcSize(Child(CHILD_ALL), {0, 0});
+    const f32 left = (size.size.x - name.x) / 2;
+    FrameSetRect(Child(CHILD_NAME), {left, size.size.y - FrameGetFontHeight(Id()) / 2 - name.y}, name);
+    FrameSetRect(Child(CHILD_ALL), {left + name.x + APART, (size.size.y - all.y) / 2}, all);
+}
+
+// --- a category: its head, and what is shown of it ----------------------------------------------------------------------
+
+static constexpr u32 NO_TILE = STORE_PRODUCT_NONE;
+static constexpr u32 FIRST_ROW[] = {67, 63, 64, 0, 1, 2,  3,  4,  5,  31, 32, 33, 34, 35,
+                                    36, 65, 7,  8, 9, 10, 11, 12, 66, 14, 16, 17, 18};
+static constexpr u32 SECOND_ROW_TILES = 6;
+static constexpr struct {
+    u32 offer;  // the first one that is made counts; 0 always is
+    u32 products[SECOND_ROW_TILES];
+} SECOND_ROWS[] = {
+    {0x800, {87, 49, 50, 51, 52, 53}},   {0x1000, {70, 79, 98, NO_TILE, NO_TILE, NO_TILE}},
+    {0x2000, {19, 61, 87, 89, 58, 49}},  {0x4000, {59, 58, 87, 89, 61, 19}},
+    {0x10000, {19, 87, 88, 89, 61, 58}}, {0, {61, 58, 49, 87, 89, 19}},
+};
+
+static void LayRow(u32 count, const FrameId * tiles, const FrameMsgSize &) {
+    f32 left = 0;
+    for (u32 i = 0; i < count; ++i) {
+        const Coord2f size = FrameCalcSize(tiles[i], {0, 0});
+        FrameSetRect(tiles[i], {left, 0}, size);
+        left += size.x;
+    }
+}
+
+static void MeasureRow(u32 count, const FrameId * tiles, FrameMsgMeasure * measure) {
+    measure->size = {1, 1};
+    for (u32 i = 0; i < count; ++i) {
+        const Coord2f size = FrameCalcSize(tiles[i], {0, 0});
+        measure->size = {measure->size.x + size.x, std::max(measure->size.y, size.y)};
+    }
+}
+
+namespace {
+class CSection final : public UiCtlInstance {
+private:
+    enum ChildCode : u32 {
+        CHILD_HEADER,
+        CHILD_ROW,
+    };
+    void OnCreate(const void * category) override;
+    void OnSize(const FrameMsgSize & size) override { m_layout.Apply(Id(), size.size); }
+    void OnMeasure(FrameMsgMeasure & measure) override { m_layout.Measure(Id(), &measure); }
+    void Fill();
+
+    CtlLayout m_layout;
+    u32       m_category = 0;
+};
+}  // namespace
+
+void CSection::OnCreate(const void * category) {
+    if (!VERIFY(category && *static_cast<const u32 *>(category) < STORE_CATEGORIES)) return;
+    m_category = *static_cast<const u32 *>(category);
+    FrameCreate(Id(), SIZED, CHILD_HEADER, UiCtlInstanceProc<CSectionHeader>, category);
+    const FrameId row = FrameCreate(Id(), SIZED, CHILD_ROW, CtlFrameListProc);
+    CtlFrameListSetLayoutHandler(row, LayRow);
+    CtlFrameListSetMeasureHandler(row, MeasureRow);
+    m_layout.BeginColumn();
+    m_layout.AddFrame(CHILD_HEADER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
+    m_layout.AddFrame(CHILD_ROW, CTLLAYOUT_CENTRE, CTLLAYOUT_TOP);
+    m_layout.End();
+    Listen<StoreCartRematched>(&CSection::Fill);
+    Fill();
+}
+
+void CSection::Fill() {
+    const FrameId     row = Child(CHILD_ROW);
+    const StoreCart * cart = StoreGetCart();
+    const u32 *       products = FIRST_ROW;
+    u32               count = ArrayLength(FIRST_ROW), style = STORE_TILE_COMPACT | STORE_TILE_TALL;
+    if (m_category == 1) {
+        const auto & shown =
+            *std::find_if(std::begin(SECOND_ROWS), std::end(SECOND_ROWS), [&](const auto & each) {
+                return !each.offer || (cart && cart->TestOffers(each.offer));
+            });
+        products = shown.products;
+        count = SECOND_ROW_TILES;
+        style = STORE_TILE_COMPACT;
+    }
+    CtlFrameListClear(row);
+    for (u32 i = 0; i < count; ++i)
+        if (products[i] != NO_TILE && StoreIsSoldHere(products[i]) && StoreIsOffered(products[i]))
+            CtlFrameListAddItem(row, style, products[i], StoreTileProc, &products[i]);
+}
+
+// --- the page ------------------------------------------------------------------------------------------------------------
+
+static constexpr u64 HAS_ADDITION = 0x20000;  // of the account's second mask: then it is not advertised
+
+struct Offer {
+    u32  offer;
+    u32  value;
+    bool isForAddition = false;
+};
+static constexpr Offer BANNER_KINDS[] = {
+    {0x4, 1},          {0x8, 4},     {0x20, 7},     {0x40, 8},     {0x40000, 20},
+    {0x100, 10, true}, {0x80, 9},    {0x80000, 21}, {0x100, 10},   {0x200, 11},
+    {0x400, 12},       {0x4000, 16}, {0x8000, 17},  {0x10000, 18}, {0x20000, 19},
+};
+static constexpr Offer BANNER_PRODUCTS[] = {
+    {0x20, 73}, {0x8, 61},     {0x40, 76},  {0x40000, 95}, {0x100, 17, true},
+    {0x80, 79}, {0x80000, 98}, {0x200, 83}, {0x400, 87},   {0x20000, 92},
+};
+
+template <usize N>
+static u32 FirstOffer(const Offer (&offers)[N], u32 otherwise) {
+    const StoreCart * cart = StoreGetCart();
+    const bool        hasAddition = GcGetAccessMask2(0) & HAS_ADDITION;
+    for (const Offer & offer : offers)
+        if (cart && cart->TestOffers(offer.offer) && !(offer.isForAddition && hasAddition))
+            return offer.value;
+    return otherwise;
+}
+
+namespace {
+class CCaptionBar final : public UiCtlInstance {
+private:
+    void OnCreate(const void *) override {
+        constexpr TextId TEXT_CAPTION{73493};
+        FrameShow(AddText(Id(), 0, TEXT_CAPTION, CONST_STYLE_BANNER_SUB), false);
+    }
+    void OnDraw(const FrameMsgDraw & draw) override { DrawBand(Id(), draw); }
+};
+
+class CStartPage final : public UiCtlInstance {
+private:
+    enum ChildCode : u32 {
+        CHILD_BANNER,
+        CHILD_BAR,
+        CHILD_SECTIONS,
+        CHILD_HEADING = 4,
+    };
+    void OnCreate(const void *) override;
+    void OnSize(const FrameMsgSize & size) override { m_layout.Apply(Id(), size.size); }
+    void FollowBanner();
+
+    CtlLayout m_layout;
+};
+}  // namespace
+
+void CStartPage::OnCreate(const void *) {
+    constexpr TextId             TEXT_HEADING{73491};
+    constexpr u32                KIND_USUAL = 12;
+    constexpr f32                BAR = 24;
+    static constexpr CtlViewPage SECTIONS = {0, CtlFrameListProc};
+    const u32                    kind = FirstOffer(BANNER_KINDS, KIND_USUAL);
+    AddText(Id(), CHILD_HEADING, TEXT_HEADING, CONST_STYLE_BANNER_SUB);
+    FrameCreate(Id(), 0, CHILD_BAR, UiCtlInstanceProc<CCaptionBar>);
+    FrameCreate(Id(), 0, CHILD_BANNER, StoreBannerProc, &kind);
+    const FrameId sections =
+        FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_SECTIONS, UiCtlViewProc, &SECTIONS);
+    for (u32 category = 0; category < STORE_CATEGORIES; ++category)
+        CtlFrameListAddItem(sections, 0, category, UiCtlInstanceProc<CSection>, &category);
+    const f32 gap = FrameGetFontHeight(Id()) / 2;
+    m_layout.BeginColumn();
+    m_layout.AddFrame(CHILD_HEADING, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMargins({gap, gap, 0, gap});
+    m_layout.AddFrame(CHILD_BAR, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetExactSize({0, BAR});
+    m_layout.AddFrame(CHILD_BANNER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP)
+        .SetExactSize({0, static_cast<f32>(STORE_BANNER_DIMS.y)});
+    m_layout.AddFrame(CHILD_SECTIONS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_FILL_HEIGHT);
+    m_layout.End();
+    When(CHILD_BANNER, &CStartPage::FollowBanner);
+}
+
+void CStartPage::FollowBanner() {
+    const u32 product = FirstOffer(BANNER_PRODUCTS, STORE_PRODUCT_NONE);
+    if (product == STORE_PRODUCT_NONE) return;
+    FrameBroadcast(StoreOpenCategory{ConstStoreGet(product).category});
+    FrameBroadcast(StoreProductShown{product});
+}
+
+void StoreStartPageProc(const FrameMsg & msg) { UiCtlInstanceProc<CStartPage>(msg); }

@@ -1,0 +1,43 @@
+// storeart.h - the pictures of the shop's pages; those of products stand in its table. Who paints them reads these rows.
+#pragma once
+#include "qv/const/constskin.h"
+
+constexpr u32 STORE_SOUND_CLICK = 175330;
+
+enum StoreSign : u32 {  // cells of each
+    STORE_SIGN_NORMAL,
+    STORE_SIGN_HOT,
+    STORE_SIGN_CHOSEN,
+    STORE_SIGN_GLOW,  // added to what lies below
+};
+constexpr u32     STORE_SIGNS = 5;
+constexpr SkinArt STORE_ART_SIGNS[STORE_SIGNS] = {
+    SkinCells(200541, {128, 128}, {64, 64}, 4),  // category 0
+    SkinCells(200542, {128, 128}, {64, 64}, 4),  // close
+    SkinCells(200543, {128, 128}, {64, 64}, 4),  // the cart
+    SkinCells(200544, {128, 128}, {64, 64}, 4),  // check out
+    SkinCells(200547, {128, 128}, {64, 64}, 4),  // category 1
+};
+
+constexpr SkinArt      STORE_ART_PANEL = SkinThirds(200552, {128, 128});  // both with a shadow around them:
+constexpr SkinArt      STORE_ART_PANEL_RAISED = SkinThirds(200554, {128, 128});
+constexpr SkinOverhang STORE_PANEL_OVERHANG = {13, 16, 11, 26};
+constexpr SkinArt      STORE_ART_HOVER = SkinThirds(296963, {32, 32});
+constexpr SkinArt      STORE_ART_BADGE = SkinWhole(366331, {128, 128});
+constexpr SkinArt      STORE_ART_DIVIDER = SkinWhole(200559, {16, 16});
+constexpr SkinArt      STORE_ART_BAND = SkinOwn(296979, {32, 32});        // 24 high
+constexpr SkinArt      STORE_ART_HIGHLIGHT = SkinOwn(200548, {256, 64});  // 58 high, from the third row
+
+constexpr SkinArt STORE_ART_BANNER_SIDE = SkinWhole(296965, {64, 64});
+constexpr SkinArt STORE_ART_BANNER_BTN = SkinOwn(341298, {64, 64});  // both cut by STORE_BANNER_BTN_BORDERS
+constexpr SkinArt STORE_ART_BANNER_BTN_HOT = SkinOwn(341296, {64, 64});
+constexpr u32     STORE_BANNERS = 22;
+constexpr Coord2u STORE_BANNER_DIMS = {1024, 256};
+constexpr u32     STORE_BANNER_FILES[STORE_BANNERS] = {  // one a kind; 0: none
+    337049, 347722, 341300, 0,      352364, 353690, 354847, 357498, 361133, 368340, 353690,
+    365004, 369093, 369569, 369567, 369559, 369565, 369563, 369561, 371688, 373561, 375812};
+
+constexpr SkinArt STORE_ART_PROMO_PICTURE = SkinWhole(327193, {256, 256});
+constexpr SkinArt STORE_ART_PROMO_BULLET = SkinWhole(327191, {32, 32});
+constexpr SkinArt STORE_ART_PROMO_GROUND = SkinWhole(327189, {256, 256});
+constexpr SkinArt STORE_ART_PROMO_STRIP = SkinWhole(341300, {1024, 256});

@@ -1,0 +1,175 @@
+#include "qv/ui/store/storebanner.h"
+#include "base/rtl/owner.h"
+#include "engine/controls/ctlimg.h"
+#include "engine/controls/ctltext.h"
+#include "engine/gr/fnt/grfont.h"
+#include "qv/const/consttext.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/store/storeart.h"
+#include "qv/ui/store/storecontrols.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+
+// Where a banner's texts stand, in parts of its picture: below `top`, which counts from the bottom edge.
+struct Place {
+    f32 left;
+    f32 width;
+    f32 top;
+};
+struct Banner {
+    TextId headline = TEXT_NONE;
+    TextId second = TEXT_NONE;
+    Place  place = {0.625f, 0.35f, 0.5f};
+    bool   isLarge = false;  // its headline
+    bool   isOrange = false;
+    bool   hasButton = false;
+};
+static constexpr Place RIGHT = {0.575f, 0.4f, 0.47f}, BESIDE = {0.66667f, 0.28333f, 0.6f};
+
+static constexpr Banner BANNERS[STORE_BANNERS] = {
+    {},
+    {.headline = TextId{78771}, .second = TextId{78769}, .place = {0.05f, 0.375f, 0.85f}},
+    {.headline = TextId{80949}, .second = TextId{80948}, .place = BESIDE, .hasButton = true},
+    {.headline = TextId{78772}, .second = TextId{78770}, .place = BESIDE, .hasButton = true},
+    {.headline = TextId{88095}, .place = {0.4f, 0.2f, 0.6f}, .isLarge = true},
+    {.headline = TextId{88928}, .place = {0.625f, 0.35f, 0.37f}},
+    {.headline = TextId{89037}, .place = {0.625f, 0.35f, 0.47f}},
+    {.headline = TextId{90035}},
+    {.headline = TextId{92286}},
+    {.headline = TextId{92295}},
+    {.headline = TextId{92304}, .second = TextId{93367}, .place = {0.41f, 0.75f, 0.45f}, .isLarge = true},
+    {.headline = TextId{93056}},
+    {.headline = TextId{94066}},
+    {.headline = TextId{94706}, .place = RIGHT, .isOrange = true},
+    {.headline = TextId{94706}, .place = RIGHT, .isOrange = true},
+    {.headline = TextId{94706}, .place = RIGHT, .isOrange = true},
+    {.headline = TextId{94699}, .second = TextId{94703}, .place = RIGHT, .isOrange = true},
+    {.headline = TextId{94699}, .second = TextId{94704}, .place = RIGHT, .isOrange = true},
+    {.headline = TextId{94699}, .second = TextId{94705}, .place = RIGHT, .isOrange = true},
+    {.headline = TextId{96305}},
+    {.headline = TextId{97690}},
+    {.headline = TextId{97841}},
+};
+
+// --- a button on it, for show: the whole banner is clicked -------------------------------------------------------
+
+namespace {
+class CBannerBtn final : public UiCtlInstance {
+private:
+    void OnCreate(const void *) override {
+        constexpr TextId TEXT_LOOK{80950};
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_HOVER, FRAME_MOUSE_LEFT);
+        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, 0,
+                    CtlTextProc, TextEncode(TEXT_LOOK));
+    }
+    void OnMeasure(FrameMsgMeasure & measure) override {
+        constexpr f32 LEAST = 120;
+        const f32     line = FrameGetFontHeight(Id());
+        const Coord2f text = FrameCalcSize(Child(0), {0, 0});
+        measure.size = {std::max(text.x, LEAST) + line, text.y + line};
+        KeepFromBase();
+    }
+    void OnMouseFocus(const FrameMsgMouseFocus &) override { FrameContentClear(Id()); }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        constexpr FrameInsets BORDERS = {16.6667f, 12, 34.3333f, 12};
+        if (!draw.Has(FRAME_LAYER_GROUND)) return;
+        const SkinArt & art = FrameHasMouseFocus(Id()) ? STORE_ART_BANNER_BTN_HOT : STORE_ART_BANNER_BTN;
+        FrameContentAddArtSliced(Id(), MathRectAdd(draw.client, {-9, -22, 25, 12}),
+                                 {UiArtFile(art.file), art.dims}, BORDERS, FRAME_LAYER_GROUND);
+    }
+};
+}  // namespace
+
+// --- the banner ---------------------------------------------------------------------------------------------------
+
+namespace {
+class CBanner final : public UiCtlInstance {
+private:
+    enum ChildCode : u32 {
+        CHILD_PICTURE,
+        CHILD_BUTTON,
+        CHILD_LEFT,
+        CHILD_RIGHT,
+        CHILD_SECOND,
+        CHILD_HEADLINE,
+    };
+
+    void OnCreate(const void * kind) override;
+    void OnSize(const FrameMsgSize & size) override;
+    void OnMeasure(FrameMsgMeasure & measure) override;
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override;
+    void AddPicture(u32 childCode, u32 file, Coord2u dims, i32 depth);
+    void AddText(u32 childCode, TextId text, u32 style, u32 color);
+
+    const Banner & Look() const { return BANNERS[m_kind]; }
+
+    u32 m_kind = 0;
+};
+}  // namespace
+
+void CBanner::OnCreate(const void * kind) {
+    constexpr u32 WHITE = 0xFFFFFFFF, ORANGE = 0xFFFFBA00;
+    if (!VERIFY(kind && *static_cast<const u32 *>(kind) < STORE_BANNERS)) return;
+    m_kind = *static_cast<const u32 *>(kind);
+    AddPicture(CHILD_PICTURE, STORE_BANNER_FILES[m_kind], STORE_BANNER_DIMS, 0);
+    AddPicture(CHILD_LEFT, STORE_ART_BANNER_SIDE.file, STORE_ART_BANNER_SIDE.dims, -1);
+    AddPicture(CHILD_RIGHT, STORE_ART_BANNER_SIDE.file, STORE_ART_BANNER_SIDE.dims, -1);
+    AddText(CHILD_HEADLINE, Look().headline, Look().isLarge ? CONST_STYLE_BANNER : CONST_STYLE_BANNER_SUB,
+            Look().isOrange ? ORANGE : WHITE);
+    AddText(CHILD_SECOND, Look().second, CONST_STYLE_BANNER_SUB, WHITE);
+    if (Look().hasButton) FrameSetDepth(FrameCreate(Id(), 0, CHILD_BUTTON, UiCtlInstanceProc<CBannerBtn>), 1);
+}
+
+void CBanner::AddPicture(u32 childCode, u32 file, Coord2u dims, i32 depth) {
+    const HandleOwner<HGrMaterial> material = file ? StoreMaterialFromFile(file) : nullptr;
+    const CtlImage                 image = {.material = material,
+                                            .size = {static_cast<f32>(dims.x), static_cast<f32>(dims.y)}};
+    const FrameId                  picture = FrameCreate(Id(), 0, childCode, CtlImgProc, &image);
+    FrameSetMouseFlags(picture, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameSetDepth(picture, depth);
+}
+
+void CBanner::AddText(u32 childCode, TextId text, u32 style, u32 color) {
+    if (text == TEXT_NONE) return;
+    const FrameId frame = FrameCreate(Id(), CTLTEXT_STYLE_CENTRE, childCode, CtlTextProc, TextEncode(text));
+    FrameSetTextStyle(frame, style);
+    FrameSetDepth(frame, 1);
+    CtlTextSetColor(frame, color);
+    CtlTextSetTextFlags(frame, GR_FONT_SHADOW);
+}
+
+static constexpr f32 WIDTH = static_cast<f32>(STORE_BANNER_DIMS.x),
+                     HEIGHT = static_cast<f32>(STORE_BANNER_DIMS.y);
+
+void CBanner::OnMeasure(FrameMsgMeasure & measure) {
+    measure.size = {std::max(measure.limit.x, WIDTH), HEIGHT};
+    KeepFromBase();
+}
+
+void CBanner::OnSize(const FrameMsgSize & size) {
+    const f32 left = (size.size.x - WIDTH) / 2, side = std::max(1.0f, left);
+    FrameSetRect(Child(CHILD_PICTURE), {left, 0}, {WIDTH, HEIGHT});
+    FrameSetRect(Child(CHILD_LEFT), {0, 0}, {side, HEIGHT});
+    FrameSetRect(Child(CHILD_RIGHT), {size.size.x - side, 0}, {side, HEIGHT});
+    const Place & place = Look().place;
+    const f32     x = left + place.left * WIDTH, width = std::min(place.width * WIDTH, size.size.x - x);
+    f32           y = place.top * HEIGHT;
+    for (const u32 child : {CHILD_HEADLINE, CHILD_SECOND}) {
+        if (!Child(child)) continue;
+        const f32 height = FrameCalcSize(Child(child), {width, 0}).y;
+        y -= height;
+        FrameSetRect(Child(child), {x, y}, {width, height});
+        y -= FrameGetFontHeight(Id()) - 10;
+    }
+    if (!Child(CHILD_BUTTON)) return;
+    const Coord2f button = FrameCalcSize(Child(CHILD_BUTTON), {0, 0});
+    FrameSetRect(Child(CHILD_BUTTON), {x + (width - button.x) / 2, std::max(0.0f, y - button.y)}, button);
+}
+
+void CBanner::OnMouseDown(const FrameMsgMouseDown & mouse) {
+    if (mouse.button != FRAME_BUTTON_LEFT) return;
+    StorePlayClick();
+    Notify(FRAME_NOTIFY_EX, m_kind);
+}
+
+void StoreBannerProc(const FrameMsg & msg) { UiCtlInstanceProc<CBanner>(msg); }

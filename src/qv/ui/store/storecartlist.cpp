@@ -1,0 +1,281 @@
+// What is in the cart, and how much of it.
+#include "base/rtl/str.h"
+#include "engine/controls/ctllayout.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/store/storecontrols.h"
+#include "qv/ui/store/storestart.h"
+#include <algorithm>
+
+static constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+
+// --- an entry -------------------------------------------------------------------------------------------------
+
+namespace {
+
+class CCartEntry final : public UiCtlInstance {
+public:
+    struct AskProduct {
+        static constexpr u32 ID = 70;
+        u32                  product = STORE_PRODUCT_NONE;
+    };
+    struct SetCount {
+        static constexpr u32 ID = 71;
+        u32                  count;
+    };
+
+private:
+    enum ChildCode : u32 {
+        CHILD_REMOVE,
+        CHILD_COUNT,
+        CHILD_NAME,
+        CHILD_PRICE,
+        CHILD_DIVIDER,
+    };
+
+    void OnCreate(const void * product) override;
+    void OnSize(const FrameMsgSize & size) override { m_layout.Apply(Id(), size.size); }
+    void OnMeasure(FrameMsgMeasure & measure) override { m_layout.Measure(Id(), &measure); }
+    void Lay();
+
+    void TellProduct(AskProduct & ask) { ask.product = m_product; }
+    void ShowCount(const SetCount & set);
+    void ShowPrice();
+    void Follow(const StoreCartVariant & variant);
+    void Remove();
+    void TakeCount();
+    u32  TypedCount() const;
+
+    CtlLayout m_layout;
+    u32       m_product = STORE_PRODUCT_NONE;
+};
+
+}  // namespace
+
+void CCartEntry::OnCreate(const void * product) {
+    constexpr TextId TEXT_REMOVE{40824}, TEXT_HOW_MANY{34888};
+    constexpr u32    MOST_CHARS = 3;  // with the terminator: no product has a maximum of 100
+    if (!VERIFY(product)) return;
+    m_product = *static_cast<const u32 *>(product);
+    FrameCreate(Id(), SIZED | CTLBTN_STYLE_PLAIN, CHILD_REMOVE, UiCtlBtnProc, TextEncode(TEXT_REMOVE));
+    FrameCreate(Id(), SIZED, CHILD_NAME, CtlTextProc, TextEncode(ConstStoreGet(m_product).nameText));
+    const FrameId count = FrameCreate(Id(), SIZED | CTL_EDIT_STYLE_NUMERIC, CHILD_COUNT, UiCtlEditProc);
+    FrameSubclass(count, StoreEditFilterProc);
+    CtlEditSetHintText(count, TextEncode(TEXT_HOW_MANY));
+    CtlEditSetMaxChars(count, MOST_CHARS);
+    FrameCreate(Id(), SIZED, CHILD_PRICE, StorePriceTextProc);
+    StoreDividerCreate(Id(), CHILD_DIVIDER);
+    Lay();
+    When(CHILD_REMOVE, &CCartEntry::Remove);
+    When(CHILD_COUNT, &CCartEntry::TakeCount);
+    Handle<AskProduct>(&CCartEntry::TellProduct);
+    Handle<SetCount>(&CCartEntry::ShowCount);
+    Listen<StoreCartAdded>(&CCartEntry::ShowPrice);
+    Listen<StoreCartRemoved>(&CCartEntry::ShowPrice);
+    Listen<StoreCartVariant>(&CCartEntry::Follow);
+    const StoreCart * cart = StoreGetCart();
+    ShowCount({cart ? cart->GetCount(m_product) : 0});
+    ShowPrice();
+}
+
+void CCartEntry::Lay() {
+    constexpr f32 COUNT_WIDTH = 60, DIVIDER = 4;
+    const f32     gap = FrameGetFontHeight(Id()) / 2;
+    m_layout.BeginColumn();
+    m_layout.AddFrame(CHILD_DIVIDER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM).SetExactSize({0, DIVIDER});
+    if (FrameTestStyles(Id(), STORE_CART_LIST_COMPACT)) {
+        m_layout.BeginRow().SetMargins({gap, gap, gap, gap});
+        m_layout.AddFrame(CHILD_PRICE, CTLLAYOUT_RIGHT, CTLLAYOUT_MIDDLE);
+        m_layout.AddFrame(CHILD_REMOVE, CTLLAYOUT_RIGHT, CTLLAYOUT_MIDDLE).SetMargins({0, 0, gap, 0});
+        m_layout.AddFrame(CHILD_COUNT, CTLLAYOUT_RIGHT, CTLLAYOUT_MIDDLE)
+            .SetMinSize({COUNT_WIDTH, 0})
+            .SetMargins({0, 0, gap, 0});
+        m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_MIDDLE).SetMargins({0, 0, gap, 0});
+        m_layout.End();
+    } else {
+        m_layout.BeginColumn().SetMargins({gap, gap, gap, gap});
+        m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
+        m_layout.AddFrame(CHILD_PRICE, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP);
+        m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, 0, gap, 0});
+        m_layout.End();
+        m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, 0, 0, gap});
+        m_layout.AddFrame(CHILD_COUNT, CTLLAYOUT_RIGHT, CTLLAYOUT_MIDDLE).SetMinSize({COUNT_WIDTH, 0});
+        m_layout.AddFrame(CHILD_REMOVE, CTLLAYOUT_CENTRE, CTLLAYOUT_TOP);
+        m_layout.End();
+        m_layout.End();
+    }
+    m_layout.End();
+}
+
+u32 CCartEntry::TypedCount() const {
+    char16_t text[4];
+    u32      count = 0;
+    CtlEditGetText(Child(CHILD_COUNT), text, ArrayLength(text));
+    for (const char16_t * at = text; *at >= u'0' && *at <= u'9'; ++at)
+        count = 10 * count + static_cast<u32>(*at - u'0');
+    return count;
+}
+
+void CCartEntry::ShowCount(const SetCount & set) {
+    constexpr u32 NORMAL = 0xFFF0F0F0, MISSING = 0xFFFF0000;
+    CtlTextSetColor(Child(CHILD_NAME), set.count ? NORMAL : MISSING);
+    if (CtlEditGetTextLength(Child(CHILD_COUNT)) && TypedCount() == set.count) return;
+    if (!set.count && FrameHasFocus(Child(CHILD_COUNT))) return;  // he has emptied it and types on
+    char16_t text[12];
+    StrPrintf(text, ArrayLength(text), u"%u", set.count);
+    CtlEditSetText(Child(CHILD_COUNT), text);
+}
+
+void CCartEntry::TakeCount() {
+    StoreCart * cart = StoreGetCart();
+    if (cart && cart->Has(m_product)) cart->SetCount(m_product, TypedCount());
+}
+
+void CCartEntry::ShowPrice() {
+    if (const StoreCart * cart = StoreGetCart())
+        StorePriceTextSet(Child(CHILD_PRICE), cart->GetEntryPrice(m_product));
+}
+
+void CCartEntry::Follow(const StoreCartVariant & variant) {
+    if (variant.before != m_product) return;
+    m_product = variant.now;
+    CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(ConstStoreGet(m_product).nameText));
+    ShowPrice();
+}
+
+void CCartEntry::Remove() {
+    FrameEnable(Child(CHILD_REMOVE), false);
+    FrameEnable(Child(CHILD_COUNT), false);
+    StorePlayClick();
+    StoreCart * cart = StoreGetCart();
+    if (cart && cart->Has(m_product)) cart->Remove(m_product);
+}
+
+// --- the list ---------------------------------------------------------------------------------------------------
+
+namespace {
+
+class CCartList final : public UiCtlInstance {
+private:
+    enum ChildCode : u32 {
+        CHILD_VIEW,
+        CHILD_CHECKOUT,
+        CHILD_BACK,
+    };
+    static constexpr f32 MARGIN = 10;
+
+    void OnCreate(const void *) override;
+    void OnSize(const FrameMsgSize & size) override;
+
+    FrameId AddEntry(u32 product);
+    FrameId FindEntry(u32 product) const;
+    void    OnAdded(const StoreCartAdded & added);
+    void    OnRemoved(const StoreCartRemoved & removed);
+    void    OnChanged(const StoreCartChanged & changed);
+    void    TellCart(bool tellsParent);
+    void    Checkout();
+    void    GoBack();
+    bool    IsCompact() const { return FrameTestStyles(Id(), STORE_CART_LIST_COMPACT) != 0; }
+
+    u32 m_nextCode = 0;
+};
+
+}  // namespace
+
+void CCartList::OnCreate(const void *) {
+    constexpr TextId             TEXT_CHECKOUT{38536}, TEXT_BACK{40};
+    static constexpr CtlViewPage ENTRIES = {0, CtlFrameListProc};
+    FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT | (IsCompact() ? 0 : CTLVIEW_STYLE_BARS_ALWAYS), CHILD_VIEW,
+                UiCtlViewProc, &ENTRIES);
+    if (!IsCompact()) {
+        FrameCreate(Id(), SIZED | CTLBTN_STYLE_PLAIN, CHILD_CHECKOUT, UiCtlBtnProc,
+                    TextEncode(TEXT_CHECKOUT));
+        FrameCreate(Id(), SIZED | CTLBTN_STYLE_PLAIN, CHILD_BACK, UiCtlBtnProc, TextEncode(TEXT_BACK));
+        When(CHILD_CHECKOUT, &CCartList::Checkout);
+        When(CHILD_BACK, &CCartList::GoBack);
+    }
+    if (const StoreCart * cart = StoreGetCart())
+        for (const StoreCart::Entry & entry : cart->Entries()) AddEntry(entry.product);
+    Listen<StoreCartAdded>(&CCartList::OnAdded);
+    Listen<StoreCartRemoved>(&CCartList::OnRemoved);
+    Listen<StoreCartChanged>(&CCartList::OnChanged);
+    FrameSubclass(Id(), StorePanelProc, IsCompact() ? 0 : STORE_PANEL_RAISED);
+    TellCart(false);
+}
+
+FrameId CCartList::AddEntry(u32 product) {
+    return CtlFrameListAddItem(Child(CHILD_VIEW), IsCompact() ? STORE_CART_LIST_COMPACT : 0, m_nextCode++,
+                               UiCtlInstanceProc<CCartEntry>, &product);
+}
+
+FrameId CCartList::FindEntry(u32 product) const {
+    const FrameId list = Child(CHILD_VIEW);
+    for (CtlFrameListItem item = CtlFrameListGetItem(list, CTLFRAMELIST_LAST); item.frame;
+         item = CtlFrameListGetItem(list, CTLFRAMELIST_BEFORE, item.code)) {
+        CCartEntry::AskProduct ask;
+        FrameSend(item.frame, ask);
+        if (ask.product == product) return item.frame;
+    }
+    return FRAME_NONE;
+}
+
+// Whether there is something in the cart, and whether all of it can be bought.
+void CCartList::TellCart(bool tellsParent) {
+    const StoreCart * cart = StoreGetCart();
+    if (IsCompact() || !cart) return;
+    FrameEnable(Child(CHILD_CHECKOUT), cart->CanCheckout());
+    if (tellsParent) Notify(STORE_CART_LIST_NOTIFY_FILLED, !cart->Entries().empty());
+}
+
+void CCartList::OnAdded(const StoreCartAdded & added) {
+    constexpr f32 FADE = 0.25f;
+    FrameFadeOpacity(AddEntry(added.product), 0, 1, FADE, FRAME_FADE_FROM_SOURCE);
+    TellCart(true);
+}
+
+void CCartList::OnRemoved(const StoreCartRemoved & removed) {
+    constexpr f32 FADE = 0.25f;
+    if (const FrameId entry = FindEntry(removed.product)) {
+        FrameEnable(entry, false);
+        FrameFadeOpacity(entry, 1, 0, FADE, FRAME_FADE_DESTROY);
+    }
+    TellCart(true);
+}
+
+void CCartList::OnChanged(const StoreCartChanged & changed) {
+    if (const FrameId entry = FindEntry(changed.product))
+        FrameSend(entry, CCartEntry::SetCount{changed.count});
+    TellCart(false);
+}
+
+void CCartList::Checkout() {
+    StorePlayClick();
+    Notify(STORE_CART_LIST_NOTIFY_CHECKOUT);
+}
+
+void CCartList::GoBack() {
+    StorePlayClick();
+    Notify(STORE_CART_LIST_NOTIFY_BACK);
+}
+
+void CCartList::OnSize(const FrameMsgSize & size) {
+    if (IsCompact())
+        return FrameSetRect(Child(CHILD_VIEW), {MARGIN, MARGIN},
+                            {std::max(1.0f, size.size.x - MARGIN), std::max(1.0f, size.size.y - MARGIN)});
+    f32 right = size.size.x - MARGIN, height = 0;
+    for (const u32 child : {CHILD_CHECKOUT, CHILD_BACK}) {
+        const Coord2f button = FrameCalcSize(Child(child), {0, 0});
+        FrameSetRect(Child(child), {right - button.x, MARGIN}, button);
+        right -= button.x + MARGIN;
+        height = std::max(height, button.y);
+    }
+    const f32 bottom = 2 * MARGIN + height;
+    FrameSetRect(Child(CHILD_VIEW), {MARGIN, bottom},
+                 {std::max(1.0f, size.size.x - 2 * MARGIN), std::max(1.0f, size.size.y - bottom - MARGIN)});
+}
+
+void StoreCartListProc(const FrameMsg & msg) { UiCtlInstanceProc<CCartList>(msg); }

@@ -1,0 +1,210 @@
+// What stands above the pages: the tabs of the categories, and the bar with the cart, which opens its list downwards.
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/store/storeart.h"
+#include "qv/ui/store/storecontrols.h"
+#include "qv/ui/store/storestart.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+#include <cmath>
+
+// --- categories ---------------------------------------------------------------------------------------------
+
+namespace {
+class CCategories final : public UiCtlInstance {
+private:
+    static constexpr u32 TABS = 2;  // the first one, at the right, opens category 1
+
+    void OnCreate(const void *) override;
+    void OnSize(const FrameMsgSize & size) override;
+    void OnMeasure(FrameMsgMeasure & measure) override;
+    void OnDraw(const FrameMsgDraw & draw) override;
+    void Open(u32 category);
+    void Open0() { Open(0); }
+    void Open1() { Open(1); }
+    void Show(const StoreCategoryOpened & opened);
+};
+}  // namespace
+
+void CCategories::OnCreate(const void *) {
+    constexpr TextId TEXT_CATEGORY_0{32943}, TEXT_CATEGORY_1{32944};
+    constexpr u32    STYLES = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+    FrameCreate(Id(), STYLES | STORE_TAB_CATEGORY_1, 0, StoreTabBtnProc, TextEncode(TEXT_CATEGORY_1));
+    FrameCreate(Id(), STYLES | STORE_TAB_CATEGORY_0, 1, StoreTabBtnProc, TextEncode(TEXT_CATEGORY_0));
+    When(0, &CCategories::Open1);
+    When(1, &CCategories::Open0);
+    Listen<StoreCategoryOpened>(&CCategories::Show);
+}
+
+void CCategories::Open(u32 category) {
+    Show({category});
+    FrameBroadcast(StoreOpenCategory{category});
+}
+
+void CCategories::Show(const StoreCategoryOpened & opened) {
+    for (u32 tab = 0; tab < TABS; ++tab) StoreTabBtnSetChecked(Child(tab), opened.category != tab);
+}
+
+static constexpr f32 TAB_GAP = 50;
+
+void CCategories::OnMeasure(FrameMsgMeasure & measure) {
+    measure.size = {0, 0};
+    for (u32 tab = 0; tab < TABS; ++tab) {
+        const Coord2f size = FrameCalcSize(Child(tab), {0, 0});
+        measure.size = {measure.size.x + size.x + TAB_GAP, std::max(measure.size.y, size.y)};
+    }
+    KeepFromBase();
+}
+
+void CCategories::OnSize(const FrameMsgSize & size) {
+    f32 right = size.size.x;
+    for (u32 tab = 0; tab < TABS; ++tab) {
+        const Coord2f wanted = FrameCalcSize(Child(tab), {0, 0});
+        right -= TAB_GAP + wanted.x;
+        FrameSetRect(Child(tab), {right, (size.size.y - wanted.y) / 2}, wanted);
+    }
+}
+
+void CCategories::OnDraw(const FrameMsgDraw & draw) {
+    constexpr FrameArtRegion PART = {{0, 3}, {256, 58}};
+    if (draw.Has(FRAME_LAYER_GROUND))
+        UiArtDrawPart(Id(), draw.client, STORE_ART_HIGHLIGHT, PART, FRAME_LAYER_GROUND);
+}
+
+void StoreCategoriesProc(const FrameMsg & msg) { UiCtlInstanceProc<CCategories>(msg); }
+
+// --- the bar ------------------------------------------------------------------------------------------------
+
+namespace {
+class CNavBar final : public UiCtlInstance {
+public:
+    struct AskCartRect {
+        static constexpr u32 ID = 71;
+        Rect2f               rect = {};
+    };
+    struct Leave {
+        static constexpr u32 ID = 72;
+    };
+    struct SetGlow {
+        static constexpr u32 ID = 73;
+        bool                 isGlowing;
+    };
+
+private:
+    enum ChildCode : u32 {
+        CHILD_CART,
+        CHILD_CHECKOUT,
+        CHILD_CLOSE,
+        CHILD_LIST,
+    };
+    static constexpr f32 HEIGHT = 32;
+
+    void OnCreate(const void *) override;
+    void OnSize(const FrameMsgSize & size) override;
+    void OnMeasure(FrameMsgMeasure & measure) override;
+    void OnBeforeRender(const FrameMsgBeforeRender & render) override;
+
+    void TellCartRect(AskCartRect & ask);
+    void Toggle() { m_drop.target = m_drop.target > 0 ? 0.0f : 1.0f; }
+    void Checkout() { Notify(STORE_NAV_BAR_NOTIFY_CHECKOUT); }
+    void AskToClose() { Notify(STORE_NAV_BAR_NOTIFY_CLOSE); }
+    void PressClose() { StoreTabBtnClick(Child(CHILD_CLOSE)); }
+    void Glow(const SetGlow & set) { StoreTabBtnSetGlow(Child(CHILD_CART), set.isGlowing); }
+    void FollowCart(const FrameNotifyMsg & notify);
+    void CloseList();
+    void PlaceList(const Coord2f & size);
+
+    MathSpring m_drop = {0.25f, 0, 0, 0};
+    bool       m_isListSeen = false;
+};
+}  // namespace
+
+void CNavBar::OnCreate(const void *) {
+    constexpr TextId TEXT_CART{32947}, TEXT_CHECKOUT{38536}, TEXT_CLOSE{38551};
+    constexpr u32    STYLES = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+    FrameCreate(Id(), STYLES | STORE_TAB_CART, CHILD_CART, StoreTabBtnProc, TextEncode(TEXT_CART));
+    FrameCreate(Id(), STYLES | STORE_TAB_CHECKOUT | FRAME_STYLE_DISABLED, CHILD_CHECKOUT, StoreTabBtnProc,
+                TextEncode(TEXT_CHECKOUT));
+    FrameCreate(Id(), STYLES | STORE_TAB_CLOSE, CHILD_CLOSE, StoreTabBtnProc, TextEncode(TEXT_CLOSE));
+    const FrameId list = FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_LIST, StoreCartListProc);
+    FrameSetOpacity(list, 0);
+    FrameSetDepth(list, 2);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    When(CHILD_CART, &CNavBar::Toggle);
+    When(CHILD_CHECKOUT, &CNavBar::Checkout);
+    When(CHILD_CLOSE, &CNavBar::AskToClose);
+    When(CHILD_LIST, STORE_CART_LIST_NOTIFY_FILLED, &CNavBar::FollowCart);
+    When(CHILD_LIST, STORE_CART_LIST_NOTIFY_CHECKOUT, &CNavBar::Checkout);
+    When(CHILD_LIST, STORE_CART_LIST_NOTIFY_BACK, &CNavBar::CloseList);
+    Handle<AskCartRect>(&CNavBar::TellCartRect);
+    Handle<Leave>(&CNavBar::PressClose);
+    Handle<SetGlow>(&CNavBar::Glow);
+    Listen<StoreCatalogClosed>(&CNavBar::CloseList);
+    FrameSubscribe<FrameMsgBeforeRender>(Id());
+}
+
+void CNavBar::FollowCart(const FrameNotifyMsg & notify) {
+    const bool isFilled = notify.param1 != 0;
+    StoreTabBtnSetGlow(Child(CHILD_CART), isFilled);
+    FrameEnable(Child(CHILD_CHECKOUT), isFilled);
+    m_drop.target = isFilled ? 1.0f : 0.0f;
+}
+
+void CNavBar::CloseList() {
+    m_drop.target = 0;
+    StoreTabBtnSetGlow(Child(CHILD_CART), false);
+}
+
+void CNavBar::TellCartRect(AskCartRect & ask) {
+    const FrameGeometry button = FrameGetGeometry(Child(CHILD_CART));
+    ask.rect = {button.position.x, button.position.y, button.position.x + button.size.x,
+                button.position.y + button.size.y};
+}
+
+void CNavBar::OnMeasure(FrameMsgMeasure & measure) {
+    f32 width = FrameGetFontHeight(Id());
+    for (u32 child = CHILD_CART; child <= CHILD_CLOSE; ++child)
+        width += FrameCalcSize(Child(child), {0, HEIGHT}).x;
+    measure.size = {width, HEIGHT};
+    KeepFromBase();
+}
+
+void CNavBar::OnSize(const FrameMsgSize & size) {
+    f32 right = size.size.x;
+    for (const u32 child : {CHILD_CLOSE, CHILD_CART, CHILD_CHECKOUT}) {
+        const f32 width = FrameCalcSize(Child(child), {0, HEIGHT}).x;
+        right -= width;
+        FrameSetRect(Child(child), {right, size.size.y - HEIGHT}, {width, HEIGHT});
+        right -= FrameGetFontHeight(Id()) / 2;
+    }
+    PlaceList(size.size);
+}
+
+void CNavBar::PlaceList(const Coord2f & size) {
+    constexpr Coord2f LIST = {375, 370};
+    constexpr f32     FROM_RIGHT = 385, BELOW = 61;
+    const f32         height = LIST.y * m_drop.value;
+    FrameShow(Child(CHILD_LIST), height >= 1);
+    if (height >= 1)
+        FrameSetRect(Child(CHILD_LIST), {size.x - FROM_RIGHT, -BELOW - height}, {LIST.x, height});
+}
+
+void CNavBar::OnBeforeRender(const FrameMsgBeforeRender & render) {
+    constexpr f32 SEEN = 0.15f, FADE = 0.125f, STILL = 0.001f;
+    if (m_drop.value == m_drop.target) return;
+    MathSmoothDamp(&m_drop, render.seconds);
+    if (std::abs(m_drop.value - m_drop.target) < STILL) m_drop.value = m_drop.target, m_drop.velocity = 0;
+    PlaceList(FrameGetGeometry(Id()).size);
+    const bool isSeen =
+        m_drop.target > 0 ? m_isListSeen || m_drop.value > SEEN : m_isListSeen && m_drop.value >= SEEN;
+    if (std::exchange(m_isListSeen, isSeen) != isSeen)
+        FrameFadeOpacity(Child(CHILD_LIST), isSeen ? 0.0f : 1.0f, isSeen ? 1.0f : 0.0f, FADE);
+}
+
+void   StoreNavBarProc(const FrameMsg & msg) { UiCtlInstanceProc<CNavBar>(msg); }
+Rect2f StoreNavBarGetCartRect(FrameId bar) {
+    CNavBar::AskCartRect ask;
+    FrameSend(bar, ask);
+    return ask.rect;
+}
+void StoreNavBarClose(FrameId bar) { FrameSend(bar, CNavBar::Leave{}); }
+void StoreNavBarSetGlow(FrameId bar, bool isGlowing) { FrameSend(bar, CNavBar::SetGlow{isGlowing}); }

@@ -1,0 +1,145 @@
+// The products of the open category, in a list that slides up when another category is opened.
+#include "engine/controls/ctltext.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "qv/const/consttext.h"
+#include "qv/state/gameevents.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/store/storecontrols.h"
+#include "qv/ui/store/storedetails.h"
+#include "qv/ui/store/storestart.h"
+#include <algorithm>
+
+// Packs come first, then what is bought most.
+static constexpr u8 ORDER[STORE_ENTRIES] = {
+    2,  3,  4,  5,  6,  7,  8,  9,  10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 0,  10, 99, 99, 99, 99, 99,
+    99, 99, 38, 39, 40, 41, 2,  3,  4,  5,  6,  7,  50, 50, 50, 50, 50, 50, 48, 49, 50, 51, 52, 53, 54,
+    55, 56, 57, 58, 59, 60, 29, 50, 20, 21, 22, 11, 61, 1,  2,  3,  4,  1,  30, 31, 0,  36, 37, 0,  45,
+    46, 0,  32, 33, 0,  40, 41, 42, 0,  43, 44, 0,  23, 24, 25, 38, 39, 0,  47, 48, 0,  34, 35, 0,  0,
+};
+
+// --- the line above the list -------------------------------------------------------------------------------------
+
+namespace {
+
+class CListHeader final : public UiCtlInstance {
+public:
+    struct SetCategory {
+        static constexpr u32 ID = 70;
+        u32                  category;  // STORE_CATEGORIES: it goes
+    };
+
+private:
+    enum ChildCode : u32 {
+        CHILD_NAME,
+        CHILD_DIVIDER,
+    };
+    static constexpr f32 DIVIDER = 4;
+
+    void OnCreate(const void *) override {
+        const FrameId name =
+            FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT, CHILD_NAME, CtlTextProc);
+        FrameSetTextStyle(name, CONST_STYLE_HEADER_2);
+        FrameSetOpacity(name, 0);
+        StoreDividerCreate(Id(), CHILD_DIVIDER);
+        Handle<SetCategory>(&CListHeader::Show);
+    }
+    void Show(const SetCategory & set) {
+        constexpr f32    FADE = 0.125f;
+        constexpr TextId TEXT_NAMES[STORE_CATEGORIES] = {TextId{32943}, TextId{32944}};
+        const FrameId    name = Child(CHILD_NAME);
+        if (set.category >= STORE_CATEGORIES) return FrameFadeOpacity(name, 1, 0, FADE);
+        CtlTextSetCodedText(name, TextEncode(TEXT_NAMES[set.category]));
+        FrameFadeOpacity(name, 0, 1, FADE);
+    }
+    void OnMeasure(FrameMsgMeasure & measure) override {
+        measure.size = {measure.limit.x, FrameTextStyleGetFontHeight(CONST_STYLE_HEADER_2) + 2 * DIVIDER};
+        KeepFromBase();
+    }
+    void OnSize(const FrameMsgSize & size) override {
+        const f32 gap = FrameGetFontHeight(Id()) / 2, width = std::max(1.0f, size.size.x - gap);
+        FrameSetRect(Child(CHILD_NAME), {gap, 2 * DIVIDER}, {width, size.size.y - 2 * DIVIDER});
+        FrameSetRect(Child(CHILD_DIVIDER), {0, 0}, {width, DIVIDER});
+    }
+};
+
+// --- the list --------------------------------------------------------------------------------------------------------
+
+class CProductList final : public UiCtlInstance {
+private:
+    void OnCreate(const void *) override;
+    void OnSize(const FrameMsgSize & size) override { Place(size.size); }
+    void OnBeforeRender(const FrameMsgBeforeRender & render) override;
+
+    void Open(const StoreCategoryOpened & opened);
+    void Select(const StoreProductShown & shown) { m_shown = shown.product; }
+    void Fill();
+    void Place(const Coord2f & size);
+
+    MathSpring m_rise = {0.125f, 0, 0, 0};
+    u32        m_category = STORE_CATEGORIES;
+    u32        m_shown = STORE_PRODUCT_NONE;
+};
+
+}  // namespace
+
+void CProductList::OnCreate(const void *) {
+    static constexpr CtlViewPage PRODUCTS = {0, CtlFrameListProc};
+    const FrameId view = FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, 0, UiCtlViewProc, &PRODUCTS);
+    CtlViewSetHeader(view, 0, UiCtlInstanceProc<CListHeader>);
+    CtlFrameListSetSortHandler(CtlViewGetPage(view), [](FrameId a, FrameId b) {
+        const u32 first = FrameGetChildId(a), second = FrameGetChildId(b);
+        return first < STORE_ENTRIES && second < STORE_ENTRIES && ORDER[first] > ORDER[second];
+    });
+    Listen<AccountChanged>(&CProductList::Fill);
+    Listen<StoreCartAdded>(&CProductList::Fill);
+    Listen<StoreCartRemoved>(&CProductList::Fill);
+    Listen<StoreCartChanged>(&CProductList::Fill);
+    Listen<StoreCartRematched>(&CProductList::Fill);
+    Listen<StoreCategoryOpened>(&CProductList::Open);
+    Listen<StoreProductShown>(&CProductList::Select);
+    FrameSubscribe<FrameMsgBeforeRender>(Id());
+    StoreAskCategory ask;
+    FrameBroadcast(ask);
+    Open({ask.category});
+}
+
+void CProductList::Open(const StoreCategoryOpened & opened) {
+    if (std::exchange(m_category, opened.category) == opened.category) return;
+    m_rise.target = 0;
+    FrameSend(CtlViewGetHeader(Child(0)), CListHeader::SetCategory{STORE_CATEGORIES});
+}
+
+void CProductList::Fill() {
+    if (m_category >= STORE_CATEGORIES) return;
+    const FrameId view = Child(0);
+    const i32     scrolled = CtlViewGetScrollDataV(view).pos;
+    CtlFrameListClear(view);
+    for (const u32 product : StoreGetCategory(m_category))
+        if (StoreIsSoldHere(product) && StoreIsOffered(product))
+            StoreTileSetShown(CtlFrameListAddItem(view, 0, product, StoreTileProc, &product), m_shown);
+    CtlViewSetScrollPosV(view, scrolled);
+}
+
+void CProductList::OnBeforeRender(const FrameMsgBeforeRender & render) {
+    constexpr f32 GONE = 0.01f;
+    if (m_rise.target == 0 && m_rise.value < GONE && m_category < STORE_CATEGORIES) {
+        m_rise.target = 1;
+        Fill();
+        CtlViewSetScrollPosV(Child(0), 0);
+        FrameSend(CtlViewGetHeader(Child(0)), CListHeader::SetCategory{m_category});
+    }
+    if (m_rise.value == m_rise.target) return;
+    MathSmoothDamp(&m_rise, render.seconds);
+    if (m_rise.target == 1 && m_rise.value > 1 - GONE / 10) m_rise.value = 1;
+    Place(FrameGetGeometry(Id()).size);
+}
+
+void CProductList::Place(const Coord2f & size) {
+    constexpr f32 LEFT = 10;
+    const f32     screen = FrameGetGeometry(FRAME_ROOT).size.y;
+    FrameSetRect(Child(0), {LEFT, (m_rise.value - 1) * std::max(screen, size.y)},
+                 {std::max(1.0f, size.x - LEFT), std::max(1.0f, size.y)});
+}
+
+void StoreProductListProc(const FrameMsg & msg) { UiCtlInstanceProc<CProductList>(msg); }

@@ -1,0 +1,310 @@
+// The skills that a pack unlocks: a group for each profession, two skills a row, in the order of their names.
+#include "base/rtl/owner.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/gr/fnt/grfont.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constskill.h"
+#include "qv/const/consttext.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/shared/uiicon.h"
+#include "qv/ui/store/storecontrols.h"
+#include "qv/ui/store/storedetails.h"
+#include "qv/ui/store/storefile.h"
+#include "qv/ui/uiapi.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+#include <string>
+#include <vector>
+
+namespace {
+
+struct Skill {
+    u32            id;
+    std::u16string name;
+    bool           isNamed = false;
+};
+
+// --- the head of a group ------------------------------------------------------------------------------------------
+
+class CGroupHeader final : public UiCtlInstance {
+private:
+    enum ChildCode : u32 {
+        CHILD_NAME,
+        CHILD_DIVIDER,
+    };
+    void OnCreate(const void * profession) override {
+        static constexpr TextId TEXT_NAMES[CHAR_PROFESSIONS] = {
+            TextId{57818}, TextId{2041}, TextId{2042}, TextId{2043},  TextId{2044}, TextId{2045},
+            TextId{2046},  TextId{2047}, TextId{2048}, TextId{31548}, TextId{31549}};
+        const u32     which = *static_cast<const u32 *>(profession);
+        const FrameId name = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT,
+                                         CHILD_NAME, CtlTextProc, TextEncode(TEXT_NAMES[which]));
+        FrameSetTextStyle(name, CONST_STYLE_HEADER_2);
+        StoreDividerCreate(Id(), CHILD_DIVIDER);
+    }
+    void OnMeasure(FrameMsgMeasure & measure) override {
+        measure.size = {measure.limit.x,
+                        FrameCalcSize(Child(CHILD_NAME), {0, 0}).y + 2 * FrameGetFontHeight(Id())};
+        KeepFromBase();
+    }
+    void OnSize(const FrameMsgSize & size) override {
+        constexpr f32 DIVIDER = 4;
+        const f32     line = FrameGetFontHeight(Id());
+        const Coord2f name = FrameCalcSize(Child(CHILD_NAME), {0, 0});
+        FrameSetRect(Child(CHILD_NAME), {(size.size.x - name.x) / 2, size.size.y - line - name.y}, name);
+        FrameSetRect(Child(CHILD_DIVIDER), {line / 2, line / 2},
+                     {std::max(1.0f, size.size.x - line), DIVIDER});
+    }
+};
+
+// --- two skills -------------------------------------------------------------------------------------------------------
+
+class CSkillRow final : public UiCtlInstance {
+public:
+    struct SetSkills {
+        static constexpr u32 ID = 70;
+        const Skill *        skills;
+        u32                  count;  // 1 or 2
+    };
+    ~CSkillRow() noexcept override {}
+    static void OnClassInit() { s_frames.Open(); }
+    static void OnClassShutdown() { s_frames.Close(); }
+
+private:
+    static constexpr u32 HALVES = 2;
+    static constexpr f32 ICON = 32;
+
+    void OnCreate(const void *) override;
+    void OnSize(const FrameMsgSize & size) override;
+    void OnMeasure(FrameMsgMeasure & measure) override;
+    void OnDraw(const FrameMsgDraw & draw) override;
+    void OnTime(const FrameMsgTime &) override { PollIcons(); }
+    void Show(const SetSkills & set);
+    void PollIcons();
+    void PaintIcon(u32 half);
+
+    static UiArtList s_frames;
+
+    HandleOwner<HFrameImageList> m_icons;
+    u32                          m_skills[HALVES] = {0, 0};
+    bool                         m_hasIcon[HALVES] = {false, false};
+};
+UiArtList CSkillRow::s_frames(SKIN_SKILL_FRAMES);
+
+}  // namespace
+
+void CSkillRow::OnCreate(const void *) {
+    m_icons = UiIconCreate(HALVES);
+    for (u32 half = 0; half < HALVES; ++half)
+        FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE, half, CtlTextProc);
+    Handle<SetSkills>(&CSkillRow::Show);
+}
+
+void CSkillRow::Show(const SetSkills & set) {
+    constexpr u32 GOLDEN = 0xFFE6B932, NORMAL = 0xFFF0F0F0;
+    for (u32 half = 0; half < HALVES; ++half) {
+        const Skill * skill = half < set.count ? &set.skills[half] : nullptr;
+        m_skills[half] = skill ? skill->id : 0;
+        m_hasIcon[half] = false;
+        CtlTextSetText(Child(half), skill ? skill->name.c_str() : u"");
+        const bool isElite = skill && (ConstSkillGet(skill->id).flags & SKILL_ELITE);
+        CtlTextSetColor(Child(half), isElite ? GOLDEN : NORMAL);
+    }
+    FrameContentClear(Id());
+    FrameSubscribe<FrameMsgTime>(Id());
+    PollIcons();
+}
+
+void CSkillRow::PollIcons() {
+    bool isWhole = true;
+    for (u32 half = 0; half < HALVES; ++half) {
+        if (!m_skills[half] || m_hasIcon[half]) continue;
+        m_hasIcon[half] = StoreFileRequest(UiSkillGetIconFileId(m_skills[half]));
+        if (m_hasIcon[half]) {
+            PaintIcon(half);
+            FrameContentClear(Id());
+        }
+        isWhole = isWhole && m_hasIcon[half];
+    }
+    if (isWhole) FrameUnsubscribe<FrameMsgTime>(Id());
+}
+
+void CSkillRow::PaintIcon(u32 half) {
+    constexpr u32                 EDGE = 4;  // of the file: what is within it shows
+    constexpr auto                ON_TOP = FRAME_IMAGE_BLT_LAYER_2 | FRAME_IMAGE_BLT_BLEND;
+    const HandleOwner<HGrTexture> icon = GrTextureCreateFromFile(
+        UiArtFile(UiSkillGetIconFileId(m_skills[half])), GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
+    FrameImageListBlt(m_icons, half, icon, {EDGE, EDGE});
+    FrameImageListCopy(m_icons, half, s_frames.Get(), SKIN_SKILL_FRAME, FRAME_IMAGE_BLT_LAYER_2);
+    if (ConstSkillGet(m_skills[half]).flags & SKILL_ELITE)
+        FrameImageListCopy(m_icons, half, s_frames.Get(), SKIN_SKILL_FRAME_ELITE, ON_TOP);
+}
+
+void CSkillRow::OnDraw(const FrameMsgDraw & draw) {
+    if (!draw.Has(FRAME_LAYER_GROUND_2)) return;
+    const f32 bottom = FrameGetFontHeight(Id()) / 2;
+    for (u32 half = 0; half < HALVES; ++half) {
+        const f32 left = draw.size.x * static_cast<f32>(half) / HALVES;
+        if (m_hasIcon[half])
+            FrameContentAddImage(Id(), {left, bottom, left + ICON, bottom + ICON}, m_icons, half,
+                                 FRAME_LAYER_GROUND_2);
+    }
+}
+
+void CSkillRow::OnMeasure(FrameMsgMeasure & measure) {
+    measure.size = {measure.limit.x, ICON + FrameGetFontHeight(Id()) / 2};
+    KeepFromBase();
+}
+
+void CSkillRow::OnSize(const FrameMsgSize & size) {
+    const f32 gap = FrameGetFontHeight(Id()) / 2, width = size.size.x / HALVES, start = ICON + gap;
+    for (u32 half = 0; half < HALVES; ++half)
+        FrameSetRect(Child(half), {static_cast<f32>(half) * width + start, gap},
+                     {std::max(1.0f, width - start), std::max(1.0f, size.size.y - gap)});
+}
+
+// --- the list ------------------------------------------------------------------------------------------------------------
+
+namespace {
+
+class CSkillList final : public UiCtlInstance {
+public:
+    struct SetProduct {
+        static constexpr u32 ID = 70;
+        u32                  product;
+        StoreSkillCounts     counts = {0, 0};
+    };
+
+private:
+    enum ChildCode : u32 {
+        CHILD_LIST,
+        CHILD_CAPTION,
+    };
+    struct Group {
+        u32 first;  // of the skills, which lie group by group
+        u32 count;
+        u32 firstRow;  // its item's code
+        u32 unnamed;
+    };
+
+    void OnCreate(const void *) override;
+    void OnSize(const FrameMsgSize & size) override;
+    void OnText(const FrameMsgText & text) override;
+    void OnLanguage(const FrameMsgLanguage &) override { Fill(); }
+
+    void Show(SetProduct & set);
+    void Fill();
+    void AddGroup(u32 chapter, u32 profession, bool hasCore);
+    u32  AddSkills(u32 chapter, u32 profession);
+    void ShowRows(const Group & group);
+
+    std::vector<Skill> m_skills;
+    std::vector<Group> m_groups;
+    StoreSkillCounts   m_counts = {0, 0};
+    u32                m_product = STORE_PRODUCT_NONE;
+    u32                m_nextItem = 0;
+};
+
+}  // namespace
+
+void CSkillList::OnCreate(const void *) {
+    constexpr TextId             TEXT_SKILLS{353};
+    constexpr u32                GOLDEN = 0xFFFFEAB8;
+    static constexpr CtlViewPage ROWS = {0, CtlFrameListProc};
+    const FrameId caption = FrameCreate(Id(), 0, CHILD_CAPTION, CtlTextProc, TextEncode(TEXT_SKILLS));
+    FrameSetTextStyle(caption, CONST_STYLE_HEADER_2);
+    CtlTextSetColor(caption, GOLDEN);
+    CtlTextSetTextFlags(caption, GR_FONT_SHADOW);
+    FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &ROWS);
+    Handle<SetProduct>(&CSkillList::Show);
+    FrameSubscribe<FrameMsgLanguage>(Id());
+}
+
+void CSkillList::OnSize(const FrameMsgSize & size) {
+    const f32 height = FrameCalcSize(Child(CHILD_CAPTION), {size.size.x, 0}).y;
+    const f32 rest = std::max(1.0f, size.size.y - height - FrameGetFontHeight(Id()) / 2);
+    FrameSetRect(Child(CHILD_CAPTION), {0, size.size.y - height}, {size.size.x, height});
+    FrameSetRect(Child(CHILD_LIST), {0, 0}, {size.size.x, rest});
+}
+
+void CSkillList::Show(SetProduct & set) {
+    m_product = set.product;
+    Fill();
+    set.counts = m_counts;
+}
+
+void CSkillList::Fill() {
+    static constexpr struct {
+        u32  product;
+        u32  chapter;
+        u32  professions;
+        bool hasCore;  // and the skills of chapter 0
+    } PACKS[] = {
+        {27, 1, 7, true},  {28, 2, 9, true},  {29, 3, 11, true},  {49, 0, 7, false},
+        {50, 1, 7, false}, {51, 2, 9, false}, {52, 3, 11, false}, {53, 4, 11, false},
+    };
+    m_counts = {0, 0};
+    m_nextItem = 0;
+    m_skills.clear();
+    m_groups.clear();
+    CtlFrameListClear(Child(CHILD_LIST));
+    for (const auto & pack : PACKS)
+        for (u32 profession = 0; pack.product == m_product && profession < pack.professions; ++profession)
+            AddGroup(pack.chapter, profession, pack.hasCore);
+    // Names come at once when their texts are at hand: only now are all groups there.
+    for (u32 i = 0; i < m_skills.size(); ++i)
+        FrameDecodeText(Id(), TextEncode(ConstSkillGet(m_skills[i].id).nameText), i);
+}
+
+u32 CSkillList::AddSkills(u32 chapter, u32 profession) {
+    constexpr u32 LEFT_OUT = SKILL_THREE_AT_MOST | SKILL_NOT_FOR_HEROES;
+    u32           count = 0, skill = 0;
+    while ((skill = StoreSkillNext(chapter, profession, skill)) != 0) {
+        if (ConstSkillGet(skill).flags & LEFT_OUT) continue;
+        m_skills.push_back({skill, {}});
+        ++count;
+    }
+    return count;
+}
+
+void CSkillList::AddGroup(u32 chapter, u32 profession, bool hasCore) {
+    const FrameId list = Child(CHILD_LIST);
+    const u32     header = m_nextItem++, first = static_cast<u32>(m_skills.size());
+    CtlFrameListAddItem(list, 0, header, UiCtlInstanceProc<CGroupHeader>, &profession);
+    if (hasCore) m_counts.core += AddSkills(0, profession);
+    m_counts.chapter += AddSkills(chapter, profession);
+    const u32 count = static_cast<u32>(m_skills.size()) - first;
+    m_groups.push_back({first, count, m_nextItem, count});
+    for (u32 row = 0; row < (count + 1) / 2; ++row)
+        CtlFrameListAddItem(list, 0, m_nextItem++, UiCtlInstanceProc<CSkillRow>);
+    if (!count && !hasCore) CtlFrameListShowItem(list, header, false);
+}
+
+void CSkillList::OnText(const FrameMsgText & text) {
+    if (text.param >= m_skills.size() || std::exchange(m_skills[text.param].isNamed, true)) return;
+    m_skills[text.param].name = text.text;
+    for (Group & group : m_groups) {
+        if (text.param < group.first || text.param >= group.first + group.count || --group.unnamed) continue;
+        const auto begin = m_skills.begin() + group.first;
+        std::sort(begin, begin + group.count,
+                  [](const Skill & a, const Skill & b) { return a.name < b.name; });
+        return ShowRows(group);
+    }
+}
+
+void CSkillList::ShowRows(const Group & group) {
+    for (u32 row = 0; 2 * row < group.count; ++row)
+        if (const FrameId item = CtlFrameListGetItemFrameId(Child(CHILD_LIST), group.firstRow + row))
+            FrameSend(item, CSkillRow::SetSkills{&m_skills[group.first + 2 * row],
+                                                 std::min(2u, group.count - 2 * row)});
+}
+
+void             StoreSkillListProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillList>(msg); }
+StoreSkillCounts StoreSkillListShow(FrameId list, u32 product) {
+    CSkillList::SetProduct set = {product};
+    FrameSend(list, set);
+    return set.counts;
+}

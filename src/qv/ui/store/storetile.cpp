@@ -1,0 +1,131 @@
+// A product to click on: its picture, its name, and a rim while it is shown large.
+#include "base/rtl/owner.h"
+#include "engine/controls/ctlimg.h"
+#include "engine/controls/ctllayout.h"
+#include "engine/controls/ctltext.h"
+#include "qv/const/consttext.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlselection.h"
+#include "qv/ui/store/storecontrols.h"
+#include "qv/ui/store/storefile.h"
+#include "qv/ui/store/storestart.h"
+
+namespace {
+
+class CTile final : public UiCtlInstance {
+public:
+    struct SetShown {
+        static constexpr u32 ID = 71;
+        u32                  product;
+    };
+
+private:
+    enum ChildCode : u32 {
+        CHILD_PICTURE,
+        CHILD_NAME,
+        CHILD_SELECTION,
+        CHILD_DIVIDER,
+    };
+
+    void OnCreate(const void * product) override;
+    void OnSize(const FrameMsgSize & size) override { m_layout.Apply(Id(), size.size); }
+    void OnMeasure(FrameMsgMeasure & measure) override { m_layout.Measure(Id(), &measure); }
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override;
+    void Lay();
+
+    void OnFile(const StoreFileReady & ready);
+    void OnShown(const StoreProductShown & shown) { Select({shown.product}); }
+    void Select(const SetShown & shown);
+    void ShowPicture();
+
+    Coord2f PictureSize() const;
+    bool    IsCompact() const { return FrameTestStyles(Id(), STORE_TILE_COMPACT) != 0; }
+
+    CtlLayout m_layout;
+    u32       m_product = STORE_PRODUCT_NONE;
+};
+
+}  // namespace
+
+void CTile::OnCreate(const void * product) {
+    constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+    if (!VERIFY(product)) return;
+    m_product = *static_cast<const u32 *>(product);
+    const FrameId name = FrameCreate(Id(), SIZED | (IsCompact() ? CTLTEXT_STYLE_CENTRE : 0), CHILD_NAME,
+                                     CtlTextProc, TextEncode(ConstStoreGet(m_product).nameText));
+    FrameSetTextStyle(name, CONST_STYLE_EMPHASIS);
+    if (!IsCompact()) StoreDividerCreate(Id(), CHILD_DIVIDER);
+    const FrameId picture = FrameCreate(Id(), 0, CHILD_PICTURE, CtlImgProc, nullptr, u"ImgItem");
+    FrameSubclass(picture, StoreHoverFrameProc);
+    FrameSetMouseFlags(picture, FRAME_MOUSE_HOVER, FRAME_MOUSE_LEFT);
+    Lay();
+    Handle<SetShown>(&CTile::Select);
+    Listen<StoreFileReady>(&CTile::OnFile);
+    Listen<StoreProductShown>(&CTile::OnShown);
+    if (StoreFileRequest(ConstStoreGet(m_product).files[0])) ShowPicture();
+}
+
+// What of the file is the product's picture; the rest is empty.
+Coord2f CTile::PictureSize() const {
+    constexpr u32 PACK_OF_SKILLS = 54;
+    const u32     layout = ConstStoreGet(m_product).layout;
+    if (m_product == PACK_OF_SKILLS) return {230, 230};
+    if ((m_product >= 37 && m_product <= 42) || layout == 1 || layout == 3) return {185, 256};
+    return {256, 256};
+}
+
+void CTile::Lay() {
+    constexpr f32 HEIGHT = 128, TALL = 200, DIVIDER = 4;
+    const f32     gap = FrameGetFontHeight(Id()) / 2;
+    const Coord2f picture = PictureSize();
+    const f32     height = FrameTestStyles(Id(), STORE_TILE_TALL) ? TALL : HEIGHT;
+    const Coord2f size = {height * picture.x / picture.y, height};
+    if (IsCompact()) {
+        m_layout.BeginColumn().SetMargins({gap, 0, gap, gap});
+        m_layout.AddFrame(CHILD_PICTURE, CTLLAYOUT_CENTRE, CTLLAYOUT_TOP).SetExactSize(size);
+        m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_CENTRE, CTLLAYOUT_TOP)
+            .SetMaxSize({height, 0})
+            .SetMargins({0, 0, 0, gap});
+    } else {
+        m_layout.BeginColumn();
+        m_layout.AddFrame(CHILD_DIVIDER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM).SetExactSize({0, DIVIDER});
+        m_layout.BeginRow().SetMargins({gap, gap, gap, gap});
+        m_layout.AddFrame(CHILD_PICTURE, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize(size);
+        m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_MIDDLE).SetMargins({gap, 0, 0, 0});
+        m_layout.End();
+    }
+    m_layout.End();
+}
+
+void CTile::OnFile(const StoreFileReady & ready) {
+    if (ready.file == ConstStoreGet(m_product).files[0]) ShowPicture();
+}
+
+void CTile::ShowPicture() {
+    constexpr f32                  SIDE = 256;
+    const Coord2f                  size = PictureSize();
+    const HandleOwner<HGrMaterial> material = StoreMaterialFromFile(ConstStoreGet(m_product).files[0]);
+    CtlImgSetImage(Child(CHILD_PICTURE), {material, size, {{0, 0}, {size.x / SIDE, size.y / SIDE}}});
+}
+
+void CTile::OnMouseDown(const FrameMsgMouseDown & mouse) {
+    if (mouse.button != FRAME_BUTTON_LEFT) return;
+    StorePlayClick();
+    const u32 product = m_product;  // the list may be made anew
+    FrameBroadcast(StoreOpenCategory{ConstStoreGet(product).category});
+    FrameBroadcast(StoreProductShown{product});
+}
+
+void CTile::Select(const SetShown & shown) {
+    if (IsCompact()) return;
+    const FrameId selection = Child(CHILD_SELECTION);
+    if (shown.product != m_product) {
+        if (selection) FrameDestroy(selection);
+    } else if (!selection) {
+        FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_SELECTION, UiCtlAnimSelectionProc), 1);
+    }
+    FrameContentClear(Id());
+}
+
+void StoreTileProc(const FrameMsg & msg) { UiCtlInstanceProc<CTile>(msg); }
+void StoreTileSetShown(FrameId tile, u32 product) { FrameSend(tile, CTile::SetShown{product}); }
