@@ -32,10 +32,11 @@ function(precompile TARGET HEADER)
   set(folder ${folder}/thalvenar/${key})
   set(compiled ${folder}/${name}.pch)
   if(NOT EXISTS ${compiled})
-    file(MAKE_DIRECTORY ${folder})
+    # The compiler looks for the headers again when it uses the result: they must outlive the checkout that made it.
+    file(COPY ${headers} DESTINATION ${folder})
     string(RANDOM own)
     execute_process(
-      COMMAND ${command} -Xclang -fno-pch-timestamp ${CMAKE_SOURCE_DIR}/${HEADER} -o ${compiled}.${own}
+      COMMAND ${command} -Xclang -fno-pch-timestamp ${folder}/${name}.h -o ${compiled}.${own}
       RESULT_VARIABLE failed)
     if(failed)
       message(FATAL_ERROR "Cannot precompile ${HEADER}")
