@@ -117,7 +117,7 @@ inline constexpr LocationSign LOCATION_SIGNS[LOCATION_LISTS] = {
     {229448, 12, false}, {229452, 12, true},  {229454, 12, true},  {229456, 12, true},  {229458, 12, false},
     {205483, 15, false}, {205485, 16, false}, {275558, 10, false}, {229462, 11, false}, {229464, 12, false},
     {229468, 12, true},  {229470, 12, true},  {229472, 12, true},  {205487, 15, false}, {205489, 16, false},
-    {329775, 17, false}, {329774, 18, false}, {329777, 19, false}, {329776, 20, false}, {284001, 22, false},
+    {329775, 17, false}, {329773, 18, false}, {329777, 19, false}, {329776, 20, false}, {284001, 22, false},
     {284003, 21, false}, {284005, 21, true},  {284007, 21, true},  {284009, 21, true},  {284011, 21, true},
     {284013, 21, false}, {329779, 19, false}, {329778, 20, false},
 };
