@@ -17,7 +17,8 @@ static std::string KeyPath(const PeerOptions & options, const char * name) {
     return PathIn(options.keys.empty() ? options.folder : options.keys, name);
 }
 
-static constexpr const std::span<const LoginHandler> * LOGIN_SERVICES[] = {&LOGIN_ACCOUNT, &LOGIN_CHARACTERS};
+static constexpr const std::span<const LoginHandler> * LOGIN_SERVICES[] = {&LOGIN_ACCOUNT, &LOGIN_CHARACTERS,
+                                                                           &LOGIN_SHOP};
 
 template <class Proc>
 static void ForEachLoginHandler(Proc proc) {

@@ -34,6 +34,10 @@ struct PeerAccount {
     std::list<PeerCharacter> characters;
     PeerCharacter            newcomer;  // who is being made; not kept
 
+    // Of the shop; not kept.
+    bool isInShop = false;  // has an account there, to pay with
+    u32  purchases = 0;
+
     // What its login meets.
     u32                      mailStatus = 0;  // NetMailStatus
     u32                      suspendedMinutes = 0;

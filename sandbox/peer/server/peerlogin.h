@@ -21,6 +21,7 @@ struct LoginSession {
     PeerCharacter * character = nullptr;  // the one that he has chosen to play
     NetKey          token = {};
     u32             language = 0;
+    bool            hasShopPrices = false;
     u32             refusal = 0;  // a NetResult that a test wants to see; taken by the next answer
 
     // A login that waits for a choice or a code.
@@ -49,3 +50,4 @@ u32 PeerCheckName(PeerAccounts & accounts, char16_t * name);
 
 extern const std::span<const LoginHandler> LOGIN_ACCOUNT;     // peerlogin.cpp
 extern const std::span<const LoginHandler> LOGIN_CHARACTERS;  // peerchar.cpp
+extern const std::span<const LoginHandler> LOGIN_SHOP;        // peershop.cpp

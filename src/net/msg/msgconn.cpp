@@ -355,6 +355,7 @@ void MsgConnFlush(MsgConn * conn, u32 ms) {
     if (conn->socket) conn->socket->Write(conn->sendBytes, conn->sendBuffer);
     MsgPerfAdd(MSG_PERF_SENT, conn->sendBytes);
     conn->unheardBytes += conn->sendBytes;
+    MemWipe(conn->sendBuffer, conn->sendBytes);
     conn->sendBytes = 0;
 }
 

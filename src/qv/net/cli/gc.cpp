@@ -10,6 +10,7 @@
 #include "base/services/dnsname.h"
 #include "engine/event/event.h"
 #include "qv/net/cli/gcconn.h"
+#include "qv/net/cli/gcshop.h"
 #include "qv/param/param.h"
 #include <deque>
 #include <vector>
@@ -107,6 +108,7 @@ bool GcInitialize(u16 clientPort) {
     if (!ParamGetFlag(PARAM_FLAG_NO_FQDN)) ParamSetFlag(PARAM_FLAG_FQDN, 1);
     GcSessionRegister();
     GcCharactersRegister();
+    GcShopRegister();
     GcGameRegister();
     EventSetHandler(EVENT_APP, OnAppEvent);
     EventSetTimer(TIMER_SECONDS, OnTimer, nullptr);

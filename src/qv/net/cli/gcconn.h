@@ -5,6 +5,7 @@
 //     gclogin.cpp  the session and the account
 //     gcchar.cpp   the account's characters
 //     gcgame.cpp   the game connection
+//     gcshop.cpp   the shop
 #pragma once
 #include "net/msg/msgconn.h"
 #include "qv/net/cli/gc.h"

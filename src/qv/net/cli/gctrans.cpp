@@ -58,7 +58,14 @@ static TList<Transaction, &Transaction::link> s_transactions;
 static u32                                    s_lastSerial;
 static bool                                   s_isAwaitingPerson;
 
+// All but the number, which finds the reply.
+static void WipePrivate(Transaction * transaction) {
+    if (transaction->kind->flags & GC_IS_PRIVATE)
+        MemWipe(transaction->ask.Data() + sizeof(u32), transaction->ask.Count() - sizeof(u32));
+}
+
 static void Forget(Transaction * transaction) {
+    WipePrivate(transaction);  // it may not have been sent
     transaction->link.Unlink();
     delete transaction;
 }
@@ -100,6 +107,7 @@ static void Send(Transaction * transaction, MsgConn * conn) {
     transaction->isSent = true;
     if (transaction->kind->flags & GC_LOGS_IN) GcSessionOnAsked();
     MsgConnSend(conn, transaction->ask.Count(), transaction->ask.Data());
+    WipePrivate(transaction);
 }
 
 // --- the connection ---

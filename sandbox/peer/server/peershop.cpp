@@ -1,0 +1,228 @@
+// The shop. It sells to made-up cards alone, keeps none of them, and calls nobody.
+//
+// "player" has an account to pay with; everybody else makes one, or links one by the password "sandbox". One card is good:
+// 1234567890123456, with any code. What is bought belongs to the game account at once.
+#include "net/const/shopmsg.h"
+#include "qv/ui/store/storerules.h"
+#include "sandbox/peer/server/peer.h"
+#include "sandbox/peer/server/peerlogin.h"
+#include <algorithm>
+#include <openssl/crypto.h>
+
+static constexpr char GOOD_CARD[] = "1234567890123456";
+static constexpr u32  NO_TERRITORY_OF_ITS_OWN = 0;  // currencies: all prices side by side,
+
+enum Refusal : u32 {  // why a card is refused; the client has a sentence for each
+    REFUSED_NUMBER = 1002,
+    REFUSED_PHONE = 1003,
+};
+
+static std::string Unseal(const LoginSession & session, const MsgArray<u8, SEALED_BYTES> & sealed) {
+    std::vector<u8> data;
+    session.peer.ServerKey().Open(session.client.wire.Session(), sealed.items, sealed.count, &data);
+    const std::string text(data.begin(), data.end());
+    OPENSSL_cleanse(data.data(), data.size());
+    return text;
+}
+
+static bool HasShopAccount(const PeerAccount & account) {
+    return account.isInShop || account.name == "player@sandbox.invalid";
+}
+
+// --- what things cost, in cents
+
+static u32 CurrencyOf(const PeerAccount & account) {
+    constexpr u32 CURRENCIES[] = {1, NO_TERRITORY_OF_ITS_OWN, 2};
+    return account.territory < std::size(CURRENCIES) ? CURRENCIES[account.territory]
+                                                     : NO_TERRITORY_OF_ITS_OWN;
+}
+
+static const StoreRule * FindRule(u32 code) {
+    for (u32 product = 0; product < STORE_ENTRIES; ++product)
+        if (const StoreRule & rule = StoreRuleGet(product); rule.code == code && rule.isSold) return &rule;
+    return nullptr;
+}
+
+static u32 CentsOf(const StoreRule & rule) {
+    constexpr u32 CODE_ROOM = 3, CODE_PANE = 65;
+    if (rule.code == CODE_ROOM) return 749;  // these two are cheaper today
+    if (rule.code == CODE_PANE) return 499;
+    if (rule.chapters) return std::popcount(rule.chapters) > 1 ? 5999 : 3999;
+    return rule.extras ? 2999 : 999;
+}
+
+static ShopPrices PricesOf(const StoreRule & rule) {
+    constexpr u32 FACTORS[SHOP_CURRENCIES] = {100, 110, 100, 85};  // hundredths
+    ShopPrices    prices;
+    for (u32 i = 0; i < SHOP_CURRENCIES; ++i)
+        prices.amounts[i] = static_cast<f32>(i == 2 ? CentsOf(rule) : CentsOf(rule) * FACTORS[i] / 100) / 100;
+    return prices;
+}
+
+template <class Codes>
+static ShopAmounts Total(const PeerAccount & account, const Codes & codes, const Codes & counts) {
+    constexpr u32 TAX = 19, MANY = 10000, DISCOUNT = 5;  // hundredths; more than that is cheaper
+    const u32     currency = CurrencyOf(account), column = currency ? currency : 2;
+    u32           cents = 0;
+    for (u32 i = 0; i < codes.count; ++i)
+        if (const StoreRule * rule = FindRule(codes.items[i]))
+            cents += static_cast<u32>(PricesOf(*rule).amounts[column] * 100 + 0.5f) *
+                     std::min(counts.items[i], 99u);
+    const u32  discount = cents > MANY ? cents * DISCOUNT / 100 : 0, net = cents - discount;
+    const u32  tax = net * TAX / 100;
+    const auto money = [](u32 each) { return static_cast<f32>(each) / 100; };
+    return {money(cents), money(discount), 0, money(tax), money(net + tax)};
+}
+
+// --- the shop and its account
+
+static void OnOffer(LoginSession & session, const AskShopOffer & ask) {
+    constexpr u32 PANES = 0x800, SUMMER = 0x400, ROOM = 0x2000;
+    session.Send(TellShopOffer{.serial = ask.serial,
+                               .result = session.Try([] { return NET_SUCCESS; }),
+                               .flags = PANES | SUMMER | ROOM});
+}
+
+template <class Ask, class Act>
+static void Answer(LoginSession & session, const Ask & ask, Act act) {
+    session.Send(TellShopAccount<Ask::ID>{.serial = ask.serial, .result = session.Try(act)});
+}
+
+static void OnOpen(LoginSession & session, const AskShopOpen & ask) {
+    Answer(session, ask, [&] { return HasShopAccount(*session.account) ? 0u : u32{SHOP_NO_ACCOUNT}; });
+}
+
+static void OnClose(LoginSession & session, const AskShopClose & ask) {
+    session.Done(ask, [] { return NET_SUCCESS; });
+}
+
+static void OnCreateAccount(LoginSession & session, const AskShopCreateAccount & ask) {
+    Answer(session, ask, [&]() -> u32 {
+        constexpr usize LEAST = 8;
+        std::string     password = Unseal(session, ask.password);
+        const bool      isGood = password.size() >= LEAST && ask.login[0] && ask.city[0] && ask.email[0];
+        OPENSSL_cleanse(password.data(), password.size());
+        session.account->isInShop |= isGood;
+        return isGood ? u32{NET_SUCCESS} : u32{NET_NAME_INCOMPLETE};
+    });
+}
+
+static void OnLinkAccount(LoginSession & session, const AskShopLinkAccount & ask) {
+    Answer(session, ask, [&]() -> u32 {
+        const bool isRight = ask.login[0] && Unseal(session, ask.password) == "sandbox";
+        session.account->isInShop |= isRight;
+        return isRight ? NET_SUCCESS : NET_WRONG_PASSWORD;
+    });
+}
+
+template <class Ask>
+static void OnCatalog(LoginSession & session, const Ask & ask) {
+    TellShopCatalog<Ask::ID> tell = {.serial = ask.serial};
+    tell.result = session.Try([] { return NET_SUCCESS; });
+    for (u32 code = 0; code < SHOP_ITEMS && !tell.result; ++code) {
+        const StoreRule * rule = FindRule(code);
+        if (!rule) continue;
+        tell.codes.items[tell.codes.count++] = code;
+        for (auto * prices : {&tell.prices, &tell.phoneSecond, &tell.phoneThird})
+            prices->items[prices->count++] = PricesOf(*rule);
+    }
+    if (session.account) tell.currency = CurrencyOf(*session.account);
+    session.Send(tell);
+}
+
+static void OnSubtotal(LoginSession & session, const AskShopSubtotal & ask) {
+    constexpr ShopCard CARDS[] = {{1, -1}, {3, -1}, {2, -1}, {8, -1}, {12, -1}, {13, 250}};
+    constexpr u32      WITHOUT_CREDIT = 5;
+    TellShopSubtotal   tell = {.serial = ask.serial};
+    tell.result = session.Try([&] {  // the first one takes a moment
+        return std::exchange(session.hasShopPrices, true) ? u32{NET_SUCCESS} : u32{SHOP_PRICES_WAIT};
+    });
+    if (!tell.result) {
+        tell.currency = CurrencyOf(*session.account);
+        tell.amounts = Total(*session.account, ask.codes, ask.counts);
+        tell.cards.count = WITHOUT_CREDIT;
+        std::copy_n(CARDS, WITHOUT_CREDIT, tell.cards.items);
+    }
+    session.Send(tell);
+}
+
+// --- buying
+
+static void Grant(LoginSession & session, const StoreRule & rule, u32 count) {
+    constexpr u32 FEATURE_FIRST_CHAPTER = 3;  // bits of the account's first mask
+    PeerAccount & account = *session.account;
+    if (rule.feature) {
+        const u32 now = account.features[rule.feature] += count;
+        session.Send(TellFeature{.feature = rule.feature, .count = now});
+    }
+    if (rule.chapters || rule.extras) {
+        account.access |= u64{rule.chapters} | u64{rule.chapters} << FEATURE_FIRST_CHAPTER;
+        account.access2 |= rule.extras;
+        TellAccess tell = {.accessMask = account.access, .accessMask2 = account.access2};
+        for (const auto & [feature, owned] : account.features)
+            if (tell.features.count < std::size(tell.features.items))
+                tell.features.items[tell.features.count++] = {feature, owned};
+        session.Send(tell);
+    }
+    session.peer.Accounts().Changed();
+}
+
+template <class Ask, class Codes, class Check>
+static void Sell(LoginSession & session, const Ask & ask, const Codes & codes, const Codes & counts,
+                 Check check) {
+    static u32                s_order = 3'000'000'000;  // each server's own; numbers of that size are real
+    TellShopPurchase<Ask::ID> tell = {.serial = ask.serial};
+    tell.result = session.Try([&]() -> u32 {
+        if (!HasShopAccount(*session.account)) return SHOP_NO_ACCOUNT;
+        tell.detail = check();
+        return tell.detail ? u32{SHOP_CARD_REFUSED} : u32{NET_SUCCESS};
+    });
+    if (!tell.result) {
+        tell.currency = CurrencyOf(*session.account);
+        tell.order = ++s_order;
+        tell.amounts = Total(*session.account, codes, counts);
+        for (u32 i = 0; i < codes.count; ++i)
+            if (const StoreRule * rule = FindRule(codes.items[i])) Grant(session, *rule, counts.items[i]);
+        ++session.account->purchases;
+    }
+    session.Send(tell);
+}
+
+static void OnPurchase(LoginSession & session, const AskShopPurchase & ask) {
+    Sell(session, ask, ask.codes, ask.counts, [&] {
+        std::string card = Unseal(session, ask.card);
+        const bool  isGood = card.starts_with(GOOD_CARD) && card[sizeof(GOOD_CARD) - 1] == ':';
+        OPENSSL_cleanse(card.data(), card.size());
+        return isGood ? 0u : u32{REFUSED_NUMBER};
+    });
+}
+
+static void OnPhoneQuote(LoginSession & session, const AskShopPhoneQuote & ask) {
+    TellShopPhoneQuote tell = {.serial = ask.serial};
+    tell.result = session.Try([] { return NET_SUCCESS; });
+    if (session.account) tell.currency = CurrencyOf(*session.account);
+    GamePut(tell.country, ask.isFirstCountry ? u"GB" : u"DE");
+    GamePut(tell.number, ask.isFirstCountry ? u"00000" : u"11111");
+    GamePut(tell.keyword, u"LANTERN");
+    session.Send(tell);
+}
+
+static void OnPhonePurchase(LoginSession & session, const AskShopPhonePurchase & ask) {
+    const MsgArray<u32, 1> code = {1, {ask.code}}, count = {1, {ask.count}};
+    Sell(session, ask, code, count, [&] { return ask.phone[0] ? 0u : u32{REFUSED_PHONE}; });
+}
+
+static const LoginHandler HANDLERS[] = {
+    PeerHandles<OnOffer>(),
+    PeerHandles<OnOpen>(),
+    PeerHandles<OnClose>(),
+    PeerHandles<OnCreateAccount>(),
+    PeerHandles<OnLinkAccount>(),
+    PeerHandles<OnCatalog<AskShopCatalog>>(),
+    PeerHandles<OnCatalog<AskShopCatalogGuest>>(),
+    PeerHandles<OnSubtotal>(),
+    PeerHandles<OnPurchase>(),
+    PeerHandles<OnPhoneQuote>(),
+    PeerHandles<OnPhonePurchase>(),
+};
+const std::span<const LoginHandler> LOGIN_SHOP = HANDLERS;
