@@ -262,9 +262,9 @@ private:
     static constexpr f32 SIDE = 128;
 
     void OnCreate(const void * isOther) override {
-        constexpr TextId TEXT_BY_PHONE{88096}, TEXT_ONCE{80522};
+        constexpr TextId TEXT_NEW{88096}, TEXT_REDUCED{80522};
         const FrameId    text = FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, 0, CtlTextProc,
-                                            TextEncode(isOther ? TEXT_ONCE : TEXT_BY_PHONE));
+                                            TextEncode(isOther ? TEXT_REDUCED : TEXT_NEW));
         CtlTextSetTextFlags(text, GR_FONT_OUTLINE);
     }
     void OnMeasure(FrameMsgMeasure & measure) override {

@@ -1,0 +1,339 @@
+// The shop's pictures: signs and panels, banners, and what stands for each product. The latter lie on the file servers
+// until a player looks at them.
+#include "qv/const/conststore.h"
+#include "qv/ui/store/storeart.h"
+#include "sandbox/builder/brush.h"
+#include <cmath>
+#include <functional>
+#include <set>
+
+namespace {
+
+using Shape = void (*)(const Brush & b, const Spot & at, f64 size,
+                       const Ramp & ink);  // about `size` wide and high
+
+// --- what products look like ------------------------------------------------------------------------------------
+
+void Place(const Brush & b, const Spot & at, f64 size,
+           const std::function<void()> & paint) {  // paints 0 to 100
+    cairo_save(b.Cairo());
+    cairo_translate(b.Cairo(), at.x - size / 2, at.y - size / 2);
+    cairo_scale(b.Cairo(), size / 100, size / 100);
+    paint();
+    cairo_restore(b.Cairo());
+}
+
+void Lantern(const Brush & b, const Spot & at, f64 size, const Ramp & ink) {
+    b.Light(at, size * 0.9, Hex(0xFFC766, 0.55f));
+    Place(b, at, size, [&] {
+        b.Stroke({{35, 18}, {50, 4}, {65, 18}}, ink.bottom, 4);
+        b.Shape({{28, 26}, {50, 12}, {72, 26}}, ink);
+        b.Fill({30, 26, 40, 52}, Ramp{Hex(0xFFF2BF), Hex(0xE0892E)}, 4);
+        b.Disc({50, 54}, 10, Ramp{WHITE, Hex(0xFFE08A)});
+        for (const f64 x : {30.0, 48.0, 66.0}) b.Fill({x, 26, 4, 52}, ink);
+        b.Fill({24, 78, 52, 9}, ink, 3);
+    });
+}
+void Book(const Brush & b, const Spot & at, f64 size, const Ramp & ink) {
+    Place(b, at, size, [&] {
+        b.Shadow({16, 10, 68, 80}, 8, 0.6);
+        b.Fill({16, 10, 68, 80}, ink, 5);
+        b.Fill({22, 84, 62, 5}, Hex(0xE8DDC2), 1);
+        b.Rim({22, 16, 56, 64}, GOLD_RIM, 3, 2);
+        b.Ring({50, 48}, 18, GOLD_RIM, 3);
+        b.Shape({{50, 28}, {57, 48}, {50, 68}, {43, 48}}, INK);
+        b.Shape({{30, 48}, {50, 43}, {70, 48}, {50, 53}}, INK);
+    });
+}
+void Cloak(const Brush & b, const Spot & at, f64 size, const Ramp & ink) {
+    Place(b, at, size, [&] {
+        b.Shape({{40, 14}, {60, 14}, {76, 34}, {90, 92}, {70, 86}, {50, 94}, {30, 86}, {10, 92}, {24, 34}},
+                ink);
+        b.Shape({{44, 20}, {56, 20}, {60, 90}, {50, 94}, {40, 90}}, Fade(BLACK, 0.35f));
+        b.Stroke({{30, 40}, {22, 88}}, Fade(WHITE, 0.2f), 2);
+        b.Stroke({{70, 40}, {78, 88}}, Fade(BLACK, 0.3f), 2);
+        b.Disc({50, 22}, 6, GOLD_RIM);
+    });
+}
+void Mask(const Brush & b, const Spot & at, f64 size, const Ramp & ink) {
+    Place(b, at, size, [&] {
+        b.Shape({{8, 34},
+                 {30, 26},
+                 {50, 32},
+                 {70, 26},
+                 {92, 34},
+                 {84, 60},
+                 {64, 66},
+                 {50, 54},
+                 {36, 66},
+                 {16, 60}},
+                ink);
+        b.Shape({{22, 44}, {34, 38}, {42, 46}, {32, 52}}, OUTLINE);
+        b.Shape({{78, 44}, {66, 38}, {58, 46}, {68, 52}}, OUTLINE);
+        b.Stroke({{14, 34}, {2, 8}}, GOLD, 3);
+        b.Stroke({{86, 34}, {98, 8}}, GOLD, 3);
+        b.Disc({50, 40}, 4, GOLD_RIM);
+    });
+}
+void Chest(const Brush & b, const Spot & at, f64 size, const Ramp & ink) {
+    Place(b, at, size, [&] {
+        b.Shadow({10, 24, 80, 62}, 8, 0.6);
+        b.Fill({10, 24, 80, 30}, ink, 12);
+        b.Fill({10, 46, 80, 40}, Ramp{ink.bottom, Mix(ink.bottom, BLACK, 0.5f)}, 3);
+        for (const f64 x : {18.0, 74.0}) b.Fill({x, 24, 8, 62}, BRONZE_RIM, 1);
+        b.Fill({10, 46, 80, 5}, BRONZE_RIM);
+        b.Fill({42, 42, 16, 18}, GOLD_RIM, 3);
+        b.Disc({50, 50}, 3, OUTLINE);
+    });
+}
+void Quill(const Brush & b, const Spot & at, f64 size, const Ramp & ink) {
+    Place(b, at, size, [&] {
+        b.Fill({16, 52, 62, 36}, Ramp{Hex(0xEBDDB8), Hex(0xC2AB7A)}, 3);
+        for (const f64 y : {62.0, 70.0, 78.0}) b.Fill({24, y, 40, 2}, Hex(0x6B5532));
+        b.Shape({{90, 6}, {84, 34}, {58, 62}, {52, 66}, {58, 40}}, ink);
+        b.Stroke({{88, 10}, {48, 72}}, GOLD, 2);
+    });
+}
+void Mirror(const Brush & b, const Spot & at, f64 size, const Ramp & ink) {
+    Place(b, at, size, [&] {
+        b.Fill({45, 66, 10, 30}, BRONZE_RIM, 4);
+        b.Disc({50, 40}, 34, GOLD_RIM);
+        b.Disc({50, 40}, 28, ink);
+        b.Stroke({{34, 48}, {56, 20}}, Fade(WHITE, 0.5f), 5);
+        b.Stroke({{46, 54}, {64, 32}}, Fade(WHITE, 0.35f), 3);
+    });
+}
+void Figure(const Brush & b, const Spot & at, f64 size, const Ramp & ink) {
+    Place(b, at, size, [&] {
+        b.Disc({50, 22}, 12, Ramp{Hex(0xE7B98F), Hex(0x9B6A45)});
+        b.Shape({{38, 36}, {62, 36}, {74, 52}, {66, 92}, {34, 92}, {26, 52}}, ink);
+        b.Stroke({{80, 12}, {80, 92}}, BRONZE, 4);
+        b.Shape({{80, 2}, {86, 16}, {74, 16}}, Ramp{Hex(0xD9E0E8), Hex(0x7C8793)});
+        b.Fill({34, 62, 32, 5}, GOLD_RIM, 1);
+    });
+}
+void Scroll(const Brush & b, const Spot & at, f64 size, const Ramp & ink) {
+    Place(b, at, size, [&] {
+        b.Fill({22, 16, 56, 68}, Ramp{Hex(0xEBDDB8), Hex(0xC2AB7A)}, 2);
+        for (const f64 y : {10.0, 78.0}) b.Fill({14, y, 72, 12}, BRONZE_RIM, 6);
+        for (const f64 y : {32.0, 40.0, 48.0}) b.Fill({32, y, 36, 2}, Hex(0x6B5532));
+        b.Disc({50, 64}, 8, ink);
+    });
+}
+
+// --- where they stand: before a country that the colour belongs to ------------------------------------------------------
+
+struct Look {
+    u32   colour;
+    Shape shape;
+};
+
+void Country(const Brush & b, const Paint & colour, u32 seed) {
+    constexpr u32 LAYERS = 4;
+    const Box &   all = b.All();
+    b.Fill(all, Ramp{Mix(colour, Hex(0x0C1018), 0.72f), Mix(colour, Hex(0xE8C890), 0.35f)});
+    b.Light({all.x + all.w * 0.68, all.y + all.h * 0.36}, all.h * 0.7, Hex(0xFFE6B0, 0.6f));
+    for (u32 layer = 0; layer < LAYERS; ++layer) {
+        const f64   depth = static_cast<f64>(layer + 1) / LAYERS;
+        const Paint land =
+            Mix(Mix(colour, Hex(0xC9B48C), 0.3f), Hex(0x0D1114), static_cast<f32>(0.25 + 0.62 * depth));
+        cairo_t * c = b.Cairo();
+        cairo_move_to(c, all.x, all.Bottom());
+        for (f64 x = 0; x <= all.w; x += 2) {
+            const f64 u = x / all.h * (1.7 - depth) + seed * 1.37 + layer * 2.1;
+            const f64 hill = std::sin(u * 3.1) * 0.5 + std::sin(u * 7.3) * 0.27 + std::sin(u * 19) * 0.07;
+            cairo_line_to(c, all.x + x, all.y + all.h * (0.46 + 0.38 * depth - hill * 0.09));
+        }
+        cairo_line_to(c, all.Right(), all.Bottom());
+        cairo_close_path(c);
+        cairo_set_source_rgb(c, static_cast<f64>(land.r), static_cast<f64>(land.g), static_cast<f64>(land.b));
+        cairo_fill(c);
+    }
+}
+
+constexpr Ramp Inked(u32 colour) { return {Mix(Hex(colour), WHITE, 0.35f), Mix(Hex(colour), BLACK, 0.35f)}; }
+
+void Frame(const Brush & b) {
+    b.InnerShadow(b.All(), 16, 0.5, 2);
+    b.Rim(b.All(), OUTLINE, 2, 2);
+    b.Rim(b.All().Inset(2), BRONZE_RIM, 2, 2);
+}
+
+Look LookOf(u32 product) {
+    constexpr u32 VELMARK = 0xA6482A, TANN = 0x2A7F86, AMBER = 0xC98B2C, ICE = 0x5C86B8, FEAST = 0x8C4A86;
+    static constexpr struct {
+        u32  first;
+        u32  last;
+        Look look;
+    } LOOKS[] = {
+        {0, 6, {VELMARK, Lantern}},   {7, 13, {TANN, nullptr}},    {14, 15, {AMBER, nullptr}},
+        {16, 16, {VELMARK, Scroll}},  {17, 17, {ICE, Lantern}},    {18, 18, {ICE, nullptr}},
+        {19, 19, {TANN, Figure}},     {20, 26, {FEAST, Chest}},    {27, 27, {VELMARK, Book}},
+        {28, 28, {TANN, Book}},       {29, 29, {AMBER, Book}},     {30, 30, {FEAST, Quill}},
+        {31, 36, {VELMARK, Chest}},   {37, 42, {VELMARK, Chest}},  {43, 48, {VELMARK, Scroll}},
+        {49, 49, {FEAST, Book}},      {50, 50, {VELMARK, Book}},   {51, 51, {TANN, Book}},
+        {52, 52, {AMBER, Book}},      {53, 53, {ICE, Book}},       {54, 54, {0x4F6A3A, Book}},
+        {55, 55, {0x56606E, Chest}},  {56, 56, {AMBER, Scroll}},   {57, 57, {0x4F6A3A, Chest}},
+        {58, 58, {TANN, Quill}},      {59, 59, {FEAST, Mirror}},   {60, 60, {AMBER, Quill}},
+        {61, 61, {VELMARK, Figure}},  {62, 62, {ICE, Mirror}},     {63, 63, {AMBER, Lantern}},
+        {64, 64, {VELMARK, nullptr}}, {65, 65, {TANN, Lantern}},   {66, 66, {AMBER, Lantern}},
+        {67, 67, {FEAST, Lantern}},   {87, 87, {0x7A5A34, Chest}}, {88, 88, {AMBER, Chest}},
+        {89, 89, {ICE, Chest}},       {80, 83, {ICE, Cloak}},
+    };
+    for (const auto & row : LOOKS)
+        if (row.first <= product && product <= row.last) return row.look;
+    constexpr u32 CLOTH[] = {0xA63A3A, 0x3A6EA6, 0x4F8A45, 0xB8862E, 0x7A4A9A};
+    return {CLOTH[product / 3 % ArrayLength(CLOTH)], product % 3 == 0 ? Mask : Cloak};
+}
+
+void Products() {
+    constexpr u32 SIDE = 256, BANNER = 3, BANNER_SIDE = 128;
+    std::set<u32> painted;
+    for (u32 product = 0; product < STORE_ENTRIES; ++product) {
+        const Look look = LookOf(product);
+        for (u32 i = 0; i < ArrayLength(ConstStoreGet(product).files); ++i) {
+            const u32 file = ConstStoreGet(product).files[i];
+            if (!file || !painted.insert(file).second) continue;  // variants share them
+            const u32 side = i == BANNER ? BANNER_SIDE : SIDE;
+            ArtWrite(SkinWhole(file, {side, side}), [&](const Brush & b, u32) {
+                Country(b, Hex(look.colour), product + 31 * i);
+                if (look.shape && i != 1) look.shape(b, b.All().Middle(), side * 0.62, Inked(look.colour));
+                Frame(b);
+            });
+        }
+    }
+}
+
+// --- banners ----------------------------------------------------------------------------------------------------------------
+
+void Banners() {
+    static constexpr Look LOOKS[STORE_BANNERS] = {
+        {0xA6482A, Lantern}, {0xA6482A, Lantern}, {0x5C86B8, nullptr}, {0, nullptr},
+        {0xA6482A, Figure},  {0x5C86B8, Lantern}, {0xA6482A, Book},    {0x3A6EA6, Cloak},
+        {0x2A7F86, Mask},    {0xB8862E, Cloak},   {0x5C86B8, Lantern}, {0x5C86B8, Cloak},
+        {0x7A5A34, Chest},   {0xA6482A, Lantern}, {0x8C4A86, Lantern}, {0xC98B2C, Lantern},
+        {0x8C4A86, Mirror},  {0xC98B2C, Chest},   {0x2A7F86, Figure},  {0x4F8A45, Mask},
+        {0xB8862E, Mask},    {0x7A4A9A, Cloak},
+    };
+    std::set<u32> painted = {0};
+    for (u32 kind = 0; kind < STORE_BANNERS; ++kind) {
+        if (!painted.insert(STORE_BANNER_FILES[kind]).second) continue;
+        ArtWrite(SkinWhole(STORE_BANNER_FILES[kind], STORE_BANNER_DIMS), [&](const Brush & b, u32) {
+            constexpr f64 SHARE = 0.76;
+            const bool    isTextLeft = kind == 1;
+            const Spot    at = {isTextLeft ? 820.0 : 230.0, 128};
+            Country(b, Hex(LOOKS[kind].colour), kind);
+            b.Fill(b.All(), Fade(BLACK, 0.12f));
+            b.Light({isTextLeft ? 240.0 : 800.0, 128}, 330, Fade(BLACK, 0.55f));  // letters stand out there
+            if (LOOKS[kind].shape) {
+                b.Light(at, 190, Hex(0xFFE6B0, 0.4f));
+                LOOKS[kind].shape(b, at, b.All().h * SHARE, Inked(LOOKS[kind].colour));
+            }
+            b.Fill({0, 0, b.All().w, 3}, BRONZE_RIM);
+            b.Fill({0, b.All().h - 3, b.All().w, 3}, BRONZE_RIM);
+        });
+    }
+    ArtWrite(STORE_ART_BANNER_SIDE, [](const Brush & b, u32) {
+        b.Fill(b.All(), Ramp{Hex(0x141A22), Hex(0x0A0D12)});
+    });
+    for (const SkinArt & art : {STORE_ART_BANNER_BTN, STORE_ART_BANNER_BTN_HOT})
+        ArtWrite(art, [&](const Brush & b, u32) {
+            const bool isHot = art.file == STORE_ART_BANNER_BTN_HOT.file;
+            const Box  plate = b.All().Inset(9, 12, 25, 22);
+            b.Shadow(plate, 7, 0.6);
+            b.Slab(plate, {.face = RAISED, .rim = isHot ? GOLD_RIM : BRONZE_RIM});
+        });
+}
+
+// --- signs of the tabs ----------------------------------------------------------------------------------------------------------
+
+void Sign(const Brush & b, u32 sign, const Ramp & ink) {
+    switch (sign) {
+    case 0: return Book(b, {32, 32}, 46, ink);
+    case 4: return Mask(b, {32, 32}, 50, ink);
+    case 1:
+        b.Stroke({{18, 18}, {46, 46}}, ink.bottom, 8);
+        b.Stroke({{46, 18}, {18, 46}}, ink.top, 8);
+        return;
+    case 2:
+        b.Shape({{12, 22}, {52, 22}, {46, 44}, {18, 44}}, ink);
+        b.Stroke({{4, 14}, {12, 14}, {18, 40}}, ink.top, 4);
+        for (const f64 x : {22.0, 42.0}) b.Disc({x, 52}, 5, ink);
+        return;
+    case 3: b.Shape({{12, 24}, {34, 24}, {34, 12}, {56, 32}, {34, 52}, {34, 40}, {12, 40}}, ink); return;
+    }
+}
+
+void Signs() {
+    for (u32 sign = 0; sign < STORE_SIGNS; ++sign)
+        ArtWrite(STORE_ART_SIGNS[sign], [=](const Brush & b, u32 cell) {
+            constexpr Ramp BRIGHT = {Hex(0xFFF6DC), Hex(0xE3BC66)}, CHOSEN = {Hex(0xFFE3A0), Hex(0xD08A2E)};
+            if (cell == STORE_SIGN_GLOW) return b.Light({32, 32}, 30, Hex(0xFFD27A, 0.75f));
+            if (cell != STORE_SIGN_NORMAL)
+                b.Light({32, 32}, 30, Hex(0xFFD27A, cell == STORE_SIGN_HOT ? 0.35f : 0.22f));
+            Sign(b, sign, cell == STORE_SIGN_HOT ? BRIGHT : cell == STORE_SIGN_CHOSEN ? CHOSEN : INK);
+        });
+}
+
+// --- panels, lines and the page that advertises ---------------------------------------------------------------------------------
+
+void Panels() {
+    for (const SkinArt & art : {STORE_ART_PANEL, STORE_ART_PANEL_RAISED})
+        ArtWrite(art, [&](const Brush & b, u32) {
+            constexpr SkinOverhang OVER = STORE_PANEL_OVERHANG;
+            const bool             isRaised = art.file == STORE_ART_PANEL_RAISED.file;
+            const Box sheet = b.All().Inset(static_cast<f64>(OVER.left), static_cast<f64>(OVER.top),
+                                            static_cast<f64>(OVER.right), static_cast<f64>(OVER.bottom));
+            b.Shadow(sheet, 10, 0.6, 5, 2);
+            b.Slab(sheet,
+                   {.face = Fade(isRaised ? Ramp{Hex(0x2A313B), Hex(0x1B2028)} : Ramp{Hex(0x1B2129), BODY},
+                                 isRaised ? 0.97f : 0.9f),
+                    .rim = isRaised ? GOLD_RIM : BRONZE_RIM,
+                    .corner = 5});
+        });
+    ArtWrite(STORE_ART_HOVER, [](const Brush & b, u32) {
+        b.Glow(b.All().Inset(5), Hex(0xFFD27A, 0.6f), 4, 3);
+        b.Rim(b.All().Inset(3), GOLD_RIM, 3, 2);
+    });
+    ArtWrite(STORE_ART_BADGE, [](const Brush & b, u32) {
+        b.Disc({64, 64}, 62, Ramp{Hex(0xD9603A), Hex(0x7A2418)});
+        b.Ring({64, 64}, 58, GOLD_RIM, 3);
+    });
+    ArtWrite(STORE_ART_DIVIDER, [](const Brush & b, u32) {
+        b.Fill({0, 5, 16, 4}, Fade(BRONZE, 0.8f));
+        b.Fill({0, 9, 16, 3}, Fade(BLACK, 0.6f));
+    });
+    ArtWrite(STORE_ART_BAND, [](const Brush & b, u32) {
+        b.Fill({0, 0, 32, 24}, Fade(Ramp{Hex(0x2C3440), Hex(0x171C23)}, 0.92f));
+        b.Fill({0, 0, 32, 2}, BRONZE_RIM);
+        b.Fill({0, 22, 32, 2}, BRONZE_RIM);
+    });
+    ArtWrite(STORE_ART_HIGHLIGHT, [](const Brush & b, u32) {
+        for (u32 x = 0; x < 256; ++x)
+            b.Fill({static_cast<f64>(x), 3, 1, 58}, Hex(0x0C0F14, 0.85f * static_cast<f32>(x) / 255));
+    });
+}
+
+void Promo() {
+    ArtWrite(STORE_ART_PROMO_PICTURE, [](const Brush & b, u32) {
+        Country(b, Hex(0xA6482A), 3);
+        Lantern(b, b.All().Middle(), 150, Inked(0x8A7346));
+        Frame(b);
+    });
+    ArtWrite(STORE_ART_PROMO_BULLET, [](const Brush & b, u32) { Lantern(b, {16, 16}, 26, BRONZE_RIM); });
+    ArtWrite(STORE_ART_PROMO_GROUND, [](const Brush & b, u32) {
+        b.Fill(b.All(), Ramp{Hex(0x1D2430), Hex(0x2B2230)});
+        b.Light({70, 128}, 160, Hex(0xA6482A, 0.3f));
+    });
+}
+
+}  // namespace
+
+void ContentMake() {
+    Signs();
+    Panels();
+    Promo();
+    Banners();
+    ContentUseSet(CONTENT_DEMAND);
+    Products();
+}

@@ -1,0 +1,165 @@
+// What may be bought together, and what it costs.
+#include "base/rtl/rtlmath.h"
+#include "engine/text/text.h"
+#include "qv/ui/store/storerules.h"
+#include "testlib/test.h"
+#include <algorithm>
+#include <map>
+#include <string>
+
+// An account whose belongings the test chooses.
+static u64                s_access, s_access2;
+static std::map<u32, u32> s_features;
+
+static constexpr StoreAccount ACCOUNT = {
+    [](u32) { return s_access; },
+    [](u32) { return s_access2; },
+    [](u32 feature) {
+        const auto found = s_features.find(feature);
+        return found == s_features.end() ? 0 : found->second;
+    },
+};
+
+static void Own(u64 access, u64 access2 = 0, std::map<u32, u32> features = {}) {
+    s_access = access;
+    s_access2 = access2;
+    s_features = std::move(features);
+}
+
+TEST(StoreCart, KnowsWhatGoesTogether) {
+    constexpr u64 ADDITION = 0x20000;
+    struct Case {
+        const char *       what;
+        u64                access, access2;
+        std::map<u32, u32> features;
+        std::vector<u32>   cart;
+        u32                product;
+        StoreRefusal       refusal;
+        u32                maximum;
+    };
+    const Case cases[] = {
+        {"a chapter for a new account", 0, 0, {}, {}, 0, STORE_MAY_ADD, 1},
+        {"a chapter that is there", 1, 0, {}, {}, 0, STORE_NOT_AVAILABLE, 0},
+        {"a second box of one in the cart", 0, 0, {}, {63}, 31, STORE_NOT_AVAILABLE, 0},
+        {"all chapters with one of them", 1, 0, {}, {}, 63, STORE_MAY_ADD, 1},
+        {"all chapters with two of them", 3, 0, {}, {}, 63, STORE_NOT_AVAILABLE, 0},
+        {"an extra without a chapter", 0, 0, {}, {}, 68, STORE_NEEDS_ANY_CHAPTER, 0},
+        {"an extra with one on its way", 0, 0, {}, {14}, 68, STORE_MAY_ADD, 1},
+        {"goods of the first chapter", 2, 0, {}, {}, 37, STORE_NEEDS_FIRST_CHAPTER, 0},
+        {"the same with it", 1, 0, {}, {}, 37, STORE_MAY_ADD, 1},
+        {"skills of a chapter that is missing", 1, 0, {}, {}, 51, STORE_NEEDS_ITS_CHAPTER, 0},
+        {"with the pack of all skills", 1, 0, {}, {54}, 51, STORE_MAY_ADD, 1},
+        {"skills that are there by an older pack", 0x10, 0, {{17, 1}}, {}, 51, STORE_NOT_AVAILABLE, 0},
+        {"the addition", 1, 0, {}, {}, 17, STORE_MAY_ADD, 1},
+        {"the addition twice", 1, ADDITION, {}, {}, 17, STORE_NOT_AVAILABLE, 0},
+        {"the addition beside a chapter that has it", 2, 0, {}, {64}, 17, STORE_NOT_AVAILABLE, 0},
+        {"a part of a pack that is there", 1, 0, {{101, 1}}, {}, 68, STORE_NOT_AVAILABLE, 0},
+        {"a pack with one part there", 1, 0, {{98, 1}}, {}, 70, STORE_MAY_ADD, 1},
+        {"the other kind of pack", 1, 0, {{102, 1}}, {}, 73, STORE_NOT_AVAILABLE, 0},
+        {"three cloaks, one there", 1, 0, {{112, 1}}, {}, 83, STORE_MAY_ADD, 1},
+        {"three cloaks, two there", 1, 0, {{112, 1}}, {81}, 83, STORE_NOT_AVAILABLE, 0},
+        {"the bundle beside a part", 1, 0, {}, {96}, 99, STORE_NOT_AVAILABLE, 0},
+        {"the bundle with five parts there", 1, 0, {{101, 1}, {110, 1}, {129, 1}}, {}, 99, STORE_MAY_ADD, 1},
+        {"the bundle with six", 1, 0, {{101, 1}, {110, 1}, {131, 1}}, {}, 99, STORE_NOT_AVAILABLE, 0},
+        {"storage", 1, 0, {{118, 2}, {119, 1}}, {}, 87, STORE_MAY_ADD, 4},
+        {"storage for who has all", 1, 0, {{120, 1}}, {}, 87, STORE_NOT_AVAILABLE, 0},
+        {"three pages beside four", 1, 0, {{118, 4}}, {}, 88, STORE_MAY_ADD, 1},
+        {"room: that of chapters does not count", 7, 0, {{1, 6}}, {}, 19, STORE_MAY_ADD, 24},
+        {"what is no longer sold", 7, 0, {}, {}, 20, STORE_NOT_AVAILABLE, 0},
+    };
+    for (const Case & test : cases) {
+        Own(test.access, test.access2, test.features);
+        StoreCart cart(ACCOUNT);
+        for (const u32 product : test.cart) cart.Add(product);
+        EXPECT_EQ(cart.CanAdd(test.product), test.refusal) << test.what;
+        EXPECT_EQ(cart.GetMaximum(test.product), test.maximum) << test.what;
+    }
+}
+
+TEST(StoreCart, StaysValidWhateverIsDone) {
+    TestRandom random;
+    for (u32 round = 0; round < 200; ++round) {
+        Own(random.Next() & 0x3F, random.Next() & 0x3'0002'3F80,
+            {{118, random.Below(3)}, {1, random.Below(4)}, {98, random.Below(2)}});
+        StoreCart cart(ACCOUNT);
+        for (u32 step = 0; step < 60; ++step) {
+            const u32 product = random.Below(STORE_ENTRIES);
+            if (!cart.Has(product)) {
+                if (cart.CanAdd(product) == STORE_MAY_ADD) cart.Add(product);
+            } else if (!random.OneIn(3)) {
+                cart.SetCount(product, random.Below(12));
+                const u32 count = cart.GetCount(product);
+                cart.SetCount(product, count);
+                ASSERT_EQ(cart.GetCount(product), count) << "what is there stays: " << product;
+                ASSERT_LE(count, cart.GetMaximum(product));
+            } else {
+                cart.Remove(product);
+                ASSERT_FALSE(cart.Has(product));
+            }
+            std::vector<u32> products;
+            for (const StoreCart::Entry & entry : cart.Entries()) {
+                products.push_back(entry.product);
+                ASSERT_LE(entry.count, ConstStoreGet(entry.product).maximum);
+            }
+            std::sort(products.begin(), products.end());
+            ASSERT_TRUE(std::adjacent_find(products.begin(), products.end()) == products.end());
+        }
+        cart.Clear();
+        ASSERT_TRUE(cart.Entries().empty() && !cart.CanCheckout());
+    }
+}
+
+TEST(StoreCart, TakesAlongWhatNeededTheProduct) {
+    Own(0);
+    StoreCart cart(ACCOUNT);
+    for (const u32 product : {14u, 68u, 87u, 16u}) cart.Add(product);
+    cart.Remove(14);
+    ASSERT_EQ(cart.Entries().size(), 1u);
+    EXPECT_EQ(cart.Entries()[0].product, 16u);
+    cart.SetCount(16, 0);
+    EXPECT_FALSE(cart.CanCheckout());
+    EXPECT_VERIFY(cart.Remove(14));
+    EXPECT_VERIFY(cart.SetCount(14, 1));
+}
+
+// --- prices ---------------------------------------------------------------------------------------------------
+
+static GcShopCatalog Catalog(u32 currency, std::initializer_list<std::pair<u32, f32>> prices) {
+    GcShopCatalog catalog = {};
+    catalog.currency = currency;
+    for (const auto & [product, price] : prices) {
+        GcShopItem & item = catalog.items[catalog.itemCount++];
+        item.code = StoreProductCode(product);
+        for (f32 & each : item.prices) each = price;
+    }
+    return catalog;
+}
+
+TEST(StoreCart, TellsWhatAnOfferSaves) {
+    Own(1);
+    StoreCart cart(ACCOUNT);
+    ASSERT_TRUE(cart.LoadPrices(Catalog(1, {{7, 39.99f}, {14, 39.99f}, {87, 7.49f}, {61, 7.50f}})));
+    cart.SetOffers(STORE_OFFER_SECOND_CHAPTER | STORE_OFFER_SKILLS | STORE_OFFER_RESPEC);
+    EXPECT_FLOAT_EQ(cart.GetDetailsPrice(87).regularPrice, 9.99f);
+    EXPECT_EQ(cart.GetDetailsPrice(61).regularPrice, 0) << "no offer costs that";
+    cart.Add(7);
+    cart.Add(14);
+    EXPECT_FLOAT_EQ(cart.GetEntryPrice(7).prices[1], 39.99f) << "the first one is paid in full";
+    EXPECT_FLOAT_EQ(cart.GetEntryPrice(14).regularPrice, 39.99f);
+    EXPECT_NEAR(cart.GetEntryPrice(14).prices[1], 20.0f, 0.01f);
+    EXPECT_TRUE(cart.IsInCatalog(8)) << "another region's variant";
+    EXPECT_FALSE(cart.IsInCatalog(17));
+}
+
+TEST(StoreCart, RefusesACatalogThatIsNone) {
+    StoreCart     cart(ACCOUNT);
+    GcShopCatalog bad[5];
+    for (GcShopCatalog & catalog : bad) catalog = Catalog(1, {{87, 4.99f}});
+    bad[0].currency = SHOP_CURRENCIES;
+    bad[1].discount = SHOP_DISCOUNTS;
+    bad[2].itemCount = SHOP_ITEMS + 1;
+    bad[3].items[0].prices[2] = std::numeric_limits<f32>::quiet_NaN();
+    bad[4].items[0].prices[0] = -1;
+    for (const GcShopCatalog & catalog : bad) EXPECT_FALSE(cart.LoadPrices(catalog));
+    EXPECT_FALSE(cart.HasCatalog() || cart.IsInCatalog(87));
+}

@@ -1,0 +1,178 @@
+// The shop's pages as a player sees them, with a stand-in for the window around them. The pictures are looked at.
+#include "engine/controls/edit/ctledit.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/controls/view/ctlview.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/store/storecatalog.h"
+#include "qv/ui/store/storecontrols.h"
+#include "qv/ui/store/storedetails.h"
+#include "qv/ui/store/storepromo.h"
+#include "qv/ui/store/storestart.h"
+#include "testlib/uibench.h"
+
+namespace {
+
+constexpr StoreAccount ACCOUNT = {[](u32) { return u64{1}; }, [](u32) { return u64{0}; },
+                                  [](u32) { return 0u; }};
+
+class CShop final : public UiCtlInstance {
+public:
+    enum ChildCode : u32 {
+        TABS,
+        BAR,
+        START,
+        CATALOG,
+        PROMO,
+        TOTALS,
+    };
+    static inline CShop * s_shop;
+    StoreCart             cart{ACCOUNT};
+    u32                   category = STORE_CATEGORIES;
+    u32                   checkouts = 0;
+
+private:
+    void OnCreate(const void * offers) override {
+        s_shop = this;
+        GcShopCatalog catalog = {.currency = 1};
+        for (u32 product = 0; product < STORE_ENTRIES && catalog.itemCount < SHOP_ITEMS; ++product) {
+            const u32 code = StoreProductCode(product);
+            bool      isThere = false;
+            for (u32 i = 0; i < catalog.itemCount; ++i) isThere = isThere || catalog.items[i].code == code;
+            if (isThere) continue;
+            const f32 price = product < 19 ? 39.99f : 7.49f;
+            catalog.items[catalog.itemCount++] = {code, {price, price, price, price}, {}, {}};
+        }
+        cart.LoadPrices(catalog);
+        cart.SetOffers(*static_cast<const u32 *>(offers));
+        Listen<StoreAskCart>(&CShop::TellCart);
+        Listen<StoreAskCategory>(&CShop::TellCategory);
+        Listen<StoreOpenCategory>(&CShop::Open);
+        When(CATALOG, STORE_CATALOG_NOTIFY_CART, &CShop::TellPlace);
+        When(BAR, STORE_NAV_BAR_NOTIFY_CHECKOUT, &CShop::Checkout);
+        FrameSetDepth(FrameCreate(Id(), 0, BAR, StoreNavBarProc), 4);
+        FrameSetDepth(FrameCreate(Id(), 0, TABS, StoreCategoriesProc), 2);
+        FrameCreate(Id(), 0, START, StoreStartPageProc);
+    }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        if (draw.Has(FRAME_LAYER_GROUND))
+            FrameContentAddColor(Id(), draw.client, 0xFF1A2B45, FRAME_LAYER_GROUND);
+    }
+    void OnSize(const FrameMsgSize & size) override {
+        const Coord2f page = {size.size.x, size.size.y - 60};
+        FrameSetRect(Child(BAR), {0, size.size.y - 36}, {size.size.x, 32});
+        FrameSetRect(Child(TABS), {0, 0}, {size.size.x, 60});
+        for (const u32 child : {START, CATALOG, PROMO})
+            if (Child(child)) FrameSetRect(Child(child), {0, 0}, page);
+    }
+    void TellCart(StoreAskCart & ask) { ask.cart = &cart; }
+    void TellCategory(StoreAskCategory & ask) { ask.category = category; }
+    void Checkout() { ++checkouts; }
+    void Open(const StoreOpenCategory & open) {
+        category = open.category;
+        if (Child(START)) FrameDestroy(Child(START));
+        if (!Child(CATALOG)) FrameCreate(Id(), 0, CATALOG, StoreCatalogProc);
+        FrameInvalidateLayout(Id());
+        FrameBroadcast(StoreCategoryOpened{category});
+    }
+    void TellPlace(const FrameNotifyMsg & ask) {
+        const Rect2f  rect = StoreNavBarGetCartRect(Child(BAR));
+        const Coord2f low = FrameMapPoint(Child(BAR), {rect.x0, rect.y0}, Child(CATALOG));
+        ask.Answer<Rect2f>() = {low.x, low.y, low.x + rect.x1 - rect.x0, low.y + rect.y1 - rect.y0};
+    }
+};
+
+class StorePages : public testing::Test {
+protected:
+    ~StorePages() override { StoreSetOfferRule(nullptr); }
+    void Open(u32 offers) {
+        shop = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, UiCtlInstanceProc<CShop>, &offers);
+        bench.Settle();
+    }
+    StoreCart & Cart() { return CShop::s_shop->cart; }
+    FrameId     Child(u32 code) const { return FrameGetChild(shop, code); }
+    void        Click(FrameId frame, FrameId within) {
+               const FrameGeometry place = FrameGetGeometry(frame);
+               bench.Click(FrameMapPoint(frame, {place.size.x / 2, place.size.y / 2}, within));
+    }
+    void ClickChild(FrameId parent, u32 code) { Click(FrameGetChild(parent, code), FRAME_ROOT); }
+
+    UiBench bench;
+    FrameId shop = FRAME_NONE;
+};
+
+}  // namespace
+
+TEST_F(StorePages, ABannerLeadsToItsProductAndIntoTheCart) {
+    constexpr u32 OFFER_STORAGE = 0x400, STORAGE = 87, BANNER = 0, ADD = 0, LIST = 3;
+    Open(OFFER_STORAGE);
+    bench.Picture("store-start");
+    ClickChild(Child(CShop::START), BANNER);
+    bench.Run(1500);
+    bench.Settle();
+    bench.Picture("store-product");
+    const FrameId page = CtlViewGetPage(FrameGetChild(Child(CShop::CATALOG), 1));
+    ClickChild(page, ADD);
+    EXPECT_EQ(Cart().GetCount(STORAGE), 1u);
+    bench.Run(120);
+    bench.Picture("store-flying");
+    bench.Run(2000);
+    bench.Settle();
+
+    // The count follows what is typed; with none, nothing can be bought.
+    const FrameId list = FrameGetChild(Child(CShop::BAR), LIST);
+    const FrameId entry = CtlFrameListGetItem(FrameGetChild(list, 0), CTLFRAMELIST_FIRST).frame;
+    ASSERT_TRUE(entry);
+    FrameSetFocus(FrameGetChild(entry, 1));
+    bench.Type(u"3");
+    EXPECT_EQ(Cart().GetCount(STORAGE), 3u);
+    bench.Settle();
+    bench.Picture("store-cart");
+    FrameSetFocus(FRAME_NONE);
+    FrameSetFocus(FrameGetChild(entry, 1));
+    bench.Type(u"<0>");
+    EXPECT_FALSE(Cart().CanCheckout());
+    EXPECT_FALSE(FrameIsEnabled(FrameGetChild(list, 1)));
+    bench.Type(u"9");
+    EXPECT_EQ(Cart().GetCount(STORAGE), 9u);
+    ClickChild(list, 1);
+    EXPECT_EQ(CShop::s_shop->checkouts, 1u);
+    ClickChild(entry, 0);
+    EXPECT_TRUE(Cart().Entries().empty());
+    bench.Run(1500);
+    EXPECT_FALSE(FrameIsShown(list));
+}
+
+TEST_F(StorePages, ShowsWhatIsOffered) {
+    StoreSetOfferRule([](u32) { return true; });
+    Open(0);
+    bench.Picture("store-offered");
+    FrameBroadcast(StoreOpenCategory{1});
+    FrameBroadcast(StoreProductShown{50});
+    bench.Run(2000);
+    bench.Settle();
+    bench.Picture("store-catalog");
+    const FrameId pane =
+        FrameGetChild(Child(CShop::CATALOG), FrameIsShown(FrameGetChild(Child(CShop::CATALOG), 1)) ? 1 : 2);
+    const FrameId page = CtlViewGetPage(pane);
+    ClickChild(page, 8);
+    bench.Run(500);
+    bench.Settle();
+    bench.Picture("store-skills");
+    EXPECT_TRUE(FrameIsShown(FrameGetChild(page, 9)));
+    ClickChild(page, 8);
+    EXPECT_FALSE(FrameIsShown(FrameGetChild(page, 9)));
+}
+
+TEST_F(StorePages, Promotion) {
+    Open(0);
+    FrameDestroy(Child(CShop::START));
+    FrameCreate(shop, 0, CShop::PROMO, StorePromoProc);
+    FrameInvalidateLayout(shop);
+    bench.Settle();
+    const FrameId totals = FrameCreate(shop, FRAME_STYLE_POPUP, CShop::TOTALS, StoreTotalsProc);
+    FrameSubclass(totals, StorePanelProc, STORE_PANEL_RAISED);
+    StoreTotalsSet(totals, {2, 59.97f, 0, 20, 7.6f, 47.57f});
+    FrameSetRect(totals, {600, 400}, {300, 160});
+    bench.Settle();
+    bench.Picture("store-promo");
+}
