@@ -12,7 +12,8 @@ static CharTellPlayer Describe(const GamePlayer & player) {
     CharTellPlayer tell = {.player = player.number,
                            .appearance = appearance,
                            .profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, appearance),
-                           .level = 1};
+                           .level = 1,
+                           .isPvp = player.character->blocks.contains("matches")};
     GamePut(tell.name, player.character->name.c_str());
     return tell;
 }

@@ -74,6 +74,7 @@ PeerCharacter & PeerAccount::AddCharacter(const std::u16string & character, u32 
     added.key = NewKey();
     added.appearance = appearance;
     added.summary = FirstSummary(appearance, colors, chapter, isPvp);
+    if (isPvp) added.blocks["matches"] = "1";
     return added;
 }
 

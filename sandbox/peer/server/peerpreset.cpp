@@ -54,6 +54,8 @@ void PeerAddPresets(PeerAccounts * accounts) {
     add("trial", nullptr).access = 0;
     add("rename", u"Xx Xx").characters.front().restriction = NET_RENAME_FIRST;
     add("concise", u"Ansel Rook").prefs = ConciseTextsOffered();
+    add("arena", nullptr)
+        .AddCharacter(u"Tove Brannock", Looks(PROFESSION_SHIELDSWORN, 1, 2), nullptr, 1, true);
     add("master", u"Odo Marr").role = PEER_ROLE_MASTER;
     add("observer", u"Cass Undry").role = PEER_ROLE_OBSERVER;
 

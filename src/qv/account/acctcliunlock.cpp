@@ -1,10 +1,75 @@
 #include "qv/account/acctcliunlock.h"
+#include "engine/text/text.h"
+#include "qv/const/constchar.h"
 #include "qv/const/constitem.h"
+#include "qv/const/constmission.h"
+#include "qv/const/constskill.h"
+#include "qv/state/msg/acctcliunlock.h"
 #include "qv/state/topic.h"
+#include <bitset>
 
-const TopicMessages ACCTCLIUNLOCK_MESSAGES = {};
+struct Unlocks {
+    static constexpr Topic TOPIC = TOPIC_ACCTCLIUNLOCK;
 
-bool AcctCliIsSkillUnlocked(u32) { return false; }
+    std::bitset<SKILLS>           skills;
+    std::bitset<ITEM_PVP_UNLOCKS> items;
+    bool                          hasItems = false;
+    u32                           heroClasses[HEROES] = {};
+};
+
+template <usize N>
+static void Read(const MsgArray<u32, UNLOCK_WORDS> & words, std::bitset<N> * bits) {
+    constexpr u32 BITS = 32;
+    for (u32 i = 0; i < N; ++i) bits->set(i, i / BITS < words.count && words.items[i / BITS] >> i % BITS & 1);
+}
+
+static bool OnAll(const UnlockTellAll & message) {
+    if (!TOPIC_CHECK(message.kind == UNLOCK_ITEM || message.kind == UNLOCK_SKILL)) return true;
+    Unlocks & state = TopicState<Unlocks>();
+    if (message.kind == UNLOCK_SKILL) {
+        Read(message.words, &state.skills);
+        FrameBroadcast(SkillUnlocksReplaced{});
+    } else {
+        Read(message.words, &state.items);
+        state.hasItems = true;
+        FrameBroadcast(PvpUnlocksReady{});
+    }
+    return true;
+}
+
+static bool OnOne(const UnlockTell & message) {
+    constexpr u32 TERMS[UNLOCKS] = {ITEM_PVP_UNLOCKS, HEROES, SKILLS, MISSIONS};
+    if (!TOPIC_CHECK(message.kind < UNLOCKS) || !TOPIC_CHECK(message.number < TERMS[message.kind]))
+        return true;
+    const u32 number = message.number;
+    switch (message.kind) {
+    case UNLOCK_ITEM:
+        TopicState<Unlocks>().items.set(number);
+        FrameBroadcast(ItemUnlocked{number});
+        break;
+    case UNLOCK_HERO:
+        TopicState<Unlocks>().heroClasses[number] = message.charClass;
+        FrameBroadcast(HeroUnlocked{number});
+        break;
+    case UNLOCK_SKILL:
+        TopicState<Unlocks>().skills.set(number);
+        FrameBroadcast(SkillUnlocked{number});
+        break;
+    case UNLOCK_MAP: FrameBroadcast(MissionUnlocked{number, true}); break;
+    }
+    return true;
+}
+
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnAll>(), MsgReceived<OnOne>()};
+const TopicMessages     ACCTCLIUNLOCK_MESSAGES = {{}, RECEIVED};
+
+bool AcctCliIsSkillUnlocked(u32 skill) { return skill < SKILLS && TopicState<Unlocks>().skills.test(skill); }
+bool AcctCliIsPvpUnlocked(u32 unlock) {
+    return unlock < ITEM_PVP_UNLOCKS && TopicState<Unlocks>().items.test(unlock);
+}
+u32  AcctCliGetHeroClass(u32 hero) { return hero < HEROES ? TopicState<Unlocks>().heroClasses[hero] : 0; }
+bool AcctCliPvpUnlocksReady() { return TopicState<Unlocks>().hasItems; }
+
 bool AcctCliGetUnlockDescription(u32 unlock, u32, const CodedChar ** title, const CodedChar ** text) {
     const ConstPvpUnlock & row = ConstItemPvpGetUnlock(unlock);
     if (row.nameText == TEXT_UNKNOWN) return false;

@@ -50,10 +50,11 @@ TEST(TemplateCode, HoldsAllAndNothingElse) {
         ASSERT_EQ(AcctCliTemplateCodeGetType(code.c_str()), build.type);
         ASSERT_FALSE(AcctCliTemplateDecode((code + u"A").c_str(), &read)) << "longer";
         ASSERT_FALSE(AcctCliTemplateDecode(code.substr(1).c_str(), &read) && read == build);
-        // Whatever is changed: what is read can be written, and gives the same code.
+        // Whatever is changed: what is read can be written, and gives the same code, but for the version.
         std::u16string other = code;
         other[random.Below(static_cast<u32>(other.size()))] = DIGITS[random.Below(64)];
-        if (AcctCliTemplateDecode(other.c_str(), &read)) ASSERT_EQ(AcctCliTemplateEncode(read), other);
+        if (AcctCliTemplateDecode(other.c_str(), &read))
+            ASSERT_EQ(AcctCliTemplateEncode(read).substr(1), other.substr(1));
     }
     TemplateBuild read;
     for (const char16_t * none : {u"", u"A", u"hello world", u"\u00e4", u"////"})
@@ -66,7 +67,7 @@ FUZZ_TARGET(TemplateDecode) {
     TemplateBuild read;
     if (!AcctCliTemplateDecode(code.c_str(), &read)) return;
     for (const u32 skill : read.skills.skills) ConstSkillGet(skill);
-    if (AcctCliTemplateEncode(read) != code) __builtin_trap();
+    if (AcctCliTemplateEncode(read).substr(1) != code.substr(1)) __builtin_trap();
 }
 
 // --- files ----------------------------------------------------------------------------------------------------

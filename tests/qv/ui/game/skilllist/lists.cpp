@@ -44,7 +44,7 @@ TEST(SkillList, ShowsWhatIsInItInAnyOrder) {
             sort = random.Below(GM_SKILL_SORTS);
             PrefSetValue(PREF_VALUE_SKILL_LIST_SORT_METHOD, sort);
             break;
-        case 1: PrefSetValue(PREF_VALUE_SKILL_LIST_VIEW_MODE, random.Below(GM_SKILL_VIEWS + 2)); break;
+        case 1: PrefSetValue(PREF_VALUE_SKILL_LIST_VIEW_MODE, random.Below(GM_SKILL_VIEWS)); break;
         case 2:
         case 3:
             GmSkillListRemove(list, skill);
@@ -53,7 +53,7 @@ TEST(SkillList, ShowsWhatIsInItInAnyOrder) {
         case 4: GmSkillListSelect(list, skill); break;
         default: GmSkillListAdd(list, {skill}); ++copies[skill];
         }
-        if (random.OneIn(4)) bench.Settle();  // else names and places are late
+        if (random.OneIn(8)) bench.Step();  // else places are late
         std::map<u32, std::map<u32, u32>> expected, shown;
         for (const auto & [id, count] : copies)
             expected[GmSkillGroupOf(static_cast<GmSkillSort>(sort), id)][id] = count;

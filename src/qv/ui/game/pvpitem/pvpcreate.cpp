@@ -1,0 +1,337 @@
+#include "qv/ui/game/pvpitem/pvpcreate.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/view/ctlpage.h"
+#include "qv/account/acctcliunlock.h"
+#include "qv/char/chcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/item/itclipvp.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmcolorpick.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/hero/gmposse.h"
+#include "qv/ui/game/pvpitem/pvplist.h"
+#include "qv/ui/game/templates/tmplrules.h"
+#include "qv/ui/uimessage.h"
+
+namespace {
+
+constexpr u32 COLORS[] = {9, 2, 3, 4, 5, 6, 7, 8};  // dyes
+
+struct PageParam {
+    u32 page;
+    u32 agent;
+};
+struct PageReset {  // to what he wears
+    static constexpr u32 ID = 70;
+};
+struct PageGetPiece {
+    static constexpr u32 ID = 71;
+    TemplatePiece        piece = {};
+};
+struct PageSetAgent {
+    static constexpr u32 ID = 72;
+    u32                  agent;
+};
+struct PageSetColor {
+    static constexpr u32 ID = 73;
+    u32                  color;  // an index
+};
+enum : u32 {
+    PAGE_NOTIFY_COLOR = FRAME_NOTIFY_EX,  // param1: its index
+    PAGE_NOTIFY_SELECTED,
+};
+
+// --- the pieces for one place of the body -------------------------------------------------------------------------
+
+class CPage final : public UiCtlInstance {
+    enum : u32 {
+        CHILD_COLORS,
+        CHILD_HEADING,
+        CHILD_PIECES,
+        CHILD_UPGRADES,  // one for each of KINDS
+    };
+    static constexpr u32 KINDS[] = {PVP_PREFIX, PVP_SUFFIX, PVP_INSCRIPTION};
+
+    void OnCreate(const void * param) override;
+    void OnNotify(const FrameNotifyMsg & notify) override;
+    void OnSize(const FrameMsgSize & msg) override;
+
+    void Reset();
+    void GetPiece(PageGetPiece & ask);
+    void SetAgent(const PageSetAgent & set) {
+        m_agent = set.agent;
+        ShowColors();
+    }
+    void SetColor(const PageSetColor & set) {
+        m_isQuiet = true;
+        GmColorPickSelect(Child(CHILD_COLORS), set.color);
+        m_isQuiet = false;
+    }
+    void ShowColors();
+    void ShowUpgrades(u32 itemType, const TemplatePiece & chosen);
+
+    u32  m_page = 0, m_agent = 0;
+    bool m_isQuiet = false;
+};
+
+void CPage::OnCreate(const void * param) {
+    constexpr TextId TEXT_HEADING{50506};
+    const auto &     made = *static_cast<const PageParam *>(param);
+    m_page = made.page;
+    m_agent = made.agent;
+    FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_HEADING, CtlTextProc, TextEncode(TEXT_HEADING));
+    const PvpListKind pieces = {~0u, true};
+    FrameCreate(Id(), 0, CHILD_PIECES, PvpListProc, &pieces);
+    for (u32 i = 0; i < ArrayLength(KINDS); ++i) {
+        const PvpListKind upgrades = {KINDS[i], false};
+        FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_UPGRADES + i, PvpListProc, &upgrades);
+    }
+    const GmColorPick colors = {.colors = COLORS, .count = ArrayLength(COLORS), .selected = 0};
+    FrameCreate(Id(), 0, CHILD_COLORS, GmColorPickProc, &colors);
+    Handle<PageReset>(&CPage::Reset);
+    Handle<PageGetPiece>(&CPage::GetPiece);
+    Handle<PageSetAgent>(&CPage::SetAgent);
+    Handle<PageSetColor>(&CPage::SetColor);
+    ShowColors();
+}
+
+void CPage::ShowColors() {  // what heroes wear has no colour of its own, nor have some professions' heads
+    constexpr u32 FIRST_ARMOUR = 3, BARE_HEADED[] = {6, 9};
+    const bool    isOwn = m_agent == CharCliAgentGetControlled();
+    const bool    isBare =
+        m_page == FIRST_ARMOUR && std::ranges::count(BARE_HEADED, CharCliAgentGetProfessionPrimary(m_agent));
+    FrameShow(Child(CHILD_COLORS), (isOwn || m_page < FIRST_ARMOUR) && !isBare);
+    FrameInvalidateLayout(Id());
+}
+
+void CPage::Reset() {
+    const u32                 inventory = TmplGetInventory(m_agent), slot = PvpPageGetSlot(m_page);
+    const TemplateEquipment * worn = ItemCliPvpGet(inventory);
+    if (!inventory || !worn) return;
+    PvpListSetFilter(Child(CHILD_PIECES), {m_agent, m_page});
+    const TemplatePiece * found = nullptr;
+    for (u32 i = 0; i < worn->count && !found; ++i)
+        if (worn->pieces[i].slot == slot &&
+            (!worn->pieces[i].item ||
+             PvpPageHasType(m_page, ConstItemPvpGetItem(worn->pieces[i].item).itemType)))
+            found = &worn->pieces[i];
+    bool      isWorn = false;
+    const u32 type = found && found->item
+                         ? ConstItemPvpGetItem(found->item).itemType
+                         : ItemCliGetData(ItemCliInventoryGetEquipped(inventory, slot, &isWorn)).type;
+    ShowUpgrades(type ? type : u32{ITEM_TYPES}, found ? *found : TemplatePiece());
+    PvpListSelect(Child(CHILD_PIECES), found ? found->item : 0);
+}
+
+void CPage::ShowUpgrades(u32 itemType, const TemplatePiece & chosen) {
+    for (u32 i = 0; i < ArrayLength(KINDS); ++i) {
+        const FrameId list = Child(CHILD_UPGRADES + i);
+        PvpListSetFilter(list, {m_agent, m_page, itemType});
+        u32 selected = PvpListGetSelected(list);
+        for (u32 unlock = 0; unlock < chosen.unlockCount; ++unlock)
+            if (ConstItemPvpGetUnlock(chosen.unlocks[unlock]).kind & KINDS[i])
+                selected = chosen.unlocks[unlock];
+        const bool isEmpty = PvpListIsEmpty(list);
+        if (!isEmpty) PvpListSelect(list, selected);
+        FrameShow(list, !isEmpty);
+    }
+    FrameInvalidateLayout(Id());
+}
+
+void CPage::GetPiece(PageGetPiece & ask) {
+    const u32 color = GmColorPickGetSelected(Child(CHILD_COLORS));
+    ask.piece = {.slot = PvpPageGetSlot(m_page), .item = PvpListGetSelected(Child(CHILD_PIECES))};
+    for (u32 i = 0; i < ArrayLength(KINDS); ++i)
+        if (const FrameId list = Child(CHILD_UPGRADES + i); FrameIsShown(list))
+            if (const u32 unlock = PvpListGetSelected(list))
+                ask.piece.unlocks[ask.piece.unlockCount++] = unlock;
+    if (FrameIsShown(Child(CHILD_COLORS)) && color < ArrayLength(COLORS)) ask.piece.dye = COLORS[color];
+}
+
+void CPage::OnNotify(const FrameNotifyMsg & notify) {
+    if (notify.notifyId != FRAME_NOTIFY_EX || m_isQuiet) return;
+    if (notify.childCode == CHILD_COLORS) return Notify(PAGE_NOTIFY_COLOR, notify.param1);
+    if (notify.childCode == CHILD_PIECES && notify.param1)
+        ShowUpgrades(ConstItemPvpGetItem(static_cast<u32>(notify.param1)).itemType, {});
+    Notify(PAGE_NOTIFY_SELECTED);
+}
+
+void CPage::OnSize(const FrameMsgSize & msg) {
+    constexpr f32 GAP = 6;
+    GmPlace       place(msg);
+    place.Add(Child(CHILD_HEADING), GM_PLACE_TOP_ROW);
+    place.AddSpace(GAP, FRAME_MARGIN_TOP);
+    place.Add(Child(CHILD_COLORS), GM_PLACE_BOTTOM);
+    place.AddSpace(GAP, FRAME_MARGIN_BOTTOM);
+    const Rect2f room = place.Free();
+    u32          shown = 0, index = 0;
+    for (u32 i = 0; i < ArrayLength(KINDS); ++i) shown += FrameIsShown(Child(CHILD_UPGRADES + i));
+    const f32 width = room.x1 - room.x0, height = std::max(room.y1 - room.y0, 1.0f);
+    const f32 left = shown ? (width - GAP) / 2 : width,
+              each = shown ? (height - GAP * static_cast<f32>(shown - 1)) / static_cast<f32>(shown) : 0;
+    FrameSetRect(Child(CHILD_PIECES), {0, room.y0}, {std::max(left, 1.0f), height});
+    for (u32 i = 0; i < ArrayLength(KINDS); ++i) {
+        if (!FrameIsShown(Child(CHILD_UPGRADES + i))) continue;
+        const f32 top = room.y1 - static_cast<f32>(index++) * (each + GAP);
+        FrameSetRect(Child(CHILD_UPGRADES + i), {left + GAP, top - each},
+                     {std::max(left, 1.0f), std::max(each, 1.0f)});
+    }
+}
+
+// --- the window -----------------------------------------------------------------------------------------------------
+
+class CPvpCreate final : public UiCtlInstance {
+    enum : u32 {
+        CHILD_POSSE,
+        CHILD_CREATE,
+        CHILD_EQUIP,
+        CHILD_PAGES,
+        CHILD_HINT,
+        CHILD_SURE,
+        CHILD_FIXED,
+    };
+
+    void OnCreate(const void *) override;
+    void OnSize(const FrameMsgSize & msg) override;
+
+    u32 Agent() const {
+        GmPosseGetAgent ask;
+        FrameSend(Child(CHILD_POSSE), ask);
+        return ask.agent ? ask.agent : CharCliAgentGetControlled();
+    }
+    FrameId Page(u32 page) const { return CtlPageGetPageFrame(Child(CHILD_PAGES), static_cast<i32>(page)); }
+    TemplatePiece Piece() const {
+        PageGetPiece ask;
+        FrameSend(Page(static_cast<u32>(CtlPageGetCurrent(Child(CHILD_PAGES)))), ask);
+        return ask.piece;
+    }
+    void OnReady() {
+        if (!AcctCliPvpUnlocksReady() || !ItemCliPvpGet(TmplGetInventory(Agent()))) return;
+        for (u32 page = 0; page < PVP_PAGES; ++page) FrameSend(Page(page), PageReset{});
+        m_isWaiting = false;
+        ShowButtons();
+    }
+    void OnAgent();
+    void OnPage(const FrameNotifyMsg & notify);
+    void ShowWeapon();
+    void ShowButtons();
+    void Create();
+    void Send();
+    bool Equips() const { return FrameIsShown(Child(CHILD_EQUIP)) && CtlBtnIsChecked(Child(CHILD_EQUIP)); }
+
+    bool m_isWaiting = false;  // for the answer to the last one
+};
+
+}  // namespace
+
+void PvpCreateProc(const FrameMsg & msg) { UiCtlInstanceProc<CPvpCreate>(msg); }
+
+void CPvpCreate::OnCreate(const void *) {
+    constexpr TextId TEXT_CREATE{50505}, TEXT_EQUIP{50504}, TEXT_HINT{70165};
+    constexpr TextId TABS[PVP_PAGES] = {TextId{54107}, TextId{54108}, TextId{50509}, TextId{54109},
+                                        TextId{54110}, TextId{54111}, TextId{54112}, TextId{54113}};
+    if (!CharCliPlayerIsPvp()) return;
+    FrameSetDepth(FrameCreate(Id(), 0, CHILD_POSSE, GmPosseProc), 1);
+    FrameCreate(Id(), 0, CHILD_PAGES, UiCtlPageProc);
+    for (u32 page = 0; page < PVP_PAGES; ++page) {
+        const PageParam made = {page, Agent()};
+        CtlPageAddPage(Child(CHILD_PAGES), TextEncode(TABS[page]), 0, static_cast<i32>(page),
+                       UiCtlInstanceProc<CPage>, &made);
+    }
+    FrameCreate(Id(), CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED, CHILD_CREATE, UiCtlBtnProc,
+                TextEncode(TEXT_CREATE));
+    CtlBtnSetChecked(
+        FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_EQUIP, UiCtlBtnProc, TextEncode(TEXT_EQUIP)), true);
+    FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_HINT, CtlTextProc, TextEncode(TEXT_HINT));
+    When(CHILD_POSSE, GM_POSSE_NOTIFY_CHOSEN, &CPvpCreate::OnAgent);
+    When(CHILD_PAGES, CTLPAGE_NOTIFY_SELECTED, &CPvpCreate::ShowButtons);
+    When(CHILD_PAGES, CTLPAGE_NOTIFY_PAGE, &CPvpCreate::OnPage);
+    When(CHILD_CREATE, &CPvpCreate::Create);
+    When(CHILD_SURE, DLGMSG_NOTIFY_YES, &CPvpCreate::Send);
+    Listen<PvpUnlocksReady>(&CPvpCreate::OnReady);
+    Listen<PvpItemsReady>(&CPvpCreate::OnReady);
+    OnAgent();
+}
+
+void CPvpCreate::OnAgent() {
+    const u32 agent = Agent();
+    ItemCliPvpRequest(TmplGetInventory(agent));
+    for (u32 page = 0; page < PVP_PAGES; ++page) FrameSend(Page(page), PageSetAgent{agent});
+    ShowWeapon();
+    ShowButtons();
+}
+
+void CPvpCreate::ShowWeapon() {  // the page of what he fights with
+    constexpr u32 WEAPON_PAGES = 3;
+    const u32     inventory = TmplGetInventory(Agent());
+    bool          isWorn = false;
+    u32           weapon = ItemCliInventoryGetEquipped(inventory, EQUIP_MAIN_HAND, &isWorn), page = 0;
+    if (!weapon) weapon = ItemCliInventoryGetEquipped(inventory, EQUIP_OFF_HAND, &isWorn);
+    while (page < WEAPON_PAGES && !(weapon && PvpPageHasType(page, ItemCliGetData(weapon).type))) ++page;
+    CtlPageSelectPage(Child(CHILD_PAGES), static_cast<i32>(page));
+}
+
+void CPvpCreate::OnPage(const FrameNotifyMsg & notify) {
+    const auto & told = *reinterpret_cast<const CtlPageNotifyMsg *>(notify.param1);
+    if (told.notifyId != PAGE_NOTIFY_COLOR) return ShowButtons();
+    for (u32 page = 0; page < PVP_PAGES; ++page)  // all pages have one colour
+        if (static_cast<i32>(page) != told.page)
+            FrameSend(Page(page), PageSetColor{static_cast<u32>(told.param1)});
+}
+
+void CPvpCreate::ShowButtons() {
+    const u32  agent = Agent();
+    const bool canEquip = agent == CharCliAgentGetControlled() && Piece().item;
+    FrameShow(Child(CHILD_EQUIP), canEquip);
+    FrameShow(Child(CHILD_HINT), !canEquip);
+    FrameEnable(Child(CHILD_CREATE),
+                !m_isWaiting && AcctCliPvpUnlocksReady() && ItemCliPvpGet(TmplGetInventory(agent)));
+    FrameInvalidateLayout(Id());
+}
+
+// What he has found or bought himself makes room only when he says so.
+void CPvpCreate::Create() {
+    constexpr TextId    TEXT_SURE{55532}, TEXT_CREATE{50505}, TEXT_FIXED{70164};
+    constexpr u32       ITEM_FIXED = 0x10;
+    const TemplatePiece piece = Piece();
+    bool                isWorn = false;
+    const u32           present =
+        Equips() ? ItemCliInventoryGetEquipped(TmplGetInventory(Agent()), piece.slot, &isWorn) : 0;
+    const u32 flags = present ? ItemCliGetData(present).flags : u32{ITEM_IS_PVP};
+    if (!(flags & ITEM_IS_PVP)) {
+        const FrameId box =
+            UiMessageCreate(Id(), CHILD_SURE, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_WARNING,
+                            TextEncode(TEXT_SURE));
+        return DlgMsgSetBtnText(box, DLGMSG_BTN_YES, TextEncode(TEXT_CREATE));
+    }
+    if ((flags & ITEM_FIXED) && piece.item)
+        UiMessageCreate(Id(), CHILD_FIXED, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE, TextEncode(TEXT_FIXED));
+    else
+        Send();
+}
+
+void CPvpCreate::Send() {
+    TemplatePiece piece = Piece();
+    const bool    equips = Equips();
+    if (!equips) piece.slot = ITEM_EQUIP_SLOTS;
+    m_isWaiting = ItemCliPvpCreate(TmplGetInventory(Agent()), piece, equips ? PVP_ITEM_EQUIP : PVP_ITEM_KEEP);
+    ShowButtons();
+}
+
+void CPvpCreate::OnSize(const FrameMsgSize & msg) {
+    constexpr f32 BUTTON = 120, GAP = 6;
+    if (!Child(CHILD_PAGES)) return;
+    GmPlace place(msg);
+    place.Add(Child(CHILD_POSSE), GM_PLACE_TOP_ROW);
+    place.AddSpace(GAP, FRAME_MARGIN_TOP);
+    const Coord2f button = FrameCalcSize(Child(CHILD_CREATE), {0, 0});
+    FrameSetRect(Child(CHILD_CREATE), {msg.size.x - BUTTON, 0}, {BUTTON, button.y});
+    for (const u32 child : {CHILD_EQUIP, CHILD_HINT}) {
+        const Coord2f size = FrameCalcSize(Child(child), {std::max(msg.size.x - BUTTON - GAP, 1.0f), 0});
+        FrameSetRect(Child(child), {0, (button.y - size.y) / 2}, size);
+    }
+    place.AddSpace(button.y + GAP, FRAME_MARGIN_BOTTOM);
+    place.Add(Child(CHILD_PAGES), GM_PLACE_REST);
+}

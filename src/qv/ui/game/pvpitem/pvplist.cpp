@@ -1,0 +1,341 @@
+#include "qv/ui/game/pvpitem/pvplist.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/ctltextselectable.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "qv/account/acctcliunlock.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chcliattrib.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constmission.h"
+#include "qv/const/consttext.h"
+#include "qv/item/itcliinv.h"
+#include "qv/item/itclipvp.h"
+#include "qv/mission/mscli.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmitemimage.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmselection.h"
+#include "qv/ui/game/templates/tmplrules.h"
+#include "qv/ui/game/view/gmcontext.h"
+#include "qv/ui/uitip.h"
+#include <algorithm>
+
+// --- pages ------------------------------------------------------------------------------------------------
+
+static constexpr struct {
+    u32 slot;
+    u8  types[5];
+} PAGES[PVP_PAGES] = {
+    {EQUIP_MAIN_HAND, {5, 15, 26, 32, 35}},
+    {EQUIP_MAIN_HAND, {2, 22, 27, 28, 36}},
+    {EQUIP_OFF_HAND, {12, 24, 39}},
+    {EQUIP_HEAD, {16}},
+    {EQUIP_CHEST, {7}},
+    {EQUIP_HANDS, {13}},
+    {EQUIP_LEGS, {19}},
+    {EQUIP_FEET, {4}},
+};
+u32  PvpPageGetSlot(u32 page) { return VERIFY(page < PVP_PAGES) ? PAGES[page].slot : u32{ITEM_EQUIP_SLOTS}; }
+bool PvpPageHasType(u32 page, u32 itemType) {
+    return page < PVP_PAGES && itemType && std::ranges::count(PAGES[page].types, itemType);
+}
+
+// --- which upgrades fit -----------------------------------------------------------------------------------
+
+static bool FitsType(u32 itemType, u32 target) {
+    constexpr struct {
+        u8 items[7];
+        u8 targets[3];  // besides the same
+    } GROUPS[] = {
+        {{2, 5, 15, 27, 32, 35, 36}, {37, 38, 40}},
+        {{4, 7, 13, 16, 19}, {}},
+        {{12, 24, 39}, {39, 40}},
+        {{22, 26}, {37, 40, 41}},
+    };
+    constexpr u32 ARMOUR = 1;  // a target of 0 is any piece of it
+    if (itemType == ITEM_TYPES || itemType == target) return true;
+    for (u32 i = 0; i < ArrayLength(GROUPS); ++i)
+        if (itemType && std::ranges::count(GROUPS[i].items, itemType))
+            return target ? std::ranges::count(GROUPS[i].targets, target) != 0 : i == ARMOUR;
+    return false;
+}
+
+namespace {
+
+struct Row {  // what both tables have
+    TextId name, description;
+    u32    chapter;
+    u32    order;
+    bool   isPale;    // he can have it, and not use it
+    bool   isLocked;  // he cannot have it
+};
+
+// --- one entry --------------------------------------------------------------------------------------------------
+
+struct EntryParam {
+    u32  row;
+    u32  worn;  // an item, of the first entry
+    u32  agent;
+    bool isOfPieces;
+};
+struct EntryAsk {
+    static constexpr u32 ID = 72;
+    u32                  group = 0, order = 0;
+    bool                 isLocked = false;
+};
+
+class CEntry final : public GmRow {
+    enum : u32 {
+        CHILD_IMAGE,
+        CHILD_NAME,
+        CHILD_TEXT,
+    };
+
+    void OnCreate(const void * param) override {
+        GmRow::OnCreate(param);
+        m_own = *static_cast<const EntryParam *>(param);
+        m_row = Read();
+        const GmItemImage image = {
+            GM_ITEM_IMAGE_NO_TIP |
+                (m_row.isLocked && !m_own.isOfPieces ? GM_ITEM_IMAGE_GENERIC : GM_ITEM_IMAGE_PLAIN),
+            0, m_own.row ? m_own.row : m_own.worn,
+            !m_own.row         ? GM_ITEM_IMAGE_ITEM
+            : m_own.isOfPieces ? GM_ITEM_IMAGE_PVP_ITEM
+                               : GM_ITEM_IMAGE_PVP_UNLOCK};
+        FrameCreate(Id(), 0, CHILD_IMAGE, GmItemImageProc, &image);
+        FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc);
+        FrameCreate(Id(), 0, CHILD_TEXT, CtlTextProc);
+        for (const u32 child : {CHILD_IMAGE, CHILD_NAME, CHILD_TEXT})
+            FrameSetMouseFlags(Child(child), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        Handle<EntryAsk>(&CEntry::Ask);
+        Show();
+    }
+    Row Read() const {
+        if (!m_own.row) return {};
+        if (!m_own.isOfPieces) {
+            const ConstPvpUnlock & row = ConstItemPvpGetUnlock(m_own.row);
+            const bool             isLocked = !AcctCliIsPvpUnlocked(m_own.row);
+            return {row.nameText, row.descriptionText, row.chapter, row.sortKey, false, isLocked};
+        }
+        const ConstPvpItem & row = ConstItemPvpGetItem(m_own.row);
+        u32                  attribute = 0, rank = 0;
+        const bool           hasNeed = ItemCliPvpGetRequirement(m_own.row, &attribute, &rank);
+        const AttribRecord * record = hasNeed ? CharCliAttribGet(m_own.agent, attribute) : nullptr;
+        const bool           isPale = hasNeed && (!record || record->level < static_cast<i32>(rank));
+        return {row.nameText, row.descriptionText, row.chapter, m_own.row, isPale, false};
+    }
+    void Show() {
+        constexpr TextId TEXT_NOTHING{410}, TEXT_NEEDS_CHAPTER{373};
+        constexpr u32    NAME = 0xFFFFEAB8, TEXT = 0xFFF0F0F0, PALE_TEXT = 0xFFACACAC, OFF_NAME = 0xFFB4B4B4,
+                      OFF_TEXT = 0xFFA0A0A0;
+        const CodedChar *name = TextEncode(m_own.row ? m_row.name : TEXT_NOTHING), *text = nullptr;
+        if (m_own.row) text = TextEncode(m_row.description);
+        if (!m_own.row && m_own.worn) ItemCliGetDescription(m_own.worn, 256, 0, 0, &name, &text);
+        const bool lacksChapter = m_row.chapter && !(MissionCliGetPvmChapters() >> m_row.chapter & 1);
+        const bool isOff = m_row.isLocked || lacksChapter;
+        CtlTextSetCodedText(Child(CHILD_NAME), name);
+        CtlTextSetCodedText(Child(CHILD_TEXT), text);
+        CtlTextSetColor(Child(CHILD_NAME), isOff ? OFF_NAME : NAME);
+        CtlTextSetColor(Child(CHILD_TEXT), isOff ? OFF_TEXT : m_row.isPale ? PALE_TEXT : TEXT);
+        FrameEnable(Id(), !isOff);
+        if (!lacksChapter) return;
+        const CodedChar * tip =
+            TextEncode(TEXT_NEEDS_CHAPTER, {{TEXT_CODED1, TextEncode(ConstChapterGetName(m_row.chapter))}});
+        FrameSetTip(Id(), 0, UiTipTextProc, tip, UiTipBytes(tip));
+    }
+    void Ask(EntryAsk & ask) {
+        ask.isLocked = m_row.isLocked;
+        ask.order = m_row.order;
+        u32        attribute = 0, rank = 0;
+        const bool isOwn = m_own.isOfPieces && m_own.row &&
+                           ItemCliPvpGetRequirement(m_own.row, &attribute, &rank) && !m_row.isPale;
+        ask.group = !m_own.row ? 0 : m_own.isOfPieces ? (isOwn ? 1 : 2) : m_row.isLocked ? 2 : 1;
+    }
+    f32  Side() const { return m_own.isOfPieces ? 52.0f : 26.0f; }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        const f32 width = std::max(msg.limit.x - Side() - 2 * GAP, 1.0f);
+        const f32 texts =
+            FrameCalcSize(Child(CHILD_NAME), {width, 0}).y + FrameCalcSize(Child(CHILD_TEXT), {width, 0}).y;
+        msg.size = {msg.limit.x, std::max(Side(), texts) + GAP};
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        const f32 side = Side(), x = side + GAP, width = std::max(msg.size.x - x - GAP, 1.0f);
+        f32       top = msg.size.y - GAP / 2;
+        FrameSetRect(Child(CHILD_IMAGE), {GAP / 2, top - side}, {side, side});
+        for (const u32 child : {CHILD_NAME, CHILD_TEXT}) {
+            const f32 height = FrameCalcSize(Child(child), {width, 0}).y;
+            FrameSetRect(Child(child), {x, top - height}, {width, height});
+            top -= height;
+        }
+    }
+
+    static constexpr f32 GAP = 6;
+
+    EntryParam m_own = {};
+    Row        m_row = {};
+};
+
+bool IsBehind(FrameId a, FrameId b) {
+    EntryAsk one, other;
+    FrameSend(a, one);
+    FrameSend(b, other);
+    return one.group != other.group ? one.group > other.group : one.order > other.order;
+}
+
+// --- the list ---------------------------------------------------------------------------------------------------
+
+struct ListAsk {
+    static constexpr u32 ID = 70;
+    u32                  selected = 0;
+    bool                 isEmpty = true;
+};
+struct ListSelect {
+    static constexpr u32 ID = 71;
+    u32                  row;
+};
+struct ListSetFilter {
+    static constexpr u32 ID = 72;
+    PvpListFilter        filter = {};
+};
+
+class CList final : public UiCtlInstance {
+    enum : u32 {
+        CHILD_ENTRIES,
+        CHILD_TITLE,
+    };
+
+    void OnCreate(const void * param) override {
+        static const CtlViewPage ENTRIES = {0, CtlFrameListSelProc};
+        if (VERIFY(param)) m_kind = *static_cast<const PvpListKind *>(param);
+        FrameSetTextStyle(FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_TITLE, CtlTextProc),
+                          CONST_STYLE_HEADER_2);
+        const FrameId entries =
+            FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ENTRIES, UiCtlViewProc, &ENTRIES);
+        FrameSubclass(entries, UiCtlPanelSkinProc);
+        CtlFrameListSetSortHandler(entries, IsBehind);
+        Handle<ListAsk>(&CList::Ask);
+        Handle<ListSelect>(&CList::Select);
+        Handle<ListSetFilter>(&CList::SetFilter);
+        When(CHILD_ENTRIES, CTLFRAMELIST_NOTIFY_SELECTED, &CList::OnSelected);
+        Listen<AttribChanged>(&CList::OnAttribute);
+        Listen<ItemUnlocked>(&CList::Fill);
+        if (!m_kind.isOfPieces) return;
+        Listen<ItemEquipped>(&CList::OnWorn<ItemEquipped>);
+        Listen<ItemUnequipped>(&CList::OnWorn<ItemUnequipped>);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        place.Add(Child(CHILD_TITLE), GM_PLACE_TOP_ROW);
+        place.AddSpace(4, FRAME_MARGIN_TOP);
+        place.Add(Child(CHILD_ENTRIES), GM_PLACE_REST);
+    }
+
+    FrameId Entries() const { return Child(CHILD_ENTRIES); }
+    u32     Selected() const {
+            u32 row = 0;
+            return CtlFrameListGetSelection(Entries(), &row) ? row : 0;
+    }
+    void Ask(ListAsk & ask) {
+        ask.selected = Selected();
+        ask.isEmpty = CtlFrameListIsEmpty(Entries());
+    }
+    void Select(const ListSelect & select) {
+        m_isQuiet = true;
+        const bool isThere = CtlFrameListGetItemFrameId(Entries(), select.row);
+        const u32  first = CtlFrameListGetShownItem(Entries(), CTLFRAMELIST_FIRST).code;
+        if (!CtlFrameListIsEmpty(Entries()))
+            CtlFrameListSetSelection(Entries(), isThere ? select.row : first);
+        m_isQuiet = false;
+        if (!isThere) OnSelected();
+    }
+    void OnSelected() {
+        if (!m_isQuiet) Notify(PVP_LIST_NOTIFY_SELECTED, Selected());
+    }
+    void SetFilter(const ListSetFilter & set) {
+        if (m_filter == set.filter) return;
+        m_filter = set.filter;
+        Fill();
+    }
+    void OnAttribute(const AttribChanged & event) {
+        if (event.agent == m_filter.agent && m_kind.isOfPieces) Fill();
+    }
+    template <class Event>
+    void OnWorn(const Event & event) {
+        if (event.inventory == TmplGetInventory(m_filter.agent) &&
+            event.slot == PvpPageGetSlot(m_filter.page))
+            Fill();
+    }
+    void Fill();
+    void Add(u32 row, u32 worn = 0) {
+        const EntryParam made = {row, worn, m_filter.agent, m_kind.isOfPieces};
+        CtlFrameListAddItem(Entries(), 0, row, UiCtlInstanceProc<CEntry>, &made);
+    }
+    bool IsOffered(u32 row) const;
+    bool IsOwn() const { return m_filter.agent == CharCliAgentGetControlled(); }
+
+    PvpListKind   m_kind = {};
+    PvpListFilter m_filter;
+    bool          m_isQuiet = false;
+};
+
+}  // namespace
+
+void PvpListProc(const FrameMsg & msg) { UiCtlInstanceProc<CList>(msg); }
+void PvpListSetFilter(FrameId list, const PvpListFilter & filter) { FrameSend(list, ListSetFilter{filter}); }
+void PvpListSelect(FrameId list, u32 row) { FrameSend(list, ListSelect{row}); }
+u32  PvpListGetSelected(FrameId list) {
+     ListAsk ask;
+     FrameSend(list, ask);
+     return ask.selected;
+}
+bool PvpListIsEmpty(FrameId list) {
+    ListAsk ask;
+    FrameSend(list, ask);
+    return ask.isEmpty;
+}
+
+bool CList::IsOffered(u32 row) const {
+    const u32  profession = CharCliAgentGetProfessionPrimary(m_filter.agent);
+    const auto isOpen = [=](const auto & one) {
+        return one.isUsed && (MissionCliGetPvmChapters() >> one.chapter & 1) &&
+               (one.profession >= CHAR_PROFESSIONS || one.profession == profession);
+    };
+    if (!m_kind.isOfPieces) {
+        const ConstPvpUnlock & unlock = ConstItemPvpGetUnlock(row);
+        return isOpen(unlock) && !unlock.isHidden && (unlock.kind & m_kind.kinds) &&
+               FitsType(m_filter.itemType, unlock.itemType);
+    }
+    const ConstPvpItem & item = ConstItemPvpGetItem(row);
+    return isOpen(item) && PvpPageHasType(m_filter.page, item.itemType);
+}
+
+void CList::Fill() {
+    constexpr TextId TEXT_PIECES{394}, TEXT_UPGRADES{54505};
+    constexpr u32    FIRST_ARMOUR = 3;
+    const u32        selected = Selected();
+    if (m_filter.page >= PVP_PAGES) return;
+    m_isQuiet = true;
+    CtlFrameListClear(Entries());
+    if (m_kind.isOfPieces) {
+        const u32 inventory = TmplGetInventory(m_filter.agent);
+        bool      isWorn = false;
+        if (const u32 worn = ItemCliInventoryGetEquipped(inventory, PvpPageGetSlot(m_filter.page), &isWorn))
+            Add(0, worn);
+        if (m_filter.page < FIRST_ARMOUR || IsOwn())
+            for (u32 row = 1; row < ITEM_PVP_ITEMS; ++row)
+                if (IsOffered(row)) Add(row);
+        CtlTextSetCodedText(Child(CHILD_TITLE), TextEncode(TEXT_PIECES));
+    } else {
+        for (u32 row = 1; row < ITEM_PVP_UNLOCKS; ++row)
+            if (IsOffered(row)) Add(row);
+        if (!CtlFrameListIsEmpty(Entries())) Add(0);
+        const TextId kind = GmItemTypeGetText(m_filter.itemType, m_kind.kinds);
+        CtlTextSetCodedText(Child(CHILD_TITLE),
+                            kind == TEXT_NONE ? nullptr
+                                              : TextEncode(TEXT_UPGRADES, {{TEXT_CODED1, TextEncode(kind)}}));
+    }
+    m_isQuiet = false;
+    Select({selected});
+}
