@@ -61,6 +61,7 @@ struct GameThing {  // an item somebody has
     u32 worn = ITEM_EQUIP_SLOTS;
 
     bool isOwned = false;  // made for him alone
+    bool isPvp = false;    // made for matches
 };
 struct GameBag {
     u32 size = 0;  // 0: there is none
@@ -89,6 +90,7 @@ constexpr u32    GAME_INVENTORY = 1;  // the player's own number for it
 u32         GameNewThingId(GamePlayer & player);
 GameThing * GameGive(GamePlayer & player, GameThing thing);         // null: there is no room
 void        GameTake(GamePlayer & player, u32 item, u32 quantity);  // all of them: it is gone
+void        GameWear(GamePlayer & player, u32 item);                // what he wore comes to its place
 void        GameSetGold(GamePlayer & player, u32 gold);
 void        GameTellThing(GamePlayer & player, const GameThing & thing);
 u32         GameThingType(u32 def);      // ItemType

@@ -207,6 +207,7 @@ void GameTellThing(GamePlayer & player, const GameThing & thing) {
     GamePut(tell.name, TextEncode(def.name));
     for (const ItemModifier & modifier : def.modifiers)
         if (modifier.kind) tell.modifiers.items[tell.modifiers.count++] = modifier;
+    if (thing.isPvp) tell.flags |= ITEM_IS_PVP;
     if (thing.isOwned) tell.modifiers.items[tell.modifiers.count++] = OWNED;
     player.Send(tell);
 }

@@ -303,9 +303,9 @@ static void OnSplit(GamePlayer & player, const ItemSplit & ask) {
     TellPlace(player, part);
 }
 
-static void OnEquip(GamePlayer & player, const CharEquip & ask) {
+void GameWear(GamePlayer & player, u32 item) {
     GameBelongings &  has = GameGetBelongings(player);
-    GameThing * const thing = has.Find(ask.item);
+    GameThing * const thing = has.Find(item);
     const u32         slot = thing ? ItemCliTypeGetEquipSlot(GameThingType(thing->def)) : ITEM_EQUIP_SLOTS;
     if (slot == ITEM_EQUIP_SLOTS || thing->worn == slot) return;
     GameThing * const old = has.Worn(slot);
@@ -323,6 +323,8 @@ static void OnEquip(GamePlayer & player, const CharEquip & ask) {
         TellPlace(player, *off);
     LooksDifferent(player);
 }
+
+static void OnEquip(GamePlayer & player, const CharEquip & ask) { GameWear(player, ask.item); }
 
 static void OnUnequip(GamePlayer & player, const CharUnequip & ask) {
     GameBelongings &  has = GameGetBelongings(player);

@@ -48,8 +48,14 @@ static void OnCreate(GamePlayer & player, const PvpCreate & ask) {
         worn.pieces[slot] = piece;
         player.character->blocks[BLOCK].assign(reinterpret_cast<const char *>(worn.pieces),
                                                sizeof(worn.pieces));
-        if (const u32 def = GameThingOf(ConstItemPvpGetItem(ask.item).file))
-            GameGive(player, {.def = def, .color = ask.dye});
+        const u32         def = GameThingOf(ConstItemPvpGetItem(ask.item).file);
+        const GameThing * made =
+            def ? GameGive(player, {.def = def, .color = ask.dye, .isPvp = true}) : nullptr;
+        const GameThing * old = GameGetBelongings(player).Worn(slot);
+        if (made && ask.mode == PVP_ITEM_EQUIP) {
+            GameWear(player, made->id);
+            if (old) GameTake(player, old->id, old->quantity);
+        }
     }
     Tell(player);
 }

@@ -22,8 +22,8 @@ static FrameId Arrive(Player & player) {
     return GameView();
 }
 
-FrameId EnterTown(Player & player) {
-    player.Type("EditAccount", "player@sandbox.invalid");
+FrameId EnterTown(Player & player, const std::string & account) {
+    player.Type("EditAccount", account + "@sandbox.invalid");
     player.Type("EditPassword", "sandbox");
     player.Key(OS_KEY_ENTER);
     player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });

@@ -8,7 +8,8 @@
 
 constexpr u32 TOWN = 5, WILDS = 6;  // maps of the sandbox
 
-FrameId EnterTown(Player & player);      // logs in, and plays the first character. Gives the game view
+// Logs in, and plays the account's first character. Gives the game view.
+FrameId EnterTown(Player & player, const std::string & account = "player");
 FrameId GoTo(Player & player, u32 map);  // ... and is there
 FrameId GameView();                      // or none
 

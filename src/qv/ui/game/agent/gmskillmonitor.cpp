@@ -5,6 +5,7 @@
 #include "qv/ui/game/agent/gmskillprogress.h"
 #include "qv/ui/game/chat/gmchat.h"
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -81,8 +82,9 @@ class CMonitorAgent final : public UiCtlInstance {
         if (const FrameId row = Child(std::exchange(m_running, 0))) FrameSend(row, how);
     }
 
-    void Add(u32 skill, f32 seconds) {
-        constexpr f32 STAYS = 5, FADES = 0.1f;
+    void Add(u32 skill, f32 told) {
+        constexpr f32 STAYS = 5, FADES = 0.1f, LONGEST = 1000;
+        const f32     seconds = std::isfinite(told) ? std::clamp(told, 0.0f, LONGEST) : LONGEST;
         const u32     code = ++m_last | (seconds > 0 ? 0 : AT_ONCE);
         const FrameId row = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, code, GmSkillProgressProc, &skill);
         FrameSetUserData(row, skill);

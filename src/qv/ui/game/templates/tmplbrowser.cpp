@@ -25,6 +25,7 @@ void CTmplBrowser::CreateBrowser(TemplateType type, TextId act) {
 }
 
 void CTmplBrowser::OnListChanged() {
+    if (FrameIsDestroying(Id())) return;  // the list loses its entries after others are gone
     OnChosen(TmplListGetSelection(List()));
     ShowButtons();
 }

@@ -180,3 +180,63 @@ TEST_F(Effects, LookAsTheyAre) {
     m_bench.Run(1200);
     m_bench.Picture("agents");
 }
+
+// Whatever is told, of whomever, in any order, while windows come and go.
+TEST_F(Effects, NothingThatIsToldBreaksAWindow) {
+    constexpr struct {
+        FrameProc proc;
+        u32       styles;
+    } WINDOWS[] = {
+        {GmAgentStatusProc, GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_ENERGY | GM_AGENT_STATUS_VALUES},
+        {GmAgentStatusProc, GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_ACTIONS | GM_AGENT_STATUS_HIGHLIGHT},
+        {GmAgentStatusProc, GM_AGENT_STATUS_SLIM | GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_PRESENCE},
+        {GmTargetProc, 0},
+        {GmEffectsProc, GM_EFFECTS_FILL},
+        {GmDamageMonitorProc, 0},
+        {GmSkillMonitorProc, 0},
+        {GmSkillWarmupProc, 0},
+    };
+    TestRandom random;
+    for (u32 i = 0; i < 2000; ++i) {
+        const auto any = [&] { return static_cast<u32>(random.Next()); };
+        const auto agent = [&] { return random.OneIn(4) ? any() : 5u; };
+        const auto skill = [&] { return random.Below(SKILLS); };
+        const auto seconds = [&] {
+            constexpr f32 WILD[] = {0, 0.01f, 2, 1e30f, -1, INFINITY, NAN};
+            return WILD[random.Below(ArrayLength(WILD))];
+        };
+        const u32 at = random.Below(ArrayLength(WINDOWS));
+        FrameId   window = FrameGetChild(FRAME_ROOT, 10 + at);
+        switch (random.Below(16)) {
+        case 0:
+            if (window && random.OneIn(4)) FrameDestroy(window);
+            if (FrameGetChild(FRAME_ROOT, 10 + at)) break;
+            window = FrameCreate(FRAME_ROOT, WINDOWS[at].styles, 10 + at, WINDOWS[at].proc);
+            FrameSetRect(window, {10, 10 + 90.0f * static_cast<f32>(at)},
+                         {static_cast<f32>(random.Below(300)), static_cast<f32>(random.Below(80))});
+            break;
+        case 1:
+            if (window && at < 3) FrameSend(window, GmAgentStatusSetAgent{agent()});
+            break;
+        case 2:
+            s_target = agent();
+            FrameBroadcast(TargetChanged{.manual = s_target});
+            break;
+        case 3: FrameBroadcast(SkillActivating{agent(), skill(), seconds(), seconds()}); break;
+        case 4: FrameBroadcast(SkillExecuted{agent(), skill()}); break;
+        case 5: FrameBroadcast(SkillInterrupted{agent(), skill()}); break;
+        case 6: FrameBroadcast(SkillCanceled{agent(), skill()}); break;
+        case 7: FrameBroadcast(PlayerHurt{any(), skill()}); break;
+        case 8: FrameBroadcast(MoraleChanged{agent(), any()}); break;
+        case 9: FrameBroadcast(CounterChanged{agent(), any()}); break;
+        case 10: FrameBroadcast(ObjectiveCountChanged{any(), any()}); break;
+        case 11: FrameBroadcast(AgentComboChanged{agent(), random.Below(4)}); break;
+        case 12: FrameBroadcast(AgentFlagsChanged{agent(), any(), any()}); break;
+        case 13: FrameBroadcast(AgentViewDestroyed{agent()}); break;
+        case 14: s_health = {seconds(), any(), seconds(), seconds(), any()}; break;
+        case 15: m_bench.Step(random.Below(400)); break;
+        }
+    }
+    s_health = {1, 480, 0, 1, 0};
+    s_target = 0;
+}

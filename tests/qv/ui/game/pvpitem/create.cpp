@@ -1,0 +1,31 @@
+// A character for matches makes himself a weapon.
+#include "base/os/input/osinput.h"
+#include "qv/char/chcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/item/itclipvp.h"
+#include "qv/ui/game/templates/tmplrules.h"
+#include "testlib/player/town.h"
+
+TEST(PvpItems, AreMadeAndWorn) {
+    Player player;
+    EnterTown(player, "arena");
+    const u32 own = CharCliAgentGetControlled(), inventory = TmplGetInventory(own);
+    ASSERT_TRUE(CharCliPlayerIsPvp());
+    const auto worn = [=] {
+        bool isActive = false;
+        return ItemCliInventoryGetEquipped(inventory, EQUIP_MAIN_HAND, &isActive);
+    };
+    const u32 first = worn();
+    ASSERT_TRUE(first);
+    player.Key('J');
+    player.Await("PvpItemCreate");
+    player.Until([=] { return ItemCliPvpGet(inventory); });
+    player.Click("Banner spear");
+    player.Picture("pvp_items");
+    player.Click("Make it");
+    player.Until([&] { return player.Sees("would be gone for good"); });  // it was not made for matches
+    player.Key(OS_KEY_ENTER);
+    player.Until([=] { return worn() != first; });
+    EXPECT_TRUE(ItemCliGetData(worn()).flags & ITEM_IS_PVP);
+    EXPECT_FALSE(ItemCliGetData(first).type) << "it is gone";
+}
