@@ -1,25 +1,272 @@
 #include "qv/char/chclihero.h"
+#include "base/rtl/str.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chcliskill.h"
+#include "qv/const/constchar.h"
+#include "qv/mission/mscli.h"
+#include "qv/state/msg/chclihero.h"
 #include "qv/state/topic.h"
+#include <algorithm>
+#include <map>
+#include <string>
+#include <vector>
 
-const TopicMessages CHCLIHERO_MESSAGES = {};
+namespace {
 
-const HeroEntry * CharCliHeroEnum(u32 *) { return nullptr; }
-u32               CharCliHeroGetCount() { return 0; }
-const HeroEntry * CharCliHeroGetByAgent(u32) { return nullptr; }
-const HeroData *  CharCliHeroDataGet(u32) { return nullptr; }
-const PetData *   CharCliPetEnum(u32 *) { return nullptr; }
-const PetData *   CharCliPetGet(u32) { return nullptr; }
-bool              CharCliHeroToggleSkill(u32, u32) { return false; }
-bool              CharCliHeroUseSkill(u32, u32, u32) { return false; }
-bool              CharCliHeroCancelSkill(u32, u32) { return false; }
-u32               CharCliHeroLimit() { return 0; }
-const HeroData *  CharCliHeroPoolEnum(u32 *) { return nullptr; }
-bool              CharCliHeroIsDisabled(u32) { return false; }
-bool              CharCliHeroAddToParty(u32) { return false; }
-bool              CharCliHeroKickFromParty(u32) { return false; }
-bool              CharCliHeroSetAiMode(u32, u32) { return false; }
-bool              CharCliHeroLockTarget(u32, u32) { return false; }
-bool              CharCliHeroDropBundle(u32) { return false; }
-bool              CharCliSetAppearance(u32) { return false; }
-bool              CharCliMercenaryCreate(u32, u32) { return false; }
-bool              CharCliMercenaryRelease(u32) { return false; }
+constexpr usize MOST_PETS = 256;
+
+struct Pool {
+    HeroData data = {};
+    bool     isDisabled = false;
+};
+struct Pet {
+    PetData        data = {};
+    std::u16string name;
+};
+struct Heroes {
+    static constexpr Topic TOPIC = TOPIC_CHCLIHERO;
+
+    std::vector<Pool>      pool;    // as they came
+    std::vector<HeroEntry> active;  // likewise
+    std::map<u32, Pet>     pets;    // by their agents
+    u32                    limit = 0;
+};
+
+}  // namespace
+
+static Heroes & State() { return TopicState<Heroes>(); }
+
+static Pool * FindInPool(u32 hero) {
+    auto &     pool = State().pool;
+    const auto found = std::ranges::find_if(pool, [=](const Pool & one) { return one.data.hero == hero; });
+    return found == pool.end() ? nullptr : &*found;
+}
+static HeroEntry * FindActive(u32 agent) {
+    auto &     active = State().active;
+    const auto found = std::ranges::find(active, agent, &HeroEntry::agent);
+    return found == active.end() || !agent ? nullptr : &*found;
+}
+static Pet * FindPet(u32 agent) {
+    const auto found = State().pets.find(agent);
+    return found == State().pets.end() ? nullptr : &found->second;
+}
+
+// --- what the server tells ------------------------------------------------------------------------------
+
+static bool OnPool(const HeroTellPool & message) {
+    if (!TOPIC_CHECK(message.hero && message.hero < HEROES && message.primary < CHAR_PROFESSIONS &&
+                     message.secondary <= CHAR_PROFESSIONS))
+        return true;
+    Pool *     known = FindInPool(message.hero);
+    const bool isNew = !known;
+    if (isNew) known = &State().pool.emplace_back();
+    const Pool former = *known;
+    HeroData & data = known->data;
+    data = {.hero = message.hero,
+            .agent = former.data.agent,
+            .level = message.level,
+            .primary = message.primary,
+            .secondary = message.secondary,
+            .model = {message.modelFile, message.appearance},
+            .flags = message.flags,
+            .hasName = *message.name != 0};
+    StrCopy(data.name, message.name, ArrayLength(data.name));
+    known->isDisabled = message.isDisabled;
+    const Pool now = *known;
+    if (isNew) {
+        FrameBroadcast(HeroJoined{&now.data});
+    } else if (former.isDisabled != now.isDisabled) {
+        if (now.isDisabled)
+            FrameBroadcast(HeroDisabled{now.data.hero});
+        else
+            FrameBroadcast(HeroEnabled{now.data.hero});
+    }
+    if (!isNew) FrameBroadcast(HeroLookChanged{now.data.hero, now.data.agent});
+    return true;
+}
+
+static void Deactivate(u32 hero) {
+    auto &     active = State().active;
+    const auto found = std::ranges::find(active, hero, &HeroEntry::hero);
+    if (found == active.end()) return;
+    const HeroEntry gone = *found;
+    active.erase(found);
+    if (Pool * const known = FindInPool(hero)) known->data.agent = 0;
+    FrameBroadcast(HeroDeactivated{gone.hero, gone.agent});
+}
+static bool OnActive(const HeroTellActive & message) {
+    Pool * const known = FindInPool(message.hero);
+    if (!TOPIC_CHECK(known && message.agent && message.agent < AGENT_IDS && message.mode < CHAR_AI_MODES))
+        return true;
+    Deactivate(message.hero);
+    if (Pool * const still = FindInPool(message.hero)) still->data.agent = message.agent;
+    const HeroEntry entry = {.hero = message.hero,
+                             .agent = message.agent,
+                             .inventory = message.inventory,
+                             .mode = message.mode,
+                             .target = 0};
+    State().active.push_back(entry);
+    FrameBroadcast(HeroActivated{&entry});
+    return true;
+}
+static bool OnInactive(const HeroTellInactive & message) {
+    Deactivate(message.hero);
+    return true;
+}
+
+static bool OnPoolGone(const HeroTellPoolGone & message) {
+    Deactivate(message.hero);
+    if (std::erase_if(State().pool, [&](const Pool & one) { return one.data.hero == message.hero; }))
+        FrameBroadcast(HeroDisabled{message.hero});
+    return true;
+}
+
+static bool OnMode(const HeroTellMode & message) {
+    if (!TOPIC_CHECK(message.mode < CHAR_AI_MODES)) return true;
+    if (HeroEntry * const hero = FindActive(message.agent)) {
+        hero->mode = message.mode;
+        FrameBroadcast(HeroModeChanged{hero->hero, message.agent, message.mode});
+    } else if (Pet * const pet = FindPet(message.agent)) {
+        pet->data.mode = message.mode;
+        FrameBroadcast(PetModeChanged{message.agent, message.mode});
+    }
+    return true;
+}
+static bool OnTarget(const HeroTellTarget & message) {
+    if (HeroEntry * const hero = FindActive(message.agent)) {
+        hero->target = message.target;
+        FrameBroadcast(HeroTargetLocked{hero->hero, message.agent, message.target});
+    } else if (Pet * const pet = FindPet(message.agent)) {
+        pet->data.target = message.target;
+        FrameBroadcast(PetTargetLocked{message.agent, message.target});
+    }
+    return true;
+}
+static bool OnLimit(const HeroTellLimit & message) {
+    State().limit = message.limit;
+    return true;
+}
+
+static bool OnPet(const PetTell & message) {
+    auto & pets = State().pets;
+    if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS && message.mode < CHAR_AI_MODES &&
+                     TopicIsText(message.name) && pets.size() < MOST_PETS))
+        return true;
+    Pet & pet = pets[message.agent];
+    pet.name = message.name;
+    pet.data = {.agent = message.agent,
+                .owner = message.owner,
+                .mode = message.mode,
+                .model = {message.modelFile, 0},
+                .target = pet.data.target};
+    FrameBroadcast(PetAgentChanged{message.agent});
+    FrameBroadcast(PetChanged{message.agent});
+    return true;
+}
+static bool OnPetGone(const PetTellGone & message) {
+    if (State().pets.erase(message.agent)) FrameBroadcast(PetRemoved{message.agent});
+    return true;
+}
+
+static bool OnStylist(const HeroTellStylist &) {
+    FrameBroadcast(StylistOpened{});
+    return true;
+}
+static bool OnRegister(const HeroTellRegister &) {
+    FrameBroadcast(MercenariesOpened{});
+    return true;
+}
+
+// --- what is known --------------------------------------------------------------------------------------
+
+const HeroEntry * CharCliHeroEnum(u32 * cursor) {
+    const auto & active = State().active;
+    return *cursor < active.size() ? &active[(*cursor)++] : nullptr;
+}
+u32               CharCliHeroGetCount() { return static_cast<u32>(State().active.size()); }
+u32               CharCliHeroLimit() { return State().limit; }
+const HeroEntry * CharCliHeroGetByAgent(u32 agent) { return FindActive(agent); }
+const HeroData *  CharCliHeroPoolEnum(u32 * cursor) {
+     const auto & pool = State().pool;
+     return *cursor < pool.size() ? &pool[(*cursor)++].data : nullptr;
+}
+const HeroData * CharCliHeroDataGet(u32 hero) {
+    const Pool * const known = FindInPool(hero);
+    return known ? &known->data : nullptr;
+}
+bool CharCliHeroIsDisabled(u32 hero) {
+    const Pool * const known = FindInPool(hero);
+    return known && known->isDisabled;
+}
+
+static const PetData * Tell(Pet & pet) {
+    pet.data.name = pet.name.empty() ? nullptr : reinterpret_cast<const CodedChar *>(pet.name.c_str());
+    return &pet.data;
+}
+const PetData * CharCliPetEnum(u32 * cursor) {
+    const auto next = State().pets.upper_bound(*cursor);
+    if (next == State().pets.end()) return nullptr;
+    *cursor = next->first;
+    return Tell(next->second);
+}
+const PetData * CharCliPetGet(u32 agent) {
+    Pet * const pet = FindPet(agent);
+    return pet ? Tell(*pet) : nullptr;
+}
+
+// --- requests -------------------------------------------------------------------------------------------
+
+static bool IsInTown() { return MissionCliGetMap() == MISSION_MAP_OUTPOST; }
+
+bool CharCliHeroAddToParty(u32 hero) { return IsInTown() && TopicSend(HeroAdd{.hero = hero}); }
+bool CharCliHeroKickFromParty(u32 hero) {
+    return IsInTown() && CharCliHeroGetCount() && TopicSend(HeroKick{.hero = hero});
+}
+bool CharCliHeroSetAiMode(u32 agent, u32 mode) {
+    return VERIFY(mode < CHAR_AI_MODES) && TopicSend(HeroSetMode{.agent = agent, .mode = mode});
+}
+bool CharCliHeroLockTarget(u32 agent, u32 target) {
+    return TopicSend(HeroLockTarget{.agent = agent, .target = target});
+}
+bool CharCliHeroDropBundle(u32 agent) { return TopicSend(HeroDropBundle{.agent = agent}); }
+bool CharCliHeroToggleSkill(u32 agent, u32 slot) {
+    return VERIFY(slot < SKILL_SLOTS) && TopicSend(HeroToggleSkill{.agent = agent, .slot = slot});
+}
+bool CharCliHeroUseSkill(u32 agent, u32 slot, u32 target) {
+    u32 skill = 0, copy = 0;
+    if (!VERIFY(slot < SKILL_SLOTS) || IsInTown()) return false;
+    CharCliSkillGetHotKey(agent, slot, &skill, &copy);
+    return skill && TopicSend(HeroUseSkill{.agent = agent, .skill = skill, .copy = copy, .target = target});
+}
+bool CharCliHeroCancelSkill(u32 agent, u32 slot) {
+    u32 skill = 0, copy = 0;
+    if (!VERIFY(slot < SKILL_SLOTS) || IsInTown()) return false;
+    CharCliSkillGetHotKey(agent, slot, &skill, &copy);
+    return skill && TopicSend(HeroCancelSkill{.agent = agent, .skill = skill, .copy = copy});
+}
+
+bool CharCliSetAppearance(u32 appearance) { return TopicSend(CharSetAppearance{.appearance = appearance}); }
+
+// Who is in the party leaves it first: he comes back as somebody else.
+static bool SetMercenary(u32 hero, u32 voice) {
+    if (!VERIFY(hero >= ConstCharMercenaryHero(0) && hero < ConstCharMercenaryHero(MERCENARIES)))
+        return false;
+    const HeroData * const known = CharCliHeroDataGet(hero);
+    if (known && known->agent) CharCliHeroKickFromParty(hero);
+    return TopicSend(HeroSetMercenary{.hero = hero, .voice = voice});
+}
+bool CharCliMercenaryCreate(u32 hero, u32 voice) { return SetMercenary(hero, voice + 1); }
+bool CharCliMercenaryRelease(u32 hero) { return SetMercenary(hero, 0); }
+
+static constexpr MsgDef SENT[] = {
+    MsgSent<HeroSetMode>(),      MsgSent<HeroLockTarget>(), MsgSent<HeroDropBundle>(),
+    MsgSent<HeroToggleSkill>(),  MsgSent<HeroUseSkill>(),   MsgSent<HeroCancelSkill>(),
+    MsgSent<HeroAdd>(),          MsgSent<HeroKick>(),       MsgSent<CharSetAppearance>(),
+    MsgSent<HeroSetMercenary>(),
+};
+static constexpr MsgDef RECEIVED[] = {
+    MsgReceived<OnPool>(),     MsgReceived<OnActive>(),  MsgReceived<OnInactive>(), MsgReceived<OnMode>(),
+    MsgReceived<OnTarget>(),   MsgReceived<OnLimit>(),   MsgReceived<OnPet>(),      MsgReceived<OnPetGone>(),
+    MsgReceived<OnPoolGone>(), MsgReceived<OnStylist>(), MsgReceived<OnRegister>(),
+};
+const TopicMessages CHCLIHERO_MESSAGES = {SENT, RECEIVED};

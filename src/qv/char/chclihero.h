@@ -5,12 +5,11 @@
 #include "qv/state/gameevents.h"
 
 struct HeroEntry {  // an activated one
-    u32      hero;
-    u32      agent;
-    u32      inventory;
-    u32      mode;  // 0 fight, 1 guard, 2 avoid
-    MapPoint flag;
-    u32      target;  // locked on it; 0: none
+    u32 hero;
+    u32 agent;
+    u32 inventory;
+    u32 mode;    // 0 fight, 1 guard, 2 avoid
+    u32 target;  // locked on it; 0: none
 };
 struct HeroData {
     u32      hero;
@@ -29,6 +28,7 @@ struct PetData {
     const CodedChar * name;
     u32               mode;
     u32               model[2];
+    u32               target;
 };
 
 // A walk begins with a cursor of 0; null ends it.

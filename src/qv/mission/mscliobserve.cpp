@@ -1,6 +1,130 @@
 #include "qv/mission/mscliobserve.h"
+#include "base/os/system/exetime.h"
+#include "qv/agentview/avapi.h"
+#include "qv/const/constguild.h"
+#include "qv/const/constmission.h"
+#include "qv/mission/mscli.h"
+#include "qv/mission/mscliteam.h"
+#include "qv/party/pycli.h"
+#include "qv/state/msg/mscliobserve.h"
 #include "qv/state/topic.h"
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <limits>
+#include <vector>
 
-const TopicMessages MSCLIOBSERVE_MESSAGES = {};
+namespace {
 
-bool CharCliSetObserveFollow(bool) { return false; }
+struct Observe {
+    static constexpr Topic TOPIC = TOPIC_MSCLIOBSERVE;
+
+    std::vector<ObserveGame> games, coming;
+    u32                      toCome = 0;
+    u32                      askedMs = 0;
+    bool                     hasAsked = false;
+};
+
+}  // namespace
+
+static Observe & State() { return TopicState<Observe>(); }
+
+static void TakeGames() {
+    Observe & state = State();
+    if (state.toCome) return;
+    state.games = std::move(state.coming);
+    state.coming.clear();
+    FrameBroadcast(ObserveListChanged{});
+}
+static bool OnGames(const ObserveTellGames & message) {
+    State().toCome = message.count;
+    State().coming.clear();
+    TakeGames();
+    return true;
+}
+static ObserveTeam MakeTeam(u32 color, u32 hasTabard, const GuildTabard & tabard, const char16_t * name) {
+    constexpr u32 COLORS = 8;
+    const bool    isTabard = tabard.pattern < GUILD_PATTERNS && tabard.variant < GUILD_PATTERN_VARIANTS;
+    ObserveTeam   team = {color < COLORS ? color : 0, hasTabard && isTabard, tabard, {}};
+    if (TextValidateCoded(name)) std::memcpy(team.name, name, sizeof(team.name));
+    return team;
+}
+static bool OnGame(const ObserveTellGame & message) {
+    Observe & state = State();
+    if (!TOPIC_CHECK(state.toCome)) return true;
+    --state.toCome;
+    if (TOPIC_CHECK(message.key && message.map < MISSIONS && message.teamCount <= 2))
+        state.coming.push_back(
+            {message.key,
+             message.map,
+             message.minutes,
+             message.type,
+             message.event,
+             message.teamCount,
+             {MakeTeam(message.colors.items[0], message.hasTabard.items[0], message.tabard1, message.name1),
+              MakeTeam(message.colors.items[1], message.hasTabard.items[1], message.tabard2,
+                       message.name2)}});
+    TakeGames();
+    return true;
+}
+static bool OnAnswer(const ObserveTellAnswer & message) {
+    FrameBroadcast(ObserveAnswered{message.error});
+    return true;
+}
+
+bool MissionCliObserveRequestList() {
+    constexpr i32 FRESH_MS = 15000;
+    Observe &     state = State();
+    const u32     now = ExeTimeGetMs();
+    if (state.hasAsked && ExeTimeDiff(now, state.askedMs) < FRESH_MS) {
+        FrameBroadcast(ObserveListChanged{});
+        return true;
+    }
+    state.hasAsked = true;
+    state.askedMs = now;
+    return TopicSend(ObserveAskList{});
+}
+u32                 MissionCliObserveGetCount() { return static_cast<u32>(State().games.size()); }
+const ObserveGame * MissionCliObserveGetByIndex(u32 index) {
+    return index < State().games.size() ? &State().games[index] : nullptr;
+}
+const ObserveGame * MissionCliObserveFind(u32 key) {
+    const auto & games = State().games;
+    const auto   found = std::ranges::find(games, key, &ObserveGame::key);
+    return found == games.end() ? nullptr : &*found;
+}
+bool MissionCliObserveGame(u32 key) {
+    return VERIFY(MissionCliObserveFind(key)) && TopicSend(ObserveAskGame{.key = key});
+}
+
+bool CharCliSetObserveFollow(bool follows) {
+    return MissionCliIsObserver() && TopicSend(ObserveAskFollow{.follows = follows});
+}
+
+// --- while he watches
+
+// The way from what he sees to the nearest of a party.
+static f32 WayTo(u32 party, const Coord3f & from) {
+    f32 least = std::numeric_limits<f32>::infinity();
+    for (u32 i = 0; const PartyPlayer * const player = PartyCliGetPlayer(party, i); ++i) {
+        const u32 agent = CharCliPlayerGetAgent(player->player);
+        if (!AvValidate(agent)) continue;
+        const Coord3f at = AvGetPosition(agent);
+        least = std::min(least, std::hypot(at.x - from.x, at.y - from.y));
+    }
+    return least;
+}
+void CharCliObserverUpdateTeams() {
+    const Coord3f     from = AvGetPosition(AvGetFocusAgent());
+    u32               count = 0;
+    const u32 * const all = MissionCliGetTeams(&count);
+    std::vector<u32>  teams(all, all + count);
+    std::ranges::stable_sort(teams, {},
+                             [&](u32 team) { return WayTo(MissionCliGetTeamPartyId(team, 0), from); });
+    FrameBroadcast(ObserveTeamsChanged{count, teams.data()});
+}
+
+static constexpr MsgDef SENT[] = {MsgSent<ObserveAskList>(), MsgSent<ObserveAskGame>(),
+                                  MsgSent<ObserveAskFollow>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnGames>(), MsgReceived<OnGame>(), MsgReceived<OnAnswer>()};
+const TopicMessages     MSCLIOBSERVE_MESSAGES = {SENT, RECEIVED};

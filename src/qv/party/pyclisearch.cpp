@@ -1,6 +1,190 @@
 #include "qv/party/pyclisearch.h"
+#include "base/rtl/str.h"
+#include "qv/const/constchar.h"
+#include "qv/party/pycli.h"
+#include "qv/state/msg/pyclisearch.h"
 #include "qv/state/topic.h"
+#include <algorithm>
+#include <map>
+#include <vector>
 
-const TopicMessages PYCLISEARCH_MESSAGES = {};
+namespace {
 
-const PartyListing * PartyCliGetSearchParty(u32) { return nullptr; }
+constexpr usize MOST = 1000;
+
+struct Search {
+    static constexpr Topic TOPIC = TOPIC_PYCLISEARCH;
+
+    struct Asks {
+        bool they = false;
+        bool we = false;
+    };
+    std::map<u32, PartyListing> listings;
+    std::map<u32, Asks>         asks;
+    std::vector<u32>            henchmen;
+    std::vector<PartyBattle>    battles;
+    u32                         battlesToCome = 0;
+    u32                         own = 0;
+};
+
+}  // namespace
+
+static Search & State() { return TopicState<Search>(); }
+
+// --- what the server tells ------------------------------------------------------------------------------
+
+// What others wrote ends somewhere.
+template <u32 N>
+static void Terminate(char16_t (&text)[N]) {
+    text[N - 1] = 0;
+}
+
+static u32 Compare(const PartyListing & a, const PartyListing & b) {
+    const std::u16string_view former = a.description, now = b.description;
+    return (a.size != b.size || a.henchmen != b.henchmen ? PARTY_LISTING_CHANGED_SIZE : 0) |
+           (former != now || a.flags != b.flags ? PARTY_LISTING_CHANGED_DESCRIPTION : 0) |
+           (a.category != b.category ? PARTY_LISTING_CHANGED_CATEGORY : 0);
+}
+
+static bool OnListing(const PartyTellListing & message) {
+    constexpr u32 CATEGORIES = 5;
+    PartyListing  listing = message.listing;
+    auto &        listings = State().listings;
+    Terminate(listing.description), Terminate(listing.leader);
+    if (!TOPIC_CHECK(listing.id && listing.category < CATEGORIES && listing.primary < CHAR_PROFESSIONS &&
+                     listing.secondary < CHAR_PROFESSIONS && listings.size() < MOST))
+        return true;
+    const auto [known, isNew] = listings.try_emplace(listing.id, listing);
+    if (isNew) {
+        FrameBroadcast(ListingAdded{&listing});
+        return true;
+    }
+    const u32 changed = Compare(known->second, listing);
+    known->second = listing;
+    FrameBroadcast(ListingChanged{&listing, changed});
+    return true;
+}
+static bool OnListingGone(const PartyTellListingGone & message) {
+    if (!State().listings.contains(message.listing)) return true;
+    FrameBroadcast(ListingRemoved{message.listing});
+    State().listings.erase(message.listing);
+    State().asks.erase(message.listing);
+    return true;
+}
+static bool OnOwn(const PartyTellOwnListing & message) {
+    State().own = message.listing;
+    State().asks.clear();
+    FrameBroadcast(OwnListingChanged{message.listing});
+    return true;
+}
+static bool OnAsks(const PartyTellListingAsks & message) {
+    Search & state = State();
+    if (!TOPIC_CHECK(state.listings.contains(message.listing))) return true;
+    const Search::Asks now = {message.theyAsk != 0, message.weAsk != 0},
+                       former = std::exchange(state.asks[message.listing], now);
+    if ((former.they && !now.they) || (former.we && !now.we))
+        FrameBroadcast(ListingAsksCleared{message.listing});
+    if (now.they) FrameBroadcast(ListingAskedUs{message.listing});
+    if (now.we) FrameBroadcast(ListingWeAsked{message.listing});
+    return true;
+}
+
+static bool OnHenchman(const PartyTellHenchmanOffer & message) {
+    auto &     henchmen = State().henchmen;
+    const auto known = std::ranges::find(henchmen, message.agent);
+    if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS && henchmen.size() < MOST)) return true;
+    if (message.isGone && known != henchmen.end()) {
+        henchmen.erase(known);
+        FrameBroadcast(HenchmanWithdrawn{message.agent});
+    } else if (!message.isGone && known == henchmen.end()) {
+        henchmen.push_back(message.agent);
+        FrameBroadcast(HenchmanOffered{message.agent});
+    }
+    return true;
+}
+
+static void TellBattles() {
+    if (!State().battlesToCome) FrameBroadcast(BattlesChanged{});
+}
+static bool OnBattles(const PartyTellBattles & message) {
+    State().battles.clear();
+    State().battlesToCome = message.count;
+    TellBattles();
+    return true;
+}
+static bool OnBattle(const PartyTellBattle & message) {
+    PartyBattle battle = message.battle;
+    Search &    state = State();
+    if (!TOPIC_CHECK(state.battlesToCome)) return true;
+    --state.battlesToCome;
+    Terminate(battle.name);
+    // Types that nobody knows here are left out.
+    if (TOPIC_CHECK(battle.id && battle.type < PARTY_BATTLE_TYPES)) state.battles.push_back(battle);
+    TellBattles();
+    return true;
+}
+
+// --- what is known --------------------------------------------------------------------------------------
+
+template <class Map>
+static const typename Map::mapped_type * Walk(const Map & map, u32 * cursor) {
+    const auto next = map.upper_bound(*cursor);
+    if (next == map.end()) return nullptr;
+    *cursor = next->first;
+    return &next->second;
+}
+const PartyListing * PartyCliEnumSearchParties(u32 * cursor) { return Walk(State().listings, cursor); }
+const PartyListing * PartyCliGetSearchParty(u32 listing) {
+    const auto found = State().listings.find(listing);
+    return found == State().listings.end() ? nullptr : &found->second;
+}
+u32         PartyCliGetOwnSearchId() { return State().own; }
+static auto AsksOf(u32 listing) {
+    const auto found = State().asks.find(listing);
+    return found == State().asks.end() ? Search::Asks() : found->second;
+}
+bool PartyCliSearchRequestedUs(u32 listing) { return AsksOf(listing).they; }
+bool PartyCliSearchWeRequested(u32 listing) { return AsksOf(listing).we; }
+u32  CharCliHenchmanEnum(u32 * cursor) {
+     const auto & henchmen = State().henchmen;
+     return *cursor < henchmen.size() ? henchmen[(*cursor)++] : 0;
+}
+
+const PartyBattle * PartyCliEnumBattles(u32 * cursor) {
+    const auto & battles = State().battles;
+    return *cursor < battles.size() ? &battles[(*cursor)++] : nullptr;
+}
+const PartyBattle * PartyCliGetBattle(u32 battle) {
+    const auto & battles = State().battles;
+    const auto   found = std::ranges::find(battles, battle, &PartyBattle::id);
+    return found == battles.end() ? nullptr : &*found;
+}
+
+// --- requests -------------------------------------------------------------------------------------------
+
+template <class Record>
+static bool SendAsLeader(const Record & record) {
+    return PartyCliIsLeader() && TopicSend(record);
+}
+bool PartyCliPostListing(u32 category, const char16_t * description, u32 asks) {
+    PartyPostListing post = {.category = category, .asks = asks};
+    StrCopy(post.description, description, ArrayLength(post.description));
+    return SendAsLeader(post);
+}
+bool PartyCliRemoveListing() { return SendAsLeader(PartyRemoveListing{}); }
+bool PartyCliSearchRequest(u32 listing) { return SendAsLeader(PartySearchAsk{.listing = listing}); }
+bool PartyCliSearchWithdraw(u32 listing) { return SendAsLeader(PartySearchWithdraw{.listing = listing}); }
+bool PartyCliSetSearchMode(u32 category) { return SendAsLeader(PartySetSearchMode{.category = category}); }
+bool PartyCliStartBattle(u32 battle, const char16_t * name) {
+    PartyStartBattle start = {.battle = battle};
+    StrCopy(start.name, name, ArrayLength(start.name));
+    return SendAsLeader(start);
+}
+
+static constexpr MsgDef SENT[] = {MsgSent<PartyStartBattle>(),    MsgSent<PartyPostListing>(),
+                                  MsgSent<PartyRemoveListing>(),  MsgSent<PartySearchAsk>(),
+                                  MsgSent<PartySearchWithdraw>(), MsgSent<PartySetSearchMode>()};
+static constexpr MsgDef RECEIVED[] = {
+    MsgReceived<OnListing>(),  MsgReceived<OnListingGone>(), MsgReceived<OnOwn>(),   MsgReceived<OnAsks>(),
+    MsgReceived<OnHenchman>(), MsgReceived<OnBattles>(),     MsgReceived<OnBattle>()};
+const TopicMessages PYCLISEARCH_MESSAGES = {SENT, RECEIVED};

@@ -1,0 +1,116 @@
+// chclihero.h - heroes, pets and mercenaries; the stylist.
+#pragma once
+#include "net/msg/msgrecord.h"
+#include "qv/state/topics.h"
+
+struct HeroTellPool {  // he has joined the character's pool, or is as this says now
+    MSG_ID(TopicMsg(TOPIC_CHCLIHERO, 0));
+    MSG_U8(hero);
+    MSG_U8(level);
+    MSG_U8(primary);
+    MSG_U8(secondary);
+    MSG_U32(modelFile);  // these two: how he looks; 0: a person of that appearance
+    MSG_U32(appearance);
+    MSG_U32(flags);
+    MSG_U8(isDisabled);  // he cannot come along
+    MSG_TEXT(name, 20);  // empty: his usual one
+};
+struct HeroTellActive {  // he comes along
+    MSG_ID(TopicMsg(TOPIC_CHCLIHERO, 1));
+    MSG_U8(hero);
+    MSG_U16(agent);
+    MSG_U32(inventory);
+    MSG_U8(mode);
+};
+struct HeroTellInactive {
+    MSG_ID(TopicMsg(TOPIC_CHCLIHERO, 2));
+    MSG_U8(hero);
+};
+struct HeroTellMode {  // of a hero, or a pet
+    MSG_ID(TopicMsg(TOPIC_CHCLIHERO, 3));
+    MSG_U16(agent);
+    MSG_U8(mode);
+};
+struct HeroTellTarget {
+    MSG_ID(TopicMsg(TOPIC_CHCLIHERO, 4));
+    MSG_U16(agent);
+    MSG_U16(target);
+};
+struct HeroTellLimit {  // how many of them may be in a party here
+    MSG_ID(TopicMsg(TOPIC_CHCLIHERO, 5));
+    MSG_U8(limit);
+};
+struct PetTell {
+    MSG_ID(TopicMsg(TOPIC_CHCLIHERO, 6));
+    MSG_U16(agent);
+    MSG_U16(owner);  // the player's character, or a hero
+    MSG_U8(mode);
+    MSG_U32(modelFile);
+    MSG_TEXT(name, 64);  // coded
+};
+struct PetTellGone {
+    MSG_ID(TopicMsg(TOPIC_CHCLIHERO, 7));
+    MSG_U16(agent);
+};
+struct HeroTellPoolGone {  // of mercenaries alone
+    MSG_ID(TopicMsg(TOPIC_CHCLIHERO, 8));
+    MSG_U8(hero);
+};
+struct HeroTellStylist {  // these two: somebody who offers it was talked to
+    MSG_ID(TopicMsg(TOPIC_CHCLIHERO, 9));
+};
+struct HeroTellRegister {
+    MSG_ID(TopicMsg(TOPIC_CHCLIHERO, 10));
+};
+
+// --- what the player asks for
+
+struct HeroSetMode {
+    MSG_ID(23);
+    MSG_U16(agent);
+    MSG_U8(mode);
+};
+struct HeroLockTarget {
+    MSG_ID(24);
+    MSG_U16(agent);
+    MSG_U16(target);
+};
+struct HeroDropBundle {
+    MSG_ID(25);
+    MSG_U16(agent);
+};
+struct HeroToggleSkill {
+    MSG_ID(28);
+    MSG_U16(agent);
+    MSG_U8(slot);
+};
+struct HeroUseSkill {
+    MSG_ID(32);
+    MSG_U16(agent);
+    MSG_U32(skill);
+    MSG_U32(copy);
+    MSG_U16(target);
+};
+struct HeroCancelSkill {
+    MSG_ID(33);
+    MSG_U16(agent);
+    MSG_U32(skill);
+    MSG_U32(copy);
+};
+struct HeroAdd {
+    MSG_ID(35);
+    MSG_U8(hero);
+};
+struct HeroKick {
+    MSG_ID(36);
+    MSG_U8(hero);  // HEROES: all
+};
+struct CharSetAppearance {
+    MSG_ID(91);
+    MSG_U32(appearance);
+};
+struct HeroSetMercenary {
+    MSG_ID(92);
+    MSG_U8(hero);
+    MSG_U8(voice);  // from 1; 0: he goes
+};

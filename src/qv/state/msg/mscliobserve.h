@@ -1,0 +1,41 @@
+// mscliobserve.h - matches that can be watched.
+#pragma once
+#include "net/msg/msgrecord.h"
+#include "qv/mission/mscliobserve.h"
+#include "qv/state/topics.h"
+
+struct ObserveTellGames {  // begins the list anew; the games follow
+    MSG_ID(TopicMsg(TOPIC_MSCLIOBSERVE, 0));
+    MSG_U8(count);
+};
+struct ObserveTellGame {
+    MSG_ID(TopicMsg(TOPIC_MSCLIOBSERVE, 1));
+    MSG_U32(key);
+    MSG_U16(map);
+    MSG_U16(minutes);
+    MSG_U8(type);
+    MSG_U8(event);
+    MSG_U8(teamCount);
+    MSG_ARRAY(u32, colors, 2);
+    MSG_ARRAY(u32, hasTabard, 2);
+    MSG_STRUCT(GuildTabard, tabard1);
+    MSG_STRUCT(GuildTabard, tabard2);
+    MSG_TEXT(name1, 64);
+    MSG_TEXT(name2, 64);
+};
+struct ObserveTellAnswer {  // 0: the way there follows
+    MSG_ID(TopicMsg(TOPIC_MSCLIOBSERVE, 2));
+    MSG_U32(error);
+};
+
+struct ObserveAskList {
+    MSG_ID(TopicMsg(TOPIC_MSCLIOBSERVE, 3));
+};
+struct ObserveAskGame {
+    MSG_ID(148);
+    MSG_U32(key);
+};
+struct ObserveAskFollow {
+    MSG_ID(TopicMsg(TOPIC_MSCLIOBSERVE, 4));
+    MSG_U8(follows);
+};

@@ -1,0 +1,123 @@
+// What the client knows of parties, against a plain model and against a server that talks nonsense.
+#include "qv/party/pycli.h"
+#include "qv/char/chcli.h"
+#include "qv/mission/mscli.h"
+#include "qv/party/pyclisearch.h"
+#include "qv/state/msg/pycli.h"
+#include "qv/state/msg/pyclisearch.h"
+#include "testlib/topicbench.h"
+#include <map>
+#include <set>
+
+static constexpr u32 SELF = 7, OWN = 3, OTHER = 4;
+u32                  MissionCliGetPlayerId() { return SELF; }
+
+namespace {
+
+struct Parties : TopicBench {
+    Parties() {
+        for (const u32 party : {OWN, OTHER}) Receive(PartyTellBegin{.party = party});
+        Receive(PartyTellOwn{.party = OWN});
+    }
+    ~Parties() { TopicsClear(); }
+};
+
+}  // namespace
+
+TEST(Party, HasWhomTheServerSays) {
+    Parties                         bench;
+    TestRandom                      random;
+    Heard<PartyPlayerAdded>         added;
+    Heard<PartyPlayerRemoved>       removed;
+    Heard<PartyLeaderChanged>       leader;
+    std::map<u32, std::vector<u32>> model;
+    for (u32 i = 0; i < 3000; ++i) {
+        const u32  party = random.OneIn(3) ? OTHER : OWN, player = 1 + random.Below(9);
+        auto &     members = model[party];
+        const auto at = std::ranges::find(members, player);
+        const u32  first = model[OWN].empty() ? 0 : model[OWN][0];
+        if (random.OneIn(2)) {
+            bench.Receive(PartyTellPlayer{.party = party, .player = player, .flags = PARTY_PLAYER_PRESENT});
+            EXPECT_EQ(added.Take(), at == members.end());
+            if (at == members.end()) members.push_back(player);
+        } else {
+            bench.Receive(PartyTellGone{.party = party, .member = PARTY_MEMBER_PLAYER, .which = player});
+            EXPECT_EQ(removed.Take(), at != members.end());
+            if (at != members.end()) members.erase(at);
+        }
+        EXPECT_EQ(leader.Take(), first != (model[OWN].empty() ? 0 : model[OWN][0]));
+        EXPECT_EQ(PartyCliIsLeader(), !model[OWN].empty() && model[OWN][0] == SELF);
+        for (const u32 each : {OWN, OTHER}) {
+            ASSERT_EQ(PartyCliGetPlayerCount(each), model[each].size());
+            for (u32 k = 0; k < model[each].size(); ++k)
+                ASSERT_EQ(PartyCliGetPlayer(each, k)->player, model[each][k]);
+        }
+        ASSERT_EQ(PartyCliGetPlayerCount(0), model[OWN].size());
+    }
+}
+
+TEST(Party, InvitesAndRefusals) {
+    Parties                bench;
+    Heard<PartyInvited>    in;
+    Heard<PartyInviteSent> out;
+    Heard<PartyInviteGone> gone;
+    Heard<PartyRefused>    refused;
+    u32                    count = 0;
+    for (const PartyInvite invite : {PARTY_INVITE_IN, PARTY_INVITE_OUT}) {
+        bench.Receive(PartyTellInvite{.party = OTHER, .invite = invite});
+        bench.Receive(PartyTellInvite{.party = OTHER, .invite = invite});
+    }
+    EXPECT_EQ(in.Take(), 1u);
+    EXPECT_EQ(out.Take(), 1u);
+    EXPECT_EQ(PartyCliGetInvitesIn(&count)[0], OTHER);
+    EXPECT_EQ(count, 1u);
+    bench.Receive(PartyTellPlayer{.party = OTHER, .player = 2});
+    EXPECT_TRUE(PartyCliIsPlayerInvited(2));
+    bench.Receive(PartyTellInvite{.party = OTHER, .invite = PARTY_INVITE_OUT, .isGone = true});
+    EXPECT_EQ(gone.last.kind, 1u);
+    EXPECT_FALSE(PartyCliIsPlayerInvited(2));
+    bench.Receive(PartyTellRefused{.code = 62});
+    EXPECT_EQ(refused.Take(), 1u);
+    EXPECT_EQ(refused.last.text, nullptr);
+}
+
+TEST(Party, HeroesStandBehindTheirPlayers) {
+    Parties bench;
+    for (const u32 player : {SELF, 2u}) bench.Receive(PartyTellPlayer{.party = OWN, .player = player});
+    bench.Receive(PartyTellHenchman{.party = OWN, .agent = 30});
+    bench.Receive(PartyTellHero{.party = OWN, .agent = 20, .owner = SELF, .hero = 1});
+    bench.Receive(PartyTellHero{.party = OWN, .agent = 21, .owner = 2, .hero = 2});
+    constexpr PartySlot SLOTS[] = {{true, SELF}, {false, 20}, {true, 2}, {false, 21}, {false, 30}};
+    PartySlot           slot;
+    u32                 index = 0;
+    for (u32 i = 0; i < ArrayLength(SLOTS); ++i) {
+        ASSERT_TRUE(PartyCliGetSlot(0, i, &slot));
+        EXPECT_EQ(slot.isPlayer, SLOTS[i].isPlayer);
+        EXPECT_EQ(slot.id, SLOTS[i].id);
+        EXPECT_TRUE(SLOTS[i].isPlayer ? PartyCliFindSlotOfPlayer(SLOTS[i].id, &index)
+                                      : PartyCliFindSlotOfAgent(SLOTS[i].id, &index));
+        EXPECT_EQ(index, i);
+    }
+    EXPECT_FALSE(PartyCliGetSlot(0, ArrayLength(SLOTS), &slot));
+}
+
+TEST(Party, NonsenseChangesNothing) {
+    Parties                bench;
+    Heard<PartyHeroAdded>  hero;
+    Heard<MissionsOffered> missions;
+    Heard<ListingAdded>    listing;
+    bench.Receive(PartyTellPlayer{.party = 99, .player = 1});
+    bench.Receive(PartyTellPlayer{.party = OWN, .player = 0});
+    bench.Receive(PartyTellPlayer{.party = OWN, .player = 0xFFFF});
+    bench.Receive(PartyTellHero{.party = OWN, .agent = 5, .owner = 1, .hero = 200});
+    bench.Receive(PartyTellInvite{.party = 99, .invite = PARTY_INVITE_IN});
+    bench.Receive(PartyTellInvite{.party = OTHER, .invite = 9});
+    bench.Receive(PartyTellEnd{.party = OWN});
+    bench.Receive(PartyTellMissions{
+        .missions = {1, {5000}}, .foes = {1, {1}}, .foeNames = {1, {1}}, .foeDescriptions = {1, {1}}});
+    bench.Receive(PartyTellMissions{.missions = {1, {5}}, .foes = {2, {1, 2}}, .foeNames = {1, {1}}});
+    bench.Receive(PartyTellListing{.listing = {.id = 1, .category = 77}});
+    EXPECT_EQ(hero.Take() + missions.Take() + listing.Take(), 0u);
+    EXPECT_EQ(PartyCliGetPlayerCount(), 0u);
+    EXPECT_EQ(PartyCliGetPartyId(), OWN);
+}
