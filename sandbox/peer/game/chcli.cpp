@@ -7,7 +7,7 @@
 
 // --- entering and leaving
 
-static CharTellPlayer Describe(const GamePlayer & player) {
+CharTellPlayer GameDescribe(const GamePlayer & player) {
     const u32      appearance = player.character->appearance;
     CharTellPlayer tell = {.player = player.number,
                            .appearance = appearance,
@@ -44,12 +44,12 @@ static void OnAgents(GamePlayer & player) {
     GameInstance & instance = *player.instance;
     GameAgent      own;
     own.ownerData = CHAR_OF_PLAYER + player.number;
-    own.team = GAME_TEAM_PLAYERS;
+    own.team = player.team;
     own.player = &player;
     own.point = own.home = FindStart(player);
-    instance.SendInside(Describe(player));
+    instance.SendInside(GameDescribe(player));
     for (const GamePlayer * other : instance.players)
-        if (other->isInside || other == &player) player.Send(Describe(*other));
+        if (other->isInside || other == &player) player.Send(GameDescribe(*other));
     player.agent = GameAdd(instance, own).id;
     player.isInside = true;
     GameTellAgent(player, *GameAgentOf(player));

@@ -6,6 +6,7 @@
 #include "qv/state/msg/chclicall.h"
 #include "qv/state/msg/comm.h"
 #include "sandbox/peer/game/gamebuffs.h"
+#include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
 
 static void Call(GamePlayer & player, const CodedChar * text) {
@@ -28,6 +29,7 @@ static void OnTarget(GamePlayer & player, const CallTarget & call) {
     const GameAgent * agent = GameFindAgent(*player.instance, call.agent);
     if (!agent || call.kind >= ArrayLength(TEXTS)) return;
     const TextId text = TEXTS[call.kind];
+    if (call.kind == CHAR_CALL_TARGET) GamePartyCall(player, call.agent);
     switch (call.kind) {
     case CHAR_CALL_ENERGY:
         return Call(player, TextEncode(text, {{TEXT_NUM1, Points(agent->energy, agent->maxEnergy)},

@@ -39,11 +39,11 @@ static void Save(GamePlayer & player) {
 }
 
 // Four against foes and four others, of his own profession as far as it has them, and of those that everybody has.
-static void Fill(const GamePlayer & player, Book * book) {
+GameBar GameBarOf(u32 profession) {
     constexpr u32 HALF = SKILL_SLOTS / 2;
-    const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance);
-    u32       counts[2] = {};
-    bool      hasElite = false;
+    GameBar       bar;
+    u32           counts[2] = {};
+    bool          hasElite = false;
     for (const u32 wanted : {profession, u32{PROFESSION_NONE}})
         for (u32 skill = 1; skill < SKILLS; ++skill) {
             const ConstSkill & row = ConstSkillGet(skill);
@@ -51,8 +51,14 @@ static void Fill(const GamePlayer & player, Book * book) {
             if (!row.isUnlockable || row.profession != wanted || (isElite && hasElite)) continue;
             if (counts[isHelp] == HALF) continue;
             hasElite |= isElite;
-            book->slots[HALF * isHelp + counts[isHelp]++] = {skill};
+            bar.skills[HALF * isHelp + counts[isHelp]++] = skill;
         }
+    return bar;
+}
+static void Fill(const GamePlayer & player, Book * book) {
+    const GameBar bar =
+        GameBarOf(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance));
+    for (u32 i = 0; i < SKILL_SLOTS; ++i) book->slots[i] = {bar.skills[i]};
 }
 
 static void TellBar(GamePlayer & player, bool isAnswer) {
@@ -92,6 +98,7 @@ static bool MayChange(const GamePlayer & player, u32 agent) {
 }
 
 static void OnSet(GamePlayer & player, const SkillSetSlot & ask) {
+    if (ask.agent != player.agent) return;  // his heroes' are another topic's
     Book & book = player.states.Get<Book>();
     if (MayChange(player, ask.agent) && GameIsOutpost(player.instance->place.map) && ask.slot < SKILL_SLOTS &&
         ask.skill < SKILLS)
@@ -101,6 +108,7 @@ static void OnSet(GamePlayer & player, const SkillSetSlot & ask) {
 }
 
 static void OnSwap(GamePlayer & player, const SkillSwapSlots & ask) {
+    if (ask.agent != player.agent) return;
     Book &    book = player.states.Get<Book>();
     const u32 one = ask.slot, other = ask.otherSlot;
     if (MayChange(player, ask.agent) && one < SKILL_SLOTS && other < SKILL_SLOTS) {
@@ -113,6 +121,7 @@ static void OnSwap(GamePlayer & player, const SkillSwapSlots & ask) {
 }
 
 static void OnLoad(GamePlayer & player, const SkillLoadBar & ask) {
+    if (ask.agent != player.agent) return;
     Book & book = player.states.Get<Book>();
     if (MayChange(player, ask.agent) && GameIsOutpost(player.instance->place.map))
         for (u32 i = 0; i < SKILL_SLOTS; ++i) {
@@ -215,6 +224,23 @@ static bool Lasts(const ConstSkill & row) {
     }
 }
 
+// What it does: its first number, in points of health.
+static void Work(GameInstance & here, GameAgent & agent, u32 skill, u32 targetId) {
+    constexpr u32      RANK = 8;
+    const ConstSkill & row = ConstSkillGet(skill);
+    const bool isForHimself = row.target == SKILL_TARGET_NONE && (row.type == SKILL_TYPE_SPELL || Lasts(row));
+    GameAgent * const target = isForHimself ? &agent : GameFindAgent(here, targetId);
+    if (!target) return;
+    if (Lasts(row)) return GameAddBuff(here, *target, skill, RANK, agent);
+    const f32 points = static_cast<f32>(SkillScaleValue(RANK, row.numbers[0].low, row.numbers[0].high));
+    const f32 part = points / static_cast<f32>(target->maxHealth);
+    GameUpdate(here, CHAR_UPDATE_SKILL_OF_DAMAGE, target->id, agent.id, skill);
+    if (row.target == SKILL_TARGET_FOE) GameHurt(here, *target, part, agent.id);
+    if (isForHimself || row.target == SKILL_TARGET_ALLY || row.target == SKILL_TARGET_OTHER_ALLY)
+        GameHurt(here, *target, -part, agent.id);
+    if (row.target == SKILL_TARGET_FALLEN_ALLY) GameRise(here, *target);
+}
+
 static void Finish(GamePlayer & player, Book & book) {
     GameInstance &     here = *player.instance;
     const u32          number = book.casting;
@@ -234,18 +260,18 @@ static void Finish(GamePlayer & player, Book & book) {
         book.adrenaline[number] = 0;
         TellAdrenaline(player, false);
     }
-    const bool isForHimself = row.target == SKILL_TARGET_NONE && (row.type == SKILL_TYPE_SPELL || Lasts(row));
-    GameAgent * target = isForHimself ? GameAgentOf(player) : GameFindAgent(here, book.target);
-    if (!target) return;
-    constexpr u32 RANK = 8;
-    if (Lasts(row)) return GameAddBuff(here, *target, slot.skill, RANK, *GameAgentOf(player));
-    const f32 points = static_cast<f32>(SkillScaleValue(RANK, row.numbers[0].low, row.numbers[0].high));
-    const f32 part = points / static_cast<f32>(target->maxHealth);
-    GameUpdate(here, CHAR_UPDATE_SKILL_OF_DAMAGE, target->id, player.agent, slot.skill);
-    if (row.target == SKILL_TARGET_FOE) GameHurt(here, *target, part, player.agent);
-    if (isForHimself || row.target == SKILL_TARGET_ALLY || row.target == SKILL_TARGET_OTHER_ALLY)
-        GameHurt(here, *target, -part, player.agent);
-    if (row.target == SKILL_TARGET_FALLEN_ALLY) GameRise(here, *target);
+    Work(here, *GameAgentOf(player), slot.skill, book.target);
+}
+
+void GameUseSkillAtOnce(GamePlayer & player, GameAgent & agent, u32 skill, u32 copy, u32 target) {
+    GameInstance &     here = *player.instance;
+    const ConstSkill & row = ConstSkillGet(skill);
+    GameHalt(here, agent);
+    GameUpdate(here, CHAR_UPDATE_SKILL_USED, agent.id, 0, skill);
+    if (row.recharge && row.recharge != SKILL_RECHARGE_NONE)
+        player.Send(
+            SkillTellRecharge{.agent = agent.id, .skill = skill, .copy = copy, .ms = 1000 * row.recharge});
+    Work(here, agent, skill, target);
 }
 
 // Who walks away or dies stops casting. Each blow of his own gives a strike of adrenaline.

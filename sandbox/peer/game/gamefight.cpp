@@ -44,7 +44,7 @@ void GameKill(GameInstance & instance, GameAgent & agent) {
     GameSetStatus(instance, agent, agent.status | CHAR_STATUS_DEAD);
     for (const PeerTopic * topic : PEER_TOPICS)
         if (topic->onDeath) topic->onDeath(instance, agent);
-    if (agent.team == GAME_TEAM_BEASTS) return Return(instance, agent);
+    if (agent.team == GAME_TEAM_BEASTS && !agent.player) return Return(instance, agent);
     GameAfter(instance, RISE_MS, [where = &instance, id = agent.id] {
         if (GameAgent * dead = GameFindAgent(*where, id)) GameRise(*where, *dead);
     });

@@ -50,6 +50,8 @@ void GameTellClasses(GamePlayer & player) {
     }
 }
 
+u32 GameModelOf(GameClass kind) { return ROWS[kind].model; }
+
 static GameAgent Make(GameClass kind, const Coord2f & point) {
     GameAgent agent;
     agent.ownerData = CHAR_OF_CLASS + kind;
@@ -154,12 +156,10 @@ void GameAddPeople(GameInstance & instance) {
 
 // --- the companion
 
-struct Companion {
+struct Companion : GameScripted {
     static constexpr Topic TOPIC = TOPIC_CHCLIMOVE;
 
-    GameCharacter character;
-    GamePlayer    player;
-    u32           nextMs = 0;
+    u32 nextMs = 0;
 };
 
 template <class Record>
@@ -171,17 +171,15 @@ static PeerMessage AsMessage(const Record & record) {
     return message;
 }
 
-static void Arrive(GameInstance & instance, Companion & companion) {
-    companion.character.name = u"Wren Hallow";
-    companion.character.appearance =
-        CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_THORNWALKER) |
-        CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, 2);
-    companion.player.character = &companion.character;
-    companion.player.isScripted = true;
-    companion.player.cameFrom = GameGetMap(instance.place.map).portals[0].map;  // not where the others arrive
-    companion.player.output = [](std::vector<u8>) {};
-    GetPeerGame()->Enter(&companion.player, instance.place);
-    GetPeerGame()->Show(&companion.player);
+void GameArrive(GameInstance & instance, GameScripted & who, const char16_t * name, u32 appearance) {
+    who.character.name = name;
+    who.character.appearance = appearance;
+    who.player.character = &who.character;
+    who.player.isScripted = true;
+    who.player.cameFrom = GameGetMap(instance.place.map).portals[0].map;  // not where the others arrive
+    who.player.output = [](std::vector<u8>) {};
+    GetPeerGame()->Enter(&who.player, instance.place);
+    GetPeerGame()->Show(&who.player);
 }
 
 void GameCompanionTick(GameInstance & instance) {
@@ -194,7 +192,10 @@ void GameCompanionTick(GameInstance & instance) {
     const u32   now = GameGetWorld(instance).time;
     if (static_cast<i32>(now - companion.nextMs) < 0) return;
     companion.nextMs = now + PAUSE_MS;
-    if (!companion.player.instance) return Arrive(instance, companion);
+    if (!companion.player.instance)
+        return GameArrive(instance, companion, u"Wren Hallow",
+                          CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_THORNWALKER) |
+                              CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, 2));
     GetPeerGame()->Receive(&companion.player, AsMessage(CharMoveTo{.position = SomePoint(instance, REACH)}));
     if (GameRandom(instance, TALKS)) return;
     ChatSay say = {};

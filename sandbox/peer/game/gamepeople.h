@@ -14,6 +14,9 @@ enum GameClass : u32 {
     CLASSES,
 };
 void GameTellClasses(GamePlayer & player);
+u32  GameModelOf(GameClass kind);  // 0: a person
+
+struct CharTellPlayer GameDescribe(const GamePlayer & player);
 
 GameAgent GamePerson(GameClass kind, const char16_t * name, const Coord2f & point);  // for GameAdd
 GameAgent GameBeast(GameClass kind, const Coord2f & point);
@@ -23,5 +26,11 @@ std::u16string GameNameOf(const GameAgent & agent);
 void GameAddPeople(GameInstance & instance);  // strollers in a town, beasts outside
 void GameAddCrowd(GameInstance & instance, u32 count);
 
-// A second player, whom nobody plays: he walks, and says something now and then.
+struct GameScripted {  // a player whom nobody plays
+    GameCharacter character;
+    GamePlayer    player;
+};
+void GameArrive(GameInstance & instance, GameScripted & who, const char16_t * name, u32 appearance);
+
+// One of them, for company: he walks, and says something now and then.
 void GameCompanionTick(GameInstance & instance);

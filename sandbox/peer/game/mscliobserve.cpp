@@ -1,3 +1,110 @@
-#include "sandbox/peer/game/peergame.h"
+// Matches that can be watched: six are listed, and all lead to one. There two teams of four fight as long as somebody
+// watches.
+#include "qv/state/msg/mscliobserve.h"
+#include "engine/agent/agmsg.h"
+#include "qv/char/chcli.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constmission.h"
+#include "qv/mission/mscli.h"
+#include "sandbox/peer/game/gameparty.h"
+#include "sandbox/peer/game/gamepeople.h"
+#include <algorithm>
 
-const PeerTopic PEER_MSCLIOBSERVE = {};
+namespace {
+
+constexpr u32 ARENA = 7, TEAM_SIZE = 4;
+
+constexpr const char16_t * TEAM_NAMES[] = {u"The Quay Lanterns", u"Wardens of the Reed", u"Three Spoons",
+                                           u"Ash and Ember"};
+constexpr struct {
+    u32 map, minutes, type, event, teamCount, first, second;  // the teams
+} GAMES[] = {
+    {ARENA, 3, 0, 2, 2, 0, 1}, {ARENA, 12, 0, 5, 2, 2, 3}, {ARENA, 7, 1, 0, 2, 1, 2},
+    {ARENA, 1, 1, 0, 2, 3, 0}, {62, 25, 9, 0, 2, 0, 2},    {62, 40, 9, 0, 1, 3, 0},
+};
+constexpr struct {
+    const char16_t * name;
+    Profession       profession;
+} FIGHTERS[] = {
+    {u"Hester Ince", PROFESSION_SHIELDSWORN}, {u"Piers Wold", PROFESSION_THORNWALKER},
+    {u"Amice Reve", PROFESSION_LAMPBEARER},   {u"Bram Tolley", PROFESSION_STORMCALLER},
+    {u"Sabin Crake", PROFESSION_SHIELDSWORN}, {u"Lettice Orme", PROFESSION_MIRRORWRIGHT},
+    {u"Noll Farrier", PROFESSION_LAMPBEARER}, {u"Ede Thrush", PROFESSION_DUSKHAND},
+};
+
+struct Match {
+    static constexpr Topic TOPIC = TOPIC_MSCLIOBSERVE;
+
+    GameScripted fighters[ArrayLength(FIGHTERS)];
+    bool         hasBegun = false;
+};
+
+}  // namespace
+
+static void OnList(GamePlayer & player, const ObserveAskList &) {
+    const GuildTabard TABARDS[] = {{0x58, 0x1A, 0x8C, 1, 2, 5, 0}, {0x2A, 0x9C, 0x48, 3, 1, 11, 0}};
+    player.Send(ObserveTellGames{.count = ArrayLength(GAMES)});
+    for (u32 key = 1; const auto & row : GAMES) {
+        ObserveTellGame tell = {.key = key++,
+                                .map = row.map,
+                                .minutes = row.minutes,
+                                .type = row.type,
+                                .event = row.event,
+                                .teamCount = row.teamCount,
+                                .colors = {2, {1, 2}},
+                                .hasTabard = {2, {row.first < 2, row.second < 2}},
+                                .tabard1 = TABARDS[row.first % 2],
+                                .tabard2 = TABARDS[row.second % 2]};
+        GamePut(tell.name1, TextEncode(TEXT_PLAIN, {{TEXT_STR1, TEAM_NAMES[row.first]}}));
+        GamePut(tell.name2, TextEncode(TEXT_PLAIN, {{TEXT_STR1, TEAM_NAMES[row.second]}}));
+        player.Send(tell);
+    }
+}
+
+static void OnWatch(GamePlayer & player, const ObserveAskGame & ask) {
+    const u32 error = player.refusal ? player.refusal : ask.key - 1 < ArrayLength(GAMES) ? 0 : 1;
+    player.Send(ObserveTellAnswer{.error = error});
+    if (error) return;
+    player.character->blocks["watches"] = "1";  // he comes there as one who watches
+    GameTravel(player, {.map = ARENA, .territory = static_cast<u32>(TERRITORY_UNCHANGED)});
+}
+
+static void Begin(GameInstance & instance) {
+    Match & match = instance.states.Get<Match>();
+    match.hasBegun = true;
+    for (u32 come = 0; come < ArrayLength(FIGHTERS);
+         ++come) {  // in turn: parties 1 and 2 are those of the teams
+        const u32      i = come % 2 * TEAM_SIZE + come / 2;
+        GameScripted & fighter = match.fighters[i];
+        fighter.player.team = i < TEAM_SIZE ? GAME_TEAM_PLAYERS : GAME_TEAM_BEASTS;
+        GameArrive(instance, fighter, FIGHTERS[i].name,
+                   CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, FIGHTERS[i].profession) |
+                       CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, i % 2));
+    }
+    for (u32 i = 0; i < ArrayLength(FIGHTERS); ++i)
+        if (i % TEAM_SIZE)
+            GamePartyJoin(*GamePartyOf(match.fighters[i].player),
+                          *GamePartyOf(match.fighters[i - i % TEAM_SIZE].player));
+}
+static void OnTick(GameInstance & instance, u32) {
+    Match &    match = instance.states.Get<Match>();
+    const auto watches = [](const GamePlayer * one) { return one->isObserver && one->isInside; };
+    if (ConstMissionGet(instance.place.map).type != MISSION_TYPE_MATCH ||
+        !std::ranges::any_of(instance.players, watches))
+        return;
+    if (!match.hasBegun) return Begin(instance);
+    for (u32 i = 0; i < ArrayLength(FIGHTERS); ++i) {  // each has his opponent, and then the next one
+        GameAgent * const own = GameAgentOf(match.fighters[i].player);
+        if (!own || own->IsDead() || own->order.kind) continue;
+        const u32 which = GameRandom(instance, TEAM_SIZE) + (i < TEAM_SIZE ? TEAM_SIZE : 0);
+        if (const GameAgent * const foe = GameAgentOf(match.fighters[which].player); foe && !foe->IsDead())
+            own->order = {GameOrder::ATTACK, foe->id};
+    }
+}
+
+static void OnFollow(GamePlayer &, const ObserveAskFollow &) {
+}  // his client's camera finds somebody by itself
+
+static const GameHandler HANDLERS[] = {GameHandles<OnList>(), GameHandles<OnWatch>(),
+                                       GameHandles<OnFollow>()};
+const PeerTopic          PEER_MSCLIOBSERVE = {.handlers = HANDLERS, .onTick = OnTick};

@@ -109,6 +109,7 @@ struct GamePlayer {
     PeerAccount *   account = nullptr;
     Peer *          peer = nullptr;      // null in tests of the game alone
     bool            isObserver = false;  // then 65 and 97 mean something else
+    u32             team = 1;            // GameTeam
     u32             refusal = 0;         // a NetResult that a test wants as the answer to this message
     std::function<void(std::vector<u8>)> output;
     GameStates                           states;

@@ -1,3 +1,611 @@
-#include "sandbox/peer/game/peergame.h"
+// Parties: everybody begins in one of his own, and keeps it from map to map. Two strangers in the town invite whoever
+// is alone, and leave him again after a while; the player's companion accepts any invitation, and they decline.
+#include "qv/party/pycli.h"
+#include "qv/char/chcli.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constmission.h"
+#include "qv/mission/mscli.h"
+#include "qv/state/msg/chcli.h"
+#include "qv/state/msg/pycli.h"
+#include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/gamefollow.h"
+#include "sandbox/peer/game/gameparty.h"
+#include "sandbox/peer/game/gamepeople.h"
+#include <algorithm>
+#include <set>
 
-const PeerTopic PEER_PYCLI = {};
+namespace {
+
+constexpr u32 TOWN = 5, WILDS = 6, CAMP = 60,
+              OFFERS_MISSIONS = 63;  // src/qv/const/mission
+
+struct HenchmanRow {
+    const char16_t * name;
+    Profession       profession;
+    u32              level, sex, hair;
+};
+constexpr HenchmanRow HENCHMEN[] = {
+    {u"Alden Frew", PROFESSION_SHIELDSWORN, 8, 0, 2},
+    {u"Sister Oona", PROFESSION_LAMPBEARER, 8, 1, 4},
+    {u"Kestrin", PROFESSION_THORNWALKER, 8, 1, 1},
+    {u"Mottle", PROFESSION_ASHREADER, 8, 0, 3},
+};
+constexpr u32 HENCHMAN_CLASS = CHAR_OF_CLASS + 200;
+
+struct Parties {
+    static constexpr Topic TOPIC = TOPIC_PYCLI;
+
+    std::map<u32, GameParty>      parties;
+    std::set<std::pair<u32, u32>> invites;  // from, to
+    u32                           lastId = 0;
+    bool                          hasChanged = false;  // observers hear of it
+    GameScripted                  strangers[2];
+};
+
+}  // namespace
+
+static Parties &    In(GameInstance & instance) { return instance.states.Get<Parties>(); }
+static GameMember & As(GamePlayer & player) { return player.states.Get<GameMember>(); }
+
+GameParty * GameFindParty(GameInstance & instance, u32 id) {
+    const auto found = In(instance).parties.find(id);
+    return found == In(instance).parties.end() ? nullptr : &found->second;
+}
+GameParty * GamePartyOf(const GamePlayer & player) {
+    auto & known = const_cast<GamePlayer &>(player);
+    return player.instance ? GameFindParty(*player.instance, As(known).party) : nullptr;
+}
+bool GamePartyIsFull(const GameParty & party, const GameInstance & instance, u32 more) {
+    return party.Size() + more > ConstMissionGet(instance.place.map).partySize;
+}
+
+void GameRefuse(GamePlayer & player, const char16_t * text) {
+    PartyTellRefused tell = {.code = 1};
+    GamePut(tell.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}));
+    player.Send(tell);
+}
+
+// --- telling
+
+static PartyTellPlayer Describe(const GameParty & party, GamePlayer & player) {
+    return {.party = party.id, .player = player.number, .flags = As(player).flags};
+}
+static PartyTellHenchman Describe(const GameParty & party, const GameParty::Henchman & henchman) {
+    const HenchmanRow & row = HENCHMEN[henchman.kind];
+    PartyTellHenchman   tell = {
+          .party = party.id, .agent = henchman.agent, .profession = row.profession, .level = row.level};
+    GamePut(tell.name, row.name);
+    return tell;
+}
+static PartyTellHero Describe(const GameParty & party, const PartyHero & hero) {
+    return {
+        .party = party.id, .agent = hero.agent, .owner = hero.owner, .hero = hero.hero, .level = hero.level};
+}
+static void TellAll(GamePlayer & to, const GameParty & party) {
+    to.Send(PartyTellBegin{.party = party.id});
+    for (GamePlayer * player : party.players) to.Send(Describe(party, *player));
+    for (const GameParty::Henchman & henchman : party.henchmen)
+        if (henchman.agent) to.Send(Describe(party, henchman));
+    for (const PartyHero & hero : party.heroes) to.Send(Describe(party, hero));
+    for (const u32 agent : party.teamAgents) to.Send(PartyTellTeamAgent{.party = party.id, .agent = agent});
+}
+static void TellOwn(GamePlayer & player) {
+    const GameParty & party = *GamePartyOf(player);
+    TellAll(player, party);
+    player.Send(PartyTellOwn{.party = party.id});
+    player.Send(PartyTellState{.state = party.state});
+    As(player).isTold = true;
+}
+
+void GamePartySetState(GameParty & party, u32 state) {
+    party.state = state;
+    GameSendParty(party, PartyTellState{.state = state});
+}
+
+// Over the heads of leaders stands how many they are. With whom one was, his character remembers.
+static void Refresh(GameInstance & instance, const GameParty & party) {
+    for (GamePlayer * player : party.players) {
+        const bool leads = player == party.players[0] && party.players.size() > 1;
+        instance.SendInside(CharTellParty{.player = player->number, .size = leads ? party.Size() : 0});
+        auto &                 blocks = player->character->blocks;
+        const std::u16string & leader = party.players[0]->character->name;
+        blocks["party"].assign(reinterpret_cast<const char *>(leader.data()),
+                               leader.size() * sizeof(char16_t));
+        std::string & henchmen = blocks["henchmen"] = "";
+        for (const GameParty::Henchman & henchman : party.henchmen)
+            if (player == party.players[0]) henchmen += static_cast<char>('0' + henchman.kind);
+    }
+    GameListingRefresh(instance, party.id);
+    In(instance).hasChanged = true;
+}
+
+// --- members
+
+static GameParty & NewParty(GameInstance & instance) {
+    Parties &   all = In(instance);
+    GameParty & party = all.parties[++all.lastId];
+    party.id = all.lastId;
+    return party;
+}
+static void TellInvite(const GameParty & party, u32 other, PartyInvite invite, bool isGone) {
+    GameSendParty(party, PartyTellInvite{.party = other, .invite = invite, .isGone = isGone});
+}
+static void EndInvite(GameInstance & instance, u32 from, u32 to) {
+    if (!In(instance).invites.erase({from, to})) return;
+    if (const GameParty * party = GameFindParty(instance, from))
+        TellInvite(*party, to, PARTY_INVITE_OUT, true);
+    if (const GameParty * party = GameFindParty(instance, to))
+        TellInvite(*party, from, PARTY_INVITE_IN, true);
+}
+static void EndParty(GameInstance & instance, u32 id) {
+    const auto invites = In(instance).invites;
+    for (const auto & [from, to] : invites)
+        if (from == id || to == id) EndInvite(instance, from, to);
+    In(instance).parties.erase(id);
+    GameListingRefresh(instance, id);
+    In(instance).hasChanged = true;
+}
+
+static void Take(GameParty & party, GamePlayer & player) {
+    GameSendParty(party, Describe(party, player));
+    party.players.push_back(&player);
+    As(player).party = party.id;
+}
+// With his heroes and creatures, who are given back.
+static GameParty Drop(GameParty & party, GamePlayer & player) {
+    GameParty  his;
+    const auto gone = [&](PartyMember member, u32 which) {
+        GameSendParty(party, PartyTellGone{.party = party.id, .member = member, .which = which});
+    };
+    std::erase(party.players, &player);
+    std::erase_if(party.heroes, [&](const PartyHero & hero) {
+        if (hero.owner != player.number) return false;
+        his.heroes.push_back(hero);
+        gone(PARTY_MEMBER_HERO, hero.agent);
+        return true;
+    });
+    std::erase_if(party.teamAgents, [&](u32 agent) {
+        const GameFollower * const follower = GameFindFollower(*player.instance, agent);
+        const bool                 isHis = follower && (follower->leader == player.agent ||
+                                        std::ranges::count(his.heroes, follower->leader, &PartyHero::agent));
+        if (!isHis) return false;
+        his.teamAgents.push_back(agent);
+        gone(PARTY_MEMBER_TEAM_AGENT, agent);
+        return true;
+    });
+    gone(PARTY_MEMBER_PLAYER, player.number);
+    return his;
+}
+static void Bring(GameParty & party, const GameParty & his) {
+    for (const PartyHero & hero : his.heroes) {
+        GameSendParty(party, Describe(party, hero));
+        party.heroes.push_back(hero);
+    }
+    for (const u32 agent : his.teamAgents) {
+        GameSendParty(party, PartyTellTeamAgent{.party = party.id, .agent = agent});
+        party.teamAgents.push_back(agent);
+    }
+}
+
+static void Move(GamePlayer & player, GameParty & to) {
+    GameInstance &  here = *player.instance;
+    GameParty *     from = GamePartyOf(player);
+    const u32       former = from->id;
+    const GameParty his = Drop(*from, player);
+    Take(to, player);
+    Bring(to, his);
+    As(player).flags = PARTY_PLAYER_PRESENT;
+    TellOwn(player);
+    if (from->players.empty())
+        EndParty(here, former);
+    else
+        Refresh(here, *from);
+    player.Send(PartyTellEnd{.party = former});
+    Refresh(here, to);
+}
+static void Leave(GamePlayer & player) {
+    const GameParty * const party = GamePartyOf(player);
+    if (party && party->players.size() > 1) Move(player, NewParty(*player.instance));
+}
+void GamePartyJoin(const GameParty & from, GameParty & to) {
+    const std::vector<GamePlayer *> movers = from.players;
+    for (GamePlayer * player : movers) Move(*player, to);
+}
+
+void GamePartyAddHero(GamePlayer & player, u32 hero, u32 agent, u32 level) {
+    GameParty his;
+    his.heroes.push_back({agent, player.number, hero, level});
+    if (GameParty * party = GamePartyOf(player)) Bring(*party, his), Refresh(*player.instance, *party);
+}
+void GamePartyAddTeamAgent(GamePlayer & player, u32 agent) {
+    GameParty his;
+    his.teamAgents.push_back(agent);
+    if (GameParty * party = GamePartyOf(player)) Bring(*party, his);
+}
+void GamePartyRemoveHero(GamePlayer & player, u32 agent) {
+    GameParty * const party = GamePartyOf(player);
+    if (!party || !std::erase_if(party->heroes, [=](const PartyHero & hero) { return hero.agent == agent; }))
+        return;
+    GameSendParty(*party, PartyTellGone{.party = party->id, .member = PARTY_MEMBER_HERO, .which = agent});
+    Refresh(*player.instance, *party);
+}
+void GamePartyRemoveTeamAgent(GamePlayer & player, u32 agent) {
+    GameParty * const party = GamePartyOf(player);
+    if (party && std::erase(party->teamAgents, agent))
+        GameSendParty(*party,
+                      PartyTellGone{.party = party->id, .member = PARTY_MEMBER_TEAM_AGENT, .which = agent});
+}
+
+void GamePartyCall(GamePlayer & player, u32 agent) {
+    if (const GameParty * party = GamePartyOf(player))
+        GameSendParty(*party, PartyTellCalled{.player = player.number, .agent = agent});
+}
+
+static void Go(GameParty & party, u32 map);
+
+// --- henchmen: they stand in towns, and go along outside
+
+static GameAgent MakeHenchman(u32 kind, const Coord2f & point) {
+    GameAgent agent = GamePerson(CLASS_GUARD, HENCHMEN[kind].name, point);
+    agent.ownerData = HENCHMAN_CLASS + kind;
+    agent.level = HENCHMEN[kind].level;
+    return agent;
+}
+static void TellHenchmanClasses(GamePlayer & player) {
+    for (u32 kind = 0; kind < ArrayLength(HENCHMEN); ++kind) {
+        const HenchmanRow & row = HENCHMEN[kind];
+        CharTellClass       tell = {.classId = HENCHMAN_CLASS + kind,
+                                    .appearance =
+                                        CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, row.profession) |
+                                        CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, row.sex) |
+                                        CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, row.hair),
+                                    .flags = CHAR_CLASS_HENCHMAN,
+                                    .profession = row.profession,
+                                    .value = row.level,
+                                    .scale = 1};
+        GamePut(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, row.name}}));
+        player.Send(tell);
+    }
+}
+std::vector<u32> GameHenchmenOnOffer(GameInstance & instance) {
+    std::vector<u32> agents;
+    for (const auto & [id, agent] : GameGetWorld(instance).agents)
+        if (agent.ownerData >= HENCHMAN_CLASS && agent.ownerData < HENCHMAN_CLASS + ArrayLength(HENCHMEN))
+            agents.push_back(id);
+    return agents;
+}
+static void OnInstance(GameInstance & instance) {  // in a row beside where players arrive
+    constexpr f32 AWAY = 230, APART = 70;
+    if (!GameIsOutpost(instance.place.map)) return;
+    const Coord2f at = GameGetMap(instance.place.map).spawn;
+    for (u32 kind = 0; kind < ArrayLength(HENCHMEN); ++kind)
+        GameAdd(instance, MakeHenchman(kind, {at.x + AWAY, at.y + APART * static_cast<f32>(kind)}));
+    if (instance.place.map != TOWN) return;
+    GameAdd(instance, GamePerson(CLASS_TOWNSWOMAN, u"Ferrywoman Dell", TOWN_PLACE[PLACE_FERRY].point))
+        .onTalk = [](GamePlayer & player, GameAgent &) {
+        GameParty * const party = GamePartyOf(player);
+        if (party && party->players[0] == &player) Go(*party, CAMP);
+    };
+}
+
+static void AddHenchman(GamePlayer & leader, u32 kind, u32 agent) {
+    GameParty & party = *GamePartyOf(leader);
+    if (std::ranges::count(party.henchmen, kind, &GameParty::Henchman::kind)) return;
+    if (GamePartyIsFull(party, *leader.instance)) return GameRefuse(leader, u"Your party is full.");
+    party.henchmen.push_back({kind, agent});
+    GameSendParty(party, Describe(party, party.henchmen.back()));
+    Refresh(*leader.instance, party);
+}
+
+// --- coming and going
+
+static GameParty * FindFormer(GamePlayer & player) {  // with whom he was on the map before
+    const std::string & block = player.character->blocks["party"];
+    for (auto & [id, party] : In(*player.instance).parties)
+        for (const GamePlayer * other : party.players) {
+            const std::string & its = other->character->blocks["party"];
+            if (!block.empty() && its == block && !other->isScripted) return &party;
+        }
+    return nullptr;
+}
+static void OnAgents(GamePlayer & player) {
+    if (player.isObserver) return;
+    GameInstance &    here = *player.instance;
+    GameParty * const former = player.isScripted ? nullptr : FindFormer(player);
+    const std::string henchmen = player.character->blocks["henchmen"];
+    As(player) = {.enteredMs = GameGetWorld(here).time};
+    GameParty & party = former ? *former : NewParty(here);
+    Take(party, player);
+    const std::string &    name = player.character->blocks["party"];
+    const std::u16string & own = player.character->name;
+    if (party.players.size() > 1 && name.size() == own.size() * sizeof(char16_t) &&
+        !std::memcmp(name.data(), own.data(), name.size()))
+        std::rotate(party.players.begin(), party.players.end() - 1,
+                    party.players.end());  // he led them
+    if (!GameIsOutpost(here.place.map))
+        for (const char kind : henchmen) {
+            const u32 which = static_cast<u32>(kind - '0');
+            if (which < ArrayLength(HENCHMEN) && !GamePartyIsFull(party, here))
+                party.henchmen.push_back({which, GameAddFollower(player, MakeHenchman(which, {})).id});
+        }
+    Refresh(here, party);
+}
+// Who watches is in none, and knows all of them.
+static void TellObservers(GameInstance & instance) {
+    Parties & all = In(instance);
+    for (GamePlayer * player : instance.players) {
+        if (!player->isObserver || !player->isInside) continue;
+        player->Send(PartyTellState{.state = 0});
+        for (const auto & [id, party] : all.parties) TellAll(*player, party);
+        player->Send(PartyTellState{.state = PARTY_IS_OBSERVED});
+    }
+}
+static void OnAgent(GamePlayer & player, const GameAgent & agent) {
+    if (!agent.player) return;
+    const u32 appearance = agent.player->character->appearance;
+    player.Send(CharTellProfessions{
+        .agent = agent.id,
+        .primary = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, appearance),
+    });
+}
+static void OnWindows(GamePlayer & player) {
+    if (player.isObserver) return TellObservers(*player.instance);
+    const GameParty & party = *GamePartyOf(player);
+    TellOwn(player);
+    if (party.players.size() > 1)  // the others know him as the last one: he may be the first
+        for (GamePlayer * other : party.players)
+            if (other != &player && As(*other).isTold) TellOwn(*other);
+}
+static void OnLeaveMap(GamePlayer & player) {
+    GameParty * const party = GamePartyOf(player);
+    if (!party) return;
+    const auto      kept = player.character->blocks;  // he may come back
+    const GameParty his = Drop(*party, player);
+    for (const u32 agent : his.teamAgents) GameRemoveFollower(*player.instance, agent);
+    for (const PartyHero & hero : his.heroes) GameRemoveFollower(*player.instance, hero.agent);
+    if (party->players.empty()) {
+        for (const GameParty::Henchman & henchman : party->henchmen)
+            GameRemoveFollower(*player.instance, henchman.agent);
+        EndParty(*player.instance, party->id);
+    } else {
+        Refresh(*player.instance, *party);
+    }
+    player.character->blocks = kept;
+}
+
+void GamePartyTravel(GameParty & party, const AskTravel & target) {
+    const std::vector<GamePlayer *> players = party.players;
+    for (GamePlayer * player : players) {
+        if (player->isScripted || !player->peer) continue;  // they have something to do here
+        player->isTravelling = true;
+        GameTravel(*player, target);
+    }
+}
+
+// --- what players ask for
+
+static GameParty * LedBy(GamePlayer & player) {
+    GameParty * const party = GamePartyOf(player);
+    return party && party->players[0] == &player && !player.refusal ? party : nullptr;
+}
+
+static void Invite(GamePlayer & leader, GamePlayer & guest);
+
+static void React(GamePlayer & guest, u32 from, bool accepts) {
+    constexpr u32 THINKS_MS = 1000;
+    GameAfter(*guest.instance, THINKS_MS, [&guest, from, accepts] {
+        GameParty *const party = GamePartyOf(guest), *const other = GameFindParty(*guest.instance, from);
+        if (!party || !other || !In(*guest.instance).invites.contains({from, party->id})) return;
+        EndInvite(*guest.instance, from, party->id);
+        if (accepts && !GamePartyIsFull(*other, *guest.instance, party->Size()))
+            GamePartyJoin(*party, *other);
+    });
+}
+static void Invite(GamePlayer & leader, GamePlayer & guest) {
+    GameInstance &   here = *leader.instance;
+    GameParty *const party = GamePartyOf(leader), *const other = GamePartyOf(guest);
+    if (!party || !other || party == other) return;
+    if (GamePartyIsFull(*party, here, other->Size()))
+        return GameRefuse(leader, u"There is no room for all of them.");
+    if (!In(here).invites.insert({party->id, other->id}).second) return;
+    for (GamePlayer * player : party->players)
+        if (As(*player).isTold) TellAll(*player, *other);
+    for (GamePlayer * player : other->players)
+        if (As(*player).isTold) TellAll(*player, *party);
+    TellInvite(*party, other->id, PARTY_INVITE_OUT, false);
+    TellInvite(*other, party->id, PARTY_INVITE_IN, false);
+    const bool isStranger = std::ranges::any_of(
+        In(here).strangers, [&](const GameScripted & one) { return &one.player == other->players[0]; });
+    if (other->players[0]->isScripted) React(*other->players[0], party->id, !isStranger);
+}
+
+static void OnInvitePlayer(GamePlayer & player, const PartyInvitePlayer & ask) {
+    if (!LedBy(player)) return;
+    for (GamePlayer * other : player.instance->players)
+        if (other->number == ask.player) return Invite(player, *other);
+}
+static void OnInviteByName(GamePlayer & player, const PartyInviteByName & ask) {
+    if (!LedBy(player)) return;
+    GamePlayer * const other = GetPeerGame()->Find(ask.name);
+    if (!other || other->instance != player.instance)
+        return GameRefuse(player, u"Nobody here has this name.");
+    Invite(player, *other);
+}
+static void OnInviteAgent(GamePlayer & player, const PartyInviteAgent & ask) {
+    const GameAgent * const agent = GameFindAgent(*player.instance, ask.agent);
+    const u32               kind = agent ? agent->ownerData - HENCHMAN_CLASS : ~0u;
+    if (LedBy(player) && kind < ArrayLength(HENCHMEN)) AddHenchman(player, kind, ask.agent);
+}
+static void OnAccept(GamePlayer & player, const PartyAcceptInvite & ask) {
+    GameParty *const own = LedBy(player), *const other = GameFindParty(*player.instance, ask.party);
+    if (!own || !other || !In(*player.instance).invites.contains({ask.party, own->id})) return;
+    EndInvite(*player.instance, ask.party, own->id);
+    if (GamePartyIsFull(*other, *player.instance, own->Size()))
+        return GameRefuse(player, u"There is no room for all of you.");
+    constexpr u32 STAYS_MS = 60000;
+    GamePartyJoin(*own, *other);
+    for (GameScripted & one : In(*player.instance).strangers)
+        if (GamePartyOf(one.player) == other)
+            GameAfter(*player.instance, STAYS_MS, [&one] { Leave(one.player); });
+}
+static void OnDecline(GamePlayer & player, const PartyDeclineInvite & ask) {
+    if (const GameParty * own = LedBy(player)) EndInvite(*player.instance, ask.party, own->id);
+}
+static void OnCancel(GamePlayer & player, const PartyCancelInvite & ask) {
+    if (const GameParty * own = LedBy(player)) EndInvite(*player.instance, own->id, ask.party);
+}
+static void OnLeave(GamePlayer & player, const PartyLeave &) {
+    GameParty * const party = GamePartyOf(player);
+    if (!party) return;
+    if (party->players.size() > 1) return Leave(player);
+    if (GameIsOutpost(player.instance->place.map)) party->henchmen.clear();
+    GameSendParty(*party, PartyTellGone{.party = party->id, .member = PARTY_MEMBER_HENCHMEN});
+    Refresh(*player.instance, *party);
+}
+static void OnKickPlayer(GamePlayer & player, const PartyKickPlayer & ask) {
+    GameParty * const party = LedBy(player);
+    for (GamePlayer * other : party ? party->players : std::vector<GamePlayer *>())
+        if (other->number == ask.player && other != &player) return Leave(*other);
+}
+static void OnKickHenchman(GamePlayer & player, const PartyKickHenchman & ask) {
+    GameParty * const party = LedBy(player);
+    if (!party || !GameIsOutpost(player.instance->place.map)) return;
+    if (!std::erase_if(party->henchmen, [&](const auto & one) { return one.agent == ask.agent; })) return;
+    GameSendParty(*party,
+                  PartyTellGone{.party = party->id, .member = PARTY_MEMBER_HENCHMAN, .which = ask.agent});
+    Refresh(*player.instance, *party);
+}
+static void OnMode(GamePlayer & player, const PartySetMode & ask) {
+    if (GameParty * party = LedBy(player))
+        GamePartySetState(*party, (party->state & ~PARTY_HAS_MODE) | (ask.isOn ? PARTY_HAS_MODE : 0));
+}
+static void OnReady(GamePlayer & player, const PartySetReady & ask) {
+    As(player).flags = PARTY_PLAYER_PRESENT | (ask.isReady ? PARTY_PLAYER_READY : 0);
+    if (const GameParty * party = GamePartyOf(player)) GameSendParty(*party, Describe(*party, player));
+}
+static void OnLock(GamePlayer & player, const PartyLock &) {
+    GameParty * const party = LedBy(player);
+    if (!party) return;
+    GameTellBattles(player);
+    GamePartySetState(*party, party->state | PARTY_IS_LOCKED);
+}
+static void OnUnlock(GamePlayer & player, const PartyUnlock &) {
+    if (GameParty * party = LedBy(player)) GamePartySetState(*party, party->state & ~u32{PARTY_IS_LOCKED});
+}
+
+// --- on the way
+
+static void Go(GameParty & party, u32 map) {
+    GamePartyTravel(party, {.map = map, .territory = static_cast<u32>(TERRITORY_UNCHANGED)});
+}
+static void OfferMissions(GamePlayer & player) {
+    constexpr TextId  SLOW{26930}, FIERCE{26931}, SLOW_MORE{26932}, FIERCE_MORE{26933};
+    PartyTellMissions tell = {.missions = {2, {WILDS, CAMP}},
+                              .foes = {2, {1, 2}},
+                              .foeNames = {2, {SLOW, FIERCE}},
+                              .foeDescriptions = {2, {SLOW_MORE, FIERCE_MORE}}};
+    player.Send(tell);
+}
+static void OnEnterMap(GamePlayer & player, const PartyEnterMap & ask) {
+    GameParty * const party = LedBy(player);
+    if (!party) return GameRefuse(player, u"Only the leader of your party can do that.");
+    const auto isReady = [](GamePlayer * one) {
+        return one->isScripted || (As(*one).flags & PARTY_PLAYER_READY) != 0;
+    };
+    if (ask.asksFirst && party->players.size() > 1 && !std::ranges::all_of(party->players, isReady)) {
+        PartyTellNotFormed tell = {.code = 2};
+        GamePut(tell.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Not everybody is ready. Go anyway?"}}));
+        return player.Send(tell);
+    }
+    if (player.instance->place.map == OFFERS_MISSIONS) return OfferMissions(player);
+    Go(*party, WILDS);
+}
+static void OnRequestParty(GamePlayer & player, const PartyRequestParty &) {
+    if (LedBy(player)) OfferMissions(player);
+}
+static void OnEnterMission(GamePlayer & player, const PartyEnterMission & ask) {
+    if (GameParty * party = LedBy(player)) Go(*party, ask.mission);
+}
+static void OnBeginState(GamePlayer & player, const PartyBeginState &) {
+    if (GameParty * party = LedBy(player)) Go(*party, WILDS);
+}
+static void OnFollowRedirect(GamePlayer & player, const PartyFollowRedirect &) {
+    if (GameParty * party = LedBy(player); party && party->state & PARTY_HAS_REDIRECT) Go(*party, WILDS);
+}
+static void OnTravel(GamePlayer & player, const PartyAskTravel & ask) {
+    GameParty * const party = LedBy(player);
+    if (!party) return GameRefuse(player, u"Only the leader of your party can travel.");
+    GamePartyTravel(
+        *party, {.map = ask.map, .territory = ask.territory, .district = ask.data, .language = ask.value});
+}
+static void OnTravelByKey(GamePlayer & player, const PartyAskTravelByKey &) {
+    GameRefuse(player, u"There is no such place.");
+}
+static void OnTravelBack(GamePlayer & player, const PartyAskTravelBack &) {
+    if (GameParty * party = LedBy(player)) Go(*party, TOWN);
+}
+
+// --- strangers
+
+static void Approach(GameInstance & instance) {
+    constexpr u32 PAUSE_MS = 20000;
+    Parties &     all = In(instance);
+    if (!GameIsOutpost(instance.place.map)) return;
+    if (!all.strangers[0].player.instance) {
+        const auto Look = [](Profession profession, u32 sex, u32 hair) {
+            return CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession) |
+                   CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, sex) |
+                   CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, hair);
+        };
+        GameArrive(instance, all.strangers[0], u"Corrie Vane", Look(PROFESSION_SHIELDSWORN, 1, 3));
+        GameArrive(instance, all.strangers[1], u"Bertil Oake", Look(PROFESSION_LAMPBEARER, 0, 1));
+        Move(all.strangers[1].player, *GamePartyOf(all.strangers[0].player));
+        return;
+    }
+    for (GamePlayer * player : std::list<GamePlayer *>(instance.players)) {
+        const GameParty * const party = GamePartyOf(*player);
+        const bool isAlone = party && party->Size() == 1 && !player->isScripted && As(*player).isTold;
+        if (!isAlone || As(*player).wasInvited ||
+            GameGetWorld(instance).time - As(*player).enteredMs < PAUSE_MS)
+            continue;
+        As(*player).wasInvited = true;
+        Invite(all.strangers[0].player, *player);
+    }
+}
+static void OnTick(GameInstance & instance, u32) {
+    const auto isReal = [](const GamePlayer * one) { return !one->isScripted && one->isInside; };
+    if (std::ranges::any_of(instance.players, isReal)) Approach(instance);
+    GameFollowTick(instance);
+    if (std::exchange(In(instance).hasChanged, false)) TellObservers(instance);
+}
+
+static void DoInvite(GamePlayer & player, const std::string &) {
+    GameScripted & stranger = In(*player.instance).strangers[0];
+    if (stranger.player.instance) Invite(stranger.player, player);
+}
+static void DoRedirect(GamePlayer & player, const std::string &) {
+    if (GameParty * party = GamePartyOf(player)) GamePartySetState(*party, party->state ^ PARTY_HAS_REDIRECT);
+}
+
+static const GameHandler HANDLERS[] = {
+    GameHandles<OnInvitePlayer>(), GameHandles<OnInviteByName>(), GameHandles<OnInviteAgent>(),
+    GameHandles<OnAccept>(),       GameHandles<OnDecline>(),      GameHandles<OnCancel>(),
+    GameHandles<OnLeave>(),        GameHandles<OnKickPlayer>(),   GameHandles<OnKickHenchman>(),
+    GameHandles<OnMode>(),         GameHandles<OnReady>(),        GameHandles<OnLock>(),
+    GameHandles<OnUnlock>(),       GameHandles<OnEnterMap>(),     GameHandles<OnRequestParty>(),
+    GameHandles<OnEnterMission>(), GameHandles<OnBeginState>(),   GameHandles<OnFollowRedirect>(),
+    GameHandles<OnTravel>(),       GameHandles<OnTravelByKey>(),  GameHandles<OnTravelBack>(),
+};
+static const GameCommand COMMANDS[] = {
+    {"invite", "another party invites yours", DoInvite},
+    {"redirect", "your party may follow others, or no more", DoRedirect},
+};
+const PeerTopic PEER_PYCLI = {.handlers = HANDLERS,
+                              .commands = COMMANDS,
+                              .onInstance = OnInstance,
+                              .onView = TellHenchmanClasses,
+                              .onAgents = OnAgents,
+                              .onWindows = OnWindows,
+                              .onAgent = OnAgent,
+                              .onLeave = OnLeaveMap,
+                              .onTick = OnTick};

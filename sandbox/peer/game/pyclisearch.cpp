@@ -1,3 +1,251 @@
-#include "sandbox/peer/game/peergame.h"
+// Parties that look for others: eight that nobody plays, and those of players. Who leads one of the eight comes when he
+// is asked, or asks himself, and joins. Besides: who offers himself in a town, and what a locked party can play.
+#include "qv/state/msg/pyclisearch.h"
+#include "qv/char/chcli.h"
+#include "qv/const/constchar.h"
+#include "qv/mission/mscli.h"
+#include "qv/state/msg/msclitourn.h"
+#include "qv/state/msg/pycli.h"
+#include "sandbox/peer/game/gameparty.h"
+#include "sandbox/peer/game/gamepeople.h"
+#include <algorithm>
+#include <set>
 
-const PeerTopic PEER_PYCLISEARCH = {};
+namespace {
+
+constexpr u32 ENGLISH = TEXT_ENGLISH, GERMAN = TEXT_GERMAN, ARENA = 7, FIRST_WRITTEN = 1000;
+
+enum Manner : u8 {
+    DECLINES,
+    COMES,
+    ASKS,  // as soon as somebody else looks for others
+};
+constexpr struct {
+    const char16_t * leader;
+    const char16_t * description;
+    u32              category, language, district, size, henchmen, level;
+    Profession       primary, secondary;
+    u32              flags;
+    Manner           manner;
+} WRITTEN[] = {
+    {u"Tilda Marrow", u"lake shrine, need a healer", 1, ENGLISH, 1, 3, 0, 12, PROFESSION_SHIELDSWORN,
+     PROFESSION_LAMPBEARER, 0, COMES},
+    {u"Osric Plume", u"", 1, ENGLISH, 2, 1, 2, 9, PROFESSION_THORNWALKER, PROFESSION_NONE, 0, DECLINES},
+    {u"Jutta Kerbel", u"Turm, bitte mit Heiler", 1, GERMAN, 1, 2, 0, 15, PROFESSION_ASHREADER,
+     PROFESSION_MIRRORWRIGHT, 0, COMES},
+    {u"Hob Larkin", u"hard way to the mill!", 2, ENGLISH, 1, 4, 1, 20, PROFESSION_STORMCALLER,
+     PROFESSION_DUSKHAND, PARTY_LISTING_HARD, DECLINES},
+    {u"Ysolde Penn", u"wolves for the tanner", 2, ENGLISH, 1, 1, 0, 7, PROFESSION_LAMPBEARER,
+     PROFESSION_REEDKEEPER, 0, ASKS},
+    {u"Dieter Hagen", u"Handel am Kai", 3, GERMAN, 1, 1, 0, 20, PROFESSION_BANNERLING, PROFESSION_NONE, 0,
+     DECLINES},
+    {u"Mabry Stole", u"selling dyes, all colours", 3, ENGLISH, 1, 1, 0, 18, PROFESSION_KITHSINGER,
+     PROFESSION_NONE, 0, DECLINES},
+    {u"Quince Adder", u"The Reedmen want you", 4, ENGLISH, 1, 1, 0, 20, PROFESSION_DUSKHAND, PROFESSION_NONE,
+     0, DECLINES},
+};
+
+struct Search {
+    static constexpr Topic TOPIC = TOPIC_PYCLISEARCH;
+
+    std::map<u32, PartyListing>   listings;  // those of players by their parties
+    std::set<std::pair<u32, u32>> asks;      // which one, to join which one
+    std::list<GameScripted>       arrived;
+    u32                           lastOrder = 0;
+};
+
+}  // namespace
+
+static Search & In(GameInstance & instance) { return instance.states.Get<Search>(); }
+
+// --- telling
+
+static void TellAsks(GameInstance & instance, u32 a, u32 b) {
+    const auto & asks = In(instance).asks;
+    for (const auto & [own, other] : {std::pair(a, b), std::pair(b, a)})
+        if (const GameParty * party = GameFindParty(instance, own))
+            GameSendParty(*party, PartyTellListingAsks{.listing = other,
+                                                       .theyAsk = asks.contains({other, own}),
+                                                       .weAsk = asks.contains({own, other})});
+}
+static void Drop(GameInstance & instance, u32 listing) {
+    Search & all = In(instance);
+    if (!all.listings.erase(listing)) return;
+    std::erase_if(all.asks, [=](const auto & ask) { return ask.first == listing || ask.second == listing; });
+    instance.SendInside(PartyTellListingGone{.listing = listing});
+    if (const GameParty * party = GameFindParty(instance, listing))
+        GameSendParty(*party, PartyTellOwnListing{.listing = 0});
+}
+static void Post(GameInstance & instance, PartyListing listing) {
+    PartyListing & known = In(instance).listings[listing.id];
+    listing.order = known.order ? known.order : ++In(instance).lastOrder;
+    known = listing;
+    instance.SendInside(PartyTellListing{.listing = listing});
+}
+void GameListingRefresh(GameInstance & instance, u32 party) {
+    const auto found = In(instance).listings.find(party);
+    if (found == In(instance).listings.end()) return;
+    const GameParty * const its = GameFindParty(instance, party);
+    if (!its || its->players.empty()) return Drop(instance, party);
+    PartyListing listing = found->second;
+    listing.size = static_cast<u32>(its->players.size() + its->heroes.size());
+    listing.henchmen = static_cast<u32>(its->henchmen.size());
+    GamePut(listing.leader, its->players[0]->character->name.c_str());
+    Post(instance, listing);
+    GameSendParty(*its, PartyTellOwnListing{.listing = party});
+}
+
+static void OnInstance(GameInstance & instance) {
+    if (!GameIsOutpost(instance.place.map)) return;
+    for (const auto & row : WRITTEN) {
+        PartyListing listing = {.id = FIRST_WRITTEN + static_cast<u32>(&row - WRITTEN),
+                                .category = row.category,
+                                .flags = row.flags,
+                                .district = row.district,
+                                .language = row.language,
+                                .size = row.size,
+                                .henchmen = row.henchmen,
+                                .primary = row.primary,
+                                .secondary = row.secondary,
+                                .level = row.level};
+        GamePut(listing.description, row.description);
+        GamePut(listing.leader, row.leader);
+        Post(instance, listing);
+    }
+}
+static void OnWindows(GamePlayer & player) {
+    for (const auto & [id, listing] : In(*player.instance).listings)
+        player.Send(PartyTellListing{.listing = listing});
+    for (const u32 agent : GameHenchmenOnOffer(*player.instance))
+        player.Send(PartyTellHenchmanOffer{.agent = agent});
+    const GameParty * const party = GamePartyOf(player);
+    if (party && In(*player.instance).listings.contains(party->id))
+        player.Send(PartyTellOwnListing{.listing = party->id});
+}
+
+// --- finding each other
+
+static void Join(GameInstance & instance, u32 from, u32 to) {
+    for (const u32 listing : {from, to})
+        if (listing >= FIRST_WRITTEN) {  // he is on his way, and is somebody now
+            const auto &   row = WRITTEN[listing - FIRST_WRITTEN];
+            GameScripted & who = In(instance).arrived.emplace_back();
+            GameArrive(instance, who, row.leader,
+                       CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, row.primary) |
+                           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, listing % 4));
+            Drop(instance, listing);
+            (listing == from ? from : to) = GamePartyOf(who.player)->id;
+        }
+    GameParty *const one = GameFindParty(instance, from), *const other = GameFindParty(instance, to);
+    if (!one || !other || one == other) return;
+    const u32 together = static_cast<u32>(one->players.size() + one->heroes.size());
+    if (GamePartyIsFull(*other, instance, together))
+        return GameRefuse(*one->players[0], u"There is no room for all.");
+    GamePartyJoin(*one, *other);
+}
+static void Ask(GameInstance & instance, u32 from, u32 to) {
+    Search & all = In(instance);
+    all.asks.insert({from, to});
+    if (!all.asks.contains({to, from})) return TellAsks(instance, from, to);
+    all.asks.erase({from, to});
+    all.asks.erase({to, from});
+    TellAsks(instance, from, to);
+    Join(instance, from, to);
+}
+
+static GameParty * LedBy(GamePlayer & player) {
+    GameParty * const party = GamePartyOf(player);
+    return party && party->players[0] == &player && !player.refusal ? party : nullptr;
+}
+static void OnAsk(GamePlayer & player, const PartySearchAsk & ask) {
+    constexpr u32     THINKS_MS = 3000;
+    GameInstance &    here = *player.instance;
+    GameParty * const party = LedBy(player);
+    if (!party || party->id == ask.listing || !In(here).listings.contains(ask.listing)) return;
+    Ask(here, party->id, ask.listing);
+    if (ask.listing < FIRST_WRITTEN || !In(here).listings.contains(ask.listing)) return;
+    GameAfter(here, THINKS_MS, [&here, own = party->id, listing = ask.listing] {
+        if (!In(here).asks.contains({own, listing})) return;
+        if (WRITTEN[listing - FIRST_WRITTEN].manner != DECLINES) return Ask(here, listing, own);
+        In(here).asks.erase({own, listing});
+        TellAsks(here, own, listing);
+    });
+}
+static void OnWithdraw(GamePlayer & player, const PartySearchWithdraw & ask) {
+    const GameParty * const party = LedBy(player);
+    if (!party) return;
+    In(*player.instance).asks.erase({party->id, ask.listing});
+    In(*player.instance).asks.erase({ask.listing, party->id});
+    TellAsks(*player.instance, party->id, ask.listing);
+}
+
+static void OnPost(GamePlayer & player, const PartyPostListing & ask) {
+    constexpr u32           COMES_MS = 5000;
+    GameInstance &          here = *player.instance;
+    const GameParty * const party = LedBy(player);
+    if (!party || !GameIsOutpost(here.place.map)) return;
+    PartyListing listing = {.id = party->id,
+                            .category = ask.category,
+                            .flags = party->state & PARTY_HAS_MODE ? PARTY_LISTING_HARD : 0,
+                            .district = here.place.district,
+                            .language = here.place.language,
+                            .primary = static_cast<u32>(CharCliAppearanceGetSlot(
+                                CHAR_APPEARANCE_PROFESSION, player.character->appearance)),
+                            .level = GameAgentOf(player) ? GameAgentOf(player)->level : 1};
+    GamePut(listing.description, ask.description);
+    Post(here, listing);
+    GameListingRefresh(here, party->id);
+    if (ask.asks) OnAsk(player, {.listing = ask.asks});
+    for (u32 row = 0; row < ArrayLength(WRITTEN); ++row)
+        if (WRITTEN[row].manner == ASKS)
+            GameAfter(here, COMES_MS, [&here, own = listing.id, from = FIRST_WRITTEN + row] {
+                if (In(here).listings.contains(own) && In(here).listings.contains(from)) Ask(here, from, own);
+            });
+}
+static void OnRemove(GamePlayer & player, const PartyRemoveListing &) {
+    if (const GameParty * party = LedBy(player)) Drop(*player.instance, party->id);
+}
+static void OnCategory(GamePlayer & player, const PartySetSearchMode & ask) {
+    const GameParty * const party = LedBy(player);
+    const auto              found =
+        party ? In(*player.instance).listings.find(party->id) : In(*player.instance).listings.end();
+    if (found == In(*player.instance).listings.end()) return;
+    found->second.category = ask.category;
+    GameListingRefresh(*player.instance, party->id);
+}
+
+// --- battles
+
+void GameTellBattles(GamePlayer & player) {
+    constexpr struct {
+        PartyBattleType  type;
+        const char16_t * name;
+        u32              value, tournament;
+    } BATTLES[] = {{PARTY_BATTLE_RANDOM, u"", 0, 0},
+                   {PARTY_BATTLE_CHALLENGE, u"", 0, 0},
+                   {PARTY_BATTLE_HOLDER, u"Wardens of the Reed", 4, 0},
+                   {PARTY_BATTLE_TOURNAMENT, u"", 0, 1},
+                   {PARTY_BATTLE_TOURNAMENT_JOIN, u"", 0, 2}};
+    player.Send(PartyTellBattles{.count = ArrayLength(BATTLES)});
+    for (u32 id = 1; const auto & row : BATTLES) {
+        PartyTellBattle tell = {
+            .battle = {.id = id++, .type = row.type, .value = row.value, .tournament = row.tournament}};
+        GamePut(tell.battle.name, row.name);
+        player.Send(tell);
+    }
+}
+static void OnBattle(GamePlayer & player, const PartyStartBattle & ask) {
+    GameParty * const party = LedBy(player);
+    if (!party || !(party->state & PARTY_IS_LOCKED)) return;
+    constexpr u32 CHALLENGE = 2;
+    if (ask.battle == CHALLENGE && std::u16string_view(ask.name) == u"Nobody") {
+        GamePartySetState(*party, party->state & ~u32{PARTY_IS_LOCKED});
+        return GameRefuse(player, u"There is nobody of this name.");
+    }
+    GamePartyTravel(*party, {.map = ARENA, .territory = static_cast<u32>(TERRITORY_UNCHANGED)});
+}
+
+static const GameHandler HANDLERS[] = {GameHandles<OnBattle>(),   GameHandles<OnPost>(),
+                                       GameHandles<OnRemove>(),   GameHandles<OnAsk>(),
+                                       GameHandles<OnWithdraw>(), GameHandles<OnCategory>()};
+const PeerTopic PEER_PYCLISEARCH = {.handlers = HANDLERS, .onInstance = OnInstance, .onWindows = OnWindows};

@@ -256,6 +256,13 @@ void Peer::Leave(const GameCharacter & character) {
     }
 }
 
+static bool
+IsWatching(const PeerTicket & ticket) {  // a match, as mscliobserve.cpp says; elsewhere he plays again
+    auto & blocks = ticket.character->blocks;
+    if (ConstMissionGet(ticket.place.map).type != MISSION_TYPE_MATCH) blocks.erase("watches");
+    return blocks.contains("watches");
+}
+
 // The ticket stays: who loses the connection comes back with it.
 void Peer::OnEnter(PeerClient & client, const GameEnter & enter) {
     GamePlayer & player = *GetPlayer(client);
@@ -267,7 +274,7 @@ void Peer::OnEnter(PeerClient & client, const GameEnter & enter) {
     player.peer = this;
     player.account = ticket->account;
     player.character = ticket->character;
-    player.isObserver = ticket->account->role == PEER_ROLE_OBSERVER;
+    player.isObserver = ticket->account->role == PEER_ROLE_OBSERVER || IsWatching(*ticket);
     player.output = [&client](std::vector<u8> data) { client.wire.SendPlain(std::move(data)); };
     player.cameFrom = ticket->character->place.map;
     if (ConstMissionGet(player.cameFrom).type != MISSION_TYPE_GUILD_HALL)

@@ -4,8 +4,10 @@
 #include "qv/const/constchar.h"
 #include "sandbox/peer/server/peeraccount.h"
 
-static constexpr u32 FEATURE_SLOTS = 1;     // for characters, besides the first ones
-static constexpr u32 FEATURE_RENAMES = 89;  // paid ones
+static constexpr u32 FEATURE_SLOTS = 1;                          // for characters, besides the first ones
+static constexpr u32 FEATURE_RENAMES = 89;                       // paid ones
+static constexpr u32 FEATURE_LOOKS = 101, FEATURE_SELVES = 102;  // of the stylist
+static constexpr u32 FEATURE_MERCENARIES = 119;
 
 static u32 Looks(Profession profession, u32 sex, u32 choice) {
     return CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession) |
@@ -39,7 +41,11 @@ void PeerAddPresets(PeerAccounts * accounts) {
         return account;
     };
     PeerAccount & player = add("player", nullptr);
-    player.features = {{FEATURE_SLOTS, 4}, {FEATURE_RENAMES, 1}};
+    player.features = {{FEATURE_SLOTS, 4},
+                       {FEATURE_RENAMES, 1},
+                       {FEATURE_LOOKS, 3},
+                       {FEATURE_SELVES, 1},
+                       {FEATURE_MERCENARIES, 3}};
     player.AddCharacter(u"Sorrel Vane", Looks(PROFESSION_LAMPBEARER, 1, 0));
     player.AddCharacter(u"Josk Tarrow", Looks(PROFESSION_SHIELDSWORN, 0, 1));
     player.AddCharacter(u"Hedda Quill", Looks(PROFESSION_STORMCALLER, 1, 2));

@@ -1,0 +1,23 @@
+// gamefollow.h - who goes along with a player: heroes, henchmen, pets.
+//
+// They walk behind him, attack what he attacks, and strike back. That is all that they know of tactics.
+#pragma once
+#include "sandbox/peer/game/gameworld.h"
+
+enum GameFollowMode : u32 {  // as the player's client names them
+    GAME_FOLLOW_FIGHT,
+    GAME_FOLLOW_GUARD,  // only who strikes at them
+    GAME_FOLLOW_AVOID,
+};
+struct GameFollower {
+    u32     leader = 0;  // an agent
+    u32     mode = GAME_FOLLOW_GUARD;
+    u32     target = 0;  // locked on it
+    Coord2f post = {};   // where he has to stand
+    bool    hasPost = false;
+};
+
+GameAgent & GameAddFollower(GamePlayer & player, GameAgent agent, u32 leader = 0);  // beside him; 0: himself
+GameFollower * GameFindFollower(GameInstance & instance, u32 agent);                // null: it is none
+void           GameRemoveFollower(GameInstance & instance, u32 agent);
+void           GameFollowTick(GameInstance & instance);

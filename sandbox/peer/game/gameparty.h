@@ -1,0 +1,55 @@
+// gameparty.h - the parties of an instance, for the topics that put somebody into them.
+#pragma once
+#include "qv/party/pycli.h"
+#include "sandbox/peer/game/gameworld.h"
+
+struct GameParty {
+    struct Henchman {
+        u32 kind;   // a row of the henchmen
+        u32 agent;  // 0: not in this instance
+    };
+    u32                       id = 0;
+    std::vector<GamePlayer *> players;  // the first leads
+    std::vector<Henchman>     henchmen;
+    std::vector<PartyHero>    heroes;
+    std::vector<u32>          teamAgents;
+    u32                       state = 0;  // PartyState
+
+    u32 Size() const { return static_cast<u32>(players.size() + henchmen.size() + heroes.size()); }
+};
+struct GameMember {  // what a player is in his party
+    static constexpr Topic TOPIC = TOPIC_PYCLI;
+
+    u32  party = 0;
+    u32  flags = PARTY_PLAYER_PRESENT;
+    bool isTold = false;  // his client knows his party, and hears of its changes
+    u32  enteredMs = 0;
+    bool wasInvited = false;  // by strangers, since he came
+};
+GameParty * GamePartyOf(const GamePlayer & player);  // null: his map is not there yet
+GameParty * GameFindParty(GameInstance & instance, u32 id);
+bool        GamePartyIsFull(const GameParty & party, const GameInstance & instance, u32 more = 1);
+
+template <class Record>
+void GameSendParty(const GameParty & party, const Record & record) {
+    for (GamePlayer * player : party.players)
+        if (player->states.Get<GameMember>().isTold) player->Send(record);
+}
+void GamePartySetState(GameParty & party, u32 state);
+
+void GamePartyAddHero(GamePlayer & player, u32 hero, u32 agent, u32 level);
+void GamePartyRemoveHero(GamePlayer & player, u32 agent);
+void GamePartyAddTeamAgent(GamePlayer & player, u32 agent);  // a pet or a minion
+void GamePartyRemoveTeamAgent(GamePlayer & player, u32 agent);
+
+void GamePartyCall(GamePlayer & player, u32 agent);  // the others shall attack it
+
+void GameRefuse(GamePlayer & player, const char16_t * text);        // in the middle of his screen
+void GamePartyTravel(GameParty & party, const AskTravel & target);  // all of them
+void GamePartyJoin(const GameParty & from, GameParty & to);
+
+std::vector<u32> GameHenchmenOnOffer(GameInstance & instance);  // their agents
+
+// These two stand in pyclisearch.cpp.
+void GameListingRefresh(GameInstance & instance, u32 party);  // it has changed, or gone
+void GameTellBattles(GamePlayer & player);
