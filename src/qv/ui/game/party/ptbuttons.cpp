@@ -1,0 +1,277 @@
+#include "qv/ui/game/party/ptbuttons.h"
+#include "engine/controls/ctltext.h"
+#include "qv/char/chclihero.h"
+#include "qv/const/constchar.h"
+#include "qv/mission/mscli.h"
+#include "qv/party/pycli.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmiconbtn.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/party/ptart.h"
+#include "qv/ui/game/party/ptroster.h"
+#include "qv/ui/uitip.h"
+
+static constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+
+static void SetTip(FrameId frame, TextId id) {
+    const CodedChar * const text = TextEncode(id);
+    FrameSetTip(frame, 0, UiTipTextProc, text, UiTipBytes(text));
+}
+
+namespace {
+
+// --- kick, leave, look for others
+
+constexpr struct {
+    TextId label, tip;
+} ACTIONS[PT_ACTIONS] = {{TextId{1209}, TextId{1209}},
+                         {TextId{1212}, TextId{39942}},
+                         {TextId{79358}, TextId{79355}},
+                         {TextId{57810}, TextId{52266}}};
+
+class CActionBtn final : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) {
+        if (!VERIFY(query.createParam)) return;
+        *query.styles |= CTLBTN_STYLE_PLAIN;
+        query.baseProc = UiCtlBtnProc;
+        query.baseFlags = UI_BTN_LIGHT | UI_BTN_WIDE;
+        query.baseParam = TextEncode(ACTIONS[*static_cast<const PtAction *>(query.createParam)].label);
+    }
+
+private:
+    void OnCreate(const void * param) override {
+        if (!VERIFY(param)) return;
+        m_action = *static_cast<const PtAction *>(param);
+        Handle<PtActionSetSelection>(&CActionBtn::OnSelection);
+        ListenTo<HenchmanAdded, HenchmanRemoved, HenchmenCleared, PartyHeroAdded, PartyHeroRemoved,
+                 PartyPlayerAdded, PartyPlayerRemoved, PartyLeaderChanged, PartyMembersLocked>();
+        SetTip(Id(), ACTIONS[m_action].tip);
+        Refresh();
+    }
+    template <class... Events>
+    void ListenTo() {
+        (Listen<Events>(&CActionBtn::Refresh), ...);
+    }
+
+    void Refresh() {
+        const bool isLocked = PartyCliIsMembershipLocked();
+        const u32  count = PartyCliGetPlayerCount() + PartyCliGetHenchmanCount() + PartyCliGetHeroCount();
+        switch (m_action) {
+        case PT_ACTION_KICK:
+            FrameShow(Id(), !isLocked);
+            FrameEnable(Id(), !isLocked && CanKick());
+            SetTip(Id(), KickTip());
+            break;
+        case PT_ACTION_LEAVE: FrameShow(Id(), !isLocked && count > 1); break;
+        default: return;
+        }
+        Notify(PT_ACTION_NOTIFY_CHANGED);
+    }
+    u32 HeroOwner() const {
+        u32 owner = 0;
+        PtSplitHeroSelectionId(m_selection.id, &owner, nullptr);
+        return owner;
+    }
+    bool CanKick() const {
+        const u32 self = MissionCliGetPlayerId();
+        switch (m_selection.memberType) {
+        case PT_MEMBER_NONE: return false;
+        case PT_MEMBER_HERO: return HeroOwner() == self;
+        case PT_MEMBER_PLAYER: return m_selection.id != self && PartyCliIsLeader();
+        default: return PartyCliIsLeader();
+        }
+    }
+    TextId KickTip() const {
+        constexpr TextId   KICK{1209}, WITHDRAW{1211}, HERO_OF_OTHER{51805}, LEADER_ALONE{51806};
+        const PtMemberType type = m_selection.memberType;
+        if (FrameIsEnabled(Id())) return type == PT_MEMBER_INVITE_OUT ? WITHDRAW : KICK;
+        if (type == PT_MEMBER_NONE) return KICK;
+        if (type == PT_MEMBER_HERO) return HERO_OF_OTHER;
+        return type == PT_MEMBER_PLAYER && PartyCliIsLeader() ? KICK : LEADER_ALONE;
+    }
+    void OnSelection(const PtActionSetSelection & set) {
+        m_selection = set.selection;
+        Refresh();
+    }
+
+    void Kick() {
+        const PtMemberSelection selection = std::exchange(m_selection, {});
+        switch (selection.memberType) {
+        case PT_MEMBER_HENCHMAN: PartyCliKickHenchman(selection.id); break;
+        case PT_MEMBER_INVITE_OUT: PartyCliCancelInvite(selection.id); break;
+        case PT_MEMBER_PLAYER: PartyCliKickPlayer(selection.id); break;
+        case PT_MEMBER_HERO: {
+            u32 agent = 0;
+            PtSplitHeroSelectionId(selection.id, nullptr, &agent);
+            const HeroEntry * const hero = CharCliHeroGetByAgent(agent);
+            if (hero) CharCliHeroKickFromParty(hero->hero);
+            break;
+        }
+        default: return;
+        }
+        if (!IsGone()) Refresh();
+    }
+    void OnOwnNotify(FrameMsgNotify & msg) override {
+        if (msg.notify.notifyId != CTLBTN_NOTIFY_PRESSED) return;
+        switch (m_action) {
+        case PT_ACTION_KICK: return Kick();
+        case PT_ACTION_LEAVE:
+            PartyCliLeave();
+            CharCliHeroKickFromParty(HEROES);
+            return;
+        case PT_ACTION_ASK_LEAVE: return FrameBroadcast(PartyLeaveAsk{});
+        case PT_ACTION_SEARCH: return FrameBroadcast(PartySearchToggle{});
+        case PT_ACTIONS: return;
+        }
+    }
+
+    PtAction          m_action = PT_ACTION_SEARCH;
+    PtMemberSelection m_selection;
+};
+
+// --- invites whoever is named beside it
+
+class CInviteBtn final : public GmIconBtn<PT_ART_INVITE> {
+    void OnCreate(const void *) override {
+        constexpr TextId TEXT_INVITE{68602};
+        SetTip(Id(), TEXT_INVITE);
+    }
+    u32  Cell() override { return !FrameIsEnabledInTree(Id()) ? 2 : m_isPressed; }
+    void Press() override { m_isPressed = true, Refresh(); }
+    void OnMouseUp(const FrameMsgMouseUp & mouse) override {
+        if (mouse.button != FRAME_BUTTON_LEFT || !std::exchange(m_isPressed, false)) return;
+        Refresh();
+        if (mouse.isInside) Notify(FRAME_NOTIFY_EX);
+    }
+
+    bool m_isPressed = false;
+};
+
+// --- how hard it is
+
+constexpr TextId TEXTS_MODE[] = {TextId{64897}, TextId{61769}};
+
+class CModeBtn final : public GmIconBtn<PT_ART_MODE> {
+    void OnCreate(const void * param) override {
+        if (!VERIFY(param)) return;
+        m_mode = *static_cast<const bool *>(param);
+        SetTip(Id(), TEXTS_MODE[m_mode]);
+    }
+    u32 Cell() override {
+        constexpr u32 FREE = 0, CHOSEN = 1, FIXED = 2, OF_ONE_MODE = 3;
+        const bool    isMine = PartyCliIsLeader() && !PartyCliIsMembershipLocked();
+        return m_mode * OF_ONE_MODE + (PartyCliGetModeFlag() == m_mode ? CHOSEN : isMine ? FREE : FIXED);
+    }
+    void Press() override { PartyCliSetMode(m_mode); }
+
+    bool m_mode = false;
+};
+
+class CModeRow final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_PLAIN,
+        CHILD_HARD,
+        CHILD_NAME,
+    };
+
+    void OnCreate(const void *) override {
+        for (const bool mode : {false, true})
+            FrameCreate(Id(), SIZED, mode ? CHILD_HARD : CHILD_PLAIN, UiCtlInstanceProc<CModeBtn>, &mode);
+        FrameCreate(Id(), SIZED, CHILD_NAME, CtlTextProc);
+        Listen<PartyModeChanged>(&CModeRow::Refresh);
+        Listen<PartyLeaderChanged>(&CModeRow::Refresh);
+        Listen<PartyMembersLocked>(&CModeRow::Refresh);
+        Refresh();
+    }
+    void Refresh() {
+        FrameEnable(Id(), PartyCliIsLeader() && !PartyCliIsMembershipLocked());
+        CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(TEXTS_MODE[PartyCliGetModeFlag()]));
+        for (const u32 child : {CHILD_PLAIN, CHILD_HARD}) FrameContentClear(Child(child));
+    }
+    void Place(GmPlace & place) {
+        constexpr f32 GAP = 4;
+        for (const u32 child : {CHILD_PLAIN, CHILD_HARD}) place.Add(Child(child), GM_PLACE_LEFT);
+        place.AddSpace(GAP, FRAME_MARGIN_LEFT);
+        place.Add(Child(CHILD_NAME), GM_PLACE_LEFT);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        GmPlace place(&msg);
+        Place(place);
+    }
+};
+
+// --- who wants to join
+
+class CJoin final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_LIST,
+        CHILD_ACCEPT,
+        CHILD_DECLINE,
+    };
+
+    void OnCreate(const void *) override {
+        constexpr TextId  TEXT_ACCEPT{1219}, TEXT_DECLINE{1220};
+        constexpr u32     OWN = 0;
+        const CtlViewPage page = {PT_ROSTER_INVITES_IN, PtRosterProc, &OWN};
+        FrameCreate(Id(), SIZED | CTLBTN_STYLE_PLAIN, CHILD_ACCEPT, UiCtlBtnProc, TextEncode(TEXT_ACCEPT));
+        FrameCreate(Id(), SIZED | CTLBTN_STYLE_PLAIN, CHILD_DECLINE, UiCtlBtnProc, TextEncode(TEXT_DECLINE));
+        When(CHILD_LIST, PT_ROSTER_NOTIFY_FILLED, &CJoin::OnFilled);
+        When(CHILD_LIST, PT_NOTIFY_SELECTED, &CJoin::Refresh);
+        When(CHILD_ACCEPT, &CJoin::Accept);
+        When(CHILD_DECLINE, &CJoin::Decline);
+        Listen<PartyLeaderChanged>(&CJoin::Refresh);
+        FrameCreate(Id(), SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &page);
+        Refresh();
+    }
+    void OnFilled(const FrameNotifyMsg & notify) { Notify(PT_ROSTER_NOTIFY_FILLED, notify.param1); }
+    u32  Selected() const {
+         PtRosterGetSelection ask = {};
+         if (Child(CHILD_LIST)) FrameSend(Child(CHILD_LIST), ask);
+        return ask.selection.memberType == PT_MEMBER_INVITE_IN ? ask.selection.id : 0;
+    }
+    void Enable(bool isEnabled) {
+        for (const u32 btn : {CHILD_ACCEPT, CHILD_DECLINE}) FrameEnable(Child(btn), isEnabled);
+    }
+    void Refresh() {
+        for (const u32 btn : {CHILD_ACCEPT, CHILD_DECLINE}) FrameShow(Child(btn), PartyCliIsLeader());
+        Enable(Selected() != 0);
+    }
+    void Accept() {  // once: the answer chooses the next one
+        const u32 party = Selected();
+        Enable(false);
+        PartyCliAcceptInvite(party);
+    }
+    void Decline() {
+        const u32 party = Selected();
+        Enable(false);
+        PartyCliDeclineInvite(party);
+    }
+
+    void Place(GmPlace & place) {
+        const GmPlace::Params WIDE = {.inputMask = GmPlace::Params::WIDTH_AT_LEAST, .given = {100, 0}};
+        place.Add(Child(CHILD_DECLINE), GM_PLACE_BOTTOM, WIDE);
+        place.Add(Child(CHILD_ACCEPT), GM_PLACE_BOTTOM, WIDE);
+        place.Add(Child(CHILD_LIST), place.IsMeasure() ? GM_PLACE_BOTTOM_ROW : GM_PLACE_REST);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        GmPlace place(&msg);
+        Place(place);
+    }
+};
+
+}  // namespace
+
+void PtActionButtonProc(const FrameMsg & msg) { UiCtlInstanceProc<CActionBtn>(msg); }
+void PtInviteButtonProc(const FrameMsg & msg) { UiCtlInstanceProc<CInviteBtn>(msg); }
+void PtModeRowProc(const FrameMsg & msg) { UiCtlInstanceProc<CModeRow>(msg); }
+void PtJoinProc(const FrameMsg & msg) { UiCtlInstanceProc<CJoin>(msg); }

@@ -1,0 +1,26 @@
+// ptbuttons.h - what one does with a party, as buttons that know by themselves when they serve.
+#pragma once
+#include "qv/ui/game/party/ptutil.h"
+
+enum PtAction : u32 {
+    PT_ACTION_KICK,  // whoever is chosen, or the invitation
+    PT_ACTION_LEAVE,
+    PT_ACTION_ASK_LEAVE,  // only says that somebody wants to
+    PT_ACTION_SEARCH,     // opens and closes the window in which parties look for others
+    PT_ACTIONS,
+};
+constexpr u32 PT_ACTION_NOTIFY_CHANGED = 10;  // it serves now, or no more: it may take another room
+void          PtActionButtonProc(const FrameMsg & msg);  // createParam: const PtAction *
+
+struct PtActionSetSelection {  // what PT_ACTION_KICK is about
+    static constexpr u32 ID = 82;
+    PtMemberSelection    selection;
+};
+
+void PtInviteButtonProc(const FrameMsg & msg);  // notifies FRAME_NOTIFY_EX
+
+// Two pictures and the name of the one that holds: how hard the mission is.
+void PtModeRowProc(const FrameMsg & msg);
+
+// Parties that want to join, with buttons for the leader. Notifies PT_ROSTER_NOTIFY_FILLED.
+void PtJoinProc(const FrameMsg & msg);

@@ -1,0 +1,395 @@
+// Outside: what starts the mission, what one does with members, who wants to join. Inside: the members, and whom to invite.
+#include "qv/ui/game/party/ptformation.h"
+#include "base/os/system/exetime.h"
+#include "qv/agentview/avchar.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chcliprogress.h"
+#include "qv/const/constmission.h"
+#include "qv/mission/mscli.h"
+#include "qv/party/pycli.h"
+#include "qv/party/pyclisearch.h"
+#include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmtext.h"
+#include "qv/ui/game/hud/startmenu.h"
+#include "qv/ui/game/party/ptbuttons.h"
+#include "qv/ui/game/party/ptroster.h"
+#include "qv/ui/uimessage.h"
+
+namespace {
+
+constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+
+const ConstMission & Here() { return ConstMissionGet(MissionCliGetMapId()); }
+
+// --- the members, and whom to invite
+
+class CInner final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_LIST,
+        CHILD_INVITE,
+        CHILD_NAME,
+    };
+    static constexpr u32 NAME_CHARS = 20;
+
+    void OnCreate(const void *) override {
+        constexpr u32     OWN = 0;
+        const CtlViewPage page = {0, PtRosterProc, &OWN};
+        FrameCreate(Id(), SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &page);
+        FrameCreate(Id(), SIZED, CHILD_INVITE, PtInviteButtonProc, nullptr, u"BtnInvite");
+        const FrameId name = FrameCreate(Id(), SIZED | CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ENABLE_IME,
+                                         CHILD_NAME, GmEditProc, nullptr, u"EdtInvite");
+        CtlEditSetMaxChars(name, NAME_CHARS);
+        When(CHILD_LIST, PT_NOTIFY_SELECTED, &CInner::OnSelected);
+        When(CHILD_LIST, CTLVIEW_NOTIFY_PAGE_SIZE, &CInner::OnListSize);
+        When(CHILD_INVITE, &CInner::Invite);
+        When(CHILD_NAME, CTL_EDIT_NOTIFY_CHANGED, &CInner::Refresh);
+        When(CHILD_NAME, CTL_EDIT_NOTIFY_FOCUS_LOST, &CInner::ForgetName);
+        When(CHILD_NAME, CTL_EDIT_NOTIFY_ENTER, &CInner::Invite);
+        Listen<TargetChanged>(&CInner::OnTarget);
+        ListenTo<HenchmanAdded, HenchmanRemoved, HenchmenCleared, PartyHeroAdded, PartyHeroRemoved,
+                 PartyPlayerAdded, PartyPlayerRemoved, PartyInviteSent, PartyInviteGone, PartyLeaderChanged,
+                 PartyMembersLocked>();
+        SetTarget(AvSelectGetTarget());
+    }
+    template <class... Events>
+    void ListenTo() {
+        (Listen<Events>(&CInner::OnParty), ...);
+    }
+    void OnTarget(const TargetChanged & changed) { SetTarget(changed.target); }
+    void OnParty() { SetTarget(AvSelectGetTarget()); }  // whoever it is may have joined, or left
+
+    void SetTarget(u32 agent) {
+        const bool isInvitable = PtIsInvitable(agent, &m_player);
+        m_agent = isInvitable && !m_player ? agent : 0;
+        if (!isInvitable) m_player = 0;
+        Refresh();
+    }
+    static bool CanInvite() {
+        if (!PartyCliIsLeader() || PartyCliIsMembershipLocked()) return false;
+        return MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL ||
+               (PtGetMemberCount(0) < PtGetMaxPartySize() && PartyCliGetPlayerCount() < Here().players);
+    }
+    const CodedChar * TargetName() const {
+        constexpr TextId TEXT_NAMELESS{704};
+        if (!m_agent && !m_player) return nullptr;
+        const char16_t * const  player = m_player ? CharCliPlayerGetName(m_player) : nullptr;
+        const CodedChar * const name =
+            player ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, player}}) : CharCliAgentGetName(m_agent);
+        return name ? name : TextEncode(TEXT_NAMELESS);
+    }
+    void Refresh() {
+        const bool canInvite = CanInvite();
+        if (canInvite != FrameIsShown(Child(CHILD_INVITE))) {
+            FrameShow(Child(CHILD_INVITE), canInvite);
+            FrameShow(Child(CHILD_NAME), canInvite);
+            FrameRecalcSize(Id());
+            FrameInvalidateLayout(Id());
+        }
+        FrameEnable(Child(CHILD_INVITE), m_agent || m_player || CtlEditGetTextLength(Child(CHILD_NAME)));
+        CtlEditSetHintText(Child(CHILD_NAME), TargetName());
+    }
+    void ForgetName() {
+        CtlEditSetText(Child(CHILD_NAME), u"");
+        Refresh();
+    }
+    void Invite() {  // one click, one invitation
+        constexpr i32 PAUSE_MS = 1000;
+        const u32     now = ExeTimeGetMs();
+        if (m_hasInvited && ExeTimeDiff(now, m_invitedMs) < PAUSE_MS) return;
+        m_hasInvited = true;
+        m_invitedMs = now;
+        char16_t name[NAME_CHARS];
+        CtlEditGetText(Child(CHILD_NAME), name, NAME_CHARS);
+        if (*name) {
+            PartyCliInviteByName(name);
+            if (!IsGone()) ForgetName();
+        } else if (m_player)
+            PartyCliInvitePlayer(m_player);
+        else if (m_agent)
+            PartyCliInviteAgent(m_agent);
+    }
+
+    void OnSelected(const FrameNotifyMsg & notify) { Notify(PT_NOTIFY_SELECTED, notify.param1); }
+    void OnListSize() {
+        PtRosterTakeChanged ask;
+        FrameSend(Child(CHILD_LIST), ask);
+        if (ask.hasChanged) Notify(PT_FORMATION_NOTIFY_SIZE + 1);
+    }
+
+    void OnSize(const FrameMsgSize & msg) override {
+        constexpr f32 GAP = 2;
+        f32           y = 0;
+        if (FrameIsShown(Child(CHILD_INVITE))) {
+            const Coord2f btn = FrameCalcSize(Child(CHILD_INVITE), {0, 0});
+            const f32     name = FrameCalcSize(Child(CHILD_NAME), {msg.size.x - btn.x, 0}).y;
+            const f32     height = std::max(btn.y, name);
+            FrameSetRect(Child(CHILD_INVITE), {0, (height - btn.y) / 2}, btn);
+            FrameSetRect(Child(CHILD_NAME), {btn.x + GAP, (height - name) / 2},
+                         {std::max(msg.size.x - btn.x - GAP, 1.0f), name});
+            y = height + GAP;
+        }
+        FrameSetRect(Child(CHILD_LIST), {0, y}, {msg.size.x, std::max(msg.size.y - y, 1.0f)});
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        constexpr f32 GAP = 2;
+        msg.size = {msg.limit.x, FrameCalcSize(Child(CHILD_LIST), {msg.limit.x, 0}).y};
+        if (FrameIsShown(Child(CHILD_INVITE)))
+            msg.size.y += GAP + std::max(FrameCalcSize(Child(CHILD_INVITE), {0, 0}).y,
+                                         FrameCalcSize(Child(CHILD_NAME), {msg.limit.x, 0}).y);
+    }
+
+    u32  m_player = 0, m_agent = 0;  // whom the button invites without a name: one of the two, or nobody
+    u32  m_invitedMs = 0;
+    bool m_hasInvited = false;
+};
+
+// --- all of it
+
+class CFormation final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_ENTER,
+        CHILD_KICK,
+        CHILD_LEAVE,
+        CHILD_SEARCH = 4,
+        CHILD_LINE = 6,
+        CHILD_MODE,
+        CHILD_MEMBERS,
+        CHILD_JOIN,
+        CHILD_REFUSED,
+        CHILD_ASK_SIZE,
+    };
+
+    void OnCreate(const void *) override;
+    void MakeParty();
+    void MakeAction(u32 child, PtAction action) {
+        FrameCreate(Id(), SIZED, child, PtActionButtonProc, &action);
+    }
+
+    // --- the way out
+    void RefreshEnter();
+    void Press();
+    void Request(bool asksFirst);
+    void RequestAgain() { Request(false); }
+    void RequestAnyway() { Request(true); }
+    void SetAsked(bool isWaiting, bool hasAsked) {
+        m_isWaiting = isWaiting, m_hasAsked = hasAsked;
+        RefreshEnter();
+    }
+    void OnStart(const GmPartyStart & start) {
+        SetAsked(false, true);
+        PartyCliEnterMission(start.mission.map, start.mission.foe);
+    }
+    void OnMissionsOpen(const GmPartyMissionsOpen & it) { SetAsked(it.isOpen, m_hasAsked); }
+    void OnLocked(const PartyLocked & locked);
+    void OnRefused() {
+        m_battle = 0;
+        SetAsked(false, false);
+    }
+    void OnNotFormed(const FormationRefused & refused);
+    void OnMembersLocked(const PartyMembersLocked & locked) {
+        SetAsked(m_isWaiting, false);
+        if (Child(CHILD_SEARCH)) FrameShow(Child(CHILD_SEARCH), !locked.isLocked);
+    }
+    void OnMissions(const MissionsOffered & offered) {
+        SetAsked(true, false);
+        Notify(PT_FORMATION_NOTIFY_MISSIONS, reinterpret_cast<uptr>(offered.missions));
+    }
+    void OnBattle(const BattleChosen & chosen);
+
+    // --- parts
+    void ShowMode() {
+        const bool isWanted = PtMapAllowsParty() && CharCliHasPartyModes();
+        if (isWanted && !Child(CHILD_MODE)) FrameCreate(Id(), SIZED, CHILD_MODE, PtModeRowProc);
+        if (!isWanted && Child(CHILD_MODE)) FrameDestroy(Child(CHILD_MODE));
+    }
+    void OnJoinFilled(const FrameNotifyMsg & notify) { ShowJoin(notify.param1 != 0); }
+    void ShowJoin(bool isShown) {
+        if (!Child(CHILD_JOIN) || FrameIsShown(Child(CHILD_JOIN)) == isShown) return;
+        FrameShow(Child(CHILD_JOIN), isShown);
+        FrameShow(Child(CHILD_LINE), isShown);
+        TellSize();
+    }
+    void OnSelected(const FrameNotifyMsg & notify) {
+        FrameSend(Child(CHILD_KICK),
+                  PtActionSetSelection{*reinterpret_cast<const PtMemberSelection *>(notify.param1)});
+    }
+    void TellSize() {
+        FrameInvalidateLayout(Id());
+        FrameRecalcSize(Id());
+        Notify(PT_FORMATION_NOTIFY_SIZE);
+    }
+    void TellListHeight(PtGetListHeight & ask) {
+        ask.height = Child(CHILD_MEMBERS) ? FrameCalcSize(Child(CHILD_MEMBERS), {0, 0}).y : 0;
+    }
+
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        GmPlace place(&msg);
+        Place(place);
+        msg.size.x = std::max(msg.size.x, msg.limit.x);
+    }
+    void Place(GmPlace & place);
+
+    u32  m_battle = 0;  // to be started when the party is locked
+    bool m_isWaiting = false;
+    bool m_hasAsked = false;  // and the server has not answered yet
+};
+
+}  // namespace
+
+void CFormation::OnCreate(const void *) {
+    Handle<GmPartyStart>(&CFormation::OnStart);
+    Handle<GmPartyMissionsOpen>(&CFormation::OnMissionsOpen);
+    Handle<PtGetListHeight>(&CFormation::TellListHeight);
+    if (PtMapHasEnterButton()) {
+        FrameCreate(Id(), SIZED | CTLBTN_STYLE_PLAIN, CHILD_ENTER, UiCtlBtnProc);
+        When(CHILD_ENTER, &CFormation::Press);
+        When(CHILD_ASK_SIZE, DLGMSG_NOTIFY_YES, &CFormation::RequestAnyway);
+        When(CHILD_REFUSED, DLGMSG_NOTIFY_YES, &CFormation::RequestAgain);
+        Listen<PartyLocked>(&CFormation::OnLocked);
+        Listen<PartyRefused>(&CFormation::OnRefused);
+        Listen<PartyMembersLocked>(&CFormation::OnMembersLocked);
+        Listen<FormationRefused>(&CFormation::OnNotFormed);
+        Listen<MissionsOffered>(&CFormation::OnMissions);
+        Listen<BattleChosen>(&CFormation::OnBattle);
+        Listen<PartyLeaderChanged>(&CFormation::RefreshEnter);
+        RefreshEnter();
+    }
+    if (StartMenuItemIsUsable(START_MENU_PARTY_SEARCH)) {
+        MakeAction(CHILD_SEARCH, PT_ACTION_SEARCH);
+        FrameShow(Child(CHILD_SEARCH), !PartyCliIsMembershipLocked());
+    }
+    if (PtMapAllowsParty()) MakeParty();
+}
+
+void CFormation::MakeParty() {
+    const FrameId members = FrameCreate(Id(), SIZED, CHILD_MEMBERS, UiCtlInstanceProc<CInner>);
+    FrameSubclass(members, UiCtlPanelSkinProc);
+    MakeAction(CHILD_KICK, PT_ACTION_KICK);
+    MakeAction(CHILD_LEAVE, PT_ACTION_LEAVE);
+    When(CHILD_MEMBERS, PT_NOTIFY_SELECTED, &CFormation::OnSelected);
+    When(CHILD_MEMBERS, PT_FORMATION_NOTIFY_SIZE + 1, &CFormation::TellSize);
+    When(CHILD_KICK, PT_ACTION_NOTIFY_CHANGED, &CFormation::TellSize);
+    When(CHILD_LEAVE, PT_ACTION_NOTIFY_CHANGED, &CFormation::TellSize);
+    When(CHILD_JOIN, PT_ROSTER_NOTIFY_FILLED, &CFormation::OnJoinFilled);
+    Listen<PartyModesChanged>(&CFormation::ShowMode);
+
+    u32 count = 0;
+    PartyCliGetInvitesIn(&count);
+    FrameCreate(Id(), SIZED | FRAME_STYLE_HIDDEN, CHILD_LINE, UiCtlSeparatorProc);
+    const FrameId join = FrameCreate(Id(), SIZED | FRAME_STYLE_HIDDEN, CHILD_JOIN, PtJoinProc);
+    FrameSubclass(join, UiCtlPanelSkinProc);
+    ShowMode();
+    ShowJoin(count != 0);
+}
+
+// --- the way out ----------------------------------------------------------------------------------------
+
+static TextId EnterText() {
+    constexpr TextId TEXT_CANCEL{24}, TEXT_FIND{1214}, TEXT_CHALLENGE{36701}, TEXT_FIGHT{26945},
+        TEXT_MISSION{26946}, TEXT_BATTLE{61768}, TEXT_MATCH{61767};
+    const u32 type = MissionCliGetMapType(), flags = MissionCliGetMapFlags();
+    if (PartyCliIsMembershipLocked()) return TEXT_CANCEL;
+    if (flags & MISSION_ASKS_FOR_PARTIES) return TEXT_FIND;
+    if (PtIsLeaderLockMap()) return type == MISSION_TYPE_BATTLE_OUTPOST ? TEXT_BATTLE : TEXT_MATCH;
+    constexpr u32 CHALLENGES = 9;
+    if (type == CHALLENGES) return TEXT_CHALLENGE;
+    return flags & MISSION_IS_TEAM_MAP ? TEXT_FIGHT : TEXT_MISSION;
+}
+
+void CFormation::RefreshEnter() {
+    const FrameId btn = Child(CHILD_ENTER);
+    if (!btn) return;
+    const bool isShown = PartyCliIsLeader() && !PartyCliIsMembershipLocked();
+    FrameEnable(btn, !m_isWaiting && !m_hasAsked);
+    CtlBtnSetCodedText(btn, TextEncode(EnterText()));
+    if (FrameIsShown(btn) == isShown) return;
+    FrameShow(btn, isShown);
+    TellSize();
+}
+
+void CFormation::Press() {
+    constexpr TextId TEXT_FEW{1223};
+    const u32        count = PtGetMemberCount(0);
+    const bool       asks = MissionCliGetMapFlags() & MISSION_KIND_BY_QUEST && PtMapAllowsParty();
+    if (!asks || count >= Here().partySizeAdvised) return Request(true);
+    if (Child(CHILD_ASK_SIZE)) FrameDestroy(Child(CHILD_ASK_SIZE));
+    UiMessageCreate(Id(), CHILD_ASK_SIZE, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
+                    TextEncode(TEXT_FEW, {{TEXT_CODED1, TextEncode(Here().nameText)},
+                                          {TEXT_NUM1, Here().partySize},
+                                          {TEXT_NUM2, count}}));
+}
+
+// The flags come first: a request may be refused before it returns, and the window may go.
+void CFormation::Request(bool asksFirst) {
+    if (PtIsLeaderLockMap()) {
+        SetAsked(false, true);
+        PartyCliIsLocked() ? PartyCliUnlock() : PartyCliLock();
+    } else if (PartyCliHasState()) {
+        SetAsked(false, true);
+        PartyCliSendStateRequest();
+    } else if (MissionCliGetMapFlags() & MISSION_ASKS_FOR_PARTIES) {
+        SetAsked(true, false);
+        PartyCliRequestParty();
+    } else {
+        SetAsked(false, true);
+        PartyCliEnterMap(asksFirst);
+    }
+}
+
+void CFormation::OnLocked(const PartyLocked & locked) {
+    const u32 battle = std::exchange(m_battle, 0);
+    SetAsked(m_isWaiting, false);
+    if (battle)
+        PartyCliStartBattle(battle);
+    else if (locked.isLocked)
+        FrameBroadcast(BattleGuideShow{true});
+}
+
+void CFormation::OnNotFormed(const FormationRefused & refused) {
+    constexpr u32 SHOWN_ELSEWHERE = 8;
+    SetAsked(false, false);
+    if (!PartyCliIsLeader() || refused.reason == SHOWN_ELSEWHERE || !refused.text) return;
+    if (Child(CHILD_REFUSED)) FrameDestroy(Child(CHILD_REFUSED));
+    UiMessageCreate(Id(), CHILD_REFUSED, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
+                    refused.text);
+}
+
+void CFormation::OnBattle(const BattleChosen & chosen) {
+    if (PartyCliIsLocked()) {
+        PartyCliStartBattle(chosen.battle);
+        return FrameBroadcast(BattleGuideShow{false});
+    }
+    m_battle = chosen.battle;
+    CtlBtnClick(Child(CHILD_ENTER));
+}
+
+// --- places ---------------------------------------------------------------------------------------------
+
+void CFormation::Place(GmPlace & place) {
+    const GmPlace::Params WIDE = {.inputMask = GmPlace::Params::WIDTH_AT_LEAST, .given = {120, 0}};
+    const f32             gap = FrameGetFontHeight(Id()) / 2;
+    if (Child(CHILD_MODE)) {
+        place.AddSpace(gap, FRAME_MARGIN_TOP);
+        place.Add(Child(CHILD_MODE), GM_PLACE_TOP_LEFT);
+    }
+    if (Child(CHILD_JOIN) && FrameIsShown(Child(CHILD_JOIN))) {
+        place.AddSpace(gap, FRAME_MARGIN_BOTTOM);
+        place.Add(Child(CHILD_JOIN), GM_PLACE_BOTTOM_ROW);
+        place.AddSpace(gap, FRAME_MARGIN_BOTTOM);
+        place.Add(Child(CHILD_LINE), GM_PLACE_BOTTOM_ROW);
+    }
+    for (const u32 btn : {CHILD_SEARCH, CHILD_ENTER, CHILD_LEAVE, CHILD_KICK})
+        place.Add(Child(btn), GM_PLACE_BOTTOM, WIDE);
+    place.Add(Child(CHILD_MEMBERS), place.IsMeasure() ? GM_PLACE_TOP_ROW : GM_PLACE_REST);
+}
+
+void PtFormationProc(const FrameMsg & msg) { UiCtlInstanceProc<CFormation>(msg); }

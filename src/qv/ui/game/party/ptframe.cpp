@@ -1,0 +1,179 @@
+// The party's window. What is in it depends on where one is: in a town the party is put together, elsewhere it is seen,
+// and who watches a match sees the parties of all teams.
+#include "qv/const/constcolor.h"
+#include "qv/const/constkey.h"
+#include "qv/mission/mscli.h"
+#include "qv/mission/mscliteam.h"
+#include "qv/party/pycli.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/party/ptformation.h"
+#include "qv/ui/game/party/ptobserve.h"
+#include "qv/ui/game/party/ptroster.h"
+#include "qv/ui/game/party/ptwindows.h"
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr u32 OWN = 0;
+
+// A list that grows with the party. Its window follows it, and can be made lower by hand.
+class CPartyWindow : public UiCtlInstance {
+protected:
+    enum ChildCode : u32 {
+        CHILD_ROSTER,
+        CHILD_FORMATION,
+        CHILD_OBSERVE,
+    };
+    static constexpr u32 FILLS =
+        FRAME_STYLE_FILL_PARENT | FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+
+    void MakeRoster(u32 rosterStyles) {
+        const CtlViewPage page = {rosterStyles, PtRosterProc, &OWN};
+        FrameCreate(Id(), FILLS | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ROSTER, UiCtlViewProc, &page);
+        When(CHILD_ROSTER, CTLVIEW_NOTIFY_PAGE_SIZE, &CPartyWindow::OnRosterSize);
+    }
+    template <class... Events>
+    void ListenToParty() {
+        (Listen<Events>(&CPartyWindow::OnPartyOf<Events>), ...);
+    }
+    void ListenToParty() {
+        ListenToParty<HenchmanAdded, HenchmanRemoved, HenchmenCleared, PartyHeroAdded, PartyHeroRemoved,
+                      PartyPlayerAdded, PartyPlayerRemoved, PartyOthersChanged>();
+    }
+    template <class Event>
+    void OnPartyOf(const Event & event) {
+        if (!event.party) OnParty();
+    }
+    virtual void OnParty() { FitSize(); }
+
+    void OnRosterSize() {
+        PtRosterTakeChanged ask;
+        FrameSend(Child(CHILD_ROSTER), ask);
+        if (ask.hasChanged) FitSize();
+    }
+    void FitSize();
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        for (const u32 child : {CHILD_ROSTER, CHILD_FORMATION, CHILD_OBSERVE})
+            if (Child(child)) msg.size = FrameCalcSize(Child(child), msg.limit);
+    }
+};
+
+void CPartyWindow::FitSize() {
+    constexpr f32 LEAST_WIDTH = 200, LEAST_LIST = 100, LEAST_HEIGHT = 50;
+    f32           least = LEAST_HEIGHT;
+    for (const u32 child : {CHILD_FORMATION, CHILD_OBSERVE}) {
+        if (!Child(child)) continue;
+        PtGetListHeight list;
+        FrameSend(Child(child), list);
+        least = FrameCalcSize(Id(), {0, 0}).y - list.height + LEAST_LIST;
+    }
+    least = std::round(least);
+    FrameSetMinSize(Id(), {LEAST_WIDTH, least});
+    const f32 width = std::max(FrameGetGeometry(Id()).size.x, LEAST_WIDTH);
+    if (FrameGetGeometry(Id()).size.x <= 0) return;
+    FrameSetSize(Id(), {width, std::max(std::round(FrameCalcSize(Id(), {width, 0}).y), least)});
+}
+
+// --- the party ------------------------------------------------------------------------------------------
+
+class CFrame final : public CPartyWindow {
+public:
+    static void OnClass(FrameMsgClassQuery & query) {
+        query.baseProc = UiCtlDlgProc;
+        query.baseFlags = MissionCliGetMap() != MISSION_MAP_OUTPOST
+                              ? UI_DLG_TITLE | UI_DLG_SIZE | UI_DLG_CLOSE | UI_DLG_NO_ESCAPE
+                          : PtMapAllowsParty() ? UI_DLG_TITLE | UI_DLG_SIZE
+                                               : UI_DLG_TITLE;
+    }
+
+private:
+    void OnCreate(const void *) override;
+    void OnClose(FrameMsgClose & close) override {
+        FrameNotify(Id(), GM_PARTY_NOTIFY_CLOSE, 0, reinterpret_cast<uptr>(&close.isRefused));
+    }
+    void OnParty() override {
+        ShowTitle();
+        FitSize();
+    }
+    void ShowTitle();
+    void SetColorOf(u32 party);
+
+    void OnMissions(const FrameNotifyMsg & notify) { Notify(GM_PARTY_NOTIFY_MISSIONS, notify.param1); }
+    void OnObserved(const FrameNotifyMsg & notify) {
+        m_observed = static_cast<u32>(notify.param1);
+        SetColorOf(m_observed);
+        ShowTitle();
+    }
+    void OnAnother(const FrameNotifyMsg & notify) { Notify(GM_PARTY_NOTIFY_ANOTHER, notify.param1); }
+    template <class M>
+    void PassOn(const M & msg) {
+        for (const u32 child : {CHILD_FORMATION, CHILD_OBSERVE})
+            if (Child(child)) FrameSend(Child(child), msg);
+    }
+
+    u32 m_observed = 0;
+};
+
+void CFrame::OnCreate(const void *) {
+    constexpr f32 LEAST_WIDTH = 150, LEAST_HEIGHT = 50;
+    const bool    isOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
+    Handle<GmPartyStart>(&CFrame::PassOn<GmPartyStart>);
+    Handle<GmPartyMissionsOpen>(&CFrame::PassOn<GmPartyMissionsOpen>);
+    Handle<GmPartyObserve>(&CFrame::PassOn<GmPartyObserve>);
+    if (MissionCliIsObserver()) {
+        When(CHILD_OBSERVE, PT_OBSERVE_NOTIFY_PARTY, &CFrame::OnObserved);
+        When(CHILD_OBSERVE, PT_OBSERVE_NOTIFY_ANOTHER, &CFrame::OnAnother);
+        When(CHILD_OBSERVE, PT_OBSERVE_NOTIFY_SIZE, &CFrame::FitSize);
+        FrameCreate(Id(), FILLS, CHILD_OBSERVE, PtObserveProc);
+    } else if (isOutpost) {
+        When(CHILD_FORMATION, PT_FORMATION_NOTIFY_MISSIONS, &CFrame::OnMissions);
+        When(CHILD_FORMATION, PT_FORMATION_NOTIFY_SIZE, &CFrame::FitSize);
+        FrameCreate(Id(), FILLS, CHILD_FORMATION, PtFormationProc);
+    } else {
+        MakeRoster(0);
+        SetColorOf(PartyCliGetPartyId());
+    }
+    ShowTitle();
+    ListenToParty();
+    if (!isOutpost || PtMapAllowsParty()) return;
+    FrameSetMinSize(Id(), {LEAST_WIDTH, LEAST_HEIGHT});
+    FrameSetSize(Id(), {LEAST_WIDTH, FrameCalcSize(Id(), {LEAST_WIDTH, 0}).y});
+}
+
+void CFrame::SetColorOf(u32 party) {
+    constexpr u32 ALPHA = 0xBE000000, RGB = 0xFFFFFF;
+    const u32     color = MissionCliGetPartyTeamColor(party);
+    UiCtlSetTint(Id(), color ? (ConstColorGetTeamColor(color) & RGB) | ALPHA : 0);
+}
+
+void CFrame::ShowTitle() {
+    constexpr TextId        TEXT_PARTY{1207}, TEXT_SIZE{52068};
+    const CodedChar * const observed = m_observed ? PtGetTeamPartyName(m_observed) : nullptr;
+    if (observed)
+        FrameSetTitle(Id(), observed);
+    else if (Child(CHILD_FORMATION) && PtMapAllowsParty())
+        FrameSetTitle(Id(), TextEncode(TEXT_SIZE,
+                                       {{TEXT_NUM1, PtGetMemberCount(0)}, {TEXT_NUM2, PtGetMaxPartySize()}}));
+    else
+        FrameSetTitle(Id(), TextEncode(TEXT_PARTY));
+    const u32 key = GmKeyOf(CONST_KEY_OPEN_PARTY);
+    if (MissionCliGetMap() == MISSION_MAP_GAME && key < OS_KEYS) FrameSetHotkey(Id(), ConstKeyGetName(key));
+}
+
+// --- minions --------------------------------------------------------------------------------------------
+
+class CMinions final : public CPartyWindow {
+    void OnCreate(const void *) override {
+        MakeRoster(PT_ROSTER_MINIONS);
+        ListenToParty();
+    }
+};
+
+}  // namespace
+
+void PtFrameProc(const FrameMsg & msg) { UiCtlInstanceProc<CFrame>(msg); }
+void PtMinionsProc(const FrameMsg & msg) { UiCtlInstanceProc<CMinions>(msg); }

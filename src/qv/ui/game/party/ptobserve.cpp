@@ -1,0 +1,308 @@
+#include "qv/ui/game/party/ptobserve.h"
+#include "engine/controls/ctlbtn.h"
+#include "qv/mission/mscliobserve.h"
+#include "qv/mission/mscliteam.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/controls/gmiconbtn.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/party/ptart.h"
+#include "qv/ui/game/party/ptformation.h"
+#include "qv/ui/game/party/ptroster.h"
+#include "qv/ui/game/party/ptwindows.h"
+#include "qv/ui/shared/uitabard.h"
+#include "qv/ui/uitip.h"
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+namespace {
+
+constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+
+// --- a team: its colour and its emblem
+
+class CTeamBtn final : public UiCtlInstance {  // createParam: const u32 *, its party; 0: opens another window
+    enum ChildCode : u32 {
+        CHILD_TABARD
+    };
+
+public:
+    static void OnClass(FrameMsgClassQuery & query) {
+        query.baseProc = CtlBtnProc;
+        query.baseParam = nullptr;
+    }
+    static void OnClassInit() { s_art.Open(); }
+    static void OnClassShutdown() { s_art.Close(); }
+
+private:
+    void OnCreate(const void * param) override {
+        constexpr u32    NO_TEAM = 7;
+        constexpr TextId TEXT_ANOTHER{1234};
+        m_party = VERIFY(param) ? *static_cast<const u32 *>(param) : 0;
+        const CodedChar * const tip = m_party ? PtGetTeamPartyName(m_party) : TextEncode(TEXT_ANOTHER);
+        if (tip) FrameSetTip(Id(), 0, UiTipTextProc, tip, UiTipBytes(tip));
+        FrameSetTipPlacement(Id(), FRAME_TIP_TOP, FRAME_TIP_BOTTOM);
+        if (!m_party) return;
+        const u32      color = MissionCliGetPartyTeamColor(m_party);
+        const UiTabard tabard = {color ? color : NO_TEAM, MissionCliGetPartyTabard(m_party)};
+        FrameSetMouseFlags(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | UI_TABARD_SMALL, CHILD_TABARD,
+                                       UiCtlTabardProc, &tabard),
+                           FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    }
+    void OnInsets(FrameMsgInsets & msg) override {
+        KeepFromBase();
+        msg.insets = m_party ? FrameInsets{2, 2, 2, 2} : FrameInsets{0, 0, 0, 0};
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        KeepFromBase();
+        msg.size = {24, 24};
+    }
+    void OnContent(const FrameMsgContent &) override { KeepFromBase(); }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        constexpr f32 CHOSEN_GROWS = 4;
+        const bool    isPushed = CtlBtnIsPushed(Id()), isHot = FrameHasMouseFocus(Id());
+        const bool    isChosen = m_party && CtlBtnIsChecked(Id());
+        const f32     by = isChosen ? CHOSEN_GROWS : 0;
+        const u32     cell = !m_party   ? (isPushed ? PT_TEAM_MORE_PRESSED : PT_TEAM_MORE)
+                             : isChosen ? PT_TEAM_CHOSEN
+                             : isPushed ? PT_TEAM_PRESSED
+                             : isHot    ? PT_TEAM_HOT
+                                        : PT_TEAM;
+        if (draw.Has(FRAME_LAYER_TOP))
+            s_art.Draw(Id(), MathRectAdd(draw.outer, {-by, -by, by, by}), cell, FRAME_LAYER_TOP);
+        if (draw.Has(FRAME_LAYER_OVER) && isHot) GmIconDrawHot(Id(), draw.client, FRAME_LAYER_OVER);
+    }
+
+    static inline UiArtList s_art{PT_ART_TEAMS};
+
+    u32 m_party = 0;
+};
+
+// --- all teams, and one button for another window
+
+struct ShowParty {
+    static constexpr u32 ID = 71;
+    u32                  party;
+};
+
+class CSwitch final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_ANOTHER,
+        CHILD_TEAMS,  // and their parties
+    };
+    static constexpr f32 SIDE = 24, GAP = 1, GAP_BEFORE_ANOTHER = 8;
+
+    void OnCreate(const void *) override {
+        u32                    count = 0;
+        const u32 * const      teams = MissionCliGetTeams(&count);
+        const std::vector<u32> all(teams, teams + count);
+        Handle<ShowParty>(&CSwitch::OnAsked);
+        When(CHILD_ANOTHER, &CSwitch::AskForAnother);
+        for (const u32 team : all)
+            if (const u32 party = MissionCliGetTeamPartyId(team, 0))
+                FrameCreate(Id(), CTLBTN_STYLE_RADIO | CTLBTN_STYLE_PLAIN, CHILD_TEAMS + party,
+                            UiCtlInstanceProc<CTeamBtn>, &party);
+        constexpr u32 NONE = 0;
+        FrameCreate(Id(), 0, CHILD_ANOTHER, UiCtlInstanceProc<CTeamBtn>, &NONE);
+        const u32 first = all.empty() ? 0 : MissionCliGetTeamPartyId(all[0], 0);
+        if (first) Choose(first);
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (notify.childCode > CHILD_TEAMS && notify.notifyId == CTLBTN_NOTIFY_CHECKED)
+            Choose(notify.childCode - CHILD_TEAMS);
+    }
+    void OnAsked(const ShowParty & show) { Choose(show.party); }
+    void Choose(u32 party) {
+        if (party == m_party || !Child(CHILD_TEAMS + party)) return;
+        if (const FrameId former = m_party ? Child(CHILD_TEAMS + m_party) : FRAME_NONE) {
+            CtlBtnSetChecked(former, false);
+            FrameSetDepth(former, 0);
+        }
+        m_party = party;
+        CtlBtnSetChecked(Child(CHILD_TEAMS + party), true);
+        FrameSetDepth(Child(CHILD_TEAMS + party), 1);
+        Notify(PT_OBSERVE_NOTIFY_PARTY, party);
+    }
+    void AskForAnother() {
+        const FrameGeometry place = FrameGetGeometry(Child(CHILD_ANOTHER));
+        const GmPartyWindow window = {
+            {place.position.x, place.position.y, place.position.x + SIDE, place.position.y + SIDE}, m_party};
+        Notify(PT_OBSERVE_NOTIFY_ANOTHER, reinterpret_cast<uptr>(&window));
+    }
+
+    // From the left, in as many rows as they need. Gives the size that they take.
+    template <class Proc>
+    Coord2f Walk(f32 width, Proc proc) const {
+        Coord2f at = {0, 0}, size = {0, SIDE};
+        for (FrameId btn = FrameGetRelative(Id(), FRAME_FIRST); btn;
+             btn = FrameGetRelative(Id(), FRAME_NEXT, btn)) {
+            if (at.x > 0) at.x += FrameGetChildId(btn) == CHILD_ANOTHER ? GAP_BEFORE_ANOTHER : GAP;
+            if (width > 0 && at.x > width - SIDE) at = {0, at.y + SIDE + GAP};
+            proc(btn, at);
+            at.x += SIDE;
+            size = {std::max(size.x, at.x), at.y + SIDE};
+        }
+        return size;
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        msg.size = Walk(msg.limit.x, [](FrameId, const Coord2f &) {});
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        Walk(msg.size.x, [&](FrameId btn, const Coord2f & at) {
+            FrameSetRect(btn, {at.x, msg.size.y - SIDE - at.y}, {SIDE, SIDE});
+        });
+    }
+
+    u32 m_party = 0;
+};
+
+// --- the window's content
+
+class CObserve final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_TEAMS,
+        CHILD_ROSTER,
+    };
+
+    void OnCreate(const void *) override {
+        Handle<GmPartyObserve>(&CObserve::OnObserve);
+        Handle<PtGetListHeight>(&CObserve::TellListHeight);
+        When(CHILD_TEAMS, PT_OBSERVE_NOTIFY_PARTY, &CObserve::OnParty);
+        When(CHILD_TEAMS, PT_OBSERVE_NOTIFY_ANOTHER, &CObserve::OnAnother);
+        When(CHILD_ROSTER, CTLVIEW_NOTIFY_PAGE_SIZE, &CObserve::OnRosterSize);
+        FrameCreate(Id(), SIZED, CHILD_TEAMS, UiCtlInstanceProc<CSwitch>);
+    }
+    void OnObserve(const GmPartyObserve & it) { FrameSend(Child(CHILD_TEAMS), ShowParty{it.party}); }
+    void OnParty(const FrameNotifyMsg & notify) {
+        const u32         party = static_cast<u32>(notify.param1);
+        const CtlViewPage page = {0, PtRosterProc, &party};
+        if (Child(CHILD_ROSTER)) FrameDestroy(Child(CHILD_ROSTER));
+        FrameCreate(Id(), SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ROSTER, UiCtlViewProc, &page);
+        Notify(PT_OBSERVE_NOTIFY_PARTY, party);
+    }
+    void OnAnother(const FrameNotifyMsg & notify) {
+        GmPartyWindow window = *reinterpret_cast<const GmPartyWindow *>(notify.param1);
+        const Coord2f by = FrameGetGeometry(Child(CHILD_TEAMS)).position;
+        window.beside = MathRectAdd(window.beside, {by.x, by.y, by.x, by.y});
+        Notify(PT_OBSERVE_NOTIFY_ANOTHER, reinterpret_cast<uptr>(&window));
+    }
+    void OnRosterSize() {
+        PtRosterTakeChanged ask;
+        FrameSend(Child(CHILD_ROSTER), ask);
+        if (ask.hasChanged) Notify(PT_OBSERVE_NOTIFY_SIZE);
+    }
+    void TellListHeight(PtGetListHeight & ask) {
+        ask.height = Child(CHILD_ROSTER) ? FrameCalcSize(Child(CHILD_ROSTER), {0, 0}).y : 0;
+    }
+    void Place(GmPlace & place) {
+        constexpr f32 GAP = 8;
+        place.Add(Child(CHILD_TEAMS), GM_PLACE_TOP_LEFT);
+        place.AddSpace(GAP, FRAME_MARGIN_TOP);
+        place.Add(Child(CHILD_ROSTER), place.IsMeasure() ? GM_PLACE_TOP_ROW : GM_PLACE_REST);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        GmPlace place(&msg);
+        Place(place);
+    }
+};
+
+// --- side by side: the parties near what he looks at
+
+class CStrip final : public UiCtlInstance {
+    static constexpr f32 GAP = 4;
+
+    void OnCreate(const void *) override {
+        Handle<FrameMsgMouseFocusMoved>(&CStrip::OnFocus);
+        FrameSubscribe<FrameMsgMouseFocusMoved>(Id());
+        Listen<ObserveTeamsChanged>(&CStrip::OnTeams);
+        CharCliObserverUpdateTeams();
+    }
+    void OnFocus(const FrameMsgMouseFocusMoved & it) { m_isHot = it.now && FrameIsDescendant(Id(), it.now); }
+    void OnTeams(const ObserveTeamsChanged & changed) {
+        if (m_isHot) return;  // it stays while he reaches for somebody
+        std::vector<u32> parties;
+        for (u32 i = 0; i < changed.count; ++i)
+            if (const u32 party = MissionCliGetTeamPartyId(changed.teams[i], 0)) parties.push_back(party);
+        FrameShow(Id(), !parties.empty());
+        if (parties == m_parties) return;
+        m_parties = std::move(parties);
+        FrameInvalidateLayout(Id());
+        FrameRecalcSize(Id());
+    }
+    u32 Shown(f32 width) const {
+        constexpr f32 LEAST_WIDTH = 220;
+        return std::min(static_cast<u32>(m_parties.size()), static_cast<u32>(std::ceil(width / LEAST_WIDTH)));
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        constexpr f32 USUAL_WIDTH = 280;
+        const f32     width = USUAL_WIDTH * static_cast<f32>(m_parties.size());
+        msg.size = {msg.limit.x > 0 ? std::min(width, msg.limit.x) : width, 0};
+        for (const u32 party : m_parties)
+            if (Child(party))
+                msg.size.y = std::max(msg.size.y, FrameCalcSize(Child(party), {USUAL_WIDTH, 0}).y);
+    }
+    // Those that are not needed now stay, hidden: the camera comes back to them.
+    void OnSize(const FrameMsgSize & msg) override {
+        constexpr u32 STYLES = PT_ROSTER_FEWER_AGENTS | PT_ROSTER_OWN_COLORS | PT_ROSTER_OTHER_BARS |
+                               PT_ROSTER_NAME | FRAME_STYLE_SIZE_PARENT;
+        const u32 count = Shown(msg.size.x);
+        bool      hasChanged = false;
+        for (FrameId roster = FrameGetRelative(Id(), FRAME_FIRST); roster;
+             roster = FrameGetRelative(Id(), FRAME_NEXT, roster)) {
+            const auto end = m_parties.begin() + count;
+            const bool isShown = std::find(m_parties.begin(), end, FrameGetChildId(roster)) != end;
+            hasChanged |= FrameIsShown(roster) != isShown;
+            FrameShow(roster, isShown);
+        }
+        const f32 width = count ? msg.size.x / static_cast<f32>(count) : 0;
+        for (u32 i = 0; i < count; ++i) {
+            const u32 party = m_parties[i];
+            hasChanged |= !Child(party);
+            if (!Child(party)) FrameCreate(Id(), STYLES, party, PtRosterProc, &party);
+            const f32 height = FrameCalcSize(Child(party), {width - GAP, 0}).y;
+            FrameSetRect(Child(party), {width * static_cast<f32>(i), msg.size.y - height},
+                         {width - GAP, height});
+        }
+        if (hasChanged) FrameRecalcSize(Id());
+    }
+
+    std::vector<u32> m_parties;
+    bool             m_isHot = false;
+};
+
+class CObservedParties final : public UiCtlInstance {  // hugs the nearest corner of the screen
+    enum ChildCode : u32 {
+        CHILD_STRIP
+    };
+
+    void OnCreate(const void *) override {
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        Listen<ObservedPartiesReady>(&CObservedParties::Make);
+    }
+    void Make() {
+        if (Child(CHILD_STRIP)) return;
+        const FrameId strip =
+            FrameCreate(Id(), SIZED | FRAME_STYLE_HIDDEN, CHILD_STRIP, UiCtlInstanceProc<CStrip>);
+        FrameSubclass(strip, UiCtlPanelSkinProc, UI_PANEL_INPUT | UI_PANEL_FADED);
+    }
+    void OnMoved(const FrameMsgMoved &) override { FrameInvalidateLayout(Id()); }
+    void OnSize(const FrameMsgSize & msg) override {
+        if (!Child(CHILD_STRIP)) return;
+        const GmSide  side = GmSideOf(Id());
+        const Coord2f size = FrameCalcSize(Child(CHILD_STRIP), {msg.size.x, 0});
+        FrameSetRect(Child(CHILD_STRIP),
+                     {side.isRight ? msg.size.x - size.x : 0, side.isUpper ? msg.size.y - size.y : 0}, size);
+    }
+};
+
+}  // namespace
+
+void PtObserveProc(const FrameMsg & msg) { UiCtlInstanceProc<CObserve>(msg); }
+void PtObservedPartiesProc(const FrameMsg & msg) { UiCtlInstanceProc<CObservedParties>(msg); }

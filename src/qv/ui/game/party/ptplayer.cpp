@@ -1,0 +1,444 @@
+// A player of a party: his bar, what he wants attacked, his heroes below him. On the row of whoever sits here also what he
+// can do in a town: say that he is ready, and take along another hero.
+#include "engine/controls/ctlbtn.h"
+#include "qv/agentview/avchar.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chclihero.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constkey.h"
+#include "qv/const/constmission.h"
+#include "qv/mission/mscli.h"
+#include "qv/party/pycli.h"
+#include "qv/ui/controls/uictllist.h"
+#include "qv/ui/game/agent/gmagentname.h"
+#include "qv/ui/game/agent/gmagentstatus.h"
+#include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/controls/gmiconbtn.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmtext.h"
+#include "qv/ui/game/party/ptart.h"
+#include "qv/ui/game/party/ptrows.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/uitip.h"
+#include <algorithm>
+
+namespace {
+
+constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+constexpr f32 INDENT = 20;  // of what belongs to a player
+
+// --- a hero
+
+class CHero final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_STATUS,
+        CHILD_COMMANDER,
+    };
+
+    void OnCreate(const void * param) override {
+        if (!VERIFY(param)) return;
+        const PtRow & row = *static_cast<const PtRow *>(param);
+        u32           index = 0;
+        if (!VERIFY(PartyCliFindHero(row.party, row.id, &index))) return;
+        const PartyHero hero = *PartyCliGetHero(row.party, index);
+        m_agent = hero.agent, m_hero = hero.hero, m_owner = hero.owner;
+        const bool isOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
+        const u32  styles = PtStatusStyles(Id()) & ~(isOutpost ? GM_AGENT_STATUS_PRESENCE : 0);
+        FrameCreate(Id(), styles, CHILD_STATUS, PtStatusBarProc,
+                    reinterpret_cast<const void *>(uptr{m_agent}));
+        When(CHILD_STATUS, GM_AGENT_STATUS_NOTIFY_SELECTED, &CHero::OnPicked);
+        Handle<PtSelect>(&CHero::OnSelect);
+        Handle<PtHeroSetIndex>(&CHero::OnIndex);
+        if (m_owner == MissionCliGetPlayerId()) MakeCommander();
+    }
+    void MakeCommander() {
+        const FrameId btn = FrameCreate(Id(), SIZED, CHILD_COMMANDER, PtAgentCommanderBtnProc);
+        When(CHILD_COMMANDER, CTLBTN_NOTIFY_CHECKED, &CHero::OpenCommander);
+        When(CHILD_COMMANDER, CTLBTN_NOTIFY_UNCHECKED, &CHero::CloseCommander);
+        Listen<CommanderOpened>(&CHero::OnOpened);
+        Listen<CommanderClosed>(&CHero::OnClosed);
+        IsCommanderOpen ask = {m_agent};
+        FrameBroadcast(ask);
+        CtlBtnSetChecked(btn, ask.answer);
+    }
+    void OpenCommander() { FrameBroadcast(HeroCommanderOpen{m_hero}); }
+    void CloseCommander() { FrameBroadcast(HeroCommanderClose{m_hero}); }
+    void OnOpened(const CommanderOpened & opened) {
+        if (opened.agent == m_agent) CtlBtnSetChecked(Child(CHILD_COMMANDER), true);
+    }
+    void OnClosed(const CommanderClosed & closed) {
+        if (closed.agent == m_agent) CtlBtnSetChecked(Child(CHILD_COMMANDER), false);
+    }
+    void OnIndex(const PtHeroSetIndex & set) {
+        if (Child(CHILD_COMMANDER)) PtAgentCommanderBtnSetNumber(Child(CHILD_COMMANDER), set.index + 1);
+    }
+
+    void OnPicked() {
+        const PtMemberSelection selection = {PT_MEMBER_HERO, true, PtMakeHeroSelectionId(m_owner, m_agent)};
+        Notify(PT_NOTIFY_SELECTED, reinterpret_cast<uptr>(&selection));
+    }
+    void OnSelect(const PtSelect & select) {
+        if (select.selection.memberType == PT_MEMBER_HERO &&
+            select.selection.id == PtMakeHeroSelectionId(m_owner, m_agent))
+            FrameSend(Child(CHILD_STATUS), GmAgentStatusSetSelected{select.selection.isSelected});
+    }
+
+    void Place(GmPlace & place) {
+        constexpr f32 GAP = 2;
+        if (Child(CHILD_COMMANDER))
+            place.Add(Child(CHILD_COMMANDER), GM_PLACE_LEFT);
+        else
+            place.AddSpace(INDENT, FRAME_MARGIN_LEFT);
+        place.AddSpace(GAP, FRAME_MARGIN_LEFT);
+        place.Add(Child(CHILD_STATUS), place.IsMeasure() ? GM_PLACE_TOP_ROW : GM_PLACE_REST);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        GmPlace place(&msg);
+        Place(place);
+    }
+
+    u32 m_agent = 0, m_hero = HEROES, m_owner = 0;
+};
+
+// --- what he wants attacked: a mark beside his row, in front of everything
+
+struct SetSide {
+    static constexpr u32 ID = 82;
+    bool                 isRight;
+};
+struct SetLast {  // nobody has called anything since
+    static constexpr u32 ID = 83;
+    bool                 isLast;
+};
+
+class CCalledBtn final : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlBtnProc; }
+    static void OnClassInit() { s_art.Open(); }
+    static void OnClassShutdown() { s_art.Close(); }
+
+private:
+    void OnCreate(const void *) override {
+        constexpr f32 BLINK_SECONDS = 0.5f;
+        CtlBtnSetBlink(Id(), BLINK_SECONDS);
+        Handle<SetSide>(&CCalledBtn::OnSide);
+        Handle<SetLast>(&CCalledBtn::OnLast);
+        Handle<CtlBtnMsgText>(&CCalledBtn::OnCaption);
+        FrameSubscribe<FrameMsgKeyRemap>(Id());
+        OnKeyRemap();
+    }
+    void OnKeyRemap() override {
+        const u32 key = GmKeyOf(CONST_KEY_TARGET_CALLED);
+        CtlBtnSetCodedText(Id(), key < OS_KEYS ? ConstKeyGetName(key) : nullptr);
+    }
+    void OnInsets(FrameMsgInsets &) override { KeepFromBase(); }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        msg.size = {32, 16};
+        KeepFromBase();
+    }
+    void OnContent(const FrameMsgContent &) override { KeepFromBase(); }  // no face
+    void OnDraw(const FrameMsgDraw & draw) override {
+        constexpr f32 GROWS = 0.1f;
+        if (!draw.Has(FRAME_LAYER_GROUND)) return;
+        const Coord2f by =
+            FrameHasMouseFocus(Id()) ? Coord2f{GROWS * draw.size.x, GROWS * draw.size.y} : Coord2f{0, 0};
+        s_art.Draw(Id(), MathRectAdd(draw.client, {-by.x, -by.y, by.x, by.y}), 2 * m_isLast + m_isRight,
+                   FRAME_LAYER_GROUND);
+    }
+    void OnCaption(const CtlBtnMsgText & caption) {  // beside the sign, where a short one has room
+        constexpr u32 MOST = 2;
+        FrameText     text = caption.text;
+        const usize   chars = std::char_traits<char16_t>::length(text.text);
+        if (!m_isLast || caption.isHidden || !chars || chars > MOST) return;
+        text.rect = m_isRight ? Rect2f{12, 0, 32, 13} : Rect2f{0, 0, 18, 13};
+        FrameContentAddText(Id(), text);
+    }
+    void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
+        if (focus.hasFocus) FrameActivate(Id());
+    }
+    void OnSide(const SetSide & side) { m_isRight = side.isRight, FrameContentClear(Id()); }
+    void OnLast(const SetLast & last) { m_isLast = last.isLast, FrameContentClear(Id()); }
+
+    static inline UiArtList s_art{PT_ART_CALLED};
+
+    bool m_isRight = false, m_isLast = false;
+};
+
+// --- takes along another hero
+
+class CHeroAdd final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_LIST
+    };
+
+    void OnCreate(const void *) override {
+        constexpr f32 LIST_HEIGHT = 150;
+        const FrameId list = FrameCreate(Id(), SIZED, CHILD_LIST, UiCtlDropListProc, nullptr, u"LstHeroes");
+        CtlDropListSetListExtent(list, LIST_HEIGHT);
+        When(CHILD_LIST, CTLDROPLIST_NOTIFY_SELECTED, &CHeroAdd::OnChosen);
+        Listen<HeroActivated>(&CHeroAdd::Refresh);
+        Listen<HeroJoined>(&CHeroAdd::Refresh);
+        Listen<HeroDeactivated>(&CHeroAdd::Refresh);
+        Listen<HeroDisabled>(&CHeroAdd::Fill);
+        Listen<HeroEnabled>(&CHeroAdd::Fill);
+        ListenToParty<HenchmanAdded, HenchmanRemoved, HenchmenCleared, PartyHeroAdded, PartyHeroRemoved,
+                      PartyPlayerAdded, PartyPlayerRemoved, PartyOthersChanged>();
+        Refresh();
+    }
+    template <class... Events>
+    void ListenToParty() {
+        (Listen<Events>(&CHeroAdd::ShowWhereThereIsRoom), ...);
+    }
+    void Refresh() {
+        Fill();
+        ShowWhereThereIsRoom();
+    }
+    void Fill() {  // by profession
+        constexpr TextId TEXT_ADD{50539};
+        const FrameId    list = Child(CHILD_LIST);
+        CtlDropListClear(list);
+        CtlDropListAddItem(list, TextEncode(TEXT_ADD), HEROES);
+        for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
+            u32 cursor = 0;
+            while (const HeroData * const hero = CharCliHeroPoolEnum(&cursor)) {
+                if (hero->agent || hero->primary != profession) continue;
+                const auto add =
+                    CharCliHeroIsDisabled(hero->hero) ? CtlDropListAddItemDisabled : CtlDropListAddItem;
+                add(list,
+                    PtMemberLine(GmAgentProfessionText(hero->primary, hero->secondary, hero->level),
+                                 hero->hasName ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, hero->name}})
+                                               : TextEncode(ConstHeroGet(hero->hero).nameText)),
+                    hero->hero);
+            }
+        }
+        CtlDropListSetSelection(list, 0);
+    }
+    void ShowWhereThereIsRoom() {
+        const bool hasRoom = PtGetMemberCount(0) < PtGetMaxPartySize() &&
+                             CharCliHeroGetCount() < std::min(CharCliHeroLimit(), GM_HEROES);
+        if (FrameIsShown(Child(CHILD_LIST)) == hasRoom) return;
+        FrameShow(Child(CHILD_LIST), hasRoom);
+        FrameRecalcSize(Id());
+    }
+    void OnChosen(const FrameNotifyMsg & notify) {
+        const uptr hero = CtlDropListGetItemData(Child(CHILD_LIST), static_cast<u32>(notify.param1));
+        CtlDropListSetSelection(Child(CHILD_LIST), 0);
+        if (hero < HEROES) CharCliHeroAddToParty(static_cast<u32>(hero));
+    }
+
+    void Place(GmPlace & place) {
+        if (!FrameIsShown(Child(CHILD_LIST))) return;
+        place.Add(Child(CHILD_LIST), GM_PLACE_TOP_ROW);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        GmPlace place(&msg);
+        Place(place);
+    }
+};
+
+// --- the player
+
+constexpr TextId TEXTS_READY[] = {TextId{68603}, TextId{65933}};  // not yet, ready
+
+class CReadyIcon final : public GmMenuIcon<PT_ART_READY> {
+    u32 Cell(uptr isReady, bool) override { return isReady != 0; }
+};
+
+class CPlayer final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_STATUS,
+        CHILD_READY,
+        CHILD_CALLED,
+        CHILD_HERO_ADD,
+        CHILD_HEROES,  // and their agents
+    };
+
+    void OnCreate(const void * param) override;
+
+    bool IsSelf() const {  // the one who sits here, in a town
+        return !m_party && m_player == MissionCliGetPlayerId() && MissionCliGetMap() == MISSION_MAP_OUTPOST &&
+               !MissionCliIsObserver();
+    }
+    bool Is(u32 party, u32 player) const { return party == m_party && player == m_player; }
+
+    template <class Proc>
+    void ForEachHero(Proc proc) const {
+        for (u32 i = 0; const PartyHero * const hero = PartyCliGetHero(m_party, i); ++i)
+            if (const FrameId row = hero->owner == m_player ? Child(CHILD_HEROES + hero->agent) : FRAME_NONE)
+                proc(row);
+    }
+    void AddHero(const PartyHero & hero) {
+        if (hero.owner != m_player || Child(CHILD_HEROES + hero.agent)) return;
+        const PtRow row = {m_party, hero.agent};
+        FrameCreate(Id(), SIZED | FrameTestStyles(Id(), PT_ROW_STYLES), CHILD_HEROES + hero.agent, PtHeroProc,
+                    &row);
+        NumberHeroes();
+    }
+    void NumberHeroes() {
+        u32 index = 0;
+        ForEachHero([&](FrameId row) { FrameSend(row, PtHeroSetIndex{index++}); });
+        FrameRecalcSize(Id());
+    }
+    void OnHero(const PartyHeroAdded & added) {
+        if (added.party == m_party) AddHero(*added.hero);
+    }
+    void OnHeroGone(const PartyHeroRemoved & gone);
+
+    void OnPresent(const PartyPlayerPresent & it) {
+        if (Is(it.party, it.player->player)) FrameSend(Child(CHILD_STATUS), GmAgentStatusSetPlayer{m_player});
+    }
+    void OnAbsent(const PartyPlayerAbsent & it) {
+        if (!Is(it.party, it.player->player)) return;
+        FrameSend(Child(CHILD_STATUS), GmAgentStatusEnable{false});
+        FrameShow(Child(CHILD_CALLED), false);
+    }
+
+    void OnCalled(const CalledTargetChanged & called) {
+        if (m_party) return;
+        if (called.player == m_player) FrameShow(Child(CHILD_CALLED), called.target != 0);
+        if (called.target) FrameSend(Child(CHILD_CALLED), SetLast{called.player == m_player});
+    }
+    void OnCalledPressed() {
+        u32 index = 0;
+        if (!PartyCliFindPlayer(m_party, m_player, &index)) return;
+        const u32 target = PartyCliGetPlayer(m_party, index)->called;
+        if (AvValidate(target)) AvSelectSetTarget(target);
+    }
+
+    void ShowHeroAdd() {
+        u32        cursor = 0;
+        const bool isWanted =
+            IsSelf() && !(MissionCliGetMapFlags() & MISSION_HAS_NO_HEROES) && CharCliHeroPoolEnum(&cursor);
+        if (isWanted && !Child(CHILD_HERO_ADD))
+            FrameCreate(Id(), SIZED, CHILD_HERO_ADD, UiCtlInstanceProc<CHeroAdd>);
+        if (!isWanted && Child(CHILD_HERO_ADD)) FrameDestroy(Child(CHILD_HERO_ADD));
+        if (Child(CHILD_HERO_ADD)) FrameShow(Child(CHILD_HERO_ADD), !PartyCliIsMembershipLocked());
+        FrameRecalcSize(Id());
+    }
+
+    void ShowReady() {
+        const bool              isReady = PartyCliGetPlayerFlag(0, m_player);
+        const CodedChar * const tip = TextEncode(TEXTS_READY[isReady]);
+        UiCtlDropMenuSetValue(Child(CHILD_READY), isReady);
+        FrameSetTip(UiCtlDropMenuGetBtn(Child(CHILD_READY)), 0, UiTipTextProc, tip, UiTipBytes(tip));
+    }
+    void OnReady(const PartyPlayerReady & it) {
+        if (Is(it.party, it.player->player) && Child(CHILD_READY)) ShowReady();
+    }
+    void FillReady() {
+        for (const u32 isReady : {1, 0})
+            UiCtlDropMenuAddEntry(
+                Child(CHILD_READY),
+                {isReady, {UiCtlInstanceProc<CReadyIcon>, isReady}, TextEncode(TEXTS_READY[isReady])});
+    }
+    void OnReadyChosen(const FrameNotifyMsg & notify) {
+        const bool isReady = notify.param1 != 0;
+        if (isReady != PartyCliGetPlayerFlag(0, m_player)) PartyCliSetReady(isReady);
+    }
+
+    void OnPicked() { Pick({PT_MEMBER_PLAYER, true, m_player}); }
+    void Pick(const PtMemberSelection & selection) {
+        Notify(PT_NOTIFY_SELECTED, reinterpret_cast<uptr>(&selection));
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (notify.childCode >= CHILD_HEROES && notify.notifyId == PT_NOTIFY_SELECTED)
+            Notify(PT_NOTIFY_SELECTED, notify.param1);
+    }
+    void OnSelect(const PtSelect & select) {
+        const PtMemberSelection & selection = select.selection;
+        if (selection.memberType == PT_MEMBER_PLAYER && selection.id == m_player)
+            FrameSend(Child(CHILD_STATUS), GmAgentStatusSetSelected{selection.isSelected});
+        if (selection.memberType != PT_MEMBER_HERO) return;
+        u32 agent = 0;
+        PtSplitHeroSelectionId(selection.id, nullptr, &agent);
+        if (const FrameId row = Child(CHILD_HEROES + agent)) FrameSend(row, select);
+    }
+
+    void Place(GmPlace & place) {
+        place.Add(Child(CHILD_READY), GM_PLACE_LEFT_TOP);
+        place.Add(Child(CHILD_STATUS), GM_PLACE_TOP_ROW);
+        ForEachHero([&](FrameId row) { place.Add(row, GM_PLACE_TOP_ROW); });
+        if (Child(CHILD_HERO_ADD)) place.Add(Child(CHILD_HERO_ADD), GM_PLACE_TOP_ROW);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        GmPlace place(&msg);
+        Place(place);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place);
+        PlaceCalled();
+    }
+    void OnMoved(const FrameMsgMoved &) override { PlaceCalled(); }
+    // On the side of the window where the screen has more room.
+    void PlaceCalled() {
+        const FrameGeometry status = FrameGetGeometry(Child(CHILD_STATUS)), own = FrameGetGeometry(Id());
+        const Coord2f       size = FrameCalcSize(Child(CHILD_CALLED), {0, 0});
+        const bool          isRight = !GmSideOf(Id()).isRight;
+        FrameSend(Child(CHILD_CALLED), SetSide{isRight});
+        FrameSetRect(Child(CHILD_CALLED),
+                     {isRight ? own.size.x : -size.x, status.position.y + (status.size.y - size.y) / 2},
+                     size);
+    }
+
+    u32 m_party = 0;
+    u32 m_player = 0;
+};
+
+void CPlayer::OnCreate(const void * param) {
+    if (!VERIFY(param)) return;
+    m_party = static_cast<const PtRow *>(param)->party;
+    m_player = static_cast<const PtRow *>(param)->id;
+    u32 index = 0;
+    if (!VERIFY(PartyCliFindPlayer(m_party, m_player, &index))) return;
+    const PartyPlayer player = *PartyCliGetPlayer(m_party, index);
+    const FrameId     status = FrameCreate(Id(), PtStatusStyles(Id()), CHILD_STATUS, PtStatusBarProc);
+    FrameSend(status, GmAgentStatusSetPlayer{m_player});
+    if (!(player.flags & PARTY_PLAYER_PRESENT)) FrameSend(status, GmAgentStatusEnable{false});
+    if (IsSelf()) {
+        const UiDropMenuIcon icon = {UiCtlInstanceProc<CReadyIcon>, 0};
+        FrameCreate(Id(), SIZED, CHILD_READY, UiCtlDropMenuProc, &icon, u"MnuReady");
+        ShowReady();
+    }
+    const FrameId called = FrameCreate(Id(), FRAME_STYLE_POPUP | (player.called ? 0 : FRAME_STYLE_HIDDEN),
+                                       CHILD_CALLED, UiCtlInstanceProc<CCalledBtn>);
+    FrameSend(called, SetLast{PartyCliGetCaller() == m_player});
+
+    When(CHILD_STATUS, GM_AGENT_STATUS_NOTIFY_SELECTED, &CPlayer::OnPicked);
+    When(CHILD_READY, UI_DROP_MENU_NOTIFY_OPENED, &CPlayer::FillReady);
+    When(CHILD_READY, UI_DROP_MENU_NOTIFY_CHOSEN, &CPlayer::OnReadyChosen);
+    When(CHILD_CALLED, CTLBTN_NOTIFY_PRESSED, &CPlayer::OnCalledPressed);
+    Handle<PtSelect>(&CPlayer::OnSelect);
+    Listen<PartyHeroAdded>(&CPlayer::OnHero);
+    Listen<PartyHeroRemoved>(&CPlayer::OnHeroGone);
+    Listen<PartyPlayerPresent>(&CPlayer::OnPresent);
+    Listen<PartyPlayerAbsent>(&CPlayer::OnAbsent);
+    Listen<PartyPlayerReady>(&CPlayer::OnReady);
+    Listen<CalledTargetChanged>(&CPlayer::OnCalled);
+    Listen<HeroJoined>(&CPlayer::ShowHeroAdd);
+    Listen<PartyMembersLocked>(&CPlayer::ShowHeroAdd);
+    for (u32 i = 0; const PartyHero * const hero = PartyCliGetHero(m_party, i); ++i) AddHero(*hero);
+    ShowHeroAdd();
+}
+
+void CPlayer::OnHeroGone(const PartyHeroRemoved & gone) {
+    const FrameId row = Is(gone.party, gone.owner) ? Child(CHILD_HEROES + gone.agent) : FRAME_NONE;
+    if (!row) return;
+    Pick({PT_MEMBER_HERO, false, PtMakeHeroSelectionId(gone.owner, gone.agent)});
+    if (IsGone()) return;
+    FrameDestroy(row);
+    NumberHeroes();
+}
+
+}  // namespace
+
+void PtPlayerProc(const FrameMsg & msg) { UiCtlInstanceProc<CPlayer>(msg); }
+void PtHeroProc(const FrameMsg & msg) { UiCtlInstanceProc<CHero>(msg); }

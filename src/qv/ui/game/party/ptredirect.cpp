@@ -1,0 +1,38 @@
+// The party can follow others to another place: its leader decides, here.
+#include "engine/controls/ctltext.h"
+#include "qv/party/pycli.h"
+#include "qv/state/gameevents.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/party/ptwindows.h"
+
+namespace {
+
+class CRedirect final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_FOLLOW,
+        CHILD_TEXT,
+    };
+    static constexpr TextId  TEXT_LEADER{1224}, TEXT_OTHERS{1225}, TEXT_FOLLOW{1226};
+    static constexpr UiChild CHILDREN[] = {
+        {CHILD_FOLLOW, u"BtnRedirect", UiCtlBtnProc, TEXT_FOLLOW, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER},
+        {CHILD_TEXT, u"TxtRedirect", CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE},
+    };
+
+    void OnCreate(const void *) override {
+        if (!CreateChildren(CHILDREN, u"PtRedirect")) return;
+        When(CHILD_FOLLOW, &CRedirect::Follow);
+        Listen<PartyLeaderChanged>(&CRedirect::Refresh);
+        Refresh();
+    }
+    void Refresh() {
+        const bool isLeader = PartyCliIsLeader();
+        CtlTextSetCodedText(Child(CHILD_TEXT), TextEncode(isLeader ? TEXT_LEADER : TEXT_OTHERS));
+        FrameShow(Child(CHILD_FOLLOW), isLeader);
+    }
+    void Follow() { PartyCliFollowRedirect(); }
+};
+
+}  // namespace
+
+void PtRedirectProc(const FrameMsg & msg) { UiCtlInstanceProc<CRedirect>(msg); }

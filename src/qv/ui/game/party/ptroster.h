@@ -1,0 +1,28 @@
+// ptroster.h - the members of a party, a row each, and the parties that it invites.
+//
+// It follows the party by itself. Wherever one scrolls, it is a page: of the party's window, of the panel with those who
+// want to join, of the minions' window, of the strip for observers.
+#pragma once
+#include "qv/ui/game/party/ptutil.h"
+
+// Styles.
+constexpr u32 PT_ROSTER_FEWER_AGENTS = 0x1000;  // these three also for the rows' bars: no dot,
+constexpr u32 PT_ROSTER_OWN_COLORS = 0x2000;    // the team's colour,
+constexpr u32 PT_ROSTER_OTHER_BARS = 0x4000;    // slim ones, and a pale name above
+constexpr u32 PT_ROSTER_INVITES_IN = 0x8000;    // parties that want to join, and nobody else
+constexpr u32 PT_ROSTER_NAME = 0x10000;         // the party's, above all
+constexpr u32 PT_ROSTER_MINIONS = 0x20000;  // creatures that the party's window leaves out, and nobody else
+
+enum PtRosterNotify : u32 {
+    PT_ROSTER_NOTIFY_FILLED = FRAME_NOTIFY_EX,  // param1: bool, or nobody is left. Then PT_NOTIFY_SELECTED
+};
+void PtRosterProc(const FrameMsg & msg);  // createParam: const u32 *, the party
+
+struct PtRosterGetSelection {
+    static constexpr u32 ID = 70;
+    PtMemberSelection    selection;
+};
+struct PtRosterTakeChanged {  // somebody came or went since it was last asked
+    static constexpr u32 ID = 71;
+    bool                 hasChanged = false;
+};

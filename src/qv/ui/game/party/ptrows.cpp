@@ -1,0 +1,327 @@
+// Henchmen, pets and minions, and parties that are invited or invite. Players and their heroes are in ptplayer.cpp.
+#include "qv/ui/game/party/ptrows.h"
+#include "engine/controls/ctlbtn.h"
+#include "engine/controls/ctltext.h"
+#include "qv/agentview/avchar.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chclihero.h"
+#include "qv/party/pycli.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/agent/gmagentname.h"
+#include "qv/ui/game/agent/gmagentstatus.h"
+#include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/controls/gmiconbtn.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmselection.h"
+#include "qv/ui/game/controls/gmtext.h"
+#include "qv/ui/game/party/ptart.h"
+#include "qv/ui/uitip.h"
+
+static constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+
+const CodedChar * PtMemberLine(const CodedChar * professions, const CodedChar * name, bool isHero) {
+    constexpr TextId TEXT_MEMBER{1222}, TEXT_HERO{50540}, TEXT_NAMELESS{704};
+    return TextEncode(isHero ? TEXT_HERO : TEXT_MEMBER,
+                      {{TEXT_CODED1, professions ? professions : TextEncode(TEXT_EMPTY)},
+                       {TEXT_CODED2, TextCodedLen(name) ? name : TextEncode(TEXT_NAMELESS)}});
+}
+
+// --- bars
+
+u32 PtStatusStyles(FrameId row) {
+    constexpr struct {
+        u32 row, status;
+    } STYLES[] = {{0x1000, GM_AGENT_STATUS_NO_DOT},
+                  {0x2000, GM_AGENT_STATUS_OWN_COLOR},
+                  {0x4000, GM_AGENT_STATUS_OTHER_BARS}};
+    u32 styles = SIZED | GM_AGENT_STATUS_HIGHLIGHT | GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_PRESENCE |
+                 GM_AGENT_STATUS_FULL_IF_UNKNOWN;
+    for (const auto & style : STYLES)
+        if (FrameTestStyles(row, style.row)) styles |= style.status;
+    return styles;
+}
+
+namespace {
+
+class CStatusBar final : public UiCtlInstance {  // a whole number of pixels high
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = GmAgentStatusProc; }
+
+private:
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        constexpr f32 AIR = 4;  // where a unit is less than a pixel
+        if (!CallBase()) return;
+        msg.size.y = FrameRoundToPixel(msg.size.y + (FrameGetPixelSize() > 1 ? AIR : 0));
+    }
+};
+
+// --- the commander's button
+
+class CCommanderBtn final : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) {
+        query.baseProc = CtlBtnProc;
+        *query.styles |= CTLBTN_STYLE_TOGGLE;
+    }
+    static void OnClassInit() { s_art.Open(); }
+    static void OnClassShutdown() { s_art.Close(); }
+
+private:
+    void OnInsets(FrameMsgInsets &) override { KeepFromBase(); }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        msg.size = {20, 20};
+        KeepFromBase();
+    }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        constexpr u32 DISABLED = 0xFFA0A0A0, HOT = 0xFFFFFF00, NORMAL = 0xFFFFFFFF;
+        const bool    isHot = FrameHasMouseFocus(Id());
+        KeepFromBase();
+        if (draw.Has(FRAME_LAYER_GROUND))
+            s_art.Draw(Id(), draw.client, CtlBtnIsChecked(Id()), FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_GROUND_3) && isHot) GmIconDrawHot(Id(), draw.client, FRAME_LAYER_GROUND_3);
+        if (draw.Has(FRAME_LAYER_TEXT))
+            FrameContentAddText(Id(), {.text = CtlBtnGetText(Id()),
+                                       .rect = MathRectAdd(draw.client, {0, 1, 0, -1}),
+                                       .layout = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE,
+                                       .color = !FrameIsEnabled(Id()) ? DISABLED
+                                                : isHot               ? HOT
+                                                                      : NORMAL});
+    }
+
+    static inline UiArtList s_art{PT_ART_COMMANDER};
+};
+
+// --- a henchman
+
+class CHenchman final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_STATUS
+    };
+
+    void OnCreate(const void * param) override {
+        if (!VERIFY(param)) return;
+        m_agent = static_cast<const PtRow *>(param)->id;
+        FrameCreate(Id(), PtStatusStyles(Id()), CHILD_STATUS, PtStatusBarProc,
+                    reinterpret_cast<const void *>(uptr{m_agent}));
+        When(CHILD_STATUS, GM_AGENT_STATUS_NOTIFY_SELECTED, &CHenchman::OnPicked);
+        Handle<PtSelect>(&CHenchman::OnSelect);
+    }
+    void OnPicked() {
+        const PtMemberSelection selection = {PT_MEMBER_HENCHMAN, true, m_agent};
+        Notify(PT_NOTIFY_SELECTED, reinterpret_cast<uptr>(&selection));
+    }
+    void OnSelect(const PtSelect & select) {
+        if (select.selection.memberType == PT_MEMBER_HENCHMAN && select.selection.id == m_agent)
+            FrameSend(Child(CHILD_STATUS), GmAgentStatusSetSelected{select.selection.isSelected});
+    }
+    void OnSize(const FrameMsgSize & msg) override { FrameSetRect(Child(CHILD_STATUS), {0, 0}, msg.size); }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        GmPlace(&msg).Add(Child(CHILD_STATUS), GM_PLACE_TOP_ROW);
+    }
+
+    u32 m_agent = 0;
+};
+
+// --- a pet, or another creature of the party
+
+class CTeamAgent final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_STATUS,
+        CHILD_COMMANDER,
+    };
+
+    void OnCreate(const void * param) override {
+        if (!VERIFY(param)) return;
+        m_agent = static_cast<const PtRow *>(param)->id;
+        FrameCreate(Id(), PtStatusStyles(Id()), CHILD_STATUS, PtStatusBarProc,
+                    reinterpret_cast<const void *>(uptr{m_agent}));
+        FrameCreate(Id(), SIZED, CHILD_COMMANDER, PtAgentCommanderBtnProc);
+        When(CHILD_COMMANDER, CTLBTN_NOTIFY_CHECKED, &CTeamAgent::OpenCommander);
+        When(CHILD_COMMANDER, CTLBTN_NOTIFY_UNCHECKED, &CTeamAgent::CloseCommander);
+        Listen<PetAgentChanged>(&CTeamAgent::OnPetChanged);
+        Listen<PetCommanderClosed>(&CTeamAgent::OnClosed);
+        Listen<PetCommanderOpened>(&CTeamAgent::OnOpened);
+        Listen<PetNumberAsk>(&CTeamAgent::TellNumber);
+        FindPet();
+    }
+    bool FindPet() {
+        u32 cursor = 0, number = CharCliHeroGetCount();
+        m_number = 0;
+        while (const PetData * const pet = CharCliPetEnum(&cursor)) {
+            ++number;
+            if (pet->agent == m_agent) m_number = number;
+        }
+        FrameShow(Child(CHILD_COMMANDER), m_number != 0);
+        if (!m_number) return false;
+        PtAgentCommanderBtnSetNumber(Child(CHILD_COMMANDER), m_number);
+        IsPetCommanderOpen ask = {m_agent};
+        FrameBroadcast(ask);
+        CtlBtnSetChecked(Child(CHILD_COMMANDER), ask.answer);
+        return true;
+    }
+    void OnPetChanged(const PetAgentChanged & changed) {
+        if (changed.agent == m_agent && FindPet()) Notify(PT_TEAM_AGENT_NOTIFY_PET, m_agent);
+    }
+    void OnClosed(const PetCommanderClosed & closed) {
+        if (closed.pet == m_agent) CtlBtnSetChecked(Child(CHILD_COMMANDER), false);
+    }
+    void OnOpened(const PetCommanderOpened & opened) {
+        if (opened.pet == m_agent) CtlBtnSetChecked(Child(CHILD_COMMANDER), true);
+    }
+    void TellNumber(PetNumberAsk & ask) {
+        if (ask.pet == m_agent) ask.number = m_number;
+    }
+    void OpenCommander() { FrameBroadcast(PetCommanderOpen{m_agent}); }
+    void CloseCommander() { FrameBroadcast(PetCommanderClose{m_agent}); }
+
+    void Place(GmPlace & place) {
+        place.Add(Child(CHILD_COMMANDER), GM_PLACE_LEFT);
+        place.Add(Child(CHILD_STATUS), place.IsMeasure() ? GM_PLACE_TOP_ROW : GM_PLACE_REST);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        GmPlace place(&msg);
+        Place(place);
+    }
+
+    u32 m_agent = 0;
+    u32 m_number = 0;  // of his window; 0: he is not the player's own
+};
+
+// --- a whole party
+
+class CPartyTip final : public UiTipContent {  // who is in it
+public:
+    explicit CPartyTip(u32 party) : m_party(party) {}
+    static std::unique_ptr<UiTipContent> Make(uptr party) {
+        return std::make_unique<CPartyTip>(static_cast<u32>(party));
+    }
+
+private:
+    void Subscribe(FrameId tip) override { PtSubscribePartyEvents(tip); }
+    bool OnMsg(const FrameMsg & msg) override {
+        return PtIsPartyEvent(msg.id) && PtPartyOfEvent(msg) == m_party;
+    }
+    const CodedChar * GetCodedText() override {
+        const CodedChar * text = nullptr;
+        const auto        Add = [&](const CodedChar * line) {
+            text = text ? TextConcat(TextAppend(text, TEXT_LINE_BREAK), line) : line;
+        };
+        for (u32 i = 0; const PartyPlayer * const player = PartyCliGetPlayer(m_party, i); ++i) {
+            Add(PtMemberLine(GmAgentGetProfessionText(CharCliPlayerGetAgent(player->player), true),
+                             GmQuote(CharCliPlayerGetName(player->player))));
+            for (u32 k = 0; const PartyHero * const hero = PartyCliGetHero(m_party, k); ++k)
+                if (hero->owner == player->player)
+                    Add(PtMemberLine(GmAgentGetProfessionText(hero->agent, true),
+                                     CharCliAgentGetName(hero->agent), true));
+        }
+        for (u32 i = 0; const PartyHenchman * const henchman = PartyCliGetHenchman(m_party, i); ++i)
+            Add(PtMemberLine(GmAgentProfessionText(henchman->profession, 0, henchman->level),
+                             GmQuote(henchman->name)));
+        return text;
+    }
+
+    u32 m_party;
+};
+
+class CPartyEntry final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_NAME,
+        CHILD_LIGHT,
+        CHILD_COUNT,
+    };
+    static constexpr UiChild CHILDREN[] = {
+        {CHILD_LIGHT, u"Selection", GmSelectionProc},
+        {CHILD_NAME, u"NameProf", GmAgentNameProc, TEXT_EMPTY, GM_AGENT_NAME_CHARACTER},
+        {CHILD_COUNT, u"TxtCount", CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_RIGHT},
+    };
+
+    void OnCreate(const void * param) override {
+        if (!VERIFY(param)) return;
+        m_party = static_cast<const PtRow *>(param)->id;
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
+        if (!CreateChildren(CHILDREN)) return;
+        FrameSetDepth(Child(CHILD_LIGHT), -1);
+        Handle<PtSelect>(&CPartyEntry::OnSelect);
+        Listen<TargetChanged>(&CPartyEntry::OnTarget);
+        ListenToParty<HenchmanAdded, HenchmanRemoved, HenchmenCleared, PartyHeroAdded, PartyHeroRemoved,
+                      PartyPlayerAdded, PartyPlayerRemoved, PartyOthersChanged>();
+        Refresh();
+        SetColor(false);
+    }
+    template <class... Events>
+    void ListenToParty() {
+        (Listen<Events>(&CPartyEntry::OnParty<Events>), ...);
+    }
+    template <class Event>
+    void OnParty(const Event & event) {
+        if (event.party == m_party) Refresh();
+    }
+
+    u32 Leader() const {
+        const PartyPlayer * const leader = PartyCliGetPlayer(m_party, 0);
+        return leader ? leader->player : 0;
+    }
+    void Refresh() {
+        constexpr TextId TEXT_COUNT{1221};
+        const u32        count = PtGetMemberCount(m_party);
+        FrameSend(Child(CHILD_NAME), GmAgentNameSetPlayer{Leader()});
+        FrameShow(Child(CHILD_COUNT), count > 1);
+        FrameSetForm(Id(), count > 1 ? u"PartyEntry" : u"PartyEntry-NoCount");
+        if (count < 2) return FrameClearTip(Id());
+        CtlTextSetCodedText(Child(CHILD_COUNT), TextEncode(TEXT_COUNT, {{TEXT_NUM1, count}}));
+        const UiTipSource source = {CPartyTip::Make, m_party};
+        FrameSetTip(Id(), 0, UiTipFactoryProc, &source, sizeof source);
+        GmTipPlaceBeside(Id());
+    }
+    void OnMoved(const FrameMsgMoved &) override {
+        if (FrameHasTip(Id())) GmTipPlaceBeside(Id());
+    }
+
+    PtMemberType Type() const {
+        return FrameTestStyles(Id(), PT_ENTRY_INVITES) ? PT_MEMBER_INVITE_IN : PT_MEMBER_INVITE_OUT;
+    }
+    void Pick() {
+        const PtMemberSelection selection = {Type(), true, m_party};
+        Notify(PT_NOTIFY_SELECTED, reinterpret_cast<uptr>(&selection));
+    }
+    void OnTarget(const TargetChanged & target) {
+        const u32 player = AvGetPlayerId(target.target);
+        if (player && PartyCliFindPlayer(m_party, player, nullptr)) Pick();
+    }
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
+        if (mouse.button != FRAME_BUTTON_LEFT) return;
+        const u32 more = mouse.isDouble ? SELECT_DOUBLE_CLICK : SELECT_NO_ACTION;
+        if (Leader()) FrameBroadcast(PlayerSelect{SELECT_BY_CLICK | more, Leader()});
+        if (!IsGone()) Pick();
+    }
+    void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
+        GmSelectionSetHot(Child(CHILD_LIGHT), focus.hasFocus);
+    }
+    void OnSelect(const PtSelect & select) {
+        if (select.selection.memberType != Type() || select.selection.id != m_party) return;
+        GmSelectionSetSelected(Child(CHILD_LIGHT), select.selection.isSelected);
+        SetColor(select.selection.isSelected);
+    }
+    void SetColor(bool isSelected) {
+        const u32 color = isSelected ? 0xFFFFEAB8 : 0xFFF0F0F0;
+        FrameSend(Child(CHILD_NAME), GmAgentNameSetColor{color});
+        CtlTextSetColor(Child(CHILD_COUNT), color);
+    }
+
+    u32 m_party = 0;
+};
+
+}  // namespace
+
+void PtStatusBarProc(const FrameMsg & msg) { UiCtlInstanceProc<CStatusBar>(msg); }
+void PtAgentCommanderBtnProc(const FrameMsg & msg) { UiCtlInstanceProc<CCommanderBtn>(msg); }
+void PtAgentCommanderBtnSetNumber(FrameId btn, u32 number) {
+    CtlBtnSetCodedText(btn, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, number}}));
+}
+void PtHenchmanProc(const FrameMsg & msg) { UiCtlInstanceProc<CHenchman>(msg); }
+void PtTeamAgentProc(const FrameMsg & msg) { UiCtlInstanceProc<CTeamAgent>(msg); }
+void PtPartyEntryProc(const FrameMsg & msg) { UiCtlInstanceProc<CPartyEntry>(msg); }

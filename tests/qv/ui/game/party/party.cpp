@@ -1,0 +1,80 @@
+// Parties as a player forms them: by name, by target, by invitation; and on the way with them.
+#include "qv/agentview/avchar.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chclihero.h"
+#include "qv/mission/mscli.h"
+#include "qv/party/pycli.h"
+#include "testlib/player/town.h"
+
+static constexpr u32 CAMP = 60;
+
+static u32 FindHenchman() {
+    TArray<u32> agents;
+    AvEnumAgents(AV_TYPE_CHAR, &agents);
+    for (const u32 agent : agents)
+        if (AvGetClassFlag10(agent)) return agent;
+    return 0;
+}
+
+static void Say(Player & player, const char * text) {
+    player.Key(OS_KEY_ENTER);
+    player.Type(text);
+    player.Key(OS_KEY_ENTER);
+}
+
+TEST(PartyWindow, FormsAPartyAndTakesItOut) {
+    Player player;
+    EnterTown(player);
+    player.Until([] { return CharCliPlayerFindByName(u"Wren Hallow") != 0; });
+    ASSERT_TRUE(player.Find("Party"));
+    EXPECT_EQ(PartyCliGetPlayerCount(), 1u);
+    EXPECT_FALSE(player.Find("Leave party")) << "he is alone";
+
+    player.Type("Party/EdtInvite", "wren hallow");
+    player.Click("Party/BtnInvite");
+    player.Until([] { return PartyCliGetPlayerCount() == 2; });
+    const u32 henchman = FindHenchman();
+    ASSERT_TRUE(henchman);
+    AvSelectSetTarget(henchman);
+    player.Wait(1100);
+    player.Click("Party/BtnInvite");
+    player.Until([=] { return PartyCliFindHenchman(0, henchman, nullptr); });
+    player.Choose("Party/LstHeroes", "Sh8 Orsa Venn");
+    player.Until([] { return PartyCliGetHeroCount() == 1; });
+    EXPECT_EQ(CharCliHeroGetCount(), 1u);
+    player.Wait(300);
+    player.Picture("party_town");
+
+    player.Click("Leave party");
+    player.Until([] { return PartyCliGetPlayerCount() == 1 && !PartyCliGetHeroCount(); });
+
+    // Two strangers ask him to join them.
+    Say(player, "/invite");
+    player.Until([&] { return player.Find("Accept") != FRAME_NONE; });
+    player.Wait(300);
+    player.Picture("party_join");
+    player.Click("Accept");
+    player.Until([] { return PartyCliGetPlayerCount() == 3; });
+    EXPECT_FALSE(PartyCliIsLeader());
+    EXPECT_FALSE(player.Find("Party/BtnInvite")) << "that is the leader's";
+    player.Click("Leave party");
+    player.Until([] { return PartyCliGetPlayerCount() == 1; });
+    EXPECT_TRUE(PartyCliIsLeader());
+
+    // Too few for the mission: he is asked, and goes all the same. His hero comes along.
+    GoTo(player, CAMP);
+    player.Choose("Party/LstHeroes", "Th8 Tamsin Reede");
+    player.Until([] { return PartyCliGetHeroCount() == 1; });
+    player.Click("Enter the mission");
+    player.Click("No");
+    EXPECT_TRUE(FrameIsEnabled(player.Await("Enter the mission")));
+    player.Click("Enter the mission");
+    player.Wait(300);
+    player.Picture("party_few");
+    player.Click("Yes");
+    player.Until([] { return MissionCliGetMapId() == WILDS; });
+    player.Until([] { return GameView() && CharCliAgentGetControlled() && PartyCliGetHeroCount() == 1; });
+    player.Wait(2500);
+    EXPECT_EQ(PartyCliGetTeamAgentCount(), 1u) << "she has a wolf";
+    player.Picture("party_wilds");
+}
