@@ -1,3 +1,207 @@
 #include "qv/ui/game/hero/gmagentdoll.h"
+#include "qv/agentview/avchar.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chclihero.h"
+#include "qv/guild/gldcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/ui/game/controls/gmdrag.h"
+#include "qv/ui/game/hero/gmdress.h"
+#include "qv/ui/game/hero/heroart.h"
+#include "qv/ui/game/inventory/gmgold.h"
+#include "qv/ui/game/inventory/invmove.h"
+#include "qv/ui/uiart.h"
+#include "qv/ui/uitip.h"
+#include <optional>
 
-void GmAgentDollProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
+namespace {
+
+class CAgentDoll final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_DOLL
+    };
+
+    void OnCreate(const void *) override;
+    void OnDraw(const FrameMsgDraw & draw) override;
+
+    bool IsSelf() const { return m_agent && m_agent == CharCliAgentGetControlled(); }
+    void Bind(u32 agent);
+    void Dress();
+    void ShowLook();
+    void ShowComposite();
+    void ShowOverride(const CharOverride & look);
+    void ShowTabard();
+    void ShowFlags();
+    template <class M>
+    void Tell(const M & msg) {
+        FrameSend(Child(CHILD_DOLL), msg);
+    }
+
+    // --- what it is told
+    void OnAgent(const GmAgentDollSetAgent & set) {
+        if (set.agent != m_agent) Bind(set.agent);
+    }
+    void OnBackground(const GmAgentDollSetBackground & set) {
+        if (VERIFY(FrameTestStyles(Id(), GM_AGENT_DOLL_BACKGROUND)))
+            Tell(DollSetBackgroundColor{set.color, !m_agent});
+        if (!m_agent) Tell(DollSetHiddenParts{~0u});
+    }
+    void OnChosen(const GmAgentDollSetChosen & set) { m_isChosen = set.isOn, FrameContentClear(Id()); }
+    void OnHot(const GmAgentDollSetHot & set) { m_isHot = set.isOn, FrameContentClear(Id()); }
+    void OnView(const GmAgentDollSetView & set) { Tell(DollSetCamera{set.a != 0, set.b != 0, set.view}); }
+    void OnTabard(const GmAgentDollSetTabard & set) {
+        m_tabard = set.tabard ? std::optional(*set.tabard) : std::nullopt;
+        ShowTabard();
+        ShowFlags();
+    }
+    void OnCamera(const GmAgentDollSetCamera & set) {
+        constexpr u32 ALL_BUT_HEAD_AND_CHEST = 0xFF70;
+        Tell(DollSetView{set.view, set.isOn});
+        Tell(DollSetHiddenParts{set.isOn && set.view == DOLL_VIEW_FITTED ? ALL_BUT_HEAD_AND_CHEST : 0});
+    }
+
+    // --- what happens to the agent
+    void OnViewCreated(const AgentViewCreated & it) {
+        if (it.agent == m_agent) ShowLook();
+    }
+    void OnHeroLook(const HeroLookChanged & it) {
+        if (it.agent && it.agent == m_agent) ShowLook();
+    }
+    void OnDisplay() {
+        if (IsSelf()) ShowFlags();
+    }
+    template <class Event>
+    void OnItem(const Event & it) {
+        if (m_agent && it.inventory == GmItemAgentGetInventory(m_agent)) Dress();
+    }
+
+    // --- what is dropped on it
+    void OnDragOver(FrameMsgDragOver & drag);
+    void OnDrop(const FrameMsgDrop & drag) {
+        if (drag.type == GM_DRAG_ITEM && drag.result == GM_DROP_EQUIP)
+            FrameBroadcast(ItemEquip{static_cast<u32>(drag.data), m_agent});
+    }
+    void OnPressed(const FrameNotifyMsg & notify) { Notify(GM_AGENT_DOLL_NOTIFY_PRESSED, notify.param1); }
+    void OnHover(const FrameNotifyMsg & notify) { Notify(GM_AGENT_DOLL_NOTIFY_HOVER, notify.param1); }
+
+    u32                        m_agent = 0;
+    std::optional<GuildTabard> m_tabard;
+    bool                       m_isChosen = false, m_isHot = false;
+};
+
+}  // namespace
+
+void CAgentDoll::OnCreate(const void *) {
+    const u32 styles = FRAME_STYLE_FILL_PARENT | DOLL_STYLE_SAME_HEIGHT |
+                       (FrameTestStyles(Id(), GM_AGENT_DOLL_BACKGROUND) ? DOLL_STYLE_BACKGROUND : 0);
+    FrameCreate(Id(), styles, CHILD_DOLL, GmDollProc);
+    FrameShow(Child(CHILD_DOLL), FrameTestStyles(Id(), GM_AGENT_DOLL_BACKGROUND));
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+    When(CHILD_DOLL, DOLL_NOTIFY_PRESSED, &CAgentDoll::OnPressed);
+    When(CHILD_DOLL, DOLL_NOTIFY_HOVER, &CAgentDoll::OnHover);
+    Handle<GmAgentDollSetAgent>(&CAgentDoll::OnAgent);
+    Handle<GmAgentDollSetBackground>(&CAgentDoll::OnBackground);
+    Handle<GmAgentDollSetChosen>(&CAgentDoll::OnChosen);
+    Handle<GmAgentDollSetHot>(&CAgentDoll::OnHot);
+    Handle<GmAgentDollSetView>(&CAgentDoll::OnView);
+    Handle<GmAgentDollSetTabard>(&CAgentDoll::OnTabard);
+    Handle<GmAgentDollSetCamera>(&CAgentDoll::OnCamera);
+    Handle<FrameMsgDragOver>(&CAgentDoll::OnDragOver);
+    Handle<FrameMsgDrop>(&CAgentDoll::OnDrop);
+    Listen<AgentViewCreated>(&CAgentDoll::OnViewCreated);
+    Listen<HeroLookChanged>(&CAgentDoll::OnHeroLook);
+    Listen<DisplayFlagsChanged>(&CAgentDoll::OnDisplay);
+    Listen<GuildKnown>(&CAgentDoll::ShowTabard);
+    Listen<GuildCleared>(&CAgentDoll::ShowTabard);
+    Listen<ItemEquipped>(&CAgentDoll::OnItem<ItemEquipped>);
+    Listen<ItemUnequipped>(&CAgentDoll::OnItem<ItemUnequipped>);
+}
+
+void CAgentDoll::OnDraw(const FrameMsgDraw & draw) {
+    constexpr f32 AROUND = 4;
+    const Rect2f  around = MathRectAdd(draw.outer, {-AROUND, -AROUND, AROUND, AROUND});
+    if (draw.Has(FRAME_LAYER_GROUND) && FrameTestStyles(Id(), GM_AGENT_DOLL_BUTTON))
+        UiArtDraw(Id(), draw.outer, SKIN_BTN_UP, FRAME_LAYER_GROUND);
+    if (draw.Has(FRAME_LAYER_GROUND_2) && m_isChosen)
+        UiArtDraw(Id(), around, HERO_ART_CHOSEN, FRAME_LAYER_GROUND_2);
+    if (draw.Has(FRAME_LAYER_GROUND_3) && m_isHot)
+        UiArtDraw(Id(), around, HERO_ART_HOT, FRAME_LAYER_GROUND_3);
+}
+
+void CAgentDoll::Bind(u32 agent) {
+    m_agent = agent;
+    FrameShow(Child(CHILD_DOLL), agent || FrameTestStyles(Id(), GM_AGENT_DOLL_BACKGROUND));
+    if (!agent) return FrameClearTip(Child(CHILD_DOLL));
+    ShowLook();
+    ShowTabard();
+    ShowFlags();
+    Dress();
+    const CodedChar * const name =
+        FrameTestStyles(Id(), GM_AGENT_DOLL_NAME_TIP) ? CharCliAgentGetName(agent) : nullptr;
+    if (name) {
+        FrameSetTip(Child(CHILD_DOLL), 0, UiTipTextProc, name, UiTipBytes(name));
+        FrameSetTipPlacement(Child(CHILD_DOLL), FRAME_TIP_BOTTOM, FRAME_TIP_TOP);
+    }
+}
+
+// --- how he looks ---------------------------------------------------------------------------------------
+
+void CAgentDoll::Dress() {
+    constexpr u32 WEAPONS = 0x3, ALL = 0x1FF;  // who is disguised shows what he has in his hands
+    GmDressSetItems(Child(CHILD_DOLL), GmItemAgentGetInventory(m_agent),
+                    CharCliAgentGetModelOverride(m_agent) ? WEAPONS : ALL);
+}
+
+void CAgentDoll::ShowLook() {
+    Tell(DollSetHiddenParts{0});
+    const HeroEntry * const hero = CharCliHeroGetByAgent(m_agent);
+    const HeroData * const  data = hero ? CharCliHeroDataGet(hero->hero) : nullptr;
+    if (const CharOverride * const look = IsSelf() ? nullptr : CharCliAgentGetModelOverride(m_agent))
+        return ShowOverride(*look);
+    if (!IsSelf() && !(data && !data->model[0])) return ShowComposite();
+    Tell(DollSetComposite{nullptr});
+    Tell(DollSetAppearance{IsSelf() ? GmDressGetOwnLook() : data->model[1]});
+}
+
+void CAgentDoll::ShowOverride(const CharOverride & look) {
+    constexpr u32 LOW = 0xFFFF;
+    Tell(DollSetComposite{nullptr});
+    Tell(DollSetAppearance{look.look});
+    for (u32 i = 0; i < ArrayLength(look.items); ++i)
+        if (look.items[i] & LOW) Tell(DollSetCostume{look.items[i] & LOW, look.items[i] >> 16, look.dyes[i]});
+}
+
+// A copy of the one in the world.
+void CAgentDoll::ShowComposite() {
+    HModel     model = nullptr;
+    HComposite composite = nullptr;
+    AvCharGetDollModels(m_agent, &model, &composite);
+    if (composite) Tell(DollSetComposite{composite});
+    HandleCloseSafe(model);
+    HandleCloseSafe(composite);
+}
+
+void CAgentDoll::ShowTabard() {
+    Tell(DollSetTabard{m_tabard   ? &*m_tabard
+                       : IsSelf() ? GuildCliGetTabard(GuildCliGetPlayerGuildId())
+                                  : nullptr});
+}
+void CAgentDoll::ShowFlags() {
+    GmDressSetCapeAndMore(Child(CHILD_DOLL), IsSelf());
+    if (m_tabard)
+        Tell(DollSetFlags{DOLL_FLAG_OWN_COLORS | DOLL_FLAG_HIDE_COSTUME | DOLL_FLAG_HIDE_COSTUME_HEAD,
+                          DOLL_FLAG_HIDE_COSTUME | DOLL_FLAG_HIDE_COSTUME_HEAD});
+}
+
+// --- what is dropped on him -----------------------------------------------------------------------------
+
+void CAgentDoll::OnDragOver(FrameMsgDragOver & drag) {
+    drag.result = GM_DROP_REFUSED;
+    if (drag.type == GM_DRAG_STORAGE_GOLD && IsSelf() && GmGoldGetMaxWithdraw()) drag.result = GM_DROP_TAKE;
+    const u32 item = static_cast<u32>(drag.data);
+    if (drag.type != GM_DRAG_ITEM || !GmItemAgentGetInventory(m_agent) || !ItemCliIsEquippable(item)) return;
+    const bool isWeapon = !(ItemCliGetEquipMask(item) & ~EQUIP_MASK_WEAPONS);
+    if (isWeapon || !CharCliHeroGetByAgent(m_agent))
+        drag.result = GM_DROP_EQUIP;  // heroes choose their armour
+}
+
+void GmAgentDollProc(const FrameMsg & msg) { UiCtlInstanceProc<CAgentDoll>(msg); }

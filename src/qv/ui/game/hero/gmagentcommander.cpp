@@ -1,0 +1,330 @@
+// The window of one hero: how he fights, whom, with what, and how he is.
+#include "engine/agent/agent.h"
+#include "qv/agentview/avchar.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chclihero.h"
+#include "qv/item/itcli.h"
+#include "qv/mission/mscli.h"
+#include "qv/ui/game/agent/gmagentname.h"
+#include "qv/ui/game/agent/gmagentstatus.h"
+#include "qv/ui/game/agent/gmeffects.h"
+#include "qv/ui/game/controls/gmiconbtn.h"
+#include "qv/ui/game/hero/gmagentdoll.h"
+#include "qv/ui/game/hero/gmcommander.h"
+#include "qv/ui/game/hero/heroart.h"
+#include "qv/ui/game/panels/gmdoll.h"
+#include "qv/ui/game/skill/gmskillbar.h"
+#include "qv/ui/uitip.h"
+#include <algorithm>
+
+static void SetTip(FrameId frame, const CodedChar * text) {
+    text ? FrameSetTip(frame, 0, UiTipTextProc, text, UiTipBytes(text)) : FrameClearTip(frame);
+}
+static const CodedChar * NameOf(u32 agent) {
+    constexpr TextId        TEXT_NAMELESS{704};
+    const CodedChar * const name = AvValidate(agent) ? CharCliAgentGetName(agent) : nullptr;
+    return name ? name : TextEncode(TEXT_NAMELESS);
+}
+static bool IsFoe(u32 agent) {
+    const CharAllegiance allegiance = AvValidate(agent) ? AvGetAllegiance(agent) : CHAR_NEUTRAL;
+    return allegiance == CHAR_ANIMAL || allegiance == CHAR_ENEMY;
+}
+
+// What would happen to whom he has in mind. Of pets too.
+static const CodedChar * TargetTip(u32 agent, u32 locked) {
+    constexpr TextId TEXT_LOCK{56285}, TEXT_LOCKED{56286}, TEXT_NOBODY{56287};
+    const u32        target = AvSelectGetTarget();
+    if (locked) return TextEncode(TEXT_LOCKED, {{TEXT_CODED1, NameOf(agent)}, {TEXT_CODED2, NameOf(locked)}});
+    if (IsFoe(target))
+        return TextEncode(TEXT_LOCK, {{TEXT_CODED1, NameOf(agent)}, {TEXT_CODED2, NameOf(target)}});
+    return TextEncode(TEXT_NOBODY, {{TEXT_CODED1, NameOf(agent)}});
+}
+
+namespace {
+
+constexpr TextId TEXTS_MODE[CHAR_AI_MODES] = {TextId{44156}, TextId{44157}, TextId{44158}};
+
+class CModeBtn final : public GmIconBtn<HERO_ART_MODES> {
+    void OnCreate(const void * mode) override {
+        if (!VERIFY(mode)) return;
+        m_mode = *static_cast<const u32 *>(mode);
+        SetTip(Id(), TextEncode(TEXTS_MODE[m_mode]));
+        Handle<GmSetAgent>(&CModeBtn::OnAgent);
+        Listen<HeroModeChanged>(&CModeBtn::OnMode);
+    }
+    void OnAgent(const GmSetAgent & set) { m_agent = set.agent, Refresh(); }
+    void OnMode(const HeroModeChanged & changed) {
+        if (changed.agent == m_agent) Refresh();
+    }
+    u32 Cell() override {
+        const HeroEntry * const hero = CharCliHeroGetByAgent(m_agent);
+        return 2 * m_mode + (hero && hero->mode == m_mode);
+    }
+    void Press() override {
+        if (CharCliHeroGetByAgent(m_agent)) CharCliHeroSetAiMode(m_agent, m_mode);
+    }
+
+    u32 m_mode = 0, m_agent = 0;
+};
+
+class CFlagBtn final : public GmIconBtn<HERO_ART_FLAG> {
+    void OnCreate(const void *) override {
+        Handle<GmSetAgent>(&CFlagBtn::OnAgent);
+        Listen<AgentViewCreated>(&CFlagBtn::Show);
+        Listen<TargetChanged>(&CFlagBtn::Show);
+        Listen<BundleTaken>(&CFlagBtn::Show);
+        Listen<BundlePutDown>(&CFlagBtn::Show);
+        Listen<HeroTargetLocked>(&CFlagBtn::Show);
+    }
+    void OnAgent(const GmSetAgent & set) { m_agent = set.agent, Show(); }
+    u32  Locked() const {
+         const HeroEntry * const hero = CharCliHeroGetByAgent(m_agent);
+         return hero ? hero->target : 0;
+    }
+    void Show() {
+        const bool isOutside = MissionCliGetMap() == MISSION_MAP_GAME;
+        FrameEnable(Id(), isOutside && CharCliHeroGetByAgent(m_agent) &&
+                              (CharCliAgentGetModeValue(m_agent) || Locked() || IsFoe(AvSelectGetTarget())));
+        SetTip(Id(), Tip());
+        Refresh();
+    }
+    const CodedChar * Tip() const {
+        constexpr TextId TEXT_PUT_DOWN{57912}, TEXT_IN_TOWN{56288};
+        if (!CharCliHeroGetByAgent(m_agent)) return nullptr;
+        if (const u32 bundle = CharCliAgentGetModeValue(m_agent))
+            return TextEncode(
+                TEXT_PUT_DOWN,
+                {{TEXT_CODED1, NameOf(m_agent)},
+                 {TEXT_CODED2, ItemCliValidate(bundle) ? ItemCliGetName(bundle) : TextEncode(TEXT_UNKNOWN)}});
+        if (MissionCliGetMap() == MISSION_MAP_OUTPOST)
+            return TextEncode(TEXT_IN_TOWN, {{TEXT_CODED1, NameOf(m_agent)}});
+        return TargetTip(m_agent, Locked());
+    }
+    u32 Cell() override {
+        if (!FrameIsEnabled(Id())) return HERO_FLAG_DISABLED;
+        return CharCliAgentGetModeValue(m_agent) ? HERO_FLAG_BUNDLE : Locked() ? HERO_FLAG_LOCKED : HERO_FLAG;
+    }
+    void Press() override {
+        if (CharCliAgentGetModeValue(m_agent))
+            CharCliHeroDropBundle(m_agent);
+        else
+            CharCliHeroLockTarget(m_agent, Locked() ? 0 : AvSelectGetTarget());
+    }
+
+    u32 m_agent = 0;
+};
+
+// --- what both windows have
+
+class CCommander : public UiCtlInstance {
+protected:
+    enum ChildCode : u32 {
+        CHILD_MODES,  // three of them
+        CHILD_DOLL = CHAR_AI_MODES,
+        CHILD_EFFECTS,
+        CHILD_SKILLS,
+        CHILD_ENERGY,
+        CHILD_HEALTH,
+        CHILD_FLAG,
+        CHILD_UPKEEP,
+    };
+    static constexpr u32 LAID = FRAME_STYLE_RELAYOUT_PARENT;
+
+    void MakeCommon(FrameProc modeBtn) {
+        for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode)
+            FrameCreate(Id(), LAID, CHILD_MODES + mode, modeBtn, &mode);
+        const FrameId doll =
+            FrameCreate(Id(), GM_AGENT_DOLL_BACKGROUND | GM_AGENT_DOLL_BUTTON, CHILD_DOLL, GmAgentDollProc);
+        FrameSend(doll, GmAgentDollSetView{0, 0, DOLL_VIEW_HEAD});
+        FrameCreate(Id(), GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_VALUES, CHILD_HEALTH, GmAgentStatusProc);
+        // These two hang below the window.
+        FrameCreate(Id(), LAID | GM_EFFECTS_COMPACT, CHILD_EFFECTS, GmEffectsProc);
+        FrameCreate(Id(), LAID | GM_EFFECTS_COMPACT | GM_EFFECTS_UPKEEP, CHILD_UPKEEP, GmEffectsProc);
+    }
+    void BindCommon(u32 agent) {
+        for (const u32 child : {CHILD_EFFECTS, CHILD_UPKEEP}) FrameSend(Child(child), GmSetAgent{agent});
+        FrameSend(Child(CHILD_HEALTH), GmAgentStatusSetAgent{agent});
+        FrameSend(Child(CHILD_DOLL), GmAgentDollSetAgent{agent});
+    }
+    void PlaceEffects(f32 width, f32 iconSize) {
+        constexpr f32 BELOW = 9, GAP = 3, MOST = 26;
+        f32           y = -BELOW;
+        for (const u32 child : {CHILD_UPKEEP, CHILD_EFFECTS}) {
+            FrameSend(Child(child),
+                      GmEffectsSetIconSize{child == CHILD_UPKEEP ? std::min(iconSize, MOST) : iconSize});
+            const Coord2f size = FrameCalcSize(Child(child), {width, 0});
+            y -= size.y;
+            FrameSetRect(Child(child), {0, y}, {width, size.y});
+            y -= size.y > 0 ? GAP : 0;
+        }
+    }
+};
+
+// --- a hero's
+
+class CHeroCommander final : public CCommander {
+    void OnCreate(const void *) override {
+        const bool isOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
+        MakeCommon(UiCtlInstanceProc<CModeBtn>);
+        FrameCreate(Id(), LAID, CHILD_FLAG, UiCtlInstanceProc<CFlagBtn>);
+        FrameCreate(Id(),
+                    LAID | GM_SKILL_BAR_ONE_ROW | (isOutpost ? GM_SKILL_BAR_CHOOSES : GM_SKILL_BAR_USES),
+                    CHILD_SKILLS, GmSkillBarProc);
+        FrameCreate(Id(), GM_AGENT_STATUS_ENERGY | GM_AGENT_STATUS_VALUES, CHILD_ENERGY, GmAgentStatusProc);
+        Handle<GmSetAgent>(&CHeroCommander::OnAgent);
+        Listen<IsCommanderOpen>(&CHeroCommander::TellOpen);
+        Listen<AgentValueChanged>(&CHeroCommander::OnChanged<AgentValueChanged>);
+        Listen<AgentProfessionsShown>(&CHeroCommander::OnChanged<AgentProfessionsShown>);
+        Listen<AgentNameChanged>(&CHeroCommander::OnChanged<AgentNameChanged>);
+        Listen<CommanderRenumbered>(&CHeroCommander::OnChanged<CommanderRenumbered>);
+    }
+    void OnDestroy() override {
+        if (m_agent) FrameBroadcast(CommanderClosed{m_agent});
+    }
+    void OnAgent(const GmSetAgent & set) {
+        if (std::exchange(m_agent, set.agent) == set.agent) return;
+        BindCommon(m_agent);
+        for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode) FrameSend(Child(CHILD_MODES + mode), set);
+        FrameSend(Child(CHILD_FLAG), set);
+        FrameSend(Child(CHILD_SKILLS), GmSkillBarSetAgent{m_agent});
+        FrameSend(Child(CHILD_ENERGY), GmAgentStatusSetAgent{m_agent});
+        ShowTitle();
+        FrameBroadcast(CommanderOpened{m_agent});
+    }
+    void TellOpen(IsCommanderOpen & ask) {
+        if (ask.agent == m_agent) ask.answer = true;
+    }
+    template <class Event>
+    void OnChanged(const Event & event) {
+        if (event.agent == m_agent) ShowTitle();
+    }
+    void ShowTitle() {
+        constexpr TextId          TEXT_NUMBERED{50497}, TEXT_PLAIN_TITLE{44155};
+        const HeroEntry * const   hero = CharCliHeroGetByAgent(m_agent);
+        const GmCommander * const commander = hero ? GmHeroCommanderFind(hero->hero) : nullptr;
+        const CodedChar *const line = GmAgentGetProfessionText(m_agent, true), *const name = NameOf(m_agent);
+        FrameSetTitle(Id(), commander
+                                ? TextEncode(TEXT_NUMBERED,
+                                             {{TEXT_NUM1, static_cast<u32>(commander->rosterPosition + 1)},
+                                              {TEXT_CODED1, line},
+                                              {TEXT_CODED2, name}})
+                                : TextEncode(TEXT_PLAIN_TITLE, {{TEXT_CODED1, line}, {TEXT_CODED2, name}}));
+    }
+
+    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {290, 86}; }
+    void OnSize(const FrameMsgSize & msg) override {
+        constexpr f32 FLAG = 32, GAP = 3;
+        const f32     w = msg.size.x, h = msg.size.y;
+        const Coord2f skills = FrameCalcSize(Child(CHILD_SKILLS), {std::max(w - FLAG - GAP, 1.0f), 0});
+        const f32     low = std::max(FLAG, skills.y), high = std::max(h - low - GAP, 8.0f);
+        FrameSetRect(Child(CHILD_FLAG), {0, (low - FLAG) / 2}, {FLAG, FLAG});
+        FrameSetRect(Child(CHILD_SKILLS), {FLAG + GAP, (low - skills.y) / 2}, {w - FLAG - GAP, skills.y});
+        FrameSetRect(Child(CHILD_DOLL), {0, h - high}, {high, high});
+        const f32 side = std::clamp(high - 4, 1.0f, 32.0f);
+        for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode)
+            FrameSetRect(Child(CHILD_MODES + mode),
+                         {w - side * static_cast<f32>(CHAR_AI_MODES - mode), h - high + (high - side) / 2},
+                         {side, side});
+        const f32 left = high + 4, width = std::max(w - left - side * CHAR_AI_MODES - 2, 1.0f);
+        FrameSetRect(Child(CHILD_HEALTH), {left, h - high / 2}, {width, high / 2});
+        FrameSetRect(Child(CHILD_ENERGY), {left, h - high}, {width, high / 2});
+        PlaceEffects(w, low);
+    }
+
+    u32 m_agent = 0;
+};
+
+// --- a pet's. Its buttons know through the window whose they are
+
+struct SetPet {
+    static constexpr u32 ID = 71;
+    u32                  pet;
+};
+
+class CPetModeBtn final : public GmIconBtn<HERO_ART_PET_MODES> {
+    void OnCreate(const void * mode) override {
+        if (!VERIFY(mode)) return;
+        m_mode = *static_cast<const u32 *>(mode);
+        Handle<SetPet>(&CPetModeBtn::OnPet);
+        Listen<PetModeChanged>(&CPetModeBtn::Show);
+        Listen<PetTargetLocked>(&CPetModeBtn::Show);
+        if (!m_mode) Listen<TargetChanged>(&CPetModeBtn::Show);
+    }
+    void OnPet(const SetPet & set) { m_pet = set.pet, Show(); }
+    void Show() {
+        constexpr TextId      TEXTS[CHAR_AI_MODES] = {TextId{58774}, TextId{58775}, TextId{58776}};
+        const PetData * const pet = CharCliPetGet(m_pet);
+        const u32             locked = pet ? pet->target : 0;
+        if (!m_mode) FrameEnable(Id(), pet && (locked || IsFoe(AvSelectGetTarget())));
+        SetTip(Id(), !pet ? nullptr : m_mode ? TextEncode(TEXTS[m_mode]) : TargetTip(m_pet, locked));
+        Refresh();
+    }
+    u32 Cell() override {
+        const PetData * const pet = CharCliPetGet(m_pet);
+        return 2 * m_mode + (pet && (pet->target ? 0 : pet->mode) == m_mode);
+    }
+    void Press() override {  // the first one also lets a locked target go
+        const PetData * const pet = CharCliPetGet(m_pet);
+        if (!pet) return;
+        const u32  locked = pet->target, former = pet->mode, wanted = m_mode ? 0 : AvSelectGetTarget();
+        const bool unlocks = !m_mode && (!wanted || wanted == locked);
+        CharCliHeroLockTarget(m_pet, unlocks ? 0 : wanted);
+        CharCliHeroSetAiMode(m_pet, unlocks ? former : m_mode);
+    }
+
+    u32 m_mode = 0, m_pet = 0;
+};
+
+class CPetCommander final : public CCommander {
+    void OnCreate(const void * pet) override {
+        if (!VERIFY(pet)) return;
+        m_pet = *static_cast<const u32 *>(pet);
+        MakeCommon(UiCtlInstanceProc<CPetModeBtn>);
+        BindCommon(m_pet);
+        for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode) FrameSend(Child(CHILD_MODES + mode), SetPet{m_pet});
+        Handle<GmPetIs>(&CPetCommander::TellPet);
+        Listen<IsPetCommanderOpen>(&CPetCommander::TellOpen);
+        Listen<PetChanged>(&CPetCommander::OnChanged);
+        Listen<PetRemoved>(&CPetCommander::OnRemoved);
+        ShowTitle();
+        FrameBroadcast(PetCommanderOpened{m_pet});
+    }
+    void OnDestroy() override { FrameBroadcast(PetCommanderClosed{m_pet}); }
+    void TellPet(GmPetIs & ask) { ask.pet = m_pet; }
+    void TellOpen(IsPetCommanderOpen & ask) {
+        if (ask.pet == m_pet) ask.answer = true;
+    }
+    void OnRemoved(const PetRemoved & removed) {
+        if (removed.pet == m_pet) FrameDestroy(Id());
+    }
+    void OnChanged(const PetChanged & changed) {
+        if (changed.pet == m_pet) ShowTitle();
+    }
+    void ShowTitle() {
+        constexpr TextId      TEXT_TITLE{63271}, TEXT_NAMELESS{704};
+        const PetData * const pet = CharCliPetGet(m_pet);
+        TextBuffer            name;
+        TextBufferSet(&name, pet && pet->name ? pet->name : TextEncode(TEXT_NAMELESS));
+        PetNumberAsk ask = {m_pet};
+        FrameBroadcast(ask);
+        FrameSetTitle(Id(), TextEncode(TEXT_TITLE, {{TEXT_NUM1, ask.number}, {TEXT_CODED1, name.Data()}}));
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {170, 54}; }
+    void OnSize(const FrameMsgSize & msg) override {
+        constexpr f32 GAP = 3, HEALTH = 20, EFFECTS = 26;
+        const f32     h = msg.size.y, side = std::clamp(h - HEALTH - 2, 1.0f, 32.0f), left = h + 2 * GAP;
+        FrameSetRect(Child(CHILD_DOLL), {GAP, 0}, {h, h});
+        for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode)
+            FrameSetRect(Child(CHILD_MODES + mode), {left + side * static_cast<f32>(mode), h - side},
+                         {side, side});
+        FrameSetRect(Child(CHILD_HEALTH), {left, 0}, {std::max(msg.size.x - left, 1.0f), HEALTH});
+        PlaceEffects(msg.size.x, EFFECTS);
+    }
+
+    u32 m_pet = 0;
+};
+
+}  // namespace
+
+void GmAgentCommanderProc(const FrameMsg & msg) { UiCtlInstanceProc<CHeroCommander>(msg); }
+void GmPetCommanderProc(const FrameMsg & msg) { UiCtlInstanceProc<CPetCommander>(msg); }

@@ -1,0 +1,181 @@
+#include "qv/ui/game/hero/gmdress.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "qv/char/chclidisplay.h"
+#include "qv/const/constmission.h"
+#include "qv/item/itcliinv.h"
+#include "qv/mission/mscli.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/hero/heroart.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+
+u32 GmDressGetOwnLook() {
+    CpsSummary summary = {};
+    CpsGetSummary(nullptr, &summary);
+    return summary.appearance;
+}
+
+void GmDressSetItems(FrameId doll, u32 inventory, u32 slots) {
+    for (u32 slot = 0; slot < DOLL_SLOTS; ++slot) {
+        bool      isShown = false;
+        const u32 item =
+            inventory && slots >> slot & 1 ? ItemCliInventoryGetEquipped(inventory, slot, &isShown) : 0;
+        FrameSend(doll, DollSetItem{isShown ? item : 0, slot, 0});
+    }
+}
+
+void GmDressSetCapeAndMore(FrameId doll, bool isPlayer) {
+    constexpr u32 FLAGS[DISPLAY_PIECES] = {DOLL_FLAG_OWN_COLORS, DOLL_FLAG_HIDE_HEAD, DOLL_FLAG_HIDE_COSTUME,
+                                           DOLL_FLAG_HIDE_COSTUME_HEAD};
+    const u32     here = MissionCliGetMap() == MISSION_MAP_OUTPOST ? DISPLAY_IN_TOWNS : DISPLAY_OUTSIDE;
+    u32           flags = 0;
+    for (u32 piece = 0; isPlayer && piece < DISPLAY_PIECES; ++piece)
+        if (!(CharCliGetDisplayFlags() & DisplayBits(piece, here))) flags |= FLAGS[piece];
+    const bool isTeamMap =
+        MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP && MissionCliGetMap() == MISSION_MAP_GAME;
+    if (isPlayer && isTeamMap) flags |= DOLL_FLAG_HIDE_COSTUME | DOLL_FLAG_HIDE_COSTUME_HEAD;
+    FrameSend(doll, DollSetFlags{~0u, flags});
+}
+
+// --- fading
+
+static constexpr f32 FADE_SECONDS = 1, FADE_STEP = 1.0f / 60;
+
+void GmDressFade::Start(FrameId owner, u32 timer) {
+    m_alpha = 0;
+    FrameKillTimer(owner, timer);
+    FrameSetTimer(owner, timer, FADE_STEP);
+}
+bool GmDressFade::OnTimer(FrameId owner, u32 timer, f32 seconds) {
+    if (m_alpha >= 1) return false;
+    m_alpha = std::min(1.0f, m_alpha + seconds / FADE_SECONDS);
+    if (m_alpha < 1) FrameSetTimer(owner, timer, FADE_STEP);
+    return true;
+}
+
+// --- portraits ------------------------------------------------------------------------------------------
+
+namespace {
+
+struct PortraitSetChosen {
+    static constexpr u32 ID = DOLL_MSG_EX;
+    bool                 isChosen;
+};
+
+class CPortrait final : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) {
+        query.baseProc = GmDollProc;
+        *query.styles |= DOLL_STYLE_BACKGROUND | DOLL_STYLE_LOW_DETAIL;
+    }
+
+private:
+    void OnCreate(const void *) override {
+        Handle<PortraitSetChosen>(&CPortrait::OnChosen);
+        FrameSend(Id(), DollSetBackgroundColor{DRESS_COLOR, true});
+        FrameSend(Id(), DollSetCamera{false, false, DOLL_VIEW_HEAD});
+        FrameSend(Id(), DollSetView{DOLL_VIEW_HEAD, true});
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        msg.size = {84, 84};
+        KeepFromBase();
+    }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        constexpr f32 AROUND = 4;
+        if (!draw.Has(FRAME_LAYER_TOP)) return;
+        if (m_isChosen)
+            UiArtDraw(Id(), MathRectAdd(draw.outer, {-AROUND, -AROUND, AROUND, AROUND}), HERO_ART_CHOSEN,
+                      FRAME_LAYER_TOP);
+        else
+            UiArtDraw(Id(), draw.outer, SKIN_PANEL_RIM, FRAME_LAYER_TOP);
+    }
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
+        KeepFromBase();
+        if (mouse.button == FRAME_BUTTON_LEFT) Notify(GM_PORTRAITS_NOTIFY_CHOSEN);
+    }
+    void OnChosen(const PortraitSetChosen & set) {
+        if (std::exchange(m_isChosen, set.isChosen) == set.isChosen) return;
+        FrameSend(Id(), DollSetBackgroundColor{m_isChosen ? DRESS_COLOR_CHOSEN : DRESS_COLOR, false});
+        FrameSetDepth(Id(), m_isChosen);
+        FrameContentClear(Id());
+    }
+
+    bool m_isChosen = false;
+};
+
+// All in one row.
+void LayRow(u32 count, const FrameId * items, const FrameMsgSize & size) {
+    f32 x = 0;
+    for (u32 i = 0; i < count; ++i) {
+        const Coord2f own = FrameCalcSize(items[i], {0, 0});
+        FrameSetRect(items[i], {x, size.size.y - own.y}, own);
+        x += own.x;
+    }
+}
+void MeasureRow(u32 count, const FrameId * items, FrameMsgMeasure * measure) {
+    measure->size = {0, 0};
+    for (u32 i = 0; i < count; ++i) {
+        const Coord2f own = FrameCalcSize(items[i], {0, 0});
+        measure->size = {measure->size.x + own.x, std::max(measure->size.y, own.y)};
+    }
+}
+
+class CPortraits final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_LIST
+    };
+    enum Timer : u32 {
+        TIMER_FADE
+    };
+
+    void OnCreate(const void * param) override {
+        constexpr CtlViewPage PAGE = {CTLFRAMELIST_STYLE_NATURAL_WIDTH, CtlFrameListProc};
+        const FrameId         list = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_BOTTOM,
+                                                 CHILD_LIST, UiCtlViewProc, &PAGE, u"Icons");
+        CtlFrameListSetLayoutHandler(list, LayRow);
+        CtlFrameListSetMeasureHandler(list, MeasureRow);
+        When(CHILD_LIST, CTLFRAMELIST_NOTIFY_ITEM, &CPortraits::OnItem);
+        Handle<GmPortraitsSet>(&CPortraits::OnSet);
+        Handle<GmPortraitsChoose>(&CPortraits::OnChoose);
+        if (param) OnSet({*static_cast<const GmPortraits *>(param)});
+    }
+    FrameId Item(u32 index) const { return CtlFrameListGetItemFrameId(Child(CHILD_LIST), index); }
+    void    OnSet(const GmPortraitsSet & set) {
+           m_portraits = set.portraits;
+           u32 index = 0;
+           for (; index < m_portraits.count; ++index)
+            if (!Item(index)) CtlFrameListAddItem(Child(CHILD_LIST), 0, index, UiCtlInstanceProc<CPortrait>);
+        for (; Item(index); ++index) CtlFrameListRemoveItem(Child(CHILD_LIST), index);
+        for (u32 i = 0; i < m_portraits.count; ++i) m_portraits.dress(Item(i), i, m_portraits.data);
+        m_fade.Start(Id(), TIMER_FADE);
+           ShowFade();
+    }
+    void OnChoose(const GmPortraitsChoose & choose) {
+        if (const FrameId former = Item(m_chosen)) FrameSend(former, PortraitSetChosen{false});
+        m_chosen = choose.index;
+        const FrameId now = Item(m_chosen);
+        if (now) FrameSend(now, PortraitSetChosen{true});
+        if (!now || !choose.scrollsThere) return;
+        const f32 x = FrameCalcSize(now, {0, 0}).x * static_cast<f32>(m_chosen);
+        CtlViewSetScrollPosH(Child(CHILD_LIST), static_cast<i32>(x));
+    }
+    void OnItem(const FrameNotifyMsg & notify) {
+        const auto & item = *reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
+        if (item.notifyId == GM_PORTRAITS_NOTIFY_CHOSEN) Notify(GM_PORTRAITS_NOTIFY_CHOSEN, item.childCode);
+    }
+    void OnTimer(const FrameMsgTimer & timer) override {
+        if (m_fade.OnTimer(Id(), TIMER_FADE, timer.seconds)) ShowFade();
+    }
+    void ShowFade() {
+        for (u32 i = 0; i < m_portraits.count; ++i) FrameSend(Item(i), DollSetAlpha{m_fade.Alpha()});
+    }
+
+    GmPortraits m_portraits = {};
+    GmDressFade m_fade;
+    u32         m_chosen = ~0u;
+};
+
+}  // namespace
+
+void GmPortraitsProc(const FrameMsg & msg) { UiCtlInstanceProc<CPortraits>(msg); }

@@ -1,0 +1,229 @@
+// The register of mercenaries: a copy of the character who stands before it becomes a hero of all others of the account.
+#include "base/rtl/str.h"
+#include "engine/controls/view/ctltextml.h"
+#include "net/gamelib/gmname.h"
+#include "qv/account/acctcli.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chclihero.h"
+#include "qv/const/constchar.h"
+#include "qv/item/itcliinv.h"
+#include "qv/mission/mscli.h"
+#include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmtext.h"
+#include "qv/ui/game/hero/gmdress.h"
+#include "qv/ui/game/hero/gmherowindows.h"
+#include <algorithm>
+#include <string_view>
+
+namespace {
+
+constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+
+// --- he goes only when his name is typed
+
+class CConfirm final : public UiCtlInstance {  // createParam: const char16_t *, the name
+    enum ChildCode : u32 {
+        CHILD_TEXT,
+        CHILD_NAME,
+        CHILD_OK,
+        CHILD_CANCEL,
+    };
+    static constexpr u32 NAME_CHARS = 20;
+
+public:
+    static void OnClass(FrameMsgClassQuery & query) {
+        query.baseProc = UiCtlDlgProc;
+        query.baseParam = nullptr;
+    }
+
+private:
+    void OnCreate(const void * name) override {
+        constexpr TextId TEXT_ASKS{93646}, TEXT_OK{448}, TEXT_CANCEL{24};
+        if (!VERIFY(name)) return;
+        StrCopy(m_name, static_cast<const char16_t *>(name), NAME_CHARS);
+        FrameCreate(Id(), SIZED, CHILD_TEXT, CtlTextMlProc,
+                    TextEncode(TEXT_ASKS, {{TEXT_CODED1, GmQuote(m_name)}}));
+        const FrameId edit =
+            FrameCreate(Id(), SIZED | CTL_STYLE_TAB_STOP, CHILD_NAME, UiCtlEditProc, nullptr, u"EdtName");
+        CtlEditSetMaxChars(edit, NAME_CHARS);
+        FrameCreate(Id(), SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT, CHILD_OK, UiCtlBtnProc,
+                    TextEncode(TEXT_OK));
+        FrameCreate(Id(), SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc,
+                    TextEncode(TEXT_CANCEL));
+        When(CHILD_NAME, CTL_EDIT_NOTIFY_CHANGED, &CConfirm::Refresh);
+        When(CHILD_OK, &CConfirm::Agree);
+        When(CHILD_CANCEL, &CConfirm::Close);
+        Refresh();
+        FrameSetFocus(edit);
+    }
+    void Refresh() {
+        char16_t typed[NAME_CHARS];
+        CtlEditGetText(Child(CHILD_NAME), typed, NAME_CHARS);
+        GmNameNormalize(typed);
+        FrameEnable(Child(CHILD_OK), std::u16string_view(typed) == m_name);
+    }
+    void Agree() {
+        Notify(FRAME_NOTIFY_EX);
+        if (!IsGone()) FrameDestroy(Id());
+    }
+    void Place(GmPlace & place) {
+        const GmPlace::Params WIDE = {.inputMask = GmPlace::Params::WIDTH_AT_LEAST, .given = {120, 0}};
+        const f32             gap = FrameGetFontHeight(Id());
+        place.Add(Child(CHILD_TEXT), GM_PLACE_TOP_ROW);
+        place.AddSpace(gap, FRAME_MARGIN_TOP);
+        place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
+        place.AddSpace(gap, FRAME_MARGIN_TOP);
+        place.Add(Child(CHILD_CANCEL), GM_PLACE_RIGHT_BOTTOM, WIDE);
+        place.Add(Child(CHILD_OK), GM_PLACE_RIGHT_BOTTOM, WIDE);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        constexpr f32 WIDTH = 300;
+        msg.limit.x = WIDTH;
+        GmPlace place(&msg);
+        Place(place);
+        msg.size.x = WIDTH;
+    }
+
+    char16_t m_name[NAME_CHARS] = {};
+};
+
+// --- the window
+
+class CMercenaries final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_RELEASE,
+        CHILD_CANCEL,
+        CHILD_CREATE,
+        CHILD_PREVIEW,
+        CHILD_VOICE_BACK,
+        CHILD_VOICE,
+        CHILD_INFO,
+        CHILD_PICKER,
+        CHILD_ASKS,
+        CHILD_VOICE_ON,
+    };
+    enum Timer : u32 {
+        TIMER_FADE
+    };
+    static constexpr u32     PLAIN = CTLBTN_STYLE_PLAIN;
+    static constexpr UiChild CHILDREN[] = {
+        {CHILD_RELEASE, u"Apply", UiCtlBtnProc, TextId{93651}, PLAIN},
+        {CHILD_CANCEL, u"Cancel", UiCtlBtnProc, TextId{24}, PLAIN},
+        {CHILD_CREATE, u"Random", UiCtlBtnProc, TextId{93650}, PLAIN},
+        {CHILD_PREVIEW, u"Preview", GmDollProc, TEXT_EMPTY, DOLL_STYLE_BACKGROUND},
+        {CHILD_VOICE_BACK, u"BtnVoiceBack", UiCtlBtnProc, TextId{26960}, PLAIN, UI_BTN_LIGHT},
+        {CHILD_VOICE_ON, u"BtnVoiceOn", UiCtlBtnProc, TextId{26961}, PLAIN, UI_BTN_LIGHT},
+        {CHILD_VOICE, u"CostText", CtlTextMlProc},
+        {CHILD_INFO, u"InfoText", CtlTextMlProc},
+        {CHILD_PICKER, u"RosterPicker", GmPortraitsProc},
+    };
+
+    void OnCreate(const void *) override;
+
+    static const HeroData * Used(u32 slot) {
+        const HeroData * const data = CharCliHeroDataGet(ConstCharMercenaryHero(slot));
+        return data && data->model[1] ? data : nullptr;
+    }
+    static void DressPortrait(FrameId doll, u32 slot, uptr) {
+        const HeroData * const data = Used(slot);
+        if (data) FrameSend(doll, DollSetAppearance{data->model[1]});
+        FrameSend(doll, DollSetHiddenParts{data ? 0 : ~0u});
+    }
+    bool IsRegistered() const {  // the one who stands here
+        const char16_t * const own = CharCliPlayerGetCharName(MissionCliGetPlayerId());
+        for (u32 slot = 0; own && slot < m_slots; ++slot)
+            if (const HeroData * data = Used(slot); data && std::u16string_view(data->name) == own)
+                return true;
+        return false;
+    }
+    void Refresh() {
+        FrameSend(Child(CHILD_PICKER), GmPortraitsSet{{m_slots, DressPortrait, 0}});
+        Choose(m_slot);
+    }
+    void OnChosen(const FrameNotifyMsg & notify) { Choose(static_cast<u32>(notify.param1)); }
+    void Choose(u32 slot);
+    void StepVoice(u32 by) {
+        constexpr u32 VOICES = 14;
+        m_voice = (m_voice + by) % VOICES;
+        ShowVoice();
+    }
+    void VoiceBack() { StepVoice(13); }
+    void VoiceOn() { StepVoice(1); }
+    void ShowVoice() {
+        constexpr u32 TEXTS[] = {93735, 93751, 93767, 93783, 93799, 93815, 93831,
+                                 93847, 93863, 93879, 93927, 93943, 93895, 93911};
+        CtlTextMlSetCodedText(Child(CHILD_VOICE), TextEncode(TextId{TEXTS[m_voice]}));
+    }
+
+    void Create() { CharCliMercenaryCreate(ConstCharMercenaryHero(m_slot), m_voice); }
+    void AskRelease() {
+        const HeroData * const data = Used(m_slot);
+        if (!data) return;
+        if (Child(CHILD_ASKS)) FrameDestroy(Child(CHILD_ASKS));
+        FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, CHILD_ASKS, UiCtlInstanceProc<CConfirm>,
+                    data->name);
+    }
+    void Release() { CharCliMercenaryRelease(ConstCharMercenaryHero(m_slot)); }
+    void Cancel() { FrameDestroy(Id()); }
+    void OnTimer(const FrameMsgTimer & timer) override {
+        if (m_fade.OnTimer(Id(), TIMER_FADE, timer.seconds))
+            FrameSend(Child(CHILD_PREVIEW), DollSetAlpha{m_fade.Alpha()});
+    }
+
+    u32         m_slots = 0, m_slot = 0, m_voice = 0;
+    GmDressFade m_fade;
+};
+
+}  // namespace
+
+void CMercenaries::OnCreate(const void *) {
+    constexpr u32 GREY = 0xFF808080;
+    for (const u32 feature : {119, 120, 121}) m_slots += AcctCliGetFeatureCount(feature);
+    m_slots = std::min(m_slots, MERCENARIES);
+    if (!CreateChildren(CHILDREN, u"GmView-MercenaryRoster")) return;
+    FrameSend(Child(CHILD_PREVIEW), DollSetBackgroundColor{GREY, true});
+    FrameSend(Child(CHILD_PREVIEW), DollSetCamera{true, true, DOLL_VIEW_WHOLE});
+    FrameSend(Child(CHILD_PREVIEW), DollSetView{DOLL_VIEW_WHOLE, true});
+    When(CHILD_PICKER, GM_PORTRAITS_NOTIFY_CHOSEN, &CMercenaries::OnChosen);
+    When(CHILD_RELEASE, &CMercenaries::AskRelease);
+    When(CHILD_CANCEL, &CMercenaries::Cancel);
+    When(CHILD_CREATE, &CMercenaries::Create);
+    When(CHILD_VOICE_BACK, &CMercenaries::VoiceBack);
+    When(CHILD_VOICE_ON, &CMercenaries::VoiceOn);
+    When(CHILD_ASKS, &CMercenaries::Release);
+    Listen<HeroJoined>(&CMercenaries::Refresh);
+    Listen<HeroDisabled>(&CMercenaries::Refresh);
+    Listen<HeroLookChanged>(&CMercenaries::Refresh);
+    ShowVoice();
+    Refresh();
+}
+
+void CMercenaries::Choose(u32 slot) {
+    constexpr TextId TEXT_IS_ONE{93733}, TEXT_CAN_BE{93734};
+    constexpr u32    CLOTHES = 0x1FC;  // everything but weapons
+    const FrameId    preview = Child(CHILD_PREVIEW);
+    m_slot = slot;
+    const HeroData * const data = Used(slot);
+    const bool             canCreate = !data && m_slots && !IsRegistered();
+    FrameSend(Child(CHILD_PICKER), GmPortraitsChoose{slot});
+    FrameSend(preview, DollSetAppearance{data ? data->model[1] : GmDressGetOwnLook()});
+    GmDressSetItems(preview, data ? 0 : ItemCliInventoryGetPlayer(), CLOTHES);
+    m_fade.Start(Id(), TIMER_FADE);
+    FrameSend(preview, DollSetAlpha{0});
+    CtlTextMlSetCodedText(Child(CHILD_INFO), data ? GmQuote(data->name)
+                                                  : TextEncode(IsRegistered() ? TEXT_IS_ONE : TEXT_CAN_BE));
+    for (const u32 child : {CHILD_VOICE_BACK, CHILD_VOICE, CHILD_VOICE_ON})
+        FrameShow(Child(child), canCreate);
+    FrameEnable(Child(CHILD_CREATE), canCreate);
+    FrameEnable(Child(CHILD_RELEASE), data != nullptr);
+}
+
+void GmMercenariesProc(const FrameMsg & msg) { UiCtlInstanceProc<CMercenaries>(msg); }
