@@ -1,0 +1,180 @@
+#include "qv/ui/game/controls/gmgrouplist.h"
+#include "engine/controls/ctltextselectable.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/controls/uictlview.h"
+#include <utility>
+#include <vector>
+
+namespace {
+
+struct GetSelection {
+    static constexpr u32 ID = 0x7000;  // the view's page has smaller ones
+    u32                  code = 0;
+};
+struct SetSelection {
+    static constexpr u32 ID = 0x7001;
+    u32                  code;
+};
+enum ChildCode : u32 {
+    CHILD_VIEW
+};
+
+class CGroupList final : public UiCtlInstance {
+    void OnCreate(const void * sort) override {
+        constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
+        const FrameId         view = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,
+                                                 CHILD_VIEW, UiCtlViewProc, &PAGE);
+        FrameSubclass(view, UiCtlPanelSkinProc);
+        if (sort)
+            CtlFrameListSetSortHandler(view,
+                                       reinterpret_cast<CtlFrameListSortProc>(const_cast<void *>(sort)));
+        Handle<GetSelection>(&CGroupList::TellSelection);
+        Handle<SetSelection>(&CGroupList::OnSelect);
+        When(CHILD_VIEW, CTLFRAMELIST_NOTIFY_ITEM, &CGroupList::OnGroup);
+    }
+    void TellSelection(GetSelection & ask) { ask.code = m_selected; }
+    void OnSelect(const SetSelection & set) {
+        m_isQuiet = true;
+        if (!set.code)
+            Clear(std::exchange(m_group, FRAME_NONE));
+        else if (const FrameId group = GmGroupListGetGroup(Id(), GmGroupListGetGroupOf(Id(), set.code)))
+            CtlFrameListSetSelection(GmGroupGetList(group), set.code);
+        m_isQuiet = false;
+    }
+    static void Clear(FrameId group) {
+        if (group && FrameIsValid(group)) CtlFrameListClearSelection(GmGroupGetList(group));
+    }
+
+    void OnGroup(const FrameNotifyMsg & notify) {
+        const auto & ofGroup = *reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
+        if (ofGroup.notifyId == GM_GROUP_NOTIFY_OPENED)
+            Notify(GM_GROUP_LIST_NOTIFY_OPENED, ofGroup.childCode);
+        if (ofGroup.notifyId == GM_GROUP_NOTIFY_NAMED)
+            CtlFrameListResortItem(Child(CHILD_VIEW), ofGroup.childCode);
+        if (ofGroup.notifyId == GM_GROUP_NOTIFY_LIST)
+            OnList(ofGroup.frame, *reinterpret_cast<const FrameNotifyMsg *>(ofGroup.param1));
+    }
+    void OnList(FrameId group, const FrameNotifyMsg & notify) {
+        switch (notify.notifyId) {
+        case CTLFRAMELIST_NOTIFY_SELECTED: {
+            const FrameId former = std::exchange(m_group, group);
+            if (former != group) Clear(former);
+            return SetSelected(static_cast<u32>(notify.param1));
+        }
+        case CTLFRAMELIST_NOTIFY_DESELECTED:
+            if (group == m_group || !m_group) SetSelected(0);
+            return;
+        case CTLFRAMELIST_NOTIFY_ITEM:
+            if (reinterpret_cast<const FrameNotifyMsg *>(notify.param1)->notifyId ==
+                CTLTEXTSELECTABLE_NOTIFY_ACT)
+                Notify(GM_GROUP_LIST_NOTIFY_ACT);
+            return;
+        }
+    }
+    void SetSelected(u32 code) {
+        if (std::exchange(m_selected, code) != code && !m_isQuiet)
+            Notify(GM_GROUP_LIST_NOTIFY_SELECTED, code);
+    }
+
+    FrameId m_group = FRAME_NONE;  // that has the selected item
+    u32     m_selected = 0;
+    bool    m_isQuiet = false;
+};
+
+FrameId Groups(FrameId list) { return FrameGetChild(list, CHILD_VIEW); }
+
+template <class Proc>
+void ForEachGroup(FrameId list, Proc proc) {
+    for (CtlFrameListItem group = CtlFrameListGetItem(Groups(list), CTLFRAMELIST_FIRST); group.frame;) {
+        const CtlFrameListItem next = CtlFrameListGetItem(Groups(list), CTLFRAMELIST_AFTER, group.code);
+        if (!proc(group)) return;
+        group = next;
+    }
+}
+CtlFrameListItem GroupWith(FrameId list, u32 code) {
+    CtlFrameListItem found;
+    ForEachGroup(list, [&](const CtlFrameListItem & group) {
+        if (CtlFrameListGetItemFrameId(GmGroupGetList(group.frame), code)) found = group;
+        return !found.frame;
+    });
+    return found;
+}
+void ShowIfAny(const CtlFrameListItem & group) {
+    const bool hasAny = CtlFrameListGetShownItem(GmGroupGetList(group.frame), CTLFRAMELIST_FIRST).frame;
+    FrameShow(group.frame, hasAny);
+}
+
+}  // namespace
+
+void GmGroupListProc(const FrameMsg & msg) { UiCtlInstanceProc<CGroupList>(msg); }
+
+FrameId GmGroupListAddItem(FrameId list, const GmGroupOf & group, u32 code, FrameProc proc,
+                           const void * param) {
+    FrameId frame = GmGroupListGetGroup(list, group.code);
+    GmGroup made = group.group;
+    made.list = CtlFrameListSelProc;
+    if (!frame) frame = CtlFrameListAddItem(Groups(list), GM_GROUP_FLUSH, group.code, GmGroupProc, &made);
+    const FrameId item = CtlFrameListAddItem(GmGroupGetList(frame), 0, code, proc, param);
+    FrameShow(frame, true);
+    return item;
+}
+void GmGroupListRemoveItem(FrameId list, u32 code) {
+    const CtlFrameListItem group = GroupWith(list, code);
+    if (!group.frame) return;
+    CtlFrameListRemoveItem(GmGroupGetList(group.frame), code);
+    if (!FrameIsValid(group.frame)) return;
+    if (CtlFrameListIsEmpty(GmGroupGetList(group.frame)))
+        CtlFrameListRemoveItem(Groups(list), group.code);
+    else
+        ShowIfAny(group);
+}
+void GmGroupListClear(FrameId list) {
+    GmGroupListSelect(list, 0);
+    CtlFrameListClear(Groups(list));
+}
+void GmGroupListShowItem(FrameId list, u32 code, bool isShown) {
+    const CtlFrameListItem group = GroupWith(list, code);
+    if (!group.frame) return;
+    CtlFrameListShowItem(GmGroupGetList(group.frame), code, isShown);
+    ShowIfAny(group);
+}
+void GmGroupListResortItem(FrameId list, u32 code) {
+    const CtlFrameListItem group = GroupWith(list, code);
+    if (group.frame) CtlFrameListResortItem(GmGroupGetList(group.frame), code);
+}
+
+FrameId GmGroupListGetItem(FrameId list, u32 code) {
+    const CtlFrameListItem group = GroupWith(list, code);
+    return group.frame ? CtlFrameListGetItemFrameId(GmGroupGetList(group.frame), code) : FRAME_NONE;
+}
+FrameId GmGroupListGetGroup(FrameId list, u32 group) {
+    return CtlFrameListGetItemFrameId(Groups(list), group);
+}
+u32  GmGroupListGetGroupOf(FrameId list, u32 code) { return GroupWith(list, code).code; }
+void GmGroupListForEach(FrameId list, void (*proc)(u32 group, u32 code, FrameId item, void * param),
+                        void *  param) {
+    ForEachGroup(list, [&](const CtlFrameListItem & group) {
+        const FrameId items = GmGroupGetList(group.frame);
+        for (CtlFrameListItem item = CtlFrameListGetItem(items, CTLFRAMELIST_FIRST); item.frame;
+             item = CtlFrameListGetItem(items, CTLFRAMELIST_AFTER, item.code))
+            proc(group.code, item.code, item.frame, param);
+        return true;
+    });
+}
+
+u32 GmGroupListGetSelection(FrameId list) {
+    GetSelection ask;
+    FrameSend(list, ask);
+    return ask.code;
+}
+void GmGroupListSelect(FrameId list, u32 code) { FrameSend(list, SetSelection{code}); }
+void GmGroupListSelectFirst(FrameId list) {
+    CtlFrameListItem first;
+    ForEachGroup(list, [&](const CtlFrameListItem & group) {
+        if (FrameIsShown(group.frame))
+            first = CtlFrameListGetShownItem(GmGroupGetList(group.frame), CTLFRAMELIST_FIRST);
+        return !first.frame;
+    });
+    GmGroupListSelect(list, first.code);
+}

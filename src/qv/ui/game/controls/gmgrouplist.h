@@ -1,0 +1,37 @@
+// gmgrouplist.h - a list in groups that open and close, with one selection over all of them.
+//
+//     GmGroupListAddItem(list, {CATEGORY, {name, isOpen, SortByAge}}, game.key, GameProc, &game);
+//     When(CHILD_LIST, GM_GROUP_LIST_NOTIFY_SELECTED, &CWindow::OnSelected);
+//
+// Items are rows that can be selected (gmselection.h). A group comes with its first item and goes with its last, and is
+// hidden while it shows none. Codes of items are their own in all groups.
+#pragma once
+#include "qv/ui/game/controls/gmgroup.h"
+
+enum GmGroupListNotify : u32 {
+    GM_GROUP_LIST_NOTIFY_SELECTED = FRAME_NOTIFY_EX,  // param1: the item's code; 0: none
+    GM_GROUP_LIST_NOTIFY_ACT,                         // it was pressed twice
+    GM_GROUP_LIST_NOTIFY_OPENED,                      // param1: the group's code; or it was closed
+};
+void GmGroupListProc(const FrameMsg & msg);  // createParam: a CtlFrameListSortProc for the groups, or null
+
+struct GmGroupOf {
+    u32     code;
+    GmGroup group;
+};
+FrameId GmGroupListAddItem(FrameId list, const GmGroupOf & group, u32 code, FrameProc proc,
+                           const void * param = nullptr);
+void    GmGroupListRemoveItem(FrameId list, u32 code);
+void    GmGroupListClear(FrameId list);
+void    GmGroupListShowItem(FrameId list, u32 code, bool isShown);
+void    GmGroupListResortItem(FrameId list, u32 code);
+
+FrameId GmGroupListGetItem(FrameId list, u32 code);    // or none
+FrameId GmGroupListGetGroup(FrameId list, u32 group);  // likewise
+u32     GmGroupListGetGroupOf(FrameId list, u32 code);
+void    GmGroupListForEach(FrameId list, void (*proc)(u32 group, u32 code, FrameId item, void * param),
+                           void *  param);
+
+u32  GmGroupListGetSelection(FrameId list);      // 0: none
+void GmGroupListSelect(FrameId list, u32 code);  // 0: none. Tells nobody
+void GmGroupListSelectFirst(FrameId list);       // of those that are shown; likewise

@@ -1,0 +1,13 @@
+// psart.h - the pictures of party search and of the battle guide. Who paints them reads these rows too.
+#pragma once
+#include "qv/const/constskin.h"
+
+constexpr SkinArt PS_ART_ASKS = SkinCells(3120010, {128, 16}, {32, 16}, 3);  // they ask, we ask, both
+enum PsBattleCell : u32 {
+    PS_BATTLE,
+    PS_BATTLE_RANDOM,
+    PS_BATTLE_TOURNAMENT,
+    PS_BATTLE_JOIN,
+    PS_BATTLE_CELLS,
+};
+constexpr SkinArt PS_ART_BATTLES = SkinCells(3120011, {128, 128}, {64, 64}, PS_BATTLE_CELLS);

@@ -1,0 +1,328 @@
+// Parties that look for others, by what they look for. Those that one deals with already stand first.
+#include "engine/controls/ctltext.h"
+#include "engine/controls/view/ctltextml.h"
+#include "net/gamelib/gmchat.h"
+#include "net/gamelib/gmterritory.h"
+#include "qv/lang/lang.h"
+#include "qv/mission/mscli.h"
+#include "qv/net/cli/gc.h"
+#include "qv/party/pycli.h"
+#include "qv/party/pyclisearch.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/game/agent/gmagentname.h"
+#include "qv/ui/game/controls/gmgrouplist.h"
+#include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/controls/gmselection.h"
+#include "qv/ui/game/controls/gmtext.h"
+#include "qv/ui/game/party/ptrows.h"
+#include "qv/ui/game/partysearch/psart.h"
+#include "qv/ui/game/partysearch/pssearch.h"
+#include "qv/ui/uiart.h"
+#include "qv/ui/uitip.h"
+
+static constexpr u32 PREF_ALL_LANGUAGES = 43;
+
+static u32 AsksOf(u32 listing) {  // 1 they, 2 we
+    return (PartyCliSearchRequestedUs(listing) ? 1 : 0) | (PartyCliSearchWeRequested(listing) ? 2 : 0);
+}
+static bool IsForeign(const PartyListing & listing) {
+    return PtSearchFiltersLanguage() && !AsksOf(listing.id) && !PrefGetFlag(PREF_ALL_LANGUAGES) &&
+           listing.language != MissionCliGetDistrictLanguage();
+}
+
+// --- what is said of one
+
+// How many they are, and whether all of us would fit: green, just so, too many.
+static const CodedChar * MembersText(const PartyListing & listing, bool isLong) {
+    constexpr TextId TEXTS[3][3] = {{TextId{52271}, TextId{57787}, TextId{57788}},
+                                    {TextId{52272}, TextId{57789}, TextId{57790}},
+                                    {TextId{52273}, TextId{57791}, TextId{57792}}};
+    const u32        most = PtGetMaxPartySize(), together = PtGetPartySize(0) + listing.size;
+    const bool       isOwn = listing.id == PartyCliGetOwnSearchId();
+    const u32        row = isOwn || together < most ? 0 : together == most ? 1 : 2;
+    return TextEncode(TEXTS[row][!listing.henchmen ? 0
+                                 : isLong          ? 1
+                                                   : 2],
+                      {{TEXT_NUM1, listing.size}, {TEXT_NUM2, most}, {TEXT_NUM3, listing.henchmen}});
+}
+static const CodedChar * DistrictText(const PartyListing & listing, bool isLong) {
+    constexpr TextId HERE{52270}, HERE_LANGUAGE{57762}, THERE{52269}, THERE_LANGUAGE{57761};
+    const bool       hasLanguages = GcGetTerritory() == TERRITORY_EUROPE;
+    const bool       isHere = listing.id != PartyCliGetOwnSearchId() &&
+                        listing.district == static_cast<u32>(MissionCliGetDistrict()) &&
+                        listing.language == MissionCliGetDistrictLanguage();
+    const TextId language =
+        isLong ? LangGetNameTextId(listing.language) : LangGetShortNameTextId(listing.language);
+    return TextEncode(isHere         ? (hasLanguages ? HERE_LANGUAGE : HERE)
+                      : hasLanguages ? THERE_LANGUAGE
+                                     : THERE,
+                      {{TEXT_CODED1, TextEncode(language)}, {TEXT_NUM1, listing.district}});
+}
+// What others wrote is shown as they wrote it, but for what the player does not want to read.
+static const CodedChar * DescriptionText(const PartyListing & listing) {
+    constexpr TextId HARD{64056}, HARD_AS_WE{64057}, HARD_OWN{64898};
+    char16_t         text[ArrayLength(listing.description)];
+    std::copy(std::begin(listing.description), std::end(listing.description), text);
+    ChatFilterApply(text, PrefGetChatFilter());
+    const CodedChar * const written = *text ? GmQuote(text) : nullptr;
+    if (!(listing.flags & PARTY_LISTING_HARD)) return written;
+    const TextId mark = listing.id == PartyCliGetOwnSearchId() ? HARD_OWN
+                        : PartyCliGetModeFlag()                ? HARD_AS_WE
+                                                               : HARD;
+    return TextEncode(mark, {{TEXT_CODED1, written ? written : TextEncode(TEXT_EMPTY)}});
+}
+static const CodedChar * LeaderText(const PartyListing & listing) {
+    return PtMemberLine(GmAgentProfessionText(listing.primary, listing.secondary, listing.level),
+                        GmQuote(listing.leader));
+}
+
+namespace {
+
+class CListingTip final : public UiTipContent {
+public:
+    explicit CListingTip(u32 listing) : m_listing(listing) {}
+    static std::unique_ptr<UiTipContent> Make(uptr listing) {
+        return std::make_unique<CListingTip>(static_cast<u32>(listing));
+    }
+
+private:
+    void Subscribe(FrameId tip) override { FrameSubscribe<ListingChanged>(tip); }
+    bool OnMsg(const FrameMsg & msg) override {
+        return msg.id == ListingChanged::ID && msg.Data<ListingChanged>().listing->id == m_listing;
+    }
+    const CodedChar * GetCodedText() override {
+        constexpr TextId           ASKS[] = {TEXT_EMPTY, TextId{57770}, TextId{57771}, TextId{57772}};
+        constexpr TextId           MEMBERS{57778}, DISTRICT{57776}, DESCRIPTION{57775};
+        const PartyListing * const listing = PartyCliGetSearchParty(m_listing);
+        if (!listing) return nullptr;
+        const CodedChar * text = LeaderText(*listing);
+        const auto        Add = [&](TextId id, TextCoded which, const CodedChar * part) {
+            if (part) text = TextConcat(TextAppend(text, TEXT_LINE_BREAK), TextEncode(id, {{which, part}}));
+        };
+        if (const u32 asks = AsksOf(m_listing)) Add(ASKS[asks], TEXT_CODED1, GmQuote(listing->leader));
+        Add(MEMBERS, TEXT_CODED1, MembersText(*listing, true));
+        Add(DISTRICT, TEXT_CODED1, DistrictText(*listing, true));
+        Add(DESCRIPTION, TEXT_CODED1, DescriptionText(*listing));
+        return text;
+    }
+
+    u32 m_listing;
+};
+
+// --- a row: who asks whom, the leader, how many, where, and what for
+
+struct Refresh {  // something of it has changed
+    static constexpr u32 ID = 90;
+};
+
+class CListing final : public GmRow {  // createParam: const u32 *
+    enum ChildCode : u32 {
+        CHILD_LEADER,
+        CHILD_MEMBERS,
+        CHILD_DISTRICT,
+        CHILD_DESCRIPTION,
+    };
+
+public:
+    static void OnClassInit() { s_art.Open(); }
+    static void OnClassShutdown() { s_art.Close(); }
+
+private:
+    static constexpr u32     LINE = CTLTEXTML_STYLE_SINGLE_LINE;
+    static constexpr UiChild CHILDREN[] = {{CHILD_LEADER, u"TxtLeader", CtlTextMlProc, TEXT_EMPTY, LINE},
+                                           {CHILD_MEMBERS, u"TxtMembers", CtlTextMlProc, TEXT_EMPTY, LINE},
+                                           {CHILD_DISTRICT, u"TxtDistrict", CtlTextMlProc, TEXT_EMPTY, LINE},
+                                           {CHILD_DESCRIPTION, u"TxtWhat", CtlTextMlProc, TEXT_EMPTY, LINE}};
+
+    void OnCreate(const void * param) override {
+        GmRow::OnCreate(param);
+        if (!VERIFY(param)) return;
+        m_listing = *static_cast<const u32 *>(param);
+        if (!CreateChildren(CHILDREN, u"PsListing")) return;
+        for (const UiChild & child : CHILDREN)
+            FrameSetMouseFlags(Child(child.code), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        Handle<Refresh>(&CListing::Show);
+        const UiTipSource tip = {CListingTip::Make, m_listing};
+        FrameSetTip(Id(), 0, UiTipFactoryProc, &tip, sizeof tip);
+        Show();
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, 24}; }
+    void OnMoved(const FrameMsgMoved &) override { GmTipPlaceBeside(Id()); }
+    void OnSelected(bool) override { ShowColors(); }
+    void Show() {
+        const PartyListing * const listing = PartyCliGetSearchParty(m_listing);
+        if (!listing) return;
+        CtlTextMlSetCodedText(Child(CHILD_LEADER), LeaderText(*listing));
+        CtlTextMlSetCodedText(Child(CHILD_MEMBERS), MembersText(*listing, false));
+        CtlTextMlSetCodedText(Child(CHILD_DISTRICT), DistrictText(*listing, false));
+        CtlTextMlSetCodedText(Child(CHILD_DESCRIPTION), DescriptionText(*listing));
+        ShowColors();
+        FrameContentClear(Id());
+    }
+    void ShowColors() {
+        constexpr u32 COLORS[2][2] = {{0xFFF0F0F0, 0xFFFFEAB8}, {0xFFA0A0A0, 0xFFB4B4B4}};
+        const u32     color = COLORS[m_listing == PartyCliGetOwnSearchId()][IsSelected()];
+        for (const UiChild & child : CHILDREN) CtlTextMlSetColor(Child(child.code), color);
+    }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        constexpr f32 WIDTH = 32, HEIGHT = 16, LEFT = 4;
+        const u32     asks = AsksOf(m_listing);
+        const f32     y = (draw.size.y - HEIGHT) / 2;
+        if (asks && draw.Has(FRAME_LAYER_IMAGE))
+            s_art.Draw(Id(), {LEFT, y, LEFT + WIDTH, y + HEIGHT}, asks - 1, FRAME_LAYER_IMAGE);
+    }
+
+    static inline UiArtList s_art{PS_ART_ASKS};
+
+    u32 m_listing = 0;
+};
+
+u32 ListingOf(FrameId row) { return FrameGetChildId(row); }
+
+bool SortListings(FrameId a, FrameId b) {  // both ask, we, they, nobody; then by age
+    constexpr u32             RANK[] = {3, 2, 1, 0};
+    const PartyListing *const one = PartyCliGetSearchParty(ListingOf(a)), *const other =
+                                                                              PartyCliGetSearchParty(
+                                                                                  ListingOf(b));
+    if (!one || !other) return false;
+    const u32 rank = RANK[AsksOf(one->id)], otherRank = RANK[AsksOf(other->id)];
+    return rank != otherRank ? rank > otherRank : one->order > other->order;
+}
+bool SortCategories(FrameId a, FrameId b) {
+    return PtSearchCategoryIndex(FrameGetChildId(a)) > PtSearchCategoryIndex(FrameGetChildId(b));
+}
+
+// --- the page
+
+class CParties final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_HEAD,
+        CHILD_LIST,
+    };
+    static constexpr u32 PREFS[PT_SEARCH_CATEGORIES] = {39, 40, 41, 42, 38};  // which are closed
+
+    void OnCreate(const void *) override {
+        FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_HEAD, HeadProc);
+        FrameCreate(Id(), 0, CHILD_LIST, GmGroupListProc, reinterpret_cast<const void *>(SortCategories));
+        When(CHILD_LIST, GM_GROUP_LIST_NOTIFY_SELECTED, &CParties::OnSelected);
+        When(CHILD_LIST, GM_GROUP_LIST_NOTIFY_ACT, &CParties::OnAct);
+        When(CHILD_LIST, GM_GROUP_LIST_NOTIFY_OPENED, &CParties::OnOpened);
+        Handle<PsGetSelection>(&CParties::TellSelection);
+        Listen<ListingAdded>(&CParties::OnAdded);
+        Listen<ListingRemoved>(&CParties::OnRemoved);
+        Listen<ListingChanged>(&CParties::OnChanged);
+        Listen<ListingAskedUs>(&CParties::OnAsks<ListingAskedUs>);
+        Listen<ListingWeAsked>(&CParties::OnAsks<ListingWeAsked>);
+        Listen<ListingAsksCleared>(&CParties::OnAsks<ListingAsksCleared>);
+        Listen<OwnListingChanged>(&CParties::RefreshAll);
+        Listen<PartyPlayerAdded>(&CParties::RefreshAll);
+        Listen<PartyPlayerRemoved>(&CParties::RefreshAll);
+        Listen<PartyHeroAdded>(&CParties::RefreshAll);
+        Listen<PartyHeroRemoved>(&CParties::RefreshAll);
+        Listen<PrefMsgFlag>(&CParties::OnPref);
+        u32 cursor = 0;
+        while (const PartyListing * const listing = PartyCliEnumSearchParties(&cursor)) Add(*listing);
+        GmGroupListSelectFirst(Child(CHILD_LIST));
+    }
+    // Names of the columns, above those of the rows.
+    static void HeadProc(const FrameMsg & msg) {
+        constexpr struct {
+            TextId text;
+            f32    x;
+        } COLUMNS[] = {{TextId{47766}, 42}, {TextId{47767}, 244}, {TextId{47768}, 296}, {TextId{47769}, 358}};
+        constexpr f32 HEIGHT = 18;
+        if (msg.id == FrameMsgCreate::ID)
+            for (const auto & column : COLUMNS)
+                FrameSetRect(FrameCreate(msg.frame, 0, static_cast<u32>(&column - COLUMNS), CtlTextProc,
+                                         TextEncode(column.text)),
+                             {column.x, 0}, {0, 0});
+        if (msg.id == FrameMsgMeasure::ID) {
+            msg.Data<FrameMsgMeasure>().size = {msg.Data<FrameMsgMeasure>().limit.x, HEIGHT};
+            return;
+        }
+        FrameCallBaseProc(msg);
+    }
+
+    void Add(const PartyListing & listing) {
+        const u32     id = listing.id, category = listing.category;
+        const GmGroup group = {CategoryName(category), !PrefGetFlag(PREFS[category]), SortListings};
+        GmGroupListAddItem(Child(CHILD_LIST), {category, group}, id, UiCtlInstanceProc<CListing>, &id);
+        Filter(listing);
+    }
+    void Filter(const PartyListing & listing) {
+        GmGroupListShowItem(Child(CHILD_LIST), listing.id, !IsForeign(listing));
+        ShowName(listing.category);
+    }
+    const CodedChar *
+    CategoryName(u32 category) const {  // with how many there are, and how many of them are seen
+        constexpr TextId TEXT_ALL{57884}, TEXT_SOME{57885};
+        u32              total = 0, shown = 0, cursor = 0;
+        while (const PartyListing * const listing = PartyCliEnumSearchParties(&cursor))
+            if (listing->category == category) ++total, shown += !IsForeign(*listing);
+        const CodedChar * const name = TextEncode(PtSearchCategoryText(category));
+        return shown < total
+                   ? TextEncode(TEXT_SOME, {{TEXT_CODED1, name}, {TEXT_NUM1, shown}, {TEXT_NUM2, total}})
+                   : TextEncode(TEXT_ALL, {{TEXT_CODED1, name}, {TEXT_NUM1, total}});
+    }
+    void ShowName(u32 category) {
+        if (const FrameId group = GmGroupListGetGroup(Child(CHILD_LIST), category))
+            GmGroupSetName(group, CategoryName(category));
+    }
+
+    void OnAdded(const ListingAdded & added) { Add(*added.listing); }
+    void OnRemoved(const ListingRemoved & removed) {
+        const u32 category = GmGroupListGetGroupOf(Child(CHILD_LIST), removed.listing);
+        GmGroupListRemoveItem(Child(CHILD_LIST), removed.listing);
+        if (!IsGone()) ShowName(category);
+    }
+    void OnChanged(const ListingChanged & changed) {
+        const PartyListing listing = *changed.listing;
+        if (changed.changed & PARTY_LISTING_CHANGED_CATEGORY) {
+            const bool wasSelected = GmGroupListGetSelection(Child(CHILD_LIST)) == listing.id;
+            OnRemoved({listing.id});
+            if (IsGone()) return;
+            Add(listing);
+            if (wasSelected) GmGroupListSelect(Child(CHILD_LIST), listing.id);
+            return;
+        }
+        Tell(listing.id);
+    }
+    template <class Event>
+    void OnAsks(const Event & event) {
+        const PartyListing * const listing = PartyCliGetSearchParty(event.listing);
+        if (!listing) return;
+        Tell(event.listing);
+        GmGroupListResortItem(Child(CHILD_LIST), event.listing);
+        Filter(*listing);
+    }
+    void Tell(u32 listing) {
+        if (const FrameId row = GmGroupListGetItem(Child(CHILD_LIST), listing)) FrameSend(row, Refresh{});
+    }
+    void RefreshAll() {
+        GmGroupListForEach(
+            Child(CHILD_LIST), [](u32, u32, FrameId row, void *) { FrameSend(row, Refresh{}); }, nullptr);
+    }
+    void OnPref(const PrefMsgFlag & changed) {
+        if (changed.pref != PREF_ALL_LANGUAGES) return;
+        u32 cursor = 0;
+        while (const PartyListing * const listing = PartyCliEnumSearchParties(&cursor)) Filter(*listing);
+    }
+
+    void TellSelection(PsGetSelection & ask) { ask.selection = GmGroupListGetSelection(Child(CHILD_LIST)); }
+    void OnSelected(const FrameNotifyMsg & notify) { Notify(GM_GROUP_LIST_NOTIFY_SELECTED, notify.param1); }
+    void OnAct() { Notify(GM_GROUP_LIST_NOTIFY_ACT); }
+    void OnOpened(const FrameNotifyMsg & notify) {
+        const u32 category = static_cast<u32>(notify.param1);
+        if (VERIFY(category < PT_SEARCH_CATEGORIES))
+            PrefSetFlag(PREFS[category], !GmGroupIsOpen(GmGroupListGetGroup(Child(CHILD_LIST), category)));
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        const f32 head = FrameCalcSize(Child(CHILD_HEAD), msg.size).y;
+        FrameSetRect(Child(CHILD_HEAD), {0, msg.size.y - head}, {msg.size.x, head});
+        FrameSetRect(Child(CHILD_LIST), {0, 0}, {msg.size.x, std::max(msg.size.y - head, 1.0f)});
+    }
+};
+
+}  // namespace
+
+void PsPartiesProc(const FrameMsg & msg) { UiCtlInstanceProc<CParties>(msg); }

@@ -1,0 +1,161 @@
+// Whom a player can take along besides others: his heroes, and those who offer themselves in this town.
+#include "engine/controls/ctltextselectable.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chclihero.h"
+#include "qv/const/constchar.h"
+#include "qv/party/pycli.h"
+#include "qv/party/pyclisearch.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/agent/gmagentname.h"
+#include "qv/ui/game/controls/gmgrouplist.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmselection.h"
+#include "qv/ui/game/controls/gmtext.h"
+#include "qv/ui/game/party/ptrows.h"
+#include "qv/ui/game/partysearch/pssearch.h"
+#include <type_traits>
+
+namespace {
+
+struct Heroes {  // known by their numbers
+    static const CodedChar * Name(u32 id) {
+        const HeroData * const data = CharCliHeroDataGet(id);
+        if (!data) return nullptr;
+        return PtMemberLine(GmAgentProfessionText(data->primary, data->secondary, data->level),
+                            data->hasName ? GmQuote(data->name) : TextEncode(ConstHeroGet(id).nameText));
+    }
+    static bool IsWithUs(u32 id) {
+        const HeroData * const data = CharCliHeroDataGet(id);
+        return data && data->agent;
+    }
+    template <class Proc>
+    static void ForEach(Proc proc) {  // those of one profession together
+        for (u32 profession = PROFESSION_NONE + 1; profession < CHAR_PROFESSIONS; ++profession) {
+            u32 cursor = 0;
+            while (const HeroData * const hero = CharCliHeroPoolEnum(&cursor))
+                if (hero->primary == profession) proc(hero->hero);
+        }
+    }
+};
+
+struct Henchmen {  // by their agents
+    static const CodedChar * Name(u32 id) {
+        return PtMemberLine(GmAgentGetProfessionText(id, true), CharCliAgentGetName(id));
+    }
+    static bool IsWithUs(u32 id) { return PartyCliFindHenchman(0, id, nullptr); }
+    template <class Proc>
+    static void ForEach(Proc proc) {
+        u32 cursor = 0;
+        while (const u32 agent = CharCliHenchmanEnum(&cursor)) proc(agent);
+    }
+};
+
+struct Refresh {  // he has come along, or no longer does
+    static constexpr u32 ID = 90;
+};
+
+template <class People>
+class CPerson final : public GmRow {  // createParam: const u32 *
+    enum ChildCode : u32 {
+        CHILD_NAME,
+        CHILD_WITH_US,
+    };
+    static constexpr f32 HEIGHT = 24;
+
+    void OnCreate(const void * param) override {
+        constexpr TextId TEXT_WITH_US{57760};
+        GmRow::OnCreate(param);
+        if (!VERIFY(param)) return;
+        m_id = *static_cast<const u32 *>(param);
+        FrameCreate(Id(), 0, CHILD_NAME, CtlTextMlProc, People::Name(m_id));
+        FrameCreate(Id(), 0, CHILD_WITH_US, CtlTextMlProc, TextEncode(TEXT_WITH_US));
+        for (const u32 child : {CHILD_NAME, CHILD_WITH_US})
+            FrameSetMouseFlags(Child(child), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        this->template Handle<Refresh>(&CPerson::Show);
+        Show();
+    }
+    void OnSelected(bool) override { Show(); }
+    void Show() {
+        constexpr u32 NAME[2][2] = {{0xFFF0F0F0, 0xFFFFEAB8}, {0xFFA0A0A0, 0xFFB4B4B4}};
+        const bool    isWithUs = People::IsWithUs(m_id);
+        CtlTextMlSetColor(Child(CHILD_NAME), NAME[isWithUs][IsSelected()]);
+        CtlTextMlSetColor(Child(CHILD_WITH_US), NAME[true][IsSelected()]);
+        FrameShow(Child(CHILD_WITH_US), isWithUs);
+        FrameInvalidateLayout(Id());
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, HEIGHT}; }
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        place.AddSpace(4, FRAME_MARGIN_LEFT);
+        place.AddSpace(4, FRAME_MARGIN_RIGHT);
+        place.Add(Child(CHILD_WITH_US), GM_PLACE_RIGHT);
+        place.Add(Child(CHILD_NAME), FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_CENTRE);
+    }
+
+    u32 m_id = 0;
+};
+
+template <class People>
+class CPeople final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_LIST
+    };
+
+    void OnCreate(const void *) override {
+        const CtlViewPage PAGE = {CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT,
+                                  CtlFrameListSelProc};
+        const FrameId     view = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,
+                                             CHILD_LIST, UiCtlViewProc, &PAGE);
+        FrameSubclass(view, UiCtlPanelSkinProc);
+        People::ForEach([this](u32 id) { Add(id); });
+        When(CHILD_LIST, CTLFRAMELIST_NOTIFY_ITEM, &CPeople::OnItem);
+        When(CHILD_LIST, CTLFRAMELIST_NOTIFY_SELECTED, &CPeople::OnSelected);
+        When(CHILD_LIST, CTLFRAMELIST_NOTIFY_DESELECTED, &CPeople::OnDeselected);
+        Handle<PsGetSelection>(&CPeople::TellSelection);
+        Listen<PartySet>(&CPeople::RefreshAll);
+        if constexpr (std::is_same_v<People, Heroes>) {
+            Listen<HeroJoined>(&CPeople::OnHero);
+            Listen<HeroActivated>(&CPeople::RefreshAll);
+            Listen<HeroDeactivated>(&CPeople::RefreshAll);
+        } else {
+            Listen<HenchmanOffered>(&CPeople::OnOffered);
+            Listen<HenchmanWithdrawn>(&CPeople::OnWithdrawn);
+            Listen<HenchmanAdded>(&CPeople::RefreshAll);
+            Listen<HenchmanRemoved>(&CPeople::RefreshAll);
+            Listen<HenchmenCleared>(&CPeople::RefreshAll);
+        }
+    }
+    void Add(u32 id) {
+        if (!CtlFrameListGetItemFrameId(Child(CHILD_LIST), id))
+            CtlFrameListAddItem(Child(CHILD_LIST), 0, id, UiCtlInstanceProc<CPerson<People>>, &id);
+    }
+    void OnHero(const HeroJoined & joined) { Add(joined.hero->hero); }
+    void OnOffered(const HenchmanOffered & offered) { Add(offered.agent); }
+    void OnWithdrawn(const HenchmanWithdrawn & gone) {
+        CtlFrameListRemoveItem(Child(CHILD_LIST), gone.agent);
+    }
+    void RefreshAll() {
+        const FrameId list = Child(CHILD_LIST);
+        for (CtlFrameListItem item = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST); item.frame;
+             item = CtlFrameListGetItem(list, CTLFRAMELIST_AFTER, item.code))
+            FrameSend(item.frame, Refresh{});
+    }
+
+    void TellSelection(PsGetSelection & ask) {
+        if (!CtlFrameListGetSelection(Child(CHILD_LIST), &ask.selection)) ask.selection = 0;
+    }
+    void OnItem(const FrameNotifyMsg & notify) {
+        if (reinterpret_cast<const FrameNotifyMsg *>(notify.param1)->notifyId == CTLTEXTSELECTABLE_NOTIFY_ACT)
+            Notify(GM_GROUP_LIST_NOTIFY_ACT);
+    }
+    void OnSelected(const FrameNotifyMsg & notify) { Notify(GM_GROUP_LIST_NOTIFY_SELECTED, notify.param1); }
+    void OnDeselected() { Notify(GM_GROUP_LIST_NOTIFY_SELECTED, 0); }
+};
+
+}  // namespace
+
+void PsHeroesProc(const FrameMsg & msg) { UiCtlInstanceProc<CPeople<Heroes>>(msg); }
+void PsHenchmenProc(const FrameMsg & msg) { UiCtlInstanceProc<CPeople<Henchmen>>(msg); }

@@ -1,0 +1,396 @@
+#include "qv/ui/game/partysearch/pssearch.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/char/chclihero.h"
+#include "qv/const/constmission.h"
+#include "qv/mission/mscli.h"
+#include "qv/party/pycli.h"
+#include "qv/party/pyclisearch.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictllist.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmgrouplist.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmtext.h"
+#include "qv/ui/game/party/ptutil.h"
+#include "qv/ui/game/view/gmcontext.h"
+#include <algorithm>
+#include <string_view>
+
+namespace {
+
+class CSearch final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_ACCEPT,  // these: what can be done with the chosen one
+        CHILD_ADD_HERO,
+        CHILD_ADD_HENCHMAN,
+        CHILD_DECLINE,
+        CHILD_ASK,
+        CHILD_KICK,
+        CHILD_WITHDRAW,
+        CHILD_WHISPER,
+        CHILD_VOTE,
+        COMMANDS,
+        CHILD_CLOSE = COMMANDS,
+        CHILD_ALL_LANGUAGES,
+        CHILD_LIST_US,
+        CHILD_DESCRIPTION,
+        CHILD_CATEGORY,
+        CHILD_PAGES,
+        CHILD_HEAD,
+    };
+    struct Commands {  // a bit each
+        u32 shown = 0;
+        u32 disabled = 0;
+    };
+    static constexpr u32 PREF_ALL_LANGUAGES = 43, DESCRIPTION_CHARS = 32, USUAL_CATEGORY = 1;
+
+    void OnCreate(const void *) override;
+    void OnDestroy() override { FrameBroadcast(PartySearchClosed{}); }
+
+    // --- pages
+    bool IsUsable(PsPage page) const;
+    void RefreshPages();
+    void Select(PsPage page);
+    void OnPage(const FrameNotifyMsg & notify) { Select(static_cast<PsPage>(notify.param1)); }
+    void OnPageNotify(const FrameNotifyMsg & notify);
+
+    // --- what can be done
+    Commands ForListing() const;
+    Commands ForHero() const;
+    Commands ForHenchman() const;
+    void     RefreshCommands();
+    void     PressFirst(std::initializer_list<u32> btns) {
+            for (const u32 btn : btns)
+            if (FrameIsShown(Child(btn)) && FrameIsEnabled(Child(btn))) return CtlBtnClick(Child(btn));
+    }
+    u32  Chosen(PsPage page) const { return m_page == page ? m_selection[page] : 0; }
+    void Accept() { PartyCliSearchRequest(Chosen(PS_PAGE_PARTIES)); }
+    void Decline() { PartyCliSearchWithdraw(Chosen(PS_PAGE_PARTIES)); }
+    void AddHero() { CharCliHeroAddToParty(Chosen(PS_PAGE_HEROES)); }
+    void AddHenchman() { PartyCliInviteAgent(Chosen(PS_PAGE_HENCHMEN)); }
+    void Ask() {
+        const u32 listing = Chosen(PS_PAGE_PARTIES);
+        PartyCliGetOwnSearchId() ? static_cast<void>(PartyCliSearchRequest(listing)) : Post(listing);
+    }
+    void Kick() {
+        if (const u32 hero = Chosen(PS_PAGE_HEROES)) CharCliHeroKickFromParty(hero);
+        if (const u32 agent = Chosen(PS_PAGE_HENCHMEN)) PartyCliKickHenchman(agent);
+    }
+    void Whisper() {
+        if (const PartyListing * const listing = PartyCliGetSearchParty(Chosen(PS_PAGE_PARTIES)))
+            FrameBroadcast(WhisperStart{listing->leader});
+    }
+    void Vote() {
+        if (const PartyListing * const listing = PartyCliGetSearchParty(Chosen(PS_PAGE_PARTIES)))
+            FrameBroadcast(VoteOpened{false, listing->leader});
+    }
+
+    // --- the player's own listing
+    static bool AllowsListings() {
+        const ConstMission & here = ConstMissionGet(MissionCliGetMapId());
+        return here.type != MISSION_TYPE_GUILD_HALL && here.partySize != 1 && here.players != 1;
+    }
+    static const PartyListing * Own() { return PartyCliGetSearchParty(PartyCliGetOwnSearchId()); }
+    void                        ResetOwn(bool clears);
+    void                        Post(u32 asks);
+    void                        List() { Post(0); }
+    void                        ListNoMore() { PartyCliRemoveListing(); }
+    void                        ListAsNamed() {
+                               CtlBtnSetChecked(Child(CHILD_LIST_US), true);
+                               Post(0);
+    }
+    void OnCategory() {
+        if (Own() || CtlEditGetTextLength(Child(CHILD_DESCRIPTION))) Post(0);
+    }
+    void OnRefused(const PartyRefused & refused) {
+        constexpr u32 NOT_LISTED = 62, BAD_DESCRIPTION = 72;
+        if (refused.code == NOT_LISTED || refused.code == BAD_DESCRIPTION) ResetOwn(false);
+        Refresh();
+    }
+
+    template <class... Events>
+    void ListenTo(void (CSearch::*handler)()) {
+        (Listen<Events>(handler), ...);
+    }
+    const CodedChar * HeadText() const;
+    void              Refresh();
+    void              OnPref(const PrefMsgFlag & changed) {
+                     if (changed.pref == PREF_ALL_LANGUAGES)
+            CtlBtnSetChecked(Child(CHILD_ALL_LANGUAGES), PrefGetFlag(PREF_ALL_LANGUAGES));
+    }
+    void ShowAllLanguages() { PrefSetFlag(PREF_ALL_LANGUAGES, 1); }
+    void ShowOwnLanguage() { PrefSetFlag(PREF_ALL_LANGUAGES, 0); }
+
+    void OnSize(const FrameMsgSize & msg) override;
+
+    PsPage m_page = PS_PAGES;
+    u32    m_selection[PS_PAGES] = {};
+};
+
+void EmptyPageProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
+
+}  // namespace
+
+void CSearch::OnCreate(const void *) {
+    constexpr u32     PLAIN = CTLBTN_STYLE_PLAIN;
+    constexpr UiChild CHILDREN[] = {
+        {CHILD_HEAD, u"TxtHead", CtlTextMlProc},
+        {CHILD_ALL_LANGUAGES, u"ChkLanguages", UiCtlBtnProc, TextId{57829}, CTLBTN_STYLE_TOGGLE},
+        {CHILD_LIST_US, u"ChkList", UiCtlBtnProc, TextId{53637}, CTLBTN_STYLE_TOGGLE},
+        {CHILD_CATEGORY, u"LstCategory", UiCtlDropListProc},
+        {CHILD_DESCRIPTION, u"EdtWhat", GmEditProc, TEXT_EMPTY, CTL_EDIT_STYLE_ENABLE_IME},
+        {CHILD_ACCEPT, u"BtnAccept", UiCtlBtnProc, TextId{1219}, PLAIN},
+        {CHILD_ADD_HERO, u"BtnAddHero", UiCtlBtnProc, TextId{57768}, PLAIN},
+        {CHILD_ADD_HENCHMAN, u"BtnAddHenchman", UiCtlBtnProc, TextId{57765}, PLAIN},
+        {CHILD_DECLINE, u"BtnDecline", UiCtlBtnProc, TextId{1220}, PLAIN},
+        {CHILD_CLOSE, u"BtnClose", UiCtlBtnProc, TextId{40}, PLAIN},
+        {CHILD_ASK, u"BtnAsk", UiCtlBtnProc, TextId{26940}, PLAIN},
+        {CHILD_KICK, u"BtnKick", UiCtlBtnProc, TextId{1209}, PLAIN},
+        {CHILD_WITHDRAW, u"BtnWithdraw", UiCtlBtnProc, TextId{1211}, PLAIN},
+        {CHILD_WHISPER, u"BtnWhisper", UiCtlBtnProc, TextId{39926}, PLAIN},
+        {CHILD_VOTE, u"BtnVote", UiCtlBtnProc, TextId{77606}, PLAIN},
+        {CHILD_PAGES, u"Pages", UiCtlPageProc},
+    };
+    constexpr struct {
+        TextId    name;
+        FrameProc proc;
+    } PAGES[PS_PAGES] = {
+        {TextId{52140}, PsPartiesProc}, {TextId{52139}, PsHeroesProc}, {TextId{52138}, PsHenchmenProc}};
+    constexpr TextId TEXT_DESCRIBE{57316};
+
+    if (!CreateChildren(CHILDREN)) return;
+    CtlEditSetMaxChars(Child(CHILD_DESCRIPTION), DESCRIPTION_CHARS);
+    CtlEditSetHintText(Child(CHILD_DESCRIPTION), TextEncode(TEXT_DESCRIBE));
+    for (u32 i = 0; i < PT_SEARCH_CATEGORIES; ++i)
+        CtlDropListAddItem(Child(CHILD_CATEGORY), TextEncode(PtSearchCategoryText(PtSearchCategoryAt(i))),
+                           PtSearchCategoryAt(i));
+    for (i32 page = 0; page < PS_PAGES; ++page)
+        CtlPageAddPage(Child(CHILD_PAGES), TextEncode(PAGES[page].name), 0, page,
+                       page == PS_PAGE_PARTIES && !AllowsListings() ? EmptyPageProc : PAGES[page].proc);
+
+    When(CHILD_PAGES, CTLPAGE_NOTIFY_SELECTED, &CSearch::OnPage);
+    When(CHILD_PAGES, CTLPAGE_NOTIFY_PAGE, &CSearch::OnPageNotify);
+    constexpr struct {
+        u32 btn;
+        void (CSearch::*act)();
+    } ACTS[] = {{CHILD_ACCEPT, &CSearch::Accept},
+                {CHILD_ADD_HERO, &CSearch::AddHero},
+                {CHILD_ADD_HENCHMAN, &CSearch::AddHenchman},
+                {CHILD_DECLINE, &CSearch::Decline},
+                {CHILD_ASK, &CSearch::Ask},
+                {CHILD_KICK, &CSearch::Kick},
+                {CHILD_WITHDRAW, &CSearch::Decline},
+                {CHILD_WHISPER, &CSearch::Whisper},
+                {CHILD_VOTE, &CSearch::Vote},
+                {CHILD_CLOSE, &CSearch::Close},
+                {CHILD_CATEGORY, &CSearch::OnCategory}};
+    for (const auto & row : ACTS) When(row.btn, row.act);
+    When(CHILD_DESCRIPTION, CTL_EDIT_NOTIFY_ENTER, &CSearch::ListAsNamed);
+    When(CHILD_LIST_US, CTLBTN_NOTIFY_CHECKED, &CSearch::List);
+    When(CHILD_LIST_US, CTLBTN_NOTIFY_UNCHECKED, &CSearch::ListNoMore);
+    When(CHILD_ALL_LANGUAGES, CTLBTN_NOTIFY_CHECKED, &CSearch::ShowAllLanguages);
+    When(CHILD_ALL_LANGUAGES, CTLBTN_NOTIFY_UNCHECKED, &CSearch::ShowOwnLanguage);
+
+    ListenTo<HenchmanAdded, HenchmanRemoved, HenchmenCleared, PartyHeroAdded, PartyHeroRemoved,
+             PartyPlayerAdded, PartyPlayerRemoved, PartyOthersChanged, PartySet, PartyLeaderChanged,
+             HeroActivated, HeroDeactivated, OwnListingChanged, ListingChanged, ListingAskedUs,
+             ListingWeAsked, ListingAsksCleared>(&CSearch::Refresh);
+    ListenTo<HenchmanOffered, HenchmanWithdrawn, HeroJoined>(&CSearch::RefreshPages);
+    Listen<PartyRefused>(&CSearch::OnRefused);
+    Listen<PrefMsgFlag>(&CSearch::OnPref);
+
+    CtlBtnSetChecked(Child(CHILD_ALL_LANGUAGES), PrefGetFlag(PREF_ALL_LANGUAGES));
+    FrameShow(Child(CHILD_ALL_LANGUAGES), PtSearchFiltersLanguage());
+    ResetOwn(true);
+    RefreshPages();
+    FrameBroadcast(PartySearchOpened{});
+}
+
+// --- pages ----------------------------------------------------------------------------------------------
+
+bool CSearch::IsUsable(PsPage page) const {
+    u32 cursor = 0;
+    switch (page) {
+    case PS_PAGE_PARTIES: return AllowsListings();
+    case PS_PAGE_HEROES:
+        return !(MissionCliGetMapFlags() & MISSION_HAS_NO_HEROES) && CharCliHeroPoolEnum(&cursor);
+    case PS_PAGE_HENCHMEN: return CharCliHenchmanEnum(&cursor);
+    default: return false;
+    }
+}
+
+// The one that was shown last, or the next one that has something.
+void CSearch::RefreshPages() {
+    const GmContext * const context = GmContextGet();
+    u32                     page = m_page != PS_PAGES ? m_page : context ? context->partySearchTab : 0;
+    for (u32 i = 0; i < PS_PAGES; ++i)
+        (IsUsable(static_cast<PsPage>(i)) ? CtlPageEnablePage : CtlPageDisablePage)(Child(CHILD_PAGES),
+                                                                                    static_cast<i32>(i));
+    for (u32 i = 0; i < PS_PAGES && !IsUsable(static_cast<PsPage>(page % PS_PAGES)); ++i) ++page;
+    page %= PS_PAGES;
+    CtlPageSelectPage(Child(CHILD_PAGES), static_cast<i32>(page));
+    Select(static_cast<PsPage>(page));
+}
+
+void CSearch::Select(PsPage page) {
+    if (!VERIFY(page < PS_PAGES)) return;
+    PsGetSelection ask;
+    FrameSend(CtlPageGetPageFrame(Child(CHILD_PAGES), page), ask);
+    m_selection[page] = ask.selection;
+    m_page = page;
+    if (GmContext * const context = GmContextGet()) context->partySearchTab = page;
+    Refresh();
+}
+
+void CSearch::OnPageNotify(const FrameNotifyMsg & notify) {
+    const auto & ofPage = *reinterpret_cast<const CtlPageNotifyMsg *>(notify.param1);
+    if (!VERIFY(ofPage.page >= 0 && ofPage.page < PS_PAGES)) return;
+    if (ofPage.notifyId == GM_GROUP_LIST_NOTIFY_SELECTED) {
+        m_selection[ofPage.page] = static_cast<u32>(ofPage.param1);
+        if (ofPage.page == m_page) RefreshCommands();
+    }
+    if (ofPage.notifyId != GM_GROUP_LIST_NOTIFY_ACT || ofPage.page != m_page) return;
+    switch (m_page) {
+    case PS_PAGE_PARTIES: return PressFirst({CHILD_ASK, CHILD_ACCEPT});
+    case PS_PAGE_HEROES: return PressFirst({CHILD_ADD_HERO, CHILD_KICK});
+    case PS_PAGE_HENCHMEN: return PressFirst({CHILD_ADD_HENCHMAN, CHILD_KICK});
+    default: return;
+    }
+}
+
+// --- what can be done -----------------------------------------------------------------------------------
+
+CSearch::Commands CSearch::ForListing() const {
+    const PartyListing * const listing = PartyCliGetSearchParty(Chosen(PS_PAGE_PARTIES));
+    if (!listing) return {};
+    const bool isOwn = listing->id == PartyCliGetOwnSearchId();
+    Commands   can = {1u << CHILD_WHISPER, 0};
+    if (!isOwn) {
+        can.shown |= 1u << CHILD_VOTE;
+        if (listing->district != static_cast<u32>(MissionCliGetDistrict())) can.disabled |= 1u << CHILD_VOTE;
+    }
+    if (!PartyCliIsLeader()) return can;
+    if (isOwn) {
+        can.disabled |= 1u << CHILD_WHISPER;
+        return can;
+    }
+    const bool weAsk = PartyCliSearchWeRequested(listing->id),
+               theyAsk = PartyCliSearchRequestedUs(listing->id);
+    if (weAsk && !theyAsk) can.shown |= 1u << CHILD_WITHDRAW;
+    if (theyAsk && !weAsk) can.shown |= 1u << CHILD_ACCEPT | 1u << CHILD_DECLINE;
+    if (!weAsk && !theyAsk) can.shown |= 1u << CHILD_ASK;
+    if (PtGetPartySize(0) + listing->size > PtGetMaxPartySize())
+        can.disabled |= 1u << CHILD_ACCEPT | 1u << CHILD_ASK;
+    return can;
+}
+CSearch::Commands CSearch::ForHero() const {
+    const HeroData * const hero = CharCliHeroDataGet(Chosen(PS_PAGE_HEROES));
+    if (!hero) return {};
+    return {1u << CHILD_ADD_HERO | 1u << CHILD_KICK, 1u << (hero->agent ? CHILD_ADD_HERO : CHILD_KICK)};
+}
+CSearch::Commands CSearch::ForHenchman() const {
+    const u32 agent = Chosen(PS_PAGE_HENCHMEN);
+    if (!agent || !PartyCliIsLeader()) return {};
+    const bool isWithUs = PartyCliFindHenchman(0, agent, nullptr);
+    return {1u << CHILD_ADD_HENCHMAN | 1u << CHILD_KICK, 1u << (isWithUs ? CHILD_ADD_HENCHMAN : CHILD_KICK)};
+}
+
+void CSearch::RefreshCommands() {
+    const Commands can = m_page == PS_PAGE_PARTIES  ? ForListing()
+                         : m_page == PS_PAGE_HEROES ? ForHero()
+                                                    : ForHenchman();
+    for (u32 btn = 0; btn < COMMANDS; ++btn) {
+        FrameShow(Child(btn), can.shown >> btn & 1);
+        FrameEnable(Child(btn), (can.shown & ~can.disabled) >> btn & 1);
+    }
+    FrameInvalidateLayout(Id());
+}
+
+// --- the player's own listing ---------------------------------------------------------------------------
+
+void CSearch::ResetOwn(bool clears) {
+    const PartyListing * const own = Own();
+    if (own || clears) CtlEditSetText(Child(CHILD_DESCRIPTION), own ? own->description : u"");
+    if (own || clears || CtlDropListGetSelection(Child(CHILD_CATEGORY)) == CTLDROPLIST_NONE) {
+        const i32 index = PtSearchCategoryIndex(own ? own->category : USUAL_CATEGORY);
+        if (index >= 0) CtlDropListSetSelection(Child(CHILD_CATEGORY), static_cast<u32>(index));
+    }
+}
+
+void CSearch::Post(u32 asks) {
+    const u32 chosen = CtlDropListGetSelection(Child(CHILD_CATEGORY));
+    const u32 category = chosen == CTLDROPLIST_NONE
+                             ? USUAL_CATEGORY
+                             : static_cast<u32>(CtlDropListGetItemData(Child(CHILD_CATEGORY), chosen));
+    char16_t  description[DESCRIPTION_CHARS];
+    CtlEditGetText(Child(CHILD_DESCRIPTION), description, DESCRIPTION_CHARS);
+    const PartyListing * const own = Own();
+    if (!own || std::u16string_view(own->description) != description)
+        PartyCliPostListing(category, description, asks);
+    else if (own->category != category)
+        PartyCliSetSearchMode(category);
+}
+
+// --- all of it ------------------------------------------------------------------------------------------
+
+const CodedChar * CSearch::HeadText() const {
+    constexpr TextId HEROES{57769}, HENCHMEN{57766}, HENCHMEN_OF{57767}, PARTIES{52135}, LISTED{57317},
+        LISTED_AS{57764}, ASK_LEADER{57318};
+    // Named after what is shown: who leads decides, and others read whom to ask.
+    const CodedChar * const leader = GmQuote(PtGetLeaderName(0));
+    if (m_page == PS_PAGE_HEROES) return TextEncode(HEROES);
+    if (m_page == PS_PAGE_HENCHMEN)
+        return PartyCliIsLeader() ? TextEncode(HENCHMEN) : TextEncode(HENCHMEN_OF, {{TEXT_CODED1, leader}});
+    if (PartyCliIsLeader()) return TextEncode(PARTIES);
+    const PartyListing * const own = Own();
+    if (!own) return TextEncode(ASK_LEADER, {{TEXT_CODED1, leader}});
+    return *own->description ? TextEncode(LISTED_AS, {{TEXT_CODED1, GmQuote(own->leader)},
+                                                      {TEXT_CODED2, GmQuote(own->description)}})
+                             : TextEncode(LISTED, {{TEXT_CODED1, GmQuote(own->leader)}});
+}
+
+void CSearch::Refresh() {
+    const bool mayList = AllowsListings() && PartyCliIsLeader();
+    CtlBtnSetChecked(Child(CHILD_LIST_US), Own() != nullptr);
+    if (mayList && !FrameIsShown(Child(CHILD_LIST_US))) ResetOwn(true);
+    for (const u32 child : {CHILD_LIST_US, CHILD_DESCRIPTION, CHILD_CATEGORY})
+        FrameShow(Child(child), mayList);
+    CtlTextMlSetCodedText(Child(CHILD_HEAD), HeadText());
+    RefreshCommands();
+}
+
+void CSearch::OnSize(const FrameMsgSize & msg) {
+    constexpr f32          OWN_WIDTH = 340, GAP = 4;
+    const GmPlace::Params  WIDE = {.inputMask = GmPlace::Params::WIDTH_AT_LEAST, .given = {100, 0}};
+    const f32              line = FrameGetFontHeight(Id());
+    constexpr FrameMargins LEFT_BOTTOM = FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_LEFT | FRAME_MARGIN_BOTTOM;
+    GmPlace                row(msg);
+    for (const u32 btn : {CHILD_WHISPER, CHILD_VOTE}) row.Add(Child(btn), LEFT_BOTTOM, WIDE);
+    for (const u32 btn : {CHILD_CLOSE, CHILD_KICK, CHILD_ADD_HENCHMAN, CHILD_ADD_HERO, CHILD_ASK,
+                          CHILD_WITHDRAW, CHILD_DECLINE, CHILD_ACCEPT})
+        row.Add(Child(btn), GM_PLACE_RIGHT_BOTTOM, WIDE);
+
+    GmPlace place(msg);
+    place.AddSpace(FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y + GAP, FRAME_MARGIN_BOTTOM);
+    place.Add(Child(CHILD_HEAD), GM_PLACE_TOP_ROW);
+    place.AddSpace(line / 2, FRAME_MARGIN_TOP);
+    if (FrameIsShown(Child(CHILD_LIST_US))) {
+        const Coord2f check = FrameCalcSize(Child(CHILD_LIST_US), {0, 0}),
+                      category = FrameCalcSize(Child(CHILD_CATEGORY), {0, 0});
+        const f32 what = FrameCalcSize(Child(CHILD_DESCRIPTION), {0, 0}).y,
+                  height = std::max({check.y, category.y, what}), middle = place.Free().y1 - height / 2;
+        const f32 x = std::max(check.x + GAP, msg.size.x - OWN_WIDTH), x1 = x + category.x + GAP;
+        FrameSetRect(Child(CHILD_LIST_US), {0, middle - check.y / 2}, check);
+        FrameSetRect(Child(CHILD_CATEGORY), {x, middle - category.y / 2}, category);
+        FrameSetRect(Child(CHILD_DESCRIPTION), {x1, middle - what / 2},
+                     {std::max(msg.size.x - x1, 1.0f), what});
+        place.AddSpace(height + GAP, FRAME_MARGIN_TOP);
+    }
+    place.Add(Child(CHILD_ALL_LANGUAGES), GM_PLACE_TOP_LEFT);
+    place.Add(Child(CHILD_PAGES), GM_PLACE_REST);
+}
+
+void PsSearchProc(const FrameMsg & msg) { UiCtlInstanceProc<CSearch>(msg); }

@@ -1,0 +1,74 @@
+// Parties that look for others: the player lists his own, joins one, takes people along, and fights where guilds do.
+#include "qv/char/chclihero.h"
+#include "qv/mission/mscli.h"
+#include "qv/party/pycli.h"
+#include "qv/party/pyclisearch.h"
+#include "qv/ui/game/view/gmcontext.h"
+#include "testlib/player/town.h"
+#include <string_view>
+
+static constexpr u32 HALL = 61;
+
+static u32 FindListing(std::u16string_view leader) {
+    u32 cursor = 0;
+    while (const PartyListing * const listing = PartyCliEnumSearchParties(&cursor))
+        if (listing->leader == leader) return listing->id;
+    return 0;
+}
+
+TEST(PartySearch, FindsOthers) {
+    Player player;
+    EnterTown(player);
+    player.Click("Party search");
+    player.Await("PartySearch");
+    player.Until([] { return FindListing(u"Tilda Marrow") != 0; });
+    player.Wait(300);
+    player.Picture("search_parties");
+
+    // Somebody sees his listing, and asks.
+    player.Type("PartySearch/EdtWhat", "the mill at noon");
+    player.Key(OS_KEY_ENTER);
+    player.Until([] { return PartyCliGetOwnSearchId() != 0; });
+    const u32 ysolde = FindListing(u"Ysolde Penn");
+    player.Until([=] { return PartyCliSearchRequestedUs(ysolde); });
+    player.Click("Ysolde Penn");
+    player.Wait(300);
+    player.Picture("search_asked");
+    player.Click("PartySearch/BtnAccept");
+    player.Until([] { return PartyCliGetPlayerCount() == 2; });
+    EXPECT_FALSE(PartyCliGetSearchParty(ysolde));
+    EXPECT_EQ(PartyCliGetSearchParty(PartyCliGetOwnSearchId())->size, 2u);
+
+    player.Click("Henchmen");
+    player.DoubleClick("Sister Oona");
+    player.Until([] { return PartyCliGetHenchmanCount() == 1; });
+    player.Click("Heroes");
+    player.DoubleClick("Tamsin Reede");
+    player.Until([] { return PartyCliGetHeroCount() == 1; });
+    player.Wait(300);
+    player.Picture("search_heroes");
+    player.Click("PartySearch/BtnKick");
+    player.Until([] { return !PartyCliGetHeroCount(); });
+
+    // It opens where it was closed, unless there is nothing.
+    player.Click("PartySearch/BtnClose");
+    player.Until([&] { return !player.Find("PartySearch"); });
+    EXPECT_EQ(GmContextGet()->partySearchTab, 1u);
+
+    GoTo(player, HALL);
+    player.Click("Choose a match");
+    player.Await("PartyBattle");
+    player.Wait(300);
+    player.Picture("battle_guide");
+    EXPECT_FALSE(FrameIsEnabled(player.Find("PartyBattle/BtnStart")));
+    player.Click("A guild of your choice");
+    EXPECT_FALSE(FrameIsEnabled(player.Find("PartyBattle/BtnStart"))) << "it has no name yet";
+    player.Type("PartyBattle/EdtName", "Nobody");
+    player.Click("PartyBattle/BtnStart");
+    player.Until([] { return !PartyCliIsLocked(); });
+    player.Click("Choose a match");
+    player.Await("PartyBattle");
+    EXPECT_EQ(player.TextOf(player.Find("PartyBattle/EdtName")), "Nobody") << "as he left it";
+    player.Click("PartyBattle/BtnCancel");
+    player.Until([] { return !PartyCliIsLocked(); });
+}
