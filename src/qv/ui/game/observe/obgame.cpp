@@ -1,0 +1,154 @@
+// A match, as a row of the list and as the card below it.
+#include "base/os/system/exetime.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/const/constcolor.h"
+#include "qv/const/constmission.h"
+#include "qv/const/consttime.h"
+#include "qv/ui/game/controls/gmselection.h"
+#include "qv/ui/game/observe/obart.h"
+#include "qv/ui/game/observe/observe.h"
+#include "qv/ui/shared/uimapthumb.h"
+#include "qv/ui/shared/uitabard.h"
+#include "qv/ui/uiart.h"
+
+static constexpr TextId TEXT_NO_TEAM{834}, TEXT_AGAINST{835};
+static constexpr u32    LIGHT = 0xFFF0F0F0, LIT = 0xFFFFEAB8;
+static constexpr u32    ICON_NONE = ~0u;
+
+static const CodedChar * TeamsText(const ObserveGame & game) {
+    if (!game.teamCount) return TextEncode(TEXT_EMPTY);
+    return TextEncode(TEXT_AGAINST,
+                      {{TEXT_CODED1, game.teams[0].name},
+                       {TEXT_CODED2, game.teamCount > 1 ? game.teams[1].name : TextEncode(TEXT_NO_TEAM)}});
+}
+
+static u32 IconOf(const ObserveGame & game) {
+    constexpr u32 EVENT_ICONS[] = {22, 23, 24, 4, 5, 6, 7, 8, 9, 10, 11, 12, 29, 28};  // from event 1 on
+    constexpr u32 MATCH = 0, SMALL = 1, LARGE = 2, LAST_STAND = 3, TOURNAMENT = 30, LAST_STAND_MAP = 75,
+                  SMALL_MOST = 6;
+    if (game.event - 1 < ArrayLength(EVENT_ICONS)) return EVENT_ICONS[game.event - 1];
+    const ConstMission & mission = ConstMissionGet(game.map);
+    if (mission.type == MISSION_TYPE_MATCH) return MATCH;
+    if (mission.type == MISSION_TYPE_TOURNAMENT) return TOURNAMENT;
+    if (game.map == LAST_STAND_MAP) return LAST_STAND;
+    return !mission.observeIcon ? ICON_NONE : mission.observeIcon <= SMALL_MOST ? SMALL : LARGE;
+}
+
+namespace {
+
+class CGame final : public GmRow {
+    enum ChildCode : u32 {
+        CHILD_EVENT,
+        CHILD_TITLE,
+    };
+
+public:
+    static void OnClassInit() { s_icons.Open(); }
+    static void OnClassShutdown() { s_icons.Close(); }
+
+private:
+    void OnCreate(const void * param) override {
+        constexpr u32 SPECIAL_EVENTS = 24, LINE = CTLTEXTML_STYLE_SINGLE_LINE;
+        GmRow::OnCreate(param);
+        const ObserveGame * const game =
+            VERIFY(param) ? MissionCliObserveFind(*static_cast<const u32 *>(param)) : nullptr;
+        if (!game) return;
+        const bool isSpecial = game->event - 1 < SPECIAL_EVENTS;
+        m_icon = IconOf(*game);
+        if (isSpecial)
+            FrameCreate(Id(), LINE, CHILD_EVENT, CtlTextMlProc,
+                        TextEncode(ConstObserveGetEventText(game->event)), u"TxtEvent");
+        FrameCreate(Id(), LINE, CHILD_TITLE, CtlTextMlProc, TeamsText(*game), u"TxtTitle");
+        for (const u32 child : {CHILD_EVENT, CHILD_TITLE})
+            if (Child(child)) FrameSetMouseFlags(Child(child), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameSetForm(Id(), isSpecial ? u"ObGameEntry-SpecialEvent" : u"ObGameEntry");
+        OnSelected(false);
+    }
+    void OnSelected(bool isSelected) override {
+        if (Child(CHILD_TITLE)) CtlTextMlSetColor(Child(CHILD_TITLE), isSelected ? LIT : LIGHT);
+    }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        constexpr f32 SIDE = 24, LEFT = 4;
+        const f32     y = (draw.size.y - SIDE) / 2;
+        if (m_icon != ICON_NONE && draw.Has(FRAME_LAYER_IMAGE))
+            s_icons.Draw(Id(), {LEFT, y, LEFT + SIDE, y + SIDE}, m_icon, FRAME_LAYER_IMAGE);
+    }
+
+    static inline UiArtList s_icons{OB_ART_ICONS};
+
+    u32 m_icon = ICON_NONE;
+};
+
+class CCard final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_TEAM,  // two
+        CHILD_VERSUS = 2,
+        CHILD_MAP,
+        CHILD_TIME,
+        CHILD_TABARD,  // two
+        CHILD_PICTURE = CHILD_TABARD + 2,
+    };
+    enum Timer : u32 {
+        TIMER_MINUTE
+    };
+    static constexpr u32     HIDDEN = FRAME_STYLE_HIDDEN;
+    static constexpr UiChild CHILDREN[] = {
+        {CHILD_TEAM, u"TxtTeam1", CtlTextMlProc, TEXT_EMPTY, HIDDEN},
+        {CHILD_TEAM + 1, u"TxtTeam2", CtlTextMlProc, TEXT_EMPTY, HIDDEN},
+        {CHILD_VERSUS, u"TxtVersus", CtlTextMlProc, TextId{833}, HIDDEN},
+        {CHILD_TABARD, u"TabardTeam1", UiCtlTabardProc, TEXT_EMPTY, HIDDEN},
+        {CHILD_TABARD + 1, u"TabardTeam2", UiCtlTabardProc, TEXT_EMPTY, HIDDEN},
+        {CHILD_MAP, u"TxtMission", CtlTextMlProc, TEXT_EMPTY, HIDDEN},
+        {CHILD_TIME, u"TxtTime", CtlTextMlProc, TEXT_EMPTY, HIDDEN},
+        {CHILD_PICTURE, u"ImgMission", UiCtlMapThumbProc, TEXT_EMPTY, HIDDEN},
+    };
+
+    void OnCreate(const void *) override {
+        Handle<ObCardSetGame>(&CCard::OnSetGame);
+        CreateChildren(CHILDREN, u"ObGameCard");
+    }
+    void OnSetGame(const ObCardSetGame & set) {
+        const ObserveGame * const game = MissionCliObserveFind(set.key);
+        for (const UiChild & child : CHILDREN) FrameShow(Child(child.code), game != nullptr);
+        FrameKillTimer(Id(), TIMER_MINUTE);
+        if (!game) return;
+        for (u32 i = 0; i < ArrayLength(game->teams); ++i)
+            ShowTeam(i, i < game->teamCount ? &game->teams[i] : nullptr);
+        const u32 map = game->map;
+        CtlTextMlSetCodedText(Child(CHILD_MAP), TextEncode(ConstMissionGet(map).nameText));
+        UiCtlMapThumbSetMap(Child(CHILD_PICTURE), map);
+        m_minutes = game->minutes;
+        m_countedMs = ExeTimeGetMs();
+        ShowTime();
+    }
+    void ShowTeam(u32 which, const ObserveTeam * team) {
+        constexpr u32 NO_TEAM = 7;
+        const u32     color = team ? team->color : 0;
+        CtlTextMlSetCodedText(Child(CHILD_TEAM + which), team ? team->name : TextEncode(TEXT_NO_TEAM));
+        CtlTextMlSetColor(Child(CHILD_TEAM + which), color ? ConstColorGetTeamColorLight(color) : LIGHT);
+        UiCtlTabardSet(Child(CHILD_TABARD + which),
+                       {color ? color : NO_TEAM, team && team->hasTabard ? &team->tabard : nullptr});
+    }
+    void ShowTime() {
+        constexpr TextId TEXT_RUNS{829};
+        constexpr f32    HALF_A_MINUTE = 30;
+        CtlTextMlSetCodedText(Child(CHILD_TIME),
+                              TextEncode(TEXT_RUNS, {{TEXT_CODED1, ConstTimeFormatElapsed(m_minutes * 60)}}));
+        FrameSetTimer(Id(), TIMER_MINUTE, HALF_A_MINUTE);
+    }
+    void OnTimer(const FrameMsgTimer &) override {
+        constexpr u32 MINUTE_MS = 60000;
+        const u32     minutes = (ExeTimeGetMs() - m_countedMs) / MINUTE_MS;
+        m_minutes += minutes;
+        m_countedMs += minutes * MINUTE_MS;
+        ShowTime();
+    }
+
+    u32 m_minutes = 0;
+    u32 m_countedMs = 0;
+};
+
+}  // namespace
+
+void ObGameProc(const FrameMsg & msg) { UiCtlInstanceProc<CGame>(msg); }
+void ObCardProc(const FrameMsg & msg) { UiCtlInstanceProc<CCard>(msg); }

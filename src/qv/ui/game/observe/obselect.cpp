@@ -1,0 +1,281 @@
+#include "engine/controls/ctltext.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/const/constmission.h"
+#include "qv/const/consttime.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlhideui.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/game/camera/gmcam.h"
+#include "qv/ui/game/controls/gmgrouplist.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/observe/obpicker.h"
+#include "qv/ui/game/observe/observe.h"
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+// --- groups of matches
+
+constexpr u32 EVENT = 0, OPEN = 10, OTHER_EVENT = 12, UNKNOWN = 13,
+              REMEMBERED = 9;    // from here on they begin open
+constexpr u32 PREF_CLOSED = 27;  // of group 0
+
+u32 GroupOf(const ObserveGame & game) {
+    constexpr u32 SPECIAL_EVENTS = 24, GROUPS[] = {EVENT, 7, 3, 4, 5, 8, 9, 6, 2, 1};
+    if (game.type >= ArrayLength(GROUPS)) return UNKNOWN;
+    if (game.type || game.event - 1 < SPECIAL_EVENTS) return GROUPS[game.type];
+    return game.event ? OTHER_EVENT : OPEN;
+}
+const CodedChar * GroupName(const ObserveGame & game) {
+    constexpr TextId TEXT_EVENT{2670};
+    const u32        group = GroupOf(game);
+    if (group == UNKNOWN) return TextEncode(TEXT_EMPTY);
+    if (group != OPEN && group != OTHER_EVENT) return TextEncode(ConstMissionGetCategoryName(game.type));
+    const TextId text = ConstObserveGetEventText(game.event);
+    return text != TEXT_NONE ? TextEncode(text) : TextEncode(TEXT_EVENT, {{TEXT_NUM1, game.event}});
+}
+bool SortGroups(FrameId a, FrameId b) { return FrameGetChildId(a) > FrameGetChildId(b); }
+bool SortGames(FrameId a, FrameId b) {  // the latest ones first
+    const ObserveGame *const one = MissionCliObserveFind(FrameGetChildId(a)), *const other =
+                                                                                  MissionCliObserveFind(
+                                                                                      FrameGetChildId(b));
+    return one && other && one->minutes > other->minutes;
+}
+
+ObPicker s_picker;  // it knows what he has seen until he leaves the game
+
+// --- the window
+
+class CObSelect final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_HEAD,
+        CHILD_LIST,
+        CHILD_EMPTY,
+        CHILD_CLOSE,
+        CHILD_WATCH,
+        CHILD_AUTO,
+        CHILD_COUNTDOWN,
+        CHILD_CARD,
+    };
+    enum Timer : u32 {
+        TIMER_LIST,
+        TIMER_SECOND,
+    };
+    static constexpr u32 PREF_AUTO = 26;
+
+    void OnCreate(const void *) override;
+    void Ask() {
+        constexpr f32 PAUSE = 15;
+        FrameSetTimer(Id(), TIMER_LIST, PAUSE);
+        MissionCliObserveRequestList();
+    }
+    void Sync();
+    void RefreshPicker();
+
+    void OnSelected(const FrameNotifyMsg & notify) { ShowGame(static_cast<u32>(notify.param1)); }
+    void ShowGame(u32 key) {
+        m_game = key;
+        FrameSend(Child(CHILD_CARD), ObCardSetGame{key});
+        FrameEnable(Child(CHILD_WATCH), key && !m_isAsking);
+    }
+    void OnOpened(const FrameNotifyMsg & notify) {
+        const u32 group = static_cast<u32>(notify.param1);
+        if (group < REMEMBERED)
+            PrefSetFlag(PREF_CLOSED + group, !GmGroupIsOpen(GmGroupListGetGroup(Child(CHILD_LIST), group)));
+        RefreshPicker();
+    }
+    void PressWatch() {
+        if (FrameIsEnabled(Child(CHILD_WATCH))) CtlBtnClick(Child(CHILD_WATCH));
+    }
+    void Watch() {
+        if (!m_game || m_isAsking) return;
+        m_isAsking = true;
+        FrameEnable(Child(CHILD_WATCH), false);
+        MissionCliObserveGame(m_game);
+    }
+    void OnAnswered() {
+        m_isAsking = false;
+        ShowGame(m_game);
+    }
+
+    // --- one after the other, by itself
+    void Count(u32 seconds) {
+        constexpr TextId TEXT_NEXT{50511};
+        m_secondsLeft = seconds;
+        CtlTextMlSetCodedText(Child(CHILD_COUNTDOWN),
+                              TextConcat(TextAppend(TextEncode(TEXT_NEXT), TEXT_PLAIN, {{TEXT_STR1, u" "}}),
+                                         ConstTimeFormatDuration(seconds)));
+        FrameSetTimer(Id(), TIMER_SECOND, 1);
+    }
+    void SetAuto(bool isOn) {
+        constexpr u32 PAUSE = 15;
+        PrefSetFlag(PREF_AUTO, isOn);
+        FrameShow(Child(CHILD_COUNTDOWN), isOn);
+        FrameInvalidateLayout(Id());
+        isOn ? Count(PAUSE) : FrameKillTimer(Id(), TIMER_SECOND);
+    }
+    void AutoOn() { SetAuto(true); }
+    void AutoOff() { SetAuto(false); }
+    void WatchNext() {
+        const u32 key = s_picker.PickNext();
+        if (!MissionCliObserveFind(key)) return SetAuto(true);  // it counts again
+        GmGroupListSelect(Child(CHILD_LIST), key);
+        ShowGame(key);
+        Watch();
+    }
+    void OnTimer(const FrameMsgTimer & timer) override {
+        if (timer.code == TIMER_LIST) return Ask();
+        m_secondsLeft > 1 ? Count(m_secondsLeft - 1) : WatchNext();
+    }
+
+    void OnSize(const FrameMsgSize & msg) override;
+
+    u32  m_game = 0;
+    u32  m_secondsLeft = 0;
+    bool m_isAsking = false;
+};
+
+// --- while he watches
+
+class CObOptions final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_DIRECTOR,
+        CHILD_HIDE_UI,
+    };
+    static constexpr u32 PREF_HIDE_UI = 25;
+
+    void OnCreate(const void *) override {
+        constexpr TextId TEXT_DIRECTOR{828};
+        FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_DIRECTOR, UiCtlBtnProc, TextEncode(TEXT_DIRECTOR));
+        FrameCreate(Id(), 0, CHILD_HIDE_UI, UiCtlHideUiProc);
+        CtlBtnSetChecked(Child(CHILD_DIRECTOR),
+                         CamGetMode(CAM_MODE_DIRECTOR) && PrefGetFlag(PREF_FLAG_OBSERVE_DIRECTOR));
+        UiCtlHideUiArm(Child(CHILD_HIDE_UI), PrefGetFlag(PREF_HIDE_UI));
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        const bool isOn = notify.notifyId == CTLBTN_NOTIFY_CHECKED;
+        if (!isOn && notify.notifyId != CTLBTN_NOTIFY_UNCHECKED) return;
+        if (notify.childCode == CHILD_HIDE_UI) return PrefSetFlag(PREF_HIDE_UI, isOn);
+        CharCliSetObserveFollow(isOn);
+        CamSetMode(CAM_MODE_DIRECTOR, isOn);
+        PrefSetFlag(PREF_FLAG_OBSERVE_DIRECTOR, isOn);
+    }
+    void Place(GmPlace & place) {
+        for (const u32 child : {CHILD_DIRECTOR, CHILD_HIDE_UI}) place.Add(Child(child), GM_PLACE_TOP_LEFT);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        constexpr f32 WIDTH = 130;
+        GmPlace       place(&msg);
+        Place(place);
+        msg.size.x = std::max(msg.size.x, WIDTH);
+    }
+};
+
+}  // namespace
+
+void CObSelect::OnCreate(const void *) {
+    constexpr UiChild CHILDREN[] = {
+        {CHILD_HEAD, u"TxtHead", CtlTextMlProc, TextId{831}},
+        {CHILD_AUTO, u"ChkAuto", UiCtlBtnProc, TextId{50512}, CTLBTN_STYLE_TOGGLE},
+        {CHILD_COUNTDOWN, u"TxtNext", CtlTextMlProc, TEXT_EMPTY, FRAME_STYLE_HIDDEN},
+        {CHILD_EMPTY, u"TxtEmpty", CtlTextMlProc, TextId{832}},
+        {CHILD_CARD, u"Card", ObCardProc},
+        {CHILD_CLOSE, u"BtnClose", UiCtlBtnProc, TextId{40}, CTLBTN_STYLE_PLAIN},
+        {CHILD_WATCH, u"BtnWatch", UiCtlBtnProc, TextId{827}, CTLBTN_STYLE_PLAIN},
+    };
+    if (!CreateChildren(CHILDREN)) return;
+    FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_LIST, GmGroupListProc,
+                reinterpret_cast<const void *>(SortGroups));
+    FrameEnable(Child(CHILD_WATCH), false);
+
+    When(CHILD_LIST, GM_GROUP_LIST_NOTIFY_SELECTED, &CObSelect::OnSelected);
+    When(CHILD_LIST, GM_GROUP_LIST_NOTIFY_ACT, &CObSelect::PressWatch);
+    When(CHILD_LIST, GM_GROUP_LIST_NOTIFY_OPENED, &CObSelect::OnOpened);
+    When(CHILD_CLOSE, &CObSelect::Close);
+    When(CHILD_WATCH, &CObSelect::Watch);
+    When(CHILD_AUTO, CTLBTN_NOTIFY_CHECKED, &CObSelect::AutoOn);
+    When(CHILD_AUTO, CTLBTN_NOTIFY_UNCHECKED, &CObSelect::AutoOff);
+    Listen<ObserveAnswered>(&CObSelect::OnAnswered);
+    Listen<ObserveListChanged>(&CObSelect::Sync);
+
+    if (PrefGetFlag(PREF_AUTO)) {
+        CtlBtnSetChecked(Child(CHILD_AUTO), true);
+        SetAuto(true);
+    }
+    Ask();
+}
+
+void CObSelect::Sync() {
+    const FrameId    list = Child(CHILD_LIST);
+    std::vector<u32> gone;
+    GmGroupListForEach(
+        list,
+        [](u32, u32 key, FrameId, void * param) {
+            if (!MissionCliObserveFind(key)) static_cast<std::vector<u32> *>(param)->push_back(key);
+        },
+        &gone);
+    for (const u32 key : gone) GmGroupListRemoveItem(list, key);
+    for (u32 i = 0; const ObserveGame * const game = MissionCliObserveGetByIndex(i); ++i) {
+        const u32     key = game->key, group = GroupOf(*game);
+        const GmGroup made = {GroupName(*game), group >= REMEMBERED || !PrefGetFlag(PREF_CLOSED + group),
+                              SortGames};
+        if (!GmGroupListGetItem(list, key)) GmGroupListAddItem(list, {group, made}, key, ObGameProc, &key);
+    }
+    RefreshPicker();
+    if (!GmGroupListGetSelection(list)) GmGroupListSelectFirst(list);
+    if (const u32 key = GmGroupListGetSelection(list); key != m_game) ShowGame(key);
+    FrameShow(list, MissionCliObserveGetCount() != 0);
+    FrameShow(Child(CHILD_EMPTY), !MissionCliObserveGetCount());
+    FrameInvalidateLayout(Id());
+}
+
+// Who has closed a group does not want to see its matches.
+void CObSelect::RefreshPicker() {
+    struct Keys {
+        FrameId          list;
+        std::vector<u32> all, closed;
+    } keys = {Child(CHILD_LIST), {}, {}};
+    GmGroupListForEach(
+        keys.list,
+        [](u32 group, u32 key, FrameId, void * param) {
+            auto & found = *static_cast<Keys *>(param);
+            found.all.push_back(key);
+            if (!GmGroupIsOpen(GmGroupListGetGroup(found.list, group))) found.closed.push_back(key);
+        },
+        &keys);
+    s_picker.Update(keys.all);
+    s_picker.Exclude(std::move(keys.closed));
+}
+
+void CObSelect::OnSize(const FrameMsgSize & msg) {
+    const f32             gap = FrameGetFontHeight(Id()) / 2;
+    const GmPlace::Params WIDE = {.inputMask = GmPlace::Params::WIDTH_AT_LEAST, .given = {120, 0}};
+    GmPlace               row(msg), place(msg);
+    for (const u32 btn : {CHILD_WATCH, CHILD_CLOSE}) row.Add(Child(btn), GM_PLACE_RIGHT_BOTTOM, WIDE);
+    place.AddSpace(FrameCalcSize(Child(CHILD_WATCH), {0, 0}).y + gap, FRAME_MARGIN_BOTTOM);
+    place.Add(Child(CHILD_HEAD), GM_PLACE_TOP_ROW);
+    place.AddSpace(gap, FRAME_MARGIN_TOP);
+    place.Add(Child(CHILD_AUTO), GM_PLACE_TOP_LEFT);
+    place.Add(Child(CHILD_COUNTDOWN), GM_PLACE_TOP_ROW);
+    place.AddSpace(gap, FRAME_MARGIN_TOP);
+    place.Add(Child(CHILD_EMPTY), GM_PLACE_TOP_ROW);
+
+    // The card has no more than half of it.
+    const f32  card = FrameCalcSize(Child(CHILD_CARD), msg.size).y, free = place.Free().y1 - place.Free().y0;
+    const bool hasRoom = FrameIsShown(Child(CHILD_LIST)) && 2 * card <= free;
+    FrameShow(Child(CHILD_CARD), hasRoom);
+    if (hasRoom) place.Add(Child(CHILD_CARD), GM_PLACE_BOTTOM_ROW);
+    place.Add(Child(CHILD_LIST), GM_PLACE_REST);
+}
+
+void ObSelectProc(const FrameMsg & msg) { UiCtlInstanceProc<CObSelect>(msg); }
+void ObOptionsProc(const FrameMsg & msg) { UiCtlInstanceProc<CObOptions>(msg); }
+
+void ObForgetSeen() { s_picker = {}; }

@@ -1,0 +1,19 @@
+// observe.h - matches of others that the player can watch.
+//
+// The list is one in groups (gmgrouplist.h) by kinds of matches, whose items are rows; the card below it tells more of
+// the chosen one.
+#pragma once
+#include "qv/mission/mscliobserve.h"
+
+void ObGameProc(const FrameMsg & msg);  // a row; createParam: const u32 *, the match's key
+void ObCardProc(const FrameMsg & msg);  // hears ObCardSetGame
+
+struct ObCardSetGame {  // 0: none, and it is empty
+    static constexpr u32 ID = 71;
+    u32                  key;
+};
+
+void ObSelectProc(const FrameMsg & msg);   // GM_SLOT_OBSERVE
+void ObOptionsProc(const FrameMsg & msg);  // GM_SLOT_OBSERVE_AUTO, while he watches
+
+void ObForgetSeen();  // which matches he has watched

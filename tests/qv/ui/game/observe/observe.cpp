@@ -1,0 +1,24 @@
+// Who watches others: the list, the way there, and the two teams.
+#include "qv/const/constkey.h"
+#include "qv/mission/mscli.h"
+#include "qv/mission/mscliobserve.h"
+#include "qv/party/pycli.h"
+#include "qv/ui/game/controls/gmhud.h"
+#include "testlib/player/town.h"
+
+TEST(Observe, WatchesAMatch) {
+    constexpr u32 ARENA = 7;
+    Player        player;
+    EnterTown(player);
+    player.Key(GmKeyOf(CONST_KEY_OPEN_OBSERVE));
+    player.Await("ObserveSelect");
+    player.Until([] { return MissionCliObserveGetCount() == 6; });
+    player.Wait(500);
+    player.Picture("observe_list");
+    player.Click("ObserveSelect/BtnWatch");
+    player.Until([] { return MissionCliGetMapId() == ARENA && GameView(); });
+    EXPECT_TRUE(MissionCliIsObserver());
+    player.Until([] { return PartyCliIsObservedParty(); });
+    player.Wait(4000);
+    player.Picture("observe_match");
+}
