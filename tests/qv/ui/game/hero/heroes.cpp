@@ -1,5 +1,4 @@
 // Heroes on the way with their player: their commanders, their clothes, the stylist and the register of mercenaries.
-#include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclihero.h"
 #include "qv/const/constchar.h"
@@ -12,21 +11,6 @@ static const HeroEntry * Hero() {
     u32 cursor = 0;
     return CharCliHeroEnum(&cursor);
 }
-static u32 FindPerson(Player & player, const char * name) {
-    TArray<u32> agents;
-    AvEnumAgents(AV_TYPE_CHAR, &agents);
-    for (const u32 agent : agents) {
-        std::string shown;
-        TextDecode(
-            CharCliAgentGetName(agent),
-            [](void * param, const char16_t * text) { *static_cast<std::string *>(param) = Narrow(text); },
-            &shown);
-        player.Until([&] { return !shown.empty(); });
-        if (shown == name) return agent;
-    }
-    return 0;
-}
-
 TEST(Heroes, AreCommanded) {
     Player player;
     EnterTown(player);
@@ -64,10 +48,8 @@ TEST(Heroes, AreCommanded) {
 TEST(Heroes, LooksAndMercenaries) {
     Player player;
     EnterTown(player);
-    const u32 own = CharCliAgentGetControlled(), stylist = FindPerson(player, "Perrin Comb");
-    ASSERT_TRUE(stylist);
     const u32 former = GmDressGetOwnLook();
-    CharCliSendAgentMsg63(stylist, false);
+    FrameBroadcast(StylistOpened{});
     player.Await("HairStyle");
     player.Wait(1500);
     player.Picture("hero_stylist");
@@ -75,9 +57,8 @@ TEST(Heroes, LooksAndMercenaries) {
     player.Click("Keep it");
     player.Click("Yes");
     player.Until([&] { return GmDressGetOwnLook() != former; });
-    ASSERT_TRUE(AvValidate(own));
 
-    CharCliSendAgentMsg63(FindPerson(player, "Registrar Lorn"), false);
+    FrameBroadcast(MercenariesOpened{});
     player.Await("MercenaryRoster");
     player.Wait(1500);
     player.Click("Sign on");

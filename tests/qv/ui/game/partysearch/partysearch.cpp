@@ -31,7 +31,7 @@ TEST(PartySearch, FindsOthers) {
     player.Until([] { return PartyCliGetOwnSearchId() != 0; });
     const u32 ysolde = FindListing(u"Ysolde Penn");
     player.Until([=] { return PartyCliSearchRequestedUs(ysolde); });
-    player.Click("Ysolde Penn");
+    player.Click("La/Re7 Ysolde Penn");
     player.Wait(300);
     player.Picture("search_asked");
     player.Click("PartySearch/BtnAccept");
@@ -40,10 +40,10 @@ TEST(PartySearch, FindsOthers) {
     EXPECT_EQ(PartyCliGetSearchParty(PartyCliGetOwnSearchId())->size, 2u);
 
     player.Click("Henchmen");
-    player.DoubleClick("Sister Oona");
+    player.DoubleClick("La8 Sister Oona");
     player.Until([] { return PartyCliGetHenchmanCount() == 1; });
     player.Click("Heroes");
-    player.DoubleClick("Tamsin Reede");
+    player.DoubleClick("Th8 Tamsin Reede");
     player.Until([] { return PartyCliGetHeroCount() == 1; });
     player.Wait(300);
     player.Picture("search_heroes");
