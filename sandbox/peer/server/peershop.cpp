@@ -3,7 +3,7 @@
 // "player" has an account to pay with; everybody else makes one, or links one by the password "sandbox". One card is good:
 // 1234567890123456, with any code. What is bought belongs to the game account at once.
 #include "net/const/shopmsg.h"
-#include "qv/ui/store/storerules.h"
+#include "qv/const/conststore.h"
 #include "sandbox/peer/server/peer.h"
 #include "sandbox/peer/server/peerlogin.h"
 #include <algorithm>

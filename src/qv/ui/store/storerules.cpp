@@ -2,39 +2,7 @@
 #include <algorithm>
 #include <bit>
 
-static constexpr u64 GOODS = 0x3F80, ADDITION = 0x20000, WORKSHOP = 0x10000, TALES = 0x2'0000'0000;
 static constexpr u64 EXTRAS_ONCE = 0x3'0003'3F80;  // nobody buys what he has of these
-
-// clang-format off
-static constexpr StoreRule RULES[] = {
-    /*  0 */ {1, true, 1, 0}, {1, true, 1, 0}, {1, true, 1, 0}, {1, true, 1, 0}, {1, true, 1, 0},
-    /*  5 */ {1, true, 1, 0}, {15, true, 1, 0}, {2, true, 2, 0}, {2, true, 2, 0}, {2, true, 2, 0},
-    /* 10 */ {2, true, 2, 0}, {2, true, 2, 0}, {2, true, 2, 0}, {16, true, 2, 0}, {13, true, 4, 0},
-    /* 15 */ {17, true, 4, 0}, {23, true, 0, WORKSHOP}, {21, true, 0, ADDITION}, {32, true, 1, ADDITION}, {3, true, 0, 0, 1},
-    /* 20 */ {4}, {5}, {6}, {7}, {8},
-    /* 25 */ {9}, {10}, {11, true, 0, 0, 15}, {12, true, 0, 0, 17}, {14, true, 0, 0, 18},
-    /* 30 */ {22}, {18, true, 1, GOODS}, {18, true, 1, GOODS}, {18, true, 1, GOODS}, {18, true, 1, GOODS},
-    /* 35 */ {18, true, 1, GOODS}, {18, true, 1, GOODS}, {19, true, 0, GOODS}, {19, true, 0, GOODS}, {19, true, 0, GOODS},
-    /* 40 */ {19, true, 0, GOODS}, {19, true, 0, GOODS}, {19, true, 0, GOODS}, {20, true, 1, GOODS}, {20, true, 1, GOODS},
-    /* 45 */ {20, true, 1, GOODS}, {20, true, 1, GOODS}, {20, true, 1, GOODS}, {20, true, 1, GOODS}, {24, true, 0, 0, 28},
-    /* 50 */ {25, true, 0, 0, 29}, {26, true, 0, 0, 30}, {27, true, 0, 0, 31}, {28, true, 0, 0, 32}, {29, true, 0, 0, 88},
-    /* 55 */ {30, true, 0, 0, 33}, {33, true, 0, TALES}, {35, true, 0, 0, 87}, {38, true, 0, 0, 91}, {39, true, 0, 0, 92},
-    /* 60 */ {36, true, 0, 0, 89}, {37, true, 0, 0, 90}, {41, true, 0, 0, 93}, {40, true, 7, 0}, {42, true, 1, ADDITION},
-    /* 65 */ {43, true, 2, ADDITION}, {44, true, 4, ADDITION}, {45, true, 7, ADDITION}, {46, true, 0, 0, 98}, {47, true, 0, 0, 99},
-    /* 70 */ {48, true, 0, 0, 101}, {50, true, 0, 0, 102}, {49, true, 0, 0, 103}, {51, true, 0, 0, 104}, {52, true, 0, 0, 105},
-    /* 75 */ {53, true, 0, 0, 106}, {54, true, 0, 0, 107}, {55, true, 0, 0, 108}, {56, true, 0, 0, 109}, {57, true, 0, 0, 110},
-    /* 80 */ {59, true, 0, 0, 112}, {61, true, 0, 0, 114}, {62, true, 0, 0, 115}, {64, true, 0, 0, 117}, {58},
-    /* 85 */ {60}, {63}, {65, true, 0, 0, 118}, {66, true, 0, 0, 119}, {67, true, 0, 0, 120},
-    /* 90 */ {68, true, 0, 0, 121}, {69, true, 0, 0, 122}, {70, true, 0, 0, 123}, {71, true, 0, 0, 124}, {72, true, 0, 0, 125},
-    /* 95 */ {73, true, 0, 0, 126}, {75, true, 0, 0, 129}, {74, true, 0, 0, 130}, {76, true, 0, 0, 131}, {77, true, 0, 0, 132},
-};
-// clang-format on
-static_assert(ArrayLength(RULES) == STORE_ENTRIES);
-
-const StoreRule & StoreRuleGet(u32 product) {
-    static constexpr StoreRule UNKNOWN = {31};
-    return VERIFY(product < STORE_ENTRIES) ? RULES[product] : UNKNOWN;
-}
 
 // --- products that lie in packs
 
@@ -168,9 +136,9 @@ u32 Judge::Units() const {
         return Has(PRODUCT_ADDITION) || HasGroup(GROUP[m_product - 64]) || m_feature ? 0 : RestUnits();
     }
     if (m_rule.extras & m_extras & EXTRAS_ONCE) return 0;
-    if (m_rule.extras == ADDITION && !AdditionUnits()) return 0;
-    if (m_rule.extras == TALES && !(m_owned & 7) && !HasGroup(CHAPTERS)) return 0;
-    if (m_rule.extras == GOODS) return GoodsUnits();
+    if (m_rule.extras == STORE_ADDITION && !AdditionUnits()) return 0;
+    if (m_rule.extras == STORE_TALES && !(m_owned & 7) && !HasGroup(CHAPTERS)) return 0;
+    if (m_rule.extras == STORE_GOODS) return GoodsUnits();
     return FeatureUnits();
 }
 
@@ -221,7 +189,7 @@ u32 Judge::FeatureUnits() const {
 // Chapters bring room of their own, which does not count.
 u32 Judge::RoomUnits() const {
     if (!HasAnyChapter()) return 0;
-    const u32 chapters = static_cast<u32>(std::popcount(m_owned & 7)) + ((m_extras & ADDITION) != 0);
+    const u32 chapters = static_cast<u32>(std::popcount(m_owned & 7)) + ((m_extras & STORE_ADDITION) != 0);
     const u32 bought = Left(m_feature, 2 * Left(chapters, 1));
     return bought + m_count < m_maximum ? m_maximum - bought : 0;
 }

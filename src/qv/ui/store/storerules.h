@@ -4,15 +4,6 @@
 #pragma once
 #include "qv/ui/store/storecart.h"
 
-struct StoreRule {
-    u8   code;            // the server's name of the product
-    bool isSold = false;  // others can never be bought
-    u8   chapters = 0;    // that it opens, a bit each
-    u64  extras = 0;      // the same of the account's second mask
-    u8   feature = 0;     // that it grants; 0: none
-};
-const StoreRule & StoreRuleGet(u32 product);
-
 // How many the cart may hold beside what it holds now; with `without`, as if it held none of that product.
 u32          StoreRuleUnits(const StoreAccount & account, const StoreCart & cart, u32 product,
                             u32 without = STORE_PRODUCT_NONE);
