@@ -8,6 +8,7 @@
 #include <bit>
 
 constexpr u32 TOWN = 5, WILDS = 6;
+constexpr u32 TIDETURN_YARD = 25, GUILD_HALL = 29, AMBER_STAIR = 40;  // by the sea too: their maps show it
 
 static const std::vector<Paint> COLORS = {{0.80f, 0.72f, 0.53f}, {0.58f, 0.55f, 0.50f},
                                           {0.55f, 0.46f, 0.32f}, {0.50f, 0.47f, 0.44f},
@@ -38,6 +39,7 @@ void ContentMake() {
     WriteOwn(ConstMissionGet(TOWN).imageFile, grounds[MAP_TOWN]);
     WriteOwn(ConstMissionGet(WILDS).imageFile, grounds[MAP_WILDS]);
     WorldsMapPictures places;
-    places[TOWN] = grounds[MAP_TOWN], places[WILDS] = grounds[MAP_WILDS];  // others only share their ground
+    places[WILDS] = grounds[MAP_WILDS];
+    for (const u32 coast : {TOWN, TIDETURN_YARD, GUILD_HALL, AMBER_STAIR}) places[coast] = grounds[MAP_TOWN];
     WorldsWrite(places);
 }

@@ -19,10 +19,15 @@ struct Walked {  // by a player; saved with his character
 
 }  // namespace
 
-static const char BLOCK[] = "explored";
+static u32 WorldOf(const GamePlayer & player) { return ConstMissionGet(player.instance->place.map).world; }
+
+static std::string & SavedOf(const GamePlayer & player) {  // each world is explored by itself
+    const u32 world = WorldOf(player);
+    return player.character->blocks[world ? "explored" + std::to_string(world) : "explored"];
+}
 
 static Coord2u BlocksOf(const GamePlayer & player) {
-    const ConstWorld & world = ConstWorldGet(ConstMissionGet(player.instance->place.map).world);
+    const ConstWorld & world = ConstWorldGet(WorldOf(player));
     return {world.chunks.x * 16, world.chunks.y * 16};
 }
 
@@ -54,7 +59,7 @@ static constexpr struct {
 static void OnView(GamePlayer & player) {
     const Coord2u blocks = BlocksOf(player);
     Walked &      walked = player.states.Get<Walked>();
-    const auto &  saved = player.character->blocks[BLOCK];
+    const auto &  saved = SavedOf(player);
     walked.words.assign((blocks.x * blocks.y + 31) / 32, 0);
     std::memcpy(walked.words.data(), saved.data(), std::min(saved.size(), walked.words.size() * sizeof(u32)));
     walked.lastBlock = ~0u;
@@ -92,8 +97,8 @@ static void Explore(GamePlayer & player, const Coord2f & at, const Rect2f & map)
             walked.words[bit / 32] |= 1u << bit % 32;
             TellWords(player, bit / 32, 1);
         }
-    player.character->blocks[BLOCK].assign(reinterpret_cast<const char *>(walked.words.data()),
-                                           walked.words.size() * sizeof(u32));
+    SavedOf(player).assign(reinterpret_cast<const char *>(walked.words.data()),
+                           walked.words.size() * sizeof(u32));
 }
 
 static void OnTick(GameInstance & instance, u32) {

@@ -364,9 +364,9 @@ static Rect2f OuterClip(const Frame * frame) {
 }
 
 static Rect2f VisibleRect(const Frame * frame) {
-    if (frame->IsOnTop() || !frame->parent) return ScreenRect();
-    if (!frame->Has(FRAME_STYLE_VIEWPORT) && !frame->Is(FRAME_STATE_SCROLLED)) return frame->parent->visible;
-    return Meet(frame->client, frame->parent->visible);
+    const Rect2f around = frame->IsOnTop() || !frame->parent ? ScreenRect() : frame->parent->visible;
+    const bool   cuts = frame->Has(FRAME_STYLE_VIEWPORT) || frame->Is(FRAME_STATE_SCROLLED);
+    return cuts ? Meet(frame->client, around) : around;
 }
 
 template <class T>

@@ -133,6 +133,15 @@ TEST(FrameRects, ScrollAndClip) {
     FrameSetScrollOffset(view, {0, -20});
     bench.Step();
     EXPECT_TRUE(FrameIsVisible(child));
+
+    const FrameId popup = Make(view, 1, nullptr, FRAME_STYLE_VIEWPORT | FRAME_STYLE_POPUP);
+    const FrameId inside = Make(popup, 0), outside = Make(popup, 1);
+    FrameSetRect(popup, {250, 0}, {100, 100});  // beyond the view's edge
+    FrameSetRect(inside, {50, 0}, {20, 20});
+    FrameSetRect(outside, {120, 0}, {20, 20});
+    bench.Step();
+    EXPECT_TRUE(FrameIsVisible(inside));
+    EXPECT_FALSE(FrameIsVisible(outside)) << "it cuts its own children all the same";
 }
 
 TEST(FrameRects, MarginsShrink) {
