@@ -194,10 +194,15 @@ void Products() {
         for (u32 i = 0; i < ArrayLength(ConstStoreGet(product).files); ++i) {
             const u32 file = ConstStoreGet(product).files[i];
             if (!file || !painted.insert(file).second) continue;  // variants share them
-            const u32 side = i == BANNER ? BANNER_SIDE : SIDE;
-            ArtWrite(SkinWhole(file, {side, side}), [&](const Brush & b, u32) {
+            const u32     side = i == BANNER ? BANNER_SIDE : SIDE;
+            const Coord2u dims = i == 0 ? StorePictureDims(product) : Coord2u{side, side};
+            ArtWrite(SkinWhole(file, {side, side}), [&](const Brush & whole, u32) {
+                const Brush b(whole.Cairo(), {0, 0, static_cast<f64>(dims.x), static_cast<f64>(dims.y)});
+                cairo_rectangle(b.Cairo(), 0, 0, b.All().w, b.All().h);
+                cairo_clip(b.Cairo());
                 Country(b, Hex(look.colour), product + 31 * i);
-                if (look.shape && i != 1) look.shape(b, b.All().Middle(), side * 0.62, Inked(look.colour));
+                if (look.shape && i != 1)
+                    look.shape(b, b.All().Middle(), b.All().w * 0.62, Inked(look.colour));
                 Frame(b);
             });
         }
@@ -287,7 +292,7 @@ void Panels() {
             b.Shadow(sheet, 10, 0.6, 5, 2);
             b.Slab(sheet,
                    {.face = Fade(isRaised ? Ramp{Hex(0x2A313B), Hex(0x1B2028)} : Ramp{Hex(0x1B2129), BODY},
-                                 isRaised ? 0.97f : 0.9f),
+                                 isRaised ? 1.0f : 0.92f),
                     .rim = isRaised ? GOLD_RIM : BRONZE_RIM,
                     .corner = 5});
         });

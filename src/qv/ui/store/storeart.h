@@ -1,6 +1,7 @@
 // storeart.h - the pictures of the shop's pages; those of products stand in its table. Who paints them reads these rows.
 #pragma once
 #include "qv/const/constskin.h"
+#include "qv/const/conststore.h"
 
 constexpr u32 STORE_SOUND_CLICK = 175330;
 
@@ -36,6 +37,16 @@ constexpr Coord2u STORE_BANNER_DIMS = {1024, 256};
 constexpr u32     STORE_BANNER_FILES[STORE_BANNERS] = {  // one a kind; 0: none
     337049, 347722, 341300, 0,      352364, 353690, 354847, 357498, 361133, 368340, 353690,
     365004, 369093, 369569, 369567, 369559, 369565, 369563, 369561, 371688, 373561, 375812};
+
+// A product's picture is 256 texels square; what is to be seen of it begins at the top left.
+constexpr u32  STORE_PICTURE_SIDE = 256;
+inline Coord2u StorePictureDims(u32 product) {
+    constexpr u32 ALL_SKILLS = 54, GOODS_FIRST = 37, GOODS_LAST = 42;
+    const u32     layout = ConstStoreGet(product).layout;
+    if (product == ALL_SKILLS) return {230, 230};
+    if ((product >= GOODS_FIRST && product <= GOODS_LAST) || layout == 1 || layout == 3) return {185, 256};
+    return {STORE_PICTURE_SIDE, STORE_PICTURE_SIDE};
+}
 
 constexpr SkinArt STORE_ART_PROMO_PICTURE = SkinWhole(327193, {256, 256});
 constexpr SkinArt STORE_ART_PROMO_BULLET = SkinWhole(327191, {32, 32});

@@ -68,15 +68,19 @@ private:
 class CProductList final : public UiCtlInstance {
 private:
     void OnCreate(const void *) override;
-    void OnSize(const FrameMsgSize & size) override { Place(size.size); }
+    void OnSize(const FrameMsgSize & size) override {
+        m_size = size.size;
+        Place();
+    }
     void OnBeforeRender(const FrameMsgBeforeRender & render) override;
 
     void Open(const StoreCategoryOpened & opened);
     void Select(const StoreProductShown & shown) { m_shown = shown.product; }
     void Fill();
-    void Place(const Coord2f & size);
+    void Place();
 
     MathSpring m_rise = {0.125f, 0, 0, 0};
+    Coord2f    m_size = {1, 1};
     u32        m_category = STORE_CATEGORIES;
     u32        m_shown = STORE_PRODUCT_NONE;
 };
@@ -132,14 +136,14 @@ void CProductList::OnBeforeRender(const FrameMsgBeforeRender & render) {
     if (m_rise.value == m_rise.target) return;
     MathSmoothDamp(&m_rise, render.seconds);
     if (m_rise.target == 1 && m_rise.value > 1 - GONE / 10) m_rise.value = 1;
-    Place(FrameGetGeometry(Id()).size);
+    Place();
 }
 
-void CProductList::Place(const Coord2f & size) {
+void CProductList::Place() {
     constexpr f32 LEFT = 10;
     const f32     screen = FrameGetGeometry(FRAME_ROOT).size.y;
-    FrameSetRect(Child(0), {LEFT, (m_rise.value - 1) * std::max(screen, size.y)},
-                 {std::max(1.0f, size.x - LEFT), std::max(1.0f, size.y)});
+    FrameSetRect(Child(0), {LEFT, (m_rise.value - 1) * std::max(screen, m_size.y)},
+                 {std::max(1.0f, m_size.x - LEFT), std::max(1.0f, m_size.y)});
 }
 
 void StoreProductListProc(const FrameMsg & msg) { UiCtlInstanceProc<CProductList>(msg); }

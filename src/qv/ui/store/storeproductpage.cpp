@@ -44,7 +44,7 @@ private:
 
     void OnCreate(const void *) override;
     void OnSize(const FrameMsgSize & size) override;
-    void OnMeasure(FrameMsgMeasure & measure) override { m_layout.Measure(Id(), &measure); }
+    void OnMeasure(FrameMsgMeasure & measure) override;
     void OnTime(const FrameMsgTime &) override;
     void Lay(u32 layout);
     void LayControls(CtlLayoutX side, std::initializer_list<u32> controls);
@@ -152,11 +152,19 @@ void CDetails::Lay(u32 layout) {
     m_layout.End();
 }
 
+void CDetails::OnMeasure(FrameMsgMeasure & measure) {
+    m_layout.Measure(Id(), &measure);
+    measure.size.x = std::max(measure.size.x, measure.limit.x);  // what can be done stands at the right edge
+}
+
 void CDetails::OnSize(const FrameMsgSize & size) {
     constexpr f32 FROM = 0.1f, SHARE = 0.8f;
     m_layout.Apply(Id(), size.size);
-    FrameSetRect(Child(CHILD_SKILLS), {size.size.x * FROM, size.size.y * FROM},
-                 {std::max(1.0f, size.size.x * SHARE), std::max(1.0f, size.size.y * SHARE)});
+    const f32 toggle = FrameCalcSize(Child(CHILD_SHOW_SKILLS), {0, 0}).y + 2 * FrameGetFontHeight(Id());
+    const f32 bottom = std::max(size.size.y * FROM, toggle);  // what closes the list stays free
+    FrameSetRect(
+        Child(CHILD_SKILLS), {size.size.x * FROM, bottom},
+        {std::max(1.0f, size.size.x * SHARE), std::max(1.0f, size.size.y * (FROM + SHARE) - bottom)});
 }
 
 // --- what it shows ----------------------------------------------------------------------------------------------------
@@ -276,7 +284,9 @@ void CDetails::Add() {
         return;
     StorePlayClick();
     const FrameGeometry text = FrameGetGeometry(Child(CHILD_TEXT));
-    StoreFlight         flight = {Row().files[0], text.position, text.size, {}, {}};
+    const f32           side = std::min(text.size.x, text.size.y);
+    const Coord2f       start = {text.position.x, text.position.y + text.size.y - side};
+    StoreFlight         flight = {Row().files[0], start, {side, side}, {}, {}};
     Notify(STORE_DETAILS_NOTIFY_ADDED, reinterpret_cast<uptr>(&flight));
     cart->Add(m_product);
 }

@@ -94,21 +94,32 @@ static constexpr struct {
     {0x10000, {19, 87, 88, 89, 61, 58}}, {0, {61, 58, 49, 87, 89, 19}},
 };
 
-static void LayRow(u32 count, const FrameId * tiles, const FrameMsgSize &) {
-    f32 left = 0;
+// Side by side, in as many rows as they need; `place` gets each with its corner from the top left.
+template <class T>
+static Coord2f WrapTiles(u32 count, const FrameId * tiles, f32 width, T place) {
+    Coord2f at = {0, 0}, size = {1, 1};
+    f32     rowHeight = 0;
     for (u32 i = 0; i < count; ++i) {
-        const Coord2f size = FrameCalcSize(tiles[i], {0, 0});
-        FrameSetRect(tiles[i], {left, 0}, size);
-        left += size.x;
+        const Coord2f tile = FrameCalcSize(tiles[i], {0, 0});
+        if (at.x > 0 && at.x + tile.x > width) at = {0, at.y + rowHeight}, rowHeight = 0;
+        place(tiles[i], at, tile);
+        at.x += tile.x;
+        rowHeight = std::max(rowHeight, tile.y);
+        size = {std::max(size.x, at.x), std::max(size.y, at.y + rowHeight)};
     }
+    return size;
+}
+
+static void LayRow(u32 count, const FrameId * tiles, const FrameMsgSize & row) {
+    WrapTiles(count, tiles, row.size.x + 1, [&](FrameId tile, const Coord2f & at, const Coord2f & size) {
+        FrameSetRect(tile, {at.x, row.size.y - at.y - size.y}, size);
+    });
 }
 
 static void MeasureRow(u32 count, const FrameId * tiles, FrameMsgMeasure * measure) {
-    measure->size = {1, 1};
-    for (u32 i = 0; i < count; ++i) {
-        const Coord2f size = FrameCalcSize(tiles[i], {0, 0});
-        measure->size = {measure->size.x + size.x, std::max(measure->size.y, size.y)};
-    }
+    constexpr f32 NO_LIMIT = 100000;
+    measure->size = WrapTiles(count, tiles, measure->limit.x ? measure->limit.x : NO_LIMIT,
+                              [](FrameId, const Coord2f &, const Coord2f &) {});
 }
 
 namespace {

@@ -6,6 +6,7 @@
 #include "qv/const/consttext.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlselection.h"
+#include "qv/ui/store/storeart.h"
 #include "qv/ui/store/storecontrols.h"
 #include "qv/ui/store/storefile.h"
 #include "qv/ui/store/storestart.h"
@@ -65,13 +66,9 @@ void CTile::OnCreate(const void * product) {
     if (StoreFileRequest(ConstStoreGet(m_product).files[0])) ShowPicture();
 }
 
-// What of the file is the product's picture; the rest is empty.
 Coord2f CTile::PictureSize() const {
-    constexpr u32 PACK_OF_SKILLS = 54;
-    const u32     layout = ConstStoreGet(m_product).layout;
-    if (m_product == PACK_OF_SKILLS) return {230, 230};
-    if ((m_product >= 37 && m_product <= 42) || layout == 1 || layout == 3) return {185, 256};
-    return {256, 256};
+    const Coord2u dims = StorePictureDims(m_product);
+    return {static_cast<f32>(dims.x), static_cast<f32>(dims.y)};
 }
 
 void CTile::Lay() {
@@ -102,7 +99,7 @@ void CTile::OnFile(const StoreFileReady & ready) {
 }
 
 void CTile::ShowPicture() {
-    constexpr f32                  SIDE = 256;
+    constexpr f32                  SIDE = STORE_PICTURE_SIDE;
     const Coord2f                  size = PictureSize();
     const HandleOwner<HGrMaterial> material = StoreMaterialFromFile(ConstStoreGet(m_product).files[0]);
     CtlImgSetImage(Child(CHILD_PICTURE), {material, size, {{0, 0}, {size.x / SIDE, size.y / SIDE}}});

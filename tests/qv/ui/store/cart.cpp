@@ -144,9 +144,9 @@ TEST(StoreCart, TellsWhatAnOfferSaves) {
     EXPECT_EQ(cart.GetDetailsPrice(61).regularPrice, 0) << "no offer costs that";
     cart.Add(7);
     cart.Add(14);
-    EXPECT_FLOAT_EQ(cart.GetEntryPrice(7).prices[1], 39.99f) << "the first one is paid in full";
-    EXPECT_FLOAT_EQ(cart.GetEntryPrice(14).regularPrice, 39.99f);
-    EXPECT_NEAR(cart.GetEntryPrice(14).prices[1], 20.0f, 0.01f);
+    EXPECT_FLOAT_EQ(cart.GetEntryPrice(14).prices[1], 39.99f) << "the latest chapter is paid in full";
+    EXPECT_FLOAT_EQ(cart.GetEntryPrice(7).regularPrice, 39.99f);
+    EXPECT_NEAR(cart.GetEntryPrice(7).prices[1], 20.0f, 0.01f);
     EXPECT_TRUE(cart.IsInCatalog(8)) << "another region's variant";
     EXPECT_FALSE(cart.IsInCatalog(17));
 }

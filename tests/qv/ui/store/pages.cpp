@@ -116,7 +116,6 @@ TEST_F(StorePages, ABannerLeadsToItsProductAndIntoTheCart) {
     bench.Run(120);
     bench.Picture("store-flying");
     bench.Run(2000);
-    bench.Settle();
 
     // The count follows what is typed; with none, nothing can be bought.
     const FrameId list = FrameGetChild(Child(CShop::BAR), LIST);
@@ -125,7 +124,7 @@ TEST_F(StorePages, ABannerLeadsToItsProductAndIntoTheCart) {
     FrameSetFocus(FrameGetChild(entry, 1));
     bench.Type(u"3");
     EXPECT_EQ(Cart().GetCount(STORAGE), 3u);
-    bench.Settle();
+    bench.Run(300);
     bench.Picture("store-cart");
     FrameSetFocus(FRAME_NONE);
     FrameSetFocus(FrameGetChild(entry, 1));
@@ -148,15 +147,13 @@ TEST_F(StorePages, ShowsWhatIsOffered) {
     bench.Picture("store-offered");
     FrameBroadcast(StoreOpenCategory{1});
     FrameBroadcast(StoreProductShown{50});
-    bench.Run(2000);
-    bench.Settle();
+    bench.Run(3000);
     bench.Picture("store-catalog");
     const FrameId pane =
         FrameGetChild(Child(CShop::CATALOG), FrameIsShown(FrameGetChild(Child(CShop::CATALOG), 1)) ? 1 : 2);
     const FrameId page = CtlViewGetPage(pane);
     ClickChild(page, 8);
-    bench.Run(500);
-    bench.Settle();
+    bench.Run(1000);
     bench.Picture("store-skills");
     EXPECT_TRUE(FrameIsShown(FrameGetChild(page, 9)));
     ClickChild(page, 8);
