@@ -122,6 +122,17 @@ TEST(StoreCart, TakesAlongWhatNeededTheProduct) {
     EXPECT_VERIFY(cart.SetCount(14, 1));
 }
 
+TEST(StoreCart, HoldsOneVariantOfAProduct) {
+    constexpr u32 HERE = 0, ELSEWHERE = 1, ELSEWHERE_TOO = 2, EVERYWHERE = 16;
+    Own(0);
+    StoreCart cart(ACCOUNT);
+    for (const u32 product : {ELSEWHERE, EVERYWHERE, ELSEWHERE_TOO}) cart.Add(product);
+    cart.RematchRegion();
+    ASSERT_EQ(cart.Entries().size(), 2u);
+    EXPECT_EQ(cart.GetCount(HERE), 1u) << "two became one, and no more than one may have";
+    EXPECT_EQ(cart.GetCount(EVERYWHERE), 1u);
+}
+
 // --- prices ---------------------------------------------------------------------------------------------------
 
 static GcShopCatalog Catalog(u32 currency, std::initializer_list<std::pair<u32, f32>> prices) {
