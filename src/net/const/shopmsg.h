@@ -43,7 +43,7 @@ struct AskShopCreateAccount {
     MSG_U32(isChecked);
     MSG_TEXT(login, 36);
     MSG_BYTES(password, SEALED_BYTES);
-    MSG_TEXT(question, 257);
+    MSG_TEXT(question, 256);
     MSG_TEXT(answer, 33);
     MSG_TEXT(firstName, 29);
     MSG_TEXT(lastName, 29);

@@ -50,7 +50,7 @@ struct GcShopAccount {
     bool     isChecked = false;
     char16_t login[36] = {};
     char16_t password[16] = {};
-    char16_t question[257] = {};
+    char16_t question[256] = {};
     char16_t answer[33] = {};
     char16_t firstName[29] = {};
     char16_t lastName[29] = {};
