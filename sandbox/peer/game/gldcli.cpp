@@ -61,7 +61,7 @@ const Person PEOPLE[] = {
 constexpr u32  Color(u32 color, u32 brightness) { return ConstColorGuildPack({color, brightness}); }
 constexpr Ally GUILDS[] = {
     {OWN,
-     u"Lamplighters of the Quay",
+     u"Lamplighters",
      u"LAMP",
      40,
      1820,
@@ -76,7 +76,7 @@ constexpr Ally GUILDS[] = {
      GUILD_ALLY,
      233,
      {Color(4, 9), Color(9, 10), Color(1, 12), 4, 1, 31, 0}},
-    {3, u"Wardens of Heron Weir", u"WEIR", 10, 0, GUILD_ALLY_INVITED, 3, {}},
+    {3, u"Weir Wardens", u"WEIR", 10, 0, GUILD_ALLY_INVITED, 3, {}},
     {4,
      u"Ash and Cinder",
      u"ASH",

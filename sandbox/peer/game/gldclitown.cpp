@@ -15,7 +15,7 @@ static void TellOwner(GamePlayer & player, u32 map, const char16_t * name, const
 static void OnView(GamePlayer & player) {
     constexpr u32 MILLRACE = 43, HIGH_TARN = 44;
     player.Send(TownTellBalance{.balance = BALANCE});
-    TellOwner(player, MILLRACE, u"Lamplighters of the Quay", u"LAMP", 12);
+    TellOwner(player, MILLRACE, u"Lamplighters", u"LAMP", 12);
     TellOwner(player, HIGH_TARN, u"Ash and Cinder", u"ASH", 60);
 }
 static void DoBalance(GamePlayer & player, const std::string & arguments) {
