@@ -11,6 +11,7 @@
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/hero/gmagentdoll.h"
 #include "qv/ui/game/inventory/gmgold.h"
 #include "qv/ui/game/inventory/gmsplit.h"
 #include "qv/ui/game/inventory/invbag.h"
@@ -22,7 +23,8 @@
 
 static constexpr u32 SELF = 7;
 u32                  CharCliAgentGetControlled() { return SELF; }
-const CodedChar *    CharCliAgentGetName(u32) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Maren Tal"}}); }
+void GmAgentDollProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }  // the figure needs a world
+const CodedChar * CharCliAgentGetName(u32) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Maren Tal"}}); }
 
 namespace {
 
