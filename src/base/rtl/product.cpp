@@ -13,7 +13,7 @@ const char * ProductGetSite(ProductSite site) {
         "https://wiki.thalvenar.invalid",       "https://store.thalvenar.invalid",
         "https://secure.publisher.invalid",     "https://login.publisher.invalid",
         "https://secure.jp.publisher.invalid",  "https://support.publisher.invalid",
-        "https://support.eu.publisher.invalid",
+        "https://support.eu.publisher.invalid", "https://phone.payment.invalid",
     };
     static_assert(ArrayLength(SITES) == PRODUCT_SITES);
     ASSERT(site < PRODUCT_SITES);

@@ -23,6 +23,7 @@ enum ProductSite : u8 {  // web sites: addresses without a path
     PRODUCT_SITE_PUBLISHER_JAPAN,
     PRODUCT_SITE_PUBLISHER_HELP,
     PRODUCT_SITE_PUBLISHER_HELP_EUROPE,
+    PRODUCT_SITE_PHONE_PAYMENT,  // of whoever collects what is paid by phone
     PRODUCT_SITES,
 };
 const char * ProductGetSite(ProductSite site);

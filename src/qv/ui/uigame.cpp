@@ -354,7 +354,7 @@ void CGame::OpenStore(const void * request) {
     SetDownloadMode(DN_MODE_CREATION);
     FrameEnable(Child(CHILD_PREGAME), false);
     SendTo(CHILD_PREGAME, UiPregameShowScreen{false});
-    FrameCreate(Id(), FRAME_STYLE_VIEWPORT, CHILD_STORE, StoreProc, request);
+    FrameCreate(Id(), FRAME_STYLE_VIEWPORT | FRAME_STYLE_FILL_PARENT, CHILD_STORE, StoreProc, request);
 }
 
 void CGame::OnCreationReady() {

@@ -1,3 +1,618 @@
 #include "qv/ui/store/store.h"
+#include "engine/controls/ctltext.h"
+#include "qv/lang/lang.h"
+#include "qv/mission/mscli.h"
+#include "qv/state/gameevents.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/shared/dlgnetcancel.h"
+#include "qv/ui/shared/uiinterfacestate.h"
+#include "qv/ui/store/checkout/checkout.h"
+#include "qv/ui/store/checkout/paywait.h"
+#include "qv/ui/store/storebackdrop.h"
+#include "qv/ui/store/storebtn.h"
+#include "qv/ui/store/storecatalog.h"
+#include "qv/ui/store/storecontrols.h"
+#include "qv/ui/store/storefile.h"
+#include "qv/ui/store/storehead.h"
+#include "qv/ui/store/storepromo.h"
+#include "qv/ui/store/storestart.h"
+#include "qv/ui/store/storestate.h"
+#include "qv/ui/uiapi.h"
+#include "qv/ui/uierror.h"
+#include "qv/ui/uimessage.h"
 
-void StoreProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
+namespace {
+
+enum ChildCode : u32 {
+    CHILD_CANCEL,
+    CHILD_NEXT,
+    CHILD_BACK,
+    CHILD_CATALOG_BACK,
+    CHILD_CATEGORIES,
+    CHILD_CHECKOUT,
+    CHILD_BUY,
+    CHILD_DONE,
+    CHILD_NEW_LOGIN,
+    CHILD_NEW_PERSON,
+    CHILD_CREATE,
+    CHILD_LINK,
+    CHILD_LOG_IN,
+    CHILD_LOGO,
+    CHILD_PHONE,
+    CHILD_PROMO,
+    CHILD_BAR,
+    CHILD_START,
+    CHILD_CATALOG,
+    CHILD_TOP,
+    CHILD_WARNING,
+    PAGES,
+    CHILD_LEAVE = 22,
+    CHILD_WAIT_PURCHASE,
+    CHILD_WAIT_ACCOUNT,
+    CHILD_WAIT_SHOP,
+    CHILD_GONE,
+    CHILD_ERROR_ACCOUNT,
+    CHILD_ERROR_CATALOG,
+    CHILD_ERROR_PURCHASE,
+    CHILD_ERROR_LOGIN,
+    CHILD_ERROR_PHONE,
+};
+
+struct Page {  // a row for each child code
+    enum Use : u8 {
+        PLAIN,
+        FOCUS = 1,       // gets the keys
+        NEEDS_NEXT = 2,  // enabled while the page before it is complete
+        PAPER = 4,       // lies on paper
+    };
+    const char16_t * name;
+    FrameProc        proc;
+    u32              states;  // in which it is shown, a bit each
+    i32              depth;
+    u8               use = PLAIN;
+};
+constexpr Page PAGE[PAGES] = {
+    {u"BtnCancel", StoreCancelBtnProc, 0x30, 1},
+    {u"BtnNext", StoreNextBtnProc, 0x18, 1, Page::NEEDS_NEXT},
+    {u"BtnPrev", StoreBackBtnProc, 0x4D, 1},
+    {u"BtnShopPrev", StoreBackBtnProc, 0x600, 1},
+    {u"Categories", StoreCategoriesProc, 0x680, 2},
+    {u"Checkout", PayCheckoutProc, 0x1, 0, Page::FOCUS | Page::PAPER},
+    {u"CheckoutNext", StorePurchaseBtnProc, 0x1, 0, Page::NEEDS_NEXT},
+    {u"Confirm", PayDoneProc, 0x2, 0, Page::FOCUS | Page::PAPER},
+    {u"CreateLogin", PayLoginProc, 0x4, 0, Page::FOCUS | Page::PAPER},
+    {u"CreateNew", PayPersonProc, 0x8, 0, Page::FOCUS | Page::PAPER},
+    {u"NewNext", StoreNextBtnProc, 0x4, 0, Page::NEEDS_NEXT},
+    {u"LinkExisting", PayLinkProc, 0x30, -1, Page::FOCUS | Page::PAPER},
+    {u"LoginNext", StoreNextBtnProc, 0x20, 1, Page::NEEDS_NEXT},
+    {u"Logo", StoreLogoProc, 0x6FF, 5},
+    {u"PhonePayment", PayPhoneProc, 0x40, 1, Page::FOCUS},
+    {u"Promo", StorePromoProc, 0x80, 2, Page::FOCUS},
+    {u"NavBar", StoreNavBarProc, 0x780, 4},
+    {u"StartPage", StoreStartPageProc, 0x100, 1, Page::FOCUS},
+    {u"Store", StoreCatalogProc, 0x600, 0},
+    {u"TopBar", StoreTopBarProc, 0x780, -1},
+    {u"Warning", StoreWarningProc, 0x641, 0},
+};
+constexpr const char16_t * FORMS[STORE_STATES] = {
+    // beside the common one
+    u"Store-Checkout", nullptr,       u"Store-CreateNew", u"Store-CreateNew",
+    u"Store-Link",     u"Store-Link", u"Store-PhonePay",
+};
+
+constexpr f32 FADE = 0.25f;  // seconds
+
+class CStore final : public UiCtlInstance {
+public:
+    ~CStore() noexcept override {}
+
+private:
+    enum Account : u32 {  // to pay with
+        ACCOUNT_NONE,
+        ACCOUNT_FRESH,  // was asked for a moment ago: the way goes on to the checkout
+        ACCOUNT_LINKED,
+    };
+
+    void OnCreate(const void * param) override;
+    void OnDestroy() override;
+    void OnDraw(const FrameMsgDraw & draw) override { m_backdrop.DrawPaper(Id(), draw); }
+    void OnRender(const FrameMsgRender & render) override { m_backdrop.Render(Id(), render.seconds); }
+    void OnTime(const FrameMsgTime & time) override { m_backdrop.Update(time.seconds); }
+    void OnBeforeRender(const FrameMsgBeforeRender &) override;
+    void OnTimer(const FrameMsgTimer &) override;
+    void OnLanguage(const FrameMsgLanguage &) override { m_cart.RematchRegion(); }
+    void OnAppEvent(const FrameMsgAppEvent & msg) override;
+    void OnNotify(const FrameNotifyMsg & notify) override;
+    void ListenToPages();
+    void CheckLanguage();
+
+    // --- the way through the pages
+    void Apply();  // shows what belongs to the present state
+    void ShowPage(u32 page);
+    void EnableButtons();
+    void SetNext(u32 next);
+    void GoNext() {
+        if (m_way.ValidateState(m_way.GetNext())) m_way.Next(), Apply();
+    }
+    void GoBack();
+    void SwitchTo(u32 state) {
+        if (m_way.Replace(state)) Apply();
+    }
+    bool IsIn(u32 state) const { return m_way.Get() == state; }
+    bool IsAmongProducts() const { return m_way.Get() >= STORE_STATE_START; }
+    void Refresh();  // the cart has changed
+    void ResetLink();
+
+    // --- what pages ask for
+    void TellCart(StoreAskCart & ask) { ask.cart = &m_cart; }
+    void TellCategory(StoreAskCategory & ask) {
+        if (m_way.Get() >= STORE_STATE_CATEGORY_0) ask.category = m_way.Get() - STORE_STATE_CATEGORY_0;
+    }
+    void TellCartPlace(const FrameNotifyMsg & ask);
+    void ShowProduct(const StoreProductShown & shown);
+    void OpenCategory(const StoreOpenCategory & open);
+    void ShowPromo();
+    void LeavePage();  // by the logo, or from what is advertised
+    void BeginCheckout();
+    void BeginPhoneCheckout();
+    void OnPhoneFailed(const FrameNotifyMsg & notify);
+    void OnLinkChoice(const FrameNotifyMsg & notify);
+    void OnLinkReady(const FrameNotifyMsg & notify);
+    void GoOnShopping();
+
+    // --- the server
+    void OpenShop();
+    void AskCatalog() { m_account == ACCOUNT_NONE ? GcShopGetCatalogGuest() : GcShopGetCatalog(); }
+    void CreateAccount();
+    void LinkAccount();
+    void Purchase();
+    void WaitForPhone();
+    void OnOpened(const FrameMsgAppEvent & msg);
+    void OnCatalog(const FrameMsgAppEvent & msg);
+    void OnPurchased(const FrameMsgAppEvent & msg);
+    void RetryAccount();
+    void RetryPurchase() { m_isByPhone ? GoOn() : Purchase(); }
+
+    // --- its end
+    void AskToLeave();
+    void EmptyAndLeave();
+    void OnGone();
+    void End();
+    void GoOn() { m_cart.HasCatalog() ? static_cast<void>(FrameEnable(Id(), true)) : End(); }
+
+    void Drop(u32 child) {
+        if (Child(child)) FrameDestroy(Child(child));
+    }
+
+    StoreBackdrop    m_backdrop;
+    StoreCart        m_cart;
+    UiInterfaceState m_way{STORE_STATES, STORE_STATE_LINK};
+    u32              m_shownState = STORE_STATES;
+    u32              m_product = STORE_PRODUCT_NONE;
+    u32              m_context = 0;
+    Account          m_account = ACCOUNT_NONE;
+    bool             m_isLoginReady = false;
+    bool             m_isByPhone = false;
+    bool             m_opensPromo = false;
+    bool             m_isLanguageBorrowed = false;
+    bool             m_isOver = false;
+};
+
+}  // namespace
+
+// --- its life -------------------------------------------------------------------------------------------------
+
+void CStore::OnCreate(const void * param) {
+    if (const auto * request = static_cast<const StoreRequest *>(param)) {
+        m_context = request->context;
+        m_cart.SetOffers(request->offers);
+        m_opensPromo = request->opensPromo == 1;
+    }
+    Listen<StoreAskCart>(&CStore::TellCart);
+    Listen<StoreAskCategory>(&CStore::TellCategory);
+    Listen<StoreCartAdded>(&CStore::Refresh);
+    Listen<StoreCartRemoved>(&CStore::Refresh);
+    Listen<StoreCartChanged>(&CStore::Refresh);
+    Listen<StoreProductShown>(&CStore::ShowProduct);
+    Listen<StoreOpenCategory>(&CStore::OpenCategory);
+    Listen<StoreShowPromo>(&CStore::ShowPromo);
+    Listen<StorePhoneCheckout>(&CStore::BeginPhoneCheckout);
+    Listen<StorePhoneSubmitted>(&CStore::WaitForPhone);
+    Listen<GameLeft>(&CStore::End);
+    FrameSubscribe<FrameMsgAppEvent>(Id());
+    FrameSubscribe<FrameMsgBeforeRender>(Id());
+    FrameSubscribe<FrameMsgLanguage>(Id());
+    FrameSubscribe<FrameMsgTime>(Id());
+    ListenToPages();
+    m_backdrop.Choose(m_way.Get(), m_product);
+    OpenShop();
+    CheckLanguage();
+}
+
+void CStore::ListenToPages() {
+    When(CHILD_LOGO, &CStore::LeavePage);
+    When(CHILD_PROMO, STORE_PROMO_NOTIFY_ENTER, &CStore::LeavePage);
+    When(CHILD_CATALOG, STORE_CATALOG_NOTIFY_CART, &CStore::TellCartPlace);
+    When(CHILD_BAR, STORE_NAV_BAR_NOTIFY_CHECKOUT, &CStore::BeginCheckout);
+    When(CHILD_BAR, STORE_NAV_BAR_NOTIFY_CLOSE, &CStore::AskToLeave);
+    When(CHILD_LEAVE, DLGMSG_NOTIFY_YES, &CStore::EmptyAndLeave);
+    When(CHILD_CHECKOUT, PAY_NOTIFY_TIMEOUT, &CStore::OnGone);
+    When(CHILD_GONE, DLGMSG_NOTIFY_OK, &CStore::End);
+    When(CHILD_DONE, PAY_DONE_NOTIFY_CLOSE, &CStore::End);
+    When(CHILD_DONE, PAY_DONE_NOTIFY_GO_ON, &CStore::GoOnShopping);
+    When(CHILD_LINK, PAY_LINK_NOTIFY_CHOICE, &CStore::OnLinkChoice);
+    When(CHILD_LINK, PAY_LINK_NOTIFY_READY, &CStore::OnLinkReady);
+    When(CHILD_PHONE, PAY_PHONE_NOTIFY_FAILED, &CStore::OnPhoneFailed);
+    When(CHILD_WAIT_SHOP, DLGMSG_NOTIFY_CANCEL, &CStore::End);
+    When(CHILD_ERROR_ACCOUNT, UI_ERROR_DONE, &CStore::GoOn);
+    When(CHILD_ERROR_ACCOUNT, UI_ERROR_RETRY, &CStore::RetryAccount);
+    When(CHILD_ERROR_CATALOG, UI_ERROR_DONE, &CStore::End);
+    When(CHILD_ERROR_CATALOG, UI_ERROR_RETRY, &CStore::AskCatalog);
+    When(CHILD_ERROR_PURCHASE, UI_ERROR_DONE, &CStore::GoOn);
+    When(CHILD_ERROR_PURCHASE, UI_ERROR_RETRY, &CStore::RetryPurchase);
+    When(CHILD_ERROR_LOGIN, UI_ERROR_DONE, &CStore::GoOn);
+}
+
+void CStore::CheckLanguage() {
+    constexpr u32    CHILD_LANGUAGE = 32;
+    constexpr TextId TEXT_NOT_HERE{40930};
+    const u32        language = static_cast<u32>(UiLanguageGetEffective(UI_LANGUAGE_TEXT));
+    UiLanguageReason reason;
+    if (UiLanguageIsAllowed(language, UI_LANGUAGE_TEXT, &reason)) return;
+    m_isLanguageBorrowed = true;
+    UiLanguageShowDefault();
+    if (reason != UI_LANGUAGE_REASON_STORE) return;
+    UiMessageCreate(Id(), CHILD_LANGUAGE, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE,
+                    TextEncode(TEXT_NOT_HERE, {{TEXT_CODED1, TextEncode(LangGetNameTextId(language))}}));
+}
+
+void CStore::OnDestroy() {
+    StoreFileCacheClear();
+    GcShopClose();
+    if (m_isLanguageBorrowed) UiLanguageAlternateKeyUp();
+}
+
+void CStore::End() {
+    if (std::exchange(m_isOver, true)) return;
+    if (Child(CHILD_CHECKOUT)) PayCheckoutForget(Child(CHILD_CHECKOUT));
+    FrameEnable(Id(), false);
+    FrameFadeOpacity(Id(), 1, 0, FADE, FRAME_FADE_DESTROY);
+    Notify(FRAME_NOTIFY_EX);
+}
+
+void CStore::AskToLeave() {
+    constexpr TextId TEXT_LEAVE{38537};
+    if (m_cart.Entries().empty()) return End();
+    UiMessageCreate(Id(), CHILD_LEAVE, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
+                    TextEncode(TEXT_LEAVE));
+}
+
+void CStore::EmptyAndLeave() {
+    m_cart.Clear();
+    if (Child(CHILD_BAR)) StoreNavBarClose(Child(CHILD_BAR));
+}
+
+// The player has left his card's number on the screen.
+void CStore::OnGone() {
+    constexpr TextId TEXT_GONE{41252};
+    if (!IsIn(STORE_STATE_CHECKOUT)) return;
+    PayCheckoutForget(Child(CHILD_CHECKOUT));
+    FrameFadeOpacity(Child(CHILD_CHECKOUT), 1, 0, FADE);
+    UiMessageCreate(Id(), CHILD_GONE, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE, TextEncode(TEXT_GONE));
+}
+
+void CStore::OnBeforeRender(const FrameMsgBeforeRender &) {
+    for (u32 category = 0; category < STORE_CATEGORIES; ++category)
+        if (IsIn(STORE_STATE_START) || IsIn(STORE_STATE_CATEGORY_0 + category)) StoreFilePrefetch(category);
+}
+
+// --- the way through the pages --------------------------------------------------------------------------------
+
+void CStore::ShowPage(u32 page) {
+    const Page & row = PAGE[page];
+    const bool   isNew = !Child(page);
+    if (isNew) {
+        const FrameId made = FrameCreate(Id(), 0, page, row.proc, nullptr, row.name);
+        if (!made || IsGone()) return;
+        FrameSetDepth(made, row.depth);
+        if (row.use & Page::PAPER) FrameSubclass(made, StorePanelProc);
+    }
+    const bool wasShown = !isNew && m_shownState < STORE_STATES && row.states >> m_shownState & 1;
+    FrameShow(Child(page), true);
+    FrameEnable(Child(page), true);
+    if (!wasShown) FrameFadeOpacity(Child(page), 0, 1, FADE, FRAME_FADE_FROM_SOURCE);
+    if (row.use & Page::FOCUS && !FrameIsDescendant(Child(page), FrameGetFocus())) FrameSetFocus(Child(page));
+}
+
+void CStore::Apply() {
+    const u32 state = m_way.Get();
+    m_backdrop.Choose(state, m_product);
+    for (u32 page = 0; page < PAGES; ++page) {
+        if (PAGE[page].states >> state & 1) {
+            ShowPage(page);
+            if (IsGone()) return;
+        } else if (Child(page) && FrameIsEnabled(Child(page))) {
+            FrameEnable(Child(page), false);
+            FrameFadeOpacity(Child(page), 1, 0, FADE);
+        }
+    }
+    m_shownState = state;
+    EnableButtons();
+    FrameSetTimer(Id(), 0, FADE);
+    FrameSetForm(Id(), u"Store-Base");
+    if (FORMS[state]) FrameSetForm(Id(), FORMS[state]);
+    FrameContentClear(Id());
+    if (state == STORE_STATE_LINK || state == STORE_STATE_LINK_LOGIN) FrameBroadcast(StoreLinkShown{});
+}
+
+void CStore::OnTimer(const FrameMsgTimer &) {  // what has faded out is in nobody's way
+    for (u32 page = 0; page < PAGES; ++page)
+        if (Child(page) && !(PAGE[page].states >> m_way.Get() & 1)) FrameShow(Child(page), false);
+}
+
+void CStore::EnableButtons() {
+    for (u32 page = 0; page < PAGES; ++page)
+        if (PAGE[page].use & Page::NEEDS_NEXT && PAGE[page].states >> m_way.Get() & 1 && Child(page))
+            FrameEnable(Child(page), m_way.GetNext() != UiInterfaceState::NONE);
+}
+
+void CStore::SetNext(u32 next) {
+    if (m_way.GetNext() == next) return;
+    m_way.SetNext(next);
+    EnableButtons();
+}
+
+void CStore::GoBack() {
+    if (!m_way.ValidateState(m_way.GetBack())) return SwitchTo(STORE_STATE_START);
+    m_way.Back();
+    Apply();
+    Refresh();
+}
+
+void CStore::ResetLink() {
+    m_isLoginReady = false;
+    if (Child(CHILD_LINK)) PayLinkReset(Child(CHILD_LINK));
+}
+
+void CStore::Refresh() {
+    if (m_isOver || !m_cart.HasCatalog()) return;
+    const bool isReady = m_cart.CanCheckout();
+    if (IsIn(STORE_STATE_CHECKOUT)) {
+        if (m_cart.Entries().empty()) return GoBack();
+        return PayCheckoutRefresh(Child(CHILD_CHECKOUT));
+    }
+    if (!IsAmongProducts()) return;
+    if (Child(CHILD_BAR)) StoreNavBarSetGlow(Child(CHILD_BAR), isReady);
+    if (isReady && m_account != ACCOUNT_LINKED) ResetLink();
+    SetNext(!isReady                      ? UiInterfaceState::NONE
+            : m_account == ACCOUNT_LINKED ? u32{STORE_STATE_CHECKOUT}
+                                          : u32{STORE_STATE_LINK});
+}
+
+void CStore::OnNotify(const FrameNotifyMsg & notify) {
+    if (notify.notifyId != FRAME_NOTIFY_EX) return;
+    const bool isComplete = notify.param1 != 0;
+    const u32  send = isComplete ? u32{STORE_STATE_SEND} : UiInterfaceState::NONE;
+    switch (notify.childCode) {  // forms
+    case CHILD_CHECKOUT:
+        if (IsIn(STORE_STATE_CHECKOUT)) SetNext(send);
+        return;
+    case CHILD_NEW_LOGIN:
+        if (IsIn(STORE_STATE_NEW_LOGIN)) SetNext(send);
+        return;
+    case CHILD_NEW_PERSON:
+        if (IsIn(STORE_STATE_NEW_PERSON))
+            SetNext(isComplete ? u32{STORE_STATE_NEW_LOGIN} : UiInterfaceState::NONE);
+        return;
+    case CHILD_CANCEL:
+    case CHILD_BACK:
+    case CHILD_CATALOG_BACK:
+    case CHILD_NEXT:
+    case CHILD_BUY:
+    case CHILD_CREATE:
+    case CHILD_LOG_IN: break;
+    default: return;
+    }
+    StorePlayClick();
+    switch (notify.childCode) {  // buttons
+    case CHILD_CANCEL:
+    case CHILD_BACK: return GoBack();
+    case CHILD_CATALOG_BACK: return SwitchTo(STORE_STATE_START);
+    case CHILD_NEXT: return GoNext();
+    case CHILD_BUY: return Purchase();
+    case CHILD_CREATE: return CreateAccount();
+    case CHILD_LOG_IN: return LinkAccount();
+    }
+}
+
+// --- products ---------------------------------------------------------------------------------------------------
+
+void CStore::ShowProduct(const StoreProductShown & shown) {
+    m_product = shown.product;
+    m_backdrop.Choose(m_way.Get(), m_product);
+}
+
+void CStore::OpenCategory(const StoreOpenCategory & open) {
+    if (!VERIFY(open.category < STORE_CATEGORIES)) return;
+    if (IsIn(STORE_STATE_PROMO)) m_way.Back();
+    m_way.Replace(STORE_STATE_CATEGORY_0 + open.category);
+    Apply();
+    Refresh();
+    FrameBroadcast(StoreCategoryOpened{open.category});
+}
+
+void CStore::ShowPromo() {
+    m_way.SetState(STORE_STATE_PROMO);
+    m_way.SetBackOf(STORE_STATE_PROMO, STORE_STATE_START);
+    Apply();
+}
+
+void CStore::LeavePage() {
+    if (IsIn(STORE_STATE_PROMO)) return GoBack();
+    if (m_way.Get() >= STORE_STATE_CATEGORY_0) SwitchTo(STORE_STATE_START);
+}
+
+void CStore::TellCartPlace(const FrameNotifyMsg & ask) {
+    if (!Child(CHILD_BAR)) return;
+    const Rect2f  rect = StoreNavBarGetCartRect(Child(CHILD_BAR));
+    const Coord2f low = FrameMapPoint(Child(CHILD_BAR), {rect.x0, rect.y0}, Child(CHILD_CATALOG));
+    ask.Answer<Rect2f>() = {low.x, low.y, low.x + rect.x1 - rect.x0, low.y + rect.y1 - rect.y0};
+}
+
+void CStore::GoOnShopping() {
+    m_cart.Clear();
+    m_way.SetState(STORE_STATE_START);
+    SetNext(UiInterfaceState::NONE);
+    Apply();
+    if (Child(CHILD_CATALOG)) StoreCatalogReset(Child(CHILD_CATALOG));
+}
+
+// --- paying -----------------------------------------------------------------------------------------------------
+
+void CStore::BeginCheckout() {
+    if (!m_cart.CanCheckout()) return;
+    m_isByPhone = false;
+    const bool isLinked = m_account == ACCOUNT_LINKED;
+    if (!isLinked) ResetLink();
+    SetNext(isLinked ? STORE_STATE_CHECKOUT : STORE_STATE_LINK);
+    GoNext();
+    if (isLinked) PayCheckoutRefresh(Child(CHILD_CHECKOUT));
+}
+
+void CStore::BeginPhoneCheckout() {
+    m_isByPhone = true;
+    if (IsIn(STORE_STATE_PHONE)) return;
+    if (m_account != ACCOUNT_LINKED) ResetLink();
+    SetNext(m_account == ACCOUNT_LINKED ? STORE_STATE_PHONE : STORE_STATE_LINK);
+    GoNext();
+}
+
+void CStore::OnPhoneFailed(const FrameNotifyMsg & notify) {
+    const GcShopPhoneQuote quote = *reinterpret_cast<const GcShopPhoneQuote *>(notify.param1);
+    GoBack();
+    UiErrorShowEvent(Id(), CHILD_ERROR_PHONE, GC_EVENT_PHONE_QUOTE, &quote);
+}
+
+void CStore::OnLinkChoice(const FrameNotifyMsg & notify) {
+    const bool hasOne = notify.param1 != 0;
+    SwitchTo(hasOne ? STORE_STATE_LINK_LOGIN : STORE_STATE_LINK);
+    SetNext(!hasOne          ? u32{STORE_STATE_NEW_PERSON}
+            : m_isLoginReady ? u32{STORE_STATE_SEND}
+                             : UiInterfaceState::NONE);
+}
+
+void CStore::OnLinkReady(const FrameNotifyMsg & notify) {
+    m_isLoginReady = notify.param1 != 0;
+    SwitchTo(STORE_STATE_LINK_LOGIN);
+    SetNext(m_isLoginReady ? u32{STORE_STATE_SEND} : UiInterfaceState::NONE);
+}
+
+void CStore::Purchase() {
+    GcShopPayment payment;
+    FrameEnable(Id(), false);
+    PayCheckoutRead(Child(CHILD_CHECKOUT), &payment);
+    PayWaitCreate(Id(), CHILD_WAIT_PURCHASE);
+    GcShopPurchase(payment);
+}
+
+void CStore::WaitForPhone() {
+    FrameEnable(Id(), false);
+    PayWaitCreate(Id(), CHILD_WAIT_PURCHASE);
+}
+
+void CStore::CreateAccount() {
+    GcShopAccount account;
+    FrameEnable(Id(), false);
+    PayPersonRead(Child(CHILD_NEW_PERSON), &account);
+    PayLoginRead(Child(CHILD_NEW_LOGIN), &account);
+    PayWaitCreate(Id(), CHILD_WAIT_ACCOUNT);
+    GcShopCreateAccount(account);
+    m_account = ACCOUNT_FRESH;
+}
+
+void CStore::LinkAccount() {
+    GcShopLogin login;
+    FrameEnable(Id(), false);
+    PayLinkRead(Child(CHILD_LINK), &login);
+    PayWaitCreate(Id(), CHILD_WAIT_ACCOUNT);
+    GcShopLinkAccount(login);
+    m_account = ACCOUNT_FRESH;
+}
+
+// --- the server -------------------------------------------------------------------------------------------------
+
+void CStore::OpenShop() {
+    Drop(CHILD_WAIT_SHOP);
+    FrameCreate(Id(), 0, CHILD_WAIT_SHOP, DlgNetCancelProc);
+    GcShopOpen(m_context);
+}
+
+void CStore::RetryAccount() {
+    if (!m_cart.HasCatalog()) return OpenShop();
+    if (IsIn(STORE_STATE_NEW_LOGIN)) return CreateAccount();
+    if (IsIn(STORE_STATE_LINK_LOGIN)) return LinkAccount();
+    GoOn();
+}
+
+void CStore::OnAppEvent(const FrameMsgAppEvent & msg) {
+    if (m_isOver) return;
+    switch (msg.code) {
+    case GC_EVENT_STORE_OPENED: return OnOpened(msg);
+    case GC_EVENT_STORE_CATALOG: return OnCatalog(msg);
+    case GC_EVENT_STORE_PURCHASE:
+    case GC_EVENT_PHONE_PURCHASE: return OnPurchased(msg);
+    }
+}
+
+void CStore::OnOpened(const FrameMsgAppEvent & msg) {
+    const u32 result = static_cast<const GcShopOpened *>(msg.data)->result;
+    Drop(CHILD_WAIT_SHOP);
+    Drop(CHILD_WAIT_ACCOUNT);
+    if (result && result != SHOP_NO_ACCOUNT) {
+        if (m_account == ACCOUNT_FRESH) m_account = ACCOUNT_NONE;  // it was refused
+        UiErrorShowEvent(Id(), result == NET_WRONG_PASSWORD ? CHILD_ERROR_LOGIN : CHILD_ERROR_ACCOUNT, msg);
+        return;
+    }
+    if (result)
+        m_account = ACCOUNT_NONE;
+    else if (m_account != ACCOUNT_FRESH)
+        m_account = ACCOUNT_LINKED;
+    AskCatalog();
+}
+
+void CStore::OnCatalog(const FrameMsgAppEvent & msg) {
+    const auto & catalog = *static_cast<const GcShopCatalog *>(msg.data);
+    if (catalog.result || !m_cart.LoadPrices(catalog)) {
+        UiErrorShowEvent(Id(), CHILD_ERROR_CATALOG, msg);
+        return;
+    }
+    const bool isFresh =
+        std::exchange(m_account, m_account == ACCOUNT_NONE ? ACCOUNT_NONE : ACCOUNT_LINKED) == ACCOUNT_FRESH;
+    const u32 next = !isFresh ? STORE_STATE_START : m_isByPhone ? STORE_STATE_PHONE : STORE_STATE_CHECKOUT;
+    m_way.Replace(next);
+    if (isFresh) m_way.SetBackOf(next, STORE_STATE_START);
+    Apply();
+    if (std::exchange(m_opensPromo, false)) FrameBroadcast(StoreShowPromo{});
+    FrameEnable(Id(), true);
+    Refresh();
+}
+
+void CStore::OnPurchased(const FrameMsgAppEvent & msg) {
+    const auto & purchased = *static_cast<const GcShopPurchased *>(msg.data);
+    Drop(CHILD_WAIT_PURCHASE);
+    if (purchased.result) {
+        m_isByPhone = msg.code == GC_EVENT_PHONE_PURCHASE;
+        UiErrorShowEvent(Id(), CHILD_ERROR_PURCHASE, GC_EVENT_STORE_PURCHASE, msg.data);
+        FrameBroadcast(StorePurchaseDone{false});
+        return;
+    }
+    SwitchTo(STORE_STATE_DONE);
+    SetNext(STORE_STATE_SEND);
+    PayDoneShow(Child(CHILD_DONE), purchased);
+    m_cart.NotePurchase(purchased.totals);
+    MissionCliResetChapterMasks();
+    FrameEnable(Id(), true);
+    FrameBroadcast(StorePurchaseDone{true});
+}
+
+void StoreProc(const FrameMsg & msg) { UiCtlInstanceProc<CStore>(msg); }

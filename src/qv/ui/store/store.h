@@ -1,6 +1,13 @@
 // store.h - the shop of the game's maker.
+//
+// One window holds all its pages. They know neither each other nor the server: the window leads from one to the next,
+// sends what the player asks for, and owns the cart (storecart.h).
 #pragma once
 #include "engine/frame/frame.h"
 
-void StoreProc(
-    const FrameMsg & msg);  // createParam: what it shows first. Notifies FRAME_NOTIFY_EX when it is left
+struct StoreRequest {  // createParam
+    u32 context;       // the server's own word, which it gets back
+    u32 offers;        // StoreOffer: what is advertised
+    u32 opensPromo;    // 1: with the page that advertises
+};
+void StoreProc(const FrameMsg & msg);  // notifies FRAME_NOTIFY_EX when it is left

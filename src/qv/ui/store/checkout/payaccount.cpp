@@ -1,0 +1,286 @@
+// A new account to pay with: who the player is, then the name and password that he wants.
+#include "base/os/system/ostime.h"
+#include "base/rtl/str.h"
+#include "base/rtl/time.h"
+#include "net/gamelib/gmmail.h"
+#include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictllist.h"
+#include "qv/ui/store/checkout/checkout.h"
+#include "qv/ui/store/checkout/payform.h"
+#include "qv/ui/store/storecontrols.h"
+
+namespace {
+
+bool IsLetter(char16_t character) { return (character | 32) >= u'a' && (character | 32) <= u'z'; }
+
+class CPerson final : public PayForm {
+public:
+    struct Fill {
+        static constexpr u32 ID = 70;
+        GcShopAccount *      account;
+    };
+
+private:
+    enum ChildCode : u32 {
+        CHILD_COUNTRY = 1,
+        CHILD_MONTH,
+        CHILD_DAY,
+        CHILD_YEAR,
+        CHILD_STATE,
+        CHILD_OPTION,
+        CHILD_OPTION_2,
+        CHILD_FIRST_NAME,
+        CHILD_LAST_NAME,
+        CHILD_STREET,
+        CHILD_STREET_2,
+        CHILD_CITY,
+        CHILD_POSTAL,
+        CHILD_OTHER_STATE,
+        CHILD_PHONE,
+        CHILD_MAIL,
+        CHILD_HEADING = 19,
+        CHILD_MARKS = 23,
+    };
+    enum Rule : u32 {
+        RULE_NAMES,
+        RULE_AGE,
+        RULE_ADDRESS,
+        RULE_PHONE,
+        RULE_MAIL,
+        RULES,
+    };
+
+    void     OnCreate(const void *) override;
+    void     OnNotify(const FrameNotifyMsg & notify) override;
+    PayPlace Place() const { return {Child(CHILD_COUNTRY), Child(CHILD_STATE)}; }
+    i32      Number(u32 list) const { return static_cast<i32>(PayGetChosen(Child(list), 0)); }
+    void     Check();
+    bool     IsOldEnough() const;
+    bool     HasAddress() const;
+    bool     HasPhone() const;
+    bool     HasMail() const;
+    void     CleanPhone();
+    void     Write(const Fill & fill);
+};
+
+class CLogin final : public PayForm {
+public:
+    struct Fill {
+        static constexpr u32 ID = 70;
+        GcShopAccount *      account;
+    };
+
+private:
+    enum ChildCode : u32 {
+        CHILD_AGREES = 1,
+        CHILD_LOGIN,
+        CHILD_PASSWORD,
+        CHILD_PASSWORD_2,
+        CHILD_QUESTION,
+        CHILD_ANSWER,
+        CHILD_HEADING,
+        CHILD_NOTE,
+        CHILD_QUESTION_NOTE,
+        CHILD_MARKS = 11,
+    };
+    static constexpr u32 RULES = 3;
+
+    void OnCreate(const void *) override;
+    void OnNotify(const FrameNotifyMsg & notify) override;
+    bool IsLoginRight() const;
+    bool IsPasswordRight() const;
+    void Write(const Fill & fill);
+};
+
+}  // namespace
+
+// --- who he is ----------------------------------------------------------------------------------------------
+
+static constexpr i32 LEAST_AGE = 13;
+
+void CPerson::OnCreate(const void *) {
+    constexpr u32    NAME = CTL_EDIT_STYLE_ENABLE_IME, FIRST_YEAR = 1900, DAYS = 31;
+    constexpr TextId TEXT_HEADING{40398}, TEXT_BIRTHDAY{34871}, TEXT_COUNTRY{36097}, TEXT_STATE{36096},
+        TEXT_OPTIONS[] = {TextId{420}, TextId{421}},
+        TEXT_RULES[RULES] = {TextId{41043}, TextId{44248}, TextId{41046}, TextId{41045}, TextId{41044}};
+    TimeDesc now;
+    TimeToLocalDesc(TimeGetRealTime(), &now);
+    AddText(CHILD_HEADING, TEXT_HEADING, HEADING);
+    AddField({CHILD_FIRST_NAME, u"FirstName", TextId{34867}, 28, NAME});
+    AddField({CHILD_LAST_NAME, u"LastName", TextId{34868}, 28, NAME});
+    FrameCreate(Id(), CTLBTN_STYLE_RADIO | CTLBTN_STYLE_GROUP, CHILD_OPTION, UiCtlBtnProc,
+                TextEncode(TEXT_OPTIONS[0]), u"Option1");
+    FrameCreate(Id(), CTLBTN_STYLE_RADIO, CHILD_OPTION_2, UiCtlBtnProc, TextEncode(TEXT_OPTIONS[1]),
+                u"Option2");
+    AddRow({CHILD_OPTION, CHILD_OPTION_2});
+    PayFillMonths(AddList(CHILD_MONTH, u"BirthMonth", TEXT_NONE));
+    PayFillNumbers(AddList(CHILD_DAY, u"BirthDay", TEXT_NONE), 1, DAYS);
+    PayFillNumbers(AddList(CHILD_YEAR, u"BirthYear", TEXT_NONE), FIRST_YEAR,
+                   static_cast<u32>(now.year - LEAST_AGE));
+    AddRow({CHILD_MONTH, CHILD_DAY, CHILD_YEAR}, TEXT_BIRTHDAY);
+    AddField({CHILD_STREET, u"Street", TextId{34872}, 32, NAME});
+    AddField({CHILD_STREET_2, u"Street2", TEXT_EMPTY, 32, NAME});
+    AddField({CHILD_CITY, u"City", TextId{36095}, 28, NAME});
+    AddField({CHILD_POSTAL, u"Postal", TextId{34887}, 12});
+    PayFillCountries(AddList(CHILD_COUNTRY, u"Country", TEXT_COUNTRY));
+    PayFillStates(AddList(CHILD_STATE, u"State", TEXT_STATE));
+    AddField({CHILD_OTHER_STATE, u"OtherState", TextId{40399}, 32, NAME});
+    AddField({CHILD_PHONE, u"Phone", TextId{34874}, 18});
+    AddField({CHILD_MAIL, u"Mail", TextId{34876}, 50});
+    for (u32 rule = 0; rule < RULES; ++rule) AddMark(CHILD_MARKS + rule, TEXT_RULES[rule]);
+    Handle<Fill>(&CPerson::Write);
+    Check();
+}
+
+void CPerson::OnNotify(const FrameNotifyMsg & notify) {
+    if (notify.notifyId != FRAME_NOTIFY_EX) return;
+    if (notify.childCode == CHILD_PHONE) CleanPhone();
+    Check();
+}
+
+void CPerson::Check() {
+    ShowRow(CHILD_STATE, Place().IsInUs());
+    ShowRow(CHILD_OTHER_STATE, Place().IsOtherState());
+    const bool holds[RULES] = {Has(CHILD_FIRST_NAME) && Has(CHILD_LAST_NAME), IsOldEnough(), HasAddress(),
+                               HasPhone(), HasMail()};
+    bool       isComplete = true;
+    for (u32 rule = 0; rule < RULES; ++rule) {
+        StoreErrorLineSet(Child(CHILD_MARKS + rule), !holds[rule]);
+        isComplete = isComplete && holds[rule];
+    }
+    Notify(PAY_NOTIFY_COMPLETE, isComplete);
+}
+
+// The day must exist: there is no 31 February.
+bool CPerson::IsOldEnough() const {
+    TimeDesc       now;
+    const TimeDesc birth = {
+        .year = Number(CHILD_YEAR), .month = Number(CHILD_MONTH), .day = Number(CHILD_DAY)};
+    TimeToLocalDesc(TimeGetRealTime(), &now);
+    if (!birth.year || !birth.month || !birth.day || !DescToTime(birth)) return false;
+    const bool hadBirthday = birth.month < now.month || (birth.month == now.month && birth.day <= now.day);
+    return now.year - birth.year - !hadBirthday >= LEAST_AGE;
+}
+
+bool CPerson::HasAddress() const {
+    return Has(CHILD_STREET) && Has(CHILD_POSTAL) && Has(CHILD_CITY) && Place().HasCountry() &&
+           (!IsRowShown(CHILD_OTHER_STATE) || Has(CHILD_OTHER_STATE));
+}
+
+void CPerson::CleanPhone() {
+    char16_t typed[20], clean[20];
+    u32      count = 0;
+    Read(CHILD_PHONE, typed);
+    for (const char16_t * from = typed; *from; ++from)
+        if ((*from >= u'0' && *from <= u'9') || StrChr(u" ()+-/X\\x", *from)) clean[count++] = *from;
+    clean[count] = 0;
+    if (StrCmp(typed, clean)) CtlEditSetText(Child(CHILD_PHONE), clean);
+    MemWipe(typed, sizeof typed);
+    MemWipe(clean, sizeof clean);
+}
+
+bool CPerson::HasPhone() const {
+    constexpr u32 LEAST = 9;
+    char16_t      phone[20];
+    u32           digits = 0;
+    Read(CHILD_PHONE, phone);
+    for (const char16_t * each = phone; *each; ++each) digits += *each >= u'0' && *each <= u'9';
+    MemWipe(phone, sizeof phone);
+    return digits >= LEAST;
+}
+
+bool CPerson::HasMail() const {
+    char16_t mail[ACCOUNT_NAME_CHARS], checked[ACCOUNT_NAME_CHARS];
+    Read(CHILD_MAIL, mail);
+    const bool isRight = !GmValidateEmail(checked, mail, ArrayLength(checked), 0);
+    MemWipe(mail, sizeof mail);
+    MemWipe(checked, sizeof checked);
+    return isRight;
+}
+
+void CPerson::Write(const Fill & fill) {
+    GcShopAccount & account = *fill.account;
+    account.birthYear = static_cast<u32>(Number(CHILD_YEAR));
+    account.birthMonth = static_cast<u32>(Number(CHILD_MONTH));
+    account.birthDay = static_cast<u32>(Number(CHILD_DAY));
+    account.isFirstOption = CtlBtnIsChecked(Child(CHILD_OPTION));
+    Read(CHILD_FIRST_NAME, account.firstName);
+    Read(CHILD_LAST_NAME, account.lastName);
+    Read(CHILD_STREET, account.street);
+    Read(CHILD_STREET_2, account.street2);
+    Read(CHILD_CITY, account.city);
+    Read(CHILD_OTHER_STATE, account.otherState);
+    Read(CHILD_POSTAL, account.postalCode);
+    Read(CHILD_PHONE, account.phone);
+    Read(CHILD_MAIL, account.email);
+    StrCopy(account.country, Place().GetCountry(), ArrayLength(account.country));
+    StrCopy(account.state, Place().GetState(), ArrayLength(account.state));
+}
+
+void PayPersonProc(const FrameMsg & msg) { UiCtlInstanceProc<CPerson>(msg); }
+void PayPersonRead(FrameId page, GcShopAccount * account) { FrameSend(page, CPerson::Fill{account}); }
+
+// --- his name and password ------------------------------------------------------------------------------------
+
+void CLogin::OnCreate(const void *) {
+    constexpr u32 PASSWORD = CTL_EDIT_STYLE_PASSWORD | CTL_EDIT_STYLE_NO_WHITESPACE,
+                  LOGIN = CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_NUMERIC, TEXT = CTL_EDIT_STYLE_ENABLE_IME;
+    constexpr TextId TEXT_HEADING{40396}, TEXT_NOTE{40395}, TEXT_QUESTION_NOTE{40394}, TEXT_AGREES{40397},
+        TEXT_RULES[RULES] = {TextId{36300}, TextId{36301}, TextId{36302}};
+    AddText(CHILD_HEADING, TEXT_HEADING, HEADING);
+    AddText(CHILD_NOTE, TEXT_NOTE);
+    AddField({CHILD_LOGIN, u"Login", TextId{34877}, 12, LOGIN});
+    AddField({CHILD_PASSWORD, u"Password", TextId{34878}, 13, PASSWORD});
+    AddField({CHILD_PASSWORD_2, u"Password2", TextId{36098}, 13, PASSWORD});
+    AddText(CHILD_QUESTION_NOTE, TEXT_QUESTION_NOTE);
+    AddField({CHILD_QUESTION, u"Question", TextId{34869}, 256, TEXT});
+    AddField({CHILD_ANSWER, u"Answer", TextId{34870}, 32, TEXT});
+    FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_AGREES, UiCtlBtnProc, TextEncode(TEXT_AGREES), u"Agrees");
+    AddRow({CHILD_AGREES});
+    for (u32 rule = 0; rule < RULES; ++rule) AddMark(CHILD_MARKS + rule, TEXT_RULES[rule]);
+    Handle<Fill>(&CLogin::Write);
+}
+
+void CLogin::OnNotify(const FrameNotifyMsg & notify) {
+    constexpr u32 QUESTION_LEAST = 3;
+    if (notify.notifyId != FRAME_NOTIFY_EX || !FrameIsEnabled(Id())) return;
+    const bool hasQuestion =
+        CtlEditGetTextLength(Child(CHILD_QUESTION)) >= QUESTION_LEAST && Has(CHILD_ANSWER);
+    const bool holds[RULES] = {IsLoginRight(), IsPasswordRight(), hasQuestion};
+    for (u32 rule = 0; rule < RULES; ++rule) StoreErrorLineSet(Child(CHILD_MARKS + rule), !holds[rule]);
+    Notify(PAY_NOTIFY_COMPLETE, holds[0] && holds[1] && holds[2]);
+}
+
+bool CLogin::IsLoginRight() const {
+    constexpr u32 LEAST = 5;
+    char16_t      login[36];
+    Read(CHILD_LOGIN, login);
+    return StrLen(login) >= LEAST && IsLetter(login[0]);
+}
+
+bool CLogin::IsPasswordRight() const {
+    constexpr u32 LEAST = 8;
+    char16_t      password[16], again[16];
+    bool          hasOther = false;
+    Read(CHILD_PASSWORD, password);
+    Read(CHILD_PASSWORD_2, again);
+    for (const char16_t * each = password; *each; ++each) hasOther = hasOther || !IsLetter(*each);
+    const bool isRight =
+        StrLen(password) >= LEAST && IsLetter(password[0]) && hasOther && !StrCmpI(password, again);
+    MemWipe(password, sizeof password);
+    MemWipe(again, sizeof again);
+    return isRight;
+}
+
+void CLogin::Write(const Fill & fill) {
+    GcShopAccount & account = *fill.account;
+    Read(CHILD_LOGIN, account.login);
+    Read(CHILD_PASSWORD, account.password);
+    Read(CHILD_QUESTION, account.question);
+    Read(CHILD_ANSWER, account.answer);
+    account.isChecked = CtlBtnIsChecked(Child(CHILD_AGREES));
+}
+
+void PayLoginProc(const FrameMsg & msg) { UiCtlInstanceProc<CLogin>(msg); }
+void PayLoginRead(FrameId page, GcShopAccount * account) { FrameSend(page, CLogin::Fill{account}); }

@@ -1,0 +1,97 @@
+// Where the card's owner lives.
+#include "base/rtl/str.h"
+#include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/store/checkout/checkout.h"
+#include "qv/ui/store/checkout/payform.h"
+
+namespace {
+
+class CAddress final : public PayForm {
+public:
+    struct Fill {
+        static constexpr u32 ID = 70;
+        GcShopPayment *      payment;
+    };
+    struct Clear {
+        static constexpr u32 ID = 71;
+    };
+
+private:
+    enum ChildCode : u32 {
+        CHILD_STREET,
+        CHILD_STREET_2,
+        CHILD_CITY,
+        CHILD_OTHER_STATE,
+        CHILD_OTHER_REGION,
+        CHILD_POSTAL,
+        CHILD_HEADING,
+        CHILD_COUNTRY = 9,
+        CHILD_STATE,
+    };
+
+    void     OnCreate(const void *) override;
+    void     OnNotify(const FrameNotifyMsg & notify) override;
+    PayPlace Place() const { return {Child(CHILD_COUNTRY), Child(CHILD_STATE)}; }
+    void     Follow();
+    void     Write(const Fill & fill);
+    void     Wipe() {
+            Forget(
+                {CHILD_STREET, CHILD_STREET_2, CHILD_CITY, CHILD_OTHER_STATE, CHILD_OTHER_REGION, CHILD_POSTAL});
+            Follow();
+    }
+};
+
+}  // namespace
+
+void CAddress::OnCreate(const void *) {
+    constexpr u32    NAME = CTL_EDIT_STYLE_ENABLE_IME;
+    constexpr TextId TEXT_HEADING{40461}, TEXT_COUNTRY{36097}, TEXT_STATE{36096}, TEXT_OTHER{40399};
+    AddText(CHILD_HEADING, TEXT_HEADING, HEADING);
+    AddField({CHILD_STREET, u"Street", TextId{34872}, 32, NAME});
+    AddField({CHILD_STREET_2, u"Street2", TEXT_EMPTY, 32, NAME});
+    AddField({CHILD_CITY, u"City", TextId{36095}, 28, NAME});
+    PayFillCountries(AddList(CHILD_COUNTRY, u"Country", TEXT_COUNTRY));
+    PayFillStates(AddList(CHILD_STATE, u"State", TEXT_STATE));
+    AddField({CHILD_OTHER_STATE, u"OtherState", TEXT_OTHER, 28, NAME});
+    AddField({CHILD_OTHER_REGION, u"OtherRegion", TEXT_OTHER, 28, NAME});
+    AddField({CHILD_POSTAL, u"Postal", TextId{34887}, 12});
+    Handle<Fill>(&CAddress::Write);
+    Handle<Clear>(&CAddress::Wipe);
+    Follow();
+}
+
+void CAddress::OnNotify(const FrameNotifyMsg & notify) {
+    if (notify.notifyId == FRAME_NOTIFY_EX) Follow();  // something was typed, or chosen
+}
+
+void CAddress::Follow() {
+    const PayPlace place = Place();
+    ShowRow(CHILD_STATE, place.IsInUs());
+    ShowRow(CHILD_OTHER_STATE, place.IsOtherState());
+    ShowRow(CHILD_OTHER_REGION, !StrCmp(place.GetCountry(), u"Ot"));
+    const auto isRight = [&](u32 field) { return !IsRowShown(field) || Has(field); };
+    Notify(PAY_NOTIFY_COMPLETE, place.HasCountry() && Has(CHILD_STREET) && Has(CHILD_CITY) &&
+                                    Has(CHILD_POSTAL) && isRight(CHILD_OTHER_STATE) &&
+                                    isRight(CHILD_OTHER_REGION));
+}
+
+void CAddress::Write(const Fill & fill) {
+    GcShopPayment & payment = *fill.payment;
+    Read(CHILD_STREET, payment.street);
+    if (Has(CHILD_STREET_2)) {  // the second line behind the first, as far as there is room
+        const u32 first = StrLen(payment.street);
+        payment.street[first] = u'\n';
+        CtlEditGetText(Child(CHILD_STREET_2), payment.street + first + 1,
+                       static_cast<u32>(ArrayLength(payment.street)) - first - 1);
+    }
+    Read(CHILD_CITY, payment.city);
+    Read(CHILD_POSTAL, payment.postalCode);
+    Read(CHILD_OTHER_STATE, payment.otherState);
+    Read(CHILD_OTHER_REGION, payment.otherRegion);
+    StrCopy(payment.country, Place().GetCountry(), ArrayLength(payment.country));
+    StrCopy(payment.state, Place().GetState(), ArrayLength(payment.state));
+}
+
+void PayAddressProc(const FrameMsg & msg) { UiCtlInstanceProc<CAddress>(msg); }
+void PayAddressRead(FrameId form, GcShopPayment * payment) { FrameSend(form, CAddress::Fill{payment}); }
+void PayAddressForget(FrameId form) { FrameSend(form, CAddress::Clear{}); }

@@ -1,0 +1,77 @@
+// What was bought, and for how much.
+#include "base/rtl/str.h"
+#include "engine/controls/ctldef.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/store/checkout/checkout.h"
+#include "qv/ui/store/storecontrols.h"
+#include <algorithm>
+
+namespace {
+
+class CDone final : public UiCtlInstance {
+public:
+    struct Show {
+        static constexpr u32    ID = 70;
+        const GcShopPurchased * purchased;
+    };
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
+
+private:
+    enum ChildCode : u32 {
+        CHILD_GO_ON,
+        CHILD_CLOSE,
+        CHILD_ORDER,
+        CHILD_TOTALS,
+    };
+    void OnCreate(const void *) override;
+    void OnSize(const FrameMsgSize & size) override;
+    void Take(const Show & show);
+    void End(u32 notifyId) {
+        StorePlayClick();
+        Notify(notifyId);
+    }
+    void GoOn() { End(PAY_DONE_NOTIFY_GO_ON); }
+    void Leave() { End(PAY_DONE_NOTIFY_CLOSE); }
+};
+
+}  // namespace
+
+void CDone::OnCreate(const void *) {
+    constexpr TextId TEXT_GO_ON{38394}, TEXT_CLOSE{38393};
+    FrameCreate(Id(), CTLTEXT_STYLE_CENTRE, CHILD_ORDER, CtlTextProc, nullptr, u"Order");
+    FrameSubclass(FrameCreate(Id(), 0, CHILD_TOTALS, StoreTotalsProc, nullptr, u"Totals"), StorePanelProc);
+    FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_GO_ON, UiCtlBtnProc, TextEncode(TEXT_GO_ON), u"BtnGoOn");
+    FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_CLOSE, UiCtlBtnProc, TextEncode(TEXT_CLOSE), u"BtnClose");
+    When(CHILD_GO_ON, &CDone::GoOn);
+    When(CHILD_CLOSE, &CDone::Leave);
+    Handle<Show>(&CDone::Take);
+}
+
+void CDone::Take(const Show & show) {
+    constexpr TextId TEXT_ORDER{34894};
+    char16_t         order[12];
+    StrPrintf(order, ArrayLength(order), u"%u", show.purchased->order);
+    CtlTextSetCodedText(Child(CHILD_ORDER), TextEncode(TEXT_ORDER, {{TEXT_STR1, order}}));
+    StoreTotalsSet(Child(CHILD_TOTALS), show.purchased->totals);
+    FrameInvalidateLayout(Id());
+}
+
+void CDone::OnSize(const FrameMsgSize & size) {
+    constexpr f32 WIDTH = 420, BTN_HEIGHT = 28, GAP = 16;
+    const f32     width = std::min(WIDTH, size.size.x - 2 * GAP), left = (size.size.x - width) / 2;
+    const f32     order = FrameCalcSize(Child(CHILD_ORDER), {width, 0}).y;
+    const f32     totals = FrameCalcSize(Child(CHILD_TOTALS), {width, 0}).y;
+    const f32 top = size.size.y - std::max(GAP, (size.size.y - order - totals - BTN_HEIGHT - 3 * GAP) / 2);
+    FrameSetRect(Child(CHILD_ORDER), {left, top - order}, {width, order});
+    const f32 below = top - order - GAP - totals, btn = (width - GAP) / 2;
+    FrameSetRect(Child(CHILD_TOTALS), {left, below}, {width, totals});
+    FrameSetRect(Child(CHILD_GO_ON), {left, below - 2 * GAP - BTN_HEIGHT}, {btn, BTN_HEIGHT});
+    FrameSetRect(Child(CHILD_CLOSE), {left + btn + GAP, below - 2 * GAP - BTN_HEIGHT}, {btn, BTN_HEIGHT});
+}
+
+void PayDoneProc(const FrameMsg & msg) { UiCtlInstanceProc<CDone>(msg); }
+void PayDoneShow(FrameId page, const GcShopPurchased & purchased) {
+    FrameSend(page, CDone::Show{&purchased});
+}

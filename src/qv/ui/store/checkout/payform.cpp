@@ -1,0 +1,202 @@
+#include "qv/ui/store/checkout/payform.h"
+#include "base/rtl/str.h"
+#include "engine/controls/ctldef.h"
+#include "qv/const/constaccount.h"
+#include "qv/const/consttext.h"
+#include "qv/const/consttime.h"
+#include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uictllist.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/store/storecontrols.h"
+#include <algorithm>
+
+void PayForm::OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
+
+// --- rows
+
+void PayForm::Add(Row row, TextId label) {
+    row.hasLabel = label != TEXT_EMPTY;
+    if (row.hasLabel)
+        FrameCreate(Id(), CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE, LABELS + row.code, CtlTextProc,
+                    TextEncode(label));
+    m_rows.push_back(std::move(row));
+}
+
+void PayForm::AddText(u32 code, TextId text, TextKind kind) {
+    const FrameId line = FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, code, CtlTextProc, TextEncode(text));
+    if (kind == HEADING) FrameSetTextStyle(line, CONST_STYLE_HEADER_1);
+    Add({code, {}, false, false}, TEXT_EMPTY);
+}
+
+void PayForm::AddField(const Field & field) {
+    const FrameId edit = FrameCreate(Id(), field.styles, field.code, UiCtlEditProc, nullptr, field.name);
+    FrameSubclass(edit, StoreEditFilterProc);
+    CtlEditSetMaxChars(edit, field.chars + 1);
+    Add({field.code, {field.code}, false, false}, field.label);
+}
+
+FrameId PayForm::AddList(u32 code, const char16_t * name, TextId label) {
+    constexpr f32 HEIGHT = 160;
+    const FrameId list = FrameCreate(Id(), CTL_STYLE_TAB_STOP, code, UiCtlDropListProc, nullptr, name);
+    CtlDropListSetListExtent(list, HEIGHT);
+    if (label != TEXT_NONE) Add({code, {code}, false, false}, label);
+    return list;
+}
+
+void PayForm::AddRow(std::initializer_list<u32> children, TextId label) {
+    Add({*children.begin(), children, false, false}, label);
+}
+
+void PayForm::AddMark(u32 code, TextId text) {
+    FrameCreate(Id(), 0, code, StoreErrorLineProc, TextEncode(text));
+    StoreErrorLineSet(Child(code), true);
+    Add({code, {}, false, true}, TEXT_EMPTY);
+}
+
+void PayForm::ShowRow(u32 code, bool isShown) {
+    const auto row =
+        std::find_if(m_rows.begin(), m_rows.end(), [=](const Row & each) { return each.code == code; });
+    if (!VERIFY(row != m_rows.end()) || row->isShown == isShown) return;
+    row->isShown = isShown;
+    if (row->children.empty()) FrameShow(Child(code), isShown);
+    for (const u32 child : row->children) FrameShow(Child(child), isShown);
+    if (row->hasLabel) FrameShow(Child(LABELS + code), isShown);
+    FrameRecalcSize(Id());
+    FrameInvalidateLayout(Id());
+}
+
+bool PayForm::IsRowShown(u32 code) const {
+    return std::any_of(m_rows.begin(), m_rows.end(),
+                       [=](const Row & row) { return row.code == code && row.isShown; });
+}
+
+// --- what is typed
+
+bool PayForm::Has(u32 field) const { return CtlEditGetTextLength(Child(field)) != 0; }
+
+void PayForm::ReadField(u32 field, char16_t * text, u32 chars) const {
+    text[0] = 0;
+    if (IsRowShown(field)) CtlEditGetText(Child(field), text, chars);
+}
+
+void PayForm::Forget(std::initializer_list<u32> fields) {
+    for (const u32 field : fields) CtlEditSetText(Child(field), u"");
+}
+
+// --- where they lie
+
+static constexpr f32 ROW = 24, GAP = 6, MARKS = 270, BETWEEN = 16;
+
+f32 PayForm::LabelWidth() const {
+    f32 width = 0;
+    for (const Row & row : m_rows)
+        if (row.hasLabel && row.isShown)
+            width = std::max(width, FrameCalcSize(Child(LABELS + row.code), {0, 0}).x);
+    return width;
+}
+
+f32 PayForm::RowHeight(const Row & row, f32 width) const {
+    return row.children.empty() ? std::max(ROW, FrameCalcSize(Child(row.code), {width, 0}).y) : ROW;
+}
+
+f32 PayForm::Place(const Coord2f & size, bool isMeasuring) const {
+    const bool hasMarks =
+        std::any_of(m_rows.begin(), m_rows.end(), [](const Row & row) { return row.isMark; });
+    const f32 left = LabelWidth() + GAP, width = std::max(1.0f, size.x - (hasMarks ? MARKS + BETWEEN : 0));
+    f32       depth = 0, markDepth = ROW + GAP;
+    for (const Row & row : m_rows) {
+        if (!row.isShown) continue;
+        f32 &     y = row.isMark ? markDepth : depth;
+        const f32 height = RowHeight(row, row.isMark ? MARKS : width), bottom = size.y - y - height;
+        y += height + GAP;
+        if (isMeasuring) continue;
+        if (row.isMark) {
+            FrameSetRect(Child(row.code), {size.x - MARKS, bottom}, {MARKS, height});
+        } else if (row.children.empty()) {
+            FrameSetRect(Child(row.code), {0, bottom}, {width, height});
+        } else {
+            if (row.hasLabel) FrameSetRect(Child(LABELS + row.code), {0, bottom}, {left - GAP, height});
+            const f32 count = static_cast<f32>(row.children.size());
+            const f32 each = std::max(1.0f, (width - left - GAP * (count - 1)) / count);
+            f32       x = left;
+            for (const u32 child : row.children) {
+                FrameSetRect(Child(child), {x, bottom}, {each, height});
+                x += each + GAP;
+            }
+        }
+    }
+    return std::max(depth, hasMarks ? markDepth : 0) - GAP;
+}
+
+void PayForm::OnMeasure(FrameMsgMeasure & measure) {
+    constexpr f32 WIDTH = 360;
+    const f32     width = measure.limit.x ? measure.limit.x : WIDTH;
+    measure.size = {width, Place({width, 0}, true)};
+    KeepFromBase();
+}
+
+void PayForm::OnSize(const FrameMsgSize & size) { Place(size.size, false); }
+
+// --- what can be chosen
+
+uptr PayGetChosen(FrameId list, uptr none) {
+    const u32 chosen = CtlDropListGetSelection(list);
+    return chosen == CTLDROPLIST_NONE ? none : CtlDropListGetItemData(list, chosen);
+}
+
+// The countries with most players come first, the others by their names.
+static bool IsBehind(const char16_t * textA, uptr a, const char16_t * textB, uptr b) {
+    static constexpr const char16_t * FIRST[] = {u"CA", u"FR", u"DE", u"IT", u"ES", u"GB", u"US"};
+    const auto                        rank = [](uptr country) {
+        if (country == PAY_NO_COUNTRY) return -1;
+        const char16_t * code = ConstCountryGetCode(static_cast<u32>(country));
+        const auto       found = std::find_if(std::begin(FIRST), std::end(FIRST),
+                                                                     [=](const char16_t * each) { return !StrCmp(each, code); });
+        return static_cast<i32>(found - std::begin(FIRST));
+    };
+    const i32 rankA = rank(a), rankB = rank(b);
+    return rankA != rankB ? rankA > rankB : StrCmpI(textA, textB) > 0;
+}
+
+void PayFillCountries(FrameId list) {
+    constexpr TextId TEXT_CHOOSE{79};
+    CtlDropListSetSortHandler(list, IsBehind);
+    CtlDropListAddItem(list, TextEncode(TEXT_CHOOSE), PAY_NO_COUNTRY);
+    for (u32 i = 0; const char16_t * name = ConstCountryGetName(i); ++i)
+        CtlDropListAddItem(list, TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}), i);
+    CtlDropListSetSelection(list, 0);
+}
+
+void PayFillStates(FrameId list) {
+    constexpr u32 FIRST = 1;
+    for (u32 i = 0; i < US_STATES; ++i)
+        CtlDropListAddItem(list, TextEncode(TEXT_PLAIN, {{TEXT_STR1, ConstUsStateGetName(i)}}), i);
+    CtlDropListSetSelection(list, FIRST);
+}
+
+void PayFillMonths(FrameId list) {
+    constexpr u32 MONTHS = 12;
+    for (u32 month = 1; month <= MONTHS; ++month)
+        CtlDropListAddItem(list, TextEncode(ConstMonthGetName(month, false)), month);
+}
+
+void PayFillNumbers(FrameId list, u32 first, u32 last) {
+    for (u32 number = first; number <= last; ++number) {
+        char16_t text[12];
+        StrPrintf(text, ArrayLength(text), u"%u", number);
+        CtlDropListAddItem(list, TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}), number);
+    }
+}
+
+const char16_t * PayPlace::GetCountry() const {
+    const uptr country = PayGetChosen(m_countries, PAY_NO_COUNTRY);
+    return country == PAY_NO_COUNTRY ? u"" : ConstCountryGetCode(static_cast<u32>(country));
+}
+
+bool PayPlace::IsInUs() const { return !StrCmp(GetCountry(), u"US"); }
+
+const char16_t * PayPlace::GetState() const {
+    return IsInUs() ? ConstUsStateGetCode(static_cast<u32>(PayGetChosen(m_states, US_STATES - 1))) : u"Ot";
+}
+
+bool PayPlace::IsOtherState() const { return IsInUs() && !StrCmp(GetState(), u"Ot"); }

@@ -1,0 +1,85 @@
+// An account to pay with: is there one already?
+#include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/store/checkout/checkout.h"
+#include "qv/ui/store/checkout/payform.h"
+
+namespace {
+
+class CLink final : public PayForm {
+public:
+    struct Reset {
+        static constexpr u32 ID = 70;
+    };
+    struct Fill {
+        static constexpr u32 ID = 71;
+        GcShopLogin *        login;
+    };
+
+private:
+    enum ChildCode : u32 {
+        CHILD_HAS_ONE = 1,
+        CHILD_NEW,
+        CHILD_LOGIN,
+        CHILD_PASSWORD,
+        CHILD_TEXT = 6,
+    };
+    void OnCreate(const void *) override;
+    void OnNotify(const FrameNotifyMsg & notify) override;
+    void Choose(bool hasOne);
+    void Show();  // the choice as it is
+    void EnableFields(bool isEnabled) {
+        for (const u32 field : {CHILD_LOGIN, CHILD_PASSWORD}) FrameEnable(Child(field), isEnabled);
+    }
+    void Check() { Notify(PAY_LINK_NOTIFY_READY, Has(CHILD_LOGIN) && Has(CHILD_PASSWORD)); }
+    void ForgetPassword() { Forget({CHILD_PASSWORD}); }
+    void Write(const Fill & fill) {
+        Read(CHILD_LOGIN, fill.login->login);
+        Read(CHILD_PASSWORD, fill.login->password);
+    }
+};
+
+}  // namespace
+
+void CLink::OnCreate(const void *) {
+    constexpr TextId TEXT_EXPLAIN{34850}, TEXT_HAS_ONE{34852}, TEXT_NEW{34851};
+    AddText(CHILD_TEXT, TEXT_EXPLAIN);
+    FrameCreate(Id(), CTLBTN_STYLE_RADIO | CTLBTN_STYLE_GROUP, CHILD_HAS_ONE, UiCtlBtnProc,
+                TextEncode(TEXT_HAS_ONE), u"HasOne");
+    AddRow({CHILD_HAS_ONE});
+    AddField({CHILD_LOGIN, u"Login", TextId{34877}, 35});
+    AddField({CHILD_PASSWORD, u"Password", TextId{172}, 15, CTL_EDIT_STYLE_PASSWORD});
+    FrameCreate(Id(), CTLBTN_STYLE_RADIO, CHILD_NEW, UiCtlBtnProc, TextEncode(TEXT_NEW), u"New");
+    AddRow({CHILD_NEW});
+    EnableFields(false);
+    Handle<Reset>(&CLink::ForgetPassword);
+    Handle<Fill>(&CLink::Write);
+    Listen<StoreLinkShown>(&CLink::Show);
+}
+
+void CLink::OnNotify(const FrameNotifyMsg & notify) {
+    const bool isButton = notify.childCode == CHILD_HAS_ONE || notify.childCode == CHILD_NEW;
+    if (isButton && notify.notifyId == CTLBTN_NOTIFY_CHECKED)
+        Choose(notify.childCode == CHILD_HAS_ONE);
+    else if (!isButton && notify.notifyId == CTL_EDIT_NOTIFY_CHANGED)
+        Check();
+}
+
+void CLink::Choose(bool hasOne) {
+    Notify(PAY_LINK_NOTIFY_CHOICE, hasOne);
+    if (IsGone()) return;
+    EnableFields(hasOne);
+    FrameSetFocus(hasOne ? Child(CHILD_LOGIN) : FRAME_NONE);
+    if (hasOne) Check();
+}
+
+void CLink::Show() {
+    if (CtlBtnIsChecked(Child(CHILD_NEW))) return EnableFields(false);
+    if (!CtlBtnIsChecked(Child(CHILD_HAS_ONE))) return;
+    EnableFields(true);
+    Check();
+}
+
+void PayLinkProc(const FrameMsg & msg) { UiCtlInstanceProc<CLink>(msg); }
+void PayLinkReset(FrameId page) { FrameSend(page, CLink::Reset{}); }
+void PayLinkRead(FrameId page, GcShopLogin * login) { FrameSend(page, CLink::Fill{login}); }

@@ -1,0 +1,13 @@
+#include "qv/ui/store/checkout/paywait.h"
+#include "engine/text/text.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictltext.h"
+
+FrameId PayWaitCreate(FrameId parent, u32 childCode) {
+    constexpr TextId TEXT_WAIT{41250};
+    if (const FrameId earlier = FrameGetChild(parent, childCode)) FrameDestroy(earlier);
+    const FrameId wait = FrameCreate(parent, FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, childCode, CtlTextProc,
+                                     TextEncode(TEXT_WAIT));
+    if (wait) FrameSubclass(wait, UiCtlDlgProc);
+    return wait;
+}

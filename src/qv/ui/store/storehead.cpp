@@ -1,0 +1,53 @@
+#include "qv/ui/store/storehead.h"
+#include "engine/gr/fnt/grfont.h"
+#include "qv/const/constskin.h"
+#include "qv/const/consttext.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/store/storecontrols.h"
+#include "qv/ui/store/storeheadart.h"
+#include "qv/ui/uiart.h"
+
+namespace {
+
+class CLogo final : public UiCtlInstance {
+private:
+    void OnCreate(const void *) override {
+        constexpr TextId TEXT_SHOP{33141};
+        constexpr u32    WHITE = 0xFFFFFFFF;
+        const FrameId    text = FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, 0, CtlTextProc,
+                                            TextEncode(TEXT_SHOP));
+        FrameSetTextStyle(text, CONST_STYLE_HEADER_1);
+        CtlTextSetColor(text, WHITE);
+        CtlTextSetTextFlags(text, GR_FONT_SHADOW);
+    }
+    void OnSize(const FrameMsgSize & size) override { FrameSetRect(Child(0), {0, 0}, size.size); }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        if (draw.Has(FRAME_LAYER_GROUND_2))
+            UiArtDraw(Id(), draw.client, STORE_ART_LOGO, FRAME_LAYER_GROUND_2);
+    }
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
+        if (mouse.button != FRAME_BUTTON_LEFT) return;
+        StorePlayClick();
+        Notify(FRAME_NOTIFY_EX);
+    }
+};
+
+}  // namespace
+
+void StoreLogoProc(const FrameMsg & msg) { UiCtlInstanceProc<CLogo>(msg); }
+
+void StoreTopBarProc(const FrameMsg & msg) {
+    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
+        UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().client, STORE_ART_TOP_BAR, FRAME_LAYER_GROUND);
+    FrameCallBaseProc(msg);
+}
+
+void StoreWarningProc(const FrameMsg & msg) {
+    constexpr TextId TEXT_WARNING{40542};
+    if (msg.id != FrameMsgClassQuery::ID) return FrameCallBaseProc(msg);
+    auto & query = msg.Data<FrameMsgClassQuery>();
+    query.baseProc = CtlTextProc;
+    query.baseParam = TextEncode(TEXT_WARNING);
+    *query.styles |= CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE;
+}

@@ -1,0 +1,7 @@
+// storehead.h - what frames the shop's pages: its name, a bar above them, and a word of warning below.
+#pragma once
+#include "engine/frame/frame.h"
+
+void StoreLogoProc(const FrameMsg & msg);  // notifies FRAME_NOTIFY_EX when it is pressed
+void StoreTopBarProc(const FrameMsg & msg);
+void StoreWarningProc(const FrameMsg & msg);

@@ -1,0 +1,19 @@
+// storestate.h - what the shop's window shows at a time. Only the window and its backdrop know it.
+#pragma once
+#include "host/types.h"
+
+enum StoreState : u32 {
+    STORE_STATE_CHECKOUT,
+    STORE_STATE_DONE,
+    STORE_STATE_NEW_LOGIN,
+    STORE_STATE_NEW_PERSON,
+    STORE_STATE_LINK,
+    STORE_STATE_LINK_LOGIN,
+    STORE_STATE_PHONE,
+    STORE_STATE_PROMO,
+    STORE_STATE_START,
+    STORE_STATE_CATEGORY_0,
+    STORE_STATE_CATEGORY_1,
+    STORE_STATES,
+    STORE_STATE_SEND = STORE_STATES,  // as a next state: the page is complete, and its button sends it
+};
