@@ -81,9 +81,11 @@ public:
     bool               IsPlaying(const GameCharacter & character);
     void               TellNewCharacter(const PeerAccount & account, const PeerCharacter & character);
 
+protected:
+    void OnMessage(PeerClient & client, const PeerMessage & message) override;
+
 private:
     void OnReady(PeerClient & client) override;
-    void OnMessage(PeerClient & client, const PeerMessage & message) override;
     bool OnBytes(PeerClient & client, const u8 * data, usize bytes) override;
     void OnRoom(PeerClient & client) override { m_files.OnRoom(client); }
     void OnEnd(PeerClient & client) override;

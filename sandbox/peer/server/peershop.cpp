@@ -7,6 +7,7 @@
 #include "sandbox/peer/server/peer.h"
 #include "sandbox/peer/server/peerlogin.h"
 #include <algorithm>
+#include <bit>
 #include <openssl/crypto.h>
 
 static constexpr char GOOD_CARD[] = "1234567890123456";

@@ -218,7 +218,7 @@ void CStore::OnCreate(const void * param) {
     Listen<StoreShowPromo>(&CStore::ShowPromo);
     Listen<StorePhoneCheckout>(&CStore::BeginPhoneCheckout);
     Listen<StorePhoneSubmitted>(&CStore::WaitForPhone);
-    Listen<GameLeft>(&CStore::End);
+    Listen<PlayReset>(&CStore::End);
     FrameSubscribe<FrameMsgAppEvent>(Id());
     FrameSubscribe<FrameMsgBeforeRender>(Id());
     FrameSubscribe<FrameMsgLanguage>(Id());

@@ -43,8 +43,8 @@ void PlayMusic(i32 track) {
 }  // namespace
 
 StoreBackdrop::StoreBackdrop() {
-    constexpr f32        WEIGHT = 0.25f, COLOR = 1, BRIGHT = 1;
-    constexpr GrColorRgb WHITE = {255, 255, 255};
+    constexpr f32 WEIGHT = 0.25f, COLOR = 1, BRIGHT = 1;
+    constexpr u32 WHITE = 0xFFFFFF;
     for (u32 i = 0; i < STORE_MODELS; ++i) {
         m_models[i] = ModelLoad(UiArtFile(STORE_MODEL_FILES[i]), {0, 0, 0}, 0);
         m_weights[i] = {WEIGHT, 0, 0, 0};

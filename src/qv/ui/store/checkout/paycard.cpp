@@ -84,7 +84,7 @@ void CCard::OnCreate(const void *) {
                                {CHILD_EXTRA_1, u"CardExtra1", TextId{43663}, 64, 0},
                                {CHILD_EXTRA_2, u"CardExtra2", TextId{43662}, 8, NUMBER}};
     constexpr TextId TEXT_HEADING{40462}, TEXT_EXPIRY{34886}, TEXT_START{43666}, TEXT_NO_START{44249},
-        TEXT_TYPE{25400};
+        TEXT_TYPE{26990};
     TimeDesc now;
     TimeToLocalDesc(TimeGetRealTime(), &now);
     AddText(CHILD_HEADING, TEXT_HEADING, HEADING);
@@ -123,7 +123,7 @@ void CCard::Clear() {
 
 // The first cards that are offered stay until the player has bought something.
 void CCard::Take(const Offer & offer) {
-    constexpr TextId TEXT_FIRST_NAME{34854}, TEXT_CREDIT{34866};
+    constexpr TextId TEXT_FIRST_NAME{34854}, TEXT_CREDIT{26991}, TEXT_AS_BEFORE{34866};
     const FrameId    list = Child(CHILD_TYPE);
     if (m_count || !VERIFY(offer.subtotal)) return;
     m_count = std::min(offer.subtotal->cardCount, SHOP_CARDS);
@@ -132,14 +132,12 @@ void CCard::Take(const Offer & offer) {
     for (u32 i = 0; i < m_count; ++i) {
         const ShopCard & card = m_cards[i];
         if (card.type == SHOP_CARD_HIDDEN_1 || card.type == SHOP_CARD_HIDDEN_2) continue;
-        const CodedChar * name =
-            TextEncode(TextId{static_cast<u32>(TEXT_FIRST_NAME) + std::min(card.type, 12u) - 1});
-        if (card.value != -1) chosen = CtlDropListGetCount(list);
-        CtlDropListAddItem(list,
-                           card.type < SHOP_CARD_CREDIT && card.value == -1
-                               ? name
-                               : TextEncode(TEXT_CREDIT, {{TEXT_CODED1, name}}),
-                           i);
+        const CodedChar * name = TextEncode(card.type == SHOP_CARD_CREDIT
+                                                ? TEXT_CREDIT
+                                                : TextId{static_cast<u32>(TEXT_FIRST_NAME) + card.type - 1});
+        const bool        isAsBefore = card.value != -1;
+        if (isAsBefore) chosen = CtlDropListGetCount(list);
+        CtlDropListAddItem(list, isAsBefore ? TextEncode(TEXT_AS_BEFORE, {{TEXT_CODED1, name}}) : name, i);
     }
     if (!CtlDropListGetCount(list)) {
         m_count = 0;

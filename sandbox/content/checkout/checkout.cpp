@@ -1,0 +1,73 @@
+// What the shop's window shows beside its products: the scene behind the pages, and the pictures of payments.
+#include "qv/ui/store/storebackdrop.h"
+#include "qv/ui/store/storeheadart.h"
+#include "sandbox/builder/brush.h"
+#include "sandbox/content/checkout/wheels.h"
+
+namespace {
+
+// --- pictures
+
+void Phone(const Brush & b, const Box & at, const Ramp & face) {
+    b.Shadow(at, 6, 0.6);
+    b.Fill(at, Ramp{Hex(0x2A313B), Hex(0x12161C)}, at.w * 0.12);
+    b.Fill({at.x + at.w * 0.1, at.y + at.h * 0.1, at.w * 0.8, at.h * 0.72}, face, 2);
+    b.Disc({at.x + at.w / 2, at.y + at.h * 0.91}, at.w * 0.07, GOLD_RIM);
+}
+
+void Flag(u32 file, const Ramp & top, const Ramp & bottom) {  // two colours, no country's
+    ArtWrite(SkinWhole(file, {128, 128}), [&](const Brush & b, u32) {
+        b.Shadow({14, 30, 100, 66}, 6, 0.6);
+        b.Fill({14, 30, 100, 33}, top, 3);
+        b.Fill({14, 63, 100, 33}, bottom, 3);
+        b.Rim({14, 30, 100, 66}, GOLD_RIM, 3, 2);
+        Phone(b, {50, 40, 28, 50}, Ramp{Hex(0xFFE9B0), Hex(0xD09A45)});
+    });
+}
+
+void Steps() {  // six pictures of 83 x 60 side by side
+    constexpr f64 WIDTH = 83, HEIGHT = 60;
+    ArtWrite(SkinWhole(327195, {512, 64}), [](const Brush & b, u32) {
+        for (u32 i = 0; i < 6; ++i) {
+            const f64 x = WIDTH * i;
+            b.Fill({x + 2, 2, WIDTH - 4, HEIGHT - 4}, Ramp{Hex(0x39424F), Hex(0x1B2028)}, 4);
+            Phone(b, {x + 28, 8, 26, 44},
+                  i % 2 ? Ramp{Hex(0x9FD6E8), Hex(0x3E7C96)} : Ramp{Hex(0xFFE9B0), Hex(0xD09A45)});
+            for (u32 dot = 0; dot <= i; ++dot) b.Disc({x + 10, 10 + 7.0 * dot}, 2, GOLD_RIM);
+        }
+    });
+}
+
+void Pictures() {
+    ArtWrite(STORE_ART_LOGO, [](const Brush & b, u32) {
+        b.Shadow({24, 20, 464, 88}, 14, 0.7);
+        b.Fill({24, 20, 464, 88}, Fade(Ramp{Hex(0x3A2A20), Hex(0x171210)}, 0.92f), 20);
+        b.Rim({24, 20, 464, 88}, GOLD_RIM, 20, 4);
+    });
+    ArtWrite(STORE_ART_TOP_BAR, [](const Brush & b, u32) { b.Fill({0, 0, 256, 8}, BRONZE_RIM); });
+    ArtWrite(SkinWhole(STORE_PAPER_FILE, {256, 256}), [](const Brush & b, u32) {
+        b.Fill(b.All(), Fade(Ramp{Hex(0x0B0E13), Hex(0x06080B)}, 0.35f));
+    });
+    Flag(329731, Ramp{Hex(0x3E7C96), Hex(0x2B5A70)}, Ramp{Hex(0xD8CBA6), Hex(0xB5A47A)});
+    Flag(329733, Ramp{Hex(0xA6482A), Hex(0x7A2F1A)}, Ramp{Hex(0xE0A94A), Hex(0xB57F2C)});
+    ArtWrite(SkinWhole(329739, {128, 128}), [](const Brush & b, u32) {
+        b.Light({64, 64}, 60, Hex(0xFFC766, 0.5f));
+        Phone(b, {36, 14, 56, 100}, Ramp{Hex(0x9FD6E8), Hex(0x3E7C96)});
+    });
+    ArtWrite(SkinWhole(329737, {256, 32}), [](const Brush & b, u32) {
+        for (u32 i = 0; i < 5; ++i) b.Disc({20.0 + 45 * i, 14}, 9, i % 2 ? BRONZE_RIM : GOLD_RIM);
+    });
+    ArtWrite(SkinWhole(329735, {128, 64}), [](const Brush & b, u32) {
+        b.Fill({4, 4, 120, 36}, Ramp{Hex(0x39424F), Hex(0x1B2028)}, 6);
+        b.Rim({4, 4, 120, 36}, GOLD_RIM, 6, 2);
+        for (u32 i = 0; i < 4; ++i) b.Fill({40.0 + 13 * i, 30.0 - 5 * i, 8, 5.0 + 5 * i}, GOLD_RIM, 1);
+    });
+    Steps();
+}
+
+}  // namespace
+
+void ContentMake() {
+    Pictures();
+    WheelsWrite();
+}

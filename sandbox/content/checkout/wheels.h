@@ -1,0 +1,4 @@
+// wheels.h - what turns behind the shop's pages.
+#pragma once
+
+void WheelsWrite();
