@@ -1,8 +1,7 @@
-// What the shop's window shows beside its products: the scene behind the pages, and the pictures of payments.
+// The pictures of the checkout, and of payments by phone.
 #include "qv/ui/store/storebackdrop.h"
 #include "qv/ui/store/storeheadart.h"
 #include "sandbox/builder/brush.h"
-#include "sandbox/content/checkout/wheels.h"
 
 namespace {
 
@@ -39,11 +38,6 @@ void Steps() {  // six pictures of 83 x 60 side by side
 }
 
 void Pictures() {
-    ArtWrite(STORE_ART_LOGO, [](const Brush & b, u32) {
-        b.Shadow({24, 20, 464, 88}, 14, 0.7);
-        b.Fill({24, 20, 464, 88}, Fade(Ramp{Hex(0x3A2A20), Hex(0x171210)}, 0.92f), 20);
-        b.Rim({24, 20, 464, 88}, GOLD_RIM, 20, 4);
-    });
     ArtWrite(STORE_ART_TOP_BAR, [](const Brush & b, u32) { b.Fill({0, 0, 256, 8}, BRONZE_RIM); });
     ArtWrite(SkinWhole(STORE_PAPER_FILE, {256, 256}), [](const Brush & b, u32) {
         b.Fill(b.All(), Fade(Ramp{Hex(0x0B0E13), Hex(0x06080B)}, 0.35f));
@@ -67,7 +61,4 @@ void Pictures() {
 
 }  // namespace
 
-void ContentMake() {
-    Pictures();
-    WheelsWrite();
-}
+void ContentMake() { Pictures(); }

@@ -44,16 +44,16 @@ void PlayMusic(i32 track) {
 
 StoreBackdrop::StoreBackdrop() {
     constexpr f32 WEIGHT = 0.25f, COLOR = 1, BRIGHT = 1;
-    constexpr u32 WHITE = 0xFFFFFF;
+    constexpr u32 DIM = 0x505050;
     for (u32 i = 0; i < STORE_MODELS; ++i) {
         m_models[i] = ModelLoad(UiArtFile(STORE_MODEL_FILES[i]), {0, 0, 0}, 0);
         m_weights[i] = {WEIGHT, 0, 0, 0};
     }
     for (MathSpring & channel : m_color) channel = {COLOR, 0, 0, 0};
     m_zone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
-    m_light = GrLightCreateInZone(m_zone, GR_LIGHT_DIRECTIONAL, WHITE, BRIGHT);
+    m_light = GrLightCreateInZone(m_zone, GR_LIGHT_DIRECTIONAL, DIM, BRIGHT);
     GrLightSetDirection(m_light, MathNormalizeCopy({1, 0.3f, 0.6f}), false);
-    GrLightSetColorSecondary(m_light, WHITE, BRIGHT / 2);
+    GrLightSetColorSecondary(m_light, DIM, BRIGHT / 2);
     GrLightDisable(m_light);
 }
 
@@ -113,11 +113,11 @@ void StoreBackdrop::Render(FrameId frame, f32 seconds) {
     for (u32 i = 0; i < STORE_MODELS; ++i) {
         if (!m_models[i]) continue;
         const u8 alpha = static_cast<u8>(std::clamp(m_weights[i].value, 0.0f, 1.0f) * MOST_ALPHA);
+        ModelSetAlpha(m_models[i], alpha);
         m_drawn.Clear();
         ModelAnimate(m_models[i], seconds, &m_drawn,
                      0);  // also those that are not seen: they come back in motion
         if (!alpha) continue;
-        for (u32 part = 0; part < m_drawn.Count(); ++part) GrModelSetAlpha(m_drawn[part], alpha);
         GrModelsCaptureTransform(m_drawn.Count(), m_drawn.Data());
         GrModelSetLightZone(m_drawn.Count(), m_drawn.Data(), m_zone);
         GrDeviceDrawModels(nullptr, m_drawn.Count(), m_drawn.Data(), 0);

@@ -12,6 +12,8 @@ namespace {
 
 class CLogo final : public UiCtlInstance {
 private:
+    static constexpr f32 TEXT_HEIGHT = 22;
+
     void OnCreate(const void *) override {
         constexpr TextId TEXT_SHOP{33141};
         constexpr u32    WHITE = 0xFFFFFFFF;
@@ -21,10 +23,12 @@ private:
         CtlTextSetColor(text, WHITE);
         CtlTextSetTextFlags(text, GR_FONT_SHADOW);
     }
-    void OnSize(const FrameMsgSize & size) override { FrameSetRect(Child(0), {0, 0}, size.size); }
+    void OnSize(const FrameMsgSize & size) override {
+        FrameSetRect(Child(0), {0, 0}, {size.size.x, TEXT_HEIGHT});
+    }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_GROUND_2))
-            UiArtDraw(Id(), draw.client, STORE_ART_LOGO, FRAME_LAYER_GROUND_2);
+            UiArtDraw(Id(), {0, TEXT_HEIGHT, draw.size.x, draw.size.y}, STORE_ART_LOGO, FRAME_LAYER_GROUND_2);
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT) return;

@@ -52,7 +52,7 @@ private:
     };
 
     void     OnCreate(const void *) override;
-    void     OnNotify(const FrameNotifyMsg & notify) override;
+    void     OnInput(const FrameNotifyMsg & notify) override;
     PayPlace Place() const { return {Child(CHILD_COUNTRY), Child(CHILD_STATE)}; }
     i32      Number(u32 list) const { return static_cast<i32>(PayGetChosen(Child(list), 0)); }
     void     Check();
@@ -87,7 +87,7 @@ private:
     static constexpr u32 RULES = 3;
 
     void OnCreate(const void *) override;
-    void OnNotify(const FrameNotifyMsg & notify) override;
+    void OnInput(const FrameNotifyMsg & notify) override;
     bool IsLoginRight() const;
     bool IsPasswordRight() const;
     void Write(const Fill & fill);
@@ -133,7 +133,7 @@ void CPerson::OnCreate(const void *) {
     Check();
 }
 
-void CPerson::OnNotify(const FrameNotifyMsg & notify) {
+void CPerson::OnInput(const FrameNotifyMsg & notify) {
     if (notify.notifyId != FRAME_NOTIFY_EX) return;
     if (notify.childCode == CHILD_PHONE) CleanPhone();
     Check();
@@ -234,7 +234,7 @@ void CLogin::OnCreate(const void *) {
     AddField({CHILD_PASSWORD, u"Password", TextId{34878}, 13, PASSWORD});
     AddField({CHILD_PASSWORD_2, u"Password2", TextId{36098}, 13, PASSWORD});
     AddText(CHILD_QUESTION_NOTE, TEXT_QUESTION_NOTE);
-    AddField({CHILD_QUESTION, u"Question", TextId{34869}, 256, TEXT});
+    AddField({CHILD_QUESTION, u"Question", TextId{34869}, 255, TEXT});
     AddField({CHILD_ANSWER, u"Answer", TextId{34870}, 32, TEXT});
     FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_AGREES, UiCtlBtnProc, TextEncode(TEXT_AGREES), u"Agrees");
     AddRow({CHILD_AGREES});
@@ -242,7 +242,7 @@ void CLogin::OnCreate(const void *) {
     Handle<Fill>(&CLogin::Write);
 }
 
-void CLogin::OnNotify(const FrameNotifyMsg & notify) {
+void CLogin::OnInput(const FrameNotifyMsg & notify) {
     constexpr u32 QUESTION_LEAST = 3;
     if (notify.notifyId != FRAME_NOTIFY_EX || !FrameIsEnabled(Id())) return;
     const bool hasQuestion =

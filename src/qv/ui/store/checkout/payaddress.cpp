@@ -30,7 +30,7 @@ private:
     };
 
     void     OnCreate(const void *) override;
-    void     OnNotify(const FrameNotifyMsg & notify) override;
+    void     OnInput(const FrameNotifyMsg & notify) override;
     PayPlace Place() const { return {Child(CHILD_COUNTRY), Child(CHILD_STATE)}; }
     void     Follow();
     void     Write(const Fill & fill);
@@ -60,7 +60,7 @@ void CAddress::OnCreate(const void *) {
     Follow();
 }
 
-void CAddress::OnNotify(const FrameNotifyMsg & notify) {
+void CAddress::OnInput(const FrameNotifyMsg & notify) {
     if (notify.notifyId == FRAME_NOTIFY_EX) Follow();  // something was typed, or chosen
 }
 

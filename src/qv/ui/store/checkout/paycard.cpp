@@ -48,7 +48,7 @@ private:
     };
 
     void OnCreate(const void *) override;
-    void OnNotify(const FrameNotifyMsg & notify) override;
+    void OnInput(const FrameNotifyMsg & notify) override;
 
     void Clear();
     void Take(const Offer & offer);
@@ -168,7 +168,7 @@ void CCard::Follow() {
     Check();
 }
 
-void CCard::OnNotify(const FrameNotifyMsg & notify) {
+void CCard::OnInput(const FrameNotifyMsg & notify) {
     if (notify.childCode == CHILD_TYPE && notify.notifyId == CTLDROPLIST_NOTIFY_SELECTED) {
         m_chosen = static_cast<u32>(PayGetChosen(notify.frame, SHOP_CARDS));
         Follow();

@@ -83,6 +83,17 @@ void PayForm::Forget(std::initializer_list<u32> fields) {
     for (const u32 field : fields) CtlEditSetText(Child(field), u"");
 }
 
+// Texts tell when they are there: then the rows have other sizes.
+void PayForm::OnNotify(const FrameNotifyMsg & notify) {
+    const bool isInput = std::any_of(m_rows.begin(), m_rows.end(), [&](const Row & row) {
+        return std::find(row.children.begin(), row.children.end(), notify.childCode) != row.children.end();
+    });
+    if (isInput) return OnInput(notify);
+    if (notify.notifyId != FRAME_NOTIFY_EX) return;
+    FrameRecalcSize(Id());
+    FrameInvalidateLayout(Id());
+}
+
 // --- where they lie
 
 static constexpr f32 ROW = 24, GAP = 6, MARKS = 270, BETWEEN = 16;

@@ -40,6 +40,10 @@ protected:
     }
     void Forget(std::initializer_list<u32> fields);
 
+    virtual void
+    OnInput(const FrameNotifyMsg & notify) = 0;  // the player has typed, chosen or pressed something
+
+    void OnNotify(const FrameNotifyMsg & notify) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnSize(const FrameMsgSize & size) override;
 

@@ -25,7 +25,7 @@ private:
         CHILD_TEXT = 6,
     };
     void OnCreate(const void *) override;
-    void OnNotify(const FrameNotifyMsg & notify) override;
+    void OnInput(const FrameNotifyMsg & notify) override;
     void Choose(bool hasOne);
     void Show();  // the choice as it is
     void EnableFields(bool isEnabled) {
@@ -57,7 +57,7 @@ void CLink::OnCreate(const void *) {
     Listen<StoreLinkShown>(&CLink::Show);
 }
 
-void CLink::OnNotify(const FrameNotifyMsg & notify) {
+void CLink::OnInput(const FrameNotifyMsg & notify) {
     const bool isButton = notify.childCode == CHILD_HAS_ONE || notify.childCode == CHILD_NEW;
     if (isButton && notify.notifyId == CTLBTN_NOTIFY_CHECKED)
         Choose(notify.childCode == CHILD_HAS_ONE);
