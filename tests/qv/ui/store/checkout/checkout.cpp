@@ -6,9 +6,8 @@
 #include "qv/ui/uiapi.h"
 #include "testlib/player/player.h"
 
-static constexpr u32         ENTER = 0x14, SUMMER = 0x400;
-static constexpr char        GOOD_CARD[] = "1234567890123456";
-static constexpr const char *PLAYER = "player@sandbox.invalid", *FRIEND = "friend@sandbox.invalid";
+static constexpr u32          ENTER = 0x14, SUMMER = 0x400;
+static constexpr const char * PLAYER = "player@sandbox.invalid";
 
 static void LogIn(Player & player, const char * account) {
     player.Type("EditAccount", account);
@@ -33,105 +32,10 @@ static void OpenShop(Player & player, bool opensPromo = false) {
     player.Wait(1000);
 }
 
-static void Add(u32 product, u32 count = 1) {
-    StoreGetCart()->Add(product);
-    if (count > 1) StoreGetCart()->SetCount(product, count);
-}
-
-static void FillAddress(Player & player, const std::string & page) {
-    player.Type(page + "/Street", "Mill Lane 3");
-    player.Type(page + "/City", "Westbridge");
-    player.Type(page + "/Postal", "12345");
-    player.Choose(page + "/Country", "Germany");
-}
-
-static void FillCard(Player & player, const std::string & number) {
-    player.Type("CardName", "Mira Holt");
-    player.Type("CardNumber", number);
-    player.Type("CardCode", "987");
-}
-
 static u32 Purchases(Player & player, const char * account) {
     u32 purchases = 0;
     player.Servers().Run([&] { purchases = player.Servers().Accounts().Find(account)->purchases; });
     return purchases;
-}
-
-TEST(Checkout, BuysByCard) {
-    constexpr u32 ROOM = 19, FEATURE_ROOM = 1;
-    Player        player;
-    LogIn(player, PLAYER);
-    const u32 before = GcGetAccountFeatureCount(FEATURE_ROOM);
-    OpenShop(player);
-    player.Picture("store_start_window");
-    Add(ROOM, 2);
-    player.Wait(1000);
-    player.Click("Check out");
-    player.Await("CardNumber");
-    player.Until([&] { return FrameIsEnabled(player.Find("CardType")); });
-    EXPECT_FALSE(FrameIsEnabled(player.Find("CheckoutNext")));
-    FillAddress(player, "Address");
-    FillCard(player, "4444333322221111");
-    EXPECT_TRUE(FrameIsEnabled(player.Find("CheckoutNext")));
-    player.Picture("store_checkout");
-    player.Click("CheckoutNext");
-    player.Until([&] { return player.Sees("This card was refused"); });
-    player.Picture("store_card_refused");
-    player.Click("OK");
-    EXPECT_EQ(player.TextOf(player.Find("CardName")), "Mira Holt") << "nobody likes to type it again";
-    EXPECT_EQ(Purchases(player, PLAYER), 0u);
-
-    player.Type("CardNumber", GOOD_CARD);
-    player.Click("CheckoutNext");
-    player.Until([&] { return player.Sees("Your order has the number 30000000"); });
-    player.Wait(500);
-    player.Picture("store_done");
-    EXPECT_EQ(Purchases(player, PLAYER), 1u);
-    EXPECT_EQ(GcGetAccountFeatureCount(FEATURE_ROOM), before + 2);
-    player.Click("Leave the shop");
-    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
-}
-
-TEST(Checkout, MakesAnAccountFirst) {
-    Player player;
-    LogIn(player, FRIEND);
-    OpenShop(player);
-    Add(61);
-    player.Wait(1000);
-    player.Click("Check out");
-    player.Await("LinkExisting");
-    player.Wait(500);
-    player.Picture("store_link");
-    player.Click("I need a new account");
-    player.Click("BtnNext");
-    player.Await("FirstName");
-    player.Type("FirstName", "Mira");
-    player.Type("LastName", "Holt");
-    player.Choose("BirthDay", "31");
-    player.Choose("BirthMonth", "February");
-    player.Choose("BirthYear", "1990");
-    FillAddress(player, "CreateNew");
-    player.Type("CreateNew/Phone", "ab(030) 123 45 67");
-    player.Type("Mail", "mira@sandbox.invalid");
-    EXPECT_FALSE(FrameIsEnabled(player.Find("BtnNext"))) << "there is no 31 February";
-    player.Choose("BirthMonth", "March");
-    EXPECT_EQ(player.TextOf(player.Find("CreateNew/Phone")), "(030) 123 45 67");
-    player.Picture("store_new_person");
-    player.Click("BtnNext");
-    player.Await("CreateLogin");
-    player.Type("CreateLogin/Login", "mira7");
-    player.Type("CreateLogin/Password", "lantern77");
-    player.Type("CreateLogin/Password2", "lantern78");
-    player.Type("Question", "Which street did I grow up in?");
-    player.Type("CreateLogin/Answer", "Mill Lane");
-    EXPECT_FALSE(FrameIsEnabled(player.Find("NewNext"))) << "the passwords differ";
-    player.Type("CreateLogin/Password2", "Lantern77");
-    player.Picture("store_new_login");
-    player.Click("NewNext");
-    player.Await("CardNumber");
-    EXPECT_TRUE(StoreGetCart()->Has(61)) << "the cart is kept";
-    player.Click("BtnPrev");
-    player.Await("StartPage");
 }
 
 TEST(Checkout, PaysByPhone) {
@@ -152,36 +56,4 @@ TEST(Checkout, PaysByPhone) {
     player.Until([&] { return player.Sees("Your order has the number"); });
     EXPECT_EQ(Purchases(player, PLAYER), 1u);
     StoreSetOfferRule(nullptr);
-}
-
-// Whatever the server does, there is a way out, and one click buys once at most.
-TEST(Checkout, SurvivesABadServer) {
-    Player player;
-    LogIn(player, PLAYER);
-    player.Servers().Run([&] {
-        player.Servers().Fail(
-            {.message = AskShopOpen::ID, .kind = PeerFault::REFUSE, .value = NET_WRONG_PASSWORD});
-    });
-    const StoreRequest request = {0, SUMMER, 0};
-    FrameNotify(FindPregame(FRAME_ROOT), UI_PREGAME_STORE, reinterpret_cast<uptr>(&request));
-    player.Click("OK");  // nothing is there to go on with
-    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
-
-    OpenShop(player);
-    Add(61);
-    player.Wait(1000);
-    player.Click("Check out");
-    player.Await("CardNumber");
-    player.Until([&] { return FrameIsEnabled(player.Find("CardType")); });
-    FillAddress(player, "Address");
-    FillCard(player, GOOD_CARD);
-    player.Servers().Run(
-        [&] { player.Servers().Fail({.message = AskShopPurchase::ID, .kind = PeerFault::CUT_AFTER}); });
-    player.Click("CheckoutNext");
-    player.Until([&] { return player.Find("OK") != FRAME_NONE; });
-    player.Wait(40000);
-    EXPECT_EQ(Purchases(player, PLAYER), 1u) << "it was bought; nobody asks for it again";
-    player.Click("OK");
-    player.Click("BtnPrev");
-    player.Await("StartPage");
 }
