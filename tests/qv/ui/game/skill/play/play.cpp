@@ -7,13 +7,14 @@
 #include "qv/ui/game/controls/gmhud.h"
 #include "testlib/player/town.h"
 
-// The first one on his bar that is thrown at a foe.
+// The first one on his bar that hurts a foe when it reaches him.
 static u32 FindAttack(u32 own) {
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
         u32 skill = 0, copy = 0;
         CharCliSkillGetHotKey(own, slot, &skill, &copy);
         const ConstSkill & row = ConstSkillGet(skill);
-        if (skill && row.target == SKILL_TARGET_FOE && !row.adrenaline) return slot;
+        const bool         harmsAtOnce = row.type == SKILL_TYPE_SPELL || row.type == SKILL_TYPE_ATTACK;
+        if (skill && row.target == SKILL_TARGET_FOE && harmsAtOnce && !row.adrenaline) return slot;
     }
     return SKILL_SLOTS;
 }
