@@ -35,8 +35,8 @@ constexpr struct {
      PROFESSION_MIRRORWRIGHT, 0, COMES},
     {u"Hob Larkin", u"hard way to the mill!", 2, ENGLISH, 1, 4, 1, 20, PROFESSION_STORMCALLER,
      PROFESSION_DUSKHAND, PARTY_LISTING_HARD, DECLINES},
-    {u"Ysolde Penn", u"wolves for the tanner", 2, ENGLISH, 1, 1, 0, 7, PROFESSION_LAMPBEARER,
-     PROFESSION_REEDKEEPER, 0, ASKS},
+    {u"Ysolde Penn", u"wolves for the tanner", 2, ENGLISH, 1, 1, 0, 7, PROFESSION_LAMPBEARER, PROFESSION_NONE,
+     0, ASKS},
     {u"Dieter Hagen", u"Handel am Kai", 3, GERMAN, 1, 1, 0, 20, PROFESSION_BANNERLING, PROFESSION_NONE, 0,
      DECLINES},
     {u"Mabry Stole", u"selling dyes, all colours", 3, ENGLISH, 1, 1, 0, 18, PROFESSION_KITHSINGER,
@@ -150,7 +150,7 @@ static void Ask(GameInstance & instance, u32 from, u32 to) {
     all.asks.erase({from, to});
     all.asks.erase({to, from});
     TellAsks(instance, from, to);
-    Join(instance, from, to);
+    Join(instance, to, from);  // who asked first comes over
 }
 
 static GameParty * LedBy(GamePlayer & player) {

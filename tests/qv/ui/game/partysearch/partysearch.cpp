@@ -31,7 +31,7 @@ TEST(PartySearch, FindsOthers) {
     player.Until([] { return PartyCliGetOwnSearchId() != 0; });
     const u32 ysolde = FindListing(u"Ysolde Penn");
     player.Until([=] { return PartyCliSearchRequestedUs(ysolde); });
-    player.Click("La/Re7 Ysolde Penn");
+    player.Click("La7 Ysolde Penn");
     player.Wait(300);
     player.Picture("search_asked");
     player.Click("PartySearch/BtnAccept");
