@@ -1,3 +1,41 @@
+// What is won: no rule of the sandbox's gives rewards, so commands do.
+#include "qv/state/msg/chclireward.h"
 #include "sandbox/peer/game/peergame.h"
+#include <cstdlib>
 
-const PeerTopic PEER_CHCLIREWARD = {};
+static const CodedChar * Words(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
+
+static void DoReward(GamePlayer & player, const std::string & kind) {
+    constexpr u32 BOTH_AIMS = 3;
+    RewardTell    tell = {.kind = REWARD_EARNED_LOGGED,
+                          .notes = {},
+                          .lines = {1, {{REWARD_SIMPLE, {500, 2, 0}}}}};  // experience, skill points, gold
+    GamePut(tell.notes, Words(u"The lanterns of the north quay burn again."));
+    if (kind == "medal") {
+        tell.kind = REWARD_MEDAL;
+        tell.medal = 2;
+        tell.lines = {2, {{1, {1000, 1, 0}}, {2, {1500, 1, 200}}}};
+    } else if (kind == "mission") {
+        tell.kind = REWARD_MISSION;
+        tell.gained = BOTH_AIMS;
+    } else if (kind == "progress") {
+        tell.kind = REWARD_PROGRESS;
+    }
+    player.Send(tell);
+}
+
+static void DoAnnounce(GamePlayer & player, const std::string &) {
+    AnnouncementTell tell = {};
+    GamePut(
+        tell.text,
+        Words(u"The Lantern Fair begins tonight at the well. Bring a candle, and somebody to hold it.\n\n"
+              u"There will be cider, a race across the roofs, and Bram Oddly with the long version of his "
+              u"story. The wardens ask everybody to keep the north gate shut after dark: the wolves like the "
+              u"smell of honey cake as much as we do.\n\nWho finds the harbour master's hat may keep what is "
+              u"under it."));
+    player.Send(tell);
+}
+
+static const GameCommand COMMANDS[] = {{"reward", "or medal, mission, progress: something is won", DoReward},
+                                       {"announce", "a longer text in a window", DoAnnounce}};
+const PeerTopic          PEER_CHCLIREWARD = {.commands = COMMANDS};

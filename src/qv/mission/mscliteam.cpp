@@ -1,17 +1,103 @@
 #include "qv/mission/mscliteam.h"
+#include "engine/text/text.h"
+#include "qv/const/constcolor.h"
+#include "qv/const/constguild.h"
+#include "qv/guild/gldcli.h"
+#include "qv/state/msg/mscliteam.h"
 #include "qv/state/topic.h"
+#include <algorithm>
+#include <string>
+#include <vector>
 
-const TopicMessages MSCLITEAM_MESSAGES = {};
+namespace {
 
-u32         MissionCliGetTeamCount() { return 0; }
-const u32 * MissionCliGetTeams(u32 * count) {
-    *count = 0;
-    return nullptr;
+struct Party {
+    u32            id;
+    u32            team;
+    std::u16string name;
+    i32            territory;
+    u32            rank, rating, color;
+    bool           hasTabard;
+    GuildTabard    tabard;
+};
+struct Teams {
+    static constexpr Topic TOPIC = TOPIC_MSCLITEAM;
+
+    std::vector<u32>   teams;    // in the order in which they came
+    std::vector<Party> parties;  // so are these
+};
+
+const Party * Find(u32 party) {
+    const std::vector<Party> & parties = TopicState<Teams>().parties;
+    const auto                 found = std::ranges::find(parties, party, &Party::id);
+    return found == parties.end() ? nullptr : &*found;
 }
-u32                 MissionCliGetTeamPartyId(u32, u32) { return 0; }
-const CodedChar *   MissionCliGetTeamPartyName(u32) { return nullptr; }
-u32                 MissionCliGetTeamPartyRank(u32) { return 0; }
-u32                 MissionCliGetPartyRating(u32) { return 0; }
-u32                 MissionCliGetPartyKind(u32) { return PARTY_NO_KIND; }
-u32                 MissionCliGetPartyTeamColor(u32) { return 0; }
-const GuildTabard * MissionCliGetPartyTabard(u32) { return nullptr; }
+
+bool IsSound(const GuildTabard & tabard) {
+    return tabard.pattern < GUILD_PATTERNS && tabard.variant < GUILD_PATTERN_VARIANTS &&
+           tabard.emblem < GUILD_EMBLEMS;
+}
+
+}  // namespace
+
+static bool OnParty(const TeamTellParty & message) {
+    constexpr usize MOST = 64;
+    Teams &         state = TopicState<Teams>();
+    if (!TOPIC_CHECK(message.party && message.team) || !TOPIC_CHECK(message.color <= CONST_TEAMS) ||
+        !TOPIC_CHECK(!message.hasTabard || IsSound(message.tabard)) ||
+        !TOPIC_CHECK(Find(message.party) || state.parties.size() < MOST))
+        return true;
+    std::erase_if(state.parties, [&](const Party & party) { return party.id == message.party; });
+    state.parties.push_back({message.party, message.team, message.name, static_cast<i8>(message.territory),
+                             message.rank, message.rating, message.color, message.hasTabard != 0,
+                             message.tabard});
+    if (std::ranges::find(state.teams, message.team) == state.teams.end())
+        state.teams.push_back(message.team);
+    return true;
+}
+
+static bool OnGone(const TeamTellGone & message) {
+    Teams & state = TopicState<Teams>();
+    std::erase(state.teams, message.team);
+    std::erase_if(state.parties, [&](const Party & party) { return party.team == message.team; });
+    return true;
+}
+
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnParty>(), MsgReceived<OnGone>()};
+const TopicMessages     MSCLITEAM_MESSAGES = {{}, RECEIVED};
+
+u32         MissionCliGetTeamCount() { return static_cast<u32>(TopicState<Teams>().teams.size()); }
+const u32 * MissionCliGetTeams(u32 * count) {
+    *count = MissionCliGetTeamCount();
+    return TopicState<Teams>().teams.data();
+}
+u32 MissionCliGetTeamPartyId(u32 team, u32 index) {
+    for (const Party & party : TopicState<Teams>().parties)
+        if (party.team == team && !index--) return party.id;
+    return 0;
+}
+
+const CodedChar * MissionCliGetTeamPartyName(u32 party) {
+    const Party * const known = Find(party);
+    return known ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, known->name.c_str()}}) : nullptr;
+}
+u32 MissionCliGetTeamPartyRank(u32 party) {
+    const Party * const known = Find(party);
+    return known ? known->rank : 0;
+}
+u32 MissionCliGetPartyRating(u32 party) {
+    const Party * const known = Find(party);
+    return known ? known->rating : 0;
+}
+i32 MissionCliGetPartyKind(u32 party) {
+    const Party * const known = Find(party);
+    return known ? known->territory : PARTY_NO_KIND;
+}
+u32 MissionCliGetPartyTeamColor(u32 party) {
+    const Party * const known = Find(party);
+    return known ? known->color : 0;
+}
+const GuildTabard * MissionCliGetPartyTabard(u32 party) {
+    const Party * const known = Find(party);
+    return known && known->hasTabard ? &known->tabard : nullptr;
+}

@@ -14,6 +14,10 @@ struct Animation {
     u32 id;
     u32 flags;
 };
+struct Length {
+    u32   id;
+    f32 * seconds;
+};
 
 class Ctl3dModel;
 using SetEye = CtlMsg<Ctl3dModel, 70, Coord3f>;
@@ -21,6 +25,7 @@ using SetLight = CtlMsg<Ctl3dModel, 71, Ctl3dLight>;
 using SetModel = CtlMsg<Ctl3dModel, 73, const char16_t *>;
 using Play = CtlMsg<Ctl3dModel, 74, Animation>;
 using SetTarget = CtlMsg<Ctl3dModel, 75, Coord3f>;
+using GetLength = CtlMsg<Ctl3dModel, 76, Length>;
 
 class Ctl3dModel : public CtlInstance {
 public:
@@ -97,6 +102,13 @@ void Ctl3dModel::OnMessage(const FrameMsg & msg) {
         if (VERIFY(m_model)) ModelSeqPlay(m_model, msg.Data<Play>().value.id, msg.Data<Play>().value.flags);
         break;
     case SetTarget::ID: m_target = msg.Data<SetTarget>().value; break;
+    case GetLength::ID: {
+        const Length & length = msg.Data<GetLength>().value;
+        u32            count = 0, first = 0;
+        if (m_model && ModelSeqGetRange(m_model, length.id, &count, &first) && count)
+            *length.seconds = ModelSeqGetInfo(m_model, first).seconds;
+        break;
+    }
     }
 }
 
@@ -110,4 +122,9 @@ void Ctl3dModelSetTarget(FrameId control, const Coord3f & target) { FrameSend(co
 void Ctl3dModelSetLight(FrameId control, const Ctl3dLight & light) { FrameSend(control, SetLight{light}); }
 void Ctl3dModelPlay(FrameId control, u32 animation, u32 flags) {
     FrameSend(control, Play{{animation, flags}});
+}
+f32 Ctl3dModelGetSeconds(FrameId control, u32 animation) {
+    f32 seconds = 0;
+    FrameSend(control, GetLength{{animation, &seconds}});
+    return seconds;
 }

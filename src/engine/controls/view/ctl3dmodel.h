@@ -19,3 +19,4 @@ void Ctl3dModelSetEye(FrameId control, const Coord3f & eye);
 void Ctl3dModelSetTarget(FrameId control, const Coord3f & target);   // what the eye looks at
 void Ctl3dModelSetLight(FrameId control, const Ctl3dLight & light);  // both intensities 0: none
 void Ctl3dModelPlay(FrameId control, u32 animation, u32 flags);      // MODEL_PLAY_...
+f32  Ctl3dModelGetSeconds(FrameId control, u32 animation);           // 0: it has none such

@@ -7,76 +7,24 @@
 #include "qv/char/chcli.h"
 #include "qv/char/chcliskill.h"
 #include "qv/const/consttext.h"
-#include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictltip.h"
 #include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/controls/gmqueuedtext.h"
 #include "qv/ui/game/hud/hudint.h"
 #include "qv/ui/game/skill/gmskillimage.h"
-#include "qv/ui/game/view/gmcontext.h"
-#include "qv/ui/shared/uiframequeue.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
 
 namespace {
 
-// An item of a queue that waits for its turn and for its text, whichever comes later.
-class CQueuedText : public UiCtlInstance {
-protected:
-    void OnCreate(const void *) override {
-        FrameSetOpacity(Id(), 0);
-        Handle<UiFrameQueueMsgStart>(&CQueuedText::OnStart);
-        Handle<UiFrameQueueMsgDismiss>(&CQueuedText::OnDismiss);
-    }
-    void OnTimer(const FrameMsgTimer &) override {
-        FadeAway();
-        Notify(UI_FRAME_QUEUE_NOTIFY_LEAVE_SHOWN);
-    }
-    virtual f32 OnShown(f32 seconds) = 0;  // gives how long it stays
-
-    void SetSeconds(f32 seconds) { m_seconds = seconds; }
-    void OnDecoded(const char16_t * text) {
-        if (m_seconds > 0) return;
-        m_seconds = GmTextDisplaySeconds(text);
-        bool isActive = false;
-        FrameNotifyAsk(Id(), UI_FRAME_QUEUE_NOTIFY_IS_ACTIVE, 0, &isActive);
-        if (isActive) Show();
-    }
-    bool m_hasText = false;
-
-private:
-    static constexpr f32 FADE = 1;
-
-    void OnStart() {
-        if (m_seconds > 0)
-            Show();
-        else if (!m_hasText)  // it would stay forever
-            FrameDestroy(Id());
-    }
-    void OnDismiss(UiFrameQueueMsgDismiss & msg) {
-        msg.isHidden = false;
-        FadeAway();
-    }
-    void Show() {
-        FrameFadeOpacity(Id(), 0, 1, FADE);
-        const f32 seconds = OnShown(m_seconds + FADE);
-        if (!IsGone()) FrameSetTimer(Id(), 0, seconds);
-    }
-    void FadeAway() {
-        FrameKillTimer(Id(), 0);
-        FrameFadeOpacity(Id(), 1, 0, FADE, FRAME_FADE_DESTROY);
-    }
-
-    f32 m_seconds = 0;  // 0: not known yet
-};
-
 // --- A notice
 
-class CNotice final : public CQueuedText {
+class CNotice final : public GmQueuedText {
     static constexpr u32 CHILD_TEXT = 0;
 
     void OnCreate(const void * param) override {
         constexpr u32 COLOR = 0xFFF0F0F0;
-        CQueuedText::OnCreate(param);
+        GmQueuedText::OnCreate(param);
         const NotifyText & notice = *static_cast<const NotifyText *>(param);
         FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
         m_hasText = notice.text && *notice.text != CodedChar{};
@@ -104,7 +52,7 @@ class CNotice final : public CQueuedText {
 
 // --- A hint: a text, with a picture or one of the player's skills beside it
 
-class CHint final : public CQueuedText {
+class CHint final : public GmQueuedText {
 public:
     static void OnClass(FrameMsgClassQuery & query) {
         *query.styles |= FRAME_STYLE_POPUP;
@@ -151,7 +99,7 @@ void CHint::AddSkill(u32 slot) {
 void CHint::OnCreate(const void * param) {
     constexpr Coord2f IMAGE = {96, 96};
     constexpr f32     MS = 1000;
-    CQueuedText::OnCreate(param);
+    GmQueuedText::OnCreate(param);
     const HintShow & hint = *static_cast<const HintShow *>(param);
     m_kind = hint.kind;
     SetSeconds(static_cast<f32>(hint.ms) / MS);

@@ -1,8 +1,10 @@
-#include "qv/ui/game/panels/gmpanels.h"
+#include "qv/ui/game/panels/panelsint.h"
 #include "qv/ui/game/view/gmwindows.h"
 
-void PanelsBindWindows() {}
-
-void MatchDisplayStart(FrameId, u32) {}
-void HelpGuideNoteMission(u32, MissionMap) {}
-void HelpGuideNoteSkill(u32) {}
+void PanelsBindWindows() {
+    GmBind(GM_SLOT_ANNOUNCEMENT, AnnouncementProc);
+    GmBind(GM_SLOT_HELP, HelpGuideProc);
+    GmBind(GM_SLOT_QUEST_DONE, QuestDoneProc);
+    GmBind(GM_SLOT_UNLOCK_ITEM, UnlockBlurbProc);
+    GmHooksGet().help = {HelpGuideCreate, HelpGuideDestroy, HelpGuideReset};
+}

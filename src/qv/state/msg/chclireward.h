@@ -1,0 +1,29 @@
+// chclireward.h - what a character gets for what he did, and what is announced to him.
+#pragma once
+#include "net/msg/msgrecord.h"
+#include "qv/char/chclireward.h"
+#include "qv/state/topics.h"
+
+constexpr u32 REWARD_NOTES_CHARS = 512, REWARD_LINES = 8, ANNOUNCEMENT_CHARS = 2048;
+
+enum RewardKind : u32 {
+    REWARD_EARNED,
+    REWARD_EARNED_LOGGED,
+    REWARD_MEDAL,
+    REWARD_MISSION,
+    REWARD_PROGRESS,
+    REWARDS,
+};
+struct RewardTell {
+    MSG_ID(TopicMsg(TOPIC_CHCLIREWARD, 0));
+    MSG_U8(kind);
+    MSG_U8(medal);                        // 1 to 3
+    MSG_U8(held);                         // these two of a mission: which of its two aims were reached before,
+    MSG_U8(gained);                       // and now
+    MSG_TEXT(notes, REWARD_NOTES_CHARS);  // coded, as the announcement
+    MSG_ARRAY(RewardLine, lines, REWARD_LINES);
+};
+struct AnnouncementTell {
+    MSG_ID(TopicMsg(TOPIC_CHCLIREWARD, 1));
+    MSG_TEXT(text, ANNOUNCEMENT_CHARS);
+};

@@ -1,0 +1,24 @@
+// mscliteam.h - the teams of a match.
+#pragma once
+#include "net/msg/msgrecord.h"
+#include "qv/guild/gldcli.h"
+#include "qv/state/topics.h"
+
+constexpr u32 TEAM_NAME_CHARS = 32;
+
+struct TeamTellParty {  // a new one, or it has changed
+    MSG_ID(TopicMsg(TOPIC_MSCLITEAM, 0));
+    MSG_U32(team);  // a token, as agents have it
+    MSG_U16(party);
+    MSG_U8(territory);
+    MSG_U32(rank);    // these two 0: none
+    MSG_U32(rating);  //
+    MSG_U8(color);    // 1 to CONST_TEAMS; 0: none
+    MSG_U8(hasTabard);
+    MSG_STRUCT(GuildTabard, tabard);
+    MSG_TEXT(name, TEAM_NAME_CHARS);  // as players wrote it
+};
+struct TeamTellGone {  // with all its parties
+    MSG_ID(TopicMsg(TOPIC_MSCLITEAM, 1));
+    MSG_U32(team);
+};

@@ -1,0 +1,20 @@
+// A text that the server wants everybody to read.
+#include "engine/controls/view/ctltextml.h"
+#include "engine/controls/view/ctlview.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/panels/panelsint.h"
+
+namespace {
+
+class CAnnouncement final : public UiCtlInstance {
+    void OnCreate(const void * text) override {
+        if (!VERIFY(text)) return;
+        const CtlViewPage page = {0, CtlTextMlProc, text};
+        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT, 0, UiCtlViewProc, &page);
+    }
+};
+
+}  // namespace
+
+void AnnouncementProc(const FrameMsg & msg) { UiCtlInstanceProc<CAnnouncement>(msg); }

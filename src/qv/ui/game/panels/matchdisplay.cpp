@@ -1,0 +1,152 @@
+// Before a match between teams: a card for each, in a ring around the middle of the screen, one after the other.
+#include "engine/controls/ctltext.h"
+#include "qv/const/constcolor.h"
+#include "qv/const/constmission.h"
+#include "qv/const/consttext.h"
+#include "qv/mission/mscli.h"
+#include "qv/mission/mscliteam.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictltip.h"
+#include "qv/ui/game/panels/gmpanels.h"
+#include "qv/ui/shared/uitabard.h"
+#include "qv/ui/uiapi.h"
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+namespace {
+
+struct Card {  // createParam
+    u32 team;
+    f32 delay;  // seconds before it is seen
+};
+
+class CMatchCard final : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiCtlTipProc; }
+
+private:
+    enum ChildCode : u32 {
+        CHILD_NAME,
+        CHILD_HOME,
+        CHILD_RANK,
+        CHILD_TABARD,
+    };
+    enum TimerCode : u32 {
+        TIMER_SHOW,
+        TIMER_GO,
+    };
+
+    void OnCreate(const void * param) override;
+    void AddText(u32 code, u32 textStyle, const CodedChar * text);
+    void OnTimer(const FrameMsgTimer & timer) override {
+        constexpr f32 COMES = 1, STAYS = 10, GOES = 0.5f;
+           if (timer.code == TIMER_GO) return FrameFadeOpacity(Id(), 1, 0, GOES, FRAME_FADE_DESTROY);
+           FrameFadeOpacity(Id(), 0, 1, COMES);
+           FrameSetTimer(Id(), TIMER_GO, STAYS);
+    }
+    void OnInsets(FrameMsgInsets & msg) override {
+        if (CallBase()) msg.insets = {RIM, RIM, RIM, RIM};
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {300 - 2 * RIM, SIDE}; }
+    void OnSize(const FrameMsgSize & msg) override;
+
+    static constexpr f32 RIM = 6, SIDE = 96;  // of the tabard
+};
+
+void CMatchCard::OnCreate(const void * param) {
+    constexpr TextId TEXT_RANK{531}, TEXT_TOURNAMENT_RANK{61746}, TEXT_NO_RANK{537}, TEXT_NUMBER{4};
+    constexpr u32    USUAL_RATING = 1000;
+    if (!VERIFY(param)) return;
+    const Card & card = *static_cast<const Card *>(param);
+    const u32    party = MissionCliGetTeamPartyId(card.team, 0);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    AddText(CHILD_NAME, CONST_STYLE_HEADER_2, MissionCliGetTeamPartyName(party));
+    AddText(CHILD_HOME, CONST_STYLE_HEADER_1,
+            TextEncode(UiTerritoryGetTextId(MissionCliGetPartyKind(party))));
+    const u32  rank = MissionCliGetTeamPartyRank(party), rating = MissionCliGetPartyRating(party);
+    const bool isTournament = MissionCliGetMapType() == MISSION_TYPE_TOURNAMENT;
+    AddText(CHILD_RANK, CONST_STYLE_BODY,
+            TextEncode(isTournament ? TEXT_TOURNAMENT_RANK : TEXT_RANK,
+                       {{TEXT_CODED1, rank ? TextEncode(TEXT_NUMBER, {{TEXT_NUM1, rank}})
+                                           : TextEncode(TEXT_NO_RANK)},
+                        {TEXT_NUM1, rating ? rating : USUAL_RATING}}));
+    const UiTabard tabard = {MissionCliGetPartyTeamColor(party), MissionCliGetPartyTabard(party)};
+    FrameCreate(Id(), UI_TABARD_CLOTH, CHILD_TABARD, UiCtlTabardProc, &tabard);
+    FrameSetOpacity(Id(), 0);
+    FrameSetTimer(Id(), TIMER_SHOW, card.delay);
+}
+
+void CMatchCard::AddText(u32 code, u32 textStyle, const CodedChar * text) {
+    const FrameId child = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, code, CtlTextProc, text);
+    FrameSetTextStyle(child, textStyle);
+}
+
+void CMatchCard::OnSize(const FrameMsgSize & msg) {
+    constexpr f32 BETWEEN = 4;
+    FrameSetRect(Child(CHILD_TABARD), {0, 0}, {SIDE, SIDE});
+    f32       y = msg.size.y;
+    const f32 left = SIDE + BETWEEN, width = std::max(msg.size.x - left, 1.0f);
+    for (const u32 code : {CHILD_NAME, CHILD_HOME, CHILD_RANK}) {
+        const f32 height = FrameCalcSize(Child(code), {width, 0}).y;
+        FrameSetRect(Child(code), {left, y - height}, {width, height});
+        y -= height + BETWEEN;
+    }
+}
+
+// --- the ring
+
+class CMatchDisplay final : public UiCtlInstance {
+    void OnCreate(const void *) override;
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (notify.notifyId != FRAME_NOTIFY_DESTROYING) return;
+        m_cards[notify.childCode] = FRAME_NONE;  // his place stays empty
+        if (std::ranges::count(m_cards, FRAME_NONE) == std::ssize(m_cards))
+            FrameFadeOpacity(Id(), 0, 0, 0, FRAME_FADE_DESTROY);
+    }
+    void OnSize(const FrameMsgSize & msg) override;
+
+    std::vector<FrameId> m_cards;  // clockwise, the first one above
+};
+
+void CMatchDisplay::OnCreate(const void *) {
+    constexpr f32 FIRST = 2, STEP = 0.2f;
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    u32               count = 0;
+    const u32 * const teams = MissionCliGetTeams(&count);
+    std::vector<Card> cards;
+    for (u32 i = 0; i < count; ++i) cards.push_back({teams[i], FIRST});
+    std::ranges::stable_sort(cards, {}, [](const Card & card) {  // those without a rank come last
+        return MissionCliGetTeamPartyRank(MissionCliGetTeamPartyId(card.team, 0)) - 1;
+    });
+    for (u32 i = 0; i < count; ++i) {
+        if (count > 2) cards[i].delay += STEP * static_cast<f32>(i);
+        m_cards.push_back(
+            FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, i, UiCtlInstanceProc<CMatchCard>, &cards[i]));
+    }
+}
+
+void CMatchDisplay::OnSize(const FrameMsgSize & msg) {
+    constexpr f32 CIRCLE = 6.2831853f;
+    const usize   count = m_cards.size();
+    const f32     radius = count <= 2 ? 100.0f : count <= 4 ? 200.0f : 240.0f;
+    for (usize i = 0; i < count; ++i) {
+        if (!m_cards[i]) continue;
+        const Coord2f size = FrameCalcSize(m_cards[i], msg.size);
+        const f32     angle = CIRCLE * static_cast<f32>(i) / static_cast<f32>(count);
+        FrameSetRect(m_cards[i],
+                     {msg.size.x / 2 + radius * std::sin(angle) - size.x / 2,
+                      msg.size.y / 2 + radius * std::cos(angle) - size.y / 2},
+                     size);
+    }
+}
+
+}  // namespace
+
+void MatchDisplayStart(FrameId view, u32 childCode) {
+    const u32  type = MissionCliGetMapType();
+    const bool isMatch = type == MISSION_TYPE_MATCH || type == MISSION_TYPE_MATCH_OF_PARTIES ||
+                         type == MISSION_TYPE_TOURNAMENT;
+    if (MissionCliGetMap() == MISSION_MAP_GAME && isMatch && MissionCliGetTeamCount() >= 2)
+        FrameCreate(view, FRAME_STYLE_FILL_PARENT, childCode, UiCtlInstanceProc<CMatchDisplay>);
+}
