@@ -17,9 +17,9 @@ enum RewardKind : u32 {
 struct RewardTell {
     MSG_ID(TopicMsg(TOPIC_CHCLIREWARD, 0));
     MSG_U8(kind);
-    MSG_U8(medal);                        // 1 to 3
-    MSG_U8(held);                         // these two of a mission: which of its two aims were reached before,
-    MSG_U8(gained);                       // and now
+    MSG_U8(medal);   // 1 to 3
+    MSG_U8(held);    // these two of a mission: which of its two aims were reached before,
+    MSG_U8(gained);  // and now
     MSG_TEXT(notes, REWARD_NOTES_CHARS);  // coded, as the announcement
     MSG_ARRAY(RewardLine, lines, REWARD_LINES);
 };

@@ -93,9 +93,9 @@ TextId KindOf(const Visit & visit) {
     static constexpr struct {
         u32 first, last;
         u32 game, outpost;  // texts; 0: it has no such map
-    } ROWS[] = {{0, 0, 70143, 70144},   {1, 1, 70150, 70151},   {2, 2, 70145, 0},       {3, 3, 70146, 0},
-                {4, 4, 0, 70147},       {5, 9, 70148, 70149},   {10, 10, 0, 70152},     {11, 11, 70153, 70154},
-                {12, 12, 70150, 70151}, {13, 13, 0, 70155},     {15, 15, 0, 70142},     {16, 16, 70140, 70141},
+    } ROWS[] = {{0, 0, 70143, 70144},   {1, 1, 70150, 70151}, {2, 2, 70145, 0},   {3, 3, 70146, 0},
+                {4, 4, 0, 70147},       {5, 9, 70148, 70149}, {10, 10, 0, 70152}, {11, 11, 70153, 70154},
+                {12, 12, 70150, 70151}, {13, 13, 0, 70155},   {15, 15, 0, 70142}, {16, 16, 70140, 70141},
                 {18, 18, 71286, 0},     {19, 19, 0, 77604}};
     const u32 type = ConstMissionGet(visit.map).type;
     for (const auto & row : ROWS)
@@ -130,9 +130,8 @@ private:
     void Place(GmPlace & place);
 
     FrameId ListOf(HelpGroup group) const {
-        return group == HELP_GENERAL
-                   ? Child(CHILD_GENERAL)
-                   : GmGroupGetList(CtlFrameListGetItemFrameId(Child(CHILD_GROUPS), group));
+        return group == HELP_GENERAL ? Child(CHILD_GENERAL)
+                                     : GmGroupGetList(CtlFrameListGetItemFrameId(Child(CHILD_GROUPS), group));
     }
     template <HelpGroup GROUP>
     void Refill() {
@@ -150,9 +149,7 @@ private:
     void AddCharacter();
     void AddGeneral();
     void AddMap(const Visit & visit);
-    void AddSkill(u32 skill) {
-        UiCtlWebLinkSetSkill(Add(TextEncode(ConstSkillGet(skill).nameText)), skill);
-    }
+    void AddSkill(u32 skill) { UiCtlWebLinkSetSkill(Add(TextEncode(ConstSkillGet(skill).nameText)), skill); }
 
     FrameId m_list = FRAME_NONE;
     u32     m_count = 0;
@@ -266,9 +263,10 @@ FrameId CHelpLinks::Add(const CodedChar * text) {
 
 void CHelpLinks::AddMap(const Visit & visit) {
     constexpr TextId TEXT_MAP{70139};
-    UiCtlWebLinkSetMission(Add(TextEncode(TEXT_MAP, {{TEXT_CODED1, TextEncode(ConstMissionGet(visit.map).nameText)},
-                                                     {TEXT_CODED2, TextEncode(KindOf(visit))}})),
-                           visit.map, visit.kind == MISSION_MAP_OUTPOST);
+    UiCtlWebLinkSetMission(
+        Add(TextEncode(TEXT_MAP, {{TEXT_CODED1, TextEncode(ConstMissionGet(visit.map).nameText)},
+                                  {TEXT_CODED2, TextEncode(KindOf(visit))}})),
+        visit.map, visit.kind == MISSION_MAP_OUTPOST);
 }
 
 void CHelpLinks::AddQuests() {
@@ -322,8 +320,8 @@ void CHelpLinks::AddGeneral() {
     static constexpr struct {
         TextId text;
         u32    url;
-    } ROWS[] = {{TextId{69093}, 4}, {TextId{69091}, 5}, {TextId{70158}, 19}, {TextId{69090}, 3},
-                {TextId{91435}, 39}};
+    } ROWS[] = {
+        {TextId{69093}, 4}, {TextId{69091}, 5}, {TextId{70158}, 19}, {TextId{69090}, 3}, {TextId{91435}, 39}};
     for (const auto & row : ROWS) UiCtlWebLinkSetUrl(Add(TextEncode(row.text)), row.url);
 }
 
@@ -364,7 +362,8 @@ class CHelpGuide final : public UiCtlInstance {
         search.x = std::max(search.x, LEAST);
         const f32 field = FrameCalcSize(Child(CHILD_FIELD), {0, 0}).y, left = msg.size.x - search.x;
         FrameSetRect(Child(CHILD_SEARCH), {left, 0}, search);
-        FrameSetRect(Child(CHILD_FIELD), {0, (search.y - field) / 2}, {std::max(left - BETWEEN, 1.0f), field});
+        FrameSetRect(Child(CHILD_FIELD), {0, (search.y - field) / 2},
+                     {std::max(left - BETWEEN, 1.0f), field});
         GmPlace place(msg);
         place.AddSpace(search.y + AIR, FRAME_MARGIN_BOTTOM);
         place.Add(Child(CHILD_LINE), GM_PLACE_BOTTOM_ROW);

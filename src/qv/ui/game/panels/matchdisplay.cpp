@@ -41,9 +41,9 @@ private:
     void AddText(u32 code, u32 textStyle, const CodedChar * text);
     void OnTimer(const FrameMsgTimer & timer) override {
         constexpr f32 COMES = 1, STAYS = 10, GOES = 0.5f;
-           if (timer.code == TIMER_GO) return FrameFadeOpacity(Id(), 1, 0, GOES, FRAME_FADE_DESTROY);
-           FrameFadeOpacity(Id(), 0, 1, COMES);
-           FrameSetTimer(Id(), TIMER_GO, STAYS);
+        if (timer.code == TIMER_GO) return FrameFadeOpacity(Id(), 1, 0, GOES, FRAME_FADE_DESTROY);
+        FrameFadeOpacity(Id(), 0, 1, COMES);
+        FrameSetTimer(Id(), TIMER_GO, STAYS);
     }
     void OnInsets(FrameMsgInsets & msg) override {
         if (CallBase()) msg.insets = {RIM, RIM, RIM, RIM};
@@ -68,8 +68,8 @@ void CMatchCard::OnCreate(const void * param) {
     const bool isTournament = MissionCliGetMapType() == MISSION_TYPE_TOURNAMENT;
     AddText(CHILD_RANK, CONST_STYLE_BODY,
             TextEncode(isTournament ? TEXT_TOURNAMENT_RANK : TEXT_RANK,
-                       {{TEXT_CODED1, rank ? TextEncode(TEXT_NUMBER, {{TEXT_NUM1, rank}})
-                                           : TextEncode(TEXT_NO_RANK)},
+                       {{TEXT_CODED1,
+                         rank ? TextEncode(TEXT_NUMBER, {{TEXT_NUM1, rank}}) : TextEncode(TEXT_NO_RANK)},
                         {TEXT_NUM1, rating ? rating : USUAL_RATING}}));
     const UiTabard tabard = {MissionCliGetPartyTeamColor(party), MissionCliGetPartyTabard(party)};
     FrameCreate(Id(), UI_TABARD_CLOTH, CHILD_TABARD, UiCtlTabardProc, &tabard);

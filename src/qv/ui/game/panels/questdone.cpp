@@ -119,8 +119,8 @@ void CQuestDone::Show(const Trophy & trophy, const Reward & reward, bool isLogge
         const auto & [a, b, c] = line.amounts;
         const CodedChar * const medal = TextEncode(ConstMissionGetMedalText(line.medal));
         all = TextAppend(all, TEXT_LINE_BREAK);
-        all = TextAppend(
-            all, TEXT_LINE, {{TEXT_NUM1, a}, {TEXT_NUM2, b}, {TEXT_NUM3, c}, {TEXT_CODED1, medal}});
+        all = TextAppend(all, TEXT_LINE,
+                         {{TEXT_NUM1, a}, {TEXT_NUM2, b}, {TEXT_NUM3, c}, {TEXT_CODED1, medal}});
         if (isLogged)
             CommPostCodedText(
                 CHAT_NOTICE,
@@ -179,8 +179,8 @@ void CQuestDone::OnSize(const FrameMsgSize & msg) {
         if (!Child(code)) return;
         const Coord2f size = FrameCalcSize(Child(code), {msg.size.x * WIDTH, 0});
         FrameSetRect(Child(code),
-                        {(msg.size.x - size.x) / 2, isUpper ? msg.size.y - bars.y1 - BELOW_UPPER_BAR - size.y
-                                                            : bars.y0 + ABOVE_LOWER_BAR},
+                        {(msg.size.x - size.x) / 2,
+                      isUpper ? msg.size.y - bars.y1 - BELOW_UPPER_BAR - size.y : bars.y0 + ABOVE_LOWER_BAR},
                         size);
     };
     place(CHILD_NOTES, true);

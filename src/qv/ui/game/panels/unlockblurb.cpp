@@ -6,6 +6,7 @@
 #include "qv/comm/comm.h"
 #include "qv/composite/cps.h"
 #include "qv/const/constchar.h"
+#include "qv/const/constitem.h"
 #include "qv/const/constmission.h"
 #include "qv/const/constskill.h"
 #include "qv/const/consttext.h"
@@ -76,6 +77,11 @@ private:
     TextId  m_line = TEXT_NONE;
 };
 
+bool IsKnown(const GmUnlock & unlock) {
+    constexpr u32 TERMS[] = {ITEM_PVP_UNLOCKS, HEROES, SKILLS, MISSIONS};  // by GmUnlock::Kind
+    return unlock.kind < ArrayLength(TERMS) && unlock.id < TERMS[unlock.kind];
+}
+
 }  // namespace
 
 void UnlockBlurbProc(const FrameMsg & msg) { UiCtlInstanceProc<CUnlockBlurb>(msg); }
@@ -85,7 +91,8 @@ void CUnlockBlurb::OnCreate(const void * param) {
     GmQueuedText::OnCreate(param);
     if (!VERIFY(param)) return;
     const auto & unlock = *static_cast<const GmUnlock *>(param);
-    Words        words = {};
+    if (!IsKnown(unlock)) return;  // without a text it goes at once
+    Words words = {};
     switch (unlock.kind) {
     case GmUnlock::HERO: words = ShowHero(unlock); break;
     case GmUnlock::ITEM: words = ShowItem(unlock); break;

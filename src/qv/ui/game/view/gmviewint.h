@@ -319,7 +319,9 @@ private:
     void OnHintCorner(const HintCorner & hint) { ShowHint(hint.popup, false); }
     void OnHintQuiet(const HintCornerQuiet & hint) { ShowHint(hint.popup, false); }
     void ShowHint(const HintPopup & hint, bool isCentred);
-    void OnHeroUnlocked(const HeroUnlocked & unlocked) { ShowUnlock({GmUnlock::HERO, unlocked.hero, unlocked.charClass}); }
+    void OnHeroUnlocked(const HeroUnlocked & unlocked) {
+        ShowUnlock({GmUnlock::HERO, unlocked.hero, unlocked.charClass});
+    }
     void OnItemUnlocked(const ItemUnlocked & unlocked) { ShowUnlock({GmUnlock::ITEM, unlocked.unlock}); }
     void OnSkillUnlocked(const SkillUnlocked & unlocked) { ShowUnlock({GmUnlock::SKILL, unlocked.skill}); }
     void OnMissionUnlocked(const MissionUnlocked & unlocked);

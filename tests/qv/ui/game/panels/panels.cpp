@@ -77,6 +77,7 @@ TEST(Panels, HelpKnowsWhatThePlayerHasToDoWith) {
 TEST(Panels, TeamsStandAgainstEachOther) {
     constexpr u32 ARENA = 7;
     Player        player;
+    EnterTown(player);
     const FrameId view = GoTo(player, ARENA);
     player.Until([&] { return player.Sees("The Quay Lanterns"); });
     player.Wait(3500);
