@@ -68,6 +68,11 @@ static void DoWait(GamePlayer & player, const std::string & seconds) {
     player.Send(tell);
 }
 
+static void OnWindows(GamePlayer & player) {
+    constexpr f32 EACH = 0.02f;  // a guess
+    player.Send(StatusTellServerLoad{.load = EACH * static_cast<f32>(player.instance->players.size())});
+}
+
 static const GameCommand COMMANDS[] = {{"clock", "SECONDS: counts down; 0: it goes", DoClock},
                                        {"progress", "two bars", DoProgress},
                                        {"progressend", "they go", DoProgressEnd},
@@ -75,4 +80,4 @@ static const GameCommand COMMANDS[] = {{"clock", "SECONDS: counts down; 0: it go
                                        {"title", "large words", DoTitle},
                                        {"shake", "the camera", DoShake},
                                        {"wait", "SECONDS: for a match; 0: no more", DoWait}};
-const PeerTopic          PEER_MSCLISTATUS = {.commands = COMMANDS};
+const PeerTopic          PEER_MSCLISTATUS = {.commands = COMMANDS, .onWindows = OnWindows};

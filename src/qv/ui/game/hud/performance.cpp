@@ -1,12 +1,14 @@
 // A line of figures for who started the program with "perf": triangles, frames a second, bytes a second of the network;
 // and a graph of what the sounds cost, among the renderer's own.
 #include "base/rtl/handle.h"
+#include "base/rtl/str.h"
 #include "engine/controls/ctltext.h"
 #include "engine/gr/core/grperf.h"
 #include "engine/gr/fnt/grfont.h"
 #include "engine/sound/sound.h"
 #include "engine/text/text.h"
 #include "net/msg/msg.h"
+#include "qv/mission/msclistatus.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/hud/hudint.h"
 #include <algorithm>
@@ -41,14 +43,17 @@ class CPerformance final : public UiCtlInstance {
         if (m_graph) GrPerfGraphSetValues(m_graph, values);
     }
     void ShowFigures() {
-        constexpr TextId TEXT_FIGURES{1115};
+        constexpr TextId TEXT_FIGURES{1115}, TEXT_NAMED{1864};  // %str1%: %str2%
         constexpr f32    SECOND = 1;
         const u32        triangles = GrPerfGetCounter(GR_COUNTER_TRIANGLES, GR_PERIOD_LAST);
         const u32        frames = GrPerfGetCounter(GR_COUNTER_FRAMES, GR_PERIOD_SECOND);
         const u32        bytes = std::max(MsgPerfGetRate(0), MsgPerfGetRate(1));
-        CtlTextSetCodedText(
-            Child(CHILD_TEXT),
-            TextEncode(TEXT_FIGURES, {{TEXT_NUM1, triangles}, {TEXT_NUM2, frames}, {TEXT_NUM3, bytes}}));
+        char16_t         load[16];
+        StrPrintf(load, ArrayLength(load), u"%.2f%%", 100 * f64{MissionCliGetServerLoad()});
+        const CodedChar * const text = TextConcat(
+            TextEncode(TEXT_FIGURES, {{TEXT_NUM1, triangles}, {TEXT_NUM2, frames}, {TEXT_NUM3, bytes}}),
+            TextEncode(TEXT_NAMED, {{TEXT_STR1, u" SrvCpu"}, {TEXT_STR2, load}}));
+        CtlTextSetCodedText(Child(CHILD_TEXT), text);
         FrameSetTimer(Id(), 0, SECOND);
     }
 
