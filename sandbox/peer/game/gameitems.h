@@ -47,7 +47,18 @@ enum GameItemDef : u32 {
     GAME_ITEM_DAGGERS,
     GAME_ITEM_SCYTHE,
     GAME_ITEM_SPEAR,
-    GAME_ITEM_TOME,  // teaches a skill
+    GAME_ITEM_TOME,     // teaches a skill
+    GAME_ITEM_ALMANAC,  // books, and what can be put into them
+    GAME_ITEM_VERSES,
+    GAME_ITEM_ALBUM,
+    GAME_ITEM_LETTER,
+    GAME_ITEM_LEAF_TIDE,
+    GAME_ITEM_LEAF_MARSH,
+    GAME_ITEM_LEAF_ROAD,
+    GAME_ITEM_LEAF_VERSE,
+    GAME_ITEM_FERN,
+    GAME_ITEM_SHELL,
+    GAME_ITEM_FEATHER,
     GAME_ITEM_DEFS,
 };
 
@@ -55,7 +66,7 @@ struct GameThing {  // an item somebody has
     u32 id = 0;     // given by the game
     u32 def = GAME_ITEM_NONE;
     u32 quantity = 1;
-    u32 color = 0;
+    u32 color = 0;        // of a book: its pages, a bit each
     u32 bag = ITEM_BAGS;  // its slot; none: it is worn, or is a bag itself
     u32 place = 0;
     u32 worn = ITEM_EQUIP_SLOTS;
@@ -99,3 +110,5 @@ u32         GameThingValue(u32 def);     // in gold
 u32         GameThingElement(u32 def);   // ITEM_ELEMENTS: it is no material
 u32         GameThingFormula(u32 def);   // ITEM_NO_FORMULA: it cannot be made
 u32         GameThingOf(u32 composite);  // the kind that it is; GAME_ITEM_NONE
+u32         GameThingBook(u32 def);      // ITEM_BOOKS: it is none
+u32         GameThingPage(u32 def);      // as ConstBookPage::itemDef; 0: it is none

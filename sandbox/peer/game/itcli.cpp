@@ -2,6 +2,7 @@
 #include "qv/state/msg/itcli.h"
 #include "qv/const/constitem.h"
 #include "qv/const/constskill.h"
+#include "sandbox/content/books/files.h"
 #include "sandbox/content/items/files.h"
 #include "sandbox/peer/game/gameitems.h"
 
@@ -17,7 +18,15 @@ struct Def {
     u32                         usage = ITEM_USAGES;
     u32                         target = ITEM_TYPES;
     std::array<ItemModifier, 2> modifiers = {};
+    u32                         book = ITEM_BOOKS;
+    u32                         page = 0;  // that it is in books
 };
+constexpr Def Book(u32 name, u32 file, u32 book) {
+    return {.name = TextId{name}, .file = file, .type = ITEM_TYPE_USABLE, .flags = ITEM_USABLE, .book = book};
+}
+constexpr Def Leaf(u32 name, u32 file, u32 page) {
+    return {.name = TextId{name}, .file = file, .type = ITEM_TYPE_COIN, .value = 1, .page = page};
+}
 constexpr u32 WORN = ITEM_COMPOSITE | ITEM_DYEABLE, STACK = ITEM_STACKS, USE = ITEM_USABLE;
 
 constexpr ItemModifier Armor(u16 value) { return {1, value}; }
@@ -160,6 +169,17 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
      {Damage(9, 26)}},
     {TextId{26266}, 136, ITEM_TYPE_SPEAR, WORN, 45, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Damage(10, 18)}},
     {TextId{27151}, ITEM_PICTURE_BRUSH, ITEM_TYPE_USABLE, USE, 200},
+    Book(27440, BOOK_ITEM_BOOK, 0),
+    Book(27441, BOOK_ITEM_SCROLL, 1),
+    Book(27442, BOOK_ITEM_ALBUM, 2),
+    Book(27443, BOOK_ITEM_LETTER, 3),
+    Leaf(27444, BOOK_ITEM_LEAF, 1001),
+    Leaf(27445, BOOK_ITEM_LEAF, 1002),
+    Leaf(27446, BOOK_ITEM_LEAF, 1003),
+    Leaf(27447, BOOK_ITEM_LEAF, 1010),
+    Leaf(27448, BOOK_ITEM_FERN, 1020),
+    Leaf(27449, BOOK_ITEM_SHELL, 1021),
+    Leaf(27450, BOOK_ITEM_FEATHER, 1022),
 };
 
 }  // namespace
@@ -179,6 +199,8 @@ static u32  FlagsOf(const Def & def) {
 }
 u32 GameThingFlags(u32 def) { return def < GAME_ITEM_DEFS ? FlagsOf(DEFS[def]) : 0; }
 u32 GameThingValue(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].value : 0; }
+u32 GameThingBook(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].book : u32{ITEM_BOOKS}; }
+u32 GameThingPage(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].page : 0; }
 u32 GameThingElement(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].element : ITEM_ELEMENTS; }
 
 // Of weapons and of armour; what can be made can be taken apart.
@@ -194,12 +216,12 @@ void GameTellThing(GamePlayer & player, const GameThing & thing) {
     ItemTell               tell = {.item = thing.id,
                                    .file = def.file,
                                    .type = def.type,
-                                   .color = thing.color,
+                                   .color = def.book == ITEM_BOOKS ? thing.color : 0,
                                    .value = def.value,
                                    .flags = FlagsOf(def),
                                    .quantity = thing.quantity,
                                    .profession = 11,
-                                   .def = thing.def,
+                                   .def = def.page ? def.page : thing.def,
                                    .formula = GameThingFormula(thing.def),
                                    .element = def.element,
                                    .usage = def.usage,
@@ -209,6 +231,11 @@ void GameTellThing(GamePlayer & player, const GameThing & thing) {
         if (modifier.kind) tell.modifiers.items[tell.modifiers.count++] = modifier;
     if (thing.isPvp) tell.flags |= ITEM_IS_PVP;
     if (thing.isOwned) tell.modifiers.items[tell.modifiers.count++] = OWNED;
+    if (def.book != ITEM_BOOKS)
+        for (const ItemModifier & modifier : {ItemModifier{647, static_cast<u16>(def.book)},
+                                              {648, static_cast<u16>(thing.color)},
+                                              {649, static_cast<u16>(thing.color >> 16)}})
+            tell.modifiers.items[tell.modifiers.count++] = modifier;
     player.Send(tell);
 }
 

@@ -1,3 +1,86 @@
-#include "sandbox/peer/game/peergame.h"
+// Books: pages go in and come out again as things. A storyteller gives them away.
+#include "qv/state/msg/itclibook.h"
+#include "qv/item/itclibook.h"
+#include "qv/state/msg/itcliinv.h"
+#include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gamepeople.h"
+#include <cmath>
 
-const PeerTopic PEER_ITCLIBOOK = {};
+static GameThing * FindBook(GamePlayer & player, u32 item, u32 page, const ConstBookPage ** def) {
+    GameThing * const thing = GameGetBelongings(player).Find(item);
+    if (!thing || GameThingBook(thing->def) == ITEM_BOOKS) return nullptr;
+    *def = ItemBookPageGet(GameThingBook(thing->def), page);
+    return *def ? thing : nullptr;
+}
+
+static void OnInsert(GamePlayer & player, const BookInsertPage & ask) {
+    const ConstBookPage *   def = nullptr;
+    GameThing * const       book = FindBook(player, ask.item, ask.page, &def);
+    const GameThing * const leaf = GameGetBelongings(player).Find(ask.pageItem);
+    const bool              isScroll = book && ItemBookDefGet(GameThingBook(book->def)).type == BOOK_SCROLL;
+    if (!book || !leaf || GameThingPage(leaf->def) != def->itemDef || book->color >> ask.page & 1) return;
+    if (isScroll && book->color) return;  // it holds one
+    book->color |= 1u << ask.page;
+    GameTake(player, leaf->id, 1);
+    GameTellThing(player, *book);
+}
+
+static void OnMovePage(GamePlayer & player, const ItemMovePage & ask) {
+    const ConstBookPage * def = nullptr;
+    GameThing * const     book = FindBook(player, ask.item, ask.page, &def);
+    if (!book || !(def->flags & BOOK_PAGE_IS_REMOVABLE) || !(book->color >> ask.page & 1)) return;
+    u32 leaf = GAME_ITEM_DEFS;
+    while (--leaf && GameThingPage(leaf) != def->itemDef) {
+    }
+    if (!leaf || !GameGive(player, {.def = leaf})) return;  // there is no room for it
+    book->color &= ~(1u << ask.page);
+    GameTellThing(player, *book);
+}
+
+static void OnAct(GamePlayer & player, const BookAct & ask) {
+    const GameThing * const book = GameGetBelongings(player).Find(ask.item);
+    if (book && GameThingBook(book->def) != ITEM_BOOKS)
+        GameTell(player, "Bram Oddly: A fine book. It is nearly as good as the way I tell it.");
+}
+
+static const GameHandler HANDLERS[] = {GameHandles<OnInsert>(), GameHandles<OnMovePage>(),
+                                       GameHandles<OnAct>()};
+
+// --- where they come from
+
+struct Gift {
+    u32 def;
+    u32 pages;  // that are in it
+};
+static constexpr Gift GIFTS[] = {
+    {GAME_ITEM_ALMANAC, 0x13}, {GAME_ITEM_LEAF_TIDE, 0},  {GAME_ITEM_ALBUM, 0x5B}, {GAME_ITEM_SHELL, 0},
+    {GAME_ITEM_VERSES, 0},     {GAME_ITEM_LEAF_VERSE, 0}, {GAME_ITEM_LETTER, 1}};
+
+// What he has not got yet.
+static bool Give(GamePlayer & player, const Gift & gift) {
+    for (const GameThing & thing : GameGetBelongings(player).things)
+        if (thing.def == gift.def) return false;
+    return GameGive(player, {.def = gift.def, .color = gift.pages}) != nullptr;
+}
+
+static void DoBooks(GamePlayer & player, const std::string &) {
+    for (const Gift & gift : GIFTS) Give(player, gift);
+}
+
+static void OnInstance(GameInstance & instance) {
+    if (!GameIsOutpost(instance.place.map)) return;
+    const TownPlace & place = TOWN_PLACE[PLACE_INN];
+    GameAgent &       seller = GameAdd(instance, GamePerson(CLASS_TOWNSMAN, u"Pell Quarto", place.point));
+    const f32         turn = place.degrees * 3.1415927f / 180;
+    GameFace(instance, seller, {place.point.x + 100 * std::sin(turn), place.point.y + 100 * std::cos(turn)});
+    seller.onTalk = [](GamePlayer & player, GameAgent &) {
+        for (const Gift & gift : GIFTS)
+            if (Give(player, gift))
+                return GameTell(player, "Pell Quarto: Read it. Then bring it back, or don't.");
+        GameTell(player, "Pell Quarto: You have read all that I have, or your bags are full.");
+    };
+}
+
+static const GameCommand COMMANDS[] = {{"books", "you have all of them", DoBooks}};
+const PeerTopic PEER_ITCLIBOOK = {.handlers = HANDLERS, .commands = COMMANDS, .onInstance = OnInstance};

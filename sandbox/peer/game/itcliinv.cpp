@@ -4,6 +4,7 @@
 #include "qv/const/constchar.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/itcli.h"
+#include "qv/state/msg/itclibook.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gameskills.h"
 #include <cstring>
@@ -345,10 +346,12 @@ static void OnDestroy(GamePlayer & player, const ItemDestroy & ask) {
         GameTake(player, ask.item, thing->quantity);
 }
 
-static void OnUse(GamePlayer & player, const ItemUse & ask) {  // food and drink
+static void OnUse(GamePlayer & player, const ItemUse & ask) {  // food, drink and books
     const GameThing * const thing = GameGetBelongings(player).Find(ask.item);
-    if (thing && thing->def == GAME_ITEM_TOME) return GameOpenTome(player, thing->id);
-    if (thing && GameThingType(thing->def) == ITEM_TYPE_USABLE) GameTake(player, ask.item, 1);
+    if (!thing) return;
+    if (thing->def == GAME_ITEM_TOME) return GameOpenTome(player, thing->id);
+    if (GameThingBook(thing->def) != ITEM_BOOKS) return player.Send(BookTellOpened{.item = ask.item});
+    if (GameThingType(thing->def) == ITEM_TYPE_USABLE) GameTake(player, ask.item, 1);
 }
 
 // --- bags
@@ -408,17 +411,16 @@ static void OnAcceptAll(GamePlayer & player, const ItemAcceptAll & ask) {
                 OnMove(player, {.item = item, .bag = has.bags[bag].id, .place = ITEM_ANY_PLACE});
 }
 
-// Refused: nobody here has a hero to dress, a kit, or a book with pages.
+// Refused: nobody here has a hero to dress, or a kit.
 static void OnHeroEquip(GamePlayer &, const CharHeroEquip &) {}
 static void OnHeroUnequip(GamePlayer &, const CharHeroUnequip &) {}
 static void OnApply(GamePlayer &, const ItemApply &) {}
-static void OnMovePage(GamePlayer &, const ItemMovePage &) {}
 
 static const GameHandler HANDLERS[] = {
     GameHandles<OnHeroEquip>(), GameHandles<OnHeroUnequip>(), GameHandles<OnApply>(),
-    GameHandles<OnMovePage>(),  GameHandles<OnMove>(),        GameHandles<OnSplit>(),
-    GameHandles<OnEquip>(),     GameHandles<OnUnequip>(),     GameHandles<OnUse>(),
-    GameHandles<OnEquipBag>(),  GameHandles<OnMoveBag>(),     GameHandles<OnBagAsItem>(),
-    GameHandles<OnDestroy>(),   GameHandles<OnAcceptAll>()};
+    GameHandles<OnMove>(),      GameHandles<OnSplit>(),       GameHandles<OnEquip>(),
+    GameHandles<OnUnequip>(),   GameHandles<OnUse>(),         GameHandles<OnEquipBag>(),
+    GameHandles<OnMoveBag>(),   GameHandles<OnBagAsItem>(),   GameHandles<OnDestroy>(),
+    GameHandles<OnAcceptAll>()};
 const PeerTopic PEER_ITCLIINV = {
     .handlers = HANDLERS, .onView = OnView, .onAgent = OnAgent, .onLeave = OnLeave};

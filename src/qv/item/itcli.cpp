@@ -165,12 +165,6 @@ constexpr struct {
              {4, TextId{26213}, false}, {5, TextId{26214}, false}, {6, TextId{26215}, false},
              {7, TextId{26216}, false}, {8, TextId{26217}, false}, {MODIFIER_OWNED, TextId{26290}, false}};
 
-u32 ModifierOf(u32 item, u32 kind, u32 none) {
-    for (const ItemModifier & modifier : Get(item).modifiers)
-        if (modifier.kind == kind) return modifier.value;
-    return none;
-}
-
 const CodedChar * LineOf(const ItemModifier & modifier) {
     constexpr u32 HALF = 8, LOW = 0xFF;
     for (const auto & line : LINES) {
@@ -184,14 +178,20 @@ const CodedChar * LineOf(const ItemModifier & modifier) {
 
 }  // namespace
 
-u32 ItemCliGetGrip(u32 item) { return ModifierOf(item, MODIFIER_GRIP, 0); }
-u32 ItemCliGetDamageKind(u32 item) { return ModifierOf(item, MODIFIER_DAMAGE_KIND, 14); }
-
-u32 ItemCliGetUnlockCost(u32 item) { return ModifierOf(item, MODIFIER_UNLOCK_COST, 0); }
-u32 ItemCliGetFormulaScale(u32 item) {
-    return ItemCliGetFormula(item) == ITEM_NO_FORMULA ? 0 : ModifierOf(item, MODIFIER_FORMULA_SCALE, 1);
+u32 ItemCliGetModifier(u32 item, u32 kind, u32 none) {
+    for (const ItemModifier & modifier : Get(item).modifiers)
+        if (modifier.kind == kind) return modifier.value;
+    return none;
 }
-bool ItemCliHasDetailText(u32 item) { return ModifierOf(item, MODIFIER_OWNED, 0); }
+u32 ItemCliGetGrip(u32 item) { return ItemCliGetModifier(item, MODIFIER_GRIP, 0); }
+u32 ItemCliGetDamageKind(u32 item) { return ItemCliGetModifier(item, MODIFIER_DAMAGE_KIND, 14); }
+
+u32 ItemCliGetUnlockCost(u32 item) { return ItemCliGetModifier(item, MODIFIER_UNLOCK_COST, 0); }
+u32 ItemCliGetFormulaScale(u32 item) {
+    return ItemCliGetFormula(item) == ITEM_NO_FORMULA ? 0
+                                                      : ItemCliGetModifier(item, MODIFIER_FORMULA_SCALE, 1);
+}
+bool ItemCliHasDetailText(u32 item) { return ItemCliGetModifier(item, MODIFIER_OWNED, 0); }
 bool ItemCliIsPlainSingle(u32 item) {
     return ItemCliGetQuantity(item) <= 1 && !ItemCliGetMarkFlag(item) && !ItemCliHasDetailText(item);
 }

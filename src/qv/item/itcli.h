@@ -53,6 +53,7 @@ u32      ItemCliGetDamageKind(u32 item);  // 14: none
 bool     ItemCliGetMarkFlag(u32 item);
 bool     ItemCliHasDetailText(u32 item);  // a merchant has made it its owner's own
 bool     ItemCliIsPlainSingle(u32 item);  // one piece, neither marked nor made anybody's own
+u32      ItemCliGetModifier(u32 item, u32 kind, u32 none);  // of what only some kinds of items have
 
 // Of a dye: the first colour of its mix; ITEM_NO_DYE_COLOR: it is none. colors: all, four bits each; may be null.
 constexpr u32 ITEM_NO_DYE_COLOR = 14;

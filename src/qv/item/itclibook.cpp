@@ -1,4 +1,44 @@
 #include "qv/item/itclibook.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/state/msg/itclibook.h"
+#include "qv/state/msg/itcliinv.h"
 #include "qv/state/topic.h"
 
-const TopicMessages ITCLIBOOK_MESSAGES = {};
+// What the item's description does not say.
+constexpr u32 MODIFIER_BOOK = 647, MODIFIER_PAGES = 648, MODIFIER_MORE_PAGES = 649;
+
+static bool OnOpened(const BookTellOpened & message) {
+    if (TOPIC_CHECK(ItemCliGetBook(message.item) != ITEM_BOOKS))
+        FrameBroadcast(BookOpened{message.item, message.sound});
+    return true;
+}
+static bool OnClosed(const BookTellClosed & message) {
+    FrameBroadcast(BookClosed{message.sound});
+    return true;
+}
+
+static constexpr MsgDef SENT[] = {MsgSent<BookAct>(), MsgSent<BookInsertPage>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnOpened>(), MsgReceived<OnClosed>()};
+const TopicMessages     ITCLIBOOK_MESSAGES = {SENT, RECEIVED};
+
+u32 ItemCliGetBook(u32 item) {
+    const u32 book = ItemCliGetModifier(item, MODIFIER_BOOK, ITEM_BOOKS);
+    return book < ITEM_BOOKS && ItemBookDefGet(book).type < BOOK_TYPES ? book : ITEM_BOOKS;
+}
+u32 ItemCliGetBookPages(u32 item) {
+    constexpr u32 HALF = 16, ALL = (1u << ITEM_BOOK_PAGES) - 1;
+    return (ItemCliGetModifier(item, MODIFIER_PAGES, 0) | ItemCliGetModifier(item, MODIFIER_MORE_PAGES, 0)
+                                                              << HALF) &
+           ALL;
+}
+
+bool ItemCliBookAction(u32 book) { return ItemCliValidate(book) && TopicSend(BookAct{.item = book}); }
+bool ItemCliBookInsertPage(u32 book, u32 pageItem, u32 page) {
+    return ItemCliValidate(book) && ItemCliValidate(pageItem) && page < ITEM_BOOK_PAGES &&
+           TopicSend(BookInsertPage{.item = book, .pageItem = pageItem, .page = page});
+}
+bool ItemCliBookRemovePage(u32 book, u32 page) {
+    return ItemCliValidate(book) && page < ITEM_BOOK_PAGES &&
+           TopicSend(ItemMovePage{.item = book, .page = page, .place = ITEM_ANY_PLACE});
+}

@@ -1,3 +1,112 @@
+// The window around an open book. It asks the server for what the player wants of the book, and follows what becomes of it.
+#include "base/archive/file.h"
+#include "qv/agentview/avchar.h"
+#include "qv/char/chcli.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/game/book/bkbook.h"
 #include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/uiart.h"
 
-void BookBindWindows() {}
+namespace {
+
+class CBookWindow final : public UiCtlInstance {
+    static constexpr u32 CHILD_VIEW = 0;
+
+    void OnCreate(const void *) override {
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        Handle<GmBookShow>(&CBookWindow::OnShowBook);
+        Listen<BookClosed>(&CBookWindow::OnBookClosed);
+        Listen<ItemChanged>(&CBookWindow::OnItem);
+        Listen<ItemPlaced>(&CBookWindow::OnBelongings);
+        Listen<ItemRemoved>(&CBookWindow::OnRemoved);
+        Listen<PrefMsgFlag>(&CBookWindow::OnPref);
+        FollowEscape();
+    }
+    void OnDestroy() override {
+        BkSetView(FRAME_NONE);
+        BkOpen(0);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        if (Child(CHILD_VIEW)) FrameSetRect(Child(CHILD_VIEW), {0, 0}, msg.size);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        if (Child(CHILD_VIEW)) msg.size = FrameCalcSize(Child(CHILD_VIEW), msg.limit);
+    }
+    void OnKeyDown(const FrameMsgKeyDown & key) override {
+        if (key.key.key == OS_KEY_ESCAPE) Close();
+    }
+
+    void OnShowBook(const GmBookShow & show);
+    void OnBookClosed(const BookClosed & closed) {
+        PlaySound(closed.sound);
+        Close();
+    }
+    void OnItem(const ItemChanged & changed) {
+        if (changed.item == BkGet().item) Open(changed.item, BkChanged::PAGES);
+    }
+    void OnBelongings() { FrameSend(Child(CHILD_VIEW), BkChanged{BkChanged::BELONGINGS}); }
+    void OnRemoved(const ItemRemoved & removed) {
+        if (removed.item == BkGet().item) return Close();
+        OnBelongings();
+    }
+    void OnPref(const PrefMsgFlag & changed) {
+        if (changed.pref == PREF_FLAG_ESCAPE_KEEPS_WINDOWS) FollowEscape();
+    }
+    void FollowEscape() {
+        FrameUnregisterKey(Id(), OS_KEY_ESCAPE);
+        if (!PrefGetFlag(PREF_FLAG_ESCAPE_KEEPS_WINDOWS)) FrameRegisterKey(Id(), OS_KEY_ESCAPE);
+    }
+
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (notify.childCode == CHILD_VIEW && notify.notifyId == BK_NOTIFY_REQUEST)
+            Ask(*reinterpret_cast<const BkRequest *>(notify.param1));
+    }
+    void        Ask(const BkRequest & request);
+    void        Open(u32 item, BkChanged::Kind kind);
+    static void PlaySound(u32 sound) {  // heard from the character
+        if (sound) AvCharPlayVoice(CharCliAgentGetControlled(), UiArtFile(sound), 0);
+    }
+};
+
+// Whoever opens the book that is open closes it.
+void CBookWindow::OnShowBook(const GmBookShow & show) {
+    if (show.item == BkGet().item || ItemCliGetBook(show.item) == ITEM_BOOKS) return Close();
+    PlaySound(show.sound);
+    Open(show.item, BkChanged::OPENED);
+}
+
+void CBookWindow::Open(u32 item, BkChanged::Kind kind) {
+    constexpr FrameProc VIEWS[BOOK_TYPES] = {BkTurningProc, BkScrollProc, BkAlbumProc, BkLetterProc};
+    BkOpen(item);
+    if (BkGet().book == ITEM_BOOKS) return Close();
+    const FrameProc proc = VIEWS[BkGet().type];
+    FrameId         view = Child(CHILD_VIEW);
+    if (view && !FrameHasClass(view, proc)) {
+        FrameDestroy(view);
+        view = FRAME_NONE;
+    }
+    if (!view) view = FrameCreate(Id(), FRAME_STYLE_SIZE_PARENT, CHILD_VIEW, proc);
+    FrameSend(view, BkChanged{kind});
+    FrameRecalcSize(Id());
+}
+
+void CBookWindow::Ask(const BkRequest & request) {
+    const BkBook & book = BkGet();
+    const bool     isPage = request.page != BK_CONTENTS && request.page < book.pageCount;
+    switch (request.kind) {
+    case BkRequest::CLOSE: return Close();
+    case BkRequest::ACT: ItemCliBookAction(book.item); return;
+    case BkRequest::INSERT:
+        if (const u32 held = isPage ? BkGetPage(request.page).held : 0)
+            ItemCliBookInsertPage(book.item, held, request.page - 1);
+        return;
+    case BkRequest::TAKE_OUT:
+        if (isPage) ItemCliBookRemovePage(book.item, request.page - 1);
+        return;
+    case BkRequest::GO_TO: return;
+    }
+}
+
+}  // namespace
+
+void BookBindWindows() { GmBind(GM_SLOT_BOOK, UiCtlInstanceProc<CBookWindow>); }

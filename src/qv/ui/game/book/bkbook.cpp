@@ -1,0 +1,63 @@
+#include "qv/ui/game/book/bkbook.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+
+static BkBook s_book;
+
+const BkBook & BkGet() { return s_book; }
+void           BkSetView(FrameId view) { s_book.view = view; }
+
+void BkOpen(u32 item) {
+    const FrameId view = s_book.view;
+    s_book = {.view = view, .item = item, .book = item ? ItemCliGetBook(item) : u32{ITEM_BOOKS}};
+    if (s_book.book == ITEM_BOOKS) return;
+    const ConstBook & def = ItemBookDefGet(s_book.book);
+    s_book.type = static_cast<BookType>(def.type);
+    s_book.pageCount = std::min<u32>(def.pageTerm - def.pageStart, ITEM_BOOK_PAGES) + 1;
+    s_book.pages = ItemCliGetBookPages(item) & ((1u << (s_book.pageCount - 1)) - 1);
+}
+
+// --- pages
+
+BkPage BkGetPage(u32 page) {
+    if (page == BK_CONTENTS || !VERIFY(page < s_book.pageCount)) return {BK_CONTENTS, true, 0, nullptr};
+    const ConstBookPage * const def = ItemBookPageGet(s_book.book, page - 1);
+    const bool                  isItem = def && def->itemDef != ~0u;
+    return {page, (s_book.pages >> (page - 1) & 1) != 0,
+            isItem ? ItemCliFindNextItemOfDef(def->itemDef, 0) : 0, def};
+}
+
+static const CodedChar * Encode(TextId text) { return text == TEXT_EMPTY ? nullptr : TextEncode(text); }
+
+const CodedChar * BkGetTitle(const BkPage & page) {
+    constexpr TextId TEXT_CONTENTS{71972};
+    if (page.page == BK_CONTENTS) return TextEncode(TEXT_CONTENTS);
+    if (!page.def) return nullptr;
+    const bool isMissing = !page.isFound && page.def->missingTitleText != TEXT_EMPTY;
+    return Encode(isMissing ? page.def->missingTitleText : page.def->titleText);
+}
+const CodedChar * BkGetBody(const BkPage & page) { return page.def ? Encode(page.def->bodyText) : nullptr; }
+const CodedChar * BkGetNote(const BkPage & page) { return page.def ? Encode(page.def->noteText) : nullptr; }
+const CodedChar * BkGetName() { return ItemCliGetName(s_book.item, 0); }
+
+// Several pages may be the same item: the first one counts.
+u32 BkFindPage(u32 item) {
+    const u32 def = ItemCliGetItemDef(item);
+    for (u32 page = 1; def && page < s_book.pageCount; ++page) {
+        const ConstBookPage * const row = ItemBookPageGet(s_book.book, page - 1);
+        if (row && row->itemDef == def) return page;
+    }
+    return BK_NO_PAGE;
+}
+
+// --- what is said about it
+
+void BkAsk(BkRequest::Kind kind, u32 page) {
+    if (FrameIsValid(s_book.view)) FrameSend(s_book.view, BkRequest{kind, page});
+}
+
+void BkView::OnCreate(const void *) {
+    BkSetView(Id());
+    Handle<BkChanged>(&BkView::Change);
+    Handle<BkRequest>(&BkView::Request);
+}

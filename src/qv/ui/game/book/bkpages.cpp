@@ -1,0 +1,346 @@
+#include "qv/ui/game/book/bkpages.h"
+#include "engine/controls/ctlbtn.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/controls/view/ctltextml.h"
+#include "engine/controls/view/ctlview.h"
+#include "qv/mission/mscli.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/game/book/bkparts.h"
+#include "qv/ui/game/book/bookart.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+
+namespace {
+
+constexpr u32 PART = FRAME_STYLE_RELAYOUT_PARENT;
+constexpr f32 FOOT = 32;  // of a page: its number stands there
+
+void Show(FrameId child, const CodedChar * text) {
+    FrameShow(child, text != nullptr);
+    CtlTextSetCodedText(child, text);
+}
+const CodedChar * Number(u32 page) { return TextEncode(TEXT_NUMBER, {{TEXT_NUM1, page}}); }
+
+// --- a line of the contents
+
+class CRow final : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) {
+        *query.styles |= FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+    }
+
+private:
+    enum ChildCode : u32 {
+        CHILD_ICON,
+        CHILD_TITLE,
+        CHILD_DOTS,
+        CHILD_NUMBER,
+    };
+
+    void OnCreate(const void *) override;
+    void OnPage(const BkSetPage & msg);
+    void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 4, 0, 4}; }
+    void OnMeasure(FrameMsgMeasure & msg) override;
+    void OnSize(const FrameMsgSize & msg) override;
+    void OnIcon() { BkAsk(BkRequest::INSERT, m_page); }
+    void OnTitle() { BkAsk(BkRequest::GO_TO, m_page); }
+    f32  TitleHeight() const { return 2 * FrameGetFontHeight(Child(CHILD_TITLE)); }  // at most
+
+    u32 m_page = BK_NO_PAGE;
+};
+
+void CRow::OnCreate(const void *) {
+    constexpr u32 COLOR = 0xFF054B50, COLOR_HOT = 0xFF09828B;
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameCreate(Id(), PART, CHILD_ICON, BkIconBtnProc);
+    const FrameId title = FrameCreate(Id(), PART, CHILD_TITLE, CtlTextBtnProc);
+    CtlTextBtnSetColor(title, COLOR);
+    CtlTextBtnSetHoverColor(title, COLOR_HOT);
+    const CodedChar * const dots = TextEncode(
+        TEXT_PLAIN, {{TEXT_STR1, u" . . . . . . . . . . . . . . . . . . . . . . . . . . . . . . . ."}});
+    FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_DOTS, BkWordsProc, dots);
+    FrameCreate(Id(), PART, CHILD_NUMBER, BkWordsProc);
+    Handle<BkSetPage>(&CRow::OnPage);
+    When(CHILD_ICON, &CRow::OnIcon);
+    When(CHILD_TITLE, &CRow::OnTitle);
+}
+
+void CRow::OnPage(const BkSetPage & msg) {
+    const BkPage  page = BkGetPage(msg.page);
+    const bool    isScroll = BkGet().type == BOOK_SCROLL, canPut = !page.isFound && page.held;
+    const u32     put = isScroll ? BOOK_ICON_PUT_ON_SCROLL : BOOK_ICON_PUT_IN;
+    const FrameId icon = Child(CHILD_ICON);
+    m_page = msg.page;
+    BkIconBtnSetIcon(icon,
+                     page.isFound ? u32{BOOK_ICON_THERE}
+                     : canPut     ? put
+                                  : u32{BOOK_ICONS},
+                     page.isFound);
+    FrameEnable(icon, canPut);
+    FrameSetMouseFlags(icon, canPut ? FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER : FRAME_MOUSE_NONE,
+                       FRAME_MOUSE_ALL);
+    FrameShow(Child(CHILD_NUMBER), !isScroll);
+    CtlTextSetCodedText(Child(CHILD_NUMBER), Number(m_page));
+    const CodedChar * const title = BkGetTitle(page);
+    FrameShow(Child(CHILD_TITLE), title != nullptr);
+    CtlTextBtnSetCodedText(Child(CHILD_TITLE), title);
+}
+
+// The icon, the title, dots as far as there is room, and the number at the right edge.
+void CRow::OnSize(const FrameMsgSize & msg) {
+    constexpr f32 GAP = 2, SPACE = 4;
+    const f32     font = FrameGetFontHeight(Id());
+    const FrameId number = Child(CHILD_NUMBER), dots = Child(CHILD_DOTS);
+    GmPlace       place(msg);
+    place.Add(Child(CHILD_ICON), GM_PLACE_LEFT);
+    place.AddSpace(GAP, FRAME_MARGIN_LEFT);
+    if (FrameIsShown(number)) {
+        const Coord2f size = FrameCalcSize(number, {place.Free().x1 - place.Free().x0, msg.size.y});
+        place.Add(number, GM_PLACE_RIGHT, Coord2f{size.x + SPACE, size.y});
+        place.AddSpace(font / 2, FRAME_MARGIN_RIGHT);
+    }
+    place.Add(Child(CHILD_TITLE), GM_PLACE_LEFT,
+              {.inputMask = GmPlace::Params::HEIGHT_AT_MOST, .given = {0, TitleHeight()}});
+    FrameShow(dots, FrameIsShown(number) && 2 * font < place.Free().x1 - place.Free().x0);
+    place.AddSpace(font / 2, FRAME_MARGIN_LEFT);
+    place.Add(dots, FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_CENTRE);
+}
+
+void CRow::OnMeasure(FrameMsgMeasure & msg) {
+    constexpr f32 GAP = 2, SPACE = 4;
+    GmPlace       place(&msg);
+    place.Add(Child(CHILD_ICON), GM_PLACE_LEFT);
+    place.AddSpace(GAP, FRAME_MARGIN_LEFT);
+    if (FrameIsShown(Child(CHILD_NUMBER))) {
+        place.Add(Child(CHILD_NUMBER), GM_PLACE_RIGHT);
+        place.AddSpace(SPACE + FrameGetFontHeight(Id()) / 2, FRAME_MARGIN_RIGHT);
+    }
+    place.Add(Child(CHILD_TITLE), GM_PLACE_LEFT,
+              {.inputMask = GmPlace::Params::HEIGHT_AT_MOST, .given = {0, TitleHeight()}});
+}
+
+// --- the contents: some pages; or, on a side that has none, the cover and what the book is about
+
+class CContents final : public BkPaperPage {
+public:
+    CContents() : BkPaperPage(BkPaper::NONE) {}
+
+private:
+    enum ChildCode : u32 {
+        CHILD_LINE,
+        CHILD_COVER,
+        CHILD_ROWS,
+        CHILD_ABOUT,
+        CHILD_NAME,
+    };
+
+    void OnCreate(const void *) override {
+        static const CtlViewPage PAGE = {0, CtlFrameListProc};
+        FrameCreate(Id(), PART, CHILD_LINE, UiCtlSeparatorProc);
+        FrameCreate(Id(), PART, CHILD_COVER, BkPictureProc);
+        FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ROWS, BkPaperViewProc, &PAGE);
+        FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, CHILD_ABOUT, BkTitleProc);
+        FrameCreate(Id(), PART, CHILD_NAME, BkHeadingProc);
+        for (const FrameId deaf : {Id(), Child(CHILD_ROWS), CtlViewGetPage(Child(CHILD_ROWS))})
+            FrameSetMouseFlags(deaf, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        Handle<BkSetRange>(&CContents::OnRange);
+    }
+    void OnRange(const BkSetRange & msg);
+    bool HasCorner() const override { return m_isRight; }
+    void Place(GmPlace & place) override {
+        const f32 font = FrameGetFontHeight(Id());
+        place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_LINE), GM_PLACE_TOP_ROW);
+        place.AddSpace(font / 2, FRAME_MARGIN_TOP);
+        place.AddSpace(FOOT, FRAME_MARGIN_BOTTOM);
+        place.Add(Child(CHILD_ROWS), GM_PLACE_REST);
+        place.Add(Child(CHILD_COVER), GM_PLACE_TOP);
+        place.Add(Child(CHILD_ABOUT), GM_PLACE_REST);
+    }
+
+    bool m_isRight = false;
+};
+
+void CContents::OnRange(const BkSetRange & msg) {
+    const ConstBook & def = ItemBookDefGet(BkGet().book);
+    const bool        isEmpty = msg.first >= msg.term;
+    m_isRight = msg.isRight;
+    SetPaper(m_isRight ? BkPaper::RIGHT : BkPaper::LEFT);
+    CtlFrameListClear(Child(CHILD_ROWS));
+    for (u32 page = msg.first; page < msg.term; ++page)
+        FrameSend(CtlFrameListAddItem(Child(CHILD_ROWS), 0, page, BkContentsRowProc), BkSetPage{page});
+    FrameShow(Child(CHILD_ROWS), !isEmpty);
+    FrameShow(Child(CHILD_COVER), isEmpty && def.coverFile);
+    if (isEmpty && def.coverFile) BkPictureSetFile(Child(CHILD_COVER), def.coverFile, BK_PICTURE_LARGE);
+    Show(Child(CHILD_ABOUT),
+         isEmpty && def.contentsText != TEXT_NONE ? TextEncode(def.contentsText) : nullptr);
+    CtlTextSetCodedText(Child(CHILD_NAME), BkGetName());
+    Refresh();
+}
+
+// --- the left half of a page: its picture, and what can be done
+
+class CLeftPage final : public BkPaperPage {
+public:
+    CLeftPage() : BkPaperPage(BkPaper::LEFT) {}
+
+private:
+    enum ChildCode : u32 {
+        CHILD_TAKE_OUT,
+        CHILD_ACT,
+        CHILD_LINE,
+        CHILD_PICTURE,
+        CHILD_NAME,
+    };
+
+    void OnCreate(const void *) override {
+        constexpr TextId TEXT_TAKE_OUT{69950}, TEXT_ACT{31437};
+        FrameCreate(Id(), PART | CTLBTN_STYLE_PLAIN, CHILD_TAKE_OUT, UiCtlBtnProc, TextEncode(TEXT_TAKE_OUT));
+        FrameCreate(Id(), PART | CTLBTN_STYLE_PLAIN, CHILD_ACT, UiCtlBtnProc, TextEncode(TEXT_ACT));
+        FrameCreate(Id(), PART, CHILD_LINE, UiCtlSeparatorProc);
+        FrameCreate(Id(), PART, CHILD_PICTURE, BkPictureProc);
+        FrameCreate(Id(), PART, CHILD_NAME, BkTitleProc);
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        Handle<BkSetPage>(&CLeftPage::OnPage);
+        When(CHILD_TAKE_OUT, &CLeftPage::OnTakeOut);
+        When(CHILD_ACT, &CLeftPage::OnAct);
+    }
+    void OnPage(const BkSetPage & msg);
+    void OnTakeOut() { BkAsk(BkRequest::TAKE_OUT, m_page); }
+    void OnAct() { BkAsk(BkRequest::ACT); }
+    bool HasCorner() const override { return true; }
+    void Place(GmPlace & place) override {
+        constexpr GmPlace::Params BUTTON = {.inputMask = GmPlace::Params::WIDTH_AT_LEAST, .given = {100, 0}};
+        place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_LINE), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_ACT), GM_PLACE_BOTTOM, BUTTON);
+        place.Add(Child(CHILD_TAKE_OUT), GM_PLACE_BOTTOM, BUTTON);
+        place.Add(Child(CHILD_PICTURE), FRAME_MARGIN_CENTRE);
+    }
+
+    u32 m_page = BK_NO_PAGE;
+};
+
+void CLeftPage::OnPage(const BkSetPage & msg) {
+    m_page = msg.page;
+    const BkPage page = BkGetPage(m_page);
+    const bool   hasPicture = page.isFound && page.def && page.def->file;
+    CtlTextSetCodedText(Child(CHILD_NAME), BkGetName());
+    FrameShow(Child(CHILD_PICTURE), hasPicture);
+    if (hasPicture)
+        BkPictureSet(Child(CHILD_PICTURE), page,
+                     page.def->flags & BOOK_PAGE_IS_SMALL ? BK_PICTURE_SMALL : BK_PICTURE_LARGE);
+    SetPaper(hasPicture ? BkPaper::LEFT_PICTURE : BkPaper::LEFT);
+    FrameShow(Child(CHILD_TAKE_OUT), page.isFound && page.def && page.def->flags & BOOK_PAGE_IS_REMOVABLE);
+    FrameShow(Child(CHILD_ACT), (ItemBookDefGet(BkGet().book).flags & BOOK_HAS_ACTION) != 0);
+    FrameEnable(Child(CHILD_ACT), MissionCliGetMap() == MISSION_MAP_OUTPOST);
+    Refresh();
+}
+
+// --- the right half: its text; or that it is missing
+
+void PortraitProc(const FrameMsg & msg) {  // an empty frame
+    constexpr Coord2u SIZE = {101, 103};
+    if (msg.id == FrameMsgMeasure::ID) msg.Data<FrameMsgMeasure>().size = {SIZE.x, SIZE.y};
+    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
+        UiArtDrawPart(msg.frame, msg.Data<FrameMsgDraw>().outer, BOOK_ART_PORTRAIT, {{0, 0}, SIZE},
+                      FRAME_LAYER_GROUND);
+    FrameCallBaseProc(msg);
+}
+
+class CRightPage final : public BkPaperPage {
+public:
+    CRightPage() : BkPaperPage(BkPaper::RIGHT) {}
+
+private:
+    enum ChildCode : u32 {
+        CHILD_INSERT,
+        CHILD_LINE,
+        CHILD_PORTRAIT,
+        CHILD_TEXT,
+        CHILD_INSERT_HINT,
+        CHILD_TITLE,
+        CHILD_MISSING,
+        CHILD_NUMBER,
+    };
+
+    void OnCreate(const void *) override;
+    void OnPage(const BkSetPage & msg);
+    void OnInsert() { BkAsk(BkRequest::INSERT, m_page); }
+    bool HasCorner() const override { return m_page + 1 != BkGet().pageCount; }
+    void Place(GmPlace & place) override;
+    void PlaceMissing(GmPlace & place);
+
+    u32 m_page = BK_NO_PAGE;
+};
+
+void CRightPage::OnCreate(const void *) {
+    constexpr TextId         TEXT_INSERT{69948}, TEXT_MISSING{69949};
+    static const CtlViewPage PAGE = {0, BkTextProc};
+    FrameCreate(Id(), PART, CHILD_INSERT, BkIconBtnProc);
+    BkIconBtnSetIcon(Child(CHILD_INSERT), BOOK_ICON_PUT_IN);
+    FrameCreate(Id(), PART, CHILD_LINE, UiCtlSeparatorProc);
+    FrameCreate(Id(), PART, CHILD_PORTRAIT, PortraitProc);
+    FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, BkPaperViewProc, &PAGE);
+    FrameCreate(Id(), PART, CHILD_INSERT_HINT, BkTitleProc, TextEncode(TEXT_INSERT));
+    FrameCreate(Id(), PART, CHILD_TITLE, BkTitleProc);
+    FrameCreate(Id(), PART, CHILD_MISSING, BkTitleProc, TextEncode(TEXT_MISSING));
+    FrameCreate(Id(), PART, CHILD_NUMBER, BkHeadingProc);
+    for (const FrameId deaf : {Id(), Child(CHILD_TEXT)})
+        FrameSetMouseFlags(deaf, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    Handle<BkSetPage>(&CRightPage::OnPage);
+    When(CHILD_INSERT, &CRightPage::OnInsert);
+}
+
+void CRightPage::OnPage(const BkSetPage & msg) {
+    const bool              isOther = std::exchange(m_page, msg.page) != msg.page;
+    const BkPage            page = BkGetPage(m_page);
+    const CodedChar * const body = page.isFound ? BkGetBody(page) : nullptr;
+    CtlTextMlSetCodedText(CtlViewGetPage(Child(CHILD_TEXT)), body);
+    if (isOther) CtlViewSetScrollPosV(Child(CHILD_TEXT), 0);
+    FrameShow(Child(CHILD_TEXT), body != nullptr);
+    Show(Child(CHILD_TITLE), page.isFound ? BkGetTitle(page) : nullptr);
+    CtlTextSetCodedText(Child(CHILD_NUMBER), Number(m_page));
+    FrameShow(Child(CHILD_LINE), page.isFound);
+    for (const u32 code : {CHILD_PORTRAIT, CHILD_MISSING}) FrameShow(Child(code), !page.isFound);
+    for (const u32 code : {CHILD_INSERT, CHILD_INSERT_HINT})
+        FrameShow(Child(code), !page.isFound && page.held);
+    Refresh();
+}
+
+void CRightPage::Place(GmPlace & place) {
+    if (FrameIsShown(Child(CHILD_MISSING))) return PlaceMissing(place);
+    place.Add(Child(CHILD_TITLE), GM_PLACE_TOP_ROW);
+    place.Add(Child(CHILD_LINE), GM_PLACE_TOP_ROW);
+    place.AddSpace(FrameGetFontHeight(Id()) / 2, FRAME_MARGIN_TOP);
+    place.Add(Child(CHILD_NUMBER), FRAME_MARGIN_BOTTOM | FRAME_MARGIN_CENTRE);
+    place.AddSpace(FOOT, FRAME_MARGIN_BOTTOM);
+    place.Add(Child(CHILD_TEXT), GM_PLACE_REST);
+}
+
+void CRightPage::PlaceMissing(GmPlace & place) {
+    constexpr f32 ABOVE = 100, BETWEEN = 20, BESIDE = 10;
+    place.Add(Child(CHILD_NUMBER), FRAME_MARGIN_BOTTOM | FRAME_MARGIN_CENTRE);
+    place.AddSpace(ABOVE, FRAME_MARGIN_TOP);
+    place.Add(Child(CHILD_PORTRAIT), GM_PLACE_TOP);
+    place.AddSpace(BETWEEN, FRAME_MARGIN_TOP);
+    place.Add(Child(CHILD_MISSING), GM_PLACE_TOP);
+    place.AddSpace(BETWEEN, FRAME_MARGIN_TOP);
+    const Coord2f button = FrameCalcSize(Child(CHILD_INSERT), {0, 0}),
+                  hint = FrameCalcSize(Child(CHILD_INSERT_HINT), {0, 0});
+    const f32 room = place.Free().x1 - place.Free().x0 - button.x - hint.x - BESIDE;
+    place.AddSpace(std::max(room / 2, 0.0f), FRAME_MARGIN_LEFT);
+    place.Add(Child(CHILD_INSERT), GM_PLACE_LEFT_TOP);
+    place.AddSpace(BESIDE, FRAME_MARGIN_LEFT);
+    place.AddSpace(std::max((button.y - hint.y) / 2, 0.0f), FRAME_MARGIN_TOP);
+    place.Add(Child(CHILD_INSERT_HINT), FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP);
+}
+
+}  // namespace
+
+void BkContentsRowProc(const FrameMsg & msg) { UiCtlInstanceProc<CRow>(msg); }
+void BkContentsProc(const FrameMsg & msg) { UiCtlInstanceProc<CContents>(msg); }
+void BkLeftPageProc(const FrameMsg & msg) { UiCtlInstanceProc<CLeftPage>(msg); }
+void BkRightPageProc(const FrameMsg & msg) { UiCtlInstanceProc<CRightPage>(msg); }

@@ -1,0 +1,17 @@
+// bkpages.h - what stands on the pages of a book whose pages turn: its contents, and the two halves of each page.
+#pragma once
+#include "engine/frame/frame.h"
+
+struct BkSetRange {  // to a page of the contents: the pages that it lists
+    static constexpr u32 ID = 73;
+    u32                  first;
+    u32                  term;
+    bool                 isRight;
+};
+void BkContentsProc(const FrameMsg & msg);  // hears BkSetRange
+void BkLeftPageProc(const FrameMsg & msg);  // these two hear BkSetPage (bkparts.h)
+void BkRightPageProc(const FrameMsg & msg);
+
+// A line of any contents: whether the page is there, its title and its number. It hears BkSetPage, and asks for its page
+// by itself: to be shown, or to be put in when the player has it.
+void BkContentsRowProc(const FrameMsg & msg);

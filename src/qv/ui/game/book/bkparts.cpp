@@ -1,0 +1,246 @@
+#include "qv/ui/game/book/bkparts.h"
+#include "base/rtl/owner.h"
+#include "engine/controls/ctlbtn.h"
+#include "engine/controls/ctlimg.h"
+#include "engine/controls/ctlscroll.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/view/ctltextml.h"
+#include "engine/controls/view/ctlview.h"
+#include "engine/frame/draw/frmodel.h"
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "qv/composite/cps.h"
+#include "qv/const/consttext.h"
+#include "qv/ui/game/book/bookart.h"
+#include "qv/ui/uiart.h"
+
+// --- buttons, each with a picture for what the mouse does to it
+
+static BookButtonState StateOf(FrameId btn) {
+    return !FrameIsEnabled(btn) || CtlBtnIsPushed(btn) ? BOOK_BUTTON_DOWN
+           : FrameHasMouseFocus(btn)                   ? BOOK_BUTTON_HOT
+                                                       : BOOK_BUTTON_PLAIN;
+}
+
+static void PictureBtn(const FrameMsg & msg, UiArtList * art) {
+    constexpr Coord2f SIZE = {64, 36};
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlBtnProc; return;
+    case FrameMsgClassInit::ID: art->Open(); return;
+    case FrameMsgClassShutdown::ID: art->Close(); return;
+    case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = SIZE; return;
+    case FrameMsgContent::ID: {
+        const auto & part = msg.Data<FrameMsgContent>();
+        if (part.kind == CTLBTN_PART_FACE)
+            art->Draw(msg.frame, part.rect, StateOf(msg.frame), part.layer, part.model);
+        return;
+    }
+    case FrameMsgEnable::ID:
+    case FrameMsgMouseFocus::ID: FrameContentClear(msg.frame); break;
+    }
+    FrameCallBaseProc(msg);
+}
+
+static UiArtList s_close(BOOK_ART_CLOSE), s_contents(BOOK_ART_CONTENTS);
+void             BkCloseBtnProc(const FrameMsg & msg) { PictureBtn(msg, &s_close); }
+void             BkContentsBtnProc(const FrameMsg & msg) { PictureBtn(msg, &s_contents); }
+
+// The icon is larger than the button, whose word has its number; the highest bit: it does not follow the mouse.
+struct BkMsgIcon {
+    static constexpr u32 ID = 90;
+    u32                  icon;
+    bool                 isFixed;
+};
+static UiArtList s_icons(BOOK_ART_ICONS);
+
+void BkIconBtnProc(const FrameMsg & msg) {
+    constexpr uptr FIXED = 0x80000000;
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlBtnProc; return;
+    case FrameMsgClassInit::ID: s_icons.Open(); return;
+    case FrameMsgClassShutdown::ID: s_icons.Close(); return;
+    case FrameMsgCreate::ID: *msg.param = BOOK_ICONS; break;
+    case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {22, 22}; return;
+    case FrameMsgContent::ID: {
+        const auto & part = msg.Data<FrameMsgContent>();
+        const u32    icon = static_cast<u32>(*msg.param & ~FIXED);
+        const u32    state = *msg.param & FIXED ? BOOK_BUTTON_PLAIN : StateOf(msg.frame);
+        if (part.kind == CTLBTN_PART_FACE && icon < BOOK_ICONS)
+            s_icons.Draw(msg.frame, MathRectAdd(part.rect, {-5, -5, 6, 6}), icon * BOOK_BUTTON_STATES + state,
+                         part.layer, part.model);
+        return;
+    }
+    case FrameMsgEnable::ID:
+    case FrameMsgMouseFocus::ID: FrameContentClear(msg.frame); break;
+    case BkMsgIcon::ID:
+        if (!msg.Is<BkMsgIcon>()) break;
+        *msg.param = msg.Data<BkMsgIcon>().icon | (msg.Data<BkMsgIcon>().isFixed ? FIXED : 0);
+        FrameContentClear(msg.frame);
+        return;
+    }
+    FrameCallBaseProc(msg);
+}
+void BkIconBtnSetIcon(FrameId btn, u32 icon, bool isFixed) { FrameSend(btn, BkMsgIcon{icon, isFixed}); }
+
+// --- views
+
+static UiArtList s_arrows(BOOK_ART_ARROWS);
+
+static bool DrawBarPart(const FrameMsg & msg, const FrameMsgContent & part) {
+    const CtlScrollElement pressed = CtlScrollGetElement(msg.frame);
+    const auto             draw = [&](const SkinArt & art) {
+        UiArtDraw(msg.frame, part.rect, art, part.layer, UI_ART_BLEND, part.model);
+        return true;
+    };
+    const auto arrow = [&](CtlScrollElement element, BookArrow plain, BookArrow down) {
+        s_arrows.Draw(msg.frame, part.rect, pressed == element ? down : plain, part.layer, part.model);
+        return true;
+    };
+    switch (part.kind) {
+    case CTLSCROLL_PART_FORWARD:
+        return arrow(CTLSCROLL_ELEMENT_FORWARD, BOOK_ARROW_FORWARD, BOOK_ARROW_FORWARD_DOWN);
+    case CTLSCROLL_PART_BACK: return arrow(CTLSCROLL_ELEMENT_BACK, BOOK_ARROW_BACK, BOOK_ARROW_BACK_DOWN);
+    case CTLSCROLL_PART_TRACK: return draw(BOOK_ART_TRACK);
+    case CTLSCROLL_PART_THUMB: return draw(BOOK_ART_THUMB);
+    }
+    return false;
+}
+
+static void BarProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlScrollProc; return;
+    case FrameMsgClassInit::ID: s_arrows.Open(); return;
+    case FrameMsgClassShutdown::ID: s_arrows.Close(); return;
+    case FrameMsgContent::ID:
+        if (DrawBarPart(msg, msg.Data<FrameMsgContent>())) return;
+        break;
+    case CtlScrollMsgMetrics::ID:
+        if (!msg.Is<CtlScrollMsgMetrics>()) break;
+        msg.Data<CtlScrollMsgMetrics>() = {16, 16};
+        return;
+    }
+    FrameCallBaseProc(msg);
+}
+
+void BkPaperViewProc(const FrameMsg & msg) {
+    if (msg.id == FrameMsgClassQuery::ID)
+        msg.Data<FrameMsgClassQuery>().baseProc = CtlViewProc;
+    else if (msg.Is<CtlViewMsgScrollClass>())
+        msg.Data<CtlViewMsgScrollClass>().proc = BarProc;
+    else
+        FrameCallBaseProc(msg);
+}
+
+// --- words
+
+static void Words(const FrameMsg & msg, FrameProc base, u32 textStyle, bool isDeaf) {
+    if (msg.id == FrameMsgClassQuery::ID) {
+        msg.Data<FrameMsgClassQuery>().baseProc = base;
+        return;
+    }
+    if (msg.id == FrameMsgCreate::ID) {
+        FrameSetTextStyle(msg.frame, textStyle);
+        if (isDeaf) FrameSetMouseFlags(msg.frame, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    }
+    FrameCallBaseProc(msg);
+}
+void BkTextProc(const FrameMsg & msg) { Words(msg, CtlTextMlProc, CONST_STYLE_PAGE, true); }
+void BkTitleProc(const FrameMsg & msg) { Words(msg, CtlTextProc, CONST_STYLE_PAGE_HEADER_1, false); }
+void BkHeadingProc(const FrameMsg & msg) { Words(msg, CtlTextProc, CONST_STYLE_PAGE_HEADER_2, false); }
+void BkWordsProc(const FrameMsg & msg) { Words(msg, CtlTextProc, CONST_STYLE_PAGE, false); }
+
+// --- pictures
+
+void BkPictureProc(const FrameMsg & msg) {
+    if (msg.id == FrameMsgClassQuery::ID) {
+        msg.Data<FrameMsgClassQuery>().baseProc = CtlImgProc;
+        return;
+    }
+    FrameCallBaseProc(msg);
+    if (msg.id == FrameMsgCreate::ID) FrameSetMouseFlags(msg.frame, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+}
+
+static void SetTexture(FrameId picture, HGrTexture texture, BkPictureSize size) {
+    constexpr CtlImage SMALL = {nullptr, {64, 64}},
+                       LARGE = {nullptr, {240, 330}, {{0, 0}, {240.0f / 256, 330.0f / 512}}};
+    constexpr u32 TEX_OP = GR_TEXOP_BLEND_ALPHA,
+                  TEX_FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA;
+    CtlImage image = size == BK_PICTURE_LARGE ? LARGE : SMALL;
+    if (!texture) return CtlImgSetImage(picture, image);
+    const HandleOwner<HGrMaterial> material(GrMaterialCreate(1, &texture, &TEX_OP, &TEX_FLAGS, nullptr,
+                                                             nullptr, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT));
+    image.material = material;
+    CtlImgSetImage(picture, image);
+}
+
+void BkPictureSetFile(FrameId picture, u32 file, BkPictureSize size) {
+    const HandleOwner<HGrTexture> texture(file ? GrTextureCreateFromFile(UiArtFile(file), 0) : nullptr);
+    SetTexture(picture, texture, size);
+}
+
+void BkPictureSet(FrameId picture, const BkPage & page, BkPictureSize size, bool isGrey) {
+    constexpr GrColorAdjustment GREY = {.saturation = 0.3f, .value = 0.8f};
+    if (!page.def || !page.def->file) return SetTexture(picture, nullptr, size);
+    const bool              isComposite = page.def->flags & BOOK_PAGE_IS_COMPOSITE;
+    HandleOwner<HGrTexture> texture(isComposite ? CpsLoadUiTexture(page.def->file)
+                                                : GrTextureCreateFromFile(UiArtFile(page.def->file), 0));
+    if (texture && isGrey) {
+        texture = GrTextureDuplicate(texture);  // others show it in its colours
+        GrTextureAdjustColor(texture, GREY);
+    }
+    SetTexture(picture, texture, size);
+}
+
+// --- paper
+
+void BkPaperPage::SetPaper(BkPaper paper) {
+    if (std::exchange(m_paper, paper) != paper) FrameContentClear(Id());
+}
+
+void BkPaperPage::OnMeasure(FrameMsgMeasure & msg) {
+    msg.size = {static_cast<f32>(BOOK_PAGE.x), static_cast<f32>(BOOK_PAGE.y)};
+}
+
+void BkPaperPage::OnInsets(FrameMsgInsets & msg) {
+    msg.insets = m_paper == BkPaper::SCROLL  ? FrameInsets{8, 12, 16, 24}
+                 : m_paper == BkPaper::RIGHT ? FrameInsets{8, 20, 20, 24}
+                                             : FrameInsets{20, 12, 8, 24};
+}
+
+void BkPaperPage::OnDraw(const FrameMsgDraw & draw) {
+    constexpr f32 CORNER = 64, RISES = 2;
+    if (!draw.Has(FRAME_LAYER_GROUND) || m_paper == BkPaper::NONE) return;
+    const SkinArt & art = m_paper == BkPaper::LEFT           ? BOOK_ART_LEFT
+                          : m_paper == BkPaper::LEFT_PICTURE ? BOOK_ART_LEFT_PICTURE
+                          : m_paper == BkPaper::RIGHT        ? BOOK_ART_RIGHT
+                                                             : BOOK_ART_SCROLL;
+    UiArtDrawPart(Id(), draw.outer, art, {{0, 0}, BOOK_PAGE}, FRAME_LAYER_GROUND);
+    if (!HasCorner()) return;
+    const f32    y = draw.outer.y0 + RISES;
+    const Rect2f right = {draw.outer.x1 - CORNER, y, draw.outer.x1, y + CORNER};
+    const Rect2f left = {draw.outer.x0 + CORNER, y, draw.outer.x0, y + CORNER};  // mirrored
+    UiArtDrawPart(Id(), m_paper == BkPaper::RIGHT ? right : left, BOOK_ART_CORNER,
+                  {{0, 0}, BOOK_ART_CORNER.dims}, FRAME_LAYER_GROUND_2);
+}
+
+// --- holders
+
+static constexpr Coord2f PAGE = {static_cast<f32>(BOOK_PAGE.x), static_cast<f32>(BOOK_PAGE.y)};
+
+void BkHolderProc(const FrameMsg & msg) {
+    if (msg.id == FrameMsgCreate::ID) {
+        FrameSetScrollOffset(msg.frame, {0, 0});  // from now on it cuts what is in it
+        FrameSetMouseFlags(msg.frame, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    }
+    FrameCallBaseProc(msg);
+}
+
+FrameId BkHolderSetPage(FrameId holder, FrameProc proc) {
+    FrameId page = FrameGetChild(holder, 0);
+    if (page && proc && FrameHasClass(page, proc)) return page;
+    if (page) FrameDestroy(page);
+    if (!proc) return FRAME_NONE;
+    page = FrameCreate(holder, 0, 0, proc);
+    FrameSetRect(page, {0, 0}, PAGE);
+    return page;
+}

@@ -1,0 +1,70 @@
+// The pages of a book under any hand: whatever is dragged and jumped, it settles, on a page that it has.
+#include "qv/ui/game/book/bkturner.h"
+#include "testlib/test.h"
+
+static u32 Settle(BkTurner * turner) {  // gives how many pages turned on the way
+    u32 turned = 0, front = turner->Front();
+    for (u32 i = 0; i < 600; ++i) {
+        turner->Tick(0.016f);
+        turned += front != turner->Front();
+        front = turner->Front();
+    }
+    return turned;
+}
+
+TEST(BookTurner, SettlesOnItsTargetWhateverIsDone) {
+    constexpr u32 PAGES = 19;
+    TestRandom    random;
+    BkTurner      turner;
+    turner.Open(PAGES);
+    u32 ms = 0;
+    for (u32 i = 0; i < 3000; ++i, ms += random.Below(600)) {
+        const Coord2f at = {static_cast<f32>(random.Below(620)) - 50,
+                            static_cast<f32>(random.Below(520)) - 30};
+        switch (random.Below(6)) {
+        case 0: turner.GoTo(random.Below(PAGES + 3)); break;
+        case 1: turner.Press(at, ms); break;
+        case 2: turner.Drag(at.x); break;
+        case 3: turner.Release(at, ms); break;
+        default: turner.Tick(0.001f * static_cast<f32>(random.Below(200)));
+        }
+        ASSERT_LT(turner.Front(), PAGES);
+        ASSERT_TRUE(turner.Turning() < PAGES || turner.Turning() == BkTurner::NO_PAGE) << i;
+        ASSERT_TRUE(turner.Edge() >= -1 && turner.Edge() <= BkTurner::BOOK.x + 1) << turner.Edge();
+    }
+    turner.Release({0, 0}, ms);
+    Settle(&turner);
+    for (const u32 page : {9u, 0u, 18u, 17u, 2u}) {
+        turner.GoTo(page);
+        Settle(&turner);
+        EXPECT_EQ(turner.Front(), page);
+    }
+}
+
+TEST(BookTurner, TurnsAsThePlayerMeansIt) {
+    const auto after = [](Coord2f pressed, Coord2f released, u32 from, u32 ms = 200) {
+        BkTurner turner;
+        turner.Open(6);
+        turner.GoTo(from);
+        Settle(&turner);
+        turner.Press(pressed, 0);
+        turner.Drag(released.x);
+        turner.Release(released, ms);
+        Settle(&turner);
+        return turner.Front();
+    };
+    constexpr Coord2f RIGHT_CORNER = {500, 10}, RIGHT = {400, 200}, LEFT = {100, 200};
+    EXPECT_EQ(after(RIGHT_CORNER, RIGHT_CORNER, 2), 3u) << "a click on a corner";
+    EXPECT_EQ(after(RIGHT, RIGHT, 2), 2u) << "a click on the page";
+    EXPECT_EQ(after(RIGHT, LEFT, 2), 3u);
+    EXPECT_EQ(after(LEFT, RIGHT, 2), 1u);
+    EXPECT_EQ(after(LEFT, RIGHT, 0), 0u) << "nothing lies before the contents";
+    EXPECT_EQ(after(RIGHT, LEFT, 5), 5u) << "... or behind the last page";
+
+    BkTurner turner;
+    turner.Open(19);
+    EXPECT_EQ(turner.GoTo(9), BkSound::RIFFLE);
+    EXPECT_EQ(Settle(&turner), 3u) << "of a long way, only the end is seen";
+    EXPECT_EQ(turner.GoTo(11), BkSound::TURN);
+    EXPECT_EQ(Settle(&turner), 2u);
+}
