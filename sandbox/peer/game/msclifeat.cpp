@@ -1,3 +1,45 @@
-#include "sandbox/peer/game/peergame.h"
+// The board of feats, which a herald shows.
+#include "qv/state/msg/msclifeat.h"
+#include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/gamepeople.h"
+#include <cmath>
 
-const PeerTopic PEER_MSCLIFEAT = {};
+static constexpr const char16_t * NAMES[] = {u"Maren Tal",  u"Wren Hallow", u"Corvin Dace", u"Petra Moss",
+                                             u"Halle Wick", u"Oswin Tarr",  u"Linna Sedge", u"Garret Pell",
+                                             u"Tova Brask", u"Rill Anders", u"Junia Frome", u"Esk Hanlow"};
+
+static void OnAsk(GamePlayer & player, const FeatAsk & ask) {
+    constexpr u32 BEST = 9840, STEP = 611;
+    if (ask.board >= FEAT_BOARDS || ask.list >= FEAT_LISTS) return;
+    constexpr u32 COUNT = ArrayLength(NAMES);
+    for (u32 rank = 0; rank < COUNT; ++rank) {
+        FeatTellEntry tell = {.board = ask.board,
+                              .list = ask.list,
+                              .rank = rank,
+                              .score = BEST / (ask.list + 1) - rank * STEP / (ask.list + 1)};
+        GamePut(tell.name, NAMES[(rank + 3 * ask.list + ask.board) % COUNT]);
+        std::u16string party;
+        for (u32 i = 1; rank < 5 && i < 5; ++i)
+            party += (party.empty() ? u"" : u"\n") + std::u16string(NAMES[(rank + 2 * i) % COUNT]);
+        GamePut(tell.others, party.c_str());
+        player.Send(tell);
+    }
+    player.Send(FeatTellList{.board = ask.board, .list = ask.list, .count = COUNT});
+}
+
+static void DoFeats(GamePlayer & player, const std::string &) { player.Send(FeatTellBoard{.board = 1}); }
+
+static void OnInstance(GameInstance & instance) {
+    if (!GameIsOutpost(instance.place.map)) return;
+    const TownPlace & place = TOWN_PLACE[PLACE_ARENA];
+    GameAgent &       herald = GameAdd(instance, GamePerson(CLASS_GUARD, u"Herald Ash", place.point));
+    const f32         turn = place.degrees * 3.1415927f / 180;
+    GameFace(instance, herald, {place.point.x + 100 * std::sin(turn), place.point.y + 100 * std::cos(turn)});
+    herald.onTalk = [](GamePlayer & player, GameAgent & self) {
+        player.Send(FeatTellBoard{.agent = self.id, .board = 1});
+    };
+}
+
+static const GameHandler HANDLERS[] = {GameHandles<OnAsk>()};
+static const GameCommand COMMANDS[] = {{"feats", "who was best", DoFeats}};
+const PeerTopic PEER_MSCLIFEAT = {.handlers = HANDLERS, .commands = COMMANDS, .onInstance = OnInstance};

@@ -1,17 +1,67 @@
-// Two tournaments: one that anybody may enter, and one whose tickets are not sold.
+// Tournaments: one that is still to come, one that parties sign up for, one that is played.
 #include "qv/state/msg/msclitourn.h"
 #include "base/rtl/time.h"
-#include "sandbox/peer/game/peergame.h"
+#include "sandbox/peer/game/gameworld.h"
 
-static void OnView(GamePlayer & player) {
-    constexpr u32    HOUR = 3600;
-    constexpr TextId LANTERN_CUP{26941}, REED_CUP{26942}, LANTERN_CUP_MORE{26943}, REED_CUP_MORE{26944};
-    const u32        now = static_cast<u32>((TimeGetRealTime() - TIME_EPOCH) / TIME_UNITS_PER_SECOND);
-    const Tournament TOURNAMENTS[] = {
-        {1, 1, LANTERN_CUP, LANTERN_CUP_MORE, now + HOUR, now, now + 2 * HOUR, 5, 0, 0, 1, 4, 8, 250, 1, 2,
-         0},
-        {2, 1, REED_CUP, REED_CUP_MORE, now + 4 * HOUR, now, now + 6 * HOUR, 6, 0, 0, 2, 4, 8, 0, 2, 3, 0}};
-    for (const Tournament & tournament : TOURNAMENTS) player.Send(TournamentTell{.tournament = tournament});
+static constexpr const char16_t * PARTIES[][2] = {
+    {u"The Quay Lanterns", u"QL"}, {u"Wardens of the Reed", u"Reed"}, {u"Maren Tal", u""},
+    {u"Soot and Honey", u"SaH"},   {u"North Gate Watch", u"NGW"},     {u"Oswin Tarr", u""},
+    {u"Tidewalkers", u"TW"},       {u"The Late Ferry", u"Late"}};
+constexpr u32 PARTY_COUNT = ArrayLength(PARTIES);
+
+static Tournament Make(u32 id, u32 name, TournamentPeriod period, i32 startsIn) {
+    constexpr u32 HOUR = 3600, DESCRIPTION = 27460;
+    const u32     start = static_cast<u32>(static_cast<i64>(TimeGetSeconds()) + startsIn);
+    return {.id = id,
+            .isOfGuilds = id == 3,
+            .name = TextId{name},
+            .description = TextId{DESCRIPTION},
+            .startTime = start,
+            .endTime = start + 2 * HOUR,
+            .registrationEnd = start - 300,
+            .roundCount = 5,
+            .roundKind = 1,
+            .round = period == TOURNAMENT_PLAYS ? 3u : 0u,
+            .instanceCount = period == TOURNAMENT_COMES ? 0u : 2u,
+            .partySizeLow = 4,
+            .partySizeHigh = 8,
+            .prize = id == 2 ? 0u : 250u,
+            .fee = 1,
+            .ticket = 0,
+            .period = period};
 }
 
-const PeerTopic PEER_MSCLITOURN = {.onView = OnView};
+static void OnWindows(GamePlayer & player) {
+    constexpr i32 HOUR = 3600;
+    player.Send(TournTell{.tournament = Make(1, 27461, TOURNAMENT_PLAYS, -HOUR), .ownInstance = 1});
+    player.Send(TournTell{.tournament = Make(2, 27462, TOURNAMENT_REGISTERS, HOUR / 4)});
+    player.Send(TournTell{.tournament = Make(3, 27463, TOURNAMENT_COMES, 20 * HOUR)});
+}
+
+// In pairs; the last two have nobody to fight.
+static void OnAsk(GamePlayer & player, const TournAskParties & ask) {
+    constexpr u32 NONE = 0xFFFF, PLAYED = 1, STATUS_READY = 1, STATUS_OUT = 4;
+    const u32     count = ask.tournament < 3 && ask.instance == 1 ? PARTY_COUNT : 0;
+    for (u32 i = 0; i < count; ++i) {
+        const u32      won = 3 - i / 3;
+        TournTellParty tell = {.tournament = ask.tournament,
+                               .instance = ask.instance,
+                               .index = i,
+                               .opponent = i + 2 < count ? i ^ 1 : NONE,
+                               .final = {won, 3 - won, 0, 0, 40 * won + 7 * i, 1000 + 20 * won},
+                               .rounds = {won, 3 - won, 0, 0, 40 * won + 7 * i, 1000 + 20 * won},
+                               .isActive = i + 1 < count,
+                               .rank = ask.tournament == PLAYED ? i + 1 : 0,
+                               .status = i + 1 < count ? STATUS_READY : STATUS_OUT};
+        GamePut(tell.name, PARTIES[i][0]);
+        GamePut(tell.tag, PARTIES[i][1]);
+        player.Send(tell);
+    }
+    player.Send(TournTellParties{.tournament = ask.tournament, .instance = ask.instance, .count = count});
+}
+
+static void DoTournaments(GamePlayer & player, const std::string &) { player.Send(TournTellOpened{}); }
+
+static const GameHandler HANDLERS[] = {GameHandles<OnAsk>()};
+static const GameCommand COMMANDS[] = {{"tournaments", "which there are", DoTournaments}};
+const PeerTopic PEER_MSCLITOURN = {.handlers = HANDLERS, .commands = COMMANDS, .onWindows = OnWindows};

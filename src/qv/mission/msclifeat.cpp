@@ -1,4 +1,75 @@
 #include "qv/mission/msclifeat.h"
+#include "base/os/system/exetime.h"
+#include "qv/state/msg/msclifeat.h"
 #include "qv/state/topic.h"
+#include <utility>
 
-const TopicMessages MSCLIFEAT_MESSAGES = {};
+struct FeatBoards {
+    static constexpr Topic TOPIC = TOPIC_MSCLIFEAT;
+
+    struct List {
+        std::vector<FeatEntry> entries;
+        std::vector<FeatEntry> coming;
+        bool                   isThere = false;
+        bool                   isAsked = false;
+        u32                    askedMs = 0;
+    };
+    List lists[FEAT_BOARDS][FEAT_LISTS];
+};
+
+static FeatBoards::List & ListOf(u32 board, u32 list) { return TopicState<FeatBoards>().lists[board][list]; }
+static bool               IsList(u32 board, u32 list) { return board < FEAT_BOARDS && list < FEAT_LISTS; }
+
+static bool OnBoard(const FeatTellBoard & message) {
+    if (TOPIC_CHECK(message.board < FEAT_BOARDS))
+        FrameBroadcast(FeatBoardOpened{message.agent, message.board});
+    return true;
+}
+
+static bool OnEntry(const FeatTellEntry & message) {
+    if (!TOPIC_CHECK(IsList(message.board, message.list))) return true;
+    auto & coming = ListOf(message.board, message.list).coming;
+    if (!message.rank) coming.clear();
+    if (!TOPIC_CHECK(message.rank == coming.size())) return true;
+    FeatEntry entry = {message.score, message.name, {}};
+    for (std::u16string_view rest = message.others; !rest.empty() && entry.others.size() < FEAT_OTHERS;) {
+        const usize end = std::min(rest.find(u'\n'), rest.size());
+        entry.others.emplace_back(rest.substr(0, end));
+        rest.remove_prefix(std::min(end + 1, rest.size()));
+    }
+    coming.push_back(std::move(entry));
+    return true;
+}
+
+static bool OnList(const FeatTellList & message) {
+    if (!TOPIC_CHECK(IsList(message.board, message.list))) return true;
+    FeatBoards::List & list = ListOf(message.board, message.list);
+    if (!message.count) list.coming.clear();
+    if (!TOPIC_CHECK(list.coming.size() == message.count)) return true;
+    list.entries = std::exchange(list.coming, {});
+    list.isThere = true;
+    FrameBroadcast(FeatListReady{message.board, message.list});
+    return true;
+}
+
+static constexpr MsgDef SENT[] = {MsgSent<FeatAsk>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnBoard>(), MsgReceived<OnEntry>(), MsgReceived<OnList>()};
+const TopicMessages     MSCLIFEAT_MESSAGES = {SENT, RECEIVED};
+
+void MissionCliFeatRequest(u32 board, u32 list) {
+    constexpr i32 FRESH_MS = 60000;
+    if (!IsList(board, list)) return;
+    FeatBoards::List & wanted = ListOf(board, list);
+    const u32          now = ExeTimeGetMs();
+    const bool         isFresh = wanted.isAsked && ExeTimeDiff(now, wanted.askedMs) < FRESH_MS;
+    if (isFresh && wanted.isThere) return FrameBroadcast(FeatListReady{board, list});
+    if (isFresh || !TopicSend(FeatAsk{.board = board, .list = list})) return;
+    wanted.isAsked = true;
+    wanted.askedMs = now;
+}
+
+const FeatEntry * MissionCliFeatGetEntry(u32 board, u32 list, u32 rank) {
+    if (!IsList(board, list)) return nullptr;
+    const auto & entries = ListOf(board, list).entries;
+    return rank < entries.size() ? &entries[rank] : nullptr;
+}

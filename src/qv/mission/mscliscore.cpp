@@ -1,6 +1,92 @@
 #include "qv/mission/mscliscore.h"
+#include "base/os/system/exetime.h"
+#include "qv/const/constcolor.h"
+#include "qv/state/msg/mscliscore.h"
 #include "qv/state/topic.h"
+#include <algorithm>
+#include <vector>
 
-const TopicMessages MSCLISCORE_MESSAGES = {};
+struct Scores {
+    static constexpr Topic TOPIC = TOPIC_MSCLISCORE;
 
-bool CharCliScoreEnumTeams(u32 *) { return false; }
+    struct Timer {
+        u32  ms = 0;
+        u32  sinceMs = 0;
+        bool isBackwards = false;
+    };
+    Timer            timers[SCORE_DISPLAYS];
+    std::vector<u32> teams;
+    std::vector<u8>  samples[CONST_TEAMS + 1][CHAR_SCORES_TEAM];
+};
+static Scores & State() { return TopicState<Scores>(); }
+
+// --- boxes
+
+static bool OnDisplay(const ScoreTellDisplay & message) {
+    if (!TOPIC_CHECK(message.display < SCORE_DISPLAYS) || !TOPIC_CHECK(message.team <= CONST_TEAMS) ||
+        !TOPIC_CHECK(TopicIsText(message.caption)) || !TOPIC_CHECK(TopicIsText(message.value)))
+        return true;
+    const ScoreDisplay display = {message.flags,        TopicText(message.caption),
+                                  message.captionColor, TopicText(message.value),
+                                  message.valueColor,   message.icon,
+                                  message.team};
+    FrameBroadcast(ScoreDisplayChanged{message.display, &display});
+    return true;
+}
+static bool OnDisplayGone(const ScoreTellDisplayGone & message) {
+    if (TOPIC_CHECK(message.display < SCORE_DISPLAYS)) FrameBroadcast(ScoreDisplayRemoved{message.display});
+    return true;
+}
+
+static bool OnTimer(const ScoreTellTimer & message) {
+    if (TOPIC_CHECK(message.display < SCORE_DISPLAYS))
+        State().timers[message.display] = {message.ms, ExeTimeGetMs(), message.isBackwards != 0};
+    return true;
+}
+u32 MissionCliScoreGetTimerMs(u32 display) {
+    if (display >= SCORE_DISPLAYS) return 0;
+    const Scores::Timer & timer = State().timers[display];
+    const u32 passed = timer.sinceMs ? static_cast<u32>(ExeTimeDiff(ExeTimeGetMs(), timer.sinceMs)) : 0;
+    return timer.isBackwards ? timer.ms - std::min(passed, timer.ms) : timer.ms + passed;
+}
+
+static bool OnSummary(const ScoreTellSummary & message) {
+    if (!TOPIC_CHECK(message.teamA <= CONST_TEAMS && message.teamB <= CONST_TEAMS) ||
+        !TOPIC_CHECK(TopicIsText(message.textA)) || !TOPIC_CHECK(TopicIsText(message.textB)))
+        return true;
+    const ScoreSummary summary = {message.teamA, TopicText(message.textA), message.teamB,
+                                  TopicText(message.textB)};
+    FrameBroadcast(ScoreSummaryShow{&summary});
+    return true;
+}
+
+// --- how they have grown
+
+static bool OnSamples(const ScoreTellSamples & message) {
+    constexpr usize MOST = 1 << 16;  // a day and a half
+    if (!TOPIC_CHECK(message.team && message.team <= CONST_TEAMS) ||
+        !TOPIC_CHECK(message.type < CHAR_SCORES_TEAM))
+        return true;
+    Scores &          state = State();
+    std::vector<u8> & samples = state.samples[message.team][message.type];
+    if (!TOPIC_CHECK(samples.size() + message.samples.count <= MOST)) return true;
+    samples.insert(samples.end(), message.samples.begin(), message.samples.end());
+    const u32 count = static_cast<u32>(samples.size());
+    if (std::ranges::find(state.teams, message.team) == state.teams.end()) {
+        state.teams.push_back(message.team);
+        FrameBroadcast(ScoreTeamsChanged{});
+    }
+    FrameBroadcast(ScoreSampled{count});
+    return true;
+}
+
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnDisplay>(), MsgReceived<OnDisplayGone>(),
+                                      MsgReceived<OnTimer>(), MsgReceived<OnSummary>(),
+                                      MsgReceived<OnSamples>()};
+const TopicMessages     MSCLISCORE_MESSAGES = {{}, RECEIVED};
+
+std::span<const u32> CharCliScoreGetTeams() { return State().teams; }
+std::span<const u8>  CharCliScoreGetHistory(u32 team, u32 type) {
+     if (team > CONST_TEAMS || type >= CHAR_SCORES_TEAM) return {};
+    return State().samples[team][type];
+}

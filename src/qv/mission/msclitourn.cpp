@@ -1,52 +1,139 @@
 #include "qv/mission/msclitourn.h"
+#include "base/os/system/exetime.h"
+#include "qv/const/consttext.h"
 #include "qv/const/consttime.h"
 #include "qv/state/msg/msclitourn.h"
 #include "qv/state/topic.h"
-#include <algorithm>
-#include <vector>
+#include <map>
+#include <utility>
 
 namespace {
 
+struct Instance {
+    std::vector<TournamentParty> parties, coming;
+};
+struct Known {
+    Tournament              data;
+    u32                     ownInstance;
+    std::map<u32, Instance> instances;
+};
 struct Tournaments {
     static constexpr Topic TOPIC = TOPIC_MSCLITOURN;
 
-    std::vector<Tournament> all;
+    std::map<u32, Known> all;
+    std::pair<u32, u32>  asked = {};
+    u32                  askedMs = 0;
 };
+
+Known * Find(u32 tournament) {
+    auto &     all = TopicState<Tournaments>().all;
+    const auto found = all.find(tournament);
+    return found == all.end() ? nullptr : &found->second;
+}
+
+bool IsSound(const Tournament & tournament) {
+    constexpr u32 ROUND_KINDS = 5, INSTANCES = 1000;
+    return tournament.id && tournament.period < TOURNAMENT_PERIODS && tournament.roundKind < ROUND_KINDS &&
+           tournament.ticket < TOURNAMENT_TICKETS && tournament.instanceCount <= INSTANCES &&
+           tournament.name <= CONST_TEXTS && tournament.description <= CONST_TEXTS;
+}
 
 }  // namespace
 
-static std::vector<Tournament> & All() { return TopicState<Tournaments>().all; }
-
-static bool OnTournament(const TournamentTell & message) {
-    constexpr usize    MOST = 100;
-    constexpr u32      ROUND_KINDS = 5;
+static bool OnTournament(const TournTell & message) {
+    constexpr usize    MOST = 200;
     const Tournament & told = message.tournament;
-    const auto         known = std::ranges::find(All(), told.id, &Tournament::id);
-    if (!TOPIC_CHECK(told.id && told.type < 2 && told.period < TOURNAMENT_PERIODS &&
-                     told.ticket < TOURNAMENT_TICKETS && told.roundKind < ROUND_KINDS &&
-                     (known != All().end() || All().size() < MOST)))
+    auto &             all = TopicState<Tournaments>().all;
+    if (!TOPIC_CHECK(IsSound(told)) || !TOPIC_CHECK(all.size() < MOST || all.contains(told.id)) ||
+        !TOPIC_CHECK(message.ownInstance <= told.instanceCount))
         return true;
-    if (known == All().end())
-        All().push_back(told);
-    else
-        *known = told;
+    const bool isNew = !all.contains(told.id);
+    Known &    known = all[told.id];
+    known.data = told;
+    known.ownInstance = message.ownInstance;
+    if (isNew) FrameBroadcast(BattlesChanged{});
     FrameBroadcast(TournamentChanged{});
     return true;
 }
-static bool OnGone(const TournamentTellGone & message) {
-    if (std::erase_if(All(), [&](const Tournament & one) { return one.id == message.tournament; }))
-        FrameBroadcast(TournamentChanged{});
+
+static bool OnGone(const TournTellGone & message) {
+    if (!TopicState<Tournaments>().all.erase(message.tournament)) return true;
+    FrameBroadcast(BattlesChanged{});
+    FrameBroadcast(TournamentChanged{});
     return true;
 }
 
-u32                MissionCliGetTournamentCount() { return static_cast<u32>(All().size()); }
-const Tournament * MissionCliGetTournament(u32 tournament) {
-    const auto found = std::ranges::find(All(), tournament, &Tournament::id);
-    return found == All().end() ? nullptr : &*found;
-}
-const Tournament * MissionCliTournamentNext(u32 * cursor) {
-    return *cursor < All().size() ? &All()[(*cursor)++] : nullptr;
+static bool OnParty(const TournTellParty & message) {
+    constexpr u32 MOST = 1024, NONE = 0xFFFF;
+    Known * const known = Find(message.tournament);
+    if (!TOPIC_CHECK(known && message.instance && message.instance <= known->data.instanceCount)) return true;
+    auto & coming = known->instances[message.instance].coming;
+    if (!message.index) coming.clear();
+    if (!TOPIC_CHECK(message.index == coming.size() && message.index < MOST)) return true;
+    coming.push_back({message.name, message.tag,
+                      message.opponent == NONE ? -1 : static_cast<i32>(message.opponent), message.final,
+                      message.rounds, message.seed, message.isActive != 0, message.rank, message.status});
+    return true;
 }
 
-static constexpr MsgDef RECEIVED[] = {MsgReceived<OnTournament>(), MsgReceived<OnGone>()};
-const TopicMessages     MSCLITOURN_MESSAGES = {.received = RECEIVED};
+static bool OnParties(const TournTellParties & message) {
+    Known * const known = Find(message.tournament);
+    if (!TOPIC_CHECK(known && message.instance && message.instance <= known->data.instanceCount)) return true;
+    Instance & instance = known->instances[message.instance];
+    if (!message.count) instance.coming.clear();
+    if (!TOPIC_CHECK(instance.coming.size() == message.count)) return true;
+    instance.parties = std::exchange(instance.coming, {});
+    FrameBroadcast(TournamentPartiesReady{message.tournament, message.instance});
+    return true;
+}
+
+static bool OnOpened(const TournTellOpened & message) {
+    FrameBroadcast(TournamentOpened{message.agent, message.tournament});
+    return true;
+}
+
+static constexpr MsgDef SENT[] = {MsgSent<TournAskParties>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnTournament>(), MsgReceived<OnGone>(),
+                                      MsgReceived<OnParty>(), MsgReceived<OnParties>(),
+                                      MsgReceived<OnOpened>()};
+const TopicMessages     MSCLITOURN_MESSAGES = {SENT, RECEIVED};
+
+std::vector<u32> MissionCliGetTournaments() {
+    std::vector<u32> ids;
+    for (const auto & [id, known] : TopicState<Tournaments>().all) ids.push_back(id);
+    return ids;
+}
+const Tournament * MissionCliGetTournament(u32 tournament) {
+    const Known * const known = Find(tournament);
+    return known ? &known->data : nullptr;
+}
+u32 MissionCliTournamentGetOwnInstance(u32 tournament) {
+    const Known * const known = Find(tournament);
+    return known ? known->ownInstance : 0;
+}
+
+static const std::vector<TournamentParty> & PartiesOf(u32 tournament, u32 instance) {
+    static const std::vector<TournamentParty> NOBODY;
+    const Known * const                       known = Find(tournament);
+    if (!known) return NOBODY;
+    const auto found = known->instances.find(instance);
+    return found == known->instances.end() ? NOBODY : found->second.parties;
+}
+u32 MissionCliGetTournamentPartyCount(u32 tournament, u32 instance) {
+    return static_cast<u32>(PartiesOf(tournament, instance).size());
+}
+const TournamentParty * MissionCliGetTournamentParty(u32 tournament, u32 instance, u32 index) {
+    const auto & parties = PartiesOf(tournament, instance);
+    return index < parties.size() ? &parties[index] : nullptr;
+}
+
+void MissionCliRequestTournamentInstance(u32 tournament, u32 instance) {
+    constexpr i32             PACE_MS = 2000;
+    Tournaments &             state = TopicState<Tournaments>();
+    const std::pair<u32, u32> wanted = {tournament, instance};
+    const u32                 now = ExeTimeGetMs();
+    if (state.asked == wanted && ExeTimeDiff(now, state.askedMs) < PACE_MS) return;
+    if (!TopicSend(TournAskParties{.tournament = tournament, .instance = instance})) return;
+    state.asked = wanted;
+    state.askedMs = now;
+}

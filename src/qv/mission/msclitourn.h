@@ -1,30 +1,61 @@
 // msclitourn.h - tournaments: when they are, who takes part, and how they stand.
+//
+// A tournament is played in several instances at the same time, numbered from 1. Its parties are asked for, an instance at
+// a time, and arrive later (TournamentPartiesReady).
 #pragma once
 #include "engine/text/text.h"
 #include "qv/state/gameevents.h"
+#include <string>
+#include <vector>
 
-struct Tournament {
-    u32    id;
-    u32    type;  // 1: in guild halls
-    TextId name;
-    TextId description;
-    u32    start;  // these three in seconds since 2001
-    u32    month;  // whose maps are fought on
-    u32    end;
-    u32    rounds;
-    u32    roundKind;  // ConstTournamentFormatRound
-    u32    round;      // 0 before the first
-    u32    instances;
-    u32    partySizeLeast;
-    u32    partySizeMost;
-    u32    prize;
-    u32    fee;     // in tickets
-    u32    ticket;  // ConstTournamentGetTicketName
-    u32    period;
+enum TournamentPeriod : u32 {
+    TOURNAMENT_COMES,
+    TOURNAMENT_REGISTERS,
+    TOURNAMENT_PLAYS,
+    TOURNAMENT_PAUSES,
+    TOURNAMENT_ENDS,
+    TOURNAMENT_CANCELED,
+    TOURNAMENT_PERIODS,
 };
-constexpr u32 TOURNAMENT_PERIODS = 6;
+struct Tournament {  // times: seconds since 2001
+    u32    id;
+    bool   isOfGuilds;
+    TextId name;
+    TextId description;  // with three parameters; TEXT_NONE: it has none
+    u32    startTime;
+    u32    endTime;
+    u32    registrationEnd;
+    u32    roundCount;
+    u32    roundKind;  // ConstTournamentFormatRound
+    u32    round;      // 0: before the first
+    u32    instanceCount;
+    u32    partySizeLow, partySizeHigh;
+    u32    prize;  // 0: none
+    u32    fee;    // tickets
+    u32    ticket;
+    u32    period;  // TournamentPeriod
+};
+struct TournamentScore {
+    u32 won, lost, drawn;
+    u32 byes;
+    u32 points, rating;
+};
+struct TournamentParty {
+    std::u16string  name;
+    std::u16string  tag;
+    i32             opponent;  // its index in the instance; -1: none
+    TournamentScore final;     // of the whole tournament,
+    TournamentScore rounds;    // and of those rounds in which all play
+    u32             seed;      // 0: none
+    bool            isActive;  // it has not lost for good
+    u32             rank;      // 0: none yet
+    u32             status;
+};
 
-// TournamentChanged tells that there are others, or that one has changed.
-u32                MissionCliGetTournamentCount();
-const Tournament * MissionCliGetTournament(u32 tournament);  // null: there is no such
-const Tournament * MissionCliTournamentNext(u32 * cursor);   // from a cursor of 0; null ends it
+std::vector<u32> MissionCliGetTournaments();  // by their ids
+const Tournament *
+    MissionCliGetTournament(u32 tournament);  // null: there is none; until the next event, as parties
+u32 MissionCliTournamentGetOwnInstance(u32 tournament);  // in which the player's party is; 0: none
+u32 MissionCliGetTournamentPartyCount(u32 tournament, u32 instance);
+const TournamentParty * MissionCliGetTournamentParty(u32 tournament, u32 instance, u32 index);
+void MissionCliRequestTournamentInstance(u32 tournament, u32 instance);  // every two seconds at most

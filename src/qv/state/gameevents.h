@@ -337,9 +337,9 @@ struct ServiceQuote           { GAME_EVENT(0x0BB); u32 item, price; };
 
 // --- what the account has unlocked: acctcliunlock
 
-struct HeroUnlocked           { GAME_EVENT(0x0BC); u32 hero, charClass; };  // the class says how he looks
+struct HeroUnlocked           { GAME_EVENT(0x0BC); u32 hero; };
 struct ItemUnlocked           { GAME_EVENT(0x0BE); u32 unlock; };
-struct MissionUnlocked        { GAME_EVENT(0x0C0); u32 map; bool isNew; };
+struct MissionUnlocked        { GAME_EVENT(0x0C0); u32 feature; bool isNew; };
 struct SkillUnlocked          { GAME_EVENT(0x0C1); u32 skill; };
 struct SkillUnlocksReplaced   { GAME_EVENT(0x0C2); };
 struct DistrictChanged        { GAME_EVENT(0x0C3); u32 district; };  // mscli

@@ -1,14 +1,49 @@
-// msclitourn.h - tournaments.
+// msclitourn.h - tournaments, their instances, and the parties in them.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/mission/msclitourn.h"
 #include "qv/state/topics.h"
 
-struct TournamentTell {  // a new one, or as it is now
+constexpr u32 TOURNAMENT_NAME_CHARS = 32, TOURNAMENT_TAG_CHARS = 5;
+
+struct TournTell {  // a new one, or it has changed
     MSG_ID(TopicMsg(TOPIC_MSCLITOURN, 0));
     MSG_STRUCT(Tournament, tournament);
+    MSG_U16(ownInstance);
 };
-struct TournamentTellGone {
+struct TournTellGone {
     MSG_ID(TopicMsg(TOPIC_MSCLITOURN, 1));
     MSG_U32(tournament);
+};
+struct TournTellParty {  // the next one of an instance; the first begins it anew
+    MSG_ID(TopicMsg(TOPIC_MSCLITOURN, 2));
+    MSG_U32(tournament);
+    MSG_U16(instance);
+    MSG_U16(index);
+    MSG_U16(opponent);  // 65535: none
+    MSG_STRUCT(TournamentScore, final);
+    MSG_STRUCT(TournamentScore, rounds);
+    MSG_U16(seed);
+    MSG_U8(isActive);
+    MSG_U16(rank);
+    MSG_U8(status);
+    MSG_TEXT(name, TOURNAMENT_NAME_CHARS);
+    MSG_TEXT(tag, TOURNAMENT_TAG_CHARS);
+};
+struct TournTellParties {  // they are complete
+    MSG_ID(TopicMsg(TOPIC_MSCLITOURN, 3));
+    MSG_U32(tournament);
+    MSG_U16(instance);
+    MSG_U16(count);
+};
+struct TournTellOpened {  // somebody shows them
+    MSG_ID(TopicMsg(TOPIC_MSCLITOURN, 4));
+    MSG_U32(agent);
+    MSG_U32(tournament);  // 0: all
+};
+
+struct TournAskParties {
+    MSG_ID(TopicMsg(TOPIC_MSCLITOURN, 0));
+    MSG_U32(tournament);
+    MSG_U16(instance);
 };

@@ -54,10 +54,7 @@ bool IsTeamMatch() {
     return MissionCliGetMap() == MISSION_MAP_GAME && (MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP);
 }
 
-bool HasScores() {
-    u32 cursor = 0;
-    return IsTeamMatch() || CharCliScoreEnumTeams(&cursor);
-}
+bool HasScores() { return IsTeamMatch() || !CharCliScoreGetTeams().empty(); }
 
 }  // namespace
 

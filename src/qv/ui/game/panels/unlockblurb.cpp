@@ -123,8 +123,9 @@ void CUnlockBlurb::AddLine(u32 code, u32 textStyle, const CodedChar * text) {
 
 CUnlockBlurb::Words CUnlockBlurb::ShowHero(const GmUnlock & unlock) {
     constexpr u32                 WHITE = 0xFFFFFFFF;
-    const HandleOwner<HComposite> hero = CpsCreateMonsterById(0, unlock.charClass, {}, nullptr, nullptr);
-    const FrameId                 doll =
+    const HandleOwner<HComposite> hero =
+        CpsCreateMonsterById(0, AcctCliGetHeroClass(unlock.id), {}, nullptr, nullptr);
+    const FrameId doll =
         FrameCreate(Id(), DOLL_STYLE_BACKGROUND | DOLL_STYLE_SAME_HEIGHT | DOLL_STYLE_RICH_BACKGROUND,
                     CHILD_ICON, GmDollProc);
     FrameSubclass(doll, UiCtlPanelSkinProc, UI_PANEL_RIM);

@@ -679,7 +679,8 @@ void CGmView::ShowHint(const HintPopup & hint, bool isCentred) {
     if (isFirst) FrameFadeOpacity(popup, 0, 1, FADE, FRAME_FADE_FROM_SOURCE);
 }
 
-void CGmView::ShowUnlock(const GmUnlock & unlock) {
+template <GmUnlock::Kind KIND>
+void CGmView::ShowUnlock(u32 id) {
     if (!GmSlotGetProc(GM_SLOT_UNLOCK_ITEM)) return;
     if (!Living(GM_CHILD_UNLOCKS)) {
         constexpr u32 PRIORITY = 1;
@@ -687,11 +688,12 @@ void CGmView::ShowUnlock(const GmUnlock & unlock) {
                     u"UnlockBlurb");
         FrameSetForm(Id(), u"GmView-Popup");
     }
+    const GmUnlock unlock = {KIND, id};
     Queue(Living(GM_CHILD_UNLOCKS), GM_SLOT_UNLOCK_ITEM, &unlock);
 }
 
 void CGmView::OnMissionUnlocked(const MissionUnlocked & unlocked) {
-    if (unlocked.isNew) ShowUnlock({GmUnlock::MISSION, unlocked.map});
+    if (unlocked.isNew) ShowUnlock<GmUnlock::MISSION>(unlocked.feature);
 }
 
 void CGmView::OnFeature(const AccountFeatureChanged & changed) {

@@ -238,7 +238,8 @@ private:
     }
     template <class M>
     void OnReward(const M & reward);
-    void ShowUnlock(const GmUnlock & unlock);
+    template <GmUnlock::Kind KIND>
+    void ShowUnlock(u32 id);
 
     void ListenToAgents();
     void ListenToScenes();
@@ -319,11 +320,9 @@ private:
     void OnHintCorner(const HintCorner & hint) { ShowHint(hint.popup, false); }
     void OnHintQuiet(const HintCornerQuiet & hint) { ShowHint(hint.popup, false); }
     void ShowHint(const HintPopup & hint, bool isCentred);
-    void OnHeroUnlocked(const HeroUnlocked & unlocked) {
-        ShowUnlock({GmUnlock::HERO, unlocked.hero, unlocked.charClass});
-    }
-    void OnItemUnlocked(const ItemUnlocked & unlocked) { ShowUnlock({GmUnlock::ITEM, unlocked.unlock}); }
-    void OnSkillUnlocked(const SkillUnlocked & unlocked) { ShowUnlock({GmUnlock::SKILL, unlocked.skill}); }
+    void OnHeroUnlocked(const HeroUnlocked & unlocked) { ShowUnlock<GmUnlock::HERO>(unlocked.hero); }
+    void OnItemUnlocked(const ItemUnlocked & unlocked) { ShowUnlock<GmUnlock::ITEM>(unlocked.unlock); }
+    void OnSkillUnlocked(const SkillUnlocked & unlocked) { ShowUnlock<GmUnlock::SKILL>(unlocked.skill); }
     void OnMissionUnlocked(const MissionUnlocked & unlocked);
     void OnFeature(const AccountFeatureChanged & changed);
     void TellOfHero(const HeroEntry & hero);

@@ -315,8 +315,7 @@ struct GmUnlock {
         MISSION
     };
     Kind kind;
-    u32  id;             // as its event tells
-    u32  charClass = 0;  // of a hero
+    u32  id;  // as its event tells
 };
 struct GmPartyText {  // over the leader of a party, in towns
     u32 player;
