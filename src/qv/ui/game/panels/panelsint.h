@@ -4,6 +4,7 @@
 
 void AnnouncementProc(const FrameMsg & msg);
 void HelpGuideProc(const FrameMsg & msg);
+void MissionSelectProc(const FrameMsg & msg);
 void QuestDoneProc(const FrameMsg & msg);
 void UnlockBlurbProc(const FrameMsg & msg);
 

@@ -2,6 +2,7 @@
 #include "base/services/url.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constkey.h"
+#include "qv/party/pycli.h"
 #include "qv/ui/game/panels/gmpanels.h"
 #include "qv/ui/game/view/gmviewint.h"
 #include "qv/ui/game/view/gmwindows.h"
@@ -84,4 +85,31 @@ TEST(Panels, TeamsStandAgainstEachOther) {
     EXPECT_TRUE(player.Sees("Wardens of the Reed"));
     player.Picture("match");
     player.Until([=] { return !FrameGetChild(view, GM_CHILD_MATCH); });
+}
+
+TEST(Panels, LeaderChoosesAMissionAndItsFoe) {
+    static GmMissionChosen  s_chosen;
+    static constexpr u32    MAPS[] = {6, 7};
+    static const MissionFoe FOES[] = {{11, TextId{1210}, TextId{839}}, {12, TextId{1151}, TextId{840}}};
+    const MissionChoice     choice = {ArrayLength(MAPS), MAPS, ArrayLength(FOES), FOES};
+    Player                  player;
+    const FrameId           view = EnterTown(player);
+    const auto              open = [&] {
+        const FrameId window = GmViewOpenWindow(view, GM_WINDOW_MISSIONS, &choice);
+        FrameSubclass(window, [](const FrameMsg & msg) {
+            if (msg.id == FrameMsgNotify::ID &&
+                msg.Data<FrameMsgNotify>().notify.notifyId == GM_MISSIONS_NOTIFY_CHOSEN)
+                s_chosen =
+                    *reinterpret_cast<const GmMissionChosen *>(msg.Data<FrameMsgNotify>().notify.param1);
+            FrameCallBaseProc(msg);
+        });
+        player.Wait(500);
+    };
+    open();
+    EXPECT_TRUE(player.Sees("Any mission"));
+    player.Picture("missions");
+    player.Click("Play");
+    EXPECT_TRUE(s_chosen.map == 6 || s_chosen.map == 7) << s_chosen.map;
+    EXPECT_TRUE(s_chosen.foe == 11 || s_chosen.foe == 12) << s_chosen.foe;
+    EXPECT_FALSE(GmViewGetWindow(view, GM_WINDOW_MISSIONS));
 }

@@ -1,0 +1,217 @@
+// The party's leader chooses which mission they play, and whom they fight there. Either may be left to chance.
+#include "engine/controls/ctltext.h"
+#include "engine/controls/ctltextselectable.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/const/constmission.h"
+#include "qv/const/consttext.h"
+#include "qv/party/pycli.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictllist.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmselection.h"
+#include "qv/ui/game/panels/panelsint.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/shared/uimapthumb.h"
+#include <algorithm>
+#include <cmath>
+#include <random>
+#include <vector>
+
+namespace {
+
+constexpr u32    ANY_MAP = 0;  // the first row
+constexpr TextId TEXT_ANY_MAP{841}, TEXT_ABOUT_ANY_MAP{840};
+
+u32 RandomBelow(usize count) {
+    static std::minstd_rand s_random(std::random_device{}());
+    return static_cast<u32>(s_random() % count);
+}
+TextId NameOf(u32 map) { return map ? ConstMissionGet(map).nameText : TEXT_ANY_MAP; }
+
+// --- a mission: its picture, its name, and what it is about
+
+class CMissionRow final : public GmRow {
+    enum ChildCode : u32 {
+        CHILD_PICTURE,
+        CHILD_NAME,
+        CHILD_TEXT,
+    };
+    static constexpr f32 HEIGHT = 100;
+
+    void OnCreate(const void * param) override {
+        GmRow::OnCreate(param);
+        if (!VERIFY(param)) return;
+        const u32         map = *static_cast<const u32 *>(param);
+        const CodedChar * text = TextEncode(map ? ConstMissionGet(map).descriptionText : TEXT_ABOUT_ANY_MAP);
+        const CtlViewPage page = {0, CtlTextMlProc, text};
+        FrameCreate(Id(), 0, CHILD_PICTURE, UiCtlMapThumbProc, &map);
+        FrameSetTextStyle(
+            FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc, TextEncode(NameOf(map))),
+            CONST_STYLE_HEADER_1);
+        FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, UiCtlViewProc, &page);
+        for (const FrameId child :
+             {Child(CHILD_PICTURE), Child(CHILD_NAME), CtlViewGetPage(Child(CHILD_TEXT))})
+            FrameSetMouseFlags(child, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameSetMouseFlags(Child(CHILD_TEXT), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {std::max(msg.limit.x, 1.0f), HEIGHT}; }
+    void OnSize(const FrameMsgSize & msg) override {
+        const f32 font = FrameGetFontHeight(Id()), gap = std::ceil(font / 2);
+        GmPlace   place(msg);
+        place.Add(Child(CHILD_PICTURE), GM_PLACE_LEFT_TOP, Coord2f{msg.size.y, msg.size.y});
+        place.AddSpace(gap, FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP | FRAME_MARGIN_BOTTOM);
+        place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
+        place.AddSpace(gap, FRAME_MARGIN_TOP);
+        place.Add(Child(CHILD_TEXT), GM_PLACE_REST);
+    }
+};
+
+// --- whom they fight
+
+struct FoesChoose {
+    static constexpr u32 ID = 70;
+    u32                  value = 0;  // the answer
+};
+struct FoesSetMap {
+    static constexpr u32 ID = 71;
+    u32                  map;
+};
+
+class CFoes final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_MISSION,
+        CHILD_LABEL,
+        CHILD_LIST,
+        CHILD_TEXT,
+    };
+    static constexpr TextId TEXT_ANY_FOE{838}, TEXT_ABOUT_ANY_FOE{839};
+
+    void OnCreate(const void * param) override {
+        constexpr TextId TEXT_FOE{837};
+        if (!VERIFY(param)) return;
+        const MissionChoice & choice = *static_cast<const MissionChoice *>(param);
+        m_foes.assign(choice.foes, choice.foes + choice.foeCount);
+        FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_MISSION, CtlTextProc);
+        FrameSetTextStyle(Child(CHILD_MISSION), CONST_STYLE_HEADER_1);
+        FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_LABEL, CtlTextProc, TextEncode(TEXT_FOE));
+        const FrameId list = FrameCreate(Id(), 0, CHILD_LIST, UiCtlDropListProc);
+        CtlDropListAddItem(list, TextEncode(TEXT_ANY_FOE));
+        for (const MissionFoe & foe : m_foes) CtlDropListAddItem(list, TextEncode(foe.name));
+        CtlDropListSetSelection(list, 0);
+        const CtlViewPage page = {0, CtlTextMlProc, TextEncode(TEXT_ABOUT_ANY_FOE)};
+        FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, UiCtlViewProc, &page);
+        When(CHILD_LIST, CTLDROPLIST_NOTIFY_SELECTED, &CFoes::OnFoe);
+        Handle<FoesChoose>(&CFoes::OnChoose);
+        Handle<FoesSetMap>(&CFoes::OnMap);
+    }
+    void OnMap(const FoesSetMap & msg) {
+        CtlTextSetCodedText(Child(CHILD_MISSION), TextEncode(NameOf(msg.map)));
+    }
+    void OnChoose(FoesChoose & msg) {
+        const u32 index = CtlDropListGetSelection(Child(CHILD_LIST));
+        msg.value = m_foes[index && index <= m_foes.size() ? index - 1 : RandomBelow(m_foes.size())].value;
+    }
+    void OnFoe(const FrameNotifyMsg & notify) {
+        const usize index = notify.param1;
+        const bool  isAny = !index || !VERIFY(index <= m_foes.size());
+        CtlTextMlSetCodedText(CtlViewGetPage(Child(CHILD_TEXT)),
+                              TextEncode(isAny ? TEXT_ABOUT_ANY_FOE : m_foes[index - 1].description));
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        constexpr f32 HEIGHT = 120;
+        msg.size = {std::max(msg.limit.x, 1.0f), HEIGHT};
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        const f32 gap = std::ceil(FrameGetFontHeight(Id()) / 2);
+        GmPlace   place(msg);
+        place.AddSpace(gap, FRAME_MARGIN_TOP | FRAME_MARGIN_BOTTOM);
+        place.Add(Child(CHILD_MISSION), GM_PLACE_TOP_ROW);
+        place.AddSpace(gap, FRAME_MARGIN_TOP);
+        const f32     top = place.Free().y1, height = FrameCalcSize(Child(CHILD_LIST), {0, 0}).y;
+        const Coord2f label = FrameCalcSize(Child(CHILD_LABEL), {0, 0});
+        FrameSetRect(Child(CHILD_LABEL), {0, top - (height + label.y) / 2}, label);
+        FrameSetRect(Child(CHILD_LIST), {label.x + gap, top - height},
+                     {std::max(msg.size.x - label.x - gap, 1.0f), height});
+        place.AddSpace(height + gap, FRAME_MARGIN_TOP);
+        place.Add(Child(CHILD_TEXT), GM_PLACE_REST);
+    }
+
+    std::vector<MissionFoe> m_foes;
+};
+
+// --- the window
+
+class CMissionSelect final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_OK,
+        CHILD_CANCEL,
+        CHILD_MAPS,
+        CHILD_FOES,
+    };
+
+    void OnCreate(const void * param) override;
+    void OnSize(const FrameMsgSize & msg) override;
+    void OnNotify(const FrameNotifyMsg & notify) override;
+    void Confirm();
+
+    std::vector<u32> m_maps;
+};
+
+void CMissionSelect::OnCreate(const void * param) {
+    constexpr TextId TEXT_OK{31436}, TEXT_CANCEL{24};
+    const auto *     choice = static_cast<const MissionChoice *>(param);
+    if (!VERIFY(choice && choice->missionCount && choice->foeCount)) return;
+    m_maps.assign(choice->missions, choice->missions + choice->missionCount);
+    FrameCreate(Id(), 0, CHILD_OK, UiCtlBtnProc, TextEncode(TEXT_OK));
+    FrameCreate(Id(), 0, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TEXT_CANCEL));
+    FrameCreate(Id(), 0, CHILD_FOES, UiCtlInstanceProc<CFoes>, choice);
+    const CtlViewPage page = {CTLFRAMELIST_STYLE_AUTO_SELECT | CTLFRAMELIST_STYLE_KEEP_SELECTION,
+                              CtlFrameListSelProc};
+    const FrameId     list = FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_MAPS, UiCtlViewProc, &page);
+    FrameSubclass(list, UiCtlPanelSkinProc);
+    CtlFrameListAddItem(list, 0, ANY_MAP, UiCtlInstanceProc<CMissionRow>, &ANY_MAP);
+    for (const u32 & map : m_maps) CtlFrameListAddItem(list, 0, map, UiCtlInstanceProc<CMissionRow>, &map);
+    When(CHILD_OK, &CMissionSelect::Confirm);
+    When(CHILD_CANCEL, &CMissionSelect::Close);
+}
+
+void CMissionSelect::OnNotify(const FrameNotifyMsg & notify) {
+    if (notify.childCode != CHILD_MAPS) return;
+    if (notify.notifyId == CTLFRAMELIST_NOTIFY_SELECTED)
+        return FrameSend(Child(CHILD_FOES), FoesSetMap{static_cast<u32>(notify.param1)});
+    if (notify.notifyId == CTLFRAMELIST_NOTIFY_ITEM &&
+        reinterpret_cast<const FrameNotifyMsg *>(notify.param1)->notifyId == CTLTEXTSELECTABLE_NOTIFY_ACT)
+        Confirm();
+}
+
+void CMissionSelect::Confirm() {
+    u32 map = ANY_MAP;
+    if (m_maps.empty()) return;
+    CtlFrameListGetSelection(Child(CHILD_MAPS), &map);
+    FoesChoose foe;
+    FrameSend(Child(CHILD_FOES), foe);
+    const GmMissionChosen chosen = {map ? map : m_maps[RandomBelow(m_maps.size())], foe.value};
+    Notify(GM_MISSIONS_NOTIFY_CHOSEN, reinterpret_cast<uptr>(&chosen));
+    if (!IsGone()) FrameDestroy(Id());
+}
+
+void CMissionSelect::OnSize(const FrameMsgSize & msg) {
+    constexpr GmPlace::Params BUTTON = {.inputMask = GmPlace::Params::WIDTH_AT_LEAST, .given = {100, 0}};
+    constexpr f32             BETWEEN = 4;
+    const f32                 height = FrameCalcSize(Child(CHILD_OK), {0, 0}).y;
+    GmPlace                   buttons({{msg.size.x, height}});
+    buttons.Add(Child(CHILD_CANCEL), GM_PLACE_RIGHT, BUTTON);
+    buttons.AddSpace(BETWEEN, FRAME_MARGIN_RIGHT);
+    buttons.Add(Child(CHILD_OK), GM_PLACE_RIGHT, BUTTON);
+    GmPlace place(msg);
+    place.AddSpace(height + BETWEEN, FRAME_MARGIN_BOTTOM);
+    place.Add(Child(CHILD_FOES), GM_PLACE_BOTTOM_ROW);
+    place.Add(Child(CHILD_MAPS), GM_PLACE_REST);
+}
+
+}  // namespace
+
+void MissionSelectProc(const FrameMsg & msg) { UiCtlInstanceProc<CMissionSelect>(msg); }
