@@ -301,7 +301,7 @@ void WriteParts() {
         b.Fill({3, 1, 9, 13}, HIDE, 3);
         b.Rim({3, 1, 9, 13}, HIDE_RIM, 3);
     });
-    ArtWrite(BOOK_ART_TRACK, [](const Brush & b, u32) { b.Fill({6, 0, 3, 16}, Fade(SEPIA, 0.35f)); });
+    ArtWrite(BOOK_ART_TRACK, [](const Brush & b, u32) { b.Fill({5, 0, 6, 16}, Fade(SEPIA, 0.35f)); });
     ArtWrite(BOOK_ART_SLOT, [](const Brush & b, u32) {
         b.Fill({5, 1, 53, 61}, Fade(SEPIA, 0.15f), 3);
         b.Rim({5, 1, 53, 61}, HIDE_RIM, 3, 2);

@@ -1,3 +1,92 @@
+// The window of tournaments: the list of all, or the parties of one. It remembers which instance of each was seen last.
+#include "qv/agentview/avapi.h"
+#include "qv/char/chcli.h"
+#include "qv/mission/msclitourn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/autotourn/atnint.h"
 #include "qv/ui/game/view/gmwindows.h"
+#include <unordered_map>
 
-void TournamentBindWindows() {}
+namespace {
+
+std::unordered_map<u32, u32> s_instances;  // by tournament
+
+class CTournaments final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_PARTIES,
+        CHILD_LIST,
+    };
+
+    void OnCreate(const void * param) override;
+    void OnDestroy() override { FrameBroadcast(TournamentWindowIs{false}); }
+    void OnTimer(const FrameMsgTimer &) override { Ask(); }
+    void OnShowOne(const GmTournamentShow & show) {
+        if (!MissionCliGetTournament(show.tournament)) return;
+        Show(show.tournament);
+        FrameSend(Child(CHILD_PARTIES), AtnHideBack{});
+    }
+
+    void OnView(const FrameNotifyMsg & notify) { Show(static_cast<u32>(notify.param1)); }
+    void OnBack() { Show(0); }
+    void OnInstance(const FrameNotifyMsg & notify) { Show(m_tournament, static_cast<u32>(notify.param1)); }
+    void OnChanged() { FrameSend(Child(m_tournament ? CHILD_PARTIES : CHILD_LIST), AtnRefresh{}); }
+    void OnParties(const TournamentPartiesReady & ready) {
+        if (ready.tournament == m_tournament && ready.instance == m_instance) OnChanged();
+    }
+    void OnIsOpen(IsTournamentOpen & ask) { ask.answer = true; }
+
+    void Show(u32 tournament, u32 instance = 0);
+    void Ask();
+
+    u32 m_tournament = 0, m_instance = 0;  // that are shown; 0: the list is
+};
+
+void CTournaments::OnCreate(const void * param) {
+    constexpr TextId TEXT_TITLE{63120};
+    const auto *     opened = static_cast<const TournamentOpened *>(param);
+    const bool       hasAgent = opened && opened->agent && AvValidate(opened->agent);
+    FrameSetTitle(Id(), hasAgent ? CharCliAgentGetName(opened->agent) : TextEncode(TEXT_TITLE));
+    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PARTIES, AtnPartiesProc);
+    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_LIST, AtnListProc);
+    When(CHILD_LIST, ATN_LIST_NOTIFY_CLOSE, &CTournaments::Close);
+    When(CHILD_LIST, ATN_LIST_NOTIFY_VIEW, &CTournaments::OnView);
+    When(CHILD_PARTIES, ATN_PARTIES_NOTIFY_BACK, &CTournaments::OnBack);
+    When(CHILD_PARTIES, ATN_PARTIES_NOTIFY_CLOSE, &CTournaments::Close);
+    When(CHILD_PARTIES, ATN_PARTIES_NOTIFY_INSTANCE, &CTournaments::OnInstance);
+    Handle<GmTournamentShow>(&CTournaments::OnShowOne);
+    Listen<BattlesChanged>(&CTournaments::OnChanged);
+    Listen<TournamentChanged>(&CTournaments::OnChanged);
+    Listen<TournamentPartiesReady>(&CTournaments::OnParties);
+    Listen<IsTournamentOpen>(&CTournaments::OnIsOpen);
+    FrameBroadcast(TournamentWindowIs{true});
+    Show(opened ? opened->tournament : 0);
+}
+
+// Without an instance: the one that was seen last, the player's own, or the first.
+void CTournaments::Show(u32 tournament, u32 instance) {
+    const Tournament * const it = MissionCliGetTournament(tournament);
+    m_tournament = it ? tournament : 0;
+    FrameShow(Child(CHILD_PARTIES), it != nullptr);
+    FrameShow(Child(CHILD_LIST), !it);
+    if (!it) return FrameSend(Child(CHILD_LIST), AtnRefresh{});
+    if (!instance) instance = s_instances[tournament];
+    if (!instance || instance > it->instanceCount) instance = MissionCliTournamentGetOwnInstance(tournament);
+    m_instance = instance ? instance : 1;
+    s_instances[tournament] = m_instance;
+    Ask();
+    FrameSend(Child(CHILD_PARTIES), AtnSet{m_tournament, m_instance});
+}
+
+void CTournaments::Ask() {
+    constexpr f32 AGAIN = 5;
+    FrameSetTimer(Id(), 0, AGAIN);
+    if (m_tournament) MissionCliRequestTournamentInstance(m_tournament, m_instance);
+}
+
+}  // namespace
+
+void TournamentBindWindows() {
+    const auto forget = [] { s_instances.clear(); };
+    GmBind(GM_SLOT_TOURNAMENT, UiCtlInstanceProc<CTournaments>);
+    GmHooksGet().tournament = {forget, forget, forget};
+}

@@ -1,6 +1,7 @@
-#include "qv/ui/game/score/gmscorebox.h"
+#include "qv/ui/game/score/scoreint.h"
 #include "qv/ui/game/view/gmwindows.h"
 
-void ScoreBindWindows() {}
-
-void GmScoreBoxProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
+void ScoreBindWindows() {
+    GmBind(GM_SLOT_SCORES, ScoreChartProc);
+    GmBind(GM_SLOT_SCORE_SUMMARY, ScoreSummaryProc);
+}

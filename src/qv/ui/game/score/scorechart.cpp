@@ -1,0 +1,249 @@
+// How the scores of each team have grown: a line each over the time. While the end is seen, it follows what is new.
+#include "base/rtl/owner.h"
+#include "base/rtl/str.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/list/ctldroplist.h"
+#include "engine/frame/draw/frmodel.h"
+#include "engine/gr/fnt/grfont.h"
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/model/grbuild.h"
+#include "engine/gr/model/grgeo.h"
+#include "engine/gr/model/grmodel.h"
+#include "qv/const/constcolor.h"
+#include "qv/const/consttext.h"
+#include "qv/mission/mscliscore.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictllist.h"
+#include "qv/ui/controls/uictlscroll.h"
+#include "qv/ui/game/score/scoreint.h"
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+namespace {
+
+constexpr f32 COLUMN = 32;                                // units of half a minute
+constexpr f32 STEP = COLUMN * SCORE_SAMPLE_SECONDS / 30;  // from one sample to the next
+u32           s_type = 2;                                 // that was chosen last
+
+// --- the lines
+
+struct ChartSet {
+    static constexpr u32 ID = 72;
+    u32                  type;
+    f32                  left;  // what lies at the left edge
+};
+
+class CHistory final : public UiCtlInstance {
+    static constexpr f32 FOOT = 12;  // below the lines
+
+    void OnCreate(const void *) override {
+        FrameSetScrollOffset(Id(), {0, 0});  // it cuts what it draws
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        Handle<ChartSet>(&CHistory::OnSet);
+        Listen<ScoreTeamsChanged>(&CHistory::Repaint);
+        Listen<ScoreSampled>(&CHistory::Repaint);
+    }
+    void OnSet(const ChartSet & set) {
+        m_type = set.type;
+        m_left = set.left;
+        Repaint();
+    }
+    void Repaint() { FrameContentClear(Id()); }
+    void OnSize(const FrameMsgSize &) override { Repaint(); }
+    void OnDraw(const FrameMsgDraw & draw) override;
+    void DrawGrid(const Coord2f & size);
+    void DrawTimes(const Coord2f & size);
+    void DrawLine(const Coord2f & size, u32 team);
+
+    u32 m_type = 0;
+    f32 m_left = 0;
+};
+
+void CHistory::OnDraw(const FrameMsgDraw & draw) {
+    constexpr u32 DARK = 0xC0000000;
+    if (draw.Has(FRAME_LAYER_GROUND)) FrameContentAddColor(Id(), draw.client, DARK, FRAME_LAYER_GROUND);
+    if (draw.Has(FRAME_LAYER_GROUND_2)) DrawGrid(draw.size);
+    if (draw.Has(FRAME_LAYER_TEXT)) DrawTimes(draw.size);
+    if (draw.Has(FRAME_LAYER_FACE))
+        for (const u32 team : CharCliScoreGetTeams()) DrawLine(draw.size, team);
+}
+
+void CHistory::DrawGrid(const Coord2f & size) {
+    constexpr u32 GREY = 0xFF606060, WHITE = 0xFFFFFFFF;
+    constexpr f32 DASH = 4, PARTS = 4, TICK = 5;
+    for (f32 part = 1; part < PARTS; ++part) {
+        const f32 y = std::round(FOOT + (size.y - FOOT) * part / PARTS);
+        for (f32 x = 0; x < size.x; x += 2 * DASH)
+            FrameContentAddColor(Id(), {x, y, std::min(x + DASH, size.x), y + 1}, GREY, FRAME_LAYER_GROUND_2);
+    }
+    FrameContentAddColor(Id(), {0, FOOT, size.x, FOOT + 1}, WHITE, FRAME_LAYER_GROUND_2);
+    for (f32 x = std::ceil(m_left / COLUMN) * COLUMN - m_left; x < size.x; x += COLUMN)
+        FrameContentAddColor(Id(), {x, FOOT - TICK, x + 1, FOOT}, WHITE, FRAME_LAYER_GROUND_2);
+}
+
+void CHistory::DrawTimes(const Coord2f & size) {
+    constexpr u32 COLOR = 0xFFFFEAB8, SECONDS = 30, EACH = 2;  // columns
+    for (f32 column = std::ceil(m_left / COLUMN); column * COLUMN < m_left + size.x; ++column) {
+        const u32 number = static_cast<u32>(column);
+        if (number % EACH) continue;
+        char16_t  text[16];
+        const u32 seconds = number * SECONDS, minute = seconds / 60;
+        if (minute < 60)
+            StrPrintf(text, ArrayLength(text), u"%u:%02u", minute, seconds % 60);
+        else
+            StrPrintf(text, ArrayLength(text), u"%u:%02u:%02u", minute / 60, minute % 60, seconds % 60);
+        FrameText label;
+        label.text = text;
+        label.rect = {column * COLUMN - m_left + 2, 0, column * COLUMN - m_left + EACH * COLUMN, FOOT};
+        label.color = COLOR;
+        label.style = CONST_STYLE_DEEMPHASIS;
+        FrameContentAddText(Id(), label);
+    }
+}
+
+// A ribbon along the samples that are seen. Its corners are cut where it turns sharply.
+void CHistory::DrawLine(const Coord2f & size, u32 team) {
+    constexpr f32        HALF = 1.5f, MOST = 255, SHARPEST = 0.4f;
+    constexpr u32        OPAQUE = 0xC0000000, RGB = 0xFFFFFF;
+    const auto           samples = CharCliScoreGetHistory(team, m_type);
+    const usize          first = static_cast<usize>(m_left / STEP);
+    std::vector<Coord2f> points;
+    for (usize i = first; i < samples.size() && points.size() < 4096; ++i) {
+        points.push_back({STEP * static_cast<f32>(i) - m_left,
+                          FOOT + (size.y - FOOT - HALF) * static_cast<f32>(samples[i]) / MOST});
+        if (points.back().x > size.x) break;
+    }
+    if (points.size() < 2) return;
+    struct Vertex {
+        f32 x, y, z, u, v;
+    };
+    const auto normal = [&](usize from) {
+        const Coord2f a = points[from], b = points[from + 1];
+        const f32     length = std::hypot(b.x - a.x, b.y - a.y);
+        return Coord2f{(a.y - b.y) / length, (b.x - a.x) / length};
+    };
+    std::vector<Vertex> vertices;
+    std::vector<u16>    indices;
+    for (usize i = 0; i < points.size(); ++i) {
+        const Coord2f before = normal(i ? i - 1 : 0), after = normal(std::min(i, points.size() - 2));
+        const Coord2f sum = {before.x + after.x, before.y + after.y};
+        const f32     length = std::hypot(sum.x, sum.y), part = std::max(length / 2, SHARPEST);
+        const Coord2f out = {sum.x / length * HALF / part, sum.y / length * HALF / part};
+        vertices.push_back({points[i].x + out.x, points[i].y + out.y, 0, 0, 0});
+        vertices.push_back({points[i].x - out.x, points[i].y - out.y, 0, 0, 0});
+        if (!i) continue;
+        const u16 at = static_cast<u16>(2 * i);
+        for (const i32 corner : {-2, -1, 0, 0, -1, 1}) indices.push_back(static_cast<u16>(at + corner));
+    }
+    constexpr u32 OP = GR_TEXOP_BLEND_ALPHA,
+                  FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA;
+    const HandleOwner<HGrTexture> texture =
+        GrTextureCreateSolid((ConstColorGetTeamColor(team) & RGB) | OPAQUE);
+    const HGrTexture               layer = texture;
+    const HandleOwner<HGrMaterial> material =
+        GrMaterialCreate(1, &layer, &OP, &FLAGS, nullptr, nullptr, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
+    const HandleOwner<HGrGeoset> geoset = GrGeosetCreate({.vertexCount = static_cast<u32>(vertices.size()),
+                                                          .fvf = GR_FVF_POSITION | GR_FVF_TEXCOORDS(1),
+                                                          .vertices = vertices.data(),
+                                                          .indexCount = static_cast<u32>(indices.size()),
+                                                          .indices = indices.data()},
+                                                         0);
+    const HGrGeoset              shape = geoset;
+    const HGrMaterial            color = material;
+    if (!shape || !color) return;
+    const HandleOwner<HGrModel> line = GrModelCreate(1, &shape, &color, nullptr, nullptr);
+    const HGrModel              model = line;
+    if (model) FrameContentAddModels(Id(), 1, &model, FRAME_LAYER_FACE);
+}
+
+// --- the window
+
+class CScoreChart final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_HISTORY,
+        CHILD_TYPES,
+        CHILD_SCROLL,
+    };
+
+    void OnCreate(const void *) override;
+    void OnSize(const FrameMsgSize & msg) override;
+    void OnType(const FrameNotifyMsg & notify) {
+        s_type =
+            static_cast<u32>(CtlDropListGetItemData(Child(CHILD_TYPES), static_cast<u32>(notify.param1)));
+        Show();
+    }
+    void OnScroll(const FrameNotifyMsg & notify);
+    void OnSampled(const ScoreSampled & sampled) { Follow(sampled.samples); }
+    void Follow(u32 samples);
+    void Show() {
+        FrameSend(Child(CHILD_HISTORY),
+                  ChartSet{s_type, static_cast<f32>(CtlScrollGetPos(Child(CHILD_SCROLL)))});
+    }
+};
+
+void CScoreChart::OnCreate(const void *) {
+    static constexpr struct {
+        u32    type;
+        TextId text;
+    } TYPES[] = {{2, TextId{53736}}, {0, TextId{53227}}, {1, TextId{53228}}};
+    const FrameId types = FrameCreate(Id(), 0, CHILD_TYPES, UiCtlDropListProc);
+    for (u32 i = 0; i < ArrayLength(TYPES); ++i) {
+        CtlDropListAddItem(types, TextEncode(TYPES[i].text), TYPES[i].type);
+        if (TYPES[i].type == s_type) CtlDropListSetSelection(types, i);
+    }
+    FrameCreate(Id(), 0, CHILD_HISTORY, UiCtlInstanceProc<CHistory>);
+    FrameCreate(Id(), CTLSCROLL_STYLE_HORIZONTAL, CHILD_SCROLL, UiCtlScrollProc);
+    When(CHILD_TYPES, CTLDROPLIST_NOTIFY_SELECTED, &CScoreChart::OnType);
+    for (const u32 notify : {CTLSCROLL_NOTIFY_FORWARD, CTLSCROLL_NOTIFY_BACK, CTLSCROLL_NOTIFY_PAGE_FORWARD,
+                             CTLSCROLL_NOTIFY_PAGE_BACK, CTLSCROLL_NOTIFY_MOVE})
+        When(CHILD_SCROLL, notify, &CScoreChart::OnScroll);
+    Listen<ScoreSampled>(&CScoreChart::OnSampled);
+    Show();
+}
+
+// Who sees the end sees what comes; who has scrolled back is left in peace.
+void CScoreChart::Follow(u32 samples) {
+    const FrameId scroll = Child(CHILD_SCROLL);
+    const f32     width = FrameGetGeometry(Child(CHILD_HISTORY)).size.x;
+    const i32     end = static_cast<i32>(STEP * static_cast<f32>(samples) + COLUMN),
+              before = CtlScrollGetRange(scroll).max;
+    const i32  page = std::max(1, static_cast<i32>(width));
+    const bool isAtEnd = CtlScrollGetPos(scroll) + page >= before;
+    CtlScrollSetPage(scroll, static_cast<u32>(page));
+    CtlScrollSetRange(scroll, {0, std::max(end, page) - 1});
+    if (isAtEnd) CtlScrollSetPos(scroll, std::max(0, end - page));
+    Show();
+}
+
+void CScoreChart::OnScroll(const FrameNotifyMsg & notify) {
+    constexpr i32 LINE = 32, PAGE = 128;
+    const FrameId scroll = Child(CHILD_SCROLL);
+    const i32     pos = CtlScrollGetPos(scroll);
+    switch (notify.notifyId) {
+    case CTLSCROLL_NOTIFY_FORWARD: CtlScrollSetPos(scroll, pos + LINE); break;
+    case CTLSCROLL_NOTIFY_BACK: CtlScrollSetPos(scroll, pos - LINE); break;
+    case CTLSCROLL_NOTIFY_PAGE_FORWARD: CtlScrollSetPos(scroll, pos + PAGE); break;
+    case CTLSCROLL_NOTIFY_PAGE_BACK: CtlScrollSetPos(scroll, pos - PAGE); break;
+    case CTLSCROLL_NOTIFY_MOVE: CtlScrollSetPos(scroll, static_cast<i32>(notify.param1)); break;
+    }
+    Show();
+}
+
+void CScoreChart::OnSize(const FrameMsgSize & msg) {
+    constexpr f32 GAP = 4, BAR = 16;
+    const Coord2f types = FrameCalcSize(Child(CHILD_TYPES), {0, 0});
+    const f32     top = msg.size.y - types.y - GAP;
+    FrameSetRect(Child(CHILD_TYPES), {0, msg.size.y - types.y},
+                 {std::min(std::max(types.x, 200.0f), msg.size.x), types.y});
+    FrameSetRect(Child(CHILD_SCROLL), {0, 0}, {msg.size.x, BAR});
+    FrameSetRect(Child(CHILD_HISTORY), {0, BAR}, {msg.size.x, std::max(top - BAR, 1.0f)});
+    usize samples = 0;
+    for (const u32 team : CharCliScoreGetTeams())
+        samples = std::max(samples, CharCliScoreGetHistory(team, s_type).size());
+    Follow(static_cast<u32>(samples));
+}
+
+}  // namespace
+
+void ScoreChartProc(const FrameMsg & msg) { UiCtlInstanceProc<CScoreChart>(msg); }
