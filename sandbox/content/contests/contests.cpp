@@ -121,12 +121,6 @@ void Sort(const Brush & b, u32 cell) {
     b.Stroke({{13, 6.5}, {19, 6.5}, {19, 17.5}, {13, 17.5}}, ink.top, 2);
 }
 
-void SortGround(const Brush & b, u32 cell) {
-    constexpr Box ALL = {1, 1, 22, 22};
-    b.Fill(ALL, cell == 2 ? Ramp{Hex(0x1A1612), Hex(0x2C241C)} : Ramp{Hex(0x4A3D2E), Hex(0x241C14)}, 3);
-    b.Rim(ALL, Ramp{Hex(0xB08D50), Hex(0x5C4624)}, 3, 1.2);
-}
-
 }  // namespace
 
 void ContentMake() {
@@ -137,7 +131,6 @@ void ContentMake() {
     });
     ArtWrite(FEAT_ART_MEDALS, Medal);
     ArtWrite(ATN_ART_SORTS, Sort);
-    ArtWrite(ATN_ART_SORT_GROUND, SortGround);
     ArtWrite(ATN_ART_PAIR, [](const Brush & b, u32) {  // a bracket at the left, and swords where it joins
         constexpr Paint LINE = Hex(0xC9A55E);
         b.Stroke({{16, 12}, {8, 12}, {8, 52}, {16, 52}}, LINE, 2);

@@ -211,33 +211,34 @@ void BackdropsWrite() {
     }
 }
 
-// Parchment around a rod with two knobs; it lies across the picture and turns as the scroll is wound.
+// Parchment around a rod with two knobs; it stands at the edge of a page and turns as the scroll is wound.
 void RollerWrite() {
     constexpr u32 FILE_ROLLER = 329762, SEQ_ROLL = 0x30502BC2;
+    constexpr f32 SIZE = 0.6f;  // it is carved lying
     Solid         roller;
-    roller.Add(FormCone({-17, 0, 0}, {17, 0, 0}, 1.5f, 1.5f));
-    roller.Add(FormBoth(FormPole({}, VEC_RIGHT, 2.7f), FormBox({}, {14.4f, 4, 4}, 0.2f)));
+    roller.Add(FormBoth(FormPole({}, VEC_RIGHT, 2.0f), FormBox({}, {14.4f, 4, 4}, 0.2f)));
     for (const f32 side : {1.0f, -1.0f}) {
-        roller.Add(FormEgg({side * 16.2f, 0, 0}, {1.0f, 2.6f, 2.6f})),
-            roller.Add(FormEgg({side * 18.6f, 0, 0}, {1.9f, 1.6f, 1.6f}), 0.3f);
+        roller.Add(FormEgg({side * 14.7f, 0, 0}, {0.4f, 2.5f, 2.5f}));
+        roller.Add(FormEgg({side * 15.1f, 0, 0}, {0.5f, 1.4f, 1.4f}), 0.2f);
     }
     ModelFile model(FILE_ROLLER, {{MDL_NONE, {}}, {0, {}}});
-    Skin      skin =
-        Carve(roller, {{-1, -4, -4}, {21, 4, 4}},
-              {0.5f, 180, 128, 64, true, [](const Spot & s) {
-                   const f32 x = std::fabs(s.at.x);
-                   if (x > 14.6f)
-                       return Coat{x < 17.2f || x > 17.8f ? Metal(s, GOLD) : Wood(s, WOOD, VEC_RIGHT)};
-                   const f32 turn = std::atan2(s.at.y, s.at.z);
-                   return Coat{Paint{0.80f, 0.70f, 0.50f} *
-                               (Light(s) * (0.84f + 0.24f * Grain(s.at * 0.9f)) *
-                                (0.8f + 0.2f * Smooth(0.05f, 0.3f, std::fabs(turn - 1))) *
-                                Smooth(14.9f, 13.8f, x * 0.4f + 8.9f))};
-               }});
-    SkinPlace(&skin, {}, 0, 1, 1);
+    Skin      skin = Carve(roller, {{-1, -4, -4}, {17, 4, 4}},
+                           {0.4f, 180, 128, 64, true, [](const Spot & s) {
+                           const f32 x = std::fabs(s.at.x);
+                           if (x > 14.4f) return Coat{Metal(s, GOLD)};
+                           const f32 turn = std::atan2(s.at.y, s.at.z);
+                           return Coat{Paint{0.80f, 0.70f, 0.50f} *
+                                       (Light(s) * (0.84f + 0.24f * Grain(s.at * 0.9f)) *
+                                        (0.8f + 0.2f * Smooth(0.05f, 0.3f, std::fabs(turn - 1))))};
+                       }});
+    SkinPlace(&skin, {}, 0, SIZE, 1);
+    for (SkinVertex & v : skin.vertices) {  // and then stood up
+        v.at = {v.at.z, v.at.y, -v.at.x};
+        v.normal = {v.normal.z, v.normal.y, -v.normal.x};
+    }
     model.AddSkin(skin, FINISH_PLAIN);
     Motion roll = {SEQ_ROLL, 1}, still = {AV_SEQ_FIRST, 1, {}, {std::vector<MotionBone>(2)}};
-    for (u32 i = 0; i <= 12; ++i) roll.keys.push_back({{}, {TurnAbout(VEC_RIGHT, static_cast<f32>(i) * 30)}});
+    for (u32 i = 0; i <= 12; ++i) roll.keys.push_back({{}, {TurnAbout(VEC_UP, static_cast<f32>(i) * 30)}});
     MotionsWrite({still, roll}, &model.file);
     model.Write();
 }

@@ -8,7 +8,5 @@ enum AtnSort : u32 {
     ATN_SORT_BY_RANK,
 };
 constexpr SkinArt ATN_ART_SORTS =
-    SkinCells(293024, {128, 32}, {24, 24}, 4);  // by rank open, and not; by match
-constexpr SkinArt ATN_ART_SORT_GROUND =
-    SkinCells(293022, {64, 64}, {24, 24}, 3);                  // the second closed, the third open
+    SkinCells(293024, {128, 32}, {24, 24}, 4);                 // by rank open, and not; by match
 constexpr SkinArt ATN_ART_PAIR = SkinWhole(294240, {64, 64});  // joins two parties that fight each other

@@ -14,6 +14,7 @@
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/game/autotourn/atnart.h"
 #include "qv/ui/game/autotourn/atnint.h"
+#include "qv/ui/game/controls/gmart.h"
 #include "qv/ui/game/controls/gmgroup.h"
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/uiart.h"
@@ -206,7 +207,7 @@ void CParty::OnDraw(const FrameMsgDraw & draw) {
 
 // --- the button by which they are sorted
 
-UiArtList s_sorts(ATN_ART_SORTS), s_sortGrounds(ATN_ART_SORT_GROUND);
+UiArtList s_sorts(ATN_ART_SORTS), s_sortGrounds(GM_ART_MENU_GROUND);
 
 void SortIconProc(const FrameMsg & msg) {
     switch (msg.id) {

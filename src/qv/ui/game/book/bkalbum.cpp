@@ -128,7 +128,10 @@ private:
         Handle<FrameMsgDragOver>(&CAlbum::OnDragOver);
         Handle<FrameMsgDrop>(&CAlbum::OnDrop);
     }
-    void OnClose(FrameMsgClose &) override { BkAsk(BkRequest::CLOSE); }
+    void OnClose(FrameMsgClose & msg) override {  // who has opened it closes it
+        msg.isRefused = true;
+        BkAsk(BkRequest::CLOSE);
+    }
     void OnChanged(const BkChanged &) override {
         FrameSetTitle(Id(), BkGetName());
         CtlFrameListClear(Child(CHILD_TILES));
@@ -143,7 +146,7 @@ private:
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_GROUND_3))
-            UiArtDrawPart(Id(), draw.client, BOOK_ART_ALBUM, {{0, 0}, {256, 256}}, FRAME_LAYER_GROUND_3);
+            BkDrawArt(Id(), draw.client, BOOK_ART_ALBUM, {256, 256}, FRAME_LAYER_GROUND_3);
     }
 
     // Things of the player's become pages that it has not yet.

@@ -14,6 +14,16 @@
 #include "qv/ui/game/book/bookart.h"
 #include "qv/ui/uiart.h"
 
+void BkDrawArt(FrameId frame, const Rect2f & rect, const SkinArt & art, const Coord2u & part,
+               FrameLayer layer) {
+    const Coord2f     dims = {static_cast<f32>(art.dims.x), static_cast<f32>(art.dims.y)};
+    const FrameTexels texels = {
+        {0.5f / dims.x, 0.5f / dims.y},
+        {(static_cast<f32>(part.x) - 1) / dims.x, (static_cast<f32>(part.y) - 1) / dims.y}};
+    const HandleOwner<HGrMaterial> material(FrameArtMaterial({UiArtFile(art.file), art.dims}));
+    if (material) FrameContentAddMaterial(frame, rect, material, texels, layer);
+}
+
 // --- buttons, each with a picture for what the mouse does to it
 
 static BookButtonState StateOf(FrameId btn) {
@@ -181,13 +191,12 @@ void BkPictureSetFile(FrameId picture, u32 file, BkPictureSize size) {
 void BkPictureSet(FrameId picture, const BkPage & page, BkPictureSize size, bool isGrey) {
     constexpr GrColorAdjustment GREY = {.saturation = 0.3f, .value = 0.8f};
     if (!page.def || !page.def->file) return SetTexture(picture, nullptr, size);
-    const bool              isComposite = page.def->flags & BOOK_PAGE_IS_COMPOSITE;
-    HandleOwner<HGrTexture> texture(isComposite ? CpsLoadUiTexture(page.def->file)
-                                                : GrTextureCreateFromFile(UiArtFile(page.def->file), 0));
-    if (texture && isGrey) {
-        texture = GrTextureDuplicate(texture);  // others show it in its colours
-        GrTextureAdjustColor(texture, GREY);
-    }
+    const bool                    isComposite = page.def->flags & BOOK_PAGE_IS_COMPOSITE;
+    const HandleOwner<HGrTexture> texture(
+        isComposite ? CpsLoadUiTexture(page.def->file)
+                    : GrTextureCreateFromFile(UiArtFile(page.def->file),
+                                              isGrey ? GR_TEXTURE_ENABLE_MODIFICATION : 0));
+    if (texture && isGrey) GrTextureAdjustColor(texture, GREY);
     SetTexture(picture, texture, size);
 }
 
@@ -214,7 +223,7 @@ void BkPaperPage::OnDraw(const FrameMsgDraw & draw) {
                           : m_paper == BkPaper::LEFT_PICTURE ? BOOK_ART_LEFT_PICTURE
                           : m_paper == BkPaper::RIGHT        ? BOOK_ART_RIGHT
                                                              : BOOK_ART_SCROLL;
-    UiArtDrawPart(Id(), draw.outer, art, {{0, 0}, BOOK_PAGE}, FRAME_LAYER_GROUND);
+    BkDrawArt(Id(), draw.outer, art, BOOK_PAGE);
     if (!HasCorner()) return;
     const f32    y = draw.outer.y0 + RISES;
     const Rect2f right = {draw.outer.x1 - CORNER, y, draw.outer.x1, y + CORNER};

@@ -1,8 +1,13 @@
 // bkparts.h - what the pages of all books are put together from.
 #pragma once
 #include "engine/controls/ctltextbtn.h"
+#include "qv/const/constskin.h"
 #include "qv/ui/game/book/bkbook.h"
 #include "qv/ui/game/controls/gmplace.h"
+
+// Papers are higher than wide, which UiArtDraw doesn't take. part: from the top left corner.
+void BkDrawArt(FrameId frame, const Rect2f & rect, const SkinArt & art, const Coord2u & part,
+               FrameLayer layer = FRAME_LAYER_GROUND);
 
 void BkCloseBtnProc(const FrameMsg & msg);     // these three notify as buttons do
 void BkContentsBtnProc(const FrameMsg & msg);  //

@@ -201,7 +201,7 @@ void StripProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND)) {
         const Rect2f rect = msg.Data<FrameMsgDraw>().client;
         const u32    seen = static_cast<u32>(std::clamp(rect.x1 - rect.x0, 1.0f, 128.0f));
-        UiArtDrawPart(msg.frame, rect, BOOK_ART_STRIP, {{0, 0}, {seen, BOOK_PAGE.y}}, FRAME_LAYER_GROUND);
+        BkDrawArt(msg.frame, rect, BOOK_ART_STRIP, {seen, BOOK_PAGE.y});
     }
     FrameCallBaseProc(msg);
 }

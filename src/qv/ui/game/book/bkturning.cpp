@@ -28,8 +28,7 @@ void StripProc(const FrameMsg & msg) {
     case FrameMsgDraw::ID: {
         Rect2f rect = msg.Data<FrameMsgDraw>().client;
         if (*msg.param) std::swap(rect.x0, rect.x1);
-        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
-            UiArtDraw(msg.frame, rect, ART, FRAME_LAYER_GROUND);
+        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND)) BkDrawArt(msg.frame, rect, ART, ART.dims);
         break;
     }
     case SetMirrored::ID:
