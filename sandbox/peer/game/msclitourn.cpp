@@ -2,6 +2,7 @@
 #include "qv/state/msg/msclitourn.h"
 #include "base/rtl/time.h"
 #include "sandbox/peer/game/gameworld.h"
+#include <algorithm>
 
 static constexpr const char16_t * PARTIES[][2] = {
     {u"The Quay Lanterns", u"QL"}, {u"Wardens of the Reed", u"Reed"}, {u"Maren Tal", u""},
@@ -11,7 +12,7 @@ constexpr u32 PARTY_COUNT = ArrayLength(PARTIES);
 
 static Tournament Make(u32 id, u32 name, TournamentPeriod period, i32 startsIn) {
     constexpr u32 HOUR = 3600, DESCRIPTION = 27460;
-    const u32     start = static_cast<u32>(static_cast<i64>(TimeGetSeconds()) + startsIn);
+    const u32 start = static_cast<u32>(std::max<i64>(HOUR, static_cast<i64>(TimeGetSeconds()) + startsIn));
     return {.id = id,
             .isOfGuilds = id == 3,
             .name = TextId{name},

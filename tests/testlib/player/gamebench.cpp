@@ -1,8 +1,10 @@
 #include "testlib/player/gamebench.h"
+#include "engine/frame/frameint.h"
 #include "net/msg/msgcodec.h"
 #include "net/msg/msgconn.h"
 #include "qv/net/cli/gc.h"
 #include "qv/state/topic.h"
+#include "testlib/player/player.h"
 #include <cstring>
 
 static GameBench * s_bench;
@@ -69,4 +71,38 @@ void GameBench::Hear() {
         MsgDecoder decoder;
         EXPECT_TRUE(decoder.Receive(*channel, static_cast<u32>(wire.size()), wire.data(), 0));
     }
+}
+
+void GameBench::Say(const std::string & command) {
+    const usize       space = std::min(command.find(' '), command.size());
+    const std::string name = command.substr(0, space);
+    for (const PeerTopic * const topic : PEER_TOPICS)
+        for (const GameCommand & known : topic->commands)
+            if (known.name == name) known.call(m_player, command.substr(std::min(space + 1, command.size())));
+    Hear();
+    Settle();
+}
+
+// --- what stands in the windows
+
+static void Walk(const Frame * frame, const std::string & text, FrameId * found) {
+    for (const Frame * child : frame->children) {
+        if (!FrameIsShown(child->id) || FrameIsDestroying(child->id)) continue;
+        if (Player::TextOf(child->id).find(text) != std::string::npos) *found = child->id;
+        Walk(child, text, found);
+    }
+}
+
+FrameId GameBench::Find(const std::string & text) {
+    FrameId found = FRAME_NONE;
+    Walk(FrameRoot(), text, &found);
+    return found;
+}
+
+void GameBench::ClickOn(const std::string & text) {
+    const FrameId frame = Find(text);
+    ASSERT_TRUE(frame) << "nothing says \"" << text << '"';
+    const Rect2f & rect = FrameFromId(frame)->outer;
+    Click({(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2});
+    Settle();
 }

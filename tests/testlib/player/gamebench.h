@@ -20,9 +20,13 @@ public:
     GamePlayer & Player() { return m_player; }  // on the server's side
     void         Answer();
     void         Forget() { m_asked.clear(); }  // what was asked for since: the server never hears of it
-    usize        Asked() const { return m_asked.size(); }
+    void  Say(const std::string & command);     // into the chat, as "/command": the server answers at once
+    usize Asked() const { return m_asked.size(); }
 
     bool Send(u32 bytes, const void * record);  // of the client
+
+    FrameId Find(const std::string & text);  // the last visible frame that says it, or none
+    void    ClickOn(const std::string & text);
 
 private:
     void Hear();

@@ -49,12 +49,12 @@ public:
     bool IsOver() const;                                  // the client has ended
 
     // --- what he sees
-    FrameId     Find(const std::string & what);   // or none: nothing visible is called that, or says it
-    FrameId     Await(const std::string & what);  // until it is there, enabled and at rest
-    std::string TextOf(FrameId frame);            // what it shows, without marks
-    bool        Sees(const std::string & text);   // anywhere, also within a longer text
-    void        Picture(const std::string & name);
-    std::string Tree();  // all visible frames, with what they show
+    FrameId            Find(const std::string & what);  // or none: nothing visible is called that, or says it
+    FrameId            Await(const std::string & what);  // until it is there, enabled and at rest
+    static std::string TextOf(FrameId frame);            // what it shows, without marks
+    bool               Sees(const std::string & text);   // anywhere, also within a longer text
+    void               Picture(const std::string & name);
+    std::string        Tree();  // all visible frames, with what they show
 
     // --- what he does
     void Click(const std::string & what, FrameButton button = FRAME_BUTTON_LEFT);

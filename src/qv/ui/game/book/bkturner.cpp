@@ -57,6 +57,7 @@ BkSound BkTurner::GoTo(u32 page) {
 BkSound BkTurner::Tick(f32 seconds) {
     if (!IsAtRest()) {
         MathSmoothDamp(&m_edge, seconds);
+        m_edge.value = std::clamp(m_edge.value, LEFT_END, RIGHT_END);
         if (std::fabs(m_edge.value - m_edge.target) < 1) m_edge.value = m_edge.target;
     }
     if (m_target == m_front || m_pressed != PARTS || !IsAtRest()) return BkSound::NONE;

@@ -180,6 +180,8 @@ class CScoreChart final : public UiCtlInstance {
         FrameSend(Child(CHILD_HISTORY),
                   ChartSet{s_type, static_cast<f32>(CtlScrollGetPos(Child(CHILD_SCROLL)))});
     }
+
+    f32 m_width = 0;  // of what is seen
 };
 
 void CScoreChart::OnCreate(const void *) {
@@ -205,10 +207,9 @@ void CScoreChart::OnCreate(const void *) {
 // Who sees the end sees what comes; who has scrolled back is left in peace.
 void CScoreChart::Follow(u32 samples) {
     const FrameId scroll = Child(CHILD_SCROLL);
-    const f32     width = FrameGetGeometry(Child(CHILD_HISTORY)).size.x;
     const i32     end = static_cast<i32>(STEP * static_cast<f32>(samples) + COLUMN),
               before = CtlScrollGetRange(scroll).max;
-    const i32  page = std::max(1, static_cast<i32>(width));
+    const i32  page = std::max(1, static_cast<i32>(m_width));
     const bool isAtEnd = CtlScrollGetPos(scroll) + page >= before;
     CtlScrollSetPage(scroll, static_cast<u32>(page));
     CtlScrollSetRange(scroll, {0, std::max(end, page) - 1});
@@ -234,6 +235,7 @@ void CScoreChart::OnSize(const FrameMsgSize & msg) {
     constexpr f32 GAP = 4, BAR = 16;
     const Coord2f types = FrameCalcSize(Child(CHILD_TYPES), {0, 0});
     const f32     top = msg.size.y - types.y - GAP;
+    m_width = msg.size.x;
     FrameSetRect(Child(CHILD_TYPES), {0, msg.size.y - types.y},
                  {std::min(std::max(types.x, 200.0f), msg.size.x), types.y});
     FrameSetRect(Child(CHILD_SCROLL), {0, 0}, {msg.size.x, BAR});

@@ -1,10 +1,11 @@
 // All four kinds of book, as the storyteller gives them away.
-#include "qv/comm/comm.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itclibook.h"
 #include "qv/item/itcliinv.h"
 #include "qv/ui/game/book/bkbook.h"
-#include "testlib/player/town.h"
+#include "qv/ui/game/view/gmviewint.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include "testlib/player/gamebench.h"
 #include <bit>
 
 static u32 FindBook(BookType type) {
@@ -13,63 +14,85 @@ static u32 FindBook(BookType type) {
             return item;
     return 0;
 }
-
-static void Open(Player & player, BookType type) {
-    ASSERT_TRUE(ItemCliUseItem(FindBook(type)));
-    player.Until([=] { return BkGet().item == FindBook(type); });
-    player.Wait(1500);
-}
-
 static u32 Count() { return static_cast<u32>(std::popcount(BkGet().pages)); }
 
-TEST(Books, AreReadAndFilled) {
-    Player player;
-    EnterTown(player);
-    ASSERT_TRUE(CommSendChat(u"/books", 0));
-    player.Until([] { return FindBook(BOOK_LETTER) != 0; });
+namespace {
 
-    // Pages that turn: its contents, a page that is there, and one that he puts in.
-    Open(player, BOOK_TURNING);
-    player.Picture("book contents");
-    player.Click("The ferry");
-    player.Until([&] { return player.Sees("She is called Patience"); });
-    player.Wait(1500);
-    player.Picture("book page");
+struct Reader : GameBench {
+    Reader() : GameBench({TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_ITCLIBOOK}) {
+        BookBindWindows();
+        Say("books");
+    }
+    FrameId Open(BookType type) {
+        const FrameId window = FrameCreate(FRAME_ROOT, FRAME_STYLE_POPUP, 1, GmSlotGetProc(GM_SLOT_BOOK));
+        FrameSetRect(window, {200, 150}, {0, 0});
+        FrameSend(window, GmBookShow{FindBook(type), 0});
+        Run(1500);
+        return window;
+    }
+    void Ask(BkRequest::Kind kind, u32 page) {  // and see what becomes of it
+        BkAsk(kind, page);
+        Run(1500);
+        Answer();
+        Run(1500);
+    }
+};
+
+}  // namespace
+
+TEST(Books, TurnTheirPages) {
+    Reader        reader;
+    const FrameId book = reader.Open(BOOK_TURNING);
+    reader.Picture("book contents");
+    reader.ClickOn("The ferry");
+    reader.Run(1500);
+    EXPECT_TRUE(reader.Find("She is called Patience"));
+    reader.Picture("book page");
     BkAsk(BkRequest::GO_TO, 3);
-    player.Until([&] { return player.Sees("This page is missing"); });
-    player.Wait(300);
-    player.Picture("book turning");
-    player.Wait(1500);
-    player.Picture("book missing");
+    reader.Run(100);
+    reader.Picture("book turning");
+    reader.Run(1500);
+    EXPECT_TRUE(reader.Find("This page is missing"));
     const u32 before = Count();
-    BkAsk(BkRequest::INSERT, 3);
-    player.Until([=] { return Count() == before + 1; });
-    player.Wait(300);
-    EXPECT_TRUE(player.Sees("Twice a day the sea"));
-    player.Click("Take it out");
-    player.Until([=] { return Count() == before; });
-    ASSERT_TRUE(ItemCliUseItem(FindBook(BOOK_TURNING)));  // whoever opens it again closes it
-    player.Until([] { return BkGet().book == ITEM_BOOKS; });
+    reader.Ask(BkRequest::INSERT, 3);
+    EXPECT_EQ(Count(), before + 1);
+    EXPECT_TRUE(reader.Find("Twice a day the sea"));
+    reader.Ask(BkRequest::TAKE_OUT, 3);
+    EXPECT_EQ(Count(), before);
+    FrameSend(book, GmBookShow{FindBook(BOOK_TURNING), 0});  // whoever opens it again closes it
+    reader.Settle();
+    EXPECT_FALSE(FrameIsValid(book));
+    EXPECT_EQ(BkGet().book, u32{ITEM_BOOKS});
+}
 
-    // A scroll, which rolls up while the server thinks about it.
-    Open(player, BOOK_SCROLL);
-    player.Picture("scroll empty");
-    BkAsk(BkRequest::INSERT, 2);
-    player.Until([&] { return player.Sees("it is asleep behind the hill"); });
-    player.Wait(3000);
-    player.Picture("scroll");
-    player.Click("Take it out");
-    player.Until([&] { return !Count() && player.Sees("Drop a loose leaf here"); });
+TEST(Books, ScrollRollsUpWhileTheServerThinks) {
+    Reader reader;
+    reader.Open(BOOK_SCROLL);
+    EXPECT_TRUE(reader.Find("Drop a loose leaf here"));
+    reader.Ask(BkRequest::INSERT, 2);
+    EXPECT_TRUE(reader.Find("it is asleep behind the hill"));
+    reader.Picture("scroll");
+    reader.Ask(BkRequest::TAKE_OUT, 2);
+    EXPECT_TRUE(reader.Find("Drop a loose leaf here"));
     BkAsk(BkRequest::INSERT, 1);
-    BkAsk(BkRequest::INSERT, 2);  // while it is on its way
-    player.Until([&] { return player.Sees("who has carried the moon away"); });
+    reader.Forget();  // it never hears of that
+    reader.Run(1500);
+    EXPECT_FALSE(FrameIsEnabledInTree(reader.Find("Drop a loose leaf here"))) << "it is under way";
+    reader.Run(6000);
+    EXPECT_TRUE(FrameIsEnabledInTree(reader.Find("Drop a loose leaf here")));
+}
 
-    Open(player, BOOK_ALBUM);
-    player.Picture("album");
-    BkAsk(BkRequest::INSERT, 3);
-    player.Until([] { return BkGetPage(3).isFound; });
-    Open(player, BOOK_LETTER);
-    player.Picture("letter");
-    player.Key(OS_KEY_ESCAPE);
-    player.Until([] { return BkGet().book == ITEM_BOOKS; });
+TEST(Books, AlbumAndLetterHaveTheirOwnSize) {
+    Reader reader;
+    reader.Open(BOOK_ALBUM);
+    reader.Picture("album");
+    EXPECT_FALSE(BkGetPage(3).isFound);
+    reader.Ask(BkRequest::INSERT, 3);
+    EXPECT_TRUE(BkGetPage(3).isFound);
+    const FrameId letter = reader.Open(BOOK_LETTER);
+    reader.Picture("letter");
+    EXPECT_EQ(FrameGetGeometry(letter).size.x, 400);
+    FrameSend(letter, BookClosed{});
+    reader.Settle();
+    EXPECT_FALSE(FrameIsValid(letter));
 }

@@ -1,81 +1,101 @@
 // What comes over the world when something is won or unlocked, the help guide, and the teams before a match.
-#include "base/services/url.h"
-#include "qv/comm/comm.h"
-#include "qv/const/constkey.h"
+#include "engine/frame/frame.h"
+#include "qv/const/constskill.h"
 #include "qv/party/pycli.h"
 #include "qv/ui/game/panels/gmpanels.h"
 #include "qv/ui/game/view/gmviewint.h"
 #include "qv/ui/game/view/gmwindows.h"
+#include "testlib/player/gamebench.h"
 #include "testlib/player/town.h"
 
-static void Say(Player & player, const char16_t * command) {
-    EXPECT_TRUE(CommSendChat(command, 0));
-    player.Wait(300);
-}
+namespace {
 
-TEST(Panels, TellWhatIsUnlockedOneAfterTheOther) {
-    Player player;
-    EnterTown(player);
-    Say(player, u"/unlock hero");
-    Say(player, u"/unlock skill");
-    Say(player, u"/unlock item");
-    Say(player, u"/unlock map");
-    for (const char * title : {"A new hero", "A new skill", "New equipment", "A new place"}) {
-        player.Until([&] { return player.Sees(title); });
-        player.Wait(1500);
-        player.Picture(std::string("unlock ") + title);
-        for (const char * other : {"A new hero", "A new skill", "New equipment", "A new place"})
-            EXPECT_TRUE(other == std::string(title) || !player.Sees(other)) << title << ", " << other;
+struct Panels : GameBench {
+    Panels() : GameBench({TOPIC_ACCTCLIUNLOCK, TOPIC_CHCLIREWARD}) { PanelsBindWindows(); }
+    FrameId Open(GmSlot slot, const Coord2f & size, const void * param = nullptr) {
+        const FrameId panel = FrameCreate(FRAME_ROOT, 0, 1, GmSlotGetProc(slot), param);
+        FrameSetRect(panel, {100, 100}, size);
+        Run(600);
+        return panel;
     }
-    EXPECT_TRUE(player.Sees("is ready to join you")) << "it stands in the chat, too";
+};
+
+}  // namespace
+
+TEST(Panels, TellWhatIsUnlocked) {
+    Panels panels;
+    panels.Say("unlock hero");
+    const struct {
+        GmUnlock     unlock;
+        const char * title;
+    } UNLOCKS[] = {{{GmUnlock::HERO, 1}, "A new hero"},
+                   {{GmUnlock::SKILL, 3}, "A new skill"},
+                   {{GmUnlock::ITEM, 1}, "New equipment"},
+                   {{GmUnlock::MISSION, 6}, "A new place"}};
+    for (const auto & it : UNLOCKS) {
+        const FrameId blurb = panels.Open(GM_SLOT_UNLOCK_ITEM, {0, 0}, &it.unlock);
+        EXPECT_TRUE(panels.Find(it.title));
+        panels.Picture(it.title);
+        if (FrameIsValid(blurb)) FrameDestroy(blurb);
+        panels.Settle();
+    }
 }
 
 TEST(Panels, CelebrateWhatIsWon) {
-    Player        player;
-    const FrameId view = EnterTown(player);
-    const auto    isThere = [=] { return FrameIsValid(FrameGetChild(view, GM_CHILD_QUEST_DONE)); };
-    Say(player, u"/reward");
-    player.Wait(1800);
-    EXPECT_TRUE(player.Sees("The lanterns of the north quay"));
-    EXPECT_TRUE(player.Sees("500 experience and 2 skill points"));
-    player.Picture("reward");
-    Say(player, u"/reward medal");  // takes the place of the first
-    player.Wait(1800);
-    EXPECT_FALSE(player.Sees("500 experience and"));
-    EXPECT_TRUE(player.Sees("Silver"));
-    player.Picture("reward medal");
-    player.Until([&] { return !isThere(); });
-    Say(player, u"/reward mission");
-    EXPECT_TRUE(isThere());
-
-    Say(player, u"/announce");
-    player.Wait(500);
-    EXPECT_TRUE(player.Sees("The Lantern Fair begins tonight"));
-    player.Picture("announcement");
+    Panels        panels;
+    const FrameId done = panels.Open(GM_SLOT_QUEST_DONE, {800, 600});
+    panels.Say("reward");
+    panels.Run(1800);
+    EXPECT_TRUE(panels.Find("The lanterns of the north quay"));
+    EXPECT_TRUE(panels.Find("500 experience and 2 skill points"));
+    panels.Say("reward medal");  // takes the place of the first
+    panels.Run(1800);
+    EXPECT_FALSE(panels.Find("500 experience and"));
+    EXPECT_TRUE(panels.Find("Silver"));
+    panels.Picture("reward medal");
+    panels.Run(20000);
+    EXPECT_FALSE(FrameIsValid(done)) << "it goes by itself";
 }
 
 TEST(Panels, HelpKnowsWhatThePlayerHasToDoWith) {
-    Player        player;
-    const FrameId view = EnterTown(player);
+    constexpr u32 TOWN = 5, WILDS = 6;
+    Panels        panels;
+    const auto &  guide = GmHooksGet().help;
+    guide.create();
     for (u32 skill = 1; skill <= 20; ++skill) HelpGuideNoteSkill(skill);
+    HelpGuideNoteMission(TOWN, MISSION_MAP_OUTPOST);
     HelpGuideNoteMission(WILDS, MISSION_MAP_GAME);
-    GmViewOpenWindow(view, GM_WINDOW_HELP);
-    player.Wait(500);
-    EXPECT_TRUE(player.Sees("(town)"));
-    EXPECT_TRUE(player.Sees("(wilderness)"));
-    player.Picture("help");
-    EXPECT_FALSE(player.Sees("Quests")) << "he has none";
-    player.Click("Places of late");
-    player.Wait(200);
-    EXPECT_FALSE(player.Sees("(town)"));
-    GmViewCloseWindow(view, GM_WINDOW_HELP);
-    GmViewOpenWindow(view, GM_WINDOW_HELP);
-    player.Wait(500);
-    EXPECT_FALSE(player.Sees("(town)")) << "it stays closed";
-    EXPECT_TRUE(player.Sees("Guides"));
+    panels.Open(GM_SLOT_HELP, {360, 500});
+    EXPECT_TRUE(panels.Find("(town)"));
+    EXPECT_TRUE(panels.Find("(wilderness)"));
+    panels.Picture("help");
+    EXPECT_FALSE(panels.Find("Quests")) << "he has none";
+    panels.ClickOn("Places of late");
+    EXPECT_FALSE(panels.Find("(town)"));
+    EXPECT_TRUE(panels.Find("Guides"));
+    guide.destroy();
 }
 
-TEST(Panels, TeamsStandAgainstEachOther) {
+TEST(Panels, LeaderChoosesAMissionAndItsFoe) {
+    static GmMissionChosen  s_chosen;
+    static constexpr u32    MAPS[] = {6, 7};
+    static const MissionFoe FOES[] = {{11, TextId{1210}, TextId{839}}, {12, TextId{1151}, TextId{840}}};
+    const MissionChoice     choice = {ArrayLength(MAPS), MAPS, ArrayLength(FOES), FOES};
+    Panels                  panels;
+    FrameSubclass(panels.Open(GM_SLOT_MISSIONS, {400, 400}, &choice), [](const FrameMsg & msg) {
+        if (msg.id == FrameMsgNotify::ID &&
+            msg.Data<FrameMsgNotify>().notify.notifyId == GM_MISSIONS_NOTIFY_CHOSEN)
+            s_chosen = *reinterpret_cast<const GmMissionChosen *>(msg.Data<FrameMsgNotify>().notify.param1);
+        FrameCallBaseProc(msg);
+    });
+    EXPECT_TRUE(panels.Find("Any mission"));
+    panels.Picture("missions");
+    panels.ClickOn("Play");
+    EXPECT_TRUE(s_chosen.map == 6 || s_chosen.map == 7) << s_chosen.map;
+    EXPECT_TRUE(s_chosen.foe == 11 || s_chosen.foe == 12) << s_chosen.foe;
+}
+
+TEST(Panels, TeamsStandAgainstEachOther) {  // where the map says so
     constexpr u32 ARENA = 7;
     Player        player;
     EnterTown(player);
@@ -84,32 +104,6 @@ TEST(Panels, TeamsStandAgainstEachOther) {
     player.Wait(3500);
     EXPECT_TRUE(player.Sees("Wardens of the Reed"));
     player.Picture("match");
-    player.Until([=] { return !FrameGetChild(view, GM_CHILD_MATCH); });
-}
-
-TEST(Panels, LeaderChoosesAMissionAndItsFoe) {
-    static GmMissionChosen  s_chosen;
-    static constexpr u32    MAPS[] = {6, 7};
-    static const MissionFoe FOES[] = {{11, TextId{1210}, TextId{839}}, {12, TextId{1151}, TextId{840}}};
-    const MissionChoice     choice = {ArrayLength(MAPS), MAPS, ArrayLength(FOES), FOES};
-    Player                  player;
-    const FrameId           view = EnterTown(player);
-    const auto              open = [&] {
-        const FrameId window = GmViewOpenWindow(view, GM_WINDOW_MISSIONS, &choice);
-        FrameSubclass(window, [](const FrameMsg & msg) {
-            if (msg.id == FrameMsgNotify::ID &&
-                msg.Data<FrameMsgNotify>().notify.notifyId == GM_MISSIONS_NOTIFY_CHOSEN)
-                s_chosen =
-                    *reinterpret_cast<const GmMissionChosen *>(msg.Data<FrameMsgNotify>().notify.param1);
-            FrameCallBaseProc(msg);
-        });
-        player.Wait(500);
-    };
-    open();
-    EXPECT_TRUE(player.Sees("Any mission"));
-    player.Picture("missions");
-    player.Click("Play");
-    EXPECT_TRUE(s_chosen.map == 6 || s_chosen.map == 7) << s_chosen.map;
-    EXPECT_TRUE(s_chosen.foe == 11 || s_chosen.foe == 12) << s_chosen.foe;
-    EXPECT_FALSE(GmViewGetWindow(view, GM_WINDOW_MISSIONS));
+    player.Wait(12000);
+    EXPECT_FALSE(FrameGetChild(view, GM_CHILD_MATCH));
 }

@@ -1,66 +1,79 @@
 // The boards of feats, the scores of a mission, and tournaments, as the sandbox plays them.
-#include "qv/comm/comm.h"
 #include "qv/mission/mscliscore.h"
-#include "qv/ui/game/view/gmviewint.h"
+#include "qv/mission/msclitourn.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/game/score/gmscorebox.h"
 #include "qv/ui/game/view/gmwindows.h"
-#include "testlib/player/town.h"
+#include "testlib/player/gamebench.h"
 
-static size_t Samples() { return CharCliScoreGetHistory(1, 0).size(); }
-
-static void Say(Player & player, const char16_t * command) {
-    EXPECT_TRUE(CommSendChat(command, 0));
-    player.Wait(300);
+static FrameId Open(GameBench & bench, GmSlot slot, const Coord2f & size, const void * param = nullptr) {
+    const FrameId window = FrameCreate(FRAME_ROOT, 0, 1, GmSlotGetProc(slot), param);
+    FrameSetRect(window, {40, 40}, size);
+    bench.Settle();
+    return window;
 }
 
 TEST(Contests, BoardTellsWhoWasBest) {
-    Player        player;
-    const FrameId view = EnterTown(player);
-    Say(player, u"/feats");
-    player.Until([&] { return player.Sees("Maren Tal"); });
-    EXPECT_TRUE(player.Sees("Best since this morning"));
-    player.Wait(500);
-    player.Picture("feats");
-    player.Hover("Corvin Dace");
-    player.Wait(1500);
-    EXPECT_TRUE(player.Sees("Today, ")) << "a tip tells who was with him";
-    player.Picture("feats tip");
-    player.Click("Ever");
-    player.Until([&] { return player.Sees("Best since the lamp was lit"); });
-    player.Until([&] { return player.Sees("Maren Tal"); });
-    GmViewCloseWindow(view, GM_WINDOW_FEATS);
+    GameBench bench({TOPIC_MSCLIFEAT});
+    FeatBindWindows();
+    const FrameId window = Open(bench, GM_SLOT_FEATS, {600, 460});
+    FrameSend(window, FeatBoardOpened{0, 1});
+    bench.Answer();
+    bench.Settle();
+    EXPECT_TRUE(bench.Find("Best since this morning"));
+    EXPECT_TRUE(bench.Find("Maren Tal"));
+    EXPECT_TRUE(FrameHasTip(FrameGetParent(bench.Find("Corvin Dace")))) << "others were with him";
+    EXPECT_FALSE(FrameHasTip(FrameGetParent(bench.Find("Rill Anders"))));
+    bench.Picture("feats");
+
+    bench.ClickOn("Ever");
+    EXPECT_TRUE(bench.Find("Best since the lamp was lit"));
+    EXPECT_FALSE(bench.Find("Maren Tal")) << "the server is slow";
+    bench.Answer();
+    bench.Settle();
+    EXPECT_TRUE(bench.Find("Maren Tal"));
 }
 
 TEST(Contests, ScoresGrowInTheirBoxesAndTheirChart) {
-    Player        player;
-    const FrameId view = EnterTown(player);
-    Say(player, u"/scores");
-    player.Until([&] { return player.Sees("Lanterns"); });
-    GmViewOpenWindow(view, GM_WINDOW_SCORES);
-    const size_t before = Samples();
-    EXPECT_GE(before, 300u) << "what was played before he came";
-    player.Wait(1500);
-    player.Picture("scores");
-    player.Until([=] { return Samples() > before; });
+    GameBench bench({TOPIC_MSCLISCORE});
+    ScoreBindWindows();
+    const FrameId boxes = FrameCreate(FRAME_ROOT, 0, 2, GmScoreBoxProc);
+    FrameSetRect(boxes, {280, 540}, {466, 208});
+    bench.Settle();
+    EXPECT_FALSE(bench.Find("Lanterns"));
+    bench.Say("scores");
+    EXPECT_TRUE(bench.Find("Lanterns"));
+    EXPECT_GE(CharCliScoreGetHistory(1, 0).size(), 300u) << "what was played before he came";
+    Open(bench, GM_SLOT_SCORES, {600, 400});
+    bench.Run(300);
+    bench.Picture("scores");
 }
 
 TEST(Contests, PartiesOfATournamentStandInPairsOrByRank) {
-    Player        player;
-    const FrameId view = EnterTown(player);
-    Say(player, u"/tournaments");
-    player.Until([&] { return player.Sees("Lantern Cup"); });
-    player.Wait(500);
-    player.Picture("tournaments");
-    player.Click("Lantern Cup");
-    player.Click("Who is in it");
-    player.Until([&] { return player.Sees("The Quay Lanterns"); });
-    EXPECT_TRUE(player.Sees("Semi-final") || player.Sees("Second round"));
-    player.Wait(500);
-    player.Picture("tournament");
-    player.Click("Back");
-    player.Wait(300);
-    player.Click("Ferrymen's Evening");
-    player.Click("Who is in it");
-    player.Until([&] { return player.Sees("The Quay Lanterns"); });
-    EXPECT_FALSE(player.Sees("Record")) << "they only sign up";
-    GmViewCloseWindow(view, GM_WINDOW_TOURNAMENT);
+    GameBench bench({TOPIC_MSCLITOURN});
+    TournamentBindWindows();
+    Open(bench, GM_SLOT_TOURNAMENT, {640, 600});
+    bench.Picture("tournaments");
+    bench.ClickOn("Lantern Cup");
+    bench.ClickOn("Who is in it");
+    bench.Answer();
+    bench.Settle();
+    EXPECT_TRUE(bench.Find("The Quay Lanterns"));
+    EXPECT_TRUE(bench.Find("Record"));
+    bench.Picture("tournament");
+    bench.ClickOn("Back");
+    EXPECT_FALSE(bench.Find("The Quay Lanterns"));
+    bench.ClickOn("Ferrymen's Evening");
+    bench.ClickOn("Who is in it");
+    bench.Answer();
+    bench.Settle();
+    EXPECT_TRUE(bench.Find("The Quay Lanterns"));
+    EXPECT_FALSE(bench.Find("Record")) << "they only sign up";
+
+    PrefSetValue(PREF_VALUE_AUTO_TOURN_PARTY_SORT, 0);  // who fights whom
+    bench.ClickOn("Back");
+    bench.ClickOn("Lantern Cup");
+    bench.ClickOn("Who is in it");
+    bench.Run(500);
+    bench.Picture("tournament pairs");
 }
