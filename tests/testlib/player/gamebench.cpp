@@ -80,7 +80,6 @@ void GameBench::Say(const std::string & command) {
         for (const GameCommand & known : topic->commands)
             if (known.name == name) known.call(m_player, command.substr(std::min(space + 1, command.size())));
     Hear();
-    Settle();
 }
 
 // --- what stands in the windows

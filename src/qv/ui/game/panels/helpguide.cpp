@@ -338,7 +338,7 @@ class CHelpGuide final : public UiCtlInstance {
     void OnCreate(const void *) override {
         constexpr TextId         TEXT_SEARCH{70138};
         static const CtlViewPage PAGE = {0, UiCtlInstanceProc<CHelpLinks>};
-        FrameCreate(Id(), 0, CHILD_SEARCH, UiCtlBtnProc, TextEncode(TEXT_SEARCH));
+        FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_SEARCH, UiCtlBtnProc, TextEncode(TEXT_SEARCH));
         FrameCreate(Id(), 0, CHILD_FIELD, GmEditProc);
         FrameCreate(Id(), 0, CHILD_LINE, UiCtlSeparatorProc);
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LINKS, UiCtlViewProc, &PAGE);

@@ -165,8 +165,8 @@ void CMissionSelect::OnCreate(const void * param) {
     const auto *     choice = static_cast<const MissionChoice *>(param);
     if (!VERIFY(choice && choice->missionCount && choice->foeCount)) return;
     m_maps.assign(choice->missions, choice->missions + choice->missionCount);
-    FrameCreate(Id(), 0, CHILD_OK, UiCtlBtnProc, TextEncode(TEXT_OK));
-    FrameCreate(Id(), 0, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TEXT_CANCEL));
+    FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_OK, UiCtlBtnProc, TextEncode(TEXT_OK));
+    FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TEXT_CANCEL));
     FrameCreate(Id(), 0, CHILD_FOES, UiCtlInstanceProc<CFoes>, choice);
     const CtlViewPage page = {CTLFRAMELIST_STYLE_AUTO_SELECT | CTLFRAMELIST_STYLE_KEEP_SELECTION,
                               CtlFrameListSelProc};

@@ -27,7 +27,7 @@ Trophy TrophyOf(const MissionMedal & done) {
     constexpr u32 HARD_FIRST = 0xEED59343, SEQUENCES[REWARD_MEDALS] = {0, 0x31E4DA33, 0x36375250, 0x3000A470};
     const u32     sequence = SEQUENCES[done.medal < REWARD_MEDALS ? done.medal : 1];
     if (PartyCliGetModeFlag()) return {HARD, done.medal == 1 ? HARD_FIRST : sequence};
-    return {ConstMissionGet(MissionCliGetMapId()).world == ISLES_WORLD ? ISLES : OTHERS, sequence};
+    return {MissionCliGetMapWorld() == ISLES_WORLD ? ISLES : OTHERS, sequence};
 }
 
 // A mission has a first aim and a second one.

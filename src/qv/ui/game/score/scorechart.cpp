@@ -9,6 +9,7 @@
 #include "engine/gr/model/grbuild.h"
 #include "engine/gr/model/grgeo.h"
 #include "engine/gr/model/grmodel.h"
+#include "engine/gr/view/grtrans.h"
 #include "qv/const/constcolor.h"
 #include "qv/const/consttext.h"
 #include "qv/mission/mscliscore.h"
@@ -154,7 +155,12 @@ void CHistory::DrawLine(const Coord2f & size, u32 team) {
     if (!shape || !color) return;
     const HandleOwner<HGrModel> line = GrModelCreate(1, &shape, &color, nullptr, nullptr);
     const HGrModel              model = line;
-    if (model) FrameContentAddModels(Id(), 1, &model, FRAME_LAYER_FACE);
+    if (!model) return;
+    GrTransformPush(GR_TRANSFORM_MODEL);
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    GrModelSetTransform(model, 0);
+    GrTransformPop(GR_TRANSFORM_MODEL);
+    FrameContentAddModels(Id(), 1, &model, FRAME_LAYER_FACE);
 }
 
 // --- the window

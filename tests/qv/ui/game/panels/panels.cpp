@@ -2,6 +2,7 @@
 #include "engine/frame/frame.h"
 #include "qv/const/constskill.h"
 #include "qv/party/pycli.h"
+#include "qv/state/msg/mscli.h"
 #include "qv/ui/game/panels/gmpanels.h"
 #include "qv/ui/game/view/gmviewint.h"
 #include "qv/ui/game/view/gmwindows.h"
@@ -11,7 +12,11 @@
 namespace {
 
 struct Panels : GameBench {
-    Panels() : GameBench({TOPIC_ACCTCLIUNLOCK, TOPIC_CHCLIREWARD}) { PanelsBindWindows(); }
+    Panels() : GameBench({TOPIC_MSCLI, TOPIC_ACCTCLIUNLOCK, TOPIC_CHCLIREWARD}) {
+        PanelsBindWindows();
+        Player().Send(MissionTellInstance{.map = TOWN, .ownMap = TOWN, .kind = MISSION_MAP_OUTPOST});
+        Answer();
+    }
     FrameId Open(GmSlot slot, const Coord2f & size, const void * param = nullptr) {
         const FrameId panel = FrameCreate(FRAME_ROOT, 0, 1, GmSlotGetProc(slot), param);
         FrameSetRect(panel, {100, 100}, size);
@@ -31,7 +36,7 @@ TEST(Panels, TellWhatIsUnlocked) {
     } UNLOCKS[] = {{{GmUnlock::HERO, 1}, "A new hero"},
                    {{GmUnlock::SKILL, 3}, "A new skill"},
                    {{GmUnlock::ITEM, 1}, "New equipment"},
-                   {{GmUnlock::MISSION, 6}, "A new place"}};
+                   {{GmUnlock::MISSION, WILDS}, "A new place"}};
     for (const auto & it : UNLOCKS) {
         const FrameId blurb = panels.Open(GM_SLOT_UNLOCK_ITEM, {0, 0}, &it.unlock);
         EXPECT_TRUE(panels.Find(it.title));
@@ -58,9 +63,8 @@ TEST(Panels, CelebrateWhatIsWon) {
 }
 
 TEST(Panels, HelpKnowsWhatThePlayerHasToDoWith) {
-    constexpr u32 TOWN = 5, WILDS = 6;
-    Panels        panels;
-    const auto &  guide = GmHooksGet().help;
+    Panels       panels;
+    const auto & guide = GmHooksGet().help;
     guide.create();
     for (u32 skill = 1; skill <= 20; ++skill) HelpGuideNoteSkill(skill);
     HelpGuideNoteMission(TOWN, MISSION_MAP_OUTPOST);

@@ -42,6 +42,7 @@ TEST(Contests, ScoresGrowInTheirBoxesAndTheirChart) {
     bench.Settle();
     EXPECT_FALSE(bench.Find("Lanterns"));
     bench.Say("scores");
+    bench.Settle();
     EXPECT_TRUE(bench.Find("Lanterns"));
     EXPECT_GE(CharCliScoreGetHistory(1, 0).size(), 300u) << "what was played before he came";
     Open(bench, GM_SLOT_SCORES, {600, 400});
