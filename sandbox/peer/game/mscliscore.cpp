@@ -2,6 +2,7 @@
 #include "qv/state/msg/mscliscore.h"
 #include "qv/const/constmission.h"
 #include "sandbox/peer/game/gameworld.h"
+#include <algorithm>
 #include <cmath>
 
 namespace {
@@ -24,8 +25,8 @@ static const CodedChar * Words(const char16_t * text) { return TextEncode(TEXT_P
 static u8 ScoreOf(u32 team, u32 type, u32 sample) {
     const f32 t = static_cast<f32>(sample),
               pace = 0.32f + 0.07f * static_cast<f32>((team * 2 + type) % TEAMS);
-    return static_cast<u8>(
-        std::fmod(t * pace + 9 * std::floor(t / 17 + 0.3f * static_cast<f32>(team)), 255.0f));
+    const f32 leaps = std::floor(t / 34 + 0.3f * static_cast<f32>(team));
+    return static_cast<u8>(std::min(t * pace * 0.6f + 9 * leaps, 255.0f));
 }
 
 static void TellSamples(GamePlayer & player, u32 count) {

@@ -280,16 +280,9 @@ void CHelpLinks::AddQuests() {
 }
 
 void CHelpLinks::AddGuilds() {
-    std::vector<std::u16string> names;
-    const auto                  Note = [&](const char16_t * name) {
-        if (name && *name && std::ranges::find(names, name) == names.end()) names.push_back(name);
-    };
     u32 cursor = 0;
-    while (const GuildRecord * guild = GuildCliNextAllianceGuild(&cursor)) Note(guild->name);
-    cursor = 0;
-    while (const char16_t * name = GuildCliEnumNames(&cursor)) Note(name);
-    for (const std::u16string & name : names)
-        UiCtlWebLinkSetGuild(Add(TextEncode(TEXT_PLAIN, {{TEXT_STR1, name.c_str()}})), name.c_str());
+    while (const GuildRecord * guild = GuildCliNextAllianceGuild(&cursor))
+        UiCtlWebLinkSetGuild(Add(TextEncode(TEXT_PLAIN, {{TEXT_STR1, guild->name}})), guild->name);
 }
 
 void CHelpLinks::AddRecentSkills() {

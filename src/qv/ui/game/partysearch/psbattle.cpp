@@ -70,7 +70,7 @@ const CodedChar * Describe(const PartyBattle & battle, TextId text) {
         return TextEncode(text, {{TEXT_CODED1, TextEncode(tournament->name)},
                                  {TEXT_CODED2, TextEncode(ConstTournamentGetTicketName(tournament->ticket))},
                                  {TEXT_NUM1, tournament->fee},
-                                 {TEXT_NUM2, tournament->partySizeLeast}});
+                                 {TEXT_NUM2, tournament->partySizeLow}});
     default: return TextEncode(text);
     }
 }
