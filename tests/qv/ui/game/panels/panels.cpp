@@ -67,15 +67,15 @@ TEST(Panels, HelpKnowsWhatThePlayerHasToDoWith) {
     const auto & guide = GmHooksGet().help;
     guide.create();
     for (u32 skill = 1; skill <= 20; ++skill) HelpGuideNoteSkill(skill);
-    HelpGuideNoteMission(TOWN, MISSION_MAP_OUTPOST);
+    HelpGuideNoteMission(TOWN, MISSION_MAP_OUTPOST);  // where he is
     HelpGuideNoteMission(WILDS, MISSION_MAP_GAME);
     panels.Open(GM_SLOT_HELP, {360, 500});
-    EXPECT_TRUE(panels.Find("(town)"));
     EXPECT_TRUE(panels.Find("(wilderness)"));
+    EXPECT_FALSE(panels.Find("(town)"));
     panels.Picture("help");
     EXPECT_FALSE(panels.Find("Quests")) << "he has none";
     panels.ClickOn("Places of late");
-    EXPECT_FALSE(panels.Find("(town)"));
+    EXPECT_FALSE(panels.Find("(wilderness)"));
     EXPECT_TRUE(panels.Find("Guides"));
     guide.destroy();
 }
