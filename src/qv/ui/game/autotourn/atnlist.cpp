@@ -293,7 +293,7 @@ void CList::OnNotify(const FrameNotifyMsg & notify) {
 void CList::OnSize(const FrameMsgSize & msg) {
     constexpr GmPlace::Params BUTTON = {.inputMask = GmPlace::Params::WIDTH_AT_LEAST, .given = {120, 0}};
     const f32 font = FrameGetFontHeight(Id()), height = FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y;
-    GmPlace   buttons({{msg.size.x, height}});
+    GmPlace   buttons(FrameMsgSize{{msg.size.x, height}});
     buttons.Add(Child(CHILD_CLOSE), GM_PLACE_RIGHT, BUTTON);
     buttons.Add(Child(CHILD_VIEW), GM_PLACE_RIGHT, BUTTON);
     GmPlace place(msg);

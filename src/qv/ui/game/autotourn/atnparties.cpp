@@ -57,7 +57,7 @@ constexpr f32 WIDTHS[COLUMNS] = {40, 0, 80, 80, 100};
 
 void PlaceColumns(FrameId row, const Coord2f & size) {
     constexpr f32 ENDS = 4, GAP = 2;
-    GmPlace       place({{size.x, size.y}});
+    GmPlace       place(FrameMsgSize{{size.x, size.y}});
     place.AddSpace(ENDS, FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT);
     for (const Column column : {COLUMN_RANK, COLUMN_STATUS, COLUMN_RECORD, COLUMN_RATING}) {
         const FrameId cell = FrameGetChild(row, column);
@@ -456,7 +456,7 @@ void CParties::OnGroup(const FrameNotifyMsg & notify) {
 void CParties::OnSize(const FrameMsgSize & msg) {
     constexpr GmPlace::Params BUTTON = {.inputMask = GmPlace::Params::WIDTH_AT_LEAST, .given = {120, 0}};
     const f32 half = FrameGetFontHeight(Id()) / 2, foot = FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y;
-    GmPlace   buttons({{msg.size.x, foot}});
+    GmPlace   buttons(FrameMsgSize{{msg.size.x, foot}});
     buttons.Add(Child(CHILD_CLOSE), GM_PLACE_RIGHT, BUTTON);
     buttons.Add(Child(CHILD_BACK), GM_PLACE_RIGHT, BUTTON);
     GmPlace place(msg);

@@ -202,7 +202,7 @@ void CMissionSelect::OnSize(const FrameMsgSize & msg) {
     constexpr GmPlace::Params BUTTON = {.inputMask = GmPlace::Params::WIDTH_AT_LEAST, .given = {100, 0}};
     constexpr f32             BETWEEN = 4;
     const f32                 height = FrameCalcSize(Child(CHILD_OK), {0, 0}).y;
-    GmPlace                   buttons({{msg.size.x, height}});
+    GmPlace                   buttons(FrameMsgSize{{msg.size.x, height}});
     buttons.Add(Child(CHILD_CANCEL), GM_PLACE_RIGHT, BUTTON);
     buttons.AddSpace(BETWEEN, FRAME_MARGIN_RIGHT);
     buttons.Add(Child(CHILD_OK), GM_PLACE_RIGHT, BUTTON);
