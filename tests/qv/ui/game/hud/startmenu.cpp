@@ -59,7 +59,7 @@ TEST(StartMenu, OpensWindowsAndGivesItsSigns) {
 
     // Out of the menu, onto the screen, and away again.
     player.Picture("dbg");
-    Carry(player, bags, {320, 250});
+    Carry(player, bags, {600, 560});  // where no window lies
     player.Picture("dbg2");
     EXPECT_FALSE(menu());
     const FrameId icon = FrameGetChild(view, GmStartIconCode(START_MENU_ALL_BAGS));
@@ -67,8 +67,8 @@ TEST(StartMenu, OpensWindowsAndGivesItsSigns) {
     EXPECT_TRUE(StartMenuIconIsPlaced(START_MENU_ALL_BAGS));
     player.Wait(100);
     const Coord2i at = PixelOf(icon);
-    EXPECT_NEAR(at.x, 320, 12);
-    EXPECT_NEAR(at.y, 250, 12);
+    EXPECT_NEAR(at.x, 600, 12);
+    EXPECT_NEAR(at.y, 560, 12);
     player.Picture("start_menu_icon");
     Carry(player, at, button);
     EXPECT_FALSE(StartMenuIconIsPlaced(START_MENU_ALL_BAGS));
