@@ -58,9 +58,7 @@ TEST(StartMenu, OpensWindowsAndGivesItsSigns) {
     EXPECT_TRUE(menu()) << "what is of no use now leaves it open";
 
     // Out of the menu, onto the screen, and away again.
-    player.Picture("dbg");
     Carry(player, bags, {600, 560});  // where no window lies
-    player.Picture("dbg2");
     EXPECT_FALSE(menu());
     const FrameId icon = FrameGetChild(view, GmStartIconCode(START_MENU_ALL_BAGS));
     ASSERT_TRUE(icon);
