@@ -107,8 +107,8 @@ void CPerson::OnCreate(const void *) {
     TimeDesc now;
     TimeToLocalDesc(TimeGetRealTime(), &now);
     AddText(CHILD_HEADING, TEXT_HEADING, HEADING);
-    AddField({CHILD_FIRST_NAME, u"FirstName", TextId{34867}, 28, NAME});
-    AddField({CHILD_LAST_NAME, u"LastName", TextId{34868}, 28, NAME});
+    AddField({CHILD_FIRST_NAME, u"EditFirstName", TextId{34867}, 28, NAME});
+    AddField({CHILD_LAST_NAME, u"EditLastName", TextId{34868}, 28, NAME});
     FrameCreate(Id(), CTLBTN_STYLE_RADIO | CTLBTN_STYLE_GROUP, CHILD_OPTION, UiCtlBtnProc,
                 TextEncode(TEXT_OPTIONS[0]), u"Option1");
     FrameCreate(Id(), CTLBTN_STYLE_RADIO, CHILD_OPTION_2, UiCtlBtnProc, TextEncode(TEXT_OPTIONS[1]),
@@ -119,15 +119,15 @@ void CPerson::OnCreate(const void *) {
     PayFillNumbers(AddList(CHILD_YEAR, u"BirthYear", TEXT_NONE), FIRST_YEAR,
                    static_cast<u32>(now.year - LEAST_AGE));
     AddRow({CHILD_MONTH, CHILD_DAY, CHILD_YEAR}, TEXT_BIRTHDAY);
-    AddField({CHILD_STREET, u"Street", TextId{34872}, 32, NAME});
-    AddField({CHILD_STREET_2, u"Street2", TEXT_EMPTY, 32, NAME});
-    AddField({CHILD_CITY, u"City", TextId{36095}, 28, NAME});
-    AddField({CHILD_POSTAL, u"Postal", TextId{34887}, 12});
+    AddField({CHILD_STREET, u"EditStreet", TextId{34872}, 32, NAME});
+    AddField({CHILD_STREET_2, u"EditStreet2", TEXT_EMPTY, 32, NAME});
+    AddField({CHILD_CITY, u"EditCity", TextId{36095}, 28, NAME});
+    AddField({CHILD_POSTAL, u"EditPostal", TextId{34887}, 12});
     PayFillCountries(AddList(CHILD_COUNTRY, u"Country", TEXT_COUNTRY));
     PayFillStates(AddList(CHILD_STATE, u"State", TEXT_STATE));
-    AddField({CHILD_OTHER_STATE, u"OtherState", TextId{40399}, 32, NAME});
-    AddField({CHILD_PHONE, u"Phone", TextId{34874}, 18});
-    AddField({CHILD_MAIL, u"Mail", TextId{34876}, 50});
+    AddField({CHILD_OTHER_STATE, u"EditOtherState", TextId{40399}, 32, NAME});
+    AddField({CHILD_PHONE, u"EditPhone", TextId{34874}, 18});
+    AddField({CHILD_MAIL, u"EditMail", TextId{34876}, 50});
     for (u32 rule = 0; rule < RULES; ++rule) AddMark(CHILD_MARKS + rule, TEXT_RULES[rule]);
     Handle<Fill>(&CPerson::Write);
     Check();
@@ -230,12 +230,12 @@ void CLogin::OnCreate(const void *) {
         TEXT_RULES[RULES] = {TextId{36300}, TextId{36301}, TextId{36302}};
     AddText(CHILD_HEADING, TEXT_HEADING, HEADING);
     AddText(CHILD_NOTE, TEXT_NOTE);
-    AddField({CHILD_LOGIN, u"Login", TextId{34877}, 12, LOGIN});
-    AddField({CHILD_PASSWORD, u"Password", TextId{34878}, 13, PASSWORD});
-    AddField({CHILD_PASSWORD_2, u"Password2", TextId{36098}, 13, PASSWORD});
+    AddField({CHILD_LOGIN, u"EditLogin", TextId{34877}, 12, LOGIN});
+    AddField({CHILD_PASSWORD, u"EditPassword", TextId{34878}, 13, PASSWORD});
+    AddField({CHILD_PASSWORD_2, u"EditPassword2", TextId{36098}, 13, PASSWORD});
     AddText(CHILD_QUESTION_NOTE, TEXT_QUESTION_NOTE);
-    AddField({CHILD_QUESTION, u"Question", TextId{34869}, 255, TEXT});
-    AddField({CHILD_ANSWER, u"Answer", TextId{34870}, 32, TEXT});
+    AddField({CHILD_QUESTION, u"EditQuestion", TextId{34869}, 255, TEXT});
+    AddField({CHILD_ANSWER, u"EditAnswer", TextId{34870}, 32, TEXT});
     FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_AGREES, UiCtlBtnProc, TextEncode(TEXT_AGREES), u"Agrees");
     AddRow({CHILD_AGREES});
     for (u32 rule = 0; rule < RULES; ++rule) AddMark(CHILD_MARKS + rule, TEXT_RULES[rule]);

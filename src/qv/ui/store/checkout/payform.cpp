@@ -97,6 +97,7 @@ void PayForm::OnNotify(const FrameNotifyMsg & notify) {
 // --- where they lie
 
 static constexpr f32 ROW = 24, GAP = 6, MARKS = 270, BETWEEN = 16;
+static constexpr f32 LIST_RIM = 4;  // empty, around the box of a drop list
 
 f32 PayForm::LabelWidth() const {
     f32 width = 0;
@@ -131,7 +132,8 @@ f32 PayForm::Place(const Coord2f & size, bool isMeasuring) const {
             const f32 each = std::max(1.0f, (width - left - GAP * (count - 1)) / count);
             f32       x = left;
             for (const u32 child : row.children) {
-                FrameSetRect(Child(child), {x, bottom}, {each, height});
+                const f32 rim = FrameHasClass(Child(child), UiCtlDropListProc) ? LIST_RIM : 0;
+                FrameSetRect(Child(child), {x - rim, bottom - rim}, {each + 2 * rim, height + 2 * rim});
                 x += each + GAP;
             }
         }

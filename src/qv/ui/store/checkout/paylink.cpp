@@ -44,12 +44,13 @@ private:
 void CLink::OnCreate(const void *) {
     constexpr TextId TEXT_EXPLAIN{34850}, TEXT_HAS_ONE{34852}, TEXT_NEW{34851};
     AddText(CHILD_TEXT, TEXT_EXPLAIN);
+    // One behind the other, or they are no group.
     FrameCreate(Id(), CTLBTN_STYLE_RADIO | CTLBTN_STYLE_GROUP, CHILD_HAS_ONE, UiCtlBtnProc,
                 TextEncode(TEXT_HAS_ONE), u"HasOne");
-    AddRow({CHILD_HAS_ONE});
-    AddField({CHILD_LOGIN, u"Login", TextId{34877}, 35});
-    AddField({CHILD_PASSWORD, u"Password", TextId{172}, 15, CTL_EDIT_STYLE_PASSWORD});
     FrameCreate(Id(), CTLBTN_STYLE_RADIO, CHILD_NEW, UiCtlBtnProc, TextEncode(TEXT_NEW), u"New");
+    AddRow({CHILD_HAS_ONE});
+    AddField({CHILD_LOGIN, u"EditLogin", TextId{34877}, 35});
+    AddField({CHILD_PASSWORD, u"EditPassword", TextId{172}, 15, CTL_EDIT_STYLE_PASSWORD});
     AddRow({CHILD_NEW});
     EnableFields(false);
     Handle<Reset>(&CLink::ForgetPassword);

@@ -1,13 +1,14 @@
 // Buying in the shop, as a player does: the real client, its window over the select screen, and the sandbox's shop.
+#include "engine/controls/edit/ctledit.h"
 #include "qv/net/cli/gcshop.h"
-#include "qv/ui/char/uipregame.h"
-#include "qv/ui/store/store.h"
 #include "qv/ui/store/storecart.h"
 #include "qv/ui/uiapi.h"
+#include "sandbox/shop/door.h"
 #include "testlib/player/player.h"
 
-static constexpr u32          ENTER = 0x14, SUMMER = 0x400;
-static constexpr const char * PLAYER = "player@sandbox.invalid";
+static constexpr u32         ENTER = 0x14, TAB = 0x16, SUMMER = 0x400;
+static constexpr char        GOOD_CARD[] = "1234567890123456";
+static constexpr const char *PLAYER = "player@sandbox.invalid", *FRIEND = "friend@sandbox.invalid";
 
 static void LogIn(Player & player, const char * account) {
     player.Type("EditAccount", account);
@@ -16,26 +17,124 @@ static void LogIn(Player & player, const char * account) {
     player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
 }
 
-static FrameId FindPregame(FrameId frame) {
-    for (FrameId child = FrameGetRelative(frame, FRAME_FIRST); child;
-         child = FrameGetRelative(frame, FRAME_NEXT, child)) {
-        if (FrameHasClass(child, UiPregameProc)) return child;
-        if (const FrameId found = FindPregame(child)) return found;
-    }
-    return FRAME_NONE;
-}
-
 static void OpenShop(Player & player, bool opensPromo = false) {
-    const StoreRequest request = {0, SUMMER, opensPromo};
-    FrameNotify(FindPregame(FRAME_ROOT), UI_PREGAME_STORE, reinterpret_cast<uptr>(&request));
+    ShopEnter({.offers = SUMMER, .opensPromo = opensPromo});
     player.Await(opensPromo ? "Promo" : "StartPage");
     player.Wait(1000);
+}
+
+static void Add(u32 product, u32 count = 1) {
+    StoreGetCart()->Add(product);
+    if (count > 1) StoreGetCart()->SetCount(product, count);
+}
+
+static void FillAddress(Player & player, const std::string & page) {
+    const bool isCard = page == "Address";
+    player.Type(page + "/EditStreet", "Mill Lane 3");
+    player.Type(page + (isCard ? "/EditPostal" : "/EditCity"), isCard ? "12345" : "Westbridge");
+    player.Type(page + (isCard ? "/EditCity" : "/EditPostal"), isCard ? "Westbridge" : "12345");
+    player.Key(TAB);
+    player.Key('G');  // Germany: players' countries come first
+}
+
+static void FillCard(Player & player, const std::string & number) {
+    player.Type("CardName", "Mira Holt");
+    player.Type("CardNumber", number);
+    player.Type("CardCode", "987");
+}
+
+static std::string TypedIn(Player & player, const std::string & field) {
+    char16_t text[64];
+    CtlEditGetText(player.Find(field), text, ArrayLength(text));
+    return Narrow(text);
 }
 
 static u32 Purchases(Player & player, const char * account) {
     u32 purchases = 0;
     player.Servers().Run([&] { purchases = player.Servers().Accounts().Find(account)->purchases; });
     return purchases;
+}
+
+TEST(Checkout, BuysByCard) {
+    constexpr u32 ROOM = 19, FEATURE_ROOM = 1;
+    Player        player;
+    LogIn(player, PLAYER);
+    const u32 before = GcGetAccountFeatureCount(FEATURE_ROOM);
+    OpenShop(player);
+    player.Picture("store_start_window");
+    Add(ROOM, 2);
+    player.Wait(1000);
+    player.Click("Check out");
+    player.Await("CardNumber");
+    player.Until([&] { return FrameIsEnabled(player.Find("CardType")); });
+    EXPECT_FALSE(FrameIsEnabled(player.Find("CheckoutNext")));
+    FillAddress(player, "Address");
+    FillCard(player, "4444333322221111");
+    EXPECT_TRUE(FrameIsEnabled(player.Find("CheckoutNext")));
+    player.Picture("store_checkout");
+    player.Click("CheckoutNext");
+    player.Until([&] { return player.Sees("This card was refused"); });
+    player.Picture("store_card_refused");
+    player.Click("OK");
+    EXPECT_EQ(TypedIn(player, "CardName"), "Mira Holt") << "nobody likes to type it again";
+    EXPECT_EQ(Purchases(player, PLAYER), 0u);
+
+    player.Type("CardNumber", GOOD_CARD);
+    player.Click("CheckoutNext");
+    player.Until([&] { return player.Sees("Your order has the number 30000000"); });
+    player.Wait(500);
+    player.Picture("store_done");
+    EXPECT_EQ(Purchases(player, PLAYER), 1u);
+    EXPECT_EQ(GcGetAccountFeatureCount(FEATURE_ROOM), before + 2);
+    player.Click("Leave the shop");
+    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+}
+
+TEST(Checkout, MakesAnAccountFirst) {
+    Player player;
+    LogIn(player, FRIEND);
+    OpenShop(player);
+    Add(61);
+    player.Wait(1000);
+    player.Click("Check out");
+    player.Await("LinkExisting");
+    player.Wait(500);
+    player.Picture("store_link");
+    player.Click("HasOne");
+    player.Type("LinkExisting/EditLogin", "mira7");
+    player.Type("LinkExisting/EditPassword", "not this");
+    player.Click("LoginNext");
+    player.Click("OK");  // it was refused
+    player.Click("I need a new account");
+    player.Wait(500);  // the other choice has a button of its own in the same place
+    player.Click("BtnNext");
+    player.Await("EditFirstName");
+    player.Type("EditFirstName", "Mira");
+    player.Type("EditLastName", "Holt");
+    player.Choose("BirthDay", "5");
+    player.Choose("BirthYear", "1905");
+    FillAddress(player, "CreateNew");
+    player.Type("CreateNew/EditPhone", "ab(030) 123 45 67");
+    player.Type("EditMail", "mira@sandbox.invalid");
+    EXPECT_FALSE(FrameIsEnabled(player.Find("BtnNext"))) << "the month is missing";
+    player.Choose("BirthMonth", "March");
+    EXPECT_EQ(TypedIn(player, "CreateNew/EditPhone"), "(030) 123 45 67");
+    player.Picture("store_new_person");
+    player.Click("BtnNext");
+    player.Await("CreateLogin");
+    player.Type("CreateLogin/EditLogin", "mira7");
+    player.Type("CreateLogin/EditPassword", "lantern77");
+    player.Type("CreateLogin/EditPassword2", "lantern78");
+    player.Type("EditQuestion", "Which street did I grow up in?");
+    player.Type("CreateLogin/EditAnswer", "Mill Lane");
+    EXPECT_FALSE(FrameIsEnabled(player.Find("NewNext"))) << "the passwords differ";
+    player.Type("CreateLogin/EditPassword2", "Lantern77");
+    player.Picture("store_new_login");
+    player.Click("NewNext");
+    player.Await("CardNumber");
+    EXPECT_TRUE(StoreGetCart()->Has(61)) << "the cart is kept";
+    player.Click("BtnPrev");
+    player.Await("StartPage");
 }
 
 TEST(Checkout, PaysByPhone) {
@@ -56,4 +155,36 @@ TEST(Checkout, PaysByPhone) {
     player.Until([&] { return player.Sees("Your order has the number"); });
     EXPECT_EQ(Purchases(player, PLAYER), 1u);
     StoreSetOfferRule(nullptr);
+}
+
+// Whatever the server does, there is a way out, and one click buys once at most.
+TEST(Checkout, SurvivesABadServer) {
+    Player player;
+    LogIn(player, PLAYER);
+    player.Servers().Run([&] {
+        player.Servers().Fail(
+            {.message = AskShopOpen::ID, .kind = PeerFault::REFUSE, .value = NET_WRONG_PASSWORD});
+    });
+    ShopEnter({.offers = SUMMER});
+    player.Click("OK");  // nothing is there to go on with
+    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+
+    OpenShop(player);
+    Add(61);
+    player.Wait(1000);
+    player.Click("Check out");
+    player.Await("CardNumber");
+    player.Until([&] { return FrameIsEnabled(player.Find("CardType")); });
+    FillAddress(player, "Address");
+    FillCard(player, GOOD_CARD);
+    player.Servers().Run(
+        [&] { player.Servers().Fail({.message = AskShopPurchase::ID, .kind = PeerFault::CUT_AFTER}); });
+    player.Click("CheckoutNext");
+    player.Click("OK");
+    StoreGetCart()->SetCount(61, 2);  // its total comes by a new connection
+    EXPECT_FALSE(FrameIsEnabled(player.Find("CheckoutNext")));
+    player.Until([&] { return FrameIsEnabled(player.Find("CheckoutNext")); });
+    EXPECT_EQ(Purchases(player, PLAYER), 1u) << "it was bought; nobody asks for it again";
+    player.Click("BtnPrev");
+    player.Await("StartPage");
 }

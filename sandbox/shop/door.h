@@ -1,0 +1,19 @@
+// door.h - the way into the shop. The client has its window, but no screen that opens it.
+#pragma once
+#include "engine/frame/frame.h"
+#include "qv/ui/char/uipregame.h"
+#include "qv/ui/store/store.h"
+
+inline FrameId ShopFindDoor(FrameId below = FRAME_ROOT) {  // the scene that holds the select screen, or none
+    for (FrameId child = FrameGetRelative(below, FRAME_FIRST); child;
+         child = FrameGetRelative(below, FRAME_NEXT, child)) {
+        if (FrameHasClass(child, UiPregameProc)) return child;
+        if (const FrameId found = ShopFindDoor(child)) return found;
+    }
+    return FRAME_NONE;
+}
+
+inline void ShopEnter(const StoreRequest & request) {
+    if (const FrameId door = ShopFindDoor())
+        FrameNotify(door, UI_PREGAME_STORE, reinterpret_cast<uptr>(&request));
+}
