@@ -4,6 +4,7 @@
 #                          happens in the game in `game`, and in `program` what ./run starts
 #   sandbox/content/TOPIC  readable sources of content, and the code that makes pictures and the like
 #   sandbox/sound          plays a file or an address through the audio library
+#   sandbox/shop           the client with a door to the shop, which no screen opens: ./run shop
 #   sandbox/builder        makes sandbox.dat of them, start.dat of what a client has from the start, and sandbox.list of
 #                          what there is; Qv.dat beside the program leads there while nothing else has
 #                          that name
@@ -26,6 +27,10 @@ target_link_libraries(qvpeer PRIVATE sandbox.game)
 
 add_executable(qmixplay EXCLUDE_FROM_ALL sandbox/sound/main.cpp) # plays a file, for a person to hear
 target_link_libraries(qmixplay PRIVATE qmix)
+
+add_executable(QvShop.exe EXCLUDE_FROM_ALL sandbox/shop/main.cpp)
+target_include_directories(QvShop.exe PRIVATE ${CMAKE_SOURCE_DIR})
+target_link_libraries(QvShop.exe PRIVATE ${libraries})
 
 file(GLOB sources CONFIGURE_DEPENDS sandbox/builder/*.cpp sandbox/builder/model/*.cpp
      sandbox/builder/map/*.cpp sandbox/builder/sound/*.cpp)

@@ -1,0 +1,31 @@
+// The client as it is, but for a door: when the characters are there, it enters the shop, once. All products are on its
+// shelves, also those that the client offers to nobody.
+#include "base/rtl/prop.h"
+#include "engine/event/event.h"
+#include "host/system/endsignal.h"
+#include "qv/main/maincli.h"
+#include "qv/state/gameevents.h"
+#include "qv/ui/store/storecart.h"
+#include "qv/ui/uiapi.h"
+#include "sandbox/shop/door.h"
+
+[[gnu::section(".preinit_array"), gnu::used]] static void (*const FIRST_STEP)() = HostHoldEndRequests;
+
+static void EnterOnce(const EventHdr *, const void *) {
+    if (UiGetState() != UI_STATE_CHAR_SELECT) return;
+    PromotionAsk today;
+    FrameBroadcast(today);
+    if (!today.flags) return;  // the server has not said yet what it advertises
+    EventRemoveHandler(EVENT_TICK, EnterOnce);
+    StoreSetOfferRule([](u32) { return true; });
+    ShopEnter({.offers = today.flags});
+}
+
+int main() {
+    constexpr auto LAST_SLOT = static_cast<PropSlot>(PROP_SLOTS - 1);  // is made when the others are there
+    PropRegisterCreate(LAST_SLOT, [] {
+        if (PropIsInteractive()) EventSetHandler(EVENT_TICK, EnterOnce, -1);
+        return uptr{0};
+    });
+    return MainRun();
+}
