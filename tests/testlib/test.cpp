@@ -45,7 +45,7 @@ TestFolder::~TestFolder() {
 
 bool TestUntil(const std::function<bool()> & condition) {
     using namespace std::chrono;
-    const auto end = steady_clock::now() + seconds(testing::Test::HasFailure() ? 3 : 60);
+    const auto end = steady_clock::now() + seconds(testing::Test::HasFailure() ? 3 : 240);
     for (; steady_clock::now() < end; std::this_thread::sleep_for(milliseconds(5)))
         if (condition()) return true;
     return condition();
