@@ -256,10 +256,13 @@ void Peer::Leave(const GameCharacter & character) {
     }
 }
 
+// Who is made just now comes from no map, and goes to the one of his making, which has no row.
+static bool IsOfType(u32 map, u32 type) { return map < MISSIONS && ConstMissionGet(map).type == type; }
+
 static bool
 IsWatching(const PeerTicket & ticket) {  // a match, as mscliobserve.cpp says; elsewhere he plays again
     auto & blocks = ticket.character->blocks;
-    if (ConstMissionGet(ticket.place.map).type != MISSION_TYPE_MATCH) blocks.erase("watches");
+    if (!IsOfType(ticket.place.map, MISSION_TYPE_MATCH)) blocks.erase("watches");
     return blocks.contains("watches");
 }
 
@@ -277,8 +280,7 @@ void Peer::OnEnter(PeerClient & client, const GameEnter & enter) {
     player.isObserver = ticket->account->role == PEER_ROLE_OBSERVER || IsWatching(*ticket);
     player.output = [&client](std::vector<u8> data) { client.wire.SendPlain(std::move(data)); };
     player.cameFrom = ticket->character->place.map;
-    if (ConstMissionGet(player.cameFrom).type != MISSION_TYPE_GUILD_HALL)
-        player.character->home = player.cameFrom;
+    if (!IsOfType(player.cameFrom, MISSION_TYPE_GUILD_HALL)) player.character->home = player.cameFrom;
     ticket->character->place = ticket->place;
     m_accounts.Changed();
     m_game.Enter(&player, ticket->place);
