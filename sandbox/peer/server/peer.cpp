@@ -280,7 +280,8 @@ void Peer::OnEnter(PeerClient & client, const GameEnter & enter) {
     player.isObserver = ticket->account->role == PEER_ROLE_OBSERVER || IsWatching(*ticket);
     player.output = [&client](std::vector<u8> data) { client.wire.SendPlain(std::move(data)); };
     player.cameFrom = ticket->character->place.map;
-    if (!IsOfType(player.cameFrom, MISSION_TYPE_GUILD_HALL)) player.character->home = player.cameFrom;
+    if (player.cameFrom < MISSIONS && !IsOfType(player.cameFrom, MISSION_TYPE_GUILD_HALL))
+        player.character->home = player.cameFrom;
     ticket->character->place = ticket->place;
     m_accounts.Changed();
     m_game.Enter(&player, ticket->place);
