@@ -37,6 +37,37 @@ void Steps() {  // six pictures of 83 x 60 side by side
     });
 }
 
+void Card(const Brush & b, const Box & at) {
+    b.Shadow(at, 3, 0.5);
+    b.Fill(at, Ramp{Hex(0x4A6C84), Hex(0x27404F)}, at.h * 0.12);
+    b.Rim(at, BRONZE_RIM, at.h * 0.12);
+}
+
+void Cards() {
+    const Ramp paper = {Hex(0xF0E6CC), Hex(0xCFC3A2)}, mark = {Hex(0xD8563A), Hex(0xA6361F)};
+    ArtWrite(STORE_ART_ACCOUNT, [&](const Brush & b, u32) {
+        b.Light({128, 64}, 62, Hex(0xFFC766, 0.4f));
+        Card(b, {70, 28, 116, 74});
+        b.Fill({82, 42, 22, 16}, GOLD_RIM, 3);
+        for (u32 i = 0; i < 4; ++i) b.Fill({82.0 + 24 * i, 70, 18, 6}, paper, 2);
+        b.Fill({82, 84, 54, 5}, paper, 2);
+    });
+    ArtWrite(STORE_ART_CARD_CODE, [&](const Brush & b, u32) {  // on the back, or on the front
+        Card(b, {8, 3, 42, 26});
+        b.Fill({8, 7, 42, 6}, Ramp{Hex(0x14181E), Hex(0x0B0E13)});
+        b.Fill({12, 17, 22, 7}, paper, 1);
+        b.Fill({36, 17, 10, 7}, mark, 1);
+        Card(b, {70, 3, 42, 26});
+        b.Fill({75, 18, 30, 4}, paper, 1);
+        b.Fill({95, 8, 12, 7}, mark, 1);
+    });
+    ArtWrite(STORE_ART_CARD_ISSUE, [&](const Brush & b, u32) {
+        Card(b, {3, 2, 42, 25});
+        b.Fill({8, 8, 30, 4}, paper, 1);
+        b.Fill({8, 17, 9, 6}, mark, 1);
+    });
+}
+
 void Pictures() {
     ArtWrite(STORE_ART_TOP_BAR, [](const Brush & b, u32) { b.Fill({0, 0, 256, 8}, BRONZE_RIM); });
     ArtWrite(SkinWhole(STORE_PAPER_FILE, {256, 256}), [](const Brush & b, u32) {
@@ -57,6 +88,7 @@ void Pictures() {
         for (u32 i = 0; i < 4; ++i) b.Fill({40.0 + 13 * i, 30.0 - 5 * i, 8, 5.0 + 5 * i}, GOLD_RIM, 1);
     });
     Steps();
+    Cards();
 }
 
 }  // namespace

@@ -33,12 +33,25 @@ HGrMaterial StoreMaterialFromFile(u32 file, bool isGrey) {
                             GR_SORT_DEFAULT);
 }
 
+static FrameId CreateImage(FrameId parent, u32 styles, u32 childCode, const SkinArt & art,
+                           const Coord2u & part) {
+    const HandleOwner<HGrMaterial> material = StoreMaterialFromFile(art.file);
+    const Coord2f                  size = {static_cast<f32>(part.x), static_cast<f32>(part.y)};
+    const CtlImage                 image = {
+                        .material = material,
+                        .size = size,
+                        .texels = {.size = {size.x / static_cast<f32>(art.dims.x), size.y / static_cast<f32>(art.dims.y)}}};
+    const FrameId made = FrameCreate(parent, styles, childCode, CtlImgProc, &image);
+    FrameSetMouseFlags(made, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    return made;
+}
+
 FrameId StoreDividerCreate(FrameId parent, u32 childCode) {
-    const HandleOwner<HGrMaterial> material = StoreMaterialFromFile(STORE_ART_DIVIDER.file);
-    const CtlImage                 image = {.material = material, .size = {16, 16}};
-    const FrameId                  line = FrameCreate(parent, 0, childCode, CtlImgProc, &image);
-    FrameSetMouseFlags(line, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
-    return line;
+    return CreateImage(parent, 0, childCode, STORE_ART_DIVIDER, STORE_ART_DIVIDER.dims);
+}
+
+FrameId StorePictureCreate(FrameId parent, u32 childCode, const SkinArt & art, const Coord2u & part) {
+    return CreateImage(parent, CTLIMG_STYLE_CONTAIN, childCode, art, part);
 }
 
 // --- classes on top of others -----------------------------------------------------------------------------

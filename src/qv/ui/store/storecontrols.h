@@ -1,11 +1,14 @@
 // storecontrols.h - the small things that all pages of the shop are made of.
 #pragma once
+#include "qv/const/constskin.h"
 #include "qv/net/cli/gcshop.h"
 #include "qv/ui/store/storecart.h"
 
 void        StorePlayClick();                                      // of every button, tab and tile
 HGrMaterial StoreMaterialFromFile(u32 file, bool isGrey = false);  // the caller closes it
 FrameId     StoreDividerCreate(FrameId parent, u32 childCode);     // a line, as wide as it is made
+FrameId     StorePictureCreate(FrameId parent, u32 childCode, const SkinArt & art,
+                               const Coord2u & part);  // from the file's top left; in the frame's middle
 
 // --- classes to push on others with FrameSubclass
 

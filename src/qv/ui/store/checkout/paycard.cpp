@@ -9,6 +9,7 @@
 #include "qv/ui/store/checkout/checkout.h"
 #include "qv/ui/store/checkout/payform.h"
 #include "qv/ui/store/storecontrols.h"
+#include "qv/ui/store/storeheadart.h"
 #include <algorithm>
 
 namespace {
@@ -43,8 +44,9 @@ private:
         CHILD_START_MONTH,
         CHILD_START_YEAR,
         CHILD_NO_START,
-        CHILD_SIGNS,
-        CHILD_TYPE = 18,
+        CHILD_CODE_PLACE,
+        CHILD_ISSUE_PLACE,
+        CHILD_TYPE,
     };
 
     void OnCreate(const void *) override;
@@ -90,11 +92,13 @@ void CCard::OnCreate(const void *) {
     AddText(CHILD_HEADING, TEXT_HEADING, HEADING);
     AddList(CHILD_TYPE, u"CardType", TEXT_TYPE);
     for (const Field & field : FIELDS) AddField(field);
+    AddPicture(CHILD_CODE_PLACE, STORE_ART_CARD_CODE, STORE_ART_CARD_CODE.dims, CHILD_CODE);
     PayFillMonths(AddList(CHILD_EXPIRY_MONTH, u"ExpiryMonth", TEXT_NONE));
     PayFillNumbers(AddList(CHILD_EXPIRY_YEAR, u"ExpiryYear", TEXT_NONE), static_cast<u32>(now.year),
                    static_cast<u32>(now.year + YEARS));
     AddRow({CHILD_EXPIRY_MONTH, CHILD_EXPIRY_YEAR}, TEXT_EXPIRY);
     AddField(MORE[0]);
+    AddPicture(CHILD_ISSUE_PLACE, STORE_ART_CARD_ISSUE, {48, 29}, CHILD_ISSUE);
     PayFillMonths(AddList(CHILD_START_MONTH, u"StartMonth", TEXT_NONE));
     PayFillNumbers(AddList(CHILD_START_YEAR, u"StartYear", TEXT_NONE), FIRST_START,
                    static_cast<u32>(std::max(now.year, FIRST_START)));
@@ -158,6 +162,7 @@ void CCard::Follow() {
     ShowRow(CHILD_EXPIRY_MONTH, isCard && !isExtra);
     for (const u32 row : {CHILD_ISSUE, CHILD_START_MONTH}) ShowRow(row, HasStart());
     ShowRow(CHILD_NO_START, type == SHOP_CARD_ISSUE_OR_START);
+    FrameShow(Child(CHILD_ISSUE_PLACE), type == SHOP_CARD_ISSUE_OR_START);
     ShowRow(CHILD_INFO, !isCard);
     if (!isCard) {
         char16_t left[12];

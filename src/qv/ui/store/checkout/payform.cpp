@@ -47,6 +47,16 @@ void PayForm::AddRow(std::initializer_list<u32> children, TextId label) {
     Add({*children.begin(), children, false, false}, label);
 }
 
+void PayForm::AddPicture(u32 code, const SkinArt & art, const Coord2u & part, u32 beside) {
+    StorePictureCreate(Id(), code, art, part);
+    const auto row =
+        std::find_if(m_rows.begin(), m_rows.end(), [=](const Row & each) { return each.code == beside; });
+    if (row != m_rows.end())
+        row->children.push_back(code);
+    else
+        Add({code, {}, false, false}, TEXT_EMPTY);
+}
+
 void PayForm::AddMark(u32 code, TextId text) {
     FrameCreate(Id(), 0, code, StoreErrorLineProc, TextEncode(text));
     StoreErrorLineSet(Child(code), true);

@@ -3,6 +3,7 @@
 // A form describes its rows once, in the order in which they stand. A hidden row takes no room. What is typed here is
 // secret: it is read when it is sent, and Forget wipes it.
 #pragma once
+#include "qv/const/constskin.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include <initializer_list>
 
@@ -18,6 +19,7 @@ protected:
         u32              chars;  // that can be typed
         u32              styles = 0;
     };
+    static constexpr u32 ROW_OF_ITS_OWN = ~0u;
     enum TextKind : u32 {
         HEADING,
         NOTE,
@@ -28,6 +30,7 @@ protected:
     FrameId AddList(u32 code, const char16_t * name, TextId label);
     void    AddRow(std::initializer_list<u32> children,
                    TextId                     label = TEXT_EMPTY);  // that are there, side by side
+    void    AddPicture(u32 code, const SkinArt & art, const Coord2u & part, u32 beside = ROW_OF_ITS_OWN);
     void    AddMark(u32    code,
                     TextId text);  // a line that says whether a rule holds. From the first on at the right
     void    ShowRow(u32 code, bool isShown);  // the one of this child

@@ -3,6 +3,7 @@
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/store/checkout/checkout.h"
 #include "qv/ui/store/checkout/payform.h"
+#include "qv/ui/store/storeheadart.h"
 
 namespace {
 
@@ -22,7 +23,8 @@ private:
         CHILD_NEW,
         CHILD_LOGIN,
         CHILD_PASSWORD,
-        CHILD_TEXT = 6,
+        CHILD_PICTURE,
+        CHILD_TEXT,
     };
     void OnCreate(const void *) override;
     void OnInput(const FrameNotifyMsg & notify) override;
@@ -52,6 +54,7 @@ void CLink::OnCreate(const void *) {
     AddField({CHILD_LOGIN, u"EditLogin", TextId{34877}, 35});
     AddField({CHILD_PASSWORD, u"EditPassword", TextId{172}, 15, CTL_EDIT_STYLE_PASSWORD});
     AddRow({CHILD_NEW});
+    AddPicture(CHILD_PICTURE, STORE_ART_ACCOUNT, STORE_ART_ACCOUNT.dims);
     EnableFields(false);
     Handle<Reset>(&CLink::ForgetPassword);
     Handle<Fill>(&CLink::Write);
