@@ -97,8 +97,8 @@ void CCheckout::OnCreate(const void *) {
     Handle<Forget>(&CCheckout::Wipe);
     Listen<StorePurchaseDone>(&CCheckout::Finish);
     FrameSubscribe<FrameMsgAppEvent>(Id());
-    FrameCreate(Id(), 0, CHILD_CARD, PayCardProc, nullptr, u"Card");
-    FrameCreate(Id(), 0, CHILD_ADDRESS, PayAddressProc, nullptr, u"Address");
+    FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_CARD, PayCardProc, nullptr, u"Card");
+    FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_ADDRESS, PayAddressProc, nullptr, u"Address");
     FrameCreate(Id(), STORE_CART_LIST_COMPACT, CHILD_CART, StoreCartListProc, nullptr, u"Cart");
     FrameSubclass(FrameCreate(Id(), 0, CHILD_TOTALS, StoreTotalsProc, nullptr, u"Totals"), StorePanelProc);
     FrameCreate(Id(), 0, CHILD_NOTE, CtlTextProc, TextEncode(TEXT_NOTE));

@@ -1,5 +1,6 @@
 // Buying in the shop, as a player does: the real client, its window over the select screen, and the sandbox's shop.
 #include "engine/controls/edit/ctledit.h"
+#include "engine/frame/frameint.h"
 #include "qv/net/cli/gcshop.h"
 #include "qv/ui/store/storecart.h"
 #include "qv/ui/uiapi.h"
@@ -68,6 +69,11 @@ TEST(Checkout, BuysByCard) {
     player.Await("CardNumber");
     player.Until([&] { return FrameIsEnabled(player.Find("CardType")); });
     EXPECT_FALSE(FrameIsEnabled(player.Find("CheckoutNext")));
+    player.Choose("CardType", "Tally Debit");
+    player.Picture("store_checkout_debit");
+    EXPECT_LE(FrameFind(player.Find("Checkout/Cart"))->outer.y1, FrameFind(player.Find("NoStart"))->outer.y0)
+        << "the cart makes room for what this card needs";
+    player.Choose("CardType", "Lantern Card");
     FillAddress(player, "Address");
     FillCard(player, "4444333322221111");
     EXPECT_TRUE(FrameIsEnabled(player.Find("CheckoutNext")));
