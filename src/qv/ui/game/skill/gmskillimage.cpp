@@ -212,7 +212,7 @@ void CSkillImage::OnDestroy() {
 // --- its icon
 
 void CSkillImage::SetSkill(u32 skill) {
-    if (!VERIFY(skill < SKILLS) || skill == m_skill) return;
+    if (skill >= SKILLS || skill == m_skill) return;  // what others use is told by the server
     m_skill = skill;
     DropModel();
     SetMark(GM_SKILL_MARK_WAITING, false);

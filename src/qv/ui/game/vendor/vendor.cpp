@@ -31,7 +31,7 @@ class CVendor final : public UiCtlInstance {
         When(CHILD_PAGES, CTLPAGE_NOTIFY_PAGE, &CVendor::OnPage);
     }
     void OnOffer(const GmVendorOffer & msg) {
-        if (!VERIFY(msg.offer && msg.offer->service < CHAR_SERVICES)) return;
+        if (!msg.offer || msg.offer->service >= CHAR_SERVICES) return;
         const TabRow & tab = TABS[msg.offer->service];
         if (!tab.proc) return;
         CtlPageAddPage(Child(CHILD_PAGES), TextEncode(tab.name), 0, m_pages++, tab.proc, msg.offer);
