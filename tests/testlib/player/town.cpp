@@ -72,8 +72,8 @@ void Pull(Player & player, Coord2i from, Coord2i by, FrameButton button) {
     player.Wait(20);
 }
 
-void Wheel(Player & player, i32 steps) {
+void Wheel(Player & player, i32 steps, Coord2i pixel) {
     constexpr i32 STEP = 120;
-    Post(OS_INPUT_WHEEL, {512, 384}, static_cast<u32>(steps * STEP));
+    Post(OS_INPUT_WHEEL, pixel, static_cast<u32>(steps * STEP));
     player.Wait(100);
 }

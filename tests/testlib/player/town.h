@@ -17,4 +17,4 @@ FrameId GameView();                      // or none
 void Hold(Player & player, u32 key, u32 ms);
 void Press(Player & player, Coord2i pixel, FrameButton button, u32 ms);
 void Pull(Player & player, Coord2i from, Coord2i by, FrameButton button);  // moves the mouse while it is down
-void Wheel(Player & player, i32 steps);                                    // away from him is positive
+void Wheel(Player & player, i32 steps, Coord2i pixel = {512, 384});        // away from him is positive

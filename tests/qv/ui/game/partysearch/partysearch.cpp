@@ -1,4 +1,5 @@
 // Parties that look for others: the player lists his own, joins one, takes people along, and fights where guilds do.
+#include "engine/controls/edit/ctledit.h"
 #include "qv/char/chclihero.h"
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
@@ -61,6 +62,10 @@ TEST(PartySearch, FindsOthers) {
     player.Wait(300);
     player.Picture("battle_guide");
     EXPECT_FALSE(FrameIsEnabled(player.Find("PartyBattle/BtnStart")));
+    // The list shows two and a half of its five: the one he wants lies below.
+    constexpr Coord2i LIST = {500, 260};
+    constexpr u32     LINES = 10;
+    for (u32 line = 0; line < LINES; ++line) Wheel(player, -1, LIST);
     player.Click("A guild of your choice");
     EXPECT_FALSE(FrameIsEnabled(player.Find("PartyBattle/BtnStart"))) << "it has no name yet";
     player.Type("PartyBattle/EdtName", "Nobody");
@@ -68,7 +73,9 @@ TEST(PartySearch, FindsOthers) {
     player.Until([] { return !PartyCliIsLocked(); });
     player.Click("Choose a match");
     player.Await("PartyBattle");
-    EXPECT_EQ(player.TextOf(player.Find("PartyBattle/EdtName")), "Nobody") << "as he left it";
+    char16_t name[32] = {};
+    CtlEditGetText(player.Await("PartyBattle/EdtName"), name, ArrayLength(name));
+    EXPECT_EQ(Narrow(name), "Nobody") << "as he left it";
     player.Click("PartyBattle/BtnCancel");
     player.Until([] { return !PartyCliIsLocked(); });
 }
