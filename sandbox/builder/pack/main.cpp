@@ -24,12 +24,23 @@ static void ReadTopic(const fs::path & list, All * all) {
     }
 }
 
+// File servers send main streams alone: those beside them are there from the start, also under the file's other names.
+static void AddSideStreams(const fs::path & out, const All & all, const Packed & link) {
+    const u32 target = link.line.linkTo;
+    for (auto at = all.lower_bound({target, 1}); at != all.end() && at->first.fileId == target; ++at)
+        fs::create_hard_link(at->second.file, out / ToText({link.line.id.fileId, at->first.stream}));
+}
+
 static void MakeFolder(const fs::path & out, const All & all, ContentSet lastSet) {
     std::string links;
     fs::remove_all(out);
     fs::create_directories(out);
     for (const auto & [id, packed] : all) {
-        if (packed.line.set > lastSet) continue;
+        const bool isLater = packed.line.set > lastSet;
+        if (isLater && !id.stream) {
+            if (packed.line.linkTo) AddSideStreams(out, all, packed);
+            continue;
+        }
         if (packed.line.linkTo)
             links += ToText(id) + " " + std::to_string(packed.line.linkTo) + "\n";
         else
