@@ -9,6 +9,7 @@
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamepeople.h"
+#include "sandbox/peer/game/gametalk.h"
 #include <algorithm>
 #include <cmath>
 #include <map>
@@ -116,11 +117,11 @@ static const CodedChar * Words(const std::u16string & text) {
     return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text.c_str()}});
 }
 
+static std::string Utf8(const char16_t * text) {  // of what stands above: plain letters
+    return {text, text + std::char_traits<char16_t>::length(text)};
+}
 static void Say(GamePlayer & player, const GameAgent & who, const char16_t * text) {
-    std::string line;
-    for (const char16_t * part : {who.name.c_str(), u": ", text})
-        for (; *part; ++part) line += static_cast<char>(*part);
-    GameTell(player, line);
+    GameSay(player, who, Utf8(text), {{DIALOG_BYE, "Farewell."}});
 }
 
 // Where the player has to go next, as far as it lies on his map; else to the way there.
@@ -234,8 +235,13 @@ static bool Talk(GamePlayer & player, const GameAgent & who) {
             return true;
         }
         if (who.name == quest.giver && !isRunning && quest.asks) {
-            Say(player, who, quest.asks);
-            Begin(player, row);
+            GameSay(player, who, Utf8(quest.asks),
+                    {{DIALOG_QUEST, "Leave it to me.",
+                      [row](GamePlayer & taker, GameAgent &) {
+                          GameEndTalk(taker);
+                          if (!Of(taker).progress.contains(row)) Begin(taker, row);
+                      }},
+                     {DIALOG_BYE, "Not now."}});
             return true;
         }
     }

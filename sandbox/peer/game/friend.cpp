@@ -1,3 +1,235 @@
+// Lists of friends. Those whom a new account knows already are made up: nobody plays them, and a command moves them about.
+#include "qv/friend/friend.h"
+#include "base/rtl/str.h"
+#include "qv/state/msg/friend.h"
 #include "sandbox/peer/game/peergame.h"
+#include "sandbox/peer/server/peer.h"
+#include "sandbox/peer/server/peerlogin.h"
 
-const PeerTopic PEER_FRIEND = {};
+namespace {
+
+struct Known {
+    u32      category;
+    NetKey   account;
+    char16_t name[FRIEND_NAME_CHARS];
+    char16_t character[FRIEND_NAME_CHARS];  // from here on of people who are made up
+    u32      status;
+    u32      map;
+};
+constexpr u8 MADE_UP = 0xFD;  // begins their keys
+
+constexpr u32 FRIENDS = 100, IGNORED = 20;  // at most
+
+using List = std::vector<Known>;
+
+List FirstFriends() {
+    constexpr u32 TOWN = 5, MARSH = 6;
+    struct Person {
+        u32              category;
+        const char16_t * name;
+        const char16_t * character;
+        u32              status;
+        u32              map;
+    };
+    static constexpr Person PEOPLE[] = {
+        {FRIEND_FRIEND, u"Wren Hallow", u"Wren Hallow", FRIEND_ONLINE, TOWN},
+        {FRIEND_FRIEND, u"Tilda Marrow", u"Asha Of Reeds", FRIEND_AWAY, MARSH},
+        {FRIEND_FRIEND, u"Corvin Brask", u"Corvin Brask", FRIEND_BUSY, MARSH},
+        {FRIEND_FRIEND, u"Emmet Sool", u"", FRIEND_OFFLINE, 0},
+        {FRIEND_IGNORED, u"Loud Larkin", u"", FRIEND_OFFLINE, 0},
+    };
+    List list;
+    for (const Person & person : PEOPLE) {
+        Known & known = list.emplace_back(Known{.category = person.category,
+                                                .account = {{MADE_UP, static_cast<u8>(list.size() + 1)}},
+                                                .name = {},
+                                                .character = {},
+                                                .status = person.status,
+                                                .map = person.map});
+        GamePut(known.name, person.name);
+        GamePut(known.character, person.character);
+    }
+    return list;
+}
+
+List Load(const PeerAccount & account) {
+    const auto block = account.blocks.find("friends");
+    if (block == account.blocks.end()) return FirstFriends();
+    List list(block->second.size() / sizeof(Known));
+    std::memcpy(list.data(), block->second.data(), list.size() * sizeof(Known));
+    return list;
+}
+
+void Save(LoginSession & session, const List & list) {
+    session.account->blocks["friends"].assign(reinterpret_cast<const char *>(list.data()),
+                                              list.size() * sizeof(Known));
+    session.peer.Accounts().Changed();
+}
+
+PeerAccount * FindAccount(Peer & peer, const NetKey & key) {
+    for (PeerAccount & account : peer.Accounts().All())
+        if (account.key == key) return &account;
+    return nullptr;
+}
+
+// --- how they fare
+
+const GamePlayer * FindPlaying(Peer & peer, const PeerAccount & account) {
+    for (const GameInstance & instance : peer.Game().Instances())
+        for (const GamePlayer * player : instance.players)
+            if (player->account == &account) return player;
+    return nullptr;
+}
+
+TellFriend Describe(Peer & peer, const Known & known) {
+    TellFriend tell = {.category = known.category, .account = known.account};
+    GamePut(tell.name, known.name);
+    if (known.account.bytes[0] == MADE_UP) {
+        tell.status = known.status;
+        tell.map = known.map;
+        GamePut(tell.characterName, known.character);
+        return tell;
+    }
+    PeerAccount *      account = FindAccount(peer, known.account);
+    const GamePlayer * player = account ? FindPlaying(peer, *account) : nullptr;
+    if (!player) return tell;
+    const std::string & wish = account->blocks["friendstatus"];
+    tell.status = wish.empty() ? u32{FRIEND_ONLINE} : static_cast<u8>(wish[0]);
+    if (tell.status == FRIEND_OFFLINE) return tell;
+    tell.map = player->instance->place.map;
+    GamePut(tell.characterName, player->character->name.c_str());
+    return tell;
+}
+
+// All who have him in their lists.
+void TellOthers(Peer & peer, const PeerAccount & account) {
+    for (PeerClient & client : peer.Listener().Clients()) {
+        if (!client.session || client.wire.Protocol() != MSG_PROTOCOL_LOGIN) continue;
+        LoginSession & session = *static_cast<LoginSession *>(client.session.get());
+        if (!session.account || session.account == &account) continue;
+        for (const Known & known : Load(*session.account))
+            if (known.account == account.key) session.Send(Describe(peer, known));
+    }
+}
+
+void OnPresence(GamePlayer & player) {
+    if (player.peer && player.account) TellOthers(*player.peer, *player.account);
+}
+void OnLeave(GamePlayer & player) {  // he is still in his instance
+    const PeerAccount * account = std::exchange(player.account, nullptr);
+    if (player.peer && account) TellOthers(*player.peer, *account);
+}
+
+// --- requests
+
+void OnList(LoginSession & session, const AskFriends & ask) {
+    session.Done(ask, [&] {
+        for (const Known & known : Load(*session.account)) session.Send(Describe(session.peer, known));
+        return NET_SUCCESS;
+    });
+}
+
+void OnStatus(LoginSession & session, const AskFriendStatus & ask) {
+    session.Done(ask, [&] {
+        session.account->blocks["friendstatus"].assign(1, static_cast<char>(ask.status));
+        TellOthers(session.peer, *session.account);
+        return NET_SUCCESS;
+    });
+}
+
+constexpr u32 NO_SUCH_PLAYER = 2, HIMSELF = 23, LIST_FULL = 36, IS_KNOWN = 37;
+
+u32 CheckRoom(const List & list, u32 category) {
+    if (category != FRIEND_FRIEND && category != FRIEND_IGNORED) return LIST_FULL;
+    const auto count = std::count_if(list.begin(), list.end(),
+                                     [=](const Known & known) { return known.category == category; });
+    const u32  most = category == FRIEND_FRIEND ? FRIENDS : IGNORED;
+    return static_cast<u32>(count) < most ? u32{NET_SUCCESS} : LIST_FULL;
+}
+
+void OnAdd(LoginSession & session, const AskFriendAdd & ask) {
+    session.Done(ask, [&]() -> u32 {
+        List          list = Load(*session.account);
+        PeerAccount * account = session.peer.Accounts().FindOwner(ask.characterName);
+        if (!account) return NO_SUCH_PLAYER;
+        if (account == session.account) return HIMSELF;
+        for (const Known & known : list)
+            if (known.account == account->key) return IS_KNOWN;
+        if (const u32 refused = CheckRoom(list, ask.category)) return refused;
+        Known added = {.category = ask.category, .account = account->key};
+        GamePut(added.name, ask.friendName);
+        list.push_back(added);
+        Save(session, list);
+        session.Send(Describe(session.peer, added));
+        return NET_SUCCESS;
+    });
+}
+
+template <class Ask, class Change>
+void ChangeOne(LoginSession & session, const Ask & ask, Change change) {
+    session.Done(ask, [&]() -> u32 {
+        List       list = Load(*session.account);
+        const auto known = std::find_if(list.begin(), list.end(),
+                                        [&](const Known & one) { return one.account == ask.account; });
+        if (known == list.end()) return NO_SUCH_PLAYER;
+        const u32 result = change(list, known);
+        if (!result) Save(session, list);
+        return result;
+    });
+}
+
+void OnMove(LoginSession & session, const AskFriendMove & ask) {
+    ChangeOne(session, ask, [&](const List & list, List::iterator known) {
+        const u32 refused = CheckRoom(list, ask.category);
+        if (refused) return refused;
+        known->category = ask.category;
+        session.Send(Describe(session.peer, *known));
+        return u32{NET_SUCCESS};
+    });
+}
+void OnRemove(LoginSession & session, const AskFriendRemove & ask) {
+    ChangeOne(session, ask, [&](List & list, List::iterator known) {
+        list.erase(known);
+        session.Send(TellFriendGone{.account = ask.account});
+        return u32{NET_SUCCESS};
+    });
+}
+void OnRename(LoginSession & session, const AskFriendRename & ask) {
+    ChangeOne(session, ask, [&](List & list, List::iterator known) -> u32 {
+        for (const Known & other : list)
+            if (!StrCmpI(other.name, ask.name) && &other != &*known) return IS_KNOWN;
+        GamePut(known->name, ask.name);
+        session.Send(Describe(session.peer, *known));
+        return NET_SUCCESS;
+    });
+}
+
+const LoginHandler LOGIN[] = {PeerHandles<OnList>(), PeerHandles<OnStatus>(), PeerHandles<OnAdd>(),
+                              PeerHandles<OnMove>(), PeerHandles<OnRemove>(), PeerHandles<OnRename>()};
+
+// --- commands
+
+void DoFriend(GamePlayer & player, const std::string & status) {
+    constexpr int MOST = FRIEND_STATUSES - 1;
+    if (!player.peer || !player.account) return;
+    for (PeerClient & client : player.peer->Listener().Clients()) {
+        if (!client.session || client.wire.Protocol() != MSG_PROTOCOL_LOGIN) continue;
+        LoginSession & session = *static_cast<LoginSession *>(client.session.get());
+        if (session.account != player.account) continue;
+        List list = Load(*session.account);
+        for (Known & known : list) {
+            if (known.account.bytes[0] != MADE_UP || known.category != FRIEND_FRIEND) continue;
+            known.status = static_cast<u32>(std::clamp(std::atoi(status.c_str()), 0, MOST));
+            Save(session, list);
+            return session.Send(Describe(*player.peer, known));
+        }
+    }
+}
+
+const GameCommand COMMANDS[] = {
+    {"friend", "STATUS: your first friend goes, 0, comes, 1, is busy, 2, or away, 3", DoFriend}};
+
+}  // namespace
+
+const PeerTopic PEER_FRIEND = {
+    .commands = COMMANDS, .login = LOGIN, .onWindows = OnPresence, .onLeave = OnLeave};

@@ -66,8 +66,9 @@ struct GameThing {  // an item somebody has
     u32 id = 0;     // given by the game
     u32 def = GAME_ITEM_NONE;
     u32 quantity = 1;
-    u32 color = 0;        // of a book: its pages, a bit each
-    u32 bag = ITEM_BAGS;  // its slot; none: it is worn, or is a bag itself
+    u32 color = 0;                 // of a book: its pages, a bit each
+    u32 upgrade = GAME_ITEM_NONE;  // a kind, that it carries
+    u32 bag = ITEM_BAGS;           // its slot; none: it is worn, or is a bag itself
     u32 place = 0;
     u32 worn = ITEM_EQUIP_SLOTS;
 
@@ -103,12 +104,16 @@ GameThing * GameGive(GamePlayer & player, GameThing thing);         // null: the
 void        GameTake(GamePlayer & player, u32 item, u32 quantity);  // all of them: it is gone
 void        GameWear(GamePlayer & player, u32 item);                // what he wore comes to its place
 void        GameSetGold(GamePlayer & player, u32 gold);
+void        GameTakeOff(GamePlayer & player, u32 slot);  // as if he asked for it: into a bag that has room
+void        GameLooksDifferent(GamePlayer & player);     // to all who see him
 void        GameTellThing(GamePlayer & player, const GameThing & thing);
 u32         GameThingType(u32 def);      // ItemType
 u32         GameThingFlags(u32 def);     // ITEM_...
 u32         GameThingValue(u32 def);     // in gold
 u32         GameThingElement(u32 def);   // ITEM_ELEMENTS: it is no material
 u32         GameThingFormula(u32 def);   // ITEM_NO_FORMULA: it cannot be made
+u32         GameThingUsage(u32 def);     // ItemUsage
+u32         GameThingTarget(u32 def);    // of an upgrade: ItemType
 u32         GameThingOf(u32 composite);  // the kind that it is; GAME_ITEM_NONE
 u32         GameThingBook(u32 def);      // ITEM_BOOKS: it is none
 u32         GameThingPage(u32 def);      // as ConstBookPage::itemDef; 0: it is none

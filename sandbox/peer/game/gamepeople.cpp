@@ -7,6 +7,7 @@
 #include "sandbox/content/creatures/files.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/people/files.h"
+#include "sandbox/peer/game/gametalk.h"
 #include <cmath>
 
 struct ClassRow {
@@ -111,35 +112,92 @@ void GameAddCrowd(GameInstance & instance, u32 count) {
     }
 }
 
+// --- townsfolk
+
+struct Folk {
+    TownPlaceName    place;
+    GameClass        kind;
+    const char16_t * name;
+    const char *     says;
+    struct {
+        DialogKind   kind;
+        const char * question;
+        const char * reply;
+    } topics[2];
+};
+static constexpr Folk FOLK[] = {
+    {PLACE_GATE_WEST,
+     CLASS_GUARD,
+     u"Warden Holt",
+     "Wolves beyond the gate. They strike back, and they are not alone.",
+     {{DIALOG_FIGHT, "How does one fight them?",
+       "Choose one, and strike. Your skills lie below: each has its key. If it goes badly, run back through "
+       "the gate."},
+      {DIALOG_TRAVEL, "Where does the road lead?",
+       "Into the marsh. Step through the gate and you are there. I do not recommend it, and I am paid to say "
+       "so."}}},
+    {PLACE_GATE_EAST,
+     CLASS_GUARD,
+     u"Warden Ines Marrow",
+     "Keep to the road until the bridge.",
+     {{DIALOG_ASK, "And behind the bridge?", "Behind the bridge there is no road."}, {}}},
+    {PLACE_WELL,
+     CLASS_TOWNSWOMAN,
+     u"Old Temmy Fenn",
+     "This water comes from the hills. The sea does not know.",
+     {{DIALOG_ASK, "Have you lived here long?",
+       "I came for the <c=#FFEAB8>Lantern Fair</c>, one summer. Nobody has told me which way the coach "
+       "went."},
+      {DIALOG_CRAFT, "Can you mend my clothes?", "I can. I do not."}}},
+    {PLACE_QUAY_MASTER,
+     CLASS_TOWNSMAN,
+     u"Harbour Master Quill",
+     "No ship today. Nor yesterday, come to think of it.",
+     {{DIALOG_TRAVEL, "When does the next one leave?", "When it has come."}, {}}},
+    {PLACE_LANTERN_KEEPER,
+     CLASS_TOWNSWOMAN,
+     u"Sanna Wick",
+     "Somebody has to light them all, and it is always me.",
+     {{DIALOG_ASK, "How many are there?", "Fifty-two. Fifty-one, when the wind is from the sea."}, {}}},
+    {PLACE_STORYTELLER,
+     CLASS_TOWNSMAN,
+     u"Bram Oddly",
+     "Have you heard how the marsh got its lights?",
+     {{DIALOG_ASK, "Tell me.", ""}, {}}},
+};
+
+// It comes in pieces, while the player goes on.
+static void TellStory(GamePlayer & player, GameAgent & self) {
+    GameEndTalk(player);
+    for (const char * line :
+         {"Once a lamplighter lost her way in the marsh, and hung her lamps on the reeds.",
+          "In the morning she was home. The lamps were not.",
+          "They are still waiting for her. Do not follow them: they take everybody for her."})
+        GameSpeak(player, self, line);
+}
+
+static void Talk(GamePlayer & player, GameAgent & self, const Folk & folk, const char * says) {
+    std::vector<GameAnswer> answers;
+    for (const auto & topic : folk.topics)
+        if (topic.question && topic.reply != says)
+            answers.push_back({topic.kind, topic.question,
+                               [&folk, reply = topic.reply](GamePlayer & who, GameAgent & speaker) {
+                                   *reply ? Talk(who, speaker, folk, reply) : TellStory(who, speaker);
+                               }});
+    answers.push_back({DIALOG_BYE, "Farewell."});
+    GameSay(player, self, says, std::move(answers));
+}
+
 // Whoever keeps a shop or a service comes with its own topic, and takes one of these places.
 static void AddTownsfolk(GameInstance & instance) {
-    static constexpr struct {
-        TownPlaceName    place;
-        GameClass        kind;
-        const char16_t * name;
-        const char *     says;
-    } FOLK[] = {
-        {PLACE_GATE_WEST, CLASS_GUARD, u"Warden Holt",
-         "Wolves beyond the gate. They strike back, and they are not alone."},
-        {PLACE_GATE_EAST, CLASS_GUARD, u"Warden Ines Marrow", "Keep to the road until the bridge."},
-        {PLACE_WELL, CLASS_TOWNSWOMAN, u"Old Temmy Fenn",
-         "This water comes from the hills. The sea does not know."},
-        {PLACE_QUAY_MASTER, CLASS_TOWNSMAN, u"Harbour Master Quill",
-         "No ship today. Nor yesterday, come to think of it."},
-        {PLACE_LANTERN_KEEPER, CLASS_TOWNSWOMAN, u"Sanna Wick",
-         "Somebody has to light them all, and it is always me."},
-        {PLACE_STORYTELLER, CLASS_TOWNSMAN, u"Bram Oddly", "Have you heard how the marsh got its lights?"},
-    };
-    for (const auto & each : FOLK) {
-        const TownPlace & place = TOWN_PLACE[each.place];
-        GameAgent &       agent = GameAdd(instance, GamePerson(each.kind, each.name, place.point));
+    for (const Folk & folk : FOLK) {
+        const TownPlace & place = TOWN_PLACE[folk.place];
+        GameAgent &       agent = GameAdd(instance, GamePerson(folk.kind, folk.name, place.point));
         const f32         turn = place.degrees * 3.1415927f / 180;
         GameFace(instance, agent,
                  {place.point.x + 100 * std::sin(turn), place.point.y + 100 * std::cos(turn)});
-        agent.onTalk = [says = each.says](GamePlayer & player, GameAgent & self) {
-            std::string name;
-            for (const char16_t c : self.name) name += static_cast<char>(c);
-            GameTell(player, name + ": " + says);
+        agent.onTalk = [&folk](GamePlayer & player, GameAgent & self) {
+            Talk(player, self, folk, folk.says);
         };
     }
 }

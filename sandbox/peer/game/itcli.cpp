@@ -209,6 +209,8 @@ u32 GameThingFormula(u32 def) {
     const u32     slot = ItemCliTypeGetEquipSlot(GameThingType(def));
     return slot <= EQUIP_OFF_HAND ? WEAPON : slot < EQUIP_COSTUME ? ARMOUR : ITEM_NO_FORMULA;
 }
+u32 GameThingUsage(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].usage : u32{ITEM_USAGES}; }
+u32 GameThingTarget(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].target : u32{ITEM_TYPES}; }
 
 void GameTellThing(GamePlayer & player, const GameThing & thing) {
     const Def &            def = DEFS[thing.def < GAME_ITEM_DEFS ? thing.def : 0];
@@ -227,9 +229,11 @@ void GameTellThing(GamePlayer & player, const GameThing & thing) {
                                    .usage = def.usage,
                                    .target = def.target};
     GamePut(tell.name, TextEncode(def.name));
-    for (const ItemModifier & modifier : def.modifiers)
-        if (modifier.kind) tell.modifiers.items[tell.modifiers.count++] = modifier;
     if (thing.isPvp) tell.flags |= ITEM_IS_PVP;
+    if (thing.upgrade) tell.flags |= PVP_SUFFIX;
+    for (const u32 part : {thing.def, thing.upgrade})
+        for (const ItemModifier & modifier : DEFS[part < GAME_ITEM_DEFS ? part : 0].modifiers)
+            if (modifier.kind) tell.modifiers.items[tell.modifiers.count++] = modifier;
     if (thing.isOwned) tell.modifiers.items[tell.modifiers.count++] = OWNED;
     if (def.book != ITEM_BOOKS)
         for (const ItemModifier & modifier : {ItemModifier{647, static_cast<u16>(def.book)},

@@ -47,7 +47,7 @@ u32 GameNewThingId(GamePlayer & player) {
 // --- keeping it
 
 struct StoredThing {
-    u32 def, quantity, color, bag, place, worn;
+    u32 def, quantity, color, upgrade, bag, place, worn;
     u32 isBagIn;  // the slot that it is the bag of, plus 1
 };
 
@@ -101,21 +101,26 @@ static void Load(GamePlayer & player) {
     for (usize at = sizeof(u32); at + sizeof(StoredThing) <= block.size(); at += sizeof(StoredThing)) {
         StoredThing stored;
         std::memcpy(&stored, block.data() + at, sizeof(stored));
-        const GameThing & thing =
-            has.things.emplace_back(GameThing{GameNewThingId(player), stored.def, stored.quantity,
-                                              stored.color, stored.bag, stored.place, stored.worn});
+        const GameThing & thing = has.things.emplace_back(
+            GameThing{GameNewThingId(player), stored.def, stored.quantity, stored.color, stored.upgrade,
+                      stored.bag, stored.place, stored.worn});
         constexpr u32 SIZES[] = {20, 5, 10};  // in the order of their kinds
         if (stored.isBagIn && stored.isBagIn <= ITEM_BAGS && stored.def <= GAME_ITEM_BAG && stored.def)
             has.AddBag(stored.isBagIn - 1, SIZES[stored.def - GAME_ITEM_BACKPACK], thing.id);
     }
 }
 
+static bool IsStored(const GameThing & thing) {
+    return thing.bag < ITEM_BAGS && (thing.bag >= BAG_STORAGE || thing.bag == BAG_MATERIALS);
+}
 static void Save(GamePlayer & player) {
     GameBelongings & has = GameGetBelongings(player);
     std::string &    block = player.character->blocks["items"];
     block.assign(reinterpret_cast<const char *>(&has.gold), sizeof(u32));
     for (const GameThing & thing : has.things) {
-        StoredThing stored = {thing.def, thing.quantity, thing.color, thing.bag, thing.place, thing.worn, 0};
+        if (IsStored(thing)) continue;  // that is the account's
+        StoredThing stored = {thing.def, thing.quantity, thing.color, thing.upgrade,
+                              thing.bag, thing.place,    thing.worn,  0};
         for (u32 slot = 0; slot < ITEM_BAGS; ++slot)
             if (has.bags[slot].item == thing.id) stored.isBagIn = slot + 1;
         block.append(reinterpret_cast<const char *>(&stored), sizeof(stored));
@@ -155,7 +160,7 @@ static void TellLook(GamePlayer & seer, GamePlayer & player, u32 agent) {
         seer.Send(CharTellWorn{.agent = agent, .slot = slot, .item = isSeen ? thing->id : 0});
     }
 }
-static void LooksDifferent(GamePlayer & player) {
+void GameLooksDifferent(GamePlayer & player) {
     for (GamePlayer * seer : player.instance->players)
         if (seer->isInside && player.agent) TellLook(*seer, player, player.agent);
 }
@@ -186,11 +191,23 @@ static void Move(GamePlayer & player, GameThing & thing, u32 bag, u32 place) {
     thing.bag = bag;
     thing.place = place;
     TellPlace(player, thing);
-    if (wasWorn) LooksDifferent(player);
+    if (wasWorn) GameLooksDifferent(player);
 }
 
 static bool CanMerge(const GameThing & a, const GameThing & b) {
     return &a != &b && a.def == b.def && a.color == b.color && GameThingFlags(a.def) & ITEM_STACKS;
+}
+
+// The storage is at hand in towns. Each material has its own place in it.
+static bool IsInReach(const GamePlayer & player, const GameThing & thing, u32 bag) {
+    const auto isCarried = [](u32 slot) { return slot < BAG_MATERIALS || slot == BAG_AUXILIARY; };
+    return bag < ITEM_BAGS && ((isCarried(bag) && (thing.bag == ITEM_BAGS || isCarried(thing.bag))) ||
+                               GameIsOutpost(player.instance->place.map));
+}
+static bool FitsInto(u32 bag, const GameThing & thing, u32 * place) {
+    if (bag != BAG_MATERIALS) return true;
+    *place = GameThingElement(thing.def);
+    return *place < ITEM_ELEMENTS;
 }
 
 // As much as fits onto the other stack. True: all of it.
@@ -237,7 +254,7 @@ void GameTake(GamePlayer & player, u32 item, u32 quantity) {
     const bool wasWorn = thing->worn < ITEM_EQUIP_SLOTS;
     has.things.remove_if([&](const GameThing & each) { return each.id == item; });
     player.Send(ItemTellGone{.item = item});
-    if (wasWorn) LooksDifferent(player);
+    if (wasWorn) GameLooksDifferent(player);
 }
 
 void GameSetGold(GamePlayer & player, u32 gold) {
@@ -262,8 +279,9 @@ static void OnMove(GamePlayer & player, const ItemMoveTo & ask) {
     GameThing * const thing = has.Find(ask.item);
     const u32         bag = has.SlotOf(ask.bag);
     u32               place = ask.place;
-    if (!thing || IsBagInUse(has, ask.item)) return;
-    if (ask.place == ITEM_ANY_PLACE)
+    if (!thing || IsBagInUse(has, ask.item) || !IsInReach(player, *thing, bag)) return;
+    if (!FitsInto(bag, *thing, &place)) return;
+    if (place == ITEM_ANY_PLACE)
         for (GameThing & other : has.things)
             if (other.bag == bag && bag < ITEM_BAGS && CanMerge(*thing, other) &&
                 Merge(player, thing->id, other, thing->quantity))
@@ -288,6 +306,7 @@ static void OnSplit(GamePlayer & player, const ItemSplit & ask) {
     const u32         bag = has.SlotOf(ask.bag);
     u32               place = ask.place;
     if (!thing || thing->bag == ITEM_BAGS || !ask.quantity || ask.quantity > thing->quantity) return;
+    if (!IsInReach(player, *thing, bag) || !FitsInto(bag, *thing, &place)) return;
     if (!FindPlace(has, bag, &place)) return;
     if (GameThing * const other = has.At(bag, place)) {
         if (CanMerge(*thing, *other)) Merge(player, thing->id, *other, ask.quantity);
@@ -322,7 +341,7 @@ void GameWear(GamePlayer & player, u32 item) {
     if (old) TellPlace(player, *old);
     if (GameThing * const off = has.Worn(EQUIP_OFF_HAND); off && slot == EQUIP_MAIN_HAND)
         TellPlace(player, *off);
-    LooksDifferent(player);
+    GameLooksDifferent(player);
 }
 
 static void OnEquip(GamePlayer & player, const CharEquip & ask) { GameWear(player, ask.item); }
@@ -338,6 +357,13 @@ static void OnUnequip(GamePlayer & player, const CharUnequip & ask) {
     Move(player, *thing, bag, place);
     if (GameThing * const off = has.Worn(EQUIP_OFF_HAND); off && ask.slot == EQUIP_MAIN_HAND)
         TellPlace(player, *off);
+}
+
+void GameTakeOff(GamePlayer & player, u32 slot) {
+    const GameBelongings & has = GameGetBelongings(player);
+    for (u32 bag = BAG_BACKPACK; bag <= BAG_SECOND; ++bag)
+        if (has.FreePlace(bag) != ITEM_ANY_PLACE)
+            return OnUnequip(player, {.slot = slot, .bag = has.bags[bag].id, .place = ITEM_ANY_PLACE});
 }
 
 static void OnDestroy(GamePlayer & player, const ItemDestroy & ask) {

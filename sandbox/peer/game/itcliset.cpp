@@ -1,3 +1,73 @@
-#include "sandbox/peer/game/peergame.h"
+// Weapon sets. What he holds belongs to the set that he has taken; the others' things wait in his bags.
+#include "qv/item/itcliset.h"
+#include "qv/state/msg/itcliset.h"
+#include "sandbox/peer/game/gameitems.h"
 
-const PeerTopic PEER_ITCLISET = {};
+namespace {
+
+struct Sets {
+    static constexpr Topic TOPIC = TOPIC_ITCLISET;
+
+    WeaponSet sets[ITEM_WEAPON_SETS];
+    u32       active = 0;
+    bool      isTold = false;
+};
+
+u32 Held(GamePlayer & player, u32 slot) {
+    const GameThing * const thing = GameGetBelongings(player).Worn(slot);
+    return thing ? thing->id : 0;
+}
+
+void Tell(GamePlayer & player, u32 set) {
+    const WeaponSet & held = player.states.Get<Sets>().sets[set];
+    player.Send(WeaponSetTell{.set = set, .mainHand = held.mainHand, .offHand = held.offHand});
+}
+
+// A new character finds the weapons of his bags in them.
+void OnWindows(GamePlayer & player) {
+    Sets & state = player.states.Get<Sets>();
+    u32    next = 1;
+    for (const GameThing & thing : GameGetBelongings(player).things)
+        if (thing.bag < BAG_MATERIALS &&
+            ItemCliTypeGetEquipSlot(GameThingType(thing.def)) == EQUIP_MAIN_HAND && next < ITEM_WEAPON_SETS)
+            state.sets[next++] = {thing.id, 0};
+    state.sets[0] = {Held(player, EQUIP_MAIN_HAND), Held(player, EQUIP_OFF_HAND)};
+    for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set) Tell(player, set);
+    player.Send(WeaponSetTellTaken{.set = state.active});
+    state.isTold = true;
+}
+
+void OnTake(GamePlayer & player, const WeaponSetTake & ask) {
+    Sets & state = player.states.Get<Sets>();
+    if (ask.set >= ITEM_WEAPON_SETS || player.refusal)
+        return player.Send(WeaponSetTellRefused{.set = ask.set});
+    const WeaponSet wanted = state.sets[ask.set];
+    state.active = ask.set;
+    for (const auto & [slot, item] :
+         {std::pair{EQUIP_MAIN_HAND, wanted.mainHand}, std::pair{EQUIP_OFF_HAND, wanted.offHand}}) {
+        if (item && GameGetBelongings(player).Find(item))
+            GameWear(player, item);
+        else if (Held(player, slot))
+            GameTakeOff(player, slot);
+    }
+    player.Send(WeaponSetTellTaken{.set = ask.set});
+}
+
+// Whatever he takes into his hands, also otherwise, belongs to it from then on.
+void OnTick(GameInstance & instance, u32) {
+    for (GamePlayer * player : instance.players) {
+        Sets & state = player->states.Get<Sets>();
+        if (!state.isTold) continue;
+        WeaponSet &     active = state.sets[state.active];
+        const WeaponSet held = {Held(*player, EQUIP_MAIN_HAND), Held(*player, EQUIP_OFF_HAND)};
+        if (held.mainHand == active.mainHand && held.offHand == active.offHand) continue;
+        active = held;
+        Tell(*player, state.active);
+    }
+}
+
+const GameHandler HANDLERS[] = {GameHandles<OnTake>()};
+
+}  // namespace
+
+const PeerTopic PEER_ITCLISET = {.handlers = HANDLERS, .onWindows = OnWindows, .onTick = OnTick};

@@ -1,3 +1,116 @@
-#include "sandbox/peer/game/peergame.h"
+// The storage: chests that all characters of an account share. A keeper in the town opens them.
+#include "qv/state/msg/itclistorage.h"
+#include "qv/state/msg/itcliinv.h"
+#include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gamepeople.h"
+#include "sandbox/peer/game/gametalk.h"
+#include "sandbox/peer/server/peeraccount.h"
+#include <cstring>
 
-const PeerTopic PEER_ITCLISTORAGE = {};
+namespace {
+
+constexpr u32 PAGES = 5, PAGE_SIZE = 25, MOST_GOLD = 1000000, MOST_PURSE = 100000;
+
+struct Storage {
+    static constexpr Topic TOPIC = TOPIC_ITCLISTORAGE;
+
+    u32 gold = 0;
+};
+struct Stored {
+    u32 def, quantity, color, upgrade, bag, place;
+};
+
+bool IsStorage(u32 bag) { return bag == BAG_MATERIALS || (bag >= BAG_STORAGE && bag < ITEM_BAGS); }
+
+std::string & Block(GamePlayer & player) {  // without an account, as in tests, his own
+    return (player.account ? player.account->blocks : player.character->blocks)["storage"];
+}
+
+void OnView(GamePlayer & player) {
+    GameBelongings & has = GameGetBelongings(player);
+    const auto       addBag = [&](u32 slot, u32 size) {
+        has.AddBag(slot, size, 0);
+        player.Send(
+                  BagTell{.inventory = GAME_INVENTORY, .slot = slot, .bag = has.bags[slot].id, .size = size});
+    };
+    addBag(BAG_MATERIALS, ITEM_ELEMENTS);
+    for (u32 page = 0; page < PAGES; ++page) addBag(BAG_STORAGE + page, PAGE_SIZE);
+
+    const std::string & block = Block(player);
+    std::vector<Stored> stored = {
+        {GAME_ITEM_IRON, 120, 0, 0, BAG_MATERIALS, GameThingElement(GAME_ITEM_IRON)},
+        {GAME_ITEM_ROBE, 1, 0, 0, BAG_STORAGE, 0},
+        {GAME_ITEM_HAT, 1, 0, 0, BAG_STORAGE, 1}};
+    u32 & gold = player.states.Get<Storage>().gold = 4200;
+    if (block.size() >= sizeof(gold)) {
+        std::memcpy(&gold, block.data(), sizeof(gold));
+        stored.resize((block.size() - sizeof(gold)) / sizeof(Stored));
+        std::memcpy(stored.data(), block.data() + sizeof(gold), stored.size() * sizeof(Stored));
+    }
+    for (const Stored & one : stored) {
+        const GameThing & thing = has.things.emplace_back(GameThing{.id = GameNewThingId(player),
+                                                                    .def = one.def,
+                                                                    .quantity = one.quantity,
+                                                                    .color = one.color,
+                                                                    .upgrade = one.upgrade,
+                                                                    .bag = one.bag,
+                                                                    .place = one.place});
+        GameTellThing(player, thing);
+        player.Send(ItemTellPlaced{
+            .inventory = GAME_INVENTORY, .item = thing.id, .bag = thing.bag, .place = thing.place});
+    }
+    player.Send(StorageTellGold{.gold = gold});
+}
+
+void OnLeave(GamePlayer & player) {
+    if (!GameGetBelongings(player).bags[BAG_MATERIALS].size) return;
+    std::string & block = Block(player);
+    block.assign(reinterpret_cast<const char *>(&player.states.Get<Storage>().gold), sizeof(u32));
+    for (const GameThing & thing : GameGetBelongings(player).things) {
+        if (!IsStorage(thing.bag)) continue;
+        const Stored one = {thing.def, thing.quantity, thing.color, thing.upgrade, thing.bag, thing.place};
+        block.append(reinterpret_cast<const char *>(&one), sizeof(one));
+    }
+}
+
+void OnGold(GamePlayer & player, const StorageChangeGold & ask) {
+    Storage &        storage = player.states.Get<Storage>();
+    GameBelongings & has = GameGetBelongings(player);
+    if (u64{ask.gold} + ask.storageGold != u64{has.gold} + storage.gold || player.refusal) return;
+    if (ask.gold > MOST_PURSE || ask.storageGold > MOST_GOLD) return;
+    storage.gold = ask.storageGold;
+    GameSetGold(player, ask.gold);
+    player.Send(StorageTellGold{.gold = storage.gold});
+}
+
+void OnInstance(GameInstance & instance) {
+    if (!GameIsOutpost(instance.place.map)) return;
+    const Coord2f at = TOWN_PLACE[PLACE_STORAGE].point;
+    GameAgent &   keeper = GameAdd(instance, GamePerson(CLASS_TOWNSWOMAN, u"Keeper Isolde Tarn", at));
+    GameFace(instance, keeper, GameGetMap(instance.place.map).spawn);
+    keeper.onTalk = [](GamePlayer & player, GameAgent & self) {
+        const auto open = [](GamePlayer & who, GameAgent & speaker) {
+            GameEndTalk(who);
+            who.Send(StorageTellOpen{.agent = speaker.id, .hasMaterials = 1});
+        };
+        GameSay(player, self,
+                "What you leave here, all of your characters find again. I count it every night.",
+                {{DIALOG_STORAGE, "Show me my chests.", open}, {DIALOG_BYE, "Farewell."}});
+    };
+}
+
+void DoStorage(GamePlayer & player, const std::string &) {
+    player.Send(StorageTellOpen{.agent = player.agent, .hasMaterials = 1});
+}
+
+const GameHandler HANDLERS[] = {GameHandles<OnGold>()};
+const GameCommand COMMANDS[] = {{"storage", "your chests open", DoStorage}};
+
+}  // namespace
+
+const PeerTopic PEER_ITCLISTORAGE = {.handlers = HANDLERS,
+                                     .commands = COMMANDS,
+                                     .onInstance = OnInstance,
+                                     .onView = OnView,
+                                     .onLeave = OnLeave};

@@ -1,3 +1,144 @@
-#include "sandbox/peer/game/peergame.h"
+// What tools do to items: dye, salvage, upgrades. Everything is possible that the client offers, and never fails by chance.
+#include "qv/state/msg/itclitool.h"
+#include "qv/state/msg/itcli.h"
+#include "sandbox/peer/game/gameitems.h"
+#include <algorithm>
 
-const PeerTopic PEER_ITCLITOOL = {};
+namespace {
+
+struct Work {  // one at a time
+    static constexpr Topic TOPIC = TOPIC_ITCLITOOL;
+
+    u32 item = 0;   // 0: none
+    u32 tool = 0;   // or the component
+    u32 shown = 0;  // a number for the upgrade that the item carries: it is no item of its own
+};
+Work & Of(GamePlayer & player) { return player.states.Get<Work>(); }
+
+// What an item carries is told as an item, so that the player can look at it.
+u32 ShowUpgrade(GamePlayer & player, const GameThing & thing) {
+    if (!thing.upgrade) return 0;
+    const GameThing shown = {.id = GameNewThingId(player), .def = thing.upgrade};
+    GameTellThing(player, shown);
+    return Of(player).shown = shown.id;
+}
+void End(GamePlayer & player) {
+    if (const u32 shown = std::exchange(Of(player), {}).shown) player.Send(ItemTellGone{.item = shown});
+}
+
+void Changed(GamePlayer & player, const GameThing & thing) {
+    GameTellThing(player, thing);
+    if (thing.worn < ITEM_EQUIP_SLOTS) GameLooksDifferent(player);
+}
+
+// --- dyes
+
+void OnDye(GamePlayer & player, const ItemDye & ask) {
+    constexpr u32     COLOR_BITS = 4, MIX = 0xFFFF;
+    GameBelongings &  has = GameGetBelongings(player);
+    GameThing * const thing = has.Find(ask.item);
+    u32               mix = 0;
+    if (!thing || !(GameThingFlags(thing->def) & ITEM_DYEABLE) || player.refusal) return;
+    for (const u32 item : ask.dyes) {
+        const GameThing * const dye = has.Find(item);
+        const auto              wanted = std::count(ask.dyes.begin(), ask.dyes.end(), item);
+        if (!dye || dye->def != GAME_ITEM_DYE || dye->quantity < static_cast<u32>(wanted)) return;
+        mix = (mix << COLOR_BITS | dye->color) & MIX;
+    }
+    for (const u32 item : ask.dyes) GameTake(player, item, 1);
+    thing->color = mix;
+    Changed(player, *thing);
+}
+
+// --- salvage
+
+void OnSalvage(GamePlayer & player, const SalvageStart & ask) {
+    GameBelongings &       has = GameGetBelongings(player);
+    const GameThing *const thing = has.Find(ask.item), *const tool = has.Find(ask.tool);
+    if (!thing || !tool || GameThingUsage(tool->def) == ITEM_USAGES || player.refusal)
+        return player.Send(SalvageTellEnded{});
+    End(player);
+    Of(player) = {ask.item, ask.tool, 0};
+    player.Send(SalvageTellOffer{.item = ask.item, .component0 = ShowUpgrade(player, *thing)});
+}
+
+void OnSalvageCancel(GamePlayer & player, const SalvageCancel &) {
+    End(player);
+    player.Send(SalvageTellEnded{});
+}
+
+void OnSalvageMaterials(GamePlayer & player, const SalvageMaterials &) {
+    constexpr u32           PIECES = 4;
+    const GameThing * const thing = GameGetBelongings(player).Find(Of(player).item);
+    if (thing) {
+        const u32  type = GameThingType(thing->def);
+        const bool isMetal = type == ITEM_TYPE_SWORD || type == ITEM_TYPE_SHIELD || type == ITEM_TYPE_HAMMER;
+        const u32  material = isMetal                                            ? GAME_ITEM_IRON
+                              : ItemCliTypeGetEquipSlot(type) == EQUIP_MAIN_HAND ? GAME_ITEM_PLANK
+                                                                                 : GAME_ITEM_CLOTH;
+        GameTake(player, thing->id, 1);
+        GameGive(player, {.def = material, .quantity = PIECES});
+    }
+    End(player);
+    player.Send(SalvageTellEnded{});
+}
+
+void OnSalvageComponent(GamePlayer & player, const SalvageComponent & ask) {
+    GameThing * const thing = GameGetBelongings(player).Find(Of(player).item);
+    if (thing && !ask.index && thing->upgrade && GameGive(player, {.def = thing->upgrade})) {
+        thing->upgrade = GAME_ITEM_NONE;
+        Changed(player, *thing);
+    }
+    End(player);
+    player.Send(SalvageTellEnded{});
+}
+void OnSalvageAccept(GamePlayer & player, const SalvageAccept &) { OnSalvageMaterials(player, {}); }
+
+// --- upgrades
+
+void Attach(GamePlayer & player) {
+    GameBelongings &        has = GameGetBelongings(player);
+    GameThing * const       thing = has.Find(Of(player).item);
+    const GameThing * const component = has.Find(Of(player).tool);
+    if (thing && component) {
+        thing->upgrade = component->def;
+        GameTake(player, component->id, 1);
+        Changed(player, *thing);
+    }
+    End(player);
+    player.Send(UpgradeTellEnded{});
+}
+
+void OnUpgrade(GamePlayer & player, const UpgradeStart & ask) {
+    const GameThing * const thing = GameGetBelongings(player).Find(ask.item);
+    if (!thing || player.refusal) return player.Send(UpgradeTellEnded{});
+    End(player);
+    Of(player).item = ask.item;
+    player.Send(UpgradeTellStarted{.present = ShowUpgrade(player, *thing)});
+}
+void OnUpgradeApply(GamePlayer & player, const UpgradeApply & ask) {
+    GameBelongings &       has = GameGetBelongings(player);
+    const GameThing *const thing = has.Find(Of(player).item), *const component = has.Find(ask.component);
+    if (!thing || !component || GameThingTarget(component->def) != GameThingType(thing->def)) {
+        End(player);
+        return player.Send(UpgradeTellEnded{});
+    }
+    Of(player).tool = ask.component;
+    if (thing->upgrade) return player.Send(UpgradeTellReady{});  // the player says whether it shall go
+    Attach(player);
+}
+void OnUpgradeCancel(GamePlayer & player, const UpgradeCancel &) {
+    End(player);
+    player.Send(UpgradeTellEnded{});
+}
+void OnUpgradeConfirm(GamePlayer & player, const UpgradeConfirm &) { Attach(player); }
+
+const GameHandler HANDLERS[] = {
+    GameHandles<OnDye>(),           GameHandles<OnSalvage>(),          GameHandles<OnSalvageCancel>(),
+    GameHandles<OnSalvageAccept>(), GameHandles<OnSalvageMaterials>(), GameHandles<OnSalvageComponent>(),
+    GameHandles<OnUpgrade>(),       GameHandles<OnUpgradeApply>(),     GameHandles<OnUpgradeCancel>(),
+    GameHandles<OnUpgradeConfirm>()};
+
+}  // namespace
+
+const PeerTopic PEER_ITCLITOOL = {.handlers = HANDLERS};

@@ -1,3 +1,231 @@
-#include "sandbox/peer/game/peergame.h"
+// Trades between players. The scripted one trades too: he offers something, changes his mind once, and takes what he gets.
+#include "qv/state/msg/trdcli.h"
+#include "sandbox/peer/game/gameitems.h"
+#include <algorithm>
 
-const PeerTopic PEER_TRDCLI = {};
+namespace {
+
+struct Deal {  // a side of a trade
+    static constexpr Topic TOPIC = TOPIC_TRDCLI;
+
+    GamePlayer *           partner = nullptr;
+    std::vector<TradeItem> items;
+    u32                    gold = 0;
+    bool                   isSubmitted = false;
+    bool                   isAccepted = false;
+    bool                   hasChanged = false;  // of the scripted one
+};
+Deal & Of(GamePlayer & player) { return player.states.Get<Deal>(); }
+
+void End(GamePlayer & player) {  // the other one hears of it
+    if (GamePlayer * partner = std::exchange(Of(player), {}).partner) {
+        Of(*partner) = {};
+        partner->Send(TradeTellEnded{});
+    }
+}
+
+// --- the exchange
+
+bool HasAll(GamePlayer & player) {
+    GameBelongings & has = GameGetBelongings(player);
+    return Of(player).gold <= has.gold && std::ranges::all_of(Of(player).items, [&](const TradeItem & one) {
+               const GameThing * const thing = has.Find(one.item);
+               return thing && thing->quantity >= one.quantity && thing->bag < BAG_MATERIALS;
+           });
+}
+bool HasRoom(GamePlayer & player, usize things) {
+    const GameBelongings & has = GameGetBelongings(player);
+    usize                  free = 0;
+    for (u32 bag = BAG_BACKPACK; bag <= BAG_SECOND; ++bag) free += has.bags[bag].size;
+    free -= static_cast<usize>(
+        std::ranges::count_if(has.things, [](const GameThing & thing) { return thing.bag <= BAG_SECOND; }));
+    return things <= free;
+}
+
+void Exchange(GamePlayer & a, GamePlayer & b) {
+    constexpr u32 PURSE = 100000;
+    GamePlayer *  sides[] = {&a, &b};
+    for (GamePlayer * side : sides) {
+        GamePlayer & other = *Of(*side).partner;
+        if (!HasAll(*side) || !HasRoom(*side, Of(other).items.size()) ||
+            GameGetBelongings(*side).gold - Of(*side).gold + Of(other).gold > PURSE) {
+            a.Send(TradeTellEnded{});
+            return End(a);
+        }
+    }
+    for (GamePlayer * side : sides) side->Send(TradeTellDone{});
+    std::vector<GameThing> given[2];
+    for (u32 i = 0; i < 2; ++i)
+        for (const TradeItem & one : Of(*sides[i]).items) {
+            GameThing thing = *GameGetBelongings(*sides[i]).Find(one.item);
+            thing.quantity = one.quantity;
+            thing.bag = ITEM_BAGS;
+            given[i].push_back(thing);
+            GameTake(*sides[i], one.item, one.quantity);
+        }
+    for (u32 i = 0; i < 2; ++i) {
+        for (const GameThing & thing : given[i]) GameGive(*sides[1 - i], thing);
+        GameSetGold(*sides[i],
+                    GameGetBelongings(*sides[i]).gold - Of(*sides[i]).gold + Of(*sides[1 - i]).gold);
+    }
+    Of(a) = Of(b) = {};
+}
+
+// --- the scripted one
+
+void Submit(GamePlayer & player);
+
+// Calls it a little later, if they still trade then.
+void Later(GamePlayer & scripted, u32 ms, void (*what)(GamePlayer & scripted)) {
+    GamePlayer *const self = &scripted, *const partner = Of(scripted).partner;
+    GameAfter(*scripted.instance, ms, [=] {
+        if (self->instance && partner && Of(*self).partner == partner) what(*self);
+    });
+}
+
+void Offer(GamePlayer & self) {
+    constexpr u32 BREAD = 3, GOLD = 25;
+    Deal &        deal = Of(self);
+    for (const GameThing & thing : GameGetBelongings(self).things)
+        if (deal.items.empty() && thing.def == GAME_ITEM_BREAD && thing.quantity >= BREAD)
+            deal.items = {{thing.id, BREAD}};
+    deal.gold = std::min(GOLD, GameGetBelongings(self).gold);
+    Submit(self);
+}
+void OfferMore(GamePlayer & self) {
+    Deal & deal = Of(self);
+    deal.hasChanged = true;
+    deal.isSubmitted = deal.isAccepted = Of(*deal.partner).isAccepted = false;
+    deal.partner->Send(TradeTellChanges{});
+    for (const GameThing & thing : GameGetBelongings(self).things)
+        if (deal.items.size() < 2 && thing.def == GAME_ITEM_DYE && thing.bag < BAG_MATERIALS)
+            deal.items.push_back({thing.id, 1});
+    Later(self, 1500, Submit);
+}
+
+// --- what both do
+
+void Submit(GamePlayer & player) {
+    Deal &         deal = Of(player);
+    TradeTellOffer tell = {.gold = deal.gold};
+    for (const TradeItem & one : deal.items) {
+        GameThing thing = *GameGetBelongings(player).Find(one.item);
+        thing.quantity = one.quantity;  // no more of it is the other's business
+        GameTellThing(*deal.partner, thing);
+        tell.items.items[tell.items.count++] = one;
+    }
+    deal.isSubmitted = true;
+    deal.partner->Send(tell);
+}
+
+void Accept(GamePlayer & player) {
+    Of(player).isAccepted = true;
+    GamePlayer & partner = *Of(player).partner;
+    if (Of(partner).isAccepted) Exchange(player, partner);
+}
+
+// --- requests
+
+template <class Act>  // gives whether it was possible
+void Try(GamePlayer & player, Act act) {
+    const bool isDone = !player.refusal && Of(player).partner && act(Of(player));
+    player.Send(TradeTellAnswer{.isDone = isDone});
+}
+
+void OnAsk(GamePlayer & player, const TradeAskPlayer & ask) {
+    const GameAgent * agent = player.instance ? GameFindAgent(*player.instance, ask.agent) : nullptr;
+    GamePlayer *      other = agent ? agent->player : nullptr;
+    if (!other || other == &player || Of(player).partner) return;
+    if (Of(*other).partner) return GameTell(player, "He trades with somebody else already.");
+    Of(player).partner = other;
+    Of(*other).partner = &player;
+    other->Send(TradeTellAsked{.isInvited = 1, .player = player.number});
+    player.Send(TradeTellAsked{.player = other->number});
+    if (other->isScripted) Later(*other, 1500, Offer);
+}
+
+void OnCancel(GamePlayer & player, const TradeCancel &) {
+    Try(player, [&](Deal &) {
+        End(player);
+        return true;
+    });
+}
+
+void OnAdd(GamePlayer & player, const TradeAddItem & ask) {
+    Try(player, [&](Deal & deal) {
+        const GameThing * const thing = GameGetBelongings(player).Find(ask.item);
+        const auto              isSame = [&](const TradeItem & one) { return one.item == ask.item; };
+        if (!thing || thing->bag >= BAG_MATERIALS || !ask.quantity || ask.quantity > thing->quantity ||
+            deal.isSubmitted || deal.items.size() == TRADE_ITEMS || std::ranges::any_of(deal.items, isSame))
+            return false;
+        deal.items.push_back({ask.item, ask.quantity});
+        deal.partner->Send(TradeTellCount{.count = static_cast<u32>(deal.items.size())});
+        return true;
+    });
+}
+void OnRemove(GamePlayer & player, const TradeRemoveItem & ask) {
+    Try(player, [&](Deal & deal) {
+        const auto isSame = [&](const TradeItem & one) { return one.item == ask.item; };
+        if (deal.isSubmitted || !std::erase_if(deal.items, isSame)) return false;
+        deal.partner->Send(TradeTellCount{.count = static_cast<u32>(deal.items.size())});
+        return true;
+    });
+}
+
+void OnSubmit(GamePlayer & player, const TradeSubmit & ask) {
+    Try(player, [&](Deal & deal) {
+        if (deal.isSubmitted || ask.gold > GameGetBelongings(player).gold) return false;
+        deal.gold = ask.gold;
+        if (!HasAll(player)) return false;
+        Submit(player);
+        GamePlayer & partner = *deal.partner;
+        if (partner.isScripted && !Of(partner).hasChanged) Later(partner, 2000, OfferMore);
+        return true;
+    });
+}
+
+bool TakeBack(GamePlayer & player, Deal & deal) {
+    deal.isSubmitted = deal.isAccepted = Of(*deal.partner).isAccepted = false;
+    deal.partner->Send(TradeTellChanges{});
+    (void)player;
+    return true;
+}
+void OnChange(GamePlayer & player, const TradeChange &) {
+    Try(player, [&](Deal & deal) { return deal.isSubmitted && TakeBack(player, deal); });
+}
+void OnCancelAccept(GamePlayer & player, const TradeCancelAccept &) {
+    Try(player, [&](Deal & deal) { return deal.isAccepted && TakeBack(player, deal); });
+}
+
+void OnAccept(GamePlayer & player, const TradeAccept &) {
+    Try(player, [&](Deal & deal) { return deal.isSubmitted && Of(*deal.partner).isSubmitted; });
+    Deal & deal = Of(player);
+    if (player.refusal || !deal.partner || !deal.isSubmitted || !Of(*deal.partner).isSubmitted) return;
+    GamePlayer & partner = *deal.partner;
+    Accept(player);
+    if (partner.isScripted && Of(partner).partner) Later(partner, 1000, Accept);
+}
+
+// Whoever has nothing more to do here has nothing to give either.
+void OnLeave(GamePlayer & player) { End(player); }
+
+const GameHandler HANDLERS[] = {
+    GameHandles<OnAsk>(),    GameHandles<OnCancel>(), GameHandles<OnAdd>(),    GameHandles<OnRemove>(),
+    GameHandles<OnSubmit>(), GameHandles<OnChange>(), GameHandles<OnAccept>(), GameHandles<OnCancelAccept>()};
+
+// --- commands
+
+void DoTrade(GamePlayer & player, const std::string &) {  // the scripted one asks
+    for (GamePlayer * other : player.instance->players) {
+        if (!other->isScripted || Of(*other).partner || Of(player).partner) continue;
+        Of(player).partner = other;
+        Of(*other).partner = &player;
+        player.Send(TradeTellAsked{.isInvited = 1, .player = other->number});
+        Later(*other, 1500, Offer);
+    }
+}
+const GameCommand COMMANDS[] = {{"trade", "somebody wants to trade with you", DoTrade}};
+
+}  // namespace
+
+const PeerTopic PEER_TRDCLI = {.handlers = HANDLERS, .commands = COMMANDS, .onLeave = OnLeave};

@@ -138,7 +138,7 @@ public:
         (*this)(it.territory), (*this)(it.access), (*this)(it.access2), (*this)(it.eulaVersion);
         (*this)(it.role), (*this)(it.features), (*this)(it.prefs), (*this)(it.characters);
         (*this)(it.mailStatus), (*this)(it.suspendedMinutes), (*this)(it.hasMatrixCard);
-        (*this)(it.securityCode), (*this)(it.games);
+        (*this)(it.securityCode), (*this)(it.games), (*this)(it.blocks);
     }
 
 private:
@@ -171,7 +171,7 @@ private:
     bool        m_hasFailed = false;
 };
 
-static constexpr char FORMAT[] = "accounts of the sandbox, version 2\n";
+static constexpr char FORMAT[] = "accounts of the sandbox, version 3\n";
 
 static bool ReadWhole(const std::string & path, std::string * data) {
     FILE * file = fopen(path.c_str(), "rb");

@@ -19,20 +19,21 @@ enum PeerRole : u32 {
 };
 
 struct PeerAccount {
-    std::string              name;  // the e-mail address, in lower case
-    std::vector<u8>          salt;
-    std::vector<u8>          hash;  // empty: nobody logs in with it directly
-    NetKey                   key = {};
-    u32                      type = 4;
-    u32                      territory = 2;
-    u64                      access = 0;  // a bit for each campaign
-    u64                      access2 = 0;
-    u32                      eulaVersion = 0;  // accepted
-    u32                      role = PEER_ROLE_PLAYER;
-    std::map<u32, u32>       features;
-    std::vector<u8>          prefs;
-    std::list<PeerCharacter> characters;
-    PeerCharacter            newcomer;  // who is being made; not kept
+    std::string                        name;  // the e-mail address, in lower case
+    std::vector<u8>                    salt;
+    std::vector<u8>                    hash;  // empty: nobody logs in with it directly
+    NetKey                             key = {};
+    u32                                type = 4;
+    u32                                territory = 2;
+    u64                                access = 0;  // a bit for each campaign
+    u64                                access2 = 0;
+    u32                                eulaVersion = 0;  // accepted
+    u32                                role = PEER_ROLE_PLAYER;
+    std::map<u32, u32>                 features;
+    std::vector<u8>                    prefs;
+    std::list<PeerCharacter>           characters;
+    std::map<std::string, std::string> blocks;    // one a topic, of what all its characters share
+    PeerCharacter                      newcomer;  // who is being made; not kept
 
     // Of the shop; not kept.
     bool isInShop = false;  // has an account there, to pay with

@@ -1,4 +1,109 @@
 #include "qv/char/chclidialog.h"
+#include "base/rtl/str.h"
+#include "engine/text/text.h"
+#include "qv/char/chcli.h"
+#include "qv/const/constskill.h"
+#include "qv/state/msg/chclidialog.h"
 #include "qv/state/topic.h"
+#include <deque>
+#include <string>
 
-const TopicMessages CHCLIDIALOG_MESSAGES = {};
+namespace {
+
+struct Notice {
+    std::u16string text;
+    bool           isTitle, replacesOthers;
+};
+struct Notices {
+    static constexpr Topic TOPIC = TOPIC_CHCLIDIALOG;
+    static constexpr usize MOST = 64;
+
+    std::deque<Notice> all;
+};
+
+}  // namespace
+
+// --- what arrives
+
+static bool OnDialog(const DialogTell & message) {
+    if (!TOPIC_CHECK(message.agent < AGENT_IDS && TopicIsText(message.text))) return true;
+    FrameBroadcast(DialogOpened{message.agent, TopicText(message.text), message.isGadget != 0});
+    return true;
+}
+
+static bool OnButton(const DialogTellButton & message) {
+    if (!TOPIC_CHECK(message.text[0] && TopicIsText(message.text))) return true;
+    if (!TOPIC_CHECK(message.kind != DIALOG_SKILL || message.extra < SKILLS)) return true;
+    FrameBroadcast(DialogButtonAdded{message.kind, TopicText(message.text), message.answer, message.extra});
+    return true;
+}
+
+static bool OnSpeech(const DialogTellSpeech & message) {
+    if (!TOPIC_CHECK(message.agent < AGENT_IDS && message.text[0]) ||
+        !TOPIC_CHECK(TopicIsText(message.text) && TopicIsText(message.speaker)))
+        return true;
+    const CodedChar * speaker =
+        message.speaker[0] ? TopicText(message.speaker) : CharCliAgentGetName(message.agent);
+    FrameBroadcast(
+        AgentSpoke{message.agent, speaker, TopicText(message.text), message.ms, message.isMinor != 0});
+    return true;
+}
+
+static bool OnNotice(const DialogTellNotice & message) {
+    if (!TOPIC_CHECK(message.text[0] && TopicIsText(message.text))) return true;
+    std::deque<Notice> & all = TopicState<Notices>().all;
+    if (message.replacesOthers) all.clear();
+    if (all.size() == Notices::MOST) all.pop_front();
+    all.push_back({message.text, message.isTitle != 0, message.replacesOthers != 0});
+    FrameBroadcast(NoticeAdded{TopicText(message.text), message.isTitle != 0, message.replacesOthers != 0});
+    return true;
+}
+
+static bool OnNoticesGone(const DialogTellNoticesGone &) {
+    TopicState<Notices>().all.clear();
+    FrameBroadcast(NoticesCleared{});
+    return true;
+}
+
+static bool OnVote(const DialogTellVote & message) {
+    if (TOPIC_CHECK(message.player[0])) FrameBroadcast(VoteOpened{message.mayReport != 0, message.player});
+    return true;
+}
+
+static bool OnCredits(const DialogTellCredits & message) {
+    FrameBroadcast(CreditsShow{message.chapter});
+    return true;
+}
+
+static constexpr MsgDef SENT[] = {MsgSent<DialogAnswer>(), MsgSent<DialogAnswerGadget>(),
+                                  MsgSent<DialogVote>()};
+static constexpr MsgDef RECEIVED[] = {
+    MsgReceived<OnDialog>(),      MsgReceived<OnButton>(), MsgReceived<OnSpeech>(), MsgReceived<OnNotice>(),
+    MsgReceived<OnNoticesGone>(), MsgReceived<OnVote>(),   MsgReceived<OnCredits>()};
+const TopicMessages CHCLIDIALOG_MESSAGES = {SENT, RECEIVED};
+
+// --- what the player does
+
+static bool IsAlive() {
+    const u32 own = CharCliAgentGetControlled();
+    return own && !CharCliAgentIsDead(own);
+}
+bool CharCliSendDialog(u32 answer) { return IsAlive() && TopicSend(DialogAnswer{.answer = answer}); }
+bool CharCliSendGadgetAnswer(u32 answer) {
+    return IsAlive() && TopicSend(DialogAnswerGadget{.answer = answer});
+}
+
+bool CharCliVoteKick(const char16_t * player, u32 reason) {
+    if (!VERIFY(reason < CHAR_VOTES)) return false;
+    DialogVote vote = {.reason = reason};
+    StrCopy(vote.player, player, ArrayLength(vote.player));
+    return TopicSend(vote);
+}
+
+bool CharCliNoticeEnum(u32 * cursor, CharNotice * notice) {
+    const std::deque<Notice> & all = TopicState<Notices>().all;
+    if (*cursor >= all.size()) return false;
+    const Notice & next = all[(*cursor)++];
+    *notice = {TopicText(next.text.c_str()), next.isTitle, next.replacesOthers};
+    return true;
+}

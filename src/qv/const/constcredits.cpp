@@ -8,7 +8,7 @@ static constexpr ConstCredits ROWS[CONST_CREDITS] = {
 const ConstCredits * ConstCreditsNext(u32 chapter, u32 * cursor) {
     u32 at = *cursor;
     if (!at)
-        while (at < CONST_CREDITS && ROWS[at].chapter < chapter) ++at;
+        while (at < CONST_CREDITS && ROWS[at].chapter != chapter) ++at;
     if (at >= CONST_CREDITS || ROWS[at].chapter != chapter) return nullptr;
     *cursor = at + 1;
     return &ROWS[at];

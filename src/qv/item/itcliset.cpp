@@ -1,4 +1,52 @@
 #include "qv/item/itcliset.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/state/msg/itcliset.h"
 #include "qv/state/topic.h"
 
-const TopicMessages ITCLISET_MESSAGES = {};
+struct WeaponSets {
+    static constexpr Topic TOPIC = TOPIC_ITCLISET;
+
+    WeaponSet sets[ITEM_WEAPON_SETS];
+    u32       active = 0;
+};
+static WeaponSets & State() { return TopicState<WeaponSets>(); }
+
+static bool OnSet(const WeaponSetTell & message) {
+    const auto isItem = [](u32 item) { return !item || ItemCliValidate(item); };
+    if (!TOPIC_CHECK(message.set < ITEM_WEAPON_SETS && isItem(message.mainHand) && isItem(message.offHand)))
+        return true;
+    State().sets[message.set] = {message.mainHand, message.offHand};
+    FrameBroadcast(WeaponSetChanged{ItemCliInventoryGetPlayer(), message.set});
+    return true;
+}
+static bool OnTaken(const WeaponSetTellTaken & message) {
+    if (!TOPIC_CHECK(message.set < ITEM_WEAPON_SETS)) return true;
+    State().active = message.set;
+    FrameBroadcast(WeaponSetTaken{ItemCliInventoryGetPlayer(), message.set});
+    return true;
+}
+static bool OnRefused(const WeaponSetTellRefused & message) {
+    FrameBroadcast(WeaponSetRefused{ItemCliInventoryGetPlayer(), message.set});
+    return true;
+}
+
+static constexpr MsgDef SENT[] = {MsgSent<WeaponSetTake>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSet>(), MsgReceived<OnTaken>(), MsgReceived<OnRefused>()};
+const TopicMessages     ITCLISET_MESSAGES = {SENT, RECEIVED};
+
+WeaponSet ItemCliGetWeaponSet(u32 set) {
+    if (!VERIFY(set < ITEM_WEAPON_SETS)) return {};
+    WeaponSet held = State().sets[set];
+    if (held.mainHand && ItemCliGetData(held.mainHand).flags & ITEM_TWO_HANDS) held.offHand = 0;
+    return held;
+}
+u32 ItemCliGetActiveWeaponSet() { return State().active; }
+u32 ItemCliGetEquipSetMask(u32 item) {
+    u32 mask = 0;
+    for (u32 set = 0; item && set < ITEM_WEAPON_SETS; ++set)
+        if (State().sets[set].mainHand == item || State().sets[set].offHand == item) mask |= 1u << set;
+    return mask;
+}
+
+bool CharCliSetWeaponSet(u32 set) { return set < ITEM_WEAPON_SETS && TopicSend(WeaponSetTake{.set = set}); }

@@ -1,3 +1,15 @@
 // itcliset.h - weapon sets: four pairs of what a character holds.
 #pragma once
 #include "qv/state/gameevents.h"
+
+constexpr u32 ITEM_WEAPON_SETS = 4;
+
+struct WeaponSet {
+    u32 mainHand = 0;  // items; 0: none
+    u32 offHand = 0;   // 0 beside what takes both hands
+};
+WeaponSet ItemCliGetWeaponSet(u32 set);
+u32       ItemCliGetActiveWeaponSet();
+u32       ItemCliGetEquipSetMask(u32 item);  // a bit for each set that it belongs to
+
+bool CharCliSetWeaponSet(u32 set);  // WeaponSetTaken, or WeaponSetRefused

@@ -1,6 +1,39 @@
 #include "qv/item/itclistorage.h"
+#include "qv/item/itcliinv.h"
+#include "qv/state/msg/itclistorage.h"
 #include "qv/state/topic.h"
 
-const TopicMessages ITCLISTORAGE_MESSAGES = {};
+struct Storage {
+    static constexpr Topic TOPIC = TOPIC_ITCLISTORAGE;
 
-u32 ItemCliGetStorageGold() { return 0; }
+    u32 gold = 0;
+};
+
+static bool OnOpen(const StorageTellOpen & message) {
+    if (!TOPIC_CHECK(message.agent < AGENT_IDS && ItemCliGetStorageBagCount())) return true;
+    FrameBroadcast(StorageOpened{message.agent, message.hasMaterials != 0, message.hasMorePages != 0});
+    return true;
+}
+static bool OnGold(const StorageTellGold & message) {
+    TopicState<Storage>().gold = message.gold;
+    FrameBroadcast(StorageGoldChanged{ItemCliInventoryGetPlayer(), message.gold});
+    return true;
+}
+
+static constexpr MsgDef SENT[] = {MsgSent<StorageChangeGold>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnOpen>(), MsgReceived<OnGold>()};
+const TopicMessages     ITCLISTORAGE_MESSAGES = {SENT, RECEIVED};
+
+u32 ItemCliGetStorageGold() { return TopicState<Storage>().gold; }
+u32 ItemCliGetStorageBagCount() {
+    u32 bag = ITEM_BAGS;
+    while (bag > BAG_STORAGE && !ItemCliBagSlotHolds(bag - 1)) --bag;
+    return bag - BAG_STORAGE;
+}
+
+// What would make or lose gold is a fault of the caller.
+bool ItemCliChangeGold(u32 gold, u32 storageGold) {
+    const u64 all = u64{ItemCliGetGold()} + ItemCliGetStorageGold();
+    return VERIFY(u64{gold} + storageGold == all) &&
+           TopicSend(StorageChangeGold{.gold = gold, .storageGold = storageGold});
+}

@@ -3,3 +3,6 @@
 #include "qv/state/gameevents.h"
 
 u32 ItemCliGetStorageGold();
+u32 ItemCliGetStorageBagCount();  // up to the last one that there is
+
+bool ItemCliChangeGold(u32 gold, u32 storageGold);  // of the character and of the storage, as they shall be

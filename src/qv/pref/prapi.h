@@ -34,6 +34,7 @@ enum PrefFlag : u32 {          // the named ones
     PREF_FLAG_HIDE_CHAT_TRADE = 10,
     PREF_FLAG_DECK_SHOWS_ATTRIBUTES = 11,  // these two: where skills are chosen
     PREF_FLAG_DECK_SHOWS_LIST = 12,        // in place of the bar in words
+    PREF_FLAG_WEAPON_SET1 = 13,            // to 4: it is shown
     PREF_FLAG_FLOATER_SKILL_NAMES = 17,    // above who uses one
     PREF_FLAG_SHOW_RATING = 18,            // of the age that the game is for, where that is the law
     PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT = 19,

@@ -89,7 +89,7 @@ struct FloatModelText      { GAME_EVENT(0x011); u32 agent; const CodedChar * tex
 struct FloatModelTextClear { GAME_EVENT(0x012); u32 agent; };
 struct ControlTaken        { GAME_EVENT(0x013); };  // the player's character is there: the game view is made
 struct AgentValueChanged   { GAME_EVENT(0x014); u32 agent, value; };
-struct AnimMonitorAdd      { GAME_EVENT(0x015); u32 agent; };
+struct AnimMonitorAdd      { GAME_EVENT(0x015); u32 agent; const CodedChar * name = nullptr; const char16_t * sequence = u"", * animation = u""; };
 struct AnimMonitorRemove   { GAME_EVENT(0x016); u32 agent; };
 struct BubbleShow          { GAME_EVENT(0x017); u32 agent; const CodedChar * text; u32 ms; bool isPlayer; };
 struct BubbleClear         { GAME_EVENT(0x018); u32 agent; };
@@ -301,7 +301,7 @@ struct PartyFlagMoved         { GAME_EVENT(0x09F); MapPoint point; };
 struct NotifyText             { GAME_EVENT(0x0A0); const CodedChar * text; };
 struct DialogButtonAdded      { GAME_EVENT(0x0A1); u32 kind; const CodedChar * text; u32 answer, extra; };  // chclidialog
 struct SkillPlaceOffered      { GAME_EVENT(0x0A3); u32 skill, agent; bool isOwned; };  // chclilearn
-struct DialogOpened           { GAME_EVENT(0x0A4); u32 agent; const CodedChar * text; };  // chclidialog; no text: closed
+struct DialogOpened           { GAME_EVENT(0x0A4); u32 agent; const CodedChar * text; bool isGadget = false; };  // chclidialog; no text: closed
 struct InstanceMessage        { GAME_EVENT(0x0A8); const CodedChar * text; };
 struct PetChanged             { GAME_EVENT(0x0AB); u32 pet; };
 struct ProgressAdded          { GAME_EVENT(0x0AC); u32 entry; };

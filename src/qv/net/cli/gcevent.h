@@ -27,6 +27,7 @@ enum GcEvent : u32 {
     GC_EVENT_CHARACTER_CREATED = 36,  // GcCharacterCreated, before the reply to its first play
     GC_EVENT_RENAME = 37,             // GcRenameReply
     GC_EVENT_FRIENDS = 43,            // GcFriends
+    GC_EVENT_FRIEND_DONE = 44,        // GcFriendDone
     GC_EVENT_NEWS = 51,               // GcNews: the message of the day has changed
     GC_EVENT_PHONE_QUOTE = 190,       // the store's have their records with it
     GC_EVENT_MATRIX_CARD = 191,       // GcDone
@@ -133,6 +134,11 @@ struct GcRenameReply {
 
 struct GcFriends {
     u32 isAvailable;
+};
+struct GcFriendDone {  // whatever was asked about a friend
+    u32      result;
+    u32      isRename;
+    char16_t name[CHARACTER_NAME_CHARS];
 };
 struct GcNews {
     u32 reserved;

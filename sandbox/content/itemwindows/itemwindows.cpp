@@ -1,0 +1,84 @@
+// Places for weapons, the storage's tabs, and small signs for all materials.
+#include "qv/ui/game/item/itemart.h"
+#include "sandbox/builder/brush.h"
+#include <cmath>
+
+namespace {
+
+void Weapons(const Brush & b, u32 cell) {
+    const Box all = b.All().Inset(1);
+    if (cell) {
+        b.InnerGlow(all, Fade(GOLD, 0.55f), 12, 6);
+        b.Rim(all, GOLD_RIM, 6, 2);
+        return;
+    }
+    b.Fill(all, OUTLINE, 6);
+    b.Fill(all.Inset(1), {Hex(0x2C343F), Hex(0x14181E)}, 6);
+    b.Rim(all.Inset(1), BRONZE_RIM, 6);
+    b.InnerShadow(all.Inset(2), 8, 0.5, 5);
+}
+
+// A chest with its number in dots, or what is in it.
+void Tab(const Brush & b, u32 cell) {
+    constexpr Ramp TIMBER = {Hex(0xC99A5E), Hex(0x7D5427)}, LOCKED = {Hex(0x8A8F97), Hex(0x4A4F57)};
+    if (cell == STORAGE_TAB_MATERIALS) {
+        b.Shape({{6, 20}, {12, 12}, {20, 12}, {14, 20}}, {Hex(0xB7C4D4), Hex(0x66788C)});
+        b.Shape({{12, 26}, {18, 18}, {27, 18}, {21, 26}}, {Hex(0xFFE08A), Hex(0xB57B1C)});
+        b.Fill({5, 21, 9, 6}, TIMBER, 1);
+        return;
+    }
+    const Ramp & wood = cell == STORAGE_TAB_BOUGHT ? LOCKED : TIMBER;
+    b.Fill({3, 8, 26, 19}, OUTLINE, 3);
+    b.Fill({4, 9, 24, 7}, wood, 3);
+    b.Fill({4, 17, 24, 9}, wood, 1);
+    for (u32 i = 0; i < (cell + 1) % 8 && cell < STORAGE_TAB_PAGES; ++i)
+        b.Disc({7.5 + 5.6 * (i % 4), i < 4 ? 19.5 : 23.5}, 1.5, {Hex(0xFFF1CC)});
+    if (cell % 8 == 7) b.Fill({8, 19, 16, 4}, GOLD_RIM, 1);
+    if (cell >= 8 && cell < STORAGE_TAB_PAGES) b.Rim({4, 9, 24, 17}, GOLD_RIM, 3);
+}
+
+// Heaps, bars, drops and leaves in colours that differ from their neighbours'.
+void Material(const Brush & b, u32 cell) {
+    constexpr f32 GOLDEN = 0.618034f;
+    const f32     hue = std::fmod(static_cast<f32>(cell) * GOLDEN, 1.0f) * 6;
+    const auto    channel = [&](f32 at) {
+        const f32 away = std::fabs(std::fmod(hue + 6 - at, 6.0f) - 3);
+        return 0.35f + 0.6f * std::min(std::max(away - 1, 0.0f), 1.0f);
+    };
+    const Paint light = {channel(3), channel(5), channel(1)};
+    const Ramp  ink = {light, {light.r * 0.5f, light.g * 0.5f, light.b * 0.5f}};
+    switch (cell % 4) {
+    case 0:
+        b.Shape({{1, 12}, {5, 5}, {14, 5}, {10, 12}}, OUTLINE);
+        b.Shape({{2.5, 11}, {5.6, 6}, {12.5, 6}, {9.5, 11}}, ink);
+        break;
+    case 1:
+        b.Disc({5.5, 10}, 4, ink);
+        b.Disc({10.5, 10}, 4, ink);
+        b.Disc({8, 5.5}, 3.8, ink);
+        break;
+    case 2:
+        b.Fill({2, 3, 12, 3.5}, ink, 1);
+        b.Fill({3, 7, 11, 3.5}, ink, 1);
+        b.Fill({1.5, 11, 12, 3.5}, ink, 1);
+        break;
+    case 3:
+        b.Shape({{8, 1}, {13, 8}, {8, 15}, {3, 8}}, ink);
+        b.Stroke({{8, 3}, {8, 13}}, Fade(WHITE, 0.4f), 1);
+        break;
+    }
+}
+
+}  // namespace
+
+void ContentMake() {
+    ArtWrite(ITEM_ART_WEAPONS, Weapons);
+    ArtWrite(ITEM_ART_TABS, Tab);
+    ArtWrite(ITEM_ART_MATERIALS, Material);
+    ArtWrite(ITEM_ART_SALVAGE, [](const Brush & b, u32) {
+        b.Shape({{6, 46}, {18, 26}, {40, 26}, {30, 46}}, {Hex(0xB7C4D4), Hex(0x66788C)});
+        b.Fill({28, 36, 30, 8}, {Hex(0xC99A5E), Hex(0x7D5427)}, 2);
+        b.Fill({22, 46, 32, 8}, {Hex(0xB58A50), Hex(0x6D451F)}, 2);
+        b.Disc({16, 50}, 8, {Hex(0xD8CFC0), Hex(0x8A7C66)});
+    });
+}

@@ -1,0 +1,24 @@
+// Weapon sets: what a character holds, and what he can take in its place at once.
+#pragma once
+#include "net/msg/msgrecord.h"
+#include "qv/state/topics.h"
+
+struct WeaponSetTell {  // what belongs to it now; 0: nothing
+    MSG_ID(TopicMsg(TOPIC_ITCLISET, 0));
+    MSG_U8(set);
+    MSG_U32(mainHand);
+    MSG_U32(offHand);
+};
+struct WeaponSetTellTaken {  // he holds it
+    MSG_ID(TopicMsg(TOPIC_ITCLISET, 1));
+    MSG_U8(set);
+};
+struct WeaponSetTellRefused {
+    MSG_ID(TopicMsg(TOPIC_ITCLISET, 2));
+    MSG_U8(set);
+};
+
+struct WeaponSetTake {
+    MSG_ID(56);
+    MSG_U8(set);
+};

@@ -1,0 +1,73 @@
+// What tools do to items. Each salvage ends with SalvageTellEnded, and each upgrade with UpgradeTellEnded.
+#pragma once
+#include "net/msg/msgrecord.h"
+#include "qv/state/topics.h"
+
+constexpr u32 ITEM_DYE_MIX_MAX = 4;
+constexpr u32 SALVAGE_COMPONENTS = 3;
+
+struct SalvageTellOffer {  // what could be taken from it; components are items that were told, or 0
+    MSG_ID(TopicMsg(TOPIC_ITCLITOOL, 0));
+    MSG_U32(item);
+    MSG_U32(component0);
+    MSG_U32(component1);
+    MSG_U32(component2);
+};
+struct SalvageTellEnded {
+    MSG_ID(TopicMsg(TOPIC_ITCLITOOL, 1));
+};
+struct SalvageTellAccept {  // asks whether it shall go on
+    MSG_ID(TopicMsg(TOPIC_ITCLITOOL, 2));
+    MSG_U8(isWhole);  // and loses the item
+};
+struct UpgradeTellStarted {
+    MSG_ID(TopicMsg(TOPIC_ITCLITOOL, 3));
+    MSG_U32(present);  // an item that was told, or 0
+};
+struct UpgradeTellReady {  // the present one would give way
+    MSG_ID(TopicMsg(TOPIC_ITCLITOOL, 4));
+};
+struct UpgradeTellEnded {
+    MSG_ID(TopicMsg(TOPIC_ITCLITOOL, 5));
+};
+
+struct ItemDye {
+    MSG_ID(112);
+    MSG_U32(item);
+    MSG_ARRAY(u32, dyes, ITEM_DYE_MIX_MAX);
+};
+struct SalvageStart {
+    MSG_ID(125);
+    MSG_U16(inventory);
+    MSG_U32(tool);
+    MSG_U32(item);
+};
+struct SalvageCancel {
+    MSG_ID(126);
+};
+struct SalvageAccept {
+    MSG_ID(127);
+};
+struct SalvageMaterials {
+    MSG_ID(128);
+};
+struct SalvageComponent {
+    MSG_ID(129);
+    MSG_U8(index);
+};
+struct UpgradeStart {
+    MSG_ID(133);
+    MSG_U16(inventory);
+    MSG_U32(item);
+};
+struct UpgradeApply {
+    MSG_ID(134);
+    MSG_U8(kind);
+    MSG_U32(component);
+};
+struct UpgradeCancel {
+    MSG_ID(135);
+};
+struct UpgradeConfirm {
+    MSG_ID(136);
+};

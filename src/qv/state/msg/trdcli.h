@@ -1,0 +1,73 @@
+// A trade: both players put together an offer, submit it, and accept what the other one has submitted.
+#pragma once
+#include "net/msg/msgrecord.h"
+#include "qv/state/topics.h"
+
+constexpr u32 TRADE_ITEMS = 7;  // on each side
+
+struct TradeItem {
+    u32 item;
+    u32 quantity;
+};
+
+struct TradeTellAsked {  // the trade has begun
+    MSG_ID(TopicMsg(TOPIC_TRDCLI, 0));
+    MSG_U8(isInvited);  // by the other one
+    MSG_U16(player);
+};
+struct TradeTellEnded {  // without a deal, by the other one
+    MSG_ID(TopicMsg(TOPIC_TRDCLI, 1));
+};
+struct TradeTellOffer {  // the other one has submitted it. His items were told before
+    MSG_ID(TopicMsg(TOPIC_TRDCLI, 2));
+    MSG_U32(gold);
+    MSG_ARRAY(TradeItem, items, TRADE_ITEMS);
+};
+struct TradeTellChanges {  // ... and takes it back to change it
+    MSG_ID(TopicMsg(TOPIC_TRDCLI, 3));
+};
+struct TradeTellCount {  // so many items he has put into it so far
+    MSG_ID(TopicMsg(TOPIC_TRDCLI, 4));
+    MSG_U8(count);
+};
+struct TradeTellLocked {  // both have accepted
+    MSG_ID(TopicMsg(TOPIC_TRDCLI, 5));
+};
+struct TradeTellDone {
+    MSG_ID(TopicMsg(TOPIC_TRDCLI, 6));
+};
+struct TradeTellAnswer {  // to each of the requests below but the first
+    MSG_ID(TopicMsg(TOPIC_TRDCLI, 7));
+    MSG_U8(isDone);
+};
+
+struct TradeAskPlayer {
+    MSG_ID(TopicMsg(TOPIC_TRDCLI, 0));
+    MSG_U32(agent);
+};
+struct TradeCancel {
+    MSG_ID(TopicMsg(TOPIC_TRDCLI, 1));
+};
+struct TradeAddItem {
+    MSG_ID(TopicMsg(TOPIC_TRDCLI, 2));
+    MSG_U32(item);
+    MSG_U16(quantity);
+};
+struct TradeSubmit {
+    MSG_ID(TopicMsg(TOPIC_TRDCLI, 3));
+    MSG_U32(gold);
+};
+struct TradeCancelAccept {
+    MSG_ID(TopicMsg(TOPIC_TRDCLI, 4));
+};
+struct TradeRemoveItem {
+    MSG_ID(TopicMsg(TOPIC_TRDCLI, 5));
+    MSG_U32(item);
+    MSG_U16(quantity);
+};
+struct TradeChange {  // takes the submitted offer back
+    MSG_ID(TopicMsg(TOPIC_TRDCLI, 6));
+};
+struct TradeAccept {
+    MSG_ID(TopicMsg(TOPIC_TRDCLI, 7));
+};

@@ -1,0 +1,314 @@
+// Mixes up to four dyes, and shows on the character how the item would look in them.
+#include "base/services/color.h"
+#include "engine/controls/ctlbtn.h"
+#include "engine/controls/ctltext.h"
+#include "qv/char/chclidisplay.h"
+#include "qv/const/constcolor.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/item/itclitool.h"
+#include "qv/state/msg/itclitool.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/game/controls/gmdrag.h"
+#include "qv/ui/game/controls/gmitemimage.h"
+#include "qv/ui/game/inventory/invmove.h"
+#include "qv/ui/game/item/itemwindows.h"
+#include "qv/ui/game/panels/gmdoll.h"
+#include "qv/ui/shared/uidrag.h"
+#include "qv/ui/uiapi.h"
+#include "qv/ui/uitip.h"
+#include <algorithm>
+#include <array>
+#include <vector>
+
+namespace {
+
+constexpr u32     COLOR_BITS = 4, COLOR_MASK = 15, MIX_MASK = 0xFFFF;
+constexpr Coord2f PICTURE = {52, 64};
+
+// --- a dye that is in the mix
+
+struct DyeSlotSet {
+    static constexpr u32 ID = 90;  // above those of the picture
+    u32                  dye;
+};
+
+class CDyeSlot final : public UiCtlInstance {  // notifies with the dye that it holds now, param1
+public:
+    static void OnClass(FrameMsgClassQuery & query) {
+        query.baseProc = GmItemImageProc;
+        query.baseParam = nullptr;
+    }
+
+private:
+    void OnCreate(const void *) override {
+        FrameSend(Id(), GmItemImageSetFlags{GM_ITEM_IMAGE_NO_TIP});
+        FrameSend(Id(), GmItemImageSetSize{PICTURE});
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+        Handle<DyeSlotSet>(&CDyeSlot::OnSet);
+        Handle<FrameMsgDragOver>(&CDyeSlot::OnDragOver);
+        Handle<FrameMsgDragTarget>(&CDyeSlot::OnDragTarget);
+        Handle<FrameMsgDrop>(&CDyeSlot::OnDrop);
+        Handle<FrameMsgDragMove>(&CDyeSlot::OnDragMove);
+        Handle<FrameMsgDragEnd>(&CDyeSlot::OnDragEnd);
+        Listen<ItemRemoved>(&CDyeSlot::OnRemoved);
+    }
+    void OnSet(const DyeSlotSet & set) {
+        m_dye = set.dye;
+        FrameSend(Id(), GmItemImageSetItem{.item = m_dye});
+        ShowTip();
+    }
+    void ShowTip() {
+        const CodedChar * names = nullptr;
+        u32               mix = 0;
+        ItemCliGetDyeColor(m_dye, &mix);
+        for (; mix; mix >>= COLOR_BITS) {
+            const CodedChar * name = TextEncode(ConstItemColorGet(mix & COLOR_MASK).nameText);
+            names = names ? TextConcat(TextAppend(names, TEXT_LIST_SEPARATOR), name) : name;
+        }
+        names ? FrameSetTip(Id(), 0, UiTipTextProc, names, UiTipBytes(names)) : FrameClearTip(Id());
+    }
+    static bool IsDye(const FrameDrag & drag) {
+        return (drag.type == GM_DRAG_ITEM || drag.type == GM_DRAG_DYE) &&
+               ItemCliGetDyeColor(static_cast<u32>(drag.data)) != ITEM_NO_DYE_COLOR;
+    }
+    void Highlight(bool isOn) {
+        FrameSend(Id(), GmItemImageSetFlags{isOn ? GM_ITEM_IMAGE_NO_TIP | GM_ITEM_IMAGE_HIGHLIGHT
+                                                 : GM_ITEM_IMAGE_NO_TIP});
+    }
+    void OnDragOver(FrameMsgDragOver & drag) {
+        drag.result = IsDye(drag) ? GM_DROP_PLACE : GM_DROP_REFUSED;
+        Highlight(drag.result != GM_DROP_REFUSED);
+    }
+    void OnDragTarget(const FrameMsgDragTarget & target) {
+        if (!target.isTarget) Highlight(false);
+    }
+    void OnDrop(const FrameMsgDrop & drop) {
+        Highlight(false);
+        if (IsDye(drop)) Notify(FRAME_NOTIFY_EX, drop.data);
+    }
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
+        if (mouse.button != FRAME_BUTTON_LEFT || !m_dye) return;
+        const u32         dye = m_dye;
+        const GmItemImage image = {.flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_GROUND, .item = dye};
+        GmDragStart(Id(), {.type = GM_DRAG_DYE, .data = reinterpret_cast<void *>(uptr{dye})}, PICTURE,
+                    GmItemImageProc, &image);
+        Notify(FRAME_NOTIFY_EX, 0);
+    }
+    void OnDragMove(const FrameMsgDragMove & drag) { UiDragShowTarget(Id(), drag.result); }
+    void OnDragEnd() { GmDragEnd(Id()); }
+    void OnRemoved(const ItemRemoved & removed) {
+        if (m_dye && removed.item == m_dye) Notify(FRAME_NOTIFY_EX, 0);
+    }
+
+    u32 m_dye = 0;
+};
+
+// --- the character in the item
+
+u32 MixColor(u32 mix) {  // as a light behind him
+    constexpr u32 GREY = 0xFF808080;
+    constexpr f32 TURN = 6.2831853f, LIGHT = 0.35f, STRONG = 0.7f;
+    if (!mix) return GREY;
+    const GrColorAdjustment shift = ConstItemColorGetShift(mix, ITEM_FLAG_DYEABLE);
+    const f32               hue = shift.hue / TURN;
+    f32                     rgb[3];
+    ColorHslToRgb(hue < 0 ? hue + 1 : hue, std::min(shift.saturation * STRONG, 1.0f),
+                  std::min(shift.value * LIGHT, 0.7f), &rgb[0], &rgb[1], &rgb[2]);
+    u32 color = 0xFF;
+    for (const f32 part : rgb) color = color << 8 | static_cast<u32>(std::clamp(part, 0.0f, 1.0f) * 255);
+    return color;
+}
+
+struct DyePreviewSet {
+    static constexpr u32 ID = DOLL_MSG_EX;
+    u32                  item;
+    u32                  mix;
+};
+
+class CDyePreview final : public UiCtlInstance {  // notifies with what is dropped on it, param1
+public:
+    static void OnClass(FrameMsgClassQuery & query) {
+        *query.styles |= DOLL_STYLE_BACKGROUND;
+        query.baseProc = GmDollProc;
+    }
+
+private:
+    void OnCreate(const void *) override {
+        CpsSummary own;
+        CpsGetSummary(nullptr, &own);
+        FrameSend(Id(), DollSetAppearance{own.appearance});
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+        Handle<DyePreviewSet>(&CDyePreview::OnSet);
+        Handle<FrameMsgDragOver>(&CDyePreview::OnDragOver);
+        Handle<FrameMsgDrop>(&CDyePreview::OnDrop);
+        Listen<ItemRemoved>(&CDyePreview::OnRemoved);
+    }
+    void OnSet(const DyePreviewSet & set) {
+        constexpr u32 VIEWS[ITEM_EQUIP_SLOTS] = {7, 8, 9, 10, 11, 12, 13, 9, 11};
+        const u32     slot = ItemCliTypeGetEquipSlot(ItemCliGetData(set.item).type);
+        const bool    isOther = std::exchange(m_item, set.item) != set.item;
+        if (isOther) Dress(slot);
+        if (slot < ITEM_EQUIP_SLOTS && m_item) {
+            FrameSend(Id(), DollSetItem{m_item, slot, set.mix});
+            if (isOther) {
+                FrameSend(Id(), DollSetCamera{true, true, VIEWS[slot]});
+                FrameSend(Id(), DollSetView{VIEWS[slot], false});
+                FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+            }
+        }
+        FrameSend(Id(), DollSetBackgroundColor{MixColor(set.mix), false});
+    }
+    void Dress(u32 besides) {
+        constexpr u32 SHOWS_COSTUME = 0x20, SHOWS_COSTUME_HEAD = 0x80;
+        const u32     flags = CharCliGetDisplayFlags();
+        for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
+            bool       isShown = false;
+            const u32  item = ItemCliInventoryGetEquipped(ItemCliInventoryGetPlayer(), slot, &isShown);
+            const bool isHidden = (slot == EQUIP_COSTUME && !(flags & SHOWS_COSTUME)) ||
+                                  (slot == EQUIP_COSTUME_HEAD && !(flags & SHOWS_COSTUME_HEAD));
+            if (slot != besides) FrameSend(Id(), DollSetItem{isShown && !isHidden ? item : 0, slot, 0});
+        }
+    }
+    static bool Takes(const FrameDrag & drag) {
+        const u32 item = static_cast<u32>(drag.data);
+        return drag.type == GM_DRAG_ITEM && GmDyeCanDye(item) &&
+               ItemCliTypeGetEquipSlot(ItemCliGetData(item).type) < ITEM_EQUIP_SLOTS;
+    }
+    void OnDragOver(FrameMsgDragOver & drag) { drag.result = Takes(drag) ? GM_DROP_PLACE : GM_DROP_REFUSED; }
+    void OnDrop(const FrameMsgDrop & drop) {
+        if (Takes(drop)) Notify(DOLL_NOTIFY_HOVER + 1, drop.data);
+    }
+    void OnRemoved(const ItemRemoved & removed) {
+        if (m_item && removed.item == m_item) Notify(DOLL_NOTIFY_HOVER + 1, 0);
+    }
+
+    u32 m_item = 0;
+};
+
+// --- the window
+
+class CDye final : public UiCtlInstance {  // createParam: a DyeOpen
+    enum ChildCode : u32 {
+        CHILD_APPLY,
+        CHILD_CANCEL,
+        CHILD_DYE,  // four of them
+        CHILD_PREVIEW = CHILD_DYE + ITEM_DYE_MIX_MAX,
+        CHILD_WARNING,
+    };
+
+    void OnCreate(const void * param) override;
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        const u32 slot = notify.childCode - CHILD_DYE;
+        if (slot < ITEM_DYE_MIX_MAX && notify.notifyId == FRAME_NOTIFY_EX)
+            Place(slot, static_cast<u32>(notify.param1));
+        if (notify.childCode != CHILD_PREVIEW || notify.notifyId != DOLL_NOTIFY_HOVER + 1) return;
+        m_item = static_cast<u32>(notify.param1);
+        Refresh();
+    }
+    void   Place(u32 slot, u32 dye);
+    void   Refresh();
+    TextId Judge(u32 mix) const;
+    void   Apply();
+    void   Go() { FrameDestroy(Id()); }
+
+    std::array<u32, ITEM_DYE_MIX_MAX> m_dyes = {};
+    u32                               m_item = 0;
+};
+
+void CDye::OnCreate(const void * param) {
+    constexpr TextId         TEXT_APPLY{56283}, TEXT_CANCEL{24};
+    constexpr u32            RED = 0xFFFC423B;
+    constexpr Coord2f        LEAST = {320, 360}, MOST = {500, 640};
+    static constexpr UiChild CHILDREN[] = {
+        {CHILD_APPLY, u"Apply", UiCtlBtnProc, TEXT_APPLY, CTLBTN_STYLE_PLAIN},
+        {CHILD_CANCEL, u"Cancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN},
+        {CHILD_DYE, u"Dye1", UiCtlInstanceProc<CDyeSlot>},
+        {CHILD_DYE + 1, u"Dye2", UiCtlInstanceProc<CDyeSlot>},
+        {CHILD_DYE + 2, u"Dye3", UiCtlInstanceProc<CDyeSlot>},
+        {CHILD_DYE + 3, u"Dye4", UiCtlInstanceProc<CDyeSlot>},
+        {CHILD_PREVIEW, u"Preview", UiCtlInstanceProc<CDyePreview>},
+        {CHILD_WARNING, u"MixWarning", CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_CENTRE},
+    };
+    if (!VERIFY(param) || !CreateChildren(CHILDREN, u"GmView-Dye")) return;
+    const auto & opened = *static_cast<const DyeOpen *>(param);
+    FrameSubclass(Child(CHILD_PREVIEW), UiCtlPanelSkinProc, UI_PANEL_RIM);
+    FrameSetMinSize(Id(), LEAST);
+    FrameSetMaxSize(Id(), MOST);
+    CtlTextSetColor(Child(CHILD_WARNING), RED);
+    When(CHILD_APPLY, &CDye::Apply);
+    When(CHILD_CANCEL, &CDye::Go);
+    m_item = opened.item;
+    Place(0, opened.dye);
+    Refresh();
+}
+
+// No more of one stack than it has: the slots that held it first give it back.
+void CDye::Place(u32 slot, u32 dye) {
+    if (m_dyes[slot] == dye) return;
+    u32 left = ItemCliGetQuantity(dye);
+    for (u32 i = 0; dye && i < ITEM_DYE_MIX_MAX; ++i)
+        if (i != slot && m_dyes[i] == dye && (left <= 1 || !--left)) {
+            m_dyes[i] = 0;
+            FrameSend(Child(CHILD_DYE + i), DyeSlotSet{0});
+        }
+    m_dyes[slot] = dye;
+    FrameSend(Child(CHILD_DYE + slot), DyeSlotSet{dye});
+    Refresh();
+}
+
+// The colours of a mix, in an order of their own: two mixes are alike when these are.
+std::vector<u32> ColorsOf(u32 mix) {
+    std::vector<u32> colors;
+    for (; mix; mix >>= COLOR_BITS) colors.push_back(mix & COLOR_MASK);
+    std::ranges::sort(colors);
+    return colors;
+}
+
+void CDye::Refresh() {
+    u32 mix = 0;
+    for (const u32 dye : m_dyes) {
+        u32 colors = 0;
+        ItemCliGetDyeColor(dye, &colors);
+        for (; colors; colors >>= COLOR_BITS) mix = (mix << COLOR_BITS | (colors & COLOR_MASK)) & MIX_MASK;
+    }
+    const TextId warning = Judge(mix);
+    FrameSend(Child(CHILD_PREVIEW), DyePreviewSet{m_item, mix});
+    CtlTextSetCodedText(Child(CHILD_WARNING), TextEncode(warning));
+    FrameEnable(Child(CHILD_APPLY), warning == TEXT_EMPTY);
+}
+
+TextId CDye::Judge(u32 mix) const {
+    constexpr TextId TEXT_NO_ITEM{56451}, TEXT_NO_DYE{56450}, TEXT_MIXES_MIXED{56400}, TEXT_ALL_ONE{56453},
+        TEXT_IS_SO{56452};
+    bool hasSimple = false, hasMixed = false;
+    for (const u32 dye : m_dyes) {
+        u32 colors = 0;
+        ItemCliGetDyeColor(dye, &colors);
+        hasSimple |= ColorsOf(colors).size() == 1;
+        hasMixed |= ColorsOf(colors).size() > 1;
+    }
+    const ItemData         data = ItemCliGetData(m_item);
+    const std::vector<u32> colors = ColorsOf(mix);
+    if (!m_item) return TEXT_NO_ITEM;
+    if (colors.empty()) return TEXT_NO_DYE;
+    if (hasSimple && hasMixed) return TEXT_MIXES_MIXED;
+    if (colors.size() > 1 && colors.front() == colors.back()) return TEXT_ALL_ONE;
+    return data.flags & ITEM_DYEABLE && ColorsOf(data.color) == colors ? TEXT_IS_SO : TEXT_EMPTY;
+}
+
+void CDye::Apply() {
+    constexpr u32 SOUND = 91632;
+    u32           dyes[ITEM_DYE_MIX_MAX], count = 0;
+    for (const u32 dye : m_dyes)
+        if (dye) dyes[count++] = dye;
+    if (!m_item || !count || !ItemCliDyeItem(m_item, count, dyes)) return;
+    UiPlaySound(SOUND);
+    Go();
+}
+
+}  // namespace
+
+void DyeProc(const FrameMsg & msg) { UiCtlInstanceProc<CDye>(msg); }

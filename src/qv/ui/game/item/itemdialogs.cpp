@@ -1,0 +1,113 @@
+// Small windows about items: which sets of weapons are shown, and whether one upgrade shall give way to another.
+#include "engine/controls/ctltext.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/const/consttext.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliset.h"
+#include "qv/item/itclitool.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/controls/gmitemimage.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/item/itemwindows.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include <string>
+
+namespace {
+
+constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+
+class CWeaponSets final : public UiCtlInstance {
+    static constexpr u32 CHILD_TEXT = 0;  // behind it: a check box for each set
+
+    void OnCreate(const void *) override {
+        constexpr TextId TEXT_WHICH{1162}, TEXT_SET{1163};
+        FrameCreate(Id(), 0, CHILD_TEXT, CtlTextProc, TextEncode(TEXT_WHICH), u"Text");
+        for (u32 set = 1; set <= ITEM_WEAPON_SETS; ++set) {
+            const std::u16string name = u"CheckF" + std::u16string(1, static_cast<char16_t>('0' + set));
+            const FrameId        check = FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, set, UiCtlBtnProc,
+                                                     TextEncode(TEXT_SET, {{TEXT_NUM1, set}}), name.c_str());
+            CtlBtnSetChecked(check, PrefGetFlag(PrefOf(set)) != 0);
+        }
+        FrameSetForm(Id(), u"Inventory-EquipSet");
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (notify.notifyId == CTLBTN_NOTIFY_CHECKED || notify.notifyId == CTLBTN_NOTIFY_UNCHECKED)
+            PrefSetFlag(PrefOf(notify.childCode), notify.notifyId == CTLBTN_NOTIFY_CHECKED);
+    }
+    static u32 PrefOf(u32 set) { return PREF_FLAG_WEAPON_SET1 + set - 1; }
+};
+
+class CUpgrade final : public UiCtlInstance {  // createParam: a GmUpgrade
+    enum ChildCode : u32 {
+        CHILD_KEEP,
+        CHILD_REPLACE,
+        CHILD_QUESTION,
+        CHILD_ABOUT,
+        CHILD_PICTURE,
+        CHILD_NAME,
+    };
+
+    void OnCreate(const void * param) override {
+        constexpr TextId TEXT_KEEP{24}, TEXT_REPLACE{39909}, TEXT_QUESTION{52391};
+        constexpr u32    BTN = CTLBTN_STYLE_PLAIN | CTL_STYLE_TAB_STOP;
+        if (!VERIFY(param)) return;
+        const auto &     upgrade = *static_cast<const GmUpgrade *>(param);
+        const CodedChar *name = nullptr, *about = nullptr;
+        ItemCliGetDescription(upgrade.present, 69, 0, 0, &name, &about);
+        FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_KEEP, UiCtlBtnProc, TextEncode(TEXT_KEEP));
+        FrameCreate(Id(), BTN, CHILD_REPLACE, UiCtlBtnProc, TextEncode(TEXT_REPLACE));
+        FrameCreate(Id(), SIZED, CHILD_QUESTION, CtlTextMlProc,
+                    TextEncode(TEXT_QUESTION, {{TEXT_CODED1, ItemCliGetName(upgrade.component, 1)},
+                                               {TEXT_CODED2, ItemCliGetName(upgrade.item, 65)}}));
+        const GmItemImage image = {.item = upgrade.present};
+        FrameCreate(Id(), 0, CHILD_PICTURE, GmItemImageProc, &image);
+        FrameSetTextStyle(FrameCreate(Id(), SIZED, CHILD_NAME, CtlTextMlProc, name), CONST_STYLE_HEADER_2);
+        FrameCreate(Id(), SIZED, CHILD_ABOUT, CtlTextMlProc, about);
+        When(CHILD_KEEP, &CUpgrade::Close);
+        When(CHILD_REPLACE, &CUpgrade::Replace);
+    }
+    void Replace() {
+        ItemCliUpgradeConfirm();
+        FrameDestroy(Id());
+    }
+    void OnClose(FrameMsgClose &) override { ItemCliUpgradeCancel(); }  // however it came to that
+
+    void Place(GmPlace & place) {
+        constexpr Coord2f PICTURE = {52, 64};
+        const f32         half = FrameGetFontHeight(Id()) / 2;
+        const Coord2f     btn = {110, FrameCalcSize(Child(CHILD_KEEP), {0, 0}).y};
+        place.Add(Child(CHILD_QUESTION), GM_PLACE_TOP_ROW);
+        place.AddSpace(half, FRAME_MARGIN_TOP);
+        if (place.IsMeasure()) {
+            place.AddSpace(btn.y + half, FRAME_MARGIN_BOTTOM);
+        } else {
+            const Rect2f free = place.Free();
+            FrameSetRect(Child(CHILD_REPLACE), {free.x1 - 2 * btn.x - half, 0}, btn);
+            FrameSetRect(Child(CHILD_KEEP), {free.x1 - btn.x, 0}, btn);
+            place.AddSpace(btn.y + half, FRAME_MARGIN_BOTTOM);
+        }
+        place.Add(Child(CHILD_PICTURE), GM_PLACE_LEFT_TOP, PICTURE);
+        place.AddSpace(half, FRAME_MARGIN_LEFT);
+        place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_ABOUT), GM_PLACE_TOP_ROW);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        constexpr f32 WIDTH = 340, PICTURE = 64;
+        msg.limit.x = WIDTH;
+        GmPlace place(&msg);
+        Place(place);
+        const f32 below = FrameCalcSize(Child(CHILD_QUESTION), {WIDTH, 0}).y + PICTURE + 60;
+        msg.size = {WIDTH, std::max(msg.size.y, below)};
+    }
+};
+
+}  // namespace
+
+void WeaponSetsProc(const FrameMsg & msg) { UiCtlInstanceProc<CWeaponSets>(msg); }
+void UpgradeProc(const FrameMsg & msg) { UiCtlInstanceProc<CUpgrade>(msg); }

@@ -1,0 +1,189 @@
+// The storage's page of materials: a line for each, with how much there is of it.
+#include "engine/controls/ctltext.h"
+#include "engine/gr/model/grmodel.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/controls/gmdrag.h"
+#include "qv/ui/game/controls/gmitemimage.h"
+#include "qv/ui/game/inventory/invbag.h"
+#include "qv/ui/game/inventory/invslot.h"
+#include "qv/ui/game/item/itemart.h"
+#include "qv/ui/game/item/itemwindows.h"
+#include "qv/ui/game/panels/gmtipitem.h"
+#include "qv/ui/shared/uidrag.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+
+namespace {
+
+struct Refresh {
+    static constexpr u32 ID = 70;
+};
+struct SetLit {
+    static constexpr u32 ID = 71;
+    bool                 isLit;
+};
+
+bool HasLine(u32 element) {
+    if (element >= ITEM_ELEMENTS) return false;
+    const ConstElement & row = ConstItemGetElement(element);
+    return !(row.flags & ELEMENT_NOT_STORED) && row.line < ITEM_ELEMENTS;
+}
+u32 ItemOf(u32 element) {
+    const auto items = ItemCliGetBagItems(BAG_MATERIALS);
+    return element < items.size() ? items[element] : 0;
+}
+
+// --- one material
+
+class CMaterial final : public UiCtlInstance {  // createParam: const u32 *, which one
+public:
+    static void OnClassInit() { s_signs.Open(); }
+    static void OnClassShutdown() { s_signs.Close(); }
+
+private:
+    static constexpr u32 CHILD_COUNT = 0;
+
+    void OnCreate(const void * param) override {
+        m_element = *static_cast<const u32 *>(param);
+        FrameCreate(Id(), CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE, CHILD_COUNT, CtlTextProc);
+        FrameSetTip(Id(), 0, GmTipItemElementProc, &m_element, sizeof m_element);
+        FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT);
+        Handle<Refresh>(&CMaterial::OnRefresh);
+        Handle<SetLit>(&CMaterial::OnLit);
+        Handle<FrameMsgDragMove>(&CMaterial::OnDragMove);
+        Handle<FrameMsgDragEnd>(&CMaterial::OnDragEnd);
+        OnRefresh();
+    }
+    void OnRefresh() {
+        constexpr u32 SOME = 0xFFFFEAB8, NONE = 0xFFA0A0A0, LIT = 0xFFFFFFFF;
+        const u32     item = ItemOf(m_element), count = item ? ItemCliGetQuantity(item) : 0;
+        CtlTextSetCodedText(Child(CHILD_COUNT), TextEncode(TEXT_NUMBER, {{TEXT_NUM1, count}}));
+        CtlTextSetColor(Child(CHILD_COUNT), m_isLit ? LIT : count ? SOME : NONE);
+        FrameContentClear(Id());
+    }
+    void OnLit(const SetLit & lit) {
+        if (std::exchange(m_isLit, lit.isLit) != lit.isLit) OnRefresh();
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        FrameSetRect(Child(CHILD_COUNT), {0, 0}, {msg.size.x - msg.size.y - 4, msg.size.y});
+    }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        constexpr u32 PALE = 0x60FFFFFF;
+        if (!draw.Has(FRAME_LAYER_IMAGE)) return;
+        HGrModel     model = nullptr;
+        const Rect2f at = {draw.size.x - draw.size.y, 0, draw.size.x, draw.size.y};
+        s_signs.Draw(Id(), at, m_element, FRAME_LAYER_IMAGE, &model);
+        if (!model) return;
+        if (!m_isLit && !ItemOf(m_element)) GrModelSetColor(model, PALE);
+        HandleClose(model);
+    }
+
+    void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
+        UiDragShowHand(Id(), focus.hasFocus && ItemOf(m_element));
+    }
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
+        if (mouse.button == FRAME_BUTTON_LEFT) m_drag.Press(mouse);
+    }
+    void OnMouseUp(const FrameMsgMouseUp &) override { m_drag.Release(); }
+    void OnMouseMove(const FrameMsgMouseMove & mouse) override {
+        const u32 item = ItemOf(m_element);
+        if (!m_drag.Begins(mouse) || !item) return;
+        const GmItemImage image = {
+            .flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_COUNT | GM_ITEM_IMAGE_NO_GROUND, .item = item};
+        GmDragStart(Id(), {.type = GM_DRAG_ITEM, .data = reinterpret_cast<void *>(uptr{item})}, INV_SLOT_SIZE,
+                    GmItemImageProc, &image);
+    }
+    void OnDragMove(const FrameMsgDragMove & drag) { UiDragShowTarget(Id(), drag.result); }
+    void OnDragEnd() { GmDragEnd(Id()); }
+
+    static inline UiArtList s_signs{ITEM_ART_MATERIALS, UI_ART_COLORED};
+
+    GmDragSource m_drag;
+    u32          m_element = 0;
+    bool         m_isLit = false;
+};
+
+// --- the page
+
+class CMaterials final : public UiCtlInstance {
+    static constexpr u32     COLUMNS = 3;
+    static constexpr Coord2f LINE = {64, 18};
+    static constexpr f32     STEP = 22;
+
+    void OnCreate(const void *) override {
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+        for (u32 element = 0; element < ITEM_ELEMENTS; ++element)
+            if (HasLine(element)) {
+                FrameCreate(Id(), 0, element, UiCtlInstanceProc<CMaterial>, &element);
+                m_lines = std::max(m_lines, ConstItemGetElement(element).line + 1);
+            }
+        Handle<InvBagTake>(&CMaterials::OnTake);
+        Handle<FrameMsgDragOver>(&CMaterials::OnDragOver);
+        Handle<FrameMsgDragTarget>(&CMaterials::OnDragTarget);
+        Handle<FrameMsgDrop>(&CMaterials::OnDrop);
+        Listen<ItemPlaced>(&CMaterials::OnPlaced);
+        Listen<ItemRemoved>(&CMaterials::OnRemoved);
+        Listen<ItemChanged>(&CMaterials::OnChanged);
+        Listen<BagReplaced>(&CMaterials::RefreshAll);
+        Listen<BagResized>(&CMaterials::RefreshAll);
+    }
+    void RefreshOne(u32 element) {
+        if (element < ITEM_ELEMENTS && Child(element)) FrameSend(Child(element), Refresh{});
+    }
+    void RefreshAll() {
+        for (u32 element = 0; element < ITEM_ELEMENTS; ++element) RefreshOne(element);
+    }
+    void OnPlaced(const ItemPlaced & placed) {
+        if (placed.bag == BAG_MATERIALS) RefreshOne(placed.slot);
+    }
+    void OnRemoved(const ItemRemoved & removed) {
+        if (removed.bag == BAG_MATERIALS) RefreshOne(removed.slot);
+    }
+    void OnChanged(const ItemChanged & changed) { RefreshOne(ItemCliGetElement(changed.item)); }
+
+    void OnTake(const InvBagTake & take) {
+        const u32 element = ItemCliGetElement(take.item);
+        if (HasLine(element)) InvAskMove(take.item, BAG_MATERIALS, element, take.isSplit);
+    }
+    void Light(u32 element) {  // ITEM_ELEMENTS: none
+        for (const u32 one : {std::exchange(m_lit, element), element})
+            if (one < ITEM_ELEMENTS && Child(one)) FrameSend(Child(one), SetLit{one == element});
+    }
+    void OnDragOver(FrameMsgDragOver & drag) {
+        const u32 element =
+            drag.type == GM_DRAG_ITEM ? ItemCliGetElement(static_cast<u32>(drag.data)) : ITEM_ELEMENTS;
+        drag.result = HasLine(element) ? GM_DROP_PLACE : GM_DROP_REFUSED;
+        if (drag.result) Light(element);
+    }
+    void OnDragTarget(const FrameMsgDragTarget & target) {
+        if (!target.isTarget) Light(ITEM_ELEMENTS);
+    }
+    void OnDrop(const FrameMsgDrop & drop) {
+        Light(ITEM_ELEMENTS);
+        if (drop.type == GM_DRAG_ITEM)
+            OnTake({static_cast<u32>(drop.data), (drop.modifiers & FRAME_MODIFIER_SHIFT) != 0});
+    }
+
+    void OnSize(const FrameMsgSize & msg) override {
+        for (u32 element = 0; element < ITEM_ELEMENTS; ++element) {
+            if (!Child(element)) continue;
+            const u32 line = ConstItemGetElement(element).line;
+            FrameSetRect(Child(element),
+                         {(LINE.x + 6) * static_cast<f32>(line % COLUMNS),
+                          msg.size.y - STEP * static_cast<f32>(line / COLUMNS + 1)},
+                         LINE);
+        }
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        msg.size = {(LINE.x + 6) * COLUMNS, STEP * static_cast<f32>((m_lines + COLUMNS - 1) / COLUMNS)};
+    }
+
+    u32 m_lines = 0;
+    u32 m_lit = ITEM_ELEMENTS;
+};
+
+}  // namespace
+
+void StorageMaterialsProc(const FrameMsg & msg) { UiCtlInstanceProc<CMaterials>(msg); }

@@ -1,0 +1,222 @@
+// What is to be taken from an item: one of its components, or what it is made of.
+#include "engine/controls/ctlbtn.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chclititle.h"
+#include "qv/const/consttext.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/item/itclitool.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmitemimage.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmselection.h"
+#include "qv/ui/game/item/itemart.h"
+#include "qv/ui/game/item/itemwindows.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/uiart.h"
+#include "qv/ui/uimessage.h"
+#include <algorithm>
+
+namespace {
+
+constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+constexpr u32 MATERIALS = 3;  // as an option; below: components
+
+class COption final : public GmRow {  // createParam: const u32 *, a component, or 0
+    enum ChildCode : u32 {
+        CHILD_PICTURE,
+        CHILD_NAME,
+        CHILD_ABOUT,
+    };
+
+    void OnCreate(const void * param) override {
+        constexpr TextId TEXT_MATERIALS{44176};
+        GmRow::OnCreate(param);
+        const u32        item = *static_cast<const u32 *>(param);
+        const CodedChar *name = TextEncode(TEXT_MATERIALS), *about = nullptr;
+        if (item) {
+            ItemCliGetDescription(item, 1, 0, 0, &name, &about);
+            const GmItemImage image = {.item = item};
+            FrameCreate(Id(), 0, CHILD_PICTURE, GmItemImageProc, &image);
+        }
+        for (const auto & [code, text] : {std::pair{CHILD_NAME, name}, std::pair{CHILD_ABOUT, about}})
+            if (text) {
+                const FrameId made = FrameCreate(Id(), SIZED, code, CtlTextMlProc, text);
+                FrameSetMouseFlags(made, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+            }
+    }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        constexpr f32 SIDE = 40;
+        if (!Child(CHILD_PICTURE) && draw.Has(FRAME_LAYER_IMAGE))
+            UiArtDraw(Id(), {0, draw.size.y - SIDE - 4, SIDE, draw.size.y - 4}, ITEM_ART_SALVAGE,
+                      FRAME_LAYER_IMAGE);
+    }
+    void Place(GmPlace & place) {
+        constexpr Coord2f PICTURE = {39, 48};
+        constexpr f32     GAP = 8;
+        if (Child(CHILD_PICTURE))
+            place.Add(Child(CHILD_PICTURE), GM_PLACE_LEFT_TOP, PICTURE);
+        else
+            place.AddSpace(PICTURE.x, FRAME_MARGIN_LEFT);
+        place.AddSpace(GAP, FRAME_MARGIN_LEFT);
+        place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_ABOUT), GM_PLACE_TOP_ROW);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        constexpr f32 LEAST = 52;
+        GmPlace       place(&msg);
+        Place(place);
+        msg.size = {msg.limit.x, std::max(msg.size.y, LEAST)};
+    }
+};
+
+class CSalvage final : public UiCtlInstance {  // createParam: a GmSalvage
+    enum ChildCode : u32 {
+        CHILD_QUESTION,
+        CHILD_CANCEL,
+        CHILD_SALVAGE,
+        CHILD_CHANCE,
+        CHILD_PROMPT,
+        CHILD_OPTIONS,
+    };
+
+    void OnCreate(const void * param) override;
+    void OnDestroy() override {
+        if (!m_isStack) FrameBroadcast(SalvageRemember{0, 0});
+    }
+    void OnSelected(const FrameNotifyMsg & notify) { Show(static_cast<u32>(notify.param1)); }
+    void Show(u32 option);
+    void OnSalvage();
+    void OnAnswer(const FrameNotifyMsg & notify);
+    void TakeMaterials() {
+        ItemCliSalvageMaterials();
+        FrameDestroy(Id());
+    }
+    void OnClose(FrameMsgClose &) override { ItemCliSalvageCancel(); }
+    void OnRemoved(const ItemRemoved & removed) {  // the tool is used up
+        if (removed.item == m_salvage.tool) FrameDestroy(Id());
+    }
+    u32 Chance() const;
+
+    void Place(GmPlace & place) {
+        const f32     half = FrameGetFontHeight(Id()) / 2;
+        const Coord2f btn = {110, FrameCalcSize(Child(CHILD_CANCEL), {0, 0}).y};
+        place.Add(Child(CHILD_PROMPT), GM_PLACE_TOP_ROW);
+        place.AddSpace(half, FRAME_MARGIN_TOP);
+        if (!place.IsMeasure()) {
+            const Rect2f free = place.Free();
+            FrameSetRect(Child(CHILD_SALVAGE), {free.x1 - 2 * btn.x - half, 0}, btn);
+            FrameSetRect(Child(CHILD_CANCEL), {free.x1 - btn.x, 0}, btn);
+        }
+        place.AddSpace(btn.y + half, FRAME_MARGIN_BOTTOM);
+        place.Add(Child(CHILD_OPTIONS), GM_PLACE_TOP_ROW);
+        place.AddSpace(half, FRAME_MARGIN_TOP);
+        place.Add(Child(CHILD_CHANCE), GM_PLACE_TOP_ROW);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        constexpr f32 WIDTH = 340;
+        msg.limit.x = WIDTH;
+        GmPlace place(&msg);
+        Place(place);
+        msg.size.x = WIDTH;
+    }
+
+    GmSalvage m_salvage = {};
+    u32       m_option = MATERIALS;
+    bool      m_isStack = false;
+    bool      m_hasComponent = false;
+};
+
+void CSalvage::OnCreate(const void * param) {
+    constexpr TextId TEXT_CANCEL{24}, TEXT_SALVAGE{38526}, TEXT_STACK{50580}, TEXT_CHOOSE{38527},
+        TEXT_MATERIALS_ONLY{51162};
+    constexpr u32 BTN = CTLBTN_STYLE_PLAIN | CTL_STYLE_TAB_STOP, NO_MATERIALS = 0x1100;
+    if (!VERIFY(param)) return;
+    m_salvage = *static_cast<const GmSalvage *>(param);
+    const u32 slot = ItemCliGetEquippedSlot(m_salvage.salvaged);
+    m_isStack = ItemCliGetQuantity(m_salvage.salvaged) > 1;
+    m_hasComponent = std::ranges::any_of(m_salvage.components, [](u32 item) { return item != 0; });
+    const TextId prompt = m_isStack ? TEXT_STACK : m_hasComponent ? TEXT_CHOOSE : TEXT_MATERIALS_ONLY;
+    FrameCreate(Id(), SIZED, CHILD_PROMPT, CtlTextMlProc,
+                TextEncode(prompt, {{TEXT_CODED1, ItemCliGetName(m_salvage.item)}}));
+    FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TEXT_CANCEL));
+    FrameCreate(Id(), BTN, CHILD_SALVAGE, UiCtlBtnProc, TextEncode(TEXT_SALVAGE));
+    const bool isWornByOther = slot >= EQUIP_CHEST && slot < ITEM_EQUIP_SLOTS &&
+                               ItemCliGetInventoryId(m_salvage.salvaged) != ItemCliInventoryGetPlayer();
+    if (!isWornByOther) FrameCreate(Id(), SIZED, CHILD_CHANCE, CtlTextMlProc);
+
+    const FrameId options = FrameCreate(Id(), SIZED, CHILD_OPTIONS, CtlFrameListSelProc);
+    const auto    add = [&](u32 option, u32 item) {
+        CtlFrameListAddItem(options, 0, option, UiCtlInstanceProc<COption>, &item);
+        if (m_option == MATERIALS) m_option = option;
+    };
+    for (u32 i = 0; i < MATERIALS; ++i)
+        if (m_salvage.components[i]) add(i, m_salvage.components[i]);
+    if (!(ItemCliGetData(m_salvage.item).flags & NO_MATERIALS) &&
+        ItemCliGetFormula(m_salvage.item) != ITEM_NO_FORMULA &&
+        ItemCliGetUsageKind(m_salvage.tool) != ITEM_USAGE_SALVAGE_UPGRADES)
+        add(MATERIALS, 0);
+    When(CHILD_OPTIONS, CTLFRAMELIST_NOTIFY_SELECTED, &CSalvage::OnSelected);
+    When(CHILD_CANCEL, &CSalvage::Close);
+    When(CHILD_SALVAGE, &CSalvage::OnSalvage);
+    When(CHILD_QUESTION, DLGMSG_NOTIFY_YES, &CSalvage::OnAnswer);
+    When(CHILD_QUESTION, DLGMSG_NOTIFY_NO, &CSalvage::OnAnswer);
+    Listen<ItemRemoved>(&CSalvage::OnRemoved);
+    CtlFrameListSetSelection(options, m_option);
+    Show(m_option);
+}
+
+// Percent that the item survives it. Two titles make the hand surer.
+u32 CSalvage::Chance() const {
+    constexpr u32 TITLES[] = {45, 46}, AT_FIRST = 50, A_RANK = 3;
+    if (ItemCliGetUsageKind(m_salvage.tool) == ITEM_USAGE_SALVAGE_UPGRADES) return 0;
+    u32 ranks = 0;
+    for (const u32 title : TITLES)
+        if (const TitleRecord * record = CharCliTitleGet(title))
+            if (const TitleTier * tier = CharCliTitleTierGet(record->tier))
+                ranks += std::min(tier->rank, AT_FIRST);
+    return AT_FIRST - std::min(AT_FIRST, A_RANK * ranks);
+}
+
+void CSalvage::Show(u32 option) {
+    constexpr TextId TEXT_CHANCE{38528}, TEXT_MATERIALS{52136};
+    m_option = option;
+    const FrameId chance = Child(CHILD_CHANCE);
+    if (!chance) return;
+    const CodedChar * text =
+        option == MATERIALS
+            ? TextEncode(TEXT_MATERIALS)
+            : TextEncode(TEXT_CHANCE, {{TEXT_NUM1, Chance()},
+                                       {TEXT_CODED1, ItemCliGetName(m_salvage.components[option], 1)}});
+    CtlTextMlSetCodedText(chance, text);
+}
+
+void CSalvage::OnSalvage() {
+    constexpr TextId TEXT_LOSES_COMPONENTS{44177};
+    if (m_option < MATERIALS) {
+        ItemCliSalvageComponent(m_option);
+        return FrameDestroy(Id());
+    }
+    if (!m_hasComponent) return TakeMaterials();
+    UiMessageCreate(Id(), CHILD_QUESTION, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
+                    TextEncode(TEXT_LOSES_COMPONENTS));
+}
+void CSalvage::OnAnswer(const FrameNotifyMsg & notify) {
+    if (notify.notifyId == DLGMSG_NOTIFY_YES) TakeMaterials();
+}
+
+}  // namespace
+
+void SalvageProc(const FrameMsg & msg) { UiCtlInstanceProc<CSalvage>(msg); }

@@ -1,0 +1,234 @@
+// The account's chests: a page for each, one for materials, and the gold. Things can be dropped on a page or on its tab.
+#include "engine/controls/ctlbtn.h"
+#include "engine/controls/ctltext.h"
+#include "engine/gr/model/grmodel.h"
+#include "qv/account/acctcli.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/item/itclistorage.h"
+#include "qv/mission/mscli.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmdrag.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/inventory/gmgold.h"
+#include "qv/ui/game/inventory/gmsplit.h"
+#include "qv/ui/game/inventory/invbag.h"
+#include "qv/ui/game/item/itemart.h"
+#include "qv/ui/game/item/itemwindows.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/uiart.h"
+#include "qv/ui/uitip.h"
+#include <algorithm>
+#include <bit>
+
+namespace {
+
+constexpr u32 PAGES = ITEM_BAGS - BAG_STORAGE;  // as a page: the materials
+
+// A chest for each campaign, up to four, and those that were bought.
+u32 CountUsable() {
+    constexpr u32 NO_CAMPAIGN = 1, MOST_FREE = 4, FEATURE_PAGES = 100, MOST_BOUGHT = 9;
+    const u32     campaigns = MissionCliGetPvmChapters() & ~NO_CAMPAIGN;
+    return std::min(static_cast<u32>(std::popcount(campaigns)) + 1, MOST_FREE) +
+           std::min(AcctCliGetFeatureCount(FEATURE_PAGES), MOST_BOUGHT);
+}
+
+// --- a tab: a picture on top of the page control's own button
+
+class CStorageTab final : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery &) {}
+    static void OnClassInit() { s_signs.Open(); }
+    static void OnClassShutdown() { s_signs.Close(); }
+
+private:
+    static constexpr f32 SIDE = 18;
+
+    void OnCreate(const void *) override {
+        constexpr TextId  TIP_PAGE{47760}, TIP_LOCKED{100279}, TIP_MATERIALS{18435};
+        const u32         page = Page();
+        const TextId      tip = page == PAGES ? TIP_MATERIALS : FrameIsEnabled(Id()) ? TIP_PAGE : TIP_LOCKED;
+        const CodedChar * text = TextEncode(tip, {{TEXT_NUM1, page + 1}});
+        FrameSetTip(Id(), 0, UiTipTextProc, text, UiTipBytes(text));
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+        Handle<FrameMsgDragOver>(&CStorageTab::OnDragOver);
+        Handle<FrameMsgDragTarget>(&CStorageTab::OnDragTarget);
+        Handle<FrameMsgDrop>(&CStorageTab::OnDrop);
+    }
+    u32  Page() const { return ~FrameGetChildId(Id()); }
+    void OnInsets(FrameMsgInsets & msg) override {
+        msg.insets = CtlBtnIsChecked(Id()) ? FrameInsets{8, 6, 8, 6} : FrameInsets{8, 4, 8, 8};
+        KeepFromBase();
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        msg.size = {SIDE, SIDE};
+        KeepFromBase();
+    }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        constexpr u32 PALE = 0x80FFFFFF;
+        if (!draw.Has(FRAME_LAYER_IMAGE)) return;
+        const f32 x = (draw.client.x0 + draw.client.x1 - SIDE) / 2,
+                  y = (draw.client.y0 + draw.client.y1 - SIDE) / 2;
+        HGrModel  model = nullptr;
+        const u32 sign = Page() == PAGES ? STORAGE_TAB_MATERIALS : Page();
+        s_signs.Draw(Id(), {x, y, x + SIDE, y + SIDE}, sign, FRAME_LAYER_IMAGE, &model);
+        if (!model) return;
+        if (!FrameIsEnabled(Id())) GrModelSetColor(model, PALE);
+        HandleClose(model);
+    }
+
+    bool Takes(const FrameDrag & drag) const {
+        if (drag.type != GM_DRAG_ITEM || !FrameIsEnabled(Id())) return false;
+        return Page() != PAGES || ItemCliGetElement(static_cast<u32>(drag.data)) < ITEM_ELEMENTS;
+    }
+    void OnDragOver(FrameMsgDragOver & drag) { drag.result = Takes(drag) ? GM_DROP_TAKE : GM_DROP_REFUSED; }
+    void OnDragTarget(const FrameMsgDragTarget & target) {
+        constexpr f32 HOLD = 0.5f;
+        FrameKillTimer(Id(), 0);
+        if (target.isTarget && FrameIsEnabled(Id())) FrameSetTimer(Id(), 0, HOLD);
+    }
+    void OnTimer(const FrameMsgTimer &) override { CtlBtnClick(Id()); }
+    void OnDrop(const FrameMsgDrop & drop) {
+        if (!Takes(drop)) return;
+        const InvBagTake take = {static_cast<u32>(drop.data), (drop.modifiers & FRAME_MODIFIER_SHIFT) != 0};
+        if (const FrameId page = CtlPageGetPageFrame(FrameGetParent(Id()), static_cast<i32>(Page())))
+            FrameSend(page, take);
+    }
+
+    static inline UiArtList s_signs{ITEM_ART_TABS, UI_ART_COLORED};
+};
+
+void LockedPageProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
+
+// --- the window
+
+class CStorage final : public UiCtlInstance {  // createParam: a StorageOpened
+    enum ChildCode : u32 {
+        CHILD_PAGES,
+        CHILD_GOLD,
+        CHILD_DEPOSIT,
+        CHILD_WITHDRAW,
+        CHILD_HOW_MUCH_IN,
+        CHILD_HOW_MUCH_OUT,
+    };
+
+    void OnCreate(const void * param) override;
+    void AddPages(bool hasMaterials);
+    void OnPage(const FrameNotifyMsg & notify) {
+        PrefSetValue(PREF_VALUE_STORAGE_BAG_PAGE, static_cast<u32>(notify.param1));
+    }
+    void RefreshGold() {
+        FrameEnable(Child(CHILD_DEPOSIT), GmGoldGetMaxDeposit() != 0);
+        FrameEnable(Child(CHILD_WITHDRAW), GmGoldGetMaxWithdraw() != 0);
+    }
+    void Deposit() { AskHowMuch(GmGoldGetMaxDeposit(), true); }
+    void Withdraw() { AskHowMuch(GmGoldGetMaxWithdraw(), false); }
+    void AskHowMuch(u32 most, bool isDeposit);
+    void OnDeposit(const FrameNotifyMsg & notify) { Move(static_cast<u32>(notify.param1), true); }
+    void OnWithdraw(const FrameNotifyMsg & notify) { Move(static_cast<u32>(notify.param1), false); }
+    void Move(u32 amount, bool isDeposit) {
+        const u32 gold = ItemCliGetGold(), stored = ItemCliGetStorageGold();
+        if (isDeposit && amount <= GmGoldGetMaxDeposit()) ItemCliChangeGold(gold - amount, stored + amount);
+        if (!isDeposit && amount <= GmGoldGetMaxWithdraw()) ItemCliChangeGold(gold + amount, stored - amount);
+    }
+    void OnGoldDragged(const FrameNotifyMsg & notify) {
+        if (reinterpret_cast<const FrameDrag *>(notify.param1)->result) Withdraw();
+    }
+    void OnDragOver(FrameMsgDragOver & drag) {
+        drag.result = drag.type == GM_DRAG_GOLD && GmGoldGetMaxDeposit() ? GM_DROP_TAKE : GM_DROP_REFUSED;
+    }
+    void OnDrop(const FrameMsgDrop & drop) {
+        if (drop.type == GM_DRAG_GOLD && GmGoldGetMaxDeposit()) Deposit();
+    }
+
+    void Place(GmPlace & place) {
+        constexpr Coord2f BTN = {104, 26};
+        constexpr f32     GOLD = 24, GAP = 6;
+        place.Add(Child(CHILD_PAGES), GM_PLACE_TOP_ROW);
+        place.AddSpace(GAP, FRAME_MARGIN_TOP);
+        place.Add(Child(CHILD_GOLD), GM_PLACE_TOP_ROW,
+                  {.inputMask = GmPlace::Params::HEIGHT_IS, .given = {0, GOLD}});
+        place.AddSpace(GAP, FRAME_MARGIN_TOP);
+        if (place.IsMeasure()) return place.AddSpace(BTN.y, FRAME_MARGIN_TOP);
+        place.Add(Child(CHILD_DEPOSIT), FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP, BTN);
+        place.Add(Child(CHILD_WITHDRAW), FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_RIGHT | FRAME_MARGIN_TOP, BTN);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        constexpr f32 WIDTH = 232;
+        msg.limit = {WIDTH, 0};
+        GmPlace place(&msg);
+        Place(place);
+        msg.size.x = WIDTH;
+    }
+};
+
+void CStorage::OnCreate(const void * param) {
+    constexpr TextId TEXT_DEPOSIT{796}, TEXT_WITHDRAW{799};
+    if (!VERIFY(param) || !VERIFY(ItemCliGetStorageBagCount())) return;
+    FrameCreate(Id(), CTLPAGE_STYLE_ROWS | FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT, CHILD_PAGES,
+                UiCtlPageProc);
+    AddPages(static_cast<const StorageOpened *>(param)->hasMaterials);
+    FrameCreate(Id(), GM_GOLD_OF_STORAGE, CHILD_GOLD, GmGoldProc);
+    FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_DEPOSIT, UiCtlBtnProc, TextEncode(TEXT_DEPOSIT));
+    FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_WITHDRAW, UiCtlBtnProc, TextEncode(TEXT_WITHDRAW));
+    When(CHILD_PAGES, CTLPAGE_NOTIFY_SELECTED, &CStorage::OnPage);
+    When(CHILD_GOLD, GM_GOLD_NOTIFY_DRAG_END, &CStorage::OnGoldDragged);
+    When(CHILD_DEPOSIT, &CStorage::Deposit);
+    When(CHILD_WITHDRAW, &CStorage::Withdraw);
+    When(CHILD_HOW_MUCH_IN, GM_SPLIT_NOTIFY_DONE, &CStorage::OnDeposit);
+    When(CHILD_HOW_MUCH_OUT, GM_SPLIT_NOTIFY_DONE, &CStorage::OnWithdraw);
+    Listen<GoldChanged>(&CStorage::RefreshGold);
+    Listen<StorageGoldChanged>(&CStorage::RefreshGold);
+    Handle<FrameMsgDragOver>(&CStorage::OnDragOver);
+    Handle<FrameMsgDrop>(&CStorage::OnDrop);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+    RefreshGold();
+}
+
+void CStorage::AddPages(bool hasMaterials) {
+    const FrameId pages = Child(CHILD_PAGES);
+    const u32     usable = CountUsable(), last = PrefGetValue(PREF_VALUE_STORAGE_BAG_PAGE);
+    for (u32 page = 0; page < PAGES; ++page) {
+        const u32  bag = BAG_STORAGE + page;
+        const i32  code = static_cast<i32>(page);
+        const bool isThere = ItemCliBagSlotHolds(bag);
+        CtlPageAddPage(pages, nullptr, isThere ? INV_BAG_BARE : 0, code,
+                       isThere ? InvBagProc : LockedPageProc, &bag);
+        if (!isThere || page >= usable)
+            CtlPageDisablePage(pages, code);
+        else if (page == last)
+            CtlPageSelectPage(pages, code);
+    }
+    if (hasMaterials) {
+        CtlPageAddPage(pages, nullptr, 0, PAGES, StorageMaterialsProc);
+        if (last == PAGES) CtlPageSelectPage(pages, PAGES);
+    }
+    for (u32 page = 0; page <= PAGES; ++page)
+        if (const FrameId tab = FrameGetChild(pages, ~page))
+            FrameSubclass(tab, UiCtlInstanceProc<CStorageTab>);
+}
+
+void CStorage::AskHowMuch(u32 most, bool isDeposit) {
+    constexpr TextId TEXT_HOW_MUCH_IN{797}, TEXT_IN{798}, TEXT_HOW_MUCH_OUT{800}, TEXT_OUT{801};
+    const u32        code = isDeposit ? CHILD_HOW_MUCH_IN : CHILD_HOW_MUCH_OUT;
+    if (most < 2) return Move(most, isDeposit);
+    if (const FrameId old = Child(code)) FrameDestroy(old);
+    const GmSplit split = {0, TextEncode(isDeposit ? TEXT_HOW_MUCH_IN : TEXT_HOW_MUCH_OUT),
+                           TextEncode(isDeposit ? TEXT_IN : TEXT_OUT)};
+    FrameSubclass(
+        FrameCreate(Id(), FRAME_STYLE_POPUP | (isDeposit ? GM_GOLD_SPLIT_DEPOSIT : GM_GOLD_SPLIT_WITHDRAW),
+                    code, GmGoldSplitProc, &split),
+        UiCtlDlgProc);
+}
+
+}  // namespace
+
+void StorageProc(const FrameMsg & msg) { UiCtlInstanceProc<CStorage>(msg); }

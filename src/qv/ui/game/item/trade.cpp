@@ -1,0 +1,361 @@
+// A trade with another player: his offer above, the own one below. First he may have to be let in.
+//
+// The window shows what the trade client knows, and asks it for the rest. One request is under way at a time: what has to
+// leave the offer waits until it is open again.
+#include "engine/controls/ctlbtn.h"
+#include "engine/controls/ctltext.h"
+#include "qv/char/chcli.h"
+#include "qv/comm/comm.h"
+#include "qv/item/itcli.h"
+#include "qv/trade/trdcli.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmtext.h"
+#include "qv/ui/game/inventory/gmgold.h"
+#include "qv/ui/game/item/itemwindows.h"
+#include "qv/ui/game/item/tradecart.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/uiapi.h"
+#include "qv/ui/uimessage.h"
+#include <deque>
+#include <string>
+
+namespace {
+
+constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+
+class CTrade final : public UiCtlInstance {  // createParam: a TradeAsked
+    enum ChildCode : u32 {
+        CHILD_SUBMIT,  // or takes the offer back
+        CHILD_CANCEL,
+        CHILD_ACCEPT,
+        CHILD_PARTNER_NAME,
+        CHILD_PARTNER_WAITS,
+        CHILD_WARNING,
+        CHILD_OWN_NAME,
+        CHILD_PARTNER_CART,
+        CHILD_OWN_CART,
+        CHILD_PARTNER_GOLD,
+        CHILD_OWN_GOLD,
+        CHILD_QUESTION,
+        CHILD_PROMPT,  // these three while he waits to be let in
+        CHILD_DECLINE,
+        CHILD_VIEW,
+    };
+
+    void OnCreate(const void * param) override;
+    void CreateOffers();
+    void Refresh();
+    void RefreshPartner();
+
+    // --- what the trade client tells
+    void OnPartner() { RefreshPartner(), Refresh(); }
+    void OnPartnerChanges() {
+        m_hasChanged = true;
+        m_partnerItems = 0;
+        if (const FrameId question = Child(CHILD_QUESTION))
+            FrameDestroy(question);  // about what is no longer offered
+        OnPartner();
+    }
+    void OnPartnerCount(const TradePartnerCount & count) {
+        m_partnerItems = count.count;
+        OnPartner();
+    }
+    void OnAnswer();
+    void OnRefused() {
+        m_isLeaving = false;
+        OnAnswer();
+    }
+    void OnEnded();
+    void OnDone();
+    void TellOffer(TextId text, const TradeOffer & offer);
+    void End(u32 sound) {
+        if (!m_isInvited) Notify(GM_TRADE_NOTIFY_DONE);
+        if (IsGone()) return;
+        UiPlaySound(sound);
+        FrameDestroy(Id());
+    }
+
+    // --- what the player does
+    void OnView();
+    void OnSubmit();
+    void OnAccept();
+    void Accept() {
+        if (TradeCliGetStage() == TRADE_SUBMITTED && TradeCliHasPartnerOffer() && TradeCliAccept()) Refresh();
+    }
+    void OnAdd(const FrameNotifyMsg & notify) {
+        if (TradeCliAddItem(static_cast<u32>(notify.param1), static_cast<u32>(notify.param2))) Refresh();
+    }
+    void OnRemove(const FrameNotifyMsg & notify) {
+        m_leaving.push_back({static_cast<u32>(notify.param1), static_cast<u32>(notify.param2)});
+        RemoveNext();
+    }
+    void OnGold(const FrameNotifyMsg & notify) {  // there is less now than was offered
+        if (notify.param1 < TradeCliGetPlayerOffer().gold && TradeCliGetStage() != TRADE_EDIT) Reopen();
+    }
+    void RemoveNext();
+    bool Reopen() {
+        return TradeCliGetStage() == TRADE_ACCEPTED ? TradeCliCancelAccept() : TradeCliChangeOffer();
+    }
+    void OnClose(FrameMsgClose & close) override {  // the window goes with the answer
+        close.isRefused = true;
+        if (TradeCliIsBusy() || !TradeCliCancel()) return;
+        m_isLeaving = true;
+        Refresh();
+    }
+    void OnShowAgain() {
+        if (m_isInvited) OnView();
+    }
+    void TellBusy(GmTradeIsBusy & ask) { ask.answer = !m_isInvited; }
+    void TellPartner(GmTradeGetPartner & ask) { ask.player = m_player; }
+
+    void Place(GmPlace & place);
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        constexpr f32 WIDTH = 380, PROMPT = 300;
+        msg.limit.x = m_isInvited ? PROMPT : WIDTH;
+        GmPlace place(&msg);
+        Place(place);
+        msg.size.x = msg.limit.x;
+    }
+
+    u32                   m_player = 0;
+    std::u16string        m_name;
+    u32                   m_partnerItems = 0;
+    std::deque<TradeItem> m_leaving;  // the offer
+    bool                  m_isInvited = false;
+    bool                  m_hasChanged = false;  // the partner, since the trade began
+    bool                  m_isLeaving = false;
+};
+
+void CTrade::OnCreate(const void * param) {
+    constexpr TextId TEXT_TITLE{1099}, TEXT_PROMPT{1108}, TEXT_DECLINE{19}, TEXT_VIEW{1109};
+    if (!VERIFY(param)) return;
+    const auto &     asked = *static_cast<const TradeAsked *>(param);
+    const char16_t * name = CharCliPlayerGetCharName(asked.player);
+    m_player = asked.player;
+    m_name = name ? name : u"";
+    m_isInvited = asked.prompt != 0;
+    FrameSetTitle(Id(), TextEncode(TEXT_TITLE, {{TEXT_STR1, m_name.c_str()}}));
+    Listen<TradeEnded>(&CTrade::OnEnded);
+    Listen<TradePartnerSubmitted>(&CTrade::OnPartner);
+    Listen<TradeDone>(&CTrade::OnDone);
+    Listen<TradePartnerChanges>(&CTrade::OnPartnerChanges);
+    Listen<TradePartnerCount>(&CTrade::OnPartnerCount);
+    Listen<TradeLocked>(&CTrade::OnPartner);
+    Listen<TradeRefused>(&CTrade::OnRefused);
+    Listen<TradeAnswered>(&CTrade::OnAnswer);
+    Handle<GmTradeShow>(&CTrade::OnShowAgain);
+    Handle<GmTradeIsBusy>(&CTrade::TellBusy);
+    Handle<GmTradeGetPartner>(&CTrade::TellPartner);
+    When(CHILD_CANCEL, &CTrade::Close);
+    When(CHILD_DECLINE, &CTrade::Close);
+    When(CHILD_VIEW, &CTrade::OnView);
+    When(CHILD_SUBMIT, &CTrade::OnSubmit);
+    When(CHILD_ACCEPT, &CTrade::OnAccept);
+    When(CHILD_QUESTION, DLGMSG_NOTIFY_YES, &CTrade::Accept);
+    When(CHILD_OWN_CART, TRADE_CART_NOTIFY_ADD, &CTrade::OnAdd);
+    When(CHILD_OWN_CART, TRADE_CART_NOTIFY_REMOVE, &CTrade::OnRemove);
+    When(CHILD_OWN_GOLD, GM_GOLD_EDIT_NOTIFY_CHANGED, &CTrade::OnGold);
+    if (!m_isInvited) return CreateOffers();
+    FrameCreate(Id(), SIZED, CHILD_PROMPT, CtlTextProc,
+                TextEncode(TEXT_PROMPT, {{TEXT_STR1, m_name.c_str()}}));
+    FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_DECLINE, UiCtlBtnProc, TextEncode(TEXT_DECLINE));
+    FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_VIEW, UiCtlBtnProc, TextEncode(TEXT_VIEW));
+}
+
+void CTrade::CreateOffers() {
+    constexpr TextId TEXT_CANCEL{24}, TEXT_ACCEPT{35}, TEXT_HIS{1104}, TEXT_OWN{1106}, TEXT_CHANGED{40466};
+    constexpr u32    RED = 0xFFFC423B;
+    const UiChild    children[] = {
+           {CHILD_SUBMIT, u"BtnModify", UiCtlBtnProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN},
+           {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN},
+           {CHILD_ACCEPT, u"BtnAccept", UiCtlBtnProc, TEXT_ACCEPT, CTLBTN_STYLE_PLAIN},
+           {CHILD_PARTNER_NAME, u"TxtPartnerOffer", CtlTextProc},
+           {CHILD_PARTNER_WAITS, u"TxtPartnerModifying", CtlTextProc, TEXT_EMPTY, SIZED},
+           {CHILD_WARNING, u"TxtWarnModified", CtlTextProc, TEXT_CHANGED, SIZED},
+           {CHILD_OWN_NAME, u"TxtPlayerOffer", CtlTextProc, TEXT_OWN},
+           {CHILD_PARTNER_CART, u"CartPartner", TradeCartProc, TEXT_EMPTY, SIZED | TRADE_CART_OF_PARTNER},
+           {CHILD_OWN_CART, u"CartPlayer", TradeCartProc, TEXT_EMPTY, SIZED},
+           {CHILD_PARTNER_GOLD, u"GoldPartner", GmGoldProc, TEXT_EMPTY, GM_GOLD_ONE_NUMBER | GM_GOLD_FIXED},
+           {CHILD_OWN_GOLD, u"GoldEditPlayer", GmGoldEditProc, TEXT_EMPTY, GM_GOLD_EDIT_PURSE},
+    };
+    if (!CreateChildren(children)) return;
+    CtlTextSetCodedText(Child(CHILD_PARTNER_NAME), TextEncode(TEXT_HIS, {{TEXT_STR1, m_name.c_str()}}));
+    CtlTextSetColor(Child(CHILD_WARNING), RED);
+    TradeCartShow(Child(CHILD_OWN_CART), TradeCliGetPlayerOffer());
+    RefreshPartner();
+    Refresh();
+    Notify(GM_TRADE_NOTIFY_OPENED);
+}
+
+// --- what it shows
+
+void CTrade::RefreshPartner() {
+    constexpr TextId TEXT_CHANGES{1105}, TEXT_CHOOSES{73528};
+    if (m_isInvited) return;
+    const bool hasOffer = TradeCliHasPartnerOffer();
+    CtlTextSetCodedText(Child(CHILD_PARTNER_WAITS),
+                        TextEncode(m_hasChanged ? TEXT_CHANGES : TEXT_CHOOSES,
+                                   {{TEXT_STR1, m_name.c_str()}, {TEXT_NUM1, m_partnerItems}}));
+    FrameShow(Child(CHILD_PARTNER_WAITS), !hasOffer);
+    FrameShow(Child(CHILD_WARNING), hasOffer && m_hasChanged);
+    FrameShow(Child(CHILD_PARTNER_GOLD), hasOffer);
+    const TradeOffer offer = TradeCliGetPartnerOffer();
+    GmGoldSetAmount(Child(CHILD_PARTNER_GOLD), offer.gold);
+    TradeCartShow(Child(CHILD_PARTNER_CART), offer);
+    FrameRecalcSize(Id());
+    FrameInvalidateLayout(Id());
+}
+
+void CTrade::Refresh() {
+    constexpr TextId TEXT_SUBMIT{1107}, TEXT_CHANGE{1102};
+    if (m_isInvited) {
+        for (const u32 child : {CHILD_DECLINE, CHILD_VIEW}) FrameEnable(Child(child), !TradeCliIsBusy());
+        return;
+    }
+    const TradeStage stage = TradeCliGetStage();
+    const bool       isFree = !TradeCliIsBusy() && stage != TRADE_LOCKED;
+    CtlBtnSetCodedText(Child(CHILD_SUBMIT), TextEncode(stage == TRADE_EDIT ? TEXT_SUBMIT : TEXT_CHANGE));
+    FrameEnable(Child(CHILD_SUBMIT), isFree);
+    FrameEnable(Child(CHILD_CANCEL), isFree);
+    FrameEnable(Child(CHILD_ACCEPT), isFree && stage == TRADE_SUBMITTED && TradeCliHasPartnerOffer());
+    FrameEnable(Child(CHILD_OWN_GOLD), isFree && stage == TRADE_EDIT);
+    GmGoldEditFollow(Child(CHILD_OWN_GOLD), stage != TRADE_LOCKED);
+    TradeCartEnable(Child(CHILD_OWN_CART), isFree && stage == TRADE_EDIT, stage != TRADE_LOCKED);
+}
+
+// --- what happens
+
+void CTrade::OnAnswer() {
+    constexpr u32 SOUND_ENDED = 134907;
+    if (m_isLeaving) return End(SOUND_ENDED);
+    if (!m_isInvited) TradeCartShow(Child(CHILD_OWN_CART), TradeCliGetPlayerOffer());
+    RemoveNext();
+    Refresh();
+}
+
+void CTrade::OnEnded() {
+    constexpr u32    SOUND = 134907;
+    constexpr TextId TEXT_ENDED{1113};
+    CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_ENDED));
+    End(SOUND);
+}
+
+void CTrade::TellOffer(TextId text, const TradeOffer & offer) {
+    constexpr TextId  TEXT_SOME{26218};
+    const CodedChar * all = nullptr;
+    const auto        add = [&](const CodedChar * one) {
+        all = all ? TextConcat(TextAppend(all, TEXT_LIST_SEPARATOR), one) : one;
+    };
+    for (const TradeItem & one : offer.items) {
+        const CodedChar * name = ItemCliGetName(one.item, 1);
+        add(one.quantity > 1 ? TextEncode(TEXT_SOME, {{TEXT_NUM1, one.quantity}, {TEXT_CODED1, name}})
+                             : name);
+    }
+    if (offer.gold) add(ItemCliFormatGold(offer.gold));
+    if (all)
+        CommPostCodedText(CHAT_NOTICE, TextEncode(text, {{TEXT_STR1, m_name.c_str()}, {TEXT_CODED2, all}}));
+}
+
+void CTrade::OnDone() {
+    constexpr u32    SOUND = 134909;
+    constexpr TextId TEXT_GAVE{1100}, TEXT_GOT{1101};
+    TellOffer(TEXT_GAVE, TradeCliGetPartnerOffer());
+    TellOffer(TEXT_GOT, TradeCliGetPlayerOffer());
+    End(SOUND);
+}
+
+// --- what the player does
+
+void CTrade::OnView() {
+    if (!std::exchange(m_isInvited, false)) return;
+    for (const u32 child : {CHILD_PROMPT, CHILD_DECLINE, CHILD_VIEW}) FrameDestroy(Child(child));
+    CreateOffers();
+}
+
+void CTrade::OnSubmit() {
+    if (TradeCliGetStage() != TRADE_EDIT)
+        Reopen();
+    else
+        TradeCliSubmitOffer(GmGoldEditGetAmount(Child(CHILD_OWN_GOLD)));
+    Refresh();
+}
+
+// What is not worth what it seems is named first.
+void CTrade::OnAccept() {
+    constexpr u32     IS_UNUSUAL = 0x40000000;
+    constexpr TextId  TEXT_OWNED{1110}, TEXT_UNUSUAL{77619}, TEXT_ACCEPT_ALL{77620};
+    const CodedChar * lists[2] = {};  // of things that are somebody's own, and unusual ones
+    for (const TradeItem & one : TradeCliGetPartnerOffer().items) {
+        const bool isUnusual = ItemCliGetData(one.item).flags & IS_UNUSUAL;
+        if (!isUnusual && !ItemCliHasDetailText(one.item)) continue;
+        const CodedChar *& list = lists[isUnusual];
+        const CodedChar *  name = ItemCliGetName(one.item, 1);
+        list = list ? TextConcat(TextAppend(list, TEXT_LINE_BREAK), name) : name;
+    }
+    if (!lists[0] && !lists[1]) return Accept();
+    const CodedChar * text = TextEncode(TEXT_EMPTY);
+    for (const auto & [list, about] : {std::pair{lists[0], TEXT_OWNED}, std::pair{lists[1], TEXT_UNUSUAL}})
+        if (list)
+            text = TextAppend(TextAppend(TextAppend(text, about, {{TEXT_CODED1, list}}), TEXT_LINE_BREAK),
+                              TEXT_LINE_BREAK);
+    UiMessageCreate(Id(), CHILD_QUESTION, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_WARNING,
+                    TextAppend(text, TEXT_ACCEPT_ALL));
+}
+
+void CTrade::RemoveNext() {
+    if (TradeCliGetStage() == TRADE_LOCKED) m_leaving.clear();
+    while (!m_leaving.empty() && !TradeCliIsOffered(m_leaving.front().item)) m_leaving.pop_front();
+    if (m_leaving.empty() || TradeCliIsBusy()) return;
+    const TradeItem next = m_leaving.front();
+    if (TradeCliGetStage() == TRADE_EDIT ? TradeCliRemoveItem(next.item, next.quantity) : Reopen()) Refresh();
+}
+
+// --- layout
+
+void CTrade::Place(GmPlace & place) {
+    constexpr Coord2f BTN = {110, 28};
+    const f32         half = FrameGetFontHeight(Id()) / 2;
+    const auto        buttons = [&](std::initializer_list<ChildCode> codes) {
+        if (place.IsMeasure()) return place.AddSpace(BTN.y, FRAME_MARGIN_TOP);
+        f32 right = place.Free().x1;
+        for (const u32 code : codes) {
+            FrameSetRect(Child(code), {right - BTN.x, 0}, BTN);
+            right -= BTN.x + half;
+        }
+    };
+    if (m_isInvited) {
+        place.Add(Child(CHILD_PROMPT), GM_PLACE_TOP_ROW);
+        place.AddSpace(half, FRAME_MARGIN_TOP);
+        return buttons({CHILD_DECLINE, CHILD_VIEW});
+    }
+    const auto row = [&](u32 name, u32 gold) {
+        constexpr f32 GOLD = 212, HEIGHT = 26;
+        if (!place.IsMeasure()) {
+            const Rect2f free = place.Free();
+            const f32    height = FrameGetFontHeight(Id());
+            FrameSetRect(Child(name), {0, free.y1 - (HEIGHT + height) / 2}, {free.x1 - GOLD, height});
+            FrameSetRect(Child(gold), {free.x1 - GOLD, free.y1 - HEIGHT}, {GOLD, HEIGHT});
+        }
+        place.AddSpace(HEIGHT + half, FRAME_MARGIN_TOP);
+    };
+    row(CHILD_PARTNER_NAME, CHILD_PARTNER_GOLD);
+    place.Add(Child(CHILD_PARTNER_WAITS), GM_PLACE_TOP_ROW);
+    place.Add(Child(CHILD_WARNING), GM_PLACE_TOP_ROW);
+    place.Add(Child(CHILD_PARTNER_CART), GM_PLACE_TOP_ROW);
+    place.AddSpace(half, FRAME_MARGIN_TOP);
+    row(CHILD_OWN_NAME, CHILD_OWN_GOLD);
+    place.Add(Child(CHILD_OWN_CART), GM_PLACE_TOP_ROW);
+    place.AddSpace(half, FRAME_MARGIN_TOP);
+    buttons({CHILD_CANCEL, CHILD_SUBMIT, CHILD_ACCEPT});
+}
+
+}  // namespace
+
+void TradeProc(const FrameMsg & msg) { UiCtlInstanceProc<CTrade>(msg); }

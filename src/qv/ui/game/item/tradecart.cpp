@@ -1,0 +1,202 @@
+#include "qv/ui/game/item/tradecart.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/controls/gmdrag.h"
+#include "qv/ui/game/controls/gmitemimage.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/inventory/gmsplit.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/shared/uidrag.h"
+
+namespace {
+
+constexpr Coord2f PLACE = {52, 64};
+
+// --- a place
+
+class CPlace final
+    : public UiCtlInstance {  // notifies as the cart does; a dropped item comes without its number
+public:
+    static void OnClass(FrameMsgClassQuery & query) {
+        query.baseProc = GmItemImageProc;
+        query.baseParam = nullptr;
+    }
+
+private:
+    void OnCreate(const void *) override {
+        FrameSend(Id(), GmItemImageSetSize{PLACE});
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+        Light(false, false);
+        Handle<FrameMsgDragOver>(&CPlace::OnDragOver);
+        Handle<FrameMsgDragTarget>(&CPlace::OnDragTarget);
+        Handle<FrameMsgDrop>(&CPlace::OnDrop);
+        Handle<FrameMsgDragMove>(&CPlace::OnDragMove);
+        Handle<FrameMsgDragEnd>(&CPlace::OnDragEnd);
+    }
+    u32 Item() {
+        GmItemImageGetItem ask;
+        FrameSend(Id(), ask);
+        return ask.item;
+    }
+    u32 Count() {
+        GmItemImageGetCount ask;
+        FrameSend(Id(), ask);
+        return ask.count;
+    }
+    void Light(bool isTarget, bool isTaken) {
+        GmItemImageFlags flags = GM_ITEM_IMAGE_COUNT;
+        if (isTarget) flags = flags | GM_ITEM_IMAGE_HIGHLIGHT;
+        if (isTaken) flags = flags | GM_ITEM_IMAGE_TAKEN;
+        FrameSend(Id(), GmItemImageSetFlags{flags});
+    }
+
+    // --- taken out
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
+        if (mouse.button != FRAME_BUTTON_LEFT || !Item()) return;
+        if (mouse.isDouble) return Notify(TRADE_CART_NOTIFY_REMOVE, Item(), Count());
+        m_drag.Press(mouse);
+    }
+    void OnMouseUp(const FrameMsgMouseUp &) override { m_drag.Release(); }
+    void OnMouseMove(const FrameMsgMouseMove & mouse) override {
+        constexpr Coord2f IMAGE = {39, 48};
+        if (!m_drag.Begins(mouse) || !Item() || FrameTestStyles(FrameGetParent(Id()), TRADE_CART_OF_PARTNER))
+            return;
+        const GmItemImage image = {.flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_GROUND, .item = Item()};
+        Light(false, true);
+        GmDragStart(Id(), {.type = GM_DRAG_OFFER, .data = reinterpret_cast<void *>(uptr{Item()})}, IMAGE,
+                    GmItemImageProc, &image);
+    }
+    void OnDragMove(const FrameMsgDragMove & drag) { UiDragShowTarget(Id(), drag.result); }
+    void OnDragEnd(const FrameMsgDragEnd & drag) {
+        Light(false, false);
+        GmDragEnd(Id());
+        if (Item() && drag.result == GM_DROP_TAKE) Notify(TRADE_CART_NOTIFY_REMOVE, Item(), Count());
+    }
+
+    // --- put in: what lies in a bag that he carries, and may be traded
+    bool Takes(const FrameDrag & drag) {
+        constexpr u32 IS_BOUND = 0x100;
+        const u32     item = static_cast<u32>(drag.data);
+        if ((drag.type != GM_DRAG_ITEM && drag.type != GM_DRAG_BAG) || !FrameIsEnabledInTree(Id()))
+            return false;
+        if (FrameTestStyles(FrameGetParent(Id()), TRADE_CART_OF_PARTNER) || TradeCliIsOffered(item))
+            return false;
+        if (ItemCliGetData(item).flags & IS_BOUND || ItemCliBagItemGetBag(item, nullptr) != ITEM_BAGS)
+            return false;
+        for (u32 bag = BAG_BACKPACK; bag <= BAG_EQUIPMENT; ++bag)
+            for (const u32 carried : ItemCliGetBagItems(bag))
+                if (carried == item) return true;
+        return false;
+    }
+    void OnDragOver(FrameMsgDragOver & drag) {
+        drag.result = Takes(drag) ? GM_DROP_PLACE : GM_DROP_REFUSED;
+        Light(drag.result != GM_DROP_REFUSED, false);
+    }
+    void OnDragTarget(const FrameMsgDragTarget & target) {
+        if (!target.isTarget) Light(false, false);
+    }
+    void OnDrop(const FrameMsgDrop & drop) {
+        Light(false, false);
+        if (Takes(drop)) Notify(TRADE_CART_NOTIFY_ADD, drop.data);
+    }
+
+    GmDragSource m_drag;
+};
+
+// --- the cart
+
+struct CartShow {
+    static constexpr u32 ID = 70;
+    TradeOffer           offer;
+};
+struct CartEnable {
+    static constexpr u32 ID = 71;
+    bool                 canAdd, canRemove;
+};
+
+class CCart final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_NAMES = TRADE_ITEMS,  // below: the places
+        CHILD_HOW_MANY,
+    };
+
+    void OnCreate(const void *) override {
+        constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+        for (u32 i = 0; i < TRADE_ITEMS; ++i) FrameCreate(Id(), 0, i, UiCtlInstanceProc<CPlace>);
+        FrameCreate(Id(), SIZED, CHILD_NAMES, CtlTextMlProc);
+        Handle<CartShow>(&CCart::OnShowOffer);
+        Handle<CartEnable>(&CCart::OnEnableChange);
+        When(CHILD_HOW_MANY, GM_SPLIT_NOTIFY_DONE, &CCart::OnHowMany);
+    }
+    void OnShowOffer(const CartShow & show);
+    void OnEnableChange(const CartEnable & enable) {
+        m_canAdd = enable.canAdd;
+        m_canRemove = enable.canRemove;
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (notify.childCode >= TRADE_ITEMS) return;
+        if (notify.notifyId == TRADE_CART_NOTIFY_ADD) Add(static_cast<u32>(notify.param1));
+        if (notify.notifyId == TRADE_CART_NOTIFY_REMOVE && m_canRemove)
+            Notify(TRADE_CART_NOTIFY_REMOVE, notify.param1, notify.param2);
+    }
+    void Add(u32 item);
+    void OnHowMany(const FrameNotifyMsg & notify) {
+        if (m_canAdd) Notify(TRADE_CART_NOTIFY_ADD, notify.param2, notify.param1);
+    }
+
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace   place(msg);
+        const f32 width = msg.size.x / TRADE_ITEMS, side = std::min(width, PLACE.x);
+        for (u32 i = 0; i < TRADE_ITEMS; ++i)
+            FrameSetRect(Child(i), {width * static_cast<f32>(i), 0}, {side, side * PLACE.y / PLACE.x});
+        place.Add(Child(CHILD_NAMES), GM_PLACE_TOP_ROW);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        constexpr f32 GAP = 4;
+        const f32     width = PLACE.x * TRADE_ITEMS, line = FrameGetFontHeight(Id());
+        msg.size = {width, PLACE.y + GAP + std::max(line, FrameCalcSize(Child(CHILD_NAMES), {width, 0}).y)};
+    }
+
+    bool m_canAdd = true;
+    bool m_canRemove = true;
+};
+
+void CCart::OnShowOffer(const CartShow & show) {
+    constexpr TextId  TEXT_ONE{75295};
+    const CodedChar * names = nullptr;
+    for (u32 i = 0; i < TRADE_ITEMS; ++i) {
+        const TradeItem one = i < show.offer.items.size() ? show.offer.items[i] : TradeItem{};
+        FrameSend(Child(i), GmItemImageSetItem{.item = one.item});
+        FrameSend(Child(i), GmItemImageSetCount{one.item ? one.quantity : GM_ITEM_IMAGE_OWN_COUNT});
+        if (!one.item) continue;
+        const CodedChar * name = ItemCliGetName(one.item);
+        if (one.quantity > 1)
+            name = TextEncode(TextId{26218}, {{TEXT_NUM1, one.quantity}, {TEXT_CODED1, name}});
+        else
+            name = TextEncode(TEXT_ONE, {{TEXT_CODED1, name}});
+        names = names ? TextConcat(TextAppend(names, TEXT_LIST_SEPARATOR), name) : name;
+    }
+    CtlTextMlSetCodedText(Child(CHILD_NAMES), names);
+}
+
+void CCart::Add(u32 item) {
+    constexpr TextId TEXT_HOW_MANY{1097}, TEXT_OFFER{1098};
+    if (!m_canAdd) return;
+    if (ItemCliGetQuantity(item) < 2) return Notify(TRADE_CART_NOTIFY_ADD, item, 1);
+    if (const FrameId old = Child(CHILD_HOW_MANY)) FrameDestroy(old);
+    const GmSplit split = {item, TextEncode(TEXT_HOW_MANY), TextEncode(TEXT_OFFER)};
+    FrameSubclass(
+        FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, CHILD_HOW_MANY, GmItemSplitProc, &split),
+        UiCtlDlgProc);
+}
+
+}  // namespace
+
+void TradeCartProc(const FrameMsg & msg) { UiCtlInstanceProc<CCart>(msg); }
+void TradeCartShow(FrameId cart, const TradeOffer & offer) { FrameSend(cart, CartShow{offer}); }
+void TradeCartEnable(FrameId cart, bool canAdd, bool canRemove) {
+    FrameSend(cart, CartEnable{canAdd, canRemove});
+}

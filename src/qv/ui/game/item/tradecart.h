@@ -1,0 +1,17 @@
+// tradecart.h - one side of a trade: seven places for items, and their names above them.
+//
+// The player drops items of his bags on his own cart, and takes them out again by a drag or a double click. The cart shows
+// what it is told (TradeCartShow); what he wants, its parent asks the server for.
+#pragma once
+#include "engine/frame/frame.h"
+#include "qv/trade/trdcli.h"
+
+constexpr u32 TRADE_CART_OF_PARTNER = FRAME_STYLE_EX;  // a style: nothing can be dropped on it
+
+enum TradeCartNotify : u32 {
+    TRADE_CART_NOTIFY_ADD = FRAME_NOTIFY_EX,  // these two: param1 an item, param2 how many
+    TRADE_CART_NOTIFY_REMOVE,
+};
+void TradeCartProc(const FrameMsg & msg);  // no createParam
+void TradeCartShow(FrameId cart, const TradeOffer & offer);
+void TradeCartEnable(FrameId cart, bool canAdd, bool canRemove);

@@ -1,0 +1,285 @@
+// The sets of weapons that the player can take up at once, and the button for what he carries in both hands.
+#include "base/rtl/owner.h"
+#include "engine/controls/ctlbtn.h"
+#include "engine/frame/draw/frmodel.h"
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/model/grmodel.h"
+#include "engine/gr/tex/grtex.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chclicall.h"
+#include "qv/const/constkey.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliset.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/chat/gmchat.h"
+#include "qv/ui/game/controls/gmdrag.h"
+#include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/item/itemart.h"
+#include "qv/ui/game/item/itemwindows.h"
+#include "qv/ui/game/panels/gmtipitem.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/shared/uiicon.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+
+namespace {
+
+constexpr u32 SETS_SHOWN = PREF_FLAG_WEAPON_SET1;  // a preference each
+bool          IsShown(u32 set) { return PrefGetFlag(static_cast<u32>(SETS_SHOWN + set)) != 0; }
+
+// --- one set
+
+class CWeaponSet final : public UiCtlInstance {  // createParam: const u32 *, the set
+public:
+    static void OnClassInit() {
+        s_grounds.Open();
+        s_keys.Open();
+    }
+    static void OnClassShutdown() {
+        s_grounds.Close();
+        s_keys.Close();
+    }
+
+private:
+    static constexpr f32 REST = 0.75f;  // as large is a set that is not in use
+
+    void OnCreate(const void * param) override;
+    void OnDraw(const FrameMsgDraw & draw) override;
+    void DrawItem(u32 item, const Rect2f & rect);
+    void ShowTip();
+    void OnTaken(const WeaponSetTaken & taken) {
+        m_isActive = taken.set == m_set;
+        FrameSetDepth(Id(), m_isActive);
+        FrameSubscribe<FrameMsgTime>(Id());
+    }
+    void OnTime(const FrameMsgTime & time) override {
+        constexpr f32 A_SECOND = 2;
+        const f32     goal = m_isActive ? 1 : REST, step = A_SECOND * time.seconds;
+        m_scale = m_isActive ? std::min(m_scale + step, goal) : std::max(m_scale - step, goal);
+        if (m_scale == goal) FrameUnsubscribe<FrameMsgTime>(Id());
+        FrameContentClear(Id());
+    }
+    void OnChanged(const WeaponSetChanged & changed) {
+        if (changed.set != m_set) return;
+        ShowTip();
+        FrameContentClear(Id());
+    }
+    void OnIcon(const ItemIconChanged & changed) {
+        const WeaponSet held = ItemCliGetWeaponSet(m_set);
+        if (changed.item == held.mainHand || changed.item == held.offHand) FrameContentClear(Id());
+    }
+    void OnKeyRemap() override { FrameContentClear(Id()); }
+    void OnHit(FrameMsgHitClient & hit) {
+        const f32  border = hit.size.x * (1 - m_scale) / 2;
+        const auto isIn = [&](f32 at) { return at >= border && at < hit.size.x - border; };
+        if (!isIn(hit.point.x) || !isIn(hit.point.y)) hit.element = FRAME_ELEMENT_NONE;
+    }
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
+        if (mouse.button == FRAME_BUTTON_LEFT) Notify(FRAME_NOTIFY_EX, m_set);
+    }
+
+    static bool IsWeapon(const FrameDrag & drag) {
+        constexpr u32 WEAPONS = 1u << EQUIP_MAIN_HAND | 1u << EQUIP_OFF_HAND;
+        const u32     item = static_cast<u32>(drag.data);
+        return drag.type == GM_DRAG_ITEM && ItemCliIsEquippable(item) && ItemCliGetEquipMask(item) & WEAPONS;
+    }
+    void OnDragOver(FrameMsgDragOver & drag) {
+        drag.result = IsWeapon(drag) ? GM_DROP_EQUIP : GM_DROP_REFUSED;
+    }
+    void OnDrop(const FrameMsgDrop & drag) {
+        if (!IsWeapon(drag)) return;
+        if (!m_isActive) Notify(FRAME_NOTIFY_EX, m_set);
+        if (m_isActive) FrameBroadcast(ItemEquip{static_cast<u32>(drag.data), CharCliAgentGetControlled()});
+    }
+
+    static inline UiArtList s_grounds{ITEM_ART_WEAPONS, UI_ART_COLORED}, s_keys{GM_ART_KEYS_SKILL};
+
+    u32  m_set = 0;
+    f32  m_scale = REST;
+    bool m_isActive = false;
+};
+
+void CWeaponSet::OnCreate(const void * param) {
+    m_set = *static_cast<const u32 *>(param);
+    m_isActive = ItemCliGetActiveWeaponSet() == m_set;
+    m_scale = m_isActive ? 1 : REST;
+    FrameSetDepth(Id(), m_isActive);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+    FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT);
+    Listen<WeaponSetTaken>(&CWeaponSet::OnTaken);
+    Listen<WeaponSetChanged>(&CWeaponSet::OnChanged);
+    Listen<ItemIconChanged>(&CWeaponSet::OnIcon);
+    Handle<FrameMsgHitClient>(&CWeaponSet::OnHit);
+    Handle<FrameMsgDragOver>(&CWeaponSet::OnDragOver);
+    Handle<FrameMsgDrop>(&CWeaponSet::OnDrop);
+    FrameSubscribe<FrameMsgKeyRemap>(Id());
+    ShowTip();
+}
+
+void CWeaponSet::ShowTip() {
+    const WeaponSet held = ItemCliGetWeaponSet(m_set);
+    if (!held.mainHand && !held.offHand) return FrameClearTip(Id());
+    const GmTipItemPair tip = {{held.mainHand, held.offHand}};
+    FrameSetTip(Id(), 0, GmTipItemPairProc, &tip, sizeof tip);
+}
+
+void CWeaponSet::DrawItem(u32 item, const Rect2f & rect) {
+    constexpr u32 TEX_OP = GR_TEXOP_BLEND_ALPHA,
+                  TEX_FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA;
+    constexpr FrameTexels         LEFT_COLUMNS = {{0, 0}, {52.0f / 64, 1}};
+    const HandleOwner<HGrTexture> texture(UiIconGetItemTexture(item));
+    const HGrTexture              layer = texture;
+    if (!layer) return;
+    const HandleOwner<HGrMaterial> material(GrMaterialCreate(1, &layer, &TEX_OP, &TEX_FLAGS, nullptr, nullptr,
+                                                             FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT));
+    FrameContentAddMaterial(Id(), rect, material, LEFT_COLUMNS, FRAME_LAYER_FACE);
+}
+
+void CWeaponSet::OnDraw(const FrameMsgDraw & draw) {
+    constexpr f32 WIDTH = 52.0f / 64, KEY = 0.46f, APART = 0.1f;
+    const f32     side = draw.size.x * m_scale, border = (draw.size.x - side) / 2;
+    const Rect2f  all = {border, border, border + side, border + side};
+    if (draw.Has(FRAME_LAYER_GROUND_2)) {
+        s_grounds.Draw(Id(), all, 0, FRAME_LAYER_GROUND_2);
+        HGrModel light = nullptr;
+        s_grounds.Draw(Id(), all, 1, FRAME_LAYER_GROUND_2, &light);
+        if (light) {
+            const u32 alpha = static_cast<u32>((m_scale - REST) / (1 - REST) * 255);
+            GrModelSetColor(light, alpha << 24 | 0xFFFFFF);
+            HandleClose(light);
+        }
+    }
+    if (draw.Has(FRAME_LAYER_FACE)) {
+        const WeaponSet held = ItemCliGetWeaponSet(m_set);
+        const f32       width = side * WIDTH, by = held.mainHand && held.offHand ? side * APART : 0;
+        const f32       left = all.x0 + (side - width) / 2;
+        if (held.offHand) DrawItem(held.offHand, {left + by, all.y0, left + by + width, all.y1});
+        if (held.mainHand) DrawItem(held.mainHand, {left - by, all.y0, left - by + width, all.y1});
+    }
+    if (!draw.Has(FRAME_LAYER_IMAGE)) return;
+    const u32 label = GmKeyGetLabel(GmKeyOf(CONST_KEY_WEAPON_SET1 + m_set));
+    if (label != GM_KEY_NO_LABEL)
+        s_keys.Draw(Id(), {all.x1 - side * KEY, all.y0, all.x1, all.y0 + side * KEY}, label,
+                    FRAME_LAYER_IMAGE);
+}
+
+// --- the bar
+
+class CWeaponBar final : public UiCtlInstance {
+    static constexpr u32 NONE = ~0u;
+    static constexpr f32 OVERLAP = 0.25f;
+
+    void OnCreate(const void *) override {
+        m_set = ItemCliGetActiveWeaponSet();
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        Handle<GmWeaponBarSelect>(&CWeaponBar::OnSelect);
+        Handle<GmWeaponBarCycle>(&CWeaponBar::OnCycle);
+        Listen<WeaponSetTaken>(&CWeaponBar::OnTaken);
+        Listen<WeaponSetRefused>(&CWeaponBar::OnRefused);
+        Listen<PrefMsgFlag>(&CWeaponBar::OnPref);
+        for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set) Refresh(set);
+    }
+    void Refresh(u32 set) {
+        if (IsShown(set) && !Child(set))
+            FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, set, UiCtlInstanceProc<CWeaponSet>, &set);
+        else if (!IsShown(set) && Child(set))
+            FrameDestroy(Child(set));
+    }
+    void OnPref(const PrefMsgFlag & pref) {
+        if (pref.pref - SETS_SHOWN < ITEM_WEAPON_SETS) Refresh(pref.pref - SETS_SHOWN);
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (notify.notifyId == FRAME_NOTIFY_EX) Select(static_cast<u32>(notify.param1));
+    }
+    void OnSelect(const GmWeaponBarSelect & select) { Select(select.set); }
+    void OnCycle(const GmWeaponBarCycle & cycle) {
+        const u32 by = cycle.isForward ? 1 : ITEM_WEAPON_SETS - 1;
+        u32       next = (m_set + by) % ITEM_WEAPON_SETS;
+        while (next != m_set && !IsShown(next)) next = (next + by) % ITEM_WEAPON_SETS;
+        Select(next);
+    }
+
+    // The bar shows at once what was asked for, and the old set again when the server refuses.
+    void Tell(u32 set) {
+        for (u32 i = 0; i < ITEM_WEAPON_SETS; ++i)
+            if (Child(i)) FrameSend(Child(i), WeaponSetTaken{0, set});
+    }
+    void Select(u32 set) {
+        if (!VERIFY(set < ITEM_WEAPON_SETS) || m_pending != NONE || !IsShown(set)) return;
+        if (set != m_set) {
+            if (!CharCliSetWeaponSet(set)) return;
+            m_pending = set;
+            Tell(set);
+        } else if (CharCliAgentGetModeValue(CharCliAgentGetControlled())) {
+            CharCliBundleDrop();
+        }
+        const WeaponSet held = ItemCliGetWeaponSet(set);
+        if ((held.mainHand || held.offHand) && GmChatIsCallKeyDown())
+            CharCliCallWeaponSet(CharCliAgentGetControlled(), held.mainHand, held.offHand);
+    }
+    void OnTaken(const WeaponSetTaken & taken) {  // also by the server's own will
+        m_set = taken.set;
+        m_pending = NONE;
+    }
+    void OnRefused(const WeaponSetRefused &) {
+        m_pending = NONE;
+        Tell(m_set);
+    }
+
+    void OnSize(const FrameMsgSize & msg) override {
+        const GmGrid grid = GmGridFit(msg.size, ITEM_WEAPON_SETS, OVERLAP);
+        for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set)
+            if (Child(set))
+                FrameSetRect(Child(set), GmGridPosition(grid, set, msg.size.y), {grid.side, grid.side});
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        msg.size = GmGridSize(GmGridFit(msg.limit, ITEM_WEAPON_SETS, OVERLAP));
+    }
+
+    u32 m_set = 0;
+    u32 m_pending = NONE;
+};
+
+// --- what is carried in both hands
+
+class CBundle final : public UiCtlInstance {
+    static constexpr u32 CHILD_DROP = 0;
+
+    void OnCreate(const void *) override {
+        constexpr TextId TEXT_PUT_DOWN{762};
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameCreate(Id(), CTLBTN_STYLE_PLAIN | FRAME_STYLE_FILL_PARENT | FRAME_STYLE_DISABLED, CHILD_DROP,
+                    UiCtlBtnProc, TextEncode(TEXT_PUT_DOWN));
+        FrameSetOpacity(Child(CHILD_DROP), 0);
+        When(CHILD_DROP, &CBundle::Drop);
+        Listen<BundleTaken>(&CBundle::OnTaken);
+        Listen<BundlePutDown>(&CBundle::OnDropped);
+        Show(CharCliAgentGetModeValue(CharCliAgentGetControlled()) != 0);
+    }
+    void Drop() { CharCliBundleDrop(); }
+    void OnTaken(const BundleTaken & taken) {
+        if (taken.agent == CharCliAgentGetControlled()) Show(true);
+    }
+    void OnDropped(const BundlePutDown & dropped) {
+        if (dropped.agent == CharCliAgentGetControlled()) Show(false);
+    }
+    void Show(bool isShown) {
+        constexpr f32 FADE = 0.15f;
+        if (std::exchange(m_isShown, isShown) == isShown) return;
+        FrameEnable(Child(CHILD_DROP), isShown);
+        FrameFadeOpacity(Child(CHILD_DROP), !isShown, isShown, FADE);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        msg.size = FrameCalcSize(Child(CHILD_DROP), msg.limit);
+        msg.size.x = std::max(msg.size.x, msg.limit.x);
+    }
+
+    bool m_isShown = false;
+};
+
+}  // namespace
+
+void WeaponBarProc(const FrameMsg & msg) { UiCtlInstanceProc<CWeaponBar>(msg); }
+void BundleProc(const FrameMsg & msg) { UiCtlInstanceProc<CBundle>(msg); }

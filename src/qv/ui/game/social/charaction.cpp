@@ -1,0 +1,153 @@
+#include "qv/ui/game/social/charaction.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/text/text.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictltip.h"
+#include "qv/ui/uiart.h"
+#include <string>
+
+namespace {
+
+struct SetHot {
+    static constexpr u32 ID = 70;
+    bool                 isHot;
+};
+
+class CEntry final : public UiCtlInstance {  // createParam: its text
+    static constexpr u32 CHILD_TEXT = 0;
+
+    void OnCreate(const void * param) override {
+        constexpr u32 STYLES = FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT | CTLTEXT_STYLE_SINGLE_LINE;
+        CtlTextSetColor(FrameCreate(Id(), STYLES, CHILD_TEXT, CtlTextProc, param), PLAIN);
+        Handle<SetHot>(&CEntry::OnHot);
+    }
+    void OnHot(const SetHot & hot) {
+        m_isHot = hot.isHot;
+        CtlTextSetColor(Child(CHILD_TEXT), m_isHot ? HOT : PLAIN);
+        FrameContentClear(Id());
+    }
+    void OnInsets(FrameMsgInsets & msg) override { msg.insets = {4, 1, 4, 2}; }
+    void OnMouseFocus(const FrameMsgMouseFocus & focus) override { OnHot({focus.hasFocus}); }
+    void OnMouseUp(const FrameMsgMouseUp & mouse) override {
+        if (mouse.button == FRAME_BUTTON_LEFT && mouse.isInside) Notify(FRAME_NOTIFY_EX);
+    }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        if (draw.Has(FRAME_LAYER_IMAGE))
+            UiArtDrawHighlight(Id(), draw.client, FRAME_LAYER_IMAGE, false, m_isHot);
+    }
+
+    static constexpr u32 PLAIN = 0xFFF0F0F0, HOT = 0xFFFFEAB8;
+    bool                 m_isHot = false;
+};
+
+class CCharAction final : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) {
+        query.baseProc = UiCtlBtnProc;
+        query.baseParam = nullptr;
+        *query.styles |= CTLBTN_STYLE_ON_PRESS | CTLBTN_STYLE_PLAIN;
+    }
+
+private:
+    static constexpr u32 CHILD_MENU = 0;
+
+    void OnCreate(const void * param) override {
+        if (!VERIFY(param)) return;
+        const auto & given = *static_cast<const CharActionParam *>(param);
+        m_actions = given.actions;
+        m_name = given.name;
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        msg.size = {18, 18};
+        KeepFromBase();
+    }
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
+        if (!CallBase() || mouse.button != FRAME_BUTTON_LEFT) return;
+        m_pressed = mouse.point;
+        m_hot = CHAR_ACTIONS;
+        m_isDragging = false;
+        if (!m_hasJustClosed) OpenMenu();  // a press elsewhere closes the menu, also one on this button
+    }
+    void OnTick(const FrameMsgTick &) override {
+        m_hasJustClosed = false;
+        FrameUnsubscribe<FrameMsgTick>(Id());
+    }
+    void OpenMenu();
+    void OnMouseMove(const FrameMsgMouseMove & mouse) override {
+        constexpr f32 FAR = 4;
+        if (!(mouse.buttons & FRAME_MOUSE_LEFT) || !Child(CHILD_MENU)) return;
+        const f32 dx = mouse.point.x - m_pressed.x, dy = mouse.point.y - m_pressed.y;
+        if (!m_isDragging && dx * dx + dy * dy < FAR * FAR) return;
+        m_isDragging = true;
+        SetHotEntry(Hit(mouse.point));
+    }
+    void OnMouseUp(const FrameMsgMouseUp & mouse) override {
+        if (!CallBase() || mouse.button != FRAME_BUTTON_LEFT || !std::exchange(m_isDragging, false)) return;
+        if (const u32 action = Hit(mouse.point); action < CHAR_ACTIONS) Choose(action);
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (notify.childCode != CHILD_MENU) return;
+        if (notify.notifyId == FRAME_NOTIFY_DESTROYING) {
+            CtlBtnSetChecked(Id(), false);
+            m_hasJustClosed = true;
+            FrameSubscribe<FrameMsgTick>(Id());
+        }
+        if (notify.notifyId != CTLFRAMELIST_NOTIFY_ITEM) return;
+        const auto & entry = *reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
+        if (entry.notifyId == FRAME_NOTIFY_EX) Choose(entry.childCode);
+    }
+    void Choose(u32 action) {
+        if (const FrameId menu = Child(CHILD_MENU)) FrameDestroy(menu);
+        Notify(CHAR_ACTION_NOTIFY_CHOSEN, action);
+    }
+    void SetHotEntry(u32 action) {
+        const FrameId menu = Child(CHILD_MENU);
+        if (action == m_hot || !menu) return;
+        for (const u32 entry : {std::exchange(m_hot, action), action})
+            if (const FrameId frame = CtlFrameListGetItemFrameId(menu, entry))
+                FrameSend(frame, SetHot{entry == action});
+    }
+    u32 Hit(const Coord2f & point) const;  // CHAR_ACTIONS: none
+
+    u32            m_actions = 0;
+    std::u16string m_name;
+    Coord2f        m_pressed = {0, 0};
+    u32            m_hot = CHAR_ACTIONS;
+    bool           m_isDragging = false;
+    bool           m_hasJustClosed = false;
+};
+
+void CCharAction::OpenMenu() {
+    constexpr TextId TEXTS[CHAR_ACTIONS] = {TextId{443}, TextId{439}, TextId{440},
+                                            TextId{441}, TextId{442}, TextId{445}};
+    if (!(m_actions & ((1u << CHAR_ACTIONS) - 1))) return;
+    const FrameId menu =
+        FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_EPHEMERAL | CTLFRAMELIST_STYLE_NATURAL_WIDTH,
+                    CHILD_MENU, CtlFrameListProc);
+    FrameSubclass(menu, UiCtlTipProc);
+    for (u32 action = 0; action < CHAR_ACTIONS; ++action)
+        if (m_actions >> action & 1)
+            CtlFrameListAddItem(menu, 0, action, UiCtlInstanceProc<CEntry>,
+                                TextEncode(TEXTS[action], {{TEXT_STR1, m_name.c_str()}}));
+    const Coord2f size = FrameCalcSize(menu, {0, 0});
+    FrameSetRect(menu, {0, -size.y}, size);
+    CtlBtnSetChecked(Id(), true);
+}
+
+u32 CCharAction::Hit(const Coord2f & point) const {
+    const FrameId menu = Child(CHILD_MENU);
+    if (!menu) return CHAR_ACTIONS;
+    for (u32 action = 0; action < CHAR_ACTIONS; ++action) {
+        const FrameId entry = CtlFrameListGetItemFrameId(menu, action);
+        if (!entry) continue;
+        const Coord2f at = FrameMapPoint(Id(), point, entry), size = FrameGetGeometry(entry).size;
+        if (at.x >= 0 && at.y >= 0 && at.x < size.x && at.y < size.y) return action;
+    }
+    return CHAR_ACTIONS;
+}
+
+}  // namespace
+
+void CharActionProc(const FrameMsg & msg) { UiCtlInstanceProc<CCharAction>(msg); }

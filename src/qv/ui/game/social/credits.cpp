@@ -1,0 +1,198 @@
+// Who made the game: in a window, with a list of chapters; or rolling over the world, and gone at the end.
+#include "base/rtl/str.h"
+#include "base/rtl/time.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/gr/fnt/grfont.h"
+#include "qv/const/constcredits.h"
+#include "qv/const/constmission.h"
+#include "qv/const/consttext.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictllist.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/social/socialwindows.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include <algorithm>
+#include <string>
+
+namespace {
+
+constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+
+// --- one entry: a heading, and names below it, in the middle or in two columns
+
+class CCreditsEntry final : public UiCtlInstance {  // createParam: a ConstCredits
+    enum ChildCode : u32 {
+        CHILD_HEADING,
+        CHILD_SUBHEADING,
+        CHILD_CENTRED,
+        CHILD_PAIRED = 0x10000,  // the even ones at the left
+    };
+    static constexpr u32 MOST = 1000;  // names of a kind
+
+    void OnCreate(const void * param) override {
+        if (!VERIFY(param)) return;
+        m_row = static_cast<const ConstCredits *>(param);
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        AddHeading(CHILD_HEADING, m_row->headingText, CONST_STYLE_BANNER_SUB);
+        AddHeading(CHILD_SUBHEADING, m_row->subheadingText, CONST_STYLE_HEADER_2);
+        FrameSubscribe<FrameMsgLanguage>(Id());
+        Decode();
+    }
+    void AddHeading(u32 code, TextId text, u32 style) {
+        if (text == TEXT_NONE) return;
+        const FrameId heading = FrameCreate(Id(), SIZED, code, CtlTextProc, TextEncode(text));
+        FrameSetTextStyle(heading, style);
+        CtlTextSetTextFlags(heading, GR_FONT_OUTLINE);
+    }
+    void OnLanguage(const FrameMsgLanguage &) override { Decode(); }
+    void Decode() {
+        if (m_row->centredText != TEXT_NONE)
+            FrameDecodeText(Id(), TextEncode(m_row->centredText), CHILD_CENTRED);
+        if (m_row->pairedText != TEXT_NONE)
+            FrameDecodeText(Id(), TextEncode(m_row->pairedText), CHILD_PAIRED);
+    }
+
+    // Names stand between semicolons. A single one has no other beside it, and stands in the middle.
+    void OnText(const FrameMsgText & msg) override {
+        std::u16string_view text = msg.text;
+        u32                 code = static_cast<u32>(msg.param);
+        const bool          isSingle = text.find(u';') == text.npos && m_row->centredText == TEXT_NONE;
+        if (isSingle) code = CHILD_CENTRED;
+        for (const u32 end = code + MOST; !text.empty() && code < end;) {
+            const std::u16string line(text.substr(0, text.find(u';')));
+            text.remove_prefix(std::min(text.size(), line.size() + 1));
+            if (!line.empty()) SetLine(code++, line.c_str());
+        }
+        while (const FrameId surplus = Child(code++)) FrameDestroy(surplus);
+        FrameRecalcSize(Id());
+        FrameInvalidateLayout(Id());
+    }
+    void SetLine(u32 code, const char16_t * text) {
+        FrameId line = Child(code);
+        if (!line) line = FrameCreate(Id(), 0, code, CtlTextProc);
+        CtlTextSetTextFlags(line, GR_FONT_OUTLINE);
+        CtlTextSetText(line, text);
+    }
+
+    void Place(GmPlace & place) {
+        constexpr f32 ABOVE_HEADING = 24, ABOVE_SUBHEADING = 12, BETWEEN = 2;
+        const auto    add = [&](u32 code, f32 above) {
+            if (!Child(code)) return;
+            place.AddSpace(above, FRAME_MARGIN_TOP);
+            place.Add(Child(code), GM_PLACE_TOP);
+        };
+        add(CHILD_HEADING, ABOVE_HEADING);
+        add(CHILD_SUBHEADING, ABOVE_SUBHEADING);
+        for (u32 code = CHILD_CENTRED; Child(code); ++code) add(code, BETWEEN);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        constexpr f32 GAP = 6, BETWEEN = 2;
+        GmPlace       place(msg);
+        Place(place);
+        const f32 middle = msg.size.x / 2;
+        f32       top = place.Free().y1;
+        for (u32 code = CHILD_PAIRED; const FrameId left = Child(code); code += 2) {
+            const FrameId right = Child(code + 1);
+            const Coord2f size = FrameCalcSize(left, {middle - GAP, 0});
+            const Coord2f other = right ? FrameCalcSize(right, {middle - GAP, 0}) : Coord2f{0, 0};
+            top -= std::max(size.y, other.y) + BETWEEN;
+            FrameSetRect(left, {middle - GAP - size.x, top}, size);
+            if (right) FrameSetRect(right, {middle + GAP, top}, other);
+        }
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        constexpr f32 GAP = 6, BETWEEN = 2;
+        GmPlace       place(&msg);
+        Place(place);
+        f32 widest = 0;
+        for (u32 code = CHILD_PAIRED; const FrameId left = Child(code); code += 2) {
+            const f32     limit = msg.limit.x > 0 ? msg.limit.x / 2 - GAP : 0;
+            const Coord2f size = FrameCalcSize(left, {limit, 0});
+            const Coord2f other =
+                Child(code + 1) ? FrameCalcSize(Child(code + 1), {limit, 0}) : Coord2f{0, 0};
+            msg.size.y += std::max(size.y, other.y) + BETWEEN;
+            widest = std::max({widest, size.x, other.x});
+        }
+        msg.size.x = std::max(msg.size.x, 2 * (widest + GAP));
+    }
+
+    const ConstCredits * m_row = nullptr;
+};
+
+// --- a chapter
+
+constexpr u32 CREDITS_IN_WINDOW = FRAME_STYLE_EX;
+constexpr u32 CHAPTERS = 5;
+
+class CCredits final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_ENTRIES,
+        CHILD_CHAPTERS,
+    };
+
+    void OnCreate(const void *) override {
+        Handle<GmCreditsShow>(&CCredits::OnChapter);
+        m_isInWindow = FrameTestStyles(Id(), CREDITS_IN_WINDOW) != 0;
+        if (!m_isInWindow) {
+            FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_ENTRIES, CtlFrameListProc);
+            for (const FrameId frame : {Id(), Child(CHILD_ENTRIES)})
+                FrameSetMouseFlags(frame, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+            m_lastMs = TimeGetMs();
+            FrameSubscribe<FrameMsgTime>(Id());
+            return;
+        }
+        static const CtlViewPage PAGE = {0, CtlFrameListProc};
+        FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ENTRIES, UiCtlViewProc, &PAGE);
+        const FrameId chapters =
+            FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_CHAPTERS, UiCtlDropListProc);
+        for (u32 chapter = 1; chapter <= CHAPTERS; ++chapter)
+            CtlDropListAddItem(chapters, TextEncode(ConstChapterGetName(chapter)), chapter);
+        When(CHILD_CHAPTERS, &CCredits::OnChosen);
+    }
+    void OnChosen(const FrameNotifyMsg & notify) {
+        Show(
+            static_cast<u32>(CtlDropListGetItemData(Child(CHILD_CHAPTERS), static_cast<u32>(notify.param1))));
+    }
+    void OnChapter(const GmCreditsShow & show) {
+        if (const FrameId chapters = Child(CHILD_CHAPTERS); chapters && show.chapter - 1 < CHAPTERS)
+            CtlDropListSetSelection(chapters, show.chapter - 1);
+        Show(show.chapter);
+    }
+    void Show(u32 chapter) {
+        u32 cursor = 0;
+        CtlFrameListClear(Child(CHILD_ENTRIES));
+        while (const ConstCredits * row = ConstCreditsNext(chapter, &cursor))
+            CtlFrameListAddItem(Child(CHILD_ENTRIES), 0, cursor, UiCtlInstanceProc<CCreditsEntry>, row);
+    }
+
+    void OnSize(const FrameMsgSize & msg) override {
+        if (!m_isInWindow) {  // from below the lower edge
+            const Coord2f size = FrameCalcSize(Child(CHILD_ENTRIES), {msg.size.x, 0});
+            FrameSetRect(Child(CHILD_ENTRIES), {0, -size.y}, {msg.size.x, size.y});
+            m_end = msg.size.y + size.y;
+            return;
+        }
+        GmPlace place(msg);
+        place.Add(Child(CHILD_CHAPTERS), GM_PLACE_TOP_ROW);
+        place.AddSpace(4, FRAME_MARGIN_TOP);
+        place.Add(Child(CHILD_ENTRIES), GM_PLACE_REST);
+    }
+    void OnTime(const FrameMsgTime &) override {
+        constexpr f32 A_SECOND = 16, SECOND_MS = 1000;
+        const u32     now = TimeGetMs();
+        m_position += static_cast<f32>(now - std::exchange(m_lastMs, now)) * A_SECOND / SECOND_MS;
+        if (m_end > 0 && m_position > m_end) return FrameDestroy(Id());
+        FrameSetScrollOffset(Id(), {0, m_position});
+    }
+
+    bool m_isInWindow = false;
+    u32  m_lastMs = 0;
+    f32  m_position = 0;
+    f32  m_end = 0;  // 0: not laid out yet
+};
+
+}  // namespace
+
+void CreditsProc(const FrameMsg & msg) { UiCtlInstanceProc<CCredits>(msg); }

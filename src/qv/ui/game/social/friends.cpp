@@ -1,0 +1,379 @@
+// The lists of friends: who is here, who is not, who is ignored, and who was met of late.
+#include "base/rtl/str.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/edit/ctledit.h"
+#include "net/gamelib/gmname.h"
+#include "qv/char/chcli.h"
+#include "qv/const/constmission.h"
+#include "qv/const/consttext.h"
+#include "qv/friend/friend.h"
+#include "qv/mission/mscli.h"
+#include "qv/net/cli/gc.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictllist.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmgroup.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmtext.h"
+#include "qv/ui/game/social/charaction.h"
+#include "qv/ui/game/social/friendrename.h"
+#include "qv/ui/game/social/socialwindows.h"
+#include "qv/ui/shared/uireauth.h"
+
+namespace {
+
+constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+constexpr u32 ACTIONS(std::initializer_list<CharAction> actions) {
+    u32 bits = 0;
+    for (const CharAction action : actions) bits |= 1u << action;
+    return bits;
+}
+
+enum Group : u32 {
+    GROUP_ONLINE,
+    GROUP_OFFLINE,
+    GROUP_IGNORED,
+    GROUP_MET,
+    GROUP_TRADED,
+    GROUPS,
+};
+struct GroupRow {
+    FriendCategory category;
+    TextId         name;
+    u32            actions;
+    u32            color;
+    u32            most = 0;  // that can be added by name; 0: none
+    TextId         hint = TEXT_NONE;
+};
+constexpr GroupRow GROUP[GROUPS] = {
+    {FRIEND_FRIEND, TextId{486},
+     ACTIONS({CHAR_ACTION_WHISPER, CHAR_ACTION_REMOVE, CHAR_ACTION_IGNORE, CHAR_ACTION_RENAME}), 0xFFFFEAB8,
+     100, TextId{497}},
+    {FRIEND_FRIEND, TextId{487}, ACTIONS({CHAR_ACTION_REMOVE, CHAR_ACTION_IGNORE, CHAR_ACTION_RENAME}),
+     0xFFA0A0A0},
+    {FRIEND_IGNORED, TextId{488}, ACTIONS({CHAR_ACTION_ADD, CHAR_ACTION_REMOVE_IGNORED, CHAR_ACTION_RENAME}),
+     0xFFF0F0F0, 20, TextId{498}},
+    {FRIEND_MET, TextId{59771}, ACTIONS({CHAR_ACTION_WHISPER, CHAR_ACTION_ADD, CHAR_ACTION_IGNORE}),
+     0xFFF0F0F0},
+    {FRIEND_TRADED, TextId{59772}, ACTIONS({CHAR_ACTION_WHISPER, CHAR_ACTION_ADD, CHAR_ACTION_IGNORE}),
+     0xFFF0F0F0},
+};
+
+Group GroupOf(const FriendRecord & record) {  // GROUPS: in none
+    switch (record.category) {
+    case FRIEND_FRIEND:
+        return record.status == FRIEND_OFFLINE || record.status == FRIEND_UNKNOWN ? GROUP_OFFLINE
+                                                                                  : GROUP_ONLINE;
+    case FRIEND_IGNORED: return GROUP_IGNORED;
+    case FRIEND_MET: return GROUP_MET;
+    case FRIEND_TRADED: return GROUP_TRADED;
+    default: return GROUPS;
+    }
+}
+
+// --- somebody
+
+class CFriend final
+    : public UiCtlInstance {  // createParam: a FriendRecord. Notifies the CharAction as param1
+    enum ChildCode : u32 {
+        CHILD_ACTIONS,
+        CHILD_NAME,
+        CHILD_STATUS,
+    };
+
+    void OnCreate(const void * param) override;
+    void OnAction(const FrameNotifyMsg & notify) { Notify(FRAME_NOTIFY_EX, notify.param1); }
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
+        const bool canWhisper = GROUP[m_group].actions & 1u << CHAR_ACTION_WHISPER;
+        if (mouse.isDouble && mouse.button == FRAME_BUTTON_LEFT && canWhisper)
+            Notify(FRAME_NOTIFY_EX, CHAR_ACTION_WHISPER);
+    }
+    void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
+        constexpr u32 HOT = 0xFFFFF5DF;
+        if (const FrameId name = Child(CHILD_NAME))  // gone when the row goes under the mouse
+            CtlTextSetColor(name, focus.hasFocus ? HOT : GROUP[m_group].color);
+    }
+    void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 1, 0, 1}; }
+    void Place(GmPlace & place) {
+        constexpr f32 GAP = 4;
+        place.Add(Child(CHILD_ACTIONS), GM_PLACE_LEFT);
+        place.AddSpace(GAP, FRAME_MARGIN_LEFT);
+        place.Add(Child(CHILD_STATUS), GM_PLACE_RIGHT);
+        place.AddSpace(GAP, FRAME_MARGIN_RIGHT);
+        place.Add(Child(CHILD_NAME), FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_CENTRE);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        GmPlace place(&msg);
+        Place(place);
+    }
+
+    Group m_group = GROUP_ONLINE;
+};
+
+const CodedChar * NameOf(const FriendRecord & record) {
+    constexpr TextId  TEXT_PLAYS{489}, TEXT_PLACE{2067};
+    const CodedChar * name = TextEncode(TEXT_PLAIN, {{TEXT_STR1, record.accountName}});
+    const Group       group = GroupOf(record);
+    if (group == GROUP_OFFLINE || group == GROUP_IGNORED) return name;
+    if (record.characterName[0] && StrCmp(record.accountName, record.characterName))
+        name = TextEncode(TEXT_PLAYS, {{TEXT_STR1, record.accountName}, {TEXT_STR2, record.characterName}});
+    if (record.map && record.map < MISSIONS)
+        name =
+            TextAppend(name, TEXT_PLACE,
+                       {{TEXT_STR1, u""}, {TEXT_CODED2, TextEncode(ConstMissionGet(record.map).nameText)}});
+    return name;
+}
+
+void CFriend::OnCreate(const void * param) {
+    constexpr TextId TEXT_BUSY{496}, TEXT_AWAY{495};
+    constexpr u32    COLOR = 0xFFF0F0F0;
+    if (!VERIFY(param)) return;
+    const auto & record = *static_cast<const FriendRecord *>(param);
+    m_group = GroupOf(record);
+    const CharActionParam actions = {GROUP[m_group].actions, record.accountName};
+    FrameCreate(Id(), 0, CHILD_ACTIONS, CharActionProc, &actions);
+    When(CHILD_ACTIONS, CHAR_ACTION_NOTIFY_CHOSEN, &CFriend::OnAction);
+    const FrameId name =
+        FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc, NameOf(record));
+    CtlTextSetColor(name, GROUP[m_group].color);
+    if (record.status != FRIEND_BUSY && record.status != FRIEND_AWAY) return;
+    const FrameId status = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_STATUS, CtlTextProc,
+                                       TextEncode(record.status == FRIEND_BUSY ? TEXT_BUSY : TEXT_AWAY));
+    CtlTextSetColor(status, COLOR);
+}
+
+// The field to add somebody stands before all names.
+bool ComesAfter(FrameId a, FrameId b) {
+    const FriendRecord *first = FriendGet(static_cast<u32>(FrameGetUserData(a))),
+                       *second = FriendGet(static_cast<u32>(FrameGetUserData(b)));
+    return first && (!second || StrCmpI(first->accountName, second->accountName) > 0);
+}
+
+// --- the player himself
+
+class COwnStatus final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_NAME,
+        CHILD_LABEL,
+        CHILD_LIST,
+    };
+
+    void OnCreate(const void *) override {
+        constexpr u32            COLOR = 0xFFFFEAB8;
+        constexpr TextId         TEXT_STATUS{490};
+        static constexpr UiChild CHILDREN[] = {
+            {CHILD_NAME, u"CharName", CtlTextProc},
+            {CHILD_LABEL, u"StatusLabel", CtlTextProc, TEXT_STATUS, CTLTEXT_STYLE_MIDDLE},
+            {CHILD_LIST, u"StatusList", UiCtlDropListProc},
+        };
+        if (!CreateChildren(CHILDREN, u"FriendsListStatus")) return;
+        const char16_t * name = CharCliPlayerGetName(MissionCliGetPlayerId());
+        FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);
+        CtlTextSetColor(Child(CHILD_NAME), COLOR);
+        CtlTextSetText(Child(CHILD_NAME), name ? name : u"");
+        for (const auto & [text, status] : STATUS) {
+            CtlDropListAddItem(Child(CHILD_LIST), TextEncode(text), status);
+            if (status == FriendGetStatus())
+                CtlDropListSetSelection(Child(CHILD_LIST), CtlDropListGetCount(Child(CHILD_LIST)) - 1);
+        }
+        When(CHILD_LIST, &COwnStatus::OnChosen);
+    }
+    void OnChosen(const FrameNotifyMsg & notify) {
+        if (notify.param1 < ArrayLength(STATUS)) FriendSetStatus(STATUS[notify.param1].status);
+    }
+
+    static constexpr struct {
+        TextId       text;
+        FriendStatus status;
+    } STATUS[] = {{TextId{494}, FRIEND_ONLINE},
+                  {TextId{491}, FRIEND_AWAY},
+                  {TextId{492}, FRIEND_BUSY},
+                  {TextId{493}, FRIEND_OFFLINE}};
+};
+
+// --- the lists
+
+class CFriends final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_VIEW,
+        CHILD_RENAME,
+    };
+    static constexpr u32 ITEM_STATUS = GROUPS;  // below: the groups
+    static constexpr u32 ADD = 0;               // in a group's list, where friends have their numbers
+
+    FrameId List(u32 group) const {
+        return GmGroupGetList(CtlFrameListGetItemFrameId(Child(CHILD_VIEW), group));
+    }
+    FrameId AddBox(u32 group) const {
+        return GROUP[group].most ? CtlFrameListGetItemFrameId(List(group), ADD) : FRAME_NONE;
+    }
+
+    void OnCreate(const void *) override;
+    void OnNotify(const FrameNotifyMsg & notify) override;
+    void OnAddBox(u32 group, const FrameNotifyMsg & notify);
+    void OnAction(u32 friendId, u32 action);
+
+    void Add(const FriendRecord & record) {
+        const u32 group = GroupOf(record);
+        if (group == GROUPS) return;
+        const FrameId item =
+            CtlFrameListAddItem(List(group), 0, record.friendId, UiCtlInstanceProc<CFriend>, &record);
+        FrameSetUserData(item, record.friendId);
+        CtlFrameListResortItem(List(group), record.friendId);
+    }
+    void Remove(u32 friendId) {
+        for (u32 group = 0; group < GROUPS; ++group)
+            if (CtlFrameListGetItemFrameId(List(group), friendId))
+                CtlFrameListRemoveItem(List(group), friendId);
+    }
+    void OnAdded(const FriendAdded & added) {
+        Add(*added.friendRecord);
+        Refresh(true);
+    }
+    void OnRemoved(const FriendRemoved & removed) {
+        Remove(removed.friendId);
+        Refresh(true, removed.friendId);
+    }
+    void OnChanged(const FriendChanged & changed) {
+        Remove(changed.friendRecord->friendId);
+        Add(*changed.friendRecord);
+        Refresh(true);
+    }
+    void OnFailed() { Refresh(false); }  // the name stays, to be put right
+    void Refresh(bool isDone, u32 leaving = 0);
+
+    static inline u32 s_closed = 0;  // groups, a bit each, until the program ends
+};
+
+void CFriends::OnCreate(const void *) {
+    constexpr u32 EDIT = CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_LOWER_CASE |
+                         CTL_EDIT_STYLE_UPPER_CASE | CTL_EDIT_STYLE_ENABLE_IME | CTL_EDIT_STYLE_MULTIWORD |
+                         CTL_EDIT_STYLE_NUMERIC;
+    constexpr u32            NAME_CHARS = 20;
+    static const CtlViewPage PAGE = {0, CtlFrameListProc};
+    const FrameId view = FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT | FRAME_STYLE_FILL_PARENT, CHILD_VIEW,
+                                     UiCtlViewProc, &PAGE);
+    CtlFrameListAddItem(view, SIZED, ITEM_STATUS, UiCtlInstanceProc<COwnStatus>);
+    for (u32 i = 0; i < GROUPS; ++i) {
+        const GmGroup group = {TextEncode(GROUP[i].name), !(s_closed >> i & 1), ComesAfter};
+        CtlFrameListAddItem(view, 0, i, GmGroupProc, &group);
+        if (!GROUP[i].most) continue;
+        const FrameId edit = CtlFrameListAddItem(List(i), EDIT, ADD, GmEditProc);
+        CtlEditSetMaxChars(edit, NAME_CHARS);
+        CtlEditSetHintText(edit, TextEncode(GROUP[i].hint));
+    }
+    Listen<FriendAdded>(&CFriends::OnAdded);
+    Listen<FriendRemoved>(&CFriends::OnRemoved);
+    Listen<FriendChanged>(&CFriends::OnChanged);
+    Listen<FriendFailed>(&CFriends::OnFailed);
+    u32 cursor = 0;
+    while (const FriendRecord * record = FriendEnum(&cursor)) Add(*record);
+    Refresh(true);
+}
+
+// A group without anybody in it is there only while somebody can be added.
+void CFriends::Refresh(bool isDone, u32 leaving) {
+    u32 count[GROUPS] = {}, cursor = 0;
+    while (const FriendRecord * record = FriendEnum(&cursor))
+        if (record->friendId != leaving && GroupOf(*record) < GROUPS) ++count[GroupOf(*record)];
+    for (u32 group = 0; group < GROUPS; ++group) {
+        const u32 all = group == GROUP_ONLINE ? count[GROUP_ONLINE] + count[GROUP_OFFLINE] : count[group];
+        if (const FrameId box = AddBox(group)) {
+            if (isDone && !FrameIsEnabled(box)) CtlEditSetText(box, u"");
+            const bool canAdd = FrameEnable(box, all < GROUP[group].most);
+            CtlFrameListShowItem(List(group), ADD, canAdd);
+        }
+        CtlFrameListShowItem(Child(CHILD_VIEW), group, count[group] || all < GROUP[group].most);
+    }
+}
+
+// What a group notifies comes through the view, its list, and the group's own one.
+void CFriends::OnNotify(const FrameNotifyMsg & notify) {
+    const auto inner = [](const FrameNotifyMsg & outer) {
+        return *reinterpret_cast<const FrameNotifyMsg *>(outer.param1);
+    };
+    if (notify.childCode != CHILD_VIEW || notify.notifyId != CTLFRAMELIST_NOTIFY_ITEM) return;
+    const FrameNotifyMsg group = inner(notify);
+    if (group.childCode >= GROUPS) return;
+    if (group.notifyId == GM_GROUP_NOTIFY_OPENED) {
+        s_closed = (s_closed & ~(1u << group.childCode)) | u32{!group.param1} << group.childCode;
+        return;
+    }
+    if (group.notifyId != GM_GROUP_NOTIFY_LIST || inner(group).notifyId != CTLFRAMELIST_NOTIFY_ITEM) return;
+    const FrameNotifyMsg item = inner(inner(group));
+    if (item.childCode == ADD)
+        OnAddBox(group.childCode, item);
+    else if (item.notifyId == FRAME_NOTIFY_EX)
+        OnAction(item.childCode, static_cast<u32>(item.param1));
+}
+
+void CFriends::OnAddBox(u32 group, const FrameNotifyMsg & notify) {
+    const FrameId box = notify.frame;
+    if (notify.notifyId == CTL_EDIT_NOTIFY_ESCAPE) return CtlEditSetText(box, u"");
+    if (notify.notifyId != CTL_EDIT_NOTIFY_ENTER) return;
+    char16_t name[20];
+    CtlEditGetText(box, name, ArrayLength(name));
+    GmNameNormalize(name);
+    if (!name[0]) return;
+    const FriendCategory category = GROUP[group].category;
+    const FriendRecord * known = FriendFindByName(name);
+    if (known && known->category == category) return CtlEditSetText(box, u"");  // nobody would answer
+    FrameEnable(box, false);
+    if (known)
+        FriendMove(known->friendId, category);
+    else
+        FriendAdd(name, name, category);
+}
+
+void CFriends::OnAction(u32 friendId, u32 action) {
+    const FriendRecord * record = FriendGet(friendId);
+    if (!record) return;
+    switch (action) {
+    case CHAR_ACTION_WHISPER:
+        return FrameBroadcast(
+            WhisperStart{record->characterName[0] ? record->characterName : record->accountName});
+    case CHAR_ACTION_ADD: return FriendMove(friendId, FRIEND_FRIEND);
+    case CHAR_ACTION_IGNORE: return FriendMove(friendId, FRIEND_IGNORED);
+    case CHAR_ACTION_REMOVE:
+    case CHAR_ACTION_REMOVE_IGNORED: return FriendRemove(friendId);
+    case CHAR_ACTION_RENAME:
+        if (const FrameId old = Child(CHILD_RENAME)) FrameDestroy(old);
+        FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, CHILD_RENAME, FriendRenameProc, record);
+        return;
+    }
+}
+
+// --- the window: without a login there is nothing to show
+
+class CFriendsWindow final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_LISTS,
+        CHILD_LOGIN,
+    };
+
+    void OnCreate(const void *) override {
+        constexpr Coord2f LEAST = {220, 200};
+        FrameSetMinSize(Id(), LEAST);
+        FrameSubscribe<FrameMsgAppEvent>(Id());
+        Show(GcFriendsAvailable());
+    }
+    void OnAppEvent(const FrameMsgAppEvent & event) override {
+        if (event.code == GC_EVENT_FRIENDS)
+            Show(static_cast<const GcFriends *>(event.data)->isAvailable != 0);
+    }
+    void Show(bool isAvailable) {
+        const u32 wanted = isAvailable ? CHILD_LISTS : CHILD_LOGIN;
+        if (Child(wanted)) return;
+        FrameDestroyChildren(Id());
+        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, wanted,
+                    isAvailable ? UiCtlInstanceProc<CFriends> : UiReauthPanelProc);
+    }
+};
+
+}  // namespace
+
+void FriendsProc(const FrameMsg & msg) { UiCtlInstanceProc<CFriendsWindow>(msg); }

@@ -1,0 +1,171 @@
+// Notices of the server: a few lines in the middle of the screen, for twenty seconds.
+//
+// It is the one item of its queue, and comes back to it with each new line.
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/char/chclidialog.h"
+#include "qv/const/consttext.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/controls/uictltip.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/social/socialwindows.h"
+#include "qv/ui/shared/uiframequeue.h"
+#include "qv/ui/uiapi.h"
+#include <algorithm>
+
+namespace {
+
+constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+
+struct ShowBullet {
+    static constexpr u32 ID = 70;
+    bool                 isShown;
+};
+
+class CNoticeLine final : public UiCtlInstance {  // createParam: a CharNotice
+    enum ChildCode : u32 {
+        CHILD_TEXT,
+        CHILD_BULLET,
+    };
+
+    void OnCreate(const void * param) override {
+        constexpr u32 TITLE_COLOR = 0xFFFFEAB8;
+        const auto &  notice = *static_cast<const CharNotice *>(param);
+        const FrameId text = FrameCreate(Id(), SIZED, CHILD_TEXT, CtlTextMlProc);
+        FrameSetMouseFlags(text, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameSetTextStyle(text, notice.isTitle ? CONST_STYLE_HEADER_2 : CONST_STYLE_HEADER_1);
+        if (notice.isTitle) CtlTextMlSetColor(text, TITLE_COLOR);
+        CtlTextMlSetCodedText(text, notice.text);
+        if (!notice.isTitle)
+            UiCtlBulletSetDone(FrameCreate(Id(), SIZED, CHILD_BULLET, UiCtlBulletProc), false);
+        Handle<ShowBullet>(&CNoticeLine::OnBullet);
+    }
+    void OnBullet(const ShowBullet & show) {
+        if (const FrameId bullet = Child(CHILD_BULLET)) FrameShow(bullet, show.isShown);
+        FrameInvalidateLayout(Id());
+    }
+    void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 2, 0, 2}; }
+    void Place(GmPlace & place) {
+        place.Add(Child(CHILD_BULLET), GM_PLACE_LEFT_TOP);
+        place.Add(Child(CHILD_TEXT), GM_PLACE_REST);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        GmPlace place(&msg);
+        Place(place);
+    }
+};
+
+class CNotices final : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) {
+        *query.styles |= FRAME_STYLE_POPUP;
+        query.baseProc = UiCtlTipProc;
+        query.baseFlags = UI_TIP_CLOSE;
+    }
+
+private:
+    enum Timer : u32 {
+        TIMER_SHOWN,
+        TIMER_FADED,
+    };
+    static constexpr u32 CHILD_LIST = 0;
+    static constexpr f32 FADE = 1;
+
+    void OnCreate(const void *) override {
+        const FrameId list = FrameCreate(Id(), SIZED | FRAME_STYLE_FILL_PARENT, CHILD_LIST, CtlFrameListProc);
+        FrameSetMouseFlags(list, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        Handle<UiFrameQueueMsgStart>(&CNotices::Show);
+        Handle<UiFrameQueueMsgDismiss>(&CNotices::OnDismiss);
+        Listen<NoticeAdded>(&CNotices::OnAdded);
+        Listen<NoticesCleared>(&CNotices::OnCleared);
+        FrameSetOpacity(Id(), 0);
+        u32        cursor = 0;
+        CharNotice notice;
+        while (CharCliNoticeEnum(&cursor, &notice)) Add(notice);
+        if (!cursor) FrameSetUserData(Id(), UI_FRAME_QUEUE_OUT);  // until there is something to say
+    }
+
+    void Add(const CharNotice & notice) {
+        const FrameId list = Child(CHILD_LIST);
+        if (std::exchange(m_isCleared, false) || notice.replacesOthers) CtlFrameListClear(list);
+        const bool isFirst = CtlFrameListIsEmpty(list);
+        m_isNew |= isFirst;
+        CtlFrameListAddItem(list, 0, m_lastLine++, UiCtlInstanceProc<CNoticeLine>, &notice);
+        const FrameId first = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST).frame;
+        if (first) FrameSend(first, ShowBullet{!isFirst});
+    }
+    void OnAdded(const NoticeAdded & added) {
+        Add({added.text, added.isTitle, added.replacesOthers});
+        bool isActive = false;
+        FrameNotifyAsk(Id(), UI_FRAME_QUEUE_NOTIFY_IS_ACTIVE, 0, &isActive);
+        if (isActive) return Show();
+        m_isNew = true;
+        Notify(UI_FRAME_QUEUE_NOTIFY_AGAIN);
+    }
+    void OnCleared() {
+        m_isCleared = true;
+        Leave();
+    }
+
+    void Show() {
+        constexpr f32 SECONDS = 21;
+        constexpr u32 SOUND = 175323;
+        StopTimers();
+        FrameFadeOpacity(Id(), FrameGetOpacity(Id()), 1, FADE);
+        FrameSetTimer(Id(), TIMER_SHOWN, SECONDS);
+        if (std::exchange(m_isNew, false)) UiPlaySound(SOUND);
+        FrameActivate(Id());
+    }
+    void FadeAway() {
+        StopTimers();
+        FrameFadeOpacity(Id(), FrameGetOpacity(Id()), 0, FADE);
+        FrameSetTimer(Id(), TIMER_FADED, FADE);
+    }
+    void Leave() {
+        FadeAway();
+        Notify(UI_FRAME_QUEUE_NOTIFY_LEAVE_SHOWN);
+    }
+    void OnDismiss(UiFrameQueueMsgDismiss & msg) {
+        msg.isHidden = false;
+        FadeAway();
+    }
+    void OnTimer(const FrameMsgTimer & timer) override {
+        if (timer.code == TIMER_SHOWN) return Leave();
+        Notify(UI_FRAME_QUEUE_NOTIFY_HIDE);
+    }
+    void StopTimers() {
+        FrameKillTimer(Id(), TIMER_SHOWN);
+        FrameKillTimer(Id(), TIMER_FADED);
+    }
+
+    void Dismiss() {
+        StopTimers();
+        FrameSetOpacity(Id(), 0);
+        Notify(UI_FRAME_QUEUE_NOTIFY_LEAVE);
+    }
+    void OnClose(FrameMsgClose & close) override {  // it stays for the next notice
+        close.isRefused = true;
+        Dismiss();
+    }
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
+        if (mouse.isDouble && mouse.button == FRAME_BUTTON_LEFT) Dismiss();
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        constexpr f32 WIDEST = 500;
+        const f32     width = msg.limit.x > 0 ? std::min(msg.limit.x, WIDEST) : WIDEST;
+        msg.size = FrameCalcSize(Child(CHILD_LIST), {width, 0});
+    }
+
+    u32  m_lastLine = 0;
+    bool m_isCleared = false;  // with the next line
+    bool m_isNew = false;      // and is heard
+};
+
+}  // namespace
+
+void NoticesProc(const FrameMsg & msg) { UiCtlInstanceProc<CNotices>(msg); }

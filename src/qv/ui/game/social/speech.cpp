@@ -1,0 +1,162 @@
+// What somebody says by himself: his face, his name and the words, for as long as one reads them.
+#include "base/rtl/owner.h"
+#include "base/rtl/time.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/char/chcli.h"
+#include "qv/comm/comm.h"
+#include "qv/const/consttext.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictltip.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/panels/gmdoll.h"
+#include "qv/ui/game/social/socialwindows.h"
+#include "qv/ui/game/view/gmcontext.h"
+#include "qv/ui/shared/uiframequeue.h"
+#include "qv/ui/uiapi.h"
+#include <algorithm>
+#include <tuple>
+
+namespace {
+
+constexpr u32 SPEECH_RIGHT = FRAME_STYLE_EX;  // a style: the face is at the right
+constexpr f32 FADE = 1;
+
+class CSpeech final : public UiCtlInstance {  // createParam: an AgentSpoke
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiCtlTipProc; }
+
+private:
+    enum ChildCode : u32 {
+        CHILD_NAME,
+        CHILD_TEXT,
+        CHILD_FACE,
+    };
+    static constexpr f32 LEAST = 4;  // seconds, when others wait
+
+    void OnCreate(const void * param) override;
+    void CreateFace();
+    void OnDecoded();
+    void OnStart();
+    void OnDismiss(UiFrameQueueMsgDismiss & msg) {
+        msg.isHidden = false;
+        FadeAway();
+    }
+    void OnBehind();
+    void OnTimer(const FrameMsgTimer &) override {
+        FadeAway();
+        Notify(UI_FRAME_QUEUE_NOTIFY_LEAVE_SHOWN);
+    }
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
+        if (mouse.isDouble && mouse.button == FRAME_BUTTON_LEFT) FrameDestroy(Id());
+    }
+    void OnTime(const FrameMsgTime &) override {
+        if (const FrameId face = Child(CHILD_FACE)) FrameSend(face, DollSetAlpha{FrameGetOpacity(Id())});
+    }
+    void FadeAway() {
+        FrameKillTimer(Id(), 0);
+        FrameFadeOpacity(Id(), 1, 0, FADE, FRAME_FADE_DESTROY);
+    }
+    bool Ask(UiFrameQueueItemNotify what) {
+        bool answer = false;
+        FrameNotifyAsk(Id(), what, 0, &answer);
+        return answer;
+    }
+
+    void Place(GmPlace & place) {
+        constexpr Coord2f FACE = {70, 70};
+        constexpr f32     BETWEEN = 6;
+        const bool        isRight = FrameTestStyles(Id(), SPEECH_RIGHT) != 0;
+        if (const FrameId face = Child(CHILD_FACE)) {
+            place.Add(face, isRight ? GM_PLACE_RIGHT_TOP : GM_PLACE_LEFT_TOP, FACE);
+            place.AddSpace(BETWEEN, isRight ? FRAME_MARGIN_RIGHT : FRAME_MARGIN_LEFT);
+        }
+        place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_TEXT), GM_PLACE_TOP_ROW);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        GmPlace place(&msg);
+        Place(place);
+    }
+
+    u32  m_agent = 0;
+    f32  m_seconds = 0;  // 0: not known yet
+    u32  m_sinceMs = 0;  // it is shown
+    bool m_isShown = false;
+};
+
+void CSpeech::OnCreate(const void * param) {
+    constexpr f32 MS = 1000;
+    if (!VERIFY(param)) return;
+    const auto & spoke = *static_cast<const AgentSpoke *>(param);
+    m_agent = spoke.agent;
+    m_seconds = static_cast<f32>(spoke.ms) / MS;
+    FrameSetOpacity(Id(), 0);
+    When(CHILD_TEXT, CTLTEXTML_NOTIFY_DECODED, &CSpeech::OnDecoded);
+    Handle<UiFrameQueueMsgStart>(&CSpeech::OnStart);
+    Handle<UiFrameQueueMsgDismiss>(&CSpeech::OnDismiss);
+    Handle<UiFrameQueueMsgBehind>(&CSpeech::OnBehind);
+    constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+    for (const auto & [code, style, text] : {std::tuple{CHILD_NAME, CONST_STYLE_HEADER_2, spoke.speaker},
+                                             std::tuple{CHILD_TEXT, CONST_STYLE_HEADER_1, spoke.text}}) {
+        const FrameId made = FrameCreate(Id(), SIZED, code, CtlTextMlProc);
+        FrameSetTextStyle(made, style);
+        FrameSetMouseFlags(made, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        CtlTextMlSetCodedText(made, text);
+        if (IsGone()) return;
+    }
+    CreateFace();
+}
+
+// Whoever is far away has no face.
+void CSpeech::CreateFace() {
+    const CharClass * kind = CharCliAgentGetClassData(m_agent);
+    if (!kind || Child(CHILD_FACE)) return;
+    const HandleOwner<HComposite> composite(CpsCreateMonsterById(m_agent, kind->id, {}, nullptr, nullptr));
+    if (!composite) return;
+    const FrameId face = FrameCreate(Id(), DOLL_STYLE_RICH_BACKGROUND, CHILD_FACE, GmDollProc);
+    FrameSend(face, DollSetCamera{false, false, DOLL_VIEW_WHOLE});
+    FrameSetMouseFlags(face, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameSend(face, DollSetComposite{composite});
+    FrameSend(face, DollSetView{DOLL_VIEW_FITTED, true});
+    FrameSend(face, DollSetAlpha{FrameGetOpacity(Id())});
+    FrameSubscribe<FrameMsgTime>(Id());
+}
+
+void CSpeech::OnDecoded() {
+    if (m_seconds > 0) return;
+    m_seconds = GmTextDisplaySeconds(CtlTextMlGetDecodedText(Child(CHILD_TEXT)));
+    if (Ask(UI_FRAME_QUEUE_NOTIFY_IS_ACTIVE)) OnStart();
+}
+
+void CSpeech::OnStart() {
+    constexpr u32 SOUND = 175322;
+    if (m_seconds <= 0 || std::exchange(m_isShown, true)) return;
+    CreateFace();
+    FrameFadeOpacity(Id(), 0, 1, FADE);
+    const bool othersWait = Ask(UI_FRAME_QUEUE_NOTIFY_IS_NEXT_WAITING);
+    m_seconds = othersWait && m_seconds > LEAST ? LEAST : m_seconds + FADE;
+    FrameSetTimer(Id(), 0, m_seconds);
+    m_sinceMs = TimeGetMs();
+    UiPlaySound(SOUND);
+    const FrameId text = Child(CHILD_TEXT), name = Child(CHILD_NAME);
+    FrameBroadcast(
+        ChatAgentLine{CHAT_TEAM, CtlTextMlGetCodedText(text), CtlTextMlGetCodedText(name), m_agent, true});
+}
+
+// Another one waits: this one has had its time, or gets what is left of the least.
+void CSpeech::OnBehind() {
+    constexpr f32 SECOND_MS = 1000;
+    if (!m_isShown || m_seconds <= LEAST) return;
+    const f32 shown = static_cast<f32>(TimeGetMs() - m_sinceMs) / SECOND_MS;
+    m_seconds = LEAST;
+    FrameKillTimer(Id(), 0);
+    FrameSetTimer(Id(), 0, std::max(LEAST - shown, 0.01f));
+}
+
+}  // namespace
+
+void SpeechProc(const FrameMsg & msg) { UiCtlInstanceProc<CSpeech>(msg); }

@@ -1,0 +1,374 @@
+// What a person or a thing says to the player who came to it, and his answers. He gives one.
+#include "engine/controls/ctltext.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chclidialog.h"
+#include "qv/const/consttext.h"
+#include "qv/gadget/gdcli.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/skill/gmskillimage.h"
+#include "qv/ui/game/skill/gmskilltip.h"
+#include "qv/ui/game/social/socialart.h"
+#include "qv/ui/game/social/socialwindows.h"
+#include "qv/ui/uiapi.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+#include <optional>
+
+namespace {
+
+constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+
+// --- an answer: a sign, and words
+
+struct Sign {
+    enum Size : u8 {
+        NONE,
+        LARGE,
+        SMALL,
+    };
+    Size size = NONE;
+    u32  sign = 0;
+};
+
+constexpr Sign SignOf(u32 kind) {
+    constexpr Sign SIGNS[DIALOG_KINDS] = {
+        {Sign::LARGE, TALK_ASK},
+        {Sign::LARGE, TALK_QUEST},
+        {Sign::LARGE, TALK_QUEST_DONE},
+        {Sign::LARGE, TALK_SHOP},
+        {Sign::LARGE, TALK_TRAVEL},
+        {Sign::LARGE, TALK_SKILLS},
+        {Sign::LARGE, TALK_GUILD},
+        {Sign::LARGE, TALK_STORAGE},
+        {Sign::LARGE, TALK_FIGHT},
+        {Sign::LARGE, TALK_YES},
+        {Sign::LARGE, TALK_NO},
+        {Sign::SMALL, TALK_LINK},
+        {},
+        {Sign::SMALL, TALK_STAR},
+        {Sign::SMALL, TALK_HEART},
+        {Sign::SMALL, TALK_BYE},
+        {Sign::LARGE, TALK_CRAFT},
+        {Sign::LARGE, TALK_SHOP},
+        {Sign::SMALL, TALK_BACK},
+        {Sign::SMALL, TALK_CLOCK},
+        {Sign::SMALL, TALK_LOCK},
+        {Sign::SMALL, TALK_GOLD},
+        {Sign::SMALL, TALK_GIFT},
+        {Sign::LARGE, TALK_HERO},
+        {Sign::SMALL, TALK_STAR},
+        {Sign::SMALL, TALK_HEART},
+        {Sign::SMALL, TALK_FLAG},
+        {},
+        {Sign::SMALL, TALK_PAGE},
+    };
+    return kind < DIALOG_KINDS ? SIGNS[kind] : Sign();
+}
+
+UiArtList s_large{SOCIAL_ART_LARGE}, s_small{SOCIAL_ART_SMALL};
+
+class CTalkSign final : public UiCtlInstance {  // createParam: a Sign
+    void OnCreate(const void * param) override {
+        m_sign = *static_cast<const Sign *>(param);
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        Handle<GmSkillImageSetHot>(&CTalkSign::OnHot);
+    }
+    void OnHot(const GmSkillImageSetHot & hot) {
+        if (std::exchange(m_isHot, hot.isOn) != hot.isOn) FrameContentClear(Id());
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        const f32 side =
+            static_cast<f32>((m_sign.size == Sign::LARGE ? SOCIAL_ART_LARGE : SOCIAL_ART_SMALL).part.x);
+        msg.size = {side, side};
+    }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        if (!draw.Has(FRAME_LAYER_IMAGE)) return;
+        (m_sign.size == Sign::LARGE ? s_large : s_small)
+            .Draw(Id(), draw.client, 2 * m_sign.sign + m_isHot, FRAME_LAYER_IMAGE);
+    }
+
+    Sign m_sign;
+    bool m_isHot = false;
+};
+
+class CTalkChoice final : public UiCtlInstance {  // createParam: a DialogButtonAdded
+public:
+    static void OnClassInit() {
+        s_large.Open();
+        s_small.Open();
+    }
+    static void OnClassShutdown() {
+        s_large.Close();
+        s_small.Close();
+    }
+
+private:
+    enum ChildCode : u32 {
+        CHILD_TEXT,
+        CHILD_SIGN,  // or the picture of a skill
+    };
+
+    void OnCreate(const void * param) override;
+    void OnInsets(FrameMsgInsets & msg) override {
+        constexpr f32 RIM = 4, DOWN = 1;
+        const f32     by = m_isPressed ? DOWN : 0;
+        msg.insets = {RIM + by, RIM - by, RIM - by, RIM + by};
+    }
+    void Place(GmPlace & place) {
+        constexpr f32     BETWEEN = 4;
+        constexpr Coord2f SKILL = {32, 32};
+        if (const FrameId sign = Child(CHILD_SIGN)) {
+            m_isSkill ? place.Add(sign, GM_PLACE_LEFT, SKILL) : place.Add(sign, GM_PLACE_LEFT);
+            place.AddSpace(BETWEEN, FRAME_MARGIN_LEFT);
+        }
+        place.Add(Child(CHILD_TEXT), FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_CENTRE);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        constexpr f32 LEAST = 16;
+        GmPlace       place(&msg);
+        Place(place);
+        msg.size.y = std::max(msg.size.y, LEAST);
+    }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        if (draw.Has(FRAME_LAYER_GROUND))
+            UiArtDraw(Id(), draw.outer, m_isHot ? SKIN_PANEL_WELL : SKIN_PANEL_RAISED, FRAME_LAYER_GROUND);
+    }
+    void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
+        m_isHot = focus.hasFocus;
+        if (const FrameId sign = Child(CHILD_SIGN)) FrameSend(sign, GmSkillImageSetHot{m_isHot});
+        FrameSetTextStyle(Child(CHILD_TEXT), m_isHot ? CONST_STYLE_LABEL_HOT : CONST_STYLE_LABEL);
+        FrameContentClear(Id());
+    }
+    void Press(bool isPressed) {
+        m_isPressed = isPressed;
+        FrameInvalidateLayout(Id());
+    }
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
+        if (mouse.button == FRAME_BUTTON_LEFT) Press(true);
+    }
+    void OnMouseUp(const FrameMsgMouseUp & mouse) override {
+        if (mouse.button != FRAME_BUTTON_LEFT) return;
+        Press(false);
+        if (mouse.isInside) Notify(FRAME_NOTIFY_EX, reinterpret_cast<uptr>(&m_choice));
+    }
+
+    DialogButtonAdded m_choice = {};  // without its text
+    bool              m_isSkill = false;
+    bool              m_isHot = false;
+    bool              m_isPressed = false;
+};
+
+void CTalkChoice::OnCreate(const void * param) {
+    const auto & choice = *static_cast<const DialogButtonAdded *>(param);
+    m_choice = {choice.kind, nullptr, choice.answer, choice.extra};
+    m_isSkill = choice.kind == DIALOG_SKILL;
+    if (m_isSkill) {
+        const FrameId image = FrameCreate(Id(), 0, CHILD_SIGN, GmSkillImageProc);
+        FrameSetMouseFlags(image, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameSend(image, GmSkillImageSetSkill{choice.extra});
+        const GmSkillTip tip = {.skill = choice.extra, .power = GmSkillTip::POWER_GENERAL};
+        FrameSetTip(Id(), 0, GmSkillTipProc, &tip, sizeof tip);
+        FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT);
+    } else if (const Sign sign = SignOf(choice.kind); sign.size) {
+        FrameCreate(Id(), 0, CHILD_SIGN, UiCtlInstanceProc<CTalkSign>, &sign);
+    }
+    const FrameId text = FrameCreate(Id(), SIZED, CHILD_TEXT, CtlTextMlProc, choice.text);
+    FrameSetTextStyle(text, CONST_STYLE_LABEL);
+    FrameSetMouseFlags(text, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+}
+
+// --- the text with the answers below it
+
+enum BodyNotify : u32 {
+    BODY_NOTIFY_CLOSE = FRAME_NOTIFY_EX,
+    BODY_NOTIFY_FOOTER,  // param1: a const DialogButtonAdded *
+};
+struct BodyAnswer {  // a button outside of it was pressed
+    static constexpr u32 ID = 70;
+    u32                  answer;
+};
+
+class CTalkBody final : public UiCtlInstance {  // createParam: a DialogOpened
+    enum ChildCode : u32 {
+        CHILD_TEXT,
+        CHILD_CHOICE,  // these two: any number
+        CHILD_LINK,
+    };
+    static constexpr u32 LINK_MARK = 127, LINK_CLOSE = 128, LINK_GOLD = 130;
+
+    void OnCreate(const void * param) override;
+    void OnLinks(const FrameNotifyMsg & notify);
+    void OnButton(const DialogButtonAdded & button) {
+        if (button.kind == DIALOG_FOOTER) return Notify(BODY_NOTIFY_FOOTER, reinterpret_cast<uptr>(&button));
+        FrameCreate(Id(), SIZED, CHILD_CHOICE, UiCtlInstanceProc<CTalkChoice>, &button);
+    }
+    void OnChoice(const FrameNotifyMsg & notify);
+    void Answer(u32 answer) {
+        if (!m_isAnswered)
+            m_isAnswered = m_isGadget ? CharCliSendGadgetAnswer(answer) : CharCliSendDialog(answer);
+    }
+    void OnAnswer(const BodyAnswer & msg) { Answer(msg.answer); }
+    void OnPage() {  // of the web: it is open, or the player did not want it
+        if (const auto pending = std::exchange(m_pending, {})) Answer(*pending);
+    }
+    void Place(GmPlace & place, f32 width);
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place, msg.size.x);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        GmPlace place(&msg);
+        Place(place, msg.limit.x);
+    }
+
+    bool               m_isGadget = false;
+    bool               m_isAnswered = false;
+    std::optional<u32> m_pending;  // an answer that waits for its page of the web
+};
+
+void CTalkBody::OnCreate(const void * param) {
+    constexpr u32 COLOR = 0xFFF0F0F0;
+    const auto &  opened = *static_cast<const DialogOpened *>(param);
+    m_isGadget = opened.isGadget;
+    When(CHILD_TEXT, CTLTEXTML_NOTIFY_LINKS, &CTalkBody::OnLinks);
+    When(CHILD_CHOICE, &CTalkBody::OnChoice);
+    When(CHILD_LINK, &CTalkBody::OnChoice);
+    Listen<DialogButtonAdded>(&CTalkBody::OnButton);
+    Listen<PageOpened>(&CTalkBody::OnPage);
+    Listen<PageRefused>(&CTalkBody::OnPage);
+    Handle<BodyAnswer>(&CTalkBody::OnAnswer);
+    const FrameId text = FrameCreate(Id(), SIZED | CTLTEXTML_STYLE_HAND_OUT_LINKS, CHILD_TEXT, CtlTextMlProc);
+    CtlTextMlSetColor(text, COLOR);
+    CtlTextMlSetCodedText(text, opened.text);
+}
+
+void CTalkBody::OnLinks(const FrameNotifyMsg & notify) {
+    const auto & links = *reinterpret_cast<const CtlTextMlLinks *>(notify.param1);
+    for (FrameId next, old = FrameGetRelative(Id(), FRAME_FIRST); old; old = next) {  // of another language
+        next = FrameGetRelative(Id(), FRAME_NEXT, old);
+        if (FrameGetChildId(old) == CHILD_LINK) FrameDestroy(old);
+    }
+    for (u32 i = 0; i < links.count; ++i) {
+        const CtlTextMlLink &   link = links.links[i];
+        const DialogKind        kind = link.id == LINK_MARK    ? DIALOG_MARK
+                                       : link.id == LINK_CLOSE ? DIALOG_BYE
+                                       : link.id == LINK_GOLD  ? DIALOG_GOLD
+                                                               : DIALOG_LINK;
+        const DialogButtonAdded choice = {kind, TextEncode(TEXT_PLAIN, {{TEXT_STR1, link.text}}), link.id, 0};
+        const FrameId made = FrameCreate(Id(), SIZED, CHILD_LINK, UiCtlInstanceProc<CTalkChoice>, &choice);
+        if (const FrameId first = Child(CHILD_CHOICE)) FrameSetSiblingOrder(made, FRAME_ORDER_AFTER, first);
+    }
+}
+
+void CTalkBody::OnChoice(const FrameNotifyMsg & notify) {
+    const auto choice = *reinterpret_cast<const DialogButtonAdded *>(notify.param1);
+    if (notify.childCode == CHILD_LINK && choice.answer == LINK_CLOSE) return Notify(BODY_NOTIFY_CLOSE);
+    if (choice.kind != DIALOG_PAGE || !choice.extra || m_isAnswered) return Answer(choice.answer);
+    m_pending = choice.answer;
+    UiOpenUrlId(choice.extra);
+}
+
+void CTalkBody::Place(GmPlace & place, f32 width) {
+    constexpr f32 WIDEST = 250, BETWEEN = 4;
+    const f32     choiceWidth = width > 0 ? std::min(width, WIDEST) : WIDEST;
+    place.Add(Child(CHILD_TEXT), GM_PLACE_TOP_ROW);
+    f32 gap = FrameGetFontHeight(Id());
+    for (FrameId child = FrameGetRelative(Id(), FRAME_FIRST); child;
+         child = FrameGetRelative(Id(), FRAME_NEXT, child)) {
+        if (FrameGetChildId(child) == CHILD_TEXT) continue;
+        place.AddSpace(std::exchange(gap, BETWEEN), FRAME_MARGIN_TOP);
+        place.Add(child, GM_PLACE_TOP, {.inputMask = GmPlace::Params::WIDTH_IS, .given = {choiceWidth, 0}});
+    }
+}
+
+// --- the window
+
+class CTalk final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_NAME,
+        CHILD_FOOTER,  // any number
+        CHILD_BODY,
+    };
+
+    void OnCreate(const void * param) override {
+        if (!VERIFY(param)) return;
+        const auto &      opened = *static_cast<const DialogOpened *>(param);
+        const CodedChar * name =
+            opened.isGadget ? GadgetCliGetName(opened.agent) : CharCliAgentGetName(opened.agent);
+        if (TextCodedLen(name))
+            FrameSetTextStyle(FrameCreate(Id(), SIZED, CHILD_NAME, CtlTextProc, name), CONST_STYLE_HEADER_2);
+        When(CHILD_BODY, BODY_NOTIFY_CLOSE, &CTalk::Close);
+        When(CHILD_BODY, BODY_NOTIFY_FOOTER, &CTalk::OnFooter);
+        When(CHILD_FOOTER, &CTalk::OnFooterPressed);
+        const CtlViewPage page = {0, UiCtlInstanceProc<CTalkBody>, &opened};
+        FrameCreate(Id(), SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_BODY, UiCtlViewProc, &page);
+    }
+    void OnFooter(const FrameNotifyMsg & notify) {
+        const auto &  button = *reinterpret_cast<const DialogButtonAdded *>(notify.param1);
+        const FrameId made =
+            FrameCreate(Id(), SIZED | CTLBTN_STYLE_PLAIN, CHILD_FOOTER, UiCtlBtnProc, button.text);
+        FrameSetUserData(made, button.answer);
+    }
+    void OnFooterPressed(const FrameNotifyMsg & notify) {
+        FrameSend(CtlViewGetPage(Child(CHILD_BODY)),
+                  BodyAnswer{static_cast<u32>(FrameGetUserData(notify.frame))});
+    }
+
+    // The window is as high as its words, up to a height at which they scroll.
+    void Place(GmPlace & place, f32 bodyHeight) {
+        constexpr f32      LEAST = 100, BETWEEN = 4;
+        const Coord2f      footer = FooterSize(LEAST);
+        const FrameMargins row = GM_PLACE_TOP_ROW;
+        place.Add(Child(CHILD_NAME), GM_PLACE_TOP);
+        if (Child(CHILD_NAME)) place.AddSpace(FrameGetFontHeight(Id()) / 2, FRAME_MARGIN_TOP);
+        if (place.IsMeasure()) {
+            place.Add(Child(CHILD_BODY), row,
+                      {.inputMask = GmPlace::Params::HEIGHT_AT_MOST, .given = {0, bodyHeight}});
+            if (footer.y > 0) place.AddSpace(footer.y + BETWEEN, FRAME_MARGIN_BOTTOM);
+            return;
+        }
+        f32 right = place.Free().x1;
+        for (FrameId child = FrameGetRelative(Id(), FRAME_FIRST); child;
+             child = FrameGetRelative(Id(), FRAME_NEXT, child)) {
+            if (FrameGetChildId(child) != CHILD_FOOTER) continue;
+            const f32 width = std::max(FrameCalcSize(child, {0, 0}).x, LEAST);
+            FrameSetRect(child, {right -= width, 0}, {width, footer.y});
+        }
+        if (footer.y > 0) place.AddSpace(footer.y + BETWEEN, FRAME_MARGIN_BOTTOM);
+        place.Add(Child(CHILD_BODY), GM_PLACE_REST);
+    }
+    Coord2f FooterSize(f32 least) {
+        Coord2f size = {0, 0};
+        for (FrameId child = FrameGetRelative(Id(), FRAME_FIRST); child;
+             child = FrameGetRelative(Id(), FRAME_NEXT, child)) {
+            if (FrameGetChildId(child) != CHILD_FOOTER) continue;
+            const Coord2f one = FrameCalcSize(child, {0, 0});
+            size = {size.x + std::max(one.x, least), std::max(size.y, one.y)};
+        }
+        return size;
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place, 0);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        constexpr f32 LEAST = 272, MOST = 350;
+        const f32     width = std::max(LEAST, FooterSize(100).x);
+        msg.limit.x = width;
+        GmPlace place(&msg);
+        Place(place, MOST);
+        msg.size.x = width;
+    }
+};
+
+}  // namespace
+
+void TalkProc(const FrameMsg & msg) { UiCtlInstanceProc<CTalk>(msg); }

@@ -1,0 +1,128 @@
+// What players do with their things: trade, store, dye and take them apart, and change weapons at once.
+#include "base/archive/file.h"
+#include "qv/comm/comm.h"
+#include "qv/composite/cps.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/item/itcliset.h"
+#include "qv/item/itclistorage.h"
+#include "qv/item/itclitool.h"
+#include "qv/state/msg/itclitool.h"
+#include "qv/state/msg/trdcli.h"
+#include "qv/trade/trdcli.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include "testlib/player/town.h"
+
+static u32 FindItem(u32 type, u32 after = 0) {  // in the backpack
+    bool isPast = !after;
+    for (const u32 item : ItemCliGetBagItems(BAG_BACKPACK)) {
+        if (item && isPast && ItemCliGetData(item).type == type) return item;
+        isPast |= item == after;
+    }
+    return 0;
+}
+
+static void FailNext(Player & player, u32 message) {
+    player.Servers().Run(
+        [&] { player.Servers().Fail({.message = message, .kind = PeerFault::REFUSE, .value = 11}); });
+}
+
+TEST(Trade, EndsWithWhatBothHaveSeen) {
+    Player        player;
+    const FrameId view = EnterTown(player);
+    const u32     potion = FindItem(ITEM_TYPE_USABLE), gold = ItemCliGetGold();
+    const u32     potions = ItemCliGetQuantity(potion);
+    ASSERT_GE(potions, 2u);
+
+    ASSERT_TRUE(CommSendChat(u"/trade", 0));
+    player.Click("Decline");
+    player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_TRADE); });
+    player.Wait(500);
+    ASSERT_TRUE(CommSendChat(u"/trade", 0));
+    player.Click("Trade");
+    player.Wait(1600);
+    player.Until([] { return TradeCliHasPartnerOffer(); });
+
+    FailNext(player, TradeAddItem::ID);
+    EXPECT_TRUE(TradeCliAddItem(potion, 2));
+    EXPECT_FALSE(TradeCliAddItem(potion, 1)) << "one request at a time";
+    player.Until([] { return !TradeCliIsBusy(); });
+    EXPECT_FALSE(TradeCliIsOffered(potion));
+    EXPECT_TRUE(TradeCliAddItem(potion, 2));
+    player.Until([=] { return TradeCliIsOffered(potion); });
+    player.Wait(200);
+    player.Picture("trade");
+    player.Click("Submit");
+
+    // He changes his offer: whoever accepts then sees that first.
+    player.Wait(4000);
+    player.Until([] { return TradeCliGetPartnerOffer().items.size() == 2; });
+    player.Wait(100);
+    EXPECT_TRUE(player.Sees("This offer has changed"));
+    player.Picture("trade_changed");
+    player.Click("Accept");
+    player.Wait(1500);
+    player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_TRADE); });
+    player.Wait(300);
+    EXPECT_EQ(ItemCliGetQuantity(potion), potions - 2);
+    EXPECT_EQ(ItemCliGetGold(), gold + 25);
+}
+
+TEST(Items, AreStoredWornAndWorkedOn) {
+    Player        player;
+    const FrameId view = EnterTown(player);
+
+    // The storage: gold, chests, materials.
+    ASSERT_TRUE(CommSendChat(u"/storage", 0));
+    const u32 gold = ItemCliGetGold(), stored = ItemCliGetStorageGold();
+    player.Click("Put in gold");
+    player.Await("How much gold do you put into the storage?");
+    player.Picture("storage_gold");
+    player.Key(OS_KEY_ESCAPE);
+    EXPECT_TRUE(ItemCliChangeGold(gold - 10, stored + 10));
+    player.Until([=] { return ItemCliGetStorageGold() == stored + 10; });
+    EXPECT_EQ(ItemCliGetGold(), gold - 10);
+    const u32 material = FindItem(ITEM_TYPE_MATERIAL), element = ItemCliGetElement(material);
+    ASSERT_LT(element, ITEM_ELEMENTS);
+    ASSERT_TRUE(ItemCliMoveToBag(material, BAG_MATERIALS, element));
+    player.Until([=] { return ItemCliGetBagItems(BAG_MATERIALS)[element] != 0; });
+    player.Wait(300);
+    player.Picture("storage");
+
+    // Weapons, and what he holds by hand.
+    const u32 held = ItemCliGetActiveWeaponSet(), other = held ? 0 : 1;
+    const u32 weapon = ItemCliGetWeaponSet(other).mainHand;
+    ASSERT_TRUE(weapon);
+    FailNext(player, 0);
+    CharCliSetWeaponSet(other);
+    player.Wait(400);
+    CharCliSetWeaponSet(other);
+    player.Until([=] { return ItemCliGetActiveWeaponSet() == other; });
+    player.Until([=] { return ItemCliGetEquippedSlot(weapon) == EQUIP_MAIN_HAND; });
+    player.Picture("weaponbar");
+
+    // Two dyes make a new colour.
+    const u32 dye = FindItem(ITEM_TYPE_DYE), dyes[] = {dye, FindItem(ITEM_TYPE_DYE, dye)};
+    const u32 before = ItemCliGetData(weapon).color;
+    ASSERT_TRUE(dyes[0] && dyes[1]);
+    FrameBroadcast(DyeOpen{.dye = dye, .item = weapon});
+    player.Until([&] { return GmViewGetWindow(view, GM_WINDOW_DYE) != FRAME_NONE; });
+    player.Wait(500);
+    player.Picture("dye");
+    ASSERT_TRUE(ItemCliDyeItem(weapon, 2, dyes));
+    player.Until([=] { return ItemCliGetData(weapon).color != before; });
+
+    // What is taken apart gives materials once, however often one asks.
+    const u32 sword = FindItem(ITEM_TYPE_SWORD) ? FindItem(ITEM_TYPE_SWORD) : FindItem(ITEM_TYPE_CHEST);
+    u32       tool = 0;
+    for (const u32 item : ItemCliGetBagItems(BAG_BACKPACK))
+        if (item && ItemCliGetUsageKind(item) < ITEM_USAGES) tool = item;
+    ASSERT_TRUE(sword && tool);
+    ASSERT_TRUE(ItemCliSalvageStart(ItemCliInventoryGetPlayer(), tool, sword));
+    player.Until([&] { return GmViewGetWindow(view, GM_WINDOW_SALVAGE) != FRAME_NONE; });
+    player.Wait(300);
+    player.Picture("salvage");
+    ItemCliSalvageMaterials();
+    player.Until([=] { return !ItemCliValidate(sword); });
+    player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_SALVAGE); });
+}

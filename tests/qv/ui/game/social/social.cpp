@@ -1,0 +1,132 @@
+// People in the town: a player talks with them, and keeps an eye on his friends.
+#include "engine/controls/edit/ctledit.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "qv/agentview/avapi.h"
+#include "qv/char/chcli.h"
+#include "qv/comm/comm.h"
+#include "qv/const/constkey.h"
+#include "qv/friend/friend.h"
+#include "qv/pref/prapi.h"
+#include "qv/state/msg/friend.h"
+#include "qv/ui/game/controls/gmgroup.h"
+#include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include "testlib/player/town.h"
+
+static void Say(Player & player, const char16_t * command) {
+    ASSERT_TRUE(CommSendChat(command, 0));
+    player.Wait(300);
+}
+
+TEST(Social, TalksAndListens) {
+    Player        player;
+    const FrameId view = EnterTown(player);
+
+    // Whoever is near can be talked to: the player walks there first.
+    const u32 storyteller = [&] {
+        TArray<u32> agents;
+        AvEnumAgents(AV_TYPE_CHAR, &agents);
+        for (const u32 agent : agents)
+            if (TextIsSame(CharCliAgentGetName(agent), TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Bram Oddly"}})))
+                return agent;
+        return 0u;
+    }();
+    ASSERT_TRUE(storyteller);
+    ASSERT_TRUE(CharCliSendAgentMsg63(storyteller, false));
+    player.Wait(8000);
+    player.Click("Farewell.");  // he is asked about a quest first
+    player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_TALK); });
+    ASSERT_TRUE(CharCliSendAgentMsg63(storyteller, false));
+    player.Until([&] { return player.Sees("Have you heard how the marsh got its lights?"); });
+    player.Wait(500);
+    player.Picture("talk");
+    player.Click("Tell me.");
+    player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_TALK); });
+    player.Until([&] { return player.Sees("hung her lamps on the reeds"); });
+    player.Wait(1200);
+    player.Picture("speech");
+    player.Wait(8000);
+    player.Until([&] { return player.Sees("They are still waiting for her"); });
+
+    Say(player, u"/news");
+    player.Until([&] { return player.Sees("Lanterns cost half"); });
+    player.Wait(1200);
+    player.Picture("notices");
+    Say(player, u"/notice");
+
+    // A vote remembers its reason, but not one that is barred now.
+    Say(player, u"/vote Wren Hallow");
+    player.Click("Has an improper name");
+    player.Wait(100);
+    player.Picture("vote");
+    player.Click("Vote/Vote");
+    player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_VOTE); });
+    EXPECT_EQ(PrefGetValue(PREF_VALUE_VOTE), 4u);
+
+    FrameBroadcast(CreditsOpen{});
+    player.Wait(100);
+    player.Picture("credits");
+}
+
+static FriendStatus StatusOf(const char16_t * name) {
+    const FriendRecord * record = FriendFindByName(name);
+    return record ? record->status : FRIEND_STATUSES;
+}
+
+TEST(Friends, ComeGoAndChangeTheirNames) {
+    Player        player;
+    const FrameId view = EnterTown(player);
+    player.Until([] { return FriendFindByName(u"Emmet Sool") != nullptr; });
+    player.Key(GmKeyOf(CONST_KEY_OPEN_FRIENDS));
+    player.Until([&] { return player.Sees("Wren Hallow") && player.Sees("Loud Larkin"); });
+    player.Wait(200);
+    player.Picture("friends");
+
+    Say(player, u"/friend 0");
+    EXPECT_EQ(StatusOf(u"Wren Hallow"), FRIEND_OFFLINE);
+    Say(player, u"/friend 1");
+    EXPECT_EQ(StatusOf(u"Wren Hallow"), FRIEND_ONLINE);
+
+    const FrameId window = GmViewGetWindow(view, GM_WINDOW_FRIENDS);
+    // By name: somebody new, somebody unknown, somebody who was ignored.
+    const FrameId first = CtlFrameListGetItemFrameId(FrameGetChild(window, 0), 0),
+                  field = CtlFrameListGetItemFrameId(GmGroupGetList(first), 0);
+    const auto add = [&](const std::string & name) {
+        CtlEditSetText(field, u"");
+        player.Click(field);
+        player.Type(name);
+        player.Key(OS_KEY_ENTER);
+        player.Wait(300);
+    };
+    add("nobody at all");
+    char16_t left[32] = {};
+    CtlEditGetText(field, left, ArrayLength(left));
+    EXPECT_TRUE(left[0]) << "it stays, to be put right";
+    add("ilsa wend");
+    EXPECT_EQ(FriendCountInCategory(FRIEND_FRIEND), 5u);
+    EXPECT_EQ(StatusOf(u"Ilsa Wend"), FRIEND_OFFLINE);
+    add("loud larkin");
+    EXPECT_EQ(FriendCountInCategory(FRIEND_IGNORED), 0u);
+
+    // A refusal leaves the list as it is, and the dialog open.
+    const u32 ilsa = FriendFindByName(u"Ilsa Wend")->friendId;
+    player.Servers().Run([&] {
+        player.Servers().Fail({.message = AskFriendRename::ID, .kind = PeerFault::REFUSE, .value = 37});
+    });
+    FriendRename(ilsa, u"Ilsa");
+    player.Wait(300);
+    EXPECT_TRUE(FriendFindByName(u"Ilsa Wend"));
+    FriendRename(ilsa, u"Ilsa");
+    player.Until([] { return FriendFindByName(u"Ilsa") != nullptr; });
+    FriendRemove(ilsa);
+    player.Until([=] { return !FriendGet(ilsa); });
+
+    // Who was met is kept here, and asked of nobody.
+    FriendAddRecent(u"Perrin Loam", nullptr, FRIEND_MET);
+    player.Wait(100);
+    EXPECT_TRUE(player.Sees("Met lately"));
+    FriendMove(FriendFindByName(u"Perrin Loam")->friendId, FRIEND_FRIEND);
+    player.Until([] { return FriendFindByName(u"Perrin Loam")->category == FRIEND_FRIEND; });
+    EXPECT_FALSE(player.Sees("Met lately"));
+    EXPECT_TRUE(GmViewGetWindow(view, GM_WINDOW_FRIENDS));
+}
