@@ -112,17 +112,27 @@ TEST(Items, AreStoredWornAndWorkedOn) {
     ASSERT_TRUE(ItemCliDyeItem(weapon, 2, dyes));
     player.Until([=] { return ItemCliGetData(weapon).color != before; });
 
-    // What is taken apart gives materials once, however often one asks.
-    const u32 sword = FindItem(ITEM_TYPE_SWORD) ? FindItem(ITEM_TYPE_SWORD) : FindItem(ITEM_TYPE_CHEST);
-    u32       tool = 0;
-    for (const u32 item : ItemCliGetBagItems(BAG_BACKPACK))
-        if (item && ItemCliGetUsageKind(item) < ITEM_USAGES) tool = item;
-    ASSERT_TRUE(sword && tool);
-    ASSERT_TRUE(ItemCliSalvageStart(ItemCliInventoryGetPlayer(), tool, sword));
+    // A plain sword comes apart at once; for one with an upgrade the player chooses what to take.
+    ASSERT_TRUE(CommSendChat(u"/item 4", 0));
+    player.Until([] { return FindItem(ITEM_TYPE_SWORD) != 0; });
+    const u32 sword = FindItem(ITEM_TYPE_SWORD), pommel = FindItem(ITEM_TYPE_UPGRADE);
+    const u32 tool = FindItem(ITEM_TYPE_TOOL);
+    ASSERT_TRUE(pommel && tool);
+    FrameBroadcast(ItemUpgrade{.kind = 1, .component = pommel, .item = sword});
+    player.Until([=] { return !ItemCliValidate(pommel); });
+    const auto Salvage = [=] {
+        FrameBroadcast(SalvageRemember{sword, tool});
+        return ItemCliSalvageStart(ItemCliInventoryGetPlayer(), tool, sword);
+    };
+    ASSERT_TRUE(Salvage());
     player.Until([&] { return GmViewGetWindow(view, GM_WINDOW_SALVAGE) != FRAME_NONE; });
     player.Wait(300);
     player.Picture("salvage");
-    ItemCliSalvageMaterials();
-    player.Until([=] { return !ItemCliValidate(sword); });
+    player.Click("Salvage");
+    player.Until([] { return FindItem(ITEM_TYPE_UPGRADE) != 0; });
     player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_SALVAGE); });
+    ASSERT_TRUE(ItemCliValidate(sword));
+    ASSERT_TRUE(Salvage());
+    player.Until([=] { return !ItemCliValidate(sword); });
+    EXPECT_FALSE(GmViewGetWindow(view, GM_WINDOW_SALVAGE));
 }
