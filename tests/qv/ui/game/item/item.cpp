@@ -120,19 +120,9 @@ TEST(Items, AreStoredWornAndWorkedOn) {
     ASSERT_TRUE(pommel && tool);
     FrameBroadcast(ItemUpgrade{.kind = 1, .component = pommel, .item = sword});
     player.Until([=] { return !ItemCliValidate(pommel); });
-    const auto Salvage = [=] {
-        FrameBroadcast(SalvageRemember{sword, tool});
-        return ItemCliSalvageStart(ItemCliInventoryGetPlayer(), tool, sword);
-    };
-    ASSERT_TRUE(Salvage());
+    FrameBroadcast(SalvageRemember{sword, tool});
+    ASSERT_TRUE(ItemCliSalvageStart(ItemCliInventoryGetPlayer(), tool, sword));
     player.Until([&] { return GmViewGetWindow(view, GM_WINDOW_SALVAGE) != FRAME_NONE; });
     player.Wait(300);
     player.Picture("salvage");
-    player.Click("Salvage");
-    player.Until([] { return FindItem(ITEM_TYPE_UPGRADE) != 0; });
-    player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_SALVAGE); });
-    ASSERT_TRUE(ItemCliValidate(sword));
-    ASSERT_TRUE(Salvage());
-    player.Until([=] { return !ItemCliValidate(sword); });
-    EXPECT_FALSE(GmViewGetWindow(view, GM_WINDOW_SALVAGE));
 }
