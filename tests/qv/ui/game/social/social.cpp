@@ -73,8 +73,7 @@ static FriendStatus StatusOf(const char16_t * name) {
     return record ? record->status : FRIEND_STATUSES;
 }
 
-// Off until its cause is known: a frame that is none is asked for the typed name. All else in it passes.
-TEST(Friends, DISABLED_ComeGoAndChangeTheirNames) {
+TEST(Friends, ComeGoAndChangeTheirNames) {
     Player        player;
     const FrameId view = EnterTown(player);
     player.Until([] { return FriendFindByName(u"Emmet Sool") != nullptr; });
@@ -90,7 +89,7 @@ TEST(Friends, DISABLED_ComeGoAndChangeTheirNames) {
 
     const FrameId window = GmViewGetWindow(view, GM_WINDOW_FRIENDS);
     // By name: somebody new, somebody unknown, somebody who was ignored.
-    const FrameId first = CtlFrameListGetItemFrameId(FrameGetChild(window, 0), 0),
+    const FrameId first = CtlFrameListGetItemFrameId(FrameGetChild(FrameGetChild(window, 0), 0), 0),
                   field = CtlFrameListGetItemFrameId(GmGroupGetList(first), 0);
     const auto add = [&](const std::string & name) {
         CtlEditSetText(field, u"");
