@@ -185,9 +185,9 @@ TEST_F(SoundStage, AStreamIsTheWholeFile) {
         whole.insert(whole.end(), frame, end);
     }
     for (const u32 loop : {0u, SND_FLAG_LOOPING}) {
-        const HSound sound = SndPlay(PathOf(FILE_LONG).c_str(), SND_TYPE_EFFECT | loop);
-        s_device.written = 0;
+        s_device.written = 0;  // before it begins: its first samples may be written at once
         s_device.heard.clear();
+        const HSound sound = SndPlay(PathOf(FILE_LONG).c_str(), SND_TYPE_EFFECT | loop);
         EXPECT_TRUE(Until([] { return !s_device.Heard().empty(); }));
         TestRandom random;
         while (s_device.heard.size() < whole.size() * 2 && SndSoundIsPlaying(sound)) {
