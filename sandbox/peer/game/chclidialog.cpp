@@ -63,7 +63,10 @@ static void Answer(GamePlayer & player, u32 answer) {
     else
         GameEndTalk(player);
 }
-static void OnAnswer(GamePlayer & player, const DialogAnswer & message) { Answer(player, message.answer); }
+static void OnAnswer(GamePlayer & player, const DialogAnswer & message) {
+    const bool isOfService = message.answer >> 24;  // of a trainer's window, for one (chcliservice.cpp)
+    if (!isOfService) Answer(player, message.answer);
+}
 static void OnGadgetAnswer(GamePlayer & player, const DialogAnswerGadget & message) {
     Answer(player, message.answer);
 }

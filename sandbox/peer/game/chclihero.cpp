@@ -57,8 +57,9 @@ static u32 LookOf(u32 hero) {
 
 // --- the pool
 
+u32         GameHeroClass(u32 hero) { return HERO_CLASS + hero; }
 static void TellClass(GamePlayer & to, u32 hero, u32 look) {
-    CharTellClass tell = {.classId = HERO_CLASS + hero,
+    CharTellClass tell = {.classId = GameHeroClass(hero),
                           .appearance = look,
                           .flags = CHAR_CLASS_HERO,
                           .profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, look),

@@ -82,16 +82,20 @@ void Save(GamePlayer & player) {
 }
 
 void Learn(GamePlayer & player, u32 skill, u32 teacher) {
-    Learner & learner = player.states.Get<Learner>();
-    if (learner.saved.count == Saved::MOST) return;
-    learner.saved.skills[learner.saved.count++] = skill;
-    learner.learned = skill;
-    Save(player);
-    player.Send(LearnTellSkill{.skill = skill, .isLearned = 1});
+    GameLearnSkill(player, skill);
+    player.states.Get<Learner>().learned = skill;
     player.Send(LearnTellPlace{.skill = skill, .agent = teacher, .isOwned = 1});
 }
 
 }  // namespace
+
+void GameLearnSkill(GamePlayer & player, u32 skill) {
+    Saved & saved = player.states.Get<Learner>().saved;
+    if (saved.count == Saved::MOST) return;
+    saved.skills[saved.count++] = skill;
+    Save(player);
+    player.Send(LearnTellSkill{.skill = skill, .isLearned = 1});
+}
 
 // --- coming and going ---------------------------------------------------------------------------------------
 

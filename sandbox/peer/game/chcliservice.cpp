@@ -1,3 +1,267 @@
-#include "sandbox/peer/game/peergame.h"
+// Townsfolk who sell no things: a trainer, one who unlocks for the whole account, the guild's clerk, and the
+// registrar.
+#include "qv/state/msg/chcliservice.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chclistat.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constguild.h"
+#include "qv/const/constskill.h"
+#include "qv/state/msg/chclidialog.h"
+#include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/gamefollow.h"
+#include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gameguild.h"
+#include "sandbox/peer/game/gameskills.h"
+#include "sandbox/peer/game/gamevendor.h"
+#include "sandbox/peer/server/peeraccount.h"
+#include <algorithm>
 
-const PeerTopic PEER_CHCLISERVICE = {};
+namespace {
+
+struct Services {
+    static constexpr Topic TOPIC = TOPIC_CHCLISERVICE;
+
+    std::map<u32, GameThing> upgrades;  // that he may unlock now
+};
+constexpr u32  REGISTERING = 100, CAPE = 2000, UPGRADE = 250;
+constexpr char BLOCK[] = "unlocked", HALL[] = "hall", NAME[] = "name";
+
+std::string & Saved(GamePlayer & player, const char * block) {
+    return player.account ? player.account->blocks[block] : player.character->blocks[block];
+}
+
+// What the account has unlocked: "s17 h3 ".
+std::string Word(char kind, u32 number) { return kind + std::to_string(number) + ' '; }
+void        Unlock(GamePlayer & player, char kind, u32 number) { Saved(player, BLOCK) += Word(kind, number); }
+
+bool IsUnlocked(GamePlayer & player, char kind, u32 number) {
+    return Saved(player, BLOCK).find(Word(kind, number)) != std::string::npos;
+}
+
+}  // namespace
+
+// --- what they offer
+
+static void TalkToTrainer(GamePlayer & player) {
+    ServiceTellOffer offer = {.service = SERVICE_LEARN_SKILL, .lot = 1};
+    for (u32 skill = 1; skill < SKILLS && offer.items.count < SERVICE_ITEMS; ++skill) {
+        if (!ConstSkillGet(skill).isUnlockable) continue;
+        offer.items.items[offer.items.count++] = skill;
+        offer.flags.items[offer.flags.count++] = IsUnlocked(player, 's', skill);
+    }
+    GameVendorOffer(player, offer);
+}
+
+static void TellHeroes(GamePlayer & player) {
+    ServiceTellHeroes tell = {};
+    for (u32 hero = 1; hero < HEROES; ++hero)
+        if (ConstHeroGet(hero).cost)
+            tell.heroes.items[tell.heroes.count++] = {.hero = hero,
+                                                      .profession =
+                                                          static_cast<u8>(ConstHeroGet(hero).profession),
+                                                      .isUnlocked = IsUnlocked(player, 'h', hero),
+                                                      .model = {0, GameHeroClass(hero)}};
+    player.Send(tell);
+}
+static void TellItems(GamePlayer & player, u32 type) {
+    ServiceTellItems tell = {};
+    auto &           upgrades = player.states.Get<Services>().upgrades;
+    for (u32 def = 1; def < GAME_ITEM_DEFS; ++def) {
+        if (GameThingType(def) != ITEM_TYPE_UPGRADE || GameThingTarget(def) != type) continue;
+        const GameThing thing = {.def = def, .unlockCost = IsUnlocked(player, 'i', def) ? 0 : UPGRADE};
+        const u32       item = GameVendorGood(player, thing);
+        upgrades[item] = thing;
+        tell.items.items[tell.items.count++] = item;
+    }
+    player.Send(tell);
+}
+static void TalkToUnlocker(GamePlayer & player) {
+    for (const CharService service : {SERVICE_UNLOCK_SKILL, SERVICE_UNLOCK_ITEM, SERVICE_UNLOCK_HERO})
+        GameVendorOffer(player, {.service = service, .lot = 1});
+    TellHeroes(player);
+    TellItems(player, 0);
+}
+
+static u32  HallOf(GamePlayer & player) { return static_cast<u32>(std::atoi(Saved(player, HALL).c_str())); }
+static void TalkToClerk(GamePlayer & player) {
+    constexpr u32 ALL = (1u << GUILD_SERVICES) - 2;
+    GameVendorOffer(player, {.service = SERVICE_GUILD_REGISTER, .price = REGISTERING, .lot = 1});
+    GameVendorOffer(player, {.service = SERVICE_GUILD_TABARD, .price = CAPE, .lot = 1});
+    GameVendorOffer(
+        player,
+        {.service = SERVICE_GUILD_SERVICES, .lot = 1, .guildOffered = ALL, .guildOwned = HallOf(player)});
+}
+static void TalkToEnvoy(GamePlayer & player) {  // his window is one of its own
+    GameVendorOffer(player, {.service = SERVICE_GUILD_FACTION, .lot = 1, .faction = 0});
+}
+static void TalkToRegistrar(GamePlayer & player) {
+    GameVendorOffer(player, {.service = SERVICE_ACCOUNT_NAME, .lot = 1});
+}
+
+// --- skills and unlocks: their windows ask by answers to the talk
+
+static u32 LearnSkill(GamePlayer & player, u32 skill) {
+    const u32 price = CharCliSkillPrice(GamePointsSpent(player, CHAR_STAT_SKILL_POINTS)),
+              gold = GameGetBelongings(player).gold;
+    if (skill >= SKILLS || !ConstSkillGet(skill).isUnlockable) return VENDOR_SOLD_OUT;
+    if (price > gold) return VENDOR_NO_GOLD;
+    if (!GameSpend(player, CHAR_STAT_SKILL_POINTS, 1)) return VENDOR_NOT_ALL_THERE;
+    GameSetGold(player, gold - price);
+    GameLearnSkill(player, skill);
+    return 0;
+}
+
+static void TellSkills(GamePlayer & player, u32 profession) {
+    ServiceTellSkills tell = {};
+    for (u32 skill = 1; skill < SKILLS; ++skill) {
+        if (!ConstSkillGet(skill).isUnlockable || ConstSkillGet(skill).profession != profession) continue;
+        auto & list = IsUnlocked(player, 's', skill) ? tell.unlocked : tell.locked;
+        if (list.count < SERVICE_SKILLS) list.items[list.count++] = skill;
+    }
+    player.Send(tell);
+}
+
+static void TellAccount(GamePlayer & player) {
+    AccountNameTell   tell = {.values = {ACCOUNT_VALUES, {}}};
+    const std::string name = Saved(player, NAME);
+    tell.values.items[ACCOUNT_REWARD_POINTS] = GamePointsLeft(player, CHAR_STAT_FACTION_C);
+    for (usize i = 0; i < name.size() && i + 1 < PUBLIC_NAME_CHARS; ++i)
+        tell.name[i] = static_cast<u8>(name[i]);
+    player.Send(tell);
+}
+
+static u32 UnlockFor(GamePlayer & player, char kind, u32 number, u32 cost) {
+    if (!cost || IsUnlocked(player, kind, number)) return VENDOR_SOLD_OUT;
+    if (!GameSpend(player, CHAR_STAT_FACTION_C, cost)) return VENDOR_NOT_ALL_THERE;
+    Unlock(player, kind, number);
+    TellAccount(player);
+    return 0;
+}
+static u32 CostOfSkill(u32 skill) {
+    constexpr u32 COST = 1000, COST_OF_ELITE = 3000;
+    if (skill >= SKILLS || !ConstSkillGet(skill).isUnlockable) return 0;
+    return ConstSkillGet(skill).flags & SKILL_ELITE ? COST_OF_ELITE : COST;
+}
+
+static void Answer(GamePlayer & player, u32 service, u32 error) {
+    error ? GameVendorRefuse(player, service, error) : GameVendorDone(player, service);
+}
+static void OnAnswer(GamePlayer & player, const DialogAnswer & message) {
+    constexpr u32 KINDS = 0xFF000000;
+    const u32     number = message.answer & ~KINDS;
+    const auto    Has = [&](CharService service) { return GameVendorOffers(player, service); };
+    switch (message.answer & KINDS) {
+    case SERVICE_ANSWER_LEARN:
+        if (!Has(SERVICE_LEARN_SKILL)) return;
+        if (const u32 error = LearnSkill(player, number))
+            GameVendorRefuse(player, SERVICE_LEARN_SKILL, error);
+        return;
+    case SERVICE_ANSWER_UNLOCK_HERO:
+        if (Has(SERVICE_UNLOCK_HERO))
+            Answer(player, SERVICE_UNLOCK_HERO,
+                   UnlockFor(player, 'h', number, number < HEROES ? ConstHeroGet(number).cost : 0));
+        return;
+    case SERVICE_ANSWER_LIST_ITEMS:
+        if (Has(SERVICE_UNLOCK_ITEM)) TellItems(player, number);
+        return;
+    case SERVICE_ANSWER_UNLOCK_SKILL: {
+        constexpr u32 LIST = 0x1000;
+        if (!Has(SERVICE_UNLOCK_SKILL)) return;
+        if (number >> 16) return TellSkills(player, (message.answer >> 16) & ~LIST);
+        const u32 error = UnlockFor(player, 's', number, CostOfSkill(number));
+        Answer(player, SERVICE_UNLOCK_SKILL, error);
+        if (!error) TellSkills(player, ConstSkillGet(number).profession);
+        return;
+    }
+    }
+}
+
+static void OnTransact(GamePlayer & player, const ServiceTransact & ask) {
+    auto &     upgrades = player.states.Get<Services>().upgrades;
+    const auto found = ask.wanted.count ? upgrades.find(ask.wanted.items[0]) : upgrades.end();
+    if (ask.service != SERVICE_UNLOCK_ITEM || !GameVendorOffers(player, ask.service)) return;
+    const bool isThere = found != upgrades.end();
+    const u32  error =
+        isThere ? UnlockFor(player, 'i', found->second.def, found->second.unlockCost) : u32{VENDOR_SOLD_OUT};
+    if (!error) {
+        const GameThing unlocked = {.def = found->second.def};
+        player.Send(
+            ServiceTellItemReplaced{.item = found->first, .newItem = GameVendorGood(player, unlocked)});
+        upgrades.erase(found);
+    }
+    Answer(player, ask.service, error);
+}
+
+// --- guilds
+
+template <class Do>
+static void Sell(GamePlayer & player, u32 service, u32 asked, u32 price, const Do & what) {
+    const u32 gold = GameGetBelongings(player).gold;
+    u32       error = !GameVendorOffers(player, service) ? VENDOR_TOO_FAR
+                      : asked != price                   ? VENDOR_OTHER_PRICE
+                      : gold < price                     ? VENDOR_NO_GOLD
+                                                         : 0;
+    if (!error) error = what();
+    if (!error) GameSetGold(player, gold - price);
+    Answer(player, service, error);
+}
+static void OnRegister(GamePlayer & player, const GuildRegister & ask) {
+    Sell(player, SERVICE_GUILD_REGISTER, ask.gold, REGISTERING,
+         [&]() -> u32 { return GameGuildFound(player, ask.name, ask.tag) ? 0 : u32{VENDOR_NOT_FOR_SALE}; });
+}
+static void OnTabard(GamePlayer & player, const GuildSetTabard & ask) {
+    Sell(player, SERVICE_GUILD_TABARD, ask.gold, CAPE,
+         [&]() -> u32 { return GameGuildSetTabard(player, ask.tabard) ? 0 : u32{VENDOR_NOT_FOR_SALE}; });
+}
+static void OnService(GamePlayer & player, const GuildBuyService & ask) {
+    const u32 price = ask.service < GUILD_SERVICES ? ConstGuildGetServiceCost(ask.service) : 0;
+    Sell(player, SERVICE_GUILD_SERVICES, ask.gold, price, [&]() -> u32 {
+        if (!price || HallOf(player) >> ask.service & 1) return VENDOR_SOLD_OUT;
+        Saved(player, HALL) = std::to_string(HallOf(player) | 1u << ask.service);
+        return 0;
+    });
+}
+static void OnDonate(GamePlayer & player, const GuildDonateFaction & ask) {
+    const CharStat stat = ask.faction ? CHAR_STAT_FACTION_B : CHAR_STAT_FACTION_A;
+    const bool     isDone =
+        GameVendorOffers(player, SERVICE_GUILD_FACTION) && GameSpend(player, stat, ask.amount);
+    if (isDone) GameGuildGainFaction(player);
+    Answer(player, SERVICE_GUILD_FACTION, isDone ? 0 : u32{VENDOR_NOT_ALL_THERE});
+}
+
+// --- the account's name
+
+static void OnSetName(GamePlayer & player, const AccountSetName & ask) {
+    if (!GameVendorOffers(player, SERVICE_ACCOUNT_NAME))
+        return GameVendorRefuse(player, SERVICE_ACCOUNT_NAME, VENDOR_TOO_FAR);
+    std::string name;
+    for (const char16_t * c = ask.name; *c; ++c)
+        name += static_cast<char>(*c);  // characters have plain letters
+    Saved(player, NAME) = name;
+    TellAccount(player);
+    GameVendorDone(player, SERVICE_ACCOUNT_NAME);
+}
+
+// --- who stands where
+
+static constexpr GameMerchant MERCHANTS[] = {{PLACE_TRAINER, u"Aldis Thorne", TalkToTrainer},
+                                             {PLACE_RUNE_TRADER, u"Keeper Ilvane", TalkToUnlocker},
+                                             {PLACE_STALL_CLOTH, u"Clerk Pomfrey Dunn", TalkToClerk},
+                                             {PLACE_STALL_HERBS, u"Scribe Nettle", TalkToRegistrar},
+                                             {PLACE_TAILOR, u"Envoy Corso Brand", TalkToEnvoy}};
+
+static void OnInstance(GameInstance & instance) {
+    if (GameIsOutpost(instance.place.map))
+        for (const GameMerchant & merchant : MERCHANTS) GameVendorAdd(instance, merchant);
+}
+static void DoService(GamePlayer & player, const std::string & number) {
+    const u32 merchant = static_cast<u32>(std::atoi(number.c_str()));
+    if (merchant < ArrayLength(MERCHANTS)) GameVendorCall(player, MERCHANTS[merchant]);
+}
+
+static const GameHandler HANDLERS[] = {
+    GameHandles<OnAnswer>(),  GameHandles<OnTransact>(), GameHandles<OnRegister>(), GameHandles<OnTabard>(),
+    GameHandles<OnService>(), GameHandles<OnDonate>(),   GameHandles<OnSetName>()};
+static const GameCommand COMMANDS[] = {{"service", "NUMBER: a window opens, 0 to 4", DoService}};
+const PeerTopic          PEER_CHCLISERVICE = {
+             .handlers = HANDLERS, .commands = COMMANDS, .onInstance = OnInstance, .onView = TellAccount};

@@ -22,6 +22,42 @@ static u32 LevelAt(u32 experience) {
 
 u32 GameLevelOf(const GamePlayer & player) { return LevelAt(ExperienceOf(player)); }
 
+// --- points to spend: a character comes with some, and each level brings a skill point
+
+static std::string SpentBlock(u32 stat) { return "spent" + std::to_string(stat); }
+
+u32 GamePointsSpent(const GamePlayer & player, u32 stat) {
+    const auto saved = player.character->blocks.find(SpentBlock(stat));
+    return saved == player.character->blocks.end()
+               ? 0
+               : static_cast<u32>(std::strtoul(saved->second.c_str(), nullptr, 10));
+}
+
+static u32 AllPointsOf(const GamePlayer & player, u32 stat) {
+    constexpr u32 SKILL_POINTS = 4, REWARDS = 8000, FAVOUR = 7500;
+    return stat == CHAR_STAT_SKILL_POINTS ? SKILL_POINTS + GameLevelOf(player)
+           : stat == CHAR_STAT_FACTION_C  ? REWARDS
+           : stat == CHAR_STAT_FACTION_A  ? FAVOUR
+                                          : 0;
+}
+
+u32 GamePointsLeft(const GamePlayer & player, u32 stat) {
+    return AllPointsOf(player, stat) - GamePointsSpent(player, stat);
+}
+
+static void TellPoints(GamePlayer & player, u32 stat) {
+    player.Send(StatTell{.stat = stat + 1, .value = AllPointsOf(player, stat)});
+    player.Send(StatTell{.stat = stat, .value = GamePointsLeft(player, stat)});
+}
+
+bool GameSpend(GamePlayer & player, u32 stat, u32 points) {
+    const u32 spent = GamePointsSpent(player, stat);
+    if (points > GamePointsLeft(player, stat)) return false;
+    player.character->blocks[SpentBlock(stat)] = std::to_string(spent + points);
+    TellPoints(player, stat);
+    return true;
+}
+
 static void OnView(GamePlayer & player) {
     constexpr u32      MOST_FACTION = 10000;
     const u32          experience = ExperienceOf(player);
@@ -32,6 +68,8 @@ static void OnView(GamePlayer & player) {
     std::fill_n(most.values.items, CHAR_FACTION_KINDS, MOST_FACTION);
     player.Send(tell);
     player.Send(most);
+    for (const u32 stat : {CHAR_STAT_SKILL_POINTS, CHAR_STAT_FACTION_C, CHAR_STAT_FACTION_A})
+        TellPoints(player, stat);
 }
 
 static void OnWindows(GamePlayer & player) {
@@ -49,6 +87,7 @@ void GameGainExperience(GamePlayer & player, u32 amount) {
     player.Send(StatTell{.stat = CHAR_STAT_EXPERIENCE, .value = now});
     if (level == LevelAt(before)) return;
     player.Send(StatTell{.stat = CHAR_STAT_LEVEL, .value = level});
+    TellPoints(player, CHAR_STAT_SKILL_POINTS);
     GameAgent * agent = GameAgentOf(player);
     if (!agent) return;
     agent->level = level;

@@ -9,6 +9,8 @@ enum GameFollowMode : u32 {  // as the player's client names them
     GAME_FOLLOW_GUARD,  // only who strikes at them
     GAME_FOLLOW_AVOID,
 };
+u32 GameHeroClass(u32 hero);  // by which the client knows how he looks (CharTellClass)
+
 struct GameFollower {
     u32     leader = 0;  // an agent
     u32     mode = GAME_FOLLOW_GUARD;

@@ -7,6 +7,11 @@
 u32  GameLevelOf(const GamePlayer & player);
 void GameGainExperience(GamePlayer & player, u32 amount);
 
+// Skill points, reward points, and those of factions: a CharStat that has a total behind it.
+u32  GamePointsSpent(const GamePlayer & player, u32 stat);
+u32  GamePointsLeft(const GamePlayer & player, u32 stat);
+bool GameSpend(GamePlayer & player, u32 stat, u32 points);  // false: he has not so many
+
 struct GameProfessions {
     u32 primary;
     u32 secondary;  // PROFESSION_NONE

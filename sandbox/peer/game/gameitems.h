@@ -59,6 +59,7 @@ enum GameItemDef : u32 {
     GAME_ITEM_FERN,
     GAME_ITEM_SHELL,
     GAME_ITEM_FEATHER,
+    GAME_ITEM_LINING,
     GAME_ITEM_DEFS,
 };
 
@@ -74,6 +75,7 @@ struct GameThing {  // an item somebody has
 
     bool isOwned = false;  // made for him alone
     bool isPvp = false;    // made for matches
+    u32  unlockCost = 0;   // of a merchant's sample
 };
 struct GameBag {
     u32 size = 0;  // 0: there is none

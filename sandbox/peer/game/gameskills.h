@@ -4,6 +4,7 @@
 #include "sandbox/peer/game/gameworld.h"
 
 void GamePutSkill(GamePlayer & player, u32 slot, u32 skill);  // on his bar
+void GameLearnSkill(GamePlayer & player, u32 skill);          // he knows it
 void GameOpenTome(GamePlayer & player, u32 item);             // offers what it can teach
 
 struct GameBar {  // of somebody whom nobody plays

@@ -2,18 +2,20 @@
 // own; whoever is asked for something says yes when the rules of ranks allow it.
 #include "qv/guild/gldcli.h"
 #include "base/rtl/time.h"
+#include "qv/char/chclistat.h"
 #include "qv/const/constcolor.h"
 #include "qv/const/constguild.h"
 #include "qv/const/constmission.h"
 #include "qv/friend/friend.h"
 #include "qv/state/msg/gldcli.h"
+#include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gameworld.h"
 #include "sandbox/peer/server/peeraccount.h"
 #include <algorithm>
 #include <cstring>
 
-static const char BLOCK[] = "guild";
+static const char BLOCK[] = "guild", FOUNDED[] = "guild founded", CAPE[] = "guild cape";
 
 namespace {
 
@@ -95,6 +97,7 @@ struct Guild {  // as one character knows it
     std::vector<Ally>   allies;
     std::u16string      motd, author;
     std::map<u32, u32>  invitations;  // kinds
+    std::u16string      name, tag;    // of one that he has founded
 };
 
 template <u32 N>
@@ -126,6 +129,7 @@ u32 GameGuildFindHall(const NetKey & key) {
 // --- What he hears ----------------------------------------------------------------------------------
 
 static void TellOwn(GamePlayer & player) {
+    constexpr u32 GIVEN = 18400;
     const Guild & guild = player.states.Get<Guild>();
     player.Send(GuildTellOwn{.guild = guild.rank ? OWN : 0,
                              .rank = guild.rank,
@@ -134,7 +138,7 @@ static void TellOwn(GamePlayer & player) {
                              .place = 212,
                              .territory = 2,
                              .faction = 0,
-                             .factionAmount = 18400,
+                             .factionAmount = GIVEN + GamePointsSpent(player, CHAR_STAT_FACTION_A),
                              .hallMap = HALL_MAP});
 }
 static void TellGuild(GamePlayer & player, const Ally & ally) {
@@ -196,6 +200,19 @@ static void TellAll(GamePlayer & player) {
     TellHistory(player, 12, u"The guild won a battle against Ash and Cinder.");
 }
 
+// Nobody else belongs to a new guild, and it has no allies.
+static void BeginFounded(GamePlayer & player) {
+    Guild &             guild = player.states.Get<Guild>();
+    const std::string & founded = player.character->blocks[FOUNDED];  // its name, a line break, its tag
+    const usize         end = founded.find('\n');
+    if (end == std::string::npos) return;
+    guild.name.assign(founded.begin(), founded.begin() + static_cast<std::ptrdiff_t>(end));
+    guild.tag.assign(founded.begin() + static_cast<std::ptrdiff_t>(end) + 1, founded.end());
+    guild.allies = {{OWN, guild.name.c_str(), guild.tag.c_str(), 0, 0, GUILD_NOT_ALLIED, 0, {}}};
+    std::erase_if(guild.people, [](const Person & person) { return person.id != SELF; });
+    guild.motd = guild.author = u"";
+}
+
 static void Begin(GamePlayer & player, u32 rank) {
     const std::u16string & name = player.character->name;
     Guild &                guild = player.states.Get<Guild>();
@@ -205,6 +222,12 @@ static void Begin(GamePlayer & player, u32 rank) {
     guild.people.push_back({SELF, name, name, rank, FRIEND_ONLINE, 0, 512});
     guild.motd = u"Lanterns at dusk, boats at dawn. Bring rope.", guild.author = u"Halle Wick";
     player.character->blocks[BLOCK] = std::to_string(rank);
+    if (!rank) player.character->blocks.erase(FOUNDED), player.character->blocks.erase(CAPE);
+    BeginFounded(player);
+    const std::string & cape = player.character->blocks[CAPE];
+    if (cape.size() != sizeof(GuildTabard)) return;
+    std::memcpy(&guild.allies[0].tabard, cape.data(), cape.size());
+    guild.allies[0].status = std::max(guild.allies[0].status, GUILD_HAS_TABARD);
 }
 
 static void OnView(GamePlayer & player) {
@@ -215,6 +238,33 @@ static void OnView(GamePlayer & player) {
     TellInvitation(player, 1, GUILD_INVITE_GUEST);
     TellInvitation(player, 2, player.states.Get<Guild>().rank ? GUILD_INVITE_ALLIANCE : GUILD_INVITE_MEMBER);
 }
+
+// --- What merchants do for him ------------------------------------------------------------------------
+
+bool GameGuildFound(GamePlayer & player, const char16_t * name, const char16_t * tag) {
+    if (player.states.Get<Guild>().rank || !*name || !*tag) return false;
+    std::string & founded = player.character->blocks[FOUNDED];
+    founded.clear();
+    for (const char16_t * c = name; *c; ++c) founded += static_cast<char>(*c);  // they have plain letters
+    founded += '\n';
+    for (const char16_t * c = tag; *c; ++c) founded += static_cast<char>(*c);
+    Begin(player, GUILD_LEADER);
+    TellAll(player);
+    return true;
+}
+
+bool GameGuildSetTabard(GamePlayer & player, const GuildTabard & tabard) {
+    Guild & guild = player.states.Get<Guild>();
+    if (guild.rank != GUILD_LEADER || !ConstGuildHasDesign(tabard.pattern, tabard.variant, tabard.emblem))
+        return false;
+    player.character->blocks[CAPE].assign(reinterpret_cast<const char *>(&tabard), sizeof(tabard));
+    guild.allies[0].tabard = tabard;
+    guild.allies[0].status = std::max(guild.allies[0].status, GUILD_HAS_TABARD);
+    TellGuild(player, guild.allies[0]);
+    return true;
+}
+
+void GameGuildGainFaction(GamePlayer & player) { TellOwn(player); }
 
 // --- What he asks for -------------------------------------------------------------------------------
 

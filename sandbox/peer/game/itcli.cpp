@@ -180,6 +180,15 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
     Leaf(27448, BOOK_ITEM_FERN, 1020),
     Leaf(27449, BOOK_ITEM_SHELL, 1021),
     Leaf(27450, BOOK_ITEM_FEATHER, 1022),
+    {TextId{26267},
+     ITEM_PICTURE_CLOTH,
+     ITEM_TYPE_UPGRADE,
+     USE,
+     80,
+     ITEM_ELEMENTS,
+     ITEM_USAGES,
+     0,
+     {Armor(3)}},
 };
 
 }  // namespace
@@ -214,6 +223,7 @@ u32 GameThingTarget(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].target : 
 
 void GameTellThing(GamePlayer & player, const GameThing & thing) {
     const Def &            def = DEFS[thing.def < GAME_ITEM_DEFS ? thing.def : 0];
+    constexpr u16          UNLOCK_COST = 614;
     constexpr ItemModifier OWNED = {43, 20};  // percent that it serves him better
     ItemTell               tell = {.item = thing.id,
                                    .file = def.file,
@@ -234,6 +244,8 @@ void GameTellThing(GamePlayer & player, const GameThing & thing) {
     for (const u32 part : {thing.def, thing.upgrade})
         for (const ItemModifier & modifier : DEFS[part < GAME_ITEM_DEFS ? part : 0].modifiers)
             if (modifier.kind) tell.modifiers.items[tell.modifiers.count++] = modifier;
+    if (thing.unlockCost)
+        tell.modifiers.items[tell.modifiers.count++] = {UNLOCK_COST, static_cast<u16>(thing.unlockCost)};
     if (thing.isOwned) tell.modifiers.items[tell.modifiers.count++] = OWNED;
     if (def.book != ITEM_BOOKS)
         for (const ItemModifier & modifier : {ItemModifier{647, static_cast<u16>(def.book)},

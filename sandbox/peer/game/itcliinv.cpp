@@ -47,7 +47,7 @@ u32 GameNewThingId(GamePlayer & player) {
 // --- keeping it
 
 struct StoredThing {
-    u32 def, quantity, color, upgrade, bag, place, worn;
+    u32 def, quantity, color, upgrade, bag, place, worn, isOwned;
     u32 isBagIn;  // the slot that it is the bag of, plus 1
 };
 
@@ -103,7 +103,7 @@ static void Load(GamePlayer & player) {
         std::memcpy(&stored, block.data() + at, sizeof(stored));
         const GameThing & thing = has.things.emplace_back(
             GameThing{GameNewThingId(player), stored.def, stored.quantity, stored.color, stored.upgrade,
-                      stored.bag, stored.place, stored.worn});
+                      stored.bag, stored.place, stored.worn, stored.isOwned != 0});
         constexpr u32 SIZES[] = {20, 5, 10};  // in the order of their kinds
         if (stored.isBagIn && stored.isBagIn <= ITEM_BAGS && stored.def <= GAME_ITEM_BAG && stored.def)
             has.AddBag(stored.isBagIn - 1, SIZES[stored.def - GAME_ITEM_BACKPACK], thing.id);
@@ -119,8 +119,9 @@ static void Save(GamePlayer & player) {
     block.assign(reinterpret_cast<const char *>(&has.gold), sizeof(u32));
     for (const GameThing & thing : has.things) {
         if (IsStored(thing)) continue;  // that is the account's
-        StoredThing stored = {thing.def, thing.quantity, thing.color, thing.upgrade,
-                              thing.bag, thing.place,    thing.worn,  0};
+        StoredThing stored = {thing.def,     thing.quantity, thing.color,
+                              thing.upgrade, thing.bag,      thing.place,
+                              thing.worn,    thing.isOwned,  0};
         for (u32 slot = 0; slot < ITEM_BAGS; ++slot)
             if (has.bags[slot].item == thing.id) stored.isBagIn = slot + 1;
         block.append(reinterpret_cast<const char *>(&stored), sizeof(stored));

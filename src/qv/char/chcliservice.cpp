@@ -1,6 +1,109 @@
 #include "qv/char/chcliservice.h"
+#include "base/rtl/str.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chclivendor.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constguild.h"
+#include "qv/const/constskill.h"
+#include "qv/item/itcli.h"
+#include "qv/state/msg/chcliservice.h"
 #include "qv/state/topic.h"
+#include <algorithm>
+#include <optional>
 
-const TopicMessages CHCLISERVICE_MESSAGES = {};
+namespace {
 
-const AccountName * CharCliGetAccountNameData() { return nullptr; }
+struct Account {
+    static constexpr Topic     TOPIC = TOPIC_CHCLISERVICE;
+    std::optional<AccountName> data;
+};
+
+}  // namespace
+
+// --- messages
+
+static bool OnHeroes(const ServiceTellHeroes & message) {
+    const auto isSound = [](const HeroOffer & offer) {
+        return offer.hero && offer.hero < HEROES && offer.profession < CHAR_PROFESSIONS;
+    };
+    if (TOPIC_CHECK(std::all_of(message.heroes.begin(), message.heroes.end(), isSound)))
+        FrameBroadcast(ServiceHeroes{SERVICE_UNLOCK_HERO, message.heroes.count, message.heroes.items});
+    return true;
+}
+static bool OnItems(const ServiceTellItems & message) {
+    const auto isUpgrade = [](u32 item) { return ItemCliGetData(item).type == ITEM_TYPE_UPGRADE; };
+    if (TOPIC_CHECK(std::all_of(message.items.begin(), message.items.end(), isUpgrade)))
+        FrameBroadcast(ServiceItems{SERVICE_UNLOCK_ITEM, message.items.count, message.items.items});
+    return true;
+}
+static bool OnSkills(const ServiceTellSkills & message) {
+    const auto areSkills = [](const MsgArray<u32, SERVICE_SKILLS> & list) {
+        return std::all_of(list.begin(), list.end(), [](u32 skill) { return skill && skill < SKILLS; });
+    };
+    if (TOPIC_CHECK(areSkills(message.unlocked) && areSkills(message.locked)))
+        FrameBroadcast(ServiceSkills{SERVICE_UNLOCK_SKILL, message.unlocked.count, message.unlocked.items,
+                                     message.locked.count, message.locked.items});
+    return true;
+}
+static bool OnItemReplaced(const ServiceTellItemReplaced & message) {
+    if (TOPIC_CHECK(!message.newItem || ItemCliGetData(message.newItem).type == ITEM_TYPE_UPGRADE))
+        FrameBroadcast(ServiceItemReplaced{SERVICE_UNLOCK_ITEM, message.item, message.newItem});
+    return true;
+}
+
+static bool OnAccountName(const AccountNameTell & message) {
+    if (!TOPIC_CHECK(message.values.count == ACCOUNT_VALUES)) return true;
+    std::optional<AccountName> & data = TopicState<Account>().data;
+    const bool                   isNew = !data;
+    AccountName                  told = {};
+    StrCopy(told.name, message.name, ArrayLength(told.name));
+    std::copy_n(message.values.items, ACCOUNT_VALUES, told.values);
+    const AccountName before = std::exchange(data, told).value_or(told);
+    if (isNew) FrameBroadcast(AccountNameCreated{&told});
+    if (StrCmp(before.name, told.name)) FrameBroadcast(AccountNameChanged{&told});
+    if (!std::equal(before.values, std::end(before.values), told.values))
+        FrameBroadcast(AccountNameValues{&told});
+    return true;
+}
+
+static constexpr MsgDef SENT[] = {MsgSent<GuildBuyService>(), MsgSent<GuildDonateFaction>(),
+                                  MsgSent<GuildRegister>(), MsgSent<GuildSetTabard>(),
+                                  MsgSent<AccountSetName>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnHeroes>(), MsgReceived<OnItems>(),
+                                      MsgReceived<OnSkills>(), MsgReceived<OnItemReplaced>(),
+                                      MsgReceived<OnAccountName>()};
+const TopicMessages     CHCLISERVICE_MESSAGES = {SENT, RECEIVED};
+
+// --- the account
+
+const AccountName * CharCliGetAccountNameData() {
+    const std::optional<AccountName> & data = TopicState<Account>().data;
+    return data ? &*data : nullptr;
+}
+
+static bool IsAlive() { return !CharCliAgentIsDead(CharCliAgentGetControlled()); }
+
+bool CharCliSetAccountName(const char16_t * name) {
+    AccountSetName ask;
+    StrCopy(ask.name, name, ArrayLength(ask.name));
+    return IsAlive() && TopicSend(ask);
+}
+
+// --- guilds
+
+bool CharCliGuildBuyService(u32 service, u32 gold) {
+    return VERIFY(service < GUILD_SERVICES) && IsAlive() &&
+           TopicSend(GuildBuyService{.service = service, .gold = gold});
+}
+bool CharCliGuildDonateFaction(u32 faction, u32 amount) {
+    return IsAlive() && TopicSend(GuildDonateFaction{.faction = faction, .amount = amount});
+}
+bool CharCliGuildRegister(u32 gold, const char16_t * name, const char16_t * tag) {
+    GuildRegister ask = {.gold = gold};
+    StrCopy(ask.name, name, ArrayLength(ask.name));
+    StrCopy(ask.tag, tag, ArrayLength(ask.tag));
+    return IsAlive() && TopicSend(ask);
+}
+bool CharCliGuildSetTabard(u32 gold, const GuildTabard & tabard) {
+    return IsAlive() && TopicSend(GuildSetTabard{.gold = gold, .tabard = tabard});
+}

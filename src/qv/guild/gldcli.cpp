@@ -59,8 +59,7 @@ void Copy(char16_t (&to)[N], const char16_t (&from)[N]) {
 }  // namespace
 
 bool GuildTabardIsSound(const GuildTabard & tabard) {
-    return tabard.pattern < GUILD_PATTERNS && tabard.variant < GUILD_PATTERN_VARIANTS &&
-           tabard.emblem < GUILD_EMBLEMS;
+    return ConstGuildHasDesign(tabard.pattern, tabard.variant, tabard.emblem);
 }
 
 // --- What the server tells --------------------------------------------------------------------------

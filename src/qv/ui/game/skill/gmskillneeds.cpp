@@ -2,6 +2,7 @@
 #include "qv/agentview/avchar.h"
 #include "qv/char/chclihero.h"
 #include "qv/const/constitem.h"
+#include "qv/const/constmission.h"
 #include "qv/const/constskill.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
@@ -110,4 +111,10 @@ GmSkillNeeds GmSkillGetNeeds(u32 skill, u32 agent, bool onlyMissing) {
     if (!lacksWeapon) needs.weapon = NONE;
     needs.isMissing = lacksTarget || lacksWeapon;
     return needs;
+}
+
+u32 GmSkillVersionHere(u32 skill) {
+    const bool isPvp =
+        MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP || MissionCliGetMapType() == MISSION_GUILD_HALL;
+    return isPvp ? ConstSkillGetVersion(skill) : skill;
 }

@@ -24,6 +24,7 @@
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/skill/gmskillbar.h"
 #include "qv/ui/game/skill/gmskillimage.h"
+#include "qv/ui/game/skill/gmskillneeds.h"
 #include "qv/ui/game/skill/gmskilltext.h"
 #include "qv/ui/game/skilllist/gmskilllist.h"
 #include "qv/ui/game/skilllist/skilllistart.h"
@@ -39,14 +40,6 @@ u32  SkillAt(u32 agent, u32 slot) {
      u32 skill = 0, copy = 0;
      if (agent) CharCliSkillGetHotKey(agent, slot, &skill, &copy);
     return skill;
-}
-
-// Some skills are others where players fight each other.
-u32 VersionHere(u32 skill) {
-    const ConstSkill & row = ConstSkillGet(skill);
-    const bool         isPvp =
-        (MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP) || MissionCliGetMapType() == MISSION_GUILD_HALL;
-    return isPvp && row.linked < SKILLS && !(row.flags & SKILL_IS_VERSION) ? row.linked : skill;
 }
 
 // --- the bar in words -----------------------------------------------------------------------------------------
@@ -192,7 +185,7 @@ class CDeckArea final : public UiCtlInstance {
     void  FillDeck();
     void  FillBar();
     void  FillOfHero(u32 agent);
-    void  Add(u32 skill) { GmSkillListAdd(Child(CHILD_LIST), {VersionHere(skill)}); }
+    void  Add(u32 skill) { GmSkillListAdd(Child(CHILD_LIST), {GmSkillVersionHere(skill)}); }
     void  ShowWhetherEmpty();
     void  ShowView();
     u32 * Remembered() const;
@@ -211,7 +204,7 @@ class CDeckArea final : public UiCtlInstance {
     }
     void OnForgotten(const SkillForgotten & event) {
         if (!IsOwn(m_agent)) return;
-        GmSkillListRemove(Child(CHILD_LIST), VersionHere(event.skill));
+        GmSkillListRemove(Child(CHILD_LIST), GmSkillVersionHere(event.skill));
         ShowWhetherEmpty();
     }
     void OnBar(const SkillBarChanged & event) {

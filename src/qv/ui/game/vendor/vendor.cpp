@@ -1,5 +1,6 @@
 // The merchant's window: a tab for each thing that he does.
 #include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/vendor/service/vnservices.h"
 #include "qv/ui/game/vendor/vntab.h"
 #include "qv/ui/game/view/gmwindows.h"
 
@@ -10,15 +11,15 @@ struct TabRow {
     TextId    name;
 };
 constexpr TabRow TABS[CHAR_SERVICES] = {
-    {nullptr, TextId{58765}},       {VnBuyProc, TextId{964}},
-    {VnCollectProc, TextId{968}},   {VnCraftProc, TextId{972}},
-    {VnCustomizeProc, TextId{977}}, {nullptr, TextId{980}},
-    {nullptr, TextId{1008}},        {nullptr, TEXT_NONE},
-    {nullptr, TextId{1023}},        {nullptr, TextId{1036}},
-    {nullptr, TextId{1038}},        {VnSellProc, TextId{1045}},
-    {VnTradeBuyProc, TextId{1049}}, {VnTradeSellProc, TextId{1056}},
-    {nullptr, TextId{36206}},       {nullptr, TextId{1071}},
-    {nullptr, TextId{1077}},
+    {VnAccountNameProc, TextId{58765}},  {VnBuyProc, TextId{964}},
+    {VnCollectProc, TextId{968}},        {VnCraftProc, TextId{972}},
+    {VnCustomizeProc, TextId{977}},      {VnGuildServicesProc, TextId{980}},
+    {VnGuildFactionProc, TextId{1008}},  {nullptr, TEXT_NONE},
+    {VnGuildRegisterProc, TextId{1023}}, {VnGuildTabardProc, TextId{1036}},
+    {VnLearnSkillProc, TextId{1038}},    {VnSellProc, TextId{1045}},
+    {VnTradeBuyProc, TextId{1049}},      {VnTradeSellProc, TextId{1056}},
+    {VnUnlockHeroProc, TextId{36206}},   {VnUnlockItemProc, TextId{1071}},
+    {VnUnlockSkillProc, TextId{1077}},
 };
 
 class CVendor final : public UiCtlInstance {

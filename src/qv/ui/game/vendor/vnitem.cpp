@@ -43,6 +43,7 @@ class CVnItem final : public GmRow {
         CHILD_QUANTITY,
         CHILD_FORMULA,
         CHILD_CUSTOMIZED,
+        CHILD_UNLOCKED,
     };
 
     void OnCreate(const void * param) override;
@@ -103,6 +104,7 @@ void CVnItem::OnCreate(const void * param) {
         {CHILD_GOLD_UNKNOWN, u"TxtGoldUnknown", CtlTextProc, kind.priceUnknown, RIGHT});
     Add(!IsPane() && Has(VN_ITEM_CUSTOMIZED),
         {CHILD_CUSTOMIZED, u"TxtCustomized", CtlTextProc, TextId{979}, RIGHT});
+    Add(Has(VN_ITEM_UNLOCKED), {CHILD_UNLOCKED, u"TxtTag", CtlTextProc, TextId{1076}, RIGHT});
     if (!CreateChildren(children.data(), children.size(), IsPane() ? kind.paneForm : kind.form)) return;
     if (Has(VN_ITEM_FORMULA)) UseOwnForm();
 
@@ -164,6 +166,7 @@ void CVnItem::ShowItem() {
         CtlTextMlSetColor(Child(CHILD_NAME), ItemCliHasDetailText(m_goods.item) ? CUSTOMIZED : PLAIN);
         Show(CHILD_CUSTOMIZED, ItemCliHasDetailText(m_goods.item));
     }
+    Show(CHILD_UNLOCKED, !ItemCliGetUnlockCost(m_goods.item));
     if (IsPane()) return;
     const GmTipItem      tip = {m_goods.item};
     const GmTipItemValue tipOfLot = {m_goods.item, m_goods.lot};

@@ -18,6 +18,7 @@ enum VnItemParts : u32 {
     VN_ITEM_LAST_PRICE = 0x10,    // "TxtGoldLabel", and "TxtGoldUnknown" while nobody knows it; in rows
     VN_ITEM_FORMULA = 0x20,       // "Formula": what it is made of, and "SkillPoint"
     VN_ITEM_CUSTOMIZED = 0x40,    // "TxtCustomized", in rows
+    VN_ITEM_UNLOCKED = 0x80,      // "TxtTag"
 };
 struct VnItemKind {  // createParam; it stays
     const char16_t * form;

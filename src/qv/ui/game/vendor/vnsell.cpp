@@ -1,6 +1,7 @@
 // Sells what the player has. What he might miss is asked about first.
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
+#include "qv/item/itcliset.h"
 #include "qv/ui/game/vendor/vnart.h"
 #include "qv/ui/game/vendor/vngoods.h"
 #include "qv/ui/uimessage.h"
@@ -48,7 +49,7 @@ private:
     static bool WouldBeMissed(u32 item) {
         constexpr u32 ASK_FIRST = 0x20010;
         return ItemCliHasDetailText(item) || ItemCliGetEquippedSlot(item) < ITEM_EQUIP_SLOTS ||
-               ItemCliGetData(item).flags & ASK_FIRST;
+               ItemCliGetEquipSetMask(item) || ItemCliGetData(item).flags & ASK_FIRST;
     }
     void Deal(u32 item, u32) override {
         constexpr TextId TEXT_SURE{36303}, TEXT_YES{25}, TEXT_NO{26};

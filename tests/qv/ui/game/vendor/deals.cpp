@@ -1,54 +1,17 @@
 // Deals with a slow server that may refuse: in the end both have the same gold and things, and no tab waits for ever.
-#include "engine/controls/ctlbtn.h"
-#include "engine/controls/list/ctlframelist.h"
-#include "engine/controls/view/ctlpage.h"
 #include "qv/char/chcli.h"
-#include "qv/char/chclivendor.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
-#include "qv/ui/controls/uictldlg.h"
-#include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/vendor/vnitem.h"
-#include "qv/ui/game/vendor/vntab.h"
-#include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/game/vendor/vnremoval.h"
 #include "sandbox/peer/game/gameitems.h"
-#include "testlib/player/gamebench.h"
-#include "testlib/test.h"
+#include "vendorbench.h"
 
 namespace {
 
-class CView final : public UiCtlInstance {  // opens the window as the game view does
-    void OnCreate(const void *) override {
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
-        Listen<ServiceOffered>(&CView::OnOffer);
-    }
-    void OnOffer(const ServiceOffered & offered) {
-        if (offered.offer->isNew && Child(WINDOW)) FrameDestroy(Child(WINDOW));
-        if (!Child(WINDOW)) {
-            FrameSubclass(FrameCreate(Id(), FRAME_STYLE_POPUP, WINDOW, VendorProc), UiCtlDlgProc,
-                          UI_DLG_TITLE);
-            FrameSetRect(Child(WINDOW), {100, 100}, {420, 520});
-        }
-        FrameSend(Child(WINDOW), GmVendorOffer{offered.offer});
-    }
-
-public:
-    static constexpr u32 WINDOW = 1;
-};
-
-class Deals : public testing::Test {
+class Deals : public VendorTest {
 protected:
-    Deals() : bench({TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_CHCLIVENDOR}) {
-        view = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, UiCtlInstanceProc<CView>);
-    }
-    void Call(const char * merchant) {
-        for (const GameCommand & command : PEER_CHCLIVENDOR.commands)
-            if (command.name == std::string("merchant")) command.call(bench.Player(), merchant);
-        bench.Answer();
-        bench.Settle();
-    }
-    FrameId Window() const { return FrameGetChild(view, CView::WINDOW); }
-    FrameId Tab(i32 page) const { return CtlPageGetPageFrame(FrameGetChild(Window(), 0), page); }
+    Deals() : VendorTest({TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_CHCLIVENDOR}) {}
 
     void ExpectSame() {
         const GameBelongings & has = GameGetBelongings(bench.Player());
@@ -69,15 +32,13 @@ protected:
         SOURCE,
         PANE,
     };
-    GameBench bench;
-    FrameId   view;
 };
 
 }  // namespace
 
 TEST_F(Deals, BuysAndSellsWhileTheServerIsSlow) {
     TestRandom random;
-    Call("0");
+    Call(PEER_CHCLIVENDOR, "0");
     ASSERT_TRUE(Window());
     bench.Picture("vendor-buy");
     const FrameId buy = Tab(0), sell = Tab(1);
@@ -104,7 +65,7 @@ TEST_F(Deals, BuysAndSellsWhileTheServerIsSlow) {
 }
 
 TEST_F(Deals, CraftsWhatTheMaterialsGive) {
-    Call("1");
+    Call(PEER_CHCLIVENDOR, "1");
     const FrameId craft = Tab(0);
     bench.Settle();
     bench.Picture("vendor-craft");
@@ -119,7 +80,7 @@ TEST_F(Deals, CraftsWhatTheMaterialsGive) {
 }
 
 TEST_F(Deals, ATradersQuoteHolds) {
-    Call("4");
+    Call(PEER_CHCLIVENDOR, "4");
     const FrameId buy = Tab(0);
     enum : u32 {
         ASK = 7
@@ -145,4 +106,24 @@ TEST_F(Deals, ATradersQuoteHolds) {
     EXPECT_FALSE(Window());
     bench.Answer();
     ExpectSame();
+}
+
+TEST_F(Deals, WhatIsOfferedOnTheMarketIsAskedAbout) {
+    enum : u32 {
+        YES,
+        NO,
+        BOX = 50
+    };
+    const VnRemoval removal = {.item = GameGetBelongings(bench.Player()).things.front().id,
+                               .reason = VN_REMOVAL_SOLD};
+    const FrameId   box = FrameCreate(view, FRAME_STYLE_POPUP, BOX, VnRemovalProc, &removal);
+    VnRemovalSetContext(box, {.agent = 7, .slot = 3});
+    bench.Settle();
+    bench.Picture("vendor-removal");
+    FrameClose(box);
+    ASSERT_EQ(FrameGetChild(view, BOX), box) << "whoever opened it ends it";
+    EXPECT_EQ(VnRemovalGetItem(box), removal.item);
+    EXPECT_EQ(VnRemovalGetContext(box).slot, 3u);
+    CtlBtnClick(FrameGetChild(box, NO));
+    EXPECT_FALSE(FrameGetChild(view, BOX));
 }

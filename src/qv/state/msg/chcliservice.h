@@ -1,0 +1,61 @@
+// chcliservice.h - skill trainers, unlocks, guild officials, and the account's name.
+#pragma once
+#include "net/msg/msgrecord.h"
+#include "qv/char/chcliservice.h"
+#include "qv/guild/gldcli.h"
+#include "qv/state/topics.h"
+
+constexpr u32 SERVICE_HEROES = 64;
+constexpr u32 SERVICE_SKILLS = 512;
+
+struct ServiceTellHeroes {
+    MSG_ID(TopicMsg(TOPIC_CHCLISERVICE, 0));
+    MSG_ARRAY(HeroOffer, heroes, SERVICE_HEROES);
+};
+struct ServiceTellItems {  // upgrades of one kind
+    MSG_ID(TopicMsg(TOPIC_CHCLISERVICE, 1));
+    MSG_ARRAY(u32, items, SERVICE_SKILLS);
+};
+struct ServiceTellSkills {
+    MSG_ID(TopicMsg(TOPIC_CHCLISERVICE, 2));
+    MSG_ARRAY(u32, unlocked, SERVICE_SKILLS);
+    MSG_ARRAY(u32, locked, SERVICE_SKILLS);
+};
+struct ServiceTellItemReplaced {  // it was unlocked; 0: nothing takes its place
+    MSG_ID(TopicMsg(TOPIC_CHCLISERVICE, 3));
+    MSG_U32(item);
+    MSG_U32(newItem);
+};
+struct AccountNameTell {
+    MSG_ID(TopicMsg(TOPIC_CHCLISERVICE, 4));
+    MSG_TEXT(name, PUBLIC_NAME_CHARS);  // empty: none yet
+    MSG_ARRAY(u32, values, ACCOUNT_VALUES);
+};
+
+// --- what the player asks for
+
+struct GuildBuyService {
+    MSG_ID(58);
+    MSG_U8(service);
+    MSG_U32(gold);
+};
+struct GuildDonateFaction {
+    MSG_ID(59);
+    MSG_U8(faction);
+    MSG_U32(amount);
+};
+struct GuildRegister {
+    MSG_ID(60);
+    MSG_U32(gold);
+    MSG_TEXT(name, 32);
+    MSG_TEXT(tag, 6);
+};
+struct GuildSetTabard {
+    MSG_ID(62);
+    MSG_U32(gold);
+    MSG_STRUCT(GuildTabard, tabard);
+};
+struct AccountSetName {
+    MSG_ID(84);
+    MSG_TEXT(name, PUBLIC_NAME_CHARS);
+};

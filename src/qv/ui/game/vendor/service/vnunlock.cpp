@@ -1,0 +1,86 @@
+#include "qv/ui/game/vendor/service/vnunlock.h"
+#include "qv/char/chclistat.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/ui/uiaccountfeature.h"
+#include <vector>
+
+static const CodedChar * Mark(const char16_t * mark) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, mark}}); }
+static const CodedChar * Colored(const CodedChar * text, const char16_t * mark) {
+    return TextConcat(TextConcat(Mark(mark), text), Mark(u"</c>"));
+}
+static const CodedChar * Warning(const CodedChar * text, bool isWanted) {
+    return isWanted ? Colored(text, u"<c=@Warning>") : text;
+}
+
+// --- what the account has bought
+
+static constexpr u32 FEATURES = 5;
+
+static u32 CountOf(u32 feature) { return UiAccountFeatureGetCount(static_cast<UiUnlockType>(feature)); }
+static const CodedChar * NameOf(u32 feature) {
+    const TextId name = UiAccountFeatureGetText(static_cast<UiUnlockType>(feature));
+    return TextEncode(name == TEXT_NONE ? TEXT_UNKNOWN : name);
+}
+static u32 FeatureOf(VnUnlock unlock) {
+    switch (unlock) {
+    case VN_UNLOCK_RUNE: return CountOf(0) ? 0 : 1;
+    case VN_UNLOCK_UPGRADE: return CountOf(2) ? 2 : 1;
+    case VN_UNLOCK_SKILL: return 3;
+    case VN_UNLOCK_ELITE: return 4;
+    case VN_UNLOCK_NONE: break;
+    }
+    return FEATURES;
+}
+static bool HasFeature(VnUnlock unlock) { return FeatureOf(unlock) < FEATURES && CountOf(FeatureOf(unlock)); }
+
+// "2 name changes, a makeover and 3 bags"
+const CodedChar * VnUnlockGetBoughtText(VnUnlock current) {
+    constexpr TextId TEXT_ENTRY{1065}, TEXT_ALL{1066}, TEXT_TWO{1067}, TEXT_MORE{1068}, TEXT_LAST{1069};
+    std::vector<const CodedChar *> entries;
+    for (u32 feature = FEATURES; feature--;) {
+        if (!CountOf(feature)) continue;
+        const CodedChar * entry =
+            TextEncode(TEXT_ENTRY, {{TEXT_NUM1, CountOf(feature)}, {TEXT_CODED1, NameOf(feature)}});
+        entries.push_back(feature == FeatureOf(current) ? Colored(entry, u"<c=@Quest>") : entry);
+    }
+    if (entries.empty()) return nullptr;
+    const CodedChar * list = entries.back();
+    const TextId      last = entries.size() == 2 ? TEXT_TWO : TEXT_LAST;
+    for (usize i = entries.size() - 1; i--;)
+        list = TextEncode(i + 2 == entries.size() ? last : TEXT_MORE,
+                          {{TEXT_CODED1, entries[i]}, {TEXT_CODED2, list}});
+    return TextEncode(TEXT_ALL, {{TEXT_CODED1, list}});
+}
+
+// --- points
+
+bool VnUnlockCanPay(VnUnlock unlock, u32 points) {
+    return unlock != VN_UNLOCK_NONE && (HasFeature(unlock) || CharCliStatGet(CHAR_STAT_FACTION_C) >= points);
+}
+
+const CodedChar * VnUnlockGetPointsText() {
+    constexpr TextId TEXT_POINTS{1070};
+    return TextEncode(TEXT_POINTS, {{TEXT_NUM1, CharCliStatGet(CHAR_STAT_FACTION_C)}});
+}
+
+const CodedChar * VnUnlockGetCostText(VnUnlock unlock, u32 points) {
+    constexpr TextId TEXT_ITEM_BOUGHT{1074}, TEXT_ITEM_POINTS{1075}, TEXT_SKILL_BOUGHT{1080},
+        TEXT_SKILL_POINTS{1081};
+    const bool isSkill = unlock == VN_UNLOCK_SKILL || unlock == VN_UNLOCK_ELITE;
+    if (unlock == VN_UNLOCK_NONE) return nullptr;
+    if (HasFeature(unlock))
+        return TextEncode(isSkill ? TEXT_SKILL_BOUGHT : TEXT_ITEM_BOUGHT,
+                          {{TEXT_NUM1, 1}, {TEXT_CODED1, NameOf(FeatureOf(unlock))}});
+    return Warning(TextEncode(isSkill ? TEXT_SKILL_POINTS : TEXT_ITEM_POINTS, {{TEXT_NUM1, points}}),
+                   !VnUnlockCanPay(unlock, points));
+}
+
+const CodedChar * VnCostGetText(u32 gold, u32 skillPoints) {
+    constexpr TextId  TEXT_SKILL_POINTS{2507};
+    const CodedChar * text = Warning(ItemCliFormatGold(gold, 1), ItemCliGetGold() < gold);
+    if (!skillPoints) return text;
+    const CodedChar * points = Warning(TextEncode(TEXT_SKILL_POINTS, {{TEXT_NUM1, skillPoints}}),
+                                       CharCliStatGet(CHAR_STAT_SKILL_POINTS) < skillPoints);
+    return TextConcat(TextAppend(points, TEXT_LIST_SEPARATOR), text);
+}

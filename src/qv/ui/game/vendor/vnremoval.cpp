@@ -1,0 +1,114 @@
+#include "qv/ui/game/vendor/vnremoval.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/item/itcli.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include <algorithm>
+
+namespace {
+
+struct GetItem {
+    static constexpr u32 ID = 70;
+    u32                  item;
+};
+struct GetContext {
+    static constexpr u32 ID = 71;
+    VnRemovalContext     context;
+};
+struct SetContext {
+    static constexpr u32 ID = 73;
+    VnRemovalContext     context;
+};
+
+class CRemoval final : public UiCtlInstance {
+    enum : u32 {
+        CHILD_YES,
+        CHILD_NO,
+        CHILD_TEXT,
+    };
+    static constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiCtlDlgProc; }
+
+private:
+    void OnCreate(const void * param) override {
+        constexpr TextId TEXT_OTHER{78779}, TEXT_YES{32}, TEXT_NO{24};
+        constexpr TextId TEXTS[VN_REMOVAL_REASONS] = {
+            TextId{78775}, TEXT_OTHER, TextId{79421}, TextId{78776}, TextId{78777},
+            TextId{78778}, TEXT_OTHER, TEXT_OTHER,    TEXT_OTHER,    TEXT_OTHER};
+        if (!VERIFY(param)) return;
+        const VnRemoval & removal = *static_cast<const VnRemoval *>(param);
+        if (!VERIFY(removal.item && removal.reason < VN_REMOVAL_REASONS)) return;
+        m_item = removal.item;
+        const CodedChar * name = ItemCliGetName(removal.shownItem ? removal.shownItem : m_item, NAME);
+        FrameCreate(Id(), SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT, CHILD_YES, UiCtlBtnProc,
+                    TextEncode(TEXT_YES));
+        FrameCreate(Id(), SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL, CHILD_NO, UiCtlBtnProc,
+                    TextEncode(TEXT_NO));
+        FrameCreate(Id(), SIZED, CHILD_TEXT, CtlTextMlProc,
+                    TextEncode(TEXTS[removal.reason], {{TEXT_CODED1, name}}));
+        Handle<GetItem>(&CRemoval::OnGetItem);
+        Handle<GetContext>(&CRemoval::OnGetContext);
+        Handle<SetContext>(&CRemoval::OnSetContext);
+        When(CHILD_YES, &CRemoval::OnYes);
+        When(CHILD_NO, &CRemoval::OnNo);
+    }
+    void OnGetItem(GetItem & msg) { msg.item = m_item; }
+    void OnGetContext(GetContext & msg) { msg.context = m_context; }
+    void OnSetContext(const SetContext & msg) { m_context = msg.context; }
+
+    void OnYes() { Answer(VN_REMOVAL_NOTIFY_YES); }
+    void OnNo() { Answer(VN_REMOVAL_NOTIFY_NO); }
+    void OnClose(FrameMsgClose & msg) override {
+        msg.isRefused = true;
+        Notify(VN_REMOVAL_NOTIFY_NO, m_item);
+    }
+    void Answer(u32 notifyId) {
+        Notify(notifyId, m_item);
+        if (!IsGone()) FrameDestroy(Id());
+    }
+
+    void Place(GmPlace & place) {
+        place.Add(Child(CHILD_TEXT), GM_PLACE_TOP_ROW);
+        place.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
+        place.Add(Child(CHILD_NO), GM_PLACE_RIGHT_TOP);
+        place.Add(Child(CHILD_YES), GM_PLACE_RIGHT_TOP);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        const Coord2f yes = FrameCalcSize(Child(CHILD_YES), {0, 0}),
+                      no = FrameCalcSize(Child(CHILD_NO), {0, 0});
+        const f32 width = yes.x + no.x;
+        msg.size = {width, FrameCalcSize(Child(CHILD_TEXT), {width, 0}).y + FrameGetFontHeight(Id()) +
+                               std::max(yes.y, no.y)};
+    }
+
+    static constexpr u32 NAME = 0xF7;  // every part but the marks
+
+    u32              m_item = 0;
+    VnRemovalContext m_context;
+};
+
+}  // namespace
+
+void VnRemovalProc(const FrameMsg & msg) { UiCtlInstanceProc<CRemoval>(msg); }
+
+u32 VnRemovalGetItem(FrameId box) {
+    GetItem msg = {};
+    FrameSend(box, msg);
+    return msg.item;
+}
+VnRemovalContext VnRemovalGetContext(FrameId box) {
+    GetContext msg = {};
+    FrameSend(box, msg);
+    return msg.context;
+}
+void VnRemovalSetContext(FrameId box, const VnRemovalContext & context) {
+    FrameSend(box, SetContext{context});
+}

@@ -1,0 +1,142 @@
+// What is learned and unlocked costs what it says, once, however fast one clicks; and nobody gets what he cannot pay.
+#include "qv/char/chcliservice.h"
+#include "qv/char/chclistat.h"
+#include "qv/char/chclistate.h"
+#include "qv/composite/cps.h"
+#include "qv/const/constchar.h"
+#include "qv/guild/gldcli.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/ui/game/controls/gmgroup.h"
+#include "qv/ui/game/skilllist/gmskilllist.h"
+#include "sandbox/peer/game/gameitems.h"
+#include "vendorbench.h"
+
+namespace {
+
+class Services : public VendorTest {
+protected:
+    Services()
+        : VendorTest({TOPIC_CHCLI, TOPIC_CHCLISTAT, TOPIC_CHCLILEARN, TOPIC_ITCLI, TOPIC_ITCLIINV,
+                      TOPIC_CHCLIVENDOR, TOPIC_CHCLISERVICE, TOPIC_CHCLIDIALOG, TOPIC_GLDCLI}) {
+        CharGetState().controlled = 1;  // only the living learn
+        const HCompositePlayer own = CpsCreatePlayer(0, false, 0, {}, nullptr, nullptr);
+        CpsSetDefaultPlayer(own);
+        HandleClose(own);
+    }
+    void TearDown() override { CpsSetDefaultPlayer(nullptr); }
+};
+
+}  // namespace
+
+TEST_F(Services, ATrainerTeachesWhatCanBePaid) {
+    enum : u32 {
+        LEARN,
+        EXIT,
+        SKILLS_CHILD
+    };
+    Call(PEER_CHCLISERVICE, "0");
+    const FrameId list = FrameGetChild(Tab(0), SKILLS_CHILD), learn = FrameGetChild(Tab(0), LEARN);
+    bench.Settle();
+    bench.Picture("service-learn");
+    u32 gold = ItemCliGetGold(), learned = 0, spent = 0;
+    for (u32 skill = 1; skill < 200; ++skill) {
+        if (!GmSkillListCount(list, skill)) continue;
+        GmSkillListSelect(list, skill);
+        if (!FrameIsEnabled(learn)) continue;
+        const u32 price = CharCliSkillPrice(learned);
+        CtlBtnClick(learn);
+        CtlBtnClick(learn);
+        EXPECT_EQ(bench.Asked(), 1u);
+        bench.Answer();
+        ++learned;
+        spent += price;
+        EXPECT_EQ(CharCliStatGet(CHAR_STAT_SKILL_POINTS) + learned,
+                  CharCliStatGet(CHAR_STAT_SKILL_POINTS_TOTAL));
+        EXPECT_EQ(ItemCliGetGold() + spent, gold);
+    }
+    EXPECT_GT(learned, 0u);
+    EXPECT_EQ(CharCliStatGet(CHAR_STAT_SKILL_POINTS), 0u);
+}
+
+TEST_F(Services, WhatIsUnlockedIsNotSoldAgain) {
+    enum : u32 {
+        SKILL_UNLOCK = 1,
+        SKILL_LIST = 3,
+        SKILL_PROFESSIONS = 7,
+        ITEM_LIST = 2,
+        ITEM_UNLOCK = 6,
+        ITEM_TYPES_CHILD = 8,
+        HERO_LIST = 3,
+        HERO_UNLOCK = 4
+    };
+    Call(PEER_CHCLISERVICE, "1");
+    const FrameId skills = Tab(0), items = Tab(1), heroes = Tab(2);
+
+    CtlBtnClick(FrameGetChild(skills, SKILL_PROFESSIONS));
+    bench.Answer();
+    const FrameId list = FrameGetChild(skills, SKILL_LIST), unlock = FrameGetChild(skills, SKILL_UNLOCK);
+    u32           skill = 1;
+    while (skill < 200 && !GmSkillListCount(list, skill)) ++skill;
+    GmSkillListSelect(list, skill);
+    bench.Settle();
+    bench.Picture("service-skills");
+    const u32 points = CharCliStatGet(CHAR_STAT_FACTION_C);
+    ASSERT_TRUE(FrameIsEnabled(unlock));
+    CtlBtnClick(unlock);
+    bench.Answer();
+    GmSkillListSelect(list, skill);
+    EXPECT_FALSE(FrameIsEnabled(unlock));
+    const u32 left = CharCliStatGet(CHAR_STAT_FACTION_C);
+    EXPECT_LT(left, points);
+
+    CtlBtnClick(FrameGetChild(items, ITEM_TYPES_CHILD + 1));  // for swords
+    bench.Answer();
+    const CtlFrameListItem group = CtlFrameListGetItem(FrameGetChild(items, ITEM_LIST), CTLFRAMELIST_FIRST);
+    ASSERT_TRUE(group.frame);
+    const u32 upgrade = CtlFrameListGetItem(group.frame, CTLFRAMELIST_FIRST).code,
+              cost = ItemCliGetUnlockCost(upgrade);
+    CtlFrameListSetSelection(group.frame, upgrade);
+    CtlBtnClick(FrameGetChild(items, ITEM_UNLOCK));
+    bench.Answer();
+    EXPECT_EQ(CharCliStatGet(CHAR_STAT_FACTION_C) + cost, left);
+    u32 now = 0;
+    EXPECT_TRUE(CtlFrameListGetSelection(group.frame, &now));
+    EXPECT_NE(now, upgrade) << "another one takes its place, and is shown";
+    EXPECT_EQ(ItemCliGetUnlockCost(now), 0u);
+    EXPECT_FALSE(FrameIsEnabled(FrameGetChild(items, ITEM_UNLOCK)));
+
+    CtlFrameListSetSelection(FrameGetChild(heroes, HERO_LIST), 1);
+    ASSERT_TRUE(FrameIsEnabled(FrameGetChild(heroes, HERO_UNLOCK)));
+    CtlBtnClick(FrameGetChild(heroes, HERO_UNLOCK));
+    bench.Answer();
+    EXPECT_EQ(CharCliStatGet(CHAR_STAT_FACTION_C) + cost + ConstHeroGet(1).cost, left);
+    EXPECT_FALSE(FrameIsEnabled(FrameGetChild(heroes, HERO_UNLOCK)));
+}
+
+TEST_F(Services, AGuildHasOneCapeForItsPrice) {
+    enum : u32 {
+        BUY = 6,
+        SHUFFLE,
+        EXIT
+    };
+    Call(PEER_CHCLISERVICE, "2");
+    bench.Picture("service-register");
+    CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
+    const FrameId buy = FrameGetChild(Tab(1), BUY);
+    const u32     gold = ItemCliGetGold();
+    GameSetGold(bench.Player(), gold + 2000);
+    bench.Answer();
+    EXPECT_FALSE(FrameIsEnabled(buy)) << "it is the same as before";
+    CtlBtnClick(FrameGetChild(Tab(1), SHUFFLE));
+    bench.Run(1000);  // he never stands still
+    bench.Picture("service-cape");
+    const GuildTabard before = *GuildCliGetTabard(0);
+    CtlBtnClick(buy);
+    CtlBtnClick(buy);
+    EXPECT_EQ(bench.Asked(), 1u);
+    bench.Answer();
+    EXPECT_EQ(ItemCliGetGold(), gold);
+    EXPECT_NE(GuildCliGetTabard(0)->emblem, before.emblem);
+    EXPECT_FALSE(Window());
+}

@@ -1,0 +1,32 @@
+// All who trade or serve in the town, in the windows that the game opens for them.
+#include "testlib/player/town.h"
+#include "qv/comm/comm.h"
+
+TEST(Vendors, AllWindowsOpenInTheTown) {
+    static constexpr struct {
+        const char16_t * command;
+        const char *     sees;
+        const char *     otherTabs[3] = {};
+    } WINDOWS[] = {{u"/merchant 0", "Choose what you want to buy.", {"Sell"}},
+                   {u"/merchant 2", "Keys! Every key opens a story."},
+                   {u"/merchant 3", "What this trader has", {"Sell"}},
+                   {u"/service 0", "Skills for"},
+                   {u"/service 1", "Whatever you unlock", {"Unlock upgrades", "Unlock heroes"}},
+                   {u"/service 2", "You belong to a guild already", {"Cape", "Guild hall"}},
+                   {u"/service 3", "Other players know you"},
+                   {u"/service 4", "points with the Salt Court"}};
+    Player player;
+    EnterTown(player);
+    u32 picture = 0;
+    for (const auto & window : WINDOWS) {
+        EXPECT_TRUE(CommSendChat(window.command, 0));
+        player.Until([&] { return player.Sees(window.sees); });
+        player.Picture("vendor_" + std::to_string(picture++));
+        for (const char * tab : window.otherTabs) {
+            if (!tab) continue;
+            player.Click(tab);
+            player.Wait(500);
+            player.Picture("vendor_" + std::to_string(picture++));
+        }
+    }
+}
