@@ -209,8 +209,11 @@ std::u16string AcctCliTemplateGetRoot(TemplateType type) {
 
 void AcctCliTemplateLoad(TemplateType type) {
     if (!VERIFY(type < TEMPLATE_NONE) || std::exchange(State().isReady[type], true)) return;
-    const std::u16string root = AcctCliTemplateGetRoot(type);
-    TArray<PathFound>    found;
+    const std::u16string     root = AcctCliTemplateGetRoot(type);
+    const std::vector<Entry> before = State().templates;
+    for (std::vector<Entry> * entries : {&State().templates, &State().folders})
+        for (Entry & entry : *entries) entry.isThere = entry.isThere && entry.type != type;
+    TArray<PathFound> found;
     PathFindFiles(&found, (root + u"\\*").c_str(), PATH_FIND_FILES | PATH_FIND_FOLDERS | PATH_FIND_RECURSE);
     for (const PathFound & one : found) {
         std::u16string path = one.path;
@@ -227,18 +230,13 @@ void AcctCliTemplateLoad(TemplateType type) {
         std::vector<Entry> & entries = isFolder ? State().folders : State().templates;
         entries[NumberOf(entries, type, path) - 1].isThere = true;
     }
+    for (u32 i = 0; i < before.size(); ++i)
+        if (before[i].isThere && !State().templates[i].isThere) FrameBroadcast(TemplateRemoved{i + 1});
     FrameBroadcast(TemplatesReady{type});
 }
 
 void AcctCliTemplateClear(TemplateType type) {
-    if (!VERIFY(type < TEMPLATE_NONE)) return;
-    State().isReady[type] = false;
-    for (Entry & folder : State().folders)
-        if (folder.type == type) folder.isThere = false;
-    for (u32 i = 0; i < State().templates.size(); ++i) {
-        Entry & entry = State().templates[i];
-        if (entry.type == type && std::exchange(entry.isThere, false)) FrameBroadcast(TemplateRemoved{i + 1});
-    }
+    if (VERIFY(type < TEMPLATE_NONE)) State().isReady[type] = false;
 }
 
 bool AcctCliTemplateIsReady(TemplateType type) { return type < TEMPLATE_NONE && State().isReady[type]; }

@@ -133,7 +133,7 @@ class CEntry final : public GmRow {
         const CodedChar *name = TextEncode(m_own.row ? m_row.name : TEXT_NOTHING), *text = nullptr;
         if (m_own.row) text = TextEncode(m_row.description);
         if (!m_own.row && m_own.worn) ItemCliGetDescription(m_own.worn, 256, 0, 0, &name, &text);
-        const bool lacksChapter = m_row.chapter && !(MissionCliGetPvmChapters() >> m_row.chapter & 1);
+        const bool lacksChapter = m_row.chapter && !(MissionCliGetPvpChapters() >> m_row.chapter & 1);
         const bool isOff = m_row.isLocked || lacksChapter;
         CtlTextSetCodedText(Child(CHILD_NAME), name);
         CtlTextSetCodedText(Child(CHILD_TEXT), text);
@@ -273,7 +273,11 @@ class CList final : public UiCtlInstance {
         CtlFrameListAddItem(Entries(), 0, row, UiCtlInstanceProc<CEntry>, &made);
     }
     bool IsOffered(u32 row) const;
-    bool IsOwn() const { return m_filter.agent == CharCliAgentGetControlled(); }
+    u32  KeptPiece() const;
+    bool HasNoChoice() const {  // heroes keep their armour
+        constexpr u32 FIRST_ARMOUR = 3;
+        return m_filter.page >= FIRST_ARMOUR && m_filter.agent != CharCliAgentGetControlled();
+    }
 
     PvpListKind   m_kind = {};
     PvpListFilter m_filter;
@@ -299,7 +303,7 @@ bool PvpListIsEmpty(FrameId list) {
 bool CList::IsOffered(u32 row) const {
     const u32  profession = CharCliAgentGetProfessionPrimary(m_filter.agent);
     const auto isOpen = [=](const auto & one) {
-        return one.isUsed && (MissionCliGetPvmChapters() >> one.chapter & 1) &&
+        return one.isUsed && (MissionCliGetPvpChapters() >> one.chapter & 1) &&
                (one.profession >= CHAR_PROFESSIONS || one.profession == profession);
     };
     if (!m_kind.isOfPieces) {
@@ -311,19 +315,25 @@ bool CList::IsOffered(u32 row) const {
     return isOpen(item) && PvpPageHasType(m_filter.page, item.itemType);
 }
 
+// What he wears and nothing of the table can take the place of: it gets other upgrades.
+u32 CList::KeptPiece() const {
+    constexpr u32 FIXED = ITEM_IS_PVP | 0x10;
+    bool          isWorn = false;
+    const u32     worn =
+        ItemCliInventoryGetEquipped(TmplGetInventory(m_filter.agent), PvpPageGetSlot(m_filter.page), &isWorn);
+    const bool isFixed = worn && (ItemCliGetData(worn).flags & FIXED) == FIXED;
+    return isFixed || HasNoChoice() ? worn : 0;
+}
+
 void CList::Fill() {
     constexpr TextId TEXT_PIECES{394}, TEXT_UPGRADES{54505};
-    constexpr u32    FIRST_ARMOUR = 3;
     const u32        selected = Selected();
     if (m_filter.page >= PVP_PAGES) return;
     m_isQuiet = true;
     CtlFrameListClear(Entries());
     if (m_kind.isOfPieces) {
-        const u32 inventory = TmplGetInventory(m_filter.agent);
-        bool      isWorn = false;
-        if (const u32 worn = ItemCliInventoryGetEquipped(inventory, PvpPageGetSlot(m_filter.page), &isWorn))
-            Add(0, worn);
-        if (m_filter.page < FIRST_ARMOUR || IsOwn())
+        if (const u32 worn = KeptPiece()) Add(0, worn);
+        if (!HasNoChoice())
             for (u32 row = 1; row < ITEM_PVP_ITEMS; ++row)
                 if (IsOffered(row)) Add(row);
         CtlTextSetCodedText(Child(CHILD_TITLE), TextEncode(TEXT_PIECES));

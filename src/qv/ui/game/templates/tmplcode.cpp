@@ -155,7 +155,9 @@ void CCode::ShowButtons() {
 void CCode::Link() {
     std::u16string name = TextOf(CHILD_NAME);
     std::erase_if(name, [](char16_t one) { return one == '[' || one == ';' || one == ']'; });
-    const std::u16string link = u"[" + name + u";" + AcctCliTemplateEncode(m_build) + u"]";
+    TemplateBuild build = m_build;
+    for (u32 & skill : build.skills.skills) skill = TmplSkillStored(skill);
+    const std::u16string link = u"[" + name + u";" + AcctCliTemplateEncode(build) + u"]";
     FrameBroadcast(ChatInsert{link.c_str()});
 }
 

@@ -16,7 +16,9 @@
 #include "qv/ui/game/templates/tmplrules.h"
 #include "qv/ui/game/templates/tmplsummary.h"
 #include "qv/ui/uiart.h"
+#include <algorithm>
 #include <string>
+#include <vector>
 
 namespace {
 
@@ -183,7 +185,6 @@ class CList final : public UiCtlInstance {
         const FrameId lines =
             FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LINES, UiCtlViewProc, &LINES);
         FrameSubclass(lines, UiCtlPanelSkinProc);
-        CtlFrameListSetSortHandler(lines, IsBehind);
         Handle<ListAsk>(&CList::Ask);
         Handle<ListSelect>(&CList::Select);
         Handle<ListEnter>(&CList::Enter);
@@ -194,6 +195,7 @@ class CList final : public UiCtlInstance {
         When(CHILD_LINES, CTLFRAMELIST_NOTIFY_ITEM, &CList::OnLine);
         Listen<TemplateAdded>(&CList::OnAdded);
         Listen<TemplateRemoved>(&CList::OnRemoved);
+        Listen<TemplatesReady>(&CList::OnReady);
         Refresh();
     }
     void OnSize(const FrameMsgSize & msg) override {
@@ -241,11 +243,11 @@ class CList final : public UiCtlInstance {
     }
 
     void Refresh() {
-        const TmplSelection what = Selected();
         AcctCliTemplateClear(m_type);
         AcctCliTemplateLoad(m_type);
-        Fill();
-        Select({what});
+    }
+    void OnReady(const TemplatesReady & ready) {
+        if (ready.type == m_type) Fill();
     }
     void ShowPath() {  // as the player knows it from his system
         const std::u16string path = AcctCliTemplateGetRoot(m_type) + m_folder;
@@ -253,14 +255,24 @@ class CList final : public UiCtlInstance {
         const bool           isKnown = HostPathToSystem(native, sizeof(native), path.c_str());
         CtlTextSetText(Child(CHILD_PATH), isKnown ? &StrAnsiToWide(native)[0] : path.c_str());
     }
+    // Lines that belong here stay, and so does the selection. All are sorted at once.
     void Fill() {
-        ShowPath();
-        CtlFrameListClear(Lines());
-        if (m_folder.size() > 1) Add({TmplSelection::UP});
+        std::vector<u32> wanted, gone;
+        if (m_folder.size() > 1) wanted.push_back(CodeOf({TmplSelection::UP}));
         for (u32 id = 0; AcctCliTemplateNextFolder(m_type, m_folder.c_str(), &id);)
-            Add({TmplSelection::FOLDER, id});
+            wanted.push_back(CodeOf({TmplSelection::FOLDER, id}));
         for (u32 id = 0; AcctCliTemplateNext(m_type, m_folder.c_str(), &id);)
-            Add({TmplSelection::TEMPLATE, id});
+            wanted.push_back(CodeOf({TmplSelection::TEMPLATE, id}));
+        std::ranges::sort(wanted);
+        for (CtlFrameListItem line = CtlFrameListGetItem(Lines(), CTLFRAMELIST_FIRST); line.frame;
+             line = CtlFrameListGetItem(Lines(), CTLFRAMELIST_AFTER, line.code))
+            if (!std::ranges::binary_search(wanted, line.code)) gone.push_back(line.code);
+        ShowPath();
+        for (const u32 code : gone) CtlFrameListRemoveItem(Lines(), code);
+        CtlFrameListSetSortHandler(Lines(), nullptr);
+        for (const u32 code : wanted)
+            if (!CtlFrameListGetItemFrameId(Lines(), code)) Add(WhatIs(code));
+        CtlFrameListSetSortHandler(Lines(), IsBehind);
     }
     void Add(const TmplSelection & what) {
         const LineParam made = {what, m_agent};

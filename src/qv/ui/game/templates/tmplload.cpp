@@ -3,6 +3,7 @@
 #include "qv/comm/comm.h"
 #include "qv/party/pycli.h"
 #include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/templates/tmplbrowser.h"
 #include "qv/ui/game/templates/tmplrules.h"
 #include "qv/ui/game/templates/tmplsummary.h"
@@ -81,7 +82,7 @@ void CLoad::Act() {
     CommPostCodedText(CHAT_NOTICE,
                       TextEncode(text, {{TEXT_CODED1, reinterpret_cast<const CodedChar *>(m_name.c_str())},
                                         {TEXT_CODED2, TmplGetTypeName(m_type)},
-                                        {TEXT_STR3, name.c_str()}}));
+                                        {TEXT_CODED3, GmQuote(name.c_str())}}));
     Leave();
 }
 

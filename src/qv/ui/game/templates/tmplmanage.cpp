@@ -7,6 +7,7 @@
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/templates/tmplbrowser.h"
 #include "qv/ui/game/templates/tmplrules.h"
 #include "qv/ui/game/templates/tmplwindows.h"
@@ -78,8 +79,8 @@ class CRename final : public UiCtlInstance {
         const TemplateResult result = AcctCliTemplateRename(m_id, m_folder.c_str(), name);
         CommPostCodedText(CHAT_NOTICE, TextEncode(result == TEMPLATE_DONE ? TEXT_DONE : TEXT_FAILED,
                                                   {{TEXT_CODED1, TmplGetTypeName(type)},
-                                                   {TEXT_STR2, former.c_str()},
-                                                   {TEXT_STR3, path.c_str()}}));
+                                                   {TEXT_CODED2, GmQuote(former.c_str())},
+                                                   {TEXT_CODED3, GmQuote(path.c_str())}}));
         Leave();
     }
 
@@ -115,9 +116,9 @@ class CPage final : public CTmplBrowser {
         const u32            id = TmplListGetSelection(List()).id;
         const std::u16string name = AcctCliTemplateGetName(id);
         const TemplateResult result = AcctCliTemplateDelete(id);
-        CommPostCodedText(CHAT_NOTICE,
-                          TextEncode(result == TEMPLATE_DONE ? TEXT_DONE : TEXT_FAILED,
-                                     {{TEXT_CODED1, TmplGetTypeName(m_type)}, {TEXT_STR2, name.c_str()}}));
+        CommPostCodedText(CHAT_NOTICE, TextEncode(result == TEMPLATE_DONE ? TEXT_DONE : TEXT_FAILED,
+                                                  {{TEXT_CODED1, TmplGetTypeName(m_type)},
+                                                   {TEXT_CODED2, GmQuote(name.c_str())}}));
     }
     void AskClose() { Notify(FRAME_NOTIFY_EX); }
     void OpenRename() {

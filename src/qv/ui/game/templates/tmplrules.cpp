@@ -143,18 +143,14 @@ void TmplApply(u32 agent, const TemplateBuild & build) {
 
 // --- as he is now -----------------------------------------------------------------------------------------
 
-static u32 StoredVersion(u32 skill) {
-    const ConstSkill & row = ConstSkillGet(skill);
-    if (skill && row.flags & SKILL_IS_VERSION && row.linked < SKILLS) skill = row.linked;
-    return skill == SKILL_CAPTURE_SEALED ? SKILL_CAPTURE : skill;
+u32 TmplSkillStored(u32 skill) {
+    const u32 stored = ConstSkillGetStored(skill);
+    return stored == SKILL_CAPTURE_SEALED ? SKILL_CAPTURE : stored;
 }
 
 u32 TmplSkillVersionHere(u32 skill) {
-    const ConstSkill & row = ConstSkillGet(skill);
-    const bool         isPvp =
-        (MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP) || MissionCliGetMapType() == MISSION_GUILD_HALL;
-    if (skill == SKILL_CAPTURE && ConstSealedDeckIsMap(MissionCliGetMapId())) return SKILL_CAPTURE_SEALED;
-    return isPvp && skill && row.linked < SKILLS && !(row.flags & SKILL_IS_VERSION) ? row.linked : skill;
+    const bool isSealed = skill == SKILL_CAPTURE && ConstSealedDeckIsMap(MissionCliGetMapId());
+    return isSealed ? SKILL_CAPTURE_SEALED : GmSkillVersionHere(skill);
 }
 
 TemplateBuild TmplCaptureSkills(u32 agent) {
@@ -170,7 +166,7 @@ TemplateBuild TmplCaptureSkills(u32 agent) {
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
         u32 skill = 0, copy = 0;
         CharCliSkillGetHotKey(agent, slot, &skill, &copy);
-        skills.skills[slot] = StoredVersion(skill);
+        skills.skills[slot] = TmplSkillStored(skill);
     }
     if (!AcctCliTemplateUsesSecondary(skills)) skills.secondary = 0;
     return build;

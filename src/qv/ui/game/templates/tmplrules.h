@@ -30,4 +30,5 @@ u32           TmplGetInventory(u32 agent);                        // 0: neither 
 // Of the equipment that has come for him, without costumes. False: it is still on its way.
 bool TmplCaptureEquipment(u32 agent, TemplateBuild * build);
 
-u32 TmplSkillVersionHere(u32 skill);  // as this map has it; templates keep the other one
+u32 TmplSkillVersionHere(u32 skill);  // as this map has it
+u32 TmplSkillStored(u32 skill);       // as templates keep it

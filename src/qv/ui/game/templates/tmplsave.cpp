@@ -146,8 +146,8 @@ void CSave::Act() {
     const TextId         text = result == TEMPLATE_DONE       ? TEXT_DONE
                                 : result == TEMPLATE_BAD_FILE ? TEXT_BAD_FILE
                                                               : TEXT_FAILED;
-    CommPostCodedText(CHAT_NOTICE,
-                      TextEncode(text, {{TEXT_CODED1, TmplGetTypeName(m_type)}, {TEXT_STR2, path.c_str()}}));
+    CommPostCodedText(CHAT_NOTICE, TextEncode(text, {{TEXT_CODED1, TmplGetTypeName(m_type)},
+                                                     {TEXT_CODED2, GmQuote(path.c_str())}}));
     Leave();
 }
 

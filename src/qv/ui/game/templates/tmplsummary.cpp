@@ -178,10 +178,11 @@ const CodedChar * CSummary::Title() const {
 const CodedChar * CSummary::Professions() const {
     constexpr TextId TEXT_BOTH{767};
     constexpr u32    SECOND = TMPL_SECONDARY_LOCKED | TMPL_CHAPTER_MISSING | TMPL_CHAPTER_MISSING_PVP;
-    const TmplFit    fit = m_agent ? TmplCheck(m_agent, m_build) : TmplFit();
+    const bool       isEquipment = m_build.type == TEMPLATE_EQUIPMENT;
+    const u32        agent = m_agent || !isEquipment ? m_agent : CharCliAgentGetControlled();
+    const TmplFit    fit = agent ? TmplCheck(agent, m_build) : TmplFit();
     const bool       isOther = fit.faults & TMPL_OTHER_PROFESSION;
-    if (m_build.type == TEMPLATE_EQUIPMENT)
-        return fit.primary ? Warn(ProfessionName(fit.primary), isOther) : nullptr;
+    if (isEquipment) return fit.primary ? Warn(ProfessionName(fit.primary), isOther) : nullptr;
     const TemplateSkills & skills = m_build.skills;
     const CodedChar *      primary = Warn(ProfessionName(skills.primary), isOther);
     if (!AcctCliTemplateUsesSecondary(skills)) return primary;

@@ -1,0 +1,52 @@
+// The lists of templates: several windows show one at the same time, and each can look at the disk again.
+#include "base/os/system/appinfo.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "host/system/file.h"
+#include "qv/ui/game/templates/tmpllist.h"
+#include "testlib/path.h"
+#include "testlib/player/gamebench.h"
+
+static u32 Lines(FrameId list) {
+    constexpr u32 LINES = 0;
+    const FrameId lines = FrameGetChild(list, LINES);
+    u32           count = 0;
+    for (CtlFrameListItem line = CtlFrameListGetItem(lines, CTLFRAMELIST_FIRST); line.frame; ++count)
+        line = CtlFrameListGetItem(lines, CTLFRAMELIST_AFTER, line.code);
+    return count;
+}
+
+TEST(TemplateLists, AllFollowTheDisk) {
+    TestFolder folder;
+    GameBench  bench({});
+    OsSetDataFolder(Inside(folder.Path()).c_str());
+    const TemplateBuild build = {.type = TEMPLATE_SKILLS};
+    for (const char16_t * name : {u"Harbour watch", u"Night walk", u"Ferry\\Toll"})
+        ASSERT_EQ(AcctCliTemplateSave(u"\\", name, build), TEMPLATE_DONE);
+    FrameId lists[2];
+    for (u32 i = 0; i < 2; ++i) {
+        lists[i] = FrameCreate(FRAME_ROOT, 0, 1 + i, TmplListProc);  // of skills
+        FrameSetRect(lists[i], {40 + 320 * static_cast<f32>(i), 40}, {300, 300});
+    }
+    bench.Settle();
+    for (const FrameId list : lists) EXPECT_EQ(Lines(list), 3u);
+
+    u32 first = 0;
+    ASSERT_TRUE(AcctCliTemplateNext(TEMPLATE_SKILLS, u"\\", &first));
+    TmplListSelect(lists[0], {TmplSelection::TEMPLATE, first});
+    const std::u16string other = AcctCliTemplateGetRoot(TEMPLATE_SKILLS) + u"\\Night walk.txt";
+    ASSERT_TRUE(HostPathDelete(other.c_str()));  // by somebody else
+    TmplListRefresh(lists[1]);
+    for (const FrameId list : lists) EXPECT_EQ(Lines(list), 2u);
+    EXPECT_EQ(TmplListGetSelection(lists[0]).id, first);
+    bench.Settle();
+    bench.Picture("template lists");
+
+    u32 ferry = 0;
+    ASSERT_TRUE(AcctCliTemplateNextFolder(TEMPLATE_SKILLS, u"\\", &ferry));
+    TmplListSelect(lists[0], {TmplSelection::FOLDER, ferry});
+    TmplListEnter(lists[0]);
+    EXPECT_EQ(Lines(lists[0]), 2u) << "the way back, and what lies there";
+    ASSERT_EQ(AcctCliTemplateSave(u"\\", u"Dawn", build), TEMPLATE_DONE);
+    EXPECT_EQ(Lines(lists[0]), 2u);
+    EXPECT_EQ(Lines(lists[1]), 3u);
+}
