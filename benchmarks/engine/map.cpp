@@ -7,6 +7,7 @@
 #include "engine/map/mapmaker.h"
 #include "engine/map/path/build/pathformat.h"
 #include "engine/map/path/path.h"
+#include "engine/map/sight/sightint.h"
 #include "engine/map/terrain/trnint.h"
 #include <chrono>
 #include <cmath>
@@ -130,6 +131,79 @@ BENCH(PathAcrossTheMap) {
             forAll([&](u32 from, u32 to) { BenchKeep(TileWay(tiles, dims, places[from], places[to])); });
         });
     PathDestroy(path);
+}
+
+// --- What stands between two points: 2000 boxes, in a tree as a map has it, or all in its root.
+
+static constexpr f32 BOX = 60;
+
+static void WriteNode(const std::vector<Coord2f> & boxes, const std::vector<u32> & here, const Rect2f & rect,
+                      u32 depth, TArray<u8> * nodes) {
+    constexpr u32 FEW = 5;
+    const bool    isY = depth % 2, isCut = here.size() > FEW && depth < SIGHT_MAX_DEPTH;
+    const f32     split = isY ? (rect.y0 + rect.y1) / 2 : (rect.x0 + rect.x1) / 2;
+    const u32     place = nodes->Count();
+    MsWrite(nodes, SightNodeHead{{0, 0}, split, isCut ? 0 : static_cast<u32>(here.size())});
+    for (const u32 box : here)
+        if (!isCut) MsWrite(nodes, box);
+    for (u32 half = 0; half < 2 && isCut; ++half) {
+        std::vector<u32> inside;
+        for (const u32 box : here) {
+            const f32 at = isY ? boxes[box].y : boxes[box].x;
+            if (half ? at + BOX > split : at - BOX < split) inside.push_back(box);
+        }
+        Rect2f part = rect;
+        (isY ? half ? part.y0 : part.y1 : half ? part.x0 : part.x1) = split;
+        MemStore(nodes->Data() + place + half * sizeof(u32), nodes->Count());
+        WriteNode(boxes, inside, part, depth + 1, nodes);
+    }
+}
+
+static StSight * MakeSight(bool isTree) {
+    constexpr u32        BOXES = 2000, BLOCKS_ALL = 8;
+    std::vector<Coord2f> boxes(BOXES);
+    std::vector<u32>     all(BOXES);
+    TArray<u8>           nodes, placements, models, file;
+    u32                  random = 1;
+    const auto           next = [&random] {
+        random = random * 1664525 + 1013904223;
+        return (static_cast<f32>(random >> 8) / 0x1000000 - 0.5f) * (AREA.rect.x1 - AREA.rect.x0);
+    };
+    for (u32 i = 0; i < BOXES; ++i) {
+        all[i] = i;
+        boxes[i] = {next(), next()};
+        MsWrite(
+            &placements,
+            SightPlacement{0, {{1, 0, 0, -boxes[i].x}, {0, 1, 0, -boxes[i].y}, {0, 0, 1, 0}}, SIGHT_NO_KEY});
+    }
+    for (const u32 word : {1u, 8u}) MsWrite(&models, word);
+    MsWrite(&models, SightSolidHead{BLOCKS_ALL, 6});
+    for (const f32 side : {1.0f, -1.0f})
+        for (const Coord3f & normal : {Coord3f{side, 0, 0}, Coord3f{0, side, 0}, Coord3f{0, 0, side}})
+            MsWrite(&models, GrPlane{normal, -BOX});
+    WriteNode(boxes, all, AREA.rect, isTree ? 0 : SIGHT_MAX_DEPTH, &nodes);
+    MsWrite(&file, SIGHT_MAGIC);
+    MsWrite(&file, SIGHT_VERSION);
+    MsChunkWrite(&file, SIGHT_CHUNK_NODES, nodes.Data(), nodes.Count());
+    MsChunkWrite(&file, SIGHT_CHUNK_PLACEMENTS, placements.Data(), placements.Count());
+    MsChunkWrite(&file, SIGHT_CHUNK_MODELS, models.Data(), models.Count());
+    MsChunkWrite(&file, MS_TAG_END, nullptr, 0);
+    return SightLoad({file.Data(), file.Count()});
+}
+
+BENCH(MapSight) {  // as far as a bow shoots
+    StSight *  tree = MakeSight(true), *heap = MakeSight(false);
+    const auto look = [at = 0u](const StSight * sight) mutable {
+        const f32 turn = static_cast<f32>(++at), x = 12000 * std::sin(turn * 0.7f),
+                  y = 12000 * std::cos(turn * 1.3f);
+        f32 fraction;
+        BenchKeep(SightQueryLine(sight, {x, y, -30},
+                                 {x + 1200 * std::cos(turn), y + 1200 * std::sin(turn), -30}, 0, &fraction,
+                                 0));
+    };
+    BenchCompare(
+        "map_sight_of_2000", 20, [&, look]() mutable { look(tree); }, [&, look]() mutable { look(heap); });
+    SightDestroy(tree), SightDestroy(heap);
 }
 
 BENCH(MapVisibility) {  // each step leads to another cell, so that all rays run anew
