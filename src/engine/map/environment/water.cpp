@@ -15,8 +15,10 @@
 GR_BUILTIN_MATERIAL(waterfull);
 
 constexpr f32 TURN = 6.2831853f;
+constexpr u32 RIPPLES = 32;  // pictures of what moves on water that lies still
 
 struct MapWater {
+    MapNames     ripples;      // all or none
     u32          quality = 0;  // of what is mirrored
     MapName      pattern = {}, perturb = {};
     MapWaterLook look = {};
@@ -28,22 +30,27 @@ struct MapWater {
     Coord2f perturbDrift = {}, patternDrift = {};
     bool    isVisible = true;
 
-    Coord2u      mirrorDims = {};
-    TextureOwner mirror;
-    ModelOwner   model;
+    Coord2u       mirrorDims = {};
+    TextureOwner  mirror;
+    ModelOwner    model;
+    MaterialOwner materials[RIPPLES + 1];  // one a picture, and one without
+    u32           shown = RIPPLES;
+    f32           ripple = 0;
 };
 
 // --- Making -----------------------------------------------------------------------------------------
 
 MapWater * MapWaterCreateDefault() { return new MapWater; }
 
-MapWater * MapWaterLoad(MsReader data, const MapNames &) {
+MapWater * MapWaterLoad(MsReader data, const MapNames & names) {
     constexpr u32 VERSION = 1;
     auto *        water = new MapWater;
     if (data.IsAtEnd()) water->quality = 1;
     const u32  version = data.Get<u32>();
     const bool isFine = data.Get<u8>();
     if (version == VERSION && data.IsGood()) water->quality = isFine;
+    for (u32 i = 0; i < RIPPLES && names.Count() >= RIPPLES; ++i)
+        water->ripples.Add(ExtractArchiveFileId(names[i]));
     return water;
 }
 
@@ -88,19 +95,24 @@ static bool PrepareMirror(MapWater * water) {
 }
 
 static void CreateModel(MapWater * water) {
-    constexpr u32      WHITE = 0xFFFFFFFF, RENDER_GROUP = 7;
+    constexpr u32      WHITE = 0xFFFFFFFF, GREY = 0xFF808080, RENDER_GROUP = 7;
     const auto &       pattern = water->pattern.path, &perturb = water->perturb.path;
     const TextureOwner waves = perturb[0] ? GrTextureCreateFromFile(perturb, 0) : WaterCreateWaves();
     const TextureOwner floating =
         pattern[0] ? GrTextureCreateFromFile(pattern, 0) : GrTextureCreateSolid(WHITE);
-    const HGrTexture    textures[] = {waves, water->mirror, floating};
-    constexpr i32       TRANSFORMS[] = {0, 1, 2, 3};
-    const MaterialOwner material =
-        GrMaterialCreateFromData(g_material_waterfull.bytes, g_material_waterfull.data, ArrayLength(textures),
-                                 textures, ArrayLength(TRANSFORMS), TRANSFORMS, GR_MATERIAL_DISABLE_CULLING);
+    for (u32 i = 0; i <= RIPPLES; ++i) {
+        if (i < RIPPLES && !water->ripples.Count()) continue;
+        const TextureOwner ripples =
+            i < RIPPLES ? GrTextureCreateFromFile(water->ripples[i], 0) : GrTextureCreateSolid(GREY);
+        const HGrTexture textures[] = {waves, water->mirror, floating, ripples};
+        constexpr i32    TRANSFORMS[] = {0, 1, 2, 3};
+        water->materials[i] = GrMaterialCreateFromData(
+            g_material_waterfull.bytes, g_material_waterfull.data, ArrayLength(textures), textures,
+            ArrayLength(TRANSFORMS), TRANSFORMS, GR_MATERIAL_DISABLE_CULLING);
+    }
     const GeosetOwner disc = WaterCreateDisc(water->look.farDistance);
     const HGrGeoset   geosets[] = {disc};
-    const HGrMaterial materials[] = {material};
+    const HGrMaterial materials[] = {water->materials[water->shown]};
     water->model = GrModelCreate(1, geosets, materials, nullptr, nullptr);
     GrModelSetRenderGroup(water->model, RENDER_GROUP);
 }
@@ -110,6 +122,17 @@ static void CreateModel(MapWater * water) {
 static void Drift(Coord2f * at, const Coord2f & wind, f32 way) {
     *at = {at->x + wind.x * way, at->y + wind.y * way};
     *at = {at->x - std::floor(at->x), at->y - std::floor(at->y)};
+}
+
+// Where there are neither waves nor a view into the depth, the surface moves by itself.
+static void ShowRipples(MapWater * water, f32 seconds) {
+    constexpr f32        SECONDS = 3;  // for all of them
+    const MapWaterLook & look = water->look;
+    const bool           isStill = !(look.perturbStrength > 0 || look.fresnel > 0) && look.patternScale != 0;
+    water->ripple = std::fmod(water->ripple + seconds * RIPPLES / SECONDS, f32{RIPPLES});
+    const u32 wanted = isStill && water->ripples.Count() ? static_cast<u32>(water->ripple) : RIPPLES;
+    if (std::exchange(water->shown, wanted) != wanted)
+        GrModelSetMaterial(water->model, water->materials[wanted]);
 }
 
 u32 MapWaterUpdate(MapWater * water, f32 seconds, const Coord3f &, const Coord3f & sunDirection, u32 sunColor,
@@ -126,6 +149,7 @@ u32 MapWaterUpdate(MapWater * water, f32 seconds, const Coord3f &, const Coord3f
     if (look.farDistance != water->look.farDistance) water->model.Close();
     water->look = look, water->sunDirection = sunDirection, water->sunColor = sunColor;
     if (GrDeviceIsCreated() && (PrepareMirror(water) || !water->model)) CreateModel(water);
+    if (water->model) ShowRipples(water, seconds);
     Drift(&water->perturbDrift, look.wind, look.perturbSpeed * seconds * PERTURB_SPEED);
     Drift(&water->patternDrift, look.wind, -look.patternSpeed * seconds * PATTERN_SPEED);
 
@@ -167,7 +191,7 @@ static void SetConstants(const MapWater & water, const Coord3f & eye) {
                                              {{xyz.x, xyz.y, xyz.z, w}});
     };
     constexpr f32 STEEP = 0.3f, BEND = 0.12f, CLEAR_WAVES = 1500, NARROW = 90, LEAST_SIZE = 0.05f;
-    constexpr f32 EVEN_MIRROR = 0.5f, DEEP_MIRROR = 0.04f;
+    constexpr f32 EVEN_MIRROR = 0.5f, DEEP_MIRROR = 0.04f, DEEP = 0.25f;  // from this fresnel on
     const f32     strength = std::clamp(look.perturbStrength, 0.0f, 4.0f);
     const f32     size = std::max(look.highlightSize, LEAST_SIZE);
     const Coord2f drift = water.perturbDrift;
@@ -175,7 +199,8 @@ static void SetConstants(const MapWater & water, const Coord3f & eye) {
         static_cast<f32>(look.absorptionColor >> 24) / 255);
     set("waterPattern", EnvColorShares(look.surfaceColor), static_cast<f32>(look.surfaceColor >> 24) / 255);
     set("waterWaves", {STEEP * strength, BEND, drift.x * 3}, drift.y * 3);
-    set("waterFresnel", {look.fresnel, NARROW / size, look.fresnel > 0 ? DEEP_MIRROR : EVEN_MIRROR}, 0);
+    const f32 depth = std::clamp(look.fresnel / DEEP, 0.0f, 1.0f);
+    set("waterFresnel", {look.fresnel, NARROW / size, EVEN_MIRROR + (DEEP_MIRROR - EVEN_MIRROR) * depth}, 0);
     set("waterEye", {0, 0, eye.z}, CLEAR_WAVES);
     const Coord3f & sun = water.sunDirection;
     set("waterSun", {-sun.x, -sun.y, -sun.z}, 0);
