@@ -246,17 +246,24 @@ void MapFile::Write(u32 fileId, const ContentPlace & place) {
     add(MAP_CHUNK_HEADER, [](LayerWriter * layer) { MapHeaderWrite(&layer->data); });
     add(MAP_CHUNK_PARAMETERS, [&](LayerWriter * layer) {
         constexpr u32   LEVEL = 3;
-        const MapParams params = {m_rect, m_flags | LEVEL << MAP_MATERIAL_LEVEL_SHIFT, {fileId, 0, 0, 0}};
+        const u32       flags = m_flags | (wetness.file ? MAP_FLAG_SHINE : 0);
+        const MapParams params = {m_rect, flags | LEVEL << MAP_MATERIAL_LEVEL_SHIFT, {fileId, 0, 0, 0}};
         MapParamsWrite(name, params, &layer->data);
     });
     add(MAP_CHUNK_PROPS, [&](LayerWriter * layer) { WriteProps(m_props, m_ids, layer); });
     if (!growth.empty()) add(MAP_CHUNK_ZONES, [&](LayerWriter * layer) { MapWriteGrowth(growth, layer); });
+    m_ground.hasShine = wetness.file;
+    m_ground.shine = {1, wetness.height, wetness.size, wetness.strength};
     add(MAP_CHUNK_TERRAIN, [&](LayerWriter * layer) {
+        if (wetness.file) layer->Name(wetness.file);
         for (const MapGround & type : m_types) layer->Name(type.file);
         TrnDataWrite(m_ground, &layer->data);
     });
     add(MAP_CHUNK_MISSION, [&](LayerWriter * layer) { WriteMission(starts, camera, cameraTarget, layer); });
-    add(MAP_CHUNK_WATER, [&](LayerWriter * layer) { layer->Put(1u, u8{1}); });
+    add(MAP_CHUNK_WATER, [&](LayerWriter * layer) {
+        layer->Put(1u, u8{1});
+        for (const u32 file : ripples) layer->Name(file);
+    });
     add(MAP_CHUNK_PATH, [&](LayerWriter * layer) { WritePath(starts, layer); });
     add(MAP_CHUNK_ENVIRONMENT, [&](LayerWriter * layer) { MapWriteWeather(weather, regions, layer); });
     add(MAP_CHUNK_LOCATIONS, [&](LayerWriter * layer) { layer->Put(0x090923F8u, 0u, u8{MS_TAG_END}); });

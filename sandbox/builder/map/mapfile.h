@@ -38,15 +38,23 @@ struct MapWeather {
     Paint water = {0.09f, 0.21f, 0.27f, 0.80f};
     Paint waterSurface = {0.26f, 0.42f, 0.48f, 0.22f};
     u32   waterPattern = 0, waterBumps = 0;  // files
+    bool  isStill = false;                   // no waves: the map's ripples move on it
     f32   waveHeight = 1;
     f32   wind = 200;  // units a second
     f32   windDegrees = 30;
 };
 struct MapRegion {  // with its own weather: all of it, but for the sky's pictures
-    MapWeather weather;
-    Coord2f    centre;
-    f32        inner, outer;  // radii: all of it, none of it
-    u32        tag = 0;       // not 0: it is no place, but a weather that the game can call
+    MapWeather           weather;
+    Coord2f              centre;
+    f32                  inner, outer;  // radii: all of it, none of it
+    u32                  tag = 0;       // not 0: it is no place, but a weather that the game can call
+    std::vector<Coord2f> corners = {};  // instead of a circle; inner is how far it fades from its edge then
+};
+struct MapWetness {  // low ground mirrors the sky
+    u32 file;        // how its surface leans: red and green 0.5 where it is flat
+    f32 height;      // up to here
+    f32 size;        // of the picture, in units
+    f32 strength;
 };
 
 struct MapPlant {  // grows in an area
@@ -106,6 +114,8 @@ public:
     std::vector<MapGrowth>     growth;
     std::vector<MapShore>      shores;
     std::vector<MapMirror>     mirrors;
+    MapWetness                 wetness = {};
+    std::vector<u32>           ripples;                  // 32 files, shown one after the other
     u32                        ambience = 0, music = 0;  // files that play everywhere
     std::vector<MapSoundPlace> sounds;
     Coord3f                    camera = {0, -2000, 900};  // of the loading screen

@@ -85,15 +85,17 @@ void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & 
                    Share(w.sunSize), u8{0});
     });
     table([&](const MapWeather & w) {
-        constexpr u8  TECHNIQUE = 3;
+        constexpr u8  STILL = 1, WAVES = 2;
         constexpr u32 MIRRORS_ALL = 7;
         constexpr f32 HEIGHT = 0;
         struct {
             f32 wave, pattern = 2.5f, perturb = 1, patternSpeed = 1, perturbScale = 1, perturbSpeed = 1,
                       fresnel = 1, specular = 0.8f, highlight = 0.5f;
-        } const look = {w.waveHeight};
-        layer->Put(TECHNIQUE, MIRRORS_ALL, HEIGHT, look, ColorAlpha(w.water), ColorAlpha(w.waterSurface),
-                   layer->NameOrNone(w.waterPattern), layer->NameOrNone(w.waterBumps));
+        } const waves = {w.waveHeight}, still = {.wave = 0, .perturb = 0, .fresnel = 0, .specular = 0};
+        const auto & look = w.isStill ? still : waves;
+        layer->Put(w.isStill ? STILL : WAVES, MIRRORS_ALL, HEIGHT, look, ColorAlpha(w.water),
+                   ColorAlpha(w.waterSurface), layer->NameOrNone(w.waterPattern),
+                   layer->NameOrNone(w.waterBumps));
     });
     table([&](const MapWeather & w) {
         constexpr f32 GUST = 0.2f, FULL = 1000;
@@ -119,6 +121,15 @@ void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & 
     layer->Put(u8{11}, static_cast<u16>(tags + 1), u16{0}, GLOBAL, u8{0});
     for (u16 i = 0; i < regions.size(); ++i)
         if (regions[i].tag) layer->Put(static_cast<u16>(regions[i].tag), i, u8{1});
+    const auto areas = std::count_if(regions.begin(), regions.end(),
+                                     [](const auto & region) { return !region.corners.empty(); });
+    layer->Put(u8{12}, static_cast<u16>(areas));
+    for (u16 i = 0; i < regions.size(); ++i) {
+        const std::vector<Coord2f> & corners = regions[i].corners;
+        if (corners.empty()) continue;
+        layer->Put(static_cast<u8>(corners.size()), i);
+        for (const Coord2f & corner : corners) layer->Put(corner);
+    }
     layer->Put(u8{MS_TAG_END});
 }
 

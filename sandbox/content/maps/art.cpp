@@ -101,6 +101,23 @@ void WriteWater() {
         return Paint{0.94f, 0.96f, 0.97f, foam * holes * Smooth(0, 0.04f, v)};
     };
     PictureWrite(SHORE_SURF, PicturePaint(256, 128, surf, false), PICTURE_LEVELS);
+    constexpr u32 RIPPLES = 32;
+    for (u32 i = 0; i < RIPPLES; ++i) {  // rings of light that wander and come back
+        const f32  turn = static_cast<f32>(i) * 6.2831853f / RIPPLES;
+        const auto ripples = [=](f32 u, f32 v) {
+            const f32 one = Clouds(u + 0.06f * std::cos(turn), v + 0.06f * std::sin(turn), 5, 2, 61);
+            const f32 other = Clouds(u - 0.06f * std::sin(turn), v + 0.06f * std::cos(turn), 6, 2, 63);
+            return Paint{1, 1, 1, 1} * (0.42f + 0.30f * Smooth(0.12f, 0, std::fabs(one - other)));
+        };
+        PictureWrite(WATER_RIPPLES + i, PicturePaint(64, 64, ripples), PICTURE_LEVELS);
+    }
+    const auto lean = [](f32 u, f32 v) {  // puddles lie flat, the mud between them does not
+        constexpr f32 STEP = 1 / 256.0f, STEEP = 16;
+        const auto    height = [](f32 x, f32 y) { return std::max(Clouds(x, y, 7, 4, 51), 0.46f); };
+        return Paint{0.5f + STEEP * (height(u + STEP, v) - height(u - STEP, v)),
+                     0.5f + STEEP * (height(u, v + STEP) - height(u, v - STEP)), 1, 1};
+    };
+    PictureWrite(WET_GROUND, PicturePaint(256, 256, lean), PICTURE_LEVELS);
     PictureWrite(
         WATER_PATTERN,
         PicturePaint(256, 256,

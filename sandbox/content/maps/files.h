@@ -24,6 +24,9 @@ enum MapFileId : u32 {
     SKY_STARS,
     SKY_MARSH,
     SKY_CLOUDS_MARSH,
+    WET_GROUND,
+
+    WATER_RIPPLES = 3200140,  // 32 of them
 
     // Fireworks: when the game says so, on any map
     SPARK_FLASH = 3200120,
@@ -51,7 +54,8 @@ enum MapWeatherTag : u32 {
     MAP_WEATHER_DAY,  // back to what it was
 };
 
-constexpr f32 TOWN_WALL_Y = 1320;  // the gate is in its middle
+constexpr f32 TOWN_WALL_Y = 1320;
+constexpr u32 TOWN_GATE = 1;  // the prop's id; it stands in the middle of the wall
 
 // Degrees count clockwise, 0 looks north. All stand on the town's paving or close to it, a step from their house.
 struct TownPlace {

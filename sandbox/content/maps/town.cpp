@@ -81,7 +81,9 @@ private:
 
 void Town::Walls() {
     constexpr f32 LENGTH = 190;
+    m_map->SetId(m_map->Add(PROP_GATE, {0, TOWN_WALL_Y}), TOWN_GATE);
     for (const f32 side : {1.0f, -1.0f}) {
+        m_map->AddShadow({side * 70, TOWN_WALL_Y}, {26, 14}, 0, 148);
         for (u32 i = 0; i < 7; ++i) {
             const Coord2f at = {side * LENGTH * (static_cast<f32>(i) + 1), TOWN_WALL_Y};
             m_map->Add(PROP_WALL, at, side > 0 ? 0 : 180, 1, -4);

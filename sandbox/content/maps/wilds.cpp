@@ -12,6 +12,7 @@ const std::vector<Coord2f> ROAD = {{0, -9600}, {150, -8200}, {-300, -6200}, {0, 
 const std::vector<Coord2f> SIDE_ROAD = {{500, 400}, {-1800, 1500}, {-4300, 1700}, {-6200, 3200}};
 const std::vector<Coord2f> RIVER = {{-13000, -3600}, {-8200, -2500}, {-4600, -3000}, {-1500, -2000},
                                     {1500, -2000},   {4200, -1300},  {6400, -2400},  {7600, -4400}};
+const std::vector<Coord2f> WOODS = {{3200, 8800}, {9000, 8800}, {9000, 1200}, {3800, -600}};
 constexpr Coord2f          LAKE = {8300, -5600};
 constexpr f32              BRIDGE_Y = -2000, RIVER_HALF = 95;
 
@@ -109,13 +110,20 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
     marsh.sky = SKY_MARSH, marsh.clouds = SKY_CLOUDS_MARSH;
     marsh.fog = {0.56f, 0.62f, 0.58f};
     marsh.fogStart = 900, marsh.fogEnd = 9000;
+    marsh.isStill = true;
     marsh.mist = SKY_MIST, marsh.mistHeight = 90, marsh.mistStrength = 0.7f;
     MapWeather night = morning;
     night.sky = SKY_NIGHT, night.clouds = SKY_STARS, night.sunDisc = 0;
     night.fog = {0.10f, 0.12f, 0.20f};
     night.ambient = {0.45f, 0.52f, 0.85f, 0.45f};
     night.sun = {0.55f, 0.62f, 0.95f, 0.35f};
+    MapWeather shade = morning;  // under the trees in the north-east
+    shade.fog = {0.40f, 0.50f, 0.40f};
+    shade.fogStart = 1200, shade.fogEnd = 12000;
+    shade.ambient = {0.58f, 0.74f, 0.60f, 0.62f};
+    shade.sun = {0.90f, 0.95f, 0.70f, 0.60f};
     map.regions = {{marsh, LAKE, 1900, 4200},
+                   {.weather = shade, .inner = 900, .corners = WOODS},
                    {night, {0, 0}, 1, 2, MAP_WEATHER_DUSK},
                    {morning, {0, 0}, 1, 2, MAP_WEATHER_DAY}};
 
@@ -130,6 +138,8 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
     map.shores = {lake};
     map.ambience = SOUND_WILDS, map.music = SOUND_WORLD_MUSIC;
     map.sounds = {{SOUND_SHORE, LAKE, 900, 3200}};
+    for (u32 i = 0; i < 32; ++i) map.ripples.push_back(WATER_RIPPLES + i);
+    map.wetness = {WET_GROUND, 24, 420, 1.1f};
     map.mirrors = {
         {{0, 0, -300},
          true,
@@ -141,7 +151,7 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
     woods.push_back({{PROP_BUSH}, 24, 0.5f, 6, 2});
     map.growth = {{meadow, {{-9000, 9000}, {9000, 9000}, {9000, -1500}, {-9000, -1500}}},
                   {meadow, {{-9000, -2500}, {6000, -2500}, {6000, -9000}, {-9000, -9000}}},
-                  {woods, {{3200, 8800}, {9000, 8800}, {9000, 1200}, {3800, -600}}},
+                  {woods, WOODS},
                   {woods, {{-9000, -4200}, {-1800, -4200}, {-1800, -8800}, {-9000, -8800}}}};
     map.Write(MAP_WILDS);
     paint(map);

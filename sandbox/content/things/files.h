@@ -21,6 +21,7 @@ enum PropFile : u32 {  // their fronts look along +y
     PROP_LANTERN = 3100150,
     PROP_GRASS = 3100160,  // ground cover: one mesh, one texture
     PROP_FLOWERS = 3100170,
+    PROP_GATE = 3100180,  // part of a wall, 192 long, along x; it opens and shuts
 };
 constexpr u32 BRIDGE_HALF_LENGTH = 144, BRIDGE_HALF_WIDTH = 30;
 

@@ -34,9 +34,9 @@ Motion Moves(u32 id, f32 seconds, const std::vector<Step> & steps, f32 execute =
     return motion;
 }
 
-void Opens(ModelFile * model, const MotionBone & open, f32 seconds, f32 execute) {
+void Opens(ModelFile * model, const MotionBone & open, f32 seconds, f32 execute, bool isOpenFirst = false) {
     const MotionBone shut = {};
-    MotionsWrite({Moves(AV_SEQ_FIRST, 1, {{0, shut}}),
+    MotionsWrite({Moves(AV_SEQ_FIRST, 1, {{0, isOpenFirst ? open : shut}}),
                   Moves(AV_SEQ_GADGET_IDLE, seconds, {{0, open}, {seconds * 0.8f, shut}}),
                   Moves(AV_SEQ_GADGET_ACTIVATE, seconds,
                         {{0, shut}, {seconds * 0.15f, shut}, {seconds * 0.9f, open}}, execute)},
@@ -75,22 +75,17 @@ void WriteChest() {
     model.Write();
 }
 
-void WriteGate() {  // two pillars, an arch, and a grating that is drawn up
-    Solid frame, grating;
+constexpr f32 GATE_HALF = 96, GATEWAY_HALF = 45, GATE_DEPTH = 16;
+
+// Two pillars, an arch, and a grating that sinks into the ground.
+void BuildGate(ModelFile * model, bool isOpenFirst) {
+    Solid frame;
     frame.Add(FormBox(At(0, 0, 62), {96, 15, 74}, 0.4f));
     frame.Cut(FormBoth(FormPole(At(0, 0, 62), VEC_FRONT, 44), FormSlab(60, 140)));
     frame.Cut(FormBox(At(0, 0, 20), {44, 40, 42}, 0.2f));
     for (i32 i = -2; i <= 2; ++i)
         frame.Add(FormBox(At(static_cast<f32>(i) * 38.4f, 0, 141), {10.5f, 14, 8}, 0.5f));
-    for (i32 i = -4; i <= 4; ++i) {
-        grating.Add(FormBox(At(static_cast<f32>(i) * 10, 0, 53), {1.3f, 1.3f, 50}, 0.3f));
-        grating.Add(
-            FormCone(At(static_cast<f32>(i) * 10, 0, 5), At(static_cast<f32>(i) * 10, 0, 0), 1.5f, 0.3f));
-    }
-    for (u32 i = 0; i < 8; ++i)
-        grating.Add(FormBox(At(0, 0, 12 + 12.5f * static_cast<f32>(i)), {43, 1.1f, 1.5f}, 0.3f));
-    ModelFile model(GADGET_GATE, {{MDL_NONE, {}}, {0, {}}});
-    model.AddSkin(
+    model->AddSkin(
         Carve(frame, {{-98, -17, -152}, {98, 17, 13}},
               {3, 330, 512, 256, false, [](const Spot & s) { return Coat{Masonry(s, STONE, 16)}; }}),
         FINISH_PLAIN);
@@ -110,15 +105,49 @@ void WriteGate() {  // two pillars, an arch, and a grating that is drawn up
         },
         false);
     SkinPlace(&bars, {}, 0, 1, 1);
-    model.AddSkin(bars, FINISH_CUT);
+    model->AddSkin(bars, FINISH_CUT);
+    Opens(model, {{}, At(0, 0, -103)}, 2.6f, 1.3f, isOpenFirst);
+    model->file.radii.Add({0, GATE_HALF + 2});
+    for (const f32 side : {1.0f, -1.0f}) model->AddBlock(At(side * 70, 0, 68), {25, 15, 68});
+    model->AddBlock(At(0, 0, 53), {GATEWAY_HALF, 2, 53}, MDL_SOLID_CLOSED);
+    model->AddView(GATE_HALF, 148);
+}
+
+void WriteGate() {  // stands anywhere, and one walks through it in any case
+    ModelFile model(GADGET_GATE, {{MDL_NONE, {}}, {0, {}}});
+    BuildGate(&model, false);
     model.AddPoint(AV_ATTACH_CHEST, 0, At(0, 0, 60));
-    Opens(&model, {{}, At(0, 0, 92)}, 2.6f, 1.3f);
-    model.AddObstacle({{-96, -16}, {-45, -16}, {-45, 16}, {-96, 16}});
-    model.AddObstacle({{45, -16}, {96, -16}, {96, 16}, {45, 16}});
-    model.file.radii.Add({0, 98});
-    model.AddBlock(At(-70, 0, 68), {25, 15, 68}), model.AddBlock(At(70, 0, 68), {25, 15, 68});
-    model.AddBlock(At(0, 0, 53), {45, 2, 53}, MDL_SOLID_CLOSED);
-    model.AddView(96, 148);
+    for (const f32 side : {1.0f, -1.0f})
+        model.AddObstacle({{side * 70 - 26, -GATE_DEPTH},
+                           {side * 70 + 26, -GATE_DEPTH},
+                           {side * 70 + 26, GATE_DEPTH},
+                           {side * 70 - 26, GATE_DEPTH}});
+    model.Write();
+}
+
+// Part of a wall. Its gateway is polygon 1, a floor with a portal on each side: whoever shuts that keeps people out.
+void WriteTownGate() {
+    ModelFile model(PROP_GATE, {{MDL_NONE, {}}, {0, {}}});
+    MdlFile & file = model.file;
+    BuildGate(&model, true);
+    constexpr f32 W = GATE_HALF, P = GATEWAY_HALF, D = GATE_DEPTH, FLOOR = 1;
+    struct Corner {
+        f32 x, y;
+        u8  flags, portal;  // to the next one
+    };
+    constexpr Corner WALLS[] = {{-W, D, 0, 0},  {-P, D, 0, 1},  {P, D, 0, 0},
+                                {W, D, 0, 0},   {W, -D, 0, 0},  {P, -D, 0, 2},
+                                {-P, -D, 0, 0}, {-W, -D, 0, 0}, {-W, D, MDL_OUTLINE_END, 0}};
+    constexpr Corner GATEWAY[] = {
+        {0, 0, MDL_OUTLINE_ALONE, 0}, {-P, D, 0, 1}, {P, D, 0, 0}, {P, -D, 0, 2}, {-P, -D, 0, 0},
+        {-P, D, MDL_OUTLINE_END, 0}};
+    for (const Corner & at : WALLS)
+        file.outline.Add({0, at.flags, at.portal, static_cast<u8>(at.portal ? 1 : 0), At(at.x, at.y, 0)});
+    for (const Corner & at : GATEWAY) file.outline.Add({1, at.flags, at.portal, 0, At(at.x, at.y, FLOOR)});
+    file.triangles.Add({{At(-P, -D, FLOOR), At(-P, D, FLOOR), At(P, -D, FLOOR)}});
+    file.triangles.Add({{At(P, -D, FLOOR), At(-P, D, FLOOR), At(P, D, FLOOR)}});
+    file.floors.Add({2});
+    file.header.flags |= MDL_FLAG_STONE;
     model.Write();
 }
 
@@ -206,4 +235,4 @@ void WriteCatapult() {
 
 }  // namespace
 
-void GadgetsWrite() { WriteChest(), WriteGate(), WriteLever(), WriteCatapult(); }
+void GadgetsWrite() { WriteChest(), WriteGate(), WriteTownGate(), WriteLever(), WriteCatapult(); }

@@ -135,4 +135,9 @@ std::deque<MapPos> GameFindWay(const MapPos & from, const Coord2f & way) {
 f32 GameGroundAt(const Coord2f & point) {
     return MapGetRecord()->terrain ? MapQueryTerrainAltitude(point, 0) : 0;
 }
+void GameSetFloor(const Coord2f & point, bool isOpen) {
+    PathState * path = MapGetRecord()->path;
+    for (u32 plane = 1; plane < path->planes.Count(); ++plane)
+        if (PathIsPositionOpen(path, {point.x, point.y, plane})) PathSetPlaneEnabled(path, plane, isOpen);
+}
 bool GameIsOpen(const Coord2f & point) { return !HasWalls() || MapIsOnPath({point.x, point.y}); }

@@ -39,5 +39,6 @@ void        GameMapFree(MapRecord * map);
 // In a map's context: the points that lead there, at least one. The second goes as far as the way's length, along walls.
 std::deque<MapPos> GameFindPath(const MapPos & from, const MapPos & to);
 std::deque<MapPos> GameFindWay(const MapPos & from, const Coord2f & way);
-bool               GameIsOpen(const Coord2f & point);
-f32                GameGroundAt(const Coord2f & point);  // its z
+void GameSetFloor(const Coord2f & point, bool isOpen);  // of a thing: whether one can step onto it
+bool GameIsOpen(const Coord2f & point);
+f32  GameGroundAt(const Coord2f & point);  // its z

@@ -1,5 +1,7 @@
-// Chests that open, a gate, and a lever that fires a catapult; commands for what changes in the map itself.
+// Chests that open, gates, and levers that move a town's gate or fire a catapult; commands for what changes in the map
+// itself.
 #include "qv/gadget/gdcli.h"
+#include "engine/model/model.h"
 #include "qv/agentview/avthing.h"
 #include "qv/state/msg/gdcli.h"
 #include "sandbox/content/maps/files.h"
@@ -27,7 +29,39 @@ static constexpr struct {
     {u"Old Catapult", GADGET_CATAPULT, 0},
 };
 
+// --- the gate in a town's wall
+
+struct TownGate {
+    static constexpr Topic TOPIC = TOPIC_GDCLI;
+    bool                   isShut = false;
+};
+
+// How it looks, and whether one walks and shoots through it. playFlags: MODEL_PLAY_...
+static std::array<MapTellProp, 3> GateActs(bool isShut, u32 playFlags) {
+    enum : u32 {
+        SIGHT_CLOSED = 1,
+        SIGHT_OPEN,
+    };
+    constexpr u32 GATEWAY = 0;  // the layer
+    const u32     sequence = isShut ? AV_SEQ_GADGET_IDLE : AV_SEQ_GADGET_ACTIVATE;
+    return {{{TOWN_GATE, MAP_ACT_ANIMATION, sequence, playFlags | MODEL_PLAY_ONCE},
+             {TOWN_GATE, MAP_ACT_PLANE, GATEWAY, !isShut},
+             {TOWN_GATE, MAP_ACT_SIGHT, isShut ? SIGHT_CLOSED : SIGHT_OPEN, 0}}};
+}
+
+static void SetGate(GameInstance & instance, bool isShut) {
+    instance.states.Get<TownGate>().isShut = isShut;
+    for (const MapTellProp & act : GateActs(isShut, 0)) instance.SendInside(act);
+    const PropContextScope scope(GameGetWorld(instance).context);
+    GameSetFloor({0, TOWN_WALL_Y}, !isShut);
+}
+static bool HasGate(const GameInstance & instance) { return GameGetMap(instance.place.map).file == MAP_TOWN; }
+
+// ---
+
 static void OnView(GamePlayer & player) {
+    if (player.instance->states.Get<TownGate>().isShut)
+        for (const MapTellProp & act : GateActs(true, MODEL_PLAY_AT_END)) player.Send(act);
     for (u32 kind = 1; kind < GADGET_KINDS; ++kind) {
         GadgetTellKind tell = {
             .gadget = kind, .model = KINDS[kind].model, .flags = KINDS[kind].flags, .percent = 100};
@@ -85,6 +119,14 @@ static void OnInstance(GameInstance & instance) {
     const Coord2f spawn = GameGetMap(instance.place.map).spawn;
     const auto    at = [&](f32 x, f32 y) { return Coord2f{spawn.x + x, spawn.y + y}; };
     Add(instance, GADGET_KIND_CHEST, at(-330, 380)).onUse = open;
+    if (HasGate(instance))
+        Add(instance, GADGET_KIND_LEVER, {140, TOWN_WALL_Y - 120}).onUse = [](GamePlayer & player,
+                                                                              GameAgent &  self) {
+            const bool isShut = !player.instance->states.Get<TownGate>().isShut;
+            Act(*player.instance, self.id, isShut ? GADGET_ACT_ACTIVATE : GADGET_ACT_IDLE,
+                isShut ? AV_GADGET_MOVES : AV_GADGET_RETURNS);
+            SetGate(*player.instance, isShut);
+        };
     if (GameIsOutpost(instance.place.map)) return;
     Add(instance, GADGET_KIND_GATE, at(-350, 200)).onUse = open;
     const u32 catapult = Add(instance, GADGET_KIND_CATAPULT, at(-220, 600)).id;
@@ -101,6 +143,7 @@ static void OnInstance(GameInstance & instance) {
 static void DoGate(GamePlayer & player, const std::string &) {
     for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
         if (agent.def == GAME_GADGET && agent.ownerData != GADGET_KIND_CATAPULT) Open(*player.instance, id);
+    if (HasGate(*player.instance)) SetGate(*player.instance, false);
 }
 static void DoWeather(GamePlayer & player, const std::string & arguments) {
     MapTellWeather weather = {.seconds = 5};

@@ -56,6 +56,20 @@ TEST_F(Maps, Town) {
         EXPECT_TRUE(MapIsOnPath({place.point.x, place.point.y})) << place.point.x << " " << place.point.y;
 }
 
+TEST_F(Maps, TheTownsGateKeepsPeopleOut) {
+    constexpr f32 FAR = 100000;
+    Enter(MAP_TOWN);
+    const MapPos  inside = {0, TOWN_WALL_Y - 200}, outside = {0, TOWN_WALL_Y + 200};
+    const Coord3f eye = At(inside.x, inside.y, 50), target = At(outside.x, outside.y, 50);
+    for (const bool isOpen : {true, false, true}) {
+        f32 fraction = 1;
+        MapSetPropPlaneEnabled(TOWN_GATE, 0, isOpen);
+        MapSetSightState(TOWN_GATE, isOpen ? 2 : 1);
+        EXPECT_EQ(MapQueryPathLength(inside, outside, FAR, false) < 420, isOpen);
+        EXPECT_NE(MapQueryLineOfSight(eye, target, 0, &fraction), isOpen);
+    }
+}
+
 TEST_F(Maps, NightComesAndGoes) {
     Enter(MAP_TOWN);
     const auto look = [this](const char * name) {
@@ -104,5 +118,6 @@ TEST_F(Maps, Wilds) {
     EXPECT_EQ(MapQuerySurface(onDeck), 28u);
     See("map_wilds_woods", At(-5200, -5600, 160), At(-5600, -6500, 40));
     See("map_wilds_lake", At(5200, -5400, 420), At(8300, -5600, 0));
+    See("map_wilds_wet", At(6100, -4700, 90), At(6500, -5900, 0));
     See("map_wilds_above", At(-9000, -11000, 5200), At(0, 0, 0));
 }
