@@ -81,6 +81,14 @@ static void Begin(GameInstance & instance) {
                    CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, FIGHTERS[i].profession) |
                        CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, i % 2));
     }
+    for (u32 i = 0; i < ArrayLength(FIGHTERS); ++i) {  // face to face, in two rows
+        constexpr f32   APART = 120, BETWEEN = 500;
+        GameAgent &     agent = *GameAgentOf(match.fighters[i].player);
+        const Coord2f & start = GameGetMap(instance.place.map).spawn;
+        GameJump(instance, agent,
+                 {start.x + APART * static_cast<f32>(i % TEAM_SIZE),
+                  start.y + (i < TEAM_SIZE ? BETWEEN : 2 * BETWEEN), 0});
+    }
     for (u32 i = 0; i < ArrayLength(FIGHTERS); ++i)
         if (i % TEAM_SIZE)
             GamePartyJoin(*GamePartyOf(match.fighters[i].player),
