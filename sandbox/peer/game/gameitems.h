@@ -76,6 +76,7 @@ struct GameThing {  // an item somebody has
     bool isOwned = false;  // made for him alone
     bool isPvp = false;    // made for matches
     u32  unlockCost = 0;   // of a merchant's sample
+    u16  unlocks[3] = {};  // upgrades that such a thing has; 0: none
 };
 struct GameBag {
     u32 size = 0;  // 0: there is none

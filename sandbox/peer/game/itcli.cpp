@@ -225,6 +225,7 @@ void GameTellThing(GamePlayer & player, const GameThing & thing) {
     const Def &            def = DEFS[thing.def < GAME_ITEM_DEFS ? thing.def : 0];
     constexpr u16          UNLOCK_COST = 614;
     constexpr ItemModifier OWNED = {43, 20};  // percent that it serves him better
+    constexpr u16          PVP_UNLOCK = 44;
     ItemTell               tell = {.item = thing.id,
                                    .file = def.file,
                                    .type = def.type,
@@ -246,6 +247,8 @@ void GameTellThing(GamePlayer & player, const GameThing & thing) {
             if (modifier.kind) tell.modifiers.items[tell.modifiers.count++] = modifier;
     if (thing.unlockCost)
         tell.modifiers.items[tell.modifiers.count++] = {UNLOCK_COST, static_cast<u16>(thing.unlockCost)};
+    for (const u16 unlock : thing.unlocks)
+        if (unlock) tell.modifiers.items[tell.modifiers.count++] = {PVP_UNLOCK, unlock};
     if (thing.isOwned) tell.modifiers.items[tell.modifiers.count++] = OWNED;
     if (def.book != ITEM_BOOKS)
         for (const ItemModifier & modifier : {ItemModifier{647, static_cast<u16>(def.book)},
@@ -281,7 +284,7 @@ struct GameLoot {
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
     constexpr u32 LOOT[] = {GAME_ITEM_BREAD,   GAME_ITEM_IRON, GAME_ITEM_CLOTH, GAME_ITEM_PLANK,
                             GAME_ITEM_DRAUGHT, GAME_ITEM_DYE,  GAME_ITEM_KEY};
-    if (agent.team != GAME_TEAM_BEASTS) return;
+    if (agent.team != GAME_TEAM_BEASTS || agent.player) return;
     const u32 def = LOOT[GameRandom(instance, ArrayLength(LOOT))];
     Lay(instance, {.id = ++instance.states.Get<GameLoot>().lastId, .def = def}, GameWhere(instance, agent));
 }

@@ -47,7 +47,10 @@ u32 GameNewThingId(GamePlayer & player) {
 // --- keeping it
 
 struct StoredThing {
-    u32 def, quantity, color, upgrade, bag, place, worn, isOwned;
+    u16 def, unlock0, quantity, unlock1;  // what is made for matches has more to keep
+    u32 color, upgrade;
+    u16 bag, unlock2, place, isPvp;
+    u32 worn, isOwned;
     u32 isBagIn;  // the slot that it is the bag of, plus 1
 };
 
@@ -101,9 +104,18 @@ static void Load(GamePlayer & player) {
     for (usize at = sizeof(u32); at + sizeof(StoredThing) <= block.size(); at += sizeof(StoredThing)) {
         StoredThing stored;
         std::memcpy(&stored, block.data() + at, sizeof(stored));
-        const GameThing & thing = has.things.emplace_back(
-            GameThing{GameNewThingId(player), stored.def, stored.quantity, stored.color, stored.upgrade,
-                      stored.bag, stored.place, stored.worn, stored.isOwned != 0});
+        const GameThing & thing =
+            has.things.emplace_back(GameThing{.id = GameNewThingId(player),
+                                              .def = stored.def,
+                                              .quantity = stored.quantity,
+                                              .color = stored.color,
+                                              .upgrade = stored.upgrade,
+                                              .bag = stored.bag,
+                                              .place = stored.place,
+                                              .worn = stored.worn,
+                                              .isOwned = stored.isOwned != 0,
+                                              .isPvp = stored.isPvp != 0,
+                                              .unlocks = {stored.unlock0, stored.unlock1, stored.unlock2}});
         constexpr u32 SIZES[] = {20, 5, 10};  // in the order of their kinds
         if (stored.isBagIn && stored.isBagIn <= ITEM_BAGS && stored.def <= GAME_ITEM_BAG && stored.def)
             has.AddBag(stored.isBagIn - 1, SIZES[stored.def - GAME_ITEM_BACKPACK], thing.id);
@@ -119,9 +131,19 @@ static void Save(GamePlayer & player) {
     block.assign(reinterpret_cast<const char *>(&has.gold), sizeof(u32));
     for (const GameThing & thing : has.things) {
         if (IsStored(thing)) continue;  // that is the account's
-        StoredThing stored = {thing.def,     thing.quantity, thing.color,
-                              thing.upgrade, thing.bag,      thing.place,
-                              thing.worn,    thing.isOwned,  0};
+        StoredThing stored = {.def = static_cast<u16>(thing.def),
+                              .unlock0 = thing.unlocks[0],
+                              .quantity = static_cast<u16>(thing.quantity),
+                              .unlock1 = thing.unlocks[1],
+                              .color = thing.color,
+                              .upgrade = thing.upgrade,
+                              .bag = static_cast<u16>(thing.bag),
+                              .unlock2 = thing.unlocks[2],
+                              .place = static_cast<u16>(thing.place),
+                              .isPvp = thing.isPvp,
+                              .worn = thing.worn,
+                              .isOwned = thing.isOwned,
+                              .isBagIn = 0};
         for (u32 slot = 0; slot < ITEM_BAGS; ++slot)
             if (has.bags[slot].item == thing.id) stored.isBagIn = slot + 1;
         block.append(reinterpret_cast<const char *>(&stored), sizeof(stored));

@@ -2,6 +2,7 @@
 #include "qv/item/itclipvp.h"
 #include "qv/state/msg/itclipvp.h"
 #include "sandbox/peer/game/gameitems.h"
+#include <algorithm>
 #include <cstring>
 
 namespace {
@@ -48,9 +49,10 @@ static void OnCreate(GamePlayer & player, const PvpCreate & ask) {
         worn.pieces[slot] = piece;
         player.character->blocks[BLOCK].assign(reinterpret_cast<const char *>(worn.pieces),
                                                sizeof(worn.pieces));
-        const u32         def = GameThingOf(ConstItemPvpGetItem(ask.item).file);
-        const GameThing * made =
-            def ? GameGive(player, {.def = def, .color = ask.dye, .isPvp = true}) : nullptr;
+        const u32 def = GameThingOf(ConstItemPvpGetItem(ask.item).file);
+        GameThing thing = {.def = def, .color = ask.dye, .isPvp = true};
+        std::copy(std::begin(piece.unlocks), std::end(piece.unlocks), thing.unlocks);
+        const GameThing * made = def ? GameGive(player, thing) : nullptr;
         const GameThing * old = GameGetBelongings(player).Worn(slot);
         if (made && ask.mode == PVP_ITEM_EQUIP) {
             GameWear(player, made->id);

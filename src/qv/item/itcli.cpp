@@ -155,6 +155,7 @@ enum ItemModifierKind : u32 {
     MODIFIER_DAMAGE_KIND,  //
     MODIFIER_FORMULA_SCALE,
     MODIFIER_OWNED,
+    MODIFIER_PVP_UNLOCK,  // a row of them: an upgrade that matches know
     MODIFIER_UNLOCK_COST = 614,
 };
 constexpr struct {
@@ -166,7 +167,13 @@ constexpr struct {
              {7, TextId{26216}, false}, {8, TextId{26217}, false}, {MODIFIER_OWNED, TextId{26290}, false}};
 
 const CodedChar * LineOf(const ItemModifier & modifier) {
-    constexpr u32 HALF = 8, LOW = 0xFF;
+    constexpr u32    HALF = 8, LOW = 0xFF;
+    constexpr TextId TEXT_UPGRADE{27496};
+    if (modifier.kind == MODIFIER_PVP_UNLOCK && modifier.value < ITEM_PVP_UNLOCKS) {
+        const ConstPvpUnlock & row = ConstItemPvpGetUnlock(modifier.value);
+        return TextEncode(TEXT_UPGRADE, {{TEXT_CODED1, TextEncode(row.nameText)},
+                                         {TEXT_CODED2, TextEncode(row.descriptionText)}});
+    }
     for (const auto & line : LINES) {
         if (line.kind != modifier.kind) continue;
         const u32 value = modifier.value;

@@ -21,11 +21,15 @@ TEST(PvpItems, AreMadeAndWorn) {
     player.Await("PvpItemCreate");
     player.Until([=] { return ItemCliPvpGet(inventory); });
     player.Click("Banner spear");
+    player.Click("of the Long Watch");
     player.Picture("pvp_items");
     player.Click("Make it");
     player.Until([&] { return player.Sees("would be gone for good"); });  // it was not made for matches
     player.Key(OS_KEY_ENTER);
     player.Until([=] { return worn() != first; });
     EXPECT_TRUE(ItemCliGetData(worn()).flags & ITEM_IS_PVP);
+    player.Wait(500);
+    player.Picture("pvp_spear");
+    EXPECT_TRUE(player.Sees("of the Long Watch: Effects on you last"));
     EXPECT_FALSE(ItemCliGetData(first).type) << "it is gone";
 }
