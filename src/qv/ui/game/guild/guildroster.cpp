@@ -257,16 +257,23 @@ private:
     FrameId GroupOf(u32 rank) const { return CtlFrameListGetItemFrameId(List(), rank); }
     FrameId Group(u32 rank);  // made if need be
     void    Add(const GuildMember & member);
-    bool    Remove(u32 member);  // false: it was not there
+    void    Remove(u32 member);
     void    Count(u32 rank);
     void    OfferInvites();
+    void    OfferInvite(u32 invited);
     void    ShowTabard();
 
-    void OnAdded(const GuildMemberAdded & added) { Add(*added.member), Count(added.member->rank); }
-    void OnRemoved(const GuildMemberRemoved & removed) { Remove(removed.member); }
+    void OnAdded(const GuildMemberAdded & added) {
+        Add(*added.member);
+        OfferInvites();
+        Count(added.member->rank);
+    }
+    void OnRemoved(const GuildMemberRemoved & removed) { Remove(removed.member), OfferInvites(); }
     void OnChanged(const GuildMemberChanged & changed);
     void OnTabard(const GuildTabardChanged &) { ShowTabard(); }
     void OnStatus(const GuildStatusChanged &) { OfferInvites(), ShowTabard(); }
+
+    u32 m_hints[GUILD_RANKS] = {};  // the text that is shown there
 };
 
 u32 PlaceOf(u32 rank) {
@@ -334,7 +341,7 @@ void CRoster::Add(const GuildMember & member) {
     CtlFrameListResortItem(list, member.member);  // its place depends on what it shows
 }
 
-bool CRoster::Remove(u32 member) {
+void CRoster::Remove(u32 member) {
     for (u32 rank = 1; rank < GUILD_RANKS; ++rank) {
         const FrameId group = GroupOf(rank), list = group ? GmGroupGetList(group) : FRAME_NONE;
         if (!list || !CtlFrameListGetItemFrameId(list, member)) continue;
@@ -343,9 +350,8 @@ bool CRoster::Remove(u32 member) {
             CtlFrameListRemoveItem(List(), rank);
         else
             Count(rank);
-        return true;
+        return;
     }
-    return false;
 }
 
 void CRoster::OnChanged(const GuildMemberChanged & changed) {
@@ -358,6 +364,7 @@ void CRoster::OnChanged(const GuildMemberChanged & changed) {
     } else {  // he has another rank now
         Remove(member.member);
         Add(member);
+        OfferInvites();
     }
     Count(member.rank);
 }
@@ -378,27 +385,37 @@ void CRoster::Count(u32 rank) {
     GmGroupSetName(group, name);
 }
 
-// Officers invite guests, and new members once there is a hall for them.
 void CRoster::OfferInvites() {
+    OfferInvite(GUILD_GUEST);
+    OfferInvite(GUILD_INVITED);
+}
+
+// Officers invite guests, and new members once there is a hall for them. Others see only who is there.
+void CRoster::OfferInvite(u32 invited) {
     constexpr u32 HINTS[2][3] = {{36693, 516, 516}, {36694, 36695, 515}};  // may not, cannot yet, does
-    const u32     rank = GuildCliGetPlayerRank();
-    const bool    mayInvite = rank >= GUILD_OFFICER && !MissionCliIsObserver();
-    for (const u32 invited : {u32{GUILD_GUEST}, u32{GUILD_INVITED}}) {
-        const bool isMember = invited == GUILD_INVITED;
-        const bool isPossible = !isMember || GuildCliGetStatus(0) >= GUILD_HAS_HALL;
-        if (!mayInvite && !GroupOf(invited)) continue;
-        const FrameId list = GmGroupGetList(Group(invited));
-        GuildListRemove(list, ITEM_HINT), GuildListRemove(list, ITEM_INVITE);
-        if (MissionCliIsObserver()) continue;
-        const auto item = [&](u32 code, FrameProc proc, const void * param) {
-            FrameSetUserData(CtlFrameListAddItem(list, 0, code, proc, param), code);
-            CtlFrameListResortItem(list, code);
-        };
-        const GuildRequest request = isMember ? GUILD_INVITE_AS_MEMBER : GUILD_INVITE_AS_GUEST;
-        item(ITEM_HINT, CtlTextMlProc, TextEncode(TextId{HINTS[isMember][mayInvite ? 1 + isPossible : 0]}));
-        if (mayInvite && isPossible) item(ITEM_INVITE, GuildInviteEditProc, &request);
-        Count(invited);
-    }
+    const bool    isObserver = MissionCliIsObserver(), isMember = invited == GUILD_INVITED;
+    const bool    mayInvite = GuildCliGetPlayerRank() >= GUILD_OFFICER && !isObserver;
+    const bool    isPossible = !isMember || GuildCliGetStatus(0) >= GUILD_HAS_HALL;
+    u32           cursor = 0;
+    bool          hasRows = false;
+    while (const GuildMember * member = GuildCliNextMember(&cursor))
+        hasRows |= member->rank == invited && GroupOf(invited) &&
+                   CtlFrameListGetItemFrameId(GmGroupGetList(GroupOf(invited)), member->member);
+    if (!mayInvite && !hasRows) return GuildListRemove(List(), invited);
+    const u32     hint = isObserver ? 0 : HINTS[isMember][mayInvite ? 1 + isPossible : 0];
+    const FrameId list = GmGroupGetList(Group(invited));
+    const bool    isThere = CtlFrameListGetItemFrameId(list, ITEM_HINT) != FRAME_NONE;
+    if (std::exchange(m_hints[invited], hint) == hint && isThere) return;  // a name may be half typed
+    GuildListRemove(list, ITEM_HINT), GuildListRemove(list, ITEM_INVITE);
+    if (!hint) return;
+    const auto item = [&](u32 code, FrameProc proc, const void * param) {
+        FrameSetUserData(CtlFrameListAddItem(list, 0, code, proc, param), code);
+        CtlFrameListResortItem(list, code);
+    };
+    const GuildRequest request = isMember ? GUILD_INVITE_AS_MEMBER : GUILD_INVITE_AS_GUEST;
+    item(ITEM_HINT, CtlTextMlProc, TextEncode(TextId{hint}));
+    if (mayInvite && isPossible) item(ITEM_INVITE, GuildInviteEditProc, &request);
+    Count(invited);
 }
 
 void CRoster::OnTimer(const FrameMsgTimer & timer) {

@@ -287,8 +287,10 @@ void CLocationTag::MakeSigns() {
 
 void CLocationTag::ColorName() {
     constexpr u32 GREEN = 0xFF00FF00;
+    constexpr u32 TOWN = 17, TOWN_LATER = 837;  // one place, with one sign
+    const u32     quest = GmMapGetActiveQuestMap();
     if (const FrameId name = Child(CHILD_NAME))
-        CtlTextSetColor(name, GmMapGetActiveQuestMap() == m_map ? GREEN : 0);
+        CtlTextSetColor(name, quest == m_map || (m_map == TOWN && quest == TOWN_LATER) ? GREEN : 0);
 }
 
 // The signs lie around the place itself, so there is as much room above them as the name takes below.

@@ -58,6 +58,7 @@ enum class Mode : u8 {
     GOES_FAR,
 };
 
+constexpr u32 KEY_JUMP = 'T';       // of game masters: to where the pointer is
 constexpr f32 LARGEST_NEAR = 2048;  // a world no larger than this is always seen from near
 
 class CWorldMap final : public UiCtlInstance {
@@ -256,6 +257,8 @@ void CWorldMap::OnCreate(const void * param) {
     Listen<QuestRemoved>(&CWorldMap::OnQuestRemoved);
     QuestMarker quest;
     if (CharCliQuestGetActive(&quest)) ShowQuest(quest);
+    if (MissionCliIsGameMaster() && !MissionCliIsObserver())
+        FrameRegisterKey(Id(), KEY_JUMP, FRAME_KEY_PRIORITY | FRAME_KEY_CTRL | FRAME_KEY_SHIFT);
     if (HasLocal()) {
         FrameRegisterKey(Id(), CONST_KEY_OPEN_MAP, FRAME_KEY_ANY_MODIFIERS);
         if (PrefGetFlag(PREF_FLAG_WORLD_MAP_LOCAL)) OpenLocal();
@@ -443,6 +446,9 @@ void CWorldMap::OnTimer(const FrameMsgTimer & timer) {
 
 void CWorldMap::OnKeyDown(const FrameMsgKeyDown & msg) {
     if (msg.key.key == CONST_KEY_OPEN_MAP && m_mode == Mode::NEAR) ToggleLocal();
+    if (msg.key.key != KEY_JUMP || !GmMapIsPlaced(m_pointer)) return;
+    const Coord2f place = GmMapPointToWorld(m_mapRect, m_camera->FrameToMap(m_pointer));
+    CharCliMoveToPoint({place.x, place.y, 0});
 }
 
 // --- The local map ----------------------------------------------------------------------------------
