@@ -39,35 +39,42 @@ static Coord2f FindStart(const GamePlayer & player) {
     return point;
 }
 
-// His own comes first; the others hear of him.
+// His own comes first; the others hear of him. Who only watches has none, and nobody hears of him.
 static void OnAgents(GamePlayer & player) {
     GameInstance & instance = *player.instance;
-    GameAgent      own;
-    own.ownerData = CHAR_OF_PLAYER + player.number;
-    own.team = player.team;
-    own.player = &player;
-    own.point = own.home = FindStart(player);
-    instance.SendInside(GameDescribe(player));
+    if (!player.isObserver) instance.SendInside(GameDescribe(player));
     for (const GamePlayer * other : instance.players)
-        if (other->isInside || other == &player) player.Send(GameDescribe(*other));
-    player.agent = GameAdd(instance, own).id;
+        if ((other->isInside && !other->isObserver) || other == &player) player.Send(GameDescribe(*other));
+    if (!player.isObserver) {
+        GameAgent own;
+        own.ownerData = CHAR_OF_PLAYER + player.number;
+        own.team = player.team;
+        own.player = &player;
+        own.point = own.home = FindStart(player);
+        player.agent = GameAdd(instance, own).id;
+    }
     player.isInside = true;
-    GameTellAgent(player, *GameAgentOf(player));
+    if (player.agent) GameTellAgent(player, *GameAgentOf(player));
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
         if (id != player.agent) GameTellAgent(player, agent);
 }
 
-static void OnWindows(GamePlayer & player) {
+void GameTellFocus(GamePlayer & player, u32 agent) {
     constexpr u32 IS_CONTROLLED = 1;
-    player.Send(AgentNotice{.agent = player.agent, .param = IS_CONTROLLED});
+    player.Send(AgentNotice{.agent = agent, .param = IS_CONTROLLED});
+}
+static void OnWindows(GamePlayer & player) {
+    if (player.agent) return GameTellFocus(player, player.agent);
+    for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)  // who watches sees one of them
+        if (agent.player) return GameTellFocus(player, id);
 }
 
 static void OnLeave(GamePlayer & player) {
+    player.isInside = false;
     const GameAgent * agent = GameAgentOf(player);
     if (!agent) return;
     const Coord2f point = GameWhere(*player.instance, *agent);
     player.character->blocks["point"].assign(reinterpret_cast<const char *>(&point), sizeof(point));
-    player.isInside = false;
     GameRemove(*player.instance, std::exchange(player.agent, 0));
     player.instance->SendInside(CharTellPlayerGone{.player = player.number});
 }
@@ -157,9 +164,6 @@ static void OnCancel(GamePlayer & player, const CharCancel &) {
 static void OnDropBundle(GamePlayer & player, const CharDropBundle &) {
     if (player.agent) player.instance->SendInside(CharTellBundle{.agent = player.agent});
 }
-// Whom observers watch is a matter of their own clients here.
-static void OnWatchAgent(GamePlayer &, const CharWatchAgent &) {}
-static void OnWatchPlayer(GamePlayer &, const CharWatchPlayer &) {}
 
 static void OnPrefs(GamePlayer & player, const CharSavePrefs & message) {
     player.character->blocks["prefs"].assign(message.record.begin(), message.record.end());
@@ -225,10 +229,8 @@ static void DoStall(GamePlayer & player, const std::string & ms) {
 }
 
 static const GameHandler HANDLERS[] = {
-    GameHandles<OnAttack>(),      GameHandles<OnFollow>(),     GameHandles<OnTalk>(),
-    GameHandles<OnPickUp>(),      GameHandles<OnUse>(),        GameHandles<OnCancel>(),
-    GameHandles<OnPrefs>(),       GameHandles<OnDropBundle>(), GameHandles<OnWatchAgent>(),
-    GameHandles<OnWatchPlayer>(),
+    GameHandles<OnAttack>(), GameHandles<OnFollow>(), GameHandles<OnTalk>(),  GameHandles<OnPickUp>(),
+    GameHandles<OnUse>(),    GameHandles<OnCancel>(), GameHandles<OnPrefs>(), GameHandles<OnDropBundle>(),
 };
 static const GameCommand COMMANDS[] = {
     {"damage", "PERCENT: you are hurt", DoDamage},

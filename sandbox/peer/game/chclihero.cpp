@@ -229,7 +229,7 @@ static void Deactivate(GamePlayer & player, u32 number) {
 }
 
 static void OnWindows(GamePlayer & player) {
-    if (player.isScripted) return;
+    if (player.isScripted || player.isObserver) return;
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance);
     if (profession == PROFESSION_THORNWALKER) AddPet(player, player.agent, u"Burr");
     const std::string block = player.character->blocks["heroes"];

@@ -3,6 +3,7 @@
 #include "qv/char/chclilearn.h"
 #include "qv/char/chcli.h"
 #include "qv/const/constchar.h"
+#include "qv/const/constmission.h"
 #include "qv/const/constskill.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chclilearn.h"
@@ -101,7 +102,9 @@ void GameLearnSkill(GamePlayer & player, u32 skill) {
 
 static void OnInstance(GameInstance & instance) {
     constexpr f32 AWAY = 1400;
-    if (GameIsOutpost(instance.place.map) || instance.place.map == GAME_CREATION_MAP) return;
+    if (GameIsOutpost(instance.place.map) || instance.place.map == GAME_CREATION_MAP ||
+        ConstMissionGet(instance.place.map).type == MISSION_TYPE_MATCH)
+        return;
     const Coord2f spawn = GameGetMap(instance.place.map).spawn;
     GameAgent     boss = GameBeast(CLASS_BRUTE, {spawn.x + AWAY, spawn.y});
     boss.name = u"Harrow of the Fen";
@@ -115,6 +118,7 @@ static void OnInstance(GameInstance & instance) {
 }
 
 static void OnAgents(GamePlayer & player) {
+    if (player.isObserver) return;
     Learner &    learner = player.states.Get<Learner>() = {};
     const auto & block = player.character->blocks[BLOCK];
     if (block.size() == sizeof(learner.saved))

@@ -82,6 +82,7 @@ static void TellAdrenaline(GamePlayer & player, bool hasGained) {
 }
 
 static void OnAgents(GamePlayer & player) {
+    if (player.isObserver) return;
     Book &       book = player.states.Get<Book>() = {};
     const auto & saved = player.character->blocks[BLOCK];
     if (saved.size() == sizeof(book.slots))

@@ -99,7 +99,7 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
     constexpr u32 A_LEVEL = 120;
     if (agent.team != GAME_TEAM_BEASTS) return;
     for (GamePlayer * player : instance.players)
-        if (player->isInside) GameGainExperience(*player, A_LEVEL * agent.level);
+        if (player->isInside && !player->isObserver) GameGainExperience(*player, A_LEVEL * agent.level);
 }
 
 static void DoExperience(GamePlayer & player, const std::string & amount) {

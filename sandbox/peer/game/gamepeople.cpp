@@ -1,6 +1,7 @@
 #include "sandbox/peer/game/gamepeople.h"
 #include "qv/char/chcli.h"
 #include "qv/const/constchar.h"
+#include "qv/const/constmission.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chclimove.h"
 #include "qv/state/msg/comm.h"
@@ -208,6 +209,7 @@ void GameAddPeople(GameInstance & instance) {
         AddTownsfolk(instance);
         return GameAddCrowd(instance, STROLLERS);
     }
+    if (ConstMissionGet(instance.place.map).type == MISSION_TYPE_MATCH) return;  // two teams, and nobody else
     for (u32 i = 0; i < BEASTS; ++i)
         GameAdd(instance, GameBeast(static_cast<GameClass>(CLASS_WOLF + i % 4), SomePoint(instance, REACH)));
 }

@@ -110,6 +110,7 @@ void        GameRemove(GameInstance & instance, u32 id);
 GameAgent * GameFindAgent(GameInstance & instance, u32 id);               // null: gone
 GameAgent * GameAgentOf(GamePlayer & player);                             // null: he is not there yet
 void        GameTellAgent(GamePlayer & player, const GameAgent & agent);  // to who comes later
+void        GameTellFocus(GamePlayer & player, u32 agent);                // his own, or whom he watches
 
 // What drives agents goes to the instance's own world first, and then to all who see it.
 template <class Record>

@@ -1,11 +1,11 @@
 // Matches that can be watched: six are listed, and all lead to one. There two teams of four fight as long as somebody
 // watches.
 #include "qv/state/msg/mscliobserve.h"
-#include "engine/agent/agmsg.h"
 #include "qv/char/chcli.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
+#include "qv/state/msg/chcli.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include <algorithm>
@@ -37,6 +37,13 @@ struct Match {
 
     GameScripted fighters[ArrayLength(FIGHTERS)];
     bool         hasBegun = false;
+};
+
+struct Watcher {
+    static constexpr Topic TOPIC = TOPIC_MSCLIOBSERVE;
+
+    u32  agent = 0;       // whom he watches
+    bool follows = true;  // the fight, from one to the next
 };
 
 }  // namespace
@@ -82,8 +89,9 @@ static void Begin(GameInstance & instance) {
                        CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, i % 2));
     }
     for (u32 i = 0; i < ArrayLength(FIGHTERS); ++i) {  // face to face, in two rows
-        constexpr f32   APART = 120, BETWEEN = 500;
-        GameAgent &     agent = *GameAgentOf(match.fighters[i].player);
+        constexpr f32 APART = 120, BETWEEN = 500, BLOW = 0.06f;
+        GameAgent &   agent = *GameAgentOf(match.fighters[i].player);
+        agent.damage = BLOW;
         const Coord2f & start = GameGetMap(instance.place.map).spawn;
         GameJump(instance, agent,
                  {start.x + APART * static_cast<f32>(i % TEAM_SIZE),
@@ -94,13 +102,30 @@ static void Begin(GameInstance & instance) {
             GamePartyJoin(*GamePartyOf(match.fighters[i].player),
                           *GamePartyOf(match.fighters[i - i % TEAM_SIZE].player));
 }
+
+static void Watch(GamePlayer & player, const GameAgent * agent) {
+    if (!player.isObserver || !agent || agent->def != GAME_CHAR) return;
+    player.states.Get<Watcher>().agent = agent->id;
+    GameTellFocus(player, agent->id);
+}
+
+// Whoever has lost sight of the fight sees the next one who stands.
+static void Follow(GamePlayer & player, Match & match) {
+    const Watcher &         watcher = player.states.Get<Watcher>();
+    const GameAgent * const seen = GameFindAgent(*player.instance, watcher.agent);
+    if (seen && !(watcher.follows && seen->IsDead())) return;
+    for (GameScripted & fighter : match.fighters)
+        if (const GameAgent * const agent = GameAgentOf(fighter.player); agent && !agent->IsDead())
+            return Watch(player, agent);
+}
+
 static void OnTick(GameInstance & instance, u32) {
     Match &    match = instance.states.Get<Match>();
     const auto watches = [](const GamePlayer * one) { return one->isObserver && one->isInside; };
     if (ConstMissionGet(instance.place.map).type != MISSION_TYPE_MATCH ||
         !std::ranges::any_of(instance.players, watches))
         return;
-    if (!match.hasBegun) return Begin(instance);
+    if (!match.hasBegun) Begin(instance);
     for (u32 i = 0; i < ArrayLength(FIGHTERS); ++i) {  // each has his opponent, and then the next one
         GameAgent * const own = GameAgentOf(match.fighters[i].player);
         if (!own || own->IsDead() || own->order.kind) continue;
@@ -108,11 +133,21 @@ static void OnTick(GameInstance & instance, u32) {
         if (const GameAgent * const foe = GameAgentOf(match.fighters[which].player); foe && !foe->IsDead())
             own->order = {GameOrder::ATTACK, foe->id};
     }
+    for (GamePlayer * player : instance.players)
+        if (watches(player)) Follow(*player, match);
 }
 
-static void OnFollow(GamePlayer &, const ObserveAskFollow &) {
-}  // his client's camera finds somebody by itself
+static void OnFollow(GamePlayer & player, const ObserveAskFollow & ask) {
+    player.states.Get<Watcher>().follows = ask.follows;
+}
+static void OnWatchAgent(GamePlayer & player, const CharWatchAgent & ask) {
+    Watch(player, GameFindAgent(*player.instance, ask.agent));
+}
+static void OnWatchPlayer(GamePlayer & player, const CharWatchPlayer & ask) {
+    for (GamePlayer * other : player.instance->players)
+        if (other->number == ask.player) return Watch(player, GameAgentOf(*other));
+}
 
-static const GameHandler HANDLERS[] = {GameHandles<OnList>(), GameHandles<OnWatch>(),
-                                       GameHandles<OnFollow>()};
+static const GameHandler HANDLERS[] = {GameHandles<OnList>(), GameHandles<OnWatch>(), GameHandles<OnFollow>(),
+                                       GameHandles<OnWatchAgent>(), GameHandles<OnWatchPlayer>()};
 const PeerTopic          PEER_MSCLIOBSERVE = {.handlers = HANDLERS, .onTick = OnTick};

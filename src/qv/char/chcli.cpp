@@ -24,7 +24,9 @@ static const CodedChar * AsCoded(const std::u16string & text) {
 
 // --- agents -------------------------------------------------------------------------------------------
 
-static u32 OwnAgent() { return CharCliPlayerGetAgent(MissionCliGetPlayerId()); }
+static u32 OwnAgent() {  // who watches sees with the eyes of whom he watches
+    return MissionCliIsObserver() ? AvGetFocusAgent() : CharCliPlayerGetAgent(MissionCliGetPlayerId());
+}
 
 static void RefreshAllegiance(u32 agent) {
     const CharAllegiance now = CharCliAgentGetAllegiance(agent);
@@ -60,10 +62,11 @@ static void Forget(u32 agent) {
 
 static void TakeControl(u32 agent) {
     if (!TOPIC_CHECK(State().Find(agent))) return;
-    State().controlled = agent;
+    if (!MissionCliIsObserver()) State().controlled = agent;
     FrameBroadcast(ControlTaken{});
     FrameBroadcast(PlayerControlled{MissionCliGetPlayerId()});
     AvSetFocus(agent);
+    if (MissionCliIsObserver()) OnTeam(agent);
 }
 
 static void OnAgent(const AgentNotifyMsg & msg) {

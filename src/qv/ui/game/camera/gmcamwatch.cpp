@@ -316,11 +316,9 @@ public:
             Average(centre, OTHERS_FROM, OTHERS_TO, AvValidate(agent) ? AgentGetTeamToken(agent) : 0);
         const Coord2f lead = LeadTo({others.x - centre.x, others.y - centre.y});
         const Coord3f away = MathSub3(centre, m_lookAt.current);
-        const f32     wantedYaw = std::isfinite(eye.x)
-                                      ? CamYawOf({centre.x + lead.x - eye.x, centre.y + lead.y - eye.y})
-                                      : state->yawGoal;
+        const f32     wantedYaw = CamYawOf({centre.x + lead.x - eye.x, centre.y + lead.y - eye.y});
         const f32     wantedDistance = MathDot3(away, away) < FAR_AWAY * FAR_AWAY ? NEAR : FAR;
-        Steer(state, seconds, wantedYaw, wantedDistance);
+        if (state->IsPlaced()) Steer(state, seconds, wantedYaw, wantedDistance);
         Follow(state, seconds, centre, MathDot3(away, away) > GROUP * GROUP);
         return Solve(state, seconds);
     }

@@ -222,8 +222,10 @@ class CStrip final : public UiCtlInstance {
         Handle<FrameMsgMouseFocusMoved>(&CStrip::OnFocus);
         FrameSubscribe<FrameMsgMouseFocusMoved>(Id());
         Listen<ObserveTeamsChanged>(&CStrip::OnTeams);
-        CharCliObserverUpdateTeams();
+        Listen<FocusChanged>(&CStrip::OnWatched);
+        OnWatched();
     }
+    void OnWatched() { CharCliObserverUpdateTeams(); }
     void OnFocus(const FrameMsgMouseFocusMoved & it) { m_isHot = it.now && FrameIsDescendant(Id(), it.now); }
     void OnTeams(const ObserveTeamsChanged & changed) {
         if (m_isHot) return;  // it stays while he reaches for somebody

@@ -1,7 +1,10 @@
 // Who watches others: the list, the way there, and the two teams.
+#include "qv/agentview/avapi.h"
+#include "qv/char/chcli.h"
 #include "qv/const/constkey.h"
 #include "qv/mission/mscli.h"
 #include "qv/mission/mscliobserve.h"
+#include "qv/mission/mscliteam.h"
 #include "qv/party/pycli.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "testlib/player/town.h"
@@ -21,4 +24,15 @@ TEST(Observe, WatchesAMatch) {
     player.Until([] { return PartyCliIsObservedParty(); });
     player.Wait(4000);
     player.Picture("observe_match");
+
+    // Nobody sees him there. He sees the fight, and whomever he chooses.
+    EXPECT_FALSE(CharCliPlayerGetAgent(MissionCliGetPlayerId()));
+    u32               count = 0;
+    const u32 * const teams = MissionCliGetTeams(&count);
+    ASSERT_EQ(count, 2u);
+    const u32 last = PartyCliGetPlayer(MissionCliGetTeamPartyId(teams[1], 0), 3)->player;
+    ASSERT_NE(AvGetFocusAgent(), CharCliPlayerGetAgent(last));
+    FrameBroadcast(PlayerSelect{SELECT_BY_CLICK | SELECT_DOUBLE_CLICK, last});
+    player.Until([=] { return AvGetFocusAgent() == CharCliPlayerGetAgent(last); });
+    EXPECT_EQ(CharCliAgentGetAllegiance(AvGetFocusAgent()), CHAR_SELF);
 }
