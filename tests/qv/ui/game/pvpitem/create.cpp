@@ -28,8 +28,7 @@ TEST(PvpItems, AreMadeAndWorn) {
     player.Key(OS_KEY_ENTER);
     player.Until([=] { return worn() != first; });
     EXPECT_TRUE(ItemCliGetData(worn()).flags & ITEM_IS_PVP);
-    player.Wait(500);
+    player.Until([&] { return player.Sees("of the Long Watch: Effects on you last"); });
     player.Picture("pvp_spear");
-    EXPECT_TRUE(player.Sees("of the Long Watch: Effects on you last"));
     EXPECT_FALSE(ItemCliGetData(first).type) << "it is gone";
 }
