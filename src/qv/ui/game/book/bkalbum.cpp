@@ -20,16 +20,12 @@ constexpr f32 TILE = 64;
 
 // --- a page of the album: what is there can be dragged out of it
 
-void DragImageProc(const FrameMsg & msg) {  // createParam: its page, a u32 *
-    if (msg.id == FrameMsgClassQuery::ID) {
-        msg.Data<FrameMsgClassQuery>().baseProc = BkPictureProc;
-        return;
+class CDragImage final : public UiCtlInstance {  // createParam: its page, a u32 *
+    void OnCreate(const void * param) override {
+        const FrameId picture = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, 0, BkPictureProc);
+        BkPictureSet(picture, BkGetPage(*static_cast<const u32 *>(param)), BK_PICTURE_SMALL);
     }
-    FrameCallBaseProc(msg);
-    if (msg.id == FrameMsgCreate::ID)
-        BkPictureSet(msg.frame, BkGetPage(*static_cast<const u32 *>(msg.Data<FrameMsgCreate>().param)),
-                     BK_PICTURE_SMALL);
-}
+};
 
 class CTile final : public UiCtlInstance {
     static constexpr u32 CHILD_PICTURE = 0;
@@ -62,7 +58,8 @@ class CTile final : public UiCtlInstance {
     void OnMouseMove(const FrameMsgMouseMove & mouse) override {
         if (!m_drag.Begins(mouse) || !CanTakeOut()) return;
         m_dragged = {BkGet().item, m_page - 1};
-        GmDragStart(Id(), {.type = GM_DRAG_PAGE, .data = &m_dragged}, {TILE, TILE}, DragImageProc, &m_page);
+        GmDragStart(Id(), {.type = GM_DRAG_PAGE, .data = &m_dragged}, {TILE, TILE},
+                    UiCtlInstanceProc<CDragImage>, &m_page);
     }
     void OnDragMove(const FrameMsgDragMove & drag) { UiDragShowTarget(Id(), drag.result); }
     void OnDragEnd(const FrameMsgDragEnd &) { GmDragEnd(Id()); }

@@ -154,9 +154,12 @@ private:
         place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
         place.Add(Child(CHILD_LINE), GM_PLACE_TOP_ROW);
         place.AddSpace(font / 2, FRAME_MARGIN_TOP);
-        place.AddSpace(FOOT, FRAME_MARGIN_BOTTOM);
-        place.Add(Child(CHILD_ROWS), GM_PLACE_REST);
+        if (FrameIsShown(Child(CHILD_ROWS))) {
+            place.AddSpace(FOOT, FRAME_MARGIN_BOTTOM);
+            place.Add(Child(CHILD_ROWS), GM_PLACE_REST);
+        }
         place.Add(Child(CHILD_COVER), GM_PLACE_TOP);
+        place.AddSpace(font / 2, FRAME_MARGIN_TOP);
         place.Add(Child(CHILD_ABOUT), GM_PLACE_REST);
     }
 

@@ -89,6 +89,14 @@ TEST(Books, AlbumAndLetterHaveTheirOwnSize) {
     EXPECT_FALSE(BkGetPage(3).isFound);
     reader.Ask(BkRequest::INSERT, 3);
     EXPECT_TRUE(BkGetPage(3).isFound);
+    const FrameId tile = FrameGetChild(FrameGetChild(BkGet().view, 0), 3);
+    reader.Move(FrameMapPoint(tile, {32, 32}, FRAME_ROOT));
+    reader.Press();
+    reader.Move(FrameMapPoint(tile, {50, 50}, FRAME_ROOT));
+    reader.Picture("album drag");
+    reader.Release();  // nobody takes it there
+    reader.Move({0, 0});
+    EXPECT_TRUE(BkGetPage(3).isFound);
     const FrameId letter = reader.Open(BOOK_LETTER);
     reader.Picture("letter");
     EXPECT_EQ(FrameGetGeometry(letter).size.x, 400);
