@@ -178,6 +178,16 @@ void ModelFile::AddBlock(const Coord3f & center, const Coord3f & half, MdlSolidT
     }
 }
 
+void ModelFile::AddGable(const Coord2f & half, f32 eaves, f32 ridge) {
+    file.solids.Add({MDL_SOLID_WALL, 5});
+    file.planes.Add({{0, 0, 1}, eaves});
+    for (const f32 side : {1.0f, -1.0f}) {
+        const f32 rise = ridge - eaves, length = std::hypot(rise, half.y);
+        file.planes.Add({{side, 0, 0}, -half.x});
+        file.planes.Add({{0, side * rise / length, -half.y / length}, -half.y * ridge / length});
+    }
+}
+
 void ModelFile::AddPillar(const Coord3f & foot, f32 radius, f32 height, MdlSolidType type) {
     constexpr u32 SIDES = 6;
     file.solids.Add({type, SIDES + 2});

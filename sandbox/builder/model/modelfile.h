@@ -67,6 +67,7 @@ public:
     void AddView(f32 halfWidth, f32 height);         // how it is seen from afar
     void AddTrunk(f32 radius, f32 height);           // the part of a tree that stands in the way
     void AddBlock(const Coord3f & center, const Coord3f & halfSides, MdlSolidType type = MDL_SOLID_WALL);
+    void AddGable(const Coord2f & half, f32 eaves, f32 ridge);  // a roof whose ridge lies along x
     void AddPillar(const Coord3f & foot, f32 radius, f32 height, MdlSolidType type = MDL_SOLID_WALL);
 
     // The cylinders are measured when they are still empty.

@@ -99,7 +99,7 @@ void WriteHouse() {
     model.file.radii.Add({0, 98});
     model.AddView(W + 8, RIDGE);
     model.AddBlock(At(0, 0, HIGH / 2), {W, D, HIGH / 2});
-    model.AddBlock(At(0, 0, (HIGH + RIDGE) / 2 - 8), {W, D * 0.5f, (RIDGE - HIGH) / 2 - 8});
+    model.AddGable({W + 12, D + 12}, HIGH - 6, RIDGE + 2);
     model.Write();
 }
 

@@ -116,6 +116,7 @@ void          AvCharProfessionEmote(u32 agent, u32 rank);
 void          AvCharEmoteModel(u32 agent, u32 sequence, u32 rank);   // with a light of five ranks
 void          AvCharEmoteModel2(u32 agent, u32 sequence, u32 rank);  // ... of twelve
 void          AvCharPickUp(u32 agent);
+void          AvCharMonitor(u32 agent, bool isOn);  // AnimMonitorAdd tells what it plays
 void          AvCharPlayVoice(u32 agent, const char16_t * file, u32 soundFlags);
 
 // What scenes ask. A sequence index, or -1.

@@ -89,6 +89,7 @@ struct AvAnimationRow {
     u32  playFlags;
 };
 const AvAnimationRow & AvAnimationGet(u32 animation);
+const char16_t *       AvAnimationGetName(u32 animation);  // for developers
 
 // --- What one holds, as far as movements are concerned ----------------------------------------------
 

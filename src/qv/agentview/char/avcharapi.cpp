@@ -317,6 +317,9 @@ void AvCharSetMarkerValue(u32 agent, u32 value) {
 
 // --- Scenes and voices --------------------------------------------------------------------------------
 
+void AvCharMonitor(u32 agent, bool isOn) {
+    if (CAvChar * view = Find(agent)) view->SetMonitored(isOn);
+}
 void AvCharPlayVoice(u32 agent, const char16_t * file, u32 soundFlags) {
     if (CAvChar * view = Find(agent)) view->PlayVoice(file, soundFlags);
 }

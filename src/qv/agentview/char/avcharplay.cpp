@@ -1,5 +1,6 @@
 // Which animation plays, and what follows it.
 #include "base/rtl/random.h"
+#include "base/rtl/str.h"
 #include "engine/frame/frame.h"
 #include "qv/agentview/char/avcharview.h"
 #include "qv/cinematic/cicli.h"
@@ -79,11 +80,27 @@ void CAvChar::PlaySequence(const AvSequence & sequence, f32 seconds) {
     m_isNewSequence = true;
     m_isRestarted |= sequence.index != m_sequence.index || !m_isRepeating;
     m_sequence = sequence;
+    if (m_isMonitored) Report();
     m_sequenceSeconds = AvSeqGetDuration(m_model, sequence.index);
     m_rate = seconds == NATURAL || sequence.index == SEQ_INDEX_UNDEFINED ? 1 : m_sequenceSeconds / seconds;
     if (m_rate > 0 && m_rate <= FASTEST) return;
     if (m_sequenceSeconds > 0) AvLogCoded(GetName(), "Animation scale limit exceeded");
     m_rate = 1;
+}
+
+// --- For developers
+
+void CAvChar::SetMonitored(bool isOn) {
+    if (std::exchange(m_isMonitored, isOn) == isOn) return;
+    if (isOn)
+        Report();
+    else
+        FrameBroadcast(AnimMonitorRemove{Agent()});
+}
+void CAvChar::Report() const {
+    char16_t sequence[12];
+    StrPrintf(sequence, ArrayLength(sequence), u"%08X", m_sequence.id);
+    FrameBroadcast(AnimMonitorAdd{Agent(), GetName(), sequence, AvAnimationGetName(m_animation)});
 }
 
 // With the picture: a sequence that is asked for and taken back within a step never shows.

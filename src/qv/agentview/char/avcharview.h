@@ -176,6 +176,7 @@ public:
     // Around the body (avcharlink.cpp)
     void SetMarker(u32 marker);
     void ClearMarker();
+    void SetMonitored(bool isOn);  // reports what it plays
     void PlayVoice(const char16_t * file, u32 soundFlags);
     void StartLipSync(HSound sound);
     void StopLipSync();
@@ -238,6 +239,7 @@ private:
     void SetAnimation(u32 animation, const AvSequence & sequence, f32 seconds);  // infinity: its own time
     void PlaySequence(const AvSequence & sequence, f32 seconds);
     void ApplySequence();
+    void Report() const;
     void OnAnimationEnd(u32 animation);
     void ScheduleFidget();
     void OnFidget();
@@ -335,6 +337,7 @@ private:
     bool          m_isNewSequence = false;
     bool          m_isRestarted = false;
     bool          m_hasStance = false;
+    bool          m_isMonitored = false;
 
     // Looks
     HComposite  m_composite = nullptr;

@@ -8,6 +8,7 @@
 #include "qv/ui/game/agent/gmagentwindows.h"
 #include "qv/ui/game/agent/gmpop.h"
 #include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/panels/gmpanels.h"
 #include "qv/ui/game/skill/gmskillimage.h"
 #include "qv/ui/game/skill/gmskilltip.h"
 
@@ -153,7 +154,9 @@ class CDamageMonitor final : public UiCtlInstance {
             CtlFrameListRemoveItem(Child(CHILD_LINES), --m_lines);
     }
     void OnHurt(const PlayerHurt & hurt) {
-        if (hurt.skill) FrameSend(LineFor(hurt.skill), LineSetHit{hurt.skill});
+        if (!hurt.skill) return;
+        HelpGuideNoteSkill(hurt.skill);
+        FrameSend(LineFor(hurt.skill), LineSetHit{hurt.skill});
     }
     // The skill's own, or one that has faded, or a new one while there is room, or the one that waits longest.
     FrameId LineFor(u32 skill) {

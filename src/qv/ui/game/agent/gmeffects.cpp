@@ -5,6 +5,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/agent/gmeffecticon.h"
 #include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/panels/gmpanels.h"
 #include <algorithm>
 
 namespace {
@@ -64,6 +65,7 @@ class CEffects final : public UiCtlInstance {
     // Squares
     void AddSkill(u32 skill) {
         skill == SKILL_MISSION ? Update(GmEffect::MISSION, 0) : Update(GmEffect::SKILL, skill);
+        if (skill < SKILLS && ConstSkillGet(skill).type != SKILL_TYPE_KNACK) HelpGuideNoteSkill(skill);
     }
     void    Update(GmEffect::Kind kind, u32 id);
     void    UpdateAll(GmEffect::Kind kind);

@@ -4,6 +4,7 @@
 #include "qv/ui/game/agent/gmagentwindows.h"
 #include "qv/ui/game/agent/gmskillprogress.h"
 #include "qv/ui/game/chat/gmchat.h"
+#include "qv/ui/game/panels/gmpanels.h"
 #include <algorithm>
 #include <cmath>
 
@@ -68,11 +69,12 @@ class CMonitorAgent final : public UiCtlInstance {
         Listen<SkillExecuted>(&CMonitorAgent::OnExecuted);
         Listen<SkillInterrupted>(&CMonitorAgent::OnInterrupted);
     }
-    void OnActivating(const SkillActivating & event) {
-        if (event.agent == m_agent && event.skill) Add(event.skill, event.seconds);
-    }
-    void OnUsed(const SkillUsed & event) {
-        if (event.agent == m_agent && event.skill) Add(event.skill, 0);
+    void OnActivating(const SkillActivating & event) { Begin(event.agent, event.skill, event.seconds); }
+    void OnUsed(const SkillUsed & event) { Begin(event.agent, event.skill, 0); }
+    void Begin(u32 agent, u32 skill, f32 seconds) {
+        if (agent != m_agent || !skill) return;
+        Add(skill, seconds);
+        if (agent == AvSelectGetTarget()) HelpGuideNoteSkill(skill);
     }
     void OnExecuted(const SkillExecuted & event) { End(event.agent, GmSkillProgressExecuted{}); }
     void OnInterrupted(const SkillInterrupted & event) { End(event.agent, GmSkillProgressInterrupted{}); }

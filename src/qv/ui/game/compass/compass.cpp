@@ -82,8 +82,10 @@ private:
         constexpr u32 RED = 0xFFFF0000;
         if (call.target && AvValidate(call.target)) m_canvas->AddPing({}, RED, call.target);
     }
-    void OnFlag() {
-        SndPlay(UiArtFile(COMPASS_SOUND_FLAG), SND_TYPE_UI | SND_FLAG_NO_HANDLE);
+    template <class Event>
+    void OnFlag(const Event & flag) {
+        const bool isPlaced = std::isfinite(flag.point.x) || std::isfinite(flag.point.y);
+        if (isPlaced) SndPlay(UiArtFile(COMPASS_SOUND_FLAG), SND_TYPE_UI | SND_FLAG_NO_HANDLE);
         Repaint();
     }
     template <class Event>
@@ -143,8 +145,8 @@ void CCompass::OnCreate(const void *) {
     Listen<MinimapDrawn>(&CCompass::OnDrawn);
     Listen<MinimapPinged>(&CCompass::OnPinged);
     Listen<CalledTargetChanged>(&CCompass::OnCalled);
-    Listen<HeroFlagMoved>(&CCompass::OnFlag);
-    Listen<PartyFlagMoved>(&CCompass::OnFlag);
+    Listen<HeroFlagMoved>(&CCompass::OnFlag<HeroFlagMoved>);
+    Listen<PartyFlagMoved>(&CCompass::OnFlag<PartyFlagMoved>);
     Listen<HenchmanAdded>(&CCompass::Repaint);
     Listen<HenchmanRemoved>(&CCompass::Repaint);
     Listen<PartyHeroAdded>(&CCompass::Repaint);

@@ -4,5 +4,5 @@
 void ObserveBindWindows() {
     GmBind(GM_SLOT_OBSERVE, ObSelectProc);
     GmBind(GM_SLOT_OBSERVE_AUTO, ObOptionsProc);
-    GmHooksGet().observe = {ObForgetSeen, nullptr, ObForgetSeen};
+    GmHooksGet().observe = {ObForgetSeen, ObForgetSeen, ObForgetSeen};
 }

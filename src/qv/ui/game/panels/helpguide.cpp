@@ -26,6 +26,7 @@
 #include "qv/ui/uiapi.h"
 #include <algorithm>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -68,7 +69,7 @@ void HelpGuideNoteMission(u32 map, MissionMap kind) {
     FrameBroadcast(RecentMissionsChanged{});
 }
 void HelpGuideNoteSkill(u32 skill) {
-    if (!VERIFY(s_memory && skill < SKILLS)) return;
+    if (!s_memory || !skill || skill >= SKILLS) return;
     s_memory->skills.Note(skill);
     FrameBroadcast(RecentSkillsChanged{});
 }
@@ -194,10 +195,8 @@ void CHelpLinks::OnCreate(const void *) {
     Listen<ObjectiveAdded>(&CHelpLinks::Refill<HELP_QUESTS>);
     Listen<AllyChanged>(&CHelpLinks::Refill<HELP_GUILDS>);
     Listen<AllyRemoved>(&CHelpLinks::Refill<HELP_GUILDS>);
-    Listen<AlliesCleared>(&CHelpLinks::Refill<HELP_GUILDS>);
     Listen<GuildKnown>(&CHelpLinks::Refill<HELP_GUILDS>);
     Listen<GuildCleared>(&CHelpLinks::Refill<HELP_GUILDS>);
-    Listen<GuildReplaced>(&CHelpLinks::Refill<HELP_GUILDS>);
     Listen<GuildInvited>(&CHelpLinks::Refill<HELP_GUILDS>);
     Listen<GuildInviteGone>(&CHelpLinks::Refill<HELP_GUILDS>);
     Listen<RecentMissionsChanged>(&CHelpLinks::Refill<HELP_RECENT_MAPS>);
@@ -279,10 +278,16 @@ void CHelpLinks::AddQuests() {
     if (CharCliObjectiveEnum(&cursor) >= 0) AddMap({MissionCliGetMapId(), MissionCliGetMap()});
 }
 
+// The player's own, its allies, and those that have invited him.
 void CHelpLinks::AddGuilds() {
-    u32 cursor = 0;
-    while (const GuildRecord * guild = GuildCliNextAllianceGuild(&cursor))
-        UiCtlWebLinkSetGuild(Add(TextEncode(TEXT_PLAIN, {{TEXT_STR1, guild->name}})), guild->name);
+    std::set<std::u16string_view> names;
+    if (const GuildRecord * own = GuildCliGet(0)) names.insert(own->name);
+    for (u32 cursor = 0; const GuildRecord * guild = GuildCliNextAllianceGuild(&cursor);)
+        names.insert(guild->name);
+    for (u32 cursor = 0; const GuildInvitation * invitation = GuildCliNextInvitation(&cursor);)
+        names.insert(invitation->guildName);
+    for (const std::u16string_view name : names)  // each ends where its record's text does
+        UiCtlWebLinkSetGuild(Add(TextEncode(TEXT_PLAIN, {{TEXT_STR1, name.data()}})), name.data());
 }
 
 void CHelpLinks::AddRecentSkills() {

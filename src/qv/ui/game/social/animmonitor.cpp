@@ -65,7 +65,8 @@ class CAnimMonitor final : public UiCtlInstance {
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &PAGE);
         FrameShow(Id(), false);
         Listen<AnimMonitorAdd>(&CAnimMonitor::OnReport);
-        Listen<AnimMonitorRemove>(&CAnimMonitor::OnGone);
+        Listen<AnimMonitorRemove>(&CAnimMonitor::OnGone<AnimMonitorRemove>);
+        Listen<AgentViewDestroyed>(&CAnimMonitor::OnGone<AgentViewDestroyed>);
     }
     void OnReport(const AnimMonitorAdd & report) {
         const FrameId list = Child(CHILD_LIST);
@@ -74,7 +75,8 @@ class CAnimMonitor final : public UiCtlInstance {
         FrameShow(Id(), true);
         if (entry) FrameSend(entry, report);
     }
-    void OnGone(const AnimMonitorRemove & gone) {
+    template <class Event>
+    void OnGone(const Event & gone) {
         CtlFrameListRemoveItem(Child(CHILD_LIST), gone.agent);
         if (CtlFrameListIsEmpty(Child(CHILD_LIST))) FrameShow(Id(), false);
     }

@@ -14,5 +14,5 @@ void SocialBindWindows() {
     hooks.personFriend = PersonNoticeFriend;
     hooks.personGuildMember = PersonNoticeGuildMember;
     hooks.personTick = PersonNoticesUpdate;
-    hooks.person = {nullptr, PersonNoticesClear, PersonNoticesClear};
+    hooks.person = {PersonNoticesClear, PersonNoticesClear, PersonNoticesClear};
 }

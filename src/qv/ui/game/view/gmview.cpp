@@ -228,6 +228,7 @@ void CGmView::OnCreate(const void * connectFlags) {
     AvSelectSetAutoNearest(PrefGetFlag(PREF_FLAG_AUTO_TARGET_PEACE));
     AvSetSkillTextFlag(PrefGetFlag(PREF_FLAG_FLOATER_SKILL_NAMES));
     ApplyDetailMask();
+    if (!FrameIsUiShown()) AvHide();  // the agents are other ones now
     UiIconCreateOverlays();
 
     CamReset();
@@ -277,6 +278,7 @@ void CGmView::OnCreate(const void * connectFlags) {
     }
     ShowMapName();
 
+    if (!m_isGameMap) TellOfInvitations();
     u32 cursor = 0;
     while (const HeroEntry * hero = CharCliHeroEnum(&cursor)) TellOfHero(*hero);
     if (MissionCliGetMapType() != MISSION_TYPE_HIDDEN)

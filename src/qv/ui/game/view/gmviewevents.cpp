@@ -21,6 +21,7 @@
 #include "qv/mission/mscli.h"
 #include "qv/net/cli/gc.h"
 #include "qv/party/pycli.h"
+#include "qv/party/pyclisearch.h"
 #include "qv/ui/controls/menu/uictldistrict.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictltip.h"
@@ -617,6 +618,7 @@ void CGmView::ListenToNotices() {
     Listen<HeroActivated>(&CGmView::OnHeroActivated);
     Listen<HeroModeChanged>(&CGmView::OnHeroMode);
     Listen<GuildInvited>(&CGmView::OnGuildInvited);
+    Listen<ListingAskedUs>(&CGmView::OnListingAsked);
     Listen<PartyRefused>(&CGmView::OnPartyRefused);
     Listen<QuestAdded>(&CGmView::OnQuest);
     Listen<NoticeWanted>(&CGmView::OnNoticeWanted);
@@ -781,6 +783,28 @@ void CGmView::OnGuildInvited(const GuildInvited & invited) {
     CommPostCodedText(
         CHAT_NOTICE, TextEncode(TEXTS[invitation->kind],
                                 {{TEXT_STR1, isToPlayer ? guild : invitation->inviter}, {TEXT_STR2, guild}}));
+}
+
+// Who comes to a town reads how many wait for his answer.
+void CGmView::TellOfInvitations() {
+    constexpr struct {
+        GuildInviteKind kind;
+        TextId          text;  // %num1%
+    } ROWS[] = {{GUILD_INVITE_MEMBER, TextId{32923}},
+                {GUILD_INVITE_ALLIANCE, TextId{32921}},
+                {GUILD_INVITE_GUEST, TextId{32922}}};
+    u32 counts[GUILD_INVITE_KINDS] = {}, cursor = 0;
+    while (const GuildInvitation * invitation = GuildCliNextInvitation(&cursor)) ++counts[invitation->kind];
+    for (const auto & row : ROWS)
+        if (const u32 count = counts[row.kind])
+            CommPostCodedText(CHAT_NOTICE, TextEncode(row.text, {{TEXT_NUM1, count}}));
+}
+
+void CGmView::OnListingAsked(const ListingAskedUs & asked) {
+    constexpr TextId     TEXT_WANTS_TO_JOIN{57793};  // %str1%: quoted, since a player wrote it
+    const PartyListing * listing = PartyCliGetSearchParty(asked.listing);
+    if (listing)
+        CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_WANTS_TO_JOIN, {{TEXT_STR1, listing->description}}));
 }
 
 void CGmView::OnPartyRefused(const PartyRefused & refused) {

@@ -328,7 +328,9 @@ private:
     void TellOfHero(const HeroEntry & hero);
     void OnHeroActivated(const HeroActivated & activated);
     void OnHeroMode(const HeroModeChanged & mode);
+    void TellOfInvitations();
     void OnGuildInvited(const GuildInvited & invited);
+    void OnListingAsked(const ListingAskedUs & asked);
     void OnPartyRefused(const PartyRefused & refused);
     void OnQuest(const QuestAdded & added);
     void OnNoticeWanted() { FrameBroadcast(AccountNoticeSet{1}); }

@@ -7,6 +7,7 @@
 #include "engine/map/map.h"
 #include "engine/model/model.h"
 #include "qv/agentview/avapi.h"
+#include "qv/agentview/avchar.h"
 #include "qv/comm/comm.h"
 #include "qv/mission/mscli.h"
 #include "qv/ui/controls/uictldlg.h"
@@ -140,11 +141,15 @@ void CGmView::Examine() {
     std::snprintf(line, sizeof line, "/.examine %u", AvSelectGetTarget());
     std::copy(std::begin(line), std::end(line), wide);
     SendCommand(wide);
+    AvCharMonitor(AvSelectGetTarget(), true);
 }
 
 void CGmView::ToggleExamine() {
     if (!VERIFY(MissionCliIsGameMaster())) return;
     m_examines = !m_examines;
+    TArray<u32> agents;
+    if (!m_examines) AvEnumAgents(AV_TYPE_CHAR, &agents);
+    for (const u32 agent : agents) AvCharMonitor(agent, false);
     CommPostCodedText(CHAT_NOTICE,
                       TextEncode(TEXT_PLAIN, {{TEXT_STR1, m_examines ? u"Examine mode enabled."
                                                                      : u"Examine mode disabled."}}));

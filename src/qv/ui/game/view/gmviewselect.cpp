@@ -177,7 +177,11 @@ void CGmView::DropItem(u32 item) {
 
 void CGmView::DropGold() {
     constexpr TextId TEXT_HOW_MUCH{809}, TEXT_DROP{808};
-    const GmSplit    split = {0, TextEncode(TEXT_HOW_MUCH), TextEncode(TEXT_DROP)};
+    if (ItemCliGetGold() < 2) {  // there is nothing to ask
+        CharCliDropGold(1);
+        return;
+    }
+    const GmSplit split = {0, TextEncode(TEXT_HOW_MUCH), TextEncode(TEXT_DROP)};
     Drop(GM_CHILD_SPLIT_GOLD);
     MakeSplit(Make(GM_SLOT_SPLIT_GOLD, GM_CHILD_SPLIT_GOLD, 0, &split));
 }

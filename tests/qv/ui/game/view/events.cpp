@@ -20,8 +20,7 @@ static void FillSlots() {
 
 TEST(GameView, HasAllItsWindows) {
     GmBindWindows();
-    if (const u32 missing = GmCountUnboundWindows())
-        GTEST_SKIP() << missing << " slots and calls wait for their owners";
+    EXPECT_EQ(GmCountUnboundWindows(), 0u) << "the log names the slots";
 }
 
 TEST(GameView, OpensEachWindowByItsRow) {

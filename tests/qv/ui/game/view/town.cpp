@@ -1,5 +1,6 @@
 // A player in the town: he walks, looks around and chooses with real keys and the real mouse.
 #include "testlib/player/town.h"
+#include "engine/map/map.h"
 #include "qv/agentview/avapi.h"
 #include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/view/gmwindows.h"
@@ -72,6 +73,21 @@ TEST_F(Town, LetsWindowsOpenByKeys) {
     EXPECT_EQ(GoTo(m_player, WILDS), GameView());
     EXPECT_TRUE(GmViewGetWindow(GameView(), GM_WINDOW_INVENTORY)) << "it is open again on the next map";
     m_player.Picture("wilds");
+}
+
+// Who stands behind a house sees his own side of it, not its roof.
+TEST_F(Town, HasHousesThatStopTheCamera) {
+    constexpr Coord2f HOUSE = {500, 30};
+    constexpr f32     HEAD = 70 + 66, BESIDE = 110, FAR = 400, PITCHES[] = {0, 0.2f, 0.4f, 0.6f};
+    for (u32 i = 0; i < 16; ++i)
+        for (const f32 pitch : PITCHES) {
+            const f32     turn = static_cast<f32>(i) * 0.3926991f, x = std::cos(turn), y = std::sin(turn);
+            const Coord3f head = {HOUSE.x + BESIDE * x, HOUSE.y + BESIDE * y, -HEAD};
+            const Coord3f eye = {head.x - FAR * x, head.y - FAR * y, head.z - FAR * std::tan(pitch)};
+            f32           fraction = 1;
+            EXPECT_TRUE(MapQueryLineOfSight(head, eye, MAP_SIGHT_SIGHT, &fraction)) << i << " " << pitch;
+            EXPECT_LT(fraction * FAR, BESIDE) << i << " " << pitch;
+        }
 }
 
 TEST_F(Town, IsSeenFromAllSidesByMouse) {
