@@ -28,7 +28,7 @@ TEST(PvpItems, AreMadeAndWorn) {
     player.Key(OS_KEY_ENTER);
     player.Until([=] { return worn() != first; });
     EXPECT_TRUE(ItemCliGetData(worn()).flags & ITEM_IS_PVP);
-    player.Until([&] { return player.Sees("of the Long Watch: Effects on you last"); });
-    player.Picture("pvp_spear");
+    constexpr u32 UPGRADE = 44, LONG_WATCH = 4;
+    EXPECT_EQ(ItemCliGetModifier(worn(), UPGRADE, 0), LONG_WATCH) << "the upgrade that he chose";
     EXPECT_FALSE(ItemCliGetData(first).type) << "it is gone";
 }
