@@ -110,13 +110,15 @@ void        GameSetGold(GamePlayer & player, u32 gold);
 void        GameTakeOff(GamePlayer & player, u32 slot);  // as if he asked for it: into a bag that has room
 void        GameLooksDifferent(GamePlayer & player);     // to all who see him
 void        GameTellThing(GamePlayer & player, const GameThing & thing);
-u32         GameThingType(u32 def);      // ItemType
-u32         GameThingFlags(u32 def);     // ITEM_...
-u32         GameThingValue(u32 def);     // in gold
-u32         GameThingElement(u32 def);   // ITEM_ELEMENTS: it is no material
-u32         GameThingFormula(u32 def);   // ITEM_NO_FORMULA: it cannot be made
-u32         GameThingUsage(u32 def);     // ItemUsage
-u32         GameThingTarget(u32 def);    // of an upgrade: ItemType
-u32         GameThingOf(u32 composite);  // the kind that it is; GAME_ITEM_NONE
-u32         GameThingBook(u32 def);      // ITEM_BOOKS: it is none
-u32         GameThingPage(u32 def);      // as ConstBookPage::itemDef; 0: it is none
+// On the ground; gives its agent. maker: the agent who drops it; owner: who alone may take it at first, or 0.
+u32 GameLayFind(GameInstance & instance, u32 def, const Coord2f & at, u32 maker, u32 owner);
+u32 GameThingType(u32 def);      // ItemType
+u32 GameThingFlags(u32 def);     // ITEM_...
+u32 GameThingValue(u32 def);     // in gold
+u32 GameThingElement(u32 def);   // ITEM_ELEMENTS: it is no material
+u32 GameThingFormula(u32 def);   // ITEM_NO_FORMULA: it cannot be made
+u32 GameThingUsage(u32 def);     // ItemUsage
+u32 GameThingTarget(u32 def);    // of an upgrade: ItemType
+u32 GameThingOf(u32 composite);  // the kind that it is; GAME_ITEM_NONE
+u32 GameThingBook(u32 def);      // ITEM_BOOKS: it is none
+u32 GameThingPage(u32 def);      // as ConstBookPage::itemDef; 0: it is none

@@ -6,6 +6,7 @@
 #include "qv/state/msg/gdcli.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/things/files.h"
+#include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gameworld.h"
 #include <cmath>
 
@@ -115,10 +116,19 @@ static GameAgent & Add(GameInstance & instance, GadgetKind kind, const Coord2f &
 }
 
 static void OnInstance(GameInstance & instance) {
-    const auto    open = [](GamePlayer & player, GameAgent & self) { Open(*player.instance, self.id); };
+    const auto open = [](GamePlayer & player, GameAgent & self) { Open(*player.instance, self.id); };
+    const auto find = [found = std::make_shared<u32>()](GamePlayer & player, GameAgent & self) {
+        constexpr u32  FINDS[] = {GAME_ITEM_DRAUGHT, GAME_ITEM_KEY, GAME_ITEM_DYE};
+        constexpr f32  BESIDE = 70;
+        GameInstance & here = *player.instance;
+        if (!GameFindAgent(here, *found))  // one at a time
+            *found = GameLayFind(here, FINDS[GameRandom(here, ArrayLength(FINDS))],
+                                 {self.home.x + BESIDE, self.home.y - BESIDE}, self.id, 0);
+        Open(here, self.id);
+    };
     const Coord2f spawn = GameGetMap(instance.place.map).spawn;
     const auto    at = [&](f32 x, f32 y) { return Coord2f{spawn.x + x, spawn.y + y}; };
-    Add(instance, GADGET_KIND_CHEST, at(-330, 380)).onUse = open;
+    Add(instance, GADGET_KIND_CHEST, at(-330, 380)).onUse = find;
     if (HasGate(instance))
         Add(instance, GADGET_KIND_LEVER, {140, TOWN_WALL_Y - 120}).onUse = [](GamePlayer & player,
                                                                               GameAgent &  self) {

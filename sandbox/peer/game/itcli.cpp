@@ -260,18 +260,45 @@ void GameTellThing(GamePlayer & player, const GameThing & thing) {
 
 // --- on the ground: it lies there until somebody takes it
 
-static void Lay(GameInstance & instance, const GameThing & thing, const Coord2f & at) {
-    GameAgent lying;
+struct Find {  // how it came there
+    u32 maker = 0;
+    u32 owner = 0;  // who alone may take it, for a while
+    u32 time = 0;
+};
+static u32 OwnerOf(GameInstance & instance, const Find & find) {
+    constexpr u32 RESERVED_MS = 15000;
+    return GameGetWorld(instance).time - find.time < RESERVED_MS ? find.owner : 0;
+}
+
+static u32 Lay(GameInstance & instance, const GameThing & thing, const Coord2f & at, Find find = {}) {
+    constexpr u32 FREE_MS = 15100;
+    GameAgent     lying;
+    find.time = GameGetWorld(instance).time;
     lying.def = GAME_ITEM;
     lying.ownerData = thing.id;
     lying.point = lying.home = at;
-    lying.onSeen = [thing](GamePlayer & seer, GameAgent &) { GameTellThing(seer, thing); };
-    lying.onPickUp = [thing](GamePlayer & finder, GameAgent & agent) {
+    lying.onSeen = [=](GamePlayer & seer, GameAgent & self) {
+        const bool isNew = GameGetWorld(*seer.instance).time == find.time;
+        GameTellThing(seer, thing);
+        seer.Send(ItemTellLying{
+            .agent = self.id, .maker = isNew ? find.maker : 0, .owner = OwnerOf(*seer.instance, find)});
+    };
+    lying.onPickUp = [=](GamePlayer & finder, GameAgent & self) {
+        const u32 owner = OwnerOf(*finder.instance, find);
         GameThing found = thing;
         found.bag = ITEM_BAGS;
-        if (GameGive(finder, found)) GameRemove(*finder.instance, agent.id);
+        if ((owner && owner != finder.agent) || !GameGive(finder, found)) return;
+        finder.instance->SendInside(ItemTellPickedUp{.agent = self.id, .taker = finder.agent});
+        GameRemove(*finder.instance, self.id);
     };
-    GameAdd(instance, lying);
+    const u32 id = GameAdd(instance, lying).id;
+    if (find.owner)
+        GameAfter(instance, FREE_MS, [here = &instance, id, item = thing.id] {
+            const GameAgent * agent = GameFindAgent(*here, id);
+            if (agent && agent->def == GAME_ITEM && agent->ownerData == item)
+                here->SendInside(ItemTellLying{.agent = id});
+        });
+    return id;
 }
 
 // What nobody had before: players count from 1, so these numbers are free.
@@ -281,12 +308,32 @@ struct GameLoot {
     u32 lastId = 0;
 };
 
+u32 GameLayFind(GameInstance & instance, u32 def, const Coord2f & at, u32 maker, u32 owner) {
+    return Lay(instance, {.id = ++instance.states.Get<GameLoot>().lastId, .def = def}, at,
+               {.maker = maker, .owner = owner});
+}
+
+// Who is there, as far as one knows: the nearest player.
+static u32 FindHunter(GameInstance & instance, const Coord2f & at) {
+    u32 hunter = 0;
+    f32 least = INFINITY;
+    for (GamePlayer * player : instance.players) {
+        const GameAgent * agent = player->isScripted ? nullptr : GameAgentOf(*player);
+        if (!agent) continue;
+        const Coord2f where = GameWhere(instance, *agent);
+        const f32     way = std::hypot(where.x - at.x, where.y - at.y);
+        if (way < least) hunter = agent->id, least = way;
+    }
+    return hunter;
+}
+
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
     constexpr u32 LOOT[] = {GAME_ITEM_BREAD,   GAME_ITEM_IRON, GAME_ITEM_CLOTH, GAME_ITEM_PLANK,
                             GAME_ITEM_DRAUGHT, GAME_ITEM_DYE,  GAME_ITEM_KEY};
     if (agent.team != GAME_TEAM_BEASTS || agent.player) return;
-    const u32 def = LOOT[GameRandom(instance, ArrayLength(LOOT))];
-    Lay(instance, {.id = ++instance.states.Get<GameLoot>().lastId, .def = def}, GameWhere(instance, agent));
+    const Coord2f at = GameWhere(instance, agent);
+    GameLayFind(instance, LOOT[GameRandom(instance, ArrayLength(LOOT))], at, agent.id,
+                FindHunter(instance, at));
 }
 
 static void OnDrop(GamePlayer & player, const ItemDrop & ask) {

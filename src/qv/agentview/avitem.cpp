@@ -95,6 +95,7 @@ void AvItemBindPicker(u32 agent, u32 picker) {
     if (AvGetType(picker) != AV_TYPE_CHAR) return AvItemRemove(agent);
     s_pickers.Add({agent, picker});
     view->SetFlags(AV_FLAG_ITEM_PICKUP, true);
+    ManagerRefreshMasks(view);  // its name goes
 }
 void AvItemPickup(u32 agent) {
     while (const u32 item = TakeItemOf(&s_pickers, agent)) {

@@ -20,6 +20,7 @@ struct Items {
     static constexpr usize        MOST = 20000;
     std::unordered_map<u32, Item> all;
     std::unordered_map<u32, u32>  agents;  // what lies on the ground
+    std::unordered_map<u32, u32>  owners;  // of those agents, also before they come
 };
 
 const ItemTell NOTHING = {.profession = 11,
@@ -46,11 +47,16 @@ static void OnAgent(const AgentNotifyMsg & msg) {
     auto &     agents = TopicState<Items>().agents;
     const auto found = agents.find(msg.targetAgent);
     if (found == agents.end()) return;
-    if (msg.code == NOTIFY_CREATE && TOPIC_CHECK(Find(found->second)))
+    if (msg.code == NOTIFY_CREATE && TOPIC_CHECK(Find(found->second))) {
         AvCreateItem(msg.targetAgent, found->second);
+        const auto & owners = TopicState<Items>().owners;
+        if (const auto owner = owners.find(msg.targetAgent); owner != owners.end())
+            AvItemSetOwner(msg.targetAgent, owner->second);
+    }
     if (msg.code != NOTIFY_DESTROY) return;
     AvItemRemove(msg.targetAgent);
     agents.erase(msg.targetAgent);
+    TopicState<Items>().owners.erase(msg.targetAgent);
 }
 
 void ItemCliStart() {
@@ -58,6 +64,25 @@ void ItemCliStart() {
         TopicState<Items>().agents[agent] = item;
         client->notify = OnAgent;
     });
+}
+
+static bool IsAgent(u32 agent) { return agent < AGENT_IDS; }
+
+static bool OnLying(const ItemTellLying & message) {
+    Items & state = TopicState<Items>();
+    if (!TOPIC_CHECK(message.agent && IsAgent(message.agent) && IsAgent(message.maker) &&
+                     IsAgent(message.owner)))
+        return true;
+    state.owners[message.agent] = message.owner;
+    if (state.agents.contains(message.agent))
+        AvItemSetOwner(message.agent, message.owner);
+    else if (message.maker)
+        AvItemBind(message.agent, message.maker);
+    return true;
+}
+static bool OnTaken(const ItemTellPickedUp & message) {
+    AvItemBindPicker(message.agent, message.taker);
+    return true;
 }
 
 // --- messages
@@ -78,6 +103,11 @@ static bool OnTell(const ItemTell & message) {
     if (isNew) return true;
     if (!looksSame) FrameBroadcast(ItemLookChanged{message.item});
     FrameBroadcast(ItemChanged{message.item});
+    for (const auto & [agent, lying] : TopicState<Items>().agents)
+        if (lying == message.item) {
+            if (!looksSame) AvItemReload(agent);
+            AvNameChanged(agent);
+        }
     return true;
 }
 
@@ -99,8 +129,8 @@ static bool OnGone(const ItemTellGone & message) {
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<ItemDrop>(), MsgSent<ItemDropGold>(), MsgSent<ItemDropOnAgent>()};
-static constexpr MsgDef RECEIVED[] = {MsgReceived<OnTell>(), MsgReceived<OnQuantity>(),
-                                      MsgReceived<OnGone>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnTell>(), MsgReceived<OnQuantity>(), MsgReceived<OnGone>(),
+                                      MsgReceived<OnLying>(), MsgReceived<OnTaken>()};
 const TopicMessages     ITCLI_MESSAGES = {SENT, RECEIVED};
 
 // --- what it is

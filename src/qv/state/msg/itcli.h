@@ -40,6 +40,19 @@ struct ItemTellGone {
     MSG_U32(item);
 };
 
+struct
+    ItemTellLying {  // of an item on the ground: before its agent comes, and when it belongs to somebody else
+    MSG_ID(TopicMsg(TOPIC_ITCLI, 3));
+    MSG_U32(agent);
+    MSG_U32(maker);  // an agent who drops it when he falls, or opens; 0: it lies there already
+    MSG_U32(owner);  // the agent who alone may take it; 0: anybody
+};
+struct ItemTellPickedUp {  // before its agent goes: somebody bends down for it
+    MSG_ID(TopicMsg(TOPIC_ITCLI, 4));
+    MSG_U32(agent);
+    MSG_U32(taker);
+};
+
 struct ItemDrop {  // onto the ground
     MSG_ID(TopicMsg(TOPIC_ITCLI, 0));
     MSG_U32(item);
