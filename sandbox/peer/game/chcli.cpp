@@ -1,7 +1,9 @@
 // Who is there: players come and go, and are given their orders.
 #include "qv/char/chcli.h"
 #include "qv/const/constchar.h"
+#include "qv/const/constmission.h"
 #include "qv/state/msg/chcli.h"
+#include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/gamepeople.h"
 
@@ -63,7 +65,23 @@ void GameTellFocus(GamePlayer & player, u32 agent) {
     constexpr u32 IS_CONTROLLED = 1;
     player.Send(AgentNotice{.agent = agent, .param = IS_CONTROLLED});
 }
+
+// Two men of iron guard the town's gate.
+static void TellStatues(GamePlayer & player) {
+    constexpr u32 PEWTER = 9, ARMOUR[] = {6, 7, 8, 9, 10, 127, 124};
+    constexpr f32 BESIDE = 175, BEFORE = 55;  // the gate
+    for (u32 i = 0; i < 2; ++i) {
+        CharTellStatue statue = {.statue = i,
+                                 .position = {i ? BESIDE : -BESIDE, TOWN_WALL_Y - BEFORE},
+                                 .facing = {0, -1},
+                                 .dye = PEWTER};
+        for (const u32 piece : ARMOUR) statue.items.items[statue.items.count++] = piece;
+        player.Send(statue);
+    }
+}
+
 static void OnWindows(GamePlayer & player) {
+    if (ConstMissionGet(player.instance->place.map).type == MISSION_TYPE_TOWN) TellStatues(player);
     if (player.agent) return GameTellFocus(player, player.agent);
     for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)  // who watches sees one of them
         if (agent.player) return GameTellFocus(player, id);

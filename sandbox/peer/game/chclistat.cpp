@@ -85,6 +85,7 @@ void GameGainExperience(GamePlayer & player, u32 amount) {
     const u32     level = LevelAt(now);
     player.character->blocks[BLOCK] = std::to_string(now);
     player.Send(StatTell{.stat = CHAR_STAT_EXPERIENCE, .value = now});
+    player.Send(CharTellNumber{.agent = player.agent, .kind = CHAR_NUMBER_GAIN, .number = amount});
     if (level == LevelAt(before)) return;
     player.Send(StatTell{.stat = CHAR_STAT_LEVEL, .value = level});
     TellPoints(player, CHAR_STAT_SKILL_POINTS);

@@ -48,7 +48,10 @@ static void DoScene(GamePlayer & player, const std::string &) {
     };
     act(0, SCENE_ACT_BARS, 1, 0);
     act(0, SCENE_ACT_FADE_IN, 0, 1.5f);
+    act(0, SCENE_ACT_APPEAR, 0, 0);  // he steps out of the mist
+    act(0, SCENE_ACT_APPEAR, 100, 3);
     act(1, SCENE_ACT_VOICE, SOUND_LINES, 0);
+    act(3, SCENE_ACT_LAYER, AV_SEQ_EMOTE_WAVE, 0);
     act(6, SCENE_ACT_VOICE, SOUND_LINES + 1, 0);
     act(6, SCENE_ACT_CLIP, AV_SEQ_EMOTE_CHEER, 0);
     act(END - 1, SCENE_ACT_FADE_OUT, BLACK, 0.8f);

@@ -116,6 +116,7 @@ void AvCinematicEnd() {
     AvEnumAgents(AV_TYPE_CHAR, &agents);
     for (const u32 agent : agents) {
         AvCharEndSpecial(agent);
+        AvCharFadeTo(agent, 1, 0);  // who was to appear later, when the scene was cut short
         AvCharRefreshCostume(agent, false);
     }
     AvShadowSetDetail(s_av.savedShadows);

@@ -176,11 +176,12 @@ static f32 ScoreOf(const Coord3f & to) {
 }
 
 static u32 FindBest() {
-    constexpr f32 LOYALTY = 0.1f;
-    const f32     keeps = 1 + std::max(s_select.sticky, 0.0f) / STICKY_SECONDS * LOYALTY;
-    u32           best = 0;
-    f32           bestScore = 0;
-    TArray<u32>   agents;
+    constexpr f32      LOYALTY = 0.1f;
+    const f32          keeps = 1 + std::max(s_select.sticky, 0.0f) / STICKY_SECONDS * LOYALTY;
+    u32                best = 0;
+    f32                bestScore = 0;
+    static TArray<u32> agents;
+    agents.Clear();
     AvEnumAgents(AvMaskOf(CHAR_ENEMY) | AV_MASK_NO_DEAD, &agents);
     for (const u32 agent : agents) {
         const f32 score = ScoreOf(ManagerFindAgent(agent)->Position() - ManagerGetFocusPoint());
@@ -195,10 +196,11 @@ static u32 FindBest() {
 }
 
 static u32 FindNearest() {
-    constexpr f32 FARTHEST = 200;
-    u32           nearest = 0;
-    f32           least = FARTHEST * FARTHEST;
-    TArray<u32>   agents;
+    constexpr f32      FARTHEST = 200;
+    u32                nearest = 0;
+    f32                least = FARTHEST * FARTHEST;
+    static TArray<u32> agents;
+    agents.Clear();
     AvEnumAgents(AvMaskOf(CHAR_NEUTRAL) | AV_TYPE_GADGET | AV_TYPE_ITEM | AV_MASK_NO_DEAD |
                      AV_MASK_NO_FOREIGN_ITEMS | AV_MASK_NO_FOCUS,
                  &agents);

@@ -4,6 +4,7 @@
 #include "engine/frame/frame.h"
 #include "engine/text/text.h"
 #include "qv/agentview/avchar.h"
+#include "qv/agentview/avthing.h"
 #include "qv/char/chclistate.h"
 #include "qv/chat/chat.h"
 #include "qv/const/constchar.h"
@@ -243,6 +244,31 @@ static bool OnMapEffect(const CharTellMapEffect & message) {
     return true;
 }
 
+static bool OnNumber(const CharTellNumber & message) {
+    if (!TOPIC_CHECK(message.kind <= CHAR_NUMBER_GAIN)) return true;
+    if (message.kind == CHAR_NUMBER_GAIN)
+        AvCharNumber(message.agent, message.number);
+    else
+        AvCharKindNumber(message.agent, message.kind, message.number);
+    return true;
+}
+
+static bool OnStatue(const CharTellStatue & message) {
+    if (!TOPIC_CHECK(message.statue < AV_MANNEQUINS && TopicIsPoint(message.position) &&
+                     TopicIsPoint(message.facing)) ||
+        AvGetMapKind() == AV_MAP_NONE)
+        return true;
+    const MapPos           at = {message.position.x, message.position.y};
+    TArray<CpsSummaryItem> worn;
+    for (const u32 item : message.items) worn.Add({item, message.dye, CPS_MATERIAL_DEFAULT});
+    AvMannequinPlace(message.statue, AvMapPoint(at), MathNormalizeCopy2(message.facing));
+    if (worn.IsEmpty())
+        AvMannequinClear(message.statue);
+    else
+        AvMannequinSet(message.statue, message.appearance, worn.Count(), worn.Data());
+    return true;
+}
+
 static bool OnPrefs(const CharTellPrefs & message) {
     PrefLoadCharacterRecord(message.record.count, message.record.count ? message.record.items : nullptr);
     return true;
@@ -253,25 +279,13 @@ static constexpr MsgDef SENT[] = {
     MsgSent<CharUseGadget>(),  MsgSent<CharCancel>(),     MsgSent<CharSavePrefs>(), MsgSent<CharDropBundle>(),
     MsgSent<CharWatchAgent>(), MsgSent<CharWatchPlayer>()};
 static constexpr MsgDef RECEIVED[] = {
-    MsgReceived<OnClass>(),
-    MsgReceived<OnPlayer>(),
-    MsgReceived<OnPlayerGone>(),
-    MsgReceived<OnName>(),
-    MsgReceived<CharOnUpdate>(),
-    MsgReceived<CharOnUpdateFloat>(),
-    MsgReceived<OnStatus>(),
-    MsgReceived<OnStat>(),
-    MsgReceived<OnAttackInterval>(),
-    MsgReceived<OnWorn>(),
-    MsgReceived<OnShot>(),
-    MsgReceived<OnShotHits>(),
-    MsgReceived<OnMapEffect>(),
-    MsgReceived<OnPrefs>(),
-    MsgReceived<OnProfessions>(),
-    MsgReceived<OnBundle>(),
-    MsgReceived<OnParty>(),
-    MsgReceived<OnDisguise>(),
-    MsgReceived<CharMoveOnControl>(),
+    MsgReceived<OnClass>(),     MsgReceived<OnPlayer>(),     MsgReceived<OnPlayerGone>(),
+    MsgReceived<OnName>(),      MsgReceived<CharOnUpdate>(), MsgReceived<CharOnUpdateFloat>(),
+    MsgReceived<OnStatus>(),    MsgReceived<OnStat>(),       MsgReceived<OnAttackInterval>(),
+    MsgReceived<OnWorn>(),      MsgReceived<OnShot>(),       MsgReceived<OnShotHits>(),
+    MsgReceived<OnMapEffect>(), MsgReceived<OnPrefs>(),      MsgReceived<OnProfessions>(),
+    MsgReceived<OnBundle>(),    MsgReceived<OnParty>(),      MsgReceived<OnDisguise>(),
+    MsgReceived<OnStatue>(),    MsgReceived<OnNumber>(),     MsgReceived<CharMoveOnControl>(),
 };
 const TopicMessages CHCLI_MESSAGES = {SENT, RECEIVED};
 

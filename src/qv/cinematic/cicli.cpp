@@ -24,16 +24,21 @@ struct SceneRow {
     f32                   time;
     std::function<void()> happen;
 };
+struct SceneLayer {  // of an agent
+    u32 agent;
+    u32 sequence;
+};
 struct Scene {
     static constexpr Topic TOPIC = TOPIC_CICLI;
 
-    std::vector<SceneRow>  rows;  // these two are in order once it runs
-    std::vector<CameraKey> keys;
-    usize                  next = 0;  // row
-    f32                    time = 0;
-    f32                    end = 0;
-    bool                   isRunning = false;
-    bool                   isSkipping = false;  // this player has asked for it
+    std::vector<SceneRow>   rows;  // these two are in order once it runs
+    std::vector<CameraKey>  keys;
+    std::vector<SceneLayer> held;      // that last until they are ended, or the scene is
+    usize                   next = 0;  // row
+    f32                     time = 0;
+    f32                     end = 0;
+    bool                    isRunning = false;
+    bool                    isSkipping = false;  // this player has asked for it
 };
 static Scene & State() { return TopicState<Scene>(); }
 
@@ -51,9 +56,9 @@ static void Begin() {
 }
 
 void CinematicCliStop() {
-    const bool wasRunning = State().isRunning;
-    State() = {};
-    if (!wasRunning) return;
+    const Scene scene = std::exchange(State(), {});
+    if (!scene.isRunning) return;
+    for (const SceneLayer & layer : scene.held) AvCharLayerStop(layer.agent, layer.sequence);
     if (MapIsCreated()) MapCinematicEnd();
     AvCinematicEnd();
     FrameBroadcast(SceneEnded{});
@@ -165,6 +170,7 @@ static bool OnTitle(const SceneTellTitle & message) {
 
 static void Act(const SceneTellAct & act) {
     constexpr u32 PLAIN_MATERIAL = 7;
+    constexpr f32 LONGEST_FADE = 60;
     const bool    isThere = AvGetType(act.agent) == AV_TYPE_CHAR;
     switch (act.act) {
     case SCENE_ACT_BARS: return FrameBroadcast(SceneBars{act.value != 0});
@@ -182,6 +188,13 @@ static void Act(const SceneTellAct & act) {
         if (isThere) AvCharPlayVoice(act.agent, path, SND_TYPE_DIALOG | SND_FLAG_AMPLITUDE);
         return;
     }
+    case SCENE_ACT_LAYER:
+        if (act.isHeld) State().held.push_back({act.agent, act.value});
+        return AvCharLayerPlay(act.agent, act.value, !act.isHeld);
+    case SCENE_ACT_LAYER_END: return AvCharLayerStop(act.agent, act.value);
+    case SCENE_ACT_APPEAR:
+        return AvCharFadeTo(act.agent, 0.01f * static_cast<f32>(std::min(act.value, 100u)),
+                            static_cast<u32>(std::min(act.seconds, LONGEST_FADE) * 1000));
     default: return CinematicCliStop();
     }
 }

@@ -117,6 +117,7 @@ void AvCharProjectile(u32 agent, u32 key, f32 seconds, u32 effect, const MapPos 
     action->value = effect;
     action->seconds = std::max(Sound(seconds), 0.0f);
     action->point = target;
+    AvCharPreloadEffect(effect);
 }
 void AvCharProjectileHit(u32 agent, u32 key, u32 damageKind) {
     AvAction * action = Push(agent, AV_ACTION_PROJECTILE_HIT);

@@ -1,4 +1,5 @@
 // Blows and skills in their time, and all that one sees and hears of them.
+#include "base/archive/file.h"
 #include "base/rtl/random.h"
 #include "engine/frame/frame.h"
 #include "engine/gr/math/grvec.h"
@@ -123,6 +124,20 @@ void CAvChar::Attack(AvAction * action) {
 
 static const ConstSkill & SkillOf(u32 skill) { return ConstSkillGet(skill < SKILLS ? skill : 0); }
 
+// What comes of it will be seen in time: files that are missing are asked for while he still casts.
+void AvCharPreloadEffect(u32 effect) {
+    char16_t path[FILE_ID_MAX_PATH];
+    if (const u32 file = AvCharEffectFile(effect)) {
+        FileIdToPath(file, path);
+        ModelPreload(path);
+    }
+}
+static void Preload(const ConstSkill & skill) {
+    for (const u32 effect : skill.effects)
+        if (effect) AvCharPreloadEffect(effect);
+    AvCharPreloadEffect(skill.projectile);
+}
+
 // What shows that somebody uses a skill, before anything has come of it.
 void CAvChar::CastEffects(u32 skill, f32 seconds) {
     constexpr u32      EFFECT_ATTACK = 620, EFFECT_RITUAL = 1587, EFFECT_LONG_RITUAL = 1588;
@@ -139,6 +154,7 @@ void CAvChar::SkillAttack(AvAction * action) {
     const ConstSkill & row = SkillOf(m_skill = action->id);
     const bool         isSlow = action->flags;
     f32                seconds = row.activation, impact = seconds;
+    Preload(row);
     CastEffects(m_skill, seconds);
     if (row.type == SKILL_TYPE_ATTACK) {
         seconds = (seconds           ? seconds
@@ -165,6 +181,7 @@ void CAvChar::SkillActivate(AvAction * action) {
     const f32          seconds = std::isfinite(told) && told >= 0 ? told : row.activation;
     const bool         isOther = action->target && action->target != m_agent,
                isGlobal = row.type == SKILL_TYPE_GLOBAL;
+    Preload(row);
     CastEffects(m_skill, seconds);
     if (seconds < AT_ONCE) {
         AddTrigger(AV_TRIGGER_IMPACT, seconds);

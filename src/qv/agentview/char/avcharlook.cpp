@@ -6,10 +6,10 @@
 #include "qv/agentview/char/avcharview.h"
 #include "qv/const/constcolor.h"
 #include "qv/const/consteffect.h"
+#include "qv/const/constmission.h"
 #include "qv/guild/gldcli.h"
 #include "qv/item/itcli.h"
 #include "qv/mission/mscli.h"
-#include "qv/pref/prapi.h"
 #include <algorithm>
 
 constexpr u32 NO_ITEM_TYPE = 46, BUNDLE = 6;
@@ -66,8 +66,7 @@ void CAvChar::Rebuild() {
 }
 
 void CAvChar::ShowTeamObject() {
-    constexpr u32 MAP_ARENA = 3, MAP_ARENA_2 = 19;
-    if (m_player && (AvGetMapType() == MAP_ARENA || AvGetMapType() == MAP_ARENA_2))
+    if (m_player && (AvGetMapType() == MISSION_TYPE_MATCH || AvGetMapType() == MISSION_TYPE_CAPITAL))
         Link(AV_LINK_TEAM_OBJECT, 0, AV_FILE_TEAM_OBJECT, 1);
 }
 

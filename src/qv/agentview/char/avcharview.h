@@ -387,5 +387,6 @@ void AvCharPushCallback(void (*callback)());
 void AvCharClearSequence();
 void AvCharForgetRequests(const CAvChar * owner);
 u32  AvCharEffectFile(u32 effect);  // 0: there is none
-f32  AvCharTakeSkillDuration();     // infinity: the skill's own; good for one skill
+void AvCharPreloadEffect(u32 effect);
+f32  AvCharTakeSkillDuration();  // infinity: the skill's own; good for one skill
 void AvCharSetSkillDuration(f32 seconds);

@@ -207,6 +207,30 @@ struct CharTellControl {  // of the player's own character
     MSG_ID(TopicMsg(TOPIC_CHCLI, 19));
     MSG_U8(isLocked);  // he can neither walk nor turn
 };
+struct CharTellStatue {  // of somebody, larger than life; without clothes it is taken away
+    static constexpr u32 PIECES = 9;
+    MSG_ID(TopicMsg(TOPIC_CHCLI, 20));
+    MSG_U8(statue);
+    MSG_U32(appearance);
+    MSG_POINT(position);
+    MSG_POINT(facing);
+    MSG_U32(dye);                   // of all that he wears
+    MSG_ARRAY(u32, items, PIECES);  // composites
+};
+enum CharNumberKind : u32 {  // its colour
+    CHAR_NUMBER_BLUE,
+    CHAR_NUMBER_RED,
+    CHAR_NUMBER_GOLD,
+    CHAR_NUMBER_GRAY,
+    CHAR_NUMBER_WHITE,
+    CHAR_NUMBER_GAIN,  // green, with a plus
+};
+struct CharTellNumber {  // that rises over an agent, with the blow that it comes of
+    MSG_ID(TopicMsg(TOPIC_CHCLI, 21));
+    MSG_U32(agent);
+    MSG_U8(kind);
+    MSG_U32(number);
+};
 
 // --- orders. isCalled: his team hears of it
 

@@ -33,6 +33,9 @@ enum SceneAct : u32 {
     SCENE_ACT_CLIP,      // an agent plays the sequence `value`; isHeld: until SCENE_ACT_CLIP_END
     SCENE_ACT_CLIP_END,
     SCENE_ACT_VOICE,  // an agent says the sound file `value`
+    SCENE_ACT_LAYER,  // he also plays the sequence `value`; isHeld: until SCENE_ACT_LAYER_END of the same one
+    SCENE_ACT_LAYER_END,
+    SCENE_ACT_APPEAR,  // in so many seconds he is seen by `value` percent
     SCENE_ACT_END,
 };
 struct SceneTellAct {
