@@ -69,8 +69,9 @@ void MapUpdate(f32 seconds, const Coord3f & eye, const Coord3f & target, const C
 // --- Drawing ----------------------------------------------------------------------------------------
 
 static void SetOccluders(const MapRecord & map) {
-    TArray<Coord3f> points;
-    const u32       count = OccludersCollect(map.occluders, map.lastEye, &points);
+    static TArray<Coord3f> points;
+    points.Clear();
+    const u32 count = OccludersCollect(map.occluders, map.lastEye, &points);
     GrTransformSetOccluders(count, reinterpret_cast<const Coord3f(*)[4]>(points.Data()));
 }
 

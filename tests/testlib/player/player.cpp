@@ -67,7 +67,8 @@ static void AddPreparedMaps(const std::string & archivePath) {
 
 void Player::Prepare(const PlayerOptions & options) {
     namespace fs = std::filesystem;
-    const fs::path built = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
+    fs::path built = fs::read_symlink("/proc/self/exe").parent_path();
+    if (built.filename() == "tests") built = built.parent_path();
     if (options.home.empty()) m_folder = std::make_unique<TestFolder>();
     m_home = m_folder ? m_folder->Path() : options.home;
     for (const char * name : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_STATE_HOME", "XDG_CACHE_HOME"})
@@ -170,6 +171,11 @@ void Player::Show(bool isSeen) {
     if (std::exchange(m_isSeen, isSeen) == isSeen) return;
     const Coord2i size = {static_cast<i32>(m_screen.x), static_cast<i32>(m_screen.y)};
     OsInputPostEvent({OS_INPUT_SIZE, isSeen ? size.x : 0, isSeen ? size.y : 0, 0, 0, nullptr});
+}
+
+void Player::OneFrame() {
+    Show(true);
+    Step(STEP_MS);
 }
 
 void Player::Look() {

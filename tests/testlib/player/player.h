@@ -45,6 +45,7 @@ public:
 
     // --- time
     void Wait(u32 ms);
+    void OneFrame();                                      // one step, and a picture
     void Until(const std::function<bool()> & condition);  // fails after a minute on the wall's clock
     bool IsOver() const;                                  // the client has ended
 

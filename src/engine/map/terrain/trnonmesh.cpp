@@ -78,15 +78,16 @@ static bool Commit(const TArray<Coord3f> & corners, HGrGeoset * geoset, u32 * ke
     *key = found;
     HandleCloseSafe(std::exchange(*geoset, nullptr));
     if (!count) return true;
-    TArray<u16> indices;
-    for (u32 i = 0; i < count; ++i) indices.Add(static_cast<u16>(i));
+    static thread_local TArray<u16> indices;  // always the same
+    while (indices.Count() < count) indices.Add(static_cast<u16>(indices.Count()));
     *geoset = GrGeosetCreate({count, GR_FVF_POSITION, corners.Data(), count, indices.Data()}, 0);
     return true;
 }
 
 bool TrnQueryGeometryCircle(const TerrainRecord * terrain, const Circle2f & circle, HGrGeoset * geoset,
                             u32 * key) {
-    TArray<Coord3f> corners;
+    static thread_local TArray<Coord3f> corners;  // people who walk ask for it in every frame
+    corners.Clear();
     if (VERIFY(terrain) && circle.radius > 0)
         VisitTriangles(*terrain, Around(circle),
                        [&](const Coord3f & a, const Coord3f & b, const Coord3f & c) {
@@ -120,7 +121,8 @@ bool TrnQueryGeometryQuad(const TerrainRecord * terrain, const Coord2f (&corners
     for (const Coord2f & corner : corners)
         rect = {std::min(rect.x0, corner.x), std::min(rect.y0, corner.y), std::max(rect.x1, corner.x),
                 std::max(rect.y1, corner.y)};
-    TArray<Coord3f> found;
+    static thread_local TArray<Coord3f> found;
+    found.Clear();
     if (VERIFY(terrain))
         VisitTriangles(*terrain, rect, [&](const Coord3f & a, const Coord3f & b, const Coord3f & c) {
             const Coord3f triangle[] = {a, b, c};
@@ -164,9 +166,10 @@ void CrossTriangle(const Coord2f & from, const Coord2f & way, const Coord3f (&p)
 
 bool TrnQueryLine(const TerrainRecord * terrain, const Coord2f & from, const Coord2f & to,
                   TArray<Coord3f> * points) {
-    constexpr f32     SAME = 0.1f;
-    const Coord2f     way = {to.x - from.x, to.y - from.y};
-    TArray<LinePoint> found;
+    constexpr f32                         SAME = 0.1f;
+    const Coord2f                         way = {to.x - from.x, to.y - from.y};
+    static thread_local TArray<LinePoint> found;
+    found.Clear();
     const Rect2f rect = {std::min(from.x, to.x) - 1, std::min(from.y, to.y) - 1, std::max(from.x, to.x) + 1,
                          std::max(from.y, to.y) + 1};
     if (VERIFY(terrain) && std::isfinite(way.x) && std::isfinite(way.y))

@@ -11,6 +11,7 @@
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -140,11 +141,12 @@ Coord2f CNamePlate::BoxSize() {
 // Who is far away is named faintly.
 bool CNamePlate::Place() {
     constexpr f32 NEAR = 1000 * 1000, RANGE = 8000 * 1000, LEAST = 0.55f;
+    constexpr f32 STEPS = 32;  // nobody sees finer ones, and each costs
     if (!CAgentText::Place()) return false;
     const f32 far = PrefGetFlag(PREF_FLAG_TARGET_TAGS_STAY)
                         ? 0
                         : std::clamp((CameraDistanceSquared() - NEAR) / RANGE, 0.0f, 1.0f);
-    FrameSetOpacity(Id(), LEAST + (1 - LEAST) * (1 - far));
+    FrameSetOpacity(Id(), LEAST + (1 - LEAST) * (1 - std::round(far * STEPS) / STEPS));
     return true;
 }
 void CNamePlate::Apply() { FrameMove(Id(), {m_rect.x0, m_rect.y0 - m_below}); }
