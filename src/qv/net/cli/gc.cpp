@@ -143,6 +143,7 @@ void GcShutdown() {
     if (!s_context) return;
     if (!EventIsPlayback()) SayLastWords();
     GcLogout();
+    GcTransactionsEnd(NET_CANCELLED);
     GcGameClose();
     GcLoginClose();
     MsgConnShutdown();

@@ -30,9 +30,10 @@ void GcLoginOnTimer();
 void GcLoginDrop(u32 result);  // ends it, and with this result what was asked
 void GcLoginClose();
 
-void GcTransactionsRun();                 // sends what can be sent
-void GcTransactionsEnd(u32 result);       // all of them
-void GcTransactionsAwaitPerson(bool on);  // the login waits for the player: it has all the time
+void GcTransactionsRun();                   // sends what can be sent
+void GcTransactionsEnd(u32 result);         // all of them
+void GcTransactionsKeepSaving(u32 result);  // all but those that save something
+void GcTransactionsAwaitPerson(bool on);    // the login waits for the player: it has all the time
 bool GcTransactionsAreSaving();
 
 // --- the session
@@ -47,6 +48,7 @@ GcSession GcSessionGet();
 bool      GcSessionResume();   // false: there is none that could be
 void      GcSessionOnAsked();  // for a login
 void      GcSessionOnConnLost();
+void      GcSessionOnSaved();  // nothing waits any more that the server must keep
 
 // --- characters
 

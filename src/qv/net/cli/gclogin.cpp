@@ -9,7 +9,8 @@
 
 static struct {
     GcSession session;
-    NetKey    token;  // resumes the session on another connection
+    NetKey    token;      // resumes the session on another connection
+    bool      isLeaving;  // he has logged out, but the server has not got all yet that it must keep
     bool      isServerKnown;
     i32       serverTerritory;
     i32       language = -1;  // of the server's texts; -1: nobody has said
@@ -45,6 +46,7 @@ void GcSessionOnConnLost() {
 static void ClearAccount() {
     s_account = {};
     s_state.token = {};
+    s_state.isLeaving = false;
     s_state.session = GC_SESSION_NONE;
     GcCharactersClear();
     GcFriendsChanged();
@@ -97,6 +99,8 @@ static void ApplyLogin(const void * reply, void * event) {
     if (login->result) {
         s_state.session = GC_SESSION_NONE;
         if (login->result == NET_SESSION_EXPIRED) s_state.token = {};
+    } else if (s_state.isLeaving) {
+        s_state.session = GC_SESSION_STANDS;
     } else {
         TakeAccount(message);
     }
@@ -136,6 +140,7 @@ void GcLoginPortal(const char16_t * account, const char16_t * password, const ch
     GcTransactionsEnd(NET_CANCELLED);
     if (s_state.session == GC_SESSION_ASKED)
         GcLoginDrop(NET_CANCELLED);  // what that login brings is not ours
+    if (s_state.isLeaving) ClearAccount();
     s_account.choices.clear();
 
     AskLogin   ask = MakeAskLogin();
@@ -155,10 +160,23 @@ void GcLoginPortal(const char16_t * account, const char16_t * password, const ch
 
 void GcSetPasswordLength(u32 chars) { s_state.passwordChars = chars; }
 
+// What must be saved may still be on its way, or wait for another connection: until then the session goes on, unseen.
 void GcLogout() {
     GcTransactionsRun();
+    if (s_state.isLeaving) return;
+    GcTransactionsKeepSaving(NET_CANCELLED);
+    const NetKey    token = s_state.token;
+    const GcSession session = s_state.session;
+    ClearAccount();
+    s_state.token = token;
+    s_state.session = session;
+    s_state.isLeaving = true;
+    if (!GcTransactionsAreSaving()) GcSessionOnSaved();
+}
+
+void GcSessionOnSaved() {
+    if (!s_state.isLeaving) return;
     GcLoginSend(AskLogout{});
-    GcTransactionsEnd(NET_CANCELLED);
     ClearAccount();
 }
 
@@ -303,7 +321,7 @@ static void ApplyPrefs(const void *, void * event) {
 bool GcSendAccountPrefs(u32 bytes, const void * record) {
     static constexpr GcRequestKind PREFS = {GC_REQUEST_NONE, 0, ApplyPrefs, GC_SAVES};
     constexpr u32                  PART = ACCOUNT_PREFS_BYTES / 4;
-    if (!VERIFY(bytes <= ACCOUNT_PREFS_BYTES) || s_state.token == NetKey{}) return false;
+    if (!VERIFY(bytes <= ACCOUNT_PREFS_BYTES) || s_state.token == NetKey{} || s_state.isLeaving) return false;
     const auto *    data = static_cast<const u8 *>(record);
     std::vector<u8> now(data, data + bytes);
     if (now == s_account.sentPrefs) return true;

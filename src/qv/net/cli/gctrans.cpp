@@ -178,6 +178,7 @@ void GcLoginDrop(u32 result) {
         else
             one->isSent = false;
     }
+    if (!GcTransactionsAreSaving()) GcSessionOnSaved();
     GcTransactionsRun();
 }
 
@@ -226,10 +227,16 @@ void GcTransactionReply(u32 serial, u32 result, const void * reply) {
     if (transaction->kind->apply) transaction->kind->apply(reply, transaction->event.Data());
     End(transaction, MemLoad<u32>(transaction->event.Data()));
     GcTransactionsRun();  // some may have waited for this login
+    if (!GcTransactionsAreSaving()) GcSessionOnSaved();
 }
 
 void GcTransactionsEnd(u32 result) {
     while (Transaction * one = s_transactions.PopHead()) End(one, result);
+}
+
+void GcTransactionsKeepSaving(u32 result) {
+    for (Transaction * one : s_transactions)
+        if (!(one->kind->flags & GC_SAVES)) End(one, result);
 }
 
 void GcTransactionsAwaitPerson(bool on) {
