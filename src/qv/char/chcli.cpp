@@ -454,10 +454,10 @@ bool CharCliFocusPlayer(u32 player) {
     return MissionCliIsObserver() && TopicSend(CharWatchPlayer{.player = player});
 }
 
-void CharSendPrefs(u32 bytes, const void * record) {
+bool CharSendPrefs(u32 bytes, const void * record) {
     CharSavePrefs message = {};
-    if (!State().controlled || !VERIFY(bytes <= sizeof(message.record.items))) return;
+    if (!State().controlled || !VERIFY(bytes <= sizeof(message.record.items))) return false;
     message.record.count = bytes;
     MemCopy(message.record.items, record, bytes);
-    TopicSend(message);
+    return TopicSend(message);
 }

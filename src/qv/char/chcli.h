@@ -102,4 +102,4 @@ bool CharCliCancelAction();
 bool CharCliBundleDrop();
 bool CharCliFocusAgent(u32 agent);  // these two: observers
 bool CharCliFocusPlayer(u32 player);
-void CharSendPrefs(u32 bytes, const void * record);  // at most 256 bytes; nothing without a character
+bool CharSendPrefs(u32 bytes, const void * record);  // at most 256 bytes; false: he is not in the world

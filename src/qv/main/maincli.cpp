@@ -81,7 +81,7 @@ static void MainOnFrameRateRefresh(const EventHdr *, const void *) {
 }
 
 static void MainOnShutdownEvent(const EventHdr *, const void *) {
-    PrefFlushOnExit();
+    PrefFlushNow();
     UiShutdown();
     AgentRemoveAll();
     GcShutdown();

@@ -50,8 +50,8 @@ static void PrefFlush(u32 location) {
     PrefDataBuild(location, &record);
     if (location == PREF_LOCATION_ACCT)
         GcSendAccountPrefs(record.Count(), record.Data());
-    else
-        CharSendPrefs(record.Count(), record.Data());
+    else if (!CharSendPrefs(record.Count(), record.Data()))
+        PrefMarkDirty(location, VOLATILITY_WINDOW);  // somebody who is just being made, maybe
 }
 
 static void PrefFlushTimer(const EventHdr *, const void * data) {
@@ -74,7 +74,7 @@ static void PrefMarkDirty(u32 location, Volatility volatility) {
     EventSetTimer(static_cast<f32>(delayMs) / 1000, PrefFlushTimer, TimerParam(location));
 }
 
-void PrefFlushOnExit() {
+void PrefFlushNow() {
     if (!s_initialized || EventIsPlayback()) return;
     for (u32 location = 0; location < PREF_LOCATION_COUNT; ++location)
         if (s_flush[location].isDirty) PrefFlush(location);
@@ -449,8 +449,10 @@ void PrefLoadAccountRecord(u32 bytes, const void * data) {
     FrameSetKeyRemap(OS_KEYS, s_keyMap);
 }
 
+// A new character has none, and keeps what was chosen when he was made.
 void PrefLoadCharacterRecord(u32 bytes, const void * data) {
     ASSERT(bytes || !data);
+    if (bytes) s_flush[PREF_LOCATION_CHAR].isDirty = false;
     PrefStoreDefaultWindow(PREF_WINDOW_OF_CHARACTER);  // not the one of the character before
     PrefDataLoad(PREF_LOCATION_CHAR, bytes, data);
 }

@@ -137,7 +137,7 @@ enum PrefValue : u32 {
 };
 
 void PrefInit();
-void PrefFlushOnExit();  // writes what has not been written yet
+void PrefFlushNow();  // before the program, an account or a character goes: writes what still waits
 
 // --- Choices. Each change is broadcast to the frames.
 

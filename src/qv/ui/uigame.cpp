@@ -1,5 +1,6 @@
 #include "qv/ui/uigame.h"
 #include "base/os/install/install.h"
+#include "base/rtl/str.h"
 #include "engine/event/event.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/gr/fnt/grfont.h"
@@ -9,12 +10,14 @@
 #include "net/gamelib/gmterritory.h"
 #include "qv/agentview/avapi.h"
 #include "qv/char/chcli.h"
+#include "qv/char/chclistat.h"
 #include "qv/char/chsummary.h"
 #include "qv/chat/chat.h"
 #include "qv/composite/cps.h"
 #include "qv/const/constmission.h"
 #include "qv/download/dn.h"
 #include "qv/friend/friend.h"
+#include "qv/guild/gldcli.h"
 #include "qv/lang/lang.h"
 #include "qv/mission/mscli.h"
 #include "qv/mission/msclicreate.h"
@@ -144,6 +147,7 @@ private:
 
     // --- the world
     void   Enter(const UiPlayRecord & player, u32 map);
+    void   EnterAsStarted();
     Target FirstTarget(u32 map) const;
     void   OnMapLoad(MapLoad & load);
     void   ShowFirst(const MapLoad & load);
@@ -217,6 +221,7 @@ void CGame::OnCreate(const void *) {
     Listen<TravelToOwnMap>(&CGame::ToOwnMap);
     Listen<TravelFromGuildHall>(&CGame::FromGuildHall);
     Listen<TravelToDistrict>(&CGame::ToDistrict);
+    Listen<EnterWithLogin>(&CGame::EnterAsStarted);
     MissionCliSetEmail(UiGetStartRecord().email);
     EnterPregame();
 }
@@ -269,7 +274,9 @@ void CGame::ReturnToPregame() {
 void CGame::LeaveToPregame() {
     ChatLogClose();
     FriendSetStatus(FRIEND_OFFLINE);
+    PrefFlushNow();
     GcDisconnect();
+    GcLogout();
     FrameBroadcast(PlayReset{false, 0});
     EnterPregame();
 }
@@ -421,6 +428,7 @@ void CGame::ToDistrict(const TravelToDistrict & travel) {
 
 void CGame::OnTravelBegan(const TravelBegan & travel) {
     if (m_isCreating) return;  // it is the way there
+    PrefFlushNow();            // the next server tells of the character anew
     m_isLeaving = m_isLoggingOut = false;
     DnStatSetAllowed(false);
     FrameDestroyChildren(Id());
@@ -473,6 +481,15 @@ void CGame::Enter(const UiPlayRecord & player, u32 map) {
         (target.map >= MISSIONS || ConstMissionGet(target.map).type == CLOSED_TYPE))
         target = Target::ToMap(0);
     Travel(target, 0);
+}
+
+// With the account and the character that the program was started with.
+void CGame::EnterAsStarted() {
+    const StartRecord & start = UiGetStartRecord();
+    UiPlayRecord        player = {.friendStatus = PLAYS_AS_USUAL};
+    StrCopy(player.name, start.character, ArrayLength(player.name));
+    MissionCliSetEmail(start.email);
+    Enter(player, MISSIONS);
 }
 
 // Where he was last, unless somebody says otherwise.
@@ -604,9 +621,15 @@ void CGame::SendSummary(u32 map, u32 location) {
         std::copy_n(look.items, now.itemCount, now.items);
     }
     now.secondary = CharCliAgentGetProfessionSecondary(agent);
-    now.map = map < MISSIONS ? map : MissionCliGetMapId();
-    if (map < MISSIONS) now.location = location;
-    if (!CharSummaryUpdate(&m_summary, now, now.map < MISSIONS)) return;
+    if (const u32 level = CharCliStatGet(CHAR_STAT_LEVEL)) now.level = level;
+    const bool isHere = map >= MISSIONS;
+    now.map = isHere ? MissionCliGetMapId() : map;
+    now.location = isHere ? CharSummary::LOCATION_NONE : location;
+    now.hall = {};
+    // A hall is entered by its guild's key: in that of others he is only a guest, and comes back to where he was.
+    const bool isInHall = isHere && MissionCliGetMapType() == MISSION_GUILD_HALL;
+    const bool isGuest = isInHall && !GuildCliGetHallKey(&now.hall.bytes);
+    if (!CharSummaryUpdate(&m_summary, now, now.map < MISSIONS && !isGuest)) return;
     CharacterSummary stored;
     u8               bytes[SUMMARY_BYTES];
     if (GcGetCharacterByName(nullptr, &stored))

@@ -240,6 +240,7 @@ void CRoot::BeginGame() {
 
 void CRoot::EndGame() {
     ChatLogSetReady(false);
+    PrefFlushNow();
     MissionCliOnLeave();
     FrameSubscribe<FrameMsgTick>(Id());
 }

@@ -106,7 +106,7 @@ void FrameBroadcastRaw(u32, void *, const void *) {}
 void FrameSetKeyRemap(u32, const u32 *) {}
 i32  GcGetAccountTerritory() { return 0; }
 bool GcSendAccountPrefs(u32, const void *) { return Call(__func__); }
-void CharSendPrefs(u32, const void *) {}
+bool CharSendPrefs(u32, const void *) { return true; }
 bool LangIsTextLanguage(u32) { return true; }
 bool LangIsAudioLanguage(u32) { return true; }
 u32  LangDefaultAudioLanguage(u32 language) { return language; }

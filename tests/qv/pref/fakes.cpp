@@ -29,9 +29,11 @@ bool GcSendAccountPrefs(u32 bytes, const void * record) {
     g_fakes.accountRecord.assign(static_cast<const u8 *>(record), static_cast<const u8 *>(record) + bytes);
     return true;
 }
-void CharSendPrefs(u32 bytes, const void * record) {
+bool CharSendPrefs(u32 bytes, const void * record) {
     EXPECT_LE(bytes, 256u);
+    if (!g_fakes.isInWorld) return false;
     g_fakes.characterRecord.assign(static_cast<const u8 *>(record), static_cast<const u8 *>(record) + bytes);
+    return true;
 }
 
 const u32 * ConstKeyGetDefaultMap() {

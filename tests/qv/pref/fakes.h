@@ -13,6 +13,7 @@ struct PrefFakes {
     PrefChange      lastChange = {};
     std::vector<u8> accountRecord;  // empty: none sent since it was taken
     std::vector<u8> characterRecord;
+    bool            isInWorld = true;  // the character
     struct Device {
         u32 caps, vertexClass, pixelClass, videoBytes;
     } device = {};

@@ -156,14 +156,24 @@ TEST_F(Pref, WhenChangesAreWritten) {
     EXPECT_EQ(secondsUntilSent(), 60);
 
     PrefSetFlag(0, 1);
-    PrefFlushOnExit();
+    PrefFlushNow();
     EXPECT_FALSE(g_fakes.accountRecord.empty());
     EXPECT_TRUE(g_fakes.characterRecord.empty());
+
+    constexpr u32 OF_CHARACTER = PREF_FLAG_WEAPON_SET1;  // of one who is being made
+    g_fakes.isInWorld = false;
+    PrefSetFlag(OF_CHARACTER, 0);
+    PrefFlushNow();
+    g_fakes.isInWorld = true;
+    PrefLoadCharacterRecord(0, nullptr);
+    EXPECT_EQ(PrefGetFlag(OF_CHARACTER), 0u);
+    FakeClockAdvance(30000);
+    EXPECT_FALSE(g_fakes.characterRecord.empty());
 
     g_fakes.isPlayback = true;
     g_fakes.accountRecord.clear();
     PrefSetFlag(0, 0);
-    PrefFlushOnExit();
+    PrefFlushNow();
     EXPECT_EQ(secondsUntilSent(), 60);
 }
 

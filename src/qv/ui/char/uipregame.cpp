@@ -10,6 +10,7 @@
 #include "qv/const/constcomposite.h"
 #include "qv/download/dn.h"
 #include "qv/mission/mscli.h"
+#include "qv/pref/prapi.h"
 #include "qv/state/gameevents.h"
 #include "qv/ui/account/account.h"
 #include "qv/ui/char/uichkind.h"
@@ -231,6 +232,7 @@ void CPregame::BackToLogin() {
     Drop(UI_PREGAME_KIND);
     Drop(UI_PREGAME_SELECT);
     DropFigures();
+    PrefFlushNow();
     GcLogout();
     if (!Child(UI_PREGAME_LOGIN)) Login(MissionCliGetEmail());
     m_stage.SetView(UI_PREGAME_VIEW_FAR);
