@@ -21,6 +21,7 @@ struct Figure {
     ItemTell worn[ITEM_EQUIP_SLOTS] = {};  // item 0: nothing
 };
 constexpr u32 AGENT = 1, INVENTORY = 1, FIRST_MAP = 5;
+constexpr u32 HEADGEAR = 4;  // the last piece of an outfit; what lies on the body is the first
 
 ItemType TypeOf(ConstStarterType type) {
     switch (type) {
@@ -35,17 +36,14 @@ ItemType TypeOf(ConstStarterType type) {
 
 }  // namespace
 
-static void Wear(GamePlayer & player, ConstStarterType type, u32 profession) {
+static void Wear(GamePlayer & player, u32 composite, ItemType type) {
     Figure &  figure = player.states.Get<Figure>();
-    u32       color;
-    const u32 composite = ConstItemGetStarter(figure.chapter, profession, type, &color);
-    if (!composite) return;
     const u32 slot = ConstCompositeGet(composite).slot;
     if (slot >= ITEM_EQUIP_SLOTS) return;
     ItemTell & item = figure.worn[slot];
     item = {.item = ++figure.lastItem,
             .file = composite,
-            .type = TypeOf(type),
+            .type = type,
             .material = CPS_MATERIAL_DEFAULT,
             .color = figure.colors[slot],
             .flags = ITEM_COMPOSITE | ITEM_DYEABLE,
@@ -68,8 +66,12 @@ static void OnProfession(GamePlayer & player, const CreateProfession & ask) {
         item = {};
     }
     for (const ConstStarterType type :
-         {STARTER_MAIN_HAND, STARTER_OFF_HAND, STARTER_TORSO, STARTER_LEGS, STARTER_FEET, STARTER_HANDS})
-        Wear(player, type, ask.profession);
+         {STARTER_MAIN_HAND, STARTER_OFF_HAND, STARTER_TORSO, STARTER_LEGS, STARTER_FEET, STARTER_HANDS}) {
+        u32       color;
+        const u32 composite = ConstItemGetStarter(figure.chapter, ask.profession, type, &color);
+        if (composite) Wear(player, composite, TypeOf(type));
+        if (composite && type == STARTER_TORSO) Wear(player, composite + HEADGEAR, ITEM_TYPE_HELM);
+    }
     player.Send(CreateTellProfession{.profession = ask.profession});
 }
 

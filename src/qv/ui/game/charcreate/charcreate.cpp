@@ -161,6 +161,7 @@ void CCharCreate::OnCreate(const void * createParam) {
     When(CHILD_BACK, &CCharCreate::OnBack);
     When(CHILD_CANCEL, &CCharCreate::OnCancel);
     When(CHILD_CREATE, &CCharCreate::Create);
+    When(CHILD_REFUSED, UI_ERROR_RETRY, &CCharCreate::Ask);
     for (const u32 page : {CHILD_CHAPTER, CHILD_PROFESSION, CHILD_SEX})
         When(page, CR_PAGE_NOTIFY_NEXT, &CCharCreate::OnNext);
     for (u32 step = 0; step < CR_STEPS; ++step) {
@@ -252,11 +253,13 @@ void CCharCreate::OnNotify(const FrameNotifyMsg & notify) {
 
 // --- the figure -----------------------------------------------------------------------------------------------
 
-// Weapons are in the way while the face is looked at.
+// Weapons and hats are in the way while the face is looked at.
 void CCharCreate::ShowItem(const CrItemChanged & changed) {
     if (m_context->IsWaiting(changed.slot)) return;  // until the new colour has come
-    const bool isWeapon = changed.slot <= EQUIP_OFF_HAND;
-    const u32  item = isWeapon && m_context->Step() != CR_STEP_BODY ? 0 : m_context->Item(changed.slot);
+    const bool isHead = changed.slot == EQUIP_HEAD, isInTheWay = isHead || changed.slot <= EQUIP_OFF_HAND;
+    const bool isSeen =
+        !isInTheWay || (m_context->Step() == CR_STEP_BODY && (!isHead || m_context->ShowsHead()));
+    const u32 item = isSeen ? m_context->Item(changed.slot) : 0;
     Tell(UiPregameSetItem{item, changed.slot});
 }
 

@@ -1,4 +1,5 @@
 // The height, the colours of the clothes, and the name.
+#include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctldef.h"
 #include "engine/controls/ctllayout.h"
 #include "engine/controls/ctlslider.h"
@@ -7,7 +8,9 @@
 #include "qv/const/constskin.h"
 #include "qv/const/consttext.h"
 #include "qv/const/constuisound.h"
+#include "qv/item/itcli.h"
 #include "qv/ui/char/uipregame.h"
+#include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlscroll.h"
 #include "qv/ui/game/charcreate/crpages.h"
@@ -89,15 +92,16 @@ class CHeightPage final : public CPage {
 // --- colours --------------------------------------------------------------------------------------------------
 
 class CColorsPage final : public CPage {
-    static constexpr u32 SLOTS[] = {EQUIP_CHEST, EQUIP_LEGS, EQUIP_HANDS, EQUIP_FEET};
+    static constexpr u32 SLOTS[] = {EQUIP_HEAD, EQUIP_CHEST, EQUIP_LEGS, EQUIP_HANDS, EQUIP_FEET};
     static constexpr u32 CHILD_LABELS = 0, CHILD_ITEMS = 10, CHILD_COLORS = 20;  // plus the slot
+    static constexpr u32 CHILD_SHOW_HEAD = 30;
 
     void Begin() override {
         constexpr u32 LABELS[ITEM_EQUIP_SLOTS] = {390, 391, 386, 387, 385, 389, 388};
         for (u32 i = 0; ConstItemColorGetChoice(i); ++i) m_colors.push_back(ConstItemColorGetChoice(i));
         const GmColorPick pick = {
             .colors = m_colors.data(), .count = static_cast<u32>(m_colors.size()), .rows = 2};
-        m_layout.BeginColumn().SetMargins({12, 10, 12, 10});
+        m_layout.BeginColumn().SetMargins({12, 6, 12, 6});
         for (const u32 slot : SLOTS) {
             const GmItemImage image = {.flags = GM_ITEM_IMAGE_NO_TIP, .item = m_context->Item(slot)};
             FrameCreate(Id(), 0, CHILD_LABELS + slot, CtlTextProc, TextEncode(TextId{LABELS[slot]}));
@@ -105,8 +109,11 @@ class CColorsPage final : public CPage {
             FrameCreate(Id(), 0, CHILD_ITEMS + slot, GmItemImageProc, &image);
             FrameCreate(Id(), 0, CHILD_COLORS + slot, GmColorPickProc, &pick);
             When(CHILD_COLORS + slot, GM_COLOR_PICK_NOTIFY_PICKED, &CColorsPage::OnPicked);
-            m_layout.AddFrame(CHILD_LABELS + slot, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);
-            m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, 10, 0, 2});
+            m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
+            m_layout.AddFrame(CHILD_LABELS + slot, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE);
+            if (slot == EQUIP_HEAD) AddShowHead();
+            m_layout.End();
+            m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, 6, 0, 2});
             m_layout.AddFrame(CHILD_ITEMS + slot, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetExactSize({39, 48});
             m_layout.AddSpace(8);
             m_layout.AddFrame(CHILD_COLORS + slot, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetExactSize({112, 56});
@@ -122,13 +129,36 @@ class CColorsPage final : public CPage {
         if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.client, SKIN_PANEL_RAISED, FRAME_LAYER_GROUND);
     }
     void OnPicked(const FrameNotifyMsg & notify) {
+        const u32 slot = notify.childCode - CHILD_COLORS;
         UiPlaySound(UI_SOUND_SELECT);
-        m_context->SetColor(notify.childCode - CHILD_COLORS, m_colors[notify.param1]);
+        m_context->SetColor(slot, m_colors[notify.param1]);
+        if (slot != EQUIP_HEAD) return;
+        CtlBtnSetChecked(Child(CHILD_SHOW_HEAD), true);
+        m_context->SetShowsHead(true);
+    }
+    void AddShowHead() {
+        constexpr TextId TEXT_SHOW{409};
+        FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_SHOW_HEAD, UiCtlBtnProc, TextEncode(TEXT_SHOW),
+                    u"ShowHead");
+        When(CHILD_SHOW_HEAD, CTLBTN_NOTIFY_CHECKED, &CColorsPage::OnShowHead);
+        When(CHILD_SHOW_HEAD, CTLBTN_NOTIFY_UNCHECKED, &CColorsPage::OnShowHead);
+        m_layout.AddFrame(CHILD_SHOW_HEAD, CTLLAYOUT_RIGHT, CTLLAYOUT_MIDDLE);
+    }
+    void OnShowHead() {
+        UiPlaySound(UI_SOUND_SELECT);
+        m_context->SetShowsHead(CtlBtnIsChecked(Child(CHILD_SHOW_HEAD)));
+    }
+    // What these two professions wear on their heads is no cloth, and takes no dye.
+    static bool HasColors(u32 slot, u32 item) {
+        const u32 profession = item ? ItemCliGetProfession(item) : u32{PROFESSION_NONE};
+        return slot != EQUIP_HEAD ||
+               (profession != PROFESSION_STORMCALLER && profession != PROFESSION_BANNERLING);
     }
     void OnItem(const CrItemChanged & changed) {
         if (!Child(CHILD_COLORS + changed.slot)) return;
         FrameSend(Child(CHILD_ITEMS + changed.slot),
                   GmItemImageSetItem{.item = m_context->Item(changed.slot)});
+        FrameShow(Child(CHILD_COLORS + changed.slot), HasColors(changed.slot, m_context->Item(changed.slot)));
         const auto at = std::ranges::find(m_colors, m_context->Color(changed.slot));
         GmColorPickSetColors(Child(CHILD_COLORS + changed.slot), m_colors.data(),
                              static_cast<u32>(at - m_colors.begin()));

@@ -85,7 +85,7 @@ class CChapterPage final : public CCardPage {
         for (u32 chapter = 1; chapter <= ArrayLength(PREGAME_CHAPTERS); ++chapter) {
             const bool isOwned = (owned >> chapter & 1) != 0;
             AddCard(PREGAME_CHAPTERS[chapter - 1], isOwned, ConstChapterGetCampaignName(chapter));
-            if (isOwned && !best) best = chapter;
+            if (isOwned) best = chapter;
         }
         if (!best) return;
         UiCardSelectSelect(Child(CHILD_CARDS), best - 1);

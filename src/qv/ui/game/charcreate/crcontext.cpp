@@ -4,7 +4,9 @@
 #include "engine/sound/sound.h"
 #include "engine/text/text.h"
 #include "qv/item/itcliinv.h"
+#include "qv/item/itcliset.h"
 #include "qv/mission/msclicreate.h"
+#include "qv/pref/prapi.h"
 #include <utility>
 #include <vector>
 
@@ -47,6 +49,9 @@ CrContext::CrContext(FrameId scene, bool isPvp)
     while (ConstItemColorGetChoice(colors)) ++colors;
     const u32 color = colors ? ConstItemColorGetChoice(RandomRange(0, colors)) : 0;
     for (u32 & each : m_colors) each = color;
+    // He begins with one set of weapons in sight, and for fights between players with two.
+    for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set)
+        PrefSetFlag(PREF_FLAG_WEAPON_SET1 + set, set < (isPvp ? 2u : 1u));
 }
 
 void CrContext::SetSex(u32 sex) {
@@ -122,6 +127,10 @@ void CrContext::SetColor(u32 slot, u32 color) {
     if (!VERIFY(slot < ITEM_EQUIP_SLOTS) || std::exchange(m_colors[slot], color) == color) return;
     Change([&] { m_waitingColors |= 1u << slot; });
     m_askedMs = TimeGetMs();
+}
+
+void CrContext::SetShowsHead(bool showsHead) {
+    if (std::exchange(m_showsHead, showsHead) != showsHead) FrameBroadcast(CrItemChanged{EQUIP_HEAD});
 }
 
 void CrContext::AskProfession() {

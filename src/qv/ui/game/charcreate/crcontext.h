@@ -52,6 +52,7 @@ public:
 
     FrameId Scene() const { return m_scene; }
     bool    IsPvp() const { return m_isPvp; }
+    bool    ShowsHead() const { return m_showsHead; }  // what he wears on it
     CrStep  Step() const { return m_step; }
     u32     Chapter() const { return m_chapter; }
     u32     Profession() const { return m_profession; }
@@ -70,6 +71,7 @@ public:
     void SetSex(u32 sex);
     void SetLook(CharAppearance slot, u32 value);
     void SetColor(u32 slot, u32 color);
+    void SetShowsHead(bool showsHead);
     void SetNameAccepted(bool isAccepted);
     void SetMade();  // nothing more is asked for
 
@@ -87,6 +89,7 @@ private:
 
     FrameId m_scene;
     bool    m_isPvp;
+    bool    m_showsHead = false;
     bool    m_isNameAccepted = false;
     bool    m_isMade = false;
     bool    m_isAsking = false;
