@@ -93,7 +93,8 @@ const PeerFiles::File * PeerFiles::Find(u32 id) const {
     return found == m_files.end() ? nullptr : &found->second;
 }
 
-PeerFiles::Bytes PeerFiles::MakeIndex() const {
+std::vector<u8> PeerFiles::GetIndex() {
+    ReadList();
     Bytes           index;
     FileIndexHeader header = {m_build, m_program.bytes, {}, static_cast<u32>(m_files.size())};
     std::copy(m_program.hash.begin(), m_program.hash.end(), header.programHash);
@@ -121,9 +122,8 @@ static void SendPacket(PeerClient & client, u8 * sequence, FilePacketType type, 
 }
 
 void PeerFiles::SendIndex(PeerClient & client, Link & link) {
-    ReadList();
     constexpr usize         PIECE = FILE_PACKET_MAX_BYTES - sizeof(FileMsg) - sizeof(FileMsgIndexPiece);
-    const Bytes             index = MakeIndex();
+    const Bytes             index = GetIndex();
     const FileMsgIndexPiece head = {static_cast<u32>(index.size())};
     for (usize at = 0; at < index.size(); at += PIECE)
         SendPacket(client, &link.sent, FILE_PACKET_INDEX, head, index.data() + at,

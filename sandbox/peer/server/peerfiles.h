@@ -27,6 +27,7 @@ public:
     void SetProgram(u32 build, std::vector<u8> image);
     void Spoil(u32 id, PeerFileFault fault) { m_faults[id] = fault; }  // the next time that it is sent
     void SpoilIndex(bool on) { m_isIndexSpoiled = on; }                // after it was signed
+    std::vector<u8> GetIndex();                                        // as clients get it
 
     FilePacking packing = FILE_PACKING_RAW;  // of what is not sent as a delta
     u32         sentFiles = 0;               // since somebody last set it to 0
@@ -50,7 +51,6 @@ private:
     bool         OnPacket(PeerClient & client, Link & link, const FileMsg & packet, const u8 * body);
     void         SendIndex(PeerClient & client, Link & link);
     bool         Begin(PeerClient & client, Link & link);  // the next file; false: none is wanted
-    Bytes        MakeIndex() const;
     const File * Find(u32 id) const;
 
     const PeerKey &              m_key;

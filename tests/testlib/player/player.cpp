@@ -18,6 +18,7 @@
 #include "engine/gr/core/grdev.h"
 #include "host/system/file.h"
 #include "host/system/thread.h"
+#include "net/filecli/fileclient.h"
 #include "qv/main/maincli.h"
 #include "qv/param/param.h"
 #include "testlib/byhand.h"
@@ -50,12 +51,17 @@ extern "C" ssize_t readlink(const char * path, char * dest, usize bytes) noexcep
     return static_cast<ssize_t>(s_program.copy(dest, bytes));
 }
 
-// Maps as a client has them after it has prepared them once: that takes it long.
-static void AddPreparedMaps(const std::string & archivePath) {
+// What a client has after it has run once, since it takes him long: its maps are prepared, and its files compared with the
+// servers' index.
+static void AddFirstRun(const std::string & archivePath, const std::vector<u8> & index) {
     constexpr u32               STREAM_PREPARED = 1;
     const PropContextScope      scope(nullptr);
     const HandleOwner<HArchive> archive(
         FileOpenArchive(Inside(archivePath).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE));
+    {
+        const HandleOwner<HFile> file(FileOpenArchiveId(archive, FILE_ID_OF_INDEX, 0, FILE_OPEN_WRITE));
+        ASSERT_TRUE(FileWrite(file, index.data(), static_cast<u32>(index.size())));
+    }
     for (const auto & entry : std::filesystem::directory_iterator("build/release/topics/prepared")) {
         if (entry.path().has_extension()) continue;
         const std::vector<u8>    map = TestReadFile(entry.path().string());
@@ -73,10 +79,6 @@ void Player::Prepare(const PlayerOptions & options) {
     m_home = m_folder ? m_folder->Path() : options.home;
     for (const char * name : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_STATE_HOME", "XDG_CACHE_HOME"})
         setenv(name, m_home.c_str(), 1);
-    if (!fs::exists(m_home + "/Qv.dat")) {
-        fs::copy_file(built / (options.isNew ? "start.dat" : "sandbox.dat"), m_home + "/Qv.dat");
-        if (!options.isNew) AddPreparedMaps(m_home + "/Qv.dat");
-    }
     if (!m_folder) fs::create_directories(m_home + "/peer");
     m_peer = std::make_unique<Peer>(PeerOptions{.folder = m_folder ? "" : m_home + "/peer",
                                                 .keys = "build/check",
@@ -84,6 +86,12 @@ void Player::Prepare(const PlayerOptions & options) {
                                                 .list = (built / "sandbox.list").string(),
                                                 .maps = "build/release/topics/prepared"});
     m_peer->WriteConfig(m_home + "/Qv.ini");
+    if (!fs::exists(m_home + "/Qv.dat")) {
+        std::vector<u8> index;
+        m_peer->Run([&] { index = m_peer->Files().GetIndex(); });
+        fs::copy_file(built / (options.isNew ? "start.dat" : "sandbox.dat"), m_home + "/Qv.dat");
+        if (!options.isNew) AddFirstRun(m_home + "/Qv.dat", index);
+    }
     s_program = m_home + "/Qv.exe";
 }
 
