@@ -299,7 +299,10 @@ void FrameDestroyRecord(Frame * frame) {
     }
     Frame * parent = frame->parent;
     Kill(frame);
-    if (parent && parent->isDoomed) FrameDestroyRecord(parent);
+    if (parent && parent->isDoomed)
+        FrameDestroyRecord(parent);
+    else if (parent && !parent->Is(FRAME_STATE_DESTROYING))
+        FrameQueueParent(frame);
 }
 
 void FrameDestroy(FrameId id) {

@@ -210,6 +210,9 @@ TEST(FrameRects, AnchoredChildren) {
     FrameRecalcSize(child[0]);
     bench.Step();
     ExpectAt(child[1], {70 + space, 170, 130 + space, 200});
+    FrameDestroy(child[0]);  // as does one that goes
+    bench.Step();
+    ExpectAt(child[1], {space, 170, 60 + space, 200});
 
     const FrameId fitted = Make(FRAME_ROOT, 1);  // as large as its children
     Make(fitted, 0, &boxes[1]);
