@@ -38,7 +38,8 @@ void WorldTags::Update(bool nearAlone) {
             FrameDestroy(there);
             continue;
         }
-        const FrameId tag = FrameCreate(m_owner, 0, WORLD_CHILD_TAGS + map, LocationTagProc, &map);
+        const FrameId tag =  // its name comes later: then all are placed anew
+            FrameCreate(m_owner, FRAME_STYLE_RELAYOUT_PARENT, WORLD_CHILD_TAGS + map, LocationTagProc, &map);
         FrameSend(tag, LocationTagSetFar{m_isFar});
         FrameEnable(tag, m_isOn);
         PlaceOne(tag, map);
