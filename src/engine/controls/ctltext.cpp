@@ -110,7 +110,10 @@ void CtlText::OnMessage(const FrameMsg & msg) {
     case SetTextFlags::ID:
         if (CtlChange(&m_fontFlags, msg.Data<SetTextFlags>().value)) Refresh();
         return;
-    case SetCodedText::ID: return m_caption.SetCoded(Id(), msg.Data<SetCodedText>().value);
+    case SetCodedText::ID:
+        m_caption.SetCoded(Id(), msg.Data<SetCodedText>().value);
+        if (!m_caption.Coded()) Refresh();  // no text comes that would do so
+        return;
     case SetText::ID: m_caption.SetText(Id(), msg.Data<SetText>().value); return Refresh();
     }
     FrameCallBaseProc(msg);

@@ -129,7 +129,10 @@ bool CtlTextBtn::OnControlMessage(const FrameMsg & msg) {
         if (CtlChange(&m_fontFlags, msg.Data<SetTextFlags>().value)) Refresh();
         return true;
     case SetModelColor::ID: m_models.SetColor(msg.Data<SetModelColor>().value); return true;
-    case SetCodedText::ID: m_caption.SetCoded(Id(), msg.Data<SetCodedText>().value); return true;
+    case SetCodedText::ID:
+        m_caption.SetCoded(Id(), msg.Data<SetCodedText>().value);
+        if (!m_caption.Coded()) Refresh();
+        return true;
     case SetText::ID: {
         const Literal literal = msg.Data<SetText>().value;
         m_caption.SetText(Id(), literal.text, literal.chars);

@@ -130,15 +130,10 @@ void TabardFrame::OnCreate(const void * param) {
     }
 }
 
-// Twice as high as wide, in the middle. The picture lies on its side.
-void TabardFrame::Draw(const Coord2f & size) {
+void UiTabardDrawUpright(FrameId frame, const Rect2f & rect, HGrMaterial picture) {
     constexpr f32 UPRIGHT[3][4] = {{0, -1, 0, 0}, {1, 0, 0, 0}, {0, 0, 1, 0}};
-    if (!m_picture->material) m_picture->material = Paint(m_picture->key);
-    const f32 width = std::min(size.x, size.y / 2);
-    const f32 left = (size.x - width) / 2, bottom = (size.y - 2 * width) / 2;
-    HGrModel  model;
-    FrameContentAddMaterial(Id(), {left, bottom, left + width, bottom + 2 * width}, m_picture->material, {},
-                            FRAME_LAYER_IMAGE, &model);
+    HGrModel      model;
+    FrameContentAddMaterial(frame, rect, picture, {}, FRAME_LAYER_IMAGE, &model);
     if (!model) return;
     GrTransformPush(GR_TRANSFORM_TEXTURE);
     GrTransformIdentity(GR_TRANSFORM_TEXTURE);
@@ -146,6 +141,13 @@ void TabardFrame::Draw(const Coord2f & size) {
     GrModelSetTexTransform(model, 0);
     GrTransformPop(GR_TRANSFORM_TEXTURE);
     HandleClose(model);
+}
+
+void TabardFrame::Draw(const Coord2f & size) {  // twice as high as wide, in the middle
+    if (!m_picture->material) m_picture->material = Paint(m_picture->key);
+    const f32 width = std::min(size.x, size.y / 2);
+    const f32 left = (size.x - width) / 2, bottom = (size.y - 2 * width) / 2;
+    UiTabardDrawUpright(Id(), {left, bottom, left + width, bottom + 2 * width}, m_picture->material);
 }
 
 void TabardFrame::OnMessage(const FrameMsg & msg) {

@@ -14,3 +14,7 @@ struct UiTabard {
 };
 void UiCtlTabardProc(const FrameMsg & msg);  // createParam: a UiTabard, or null
 void UiCtlTabardSet(FrameId frame, const UiTabard & tabard);
+
+// Pictures of emblems and tabards lie on their side, and are turned as they are drawn. Their material has
+// GR_TEXFLAG_TRANSFORM.
+void UiTabardDrawUpright(FrameId frame, const Rect2f & rect, HGrMaterial picture);

@@ -129,7 +129,7 @@ TextId CGuildFaction::StatusText() const {
 
 void CGuildFaction::Show() {
     const GuildRecord * leader = GuildCliGetAllianceLeader();
-    const CodedChar *   alliance = GmQuote(leader ? leader->name : u"");
+    const CodedChar *   alliance = GmQuote(leader ? leader->name : GuildCliGetName(0));
     const bool          canGive = StandsWithUs() && Points() >= GIFT;
     CtlTextMlSetCodedText(Child(CHILD_STATUS),
                           TextEncode(StatusText(), {{TEXT_NUM1, GuildCliGetSummary().factionAmount},

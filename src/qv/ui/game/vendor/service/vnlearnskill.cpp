@@ -123,8 +123,10 @@ void CLearnSkill::OnLearn() {
 void CLearnSkill::OnLearned(const SkillLearned & learned) {
     const u32 shown = GmSkillVersionHere(learned.skill);
     if (GmSkillListCount(Child(CHILD_SKILLS), shown)) {
+        const bool isChosen = GmSkillListGetSelection(Child(CHILD_SKILLS)).skill == shown;
         GmSkillListRemove(Child(CHILD_SKILLS), shown);
         GmSkillListAdd(Child(CHILD_SKILLS), {shown, GM_SKILL_KNOWN});
+        if (isChosen) GmSkillListSelect(Child(CHILD_SKILLS), shown);
     }
     if (learned.skill != m_asked) return;
     Answered();

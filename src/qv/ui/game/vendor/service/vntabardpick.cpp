@@ -1,7 +1,11 @@
 #include "qv/ui/game/vendor/service/vntabardpick.h"
+#include "base/rtl/owner.h"
 #include "base/rtl/random.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/list/ctlframelist.h"
+#include "engine/frame/draw/frmodel.h"
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/tex/grtex2d.h"
 #include "qv/const/constcolor.h"
 #include "qv/const/constguild.h"
 #include "qv/ui/controls/uictlbtn.h"
@@ -12,6 +16,7 @@
 #include "qv/ui/game/controls/gmcolorpick.h"
 #include "qv/ui/game/controls/gmselection.h"
 #include "qv/ui/game/vendor/vnart.h"
+#include "qv/ui/shared/uitabard.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
 
@@ -144,13 +149,32 @@ class CColors final : public CPicker {
 // --- emblems, in two rows
 
 class CEmblem final : public GmRow {  // its code is the emblem
+public:
+    ~CEmblem() noexcept override {}
+
+private:
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {64, 64}; }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_IMAGE))
-            UiArtDraw(Id(), draw.client, SkinWhole(ConstGuildGetEmblem(FrameGetChildId(Id())), {128, 128}),
-                      FRAME_LAYER_IMAGE);
+        if (!draw.Has(FRAME_LAYER_IMAGE)) return;
+        if (!m_picture) Paint();
+        if (m_picture) UiTabardDrawUpright(Id(), draw.client, m_picture);
     }
+    void Paint();
+
+    HandleOwner<HGrMaterial> m_picture;  // made when it is first seen
 };
+
+void CEmblem::Paint() {
+    constexpr GuildColor          WHITE = {COLOR_COUNT_GUILD - 1, COLOR_COUNT_GUILD_BRIGHTNESS - 1};
+    constexpr u32                 OP = GR_TEXOP_BLEND_ALPHA, FLAGS = GR_TEXFLAG_TRANSFORM;
+    const HandleOwner<HGrTexture> texture =
+        GrTextureCreateFromFile(UiArtFile(ConstGuildGetEmblem(FrameGetChildId(Id()))),
+                                GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);
+    GrTextureAdjustColor(texture, ConstColorGuildGetAdjust(WHITE));
+    const HGrTexture textures[] = {texture};
+    m_picture =
+        GrMaterialCreate(1, textures, &OP, &FLAGS, nullptr, nullptr, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
+}
 
 class CEmblems final : public CPicker {
     static constexpr u32 CHILD_EMBLEMS = 0;
