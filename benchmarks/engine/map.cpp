@@ -192,14 +192,14 @@ static StSight * MakeSight(bool isTree) {
 }
 
 BENCH(MapSight) {  // as far as a bow shoots
-    StSight *  tree = MakeSight(true), *heap = MakeSight(false);
-    const auto look = [at = 0u](const StSight * sight) mutable {
+    StSight *tree = MakeSight(true), *heap = MakeSight(false);
+    auto     look = [at = 0u](const StSight * sight) mutable {
         const f32 turn = static_cast<f32>(++at), x = 12000 * std::sin(turn * 0.7f),
                   y = 12000 * std::cos(turn * 1.3f);
         f32 fraction;
         BenchKeep(SightQueryLine(sight, {x, y, -30},
-                                 {x + 1200 * std::cos(turn), y + 1200 * std::sin(turn), -30}, 0, &fraction,
-                                 0));
+                                     {x + 1200 * std::cos(turn), y + 1200 * std::sin(turn), -30}, 0, &fraction,
+                                     0));
     };
     BenchCompare(
         "map_sight_of_2000", 20, [&, look]() mutable { look(tree); }, [&, look]() mutable { look(heap); });

@@ -76,6 +76,7 @@ struct Card {
     HandleOwner<HGrModel> picture, rim, glow;
     CtlCaption            caption;
     TArray<HGrModel>      label;
+    f32                   labelLength = 1;
 };
 using CardList = std::vector<std::unique_ptr<Card>>;
 
@@ -294,8 +295,8 @@ void Cards::SetCardLabel(const CardLabel & set) {
     BuildLabel(card);
 }
 
-// Letters have their size on the screen. Chinese is written downwards, other scripts are turned. The text stands on the
-// edge that Place puts it to.
+// Letters have their size on the screen, or less where the card is too narrow. Chinese is written downwards, other
+// scripts are turned. The text stands on the edge that Place puts it to.
 void Cards::BuildLabel(Card * card) const {
     constexpr u32  ENABLED = 0xFFFFFFFF, DISABLED = 0xFFA0A0A0;
     constexpr f32  ROOM = 1000;
@@ -304,6 +305,8 @@ void Cards::BuildLabel(Card * card) const {
     card->CloseLabel();
     if (text.empty()) return;
     for (usize i = text.size(); isDown && --i;) text.insert(i, 1, u'\n');
+    Rect2f                bounds = {};
+    FrameTextLayoutParams params = {.bounds = &bounds};
     FrameTextLayout(Id(),
                     {.text = text.c_str(),
                      .rect = {-ROOM, isDown ? -ROOM : 0, ROOM, ROOM},
@@ -311,7 +314,8 @@ void Cards::BuildLabel(Card * card) const {
                                       : FRAME_TEXT_CENTRE | FRAME_TEXT_BOTTOM | FRAME_TEXT_SINGLE_LINE,
                      .fontFlags = GR_FONT_OUTLINE,
                      .color = card->isEnabled ? ENABLED : DISABLED},
-                    nullptr, &card->label);
+                    &params, &card->label);
+    card->labelLength = std::max(1.0f, isDown ? bounds.y1 - bounds.y0 : bounds.x1 - bounds.x0);
 }
 
 // --- time -----------------------------------------------------------------------------------------------
@@ -353,7 +357,9 @@ void Cards::Place(Card * card, f32 track) const {
     const Coord3f at = TrackPoint(track, &along);
     const f32     turned[3][4] = {{along.x, 0, -along.z, at.x}, {0, 1, 0, at.y}, {along.z, 0, along.x, at.z}};
     const f32     nearness = (at.z - EYE.z) / (-EYE.z * card->scale.value);
-    const f32     letters = m_viewWidth / m_size.x * nearness;  // as large on the screen as all others
+    const f32     alike = m_viewWidth / m_size.x * nearness;  // as large on the screen as all others
+    const f32     room = (card->isUpright ? m_params.card.y : m_params.card.x) * INSIDE;
+    const f32     letters = std::min(alike, room / card->labelLength);
     const auto    put = [](HGrModel model) {
         if (model) GrModelSetTransform(model, 0);
     };
