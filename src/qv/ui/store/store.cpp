@@ -314,10 +314,10 @@ void CStore::ShowPage(u32 page) {
     if (isNew) {
         const FrameId made = FrameCreate(Id(), 0, page, row.proc, nullptr, row.name);
         if (!made || IsGone()) return;
-        FrameSetDepth(made, row.depth);
         if (row.use & Page::PAPER) FrameSubclass(made, StorePanelProc);
     }
     const bool wasShown = !isNew && m_shownState < STORE_STATES && row.states >> m_shownState & 1;
+    FrameSetDepth(Child(page), row.depth);
     FrameShow(Child(page), true);
     FrameEnable(Child(page), true);
     if (!wasShown) FrameFadeOpacity(Child(page), 0, 1, FADE, FRAME_FADE_FROM_SOURCE);
@@ -333,6 +333,8 @@ void CStore::Apply() {
             if (IsGone()) return;
         } else if (Child(page) && FrameIsEnabled(Child(page))) {
             FrameEnable(Child(page), false);
+            FrameSetDepth(Child(page),
+                          PAGE[page].depth - 1);  // the button that comes there is pressed already
             FrameFadeOpacity(Child(page), 1, 0, FADE);
         }
     }

@@ -61,7 +61,9 @@ private:
         FrameSetRect(Child(CHILD_PICTURE), {(size.size.x - PICTURE) / 2, size.size.y - PICTURE},
                      {PICTURE, PICTURE});
         FrameSetRect(Child(CHILD_NAME), {0, size.size.y - PICTURE - LINE}, {size.size.x, LINE});
-        FrameSetRect(Child(CHILD_PRICE), {0, 0}, {size.size.x, size.size.y - PICTURE - LINE});
+        const Coord2f price = FrameCalcSize(Child(CHILD_PRICE), {0, 0});
+        FrameSetRect(Child(CHILD_PRICE),
+                     {(size.size.x - price.x) / 2, size.size.y - PICTURE - LINE - price.y}, price);
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT) return;

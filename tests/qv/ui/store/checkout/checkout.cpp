@@ -112,7 +112,6 @@ TEST(Checkout, MakesAnAccountFirst) {
     player.Click("LoginNext");
     player.Click("OK");  // it was refused
     player.Click("I need a new account");
-    player.Wait(500);  // the other choice has a button of its own in the same place
     player.Click("BtnNext");
     player.Await("EditFirstName");
     player.Type("EditFirstName", "Mira");
