@@ -1,6 +1,7 @@
 // sandbox.pack LIST... OUT - puts the streams of all topics into one folder, OUT, for `content make`, and writes what
 // there is into OUT.list. OUT.start becomes the same with what a client has from the first moment on. A file that
 // two topics write ends it.
+#include "net/const/filemsg.h"
 #include "sandbox/builder/list.h"
 #include <cstdio>
 #include <map>
@@ -17,6 +18,8 @@ static void ReadTopic(const fs::path & list, All * all) {
     const fs::path folder = fs::path(list).replace_extension();
     for (const ContentListLine & line : ContentListRead(list)) {
         const std::string id = ToText(line.id);
+        if (line.id.fileId >= FILE_SIDE_UNIT || line.id.stream >= FILE_SIDE_STREAMS)
+            ContentFail(line.place.c_str(), 0, "no index has room for %s", id.c_str());
         const auto [at, isNew] = all->emplace(line.id, Packed{line, folder / id});
         if (!isNew)
             ContentFail(line.place.c_str(), 0, "%s is given twice, first in %s", id.c_str(),
@@ -24,7 +27,7 @@ static void ReadTopic(const fs::path & list, All * all) {
     }
 }
 
-// File servers send main streams alone: those beside them are there from the start, also under the file's other names.
+// Side streams are there from the start, also under the file's other names.
 static void AddSideStreams(const fs::path & out, const All & all, const Packed & link) {
     const u32 target = link.line.linkTo;
     for (auto at = all.lower_bound({target, 1}); at != all.end() && at->first.fileId == target; ++at)

@@ -38,7 +38,14 @@ static i64 TimeOf(const std::string & path) {
     return stat(path.c_str(), &status) ? 0 : status.st_mtim.tv_sec * 1000000000 + status.st_mtim.tv_nsec;
 }
 
-// Lines of sandbox/builder/list.h: "id set bytes hash ..." or "id set = id ...". Side streams are made by clients.
+// The number that a text of sandbox/builder/list.h, "7" or "7.2", has in the index.
+static u32 ToIndexId(const std::string & text) {
+    const usize dot = text.find('.');
+    const u32   fileId = static_cast<u32>(std::stoul(text));
+    return dot == text.npos ? fileId : FileSideId(fileId, static_cast<u32>(std::stoul(text.substr(dot + 1))));
+}
+
+// Lines of sandbox/builder/list.h: "id set bytes hash ..." or "id set = id ...".
 void PeerFiles::ReadList() {
     const i64 time = TimeOf(m_list);
     if (m_list.empty() || time == m_listTime) return;
@@ -49,10 +56,12 @@ void PeerFiles::ReadList() {
     for (std::string line; std::getline(in, line);) {
         std::istringstream words(line);
         std::string        id, set, bytes, hash;
-        if (!(words >> id >> set >> bytes >> hash) || id.find('.') != id.npos) continue;
-        const u32 number = static_cast<u32>(std::stoul(id));
+        if (!(words >> id >> set >> bytes >> hash)) continue;
+        const u32 number = ToIndexId(id);
         File &    file = m_files[number];
-        file.set = set == "start" ? FILE_SET_START : set == "base" ? FILE_SET_BASE : FILE_SET_DEMAND;
+        file.set = set == "start" || number >= FILE_SIDE_UNIT ? FILE_SET_START
+                   : set == "base"                            ? FILE_SET_BASE
+                                                              : FILE_SET_DEMAND;
         file.path = m_folder + "/" + id;
         if (bytes == "=") {
             links.emplace_back(number, static_cast<u32>(std::stoul(hash)));
@@ -65,6 +74,9 @@ void PeerFiles::ReadList() {
         const FileSet set = m_files[id].set;
         m_files[id] = m_files[target];
         m_files[id].set = set;
+        for (u32 stream = 1; stream < FILE_SIDE_STREAMS; ++stream)
+            if (const auto side = m_files.find(FileSideId(target, stream)); side != m_files.end())
+                m_files[FileSideId(id, stream)] = side->second;
     }
 }
 

@@ -82,6 +82,11 @@ enum FileSet : u8 {
     FILE_SET_BASE,    // every player needs them some day
     FILE_SET_DEMAND,  // only who goes there does
 };
+// A side stream of a file is published as one more file: its id is made of both. Clients have all of them from the start.
+constexpr u32        FILE_SIDE_UNIT = 1 << 26;  // above all ids of files
+constexpr u32        FILE_SIDE_STREAMS = 32;
+inline constexpr u32 FileSideId(u32 fileId, u32 stream) { return fileId + stream * FILE_SIDE_UNIT; }
+
 struct FileIndexRow {
     u32 id;
     u32 bytes;                  // unpacked, as the hash

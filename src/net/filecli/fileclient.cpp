@@ -14,11 +14,16 @@
 #include <algorithm>
 #include <utility>
 
+static u32  FileOf(u32 id) { return id % FILE_SIDE_UNIT; }
+static u32  StreamOf(u32 id) { return id / FILE_SIDE_UNIT; }
+static bool Exists(u32 id) { return FileExists(nullptr, FileOf(id), StreamOf(id)); }
+
 // What belongs to the player, or to this client: no server ever writes there.
-static bool IsOurs(u32 fileId) {
+static bool IsOurs(u32 id) {
     constexpr u32 PREFERENCES = 3, RECONNECT = 11;
+    const u32     fileId = FileOf(id);
     return !fileId || fileId == PREFERENCES || fileId == RECONNECT || fileId == FILE_ID_OF_INDEX ||
-           fileId >= FILE_ID_MAX || (fileId & FILE_ID_RESERVED_BIT);
+           (id & FILE_ID_RESERVED_BIT);
 }
 
 static bool HasHash(const void * data, usize bytes, const u8 (&hash)[FILE_HASH_BYTES],
@@ -32,8 +37,8 @@ static bool HasHash(const void * data, usize bytes, const u8 (&hash)[FILE_HASH_B
     return std::equal(std::begin(digest), std::end(digest), std::begin(hash));
 }
 
-static std::vector<u8> ReadContent(u32 fileId) {
-    const HandleOwner<HFile> file(FileOpenId(fileId, FILE_OPEN_READ));
+static std::vector<u8> ReadContent(u32 id) {
+    const HandleOwner<HFile> file(FileOpenArchiveId(nullptr, FileOf(id), StreamOf(id), FILE_OPEN_READ));
     u32                      bytes = 0;
     const auto *             data = file ? static_cast<const u8 *>(FileLock(file, &bytes)) : nullptr;
     std::vector<u8>          content(data, data + (data ? bytes : 0));
@@ -42,12 +47,12 @@ static std::vector<u8> ReadContent(u32 fileId) {
 }
 
 // What the server has not packed is not worth it: packing takes ten times as long as all the rest.
-static bool WriteContent(u32 fileId, const std::vector<u8> & data, FilePacking packing) {
-    if (FileExists(nullptr, fileId)) FileDelete(nullptr, fileId);  // with the streams that were made from it
+static bool WriteContent(u32 id, const std::vector<u8> & data, FilePacking packing) {
+    if (!StreamOf(id) && Exists(id)) FileDelete(nullptr, id);  // with the streams that were made from it
     ExeStream * stream = nullptr;
-    const bool  isWritten =
-        ExeArchiveWrite(FileGetObject(nullptr), fileId, 0, data.data(), static_cast<u32>(data.size()),
-                        packing == FILE_PACKING_RAW ? EXE_WRITE_RAW : 0, &stream);
+    const bool  isWritten = ExeArchiveWrite(FileGetObject(nullptr), FileOf(id), StreamOf(id), data.data(),
+                                            static_cast<u32>(data.size()),
+                                           packing == FILE_PACKING_RAW ? EXE_WRITE_RAW : 0, &stream);
     ExeArchiveCloseStream(&stream);
     return isWritten;
 }
@@ -166,8 +171,9 @@ void FileClient::OnIndex(const std::vector<u8> & data) {
     }
     for (u32 i = 0; i < m_former.Count(); ++i) {
         const u32 id = m_former[i].id;
-        if (index.Find(id) == FileIndex::NONE && !IsOurs(id) && FileExists(nullptr, id))
-            FileDelete(nullptr, id);
+        if (index.Find(id) == FileIndex::NONE && index.Find(FileOf(id)) == FileIndex::NONE && !IsOurs(id) &&
+            Exists(id))
+            FileDelete(nullptr, FileOf(id));
     }
     std::vector<Row> rows(index.Count());
     for (u32 i = 0; i < index.Count(); ++i) {
@@ -175,10 +181,10 @@ void FileClient::OnIndex(const std::vector<u8> & data) {
         const bool isSame =
             former != FileIndex::NONE && !m_param.checksAll &&
             std::equal(std::begin(index[i].hash), std::end(index[i].hash), m_former[former].hash);
-        rows[i].state = IsOurs(index[i].id)                 ? FAILED
-                        : !FileExists(nullptr, index[i].id) ? ABSENT
-                        : isSame                            ? THERE
-                                                            : UNCOMPARED;
+        rows[i].state = IsOurs(index[i].id)    ? FAILED
+                        : !Exists(index[i].id) ? ABSENT
+                        : isSame               ? THERE
+                                               : UNCOMPARED;
     }
     m_isLineReady = true;
     m_failures = 0;
@@ -233,15 +239,25 @@ void FileClient::Compare(u32 row) {
     const std::vector<u8> content = ReadContent(wanted.id);
     u32                   version;
     const bool            isRight = HasHash(content.data(), content.size(), wanted.hash, &version);
-    if (!isRight && wanted.set == FILE_SET_DEMAND)
-        FileDelete(nullptr, wanted.id);  // it comes when it is wanted
+    const bool isDeleted = !isRight && wanted.set == FILE_SET_DEMAND;  // it comes when it is wanted
+    if (isDeleted) FileDelete(nullptr, FileOf(wanted.id));
     CritSectGuard guard(&m_lock);
-    Row &         state = m_rows[row];
+    if (isDeleted) FetchSides(FileOf(wanted.id));
+    Row & state = m_rows[row];
     state.state = isRight ? THERE : ABSENT;
     state.oldVersion = !isRight && wanted.set != FILE_SET_DEMAND ? version : 0;
     if (isRight) return;
     if (state.oldVersion && !state.priority) state.priority = FILE_PRIORITY_BACKGROUND;
     if (state.priority) m_queues[state.priority].push_back(row);
+}
+
+void FileClient::FetchSides(u32 fileId) {
+    for (u32 stream = 1; stream < FILE_SIDE_STREAMS; ++stream) {
+        const u32 row = m_index.Find(FileSideId(fileId, stream));
+        if (row == FileIndex::NONE || m_rows[row].state != THERE || Exists(m_index[row].id)) continue;
+        m_rows[row].state = ABSENT;
+        Want(row, FILE_PRIORITY_FIRST);
+    }
 }
 
 void FileClient::KeepIndex() {
@@ -325,6 +341,7 @@ void FileClient::OnFile(const FileArrival & arrival) {
     m_gathered += data.size();
     if (isGood) {
         state = {.state = THERE};
+        FetchSides(file.id);
     } else if (arrival.kind == FileArrival::FILE && ++state.tries < MOST_TRIES) {
         state.state = ABSENT;
         m_queues[state.priority].push_front(row);
@@ -421,7 +438,7 @@ bool FileClient::HasSet(FileSet set) {
     CritSectGuard guard(&m_lock);
     if (m_hasIndex) return IsSetThere(set);
     for (u32 i = 0; i < m_former.Count(); ++i)
-        if (m_former[i].set == set && !FileExists(nullptr, m_former[i].id)) return false;
+        if (m_former[i].set == set && !Exists(m_former[i].id)) return false;
     return m_former.Count() != 0;
 }
 

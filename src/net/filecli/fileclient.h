@@ -2,7 +2,8 @@
 //
 // At first it compares: what the last index had alike is right, everything else is hashed. What has changed is fetched
 // anew, and what nobody publishes any more is deleted. After that, files come when somebody asks for them. A file
-// is taken only when it has the size and the hash of its row; its side streams were made from the former one, and go.
+// is taken only when it has the size and the hash of its row. The side streams of the former one go: those that are
+// published come again.
 //
 // The index stays in the archive once all of it has been compared, so that the next start compares rows alone.
 #pragma once
@@ -84,6 +85,7 @@ private:
     void       OnEnd();
     bool       CompareSome();  // false: all is compared
     void       Compare(u32 row);
+    void       FetchSides(u32 fileId);  // that were deleted with it; with the lock held
     void       SendRequests();
     void       KeepIndex();
     void       GatherWrites(bool isBusy);

@@ -36,8 +36,8 @@ protected:
         m_published[id] = Some(bytes);
         m_peer.Run([&] { m_peer.Files().Put(id, m_published[id], set); });
     }
-    static std::vector<u8> Read(u32 id) {
-        const HandleOwner<HFile> file(FileOpenId(id, FILE_OPEN_READ));
+    static std::vector<u8> Read(u32 id, u32 stream = 0) {
+        const HandleOwner<HFile> file(FileOpenArchiveId(nullptr, id, stream, FILE_OPEN_READ));
         u32                      bytes = 0;
         const auto *             data = file ? static_cast<const u8 *>(FileLock(file, &bytes)) : nullptr;
         std::vector<u8>          content(data, data + bytes);
@@ -101,6 +101,31 @@ TEST_F(Files, ComeOnceAndAgainWhenTheyChange) {
     EXPECT_FALSE(FileExists(nullptr, 130)) << "it comes when somebody wants it";
     EXPECT_FALSE(FileExists(nullptr, 106));
     EXPECT_EQ(Read(3), (std::vector<u8>{1, 2, 3}));
+}
+
+TEST_F(Files, WhatLiesBesideThemIsAlwaysThere) {
+    constexpr u32 PICTURE = 3;
+    const u32     first = FileSideId(100, PICTURE), alone = FileSideId(101, PICTURE);
+    const auto    areTheirs = [&] { return Read(100, PICTURE) == m_published[first]; };
+    Put(100, 5000);
+    Put(first, 700, FILE_SET_START);
+    Put(alone, 800, FILE_SET_START);
+    const u32 wanted = 100;
+    for (u32 round = 0; round < 3; ++round) {
+        SCOPED_TRACE(round);
+        FileClient client(m_param);
+        ASSERT_TRUE(TestUntil([&] { return client.HasIndex() && client.HasSet(FILE_SET_START); }));
+        ASSERT_TRUE(TestUntil([&] {
+            client.Request(1, &wanted, FILE_PRIORITY_USUAL);
+            return Read(100) == m_published[100];
+        }));
+        ASSERT_TRUE(TestUntil([&] { return !client.GetProgress().filesLeft && areTheirs(); }));
+        EXPECT_EQ(Read(101, PICTURE), m_published[alone]);
+        EXPECT_FALSE(FileExists(nullptr, 101));
+        ASSERT_TRUE(TestUntil([&] { return FileExists(nullptr, FILE_ID_OF_INDEX); }));
+        Put(100, 6000, round ? FILE_SET_BASE : FILE_SET_DEMAND);  // the picture stays as it is
+        if (round) Put(alone, 900, FILE_SET_START);
+    }
 }
 
 TEST_F(Files, NothingButWhatIsPublished) {
