@@ -6,6 +6,7 @@
 #include "engine/gr/tex/grtex2d.h"
 #include "engine/model/mdlinstance.h"
 #include <cmath>
+#include <utility>
 
 CModel * ModelOfHandle(HModel handle) {
     auto * model = HandleGetObject<CModel>(handle, CModel::ACCESS_KEY);
@@ -391,9 +392,9 @@ void ModelViewPop() {
     ModelViewSet(former.eye, former.direction);
 }
 
-void ModelSetWind(const Coord3f & wind) { g_modelWorld.wind = wind; }
-void ModelSetMaterialMode(bool isRich) { s_isRich = isRich; }
-bool ModelGetMaterialMode() { return s_isRich; }
+Coord3f ModelSetWind(const Coord3f & wind) { return std::exchange(g_modelWorld.wind, wind); }
+void    ModelSetMaterialMode(bool isRich) { s_isRich = isRich; }
+bool    ModelGetMaterialMode() { return s_isRich; }
 
 void ModelSuppressAsyncLoad(bool isSuppressed) {
     ModelCount(&g_modelWorld.asyncLoadSuppressed, isSuppressed);

@@ -213,11 +213,11 @@ void          ModelViewPush();  // a copy of the present one
 void          ModelViewSet(const Coord3f & eye, const Coord3f & direction);
 void          ModelViewPop();
 
-void ModelSetWind(const Coord3f & wind);  // metres a second: 6 is a breeze
-void ModelSetMaterialMode(bool isRich);   // how much the map asks of materials
-bool ModelGetMaterialMode();
-void ModelSetCacheRetain(bool isRetained);  // files stay a while when nobody uses them any more
-void ModelToggleDebug();                    // everything stands still, to be looked at
+Coord3f ModelSetWind(const Coord3f & wind);  // metres a second: 6 is a breeze. Gives the one before
+void    ModelSetMaterialMode(bool isRich);   // how much the map asks of materials
+bool    ModelGetMaterialMode();
+void    ModelSetCacheRetain(bool isRetained);  // files stay a while when nobody uses them any more
+void    ModelToggleDebug();                    // everything stands still, to be looked at
 
 // Requests that are counted: each true wants its false.
 void ModelSuppressAnimLod(bool isSuppressed);    // what is far moves as often as what is near

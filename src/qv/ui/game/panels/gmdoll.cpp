@@ -482,10 +482,12 @@ void CDoll::Draw(f32 seconds, const Coord3f & eye) {
     FrameSetPerspective(Id(), m_fov.value, FAR, GR_PERSPECTIVE_DIAGONAL);
     ModelViewPush();
     ModelViewSet(eye, MathNormalizeCopy(MathSub3(m_target.value, eye)));
+    const Coord3f wind = ModelSetWind({});  // windows are indoors
     m_drawn.Clear();
     if (m_hidden != HIDES_ALL) ModelAnimate(m_model, m_pause > 0 ? 0 : seconds, &m_drawn, 0);
     m_pause = std::max(0.0f, m_pause - seconds);
     ModelViewPop();
+    ModelSetWind(wind);
     if (!m_drawn.IsEmpty()) {
         GrModelsCaptureTransform(m_drawn.Count(), m_drawn.Data());
         GrModelSetLightZone(m_drawn.Count(), m_drawn.Data(), m_zone);
