@@ -69,13 +69,22 @@ static void TellClass(GamePlayer & to, u32 hero, u32 look) {
     to.Send(tell);
 }
 static void TellPool(GamePlayer & player, u32 hero) {
-    const u32    look = Of(player).all[hero].look;
+    const Hero & who = Of(player).all[hero];
+    const u32    look = who.look;
     HeroTellPool tell = {.hero = hero,
                          .level = LEVEL,
                          .primary = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, look),
                          .appearance = look,
                          .flags = hero % 2};
-    if (hero >= ConstCharMercenaryHero(0)) GamePut(tell.name, player.character->name.c_str());
+    if (hero >= ConstCharMercenaryHero(0)) {
+        GamePut(tell.name, player.character->name.c_str());
+        for (const GameThing & thing : who.worn) {
+            const u32 piece = thing.worn >= EQUIP_CHEST ? GameThingLook(thing.def) : 0;
+            if (!piece || tell.items.count == HeroTellPool::PIECES) continue;
+            tell.items.items[tell.items.count++] = piece;
+            tell.dyes.items[tell.dyes.count++] = thing.color;
+        }
+    }
     player.Send(tell);
 }
 

@@ -115,6 +115,7 @@ u32 GameLayFind(GameInstance & instance, u32 def, const Coord2f & at, u32 maker,
 u32 GameThingType(u32 def);      // ItemType
 u32 GameThingFlags(u32 def);     // ITEM_...
 u32 GameThingValue(u32 def);     // in gold
+u32 GameThingLook(u32 def);      // as it is worn; 0: it is not
 u32 GameThingElement(u32 def);   // ITEM_ELEMENTS: it is no material
 u32 GameThingFormula(u32 def);   // ITEM_NO_FORMULA: it cannot be made
 u32 GameThingUsage(u32 def);     // ItemUsage

@@ -208,6 +208,9 @@ static u32  FlagsOf(const Def & def) {
 }
 u32 GameThingFlags(u32 def) { return def < GAME_ITEM_DEFS ? FlagsOf(DEFS[def]) : 0; }
 u32 GameThingValue(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].value : 0; }
+u32 GameThingLook(u32 def) {
+    return def < GAME_ITEM_DEFS && DEFS[def].flags & ITEM_COMPOSITE ? DEFS[def].file : 0;
+}
 u32 GameThingBook(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].book : u32{ITEM_BOOKS}; }
 u32 GameThingPage(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].page : 0; }
 u32 GameThingElement(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].element : ITEM_ELEMENTS; }

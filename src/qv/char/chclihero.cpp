@@ -71,6 +71,8 @@ static bool OnPool(const HeroTellPool & message) {
             .flags = message.flags,
             .hasName = *message.name != 0};
     StrCopy(data.name, message.name, ArrayLength(data.name));
+    std::copy(message.items.begin(), message.items.end(), data.items);
+    std::copy(message.dyes.begin(), message.dyes.end(), data.dyes);
     known->isDisabled = message.isDisabled;
     const Pool now = *known;
     if (isNew) {

@@ -21,6 +21,8 @@ struct HeroData {
     u32      flags;
     bool     hasName;
     char16_t name[20];
+    u32      items[5];  // these two: what a mercenary wears, as CharOverride has it
+    u32      dyes[5];
 };
 struct PetData {
     u32               agent;

@@ -4,6 +4,7 @@
 #include "qv/state/topics.h"
 
 struct HeroTellPool {  // he has joined the character's pool, or is as this says now
+    static constexpr u32 PIECES = 5;
     MSG_ID(TopicMsg(TOPIC_CHCLIHERO, 0));
     MSG_U8(hero);
     MSG_U8(level);
@@ -12,8 +13,10 @@ struct HeroTellPool {  // he has joined the character's pool, or is as this says
     MSG_U32(modelFile);  // these two: how he looks; 0: a person of that appearance
     MSG_U32(appearance);
     MSG_U32(flags);
-    MSG_U8(isDisabled);  // he cannot come along
-    MSG_TEXT(name, 20);  // empty: his usual one
+    MSG_U8(isDisabled);             // he cannot come along
+    MSG_TEXT(name, 20);             // empty: his usual one
+    MSG_ARRAY(u32, items, PIECES);  // these two: what a mercenary wears, as CharTellDisguise has it
+    MSG_ARRAY(u32, dyes, PIECES);
 };
 struct HeroTellActive {  // he comes along
     MSG_ID(TopicMsg(TOPIC_CHCLIHERO, 1));

@@ -77,10 +77,12 @@ class CFlagBtn final : public GmIconBtn<HERO_ART_FLAG> {
         Listen<HeroTargetLocked>(&CFlagBtn::Show);
     }
     void OnAgent(const GmSetAgent & set) { m_agent = set.agent, Show(); }
-    u32  Locked() const {
-         const HeroEntry * const hero = CharCliHeroGetByAgent(m_agent);
-         return hero ? hero->target : 0;
+
+    u32 Locked() const {
+        const HeroEntry * const hero = CharCliHeroGetByAgent(m_agent);
+        return hero ? hero->target : 0;
     }
+
     void Show() {
         const bool isOutside = MissionCliGetMap() == MISSION_MAP_GAME;
         FrameEnable(Id(), isOutside && CharCliHeroGetByAgent(m_agent) &&
@@ -133,9 +135,9 @@ protected:
     void MakeCommon(FrameProc modeBtn) {
         for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode)
             FrameCreate(Id(), LAID, CHILD_MODES + mode, modeBtn, &mode);
-        const FrameId doll =
-            FrameCreate(Id(), GM_AGENT_DOLL_BACKGROUND | GM_AGENT_DOLL_BUTTON, CHILD_DOLL, GmAgentDollProc);
-        FrameSend(doll, GmAgentDollSetView{0, 0, DOLL_VIEW_HEAD});
+        const FrameId doll = FrameCreate(Id(), GM_AGENT_DOLL_BUTTON, CHILD_DOLL, GmAgentDollProc);
+        FrameSend(doll, GmAgentDollSetView{0, 0, DOLL_VIEW_WHOLE});
+        FrameSend(doll, GmAgentDollSetCamera{DOLL_VIEW_FITTED, true});
         FrameCreate(Id(), GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_VALUES, CHILD_HEALTH, GmAgentStatusProc);
         // These two hang below the window.
         FrameCreate(Id(), LAID | GM_EFFECTS_COMPACT, CHILD_EFFECTS, GmEffectsProc);

@@ -4,6 +4,7 @@
 #include "qv/char/chclihero.h"
 #include "qv/guild/gldcli.h"
 #include "qv/item/itcliinv.h"
+#include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/game/controls/gmdrag.h"
 #include "qv/ui/game/hero/gmdress.h"
 #include "qv/ui/game/hero/heroart.h"
@@ -55,8 +56,9 @@ class CAgentDoll final : public UiCtlInstance {
     }
     void OnCamera(const GmAgentDollSetCamera & set) {
         constexpr u32 ALL_BUT_HEAD_AND_CHEST = 0xFF70;
+        m_hidden = set.isOn && set.view == DOLL_VIEW_FITTED ? ALL_BUT_HEAD_AND_CHEST : 0;
         Tell(DollSetView{set.view, set.isOn});
-        Tell(DollSetHiddenParts{set.isOn && set.view == DOLL_VIEW_FITTED ? ALL_BUT_HEAD_AND_CHEST : 0});
+        if (m_agent) Tell(DollSetHiddenParts{m_hidden});
     }
 
     // --- what happens to the agent
@@ -84,6 +86,7 @@ class CAgentDoll final : public UiCtlInstance {
     void OnHover(const FrameNotifyMsg & notify) { Notify(GM_AGENT_DOLL_NOTIFY_HOVER, notify.param1); }
 
     u32                        m_agent = 0;
+    u32                        m_hidden = 0;  // parts of his body
     std::optional<GuildTabard> m_tabard;
     bool                       m_isChosen = false, m_isHot = false;
 };
@@ -95,6 +98,8 @@ void CAgentDoll::OnCreate(const void *) {
                        (FrameTestStyles(Id(), GM_AGENT_DOLL_BACKGROUND) ? DOLL_STYLE_BACKGROUND : 0);
     FrameCreate(Id(), styles, CHILD_DOLL, GmDollProc);
     FrameShow(Child(CHILD_DOLL), FrameTestStyles(Id(), GM_AGENT_DOLL_BACKGROUND));
+    if (FrameTestStyles(Id(), GM_AGENT_DOLL_BUTTON))
+        FrameSubclass(Child(CHILD_DOLL), UiCtlPanelSkinProc, UI_PANEL_RIM);
     FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
     When(CHILD_DOLL, DOLL_NOTIFY_PRESSED, &CAgentDoll::OnPressed);
     When(CHILD_DOLL, DOLL_NOTIFY_HOVER, &CAgentDoll::OnHover);
@@ -152,7 +157,7 @@ void CAgentDoll::Dress() {
 }
 
 void CAgentDoll::ShowLook() {
-    Tell(DollSetHiddenParts{0});
+    Tell(DollSetHiddenParts{m_hidden});
     const HeroEntry * const hero = CharCliHeroGetByAgent(m_agent);
     const HeroData * const  data = hero ? CharCliHeroDataGet(hero->hero) : nullptr;
     if (const CharOverride * const look = IsSelf() ? nullptr : CharCliAgentGetModelOverride(m_agent))

@@ -141,16 +141,18 @@ class CPortraits final : public UiCtlInstance {
         if (param) OnSet({*static_cast<const GmPortraits *>(param)});
     }
     FrameId Item(u32 index) const { return CtlFrameListGetItemFrameId(Child(CHILD_LIST), index); }
-    void    OnSet(const GmPortraitsSet & set) {
-           m_portraits = set.portraits;
-           u32 index = 0;
-           for (; index < m_portraits.count; ++index)
+
+    void OnSet(const GmPortraitsSet & set) {
+        m_portraits = set.portraits;
+        u32 index = 0;
+        for (; index < m_portraits.count; ++index)
             if (!Item(index)) CtlFrameListAddItem(Child(CHILD_LIST), 0, index, UiCtlInstanceProc<CPortrait>);
         for (; Item(index); ++index) CtlFrameListRemoveItem(Child(CHILD_LIST), index);
         for (u32 i = 0; i < m_portraits.count; ++i) m_portraits.dress(Item(i), i, m_portraits.data);
         m_fade.Start(Id(), TIMER_FADE);
-           ShowFade();
+        ShowFade();
     }
+
     void OnChoose(const GmPortraitsChoose & choose) {
         if (const FrameId former = Item(m_chosen)) FrameSend(former, PortraitSetChosen{false});
         m_chosen = choose.index;

@@ -132,9 +132,20 @@ class CMercenaries final : public UiCtlInstance {
         const HeroData * const data = CharCliHeroDataGet(ConstCharMercenaryHero(slot));
         return data && data->model[1] ? data : nullptr;
     }
+    static void Dress(FrameId doll, const HeroData & hero) {
+        constexpr u32 COMPOSITE = 0xFFFF;
+        FrameSend(doll, DollSetAppearance{hero.model[1]});
+        GmDressSetItems(doll, 0, 0);
+        for (u32 i = 0; i < ArrayLength(hero.items); ++i) {
+            const u32 material = hero.items[i] >> 16;
+            if (hero.items[i])
+                FrameSend(doll, DollSetCostume{hero.items[i] & COMPOSITE,
+                                               material ? material : CPS_MATERIAL_DEFAULT, hero.dyes[i]});
+        }
+    }
     static void DressPortrait(FrameId doll, u32 slot, uptr) {
         const HeroData * const data = Used(slot);
-        if (data) FrameSend(doll, DollSetAppearance{data->model[1]});
+        if (data) Dress(doll, *data);
         FrameSend(doll, DollSetHiddenParts{data ? 0 : ~0u});
     }
     bool IsRegistered() const {  // the one who stands here
@@ -214,8 +225,12 @@ void CMercenaries::Choose(u32 slot) {
     const HeroData * const data = Used(slot);
     const bool             canCreate = !data && m_slots && !IsRegistered();
     FrameSend(Child(CHILD_PICKER), GmPortraitsChoose{slot});
-    FrameSend(preview, DollSetAppearance{data ? data->model[1] : GmDressGetOwnLook()});
-    GmDressSetItems(preview, data ? 0 : ItemCliInventoryGetPlayer(), CLOTHES);
+    if (data) {
+        Dress(preview, *data);
+    } else {
+        FrameSend(preview, DollSetAppearance{GmDressGetOwnLook()});
+        GmDressSetItems(preview, ItemCliInventoryGetPlayer(), CLOTHES);
+    }
     m_fade.Start(Id(), TIMER_FADE);
     FrameSend(preview, DollSetAlpha{0});
     CtlTextMlSetCodedText(Child(CHILD_INFO), data ? GmQuote(data->name)

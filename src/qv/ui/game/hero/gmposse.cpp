@@ -33,14 +33,15 @@ class CPosse final : public UiCtlInstance {
     FrameId Doll(u32 agent) const { return agent ? Child(FIRST_DOLL + agent) : FRAME_NONE; }
     void    AddDoll(u32 agent) {
            if (!agent || Doll(agent)) return;
-        const FrameId doll = MakeDoll(FIRST_DOLL + agent, GM_AGENT_DOLL_BUTTON | GM_AGENT_DOLL_NAME_TIP);
+        const FrameId doll = MakeDoll(FIRST_DOLL + agent, GM_AGENT_DOLL_NAME_TIP);
            FrameSend(doll, GmAgentDollSetAgent{agent});
            ShowChosen(agent, agent == m_agent);
     }
-    FrameId MakeDoll(u32 code, u32 styles) {
-        const FrameId doll = FrameCreate(
-            Id(), FRAME_STYLE_RELAYOUT_PARENT | GM_AGENT_DOLL_BACKGROUND | styles, code, GmAgentDollProc);
+    FrameId MakeDoll(u32 code, u32 styles = 0) {
+        constexpr u32 ALL = FRAME_STYLE_RELAYOUT_PARENT | GM_AGENT_DOLL_BACKGROUND | GM_AGENT_DOLL_BUTTON;
+        const FrameId doll = FrameCreate(Id(), ALL | styles, code, GmAgentDollProc);
         FrameSend(doll, GmAgentDollSetView{0, 0, DOLL_VIEW_WHOLE});
+        FrameSend(doll, GmAgentDollSetCamera{DOLL_VIEW_FITTED, true});
         return doll;
     }
     void ShowChosen(u32 agent, bool isChosen) {
@@ -64,7 +65,7 @@ class CPosse final : public UiCtlInstance {
         for (const FrameId doll : gone) FrameDestroy(doll);
         for (const u32 agent : agents) AddDoll(agent);
         for (u32 place = static_cast<u32>(agents.size()); place < PLACES; ++place)
-            FrameSend(MakeDoll(place, 0), GmAgentDollSetBackground{DRESS_COLOR_EMPTY});
+            FrameSend(MakeDoll(place), GmAgentDollSetBackground{DRESS_COLOR_EMPTY});
         FrameRecalcSize(Id());
         if (m_agent && !Doll(m_agent)) Choose(CharCliAgentGetControlled());
     }
