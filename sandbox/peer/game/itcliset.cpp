@@ -53,16 +53,21 @@ void OnTake(GamePlayer & player, const WeaponSetTake & ask) {
     player.Send(WeaponSetTellTaken{.set = ask.set});
 }
 
-// Whatever he takes into his hands, also otherwise, belongs to it from then on.
+// Whatever he takes into his hands, also otherwise, belongs to the active one from then on. What is gone leaves all.
 void OnTick(GameInstance & instance, u32) {
     for (GamePlayer * player : instance.players) {
         Sets & state = player->states.Get<Sets>();
         if (!state.isTold) continue;
-        WeaponSet &     active = state.sets[state.active];
-        const WeaponSet held = {Held(*player, EQUIP_MAIN_HAND), Held(*player, EQUIP_OFF_HAND)};
-        if (held.mainHand == active.mainHand && held.offHand == active.offHand) continue;
-        active = held;
-        Tell(*player, state.active);
+        const auto ifThere = [&](u32 item) { return GameGetBelongings(*player).Find(item) ? item : 0; };
+        for (u32 i = 0; i < ITEM_WEAPON_SETS; ++i) {
+            WeaponSet &     set = state.sets[i];
+            const WeaponSet held =
+                i == state.active ? WeaponSet{Held(*player, EQUIP_MAIN_HAND), Held(*player, EQUIP_OFF_HAND)}
+                                  : WeaponSet{ifThere(set.mainHand), ifThere(set.offHand)};
+            if (held.mainHand == set.mainHand && held.offHand == set.offHand) continue;
+            set = held;
+            Tell(*player, i);
+        }
     }
 }
 
