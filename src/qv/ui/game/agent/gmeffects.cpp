@@ -73,11 +73,13 @@ class CEffects final : public UiCtlInstance {
     void    Place(FrameId icon, bool isNew);
     FrameId First() const { return FrameGetRelative(Id(), FRAME_FIRST); }
     FrameId Next(FrameId icon) const { return FrameGetRelative(Id(), FRAME_NEXT, icon); }
-    u32     Count() const {
-            u32 count = 0;
-            for (FrameId icon = First(); icon; icon = Next(icon)) ++count;
+
+    u32 Count() const {
+        u32 count = 0;
+        for (FrameId icon = First(); icon; icon = Next(icon)) ++count;
         return count;
     }
+
     f32  Side(const Coord2f & room) const { return std::max(std::min({room.x, room.y, m_iconSize}), 1.0f); }
     void ShowTips(FrameId icon);
     bool Has(u32 style) const { return FrameTestStyles(Id(), style) != 0; }

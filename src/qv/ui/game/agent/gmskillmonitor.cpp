@@ -68,6 +68,7 @@ class CMonitorAgent final : public UiCtlInstance {
         Listen<SkillUsed>(&CMonitorAgent::OnUsed);
         Listen<SkillExecuted>(&CMonitorAgent::OnExecuted);
         Listen<SkillInterrupted>(&CMonitorAgent::OnInterrupted);
+        Listen<SkillCanceled>(&CMonitorAgent::OnCanceled);
     }
     void OnActivating(const SkillActivating & event) { Begin(event.agent, event.skill, event.seconds); }
     void OnUsed(const SkillUsed & event) { Begin(event.agent, event.skill, 0); }
@@ -76,6 +77,7 @@ class CMonitorAgent final : public UiCtlInstance {
         Add(skill, seconds);
         if (agent == AvSelectGetTarget()) HelpGuideNoteSkill(skill);
     }
+    void OnCanceled(const SkillCanceled & event) { End(event.agent, GmSkillProgressInterrupted{}); }
     void OnExecuted(const SkillExecuted & event) { End(event.agent, GmSkillProgressExecuted{}); }
     void OnInterrupted(const SkillInterrupted & event) { End(event.agent, GmSkillProgressInterrupted{}); }
     template <class M>
