@@ -18,6 +18,7 @@ public:
     ~GameBench();
 
     GamePlayer & Player() { return m_player; }  // on the server's side
+    PeerGame &   Game() { return m_game; }      // where others may come, too
     void         Answer();
     void         Forget() { m_asked.clear(); }  // what was asked for since: the server never hears of it
     void  Say(const std::string & command);     // into the chat, as "/command": the server answers at once

@@ -13,6 +13,7 @@
 #include "engine/controls/edit/ctledit.h"
 #include "engine/controls/list/ctllist.h"
 #include "engine/controls/view/ctltextml.h"
+#include "engine/controls/view/ctlview.h"
 #include "engine/event/event.h"
 #include "engine/frame/frameint.h"
 #include "engine/gr/core/grdev.h"
@@ -399,8 +400,31 @@ void Player::ClickPixel(Coord2i pixel, FrameButton button) {
     Post(OS_INPUT_BUTTON_UP, m_mouse, button);
 }
 
+static bool IsInSight(FrameId id) {
+    const Frame * frame = FrameFind(id);
+    return frame && std::max(frame->outer.x0, frame->clip.x0) < std::min(frame->outer.x1, frame->clip.x1) &&
+           std::max(frame->outer.y0, frame->clip.y0) < std::min(frame->outer.y1, frame->clip.y1);
+}
+
+// Scrolls there, where it is out of sight.
+void Player::Reach(FrameId id) {
+    const Frame * frame = FrameFind(id);
+    if (!frame || IsInSight(id)) return;
+    const Rect2f at = frame->outer;
+    for (const Frame * view = frame->parent; view; view = view->parent) {
+        const Frame * page =
+            FrameHasClass(view->id, CtlViewProc) ? FrameFind(CtlViewGetPage(view->id)) : nullptr;
+        if (page)
+            CtlViewMakeVisible(view->id, {at.x0 - page->outer.x0, at.y0 - page->outer.y0,
+                                          at.x1 - page->outer.x0, at.y1 - page->outer.y0});
+    }
+    Look();
+    if (!IsInSight(id)) Fail("what is to be clicked (\"" + TextOf(id) + "\") is out of sight");
+}
+
 void Player::Click(FrameId frame, FrameButton button) {
     Look();
+    Reach(frame);
     ClickPixel(PixelOf(frame), button);
 }
 

@@ -77,6 +77,7 @@ private:
     void    Look();  // so that everything has its place
     void    Pass();  // one step of waiting
     void    Post(u32 type, Coord2i point, u32 code, u32 flag = 0);
+    void    Reach(FrameId frame);
     Coord2i PixelOf(FrameId frame);
     Coord2i PixelAt(const Coord2f & point) const;  // of the screen, in units of the interface
     void    ClickPixel(Coord2i pixel, FrameButton button);

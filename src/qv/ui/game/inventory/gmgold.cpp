@@ -115,9 +115,10 @@ class CGold final : public UiCtlInstance {
         Place(row, &start);
     }
     Coord2f Place(f32 row, const Coord2f * start);  // null: measures alone
-    void    Relayout() {
-           FrameRecalcSize(Id());
-           FrameInvalidateLayout(Id());
+
+    void Relayout() {
+        FrameRecalcSize(Id());
+        FrameInvalidateLayout(Id());
     }
 
     bool Has(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
@@ -368,11 +369,13 @@ void CGoldEdit::Spin(u32 step, bool isUp) {
 
 void GmGoldEditProc(const FrameMsg & msg) { UiCtlInstanceProc<CGoldEdit>(msg); }
 void GmGoldEditFollow(FrameId edit, bool isFollowing) { FrameSend(edit, Follow{isFollowing}); }
-u32  GmGoldEditGetAmount(FrameId edit) {
-     Get get;
-     FrameSend(edit, get);
-     return get.amount;
+
+u32 GmGoldEditGetAmount(FrameId edit) {
+    Get get;
+    FrameSend(edit, get);
+    return get.amount;
 }
+
 u32 GmGoldEditGetMax(FrameId edit) {
     Get get;
     FrameSend(edit, get);

@@ -52,9 +52,11 @@ class CInvBag final : public UiCtlInstance {
 
     bool                 Has(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
     std::span<const u32> Items() const { return ItemCliGetBagItems(m_bag); }
-    bool                 IsMine(u32 inventory, u32 bag) const {
-                        return inventory == ItemCliInventoryGetPlayer() && bag == m_bag;
+
+    bool IsMine(u32 inventory, u32 bag) const {
+        return inventory == ItemCliInventoryGetPlayer() && bag == m_bag;
     }
+
     void ShowName();
     void Resize();
     void Show(u32 place);

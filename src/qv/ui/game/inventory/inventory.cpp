@@ -121,7 +121,9 @@ void CInventory::OnCreate(const void *) {
 
 void CInventory::Place(GmPlace & place) {
     constexpr f32 NEAR = 2, BETWEEN = 5, ABOVE_BAG = 8;
-    place.Add(Child(CHILD_POSSE), GM_PLACE_TOP);
+    const f32     width = FrameCalcSize(Child(CHILD_EQUIPMENT), {0, 0}).x;
+    place.Add(Child(CHILD_POSSE), GM_PLACE_TOP,
+              {.inputMask = GmPlace::Params::WIDTH_IS, .given = {width, 0}});
     place.AddSpace(NEAR, FRAME_MARGIN_TOP);
     place.Add(Child(CHILD_LINE), GM_PLACE_TOP_ROW);
     place.Add(Child(CHILD_EQUIPMENT), GM_PLACE_TOP);

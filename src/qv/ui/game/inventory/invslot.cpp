@@ -330,7 +330,7 @@ void CInvSlot::OnTimer(const FrameMsgTimer &) {
 void CInvSlot::OnDrop(const FrameMsgDrop & drag) {
     const u32         item = static_cast<u32>(drag.data);
     const GmDrop      effect = Judge(drag);
-    const InvSlotDrop drop = {item, (drag.modifiers & FRAME_MODIFIER_SHIFT) != 0};
+    const InvSlotDrop drop = {item, (drag.modifiers & FRAME_MODIFIER_CTRL) != 0};
     SetHover(false);
     switch (effect) {
     case GM_DROP_EQUIP: return Notify(INV_SLOT_NOTIFY_EQUIP, item);
@@ -371,11 +371,13 @@ void CInvSlot::Dye(u32 dye) {
 
 void InvSlotProc(const FrameMsg & msg) { UiCtlInstanceProc<CInvSlot>(msg); }
 void InvSlotSetItem(FrameId slot, u32 item) { FrameSend(slot, SetItem{item}); }
-u32  InvSlotGetItem(FrameId slot) {
-     GmItemImageGetItem get;
-     FrameSend(slot, get);
-     return get.item;
+
+u32 InvSlotGetItem(FrameId slot) {
+    GmItemImageGetItem get;
+    FrameSend(slot, get);
+    return get.item;
 }
+
 void InvSlotSetFlags(FrameId slot, InvSlotFlags flags) { FrameSend(slot, SetFlags{flags}); }
 void InvSlotSetKind(FrameId slot, InvSlotKind kind) { FrameSend(slot, SetKind{kind}); }
 void InvSlotSetEquipMask(FrameId slot, u32 mask) { FrameSend(slot, SetEquipMask{mask}); }

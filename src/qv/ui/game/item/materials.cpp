@@ -163,7 +163,7 @@ class CMaterials final : public UiCtlInstance {
     void OnDrop(const FrameMsgDrop & drop) {
         Light(ITEM_ELEMENTS);
         if (drop.type == GM_DRAG_ITEM)
-            OnTake({static_cast<u32>(drop.data), (drop.modifiers & FRAME_MODIFIER_SHIFT) != 0});
+            OnTake({static_cast<u32>(drop.data), (drop.modifiers & FRAME_MODIFIER_CTRL) != 0});
     }
 
     void OnSize(const FrameMsgSize & msg) override {

@@ -52,7 +52,7 @@ class COption final : public GmRow {  // createParam: const u32 *, a component, 
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 SIDE = 40;
         if (!Child(CHILD_PICTURE) && draw.Has(FRAME_LAYER_IMAGE))
-            UiArtDraw(Id(), {0, draw.size.y - SIDE - 4, SIDE, draw.size.y - 4}, ITEM_ART_SALVAGE,
+            UiArtDraw(Id(), {0, (draw.size.y - SIDE) / 2, SIDE, (draw.size.y + SIDE) / 2}, ITEM_ART_SALVAGE,
                       FRAME_LAYER_IMAGE);
     }
     void Place(GmPlace & place) {
@@ -63,6 +63,7 @@ class COption final : public GmRow {  // createParam: const u32 *, a component, 
         else
             place.AddSpace(PICTURE.x, FRAME_MARGIN_LEFT);
         place.AddSpace(GAP, FRAME_MARGIN_LEFT);
+        if (!Child(CHILD_PICTURE)) return place.Add(Child(CHILD_NAME), GM_PLACE_LEFT);
         place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
         place.Add(Child(CHILD_ABOUT), GM_PLACE_TOP_ROW);
     }
@@ -152,7 +153,7 @@ void CSalvage::OnCreate(const void * param) {
     FrameCreate(Id(), SIZED, CHILD_PROMPT, CtlTextMlProc,
                 TextEncode(prompt, {{TEXT_CODED1, ItemCliGetName(m_salvage.item)}}));
     FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TEXT_CANCEL));
-    FrameCreate(Id(), BTN, CHILD_SALVAGE, UiCtlBtnProc, TextEncode(TEXT_SALVAGE));
+    FrameCreate(Id(), BTN, CHILD_SALVAGE, UiCtlBtnProc, TextEncode(TEXT_SALVAGE), u"BtnSalvage");
     const bool isWornByOther = slot >= EQUIP_CHEST && slot < ITEM_EQUIP_SLOTS &&
                                ItemCliGetInventoryId(m_salvage.salvaged) != ItemCliInventoryGetPlayer();
     if (!isWornByOther) FrameCreate(Id(), SIZED, CHILD_CHANCE, CtlTextMlProc);

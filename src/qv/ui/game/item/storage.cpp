@@ -29,12 +29,12 @@ namespace {
 
 constexpr u32 PAGES = ITEM_BAGS - BAG_STORAGE;  // as a page: the materials
 
-// A chest for each campaign, up to four, and those that were bought.
-u32 CountUsable() {
+// A chest for each campaign, up to four, those that were bought, and one that the server may lend.
+u32 CountUsable(bool hasMorePages) {
     constexpr u32 NO_CAMPAIGN = 1, MOST_FREE = 4, FEATURE_PAGES = 100, MOST_BOUGHT = 9;
     const u32     campaigns = MissionCliGetPvmChapters() & ~NO_CAMPAIGN;
     return std::min(static_cast<u32>(std::popcount(campaigns)) + 1, MOST_FREE) +
-           std::min(AcctCliGetFeatureCount(FEATURE_PAGES), MOST_BOUGHT);
+           std::min(AcctCliGetFeatureCount(FEATURE_PAGES), MOST_BOUGHT) + hasMorePages;
 }
 
 // --- a tab: a picture on top of the page control's own button
@@ -94,7 +94,8 @@ private:
     void OnTimer(const FrameMsgTimer &) override { CtlBtnClick(Id()); }
     void OnDrop(const FrameMsgDrop & drop) {
         if (!Takes(drop)) return;
-        const InvBagTake take = {static_cast<u32>(drop.data), (drop.modifiers & FRAME_MODIFIER_SHIFT) != 0};
+        const InvBagTake take = {static_cast<u32>(drop.data), (drop.modifiers & FRAME_MODIFIER_CTRL) != 0};
+        if (take.isSplit) CtlBtnClick(Id());  // the player sees where the part comes to lie
         if (const FrameId page = CtlPageGetPageFrame(FrameGetParent(Id()), static_cast<i32>(Page())))
             FrameSend(page, take);
     }
@@ -117,7 +118,7 @@ class CStorage final : public UiCtlInstance {  // createParam: a StorageOpened
     };
 
     void OnCreate(const void * param) override;
-    void AddPages(bool hasMaterials);
+    void AddPages(const StorageOpened & opened);
     void OnPage(const FrameNotifyMsg & notify) {
         PrefSetValue(PREF_VALUE_STORAGE_BAG_PAGE, static_cast<u32>(notify.param1));
     }
@@ -175,7 +176,7 @@ void CStorage::OnCreate(const void * param) {
     if (!VERIFY(param) || !VERIFY(ItemCliGetStorageBagCount())) return;
     FrameCreate(Id(), CTLPAGE_STYLE_ROWS | FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT, CHILD_PAGES,
                 UiCtlPageProc);
-    AddPages(static_cast<const StorageOpened *>(param)->hasMaterials);
+    AddPages(*static_cast<const StorageOpened *>(param));
     FrameCreate(Id(), GM_GOLD_OF_STORAGE, CHILD_GOLD, GmGoldProc);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_DEPOSIT, UiCtlBtnProc, TextEncode(TEXT_DEPOSIT));
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_WITHDRAW, UiCtlBtnProc, TextEncode(TEXT_WITHDRAW));
@@ -193,9 +194,9 @@ void CStorage::OnCreate(const void * param) {
     RefreshGold();
 }
 
-void CStorage::AddPages(bool hasMaterials) {
+void CStorage::AddPages(const StorageOpened & opened) {
     const FrameId pages = Child(CHILD_PAGES);
-    const u32     usable = CountUsable(), last = PrefGetValue(PREF_VALUE_STORAGE_BAG_PAGE);
+    const u32     usable = CountUsable(opened.hasMorePages), last = PrefGetValue(PREF_VALUE_STORAGE_BAG_PAGE);
     for (u32 page = 0; page < PAGES; ++page) {
         const u32  bag = BAG_STORAGE + page;
         const i32  code = static_cast<i32>(page);
@@ -207,7 +208,7 @@ void CStorage::AddPages(bool hasMaterials) {
         else if (page == last)
             CtlPageSelectPage(pages, code);
     }
-    if (hasMaterials) {
+    if (opened.hasMaterials) {
         CtlPageAddPage(pages, nullptr, 0, PAGES, StorageMaterialsProc);
         if (last == PAGES) CtlPageSelectPage(pages, PAGES);
     }
@@ -223,10 +224,11 @@ void CStorage::AskHowMuch(u32 most, bool isDeposit) {
     if (const FrameId old = Child(code)) FrameDestroy(old);
     const GmSplit split = {0, TextEncode(isDeposit ? TEXT_HOW_MUCH_IN : TEXT_HOW_MUCH_OUT),
                            TextEncode(isDeposit ? TEXT_IN : TEXT_OUT)};
-    FrameSubclass(
-        FrameCreate(Id(), FRAME_STYLE_POPUP | (isDeposit ? GM_GOLD_SPLIT_DEPOSIT : GM_GOLD_SPLIT_WITHDRAW),
-                    code, GmGoldSplitProc, &split),
-        UiCtlDlgProc);
+    FrameSubclass(FrameCreate(Id(),
+                              FRAME_STYLE_POPUP | FRAME_STYLE_MODAL |
+                                  (isDeposit ? GM_GOLD_SPLIT_DEPOSIT : GM_GOLD_SPLIT_WITHDRAW),
+                              code, GmGoldSplitProc, &split),
+                  UiCtlDlgProc);
 }
 
 }  // namespace

@@ -66,7 +66,13 @@ class CTrade final : public UiCtlInstance {  // createParam: a TradeAsked
     void OnAnswer();
     void OnRefused() {
         m_isLeaving = false;
+        m_leaving.clear();  // it stays on offer, and is seen there
         OnAnswer();
+    }
+    void OnStarted() {
+        constexpr TextId TEXT_TRADES{1103};
+        if (!m_isInvited)
+            CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_TRADES, {{TEXT_STR1, m_name.c_str()}}));
     }
     void OnEnded();
     void OnDone();
@@ -142,6 +148,7 @@ void CTrade::OnCreate(const void * param) {
     m_name = name ? name : u"";
     m_isInvited = asked.prompt != 0;
     FrameSetTitle(Id(), TextEncode(TEXT_TITLE, {{TEXT_STR1, m_name.c_str()}}));
+    Listen<TradeStarted>(&CTrade::OnStarted);
     Listen<TradeEnded>(&CTrade::OnEnded);
     Listen<TradePartnerSubmitted>(&CTrade::OnPartner);
     Listen<TradeDone>(&CTrade::OnDone);
@@ -276,6 +283,7 @@ void CTrade::OnDone() {
 void CTrade::OnView() {
     if (!std::exchange(m_isInvited, false)) return;
     for (const u32 child : {CHILD_PROMPT, CHILD_DECLINE, CHILD_VIEW}) FrameDestroy(Child(child));
+    OnStarted();
     CreateOffers();
 }
 

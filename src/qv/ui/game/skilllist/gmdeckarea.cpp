@@ -36,9 +36,10 @@ namespace {
 
 bool IsHero(u32 agent) { return CharCliHeroGetByAgent(agent); }
 bool IsOwn(u32 agent) { return agent && agent == CharCliAgentGetControlled(); }
-u32  SkillAt(u32 agent, u32 slot) {
-     u32 skill = 0, copy = 0;
-     if (agent) CharCliSkillGetHotKey(agent, slot, &skill, &copy);
+
+u32 SkillAt(u32 agent, u32 slot) {
+    u32 skill = 0, copy = 0;
+    if (agent) CharCliSkillGetHotKey(agent, slot, &skill, &copy);
     return skill;
 }
 
@@ -189,8 +190,9 @@ class CDeckArea final : public UiCtlInstance {
     void  ShowWhetherEmpty();
     void  ShowView();
     u32 * Remembered() const;
-    void  Remember() {
-         if (u32 * remembered = Remembered()) *remembered = GmSkillListGetSelection(Child(CHILD_LIST)).skill;
+
+    void Remember() {
+        if (u32 * remembered = Remembered()) *remembered = GmSkillListGetSelection(Child(CHILD_LIST)).skill;
     }
 
     // What happens

@@ -163,10 +163,12 @@ class CSkillList final : public UiCtlInstance {
     Group & GroupFor(u32 skill);
     void    Insert(const Entry & entry);
     void    ShowCounts();
-    void    Recount(Group * group) {
-           group->isCountShown = false;
-           FrameInvalidateLayout(Id());
+
+    void Recount(Group * group) {
+        group->isCountShown = false;
+        FrameInvalidateLayout(Id());
     }
+
     void       Regroup();
     void       ShowOpen();
     FrameId    FrameOf(u32 skill, u32 copy) const;
@@ -251,11 +253,13 @@ void GmSkillListProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillList>(msg);
 void GmSkillListClear(FrameId list) { FrameSend(list, ListClear{}); }
 void GmSkillListAdd(FrameId list, const GmSkillEntry & entry) { FrameSend(list, ListAdd{entry}); }
 void GmSkillListRemove(FrameId list, u32 skill) { FrameSend(list, ListRemove{skill}); }
-u32  GmSkillListCount(FrameId list, u32 skill) {
-     ListCount ask = {skill};
-     FrameSend(list, ask);
-     return ask.count;
+
+u32 GmSkillListCount(FrameId list, u32 skill) {
+    ListCount ask = {skill};
+    FrameSend(list, ask);
+    return ask.count;
 }
+
 bool         GmSkillListIsEmpty(FrameId list) { return !GmSkillListCount(list, 0); }
 void         GmSkillListSelect(FrameId list, u32 skill) { FrameSend(list, ListSelect{skill}); }
 GmSkillEntry GmSkillListGetSelection(FrameId list) {

@@ -135,6 +135,8 @@ void CGmView::OnItemTaken(const ItemTaken & taken) { UiIconForgetItem(taken.item
 void CGmView::OnItemChanged(const ItemChanged & changed) { UiIconInvalidateItem(changed.item); }
 void CGmView::OnItemLook(const ItemLookChanged & changed) { UiIconInvalidateItem(changed.item); }
 
+constexpr u32 SPLIT_STYLES = FRAME_STYLE_POPUP | FRAME_STYLE_MODAL;  // in the middle of the screen
+
 static FrameId MakeSplit(FrameId frame) {
     if (frame) FrameSubclass(frame, UiCtlDlgProc);
     return frame;
@@ -146,7 +148,7 @@ void CGmView::OnItemMove(const ItemMove & move) {
         return GmCall(GmHooksGet().moveItem, move.item, ItemCliGetQuantity(move.item), move.bag, move.slot);
     const GmSplit split = {move.item, TextEncode(TEXT_HOW_MANY), TextEncode(TEXT_MOVE)};
     Drop(GM_CHILD_SPLIT_MOVE);
-    if (const FrameId frame = MakeSplit(Make(GM_SLOT_SPLIT_ITEM, GM_CHILD_SPLIT_MOVE, 0, &split)))
+    if (const FrameId frame = MakeSplit(Make(GM_SLOT_SPLIT_ITEM, GM_CHILD_SPLIT_MOVE, SPLIT_STYLES, &split)))
         FrameSend(frame, GmSplitSetPlace{move.bag, move.slot});
 }
 
@@ -161,8 +163,7 @@ void CGmView::DropItem(u32 item) {
     if (ItemCliGetQuantity(item) > 1) {
         const GmSplit split = {item, TextEncode(TEXT_HOW_MANY), TextEncode(TEXT_DROP)};
         Drop(GM_CHILD_SPLIT_DROP);
-        MakeSplit(
-            Make(GM_SLOT_SPLIT_ITEM, GM_CHILD_SPLIT_DROP, FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, &split));
+        MakeSplit(Make(GM_SLOT_SPLIT_ITEM, GM_CHILD_SPLIT_DROP, SPLIT_STYLES, &split));
         return;
     }
     GmTradeIsBusy ask;  // one may be talked into dropping what one meant to trade
@@ -183,7 +184,7 @@ void CGmView::DropGold() {
     }
     const GmSplit split = {0, TextEncode(TEXT_HOW_MUCH), TextEncode(TEXT_DROP)};
     Drop(GM_CHILD_SPLIT_GOLD);
-    MakeSplit(Make(GM_SLOT_SPLIT_GOLD, GM_CHILD_SPLIT_GOLD, 0, &split));
+    MakeSplit(Make(GM_SLOT_SPLIT_GOLD, GM_CHILD_SPLIT_GOLD, SPLIT_STYLES, &split));
 }
 
 // --- salvage and upgrades -------------------------------------------------------------------------------

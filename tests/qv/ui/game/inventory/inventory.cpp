@@ -9,17 +9,23 @@
 #include "qv/char/chclidisplay.h"
 #include "qv/item/itcli.h"
 #include "qv/pref/prapi.h"
+#include "qv/trade/trdcli.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/controls/gmitemimage.h"
 #include "qv/ui/game/hero/gmagentdoll.h"
 #include "qv/ui/game/inventory/gmgold.h"
 #include "qv/ui/game/inventory/gmsplit.h"
 #include "qv/ui/game/inventory/invbag.h"
 #include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/game/inventory/invslot.h"
+#include "qv/ui/game/item/itemwindows.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "testlib/player/gamebench.h"
+#include "testlib/topicbench.h"
+#include <cstring>
+#include <map>
 
 static constexpr u32 SELF = 7;
 u32                  CharCliAgentGetControlled() { return SELF; }
@@ -226,9 +232,9 @@ TEST(Inventory, AsksHowManyAndBeforeItDestroys) {
     const u32 iron = it.Find(GAME_ITEM_IRON), key = it.Find(GAME_ITEM_KEY);
     it.Lift(it.Slot(BAG_BACKPACK, iron));
     it.bench.Move(it.Middle(it.Slot(BAG_BACKPACK, 18)));
-    it.bench.KeyDown(OS_KEY_SHIFT);
+    it.bench.KeyDown(OS_KEY_CTRL);
     it.bench.Release();
-    it.bench.KeyUp(OS_KEY_SHIFT);
+    it.bench.KeyUp(OS_KEY_CTRL);
     it.bench.Settle();
     FrameId split = FrameGetChild(it.view, CView::SPLIT);
     ASSERT_TRUE(split);
@@ -389,4 +395,131 @@ TEST(Gold, IsSplit) {
     it.bench.Click(it.Middle(ok));
     EXPECT_EQ(CView::gold, 40u);
     EXPECT_FALSE(FrameIsValid(frame) && !FrameIsDestroying(frame));
+}
+
+// --- trade
+
+namespace {
+
+struct Partner {  // of the player: he does what the test says
+    explicit Partner(GameBench * bench) : bench(*bench) {
+        character.name = u"Ode Farrow";
+        player.character = &character;
+        player.isScripted = true;  // so that he is the one who asks
+        player.output = [](const std::vector<u8> &) {};
+        bench->Game().Enter(&player, bench->Player().instance->place);
+        GameGive(player, {.def = GAME_ITEM_BREAD, .quantity = 9});
+        GameSetGold(player, 500);
+    }
+    ~Partner() { bench.Game().Leave(&player); }
+
+    template <class Record>
+    void Do(const Record & record) {
+        PeerMessage message = {.number = Record::ID};
+        message.record.resize(sizeof record / sizeof(u32));
+        std::memcpy(message.record.data(), &record, sizeof record);
+        bench.Game().Receive(&player, message);
+    }
+
+    GameBench &   bench;
+    GameCharacter character;
+    GamePlayer    player;
+};
+
+std::map<u32, u32> AllThings(std::initializer_list<GamePlayer *> players) {  // how many of each kind
+    std::map<u32, u32> all;
+    for (GamePlayer * player : players) {
+        all[GAME_ITEM_NONE] += GameGetBelongings(*player).gold;
+        for (const GameThing & thing : GameGetBelongings(*player).things) all[thing.def] += thing.quantity;
+    }
+    return all;
+}
+
+}  // namespace
+
+// Both do anything, in any order, and the server refuses some of it or is slow: the carts show what is on offer, nobody
+// accepts what he has not seen, and nothing is made or lost.
+TEST(Trade, ShowsWhatIsOfferedWhateverBothDo) {
+    enum : u32 {
+        SUBMIT,
+        CANCEL,
+        ACCEPT,
+        OWN_CART = 8,
+        QUESTION = 11,
+        HOW_MANY = TRADE_ITEMS + 1,
+        OK = 3
+    };
+    Inventory it(InventoryProc, {1280, 800}, {TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_CHCLIDISPLAY, TOPIC_TRDCLI});
+    Partner   partner(&it.bench);
+    it.bench.Click(it.Middle(it.Bar(BAG_BACKPACK)));
+    it.bench.Step();
+    TestRandom       random;
+    const auto       all = AllThings({&it.bench.Player(), &partner.player});
+    FrameId          window = FRAME_NONE;
+    u32              deals = 0;
+    Heard<TradeDone> done;
+    const auto       child = [&](u32 code) { return FrameGetChild(window, code); };
+    const auto       press = [&](FrameId frame) {
+        if (frame && FrameIsEnabled(frame)) it.bench.Click(it.Middle(frame));
+    };
+    for (u32 i = 0; i < 200; ++i) {
+        if (!FrameIsValid(window)) {
+            it.bench.Answer();
+            it.bench.Say("trade");
+            const TradeAsked asked = {0, partner.player.number};
+            window = FrameCreate(it.view, FRAME_STYLE_POPUP, 9, TradeProc, &asked);
+            FrameSetRectAnchored(window, {700, 40}, {0, 0}, FRAME_ANCHOR_LEFT | FRAME_ANCHOR_TOP);
+            it.bench.Step();
+        }
+        const auto cart = [&] { return FrameGetChild(child(OWN_CART), random.Below(TRADE_ITEMS)); };
+        switch (random.Below(16)) {
+        case 0:
+        case 1:
+        case 2:
+        case 3: it.Drag(it.Slot(BAG_BACKPACK, random.Below(it.Has().bags[BAG_BACKPACK].size)), cart()); break;
+        case 4: it.bench.DoubleClick(it.Middle(cart())); break;
+        case 5:
+        case 6: press(child(SUBMIT)); break;
+        case 7:
+        case 8: {
+            const bool wasSeen = TradeCliHasPartnerOffer();
+            press(child(ACCEPT));
+            if (!TradeCliIsBusy() || TradeCliGetStage() != TRADE_SUBMITTED) break;
+            ASSERT_TRUE(wasSeen);
+            it.bench.Answer();
+            if (random.OneIn(2)) partner.Do(TradeAccept{});
+            break;
+        }
+        case 9: partner.Do(TradeSubmit{.gold = random.Below(100)}); break;
+        case 10: partner.Do(TradeSubmit{}); break;
+        case 11:
+            if (random.OneIn(4)) partner.Do(TradeChange{});
+            break;
+        case 12:
+            if (const auto & things = GameGetBelongings(partner.player).things; !things.empty())
+                partner.Do(TradeAddItem{.item = things.front().id, .quantity = 1});
+            break;
+        case 13:
+            if (random.OneIn(8)) press(child(CANCEL));
+            break;
+        case 14: it.bench.Player().refusal = random.OneIn(3) ? 11 : 0; break;
+        case 15: partner.Do(TradeAccept{}); break;
+        }
+        if (const FrameId howMany =
+                FrameIsValid(window) ? FrameGetChild(child(OWN_CART), HOW_MANY) : FRAME_NONE)
+            press(FrameGetChild(howMany, OK));
+        if (random.OneIn(3)) continue;
+        it.bench.Answer();
+        it.bench.Step();
+        deals += done.Take();
+        if (!FrameIsValid(window) || TradeCliIsBusy()) continue;
+        const TradeOffer own = TradeCliGetPlayerOffer();
+        for (u32 place = 0; place < TRADE_ITEMS; ++place) {
+            GmItemImageGetItem shown;
+            FrameSend(FrameGetChild(child(OWN_CART), place), shown);
+            ASSERT_EQ(shown.item, place < own.items.size() ? own.items[place].item : 0) << "step " << i;
+        }
+        ASSERT_EQ(AllThings({&it.bench.Player(), &partner.player}), all) << "step " << i;
+    }
+    EXPECT_GT(deals, 0u);
 }

@@ -125,4 +125,20 @@ TEST(Items, AreStoredWornAndWorkedOn) {
     player.Until([&] { return GmViewGetWindow(view, GM_WINDOW_SALVAGE) != FRAME_NONE; });
     player.Wait(300);
     player.Picture("salvage");
+    player.Click("BtnSalvage");  // the pommel stands first
+    player.Until([] { return FindItem(ITEM_TYPE_UPGRADE) != 0; });
+    player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_SALVAGE); });
+    EXPECT_TRUE(ItemCliValidate(sword));
+
+    // The sword with a pommel once more; now for the iron in it, which costs the pommel.
+    FrameBroadcast(ItemUpgrade{.kind = 1, .component = FindItem(ITEM_TYPE_UPGRADE), .item = sword});
+    player.Until([] { return !FindItem(ITEM_TYPE_UPGRADE); });
+    FrameBroadcast(SalvageRemember{sword, tool});
+    ASSERT_TRUE(ItemCliSalvageStart(ItemCliInventoryGetPlayer(), tool, sword));
+    player.Until([&] { return GmViewGetWindow(view, GM_WINDOW_SALVAGE) != FRAME_NONE; });
+    player.Click("Materials");
+    player.Click("BtnSalvage");
+    player.Click("Yes");
+    player.Until([=] { return !ItemCliValidate(sword); });
+    player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_SALVAGE); });
 }
