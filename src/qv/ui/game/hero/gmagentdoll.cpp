@@ -75,6 +75,13 @@ class CAgentDoll final : public UiCtlInstance {
     void OnItem(const Event & it) {
         if (m_agent && it.inventory == GmItemAgentGetInventory(m_agent)) Dress();
     }
+    void OnItemChanged(const ItemChanged & it) {  // dyed, perhaps
+        const u32 inventory = m_agent ? GmItemAgentGetInventory(m_agent) : 0;
+        for (u32 slot = 0; inventory && slot < DOLL_SLOTS; ++slot) {
+            bool isShown = false;
+            if (ItemCliInventoryGetEquipped(inventory, slot, &isShown) == it.item) return Dress();
+        }
+    }
 
     // --- what is dropped on it
     void OnDragOver(FrameMsgDragOver & drag);
@@ -119,6 +126,7 @@ void CAgentDoll::OnCreate(const void *) {
     Listen<GuildCleared>(&CAgentDoll::ShowTabard);
     Listen<ItemEquipped>(&CAgentDoll::OnItem<ItemEquipped>);
     Listen<ItemUnequipped>(&CAgentDoll::OnItem<ItemUnequipped>);
+    Listen<ItemChanged>(&CAgentDoll::OnItemChanged);
 }
 
 void CAgentDoll::OnDraw(const FrameMsgDraw & draw) {
