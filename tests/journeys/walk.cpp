@@ -31,6 +31,13 @@ public:
         Wait(500);
     }
     MapPos Own() { return AgentGetPoint(CharCliAgentGetControlled()); }
+    void   Use(const Coord2f & thingAt) {  // from where he is
+        Servers().Run([&] {
+            GamePlayer * player = Servers().Game().Find(u"Sorrel Vane");
+            for (auto & [id, agent] : GameGetWorld(*player->instance).agents)
+                if (agent.onUse && agent.home == thingAt) return agent.onUse(*player, agent);
+        });
+    }
     MapPos OwnAtServer() {
         MapPos point;
         Servers().Run([&] {
@@ -71,6 +78,15 @@ TEST(Walk, BothAgreeWhereHeIs) {
 TEST(Walk, OutOfTheGateAndBack) {
     Walker player;
     EXPECT_TRUE(FileExists(nullptr, MAP_TOWN, 1)) << "a map is prepared once";
+    const auto isShut = [] {
+        constexpr f32 FAR = 100000, STRAIGHT_ON = 420;
+        return MapQueryPathLength({0, TOWN_WALL_Y - 200}, {0, TOWN_WALL_Y + 200}, FAR, false) > STRAIGHT_ON;
+    };
+    EXPECT_FALSE(isShut());
+    for (const bool shuts : {true, false}) {
+        player.Use({140, TOWN_WALL_Y - 120});
+        player.Until([&] { return isShut() == shuts; });
+    }
     CharCliGoToPoint({60, 2000});
     player.Arrive(6);
     EXPECT_LT(player.Own().y, -8000);

@@ -128,10 +128,12 @@ static void WriteMission(const std::vector<Coord2f> & starts, const Coord3f & ca
     const Coord3f way = {target.x - camera.x, target.y - camera.y, camera.z - target.z};
     layer->Put(MAGIC, VERSION, Coord3f{camera.x, camera.y, -camera.z},
                way * (1 / std::sqrt(MathDot3(way, way))));
-    layer->Put(static_cast<u16>(starts.size()));
-    for (const Coord2f & start : starts)
-        layer->Put(static_cast<i32>(start.x), static_cast<i32>(start.y), u8{0}, u32{0});
-    layer->Put(u16{0}, u16{0});
+    for (u32 list = 0; list < 2; ++list) {  // where missions begin, and what game masters jump to
+        layer->Put(static_cast<u16>(starts.size()));
+        for (const Coord2f & start : starts)
+            layer->Put(static_cast<i32>(start.x), static_cast<i32>(start.y), u8{0}, u32{0});
+    }
+    layer->Put(u16{0});
 }
 
 static void WriteLights(const auto & lights, LayerWriter * layer) {

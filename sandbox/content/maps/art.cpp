@@ -112,7 +112,7 @@ void WriteWater() {
         PictureWrite(WATER_RIPPLES + i, PicturePaint(64, 64, ripples), PICTURE_LEVELS);
     }
     const auto lean = [](f32 u, f32 v) {  // puddles lie flat, the mud between them does not
-        constexpr f32 STEP = 1 / 256.0f, STEEP = 16;
+        constexpr f32 STEP = 1 / 256.0f, STEEP = 8;
         const auto    height = [](f32 x, f32 y) { return std::max(Clouds(x, y, 7, 4, 51), 0.46f); };
         return Paint{0.5f + STEEP * (height(u + STEP, v) - height(u - STEP, v)),
                      0.5f + STEEP * (height(u, v + STEP) - height(u, v - STEP)), 1, 1};

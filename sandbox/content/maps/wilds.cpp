@@ -32,7 +32,7 @@ f32 HeightAt(f32 x, f32 y) {
     if (bridge > 330 || river < RIVER_HALF)
         land = Mix(bed, land, Smooth(RIVER_HALF - 60, RIVER_HALF + 40, river));
     const f32 lake = std::hypot((x - LAKE.x) / 1.4f, y - LAKE.y) + 260 * Hills(x, y, 1300, 2, 12);
-    land = Mix(14, land, Smooth(1700, 3000, lake));
+    land = Mix(6, land, Smooth(1700, 3000, lake));
     return Mix(-420, land, Smooth(700, 1800, lake));
 }
 
@@ -139,7 +139,7 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
     map.ambience = SOUND_WILDS, map.music = SOUND_WORLD_MUSIC;
     map.sounds = {{SOUND_SHORE, LAKE, 900, 3200}};
     for (u32 i = 0; i < 32; ++i) map.ripples.push_back(WATER_RIPPLES + i);
-    map.wetness = {WET_GROUND, 24, 420, 1.1f};
+    map.wetness = {WET_GROUND, 8, 420, 1.4f};
     map.mirrors = {
         {{0, 0, -300},
          true,

@@ -106,7 +106,7 @@ void BuildGate(ModelFile * model, bool isOpenFirst) {
         false);
     SkinPlace(&bars, {}, 0, 1, 1);
     model->AddSkin(bars, FINISH_CUT);
-    Opens(model, {{}, At(0, 0, -103)}, 2.6f, 1.3f, isOpenFirst);
+    Opens(model, {{}, At(0, 0, -106)}, 2.6f, 1.3f, isOpenFirst);
     model->file.radii.Add({0, GATE_HALF + 2});
     for (const f32 side : {1.0f, -1.0f}) model->AddBlock(At(side * 70, 0, 68), {25, 15, 68});
     model->AddBlock(At(0, 0, 53), {GATEWAY_HALF, 2, 53}, MDL_SOLID_CLOSED);

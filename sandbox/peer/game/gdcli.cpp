@@ -45,9 +45,11 @@ static std::array<MapTellProp, 3> GateActs(bool isShut, u32 playFlags) {
     };
     constexpr u32 GATEWAY = 0;  // the layer
     const u32     sequence = isShut ? AV_SEQ_GADGET_IDLE : AV_SEQ_GADGET_ACTIVATE;
-    return {{{TOWN_GATE, MAP_ACT_ANIMATION, sequence, playFlags | MODEL_PLAY_ONCE},
-             {TOWN_GATE, MAP_ACT_PLANE, GATEWAY, !isShut},
-             {TOWN_GATE, MAP_ACT_SIGHT, isShut ? SIGHT_CLOSED : SIGHT_OPEN, 0}}};
+    const auto    act = [](MapAct what, u32 value, u32 more) {
+        return MapTellProp{.prop = TOWN_GATE, .act = what, .value = value, .more = more};
+    };
+    return {act(MAP_ACT_ANIMATION, sequence, playFlags | MODEL_PLAY_ONCE),
+            act(MAP_ACT_PLANE, GATEWAY, !isShut), act(MAP_ACT_SIGHT, isShut ? SIGHT_CLOSED : SIGHT_OPEN, 0)};
 }
 
 static void SetGate(GameInstance & instance, bool isShut) {

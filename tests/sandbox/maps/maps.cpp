@@ -1,6 +1,8 @@
 // The sandbox's maps, as a client prepares and shows them. Look at build/pictures/map_*.png.
 #include "base/rtl/owner.h"
 #include "engine/map/map.h"
+#include "engine/model/model.h"
+#include "qv/agentview/avkeys.h"
 #include "sandbox/content/maps/files.h"
 #include "testlib/contentstage.h"
 
@@ -68,6 +70,8 @@ TEST_F(Maps, TheTownsGateKeepsPeopleOut) {
         EXPECT_EQ(MapQueryPathLength(inside, outside, FAR, false) < 420, isOpen);
         EXPECT_NE(MapQueryLineOfSight(eye, target, 0, &fraction), isOpen);
     }
+    MapSetPropAnimation(TOWN_GATE, AV_SEQ_GADGET_IDLE, MODEL_PLAY_ONCE);
+    See("map_town_gate_shut", At(0, 700, 110), At(0, 2400, 80));
 }
 
 TEST_F(Maps, NightComesAndGoes) {
