@@ -103,11 +103,13 @@ void COverlay::MakeMaterial() {
         flags.Add(layer.flags & MAP_OVERLAY_TINTED ? FLAGS | TINT : FLAGS);
         coordinates.Add(FROM_PLACE);
     }
-    constexpr u32 SORT_GROUP = 4;
-    m_material =
-        GrMaterialCreate(m_layers.Count(), textures.Data(), ops.Data(), flags.Data(), coordinates.Data(),
-                         transforms.Data(), GR_MATERIAL_NO_DEPTH_WRITE, SORT_GROUP);
+    constexpr u32     SORT_GROUP = 4;
+    const HGrMaterial former =
+        std::exchange(m_material, GrMaterialCreate(m_layers.Count(), textures.Data(), ops.Data(),
+                                                   flags.Data(), coordinates.Data(), transforms.Data(),
+                                                   GR_MATERIAL_NO_DEPTH_WRITE, SORT_GROUP));
     if (m_model) GrModelSetMaterial(m_model, m_material);
+    HandleCloseSafe(former);
 }
 
 // --- Changes ----------------------------------------------------------------------------------------

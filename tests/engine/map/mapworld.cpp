@@ -1,4 +1,5 @@
 // A map from its file to the picture, on the real device.
+#include "base/rtl/handle.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "engine/map/map.h"
 #include "engine/model/model.h"
@@ -124,6 +125,9 @@ TEST_F(MapWorld, PicturesLieOnTheGround) {
     See("map_overlays", {-200, -2400, -1500}, {0, -500, -100});
     EXPECT_NE(At(0.5f, 0.5f), 0u);
 
+    const u32 handles = HandleCount();
+    for (u32 i = 0; i < 3; ++i) MapOverlaySetLayerTexture(circles[0], 0, texture);
+    EXPECT_EQ(HandleCount(), handles) << "the former material is kept";
     MapOverlayHide(circles[0]);
     MapOverlaySetParams(circles[1], 0, nullptr);
     EXPECT_VERIFY(MapOverlaySetLayerTexture(circles[1], 7, texture));
