@@ -53,6 +53,10 @@ private:
     void OnTimer(const FrameMsgTimer & timer) override;
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
 
+    void Restart(Timer timer, f32 seconds) {
+        FrameKillTimer(Id(), timer);
+        FrameSetTimer(Id(), timer, seconds);
+    }
     void Set(u32 ready, bool isReady);
     void CartChanged();
     void AskSubtotal();
@@ -64,7 +68,7 @@ private:
     void FollowAddress(const FrameNotifyMsg & notify) { Follow(READY_ADDRESS, notify); }
     void Follow(u32 ready, const FrameNotifyMsg & notify) {
         Set(ready, notify.param1 != 0);
-        FrameSetTimer(Id(), TIMER_GONE, GONE);
+        Restart(TIMER_GONE, GONE);
     }
 
     u32 m_ready = 0;
@@ -102,7 +106,7 @@ void CCheckout::OnCreate(const void *) {
     FrameCreate(Id(), STORE_CART_LIST_COMPACT, CHILD_CART, StoreCartListProc, nullptr, u"Cart");
     FrameSubclass(FrameCreate(Id(), 0, CHILD_TOTALS, StoreTotalsProc, nullptr, u"Totals"), StorePanelProc);
     FrameCreate(Id(), 0, CHILD_NOTE, CtlTextProc, TextEncode(TEXT_NOTE));
-    FrameSetTimer(Id(), TIMER_SUBTOTAL, 0);
+    Restart(TIMER_SUBTOTAL, 0);
 }
 
 void CCheckout::OnSize(const FrameMsgSize & size) {
@@ -131,7 +135,7 @@ void CCheckout::Set(u32 ready, bool isReady) {
 void CCheckout::CartChanged() {
     m_request = 0;
     Set(READY_SUBTOTAL, false);
-    FrameSetTimer(Id(), TIMER_SUBTOTAL, SOON);
+    Restart(TIMER_SUBTOTAL, SOON);
 }
 
 void CCheckout::OnTimer(const FrameMsgTimer & timer) {
@@ -157,7 +161,7 @@ void CCheckout::OnAppEvent(const FrameMsgAppEvent & msg) {
 void CCheckout::TakeSubtotal(const GcShopSubtotal & subtotal, const FrameMsgAppEvent & msg) {
     Set(READY_SUBTOTAL, !subtotal.result);
     if (subtotal.result == SHOP_PRICES_WAIT) {
-        FrameSetTimer(Id(), TIMER_SUBTOTAL, SOON);
+        Restart(TIMER_SUBTOTAL, SOON);
     } else if (subtotal.result) {
         if (!Child(CHILD_ERROR)) UiErrorShowEvent(Id(), CHILD_ERROR, msg);
     } else {
@@ -174,7 +178,7 @@ void CCheckout::Write(const Fill & fill) {
     PayCardRead(Child(CHILD_CARD), fill.payment);
     PayAddressRead(Child(CHILD_ADDRESS), fill.payment);
     FrameEnable(Child(CHILD_CART), false);
-    FrameSetTimer(Id(), TIMER_GONE, GONE);
+    Restart(TIMER_GONE, GONE);
 }
 
 void CCheckout::Finish(const StorePurchaseDone & done) {

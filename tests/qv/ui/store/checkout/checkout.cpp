@@ -1,6 +1,7 @@
 // Buying in the shop, as a player does: the real client, its window over the select screen, and the sandbox's shop.
 #include "engine/controls/edit/ctledit.h"
 #include "engine/frame/frameint.h"
+#include "engine/frame/input/frinput.h"
 #include "qv/net/cli/gcshop.h"
 #include "qv/ui/store/storecart.h"
 #include "qv/ui/uiapi.h"
@@ -85,7 +86,11 @@ TEST(Checkout, BuysByCard) {
     EXPECT_EQ(TypedIn(player, "CardName"), "Mira Holt") << "nobody likes to type it again";
     EXPECT_EQ(Purchases(player, PLAYER), 0u);
 
+    FrameTimersUpdate(500);  // seconds
     player.Type("CardNumber", GOOD_CARD);
+    FrameTimersUpdate(500);
+    player.Wait(300);
+    EXPECT_FALSE(player.Sees("The shop cannot go on")) << "it is not ten minutes since he typed";
     player.Click("CheckoutNext");
     player.Until([&] { return player.Sees("Your order has the number 30000000"); });
     player.Wait(500);
