@@ -30,15 +30,18 @@ static void OnView(GamePlayer & player) {
     GameTellClasses(player);
 }
 
+struct LastPlace {  // of who was cut off
+    u32     map;
+    Coord2f point;
+};
+
 static Coord2f FindStart(const GamePlayer & player) {
     const u32  map = player.instance->place.map;
-    const auto last = player.character->blocks.find("point");  // of who was cut off here
-    Coord2f    point;
-    if (map != player.cameFrom || last == player.character->blocks.end() ||
-        last->second.size() != sizeof(point))
-        return GameGetSpawn(map, player.cameFrom);
-    std::memcpy(&point, last->second.data(), sizeof(point));
-    return point;
+    const auto last = player.character->blocks.find("point");
+    LastPlace  place = {};
+    if (last != player.character->blocks.end() && last->second.size() == sizeof(place))
+        std::memcpy(&place, last->second.data(), sizeof(place));
+    return map == place.map && map == player.cameFrom ? place.point : GameGetSpawn(map, player.cameFrom);
 }
 
 // His own comes first; the others hear of him. Who only watches has none, and nobody hears of him.
@@ -91,8 +94,8 @@ static void OnLeave(GamePlayer & player) {
     player.isInside = false;
     const GameAgent * agent = GameAgentOf(player);
     if (!agent) return;
-    const Coord2f point = GameWhere(*player.instance, *agent);
-    player.character->blocks["point"].assign(reinterpret_cast<const char *>(&point), sizeof(point));
+    const LastPlace place = {player.instance->place.map, GameWhere(*player.instance, *agent)};
+    player.character->blocks["point"].assign(reinterpret_cast<const char *>(&place), sizeof(place));
     GameRemove(*player.instance, std::exchange(player.agent, 0));
     player.instance->SendInside(CharTellPlayerGone{.player = player.number});
 }

@@ -3,12 +3,14 @@
 //     qvpeer FOLDER CONFIG CONTENT LIST CLIENT
 //
 // It keeps accounts and keys in FOLDER, writes the public keys into CONFIG, prints its port, and ends with the process
-// CLIENT, however that ends. When another one serves from the same folder already, it prints that one's port.
+// CLIENT, however that ends. When another one serves from the same folder already, it prints that one's port. The next
+// one takes the same port when it can: a client that was closed in the middle of a game looks for that game there.
 #include "sandbox/peer/server/peer.h"
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <fcntl.h>
+#include <memory>
 #include <poll.h>
 #include <sys/file.h>
 #include <sys/stat.h>
@@ -55,16 +57,24 @@ int main(int count, char ** arguments) {
     const int lock = open((folder + "/port").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
     if (lock < 0) return Fail(folder);
     if (flock(lock, LOCK_EX | LOCK_NB)) return PrintOthersPort(lock);
-    if (ftruncate(lock, 0)) return Fail(folder);
+    char former[16] = {};
+    if (pread(lock, former, sizeof(former) - 1, 0) < 0 || ftruncate(lock, 0)) return Fail(folder);
 
-    Peer peer({.folder = folder,
-               .content = arguments[3],
-               .list = arguments[4],
-               .maps = std::string(arguments[3]) + "/../prepared"});
-    if (!peer.GetPort()) return Fail("no port");
-    peer.WriteConfig(arguments[2]);
-    const std::string port = std::to_string(peer.GetPort());
+    PeerOptions options = {.folder = folder,
+                           .content = arguments[3],
+                           .list = arguments[4],
+                           .maps = std::string(arguments[3]) + "/../prepared",
+                           .port = static_cast<u16>(atoi(former))};
+    auto        peer = std::make_unique<Peer>(options);
+    if (!peer->GetPort()) {  // somebody else has it by now
+        options.port = 0;
+        peer.reset();
+        peer = std::make_unique<Peer>(options);
+    }
+    if (!peer->GetPort()) return Fail("no port");
+    peer->WriteConfig(arguments[2]);
+    const std::string port = std::to_string(peer->GetPort());
     if (write(lock, port.data(), port.size()) < 0 || PrintPort(port.c_str())) return Fail("its port");
     WaitForEnd(atoi(arguments[5]));
-    return ftruncate(lock, 0);
+    return 0;
 }

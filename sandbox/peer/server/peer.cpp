@@ -50,6 +50,7 @@ Peer::Peer(const PeerOptions & options)
       m_loginTable(MakeLoginTable()), m_gameTable(MakeGameTable()),
       m_listener(this, m_serverKey, m_loginTable, options.port) {
     GameMapsUse(options.maps);
+    m_listener.Run([this] { KeepTickets(); });
 }
 
 NetAddr Peer::GetAddress() const {
@@ -147,7 +148,24 @@ const PeerTicket & Peer::AddTicket(PeerAccount & account, GameCharacter & charac
     return m_tickets.back();
 }
 
-void Peer::EndTickets(const GameCharacter & character) {
+// Who was playing when these servers ended may come back too.
+static constexpr char KEPT[] = "ticket";
+
+void Peer::KeepTickets() {
+    for (PeerAccount & account : m_accounts.All())
+        for (PeerCharacter & character : account.characters) {
+            const auto kept = character.blocks.find(KEPT);
+            PeerTicket ticket = {
+                0, 0, &account, &character, character.place, m_listener.GetTimeMs() + TICKET_MS};
+            if (kept != character.blocks.end() &&
+                sscanf(kept->second.c_str(), "%u %u", &ticket.tokenA, &ticket.tokenB) == 2)
+                m_tickets.push_back(ticket);
+        }
+}
+
+void Peer::EndTickets(GameCharacter & character) {
+    character.blocks.erase(KEPT);
+    m_accounts.Changed();
     m_tickets.remove_if([&](const PeerTicket & ticket) { return ticket.character == &character; });
 }
 
@@ -178,7 +196,10 @@ bool Peer::OnBytes(PeerClient & client, const u8 * data, usize bytes) {
 }
 
 void Peer::OnEnd(PeerClient & client) {
-    if (GamePlayer * player = GetPlayer(client)) m_game.Leave(player);
+    GamePlayer * player = GetPlayer(client);
+    if (!player) return;
+    m_game.Leave(player);
+    m_accounts.Changed();
 }
 
 void Peer::SetGameDelay(u32 ms, u32 jitterMs) {
@@ -283,6 +304,7 @@ void Peer::OnEnter(PeerClient & client, const GameEnter & enter) {
     if (player.cameFrom < MISSIONS && !IsOfType(player.cameFrom, MISSION_TYPE_GUILD_HALL))
         player.character->home = player.cameFrom;
     ticket->character->place = ticket->place;
+    ticket->character->blocks[KEPT] = std::to_string(ticket->tokenA) + " " + std::to_string(ticket->tokenB);
     m_accounts.Changed();
     m_game.Enter(&player, ticket->place);
 }

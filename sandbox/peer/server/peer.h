@@ -77,7 +77,7 @@ public:
     u32 FindPlace(const PeerAccount & account, const GameCharacter & character, const AskTravel & target,
                   GamePlace * place);
     const PeerTicket & AddTicket(PeerAccount & account, GameCharacter & character, const GamePlace & place);
-    void               EndTickets(const GameCharacter & character);
+    void               EndTickets(GameCharacter & character);
     bool               IsPlaying(const GameCharacter & character);
     void               TellNewCharacter(const PeerAccount & account, const PeerCharacter & character);
 
@@ -85,6 +85,7 @@ protected:
     void OnMessage(PeerClient & client, const PeerMessage & message) override;
 
 private:
+    void KeepTickets();
     void OnReady(PeerClient & client) override;
     bool OnBytes(PeerClient & client, const u8 * data, usize bytes) override;
     void OnRoom(PeerClient & client) override { m_files.OnRoom(client); }

@@ -209,6 +209,7 @@ void MissionCliOnLeave() {
     if (!state.conns || state.isOnTheWay) return;
     TopicSend(MissionLeave{});
     GcDisconnect();
+    MissionCliForgetReconnect();  // at once: when the program ends, nobody hears of the game's end any more
 }
 
 bool MissionCliIsConnecting() { return State().conns || State().isOnTheWay; }

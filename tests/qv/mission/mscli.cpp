@@ -192,7 +192,8 @@ TEST_F(Mission, WhoIsCutOffComesBack) {
     EXPECT_EQ(s_net.enters, enters + 1);
     Instance();
     s_net.manifest(nullptr, true);
-    MissionCliOnLeave();  // by his own wish
+    MissionCliOnLeave();  // by his own wish, with which the program may end
+    EXPECT_FALSE(MissionCliHasReconnect(me));
     bench.Step();
     EXPECT_FALSE(MissionCliHasReconnect(me));
     EXPECT_FALSE(MissionCliReconnect());

@@ -114,7 +114,7 @@ private:
                  TellDone<AskMatrixAnswer::ID>, TellDone<AskChangeEmail::ID>, TellDone<AskSavePrefs::ID>,
                  TellDone<AskDeleteCharacter::ID>, TellDone<AskPlayCharacter::ID>,
                  TellDone<AskRenameCharacter::ID>, TellDone<AskSaveSummary::ID>>());
-        RegisterAll<GamePing, GameEnter>(
+        RegisterAll<GamePing, GameEnter, MissionLeave>(
             MSG_PROTOCOL_GAME, Kept<GamePong, MissionTellInstance, MissionTellValue, MissionTellFiles>());
     }
 

@@ -158,6 +158,17 @@ TEST_F(PeerLogin, TravelLeadsIntoAnInstance) {
     Caller stranger(*m_peer, MSG_PROTOCOL_GAME);
     stranger.Send(GameEnter{.tokenA = 1});
     EXPECT_TRUE(TestUntil([&] { return !stranger.Stands(); }));
+
+    Restart();  // nobody took leave: his place is still kept
+    Caller again(*m_peer, MSG_PROTOCOL_GAME);
+    again.Send(enter);
+    EXPECT_EQ(again.Hear<MissionTellInstance>().map, travel.map);
+    again.Send(MissionLeave{});
+    again.Ask<GamePong>(GamePing{});
+    m_peer->Run([&] {
+        const auto & blocks = m_peer->Accounts().FindOwner(u"Sorrel Vane")->Find(u"Sorrel Vane")->blocks;
+        EXPECT_FALSE(blocks.contains("ticket"));
+    });
 }
 
 TEST_F(PeerLogin, FaultsComeWhenTheyAreAskedFor) {
