@@ -162,7 +162,7 @@ if(TESTS)
             # A list in ENVIRONMENT is flattened on its way.
             ENVIRONMENT_MODIFICATION "LSAN_OPTIONS=set:suppressions=${CMAKE_SOURCE_DIR}/tests/lsan.supp:print_suppressions=0")
       endif()
-      if(name MATCHES "^(qv|sandbox)")
+      if(name MATCHES "^(qv|sandbox|journeys)")
         add_dependencies(tests.${name} Qv.exe sandbox) # some run the program itself
       endif()
       # tests_base, tests_base.rtl: the programs of one library or folder.

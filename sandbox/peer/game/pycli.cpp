@@ -107,6 +107,7 @@ static void Refresh(GameInstance & instance, const GameParty & party) {
     for (GamePlayer * player : party.players) {
         const bool leads = player == party.players[0] && party.players.size() > 1;
         instance.SendInside(CharTellParty{.player = player->number, .size = leads ? party.Size() : 0});
+        if (player->isTravelling) continue;  // he follows whoever has left before him
         auto &                 blocks = player->character->blocks;
         const std::u16string & leader = party.players[0]->character->name;
         blocks["party"].assign(reinterpret_cast<const char *>(leader.data()),

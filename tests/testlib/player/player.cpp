@@ -2,6 +2,7 @@
 #include "base/archive/file.h"
 #include "base/os/input/osinput.h"
 #include "base/os/system/exetime.h"
+#include "base/os/system/path.h"
 #include "base/rtl/owner.h"
 #include "base/rtl/prop.h"
 #include "base/rtl/str.h"
@@ -25,11 +26,13 @@
 #include "testlib/byhand.h"
 #include "testlib/loglines.h"
 #include "testlib/path.h"
+#include "testlib/player/undrawn.h"
 #include "testlib/screen.h"
 #include <cmath>
 #include <fcntl.h>
 #include <filesystem>
 #include <sstream>
+#include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -42,6 +45,14 @@ static const ExeTimeSource CLOCK = {[] { return static_cast<u32>(s_clockMs); },
                                     [] { return TIME_EPOCH + s_clockMs * TIME_UNITS_PER_MS; },
                                     [] { return s_clockMs * 1000000; }, 1000000000};
 
+// Of a guest: the line to his host, who lets time pass. Before all else he tells where his servers are.
+constexpr int NOBODY = -1;
+static int    s_host = NOBODY;
+struct Address {
+    u16  port;
+    char home[MAX_PATH];
+};
+
 static std::string   s_program;   // where its file lies
 static PropContext * s_property;  // of its event context
 static bool          s_isUp;
@@ -52,10 +63,18 @@ extern "C" ssize_t readlink(const char * path, char * dest, usize bytes) noexcep
     return static_cast<ssize_t>(s_program.copy(dest, bytes));
 }
 
+static std::filesystem::path BuildFolder() {  // of this program, which may be a benchmark
+    const std::filesystem::path folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    return folder.filename() == "tests" ? folder.parent_path() : folder;
+}
+
 // What a client has after it has run once, since it takes him long: its maps are prepared, and its files compared with the
 // servers' index.
-static void AddFirstRun(const std::string & archivePath, const std::vector<u8> & index) {
-    constexpr u32               STREAM_PREPARED = 1;
+void MakeContent(const std::string & archivePath, Peer & servers) {
+    constexpr u32   STREAM_PREPARED = 1;
+    std::vector<u8> index;
+    servers.Run([&] { index = servers.Files().GetIndex(); });
+    std::filesystem::copy_file(BuildFolder() / "sandbox.dat", archivePath);
     const PropContextScope      scope(nullptr);
     const HandleOwner<HArchive> archive(
         FileOpenArchive(Inside(archivePath).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE));
@@ -72,15 +91,32 @@ static void AddFirstRun(const std::string & archivePath, const std::vector<u8> &
     }
 }
 
-void Player::Prepare(const PlayerOptions & options) {
+static u16 GoToHost(const std::string & home) {
+    Address address;
+    EXPECT_EQ(read(s_host, &address, sizeof(address)), iptr{sizeof(address)});
+    for (const char * file : {"/Qv.ini", "/Qv.dat"})
+        std::filesystem::rename(address.home + ("/guest" + std::string(file + 1)), home + file);
+    return address.port;
+}
+
+// The step that the host waits for is done. Now to the next one, when he has come so far.
+static void AwaitHost() {
+    static bool s_isAwaited;
+    char        step = 0;
+    const bool  isHeard = !s_isAwaited || send(s_host, &step, 1, MSG_NOSIGNAL) == 1;
+    s_isAwaited = true;
+    if (!isHeard || read(s_host, &step, 1) != 1) _exit(1);  // he has gone
+}
+
+u16 Player::Prepare(const PlayerOptions & options) {
     namespace fs = std::filesystem;
-    fs::path built = fs::read_symlink("/proc/self/exe").parent_path();
-    if (built.filename() == "tests") built = built.parent_path();
+    const fs::path built = BuildFolder();
     if (options.home.empty()) m_folder = std::make_unique<TestFolder>();
     m_home = m_folder ? m_folder->Path() : options.home;
     for (const char * name : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_STATE_HOME", "XDG_CACHE_HOME"})
         setenv(name, m_home.c_str(), 1);
     if (!m_folder) fs::create_directories(m_home + "/peer");
+    if (s_host != NOBODY) return GoToHost(m_home);
     m_peer = std::make_unique<Peer>(PeerOptions{.folder = m_folder ? "" : m_home + "/peer",
                                                 .keys = "build/check",
                                                 .content = "build/release/topics/sandbox",
@@ -88,12 +124,13 @@ void Player::Prepare(const PlayerOptions & options) {
                                                 .maps = "build/release/topics/prepared"});
     m_peer->WriteConfig(m_home + "/Qv.ini");
     if (!fs::exists(m_home + "/Qv.dat")) {
-        std::vector<u8> index;
-        m_peer->Run([&] { index = m_peer->Files().GetIndex(); });
-        fs::copy_file(built / (options.isNew ? "start.dat" : "sandbox.dat"), m_home + "/Qv.dat");
-        if (!options.isNew) AddFirstRun(m_home + "/Qv.dat", index);
+        if (options.isNew)
+            fs::copy_file(built / "start.dat", m_home + "/Qv.dat");
+        else
+            MakeContent(m_home + "/Qv.dat", *m_peer);
     }
-    s_program = m_home + "/Qv.exe";
+    if (m_guest) m_guest->Invite(*m_peer, m_home);
+    return m_peer->GetPort();
 }
 
 static void SetArgument(const std::string & argument) {
@@ -110,10 +147,11 @@ static void SetArgument(const std::string & argument) {
     if (name == "authsrv") ParamSetString(PARAM_STRING_AUTH_SRV, wide.c_str());
 }
 
-Player::Player(const PlayerOptions & options) : m_screen(options.screen) {
+Player::Player(const PlayerOptions & options) : m_guest(options.guest), m_screen(options.screen) {
     constexpr auto LAST_SLOT = static_cast<PropSlot>(PROP_SLOTS - 1);  // tells which context is the client's
     TestWithoutScreen();
-    Prepare(options);
+    const u16 port = Prepare(options);
+    s_program = m_home + "/Qv.exe";
     ExeTimeSetSource(&CLOCK);
     KeepWorkersOut();
     PropRegisterCreate(LAST_SLOT, [] {
@@ -123,13 +161,14 @@ Player::Player(const PlayerOptions & options) : m_screen(options.screen) {
     });
     PropRegisterDestroy(LAST_SLOT, [](uptr isClient) { s_isUp &= !isClient; });
     ParamParse();
-    SetArgument("authsrv=127.0.0.1:" + std::to_string(m_peer->GetPort()));
+    SetArgument("authsrv=127.0.0.1:" + std::to_string(port));
     for (const std::string & argument : options.arguments) SetArgument(argument);
     const std::filesystem::path top = std::filesystem::current_path();
     MainStartup();  // goes to the program's folder
     std::filesystem::current_path(top);
     Step(0);
     Resize(m_screen);
+    if (s_isUp) UndrawnSet(true);
 }
 
 Player::~Player() {
@@ -161,6 +200,53 @@ void PlayLife(const TestFolder & home, const std::function<void(Player &)> & lif
     EXPECT_EQ(status, 0);
 }
 
+// --- a guest
+
+Guest::Guest(const std::function<void(Player & other)> & life) {
+    int ends[2];
+    VERIFY(!socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends));
+    fflush(stdout);
+    m_process = fork();
+    close(ends[m_process ? 1 : 0]);
+    if (m_process) {
+        m_line = ends[0];
+        return;
+    }
+    s_host = ends[1];
+    {
+        Player player;
+        life(player);
+    }
+    fflush(stdout);
+    _exit(testing::Test::HasFailure());
+}
+
+Guest::~Guest() {
+    close(m_line);
+    if (!m_process) return;
+    kill(m_process, SIGKILL);
+    waitpid(m_process, nullptr, 0);
+}
+
+void Guest::Invite(const Peer & servers, const std::string & home) const {
+    for (const char * file : {"Qv.ini", "Qv.dat"})
+        std::filesystem::copy_file(home + "/" + file, home + "/guest" + file);
+    Address address = {servers.GetPort(), {}};
+    StrCopyA(address.home, home.c_str(), ArrayLength(address.home));
+    EXPECT_EQ(write(m_line, &address, sizeof(address)), iptr{sizeof(address)});
+}
+
+void Guest::Step() {
+    char step = 0;
+    m_isThere = m_isThere && send(m_line, &step, 1, MSG_NOSIGNAL) == 1 && read(m_line, &step, 1) == 1;
+}
+
+void Guest::Await(Player & host) {
+    host.Until([this] { return !m_isThere; });
+    int status = 1;
+    EXPECT_EQ(waitpid(std::exchange(m_process, 0), &status, 0) > 0 && !status, true) << "see above";
+}
+
 // --- time
 
 // One turn of the client. The servers have then dealt with all that it has sent before.
@@ -168,10 +254,12 @@ void Player::Step(u32 ms) {
     s_clockMs += ms;
     PropContextSet(nullptr);
     if (s_isUp) PumpByHand();
-    if (ms) {
+    if (ms && m_peer) {
         m_peer->Advance(ms);
+        if (m_guest) m_guest->Step();
         HostSleep(1);
     }
+    if (ms && !m_peer) AwaitHost();
     PropContextSet(s_isUp ? s_property : nullptr);
 }
 
@@ -325,9 +413,13 @@ static std::vector<u32> Capture(Coord2u screen) {
     return pixels;
 }
 
-static void Write(const std::string & name, const std::vector<u32> & pixels, Coord2u screen) {
+void Player::Paint(const std::string & name) {
+    UndrawnSet(false);
+    Look();
+    const std::vector<u32> pixels = Capture(m_screen);
+    UndrawnSet(true);
     std::filesystem::create_directories("build/pictures/ui");
-    TestWritePicture(("ui/" + name).c_str(), pixels.data(), screen.x, screen.y);
+    TestWritePicture(("ui/" + name).c_str(), pixels.data(), m_screen.x, m_screen.y);
 }
 
 // When letters and pictures are there: what is read in the background is drawn a little later.
@@ -342,9 +434,8 @@ void Player::Picture(const std::string & name) {
             Step(STEP_MS);
         }
     }
-    Look();
     if (!s_isUp) return Fail("no picture: the client has ended");
-    Write(name, Capture(m_screen), m_screen);
+    Paint(name);
     Walk(FrameRoot(), 0, [&](const Frame * frame, u32) {
         const std::string text = TextOf(frame->id);
         const usize       sign = text.find('#');
@@ -359,10 +450,7 @@ void Player::Picture(const std::string & name) {
 
 void Player::Fail(const std::string & why) {
     const std::string test = testing::UnitTest::GetInstance()->current_test_info()->name();
-    if (s_isUp) {
-        Look();
-        Write("failed_" + test, Capture(m_screen), m_screen);
-    }
+    if (s_isUp) Paint("failed_" + test);
     FAIL() << why << ". build/pictures/ui/failed_" << test << ".png shows:\n" << Tree();
 }
 
@@ -453,15 +541,26 @@ void Player::Choose(const std::string & list, const std::string & item) {
 }
 
 void Player::DoubleClick(const std::string & what) {
-    Click(what);
+    if (const FrameId frame = Await(what)) DoubleClick(frame);
+}
+
+void Player::DoubleClick(FrameId frame) {
+    Click(frame);
     Post(OS_INPUT_BUTTON_DOWN, m_mouse, FRAME_BUTTON_LEFT, 1);
     Post(OS_INPUT_BUTTON_UP, m_mouse, FRAME_BUTTON_LEFT);
 }
 
 void Player::Drag(const std::string & from, const std::string & to) {
-    Hover(from);
+    const FrameId source = Await(from);
+    if (source) Drag(source, Await(to));
+}
+
+void Player::Drag(FrameId from, FrameId to) {
+    Look();
+    Reach(from);
+    Post(OS_INPUT_MOUSE_MOVE, m_mouse = PixelOf(from), 0);
     Post(OS_INPUT_BUTTON_DOWN, m_mouse, FRAME_BUTTON_LEFT);
-    Hover(to);
+    Post(OS_INPUT_MOUSE_MOVE, m_mouse = PixelOf(to), 0);
     Post(OS_INPUT_BUTTON_UP, m_mouse, FRAME_BUTTON_LEFT);
 }
 

@@ -20,13 +20,18 @@
 
 std::string Narrow(const char16_t * text);  // UTF-8
 
+// Qv.dat, as a client has it that has played on these servers before.
+void MakeContent(const std::string & archivePath, Peer & servers);
+
 class Player;
+class Guest;
 
 struct PlayerOptions {
     Coord2u                  screen = {1024, 768};
     std::vector<std::string> arguments = {};  // switches of the program: "fps=30", "bmp"
     std::string              home = {};       // of an earlier player; empty: a new one
-    bool isNew = false;  // he has nothing but what the program comes with, and downloads the rest
+    bool    isNew = false;    // he has nothing but what the program comes with, and downloads the rest
+    Guest * guest = nullptr;  // who comes to his servers
 };
 
 // One life of the client in a process of its own: a process holds one, once. The home keeps what it leaves to the next.
@@ -34,13 +39,37 @@ struct PlayerOptions {
 void PlayLife(const TestFolder & home, const std::function<void(Player &)> & life,
               PlayerOptions options = {});
 
+// Somebody else on the same servers, in a process of his own. Time passes for both together, step by step. What fails
+// there fails the test.
+//
+//     Guest  guest([](Player & other) { EnterTown(other, "friend"); ... });  // before the test has a player itself
+//     Player player({.guest = &guest});
+//     ...
+//     guest.Await(player);                                                   // until he has done what he came for
+class Guest {
+public:
+    explicit Guest(const std::function<void(Player & other)> & life);
+    ~Guest();
+    Guest(const Guest &) = delete;
+    void Await(Player & host);
+
+private:
+    friend class Player;
+    void Invite(const Peer & servers, const std::string & home) const;
+    void Step();
+
+    int  m_process = 0;
+    int  m_line = -1;  // to him
+    bool m_isThere = true;
+};
+
 class Player {
 public:
     explicit Player(const PlayerOptions & options = {});
     ~Player();  // quits the client, as the player does
     Player(const Player &) = delete;
 
-    Peer &              Servers() { return *m_peer; }
+    Peer &              Servers() { return *m_peer; }  // a guest has none
     const std::string & Home() const { return m_home; }
 
     // --- time
@@ -61,8 +90,10 @@ public:
     void Click(const std::string & what, FrameButton button = FRAME_BUTTON_LEFT);
     void Click(FrameId frame, FrameButton button = FRAME_BUTTON_LEFT);
     void DoubleClick(const std::string & what);
+    void DoubleClick(FrameId frame);
     void Choose(const std::string & list, const std::string & item);  // of what a drop list opens
     void Drag(const std::string & from, const std::string & to);
+    void Drag(FrameId from, FrameId to);
     void Hover(const std::string & what);
     void Type(const std::string & field, const std::string & text);  // in the place of what is there
     void Type(const std::string & text);                             // wherever the keys go
@@ -71,11 +102,12 @@ public:
     void Close();  // the window's own cross
 
 private:
-    void    Prepare(const PlayerOptions & options);
+    u16     Prepare(const PlayerOptions & options);  // gives the servers' port
     void    Step(u32 ms);
     void    Show(bool isSeen);
     void    Look();  // so that everything has its place
     void    Pass();  // one step of waiting
+    void    Paint(const std::string & name);
     void    Post(u32 type, Coord2i point, u32 code, u32 flag = 0);
     void    Reach(FrameId frame);
     Coord2i PixelOf(FrameId frame);
@@ -85,6 +117,7 @@ private:
 
     std::unique_ptr<TestFolder> m_folder;
     std::unique_ptr<Peer>       m_peer;
+    Guest *                     m_guest;
     std::string                 m_home;
     Coord2u                     m_screen;
     Coord2i                     m_mouse = {0, 0};

@@ -1,21 +1,28 @@
 #include "testlib/player/town.h"
 #include "qv/char/chcli.h"
+#include "qv/item/itcliinv.h"
 #include "qv/mission/mscli.h"
+#include "qv/ui/game/inventory/invslot.h"
 #include "qv/ui/game/view/gmview.h"
 #include "qv/ui/uiapi.h"
 
-static FrameId FindClass(FrameId parent, FrameProc proc) {
+static FrameId FindBelow(FrameId parent, FrameProc proc, const std::function<bool(FrameId)> & isWanted) {
     for (FrameId child = FrameGetRelative(parent, FRAME_FIRST); child;
          child = FrameGetRelative(parent, FRAME_NEXT, child)) {
-        if (FrameHasClass(child, proc) && !FrameIsDestroying(child)) return child;
-        if (const FrameId found = FindClass(child, proc)) return found;
+        if (FrameIsDestroying(child)) continue;
+        if (FrameHasClass(child, proc) && isWanted(child)) return child;
+        if (const FrameId found = FindBelow(child, proc, isWanted)) return found;
     }
     return FRAME_NONE;
 }
 
-FrameId GameView() { return FindClass(FRAME_ROOT, GmViewProc); }
+FrameId FindFrame(FrameProc proc, const std::function<bool(FrameId)> & isWanted) {
+    return FindBelow(FRAME_ROOT, proc, isWanted);
+}
 
-static FrameId Arrive(Player & player) {
+FrameId GameView() { return FindFrame(GmViewProc); }
+
+FrameId Arrive(Player & player) {
     constexpr u32 LOADING_FADES_MS = 2000;
     player.Until([] { return GameView() && CharCliAgentGetControlled(); });
     player.Wait(LOADING_FADES_MS);
@@ -36,6 +43,19 @@ FrameId GoTo(Player & player, u32 map) {
     FrameBroadcast(TravelToDistrict{map, 0, 0, 0});
     player.Until([&] { return MissionCliGetMapId() == map; });
     return Arrive(player);
+}
+
+u32 FindItem(u32 type, u32 after) {
+    bool isPast = !after;
+    for (u32 bag = 0; bag < BAG_MATERIALS; ++bag)
+        for (const u32 item : ItemCliGetBagItems(bag)) {
+            if (item && isPast && ItemCliGetData(item).type == type) return item;
+            isPast |= item == after;
+        }
+    return 0;
+}
+FrameId PlaceOfItem(u32 item) {
+    return FindFrame(InvSlotProc, [=](FrameId slot) { return InvSlotGetItem(slot) == item; });
 }
 
 static void Post(u32 type, Coord2i pixel, u32 code) {

@@ -11,7 +11,15 @@ constexpr u32 TOWN = 5, WILDS = 6;  // maps of the sandbox
 // Logs in, and plays the account's first character. Gives the game view.
 FrameId EnterTown(Player & player, const std::string & account = "player");
 FrameId GoTo(Player & player, u32 map);  // ... and is there
+FrameId Arrive(Player & player);         // whoever is on his way into the world
 FrameId GameView();                      // or none
+
+// The first one of this class of which the question is true; or none.
+FrameId FindFrame(
+    FrameProc proc, const std::function<bool(FrameId)> & isWanted = [](FrameId) { return true; });
+
+u32     FindItem(u32 type, u32 after = 0);  // in his bags, of an ItemType, behind another one; 0: none
+FrameId PlaceOfItem(u32 item);              // in an open window
 
 // Keys and buttons that stay down for a while. Pixels count from the top left corner.
 void Hold(Player & player, u32 key, u32 ms);

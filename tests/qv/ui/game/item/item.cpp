@@ -13,15 +13,6 @@
 #include "qv/ui/game/view/gmwindows.h"
 #include "testlib/player/town.h"
 
-static u32 FindItem(u32 type, u32 after = 0) {  // in the backpack
-    bool isPast = !after;
-    for (const u32 item : ItemCliGetBagItems(BAG_BACKPACK)) {
-        if (item && isPast && ItemCliGetData(item).type == type) return item;
-        isPast |= item == after;
-    }
-    return 0;
-}
-
 static void FailNext(Player & player, u32 message) {
     player.Servers().Run(
         [&] { player.Servers().Fail({.message = message, .kind = PeerFault::REFUSE, .value = 11}); });

@@ -1,0 +1,35 @@
+#include "testlib/player/undrawn.h"
+#include <epoxy/gl.h>
+#include <utility>
+
+static bool                                     s_isUndrawn;
+static decltype(epoxy_glDrawArrays)             s_drawArrays;
+static decltype(epoxy_glDrawElementsBaseVertex) s_drawElements;
+
+// The device draws its back buffer into a renderbuffer, and all else into textures. Framebuffer 0 is the window itself.
+static bool IsPainted() {
+    if (!s_isUndrawn) return true;
+    GLint framebuffer = 0, type = 0;
+    glGetIntegerv(GL_DRAW_FRAMEBUFFER_BINDING, &framebuffer);
+    if (!framebuffer) return false;
+    glGetFramebufferAttachmentParameteriv(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0,
+                                          GL_FRAMEBUFFER_ATTACHMENT_OBJECT_TYPE, &type);
+    return type != GL_RENDERBUFFER;
+}
+
+static void DrawArrays(GLenum mode, GLint first, GLsizei count) {
+    if (IsPainted()) s_drawArrays(mode, first, count);
+}
+static void DrawElements(GLenum mode, GLsizei count, GLenum type, const void * indices, GLint base) {
+    if (IsPainted()) s_drawElements(mode, count, type, indices, base);
+}
+
+void UndrawnSet(bool isUndrawn) {
+    s_isUndrawn = isUndrawn;
+    if (s_drawArrays) return;
+    // A function of OpenGL is looked up at its first call; only then its pointer can be changed.
+    glDrawArrays(GL_TRIANGLES, 0, 0);
+    glDrawElementsBaseVertex(GL_TRIANGLES, 0, GL_UNSIGNED_SHORT, nullptr, 0);
+    s_drawArrays = std::exchange(epoxy_glDrawArrays, DrawArrays);
+    s_drawElements = std::exchange(epoxy_glDrawElementsBaseVertex, DrawElements);
+}

@@ -1,0 +1,6 @@
+// undrawn.h - what nobody looks at is not painted: pixels are most of what a game costs without a graphics card.
+//
+// Only draws to the screen are left out. Pictures that are made once and kept are painted at any time.
+#pragma once
+
+void UndrawnSet(bool isUndrawn);  // on the thread that draws, once there is a device
