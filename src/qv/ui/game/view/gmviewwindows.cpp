@@ -18,8 +18,9 @@ static constexpr u32 PREF_NONE = ~0u, PREF_PARTY_WINDOW = 72, PREF_VENDOR = 92;
 
 static void ShowHotkey(FrameId frame, u32 action) {
     u32 index = 0, key = 0;
-    if (action != CONST_KEY_TERM && FrameKeyRemapEnum(action, &index, &key))
-        FrameSetHotkey(frame, ConstKeyGetName(key));
+    if (action == CONST_KEY_TERM) return;
+    const bool hasKey = FrameKeyRemapEnum(action, &index, &key);
+    FrameSetHotkey(frame, hasKey ? ConstKeyGetName(key) : TextEncode(TEXT_NONE));
 }
 
 static void PlaceByPref(FrameId frame, u32 pref) {
