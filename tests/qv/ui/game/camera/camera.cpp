@@ -166,6 +166,22 @@ TEST(Camera, AlwaysHasAView) {
     CamReset();
 }
 
+// Who comes to watch has had no other camera before.
+TEST(Camera, ObserversSeeWhomTheyFollow) {
+    std::fill(std::begin(s_heights), std::end(s_heights), 0.0f);
+    s_isThere = true, s_wall = 1, s_agent = {EXTENT / 2, -EXTENT / 2, 0};
+    for (const CamMode mode : {CAM_MODE_OBSERVE, CAM_MODE_DIRECTOR}) {
+        CamView view = {};
+        CamReset();
+        CamSetMode(mode, true);
+        CamFollowAgent(1);
+        for (u32 i = 0; i < 100; ++i) CamUpdate(0.02f, &view);
+        EXPECT_LT(std::hypot(view.target.x - s_agent.x, view.target.y - s_agent.y), 10) << mode;
+        EXPECT_GT(std::hypot(view.eye.x - s_agent.x, view.eye.y - s_agent.y), 100) << mode;
+    }
+    CamReset();
+}
+
 TEST(Camera, StandsBehindHimAtFirst) {
     for (f32 & height : s_heights) height = 0;
     s_isThere = true;
