@@ -77,6 +77,7 @@ void CSave::OnCreate(const void * param) {
     Listen<PvpItemsReady>(&CSave::OnEquipment);
     ShowSummary();
     ShowButtons();
+    FrameSetFocus(Child(CHILD_NAME));
 }
 
 void CSave::OnEquipment(const PvpItemsReady & event) {
