@@ -170,7 +170,7 @@ TEST(Camera, AlwaysHasAView) {
 TEST(Camera, ObserversSeeWhomTheyFollow) {
     std::fill(std::begin(s_heights), std::end(s_heights), 0.0f);
     s_isThere = true, s_wall = 1, s_agent = {EXTENT / 2, -EXTENT / 2, 0};
-    for (const CamMode mode : {CAM_MODE_OBSERVE, CAM_MODE_DIRECTOR}) {
+    for (const CamMode mode : {CAM_MODE_DIRECTOR, CAM_MODE_OBSERVE}) {
         CamView view = {};
         CamReset();
         CamSetMode(mode, true);
