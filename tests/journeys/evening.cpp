@@ -140,11 +140,15 @@ void Evening::TakeQuest() {
     m_player.Until([=] { return Keepsakes::Look().quests.size() == before + 1; });
 }
 
-void Evening::Buy() {
-    const u32 gold = ItemCliGetGold();
+void Evening::StartToBuy() {
     TalkTo(u"Marta Quillon");
     m_player.Click("Traveller's hood");
     m_player.Click("BtnBuy");
+}
+
+void Evening::Buy() {
+    const u32 gold = ItemCliGetGold();
+    StartToBuy();
     m_player.Until([=] { return ItemCliGetGold() < gold; });
     m_player.Key(OS_KEY_ESCAPE);
 }

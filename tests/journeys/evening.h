@@ -38,6 +38,7 @@ public:
     void Play();           // ... with the one that he has
     void TakeQuest();      // of the warden at the gate
     void Buy();
+    void StartToBuy();  // ... and does not wait for the merchant
     void Equip();
     void ChooseSkills();
     void CallHero();

@@ -259,13 +259,16 @@ void CRoster::Tell(const PtMemberSelection & selection) {
 }
 
 void CRoster::Select(const PtMemberSelection & selection) {
-    if (!selection.isSelected && !IsSelected(selection.memberType, selection.id)) return;
-    PtMemberSelection former =
-        std::exchange(m_selection, selection.isSelected ? selection : PtMemberSelection{});
-    former.isSelected = false;
-    if (former.memberType) Tell(former);
-    if (!IsGone() && m_selection.memberType) Tell(m_selection);
-    if (IsGone()) return;
+    const bool isChosen = IsSelected(selection.memberType, selection.id);
+    if (!selection.isSelected && !isChosen) return;
+    if (!selection.isSelected || !isChosen) {  // his row knows it already, and would say so again
+        PtMemberSelection former =
+            std::exchange(m_selection, selection.isSelected ? selection : PtMemberSelection{});
+        former.isSelected = false;
+        if (former.memberType) Tell(former);
+        if (!IsGone() && m_selection.memberType) Tell(m_selection);
+        if (IsGone()) return;
+    }
     const PtMemberSelection now = m_selection;
     Notify(PT_NOTIFY_SELECTED, reinterpret_cast<uptr>(&now));
 }

@@ -1,0 +1,77 @@
+// The program itself on a screen, played with the keys of that screen: nothing of it runs in the test.
+#include "qv/const/constkey.h"
+#include "sandbox/peer/game/gameworld.h"
+#include "testlib/player/player.h"
+#include "testlib/process.h"
+#include "testlib/screen.h"
+#include <cmath>
+#include <filesystem>
+
+static constexpr char16_t CHARACTER[] = u"Sorrel Vane";
+
+static bool IsInTheWorld(Peer & peer, Coord2f * place) {
+    bool isThere = false;
+    peer.Run([&] {
+        GamePlayer * const      player = peer.Game().Find(CHARACTER);
+        const GameAgent * const agent = player && player->isInside ? GameAgentOf(*player) : nullptr;
+        isThere = agent != nullptr;
+        if (agent) *place = GameWhere(*player->instance, *agent);
+    });
+    return isThere;
+}
+
+TEST(Journey, TheProgramItself) {
+    namespace fs = std::filesystem;
+    const TestScreen screen;
+    const TestFolder home;
+    const fs::path   built = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
+    fs::copy_file(built / "Qv.exe", home.File("Qv.exe"));
+
+    Peer peer({.keys = "build/check",
+               .content = "build/release/topics/sandbox",
+               .list = (built / "sandbox.list").string(),
+               .maps = "build/release/topics/prepared"});
+    peer.WriteConfig(home.File("Qv.ini"));
+    MakeContent(home.File("Qv.dat"), peer);
+    std::vector<std::string> variables = {"SDL_AUDIODRIVER=dummy", "XDG_RUNTIME_DIR"};
+    for (const char * name : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_STATE_HOME", "XDG_CACHE_HOME"})
+        variables.push_back(name + ("=" + home.Path()));
+    TestProcess client(
+        "exec '" + home.File("Qv.exe") +
+            "' -email player@sandbox.invalid -authsrv 127.0.0.1:" + std::to_string(peer.GetPort()),
+        variables);
+
+    // The keys go to the password as soon as the screen is there, and nobody outside can see when that is.
+    ASSERT_NE(screen.AwaitActive("Thalvenar"), "") << client.Output();
+    Coord2f place = {}, start = {};
+    EXPECT_TRUE(TestUntil([&] {
+        bool isIn = false;
+        peer.Run([&] {
+            for (const PeerClient & one : peer.Listener().Clients())
+                isIn |= one.session && one.wire.Protocol() == MSG_PROTOCOL_LOGIN &&
+                        static_cast<LoginSession *>(one.session.get())->account;
+        });
+        if (!isIn)
+            for (const char * keys : {"key ctrl+a", "type sandbox", "key Return"}) screen.Command(keys);
+        return isIn || client.HasEnded();
+    })) << client.Output();
+    EXPECT_TRUE(TestUntil([&] {
+        bool isOnHisWay = false;
+        peer.Run([&] { isOnHisWay = peer.Game().Find(CHARACTER) != nullptr; });
+        if (!isOnHisWay) screen.Command("key Return");
+        return isOnHisWay || client.HasEnded();
+    })) << client.Output();
+    EXPECT_TRUE(TestUntil([&] { return IsInTheWorld(peer, &start) || client.HasEnded(); }))
+        << client.Output();
+
+    screen.Command("key Escape keydown w");
+    EXPECT_TRUE(TestUntil([&] {
+        return client.HasEnded() ||
+               (IsInTheWorld(peer, &place) && std::hypot(place.x - start.x, place.y - start.y) > 50);
+    })) << client.Output();
+    screen.Command("keyup w");
+    TestWritePicture("ui/program", screen.Read({0, 0, 1280, 800}).data(), 1280, 800);
+    screen.Command("key alt+F4");
+    EXPECT_EQ(client.Wait(), 0) << client.Output();
+    EXPECT_FALSE(fs::exists(home.File("Documents/Thalvenar/Crash.dmp")));
+}
