@@ -29,6 +29,7 @@ class CEntry final : public UiCtlInstance {  // createParam: its text
         FrameContentClear(Id());
     }
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {4, 1, 4, 2}; }
+    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = FrameCalcSize(Child(CHILD_TEXT), msg.limit); }
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override { OnHot({focus.hasFocus}); }
     void OnMouseUp(const FrameMsgMouseUp & mouse) override {
         if (mouse.button == FRAME_BUTTON_LEFT && mouse.isInside) Notify(FRAME_NOTIFY_EX);
@@ -49,10 +50,21 @@ public:
         query.baseParam = nullptr;
         *query.styles |= CTLBTN_STYLE_ON_PRESS | CTLBTN_STYLE_PLAIN;
     }
+    static void OnClassInit() { s_arrow.Open(); }
+    static void OnClassShutdown() { s_arrow.Close(); }
 
 private:
     static constexpr u32 CHILD_MENU = 0;
 
+    static inline UiArtList s_arrow{SKIN_EXPAND};
+
+    void OnDraw(const FrameMsgDraw & draw) override {
+        constexpr f32 HALF = 8;
+        const Coord2f middle = {draw.size.x / 2, draw.size.y / 2};
+        if (draw.Has(FRAME_LAYER_IMAGE))
+            s_arrow.Draw(Id(), {middle.x - HALF, middle.y - HALF, middle.x + HALF, middle.y + HALF},
+                         SKIN_EXPAND_OPEN, FRAME_LAYER_IMAGE);
+    }
     void OnCreate(const void * param) override {
         if (!VERIFY(param)) return;
         const auto & given = *static_cast<const CharActionParam *>(param);

@@ -82,6 +82,16 @@ TEST(Friends, ComeGoAndChangeTheirNames) {
     player.Wait(200);
     player.Picture("friends");
 
+    // The button beside a name opens a menu.
+    const FrameId row = FrameGetParent(player.Await("Wren Hallow [Hollow Quay]"));
+    player.Click(FrameGetChild(row, 0));
+    player.Await("Ignore Wren Hallow");
+    player.Picture("friends_menu");
+    player.Click("Ignore Wren Hallow");
+    player.Until([] { return FriendFindByName(u"Wren Hallow")->category == FRIEND_IGNORED; });
+    FriendMove(FriendFindByName(u"Wren Hallow")->friendId, FRIEND_FRIEND);
+    player.Until([] { return FriendFindByName(u"Wren Hallow")->category == FRIEND_FRIEND; });
+
     Say(player, u"/friend 0");
     EXPECT_EQ(StatusOf(u"Wren Hallow"), FRIEND_OFFLINE);
     Say(player, u"/friend 1");
