@@ -53,12 +53,16 @@ void OnTake(GamePlayer & player, const WeaponSetTake & ask) {
     player.Send(WeaponSetTellTaken{.set = ask.set});
 }
 
-// Whatever he takes into his hands, also otherwise, belongs to the active one from then on. What is gone leaves all.
+// Whatever he takes into his hands, also otherwise, belongs to the active one from then on. What he has not
+// with him any more leaves all.
 void OnTick(GameInstance & instance, u32) {
     for (GamePlayer * player : instance.players) {
         Sets & state = player->states.Get<Sets>();
         if (!state.isTold) continue;
-        const auto ifThere = [&](u32 item) { return GameGetBelongings(*player).Find(item) ? item : 0; };
+        const auto ifThere = [&](u32 item) {
+            const GameThing * const thing = GameGetBelongings(*player).Find(item);
+            return thing && (thing->bag < BAG_MATERIALS || thing->bag == ITEM_BAGS) ? item : 0;
+        };
         for (u32 i = 0; i < ITEM_WEAPON_SETS; ++i) {
             WeaponSet &     set = state.sets[i];
             const WeaponSet held =

@@ -136,12 +136,9 @@ class CMercenaries final : public UiCtlInstance {
         constexpr u32 COMPOSITE = 0xFFFF;
         FrameSend(doll, DollSetAppearance{hero.model[1]});
         GmDressSetItems(doll, 0, 0);
-        for (u32 i = 0; i < ArrayLength(hero.items); ++i) {
-            const u32 material = hero.items[i] >> 16;
+        for (u32 i = 0; i < ArrayLength(hero.items); ++i)
             if (hero.items[i])
-                FrameSend(doll, DollSetCostume{hero.items[i] & COMPOSITE,
-                                               material ? material : CPS_MATERIAL_DEFAULT, hero.dyes[i]});
-        }
+                FrameSend(doll, DollSetCostume{hero.items[i] & COMPOSITE, hero.items[i] >> 16, hero.dyes[i]});
     }
     static void DressPortrait(FrameId doll, u32 slot, uptr) {
         const HeroData * const data = Used(slot);

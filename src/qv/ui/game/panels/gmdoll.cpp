@@ -337,7 +337,8 @@ void CDoll::OnItem(const DollSetItem & msg) {
 void CDoll::OnCostume(const DollSetCostume & msg) {
     if (msg.composite >= CPS_COMPOSITES) return;
     BuildPlayer();
-    if (m_player) CpsSetItem(m_player, msg.composite, msg.value, msg.flag);
+    if (m_player)
+        CpsSetItem(m_player, msg.composite, msg.dye, msg.material ? msg.material : CPS_MATERIAL_DEFAULT);
 }
 
 void CDoll::OnFlags(const DollSetFlags & msg) {

@@ -95,6 +95,6 @@ struct DollSetView {
 struct DollSetCostume {  // a thing by its composite id, in place of an item
     static constexpr u32 ID = 83;
     u32                  composite;
-    u32                  flag;
-    u32                  value;
+    u32                  material;  // 0: the usual one
+    u32                  dye;
 };
