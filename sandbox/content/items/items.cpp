@@ -69,9 +69,12 @@ void PaintThing(const Brush & b, u32 picture) {
         b.Shape({{24, 10}, {44, 22}, {39, 30}, {20, 18}}, STEEL);
         b.Stroke({{40, 52}, {18, 24}}, Hex(0x9AA5B0), 4);
         break;
-    case ITEM_PICTURE_BRUSH:
-        b.Stroke({{40, 10}, {22, 36}}, Hex(0x7D5427), 5);
-        b.Shape({{16, 34}, {26, 40}, {16, 56}, {8, 54}}, LINEN);
+    case ITEM_PICTURE_TOME:
+        b.Fill({9, 6, 34, 50}, {Hex(0x7A5CB5), Hex(0x33235A)}, 4);
+        b.Fill({14, 48, 29, 6}, LINEN, 1);
+        b.Rim({9, 6, 34, 50}, GOLD_RIM, 4, 2);
+        b.Ring({27, 27}, 9, GOLD_RIM, 2.5);
+        b.Disc({27, 27}, 4, GOLD_RIM);
         break;
     case ITEM_PICTURE_HILT:
         b.Fill({22, 24, 8, 26}, HIDE_DARK, 2);
