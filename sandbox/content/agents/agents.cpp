@@ -47,9 +47,8 @@ static Paint Streak(f32 u, f32 v, bool isFire) {
     return {1, 0.35f + 0.6f * heat * heat, 0.1f + 0.5f * heat * heat * heat, heat};
 }
 
-// A sole and a heel, toes up. Grey changes nothing: darker is pressed in, lighter is pushed up around it.
-static Paint Print(f32 u, f32 v) {
-    const f32  column = std::floor(u * 4), row = std::floor(v * 2);
+// A sole and a heel, toes up: how high the ground is after the step.
+static f32 Trodden(f32 u, f32 v, f32 column, f32 row) {
     const f32  x = (u * 4 - column) * 2 - 1, y = (v * 2 - row) * 2 - 1;
     const bool isWoman = column >= 2, isWorn = static_cast<u32>(column) & 1;
     const f32  wide = isWoman ? 0.48f : 0.58f;
@@ -61,10 +60,26 @@ static Paint Print(f32 u, f32 v) {
     const f32 depth = std::max({sole, isWoman ? waist - 0.25f : waist, heel});
     const f32 grain = 0.06f * (Noise(u * 32, v * 32, 32, 3) - 0.5f);
     const f32 tread = isWorn ? 0 : 0.05f * std::sin(y * 34) * Smooth(0.1f, 0.3f, depth);
-    const f32 strength = row ? 0.4f : 1;
     const f32 pressed = 0.19f * Smooth(0, 0.22f, depth),
               pushed = 0.07f * Smooth(0.16f, 0.02f, std::fabs(depth + 0.1f));
-    return Gray(0.5f + strength * (pushed - pressed + (tread + grain) * Smooth(-0.1f, 0.1f, depth)));
+    return pushed - pressed + (tread + grain) * Smooth(-0.1f, 0.1f, depth);
+}
+
+// Grey changes nothing: darker is pressed in, lighter is pushed up around it.
+static Paint Print(f32 u, f32 v) {
+    const f32 row = std::floor(v * 2), strength = row ? 0.4f : 1;
+    return Gray(0.5f + strength * Trodden(u, v, std::floor(u * 4), row));
+}
+// Red: how it rises across the print, green: along it, half: not at all. Blue: how high; snow is deep.
+static Paint PrintLeaning(f32 u, f32 v) {
+    constexpr f32 STEP = 1.0f / 256, STEEPEST = 2.5f, CELL_U = 8, CELL_V = 4;
+    const f32     column = std::floor(u * 4), row = std::floor(v * 2);
+    const f32     across = Trodden(u + STEP, v, column, row) - Trodden(u - STEP, v, column, row),
+              along = Trodden(u, v + STEP, column, row) - Trodden(u, v - STEP, column, row);
+    const auto lean = [](f32 rise, f32 cell) {
+        return 0.503f + std::clamp(rise / (2 * STEP * cell * STEEPEST), -1.0f, 1.0f) * 0.5f;
+    };
+    return {lean(across, CELL_U), lean(along, CELL_V), row ? 1 : 0.1f, 1};
 }
 
 void ContentMake() {
@@ -80,4 +95,5 @@ void ContentMake() {
     PictureWrite(85014, PicturePaint(128, 64, [](f32 u, f32 v) { return Streak(u, v, true); }),
                  PICTURE_LEVELS);
     PictureWrite(87548, PicturePaint(256, 256, Print), PICTURE_LEVELS);
+    PictureWrite(191423, PicturePaint(256, 256, PrintLeaning, false), PICTURE_LEVELS);
 }

@@ -3,7 +3,8 @@
 #include "base/rtl/list.h"
 #include "base/rtl/owner.h"
 #include "base/rtl/random.h"
-#include "engine/gr/mat/grmat.h"
+#include "engine/gr/core/grdev.h"
+#include "engine/gr/mat/grmatbuiltin.h"
 #include "engine/gr/math/grvec.h"
 #include "engine/gr/model/grdyn.h"
 #include "engine/gr/model/grmodel.h"
@@ -14,10 +15,17 @@
 #include <cmath>
 #include <cstring>
 
+GR_BUILTIN_MATERIAL(footprint);
+
 struct Vertex {
     Coord3f at;
+    Coord3f normal;
+    Coord3f across;  // where u grows: the longer, the flatter the print
+    Coord3f along;   // where v does
     Coord2f art;
 };
+constexpr GrFvf FVF =
+    GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BITANGENT | GR_FVF_TEXCOORDS(1);
 
 constexpr f32 CELL = MAP_CHUNK;
 constexpr u32 MOST_CELLS = 256, MOST_VERTICES = 512;
@@ -33,6 +41,7 @@ struct Cell {
 };
 
 static HGrMaterial              s_material;
+static bool                     s_isLit;  // the material lights what is pressed in
 static TList<Cell, &Cell::link> s_cells;  // the one drawn last comes last
 static u32                      s_cellCount;
 static Coord3f                  s_last;  // of all walkers
@@ -49,15 +58,22 @@ static struct {
 
 constexpr f32 EXPLORED_STEP = 1152;
 
-void AvFootprintInit() {
-    constexpr u32 FILE_PRINTS = 87548, SORT = 4;
+// Plain prints are darker or brighter than the ground, wherever the sun is.
+static HGrMaterial MakeMaterial(bool isLit) {
+    constexpr u32 FILE_PLAIN = 87548, FILE_LIT = 191423, SORT = 4;
     char16_t      path[FILE_ID_MAX_PATH];
-    FileIdToPath(FILE_PRINTS, path);
+    FileIdToPath(isLit ? FILE_LIT : FILE_PLAIN, path);
     const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(path, GR_TEXTURE_NO_DETAIL_REDUCTION);
     const HGrTexture              textures[] = {texture};
-    const u32                     op = GR_TEXOP_MODULATE_2X, flags = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
-    s_material =
-        GrMaterialCreate(1, textures, &op, &flags, nullptr, nullptr, GR_MATERIAL_NO_DEPTH_WRITE, SORT);
+    if (isLit) return GrMaterialCreateBuiltin(g_material_footprint, 1, textures, GR_MATERIAL_NO_DEPTH_WRITE);
+    const u32 op = GR_TEXOP_MODULATE_2X, flags = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
+    return GrMaterialCreate(1, textures, &op, &flags, nullptr, nullptr, GR_MATERIAL_NO_DEPTH_WRITE, SORT);
+}
+
+void AvFootprintInit() {
+    constexpr u32 PROGRAMS = 0x820000;  // of GR_METRIC_CAPS
+    s_isLit = (GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & PROGRAMS) == PROGRAMS;
+    s_material = MakeMaterial(s_isLit);
     s_last = {};
 
     const Rect2f rect = MapGetRect();
@@ -89,8 +105,10 @@ static void Cut(TArray<Vertex> * polygon, f32 a, f32 b, f32 c) {
         if (atP >= 0) polygon->Add(p);
         if ((atP < 0) == (atQ < 0)) continue;
         const f32 share = atP / (atP - atQ);
-        polygon->Add({p.at + (q.at - p.at) * share,
-                      {p.art.x + (q.art.x - p.art.x) * share, p.art.y + (q.art.y - p.art.y) * share}});
+        Vertex    cut = p;
+        cut.at = p.at + (q.at - p.at) * share;
+        cut.art = {p.art.x + (q.art.x - p.art.x) * share, p.art.y + (q.art.y - p.art.y) * share};
+        polygon->Add(cut);
     }
 }
 
@@ -109,8 +127,22 @@ static void AddPiece(const Vertex (&quad)[4], f32 x, f32 y, f32 side) {
         for (const u32 corner : {0u, i - 1, i}) s_print.Add(piece[corner]);
 }
 
+struct Ground {
+    f32 flatness;
+    u32 row;  // of the texture
+};
+
+// The flatness counts for lit prints only; 0: there are none.
+static Ground GroundOf(u32 surface) {
+    constexpr Ground LIT[] = {{0, 0}, {1, 0}, {1, 0}, {4, 0}, {4, 0},     {1, 0}, {0.1f, 0},
+                              {4, 0}, {1, 0}, {1, 0}, {2, 0}, {0.15f, 0}, {4, 1}};
+    constexpr u32    SOFT[] = {24, 44, 48};
+    if (!s_isLit) return {1, std::find(std::begin(SOFT), std::end(SOFT), surface) == std::end(SOFT)};
+    return surface / 4 < ArrayLength(LIT) ? LIT[surface / 4] : Ground{1, 0};
+}
+
 static void MakePrint(const Coord3f & position, const Coord2f & facing, const Coord3f & normal, f32 scale,
-                      AvStepFoot foot, bool isHard) {
+                      AvStepFoot foot, const Ground & ground) {
     constexpr f32 HALF_WIDTH = 3.5f, HALF_LENGTH = 7, COLUMN = 0.25f, ROW = 0.5f;
     const Coord3f ahead =
         MathNormalizeCopy(MathVecCross(normal, MathVecCross({facing.x, facing.y, 0}, normal)));
@@ -118,13 +150,15 @@ static void MakePrint(const Coord3f & position, const Coord2f & facing, const Co
                   length = ahead * (HALF_LENGTH * scale);
     const f32 first =
         (foot <= AV_STEP_WOMAN_RIGHT ? 0.5f : 0) + COLUMN * static_cast<f32>(RandomUnsigned() & 1);
-    const bool   isMirrored = foot & 1;
-    const f32    ua = isMirrored ? first + COLUMN : first, ub = isMirrored ? first : first + COLUMN;
-    const f32    front = isHard ? ROW : 0, back = front + ROW;
-    const Vertex quad[4] = {{position - side + length, {ua, front}},
-                            {position + side + length, {ub, front}},
-                            {position + side - length, {ub, back}},
-                            {position - side - length, {ua, back}}};
+    const bool isMirrored = foot & 1;
+    const f32  ua = isMirrored ? first + COLUMN : first, ub = isMirrored ? first : first + COLUMN;
+    const f32  front = ground.row ? ROW : 0, back = front + ROW;
+    const auto across = side * (isMirrored ? -ground.flatness : ground.flatness),
+               along = length * -ground.flatness;
+    const Vertex quad[4] = {{position - side + length, normal, across, along, {ua, front}},
+                            {position + side + length, normal, across, along, {ub, front}},
+                            {position + side - length, normal, across, along, {ub, back}},
+                            {position - side - length, normal, across, along, {ua, back}}};
     f32          x0 = position.x, x1 = x0, y0 = position.y, y1 = y0;
     for (const Vertex & corner : quad) {
         x0 = std::min(x0, corner.at.x), x1 = std::max(x1, corner.at.x);
@@ -148,7 +182,7 @@ static Cell * Make(i32 x, i32 y) {
     constexpr u32 RENDER_GROUP = 2;
     if (s_cellCount == MOST_CELLS) Remove(s_cells.Head());
     ++s_cellCount;
-    auto * cell = new Cell{.x = x, .y = y, .set = GrDynasetCreate(GR_FVF_POSITION | GR_FVF_TEXCOORDS(1), 0)};
+    auto *          cell = new Cell{.x = x, .y = y, .set = GrDynasetCreate(FVF, 0)};
     const HGrGeoset geoset = cell->set;
     cell->drawn = GrModelCreate(1, &geoset, &s_material, nullptr, nullptr);
     GrTransformPush(GR_TRANSFORM_MODEL);
@@ -175,7 +209,7 @@ static void Write(Cell * cell) {
 
 void AvFootprintAdd(const MapPos & pos, const Coord3f & position, const Coord2f & facing, f32 scale,
                     AvStepFoot foot) {
-    constexpr u32 WITHOUT[] = {8, 12, 28, 40}, SOFT[] = {24, 44, 48};
+    constexpr u32 WITHOUT[] = {8, 12, 28, 40};
     constexpr f32 MARGIN = 7, NEAREST = 3;
     const Rect2f  rect = MapGetRect();
     const f32     margin = MARGIN * scale;
@@ -185,15 +219,13 @@ void AvFootprintAdd(const MapPos & pos, const Coord3f & position, const Coord2f 
     const Coord3f way = position - s_last;
     if (!isInside || !s_material || MathDot3(way, way) < NEAREST * NEAREST) return;
     s_last = position;
-    const u32  ground = MapQuerySurface(pos);
-    const auto is = [=](auto & kinds) {
-        return std::find(std::begin(kinds), std::end(kinds), ground) != std::end(kinds);
-    };
-    if (pos.plane || is(WITHOUT)) return;
+    const u32    surface = MapQuerySurface(pos);
+    const Ground ground = GroundOf(surface);
+    if (pos.plane || !ground.flatness || std::count(std::begin(WITHOUT), std::end(WITHOUT), surface)) return;
 
     Coord3f normal = {0, 0, -1};
     MapQueryNormal(pos, 0, &normal);
-    MakePrint(position, facing, normal, scale, foot, !is(SOFT));
+    MakePrint(position, facing, normal, scale, foot, ground);
     if (s_print.IsEmpty() || s_print.Count() > MOST_VERTICES) return;
     const i32 x = MathFloorToInt(position.x / CELL), y = MathFloorToInt(position.y / CELL);
     Cell *    cell = Find(x, y);
