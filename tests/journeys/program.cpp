@@ -70,7 +70,7 @@ TEST(Journey, TheProgramItself) {
                (IsInTheWorld(peer, &place) && std::hypot(place.x - start.x, place.y - start.y) > 50);
     })) << client.Output();
     screen.Command("keyup w");
-    TestWritePicture("ui/program", screen.Read({0, 0, 1280, 800}).data(), 1280, 800);
+    TestWritePicture("journey_program", screen.Read({0, 0, 1280, 800}).data(), 1280, 800);
     screen.Command("key alt+F4");
     EXPECT_EQ(client.Wait(), 0) << client.Output();
     EXPECT_FALSE(fs::exists(home.File("Documents/Thalvenar/Crash.dmp")));

@@ -317,7 +317,7 @@ static void OnAgents(GamePlayer & player) {
     As(player) = {.enteredMs = GameGetWorld(here).time};
     GameParty & party = former ? *former : NewParty(here);
     Take(party, player);
-    const std::string &    name = player.character->blocks["party"];
+    const std::string      name = player.character->blocks["party"];
     const std::u16string & own = player.character->name;
     if (party.players.size() > 1 && name.size() == own.size() * sizeof(char16_t) &&
         !std::memcmp(name.data(), own.data(), name.size()))
@@ -330,6 +330,7 @@ static void OnAgents(GamePlayer & player) {
                 party.henchmen.push_back({which, GameAddFollower(player, MakeHenchman(which, {})).id});
         }
     Refresh(here, party);
+    if (party.players.size() == 1 && !name.empty()) player.character->blocks["party"] = name;  // they follow
 }
 // Who watches is in none, and knows all of them.
 static void TellObservers(GameInstance & instance) {

@@ -3,6 +3,7 @@
 #include "qv/agentview/avchar.h"
 #include "qv/char/chclistate.h"
 #include "qv/const/constchar.h"
+#include "qv/const/consteffect.h"
 #include <cmath>
 
 constexpr f32 STAGGER_SECONDS = 0.4f;
@@ -33,7 +34,9 @@ bool CharOnUpdate(const CharUpdate & update) {
     case CHAR_UPDATE_REACTION: AvCharReaction(agent); break;
     case CHAR_UPDATE_HALT: AvCharStop(agent); break;
     case CHAR_UPDATE_ATTACK: AvCharAttack(agent, other); break;
-    case CHAR_UPDATE_AURA: AvCharAura(agent, value, true); break;
+    case CHAR_UPDATE_AURA:
+        if (TOPIC_CHECK(value < CONST_AURAS)) AvCharAura(agent, value, true);
+        break;
     case CHAR_UPDATE_AURA_END: AvCharAura(agent, value, false); break;
     case CHAR_UPDATE_PULSE: AvCharPulse(agent); break;
     case CHAR_UPDATE_SKILL_OF_DAMAGE: state.skillOfDamage = value; break;
