@@ -222,19 +222,22 @@ void CtlDropList::ClosePopup() {
     if (const FrameId popup = Popup()) FrameDestroy(popup);
 }
 
-// Below the box, or above it where the screen ends.
+// Below the box, or above it where the screen ends. A long one is cut to the larger side and scrolls: over the box it
+// would lie under the pointer, and the click that opens it would choose.
 void CtlDropList::PlacePopup(const FrameMsgSize & size) {
     const FrameId popup = Popup();
     if (!popup) return;
     CtlDropListMsgPopup skin = {};
     FrameSend(Id(), skin);
     const Rect2f & box = size.outer;
-    const f32      width = box.x1 - box.x0;
-    const Coord2f  popupSize = {std::max(1.0f, width - skin.left + skin.right),
-                                FrameCalcSize(popup, {width, m_extent}).y};
-    Coord2f        position = {box.x0 + skin.left, box.y0 + skin.below - popupSize.y};
-    if (FrameMapPoint(Id(), position, FRAME_ROOT).y < 0) position.y = box.y1 + skin.above;
-    FrameSetRect(popup, position, popupSize);
+    const f32      width = box.x1 - box.x0, top = box.y0 + skin.below, bottom = box.y1 + skin.above;
+    const f32      roomBelow = FrameMapPoint(Id(), {box.x0, top}, FRAME_ROOT).y;
+    const f32      roomAbove =
+        FrameGetGeometry(FRAME_ROOT).size.y - FrameMapPoint(Id(), {box.x0, bottom}, FRAME_ROOT).y;
+    const f32 most = std::max(1.0f, std::min(m_extent, std::max(roomBelow, roomAbove)));
+    const f32 height = FrameCalcSize(popup, {width, most}).y;
+    FrameSetRect(popup, {box.x0 + skin.left, height <= roomBelow ? top - height : bottom},
+                 {std::max(1.0f, width - skin.left + skin.right), height});
 }
 
 void CtlDropList::Choose(u32 row) {

@@ -364,6 +364,25 @@ TEST_F(DropList, IsOperatedByTheMouse) {
     EXPECT_GT(FrameMapPoint(FrameGetRelative(list, FRAME_FIRST), {0, 0}, FRAME_ROOT).y, 20);
 }
 
+// A list that has no room on either side would lie under the pointer, and the click that opens it would choose.
+TEST_F(DropList, LongOnesLeaveTheirBoxFree) {
+    constexpr u32 ITEMS = 60;
+    Make();
+    for (u32 i = 0; i < ITEMS; ++i) Add(u"item", i + 1);
+    CtlDropListSetSelection(list, 0);
+    const Coord2f box = FrameMapPoint(list, {5, 5}, FRAME_ROOT);
+    hand.bench.Click(box);
+    EXPECT_EQ(hand.Heard(), "8 ");
+    ASSERT_TRUE(CtlDropListIsOpen(list));
+    const FrameId popup = FrameGetRelative(list, FRAME_FIRST);
+    const f32     row = FrameGetFontHeight(list), low = FrameMapPoint(popup, {0, 0}, FRAME_ROOT).y;
+    EXPECT_TRUE(low > box.y || low + FrameGetGeometry(popup).size.y < box.y);
+    CtlListScrollTo(popup, ITEMS - 1);
+    hand.bench.Step();
+    hand.bench.Click({box.x, low + row / 2});
+    EXPECT_EQ(Selected(), ITEMS);
+}
+
 TEST_F(DropList, MayGoWithEachNotification) {
     for (u32 survived = 0; survived < 4; ++survived) {
         hand.onNotify = nullptr;
