@@ -140,3 +140,20 @@ TEST_F(Services, AGuildHasOneCapeForItsPrice) {
     EXPECT_NE(GuildCliGetTabard(0)->emblem, before.emblem);
     EXPECT_FALSE(Window());
 }
+
+TEST_F(Services, AHallHiresEachPersonOnce) {
+    constexpr u32 BUY = 1, PRICE = 10000;  // of the first one
+    Call(PEER_CHCLISERVICE, "2");
+    CtlPageSelectPage(FrameGetChild(Window(), 0), 2);
+    const FrameId buy = FrameGetChild(Tab(2), BUY);
+    const u32     gold = ItemCliGetGold();
+    EXPECT_FALSE(FrameIsEnabled(buy)) << "it is too dear";
+    GameSetGold(bench.Player(), gold + 2 * PRICE);
+    bench.Answer();
+    CtlBtnClick(buy);
+    CtlBtnClick(buy);
+    EXPECT_EQ(bench.Asked(), 1u);
+    bench.Answer();
+    EXPECT_EQ(ItemCliGetGold(), gold + PRICE);
+    EXPECT_FALSE(FrameIsEnabled(buy)) << "it is there already";
+}
