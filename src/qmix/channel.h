@@ -19,7 +19,7 @@ enum ChannelSpeakers : u32 {
 
 class ChannelSlot {
 public:
-    AudioResult PlaySound(SoundI * sound, bool paused, bool reset, bool silent);
+    AudioResult PlaySound(SoundI * newSound, bool paused, bool reset, bool silent);
     AudioResult PlayDsp(DSPI * unit, bool paused, bool reset);
     AudioResult Stop();  // its voices are free, and so is the channel
     AudioResult IsPlaying(bool * playing);
@@ -65,6 +65,7 @@ public:
     ChannelGroupI * group = nullptr;
     Voice *         voices[MAX_VOICES] = {};
     u32             voiceCount = 0;
+    SoundI *        sound = nullptr;  // that counts it as playing
 
     // What voices read. All gains: 0 to 1.
     bool            paused = false;

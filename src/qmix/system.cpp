@@ -150,6 +150,7 @@ AudioResult SystemI::Init(u32 maxChannels, u32 newFlags, void * driverData) {
 
 AudioResult SystemI::Close() {
     if (!initialised) return RESULT_OK;
+    StopRecording();  // its sound may be gone when the system starts again
     loader.reset();
     profiler.reset();
     m_mixer.Stop();

@@ -43,7 +43,8 @@ void Voice::BeginPlay() {
 AudioResult Voice::Stop(bool free) {
     if (m_counted && pool) --pool->playing;
     m_counted = false;
-    if (free) flags = (flags & ~(VOICE_ALLOCATED | VOICE_PAUSED | VOICE_STARTED)) | VOICE_IDLE;
+    if (free)
+        flags = (flags & ~(VOICE_ALLOCATED | VOICE_NOT_STARTED | VOICE_PAUSED | VOICE_STARTED)) | VOICE_IDLE;
     return RESULT_OK;
 }
 

@@ -27,26 +27,26 @@ void ChannelSlot::SetVoices(Voice * const * newVoices, u32 count) {
 // How far a playing lies from what the sound says, in each direction.
 static f32 Vary(f32 variation) { return variation * (static_cast<f32>(std::rand() % 32768) / 16384 - 1); }
 
-AudioResult ChannelSlot::PlaySound(SoundI * sound, bool startPaused, bool reset, bool silent) {
-    if (!sound->subsounds.empty() && (sound->sentence.empty() || !sound->length))
+AudioResult ChannelSlot::PlaySound(SoundI * newSound, bool startPaused, bool reset, bool silent) {
+    if (!newSound->subsounds.empty() && (newSound->sentence.empty() || !newSound->length))
         return RESULT_ONLY_SUBSOUNDS;
     if (reset) {
         SetChannelGroup(nullptr);
-        minDistance = sound->minDistance;
-        maxDistance = sound->maxDistance;
-        cone = sound->cone;
+        minDistance = newSound->minDistance;
+        maxDistance = newSound->maxDistance;
+        cone = newSound->cone;
         coneDirection = {0, 0, 1};
-        priority = sound->defaults.priority;
-        frequency = sound->defaults.frequency + Vary(sound->variation.frequency);
-        volume = std::clamp(sound->defaults.volume + Vary(sound->variation.volume), 0.0f, 1.0f);
-        pan = std::clamp(sound->defaults.pan + Vary(sound->variation.pan), -1.0f, 1.0f);
+        priority = newSound->defaults.priority;
+        frequency = newSound->defaults.frequency + Vary(newSound->variation.frequency);
+        volume = std::clamp(newSound->defaults.volume + Vary(newSound->variation.volume), 0.0f, 1.0f);
+        pan = std::clamp(newSound->defaults.pan + Vary(newSound->variation.pan), -1.0f, 1.0f);
     }
     const AudioResult result = ForVoices([&](Voice * voice) {
         const u32      part = static_cast<u32>(std::find(voices, voices + voiceCount, voice) - voices);
-        SampleSound *  sample = dynamic_cast<SampleSound *>(sound);
+        SampleSound *  sample = dynamic_cast<SampleSound *>(newSound);
         SoundI * const heard = sample && voiceCount > 1 && part < sample->channelSampleCount
                                    ? sample->channelSamples[part]
-                                   : sound;
+                                   : newSound;
         voice->channel = this;
         voice->soundChannel = part;
         voice->mode = heard->mode;
@@ -58,7 +58,10 @@ AudioResult ChannelSlot::PlaySound(SoundI * sound, bool startPaused, bool reset,
         return voice->AllocSound(heard);
     });
     if (result) return result;
-    ++sound->playing;
+    if (!sound) {  // else it goes on with other voices
+        sound = newSound;
+        ++sound->playing;
+    }
     return Begin(startPaused, reset, silent);
 }
 
@@ -92,7 +95,7 @@ AudioResult ChannelSlot::Begin(bool startPaused, bool reset, bool silent) {
         attributesChanged = true;
     }
     paused = startPaused;
-    startPending = startPaused;
+    startPending = true;
     ForVoices([](Voice * voice) { return voice->SetPaused(true); });
     ApplySettings();
     ForVoices([](Voice * voice) {
@@ -135,8 +138,8 @@ void ChannelSlot::ApplySpeakers() {
 
 AudioResult ChannelSlot::Stop() {
     if (!voiceCount) return RESULT_BAD_HANDLE;
-    SoundI * const sound = voices[0]->sound;
-    if (sound) --(sound->parent ? sound->parent : sound)->playing;
+    if (sound) --sound->playing;
+    sound = nullptr;
     ForVoices([](Voice * voice) {
         const AudioResult result = voice->Stop(true);
         voice->sound = nullptr;
@@ -169,11 +172,10 @@ AudioResult ChannelSlot::IsPlaying(bool * playing) {
 }
 
 AudioResult ChannelSlot::MoveToVoices(Voice * const * newVoices, u32 count) {
-    SoundI * const sound = voices[0]->sound;
-    DSPI * const   unit = voices[0]->dsp;
-    const u32      mode = voices[0]->mode, start = voices[0]->loopStart, length = voices[0]->loopLength;
-    const i32      loops = voices[0]->loopCount;
-    u32            at = 0;
+    DSPI * const unit = voices[0]->dsp;
+    const u32    mode = voices[0]->mode, start = voices[0]->loopStart, length = voices[0]->loopLength;
+    const i32    loops = voices[0]->loopCount;
+    u32          at = 0;
     GetPosition(&at, AUDIO_UNIT_PCM);
     ForVoices([](Voice * voice) {
         const AudioResult result = voice->Stop(true);
@@ -186,7 +188,6 @@ AudioResult ChannelSlot::MoveToVoices(Voice * const * newVoices, u32 count) {
     const bool        wasPaused = paused, wasPending = startPending;
     const AudioResult result = sound ? PlaySound(sound, true, false, false) : PlayDsp(unit, true, false);
     if (result) return result;
-    if (sound) --sound->playing;  // it counts as one
     ForVoices([&](Voice * voice) {
         voice->SetMode(mode);
         voice->SetLoopPoints(start, length);
@@ -204,8 +205,9 @@ AudioResult ChannelSlot::SetPaused(bool newPaused) {
     const bool quiet = paused || (group && group->IsPaused());
     if (!paused && startPending) {
         startPending = false;
-        UpdateAudibility();
         Update3D(0);
+        if (Is3D()) ForVoices([](Voice * voice) { return voice->Update3D(); });  // the mixer may be next
+        UpdateAudibility();
     }
     return ForVoices([&](Voice * voice) { return voice->SetPaused(quiet); });
 }

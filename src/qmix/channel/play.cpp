@@ -7,7 +7,7 @@ namespace qmix {
 
 AudioResult SystemI::StopSound(SoundI * sound) {
     for (ChannelSlot & channel : channels)
-        if (channel.voiceCount && channel.voices[0]->sound == sound) channel.Stop();
+        if (channel.voiceCount && channel.sound == sound) channel.Stop();
     return RESULT_OK;
 }
 

@@ -45,6 +45,7 @@ AudioResult SampleSoftware::Lock(u32 offset, u32 lockLength, void ** data1, void
 }
 
 AudioResult SampleSoftware::Unlock(void * data1, void *, u32 length1, u32 length2) {
+    if (!system) return RESULT_NOT_INITIALISED;
     const auto part = std::ranges::find(m_locked, data1, [](Locked & locked) { return locked.bytes.data(); });
     if (part == m_locked.end()) return RESULT_BAD_ARGUMENT;
     const u32 bytes = static_cast<u32>(part->bytes.size()),

@@ -149,7 +149,7 @@ AudioResult SoundI::SetSubsound(u32 index, SoundI * sound) {
         sound->parent = this;
         sound->subsoundIndex = index;
     }
-    if (sentence.empty()) return RESULT_OK;
+    if (sentence.empty() || !system) return RESULT_OK;  // nobody plays it any more
     for (SentenceEntry & entry : sentence)
         if (entry.subsound == index) entry.length = sound ? sound->length : 0;
     return OnSentence(GetSentenceLength(*this));

@@ -122,6 +122,57 @@ TEST(Channels, PlacesInASentence) {
     part->Release();
 }
 
+// What cannot play takes no voice away; a part that plays alone counts for itself; and all of them may outlive the system.
+TEST(Channels, PlayPartsAlone) {
+    Mixer                  mixer(1);
+    const std::vector<i16> noise = Noise(1000);
+    AudioExtraInfo         info;
+    info.channels = 1;
+    info.frequency = RATE;
+    info.format = AUDIO_FORMAT_PCM16;
+    info.length = 4;
+    info.subsounds = 1;
+    SoundI * whole = nullptr;
+    ASSERT_EQ(mixer.system->CreateSound(noise.data(), MODE, &info, &whole), RESULT_OK);
+    SoundI * const part = mixer.Create(noise, 1, AUDIO_LOOP_NORMAL);
+    whole->SetSubsound(0, part);
+    AudioChannel channel = AUDIO_NO_CHANNEL;
+    EXPECT_EQ(AudioSystemPlaySound(mixer.system, AUDIO_ANY_CHANNEL, whole, false, &channel),
+              RESULT_ONLY_SUBSOUNDS);
+    channel = mixer.Play(part);
+    EXPECT_FALSE(Slot(channel).IsVirtual()) << "the only voice is free";
+    EXPECT_EQ(part->playing, 1u);
+    AudioChannelStop(channel);
+    EXPECT_EQ(part->playing, 0u);
+    EXPECT_EQ(whole->playing, 0u);
+    EXPECT_EQ(whole->SetSentence(nullptr, 1), RESULT_OK);
+    EXPECT_EQ(AudioSystemRelease(mixer.system), RESULT_OK);
+    mixer.system = nullptr;
+    EXPECT_EQ(part->Release(), RESULT_OK);
+    EXPECT_EQ(whole->Release(), RESULT_OK);
+}
+
+// The mixer does not wait for the next update.
+TEST(Channels, AreHeardWhereTheyAreFromTheStart) {
+    for (const bool paused : {true, false}) {
+        Mixer              mixer;
+        AudioSound * const sound =
+            mixer.Create(std::vector<i16>(RATE, 8000), 1, AUDIO_3D | AUDIO_LOOP_NORMAL);
+        const Coord3f left = {-4, 0, 0}, right = {4, 0, 0};
+        if (!paused) AudioSystemSet3DListener(mixer.system, 0, &right, nullptr, nullptr, nullptr);
+        const AudioChannel channel = mixer.Play(sound, paused);
+        if (paused) {
+            AudioChannelSet3DAttributes(channel, &left, nullptr);
+            AudioChannelSetPaused(channel, false);
+        }
+        std::vector<i16> heard(BLOCK * 2);
+        EXPECT_EQ(mixer.system->graph.Mix(heard.data(), BLOCK), RESULT_OK);
+        EXPECT_NEAR(heard[BLOCK * 2 - 2], 2000, 20) << paused;
+        EXPECT_NEAR(heard[BLOCK * 2 - 1], 0, 20) << paused;
+        AudioSoundRelease(sound);
+    }
+}
+
 // Who is not heard needs no voice, and has one again as soon as he is.
 TEST(Channels, SilentOnesGiveTheirVoiceAway) {
     Mixer              mixer(4, 8, AUDIO_INIT_SILENT_IS_VIRTUAL);
