@@ -206,6 +206,19 @@ static void PaintTurnCursor(const Brush & b, u32) {
     }
 }
 
+// Its right button and the wheel shine.
+static void PaintMouse(const Brush & b, u32) {
+    const Ramp body = {Hex(0xD8DEE6), Hex(0x76818F)}, lit = {Hex(0xFFE9A8), Hex(0xD79A35)};
+    b.Fill({6, 14, 52, 100}, OUTLINE, 25);
+    b.Fill({9, 17, 46, 94}, body, 22);
+    b.Fill({33, 17, 22, 42}, lit, 18);
+    b.Fill({33, 35, 22, 24}, lit);
+    b.Fill({9, 59, 46, 3}, OUTLINE);
+    b.Fill({31, 17, 2, 43}, OUTLINE);
+    b.Fill({25, 28, 14, 24}, OUTLINE, 6);
+    b.Fill({28, 31, 8, 18}, lit, 3);
+}
+
 static void WriteCreation() {
     ArtWrite(SkinOwn(122693, {32, 32}), PaintTurnCursor);
     WriteClouds(122669, 0.4f);
@@ -217,6 +230,7 @@ static void WriteCreation() {
                  [=](const Brush & b, u32) { PaintProfession(b, profession); });
     for (u32 sex = 0; sex < 2; ++sex)
         ArtWrite(PREGAME_SEX[sex], [=](const Brush & b, u32) { PaintNiche(b, sex); });
+    ArtWrite(PREGAME_MOUSE, PaintMouse);
     ArtWrite(GM_SWATCH, PaintSwatch);
     ArtWrite(GM_SWATCH_RIMS, PaintSwatchRim);
 }

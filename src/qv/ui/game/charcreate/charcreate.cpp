@@ -123,7 +123,7 @@ const CCharCreate::Part CCharCreate::PARTS[] = {
     {{CHILD_HEIGHT, u"BodyScale", CrHeightProc, {}, FRAME_STYLE_FILL_PARENT}, On(CR_STEP_BODY)},
     {{CHILD_COLORS, u"ItemColor", CrColorsProc}, On(CR_STEP_BODY)},
     {{CHILD_NAME, u"Name", CrNameProc}, On(CR_STEP_NAME)},
-    {{CHILD_CAMERA_HELP, u"CameraHelp", CtlTextProc, TextId{438}}, On(CR_STEP_NAME)},
+    {{CHILD_CAMERA_HELP, u"CameraHelp", CrCameraHelpProc, TextId{438}}, On(CR_STEP_NAME)},
     {{CHILD_DOWNLOAD, u"Download", CtlTextProc, TextId{684}, CTLTEXT_STYLE_CENTRE},
      On(CR_STEP_LOOK) | On(CR_STEP_BODY) | On(CR_STEP_NAME)},
     {{CHILD_TITLE, u"StateTitle", UiCtlTitleProc, TextId{362}, CTLTEXT_STYLE_CENTRE}, ALWAYS},

@@ -4,8 +4,9 @@
 #include "engine/controls/ctllayout.h"
 #include "engine/controls/ctlslider.h"
 #include "engine/controls/ctltext.h"
+#include "engine/frame/draw/frmodel.h"
 #include "engine/text/text.h"
-#include "qv/const/constskin.h"
+#include "qv/const/constpregame.h"
 #include "qv/const/consttext.h"
 #include "qv/const/constuisound.h"
 #include "qv/item/itcli.h"
@@ -218,3 +219,34 @@ void CrHeightProc(const FrameMsg & msg) { UiCtlInstanceProc<CHeightPage>(msg); }
 void CrColorsProc(const FrameMsg & msg) { UiCtlInstanceProc<CColorsPage>(msg); }
 void CrNameProc(const FrameMsg & msg) { UiCtlInstanceProc<CNamePage>(msg); }
 void CrNameGet(FrameId page, char16_t * name, u32 chars) { FrameSend(page, GetName{name, chars}); }
+
+// --- how to look at him from all sides --------------------------------------------------------------------------
+
+namespace {
+
+class CCameraHelp final : public UiCtlInstance {
+    static constexpr u32     CHILD_TEXT = 0;
+    static constexpr Coord2f PICTURE = {32, 64};
+
+    void OnCreate(const void * text) override {
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameCreate(Id(), 0, CHILD_TEXT, CtlTextProc, text, u"TxtHelp");
+    }
+    void OnSize(const FrameMsgSize & layout) override {
+        constexpr f32 GAP = 8;
+        const f32     x = PICTURE.x + GAP;
+        FrameSetRect(Child(CHILD_TEXT), {x, 0}, {std::max(1.0f, layout.size.x - x), layout.size.y});
+    }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        if (!draw.Has(FRAME_LAYER_FACE)) return;
+        const f32         top = draw.client.y1;
+        const HGrMaterial material =
+            FrameArtMaterial({.filename = UiArtFile(PREGAME_MOUSE.file), .dims = PREGAME_MOUSE.dims});
+        FrameContentAddMaterial(Id(), {0, top - PICTURE.y, PICTURE.x, top}, material, {}, FRAME_LAYER_FACE);
+        HandleClose(material);
+    }
+};
+
+}  // namespace
+
+void CrCameraHelpProc(const FrameMsg & msg) { UiCtlInstanceProc<CCameraHelp>(msg); }
