@@ -4,6 +4,7 @@
 #include "engine/sound/sound.h"
 #include "net/gamelib/gmterritory.h"
 #include "qv/agentview/avkeys.h"
+#include "qv/char/chcli.h"
 #include "qv/char/chsummary.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constcolor.h"
@@ -36,13 +37,21 @@ public:
 private:
     enum Timer : u32 {
         TIMER_MUSIC,
+        TIMER_FILES,
+    };
+    struct Undressed {  // the files of his things are on their way
+        UiCharModelRef figure;
+        CharSummary    summary;
     };
 
     void OnCreate(const void * accountName) override;
     void OnDestroy() override;
     void OnEnable(const FrameMsgEnable & msg) override;
     void OnSize(const FrameMsgSize &) override { m_stage.Reframe(); }
-    void OnTimer(const FrameMsgTimer &) override { PlayMusic(); }
+    void OnTimer(const FrameMsgTimer & timer) override {
+        if (timer.code == TIMER_MUSIC) return PlayMusic();
+        DressThoseWhoCanBe();
+    }
     void OnBeforeRender(const FrameMsgBeforeRender & msg) override {
         m_stage.Update(msg.seconds, static_cast<u32>(m_figures.size()), m_figures.data());
     }
@@ -68,6 +77,7 @@ private:
 
     // --- the figures
     void AddFigure(const UiCharListed & listed);
+    void DressThoseWhoCanBe();
     void ShowFigure(u32 place);
     void DropFigures();
     void Place(UiCharPreviewModel * figure) const {
@@ -104,6 +114,7 @@ private:
 
     UiPregameStage              m_stage;
     std::vector<UiCharModelRef> m_figures;             // one for each place; null: nobody stands there
+    std::vector<Undressed>      m_undressed;           // of the figures
     UiCharModelRef              m_newcomer;            // who is being made; also among the figures
     u32                         m_shown = NONE;        // a place
     u32                         m_shownBefore = NONE;  // while the select screen is hidden
@@ -315,6 +326,7 @@ void CPregame::OnSelectNotify(const FrameNotifyMsg & notify) {
 void CPregame::DropFigures() {
     ShowFigure(NONE);
     m_figures.clear();
+    m_undressed.clear();
     m_newcomer = nullptr;
     m_newcomerPlace = m_createPlace = NONE;
 }
@@ -325,7 +337,29 @@ void CPregame::ShowFigure(u32 place) {
     m_stage.SetShown(place == NONE ? nullptr : m_figures[place]);
 }
 
+static bool HasFilesOf(const CharSummary & summary, bool asksForThem) {
+    TArray<u32> things, files;
+    for (u32 i = 0; i < summary.itemCount; ++i) {
+        CpsCompositeInfo info;
+        if (CpsCompositeId(summary.items[i].compositeId, &info)) things.Add(summary.items[i].compositeId);
+    }
+    if (things.IsEmpty()) return true;
+    CpsGetManifestFiles(things.Count(), things.Data(), &files);
+    if (std::ranges::all_of(files, [](u32 file) { return FileExists(nullptr, file); })) return true;
+    if (asksForThem) DnRequestFiles(files.Count(), files.Data(), DN_REQUEST_FIRST);
+    return false;
+}
+
 // Headgear covers the face by which he is known.
+static void Dress(UiCharPreviewModel * figure, const CharSummary & summary) {
+    for (u32 i = 0; i < summary.itemCount; ++i) {
+        CpsCompositeInfo info;
+        if (!CpsCompositeId(summary.items[i].compositeId, &info)) continue;
+        const bool isHeadgear = info.kind == COMPOSITE_HEADGEAR || info.kind == COMPOSITE_COSTUME_HEAD;
+        if (!isHeadgear || summary.isCostumeShown) figure->EquipItem(summary.items[i]);
+    }
+}
+
 void CPregame::AddFigure(const UiCharListed & listed) {
     m_figures.push_back(listed.figure);
     if (!listed.figure || !VERIFY(listed.character)) return;
@@ -338,14 +372,28 @@ void CPregame::AddFigure(const UiCharListed & listed) {
     UiCharPreviewModel & figure = *listed.figure;
     figure.SetAppearance(summary.appearance);
     Place(&figure);
-    if (!summary.itemCount && !summary.map)
-        figure.DressStarter(summary.chapter, ITEM_COLORS);  // as he was made
-    for (u32 i = 0; i < summary.itemCount; ++i) {
-        CpsCompositeInfo info;
-        if (!CpsCompositeId(summary.items[i].compositeId, &info)) continue;
-        const bool isHeadgear = info.kind == COMPOSITE_HEADGEAR || info.kind == COMPOSITE_COSTUME_HEAD;
-        if (!isHeadgear || summary.isCostumeShown) figure.EquipItem(summary.items[i]);
+    if (HasFilesOf(summary, true)) {
+        if (!summary.itemCount && !summary.map)
+            figure.DressStarter(summary.chapter, ITEM_COLORS);  // as he was made
+        return Dress(&figure, summary);
     }
+    // Until his own things are there he wears what newcomers of his campaign do.
+    const u32 profession =
+        static_cast<u32>(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, summary.appearance));
+    const u32 chapter = summary.chapter ? summary.chapter : ConstCharGetProfessionChapter(profession);
+    figure.DressStarter(std::max(chapter, 1u), ITEM_COLORS);
+    if (m_undressed.empty()) FrameSetTimer(Id(), TIMER_FILES, 1);
+    m_undressed.push_back({listed.figure, summary});
+}
+
+void CPregame::DressThoseWhoCanBe() {
+    std::erase_if(m_undressed, [](const Undressed & one) {
+        if (!HasFilesOf(one.summary, false)) return false;
+        one.figure->ClearItems();
+        Dress(one.figure.get(), one.summary);
+        return true;
+    });
+    if (!m_undressed.empty()) FrameSetTimer(Id(), TIMER_FILES, 1);
 }
 
 // --- a new character ------------------------------------------------------------------------------------------
