@@ -234,7 +234,7 @@ void CLoading::TellServer() {
     if (FrameIsShown(Child(CHILD_SERVER)) || !MissionCliGetServerAddress(&server)) return;
     char16_t address[32];
     AddrToString(server, address, ArrayLength(address), ADDR_FORMAT_ADDRESS);
-    CtlTextSetText(Child(CHILD_SERVER), address);
+    CtlTextSetCodedText(Child(CHILD_SERVER), TextEncode(TEXT_PLAIN, {{TEXT_STR1, address}}));
     FrameShow(Child(CHILD_SERVER), true);
 }
 
