@@ -136,6 +136,23 @@ TEST(QMix, BadArgumentsGiveResults) {
     EXPECT_EQ(AudioSystemUpdate(released), RESULT_BAD_HANDLE);
 }
 
+TEST(QMix, WithoutTheMixerNothingOfItsOwnPlays) {
+    Mixer          mixer(8, 16, AUDIO_INIT_NO_SOFTWARE);
+    const i16      samples[4] = {};
+    AudioExtraInfo info;
+    info.length = 8;
+    info.channels = 1;
+    info.frequency = RATE;
+    info.format = AUDIO_FORMAT_PCM16;
+    for (const u32 kind : {0u, AUDIO_STREAM}) {
+        AudioSound * sound = nullptr;
+        EXPECT_EQ(AudioSystemCreateSound(mixer.system, samples, MODE | kind, &info, &sound),
+                  RESULT_NO_SOFTWARE_MIXER);
+        EXPECT_EQ(sound, nullptr);
+    }
+    mixer.Run(2);
+}
+
 TEST(QMix, WithoutADeviceSoundsEndInTheirTime) {
     AudioSystem * system;
     ASSERT_EQ(AudioSystemCreate(&system), RESULT_OK);

@@ -29,10 +29,9 @@ AudioResult StreamSound::Init(SystemI * newSystem, u32 newMode, const AudioExtra
     wave.length = (std::max(ahead / blockSamples, 2u) + 1) * blockSamples;
     constexpr u32 OWN = AUDIO_LOOP_OFF | AUDIO_LOOP_BOTH_WAYS | AUDIO_MEMORY_IN_PLACE;
     ring.reset(system->NewSample(newMode));
-    const AudioResult result = ring ? ring->Init(system, wave, (newMode & ~OWN) | AUDIO_LOOP_NORMAL, nullptr)
-                                    : RESULT_NO_SOFTWARE_MIXER;
+    if (!ring) return RESULT_NO_SOFTWARE_MIXER;
     ring->channelOrder = channelOrder;
-    return result;
+    return ring->Init(system, wave, (newMode & ~OWN) | AUDIO_LOOP_NORMAL, nullptr);
 }
 
 bool StreamSound::IsLooping() const {
