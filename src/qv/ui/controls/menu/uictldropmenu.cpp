@@ -194,6 +194,7 @@ private:
     void OnMeasure(FrameMsgMeasure & measure) override {
         measure.size = FrameCalcSize(Child(CHILD_BTN), measure.limit);
     }
+    void OnSize(const FrameMsgSize & size) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnTick(const FrameMsgTick &) override {
         m_hasJustClosed = false;
@@ -233,13 +234,22 @@ void CDropMenu::OnEnable(const FrameMsgEnable & enable) {
 }
 
 void CDropMenu::Open() {
-    constexpr u32 STYLES = CTLFRAMELIST_STYLE_NATURAL_WIDTH | FRAME_STYLE_POPUP | FRAME_STYLE_EPHEMERAL;
+    constexpr u32 STYLES = CTLFRAMELIST_STYLE_NATURAL_WIDTH | FRAME_STYLE_POPUP | FRAME_STYLE_EPHEMERAL |
+                           FRAME_STYLE_RELAYOUT_PARENT;
     if (!VERIFY(!List())) return;
     const FrameId list = FrameCreate(Id(), STYLES, CHILD_LIST, CtlFrameListProc);
     if (!list) return;
     FrameSubclass(list, UiCtlTipProc);
-    FrameSetRectAnchored(list, {0, 0}, {0, 0}, FRAME_ANCHOR_LEFT | FRAME_ANCHOR_TOP);
     Notify(UI_DROP_MENU_NOTIFY_OPENED);
+}
+
+// Below the button; above it where the screen ends. Over it, the press that should close the list would choose.
+void CDropMenu::OnSize(const FrameMsgSize & size) {
+    if (!List()) return;
+    const Rect2f & btn = size.outer;
+    const Coord2f  wanted = FrameCalcSize(List(), {0, 0}), below = {btn.x0, btn.y0 - wanted.y};
+    const bool     hasRoom = FrameMapPoint(Id(), below, FRAME_ROOT).y >= 0;
+    FrameSetRect(List(), {below.x, hasRoom ? below.y : btn.y1}, wanted);
 }
 
 void CDropMenu::OnClosed() {

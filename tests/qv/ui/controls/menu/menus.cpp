@@ -102,6 +102,13 @@ TEST_F(DropMenu, TellsTheChoice) {
     bench.Click(Middle(menu));  // closes it, and does not open it again
     EXPECT_FALSE(List());
     EXPECT_EQ(Heard(), "");
+    FrameMove(menu, {100, 5});  // near the bottom it opens upwards, and leaves the button free
+    bench.Settle();
+    Open();
+    bench.Picture("controls-menu-up");
+    bench.Click(Middle(menu));
+    EXPECT_FALSE(List());
+    EXPECT_EQ(Heard(), "");
     Open();
     FrameEnable(menu, false);
     EXPECT_FALSE(List());
