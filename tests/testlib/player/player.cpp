@@ -213,10 +213,7 @@ Guest::Guest(const std::function<void(Player & other)> & life) {
         return;
     }
     s_host = ends[1];
-    {
-        Player player;
-        life(player);
-    }
+    life(*new Player);  // he leaves as somebody does who pulls the plug
     fflush(stdout);
     _exit(testing::Test::HasFailure());
 }

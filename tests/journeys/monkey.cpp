@@ -1,0 +1,198 @@
+// Somebody who presses whatever there is, in any order, while the servers are late, refuse, and say nonsense. The client
+// stays, and in the end it can be played as before. It plays when somebody asks it to:
+//
+//     MONKEY_STEPS=300 TEST_SEED=2 ./check journeys
+#include "engine/frame/frameint.h"
+#include "net/msg/msgcodec.h"
+#include "qv/char/chcli.h"
+#include "qv/ui/uiapi.h"
+#include "sandbox/peer/game/peergame.h"
+#include "testlib/player/town.h"
+#include <cstring>
+
+namespace {
+
+class Monkey {
+public:
+    explicit Monkey(Player & player) : m_player(player) {}
+
+    void Play(u32 steps) {
+        for (u32 i = 0; i < steps && !m_player.IsOver(); ++i) Once();
+    }
+
+private:
+    void    Once();
+    Coord2i Anything();  // the middle of a frame that is seen
+    Coord2i Anywhere() {
+        return {static_cast<i32>(m_random.Below(m_screen.x)), static_cast<i32>(m_random.Below(m_screen.y))};
+    }
+    void Carry(Coord2i from, Coord2i to);
+    void Trouble();
+    void Command();
+    void Nonsense();
+    u32  Number();
+
+    Player &   m_player;
+    Coord2u    m_screen = {1024, 768};
+    TestRandom m_random;
+};
+
+Coord2i Monkey::Anything() {
+    Coord2f    chosen = {};
+    u32        count = 0;
+    const auto Look = [&](const auto & self, const Frame * parent) -> void {
+        for (const Frame * frame : parent->children) {
+            if (FrameIsDestroying(frame->id) || !FrameIsShown(frame->id)) continue;
+            const Rect2f &at = frame->outer, &clip = frame->clip;
+            const Coord2f middle = {(at.x0 + at.x1) / 2, (at.y0 + at.y1) / 2};
+            const bool    isInSight =
+                middle.x > clip.x0 && middle.x < clip.x1 && middle.y > clip.y0 && middle.y < clip.y1;
+            if (isInSight && m_random.OneIn(++count)) chosen = middle;
+            self(self, frame);
+        }
+    };
+    Look(Look, FrameRoot());
+    const Rect2f & all = FrameRoot()->outer;
+    if (!count || all.x1 <= 0 || all.y1 <= 0) return Anywhere();  // the window is minimised
+    return {static_cast<i32>(chosen.x / all.x1 * static_cast<f32>(m_screen.x)),
+            static_cast<i32>((1 - chosen.y / all.y1) * static_cast<f32>(m_screen.y))};
+}
+
+void Monkey::Carry(Coord2i from, Coord2i to) {
+    const auto Post = [&](u32 type, Coord2i at) {
+        OsInputPostEvent({type, at.x, at.y, FRAME_BUTTON_LEFT, 0, nullptr});
+        m_player.Wait(20);
+    };
+    Post(OS_INPUT_MOUSE_MOVE, from);
+    Post(OS_INPUT_BUTTON_DOWN, from);
+    Post(OS_INPUT_MOUSE_MOVE, to);
+    Post(OS_INPUT_BUTTON_UP, to);
+}
+
+// --- the servers
+
+void Monkey::Trouble() {
+    constexpr PeerFault::Kind KINDS[] = {PeerFault::REFUSE, PeerFault::LATE, PeerFault::SILENT};
+    const PeerFault           fault = {.kind = KINDS[m_random.Below(3)], .value = 1 + m_random.Below(200)};
+    m_player.Servers().Run([&] {
+        m_player.Servers().DropFaults();
+        m_player.Servers().Fail(fault);
+    });
+}
+
+// What only these servers can do opens windows that would take long to find.
+void Monkey::Command() {
+    std::vector<const char *> names;
+    for (const PeerTopic * topic : PEER_TOPICS)
+        for (const GameCommand & command : topic->commands) names.push_back(command.name);
+    std::string line = std::string("/") + names[m_random.Below(static_cast<u32>(names.size()))];
+    for (u32 i = m_random.Below(3); i--;)
+        line += ' ' + std::to_string(m_random.Below(m_random.OneIn(3) ? 900 : 6));
+    m_player.Key(OS_KEY_ESCAPE);
+    m_player.Key(OS_KEY_ENTER);
+    m_player.Type(line);
+    m_player.Key(OS_KEY_ENTER);
+}
+
+u32 Monkey::Number() {
+    constexpr u32 ODD[] = {0, 1, 0x7FFFFFFF, 0x80000000, ~0u, 0x7F800000, 0x7FC00000, 0x3F800000};
+    return m_random.OneIn(3)   ? ODD[m_random.Below(ArrayLength(ODD))]
+           : m_random.OneIn(2) ? m_random.Below(64)
+           : m_random.OneIn(2) ? CharCliAgentGetControlled()
+                               : m_random.Below(1000);
+}
+
+// A message as a server might send it that has lost its mind. Each is well formed: the decoder's own test has the others.
+void Monkey::Nonsense() {
+    constexpr u32            FIRST = 256;  // below these: the connection's own
+    const MsgChannel * const channel = MsgChannelFind(MSG_PROTOCOL_GAME, 0);
+    u32                      number = 0;
+    while (!channel->received[number].words)
+        number = FIRST + m_random.Below(channel->received.Count() - FIRST);
+    const MsgRow &  row = channel->received[number];
+    std::vector<u8> wire = {static_cast<u8>(number), static_cast<u8>(number >> 8)};
+    const auto      Put = [&](u32 value, usize bytes) {
+        for (usize i = 0; i < bytes; ++i) wire.push_back(static_cast<u8>(i < 4 ? value >> 8 * i : 0));
+    };
+    for (u32 field = 1; field < row.count; ++field) {
+        const u32      word = row.words[field], most = MsgFieldCount(word);
+        const MsgField type = MsgFieldType(word);
+        if (type <= MSG_FIELD_THREE_WORDS)
+            for (u32 i = 0; i < std::max(u32{type}, 1u); ++i) Put(Number(), 4);
+        if (type == MSG_FIELD_INTEGER) Put(Number(), most);
+        if (type == MSG_FIELD_BLOCK)
+            for (u32 left = most; left; left -= std::min(left, 4u)) Put(Number(), std::min(left, 4u));
+        if (type < MSG_FIELD_TEXT) continue;
+        const u32 count = m_random.Below(std::min(most, 12u));
+        Put(count, 2);
+        for (u32 i = 0; i < count; ++i) Put(Number(), 1u << MsgFieldElementShift(word));
+    }
+    MsgDecoder decoder;
+    decoder.Receive(*channel, static_cast<u32>(wire.size()), wire.data(), 0);
+}
+
+// --- the hands
+
+void Monkey::Once() {
+    constexpr u32 KEYS[] = {OS_KEY_ESCAPE, OS_KEY_ENTER, OS_KEY_TAB, OS_KEY_SPACE, OS_KEY_DELETE, OS_KEY_UP};
+    constexpr Coord2u SCREENS[] = {{1024, 768}, {800, 600}, {640, 480}, {1000, 300}};
+    const u32         modifiers = m_random.OneIn(6) ? 1u << m_random.Below(3) : 0;
+    const auto        button = static_cast<FrameButton>(m_random.OneIn(4) ? 2 : 0);
+    switch (m_random.Below(24)) {
+    case 0:
+    case 1:
+    case 2: return m_player.Key(m_random.Below(OS_KEYS), modifiers);
+    case 3: return m_player.Key(KEYS[m_random.Below(ArrayLength(KEYS))], modifiers);
+    case 4: return m_player.Type(std::to_string(Number()));
+    case 5: return Wheel(m_player, static_cast<i32>(m_random.Below(5)) - 2, Anywhere());
+    case 6: return Press(m_player, Anywhere(), button, 50);
+    case 7: return Pull(m_player, Anywhere(), {Anywhere().x - 512, Anywhere().y - 384}, button);
+    case 8: return Carry(Anything(), Anything());
+    case 9: {
+        const Coord2i at = Anything();
+        for (u32 click = 0; click < 2; ++click) Press(m_player, at, FRAME_BUTTON_LEFT, 20);
+        return;
+    }
+    case 10:
+        if (m_random.OneIn(4)) m_player.Resize(m_screen = SCREENS[m_random.Below(ArrayLength(SCREENS))]);
+        return;
+    case 11:
+        if (m_random.OneIn(4)) UiLanguageTrySet(m_random.Below(12), UI_LANGUAGE_TEXT);
+        return;
+    case 12: return Trouble();
+    case 13: return Nonsense();
+    case 14:
+    case 15: return Command();
+    case 16: return m_player.Wait(m_random.Below(500));
+    default: return Press(m_player, Anything(), button, 20);
+    }
+}
+
+}  // namespace
+
+// Whoever comes after the monkey finds the way back to the login, from wherever it has gone, and plays.
+static void PlayAgain(Player & player) {
+    player.Servers().Run([&] { player.Servers().DropFaults(); });
+    player.Resize({1024, 768});
+    UiLanguageTrySet(TEXT_ENGLISH, UI_LANGUAGE_TEXT);
+    player.Until([&] {
+        const FrameId field = UiGetState() == UI_STATE_LOGIN ? player.Find("EditAccount") : FRAME_NONE;
+        if (field && FrameIsEnabledInTree(field)) return true;  // no question is left open before it
+        player.Key(OS_KEY_ESCAPE);
+        FrameBroadcast(LeaveAsked{true, false});
+        player.Wait(1000);
+        return false;
+    });
+    player.Wait(1000);
+    EnterTown(player, "friend");
+    player.Picture("monkey_after");
+}
+
+TEST(Journey, AMonkeyPlays) {
+    const char * const steps = std::getenv("MONKEY_STEPS");
+    if (!steps) GTEST_SKIP() << "by hand, with MONKEY_STEPS";
+    Player player;
+    EnterTown(player);
+    Monkey(player).Play(static_cast<u32>(std::atoi(steps)));
+    PlayAgain(player);
+}
