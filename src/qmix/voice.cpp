@@ -160,6 +160,16 @@ f32 VoiceGetGain(const ChannelSlot & channel, f32 volume, bool occlusion, bool d
     return gain;
 }
 
+ReverbChannelProperties VoiceOcclude(const ChannelSlot & channel, f32 direct, f32 reverb,
+                                     ReverbChannelProperties properties) {
+    const ChannelGroupI * const group = channel.group;
+    const f32                   through = LevelToMillibels((1 - direct) * (group ? group->directGain : 1));
+    properties.direct = static_cast<i32>(through) / 4;
+    properties.directHf = static_cast<i32>(through);
+    properties.room = static_cast<i32>(LevelToMillibels((1 - reverb) * (group ? group->reverbGain : 1)));
+    return properties;
+}
+
 AudioResult ChannelPool::Init(SystemI * system, Output * output, u32 count) {
     m_system = system;
     m_output = output;

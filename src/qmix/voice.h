@@ -131,6 +131,9 @@ u32 ModeMerge(u32 mode, u32 wanted);  // each wanted bit takes the place of its 
 // What the mixer and devices share: how loud a channel is where the listener stands, how much of that goes
 // through walls, and the matrix for a source's channels and the speakers there are.
 f32 VoiceGetGain(const ChannelSlot & channel, f32 volume, bool occlusion, bool distance = true);
+// For devices with rooms of their own, which then keep back what walls do.
+ReverbChannelProperties VoiceOcclude(const ChannelSlot & channel, f32 direct, f32 reverb,
+                                     ReverbChannelProperties properties);
 u32 SpeakerBuildLevels(AudioSpeakerMode speakers, const SpeakerLevels & levels, u32 sourceChannels,
                        u32 channelOrder,
                        f32 matrix[8][16]);  // gives how many columns are set; 0: leave all as it is

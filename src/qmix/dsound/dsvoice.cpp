@@ -192,13 +192,7 @@ AudioResult DsVoice::Apply3DAttributes() {
 // Where the device has rooms, they keep back what walls do; else it is only less loud.
 AudioResult DsVoice::SetOcclusion(f32 direct, f32 reverb) {
     if (!channel || !m_output->GetEax()) return Voice::SetOcclusion(direct, reverb);
-    const ChannelGroupI * const group = channel->group;
-    const f32                   through = LevelToMillibels((1 - direct) * (group ? group->directGain : 1));
-    ReverbChannelProperties     properties = m_reverb;
-    properties.direct = static_cast<i32>(through) / 4;
-    properties.directHf = static_cast<i32>(through);
-    properties.room = static_cast<i32>(LevelToMillibels((1 - reverb) * (group ? group->reverbGain : 1)));
-    return SetReverbProperties(properties);
+    return SetReverbProperties(VoiceOcclude(*channel, direct, reverb, m_reverb));
 }
 
 AudioResult DsVoice::SetReverbProperties(const ReverbChannelProperties & properties) {

@@ -47,6 +47,7 @@ public:
     AudioResult Update3D() override { return Apply3DAttributes(); }
     AudioResult Apply3DAttributes() override;
     AudioResult Apply3DMinMaxDistance() override { return Apply3DAttributes(); }
+    AudioResult SetOcclusion(f32 direct, f32 reverb) override;
     AudioResult SetReverbProperties(const ReverbChannelProperties & properties) override;
 
 private:
@@ -58,6 +59,7 @@ private:
     OutputOpenAl *              m_output = nullptr;
     std::vector<OpenAlSource *> m_sources;  // one for each channel of the sound
     std::vector<u32>            m_names;
+    ReverbChannelProperties     m_reverb;           // that the device was told
     bool                        m_isFirst = false;  // nothing is queued yet
 };
 

@@ -21,7 +21,12 @@ AudioResult OpenAlVoice::AllocSound(SoundI * newSound) {
         m_sources.push_back(source);
         m_names.push_back(source->name);
     }
-    return m_sources.empty() ? RESULT_DEVICE_BUSY : RESULT_OK;
+    if (m_sources.empty()) return RESULT_DEVICE_BUSY;
+    const OpenAlEax & eax = m_output->GetEax();
+    m_reverb = {};
+    for (const u32 source : m_names)  // whoever had it before may have been behind a wall
+        if (eax.level) eax.SetSource(source, m_reverb);
+    return RESULT_OK;
 }
 
 void OpenAlVoice::Place(const Coord3f & position, f32 minDistance, f32 maxDistance) {
@@ -157,7 +162,13 @@ AudioResult OpenAlVoice::Apply3DAttributes() {
     return SetVolume(channel->muted ? 0 : channel->volume);
 }
 
+AudioResult OpenAlVoice::SetOcclusion(f32 direct, f32 reverb) {
+    if (!channel || !m_output->GetEax().level) return Voice::SetOcclusion(direct, reverb);
+    return SetReverbProperties(VoiceOcclude(*channel, direct, reverb, m_reverb));
+}
+
 AudioResult OpenAlVoice::SetReverbProperties(const ReverbChannelProperties & properties) {
+    m_reverb = properties;
     const OpenAlEax & eax = m_output->GetEax();
     if (!(mode & AUDIO_3D) || !eax.level) return Voice::SetReverbProperties(properties);
     for (const u32 source : m_names)

@@ -5,15 +5,24 @@
 
 using namespace qmix;
 
-// The system's library plays into a file, as fast as time goes by: a tone of the mixer, and one that has a place.
+// The system's library plays into a file, as fast as time goes by. It reads its settings once.
+static const std::string & HeardFile() {
+    static const TestFolder  folder;
+    static const std::string heard = [] {
+        const std::string file = folder.File("heard.wav");
+        std::ofstream(folder.File("conf"))
+            << "drivers = wave\nchannels = stereo\nsample-type = int16\nfrequency = 44100\n[wave]\nfile = "
+            << file << "\n";
+        setenv("ALSOFT_CONF", folder.File("conf").c_str(), 1);
+        return file;
+    }();
+    return heard;
+}
+
+// A tone of the mixer, and one that has a place.
 TEST(OpenAl, PlaysOnTheSystemsDevice) {
-    const TestFolder  folder;
-    const std::string heard = folder.File("heard.wav");
-    std::ofstream(folder.File("conf"))
-        << "drivers = wave\nchannels = stereo\nsample-type = int16\nfrequency = 44100\n[wave]\nfile = "
-        << heard << "\n";
-    setenv("ALSOFT_CONF", folder.File("conf").c_str(), 1);
-    AudioSystem * system;
+    const std::string & heard = HeardFile();
+    AudioSystem *       system;
     ASSERT_EQ(AudioSystemCreate(&system), RESULT_OK);
     ASSERT_EQ(AudioSystemSelectOutput(system, AUDIO_OUTPUT_OPENAL), RESULT_OK);
     u32 drivers = 0;
@@ -77,9 +86,11 @@ TEST(OpenAl, PlaysOnTheSystemsDevice) {
 }
 
 // What a device with rooms is told, by each generation of them.
-static std::string s_extension, s_told;
+static std::string             s_extension, s_told;
+static ReverbChannelProperties s_source;  // the newest
 
-static i32 EaxSet(const AudioGuid * set, u32 property, u32 source, void *, u32 bytes) {
+static i32 EaxSet(const AudioGuid * set, u32 property, u32 source, void * data, u32 bytes) {
+    if (source && bytes == sizeof(s_source)) std::memcpy(&s_source, data, bytes);
     static constexpr struct {
         const AudioGuid * set;
         const char *      name;
@@ -134,4 +145,46 @@ TEST(OpenAl, TellsEachGenerationOfRoomsWhatItKnows) {
         if (eax.level == EAX_4 || eax.level == EAX_5)
             EXPECT_EQ(eax.SetSource(5, source), RESULT_NO_CALLBACK) << "a source is heard in two rooms";
     }
+}
+
+// Such a device keeps back what walls do, until another sound has the source.
+TEST(OpenAl, LeavesWallsToTheDevicesRooms) {
+    HeardFile();
+    OpenAlApi api;
+    ASSERT_TRUE(OpenAlLoad(&api));
+    s_extension = "EAX3.0";
+    api.isExtensionPresent = [](const char * name) -> u8 { return s_extension == name; };
+    api.getProcAddress = [](const char * name) {
+        return std::string(name) == "EAXSet" ? reinterpret_cast<void *>(EaxSet)
+                                             : reinterpret_cast<void *>(EaxGet);
+    };
+    OpenAlUse(&api);
+    AudioSystem * system;
+    ASSERT_EQ(AudioSystemCreate(&system), RESULT_OK);
+    ASSERT_EQ(AudioSystemSelectOutput(system, AUDIO_OUTPUT_OPENAL), RESULT_OK);
+    ASSERT_EQ(AudioSystemInit(system, 8, 0, nullptr), RESULT_OK);
+    const std::vector<i16> samples(1000);
+    AudioExtraInfo         info;
+    info.length = 2000;
+    info.channels = 1;
+    info.frequency = 44100;
+    info.format = AUDIO_FORMAT_PCM16;
+    AudioSound *  sound = nullptr;
+    constexpr u32 PLACED = AUDIO_RAW | AUDIO_MEMORY | AUDIO_LOOP_NORMAL | AUDIO_HARDWARE | AUDIO_3D;
+    ASSERT_EQ(AudioSystemCreateSound(system, samples.data(), PLACED, &info, &sound), RESULT_OK);
+    for (u32 i = 0; i < 2; ++i) {
+        AudioChannel  channel = AUDIO_NO_CHANNEL;
+        ChannelSlot * slot = nullptr;
+        EXPECT_EQ(AudioSystemPlaySound(system, AUDIO_ANY_CHANNEL, sound, false, &channel), RESULT_OK);
+        ASSERT_EQ(ChannelFromHandle(channel, &slot), RESULT_OK);
+        EXPECT_EQ(s_source.directHf, 0);
+        EXPECT_EQ(slot->Set3DOcclusion(0.5f, 0.75f, true), RESULT_OK);
+        EXPECT_EQ(s_source.direct, -150);
+        EXPECT_EQ(s_source.directHf, -602);
+        EXPECT_EQ(s_source.room, -1204);
+        AudioChannelStop(channel);
+    }
+    AudioSoundRelease(sound);
+    AudioSystemRelease(system);
+    OpenAlUse(nullptr);
 }
