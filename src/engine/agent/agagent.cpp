@@ -29,6 +29,8 @@ CAgent::CAgent(AgentWorldId world_, const AgentAdd & add, const AgentClient & cl
       m_moveSpeed(add.moveSpeed), m_point{add.position.x, add.position.y, add.plane, 0},
       m_facingDir(add.direction), m_facingMode(add.facing), m_boundingRadius(add.boundingRadius),
       m_teamRadius(add.teamRadius), m_teamToken(add.teamToken) {
+    if (world == WORLD_SYNC)
+        for (const f32 radius : client.sightRadii) m_sightRadii += radius > 0;
     m_timeRotationEnd = add.timeStopRotation;
     if (!add.timeStopMovement) return;
     m_timeStopMovement = add.timeStopMovement;
@@ -40,7 +42,10 @@ CAgent::CAgent(AgentWorldId world_, const AgentAdd & add, const AgentClient & cl
     if (!AgentIsSamePoint(m_targetPoint, m_segmentPoint)) m_flags |= INTERNAL_FLAG_DETOUR;
 }
 
-CAgent::~CAgent() { BindTo(nullptr); }
+CAgent::~CAgent() {
+    for (CAgent * bound : m_bound) bound->m_bindTarget = nullptr;
+    BindTo(nullptr);
+}
 
 void CAgent::EnterGrid() {
     const u32        now = Now();
@@ -71,7 +76,10 @@ void CAgent::BindTo(CAgent * target) {
     if (m_bindTarget) {
         TArray<CAgent *> & others = m_bindTarget->m_bound;
         for (u32 i = 0; i < others.Count(); ++i)
-            if (others[i] == this) others[i] = others.Pop();
+            if (others[i] == this) {
+                others.DeleteUnordered(i);
+                break;
+            }
     }
     m_bindTarget = target;
     if (target) target->m_bound.Add(this);
@@ -182,7 +190,10 @@ void CAgent::StartSegment(const AgentPoint & point, bool isDetour, bool appliesF
         bound->m_targetAgent = m_targetAgent;
         bound->m_targetPoint = m_targetPoint;
         bound->StartSegment(point, isDetour, false);
-        bound->UpdateGrid(m_pointTime, bound->m_point);
+        const AgentPoint from = bound->m_point;
+        bound->UpdateGrid(m_pointTime, from);
+        bound->CheckObstacles(m_pointTime, from);
+        bound->CheckAgents(m_pointTime, from, true);
         bound->Schedule(m_pointTime);
     }
 }

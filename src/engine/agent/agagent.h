@@ -9,6 +9,8 @@
 #include "engine/agent/aggrid.h"
 #include "engine/agent/agrecord.h"
 
+struct AgentWorld;
+
 enum AgentWorldId : u32 {
     WORLD_SYNC,   // the server's
     WORLD_ASYNC,  // the predicted one
@@ -107,6 +109,7 @@ private:
     bool       CheckObstacles(u32 time, const AgentPoint & point);
     bool       CheckAgents(u32 time, const AgentPoint & point, bool recalc, bool anyApproach = false);
     void       UpdateNeighbours(u32 time, const AgentPoint & point, bool recalc, bool anyApproach = false);
+    bool       Minds(const AgentWorld & here, const CAgent & other) const;
     bool       CanTouch(const CAgent & other, u32 time, const AgentPoint & point, bool anyApproach,
                         Contact * contact) const;
     void       Touch(u32 time, const AgentPoint & point, const CAgent & other, f32 reachSq);
@@ -137,6 +140,7 @@ private:
     f32        m_boundingRadius;
     f32        m_teamRadius;
     u32        m_teamToken;
+    u32        m_sightRadii = 0;  // how many his class has
     AgentCells m_cells[AGENT_GRID_LINKS];
 
     TArray<CAgent *> m_bound;  // those who go with him

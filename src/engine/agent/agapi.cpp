@@ -38,6 +38,7 @@ static void Delete(u32 agent) {
     for (AgentWorld & world : context.worlds)
         if (CAgent * gone = world.Find(agent)) {
             world.agents[agent] = nullptr;
+            world.sights.Forget(agent);
             delete gone;
         }
     context.tracker.OnRemove(agent);
@@ -59,9 +60,33 @@ void AgentNotifyQueue::Flush() {
     m_isFlushing = false;
 }
 
-static void Flush() { AgentGetContext().notices.Flush(); }
+// --- who sees whom
+
+void AgentSights::Set(u32 agent, u32 other, u32 level) {
+    const u32 row = agent / 16, shift = agent % 16 * 2;
+    m_levels.SetWord(row, other, (m_levels.GetWord(row, other) & ~(3u << shift)) | level << shift);
+}
+
+void AgentSights::Forget(u32 agent) {
+    for (u32 row = 0; row < m_levels.RowCount(); ++row) m_levels.SetWord(row, agent, 0);
+    for (u32 other = 0; other < m_levels.WordCount(agent / 16); ++other) Set(agent, other, 0);
+}
 
 // --- time
+
+static bool ApplyNextUpdate() {
+    auto & updates = AgentGetContext().updates;
+    if (updates.empty()) return false;
+    const std::function<void()> update = std::move(updates.front());
+    updates.pop_front();
+    update();
+    return true;
+}
+
+void AgentAdvance(AgentWorldId world, u32 ms) {
+    AgentGetContext().worlds[world].timers.Advance(
+        ms, [] { AgentGetContext().notices.Flush(); }, ApplyNextUpdate);
+}
 
 // In 32nds: the prediction closes a gap slowly, and waits when the server says nothing.
 static u32 GetRate(const AgentContext & context) {
@@ -88,7 +113,7 @@ void AgentUpdate(u32 ms) {
     context.rateRemainder = scaled & 31;
     TellServer(&context);
     context.tracker.Update();
-    context.worlds[WORLD_ASYNC].timers.Advance(static_cast<u32>(scaled >> 5), Flush);
+    AgentAdvance(WORLD_ASYNC, static_cast<u32>(scaled >> 5));
 }
 
 u32 AgentGetTime() { return AgentGetContext().worlds[WORLD_SYNC].timers.GetTime(); }

@@ -28,22 +28,24 @@ static f32 TimeToContact(f32 distSq, f32 speedSq, f32 approach, f32 reachSq) {
 
 bool CAgent::UpdateGrid(u32 time, const AgentPoint & point) {
     AgentGrid & grid = AgentGetContext().worlds[world].grid;
-    const f32   radius = m_boundingRadius + AGENT_SPACING / 2;
+    const f32   reach = m_boundingRadius + AGENT_SPACING / 2;
+    const f32   radii[AGENT_GRID_LINKS] = {reach, m_sightRadii ? client.sightRadii[0] : reach};
     const bool  isThere = IsInWorld() && !(m_flags & AGENT_FLAG_INVISIBLE) && AgentIsPoint(point);
-    const auto  cells = isThere ? AgentGrid::CellsOfCircle({point.x, point.y}, radius) : AgentCells{};
     bool        hasMoved = false;
-    for (u32 link = 0; link < AGENT_GRID_LINKS; ++link)
-        hasMoved |= grid.Move(link, id, &m_cells[link], cells);
-
-    m_timeGridEvent = 0;
-    if (!IsInWorld()) return hasMoved;
-    f32        nearest = std::numeric_limits<f32>::infinity();  // ms to the far edge of his cells
-    const auto axis = [&](f32 speed, f32 at, i8 low, i8 high) {
+    f32         nearest = std::numeric_limits<f32>::infinity();  // ms to the far edge of his cells
+    const auto  axis = [&](f32 speed, f32 at, f32 radius, i8 low, i8 high) {
         if (speed > 0) nearest = std::min(nearest, (high * AgentGrid::CELL - at - radius) * 1000 / speed);
         if (speed < 0) nearest = std::min(nearest, (at - radius - low * AgentGrid::CELL) * 1000 / -speed);
     };
-    if (isThere)
-        axis(m_velocity.x, point.x, cells.x0, cells.x1), axis(m_velocity.y, point.y, cells.y0, cells.y1);
+    for (u32 link = 0; link < AGENT_GRID_LINKS; ++link) {
+        const f32  radius = radii[link];
+        const auto cells = isThere ? AgentGrid::CellsOfCircle({point.x, point.y}, radius) : AgentCells{};
+        hasMoved |= grid.Move(link, id, &m_cells[link], cells);
+        if (!isThere) continue;
+        axis(m_velocity.x, point.x, radius, cells.x0, cells.x1);
+        axis(m_velocity.y, point.y, radius, cells.y0, cells.y1);
+    }
+    m_timeGridEvent = 0;
     if (IsMoving() && nearest < std::numeric_limits<f32>::infinity()) m_timeGridEvent = After(time, nearest);
     return hasMoved;
 }
@@ -83,6 +85,12 @@ bool CAgent::CheckObstacles(u32 time, const AgentPoint & point) {
 
 // --- others
 
+// Neither those whom he sees badly are in his way, nor those with whom he goes.
+bool CAgent::Minds(const AgentWorld & here, const CAgent & other) const {
+    return here.sights.Get(id, other.id) == m_sightRadii && m_bindTarget != &other &&
+           other.m_bindTarget != this;
+}
+
 f32 CAgent::ContactDistanceSq(const CAgent & other) const {
     const auto square = [](f32 value) { return value * value; };
     if (def != other.def) return square(m_boundingRadius + other.m_boundingRadius);
@@ -116,7 +124,7 @@ bool CAgent::CheckAgents(u32 time, const AgentPoint & point, bool recalc, bool a
             const CAgent * other = here.Find(agent);
             Contact        contact;
             if (!other || !CanTouch(*other, time, point, anyApproach, &contact) ||
-                !IsAhead(m_velocity, contact.offset))
+                !IsAhead(m_velocity, contact.offset) || !Minds(here, *other))
                 continue;
             *reachSq = contact.reachSq;
             if (contact.distSq <= contact.reachSq) return other;
@@ -165,7 +173,9 @@ void CAgent::UpdateNeighbours(u32 time, const AgentPoint & point, bool recalc, b
     for (u32 agent = context.near.FindSet(); agent != BIT_NONE; agent = context.near.FindSet(agent + 1)) {
         CAgent * other = here.Find(agent);
         Contact  contact;
-        if (!other || !other->IsMoving() || !CanTouch(*other, time, point, anyApproach, &contact)) continue;
+        if (!other || !other->IsMoving() || !CanTouch(*other, time, point, anyApproach, &contact) ||
+            !other->Minds(here, *this))
+            continue;
         const f32 seconds = contact.distSq <= contact.reachSq
                                 ? 0
                                 : TimeToContact(contact.distSq, Dot(contact.velocity, contact.velocity),
@@ -219,7 +229,9 @@ bool CAgent::IsPathFree(const AgentPoint & from, const Coord2f & to) const {
     here.grid.Query(&context.near, AGENT_GRID_COLLISION, m_cells[AGENT_GRID_COLLISION]);
     for (u32 agent = context.near.FindSet(); agent != BIT_NONE; agent = context.near.FindSet(agent + 1)) {
         const CAgent * other = here.Find(agent);
-        if (!other || other == this || !(m_flags & other->m_flags & AGENT_FLAG_COLLIDE)) continue;
+        if (!other || other == this || !(m_flags & other->m_flags & AGENT_FLAG_COLLIDE) ||
+            !Minds(here, *other))
+            continue;
         const AgentPoint at = other->PointAt(Now());
         const Coord2f    offset = {at.x - from.x, at.y - from.y};
         if (IsAhead(way, offset) && Dot(offset, offset) <= ContactDistanceSq(*other)) return false;

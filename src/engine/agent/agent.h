@@ -48,9 +48,11 @@ struct AgentNotifyMsg {
 };
 using AgentNotifyFunc = void (*)(const AgentNotifyMsg & msg);
 
+constexpr u32 AGENT_SIGHT_RADII = 2;
 struct AgentClient {  // what a factory fills in
     AgentNotifyFunc notify = nullptr;
     void *          object = nullptr;
+    f32             sightRadii[AGENT_SIGHT_RADII] = {};  // only a server's agents have any; the largest first
 };
 using AgentClassFactoryFunc = void (*)(u32 agent, u32 ownerData, AgentClient * client);
 void AgentSetClassFactory(u32 def, AgentClassFactoryFunc factory);

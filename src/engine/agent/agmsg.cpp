@@ -53,15 +53,14 @@ bool AgentApply(const AgentClockAdvance & message) {
     AgentContext & context = AgentGetContext();
     if (static_cast<i32>(message.time) < 0) return Refuse("time goes backward", 0);
     AgentTimerQueue &sync = context.worlds[WORLD_SYNC].timers, &async = context.worlds[WORLD_ASYNC].timers;
-    const auto       flush = [] { AgentGetContext().notices.Flush(); };
-    sync.Advance(message.time, flush);
+    AgentAdvance(WORLD_SYNC, message.time);
     context.syncIdleMs = 0;
     context.syncLag = static_cast<i32>(sync.GetTime() - async.GetTime());
     if (context.syncLag < AHEAD_MS || context.syncLag > BEHIND_MS) {
-        async.Advance(context.syncLag < 0 ? 0x7FFFFFFF : static_cast<u32>(context.syncLag), flush);
+        AgentAdvance(WORLD_ASYNC, context.syncLag < 0 ? 0x7FFFFFFF : static_cast<u32>(context.syncLag));
         context.syncLag = 0;
     }
-    flush();
+    context.notices.Flush();
     return true;
 }
 

@@ -32,7 +32,7 @@ u32 AgentTimerQueue::Link(AgentTimer * timer, u32 target) {
     return delay;
 }
 
-u32 AgentTimerQueue::Advance(u32 ms, void (*beforeEach)()) {
+u32 AgentTimerQueue::Advance(u32 ms, void (*beforeEach)(), bool (*beforeLater)()) {
     constexpr u32 MOST_AT_ONE_TIME = 4096;
     u32           fired = 0;  // at this time
     if (!VERIFY(!m_isAdvancing && static_cast<i32>(ms) >= 0)) return ~0u;
@@ -41,6 +41,7 @@ u32 AgentTimerQueue::Advance(u32 ms, void (*beforeEach)()) {
         beforeEach();
         AgentTimer * timer = m_heap.Head();
         const u32    delay = timer ? m_heap.HeadKey().time - m_time : ~0u;
+        if (delay && beforeLater()) continue;
         if (!timer || delay > ms) break;
         if (delay) fired = 0;
         m_time += delay;

@@ -33,9 +33,11 @@ public:
     ~AgentTimerQueue();
 
     u32  GetTime() const { return m_time; }
-    void SetTime(u32 time);                      // all keep their distance to it
-    u32  Link(AgentTimer * timer, u32 target);   // or moves it; what has passed is due now. Gives the delay
-    u32  Advance(u32 ms, void (*beforeEach)());  // gives the delay to the next one, or ~0
+    void SetTime(u32 time);                     // all keep their distance to it
+    u32  Link(AgentTimer * timer, u32 target);  // or moves it; what has passed is due now. Gives the delay
+    // beforeLater: called when nothing more is due at this time; true: it has done something, look again.
+    // Gives the delay to the next one, or ~0.
+    u32 Advance(u32 ms, void (*beforeEach)(), bool (*beforeLater)());
 
 private:
     friend class AgentTimer;

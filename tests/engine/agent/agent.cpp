@@ -1,6 +1,7 @@
 // Agents on a plain with some trees: the map's answers stand here.
 #include "engine/agent/agent.h"
 #include "base/rtl/prop.h"
+#include "engine/agent/agint.h"
 #include "engine/agent/agmsg.h"
 #include "testlib/fuzz.h"
 #include "testlib/loglines.h"
@@ -160,6 +161,90 @@ TEST(Agents, GoRoundEachOtherAndRoundTrees) {
     s_trees.clear();
     Pass(world, 10000);
     world.In([] { EXPECT_NEAR(Dist(AgentGetServerPoint(1), AgentGetServerPoint(2)), 84, 1); });
+}
+
+// Whose class has two radii, goes through all whom he does not see at level 2.
+TEST(Agents, BumpIntoThoseWhomTheySeeWell) {
+    constexpr u32 SEER = 40, NEIGHBOUR = 41, OTHER = 7;
+    World         world;
+    world.In([] {
+        AgentSetClassFactory(AGENT_DEF_ITEM, [](u32, u32, AgentClient * client) {
+            client->notify = [](const AgentNotifyMsg &) {};
+            client->sightRadii[0] = 3000, client->sightRadii[1] = 1000;
+        });
+    });
+    AgentAdd seer = Walker(SEER, {0, 0});
+    seer.def = AGENT_DEF_ITEM;
+    world.Apply(seer);
+    world.Apply(Walker(OTHER, {500, 0}));
+    const auto goesRound = [&] {
+        f32 nearest = INFINITY;
+        world.Apply(AgentPlace{.agent = SEER, .position = {0, 0}});
+        world.Apply(To(SEER, 1000, 0));
+        for (u32 i = 0; i < 100; ++i) {
+            world.Apply(AgentClockAdvance{.time = 50});
+            world.In([&] {
+                nearest = std::min(nearest, Dist(AgentGetServerPoint(SEER), AgentGetServerPoint(OTHER)));
+            });
+        }
+        world.In([] { EXPECT_EQ(AgentGetServerPoint(SEER).x, 1000); });
+        return nearest > 27;  // both sizes
+    };
+    const auto see = [&](u32 agent, u32 level) {
+        world.In([=] { AgentGetContext().worlds[WORLD_SYNC].sights.Set(agent, OTHER, level); });
+    };
+    see(NEIGHBOUR, 3);
+    for (const u32 level : {0, 1, 2}) {
+        see(SEER, level);
+        EXPECT_EQ(goesRound(), level == 2) << level;
+    }
+    world.Apply(AgentRemove{.agent = OTHER});  // who has his number next, was never seen
+    world.Apply(Walker(OTHER, {500, 0}));
+    EXPECT_FALSE(goesRound());
+    see(SEER, 2);
+    see(NEIGHBOUR, 1);
+    world.Apply(AgentRemove{.agent = SEER});
+    world.Apply(seer);
+    EXPECT_FALSE(goesRound());
+    world.In([] { EXPECT_EQ(AgentGetContext().worlds[WORLD_SYNC].sights.Get(NEIGHBOUR, OTHER), 1u); });
+}
+
+// A rider and his mount; their orders wait until the clock goes on.
+TEST(Agents, GoWithWhomTheyAreBoundTo) {
+    constexpr u32 MOUNT = 1, RIDER = 2, SECOND = 3;
+    World         world;
+    s_trees = {{{500, 10}, 40}};
+    for (const u32 agent : {MOUNT, RIDER, SECOND}) world.Apply(Walker(agent, {0, 0}));
+    const auto bind = [&](u32 agent, u32 to) {
+        world.In([=] { AgentFind(WORLD_SYNC, agent)->BindTo(AgentFind(WORLD_SYNC, to)); });
+    };
+    const auto putOff = [&](const auto & record) {
+        world.In([&] { AgentGetContext().updates.emplace_back([record] { AgentApply(record); }); });
+    };
+    const auto at = [&](u32 agent) { return world.In([=] { return AgentGetServerPoint(agent); }); };
+    bind(RIDER, MOUNT);
+    bind(SECOND, MOUNT);
+    putOff(AgentHalt{.agent = MOUNT});
+    putOff(To(MOUNT, 1000, 0));
+    world.In([] { EXPECT_FALSE(AgentIsServerMoving(MOUNT)); });
+    world.Apply(AgentClockAdvance{.time = 40});
+    EXPECT_EQ(at(MOUNT).x, 10);  // in their order, and before any time has passed
+    for (u32 i = 0; i < 100; ++i) {
+        world.Apply(AgentClockAdvance{.time = 50});
+        EXPECT_EQ(Dist(at(MOUNT), at(RIDER)), 0) << i;
+    }
+    EXPECT_EQ(at(RIDER).x, 1000);
+
+    world.Apply(To(MOUNT, 0, 1000));
+    world.Apply(AgentClockAdvance{.time = 1000});
+    world.Apply(AgentRemove{.agent = MOUNT});
+    const AgentPoint left = at(RIDER);
+    EXPECT_LT(left.x, 1000);
+    bind(SECOND, RIDER);  // and the world ends with them bound
+    world.Apply(To(RIDER, left.x + 100, left.y));
+    world.Apply(AgentClockAdvance{.time = 1000});
+    EXPECT_EQ(at(SECOND).x, left.x + 100);
+    s_trees.clear();
 }
 
 // A server that is silent: the prediction goes slower, and then waits.
