@@ -303,6 +303,7 @@ static void MakeCursorPixels(const u32 * art, const Coord2u & dims, u32 * pixels
 void WindowBuildCursor(DxDeviceContext * context) {
     HostWindowSetCursor(context->devWindow, nullptr);
     HostCursorDestroy(std::exchange(context->cursor, nullptr));
+    if (!context->devWindow) return;  // it has gone, and takes no cursor any more
     if (context->cursorTexture == DDI_INVALID_ID || !g_ddi.textureIsValid(context->cursorTexture)) return;
     Coord2u dims = {};
     u32     levels = 0, flags = 0;

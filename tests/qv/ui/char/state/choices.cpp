@@ -1,11 +1,13 @@
 // What the server is asked while somebody makes a character: one thing at a time, and what he wanted last.
 #include "qv/item/itcliinv.h"
 #include "qv/mission/msclicreate.h"
+#include "qv/pref/prapi.h"
 #include "qv/ui/game/charcreate/crcontext.h"
 #include "testlib/test.h"
 
 static std::vector<std::pair<u32, u32>> s_asked;  // 100: a profession; else a slot
 static u32                              s_ms = 1000;
+static u32                              s_sets[4];  // of weapons, in sight
 
 bool CharCliRequestProfession(u32, u32 profession) { return s_asked.push_back({100, profession}), true; }
 bool ItemCliRequestColor(u32 slot, u32 color) { return s_asked.push_back({slot, color}), true; }
@@ -13,6 +15,7 @@ u32  ItemCliInventoryGetPlayer() { return 1; }
 u32  ItemCliInventoryGetEquipped(u32, u32 slot, bool * isShown) { return *isShown = true, slot + 1; }
 u32  ItemCliGetEquippedSlot(u32 item) { return item - 1; }
 u32  TimeGetMs() { return s_ms; }
+void PrefSetFlag(u32 pref, u32 value) { s_sets[pref - PREF_FLAG_WEAPON_SET1] = value; }
 
 static void Pass(CrContext * context, u32 ms) {
     for (u32 i = 0; i < ms; i += 10, s_ms += 10) context->Update();
@@ -20,6 +23,7 @@ static void Pass(CrContext * context, u32 ms) {
 
 TEST(CrContext, AsksOneThingAtATime) {
     CrContext context(FRAME_NONE, false);
+    EXPECT_TRUE(s_sets[0] && !s_sets[1]);
     context.SetStep(CR_STEP_CHAPTER);
     for (u32 slot = 0; slot < CREATE_SLOTS; ++slot) {  // the server learns the colours first
         Pass(&context, 200);

@@ -16,7 +16,7 @@ TEST(CharacterWindow, ShowsATitleUnderTheName) {
     say(u"/experience 1200");
     ASSERT_TRUE(GmViewOpenWindow(view, GM_WINDOW_ATTRIBUTES));
     player.Until([&] { return player.Sees("The Imperial Post"); });
-    EXPECT_FALSE(player.Sees("The Salt Court")) << "he has not met it";
+    EXPECT_TRUE(player.Sees("The Free Harbours")) << "who has points with one of them sees them all";
     player.Picture("character_factions");
 
     player.Click("Titles");
