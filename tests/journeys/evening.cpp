@@ -6,6 +6,7 @@
 #include "qv/char/chcliquest.h"
 #include "qv/char/chcliskill.h"
 #include "qv/char/chclistat.h"
+#include "qv/chat/chat.h"
 #include "qv/const/constkey.h"
 #include "qv/item/itcliinv.h"
 #include "qv/mission/mscli.h"
@@ -256,4 +257,7 @@ void Evening::LogOut() {
     m_player.Key(GmKeyOf(CONST_KEY_LOG_OUT));
     m_player.Click("Yes");
     m_player.Until([] { return UiGetState() == UI_STATE_LOGIN; });
+    ChatLogLine line;
+    u32         cursor = 0;
+    EXPECT_FALSE(ChatLogGetNext(&cursor, &line)) << "the next account would read it";
 }

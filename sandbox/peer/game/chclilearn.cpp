@@ -187,11 +187,15 @@ static void DoLearn(GamePlayer & player, const std::string & skill) {
     if (id && id < SKILLS) Learn(player, id, player.agent);
 }
 static void DoTome(GamePlayer & player, const std::string &) { GameGive(player, {.def = GAME_ITEM_TOME}); }
+static void DoDeck(GamePlayer & player, const std::string & seed) {
+    player.Send(LearnTellDeck{.seed = static_cast<u32>(std::max(std::atoi(seed.c_str()), 0))});
+}
 
 static const GameHandler HANDLERS[] = {GameHandles<OnSecondary>(), GameHandles<OnCapture>(),
                                        GameHandles<OnPlace>(), GameHandles<OnTome>()};
 static const GameCommand COMMANDS[] = {{"learn", "SKILL: you know it", DoLearn},
-                                       {"tome", "you have one", DoTome}};
+                                       {"tome", "you have one", DoTome},
+                                       {"deck", "SEED: a sealed deck is dealt to you", DoDeck}};
 const PeerTopic          PEER_CHCLILEARN = {.handlers = HANDLERS,
                                             .commands = COMMANDS,
                                             .onInstance = OnInstance,

@@ -195,7 +195,7 @@ static void OnUse(GamePlayer & player, const SkillUse & ask) {
         GameFace(here, agent, GameWhere(here, *target));
     const f32 cost = static_cast<f32>(ConstSkillGetEnergy(row.energy)) / static_cast<f32>(agent.maxEnergy);
     agent.energy -= cost;
-    if (cost > 0) GameUpdateFloat(here, CHAR_UPDATE_ENERGY_SPENT, agent.id, 0, cost);
+    if (cost > 0) GameUpdateFloat(here, CHAR_UPDATE_ENERGY_SPENT, agent.id, 0, -cost);
     if (seconds > 0) {
         GameUpdateFloat(here, CHAR_UPDATE_SKILL_DURATION, agent.id, 0, seconds);
         GameUpdate(here, isAttack ? CHAR_UPDATE_SKILL_ATTACK : CHAR_UPDATE_SKILL, agent.id, ask.target,
@@ -275,17 +275,20 @@ void GameUseSkillAtOnce(GamePlayer & player, GameAgent & agent, u32 skill, u32 c
     Work(here, agent, skill, target);
 }
 
+f32 GameEnergyRate(const GameAgent & agent) {
+    constexpr f32 POINTS = 1;
+    return agent.IsDead() ? 0 : POINTS / static_cast<f32>(agent.maxEnergy);
+}
+
 // Who walks away or dies stops casting. Each blow of his own gives a strike of adrenaline.
 static void OnTick(GameInstance & instance, u32 ms) {
-    constexpr f32 ENERGY_A_SECOND = 1;  // points
     constexpr u32 STRIKE = 25;
     for (GamePlayer * player : std::list<GamePlayer *>(instance.players)) {
         GameAgent * agent = GameAgentOf(*player);
         if (!agent || player->isScripted) continue;
         Book & book = player->states.Get<Book>();
-        if (!agent->IsDead())
-            agent->energy = std::min(1.0f, agent->energy + 0.001f * static_cast<f32>(ms) * ENERGY_A_SECOND /
-                                                               static_cast<f32>(agent->maxEnergy));
+        agent->energy =
+            std::min(1.0f, agent->energy + 0.001f * static_cast<f32>(ms) * GameEnergyRate(*agent));
         if (book.casting < SKILL_SLOTS && (agent->IsDead() || GameIsWalking(instance, *agent))) {
             GameUpdate(instance, CHAR_UPDATE_SKILL_CANCEL, agent->id);
             EndCast(*player, book);

@@ -2,6 +2,7 @@
 #include "qv/const/constskill.h"
 #include "qv/state/msg/chcli.h"
 #include "sandbox/peer/game/gamebuffs.h"
+#include "sandbox/peer/game/gameskills.h"
 #include "sandbox/peer/game/gameworld.h"
 #include <cmath>
 
@@ -56,6 +57,7 @@ void GameRise(GameInstance & instance, GameAgent & agent) {
     GameSetStatus(instance, agent, agent.status & ~u32{CHAR_STATUS_DEAD});
     GameUpdateFloat(instance, CHAR_UPDATE_HEALTH_NOW, agent.id, 0, 1);
     GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_NOW, agent.id, 0, 1);
+    GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_RATE, agent.id, 0, GameEnergyRate(agent));
 }
 
 void GameHurt(GameInstance & instance, GameAgent & agent, f32 part, u32 source) {

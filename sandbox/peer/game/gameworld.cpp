@@ -2,6 +2,7 @@
 #include "engine/agent/agent.h"
 #include "engine/map/mapint.h"
 #include "qv/state/msg/chcli.h"
+#include "sandbox/peer/game/gameskills.h"
 
 void GameWorld::Begin(u32 mapId) {
     context = PropContextCreate(PROP_CONTEXT_EMPTY);
@@ -103,6 +104,8 @@ void GameTellAgent(GamePlayer & player, const GameAgent & agent) {
     player.Send(CharUpdate{.kind = CHAR_UPDATE_MAX_ENERGY, .agent = agent.id, .value = agent.maxEnergy});
     player.Send(CharUpdate{.kind = CHAR_UPDATE_MAX_HEALTH, .agent = agent.id, .value = agent.maxHealth});
     player.Send(CharUpdateFloat{.kind = CHAR_UPDATE_ENERGY_NOW, .agent = agent.id, .value = agent.energy});
+    player.Send(
+        CharUpdateFloat{.kind = CHAR_UPDATE_ENERGY_RATE, .agent = agent.id, .value = GameEnergyRate(agent)});
     player.Send(CharUpdateFloat{.kind = CHAR_UPDATE_HEALTH_NOW, .agent = agent.id, .value = agent.health});
     player.Send(
         CharTellAttackInterval{.agent = agent.id, .seconds = 0.001f * static_cast<f32>(agent.intervalMs)});

@@ -350,7 +350,41 @@ static void OnDrop(GamePlayer & player, const ItemDrop & ask) {
         Lay(*player.instance, dropped, GameWhere(*player.instance, *self));
 }
 
-static const GameHandler HANDLERS[] = {GameHandles<OnDrop>()};
+// It lies there as one thing, whatever it is worth.
+static void OnDropGold(GamePlayer & player, const ItemDropGold & ask) {
+    constexpr TextId        TEXT_GOLD{26220};
+    const u32               had = GameGetBelongings(player).gold, gold = ask.gold;
+    const GameAgent * const self = GameAgentOf(player);
+    if (!self || !gold || gold > had) return;
+    GameSetGold(player, had - gold);
+    GameAgent lying;
+    lying.def = GAME_ITEM;
+    lying.ownerData = GameNewThingId(player);
+    lying.point = lying.home = GameWhere(*player.instance, *self);
+    lying.onSeen = [=](GamePlayer & seer, GameAgent & coins) {
+        ItemTell tell = {.item = coins.ownerData,
+                         .file = ITEM_PICTURE_BELT_POUCH,
+                         .type = ITEM_TYPE_COIN,
+                         .value = gold,
+                         .quantity = 1,
+                         .profession = 11,
+                         .formula = ITEM_NO_FORMULA,
+                         .element = ITEM_ELEMENTS,
+                         .usage = ITEM_USAGES,
+                         .target = ITEM_TYPES};
+        GamePut(tell.name, TextEncode(TEXT_GOLD, {{TEXT_NUM1, gold}}));
+        seer.Send(tell);
+        seer.Send(ItemTellLying{.agent = coins.id});
+    };
+    lying.onPickUp = [=](GamePlayer & finder, GameAgent & coins) {
+        GameSetGold(finder, GameGetBelongings(finder).gold + gold);
+        finder.instance->SendInside(ItemTellPickedUp{.agent = coins.id, .taker = finder.agent});
+        GameRemove(*finder.instance, coins.id);
+    };
+    GameAdd(*player.instance, lying);
+}
+
+static const GameHandler HANDLERS[] = {GameHandles<OnDrop>(), GameHandles<OnDropGold>()};
 
 static void DoItem(GamePlayer & player, const std::string & arguments) {
     u32 def = GAME_ITEM_NONE, quantity = 1;

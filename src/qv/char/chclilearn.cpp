@@ -1,6 +1,9 @@
 #include "qv/char/chclilearn.h"
+#include "qv/char/chcli.h"
 #include "qv/char/chclistate.h"
+#include "qv/const/constdeck.h"
 #include "qv/const/constskill.h"
+#include "qv/pref/prapi.h"
 #include "qv/state/msg/chclilearn.h"
 #include "qv/state/msg/chclimap.h"
 #include "qv/state/topic.h"
@@ -83,7 +86,11 @@ static bool OnTome(const LearnTellTome & message) {
 }
 
 static bool OnDeck(const LearnTellDeck & message) {
+    PrefSetValue(PREF_VALUE_SEALED_SEED, message.seed);
+    PrefSetValue(PREF_VALUE_SEALED_COUNT, SEALED_DECK_COUNT);
+    for (u32 i = 0; i < SEALED_DECK_CHOICES; ++i) PrefSetFlag(PREF_FLAG_SEALED_C0 + i, 1);
     FrameBroadcast(SealedDeckChanged{message.seed});
+    FrameBroadcast(SkillBarChanged{CharCliAgentGetControlled()});
     return true;
 }
 

@@ -122,6 +122,7 @@ void ChatLogAppend(ChatChannel channel, const CodedChar * text) {
 void ChatLogClearAll() {
     Log().lines.clear();
     Log().waiting.clear();
+    Edit() = {};
 }
 
 bool ChatLogGetNext(u32 * cursor, ChatLogLine * line) {

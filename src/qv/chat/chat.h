@@ -6,7 +6,7 @@
 // The edit memory keeps what the chat window would forget when it is made anew on each map: the unsent line, the name of
 // whom it is for, lines that were sent, people who were whispered with, and the names that complete what is typed.
 //
-// Both stay as long as the program runs, and belong to the event thread.
+// Both stay until the account logs out, and belong to the event thread.
 #pragma once
 #include "base/rtl/array.h"
 #include "qv/comm/comm.h"
@@ -24,7 +24,7 @@ void ChatLogOpen();                // a character enters the game: lines that st
 void ChatLogClose();               //
 void ChatLogSetReady(bool ready);  // the game is on the screen
 void ChatLogAppend(ChatChannel channel, const CodedChar * text);
-void ChatLogClearAll();
+void ChatLogClearAll();  // the account logs out: what was written is forgotten too
 
 struct ChatLogLine {
     ChatChannel       channel;

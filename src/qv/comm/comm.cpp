@@ -1,12 +1,26 @@
 #include "qv/comm/comm.h"
 #include "base/rtl/str.h"
+#include "qv/char/chcli.h"
 #include "qv/chat/chat.h"
+#include "qv/friend/friend.h"
+#include "qv/pref/prapi.h"
 #include "qv/state/msg/comm.h"
 #include "qv/state/topic.h"
 
 // --- lines that arrive
 
 static bool IsChannel(u32 channel) { return channel < COMM_TYPES; }
+
+// Nobody hears whom he ignores, nor whispers of strangers when he wants none.
+static bool IsUnwanted(u32 channel, const char16_t * name) {
+    char16_t bare[CHAT_NAME_CHARS] = {};
+    if (name) ChatCopyWithoutSuffix(bare, name, ArrayLength(bare));
+    if (!bare[0]) return false;
+    const FriendRecord * known = FriendFindByName(bare);
+    const u32            category = known ? known->category : FRIEND_NONE;
+    return category == FRIEND_IGNORED ||
+           (channel == CHAT_WHISPER && category != FRIEND_FRIEND && PrefGetFlag(PREF_FLAG_IGNORE_STRANGERS));
+}
 
 static bool OnNotice(const ChatTellNotice & message) {
     if (!TOPIC_CHECK(IsChannel(message.channel) && TopicIsText(message.text))) return true;
@@ -24,6 +38,7 @@ static bool OnAgentLine(const ChatTellAgent & message) {
 
 static bool OnNamedLine(const ChatTellNamed & message) {
     if (!TOPIC_CHECK(IsChannel(message.channel) && message.name[0])) return true;
+    if (IsUnwanted(message.channel, message.name)) return true;
     if (message.channel == CHAT_WHISPER) ChatEditNoteWhisper(message.name);
     FrameBroadcast(
         ChatNamedLine{static_cast<ChatChannel>(message.channel), message.text, message.name, message.suffix});
@@ -32,6 +47,7 @@ static bool OnNamedLine(const ChatTellNamed & message) {
 
 static bool OnPlayerLine(const ChatTellPlayer & message) {
     if (!TOPIC_CHECK(IsChannel(message.channel) && message.player < AGENT_IDS)) return true;
+    if (IsUnwanted(message.channel, CharCliPlayerGetName(message.player))) return true;
     FrameBroadcast(ChatPlayerLine{static_cast<ChatChannel>(message.channel), message.text, message.player});
     return true;
 }

@@ -279,6 +279,7 @@ void CGame::LeaveToPregame() {
     GcLogout();
     FrameBroadcast(PlayReset{false, 0});
     EnterPregame();
+    ChatLogClearAll();  // the chat window has kept what was not sent
 }
 
 void CGame::OnPregameNotify(const FrameNotifyMsg & notify) {

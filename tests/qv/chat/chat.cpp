@@ -1,8 +1,10 @@
 #include "qv/chat/chat.h"
 #include "base/os/system/appinfo.h"
 #include "base/rtl/str.h"
+#include "qv/friend/friend.h"
 #include "qv/pref/prapi.h"
 #include "qv/state/msg/comm.h"
+#include "qv/state/msg/friend.h"
 #include "testlib/path.h"
 #include "testlib/texts.h"
 #include "testlib/topicbench.h"
@@ -35,8 +37,10 @@ TEST(ChatLog, KeepsTheLastLinesOnceTheGameIsThere) {
     for (u32 i = 10; i < 10 + CHAT_LOG_SIZE; ++i) ChatLogAppend(CHAT_TEAM, TextEncode(TextId{i}));
     EXPECT_EQ(Numbers().size(), CHAT_LOG_SIZE);
     EXPECT_EQ(Numbers().front(), 10u);
+    ChatEditNoteWhisper(u"Maren Tal");
     ChatLogClearAll();
     EXPECT_TRUE(Numbers().empty());
+    EXPECT_FALSE(ChatEditGetLastWhisperName());
     PropDestroyDefault();
 }
 
@@ -96,7 +100,8 @@ TEST(ChatEdit, RemembersWhatWasWritten) {
 }
 
 TEST(Comm, LinesBecomeEventsAndBadOnesNothing) {
-    const TopicBench      bench;
+    const TopicBench bench;
+    PrefInit();
     Heard<ChatNotice>     notices;
     Heard<ChatAgentLine>  agents;
     Heard<ChatNamedLine>  named;
@@ -119,6 +124,27 @@ TEST(Comm, LinesBecomeEventsAndBadOnesNothing) {
     ChatTellPlayer player = {.channel = CHAT_ALL, .player = 5};
     bench.Receive(player);
     EXPECT_EQ(players.Take(), 1u);
+
+    TellFriend larkin = {.category = FRIEND_IGNORED, .account = {{7}}};
+    Put(larkin.name, u"Larkin");
+    bench.Receive(larkin, MSG_PROTOCOL_LOGIN);
+    bench.Receive(player);  // his name is unknown, and so is the character of who is ignored
+    EXPECT_EQ(players.Take(), 1u);
+    Put(larkin.characterName, u"Loud Larkin");
+    bench.Receive(larkin, MSG_PROTOCOL_LOGIN);
+    Put(whisper.name, u"loud larkin [Owl]");
+    bench.Receive(whisper);
+    EXPECT_EQ(named.Take(), 0u);
+    EXPECT_EQ(std::u16string(ChatEditGetLastWhisperName()), u"Oda Fen");
+    Put(whisper.name, u"Oda Fen");
+    PrefSetFlag(PREF_FLAG_IGNORE_STRANGERS, 1);
+    bench.Receive(whisper);
+    EXPECT_EQ(named.Take(), 0u);
+    whisper.channel = CHAT_GUILD;
+    bench.Receive(whisper);
+    EXPECT_EQ(named.Take(), 1u);
+    PrefSetFlag(PREF_FLAG_IGNORE_STRANGERS, 0);
+    FriendClearAll();
 
     notice.channel = COMM_TYPES;
     bench.Receive(notice);

@@ -1,5 +1,6 @@
 #include "qv/state/topic.h"
 #include "base/rtl/prop.h"
+#include "qv/pref/prapi.h"
 #include "testlib/fuzz.h"
 #include "testlib/topicbench.h"
 
@@ -41,8 +42,10 @@ TEST(Topics, RecordsGoWithTheGameUnlessTheyAreKept) {
 
 // Whatever a server sends: no check fails, no handler ends the connection.
 FUZZ_TARGET(GameMessages) {
-    static const TopicBench bench;
-    const MsgChannel *      channel = MsgChannelFind(MSG_PROTOCOL_GAME, 0);
+    static const struct Bench : TopicBench {
+        Bench() { PrefInit(); }
+    } bench;
+    const MsgChannel * channel = MsgChannelFind(MSG_PROTOCOL_GAME, 0);
     for (usize at = 0; at + 2 <= bytes;) {
         // The first word chooses a message that there is, so that its fields are what is tried.
         const u32 first = MemLoad<u16>(data + at) % channel->received.Count();

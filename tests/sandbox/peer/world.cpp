@@ -1,11 +1,15 @@
 // What happens in an instance, told to a client that only counts and remembers.
 #include "engine/agent/agent.h"
 #include "engine/agent/agmsg.h"
+#include "qv/const/constskill.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chclimove.h"
+#include "qv/state/msg/chcliskill.h"
 #include "qv/state/msg/comm.h"
+#include "qv/state/msg/itcli.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamepeople.h"
+#include "sandbox/peer/game/gameskills.h"
 #include "testlib/loglines.h"
 #include "testlib/test.h"
 #include <cmath>
@@ -75,6 +79,7 @@ public:
     std::map<u32, u32> statuses;
     std::vector<u32>   updates;  // kinds
     f32                damage = 0;
+    f32                energy = 0, energyRate = 0;  // as his client shows it
 
 private:
     template <class Record>
@@ -102,7 +107,11 @@ private:
         if (const auto * update = message.As<CharUpdate>()) updates.push_back(update->kind);
         if (const auto * update = message.As<CharUpdateFloat>()) {
             updates.push_back(update->kind);
-            if (update->kind == CHAR_UPDATE_DAMAGE && update->agent == player.agent) damage -= update->value;
+            if (update->agent != player.agent) return;
+            if (update->kind == CHAR_UPDATE_DAMAGE) damage -= update->value;
+            if (update->kind == CHAR_UPDATE_ENERGY_NOW) energy = update->value;
+            if (update->kind == CHAR_UPDATE_ENERGY_SPENT) energy += update->value;
+            if (update->kind == CHAR_UPDATE_ENERGY_RATE) energyRate = update->value;
         }
     }
 
@@ -201,4 +210,50 @@ TEST(PeerWorld, WhoTalksWalksThereFirst) {
     Pass(game, 5000);
     EXPECT_EQ(talks, 1u);
     EXPECT_GT(visitor.Where(visitor.player.agent).x, 400);
+}
+
+TEST(PeerWorld, EnergyIsSeenToFallAndReturn) {
+    PeerGame game;
+    Visitor  visitor(game, u"Maren Tal", 6);
+    u32      skill = 1;
+    while (skill < SKILLS &&
+           (ConstSkillGet(skill).target != SKILL_TARGET_NONE || ConstSkillGet(skill).adrenaline ||
+            !ConstSkillGetEnergy(ConstSkillGet(skill).energy)))
+        ++skill;
+    ASSERT_LT(skill, u32{SKILLS});
+    GamePutSkill(visitor.player, 0, skill);
+    EXPECT_FLOAT_EQ(visitor.energy, 1);
+    visitor.Send(SkillUse{.agent = visitor.player.agent, .skill = skill});
+    EXPECT_LT(visitor.energy, 1);
+    EXPECT_FLOAT_EQ(visitor.energy, visitor.Own().energy);
+    Pass(game, 1000);
+    EXPECT_GT(visitor.energyRate, 0);
+    EXPECT_NEAR(visitor.energy + visitor.energyRate, visitor.Own().energy, 0.001f);
+
+    visitor.energyRate = 0;  // as death leaves it
+    visitor.Say(u"/damage 200");
+    ASSERT_TRUE(visitor.Own().IsDead());
+    Pass(game, 5000);
+    EXPECT_GT(visitor.energyRate, 0);
+}
+
+TEST(PeerWorld, GoldLiesWhereItIsDropped) {
+    PeerGame         game;
+    Visitor          visitor(game, u"Maren Tal", 5), finder(game, u"Oda Fen", 5);
+    GameBelongings & has = GameGetBelongings(visitor.player);
+    const u32        had = has.gold, others = GameGetBelongings(finder.player).gold;
+    const auto       before = visitor.seen;
+    for (const u32 gold : {0u, had + 1, ~0u}) visitor.Send(ItemDropGold{.gold = gold});
+    EXPECT_EQ(has.gold, had);
+    EXPECT_EQ(visitor.seen, before);
+    visitor.Send(ItemDropGold{.gold = had});
+    EXPECT_EQ(has.gold, 0u);
+    ASSERT_EQ(visitor.seen.size(), before.size() + 1);
+    u32 coins = 0;
+    for (const u32 id : visitor.seen)
+        if (!before.contains(id)) coins = id;
+    for (Visitor * who : {&finder, &visitor}) who->Send(CharPickUp{.agent = coins});
+    Pass(game, 10000);
+    EXPECT_FALSE(visitor.seen.contains(coins));
+    EXPECT_EQ(has.gold + GameGetBelongings(finder.player).gold, had + others);
 }

@@ -6,6 +6,7 @@
 #include "qv/agentview/avkeys.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chsummary.h"
+#include "qv/chat/chat.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constcolor.h"
 #include "qv/const/constcomposite.h"
@@ -244,6 +245,7 @@ void CPregame::BackToLogin() {
     Drop(UI_PREGAME_SELECT);
     DropFigures();
     PrefFlushNow();
+    ChatLogClearAll();
     GcLogout();
     if (!Child(UI_PREGAME_LOGIN)) Login(MissionCliGetEmail());
     m_stage.SetView(UI_PREGAME_VIEW_FAR);

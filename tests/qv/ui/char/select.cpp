@@ -1,5 +1,6 @@
 // The screens between the login and the world, as a player uses them.
 #include "engine/controls/ctlbtn.h"
+#include "qv/chat/chat.h"
 #include "qv/ui/char/uichslots.h"
 #include "qv/ui/uiapi.h"
 #include "testlib/player/player.h"
@@ -91,8 +92,10 @@ TEST_F(CharSelect, AsksForTheKindOfANewCharacter) {
     m_player.Click("New character");
     EXPECT_EQ(UiGetState(), UI_STATE_CHAR_CREATE_PREPARE);
     m_player.Click("Back");
+    ChatEditNoteWhisper(u"Maren Tal");
     m_player.Click("Log out");
     EXPECT_EQ(UiGetState(), UI_STATE_LOGIN);
+    EXPECT_FALSE(ChatEditGetLastWhisperName()) << "the next account would read it";
 }
 
 TEST_F(CharSelect, SaysWhyNobodyCanPlay) {

@@ -9,6 +9,7 @@
 #include "qv/const/constkey.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/skill/gmskilltext.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "testlib/player/town.h"
 
@@ -32,6 +33,12 @@ TEST(DeckBuilder, ServesInTheTown) {
     PrefSetFlag(PREF_FLAG_DECK_SHOWS_LIST, true);
     player.Wait(500);
     player.Picture("deck_list");
+    Say(player, u"/deck 7");
+    player.Until([] { return PrefGetValue(PREF_VALUE_SEALED_SEED) == 7; });
+    EXPECT_EQ(PrefGetValue(PREF_VALUE_SEALED_COUNT), 20u);
+    EXPECT_TRUE(PrefGetFlag(PREF_FLAG_SEALED_C0));
+    player.Picture("deck_sealed");
+    Say(player, u"/deck 0");
 
     CharCliAgentSetSecondary(own, 5);
     player.Until([=] { return CharCliAgentGetProfessionSecondary(own) == 5; });
@@ -94,6 +101,8 @@ TEST(Fight, IsSeen) {
     ASSERT_TRUE(GmHooksGet().getAction(foe) == GM_ACTION_ATTACK);
     GmHooksGet().act(GM_ACTION_ATTACK, foe, false);
     player.Until([=] { return AvGetHealth(foe).fraction < 1; });
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) GmSkillUseHotKey(own, slot);
+    player.Until([=] { return AvGetEnergy(own).fraction < 1; });
     player.Wait(4000);
     player.Picture("fight");
 }
