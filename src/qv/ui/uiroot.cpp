@@ -26,15 +26,17 @@
 #include "qv/ui/uigraphs.h"
 #include "qv/ui/uimessage.h"
 #include "qv/ui/uiscreen.h"
+#include <algorithm>
 #include <cmath>
 #include <string>
 
 void UiRootUpdate(f32 seconds) {
-    constexpr f32 FLUSH_MS = 16;
+    constexpr f32 FLUSH_MS = 16, LONGEST_FLUSH_MS = 100;
     DnUpdate();
     TextUpdate(static_cast<u32>(std::lround(seconds * 1000)));
     TextBufferRecycle();
-    GcMsgQueueFlush(static_cast<u32>(MissionCliGetNamedValue(u"MsgQueueFlushMs", FLUSH_MS)));
+    const f32 flushMs = MissionCliGetNamedValue(u"MsgQueueFlushMs", FLUSH_MS);  // a server may name any
+    GcMsgQueueFlush(static_cast<u32>(flushMs > 0 ? std::min(flushMs, LONGEST_FLUSH_MS) : 0));
     SndUpdate();
 }
 
