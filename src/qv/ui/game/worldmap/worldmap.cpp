@@ -287,7 +287,8 @@ void CWorldMap::SetNearness(f32 nearness) {
 void CWorldMap::ShowView() {
     const Rect2f view = m_camera->View();
     m_view->SetViewRect(view);
-    m_view->SetChunkWindow(view);
+    const bool seesDetails = m_mode == Mode::NEAR || m_mode == Mode::PANNED;
+    if (seesDetails) m_view->SetChunkWindow(view);
     m_view->SetMarkerScale(std::min(1.0f, m_camera->Scale()));
     m_tags->Place();
     ShowPlayer();
