@@ -1,5 +1,7 @@
 // What the mixer may take of a frame of the game, and how fast it reads samples at another speed.
 #include "bench.h"
+#include "host/audio/audio.h"
+#include "qmix/dsound/dsmodel.h"
 #include "qmix/mix/resample.h"
 #include "qmix/system.h"
 #include <algorithm>
@@ -110,4 +112,40 @@ BENCH(RoomReverb) {
     BenchReport("reverb_blocks_of_a_tail_per_s", 1 / Seconds(work), 1 / (0.02 * FRAME), 1);
     delete unit;
     AudioSystemRelease(system);
+}
+
+// 60 sounds around the listener, in a hall, on the device of the old kind.
+BENCH(RoomDevice) {
+    using namespace qmix;
+    constexpr u32                    VOICES = 60, BLOCK = 1024, RATE = 44100;
+    static constexpr HostAudioDevice DEVICE = {"Loudspeakers", {RATE, 2}};
+    HostAudioSimulation              host = {{&DEVICE, &DEVICE}, {1, 1}, 0, false};
+    HostAudioSimulate(&host);
+    DsDevice * const              device = DsDevice::Open(nullptr);
+    constexpr DsBufferDescription MONO = {
+        DS_CAPS_VOLUME | DS_CAPS_3D | DS_CAPS_HARDWARE, RATE * 2, {AUDIO_FORMAT_PCM16, 1, RATE, 0}};
+    std::vector<DsBuffer *> buffers(VOICES);
+    for (u32 i = 0; i < VOICES; ++i) {
+        void * data[2];
+        u32    bytes[2];
+        device->CreateBuffer(MONO, &buffers[i]);
+        buffers[i]->Lock(0, MONO.bytes, &data[0], &bytes[0], &data[1], &bytes[1]);
+        std::fill_n(static_cast<i16 *>(data[0]), bytes[0] / 2, i16{1000});
+        buffers[i]->Unlock(data[0], bytes[0], data[1], bytes[1]);
+        DsBuffer3D place;
+        place.position = {static_cast<f32>(i) - 30, 0, 10};
+        buffers[i]->Set3D(place, false);
+        buffers[i]->Play(DS_PLAY_LOOPING);
+    }
+    ReverbProperties room;
+    room.environment = 1;
+    room.room = room.roomHf = 0;
+    const EaxReverb hall = EaxToReverb(room);
+    buffers[0]->SetProperty(EAX3_LISTENER, EAX_ALL, &hall, sizeof(hall));
+    std::vector<f32> heard(BLOCK * 2);
+    const f64        block = Seconds([&] { HostAudioSimulatePlay(heard.data(), BLOCK, 2); });
+    BenchReport("room_device_blocks_of_60_voices_per_s", 1 / block, 1 / (0.08 * FRAME), 1);
+    for (DsBuffer * const buffer : buffers) buffer->Release();
+    device->Close();
+    HostAudioSimulate(nullptr);
 }
