@@ -1,5 +1,5 @@
 find_package(GTest REQUIRED) # the player made of code, who is the tests'
-file(GLOB sources CONFIGURE_DEPENDS tests/testlib/player/p*.cpp tests/testlib/player/t*.cpp)
+file(GLOB sources CONFIGURE_DEPENDS tests/testlib/player/[ptu]*.cpp)
 target_sources(bench.game PRIVATE ${sources}
   tests/testlib/test.cpp tests/testlib/picture.cpp tests/testlib/screen.cpp tests/testlib/process.cpp)
 set_source_files_properties(tests/testlib/test.cpp PROPERTIES COMPILE_DEFINITIONS FUZZ=1) # its main is another one's
