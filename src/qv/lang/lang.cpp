@@ -15,7 +15,9 @@ static constexpr u32    SLOTS[LANG_SLOTS] = {TEXT_ENGLISH,
                                              TEXT_RUSSIAN,
                                              TEXT_LANGUAGE_17};
 
-bool LangIsTextLanguage(u32 language) { return language != TEXT_CHINESE_SIMPLIFIED; }
+bool LangIsTextLanguage(u32 language) {
+    return LangGetNameTextId(language) != TEXT_UNKNOWN && language != TEXT_CHINESE_SIMPLIFIED;
+}
 bool LangIsAudioLanguage(u32 language) {
     return language <= TEXT_SPANISH || language == TEXT_CHINESE_SIMPLIFIED;
 }

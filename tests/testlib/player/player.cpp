@@ -113,7 +113,8 @@ u16 Player::Prepare(const PlayerOptions & options) {
     const fs::path built = BuildFolder();
     if (options.home.empty()) m_folder = std::make_unique<TestFolder>();
     m_home = m_folder ? m_folder->Path() : options.home;
-    for (const char * name : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_STATE_HOME", "XDG_CACHE_HOME"})
+    for (const char * name :
+         {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_STATE_HOME", "XDG_CACHE_HOME", "XDG_RUNTIME_DIR"})
         setenv(name, m_home.c_str(), 1);
     if (!m_folder) fs::create_directories(m_home + "/peer");
     if (s_host != NOBODY) return GoToHost(m_home);
@@ -133,6 +134,17 @@ u16 Player::Prepare(const PlayerOptions & options) {
     return m_peer->GetPort();
 }
 
+extern "C" [[gnu::weak]] void __sanitizer_print_stack_trace();  // benchmarks have none
+
+// What is thrown in a step would take the client out of its event loop for good, and nobody could end it: the process ends.
+static void              Turn() noexcept { PumpByHand(); }
+[[noreturn]] static void Abort(const char * expression, const char * file, u32 line) {
+    std::fprintf(stderr, "%s(%u): ASSERT(%s)\n", file ? file : "", line, expression);
+    if (__sanitizer_print_stack_trace) __sanitizer_print_stack_trace();
+    std::fflush(stdout);
+    std::abort();
+}
+
 static void SetArgument(const std::string & argument) {
     if (argument == "bmp") ParamSetFlag(PARAM_FLAG_BMP, 1);
     if (argument == "windowed") ParamSetFlag(PARAM_FLAG_WINDOWED, 1);
@@ -150,6 +162,7 @@ static void SetArgument(const std::string & argument) {
 Player::Player(const PlayerOptions & options) : m_guest(options.guest), m_screen(options.screen) {
     constexpr auto LAST_SLOT = static_cast<PropSlot>(PROP_SLOTS - 1);  // tells which context is the client's
     TestWithoutScreen();
+    AssertSetHook(Abort);
     const u16 port = Prepare(options);
     s_program = m_home + "/Qv.exe";
     ExeTimeSetSource(&CLOCK);
@@ -176,7 +189,7 @@ Player::~Player() {
     if (s_isUp) EventQuit();
     while (s_isUp) {
         s_clockMs += 1;
-        PumpByHand();
+        Turn();
     }
     MainShutdown();
     m_peer.reset();
@@ -213,7 +226,10 @@ Guest::Guest(const std::function<void(Player & other)> & life) {
         return;
     }
     s_host = ends[1];
-    life(*new Player);  // he leaves as somebody does who pulls the plug
+    {
+        Player player;
+        life(player);
+    }
     fflush(stdout);
     _exit(testing::Test::HasFailure());
 }
@@ -250,7 +266,7 @@ void Guest::Await(Player & host) {
 void Player::Step(u32 ms) {
     s_clockMs += ms;
     PropContextSet(nullptr);
-    if (s_isUp) PumpByHand();
+    if (s_isUp) Turn();
     if (ms && m_peer) {
         m_peer->Advance(ms);
         if (m_guest) m_guest->Step();

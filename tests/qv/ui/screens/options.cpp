@@ -63,6 +63,8 @@ TEST(Options, OutliveARestart) {
         EXPECT_EQ(UiLanguageGet(UI_LANGUAGE_AUDIO), i32{TEXT_GERMAN}) << "voices follow the texts";
     });
     PlayLife(home, [](Player & player) {
+        for (u32 language = TEXT_RUSSIAN + 1; language < TEXT_LANGUAGE_17; ++language)
+            EXPECT_FALSE(UiLanguageTrySet(language, UI_LANGUAGE_TEXT)) << language << " has no texts";
         EXPECT_EQ(UiLanguageGet(UI_LANGUAGE_TEXT), i32{TEXT_GERMAN});
         player.Key(KEY_F11);
         EXPECT_TRUE((player.Await("Grafik"), player.Sees("Optionen")));
