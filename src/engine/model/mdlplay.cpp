@@ -21,7 +21,6 @@ void MdlPlayer::Play(u32 index, u32 flags) {
     if (flags & MODEL_PLAY_CUT) {
         m_fade = 0;
     } else if (m_isSampled) {  // else it still fades from the same pose
-        std::swap(m_pose, m_former);
         m_fade = FADE_SECONDS;
     }
     m_index = index;
@@ -94,6 +93,8 @@ void MdlPlayer::Advance(f32 seconds) {
 }
 
 const MdlPose & MdlPlayer::Sample() {
+    if (!m_isSampled)
+        std::swap(m_pose, m_former);  // not earlier: what is far away is drawn in its old pose meanwhile
     MdlPoseReset(m_data->BoneCount(), m_data->File().meshes.Count(), &m_pose);
     if (HasSequence(m_index)) MdlPoseApply(m_data->Clip(m_index), m_time, 1, &m_pose);
     if (m_fade > 0) MdlPoseMix(m_former, Ease(1 - m_fade / FADE_SECONDS), &m_pose);

@@ -112,6 +112,22 @@ TEST_F(Instances, PlayAsTheFlagsSay) {
     HandleClose(model);
 }
 
+// Far from the eye a pose is kept for some frames, also when something else begins meanwhile.
+TEST_F(Instances, AreWholeWhileTheyWaitForTheirNextPose) {
+    ModelViewSet({10000, 0, 0}, {-1, 0, 0});
+    const HModel     model = Load();
+    TArray<HGrModel> renderables;
+    ModelAnimate(model, 0.1f, &renderables, 0);
+    ModelSeqPlay(model, SEQ_WAVE, 0);
+    ModelSetPositionForward(model, {0, 50, 0}, {0, 1, 0});
+    ModelAnimate(model, 0.001f, &renderables, 0);
+    ASSERT_EQ(renderables.Count(), 2u);
+    const GrMatrix & drawn = GrModelOfHandle(renderables[1])->combiner.Transform(0);
+    EXPECT_LT(Distance(GrMatrixTranslation(drawn), {0, 50, 0}), 1);
+    ModelViewSet({}, {0, 1, 0});
+    HandleClose(model);
+}
+
 TEST_F(Instances, PlayAStandInForWhatTheyLack) {
     static constexpr u32   SEQ_BOW = 0x900, SEQ_SALUTE = 0x901;
     const ModelSeqFallback table[] = {

@@ -251,13 +251,14 @@ void Guest::Invite(const Peer & servers, const std::string & home) const {
 
 void Guest::Step() {
     char step = 0;
-    m_isThere = m_isThere && send(m_line, &step, 1, MSG_NOSIGNAL) == 1 && read(m_line, &step, 1) == 1;
+    if (!m_process || (send(m_line, &step, 1, MSG_NOSIGNAL) == 1 && read(m_line, &step, 1) == 1)) return;
+    int status = 1;
+    m_hasFailed = waitpid(std::exchange(m_process, 0), &status, 0) < 0 || status;
+    EXPECT_FALSE(m_hasFailed) << "the guest, see above";
 }
 
 void Guest::Await(Player & host) {
-    host.Until([this] { return !m_isThere; });
-    int status = 1;
-    EXPECT_EQ(waitpid(std::exchange(m_process, 0), &status, 0) > 0 && !status, true) << "see above";
+    host.Until([this] { return !m_process; });
 }
 
 // --- time
@@ -311,7 +312,7 @@ void Player::Wait(u32 ms) {
 void Player::Until(const std::function<bool()> & condition) {
     const bool isMet = TestUntil([&] {
         Pass();
-        return !s_isUp || condition();
+        return !s_isUp || (m_guest && m_guest->m_hasFailed) || condition();
     });
     if (!isMet) Fail("it never came");
 }

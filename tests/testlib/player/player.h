@@ -58,9 +58,9 @@ private:
     void Invite(const Peer & servers, const std::string & home) const;
     void Step();
 
-    int  m_process = 0;
-    int  m_line = -1;  // to him
-    bool m_isThere = true;
+    int  m_process = 0;  // until he has gone
+    int  m_line = -1;    // to him
+    bool m_hasFailed = false;
 };
 
 class Player {
