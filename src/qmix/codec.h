@@ -18,9 +18,9 @@ enum CodecType : u32 {
     CODEC_TAGS = 1000,  // reads only the tags around a file, and never keeps it
 };
 
-struct WaveFormat {  // of a sound in a file
-    AudioFormat format = AUDIO_FORMAT_NONE;
-    u32         channels = 0;
+struct WaveFormat {                          // of a sound in a file
+    AudioFormat format = AUDIO_FORMAT_NONE;  // a packed one (AUDIO_COMPRESSED): the sound keeps the file,
+    u32         channels = 0;                // and Read gives samples of 16 bits
     u32         frequency = 0;
     u32         lengthBytes = 0;   // as they are in the file
     u32         length = 0;        // samples of each channel; FILE_LENGTH_UNKNOWN for a broadcast

@@ -66,6 +66,22 @@ struct DSPBlock {
     u32   channels;
 };
 
+// A unit for whoever wants to write no class. Each procedure may be null; all get `param` first. The mixer's thread
+// reads, into a place of its own; without that, the unit only mixes.
+struct DSPCallbacks {
+    const char * name = nullptr;
+    u32          channels = 0;  // that it gives; 0: as many as it gets
+    void *       param = nullptr;
+    void (*read)(void * param, const DSPBlock & in, const DSPBlock & out) = nullptr;
+    void (*reset)(void * param) = nullptr;
+    void (*setPosition)(void * param, u32 position) = nullptr;
+    void (*release)(void * param) = nullptr;
+    const DSPParameter * parameters = nullptr;  // which stay
+    u32                  parameterCount = 0;
+    void (*setParameter)(void * param, u32 index, f32 value) = nullptr;
+    void (*getParameter)(void * param, u32 index, f32 * value, char text[32]) = nullptr;
+};
+
 // An edge of the graph. Levels say how much of each channel of the source goes to each of the reader's. Any thread
 // may set them; the mixer slides to them.
 class DSPConnection {

@@ -51,6 +51,7 @@ constexpr u32 EAX_ALL = 1;
 constexpr u32 EAX2_LISTENER_ROOM = 2, EAX3_LISTENER_ROOM = 5, EAX4_SLOT_ROOM = 5;
 constexpr u32 EAX2_BUFFER_ROOM = 4, EAX3_BUFFER_ROOM = 7, EAX_SOURCE_ROOM = 7;
 constexpr u32 EAX_SOURCE_FLAGS = 22, EAX_SOURCE_ACTIVE_SLOTS = 27, EAX5_SOURCE_SPEAKERS = 29;
+constexpr u32 EAX_SOURCE_FLAGS_DEVICE = 7, EAX5_SOURCE_FLAGS_RESET = 0x17, EAX5_SOURCE_FLAG_PLACED = 0x20;
 constexpr u32 EAX5_CONTEXT_SPEAKERS = 7, EAX5_CONTEXT_SESSION = 8;
 constexpr u32 EAX_SLOT_LOAD = 0x10001, EAX_SLOT_EFFECT = 0x10002, EAX_SLOT_LOCK = 0x10004;
 
@@ -124,6 +125,11 @@ struct Eax5Source {
     f32                     macroFxFactor;
 };
 static_assert(sizeof(Eax5Source) == 76);
+
+struct EaxSpeakerLevel {  // of a source, since the fifth
+    u32 speaker;          // as these devices number them
+    i32 level;
+};
 
 struct EaxSlotEffect {  // the fifth generation takes the whole record, the fourth the first 28 bytes
     AudioGuid effect;

@@ -73,7 +73,7 @@ public:
     virtual void        AfterMix() {}
 
     virtual bool          HasSamples() const { return false; }  // of its own
-    virtual u32           GetMaxSampleChannels(u32 mode) { return 1; }
+    virtual u32           GetMaxSampleChannels(u32 mode) { return 8; }
     virtual SampleSound * NewSample(u32 mode) { return nullptr; }
     virtual AudioResult   SetReverb(const ReverbProperties & properties) { return RESULT_OK; }
 

@@ -147,9 +147,9 @@ public:
     // inPlace: null, or the caller's memory, which stays.
     virtual AudioResult Init(SystemI * newSystem, const WaveFormat & wave, u32 newMode, void * inPlace) = 0;
 
-    // A sound of several channels, on a device that takes one: a sample for each.
-    SampleSound ** channelSamples = nullptr;
-    u32            channelSampleCount = 0;
+    // What each of its voices plays.
+    virtual u32           GetPartCount() const { return 1; }
+    virtual SampleSound * GetPart(u32 part) { return this; }
 };
 
 class StreamVoice;
@@ -169,6 +169,7 @@ public:
     AudioResult Decode(void * buffer, u32 samples, u32 * decoded, u32 * position);
     AudioResult Seek(u32 position);
     u32         GetNext() const { return m_next; }
+    u32         GetEnd(i32 loops) const;  // of the loop while some are left, or of all
 
     std::unique_ptr<StreamVoice> voice;
     std::unique_ptr<SampleSound> ring;
@@ -178,7 +179,7 @@ protected:
     AudioResult OnSentence(u32 newLength) override;
 
 private:
-    bool IsLooping() const;
+    bool IsLooping(i32 loops) const;
 
     u32            m_next = 0;  // that is decoded
     i32            m_loopsLeft = AUDIO_LOOP_FOREVER;

@@ -4,6 +4,7 @@
 #include "qmix/sound/loader.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace qmix {
 
@@ -22,7 +23,9 @@ struct SpeakerSet {
 static constexpr SpeakerSet SETS[] = {{0, 0},    {1, 0},    {2, 0x03}, {4, 0x33},
                                       {5, 0x37}, {6, 0x37}, {8, 0xF7}, {2, 0x37}};
 
-SystemI::SystemI() { SetSpeakerMode(AUDIO_SPEAKERS_STEREO); }
+SystemI::SystemI() : outputs(OUTPUTS), codecs(CODECS), effects(EFFECTS) {
+    SetSpeakerMode(AUDIO_SPEAKERS_STEREO);
+}
 
 SystemI::~SystemI() {
     Close();
@@ -65,10 +68,10 @@ AudioResult SystemI::SelectOutput(AudioOutputType type) {
     if (initialised) return RESULT_ALREADY_STARTED;
     if (type == AUDIO_OUTPUT_AUTO) type = AUDIO_OUTPUT_WASAPI;
     if (output && output->GetDescription()->type == type) return RESULT_OK;
-    for (const OutputDescription * const * each = OUTPUTS; *each; ++each)
-        if ((*each)->type == type) {
+    for (const OutputDescription * const each : outputs)
+        if (each->type == type) {
             delete output;
-            output = (*each)->create();
+            output = each->create();
             output->system = this;
             settings.outputType = type;
             return RESULT_OK;
@@ -150,6 +153,7 @@ AudioResult SystemI::Init(u32 maxChannels, u32 newFlags, void * driverData) {
 
 AudioResult SystemI::Close() {
     if (!initialised) return RESULT_OK;
+    const SystemWork work(this);
     StopRecording();  // its sound may be gone when the system starts again
     loader.reset();
     profiler.reset();
@@ -172,6 +176,11 @@ AudioResult SystemI::Close() {
     const AudioResult result = output->Close();  // its voices may have units in the graph
     graph.Close();
     return result;
+}
+
+void SystemI::TellNews() {
+    for (const ChannelNews & each : std::exchange(news, {}))
+        each.callback.procedure(each.channel, each.event, each.callback.param, each.value);
 }
 
 // All blocks between the last one that was filled and the one that the device plays.
@@ -201,6 +210,7 @@ u32 SystemI::GetTimeMs() const {
 
 AudioResult SystemI::Update() {
     if (!initialised) return RESULT_NOT_INITIALISED;
+    const SystemWork work(this);
     const u32 now = GetTimeMs(), elapsed = static_cast<u32>(std::max(ExeTimeDiff(now, m_lastUpdate), 0));
     m_lastUpdate = now;
     updateTimer.Start();
@@ -252,12 +262,20 @@ AudioResult SystemI::Set3DListener(u32 listener, const Coord3f * position, const
 }
 
 AudioResult SystemI::CreateDsp(DSPType type, DSPI ** unit) {
-    for (const DSPDescription * const * effect = EFFECTS; *effect; ++effect)
-        if ((*effect)->type == type) {
-            *unit = (*effect)->create(this);
+    if (type == DSP_MIXER) return *unit = new DSPFilter(this, nullptr), RESULT_OK;
+    for (const DSPDescription * const effect : effects)
+        if (effect->type == type) {
+            *unit = effect->create(this);
             return RESULT_OK;
         }
     return RESULT_NO_PLUGIN;
+}
+
+AudioResult SystemI::CreateDspByDescription(const DSPDescription * description, DSPI ** unit) {
+    if (!description || !description->create || !unit) return RESULT_BAD_ARGUMENT;
+    if (flags & AUDIO_INIT_NO_SOFTWARE) return RESULT_NO_SOFTWARE_MIXER;
+    *unit = description->create(this);
+    return RESULT_OK;
 }
 
 }  // namespace qmix

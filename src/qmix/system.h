@@ -8,6 +8,7 @@
 #include "qmix/dsp.h"
 #include "qmix/mix/resample.h"
 #include "qmix/output.h"
+#include "qmix/plugins.h"
 #include "qmix/profile.h"
 #include "qmix/sound.h"
 #include "qmix/thread.h"
@@ -80,24 +81,27 @@ public:
                               const Coord3f * forward, const Coord3f * up);
 
     AudioResult CreateSound(const void * nameOrData, u32 mode, const AudioExtraInfo * info, SoundI ** sound);
-    AudioResult CreateSample(u32 mode, const WaveFormat & format, SampleSound ** sample);
     SampleSound * NewSample(u32 mode);  // empty; null: nobody could play it
     AudioResult   LoadSound(SoundI * sound, const void * name, u32 mode, const AudioExtraInfo * info);
     void          StopLoading(SoundI * sound);
     AudioResult   PlaySound(i32 channelIndex, SoundI * sound, bool paused, AudioChannel * channel);
     AudioResult   PlayDsp(i32 channelIndex, DSPI * unit, bool paused, AudioChannel * channel);
     AudioResult   StopSound(SoundI * sound);  // on every channel
-    AudioResult   StopDsp(DSPI * unit);
+    AudioResult   StopDsp(DSPI * unit);       // nobody plays it, or is heard through it: it may be deleted
     AudioResult   CreateChannelGroup(const char * name, ChannelGroupI ** group);
     AudioResult   CreateSoundGroup(const char * name, SoundGroupI ** group);
     void          ReleaseSoundGroup(SoundGroupI * group);
     AudioResult   CreateDsp(DSPType type, DSPI ** unit);
+    AudioResult   CreateDspByDescription(const DSPDescription * description, DSPI ** unit);
+    AudioResult   CreateDspShort(const DSPCallbacks * callbacks, DSPI ** unit);
 
     AudioResult SetReverbProperties(const ReverbProperties & properties);
     AudioResult Set3DAmbientProperties(const ReverbProperties & properties);  // away from every zone
     AudioResult CreateReverbZone(ReverbZoneKind kind, ReverbI ** zone);
     void        ReleaseReverbZone(ReverbI * zone);
     void        GetOcclusion(const Coord3f & listener, const Coord3f & source, f32 * direct, f32 * reverb);
+
+    void TellNews();  // to the owners of channels; whoever calls it touches nothing any more
 
     AudioResult StartRecording(u32 driver, SoundI * sound, bool loop);
     AudioResult StopRecording();
@@ -145,11 +149,17 @@ public:
     ProfileTimer              updateTimer;
     std::shared_ptr<Profiler> profiler;  // where tools may ask
 
+    PluginList<OutputDescription> outputs;
+    PluginList<CodecDescription>  codecs;
+    PluginList<DSPDescription>    effects;
+
     CritSect streamUpdateLock;  // a stream goes on, or is changed
     CritSect sampleLock;        // from a lock of samples to its end
     CritSect soundListLock;     // sounds and their groups
 
     std::vector<StreamVoice *>   streamVoices;  // that play; under streamUpdateLock
+    std::vector<ChannelNews>     news;          // for the owners of channels
+    u32                          working = 0;   // calls that are not through; the news wait for them
     std::unique_ptr<SoundLoader> loader;        // since somebody did not want to wait
 
 private:
@@ -194,7 +204,20 @@ public:
     TList<SoundI, &SoundI::link> sounds;
 };
 
-// What can be chosen from, in the order in which it is tried. Each list ends with null.
+// While it lives, nobody is told of news: who hears them may stop, play and release what he likes.
+class SystemWork {
+public:
+    explicit SystemWork(SystemI * system) : m_system(system) { ++system->working; }
+    ~SystemWork() {
+        if (!--m_system->working) m_system->TellNews();
+    }
+    SystemWork(const SystemWork &) = delete;
+
+private:
+    SystemI * m_system;
+};
+
+// The library's own plug-ins, in their order. Each list ends with null.
 extern const OutputDescription * const OUTPUTS[];
 extern const CodecDescription * const  CODECS[];
 extern const DSPDescription * const    EFFECTS[];

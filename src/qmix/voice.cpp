@@ -62,8 +62,7 @@ AudioResult Voice::SetPaused(bool paused) {
 AudioResult Voice::SetSpeakerMix(const SpeakerLevels & levels) {
     if (!channel) return RESULT_BAD_HANDLE;
     const SpeakerLevels & l = levels;
-    const u32             channels = sound ? sound->channels : 1;
-    if (channels > 1) {
+    if (channel->voiceCount > 1) {
         const f32 own[] = {l.frontLeft, l.frontRight, l.centre,   l.lowFrequency,
                            l.backLeft,  l.backRight,  l.sideLeft, l.sideRight};
         if (soundChannel >= SPEAKERS) return RESULT_OK;
@@ -154,8 +153,7 @@ f32 VoiceGetGain(const ChannelSlot & channel, f32 volume, bool occlusion, bool d
     f32        gain = volume * channel.groupFade * apply(channel.coneGain);
     if (distance) gain *= apply(channel.distanceGain);
     if (channel.group) gain *= channel.group->effectiveVolume;
-    if (channel.voiceCount && channel.voices[0]->sound && channel.voices[0]->sound->group)
-        gain *= channel.voices[0]->sound->group->volume;
+    if (channel.sound && channel.sound->group) gain *= channel.sound->group->volume;
     if (occlusion) gain *= channel.directGain * (channel.group ? channel.group->directGain : 1);
     return gain;
 }

@@ -76,6 +76,7 @@ public:
     virtual DSPI * GetDspHead() { return nullptr; }
     // Between the head and what it has read until now; until the voice stops.
     virtual AudioResult         AddDsp(DSPI * unit) { return RESULT_NO_SOFTWARE_MIXER; }
+    virtual AudioResult         RemoveDsp(DSPI * unit) { return RESULT_NO_SOFTWARE_MIXER; }
     virtual const ChannelPool * GetPool() const { return pool; }
     virtual AudioResult         GetSpectrum(f32 * values, u32 count, u32 channel, u32 window) {
                 return RESULT_NO_SOFTWARE_MIXER;

@@ -136,6 +136,28 @@ TEST(QMix, BadArgumentsGiveResults) {
     EXPECT_EQ(AudioSystemUpdate(released), RESULT_BAD_HANDLE);
 }
 
+// Who asks for a device's own voices gets the mixer's where there are none.
+TEST(QMix, TheMixerPlaysWhatNoDeviceCould) {
+    Mixer                  mixer;
+    const std::vector<i16> level(BLOCK, 8000);
+    AudioExtraInfo         info;
+    info.length = BLOCK * 2;
+    info.channels = 1;
+    info.frequency = RATE;
+    info.format = AUDIO_FORMAT_PCM16;
+    for (const u32 kind : {AUDIO_HARDWARE, AUDIO_HARDWARE | AUDIO_STREAM, 0u}) {
+        AudioSound * sound = nullptr;
+        ASSERT_EQ(AudioSystemCreateSound(mixer.system, level.data(),
+                                         AUDIO_RAW | AUDIO_MEMORY | AUDIO_LOOP_NORMAL | kind, &info, &sound),
+                  RESULT_OK);
+        mixer.Play(sound);
+        mixer.Run(2);
+        AudioSoundRelease(sound);
+    }
+    const std::vector<i16> heard = mixer.Finish();
+    for (u32 i = 0; i < 6; ++i) EXPECT_NEAR(heard[(i * BLOCK + BLOCK / 2) * 2], 5656, 2) << i;
+}
+
 TEST(QMix, WithoutTheMixerNothingOfItsOwnPlays) {
     Mixer          mixer(8, 16, AUDIO_INIT_NO_SOFTWARE);
     const i16      samples[4] = {};

@@ -42,18 +42,16 @@ AudioResult ChannelSlot::PlaySound(SoundI * newSound, bool startPaused, bool res
         pan = std::clamp(newSound->defaults.pan + Vary(newSound->variation.pan), -1.0f, 1.0f);
     }
     const AudioResult result = ForVoices([&](Voice * voice) {
-        const u32      part = static_cast<u32>(std::find(voices, voices + voiceCount, voice) - voices);
-        SampleSound *  sample = dynamic_cast<SampleSound *>(newSound);
-        SoundI * const heard = sample && voiceCount > 1 && part < sample->channelSampleCount
-                                   ? sample->channelSamples[part]
-                                   : newSound;
+        const u32           part = static_cast<u32>(std::find(voices, voices + voiceCount, voice) - voices);
+        SampleSound * const sample = dynamic_cast<SampleSound *>(newSound);
+        SoundI * const      heard = sample && !voice->IsEmulated() ? sample->GetPart(part) : newSound;
         voice->channel = this;
         voice->soundChannel = part;
-        voice->mode = heard->mode;
-        voice->loopStart = heard->loopStart;
-        voice->loopLength = heard->loopLength;
-        voice->loopCount = heard->loopCount;
-        voice->length = heard->length;
+        voice->mode = newSound->mode;
+        voice->loopStart = newSound->loopStart;
+        voice->loopLength = newSound->loopLength;
+        voice->loopCount = newSound->loopCount;
+        voice->length = newSound->length;
         voice->dsp = nullptr;
         return voice->AllocSound(heard);
     });
@@ -93,6 +91,8 @@ AudioResult ChannelSlot::Begin(bool startPaused, bool reset, bool silent) {
         startClock = endClock = 0;
         spread = 0;
         attributesChanged = true;
+        m_marksPassed = 0;
+        m_wasVirtual = IsVirtual();
     }
     paused = startPaused;
     startPending = true;
@@ -138,6 +138,10 @@ void ChannelSlot::ApplySpeakers() {
 
 AudioResult ChannelSlot::Stop() {
     if (!voiceCount) return RESULT_BAD_HANDLE;
+    const SystemWork work(system);
+    PassMarks();
+    Tell(CHANNEL_ENDED, 0);
+    std::ranges::fill(m_callbacks, ChannelCallback());
     if (sound) --sound->playing;
     sound = nullptr;
     ForVoices([](Voice * voice) {
@@ -288,12 +292,20 @@ AudioResult ChannelSlot::SetPosition(u32 newPosition, AudioUnit unit) {
         unit = AUDIO_UNIT_PCM;
     } else if (unit & ALL_SENTENCE)
         unit = static_cast<AudioUnit>(unit >> SENTENCE_SHIFT);
-    return ForVoices([&](Voice * voice) { return voice->SetPosition(newPosition, unit); });
+    if (unit == AUDIO_UNIT_PCM_BYTES) newPosition /= std::max(voiceCount, 1u);  // each has its own bytes
+    const AudioResult result =
+        ForVoices([&](Voice * voice) { return voice->SetPosition(newPosition, unit); });
+    if (!result) GetPosition(&m_marksPassed, AUDIO_UNIT_PCM);
+    return result;
 }
 
 AudioResult ChannelSlot::GetPosition(u32 * out, AudioUnit unit) {
     if (!voiceCount) return RESULT_BAD_HANDLE;
-    if (unit < AUDIO_UNIT_SENTENCE_MS) return voices[0]->GetPosition(out, unit);
+    if (unit < AUDIO_UNIT_SENTENCE_MS) {
+        const AudioResult result = voices[0]->GetPosition(out, unit);
+        if (unit == AUDIO_UNIT_PCM_BYTES) *out *= voiceCount;
+        return result;
+    }
     const SoundI * const sound = voices[0]->sound;
     if (!sound || sound->sentence.empty()) return RESULT_BAD_ARGUMENT;
     u32 at = 0, entry = 0;
@@ -311,6 +323,72 @@ AudioResult ChannelSlot::AddDsp(DSPI * unit) {
     const AudioResult result = unit ? voices[0]->AddDsp(unit) : RESULT_BAD_ARGUMENT;
     if (!result) m_effects.push_back(unit);
     return result;
+}
+
+AudioResult ChannelSlot::RemoveDsp(DSPI * unit) {
+    if (!voiceCount) return RESULT_BAD_HANDLE;
+    if (!std::erase(m_effects, unit)) return RESULT_CONNECTION_NOT_FOUND;
+    return voices[0]->RemoveDsp(unit);
+}
+
+AudioResult ChannelSlot::SetDelay(ChannelDelay kind, u64 value) {
+    if (!voiceCount) return RESULT_BAD_HANDLE;
+    switch (kind) {
+    case CHANNEL_DELAY_END_MS:
+        endDelayMs = static_cast<u32>(std::min<u64>(value, 0x7FFFFFFF));
+        return RESULT_OK;
+    case CHANNEL_DELAY_START: startClock = value; break;
+    case CHANNEL_DELAY_END: endClock = value; break;
+    default: return RESULT_BAD_ARGUMENT;
+    }
+    return ForVoices([&](Voice * voice) { return voice->SetDelay(startClock, endClock); });
+}
+
+// --- what its owner hears ---------------------------------------------------------------------------------
+
+AudioResult ChannelSlot::SetCallback(ChannelEvent event, const ChannelCallback & callback) {
+    if (!voiceCount) return RESULT_BAD_HANDLE;
+    if (event >= CHANNEL_EVENTS) return RESULT_BAD_ARGUMENT;
+    m_callbacks[event] = callback;
+    return event == CHANNEL_SYNC_POINT ? GetPosition(&m_marksPassed, AUDIO_UNIT_PCM) : RESULT_OK;
+}
+
+void ChannelSlot::Tell(ChannelEvent event, u32 value) {
+    if (m_callbacks[event].procedure) system->news.push_back({m_callbacks[event], handle, event, value});
+}
+
+// The marks between where it was and where it is now. Each belongs to what begins there.
+void ChannelSlot::PassMarks() {
+    u32 now = 0;
+    if (!m_callbacks[CHANNEL_SYNC_POINT].procedure || !sound || GetPosition(&now, AUDIO_UNIT_PCM)) return;
+    const Voice & voice = *voices[0];
+    const bool    turns = voice.mode & AUDIO_LOOP_BOTH_WAYS;
+    const bool    back = turns ? now < m_marksPassed : frequency < 0;
+    const auto    pass = [&](i64 low, i64 high) {
+        std::vector<u32> passed;
+        u32              index = 0;
+        for (const SyncPoint * const point : sound->syncPoints) {
+            if (back ? low < point->position && point->position <= high
+                        : low <= point->position && point->position < high)
+                passed.push_back(index);
+            ++index;
+        }
+        if (back) std::ranges::reverse(passed);
+        for (const u32 mark : passed) Tell(CHANNEL_SYNC_POINT, mark);
+    };
+    const i64 start = voice.loopStart, end = start + voice.loopLength;
+    i64       before = std::exchange(m_marksPassed, now);
+    if (!turns && back && now > before) {  // through the start of the loop, or its end
+        pass(start - 1, before);
+        before = end - 1;
+    } else if (!back && now < before) {
+        pass(before, end);
+        before = start;
+    }
+    if (back)
+        pass(now, before);
+    else
+        pass(before, now);
 }
 
 // Its sound is over, and so is the silence that was asked for behind it.
@@ -453,6 +531,8 @@ void ChannelSlot::Update(u32 elapsedMs) {
         attributesChanged = false;
     }
     ForVoices([&](Voice * voice) { return voice->Update(elapsedMs); });
+    PassMarks();
+    if (std::exchange(m_wasVirtual, IsVirtual()) != IsVirtual()) Tell(CHANNEL_VIRTUAL, IsVirtual());
 }
 
 }  // namespace qmix

@@ -24,7 +24,7 @@ static f32 GetCustomGain(const RolloffPoint * points, u32 count, f32 distance) {
 }
 
 static f32 GetDistanceGain(const ChannelSlot & channel, u32 mode, f32 distance) {
-    const SoundI * const sound = channel.voices[0]->sound;
+    const SoundI * const sound = channel.sound;
     if (mode & AUDIO_ROLLOFF_CUSTOM)
         return sound ? GetCustomGain(sound->rolloff, sound->rolloffCount, distance) : 1;
     const f32 min = channel.minDistance, max = channel.maxDistance;

@@ -28,7 +28,7 @@ AudioResult SystemI::AllocateVoices(SoundI * sound, u32 mode, Voice ** voices, u
                                     bool reservedToo) {
     const SampleSound * const sample = GetSample(sound);
     ChannelPool * const       pool = GetVoicePool(sound, mode);
-    const u32                 wanted = sample ? std::max(sample->channelSampleCount, 1u) : 1;
+    const u32                 wanted = sample ? sample->GetPartCount() : 1;
     AudioResult result = pool ? pool->Allocate(voices, wanted, reservedToo, count) : RESULT_NO_FREE_CHANNEL;
     if (!result && sound && sound->IsStream()) {
         StreamVoice & stream = *static_cast<StreamSound *>(sound)->voice;
@@ -57,7 +57,8 @@ AudioResult SystemI::AllocateChannel(i32 channelIndex, ChannelSlot ** channel) {
 template <class Bind>
 AudioResult SystemI::Play(i32 channelIndex, SoundI * sound, u32 mode, AudioChannel * handle,
                           const Bind & bind) {
-    ChannelSlot * channel = nullptr;
+    const SystemWork work(this);
+    ChannelSlot *    channel = nullptr;
     const bool same = channelIndex == AUDIO_SAME_CHANNEL && handle && !ChannelFromHandle(*handle, &channel);
     if (same)
         channelIndex = static_cast<i32>(channel->index);
@@ -110,8 +111,10 @@ AudioResult SystemI::PlayDsp(i32 channelIndex, DSPI * unit, bool paused, AudioCh
 }
 
 AudioResult SystemI::StopDsp(DSPI * unit) {
-    for (ChannelSlot & channel : channels)
+    for (ChannelSlot & channel : channels) {
         if (channel.voiceCount && channel.voices[0]->dsp == unit) channel.Stop();
+        channel.RemoveDsp(unit);
+    }
     return RESULT_OK;
 }
 

@@ -26,6 +26,14 @@ struct DsSamples {   // may belong to several buffers
     std::vector<Locked> locked;
 };
 
+constexpr u32 DS_MAX_SPEAKERS = 8;
+
+struct DsLevels {  // of a buffer, as it is heard now
+    f32 speakers[DS_MAX_SPEAKERS] = {};
+    f32 room = 0;  // what the reverb gets
+    f32 pitch = 1;
+};
+
 struct DsRoomLevels {  // of one buffer
     f32 direct = 1;
     f32 send = 1;
@@ -56,20 +64,14 @@ struct DsBufferState {
     DsBuffer3D                     next3d;  // from the next commit on
     DsRoomLevels                   room;
     std::vector<DsProperty>        properties;
-    f32                            gains[2] = {};  // as the last block ended
-    f32                            lowpass[2] = {};
+    DsLevels                       levels;  // as the last block ended
+    f32                            lowpass = 0;
     bool                           heard = false;
 
     u32 GetFrameBytes() const {
         return FormatBits(description.format.format) / 8 * description.format.channels;
     }
     u32 GetFrames() const { return static_cast<u32>(samples->bytes.size()) / GetFrameBytes(); }
-};
-
-struct DsPlace {  // what of a sound is heard on each side
-    f32 left;
-    f32 right;
-    f32 pitch;
 };
 
 struct DsDeviceState {
@@ -81,6 +83,8 @@ struct DsDeviceState {
     CritSect                     lock;
     HostAudioStream *            stream = nullptr;
     u32                          rate = 48000;
+    u32                          channels = 2;                      // of the stream
+    AudioSpeakerMode             speakers = AUDIO_SPEAKERS_STEREO;  // that are used
     DsSimulation                 simulation;
     u32                          used2d = 0;  // of what the device mixes itself
     u32                          used3d = 0;
@@ -91,12 +95,16 @@ struct DsDeviceState {
     std::vector<DsProperty>      properties;
 
 private:
-    void Mix(DsBufferState & buffer, f32 * to, u32 frames);
+    void     Mix(DsBufferState & buffer, u32 frames);
+    void     MixRoom(u32 frames);
+    u32      FitSource(const DsBufferState & buffer, u32 frames);
+    DsLevels FindLevels(const DsBufferState & buffer) const;
 
     std::unique_ptr<RoomReverb> m_room;
     bool                        m_roomHeard = false;
+    std::vector<f32>            m_mixed[DS_MAX_SPEAKERS];  // of the block
     std::vector<f32>            m_roomInput;
-    std::vector<f32>            m_roomOutput;
+    std::vector<f32>            m_roomSides[2];  // into the reverb, and out of it
     std::vector<f32>            m_source;
 };
 

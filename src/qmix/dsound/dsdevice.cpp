@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstring>
 #include <numbers>
+#include <span>
 #include <utility>
 
 namespace qmix {
@@ -31,34 +32,86 @@ static f32 GetConeGain(const DsBuffer3D & b, const Coord3f & away, f32 distance)
     return LevelFromMillibels(along * static_cast<f32>(b.coneOutsideVolume));
 }
 
-static DsPlace FindPlace(const DsBufferState & buffer, const DsListener & listener) {
-    const DsBuffer3D & b = buffer.now3d;
+struct DsSpeaker {
+    u32 channel;
+    f32 angle;  // degrees, clockwise from the front
+};
+static constexpr DsSpeaker QUAD[] = {{1, 45}, {3, 135}, {2, 225}, {0, 315}};
+static constexpr DsSpeaker FIVE[] = {{2, 0}, {1, 45}, {5, 135}, {4, 225}, {0, 315}};
+static constexpr DsSpeaker SEVEN[] = {{2, 0}, {1, 45}, {7, 90}, {5, 135}, {4, 225}, {6, 270}, {0, 315}};
+
+struct DsLayout {
+    AudioSpeakerMode           speakers;
+    u32                        channels;
+    std::span<const DsSpeaker> ring;  // around the listener; none: two, beside him
+};
+static constexpr DsLayout LAYOUTS[] = {{AUDIO_SPEAKERS_STEREO, 2, {}},
+                                       {AUDIO_SPEAKERS_QUAD, 4, QUAD},
+                                       {AUDIO_SPEAKERS_5POINT1, 6, FIVE},
+                                       {AUDIO_SPEAKERS_7POINT1, 8, SEVEN}};
+
+static const DsLayout & GetLayout(AudioSpeakerMode speakers) {
+    const auto layout = std::ranges::find(LAYOUTS, speakers, &DsLayout::speakers);
+    return layout == std::end(LAYOUTS) ? LAYOUTS[0] : *layout;
+}
+static const DsLayout & GetLayout(u32 channels) {
+    const auto layout = std::ranges::find(LAYOUTS, channels, &DsLayout::channels);
+    return layout == std::end(LAYOUTS) ? LAYOUTS[0] : *layout;
+}
+
+// Between the two loudspeakers that are next to it, always with the same power.
+static void ShareOut(std::span<const DsSpeaker> ring, f32 angle, f32 gain, f32 * levels) {
+    const auto turn = [](f32 from, f32 to) { return std::fmod(to - from + 720, 360.0f); };
+    for (usize i = 0; i < ring.size(); ++i) {
+        const DsSpeaker &here = ring[i], &next = ring[(i + 1) % ring.size()];
+        const f32        along = turn(here.angle, angle) / turn(here.angle, next.angle);
+        if (along > 1) continue;
+        levels[here.channel] = gain * std::cos(along * std::numbers::pi_v<f32> / 2);
+        levels[next.channel] = gain * std::sin(along * std::numbers::pi_v<f32> / 2);
+        return;
+    }
+}
+
+static void FindPlace(const DsBuffer3D & b, const DsListener & listener, std::span<const DsSpeaker> ring,
+                      bool mutesFar, DsLevels * levels) {
     const DsListener   head;
     const DsListener & l = b.headRelative ? head : listener;
     const Coord3f      away = Minus(b.position, l.position);
     const f32          distance = std::sqrt(Dot(away, away));
     const f32          min = std::max(b.minDistance, 1e-6f), max = std::max(b.maxDistance, min);
-    if (buffer.description.caps & DS_CAPS_MUTE_BEYOND_MAX && distance > max) return {0, 0, 1};
+    if (mutesFar && distance > max) return;
     const f32 d = std::clamp(distance, min, max);
     const f32 gain = min / (min + listener.rolloffFactor * (d - min)) * GetConeGain(b, away, distance);
-    if (distance <= 0)
-        return {gain * std::numbers::sqrt2_v<f32> / 2, gain * std::numbers::sqrt2_v<f32> / 2, 1};
 
     const Coord3f u = l.up, f = l.forward;
     const Coord3f right = {u.y * f.z - u.z * f.y, u.z * f.x - u.x * f.z, u.x * f.y - u.y * f.x};
-    const f32     length = std::max(std::sqrt(Dot(right, right)), 1e-6f);
-    const f32     side = std::clamp(Dot(away, right) / (distance * length), -1.0f, 1.0f);
+    const f32     scale = 1 / std::max(distance, 1e-6f);
+    const f32     side =
+        std::clamp(Dot(away, right) * scale / std::max(std::sqrt(Dot(right, right)), 1e-6f), -1.0f, 1.0f);
+    const f32 left = gain * std::sqrt((1 - side) / 2), other = gain * std::sqrt((1 + side) / 2);
+    levels->room = (left + other) / 2;
+    if (ring.empty()) {
+        levels->speakers[0] = left;
+        levels->speakers[1] = other;
+    } else if (distance > 0) {
+        const f32 front = Dot(away, f) * scale / std::max(std::sqrt(Dot(f, f)), 1e-6f);
+        ShareOut(ring, std::atan2(side, front) * (180 / std::numbers::pi_v<f32>), gain, levels->speakers);
+    } else
+        for (const DsSpeaker & speaker : ring)
+            levels->speakers[speaker.channel] = gain / std::sqrt(static_cast<f32>(ring.size()));
 
     constexpr f32 SOUND_SPEED = 340, MOST = 0.9f;  // metres a second; of that speed
-    const f32     scale = listener.dopplerFactor * listener.distanceFactor / (distance * SOUND_SPEED);
-    const f32     heard = std::clamp(Dot(l.velocity, away) * scale, -MOST, MOST);  // towards the sound
-    const f32     sent = std::clamp(-Dot(b.velocity, away) * scale, -MOST, MOST);  // towards the listener
-    return {gain * std::sqrt((1 - side) / 2), gain * std::sqrt((1 + side) / 2), (1 + heard) / (1 - sent)};
+    const f32     speed = listener.dopplerFactor * listener.distanceFactor * scale / SOUND_SPEED;
+    const f32     heard = std::clamp(Dot(l.velocity, away) * speed, -MOST, MOST);  // towards the sound
+    const f32     sent = std::clamp(-Dot(b.velocity, away) * speed, -MOST, MOST);  // towards the listener
+    levels->pitch = (1 + heard) / (1 - sent);
 }
 
-static DsPlace FindFlatPlace(const DsBufferState & buffer) {
-    const f32 other = LevelFromMillibels(-std::abs(static_cast<f32>(buffer.pan)));
-    return {buffer.pan > 0 ? other : 1, buffer.pan < 0 ? other : 1, 1};
+// Sounds without a place: each channel has its loudspeaker.
+static void FindFlatPlace(i32 pan, u32 channels, DsLevels * levels) {
+    const f32 other = LevelFromMillibels(-std::abs(static_cast<f32>(pan)));
+    std::fill_n(levels->speakers, std::max(channels, 2u), 1.0f);
+    levels->speakers[pan > 0 ? 0 : 1] = other;
 }
 
 // --- reading samples --------------------------------------------------------------------------------------
@@ -115,52 +168,92 @@ static void ReadFrames(DsBufferState & buffer, f32 * to, u32 frames, i64 step) {
 
 // --- mixing -----------------------------------------------------------------------------------------------
 
-// What is heard of it directly, and what goes into the room. Gains slide over the block.
-void DsDeviceState::Mix(DsBufferState & buffer, f32 * to, u32 frames) {
+// Adds one channel of a source. Its level slides over the block.
+static void Add(f32 * to, const f32 * from, u32 step, u32 frames, f32 first, f32 last) {
+    if (first == 0 && last == 0) return;
+    const f32 change = (last - first) / static_cast<f32>(frames);
+    for (u32 i = 0; i < frames; ++i) to[i] += from[i * step] * (first + change * static_cast<f32>(i));
+}
+
+// One channel for what has a place, else as many as there are loudspeakers, or two.
+u32 DsDeviceState::FitSource(const DsBufferState & buffer, u32 frames) {
+    const u32  have = buffer.description.format.channels;
+    const bool is3d = buffer.description.caps & DS_CAPS_3D;
+    const u32  wanted = is3d ? 1 : have > 2 && have != GetLayout(speakers).channels ? 2 : have;
+    if (wanted == have) return have;
+    const f32 part = is3d ? 1 / static_cast<f32>(have) : 0.5f;
+    for (u32 i = 0; i < frames; ++i) {
+        const f32 * const from = m_source.data() + i * have;
+        f32               sums[2] = {is3d ? 0 : from[0], is3d ? 0 : from[1]};
+        for (u32 channel = is3d ? 0 : 2; channel < have; ++channel)
+            sums[channel % wanted] += from[channel] * part;
+        std::copy_n(sums, wanted, m_source.data() + i * wanted);
+    }
+    return wanted;
+}
+
+DsLevels DsDeviceState::FindLevels(const DsBufferState & buffer) const {
+    const u32        caps = buffer.description.caps;
+    const DsLayout & layout = GetLayout(speakers);
+    DsLevels         levels;
+    if (caps & DS_CAPS_3D)
+        FindPlace(buffer.now3d, listener, layout.ring, caps & DS_CAPS_MUTE_BEYOND_MAX, &levels);
+    else
+        FindFlatPlace(buffer.pan, buffer.description.format.channels == layout.channels ? layout.channels : 2,
+                      &levels);
+    const f32 volume = LevelFromMillibels(static_cast<f32>(buffer.volume));
+    for (f32 & level : levels.speakers) level *= volume * buffer.room.direct;
+    levels.room *= volume * buffer.room.send;
+    return levels;
+}
+
+// What is heard of it directly, and what goes into the room.
+void DsDeviceState::Mix(DsBufferState & buffer, u32 frames) {
     const DsFormat & format = buffer.description.format;
-    const bool       is3d = buffer.description.caps & DS_CAPS_3D;
-    const DsPlace    place = is3d ? FindPlace(buffer, listener) : FindFlatPlace(buffer);
-    const f32        hertz = static_cast<f32>(buffer.rate ? buffer.rate : format.rate) * place.pitch;
+    const DsLevels   now = FindLevels(buffer), before = buffer.heard ? buffer.levels : now;
+    const f32        hertz = static_cast<f32>(buffer.rate ? buffer.rate : format.rate) * now.pitch;
     const i64 step = std::max<i64>(static_cast<i64>(f64{hertz} / rate * static_cast<f64>(RESAMPLE_ONE)), 1);
     m_source.resize(usize{frames} * format.channels);
     ReadFrames(buffer, m_source.data(), frames, step);
-    const f32 volume = LevelFromMillibels(static_cast<f32>(buffer.volume));
-    const f32 left = volume * place.left, right = volume * place.right;
-    const f32 from[2] = {buffer.heard ? buffer.gains[0] : left, buffer.heard ? buffer.gains[1] : right};
-    const f32 fold = format.channels > 2 ? 0.5f : 1, pole = buffer.room.pole;
-    for (u32 i = 0; i < frames; ++i) {
-        const f32 *   source = m_source.data() + i * format.channels;
-        const f32     along = static_cast<f32>(i) / static_cast<f32>(frames);
-        const f32     gains[2] = {from[0] + (left - from[0]) * along, from[1] + (right - from[1]) * along};
-        const Coord3f in = {source[0], source[format.channels > 1], 0};
-        f32           sides[2] = {in.x, in.y};
-        for (u32 channel = 2; channel < format.channels; ++channel)
-            sides[channel & 1] += source[channel] * fold;
-        for (u32 side = 0; side < 2; ++side) {
-            const f32 value = sides[side] * gains[side];
-            buffer.lowpass[side] += (1 - pole) * (value - buffer.lowpass[side]);
-            to[i * 2 + side] += buffer.lowpass[side] * buffer.room.direct;
-            if (m_roomHeard) m_roomInput[i * 2 + side] += value * buffer.room.send;
-        }
-    }
-    buffer.gains[0] = left;
-    buffer.gains[1] = right;
+    const u32 width = FitSource(buffer, frames);
+    if (m_roomHeard) Add(m_roomInput.data(), m_source.data(), width, frames, before.room, now.room);
+    if (buffer.room.pole > 0 && width == 1)
+        for (u32 i = 0; i < frames; ++i)
+            m_source[i] = buffer.lowpass += (1 - buffer.room.pole) * (m_source[i] - buffer.lowpass);
+    else
+        buffer.lowpass = m_source[frames - 1];
+    for (u32 speaker = 0; speaker < channels; ++speaker)
+        Add(m_mixed[speaker].data(), m_source.data() + (width == 1 ? 0 : speaker), width, frames,
+            before.speakers[speaker], now.speakers[speaker]);
+    buffer.levels = now;
     buffer.heard = true;
+}
+
+// The echoes come from the front, and where there are loudspeakers also from behind.
+void DsDeviceState::MixRoom(u32 frames) {
+    for (std::vector<f32> & sides : m_roomSides) sides.resize(usize{frames} * 2);
+    for (u32 i = 0; i < frames; ++i) m_roomSides[0][i * 2] = m_roomSides[0][i * 2 + 1] = m_roomInput[i];
+    m_room->Process(m_roomSides[0].data(), m_roomSides[1].data(), frames, 2);
+    const u32 count = GetLayout(speakers).channels, back = count == 4 ? 2 : 4;
+    const f32 level = count > 2 ? std::numbers::sqrt2_v<f32> / 2 : 1;
+    for (u32 side = 0; side < 2; ++side)
+        for (const u32 speaker : {side, side + back})
+            if (speaker < count)
+                Add(m_mixed[speaker].data(), m_roomSides[1].data() + side, 2, frames, level, level);
 }
 
 void DsDeviceState::OnDevice(void * param, f32 * to, u32 frames) {
     DsDeviceState &     device = *static_cast<DsDeviceState *>(param);
+    const u32           channels = device.channels;
     const CritSectGuard guard(&device.lock);
-    std::fill_n(to, frames * 2, 0.0f);
-    if (device.m_roomHeard) device.m_roomInput.assign(usize{frames} * 2, 0);
-    for (DsBufferState * const buffer : device.playing) device.Mix(*buffer, to, frames);
+    for (u32 speaker = 0; speaker < channels; ++speaker) device.m_mixed[speaker].assign(frames, 0);
+    if (device.m_roomHeard) device.m_roomInput.assign(frames, 0);
+    for (DsBufferState * const buffer : device.playing) device.Mix(*buffer, frames);
     std::erase_if(device.playing, [](const DsBufferState * buffer) { return !buffer->playing; });
-    if (device.m_roomHeard) {
-        device.m_roomOutput.resize(usize{frames} * 2);
-        device.m_room->Process(device.m_roomInput.data(), device.m_roomOutput.data(), frames, 2);
-        for (u32 i = 0; i < frames * 2; ++i) to[i] += device.m_roomOutput[i];
-    }
-    for (u32 i = 0; i < frames * 2; ++i) to[i] = std::clamp(to[i], -1.0f, 1.0f);
+    if (device.m_roomHeard) device.MixRoom(frames);
+    for (u32 speaker = 0; speaker < channels; ++speaker)
+        for (u32 i = 0; i < frames; ++i)
+            to[i * channels + speaker] = std::clamp(device.m_mixed[speaker][i], -1.0f, 1.0f);
 }
 
 void DsDeviceState::SetRoom(const ReverbProperties & properties) {
@@ -218,8 +311,10 @@ DsDevice * DsDevice::Open(const AudioGuid * guid) {
     auto state = std::make_shared<DsDeviceState>();
     state->rate = host.format.rate;
     state->simulation = s_simulation;
-    state->stream =
-        HostAudioOpen(HOST_AUDIO_PLAYBACK, index, {state->rate, 2}, DsDeviceState::OnDevice, state.get());
+    state->speakers = GetLayout(host.format.channels).speakers;
+    state->channels = GetLayout(host.format.channels).channels;
+    state->stream = HostAudioOpen(HOST_AUDIO_PLAYBACK, index, {state->rate, state->channels},
+                                  DsDeviceState::OnDevice, state.get());
     if (!state->stream) return nullptr;
     HostAudioSetPaused(state->stream, false);
     DsDevice * const device = new DsDevice;
@@ -251,7 +346,17 @@ DsResult DsDevice::GetCaps(DsDeviceCaps * caps) {
     return DS_OK;
 }
 
-AudioSpeakerMode DsDevice::GetSpeakers() { return AUDIO_SPEAKERS_STEREO; }
+AudioSpeakerMode DsDevice::GetSpeakers() {
+    const CritSectGuard guard(&m_data->state->lock);
+    return m_data->state->speakers;
+}
+
+void DsDevice::SetSpeakers(AudioSpeakerMode speakers) {
+    DsDeviceState &     state = *m_data->state;
+    const CritSectGuard guard(&state.lock);
+    const DsLayout &    wanted = GetLayout(speakers);
+    state.speakers = (wanted.channels <= state.channels ? wanted : GetLayout(state.channels)).speakers;
+}
 
 DsResult DsDevice::CreateBuffer(const DsBufferDescription & description, DsBuffer ** buffer) {
     return DsBuffer::Create(m_data->state, description, nullptr, buffer);

@@ -140,6 +140,7 @@ public:
 
     DsResult         GetCaps(DsDeviceCaps * caps);
     AudioSpeakerMode GetSpeakers();
+    void             SetSpeakers(AudioSpeakerMode speakers);  // as many as there are: the others are silent
     DsResult         CreateBuffer(const DsBufferDescription & description, DsBuffer ** buffer);
     DsResult         DuplicateBuffer(DsBuffer * from, DsBuffer ** buffer);  // with the same samples
     DsResult         GetListener(DsListener * listener);

@@ -5,6 +5,7 @@
 namespace qmix {
 
 constexpr u32 PROBE_BYTES = 2048;
+constexpr u32 DS_SOFTWARE_MIN_RATE = 100, DS_SOFTWARE_MAX_RATE = 200000;  // of buffers that the system mixes
 constexpr u32 BUFFER_CAPS =
     DS_CAPS_EXACT_POSITION | DS_CAPS_FREQUENCY | DS_CAPS_VOLUME | DS_CAPS_GLOBAL_FOCUS;
 
@@ -33,8 +34,8 @@ AudioResult OutputDSound::ReadCaps(DsDevice * device, OutputCaps * caps) {
     const bool has3d = found.max3d && found.max3d <= MOST_3D && !found.emulated;
     caps->voices2d = found.free2d ? found.free2d : SOFTWARE_VOICES;
     caps->voices3d = has3d ? found.free3d : 0;
-    caps->minRate = found.minRate;
-    caps->maxRate = found.maxRate;
+    caps->minRate = caps->voices3d ? found.minRate : DS_SOFTWARE_MIN_RATE;
+    caps->maxRate = caps->voices3d ? found.maxRate : DS_SOFTWARE_MAX_RATE;
     caps->caps = AUDIO_CAPS_MULTICHANNEL | AUDIO_CAPS_PCM8 | AUDIO_CAPS_PCM16 | AUDIO_CAPS_PCM24 |
                  AUDIO_CAPS_PCM32 | AUDIO_CAPS_FLOAT | (found.emulated ? AUDIO_CAPS_EMULATED : 0) |
                  (caps->voices3d ? AUDIO_CAPS_HARDWARE_3D : 0);
@@ -95,6 +96,7 @@ AudioResult OutputDSound::Close() {
     m_pool3d.Release();
     pool2d = pool3d = nullptr;
     if (m_probe) std::exchange(m_probe, nullptr)->Release();
+    std::ranges::fill(m_isLoaded, false);
     if (m_device) std::exchange(m_device, nullptr)->Close();
     m_eax = EAX_NONE;
     m_caps = {};
@@ -159,6 +161,19 @@ AudioResult OutputDSound::Update() {
                                                                                : RESULT_OK;
 }
 
+// The slots of further rooms are empty at first. One that is taken will do when it holds a reverb.
+bool OutputDSound::LoadSlot(u32 slot) {
+    constexpr u32       RECORD_BYTES = 28;
+    const EaxSlotEffect record = {EAX_REVERB_EFFECT, 0, 1, 1, 0, 0};
+    AudioGuid           effect = {};
+    if (!m_isLoaded[slot])
+        m_isLoaded[slot] =
+            !m_probe->SetProperty(EAX4_SLOTS[slot], EAX_SLOT_LOAD, &record, RECORD_BYTES) ||
+            (!m_probe->GetProperty(EAX4_SLOTS[slot], EAX_SLOT_EFFECT, &effect, sizeof(effect)) &&
+             effect == EAX_REVERB_EFFECT);
+    return m_isLoaded[slot];
+}
+
 AudioResult OutputDSound::SetReverb(const ReverbProperties & properties) {
     if (!m_probe || !m_eax) return RESULT_OK;
     ReverbProperties p = properties;
@@ -168,10 +183,11 @@ AudioResult OutputDSound::SetReverb(const ReverbProperties & properties) {
         const Eax2Listener record = EaxToListener2(p);
         result = m_probe->SetProperty(EAX2_LISTENER, EAX_ALL, &record, sizeof(record));
     } else {
-        const EaxReverb   record = EaxToReverb(p);
-        const AudioGuid & slot = EAX4_SLOTS[p.instance == 1 ? 2 : p.instance == 2 ? 3 : 0];
-        result =
-            m_probe->SetProperty(m_eax == EAX_3 ? EAX3_LISTENER : slot, EAX_ALL, &record, sizeof(record));
+        const EaxReverb record = EaxToReverb(p);
+        const u32       slot = m_eax == EAX_3 ? 0 : p.instance == 1 ? 2 : p.instance == 2 ? 3 : 0;
+        if (slot && !LoadSlot(slot)) return RESULT_BAD_REVERB_INSTANCE;
+        result = m_probe->SetProperty(m_eax == EAX_3 ? EAX3_LISTENER : EAX4_SLOTS[slot], EAX_ALL, &record,
+                                      sizeof(record));
     }
     return result ? RESULT_BAD_ARGUMENT : RESULT_OK;
 }

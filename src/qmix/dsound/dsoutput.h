@@ -100,12 +100,14 @@ public:
 
 private:
     AudioResult ReadCaps(DsDevice * device, OutputCaps * caps);
+    bool        LoadSlot(u32 slot);
 
     DsDevice *           m_device = nullptr;
     DsBuffer *           m_probe = nullptr;  // carries the properties of the room
     DsBuffer *           m_ring = nullptr;
     DsCapture *          m_capture = nullptr;
     EaxLevel             m_eax = EAX_NONE;
+    bool                 m_isLoaded[4] = {};  // a slot has its reverb
     OutputCaps           m_caps;
     u32                  m_blockSamples = 0;
     u32                  m_blocks = 0;

@@ -56,8 +56,10 @@ static Sections ComputeLowpassSimple(const f32 * values, f64 rate) {
 }
 
 static Sections ComputeHighpass(const f32 * values, f64 rate) {
-    const f64 cutoff = std::min<f64>(values[0], rate * 0.5 - 10);
+    constexpr f64 NOTHING = 22000;
+    const f64     cutoff = values[0];
     if (cutoff < 2) return {};
+    if (cutoff == NOTHING) return {{{0, 0, 0}, {0, 0}}, {}};
     const f64 turn = 2 * PI * cutoff / rate, cosine = std::cos(turn),
               alpha = std::sin(turn) / (2 * values[1]);
     return {Normalized((1 + cosine) / 2, -(1 + cosine), (1 + cosine) / 2, 1 + alpha, -2 * cosine, 1 - alpha),
@@ -65,7 +67,7 @@ static Sections ComputeHighpass(const f32 * values, f64 rate) {
 }
 
 static Sections ComputeParamEq(const f32 * values, f64 rate) {
-    const f64 turn = 2 * PI * std::min<f64>(values[0], rate * 0.5 - 100) / rate, cosine = std::cos(turn);
+    const f64 turn = 2 * PI * values[0] / rate, cosine = std::cos(turn);
     const f64 alpha = std::sin(turn) * values[1] / 2, gain = values[2];
     return {Normalized(1 + alpha * gain, -2 * cosine, 1 - alpha * gain, 1 + alpha / gain, -2 * cosine,
                        1 - alpha / gain),
@@ -75,7 +77,9 @@ static Sections ComputeParamEq(const f32 * values, f64 rate) {
 class EffectFilter : public Effect {
 public:
     EffectFilter(SystemI * system, const DSPDescription * description, Compute compute)
-        : Effect(system, description), m_compute(compute), m_sections(compute(m_values, GetRate())) {}
+        : Effect(system, description), m_compute(compute) {
+        OnSetParameter(0, m_values[0]);
+    }
 
     AudioResult Reset() override {
         const CritSectGuard guard(&GetSystem()->graph.lock);
@@ -95,6 +99,18 @@ public:
                     if (std::abs(values[i]) < UNHEARD) values[i] = 0;
             m_channels[channel] = memory;
         }
+    }
+
+    // Two of them stay below half of the rate. A highpass that moves far forgets what it heard, which would click.
+    AudioResult OnSetParameter(u32 index, f32 value) override {
+        constexpr f32 FAR = 1000;
+        const DSPType type = GetDescription()->type;
+        const f32     before = m_values[0], half = GetRate() / 2;
+        if (index == 0 && type == DSP_HIGHPASS) value = std::min(value, half - 10);
+        if (index == 0 && type == DSP_PARAM_EQ) value = std::min(value, half - 100);
+        const AudioResult result = Effect::OnSetParameter(index, value);
+        if (type == DSP_HIGHPASS && std::abs(m_values[0] - before) >= FAR) Reset();
+        return result;
     }
 
 protected:

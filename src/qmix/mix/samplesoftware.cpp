@@ -10,7 +10,8 @@ constexpr i64 ONE = static_cast<i64>(RESAMPLE_ONE);
 constexpr u32 MAX_FRAMES = 0x7FFFFFFF;  // that a position can count
 
 AudioResult SampleSoftware::Init(SystemI * newSystem, const WaveFormat & wave, u32 newMode, void * inPlace) {
-    if (!FormatBits(wave.format) || !wave.channels || !wave.frequency) return RESULT_BAD_FORMAT;
+    const bool isPacked = newMode & AUDIO_COMPRESSED;
+    if (!(isPacked || FormatBits(wave.format)) || !wave.channels || !wave.frequency) return RESULT_BAD_FORMAT;
     if (wave.channels > newSystem->settings.maxInputChannels) return RESULT_TOO_MANY_CHANNELS;
     if (!wave.length || wave.length > MAX_FRAMES) return RESULT_BAD_ARGUMENT;
     system = newSystem;
@@ -20,6 +21,14 @@ AudioResult SampleSoftware::Init(SystemI * newSystem, const WaveFormat & wave, u
     length = loopLength = wave.length;
     defaults.frequency = static_cast<f32>(wave.frequency);
     speakerMask = wave.speakerMask;
+    if (isPacked) {
+        lengthBytes = wave.lengthBytes;
+        m_packed = {{std::make_shared<SampleMemory>(), codec->GetDescription(), length}};
+        if (inPlace) return RESULT_NOT_IN_PLACE;
+        if (!m_packed[0].file->Create(lengthBytes)) return RESULT_OUT_OF_MEMORY;
+        m_data = m_packed[0].file->Get();
+        return RESULT_OK;
+    }
     m_frameBytes = FormatBits(format) / 8 * channels;
     lengthBytes = length * m_frameBytes;
     if (lengthBytes / m_frameBytes != length) return RESULT_OUT_OF_MEMORY;
@@ -76,13 +85,16 @@ AudioResult SampleSoftware::OnSentence(u32 newLength) {
         listeners.push_back({&channel, entry, at});
     }
     m_heard.clear();
-    SampleMemory together;
+    SampleMemory            together;
+    std::vector<PackedPart> packed;
     if (!together.Create(newLength * m_frameBytes)) return RESULT_OUT_OF_MEMORY;
     u8 * to = together.Get();
     for (const SentenceEntry & entry : sentence) {
-        const SoundI * const part = subsounds[entry.subsound];
-        if (part)
-            std::copy_n(static_cast<const SampleSoftware *>(part)->m_data, entry.length * m_frameBytes, to);
+        const auto * const part = static_cast<const SampleSoftware *>(subsounds[entry.subsound]);
+        if (part && !m_frameBytes)
+            packed.insert(packed.end(), part->m_packed.begin(), part->m_packed.end());
+        else if (part)
+            std::copy_n(part->m_data, entry.length * m_frameBytes, to);
         to += entry.length * m_frameBytes;
         m_heard.push_back(entry.length);
     }
@@ -91,6 +103,7 @@ AudioResult SampleSoftware::OnSentence(u32 newLength) {
         length = loopLength = newLength;
         loopStart = 0;
         std::swap(m_own, together);
+        m_packed.swap(packed);
         m_data = m_own.Get();
         lengthBytes = m_own.bytes;
         for (const Listener & listener : listeners) {
@@ -185,13 +198,9 @@ AudioResult DSPWaveTable::Read(DSPBlock * block, u32, AudioSpeakerMode) {
     }
     const u32 channels = play.sample->channels;
     const u64 clock = m_system->graph.GetClock();
-    u32       done =
-        play.startClock > clock ? static_cast<u32>(std::min<u64>(play.startClock - clock, block->frames)) : 0;
-    u32 wanted = block->frames;
-    if (play.endClock && play.endClock < clock + wanted) {
-        wanted = std::max(done, static_cast<u32>(play.endClock > clock ? play.endClock - clock : 0));
-        SetIdle(true);
-    }
+    u32       done = play.GetStart(clock, block->frames), wanted = play.GetEnd(clock, block->frames);
+    if (wanted < block->frames) SetIdle(true);
+    wanted = std::max(done, wanted);
     block->channels = channels;
     if (play.ready >= 0 && play.step) {
         wanted = done + static_cast<u32>(std::min<i64>(play.ready / play.step, wanted - done));

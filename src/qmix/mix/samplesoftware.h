@@ -29,6 +29,12 @@ private:
     std::unique_ptr<u8, Free> m_data;
 };
 
+struct PackedPart {                      // of a sound that is kept as its file has it
+    std::shared_ptr<SampleMemory> file;  // whole, as its codec reads it
+    const CodecDescription *      codec;
+    u32                           length;  // samples of each channel
+};
+
 class SampleSoftware : public SampleSound {
 public:
     AudioResult Init(SystemI * newSystem, const WaveFormat & wave, u32 newMode, void * inPlace) override;
@@ -37,6 +43,7 @@ public:
     AudioResult Unlock(void * data1, void * data2, u32 length1, u32 length2) override;
     const u8 *  GetData() const { return m_data; }
     u32         GetFrameBytes() const { return m_frameBytes; }
+    const std::vector<PackedPart> & GetPacked() const { return m_packed; }  // under the lock of the graph
 
 protected:
     AudioResult OnSentence(u32 newLength) override;  // puts its parts together
@@ -46,11 +53,12 @@ private:
         u32             offset;
         std::vector<u8> bytes;
     };
-    std::vector<Locked> m_locked;
-    SampleMemory        m_own;
-    std::vector<u32>    m_heard;  // lengths of a sentence's parts, as they were put together
-    u8 *                m_data = nullptr;
-    u32                 m_frameBytes = 0;
+    std::vector<Locked>     m_locked;
+    SampleMemory            m_own;
+    std::vector<u32>        m_heard;  // lengths of a sentence's parts, as they were put together
+    u8 *                    m_data = nullptr;
+    u32                     m_frameBytes = 0;
+    std::vector<PackedPart> m_packed;
 };
 
 class DSPWaveTable : public DSPI {
@@ -72,6 +80,15 @@ public:
         u64                    startClock = 0;
         u64                    endClock = 0;  // 0: none
         i64                    ready = -1;    // of a ring that somebody fills, as the position; -1: all
+
+        // Which frames of a block are heard, by the clock at its begin.
+        u32 GetStart(u64 clock, u32 frames) const {
+            return startClock > clock ? static_cast<u32>(std::min<u64>(startClock - clock, frames)) : 0;
+        }
+        u32 GetEnd(u64 clock, u32 frames) const {
+            if (!endClock) return frames;
+            return endClock > clock ? static_cast<u32>(std::min<u64>(endClock - clock, frames)) : 0;
+        }
     };
     Play play;
 

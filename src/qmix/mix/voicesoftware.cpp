@@ -1,5 +1,6 @@
 #include "qmix/mix/voicesoftware.h"
 #include "qmix/effect/effect.h"
+#include "qmix/mix/dspcodec.h"
 #include <algorithm>
 #include <cmath>
 
@@ -71,7 +72,14 @@ AudioResult VoiceSoftware::AllocSound(SoundI * newSound) {
         m_wave->play.loopStart = loopStart;
         m_wave->play.loopLength = loopLength;
     }
-    m_wave->SetIdle(false);
+    const bool isPacked = sample->mode & AUDIO_COMPRESSED;
+    m_wave->SetIdle(isPacked);
+    if (isPacked) {
+        minFrequency = 0;
+        m_resampler = std::make_unique<DSPCodec>(system, &m_wave->play);
+        m_resampler->SetActive(true);
+        m_source->AddInput(m_resampler.get());
+    }
     return channel->group->unit->AddInput(m_head.get(), &m_connection);
 }
 
@@ -81,7 +89,12 @@ AudioResult VoiceSoftware::AllocDsp(DSPI * unit) {
     dsp = unit;
     minFrequency = 0;
     m_head->DisconnectAll(false, true);
-    m_resampler = std::make_unique<DSPResampler>(system);
+    {
+        const CritSectGuard guard(&system->graph.lock);
+        m_wave->play = {};
+    }
+    m_wave->SetIdle(true);
+    m_resampler = std::make_unique<DSPResampler>(system, &m_wave->play);
     m_resampler->SetActive(true);
     m_resampler->AddInput(unit);
     m_source->AddInput(m_resampler.get());
@@ -127,9 +140,9 @@ AudioResult VoiceSoftware::Stop(bool free) {
 }
 
 AudioResult VoiceSoftware::IsPlaying(bool * playing) {
-    *playing = flags & VOICE_ALLOCATED || (flags & VOICE_STARTED && !(sound ? m_wave->IsIdle()
-                                                                      : dsp ? dsp->IsIdle()
-                                                                            : true));
+    const DSPI * const reader = m_resampler ? m_resampler.get() : static_cast<const DSPI *>(m_wave.get());
+    const bool         isOver = reader->IsIdle() || (dsp && dsp->IsIdle());
+    *playing = flags & VOICE_ALLOCATED || (flags & VOICE_STARTED && !isOver);
     if (!*playing) flags &= ~(VOICE_ALLOCATED | VOICE_STARTED);
     return RESULT_OK;
 }
@@ -223,7 +236,6 @@ AudioResult VoiceSoftware::SetFrequency(f32 hertz) {
         play.backwards = false;
     play.step =
         static_cast<i64>(std::abs(f64{heard}) / system->settings.rate * static_cast<f64>(RESAMPLE_ONE));
-    if (m_resampler) m_resampler->step = play.step;
     return RESULT_OK;
 }
 
@@ -272,6 +284,7 @@ AudioResult VoiceSoftware::SetPosition(u32 newPosition, AudioUnit unit) {
     const u32 end = mode & AUDIO_LOOP_OFF ? sound->length : loopStart + loopLength;
     if (frame && frame >= end) return RESULT_BAD_ARGUMENT;
     m_wave->SetPosition(frame, false);
+    if (m_resampler) m_resampler->SetPosition(frame, false);
     return RESULT_OK;
 }
 
@@ -337,6 +350,16 @@ AudioResult VoiceSoftware::AddDsp(DSPI * unit) {
     return unit->AddInput(last);
 }
 
+AudioResult VoiceSoftware::RemoveDsp(DSPI * unit) {
+    const auto at = std::ranges::find(m_effects, unit);
+    if (at == m_effects.end()) return RESULT_CONNECTION_NOT_FOUND;
+    DSPI * const reader = at + 1 == m_effects.end() ? m_head.get() : at[1];
+    DSPI * const source = at == m_effects.begin() ? GetEffectInput() : at[-1];
+    unit->DisconnectAll(true, true);
+    m_effects.erase(at);
+    return reader->AddInput(source);
+}
+
 AudioResult VoiceSoftware::GetSpectrum(f32 * values, u32 count, u32 soundChannelIndex, u32 window) {
     constexpr u32 LEAST = 64, MOST = 8192;
     if (!values || count < LEAST || count > MOST || count & (count - 1)) return RESULT_BAD_ARGUMENT;
@@ -366,14 +389,22 @@ AudioResult VoiceSoftware::GetSpectrum(f32 * values, u32 count, u32 soundChannel
 }
 
 AudioResult DSPResampler::Read(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers) {
-    if (step == static_cast<i64>(RESAMPLE_ONE) && m_read.empty())
-        return DSPFilter::Read(block, wantedChannels, speakers);
+    const u64 clock = m_system->graph.GetClock();
+    const u32 start = m_play.GetStart(clock, block->frames), end = m_play.GetEnd(clock, block->frames);
+    const u32 frames = end - std::min(start, end);
+    if (end < block->frames) SetIdle(true);
+    if (!frames) {
+        block->samples = nullptr;
+        return RESULT_OK;
+    }
+    if (m_play.step == static_cast<i64>(RESAMPLE_ONE) && m_read.empty() && frames == block->frames)
+        return Pull(block, wantedChannels, speakers);
     const u32 blockFrames = m_system->settings.blockSamples;
-    const u64 last = m_at + static_cast<u64>(step) * (block->frames - 1);  // and the one behind it
+    const u64 last = m_at + static_cast<u64>(m_play.step) * (frames - 1);  // and the one behind it
     m_place.resize(usize{blockFrames} * MAX_CHANNELS);
     while (!m_channels || m_read.size() / m_channels < (last >> 32) + 2) {
         DSPBlock          part = {m_place.data(), blockFrames, wantedChannels};
-        const AudioResult result = DSPFilter::Read(&part, wantedChannels, speakers);
+        const AudioResult result = Pull(&part, wantedChannels, speakers);
         if (result) return result;
         m_channels = part.channels;
         const usize values = usize{part.frames} * part.channels;
@@ -383,8 +414,10 @@ AudioResult DSPResampler::Read(DSPBlock * block, u32 wantedChannels, AudioSpeake
             m_read.resize(m_read.size() + values);
     }
     block->channels = m_channels;
-    Resample(RESAMPLE_LINEAR, block->samples, block->frames, m_read.data(), AUDIO_FORMAT_FLOAT, m_channels,
-             &m_at, step);
+    f32 * const to = block->samples + start * m_channels;
+    std::fill(block->samples, to, 0.0f);
+    Resample(RESAMPLE_LINEAR, to, frames, m_read.data(), AUDIO_FORMAT_FLOAT, m_channels, &m_at, m_play.step);
+    std::fill_n(to + frames * m_channels, (block->frames - end) * m_channels, 0.0f);
     const usize used = std::min<usize>(m_at >> 32, m_read.size() / m_channels);
     m_read.erase(m_read.begin(), m_read.begin() + static_cast<iptr>(used * m_channels));
     m_at -= u64{used} << 32;
@@ -408,7 +441,12 @@ AudioResult VoiceEmulated::AllocDsp(DSPI * unit) {
 AudioResult VoiceEmulated::Update(u32 elapsedMs) {
     if (flags & VOICE_PAUSED || !(flags & VOICE_STARTED) || mode & AUDIO_VIRTUAL_WAITS || !sound || !channel)
         return RESULT_OK;
-    if (channel->startClock > system->graph.GetClock()) return RESULT_OK;
+    const u64 clock = system->graph.GetClock();
+    if (channel->startClock > clock) return RESULT_OK;
+    if (channel->endClock && channel->endClock <= clock) {
+        flags &= ~VOICE_STARTED;
+        return RESULT_OK;
+    }
     const f64  rate = f64{channel->frequency} * f64{channel->dopplerPitch};
     i64        at = i64{position} + static_cast<i64>(rate * elapsedMs / 1000) * (m_backwards ? -1 : 1);
     const i64  start = loopStart, end = start + loopLength;

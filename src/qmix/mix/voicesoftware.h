@@ -6,13 +6,24 @@
 
 namespace qmix {
 
-// Plays a unit at another speed: reads it as often as that needs.
+// Plays a unit at another speed: reads it as often as that needs. The voice's record has the speed and the delays.
 class DSPResampler : public DSPFilter {
 public:
-    explicit DSPResampler(SystemI * system) : DSPFilter(system, nullptr) { SetName("QMIX Resampler Unit"); }
+    DSPResampler(SystemI * system, DSPWaveTable::Play * play) : DSPFilter(system, nullptr), m_play(*play) {
+        SetName("QMIX Resampler Unit");
+    }
     AudioResult Read(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers) override;
 
-    i64 step = static_cast<i64>(RESAMPLE_ONE);  // under the lock of the graph
+protected:
+    virtual AudioResult Pull(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers) {
+        return DSPFilter::Read(block, wantedChannels, speakers);
+    }
+    void Restart() {
+        m_read.clear();
+        m_at = 0;
+    }
+
+    DSPWaveTable::Play & m_play;  // under the lock of the graph
 
 private:
     std::vector<f32> m_read;  // and not yet used up
@@ -50,6 +61,7 @@ public:
     AudioResult SetReverbProperties(const ReverbChannelProperties & properties) override;
     DSPI *      GetDspHead() override { return m_head.get(); }
     AudioResult AddDsp(DSPI * unit) override;
+    AudioResult RemoveDsp(DSPI * unit) override;
     AudioResult GetWaveData(f32 * values, u32 count, u32 soundChannelIndex) override;
     AudioResult GetSpectrum(f32 * values, u32 count, u32 soundChannelIndex, u32 window) override;
 
@@ -69,7 +81,7 @@ private:
     std::unique_ptr<DSPFilter>    m_head;
     std::unique_ptr<DSPFilter>    m_source;  // what rooms hear, too
     std::unique_ptr<DSPWaveTable> m_wave;
-    std::unique_ptr<DSPResampler> m_resampler;  // of a unit that plays in place of a sound
+    std::unique_ptr<DSPResampler> m_resampler;  // of a unit that plays in place of a sound, or a codec
     std::vector<DSPI *>           m_effects;
     std::unique_ptr<DSPI>         m_lowpass;  // for what is hidden or behind, where the system wants that
     f32                           m_directLevel = 1;       // of what rooms do not change
@@ -84,6 +96,8 @@ public:
     AudioResult AllocDsp(DSPI * unit) override;
     AudioResult Update(u32 elapsedMs) override;
     bool        IsEmulated() const override { return true; }
+    AudioResult AddDsp(DSPI *) override { return RESULT_OK; }  // the channel gives them to its next voice
+    AudioResult RemoveDsp(DSPI *) override { return RESULT_OK; }
 
 private:
     bool m_backwards = false;

@@ -180,7 +180,6 @@ AudioResult OpenAlEax::SetSource(u32 source, const ReverbChannelProperties & pro
     static constexpr const AudioGuid * OF_4[] = {&EAX4_SLOTS[0], &EAX4_SLOTS[2], &EAX4_SLOTS[3]};
     static constexpr const AudioGuid * OF_5[] = {&EAX5_SLOTS[0], &EAX5_SLOTS[1], &EAX5_SLOTS[2],
                                                  &EAX5_SLOTS[3]};
-    constexpr u32                      DEVICE_FLAGS = 7;
     AudioGuid                          slots[4] = {};
     const bool                         isNew = level == EAX_5;
     bool                               isSet = true;
@@ -199,12 +198,43 @@ AudioResult OpenAlEax::SetSource(u32 source, const ReverbChannelProperties & pro
             return RESULT_NO_CALLBACK;
         const AudioGuid & which = isNew ? EAX5_SOURCE : EAX4_SOURCE;
         Eax5Source        record = {properties, 1};
-        record.properties.flags &= DEVICE_FLAGS;
+        u32               flags = 0;  // the others are the source's own
+        if (!Get(which, EAX_SOURCE_FLAGS, source, &flags, sizeof(flags))) return RESULT_DRIVER_CALL_FAILED;
+        record.properties.flags =
+            (flags & ~EAX_SOURCE_FLAGS_DEVICE) | (properties.flags & EAX_SOURCE_FLAGS_DEVICE);
         isSet = Set(which, EAX_SOURCE_ACTIVE_SLOTS, source, slots, (isNew ? 4 : 2) * sizeof(AudioGuid)) &&
                 Set(which, EAX_ALL, source, &record, isNew ? sizeof(record) : sizeof(record.properties));
     }
     }
     return isSet ? RESULT_OK : RESULT_DRIVER_CALL_FAILED;
+}
+
+ReverbChannelProperties OpenAlEax::Reset(u32 source) const {
+    ReverbChannelProperties properties;
+    if (level == EAX_4 || level == EAX_5) {
+        properties.dopplerFactor = 1;
+        properties.airAbsorptionFactor = 0;
+    }
+    if (level == EAX_5) {
+        constexpr i32             SILENT = -10000;
+        constexpr EaxSpeakerLevel NONE[] = {{1, SILENT}, {2, SILENT}, {3, SILENT}, {4, SILENT},
+                                            {5, SILENT}, {7, SILENT}, {8, SILENT}, {9, SILENT}};
+        Set(EAX5_SOURCE, EAX5_SOURCE_SPEAKERS, source, NONE, sizeof(NONE));
+        Set(EAX5_SOURCE, EAX_SOURCE_FLAGS, source, &EAX5_SOURCE_FLAGS_RESET, sizeof(u32));
+    }
+    if (level) SetSource(source, properties);
+    return properties;
+}
+
+AudioResult OpenAlEax::SetSpeakers(u32 source, bool isPlaced, const EaxSpeakerLevel * levels,
+                                   u32 count) const {
+    u32 flags = 0;
+    if (!Get(EAX5_SOURCE, EAX_SOURCE_FLAGS, source, &flags, sizeof(flags))) return RESULT_DRIVER_CALL_FAILED;
+    flags = isPlaced ? flags | EAX5_SOURCE_FLAG_PLACED : flags & ~EAX5_SOURCE_FLAG_PLACED;
+    return Set(EAX5_SOURCE, EAX_SOURCE_FLAGS, source, &flags, sizeof(flags)) &&
+                   Set(EAX5_SOURCE, EAX5_SOURCE_SPEAKERS, source, levels, count * sizeof(EaxSpeakerLevel))
+               ? RESULT_OK
+               : RESULT_DRIVER_CALL_FAILED;
 }
 
 void OpenAlEax::Mute(u32 source) const {

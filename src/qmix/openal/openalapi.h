@@ -99,6 +99,10 @@ struct OpenAlEax {
     AudioResult SetReverb(const ReverbProperties & properties);
     AudioResult SetSource(u32 source, const ReverbChannelProperties & properties) const;
     void        Mute(u32 source) const;  // no room hears it
+    // Whoever had it before may have been behind a wall. Gives what the source has now.
+    ReverbChannelProperties Reset(u32 source) const;
+    // Only the fifth generation. isPlaced: the source has a place, too.
+    AudioResult SetSpeakers(u32 source, bool isPlaced, const EaxSpeakerLevel * levels, u32 count) const;
 
 private:
     bool LoadSlot(const AudioGuid & slot, bool * isReady) const;

@@ -41,8 +41,8 @@ public:
     AudioResult SetPaused(bool paused) override;
     AudioResult SetVolume(f32 volume) override;
     AudioResult SetPan(f32 pan) override;
-    AudioResult SetSpeakerMix(const SpeakerLevels &) override { return RESULT_OK; }
-    AudioResult SetSpeakerLevels(u32, const f32 *, u32) override { return RESULT_OK; }
+    AudioResult SetSpeakerMix(const SpeakerLevels & levels) override;
+    AudioResult SetSpeakerLevels(u32 speaker, const f32 * levels, u32 count) override;
     AudioResult SetChannelGroup(ChannelGroupI *, ChannelGroupI *) override { return RESULT_OK; }
     AudioResult Update3D() override { return Apply3DAttributes(); }
     AudioResult Apply3DAttributes() override;
@@ -55,6 +55,7 @@ private:
     bool              HasOwnRolloff() const { return mode & (AUDIO_ROLLOFF_LINEAR | AUDIO_ROLLOFF_CUSTOM); }
     AudioResult       Render(u32 block);
     void              Place(const Coord3f & position, f32 minDistance, f32 maxDistance);
+    void              PlaceInCorners();
 
     OutputOpenAl *              m_output = nullptr;
     std::vector<OpenAlSource *> m_sources;  // one for each channel of the sound
@@ -86,7 +87,6 @@ public:
     }
 
     bool          HasSamples() const override { return pool2d; }
-    u32           GetMaxSampleChannels(u32 mode) override { return mode & AUDIO_3D ? 1 : 8; }
     SampleSound * NewSample(u32) override { return new OpenAlSample; }
 
     OpenAlSource *    TakeSource();  // null: all play

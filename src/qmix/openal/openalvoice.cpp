@@ -22,10 +22,7 @@ AudioResult OpenAlVoice::AllocSound(SoundI * newSound) {
         m_names.push_back(source->name);
     }
     if (m_sources.empty()) return RESULT_DEVICE_BUSY;
-    const OpenAlEax & eax = m_output->GetEax();
-    m_reverb = {};
-    for (const u32 source : m_names)  // whoever had it before may have been behind a wall
-        if (eax.level) eax.SetSource(source, m_reverb);
+    for (const u32 source : m_names) m_reverb = m_output->GetEax().Reset(source);
     return RESULT_OK;
 }
 
@@ -40,17 +37,12 @@ void OpenAlVoice::Place(const Coord3f & position, f32 minDistance, f32 maxDistan
 }
 
 // Sounds without a place stand around the listener like loudspeakers.
-AudioResult OpenAlVoice::Start() {
+void OpenAlVoice::PlaceInCorners() {
     constexpr f32        NEAR = 0.5f, FAR = 0.866f;
     static constexpr f32 CORNERS[8][3] = {{-NEAR, 0, -FAR}, {NEAR, 0, -FAR}, {0, 0, -1}, {0, 0, 0},
                                           {-NEAR, 0, FAR},  {NEAR, 0, FAR},  {-1, 0, 0}, {1, 0, 0}};
     static constexpr u8  OF_FOUR[] = {0, 1, 4, 5};
-    const bool           is3d = mode & AUDIO_3D;
     for (u32 i = 0; i < m_names.size(); ++i) {
-        Api().sourcei(m_names[i], AL_SOURCE_RELATIVE, !is3d);
-        Api().sourcei(m_names[i], AL_LOOPING, 0);
-        Api().sourcef(m_names[i], AL_PITCH, 1);
-        if (is3d) continue;
         constexpr f32 MIDDLE[3] = {};
         const f32 *   corner = MIDDLE;
         if (sound->channels == 4)
@@ -60,6 +52,19 @@ AudioResult OpenAlVoice::Start() {
         Api().sourcefv(m_names[i], AL_POSITION, corner);
         Api().sourcef(m_names[i], AL_REFERENCE_DISTANCE, 1);
         Api().sourcef(m_names[i], AL_MAX_DISTANCE, 1);
+    }
+}
+
+AudioResult OpenAlVoice::Start() {
+    const bool is3d = mode & AUDIO_3D;
+    for (const u32 source : m_names) {
+        Api().sourcei(source, AL_SOURCE_RELATIVE, !is3d);
+        Api().sourcei(source, AL_LOOPING, 0);
+        Api().sourcef(source, AL_PITCH, 1);
+    }
+    if (!is3d) {
+        PlaceInCorners();
+        SetPan(channel->pan);
     }
     m_isFirst = true;
     return VoiceSoftware::Start();
@@ -138,9 +143,39 @@ AudioResult OpenAlVoice::SetVolume(f32 volume) {
 AudioResult OpenAlVoice::SetPan(f32 pan) {
     constexpr f32 WIDEST = 0.5235988f;  // thirty degrees
     if (mode & AUDIO_3D) return RESULT_BAD_ARGUMENT;
-    if (pan == 0) return RESULT_OK;  // each channel stays in its corner
+    if (pan == 0) return PlaceInCorners(), RESULT_OK;
     const f32 place[3] = {std::sin(pan * WIDEST), 0, -std::cos(pan * WIDEST)};
     for (const u32 source : m_names) Api().sourcefv(source, AL_POSITION, place);
+    return RESULT_OK;
+}
+
+// Devices of the newest kind know loudspeakers; for others it is a volume and a pan.
+AudioResult OpenAlVoice::SetSpeakerMix(const SpeakerLevels & levels) {
+    const OpenAlEax & eax = m_output->GetEax();
+    if (eax.level != EAX_5 || !channel) return Voice::SetSpeakerMix(levels);
+    const auto            level = [](f32 gain) { return static_cast<i32>(LevelToMillibels(gain)); };
+    const EaxSpeakerLevel record[] = {{1, level(levels.frontLeft)},  {2, level(levels.centre)},
+                                      {3, level(levels.frontRight)}, {4, level(levels.sideRight)},
+                                      {5, level(levels.backRight)},  {7, level(levels.backLeft)},
+                                      {8, level(levels.sideLeft)},   {9, level(levels.lowFrequency)}};
+    for (const u32 source : m_names)
+        if (const AudioResult result =
+                eax.SetSpeakers(source, channel->level3D >= 0.5f, record, std::size(record)))
+            return result;
+    return RESULT_OK;
+}
+
+AudioResult OpenAlVoice::SetSpeakerLevels(u32 speaker, const f32 * levels, u32 count) {
+    static constexpr u32 SPEAKERS_OF_EAX[] = {1, 3, 2, 9, 7, 5, 8, 4, 1, 1, 6};
+    const OpenAlEax &    eax = m_output->GetEax();
+    if (eax.level != EAX_5 || !channel) return RESULT_OK;
+    if (speaker >= std::size(SPEAKERS_OF_EAX)) return RESULT_BAD_ARGUMENT;
+    for (u32 i = 0; i < std::min<usize>(count, m_names.size()); ++i) {
+        const EaxSpeakerLevel level = {SPEAKERS_OF_EAX[speaker],
+                                       static_cast<i32>(LevelToMillibels(levels[i]))};
+        if (const AudioResult result = eax.SetSpeakers(m_names[i], channel->level3D >= 0.5f, &level, 1))
+            return result;
+    }
     return RESULT_OK;
 }
 

@@ -16,7 +16,8 @@ public:
     AudioResult Init(u32 driver, u32, OutputFormat * format, void *) override {
         HostAudioDevice device;
         if (!m_playback.Find(driver, &m_device, &device)) return RESULT_OUTPUT_START_FAILED;
-        if (format->speakers != AUDIO_SPEAKERS_RAW && device.format.channels > 1)
+        const bool isSmaller = device.format.channels > 1 && device.format.channels < format->channels;
+        if (format->speakers != AUDIO_SPEAKERS_RAW && isSmaller)  // who wants fewer than there are gets them
             format->speakers = SpeakersFromChannels(device.format.channels, format->speakers);
         format->format = AUDIO_FORMAT_FLOAT;
         return RESULT_OK;

@@ -3,6 +3,7 @@
 #include "host/system/text.h"
 #include "qmix/mix/samplesoftware.h"
 #include "qmix/sound/loader.h"
+#include "qmix/sound/parts.h"
 #include "qmix/sound/stream.h"
 #include "qmix/system.h"
 #include <algorithm>
@@ -21,9 +22,8 @@ static u32 CompleteMode(u32 mode) {
 }
 
 SampleSound * SystemI::NewSample(u32 mode) {
-    if (!(mode & AUDIO_SOFTWARE) && output && output->HasSamples())
-        if (SampleSound * const sample = output->NewSample(mode)) return sample;
-    return software ? new SampleSoftware : nullptr;
+    if (mode & AUDIO_SOFTWARE) return software ? new SampleSoftware : nullptr;
+    return output->GetMaxSampleChannels(mode) == 1 ? new SampleParts : output->NewSample(mode);
 }
 
 static std::unique_ptr<File> CreateFile(const SystemI & system, const void * name, u32 mode,
@@ -38,17 +38,17 @@ static std::unique_ptr<File> CreateFile(const SystemI & system, const void * nam
 }
 
 // The first codec that knows the file; what one has found out about it stays.
-static AudioResult FindCodec(std::unique_ptr<File> * file, u32 mode, const AudioExtraInfo * info,
-                             std::unique_ptr<Codec> * found) {
+static AudioResult FindCodec(const SystemI & system, std::unique_ptr<File> * file, u32 mode,
+                             const AudioExtraInfo * info, std::unique_ptr<Codec> * found) {
     constexpr u32   ALSO_TAGS = 13;
     const CodecType only = mode & AUDIO_USER_DATA ? CODEC_USER : mode & AUDIO_RAW ? CODEC_RAW : CodecType{};
     const u32       wanted = info && !(mode & AUDIO_USER_DATA) ? info->codecType : 0;
     Metadata        tags;
-    for (const CodecDescription * const * each = CODECS; *each; ++each) {
-        const CodecType type = (*each)->type;
+    for (const CodecDescription * const each : system.codecs) {
+        const CodecType type = each->type;
         if (only ? type != only : type == CODEC_RAW || type == CODEC_USER) continue;
         if (wanted && type != wanted && !(wanted == ALSO_TAGS && type == CODEC_TAGS)) continue;
-        std::unique_ptr<Codec> codec((*each)->create());
+        std::unique_ptr<Codec> codec(each->create());
         codec->file = std::move(*file);
         const AudioResult result = codec->Open(mode, info);
         if (!result) {
@@ -77,24 +77,29 @@ static std::string FindName(SoundI & sound, const void * name, u32 mode) {
     return path.substr(path.find_last_of("\\/") + 1);
 }
 
-// Whole, into its own memory.
+// Whole, into its own memory: decoded, or as the file has it.
 static AudioResult FillSample(SampleSound * sample) {
     constexpr u32 PIECE = 65536;
-    const u32     frame = FormatBits(sample->format) / 8 * sample->channels,
+    const bool    isPacked = sample->mode & AUDIO_COMPRESSED;
+    const u32     frame = isPacked ? 1 : FormatBits(sample->format) / 8 * sample->channels,
               piece = std::max(PIECE / frame, 1u) * frame;
+    if (isPacked)
+        if (const AudioResult result = sample->codec->file->Seek(0)) return result;
     for (u32 at = 0; at < sample->lengthBytes;) {
         void *      data[2];
         u32         bytes[2], got = 0;
         const u32   wanted = std::min(sample->lengthBytes - at, piece);
         AudioResult result = sample->Lock(at, wanted, &data[0], &data[1], &bytes[0], &bytes[1]);
         if (result) return result;
-        result = sample->codec->Read(data[0], bytes[0], &got);
+        result = isPacked ? sample->codec->file->Read(data[0], bytes[0], &got)
+                          : sample->codec->Read(data[0], bytes[0], &got);
         if (sample->read && got) sample->read(sample, data[0], got);
         sample->Unlock(data[0], data[1], bytes[0], bytes[1]);
         if (result && result != RESULT_FILE_END) return result;
         if (result || !got) {  // shorter than it said: a loop over all of it ends there
             const u32 there = (at + got) / frame;
-            if (sample->loopStart + sample->loopLength == sample->length && there > sample->loopStart)
+            if (!isPacked && sample->loopStart + sample->loopLength == sample->length &&
+                there > sample->loopStart)
                 sample->loopLength = there - sample->loopStart;
             return RESULT_OK;
         }
@@ -104,8 +109,13 @@ static AudioResult FillSample(SampleSound * sample) {
 }
 
 AudioResult SystemI::LoadSample(SampleSound * sample, u32 mode, const AudioExtraInfo * info) {
-    const WaveFormat & wave = sample->codec->GetWaveFormat();
-    void *             inPlace = nullptr;
+    WaveFormat wave = sample->codec->GetWaveFormat();
+    void *     inPlace = nullptr;
+    mode &= ~AUDIO_COMPRESSED;
+    if (wave.format > AUDIO_FORMAT_FLOAT) {
+        mode |= AUDIO_COMPRESSED;
+        wave.lengthBytes = sample->codec->file->GetLength();
+    }
     if (mode & AUDIO_MEMORY_IN_PLACE) {
         inPlace = const_cast<void *>(sample->codec->GetInPlace());
         if (!inPlace) return RESULT_NOT_IN_PLACE;
@@ -170,7 +180,7 @@ AudioResult SystemI::OpenSound(SoundI * sound, std::unique_ptr<File> * file, con
     AudioResult result = (*file)->Open(mode & AUDIO_USER_DATA ? nullptr : name, length ? length + offset : 0,
                                        mode & AUDIO_WIDE_NAME, info ? info->key : nullptr);
     if (!result && offset) (*file)->SetStart(offset);
-    if (!result) result = FindCodec(file, mode, info, &sound->codec);
+    if (!result) result = FindCodec(*this, file, mode, info, &sound->codec);
     if (result) return result;
     const WaveFormat & wave = sound->codec->GetWaveFormat();
     if (wave.channels > settings.maxInputChannels) return RESULT_TOO_MANY_CHANNELS;
@@ -220,6 +230,9 @@ AudioResult SystemI::CreateSound(const void * nameOrData, u32 mode, const AudioE
     mode = CompleteMode(mode);
     if (mode & AUDIO_HARDWARE && mode & AUDIO_MEMORY_IN_PLACE && !(mode & AUDIO_STREAM))
         return RESULT_NO_SOFTWARE_MIXER;
+    // Only an output with samples and voices of its own can play them.
+    const bool ownsVoices = !(mode & AUDIO_SOFTWARE) && output->HasSamples() && output->GetPool(mode);
+    mode = ownsVoices ? mode | AUDIO_HARDWARE : (mode & ~AUDIO_HARDWARE) | AUDIO_SOFTWARE;
     std::unique_ptr<SoundI> made(mode & AUDIO_STREAM ? new StreamSound
                                                      : static_cast<SoundI *>(NewSample(mode)));
     if (!made) return RESULT_NO_SOFTWARE_MIXER;
@@ -233,13 +246,6 @@ AudioResult SystemI::CreateSound(const void * nameOrData, u32 mode, const AudioE
     sounds.LinkTail(made.get());
     *sound = made.release();
     return RESULT_OK;
-}
-
-AudioResult SystemI::CreateSample(u32 mode, const WaveFormat & format, SampleSound ** sample) {
-    std::unique_ptr<SampleSound> made(NewSample(mode));
-    const AudioResult result = made ? made->Init(this, format, mode, nullptr) : RESULT_NO_SOFTWARE_MIXER;
-    if (!result) *sample = made.release();
-    return result;
 }
 
 void SystemI::StopLoading(SoundI * sound) {

@@ -3,6 +3,7 @@
 #include "qmix/system.h"
 #include <algorithm>
 #include <cstdio>
+#include <optional>
 #include <unordered_set>
 
 namespace qmix {
@@ -27,7 +28,9 @@ bool SoundIsAlive(const SoundI * sound) {
 }
 
 AudioResult SoundI::Release() {
+    std::optional<SystemWork> work;  // nobody hears that its channels have ended before it is gone
     if (system) {
+        work.emplace(system);
         system->StopLoading(this);
         if (codec && codec->file) codec->file->Cancel();
         system->StopSound(this);
@@ -110,7 +113,8 @@ AudioResult SoundI::GetLength(u32 * out, AudioUnit unit) const {
     if (unit == AUDIO_UNIT_RAW_BYTES)
         return *out = codec ? codec->GetWaveFormat().lengthBytes : lengthBytes, RESULT_OK;
     if (length == FILE_LENGTH_UNKNOWN) return *out = FILE_LENGTH_UNKNOWN, RESULT_OK;
-    return SamplesToUnit(length, unit, defaults.frequency, channels, format, out);
+    const AudioFormat decoded = mode & AUDIO_COMPRESSED ? AUDIO_FORMAT_PCM16 : format;
+    return SamplesToUnit(length, unit, defaults.frequency, channels, decoded, out);
 }
 
 AudioResult SoundI::GetName(char * text, u32 bytes) const {
@@ -133,7 +137,8 @@ static u32 GetSentenceLength(const SoundI & sound) {
 
 // Sounds that follow each other are alike.
 static AudioResult CheckPart(const SoundI & whole, const SoundI & part) {
-    if (whole.IsStream() != part.IsStream()) return RESULT_SUBSOUND_MISMATCH;
+    if (whole.IsStream() != part.IsStream() || (whole.mode ^ part.mode) & AUDIO_COMPRESSED)
+        return RESULT_SUBSOUND_MISMATCH;
     return whole.format == part.format && whole.channels == part.channels ? RESULT_OK : RESULT_BAD_FORMAT;
 }
 
@@ -232,7 +237,8 @@ AudioResult SoundI::ReadData(void * buffer, u32 bytes, u32 * bytesRead) {
     AudioResult result;
     {
         const CritSectGuard guard(&codecLock);
-        result = codec->Read(buffer, bytes, bytesRead);
+        result = mode & AUDIO_COMPRESSED ? codec->file->Read(buffer, bytes, bytesRead)
+                                         : codec->Read(buffer, bytes, bytesRead);
         if (read && *bytesRead) read(this, buffer, *bytesRead);
     }
     --reading;

@@ -34,9 +34,11 @@ AudioResult StreamSound::Init(SystemI * newSystem, u32 newMode, const AudioExtra
     return ring->Init(system, wave, (newMode & ~OWN) | AUDIO_LOOP_NORMAL, nullptr);
 }
 
-bool StreamSound::IsLooping() const {
-    return mode & (AUDIO_LOOP_NORMAL | AUDIO_LOOP_BOTH_WAYS) && m_loopsLeft && loopLength;
+bool StreamSound::IsLooping(i32 loops) const {
+    return mode & (AUDIO_LOOP_NORMAL | AUDIO_LOOP_BOTH_WAYS) && loops && loopLength;
 }
+
+u32 StreamSound::GetEnd(i32 loops) const { return IsLooping(loops) ? loopStart + loopLength : length; }
 
 AudioResult StreamSound::SetMode(u32 newMode) {
     const CritSectGuard guard(&system->streamUpdateLock);
@@ -80,11 +82,11 @@ AudioResult StreamSound::Seek(u32 position) {
 AudioResult StreamSound::Decode(void * buffer, u32 samples, u32 * decoded, u32 * position) {
     *decoded = 0;
     while (!m_ended && samples) {
-        const u32 end = IsLooping() ? loopStart + loopLength : length;
+        const u32 end = GetEnd(m_loopsLeft);
         u32       offset = 0, left = 0;
         SoundI *  part = m_next < end ? FindPart(m_next, &offset, &left) : nullptr;
         if (!part || !left) {
-            if (!IsLooping() || (m_next == loopStart && !part)) {
+            if (!IsLooping(m_loopsLeft) || (m_next == loopStart && !part)) {
                 m_ended = true;
                 return RESULT_OK;
             }
@@ -238,7 +240,7 @@ AudioResult StreamVoice::AllocSound(SoundI * newSound) {
         if (const AudioResult result = Prime(0)) return result;
     const AudioResult result = ForVoices([&](Voice * voice) {
         const u32 part = static_cast<u32>(std::find(m_voices, m_voices + m_voiceCount, voice) - m_voices);
-        SoundI *  heard = part < ring.channelSampleCount ? ring.channelSamples[part] : &ring;
+        SoundI *  heard = voice->IsEmulated() ? &ring : ring.GetPart(part);
         voice->channel = channel;
         voice->soundChannel = part;
         voice->mode = heard->mode;
@@ -295,6 +297,7 @@ AudioResult StreamVoice::SetPosition(u32 newPosition, AudioUnit unit) {
     } else if (const AudioResult result = UnitToSamples(newPosition, unit, sound->defaults.frequency,
                                                         sound->channels, sound->format, &target))
         return result;
+    if (target && target >= m_stream->GetEnd(m_stream->loopCount)) return RESULT_BAD_ARGUMENT;
     Advance();
     if (m_fresh && target == m_jumps.front().position) return RESULT_OK;
     return MoveTo(target);
@@ -352,7 +355,7 @@ AudioResult StreamVoice::SetPan(f32 pan) {
 // clang-format off
 AudioResult StreamVoice::Update3D() { return ForVoices([](Voice * voice) { return voice->Update3D(); }); }
 AudioResult StreamVoice::SetVolume(f32 volume) { return ForVoices([&](Voice * voice) { return voice->SetVolume(volume); }); }
-AudioResult StreamVoice::SetFrequency(f32 hertz) { return ForVoices([&](Voice * voice) { return voice->SetFrequency(hertz); }); }
+AudioResult StreamVoice::SetFrequency(f32 hertz) { return ForVoices([&](Voice * voice) { return voice->SetFrequency(std::max(hertz, minFrequency)); }); }
 AudioResult StreamVoice::SetDelay(u64 startClock, u64 endClock) { return ForVoices([&](Voice * voice) { return voice->SetDelay(startClock, endClock); }); }
 AudioResult StreamVoice::SetSpeakerMix(const SpeakerLevels & levels) { return ForVoices([&](Voice * voice) { return voice->SetSpeakerMix(levels); }); }
 AudioResult StreamVoice::SetSpeakerLevels(u32 speaker, const f32 * levels, u32 count) { return ForVoices([&](Voice * voice) { return voice->SetSpeakerLevels(speaker, levels, count); }); }
@@ -369,7 +372,7 @@ AudioResult StreamVoice::GetWaveData(f32 * values, u32 count, u32 part) { return
 void SystemI::UpdateStreams() {
     const CritSectGuard guard(&streamUpdateLock);
     streamTimer.Start();
-    for (StreamVoice * const voice : streamVoices) voice->Fill();
+    for (usize i = 0; i < streamVoices.size(); ++i) streamVoices[i]->Fill();  // who is read to may stop some
     streamTimer.Stop();
 }
 

@@ -47,6 +47,9 @@ public:
     AudioResult AddDsp(DSPI * unit) override {
         return m_voiceCount ? m_voices[0]->AddDsp(unit) : RESULT_BAD_HANDLE;
     }
+    AudioResult RemoveDsp(DSPI * unit) override {
+        return m_voiceCount ? m_voices[0]->RemoveDsp(unit) : RESULT_BAD_HANDLE;
+    }
     const ChannelPool * GetPool() const override { return m_voiceCount ? m_voices[0]->GetPool() : nullptr; }
     AudioResult         GetSpectrum(f32 * values, u32 count, u32 soundChannelIndex, u32 window) override;
     AudioResult         GetWaveData(f32 * values, u32 count, u32 soundChannelIndex) override;

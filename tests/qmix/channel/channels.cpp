@@ -62,8 +62,16 @@ TEST(Channels, PlayUnitsAndEffects) {
     EXPECT_NEAR(static_cast<f64>(most - spectrum) * RATE / 512, 960, 60);
     EXPECT_NEAR(*most, 0.62, 0.1);
     EXPECT_EQ(Slot(channel).voices[0]->GetSpectrum(spectrum, 100, 0, 3), RESULT_BAD_ARGUMENT);
+    DSPI * quieter = nullptr;  // in front of the other, and gone before the end
+    ASSERT_EQ(system.CreateDsp(DSP_LOWPASS, &quieter), RESULT_OK);
+    quieter->SetParameter(0, 10);
+    EXPECT_EQ(Slot(channel).AddDsp(quieter), RESULT_OK);
     EXPECT_EQ(Slot(channel).AddDsp(echo), RESULT_OK);
-    mixer.Run(40);
+    mixer.Run(2);
+    system.StopDsp(quieter);
+    quieter->Detach();
+    delete quieter;
+    mixer.Run(38);
     system.StopDsp(tone);
     mixer.Run(2);
     for (DSPI * const unit : {tone, echo}) {
@@ -82,6 +90,148 @@ TEST(Channels, PlayUnitsAndEffects) {
     const std::vector<i16> square(heard.begin() + 125 * BLOCK * 2, heard.begin() + 155 * BLOCK * 2);
     EXPECT_NEAR(Loudness(square, 0), 32767 * std::sqrt(0.5), 800) << "it is distorted";
     EXPECT_EQ(heard.back(), 0);
+}
+
+// An effect that comes while nobody hears its channel is there when it has a voice again.
+TEST(Channels, EffectsWaitForAVoice) {
+    struct Gain {
+        f32 value = 2;
+        u32 calls = 0;
+    } gain;
+    static constexpr DSPParameter PARAMETERS[] = {{0, 4, 2, "Gain", "", ""}};
+    DSPCallbacks                  callbacks;
+    callbacks.name = "Gain";
+    callbacks.param = &gain;
+    callbacks.parameters = PARAMETERS;
+    callbacks.parameterCount = 1;
+    callbacks.read = [](void * param, const DSPBlock & in, const DSPBlock & out) {
+        for (u32 i = 0; i < in.frames * in.channels; ++i)
+            out.samples[i] = in.samples[i] * static_cast<Gain *>(param)->value;
+    };
+    callbacks.setParameter = [](void * param, u32, f32 value) { static_cast<Gain *>(param)->value = value; };
+    callbacks.release = [](void * param) { ++static_cast<Gain *>(param)->calls; };
+    Mixer          mixer(1);
+    DSPI *         louder = nullptr;
+    SoundI * const sound = mixer.Create(std::vector<i16>(RATE, 4000), 1, AUDIO_LOOP_NORMAL);
+    ASSERT_EQ(mixer.system->CreateDspShort(&callbacks, &louder), RESULT_OK);
+    EXPECT_EQ(mixer.system->CreateDspShort(nullptr, &louder), RESULT_BAD_ARGUMENT);
+    const AudioChannel first = mixer.Play(sound), second = mixer.Play(sound);
+    AudioChannelSetPan(second, -1);
+    EXPECT_TRUE(Slot(second).IsVirtual());
+    EXPECT_EQ(Slot(second).AddDsp(louder), RESULT_OK);
+    AudioChannelStop(first);
+    mixer.Run(4);
+    EXPECT_EQ(louder->SetParameter(0, 9), RESULT_OK);
+    mixer.Run(2);
+    EXPECT_EQ(Slot(second).RemoveDsp(louder), RESULT_OK);
+    EXPECT_EQ(Slot(second).RemoveDsp(louder), RESULT_CONNECTION_NOT_FOUND);
+    mixer.Run(2);
+    sound->Release();
+    louder->Detach();
+    delete louder;
+    EXPECT_EQ(gain.calls, 1u);
+    const std::vector<i16> heard = mixer.Finish();
+    const auto             at = [&](u32 block) { return heard[(block * BLOCK + BLOCK / 2) * 2]; };
+    EXPECT_NEAR(at(3), 8000, 2);
+    EXPECT_NEAR(at(5), 16000, 2);
+    EXPECT_NEAR(at(7), 4000, 2);
+}
+
+// By the clock of what is mixed: a sound, and a unit in its place.
+TEST(Channels, BeginAndEndWhenTheyAreToldTo) {
+    for (const bool isUnit : {false, true}) {
+        Mixer          mixer;
+        SoundI * const sound = mixer.Create(std::vector<i16>(RATE, 8000), 1, AUDIO_LOOP_NORMAL);
+        DSPI *         tone = nullptr;
+        AudioChannel   channel = AUDIO_NO_CHANNEL;
+        mixer.system->CreateDsp(DSP_OSCILLATOR, &tone);
+        tone->SetParameter(0, 1);  // a square
+        if (isUnit)
+            EXPECT_EQ(mixer.system->PlayDsp(AUDIO_ANY_CHANNEL, tone, true, &channel), RESULT_OK);
+        else
+            channel = mixer.Play(sound, true);
+        constexpr u32 START = 300, END = 900;
+        EXPECT_EQ(Slot(channel).SetDelay(CHANNEL_DELAY_START, START), RESULT_OK);
+        EXPECT_EQ(Slot(channel).SetDelay(CHANNEL_DELAY_END, END), RESULT_OK);
+        EXPECT_EQ(Slot(channel).SetDelay(CHANNEL_DELAY_END_MS, 20), RESULT_OK);  // almost four blocks
+        EXPECT_EQ(Slot(channel).SetDelay(static_cast<ChannelDelay>(3), 0), RESULT_BAD_ARGUMENT);
+        AudioChannelSetPaused(channel, false);
+        bool playing = false;
+        mixer.Run(7);
+        EXPECT_EQ(AudioChannelIsPlaying(channel, &playing), RESULT_OK) << "an effect could go on";
+        EXPECT_TRUE(playing);
+        mixer.Run(4);
+        EXPECT_EQ(AudioChannelIsPlaying(channel, &playing), RESULT_BAD_HANDLE);
+        sound->Release();
+        tone->Detach();
+        delete tone;
+        const std::vector<i16> heard = mixer.Finish();
+        for (u32 i = 0; i < heard.size() / 2; ++i)
+            ASSERT_EQ(heard[i * 2] != 0, i >= START && i < END) << isUnit << ", " << i;
+    }
+}
+
+// Marks are told once for each time that they are passed, both ways and through loops; then the end.
+TEST(Channels, TellWhatTheyPass) {
+    const struct {
+        const char * what;
+        u32          mode;
+        i32          loops;
+        f32          speed;
+        u32          start, blocks;
+        const char * told;
+    } cases[] = {
+        {"once", AUDIO_LOOP_OFF, 0, 1, 0, 12, "0 1 2 end "},
+        {"from the middle", AUDIO_LOOP_OFF, 0, 1, 1000, 12, "1 2 end "},
+        {"round and round", AUDIO_LOOP_NORMAL, -1, 1, 0, 18, "0 1 2 0 1 2 0 "},
+        {"backwards", AUDIO_LOOP_NORMAL, -1, -1, 1500, 12, "1 0 2 1 "},
+    };
+    for (const auto & [what, mode, loops, speed, start, blocks, told] : cases) {
+        std::string    heard;
+        Mixer          mixer;
+        SoundI * const sound = mixer.Create(Noise(2000), 1, mode);
+        for (const u32 mark : {1900u, 0u, 1000u}) sound->AddSyncPoint(mark, AUDIO_UNIT_PCM, "", nullptr);
+        const AudioChannel channel = mixer.Play(sound, true);
+        const ChannelProc  listen = [](AudioChannel, ChannelEvent event, uptr param, u32 value) {
+            std::string & text = *reinterpret_cast<std::string *>(param);
+            text += event == CHANNEL_ENDED ? "end " : std::to_string(value) + " ";
+        };
+        for (const ChannelEvent event : {CHANNEL_ENDED, CHANNEL_SYNC_POINT})
+            EXPECT_EQ(Slot(channel).SetCallback(event, {listen, reinterpret_cast<uptr>(&heard)}), RESULT_OK);
+        EXPECT_EQ(Slot(channel).SetCallback(CHANNEL_EVENTS, {}), RESULT_BAD_ARGUMENT);
+        EXPECT_EQ(Slot(channel).SetPosition(start, AUDIO_UNIT_PCM), RESULT_OK);
+        AudioChannelSetFrequency(channel, speed * RATE);
+        AudioChannelSetPaused(channel, false);
+        mixer.Run(blocks);
+        EXPECT_EQ(heard, told) << what;
+        sound->Release();
+        EXPECT_EQ(heard.substr(heard.size() - 4), "end ") << what << ": at once, however it ends";
+    }
+}
+
+// Whoever hears that a channel lost its voice may do what he likes.
+TEST(Channels, TellThatNobodyHearsThem) {
+    Mixer          mixer(1);
+    SoundI * const sound = mixer.Create(std::vector<i16>(RATE, 4000), 1, AUDIO_LOOP_NORMAL);
+    struct Seen {
+        SoundI *         sound;
+        std::vector<u32> values;
+    } seen = {sound, {}};
+    const AudioChannel quiet = mixer.Play(sound);
+    AudioChannelSetVolume(quiet, 0.1f);
+    const ChannelCallback callback = {[](AudioChannel, ChannelEvent, uptr param, u32 value) {
+                                          Seen & s = *reinterpret_cast<Seen *>(param);
+                                          s.values.push_back(value);
+                                          if (s.values.size() == 2) s.sound->Release();
+                                      },
+                                      reinterpret_cast<uptr>(&seen)};
+    Slot(quiet).SetCallback(CHANNEL_VIRTUAL, callback);
+    const AudioChannel loud = mixer.Play(sound);
+    mixer.Run(4);
+    AudioChannelStop(loud);
+    mixer.Run(4);
+    EXPECT_EQ(seen.values, (std::vector<u32>{1, 0}));
+    EXPECT_EQ(AudioChannelSetVolume(quiet, 1), RESULT_BAD_HANDLE);
 }
 
 TEST(Channels, PlacesInASentence) {

@@ -7,7 +7,8 @@ using namespace qmix;
 // A device that plays when it is told to.
 class Device {
 public:
-    explicit Device(const DsSimulation & simulation = {}) {
+    explicit Device(const DsSimulation & simulation = {}, u32 channels = 2) : m_channels(channels) {
+        m_speakers.format.channels = channels;
         DsSimulate(simulation);
         HostAudioSimulate(&m_host);
         device = DsDevice::Open(nullptr);
@@ -36,9 +37,9 @@ public:
         EXPECT_EQ(buffer->Unlock(data[0], bytes[0], data[1], bytes[1]), DS_OK);
     }
     std::vector<f32> Play(u32 frames) {
-        std::vector<f32> heard(frames * 2);
+        std::vector<f32> heard(frames * m_channels);
         for (u32 at = 0; at < frames; at += 100)
-            HostAudioSimulatePlay(heard.data() + at * 2, std::min(100u, frames - at), 2);
+            HostAudioSimulatePlay(heard.data() + at * m_channels, std::min(100u, frames - at), m_channels);
         return heard;
     }
     void Lose(bool lost) { m_host.lost = lost; }
@@ -46,8 +47,9 @@ public:
     DsDevice * device;
 
 private:
-    static constexpr HostAudioDevice DEVICE = {"Loudspeakers", {RATE, 2}};
-    HostAudioSimulation              m_host = {{&DEVICE, &DEVICE}, {1, 1}, 0, false};
+    u32                 m_channels;
+    HostAudioDevice     m_speakers = {"Loudspeakers", {RATE, 2}};
+    HostAudioSimulation m_host = {{&m_speakers, &m_speakers}, {1, 1}, 0, false};
 };
 
 constexpr u32 CAPS_2D = DS_CAPS_VOLUME | DS_CAPS_PAN | DS_CAPS_FREQUENCY,
@@ -129,6 +131,64 @@ TEST(DsDevice, SoundsHaveAPlace) {
     EXPECT_NEAR(heard[16000], 0.05, 0.001);
     EXPECT_NEAR(heard[16001], 0, 0.001);
     EXPECT_NEAR((to - from) / 2, 10000, 5);
+    buffer->Release();
+}
+
+// A sound that goes round the listener passes each loudspeaker in turn, and is always as loud.
+TEST(DsDevice, HasAsManyLoudspeakersAsTheHost) {
+    const struct {
+        u32              channels;
+        AudioSpeakerMode speakers;
+        std::vector<u32> ring;  // clockwise from the front
+    } cases[] = {{4, AUDIO_SPEAKERS_QUAD, {1, 3, 2, 0}},
+                 {6, AUDIO_SPEAKERS_5POINT1, {2, 1, 5, 4, 0}},
+                 {8, AUDIO_SPEAKERS_7POINT1, {2, 1, 7, 5, 4, 6, 0}}};
+    for (const auto & [channels, speakers, ring] : cases) {
+        Device                 device({}, channels);
+        const std::vector<i16> tone(RATE, 16384);
+        DsBuffer * const       buffer = device.Create(tone, 1, CAPS_3D);
+        EXPECT_EQ(device.device->GetSpeakers(), speakers);
+        buffer->Play(DS_PLAY_LOOPING);
+        std::vector<u32> passed;
+        const auto       hear = [&](f32 degrees) {
+            DsBuffer3D place;
+            place.position = {std::sin(degrees / 57.29578f), 0, std::cos(degrees / 57.29578f)};
+            buffer->Set3D(place, false);
+            device.Play(200);
+            const std::vector<f32> heard = device.Play(1);
+            f64                    power = 0;
+            for (const f32 level : heard) power += f64{level} * level;
+            EXPECT_NEAR(std::sqrt(power), 0.5, 0.001) << degrees;
+            return heard;
+        };
+        for (u32 degrees = 0; degrees < 360; degrees += 5) {
+            const std::vector<f32> heard = hear(static_cast<f32>(degrees));
+            const u32              loudest =
+                static_cast<u32>(std::max_element(heard.begin(), heard.end()) - heard.begin());
+            if (heard[loudest] > 0.499f) passed.push_back(loudest);
+        }
+        EXPECT_EQ(passed, ring);
+        device.device->SetSpeakers(AUDIO_SPEAKERS_STEREO);
+        const std::vector<f32> two = hear(180);
+        EXPECT_NEAR(two[0], 0.3536, 0.001);
+        EXPECT_NEAR(two[1], 0.3536, 0.001);
+        buffer->Release();
+    }
+}
+
+// What walls keep back changes as smoothly as the rest.
+TEST(DsDevice, WallsComeWithoutAClick) {
+    Device                 device;
+    const std::vector<i16> tone(RATE, 16384);
+    DsBuffer * const       buffer = device.Create(tone, 1, CAPS_3D | DS_CAPS_HARDWARE);
+    buffer->Play(DS_PLAY_LOOPING);
+    device.Play(300);
+    ReverbChannelProperties wall;
+    wall.direct = -2000;
+    EXPECT_EQ(buffer->SetProperty(EAX3_BUFFER, EAX_ALL, &wall, sizeof(wall)), DS_OK);
+    const std::vector<f32> heard = device.Play(300);
+    for (u32 i = 1; i < 300; ++i) ASSERT_LT(std::abs(heard[i * 2] - heard[i * 2 - 2]), 0.01f) << i;
+    EXPECT_NEAR(heard[598], 0.03536, 0.001);
     buffer->Release();
 }
 

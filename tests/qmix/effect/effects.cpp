@@ -129,6 +129,26 @@ TEST_F(Effects, TellTheirParameters) {
     }
 }
 
+TEST_F(Effects, FiltersKeepToTheRate) {
+    system->settings.rate = 32000;
+    const struct {
+        DSPType type;
+        f32     set, value;
+    } cases[] = {{DSP_HIGHPASS, 20000, 15990}, {DSP_PARAM_EQ, 20000, 15900}, {DSP_LOWPASS, 20000, 20000}};
+    for (const auto & [type, set, expected] : cases) {
+        f32 value = 0;
+        EXPECT_EQ(Create(type, {set})->GetParameter(0, &value, nullptr, 0), RESULT_OK);
+        EXPECT_EQ(value, expected) << type;
+    }
+    // A highpass that moves far forgets what it heard, which would go on in the silence.
+    for (const f32 to : {5500.0f, 8000.0f}) {
+        const std::unique_ptr<DSPI> highpass = Create(DSP_HIGHPASS, {5000});
+        Pass(highpass.get(), Tone(1000, 3000), 1);
+        highpass->SetParameter(0, to);
+        EXPECT_EQ(Level(Pass(highpass.get(), std::vector<f32>(100), 1), 0, 100) > 0, to == 5500);
+    }
+}
+
 TEST_F(Effects, EchoesComeBack) {
     const struct {
         DSPType          type;

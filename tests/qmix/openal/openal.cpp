@@ -125,7 +125,8 @@ TEST(OpenAl, TellsEachGenerationOfRoomsWhatItKnows) {
         {"EAX3.0", "buffer3.7 of 9 4|listener3.1 112|buffer3.1 of 5 72|"},
         {"EAX4.0", "source4.7 of 9 4|slot2.65537 28|slot2.1 112|source4.27 of 5 32|source4.1 of 5 72|"},
         {"EAX5.0",
-         "context5.8 8|source5.7 of 9 4|slot1.65537 36|slot1.1 112|source5.27 of 5 64|source5.1 of 5 76|"},
+         "context5.8 8|source5.7 of 9 4|slot1.65537 36|slot1.1 112|source5.27 of 5 64|source5.1 of 5 76|"
+         "source5.22 of 5 4|source5.29 of 5 16|"},
         {"none", ""},
     };
     for (const auto & [extension, told] : CASES) {
@@ -140,6 +141,8 @@ TEST(OpenAl, TellsEachGenerationOfRoomsWhatItKnows) {
         ReverbChannelProperties source;
         source.flags = REVERB_CHANNEL_INSTANCE0 << 1;
         EXPECT_EQ(eax.SetSource(5, source), eax.level ? RESULT_OK : RESULT_UNSUPPORTED);
+        constexpr EaxSpeakerLevel FRONT[] = {{1, -600}, {3, 0}};
+        if (eax.level == EAX_5) EXPECT_EQ(eax.SetSpeakers(5, true, FRONT, 2), RESULT_OK);
         EXPECT_EQ(s_told, told) << extension;
         source.flags = REVERB_CHANNEL_INSTANCE0 * 7;
         if (eax.level == EAX_4 || eax.level == EAX_5)

@@ -1,5 +1,6 @@
 #include "base/os/system/registry.h"
 #include "host/audio/audio.h"
+#include "qmix/dsound/dsmodel.h"
 #include "qmix/output/asiodriver.h"
 #include "qmix/system.h"
 #include "testlib/mixer.h"
@@ -135,6 +136,80 @@ TEST_P(Outputs, WithoutADeviceSayIt) {
 }
 
 INSTANTIATE_TEST_SUITE_P(All, Outputs, testing::ValuesIn(TYPES));
+
+// Sounds with a place, on a device that plays one channel in a place: each has a sample and a voice of its own.
+TEST(DirectSound, PlaysChannelsTogether) {
+    const HostAudioSimulation host = {{DEVICES, DEVICES}, {1, 0}, 0, false};
+    HostAudioSimulate(&host);
+    for (const u32 voices : {64u, 0u}) {
+        DsSimulation device;
+        device.buffers3d = voices;
+        device.eaxVersion = 4;
+        DsSimulate(device);
+        SystemI * system = nullptr;
+        AudioSystemCreate(&system);
+        AudioSystemSelectOutput(system, AUDIO_OUTPUT_DSOUND);
+        ASSERT_EQ(AudioSystemInit(system, 8, 0, nullptr), RESULT_OK);
+        constexpr u32    CHANNELS = 4, FRAMES = 1000;
+        std::vector<i16> samples(CHANNELS * FRAMES);
+        for (u32 i = 0; i < samples.size(); ++i) samples[i] = static_cast<i16>(1000 << i % CHANNELS);
+        AudioExtraInfo info;
+        info.length = static_cast<u32>(samples.size() * 2);
+        info.channels = CHANNELS;
+        info.frequency = RATE;
+        info.format = AUDIO_FORMAT_PCM16;
+        SoundI * sound = nullptr;
+        ASSERT_EQ(system->CreateSound(samples.data(), AUDIO_RAW | AUDIO_MEMORY | AUDIO_3D | AUDIO_LOOP_NORMAL,
+                                      &info, &sound),
+                  RESULT_OK);
+        AudioChannel  channel = AUDIO_NO_CHANNEL;
+        ChannelSlot * slot = nullptr;
+        EXPECT_EQ(system->PlaySound(AUDIO_ANY_CHANNEL, sound, true, &channel), RESULT_OK);
+        ASSERT_EQ(ChannelFromHandle(channel, &slot), RESULT_OK);
+        EXPECT_EQ(slot->voiceCount, voices ? CHANNELS : 1);
+        const Coord3f right = {1, 0, 0};
+        slot->Set3DAttributes(&right, nullptr);
+        slot->SetPosition(8 * CHANNELS, AUDIO_UNIT_PCM_BYTES);
+        u32 position = 0;
+        EXPECT_EQ(slot->GetPosition(&position, AUDIO_UNIT_PCM_BYTES), RESULT_OK);
+        EXPECT_EQ(position, 8 * CHANNELS);
+        slot->SetPaused(false);
+        f32 block[2 * 64];
+        EXPECT_TRUE(TestUntil([&] {
+            AudioSystemUpdate(system);
+            HostAudioSimulatePlay(block, 64, 2);
+            return std::abs(block[127] - 15000 / 32768.0f) < 0.01f && std::abs(block[126]) < 0.01f;
+        })) << voices
+            << ": " << block[126] << " " << block[127];
+        // Whoever locks it sees them side by side.
+        void * data[2];
+        u32    bytes[2];
+        ASSERT_EQ(sound->Lock(16, 24, &data[0], &data[1], &bytes[0], &bytes[1]), RESULT_OK);
+        EXPECT_EQ(std::memcmp(data[0], samples.data() + 8, 24), 0);
+        std::memset(data[0], 0, 24);
+        EXPECT_EQ(sound->Unlock(data[0], data[1], bytes[0], bytes[1]), RESULT_OK);
+        ASSERT_EQ(sound->Lock(8, 40, &data[0], &data[1], &bytes[0], &bytes[1]), RESULT_OK);
+        const i16 * const values = static_cast<const i16 *>(data[0]);
+        EXPECT_TRUE(values[3] == 8000 && values[4] == 0 && values[15] == 0 && values[16] == 1000);
+        sound->Unlock(data[0], data[1], bytes[0], bytes[1]);
+
+        // A further room needs a reverb in its slot.
+        ReverbProperties room;
+        room.instance = 1;
+        EXPECT_EQ(system->output->SetReverb(room), RESULT_OK);
+        DsBuffer *    buffer = nullptr;
+        EaxSlotEffect loaded = {};
+        static_cast<DsDevice *>(system->output->GetHandle())
+            ->CreateBuffer({DS_CAPS_3D, 64, {AUDIO_FORMAT_PCM16, 1, RATE, 0}}, &buffer);
+        EXPECT_EQ(buffer->GetProperty(EAX4_SLOTS[2], EAX_SLOT_LOAD, &loaded, sizeof(loaded)), DS_OK);
+        EXPECT_EQ(loaded.effect == EAX_REVERB_EFFECT, voices > 0) << "without such voices there are no rooms";
+        buffer->Release();
+        sound->Release();
+        AudioSystemRelease(system);
+    }
+    DsSimulate({});
+    HostAudioSimulate(nullptr);
+}
 
 // The device goes while something plays: it ends in its time.
 TEST(LostDevice, TimeGoesOn) {

@@ -221,6 +221,7 @@ TEST(Files, StreamsGoWhereTheyAreSent) {
         for (u32 block = 0; block < 200;) {
             const u32 blocks = 1 + random.Below(20), length = static_cast<u32>(whole.size() / 2);
             const u32 at = random.Below(length - 25 * BLOCK);
+            EXPECT_EQ(slot->SetPosition(length, AUDIO_UNIT_PCM), RESULT_BAD_ARGUMENT) << "nothing lies there";
             ASSERT_EQ(slot->SetPosition(at, AUDIO_UNIT_PCM), RESULT_OK);
             places.push_back({block, at});
             mixer.Run(blocks);

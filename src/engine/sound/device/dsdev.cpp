@@ -27,6 +27,8 @@ public:
         m_device->GetCaps(&caps);
         m_channels2d = caps.free2d;
         m_channels3d = caps.free3d;
+        m_speakerMode = GetSpeakerCode(m_device->GetSpeakers());  // what there is, whatever is used
+        if (m_forceStereo) m_device->SetSpeakers(AUDIO_SPEAKERS_STEREO);
         DsDevice::GetName(false, 0, m_name, sizeof(m_name), nullptr);
         Set3dSettings(m_rolloff, m_minFactor, m_maxFactor, m_defaultScale);
         FindRoom();
@@ -166,8 +168,12 @@ public:
     u32          Get3dChannelCount() override { return m_channels3d; }
     u32          GetEaxVersion() override { return m_eaxFound; }
     const char * GetDeviceName() override { return m_name; }
-    u32          GetSpeakerMode() override {
-        switch (m_device ? m_device->GetSpeakers() : AUDIO_SPEAKERS_STEREO) {
+    void         SetForceStereo(bool isOn) override { m_forceStereo = isOn; }
+    u32          GetSpeakerMode() override { return m_speakerMode; }
+
+private:
+    static u32 GetSpeakerCode(AudioSpeakerMode speakers) {
+        switch (speakers) {
         case AUDIO_SPEAKERS_QUAD: return 1;
         case AUDIO_SPEAKERS_SURROUND: return 2;
         case AUDIO_SPEAKERS_5POINT1: return 3;
@@ -175,8 +181,6 @@ public:
         default: return 0;
         }
     }
-
-private:
     static DirectSound & Get(SndDeviceSound * sound) { return *static_cast<DirectSound *>(sound); }
 
     bool IsOk(DsResult result) {
@@ -221,6 +225,8 @@ private:
     std::atomic<u32>  m_hardwareCount = 0;
     u32               m_channels2d = 0;
     u32               m_channels3d = 0;
+    bool              m_forceStereo = false;
+    u32               m_speakerMode = 0;
     u32               m_eaxFound = 0;
     u32               m_eaxUsed = 0;  // 0, 2 or 3
     f32               m_rolloff = 1;

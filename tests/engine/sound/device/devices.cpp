@@ -86,6 +86,40 @@ static void PlayAround(SndDevice & device) {
 TEST(SndDevice, TheMixerPlaysAroundTheListener) { PlayAround(*SndDeviceMixer()); }
 TEST(SndDevice, TheDirectDevicePlaysAroundTheListener) { PlayAround(*SndDeviceDirect()); }
 
+// Who wants two loudspeakers hears what is behind him from the front, whichever device plays.
+TEST(SndDevice, StereoCanBeWantedOnEveryDevice) {
+    const HostAudioDevice     speakers = {"Loudspeakers", {48000, 6}};
+    const HostAudioSimulation simulation = {{&speakers, nullptr}, {1, 0}, 0, false};
+    HostAudioSimulate(&simulation);
+    for (SndDevice * const device : {SndDeviceMixer(), SndDeviceDirect()})
+        for (const bool forced : {false, true}) {
+            device->SetForceStereo(forced);
+            ASSERT_TRUE(device->Init());
+            EXPECT_EQ(device->GetSpeakerMode(), 3u) << "there are six, whatever is wanted";
+            device->Set3dSettings(1, 0.3f, 100, 1080);
+            device->UpdateListener({}, {0, 1, 0});
+            const std::vector<i16> samples(10000, 8000);
+            SndDeviceSound * const sound =
+                device->CreateSound(SND_FLAG_3D | SND_FLAG_LOOPING, MONO, 20000, samples.data());
+            SndPlayParams params;
+            params.flags = SND_FLAG_3D | SND_FLAG_LOOPING;
+            params.position = {0, -100, 0};
+            device->PlaySound(params, MONO, sound);
+            f32 six[6 * 512] = {}, two[2 * 512] = {};
+            EXPECT_TRUE(TestUntil([&] {
+                device->Update();
+                HostAudioSimulatePlay(six, 512, 6);
+                HostAudioSimulatePlay(two, 512, 2);
+                const bool front = six[511 * 6] > 0.1f || two[1022] > 0.1f, back = six[511 * 6 + 4] > 0.1f;
+                return forced ? front && !back : back && !front;
+            })) << forced;
+            device->ReleaseSound(sound);
+            device->Shutdown();
+            device->SetForceStereo(false);
+        }
+    HostAudioSimulate(nullptr);
+}
+
 // A short sound in a hall, and in the open; a wall takes the highs first.
 TEST(SndDevice, TheDirectDeviceHasRoomsAndWalls) {
     const HostAudioDevice     speakers = {"Loudspeakers", {44100, 2}};

@@ -1,0 +1,58 @@
+// A unit that is made of the caller's procedures.
+#include "qmix/system.h"
+#include <cstdio>
+
+namespace qmix {
+
+class DSPOfCallbacks : public DSPFilter {
+public:
+    DSPOfCallbacks(SystemI * system, const DSPCallbacks & callbacks)
+        : DSPFilter(system, nullptr), m_callbacks(callbacks) {
+        std::snprintf(m_ownName, sizeof(m_ownName), "%s", callbacks.name ? callbacks.name : "");
+        m_own = {m_ownName, DSPType{}, callbacks.channels, callbacks.parameters, callbacks.parameterCount,
+                 nullptr};
+        m_description = &m_own;
+        SetName(m_ownName);
+    }
+    ~DSPOfCallbacks() override {
+        if (m_callbacks.release) m_callbacks.release(m_callbacks.param);
+    }
+
+    bool HasProcess() const override { return m_callbacks.read; }
+    void Process(const DSPBlock & in, const DSPBlock & out) override {
+        m_callbacks.read(m_callbacks.param, in, out);
+    }
+    AudioResult Reset() override {
+        if (!m_callbacks.reset) return RESULT_NO_CALLBACK;
+        const CritSectGuard guard(&m_system->graph.lock);
+        m_callbacks.reset(m_callbacks.param);
+        return RESULT_OK;
+    }
+    void OnSetPosition(u32 position) override {
+        if (m_callbacks.setPosition) m_callbacks.setPosition(m_callbacks.param, position);
+    }
+    AudioResult OnSetParameter(u32 index, f32 value) override {
+        if (!m_callbacks.setParameter) return RESULT_NO_CALLBACK;
+        m_callbacks.setParameter(m_callbacks.param, index, value);
+        return RESULT_OK;
+    }
+    AudioResult OnGetParameter(u32 index, f32 * value, char text[32]) override {
+        if (!m_callbacks.getParameter) return RESULT_NO_CALLBACK;
+        m_callbacks.getParameter(m_callbacks.param, index, value, text);
+        return RESULT_OK;
+    }
+
+private:
+    const DSPCallbacks m_callbacks;
+    char               m_ownName[32];
+    DSPDescription     m_own = {};
+};
+
+AudioResult SystemI::CreateDspShort(const DSPCallbacks * callbacks, DSPI ** unit) {
+    if (!callbacks || !unit) return RESULT_BAD_ARGUMENT;
+    if (flags & AUDIO_INIT_NO_SOFTWARE) return RESULT_NO_SOFTWARE_MIXER;
+    *unit = new DSPOfCallbacks(this, *callbacks);
+    return RESULT_OK;
+}
+
+}  // namespace qmix

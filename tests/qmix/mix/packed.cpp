@@ -1,0 +1,130 @@
+#include "qmix/system.h"
+#include "testlib/mixer.h"
+
+using namespace qmix;
+
+// A made-up format: every bit of the samples is turned round. Who wants it packed gets it so.
+class CodecTurned : public Codec {
+public:
+    struct Header {
+        u32 mark = 0x4E525554;
+        u32 channels = 0;
+        u32 frames = 0;
+    };
+    CodecTurned() : Codec(&DESCRIPTION) {}
+    AudioResult Open(u32 mode, const AudioExtraInfo *) override {
+        Header header;
+        u32    got = 0;
+        file->Seek(0);
+        if (file->Read(&header, sizeof(header), &got) || header.mark != Header().mark)
+            return RESULT_BAD_FORMAT;
+        m_format.format = mode & AUDIO_COMPRESSED ? AUDIO_FORMAT_STREAM1 : AUDIO_FORMAT_PCM16;
+        m_format.channels = header.channels;
+        m_format.frequency = RATE;
+        m_format.length = header.frames;
+        return RESULT_OK;
+    }
+    static const CodecDescription DESCRIPTION;
+
+    static std::vector<u8> Pack(const std::vector<i16> & samples, u32 channels) {
+        const Header    header = {Header().mark, channels, static_cast<u32>(samples.size()) / channels};
+        std::vector<u8> packed(sizeof(header) + samples.size() * 2);
+        std::memcpy(packed.data(), &header, sizeof(header));
+        std::memcpy(packed.data() + sizeof(header), samples.data(), samples.size() * 2);
+        for (usize i = sizeof(header); i < packed.size(); ++i) packed[i] ^= 0xFF;
+        return packed;
+    }
+
+protected:
+    AudioResult OnRead(void * buffer, u32 bytes, u32 * bytesRead) override {
+        const AudioResult result = file->Read(buffer, bytes, bytesRead);
+        for (u32 i = 0; i < *bytesRead; ++i) static_cast<u8 *>(buffer)[i] ^= 0xFF;
+        return result;
+    }
+    AudioResult OnSetPosition(u32 samples) override {
+        return file->Seek(i64{sizeof(Header)} + samples * m_format.channels * 2);
+    }
+};
+const CodecDescription CodecTurned::DESCRIPTION = {"Turned", static_cast<CodecType>(99),
+                                                   []() -> Codec * { return new CodecTurned; }};
+
+static SoundI * CreateTurned(Mixer & mixer, const std::vector<i16> & samples, u32 channels, u32 mode,
+                             u32 subsounds = 0) {
+    const std::vector<u8> file = CodecTurned::Pack(samples, channels);
+    AudioExtraInfo        info;
+    info.length = static_cast<u32>(file.size());
+    info.subsounds = subsounds;
+    SoundI * sound = nullptr;
+    EXPECT_EQ(mixer.system->CreateSound(file.data(), AUDIO_MEMORY | AUDIO_SOFTWARE | mode, &info, &sound),
+              RESULT_OK);
+    return sound;
+}
+
+// What stays packed is heard as if it had been decoded, whatever is done to it.
+TEST(Packed, SoundsLikeWhatIsDecoded) {
+    const std::vector<i16> noise = Noise(2 * 3000);
+    for (u32 round = 0; round < 20; ++round) {
+        std::vector<i16> heard[2];
+        for (const u32 packed : {0u, 1u}) {
+            TestRandom random(TestSeed() + round);
+            Mixer      mixer;
+            ASSERT_EQ(mixer.system->codecs.Register(&CodecTurned::DESCRIPTION), RESULT_OK);
+            SoundI * const sound = CreateTurned(mixer, noise, 2, packed ? AUDIO_COMPRESSED : 0);
+            EXPECT_EQ(sound->format, packed ? AUDIO_FORMAT_STREAM1 : AUDIO_FORMAT_PCM16);
+            EXPECT_EQ(sound->lengthBytes, noise.size() * 2 + (packed ? sizeof(CodecTurned::Header) : 0));
+            if (random.OneIn(2)) {
+                sound->SetLoopPoints(random.Below(1000), AUDIO_UNIT_PCM, 1500 + random.Below(1500),
+                                     AUDIO_UNIT_PCM);
+                sound->SetLoopCount(static_cast<i32>(random.Below(4)) - 1);
+            }
+            const AudioChannel channel = mixer.Play(sound);
+            ChannelSlot *      slot;
+            ASSERT_EQ(ChannelFromHandle(channel, &slot), RESULT_OK);
+            for (u32 step = 0; step < 12; ++step) {
+                const u32 what = random.Below(4), value = random.Below(1500);
+                if (what == 0) slot->SetPosition(value, AUDIO_UNIT_PCM);
+                if (what == 1) slot->SetFrequency(static_cast<f32>(RATE / 2 + value * 32));
+                if (what == 2) slot->SetDelay(CHANNEL_DELAY_START, mixer.system->graph.GetClock() + value);
+                mixer.Run(1 + random.Below(6));
+                u32 position = 0;
+                if (!slot->GetPosition(&position, AUDIO_UNIT_PCM))
+                    heard[packed].push_back(static_cast<i16>(position));
+            }
+            sound->Release();
+            const std::vector<i16> mixed = mixer.Finish();
+            heard[packed].insert(heard[packed].end(), mixed.begin(), mixed.end());
+        }
+        ASSERT_EQ(heard[0].size(), heard[1].size()) << "seed " << TestSeed() << " round " << round;
+        for (usize i = 0; i < heard[0].size(); ++i)
+            ASSERT_NEAR(heard[0][i], heard[1][i], 1)
+                << "seed " << TestSeed() << " round " << round << ", " << i;
+    }
+}
+
+TEST(Packed, PartsFollowEachOther) {
+    Mixer mixer;
+    mixer.system->codecs.Register(&CodecTurned::DESCRIPTION);
+    const std::vector<i16> first = Noise(700), second(300, 5000);
+    SoundI * const         whole = CreateTurned(mixer, first, 1, AUDIO_COMPRESSED, 2);
+    SoundI * const         parts[] = {CreateTurned(mixer, first, 1, AUDIO_COMPRESSED),
+                                      CreateTurned(mixer, second, 1, AUDIO_COMPRESSED)};
+    SoundI * const         plain = CreateTurned(mixer, second, 1, 0);
+    EXPECT_EQ(whole->SetSubsound(0, parts[0]), RESULT_OK);
+    EXPECT_EQ(whole->SetSubsound(1, parts[1]), RESULT_OK);
+    const u32 order[] = {1, 0, 1};
+    EXPECT_EQ(whole->SetSentence(order, 3), RESULT_OK);
+    EXPECT_EQ(whole->SetSubsound(1, plain), RESULT_SUBSOUND_MISMATCH);
+    const AudioChannel channel = mixer.Play(whole, true);
+    AudioChannelSetPan(channel, -1);
+    AudioChannelSetPaused(channel, false);
+    mixer.Run(3);
+    parts[0]->Release();  // while it is heard: the rest follows
+    mixer.Run(5);
+    for (SoundI * const sound : {whole, parts[1], plain}) sound->Release();
+    const std::vector<i16> heard = mixer.Finish();
+    for (u32 i = RAMP_FRAMES; i < 3 * BLOCK; ++i)
+        ASSERT_EQ(heard[i * 2], i < 300 ? 5000 : first[i - 300]) << i;
+    u32 loud = 0;
+    for (u32 i = 3 * BLOCK; i < heard.size() / 2; ++i) loud += heard[i * 2] == 5000;
+    EXPECT_LE(loud, 300u);
+}
