@@ -81,7 +81,7 @@ static DSPI * AddEffect(AudioSystem * system, AudioChannel channel, const Wishes
     for (u32 i = 0; i < 16; ++i)
         if (wishes.hasValue[i]) unit->SetParameter(i, wishes.values[i]);
     constexpr u32 TAIL_MS = 3000;
-    slot->endDelayMs = TAIL_MS;  // an effect may go on behind the sound
+    slot->SetDelay(CHANNEL_DELAY_END_MS, TAIL_MS);  // an effect may go on behind the sound
     slot->AddDsp(unit);
     return unit;
 }

@@ -98,6 +98,11 @@ public:
         return nullptr;
     }  // the samples, where they can be played from there
 
+    // Wishes that only some codec knows, from the sound's owner.
+    virtual AudioResult Control(i32) { return RESULT_BAD_FORMAT; }
+    virtual AudioResult Control(i32, f32) { return RESULT_BAD_FORMAT; }
+    virtual AudioResult Control(i32, i32) { return RESULT_BAD_FORMAT; }
+
     AudioResult        Read(void * buffer, u32 bytes, u32 * bytesRead);
     AudioResult        SetPosition(u32 samples);
     const WaveFormat & GetWaveFormat() const { return m_format; }

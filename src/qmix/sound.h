@@ -94,6 +94,11 @@ public:
 
     AudioResult ReadData(void * buffer, u32 bytes, u32 * bytesRead);  // decoded, from any thread
     AudioResult SeekData(u32 position);
+    template <class... Values>
+    AudioResult ControlCodec(Values... values) {  // as the codec has it
+        const CritSectGuard guard(&codecLock);
+        return codec ? codec->Control(values...) : RESULT_BAD_FORMAT;
+    }
     AudioResult GetOpenState(SoundOpenState * state, u32 * percentBuffered, bool * starving) const;
 
     SystemI *              system = nullptr;

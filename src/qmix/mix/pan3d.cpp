@@ -37,8 +37,7 @@ static AudioResult FindDirection(const SystemI & system, const Voice & voice, Di
                                                                                       : RESULT_BAD_LISTENER;
 }
 
-// Where each channel of a source lies in its spread, from -1 on the left to 1 on the right.
-static f32 GetSpreadPlace(u32 channel, u32 channels) {
+f32 VoiceSpread(u32 channel, u32 channels) {
     static constexpr f32 PLACES4[] = {-1, 1, 0, 0}, PLACES6[] = {-0.5f, 0.5f, 0, 0, -1, 1};
     static constexpr f32 PLACES8[] = {-0.333f, 0.333f, 0, 0, -1, 1, -0.667f, 0.667f};
     switch (channels) {
@@ -110,7 +109,7 @@ AudioResult VoicePan3D(const Voice & voice, u32 channels, f32 * packed, u32 * ro
     for (u32 i = 0; i < channels; ++i) {
         Direction direction = centre;
         if (spread != 0) {
-            const f32 turn = GetSpreadPlace(i, channels) * spread * -0.5f;
+            const f32 turn = VoiceSpread(i, channels) * spread * -0.5f;
             direction = {std::cos(turn) * centre.right - std::sin(turn) * centre.front,
                          std::sin(turn) * centre.right + std::cos(turn) * centre.front};
         }

@@ -26,10 +26,26 @@ AudioResult OpenAlVoice::AllocSound(SoundI * newSound) {
     return RESULT_OK;
 }
 
+// Around the axis through the listener's head.
+static Coord3f Turn(const Coord3f & place, const Listener & listener, f32 degrees) {
+    const Coord3f & o = listener.position;
+    const f32 length = std::hypot(listener.up.x, listener.up.y, listener.up.z), angle = degrees / 57.29578f;
+    if (degrees == 0 || length <= 0) return place;
+    const Coord3f u = {listener.up.x / length, listener.up.y / length, listener.up.z / length};
+    const Coord3f p = {place.x - o.x, place.y - o.y, place.z - o.z};
+    const f32 c = std::cos(angle), s = std::sin(angle), along = (u.x * p.x + u.y * p.y + u.z * p.z) * (1 - c);
+    return {o.x + p.x * c + (u.y * p.z - u.z * p.y) * s + u.x * along,
+            o.y + p.y * c + (u.z * p.x - u.x * p.z) * s + u.y * along,
+            o.z + p.z * c + (u.x * p.y - u.y * p.x) * s + u.z * along};
+}
+
 void OpenAlVoice::Place(const Coord3f & position, f32 minDistance, f32 maxDistance) {
-    const f32 place[3] = {position.x, position.y,
-                          system->flags & AUDIO_INIT_RIGHT_HANDED ? position.z : -position.z};
-    for (const u32 source : m_names) {
+    const u32 count = static_cast<u32>(m_names.size());
+    const f32 half = channel->spread / (system->flags & AUDIO_INIT_RIGHT_HANDED ? -2 : 2);
+    for (u32 i = 0; i < count; ++i) {
+        const u32     source = m_names[i];
+        const Coord3f at = Turn(position, system->listeners[0], count > 1 ? VoiceSpread(i, count) * half : 0);
+        const f32     place[3] = {at.x, at.y, system->flags & AUDIO_INIT_RIGHT_HANDED ? at.z : -at.z};
         Api().sourcefv(source, AL_POSITION, place);
         Api().sourcef(source, AL_REFERENCE_DISTANCE, minDistance);
         Api().sourcef(source, AL_MAX_DISTANCE, maxDistance);

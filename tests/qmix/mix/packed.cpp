@@ -24,6 +24,8 @@ public:
         m_format.length = header.frames;
         return RESULT_OK;
     }
+    AudioResult Control(i32 wish) override { return wish == 7 ? RESULT_OK : RESULT_BAD_ARGUMENT; }
+
     static const CodecDescription DESCRIPTION;
 
     static std::vector<u8> Pack(const std::vector<i16> & samples, u32 channels) {
@@ -72,6 +74,8 @@ TEST(Packed, SoundsLikeWhatIsDecoded) {
             SoundI * const sound = CreateTurned(mixer, noise, 2, packed ? AUDIO_COMPRESSED : 0);
             EXPECT_EQ(sound->format, packed ? AUDIO_FORMAT_STREAM1 : AUDIO_FORMAT_PCM16);
             EXPECT_EQ(sound->lengthBytes, noise.size() * 2 + (packed ? sizeof(CodecTurned::Header) : 0));
+            EXPECT_EQ(sound->ControlCodec(7), RESULT_OK);
+            EXPECT_EQ(sound->ControlCodec(7, 1), RESULT_BAD_FORMAT);
             if (random.OneIn(2)) {
                 sound->SetLoopPoints(random.Below(1000), AUDIO_UNIT_PCM, 1500 + random.Below(1500),
                                      AUDIO_UNIT_PCM);

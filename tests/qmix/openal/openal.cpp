@@ -88,6 +88,7 @@ TEST(OpenAl, PlaysOnTheSystemsDevice) {
 // What a device with rooms is told, by each generation of them.
 static std::string             s_extension, s_told;
 static ReverbChannelProperties s_source;  // the newest
+static std::vector<Coord3f>    s_places;
 
 static i32 EaxSet(const AudioGuid * set, u32 property, u32 source, void * data, u32 bytes) {
     if (source && bytes == sizeof(s_source)) std::memcpy(&s_source, data, bytes);
@@ -161,6 +162,9 @@ TEST(OpenAl, LeavesWallsToTheDevicesRooms) {
         return std::string(name) == "EAXSet" ? reinterpret_cast<void *>(EaxSet)
                                              : reinterpret_cast<void *>(EaxGet);
     };
+    api.sourcefv = [](u32, i32 name, const f32 * values) {
+        if (name == AL_POSITION) s_places.push_back({values[0], values[1], values[2]});
+    };
     OpenAlUse(&api);
     AudioSystem * system;
     ASSERT_EQ(AudioSystemCreate(&system), RESULT_OK);
@@ -169,7 +173,7 @@ TEST(OpenAl, LeavesWallsToTheDevicesRooms) {
     const std::vector<i16> samples(1000);
     AudioExtraInfo         info;
     info.length = 2000;
-    info.channels = 1;
+    info.channels = 2;
     info.frequency = 44100;
     info.format = AUDIO_FORMAT_PCM16;
     AudioSound *  sound = nullptr;
@@ -185,6 +189,13 @@ TEST(OpenAl, LeavesWallsToTheDevicesRooms) {
         EXPECT_EQ(s_source.direct, -150);
         EXPECT_EQ(s_source.directHf, -602);
         EXPECT_EQ(s_source.room, -1204);
+        const Coord3f front = {0, 0, 10};
+        slot->spread = 90;  // the channels stand apart
+        s_places.clear();
+        EXPECT_EQ(slot->Set3DAttributes(&front, nullptr), RESULT_OK);
+        ASSERT_EQ(s_places.size(), 2u);
+        EXPECT_TRUE(std::abs(s_places[0].x + 7.07f) < 0.01f && std::abs(s_places[0].z + 7.07f) < 0.01f);
+        EXPECT_TRUE(std::abs(s_places[1].x - 7.07f) < 0.01f && std::abs(s_places[1].z + 7.07f) < 0.01f);
         AudioChannelStop(channel);
     }
     AudioSoundRelease(sound);

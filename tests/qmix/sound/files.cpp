@@ -244,6 +244,63 @@ TEST(Files, StreamsGoWhereTheyAreSent) {
 }
 
 // Parts of a sentence change while it plays: whoever hears a later one stays in it.
+// Whoever is asked for samples may stop the channel that wants them.
+TEST(Files, StreamsEndWhileTheyAreRead) {
+    Mixer               mixer(8, 16, AUDIO_INIT_STREAMS_BY_UPDATE);
+    static AudioChannel s_channels[3];
+    static u32          s_reads;
+    s_reads = 0;
+    std::vector<SoundI *> sounds;
+    AudioExtraInfo        info;
+    info.length = RATE * 2;
+    info.channels = 1;
+    info.frequency = RATE;
+    info.format = AUDIO_FORMAT_PCM16;
+    info.read = [](AudioSound *, void *, u32) -> AudioResult {
+        if (++s_reads == 400)
+            for (const AudioChannel channel : s_channels) AudioChannelStop(channel);
+        return RESULT_OK;
+    };
+    for (AudioChannel & channel : s_channels) {
+        SoundI * sound = nullptr;
+        ASSERT_EQ(mixer.system->CreateSound(nullptr, AUDIO_USER_DATA | AUDIO_STREAM | AUDIO_LOOP_NORMAL,
+                                            &info, &sound),
+                  RESULT_OK);
+        sounds.push_back(sound);
+        channel = mixer.Play(sound);
+    }
+    while (s_reads < 400) mixer.Run(1);
+    mixer.Run(2);
+    for (const AudioChannel channel : s_channels) EXPECT_EQ(AudioChannelStop(channel), RESULT_BAD_HANDLE);
+    for (SoundI * const sound : sounds) sound->Release();
+}
+
+// It may be sent backwards while nobody hears it. With a voice it knows no way back, and goes on slowly.
+TEST(Files, StreamsComeBackForwards) {
+    Mixer                 mixer(1);
+    const std::vector<u8> file = MakeWav(Noise(2 * RATE), 2);
+    AudioExtraInfo        info;
+    info.length = static_cast<u32>(file.size());
+    SoundI * stream = nullptr;
+    ASSERT_EQ(mixer.system->CreateSound(file.data(), AUDIO_STREAM | AUDIO_MEMORY | AUDIO_LOOP_NORMAL, &info,
+                                        &stream),
+              RESULT_OK);
+    SoundI * const     other = mixer.Create(Noise(1000), 1, AUDIO_LOOP_NORMAL);
+    const AudioChannel first = mixer.Play(other), channel = mixer.Play(stream);
+    AudioChannelSetVolume(channel, 0.5f);
+    mixer.Run(2);
+    AudioChannelSetFrequency(channel, -1000);
+    AudioChannelStop(first);
+    mixer.Run(3);
+    u32 before = 0, after = 0;
+    EXPECT_EQ(AudioChannelGetPosition(channel, &before, AUDIO_UNIT_PCM), RESULT_OK);
+    mixer.Run(10);
+    EXPECT_EQ(AudioChannelGetPosition(channel, &after, AUDIO_UNIT_PCM), RESULT_OK);
+    EXPECT_NEAR(after, before + 10.0 * BLOCK * 100 / RATE, 2);
+    stream->Release();
+    other->Release();
+}
+
 TEST(Files, SamplesFollowEachOther) {
     Mixer                  mixer;
     const std::vector<i16> first = Noise(2000), second(6000, 1000);
