@@ -208,11 +208,18 @@ bool CModel::Unlink(u32 key, CModel * child) {
     return false;
 }
 
+// It stays where it was let go: a blade that is put away in the middle of a blow still has its streak behind it.
 void CModel::RemoveCarried(u32 index) {
-    CModel * child = m_carried[index].child;
+    CModel *       child = m_carried[index].child;
+    const GrMatrix place = child->FindPlace();
+    const f32      scale = GrMatrixMaxScale(place);
     m_carried.Delete(index);
     child->m_parent = nullptr;
     child->m_isMoved = true;
+    const auto axis = [&](u32 row) {
+        return Coord3f{-place.m[row][0], place.m[row][1], -place.m[row][2]} * (1 / scale);
+    };
+    if (scale > 0) child->SetPlace(GrMatrixTranslation(place), {axis(1), axis(2)});
     child->Release();
 }
 

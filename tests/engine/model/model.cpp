@@ -166,8 +166,8 @@ TEST_F(Instances, CarryOthers) {
     EXPECT_EQ(renderables.Count(), 0u);
 
     const Coord3f before = Hand(child);
-    HandleClose(parent);  // lets go of what it carried
-    EXPECT_GT(Distance(Hand(child), before), 1);
+    HandleClose(parent);  // lets go of what it carried, which stays there
+    EXPECT_LT(Distance(Hand(child), before), 0.01f);
 
     // What only passes leaves when its sequence is over.
     const HModel bearer = Load();

@@ -1,5 +1,6 @@
 // Characters as a player sees them.
 #include "agentstage.h"
+#include "engine/gr/model/grmodel.h"
 #include "qv/agentview/char/avcharview.h"
 #include "qv/char/chclistate.h"
 #include <cmath>
@@ -194,6 +195,34 @@ TEST_F(Characters, TakeAnyEventsWhileTheyComeAndGo) {
         EXPECT_GE(shown.fraction, 0);
         EXPECT_LE(shown.fraction, 1);
         AvDestroyChar(agent);
+    }
+}
+
+// Far from the middle of the world somebody strikes, and his sword is gone before the blow has ended: nothing that is
+// drawn of him reaches farther than an arm with a blade.
+TEST_F(Characters, LetGoOfWeaponsInTheMiddleOfABlow) {
+    constexpr Coord2f PLACE = {2600, -1800};
+    constexpr u32     STOWED = 0x8000, SWORD = 1, BOW = 2;
+    constexpr f32     FARTHEST = 150;
+    using LetGo = void (*)();
+    for (const LetGo letGo : {LetGo([] { AvCharUnequip(1, CPS_SLOT_MAIN_HAND); }),
+                              LetGo([] { AvCharEquip(1, CPS_SLOT_MAIN_HAND, BOW); }),
+                              LetGo([] { AvCharStatus(1, STOWED); }), LetGo([] { AvDestroyChar(1); })}) {
+        Add(1, 1, PLACE, {0, 1}, 1);
+        AvCharSetAttackInterval(1, 1, 1);
+        AvCharEquip(1, CPS_SLOT_MAIN_HAND, SWORD);
+        Run(0.1f);
+        const u32 before = renderables.Count();
+        AvCharAttack(1, 1);
+        for (u32 i = 0; i < 60 && renderables.Count() <= before; ++i) Step();
+        EXPECT_GT(renderables.Count(), before) << "no streak";
+        letGo();
+        for (u32 i = 0; i < 30; ++i) {
+            Step();
+            for (const HGrModel model : renderables)
+                EXPECT_LT(GrModelsGetExtent(1, &model, PLACE).radius, FARTHEST) << i;
+        }
+        if (ManagerFindAgent(1)) AvDestroyChar(1);
     }
 }
 
