@@ -38,26 +38,27 @@ struct Speaker {
 };
 
 struct SystemSettings {  // fixed by the start
-    AudioOutputType  outputType = AUDIO_OUTPUT_AUTO;
-    u32              driver = 0;
-    u32              rate = 48000;
-    AudioFormat      format = AUDIO_FORMAT_PCM16;
-    u32              outputChannels = 2;
-    u32              maxInputChannels = 6;
-    ResampleMethod   resample = RESAMPLE_LINEAR;
-    u32              blockSamples = 1024;
-    u32              blocks = 4;
-    u32              softwareVoices = 64;
-    AudioSpeakerMode speakers = AUDIO_SPEAKERS_STEREO;
-    u32              minHardware2d = 0, maxHardware2d = 1000;
-    u32              minHardware3d = 0, maxHardware3d = 1000;
-    u32              decodeMs = 400;
-    u32              streamBuffer = 16384;
-    AudioUnit        streamBufferUnit = AUDIO_UNIT_RAW_BYTES;
-    u32              profilerPort = 9264;
-    HttpProxy        proxy;
-    f32              silence = 0;  // with AUDIO_INIT_SILENT_IS_VIRTUAL
-    f32              rearInsideAngle = 180, rearOutsideAngle = 360, rearCutoff = 4000;
+    AudioOutputType    outputType = AUDIO_OUTPUT_AUTO;
+    u32                driver = 0;
+    u32                rate = 48000;
+    AudioFormat        format = AUDIO_FORMAT_PCM16;
+    u32                outputChannels = 2;
+    u32                maxInputChannels = 6;
+    ResampleMethod     resample = RESAMPLE_LINEAR;
+    u32                blockSamples = 1024;
+    u32                blocks = 4;
+    u32                softwareVoices = 64;
+    AudioSpeakerMode   speakers = AUDIO_SPEAKERS_STEREO;
+    u32                minHardware2d = 0, maxHardware2d = 1000;
+    u32                minHardware3d = 0, maxHardware3d = 1000;
+    u32                decodeMs = 400;
+    u32                streamBuffer = 16384;
+    AudioUnit          streamBufferUnit = AUDIO_UNIT_RAW_BYTES;
+    u32                profilerPort = 9264;
+    HttpProxy          proxy;
+    AudioFileCallbacks file = {};    // of sounds that bring none of their own
+    f32                silence = 0;  // with AUDIO_INIT_SILENT_IS_VIRTUAL
+    f32                rearInsideAngle = 180, rearOutsideAngle = 360, rearCutoff = 4000;
 
     u32 FrameBytes() const { return FormatBits(format) / 8 * outputChannels; }
     u32 BufferChannels() const {

@@ -30,9 +30,9 @@ static std::unique_ptr<File> CreateFile(const SystemI & system, const void * nam
                                         const AudioExtraInfo * info) {
     const bool copies = mode & AUDIO_STREAM && mode & AUDIO_MEMORY;  // it reads on when the caller is through
     if (mode & (IN_MEMORY | AUDIO_USER_DATA)) return std::unique_ptr<File>(FileCreateMemory(copies));
-    const AudioFileCallbacks * const own = info ? &info->file : nullptr;
-    if (own && own->open && own->close && own->read && own->seek)
-        return std::unique_ptr<File>(FileCreateUser(*own));
+    for (const AudioFileCallbacks * const own : {info ? &info->file : nullptr, &system.settings.file})
+        if (own && own->open && own->close && own->read && own->seek)
+            return std::unique_ptr<File>(FileCreateUser(*own));
     return std::unique_ptr<File>(
         FileIsUrl(name, mode & AUDIO_WIDE_NAME) ? FileCreateNet(system.settings.proxy) : FileCreateDisk());
 }

@@ -381,6 +381,46 @@ TEST(Files, TagsAroundTheSamples) {
     AudioSoundRelease(sound);
 }
 
+// The caller may bring the bytes himself, for one sound or for all.
+TEST(Files, ComeFromTheCaller) {
+    static std::vector<u8> s_file;
+    static u32             s_position, s_open;
+    const std::vector<i16> noise = Noise(9000);
+    s_file = MakeWav(noise, 1);
+    const AudioFileCallbacks callbacks = {
+        [](const void * name, bool, u32 * bytes, void ** handle, void **) {
+            if (std::string(static_cast<const char *>(name)) != "noise") return RESULT_FILE_NOT_FOUND;
+            *bytes = static_cast<u32>(s_file.size());
+            *handle = &s_file;
+            s_position = 0;
+            ++s_open;
+            return RESULT_OK;
+        },
+        [](void *, void *) { return --s_open, RESULT_OK; },
+        [](void *, void * buffer, u32 bytes, u32 * got, void *) {
+            *got = std::min(bytes, static_cast<u32>(s_file.size()) - s_position);
+            std::memcpy(buffer, s_file.data() + s_position, *got);
+            s_position += *got;
+            return *got == bytes ? RESULT_OK : RESULT_FILE_END;
+        },
+        [](void *, u32 position, void *) { return s_position = position, RESULT_OK; },
+    };
+    for (const bool forAll : {false, true}) {
+        Mixer          mixer;
+        AudioExtraInfo info;
+        (forAll ? mixer.system->settings.file : info.file) = callbacks;
+        SoundI * sound = nullptr;
+        EXPECT_EQ(mixer.system->CreateSound("silence", 0, &info, &sound), RESULT_FILE_NOT_FOUND);
+        ASSERT_EQ(mixer.system->CreateSound("noise", AUDIO_OPEN_ONLY, &info, &sound), RESULT_OK);
+        EXPECT_EQ(sound->SeekData(0), RESULT_OK);
+        const std::vector<f32> read = Read(sound, 9000);
+        ASSERT_EQ(read.size(), noise.size());
+        for (u32 i = 0; i < read.size(); ++i) ASSERT_EQ(read[i], noise[i] / 32768.0f) << i;
+        sound->Release();
+        EXPECT_EQ(s_open, 0u);
+    }
+}
+
 // Any read after any seek gives the bytes that lie there, with a thread that reads ahead and without.
 TEST(Files, ReadsAndSeeks) {
     TestRandom      random;
