@@ -244,35 +244,37 @@ TEST(Files, StreamsGoWhereTheyAreSent) {
 }
 
 // Parts of a sentence change while it plays: whoever hears a later one stays in it.
-// Whoever is asked for samples may stop the channel that wants them.
+// Whoever is asked for samples may stop the channel that wants them, and release all other sounds.
 TEST(Files, StreamsEndWhileTheyAreRead) {
-    Mixer               mixer(8, 16, AUDIO_INIT_STREAMS_BY_UPDATE);
-    static AudioChannel s_channels[3];
-    static u32          s_reads;
+    Mixer                        mixer(8, 16, AUDIO_INIT_STREAMS_BY_UPDATE);
+    static std::vector<SoundI *> s_sounds;
+    static u32                   s_reads;
     s_reads = 0;
-    std::vector<SoundI *> sounds;
-    AudioExtraInfo        info;
+    s_sounds.clear();
+    AudioExtraInfo info;
     info.length = RATE * 2;
     info.channels = 1;
     info.frequency = RATE;
     info.format = AUDIO_FORMAT_PCM16;
-    info.read = [](AudioSound *, void *, u32) -> AudioResult {
-        if (++s_reads == 400)
-            for (const AudioChannel channel : s_channels) AudioChannelStop(channel);
-        return RESULT_OK;
+    info.read = [](AudioSound * sound, void *, u32) -> AudioResult {
+        if (++s_reads != 400) return RESULT_OK;
+        for (SoundI * const each : s_sounds)
+            if (each != sound) each->Release();
+        s_sounds = {sound};
+        return sound->system->StopSound(sound);
     };
-    for (AudioChannel & channel : s_channels) {
+    for (u32 i = 0; i < 3; ++i) {
         SoundI * sound = nullptr;
         ASSERT_EQ(mixer.system->CreateSound(nullptr, AUDIO_USER_DATA | AUDIO_STREAM | AUDIO_LOOP_NORMAL,
                                             &info, &sound),
                   RESULT_OK);
-        sounds.push_back(sound);
-        channel = mixer.Play(sound);
+        s_sounds.push_back(sound);
+        mixer.Play(sound);
     }
     while (s_reads < 400) mixer.Run(1);
     mixer.Run(2);
-    for (const AudioChannel channel : s_channels) EXPECT_EQ(AudioChannelStop(channel), RESULT_BAD_HANDLE);
-    for (SoundI * const sound : sounds) sound->Release();
+    EXPECT_EQ(s_sounds[0]->playing, 0u);
+    s_sounds[0]->Release();
 }
 
 // It may be sent backwards while nobody hears it. With a voice it knows no way back, and goes on slowly.
