@@ -39,6 +39,20 @@ function(folders_with_sources ROOT OUT)
   set(${OUT} ${folders} PARENT_SCOPE)
 endfunction()
 
+# The fuzzer follows the branches of the folders whose tests hold a target, and of what the servers' messages reach.
+# All others are built as for `check`, and so come out of the compiler's cache.
+function(follow_branches TARGET FOLDER)
+  file(GLOB tests tests/${FOLDER}/*.cpp)
+  set(found)
+  foreach(test ${tests})
+    file(STRINGS ${test} lines REGEX "^FUZZ_TARGET")
+    list(APPEND found ${lines})
+  endforeach()
+  if(found OR FOLDER MATCHES "^qv/(account|char|chat|cinematic|comm|friend|gadget|guild|item|mission|party|state|trade)$")
+    target_compile_options(${TARGET} PRIVATE -fsanitize-coverage=inline-8bit-counters,pc-table,indirect-calls,trace-cmp)
+  endif()
+endfunction()
+
 file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/materials)
 set(libraries)
 foreach(layer ${LAYERS})
@@ -63,6 +77,9 @@ foreach(layer ${LAYERS})
       string(REPLACE ".." "." name "${name}.objects")
       add_library(${name} OBJECT ${sources})
       precompile(${name} cmake/std.h)
+      if(FUZZ)
+        follow_branches(${name} ${layer}/${folder})
+      endif()
       include(src/${layer}/${folder}/generated.cmake OPTIONAL) # sources that are made during the build
       file(GLOB materials CONFIGURE_DEPENDS src/${layer}/${folder}/*.material)
       foreach(material ${materials}) # become part of the program: see engine/gr/mat/grmatbuiltin.h
@@ -131,6 +148,9 @@ if(TESTS)
   target_compile_options(testlib PRIVATE -O0)
   target_include_directories(testlib PUBLIC tests)
   target_link_libraries(testlib PUBLIC GTest::gtest host png)
+  if(FUZZ)
+    target_compile_definitions(testlib PUBLIC FUZZ=1)
+  endif()
   file(GLOB sources CONFIGURE_DEPENDS tests/testlib/player/*.cpp)
   add_library(player STATIC ${sources}) # the whole client, and servers for it
   target_compile_options(player PRIVATE -O0)
@@ -162,7 +182,7 @@ if(TESTS)
             # A list in ENVIRONMENT is flattened on its way.
             ENVIRONMENT_MODIFICATION "LSAN_OPTIONS=set:suppressions=${CMAKE_SOURCE_DIR}/tests/lsan.supp:print_suppressions=0")
       endif()
-      if(name MATCHES "^(qv|sandbox|journeys)")
+      if(name MATCHES "^(qv|sandbox|journeys)" AND NOT FUZZ)
         add_dependencies(tests.${name} Qv.exe sandbox) # some run the program itself
       endif()
       # tests_base, tests_base.rtl: the programs of one library or folder.

@@ -16,7 +16,7 @@ static thread_local u32 t_verifyFailures;
     throw AssertFailure{expression};
 }
 
-[[maybe_unused]] static void VerifyCount(const char * expression, const char * file, u32 line) {
+static void VerifyCount(const char * expression, const char * file, u32 line) {
     if (t_verifyScopes)
         ++t_verifyFailures;
     else
@@ -104,7 +104,20 @@ void TestWriteFile(const std::string & path, const void * data, usize bytes) {
     ASSERT_TRUE(file.good()) << path;
 }
 
-#ifndef FUZZ
+#ifdef FUZZ
+// An input is kept only when it ends the process, here, where the fault is.
+static void FuzzStop(const char * expression, const char * file, u32 line) {
+    std::fprintf(stderr, "%s(%u): %s\n", file, line, expression);
+    std::abort();
+}
+extern "C" int LLVMFuzzerInitialize(int *, char ***) {
+    AssertSetHook(FuzzStop);
+    VerifySetHook([](const char * expression, const char * file,
+                     u32 line) { (t_verifyScopes ? VerifyCount : FuzzStop)(expression, file, line); },
+                  true);
+    return 0;
+}
+#else
 int main(int argc, char ** argv) {
     testing::InitGoogleTest(&argc, argv);
     AssertSetHook(AssertThrow);

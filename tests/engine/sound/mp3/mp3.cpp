@@ -150,12 +150,45 @@ TEST(Mp3, UnusedTablesReadAsTheirNeighbours) {
     }
 }
 
+// The last four values may reach into the next granule's data, which begins where the length says.
+TEST(Mp3, AGranuleEndsWhereItsLengthSays) {
+    constexpr u32    FOUR_ONES = 0b0000, SIGNS = 0b0011;
+    std::vector<i16> samples[2];
+    for (const u32 missing : {0u, 2u}) {  // bits of the first granule's signs, and they are those that follow
+        Mp3Part parts[2][2] = {};
+        for (u32 granule = 0; granule < 2; ++granule)
+            parts[granule][0].info = {.globalGain = 200, .quadrupleTable = 1};
+        parts[0][0].data.Write(FOUR_ONES << 4, 8 - missing);
+        parts[1][0].data.Write(FOUR_ONES << 4 | SIGNS, 8);
+        samples[missing != 0] = Decode(Mp3WriteFrame(MONO_SHAPE, parts));
+    }
+    EXPECT_GT(*std::max_element(samples[0].begin(), samples[0].end()), 1000);
+    EXPECT_TRUE(samples[0] == samples[1]);
+}
+
+// MPEG-2 stores the right channel's scale factors as positions wherever a header says so, also without joint stereo.
+TEST(Mp3, PositionsAreReadInPlainStereoToo) {
+    constexpr u32 SIZES_2_1_1 = 2 * (36 * 2 + 6 * 1 + 1), BITS = 7 * (2 + 1 + 1);
+    Mp3Part       right = Lines({5, 40});
+    const Mp3Part alone[2][2] = {{right}, {}};
+    Mp3BitWriter  data;
+    data.Write(0, BITS);
+    data.Append(right.data);
+    right.data = data;
+    right.info.scaleCompress = SIZES_2_1_1;
+    const Mp3Part parts[2][2] = {{{}, right}, {}};
+    EXPECT_TRUE(Channel(Decode(Mp3WriteFrame({1, 0, 0, 1, MP3_BLOCKS_LONG}, parts)), 1) ==
+                Decode(Mp3WriteFrame({1, 0, 3, 0, MP3_BLOCKS_LONG}, alone)));
+}
+
 TEST(Mp3, FindsFramesAmongOtherData) {
     const Mp3Part parts[2][2] = {{Lines({5}), Lines({9})}, {Lines({7}), {}}};
     const Bytes   mono = Mp3WriteFrame(MONO_SHAPE, parts),
                 stereo = Mp3WriteFrame({0, 0, 0, 0, MP3_BLOCKS_LONG}, parts);
     const Bytes otherRate = Mp3WriteFrame({0, 1, 3, 0, MP3_BLOCKS_LONG}, parts);
     const Bytes cut = Mp3WriteFrame(MONO_SHAPE, parts, 1);
+    Bytes       freeRate = mono;
+    freeRate[2] &= 0x0F;
     const struct {
         const char * what;
         Bytes        data;
@@ -169,6 +202,7 @@ TEST(Mp3, FindsFramesAmongOtherData) {
         {"one of 5000", Join({Bytes(5000, 0xFF), mono, mono}), 0},
         {"a frame of another rate between", Join({mono, otherRate, mono}), 2304},
         {"a frame whose data came earlier", Join({cut, mono}), 0},
+        {"a frame of a free bit rate, which has no data", Join({freeRate, mono}), 2304},
         {"more channels than at first", Join({mono, stereo}), 2304},
         {"fewer channels", Join({stereo, mono}), 4608},
     };
