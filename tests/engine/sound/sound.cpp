@@ -1,12 +1,14 @@
 #include "base/os/system/registry.h"
 #include "base/services/riff.h"
 #include "engine/sound/decode/composer.h"
+#include "engine/sound/decode/snddecode.h"
 #include "engine/sound/mp3/mp3api.h"
 #include "engine/sound/sndopcode.h"
 #include "soundstage.h"
 #include "testlib/fuzz.h"
 #include "testlib/loglines.h"
 #include <filesystem>
+#include <thread>
 
 SndDevice * SndDeviceMute() {
     static Recorder * const device = [] {
@@ -322,8 +324,54 @@ TEST_F(SoundStage, WithoutADeviceTheGameRunsSilent) {
     HandleClose(sound);
 }
 
+// The first byte says how many strings' bytes come before the code.
 FUZZ_TARGET(SoundScript) {
+    if (!bytes) return;
+    const usize              stringBytes = std::min<usize>(data[0], bytes - 1);
+    const HandleOwner<HRiff> riff = RiffCreate(RIFF_TYPE_SOUND);
+    TArray<u8>               image;
+    RiffWriteChunkBegin(riff, SND_SCRIPT_STRINGS)->AddArray(data + 1, static_cast<u32>(stringBytes));
+    RiffWriteChunkEnd(riff, SND_SCRIPT_STRINGS);
+    RiffWriteChunkBegin(riff, SND_SCRIPT_CODE)
+        ->AddArray(data + 1 + stringBytes, static_cast<u32>(bytes - 1 - stringBytes));
+    RiffWriteChunkEnd(riff, SND_SCRIPT_CODE);
+    RiffSave(riff, &image);
     SndRequest request;
-    SndScript  script(SndScriptCompile(u"\x101\x102", data, static_cast<u32>(bytes)), request);
-    for (u32 i = 0; i < 20; ++i) script.Run();
+    for (const char16_t * const path : {u"\x101\x102", u"C:\\sounds\\a.script"}) {
+        SndScript script(SndScriptCompile(path, image.Data(), image.Count()), request);
+        for (u32 i = 0; i < 20; ++i) script.Run();
+    }
+}
+
+// Files of sounds, whole and as streams, with what may stand in front of them. By hand it wants -detect_leaks=0: what the
+// decode thread has freed waits for that thread.
+FUZZ_TARGET(SoundFile) {
+    static struct Stage : SoundStage {
+        Stage() {
+            SetUp();
+            Start();
+        }
+        ~Stage() override { TearDown(); }
+        void TestBody() override {}
+        void Decode(const std::vector<u8> & file) {
+            Write(FILE_LONG, file);
+            const auto       open = [] { return FileOpen(PathOf(FILE_LONG).c_str(), FILE_OPEN_READ); };
+            const SndTaskRef tasks[] = {SndDecodeWhole(open(), 0, nullptr),
+                                        SndDecodeStream(open(), SND_FLAG_LOOPING, nullptr)};
+            for (const SndTaskRef & task : tasks)
+                while (!task->IsReady()) std::this_thread::yield();
+        }
+    } stage;
+    stage.Decode({data, data + bytes});
+}
+
+// Both profiles, and what is made of them in a frame.
+FUZZ_TARGET(SoundProfiles) {
+    static const TestFolder folder;
+    TestWriteFile(folder.File("any.ini"), data, bytes);
+    SndLoadCategories(Inside(folder.File("any.ini")).c_str());
+    SndRoomsLoad(Inside(folder.File("any.ini")).c_str());
+    SndCategoriesUpdateLimits();
+    SndRoomsFree();
+    SndCategoriesDestroy();
 }

@@ -188,10 +188,24 @@ TEST(Handshake, ARefusalSaysWhy) {
     EXPECT_EQ(client.GetError(), NET_WRONG_TERRITORY);
 }
 
+// A sound offer, changed in some places, and whatever follows it.
 FUZZ_TARGET(Handshake) {
     static const RsaKey trusted = PublicKey();
-    TArray<u8>          output;
-    Handshake           client(3, trusted, &output);
-    u32                 used;
-    client.Receive(static_cast<u32>(bytes), data, &used, &output);
+    static const Bytes  offer = [] {
+        PeerTable  table;
+        PeerWire   server(ServerKey(), table);
+        TArray<u8> output;
+        Handshake  client(3, trusted, &output);
+        server.Receive(output.Data(), output.Count());
+        return server.TakeOutput();
+    }();
+    const u8 * const end = data + bytes;
+    Bytes            answer = offer;
+    for (u32 changes = bytes ? *data++ % 8 : 0; changes && end - data >= 2; --changes, data += 2)
+        answer[data[0] % answer.size()] = data[1];
+    answer.insert(answer.end(), data, end);
+    TArray<u8> output;
+    Handshake  client(3, trusted, &output);
+    u32        used;
+    client.Receive(static_cast<u32>(answer.size()), answer.data(), &used, &output);
 }

@@ -4,6 +4,7 @@
 #include "engine/text/text.h"
 #include "qv/mission/mscli.h"
 #include "qv/pref/prapi.h"
+#include "qv/state/msg/mscli.h"
 #include "testlib/fuzz.h"
 #include "testlib/topicbench.h"
 #include "windows.h"
@@ -55,7 +56,9 @@ public:
     bool IsAtEnd() const { return m_data == m_end; }
     u32  Write(const MsgChannel & channel, u8 * piece) {  // gives its bytes
         u32 number = (Byte() | Byte() << 8) % channel.received.Count();
-        while (!channel.received[number].words) number = (number + 1) % channel.received.Count();
+        // Travel leads to whatever server it names.
+        while (!channel.received[number].words || number == MissionTellTravel::ID)
+            number = (number + 1) % channel.received.Count();
         const MsgRow & row = channel.received[number];
         m_piece = piece;
         ids[0] = ids[1] = 0;
