@@ -162,9 +162,9 @@ AgentTracker::Place AgentTracker::FindPlace(Track * track, const CAgent & agent,
             if (DistSq(from.point, to) >= 1)
                 MathDistSqPointSegment2T({point.x, point.y}, {from.point.x, from.point.y}, {to.x, to.y},
                                          &part);
-            const i32 offset =
-                MathRoundToInt(part * static_cast<f32>(Since(from.time, end))) - Since(from.time, time);
-            const u32 when = time + static_cast<u32>(std::clamp(offset, -TOLERANCE_MS, TOLERANCE_MS));
+            const i64 offset =
+                i64{MathRoundToInt(part * static_cast<f32>(Since(from.time, end)))} - Since(from.time, time);
+            const u32 when = time + static_cast<u32>(std::clamp<i64>(offset, -TOLERANCE_MS, TOLERANCE_MS));
             isThere = Since(from.time, when) >= 0 && Since(when, end) >= 0;
             at = track->At(step, when);
         }
