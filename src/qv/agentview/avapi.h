@@ -24,7 +24,7 @@ void AvAnimate(f32 seconds, TArray<HGrModel> * renderables, u32 * viewStart, u32
 void AvSetCamera(const Coord3f & eye, const Coord3f & target);
 f32  AvCameraDistance(const Coord3f & point);
 
-void AvHide();  // counts: who hides them shows them again
+void AvHide();  // counts: who hides them shows them again, also on another map
 void AvShow();
 bool AvIsShown();
 void AvCinematicBegin();  // hidden names, and nobody is translucent

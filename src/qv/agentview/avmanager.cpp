@@ -32,7 +32,6 @@ void ManagerInit() {
     s_manager.focusAgent = s_manager.focusMarker = 0;
     s_manager.maskA = s_manager.maskB = 0;
     s_manager.alerts = 0;
-    s_manager.hidden = 0;
     s_manager.isOpaque = s_manager.observesOther = false;
 }
 

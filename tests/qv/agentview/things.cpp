@@ -208,3 +208,12 @@ TEST_F(Things, FlagsFiguresAndWhereHeGoes) {
     Run(4);                      // the cursor has gone by itself
     AvSelectSetCursor(nullptr);  // and is not touched again
 }
+
+TEST_F(Things, StayHiddenOnTheWayToAnotherMap) {
+    AvHide();
+    AvShutdown();
+    AvInit();
+    EXPECT_FALSE(AvIsShown());
+    AvShow();
+    EXPECT_TRUE(AvIsShown());
+}

@@ -228,7 +228,6 @@ void CGmView::OnCreate(const void * connectFlags) {
     AvSelectSetAutoNearest(PrefGetFlag(PREF_FLAG_AUTO_TARGET_PEACE));
     AvSetSkillTextFlag(PrefGetFlag(PREF_FLAG_FLOATER_SKILL_NAMES));
     ApplyDetailMask();
-    if (!FrameIsUiShown()) AvHide();  // the agents are other ones now
     UiIconCreateOverlays();
 
     CamReset();
