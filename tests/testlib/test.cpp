@@ -16,11 +16,15 @@ static thread_local u32 t_verifyFailures;
     throw AssertFailure{expression};
 }
 
+extern "C" [[gnu::weak]] void __sanitizer_print_stack_trace();  // benchmarks have none
+
 static void VerifyCount(const char * expression, const char * file, u32 line) {
-    if (t_verifyScopes)
+    if (t_verifyScopes) {
         ++t_verifyFailures;
-    else
-        ADD_FAILURE_AT(file, static_cast<int>(line)) << "VERIFY(" << expression << ")";
+        return;
+    }
+    ADD_FAILURE_AT(file, static_cast<int>(line)) << "VERIFY(" << expression << ")";
+    if (__sanitizer_print_stack_trace) __sanitizer_print_stack_trace();
 }
 
 TestVerifyScope::TestVerifyScope() : m_outer(t_verifyFailures) {

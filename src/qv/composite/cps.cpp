@@ -175,6 +175,7 @@ void CpsClearTabard(HCompositePlayer composite) {
 
 void CpsGetSummary(HCompositePlayer composite, CpsSummary * summary) {
     *summary = {};
+    if (!composite && !s_default) return;
     const CComposite * object = PersonOf(composite);
     if (!object) return;
     summary->appearance = object->Appearance();

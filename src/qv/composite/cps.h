@@ -110,7 +110,8 @@ struct CpsSummary {  // what the character list keeps
     CpsSummaryItem       items[ITEMS];
 };
 static_assert(sizeof(CpsSummary) == 68);
-void CpsGetSummary(HCompositePlayer composite, CpsSummary * summary);
+void CpsGetSummary(HCompositePlayer composite,
+                   CpsSummary *     summary);  // null: the player's; empty while he has none
 
 enum CpsChoice : u32 {  // looks to choose from; sex 1 comes first
     CPS_CHOICE_FACE_1 = 10,

@@ -616,6 +616,7 @@ void CGame::SendSummary(u32 map, u32 location) {
     CpsSummary  look;
     CharSummary now = m_summary;
     CpsGetSummary(nullptr, &look);
+    if (!look.appearance) return;
     now.appearance = look.appearance;
     if (look.itemCount) {  // his clothes come a moment after him
         now.itemCount = std::min(look.itemCount, CpsSummary::ITEMS);

@@ -4,9 +4,12 @@
 #include "qv/agentview/avapi.h"
 #include "qv/char/chclibuff.h"
 #include "qv/char/chclivendor.h"
+#include "qv/composite/cps.h"
+#include "qv/const/constmission.h"
 #include "qv/guild/gldcli.h"
 #include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/view/gmviewint.h"
+#include "qv/ui/uiapi.h"
 #include "testlib/player/town.h"
 #include <cmath>
 
@@ -117,6 +120,10 @@ TEST(GameView, StaysWhateverItHears) {
         case 43: return player.Wait(20);
         }
     };
+    CpsSetDefaultPlayer(nullptr);  // a server may ask how he looks before his figure is there
+    FrameBroadcast(SummaryWanted{MISSIONS, 0});
+    UiLanguageTrySet(TEXT_GERMAN, UI_LANGUAGE_TEXT);  // titles are painted anew, and nothing else
+    player.Wait(500);
     const auto Rest = [&] {
         FrameBroadcast(SceneEnded{});
         FrameBroadcast(PlayerRose{});
