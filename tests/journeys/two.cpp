@@ -1,0 +1,94 @@
+// Two players meet in the town: they talk, trade, go out together, and one joins the other's guild.
+#include "qv/agentview/avapi.h"
+#include "qv/char/chcli.h"
+#include "qv/const/constkey.h"
+#include "qv/guild/gldcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/mission/mscli.h"
+#include "qv/party/pycli.h"
+#include "qv/trade/trdcli.h"
+#include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include "testlib/player/town.h"
+
+static void Say(Player & player, const std::string & line) {
+    player.Key(OS_KEY_ENTER);
+    player.Type(line);
+    player.Key(OS_KEY_ENTER);
+}
+static void Hear(Player & player, const std::string & line) {
+    player.Until([&] { return player.Sees(line); });
+}
+static void Meet(Player & player, const char16_t * name) {  // he hears what is said from now on
+    player.Until([=] {
+        const u32 other = CharCliPlayerFindByName(name);
+        return other && AvValidate(CharCliPlayerGetAgent(other));
+    });
+}
+
+static void Deal(Player & player) {
+    player.Click("Submit");
+    player.Until([] { return TradeCliHasPartnerOffer(); });
+    player.Click("Accept");
+    player.Until([&] { return !player.Find("CartPlayer"); });
+}
+
+// The one who comes to the other's town.
+static void Visit(Player & player) {
+    EnterTown(player, "friend");
+    Meet(player, u"Sorrel Vane");
+    Hear(player, "Who comes from the hills?");
+    Say(player, "I do.");
+    player.Click("Trade");
+    const u32 gold = ItemCliGetGold();
+    Deal(player);
+    player.Until([=] { return ItemCliGetGold() == gold + 7; });
+
+    player.Click("Accept");  // into his party
+    player.Until([] { return PartyCliGetPlayerCount() == 2; });
+    player.Until([] { return MissionCliGetMapId() == WILDS; });
+    Arrive(player);
+    Meet(player, u"Sorrel Vane");
+    player.Until([] { return PartyCliGetPlayerCount() == 2; });
+    Say(player, "#It is quiet here.");
+    Hear(player, "Too quiet. Let us go home.");
+    GoTo(player, TOWN);
+
+    player.Key(GmKeyOf(CONST_KEY_OPEN_GUILD));
+    player.Click("Accept");
+    player.Until([] { return GuildCliGetPlayerGuildId() != 0; });
+    player.Key(GmKeyOf(CONST_KEY_OPEN_GUILD));
+    Meet(player, u"Sorrel Vane");
+    Say(player, "@Good evening, lamplighters.");
+    player.Picture("two_guild");
+    Hear(player, "Come in, there is soup.");
+}
+
+TEST(Journey, TwoPlayersMeet) {
+    Guest  guest(Visit);
+    Player player({.guest = &guest});
+    EnterTown(player);
+    Meet(player, u"Ilsa Wend");
+    Say(player, "Who comes from the hills?");
+    Hear(player, "I do.");
+
+    AvSelectSetTarget(CharCliPlayerGetAgent(CharCliPlayerFindByName(u"Ilsa Wend")));
+    GmHooksGet().act(GM_ACTION_TRADE, AvSelectGetTarget(), false);
+    player.Await("GoldEditPlayer");
+    player.Type("GoldEditPlayer", "7");
+    Deal(player);
+
+    player.Type("Party/EdtInvite", "ilsa wend");
+    player.Click("Party/BtnInvite");
+    player.Until([] { return PartyCliGetPlayerCount() == 2; });
+    GoTo(player, WILDS);
+    Hear(player, "It is quiet here.");
+    player.Until([] { return PartyCliGetPlayerCount() == 2; });
+    player.Key(GmKeyOf(CONST_KEY_OPEN_INVENTORY));
+    player.Picture("two_wilds");
+    Say(player, "#Too quiet. Let us go home.");
+    GoTo(player, TOWN);
+    Hear(player, "Good evening, lamplighters.");
+    Say(player, "@Come in, there is soup.");
+    guest.Await(player);
+}
