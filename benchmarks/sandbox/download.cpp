@@ -5,6 +5,8 @@
 #include "host/system/file.h"
 #include "net/filecli/fileclient.h"
 #include "net/services/netconfig.h"
+#include "qv/download/dn.h"
+#include "qv/net/cli/gc.h"
 #include "sandbox/peer/server/peer.h"
 #include <arpa/inet.h>
 #include <chrono>
@@ -35,22 +37,41 @@ static f64 Seconds(const std::function<void()> & work) {
     return std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count();
 }
 
+static std::u16string Number(u32 number) {
+    const std::string text = std::to_string(number);
+    return {text.begin(), text.end()};
+}
 static std::u16string Inside(const std::string & path) {
     char16_t inside[HOST_PATH_CHARS];
     HostPathFromSystem(inside, HOST_PATH_CHARS, path.c_str());
     return inside;
 }
 
+class Archive {  // in that folder, with the keys of these servers beside it
+public:
+    Archive(const Peer & peer, const std::string & folder) {
+        std::ofstream(folder + "/Qv.ini") << peer.GetConfig();
+        NetConfigSetPath(Inside(folder + "/Qv.ini").c_str());
+        m_archive = FileOpenArchive(Inside(folder + "/Qv.dat").c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
+        FileSetDefaultArchive(m_archive);
+    }
+    ~Archive() {
+        FileSetDefaultArchive(nullptr);
+        HandleClose(m_archive);
+        NetConfigSetPath(u"");
+    }
+    Archive(const Archive &) = delete;
+
+private:
+    HArchive m_archive;
+};
+
 // All files with client and archive as the game has them, until the disk has them.
 static f64 ByTheClient(Peer & peer, const std::string & folder) {
-    std::ofstream(folder + "/Qv.ini") << peer.GetConfig();
-    NetConfigSetPath(Inside(folder + "/Qv.ini").c_str());
-    const HArchive archive =
-        FileOpenArchive(Inside(folder + "/Qv.dat").c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
-    FileSetDefaultArchive(archive);
+    const Archive   archive(peer, folder);
     FileClientParam param = {.addr = peer.GetAddress(), .wantsAll = true};
     NetConfigGetReleaseKey(&param.releaseKey);
-    const f64 seconds = Seconds([&] {
+    return Seconds([&] {
         {
             FileClient client(param);
             while (!client.HasIndex() || client.GetProgress().filesLeft) HostSleep(1);
@@ -58,10 +79,6 @@ static f64 ByTheClient(Peer & peer, const std::string & folder) {
         const HandleOwner<HFile> last(FileOpenId(FIRST_ID, FILE_OPEN_READ | FILE_OPEN_WRITE));
         FileFlush(last);
     });
-    FileSetDefaultArchive(nullptr);
-    HandleClose(archive);
-    NetConfigSetPath(u"");
-    return seconds;
 }
 
 static f64 ByALoop(const std::string & folder, const std::vector<std::vector<u8>> & files) {
@@ -112,6 +129,45 @@ BENCH(Download) {
         const f64     client = ByTheClient(peer, folder), loop = ByALoop(folder, files);
         constexpr f64 MB = f64{FILES} * FILE_BYTES / 1e6;
         BenchReport("download_mb_per_s", MB / client, MB / loop, 0.5);
+    }
+    std::filesystem::remove_all(folder);
+}
+
+// What the event thread does for a download in each frame, while all of a large game comes: 6 % of the frame at most.
+BENCH(DownloadFrames) {
+    constexpr u32 ALL = 100000, SMALL = 200, FRAMES = 300, FRAME_MS = 16;
+    constexpr f64 WANTED_SECONDS = 0.06 * 0.001 * FRAME_MS;
+    std::string   folder = "/var/tmp/bench-frames-XXXXXX";
+    if (!mkdtemp(folder.data())) std::abort();
+    {
+        Peer             peer({});
+        std::vector<u32> wanted;
+        std::vector<u8>  data(SMALL);
+        peer.Run([&] {
+            for (u32 id = FIRST_ID; id < FIRST_ID + ALL; ++id) {
+                std::memcpy(data.data(), &id, sizeof(id));
+                peer.Files().Put(id, data, id == FIRST_ID ? FILE_SET_START : FILE_SET_BASE);
+                wanted.push_back(id);
+            }
+        });
+        const Archive archive(peer, folder);
+        GcSetAuthServer((u"127.0.0.1:" + Number(peer.GetPort())).c_str());
+        if (!DnStart(false, false, false, false, false)) std::abort();
+        DnRequestBaseFiles();
+        DnRequestManifest(
+            ALL, wanted.data(), [](void *, bool) {}, nullptr);
+        f64 all = 0;
+        for (u32 frame = 0; frame < FRAMES; ++frame) {
+            DnProgress progress = {};
+            all += Seconds([&] {
+                DnUpdate();
+                DnGetProgress(&progress);  // the window that shows it
+            });
+            if (!DnIsBusy()) std::abort();  // too few to measure
+            HostSleep(FRAME_MS);
+        }
+        BenchReport("download_frames_per_s", FRAMES / all, 1 / WANTED_SECONDS, 1);
+        DnShutdown();
     }
     std::filesystem::remove_all(folder);
 }

@@ -4,6 +4,7 @@
 #include "net/msg/msgcodec.h"
 #include "qv/char/chcli.h"
 #include "qv/state/topic.h"
+#include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include <chrono>
 
@@ -34,9 +35,10 @@ BENCH(GameTick) {
     game.Leave(&player);
 }
 
-// What a client is told of 200 characters when he enters, through its decoder and its state: a quarter of a frame.
+// What a client is told of 200 characters and 500 items when he enters, through its decoder and its state: a quarter of a
+// frame.
 BENCH(CharEntry) {
-    constexpr u32                PEOPLE = 200, ROUNDS = 20;
+    constexpr u32                PEOPLE = 200, ITEMS = 500, ROUNDS = 20;
     constexpr f64                WANTED_SECONDS = 0.25 * 0.016;
     std::vector<std::vector<u8>> told;
     {
@@ -46,10 +48,19 @@ BENCH(CharEntry) {
         player.character = &character;
         player.output = [&](const std::vector<u8> & data) {
             const u32 number = data[0] | data[1] << 8;
-            if (number < 0x40 || number - TopicMsg(TOPIC_CHCLI, 0) < 64) told.push_back(data);
+            for (const Topic topic : {TOPIC_CHCLI, TOPIC_ITCLI, TOPIC_ITCLIINV})
+                if (number - TopicMsg(topic, 0) < 64) return told.push_back(data);
+            if (number < 0x40) told.push_back(data);
         };
         game.Enter(&player, {.map = 5});
         GameAddCrowd(*player.instance, PEOPLE);
+        GameBelongings & has = GameGetBelongings(player);  // as if he had all of them already
+        for (u32 slot = 0; slot < ITEM_BAGS; ++slot) has.AddBag(slot, 25, 0);
+        for (u32 item = 0; item < ITEMS; ++item)
+            has.things.push_back({.id = GameNewThingId(player),
+                                  .def = GAME_ITEM_SWORD + item % 20,
+                                  .bag = item / 25,
+                                  .place = item % 25});
         game.Show(&player);
         game.Leave(&player);
     }
@@ -68,5 +79,5 @@ BENCH(CharEntry) {
         AgentRemoveAll();
         TopicsClear();
     }
-    BenchReport("char_entries_of_200_per_s", 1 / least, 1 / WANTED_SECONDS, 1);
+    BenchReport("entries_of_200_characters_500_items_per_s", 1 / least, 1 / WANTED_SECONDS, 1);
 }

@@ -1,5 +1,6 @@
 // Who is there: players come and go, and are given their orders.
 #include "qv/char/chcli.h"
+#include "qv/agentview/avchar.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constmission.h"
 #include "qv/state/msg/chcli.h"
@@ -96,7 +97,7 @@ static void OnLeave(GamePlayer & player) {
     if (!agent) return;
     const LastPlace place = {player.instance->place.map, GameWhere(*player.instance, *agent)};
     player.character->blocks["point"].assign(reinterpret_cast<const char *>(&place), sizeof(place));
-    GameRemove(*player.instance, std::exchange(player.agent, 0));
+    GameRemove(*player.instance, player.agent);
     player.instance->SendInside(CharTellPlayerGone{.player = player.number});
 }
 
@@ -220,6 +221,52 @@ static void DoTransform(GamePlayer & player, const std::string & arguments) {
                kind ? CHAR_OF_CLASS + kind : 0);
 }
 
+// He is dressed as one of that profession, in its first clothes.
+static void DoDisguise(GamePlayer & player, const std::string & profession) {
+    constexpr u32 PEWTER = 9, ARMOUR[CharTellDisguise::PIECES] = {6, 7, 8, 9, 10};
+    const u32     kind = static_cast<u32>(std::atoi(profession.c_str()));
+    if (!player.agent || kind >= CHAR_PROFESSIONS) return;
+    CharTellDisguise tell = {.agent = player.agent,
+                             .look = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, kind)};
+    for (const u32 piece : ARMOUR) {
+        tell.items.items[tell.items.count++] = piece;
+        tell.dyes.items[tell.dyes.count++] = PEWTER;
+    }
+    player.instance->SendInside(tell);
+}
+
+// He cannot have more of his health than that; it comes back slowly.
+static void DoWound(GamePlayer & player, const std::string & percent) {
+    constexpr f32 RATE = 0.02f;  // a second
+    const f32     part = 0.01f * static_cast<f32>(std::clamp(std::atoi(percent.c_str()), 1, 100));
+    if (player.agent)
+        player.instance->SendInside(
+            CharTellStat{.agent = player.agent, .stat = AV_STAT_HEALTH, .value = part, .rate = RATE});
+}
+static void DoStatus(GamePlayer & player, const std::string & status) {
+    if (GameAgent * own = GameAgentOf(player))
+        GameSetStatus(*player.instance, *own,
+                      static_cast<u32>(std::atoi(status.c_str())) & ~u32{CHAR_STATUS_DEAD});
+}
+static void DoMapEffect(GamePlayer & player, const std::string & effect) {
+    constexpr f32 BESIDE = 120;
+    if (!player.agent) return;
+    const Coord2f at = GameWhere(*player.instance, *GameAgentOf(player));
+    player.instance->SendInside(CharTellMapEffect{.effect = static_cast<u32>(std::atoi(effect.c_str())),
+                                                  .position = {at.x, at.y + BESIDE}});
+}
+static void DoAnyUpdate(GamePlayer & player, const std::string & arguments) {
+    u32 kind = 0, value = 0;
+    if (player.agent && std::sscanf(arguments.c_str(), "%u %u", &kind, &value))
+        GameUpdate(*player.instance, kind, player.agent, Nearest(player).id, value);
+}
+static void DoAnyUpdateFloat(GamePlayer & player, const std::string & arguments) {
+    u32 kind = 0;
+    f32 value = 0;
+    if (player.agent && std::sscanf(arguments.c_str(), "%u %f", &kind, &value))
+        GameUpdateFloat(*player.instance, kind, player.agent, Nearest(player).id, value);
+}
+
 static void DoDamage(GamePlayer & player, const std::string & percent) {
     const f32 part = percent.empty() ? 0.1f : 0.01f * static_cast<f32>(std::atoi(percent.c_str()));
     if (GameAgent * own = GameAgentOf(player)) GameHurt(*player.instance, *own, part, Nearest(player).id);
@@ -264,6 +311,12 @@ static const GameCommand COMMANDS[] = {
     {"effect", "EFFECT: between you and the nearest beast", DoUpdate<CHAR_UPDATE_EFFECT>},
     {"emote", "ANIMATION: you play it", DoUpdate<CHAR_UPDATE_EMOTE>},
     {"transform", "CLASS: you look like it, 1 to 8; 0: like yourself", DoTransform},
+    {"disguise", "PROFESSION: you are dressed as one of them, 1 to 10; 0: as yourself", DoDisguise},
+    {"wound", "PERCENT: no more of your health can be had for a while", DoWound},
+    {"status", "BITS: what has befallen you; 1 poison, 32 a deep wound, 64 bleeding", DoStatus},
+    {"mapeffect", "EFFECT: on the ground before you", DoMapEffect},
+    {"update", "KIND VALUE: anything that can happen to you", DoAnyUpdate},
+    {"updatepart", "KIND PART: likewise, with a part of the whole", DoAnyUpdateFloat},
     {"level", "LEVEL: you reach it", DoUpdate<CHAR_UPDATE_LEVEL_UP>},
     {"crowd", "COUNT: so many strollers come", DoCrowd},
     {"stall", "MILLISECONDS: the server's clock stands still", DoStall},

@@ -145,8 +145,10 @@ static void OnLeave(GamePlayer & player) {
 
 static void OnTick(GameInstance & instance, u32) {
     const u32 now = GameGetWorld(instance).time;
-    End(instance,
-        [=](const Buff & buff) { return !buff.isUpkeep && static_cast<i32>(buff.endTime - now) <= 0; });
+    End(instance, [&](const Buff & buff) {
+        return !GameFindAgent(instance, buff.target) ||
+               (!buff.isUpkeep && static_cast<i32>(buff.endTime - now) <= 0);
+    });
 }
 
 static void OnDrop(GamePlayer & player, const BuffDrop & ask) {

@@ -127,6 +127,15 @@ static void OnAgents(GamePlayer & player) {
     TellSkills(player);
 }
 
+// Where decks are dealt, each character has one of his own.
+static void OnWindows(GamePlayer & player) {
+    constexpr u32 SEEDS = 1000000;
+    std::string & seed = player.character->blocks["deck"];
+    if (!ConstSealedDeckIsMap(player.instance->place.map) || player.isObserver) return;
+    if (seed.empty()) seed = std::to_string(1 + GameRandom(*player.instance, SEEDS));
+    player.Send(LearnTellDeck{.seed = static_cast<u32>(std::atoi(seed.c_str()))});
+}
+
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
     constexpr u32 LESSONS = 6;
     if (!agent.id || agent.id != instance.states.Get<Teachers>().boss) return;
@@ -200,4 +209,5 @@ const PeerTopic          PEER_CHCLILEARN = {.handlers = HANDLERS,
                                             .commands = COMMANDS,
                                             .onInstance = OnInstance,
                                             .onAgents = OnAgents,
+                                            .onWindows = OnWindows,
                                             .onDeath = OnDeath};

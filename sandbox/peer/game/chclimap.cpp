@@ -56,6 +56,14 @@ static constexpr struct {
     {6, {5200, -5400}, MARKER_QUAY, MAP_MARKER_SHOWN, u"Still lake"},
 };
 
+static void TellMarker(GamePlayer & player, u32 number) {  // from 1
+    const auto &  marker = MARKERS[number - 1];
+    MapTellMarker tell = {
+        .marker = number, .point = marker.point, .flags = marker.flags, .image = marker.image};
+    GamePut(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, marker.name}}));
+    if (marker.map == player.instance->place.map) player.Send(tell);
+}
+
 static void OnView(GamePlayer & player) {
     const Coord2u blocks = BlocksOf(player);
     Walked &      walked = player.states.Get<Walked>();
@@ -64,15 +72,7 @@ static void OnView(GamePlayer & player) {
     std::memcpy(walked.words.data(), saved.data(), std::min(saved.size(), walked.words.size() * sizeof(u32)));
     walked.lastBlock = ~0u;
     TellWords(player, 0, static_cast<u32>(walked.words.size()));
-    for (u32 number = 1; const auto & marker : MARKERS) {
-        if (marker.map == player.instance->place.map) {
-            MapTellMarker tell = {
-                .marker = number, .point = marker.point, .flags = marker.flags, .image = marker.image};
-            GamePut(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, marker.name}}));
-            player.Send(tell);
-        }
-        ++number;
-    }
+    for (u32 number = 1; number <= ArrayLength(MARKERS); ++number) TellMarker(player, number);
 }
 
 // --- where he walks
@@ -154,6 +154,16 @@ static void DoDraw(GamePlayer & player, const std::string &) {
 
 static const GameHandler HANDLERS[] = {GameHandles<OnPartyFlag>(), GameHandles<OnHeroFlag>(),
                                        GameHandles<OnDraw>(), GameHandles<OnSelectMarker>()};
-static const GameCommand COMMANDS[] = {{"draw", "somebody draws on your compass", DoDraw}};
-const PeerTopic          PEER_CHCLIMAP = {
-             .handlers = HANDLERS, .commands = COMMANDS, .onView = OnView, .onTick = OnTick};
+static void              DoMarkers(GamePlayer & player, const std::string & shown) {
+                 for (u32 number = 1; number <= ArrayLength(MARKERS); ++number)
+        if (shown != "0")
+            TellMarker(player, number);
+        else if (MARKERS[number - 1].map == player.instance->place.map)
+            player.Send(MapTellMarkerGone{.marker = number});
+}
+
+static const GameCommand COMMANDS[] = {
+    {"draw", "somebody draws on your compass", DoDraw},
+    {"markers", "those of the map are shown; 0: they are gone", DoMarkers}};
+const PeerTopic PEER_CHCLIMAP = {
+    .handlers = HANDLERS, .commands = COMMANDS, .onView = OnView, .onTick = OnTick};

@@ -78,6 +78,7 @@ struct Running {
 
     std::map<u32, u32> progress;  // by row
     u32                active = QUEST_COUNT;
+    u32                objectives = 0;  // that his mission has; the last one changes
 };
 constexpr Coord2f NOWHERE = {INFINITY, INFINITY};
 
@@ -307,20 +308,30 @@ static void DoQuest(GamePlayer & player, const std::string & number) {
 static void DoAdvance(GamePlayer & player, const std::string & number) {
     Advance(player, static_cast<u32>(std::atoi(number.c_str())));
 }
+static const CodedChar * Task(const std::string & text, const char16_t * usual) {
+    return Words(text.empty() ? usual : std::u16string(text.begin(), text.end()));
+}
 static void DoObjective(GamePlayer & player, const std::string & text) {
-    static constexpr u32 FIRST = 1;
-    ObjectiveTell        tell = {.objective = FIRST + GameRandom(*player.instance, 1u << 30),
-                                 .flags = OBJECTIVE_HAS_BULLET};
-    GamePut(tell.text, Words(text.empty() ? u"Hold the bridge until the tide returns."
-                                          : std::u16string(text.begin(), text.end())));
+    ObjectiveTell tell = {.objective = ++Of(player).objectives, .flags = OBJECTIVE_HAS_BULLET};
+    GamePut(tell.text, Task(text, u"Hold the bridge until the tide returns."));
     player.Send(tell);
+}
+static void DoObjectiveText(GamePlayer & player, const std::string & text) {
+    ObjectiveTellText tell = {.objective = Of(player).objectives};
+    GamePut(tell.text, Task(text, u"Hold the bridge. The tide is late."));
+    if (tell.objective) player.Send(tell);
+}
+static void DoObjectiveDone(GamePlayer & player, const std::string &) {
+    if (const u32 last = Of(player).objectives) player.Send(ObjectiveTellDone{.objective = last});
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnAskDetail>(), GameHandles<OnAbandon>(),
                                        GameHandles<OnSetActive>(), GameHandles<OnClearActive>()};
 static const GameCommand COMMANDS[] = {{"quest", "NUMBER: it is given to you, 0 to 3", DoQuest},
                                        {"questgoeson", "NUMBER: by one step", DoAdvance},
-                                       {"objective", "TEXT: the mission has another one", DoObjective}};
+                                       {"objective", "TEXT: the mission has another one", DoObjective},
+                                       {"objectivetext", "TEXT: the last one says that now", DoObjectiveText},
+                                       {"objectivedone", "the last one is", DoObjectiveDone}};
 const PeerTopic          PEER_CHCLIQUEST = {.handlers = HANDLERS,
                                             .commands = COMMANDS,
                                             .onInstance = OnInstance,

@@ -42,6 +42,10 @@ static void DoScene(GamePlayer & player, const std::string &) {
     };
     tell(1, u"They say the marsh remembers every step.");
     tell(6, u"Then let us give it something to remember.");
+    SceneTellTitle title = {.time = 2, .ms = 2500};
+    GamePut(title.title, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"The Lights in the Marsh"}}));
+    GamePut(title.subtitle, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"as Bram Oddly tells it"}}));
+    here.SendInside(title);
     const auto act = [&](f32 time, SceneAct what, u32 value, f32 seconds) {
         here.SendInside(SceneTellAct{
             .time = time, .act = what, .agent = player.agent, .value = value, .seconds = seconds});

@@ -2,6 +2,7 @@
 #include "engine/agent/agent.h"
 #include "engine/map/mapint.h"
 #include "qv/state/msg/chcli.h"
+#include "qv/state/msg/gdcli.h"
 #include "sandbox/peer/game/gameskills.h"
 
 void GameWorld::Begin(u32 mapId) {
@@ -91,6 +92,11 @@ void GameTellAgent(GamePlayer & player, const GameAgent & agent) {
     }
     if (agent.onSeen) agent.onSeen(player, const_cast<GameAgent &>(agent));
     player.Send(add);
+    if (agent.def == GAME_GADGET && !agent.name.empty()) {
+        GadgetTellName name = {.agent = agent.id};
+        GamePut(name.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, agent.name.c_str()}}));
+        player.Send(name);
+    }
     if (agent.def != GAME_CHAR) return;
     if (!agent.name.empty()) {
         CharTellName name = {.agent = agent.id};

@@ -4,6 +4,7 @@
 #include "engine/model/model.h"
 #include "qv/agentview/avthing.h"
 #include "qv/state/msg/gdcli.h"
+#include "qv/state/msg/itcli.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/things/files.h"
 #include "sandbox/peer/game/gameitems.h"
@@ -17,7 +18,7 @@ enum GadgetKind : u32 {
     GADGET_KIND_CATAPULT,
     GADGET_KINDS,
 };
-constexpr u32 GADGET_SELECTABLE = 0x2;
+constexpr u32 GADGET_SELECTABLE = 0x2, GADGET_TAKES_THINGS = 0x4;
 
 static constexpr struct {
     const char16_t * name;
@@ -27,7 +28,7 @@ static constexpr struct {
     {u"Driftwood Chest", GADGET_CHEST, GADGET_SELECTABLE},
     {u"Reed Gate", GADGET_GATE, GADGET_SELECTABLE},
     {u"Lever", GADGET_LEVER, GADGET_SELECTABLE},
-    {u"Old Catapult", GADGET_CATAPULT, 0},
+    {u"Old Catapult", GADGET_CATAPULT, GADGET_SELECTABLE | GADGET_TAKES_THINGS},
 };
 
 // --- the gate in a town's wall
@@ -109,8 +110,10 @@ static void Fire(GameInstance & instance, const GameAgent & catapult, u32 by) {
     if (target) GameHurt(instance, *target, DAMAGE, by);
 }
 
-static GameAgent & Add(GameInstance & instance, GadgetKind kind, const Coord2f & at) {
+static GameAgent & Add(GameInstance & instance, GadgetKind kind, const Coord2f & at,
+                       const char16_t * name = u"") {
     GameAgent gadget;
+    gadget.name = name;
     gadget.def = GAME_GADGET;
     gadget.ownerData = kind;
     gadget.point = gadget.home = at;
@@ -120,7 +123,7 @@ static GameAgent & Add(GameInstance & instance, GadgetKind kind, const Coord2f &
 static void OnInstance(GameInstance & instance) {
     const auto open = [](GamePlayer & player, GameAgent & self) { Open(*player.instance, self.id); };
     const auto find = [found = std::make_shared<u32>()](GamePlayer & player, GameAgent & self) {
-        constexpr u32  FINDS[] = {GAME_ITEM_DRAUGHT, GAME_ITEM_KEY, GAME_ITEM_DYE};
+        constexpr u32  FINDS[] = {GAME_ITEM_DRAUGHT, GAME_ITEM_KEY, GAME_ITEM_DYE, GAME_ITEM_FIRE_POT};
         constexpr f32  BESIDE = 70;
         GameInstance & here = *player.instance;
         if (!GameFindAgent(here, *found))  // one at a time
@@ -132,22 +135,38 @@ static void OnInstance(GameInstance & instance) {
     const auto    at = [&](f32 x, f32 y) { return Coord2f{spawn.x + x, spawn.y + y}; };
     Add(instance, GADGET_KIND_CHEST, at(-330, 380)).onUse = find;
     if (HasGate(instance))
-        Add(instance, GADGET_KIND_LEVER, {140, TOWN_WALL_Y - 120}).onUse = [](GamePlayer & player,
-                                                                              GameAgent &  self) {
-            const bool isShut = !player.instance->states.Get<TownGate>().isShut;
-            Act(*player.instance, self.id, isShut ? GADGET_ACT_ACTIVATE : GADGET_ACT_IDLE,
-                isShut ? AV_GADGET_MOVES : AV_GADGET_RETURNS);
-            SetGate(*player.instance, isShut);
-        };
+        Add(instance, GADGET_KIND_LEVER, {140, TOWN_WALL_Y - 120}, u"Gate Lever").onUse =
+            [](GamePlayer & player, GameAgent & self) {
+                const bool isShut = !player.instance->states.Get<TownGate>().isShut;
+                Act(*player.instance, self.id, isShut ? GADGET_ACT_ACTIVATE : GADGET_ACT_IDLE,
+                    isShut ? AV_GADGET_MOVES : AV_GADGET_RETURNS);
+                SetGate(*player.instance, isShut);
+            };
     if (GameIsOutpost(instance.place.map)) return;
     Add(instance, GADGET_KIND_GATE, at(-350, 200)).onUse = open;
     const u32 catapult = Add(instance, GADGET_KIND_CATAPULT, at(-220, 600)).id;
-    Add(instance, GADGET_KIND_LEVER, at(-300, 540)).onUse = [catapult](GamePlayer & player,
-                                                                       GameAgent &  self) {
+    Add(instance, GADGET_KIND_LEVER, at(-300, 540), u"Catapult Lever").onUse = [catapult](GamePlayer & player,
+                                                                                          GameAgent &  self) {
         Act(*player.instance, self.id, GADGET_ACT_ACTIVATE, AV_GADGET_MOVES);
         if (const GameAgent * arm = GameFindAgent(*player.instance, catapult))
             Fire(*player.instance, *arm, player.agent);
     };
+}
+
+// Who has a pot of fire need not pull the lever.
+static void OnDropOnAgent(GamePlayer & player, const ItemDropOnAgent & ask) {
+    constexpr f32           REACH = 400;
+    const GameThing * const thing = GameGetBelongings(player).Find(ask.value);
+    const GameAgent *const catapult = GameFindAgent(*player.instance, ask.agent), *const self =
+                                                                                      GameAgentOf(player);
+    if (!self || !catapult || catapult->def != GAME_GADGET || catapult->ownerData != GADGET_KIND_CATAPULT ||
+        !thing || thing->def != GAME_ITEM_FIRE_POT)
+        return;
+    const Coord2f at = GameWhere(*player.instance, *self);
+    if (std::hypot(at.x - catapult->home.x, at.y - catapult->home.y) > REACH)
+        return GameTell(player, "You are too far away.");
+    GameTake(player, thing->id, 1);
+    Fire(*player.instance, *catapult, player.agent);
 }
 
 // --- commands
@@ -177,10 +196,22 @@ static void DoFireworks(GamePlayer & player, const std::string &) {
     GameAfter(*here, MS, [here] { here->SendInside(MapTellFireworks{}); });
 }
 
+// The gate's wood, by an angle on the wheel of colours.
+static void DoPaint(GamePlayer & player, const std::string & hue) {
+    player.instance->SendInside(MapTellPropColor{.prop = TOWN_GATE,
+                                                 .contrast = 1,
+                                                 .hue = static_cast<f32>(std::atof(hue.c_str())),
+                                                 .saturation = 1,
+                                                 .value = 1});
+}
+
+static const GameHandler HANDLERS[] = {GameHandles<OnDropOnAgent>()};
 static const GameCommand COMMANDS[] = {
     {"dusk", "it gets dark, for as long as you stay", DoDusk},
     {"fireworks", "for half a minute", DoFireworks},
     {"gate", "all that can be opened opens", DoGate},
+    {"paint", "HUE: so is the town's gate", DoPaint},
     {"weather", "FROM TO SECONDS: tags of the map's weather", DoWeather},
 };
-const PeerTopic PEER_GDCLI = {.commands = COMMANDS, .onInstance = OnInstance, .onView = OnView};
+const PeerTopic PEER_GDCLI = {
+    .handlers = HANDLERS, .commands = COMMANDS, .onInstance = OnInstance, .onView = OnView};

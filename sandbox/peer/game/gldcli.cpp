@@ -410,6 +410,12 @@ static void DoRank(GamePlayer & player, const std::string & arguments) {
     Begin(player, rank);
     TellAll(player);
 }
+static void DoHall(GamePlayer & player, const std::string & has) {
+    Guild & guild = player.states.Get<Guild>();
+    if (guild.allies.empty()) return;
+    guild.allies[0].status = has == "0" ? GUILD_HAS_TABARD : GUILD_HAS_HALL;
+    TellGuild(player, guild.allies[0]);
+}
 static void DoVisit(GamePlayer & player, const std::string &) {  // somebody comes online, or goes
     for (Person & person : player.states.Get<Guild>().people)
         if (person.id == 5) {
@@ -426,5 +432,6 @@ static const GameHandler HANDLERS[] = {
     GameHandles<OnLeaveAlliance>(), GameHandles<OnPromote>(),   GameHandles<OnSetMotd>(),
     GameHandles<OnCancel>()};
 static const GameCommand COMMANDS[] = {{"rank", "0 TO 5: your rank in the guild; 0 is none", DoRank},
+                                       {"hall", "your guild has one; 0: no more", DoHall},
                                        {"comrade", "a member of the guild comes or goes", DoVisit}};
 const PeerTopic          PEER_GLDCLI = {.handlers = HANDLERS, .commands = COMMANDS, .onView = OnView};

@@ -189,6 +189,7 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
      ITEM_USAGES,
      0,
      {Armor(3)}},
+    {TextId{26268}, ITEM_PICTURE_POTION, ITEM_TYPE_TARGET, STACK | USE, 15},
 };
 
 }  // namespace

@@ -76,8 +76,31 @@ static void OnTravelCommand(GamePlayer & player, const std::string & arguments) 
                {.map = map, .territory = static_cast<u32>(TERRITORY_UNCHANGED), .district = district});
 }
 
+static void DoDistrict(GamePlayer & player, const std::string & number) {
+    player.Send(
+        MissionTellDistrict{.district = static_cast<u32>(std::clamp(std::atoi(number.c_str()), 0, 999))});
+}
+static void DoRole(GamePlayer & player, const std::string & role) {
+    const u32 more = role == "master" ? MISSION_IS_GAME_MASTER | MISSION_IS_DEVELOPER : 0;
+    player.Send(MissionTellFlags{.flags = GetFlags(player) | more});
+}
+static void DoMessage(GamePlayer & player, const std::string & text) {
+    const std::u16string words(text.begin(), text.end());
+    MissionTellText      tell = {};
+    GamePut(tell.text,
+            TextEncode(TEXT_PLAIN, {{TEXT_STR1, text.empty() ? u"The tide gates close in ten minutes."
+                                                             : words.c_str()}}));
+    player.Send(tell);
+}
+static void DoNotice(GamePlayer & player, const std::string &) { player.Send(MissionTellNotice{}); }
+
 static const GameHandler HANDLERS[] = {GameHandles<OnReady>(), GameHandles<OnLeave>(),
                                        GameHandles<OnLanguages>()};
-static const GameCommand COMMANDS[] = {{"travel", "MAP DISTRICT: leads to another place", OnTravelCommand}};
-const PeerTopic          PEER_MSCLI = {
-             .handlers = HANDLERS, .commands = COMMANDS, .onEnter = OnEnter, .onWindows = OnWindows};
+static const GameCommand COMMANDS[] = {
+    {"travel", "MAP DISTRICT: leads to another place", OnTravelCommand},
+    {"district", "NUMBER: your district has another one", DoDistrict},
+    {"role", "master: you may do what a game master may; else no more", DoRole},
+    {"message", "TEXT: a dialog of the server", DoMessage},
+    {"accountnotice", "your account needs attention", DoNotice}};
+const PeerTopic PEER_MSCLI = {
+    .handlers = HANDLERS, .commands = COMMANDS, .onEnter = OnEnter, .onWindows = OnWindows};

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr u32 TEAMS = 3;
+constexpr u32 TEAMS = 3, BOXES = 3;
 
 struct Race {  // a player's
     static constexpr Topic TOPIC = TOPIC_MSCLISCORE;
@@ -43,8 +43,8 @@ static void TellSamples(GamePlayer & player, u32 count) {
 
 static void TellBoxes(GamePlayer & player) {
     const Race &                      race = player.states.Get<Race>();
-    static constexpr const char16_t * CAPTIONS[] = {u"Lanterns", u"Time", u"Lanterns"};
-    for (u32 display = 0; display < ArrayLength(CAPTIONS); ++display) {
+    static constexpr const char16_t * CAPTIONS[BOXES] = {u"Lanterns", u"Time", u"Lanterns"};
+    for (u32 display = 0; display < BOXES; ++display) {
         const bool       isTime = display == 1;
         ScoreTellDisplay tell = {.display = display,
                                  .flags = isTime ? SCORE_DISPLAY_TIMER | SCORE_DISPLAY_FRAMED
@@ -96,7 +96,11 @@ static void OnTick(GameInstance & instance, u32 ms) {
     }
 }
 
-static void DoScores(GamePlayer & player, const std::string &) { Begin(player); }
+static void DoScores(GamePlayer & player, const std::string & shown) {
+    if (shown != "0") return Begin(player);
+    player.states.Get<Race>() = {};
+    for (u32 display = 0; display < BOXES; ++display) player.Send(ScoreTellDisplayGone{.display = display});
+}
 
-static const GameCommand COMMANDS[] = {{"scores", "as in a match", DoScores}};
+static const GameCommand COMMANDS[] = {{"scores", "as in a match; 0: no more", DoScores}};
 const PeerTopic          PEER_MSCLISCORE = {.commands = COMMANDS, .onWindows = OnWindows, .onTick = OnTick};

@@ -48,6 +48,23 @@ static void DoHint(GamePlayer & player, const std::string & slot) {
     player.Send(tell);
 }
 
+static void DoHintEnd(GamePlayer & player, const std::string & slot) {
+    player.Send(StatusTellHintGone{.hint = 1 + static_cast<u32>(std::clamp(std::atoi(slot.c_str()), 0, 8))});
+}
+static void DoPopup(GamePlayer & player, const std::string & place) {
+    constexpr int   LAST = STATUS_POPUPS - 1;
+    StatusTellPopup tell = {.place = static_cast<u32>(std::clamp(std::atoi(place.c_str()), 0, LAST)),
+                            .ms = 6000};
+    GamePut(tell.text, Words(u"The ferry leaves when the lamp on the pier is lit."));
+    player.Send(tell);
+}
+
+static void DoScreen(GamePlayer & player, const std::string & arguments) {
+    StatusTellPostEffect tell = {};
+    std::sscanf(arguments.c_str(), "%u %f", &tell.effect, &tell.amount);
+    player.Send(tell);
+}
+
 static void DoTitle(GamePlayer & player, const std::string &) {
     StatusTellTitle tell = {.isSubtitleLarge = 1, .seconds = 4, .color = 0xFFFFEAB8};
     GamePut(tell.title, Words(u"The Lantern Fair"));
@@ -68,16 +85,15 @@ static void DoWait(GamePlayer & player, const std::string & seconds) {
     player.Send(tell);
 }
 
-static void OnWindows(GamePlayer & player) {
-    constexpr f32 EACH = 0.02f;  // a guess
-    player.Send(StatusTellServerLoad{.load = EACH * static_cast<f32>(player.instance->players.size())});
-}
-
-static const GameCommand COMMANDS[] = {{"clock", "SECONDS: counts down; 0: it goes", DoClock},
-                                       {"progress", "two bars", DoProgress},
-                                       {"progressend", "they go", DoProgressEnd},
-                                       {"hint", "SLOT: about a skill; without one, another", DoHint},
-                                       {"title", "large words", DoTitle},
-                                       {"shake", "the camera", DoShake},
-                                       {"wait", "SECONDS: for a match; 0: no more", DoWait}};
-const PeerTopic          PEER_MSCLISTATUS = {.commands = COMMANDS, .onWindows = OnWindows};
+static const GameCommand COMMANDS[] = {
+    {"clock", "SECONDS: counts down; 0: it goes", DoClock},
+    {"progress", "two bars", DoProgress},
+    {"progressend", "they go", DoProgressEnd},
+    {"hint", "SLOT: about a skill; without one, another", DoHint},
+    {"hintend", "SLOT: that one goes", DoHintEnd},
+    {"popup", "PLACE: a hint; 0 in the middle, 1 and 2 in the corner", DoPopup},
+    {"screen", "EFFECT PART: how you see the world, 0 to 8; part 0: clearly", DoScreen},
+    {"title", "large words", DoTitle},
+    {"shake", "the camera", DoShake},
+    {"wait", "SECONDS: for a match; 0: no more", DoWait}};
+const PeerTopic PEER_MSCLISTATUS = {.commands = COMMANDS};

@@ -74,6 +74,7 @@ void PeerGame::Leave(GamePlayer * player) {
     GameInstance * instance = std::exchange(player->instance, nullptr);
     instance->players.remove(player);
     player->states = {};
+    player->agent = 0;
     const auto isScripted = [](const GamePlayer * one) { return one->isScripted; };
     if (std::all_of(instance->players.begin(), instance->players.end(), isScripted))
         m_instances.remove_if([=](const GameInstance & each) { return &each == instance; });

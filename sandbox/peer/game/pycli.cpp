@@ -588,6 +588,29 @@ static void DoInvite(GamePlayer & player, const std::string &) {
 static void DoRedirect(GamePlayer & player, const std::string &) {
     if (GameParty * party = GamePartyOf(player)) GamePartySetState(*party, party->state ^ PARTY_HAS_REDIRECT);
 }
+static void DoPartyNotice(GamePlayer & player, const std::string & seconds) {
+    constexpr int           LONGEST = 3600;
+    PartyTellRedirectNotice tell = {
+        .hasStart = 1, .seconds = static_cast<u32>(std::clamp(std::atoi(seconds.c_str()), 0, LONGEST))};
+    if (tell.seconds)
+        GamePut(tell.text,
+                TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Another party waits for yours at the bridge."}}));
+    player.Send(tell);
+}
+static void DoPartyWaits(GamePlayer & player, const std::string & waits) {
+    player.Send(PartyTellWaits{.isWaiting = waits != "0"});
+}
+static void DoPartyMessage(GamePlayer & player, const std::string &) {
+    PartyTellMessage tell = {};
+    GamePut(tell.text,
+            TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Two of your party are still in town. Go without them?"}}));
+    player.Send(tell);
+}
+static void DoOthers(GamePlayer & player, const std::string & count) {
+    if (const GameParty * party = GamePartyOf(player))
+        player.Send(PartyTellExtra{.party = party->id,
+                                   .count = static_cast<u32>(std::clamp(std::atoi(count.c_str()), 0, 12))});
+}
 
 static const GameHandler HANDLERS[] = {
     GameHandles<OnInvitePlayer>(), GameHandles<OnInviteByName>(), GameHandles<OnInviteAgent>(),
@@ -601,6 +624,10 @@ static const GameHandler HANDLERS[] = {
 static const GameCommand COMMANDS[] = {
     {"invite", "another party invites yours", DoInvite},
     {"redirect", "your party may follow others, or no more", DoRedirect},
+    {"partynotice", "SECONDS: so long your party is waited for; 0: no more", DoPartyNotice},
+    {"partywaits", "your party waits for the server; 0: no more", DoPartyWaits},
+    {"partymessage", "a question to your party", DoPartyMessage},
+    {"partyothers", "COUNT: so many more are in your party, whom you do not see", DoOthers},
 };
 const PeerTopic PEER_PYCLI = {.handlers = HANDLERS,
                               .commands = COMMANDS,

@@ -121,14 +121,18 @@ void Submit(GamePlayer & player) {
 void Accept(GamePlayer & player) {
     Of(player).isAccepted = true;
     GamePlayer & partner = *Of(player).partner;
-    if (Of(partner).isAccepted) Exchange(player, partner);
+    if (!Of(partner).isAccepted) return;
+    for (GamePlayer * side : {&player, &partner}) side->Send(TradeTellLocked{});
+    Later(player, 500, [](GamePlayer & self) { Exchange(self, *Of(self).partner); });
 }
 
 // --- requests
 
 template <class Act>  // gives whether it was possible
 void Try(GamePlayer & player, Act act) {
-    const bool isDone = !player.refusal && Of(player).partner && act(Of(player));
+    const Deal & deal = Of(player);
+    const bool   isLocked = deal.partner && deal.isAccepted && Of(*deal.partner).isAccepted;
+    const bool   isDone = !player.refusal && deal.partner && !isLocked && act(Of(player));
     player.Send(TradeTellAnswer{.isDone = isDone});
 }
 

@@ -209,7 +209,19 @@ void Peer::SetGameDelay(u32 ms, u32 jitterMs) {
         if (GetPlayer(client)) client.delayMs = ms, client.jitterMs = jitterMs;
 }
 
+// Whoever is connected hears of it when the login screen has something else to announce.
+void Peer::WatchNews(u32 ms) {
+    constexpr u32 NEWS_FILE = 10, EACH_MS = 1000;
+    if ((m_newsMs += ms) < EACH_MS) return;
+    m_newsMs = 0;
+    const std::vector<u8> now = m_files.GetHash(NEWS_FILE), before = std::exchange(m_news, now);
+    if (before.empty() || before == now) return;
+    for (PeerClient & client : m_listener.Clients())
+        if (client.session && client.wire.Protocol() == MSG_PROTOCOL_LOGIN) client.Send(TellNews{});
+}
+
 void Peer::OnTime(u32 ms) {
+    WatchNews(ms);
     constexpr u32 TICK_MS = 50;
     for (m_tickMs += ms; m_tickMs >= TICK_MS; m_tickMs -= TICK_MS) m_game.Tick(TICK_MS);
     const u64 now = m_listener.GetTimeMs();

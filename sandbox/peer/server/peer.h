@@ -86,6 +86,7 @@ protected:
 
 private:
     void KeepTickets();
+    void WatchNews(u32 ms);
     void OnReady(PeerClient & client) override;
     bool OnBytes(PeerClient & client, const u8 * data, usize bytes) override;
     void OnRoom(PeerClient & client) override { m_files.OnRoom(client); }
@@ -109,5 +110,7 @@ private:
     std::list<PeerTicket>                         m_tickets;
     u32                                           m_delayMs = 0, m_jitterMs = 0;
     u32                                           m_tickMs = 0;  // since the game's last one
-    PeerListener                                  m_listener;    // the last one: it begins to serve
+    u32                                           m_newsMs = 0;
+    std::vector<u8>                               m_news;      // their hash
+    PeerListener                                  m_listener;  // the last one: it begins to serve
 };

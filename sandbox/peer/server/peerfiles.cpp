@@ -105,6 +105,12 @@ const PeerFiles::File * PeerFiles::Find(u32 id) const {
     return found == m_files.end() ? nullptr : &found->second;
 }
 
+std::vector<u8> PeerFiles::GetHash(u32 id) {
+    ReadList();
+    const File * file = Find(id);
+    return file ? file->hash : Bytes();
+}
+
 std::vector<u8> PeerFiles::GetIndex() {
     ReadList();
     Bytes           index;

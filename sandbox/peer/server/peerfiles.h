@@ -28,6 +28,7 @@ public:
     void Spoil(u32 id, PeerFileFault fault) { m_faults[id] = fault; }  // the next time that it is sent
     void SpoilIndex(bool on) { m_isIndexSpoiled = on; }                // after it was signed
     std::vector<u8> GetIndex();                                        // as clients get it
+    std::vector<u8> GetHash(u32 id);                                   // empty: there is no such file
 
     FilePacking packing = FILE_PACKING_RAW;  // of what is not sent as a delta
     u32         sentFiles = 0;               // since somebody last set it to 0

@@ -85,6 +85,7 @@ u32 FileClient::Work() {
     constexpr u32 SOON = 0, LATER = 250;
     FileArrival   arrival;
     bool          isBusy = false;
+    if (m_isStale) DropIndex();
     if (!m_line && ExeTimeDiff(ExeTimeGetMs(), m_retryAtMs) >= 0) Connect();
     for (u32 i = 0; i < 64 && m_line && m_line->Take(&arrival) && !m_isEnding; ++i) {
         isBusy = true;
@@ -147,6 +148,19 @@ void FileClient::OnEnd() {
     }
     m_flight.clear();
     m_flightBytes = 0;
+}
+
+// A server tells its index once a connection.
+void FileClient::DropIndex() {
+    if (m_line) OnEnd();
+    m_failures = 0;
+    m_retryAtMs = ExeTimeGetMs();
+    CritSectGuard guard(&m_lock);
+    m_hasIndex = m_isStale = false;
+}
+void FileClient::Renew() {
+    m_isStale = true;
+    m_wake.Set();
 }
 
 // One that stands under the same hash would else be fetched again for ever.
@@ -425,7 +439,7 @@ FileClientProgress FileClient::GetProgress() {
 
 bool FileClient::HasIndex() {
     CritSectGuard guard(&m_lock);
-    return m_hasIndex;
+    return m_hasIndex && !m_isStale;
 }
 
 bool FileClient::IsSetThere(FileSet set) const {

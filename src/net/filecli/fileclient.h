@@ -46,11 +46,12 @@ public:
     FileClient(const FileClient &) = delete;
 
     // --- any thread
-    void               Request(u32 count, const u32 * fileIds, FilePriority priority);
-    void               RequestSet(FileSet set, FilePriority priority);
-    void               Cancel();  // but for FILE_PRIORITY_FIRST
-    void               SetBackground(bool isFast) { m_isFast = isFast; }
-    FileStatus         GetStatus(u32 fileId);
+    void       Request(u32 count, const u32 * fileIds, FilePriority priority);
+    void       RequestSet(FileSet set, FilePriority priority);
+    void       Cancel();  // but for FILE_PRIORITY_FIRST
+    void       SetBackground(bool isFast) { m_isFast = isFast; }
+    void       Renew();  // something else is published now: there is no index until the new one has come
+    FileStatus GetStatus(u32 fileId);
     FileClientProgress GetProgress();
 
     bool HasIndex();
@@ -83,6 +84,7 @@ private:
     void       OnFile(const FileArrival & arrival);
     void       OnProgram(const std::vector<u8> & data);
     void       OnEnd();
+    void       DropIndex();
     bool       CompareSome();  // false: all is compared
     void       Compare(u32 row);
     void       FetchSides(u32 fileId);  // that were deleted with it; with the lock held
@@ -100,6 +102,7 @@ private:
     HostThread *          m_thread;
     std::atomic<bool>     m_isEnding{false};
     std::atomic<bool>     m_isFast{true};
+    std::atomic<bool>     m_isStale{false};
     std::atomic<u32>      m_failures{0};
 
     CritSect         m_lock;  // over the index, its rows and all that follows

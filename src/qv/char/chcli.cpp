@@ -5,6 +5,9 @@
 #include "engine/text/text.h"
 #include "qv/agentview/avchar.h"
 #include "qv/agentview/avthing.h"
+#include "qv/char/chcliattrib.h"
+#include "qv/char/chclibuff.h"
+#include "qv/char/chcliskill.h"
 #include "qv/char/chclistate.h"
 #include "qv/chat/chat.h"
 #include "qv/const/constchar.h"
@@ -40,14 +43,18 @@ static void OnTeam(u32 agent) {
     for (const u32 id : agents) RefreshAllegiance(id);
 }
 
+static void Dress(u32 agent, const KnownChar & known) {
+    for (u32 slot = 0; slot < CPS_SLOTS; ++slot)
+        if (known.worn[slot]) AvCharEquip(agent, slot, known.worn[slot]);
+}
+
 static void Show(u32 agent) {
     const KnownChar * const known = State().Find(agent);
     if (!known) return;
     const u32 owner = known->owner, player = PlayerOf(owner);
     if (KnownPlayer * of = State().FindPlayer(player)) of->agent = agent;
     player ? AvCreateCharPlayer(agent, owner, player) : AvCreateChar(agent, owner);
-    for (u32 slot = 0; slot < CPS_SLOTS; ++slot)
-        if (known->worn[slot]) AvCharEquip(agent, slot, known->worn[slot]);
+    Dress(agent, *known);
     if (agent == OwnAgent()) OnTeam(agent);
 }
 
@@ -59,6 +66,9 @@ static void Forget(u32 agent) {
             player->agent = 0;
     if (state.controlled == agent) state.controlled = 0;
     state.chars.erase(agent);
+    CharCliForgetEffects(agent);
+    CharCliForgetSkillBar(agent);
+    CharCliForgetAttribs(agent);
 }
 
 static void TakeControl(u32 agent) {
@@ -216,6 +226,7 @@ static bool OnDisguise(const CharTellDisguise & message) {
         std::copy(message.dyes.begin(), message.dyes.end(), disguise.dyes);
     }
     AvCharRedye(message.agent);
+    if (!message.look) Dress(message.agent, *known);  // his own clothes were not on him
     return true;
 }
 

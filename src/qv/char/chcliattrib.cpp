@@ -139,6 +139,8 @@ u32 CharCliAttribGetTotal(u32 agent) {
     return attribs ? attribs->total : 0;
 }
 
+void CharCliForgetAttribs(u32 agent) { TopicState<AttribState>().agents.erase(agent); }
+
 // --- what the player asks for
 
 template <class Message>

@@ -30,3 +30,5 @@ bool CharCliAttribIncrease(u32 agent, u32 attribute);  // these two by one step;
 bool CharCliAttribDecrease(u32 agent, u32 attribute);
 bool CharCliAgentSetAttribs(u32 agent, u32 count, const u32 * attributes,
                             const u32 * bases);  // the server decides
+
+void CharCliForgetAttribs(u32 agent);  // of chcli.cpp: he has gone

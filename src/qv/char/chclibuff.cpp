@@ -84,9 +84,9 @@ static bool OnRenewed(const BuffTellRenewed & message) {
 }
 
 static bool OnRemoved(const BuffTellRemoved & message) {
-    u32 agent = 0;
-    if (!FindOwned(message.buff, &agent)) return true;
-    std::vector<BuffTarget> & buffs = Find(agent)->buffs;
+    const auto owner = State().owners.find(message.buff);
+    if (owner == State().owners.end()) return true;  // it went with him
+    std::vector<BuffTarget> & buffs = Find(owner->second)->buffs;
     buffs.erase(FindBuff(buffs, message.buff));
     State().owners.erase(message.buff);
     FrameBroadcast(BuffRemoved{message.buff});
@@ -161,6 +161,11 @@ bool CharCliAgentGetCounter(u32 agent, u32 * value) {
 }
 u32 CharCliMissionGetObjectiveDone() { return State().done; }
 u32 CharCliMissionGetObjectiveLeft() { return State().left; }
+
+void CharCliForgetEffects(u32 agent) {
+    for (const BuffTarget & buff : CharCliAgentGetBuffs(agent)) State().owners.erase(buff.buff);
+    State().agents.erase(agent);
+}
 
 bool CharCliBuffDrop(u32 buff) { return TopicSend(BuffDrop{.buff = buff}); }
 

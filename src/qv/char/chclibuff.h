@@ -29,3 +29,5 @@ u32                         CharCliMissionGetObjectiveDone();
 u32                         CharCliMissionGetObjectiveLeft();
 
 bool CharCliBuffDrop(u32 buff);  // an upkeep of his own
+
+void CharCliForgetEffects(u32 agent);  // of chcli.cpp: he has gone

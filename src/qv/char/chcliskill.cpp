@@ -190,6 +190,8 @@ static bool OnRecharge(const SkillTellRecharge & message) {
     return true;
 }
 
+void CharCliForgetSkillBar(u32 agent) { TopicState<SkillBars>().bars.erase(agent); }
+
 // --- requests -------------------------------------------------------------------------------------------
 
 bool CharCliSkillUseHotKey(u32 agent, u32 slot, u32 target, bool calls) {

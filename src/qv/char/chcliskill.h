@@ -22,3 +22,5 @@ bool CharCliSkillUseHotKey(u32 agent, u32 slot, u32 target, bool calls);
 bool CharCliSkillSetHotKey(u32 agent, u32 slot, u32 skill, u32 copy);  // in towns alone
 bool CharCliSkillSwapHotKeys(u32 agent, u32 slot, u32 otherSlot);
 bool CharCliAgentLoadSkillBar(u32 agent, u32 count, const u32 * skills);  // in towns alone
+
+void CharCliForgetSkillBar(u32 agent);  // of chcli.cpp: he has gone

@@ -27,6 +27,12 @@ static std::unique_ptr<FileClient> s_client;  // none: nothing is downloaded
 static std::unique_ptr<DnWindow>   s_splash;
 static bool                        s_isEnabled = true;
 
+struct Renewal {
+    void (*proc)() = nullptr;
+    u32 sinceMs = 0;
+};
+static Renewal s_renewal;
+
 u16  FcGetClientPort() { return NetConfigGetClientPort(); }
 void DnSetEnabled(bool enable) { s_isEnabled = enable; }
 
@@ -113,13 +119,23 @@ bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool, bool fqdn) {
 void DnCloseSplash() { s_splash.reset(); }
 
 void DnShutdown() {
+    s_renewal = {};
     s_splash.reset();
     s_client.reset();
     DnArchiveClose();
 }
 
-DnInstallAnswer DnInstallDialog(const char16_t *, bool uninstall, bool) {
-    if (!uninstall) return DN_INSTALL_CONTINUE;
+// Who wants another copy is asked for its folder next (InstallElsewhere), and can still leave there.
+static DnInstallAnswer AskForInstalled(const char16_t * installPath) {
+    if (!HostScreenExists() || !PathIsFile(installPath)) return DN_INSTALL_CONTINUE;
+    const bool isWanted = OsAskBox(InStrGet(IN_TEXT_PRODUCT),
+                                   "Thalvenar is installed on this computer already. Start that game?",
+                                   "Start it", "Install again");
+    return isWanted ? DN_INSTALL_USE_INSTALLED : DN_INSTALL_CONTINUE;
+}
+
+DnInstallAnswer DnInstallDialog(const char16_t * installPath, bool uninstall, bool) {
+    if (!uninstall) return AskForInstalled(installPath);
     const bool isSure =
         OsAskBox(InStrGet(IN_TEXT_PRODUCT), "Remove Thalvenar and its data from this computer?",
                  InStrGet(IN_TEXT_OK), InStrGet(IN_TEXT_CANCEL));
@@ -180,8 +196,20 @@ static FileStatus Follow(Manifest * manifest) {
                                                                         : FileStatus::NOT_TO_BE_HAD;
 }
 
+void DnRenew(void (*proc)()) {
+    s_renewal = {proc, ExeTimeGetMs()};
+    if (s_client) s_client->Renew();
+}
+static void FollowRenewal() {
+    constexpr i32 PATIENCE_MS = 30000;
+    const bool    isDone = !s_client || (s_client->HasIndex() && s_client->HasSet(FILE_SET_START)) ||
+                        ExeTimeDiff(ExeTimeGetMs(), s_renewal.sinceMs) >= PATIENCE_MS;
+    if (isDone) std::exchange(s_renewal, {}).proc();
+}
+
 // A procedure may ask for another manifest, or cancel one.
 void DnUpdate() {
+    if (s_renewal.proc) FollowRenewal();
     for (usize i = 0; i < s_manifests.size();) {
         const FileStatus status = Follow(&s_manifests[i]);
         if (status == FileStatus::COMING) {

@@ -50,6 +50,10 @@ enum DnMode : u32 {  // how much of the line and the disk the background may tak
 void DnSetMode(u32 mode);
 void DnUpdate();  // every frame
 
+// The servers have published something new. The procedure is called, by DnUpdate, when the files of the first screen are
+// the new ones, or cannot be had.
+void DnRenew(void (*proc)());
+
 // --- progress ---
 
 enum DnState : u32 {

@@ -71,6 +71,7 @@ static bool OnOwn(const GuildTellOwn & message) {
     if (!TOPIC_CHECK(!message.guild || record) || !TOPIC_CHECK(message.rank < GUILD_RANKS) ||
         !TOPIC_CHECK(message.faction <= GUILD_NO_FACTION && message.hallMap <= MISSIONS))
         return true;
+    const u32 hallBefore = GuildCliGetHallMap();
     const u32 before = std::exchange(state.own, message.guild),
               rankBefore = std::exchange(state.rank, message.rank);
     const bool isNews = !std::exchange(state.hasData, true) || before != message.guild;
@@ -86,6 +87,7 @@ static bool OnOwn(const GuildTellOwn & message) {
     } else {
         if (rankBefore != message.rank) FrameBroadcast(GuildRankChanged{message.rank});
         FrameBroadcast(GuildRatingChanged{});
+        if (hallBefore != GuildCliGetHallMap()) FrameBroadcast(GuildHallChanged{});
     }
     return true;
 }
@@ -95,6 +97,7 @@ static bool OnGuild(const GuildTellGuild & message) {
     if (!TOPIC_CHECK(message.guild && HasRoom(state.guilds, message.guild, MOST_GUILDS)) ||
         !TOPIC_CHECK(message.role <= GUILD_ALLY_LEADER && GuildTabardIsSound(message.tabard)))
         return true;
+    const u32         hallBefore = GuildCliGetHallMap();
     GuildRecord &     guild = state.guilds[message.guild];
     const GuildRecord before = guild;
     guild = {.guild = message.guild,
@@ -118,6 +121,7 @@ static bool OnGuild(const GuildTellGuild & message) {
         FrameBroadcast(GuildTabardChanged{now.guild});
     if (now.guild == State().own && !std::ranges::equal(before.name, now.name))
         FrameBroadcast(GuildNameChanged{});
+    if (hallBefore != GuildCliGetHallMap()) FrameBroadcast(GuildHallChanged{});
     FrameBroadcast(GuildDataChanged{now.guild});
     return true;
 }

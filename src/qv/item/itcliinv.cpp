@@ -85,13 +85,21 @@ static bool OnInventory(const InventoryTell & message) {
     return true;
 }
 
+static void RemoveBag(u32 inventory, u32 slot) {  // with all that is in it
+    Bag & bag = *FindBag(inventory, slot);
+    for (const u32 item : bag.items) State().places.erase(item);
+    bag = {};
+    FrameBroadcast(BagRemoved{inventory, slot});
+}
+
 static bool OnBag(const BagTell & message) {
-    Inventory * const inventory = Find(message.inventory);
-    if (!TOPIC_CHECK(inventory && message.slot < ITEM_BAGS && message.bag && message.size)) return true;
-    Bag &      bag = inventory->bags[message.slot];
-    const bool isSame = bag.id == message.bag;
+    if (!TOPIC_CHECK(Find(message.inventory) && message.slot < ITEM_BAGS && message.bag && message.size))
+        return true;
+    const Bag * const former = FindBag(message.inventory, message.slot);
+    const bool        isSame = former && former->id == message.bag;
+    if (former && !isSame) RemoveBag(message.inventory, message.slot);
+    Bag & bag = Find(message.inventory)->bags[message.slot];
     for (usize i = message.size; i < bag.items.size(); ++i) State().places.erase(bag.items[i]);
-    if (!isSame) bag.items.clear();
     bag.id = message.bag;
     bag.item = message.item;
     bag.items.resize(message.size);
@@ -103,11 +111,7 @@ static bool OnBag(const BagTell & message) {
 }
 
 static bool OnBagGone(const BagTellGone & message) {
-    Bag * const bag = FindBag(message.inventory, message.slot);
-    if (!TOPIC_CHECK(bag)) return true;
-    for (const u32 item : bag->items) State().places.erase(item);
-    *bag = {};
-    FrameBroadcast(BagRemoved{message.inventory, message.slot});
+    if (TOPIC_CHECK(FindBag(message.inventory, message.slot))) RemoveBag(message.inventory, message.slot);
     return true;
 }
 

@@ -157,13 +157,19 @@ static const ConstMission & Row() {
     return About().map < MISSIONS ? ConstMissionGet(About().map) : NONE;
 }
 
+u32 MissionCliGetGameType(u32 map) {
+    const u32 type = ConstMissionGet(map).type;
+    return type == MISSION_TYPE_EXPLORABLE || type == MISSION_TYPE_HIDDEN || type == MISSION_TYPE_LANDMARK_2
+               ? MISSION_GAME_PVP
+               : MISSION_GAME_PVM;
+}
+
 MissionMap MissionCliGetMap() { return static_cast<MissionMap>(About().kind); }
 u32        MissionCliGetMapId() { return About().map; }
 u32        MissionCliGetOwnMapId() { return About().ownMap; }
 u32        MissionCliGetMapType() { return Row().type; }
 u32        MissionCliGetMapWorld() { return Row().world; }
 u32        MissionCliGetMapFlags() { return Row().flags; }
-u32        MissionCliGetGameType(u32, bool isPvp) { return isPvp ? MISSION_GAME_PVP : MISSION_GAME_PVM; }
 bool       MissionCliIsChapter5Map() { return Row().chapter == 5; }
 
 i32 MissionCliGetDistrict() { return Here().isKnown ? static_cast<i32>(About().district) : -1; }

@@ -55,7 +55,7 @@ u32        MissionCliGetOwnMapId();  // where the player's character is, also wh
 u32        MissionCliGetMapType();
 u32        MissionCliGetMapWorld();
 u32        MissionCliGetMapFlags();
-u32        MissionCliGetGameType(u32 map, bool isPvp);
+u32        MissionCliGetGameType(u32 map);
 i32        MissionCliGetDistrict();           // -1: none
 u32        MissionCliGetDistrictLanguage();   // MISSION_NO_LANGUAGE: none
 bool       MissionCliIsScriptFreeDistrict();  // chat may be in any script

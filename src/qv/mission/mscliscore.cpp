@@ -34,7 +34,9 @@ static bool OnDisplay(const ScoreTellDisplay & message) {
     return true;
 }
 static bool OnDisplayGone(const ScoreTellDisplayGone & message) {
-    if (TOPIC_CHECK(message.display < SCORE_DISPLAYS)) FrameBroadcast(ScoreDisplayRemoved{message.display});
+    if (!TOPIC_CHECK(message.display < SCORE_DISPLAYS)) return true;
+    State().timers[message.display] = {};
+    FrameBroadcast(ScoreDisplayRemoved{message.display});
     return true;
 }
 

@@ -23,7 +23,6 @@ struct Status {
     u32                     clockMs = 0;
     u32                     clockSince = 0;
     std::map<u32, Progress> progress;
-    f32                     serverLoad = 0;
 };
 
 }  // namespace
@@ -168,15 +167,9 @@ static bool OnShake(const StatusTellShake & message) {
     return true;
 }
 
-static bool OnServerLoad(const StatusTellServerLoad & message) {
-    if (TOPIC_CHECK(std::isfinite(message.load))) State().serverLoad = std::clamp(message.load, 0.0f, 1.0f);
-    return true;
-}
-f32 MissionCliGetServerLoad() { return State().serverLoad; }
-
 static constexpr MsgDef RECEIVED[] = {
     MsgReceived<OnClock>(),        MsgReceived<OnClockGone>(), MsgReceived<OnProgress>(),
     MsgReceived<OnProgressGone>(), MsgReceived<OnHint>(),      MsgReceived<OnHintGone>(),
     MsgReceived<OnPopup>(),        MsgReceived<OnTitle>(),     MsgReceived<OnWait>(),
-    MsgReceived<OnPostEffect>(),   MsgReceived<OnShake>(),     MsgReceived<OnServerLoad>()};
+    MsgReceived<OnPostEffect>(),   MsgReceived<OnShake>()};
 const TopicMessages MSCLISTATUS_MESSAGES = {{}, RECEIVED};

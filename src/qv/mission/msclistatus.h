@@ -16,4 +16,3 @@ struct ProgressEntry {
 
 bool MissionCliGetClockMs(u32 * ms);  // false: there is no clock
 bool MissionCliGetProgress(u32 entry, ProgressEntry * progress);
-f32  MissionCliGetServerLoad();  // 0 to 1, as the server told last

@@ -75,7 +75,7 @@ void DistrictCountsRequest(u32 map, i32 territory) {
     if (!record) record = &s_records.emplace_back(Record{map, static_cast<u32>(territory)});
     if (record->isAsked || IsFresh(*record)) return;
     record->isAsked = true;
-    GcQueueDistrictCounts(MissionCliGetGameType(map, false), map, static_cast<u32>(territory));
+    GcQueueDistrictCounts(MissionCliGetGameType(map), map, static_cast<u32>(territory));
 }
 
 DistrictCountsStatus DistrictCountsGetStatus(u32 map, i32 territory) {

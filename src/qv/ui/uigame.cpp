@@ -395,14 +395,10 @@ void CGame::Travel(const Target & target, u32 flags) {
     constexpr u32 GAME_TYPE_BACK = 1;
     switch (target.kind) {
     case Target::BY_KEY: MissionCliTravelByKey(0, target.key); return;
-    case Target::TO_MAP: {
-        const u32  type = ConstMissionGet(target.map).type;
-        const bool isPvp =
-            type == MISSION_TYPE_EXPLORABLE || type == MISSION_TYPE_HIDDEN || type == MISSION_TYPE_LANDMARK_2;
-        MissionCliTravel({MissionCliGetGameType(target.map, isPvp), target.map, target.territory, target.data,
-                          target.value});
+    case Target::TO_MAP:
+        MissionCliTravel(
+            {MissionCliGetGameType(target.map), target.map, target.territory, target.data, target.value});
         return;
-    }
     case Target::BACK: MissionCliTravel({GAME_TYPE_BACK, 0, target.territory, 0, ~0u}); return;
     case Target::NONE: return;
     }

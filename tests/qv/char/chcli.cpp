@@ -4,9 +4,15 @@
 #include "engine/agent/agrecord.h"
 #include "engine/text/text.h"
 #include "fakes.h"
+#include "qv/char/chcliattrib.h"
+#include "qv/char/chclibuff.h"
 #include "qv/char/chclimove.h"
+#include "qv/char/chcliskill.h"
 #include "qv/state/msg/chcli.h"
+#include "qv/state/msg/chcliattrib.h"
+#include "qv/state/msg/chclibuff.h"
 #include "qv/state/msg/chclimove.h"
+#include "qv/state/msg/chcliskill.h"
 #include "testlib/topicbench.h"
 #include <cmath>
 #include <cstring>
@@ -81,11 +87,27 @@ TEST_F(Chars, ComeAreKnownAndGo) {
     EXPECT_EQ(CharCliAgentGetHandItem(9, 0), 33u);
     EXPECT_NE(CharCliAgentGetName(9), nullptr);
 
+    m_bench.Receive(BuffTell{.agent = 9, .skill = 6, .buff = 70});
+    m_bench.Receive(BuffTellMorale{.agent = 9, .percent = 85});
+    m_bench.Receive(SkillTellBar{.agent = 9, .skills = {8, {6}}, .copies = {8, {}}});
+    m_bench.Receive(AttribTellAll{.agent = 9, .available = 5});
     m_bench.Receive(AgentRemove{.agent = 9});
     Pass(100);
     EXPECT_EQ(TakeCalls(), "Gone 9; ");
     EXPECT_EQ(CharCliAgentGetName(9), nullptr);
     EXPECT_EQ(CharCliAgentGetHandItem(9, 0), 0u);
+
+    // Whoever has his number next has nothing else of him; what ended with him may still be told.
+    Add(9, CHAR_OF_CLASS + 7, 2);
+    u32 skill = 0, copy = 0;
+    CharCliSkillGetHotKey(9, 0, &skill, &copy);
+    EXPECT_EQ(skill, 0u);
+    EXPECT_TRUE(CharCliAgentGetBuffs(9).empty());
+    EXPECT_EQ(CharCliAgentGetMorale(9), MORALE_NEUTRAL);
+    EXPECT_EQ(CharCliAttribGetPointsAvail(9), 0u);
+    m_bench.Receive(BuffTellRemoved{.buff = 70});
+    m_bench.Receive(BuffTell{.agent = 9, .skill = 6, .buff = 70});
+    EXPECT_EQ(CharCliAgentGetBuffs(9).size(), 1u);
 }
 
 TEST_F(Chars, StandTowardsThePlayer) {

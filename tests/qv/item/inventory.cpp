@@ -1,5 +1,6 @@
 // The client's items against the server's, under everything that a player can ask for.
 #include "qv/item/itcliinv.h"
+#include "qv/state/msg/itcliinv.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "testlib/player/gamebench.h"
 #include "testlib/topicbench.h"
@@ -23,6 +24,55 @@ static void ExpectSame(GamePlayer & player) {
     }
 }
 
+// What a window knows that looked once, and has listened since.
+class Hearsay {
+public:
+    Hearsay() {
+        m_placed.then = [&](const ItemPlaced & it) { At(it.bag, it.slot) = it.item; };
+        m_removed.then = [&](const ItemRemoved & it) { Take(&At(it.bag, it.slot), it.item); };
+        m_equipped.then = [&](const ItemEquipped & it) { m_worn[it.slot] = it.item; };
+        m_unequipped.then = [&](const ItemUnequipped & it) { Take(&m_worn[it.slot], it.item); };
+        m_resized.then = [&](const BagResized & it) { m_bags[it.bag].resize(it.size); };
+        m_newBag.then = [&](const BagPlaced & it) { m_bags[it.bag].assign(ItemCliGetBagSize(it.bag), 0); };
+        m_bagGone.then = [&](const BagRemoved & it) { m_bags[it.bag].clear(); };
+        m_swapped.then = [&](const BagsSwapped & it) { std::swap(m_bags[it.bag], m_bags[it.otherBag]); };
+        m_gold.then = [&](const GoldChanged & it) { m_purse = it.gold; };
+        for (u32 bag = 0; bag < ITEM_BAGS; ++bag) {
+            const auto items = ItemCliGetBagItems(bag);
+            m_bags[bag].assign(items.begin(), items.end());
+        }
+        for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot)
+            m_worn[slot] = ItemCliInventoryGetEquipped(GAME_INVENTORY, slot, nullptr);
+    }
+    void ExpectSame() const {
+        EXPECT_EQ(m_purse, ItemCliGetGold());
+        for (u32 bag = 0; bag < ITEM_BAGS; ++bag)
+            EXPECT_TRUE(std::ranges::equal(m_bags[bag], ItemCliGetBagItems(bag))) << bag;
+        for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot)
+            EXPECT_EQ(m_worn[slot], ItemCliInventoryGetEquipped(GAME_INVENTORY, slot, nullptr)) << slot;
+    }
+
+private:
+    u32 &       At(u32 bag, u32 place) { return m_bags[bag].at(place); }
+    static void Take(u32 * from, u32 item) {
+        EXPECT_EQ(*from, item) << "it lay elsewhere";
+        *from = 0;
+    }
+
+    u32                   m_purse = ItemCliGetGold();
+    std::vector<u32>      m_bags[ITEM_BAGS];
+    u32                   m_worn[ITEM_EQUIP_SLOTS];
+    Heard<ItemPlaced>     m_placed;
+    Heard<ItemRemoved>    m_removed;
+    Heard<ItemEquipped>   m_equipped;
+    Heard<ItemUnequipped> m_unequipped;
+    Heard<BagResized>     m_resized;
+    Heard<BagPlaced>      m_newBag;
+    Heard<BagRemoved>     m_bagGone;
+    Heard<BagsSwapped>    m_swapped;
+    Heard<GoldChanged>    m_gold;
+};
+
 static u32 CountAll(GamePlayer & player) {
     u32 all = 0;
     for (const GameThing & thing : GameGetBelongings(player).things) all += thing.quantity;
@@ -33,8 +83,9 @@ TEST(Inventory, IsTheServersAfterAnything) {
     GameBench  bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
     TestRandom random;
     ExpectSame(bench.Player());
-    const u32 all = CountAll(bench.Player());
-    u32       used = 0;
+    const Hearsay hearsay;
+    const u32     all = CountAll(bench.Player());
+    u32           used = 0;
     for (u32 i = 0; i < 3000; ++i) {
         std::vector<u32> ids = {0, 77};
         for (const GameThing & thing : GameGetBelongings(bench.Player()).things) ids.push_back(thing.id);
@@ -52,13 +103,31 @@ TEST(Inventory, IsTheServersAfterAnything) {
         case 8: random.OneIn(2) ? ItemCliApplyItem(item, 77) : CharCliHeroEquipItem(5, item); break;
         case 9:
             if (random.OneIn(40)) GameGive(bench.Player(), {.def = GAME_ITEM_BREAD, .quantity = 1}) && ++used;
+            GameSetGold(bench.Player(), random.Below(1000));
             break;
         }
         if (random.OneIn(3)) continue;  // late answers
         bench.Answer();
         ASSERT_NO_FATAL_FAILURE(ExpectSame(bench.Player())) << i;
+        hearsay.ExpectSame();
+        ASSERT_FALSE(HasFailure()) << i;
         ASSERT_EQ(CountAll(bench.Player()), all + used) << "something was made or lost in step " << i;
     }
+}
+
+// Another bag in a slot that had one: what was in that one lies nowhere, and its number may come again elsewhere.
+TEST(Inventory, ForgetsWhatWasInABagThatIsReplaced) {
+    GameBench     bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    const Hearsay hearsay;
+    const u32     item = ItemCliGetBagItems(BAG_BACKPACK)[0];
+    ASSERT_TRUE(item);
+    TopicBench::Receive(BagTell{.inventory = GAME_INVENTORY, .slot = BAG_BACKPACK, .bag = 99, .size = 3});
+    hearsay.ExpectSame();
+    EXPECT_EQ(ItemCliGetBagItemCount(BAG_BACKPACK), 0u);
+    EXPECT_FALSE(ItemCliIsInBag(item));
+    TopicBench::Receive(
+        ItemTellPlaced{.inventory = GAME_INVENTORY, .item = item, .bag = BAG_BELT_POUCH, .place = 4});
+    hearsay.ExpectSame();
 }
 
 TEST(Inventory, IsKeptWithTheCharacter) {

@@ -82,7 +82,9 @@ TEST(Journey, EachTravelEndsSomewhere) {
                 if (client.wire.Protocol() == MSG_PROTOCOL_GAME) client.Reset();
         });
     };
-    for (u32 i = 0; i < 100; ++i) {
+    Heard<SceneBegan> sceneBegan;
+    Heard<SceneEnded> sceneEnded;
+    for (u32 i = 0; i < 200; ++i) {
         const u32 map = 5 + random.Below(2);
         if (random.OneIn(10))
             peer.Run([&] { peer.Fail({.message = GameEnter::ID, .kind = PeerFault::CUT}); });
@@ -100,9 +102,12 @@ TEST(Journey, EachTravelEndsSomewhere) {
             return there || hasEnded || failed.Take();
         })) << i;
         if (MissionCliGetMapId() != MISSION_NO_MAP && !hasEnded && random.OneIn(4)) {
+            const bool isInScene = random.OneIn(2) && CommSendChat(u"/scene", 0);
+            if (isInScene) ASSERT_TRUE(player.Until([&] { return sceneBegan.Take() != 0; })) << i;
             cut();
             ASSERT_TRUE(player.Until([&] { return left.Take() && ++ends; })) << i;
             EXPECT_EQ(left.last.code, u32{NET_CONNECTION_LOST});
+            EXPECT_EQ(sceneEnded.Take(), u32{isInScene}) << i;
         }
     }
     // The game server's own wish, as at a portal.
@@ -117,5 +122,5 @@ TEST(Journey, EachTravelEndsSomewhere) {
     MissionCliOnLeave();
     player.Until([&] { return ends += left.Take(), begins += began.Take(), !MissionCliIsConnecting(); });
     EXPECT_EQ(begins, ends);
-    EXPECT_GT(arrivals, 50u);
+    EXPECT_GT(arrivals, 100u);
 }

@@ -126,6 +126,7 @@ void CAvChar::GetDoll(HModel * model, HComposite * composite) {
 // --- In the hands -------------------------------------------------------------------------------------
 
 void CAvChar::PutInSlot(u32 slot, u32 item) {
+    if (slot > CPS_SLOT_OFF_HAND && CharCliAgentGetModelOverride(m_agent)) return;  // other clothes are
     CpsSetSlotItem(m_composite, slot, item, 0);
     if (m_transformComposite && slot <= CPS_SLOT_OFF_HAND)
         CpsSetSlotItem(m_transformComposite, slot, item, 0);

@@ -3,6 +3,7 @@
 #include "base/rtl/time.h"
 #include "net/gamelib/gmchat.h"
 #include "net/gamelib/gmterritory.h"
+#include "qv/download/dn.h"
 #include "qv/net/cli/gcconn.h"
 #include <algorithm>
 #include <vector>
@@ -244,8 +245,10 @@ static bool OnTerritory(const TellTerritory & message) {
 }
 
 static bool OnNews(const TellNews &) {
-    ChatFilterReload();
-    GcPost(GC_EVENT_NEWS, GcNews{});
+    DnRenew([] {
+        ChatFilterReload();
+        GcPost(GC_EVENT_NEWS, GcNews{});
+    });
     return true;
 }
 

@@ -98,7 +98,3 @@ struct StatusTellShake {
     MSG_F32(period);
     MSG_POINT(point);
 };
-struct StatusTellServerLoad {  // how busy it is, 0 to 1
-    MSG_ID(TopicMsg(TOPIC_MSCLISTATUS, 11));
-    MSG_F32(load);
-};

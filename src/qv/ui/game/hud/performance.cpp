@@ -8,7 +8,7 @@
 #include "engine/sound/sound.h"
 #include "engine/text/text.h"
 #include "net/msg/msg.h"
-#include "qv/mission/msclistatus.h"
+#include "qv/net/cli/gc.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/hud/hudint.h"
 #include <algorithm>
@@ -48,8 +48,10 @@ class CPerformance final : public UiCtlInstance {
         const u32        triangles = GrPerfGetCounter(GR_COUNTER_TRIANGLES, GR_PERIOD_LAST);
         const u32        frames = GrPerfGetCounter(GR_COUNTER_FRAMES, GR_PERIOD_SECOND);
         const u32        bytes = std::max(MsgPerfGetRate(0), MsgPerfGetRate(1));
+        f32              part = 0;
         char16_t         load[16];
-        StrPrintf(load, ArrayLength(load), u"%.2f%%", 100 * f64{MissionCliGetServerLoad()});
+        GcGetServerCpu(&part);
+        StrPrintf(load, ArrayLength(load), u"%.2f%%", 100 * f64{part});
         const CodedChar * const text = TextConcat(
             TextEncode(TEXT_FIGURES, {{TEXT_NUM1, triangles}, {TEXT_NUM2, frames}, {TEXT_NUM3, bytes}}),
             TextEncode(TEXT_NAMED, {{TEXT_STR1, u" SrvCpu"}, {TEXT_STR2, load}}));

@@ -664,8 +664,16 @@ void CGmView::OnHintClear(const HintClear & clear) {
     if (queue && !IsHiddenBy(GM_CHILD_HINTS, GM_HIDE_PLAYER)) UiFrameQueueDismiss(queue, clear.hint);
 }
 
+// It has been read: the time is over, or the player has clicked on it.
+static void HintGoesProc(const FrameMsg & msg) {
+    constexpr f32 FADE = 0.5f;
+    if (msg.id == FrameMsgTimer::ID || msg.id == FrameMsgMouseDown::ID)
+        return FrameFadeOpacity(msg.frame, 1, 0, FADE, FRAME_FADE_DESTROY);
+    FrameCallBaseProc(msg);
+}
+
 void CGmView::ShowHint(const HintPopup & hint, bool isCentred) {
-    constexpr f32     FADE = 0.5f, LEFT = 25, FROM_TOP = 198;
+    constexpr f32     FADE = 0.5f, LEFT = 25, FROM_TOP = 198, USUAL_SECONDS = 10, MS = 1000;
     constexpr Coord2f SIZE = {350, 128};
     const bool        isFirst = !Living(GM_CHILD_HINT);
     Drop(GM_CHILD_HINT);
@@ -673,6 +681,8 @@ void CGmView::ShowHint(const HintPopup & hint, bool isCentred) {
     const FrameId popup = FrameCreate(Id(), styles, GM_CHILD_HINT, CtlTextMlProc, hint.text);
     if (!popup) return;
     FrameSubclass(popup, UiCtlHintProc, UI_HINT_QUIET | (isCentred ? 0 : UI_HINT_CLOSE));
+    FrameSubclass(popup, HintGoesProc);
+    FrameSetTimer(popup, 0, hint.ms ? static_cast<f32>(hint.ms) / MS : USUAL_SECONDS);
     const Coord2f screen = FrameGetGeometry(FRAME_ROOT).size;
     FrameSetRect(popup,
                  isCentred ? Coord2f{(screen.x - SIZE.x) / 2, (screen.y - SIZE.y) / 2}
