@@ -55,9 +55,10 @@ TEST_F(Seldom, BefallsCharactersAndThings) {
     Say(u"/markers 0");
     EXPECT_FALSE(hasMarkers());
     PostProcEnable();
+    EXPECT_TRUE(PostProcIsInitialized());
     Say(u"/screen 4 0.9");
-    Say(u"/mapeffect 622");
     player.Wait(1000);
+    Say(u"/mapeffect 622");
     player.Picture("seldom_befallen");
     PostProcDisable();
     Say(u"/disguise 0");

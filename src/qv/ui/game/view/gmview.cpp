@@ -416,7 +416,6 @@ void CGmView::OnBeforeRender(const FrameMsgBeforeRender & render) {
     MapRenderReflection(render.seconds, m_mirrorsAgents ? m_models.Count() : 0, m_models.Data());
     ModelViewPop();
     MapRender(render.seconds, &m_models, &m_extraModels, &m_isCleared, &m_clearColor);
-    PostProcUpdate(render.seconds);
     GrDeviceEndSubFrame(nullptr);
 }
 

@@ -223,8 +223,8 @@ void CGmView::OnDied() {
     constexpr u32 WHITE = 0xFFFFFFFF;
     CamSetMode(CAM_MODE_DEAD, true);
     if (m_isObserver) return;
-    PostProcEffectsBegin(FADE);
     PostProcSetColor(0, WHITE, PALE);
+    PostProcEffectsBegin(FADE);
     PlayUi(SOUND_DEAD);
 }
 
@@ -261,10 +261,10 @@ void GmPostEffectShow(u32 effect, f32 amount) {
     amount = std::min(amount, 1.0f);
     const Row & row = ROWS[effect];
     const f32   share = effect ? amount * amount : amount;
-    PostProcEffectsBegin(FADE);
     PostProcSetTone(share * row.lingering, 1 + share * (row.growth - 1));
     PostProcSetColor(share * row.tint, row.color, 1);
     PostProcSetBloomTarget(share * row.sway, row.speed, row.ratio);
+    PostProcEffectsBegin(FADE);
 }
 
 void CGmView::OnFlash(const ScreenFlash & flash) {
