@@ -1,4 +1,5 @@
 #include "testlib/player/undrawn.h"
+#include <SDL_video.h>
 #include <epoxy/gl.h>
 #include <utility>
 
@@ -25,6 +26,7 @@ static void DrawElements(GLenum mode, GLsizei count, GLenum type, const void * i
 }
 
 void UndrawnSet(bool isUndrawn) {
+    if (!SDL_GL_GetCurrentContext()) return;  // a device that only records
     s_isUndrawn = isUndrawn;
     if (s_drawArrays) return;
     // A function of OpenGL is looked up at its first call; only then its pointer can be changed.

@@ -412,15 +412,17 @@ void CGmView::OnBeforeRender(const FrameMsgBeforeRender & render) {
     MapSelectEnvLightZone(0);
     Pick();
 
-    ModelViewPush();
-    MapRenderReflection(render.seconds, m_mirrorsAgents ? m_models.Count() : 0, m_models.Data());
-    ModelViewPop();
+    if (IsWorldSeen()) {
+        ModelViewPush();
+        MapRenderReflection(render.seconds, m_mirrorsAgents ? m_models.Count() : 0, m_models.Data());
+        ModelViewPop();
+    }
     MapRender(render.seconds, &m_models, &m_extraModels, &m_isCleared, &m_clearColor);
     GrDeviceEndSubFrame(nullptr);
 }
 
 void CGmView::OnRender(const FrameMsgRender &) {
-    if (!m_hasView || m_isUnseen || (m_isCovered && !m_hidden[GM_CHILD_WORLD_MAP])) return;
+    if (!m_hasView || !IsWorldSeen()) return;
     ApplyView();
     PostProcRender(m_models.Count(), m_models.Data(), m_extraModels.Count(), m_extraModels.Data(),
                    m_isCleared, m_clearColor);

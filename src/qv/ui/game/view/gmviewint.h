@@ -166,6 +166,7 @@ private:
     FrameId Make(GmSlot slot, u32 code, u32 styles, const void * param = nullptr,
                  const char16_t * name = nullptr);
     bool    IsHiddenBy(u32 code, GmHide why) const { return m_hidden[code] >> why & 1; }
+    bool    IsWorldSeen() const { return !m_isUnseen && (!m_isCovered || m_hidden[GM_CHILD_WORLD_MAP]); }
     bool    IsWorldMapShown() const;
     FrameId Ask(u32 code, u32 styles, const CodedChar * text);
 

@@ -1,0 +1,80 @@
+// The screens before the game, while the player looks at them.
+#include "bench.h"
+#include "gameframes.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constcolor.h"
+#include "qv/ui/char/uichslots.h"
+#include "qv/ui/uiapi.h"
+#include <string>
+
+static void LogIn(Player & player) {
+    player.Type("EditAccount", "player@sandbox.invalid");
+    player.Type("EditPassword", "sandbox");
+    player.Key(OS_KEY_ENTER);
+    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    player.Wait(3000);
+}
+
+static void Report(const char * name, f64 seconds, f64 share) {  // of a frame
+    BenchReport(name, 1 / seconds, 1 / (share * FRAME_SECONDS), 1);
+}
+
+BENCH(Login) {
+    QuietPlayer player;
+    player.Wait(5000);
+    Report("login_frames_per_s", Percentile(FrameTimes(player, 600), 50), 0.03);
+}
+
+BENCH(CharSelectScreen) {
+    constexpr u32 CHARACTERS = 8;
+    QuietPlayer   player;
+    player.Servers().Run([&] {
+        PeerAccount & account = *player.Servers().Accounts().Find("player@sandbox.invalid");
+        while (account.characters.size() < CHARACTERS) {
+            const u32 number = static_cast<u32>(account.characters.size());
+            account.AddCharacter(u"Maren T" + std::u16string(number, u'a'),
+                                 CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, number));
+        }
+    });
+    LogIn(player);
+    if (UiCharSlotsGetCharacters() != CHARACTERS) return;
+    Report("select_8_frames_per_s", Percentile(FrameTimes(player, 600), 50), 0.15);
+}
+
+// --- A new character's looks: as many colours as the page has room for ------------------------------------
+
+// The linker puts this in the place of the client's own (references.cmake).
+static bool     s_areColorsMany;
+ConstBodyColors OwnHairColors(u32 race) asm("__real__Z24ConstColorHairGetChoicesj");
+ConstBodyColors ManyHairColors(u32 race) asm("__wrap__Z24ConstColorHairGetChoicesj");
+ConstBodyColors ManyHairColors(u32 race) {
+    constexpr u32         COLORS = 16;
+    static ConstBodyColor s_colors[COLORS];
+    const ConstBodyColors own = OwnHairColors(race);
+    if (!s_areColorsMany) return own;
+    for (u32 i = 0; i < COLORS; ++i) s_colors[i] = own.colors[i % own.count];
+    return {s_colors, COLORS};
+}
+
+// After a change of the skin, the heads that show colours of the hair are dressed anew, one a picture.
+BENCH(Heads) {
+    constexpr u32 REFILLS = 20, FRAMES = 24, SKINS = 8, FIRST_HEAD = 1;
+    QuietPlayer   player;
+    s_areColorsMany = true;
+    LogIn(player);
+    player.Click("New character");
+    player.Click("Next");
+    player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
+    player.Click("Looks");
+    player.Wait(1000);
+    std::vector<f64> slowest;
+    for (u32 i = 0; i < REFILLS; ++i) {
+        player.Hover("SkinColor");
+        player.Wait(500);
+        player.Click(FrameGetChild(player.Find("SkinColor"), FIRST_HEAD + i % SKINS));
+        player.Wait(500);
+        player.Hover("HairColor");
+        slowest.push_back(Percentile(FrameTimes(player, FRAMES), 99));
+    }
+    Report("heads_slowest_frame", Percentile(slowest, 50), 0.5);
+}

@@ -1,0 +1,99 @@
+// The map of a world full of places, while the player drags it, and the map window full of markers.
+#include "base/os/input/osinput.h"
+#include "bench.h"
+#include "gameframes.h"
+#include "qv/const/constmission.h"
+#include "qv/state/msg/chclimap.h"
+#include "qv/state/msg/chcliprogress.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include "testlib/player/town.h"
+#include "testlib/topicbench.h"
+#include <cmath>
+
+constexpr u32 FIRST_PLACE = 600, WORLD = 0;
+
+// Behind those that the sandbox has. The linker puts these readers in the place of the client's (references.cmake).
+static std::vector<ConstMission> s_places;
+static std::vector<u32>          s_world;
+
+const ConstMission & OwnMissionGet(u32 map) asm("__real__Z15ConstMissionGetj");
+const ConstMission & FullMissionGet(u32 map) asm("__wrap__Z15ConstMissionGetj");
+const ConstMission & FullMissionGet(u32 map) {
+    return map - FIRST_PLACE < s_places.size() ? s_places[map - FIRST_PLACE] : OwnMissionGet(map);
+}
+
+ConstSpan OwnWorldGetMissions(u32 world) asm("__real__Z21ConstWorldGetMissionsj");
+ConstSpan FullWorldGetMissions(u32 world) asm("__wrap__Z21ConstWorldGetMissionsj");
+ConstSpan FullWorldGetMissions(u32 world) {
+    if (world != WORLD || s_world.empty()) return OwnWorldGetMissions(world);
+    return {s_world.data(), static_cast<u32>(s_world.size())};
+}
+
+static void FillWorld(u32 places) {
+    const ConstRect & bounds = ConstWorldGet(WORLD).bounds;
+    for (const u32 map : OwnWorldGetMissions(WORLD)) s_world.push_back(map);
+    while (s_world.size() < places) {
+        const i32    number = static_cast<i32>(s_places.size());
+        ConstMission place = OwnMissionGet(TOWN);
+        place.location = {number * 619 % bounds.x1, number * 367 % bounds.y1};
+        s_world.push_back(FIRST_PLACE + static_cast<u32>(s_places.size()));
+        s_places.push_back(place);
+    }
+    ProgressTellSet all = {.set = PROGRESS_UNLOCKED};
+    all.words.count = PROGRESS_WORDS;
+    std::ranges::fill(all.words.items, ~0u);
+    TopicBench::Receive(all);
+}
+
+BENCH(WorldMap) {
+    constexpr u32 PLACES = 200, FRAMES = 600;
+    constexpr f64 WANTED = 0.002,
+                  WANTED_WITH_DETAILS = 0.006;  // the slowest are those to which a picture comes
+    QuietPlayer player;
+    EnterTown(player);
+    FillWorld(PLACES);
+    SetDrawingAside();
+    player.Key('M');
+    player.Wait(2000);
+    const auto mouse = [](u32 type, f32 x, f32 y, u32 button) {
+        const Coord2i pixel = {static_cast<i32>(512 + 500 * x), static_cast<i32>(384 + 380 * y)};
+        OsInputPostEvent({type, pixel.x, pixel.y, button, 0, nullptr});
+    };
+    mouse(OS_INPUT_MOUSE_MOVE, 0, 1, 0);
+    mouse(OS_INPUT_BUTTON_DOWN, 0, 1, FRAME_BUTTON_RIGHT);
+    player.OneFrame();
+    const std::vector<f64> times = FrameTimes(player, FRAMES, [&](u32 frame) {  // around the world
+        const f32 turn = static_cast<f32>(frame) / 100;
+        mouse(OS_INPUT_MOUSE_MOVE, std::sin(turn), std::cos(turn), 0);
+    });
+    BenchReport("world_map_frames_per_s", 1 / Percentile(times, 50), 1 / WANTED, 1);
+    BenchReport("world_map_slowest_hundredth", 1 / Percentile(times, 99), 1 / WANTED_WITH_DETAILS, 1);
+}
+
+BENCH(MapMarkers) {
+    constexpr u32 MARKERS = 50, FRAMES = 200, FIRST_MARKER = 100, TEAMS = 8;
+    constexpr f64 WANTED = 0.001;
+    QuietPlayer   player;
+    EnterTown(player);
+    GmViewOpenWindow(GameView(), GM_WINDOW_MAP);
+    u32       cursor = 0;
+    MapMarker known = {};
+    if (!CharCliMarkerEnum(&cursor, &known)) return;
+    for (u32 i = 0; i < MARKERS; ++i)
+        TopicBench::Receive(MapTellMarker{
+            .marker = FIRST_MARKER + i,
+            .point = {static_cast<f32>(i * 997 % 4000) - 2000, static_cast<f32>(i * 661 % 4000) - 2000},
+            .color = i % TEAMS,
+            .flags = MAP_MARKER_SHOWN | MAP_MARKER_ANYWHERE,
+            .image = known.image});
+    player.Wait(1000);
+    const f64       atRest = Percentile(FrameTimes(player, FRAMES), 50);
+    MapTellExplored explored = {};
+    explored.words.count = MAP_EXPLORED_WORDS;
+    const auto explore = [&](u32 frame) {  // he has come a little farther
+        explored.words.items[frame % MAP_EXPLORED_WORDS] = ~0u;
+        TopicBench::Receive(explored);
+    };
+    const f64 exploring = Percentile(FrameTimes(player, FRAMES, explore), 50);
+    BenchReport("map_50_markers_shown_per_s", 1 / std::max(exploring - atRest, 1e-6), 1 / WANTED, 1);
+}
