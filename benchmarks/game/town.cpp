@@ -1,9 +1,12 @@
 // A frame of the whole game in a full town: what it costs the event thread while nothing is drawn.
 #include "testlib/player/town.h"
 #include "bench.h"
-#include "gameframes.h"
+#include "engine/gr/core/grqueue.h"
+#include "engine/gr/ddi.h"
 #include "qv/agentview/avapi.h"
 #include "qv/comm/comm.h"
+#include <algorithm>
+#include <ctime>
 #include <string>
 #include <vector>
 
@@ -32,6 +35,18 @@ void * realloc(void * block, usize bytes) {
 
 // --- Frames ---------------------------------------------------------------------------------------------
 
+static f64 ThreadSeconds() {  // others may keep the machine busy
+    timespec time = {};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return static_cast<f64>(time.tv_sec) + 1e-9 * static_cast<f64>(time.tv_nsec);
+}
+
+template <class T>
+static f64 Percentile(std::vector<T> values, usize percent) {
+    std::sort(values.begin(), values.end());
+    return static_cast<f64>(values[values.size() * percent / 100]);
+}
+
 static void Measure(const std::string & name, const char16_t * crowd, f64 wantedSeconds) {
     constexpr u32 WARM_FRAMES = 120, LEAST_FRAMES = 300;
     constexpr f64 WANTED_CALLS = 50;
@@ -41,7 +56,7 @@ static void Measure(const std::string & name, const char16_t * crowd, f64 wanted
     CommSendChat(crowd, 0);
     AvSetMaskA(AV_TYPE_CHAR);  // everybody's name is seen
     player.Wait(3000);
-    SetDrawingAside();
+    DdiSetBackEnd([](u32, u32, const void *) { return u32{DDI_OK}; });
     std::vector<f64> frames;
     std::vector<u64> calls;
     f64              spent = 0;

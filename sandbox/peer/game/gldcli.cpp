@@ -50,14 +50,14 @@ struct Ally {
 };
 
 const Person PEOPLE[] = {
-    {2, u"halle wick", u"Halle Wick", GUILD_OFFICER, FRIEND_ONLINE, 0, 420},
-    {3, u"corvin dace", u"Corvin Dace", GUILD_OFFICER, FRIEND_OFFLINE, 34, 388},
-    {4, u"tova brask", u"Tova the Younger", GUILD_MEMBER, FRIEND_AWAY, 0, 201},
-    {5, u"oswin tarr", u"Oswin Tarr", GUILD_MEMBER, FRIEND_OFFLINE, 200, 150},
-    {6, u"linna sedge", u"Linna Sedge", GUILD_MEMBER, FRIEND_OFFLINE, 4400, 92},
-    {7, u"rill anders", u"Rill Anders", GUILD_MEMBER, FRIEND_BUSY, 0, 61},
-    {8, u"garret pell", u"Garret Pell", GUILD_INVITED, FRIEND_OFFLINE, 0, 2},
-    {9, u"petra moss", u"Petra Moss", GUILD_GUEST, FRIEND_ONLINE, 0, 0},
+    {2, u"Halle Wick", u"Halle Wick", GUILD_OFFICER, FRIEND_ONLINE, 0, 420},
+    {3, u"Corvin Dace", u"Corvin Dace", GUILD_OFFICER, FRIEND_OFFLINE, 34, 388},
+    {4, u"Tova Brask", u"Tova the Younger", GUILD_MEMBER, FRIEND_AWAY, 0, 201},
+    {5, u"Oswin Tarr", u"Oswin Tarr", GUILD_MEMBER, FRIEND_OFFLINE, 200, 150},
+    {6, u"Linna Sedge", u"Linna Sedge", GUILD_MEMBER, FRIEND_OFFLINE, 4400, 92},
+    {7, u"Rill Anders", u"Rill Anders", GUILD_MEMBER, FRIEND_BUSY, 0, 61},
+    {8, u"Garret Pell", u"Garret Pell", GUILD_INVITED, FRIEND_OFFLINE, 0, 2},
+    {9, u"Petra Moss", u"Petra Moss", GUILD_GUEST, FRIEND_ONLINE, 0, 0},
 };
 
 constexpr u32  Color(u32 color, u32 brightness) { return ConstColorGuildPack({color, brightness}); }

@@ -1,5 +1,5 @@
 #include "testlib/player/undrawn.h"
-#include <SDL_video.h>
+#include <SDL2/SDL_video.h>
 #include <epoxy/gl.h>
 #include <utility>
 
@@ -26,9 +26,8 @@ static void DrawElements(GLenum mode, GLsizei count, GLenum type, const void * i
 }
 
 void UndrawnSet(bool isUndrawn) {
-    if (!SDL_GL_GetCurrentContext()) return;  // a device that only records
     s_isUndrawn = isUndrawn;
-    if (s_drawArrays) return;
+    if (s_drawArrays || !SDL_GL_GetCurrentContext()) return;  // a device may do without OpenGL
     // A function of OpenGL is looked up at its first call; only then its pointer can be changed.
     glDrawArrays(GL_TRIANGLES, 0, 0);
     glDrawElementsBaseVertex(GL_TRIANGLES, 0, GL_UNSIGNED_SHORT, nullptr, 0);

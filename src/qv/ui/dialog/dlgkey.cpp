@@ -77,14 +77,19 @@ public:
     void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnTimer(const FrameMsgTimer &) override;
+    void OnShow(const FrameMsgShow & msg) override {
+        if (msg.isShown) AwaitNames();
+    }
 
 private:
     void Describe();
     void FillActions();
     void OnAction(const FrameNotifyMsg & item) {
-        if (item.notifyId == CTLTEXTSELECTABLE_NOTIFY_DECODED)
-            CtlFrameListResortItem(ActionList(), item.childCode);
+        if (item.notifyId != CTLTEXTSELECTABLE_NOTIFY_DECODED) return;
+        CtlFrameListResortItem(ActionList(), item.childCode);
+        AwaitNames();
     }
+    void AwaitNames() { FrameSetTimer(Id(), 0, 0.1f); }
     void ShowAction(u32 action);
     void ShowKeys();
     void ShowStatus(u32 key);
@@ -168,7 +173,7 @@ void CKeyPage::FillActions() {
     for (u32 action = CONST_KEY_FIRST; action < CONST_KEY_TERM; ++action)
         CtlFrameListAddItem(list, 0, action, UiCtlTextSelectableProc, ConstKeyGetName(action));
     CtlFrameListSetSelection(list, CONST_KEY_FIRST);
-    FrameSetTimer(Id(), 0, 0.1f);
+    AwaitNames();
 }
 
 // The names have arrived, and the actions are in order.

@@ -16,7 +16,7 @@ TEST(CharCreate, LeadsIntoTheWorld) {
         player.Picture(std::string("create_") + step);
         player.Click("StateNext");
     }
-    player.Type("EdtNewName", "Sorrel Vane");  // that is somebody else's
+    player.Type("Sorrel Vane");  // that is somebody else's
     player.Wait(300);
     player.Picture("create_name");
     player.Servers().Run([&] { player.Servers().Fail({.message = 145, .kind = PeerFault::SILENT}); });
@@ -25,7 +25,7 @@ TEST(CharCreate, LeadsIntoTheWorld) {
     player.Click("StateCreate");
     player.Click("OK");
     player.Type("EdtNewName", "Maren Holt");
-    player.Click("StateCreate");
+    player.Key(OS_KEY_ENTER);
     player.Until([] { return UiGetState() == UI_STATE_LOADING; });
     EXPECT_EQ(Narrow(UiCharSlotsGet(UI_CHAR_SORT_PLACE)[0].name), "Maren Holt");
 }

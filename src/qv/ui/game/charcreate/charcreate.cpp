@@ -133,7 +133,7 @@ const CCharCreate::Part CCharCreate::PARTS[] = {
      ALWAYS & ~On(CR_STEP_CHAPTER)},
     {{CHILD_NEXT, u"StateNext", UiCtlBtnProc, TextId{28}, BTN | CTLBTN_STYLE_DEFAULT_LAST},
      ALWAYS & ~On(CR_STEP_NAME)},
-    {{CHILD_CREATE, u"StateCreate", UiCtlBtnProc, TextId{27201}, BTN | CTLBTN_STYLE_DEFAULT_LAST},
+    {{CHILD_CREATE, u"StateCreate", UiCtlBtnProc, TextId{27201}, BTN | CTLBTN_STYLE_DEFAULT},
      On(CR_STEP_NAME)},
 };
 

@@ -198,6 +198,7 @@ private:
         m_layout.End();
         When(CHILD_NAME, UI_NAME_CREATOR_NOTIFY_CHECKED, &CNamePage::OnChecked);
         Handle<GetName>(&CNamePage::OnGetName);
+        FrameSetFocus(Child(CHILD_NAME));
     }
     void OnShow(const FrameMsgShow & msg) override {
         if (msg.isShown) FrameSetFocus(Child(CHILD_NAME));

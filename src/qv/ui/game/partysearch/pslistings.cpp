@@ -229,7 +229,7 @@ class CParties final : public UiCtlInstance {
         constexpr struct {
             TextId text;
             f32    x;
-        } COLUMNS[] = {{TextId{47766}, 42}, {TextId{47767}, 244}, {TextId{47768}, 296}, {TextId{47769}, 358}};
+        } COLUMNS[] = {{TextId{47766}, 42}, {TextId{47767}, 230}, {TextId{47768}, 296}, {TextId{47769}, 358}};
         constexpr f32 HEIGHT = 18;
         if (msg.id == FrameMsgCreate::ID)
             for (const auto & column : COLUMNS)

@@ -136,7 +136,10 @@ constexpr HudRow HUD[] = {
 
 FrameId CGmView::Make(GmSlot slot, u32 code, u32 styles, const void * param, const char16_t * name) {
     const FrameProc proc = GmSlotGetProc(slot);
-    return proc ? FrameCreate(Id(), styles, code, proc, param, name) : FRAME_NONE;
+    const FrameId   frame = proc ? FrameCreate(Id(), styles, code, proc, param, name) : FRAME_NONE;
+    if (frame && styles & FRAME_STYLE_POPUP && m_loadingSeconds > 0)
+        FrameFadeOpacity(frame, 0, 1, m_loadingSeconds, FRAME_FADE_FROM_SOURCE);
+    return frame;
 }
 
 // What the tables cannot say: where a part makes no sense, and what it is told at first.
@@ -373,6 +376,7 @@ void CGmView::OnTime(const FrameMsgTime & time) {
     AvSimulate(time.seconds);
     MissionCliTick(time.rawSeconds);
     m_outpostActions = std::max(m_outpostActions - time.seconds, 0.0f);
+    m_loadingSeconds = std::max(m_loadingSeconds - time.seconds, 0.0f);
 }
 
 // Who is under the pointer. Looked for in every fourth frame: nobody is as quick as that.

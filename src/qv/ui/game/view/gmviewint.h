@@ -453,6 +453,7 @@ private:
     u32     m_spawnedParties = 0;
     u32     m_lastTrade = 0;  // ms
     f32     m_outpostActions = 0;
+    f32     m_loadingSeconds = 1.5f;  // until the loading screen has faded: windows would stand above it
     Pending m_salvage = {};
     Pending m_upgrade = {};
 

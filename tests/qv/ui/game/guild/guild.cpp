@@ -66,7 +66,7 @@ TEST_F(Guild, ShowsItsPages) {
     m_bench.Run(200);
     m_bench.Picture("guild-none");
     EXPECT_EQ(GuildCliGetPlayerRank(), 0u);
-    EXPECT_EQ(Find(u"halle wick"), nullptr) << "what was known of the guild is forgotten";
+    EXPECT_EQ(Find(u"Halle Wick"), nullptr) << "what was known of the guild is forgotten";
 }
 
 // What each rank may ask for, and what it hears when it may not.
@@ -79,7 +79,7 @@ TEST_F(Guild, RanksDecideWhatIsAskedFor) {
              {std::pair(GUILD_PROMOTE, u32{GUILD_OFFICER}), std::pair(GUILD_KICK, u32{GUILD_OFFICER}),
               std::pair(GUILD_DEMOTE, u32{GUILD_LEADER}), std::pair(GUILD_SET_LEADER, u32{GUILD_LEADER}),
               std::pair(GUILD_INVITE_GUILD, u32{GUILD_LEADER}), std::pair(GUILD_LEAVE, 0u)}) {
-            const u32  number = GuildRequestStart(request, u"tova brask");
+            const u32  number = GuildRequestStart(request, u"Tova Brask");
             const bool isSent = m_bench.Asked() != 0;
             EXPECT_EQ(isSent, rank >= needed) << request << " by " << rank;
             EXPECT_EQ(number != 0, isSent);
@@ -93,11 +93,11 @@ TEST_F(Guild, RanksDecideWhatIsAskedFor) {
 TEST_F(Guild, TellsWhatBecameOfIt) {
     Heard<ChatNotice>    notices;
     Heard<GuildAnswered> answers;
-    const u32            first = GuildRequestStart(GUILD_PROMOTE, u"tova brask");
+    const u32            first = GuildRequestStart(GUILD_PROMOTE, u"Tova Brask");
     const u32            second = GuildRequestStart(GUILD_KICK, u"nobody at all");
     EXPECT_EQ(second, first + 1);
     m_bench.Answer();
-    EXPECT_EQ(Find(u"tova brask")->rank, u32{GUILD_OFFICER});
+    EXPECT_EQ(Find(u"Tova Brask")->rank, u32{GUILD_OFFICER});
     EXPECT_EQ(notices.Take(), 1u);
     constexpr u32 CHILD_ERROR = 0x100;
     EXPECT_TRUE(FrameGetChild(m_window, CHILD_ERROR)) << "the other one was refused";
