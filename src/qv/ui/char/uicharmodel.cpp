@@ -22,12 +22,11 @@ static HGrLight     s_lights[ArrayLength(LIGHTS)];
 
 void UiCharModelAddLightRef() {
     if (s_lightCount++) return;
-    const f32 scale = ModelGetMaterialMode() ? 0.5f : 1;
     s_zone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
     for (u32 i = 0; i < ArrayLength(LIGHTS); ++i) {
         const auto & light = LIGHTS[i];
-        s_lights[i] = GrLightCreateInZone(s_zone, GR_LIGHT_DIRECTIONAL, light.color, light.intensity * scale);
-        GrLightSetColorSecondary(s_lights[i], light.secondColor, scale);
+        s_lights[i] = GrLightCreateInZone(s_zone, GR_LIGHT_DIRECTIONAL, light.color, light.intensity);
+        GrLightSetColorSecondary(s_lights[i], light.secondColor, 1);
         GrLightSetDirection(s_lights[i], light.direction, false);
     }
 }

@@ -37,7 +37,8 @@ void UiPregameStage::LoadThings() {
 static constexpr Coord3f SUN = {0.5195122f, 0.8090923f, 0.2747301f};
 
 void UiPregameStage::MakeLights() {
-    constexpr f32 SUN_LIGHT = 0.8f, FILL = 0.553554f, FILL_BACK = 0.503504f, KEY = 0.6182184f;
+    constexpr f32 SUN_LIGHT = 0.8f;
+    constexpr f32 FILL = 1.1f, FILL_BACK = 1, KEY = 1.24f;  // faces are to be seen, though it is evening
     constexpr u32 COOL = 0xFF464950;
     m_sun = GrLightCreate(GR_LIGHT_DIRECTIONAL, COOL, SUN_LIGHT);
     m_zone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);

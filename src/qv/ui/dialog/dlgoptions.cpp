@@ -56,7 +56,7 @@ void COptions::OnCreate(const void *) {
     char16_t         build[16];  // as it stands, without the dots of a number
     StrPrintf(build, ArrayLength(build), u"%u", ProductGetBuild());
     FrameCreate(Id(), CTLTEXT_STYLE_RIGHT, CHILD_VERSION, CtlTextProc,
-                TextEncode(TEXT_VERSION, {{TEXT_STR1, ProductGetShortName()}, {TEXT_STR2, build}}));
+                TextEncode(TEXT_VERSION, {{TEXT_STR1, ProductGetName()}, {TEXT_STR2, build}}));
     FrameSetTextStyle(Child(CHILD_VERSION), CONST_STYLE_DEEMPHASIS);
     FrameCreate(Id(), 0, CHILD_PAGES, UiCtlPageProc);
     When(CHILD_PAGES, CTLPAGE_NOTIFY_SELECTED, &COptions::OnPage);
