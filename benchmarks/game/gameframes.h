@@ -20,7 +20,10 @@ struct NoDisplay {
         DeviceRecordGetAdapter().identifier = {};  // nobody warns of an unknown card
     }
 };
-class QuietPlayer : NoDisplay, public Player {};
+class QuietPlayer : NoDisplay, public Player {
+public:
+    explicit QuietPlayer(const PlayerOptions & options = {}) : Player(options) {}
+};
 
 inline void SetDrawingAside() {  // from now on the device is told nothing, either
     DdiSetBackEnd([](u32, u32, const void *) { return u32{DDI_OK}; });

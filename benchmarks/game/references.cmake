@@ -5,6 +5,8 @@ target_sources(bench.game PRIVATE ${sources}
 set_source_files_properties(tests/testlib/test.cpp PROPERTIES COMPILE_DEFINITIONS FUZZ=1) # its main is another one's
 target_link_libraries(bench.game PRIVATE GTest::gtest sandbox.game png PkgConfig::HOST)
 add_dependencies(bench.game sandbox.archive)
-foreach(reader _Z15ConstMissionGetj _Z21ConstWorldGetMissionsj _Z24ConstColorHairGetChoicesj _Z13ConstStoreGetj) # of tables: a benchmark has longer ones
-  target_link_options(bench.game PRIVATE -Wl,--wrap=${reader})
+# A benchmark has its own in their place: longer tables, and a watch.
+foreach(symbol _Z15ConstMissionGetj _Z21ConstWorldGetMissionsj _Z24ConstColorHairGetChoicesj _Z13ConstStoreGetj
+               _Z8DnUpdatev)
+  target_link_options(bench.game PRIVATE -Wl,--wrap=${symbol})
 endforeach()
