@@ -1,5 +1,5 @@
 // Somebody who presses whatever there is, in any order, while the servers are late, refuse, and say nonsense. The client
-// stays, and in the end it can be played as before. It plays when somebody asks it to:
+// stays, and in the end it can be played as before. Longer, and with other ideas:
 //
 //     MONKEY_STEPS=300 TEST_SEED=2 ./check journeys
 #include "engine/frame/frameint.h"
@@ -16,9 +16,7 @@ class Monkey {
 public:
     explicit Monkey(Player & player) : m_player(player) {}
 
-    void Play(u32 steps) {
-        for (u32 i = 0; i < steps && !m_player.IsOver(); ++i) Once();
-    }
+    void Play(u32 steps);
 
 private:
     void    Once();
@@ -168,31 +166,47 @@ void Monkey::Once() {
     }
 }
 
-}  // namespace
-
-// Whoever comes after the monkey finds the way back to the login, from wherever it has gone, and plays.
-static void PlayAgain(Player & player) {
+// From wherever the monkey has gone, also out of the game, somebody finds the way into the town.
+void EnterAgain(Player & player, const std::string & account) {
     player.Servers().Run([&] { player.Servers().DropFaults(); });
     player.Resize({1024, 768});
     UiLanguageTrySet(TEXT_ENGLISH, UI_LANGUAGE_TEXT);
     player.Until([&] {
         const FrameId field = UiGetState() == UI_STATE_LOGIN ? player.Find("EditAccount") : FRAME_NONE;
-        if (field && FrameIsEnabledInTree(field)) return true;  // no question is left open before it
+        const bool    hasOptions = player.Sees("Qv, version");
+        if (field && FrameIsEnabledInTree(field) && !hasOptions) return true;  // nothing is open before it
+        if (hasOptions) FrameBroadcast(OptionsOpen{});                         // ... no more
         player.Key(OS_KEY_ESCAPE);
         FrameBroadcast(LeaveAsked{true, false});
         player.Wait(1000);
         return false;
     });
     player.Wait(1000);
-    EnterTown(player, "friend");
-    player.Picture("monkey_after");
+    if (player.Find("EditSecurity")) player.Type("EditSecurity", "");
+    EnterTown(player, account);
 }
+
+void Monkey::Play(u32 steps) {
+    constexpr u32 LONG = 30;
+    u32           outside = 0;
+    for (u32 i = 0; i < steps && !m_player.IsOver(); ++i) {
+        Once();
+        outside = UiGetState() == UI_STATE_GAME ? 0 : outside + 1;
+        if (outside < LONG) continue;
+        EnterAgain(m_player, "player");
+        m_screen = {1024, 768};
+        outside = 0;
+    }
+}
+
+}  // namespace
 
 TEST(Journey, AMonkeyPlays) {
     const char * const steps = std::getenv("MONKEY_STEPS");
-    if (!steps) GTEST_SKIP() << "by hand, with MONKEY_STEPS";
-    Player player;
+    Player             player;
     EnterTown(player);
-    Monkey(player).Play(static_cast<u32>(std::atoi(steps)));
-    PlayAgain(player);
+    Monkey(player).Play(steps ? static_cast<u32>(std::atoi(steps)) : 100);
+    if (player.IsOver()) return;  // it has found the way out
+    EnterAgain(player, "friend");
+    player.Picture("monkey_after");
 }
