@@ -9,35 +9,29 @@
 #include "qv/ui/game/agent/agentart.h"
 #include "qv/ui/game/agent/gmagentstatus.h"
 #include "qv/ui/game/agent/gmagentwindows.h"
+#include "qv/ui/game/controls/gmiconbtn.h"
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
 
 namespace {
 
-class CClearBtn final : public UiCtlInstance {
+class CClearBtn final : public GmBareBtn {
 public:
-    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlBtnProc; }
     static void OnClassInit() { s_art.Open(); }
     static void OnClassShutdown() { s_art.Close(); }
 
 private:
-    void OnInsets(FrameMsgInsets & msg) override {
-        msg.insets = {0, 0, 0, 0};
-        KeepFromBase();
-    }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {static_cast<f32>(AGENT_ART_CLEAR.part.x), static_cast<f32>(AGENT_ART_CLEAR.part.y)};
         KeepFromBase();
     }
-    void OnContent(const FrameMsgContent &) override { KeepFromBase(); }  // no button's face
     void OnDraw(const FrameMsgDraw & draw) override {
         const AgentClear cell = CtlBtnIsPushed(Id())       ? AGENT_CLEAR_PUSHED
                                 : FrameHasMouseFocus(Id()) ? AGENT_CLEAR_HOT
                                                            : AGENT_CLEAR;
         if (draw.Has(FRAME_LAYER_IMAGE)) s_art.Draw(Id(), draw.client, cell, FRAME_LAYER_IMAGE);
     }
-    void OnMouseFocus(const FrameMsgMouseFocus &) override { FrameContentClear(Id()); }
 
     static inline UiArtList s_art{AGENT_ART_CLEAR};
 };

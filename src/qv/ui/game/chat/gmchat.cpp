@@ -17,6 +17,7 @@
 #include "qv/ui/game/chat/chatline.h"
 #include "qv/ui/game/chat/chatlog.h"
 #include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/controls/gmiconbtn.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uitip.h"
@@ -81,9 +82,8 @@ struct SetButton {
     bool                 isOpen;
 };
 
-class CStateButton final : public UiCtlInstance {
+class CStateButton final : public GmBareBtn {
 public:
-    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlBtnProc; }
     static void OnClassInit() { s_art.Open(); }
     static void OnClassShutdown() { s_art.Close(); }
 
@@ -94,11 +94,6 @@ private:
     void Set(const SetButton & set) {
         m_isOpen = set.isOpen;
         FrameContentClear(Id());
-    }
-    void OnContent(const FrameMsgContent &) override { KeepFromBase(); }
-    void OnInsets(FrameMsgInsets & insets) override {
-        insets.insets = {0, 0, 0, 0};
-        KeepFromBase();
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_IMAGE)) s_art.Draw(Id(), draw.client, m_isOpen, FRAME_LAYER_IMAGE);

@@ -8,6 +8,7 @@
 #include "qv/const/constcolor.h"
 #include "qv/const/constpregame.h"
 #include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/controls/gmiconbtn.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
 #include <cmath>
@@ -21,12 +22,11 @@ struct SetTint {
     const GrColorAdjustment * tint;      // null: blank
 };
 
-class CSwatch final : public UiCtlInstance {
+class CSwatch final : public GmBareBtn {
 public:
     ~CSwatch() noexcept override {}
     static void OnClass(FrameMsgClassQuery & query) {
-        query.baseProc = CtlBtnProc;
-        query.baseParam = nullptr;
+        GmBareBtn::OnClass(query);
         *query.styles |= CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_RADIO | CTLBTN_STYLE_ON_PRESS;
     }
     static void OnClassInit() { s_rims.Open(); }
@@ -43,11 +43,6 @@ private:
     void OnCreate(const void *) override {
         Handle<SetTint>(&CSwatch::OnTint);
         FrameSubscribe<FrameMsgTime>(Id());
-    }
-    void OnContent(const FrameMsgContent &) override { KeepFromBase(); }  // no button's face
-    void OnInsets(FrameMsgInsets & msg) override {
-        msg.insets = {};
-        KeepFromBase();
     }
     void OnTint(const SetTint & set);
     void OnTime(const FrameMsgTime & time) override {

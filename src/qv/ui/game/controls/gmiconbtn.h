@@ -10,12 +10,29 @@
 //
 // The pictures are loaded while there is a button of that class. Refresh shows another one.
 #pragma once
+#include "engine/controls/ctlbtn.h"
 #include "qv/ui/controls/menu/uictldropmenu.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/controls/gmart.h"
 #include "qv/ui/uiart.h"
 
 void GmIconDrawHot(FrameId frame, const Rect2f & rect, FrameLayer layer);
+
+// A button (ctlbtn.h) without a face, which draws all of itself.
+class GmBareBtn : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) {
+        query.baseProc = CtlBtnProc;
+        query.baseParam = nullptr;
+    }
+
+protected:
+    void OnInsets(FrameMsgInsets & msg) override {
+        msg.insets = {0, 0, 0, 0};
+        KeepFromBase();
+    }
+    void OnContent(const FrameMsgContent &) override { KeepFromBase(); }
+};
 
 template <const SkinArt & ART>
 class GmIconBtn : public UiCtlInstance {

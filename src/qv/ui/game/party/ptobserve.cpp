@@ -24,16 +24,12 @@ constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
 
 // --- a team: its colour and its emblem
 
-class CTeamBtn final : public UiCtlInstance {  // createParam: const u32 *, its party; 0: opens another window
+class CTeamBtn final : public GmBareBtn {  // createParam: const u32 *, its party; 0: opens another window
     enum ChildCode : u32 {
         CHILD_TABARD
     };
 
 public:
-    static void OnClass(FrameMsgClassQuery & query) {
-        query.baseProc = CtlBtnProc;
-        query.baseParam = nullptr;
-    }
     static void OnClassInit() { s_art.Open(); }
     static void OnClassShutdown() { s_art.Close(); }
 
@@ -60,7 +56,6 @@ private:
         KeepFromBase();
         msg.size = {24, 24};
     }
-    void OnContent(const FrameMsgContent &) override { KeepFromBase(); }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 CHOSEN_GROWS = 4;
         const bool    isPushed = CtlBtnIsPushed(Id()), isHot = FrameHasMouseFocus(Id());

@@ -115,9 +115,8 @@ struct SetLast {  // nobody has called anything since
     bool                 isLast;
 };
 
-class CCalledBtn final : public UiCtlInstance {
+class CCalledBtn final : public GmBareBtn {
 public:
-    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlBtnProc; }
     static void OnClassInit() { s_art.Open(); }
     static void OnClassShutdown() { s_art.Close(); }
 
@@ -135,12 +134,10 @@ private:
         const u32 key = GmKeyOf(CONST_KEY_TARGET_CALLED);
         CtlBtnSetCodedText(Id(), key < OS_KEYS ? ConstKeyGetName(key) : nullptr);
     }
-    void OnInsets(FrameMsgInsets &) override { KeepFromBase(); }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {32, 16};
         KeepFromBase();
     }
-    void OnContent(const FrameMsgContent &) override { KeepFromBase(); }  // no face
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 GROWS = 0.1f;
         if (!draw.Has(FRAME_LAYER_GROUND)) return;

@@ -21,6 +21,7 @@
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/controls/uictltip.h"
 #include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmiconbtn.h"
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/skill/gmskillbar.h"
 #include "qv/ui/game/skill/gmskillimage.h"
@@ -131,32 +132,26 @@ f32 CDeckView::Place(f32 width, bool moves, f32 top) {
 
 // --- the button between the views -------------------------------------------------------------------------------
 
-class CToggle final : public UiCtlInstance {
+class CToggle final : public GmBareBtn {
 public:
     static void OnClass(FrameMsgClassQuery & query) {
-        query.baseProc = CtlBtnProc;
+        GmBareBtn::OnClass(query);
         *query.styles |= CTLBTN_STYLE_TOGGLE | CTLBTN_STYLE_ON_PRESS;
     }
     static void OnClassInit() { s_art.Open(); }
     static void OnClassShutdown() { s_art.Close(); }
 
 private:
-    void OnInsets(FrameMsgInsets & msg) override {
-        msg.insets = {0, 0, 0, 0};
-        KeepFromBase();
-    }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {64, 12};
         KeepFromBase();
     }
-    void OnContent(const FrameMsgContent &) override { KeepFromBase(); }  // no button's face
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 SINKS = 5, HEIGHT = 16;
         if (!draw.Has(FRAME_LAYER_IMAGE)) return;
         const u32 cell = 2 * CtlBtnIsChecked(Id()) + FrameHasMouseFocus(Id());
         s_art.Draw(Id(), {0, -SINKS, draw.size.x, HEIGHT - SINKS}, cell, FRAME_LAYER_IMAGE);
     }
-    void OnMouseFocus(const FrameMsgMouseFocus &) override { FrameContentClear(Id()); }
 
     static inline UiArtList s_art{SKILL_ART_DECK_TOGGLE};
 };
