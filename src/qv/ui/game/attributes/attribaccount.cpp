@@ -10,7 +10,7 @@
 
 namespace {
 
-class CAccountPage final : public UiCtlInstance {
+class CAccountPage final : public GmPlaced {
     enum : u32 {
         CHILD_NAME,
         CHILD_ABOUT,
@@ -57,7 +57,7 @@ private:
         CtlTextMlSetCodedText(Child(CHILD_ABOUT), TextEncode(TEXT_ABOUT));
     }
 
-    void Place(GmPlace & place) {
+    void Place(GmPlace & place) override {
         const f32 line = FrameGetFontHeight(Id());
         if (FrameIsShown(Child(CHILD_NAME))) {
             place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
@@ -67,14 +67,6 @@ private:
         place.AddSpace(line, FRAME_MARGIN_TOP);
         place.Add(Child(CHILD_HEADING), GM_PLACE_TOP_ROW);
         place.Add(Child(CHILD_POINTS), GM_PLACE_TOP_ROW);
-    }
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
-    void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlace place(&msg);
-        Place(place);
     }
 };
 

@@ -33,7 +33,7 @@ const CodedChar * NameOf(const Tournament & tournament) {
 
 // --- what there is to know
 
-class CDetail final : public UiCtlInstance {
+class CDetail final : public GmPlaced {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= PART; }
 
@@ -66,21 +66,13 @@ private:
         FrameShow(Child(code), text != nullptr);
         CtlTextMlSetCodedText(Child(code), text);
     }
-    void Place(GmPlace & place) {
+    void Place(GmPlace & place) override {
         constexpr f32 GAP = 2;
         for (u32 code = 0; code < CHILDREN; ++code) {
             if (!FrameIsShown(Child(code))) continue;
             place.Add(Child(code), GM_PLACE_TOP_ROW);
             place.AddSpace(code == CHILD_ABOUT ? FrameGetFontHeight(Id()) / 2 : GAP, FRAME_MARGIN_TOP);
         }
-    }
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
-    void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlace place(&msg);
-        Place(place);
     }
 
     u32 m_tournament = 0;

@@ -40,18 +40,13 @@ enum class BkPaper : u8 {
     SCROLL,
 };
 
-class BkPaperPage : public UiCtlInstance {  // 256 by 450
+class BkPaperPage : public GmPlaced {  // 256 by 450
 protected:
     explicit BkPaperPage(BkPaper paper) : m_paper(paper) {}
 
-    void OnInsets(FrameMsgInsets & msg) override;
-    void OnDraw(const FrameMsgDraw & draw) override;
-    void OnMeasure(FrameMsgMeasure & msg) override;
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
-    virtual void Place(GmPlace & place) = 0;
+    void         OnInsets(FrameMsgInsets & msg) override;
+    void         OnDraw(const FrameMsgDraw & draw) override;
+    void         OnMeasure(FrameMsgMeasure & msg) override;
     virtual bool HasCorner() const { return false; }  // by which the page is turned
 
     void SetPaper(BkPaper paper);

@@ -18,7 +18,7 @@ void ShowList(FrameId group, bool isShown) {
 
 constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
 
-class CGroup final : public UiCtlInstance {
+class CGroup final : public GmPlaced {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= SIZED; }
 
@@ -41,20 +41,12 @@ private:
         ShowList(Id(), notify.param1 != 0);
         Notify(GM_GROUP_NOTIFY_OPENED, notify.param1);
     }
-    void Place(GmPlace & place) {
+    void Place(GmPlace & place) override {
         constexpr f32 INDENT = 10;
         place.Add(Child(CHILD_HEADER), GM_PLACE_TOP_ROW);
         if (!FrameIsShown(Child(CHILD_LIST))) return;
         if (!FrameTestStyles(Id(), GM_GROUP_FLUSH)) place.AddSpace(INDENT, FRAME_MARGIN_LEFT);
         place.Add(Child(CHILD_LIST), GM_PLACE_TOP_ROW);
-    }
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
-    void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlace place(&msg);
-        Place(place);
     }
 };
 

@@ -1,17 +1,17 @@
 // gmplace.h - lays a window's children out, and finds the window's own size, by one description.
 //
-//     void CGoldLine::Place(GmPlace & place) {
-//         place.Add(Child(CHILD_ICON), GM_PLACE_LEFT);
-//         place.AddSpace(4, FRAME_MARGIN_LEFT);
-//         place.Add(Child(CHILD_AMOUNT), GM_PLACE_REST);
-//     }
-//     void OnSize(const FrameMsgSize & msg) { GmPlace place(msg); Place(place); }
-//     void OnMeasure(FrameMsgMeasure & msg) { GmPlace place(&msg); Place(place); }
+//     class CGoldLine final : public GmPlaced {
+//         void Place(GmPlace & place) override {
+//             place.Add(Child(CHILD_ICON), GM_PLACE_LEFT);
+//             place.AddSpace(4, FRAME_MARGIN_LEFT);
+//             place.Add(Child(CHILD_AMOUNT), GM_PLACE_REST);
+//         }
+//     };
 //
 // Each child takes its part of the free space, from one of its edges. Children that are hidden or not there take none.
 // Where a window never changes, a CtlLayout (engine/controls/ctllayout.h) says the same by a table.
 #pragma once
-#include "engine/frame/frame.h"
+#include "qv/ui/controls/uictlinstance.h"
 
 constexpr FrameMargins GM_PLACE_REST = FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_FILL_HEIGHT;
 // In a row, from either end; its height is its own.
@@ -56,3 +56,19 @@ private:
     FrameMsgMeasure * m_measure = nullptr;
     Coord2f           m_used = {0, 0};  // of the edges, by those that came before
 };
+
+// A window that is laid out so. Who wants more than its children need goes on from what these two do.
+template <class Base>  // a UiCtlInstance
+class GmPlacedOn : public Base {
+protected:
+    virtual void Place(GmPlace & place) = 0;
+    void         OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        GmPlace place(&msg);
+        Place(place);
+    }
+};
+using GmPlaced = GmPlacedOn<UiCtlInstance>;

@@ -46,7 +46,7 @@ class CMenuIcon final : public GmMenuIcon<GUILD_ART_MENU> {
     u32 Cell(uptr, bool isOpen) override { return isOpen; }
 };
 
-class CMember final : public UiCtlInstance {
+class CMember final : public GmPlaced {
 public:
     struct Refresh {  // time has passed, or he has changed
         static constexpr u32 ID = 70;
@@ -64,15 +64,7 @@ private:
     };
 
     void OnCreate(const void * param) override;
-    void OnSize(const FrameMsgSize & size) override {
-        GmPlace place(size);
-        Place(place);
-    }
-    void OnMeasure(FrameMsgMeasure & measure) override {
-        GmPlace place(&measure);
-        Place(place);
-    }
-    void Place(GmPlace & place) const {
+    void Place(GmPlace & place) override {
         constexpr f32 GAP = 6, STATUS = 150;
         place.Add(Child(CHILD_MENU), GM_PLACE_LEFT);
         place.AddSpace(GAP, FRAME_MARGIN_LEFT);

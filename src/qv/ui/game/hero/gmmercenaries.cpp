@@ -25,7 +25,7 @@ constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
 
 // --- he goes only when his name is typed
 
-class CConfirm final : public UiCtlInstance {  // createParam: const char16_t *, the name
+class CConfirm final : public GmPlaced {  // createParam: const char16_t *, the name
     enum ChildCode : u32 {
         CHILD_TEXT,
         CHILD_NAME,
@@ -70,7 +70,7 @@ private:
         Notify(FRAME_NOTIFY_EX);
         if (!IsGone()) FrameDestroy(Id());
     }
-    void Place(GmPlace & place) {
+    void Place(GmPlace & place) override {
         const GmPlace::Params WIDE = {.inputMask = GmPlace::Params::WIDTH_AT_LEAST, .given = {120, 0}};
         const f32             gap = FrameGetFontHeight(Id());
         place.Add(Child(CHILD_TEXT), GM_PLACE_TOP_ROW);
@@ -80,15 +80,10 @@ private:
         place.Add(Child(CHILD_CANCEL), GM_PLACE_RIGHT_BOTTOM, WIDE);
         place.Add(Child(CHILD_OK), GM_PLACE_RIGHT_BOTTOM, WIDE);
     }
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDTH = 300;
         msg.limit.x = WIDTH;
-        GmPlace place(&msg);
-        Place(place);
+        GmPlaced::OnMeasure(msg);
         msg.size.x = WIDTH;
     }
 

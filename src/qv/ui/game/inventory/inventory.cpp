@@ -14,7 +14,7 @@
 
 namespace {
 
-class CInventory final : public UiCtlInstance {
+class CInventory final : public GmPlaced {
     enum ChildCode : u32 {  // below these: bags by their slots
         CHILD_BAGS = 6,
         CHILD_EQUIPMENT,
@@ -29,15 +29,7 @@ class CInventory final : public UiCtlInstance {
                                            {CHILD_POSSE, u"", GmPosseProc, TEXT_EMPTY, PART}};
 
     void OnCreate(const void *) override;
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
-    void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlace place(&msg);
-        Place(place);
-    }
-    void Place(GmPlace & place);
+    void Place(GmPlace & place) override;
     void OnKeyDown(const FrameMsgKeyDown & msg) override;
     void OnDragOver(FrameMsgDragOver & drag) {
         drag.result = drag.type == GM_DRAG_STORAGE_GOLD ? GM_DROP_TAKE : GM_DROP_REFUSED;

@@ -39,7 +39,7 @@ class CWeaponSets final : public UiCtlInstance {
     static u32 PrefOf(u32 set) { return PREF_FLAG_WEAPON_SET1 + set - 1; }
 };
 
-class CUpgrade final : public UiCtlInstance {  // createParam: a GmUpgrade
+class CUpgrade final : public GmPlaced {  // createParam: a GmUpgrade
     enum ChildCode : u32 {
         CHILD_KEEP,
         CHILD_REPLACE,
@@ -74,7 +74,7 @@ class CUpgrade final : public UiCtlInstance {  // createParam: a GmUpgrade
     }
     void OnClose(FrameMsgClose &) override { ItemCliUpgradeCancel(); }  // however it came to that
 
-    void Place(GmPlace & place) {
+    void Place(GmPlace & place) override {
         constexpr Coord2f PICTURE = {52, 64};
         const f32         half = FrameGetFontHeight(Id()) / 2;
         const Coord2f     btn = {110, FrameCalcSize(Child(CHILD_KEEP), {0, 0}).y};
@@ -93,15 +93,10 @@ class CUpgrade final : public UiCtlInstance {  // createParam: a GmUpgrade
         place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
         place.Add(Child(CHILD_ABOUT), GM_PLACE_TOP_ROW);
     }
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDTH = 340, PICTURE = 64;
         msg.limit.x = WIDTH;
-        GmPlace place(&msg);
-        Place(place);
+        GmPlaced::OnMeasure(msg);
         const f32 below = FrameCalcSize(Child(CHILD_QUESTION), {WIDTH, 0}).y + PICTURE + 60;
         msg.size = {WIDTH, std::max(msg.size.y, below)};
     }

@@ -26,7 +26,7 @@ namespace {
 constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
 constexpr u32 MATERIALS = 3;  // as an option; below: components
 
-class COption final : public GmRow {  // createParam: const u32 *, a component, or 0
+class COption final : public GmPlacedOn<GmRow> {  // createParam: const u32 *, a component, or 0
     enum ChildCode : u32 {
         CHILD_PICTURE,
         CHILD_NAME,
@@ -55,7 +55,7 @@ class COption final : public GmRow {  // createParam: const u32 *, a component, 
             UiArtDraw(Id(), {0, (draw.size.y - SIDE) / 2, SIDE, (draw.size.y + SIDE) / 2}, ITEM_ART_SALVAGE,
                       FRAME_LAYER_IMAGE);
     }
-    void Place(GmPlace & place) {
+    void Place(GmPlace & place) override {
         constexpr Coord2f PICTURE = {39, 48};
         constexpr f32     GAP = 8;
         if (Child(CHILD_PICTURE))
@@ -67,19 +67,14 @@ class COption final : public GmRow {  // createParam: const u32 *, a component, 
         place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
         place.Add(Child(CHILD_ABOUT), GM_PLACE_TOP_ROW);
     }
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 LEAST = 52;
-        GmPlace       place(&msg);
-        Place(place);
+        GmPlacedOn::OnMeasure(msg);
         msg.size = {msg.limit.x, std::max(msg.size.y, LEAST)};
     }
 };
 
-class CSalvage final : public UiCtlInstance {  // createParam: a GmSalvage
+class CSalvage final : public GmPlaced {  // createParam: a GmSalvage
     enum ChildCode : u32 {
         CHILD_QUESTION,
         CHILD_CANCEL,
@@ -107,7 +102,7 @@ class CSalvage final : public UiCtlInstance {  // createParam: a GmSalvage
     }
     u32 Chance() const;
 
-    void Place(GmPlace & place) {
+    void Place(GmPlace & place) override {
         const f32     half = FrameGetFontHeight(Id()) / 2;
         const Coord2f btn = {110, FrameCalcSize(Child(CHILD_CANCEL), {0, 0}).y};
         place.Add(Child(CHILD_PROMPT), GM_PLACE_TOP_ROW);
@@ -122,15 +117,10 @@ class CSalvage final : public UiCtlInstance {  // createParam: a GmSalvage
         place.AddSpace(half, FRAME_MARGIN_TOP);
         place.Add(Child(CHILD_CHANCE), GM_PLACE_TOP_ROW);
     }
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDTH = 340;
         msg.limit.x = WIDTH;
-        GmPlace place(&msg);
-        Place(place);
+        GmPlaced::OnMeasure(msg);
         msg.size.x = WIDTH;
     }
 

@@ -107,7 +107,7 @@ void LockedPageProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
 
 // --- the window
 
-class CStorage final : public UiCtlInstance {  // createParam: a StorageOpened
+class CStorage final : public GmPlaced {  // createParam: a StorageOpened
     enum ChildCode : u32 {
         CHILD_PAGES,
         CHILD_GOLD,
@@ -146,7 +146,7 @@ class CStorage final : public UiCtlInstance {  // createParam: a StorageOpened
         if (drop.type == GM_DRAG_GOLD && GmGoldGetMaxDeposit()) Deposit();
     }
 
-    void Place(GmPlace & place) {
+    void Place(GmPlace & place) override {
         constexpr Coord2f BTN = {104, 26};
         constexpr f32     GOLD = 24, GAP = 6;
         place.Add(Child(CHILD_PAGES), GM_PLACE_TOP_ROW);
@@ -158,15 +158,10 @@ class CStorage final : public UiCtlInstance {  // createParam: a StorageOpened
         place.Add(Child(CHILD_DEPOSIT), FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP, BTN);
         place.Add(Child(CHILD_WITHDRAW), FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_RIGHT | FRAME_MARGIN_TOP, BTN);
     }
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDTH = 232;
         msg.limit = {WIDTH, 0};
-        GmPlace place(&msg);
-        Place(place);
+        GmPlaced::OnMeasure(msg);
         msg.size.x = WIDTH;
     }
 };

@@ -26,7 +26,7 @@ namespace {
 
 constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
 
-class CTrade final : public UiCtlInstance {  // createParam: a TradeAsked
+class CTrade final : public GmPlaced {  // createParam: a TradeAsked
     enum ChildCode : u32 {
         CHILD_SUBMIT,  // or takes the offer back
         CHILD_CANCEL,
@@ -117,16 +117,11 @@ class CTrade final : public UiCtlInstance {  // createParam: a TradeAsked
     void TellBusy(GmTradeIsBusy & ask) { ask.answer = !m_isInvited; }
     void TellPartner(GmTradeGetPartner & ask) { ask.player = m_player; }
 
-    void Place(GmPlace & place);
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
+    void Place(GmPlace & place) override;
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDTH = 380, PROMPT = 300;
         msg.limit.x = m_isInvited ? PROMPT : WIDTH;
-        GmPlace place(&msg);
-        Place(place);
+        GmPlaced::OnMeasure(msg);
         msg.size.x = msg.limit.x;
     }
 

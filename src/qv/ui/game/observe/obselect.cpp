@@ -140,7 +140,7 @@ class CObSelect final : public UiCtlInstance {
 
 // --- while he watches
 
-class CObOptions final : public UiCtlInstance {
+class CObOptions final : public GmPlaced {
     enum ChildCode : u32 {
         CHILD_DIRECTOR,
         CHILD_HIDE_UI,
@@ -163,17 +163,12 @@ class CObOptions final : public UiCtlInstance {
         CamSetMode(CAM_MODE_DIRECTOR, isOn);
         PrefSetFlag(PREF_FLAG_OBSERVE_DIRECTOR, isOn);
     }
-    void Place(GmPlace & place) {
+    void Place(GmPlace & place) override {
         for (const u32 child : {CHILD_DIRECTOR, CHILD_HIDE_UI}) place.Add(Child(child), GM_PLACE_TOP_LEFT);
-    }
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDTH = 130;
-        GmPlace       place(&msg);
-        Place(place);
+        GmPlaced::OnMeasure(msg);
         msg.size.x = std::max(msg.size.x, WIDTH);
     }
 };

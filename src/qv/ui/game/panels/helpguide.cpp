@@ -105,7 +105,7 @@ TextId KindOf(const Visit & visit) {
     return TEXT_UNKNOWN;
 }
 
-class CHelpLinks final : public UiCtlInstance {
+class CHelpLinks final : public GmPlaced {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= PART; }
 
@@ -120,15 +120,7 @@ private:
 
     void OnCreate(const void *) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
-    void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlace place(&msg);
-        Place(place);
-    }
-    void Place(GmPlace & place);
+    void Place(GmPlace & place) override;
 
     FrameId ListOf(HelpGroup group) const {
         return group == HELP_GENERAL ? Child(CHILD_GENERAL)

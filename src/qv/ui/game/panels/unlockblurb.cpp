@@ -25,7 +25,7 @@
 
 namespace {
 
-class CUnlockBlurb final : public GmQueuedText {
+class CUnlockBlurb final : public GmPlacedOn<GmQueuedText> {
 public:
     static void OnClass(FrameMsgClassQuery & query) {
         *query.styles |= FRAME_STYLE_POPUP;
@@ -60,17 +60,12 @@ private:
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button == FRAME_BUTTON_LEFT && mouse.isDouble) FrameDestroy(Id());
     }
-    void Place(GmPlace & place);
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
+    void Place(GmPlace & place) override;
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDEST = 300;
         msg.limit = {WIDEST, 0};
         msg.size = {0, 0};
-        GmPlace place(&msg);
-        Place(place);
+        GmPlacedOn::OnMeasure(msg);
     }
 
     Coord2f m_iconSize = {64, 64};

@@ -169,7 +169,7 @@ class CModeBtn final : public GmIconBtn<PT_ART_MODE> {
     bool m_mode = false;
 };
 
-class CModeRow final : public UiCtlInstance {
+class CModeRow final : public GmPlaced {
     enum ChildCode : u32 {
         CHILD_PLAIN,
         CHILD_HARD,
@@ -190,25 +190,17 @@ class CModeRow final : public UiCtlInstance {
         CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(TEXTS_MODE[PartyCliGetModeFlag()]));
         for (const u32 child : {CHILD_PLAIN, CHILD_HARD}) FrameContentClear(Child(child));
     }
-    void Place(GmPlace & place) {
+    void Place(GmPlace & place) override {
         constexpr f32 GAP = 4;
         for (const u32 child : {CHILD_PLAIN, CHILD_HARD}) place.Add(Child(child), GM_PLACE_LEFT);
         place.AddSpace(GAP, FRAME_MARGIN_LEFT);
         place.Add(Child(CHILD_NAME), GM_PLACE_LEFT);
     }
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
-    void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlace place(&msg);
-        Place(place);
-    }
 };
 
 // --- who wants to join
 
-class CJoin final : public UiCtlInstance {
+class CJoin final : public GmPlaced {
     enum ChildCode : u32 {
         CHILD_LIST,
         CHILD_ACCEPT,
@@ -253,19 +245,11 @@ class CJoin final : public UiCtlInstance {
         PartyCliDeclineInvite(party);
     }
 
-    void Place(GmPlace & place) {
+    void Place(GmPlace & place) override {
         const GmPlace::Params WIDE = {.inputMask = GmPlace::Params::WIDTH_AT_LEAST, .given = {100, 0}};
         place.Add(Child(CHILD_DECLINE), GM_PLACE_BOTTOM, WIDE);
         place.Add(Child(CHILD_ACCEPT), GM_PLACE_BOTTOM, WIDE);
         place.Add(Child(CHILD_LIST), place.IsMeasure() ? GM_PLACE_BOTTOM_ROW : GM_PLACE_REST);
-    }
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
-    void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlace place(&msg);
-        Place(place);
     }
 };
 

@@ -150,7 +150,7 @@ class CInner final : public UiCtlInstance {
 
 // --- all of it
 
-class CFormation final : public UiCtlInstance {
+class CFormation final : public GmPlaced {
     enum ChildCode : u32 {
         CHILD_ENTER,
         CHILD_KICK,
@@ -227,16 +227,11 @@ class CFormation final : public UiCtlInstance {
         ask.height = Child(CHILD_MEMBERS) ? FrameCalcSize(Child(CHILD_MEMBERS), {0, 0}).y : 0;
     }
 
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlace place(&msg);
-        Place(place);
+        GmPlaced::OnMeasure(msg);
         msg.size.x = std::max(msg.size.x, msg.limit.x);
     }
-    void Place(GmPlace & place);
+    void Place(GmPlace & place) override;
 
     u32  m_battle = 0;  // to be started when the party is locked
     bool m_isWaiting = false;

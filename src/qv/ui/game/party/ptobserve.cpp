@@ -156,7 +156,7 @@ class CSwitch final : public UiCtlInstance {
 
 // --- the window's content
 
-class CObserve final : public UiCtlInstance {
+class CObserve final : public GmPlaced {
     enum ChildCode : u32 {
         CHILD_TEAMS,
         CHILD_ROSTER,
@@ -192,19 +192,11 @@ class CObserve final : public UiCtlInstance {
     void TellListHeight(PtGetListHeight & ask) {
         ask.height = Child(CHILD_ROSTER) ? FrameCalcSize(Child(CHILD_ROSTER), {0, 0}).y : 0;
     }
-    void Place(GmPlace & place) {
+    void Place(GmPlace & place) override {
         constexpr f32 GAP = 8;
         place.Add(Child(CHILD_TEAMS), GM_PLACE_TOP_LEFT);
         place.AddSpace(GAP, FRAME_MARGIN_TOP);
         place.Add(Child(CHILD_ROSTER), place.IsMeasure() ? GM_PLACE_TOP_ROW : GM_PLACE_REST);
-    }
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
-    void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlace place(&msg);
-        Place(place);
     }
 };
 

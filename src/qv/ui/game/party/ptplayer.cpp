@@ -29,7 +29,7 @@ constexpr f32 INDENT = 20;  // of what belongs to a player
 
 // --- a hero
 
-class CHero final : public UiCtlInstance {
+class CHero final : public GmPlaced {
     enum ChildCode : u32 {
         CHILD_STATUS,
         CHILD_COMMANDER,
@@ -83,7 +83,7 @@ class CHero final : public UiCtlInstance {
             FrameSend(Child(CHILD_STATUS), GmAgentStatusSetSelected{select.selection.isSelected});
     }
 
-    void Place(GmPlace & place) {
+    void Place(GmPlace & place) override {
         constexpr f32 GAP = 2;
         if (Child(CHILD_COMMANDER))
             place.Add(Child(CHILD_COMMANDER), GM_PLACE_LEFT);
@@ -91,14 +91,6 @@ class CHero final : public UiCtlInstance {
             place.AddSpace(INDENT, FRAME_MARGIN_LEFT);
         place.AddSpace(GAP, FRAME_MARGIN_LEFT);
         place.Add(Child(CHILD_STATUS), place.IsMeasure() ? GM_PLACE_TOP_ROW : GM_PLACE_REST);
-    }
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
-    void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlace place(&msg);
-        Place(place);
     }
 
     u32 m_agent = 0, m_hero = HEROES, m_owner = 0;
@@ -167,7 +159,7 @@ private:
 
 // --- takes along another hero
 
-class CHeroAdd final : public UiCtlInstance {
+class CHeroAdd final : public GmPlaced {
     enum ChildCode : u32 {
         CHILD_LIST
     };
@@ -227,17 +219,9 @@ class CHeroAdd final : public UiCtlInstance {
         if (hero < HEROES) CharCliHeroAddToParty(static_cast<u32>(hero));
     }
 
-    void Place(GmPlace & place) {
+    void Place(GmPlace & place) override {
         if (!FrameIsShown(Child(CHILD_LIST))) return;
         place.Add(Child(CHILD_LIST), GM_PLACE_TOP_ROW);
-    }
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
-    void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlace place(&msg);
-        Place(place);
     }
 };
 
@@ -249,7 +233,7 @@ class CReadyIcon final : public GmMenuIcon<PT_ART_READY> {
     u32 Cell(uptr isReady, bool) override { return isReady != 0; }
 };
 
-class CPlayer final : public UiCtlInstance {
+class CPlayer final : public GmPlaced {
     enum ChildCode : u32 {
         CHILD_STATUS,
         CHILD_READY,
@@ -359,19 +343,14 @@ class CPlayer final : public UiCtlInstance {
         if (const FrameId row = Child(CHILD_HEROES + agent)) FrameSend(row, select);
     }
 
-    void Place(GmPlace & place) {
+    void Place(GmPlace & place) override {
         place.Add(Child(CHILD_READY), GM_PLACE_LEFT_TOP);
         place.Add(Child(CHILD_STATUS), GM_PLACE_TOP_ROW);
         ForEachHero([&](FrameId row) { place.Add(row, GM_PLACE_TOP_ROW); });
         if (Child(CHILD_HERO_ADD)) place.Add(Child(CHILD_HERO_ADD), GM_PLACE_TOP_ROW);
     }
-    void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlace place(&msg);
-        Place(place);
-    }
     void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
+        GmPlaced::OnSize(msg);
         PlaceCalled();
     }
     void OnMoved(const FrameMsgMoved &) override { PlaceCalled(); }

@@ -41,7 +41,7 @@ constexpr GroupRow ROWS[GROUPS] = {
     {PtPartyEntryProc, PT_MEMBER_INVITE_OUT},
 };
 
-class CRoster final : public UiCtlInstance {
+class CRoster final : public GmPlaced {
     static constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
 
     void OnCreate(const void * param) override;
@@ -101,14 +101,9 @@ class CRoster final : public UiCtlInstance {
     void TellSelection(PtRosterGetSelection & ask) { ask.selection = m_selection; }
     void TellChanged(PtRosterTakeChanged & ask) { ask.hasChanged = std::exchange(m_hasChanged, false); }
 
-    void Place(GmPlace & place);
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
+    void Place(GmPlace & place) override;
     void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlace place(&msg);
-        Place(place);
+        GmPlaced::OnMeasure(msg);
         msg.size.x = msg.limit.x;
     }
 

@@ -124,7 +124,7 @@ class CHenchman final : public UiCtlInstance {
 
 // --- a pet, or another creature of the party
 
-class CTeamAgent final : public UiCtlInstance {
+class CTeamAgent final : public GmPlaced {
     enum ChildCode : u32 {
         CHILD_STATUS,
         CHILD_COMMANDER,
@@ -174,17 +174,9 @@ class CTeamAgent final : public UiCtlInstance {
     void OpenCommander() { FrameBroadcast(PetCommanderOpen{m_agent}); }
     void CloseCommander() { FrameBroadcast(PetCommanderClose{m_agent}); }
 
-    void Place(GmPlace & place) {
+    void Place(GmPlace & place) override {
         place.Add(Child(CHILD_COMMANDER), GM_PLACE_LEFT);
         place.Add(Child(CHILD_STATUS), place.IsMeasure() ? GM_PLACE_TOP_ROW : GM_PLACE_REST);
-    }
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
-    void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlace place(&msg);
-        Place(place);
     }
 
     u32 m_agent = 0;

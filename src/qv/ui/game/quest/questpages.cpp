@@ -32,7 +32,7 @@ struct TaskSetText {
     const CodedChar *    text;
 };
 
-class CTask final : public UiCtlInstance {
+class CTask final : public GmPlaced {
     enum : u32 {
         CHILD_BULLET,
         CHILD_TEXT,
@@ -58,23 +58,15 @@ class CTask final : public UiCtlInstance {
     }
 
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 1, 0, 1}; }
-    void Place(GmPlace & place) {
+    void Place(GmPlace & place) override {
         if (Child(CHILD_BULLET)) place.Add(Child(CHILD_BULLET), GM_PLACE_LEFT_TOP);
         place.Add(Child(CHILD_TEXT), GM_PLACE_TOP_ROW);
-    }
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
-    void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlace place(&msg);
-        Place(place);
     }
 };
 
 // --- A quest
 
-class CQuestPage final : public UiCtlInstance {
+class CQuestPage final : public GmPlaced {
     enum : u32 {
         CHILD_TASKS,
         CHILD_DESCRIPTION,
@@ -94,15 +86,7 @@ class CQuestPage final : public UiCtlInstance {
         if (CharCliQuestGetDetail(m_quest, &detail) && detail.objectives)
             FrameDecodeText(Id(), detail.objectives);
     }
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
-    void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlace place(&msg);
-        Place(place);
-    }
-    void Place(GmPlace & place);
+    void Place(GmPlace & place) override;
 
     u32 m_quest = QUESTS;
 };

@@ -56,7 +56,7 @@ static const CodedChar * ValueOf(const GmSkillStat & stat) {
 
 namespace {
 
-class CSkillStat final : public UiCtlInstance {
+class CSkillStat final : public GmPlaced {
 public:
     static void OnClassInit() { s_icons.Open(); }
     static void OnClassShutdown() { s_icons.Close(); }
@@ -82,19 +82,11 @@ private:
         const CodedChar * tip = TextEncode(STATS[stat.type].tipText, {{TEXT_CODED1, value}});
         FrameSetTip(Id(), 0, UiTipTextProc, tip, UiTipBytes(tip));
     }
-    void Place(GmPlace & place) {
+    void Place(GmPlace & place) override {
         constexpr f32 GAP = 4;
         place.Add(UiCtlInstance::Child(CHILD_ICON), GM_PLACE_LEFT);
         place.AddSpace(GAP, FRAME_MARGIN_LEFT);
         place.Add(UiCtlInstance::Child(CHILD_VALUE), GM_PLACE_LEFT);
-    }
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
-    void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlace place(&msg);
-        Place(place);
     }
 };
 

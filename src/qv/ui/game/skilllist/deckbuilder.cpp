@@ -26,7 +26,7 @@ namespace {
 
 // --- what he is good at: a line, and all attributes below it ------------------------------------------------------
 
-class CAttributes final : public UiCtlInstance {
+class CAttributes final : public GmPlaced {
     enum : u32 {
         CHILD_LIST,
         CHILD_HEADER,
@@ -73,17 +73,9 @@ class CAttributes final : public UiCtlInstance {
                                                {TEXT_NUM2, CharCliAttribGetTotal(m_agent)}})
                     : TextEncode(TEXT_UNKNOWN));
     }
-    void Place(GmPlace & place) {
+    void Place(GmPlace & place) override {
         place.Add(Child(CHILD_HEADER), GM_PLACE_TOP_ROW);
         place.Add(Child(CHILD_LIST), GM_PLACE_TOP_LEFT);
-    }
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
-    void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlace place(&msg);
-        Place(place);
     }
 
     u32 m_agent = 0;

@@ -22,7 +22,7 @@ constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
 
 // --- one entry: a heading, and names below it, in the middle or in two columns
 
-class CCreditsEntry final : public UiCtlInstance {  // createParam: a ConstCredits
+class CCreditsEntry final : public GmPlaced {  // createParam: a ConstCredits
     enum ChildCode : u32 {
         CHILD_HEADING,
         CHILD_SUBHEADING,
@@ -76,7 +76,7 @@ class CCreditsEntry final : public UiCtlInstance {  // createParam: a ConstCredi
         CtlTextSetText(line, text);
     }
 
-    void Place(GmPlace & place) {
+    void Place(GmPlace & place) override {
         constexpr f32 ABOVE_HEADING = 24, ABOVE_SUBHEADING = 12, BETWEEN = 2;
         const auto    add = [&](u32 code, f32 above) {
             if (!Child(code)) return;
@@ -104,8 +104,7 @@ class CCreditsEntry final : public UiCtlInstance {  // createParam: a ConstCredi
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 GAP = 6, BETWEEN = 2;
-        GmPlace       place(&msg);
-        Place(place);
+        GmPlaced::OnMeasure(msg);
         f32 widest = 0;
         for (u32 code = CHILD_PAIRED; const FrameId left = Child(code); code += 2) {
             const f32     limit = msg.limit.x > 0 ? msg.limit.x / 2 - GAP : 0;

@@ -14,7 +14,7 @@
 
 namespace {
 
-class CFriendRename final : public UiCtlInstance {
+class CFriendRename final : public GmPlaced {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
 
@@ -42,7 +42,7 @@ private:
     }
     void Go() { FrameDestroy(Id()); }
 
-    void Place(GmPlace & place) {
+    void Place(GmPlace & place) override {
         constexpr f32     SMALL = 2, LARGE = 10;
         constexpr Coord2f BTN = {120, 26};
         constexpr f32     WIDTH = 250;
@@ -59,14 +59,6 @@ private:
         if (place.IsMeasure()) return place.AddSpace(BTN.y, FRAME_MARGIN_TOP);
         place.Add(Child(CHILD_OK), FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP, BTN);
         place.Add(Child(CHILD_CANCEL), FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_RIGHT | FRAME_MARGIN_TOP, BTN);
-    }
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
-    void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlace place(&msg);
-        Place(place);
     }
 
     NetKey m_account = {};

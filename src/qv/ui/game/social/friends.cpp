@@ -73,8 +73,7 @@ Group GroupOf(const FriendRecord & record) {  // GROUPS: in none
 
 // --- somebody
 
-class CFriend final
-    : public UiCtlInstance {  // createParam: a FriendRecord. Notifies the CharAction as param1
+class CFriend final : public GmPlaced {  // createParam: a FriendRecord. Notifies the CharAction as param1
     enum ChildCode : u32 {
         CHILD_ACTIONS,
         CHILD_NAME,
@@ -94,21 +93,13 @@ class CFriend final
             CtlTextSetColor(name, focus.hasFocus ? HOT : GROUP[m_group].color);
     }
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 1, 0, 1}; }
-    void Place(GmPlace & place) {
+    void Place(GmPlace & place) override {
         constexpr f32 GAP = 4;
         place.Add(Child(CHILD_ACTIONS), GM_PLACE_LEFT);
         place.AddSpace(GAP, FRAME_MARGIN_LEFT);
         place.Add(Child(CHILD_STATUS), GM_PLACE_RIGHT);
         place.AddSpace(GAP, FRAME_MARGIN_RIGHT);
         place.Add(Child(CHILD_NAME), FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_CENTRE);
-    }
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
-    void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlace place(&msg);
-        Place(place);
     }
 
     Group m_group = GROUP_ONLINE;

@@ -23,7 +23,7 @@ struct ShowBullet {
     bool                 isShown;
 };
 
-class CNoticeLine final : public UiCtlInstance {  // createParam: a CharNotice
+class CNoticeLine final : public GmPlaced {  // createParam: a CharNotice
     enum ChildCode : u32 {
         CHILD_TEXT,
         CHILD_BULLET,
@@ -46,17 +46,9 @@ class CNoticeLine final : public UiCtlInstance {  // createParam: a CharNotice
         FrameInvalidateLayout(Id());
     }
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 2, 0, 2}; }
-    void Place(GmPlace & place) {
+    void Place(GmPlace & place) override {
         place.Add(Child(CHILD_BULLET), GM_PLACE_LEFT_TOP);
         place.Add(Child(CHILD_TEXT), GM_PLACE_REST);
-    }
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
-    void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlace place(&msg);
-        Place(place);
     }
 };
 

@@ -21,7 +21,7 @@ namespace {
 constexpr u32 SPEECH_RIGHT = FRAME_STYLE_EX;  // a style: the face is at the right
 constexpr f32 FADE = 1;
 
-class CSpeech final : public UiCtlInstance {  // createParam: an AgentSpoke
+class CSpeech final : public GmPlaced {  // createParam: an AgentSpoke
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiCtlTipProc; }
 
@@ -62,7 +62,7 @@ private:
         return answer;
     }
 
-    void Place(GmPlace & place) {
+    void Place(GmPlace & place) override {
         constexpr Coord2f FACE = {70, 70};
         constexpr f32     BETWEEN = 6;
         const bool        isRight = FrameTestStyles(Id(), SPEECH_RIGHT) != 0;
@@ -72,14 +72,6 @@ private:
         }
         place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
         place.Add(Child(CHILD_TEXT), GM_PLACE_TOP_ROW);
-    }
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
-    void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlace place(&msg);
-        Place(place);
     }
 
     u32  m_agent = 0;

@@ -95,7 +95,7 @@ class CTalkSign final : public UiCtlInstance {  // createParam: a Sign
     bool m_isHot = false;
 };
 
-class CTalkChoice final : public UiCtlInstance {  // createParam: a DialogButtonAdded
+class CTalkChoice final : public GmPlaced {  // createParam: a DialogButtonAdded
 public:
     static void OnClassInit() {
         s_large.Open();
@@ -118,7 +118,7 @@ private:
         const f32     by = m_isPressed ? DOWN : 0;
         msg.insets = {RIM + by, RIM - by, RIM - by, RIM + by};
     }
-    void Place(GmPlace & place) {
+    void Place(GmPlace & place) override {
         constexpr f32     BETWEEN = 4;
         constexpr Coord2f SKILL = {32, 32};
         if (const FrameId sign = Child(CHILD_SIGN)) {
@@ -127,14 +127,9 @@ private:
         }
         place.Add(Child(CHILD_TEXT), FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_CENTRE);
     }
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 LEAST = 16;
-        GmPlace       place(&msg);
-        Place(place);
+        GmPlaced::OnMeasure(msg);
         msg.size.y = std::max(msg.size.y, LEAST);
     }
     void OnDraw(const FrameMsgDraw & draw) override {

@@ -22,7 +22,7 @@ struct SetContext {
     VnRemovalContext     context;
 };
 
-class CRemoval final : public UiCtlInstance {
+class CRemoval final : public GmPlaced {
     enum : u32 {
         CHILD_YES,
         CHILD_NO,
@@ -71,15 +71,11 @@ private:
         if (!IsGone()) FrameDestroy(Id());
     }
 
-    void Place(GmPlace & place) {
+    void Place(GmPlace & place) override {
         place.Add(Child(CHILD_TEXT), GM_PLACE_TOP_ROW);
         place.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
         place.Add(Child(CHILD_NO), GM_PLACE_RIGHT_TOP);
         place.Add(Child(CHILD_YES), GM_PLACE_RIGHT_TOP);
-    }
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         const Coord2f yes = FrameCalcSize(Child(CHILD_YES), {0, 0}),

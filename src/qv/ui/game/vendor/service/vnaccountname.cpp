@@ -31,7 +31,7 @@ constexpr TextId TEXT_SET{58766}, TEXT_CANCEL{24};
 
 // --- asks for the name once more, so that nobody gives it by mistake
 
-class CConfirm final : public UiCtlInstance {  // createParam: the name
+class CConfirm final : public GmPlaced {  // createParam: the name
     enum : u32 {
         CHILD_TEXT,
         CHILD_NAME,
@@ -73,7 +73,7 @@ private:
     void OnSet() { UiCtlInstance::Notify(NOTIFY_SET); }
     void OnCancel() { UiCtlInstance::Notify(NOTIFY_CANCEL); }
 
-    void Place(GmPlace & place) {
+    void Place(GmPlace & place) override {
         constexpr f32 GAP = 8;
         place.Add(Child(CHILD_TEXT), GM_PLACE_TOP_ROW);
         place.AddSpace(GAP, FRAME_MARGIN_TOP);
@@ -82,15 +82,10 @@ private:
         place.Add(Child(CHILD_CANCEL), GM_PLACE_RIGHT_TOP);
         place.Add(Child(CHILD_SET), GM_PLACE_RIGHT_TOP);
     }
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDTH = 300;
         msg.limit = {WIDTH, 0};
-        GmPlace place(&msg);
-        Place(place);
+        GmPlaced::OnMeasure(msg);
         msg.size.x = WIDTH;
     }
 
