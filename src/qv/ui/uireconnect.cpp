@@ -1,12 +1,11 @@
 #include "qv/ui/uireconnect.h"
 #include "base/rtl/str.h"
-#include "engine/controls/ctllayout.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/view/ctltextml.h"
 #include "engine/text/text.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictldlg.h"
-#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictllaidout.h"
 #include "qv/ui/uiart.h"
 #include <cmath>
 
@@ -29,7 +28,7 @@ const CodedChar * UiCountdown::Text() const {
 
 namespace {
 
-class CReconnect : public UiCtlInstance {
+class CReconnect : public UiCtlLaidOut {
 public:
     static void OnClass(FrameMsgClassQuery & query) {
         query.baseProc = UiCtlDlgProc;
@@ -60,8 +59,6 @@ public:
         }
         Describe();
     }
-    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
-    void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
     void OnTime(const FrameMsgTime & time) override {
         if (!m_countdown.Advance(time.rawSeconds)) return;
         if (m_countdown.Seconds() < 0) return CtlTextSetCodedText(Child(CHILD_TIMER), m_countdown.Text());
@@ -109,7 +106,6 @@ private:
     void Stay() { Notify(UI_RECONNECT_NO); }
 
     UiCountdown m_countdown;
-    CtlLayout   m_layout;
 };
 
 }  // namespace

@@ -3,7 +3,6 @@
 #include "base/rtl/str.h"
 #include "base/services/url.h"
 #include "engine/controls/ctldef.h"
-#include "engine/controls/ctllayout.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/const/consttext.h"
@@ -12,7 +11,7 @@
 #include "qv/ui/account/actsteps.h"
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/uictlbtn.h"
-#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictllaidout.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/uiapi.h"
@@ -27,7 +26,7 @@ static constexpr f32 BTN_WIDTH = 100;
 
 namespace {
 
-class CChoose final : public UiCtlInstance {
+class CChoose final : public UiCtlLaidOut {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
 
@@ -39,8 +38,6 @@ private:
         CHILD_OK,
     };
     void OnCreate(const void *) override;
-    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
-    void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
 
     FrameId List() const { return CtlViewGetPage(Child(CHILD_LIST)); }
     void    Choose() {
@@ -57,8 +54,6 @@ private:
     }
     void Cancel() { Notify(ACT_STEP_CANCEL); }
     void OpenPage() { UiOpenUrlId(PAGE_ACCOUNTS); }
-
-    CtlLayout m_layout;
 };
 
 }  // namespace
@@ -100,7 +95,7 @@ void ActDlgChooseProc(const FrameMsg & msg) { UiCtlInstanceProc<CChoose>(msg); }
 
 namespace {
 
-class CCode final : public UiCtlInstance {
+class CCode final : public UiCtlLaidOut {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
 
@@ -117,8 +112,6 @@ private:
     static constexpr u32 CODE_CHARS = 9;  // with the terminator
 
     void OnCreate(const void * kind) override;
-    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
-    void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
 
     void OnTyped() { FrameEnable(Child(CHILD_SEND), CtlEditGetTextLength(Child(CHILD_CODE)) != 0); }
     void Send() {
@@ -131,8 +124,6 @@ private:
     }
     void Cancel() { Notify(ACT_STEP_CANCEL); }
     void OpenPage() { UiOpenUrlId(PAGE_ACCOUNTS); }
-
-    CtlLayout m_layout;
 };
 
 }  // namespace

@@ -1,7 +1,6 @@
 // The address of an account, when nothing can be sent there: try it again, change it, or go on as it is.
 #include "base/rtl/str.h"
 #include "engine/controls/ctldef.h"
-#include "engine/controls/ctllayout.h"
 #include "engine/controls/view/ctltextml.h"
 #include "net/gamelib/gmmail.h"
 #include "qv/ui/account/actdialog.h"
@@ -9,13 +8,14 @@
 #include "qv/ui/account/actsteps.h"
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictllaidout.h"
 #include "qv/ui/controls/uictltext.h"
 
 // --- what is wrong
 
 namespace {
 
-class CMail final : public ActDialog {
+class CMail final : public UiCtlLaidOutOn<ActDialog> {
 private:
     enum ChildCode : u32 {
         CHILD_TEXT,
@@ -25,8 +25,6 @@ private:
         CHILD_CANCEL,
     };
     void OnCreate(const void * param) override;
-    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
-    void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
 
     void Change() { Notify(ACT_DLG_MAIL_CHANGE); }
     void SendAgain() {
@@ -39,8 +37,6 @@ private:
     void OnGranted(const FrameMsgAppEvent &) override { Notify(ACT_DLG_MAIL_SENT); }
     void OnBack() override {}
     void OnRetry() override { SendAgain(); }
-
-    CtlLayout m_layout;
 };
 
 }  // namespace

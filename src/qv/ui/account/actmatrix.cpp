@@ -3,13 +3,13 @@
 #include "base/rtl/random.h"
 #include "base/rtl/str.h"
 #include "engine/controls/ctldef.h"
-#include "engine/controls/ctllayout.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "qv/const/consttext.h"
 #include "qv/ui/account/actdialog.h"
 #include "qv/ui/account/actsteps.h"
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictllaidout.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
@@ -106,7 +106,7 @@ private:
 
 // --- the dialog
 
-class CMatrix final : public ActDialog {
+class CMatrix final : public UiCtlLaidOutOn<ActDialog> {
 private:
     enum ChildCode : u32 {
         CHILD_TEXT,
@@ -120,8 +120,6 @@ private:
     static constexpr u32 ANSWER_CHARS = 32;
 
     void OnCreate(const void * cells) override;
-    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
-    void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
 
     void Show() {
         CtlEditSetText(Child(CHILD_ANSWER), m_answer);
@@ -147,8 +145,7 @@ private:
     void OnGranted(const FrameMsgAppEvent &) override { Notify(ACT_STEP_DONE); }
     void OnBack() override { Cancel(); }  // the server takes one answer a login
 
-    CtlLayout m_layout;
-    char16_t  m_answer[ANSWER_CHARS] = {};
+    char16_t m_answer[ANSWER_CHARS] = {};
 };
 
 }  // namespace

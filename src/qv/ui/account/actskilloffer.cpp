@@ -1,17 +1,16 @@
 // Offers shorter descriptions of skills: both of one skill, to compare.
-#include "engine/controls/ctllayout.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/const/constskill.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/account/account.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictldlg.h"
-#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictllaidout.h"
 #include "qv/ui/game/skill/gmskilltext.h"
 
 namespace {
 
-class CSkillOffer final : public UiCtlInstance {
+class CSkillOffer final : public UiCtlLaidOut {
 public:
     static void OnClass(FrameMsgClassQuery & query) {
         *query.styles |= FRAME_STYLE_MODAL | FRAME_STYLE_POPUP;
@@ -57,7 +56,6 @@ private:
         }
         m_layout.End();
     }
-    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDTH = 400;
         msg.size = {WIDTH, m_layout.Measure(Id(), {WIDTH, 0}).y};
@@ -72,8 +70,6 @@ private:
         Notify(notifyId);
         if (FrameIsValid(frame)) FrameDestroy(frame);
     }
-
-    CtlLayout m_layout;
 };
 
 }  // namespace

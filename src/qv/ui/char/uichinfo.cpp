@@ -1,6 +1,5 @@
 #include "qv/ui/char/uichinfo.h"
 #include "base/rtl/str.h"
-#include "engine/controls/ctllayout.h"
 #include "engine/controls/ctltext.h"
 #include "engine/text/text.h"
 #include "qv/const/constchar.h"
@@ -8,7 +7,7 @@
 #include "qv/const/constpregame.h"
 #include "qv/const/consttext.h"
 #include "qv/net/cli/gc.h"
-#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictllaidout.h"
 #include "qv/ui/uiart.h"
 
 namespace {
@@ -23,7 +22,7 @@ struct GetSummary {
     bool                 isValid = false;
 };
 
-class CCharInfo final : public UiCtlInstance {
+class CCharInfo final : public UiCtlLaidOut {
     enum ChildCode : u32 {
         CHILD_CHAPTER,
         CHILD_LEVEL,
@@ -35,8 +34,6 @@ class CCharInfo final : public UiCtlInstance {
     };
 
     void OnCreate(const void * createParam) override;
-    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
-    void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.outer, PREGAME_INFO, FRAME_LAYER_GROUND);
     }
@@ -56,7 +53,6 @@ class CCharInfo final : public UiCtlInstance {
                             text ? TextAppend(text, isWoman ? TEXT_ABOUT_HER : TEXT_ABOUT_HIM) : nullptr);
     }
 
-    CtlLayout   m_layout;
     CharSummary m_summary;
     bool        m_isValid = false;
 };

@@ -1,6 +1,5 @@
 #include "qv/ui/char/uichoffer.h"
 #include "engine/controls/ctlbtn.h"
-#include "engine/controls/ctllayout.h"
 #include "engine/controls/ctltext.h"
 #include "engine/text/text.h"
 #include "qv/const/constpregame.h"
@@ -8,7 +7,7 @@
 #include "qv/const/consttext.h"
 #include "qv/net/cli/gc.h"
 #include "qv/ui/controls/uictlbtn.h"
-#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictllaidout.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
 
@@ -132,7 +131,7 @@ struct SetFlags {
     u32                  flags;
 };
 
-class COffer final : public UiCtlInstance {
+class COffer final : public UiCtlLaidOut {
     enum ChildCode : u32 {
         CHILD_BUY,
         CHILD_HEADLINE,
@@ -144,7 +143,6 @@ class COffer final : public UiCtlInstance {
         if (m_look && draw.Has(FRAME_LAYER_FACE))
             UiArtDraw(Id(), draw.client, PregameOfferArt(m_look->file), FRAME_LAYER_FACE);
     }
-    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
     void OnMeasure(FrameMsgMeasure & msg) override {
         const Coord2u dims = m_look ? PregameOfferArt(m_look->file).dims : Coord2u{};
         msg.size = {static_cast<f32>(dims.x), static_cast<f32>(dims.y)};
@@ -157,7 +155,6 @@ class COffer final : public UiCtlInstance {
 
     u32          m_offer = ChooseOffer();
     const Look * m_look = nullptr;
-    CtlLayout    m_layout;
 };
 
 void COffer::OnCreate(const void *) {

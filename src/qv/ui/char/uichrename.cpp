@@ -2,13 +2,12 @@
 #include "base/rtl/str.h"
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctldef.h"
-#include "engine/controls/ctllayout.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/edit/ctledit.h"
 #include "qv/net/cli/gc.h"
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/uictlbtn.h"
-#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictllaidout.h"
 #include "qv/ui/shared/dlgnetcancel.h"
 #include "qv/ui/shared/uinamecreator.h"
 #include "qv/ui/uiart.h"
@@ -28,7 +27,7 @@ constexpr u32 PART = FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_RELAYOUT_PARENT;
 
 // --- what both do ---------------------------------------------------------------------------------------
 
-class CRename : public UiCtlInstance {
+class CRename : public UiCtlLaidOut {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
 
@@ -50,8 +49,6 @@ protected:
     static constexpr f32 WIDTH = 400;
 
     void OnCreate(const void * createParam) override;
-    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
-    void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
     void OnEnable(const FrameMsgEnable & msg) override {
         if (Child(CHILD_NEW_NAME)) FrameEnable(Child(CHILD_NEW_NAME), msg.isEnabled);
         Refresh();
@@ -74,7 +71,6 @@ protected:
     }
 
     UiCharRenamed m_names = {};
-    CtlLayout     m_layout;
 
 private:
     void OnRename() { Ask(); }

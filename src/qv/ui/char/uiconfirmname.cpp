@@ -2,19 +2,18 @@
 #include "base/rtl/str.h"
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctldef.h"
-#include "engine/controls/ctllayout.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/edit/ctledit.h"
 #include "net/gamelib/gmname.h"
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/uictlbtn.h"
-#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictllaidout.h"
 
 namespace {
 
 constexpr u32 NAME_CHARS = 64;
 
-class CConfirmName : public UiCtlInstance {
+class CConfirmName : public UiCtlLaidOut {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
 
@@ -27,8 +26,6 @@ private:
     };
 
     void OnCreate(const void * createParam) override;
-    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
-    void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
 
     void Describe();
     void Check();
@@ -39,8 +36,7 @@ private:
     void OnYes() { Answer(UI_CONFIRM_NAME_YES); }
     void OnNo() { Answer(UI_CONFIRM_NAME_NO); }
 
-    char16_t  m_name[NAME_CHARS] = {};  // normal
-    CtlLayout m_layout;
+    char16_t m_name[NAME_CHARS] = {};  // normal
 };
 
 void CConfirmName::OnCreate(const void * createParam) {

@@ -3,6 +3,7 @@
 #include "qv/pref/prapi.h"
 #include "qv/state/gameevents.h"
 #include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictllaidout.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictlplace.h"
 #include "qv/ui/controls/uictltext.h"
@@ -70,12 +71,10 @@ enum ChildCode : u32 {
     CHILD_WINDOWS,
 };
 
-class CCustomize : public UiCtlInstance {
+class CCustomize : public UiCtlLaidOut {
 public:
     void OnCreate(const void *) override;
     void OnDestroy() override { FrameBroadcast(UiPlaceEnd{}); }
-    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
-    void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
 
 private:
     struct Entry {
@@ -96,7 +95,6 @@ private:
     }
 
     std::vector<Entry> m_entries;
-    CtlLayout          m_layout;
 };
 
 void CCustomize::OnCreate(const void *) {

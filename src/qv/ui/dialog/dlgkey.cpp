@@ -5,6 +5,7 @@
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictllaidout.h"
 #include "qv/ui/controls/uictllist.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/controls/uictlview.h"
@@ -70,11 +71,9 @@ enum ChildCode : u32 {
     CHILD_UNDO,
 };
 
-class CKeyPage : public UiCtlInstance {
+class CKeyPage : public UiCtlLaidOut {
 public:
     void OnCreate(const void *) override;
-    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
-    void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnTimer(const FrameMsgTimer &) override;
     void OnShow(const FrameMsgShow & msg) override {
@@ -102,11 +101,10 @@ private:
     FrameId ActionList() const { return CtlViewGetPage(Child(CHILD_ACTIONS)); }
     bool    IsMap(const u32 * map) const { return std::equal(m_map, m_map + OS_KEYS, map); }
 
-    u32       m_map[OS_KEYS];
-    u32       m_firstMap[OS_KEYS];  // when the page was opened
-    u32       m_action = CONST_KEY_FIRST;
-    u32       m_key = KEY_NONE;  // that was pressed last
-    CtlLayout m_layout;
+    u32 m_map[OS_KEYS];
+    u32 m_firstMap[OS_KEYS];  // when the page was opened
+    u32 m_action = CONST_KEY_FIRST;
+    u32 m_key = KEY_NONE;  // that was pressed last
 };
 
 void CKeyPage::OnCreate(const void *) {

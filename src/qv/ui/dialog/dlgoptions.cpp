@@ -5,6 +5,7 @@
 #include "qv/const/consttext.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictllaidout.h"
 #include "qv/ui/controls/uictlplace.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/controls/uictlview.h"
@@ -26,11 +27,9 @@ i32 s_lastPage = PAGE_GENERAL;
 
 void EmptyProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }  // of a page that cannot be chosen
 
-class COptions : public UiCtlInstance {
+class COptions : public UiCtlLaidOut {
 public:
     void OnCreate(const void *) override;
-    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
-    void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
 
 private:
     enum ChildCode : u32 {
@@ -47,8 +46,6 @@ private:
     void OnPage(const FrameNotifyMsg & notify);
     void RestorePlace();
     void KeepPlace();
-
-    CtlLayout m_layout;
 };
 
 void COptions::OnCreate(const void *) {

@@ -1,11 +1,10 @@
 #include "qv/ui/shared/uinamecreator.h"
 #include "engine/controls/ctlimagelist.h"
-#include "engine/controls/ctllayout.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/net/cli/gc.h"
 #include "qv/ui/controls/edit/uictledit.h"
-#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictllaidout.h"
 #include "qv/ui/controls/uictllist.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
@@ -52,7 +51,7 @@ namespace {
 
 UiArtList s_marks(SKIN_MARK);
 
-class CRuleLine final : public UiCtlInstance {
+class CRuleLine final : public UiCtlLaidOut {
 public:
     enum Part : u32 {
         PART_MARK,
@@ -73,10 +72,6 @@ private:
         m_layout.AddFrame(PART_TEXT, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE);
         m_layout.End();
     }
-    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
-    void OnMeasure(FrameMsgMeasure & measure) override { m_layout.Measure(Id(), &measure); }
-
-    CtlLayout m_layout;
 };
 
 // --- the whole
@@ -95,7 +90,7 @@ struct GetValid {
     bool                 isValid = false;
 };
 
-class CNameCreator final : public UiCtlInstance {
+class CNameCreator final : public UiCtlLaidOut {
 private:
     enum Part : u32 {
         PART_MODES,
@@ -108,8 +103,6 @@ private:
 
     void OnCreate(const void * param) override;
     void OnEnable(const FrameMsgEnable & msg) override;
-    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
-    void OnMeasure(FrameMsgMeasure & measure) override { m_layout.Measure(Id(), &measure); }
     void OnFocus(const FrameMsgFocus & msg) {
         if (msg.hasFocus) FrameSetFocus(Child(PART_EDIT));
     }
@@ -135,7 +128,6 @@ private:
 
     GmNameKind m_kind = NAME_KIND_CHARACTER;
     bool       m_isValid = false;
-    CtlLayout  m_layout;
 };
 
 }  // namespace

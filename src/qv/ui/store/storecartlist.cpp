@@ -1,10 +1,9 @@
 // What is in the cart, and how much of it.
 #include "base/rtl/str.h"
-#include "engine/controls/ctllayout.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/uictlbtn.h"
-#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictllaidout.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/store/storecontrols.h"
@@ -17,7 +16,7 @@ static constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARE
 
 namespace {
 
-class CCartEntry final : public UiCtlInstance {
+class CCartEntry final : public UiCtlLaidOut {
 public:
     struct AskProduct {
         static constexpr u32 ID = 70;
@@ -38,8 +37,6 @@ private:
     };
 
     void OnCreate(const void * product) override;
-    void OnSize(const FrameMsgSize & size) override { m_layout.Apply(Id(), size.size); }
-    void OnMeasure(FrameMsgMeasure & measure) override { m_layout.Measure(Id(), &measure); }
     void Lay();
 
     void TellProduct(AskProduct & ask) { ask.product = m_product; }
@@ -50,8 +47,7 @@ private:
     void TakeCount();
     u32  TypedCount() const;
 
-    CtlLayout m_layout;
-    u32       m_product = STORE_PRODUCT_NONE;
+    u32 m_product = STORE_PRODUCT_NONE;
 };
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include "qv/ui/store/storecontrols.h"
 #include "base/rtl/owner.h"
 #include "engine/controls/ctlimagelist.h"
-#include "engine/controls/ctllayout.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/view/ctltextml.h"
 #include "engine/frame/draw/frmodel.h"
@@ -10,7 +9,7 @@
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "qv/const/consttext.h"
-#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictllaidout.h"
 #include "qv/ui/store/storeart.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
@@ -351,7 +350,7 @@ void StoreFlyingPictureProc(const FrameMsg & msg) { UiCtlInstanceProc<CFlyingPic
 // --- what a purchase costs ---------------------------------------------------------------------------------------
 
 namespace {
-class CTotals final : public UiCtlInstance {
+class CTotals final : public UiCtlLaidOut {
 public:
     struct Set {
         static constexpr u32 ID = 70;
@@ -371,11 +370,7 @@ private:
     static constexpr u32 LABELS = ArrayLength(ROWS);  // child codes: amounts first
 
     void OnCreate(const void *) override;
-    void OnSize(const FrameMsgSize & size) override { m_layout.Apply(Id(), size.size); }
-    void OnMeasure(FrameMsgMeasure & measure) override { m_layout.Measure(Id(), &measure); }
     void Show(const Set & set);
-
-    CtlLayout m_layout;
 };
 }  // namespace
 

@@ -1,11 +1,10 @@
 // The first page: a banner, and a row of products for each category.
 #include "qv/ui/store/storestart.h"
-#include "engine/controls/ctllayout.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctltextml.h"
 #include "engine/gr/fnt/grfont.h"
 #include "qv/const/consttext.h"
-#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictllaidout.h"
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/store/storeart.h"
 #include "qv/ui/store/storebanner.h"
@@ -123,19 +122,16 @@ static void MeasureRow(u32 count, const FrameId * tiles, FrameMsgMeasure * measu
 }
 
 namespace {
-class CSection final : public UiCtlInstance {
+class CSection final : public UiCtlLaidOut {
 private:
     enum ChildCode : u32 {
         CHILD_HEADER,
         CHILD_ROW,
     };
     void OnCreate(const void * category) override;
-    void OnSize(const FrameMsgSize & size) override { m_layout.Apply(Id(), size.size); }
-    void OnMeasure(FrameMsgMeasure & measure) override { m_layout.Measure(Id(), &measure); }
     void Fill();
 
-    CtlLayout m_layout;
-    u32       m_category = 0;
+    u32 m_category = 0;
 };
 }  // namespace
 

@@ -1,10 +1,9 @@
 // A product to click on: its picture, its name, and a rim while it is shown large.
 #include "base/rtl/owner.h"
 #include "engine/controls/ctlimg.h"
-#include "engine/controls/ctllayout.h"
 #include "engine/controls/ctltext.h"
 #include "qv/const/consttext.h"
-#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictllaidout.h"
 #include "qv/ui/controls/uictlselection.h"
 #include "qv/ui/store/storeart.h"
 #include "qv/ui/store/storecontrols.h"
@@ -13,7 +12,7 @@
 
 namespace {
 
-class CTile final : public UiCtlInstance {
+class CTile final : public UiCtlLaidOut {
 public:
     struct SetShown {
         static constexpr u32 ID = 71;
@@ -29,8 +28,6 @@ private:
     };
 
     void OnCreate(const void * product) override;
-    void OnSize(const FrameMsgSize & size) override { m_layout.Apply(Id(), size.size); }
-    void OnMeasure(FrameMsgMeasure & measure) override { m_layout.Measure(Id(), &measure); }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
     void Lay();
 
@@ -42,8 +39,7 @@ private:
     Coord2f PictureSize() const;
     bool    IsCompact() const { return FrameTestStyles(Id(), STORE_TILE_COMPACT) != 0; }
 
-    CtlLayout m_layout;
-    u32       m_product = STORE_PRODUCT_NONE;
+    u32 m_product = STORE_PRODUCT_NONE;
 };
 
 }  // namespace

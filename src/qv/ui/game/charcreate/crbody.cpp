@@ -1,7 +1,6 @@
 // The height, the colours of the clothes, and the name.
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctldef.h"
-#include "engine/controls/ctllayout.h"
 #include "engine/controls/ctlslider.h"
 #include "engine/controls/ctltext.h"
 #include "engine/frame/draw/frmodel.h"
@@ -12,7 +11,7 @@
 #include "qv/item/itcli.h"
 #include "qv/ui/char/uipregame.h"
 #include "qv/ui/controls/uictlbtn.h"
-#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictllaidout.h"
 #include "qv/ui/controls/uictlscroll.h"
 #include "qv/ui/game/charcreate/crpages.h"
 #include "qv/ui/game/controls/gmcolorpick.h"
@@ -92,7 +91,7 @@ class CHeightPage final : public CPage {
 
 // --- colours --------------------------------------------------------------------------------------------------
 
-class CColorsPage final : public CPage {
+class CColorsPage final : public UiCtlLaidOutOn<CPage> {
     static constexpr u32 SLOTS[] = {EQUIP_HEAD, EQUIP_CHEST, EQUIP_LEGS, EQUIP_HANDS, EQUIP_FEET};
     static constexpr u32 CHILD_LABELS = 0, CHILD_ITEMS = 10, CHILD_COLORS = 20;  // plus the slot
     static constexpr u32 CHILD_SHOW_HEAD = 30;
@@ -124,8 +123,6 @@ class CColorsPage final : public CPage {
         Listen<CrItemChanged>(&CColorsPage::OnItem);
         for (const u32 slot : SLOTS) OnItem({slot});
     }
-    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
-    void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.client, SKIN_PANEL_RAISED, FRAME_LAYER_GROUND);
     }
@@ -166,7 +163,6 @@ class CColorsPage final : public CPage {
     }
 
     std::vector<u32> m_colors;
-    CtlLayout        m_layout;
 };
 
 // --- the name -------------------------------------------------------------------------------------------------
@@ -177,7 +173,7 @@ struct GetName {
     u32                  chars;
 };
 
-class CNamePage final : public CPage {
+class CNamePage final : public UiCtlLaidOutOn<CPage> {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
 
@@ -203,15 +199,11 @@ private:
     void OnShow(const FrameMsgShow & msg) override {
         if (msg.isShown) FrameSetFocus(Child(CHILD_NAME));
     }
-    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
-    void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.client, SKIN_PANEL_RAISED, FRAME_LAYER_GROUND);
     }
     void OnChecked() { m_context->SetNameAccepted(UiNameCreatorIsValid(Child(CHILD_NAME))); }
     void OnGetName(const GetName & get) { UiNameCreatorGetText(Child(CHILD_NAME), get.name, get.chars); }
-
-    CtlLayout m_layout;
 };
 
 }  // namespace

@@ -1,10 +1,10 @@
-#include "engine/controls/ctllayout.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/view/ctlpage.h"
 #include "qv/comm/comm.h"
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictllaidout.h"
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/controls/gmtext.h"
@@ -24,7 +24,7 @@ struct RenameParam {
     const char16_t * folder;
 };
 
-class CRename final : public UiCtlInstance {
+class CRename final : public UiCtlLaidOut {
     enum : u32 {
         CHILD_CANCEL,
         CHILD_RENAME,
@@ -64,8 +64,6 @@ class CRename final : public UiCtlInstance {
         When(CHILD_NAME, CTL_EDIT_NOTIFY_CHANGED, &CRename::OnTyped);
         When(CHILD_NAME, CTL_EDIT_NOTIFY_ENTER, &CRename::Rename);
     }
-    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
-    void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
 
     void Leave() { FrameDestroy(Id()); }
     void OnTyped() { FrameEnable(Child(CHILD_RENAME), CtlEditGetTextLength(Child(CHILD_NAME)) > 0); }
@@ -84,7 +82,6 @@ class CRename final : public UiCtlInstance {
         Leave();
     }
 
-    CtlLayout      m_layout;
     u32            m_id = 0;
     std::u16string m_folder;
 };
