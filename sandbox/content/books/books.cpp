@@ -64,8 +64,8 @@ void Icon(const Brush & b, u32 cell) {
 }
 
 void Arrow(const Brush & b, u32 cell) {
-    const bool isBack = cell == BOOK_ARROW_BACK || cell == BOOK_ARROW_BACK_DOWN;
-    const f64  down = cell >= BOOK_ARROW_BACK_DOWN ? 1 : 0;
+    const bool isBack = cell == SKIN_ARROW_BACK || cell == SKIN_ARROW_BACK_PRESSED;
+    const f64  down = cell >= SKIN_ARROW_BACK_PRESSED ? 1 : 0;
     const f64  tip = isBack ? 4 : 11, foot = isBack ? 10 : 5;
     b.Shape({{3, foot + down}, {12, foot + down}, {7.5, tip + down}}, Ramp{down > 0 ? SEPIA : FAINT});
 }

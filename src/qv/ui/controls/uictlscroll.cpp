@@ -31,24 +31,23 @@ void UiCtlSliderProc(const FrameMsg & msg) {
 
 static UiArtList s_upright(SKIN_SCROLL_ARROWS_UPRIGHT), s_level(SKIN_SCROLL_ARROWS_LEVEL);
 
-static bool DrawScrollPart(const FrameMsg & msg, const FrameMsgContent & part) {
-    const bool             isLevel = msg.styles & CTLSCROLL_STYLE_HORIZONTAL;
-    const UiArtList &      arrows = isLevel ? s_level : s_upright;
+bool UiCtlScrollDraw(const FrameMsg & msg, const UiScrollArt & art) {
+    const auto &           part = msg.Data<FrameMsgContent>();
     const CtlScrollElement pressed = CtlScrollGetElement(msg.frame);
-    const auto             art = [&](const SkinArt & drawn) {
+    const auto             draw = [&](const SkinArt & drawn) {
         UiArtDraw(msg.frame, part.rect, drawn, part.layer, UI_ART_BLEND, part.model);
         return true;
     };
     const auto arrow = [&](SkinArrow plain, SkinArrow down, CtlScrollElement element) {
-        arrows.Draw(msg.frame, part.rect, pressed == element ? down : plain, part.layer, part.model);
+        art.arrows.Draw(msg.frame, part.rect, pressed == element ? down : plain, part.layer, part.model);
         return true;
     };
     switch (part.kind) {
     case CTLSCROLL_PART_FORWARD:
         return arrow(SKIN_ARROW_FORWARD, SKIN_ARROW_FORWARD_PRESSED, CTLSCROLL_ELEMENT_FORWARD);
     case CTLSCROLL_PART_BACK: return arrow(SKIN_ARROW_BACK, SKIN_ARROW_BACK_PRESSED, CTLSCROLL_ELEMENT_BACK);
-    case CTLSCROLL_PART_TRACK: return art(isLevel ? SKIN_SCROLL_TRACK_LEVEL : SKIN_SCROLL_TRACK_UPRIGHT);
-    case CTLSCROLL_PART_THUMB: return art(isLevel ? SKIN_SCROLL_THUMB_LEVEL : SKIN_SCROLL_THUMB_UPRIGHT);
+    case CTLSCROLL_PART_TRACK: return draw(art.track);
+    case CTLSCROLL_PART_THUMB: return draw(art.thumb);
     }
     return false;
 }
@@ -64,9 +63,14 @@ void UiCtlScrollProc(const FrameMsg & msg) {
         s_upright.Close();
         s_level.Close();
         return;
-    case FrameMsgContent::ID:
-        if (DrawScrollPart(msg, msg.Data<FrameMsgContent>())) return;
+    case FrameMsgContent::ID: {
+        const bool isLevel = msg.styles & CTLSCROLL_STYLE_HORIZONTAL;
+        if (UiCtlScrollDraw(
+                msg, isLevel ? UiScrollArt{s_level, SKIN_SCROLL_TRACK_LEVEL, SKIN_SCROLL_THUMB_LEVEL}
+                             : UiScrollArt{s_upright, SKIN_SCROLL_TRACK_UPRIGHT, SKIN_SCROLL_THUMB_UPRIGHT}))
+            return;
         break;
+    }
     case CtlScrollMsgMetrics::ID:
         if (!msg.Is<CtlScrollMsgMetrics>()) break;
         msg.Data<CtlScrollMsgMetrics>() = {16, 16};

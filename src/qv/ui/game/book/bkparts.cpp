@@ -2,7 +2,6 @@
 #include "base/rtl/owner.h"
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctlimg.h"
-#include "engine/controls/ctlscroll.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/view/ctltextml.h"
 #include "engine/controls/view/ctlview.h"
@@ -11,6 +10,7 @@
 #include "engine/gr/tex/grtex2d.h"
 #include "qv/composite/cps.h"
 #include "qv/const/consttext.h"
+#include "qv/ui/controls/uictlscroll.h"
 #include "qv/ui/game/book/bookart.h"
 #include "qv/ui/uiart.h"
 
@@ -96,38 +96,14 @@ void BkIconBtnSetIcon(FrameId btn, u32 icon, bool isFixed) { FrameSend(btn, BkMs
 
 static UiArtList s_arrows(BOOK_ART_ARROWS);
 
-static bool DrawBarPart(const FrameMsg & msg, const FrameMsgContent & part) {
-    const CtlScrollElement pressed = CtlScrollGetElement(msg.frame);
-    const auto             draw = [&](const SkinArt & art) {
-        UiArtDraw(msg.frame, part.rect, art, part.layer, UI_ART_BLEND, part.model);
-        return true;
-    };
-    const auto arrow = [&](CtlScrollElement element, BookArrow plain, BookArrow down) {
-        s_arrows.Draw(msg.frame, part.rect, pressed == element ? down : plain, part.layer, part.model);
-        return true;
-    };
-    switch (part.kind) {
-    case CTLSCROLL_PART_FORWARD:
-        return arrow(CTLSCROLL_ELEMENT_FORWARD, BOOK_ARROW_FORWARD, BOOK_ARROW_FORWARD_DOWN);
-    case CTLSCROLL_PART_BACK: return arrow(CTLSCROLL_ELEMENT_BACK, BOOK_ARROW_BACK, BOOK_ARROW_BACK_DOWN);
-    case CTLSCROLL_PART_TRACK: return draw(BOOK_ART_TRACK);
-    case CTLSCROLL_PART_THUMB: return draw(BOOK_ART_THUMB);
-    }
-    return false;
-}
-
 static void BarProc(const FrameMsg & msg) {
     switch (msg.id) {
-    case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlScrollProc; return;
+    case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlScrollProc; return;
     case FrameMsgClassInit::ID: s_arrows.Open(); return;
     case FrameMsgClassShutdown::ID: s_arrows.Close(); return;
     case FrameMsgContent::ID:
-        if (DrawBarPart(msg, msg.Data<FrameMsgContent>())) return;
+        if (UiCtlScrollDraw(msg, {s_arrows, BOOK_ART_TRACK, BOOK_ART_THUMB})) return;
         break;
-    case CtlScrollMsgMetrics::ID:
-        if (!msg.Is<CtlScrollMsgMetrics>()) break;
-        msg.Data<CtlScrollMsgMetrics>() = {16, 16};
-        return;
     }
     FrameCallBaseProc(msg);
 }

@@ -42,13 +42,6 @@ enum BookIcon : u32 {  // before a line of the contents; each in the three state
 constexpr SkinArt BOOK_ART_ICONS =
     SkinCells(329741, {256, 64}, {32, 32}, u32{BOOK_ICONS} * BOOK_BUTTON_STATES);
 
-enum BookArrow : u32 {
-    BOOK_ARROW_BACK,
-    BOOK_ARROW_FORWARD,
-    BOOK_ARROW_BACK_DOWN,
-    BOOK_ARROW_FORWARD_DOWN,
-    BOOK_ARROWS,
-};
-constexpr SkinArt BOOK_ART_ARROWS = SkinCells(329770, {64, 16}, {16, 16}, BOOK_ARROWS);
+constexpr SkinArt BOOK_ART_ARROWS = SkinCells(329770, {64, 16}, {16, 16}, 4);  // by SkinArrow
 constexpr SkinArt BOOK_ART_THUMB = SkinWhole(329771, {16, 16});
 constexpr SkinArt BOOK_ART_TRACK = SkinThirds(329772, {16, 16});
