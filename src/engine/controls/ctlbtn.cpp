@@ -320,8 +320,7 @@ bool CtlBtn::OnControlMessage(const FrameMsg & msg) {
     case SetImageList::ID: SetImages(msg.Data<SetImageList>().value); return true;
     case SetCodedText::ID:
         UnregisterHotKey();
-        m_caption.SetCoded(Id(), msg.Data<SetCodedText>().value);
-        if (!m_caption.Coded()) RefreshCaption();
+        if (m_caption.SetCoded(Id(), msg.Data<SetCodedText>().value)) RefreshCaption();
         return true;
     case SetBlink::ID: SetBlinkInterval(msg.Data<SetBlink>().value); return true;
     case GetText::ID: msg.Data<GetText>().value = m_caption.Text(); return true;

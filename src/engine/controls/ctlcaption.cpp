@@ -6,12 +6,13 @@ void CtlCaption::Cancel(FrameId frame) {
     for (const u32 isByKey : {0, 1}) FrameCancelDecode(frame, m_slot * 2 + isByKey);
 }
 
-void CtlCaption::SetCoded(FrameId frame, const CodedChar * text) {
+bool CtlCaption::SetCoded(FrameId frame, const CodedChar * text) {
     Cancel(frame);
     m_text.Clear();
     m_isShown = false;
     TextBufferSet(&m_coded, text);
     if (text) FrameDecodeText(frame, m_coded.Data(), m_slot * 2);
+    return !text;
 }
 
 void CtlCaption::SetText(FrameId frame, const char16_t * text, u32 chars) {

@@ -5,6 +5,8 @@
 //
 //     case FrameMsgText::ID:
 //         if (m_caption.OnText(msg.Data<FrameMsgText>())) Refresh();
+//     ...
+//     if (m_caption.SetCoded(Id(), text)) Refresh();
 //
 // A decoded text may arrive while it is being asked for, so a control puts its other state in order first.
 #pragma once
@@ -17,7 +19,7 @@ public:
     explicit CtlCaption(u32 slot = 0) : m_slot(slot) {}
 
     // Each takes the place of what was there, and of what is on its way. Null: nothing.
-    void SetCoded(FrameId frame, const CodedChar * text);
+    bool SetCoded(FrameId frame, const CodedChar * text);  // true: there is no text to wait for
     void SetText(FrameId frame, const char16_t * text, u32 chars = ~0u);
 
     bool OnText(const FrameMsgText & msg);                    // true: it is there now

@@ -131,8 +131,7 @@ void CtlProgress::Advance(f32 seconds) {
 
 void CtlProgress::SetText(const CodedChar * codedText) {
     if (!VERIFY(!HasAutoText()) || TextIsSame(codedText, m_caption.Coded())) return;
-    m_caption.SetCoded(Id(), codedText);
-    if (!codedText) Clear(CTLPROGRESS_CLEAR_TEXT);
+    if (m_caption.SetCoded(Id(), codedText)) Clear(CTLPROGRESS_CLEAR_TEXT);
 }
 
 // --- messages -----------------------------------------------------------------------------------------

@@ -111,8 +111,7 @@ void CtlText::OnMessage(const FrameMsg & msg) {
         if (CtlChange(&m_fontFlags, msg.Data<SetTextFlags>().value)) Refresh();
         return;
     case SetCodedText::ID:
-        m_caption.SetCoded(Id(), msg.Data<SetCodedText>().value);
-        if (!m_caption.Coded()) Refresh();  // no text comes that would do so
+        if (m_caption.SetCoded(Id(), msg.Data<SetCodedText>().value)) Refresh();
         return;
     case SetText::ID: m_caption.SetText(Id(), msg.Data<SetText>().value); return Refresh();
     }

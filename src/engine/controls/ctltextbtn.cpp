@@ -130,8 +130,7 @@ bool CtlTextBtn::OnControlMessage(const FrameMsg & msg) {
         return true;
     case SetModelColor::ID: m_models.SetColor(msg.Data<SetModelColor>().value); return true;
     case SetCodedText::ID:
-        m_caption.SetCoded(Id(), msg.Data<SetCodedText>().value);
-        if (!m_caption.Coded()) Refresh();
+        if (m_caption.SetCoded(Id(), msg.Data<SetCodedText>().value)) Refresh();
         return true;
     case SetText::ID: {
         const Literal literal = msg.Data<SetText>().value;

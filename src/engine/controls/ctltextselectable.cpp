@@ -144,8 +144,7 @@ void CtlTextSelectable::OnRelease(FrameMouse * mouse) {
 
 void CtlTextSelectable::SetCaption(const CodedChar * codedText) {
     if (codedText && m_caption.Coded() && TextIsSame(codedText, m_caption.Coded())) return;
-    m_caption.SetCoded(Id(), codedText);
-    if (!codedText) Refresh();
+    if (m_caption.SetCoded(Id(), codedText)) Refresh();
 }
 
 void CtlTextSelectable::SetCaption(const char16_t * literal) {

@@ -134,8 +134,7 @@ void CtlEdit::SetReadOnly(bool isReadOnly) {
 void CtlEdit::SetHint(const CodedChar * text) {
     if (text && *text == CodedChar{0}) text = nullptr;
     if (text) FrameSubscribe<FrameMsgLanguage>(Id());
-    m_hint.SetCoded(Id(), text);
-    if (!text) Refresh(CHANGED_TEXT);
+    if (m_hint.SetCoded(Id(), text)) Refresh(CHANGED_TEXT);
 }
 
 void CtlEdit::SetHighlights(u32 count, const u32 * marks) {

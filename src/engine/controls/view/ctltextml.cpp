@@ -236,8 +236,7 @@ void CtlTextMl::SetPictures(const WithPictures & given) {
     for (u32 i = 0; i < given.count; ++i)
         m_pictures.emplace_back(VERIFY(given.filenames[i]) ? CtlMarkupOpenPicture(given.filenames[i])
                                                            : nullptr);
-    m_caption.SetCoded(Id(), given.text);
-    if (!given.text) Read();
+    if (m_caption.SetCoded(Id(), given.text)) Read();
 }
 
 // --- messages -----------------------------------------------------------------------------------------
