@@ -193,6 +193,14 @@ HGrModel FrameModelColor(const Rect2f & rect, u32 color) {
     return model;
 }
 
+void FrameModelStretch(HGrModel model, const Coord2f & size) {
+    GrTransformPush(GR_TRANSFORM_MODEL);
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    GrTransformScale(GR_TRANSFORM_MODEL, {size.x, size.y, 1});
+    GrModelSetTransform(model, 0);
+    GrTransformPop(GR_TRANSFORM_MODEL);
+}
+
 void FrameArtFlush() {
     while (ArtTexture * entry = Textures().Head()) {
         Textures().Remove(entry);

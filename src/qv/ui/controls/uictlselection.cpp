@@ -1,5 +1,6 @@
 #include "qv/ui/controls/uictlselection.h"
 #include "base/rtl/handle.h"
+#include "engine/frame/draw/frmodel.h"
 #include "engine/gr/mat/grmat.h"
 #include "engine/gr/math/grfvf.h"
 #include "engine/gr/model/grgeo.h"
@@ -98,11 +99,7 @@ void CSelection::OnCreate(const void *) {
 
 void CSelection::OnDraw(const FrameMsgDraw & draw) {
     if (!m_model || !draw.Has(FRAME_LAYER_TOP) || MathRectIsEmpty(draw.client)) return;
-    GrTransformPush(GR_TRANSFORM_MODEL);
-    GrTransformIdentity(GR_TRANSFORM_MODEL);
-    GrTransformScale(GR_TRANSFORM_MODEL, {draw.size.x, draw.size.y, 1});
-    GrModelSetTransform(m_model, 0);
-    GrTransformPop(GR_TRANSFORM_MODEL);
+    FrameModelStretch(m_model, draw.size);
     FrameContentAddModels(Id(), 1, &m_model, FRAME_LAYER_TOP);
 }
 

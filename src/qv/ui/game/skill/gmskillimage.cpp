@@ -6,7 +6,6 @@
 #include "engine/gr/mat/grmat.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/tex/grtex2d.h"
-#include "engine/gr/view/grtrans.h"
 #include "qv/agentview/avapi.h"
 #include "qv/char/chcliskill.h"
 #include "qv/const/constchar.h"
@@ -244,11 +243,7 @@ bool CSkillImage::EnsureModel() {
 
 void CSkillImage::OnDraw(const FrameMsgDraw & draw) {
     if (!draw.Has(FRAME_LAYER_IMAGE) || MathRectIsEmpty(draw.client) || !EnsureModel()) return;
-    GrTransformPush(GR_TRANSFORM_MODEL);
-    GrTransformIdentity(GR_TRANSFORM_MODEL);
-    GrTransformScale(GR_TRANSFORM_MODEL, {draw.size.x, draw.size.y, 1});
-    GrModelSetTransform(m_model, 0);
-    GrTransformPop(GR_TRANSFORM_MODEL);
+    FrameModelStretch(m_model, draw.size);
     const HGrModel model = m_model;
     FrameContentAddModels(Id(), 1, &model, FRAME_LAYER_IMAGE);
     if (!m_file || Mark(GM_SKILL_MARK_WAITING) || FileExists(nullptr, m_file)) return;

@@ -1,9 +1,9 @@
 #include "qv/ui/game/skill/gmskillmarks.h"
 #include "base/archive/file.h"
 #include "base/rtl/owner.h"
+#include "engine/frame/draw/frmodel.h"
 #include "engine/gr/mat/grmat.h"
 #include "engine/gr/model/grmodel.h"
-#include "engine/gr/view/grtrans.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlprogress.h"
 #include "qv/ui/game/controls/gmhud.h"
@@ -222,11 +222,7 @@ private:
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (!draw.Has(FRAME_LAYER_GROUND) || !m_model || MathRectIsEmpty(draw.client)) return;
-        GrTransformPush(GR_TRANSFORM_MODEL);
-        GrTransformIdentity(GR_TRANSFORM_MODEL);
-        GrTransformScale(GR_TRANSFORM_MODEL, {draw.size.x, draw.size.y, 1});
-        GrModelSetTransform(m_model, 0);
-        GrTransformPop(GR_TRANSFORM_MODEL);
+        FrameModelStretch(m_model, draw.size);
         const HGrModel model = m_model;
         FrameContentAddModels(Id(), 1, &model, FRAME_LAYER_GROUND);
     }
