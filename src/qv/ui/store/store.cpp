@@ -513,7 +513,7 @@ void CStore::OnLinkReady(const FrameNotifyMsg & notify) {
 void CStore::Purchase() {
     GcShopPayment payment;
     FrameEnable(Id(), false);
-    PayCheckoutRead(Child(CHILD_CHECKOUT), &payment);
+    PayRead(Child(CHILD_CHECKOUT), &payment);
     PayWaitCreate(Id(), CHILD_WAIT_PURCHASE);
     GcShopPurchase(payment);
 }
@@ -526,8 +526,8 @@ void CStore::WaitForPhone() {
 void CStore::CreateAccount() {
     GcShopAccount account;
     FrameEnable(Id(), false);
-    PayPersonRead(Child(CHILD_NEW_PERSON), &account);
-    PayLoginRead(Child(CHILD_NEW_LOGIN), &account);
+    PayRead(Child(CHILD_NEW_PERSON), &account);
+    PayRead(Child(CHILD_NEW_LOGIN), &account);
     PayWaitCreate(Id(), CHILD_WAIT_ACCOUNT);
     GcShopCreateAccount(account);
     m_account = ACCOUNT_FRESH;
@@ -536,7 +536,7 @@ void CStore::CreateAccount() {
 void CStore::LinkAccount() {
     GcShopLogin login;
     FrameEnable(Id(), false);
-    PayLinkRead(Child(CHILD_LINK), &login);
+    PayRead(Child(CHILD_LINK), &login);
     PayWaitCreate(Id(), CHILD_WAIT_ACCOUNT);
     GcShopLinkAccount(login);
     m_account = ACCOUNT_FRESH;

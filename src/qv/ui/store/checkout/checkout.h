@@ -11,21 +11,28 @@ enum PayNotify : u32 {
     PAY_NOTIFY_TIMEOUT,                     // of the checkout: the player has gone away
 };
 
-// --- by card
+// A page fills in its part of what is about to be sent.
+template <class Record>
+struct PayAsk {
+    static constexpr u32 ID = 79;
+    Record &             record;
+};
+template <class Record>
+void PayRead(FrameId page, Record * record) {
+    FrameSend(page, PayAsk<Record>{*record});
+}
+
+// --- by card: a GcShopPayment. The checkout fills in the cart too, which holds still until StorePurchaseDone
 
 void PayCheckoutProc(const FrameMsg & msg);
 void PayCheckoutRefresh(FrameId page);  // the cart is another one
-void PayCheckoutRead(FrameId         page,
-                     GcShopPayment * payment);  // the cart too; it holds still until StorePurchaseDone
-void PayCheckoutForget(FrameId page);           // what was typed
+void PayCheckoutForget(FrameId page);   // what was typed
 
 // Its two forms. They notify as the page does.
 void PayCardProc(const FrameMsg & msg);
 void PayCardOffer(FrameId form, const GcShopSubtotal & subtotal);  // the cards that may be used
-void PayCardRead(FrameId form, GcShopPayment * payment);
 void PayCardReset(FrameId form);
 void PayAddressProc(const FrameMsg & msg);
-void PayAddressRead(FrameId form, GcShopPayment * payment);
 void PayAddressForget(FrameId form);
 
 enum PayDoneNotify : u32 {
@@ -35,12 +42,10 @@ enum PayDoneNotify : u32 {
 void PayDoneProc(const FrameMsg & msg);  // tells what was bought
 void PayDoneShow(FrameId page, const GcShopPurchased & purchased);
 
-// --- an account to pay with: a new one on two pages, or one that is there
+// --- an account to pay with: a new one on two pages, a GcShopAccount, or one that is there, a GcShopLogin
 
 void PayPersonProc(const FrameMsg & msg);
-void PayPersonRead(FrameId page, GcShopAccount * account);
 void PayLoginProc(const FrameMsg & msg);
-void PayLoginRead(FrameId page, GcShopAccount * account);
 
 enum PayLinkNotify : u32 {
     PAY_LINK_NOTIFY_READY = FRAME_NOTIFY_EX,  // param1: bool, name and password are there
@@ -48,7 +53,6 @@ enum PayLinkNotify : u32 {
 };
 void PayLinkProc(const FrameMsg & msg);
 void PayLinkReset(FrameId page);
-void PayLinkRead(FrameId page, GcShopLogin * login);
 
 // --- by phone
 

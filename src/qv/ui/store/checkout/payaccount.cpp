@@ -15,13 +15,6 @@ namespace {
 bool IsLetter(char16_t character) { return (character | 32) >= u'a' && (character | 32) <= u'z'; }
 
 class CPerson final : public PayForm {
-public:
-    struct Fill {
-        static constexpr u32 ID = 70;
-        GcShopAccount *      account;
-    };
-
-private:
     enum ChildCode : u32 {
         CHILD_COUNTRY = 1,
         CHILD_MONTH,
@@ -61,17 +54,10 @@ private:
     bool     HasPhone() const;
     bool     HasMail() const;
     void     CleanPhone();
-    void     Write(const Fill & fill);
+    void     Write(const PayAsk<GcShopAccount> & ask);
 };
 
 class CLogin final : public PayForm {
-public:
-    struct Fill {
-        static constexpr u32 ID = 70;
-        GcShopAccount *      account;
-    };
-
-private:
     enum ChildCode : u32 {
         CHILD_AGREES = 1,
         CHILD_LOGIN,
@@ -90,7 +76,7 @@ private:
     void OnInput(const FrameNotifyMsg & notify) override;
     bool IsLoginRight() const;
     bool IsPasswordRight() const;
-    void Write(const Fill & fill);
+    void Write(const PayAsk<GcShopAccount> & ask);
 };
 
 }  // namespace
@@ -129,7 +115,7 @@ void CPerson::OnCreate(const void *) {
     AddField({CHILD_PHONE, u"EditPhone", TextId{34874}, 18});
     AddField({CHILD_MAIL, u"EditMail", TextId{34876}, 50});
     for (u32 rule = 0; rule < RULES; ++rule) AddMark(CHILD_MARKS + rule, TEXT_RULES[rule]);
-    Handle<Fill>(&CPerson::Write);
+    Handle<PayAsk<GcShopAccount>>(&CPerson::Write);
     Check();
 }
 
@@ -199,8 +185,8 @@ bool CPerson::HasMail() const {
     return isRight;
 }
 
-void CPerson::Write(const Fill & fill) {
-    GcShopAccount & account = *fill.account;
+void CPerson::Write(const PayAsk<GcShopAccount> & ask) {
+    GcShopAccount & account = ask.record;
     account.birthYear = static_cast<u32>(Number(CHILD_YEAR));
     account.birthMonth = static_cast<u32>(Number(CHILD_MONTH));
     account.birthDay = static_cast<u32>(Number(CHILD_DAY));
@@ -219,7 +205,6 @@ void CPerson::Write(const Fill & fill) {
 }
 
 void PayPersonProc(const FrameMsg & msg) { UiCtlInstanceProc<CPerson>(msg); }
-void PayPersonRead(FrameId page, GcShopAccount * account) { FrameSend(page, CPerson::Fill{account}); }
 
 // --- his name and password ------------------------------------------------------------------------------------
 
@@ -239,7 +224,7 @@ void CLogin::OnCreate(const void *) {
     FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_AGREES, UiCtlBtnProc, TextEncode(TEXT_AGREES), u"Agrees");
     AddRow({CHILD_AGREES});
     for (u32 rule = 0; rule < RULES; ++rule) AddMark(CHILD_MARKS + rule, TEXT_RULES[rule]);
-    Handle<Fill>(&CLogin::Write);
+    Handle<PayAsk<GcShopAccount>>(&CLogin::Write);
 }
 
 void CLogin::OnInput(const FrameNotifyMsg & notify) {
@@ -273,8 +258,8 @@ bool CLogin::IsPasswordRight() const {
     return isRight;
 }
 
-void CLogin::Write(const Fill & fill) {
-    GcShopAccount & account = *fill.account;
+void CLogin::Write(const PayAsk<GcShopAccount> & ask) {
+    GcShopAccount & account = ask.record;
     Read(CHILD_LOGIN, account.login);
     Read(CHILD_PASSWORD, account.password);
     Read(CHILD_QUESTION, account.question);
@@ -283,4 +268,3 @@ void CLogin::Write(const Fill & fill) {
 }
 
 void PayLoginProc(const FrameMsg & msg) { UiCtlInstanceProc<CLogin>(msg); }
-void PayLoginRead(FrameId page, GcShopAccount * account) { FrameSend(page, CLogin::Fill{account}); }

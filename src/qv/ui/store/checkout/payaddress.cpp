@@ -8,10 +8,6 @@ namespace {
 
 class CAddress final : public PayForm {
 public:
-    struct Fill {
-        static constexpr u32 ID = 70;
-        GcShopPayment *      payment;
-    };
     struct Clear {
         static constexpr u32 ID = 71;
     };
@@ -33,7 +29,7 @@ private:
     void     OnInput(const FrameNotifyMsg & notify) override;
     PayPlace Place() const { return {Child(CHILD_COUNTRY), Child(CHILD_STATE)}; }
     void     Follow();
-    void     Write(const Fill & fill);
+    void     Write(const PayAsk<GcShopPayment> & ask);
     void     Wipe() {
             Forget(
                 {CHILD_STREET, CHILD_STREET_2, CHILD_CITY, CHILD_OTHER_STATE, CHILD_OTHER_REGION, CHILD_POSTAL});
@@ -55,7 +51,7 @@ void CAddress::OnCreate(const void *) {
     AddField({CHILD_OTHER_STATE, u"EditOtherState", TEXT_OTHER, 28, NAME});
     AddField({CHILD_OTHER_REGION, u"EditOtherRegion", TEXT_OTHER, 28, NAME});
     AddField({CHILD_POSTAL, u"EditPostal", TextId{34887}, 12});
-    Handle<Fill>(&CAddress::Write);
+    Handle<PayAsk<GcShopPayment>>(&CAddress::Write);
     Handle<Clear>(&CAddress::Wipe);
     Follow();
 }
@@ -75,8 +71,8 @@ void CAddress::Follow() {
                                     isRight(CHILD_OTHER_REGION));
 }
 
-void CAddress::Write(const Fill & fill) {
-    GcShopPayment & payment = *fill.payment;
+void CAddress::Write(const PayAsk<GcShopPayment> & ask) {
+    GcShopPayment & payment = ask.record;
     Read(CHILD_STREET, payment.street);
     if (Has(CHILD_STREET_2)) {  // the second line behind the first, as far as there is room
         const u32 first = StrLen(payment.street);
@@ -93,5 +89,4 @@ void CAddress::Write(const Fill & fill) {
 }
 
 void PayAddressProc(const FrameMsg & msg) { UiCtlInstanceProc<CAddress>(msg); }
-void PayAddressRead(FrameId form, GcShopPayment * payment) { FrameSend(form, CAddress::Fill{payment}); }
 void PayAddressForget(FrameId form) { FrameSend(form, CAddress::Clear{}); }

@@ -19,10 +19,6 @@ public:
     struct Reset {
         static constexpr u32 ID = 70;
     };
-    struct Fill {
-        static constexpr u32 ID = 71;
-        GcShopPayment *      payment;
-    };
     struct Offer {
         static constexpr u32   ID = 72;
         const GcShopSubtotal * subtotal;
@@ -54,7 +50,7 @@ private:
 
     void Clear();
     void Take(const Offer & offer);
-    void Write(const Fill & fill);
+    void Write(const PayAsk<GcShopPayment> & ask);
     void Follow();  // shows what this kind of card needs
     void Check();
     bool IsComplete() const;
@@ -109,7 +105,7 @@ void CCard::OnCreate(const void *) {
     for (u32 i = 1; i < ArrayLength(MORE); ++i) AddField(MORE[i]);
     AddText(CHILD_INFO, TEXT_EMPTY);
     Handle<Reset>(&CCard::Clear);
-    Handle<Fill>(&CCard::Write);
+    Handle<PayAsk<GcShopPayment>>(&CCard::Write);
     Handle<Offer>(&CCard::Take);
     Clear();
 }
@@ -203,9 +199,9 @@ bool CCard::IsComplete() const {
     return !HasStart() || StartsNever() || IsStartRight();
 }
 
-void CCard::Write(const Fill & fill) {
+void CCard::Write(const PayAsk<GcShopPayment> & ask) {
     constexpr u32   CENTURY = 100;
-    GcShopPayment & payment = *fill.payment;
+    GcShopPayment & payment = ask.record;
     payment.cardType = Type();
     Read(CHILD_NAME, payment.name);
     Read(CHILD_NUMBER, payment.number);
@@ -228,5 +224,4 @@ void CCard::Write(const Fill & fill) {
 
 void PayCardProc(const FrameMsg & msg) { UiCtlInstanceProc<CCard>(msg); }
 void PayCardOffer(FrameId form, const GcShopSubtotal & subtotal) { FrameSend(form, CCard::Offer{&subtotal}); }
-void PayCardRead(FrameId form, GcShopPayment * payment) { FrameSend(form, CCard::Fill{payment}); }
 void PayCardReset(FrameId form) { FrameSend(form, CCard::Reset{}); }

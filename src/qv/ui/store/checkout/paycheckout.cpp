@@ -14,10 +14,6 @@ namespace {
 
 class CCheckout final : public UiCtlInstance {
 public:
-    struct Fill {
-        static constexpr u32 ID = 70;
-        GcShopPayment *      payment;
-    };
     struct Refresh {
         static constexpr u32 ID = 71;
     };
@@ -61,7 +57,7 @@ private:
     void CartChanged();
     void AskSubtotal();
     void TakeSubtotal(const GcShopSubtotal & subtotal, const FrameMsgAppEvent & msg);
-    void Write(const Fill & fill);
+    void Write(const PayAsk<GcShopPayment> & ask);
     void Finish(const StorePurchaseDone & done);
     void Wipe();
     void FollowCard(const FrameNotifyMsg & notify) { Follow(READY_CARD, notify); }
@@ -96,7 +92,7 @@ void CCheckout::OnCreate(const void *) {
     When(CHILD_CARD, PAY_NOTIFY_COMPLETE, &CCheckout::FollowCard);
     When(CHILD_ADDRESS, PAY_NOTIFY_COMPLETE, &CCheckout::FollowAddress);
     When(CHILD_ERROR, UI_ERROR_RETRY, &CCheckout::AskSubtotal);
-    Handle<Fill>(&CCheckout::Write);
+    Handle<PayAsk<GcShopPayment>>(&CCheckout::Write);
     Handle<Refresh>(&CCheckout::CartChanged);
     Handle<Forget>(&CCheckout::Wipe);
     Listen<StorePurchaseDone>(&CCheckout::Finish);
@@ -173,10 +169,10 @@ void CCheckout::TakeSubtotal(const GcShopSubtotal & subtotal, const FrameMsgAppE
 
 // --- the purchase
 
-void CCheckout::Write(const Fill & fill) {
-    TakeCart(&fill.payment->cart);
-    PayCardRead(Child(CHILD_CARD), fill.payment);
-    PayAddressRead(Child(CHILD_ADDRESS), fill.payment);
+void CCheckout::Write(const PayAsk<GcShopPayment> & ask) {
+    TakeCart(&ask.record.cart);
+    PayRead(Child(CHILD_CARD), &ask.record);
+    PayRead(Child(CHILD_ADDRESS), &ask.record);
     FrameEnable(Child(CHILD_CART), false);
     Restart(TIMER_GONE, GONE);
 }
@@ -197,5 +193,4 @@ void CCheckout::Wipe() {
 
 void PayCheckoutProc(const FrameMsg & msg) { UiCtlInstanceProc<CCheckout>(msg); }
 void PayCheckoutRefresh(FrameId page) { FrameSend(page, CCheckout::Refresh{}); }
-void PayCheckoutRead(FrameId page, GcShopPayment * payment) { FrameSend(page, CCheckout::Fill{payment}); }
 void PayCheckoutForget(FrameId page) { FrameSend(page, CCheckout::Forget{}); }

@@ -12,10 +12,6 @@ public:
     struct Reset {
         static constexpr u32 ID = 70;
     };
-    struct Fill {
-        static constexpr u32 ID = 71;
-        GcShopLogin *        login;
-    };
 
 private:
     enum ChildCode : u32 {
@@ -35,9 +31,9 @@ private:
     }
     void Check() { Notify(PAY_LINK_NOTIFY_READY, Has(CHILD_LOGIN) && Has(CHILD_PASSWORD)); }
     void ForgetPassword() { Forget({CHILD_PASSWORD}); }
-    void Write(const Fill & fill) {
-        Read(CHILD_LOGIN, fill.login->login);
-        Read(CHILD_PASSWORD, fill.login->password);
+    void Write(const PayAsk<GcShopLogin> & ask) {
+        Read(CHILD_LOGIN, ask.record.login);
+        Read(CHILD_PASSWORD, ask.record.password);
     }
 };
 
@@ -57,7 +53,7 @@ void CLink::OnCreate(const void *) {
     AddPicture(CHILD_PICTURE, STORE_ART_ACCOUNT, STORE_ART_ACCOUNT.dims);
     EnableFields(false);
     Handle<Reset>(&CLink::ForgetPassword);
-    Handle<Fill>(&CLink::Write);
+    Handle<PayAsk<GcShopLogin>>(&CLink::Write);
     Listen<StoreLinkShown>(&CLink::Show);
 }
 
@@ -86,4 +82,3 @@ void CLink::Show() {
 
 void PayLinkProc(const FrameMsg & msg) { UiCtlInstanceProc<CLink>(msg); }
 void PayLinkReset(FrameId page) { FrameSend(page, CLink::Reset{}); }
-void PayLinkRead(FrameId page, GcShopLogin * login) { FrameSend(page, CLink::Fill{login}); }
