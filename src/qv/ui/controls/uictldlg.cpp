@@ -5,6 +5,7 @@
 #include "qv/const/consttext.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/uiart.h"
+#include <cmath>
 
 static constexpr f32 BAR_HEIGHT = 20, CLOSE_SIZE = 16, GRIP_WIDTH = 28, GRIP_HEIGHT = 24;
 
@@ -63,22 +64,41 @@ static void DrawBare(const FrameMsg & msg, const Rect2f & art) {
     HandleClose(model);
 }
 
-static void DrawTitle(const FrameMsg & msg, const Rect2f & outer) {
-    constexpr f32   SIDE = 16, SIDE_AT_CLOSE = 28;
-    constexpr u32   COLOR = 0xFFDCDCDC;
-    const char16_t *title = FrameGetTitle(msg.frame), *hotkey = FrameGetHotkey(msg.frame);
-    char16_t        both[64];
-    if (!*title) return;
-    if (*hotkey) StrPrintf(both, ArrayLength(both), u"%s  [%s]", title, hotkey);
-    const f32 right = outer.x1 - (msg.classFlags & UI_DLG_CLOSE ? SIDE_AT_CLOSE : SIDE);
-    FrameContentAddText(msg.frame,
-                        {.text = *hotkey ? both : title,
-                         .rect = {outer.x0 + SIDE, outer.y1 - BAR_HEIGHT, right, outer.y1},
-                         .layout = FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE,
-                         .style = CONST_STYLE_EMPHASIS,
-                         .fontFlags = GR_FONT_GLOW,
-                         .color = COLOR},
-                        FRAME_LAYER_TITLE);
+class Title {  // with the key behind it
+public:
+    explicit Title(FrameId frame) : m_frame(frame), m_text(FrameGetTitle(frame)) {
+        const char16_t * const hotkey = FrameGetHotkey(frame);
+        if (!*m_text || !*hotkey) return;
+        StrPrintf(m_both, ArrayLength(m_both), u"%s  [%s]", m_text, hotkey);
+        m_text = m_both;
+    }
+    f32 Width() const {
+        constexpr f32 ENDLESS = 1e6f;
+        return FrameMeasureText(m_frame, Text({0, 0, ENDLESS, BAR_HEIGHT})).x;
+    }
+    void Draw(const Rect2f & rect) const {
+        if (*m_text) FrameContentAddText(m_frame, Text(rect), FRAME_LAYER_TITLE);
+    }
+
+private:
+    FrameText Text(const Rect2f & rect) const {
+        return {.text = m_text,
+                .rect = rect,
+                .layout = FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE,
+                .style = CONST_STYLE_EMPHASIS,
+                .fontFlags = GR_FONT_GLOW,
+                .color = 0xFFDCDCDC};
+    }
+
+    FrameId          m_frame;
+    const char16_t * m_text;
+    char16_t         m_both[64];
+};
+
+static constexpr f32 TITLE_SIDE = 16, TITLE_SIDE_AT_CLOSE = 28;
+
+f32 UiDlgGetTitleWidth(FrameId dlg) {
+    return std::ceil(Title(dlg).Width()) + TITLE_SIDE + TITLE_SIDE_AT_CLOSE;
 }
 
 static void Draw(const FrameMsg & msg, const FrameMsgDraw & draw) {
@@ -89,7 +109,10 @@ static void Draw(const FrameMsg & msg, const FrameMsgDraw & draw) {
         DrawTitled(msg, draw, art);
     else if (draw.Has(FRAME_LAYER_GROUND_2))
         DrawBare(msg, art);
-    if (draw.Has(FRAME_LAYER_TITLE) && HasTitle(msg)) DrawTitle(msg, outer);
+    if (draw.Has(FRAME_LAYER_TITLE) && HasTitle(msg)) {
+        const f32 right = outer.x1 - (msg.classFlags & UI_DLG_CLOSE ? TITLE_SIDE_AT_CLOSE : TITLE_SIDE);
+        Title(msg.frame).Draw({outer.x0 + TITLE_SIDE, outer.y1 - BAR_HEIGHT, right, outer.y1});
+    }
     if (draw.Has(FRAME_LAYER_GROUND_3) && msg.classFlags & UI_DLG_CLOSE)
         s_close.Draw(msg.frame, CloseBox(msg, {outer.x1, outer.y1}), UiArtCloseCell(draw),
                      FRAME_LAYER_GROUND_3);

@@ -23,6 +23,7 @@ constexpr u32 UI_DLG_TITLE = 0x40;
 constexpr u32 UI_DLG_FADED = 0x80;  // without a title bar alone
 
 void UiCtlDlgProc(const FrameMsg & msg);
+f32  UiDlgGetTitleWidth(FrameId dlg);  // of a window in which no letter of its title is cut
 
 struct UiDlgPlaced {  // broadcast: the player moved or sized a window
     static constexpr u32 ID = FRAME_EVENTS + 0x83;

@@ -3,6 +3,7 @@
 #include "engine/controls/view/ctltextml.h"
 #include "qv/const/constcolor.h"
 #include "qv/const/constmission.h"
+#include "qv/const/consttext.h"
 #include "qv/const/consttime.h"
 #include "qv/ui/game/controls/gmselection.h"
 #include "qv/ui/game/observe/obart.h"
@@ -59,6 +60,7 @@ private:
             FrameCreate(Id(), LINE, CHILD_EVENT, CtlTextMlProc,
                         TextEncode(ConstObserveGetEventText(game->event)), u"TxtEvent");
         FrameCreate(Id(), LINE, CHILD_TITLE, CtlTextMlProc, TeamsText(*game), u"TxtTitle");
+        if (isSpecial) FrameSetTextStyle(Child(CHILD_EVENT), CONST_STYLE_HEADER_1);
         for (const u32 child : {CHILD_EVENT, CHILD_TITLE})
             if (Child(child)) FrameSetMouseFlags(Child(child), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
         FrameSetForm(Id(), isSpecial ? u"ObGameEntry-SpecialEvent" : u"ObGameEntry");
@@ -106,6 +108,8 @@ class CCard final : public UiCtlInstance {
     void OnCreate(const void *) override {
         Handle<ObCardSetGame>(&CCard::OnSetGame);
         CreateChildren(CHILDREN, u"ObGameCard");
+        for (u32 i = 0; i < 2; ++i) FrameSetTextStyle(Child(CHILD_TEAM + i), CONST_STYLE_HEADER_2);
+        FrameSetTextStyle(Child(CHILD_MAP), CONST_STYLE_HEADER_1);
     }
     void OnSetGame(const ObCardSetGame & set) {
         const ObserveGame * const game = MissionCliObserveFind(set.key);

@@ -30,9 +30,9 @@ u32 GroupOf(const ObserveGame & game) {
     return game.event ? OTHER_EVENT : OPEN;
 }
 const CodedChar * GroupName(const ObserveGame & game) {
-    constexpr TextId TEXT_EVENT{2670};
+    constexpr TextId TEXT_EVENT{2670}, TEXT_OTHERS{26901};
     const u32        group = GroupOf(game);
-    if (group == UNKNOWN) return TextEncode(TEXT_EMPTY);
+    if (group == UNKNOWN) return TextEncode(TEXT_OTHERS);
     if (group != OPEN && group != OTHER_EVENT) return TextEncode(ConstMissionGetCategoryName(game.type));
     const TextId text = ConstObserveGetEventText(game.event);
     return text != TEXT_NONE ? TextEncode(text) : TextEncode(TEXT_EVENT, {{TEXT_NUM1, game.event}});

@@ -49,6 +49,7 @@ protected:
         if (!event.party) OnParty();
     }
     virtual void OnParty() { FitSize(); }
+    virtual f32  LeastWidth() const { return 200; }
 
     void OnRosterSize() {
         PtRosterTakeChanged ask;
@@ -63,7 +64,8 @@ protected:
 };
 
 void CPartyWindow::FitSize() {
-    constexpr f32 LEAST_WIDTH = 200, LEAST_LIST = 100, LEAST_HEIGHT = 50;
+    constexpr f32 LEAST_LIST = 100, LEAST_HEIGHT = 50;
+    const f32     leastWidth = LeastWidth();
     f32           least = LEAST_HEIGHT;
     for (const u32 child : {CHILD_FORMATION, CHILD_OBSERVE}) {
         if (!Child(child)) continue;
@@ -72,8 +74,8 @@ void CPartyWindow::FitSize() {
         least = FrameCalcSize(Id(), {0, 0}).y - list.height + LEAST_LIST;
     }
     least = std::round(least);
-    FrameSetMinSize(Id(), {LEAST_WIDTH, least});
-    const f32 width = std::max(FrameGetGeometry(Id()).size.x, LEAST_WIDTH);
+    FrameSetMinSize(Id(), {leastWidth, least});
+    const f32 width = std::max(FrameGetGeometry(Id()).size.x, leastWidth);
     if (FrameGetGeometry(Id()).size.x <= 0) return;
     FrameSetSize(Id(), {width, std::max(std::round(FrameCalcSize(Id(), {width, 0}).y), least)});
 }
@@ -98,6 +100,9 @@ private:
     void OnParty() override {
         ShowTitle();
         FitSize();
+    }
+    f32 LeastWidth() const override {  // names of teams are long
+        return std::max(CPartyWindow::LeastWidth(), m_observed ? UiDlgGetTitleWidth(Id()) : 0);
     }
     void ShowTitle();
     void SetColorOf(u32 party);

@@ -6,6 +6,7 @@
 #include "qv/mission/mscliobserve.h"
 #include "qv/mission/mscliteam.h"
 #include "qv/party/pycli.h"
+#include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "testlib/player/town.h"
 
@@ -35,4 +36,10 @@ TEST(Observe, WatchesAMatch) {
     FrameBroadcast(PlayerSelect{SELECT_BY_CLICK | SELECT_DOUBLE_CLICK, last});
     player.Until([=] { return AvGetFocusAgent() == CharCliPlayerGetAgent(last); });
     EXPECT_EQ(CharCliAgentGetAllegiance(AvGetFocusAgent()), CHAR_SELF);
+
+    player.Key(GmKeyOf(CONST_KEY_OPEN_PARTY));
+    const FrameId window = player.Await("Party");
+    player.Wait(500);
+    player.Picture("observe_party");
+    EXPECT_GE(FrameGetGeometry(window).size.x, UiDlgGetTitleWidth(window)) << "the team's name is cut";
 }
