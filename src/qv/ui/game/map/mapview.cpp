@@ -96,7 +96,7 @@ void CGmMapView::Update(f32 seconds) {
         Drift(m_shadows, 0, 3 * repeats, {-way, way});
     }
     f32 & angle = m_marks[STAR].angle;
-    if (GmMapIsPlaced(m_marks[STAR].point)) angle = std::fmod(angle + seconds * TURN / MARK_TURN, TURN);
+    if (GmMapIsPlaced(m_marks[STAR].point)) angle = std::fmod(angle - seconds * TURN / MARK_TURN, TURN);
 }
 
 void CGmMapView::UpdateExplored(const Coord2f & point) {

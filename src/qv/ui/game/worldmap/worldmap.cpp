@@ -253,6 +253,7 @@ void CWorldMap::OnCreate(const void * param) {
     Listen<QuestAdded>(&CWorldMap::OnQuest<QuestAdded>);
     Listen<QuestMarkerChanged>(&CWorldMap::OnQuest<QuestMarkerChanged>);
     Listen<QuestActivated>(&CWorldMap::OnQuest<QuestActivated>);
+    Listen<QuestMarkerSet>(&CWorldMap::OnQuest<QuestMarkerSet>);
     Listen<QuestCleared>(&CWorldMap::OnQuestCleared);
     Listen<QuestRemoved>(&CWorldMap::OnQuestRemoved);
     QuestMarker quest;
