@@ -1,5 +1,5 @@
-// The client as it is, but for a door: when the characters are there, it enters the shop, once. All products are on its
-// shelves, also those that the client offers to nobody.
+// The client as it is, but for a door: when the characters are there, it enters the shop, once, by the page that
+// advertises. All products are on its shelves, also those that the client offers to nobody.
 #include "base/rtl/prop.h"
 #include "engine/event/event.h"
 #include "host/system/endsignal.h"
@@ -18,7 +18,7 @@ static void EnterOnce(const EventHdr *, const void *) {
     if (!today.flags) return;  // the server has not said yet what it advertises
     EventRemoveHandler(EVENT_TICK, EnterOnce);
     StoreSetOfferRule([](u32) { return true; });
-    ShopEnter({.offers = today.flags});
+    ShopEnter({.offers = today.flags, .opensPromo = 1});
 }
 
 int main() {

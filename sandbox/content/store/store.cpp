@@ -225,7 +225,7 @@ void Banners() {
         if (!painted.insert(STORE_BANNER_FILES[kind]).second) continue;
         ArtWrite(SkinWhole(STORE_BANNER_FILES[kind], STORE_BANNER_DIMS), [&](const Brush & b, u32) {
             constexpr f64 SHARE = 0.76;
-            const bool    isTextLeft = kind == 1;
+            const bool    isTextLeft = kind == 1 || kind == 4;
             const Spot    at = {isTextLeft ? 820.0 : 230.0, 128};
             Country(b, Hex(LOOKS[kind].colour), kind);
             b.Fill(b.All(), Fade(BLACK, 0.12f));

@@ -31,7 +31,7 @@ static constexpr Banner BANNERS[STORE_BANNERS] = {
     {.headline = TextId{78771}, .second = TextId{78769}, .place = {0.05f, 0.375f, 0.85f}},
     {.headline = TextId{80949}, .second = TextId{80948}, .place = BESIDE, .hasButton = true},
     {.headline = TextId{78772}, .second = TextId{78770}, .place = BESIDE, .hasButton = true},
-    {.headline = TextId{88095}, .place = {0.4f, 0.2f, 0.6f}, .isLarge = true},
+    {.headline = TextId{88095}, .place = {0, 0.6f, 0.6f}, .isLarge = true},
     {.headline = TextId{88928}, .place = {0.625f, 0.35f, 0.37f}},
     {.headline = TextId{89037}, .place = {0.625f, 0.35f, 0.47f}},
     {.headline = TextId{90035}},

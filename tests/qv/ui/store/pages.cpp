@@ -142,8 +142,9 @@ TEST_F(StorePages, ABannerLeadsToItsProductAndIntoTheCart) {
 }
 
 TEST_F(StorePages, ShowsWhatIsOffered) {
+    constexpr u32 OFFER_NAMES = 0x8;
     StoreSetOfferRule([](u32) { return true; });
-    Open(0);
+    Open(OFFER_NAMES);
     bench.Picture("store-offered");
     FrameBroadcast(StoreOpenCategory{1});
     FrameBroadcast(StoreProductShown{50});

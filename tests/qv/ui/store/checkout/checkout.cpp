@@ -57,6 +57,31 @@ static u32 Purchases(Player & player, const char * account) {
     return purchases;
 }
 
+TEST(Checkout, EntersByThePageThatAdvertises) {
+    Player player;
+    LogIn(player, PLAYER);
+    OpenShop(player, true);
+    player.Picture("store_promo_window");
+    player.Click("What a chapter brings");
+    player.Wait(500);
+    EXPECT_TRUE(player.Find("Promo")) << "only its sign leads on";
+    player.Click("Into the shop");
+    player.Await("StartPage");
+    player.Wait(500);
+    EXPECT_FALSE(player.Find("Promo"));
+
+    // What the player has chosen, and all that he reads, follows his language.
+    constexpr u32 VELMARK = 0;
+    const u32     before = StoreFindVariant(VELMARK);
+    Add(before);
+    EXPECT_TRUE(UiLanguageTrySet(TEXT_GERMAN, UI_LANGUAGE_TEXT));
+    player.Until([&] { return player.Sees("Der Laden von Thalvenar"); });
+    EXPECT_NE(StoreFindVariant(VELMARK), before);
+    EXPECT_TRUE(StoreGetCart()->Has(StoreFindVariant(VELMARK)));
+    player.Wait(500);
+    player.Picture("store_german");
+}
+
 TEST(Checkout, BuysByCard) {
     constexpr u32 ROOM = 19, FEATURE_ROOM = 1;
     Player        player;
