@@ -27,10 +27,13 @@ TEST(Loading, ShowsWhereOneGoes) {
 
 static std::string TextOf(const CodedChar * text) {
     static std::string s_text;
-    s_text = "?";
+    s_text.clear();
     TextDecode(
         text, [](void *, const char16_t * given) { s_text = Narrow(given); }, nullptr);
-    for (u32 i = 0; i < 200 && s_text == "?"; ++i) TextUpdate(16);
+    EXPECT_TRUE(TestUntil([] {  // its file may still be read
+        TextUpdate(16);
+        return !s_text.empty();
+    }));
     return s_text;
 }
 
