@@ -1,25 +1,50 @@
-// Everything goes wrong: answers are late, connections end, the display is taken away. The player always learns what has
-// happened and can go on, and has afterwards what he had before.
+// Everything goes wrong: answers are late, connections end, downloads break off, the display is taken away. The player
+// always learns what has happened and can go on, and has afterwards what he had before.
+#include "engine/gr/core/grdev.h"
 #include "evening.h"
+#include "qv/download/dn.h"
 #include "qv/item/itcliinv.h"
 #include "qv/mission/mscli.h"
 #include "qv/state/msg/chclivendor.h"
+#include "qv/state/msg/mscli.h"
+#include "qv/state/msg/trdcli.h"
+#include "qv/trade/trdcli.h"
+#include "qv/ui/uiapi.h"
+#include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "testlib/player/undrawn.h"
+#include <algorithm>
+#include <cstdlib>
 
 class BadDay : public testing::Test {
 protected:
-    BadDay() : evening(player) {
-        player.Servers().Run([&] { player.Servers().SetGameDelay(120, 80); });
-        EnterTown(player);
-    }
+    explicit BadDay(const PlayerOptions & options = {}) : player(options), evening(player) {}
 
-    void CutTheGame() {
+    void CutAt(std::initializer_list<u32> messages, PeerFault::Kind kind = PeerFault::CUT) {
         player.Servers().Run([&] {
-            for (PeerClient & client : player.Servers().Listener().Clients())
-                if (client.wire.IsEnciphered() && client.wire.Protocol() == MSG_PROTOCOL_GAME) client.Reset();
+            player.Servers().DropFaults();
+            for (const u32 message : messages) player.Servers().Fail({.message = message, .kind = kind});
         });
     }
+    void CutNow(u32 protocol) {
+        player.Servers().Run([&] {
+            for (PeerClient & client : player.Servers().Listener().Clients())
+                if (client.wire.IsEnciphered() && client.wire.Protocol() == protocol) client.Reset();
+        });
+    }
+    void LogIn() {
+        player.Type("EditAccount", "player@sandbox.invalid");
+        player.Type("EditPassword", "sandbox");
+        player.Key(OS_KEY_ENTER);
+    }
+    void ReadNotice(const char * says) {
+        player.Await("OK");
+        EXPECT_TRUE(player.Sees(says)) << player.Tree();
+        player.Click("OK");
+    }
     void GoBack() {
+        player.Await("Yes");
+        EXPECT_TRUE(player.Sees("Do you want to go back to where you were?")) << player.Tree();
         player.Click("Yes");
         Arrive(player);
         player.Until([] { return ItemCliInventoryGetPlayer() != 0; });
@@ -35,36 +60,149 @@ protected:
     Evening evening;
 };
 
-TEST_F(BadDay, EndsWell) {
-    evening.Do({&Evening::TakeQuest, &Evening::Buy});
+// --- in the game
+
+class BadDayInTown : public BadDay {
+protected:
+    BadDayInTown() {
+        player.Servers().Run([&] { player.Servers().SetGameDelay(120, 80); });
+        EnterTown(player);
+    }
+    void OfferInTrade(u32 item) {
+        player.Key(OS_KEY_ENTER);
+        player.Type("/trade");  // somebody else asks for it
+        player.Key(OS_KEY_ENTER);
+        player.Click("Trade");
+        player.Until([] { return TradeCliHasPartnerOffer(); });
+        EXPECT_TRUE(TradeCliAddItem(item, 1));
+        player.Until([=] { return TradeCliIsOffered(item); });
+    }
+};
+
+TEST_F(BadDayInTown, EndsWell) {
+    evening.Do({&Evening::TakeQuest, &Evening::Buy, &Evening::SaveTemplate, &Evening::ChangeOptions});
     Keepsakes has = Keepsakes::Look();
-    CutTheGame();
+    CutNow(MSG_PROTOCOL_GAME);
     player.Await("Yes");
     player.Picture("badday_cut");
     GoBack();
     EXPECT_EQ(Keepsakes::Look(), has);
 
     // The deal is done, but nobody hears of it.
-    player.Servers().Run([&] {
-        for (const u32 deal : {u32{ServiceTransact::ID}, u32{ServiceTransactWhole::ID}})
-            player.Servers().Fail({.message = deal, .kind = PeerFault::CUT_AFTER});
-    });
+    CutAt({ServiceTransact::ID, ServiceTransactWhole::ID}, PeerFault::CUT_AFTER);
     const u32 gold = ItemCliGetGold();
     evening.StartToBuy();
     GoBack();
-    player.Servers().Run([&] { player.Servers().DropFaults(); });
+    CutAt({});
     EXPECT_LT(ItemCliGetGold(), gold);
     ExpectServersAgree();
 
-    player.Resize({800, 600});  // the display takes back all that was made for it
-    player.Picture("badday_display");
-    player.Resize({1024, 768});
+    OfferInTrade(FindItem(ITEM_TYPE_USABLE));
+    has = Keepsakes::Look();
+    CutAt({TradeSubmit::ID}, PeerFault::CUT_AFTER);
+    player.Click("Submit");
+    GoBack();
+    EXPECT_EQ(Keepsakes::Look(), has);
 
     evening.LeaveTown();
     has = Keepsakes::Look();
-    CutTheGame();
+    CutNow(MSG_PROTOCOL_GAME);
     GoBack();
     EXPECT_EQ(MissionCliGetMapId(), WILDS);
     EXPECT_EQ(Keepsakes::Look(), has);
     evening.Return();
+}
+
+// Another program has taken all of the graphics' memory when the display changes: nothing can be drawn until it goes.
+TEST_F(BadDayInTown, ADisplayIsLostForAWhile) {
+    const auto Look = [&] {
+        std::vector<u32> pixels(1024 * 768);
+        UndrawnSet(false);
+        player.OneFrame();
+        GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, {1024, 768}, pixels.data());
+        UndrawnSet(true);
+        return pixels;
+    };
+    player.Key('I');
+    player.Picture("badday_display");
+    const std::vector<u32> before = Look();
+    UndrawnFillMemory(true);
+    player.Resize({800, 600});
+    player.Wait(500);
+    EXPECT_EQ(static_cast<usize>(std::ranges::count(Look(), 0u)), before.size()) << "there is a picture";
+    UndrawnFillMemory(false);
+    player.Wait(100);
+    player.Resize({1024, 768});
+    player.Picture("badday_display_again");
+    const std::vector<u32> after = Look();
+    u64                    difference = 0;  // people and water have moved a little
+    for (usize i = 0; i < before.size(); ++i)
+        for (const u32 shift : {0, 8, 16})
+            difference += static_cast<u64>(std::abs(static_cast<i32>(before[i] >> shift & 0xFF) -
+                                                    static_cast<i32>(after[i] >> shift & 0xFF)));
+    EXPECT_LT(difference / (3 * before.size()), 4u);
+}
+
+// --- on the way there
+
+TEST_F(BadDay, BeginsAtTheLogin) {
+    CutAt({AskLogin::ID});
+    LogIn();
+    ReadNotice("The connection to the server was lost.");
+    LogIn();
+    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    CutNow(MSG_PROTOCOL_LOGIN);  // he looks at his characters, and need not know
+    player.Wait(600);
+
+    CutAt({AskTravel::ID});
+    player.Click("Play");
+    ReadNotice("The connection to the server was lost.");
+    LogIn();
+    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    player.Wait(600);
+    CutAt({GameEnter::ID});
+    player.Click("Play");
+    ReadNotice("The connection to the server was lost.");
+    CutAt({MissionReady::ID});
+    player.Click("Play");
+    GoBack();
+    EXPECT_EQ(MissionCliGetMapId(), TOWN);
+
+    // Between two maps he goes back to the one that he has left.
+    const Keepsakes has = Keepsakes::Look();
+    CutAt({GameEnter::ID});
+    FrameBroadcast(TravelToDistrict{WILDS, 0, 0, 0});
+    GoBack();
+    EXPECT_EQ(MissionCliGetMapId(), TOWN);
+    EXPECT_EQ(Keepsakes::Look(), has);
+}
+
+// --- with next to nothing of the content
+
+class BadDownload : public BadDay {
+protected:
+    BadDownload() : BadDay({.isNew = true}) {}
+};
+
+TEST_F(BadDownload, GoesOn) {
+    constexpr u32 CUTS = 10;
+    player.Servers().Run([&] {
+        PeerFiles & files = player.Servers().Files();
+        for (const u32 map : {MAP_TOWN, MAP_WILDS}) files.Spoil(map, PEER_FILE_HALF);
+    });
+    LogIn();
+    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    player.Wait(600);
+    player.Click("Play");
+    for (u32 cut = 0; cut < CUTS; ++cut) {
+        player.Wait(300);
+        player.Servers().Run([&] {
+            for (PeerClient & client : player.Servers().Listener().Clients())
+                if (!client.wire.IsEnciphered()) client.Reset();
+        });
+    }
+    Arrive(player);
+    player.Until([] { return !DnIsBusy(); });
+    player.Picture("badday_downloaded");
+    EXPECT_EQ(MissionCliGetMapId(), TOWN);
 }

@@ -1,4 +1,5 @@
 #include "evening.h"
+#include "qv/account/acctclitemplate.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclihero.h"
@@ -12,10 +13,12 @@
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
 #include "qv/pref/prapi.h"
+#include "qv/pref/prconst.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/skill/gmskillbar.h"
 #include "qv/ui/game/skilllist/gmdeckarea.h"
 #include "qv/ui/game/skilllist/gmskillentry.h"
+#include "qv/ui/game/templates/tmplmenu.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uiapi.h"
 #include <algorithm>
@@ -47,17 +50,29 @@ Keepsakes Keepsakes::Look() {
     }
     cursor = 0;
     while (const HeroEntry * hero = CharCliHeroEnum(&cursor)) has.heroes.push_back(hero->hero);
+    AcctCliTemplateLoad(TEMPLATE_SKILLS);
+    TemplateBuild build;
+    for (u32 id = 0; AcctCliTemplateNext(TEMPLATE_SKILLS, u"\\", &id);)
+        if (AcctCliTemplateGet(id, &build) == TEMPLATE_DONE)
+            has.templates[Narrow(AcctCliTemplateGetName(id))] = Narrow(AcctCliTemplateEncode(build).c_str());
+    for (u32 flag = 0; flag < PREF_FLAGS; ++flag)
+        if (PrefGetFlag(flag)) has.choices.push_back(flag);
+    has.keys.assign(PrefGetKeyMap(), PrefGetKeyMap() + OS_KEYS);
     return has;
 }
 
 void PrintTo(const Keepsakes & has, std::ostream * out) {
     *out << has.gold << " gold, experience " << has.experience << ", things";
     for (const auto & [file, count] : has.things) *out << ' ' << file << " x" << count;
-    for (const auto & [name, list] :
-         {std::pair{", worn", &has.worn}, {", skills", &has.skills}, {", heroes", &has.heroes}}) {
+    for (const auto & [name, list] : {std::pair{", worn", &has.worn},
+                                      {", skills", &has.skills},
+                                      {", heroes", &has.heroes},
+                                      {", choices", &has.choices},
+                                      {", keys", &has.keys}}) {
         *out << name;
         for (const u32 each : *list) *out << ' ' << each;
     }
+    for (const auto & [name, code] : has.templates) *out << ", template " << name << ' ' << code;
     *out << ", quests";
     for (const auto & [quest, isDone] : has.quests) *out << ' ' << quest << (isDone ? " (done)" : "");
 }
@@ -183,6 +198,17 @@ void Evening::ChooseSkills() {
         GmSkillBarProc, [&](FrameId one) { return FrameIsDescendant(FindFrame(GmDeckAreaProc), one); });
     m_player.Drag(entry, FrameGetChild(bar, SLOT));
     m_player.Until([=] { return SkillAt(SLOT) == skill; });
+    m_player.Key(GmKeyOf(CONST_KEY_OPEN_SKILLS));
+}
+
+void Evening::SaveTemplate() {
+    m_player.Click("SkillBar");
+    m_player.Await("DeckBuilder");
+    m_player.Click(FindFrame(TmplMenuProc));
+    m_player.Click("Save as a template");
+    m_player.Type("EdtName", "First lantern");
+    m_player.Click("Save");
+    m_player.Until([] { return Keepsakes::Look().templates.contains("First lantern"); });
     m_player.Key(GmKeyOf(CONST_KEY_OPEN_SKILLS));
 }
 

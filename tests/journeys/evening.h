@@ -19,6 +19,10 @@ struct Keepsakes {  // what must be there the next evening
     std::vector<u32>   heroes;  // in the party
     u32                experience = 0;
 
+    std::map<std::string, std::string> templates;  // codes of skill bars, by their names
+    std::vector<u32>                   choices;    // that are on
+    std::vector<u32>                   keys;       // what each does
+
     static Keepsakes Look();
     bool             operator==(const Keepsakes &) const = default;
 };
@@ -41,6 +45,7 @@ public:
     void StartToBuy();  // ... and does not wait for the merchant
     void Equip();
     void ChooseSkills();
+    void SaveTemplate();  // of them
     void CallHero();
     void LeaveTown();
     void FightAndLoot();

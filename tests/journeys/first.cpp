@@ -11,7 +11,7 @@ TEST(Journey, AFirstEvening) {
         evening.Do({&Evening::MakeAccount, &Evening::LogIn, &Evening::MakeCharacter});
         player.Picture("evening_town");
         evening.Do({&Evening::TakeQuest, &Evening::Buy, &Evening::Equip, &Evening::ChooseSkills,
-                    &Evening::CallHero, &Evening::LeaveTown, &Evening::FightAndLoot});
+                    &Evening::SaveTemplate, &Evening::CallHero, &Evening::LeaveTown, &Evening::FightAndLoot});
         player.Picture("evening_loot");
         evening.Do({&Evening::DieAndRise, &Evening::Return, &Evening::Sell, &Evening::ChangeOptions});
         std::ostringstream text;

@@ -16,6 +16,7 @@ struct PeerFiles::Link {
     usize                      end = 0;
     u64                        ahead = 0;  // bytes that the client has not dealt with
     bool                       endsAfter = false;
+    bool                       isSilent = false;
 };
 
 // --- what there is
@@ -239,8 +240,9 @@ bool PeerFiles::Begin(PeerClient & client, Link & link) {
     if (link.data.size() == header.fullBytes) header.packing = FILE_PACKING_RAW;  // packing gave a plain copy
     header.storedBytes = static_cast<u32>(link.data.size());
     link.at = 0;
-    link.end = fault == PEER_FILE_HALF ? link.data.size() / 2 : link.data.size();
+    link.isSilent = fault == PEER_FILE_SILENT;
     link.endsAfter = fault == PEER_FILE_HALF;
+    link.end = link.data.size() / (link.isSilent || link.endsAfter ? 2 : 1);
     ++sentFiles;
     SendPacket(client, &link.sent, FILE_PACKET_HEADER, header);
     return true;
@@ -256,6 +258,7 @@ void PeerFiles::OnRoom(PeerClient & client) {
             std::min({PIECE, link.end - link.at, static_cast<usize>(FILE_WINDOW_BYTES - link.ahead)});
         if (link.at == link.end) {
             if (link.endsAfter) return client.Close();
+            if (link.isSilent) return;
             if (!Begin(client, link)) return;
         } else if (bytes) {
             const FileMsg packet = {link.sent++, FILE_PACKET_DATA, static_cast<u16>(sizeof(FileMsg) + bytes)};

@@ -83,9 +83,11 @@ u32 FileClient::Run(void * client) {
 
 u32 FileClient::Work() {
     constexpr u32 SOON = 0, LATER = 250;
+    constexpr i32 PATIENCE_MS = 15000;  // a line that was cut somewhere on the way says nothing
     FileArrival   arrival;
     bool          isBusy = false;
     if (m_isStale) DropIndex();
+    if (!m_line && m_isAwaited) RetrySoon();
     if (!m_line && ExeTimeDiff(ExeTimeGetMs(), m_retryAtMs) >= 0) Connect();
     for (u32 i = 0; i < 64 && m_line && m_line->Take(&arrival) && !m_isEnding; ++i) {
         isBusy = true;
@@ -95,12 +97,24 @@ u32 FileClient::Work() {
         default: OnFile(arrival); SendRequests();  // the server never waits for us
         }
     }
+    CountBytes();
+    if (m_line && ExeTimeDiff(ExeTimeGetMs(), m_heardMs) > PATIENCE_MS) OnEnd();
     GatherWrites(isBusy);
     if (!m_line) return LATER;
     isBusy |= CompareSome();
     SendRequests();
     KeepIndex();
     return isBusy ? SOON : LATER;
+}
+
+void FileClient::CountBytes() {
+    if (!m_line) return;
+    const u64  received = m_line->receivedBytes.exchange(0);
+    const bool isOwed = !m_isLineReady || !m_flight.empty();
+    if (received || !isOwed) m_heardMs = ExeTimeGetMs();
+    CritSectGuard guard(&m_lock);
+    m_partBytes = m_line->partBytes;
+    m_bytesReceived += received;
 }
 
 // A commit waits for the disk. So there is one when nothing more comes, and now and then.
@@ -127,12 +141,20 @@ void FileClient::CommitWrites() {
     if (std::exchange(m_isGathering, false)) FileSetAutoCommit(nullptr, true);
 }
 
+void FileClient::RetrySoon() {
+    constexpr u32 SOON_MS = 2000;
+    const u32     soon = ExeTimeGetMs() + SOON_MS;
+    if (ExeTimeDiff(m_retryAtMs, soon) > 0) m_retryAtMs = soon;
+}
+
 void FileClient::Connect() {
+    m_heardMs = ExeTimeGetMs();
     m_line = FileLine::Open(m_host[0] ? m_host : nullptr, m_param.addr, ProductGetBuild(), &m_wake);
 }
 
 void FileClient::OnEnd() {
     constexpr u32 FIRST_MS = 500, MOST_DOUBLINGS = 6;
+    CountBytes();
     std::exchange(m_line, nullptr)->Close();
     m_isLineReady = false;
     m_retryAtMs = ExeTimeGetMs() + (FIRST_MS << std::min<u32>(m_failures, MOST_DOUBLINGS));
@@ -148,6 +170,7 @@ void FileClient::OnEnd() {
     }
     m_flight.clear();
     m_flightBytes = 0;
+    m_partBytes = 0;
 }
 
 // A server tells its index once a connection.
@@ -202,13 +225,13 @@ void FileClient::OnIndex(const std::vector<u8> & data) {
     }
     m_isLineReady = true;
     m_failures = 0;
+    m_isAwaited = false;
     m_nextCompared = 0;
     m_isIndexKept = false;
 
     CritSectGuard guard(&m_lock);
     for (u32 i = 0; i < m_rows.size(); ++i) {  // a connection later: who waits still waits
-        if (m_rows[i].priority)
-            m_early.push_back({m_index[i].id, static_cast<FilePriority>(m_rows[i].priority)});
+        if (m_rows[i].priority) m_early[u32{m_index[i].id}] = static_cast<FilePriority>(m_rows[i].priority);
         const u32 row = m_rows[i].state == FAILED ? index.Find(m_index[i].id) : FileIndex::NONE;
         if (row != FileIndex::NONE && std::ranges::equal(index[row].hash, m_index[i].hash))
             rows[row].state = FAILED;
@@ -216,12 +239,13 @@ void FileClient::OnIndex(const std::vector<u8> & data) {
     m_index = std::move(index);
     m_rows = std::move(rows);
     for (auto & queue : m_queues) queue.clear();
+    m_doubted.clear();
     m_hasIndex = true;
     m_isCompared = false;
     for (u32 i = 0; i < m_rows.size(); ++i)
         if (m_index[i].set == FILE_SET_START || m_param.wantsAll) Want(i, FILE_PRIORITY_FIRST);
-    for (const Early & early : std::exchange(m_early, {}))
-        if (const u32 row = m_index.Find(early.id); row != FileIndex::NONE) Want(row, early.priority);
+    for (const auto & [id, priority] : std::exchange(m_early, {}))
+        if (const u32 row = m_index.Find(id); row != FileIndex::NONE) Want(row, priority);
     const bool isNewer = IsNewProgram(m_index.Header());
     m_programState = isNewer ? Program::COMING : Program::NONE;
     if (isNewer) {
@@ -230,22 +254,34 @@ void FileClient::OnIndex(const std::vector<u8> & data) {
     }
 }
 
-// The start set goes first: somebody waits for it.
+// What somebody waits for goes first, and of the rest the start set.
+u32 FileClient::NextUncompared() {
+    CritSectGuard guard(&m_lock);
+    while (!m_doubted.empty()) {
+        const u32 row = m_doubted.front();
+        m_doubted.pop_front();
+        if (m_rows[row].state == UNCOMPARED) return row;
+    }
+    for (const u32 count = m_index.Count(); m_nextCompared < 2 * count;) {
+        const bool isFirstRound = m_nextCompared < count;
+        const u32  row = m_nextCompared++ % count;
+        if (m_rows[row].state == UNCOMPARED && (!isFirstRound || m_index[row].set == FILE_SET_START))
+            return row;
+    }
+    m_isCompared = true;
+    return FileIndex::NONE;
+}
+
 bool FileClient::CompareSome() {
     constexpr u32 SLICE_BYTES = 4 << 20;
     if (!m_hasIndex || m_isCompared) return false;
-    const u32 count = m_index.Count();
-    for (u64 bytes = 0; m_nextCompared < 2 * count; ++m_nextCompared) {
-        const u32  row = m_nextCompared % count;
-        const bool isFirstRound = m_nextCompared < count;
-        if (m_rows[row].state != UNCOMPARED || (isFirstRound && m_index[row].set != FILE_SET_START)) continue;
-        if (bytes > SLICE_BYTES) return true;
+    for (u64 bytes = 0; bytes <= SLICE_BYTES;) {
+        const u32 row = NextUncompared();
+        if (row == FileIndex::NONE) return false;
         bytes += m_index[row].bytes;
         Compare(row);
     }
-    CritSectGuard guard(&m_lock);
-    m_isCompared = true;
-    return false;
+    return true;
 }
 
 void FileClient::Compare(u32 row) {
@@ -257,6 +293,7 @@ void FileClient::Compare(u32 row) {
     if (isDeleted) FileDelete(nullptr, FileOf(wanted.id));
     CritSectGuard guard(&m_lock);
     if (isDeleted) FetchSides(FileOf(wanted.id));
+    ++m_comparedFiles;
     Row & state = m_rows[row];
     state.state = isRight ? THERE : ABSENT;
     state.oldVersion = !isRight && wanted.set != FILE_SET_DEMAND ? version : 0;
@@ -291,6 +328,7 @@ void FileClient::Want(u32 row, FilePriority priority) {
     if (state.state == THERE || state.state == FAILED || state.priority >= priority) return;
     state.priority = priority;
     if (state.state == ABSENT) m_queues[priority].push_back(row);
+    if (state.state == UNCOMPARED) m_doubted.push_back(row);
 }
 
 u32 FileClient::NextWanted(FilePriority priority) {
@@ -351,7 +389,6 @@ void FileClient::OnFile(const FileArrival & arrival) {
 
     CritSectGuard guard(&m_lock);
     Row &         state = m_rows[row];
-    m_bytesReceived += arrival.data.size();
     m_gathered += data.size();
     if (isGood) {
         state = {.state = THERE};
@@ -383,7 +420,10 @@ void FileClient::Request(u32 count, const u32 * fileIds, FilePriority priority) 
         CritSectGuard guard(&m_lock);
         for (u32 i = 0; i < count; ++i) {
             if (!m_hasIndex) {
-                if (fileIds[i] && !FileExists(nullptr, fileIds[i])) m_early.push_back({fileIds[i], priority});
+                if (!fileIds[i] || FileExists(nullptr, fileIds[i])) continue;
+                FilePriority & known = m_early[fileIds[i]];
+                isNew |= known < priority;
+                known = std::max(known, priority);
                 continue;
             }
             const u32 row = m_index.Find(fileIds[i]);
@@ -393,7 +433,9 @@ void FileClient::Request(u32 count, const u32 * fileIds, FilePriority priority) 
             isNew = true;
         }
     }
-    if (isNew) m_wake.Set();
+    if (!isNew) return;
+    if (priority == FILE_PRIORITY_FIRST) m_isAwaited = true;
+    m_wake.Set();
 }
 
 void FileClient::RequestSet(FileSet set, FilePriority priority) {
@@ -407,7 +449,7 @@ void FileClient::RequestSet(FileSet set, FilePriority priority) {
 
 void FileClient::Cancel() {
     CritSectGuard guard(&m_lock);
-    std::erase_if(m_early, [](const Early & early) { return early.priority < FILE_PRIORITY_FIRST; });
+    std::erase_if(m_early, [](const auto & early) { return early.second < FILE_PRIORITY_FIRST; });
     for (Row & row : m_rows)
         if (row.priority < FILE_PRIORITY_FIRST && row.state != ASKED && !row.oldVersion)
             row.priority = FILE_PRIORITY_NONE;
@@ -428,12 +470,13 @@ FileStatus FileClient::GetStatus(u32 fileId) {
 
 FileClientProgress FileClient::GetProgress() {
     CritSectGuard      guard(&m_lock);
-    FileClientProgress progress = {0, 0, m_bytesReceived};
+    FileClientProgress progress = {0, 0, m_bytesReceived, m_bytesReceived + m_comparedFiles};
     for (u32 i = 0; i < m_rows.size(); ++i) {
         if (!m_rows[i].priority || (m_rows[i].state != ABSENT && m_rows[i].state != ASKED)) continue;
         ++progress.filesLeft;
         progress.bytesLeft += m_index[i].bytes;
     }
+    progress.bytesLeft -= std::min<u64>(progress.bytesLeft, m_partBytes);
     return progress;
 }
 

@@ -11,6 +11,7 @@
 #include "net/filecli/fileindex.h"
 #include "net/filecli/fileline.h"
 #include <deque>
+#include <map>
 
 constexpr u32 FILE_ID_OF_INDEX = 12;
 
@@ -37,6 +38,7 @@ struct FileClientProgress {
     u32 filesLeft;  // that somebody wants
     u64 bytesLeft;
     u64 bytesReceived;  // since the start
+    u64 steps;          // grows with all that is done: a byte has come, a file is compared
 };
 
 class FileClient {
@@ -80,12 +82,15 @@ private:
     static u32 Run(void * client);
     u32        Work();  // gives the milliseconds until it wants to go on by itself
     void       Connect();
+    void       RetrySoon();
     void       OnIndex(const std::vector<u8> & data);
     void       OnFile(const FileArrival & arrival);
     void       OnProgram(const std::vector<u8> & data);
     void       OnEnd();
     void       DropIndex();
-    bool       CompareSome();  // false: all is compared
+    void       CountBytes();
+    u32        NextUncompared();  // FileIndex::NONE: all is compared
+    bool       CompareSome();     // false: likewise
     void       Compare(u32 row);
     void       FetchSides(u32 fileId);  // that were deleted with it; with the lock held
     void       SendRequests();
@@ -104,20 +109,20 @@ private:
     std::atomic<bool>     m_isFast{true};
     std::atomic<bool>     m_isStale{false};
     std::atomic<u32>      m_failures{0};
+    std::atomic<bool>     m_isAwaited{false};  // somebody can do nothing else until there is a connection
 
     CritSect         m_lock;  // over the index, its rows and all that follows
     FileIndex        m_index;
     std::vector<Row> m_rows;
     std::deque<u32>  m_queues[FILE_PRIORITIES];
+    std::deque<u32>  m_doubted;           // wanted, and there; but who knows
     bool             m_hasIndex = false;  // this server's
     bool             m_isCompared = false;
     u64              m_bytesReceived = 0;
+    u32              m_partBytes = 0;  // of these, the file's that is not whole yet
+    u64              m_comparedFiles = 0;
 
-    struct Early {  // asked for before there was an index
-        u32          id;
-        FilePriority priority;
-    };
-    std::vector<Early> m_early;
+    std::map<u32, FilePriority> m_early;  // files that were asked for before there was an index
     enum class Program : u8 {
         NONE,
         COMING,
@@ -134,6 +139,7 @@ private:
     u64             m_flightBytes = 0;
     u32             m_nextCompared = 0;
     u32             m_retryAtMs = 0;
+    u32             m_heardMs = 0;  // or nothing was owed
     bool            m_isIndexKept = false;
     bool            m_isGathering = false;  // what is written reaches the disk together
     u64             m_gathered = 0;

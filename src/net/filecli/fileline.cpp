@@ -164,6 +164,7 @@ void Line::LetGo() {
 // --- what comes -------------------------------------------------------------------------------------
 
 bool Line::OnBytes(u32 bytes, const u8 * data) {
+    receivedBytes += bytes;
     while (bytes) {
         if (m_headBytes < sizeof(m_packet)) {
             reinterpret_cast<u8 *>(&m_packet)[m_headBytes++] = *data++;
@@ -193,6 +194,7 @@ bool Line::OnPart(u32 bytes, const u8 * data) {
         (!m_isInFile || bytes > m_file.header.storedBytes - m_file.data.size()))
         return false;
     body.insert(body.end(), data, data + bytes);
+    if (m_packet.type == FILE_PACKET_DATA) partBytes = static_cast<u32>(body.size());
     return true;
 }
 
@@ -212,6 +214,7 @@ bool Line::OnPacket() {
         m_dealt += m_packet.length - static_cast<u32>(sizeof(m_packet));
         if (m_file.data.size() == m_file.header.storedBytes) {
             m_isInFile = false;
+            partBytes = 0;
             Arrive(std::exchange(m_file, {}));
         }
         GoOn(m_isInFile ? NEXT_BYTES : 1);

@@ -6,6 +6,7 @@
 #include "base/os/system/netaddr.h"
 #include "host/system/thread.h"
 #include "net/const/filemsg.h"
+#include <atomic>
 #include <vector>
 
 struct FileArrival {
@@ -25,6 +26,9 @@ public:
     // Host: null for the address alone. It connects by itself, and asks for the index.
     static FileLine * Open(const char16_t * host, const NetAddr & addr, u32 build, HostEvent * wake);
     void              Close();  // the event is not set any more
+
+    std::atomic<u64> receivedBytes{0};
+    std::atomic<u32> partBytes{0};  // of the file that is not whole yet
 
     virtual void Request(u32 fileId, u32 version, u32 fullBytes) = 0;  // they come in this order
     virtual bool Take(FileArrival * arrival) = 0;                      // false: nothing has come

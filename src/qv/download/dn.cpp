@@ -162,9 +162,9 @@ void DnSetMode(u32 mode) {
 struct Manifest {
     DnManifestProc   proc;
     void *           user;
-    std::vector<u32> files;  // not seen yet
-    u64              bytesReceived = 0;
-    u32              sinceMs = 0;  // nothing more has come
+    std::vector<u32> files;        // not seen yet
+    u64              steps = 0;    // of the file client
+    u32              sinceMs = 0;  // it has made none
 };
 static std::vector<Manifest> s_manifests;
 
@@ -190,8 +190,8 @@ static FileStatus Follow(Manifest * manifest) {
         manifest->files.pop_back();
     }
     if (manifest->files.empty()) return FileStatus::THERE;
-    const u64 received = s_client->GetProgress().bytesReceived;
-    if (std::exchange(manifest->bytesReceived, received) != received) manifest->sinceMs = ExeTimeGetMs();
+    const u64 steps = s_client->GetProgress().steps;
+    if (std::exchange(manifest->steps, steps) != steps) manifest->sinceMs = ExeTimeGetMs();
     return ExeTimeDiff(ExeTimeGetMs(), manifest->sinceMs) < PATIENCE_MS ? FileStatus::COMING
                                                                         : FileStatus::NOT_TO_BE_HAD;
 }

@@ -101,6 +101,7 @@ private:
         CHILD_TRAVEL_ERROR = 16,
         CHILD_GAME_ERROR,
         CHILD_LANGUAGE,
+        CHILD_REGION,  // behind the offer
     };
     static constexpr u32 SCREENS[] = {CHILD_CHAR_CREATE, CHILD_PREGAME, CHILD_VIEW};
 
@@ -537,7 +538,7 @@ void CGame::ShowFirst(const MapLoad & load) {
 
 void CGame::OnPlayerThere() {
     if (Has(CHILD_VIEW)) return;
-    for (u32 child = CHILD_ACCOUNT_CREATE; child <= CHILD_LANGUAGE; ++child) Drop(child);
+    for (u32 child = CHILD_ACCOUNT_CREATE; child <= CHILD_REGION; ++child) Drop(child);
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_VIEW, GmViewProc, &m_connectFlags), -1);
     if (Has(CHILD_LOADING) && !(m_connectFlags & CONNECT_NO_LOADING)) SendTo(CHILD_LOADING, LdFrameFadeOut{});
     DnStatSetAllowed(true);
@@ -577,8 +578,10 @@ void CGame::OnGameLeft(const GameLeft & left) {
         SendTo(CHILD_PREGAME, UiPregameEndCreation{});
         return SetDownloadMode(DN_MODE_PREGAME);
     }
-    if (left.code == NET_CONNECTION_LOST && MissionCliHasReconnect(MissionCliGetAccountKey()))
+    if (left.code == NET_CONNECTION_LOST && MissionCliHasReconnect(MissionCliGetAccountKey())) {
+        if (!Has(CHILD_LOADING)) LdShowRegion(Id(), CHILD_REGION, MissionCliGetMapId());
         return OfferReconnect(CHILD_CUT_OFF, TEXT_LOST, false);
+    }
     if (m_isCreating || m_isLoggingOut)
         LeaveToPregame();
     else

@@ -1,7 +1,9 @@
 // The archive of a client, with the sandbox's file server: sound, changed, and lying.
 #include "base/archive/file.h"
+#include "base/os/system/exetime.h"
 #include "base/rtl/owner.h"
 #include "base/rtl/product.h"
+#include "host/system/clock.h"
 #include "net/filecli/fileclient.h"
 #include "net/services/netconfig.h"
 #include "sandbox/peer/server/peer.h"
@@ -134,7 +136,7 @@ TEST_F(Files, NothingButWhatIsPublished) {
     Put(3, 10, FILE_SET_START);
     Write(3, {1, 2, 3});
     m_peer.Run([&] {
-        for (u32 id = 101; id < 107; ++id) m_peer.Files().Spoil(id, static_cast<PeerFileFault>(id - 100));
+        for (u32 id = 101; id < 106; ++id) m_peer.Files().Spoil(id, static_cast<PeerFileFault>(id - 100));
         m_peer.Files().packing = FILE_PACKING_DICTIONARY;
     });
     FileClient client(m_param);
@@ -150,6 +152,31 @@ TEST_F(Files, NothingButWhatIsPublished) {
     EXPECT_EQ(Read(3), (std::vector<u8>{1, 2, 3}));
 }
 
+// Half of a file has come when the line breaks, or when somebody has pulled its plug: then it says nothing any more.
+TEST_F(Files, ComeOnAnotherLine) {
+    static std::atomic<u32>    s_skippedMs;
+    static const ExeTimeSource CLOCK = {[] { return s_skippedMs + HostClockMs(); }, HostClockUtc, HostCounter,
+                                        HOST_COUNTER_FREQUENCY};
+    constexpr u32              BYTES = 3000000;
+    for (const PeerFileFault fault : {PEER_FILE_HALF, PEER_FILE_SILENT}) {
+        Put(100 + fault, BYTES);
+        m_peer.Run([&] { m_peer.Files().Spoil(100 + fault, fault); });
+    }
+    ExeTimeSetSource(&CLOCK);
+    FileClient client(m_param);
+    for (const PeerFileFault fault : {PEER_FILE_HALF, PEER_FILE_SILENT}) {
+        const u32 large = 100 + fault;
+        const u64 before = client.GetProgress().bytesReceived;
+        client.Request(1, &large, FILE_PRIORITY_FIRST);
+        ASSERT_TRUE(TestUntil([&] { return client.GetProgress().bytesReceived - before >= BYTES / 2; }))
+            << "who waits for a large file sees that it comes";
+        if (fault == PEER_FILE_SILENT) s_skippedMs = 20000;
+        ASSERT_TRUE(TestUntil([&] { return client.GetStatus(large) == FileStatus::THERE; }));
+        EXPECT_EQ(Read(large), m_published[large]);
+    }
+    ExeTimeSetSource(nullptr);
+}
+
 TEST_F(Files, AForgedIndexChangesNothing) {
     Put(100, 10, FILE_SET_START);
     Write(100, {5});
@@ -158,6 +185,13 @@ TEST_F(Files, AForgedIndexChangesNothing) {
     ASSERT_TRUE(TestUntil([&] { return client.GetFailures() != 0; }));
     EXPECT_FALSE(client.HasIndex());
     EXPECT_EQ(Read(100), std::vector<u8>{5});
+
+    // It would now try again after a minute, but somebody waits.
+    const u32 wanted = 101;
+    Put(wanted, 10);
+    m_peer.Run([&] { m_peer.Files().SpoilIndex(false); });
+    client.Request(1, &wanted, FILE_PRIORITY_FIRST);
+    ASSERT_TRUE(TestUntil([&] { return client.GetStatus(wanted) == FileStatus::THERE; }));
 }
 
 TEST_F(Files, AProgramComesWhenItIsNewerAndWhole) {

@@ -4,6 +4,8 @@
 #include <utility>
 
 static bool                                     s_isUndrawn;
+static bool                                     s_isFull;
+static decltype(epoxy_glGetError)               s_getError;
 static decltype(epoxy_glDrawArrays)             s_drawArrays;
 static decltype(epoxy_glDrawElementsBaseVertex) s_drawElements;
 
@@ -23,6 +25,18 @@ static void DrawArrays(GLenum mode, GLint first, GLsizei count) {
 }
 static void DrawElements(GLenum mode, GLsizei count, GLenum type, const void * indices, GLint base) {
     if (IsPainted()) s_drawElements(mode, count, type, indices, base);
+}
+
+static GLenum GetError() {
+    const GLenum error = s_getError();
+    return s_isFull ? GLenum{GL_OUT_OF_MEMORY} : error;
+}
+
+void UndrawnFillMemory(bool isFull) {
+    s_isFull = isFull;
+    if (s_getError) return;
+    glGetError();
+    s_getError = std::exchange(epoxy_glGetError, GetError);
 }
 
 void UndrawnSet(bool isUndrawn) {

@@ -4,3 +4,6 @@
 #pragma once
 
 void UndrawnSet(bool isUndrawn);  // on the thread that draws, once there is a device
+
+// The graphics have no room for anything new. A device that is resized then is lost until they have.
+void UndrawnFillMemory(bool isFull);

@@ -84,6 +84,21 @@ HGrMaterial MaterialOf(HGrTexture texture) {
                             GR_SORT_DEFAULT);
 }
 
+FrameId CreateImage(FrameId parent, u32 childCode) {
+    const FrameId image =
+        FrameCreate(parent, FRAME_STYLE_FILL_PARENT | CTLIMG_STYLE_COVER, childCode, CtlImgProc);
+    FrameSetDepth(image, -1);
+    return image;
+}
+
+void ShowRegion(FrameId image, u32 map) {
+    // The file's 1024 x 512 texels hold a picture of this shape; the half of one at its edges belongs to nobody.
+    constexpr Coord2f              SHAPE = {1024, 768}, TEXEL = {1.0f / 1024, 1.0f / 512};
+    const u32                      region = map < MISSIONS ? ConstMissionGet(map).region : 0;
+    const HandleOwner<HGrMaterial> material = CtlMarkupOpenPicture(UiArtFile(RegionFile(region)));
+    CtlImgSetImage(image, {material, SHAPE, {{TEXEL.x / 2, TEXEL.y / 2}, {1 - TEXEL.x, 1 - TEXEL.y}}});
+}
+
 // --- the screen -----------------------------------------------------------------------------------------
 
 class CGlow : public UiCtlInstance {
@@ -151,11 +166,9 @@ void CLoading::OnDestroy() {
 }
 
 void CLoading::CreatePicture(const LdFrameParam & param) {
-    const FrameId picture =
-        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLIMG_STYLE_COVER, CHILD_PICTURE, CtlImgProc);
+    const FrameId picture = CreateImage(Id(), CHILD_PICTURE);
     const Coord2u screen = {GrDeviceGetMetric(nullptr, GR_METRIC_CX),
                             GrDeviceGetMetric(nullptr, GR_METRIC_CY)};
-    FrameSetDepth(picture, -1);
     FrameSetHideWithUi(picture, false);
     const bool hasScene = param.showsScene && param.map != MAP_WITHOUT_SCENE && MapIsCreated();
     const HandleOwner<HGrTexture> still = hasScene ? TakeStill(screen) : nullptr;
@@ -164,11 +177,7 @@ void CLoading::CreatePicture(const LdFrameParam & param) {
         CtlImgSetImage(picture, {material, {static_cast<f32>(screen.x), static_cast<f32>(screen.y)}});
         return;
     }
-    // The file's 1024 x 512 texels hold a picture of this shape; the half of one at its edges belongs to nobody.
-    constexpr Coord2f              SHAPE = {1024, 768}, TEXEL = {1.0f / 1024, 1.0f / 512};
-    const u32                      region = param.map < MISSIONS ? ConstMissionGet(param.map).region : 0;
-    const HandleOwner<HGrMaterial> material = CtlMarkupOpenPicture(UiArtFile(RegionFile(region)));
-    CtlImgSetImage(picture, {material, SHAPE, {{TEXEL.x / 2, TEXEL.y / 2}, {1 - TEXEL.x, 1 - TEXEL.y}}});
+    ShowRegion(picture, param.map);
 }
 
 void CLoading::CreateTexts(u32 map) {
@@ -273,5 +282,7 @@ void CLoading::FadeOut() {
 }
 
 }  // namespace
+
+void LdShowRegion(FrameId parent, u32 childCode, u32 map) { ShowRegion(CreateImage(parent, childCode), map); }
 
 void LdFrameProc(const FrameMsg & msg) { UiCtlInstanceProc<CLoading>(msg); }

@@ -11,6 +11,9 @@ struct LdFrameParam {
 };
 void LdFrameProc(const FrameMsg & msg);  // createParam: a LdFrameParam
 
+// The picture of a map's region alone, behind all else of its parent.
+void LdShowRegion(FrameId parent, u32 childCode, u32 map);
+
 struct LdFrameFadeOut {  // the player is there: it goes by itself
     static constexpr u32 ID = 70;
 };
