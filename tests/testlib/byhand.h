@@ -15,7 +15,8 @@ inline thread_local bool t_pumpsByHand;
 inline void KeepWorkersOut() {
     static std::atomic<bool>     s_isEnding;
     static constexpr ExeIdleProc HOLD = [](u32, u32) {
-        while (!t_pumpsByHand && !s_isEnding) HostSleep(1);
+        constexpr u32 REST_MS = 30;  // each waking costs, and the process ends at most so much later
+        while (!t_pumpsByHand && !s_isEnding) HostSleep(REST_MS);
         return IDLE_NEVER;
     };
     ExeIdleProcAdd(HOLD);

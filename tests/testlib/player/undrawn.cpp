@@ -6,6 +6,8 @@
 static bool                                     s_isUndrawn;
 static bool                                     s_isFull;
 static decltype(epoxy_glGetError)               s_getError;
+static decltype(epoxy_glClear)                  s_clear;
+static decltype(epoxy_glClearBufferfv)          s_clearBuffer;
 static decltype(epoxy_glDrawArrays)             s_drawArrays;
 static decltype(epoxy_glDrawElementsBaseVertex) s_drawElements;
 
@@ -20,6 +22,12 @@ static bool IsPainted() {
     return type != GL_RENDERBUFFER;
 }
 
+static void Clear(GLbitfield mask) {
+    if (IsPainted()) s_clear(mask);
+}
+static void ClearBuffer(GLenum buffer, GLint index, const GLfloat * value) {
+    if (IsPainted()) s_clearBuffer(buffer, index, value);
+}
 static void DrawArrays(GLenum mode, GLint first, GLsizei count) {
     if (IsPainted()) s_drawArrays(mode, first, count);
 }
@@ -43,8 +51,13 @@ void UndrawnSet(bool isUndrawn) {
     s_isUndrawn = isUndrawn;
     if (s_drawArrays || !SDL_GL_GetCurrentContext()) return;  // a device may do without OpenGL
     // A function of OpenGL is looked up at its first call; only then its pointer can be changed.
+    constexpr GLfloat BLACK[4] = {};
+    glClear(0);
+    glClearBufferfv(GL_COLOR, 0, BLACK);
     glDrawArrays(GL_TRIANGLES, 0, 0);
     glDrawElementsBaseVertex(GL_TRIANGLES, 0, GL_UNSIGNED_SHORT, nullptr, 0);
+    s_clear = std::exchange(epoxy_glClear, Clear);
+    s_clearBuffer = std::exchange(epoxy_glClearBufferfv, ClearBuffer);
     s_drawArrays = std::exchange(epoxy_glDrawArrays, DrawArrays);
     s_drawElements = std::exchange(epoxy_glDrawElementsBaseVertex, DrawElements);
 }

@@ -12,7 +12,9 @@
 #include "qv/net/cli/gcconn.h"
 #include "qv/net/cli/gcshop.h"
 #include "qv/param/param.h"
+#include <algorithm>
 #include <deque>
+#include <utility>
 #include <vector>
 
 static constexpr f32 TIMER_SECONDS = 0.25f;
@@ -27,6 +29,8 @@ static EventContext *        s_context;   // null: not initialised
 static NetAddr               s_authAddr;  // empty: the built-in server
 static CritSect              s_lock;      // over the next
 static std::deque<ConnEvent> s_waiting;   // the oldest first
+static u32                   s_timerMs;   // the last time
+static u32                   s_listenedMs;
 
 // --- events ---
 
@@ -62,9 +66,17 @@ static void OnAppEvent(const EventHdr *, const void * data) {
     Handle(event->code, event + 1, event->bytes);
 }
 
-bool GcIsTimeOver(u32 sinceMs, u32 ms) { return !TimeIsBefore(TimeGetMs(), sinceMs + ms); }
+u32  GcGetListenedMs() { return s_listenedMs; }
+bool GcIsSilent(u32 sinceMs) { return s_listenedMs - sinceMs >= GC_PATIENCE_MS; }
+
+static void Listen() {
+    constexpr u32 LONGEST_MS = 1000;
+    const u32     nowMs = TimeGetMs();
+    s_listenedMs += std::min(nowMs - std::exchange(s_timerMs, nowMs), LONGEST_MS);
+}
 
 static void OnTimer(const EventHdr *, const void *) {
+    Listen();
     GcLoginOnTimer();
     GcGameOnTimer();
     EventSetTimer(TIMER_SECONDS, OnTimer, nullptr);

@@ -13,8 +13,11 @@
 
 constexpr u32 GC_PATIENCE_MS = 30000;  // for a server that says nothing
 
+// The time in which a server could have been heard: a frame that takes long, on a slow machine, is no fault of his.
+u32  GcGetListenedMs();
+bool GcIsSilent(u32 sinceMs);  // of this clock: longer than anybody waits
+
 MsgConnPostProc GcGetPostProc();  // for MsgConnOpen
-bool            GcIsTimeOver(u32 sinceMs, u32 ms);
 
 // Names end up in coded texts, which control codes would break: these, and half characters, become "#".
 void GcCleanName(char16_t * name);

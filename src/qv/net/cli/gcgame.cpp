@@ -80,7 +80,7 @@ static void End(u32 result) {
 
 void GcEnterGame(const NetAddr & server, u32 tokenA, u32 tokenB) {
     End(NET_SUCCESS);
-    s_game = {.server = server, .tokenA = tokenA, .tokenB = tokenB, .sinceMs = TimeGetMs()};
+    s_game = {.server = server, .tokenA = tokenA, .tokenB = tokenB, .sinceMs = GcGetListenedMs()};
     s_game.conn = MsgConnOpen(MSG_PROTOCOL_GAME, 0, nullptr, server, GcGetPostProc(), 0);
 }
 
@@ -95,7 +95,7 @@ void GcGameClose() {
 }
 
 void GcGameOnConn(u32 code) {
-    s_game.sinceMs = TimeGetMs();
+    s_game.sinceMs = GcGetListenedMs();
     if (MsgConnGetMode(s_game.conn) == MSGCONN_MODE_ENDED) {
         End(MsgConnGetResult(s_game.conn));
     } else if (code == MSGCONN_CONNECTED) {
@@ -111,11 +111,10 @@ void GcGameOnConn(u32 code) {
 void GcGameOnTimer() {
     if (!s_game.conn) return;
     MsgConn * conn = GcGetGameConnection();
-    if (GcIsTimeOver(s_game.sinceMs, GC_PATIENCE_MS))
-        return End(conn ? NET_CONNECTION_LOST : NET_NO_CONNECTION);
+    if (GcIsSilent(s_game.sinceMs)) return End(conn ? NET_CONNECTION_LOST : NET_NO_CONNECTION);
     if (MsgConnGetMode(s_game.conn) == MSGCONN_MODE_ENDED) return End(MsgConnGetResult(s_game.conn));
     if (!conn) return;
-    if (GcIsTimeOver(s_game.pingMs, PING_MS)) {
+    if (!TimeIsBefore(TimeGetMs(), s_game.pingMs + PING_MS)) {
         s_game.pingMs = TimeGetMs();
         MsgSend(conn, GamePing{.time = s_game.pingMs});
     }

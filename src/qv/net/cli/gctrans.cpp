@@ -2,7 +2,6 @@
 #include "base/rtl/list.h"
 #include "base/rtl/log.h"
 #include "base/rtl/str.h"
-#include "base/rtl/time.h"
 #include "host/system/system.h"
 #include "host/system/text.h"
 #include "qv/net/cli/gcconn.h"
@@ -87,7 +86,7 @@ void GcTransactionQueue(const GcRequestKind & kind, u32 askBytes, const void * a
     auto * transaction = new Transaction{};
     transaction->serial = ++s_lastSerial;
     transaction->kind = &kind;
-    transaction->sinceMs = TimeGetMs();
+    transaction->sinceMs = GcGetListenedMs();
     transaction->ask.AddArray(static_cast<const u8 *>(ask), askBytes);
     transaction->event.AddArray(static_cast<const u8 *>(event), eventBytes);
     transaction->secretAt = secretAt;
@@ -128,7 +127,7 @@ void GcLoginSetServer(const char16_t * host, const NetAddr & addr) {
 
 void GcLoginConnect() {
     GcLoginClose();
-    s_login.sinceMs = TimeGetMs();
+    s_login.sinceMs = GcGetListenedMs();
     s_login.conn = MsgConnOpen(MSG_PROTOCOL_LOGIN, 0, s_login.host[0] ? s_login.host : nullptr, s_login.addr,
                                GcGetPostProc(), 0);
 }
@@ -198,9 +197,9 @@ void GcLoginOnConn(u32 code) {
 void GcLoginOnTimer() {
     if (!s_login.conn) return;
     const bool isConnecting = MsgConnGetMode(s_login.conn) == MSGCONN_MODE_CONNECTING;
-    bool       isSilent = isConnecting && GcIsTimeOver(s_login.sinceMs, GC_PATIENCE_MS);
+    bool       isSilent = isConnecting && GcIsSilent(s_login.sinceMs);
     for (Transaction * one : s_transactions) {
-        if (one->isOver || s_isAwaitingPerson || !GcIsTimeOver(one->sinceMs, GC_PATIENCE_MS)) continue;
+        if (one->isOver || s_isAwaitingPerson || !GcIsSilent(one->sinceMs)) continue;
         isSilent |= one->isSent;
         if (!one->isSent) End(one, NET_NO_CONNECTION);
     }
@@ -241,7 +240,7 @@ void GcTransactionsKeepSaving(u32 result) {
 
 void GcTransactionsAwaitPerson(bool on) {
     s_isAwaitingPerson = on;
-    for (Transaction * one : s_transactions) one->sinceMs = TimeGetMs();
+    for (Transaction * one : s_transactions) one->sinceMs = GcGetListenedMs();
 }
 
 bool GcTransactionsAreSaving() {

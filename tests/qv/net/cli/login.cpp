@@ -133,6 +133,18 @@ TEST(Gc, EachFailureHasItsResult) {
     EXPECT_EQ(login(), NET_NO_CONNECTION);  // nobody is there
 }
 
+// Half a minute for one frame: the server has answered meanwhile, but nobody could hear it.
+TEST(Gc, ASlowMachineHearsItsServer) {
+    TestPeer peer;
+    Client   client(peer.Address());
+    for (const u32 lateMs : {0, 50}) {
+        peer.Run([&] { peer.Fail({.message = AskLogin::ID, .kind = PeerFault::LATE, .value = lateMs}); });
+        Client::Login();
+        Client::Pump(40000);
+        EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), u32{NET_SUCCESS});
+    }
+}
+
 TEST(Gc, AnotherServerHearsNothing) {
     const PeerKey other;
     TestPeer      peer(other.PublicText().c_str());
