@@ -115,6 +115,11 @@ void MapNamesWrite(const MapNames & names, TArray<u8> * output) {
 
 // --- Loading ----------------------------------------------------------------------------------------
 
+// Not the parameters: every other layer asks them for the map's size.
+static bool IsOptional(MapChunkKind kind) {
+    return kind != MAP_CHUNK_PARAMETERS && s_mapLayers[kind].create;
+}
+
 static Fault LoadLayer(const MapFileReader & file, const char16_t * name, MapChunkKind kind, MapRecord * map,
                        MapProgress * progress) {
     const MapLayer & layer = s_mapLayers[kind];
@@ -124,7 +129,7 @@ static Fault LoadLayer(const MapFileReader & file, const char16_t * name, MapChu
     if (hasNames && !MapNamesRead(body, &names)) return {PROBLEM_CORRUPT, MAP_CHUNK_NAMES};
     if (file.Find(kind, MAP_CHUNK_DATA, &body) || hasNames) {
         if (!layer.load(map, {name, map->type, body, names, progress})) return {PROBLEM_CORRUPT};
-    } else if (layer.create) {
+    } else if (IsOptional(kind)) {
         layer.create(map,
                      {map->params.rect.x1 - map->params.rect.x0, map->params.rect.y1 - map->params.rect.y0});
     } else {
@@ -203,7 +208,7 @@ static Fault BloatLayer(const MapFileReader & file, const char16_t * name, MapCh
             return {PROBLEM_CORRUPT};
         if (result.IsEmpty()) result.AddArray(body.Data(), body.Left());
         WriteChunk(output, kind, MAP_CHUNK_DATA, &result);
-    } else if (!layer.create) {
+    } else if (!IsOptional(kind)) {
         return {PROBLEM_MISSING};
     }
     if (names.Count()) {
