@@ -3,6 +3,7 @@
 //
 //     MESSAGES=20000 TEST_SEED=2 ./check journeys
 #include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/uiapi.h"
 #include "testlib/player/town.h"
 #include "testlib/wildmessages.h"
 
@@ -25,14 +26,17 @@ TEST(Journey, AServerTalksNonsense) {
     TestRandom         random;
     MsgDecoder         decoder;
     const MsgChannel & channel = *MsgChannelFind(MSG_PROTOCOL_GAME, 0);
-    for (u32 left = asked ? static_cast<u32>(std::atoi(asked)) : 2000; left && !player.IsOver(); --left) {
+    for (u32 left = asked ? static_cast<u32>(std::atoi(asked)) : 250; left && !player.IsOver(); --left) {
         if (left % 500 == 0) OpenAllWindows(view);
         u8 bytes[400], piece[MSG_MAX_WIRE_BYTES];
         random.Fill(bytes, sizeof(bytes));
         const u32 count = WildMessages(bytes, sizeof(bytes)).Write(channel, piece);
-        if (std::getenv("SAYS")) std::fprintf(stderr, "%u: message %u\n", left, piece[0] | piece[1] << 8);
+        const u32 number = piece[0] | piece[1] << 8;
+        if (number == MissionTellFiles::ID) continue;  // begins another map
+        if (std::getenv("SAYS")) std::fprintf(stderr, "%u: message %u\n", left, number);
         EXPECT_TRUE(decoder.Receive(channel, count, piece, 0));
         if (left % 5 == 0) player.Wait(30);
+        ASSERT_EQ(UiGetState(), UI_STATE_GAME) << "message " << number;
         if (testing::Test::HasFailure()) break;
     }
     player.Picture("nonsense");

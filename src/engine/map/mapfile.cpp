@@ -116,9 +116,7 @@ void MapNamesWrite(const MapNames & names, TArray<u8> * output) {
 // --- Loading ----------------------------------------------------------------------------------------
 
 // Not the parameters: every other layer asks them for the map's size.
-static bool IsOptional(MapChunkKind kind) {
-    return kind != MAP_CHUNK_PARAMETERS && s_mapLayers[kind].create;
-}
+static bool IsOptional(MapChunkKind kind) { return kind != MAP_CHUNK_PARAMETERS && s_mapLayers[kind].create; }
 
 static Fault LoadLayer(const MapFileReader & file, const char16_t * name, MapChunkKind kind, MapRecord * map,
                        MapProgress * progress) {

@@ -95,7 +95,8 @@ static bool OnOwn(const GuildTellOwn & message) {
 static bool OnGuild(const GuildTellGuild & message) {
     Guilds & state = State();
     if (!TOPIC_CHECK(message.guild && HasRoom(state.guilds, message.guild, MOST_GUILDS)) ||
-        !TOPIC_CHECK(message.role <= GUILD_ALLY_LEADER && GuildTabardIsSound(message.tabard)))
+        !TOPIC_CHECK(message.name[0] && message.role <= GUILD_ALLY_LEADER &&
+                     GuildTabardIsSound(message.tabard)))
         return true;
     const u32         hallBefore = GuildCliGetHallMap();
     GuildRecord &     guild = state.guilds[message.guild];
@@ -158,7 +159,7 @@ static bool OnMemberGone(const GuildTellMemberGone & message) {
 static bool OnInvitation(const GuildTellInvitation & message) {
     Guilds & state = State();
     if (!TOPIC_CHECK(message.index && HasRoom(state.invitations, message.index, MOST_INVITATIONS)) ||
-        !TOPIC_CHECK(message.kind < GUILD_INVITE_KINDS))
+        !TOPIC_CHECK(message.guildName[0] && message.kind < GUILD_INVITE_KINDS))
         return true;
     GuildInvitation invitation = {.index = message.index,
                                   .kind = message.kind,
