@@ -49,20 +49,22 @@ TEST(OpenAl, PlaysOnTheSystemsDevice) {
         if (mode & AUDIO_3D) EXPECT_EQ(AudioChannelSet3DAttributes(channel, &place, &still), RESULT_OK);
         return sound;
     };
-    // How loud the tone is in the newest tenth of a second.
+    // How loud the tone is in the newest samples. Only these are read, and so few that a busy machine has them without
+    // a gap: whoever looks longer keeps the device waiting.
     const auto levels = [&](f64 * left, f64 * right) {
-        const std::vector<u8> file = TestReadFile(heard);
-        constexpr usize       FRAMES = 4400;
-        f64                   sums[2][2] = {};
+        constexpr u32 FRAMES = 1000, HEADER = 68;
+        std::ifstream file(heard, std::ios::binary | std::ios::ate);
+        const i64     size = file.tellg();
+        i16           samples[FRAMES * 2] = {};
+        f64           sums[2][2] = {};
         *left = *right = 0;
-        if (file.size() < 1000 + FRAMES * 4) return;
-        const usize start = (file.size() - 68 - FRAMES * 4) / 4 * 4 + 68;
-        for (usize i = 0; i < FRAMES * 2; ++i) {
-            i16 sample;
-            std::memcpy(&sample, file.data() + start + i * 2, 2);
-            const f64 phase = 2 * M_PI * static_cast<f64>(i / 2) / 100;
-            sums[i & 1][0] += sample * std::sin(phase) * 2 / FRAMES;
-            sums[i & 1][1] += sample * std::cos(phase) * 2 / FRAMES;
+        if (size < 1000 + i64{sizeof(samples)}) return;
+        file.seekg((size - HEADER - i64{sizeof(samples)}) / 4 * 4 + HEADER);
+        file.read(reinterpret_cast<char *>(samples), sizeof(samples));
+        for (u32 i = 0; i < FRAMES * 2; ++i) {
+            const f64 phase = 2 * M_PI * (i / 2) / 100;
+            sums[i & 1][0] += samples[i] * std::sin(phase) * 2 / FRAMES;
+            sums[i & 1][1] += samples[i] * std::cos(phase) * 2 / FRAMES;
         }
         *left = std::hypot(sums[0][0], sums[0][1]);
         *right = std::hypot(sums[1][0], sums[1][1]);

@@ -141,7 +141,8 @@ INSTANTIATE_TEST_SUITE_P(All, Outputs, testing::ValuesIn(TYPES));
 TEST(DirectSound, PlaysChannelsTogether) {
     const HostAudioSimulation host = {{DEVICES, DEVICES}, {1, 0}, 0, false};
     HostAudioSimulate(&host);
-    for (const u32 voices : {64u, 0u}) {
+    const struct { u32 voices, kind; } cases[] = {{64, 0}, {64, AUDIO_STREAM}, {0, 0}};
+    for (const auto & [voices, kind] : cases) {
         DsSimulation device;
         device.buffers3d = voices;
         device.eaxVersion = 4;
@@ -159,14 +160,15 @@ TEST(DirectSound, PlaysChannelsTogether) {
         info.frequency = RATE;
         info.format = AUDIO_FORMAT_PCM16;
         SoundI * sound = nullptr;
-        ASSERT_EQ(system->CreateSound(samples.data(), AUDIO_RAW | AUDIO_MEMORY | AUDIO_3D | AUDIO_LOOP_NORMAL,
-                                      &info, &sound),
+        ASSERT_EQ(system->CreateSound(samples.data(),
+                                      AUDIO_RAW | AUDIO_MEMORY | AUDIO_3D | AUDIO_LOOP_NORMAL | kind, &info,
+                                      &sound),
                   RESULT_OK);
         AudioChannel  channel = AUDIO_NO_CHANNEL;
         ChannelSlot * slot = nullptr;
         EXPECT_EQ(system->PlaySound(AUDIO_ANY_CHANNEL, sound, true, &channel), RESULT_OK);
         ASSERT_EQ(ChannelFromHandle(channel, &slot), RESULT_OK);
-        EXPECT_EQ(slot->voiceCount, voices ? CHANNELS : 1);
+        EXPECT_EQ(slot->voiceCount, voices && !kind ? CHANNELS : 1);
         const Coord3f right = {1, 0, 0};
         slot->Set3DAttributes(&right, nullptr);
         slot->SetPosition(8 * CHANNELS, AUDIO_UNIT_PCM_BYTES);
@@ -181,6 +183,11 @@ TEST(DirectSound, PlaysChannelsTogether) {
             return std::abs(block[127] - 15000 / 32768.0f) < 0.01f && std::abs(block[126]) < 0.01f;
         })) << voices
             << ": " << block[126] << " " << block[127];
+        if (kind) {
+            sound->Release();
+            AudioSystemRelease(system);
+            continue;
+        }
         // Whoever locks it sees them side by side.
         void * data[2];
         u32    bytes[2];
