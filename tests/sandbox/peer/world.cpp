@@ -257,3 +257,31 @@ TEST(PeerWorld, GoldLiesWhereItIsDropped) {
     EXPECT_FALSE(visitor.seen.contains(coins));
     EXPECT_EQ(has.gold + GameGetBelongings(finder.player).gold, had + others);
 }
+
+TEST(PeerWorld, APotOfFireGoesIntoTheCatapult) {
+    constexpr u32     CATAPULT = 4, POTS = 2;
+    PeerGame          game;
+    Visitor           visitor(game, u"Maren Tal", 6);
+    GameInstance &    here = *visitor.player.instance;
+    GameBelongings &  has = GameGetBelongings(visitor.player);
+    const std::string command = "/item " + std::to_string(GAME_ITEM_FIRE_POT) + " " + std::to_string(POTS);
+    visitor.Say(std::u16string(command.begin(), command.end()).c_str());
+    const GameThing & pot = has.things.back();
+    ASSERT_EQ(pot.quantity, POTS);
+    const GameAgent * catapult = nullptr;
+    for (const auto & [id, agent] : GameGetWorld(here).agents)
+        if (agent.def == GAME_GADGET && agent.ownerData == CATAPULT) catapult = &agent;
+    ASSERT_TRUE(catapult);
+    const Coord2f at = catapult->home;
+    const u32     beast = GameAdd(here, GameBeast(CLASS_WOLF, {at.x, at.y + 20})).id;
+    const auto drop = [&](u32 item) { visitor.Send(ItemDropOnAgent{.agent = catapult->id, .value = item}); };
+    drop(pot.id);
+    EXPECT_EQ(pot.quantity, POTS) << "from far away";
+    GameJump(here, visitor.Own(), {at.x + 90, at.y});
+    drop(has.things.front().id);
+    drop(4711);
+    EXPECT_EQ(GameFindAgent(here, beast)->health, 1);
+    drop(pot.id);
+    EXPECT_EQ(pot.quantity, POTS - 1);
+    EXPECT_LT(GameFindAgent(here, beast)->health, 1);
+}
