@@ -15,6 +15,7 @@
 #include "testlib/player/undrawn.h"
 #include <algorithm>
 #include <cstdlib>
+#include <unistd.h>
 
 class BadDay : public testing::Test {
 protected:
@@ -205,4 +206,40 @@ TEST_F(BadDownload, GoesOn) {
     player.Until([] { return !DnIsBusy(); });
     player.Picture("badday_downloaded");
     EXPECT_EQ(MissionCliGetMapId(), TOWN);
+}
+
+// --- with the plug pulled
+
+// Servers that have moved meanwhile know nothing of the place that he was in. He hears so, and plays on.
+TEST(BadEnd, IsNoneForGood) {
+    constexpr u32    FIRST_LIFE_MS = 60000;  // each life's clock begins anew
+    const TestFolder home;
+    PlayLife(home, [&](Player & player) {
+        EnterTown(player);
+        Evening(player).Do({&Evening::Buy, &Evening::SaveTemplate});
+        player.Wait(5000);  // what he has chosen goes to the servers by itself
+        Keepsakes::Look().Write(home);
+        Peer & servers = player.Servers();
+        servers.Run([&] {
+            for (PeerClient & client : servers.Listener().Clients()) client.Reset();
+        });
+        servers.Advance(1000);  // they keep what he had
+        fflush(stdout);
+        _exit(HasFailure());
+    });
+    if (HasFailure()) return;
+    PlayLife(home, [&](Player & player) {
+        player.Wait(FIRST_LIFE_MS);
+        player.Type("EditAccount", "player@sandbox.invalid");
+        player.Type("EditPassword", "sandbox");
+        player.Key(OS_KEY_ENTER);
+        player.Await("Yes");
+        EXPECT_TRUE(player.Sees("You left the game unexpectedly."));
+        player.Click("Yes");
+        player.Await("OK");
+        EXPECT_TRUE(player.Sees("The server does not answer."));
+        player.Click("OK");
+        Evening(player).Do({&Evening::Play});
+        Keepsakes::Look().ExpectWritten(home);
+    });
 }

@@ -77,6 +77,17 @@ void PrintTo(const Keepsakes & has, std::ostream * out) {
     for (const auto & [quest, isDone] : has.quests) *out << ' ' << quest << (isDone ? " (done)" : "");
 }
 
+static std::string PathOf(const TestFolder & home) { return home.Path() + "/keepsakes"; }
+
+void Keepsakes::Write(const TestFolder & home) const {
+    const std::string text = testing::PrintToString(*this);
+    TestWriteFile(PathOf(home), text.data(), static_cast<u32>(text.size()));
+}
+void Keepsakes::ExpectWritten(const TestFolder & home) const {
+    const std::vector<u8> written = TestReadFile(PathOf(home));
+    EXPECT_EQ(testing::PrintToString(*this), std::string(written.begin(), written.end()));
+}
+
 void Evening::Do(std::initializer_list<void (Evening::*)()> steps) {
     for (const auto step : steps)
         if (!testing::Test::HasFailure()) (this->*step)();

@@ -25,6 +25,9 @@ struct Keepsakes {  // what must be there the next evening
 
     static Keepsakes Look();
     bool             operator==(const Keepsakes &) const = default;
+
+    void Write(const TestFolder & home) const;  // for the next life of the client
+    void ExpectWritten(const TestFolder & home) const;
 };
 void PrintTo(const Keepsakes & has, std::ostream * out);
 
