@@ -5,6 +5,8 @@
 #include "engine/frame/frameint.h"
 #include "net/msg/msgcodec.h"
 #include "qv/char/chcli.h"
+#include "qv/const/constkey.h"
+#include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/uiapi.h"
 #include "sandbox/peer/game/peergame.h"
 #include "testlib/player/town.h"
@@ -138,8 +140,8 @@ void Monkey::Once() {
     const auto        button = static_cast<FrameButton>(m_random.OneIn(4) ? 2 : 0);
     switch (m_random.Below(24)) {
     case 0:
-    case 1:
-    case 2: return m_player.Key(m_random.Below(OS_KEYS), modifiers);
+    case 1: return m_player.Key(m_random.Below(OS_KEYS), modifiers);
+    case 2: return m_player.Key(GmKeyOf(CONST_KEY_FIRST + m_random.Below(CONST_KEY_TERM - CONST_KEY_FIRST)));
     case 3: return m_player.Key(KEYS[m_random.Below(ArrayLength(KEYS))], modifiers);
     case 4: return m_player.Type(std::to_string(Number()));
     case 5: return Wheel(m_player, static_cast<i32>(m_random.Below(5)) - 2, Anywhere());
@@ -173,7 +175,7 @@ void EnterAgain(Player & player, const std::string & account) {
     UiLanguageTrySet(TEXT_ENGLISH, UI_LANGUAGE_TEXT);
     player.Until([&] {
         const FrameId field = UiGetState() == UI_STATE_LOGIN ? player.Find("EditAccount") : FRAME_NONE;
-        const bool    hasOptions = player.Sees("Qv, version");
+        const bool    hasOptions = player.Sees(", version ");
         if (field && FrameIsEnabledInTree(field) && !hasOptions) return true;  // nothing is open before it
         if (hasOptions) FrameBroadcast(OptionsOpen{});                         // ... no more
         player.Key(OS_KEY_ESCAPE);
@@ -205,7 +207,8 @@ TEST(Journey, AMonkeyPlays) {
     const char * const steps = std::getenv("MONKEY_STEPS");
     Player             player;
     EnterTown(player);
-    Monkey(player).Play(steps ? static_cast<u32>(std::atoi(steps)) : 100);
+    if (TestSeed() % 2 == 0) GoTo(player, WILDS);
+    Monkey(player).Play(steps ? static_cast<u32>(std::atoi(steps)) : 80);
     if (player.IsOver()) return;  // it has found the way out
     EnterAgain(player, "friend");
     player.Picture("monkey_after");
