@@ -21,23 +21,23 @@ static void OpenAllWindows(FrameId view) {
 
 TEST(Journey, AServerTalksNonsense) {
     const char * const asked = std::getenv("MESSAGES");
+    const u32          messages = asked ? static_cast<u32>(std::atoi(asked)) : 250;
     Player             player;
-    FrameId            view = EnterTown(player);
+    const FrameId      view = EnterTown(player);
     TestRandom         random;
     MsgDecoder         decoder;
     const MsgChannel & channel = *MsgChannelFind(MSG_PROTOCOL_GAME, 0);
-    for (u32 left = asked ? static_cast<u32>(std::atoi(asked)) : 250; left && !player.IsOver(); --left) {
-        if (left % 500 == 0) OpenAllWindows(view);
+    // The real server may part with him over what his client answers.
+    for (u32 i = 0; i < messages && UiGetState() == UI_STATE_GAME; ++i) {
+        if (i % 250 == 0) OpenAllWindows(view);
         u8 bytes[400], piece[MSG_MAX_WIRE_BYTES];
         random.Fill(bytes, sizeof(bytes));
         const u32 count = WildMessages(bytes, sizeof(bytes)).Write(channel, piece);
         const u32 number = piece[0] | piece[1] << 8;
         if (number == MissionTellFiles::ID) continue;  // begins another map
-        if (std::getenv("SAYS")) std::fprintf(stderr, "%u: message %u\n", left, number);
         EXPECT_TRUE(decoder.Receive(channel, count, piece, 0));
-        if (left % 5 == 0) player.Wait(30);
-        ASSERT_EQ(UiGetState(), UI_STATE_GAME) << "message " << number;
-        if (testing::Test::HasFailure()) break;
+        if (i % 5 == 0) player.Wait(30);
+        ASSERT_FALSE(HasFailure()) << "message " << i << ", " << number;
     }
     player.Picture("nonsense");
 }

@@ -20,7 +20,7 @@ SndDevice * SndDeviceMute() {
     return device;
 }
 
-constexpr u32 FILE_SCRIPT = 2000, FILE_OTHER_SCRIPT = 2001, FILE_LONG = 2002;
+constexpr u32 FILE_SCRIPT = 2000, FILE_OTHER_SCRIPT = 2001, FILE_LONG = 2002, FILE_LATE = 2003;
 
 TEST_F(SoundStage, ScriptsPlayWhatTheySay) {
     static constexpr struct {
@@ -264,19 +264,22 @@ TEST_F(SoundStage, NothingIsLeftOver) {
     std::vector<HSound> sounds;
     for (u32 i = 0; i < 3000; ++i) {
         const u32 index = sounds.empty() ? 0 : random.Below(static_cast<u32>(sounds.size()));
-        const u32 files[] = {FILE_TONE + 1, FILE_TONE + 2, FILE_TONE + 3, FILE_SCRIPT, FILE_OTHER_SCRIPT};
+        const u32 files[] = {FILE_TONE + 1, FILE_TONE + 2,     FILE_TONE + 3,
+                             FILE_SCRIPT,   FILE_OTHER_SCRIPT, FILE_LATE};
         const f32 x = random.Unit() * 3000;
+        if (i == 1500) Write(FILE_LATE, EncodeTone(0.25f, 440));  // it has been downloaded meanwhile
         switch (random.Below(12)) {
         case 0:
         case 1:
         case 2:
-            sounds.push_back(SndPlay3d(PathOf(files[random.Below(5)]).c_str(),
+            sounds.push_back(SndPlay3d(PathOf(files[random.Below(ArrayLength(files))]).c_str(),
                                        random.Below(SND_TYPES) | (random.OneIn(3) ? SND_FLAG_LOOPING : 0) |
                                            SND_FLAG_MOVING,
                                        {x, 0, 0}, 5));
             break;
         case 3:
-            SndPlay(PathOf(files[random.Below(5)]).c_str(), random.Below(SND_TYPES) | SND_FLAG_NO_HANDLE);
+            SndPlay(PathOf(files[random.Below(ArrayLength(files))]).c_str(),
+                    random.Below(SND_TYPES) | SND_FLAG_NO_HANDLE);
             break;
         case 4:
             if (sounds.empty()) break;
@@ -305,10 +308,10 @@ TEST_F(SoundStage, NothingIsLeftOver) {
     SndUpdate();
     for (const SndStat stat : {SND_STAT_SOUNDS, SND_STAT_STREAMS, SND_STAT_SCRIPTS})
         EXPECT_EQ(SndGetStat(stat), 0u) << stat;
-    for (u32 tone = 1; tone <= TONES; ++tone) {
+    for (const u32 file : {FILE_TONE + 1, FILE_TONE + 2, FILE_TONE + 3, FILE_LATE}) {
         s_device.plays.clear();
-        SndPlay(PathOf(FILE_TONE + tone).c_str(), SND_TYPE_DIALOG | SND_FLAG_NO_HANDLE);
-        EXPECT_TRUE(Until([] { return !s_device.plays.empty(); })) << tone;
+        SndPlay(PathOf(file).c_str(), SND_TYPE_DIALOG | SND_FLAG_NO_HANDLE);
+        EXPECT_TRUE(Until([] { return !s_device.plays.empty(); })) << file;
     }
 }
 

@@ -337,7 +337,7 @@ void CDeckArea::Fill() {
     } else if (IsOwn(m_agent)) {
         for (u32 skill = 0; (skill = CharCliSkillNextLearned(skill));)
             for (u32 copy = 0; copy < CharCliSkillGetInventoryCount(skill); ++copy) Add(skill);
-    } else if (VERIFY(IsHero(m_agent))) {
+    } else if (IsHero(m_agent)) {  // else he has left the party
         FillOfHero(m_agent);
     }
     ShowWhetherEmpty();
