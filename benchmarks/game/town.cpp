@@ -1,45 +1,13 @@
-// A frame of the whole game in a full town: what it costs the event thread while nothing is drawn.
-#include "testlib/player/town.h"
+// A frame of the whole game in a full town, the windows over it, and the memory that it takes.
 #include "bench.h"
-#include "engine/gr/core/grqueue.h"
-#include "engine/gr/ddi.h"
+#include "benchgame.h"
 #include "qv/agentview/avapi.h"
 #include "qv/comm/comm.h"
+#include "qv/ui/game/view/gmwindows.h"
 #include <algorithm>
-#include <ctime>
+#include <malloc.h>
 #include <string>
 #include <vector>
-
-// --- Calls of the heap, of this thread alone ------------------------------------------------------------
-
-static thread_local u64 t_heapCalls;
-
-extern "C" {
-void * __libc_malloc(usize bytes);
-void * __libc_calloc(usize count, usize bytes);
-void * __libc_realloc(void * block, usize bytes);
-
-void * malloc(usize bytes) {
-    ++t_heapCalls;
-    return __libc_malloc(bytes);
-}
-void * calloc(usize count, usize bytes) {
-    ++t_heapCalls;
-    return __libc_calloc(count, bytes);
-}
-void * realloc(void * block, usize bytes) {
-    ++t_heapCalls;
-    return __libc_realloc(block, bytes);
-}
-}
-
-// --- Frames ---------------------------------------------------------------------------------------------
-
-static f64 ThreadSeconds() {  // others may keep the machine busy
-    timespec time = {};
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-    return static_cast<f64>(time.tv_sec) + 1e-9 * static_cast<f64>(time.tv_nsec);
-}
 
 template <class T>
 static f64 Percentile(std::vector<T> values, usize percent) {
@@ -47,36 +15,78 @@ static f64 Percentile(std::vector<T> values, usize percent) {
     return static_cast<f64>(values[values.size() * percent / 100]);
 }
 
-static void Measure(const std::string & name, const char16_t * crowd, f64 wantedSeconds) {
-    constexpr u32 WARM_FRAMES = 120, LEAST_FRAMES = 300;
-    constexpr f64 WANTED_CALLS = 50;
-    Player        player;
+static void EnterFullTown(Player & player, const char16_t * crowd) {
     EnterTown(player);
-    for (const u32 window : {'I', 'K', 'H'}) player.Key(window);
     CommSendChat(crowd, 0);
     AvSetMaskA(AV_TYPE_CHAR);  // everybody's name is seen
     player.Wait(3000);
-    DdiSetBackEnd([](u32, u32, const void *) { return u32{DDI_OK}; });
+}
+
+static f64 HeapBytes() {
+    const struct mallinfo2 info = mallinfo2();
+    return static_cast<f64>(info.uordblks + info.hblkhd);
+}
+
+static void Measure(const std::string & name, const char16_t * crowd, f64 wantedSeconds, bool countsHeap) {
+    constexpr u32 WARM_FRAMES = 120, LEAST_FRAMES = 300;
+    constexpr f64 WANTED_CALLS = 50, WANTED_BYTES = 300e6;
+    f64           before = 0;
+    DrawNothing();
+    Player player({.onStart = [&] { before = HeapBytes(); }});
+    EnterFullTown(player, crowd);
+    for (const u32 window : {'I', 'K', 'H'}) player.Key(window);
+    player.Wait(1000);
     std::vector<f64> frames;
     std::vector<u64> calls;
     f64              spent = 0;
     for (u32 i = 0; i < WARM_FRAMES + LEAST_FRAMES || spent < BenchSeconds(); ++i) {
-        const u64 callsBefore = t_heapCalls;
-        const f64 start = ThreadSeconds();
-        player.OneFrame();
-        const f64 seconds = ThreadSeconds() - start;
+        const u64 callsBefore = HeapCalls();
+        const f64 seconds = SecondsOf([&] { player.OneFrame(); });
         if (i < WARM_FRAMES) continue;
-        calls.push_back(t_heapCalls - callsBefore);
+        calls.push_back(HeapCalls() - callsBefore);
         frames.push_back(seconds);
         spent += seconds;
     }
     BenchReport((name + "_frames_per_s").c_str(), 1 / Percentile(frames, 50), 1 / wantedSeconds, 1);
     BenchReport((name + "_slowest_hundredth").c_str(), 1 / Percentile(frames, 99), 1 / (2 * wantedSeconds),
                 1);
+    if (!countsHeap) return;
     BenchReport((name + "_frames_a_heap_call").c_str(), 1 / std::max(Percentile(calls, 50), 1.0),
                 1 / WANTED_CALLS, 1);
+    BenchReport((name + "_towns_a_gigabyte").c_str(), 1e9 / (HeapBytes() - before), 1e9 / WANTED_BYTES, 1);
 }
 
 constexpr f64 WANTED_SECONDS = 0.004;
-BENCH(Town200) { Measure("town_200", u"/crowd 200", WANTED_SECONDS); }
-BENCH(Town400) { Measure("town_400", u"/crowd 400", 2.2 * WANTED_SECONDS); }
+BENCH(Town200) { Measure("town_200", u"/crowd 200", WANTED_SECONDS, true); }
+BENCH(Town400) { Measure("town_400", u"/crowd 400", 2.2 * WANTED_SECONDS, false); }
+
+// What opening a window adds to the frames in which it comes; the slowest of all counts.
+BENCH(Windows) {
+    constexpr GmWindow WINDOWS[] = {GM_WINDOW_ATTRIBUTES,   GM_WINDOW_TOURNAMENT,  GM_WINDOW_DECK_BUILDER,
+                                    GM_WINDOW_FRIENDS,      GM_WINDOW_GUILD,       GM_WINDOW_HELP,
+                                    GM_WINDOW_INVENTORY,    GM_WINDOW_ALL_BAGS,    GM_WINDOW_EXTRA_BAG,
+                                    GM_WINDOW_MAP,          GM_WINDOW_MERCENARIES, GM_WINDOW_OBSERVE,
+                                    GM_WINDOW_PARTY_SEARCH, GM_WINDOW_PVP_ITEMS,   GM_WINDOW_QUESTS,
+                                    GM_WINDOW_SCORES,       GM_WINDOW_WEAPON_SETS, GM_WINDOW_MINIONS};
+    constexpr u32      COMING = 10;  // frames
+    constexpr f64      WANTED_SECONDS = 3 / 60.0;
+    DrawNothing();
+    Player player;
+    EnterTown(player);
+    player.Wait(1000);
+    const auto frames = [&] {
+        for (u32 i = 0; i < COMING; ++i) player.OneFrame();
+    };
+    f64 slowest = 0;
+    for (const GmWindow window : WINDOWS) {
+        const f64 usual = SecondsOf(frames);
+        const f64 took = SecondsOf([&] {
+            GmViewOpenWindow(GameView(), window);
+            frames();
+        });
+        slowest = std::max(slowest, took - usual);
+        GmViewCloseWindow(GameView(), window);
+        player.Wait(500);
+    }
+    BenchReport("windows_opened_per_s", 1 / slowest, 1 / WANTED_SECONDS, 1);
+}

@@ -1,24 +1,37 @@
-// Whoever travels all evening leaves nothing behind: handles and memory after many travels, against a few.
+// Whoever travels all evening leaves nothing behind: handles, frames and memory after many travels, against a few.
 #include "base/rtl/handle.h"
 #include "bench.h"
-#include "testlib/player/town.h"
+#include "benchgame.h"
+#include "engine/frame/frameint.h"
+#include "qv/ui/game/view/gmwindows.h"
 #include <malloc.h>
 
+static u32 CountFrames(const Frame & frame) {
+    if (FrameHasClass(frame.id, GmSlotGetProc(GM_SLOT_CHAT))) return 1;  // it keeps what was said
+    u32 count = 1;
+    for (const Frame * child : frame.children) count += CountFrames(*child);
+    return count;
+}
+
 BENCH(Travels) {
-    constexpr u32 FEW = 5, MANY = 15;
+    constexpr u32 FEW = 6, MANY = 50;  // both end in the town
     constexpr f64 MOST_MEMORY = 1.02;
-    Player        player;
+    DrawNothing();
+    Player player;
     EnterTown(player);
-    u32 handles = 0;
+    u32 handles = 0, frames = 0;
     f64 bytes = 0;
-    for (u32 travel = 0; travel <= MANY; ++travel) {
-        GoTo(player, WILDS);
-        GoTo(player, TOWN);
+    for (u32 travel = 1; travel <= MANY; ++travel) {
+        GoTo(player, travel % 2 ? WILDS : TOWN);
+        if (travel != FEW && travel != MANY) continue;
         player.Wait(3000);
         const f64 now = static_cast<f64>(mallinfo2().uordblks);
-        if (travel == FEW) handles = HandleCount(), bytes = now;
-        if (travel != MANY) continue;
+        if (travel != MANY) {
+            handles = HandleCount(), frames = CountFrames(*FrameRoot()), bytes = now;
+            continue;
+        }
         BenchReport("handles_after_travels", handles, HandleCount(), 1);
+        BenchReport("frames_after_travels", frames, CountFrames(*FrameRoot()), 1);
         BenchReport("memory_after_travels", bytes * MOST_MEMORY, now, 1);
     }
 }

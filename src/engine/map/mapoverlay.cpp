@@ -176,6 +176,7 @@ bool COverlay::QueryGround(MapRecord * map) {
 
 void COverlay::MakeModel() {
     constexpr Coord3f ABOVE = {0, 0, -0.5f};
+    if (m_model && m_geometry) return GrModelSetSubmodelGeoset(m_model, 0, m_geometry);
     HandleCloseSafe(std::exchange(m_model, nullptr));
     if (!m_geometry) return;
     m_model = GrModelCreate(1, &m_geometry, &m_material, nullptr, nullptr);

@@ -164,6 +164,7 @@ Player::Player(const PlayerOptions & options) : m_guest(options.guest), m_screen
     TestWithoutScreen();
     AssertSetHook(Abort);
     const u16 port = Prepare(options);
+    if (options.onStart) options.onStart();
     s_program = m_home + "/Qv.exe";
     ExeTimeSetSource(&CLOCK);
     KeepWorkersOut();

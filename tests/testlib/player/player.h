@@ -32,6 +32,7 @@ struct PlayerOptions {
     std::string              home = {};       // of an earlier player; empty: a new one
     bool    isNew = false;    // he has nothing but what the program comes with, and downloads the rest
     Guest * guest = nullptr;  // who comes to his servers
+    std::function<void()> onStart = {};  // the servers are there; now he starts the client
 };
 
 // One life of the client in a process of its own: a process holds one, once. The home keeps what it leaves to the next.

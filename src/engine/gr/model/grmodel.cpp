@@ -375,21 +375,20 @@ void GrModelSetSubmodelMaterial(HGrModel model, u32 index, HGrMaterial handle) {
                     [=](GrSubmodel & submodel) { submodel.model->SetMaterial(&submodel, material); });
 }
 
-static void SetGeometry(HGrModel handle, u32 first, u32 count, const HGrGeoset * geosets) {
+void GrModelSetSubmodelGeoset(HGrModel handle, u32 index, HGrGeoset geoset) {
+    GrModel *    model = GrModelOfHandle(handle);
+    GrIdObject * geometry = GeometryOfHandle(geoset);
+    if (model && geometry) model->SetGeometry(index, 1, &geometry);
+}
+void GrModelSetGeosets(HGrModel handle, u32 count, const HGrGeoset * geosets) {
+    if (!VERIFY(count) || !VERIFY(geosets)) return;
     GrModel *            model = GrModelOfHandle(handle);
     TArray<GrIdObject *> geometry;
     for (u32 i = 0; i < count; ++i) {
         geometry.Add(GeometryOfHandle(geosets[i]));
         if (!geometry.Top()) return;
     }
-    if (model) model->SetGeometry(first, count, geometry.Data());
-}
-
-void GrModelSetSubmodelGeoset(HGrModel model, u32 index, HGrGeoset geoset) {
-    SetGeometry(model, index, 1, &geoset);
-}
-void GrModelSetGeosets(HGrModel model, u32 count, const HGrGeoset * geosets) {
-    if (VERIFY(count) && VERIFY(geosets)) SetGeometry(model, 0, count, geosets);
+    if (model) model->SetGeometry(0, count, geometry.Data());
 }
 
 void GrModelSetSubmodelConstant(HGrModel model, u32 index, u32 constant, const GrFloat4 & value) {

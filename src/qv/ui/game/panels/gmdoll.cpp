@@ -356,9 +356,11 @@ bool CDoll::FindShot(u32 view, Shot * shot) {
     constexpr f32 AWAY = 110, LEAST_FOV = 0.17453294f, SHARE = 0.7f;
     if (!m_model || view >= DOLL_VIEW_WHOLE || !ModelIsLoaded(m_model)) return false;
     if (!ModelHasPose(m_model)) ModelAnimate(m_model, 0, nullptr, 0);
-    const View &    row = VIEWS[view];
-    f32             radius = 0;
-    TArray<Coord3f> places, directions;
+    const View &           row = VIEWS[view];
+    f32                    radius = 0;
+    static TArray<Coord3f> places, directions;  // asked in each frame
+    places.Clear();
+    directions.Clear();
     ModelGetAttachPoints(m_model, row.key, &places, &directions);
     if (places.IsEmpty()) places.Add({0, 0, 0});
     if (directions.IsEmpty()) directions.Add({0, 1, 0});

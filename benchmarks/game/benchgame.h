@@ -1,0 +1,30 @@
+// benchgame.h - the whole game, played by code on a device that draws nothing.
+//
+// What counts is the processor's time of the thread that plays: the machine may be busy, and without a graphics card
+// the pictures would hide all else.
+#pragma once
+#include "testlib/devicerecord.h"
+#include "testlib/player/town.h"
+#include <ctime>
+
+inline void DrawNothing() {  // before there is a player
+    DeviceRecordStart();
+    DeviceRecordKeep(false, false);
+    DeviceRecordGetAdapter().identifier.VendorId =
+        0;  // else the program warns of a card that it does not know
+}
+
+inline f64 ThreadSeconds() {
+    timespec time = {};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return static_cast<f64>(time.tv_sec) + 1e-9 * static_cast<f64>(time.tv_nsec);
+}
+
+template <class Proc>
+inline f64 SecondsOf(const Proc & proc) {
+    const f64 start = ThreadSeconds();
+    proc();
+    return ThreadSeconds() - start;
+}
+
+u64 HeapCalls();  // of this thread

@@ -1,0 +1,28 @@
+// How long a player waits who has played before: for the login screen, and for the town.
+#include "bench.h"
+#include "benchgame.h"
+#include "qv/char/chcli.h"
+#include "qv/ui/uiapi.h"
+
+BENCH(Start) {
+    constexpr f64    WANTED_LOGIN = 1, WANTED_TOWN = 2;
+    const TestFolder home;
+    f64              start = 0;
+    DrawNothing();
+    PlayLife(home, [](Player & player) { EnterTown(player); });
+    Player player({.home = home.Path(), .onStart = [&] { start = ThreadSeconds(); }});
+    player.Until([&] { return player.Find("EditPassword") != FRAME_NONE; });
+    player.OneFrame();
+    BenchReport("logins_started_per_s", 1 / (ThreadSeconds() - start), 1 / WANTED_LOGIN, 1);
+
+    player.Type("EditAccount", "player@sandbox.invalid");
+    player.Type("EditPassword", "sandbox");
+    player.Key(OS_KEY_ENTER);
+    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    player.Wait(600);
+    start = ThreadSeconds();
+    player.Key(OS_KEY_ENTER);
+    player.Until([] { return GameView() && CharCliAgentGetControlled(); });
+    player.OneFrame();
+    BenchReport("towns_entered_per_s", 1 / (ThreadSeconds() - start), 1 / WANTED_TOWN, 1);
+}
