@@ -10,6 +10,7 @@
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "testlib/player/town.h"
+#include <cmath>
 
 static void Say(Player & player, const std::string & line) {
     player.Key(OS_KEY_ENTER);
@@ -24,6 +25,12 @@ static void Meet(Player & player, const char16_t * name) {  // he hears what is 
         const u32 other = CharCliPlayerFindByName(name);
         return other && AvValidate(CharCliPlayerGetAgent(other));
     });
+}
+
+static f32 HowFar(const char16_t * name) {
+    const Coord3f own = AvGetPosition(CharCliPlayerGetAgent(MissionCliGetPlayerId()));
+    const Coord3f other = AvGetPosition(CharCliPlayerGetAgent(CharCliPlayerFindByName(name)));
+    return std::hypot(other.x - own.x, other.y - own.y);
 }
 
 static void Deal(Player & player) {
@@ -50,6 +57,7 @@ static void Visit(Player & player) {
     Arrive(player);
     Meet(player, u"Sorrel Vane");
     player.Until([] { return PartyCliGetPlayerCount() == 2; });
+    Hold(player, 'W', 4000);
     Say(player, "#It is quiet here.");
     Hear(player, "Too quiet. Let us go home.");
     GoTo(player, TOWN);
@@ -84,8 +92,10 @@ TEST(Journey, TwoPlayersMeet) {
     GoTo(player, WILDS);
     Hear(player, "It is quiet here.");
     player.Until([] { return PartyCliGetPlayerCount() == 2; });
-    player.Key(GmKeyOf(CONST_KEY_OPEN_INVENTORY));
-    player.Picture("two_wilds");
+    player.Key(GmKeyOf(CONST_KEY_OPEN_INVENTORY));  // it is open since the deal
+    player.Until([] { return HowFar(u"Ilsa Wend") > 500; });
+    player.Wait(500);
+    player.Picture("two_wilds");  // she has a bar, and a dot on the map
     Say(player, "#Too quiet. Let us go home.");
     GoTo(player, TOWN);
     Hear(player, "Good evening, lamplighters.");
