@@ -2,6 +2,7 @@
 #include "base/rtl/str.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constcolor.h"
+#include "qv/mission/mscli.h"
 #include "qv/mission/mstravel.h"
 #include "qv/net/cli/gc.h"
 #include "qv/state/msg/msclicreate.h"
@@ -16,7 +17,8 @@ static Creation & State() { return TopicState<Creation>(); }
 // --- what the server tells
 
 static bool OnReady(const CreateTellReady & message) {
-    if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS)) return true;
+    if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS && MissionCliGetMap() == MISSION_MAPS))
+        return true;  // who plays already would be thrown out in the end
     State().agent = message.agent;
     MissionTravelArrived();
     FrameBroadcast(CreationReady{});
