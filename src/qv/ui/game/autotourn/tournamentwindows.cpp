@@ -42,10 +42,10 @@ class CTournaments final : public UiCtlInstance {
 };
 
 void CTournaments::OnCreate(const void * param) {
-    constexpr TextId TEXT_TITLE{63120};
-    const auto *     opened = static_cast<const TournamentOpened *>(param);
-    const bool       hasAgent = opened && opened->agent && AvValidate(opened->agent);
-    FrameSetTitle(Id(), hasAgent ? CharCliAgentGetName(opened->agent) : TextEncode(TEXT_TITLE));
+    constexpr TextId  TEXT_TITLE{63120};
+    const auto *      opened = static_cast<const TournamentOpened *>(param);
+    const CodedChar * name = opened ? CharCliAgentGetName(opened->agent) : nullptr;
+    FrameSetTitle(Id(), name ? name : TextEncode(TEXT_TITLE));
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PARTIES, AtnPartiesProc);
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_LIST, AtnListProc);
     When(CHILD_LIST, ATN_LIST_NOTIFY_CLOSE, &CTournaments::Close);

@@ -267,7 +267,7 @@ class CFeatBoard final : public UiCtlInstance {
     void OnBoard(const FeatBoardOpened & opened) {
         if (!VERIFY(opened.board < FEAT_BOARDS)) return;
         m_board = opened.board;
-        if (opened.agent && AvValidate(opened.agent)) FrameSetTitle(Id(), CharCliAgentGetName(opened.agent));
+        if (const CodedChar * name = CharCliAgentGetName(opened.agent)) FrameSetTitle(Id(), name);
         CtlTextSetCodedText(Child(CHILD_TITLE), TextEncode(TextId{BOARD_TEXTS[m_board]}));
         Ask();
     }

@@ -122,8 +122,13 @@ TEST(GameView, StaysWhateverItHears) {
     };
     CpsSetDefaultPlayer(nullptr);  // a server may ask how he looks before his figure is there
     FrameBroadcast(SummaryWanted{MISSIONS, 0});
-    UiLanguageTrySet(TEXT_GERMAN, UI_LANGUAGE_TEXT);  // titles are painted anew, and nothing else
-    player.Wait(500);
+    UiLanguageTrySet(TEXT_GERMAN, UI_LANGUAGE_TEXT);
+    for (u32 i = 0; i < 20; ++i) player.OneFrame();
+    const u32 nobody = AvTargetNearest(AV_TYPE_GADGET);  // a thing: it has no name as characters do
+    ASSERT_TRUE(nobody);
+    FrameBroadcast(FeatBoardOpened{nobody, 0});
+    FrameBroadcast(TournamentOpened{nobody});
+    player.Wait(100);
     const auto Rest = [&] {
         FrameBroadcast(SceneEnded{});
         FrameBroadcast(PlayerRose{});
