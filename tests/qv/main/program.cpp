@@ -1,5 +1,6 @@
 // The program itself, started and ended over and over.
 #include "base/os/install/install.h"
+#include "base/os/system/registry.h"
 #include "host/system/file.h"
 #include "testlib/path.h"
 #include "testlib/process.h"
@@ -187,4 +188,31 @@ TEST(Program, InstallsRunsAndUninstalls) {
     EXPECT_TRUE(TestUntil([&] { return !FindProcess(program); }));
     EXPECT_EQ(TestProcess(Exec(program) + " -uninstall", Home(home)).Wait(), 0);
     EXPECT_EQ(files(), before);
+}
+
+// Who starts another copy, in a folder without the game, is offered the one that is installed.
+TEST(Program, OffersTheInstalledGame) {
+    const TestFolder  home;
+    const TestScreen  screen;
+    const std::string installed = home.File("games/Qv.exe"), stray = home.File("found/Qv.exe");
+    ASSERT_TRUE(screen.Works());
+    for (const std::string & program : {installed, stray}) {
+        std::filesystem::create_directories(std::filesystem::path(program).parent_path());
+        std::filesystem::copy_file(Built("Qv.exe"), program);
+    }
+    for (const std::string & variable : Home(home)) {
+        const usize value = variable.find('=') + 1;
+        setenv(variable.substr(0, value - 1).c_str(), variable.c_str() + value, 1);
+    }
+    const HRegKey key = OsRegCreateKey(REG_CURRENT_USER, u"Software\\Velloran\\Thalvenar");
+    ASSERT_TRUE(OsRegSetString(key, u"Path", Inside(installed).c_str()));
+    OsRegCloseKey(key);
+
+    TestProcess asking(Exec(stray), Home(home));
+    ASSERT_NE(screen.AwaitActive("Thalvenar"), "") << asking.Output();
+    screen.Command("key Return");
+    pid_t started = 0;
+    EXPECT_TRUE(TestUntil([&] { return (started = FindProcess(installed)) != 0; })) << asking.Output();
+    if (started) kill(started, SIGKILL);
+    EXPECT_EQ(asking.Wait(), 0);
 }
