@@ -449,6 +449,7 @@ TEST(Trade, ShowsWhatIsOfferedWhateverBothDo) {
         HOW_MANY = TRADE_ITEMS + 1,
         OK = 3
     };
+    constexpr u32 CLOSES_MS = 500;  // the server takes so long over a deal
     Inventory it(InventoryProc, {1280, 800}, {TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_CHCLIDISPLAY, TOPIC_TRDCLI});
     Partner   partner(&it.bench);
     it.bench.Click(it.Middle(it.Bar(BAG_BACKPACK)));
@@ -509,6 +510,8 @@ TEST(Trade, ShowsWhatIsOfferedWhateverBothDo) {
                 FrameIsValid(window) ? FrameGetChild(child(OWN_CART), HOW_MANY) : FRAME_NONE)
             press(FrameGetChild(howMany, OK));
         if (random.OneIn(3)) continue;
+        it.bench.Answer();
+        it.bench.Game().Tick(CLOSES_MS);
         it.bench.Answer();
         it.bench.Step();
         deals += done.Take();
