@@ -9,7 +9,7 @@
 #include "qv/guild/gldcli.h"
 #include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/view/gmviewint.h"
-#include "qv/ui/uiapi.h"
+#include "qv/ui/uidnstat.h"
 #include "testlib/player/town.h"
 #include <cmath>
 
@@ -122,7 +122,8 @@ TEST(GameView, StaysWhateverItHears) {
     };
     CpsSetDefaultPlayer(nullptr);  // a server may ask how he looks before his figure is there
     FrameBroadcast(SummaryWanted{MISSIONS, 0});
-    UiLanguageTrySet(TEXT_GERMAN, UI_LANGUAGE_TEXT);
+    // Of a new title, nothing else is painted anew.
+    FrameSetTitle(FindFrame(DnStatProc), TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Post"}}));
     for (u32 i = 0; i < 20; ++i) player.OneFrame();
     const u32 nobody = AvTargetNearest(AV_TYPE_GADGET);  // a thing: it has no name as characters do
     ASSERT_TRUE(nobody);
