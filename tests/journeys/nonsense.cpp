@@ -2,6 +2,7 @@
 // check fails.
 //
 //     MESSAGES=20000 TEST_SEED=2 ./check journeys
+#include "qv/state/msg/msclicreate.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uiapi.h"
 #include "testlib/player/town.h"
@@ -27,17 +28,18 @@ TEST(Journey, AServerTalksNonsense) {
     TestRandom         random;
     MsgDecoder         decoder;
     const MsgChannel & channel = *MsgChannelFind(MSG_PROTOCOL_GAME, 0);
-    // The real server may part with him over what his client answers.
+    // Something may still lead out of the world.
     for (u32 i = 0; i < messages && UiGetState() == UI_STATE_GAME; ++i) {
         if (i % 250 == 0) OpenAllWindows(view);
         u8 bytes[400], piece[MSG_MAX_WIRE_BYTES];
         random.Fill(bytes, sizeof(bytes));
         const u32 count = WildMessages(bytes, sizeof(bytes)).Write(channel, piece);
         const u32 number = piece[0] | piece[1] << 8;
-        if (number == MissionTellFiles::ID) continue;  // begins another map
+        // These lead to another map, and to the selection.
+        if (number == MissionTellFiles::ID || number == CreateTellMade::ID) continue;
         EXPECT_TRUE(decoder.Receive(channel, count, piece, 0));
         if (i % 5 == 0) player.Wait(30);
         ASSERT_FALSE(HasFailure()) << "message " << i << ", " << number;
     }
-    player.Picture("nonsense");
+    player.OneFrame();
 }
