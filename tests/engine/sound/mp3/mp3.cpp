@@ -154,7 +154,7 @@ TEST(Mp3, UnusedTablesReadAsTheirNeighbours) {
 TEST(Mp3, AGranuleEndsWhereItsLengthSays) {
     constexpr u32    FOUR_ONES = 0b0000, SIGNS = 0b0011;
     std::vector<i16> samples[2];
-    for (const u32 missing : {0u, 2u}) {  // bits of the first granule's signs, and they are those that follow
+    for (const u32 missing : {0u, 4u}) {  // bits of the first granule's signs, and they are those that follow
         Mp3Part parts[2][2] = {};
         for (u32 granule = 0; granule < 2; ++granule)
             parts[granule][0].info = {.globalGain = 200, .quadrupleTable = 1};
