@@ -68,8 +68,10 @@ BENCH(Windows) {
                                     GM_WINDOW_MAP,          GM_WINDOW_MERCENARIES, GM_WINDOW_OBSERVE,
                                     GM_WINDOW_PARTY_SEARCH, GM_WINDOW_PVP_ITEMS,   GM_WINDOW_QUESTS,
                                     GM_WINDOW_SCORES,       GM_WINDOW_WEAPON_SETS, GM_WINDOW_MINIONS};
-    constexpr u32      COMING = 10;  // frames
-    constexpr f64      WANTED_SECONDS = 3 / 60.0;
+    constexpr const char16_t * SERVICES[] = {u"/merchant 0", u"/merchant 3", u"/service 0", u"/service 1",
+                                             u"/service 2",  u"/service 3",  u"/service 4"};
+    constexpr u32              COMING = 20;  // frames
+    constexpr f64              WANTED_SECONDS = 3 / 60.0;
     DrawNothing();
     Player player;
     EnterTown(player);
@@ -77,16 +79,26 @@ BENCH(Windows) {
     const auto frames = [&] {
         for (u32 i = 0; i < COMING; ++i) player.OneFrame();
     };
-    f64 slowest = 0;
-    for (const GmWindow window : WINDOWS) {
+    f64        slowest = 0;
+    const auto measure = [&](const auto & open) {
         const f64 usual = SecondsOf(frames);
         const f64 took = SecondsOf([&] {
-            GmViewOpenWindow(GameView(), window);
+            open();
             frames();
         });
         slowest = std::max(slowest, took - usual);
+    };
+    for (const GmWindow window : WINDOWS) {
+        measure([&] { GmViewOpenWindow(GameView(), window); });
         GmViewCloseWindow(GameView(), window);
         player.Wait(500);
     }
+    for (const char16_t * command : SERVICES) {
+        measure([&] { CommSendChat(command, 0); });
+        for (const GmWindow window : {GM_WINDOW_VENDOR, GM_WINDOW_FACTION_VENDOR})
+            GmViewCloseWindow(GameView(), window);
+        player.Wait(500);
+    }
+    measure([&] { player.Key('M'); });  // the world
     BenchReport("windows_opened_per_s", 1 / slowest, 1 / WANTED_SECONDS, 1);
 }

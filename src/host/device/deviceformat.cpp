@@ -1,5 +1,6 @@
 #include "host/device/deviceformat.h"
 #include <algorithm>
+#include <new>
 
 static constexpr DeviceFormat s_formats[] = {
     {D3DFMT_A8R8G8B8, 1, 4, DEVICE_USE_TEXTURE | DEVICE_USE_TARGET | DEVICE_USE_PLAIN},
@@ -78,7 +79,9 @@ void DeviceMemory::Create(const DeviceFormat & format, u32 width, u32 height, u3
         m_offsets[level] = m_faceBytes;
         m_faceBytes += Bytes(level);
     }
-    m_bytes = std::make_unique<u8[]>(m_faceBytes * faces);
+    // What comes fresh from the system is zero already: most textures are never cleared by hand.
+    m_bytes.reset(static_cast<u8 *>(std::calloc(m_faceBytes, faces)));
+    if (!m_bytes) throw std::bad_alloc();
 }
 
 u64 DeviceMemory::Bytes(u32 level) const {

@@ -4,6 +4,7 @@
 // compressed formats. Rows run from the top; a pitch is the distance of two rows of blocks.
 #pragma once
 #include "host/device/device.h"
+#include <cstdlib>
 #include <memory>
 #include <vector>
 
@@ -47,11 +48,15 @@ public:
     u8 * Pixel(u32 face, u32 level, i32 x, i32 y) const;  // the block that holds it
 
 private:
-    const DeviceFormat *  m_format = nullptr;
-    u32                   m_width = 0;
-    u32                   m_height = 0;
-    u32                   m_faces = 0;
-    u64                   m_faceBytes = 0;
-    std::vector<u64>      m_offsets;
-    std::unique_ptr<u8[]> m_bytes;
+    struct Free {
+        void operator()(u8 * bytes) const { std::free(bytes); }
+    };
+
+    const DeviceFormat *        m_format = nullptr;
+    u32                         m_width = 0;
+    u32                         m_height = 0;
+    u32                         m_faces = 0;
+    u64                         m_faceBytes = 0;
+    std::vector<u64>            m_offsets;
+    std::unique_ptr<u8[], Free> m_bytes;
 };
