@@ -206,7 +206,6 @@ static Frame * MakeRecord(Frame * parent, u32 styles, u32 childCode, const char1
     frame->styles = styles;
     FrameCacheOnCreate(frame);
     FrameContentOnCreate(frame);
-    FrameCursorOnCreate(frame);
     TakeId(frame);
     ++s_liveCount;
     FrameLinkIntoTree(frame, parent, childCode, name);

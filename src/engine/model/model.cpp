@@ -143,7 +143,6 @@ void ModelEffectRemove(HModel handle, u32 effect) {
     CModel * model = ModelOfHandle(handle);
     if (model && VERIFY(effect < MODEL_EFFECTS)) model->SetEffects(model->Effects() & ~(1u << effect));
 }
-void ModelEffectsLoad(u32) {}
 
 void ModelSetDisplayMode(HModel handle, u32 mode) {
     static constexpr u32 TINTS[] = {0xFFFFFFFF, 0xFFFF6060, 0xFF60FF60, 0xFF6080FF, 0xFFFFFFFF, 0xFFFFFFFF,
@@ -154,7 +153,6 @@ void ModelSetDisplayMode(HModel handle, u32 mode) {
 void ModelSetTextureMode(HModel handle, u32 mode) {
     if (CModel * model = ModelOfHandle(handle)) model->Body().SetPlain(mode);
 }
-void ModelSetImpostorDistance(HModel, f32) {}
 
 // --- Clothes ------------------------------------------------------------------------------------------
 
@@ -400,5 +398,3 @@ void ModelSuppressAsyncLoad(bool isSuppressed) {
     ModelCount(&g_modelWorld.asyncLoadSuppressed, isSuppressed);
 }
 void ModelToggleDebug() { g_modelWorld.isFrozen = !g_modelWorld.isFrozen; }
-void ImpostorsStart() {}
-void ImpostorsStop() {}

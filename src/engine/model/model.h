@@ -98,11 +98,9 @@ enum ModelEffect : u32 {  // a light laid over it; several add up
 };
 void ModelEffectAdd(HModel model, u32 effect);
 void ModelEffectRemove(HModel model, u32 effect);
-void ModelEffectsLoad(u32 fileId);  // nothing to do: effects are compiled in
 
 void ModelSetDisplayMode(HModel model, u32 mode);  // for who looks for faults: 0, or one of some colours
 void ModelSetTextureMode(HModel model, u32 mode);  // 0, or 2 for light alone
-void ModelSetImpostorDistance(HModel model, f32 distance);  // nothing is drawn as an impostor
 
 // --- Clothes ----------------------------------------------------------------------------------------
 //
@@ -223,5 +221,3 @@ void    ModelToggleDebug();                    // everything stands still, to be
 void ModelSuppressAnimLod(bool isSuppressed);    // what is far moves as often as what is near
 void ModelSuppressAsyncLoad(bool isSuppressed);  // textures are waited for
 void ModelSuppressImpostors(bool isSuppressed);
-void ImpostorsStart();
-void ImpostorsStop();

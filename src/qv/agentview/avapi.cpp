@@ -54,7 +54,6 @@ void AvShutdown() {
     AvStreakShutdown();
     AvProjShutdown();
     AvMusicShutdown();
-    AvSoundShutdown();
     AvTriggerShutdown();
     AvShadowShutdown();
     AvFootprintShutdown();

@@ -31,7 +31,7 @@
 #include <cstdlib>
 #include <vector>
 
-static constexpr u32 FORMS_FILE = 96337, MODEL_EFFECTS_FILE = 206255;
+static constexpr u32 FORMS_FILE = 96337;
 static constexpr u32 SEEN_MODES[] = {GR_MODE_WINDOWED, GR_MODE_FULL_SCREEN};
 
 static StartRecord s_record;
@@ -214,8 +214,6 @@ static void ApplyWorldSettings() {
     CamSetRotateSpeed(static_cast<f32>(PrefGetValue(PREF_VALUE_CAMERA_ROTATION_SPEED)) / 100);
     AvPrefSet(AV_PREF_SHADOWS, s_record.shadowQuality);
     SetInBoth(nullptr, GR_METRIC_TEXTURE_DETAIL, s_record.textureLod);
-    ImpostorsStart();
-    ModelEffectsLoad(MODEL_EFFECTS_FILE);
 }
 
 static void ApplySoundSettings() {
@@ -303,7 +301,6 @@ void UiShutdown() {
     CtlTextMlSetBulletArt({});
     EventRemoveHandler(EVENT_DEVICE_RESET_WANTED, OnDriverError);
     PostProcessStop();
-    ImpostorsStop();
     FrameShutdown();
     UiContextDestroy();
     UiForgetPassword();

@@ -209,8 +209,6 @@ void FrameDragImageDestroy() {
 
 // --- what becomes of a frame
 
-void FrameCursorOnCreate(Frame *) {}
-
 void FrameCursorOnDestroy(Frame * frame) {
     if (frame == s_dragImage) s_dragImage = nullptr;
     DropArt(frame);

@@ -27,7 +27,6 @@ void FrameMouseOnStack(Frame * frame);  // a menu takes the place of another
 void FrameMouseOnState(Frame * frame, u32 changed);
 void FrameMouseOnDestroy(Frame * frame);
 void FrameTitleOnDestroy(Frame * frame);
-void FrameCursorOnCreate(Frame * frame);
 void FrameCursorOnDestroy(Frame * frame);
 void FrameTimerOnDestroy(Frame * frame);
 void FrameTipOnDestroy(Frame * frame);

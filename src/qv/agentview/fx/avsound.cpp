@@ -139,7 +139,6 @@ struct Blows {
 static Blows s_blows;
 
 void AvSoundInit() { s_blows = {}; }
-void AvSoundShutdown() {}
 
 void AvSoundPlayHit(HModel attacker, const AvHitSound & hit, const Coord3f & position, f32 distanceScale,
                     bool isFocus) {

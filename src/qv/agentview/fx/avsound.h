@@ -7,7 +7,6 @@
 #include "qv/agentview/avkeys.h"
 
 void AvSoundInit();
-void AvSoundShutdown();
 
 // Any of the files that the model has for the key; 0: none.
 u32 AvSoundPickFile(HModel model, u32 key);
