@@ -98,8 +98,12 @@ void WriteHouse() {
     model.AddObstacle({{-W - 3, -D - 3}, {W + 3, -D - 3}, {W + 3, D + 3}, {-W - 3, D + 3}});
     model.file.radii.Add({0, 98});
     model.AddView(W + 8, RIDGE);
-    model.AddBlock(At(0, 0, HIGH / 2), {W, D, HIGH / 2});
+    model.AddBlock(At(0, 0, HIGH / 2), {W + 5, D + 5, HIGH / 2});
     model.AddGable({W + 12, D + 12}, HIGH - 6, RIDGE + 2);
+    // What is nearer to the camera than this is not drawn: beside a wall it would see the inside, and beams in the air.
+    constexpr f32 NEAREST = 48;
+    model.AddBlock(At(0, 0, (RIDGE + NEAREST) / 2), {W + NEAREST, D + NEAREST, (RIDGE + NEAREST) / 2},
+                   MDL_SOLID_SIGHT);
     model.Write();
 }
 

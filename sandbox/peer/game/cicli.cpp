@@ -31,8 +31,8 @@ static void DoScene(GamePlayer & player, const std::string &) {
         here.SendInside(
                SceneTellCamera{.time = time, .eye = {eye.x, eye.y, z}, .target = face, .isGlide = isGlide});
     };
-    look(0, {-500, -700, -400}, false);
-    look(5, {-150, -200, -90}, true);
+    look(0, {-30, -760, -330}, false);  // along the street
+    look(5, {-110, -210, -90}, true);
     look(5.1f, {140, 160, -80}, false);
     look(11, {500, 600, -500}, true);
     const auto tell = [&](f32 time, const char16_t * words) {

@@ -1,5 +1,6 @@
 // What the sandbox's items are.
 #include "qv/state/msg/itcli.h"
+#include "qv/const/constcolor.h"
 #include "qv/const/constitem.h"
 #include "qv/const/constskill.h"
 #include "sandbox/content/books/files.h"
@@ -222,6 +223,12 @@ u32 GameThingFormula(u32 def) {
     const u32     slot = ItemCliTypeGetEquipSlot(GameThingType(def));
     return slot <= EQUIP_OFF_HAND ? WEAPON : slot < EQUIP_COSTUME ? ARMOUR : ITEM_NO_FORMULA;
 }
+
+static const CodedChar * NameOf(const Def & def, const GameThing & thing) {
+    constexpr TextId TEXT_DYE_OF{26850};
+    if (def.type != ITEM_TYPE_DYE || !thing.color) return TextEncode(def.name);
+    return TextEncode(TEXT_DYE_OF, {{TEXT_CODED1, TextEncode(ConstItemColorGet(thing.color).nameText)}});
+}
 u32 GameThingUsage(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].usage : u32{ITEM_USAGES}; }
 u32 GameThingTarget(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].target : u32{ITEM_TYPES}; }
 
@@ -243,7 +250,7 @@ void GameTellThing(GamePlayer & player, const GameThing & thing) {
                                    .element = def.element,
                                    .usage = def.usage,
                                    .target = def.target};
-    GamePut(tell.name, TextEncode(def.name));
+    GamePut(tell.name, NameOf(def, thing));
     if (thing.isPvp) tell.flags |= ITEM_IS_PVP;
     if (thing.upgrade) tell.flags |= PVP_SUFFIX;
     for (const u32 part : {thing.def, thing.upgrade})
