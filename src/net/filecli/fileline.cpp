@@ -93,6 +93,7 @@ private:
     std::vector<u8> m_index;
     FileArrival     m_file;
     bool            m_isInFile = false;
+    bool            m_isIndexWhole = false;
 };
 
 void Line::Start(const char16_t * host, const NetAddr & addr) {
@@ -202,12 +203,13 @@ bool Line::OnPacket() {
     FileMsgError      error;
     FileMsgIndexPiece piece;
     switch (m_packet.type) {
-    case FILE_PACKET_INDEX:
-        if (m_body.size() < sizeof(piece)) return false;
+    case FILE_PACKET_INDEX:  // once: what is on its way was asked for by its rows
+        if (m_isIndexWhole || m_body.size() < sizeof(piece)) return false;
         MemCopy(&piece, m_body.data(), sizeof(piece));
         m_index.insert(m_index.end(), m_body.begin() + sizeof(piece), m_body.end());
         if (piece.allBytes > MOST_INDEX_BYTES || m_index.size() > piece.allBytes) return false;
-        if (m_index.size() == piece.allBytes) Arrive({FileArrival::INDEX, {}, std::exchange(m_index, {})});
+        m_isIndexWhole = m_index.size() == piece.allBytes;
+        if (m_isIndexWhole) Arrive({FileArrival::INDEX, {}, std::exchange(m_index, {})});
         return true;
     case FILE_PACKET_HEADER: return OnHeader();
     case FILE_PACKET_DATA:

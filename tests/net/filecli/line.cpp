@@ -26,8 +26,10 @@ FUZZ_TARGET(FileLine) {
     send(server, data, bytes, MSG_NOSIGNAL);
     shutdown(server, SHUT_WR);
     FileArrival arrival;
+    u32         indexes = 0;
     do {
         while (!line->Take(&arrival)) wake.Wait(1000);
+        ASSERT_LE(indexes += arrival.kind == FileArrival::INDEX, 1u);
         if (arrival.kind != FileArrival::FILE) continue;
         const FileMsgHeader header = arrival.header;
         const u32           asked = header.id - FIRST;
