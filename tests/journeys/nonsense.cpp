@@ -35,8 +35,7 @@ TEST(Journey, AServerTalksNonsense) {
         random.Fill(bytes, sizeof(bytes));
         const u32 count = WildMessages(bytes, sizeof(bytes)).Write(channel, piece);
         const u32 number = piece[0] | piece[1] << 8;
-        // These lead to another map, and to the selection.
-        if (number == MissionTellFiles::ID || number == CreateTellMade::ID) continue;
+        if (number == CreateTellMade::ID) continue;  // leads to the selection
         EXPECT_TRUE(decoder.Receive(channel, count, piece, 0));
         if (i % 5 == 0) player.Wait(30);
         ASSERT_FALSE(HasFailure()) << "message " << i << ", " << number;

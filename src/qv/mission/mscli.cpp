@@ -27,6 +27,7 @@ struct Instance {
     i64                 serverAhead = 0;  // of our clock
     std::map<std::u16string, f32> values;
     std::vector<u32>              files;
+    bool                          areFilesTold = false;
     bool                          isFetching = false;
 
     ~Instance() {
@@ -94,14 +95,15 @@ static bool OnValue(const MissionTellValue & message) {
     return true;
 }
 
+// Once: all that is seen lives in the map that they bring.
 static bool OnFiles(const MissionTellFiles & message) {
     constexpr usize MOST = 100000;
     Instance &      here = Here();
-    if (!TOPIC_CHECK(here.isKnown && !here.isFetching && here.files.size() < MOST)) return true;
+    if (!TOPIC_CHECK(here.isKnown && !here.areFilesTold && here.files.size() < MOST)) return true;
     here.files.insert(here.files.end(), message.files.begin(), message.files.end());
     if (!message.isLast) return true;
     const std::vector<u32> files = std::exchange(here.files, {});
-    here.isFetching = true;
+    here.areFilesTold = here.isFetching = true;
     DnRequestManifest(static_cast<u32>(files.size()), files.data(), OnFilesThere, nullptr);
     return true;
 }

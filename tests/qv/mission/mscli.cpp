@@ -125,6 +125,10 @@ TEST_F(Mission, GoesFromGameToGame) {
     EXPECT_EQ(MissionCliGetPlayerId(), 3u);
     EXPECT_EQ(MissionCliGetMap(), MISSION_MAP_GAME);
 
+    s_net.manifest = nullptr;
+    bench.Receive(MissionTellFiles{.isLast = 1});
+    EXPECT_FALSE(s_net.manifest) << "the map comes once";
+
     // A portal: the old game's end comes first, and is no way back to the first screens.
     bench.Receive(MissionTellTravel{.map = 5});
     left.then = [&](const GameLeft &) {
