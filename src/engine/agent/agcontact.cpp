@@ -27,23 +27,26 @@ static f32 TimeToContact(f32 distSq, f32 speedSq, f32 approach, f32 reachSq) {
 // --- cells
 
 bool CAgent::UpdateGrid(u32 time, const AgentPoint & point) {
-    AgentGrid & grid = AgentGetContext().worlds[world].grid;
-    const f32   reach = m_boundingRadius + AGENT_SPACING / 2;
-    const f32   radii[AGENT_GRID_LINKS] = {reach, m_sightRadii ? client.sightRadii[0] : reach};
-    const bool  isThere = IsInWorld() && !(m_flags & AGENT_FLAG_INVISIBLE) && AgentIsPoint(point);
-    bool        hasMoved = false;
-    f32         nearest = std::numeric_limits<f32>::infinity();  // ms to the far edge of his cells
-    const auto  axis = [&](f32 speed, f32 at, f32 radius, i8 low, i8 high) {
-        if (speed > 0) nearest = std::min(nearest, (high * AgentGrid::CELL - at - radius) * 1000 / speed);
-        if (speed < 0) nearest = std::min(nearest, (at - radius - low * AgentGrid::CELL) * 1000 / -speed);
+    AgentGrid &    grid = AgentGetContext().worlds[world].grid;
+    const f32      reach = m_boundingRadius + AGENT_SPACING / 2;
+    const f32      radii[AGENT_GRID_LINKS] = {reach, m_sightRadii ? client.sightRadii[0] : reach};
+    const bool     isThere = IsInWorld() && !(m_flags & AGENT_FLAG_INVISIBLE) && AgentIsPoint(point);
+    bool           hasMoved = false;
+    f32            nearest = std::numeric_limits<f32>::infinity();  // ms to the far edge of his cells
+    const Rect2f & edges = AgentGetContext().bounds;  // who has come there gets no farther
+    const auto     axis = [&](f32 speed, f32 at, f32 first, f32 last, f32 radius, i8 low, i8 high) {
+        if (speed > 0 && at < last)
+            nearest = std::min(nearest, (high * AgentGrid::CELL - at - radius) * 1000 / speed);
+        if (speed < 0 && at > first)
+            nearest = std::min(nearest, (at - radius - low * AgentGrid::CELL) * 1000 / -speed);
     };
     for (u32 link = 0; link < AGENT_GRID_LINKS; ++link) {
         const f32  radius = radii[link];
         const auto cells = isThere ? AgentGrid::CellsOfCircle({point.x, point.y}, radius) : AgentCells{};
         hasMoved |= grid.Move(link, id, &m_cells[link], cells);
         if (!isThere) continue;
-        axis(m_velocity.x, point.x, radius, cells.x0, cells.x1);
-        axis(m_velocity.y, point.y, radius, cells.y0, cells.y1);
+        axis(m_velocity.x, point.x, edges.x0, edges.x1, radius, cells.x0, cells.x1);
+        axis(m_velocity.y, point.y, edges.y0, edges.y1, radius, cells.y0, cells.y1);
     }
     m_timeGridEvent = 0;
     if (IsMoving() && nearest < std::numeric_limits<f32>::infinity()) m_timeGridEvent = After(time, nearest);

@@ -265,6 +265,20 @@ TEST(Agents, ThePredictionFollowsTheServersClock) {
     world.In([] { EXPECT_NEAR(AgentGetPoint(1).x, -500, 1); });
 }
 
+// A server may say that somebody runs out of the world for days: he waits at its edge, and not millisecond by millisecond.
+TEST(Agents, WaitAtTheEdgeOfTheWorld) {
+    World    world;
+    AgentAdd lost = Walker(1, {0, 0});
+    lost.velocity = {1e6f, 0};
+    lost.timeStopMovement = 500000000;
+    world.Apply(lost);
+    world.Apply(AgentClockAdvance{.time = 1000});
+    world.In([] {
+        AgentTimerQueue & timers = AgentGetContext().worlds[WORLD_SYNC].timers;
+        EXPECT_GT(timers.Advance(0, [] {}, [] { return false; }), 1000u);
+    });
+}
+
 // --- many of them
 
 struct Order {
