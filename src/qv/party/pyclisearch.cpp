@@ -118,8 +118,9 @@ static bool OnBattle(const PartyTellBattle & message) {
     if (!TOPIC_CHECK(state.battlesToCome)) return true;
     --state.battlesToCome;
     Terminate(battle.name);
-    // Types that nobody knows here are left out.
-    if (TOPIC_CHECK(battle.id && battle.type < PARTY_BATTLE_TYPES)) state.battles.push_back(battle);
+    // Types that nobody knows here are left out, and numbers that are taken: windows find a battle by its own.
+    if (TOPIC_CHECK(battle.id && battle.type < PARTY_BATTLE_TYPES && !PartyCliGetBattle(battle.id)))
+        state.battles.push_back(battle);
     TellBattles();
     return true;
 }

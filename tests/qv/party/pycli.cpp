@@ -117,6 +117,11 @@ TEST(Party, NonsenseChangesNothing) {
         .missions = {1, {5000}}, .foes = {1, {1}}, .foeNames = {1, {1}}, .foeDescriptions = {1, {1}}});
     bench.Receive(PartyTellMissions{.missions = {1, {5}}, .foes = {2, {1, 2}}, .foeNames = {1, {1}}});
     bench.Receive(PartyTellListing{.listing = {.id = 1, .category = 77}});
+    bench.Receive(PartyTellBattles{.count = 3});
+    for (const u32 id : {5u, 1u, 1u})  // the list of battles would never end
+        bench.Receive(PartyTellBattle{.battle = {.id = id, .type = PARTY_BATTLE_PRACTICE}});
+    u32 third = 2;
+    EXPECT_FALSE(PartyCliEnumBattles(&third));
     EXPECT_EQ(hero.Take() + missions.Take() + listing.Take(), 0u);
     EXPECT_EQ(PartyCliGetPlayerCount(), 0u);
     EXPECT_EQ(PartyCliGetPartyId(), OWN);
