@@ -100,6 +100,14 @@ static bool IsSiblingQueued(FrameId item) {
 
 // --- the queue ------------------------------------------------------------------------------------------
 
+static bool IsFull(FrameId queue) {
+    constexpr u32 MOST = 1024;  // more than an hour's reading
+    u32           count = 0;
+    FrameId       item = FrameGetRelative(queue, FRAME_FIRST);
+    for (; item && count < MOST; ++count) item = FrameGetRelative(queue, FRAME_NEXT, item);
+    return count == MOST;
+}
+
 void Queue::OnCreate(const void * param) const {
     if (!VERIFY(param)) return;
     const u32 priority = *static_cast<const u32 *>(param);
@@ -110,6 +118,7 @@ void Queue::OnCreate(const void * param) const {
 }
 
 FrameId Queue::Add(const UiPlacementItem & item) const {
+    if (IsFull(Id())) return FRAME_NONE;
     const FrameId made = UiPlacementContainerAddItem(Id(), item);
     if (!made) return FRAME_NONE;
     FrameShow(made, false);

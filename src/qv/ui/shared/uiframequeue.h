@@ -9,7 +9,7 @@ constexpr u32 UI_FRAME_QUEUE_CLOSE_EMPTY = FRAME_STYLE_EX;  // goes with its las
 
 void UiFrameQueueProc(const FrameMsg & msg);  // createParam: its priority, a u32 *
 
-FrameId UiFrameQueueAdd(FrameId queue, const UiPlacementItem & item);
+FrameId UiFrameQueueAdd(FrameId queue, const UiPlacementItem & item);  // none: too many wait
 void    UiFrameQueueDismiss(FrameId queue, u32 childCode);
 void    UiFrameQueueClear(FrameId queue);
 FrameId UiFrameQueueGetItem(FrameId queue, u32 childCode);  // or none

@@ -46,6 +46,19 @@ TEST(UiFrameQueue, ShowsOneAfterTheOther) {
     EXPECT_FALSE(FrameIsValid(queue));
 }
 
+// A server can say more than anybody will read.
+TEST(UiFrameQueue, IsFullInTheEnd) {
+    constexpr u32 FLOOD = 5000;
+    FrameBench    bench;
+    const FrameId queue = MakeQueue(1);
+    u32           count = 0;
+    while (count < FLOOD && UiFrameQueueAdd(queue, {0, count + 1, ItemProc})) ++count;
+    EXPECT_LT(count, FLOOD);
+    UiFrameQueueDismiss(queue, 2);
+    EXPECT_TRUE(UiFrameQueueAdd(queue, {0, FLOOD, ItemProc}));
+    Log();
+}
+
 // Against a sorted list.
 TEST(UiFrameQueue, NeverForgetsTheNext) {
     struct Item {

@@ -32,7 +32,8 @@ class CVendor final : public UiCtlInstance {
         When(CHILD_PAGES, CTLPAGE_NOTIFY_PAGE, &CVendor::OnPage);
     }
     void OnOffer(const GmVendorOffer & msg) {
-        if (!msg.offer || msg.offer->service >= CHAR_SERVICES) return;
+        constexpr i32 MOST_PAGES = CHAR_SERVICES;
+        if (!msg.offer || msg.offer->service >= CHAR_SERVICES || m_pages >= MOST_PAGES) return;
         const TabRow & tab = TABS[msg.offer->service];
         if (!tab.proc) return;
         CtlPageAddPage(Child(CHILD_PAGES), TextEncode(tab.name), 0, m_pages++, tab.proc, msg.offer);

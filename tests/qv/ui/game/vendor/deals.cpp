@@ -64,6 +64,15 @@ TEST_F(Deals, BuysAndSellsWhileTheServerIsSlow) {
     ExpectSame();
 }
 
+TEST_F(Deals, AMerchantWhoNeverEndsIsCutShort) {
+    constexpr i32 FLOOD = 100;
+    Call(PEER_CHCLIVENDOR, "0");
+    const ServiceOffer offer = {.service = SERVICE_SELL, .agent = 1, .price = 0, .isNew = false};
+    for (i32 i = 0; i < FLOOD; ++i) FrameBroadcast(ServiceOffered{&offer});
+    EXPECT_TRUE(Tab(CHAR_SERVICES - 1));
+    EXPECT_FALSE(Tab(FLOOD));
+}
+
 TEST_F(Deals, CraftsWhatTheMaterialsGive) {
     Call(PEER_CHCLIVENDOR, "1");
     const FrameId craft = Tab(0);
