@@ -43,8 +43,11 @@ static u32 AlphaAt(f32 length) {
 }
 
 bool CompassMarkers::Update(const CompassView & view) {
-    constexpr f32 HALF = 16;
-    const usize   pictures = m_pictures.size();
+    constexpr f32   HALF = 16;
+    constexpr usize MOST_PICTURES = 256;
+    const bool      isFull = !m_isKnown && m_pictures.size() > MOST_PICTURES;
+    if (isFull) m_pictures.clear();  // those of markers that are long gone
+    const usize pictures = m_pictures.size();
     if (!m_isKnown) Collect();
     for (Marker & marker : m_markers) {
         const Coord2f offset = view.Offset(marker.place);
@@ -53,7 +56,7 @@ bool CompassMarkers::Update(const CompassView & view) {
         marker.sprites->Add(view.Point(marker.offset), view.Pixels(HALF), 0xFFFFFF | alpha << 24);
     }
     for (const auto & [picture, sprites] : m_pictures) sprites->Show();
-    return m_pictures.size() != pictures;
+    return isFull || m_pictures.size() != pictures;
 }
 
 // --- Which one is meant -----------------------------------------------------------------------------

@@ -8,7 +8,7 @@
 class CompassMarkers {
 public:
     void AddContent(FrameId frame) const;
-    // True: a picture is there that was not, and the content must be painted anew.
+    // True: they are other pictures than before, and the content must be painted anew.
     bool Update(const CompassView & view);
     void Forget() { m_isKnown = false; }  // a marker changed, or what is explored
 

@@ -47,7 +47,9 @@ CGmMapMarkerLayer::CGmMapMarkerLayer(CGmMapCamera * camera) : CGmMapLayer(camera
 }
 
 void CGmMapMarkerLayer::Collect() {
+    constexpr usize MOST_PICTURES = 256;
     m_markers.clear();
+    if (m_pictures.size() > MOST_PICTURES) m_pictures.clear();  // those of markers that are long gone
     m_isKnown = true;
     m_zoom = 0;
     u32 cursor = 0;

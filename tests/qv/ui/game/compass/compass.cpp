@@ -231,6 +231,12 @@ TEST_F(Compass, BelievesNoWildMessage) {
         for (u32 & knot : drawn.knots.items) knot = i * 2654435761u;
         TopicBench::Receive(drawn);
     }
+    constexpr u32 SIGNS = 300;
+    for (u32 i = 0; i < 3 * SIGNS; ++i) {  // ever new ones
+        TopicBench::Receive(
+            MapTellMarker{.marker = 100 + i % SIGNS, .point = {0, -3000}, .flags = 3, .image = 1000 + i});
+        if (i % SIGNS == SIGNS - 1) m_bench.Run(200);
+    }
     s_look = {NAN, NAN, NAN};
     m_bench.Run(200);
     s_at = {1e9f, -1e9f};
