@@ -1,5 +1,7 @@
 // Everything goes wrong: answers are late, connections end, downloads break off, the display is taken away. The player
 // always learns what has happened and can go on, and has afterwards what he had before.
+#include "engine/agent/agent.h"
+#include "engine/agent/agmsg.h"
 #include "engine/gr/core/grdev.h"
 #include "evening.h"
 #include "qv/download/dn.h"
@@ -161,9 +163,17 @@ TEST_F(BadDay, BeginsAtTheLogin) {
     LogIn();
     player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
     player.Wait(600);
+    AgentApply(AgentAdd{.agent = 1,  // told before there is a map, by a server that is gone then
+                        .def = AGENT_DEF_CHAR,
+                        .direction = {1, 0},
+                        .maxSpeed = 235,
+                        .moveSpeed = 1,
+                        .boundingRadius = 14});
+    EXPECT_TRUE(AgentValidate(1));
     CutAt({GameEnter::ID});
     player.Click("Play");
     ReadNotice("The connection to the server was lost.");
+    EXPECT_FALSE(AgentValidate(1)) << "the next game has somebody else of that number";
     CutAt({MissionReady::ID});
     player.Click("Play");
     GoBack();

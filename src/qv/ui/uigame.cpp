@@ -1,6 +1,7 @@
 #include "qv/ui/uigame.h"
 #include "base/os/install/install.h"
 #include "base/rtl/str.h"
+#include "engine/agent/agent.h"
 #include "engine/event/event.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/gr/fnt/grfont.h"
@@ -598,6 +599,8 @@ void CGame::LeaveWorld() {
     if (MapIsCreated()) {
         AvShutdown();
         MapDestroy();
+    } else {
+        AgentRemoveAll();  // a server may tell of them before there is a map
     }
     GrFontPurgeRanges();
 }
