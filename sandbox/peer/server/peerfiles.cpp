@@ -226,6 +226,7 @@ bool PeerFiles::Begin(PeerClient & client, Link & link) {
         SendPacket(client, &link.sent, FILE_PACKET_ERROR, FileMsgError{request.id, FILE_SERVER_NO_FILE});
         return true;
     }
+    if (fault == PEER_FILE_INDEX) SendIndex(client, link);
     u32 version = 0;
     if (!file->older.empty()) std::memcpy(&version, PeerHash(file->older).data(), sizeof(version));
     link.data = file->path.empty() ? file->data : ReadFile(file->path);

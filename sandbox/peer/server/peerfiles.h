@@ -14,6 +14,7 @@ enum PeerFileFault : u32 {
     PEER_FILE_OTHER,    // one that nobody has asked for, in its place
     PEER_FILE_MISSING,  // an error
     PEER_FILE_SILENT,   // half of it, and nothing more on this connection
+    PEER_FILE_INDEX,    // before it the index once more, as it is now
 };
 
 class PeerFiles {

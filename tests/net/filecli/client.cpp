@@ -177,6 +177,27 @@ TEST_F(Files, ComeOnAnotherLine) {
     ExeTimeSetSource(nullptr);
 }
 
+// A server that tells another index in the middle is left: what was asked for is of the first one.
+TEST_F(Files, AreOfOneIndexAConnection) {
+    constexpr u32    FIRST = 100, KEPT = 120, END = 140;
+    std::vector<u32> wanted;
+    for (u32 id = FIRST; id < END; ++id) {
+        Put(id, 2000);
+        wanted.push_back(id);
+    }
+    FileClient client(m_param);
+    ASSERT_TRUE(TestUntil([&] { return client.HasIndex(); }));
+    m_peer.Run([&] {
+        for (u32 id = KEPT; id < END; ++id) m_peer.Files().Remove(id);
+        m_peer.Files().Spoil(FIRST, PEER_FILE_INDEX);
+    });
+    client.Request(END - FIRST, wanted.data(), FILE_PRIORITY_FIRST);
+    for (const u32 id : wanted) {
+        ASSERT_TRUE(Ends(client, id)) << id;
+        EXPECT_EQ(client.GetStatus(id) == FileStatus::THERE, id < KEPT) << id;
+    }
+}
+
 TEST_F(Files, AForgedIndexChangesNothing) {
     Put(100, 10, FILE_SET_START);
     Write(100, {5});
