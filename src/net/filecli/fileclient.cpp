@@ -312,7 +312,7 @@ void FileClient::FetchSides(u32 fileId) {
 }
 
 void FileClient::KeepIndex() {
-    if (m_isIndexKept || !m_isCompared) return;
+    if (m_isIndexKept || !m_isCompared || !m_hasIndex) return;  // without one, others read the former
     for (const Row & row : m_rows)
         if (row.oldVersion) return;
     m_isIndexKept = true;
