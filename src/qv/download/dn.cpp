@@ -27,9 +27,21 @@ static std::unique_ptr<FileClient> s_client;  // none: nothing is downloaded
 static std::unique_ptr<DnWindow>   s_splash;
 static bool                        s_isEnabled = true;
 
+// Whoever waits for files gives up when the file client has made no step for so long.
+struct Patience {
+    u64 steps = 0;
+    u32 sinceMs = 0;
+
+    bool IsOver() {
+        constexpr i32 MOST_MS = 30000;
+        const u64     now = s_client->GetProgress().steps;
+        if (std::exchange(steps, now) != now) sinceMs = ExeTimeGetMs();
+        return ExeTimeDiff(ExeTimeGetMs(), sinceMs) >= MOST_MS;
+    }
+};
 struct Renewal {
     void (*proc)() = nullptr;
-    u32 sinceMs = 0;
+    Patience patience;
 };
 static Renewal s_renewal;
 
@@ -162,15 +174,14 @@ void DnSetMode(u32 mode) {
 struct Manifest {
     DnManifestProc   proc;
     void *           user;
-    std::vector<u32> files;        // not seen yet
-    u64              steps = 0;    // of the file client
-    u32              sinceMs = 0;  // it has made none
+    std::vector<u32> files;  // not seen yet
+    Patience         patience;
 };
 static std::vector<Manifest> s_manifests;
 
 void DnRequestManifest(u32 count, const u32 * fileIds, DnManifestProc proc, void * user) {
     if (s_client) s_client->Request(count, fileIds, FILE_PRIORITY_FIRST);
-    s_manifests.push_back({proc, user, {fileIds, fileIds + count}, 0, ExeTimeGetMs()});
+    s_manifests.push_back({proc, user, {fileIds, fileIds + count}, {0, ExeTimeGetMs()}});
 }
 void DnCancelManifest(DnManifestProc proc, void * user) {
     std::erase_if(s_manifests, [=](const Manifest & one) { return one.proc == proc && one.user == user; });
@@ -182,7 +193,6 @@ static FileStatus StatusOf(u32 file) {
 }
 
 static FileStatus Follow(Manifest * manifest) {
-    constexpr i32 PATIENCE_MS = 30000;
     while (!manifest->files.empty()) {
         const FileStatus status = StatusOf(manifest->files.back());
         if (status == FileStatus::NOT_TO_BE_HAD) return status;
@@ -190,20 +200,16 @@ static FileStatus Follow(Manifest * manifest) {
         manifest->files.pop_back();
     }
     if (manifest->files.empty()) return FileStatus::THERE;
-    const u64 steps = s_client->GetProgress().steps;
-    if (std::exchange(manifest->steps, steps) != steps) manifest->sinceMs = ExeTimeGetMs();
-    return ExeTimeDiff(ExeTimeGetMs(), manifest->sinceMs) < PATIENCE_MS ? FileStatus::COMING
-                                                                        : FileStatus::NOT_TO_BE_HAD;
+    return manifest->patience.IsOver() ? FileStatus::NOT_TO_BE_HAD : FileStatus::COMING;
 }
 
 void DnRenew(void (*proc)()) {
-    s_renewal = {proc, ExeTimeGetMs()};
+    s_renewal = {proc, {0, ExeTimeGetMs()}};
     if (s_client) s_client->Renew();
 }
 static void FollowRenewal() {
-    constexpr i32 PATIENCE_MS = 30000;
-    const bool    isDone = !s_client || (s_client->HasIndex() && s_client->HasSet(FILE_SET_START)) ||
-                        ExeTimeDiff(ExeTimeGetMs(), s_renewal.sinceMs) >= PATIENCE_MS;
+    const bool isDone = !s_client || (s_client->HasIndex() && s_client->HasSet(FILE_SET_START)) ||
+                        s_renewal.patience.IsOver();
     if (isDone) std::exchange(s_renewal, {}).proc();
 }
 
