@@ -171,6 +171,11 @@ void FileClient::OnEnd() {
     m_flight.clear();
     m_flightBytes = 0;
     m_partBytes = 0;
+    // Who has all that he asked for can wait: many lose their connection at once, and the servers have to come back.
+    if (m_hasIndex)
+        m_isAwaited = std::ranges::any_of(m_rows, [](const Row & row) {
+            return row.priority == FILE_PRIORITY_FIRST && row.state != THERE && row.state != FAILED;
+        });
 }
 
 // A server tells its index once a connection.
