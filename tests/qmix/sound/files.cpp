@@ -243,7 +243,6 @@ TEST(Files, StreamsGoWhereTheyAreSent) {
     }
 }
 
-// Parts of a sentence change while it plays: whoever hears a later one stays in it.
 // Whoever is asked for samples may stop the channel that wants them, and release all other sounds.
 TEST(Files, StreamsEndWhileTheyAreRead) {
     Mixer                        mixer(8, 16, AUDIO_INIT_STREAMS_BY_UPDATE);
@@ -303,6 +302,7 @@ TEST(Files, StreamsComeBackForwards) {
     other->Release();
 }
 
+// Parts of a sentence change while it plays: whoever hears a later one stays in it.
 TEST(Files, SamplesFollowEachOther) {
     Mixer                  mixer;
     const std::vector<i16> first = Noise(2000), second(6000, 1000);
