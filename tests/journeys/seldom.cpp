@@ -13,6 +13,7 @@
 #include "qv/ui/game/view/gmview.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "testlib/player/town.h"
+#include <cmath>
 
 class Seldom : public testing::Test {
 protected:
@@ -23,9 +24,12 @@ protected:
         EXPECT_TRUE(CommSendChat(command, 0));
         player.Wait(ON_ITS_WAY_MS);
     }
-    void ExpectShown(const char16_t * command, const char * text) {
+    void Say(const char16_t * command, const std::function<bool()> & isSo) {  // on a busy machine later
         Say(command);
-        player.Until([&] { return player.Sees(text); });
+        player.Until(isSo);
+    }
+    void ExpectShown(const char16_t * command, const char * text) {
+        Say(command, [&] { return player.Sees(text); });
     }
 
     Player player;
@@ -33,10 +37,8 @@ protected:
 
 TEST_F(Seldom, BefallsCharactersAndThings) {
     const u32 own = CharCliAgentGetControlled();
-    Say(u"/disguise 4");
-    EXPECT_TRUE(CharCliAgentGetModelOverride(own));
-    Say(u"/wound 60");
-    EXPECT_NEAR(AvGetHealth(own).value, 0.6, 0.05);
+    Say(u"/disguise 4", [=] { return CharCliAgentGetModelOverride(own) != nullptr; });
+    Say(u"/wound 60", [=] { return std::abs(AvGetHealth(own).value - 0.6f) < 0.05f; });
     Say(u"/status 33");
     TArray<u32> things;
     AvEnumAgents(AV_TYPE_GADGET, &things);
@@ -52,8 +54,7 @@ TEST_F(Seldom, BefallsCharactersAndThings) {
         return CharCliMarkerEnum(&cursor, &marker);
     };
     EXPECT_TRUE(hasMarkers());
-    Say(u"/markers 0");
-    EXPECT_FALSE(hasMarkers());
+    Say(u"/markers 0", [&] { return !hasMarkers(); });
     PostProcEnable();
     EXPECT_TRUE(PostProcIsInitialized());
     Say(u"/screen 4 0.9");
@@ -61,8 +62,7 @@ TEST_F(Seldom, BefallsCharactersAndThings) {
     Say(u"/mapeffect 622");
     player.Picture("seldom_befallen");
     PostProcDisable();
-    Say(u"/disguise 0");
-    EXPECT_FALSE(CharCliAgentGetModelOverride(own));
+    Say(u"/disguise 0", [=] { return !CharCliAgentGetModelOverride(own); });
     player.Wait(200);
     player.Picture("seldom_himself");
 }
@@ -75,29 +75,24 @@ TEST_F(Seldom, IsToldByMissionsAndServers) {
     ExpectShown(u"/partynotice 40", "Another party waits");
     Say(u"/partyothers 3");
     ExpectShown(u"/partymessage", "Go without them?");
-    Say(u"/district 7");
-    EXPECT_EQ(MissionCliGetDistrict(), 7);
+    Say(u"/district 7", [] { return MissionCliGetDistrict() == 7; });
     player.Picture("seldom_told");
     player.Click("No");
-    Say(u"/partynotice 0");
-    EXPECT_FALSE(player.Sees("Another party waits"));
+    Say(u"/partynotice 0", [&] { return !player.Sees("Another party waits"); });
     ExpectShown(u"/message", "The tide gates close");
     player.Click("OK");
 
     EXPECT_FALSE(MissionCliIsGameMaster());
-    Say(u"/role master");
-    EXPECT_TRUE(MissionCliIsGameMaster());
-    Say(u"/role");
+    Say(u"/role master", [] { return MissionCliIsGameMaster(); });
+    Say(u"/role", [] { return !MissionCliIsGameMaster(); });
     const u32 hall = GuildCliGetHallMap();
-    Say(u"/hall 0");
-    EXPECT_NE(GuildCliGetHallMap(), hall);
+    Say(u"/hall 0", [=] { return GuildCliGetHallMap() != hall; });
 
     for (const char16_t * command : {u"/objective", u"/objectivetext", u"/objectivedone"}) Say(command);
     const FrameId log = GmViewOpenWindow(GameView(), GM_WINDOW_QUESTS);
     player.Click("What is to be done here");
     player.Until([&] { return player.Sees("The tide is late"); });
-    Say(u"/objective Light the lamp on the pier.");
-    EXPECT_TRUE(player.Sees("Light the lamp on the pier"));
+    ExpectShown(u"/objective Light the lamp on the pier.", "Light the lamp on the pier");
     player.Picture("seldom_objectives");
     FrameDestroy(log);
 
@@ -112,7 +107,7 @@ TEST_F(Seldom, IsADeckThatIsDealt) {
     constexpr u32 DEALERS_YARD = 823;
     PrefSetFlag(PREF_FLAG_DECK_SHOWS_LIST, true);
     GoTo(player, DEALERS_YARD);
-    EXPECT_NE(PrefGetValue(PREF_VALUE_SEALED_SEED), 0u);
+    player.Until([] { return PrefGetValue(PREF_VALUE_SEALED_SEED) != 0; });
     player.Click("SkillBar");
     player.Await("DeckBuilder");
     player.Picture("seldom_deck");
@@ -124,6 +119,14 @@ TEST(Announcements, ChangeWhileOneReadsThem) {
                              "[ChatFilter]\nherring = Censor\n";
     Player            player;
     player.Until([&] { return player.Sees("Welcome to the sandbox"); });
+    player.Until([&] {  // whoever is connected will hear of it
+        bool isConnected = false;
+        player.Servers().Run([&] {
+            for (const PeerClient & client : player.Servers().Listener().Clients())
+                isConnected |= client.session && client.wire.Protocol() == MSG_PROTOCOL_LOGIN;
+        });
+        return isConnected;
+    });
     player.Wait(2500);  // the servers look once a second
     char16_t word[] = u"herring";
     ChatFilterApply(word, LEVEL);

@@ -33,7 +33,7 @@ bool CAgent::UpdateGrid(u32 time, const AgentPoint & point) {
     const bool     isThere = IsInWorld() && !(m_flags & AGENT_FLAG_INVISIBLE) && AgentIsPoint(point);
     bool           hasMoved = false;
     f32            nearest = std::numeric_limits<f32>::infinity();  // ms to the far edge of his cells
-    const Rect2f & edges = AgentGetContext().bounds;  // who has come there gets no farther
+    const Rect2f & edges = AgentGetContext().bounds;                // who has come there gets no farther
     const auto     axis = [&](f32 speed, f32 at, f32 first, f32 last, f32 radius, i8 low, i8 high) {
         if (speed > 0 && at < last)
             nearest = std::min(nearest, (high * AgentGrid::CELL - at - radius) * 1000 / speed);
