@@ -38,6 +38,8 @@ using SetSortHandler = CtlMsg<CtlDropList, 82, CtlDropListSortProc>;
 using SetItemData = CtlMsg<CtlDropList, 83, ItemData>;
 
 constexpr u32 CHILD_POPUP = 0;
+// While it is open they are for it, before the buttons of its dialog: Enter chooses, and buys nothing.
+constexpr u32 CLOSING_KEYS[] = {OS_KEY_ESCAPE, OS_KEY_ENTER, OS_KEY_PAD_ENTER};
 constexpr u32 NO_ITEM = 0;
 
 FrameId PopupOf(FrameId list) {  // none as soon as it closes
@@ -214,6 +216,7 @@ void CtlDropList::OpenPopup() {
     const FrameId popup =
         FrameCreate(Id(), STYLES, CHILD_POPUP, skin.proc ? skin.proc : CtlDropListPopupProc);
     if (!popup) return;
+    for (const u32 key : CLOSING_KEYS) FrameRegisterKey(Id(), key, FRAME_KEY_PRIORITY);
     FrameSubclass(popup, HoverProc);
     FillPopup();
 }
@@ -328,6 +331,7 @@ void CtlDropList::OnChildNotify(const FrameNotifyMsg & notify) {
         FrameContentClear(Id());
         FrameInvalidateLayout(Id());
         if (notify.notifyId == FRAME_NOTIFY_CREATED) return;
+        for (const u32 key : CLOSING_KEYS) FrameUnregisterKey(Id(), key, FRAME_KEY_PRIORITY);
         if (Has(CTL_STYLE_TAB_STOP)) FrameUnregisterChars(Id());
         Notify(CTLDROPLIST_NOTIFY_CLOSED);
         return;

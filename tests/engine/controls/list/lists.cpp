@@ -1,4 +1,5 @@
 // Lists against plain vectors: whatever is added, moved, hidden, sorted or chosen, in whatever order texts arrive.
+#include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/ctltextselectable.h"
 #include "engine/controls/hand.h"
@@ -326,6 +327,25 @@ TEST_F(DropList, IsOperatedByKeys) {
     hand.Timer();
     hand.Key('A');
     EXPECT_EQ(Selected(), 3u);
+}
+
+TEST_F(DropList, AnOpenOneKeepsEnterFromTheDialogsButton) {
+    static u32 s_presses;
+    s_presses = 0;
+    Make();
+    Add(u"Birch", 1);
+    const FrameId buy = hand.Add(CtlBtnProc, CTLBTN_STYLE_DEFAULT, nullptr, {60, 20});
+    hand.onNotify = [buy](const FrameNotifyMsg & notify) {
+        if (notify.childCode == FrameGetChildId(buy) && notify.notifyId == CTLBTN_NOTIFY_PRESSED) ++s_presses;
+    };
+    FrameSetFocus(list);
+    CtlDropListOpen(list);
+    hand.bench.Step();
+    hand.bench.Key(OS_KEY_ENTER);
+    EXPECT_FALSE(CtlDropListIsOpen(list));
+    EXPECT_EQ(s_presses, 0u);
+    hand.bench.Key(OS_KEY_ENTER);
+    EXPECT_EQ(s_presses, 1u);
 }
 
 TEST_F(DropList, IsOperatedByTheMouse) {
