@@ -126,6 +126,8 @@ void CPlace::OnMoved(const FrameMsgMoved & moved) {
     m_nudged.reset();
     const FrameId window = Window();
     if (m_isWaiting || !window) return;
+    const FrameGeometry there = FrameGetGeometry(window);
+    if (there.position == moved.position && there.size == moved.size) return;  // it follows the window
     Coord2f size = FrameCalcSize(window, moved.size);
     if (size.x == 0) size.x = moved.size.x;
     if (size.y == 0) size.y = moved.size.y;

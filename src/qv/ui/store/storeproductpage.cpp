@@ -154,7 +154,8 @@ void CDetails::Lay(u32 layout) {
 
 void CDetails::OnMeasure(FrameMsgMeasure & measure) {
     m_layout.Measure(Id(), &measure);
-    measure.size.x = std::max(measure.size.x, measure.limit.x);  // what can be done stands at the right edge
+    measure.size.x =
+        measure.limit.x;  // what can be done stands at the right edge, also beside a large picture
 }
 
 void CDetails::OnSize(const FrameMsgSize & size) {

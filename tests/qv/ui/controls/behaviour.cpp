@@ -154,9 +154,11 @@ TEST(UiCtlPlace, MovesItsWindowAndKeepsThePlace) {
     const UiPlaceParam param = {WINDOW, PREF};
     const FrameId      handle = FrameCreate(FRAME_ROOT, 0, 6, UiCtlPlaceProc, &param);
     bench.Step();
-    FrameSetRect(window, {100, 100}, {200, 150});  // it had no size until now
+    constexpr FrameAnchors FAR_CORNER = FRAME_ANCHOR_RIGHT | FRAME_ANCHOR_TOP;
+    FrameSetRectAnchored(window, {100, 100}, {200, 150}, FAR_CORNER);  // it had no size until now
     bench.Step();
     bench.Step();
+    EXPECT_EQ(FrameGetPosition(window).anchors, FAR_CORNER);  // nobody has moved it
     EXPECT_EQ(FrameGetGeometry(handle).size, (Coord2f{200, 150}));
     EXPECT_EQ(FrameGetGeometry(handle).position, place());
 
