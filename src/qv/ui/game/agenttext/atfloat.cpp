@@ -18,7 +18,11 @@ namespace {
 
 class CFloat : public CAgentText {
 public:
-    ~CFloat() override { std::erase(s_floats, this); }
+    CFloat() { ++s_count; }
+    ~CFloat() override {
+        --s_count;
+        std::erase(s_floats, this);
+    }
     bool MakesRoom() const override { return false; }
     bool Place() override;
     void Apply() override;
@@ -39,7 +43,8 @@ protected:
 private:
     void StepAside();
 
-    static inline std::vector<CFloat *> s_floats;  // that have their place
+    static inline std::vector<CFloat *> s_floats;     // that have their place
+    static inline u32                   s_count = 0;  // of all
     static inline bool                  s_goesLeft = false;
 
     const AtMotion * m_motion = nullptr;
@@ -60,6 +65,8 @@ void CFloat::Begin(u32 agent, const AtMotion & motion, f32 spacing, Height heigh
     FrameSetOpacity(Id(), 0);
     SetSeen(false);
     FrameSubscribe<FrameMsgTick>(Id());
+    constexpr u32 MOST = 256;  // whatever a server tells: each looks for a place among all others
+    if (s_count > MOST) FrameDestroy(Id());
 }
 
 // Smaller when it is far away, and as the player likes it.

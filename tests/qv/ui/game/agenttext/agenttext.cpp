@@ -201,3 +201,16 @@ TEST_F(AgentTextFrames, SurviveAnyEvent) {
     MakeNumber(1, INT32_MIN, 1);
     for (u32 i = 0; i < 40; ++i) m_bench.Step(100);
 }
+
+// A server may tell of thousands of blows at once: each looks for a place beside all others.
+TEST_F(AgentTextFrames, AreNoMoreThanOneCanSee) {
+    s_at[2] = {0, 0, 1};
+    for (u32 i = 0; i < 20000; ++i) MakeNumber(2, -5, 1);
+    m_bench.Run(100);
+    u32 count = 0;
+    for (FrameId text = FrameGetRelative(m_view, FRAME_FIRST); text;
+         text = FrameGetRelative(m_view, FRAME_NEXT, text))
+        ++count;
+    EXPECT_GT(count, 0u);
+    EXPECT_LE(count, 256u);
+}
