@@ -4,6 +4,7 @@
 #include "engine/controls/ctltext.h"
 #include "engine/controls/list/ctldroplist.h"
 #include "engine/text/text.h"
+#include "net/gamelib/gmname.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constmission.h"
 #include "qv/const/consttext.h"
@@ -377,8 +378,13 @@ void CSelect::OnDelete() {
     OpenDialog(CHILD_CONFIRM_DELETE, UiConfirmNameProc, &param);
 }
 
-void CSelect::OnConfirmedDelete(const FrameNotifyMsg &) {
+// The list may have changed while he typed the name: then somebody else is chosen.
+void CSelect::OnConfirmedDelete(const FrameNotifyMsg & notify) {
     if (!Chosen()) return;
+    char16_t name[CHARACTER_NAME_CHARS];
+    StrCopy(name, Chosen()->name, ArrayLength(name));
+    GmNameNormalize(name);
+    if (StrCmp(name, reinterpret_cast<const char16_t *>(notify.param1))) return;
     Wait(CHILD_WAIT_DELETE);
     GcDeleteCharacter(Chosen()->name);
 }

@@ -1,9 +1,12 @@
 // The screens between the login and the world, as a player uses them.
 #include "engine/controls/ctlbtn.h"
+#include "net/const/loginmsg.h"
 #include "qv/chat/chat.h"
 #include "qv/ui/char/uichslots.h"
 #include "qv/ui/uiapi.h"
 #include "testlib/player/player.h"
+#include "testlib/topicbench.h"
+#include <algorithm>
 
 static constexpr u32 ENTER = 0x14;
 
@@ -58,6 +61,25 @@ TEST_F(CharSelect, DeletesWhoseNameIsTyped) {
     EXPECT_EQ(NameAt(0), others[0]);
     EXPECT_EQ(NameAt(1), others[1]);
     EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
+}
+
+// He is deleted from elsewhere while the player types his name: nobody goes in his place.
+TEST_F(CharSelect, DeletesNobodyElse) {
+    LogIn("player");
+    const std::string gone = NameAt(0);
+    while (!m_player.Sees(gone)) m_player.Key(OS_KEY_RIGHT);
+    m_player.Click("Delete");
+    m_player.Type("EdtName", gone);
+    TellCharacter        told = {.deletion = 1};
+    TellCreatedCharacter created = {};
+    std::ranges::copy(gone, told.name), std::ranges::copy(gone, created.name);
+    TopicBench::Receive(told, MSG_PROTOCOL_LOGIN);
+    TopicBench::Receive(created, MSG_PROTOCOL_LOGIN);  // the list is made anew
+    m_player.Until([] { return UiCharSlotsGetCharacters() == 2; });
+    m_player.Wait(100);
+    m_player.Click("BtnYes");
+    m_player.Wait(600);
+    EXPECT_EQ(UiCharSlotsGetCharacters(), 2u);
 }
 
 TEST_F(CharSelect, RenamesAndIsRefused) {
