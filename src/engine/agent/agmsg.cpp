@@ -15,6 +15,11 @@ static bool IsMoveSpeed(f32 speed) { return speed >= AGENT_MIN_MOVE_SPEED && spe
 static bool IsRadius(f32 radius) { return radius >= 0 && radius <= 2048; }
 static bool IsPlace(const Coord2f & point) { return AgentIsInBounds(point); }
 static bool IsVector(const Coord2f & vector) { return std::isfinite(vector.x) && std::isfinite(vector.y); }
+// Of any length whose square is a number still, also several times over.
+static bool IsDirection(const Coord2f & vector) {
+    constexpr f32 LONGEST = 100000;
+    return std::fabs(vector.x) <= LONGEST && std::fabs(vector.y) <= LONGEST;
+}
 
 f32 AgentClampRate(f32 rate) {
     constexpr f32 SLOWEST = 0.03141593f, FASTEST = 62.831856f;
@@ -81,7 +86,7 @@ static const char * FindFault(const AgentAdd & add) {
     if (!add.agent || add.agent >= AGENT_IDS) return "it has no such number";
     if (AgentFind(WORLD_SYNC, add.agent)) return "it is there already";
     if (!add.def || add.def >= AGENT_DEFS || !context.factories[add.def]) return "nobody knows its kind";
-    if (!IsPlace(add.position) || !IsVector(add.direction) || add.facing > AGENT_FACING_MASK)
+    if (!IsPlace(add.position) || !IsDirection(add.direction) || add.facing > AGENT_FACING_MASK)
         return "it has no place";
     if (!IsSpeed(add.maxSpeed) || !IsMoveSpeed(add.moveSpeed)) return "its speed is none";
     if (!IsRadius(add.boundingRadius) || !(add.teamRadius >= 0 && add.teamRadius <= add.boundingRadius))
@@ -212,7 +217,7 @@ static bool Turn(u32 id, const char * fault, const F & turn) {
     });
 }
 bool AgentApply(const AgentFacing & message) {
-    return Turn(message.agent, IsVector(message.direction) ? nullptr : "a direction that is none",
+    return Turn(message.agent, IsDirection(message.direction) ? nullptr : "a direction that is none",
                 [&](CAgent & agent) { agent.SetFacing(message.direction, message.facing); });
 }
 bool AgentApply(const AgentRotationHalt & message) {

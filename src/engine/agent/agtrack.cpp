@@ -44,7 +44,8 @@ void AgentTracker::Record(Track * track, const CAgent & agent) {
     }
     track->end = end;
     track->endTime = endTime;
-    usize old = 0;
+    constexpr usize MOST_STEPS = 1000;  // while the server's clock stands, none is old
+    usize           old = track->steps.size() >= MOST_STEPS;
     while (old + 1 < track->steps.size() && Since(track->steps[old + 1].time, now) > FORGET_MS) ++old;
     track->ForgetBefore(old);
     track->steps.push_back(step);

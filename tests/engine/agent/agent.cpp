@@ -281,6 +281,21 @@ TEST(Agents, WaitAtTheEdgeOfTheWorld) {
     });
 }
 
+// Whoever looks nowhere is seen nowhere, and never turns back.
+TEST(Agents, AlwaysLookSomewhere) {
+    World world;
+    world.Apply(Walker(1, {0, 0}));
+    for (u32 facing = 1; facing <= 8; ++facing)
+        for (const Coord2f & far : {Coord2f{3e38f, 0}, Coord2f{3e38f, -3e38f}, Coord2f{90000, 90000}}) {
+            world.Apply(AgentFacing{.agent = 1, .direction = far, .facing = facing});
+            world.In([] {
+                const Coord2f looks = AgentGetFacing(1);
+                EXPECT_TRUE(std::isfinite(looks.x * looks.x + looks.y * looks.y));
+                EXPECT_TRUE(looks.x || looks.y);
+            });
+        }
+}
+
 // --- many of them
 
 struct Order {
