@@ -139,6 +139,8 @@ private:
         const u32 code = m_count++;
         CtlFrameListAddItem(Child(CHILD_EVENTS), 0, code, CtlTextMlProc, line);
         CtlFrameListMoveItem(Child(CHILD_EVENTS), code, CTLFRAMELIST_FIRST);
+        constexpr u32 MOST = 1024;  // as many as are remembered
+        if (code >= MOST) CtlFrameListRemoveItem(Child(CHILD_EVENTS), code - MOST);
     }
 
     u32 m_count = 0;

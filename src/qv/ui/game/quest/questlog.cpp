@@ -66,6 +66,8 @@ u32 GroupOf(Entry entry) {
     const auto           found = std::find_if(s_groups.begin(), s_groups.end(),
                                               [&](const Group & group) { return group.title == key; });
     const u32            code = static_cast<u32>(found - s_groups.begin());
+    constexpr u32        MOST = 4096;  // more names than there are places and lands: the rest share a group
+    if (code == MOST) return MOST - 1;
     if (found == s_groups.end()) s_groups.push_back({key, order});
     return code;
 }

@@ -88,6 +88,9 @@ private:
         const bool isFirst = CtlFrameListIsEmpty(list);
         m_isNew |= isFirst;
         CtlFrameListAddItem(list, 0, m_lastLine++, UiCtlInstanceProc<CNoticeLine>, &notice);
+        constexpr u32 MOST = 64;  // as many as are remembered
+        const u32     oldest = m_lastLine - MOST - 1;
+        if (CtlFrameListGetItemFrameId(list, oldest)) CtlFrameListRemoveItem(list, oldest);
         const FrameId first = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST).frame;
         if (first) FrameSend(first, ShowBullet{!isFirst});
     }

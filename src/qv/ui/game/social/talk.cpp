@@ -202,6 +202,9 @@ class CTalkBody final : public UiCtlInstance {  // createParam: a DialogOpened
     void OnCreate(const void * param) override;
     void OnLinks(const FrameNotifyMsg & notify);
     void OnButton(const DialogButtonAdded & button) {
+        constexpr u32 MOST = 500;  // whatever a server goes on saying
+        if (m_buttons == MOST) return;
+        ++m_buttons;
         if (button.kind == DIALOG_FOOTER) return Notify(BODY_NOTIFY_FOOTER, reinterpret_cast<uptr>(&button));
         FrameCreate(Id(), SIZED, CHILD_CHOICE, UiCtlInstanceProc<CTalkChoice>, &button);
     }
@@ -224,6 +227,7 @@ class CTalkBody final : public UiCtlInstance {  // createParam: a DialogOpened
         Place(place, msg.limit.x);
     }
 
+    u32                m_buttons = 0;
     bool               m_isGadget = false;
     bool               m_isAnswered = false;
     std::optional<u32> m_pending;  // an answer that waits for its page of the web

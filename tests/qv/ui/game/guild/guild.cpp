@@ -2,6 +2,7 @@
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/edit/ctledit.h"
 #include "engine/controls/view/ctlpage.h"
+#include "engine/controls/view/ctlview.h"
 #include "engine/controls/view/dlgmsg.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constmission.h"
@@ -125,6 +126,21 @@ TEST_F(Guild, WritesTheWordOfTheDay) {
     m_bench.Answer();
     EXPECT_EQ(std::u16string_view(GuildCliGetMotd().text), u"<img=5 is shown as it stands");
     EXPECT_TRUE(CtlEditIsReadOnly(message));
+}
+
+TEST_F(Guild, ForgetsTheOldestNews) {
+    Turn(1);
+    const FrameId history =
+        FrameGetChild(CtlPageGetPageFrame(FrameGetChild(FrameGetChild(m_window, 0), 3), 1), 1);
+    const FrameId    lines = CtlViewGetPage(FrameGetChild(history, 1));
+    GuildTellHistory told = {};
+    GamePut(told.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Somebody sneezed."}}));
+    for (u32 i = 0; i < 1100; ++i) TopicBench::Receive(told);
+    u32 count = 0;
+    for (FrameId line = FrameGetRelative(lines, FRAME_FIRST); line;
+         line = FrameGetRelative(lines, FRAME_NEXT, line))
+        ++count;
+    EXPECT_EQ(count, 1024u);
 }
 
 TEST_F(Guild, BelievesNoWildMessage) {
