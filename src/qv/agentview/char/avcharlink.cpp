@@ -122,6 +122,12 @@ void CAvChar::ClearMarker() {
 // --- Around it ----------------------------------------------------------------------------------------
 
 static TList<AvGhostRequest, &AvGhostRequest::link> s_requests;  // whose files are on their way
+static u32                                          s_requestCount;
+
+static void Forget(AvGhostRequest * request) {
+    --s_requestCount;
+    delete request;
+}
 
 AvGhostRequest * CAvChar::RequestGhost(u32 file) { return new AvGhostRequest{.owner = this, .file = file}; }
 
@@ -133,8 +139,13 @@ void CAvChar::LinkGhost(u32 file, u32 other) {
 }
 
 void CAvChar::QueueGhost(AvGhostRequest * request) {
-    if (request->file && !ModelPreload(FilePath(request->file))) return s_requests.LinkTail(request);
-    if (request->file) MakeGhost(*request);
+    constexpr u32 MOST = 1000;  // effects that a server tells while their file does not come
+    const bool    isThere = !request->file || ModelPreload(FilePath(request->file));
+    if (!isThere && s_requestCount < MOST) {
+        ++s_requestCount;
+        return s_requests.LinkTail(request);
+    }
+    if (isThere && request->file) MakeGhost(*request);
     delete request;
 }
 
@@ -142,12 +153,12 @@ void AvCharPollGhosts() {
     for (AvGhostRequest * request : s_requests) {
         if (!ModelPreload(FilePath(request->file))) continue;
         request->owner->MakeGhost(*request);
-        delete request;
+        Forget(request);
     }
 }
 void AvCharForgetRequests(const CAvChar * owner) {
     for (AvGhostRequest * request : s_requests)
-        if (request->owner == owner) delete request;
+        if (request->owner == owner) Forget(request);
 }
 
 void CAvChar::MakeGhost(const AvGhostRequest & request) {
