@@ -136,7 +136,7 @@ class CMonitor final : public UiCtlInstance {
     void OnUsed(const SkillUsed & event) { Follow(event); }
     template <class M>
     void Follow(const M & event) {  // one that is there hears of it by itself
-        if (!event.agent || !event.skill || Child(event.agent)) return;
+        if (!event.skill || !AvValidate(event.agent) || Child(event.agent)) return;
         const FrameId frame = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, event.agent,
                                           UiCtlInstanceProc<CMonitorAgent>, &event.agent);
         FrameSend(frame, event);

@@ -160,7 +160,7 @@ void CUnlockItem::OnReplaced(const ServiceItemReplaced & replaced) {
     const CtlFrameListItem before = CtlFrameListGetItem(list, CTLFRAMELIST_BEFORE, replaced.item);
     CtlFrameListRemoveItem(list, replaced.item);
     if (wasChosen) Choose(0);
-    if (!replaced.newItem) return;
+    if (!replaced.newItem || CtlFrameListGetItemFrameId(list, replaced.newItem)) return;
     VnItemShow(CtlFrameListAddItem(list, 0, replaced.newItem, VnItemProc, &KIND), {.item = replaced.newItem});
     CtlFrameListMoveItem(list, replaced.newItem, before.frame ? CTLFRAMELIST_AFTER : CTLFRAMELIST_FIRST,
                          before.code);
