@@ -28,6 +28,8 @@ class CTrash final : public UiCtlInstance {
         Handle<FrameMsgDragOver>(&CTrash::OnDragOver);
         Handle<FrameMsgDrop>(&CTrash::OnDrop);
         When(CHILD_ASKS, DLGMSG_NOTIFY_YES, &CTrash::OnYes);
+        Listen<ItemRemoved>(&CTrash::OnGone<ItemRemoved>);
+        Listen<ItemUnequipped>(&CTrash::OnGone<ItemUnequipped>);
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {32, 32}; }
     void OnDraw(const FrameMsgDraw & draw) override {
@@ -57,6 +59,11 @@ class CTrash final : public UiCtlInstance {
     }
     void OnYes(const FrameNotifyMsg & notify) {
         ItemCliDestroyItem(static_cast<u32>(FrameGetUserData(notify.frame)));
+    }
+    template <class Event>
+    void OnGone(const Event & gone) {  // something else may get its number, and would be destroyed
+        const FrameId box = Child(CHILD_ASKS);
+        if (box && FrameGetUserData(box) == gone.item) FrameDestroy(box);
     }
 };
 

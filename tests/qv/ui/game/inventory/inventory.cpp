@@ -267,6 +267,13 @@ TEST(Inventory, AsksHowManyAndBeforeItDestroys) {
     it.bench.Click(it.Middle(FrameGetChild(FrameGetChild(trash, 0), DLGMSG_BTN_YES)));
     it.bench.Answer();
     EXPECT_FALSE(it.Has().At(BAG_BACKPACK, key));
+
+    const u32 stack = InvSlotGetItem(it.Slot(BAG_BACKPACK, iron));
+    it.bench.Settle();
+    it.Drag(it.Slot(BAG_BACKPACK, iron), trash);
+    ASSERT_TRUE(FrameGetChild(trash, 0));
+    FrameBroadcast(ItemRemoved{0, stack, BAG_BACKPACK, iron});
+    EXPECT_FALSE(FrameGetChild(trash, 0)) << "another thing may get its number";
 }
 
 TEST(Inventory, UsesOneThingOnAnother) {
