@@ -388,6 +388,8 @@ private:
     void OnPickedUp(const ItemPickedUp & picked);
     void OnBagPlaced(const BagPlaced & placed);
     void OnItemRemoved(const ItemRemoved & removed);
+    void OnItemUnequipped(const ItemUnequipped & removed);
+    void CloseAskDrop(u32 item);
     void OnItemTaken(const ItemTaken & taken);
     void OnItemChanged(const ItemChanged & changed);
     void OnItemLook(const ItemLookChanged & changed);

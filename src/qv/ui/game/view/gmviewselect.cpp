@@ -90,6 +90,7 @@ void CGmView::ListenToItems() {
     Listen<ItemPickedUp>(&CGmView::OnPickedUp);
     Listen<BagPlaced>(&CGmView::OnBagPlaced);
     Listen<ItemRemoved>(&CGmView::OnItemRemoved);
+    Listen<ItemUnequipped>(&CGmView::OnItemUnequipped);
     Listen<ItemTaken>(&CGmView::OnItemTaken);
     Listen<ItemChanged>(&CGmView::OnItemChanged);
     Listen<ItemLookChanged>(&CGmView::OnItemLook);
@@ -130,7 +131,15 @@ void CGmView::OnBagPlaced(const BagPlaced & placed) {
     if (const u32 flag = VnBagPrefFlag(placed.bag); flag != ~0u) PrefSetFlag(flag, 1);
 }
 
-void CGmView::OnItemRemoved(const ItemRemoved & removed) { UiIconForgetItem(removed.item); }
+void CGmView::OnItemRemoved(const ItemRemoved & removed) {
+    UiIconForgetItem(removed.item);
+    CloseAskDrop(removed.item);
+}
+void CGmView::OnItemUnequipped(const ItemUnequipped & removed) { CloseAskDrop(removed.item); }
+void CGmView::CloseAskDrop(u32 item) {  // something else may get its number, and would be dropped
+    const FrameId question = Living(GM_CHILD_ASK_DROP);
+    if (question && FrameGetUserData(question) == item) FrameDestroy(question);
+}
 void CGmView::OnItemTaken(const ItemTaken & taken) { UiIconForgetItem(taken.item); }
 void CGmView::OnItemChanged(const ItemChanged & changed) { UiIconInvalidateItem(changed.item); }
 void CGmView::OnItemLook(const ItemLookChanged & changed) { UiIconInvalidateItem(changed.item); }
