@@ -73,8 +73,9 @@ AvEffect * CAvChar::PushEffect(AvEffectCode code) {
     AvEffect * effect = AvEffectAlloc(code, m_agent);
     m_effects.LinkTail(effect);
     const CAvChar * const cause = s_last.agent ? ManagerFind<CAvChar>(s_last.agent) : AvCharNobody();
-    for (AvAction * action = cause ? cause->m_actions.Tail() : nullptr; action;
-         action = cause->m_actions.Prev(action)) {
+    constexpr u32         FAR = 1000;  // a line that long is none that anybody waits for
+    AvAction *            action = cause ? cause->m_actions.Tail() : nullptr;
+    for (u32 i = 0; action && i < FAR; ++i, action = cause->m_actions.Prev(action)) {
         if (action->code != s_last.code) continue;
         effect->action = action;
         action->effects.LinkTail(effect);

@@ -86,9 +86,20 @@ class CMonitorAgent final : public UiCtlInstance {
         if (const FrameId row = Child(std::exchange(m_running, 0))) FrameSend(row, how);
     }
 
+    void DropOldest() {  // nobody reads more than so many
+        constexpr u32 MOST = 64;
+        for (const u32 how : {0u, AT_ONCE}) {
+            const u32     code = (m_last - MOST) | how;
+            const FrameId row = Child(code);
+            if (!row) continue;
+            FrameKillTimer(Id(), code);
+            FrameDestroy(row);
+        }
+    }
     void Add(u32 skill, f32 told) {
         constexpr f32 STAYS = 5, FADES = 0.1f, LONGEST = 1000;
         const f32     seconds = std::isfinite(told) ? std::clamp(told, 0.0f, LONGEST) : LONGEST;
+        DropOldest();
         const u32     code = ++m_last | (seconds > 0 ? 0 : AT_ONCE);
         const FrameId row = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, code, GmSkillProgressProc, &skill);
         FrameSetUserData(row, skill);

@@ -181,6 +181,18 @@ TEST_F(Effects, LookAsTheyAre) {
     m_bench.Picture("agents");
 }
 
+TEST_F(Effects, AreWatchedAsLongAsOneCanRead) {
+    const FrameId monitor = FrameCreate(FRAME_ROOT, 0, 1, GmSkillMonitorProc);
+    FrameSetRect(monitor, {700, 300}, {200, 48});
+    for (u32 i = 0; i < 500; ++i) FrameBroadcast(SkillUsed{5, 7});
+    m_bench.Run(50);
+    const FrameId agent = FrameGetChild(monitor, 5);
+    ASSERT_TRUE(agent);
+    const usize rows = Icons(agent).size();
+    EXPECT_GT(rows, 0u);
+    EXPECT_LT(rows, 100u);
+}
+
 // Whatever is told, of whomever, in any order, while windows come and go.
 TEST_F(Effects, NothingThatIsToldBreaksAWindow) {
     constexpr struct {
