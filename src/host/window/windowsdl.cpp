@@ -190,6 +190,12 @@ void DoWork() {
     }
 }
 
+bool HasWork() {
+    Host &                host = TheHost();
+    const std::lock_guard guard(host.lock);
+    return !host.work.empty();
+}
+
 void HideTop() {
     const WindowRef window = WindowFind(TheHost().focus);
     if (window && window->style == HOST_WINDOW_FULLSCREEN) SDL_HideWindow(window->sdl);
@@ -212,7 +218,8 @@ void HostLoop() {
     for (;;) {
         SDL_Event event;
         if (hasEvents) {
-            if (SDL_WaitEventTimeout(&event, IDLE_MILLISECONDS)) OnEvent(event);
+            // The event that tells of work may have been taken with the others, after the last look for work.
+            if (SDL_WaitEventTimeout(&event, HasWork() ? 0 : IDLE_MILLISECONDS)) OnEvent(event);
         } else {
             std::unique_lock guard(host.lock);
             host.changed.wait(guard, [&] { return !host.work.empty(); });
