@@ -114,25 +114,25 @@ void Diagnosis::TryConnection() {
 }
 
 bool Diagnosis::Find(const char16_t * prefix, NetAddr * addr) {
+    constexpr u32 LOOK_MS = 25;  // how often the end is looked for
     struct Answer {
-        HostEvent *       wake;
-        std::atomic<bool> isThere{false};
-        NetAddr           addr = {};
-    } answer{.wake = &m_wake};
+        HostEvent isThere;  // the last that the look-up's thread touches: the rest may be gone then
+        NetAddr   addr = {};
+    } answer;
     constexpr ExeLookupProc TAKE = [](void * user, const char16_t *, u32 count, const NetAddr * addrs) {
         auto & result = *static_cast<Answer *>(user);
         if (count) result.addr = addrs[0];
-        HostEvent * wake = result.wake;
-        result.isThere = true;
-        wake->Set();
+        result.isThere.Set();
     };
     char16_t host[256];
     u32      id;
     DnsNameBuild(PRODUCT_DOMAIN_SERVICE, prefix, 1, 1, ArrayLength(host), host, DNS_NAME_ABSOLUTE);
     ExeLookupStart(&id, TAKE, host, NetConfigGetClientPort(), &answer);
-    if (!Await(PATIENCE_MS, [&] { return answer.isThere.load(); })) {
+    for (u32 waitedMs = 0; !answer.isThere.Wait(LOOK_MS); waitedMs += LOOK_MS) {
+        if (!m_isEnding && waitedMs < PATIENCE_MS) continue;
         ExeLookupCancel(TAKE, id);
-        while (!answer.isThere) HostSleep(1);  // it is told at once
+        answer.isThere.Wait(HOST_FOREVER);  // it is told at once
+        break;
     }
     *addr = answer.addr;
     return addr->family != 0;
