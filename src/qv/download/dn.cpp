@@ -110,8 +110,9 @@ bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool, bool fqdn) {
     }
     if (!BeginDownloads(repair, imageFlag, fqdn)) return true;
     s_splash = std::make_unique<DnWindow>("Downloading the game's first files ...", true);
-    u64 most = 1;
-    for (u32 waitedMs = 0;; waitedMs += STEP_MS) {
+    const u32 endsBefore = OsDialogGetEnds();
+    u64       most = 1;
+    for (u32 waitedMs = 0; OsDialogGetEnds() == endsBefore; waitedMs += STEP_MS) {
         switch (Look(waitedMs, imageFlag)) {
         case Wait::GO_ON: return true;
         case Wait::PATCHED: return false;
@@ -126,6 +127,7 @@ bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool, bool fqdn) {
         if (!s_splash->Show(1 - static_cast<f32>(left) / static_cast<f32>(most))) return false;
         HostSleep(STEP_MS);
     }
+    return false;  // the process is asked to end, and does not wait for the rest of the files
 }
 
 void DnCloseSplash() { s_splash.reset(); }

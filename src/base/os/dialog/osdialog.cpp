@@ -24,6 +24,7 @@ void CDialogControl::Report(DialogReport report, void * value) {
 static std::atomic<u32> s_ends;
 
 void OsDialogEndAll() { ++s_ends; }
+u32  OsDialogGetEnds() { return s_ends; }
 
 // Before the window opens, which takes its time: a request that comes meanwhile is meant for it too.
 OsDialog::OsDialog() : m_endsBefore(s_ends), m_hadQuit(ExeHasQuit()) {}

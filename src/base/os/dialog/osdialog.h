@@ -103,7 +103,8 @@ private:
     HostRect                                     m_caret = {};  // as the input method knows it
 };
 
-void OsDialogEndAll();  // any thread: those that exist now end as if closed
+void OsDialogEndAll();   // any thread: those that exist now end as if closed
+u32  OsDialogGetEnds();  // how often that was asked: for who waits without a dialog
 
 // Both wait for the player. Without a screen the text goes to the standard error output, and the answer is yes.
 void OsMessageBox(const char * title, const char * text);
