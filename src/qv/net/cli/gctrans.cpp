@@ -45,7 +45,8 @@ struct Transaction {
     const GcRequestKind * kind;
     u32                   sinceMs;
     bool                  isSent;
-    bool                  isOver;  // its event is posted; a reply may come yet
+    bool                  isOver;    // its event is posted; a reply may come yet
+    bool                  isSecond;  // try to save: there is no third one
     TArray<u8>            ask;
     TArray<u8>            event;
     GcSecret              secret;
@@ -117,7 +118,8 @@ static struct {
     char16_t  host[LOGIN_HOST_CHARS];  // empty: the address
     NetAddr   addr;
     MsgConn * conn;
-    u32       sinceMs;  // it is being made
+    u32       sinceMs;   // it is being made
+    bool      hasStood;  // the connection: it can be made again
 } s_login;
 
 void GcLoginSetServer(const char16_t * host, const NetAddr & addr) {
@@ -139,7 +141,10 @@ MsgConn * GcLoginGetConn() {
 bool GcLoginIsOpen() { return s_login.conn && MsgConnGetMode(s_login.conn) != MSGCONN_MODE_ENDED; }
 bool GcLoginOwns(const MsgConn * conn) { return conn == s_login.conn; }
 
-void GcLoginClose() { MsgConnClose(std::exchange(s_login.conn, nullptr)); }
+void GcLoginClose() {
+    MsgConnClose(std::exchange(s_login.conn, nullptr));
+    s_login.hasStood = false;
+}
 
 // Those that need a session wait for a login that is on its way, or resume the one of the connection before.
 void GcTransactionsRun() {
@@ -166,16 +171,19 @@ void GcTransactionsRun() {
 
 void GcLoginDrop(u32 result) {
     // Without a session, or even a connection, trying again for those that wait would have the same end.
-    const bool isHopeless = !GcLoginGetConn() || GcSessionGet() == GC_SESSION_ASKED;
+    const bool isHopeless = !s_login.hasStood || GcSessionGet() == GC_SESSION_ASKED;
     GcLoginClose();
     GcSessionOnConnLost();
     s_isAwaitingPerson = false;
     for (Transaction * one : s_transactions) {
         const bool isSaving = one->kind->flags & GC_SAVES;  // does no harm when it is done twice
-        if (isHopeless || (one->isSent && !isSaving))
+        const bool isAgain = one->isSent && isSaving && !std::exchange(one->isSecond, true);
+        if (isHopeless || (one->isSent && !isAgain)) {
             End(one, result);
-        else
-            one->isSent = false;
+            continue;
+        }
+        if (isAgain) one->sinceMs = GcGetListenedMs();
+        one->isSent = false;
     }
     if (!GcTransactionsAreSaving()) GcSessionOnSaved();
     GcTransactionsRun();
@@ -183,6 +191,7 @@ void GcLoginDrop(u32 result) {
 
 void GcLoginOnConn(u32 code) {
     if (code == MSGCONN_CONNECTED) {
+        s_login.hasStood = true;
         GcTransactionsRun();
     } else if (MsgConnGetMode(s_login.conn) == MSGCONN_MODE_ENDED) {
         const u32 result = MsgConnGetResult(s_login.conn);

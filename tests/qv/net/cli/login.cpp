@@ -199,6 +199,21 @@ TEST(Gc, PreferencesArriveAfterALogout) {
     EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), 0u);
 }
 
+// The line may have been dead for long when they are sent: that shows only then, or by the server's silence.
+TEST(Gc, PreferencesArriveAfterALostConnection) {
+    TestPeer peer;
+    Client   client(peer.Address());
+    Client::Login();
+    EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), 0u);
+    for (const PeerFault::Kind kind : {PeerFault::CUT, PeerFault::SILENT}) {
+        const std::vector<u8> record(3, static_cast<u8>(kind));
+        peer.Run([&] { peer.Fail({.message = AskSavePrefs::ID, .kind = kind}); });
+        Client::Do([&] { EXPECT_TRUE(GcSendAccountPrefs(3, record.data())); });
+        if (kind == PeerFault::SILENT) Client::Wait(31000);
+        EXPECT_TRUE(Client::Until([&] { return SavedPrefs(peer) == record; }));
+    }
+}
+
 TEST(Gc, EqualPreferencesAreSentOnceAConnection) {
     const std::vector<u8> saved = {'a', 'b', 'c'}, marked = {1};
     TestPeer              peer;
