@@ -174,7 +174,8 @@ static void ApplyPurchase(const void * reply, void * event) {
     purchased->detail = told.detail;
     if (told.result) return;
     purchased->order = told.order;
-    if (!TakeTotals(told.currency, told.amounts, &purchased->totals)) Refuse(purchased);
+    // It is bought, whatever it cost: who hears that it is not pays again.
+    if (!TakeTotals(told.currency, told.amounts, &purchased->totals)) purchased->totals = {};
 }
 
 void GcShopPurchase(const GcShopPayment & payment) {

@@ -1,8 +1,8 @@
 // gcshop.h - what the shop's server is asked. The answers are events, as all others are (gc.h).
 //
 // An answer that makes no sense arrives as a failed one (SHOP_BAD_ANSWER), so windows may index by what stands in it and
-// print its amounts. A purchase is sent once, for one click: when the connection is lost, the event says so, and nobody
-// sends it again.
+// print its amounts; a purchase that was made has none then. A purchase is sent once, for one click: when the connection
+// is lost, the event says so, and nobody sends it again.
 //
 // What a player types to pay is wiped when it has left. The records that windows fill wipe themselves.
 #pragma once
