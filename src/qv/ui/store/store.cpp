@@ -600,12 +600,17 @@ void CStore::OnCatalog(const FrameMsgAppEvent & msg) {
     Refresh();
 }
 
+// Without an answer nobody knows whether it was bought: he shall not pay twice.
 void CStore::OnPurchased(const FrameMsgAppEvent & msg) {
-    const auto & purchased = *static_cast<const GcShopPurchased *>(msg.data);
+    constexpr TextId TEXT_NOT_ANSWERED{27482};
+    const auto &     purchased = *static_cast<const GcShopPurchased *>(msg.data);
     Drop(CHILD_WAIT_PURCHASE);
     if (purchased.result) {
         m_isByPhone = msg.code == GC_EVENT_PHONE_PURCHASE;
-        UiErrorShowEvent(Id(), CHILD_ERROR_PURCHASE, GC_EVENT_STORE_PURCHASE, msg.data);
+        if (purchased.result == NET_CONNECTION_LOST || purchased.result == NET_NO_CONNECTION)
+            UiErrorCreateDialog(Id(), CHILD_ERROR_PURCHASE, TextEncode(TEXT_NOT_ANSWERED));
+        else
+            UiErrorShowEvent(Id(), CHILD_ERROR_PURCHASE, GC_EVENT_STORE_PURCHASE, msg.data);
         FrameBroadcast(StorePurchaseDone{false});
         return;
     }

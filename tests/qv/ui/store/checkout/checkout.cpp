@@ -215,6 +215,7 @@ TEST(Checkout, SurvivesABadServer) {
     player.Servers().Run(
         [&] { player.Servers().Fail({.message = AskShopPurchase::ID, .kind = PeerFault::CUT_AFTER}); });
     player.Click("CheckoutNext");
+    player.Until([&] { return player.Sees("before you buy again"); });
     player.Click("OK");
     StoreGetCart()->SetCount(61, 2);  // its total comes by a new connection
     EXPECT_FALSE(FrameIsEnabled(player.Find("CheckoutNext")));
