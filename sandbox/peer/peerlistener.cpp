@@ -64,6 +64,7 @@ void PeerListener::Advance(u32 ms) {
         m_isByHand = true;
         m_nowMs += ms;
         m_service->OnTime(ms);
+        SendAll();
     });
 }
 
@@ -100,10 +101,7 @@ void PeerListener::Main() {
             for (const auto & order : orders) order();
         }
         PassTime();
-        for (auto client = m_clients.begin(); client != m_clients.end();) {
-            const auto current = client++;
-            if (!Send(*current)) End(current);
-        }
+        SendAll();
     }
 }
 
@@ -167,6 +165,13 @@ bool PeerListener::Send(PeerClient & client) {
     client.m_sent = 0;
     if (client.m_kind == PeerClient::BYTES) m_service->OnRoom(client);
     return !client.m_isClosing || client.GetUnsent() || !client.m_late.empty();
+}
+
+void PeerListener::SendAll() {
+    for (auto client = m_clients.begin(); client != m_clients.end();) {
+        const auto current = client++;
+        if (!Send(*current)) End(current);
+    }
 }
 
 void PeerListener::End(std::list<PeerClient>::iterator client) {

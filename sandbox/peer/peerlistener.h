@@ -78,7 +78,7 @@ public:
 
     u16  GetPort() const { return m_port; }
     void Run(const std::function<void()> & order);  // on the listener's thread; returns when it is done
-    void Advance(u32 ms);                           // from the first call on, time goes by only so
+    void Advance(u32 ms);  // from the first call on, time goes by only so; what it brings has left then
     u64  GetTimeMs() const { return m_nowMs; }
     std::list<PeerClient> & Clients() { return m_clients; }  // for the service and for orders
 
@@ -89,6 +89,7 @@ private:
     bool Receive(PeerClient & client);
     bool ReceiveMessages(PeerClient & client, const u8 * data, usize bytes);
     bool Send(PeerClient & client);
+    void SendAll();
     void Collect(PeerClient & client);
     void End(std::list<PeerClient>::iterator client);
     void Wake();

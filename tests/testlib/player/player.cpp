@@ -31,7 +31,9 @@
 #include <cmath>
 #include <fcntl.h>
 #include <filesystem>
+#include <poll.h>
 #include <sstream>
+#include <sys/epoll.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -61,6 +63,29 @@ extern "C" ssize_t readlink(const char * path, char * dest, usize bytes) noexcep
     if (s_program.empty() || std::string(path) != "/proc/self/exe")
         return readlinkat(AT_FDCWD, path, dest, bytes);
     return static_cast<ssize_t>(s_program.copy(dest, bytes));
+}
+
+// The client's socket thread rests in here. When it has come again twice, it has handed over all that was there before.
+static std::atomic<int>  s_poller = -1;
+static std::atomic<u32>  s_rests;
+static std::atomic<bool> s_isResting;
+
+extern "C" int epoll_wait(int poller, epoll_event * events, int capacity, int ms) {
+    s_poller = poller;
+    ++s_rests;
+    s_isResting = true;
+    const int count = epoll_pwait(poller, events, capacity, ms, nullptr);
+    s_isResting = false;
+    return count;
+}
+
+// The client's clock does not wait for the socket thread: on a busy machine his servers would seem silent to him, and he
+// would leave them.
+static void AwaitArrivals() {
+    const u32  before = s_rests;
+    pollfd     sockets = {s_poller, POLLIN, 0};
+    const auto isBusy = [&] { return poll(&sockets, 1, 0) > 0 || !s_isResting; };
+    while (s_isUp && sockets.fd >= 0 && s_rests - before < 2 && isBusy()) HostSleep(1);
 }
 
 static std::filesystem::path BuildFolder() {  // of this program, which may be a benchmark
@@ -264,7 +289,7 @@ void Guest::Await(Player & host) {
 
 // --- time
 
-// One turn of the client. The servers have then dealt with all that it has sent before.
+// One turn of the client. The servers have then dealt with all that it has sent before, and it has what they answered.
 void Player::Step(u32 ms) {
     s_clockMs += ms;
     PropContextSet(nullptr);
@@ -275,6 +300,7 @@ void Player::Step(u32 ms) {
         HostSleep(1);
     }
     if (ms && !m_peer) AwaitHost();
+    if (ms) AwaitArrivals();
     PropContextSet(s_isUp ? s_property : nullptr);
 }
 
