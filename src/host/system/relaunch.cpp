@@ -46,11 +46,26 @@ __attribute__((constructor)) static void KeepArgs(int, char ** args, char **) {
 u32          HostProgramArgCount() { return static_cast<u32>(s_args->size()); }
 const char * HostProgramArg(u32 index) { return (*s_args)[index].c_str(); }
 
+// How much of what others can see is the text; 0: it does not begin there. A switch's value comes without the
+// quotes within, but there they stand.
+static usize VisibleLength(const char * seen, const char * text) {
+    const char * end = seen;
+    for (; *text; ++end) {
+        if (*end == *text)
+            ++text;
+        else if (*end != '"')
+            return 0;
+    }
+    return static_cast<usize>(end - seen);
+}
+
 void HostProgramHideArg(const char * text) {
-    const usize length = std::strlen(text);
-    if (!length) return;
     for (char ** arg = s_visibleArgs; *arg; ++arg)
-        for (char * at = *arg; (at = std::strstr(at, text)); at += length) std::memset(at, '*', length);
+        for (char * at = *arg; *at; ++at)
+            if (const usize length = VisibleLength(at, text)) {
+                std::memset(at, '*', length);
+                at += length - 1;
+            }
 }
 
 // A download that has broken off still begins like a program.
