@@ -157,7 +157,9 @@ static void MainCreateHandler(const EventHdr *, const void * data) {
     CpsInitialize();
     if (!GcInitialize(FcGetClientPort())) return EventQuit();
     TopicsRegister();
-    if (!UiInitialize(record)) return;  // it has said why, and ends the program
+    const bool isShown = UiInitialize(record);
+    MemWipe(record.password, sizeof record.password);  // or the stack of a later crash could show it
+    if (!isShown) return;                              // it has said why, and ends the program
     MainStartSound();
     UiCreateRoot();
     if (ParamGetFlag(PARAM_FLAG_LOD_FULL)) {
