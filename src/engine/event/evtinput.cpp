@@ -121,7 +121,8 @@ static void CaptureLost(EventQueue * queue) {
     const u32 buttons = state.buttons;
     state.buttons = 0;
     for (u32 button = 0; button < OS_BUTTONS; ++button)
-        if (buttons & 1u << button) PostMouse(queue, EVENT_MOUSE_UP, button, 0, state.x, state.y);
+        if (buttons & 1u << button)
+            PostMouse(queue, EVENT_MOUSE_UP, button, EVENT_MOUSE_TAKEN, state.x, state.y);
 }
 
 static void KeyDown(u32 key, u32 repeat, EventQueue * queue) {

@@ -1,6 +1,7 @@
 // Whom the mouse is for: the frame under the pointer, and while a button is down, the frame that was pressed. A press
 // elsewhere closes an open menu. What is dragged looks for a target under the pointer until it is dropped.
 #include "engine/event/event.h"
+#include "engine/event/evtinput.h"
 #include "engine/frame/frameint.h"
 #include <algorithm>
 #include <cmath>
@@ -200,11 +201,11 @@ static void Drop() {
 }
 
 // True: this press or release ended the drag.
-static bool DropsNow(const EventMouse & event) {
+static bool DropsNow(const EventMouse & event, bool isTaken) {
     if (!s_drag.source) return false;
     const bool isHeld = event.buttons >> s_drag.button & 1;
     if (isHeld != s_drag.dropsAtPress) return false;
-    Drop();
+    isTaken ? CancelDrag() : Drop();
     return true;
 }
 
@@ -319,7 +320,7 @@ static void OnPress(const EventHdr *, const void * data) {
     if (event.button >= FIRST_EXTRA_BUTTON)
         return FramePressKey({event.button + KEY_OF_BUTTON, 0, event.modifiers});
     Remember(event);
-    if (DropsNow(event)) return;
+    if (DropsNow(event, false)) return;
     const Hit hit = FindHit(event, 1u << event.button);
     if (hit.frame) FrameActivateRecord(hit.frame);
     CloseMenuUnless(hit.frame);
@@ -336,12 +337,13 @@ static void OnPress(const EventHdr *, const void * data) {
 }
 
 static void OnRelease(const EventHdr *, const void * data) {
-    const auto & event = *static_cast<const EventMouse *>(data);
+    EventMouse event = *static_cast<const EventMouse *>(data);
+    const bool isTaken = std::exchange(event.doubleClick, 0u) == EVENT_MOUSE_TAKEN;
     if (event.button >= FIRST_EXTRA_BUTTON)
         return FrameReleaseKey({event.button + KEY_OF_BUTTON, 0, event.modifiers});
     Remember(event);
-    DropsNow(event);
-    const Hit hit = FindHit(event, 1u << event.button);
+    DropsNow(event, isTaken);
+    const Hit hit = isTaken ? Hit{} : FindHit(event, 1u << event.button);
     if (s_tracked) FrameTrackRelease(event, s_tracked == hit.frame ? hit.element : FRAME_ELEMENT_NONE);
     for (;;) {
         const auto at = std::find_if(s_presses.begin(), s_presses.end(),

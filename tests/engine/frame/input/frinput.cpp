@@ -1,4 +1,5 @@
 // What the player does with keys and mouse, and which frame hears of it.
+#include "base/os/input/osinput.h"
 #include "engine/event/event.h"
 #include "engine/frame/frameint.h"
 #include "engine/gr/core/grdev.h"
@@ -233,6 +234,25 @@ TEST_F(FrameInput, ThingsAreDragged) {
     bench.Release();
     bench.Step();
     EXPECT_EQ(Log(), "B target, B gets gold, A dropped 3, \xFE gone, B left, A up 0 outside, A out, B over");
+
+    // The focus goes elsewhere while a button is held: nothing is dropped, and nothing clicked.
+    const auto loseFocus = [&] {
+        OsInputPostEvent({OS_INPUT_CAPTURE_LOST, 0, 0, 0, 0, nullptr});
+        bench.Step();
+        bench.Step();
+    };
+    bench.Move({50, 50});
+    bench.Press();
+    start(false);
+    bench.Move({250, 50});
+    Log();
+    loseFocus();
+    const std::string lost = Log();
+    EXPECT_NE(lost.find("A dropped 0"), std::string::npos);
+    EXPECT_EQ(lost.find("gets"), std::string::npos);
+    bench.Press();
+    loseFocus();
+    EXPECT_EQ(Log(), "B down 0, B up 0 outside");
 
     start(true);
     bench.Move({50, 50});
