@@ -1,6 +1,7 @@
 #include "engine/event/evtinput.h"
 #include "base/rtl/bitarray.h"
 #include <limits>
+#include <utility>
 
 static constexpr u32 MODIFIERS = 3;  // Alt, Ctrl and Shift are keys 0, 1 and 2
 static constexpr u32 NO_BUTTON = OS_BUTTONS;
@@ -113,11 +114,10 @@ static void Wheel(const OsInputEvent & input, EventQueue * queue) {
 
 static void CaptureLost(EventQueue * queue) {
     InputState & state = State();
-    if (state.captured) {
-        OsMouseUnlock();
-        state.captured = 0;
+    if (state.captured) OsMouseUnlock();
+    // Once for each that held it: who hides the pointer counts.
+    for (u32 held = std::exchange(state.captured, 0); held; held &= held - 1)
         Post(queue, EVENT_MOUSE_CAPTURE, u32{1});
-    }
     const u32 buttons = state.buttons;
     state.buttons = 0;
     for (u32 button = 0; button < OS_BUTTONS; ++button)
@@ -257,8 +257,10 @@ void EventInputMirror(u32 id, const void * data) {
 void EventInputCapture(u32 button, EventQueue * queue) {
     if (!VERIFY(Mirror().buttons && button < OS_BUTTONS)) return;
     InputState & state = State();
-    if (!(state.buttons & 1u << button) || !OsMouseLock()) return;
-    state.captured |= 1u << button;
+    const u32    bit = 1u << button;
+    // Two presses may be heard after one long frame: at the first the button holds it for good.
+    if (!(state.buttons & bit) || state.captured & bit || !OsMouseLock()) return;
+    state.captured |= bit;
     Post(queue, EVENT_MOUSE_CAPTURE, u32{0});
 }
 

@@ -72,6 +72,17 @@ TEST(EventInput, BecomesEventsByWhatIsHeld) {
         {{{nullptr, WM_RBUTTONUP, 0, MessagePoint(1, 1)}, {nullptr, WM_MOUSEWHEEL, 120 << 16, 0}},
          "captured, freed, up 2 at inf 0.50 holding 2"},
         {{{nullptr, WM_MBUTTONUP, 0, MessagePoint(1, 1)}}, "freed, up 1 at inf 0.50 holding 0"},
+        // It is freed as often as it was captured: also from two at once, and from one pressed twice.
+        {{{nullptr, WM_RBUTTONDOWN, 0, MessagePoint(50, 24)},
+          {nullptr, WM_MBUTTONDOWN, 0, MessagePoint(50, 24)}},
+         "down 2 at 0.50 0.50 holding 4, down 1 at 0.50 0.50 holding 6"},
+        {{{nullptr, WM_CAPTURECHANGED, 0, 0}},
+         "captured, captured, freed, freed, up 1 at 0.50 0.50 holding 0, up 2 at 0.50 0.50 holding 0"},
+        {{{nullptr, WM_RBUTTONDOWN, 0, MessagePoint(50, 24)},
+          {nullptr, WM_RBUTTONUP, 0, MessagePoint(50, 24)},
+          {nullptr, WM_RBUTTONDOWN, 0, MessagePoint(50, 24)}},
+         "down 2 at 0.50 0.50 holding 4, up 2 at 0.50 0.50 holding 0, down 2 at 0.50 0.50 holding 4"},
+        {{{nullptr, WM_RBUTTONUP, 0, MessagePoint(50, 24)}}, "captured, freed, up 2 at 0.50 0.50 holding 0"},
 
         {{{nullptr, WM_KEYDOWN, VK_SHIFT, Key(SHIFT)},
           {nullptr, WM_KEYDOWN, 'W', Key(W)},
