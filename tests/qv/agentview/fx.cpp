@@ -136,6 +136,14 @@ TEST_F(Effects, MissilesClearTheHillsAndArrive) {
     for (const f32 bad : {0.0f, -1.0f, std::nanf(""), INFINITY})
         EXPECT_EQ(AvProjCreate(MISSILE_ARROW, {0, 0, 0}, {bad == INFINITY ? bad : 500, 0, 0}, bad), nullptr);
     EXPECT_EQ(AvProjCreate(MISSILE_ARROW, {0, 0, 0}, {11, 0, 0}, 1), nullptr);
+    // A fight that nobody sees: none of them flies on.
+    constexpr u32    MANY = 2000;
+    TArray<HGrModel> drawn;
+    for (u32 i = 0; i < MANY; ++i) AvProjCreate(MISSILE_ARROW, {0, 0, -200}, {500, 0, -200}, 1);
+    AvProjAnimateAll(0.5f, &drawn);
+    EXPECT_GT(drawn.Count(), 100u);
+    EXPECT_LT(drawn.Count(), 500u);
+    AvProjAnimateAll(1, &drawn);
 }
 
 // --- Shadows ------------------------------------------------------------------------------------------

@@ -29,6 +29,7 @@ struct AvProjectile {
 };
 
 static TList<AvProjectile, &AvProjectile::link> s_projectiles;
+static u32                                      s_count;  // of them
 
 // --- The arc ------------------------------------------------------------------------------------------
 
@@ -57,12 +58,13 @@ static bool PlanArc(AvProjectile * missile, const Coord3f & end) {
 AvProjectile * AvProjCreate(u32 fileId, const Coord3f & start, const Coord3f & end, f32 seconds,
                             bool isBackwards) {
     constexpr f32 NEAREST = 12, FARTHEST = 5000;
+    constexpr u32 MOST = 256;  // they fly with the pictures: in a window that is minimised they would pile up
     const f32     distance = std::hypot(end.x - start.x, end.y - start.y);
     char16_t      path[FILE_ID_MAX_PATH];
     FileIdToPath(fileId, path);
     // Written so that what is no number is refused
     if (!(seconds > 0 && distance >= NEAREST && distance <= FARTHEST) || !std::isfinite(start.z + end.z) ||
-        !ModelPreload(path))
+        s_count >= MOST || !ModelPreload(path))
         return nullptr;
     AvProjectile missile = {.start = start, .seconds = seconds, .isBackwards = isBackwards};
     if (!PlanArc(&missile, end)) return nullptr;
@@ -75,6 +77,7 @@ AvProjectile * AvProjCreate(u32 fileId, const Coord3f & start, const Coord3f & e
                                      .isBackwards = isBackwards};
     ModelSeqPlay(flying->model, AV_SEQ_MISSILE, MODEL_PLAY_CUT | MODEL_PLAY_ONCE);
     s_projectiles.LinkTail(flying);
+    ++s_count;
     return flying;
 }
 
@@ -87,6 +90,7 @@ void AvProjSetStreak(AvProjectile * projectile, u32 streakClass) {
 static void Remove(AvProjectile * missile) {
     HandleClose(missile->model);
     delete missile;
+    --s_count;
 }
 
 static void Place(const AvProjectile & missile) {  // its nose along the way
