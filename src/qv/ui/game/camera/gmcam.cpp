@@ -191,7 +191,8 @@ bool CamUpdate(f32 seconds, CamView * view) {
     }
     if (!camera.controller->Update(&camera.state, seconds, camera.subject.agent)) return false;
     *view = GetOutputs(true);
-    if (!HasEffect(CAM_SKILL_FAR)) FadeNear(*view);
+    // Who had faded when the effect began comes back all the same.
+    if (!HasEffect(CAM_SKILL_FAR) || camera.fadedAgent) FadeNear(*view);
     return true;
 }
 

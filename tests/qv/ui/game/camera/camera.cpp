@@ -15,6 +15,7 @@ static bool    s_isThere = true;
 static f32     s_wall = 1;  // how much of a line is free
 static Coord3f s_agent = {1000, -1000, 0};
 static Coord2f s_facing = {0, 1};
+static u32     s_alpha = 255;  // of the character
 
 static f32 HeightAt(f32 x, f32 y) {  // as the ground is drawn: two triangles a tile
     x = std::fmin(std::fmax(x / MAP_TILE, 0), SIDE - 1.001f);
@@ -54,7 +55,7 @@ Coord2f AvGetFacing(u32) { return s_facing; }
 f32     AvGetHeight(u32) { return 75; }
 u32     AvGetCharFlags(u32) { return 0; }
 u32     AvGetFocusAgent() { return 1; }
-void    AvSetBaseAlpha(u32, u32) {}
+void    AvSetBaseAlpha(u32, u32 alpha) { s_alpha = alpha; }
 AvBar   AvGetHealth(u32) { return {}; }
 void    AvEnumAgents(AvMask, TArray<u32> * agents) { agents->Add(2); }
 void    AvEnumAgentsInRect(const Rect2f &, AvMask, TArray<u32> * agents) { agents->Add(2); }
@@ -199,5 +200,12 @@ TEST(Camera, StandsBehindHimAtFirst) {
     ASSERT_TRUE(CamUpdate(1, &view));
     ASSERT_TRUE(CamUpdate(1, &view));
     EXPECT_LT(std::hypot(view.eye.x - view.target.x, view.eye.y - view.target.y), 5) << "with his eyes";
+    EXPECT_EQ(s_alpha, 0u);
+
+    constexpr u32 SEES_HIM_FROM_AFAR = 2504;
+    CamAddEffect(SEES_HIM_FROM_AFAR, 1);
+    CamZoom(-3);
+    for (u32 i = 0; i < 5; ++i) ASSERT_TRUE(CamUpdate(1, &view));
+    EXPECT_EQ(s_alpha, 255u) << "he is there again";
     CamReset();
 }
