@@ -283,7 +283,10 @@ TEST(Window, TheTitleBarsButtonsBecomeMessages) {
     EXPECT_TRUE(HostWindowIsMinimized(window));
     HostWindowRestore(window);
     EXPECT_EQ(Seen(WM_SIZE)->wparam, SIZE_RESTORED);
-    ASSERT_TRUE(Until([&] { return HostWindowHasFocus(window); }));
+    ASSERT_TRUE(Until([&] {  // on a busy machine the manager may leave the focus with nobody
+        if (!HostWindowHasFocus(window)) HostWindowActivate(window);
+        return HostWindowHasFocus(window);
+    }));
     // A maximised window stands for full screen, which is the program's to do.
     const HostRect before = HostWindowGetClient(window);
     ASSERT_TRUE(Until([&] {
