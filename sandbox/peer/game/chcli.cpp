@@ -313,7 +313,7 @@ static const GameCommand COMMANDS[] = {
     {"transform", "CLASS: you look like it, 1 to 8; 0: like yourself", DoTransform},
     {"disguise", "PROFESSION: you are dressed as one of them, 1 to 10; 0: as yourself", DoDisguise},
     {"wound", "PERCENT: no more of your health can be had for a while", DoWound},
-    {"status", "BITS: what has befallen you; 1 poison, 32 a deep wound, 64 bleeding", DoStatus},
+    {"status", "BITS: what has befallen you; 1 poison, 32 a wound that stays, 64 lost blood", DoStatus},
     {"mapeffect", "EFFECT: on the ground before you", DoMapEffect},
     {"update", "KIND VALUE: anything that can happen to you", DoAnyUpdate},
     {"updatepart", "KIND PART: likewise, with a part of the whole", DoAnyUpdateFloat},
