@@ -193,12 +193,12 @@ enum ShareMark : u32 {
 static constexpr off_t MARK_OFFSET = 0x7FFFFFFFFFFFFF00;
 static constexpr u32   OPEN_PATIENCE_MS = 2000;  // a foreign program may hold the whole-file lock
 
-static struct flock MarkLock(u32 mark, short type) {
+static struct flock MarkLock(u32 mark, short type, u32 count = 1) {
     struct flock lock = {};
     lock.l_type = type;
     lock.l_whence = SEEK_SET;
     lock.l_start = MARK_OFFSET + static_cast<off_t>(mark);
-    lock.l_len = 1;
+    lock.l_len = count;
     return lock;
 }
 
@@ -235,6 +235,14 @@ static bool ShareEnter(int fd, u32 flags) {
     const bool taken = ShareTake(fd, flags);
     flock(fd, LOCK_UN);
     return taken;
+}
+
+// A program that another thread starts just now has the file open, too, until it runs. Closing alone would leave the
+// marks to it, and whoever opens the file next would be refused.
+static void CloseShared(int fd) {
+    struct flock marks = MarkLock(0, F_UNLCK, MARKS);
+    fcntl(fd, F_OFD_SETLK, &marks);
+    close(fd);
 }
 
 // --- files ---
@@ -280,12 +288,12 @@ HostFile * HostFileOpen(const char16_t * path, u32 flags) {
         return nullptr;
     }
     if (const u32 error = RefuseOpened(fd, flags)) {
-        close(fd);
+        CloseShared(fd);
         s_error = error;
         return nullptr;
     }
     if ((flags & HOST_FILE_CREATE) && IsDeleted(fd)) {
-        close(fd);
+        CloseShared(fd);
         return HostFileOpen(path, flags);
     }
     return new HostFile{fd, (flags & HOST_FILE_DELETE_ON_CLOSE) ? strdup(systemPath) : nullptr};
@@ -294,7 +302,7 @@ HostFile * HostFileOpen(const char16_t * path, u32 flags) {
 void HostFileClose(HostFile * file) {
     if (file->deletePath) unlink(file->deletePath);
     std::free(file->deletePath);
-    close(file->fd);
+    CloseShared(file->fd);
     delete file;
 }
 

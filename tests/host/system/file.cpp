@@ -52,7 +52,15 @@ TEST_F(HostFiles, TwoProcessesShareAFileWhenEachAllowsWhatTheOtherDoes) {
     waitpid(child, nullptr, 0);
     HostFile * const file = HostFileOpen(path.c_str(), DOES);
     ASSERT_TRUE(file);
+    // So is what was closed while a program was being started, which has every file open until it runs.
+    const pid_t started = fork();
+    if (!started) pause();
     HostFileClose(file);
+    HostFile * const again = HostFileOpen(path.c_str(), DOES);
+    EXPECT_TRUE(again);
+    if (again) HostFileClose(again);
+    kill(started, SIGKILL);
+    waitpid(started, nullptr, 0);
 }
 
 TEST_F(HostFiles, NamesAreFoundWithoutCase) {
