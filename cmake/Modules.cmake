@@ -102,6 +102,7 @@ foreach(layer ${LAYERS})
     target_link_libraries(host INTERFACE
       $<${program}:-Wl,--whole-archive,$<TARGET_FILE:host.whole>,--no-whole-archive,--export-dynamic>
       PkgConfig::HOST Threads::Threads ${CMAKE_DL_LIBS})
+    set_property(TARGET host PROPERTY INTERFACE_LINK_DEPENDS $<${program}:$<TARGET_FILE:host.whole>>)
     add_dependencies(host host.whole)
   elseif(objects)
     add_library(${layer} ${LAYER_KIND} ${objects})
