@@ -29,6 +29,12 @@ protected:
             for (const u32 message : messages) player.Servers().Fail({.message = message, .kind = kind});
         });
     }
+    void RefuseTravel() {
+        constexpr u32 FULL = 19;
+        player.Servers().Run([&] {
+            player.Servers().Fail({.message = AskTravel::ID, .kind = PeerFault::REFUSE, .value = FULL});
+        });
+    }
     void CutNow(u32 protocol) {
         player.Servers().Run([&] {
             for (PeerClient & client : player.Servers().Listener().Clients())
@@ -175,6 +181,7 @@ TEST_F(BadDay, BeginsAtTheLogin) {
     ReadNotice("The connection to the server was lost.");
     EXPECT_FALSE(AgentValidate(1)) << "the next game has somebody else of that number";
     CutAt({MissionReady::ID});
+    RefuseTravel();  // to the place that the list of characters remembers: the server knows another one
     player.Click("Play");
     GoBack();
     EXPECT_EQ(MissionCliGetMapId(), TOWN);
@@ -186,6 +193,10 @@ TEST_F(BadDay, BeginsAtTheLogin) {
     GoBack();
     EXPECT_EQ(MissionCliGetMapId(), TOWN);
     EXPECT_EQ(Keepsakes::Look(), has);
+
+    RefuseTravel();  // to where he wants to go himself
+    FrameBroadcast(TravelToDistrict{WILDS, 0, 0, 0});
+    ReadNotice("This place is full.");
 }
 
 // --- with next to nothing of the content

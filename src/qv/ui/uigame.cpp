@@ -183,6 +183,7 @@ private:
     bool        m_isPvp = false;       // for fights between players alone
     bool        m_isLoggingOut = false;
     bool        m_isLeaving = false;
+    bool        m_isRemembered = false;  // the place that he asks for, by the list of characters
 };
 
 // --- where the player is ------------------------------------------------------------------------------
@@ -426,6 +427,7 @@ void CGame::ToDistrict(const TravelToDistrict & travel) {
 }
 
 void CGame::OnTravelBegan(const TravelBegan & travel) {
+    m_isRemembered = false;
     if (m_isCreating) return;  // it is the way there
     PrefFlushNow();            // the next server tells of the character anew
     m_isLeaving = m_isLoggingOut = false;
@@ -437,9 +439,11 @@ void CGame::OnTravelBegan(const TravelBegan & travel) {
 }
 
 void CGame::OnTravelFailed(const TravelFailed & failed) {
-    constexpr u32    NOT_ANSWERED = 187, NO_ACCESS = 106, NO_CAMPAIGN = 116, TEXT_NOT_ANSWERED = 47343;
+    constexpr u32 NOT_ANSWERED = 187, NO_ACCESS = 106, NO_CAMPAIGN = 116, FULL = 19, NOT_ALLOWED = 33,
+                  TEXT_NOT_ANSWERED = 47343;
     constexpr TextId TEXT_NO_ACCESS{1260};
     Drop(CHILD_TRAVEL);
+    const bool wasRemembered = std::exchange(m_isRemembered, false);
     if (failed.code == NET_SUCCESS) return;
     if ((failed.code == NET_NO_CONNECTION || failed.code == NOT_ANSWERED) &&
         MissionCliHasReconnect(MissionCliGetAccountKey()))
@@ -454,6 +458,9 @@ void CGame::OnTravelFailed(const TravelFailed & failed) {
         UiErrorCreateDialog(Id(), CHILD_NO_ACCESS, TextEncode(TEXT_NO_ACCESS));
         return;
     }
+    // The list may remember a place that is there no more, and would ask for it each time.
+    if (wasRemembered && (failed.code == FULL || failed.code == NOT_ALLOWED))
+        return Travel(Target::ToMap(0), 0);
     UiErrorShowTravel(Id(), CHILD_TRAVEL_ERROR, failed);
 }
 
@@ -479,6 +486,7 @@ void CGame::Enter(const UiPlayRecord & player, u32 map) {
     if (target.kind == Target::TO_MAP &&
         (target.map >= MISSIONS || ConstMissionGet(target.map).type == CLOSED_TYPE))
         target = Target::ToMap(0);
+    m_isRemembered = map >= MISSIONS;
     Travel(target, 0);
 }
 
