@@ -1,11 +1,14 @@
 // Somebody who presses whatever there is, in any order, while the servers are late, refuse, and say nonsense. The client
 // stays, and in the end it can be played as before. Longer, and with other ideas:
 //
-//     MONKEY_STEPS=300 TEST_SEED=2 ./check journeys
+//     MONKEY_STEPS=300 MONKEY_NONSENSE=3 MONKEY_ACCOUNT=arena TEST_SEED=2 ./check journeys
+//
+// MONKEY_NONSENSE: so many senseless messages come after each step.
 #include "engine/frame/frameint.h"
 #include "net/msg/msgcodec.h"
 #include "qv/char/chcli.h"
 #include "qv/const/constkey.h"
+#include "qv/net/cli/gc.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/uiapi.h"
 #include "sandbox/peer/game/peergame.h"
@@ -18,7 +21,7 @@ class Monkey {
 public:
     explicit Monkey(Player & player) : m_player(player) {}
 
-    void Play(u32 steps);
+    void Play(u32 steps, u32 nonsense);
 
 private:
     void    Once();
@@ -104,6 +107,7 @@ u32 Monkey::Number() {
 
 // A message as a server might send it that has lost its mind. Each is well formed: the decoder's own test has the others.
 void Monkey::Nonsense() {
+    if (!GcGetGameConnection()) return;    // who would say it? The next game would find it
     constexpr u32            FIRST = 256;  // below these: the connection's own
     const MsgChannel * const channel = MsgChannelFind(MSG_PROTOCOL_GAME, 0);
     u32                      number = 0;
@@ -188,11 +192,12 @@ void EnterAgain(Player & player, const std::string & account) {
     EnterTown(player, account);
 }
 
-void Monkey::Play(u32 steps) {
+void Monkey::Play(u32 steps, u32 nonsense) {
     constexpr u32 LONG = 30;
     u32           outside = 0;
     for (u32 i = 0; i < steps && !m_player.IsOver(); ++i) {
         Once();
+        for (u32 said = 0; said < nonsense && !m_player.IsOver(); ++said) Nonsense();
         outside = UiGetState() == UI_STATE_GAME ? 0 : outside + 1;
         if (outside < LONG) continue;
         EnterAgain(m_player, "player");
@@ -203,13 +208,18 @@ void Monkey::Play(u32 steps) {
 
 }  // namespace
 
+static u32 Asked(const char * name, u32 usual) {
+    const char * const asked = std::getenv(name);
+    return asked ? static_cast<u32>(std::atoi(asked)) : usual;
+}
+
 TEST(Journey, AMonkeyPlays) {
-    const char * const steps = std::getenv("MONKEY_STEPS");
+    const char * const account = std::getenv("MONKEY_ACCOUNT");
     Player             player;
-    EnterTown(player);
+    EnterTown(player, account ? account : "player");
     if (TestSeed() % 2 == 0) GoTo(player, WILDS);
-    Monkey(player).Play(steps ? static_cast<u32>(std::atoi(steps)) : 80);
+    Monkey(player).Play(Asked("MONKEY_STEPS", 80), Asked("MONKEY_NONSENSE", 0));
     if (player.IsOver()) return;  // it has found the way out
-    EnterAgain(player, "friend");
+    EnterAgain(player, account ? account : "friend");
     player.Picture("monkey_after");
 }
