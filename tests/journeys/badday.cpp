@@ -14,6 +14,7 @@
 #include "qv/ui/uiapi.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "testlib/driverreset.h"
 #include "testlib/player/undrawn.h"
 #include <algorithm>
 #include <cstdlib>
@@ -122,19 +123,60 @@ TEST_F(BadDayInTown, EndsWell) {
     evening.Return();
 }
 
-// Another program has taken all of the graphics' memory when the display changes: nothing can be drawn until it goes.
-TEST_F(BadDayInTown, ADisplayIsLostForAWhile) {
-    const auto Look = [&] {
+// --- with the graphics
+
+class BadGraphics : public BadDay {
+protected:
+    std::vector<u32> Look() {
         std::vector<u32> pixels(1024 * 768);
         UndrawnSet(false);
         player.OneFrame();
         GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, {1024, 768}, pixels.data());
         UndrawnSet(true);
         return pixels;
-    };
+    }
+    // In levels of a color's 256: people and water move a little from picture to picture.
+    static void ExpectAlike(const std::vector<u32> & before, const std::vector<u32> & after, f64 moved) {
+        f64 difference = 0;
+        for (usize i = 0; i < before.size(); ++i)
+            for (const u32 shift : {0, 8, 16})
+                difference += std::abs(static_cast<i32>(before[i] >> shift & 0xFF) -
+                                       static_cast<i32>(after[i] >> shift & 0xFF));
+        EXPECT_LT(difference / (3 * static_cast<f64>(before.size())), moved);
+    }
+    // One picture is lost, and the next one is there again.
+    void ResetDriver() {
+        const u32 resets = GrDeviceGetResetCount(nullptr);
+        TestResetDriver();
+        player.OneFrame();
+        player.OneFrame();
+        EXPECT_EQ(GrDeviceGetResetCount(nullptr), resets + 1);
+    }
+};
+
+TEST_F(BadGraphics, ComeBackWithTheSamePicture) {
+    constexpr f64 SOON = 1.5, LATER = 4;
+    player.Picture("badday_login");
+    std::vector<u32> before = Look();
+    ResetDriver();
+    ExpectAlike(before, Look(), SOON);
+
+    LogIn();
+    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    player.Wait(600);
+    player.Click("Play");
+    player.Until([] { return UiGetState() == UI_STATE_LOADING; });
+    ResetDriver();
+    Arrive(player);
     player.Key('I');
-    player.Picture("badday_display");
-    const std::vector<u32> before = Look();
+    player.Picture("badday_town");
+    before = Look();
+    ResetDriver();
+    ResetDriver();
+    ExpectAlike(before, Look(), SOON);
+
+    // Another program has taken all of the graphics' memory when the display changes: nothing can be drawn until it
+    // goes.
     UndrawnFillMemory(true);
     player.Resize({800, 600});
     player.Wait(500);
@@ -143,13 +185,7 @@ TEST_F(BadDayInTown, ADisplayIsLostForAWhile) {
     player.Wait(100);
     player.Resize({1024, 768});
     player.Picture("badday_display_again");
-    const std::vector<u32> after = Look();
-    u64                    difference = 0;  // people and water have moved a little
-    for (usize i = 0; i < before.size(); ++i)
-        for (const u32 shift : {0, 8, 16})
-            difference += static_cast<u64>(std::abs(static_cast<i32>(before[i] >> shift & 0xFF) -
-                                                    static_cast<i32>(after[i] >> shift & 0xFF)));
-    EXPECT_LT(difference / (3 * before.size()), 4u);
+    ExpectAlike(before, Look(), LATER);
 }
 
 // --- on the way there

@@ -103,7 +103,9 @@ HRESULT DeviceCore::CreateBackBuffer() {
 HRESULT DeviceCore::Present() {
     if (m_needsReset) return D3DERR_DEVICELOST;
     if (m_inScene) return D3DERR_INVALIDCALL;
-    return DoPresent();
+    const HRESULT result = DoPresent();
+    m_needsReset = result == D3DERR_DEVICELOST;
+    return result;
 }
 
 HRESULT DeviceCore::GetDisplayMode(D3DDISPLAYMODE * mode) {

@@ -3,15 +3,23 @@
 
 constexpr usize DIRTY_RECTS_MAX = 16;  // more are joined to one
 
+u64 DeviceOwner::Add(DeviceObject & object) {
+    object.place = static_cast<u32>(m_objects.size());
+    m_objects.push_back(&object);
+    return ++m_lastNumber;
+}
+
 void DeviceOwner::Remove(DeviceObject & object) {
     FreeNative(object);
+    m_objects[object.place] = m_objects.back();
+    m_objects[object.place]->place = object.place;
+    m_objects.pop_back();
     delete &object;
-    --m_objects;
     ObjectEnded();
 }
 
 DeviceObject::DeviceObject(DeviceOwner * owner, DeviceKind objectKind, D3DPOOL objectPool)
-    : number(owner->Add()), kind(objectKind), pool(objectPool), m_owner(owner) {
+    : number(owner->Add(*this)), kind(objectKind), pool(objectPool), m_owner(owner) {
     if (pool == D3DPOOL_DEFAULT) m_owner->Hold(true);
 }
 

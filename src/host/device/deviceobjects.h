@@ -16,13 +16,10 @@ class DeviceObject;
 
 class DeviceOwner {  // the device, as its objects see it
 public:
-    u32  Objects() const { return m_objects; }
+    u32  Objects() const { return static_cast<u32>(m_objects.size()); }
     u32  Held() const { return m_held; }
     void Hold(bool held) { m_held += held ? 1 : -1u; }
-    u64  Add() {
-         ++m_objects;
-         return ++m_lastNumber;
-    }
+    u64  Add(DeviceObject & object);  // gives its number
     u32  Edits() const { return m_edits; }
     void Edited() { ++m_edits; }
     void Remove(DeviceObject & object);
@@ -35,11 +32,12 @@ protected:
     virtual void FreeNative(DeviceObject & object) = 0;
     virtual void ObjectEnded() = 0;  // the device itself lives until its last object is gone
 
+    std::vector<DeviceObject *> m_objects;  // alive, whoever needs them; in any order
+
 private:
     u64 m_lastNumber = 0;
-    u32 m_edits = 0;    // of textures: those that are bound may have changed
-    u32 m_objects = 0;  // alive, whoever needs them
-    u32 m_held = 0;     // of the default pool and held by callers: Reset fails
+    u32 m_edits = 0;  // of textures: those that are bound may have changed
+    u32 m_held = 0;   // of the default pool and held by callers: Reset fails
 };
 
 enum class DeviceKind : u8 {
@@ -63,7 +61,8 @@ public:
     void Use() { ++m_uses; }
     void Unuse();
 
-    const u64        number;  // of this device's objects, never used again
+    u32              place = 0;  // among the device's objects
+    const u64        number;     // of this device's objects, never used again
     const DeviceKind kind;
     const D3DPOOL    pool;
     u32              native[2] = {};
@@ -213,6 +212,7 @@ public:
 
     HRESULT LockBytes(u32 offset, u32 bytes, void ** result, u32 flags);
     HRESULT UnlockBytes();
+    void    AddDirtyAll() { dirty = {{0, static_cast<u32>(data.size())}}; }
 
     std::vector<u8>          data;
     const u32                usage;

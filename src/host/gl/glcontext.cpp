@@ -12,12 +12,36 @@ bool GlContext::Create() {
     WindowHostRun([&] {
         m_hidden = SDL_CreateWindow("", 0, 0, 16, 16, SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN);
         if (!m_hidden) return;
-        m_context = SDL_GL_CreateContext(m_hidden);
+        for (const int notice : {SDL_GL_CONTEXT_RESET_LOSE_CONTEXT, SDL_GL_CONTEXT_RESET_NO_NOTIFICATION}) {
+            SDL_GL_SetAttribute(SDL_GL_CONTEXT_RESET_NOTIFICATION, notice);  // some drivers refuse
+            m_context = SDL_GL_CreateContext(m_hidden);
+            if (m_context) break;
+        }
         SDL_GL_MakeCurrent(m_hidden, nullptr);
     });
-    if (m_context && DrawTo(nullptr)) return true;
+    if (m_context && DrawTo(nullptr)) {
+        m_tellsOfResets = epoxy_has_gl_extension("GL_ARB_robustness");
+        return true;
+    }
     Destroy();
     return false;
+}
+
+bool GlContext::IsLost() {
+    Use();
+    if (m_tellsOfResets && !m_isLost)  // a driver that is done with the reset tells nothing any more
+        m_isLost = glGetGraphicsResetStatusARB() != GL_NO_ERROR;
+    return m_isLost;
+}
+
+bool GlContext::Renew() {
+    GlContext  made;
+    const bool isMade = made.Create();
+    if (isMade) {
+        Destroy();
+        *this = made;
+    }
+    return MakeCurrent() && isMade;
 }
 
 void GlContext::Destroy() {

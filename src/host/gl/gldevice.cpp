@@ -30,7 +30,7 @@ static f32 ChoosePixelShift(GLuint framebuffer) {
                                   GlCompile(GL_FRAGMENT_SHADER, R"(#version 330 core
         out vec4 result;
         void main() { result = vec4(1.0); })"));
-    GLuint       target;
+    GLuint       target = 0;
     u32          pixel = 0;
     glGenRenderbuffers(1, &target);
     glBindRenderbuffer(GL_RENDERBUFFER, target);
@@ -58,6 +58,12 @@ static void KeepFreedMemory() {
 bool GlDevice::Start() {
     if (!m_context.Create()) return false;
     KeepFreedMemory();
+    Prepare();
+    return true;
+}
+
+// What each context begins with.
+void GlDevice::Prepare() {
     glGenFramebuffers(1, &m_drawTo);
     glGenFramebuffers(1, &m_readFrom);
     glGenFramebuffers(1, &m_copyTo);
@@ -85,7 +91,24 @@ bool GlDevice::Start() {
     m_applied.blendFactors = {GL_ONE, GL_ZERO};
     m_applied.stencilPass = GL_KEEP;
     m_applied.stencilWriteMask = 0xFF;
-    return true;
+}
+
+// All that was made in a context that is lost.
+void GlDevice::Forget() {
+    m_present = {.bends = m_present.bends};
+    m_resolved = {};
+    m_applied = {};
+    m_programs.clear();
+    m_vertexParts.clear();
+    m_pixelParts.clear();
+    m_samplers.clear();
+    m_program = nullptr;
+    m_streamAt = 0;
+    for (DeviceObject * object : m_objects) {
+        std::fill(std::begin(object->native), std::end(object->native), 0);
+        if (object->kind == DeviceKind::Texture) static_cast<DeviceTexture *>(object)->AddDirtyAll();
+        if (object->kind == DeviceKind::Buffer) static_cast<DeviceBuffer *>(object)->AddDirtyAll();
+    }
 }
 
 void GlDevice::DoEnd() {
@@ -110,6 +133,11 @@ void GlDevice::WatchWindow(HWindow window) {
 HRESULT GlDevice::DoReset() {
     D3DPRESENT_PARAMETERS & p = m_presentation;
     WatchWindow(p.hDeviceWindow);
+    if (m_context.IsLost()) {
+        if (!m_context.Renew()) return D3DERR_DEVICELOST;
+        Forget();
+        Prepare();
+    }
     if (!m_context.DrawTo(m_window)) return D3DERR_NOTAVAILABLE;
     const HostRect client = HostWindowGetClient(m_window);
     if (!p.BackBufferWidth) p.BackBufferWidth = static_cast<u32>(std::max(client.Width(), 1));

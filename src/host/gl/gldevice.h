@@ -8,6 +8,11 @@
 // device, from CreateDevice on; with several devices, whichever is called. It draws to the device's window while that lives, else to a hidden
 // one, so that objects can be released at any time.
 //
+// The driver may take everything away: it resets a card that hangs. Present hears of it and says that the device
+// is lost, and Reset begins again with a new context. The processor has the pixels, vertices and programs of all
+// that callers may keep then; each is made again when it is next drawn with. Until that Reset the lost context
+// takes every call and does nothing, which counts as done.
+//
 //   glcontext.cpp  the context, and what OpenGL can do here
 //   gladapter.cpp  what is asked before there is a device
 //   gldevice.cpp   life, clearing
@@ -43,6 +48,8 @@ class GlContext {
 public:
     bool Create();
     void Destroy();
+    bool IsLost();                // to a reset, if the driver tells of those
+    bool Renew();                 // an empty context in the place of a lost one, which stays if there is none
     bool DrawTo(HWindow window);  // null: the hidden one
     void Swap();
     void Use() {  // before any call of OpenGL
@@ -57,6 +64,8 @@ private:
     SDL_Window * m_hidden = nullptr;
     SDL_Window * m_current = nullptr;
     void *       m_context = nullptr;
+    bool         m_tellsOfResets = false;
+    bool         m_isLost = false;
 };
 
 struct GlFormat {
@@ -128,6 +137,8 @@ public:
 private:
     // Life.
     bool        Start();
+    void        Prepare();
+    void        Forget();
     HRESULT     DoReset() override;
     HRESULT     DoPresent() override;
     void        SetGammaRamp(const D3DGAMMARAMP * ramp) override;
@@ -141,6 +152,7 @@ private:
     // Surfaces.
     bool    CanUse(const DeviceFormat & format, u32 use) override;
     bool    CanSample(u32 multiSample, u32 quality) override;
+    HRESULT Made();
     HRESULT DoCreate(DeviceTexture & texture) override;
     HRESULT DoCreate(DeviceSurface & surface) override;
     HRESULT DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) override;

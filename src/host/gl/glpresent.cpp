@@ -37,7 +37,7 @@ HRESULT GlDevice::DoPresent() {
         CopyPixels(*m_backBuffer.Get(), 0, width, height);
     }
     m_context.Swap();
-    return D3D_OK;
+    return m_context.IsLost() ? D3DERR_DEVICELOST : D3D_OK;
 }
 
 // One triangle over the whole window, whose rows run from the bottom.

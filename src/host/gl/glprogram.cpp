@@ -63,7 +63,7 @@ GLuint GlDevice::PixelPart(const GlslPixelKey & key, const DevicePixelProgram * 
 // What OpenGL will not take is refused when it is made, not when it is first drawn with.
 bool GlDevice::Accepts(const DeviceVertexProgram & program) {
     m_context.Use();
-    return VertexPart(program.number, &program);
+    return VertexPart(program.number, &program) || m_context.IsLost();
 }
 
 bool GlDevice::Accepts(const DevicePixelProgram & program) {
@@ -71,7 +71,7 @@ bool GlDevice::Accepts(const DevicePixelProgram & program) {
     GlslPixelKey key = {};
     key.program = program.number;
     key.alphaFunc = D3DCMP_ALWAYS;
-    return PixelPart(key, &program);
+    return PixelPart(key, &program) || m_context.IsLost();
 }
 
 static void FindUniforms(GlProgram * program) {
@@ -100,7 +100,7 @@ GlProgram * GlDevice::FindProgram(const GlPair & pair) {
     program = std::make_unique<GlProgram>();
     const GLuint vertex = VertexPart(pair.vertex, m_vertexProgram.Get());
     program->name = GlLink(vertex, PixelPart(pair.pixel, m_pixelProgram.Get()));
-    if (!VERIFY(program->name)) return program.get();
+    if (!VERIFY(program->name || m_context.IsLost())) return program.get();
     if (!(pair.vertex & PLACED)) program->vertexCount = GlslVertexConstants(m_vertexProgram->code);
     FindUniforms(program.get());
     return program.get();

@@ -50,10 +50,10 @@ bool GlDevice::CanSample(u32 multiSample, u32 quality) {
     return SampleCount(multiSample, quality) <= GlGetInfo().samples;
 }
 
-static HRESULT Made() {
+HRESULT GlDevice::Made() {
     const GLenum error = glGetError();
     if (error == GL_OUT_OF_MEMORY) return D3DERR_OUTOFVIDEOMEMORY;
-    return VERIFY(error == GL_NO_ERROR) ? D3D_OK : D3DERR_INVALIDCALL;
+    return VERIFY(error == GL_NO_ERROR || m_context.IsLost()) ? D3D_OK : D3DERR_INVALIDCALL;
 }
 
 static GLenum TextureKind(const DeviceTexture & texture) {
@@ -154,6 +154,11 @@ void GlDevice::UploadLevel(const DeviceTexture & from, u32 face, u32 level, cons
 }
 
 void GlDevice::Upload(DeviceTexture & from) {
+    if (!from.native[0] && FAILED(DoCreate(from))) {  // after a reset; there may be room for it later
+        glDeleteTextures(1, &from.native[0]);
+        from.native[0] = 0;
+        return;
+    }
     glActiveTexture(GL_EDIT_UNIT);
     glBindTexture(TextureKind(from), from.native[0]);
     for (u32 face = 0; face < from.faces; ++face) {
@@ -231,5 +236,5 @@ HRESULT GlDevice::DoRead(DeviceSurface & from, DeviceSurface & to) {
     Attach(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, &from);
     glReadPixels(0, 0, static_cast<GLsizei>(from.width), static_cast<GLsizei>(from.height), format.layout,
                  format.type, memory.Level(0, to.level));
-    return D3D_OK;
+    return m_context.IsLost() ? D3DERR_DEVICELOST : D3D_OK;
 }

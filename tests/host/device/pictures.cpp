@@ -1,4 +1,5 @@
 #include "scene.h"
+#include "testlib/driverreset.h"
 #include "testlib/screen.h"
 #include <bit>
 #include <cstdlib>
@@ -92,6 +93,16 @@ TEST(Picture, FourCornersStayInTheirPlaces) {
 }
 
 // What the player sees: upright, scaled to the window, brightened by the gamma ramp.
+// Present says it, and Reset makes all anew.
+void Recover(Scene & scene) {
+    scene->EndScene();
+    EXPECT_EQ(scene->Present(), D3DERR_DEVICELOST);
+    EXPECT_EQ(scene->TestCooperativeLevel(), D3DERR_DEVICENOTRESET);
+    EXPECT_EQ(scene->Reset(&scene.parameters), D3D_OK);
+    scene->SetRenderState(D3DRS_CULLMODE, D3DCULL_NONE);
+    scene->BeginScene();
+}
+
 TEST(Picture, ReachesTheScreen) {
     const TestScreen screen;
     Scene            scene(64, 32);
@@ -129,6 +140,11 @@ TEST(Picture, ReachesTheScreen) {
     EXPECT_TRUE(sees(0xFF804040, 0xFF804040));
     DrawCorners(scene, 64, 32);
     EXPECT_TRUE(sees(RED, YELLOW));
+
+    TestResetDriver();
+    Recover(scene);
+    scene->Clear(D3DCLEAR_TARGET, 0xFF404040, 1, 0);
+    EXPECT_TRUE(sees(0xFF804040, 0xFF804040));
 }
 
 // The player closes the window: the device goes on until its owner is done with it.
@@ -474,6 +490,80 @@ TEST(Picture, BuffersKeepWhatDrawsNeed) {
     scene->SetIndices(nullptr);
     vertices->Release();
     indices->Release();
+}
+
+// What the caller may keep over a Reset is as it was, also what he has made while nobody knew of the loss.
+TEST(Picture, IsTheSameAfterTheDriverWasReset) {
+    Scene      scene(4, 2);
+    const auto makeTexture = [&](u32 fine, u32 coarse) {
+        IDirect3DTexture9 * texture = nullptr;
+        EXPECT_EQ(scene->CreateTexture(4, 4, 2, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, &texture), D3D_OK);
+        for (u32 level = 0; level < 2; ++level) {
+            D3DLOCKED_RECT locked;
+            EXPECT_EQ(texture->LockRect(level, &locked, nullptr, 0), D3D_OK);
+            u32 * pixels = static_cast<u32 *>(locked.pBits);
+            std::fill(pixels, pixels + (level ? 4 : 16), level ? coarse : fine);
+            texture->UnlockRect(level);
+        }
+        return texture;
+    };
+    const auto makeVertices = [&](u32 color) {
+        IDirect3DVertexBuffer9 * vertices = nullptr;
+        void *                   memory = nullptr;
+        const ScreenVertex       corners[3] = {
+                  {-1, -1, 0, 1, color, 0, 0}, {19, -1, 0, 1, color, 0, 0}, {-1, 9, 0, 1, color, 0, 0}};
+        EXPECT_EQ(scene->CreateVertexBuffer(sizeof corners, 0, D3DPOOL_MANAGED, &vertices), D3D_OK);
+        EXPECT_EQ(vertices->Lock(0, 0, &memory, 0), D3D_OK);
+        std::memcpy(memory, corners, sizeof corners);
+        vertices->Unlock();
+        return vertices;
+    };
+    const auto makeProgram = [&](const char * color) {
+        return PixelProgram(scene, std::string("ps_2_0\ndef c0, ") + color + "\nmov oC0, c0\n");
+    };
+    const auto draw = [&](IDirect3DTexture9 * texture, IDirect3DVertexBuffer9 * vertices,
+                          IDirect3DPixelShader9 * program) {
+        scene->SetTexture(0, texture);
+        scene->SetPixelShader(program);
+        scene->SetFVF(SCREEN_FVF);
+        scene->SetStreamSource(vertices, 0, sizeof(ScreenVertex));
+        scene->DrawPrimitive(D3DPT_TRIANGLELIST, 0, 1);
+        scene->SetStreamSource(nullptr, 0, 0);
+        scene->SetPixelShader(nullptr);
+        scene->SetTexture(0, nullptr);
+    };
+    IDirect3DTexture9 *      textures[2] = {makeTexture(RED, GREEN)};
+    IDirect3DVertexBuffer9 * vertices[2] = {makeVertices(0xFFFFFFFF)};
+    IDirect3DPixelShader9 *  programs[2] = {makeProgram("0, 0, 1, 1")};
+    textures[0]->SetLOD(1);
+    const auto expectAll = [&](u32 made) {
+        draw(textures[0], vertices[0], nullptr);
+        EXPECT_EQ(scene.Read(), std::vector<u32>(8, GREEN));
+        draw(nullptr, vertices[0], programs[0]);
+        EXPECT_EQ(scene.Read(), std::vector<u32>(8, BLUE));
+        if (made < 2) return;
+        draw(textures[1], vertices[1], nullptr);
+        EXPECT_EQ(scene.Read(), std::vector<u32>(8, YELLOW));
+        draw(nullptr, vertices[1], programs[1]);
+        EXPECT_EQ(scene.Read(), std::vector<u32>(8, RED));
+    };
+    expectAll(1);
+    TestResetDriver();
+    textures[1] = makeTexture(YELLOW, YELLOW);
+    vertices[1] = makeVertices(0xFFFFFFFF);
+    programs[1] = makeProgram("1, 0, 0, 1");
+    draw(textures[1], vertices[1], programs[1]);
+    draw(textures[0], vertices[0], programs[0]);
+    Recover(scene);
+    expectAll(2);
+    TestResetDriver();
+    Recover(scene);
+    expectAll(2);
+    for (u32 i = 0; i < 2; ++i) {
+        textures[i]->Release();
+        vertices[i]->Release();
+        programs[i]->Release();
+    }
 }
 
 }  // namespace
