@@ -22,7 +22,7 @@ static void OnEnter(GamePlayer & player) {
     const std::vector<u32> files = GameMapFiles(place.map);
     player.Send(MissionTellInstance{
         .map = place.map,
-        .ownMap = place.map,
+        .ownMap = player.isObserver && player.character->home ? player.character->home : place.map,
         .kind = GameIsOutpost(place.map) ? MISSION_MAP_OUTPOST : MISSION_MAP_GAME,
         .territory = static_cast<u32>(place.territory),
         .district = place.district,

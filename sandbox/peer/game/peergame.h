@@ -93,7 +93,7 @@ struct GameCharacter {  // what is saved of it
     NetKey                             key = {};
     u32                                appearance = 0;
     GamePlace                          place;     // where he was last
-    u32                                home = 0;  // the last map that was no guild's hall
+    u32                                home = 0;  // the last map that was no guild's hall and no match
     std::map<std::string, std::string> blocks;    // one a topic, as it likes
 };
 

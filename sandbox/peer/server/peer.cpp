@@ -94,6 +94,9 @@ void Peer::EndSession(const NetKey & token) {
     std::erase_if(m_sessions, [&](const auto & session) { return session.first == token; });
 }
 
+// Who is made just now comes from no map, and goes to the one of his making, which has no row.
+static bool IsOfType(u32 map, u32 type) { return map < MISSIONS && ConstMissionGet(map).type == type; }
+
 u32 Peer::FindPlace(const PeerAccount & account, const GameCharacter & character, const AskTravel & target,
                     GamePlace * place) {
     constexpr u32 START_MAP = 5, NO_SUCH_PLACE = 19, ANY_LANGUAGE = ~0u;
@@ -105,7 +108,8 @@ u32 Peer::FindPlace(const PeerAccount & account, const GameCharacter & character
     if (map >= MISSIONS) return NO_SUCH_PLACE;
     if (map)
         place->map = map;
-    else if (!isNew && ConstMissionGet(place->map).type == MISSION_TYPE_GUILD_HALL)
+    else if (IsOfType(place->map, MISSION_TYPE_GUILD_HALL) ||
+             (IsOfType(place->map, MISSION_TYPE_MATCH) && character.blocks.contains("watches")))
         place->map = character.home ? character.home : START_MAP;  // back to where he came from
     if (ConstMissionGet(place->map).type == MISSION_TYPE_HIDDEN) return NO_SUCH_PLACE;
     if (wanted != TERRITORY_UNCHANGED && !GmTerritoryMatch(static_cast<i32>(account.territory), wanted))
@@ -289,9 +293,6 @@ void Peer::Leave(const GameCharacter & character) {
     }
 }
 
-// Who is made just now comes from no map, and goes to the one of his making, which has no row.
-static bool IsOfType(u32 map, u32 type) { return map < MISSIONS && ConstMissionGet(map).type == type; }
-
 static bool
 IsWatching(const PeerTicket & ticket) {  // a match, as mscliobserve.cpp says; elsewhere he plays again
     auto & blocks = ticket.character->blocks;
@@ -313,7 +314,8 @@ void Peer::OnEnter(PeerClient & client, const GameEnter & enter) {
     player.isObserver = ticket->account->role == PEER_ROLE_OBSERVER || IsWatching(*ticket);
     player.output = [&client](std::vector<u8> data) { client.wire.SendPlain(std::move(data)); };
     player.cameFrom = ticket->character->place.map;
-    if (player.cameFrom < MISSIONS && !IsOfType(player.cameFrom, MISSION_TYPE_GUILD_HALL))
+    if (player.cameFrom < MISSIONS && !IsOfType(player.cameFrom, MISSION_TYPE_GUILD_HALL) &&
+        !IsOfType(player.cameFrom, MISSION_TYPE_MATCH))
         player.character->home = player.cameFrom;
     ticket->character->place = ticket->place;
     ticket->character->blocks[KEPT] = std::to_string(ticket->tokenA) + " " + std::to_string(ticket->tokenB);

@@ -42,4 +42,17 @@ TEST(Observe, WatchesAMatch) {
     player.Wait(500);
     player.Picture("observe_party");
     EXPECT_GE(FrameGetGeometry(window).size.x, UiDlgGetTitleWidth(window)) << "the team's name is cut";
+
+    // The way out leads to where he was, also when the list of characters does not say where that is.
+    player.Key(GmKeyOf(CONST_KEY_OPEN_OBSERVE));
+    player.Click("Yes");
+    player.Until([] { return MissionCliGetMapId() == TOWN; });
+    Arrive(player);
+    EXPECT_FALSE(MissionCliIsObserver());
+    MissionCliObserveRequestList();
+    player.Until([] { return MissionCliObserveGetCount() == 6; });
+    EXPECT_TRUE(MissionCliObserveGame(1));
+    player.Until([] { return MissionCliGetMapId() == ARENA && GameView(); });
+    FrameBroadcast(TravelToDistrict{0, 0, 0, 0});
+    player.Until([] { return MissionCliGetMapId() == TOWN; });
 }
