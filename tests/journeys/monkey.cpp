@@ -5,7 +5,6 @@
 //
 // MONKEY_NONSENSE: so many senseless messages come after each step.
 #include "engine/frame/frameint.h"
-#include "net/msg/msgcodec.h"
 #include "qv/char/chcli.h"
 #include "qv/const/constkey.h"
 #include "qv/net/cli/gc.h"
@@ -13,6 +12,7 @@
 #include "qv/ui/uiapi.h"
 #include "sandbox/peer/game/peergame.h"
 #include "testlib/player/town.h"
+#include "testlib/wildmessages.h"
 #include <cstring>
 
 namespace {
@@ -105,34 +105,13 @@ u32 Monkey::Number() {
                                : m_random.Below(1000);
 }
 
-// A message as a server might send it that has lost its mind. Each is well formed: the decoder's own test has the others.
 void Monkey::Nonsense() {
-    if (!GcGetGameConnection()) return;    // who would say it? The next game would find it
-    constexpr u32            FIRST = 256;  // below these: the connection's own
-    const MsgChannel * const channel = MsgChannelFind(MSG_PROTOCOL_GAME, 0);
-    u32                      number = 0;
-    while (!channel->received[number].words)
-        number = FIRST + m_random.Below(channel->received.Count() - FIRST);
-    const MsgRow &  row = channel->received[number];
-    std::vector<u8> wire = {static_cast<u8>(number), static_cast<u8>(number >> 8)};
-    const auto      Put = [&](u32 value, usize bytes) {
-        for (usize i = 0; i < bytes; ++i) wire.push_back(static_cast<u8>(i < 4 ? value >> 8 * i : 0));
-    };
-    for (u32 field = 1; field < row.count; ++field) {
-        const u32      word = row.words[field], most = MsgFieldCount(word);
-        const MsgField type = MsgFieldType(word);
-        if (type <= MSG_FIELD_THREE_WORDS)
-            for (u32 i = 0; i < std::max(u32{type}, 1u); ++i) Put(Number(), 4);
-        if (type == MSG_FIELD_INTEGER) Put(Number(), most);
-        if (type == MSG_FIELD_BLOCK)
-            for (u32 left = most; left; left -= std::min(left, 4u)) Put(Number(), std::min(left, 4u));
-        if (type < MSG_FIELD_TEXT) continue;
-        const u32 count = m_random.Below(std::min(most, 12u));
-        Put(count, 2);
-        for (u32 i = 0; i < count; ++i) Put(Number(), 1u << MsgFieldElementShift(word));
-    }
-    MsgDecoder decoder;
-    decoder.Receive(*channel, static_cast<u32>(wire.size()), wire.data(), 0);
+    if (!GcGetGameConnection()) return;  // who would say it? The next game would find it
+    u8 bytes[400], piece[MSG_MAX_WIRE_BYTES];
+    m_random.Fill(bytes, sizeof(bytes));
+    const MsgChannel & channel = *MsgChannelFind(MSG_PROTOCOL_GAME, 0);
+    MsgDecoder         decoder;
+    decoder.Receive(channel, WildMessages(bytes, sizeof(bytes)).Write(channel, piece), piece, 0);
 }
 
 // --- the hands

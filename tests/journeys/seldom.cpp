@@ -71,6 +71,14 @@ TEST_F(Seldom, IsToldByMissionsAndServers) {
     ExpectShown(u"/popup 0", "The ferry leaves");
     player.Click("The ferry leaves when the lamp on the pier is lit.");
     player.Until([&] { return !player.Sees("The ferry leaves"); });
+    ExpectShown(u"/popup 0", "The ferry leaves");
+    player.Key(OS_KEY_ESCAPE);
+    player.Until([&] { return !player.Sees("The ferry leaves"); });
+    FrameBroadcast(
+        HintCenter{{nullptr, 0, ~0u}});  // says nothing, for weeks: nobody would know what holds him up
+    player.Key('I');
+    player.Await("Inventory");
+    player.Key('I');
     ExpectShown(u"/popup 1", "The ferry leaves");
     ExpectShown(u"/partynotice 40", "Another party waits");
     Say(u"/partyothers 3");

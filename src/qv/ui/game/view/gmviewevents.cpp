@@ -664,10 +664,11 @@ void CGmView::OnHintClear(const HintClear & clear) {
     if (queue && !IsHiddenBy(GM_CHILD_HINTS, GM_HIDE_PLAYER)) UiFrameQueueDismiss(queue, clear.hint);
 }
 
-// It has been read: the time is over, or the player has clicked on it.
+// It has been read: the time is over, or the player has clicked on it or pressed Escape.
 static void HintGoesProc(const FrameMsg & msg) {
     constexpr f32 FADE = 0.5f;
-    if (msg.id == FrameMsgTimer::ID || msg.id == FrameMsgMouseDown::ID)
+    const bool isKey = msg.id == FrameMsgKeyDown::ID && msg.Data<FrameMsgKeyDown>().key.key == OS_KEY_ESCAPE;
+    if (msg.id == FrameMsgTimer::ID || msg.id == FrameMsgMouseDown::ID || isKey)
         return FrameFadeOpacity(msg.frame, 1, 0, FADE, FRAME_FADE_DESTROY);
     FrameCallBaseProc(msg);
 }
@@ -677,11 +678,14 @@ void CGmView::ShowHint(const HintPopup & hint, bool isCentred) {
     constexpr Coord2f SIZE = {350, 128};
     const bool        isFirst = !Living(GM_CHILD_HINT);
     Drop(GM_CHILD_HINT);
+    if (!hint.text) return;
     const u32     styles = FRAME_STYLE_POPUP | (isCentred ? FRAME_STYLE_MODAL : 0);
     const FrameId popup = FrameCreate(Id(), styles, GM_CHILD_HINT, CtlTextMlProc, hint.text);
     if (!popup) return;
     FrameSubclass(popup, UiCtlHintProc, UI_HINT_QUIET | (isCentred ? 0 : UI_HINT_CLOSE));
     FrameSubclass(popup, HintGoesProc);
+    if (isCentred)
+        FrameRegisterKey(popup, OS_KEY_ESCAPE);  // it may lie below a window, where no click reaches it
     FrameSetTimer(popup, 0, hint.ms ? static_cast<f32>(hint.ms) / MS : USUAL_SECONDS);
     const Coord2f screen = FrameGetGeometry(FRAME_ROOT).size;
     FrameSetRect(popup,
