@@ -243,9 +243,8 @@ u32 HostNetworkAddresses(u32 * dest, u32 capacity) {
 
 // --- other threads ---
 
-// Some threads hold back every signal, those of graphics drivers mostly: each that does not answer leaves the
-// next ones half the time.
-static constexpr u32 FREEZE_PATIENCE_MS = 200;
+// The others answer as soon as they run, on a busy machine late. Each that does not leaves the next ones half the time.
+static constexpr u32 FREEZE_PATIENCE_MS = 1000;
 static constexpr u32 LEAST_PATIENCE_MS = 5;
 
 struct FrozenThread {
@@ -269,6 +268,19 @@ static void OnFreeze(int, siginfo_t *, void * context) {
     errno = error;
 }
 
+// Some threads hold back every signal, those of graphics drivers mostly, and others while they begin.
+static bool HoldsBackSignals(u32 id) {
+    static constexpr char HELD[] = "\nSigBlk:";
+    char                  text[4096];
+    std::snprintf(text, sizeof(text), "/proc/self/task/%u/status", id);
+    const int     file = open(text, O_RDONLY | O_CLOEXEC);
+    const ssize_t bytes = file < 0 ? 0 : read(file, text, sizeof(text) - 1);
+    if (file >= 0) close(file);
+    text[std::max<ssize_t>(bytes, 0)] = 0;
+    const char * const held = std::strstr(text, HELD);
+    return held && std::strtoull(held + sizeof(HELD) - 1, nullptr, 16) >> (FreezeSignal() - 1) & 1;
+}
+
 bool HostThreadFreeze(u32 id, HostCpuState * state) {
     if (s_frozenCount == sizeof(s_frozen) / sizeof(*s_frozen)) return false;
     FrozenThread & thread = s_frozen[s_frozenCount];
@@ -277,12 +289,14 @@ bool HostThreadFreeze(u32 id, HostCpuState * state) {
     ++s_frozenCount;
     SetHandler(FreezeSignal(), OnFreeze);
     if (syscall(SYS_tgkill, getpid(), id, FreezeSignal()) != 0) return false;
-    const u32 patience =
-        std::max(LEAST_PATIENCE_MS, FREEZE_PATIENCE_MS >> std::min(s_silentCount.load(), 31u));
+    const bool isDeaf = HoldsBackSignals(id);
+    const u32  patience =
+        isDeaf ? LEAST_PATIENCE_MS
+                : std::max(LEAST_PATIENCE_MS, FREEZE_PATIENCE_MS >> std::min(s_silentCount.load(), 31u));
     for (u32 waited = 0; !thread.context; ++waited) {
         if (waited == patience) {
             thread.id = 0;  // it may answer later, and then goes on at once
-            ++s_silentCount;
+            s_silentCount += !isDeaf;
             return false;
         }
         HostSleep(1);
