@@ -97,6 +97,7 @@ u32 FileClient::Work() {
         default: OnFile(arrival); SendRequests();  // the server never waits for us
         }
     }
+    if (isBusy) m_heardMs = ExeTimeGetMs();  // it may have waited here while this thread waited for the disk
     CountBytes();
     if (m_line && ExeTimeDiff(ExeTimeGetMs(), m_heardMs) > PATIENCE_MS) OnEnd();
     GatherWrites(isBusy);
