@@ -28,21 +28,28 @@ static void End(int process) {
     waitpid(process, nullptr, 0);
 }
 
-TestScreen::TestScreen() {
+// The display's number, which the server tells when it is ready; empty when it could not start. Its process gives the
+// number: left to choose, it takes one that has just become free, and whose former server may still remove the socket.
+static std::string StartServer(const std::string & memory) {
     int ends[2];
-    if (pipe(ends)) return;
-    // The server chooses a free display and tells its number.
-    const std::string  memory = m_memory.Path();
-    const char * const server[] = {"Xvfb",         "-displayfd", "3",   "-screen",    "0",
-                                   "1280x800x24",  "-nolisten",  "tcp", "-terminate", "-fbdir",
-                                   memory.c_str(), nullptr};
+    if (pipe2(ends, O_CLOEXEC)) return {};
+    constexpr char COMMAND[] =
+        "exec Xvfb :$(($$ % 50000 + 100)) -displayfd 3 -screen 0 1280x800x24 -nolisten tcp "
+        "-terminate -fbdir \"$0\"";
+    const char * const server[] = {"sh", "-c", COMMAND, memory.c_str(), nullptr};
     const int          started = Start(server, ends[1]);
     close(ends[1]);
-    std::string display = ":";
-    for (char digit; started && read(ends[0], &digit, 1) == 1 && digit != '\n';) display += digit;
+    std::string number;
+    for (char digit; started && read(ends[0], &digit, 1) == 1 && digit != '\n';) number += digit;
     close(ends[0]);
-    if (display.size() < 2) return;
-    setenv("DISPLAY", display.c_str(), 1);
+    return number;
+}
+
+TestScreen::TestScreen() {
+    std::string number;
+    for (u32 tries = 0; tries < 5 && number.empty(); ++tries) number = StartServer(m_memory.Path());
+    if (number.empty()) return;
+    setenv("DISPLAY", (":" + number).c_str(), 1);
     setenv("SDL_VIDEODRIVER", "x11", 1);
     // SDL would start a message bus, which holds on to what this process starts meanwhile.
     setenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/dev/null", 1);
