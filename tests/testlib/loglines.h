@@ -1,5 +1,6 @@
 // loglines.h - what is logged while it lives.
 #pragma once
+#include "base/os/system/lock.h"
 #include "base/rtl/log.h"
 #include <string>
 #include <utility>
@@ -9,14 +10,19 @@ public:
     LogLines() { LogAddHandler(Add); }
     ~LogLines() {
         LogRemoveHandler(Add);
-        s_text.clear();
+        Take();
     }
-    std::string Take() { return std::exchange(s_text, {}); }  // since the last time; '|' ends a line
+    std::string Take() {  // since the last time; '|' ends a line
+        const CritSectGuard guard(&s_lock);
+        return std::exchange(s_text, {});
+    }
 
 private:
-    static void Add(u32, const char16_t * text) {
+    static void Add(u32, const char16_t * text) {  // any thread
+        const CritSectGuard guard(&s_lock);
         for (; *text; ++text) s_text += static_cast<char>(*text);
         s_text += '|';
     }
+    static inline CritSect    s_lock;
     static inline std::string s_text;
 };

@@ -3,9 +3,12 @@
 #include <chrono>
 #include <cstdlib>
 #include <cstring>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <sys/socket.h>
+#include <sys/syscall.h>
+#include <sys/time.h>
 #include <thread>
 #include <unistd.h>
 
@@ -55,6 +58,25 @@ bool TestUntil(const std::function<bool()> & condition) {
     return condition();
 }
 
+// The crash reporter's timers come by here: the program's own definition is before the system's.
+static u32 s_patience = 10;
+
+void TestSetPatience(u32 times) { s_patience = times; }
+
+extern "C" int setitimer(__itimer_which_t which, const itimerval * timer, itimerval * former) noexcept {
+    const i64 us = (i64{1'000'000} * timer->it_value.tv_sec + timer->it_value.tv_usec) * s_patience;
+    itimerval longer = *timer;
+    longer.it_value = {us / 1'000'000, us % 1'000'000};
+    return static_cast<int>(syscall(SYS_setitimer, which, &longer, former));
+}
+
+extern "C" int timer_settime(timer_t id, int flags, const itimerspec * timer, itimerspec * former) noexcept {
+    const i64  ns = (i64{1'000'000'000} * timer->it_value.tv_sec + timer->it_value.tv_nsec) * s_patience;
+    itimerspec longer = *timer;
+    longer.it_value = {ns / 1'000'000'000, ns % 1'000'000'000};
+    return static_cast<int>(syscall(SYS_timer_settime, id, flags, &longer, former));
+}
+
 u16 TestFreePort() {
     sockaddr_in address = {};
     address.sin_family = AF_INET;
@@ -102,10 +124,12 @@ std::vector<u8> TestReadFile(const std::string & path) {
     return data;
 }
 
+// No program that is started meanwhile has it open: the system runs none that somebody may still write.
 void TestWriteFile(const std::string & path, const void * data, usize bytes) {
-    std::ofstream file(path, std::ios::binary);
-    file.write(static_cast<const char *>(data), static_cast<std::streamsize>(bytes));
-    ASSERT_TRUE(file.good()) << path;
+    FILE * const file = std::fopen(path.c_str(), "wbe");
+    ASSERT_TRUE(file) << path;
+    const bool isWritten = std::fwrite(data, 1, bytes, file) == bytes;
+    ASSERT_TRUE(!std::fclose(file) && isWritten) << path;
 }
 
 #ifdef FUZZ

@@ -50,6 +50,10 @@ private:
 // explains; a test that has failed already waits only for seconds.
 [[nodiscard]] bool TestUntil(const std::function<bool()> & condition);
 
+// How many times as long as a player's program may this process take to report its crash, and to end: 10 at first,
+// since the machine is busy.
+void TestSetPatience(u32 times);
+
 u16 TestFreePort();  // a TCP port of the loopback address that nobody uses now
 
 // The run's random seed: TEST_SEED, or 1. Print it when a random test fails.

@@ -242,6 +242,7 @@ TEST_F(ErrorReport, AnyThreadAndAnyFaultEndInOneWholeReport) {
 TEST_F(ErrorReport, WhatHangsOnTheWayIsLeftBehind) {
     NEEDS_SIGNALS;
     const auto hangs = [] {
+        TestSetPatience(3);
         ErrorAddSection("Stuck", [](char *, u32) {
             Wait();
             return 0u;

@@ -141,7 +141,9 @@ public:
         setenv("GTEST_FILTER", "Patch.Program", 1);
         if (isTraced) setenv("ASAN_OPTIONS", "detect_leaks=0", 1);  // it traces too
         if (isTraced) ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);
-        execl(program.c_str(), program.c_str(), "secret", nullptr);
+        // Another thread's child may still have the file open, as this thread has written it.
+        do execl(program.c_str(), program.c_str(), "secret", nullptr);
+        while (errno == ETXTBSY && !usleep(1000));
         _exit(127);
     }
     bool HasFormer() const { return TestReadFile(program) == m_former; }
