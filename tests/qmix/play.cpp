@@ -189,10 +189,11 @@ TEST(QMix, WithoutADeviceSoundsEndInTheirTime) {
     AudioSound * sound = nullptr;
     AudioChannel channel;
     EXPECT_EQ(AudioSystemCreateSound(system, noise.data(), MODE, &info, &sound), RESULT_OK);
-    EXPECT_EQ(AudioSystemPlaySound(system, AUDIO_ANY_CHANNEL, sound, false, &channel), RESULT_OK);
+    EXPECT_EQ(AudioSystemPlaySound(system, AUDIO_ANY_CHANNEL, sound, true, &channel), RESULT_OK);
     bool playing = false;
     EXPECT_EQ(AudioChannelIsPlaying(channel, &playing), RESULT_OK);
     EXPECT_TRUE(playing);
+    EXPECT_EQ(AudioChannelSetPaused(channel, false), RESULT_OK);  // its time begins
     EXPECT_TRUE(TestUntil([&] {
         AudioSystemUpdate(system);
         return AudioChannelIsPlaying(channel, &playing) == RESULT_BAD_HANDLE;

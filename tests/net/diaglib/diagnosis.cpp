@@ -1,5 +1,7 @@
 // What the diagnosis finds out about the sandbox's servers: sound, of another maker, and not there.
 #include "net/diaglib/diagnosis.h"
+#include "base/os/system/exetime.h"
+#include "host/system/clock.h"
 #include "net/diaglib/netdiag.h"
 #include "net/services/netconfig.h"
 #include "sandbox/peer/server/peer.h"
@@ -39,6 +41,9 @@ protected:
 };
 
 TEST_F(NetDiag, EachStepTellsWhatIsBroken) {
+    static constexpr ExeTimeSource STILL = {[] { return 0u; }, HostClockUtc, HostCounter,
+                                            HOST_COUNTER_FREQUENCY};  // no step loses its patience
+    ExeTimeSetSource(&STILL);
     const std::u16string server = Address(m_peer.GetPort());
     {
         Diagnosis sound(server.c_str());
@@ -61,6 +66,7 @@ TEST_F(NetDiag, EachStepTellsWhatIsBroken) {
     }
     Diagnosis nobody(Address(TestFreePort()).c_str());
     EXPECT_EQ(States(nobody), "+----") << nobody.GetReport();
+    ExeTimeSetSource(nullptr);
 }
 
 TEST_F(NetDiag, EndsInTheMiddle) {
@@ -77,7 +83,12 @@ TEST_F(NetDiag, ThePlayerSeesItAndTheSupportGetsAReport) {
     const std::string log = m_folder.File("report");
     std::thread       player([&] {
         screen.AwaitActive("Network Diagnostics");
-        HostSleep(1500);  // only the picture depends on it
+        EXPECT_TRUE(TestUntil([&] {  // the last step fetches files
+            u32 sent = 0;
+            m_peer.Run([&] { sent = m_peer.Files().sentFiles; });
+            return sent != 0;
+        }));
+        HostSleep(500);  // only the picture depends on it
         TestWritePicture("network_diagnostics", screen.Read({0, 0, 1280, 800}).data(), 1280, 800);
         screen.Command("key Escape");
     });

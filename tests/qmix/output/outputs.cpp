@@ -26,13 +26,19 @@ protected:
         EXPECT_EQ(AudioSystemSetMixBuffer(system, 256, 4), RESULT_OK);
         return AudioSystemInit(system, 8, 0, nullptr);
     }
-    // Plays until it has so many samples behind the first that is heard, always when the mixer had time.
+    // Plays until it has so many samples behind the first that is heard. The device waits for the mixer, which fills
+    // a queue ahead of it, or a ring behind it.
     std::vector<f32> Hear(u32 frames) {
+        constexpr u32    STEP = 64;
+        const i64        ahead = GetParam() == AUDIO_OUTPUT_WASAPI ? i64{STEP} : -i64{BLOCK};
+        i64              played = 0;
         std::vector<f32> heard;
         EXPECT_TRUE(TestUntil([&] {
-            f32 block[2 * 64];
+            f32 block[2 * STEP];
             AudioSystemUpdate(system);
-            HostAudioSimulatePlay(block, 64, 2);
+            if (static_cast<i64>(system->graph.GetClock()) < played + ahead) return false;
+            HostAudioSimulatePlay(block, STEP, 2);
+            played += STEP;
             for (const f32 value : block)
                 if (value != 0 || !heard.empty()) heard.push_back(value);
             return heard.size() >= frames * 2;

@@ -7,11 +7,12 @@
 
 using namespace qmix;
 
-// Answers each connection by the next of its texts, and tells what it was asked.
+// Answers each connection by the next of its texts, and tells what it was asked. A silent one answers when it may,
+// and then says nothing more.
 class Server {
 public:
     explicit Server(std::vector<std::string> answers, bool silent = false)
-        : port(TestFreePort()), m_silent(silent) {
+        : port(TestFreePort()), mayAnswer(!silent), m_silent(silent) {
         sockaddr_in address = {};
         address.sin_family = AF_INET;
         address.sin_port = htons(port);
@@ -36,6 +37,7 @@ public:
 
     const u16                port;
     std::vector<std::string> asked;  // after Join
+    std::atomic<bool>        mayAnswer;
     std::atomic<bool>        waiting = false;
 
 private:
@@ -50,6 +52,7 @@ private:
             text.append(buffer, static_cast<usize>(got));
         }
         asked.push_back(text);
+        EXPECT_TRUE(TestUntil([&] { return mayAnswer.load(); }));
         for (usize sent = 0; sent < answer.size();) {
             const ssize_t part = send(connection, answer.data() + sent, answer.size() - sent, MSG_NOSIGNAL);
             if (part <= 0) break;
@@ -178,6 +181,7 @@ TEST(Servers, ASilentOneHoldsUpNobody) {
                   RESULT_OK);
         EXPECT_EQ(AudioSystemPlaySound(mixer.system, AUDIO_ANY_CHANNEL, sound, false, nullptr),
                   RESULT_STILL_OPENING);
+        server.mayAnswer = true;
         ASSERT_TRUE(TestUntil([&] { return server.waiting.load(); }));
         if (!answer.empty()) ASSERT_TRUE(TestUntil([&] { return sound->openState == SOUND_READY; }));
         mixer.Run(3);

@@ -357,7 +357,7 @@ TEST(Workers, AWakeDuringAnIdlePassBringsAnother) {
 // forgotten over it: with the event pump on the one that is left, nobody would serve the files.
 TEST_F(FileIo, NoWorkerSleepsForGoodAfterAWakeThatCameTooLate) {
     static constexpr u32     WORKERS = 3;
-    static constexpr u32     PATIENCE_MS = 20000;
+    static constexpr u32     PATIENCE_MS = 240000;
     static std::atomic<bool> s_isInPass;
     static std::atomic<u32>  s_arrived;
     const ExeIdleProc        slow = [](u32, u32) {

@@ -289,6 +289,8 @@ TEST(SocketIo, EachFailingConnectHasOneOutcome) {
         filler = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0);
         connect(filler, reinterpret_cast<sockaddr *>(&addr), sizeof(addr));
     }
+    pollfd full = {listener, POLLIN, 0};
+    EXPECT_EQ(poll(&full, 1, -1), 1);
     Client hanging[3];
     u32    ids[3];
     for (u32 i = 0; i < 3; ++i) hanging[i].Connect(silent, Peer::ECHO, &ids[i]);

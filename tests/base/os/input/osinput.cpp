@@ -154,28 +154,30 @@ TEST(OsInput, KeysKeepTheirPlaceOnEveryLayout) {
     ASSERT_TRUE(screen.Works());
     ASSERT_EQ(std::system("setxkbmap fr"), 0);
     const HWindow window = Create();
-    const auto    until = [&](u32 type) {
+    const auto    comes = [](u32 type, u32 code) {  // a former one of its type may still have been on its way
         std::vector<OsInputEvent> events;
-        PumpUntil(type, &events);
-        for (const OsInputEvent & event : events)
-            if (event.type == type) return event.code;
-        return ~0u;
+        while (PumpUntil(type, &events))
+            if (std::ranges::any_of(events, [&](const OsInputEvent & event) {
+                    return event.type == type && event.code == code;
+                }))
+                return true;
+        return false;
     };
-    EXPECT_EQ(until(OS_INPUT_FOCUS_GAINED), 0u);
+    EXPECT_TRUE(comes(OS_INPUT_FOCUS_GAINED, 0));
     screen.Command("key 24");
-    EXPECT_EQ(until(OS_INPUT_KEY_DOWN), u32{'Q'});
+    EXPECT_TRUE(comes(OS_INPUT_KEY_DOWN, 'Q'));
     screen.Command("key 24");
-    EXPECT_EQ(until(OS_INPUT_CHAR), u32{'a'});
+    EXPECT_TRUE(comes(OS_INPUT_CHAR, 'a'));
     EXPECT_EQ(OsKeyToChar('Q'), u'A');
     screen.Command("keydown 50 keydown 62 keyup 50");  // both Shift keys, one let go
-    EXPECT_EQ(until(OS_INPUT_KEY_UP), u32{OS_KEY_SHIFT});
+    EXPECT_TRUE(comes(OS_INPUT_KEY_UP, OS_KEY_SHIFT));
     EXPECT_TRUE(OsIsKeyDown(OS_KEY_SHIFT));
     screen.Command("keyup 62");
-    EXPECT_EQ(until(OS_INPUT_KEY_UP), u32{OS_KEY_SHIFT});
+    EXPECT_TRUE(comes(OS_INPUT_KEY_UP, OS_KEY_SHIFT));
     EXPECT_FALSE(OsIsKeyDown(OS_KEY_SHIFT));
     EXPECT_FALSE(OsIsCapsLockOn());
     screen.Command("key Caps_Lock");
-    EXPECT_NE(until(OS_INPUT_KEY_UP), ~0u);
+    EXPECT_TRUE(comes(OS_INPUT_KEY_UP, OS_KEY_CAPS_LOCK));
     EXPECT_TRUE(OsIsCapsLockOn());
     EXPECT_EQ(OsKeyToChar(0x5B), u'+') << "of the number pad";
     EXPECT_EQ(OsKeyToChar(OS_KEY_UNKNOWN), 0);

@@ -65,6 +65,11 @@ protected:
             return condition();
         });
     }
+    // Asks until it has the focus: a busy window manager may leave that with nobody.
+    bool IsActive() const {
+        if (!HostWindowHasFocus(window)) HostWindowActivate(window);
+        return HostWindowHasFocus(window);
+    }
     // Alt is held until the window manager listens for its release.
     void SwitchProgram() const {
         screen.Command("keydown alt key Tab");
@@ -84,8 +89,7 @@ protected:
 
 TEST_F(Dx9Screens, FullScreenIsLeftAndFoundAgain) {
     const HostRect monitor = HostMonitorPrimary().rect;
-    HostWindowActivate(window);
-    ASSERT_TRUE(Until([&] { return HostWindowHasFocus(window); }));
+    ASSERT_TRUE(Until([&] { return IsActive(); }));
     screen.Command("key alt+Return");
     ASSERT_TRUE(Until([&] { return CoversAll(); })) << "the picture is scaled to the whole screen";
     for (u32 round = 0; round < 3; round++) {
@@ -106,10 +110,9 @@ TEST_F(Dx9Screens, FullScreenIsLeftAndFoundAgain) {
 // Who leaves the program in the middle of a drag finds a free pointer, also after coming back.
 TEST_F(Dx9Screens, ADragEndsWithTheFocus) {
     HostRect client;
-    HostWindowActivate(window);
     ASSERT_TRUE(Until([&] {
         client = HostWindowGetClient(window);
-        return HostWindowHasFocus(window) && Shows(client.left + 9, client.top + 9);
+        return IsActive() && Shows(client.left + 9, client.top + 9);
     }));
     const std::string place = std::to_string(client.left + 9) + " " + std::to_string(client.top + 9);
     screen.Command("mousemove " + place + " mousedown 1");
@@ -142,8 +145,7 @@ TEST_F(Dx9Screens, ThePictureFollowsTheWindow) {
                          static_cast<i32>(back.Height) == client.Height())) &&
                Shows(client.left + 1, client.top + 1) && Shows(client.right - 2, client.bottom - 2);
     };
-    HostWindowActivate(window);
-    ASSERT_TRUE(Until([&] { return HostWindowHasFocus(window) && fits(); }));
+    ASSERT_TRUE(Until([&] { return IsActive() && fits(); }));
     const std::string active = "getactivewindow ";
     for (u32 round = 0; round < 16; round++) {
         const u32 action = random.Below(4);
@@ -159,17 +161,15 @@ TEST_F(Dx9Screens, ThePictureFollowsTheWindow) {
             HostWindowMinimize(window);
             Frame();
             HostWindowRestore(window);
-            HostWindowActivate(window);
         }
         for (u32 i = 0; i < 5; i++) Frame();
-        ASSERT_TRUE(Until([&] { return HostWindowHasFocus(window) && fits(); })) << round << ": " << action;
+        ASSERT_TRUE(Until([&] { return IsActive() && fits(); })) << round << ": " << action;
     }
 }
 
 // Somebody changes the desktop's size, as a virtual machine does with its window.
 TEST_F(Dx9Screens, TheDesktopChangesItsSize) {
-    HostWindowActivate(window);
-    ASSERT_TRUE(Until([&] { return HostWindowHasFocus(window); }));
+    ASSERT_TRUE(Until([&] { return IsActive(); }));
     screen.Command("getactivewindow windowsize 1000 700");
     ASSERT_TRUE(Until([&] { return HostWindowGetClient(window).Width() == 1000; }));
     screen.Resize(800, 480);
