@@ -42,7 +42,8 @@ struct DxDeviceContext {
     bool               stencil = false;
     bool               softwareVertices = false;
     bool               trilinear = false;
-    u32                frame = 1;  // never 0
+    u32                frame = 1;       // never 0
+    u32                triedFrame = 0;  // the last one in which a lost device was asked to come back
     u32                maxBones = 0;
     u32                shaderLevel = 3;  // of quality, 0 to 3
     u32                videoMemory = 0;

@@ -7,9 +7,15 @@
 
 //===== scenes =====
 
+// Once a frame: a device that came back in the middle of one would show half a picture.
+static bool ComesBack(DxDeviceContext * context) {
+    if (std::exchange(context->triedFrame, context->frame) == context->frame) return false;
+    return DeviceApplyParameters(context, DDI_DIRTY_MODE) == DDI_OK;
+}
+
 u32 DeviceBeginScene(DxDeviceContext * context) {
     if (!VERIFY(context->device)) return DDI_NO_DEVICE;
-    if (context->devLost && DeviceApplyParameters(context, DDI_DIRTY_MODE) != DDI_OK) return DDI_DEVICE_LOST;
+    if (context->devLost && !ComesBack(context)) return DDI_DEVICE_LOST;
     if (context->inScene) return DDI_OK;
     if (FAILED(context->device->BeginScene())) return DDI_DEVICE_LOST;
     context->inScene = true;

@@ -302,7 +302,10 @@ TEST_P(Dx9Life, FromOpeningToClosing) {
     AskForSize({360, 240});
     for (u32 i = 0; i < 3; i++) EXPECT_EQ(Frame().dims.x, 0u);
     EXPECT_TRUE(context->devLost);
+    commands.Add<DdiCmdClear>();
+    core.Execute(&commands);
     obstacle->Release();
+    EXPECT_EQ(Frame().dims.x, 0u) << "it was begun without a device: half a picture is none";
     ASSERT_TRUE(Draws({360, 240})) << "found again";
 
     HostMessagePost(window, WM_CLOSE, 0, 0);
