@@ -1,7 +1,8 @@
-// driverreset.h - the graphics driver resets itself, as it does when the card hangs.
+// driverreset.h - the graphics lose everything.
 //
-// All that the device has made is gone, and the context takes calls in vain, until the device makes a new one. The
-// driver tells whoever asks.
+// The driver resets a card that hangs: all that the device has made is gone, and the context takes calls in vain, until
+// the device makes a new one. The driver tells whoever asks. Nobody tells of a sleep, after which some cards hold noise.
 #pragma once
 
 void TestResetDriver();  // on the thread that draws, once there is a device
+void TestSleep();        // of the machine, for a minute

@@ -1,4 +1,5 @@
 #include "host/gl/gldevice.h"
+#include "host/system/clock.h"
 #include "host/window/windowhost.h"
 #include <algorithm>
 #include <cstring>
@@ -21,16 +22,20 @@ bool GlContext::Create() {
     });
     if (m_context && DrawTo(nullptr)) {
         m_tellsOfResets = epoxy_has_gl_extension("GL_ARB_robustness");
+        m_sleptMs = HostClockSleptMs();
         return true;
     }
     Destroy();
     return false;
 }
 
+// A driver tells of a reset only until it is done with it, and of a sleep never.
 bool GlContext::IsLost() {
+    constexpr i32 SLEEP_MS = 500;
     Use();
-    if (m_tellsOfResets && !m_isLost)  // a driver that is done with the reset tells nothing any more
-        m_isLost = glGetGraphicsResetStatusARB() != GL_NO_ERROR;
+    if (m_isLost) return true;
+    m_isLost = (m_tellsOfResets && glGetGraphicsResetStatusARB() != GL_NO_ERROR) ||
+               static_cast<i32>(HostClockSleptMs() - m_sleptMs) > SLEEP_MS;
     return m_isLost;
 }
 

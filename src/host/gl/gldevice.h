@@ -8,10 +8,10 @@
 // device, from CreateDevice on; with several devices, whichever is called. It draws to the device's window while that lives, else to a hidden
 // one, so that objects can be released at any time.
 //
-// The driver may take everything away: it resets a card that hangs. Present hears of it and says that the device
-// is lost, and Reset begins again with a new context. The processor has the pixels, vertices and programs of all
-// that callers may keep then; each is made again when it is next drawn with. Until that Reset the lost context
-// takes every call and does nothing, which counts as done.
+// The driver may take everything away: it resets a card that hangs, and some let a sleeping card forget what it
+// holds. Present notices and says that the device is lost, and Reset begins again with a new context. The processor
+// has the pixels, vertices and programs of all that callers may keep then; each is made again when it is next drawn
+// with. Until that Reset the lost context takes every call and does nothing, which counts as done.
 //
 //   glcontext.cpp  the context, and what OpenGL can do here
 //   gladapter.cpp  what is asked before there is a device
@@ -48,7 +48,7 @@ class GlContext {
 public:
     bool Create();
     void Destroy();
-    bool IsLost();                // to a reset, if the driver tells of those
+    bool IsLost();                // to a reset or a sleep
     bool Renew();                 // an empty context in the place of a lost one, which stays if there is none
     bool DrawTo(HWindow window);  // null: the hidden one
     void Swap();
@@ -66,6 +66,7 @@ private:
     void *       m_context = nullptr;
     bool         m_tellsOfResets = false;
     bool         m_isLost = false;
+    u32          m_sleptMs = 0;  // before it was made
 };
 
 struct GlFormat {

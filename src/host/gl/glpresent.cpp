@@ -27,7 +27,7 @@ void GlDevice::SetGammaRamp(const D3DGAMMARAMP * ramp) {
 
 HRESULT GlDevice::DoPresent() {
     if (!m_window) return D3D_OK;
-    m_context.Use();
+    if (m_context.IsLost()) return D3DERR_DEVICELOST;  // what was drawn last stays on the screen
     const HostRect client = HostWindowGetClient(m_window);
     const u32      width = static_cast<u32>(std::max(client.Width(), 1));
     const u32      height = static_cast<u32>(std::max(client.Height(), 1));
@@ -37,7 +37,7 @@ HRESULT GlDevice::DoPresent() {
         CopyPixels(*m_backBuffer.Get(), 0, width, height);
     }
     m_context.Swap();
-    return m_context.IsLost() ? D3DERR_DEVICELOST : D3D_OK;
+    return D3D_OK;
 }
 
 // One triangle over the whole window, whose rows run from the bottom.

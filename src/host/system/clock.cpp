@@ -7,10 +7,17 @@ u64 HostCounter() {
     return static_cast<u64>(now.tv_sec) * HOST_COUNTER_FREQUENCY + static_cast<u64>(now.tv_nsec);
 }
 
-u32 HostClockMs() {
+static u32 ReadMs(clockid_t clock) {
     timespec now;
-    clock_gettime(CLOCK_MONOTONIC, &now);
+    clock_gettime(clock, &now);
     return static_cast<u32>(now.tv_sec) * 1000 + static_cast<u32>(now.tv_nsec) / 1'000'000;
+}
+
+u32 HostClockMs() { return ReadMs(CLOCK_MONOTONIC); }
+
+u32 HostClockSleptMs() {
+    const u32 all = ReadMs(CLOCK_BOOTTIME);  // first: a thread that is kept waiting here has not slept
+    return all - ReadMs(CLOCK_MONOTONIC);
 }
 
 u64 HostClockUtc() {

@@ -17,3 +17,6 @@ constexpr u64 HostUtcFromSystem(i64 seconds, i64 ns) {
 u32 HostClockMs();   // steady; wraps
 u64 HostClockUtc();  // 100 ns units since 1601-01-01
 u64 HostCounter();   // steady, the finest there is
+
+// How long the machine has slept since it was started; wraps. The steady clocks stand still meanwhile.
+u32 HostClockSleptMs();

@@ -493,7 +493,7 @@ TEST(Picture, BuffersKeepWhatDrawsNeed) {
 }
 
 // What the caller may keep over a Reset is as it was, also what he has made while nobody knew of the loss.
-TEST(Picture, IsTheSameAfterTheDriverWasReset) {
+TEST(Picture, IsTheSameAfterAResetAndASleep) {
     Scene      scene(4, 2);
     const auto makeTexture = [&](u32 fine, u32 coarse) {
         IDirect3DTexture9 * texture = nullptr;
@@ -556,7 +556,7 @@ TEST(Picture, IsTheSameAfterTheDriverWasReset) {
     draw(textures[0], vertices[0], programs[0]);
     Recover(scene);
     expectAll(2);
-    TestResetDriver();
+    TestSleep();
     Recover(scene);
     expectAll(2);
     for (u32 i = 0; i < 2; ++i) {
