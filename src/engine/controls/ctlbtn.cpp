@@ -2,6 +2,7 @@
 #include "base/rtl/str.h"
 #include "engine/controls/ctlcaption.h"
 #include "engine/controls/ctlinstance.h"
+#include "engine/frame/input/frunused.h"
 #include "engine/gr/fnt/grfont.h"
 #include <algorithm>
 #include <vector>
@@ -275,7 +276,8 @@ void CtlBtn::UnregisterHotKey() {
 void CtlBtn::OnKey(const FrameKey & key) {
     const bool isOwn = key.key == m_hotKey || (key.key == OS_KEY_ESCAPE && Has(CTLBTN_STYLE_CANCEL));
     const bool presses = key.key == OS_KEY_ENTER || key.key == OS_KEY_PAD_ENTER || key.key == OS_KEY_SPACE;
-    if (!key.isRepeat && (!FrameHasFocus(Id()) || isOwn || presses)) Activate();
+    if (FrameHasFocus(Id()) && !isOwn && !presses) return FrameHandOnKey(Id(), key);
+    if (!key.isRepeat) Activate();
 }
 
 static void RegisterStyleKeys(FrameId btn) {

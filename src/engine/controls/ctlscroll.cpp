@@ -1,5 +1,6 @@
 #include "engine/controls/ctlscroll.h"
 #include "engine/controls/ctlinstance.h"
+#include "engine/frame/input/frunused.h"
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -38,7 +39,7 @@ public:
 private:
     bool OnControlMessage(const FrameMsg & msg);  // false: it is none
     bool OnContent(const FrameMsgContent & content) const;
-    void OnKey(u32 key);
+    void OnKey(const FrameKey & key);
     void OnPress(const FrameMouse & mouse);
     void OnMove(const FrameMouse & mouse);
     void OnRelease();
@@ -211,8 +212,8 @@ void CtlScroll::OnRelease() {
     FrameKillTimer(Id(), REPEAT_TIMER);
 }
 
-void CtlScroll::OnKey(u32 key) {
-    switch (key) {
+void CtlScroll::OnKey(const FrameKey & key) {
+    switch (key.key) {
     case OS_KEY_PAGE_DOWN: Ask(CTLSCROLL_ELEMENT_PAGE_FORWARD); return;
     case OS_KEY_PAGE_UP: Ask(CTLSCROLL_ELEMENT_PAGE_BACK); return;
     case OS_KEY_DOWN:
@@ -220,6 +221,7 @@ void CtlScroll::OnKey(u32 key) {
     case OS_KEY_UP:
     case OS_KEY_LEFT: Ask(CTLSCROLL_ELEMENT_BACK); return;
     }
+    FrameHandOnKey(Id(), key);
 }
 
 // What does not fit into the page shows its near end.
@@ -287,7 +289,7 @@ void CtlScroll::OnMessage(const FrameMsg & msg) {
     case FrameMsgMeasure::ID:
         msg.Data<FrameMsgMeasure>().size = Measure(msg.Data<FrameMsgMeasure>().limit);
         break;
-    case FrameMsgKeyDown::ID: OnKey(msg.Data<FrameMsgKeyDown>().key.key); break;
+    case FrameMsgKeyDown::ID: OnKey(msg.Data<FrameMsgKeyDown>().key); break;
     case FrameMsgMouseDown::ID: OnPress(msg.Data<FrameMsgMouseDown>()); break;
     case FrameMsgMouseMove::ID: OnMove(msg.Data<FrameMsgMouseMove>()); break;
     case FrameMsgMouseUp::ID:

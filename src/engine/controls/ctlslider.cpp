@@ -1,5 +1,6 @@
 #include "engine/controls/ctlslider.h"
 #include "engine/controls/ctlinstance.h"
+#include "engine/frame/input/frunused.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/view/grtrans.h"
 #include <algorithm>
@@ -25,7 +26,7 @@ public:
 private:
     bool OnControlMessage(const FrameMsg & msg);  // false: it is none
     bool OnContent(const FrameMsgContent & content) const;
-    void OnKey(u32 key);
+    void OnKey(const FrameKey & key);
     void OnPress(const Coord2f & point);
     void OnMove(const FrameMouse & mouse);
     void OnRelease(const Coord2f & point);
@@ -194,10 +195,11 @@ void CtlSlider::OnTimer() {
     if (StepToTarget()) FrameSetTimer(Id(), STEP_TIMER, static_cast<f32>(1 / Steps()));
 }
 
-void CtlSlider::OnKey(u32 key) {
-    const bool isUp = key == OS_KEY_DOWN || key == OS_KEY_RIGHT,
-               isDown = key == OS_KEY_LEFT || key == OS_KEY_UP;
-    if ((!isUp && !isDown) || !(Steps() > 0)) return;
+void CtlSlider::OnKey(const FrameKey & key) {
+    const bool isUp = key.key == OS_KEY_DOWN || key.key == OS_KEY_RIGHT,
+               isDown = key.key == OS_KEY_LEFT || key.key == OS_KEY_UP;
+    if (!isUp && !isDown) return FrameHandOnKey(Id(), key);
+    if (!(Steps() > 0)) return;
     const i64 value = i64{Value()} + (isUp ? 1 : -1);
     SetPosition(PositionOf(static_cast<i32>(std::clamp(value, i64{m_range.min}, i64{m_range.max}))), true);
 }
@@ -230,7 +232,7 @@ void CtlSlider::OnMessage(const FrameMsg & msg) {
     case FrameMsgDraw::ID: Draw(msg.Data<FrameMsgDraw>()); break;
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = Measure(); break;
     case FrameMsgTextStyle::ID: FrameRecalcSize(Id()); break;
-    case FrameMsgKeyDown::ID: OnKey(msg.Data<FrameMsgKeyDown>().key.key); break;
+    case FrameMsgKeyDown::ID: OnKey(msg.Data<FrameMsgKeyDown>().key); break;
     case FrameMsgMouseDown::ID:
         if (msg.Data<FrameMsgMouseDown>().button == FRAME_BUTTON_LEFT)
             OnPress(msg.Data<FrameMsgMouseDown>().point);

@@ -1,6 +1,10 @@
 // The way of the keyboard's focus through a dialog.
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctlscroll.h"
+#include "engine/controls/ctlslider.h"
+#include "engine/controls/edit/ctledit.h"
+#include "engine/controls/list/ctldroplist.h"
+#include "engine/controls/list/ctllist.h"
 #include "testlib/framebench.h"
 
 static void StopProc(const FrameMsg & msg) {
@@ -90,4 +94,45 @@ TEST(Controls, AreWorkedByMouseAndKeys) {
     const u32 before = s_steps;
     for (u32 ms = 0; ms < 1000; ms += 20) bench.Step(20);
     EXPECT_EQ(s_steps, before);
+}
+
+// Who has ticked a box or moved a slider still has his keys; who writes needs them himself.
+TEST(Controls, HandOnKeysThatTheyHaveNoUseFor) {
+    FrameBench              bench;
+    static std::vector<u32> s_down, s_up;
+    const FrameId           window = FrameCreate(FRAME_ROOT, 0, 1, [](const FrameMsg & msg) {
+        if (msg.id == FrameMsgKeyDown::ID) s_down.push_back(msg.Data<FrameMsgKeyDown>().key.key);
+        if (msg.id == FrameMsgKeyUp::ID) s_up.push_back(msg.Data<FrameMsgKeyUp>().key.key);
+        FrameCallBaseProc(msg);
+    });
+    FrameSetRect(window, {0, 0}, {400, 400});
+    for (const u32 key : {u32{OS_KEY_ESCAPE}, u32{OS_KEY_DOWN}, u32{OS_KEY_TAB}, u32{'W'}})
+        FrameRegisterKey(window, key);
+
+    const std::vector<u32> none, escape = {OS_KEY_ESCAPE}, both = {OS_KEY_ESCAPE, 'W'};
+    const struct {
+        FrameProc              proc;
+        const std::vector<u32> gets;
+    } CASES[] = {{CtlBtnProc, {OS_KEY_ESCAPE, OS_KEY_DOWN, 'W'}},
+                 {CtlSliderProc, both},
+                 {CtlListProc, both},
+                 {CtlDropListProc, escape},  // letters choose in it
+                 {CtlEditProc, none}};
+    for (u32 i = 0; i < std::size(CASES); ++i) {
+        SCOPED_TRACE(i);
+        const FrameId control = FrameCreate(window, CTL_STYLE_TAB_STOP, 2, CASES[i].proc);
+        FrameSetRect(control, {10, 10}, {80, 30});
+        bench.Step();
+        FrameSetFocus(control);
+        s_down.clear();
+        s_up.clear();
+        for (const u32 key : {u32{OS_KEY_ESCAPE}, u32{OS_KEY_DOWN}, u32{OS_KEY_TAB}, u32{'W'}}) {
+            bench.Key(static_cast<OsKey>(key));
+            FrameSetFocus(control);
+            if (FrameGetChild(control, 0) && CASES[i].proc == CtlDropListProc) CtlDropListClose(control);
+        }
+        EXPECT_EQ(s_down, CASES[i].gets);
+        EXPECT_EQ(s_up, CASES[i].gets);
+        FrameDestroy(control);
+    }
 }

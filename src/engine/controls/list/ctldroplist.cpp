@@ -3,6 +3,7 @@
 #include "engine/controls/ctlcaption.h"
 #include "engine/controls/ctlinstance.h"
 #include "engine/controls/list/ctllist.h"
+#include "engine/frame/input/frunused.h"
 #include <algorithm>
 #include <utility>
 #include <vector>
@@ -445,6 +446,7 @@ void CtlDropList::OnMessage(const FrameMsg & msg) {
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {0, 0, 16, 0}; return;  // for the button
     case FrameMsgKeyDown::ID:
         if (OnKey(msg.Data<FrameMsgKeyDown>().key)) return;
+        FrameHandOnKey(Id(), msg.Data<FrameMsgKeyDown>().key);
         break;
     case FrameMsgFocus::ID:
         if (!msg.Data<FrameMsgFocus>().hasFocus) ClosePopup();

@@ -3,6 +3,7 @@
 #include "engine/controls/ctlcaption.h"
 #include "engine/controls/ctlinstance.h"
 #include "engine/controls/ctlscroll.h"
+#include "engine/frame/input/frunused.h"
 #include <algorithm>
 #include <utility>
 #include <vector>
@@ -125,7 +126,7 @@ private:
 
     // --- the player
     bool Select(u32 row, bool notifies);
-    void OnKey(u32 key);
+    void OnKey(const FrameKey & key);
     void OnPress(const FrameMouse & mouse);
     void OnRelease(const FrameMouse & mouse);
     void OnHover(const CtlListPlace & place);
@@ -590,11 +591,11 @@ bool CtlList::Select(u32 row, bool notifies) {  // false: the list is gone
     return !notifies || Notify(CTLLIST_NOTIFY_SELECTED, m_selection);
 }
 
-void CtlList::OnKey(u32 key) {
-    u32 row = CTLLIST_NONE;
-    if (key == OS_KEY_DOWN || key == OS_KEY_RIGHT) row = NextSelectable(m_selection, true);
-    if (key == OS_KEY_UP || key == OS_KEY_LEFT) row = NextSelectable(m_selection, false);
-    Select(row == CTLLIST_NONE ? m_selection : row, true);
+void CtlList::OnKey(const FrameKey & key) {
+    const bool isForward = key.key == OS_KEY_DOWN || key.key == OS_KEY_RIGHT;
+    const bool isOwn = isForward || key.key == OS_KEY_UP || key.key == OS_KEY_LEFT;
+    const u32  row = isOwn ? NextSelectable(m_selection, isForward) : CTLLIST_NONE;
+    if (Select(row == CTLLIST_NONE ? m_selection : row, true) && !isOwn) FrameHandOnKey(Id(), key);
 }
 
 CtlListPlace CtlList::PlaceOf(const FrameMouse & mouse) {
@@ -691,7 +692,7 @@ void CtlList::OnMessage(const FrameMsg & msg) {
         if (const FrameProc skin = AskMetrics().scrollClass) FrameSubclass(Scroll(), skin);
         break;
     case FrameMsgDraw::ID: Draw(msg.Data<FrameMsgDraw>()); break;
-    case FrameMsgKeyDown::ID: OnKey(msg.Data<FrameMsgKeyDown>().key.key); break;
+    case FrameMsgKeyDown::ID: OnKey(msg.Data<FrameMsgKeyDown>().key); break;
     case FrameMsgMouseDown::ID: OnPress(msg.Data<FrameMsgMouseDown>()); break;
     case FrameMsgMouseUp::ID: OnRelease(msg.Data<FrameMsgMouseUp>()); break;
     case FrameMsgMouseMove::ID:

@@ -2,6 +2,7 @@
 // and also its release, wherever the focus has gone meanwhile.
 #include "engine/event/event.h"
 #include "engine/frame/frameint.h"
+#include "engine/frame/input/frunused.h"
 #include <algorithm>
 #include <utility>
 
@@ -169,8 +170,8 @@ static Target BestOf(u32 wanted, u32 key, u32 modifiers) {
     return best;
 }
 
-static Target FindTarget(const EventKey & event) {
-    Target       target = {s_focus, 0, event.key};
+static Target FindTarget(const EventKey & event, Frame * focus) {
+    Target       target = {focus, 0, event.key};
     const Target registered = BestOf(event.key, event.key, event.modifiers);
     if (IsBetter(target, registered, event.key)) target = registered;
     const u32 action = event.key < OS_KEYS ? s_map.keys[event.key] : event.key;
@@ -183,16 +184,26 @@ static Target FindTarget(const EventKey & event) {
 
 // --- presses and releases
 
-void FramePressKey(const EventKey & event) {
-    if (event.key >= OS_KEYS) return;
-    if (event.key == OS_KEY_ESCAPE && FrameMouseEscape()) return;
-    if (!event.repeat && std::exchange(s_isDown[event.key], true)) return;
-    const Target target = FindTarget(event);
+static void Press(const EventKey & event, const Target & target) {
     if (!event.repeat) s_last = {event.key, target.frame};
     if (!CanHaveKeys(target.frame)) return;
     if (event.repeat && target.frame != s_focus && !(target.flags & FRAME_KEY_REPEAT)) return;
     if (!event.repeat) s_held.push_back({target.frame, event.key, target.sent});
     FrameTell<FrameMsgKeyDown>(target.frame, {{target.sent, event.repeat != 0, event.modifiers}});
+}
+
+void FramePressKey(const EventKey & event) {
+    if (event.key >= OS_KEYS) return;
+    if (event.key == OS_KEY_ESCAPE && FrameMouseEscape()) return;
+    if (!event.repeat && std::exchange(s_isDown[event.key], true)) return;
+    Press(event, FindTarget(event, s_focus));
+}
+
+void FrameHandOnKey(FrameId id, const FrameKey & key) {
+    if (!id || id != FrameGetFocus() || key.key >= OS_KEYS || key.key == OS_KEY_TAB) return;
+    const EventKey event = {key.key, key.isRepeat, key.modifiers};
+    const Target   target = FindTarget(event, nullptr);
+    if (target.frame && target.frame != s_focus) Press(event, target);
 }
 
 template <class Predicate>
