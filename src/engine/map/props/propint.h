@@ -13,6 +13,7 @@ struct PropFile {  // what all props of a model file share
     ModelCylinder bounds;  // zero until one of them is loaded
     bool          isKnown;
     bool          neverFades;
+    bool          holdsCamera;  // off: one sees nothing through it
 };
 
 struct Prop {

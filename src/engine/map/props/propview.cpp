@@ -2,6 +2,7 @@
 // the camera and what it looks at fade after a while.
 #include "base/rtl/owner.h"
 #include "engine/map/props/propint.h"
+#include "engine/model/collide/mdlcollide.h"
 #include "engine/model/mdlfile.h"
 #include "engine/model/post/postproc.h"
 
@@ -52,6 +53,8 @@ static void Settle(PropsLayer * props, Prop * prop) {
         file->isKnown = true;
         file->bounds = ModelGetAxisBounds(prop->model, 0);
         file->neverFades = ModelGetFlags(prop->model) & MDL_FLAG_NEVER_FADES;
+        const HandleOwner<HFile> collision = ModelOpenCollision(file->name.path);
+        file->holdsCamera = !collision || ModelStopsSight(collision);
     }
     if (prop->team || prop->isTinted) PropPaint(*prop);
     if (prop->entry.partition)
@@ -68,14 +71,19 @@ static void Animate(PropsLayer * props, Prop * prop, f32 seconds, u32 frame, TAr
     prop->frame = frame;
 }
 
+static ViewCover CoverBy(const PropsLayer & props, const Prop & prop) {
+    const PropFile & file = *prop.file;
+    const Circle2f   circle = {{prop.position.x, prop.position.y}, file.bounds.radius * prop.scale};
+    if (!props.fades || file.neverFades || file.bounds.top <= VIEW_FADE_LOWEST) return VIEW_COVER_NONE;
+    if (!file.holdsCamera && ViewIsWithin(props.view, prop.position, file.bounds, prop.scale))
+        return VIEW_COVER_AROUND;
+    const HGrModel * parts = props.parts.Data() + prop.firstPart;
+    return ViewIsBlocked(props.view, circle, prop.partCount, parts) ? VIEW_COVER_BEFORE : VIEW_COVER_NONE;
+}
+
 static void Fade(const PropsLayer & props, Prop * prop, f32 seconds) {
-    const PropFile & file = *prop->file;
-    const Circle2f   circle = {{prop->position.x, prop->position.y}, file.bounds.radius * prop->scale};
-    const bool       canFade = props.fades && !file.neverFades && file.bounds.top > VIEW_FADE_LOWEST;
-    const f32        former = prop->fade.Opacity();
-    prop->fade.Update(
-        canFade && ViewIsBlocked(props.view, circle, prop->partCount, props.parts.Data() + prop->firstPart),
-        seconds);
+    const f32 former = prop->fade.Opacity();
+    prop->fade.Update(CoverBy(props, *prop), seconds);
     const f32 opacity = prop->fade.Opacity();
     if (opacity != former) ModelSetAlpha(prop->model, MathRoundToUnsigned(opacity * 255));
 }
@@ -109,6 +117,7 @@ void PropsAnimate(PropsLayer * props, MapView view, f32 seconds, u32 frame, TArr
         prop->partCount = props->parts.Count() - prop->firstPart;
         prop->pass = props->pass;
         Fade(*props, prop, seconds);
+        if (prop->fade.Opacity() == 0) continue;
         const HGrModel * parts = props->parts.Data() + prop->firstPart;
         models->AddArray(parts, prop->partCount);
         if (extraModels && prop->flags & PROP_FLAG_SHOWS_SCENE) extraModels->AddArray(parts, prop->partCount);

@@ -20,9 +20,20 @@ bool ViewIsBlocked(const ViewLine & view, const Circle2f & circle, u32 count, co
     });
 }
 
-void ViewFade::Update(bool isInTheWay, f32 seconds) {
-    constexpr f32 RETURNS_AFTER = 0.5f, LEAST = 0.2f, FADES = 2, RETURNS = 4;  // seconds, a second
-    if (isInTheWay) {
+bool ViewIsWithin(const ViewLine & view, const Coord3f & position, const ModelCylinder & bounds, f32 scale) {
+    constexpr f32 MARGIN = 50;  // a bough as near as this fills a corner of the picture
+    const f32     reach = bounds.radius * scale + MARGIN, height = position.z - view.eye.z;
+    const f32     x = view.eye.x - position.x, y = view.eye.y - position.y;
+    return x * x + y * y < reach * reach && height < bounds.top * scale + MARGIN &&
+           height > bounds.bottom * scale - MARGIN;
+}
+
+void ViewFade::Update(ViewCover cover, f32 seconds) {
+    constexpr f32 RETURNS_AFTER = 0.5f, LEAST = 0.2f, FADES = 2, RETURNS = 4,
+                  VANISHES = 5;  // seconds, a second
+    if (cover == VIEW_COVER_AROUND) {
+        m_opacity = std::max(m_opacity - VANISHES * seconds, 0.0f);
+    } else if (cover == VIEW_COVER_BEFORE) {
         if (m_holdTime > 0)
             m_holdTime = std::max(m_holdTime - seconds, 0.0f);
         else

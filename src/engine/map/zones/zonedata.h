@@ -28,6 +28,7 @@ struct ZoneModel {
     f32     height;
     bool    isRead;
     bool    neverFades;
+    bool    holdsCamera;  // off: one sees nothing through it
 };
 struct ZoneEntry {  // one of the models of a layer
     f32 chance;     // that it is this one or one before

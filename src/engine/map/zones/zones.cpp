@@ -127,18 +127,26 @@ static f32 NearOf(const ZoneLayer & layer, f32 farthest) {
     return std::max(farthest / 2, farthest - (layer.band < ArrayLength(BANDS) ? BANDS[layer.band] : USUAL));
 }
 
+static ViewCover CoverBy(const ZonesLayer & zones, const ZonePlant & plant, u32 count,
+                         const HGrModel * models) {
+    const ZoneModel & model = zones.data.models[plant.entry->model];
+    const Circle2f    circle = {{plant.position.x, plant.position.y}, plant.layer->radius * plant.scale};
+    if (!zones.fades || model.neverFades || model.height <= VIEW_FADE_LOWEST) return VIEW_COVER_NONE;
+    if (!model.holdsCamera &&
+        ViewIsWithin(zones.view, plant.position, ModelGetAxisBounds(plant.model, 0), plant.scale))
+        return VIEW_COVER_AROUND;
+    return ViewIsBlocked(zones.view, circle, count, models) ? VIEW_COVER_BEFORE : VIEW_COVER_NONE;
+}
+
 // Far plants become clear toward the end of their reach, near ones when they are in the way.
 static void Fade(const ZonesLayer & zones, ZonePlant * plant, f32 distance, f32 farthest, f32 seconds,
                  u32 count, const HGrModel * models) {
-    const ZoneModel & model = zones.data.models[plant->entry->model];
-    const f32         nearest = NearOf(*plant->layer, farthest);
-    f32               opacity = 1;
+    const f32 nearest = NearOf(*plant->layer, farthest);
+    f32       opacity = 1;
     if (distance > nearest) {
         opacity = std::clamp((farthest - distance) / (farthest - nearest), 0.0f, 1.0f);
     } else if (plant->layer->level > 1) {
-        const Circle2f circle = {{plant->position.x, plant->position.y}, plant->layer->radius * plant->scale};
-        const bool     canFade = zones.fades && !model.neverFades && model.height > VIEW_FADE_LOWEST;
-        plant->fade.Update(canFade && ViewIsBlocked(zones.view, circle, count, models), seconds);
+        plant->fade.Update(CoverBy(zones, *plant, count, models), seconds);
         opacity = plant->fade.Opacity();
     }
     const u32 alpha = MathRoundToUnsigned(opacity * 255);
@@ -158,8 +166,9 @@ static void RenderPlant(ZonesLayer * zones, ZonePlant * plant, MapView view, f32
     // It may be seen twice in a frame, and moves on once.
     const f32 step = std::exchange(plant->frame, frame) == frame ? 0 : seconds;
     ModelAnimate(plant->model, step, models, view == MAP_VIEW_REFLECTION ? MODEL_ANIMATE_SECOND_VIEW : 0);
-    if (view == MAP_VIEW_NORMAL)
-        Fade(*zones, plant, distance, farthest, seconds, models->Count() - first, models->Data() + first);
+    if (view != MAP_VIEW_NORMAL) return;
+    Fade(*zones, plant, distance, farthest, seconds, models->Count() - first, models->Data() + first);
+    if (!plant->alpha) models->SetCount(first);
 }
 
 static void RenderLevel(ZonesLayer * zones, u32 level, MapView view, f32 seconds, u32 frame,

@@ -3,6 +3,7 @@
 #include "base/rtl/log.h"
 #include "engine/gr/view/grtrans.h"
 #include "engine/model/mdlinstance.h"
+#include <algorithm>
 
 // --- Files --------------------------------------------------------------------------------------------
 
@@ -59,6 +60,13 @@ bool ModelReadSolids(HFile handle, TArray<u32> * flags, TArray<u32> * planeCount
     }
     Append(file.planes, planes);
     return true;
+}
+
+bool ModelStopsSight(HFile handle) {
+    TArray<u32>     flags, planeCounts;
+    TArray<GrPlane> planes;
+    return ModelReadSolids(handle, &flags, &planeCounts, &planes) &&
+           std::any_of(flags.begin(), flags.end(), [](u32 solid) { return solid & MODEL_SOLID_SIGHT; });
 }
 
 // --- Floors -------------------------------------------------------------------------------------------

@@ -2,7 +2,7 @@
 #include "../maptest.h"
 #include "propmaker.h"
 
-constexpr u32 FILE_TOWER = 700, FILE_LATE = 701, PICTURE = 300;
+constexpr u32 FILE_TOWER = 700, FILE_LATE = 701, FILE_WALLED = 702, PICTURE = 300;
 
 static Figure Tower(f32 height) {
     Figure figure = Thing();
@@ -22,11 +22,19 @@ protected:
         MapTest::SetUp();
         WritePicture(PICTURE, [](u32, u32) { return 0xFFFF0000; });
         ModelFiles::Write(FILE_TOWER, Tower(300).Bytes());
+        Figure walled = Tower(300);
+        for (const f32 side : {1.0f, -1.0f}) {
+            walled.file.planes.Add({{side, 0, 0}, -60});
+            walled.file.planes.Add({{0, side, 0}, -60});
+            walled.file.planes.Add({{0, 0, side}, -300});
+        }
+        walled.file.solids.Add({0, 6});
+        ModelFiles::Write(FILE_WALLED, walled.Bytes());
     }
     void Enter(const PropMaker & props) {
         MapMaker maker;
         maker.ground.Heights([](u32, u32) { return -100.0f; });
-        maker.files[MAP_CHUNK_PROPS] = {FILE_TOWER, FILE_LATE};
+        maker.files[MAP_CHUNK_PROPS] = {FILE_TOWER, FILE_LATE, FILE_WALLED};
         maker.chunks[MAP_CHUNK_PROPS] = props.Strip();
         MapTest::Enter(&maker);
     }
@@ -60,6 +68,18 @@ TEST_F(PropView, WhatIsInTheWayFadesAfterAWhileAndComesBack) {
     EXPECT_FALSE(MapQueryPropRay({200, -500, -250}, {0, 1, 0}, &length, &prop));
     EXPECT_TRUE(MapQueryRayHit({10, 10, -900}, {0, 0, 1}, &point, &plane));
     EXPECT_NEAR(point.z, -400, 2) << "its roof";
+}
+
+// What the camera may get into, as a tree, makes way for it. What holds it off stays, however near.
+TEST_F(PropView, WhatIsAroundTheCameraVanishesAtOnce) {
+    PropMaker maker;
+    maker.props = {{0, {0, 0, -100}}, {2, {1000, 0, -100}}};
+    Enter(maker);
+    for (const f32 x : {0.0f, 1000.0f}) {
+        EXPECT_GT(Red(See({x, -500, -250}, {x, -200, -250}, 0.1f)), 240u);
+        const u32 red = Red(See({x, -95, -250}, {x, -70, -250}, 0.3f));
+        x > 0 ? EXPECT_GT(red, 240u) : EXPECT_LT(red, 60u);
+    }
 }
 
 TEST_F(PropView, TheGameFindsThingsByTheirIdsAndPaintsThem) {

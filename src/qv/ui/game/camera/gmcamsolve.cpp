@@ -1,5 +1,6 @@
 #include "qv/ui/game/camera/gmcamsolve.h"
 #include "engine/map/map.h"
+#include <algorithm>
 
 namespace {
 
@@ -263,6 +264,25 @@ void MoveToGoals(CamState * state, f32 seconds) {
 
 void Shift(f32 * deepest, const Coord3f & eye) { *deepest = std::fmin(*deepest, CEILING - eye.z); }
 
+// In front of the wall that hides him. Who stands with his back to one would have the eye in his neck and see nothing
+// of himself, so it climbs there until he has room.
+Coord3f BeforeWalls(const Coord3f & target, const Coord3f & wanted, const Coord2f & direction, f32 distance) {
+    constexpr f32 ROOM = 140, NEARLY_ALL = 0.9f, STEP = 0.1f, HIGHEST = 1.3f, WORTH_IT = 1.1f;
+    const f32     enough = std::min(ROOM / distance, NEARLY_ALL);
+    Coord3f       best = wanted, eye = wanted;
+    f32           pitch = std::asin(std::clamp((target.z - wanted.z) / distance, -1.0f, 1.0f)), most = 0;
+    for (;; eye = Behind(target, distance, direction, pitch)) {
+        f32 fraction = 1;
+        if (!MapQueryLineOfSight(target, eye, MAP_SIGHT_SIGHT, &fraction)) return eye;
+        if (fraction > most * WORTH_IT || !most) {
+            most = fraction;
+            best = MathLerp3(target, eye, fraction);
+        }
+        pitch += STEP;
+        if (fraction >= enough || pitch > HIGHEST) return best;
+    }
+}
+
 void PlaceEyes(CamState * state, const Coord3f & lookAt, Coord3f * eye, Coord3f * reverseEye,
                Coord3f * target) {
     constexpr f32 ABOVE_GROUND = 100, PULLED_FROM = 55, BALL = 50;
@@ -290,10 +310,7 @@ void PlaceEyes(CamState * state, const Coord3f & lookAt, Coord3f * eye, Coord3f 
     for (Coord3f * each : {eye, reverseEye, target}) each->z += shift;
 
     if (state->flags & CAM_FLAG_NO_PULL || distance <= PULLED_FROM) return;
-    f32 fraction = 1;
-    if (MapQueryLineOfSight(*target, *eye, MAP_SIGHT_SIGHT, &fraction))
-        *eye = MathLerp3(*target, *eye, fraction);
-    *eye = CamClearTerrain(*eye, BALL);
+    *eye = CamClearTerrain(BeforeWalls(*target, *eye, direction, distance), BALL);
 }
 
 }  // namespace

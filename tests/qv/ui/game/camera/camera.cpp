@@ -12,7 +12,8 @@ static constexpr f32 EXTENT = (SIDE - 1) * MAP_TILE;
 
 static f32     s_heights[SIDE * SIDE];
 static bool    s_isThere = true;
-static f32     s_wall = 1;  // how much of a line is free
+static f32     s_wall = 1;         // how much of a line is free
+static f32     s_back = INFINITY;  // how far south of him a wall stands
 static Coord3f s_agent = {1000, -1000, 0};
 static Coord2f s_facing = {0, 1};
 static u32     s_alpha = 255;  // of the character
@@ -32,9 +33,9 @@ static f32 HeightAt(f32 x, f32 y) {  // as the ground is drawn: two triangles a 
 Rect2f  MapGetRect() { return {0, -EXTENT, EXTENT, 0}; }
 GrRectu MapGetTerrainVertexRect() { return {0, 0, SIDE, SIDE}; }
 f32     MapGetAltitude(const MapPos & pos, f32) { return HeightAt(pos.x, pos.y); }
-bool    MapQueryLineOfSight(const Coord3f &, const Coord3f &, u32, f32 * fraction, f32) {
-       *fraction = s_wall;
-       return s_wall < 1;
+bool    MapQueryLineOfSight(const Coord3f & from, const Coord3f & to, u32, f32 * fraction, f32) {
+       *fraction = std::fmin(s_wall, from.y - to.y > s_back ? s_back / (from.y - to.y) : 1);
+       return *fraction < 1;
 }
 TTileGridIter<const f32> MapQueryTerrainGrid(const GrRectu & rect) {
     static const f32 * const s_pages[] = {s_heights};
@@ -180,6 +181,26 @@ TEST(Camera, ObserversSeeWhomTheyFollow) {
         EXPECT_LT(std::hypot(view.target.x - s_agent.x, view.target.y - s_agent.y), 10) << mode;
         EXPECT_GT(std::hypot(view.eye.x - s_agent.x, view.eye.y - s_agent.y), 100) << mode;
     }
+    CamReset();
+}
+
+TEST(Camera, SeesHimBeforeAnyWall) {
+    std::fill(std::begin(s_heights), std::end(s_heights), 0.0f);
+    s_isThere = true, s_wall = 1, s_agent = {1500, -1500, 0}, s_facing = {0, 1};
+    const auto look = [](f32 wall) {
+        CamView view = {};
+        s_back = wall;
+        CamReset();
+        CamFollowAgent(1);
+        CamUpdate(0.02f, &view);
+        return MathSub3(view.eye, view.target);
+    };
+    const Coord3f free = look(INFINITY), far = look(200), near = look(45);
+    EXPECT_NEAR(far.y, -200, 1) << "at the wall";
+    EXPECT_NEAR(far.z / far.y, free.z / free.y, 0.01f) << "and nothing else changes";
+    EXPECT_GT(near.y, -46);
+    EXPECT_GT(std::sqrt(MathDot3(near, near)), 130) << "from above, he is seen whole";
+    s_back = INFINITY;
     CamReset();
 }
 
