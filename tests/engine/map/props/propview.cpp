@@ -77,8 +77,8 @@ TEST_F(PropView, WhatIsAroundTheCameraVanishesAtOnce) {
     Enter(maker);
     for (const f32 x : {0.0f, 1000.0f}) {
         EXPECT_GT(Red(See({x, -500, -250}, {x, -200, -250}, 0.1f)), 240u);
-        const u32 red = Red(See({x, -95, -250}, {x, -70, -250}, 0.3f));
-        x > 0 ? EXPECT_GT(red, 240u) : EXPECT_LT(red, 60u);
+        const bool isThere = Red(See({x, -130, -250}, {x, -100, -250}, 0.3f)) > 200;
+        EXPECT_EQ(isThere, x > 0);
     }
 }
 

@@ -874,6 +874,9 @@ void CGmView::OnPartySet(const PartySet & set) {
         if (const PartyPlayer * player = PartyCliGetPlayer(set.party, i)) RecordMet(player->player);
     Drop(GM_CHILD_PARTY);
     ShowPartyWindow(true);
+    for (u32 window = 0; window < GM_WINDOWS;
+         ++window)  // it comes by itself: beneath what the player has opened
+        if (const FrameId frame = Window(static_cast<GmWindow>(window))) FrameActivate(frame);
     GmCall(GmHooksGet().commanderSync);
 }
 

@@ -80,6 +80,7 @@ enum GmChild : u32 {  // codes of the view's children
 };
 
 constexpr u32 GmWindowCode(GmWindow window) { return u32{GM_CHILD_WINDOWS} + window; }
+void          GmRoomProc(const FrameMsg & msg);  // beneath a window: it opens beside the others
 constexpr u32 GmStartIconCode(StartMenuItem item) { return u32{GM_CHILD_START_ICONS} + item; }
 
 enum GmHide : u32 {  // why a child is not shown

@@ -55,6 +55,7 @@ FrameId CGmView::OpenWindow(GmWindow window, const void * param) {
     if (!frame) return FRAME_NONE;
     if (m_hidden[code]) FrameShow(frame, false);
     FrameSubclass(frame, UiCtlDlgProc, row.dialogFlags);
+    FrameSubclass(frame, GmRoomProc);
     if (row.title != TEXT_NONE) FrameSetTitle(frame, TextEncode(row.title));
     ShowHotkey(frame, row.action);
     FrameSetForm(Id(), u"GmView-Dialog");

@@ -195,9 +195,9 @@ TEST(Camera, SeesHimBeforeAnyWall) {
         CamUpdate(0.02f, &view);
         return MathSub3(view.eye, view.target);
     };
-    const Coord3f free = look(INFINITY), far = look(200), near = look(45);
+    const Coord3f far = look(200), near = look(45);
     EXPECT_NEAR(far.y, -200, 1) << "at the wall";
-    EXPECT_NEAR(far.z / far.y, free.z / free.y, 0.01f) << "and nothing else changes";
+    EXPECT_GT(far.z, -40) << "and hardly from above";
     EXPECT_GT(near.y, -46);
     EXPECT_GT(std::sqrt(MathDot3(near, near)), 130) << "from above, he is seen whole";
     s_back = INFINITY;

@@ -75,6 +75,33 @@ TEST_F(Town, LetsWindowsOpenByKeys) {
     m_player.Picture("wilds");
 }
 
+// What the player has not placed himself opens beside what is open, and again on the next map.
+TEST_F(Town, HasRoomForSeveralWindows) {
+    const auto covered = [](GmWindow a, GmWindow b) {
+        const FrameGeometry x = FrameGetGeometry(GmViewGetWindow(GameView(), a)),
+                            y = FrameGetGeometry(GmViewGetWindow(GameView(), b));
+        const auto common = [](f32 p, f32 width, f32 q, f32 otherWidth) {
+            return std::fmax(std::fmin(p + width, q + otherWidth) - std::fmax(p, q), 0);
+        };
+        return common(x.position.x, x.size.x, y.position.x, y.size.x) *
+               common(x.position.y, x.size.y, y.position.y, y.size.y) / (y.size.x * y.size.y);
+    };
+    for (const u32 key : {'H', 'I', 'L'}) {
+        m_player.Key(key);
+        m_player.Wait(300);
+    }
+    const auto check = [&](const char * picture) {
+        SCOPED_TRACE(picture);
+        EXPECT_EQ(covered(GM_WINDOW_ATTRIBUTES, GM_WINDOW_INVENTORY), 0);
+        EXPECT_LT(covered(GM_WINDOW_QUESTS, GM_WINDOW_ATTRIBUTES), 0.5f) << "they begin in one place";
+        EXPECT_LT(covered(GM_WINDOW_QUESTS, GM_WINDOW_INVENTORY), 0.5f);
+        m_player.Picture(picture);
+    };
+    check("town_room");
+    EXPECT_EQ(GoTo(m_player, WILDS), GameView());
+    check("wilds_room");
+}
+
 // Who stands behind a house sees his own side of it, not its roof.
 TEST_F(Town, HasHousesThatStopTheCamera) {
     constexpr Coord2f HOUSE = {500, 30};

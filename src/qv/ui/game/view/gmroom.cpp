@@ -1,0 +1,72 @@
+// Room for a window that opens where its form puts it, and not where the player had it: beside those that are open
+// already, as far as the screen allows.
+#include "qv/ui/game/view/gmviewint.h"
+#include <cmath>
+
+namespace {
+
+struct Place {
+    f32 cost =
+        INFINITY;  // how much of the other windows it covers, and how far it is from where its form wants it
+    f32 x = 0;
+    f32 y = 0;
+};
+
+Rect2f RectOf(const FrameGeometry & at) {
+    return {at.position.x, at.position.y, at.position.x + at.size.x, at.position.y + at.size.y};
+}
+
+f32 Common(const Rect2f & a, const Rect2f & b) {
+    const f32 width = std::min(a.x1, b.x1) - std::max(a.x0, b.x0),
+              height = std::min(a.y1, b.y1) - std::max(a.y0, b.y0);
+    return width > 0 && height > 0 ? width * height : 0;
+}
+
+std::vector<Rect2f> OtherWindows(FrameId frame) {
+    std::vector<Rect2f> others;
+    const FrameId       view = FrameGetParent(frame);
+    for (u32 window = 0; window < GM_WINDOWS; ++window) {
+        const FrameId other = FrameGetChild(view, GmWindowCode(static_cast<GmWindow>(window)));
+        if (!other || other == frame) continue;
+        const Rect2f rect = RectOf(FrameGetGeometry(other));
+        if (rect.x1 > rect.x0 && rect.y1 > rect.y0) others.push_back(rect);
+    }
+    return others;
+}
+
+// Rather aside than down, where the skills are.
+void FindRoom(FrameId frame) {
+    constexpr f32             GAP = 4, ASIDE = 50, DOWN = 200, WORTH_IT = 0.7f;
+    const FrameGeometry       own = FrameGetGeometry(frame);
+    const std::vector<Rect2f> others = OtherWindows(frame);
+    const f32                 right = own.parentSize.x - own.size.x, top = own.parentSize.y - own.size.y;
+    const auto                look = [&](f32 x, f32 y) -> Place {
+        if (x < 0 || y < 0 || x > right || y > top) return {};
+        Place place = {ASIDE * std::fabs(x - own.position.x) + DOWN * std::fabs(y - own.position.y), x, y};
+        for (const Rect2f & other : others)
+            place.cost += Common({x, y, x + own.size.x, y + own.size.y}, other);
+        return place;
+    };
+    std::vector<f32> columns = {own.position.x, GAP, right - GAP}, rows = {own.position.y, GAP, top - GAP};
+    for (const Rect2f & other : others) {
+        columns.insert(columns.end(), {other.x0 - own.size.x - GAP, other.x1 + GAP});
+        rows.insert(rows.end(), {other.y0 - own.size.y - GAP, other.y1 + GAP});
+    }
+    const Place wanted = look(own.position.x, own.position.y);
+    Place       best = wanted;
+    for (const f32 x : columns)
+        for (const f32 y : rows)
+            if (const Place place = look(x, y); place.cost < best.cost) best = place;
+    if (best.cost >= wanted.cost * WORTH_IT) return;
+    // It hangs from its upper left corner, and is as large as it was.
+    FrameSetRectAnchored(frame, {best.x, best.y + own.size.y}, {0, 0}, FRAME_ANCHOR_LEFT | FRAME_ANCHOR_TOP);
+}
+
+}  // namespace
+
+void GmRoomProc(const FrameMsg & msg) {
+    const bool isFormed =
+        msg.id == FrameMsgMoved::ID && FrameGetPosition(msg.frame).anchors & FRAME_ANCHOR_FORM;
+    if (isFormed && !FrameTestStyles(msg.frame, FRAME_STYLE_MODAL)) FindRoom(msg.frame);
+    FrameCallBaseProc(msg);
+}
