@@ -371,8 +371,9 @@ Coord2f CtlDropList::Measure(const Coord2f & limit) const {
     f32       width = height;
     for (const Item & item : m_items) {
         if (!item.caption.Chars()) continue;
-        width = std::max(
-            width, FrameMeasureText(Id(), {.text = item.caption.Text(), .rect = {0, 0, limit.x, limit.y}}).x);
+        const FrameText text = {
+            .text = item.caption.Text(), .rect = {0, 0, limit.x, limit.y}, .layout = FRAME_TEXT_SINGLE_LINE};
+        width = std::max(width, FrameMeasureText(Id(), text).x);
     }
     return {width, height};
 }

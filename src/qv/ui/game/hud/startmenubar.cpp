@@ -375,11 +375,15 @@ void CStartMenuBar::PaintCaption(const CtlBtnMsgText & caption) {
     constexpr f32 SIGN = 22, MARGIN = 9;
     constexpr u32 COLOR = 0xFFF0F0F0;
     FrameText     text = caption.text;
-    text.style = CONST_STYLE_HEADER_1;
     text.fontFlags |= GR_FONT_GLOW;
     text.color = COLOR;
-    const f32 room = text.rect.x1 - MARGIN - FrameMeasureText(Id(), text).x;
-    const f32 sign = std::clamp(room, 0.0f, SIGN);
+    f32 sign = 0;
+    for (const u32 style :
+         {CONST_STYLE_HEADER_1, CONST_STYLE_HEADER_2}) {  // on small screens letters are wider
+        if (sign >= SIGN) break;
+        text.style = style;
+        sign = std::clamp(text.rect.x1 - MARGIN - FrameMeasureText(Id(), text).x, 0.0f, SIGN);
+    }
     text.rect.x0 = m_isRight ? MARGIN : sign;
     text.rect.x1 -= m_isRight ? sign : MARGIN;
     FrameContentAddText(Id(), text);

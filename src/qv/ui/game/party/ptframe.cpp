@@ -73,11 +73,11 @@ void CPartyWindow::FitSize() {
         FrameSend(Child(child), list);
         least = FrameCalcSize(Id(), {0, 0}).y - list.height + LEAST_LIST;
     }
-    least = std::round(least);
+    least = std::ceil(least);  // rounded down, the list would scroll
     FrameSetMinSize(Id(), {leastWidth, least});
     const f32 width = std::max(FrameGetGeometry(Id()).size.x, leastWidth);
     if (FrameGetGeometry(Id()).size.x <= 0) return;
-    FrameSetSize(Id(), {width, std::max(std::round(FrameCalcSize(Id(), {width, 0}).y), least)});
+    FrameSetSize(Id(), {width, std::max(std::ceil(FrameCalcSize(Id(), {width, 0}).y), least)});
 }
 
 // --- the party ------------------------------------------------------------------------------------------
