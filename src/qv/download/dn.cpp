@@ -87,16 +87,17 @@ enum class Wait {
     NO_SERVER,
 };
 static Wait Look(u32 waitedMs, bool imageFlag) {
-    constexpr u32           PATIENCE_MS = 3000;
-    constexpr u32           MOST_FAILURES = 3;
-    bool                    isProgramComing;
+    constexpr u32 PATIENCE_MS = 3000;
+    constexpr u32 MOST_FAILURES = 3;
+    bool          isProgramComing;
+    const bool    hasIndex = s_client->HasIndex();  // before the program is asked for: the index names it
     const std::vector<u8> * program = s_client->GetProgram(&isProgramComing);
     if (program && OsPatchAndRelaunch(program->data(), static_cast<u32>(program->size()), nullptr, imageFlag))
         return Wait::PATCHED;
     const bool isReady = s_client->HasSet(FILE_SET_START);
-    if (s_client->HasIndex() && isReady && !isProgramComing) return Wait::GO_ON;
+    if (hasIndex && isReady && !isProgramComing) return Wait::GO_ON;
     const u32 failures = s_client->GetFailures();
-    if (!s_client->HasIndex() && (failures || waitedMs >= PATIENCE_MS))
+    if (!hasIndex && (failures || waitedMs >= PATIENCE_MS))
         return isReady || FileExists(nullptr, DN_FILE_OF_FORMS) ? Wait::GO_ON : Wait::NO_SERVER;
     return failures >= MOST_FAILURES ? Wait::NO_SERVER : Wait::LONGER;
 }
