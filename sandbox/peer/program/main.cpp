@@ -27,12 +27,13 @@ static int PrintPort(const char * port) {
     return fflush(stdout) ? 1 : 0;
 }
 
-// The other one holds the lock before it knows its port.
-static int PrintOthersPort(int file) {
-    constexpr u32 TRIES = 1000;
-    char          port[16] = {};
-    for (u32 i = 0; i < TRIES && pread(file, port, sizeof(port) - 1, 0) <= 0; ++i) usleep(10000);
-    return port[0] ? PrintPort(port) : Fail("another one does not start");
+// True: nobody else serves here, and none can until this process ends. The other one may hold the lock before it knows its
+// port, or end without one.
+static bool TakeLock(int file, char (&othersPort)[16]) {
+    constexpr u32 STEP_US = 10000;
+    for (; flock(file, LOCK_EX | LOCK_NB); usleep(STEP_US))
+        if (pread(file, othersPort, sizeof(othersPort) - 1, 0) > 0) return false;
+    return true;
 }
 
 static void WaitForEnd(pid_t process) {
@@ -56,8 +57,8 @@ int main(int count, char ** arguments) {
     if (mkdir(folder.c_str(), 0700) && errno != EEXIST) return Fail(folder);
     const int lock = open((folder + "/port").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
     if (lock < 0) return Fail(folder);
-    if (flock(lock, LOCK_EX | LOCK_NB)) return PrintOthersPort(lock);
-    char former[16] = {};
+    char others[16] = {}, former[16] = {};
+    if (!TakeLock(lock, others)) return PrintPort(others);
     if (pread(lock, former, sizeof(former) - 1, 0) < 0 || ftruncate(lock, 0)) return Fail(folder);
 
     PeerOptions options = {.folder = folder,
