@@ -6,6 +6,7 @@
 #include "engine/event/event.h"
 #include "engine/gr/core/grdev.h"
 #include "testlib/byhand.h"
+#include "testlib/reads.h"
 #include "testlib/screen.h"
 #include <cmath>
 
@@ -50,6 +51,7 @@ void FrameBench::Step(u32 milliseconds) {
     s_clockMs += milliseconds;
     PropContextSet(nullptr);
     PumpByHand();
+    AwaitReads();
     PropContextSet(s_property);
 }
 

@@ -4,17 +4,18 @@
 #include "engine/controls/view/ctltextml.h"
 #include "engine/controls/view/dlgmsg.h"
 #include "engine/gr/core/grdev.h"
-#include "host/system/thread.h"
 #include "qv/const/consttext.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uitext.h"
 #include "testlib/path.h"
+#include "testlib/reads.h"
 #include <filesystem>
 
 UiBenchContent::UiBenchContent() {
     const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
     std::filesystem::copy_file(built / "sandbox.dat", m_folder.File("Qv.dat"));
+    KeepReads();
     m_archive = FileOpenArchive(Inside(m_folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
     EXPECT_NE(m_archive, nullptr);
     FileSetDefaultArchive(m_archive);
@@ -52,7 +53,6 @@ void UiBench::Settle() {
     std::vector<u32> before, now(usize{m_screen.x} * m_screen.y);
     u32              atRest = 0;
     EXPECT_TRUE(TestUntil([&] {
-        HostSleep(5);
         TextUpdate(1);
         Step(1);
         GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, m_screen, now.data());
@@ -65,7 +65,6 @@ void UiBench::Settle() {
 void UiBench::Run(u32 milliseconds) {
     constexpr u32 STEP = 16;
     for (u32 passed = 0; passed < milliseconds; passed += STEP) {
-        HostSleep(1);
         TextUpdate(STEP);
         Step(STEP);
     }

@@ -27,6 +27,7 @@
 #include "testlib/loglines.h"
 #include "testlib/path.h"
 #include "testlib/player/undrawn.h"
+#include "testlib/reads.h"
 #include "testlib/screen.h"
 #include <cmath>
 #include <fcntl.h>
@@ -193,6 +194,7 @@ Player::Player(const PlayerOptions & options) : m_guest(options.guest), m_screen
     s_program = m_home + "/Qv.exe";
     ExeTimeSetSource(&CLOCK);
     KeepWorkersOut();
+    KeepReads();
     PropRegisterCreate(LAST_SLOT, [] {
         s_isUp = PropIsInteractive();
         if (s_isUp) s_property = PropContextGet();
@@ -301,6 +303,7 @@ void Player::Step(u32 ms) {
     }
     if (ms && !m_peer) AwaitHost();
     if (ms) AwaitArrivals();
+    AwaitReads();
     PropContextSet(s_isUp ? s_property : nullptr);
 }
 
@@ -336,8 +339,17 @@ void Player::Wait(u32 ms) {
     Look();
 }
 
+// A busy machine takes long for little of his time: what he waits for does not come when both clocks say so.
+static bool Endures(const std::function<bool()> & condition) {
+    constexpr u64 PATIENCE_MS = 120000;
+    const u64     start = s_clockMs;
+    while (!TestUntil(condition))
+        if (testing::Test::HasFailure() || s_clockMs - start >= PATIENCE_MS) return false;
+    return true;
+}
+
 void Player::Until(const std::function<bool()> & condition) {
-    const bool isMet = TestUntil([&] {
+    const bool isMet = Endures([&] {
         Pass();
         return !s_isUp || (m_guest && m_guest->m_hasFailed) || condition();
     });
@@ -417,8 +429,8 @@ FrameId Player::Find(const std::string & what) {
 FrameId Player::Await(const std::string & what) {
     FrameId frame = FRAME_NONE;
     Look();
-    const bool isThere = TestUntil([&] {
-        if (!frame) Look();
+    const bool isThere = Endures([&] {
+        Look();
         frame = Find(what);
         return !s_isUp || (frame && FrameIsEnabledInTree(frame));
     });

@@ -76,7 +76,7 @@ public:
     // --- time
     void Wait(u32 ms);
     void OneFrame();                                      // one step, and a picture
-    void Until(const std::function<bool()> & condition);  // fails after a minute on the wall's clock
+    void Until(const std::function<bool()> & condition);  // fails after minutes on his clock and the wall's
     bool IsOver() const;                                  // the client has ended
 
     // --- what he sees
