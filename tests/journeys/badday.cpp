@@ -17,7 +17,9 @@
 #include "testlib/driverreset.h"
 #include "testlib/player/undrawn.h"
 #include <algorithm>
+#include <arpa/inet.h>
 #include <cstdlib>
+#include <sys/socket.h>
 #include <unistd.h>
 
 class BadDay : public testing::Test {
@@ -267,6 +269,17 @@ TEST_F(BadDownload, GoesOn) {
 
 // --- with the plug pulled
 
+// Else the next servers, or those of another test, might be where the former ones were.
+static void KeepSilent(u16 port) {
+    const int   socketId = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0), yes = 1;
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(port);
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    setsockopt(socketId, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof(yes));
+    EXPECT_EQ(bind(socketId, reinterpret_cast<sockaddr *>(&address), sizeof(address)), 0);
+}
+
 // Servers that have moved meanwhile know nothing of the place that he was in. He hears so, and plays on.
 TEST(BadEnd, IsNoneForGood) {
     constexpr u32    FIRST_LIFE_MS = 60000;  // each life's clock begins anew
@@ -281,10 +294,13 @@ TEST(BadEnd, IsNoneForGood) {
             for (PeerClient & client : servers.Listener().Clients()) client.Reset();
         });
         servers.Advance(1000);  // they keep what he had
+        const u16 port = servers.GetPort();
+        TestWriteFile(home.File("port"), &port, sizeof(port));
         fflush(stdout);
         _exit(HasFailure());
     });
     if (HasFailure()) return;
+    KeepSilent(MemLoad<u16>(TestReadFile(home.File("port")).data()));
     PlayLife(home, [&](Player & player) {
         player.Wait(FIRST_LIFE_MS);
         player.Type("EditAccount", "player@sandbox.invalid");

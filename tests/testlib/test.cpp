@@ -77,15 +77,17 @@ extern "C" int timer_settime(timer_t id, int flags, const itimerspec * timer, it
     return static_cast<int>(syscall(SYS_timer_settime, id, flags, &longer, former));
 }
 
+// The socket stays, without listening: its port is given to nobody else, but who asks for it by number may listen there.
 u16 TestFreePort() {
+    const int   yes = 1;
     sockaddr_in address = {};
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     socklen_t size = sizeof(address);
-    const int socketId = socket(AF_INET, SOCK_STREAM, 0);
+    const int socketId = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    setsockopt(socketId, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof(yes));
     bind(socketId, reinterpret_cast<sockaddr *>(&address), size);
     getsockname(socketId, reinterpret_cast<sockaddr *>(&address), &size);
-    close(socketId);
     return ntohs(address.sin_port);
 }
 
