@@ -241,6 +241,7 @@ void Evening::Return() { Go({90, -8900}, TOWN); }
 void Evening::FightAndLoot() {
     const u32  experience = Keepsakes::Look().experience;
     const auto things = Keepsakes::Look().things;
+    MakeStrong(m_player);
     m_player.Key(GmKeyOf(CONST_KEY_TARGET_NEAREST_FOE));
     const u32 foe = AvSelectGetTarget();
     ASSERT_TRUE(foe) << "nobody is near";
@@ -248,8 +249,10 @@ void Evening::FightAndLoot() {
     m_player.Until([=] { return AvGetHealth(foe).fraction < 1; });
     m_player.Key(GmKeyOf(CONST_KEY_SKILL1));
     m_player.Until([=] { return !AvValidate(foe) || AvGetCharFlags(foe) & CHAR_STATUS_DEAD; });
-    m_player.Wait(1000);
-    m_player.Key(GmKeyOf(CONST_KEY_TARGET_NEAREST_ITEM));
+    m_player.Until([&] {  // it lies there when the beast has fallen
+        m_player.Key(GmKeyOf(CONST_KEY_TARGET_NEAREST_ITEM));
+        return AvGetType(AvSelectGetTarget()) == AV_TYPE_ITEM;
+    });
     m_player.Key(GmKeyOf(CONST_KEY_INTERACT));
     m_player.Until([&] { return Keepsakes::Look().things != things; });
     EXPECT_GT(Keepsakes::Look().experience, experience);

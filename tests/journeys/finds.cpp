@@ -30,6 +30,7 @@ TEST(Finds, FallOutOfChestsAndBeasts) {
     PickUp(player, item);
 
     GoTo(player, WILDS);
+    MakeStrong(player);
     const u32 beast = AvTargetNearest(AvMaskOf(CHAR_ANIMAL) | AvMaskOf(CHAR_ENEMY));
     ASSERT_TRUE(beast);
     CharCliSendAgentMsg44(beast, false);

@@ -41,24 +41,15 @@ TEST(Journey, TheProgramItself) {
             "' -email player@sandbox.invalid -authsrv 127.0.0.1:" + std::to_string(peer.GetPort()),
         variables);
 
-    // The keys go to the password as soon as the screen is there, and nobody outside can see when that is.
+    // Nobody outside can see which screen there is. Each knows what to do with his password, or with Return alone; a busy
+    // machine may also take a key for the wish to give up, and ask for the password again.
     ASSERT_NE(screen.AwaitActive("Thalvenar"), "") << client.Output();
     Coord2f place = {}, start = {};
     EXPECT_TRUE(TestUntil([&] {
-        bool isIn = false;
-        peer.Run([&] {
-            for (const PeerClient & one : peer.Listener().Clients())
-                isIn |= one.session && one.wire.Protocol() == MSG_PROTOCOL_LOGIN &&
-                        static_cast<LoginSession *>(one.session.get())->account;
-        });
-        if (!isIn)
-            for (const char * keys : {"key ctrl+a", "type sandbox", "key Return"}) screen.Command(keys);
-        return isIn || client.HasEnded();
-    })) << client.Output();
-    EXPECT_TRUE(TestUntil([&] {
         bool isOnHisWay = false;
         peer.Run([&] { isOnHisWay = peer.Game().Find(CHARACTER) != nullptr; });
-        if (!isOnHisWay) screen.Command("key Return");
+        if (!isOnHisWay)
+            for (const char * keys : {"key ctrl+a", "type sandbox", "key Return"}) screen.Command(keys);
         return isOnHisWay || client.HasEnded();
     })) << client.Output();
     EXPECT_TRUE(TestUntil([&] { return IsInTheWorld(peer, &start) || client.HasEnded(); }))

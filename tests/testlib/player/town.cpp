@@ -5,6 +5,7 @@
 #include "qv/ui/game/inventory/invslot.h"
 #include "qv/ui/game/view/gmview.h"
 #include "qv/ui/uiapi.h"
+#include "sandbox/peer/game/gameworld.h"
 
 static FrameId FindBelow(FrameId parent, FrameProc proc, const std::function<bool(FrameId)> & isWanted) {
     for (FrameId child = FrameGetRelative(parent, FRAME_FIRST); child;
@@ -43,6 +44,15 @@ FrameId GoTo(Player & player, u32 map) {
     FrameBroadcast(TravelToDistrict{map, 0, 0, 0});
     player.Until([&] { return MissionCliGetMapId() == map; });
     return Arrive(player);
+}
+
+void MakeStrong(Player & player) {
+    constexpr f32 BLOW = 0.3f;
+    player.Servers().Run([&] {
+        for (GameInstance & instance : player.Servers().Game().Instances())
+            for (GamePlayer * each : instance.players)
+                if (GameAgent * agent = GameAgentOf(*each)) agent->damage = BLOW;
+    });
 }
 
 u32 FindItem(u32 type, u32 after) {

@@ -14,6 +14,9 @@ FrameId GoTo(Player & player, u32 map);  // ... and is there
 FrameId Arrive(Player & player);         // whoever is on his way into the world
 FrameId GameView();                      // or none
 
+// Whoever is near when he looks for a fight, he wins it: some beasts are too much for a newcomer.
+void MakeStrong(Player & player);
+
 // The first one of this class of which the question is true; or none.
 FrameId FindFrame(
     FrameProc proc, const std::function<bool(FrameId)> & isWanted = [](FrameId) { return true; });

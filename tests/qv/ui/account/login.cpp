@@ -102,7 +102,8 @@ TEST(Login, SurvivesBadServers) {
     Player player;
     Stage  stage(ActFrLoginProc);
     for (const PeerFault::Kind kind : {PeerFault::REFUSE, PeerFault::SILENT, PeerFault::CUT}) {
-        player.Servers().Fail({.message = AskLogin::ID, .kind = kind, .value = NET_SUSPENDED});
+        player.Servers().Run(
+            [&] { player.Servers().Fail({.message = AskLogin::ID, .kind = kind, .value = NET_SUSPENDED}); });
         LogIn(player, "player");
         if (kind == PeerFault::SILENT) {
             player.Until([&] { return player.Sees("Waiting for the server"); });
