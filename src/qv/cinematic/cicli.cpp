@@ -133,17 +133,19 @@ static void Add(f32 time, std::function<void()> happen) {
 }
 
 static bool IsPoint(const Coord3f & p) {
-    return std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z);
+    constexpr f32 WORLD = 1000000;
+    return std::abs(p.x) <= WORLD && std::abs(p.y) <= WORLD && std::abs(p.z) <= WORLD;
 }
 
 static bool OnCamera(const SceneTellCamera & message) {
-    constexpr f32 WIDEST = 3;
-    if (!TOPIC_CHECK(IsPoint(message.eye) && IsPoint(message.target) && message.fov >= 0 &&
-                     message.fov < WIDEST))
+    constexpr f32 NARROWEST = 0.01f, WIDEST = 3;
+    const bool    isUsual = message.fov == 0;
+    if (!TOPIC_CHECK(IsPoint(message.eye) && IsPoint(message.target) &&
+                     (isUsual || (message.fov >= NARROWEST && message.fov < WIDEST))))
         return true;
     if (CanAdd(message.time))
-        State().keys.push_back({message.time, message.eye, message.target,
-                                message.fov > 0 ? message.fov : USUAL_FOV, message.isGlide != 0});
+        State().keys.push_back({message.time, message.eye, message.target, isUsual ? USUAL_FOV : message.fov,
+                                message.isGlide != 0});
     return true;
 }
 

@@ -155,8 +155,9 @@ static bool OnPostEffect(const StatusTellPostEffect & message) {
 }
 
 static bool OnShake(const StatusTellShake & message) {
-    if (!TOPIC_CHECK(message.kind < STATUS_SHAKES) || !TOPIC_CHECK(std::isfinite(message.magnitude)) ||
-        !TOPIC_CHECK(std::isfinite(message.seconds)) || !TOPIC_CHECK(std::isfinite(message.period)) ||
+    constexpr f32 MOST = 200, LONGEST = 600;  // beyond these nobody sees where he is
+    if (!TOPIC_CHECK(message.kind < STATUS_SHAKES) || !TOPIC_CHECK(std::abs(message.magnitude) <= MOST) ||
+        !TOPIC_CHECK(message.seconds <= LONGEST) || !TOPIC_CHECK(std::isfinite(message.period)) ||
         !TOPIC_CHECK(TopicIsPoint(message.point)))
         return true;
     if (message.kind == STATUS_SHAKE) FrameBroadcast(CameraShake{message.magnitude, message.seconds});

@@ -46,6 +46,17 @@ TEST_F(Scenes, PlayTheirRowsInTime) {
     EXPECT_FALSE(CinematicCliIsRunning());
 }
 
+TEST_F(Scenes, ShowNothingThroughASenselessCamera) {
+    constexpr f32 TINY = 1e-40f, HUGE_WAY = 1e30f;
+    Tell(3);
+    m_bench.Receive(SceneTellCamera{.target = {0, 9, 0}, .fov = TINY});
+    m_bench.Receive(SceneTellCamera{.eye = {HUGE_WAY, 0, 0}, .target = {0, 9, 0}});
+    m_bench.Receive(SceneTellBegin{});
+    ASSERT_TRUE(CinematicCliGetCamera(&m_camera));
+    EXPECT_GT(m_camera.fov, 0.1f);
+    EXPECT_LT(m_camera.eye.x, 1000);
+}
+
 // Whatever cuts a scene off, each one that began ends once.
 TEST_F(Scenes, EndOnceHoweverTheyEnd) {
     Tell(30);
