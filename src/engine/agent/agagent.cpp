@@ -10,7 +10,8 @@ bool       AgentIsSamePoint(const AgentPoint & a, const AgentPoint & b) {
           return a.x == b.x && a.y == b.y && a.plane == b.plane;
 }
 
-static bool IsDue(u32 event, u32 time) { return event && static_cast<i32>(time - event) >= 0; }
+// As Schedule sees it, also half a wrap away: else his timer fires at one time for ever.
+static bool IsDue(u32 event, u32 time) { return event && static_cast<i32>(event - time) <= 0; }
 static u32  After(u32 time, u32 delay) { return time + delay ? time + delay : 1; }  // 0 is none
 
 static u32 DelayOf(f32 seconds) {
