@@ -69,6 +69,9 @@ HRESULT GlDevice::DoCreate(DeviceTexture & texture) {
     const GLenum     kind = TextureKind(texture);
     const bool       isTarget = texture.usage & D3DUSAGE_RENDERTARGET;
     const GLenum     internal = isTarget ? TargetFormat(format.format) : format.internal;
+    // Of no pixels. Only this call takes none for certain, for compressed formats too.
+    const GLenum layout = format.layout ? format.layout : GLenum{GL_RGBA};
+    const GLenum type = format.layout ? format.type : GLenum{GL_UNSIGNED_BYTE};
     m_context.Use();
     glActiveTexture(GL_EDIT_UNIT);
     glGenTextures(1, &texture.native[0]);
@@ -77,19 +80,10 @@ HRESULT GlDevice::DoCreate(DeviceTexture & texture) {
     if (format.swizzle[3]) glTexParameteriv(kind, GL_TEXTURE_SWIZZLE_RGBA, format.swizzle);
     for (u32 face = 0; face < texture.faces; ++face) {
         for (u32 level = 0; level < texture.levels; ++level) {
-            const u32     width = DeviceLevelSize(texture.width, level);
-            const u32     height = DeviceLevelSize(texture.height, level);
-            const GLsizei w = static_cast<GLsizei>(width);
-            const GLsizei h = static_cast<GLsizei>(height);
-            const GLint   l = static_cast<GLint>(level);
-            if (format.layout) {
-                glTexImage2D(FaceOf(texture, face), l, static_cast<GLint>(internal), w, h, 0, format.layout,
-                             format.type, nullptr);
-            } else {
-                const u64 bytes = DeviceLevelBytes(texture.format, width, height);
-                glCompressedTexImage2D(FaceOf(texture, face), l, internal, w, h, 0,
-                                       static_cast<GLsizei>(bytes), nullptr);
-            }
+            glTexImage2D(FaceOf(texture, face), static_cast<GLint>(level), static_cast<GLint>(internal),
+                         static_cast<GLsizei>(DeviceLevelSize(texture.width, level)),
+                         static_cast<GLsizei>(DeviceLevelSize(texture.height, level)), 0, layout, type,
+                         nullptr);
         }
     }
     return Made();

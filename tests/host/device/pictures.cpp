@@ -92,7 +92,6 @@ TEST(Picture, FourCornersStayInTheirPlaces) {
     }
 }
 
-// What the player sees: upright, scaled to the window, brightened by the gamma ramp.
 // Present says it, and Reset makes all anew.
 void Recover(Scene & scene) {
     scene->EndScene();
@@ -103,6 +102,7 @@ void Recover(Scene & scene) {
     scene->BeginScene();
 }
 
+// What the player sees: upright, scaled to the window, brightened by the gamma ramp.
 TEST(Picture, ReachesTheScreen) {
     const TestScreen screen;
     Scene            scene(64, 32);
