@@ -155,7 +155,7 @@ static void WriteFar(const World & world, const Heights & heights) {
         PictureWrite(
             ConstWorldMapGetSatelliteFile(world.index, tile),
             PaintPart(texels, [&](f32 x, f32 y) { return FromAbove(heights, left + x * 8, top + y * 8); }),
-            PICTURE_FLAT);
+            PICTURE_SURFACE);  // the map keeps blocks: texels would be packed each time that it opens
     });
 }
 

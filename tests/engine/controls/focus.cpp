@@ -106,14 +106,14 @@ TEST(Controls, HandOnKeysThatTheyHaveNoUseFor) {
         FrameCallBaseProc(msg);
     });
     FrameSetRect(window, {0, 0}, {400, 400});
-    for (const u32 key : {u32{OS_KEY_ESCAPE}, u32{OS_KEY_DOWN}, u32{OS_KEY_TAB}, u32{'W'}})
-        FrameRegisterKey(window, key);
+    const u32 KEYS[] = {OS_KEY_ESCAPE, OS_KEY_UP, OS_KEY_TAB, 'W'};
+    for (const u32 key : KEYS) FrameRegisterKey(window, key);
 
     const std::vector<u32> none, escape = {OS_KEY_ESCAPE}, both = {OS_KEY_ESCAPE, 'W'};
     const struct {
         FrameProc              proc;
         const std::vector<u32> gets;
-    } CASES[] = {{CtlBtnProc, {OS_KEY_ESCAPE, OS_KEY_DOWN, 'W'}},
+    } CASES[] = {{CtlBtnProc, {OS_KEY_ESCAPE, OS_KEY_UP, 'W'}},
                  {CtlSliderProc, both},
                  {CtlListProc, both},
                  {CtlDropListProc, escape},  // letters choose in it
@@ -126,7 +126,7 @@ TEST(Controls, HandOnKeysThatTheyHaveNoUseFor) {
         FrameSetFocus(control);
         s_down.clear();
         s_up.clear();
-        for (const u32 key : {u32{OS_KEY_ESCAPE}, u32{OS_KEY_DOWN}, u32{OS_KEY_TAB}, u32{'W'}}) {
+        for (const u32 key : KEYS) {
             bench.Key(static_cast<OsKey>(key));
             FrameSetFocus(control);
             if (FrameGetChild(control, 0) && CASES[i].proc == CtlDropListProc) CtlDropListClose(control);

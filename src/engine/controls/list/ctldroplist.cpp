@@ -266,6 +266,10 @@ void CtlDropList::OnTyped(u32 key) {
     }
 }
 
+static bool IsArrow(u32 key) {
+    return key == OS_KEY_UP || key == OS_KEY_DOWN || key == OS_KEY_LEFT || key == OS_KEY_RIGHT;
+}
+
 bool CtlDropList::OnKey(const FrameKey & key) {
     const u32  selection = Selection();
     const bool isOpen = Popup() != FRAME_NONE;
@@ -447,7 +451,8 @@ void CtlDropList::OnMessage(const FrameMsg & msg) {
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {0, 0, 16, 0}; return;  // for the button
     case FrameMsgKeyDown::ID:
         if (OnKey(msg.Data<FrameMsgKeyDown>().key)) return;
-        FrameHandOnKey(Id(), msg.Data<FrameMsgKeyDown>().key);
+        if (!IsArrow(msg.Data<FrameMsgKeyDown>().key.key))  // who chooses by them does not walk
+            FrameHandOnKey(Id(), msg.Data<FrameMsgKeyDown>().key);
         break;
     case FrameMsgFocus::ID:
         if (!msg.Data<FrameMsgFocus>().hasFocus) ClosePopup();

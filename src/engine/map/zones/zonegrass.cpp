@@ -16,6 +16,10 @@ GR_BUILTIN_MATERIAL(groundcover);
 constexpr i32 SQUARE_CELLS = 4;
 constexpr f32 SQUARE_SIZE = SQUARE_CELLS * MAP_TILE;
 
+static bool s_isNear = false;
+
+void ZoneGrass::SetNear(bool isNear) { s_isNear = isNear; }
+
 ZoneGrass::ZoneGrass(const Rect2f & mapRect, const ZoneData & data, u32 detail)
     : m_mapRect(mapRect), m_data(data) {
     constexpr u32 REACH = 1920, FINE_REACH = 3840, FINE = 2;
@@ -39,10 +43,11 @@ Rect2f ZoneGrass::RectOf(const Coord2i & square) {
 }
 
 u32 ZoneGrass::FadeAt(const Coord2i & square, const Coord3f & eye) const {
-    constexpr f32 BAND = 768;
+    constexpr f32 BAND = 768, NEAR = 1000, NEAR_BAND = 256;
     const Rect2f  rect = RectOf(square);
     const f32     x = (rect.x0 + rect.x1) / 2 - eye.x, y = (rect.y0 + rect.y1) / 2 - eye.y;
-    const f32     left = (m_farthest - std::sqrt(x * x + y * y)) / BAND;
+    const f32     way = std::sqrt(x * x + y * y);
+    const f32     left = s_isNear ? (NEAR - way) / NEAR_BAND : (m_farthest - way) / BAND;
     return MathRoundToUnsigned(std::clamp(left, 0.0f, 1.0f) * 255);
 }
 

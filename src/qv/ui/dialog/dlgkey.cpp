@@ -158,7 +158,8 @@ void CKeyPage::Describe() {
     m_layout.BeginColumn().SetMargins({0, 0, 2 * GAP, 0});
     m_layout.AddFrame(CHILD_ACTIONS_LABEL, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
     m_layout.AddFrame(CHILD_DESCRIPTION, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM)
-        .SetExactSize({0, DESCRIPTION});
+        .SetExactSize({0, DESCRIPTION})
+        .SetMargins({0, 0, 0, GAP});
     m_layout.AddFrame(CHILD_ACTIONS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_FILL_HEIGHT);
     m_layout.End();
     m_layout.End();

@@ -270,6 +270,12 @@ TEST_F(ZonesView, GrassSways) {
     }
     EXPECT_GT(green, 500u);
     EXPECT_GT(changed, 500u);
+    ZonesSetNearGrass(true);
+    const auto near = See("zones_near", eye, target, 0.1f);
+    ZonesSetNearGrass(false);
+    usize gone = 0;  // what grew farther away
+    for (usize i = 0; i < first.size() / 2; ++i) gone += near[i] != first[i];
+    EXPECT_GT(gone, 500u);
     See("zones_above", {-2500, -3800, -1900}, {0, 0, 0}, 0.5f);
     See("zones_flown", {2500, 3000, -400}, {0, 0, 0}, 0.5f);
     EXPECT_EQ(See("zones", eye, target, 0.1f).size(), first.size()) << "and back";
