@@ -181,9 +181,10 @@ void GcSessionOnSaved() {
     ClearAccount();
 }
 
-// --- what a login may ask the player ---
+// --- what a login may ask the player: outside of one, nobody would answer, and all requests would wait for him ---
 
 static bool OnGameAccounts(const TellGameAccounts & message) {
+    if (s_state.session != GC_SESSION_ASKED) return true;
     s_account.choices.assign(message.names.begin(), message.names.end());
     for (GameAccountName & name : s_account.choices) {
         name.text[ACCOUNT_NAME_CHARS - 1] = 0;
@@ -195,6 +196,7 @@ static bool OnGameAccounts(const TellGameAccounts & message) {
 }
 
 static bool OnSecurityCode(const TellSecurityCode & message) {
+    if (s_state.session != GC_SESSION_ASKED) return true;
     GcTransactionsAwaitPerson(true);
     GcPost(GC_EVENT_SECURITY_CODE, GcSecurityCode{message.kind});
     return true;
