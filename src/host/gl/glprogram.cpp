@@ -20,6 +20,13 @@ usize GlHash::Words(const u8 * words, usize count) {
     return hash;
 }
 
+// Why a driver refuses a program, only its own words tell.
+static void Report(GLuint name, PFNGLGETSHADERINFOLOGPROC read) {
+    char words[1024] = {};
+    read(name, sizeof words, nullptr, words);
+    if (*words) VerifyReport(words, __FILE__, __LINE__);
+}
+
 GLuint GlCompile(GLenum kind, const std::string & text) {
     const GLuint shader = glCreateShader(kind);
     const char * source = text.c_str();
@@ -28,6 +35,7 @@ GLuint GlCompile(GLenum kind, const std::string & text) {
     GLint works = 0;
     glGetShaderiv(shader, GL_COMPILE_STATUS, &works);
     if (works) return shader;
+    Report(shader, glGetShaderInfoLog);
     glDeleteShader(shader);
     return 0;
 }
@@ -41,6 +49,7 @@ GLuint GlLink(GLuint vertex, GLuint pixel) {
     GLint works = 0;
     glGetProgramiv(program, GL_LINK_STATUS, &works);
     if (works) return program;
+    Report(program, glGetProgramInfoLog);
     glDeleteProgram(program);
     return 0;
 }

@@ -50,10 +50,12 @@ bool GlDevice::CanSample(u32 multiSample, u32 quality) {
     return SampleCount(multiSample, quality) <= GlGetInfo().samples;
 }
 
+// Another error may be that of an earlier call: what was made is no worse for it.
 HRESULT GlDevice::Made() {
     const GLenum error = glGetError();
     if (error == GL_OUT_OF_MEMORY) return D3DERR_OUTOFVIDEOMEMORY;
-    return VERIFY(error == GL_NO_ERROR || m_context.IsLost()) ? D3D_OK : D3DERR_INVALIDCALL;
+    VERIFY(error == GL_NO_ERROR || m_context.IsLost());
+    return D3D_OK;
 }
 
 static GLenum TextureKind(const DeviceTexture & texture) {

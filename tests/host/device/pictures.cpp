@@ -1,3 +1,4 @@
+#include "host/gl/gldevice.h"
 #include "scene.h"
 #include "testlib/driverreset.h"
 #include "testlib/screen.h"
@@ -490,6 +491,19 @@ TEST(Picture, BuffersKeepWhatDrawsNeed) {
     scene->SetIndices(nullptr);
     vertices->Release();
     indices->Release();
+}
+
+// Drivers differ in what they object to: it is logged, and refuses nothing else.
+TEST(Picture, ADriverMayObject) {
+    Scene               scene(2, 2);
+    IDirect3DTexture9 * texture = nullptr;
+    EXPECT_VERIFY(EXPECT_FALSE(GlCompile(GL_VERTEX_SHADER, "no program")));
+    glEnable(GL_NONE);
+    EXPECT_VERIFY(texture = scene.Texture(1, 1, {RED}));
+    scene->SetTexture(0, texture);
+    scene.Quad(-0.5f, -0.5f, 1.5f, 1.5f);
+    EXPECT_EQ(scene.Read(), std::vector<u32>(4, RED));
+    texture->Release();
 }
 
 // What the caller may keep over a Reset is as it was, also what he has made while nobody knew of the loss.
