@@ -110,8 +110,10 @@ void CtlBtn::Draw(const FrameMsgDraw & draw) {
             FrameContentRequest(Id(), CTLBTN_PART_MARK, 0, box, FRAME_LAYER_FACE);
     }
     if (!draw.Has(FRAME_LAYER_TEXT) || !m_caption.IsShown()) return;
-    const f32                  left = box.x1 + (hasMark ? mark.gap : 0);
-    const FrameTextLayoutFlags layout = hasMark ? FRAME_TEXT_MIDDLE : FRAME_TEXT_MIDDLE | FRAME_TEXT_CENTRE;
+    const f32  left = box.x1 + (hasMark ? mark.gap : 0);
+    const bool isLow = draw.size.y < 2 * FrameGetFontHeight(Id());  // words of a second line would go
+    const FrameTextLayoutFlags layout = FRAME_TEXT_MIDDLE | (hasMark ? FRAME_TEXT_PLAIN : FRAME_TEXT_CENTRE) |
+                                        (isLow ? FRAME_TEXT_SINGLE_LINE : FRAME_TEXT_PLAIN);
     FrameSend(Id(), CtlBtnMsgText{{.text = m_caption.Text(),
                                    .rect = {left, 0, std::max(left, draw.size.x), draw.size.y},
                                    .layout = layout,
