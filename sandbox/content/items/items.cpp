@@ -87,6 +87,13 @@ void PaintThing(const Brush & b, u32 picture) {
         b.Fill({28, 42, 9, 4}, GOLD_RIM, 1);
         b.Fill({28, 49, 7, 4}, GOLD_RIM, 1);
         break;
+    case ITEM_PICTURE_RUNE:
+        b.Shadow({10, 8, 32, 46}, 4, 0.4, 14);
+        b.Fill({10, 8, 32, 46}, {Hex(0x6E7A86), Hex(0x2E353D)}, 14);
+        b.Light({26, 31}, 15, Hex(0x6FD8FF, 0.7f));
+        b.Stroke({{26, 44}, {26, 18}, {35, 27}}, Hex(0xD8F6FF), 3);
+        b.Stroke({{26, 30}, {17, 21}}, Hex(0xD8F6FF), 3);
+        break;
     }
 }
 

@@ -195,6 +195,7 @@ static void Begin(GamePlayer & player, u32 row) {
     Of(player).progress[row] = 0;
     Of(player).active = row;
     TellQuest(player, row);
+    player.Send(QuestTellActive{.quest = QUEST_FIRST + row, .place = PlaceOf(player, row)});
     Save(player);
     TellMarkers(player);
 }

@@ -371,11 +371,21 @@ static void TalkToPorter(GamePlayer & player) {
           {{.def = GAME_ITEM_IRON}, {.def = GAME_ITEM_CLOTH}, {.def = GAME_ITEM_PLANK}});
 }
 
+static void TalkToRuneTrader(GamePlayer & player) {
+    Deals(player, TRADER_RUNES, 1,
+          {{.def = GAME_ITEM_LINING},
+           {.def = GAME_ITEM_RUNE_HEARTH},
+           {.def = GAME_ITEM_RUNE_WICK},
+           {.def = GAME_ITEM_RUNE_SHIELD},
+           {.def = GAME_ITEM_RUNE_ASH}});
+}
+
 static constexpr GameMerchant MERCHANTS[] = {{PLACE_STALL_FRUIT, u"Marta Quillon", TalkToMerchant},
                                              {PLACE_SMITHY, u"Orrin Slate", TalkToSmith},
                                              {PLACE_COLLECTOR, u"Tibbet Crow", TalkToCollector},
                                              {PLACE_DYE_TRADER, u"Ysolt Madder", TalkToDyer},
-                                             {PLACE_STALL_IRON, u"Bolo Varrick", TalkToPorter}};
+                                             {PLACE_STALL_IRON, u"Bolo Varrick", TalkToPorter},
+                                             {PLACE_GUILD_HOUSE, u"Hesper Marl", TalkToRuneTrader}};
 
 static void OnInstance(GameInstance & instance) {
     if (GameIsOutpost(instance.place.map))
@@ -389,5 +399,5 @@ static void DoMerchant(GamePlayer & player, const std::string & number) {
 
 static const GameHandler HANDLERS[] = {GameHandles<OnTransact>(), GameHandles<OnTransactWhole>(),
                                        GameHandles<OnAskQuote>(), GameHandles<OnCancelQuote>()};
-static const GameCommand COMMANDS[] = {{"merchant", "NUMBER: his window opens, 0 to 4", DoMerchant}};
+static const GameCommand COMMANDS[] = {{"merchant", "NUMBER: his window opens, 0 to 5", DoMerchant}};
 const PeerTopic PEER_CHCLIVENDOR = {.handlers = HANDLERS, .commands = COMMANDS, .onInstance = OnInstance};

@@ -1,8 +1,10 @@
 // What the sandbox's items are.
 #include "qv/state/msg/itcli.h"
+#include "qv/const/constchar.h"
 #include "qv/const/constcolor.h"
 #include "qv/const/constitem.h"
 #include "qv/const/constskill.h"
+#include "qv/const/constupgrade.h"
 #include "sandbox/content/books/files.h"
 #include "sandbox/content/items/files.h"
 #include "sandbox/peer/game/gameitems.h"
@@ -21,6 +23,7 @@ struct Def {
     std::array<ItemModifier, 2> modifiers = {};
     u32                         book = ITEM_BOOKS;
     u32                         page = 0;  // that it is in books
+    u8                          profession = CHAR_PROFESSIONS;  // that can use it; none: all
 };
 constexpr Def Book(u32 name, u32 file, u32 book) {
     return {.name = TextId{name}, .file = file, .type = ITEM_TYPE_USABLE, .flags = ITEM_USABLE, .book = book};
@@ -28,10 +31,22 @@ constexpr Def Book(u32 name, u32 file, u32 book) {
 constexpr Def Leaf(u32 name, u32 file, u32 page) {
     return {.name = TextId{name}, .file = file, .type = ITEM_TYPE_COIN, .value = 1, .page = page};
 }
+constexpr Def Rune(u32 name, ItemModifier modifier, u8 profession = CHAR_PROFESSIONS) {
+    return {.name = TextId{name},
+            .file = ITEM_PICTURE_RUNE,
+            .type = ITEM_TYPE_UPGRADE,
+            .flags = ITEM_USABLE,
+            .value = 60,
+            .target = UPGRADE_FOR_ARMOUR,
+            .modifiers = {modifier},
+            .profession = profession};
+}
 constexpr u32 WORN = ITEM_COMPOSITE | ITEM_DYEABLE, STACK = ITEM_STACKS, USE = ITEM_USABLE;
 
 constexpr ItemModifier Armor(u16 value) { return {1, value}; }
 constexpr ItemModifier Damage(u16 low, u16 high) { return {2, static_cast<u16>(low | high << 8)}; }
+constexpr ItemModifier Health(u16 value) { return {3, value}; }
+constexpr ItemModifier Energy(u16 value) { return {4, value}; }
 constexpr ItemModifier Room(u16 value) { return {6, value}; }
 
 constexpr Def DEFS[GAME_ITEM_DEFS] = {
@@ -191,6 +206,10 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
      0,
      {Armor(3)}},
     {TextId{26268}, ITEM_PICTURE_POTION, ITEM_TYPE_TARGET, STACK | USE, 15},
+    Rune(25447, Health(20)),
+    Rune(25448, Energy(3), PROFESSION_LAMPBEARER),
+    Rune(25449, Armor(4), PROFESSION_SHIELDSWORN),
+    Rune(25450, Energy(2), PROFESSION_ASHREADER),
 };
 
 }  // namespace
@@ -244,7 +263,7 @@ void GameTellThing(GamePlayer & player, const GameThing & thing) {
                                    .value = def.value,
                                    .flags = FlagsOf(def),
                                    .quantity = thing.quantity,
-                                   .profession = 11,
+                                   .profession = def.profession,
                                    .def = def.page ? def.page : thing.def,
                                    .formula = GameThingFormula(thing.def),
                                    .element = def.element,
@@ -405,7 +424,7 @@ static void DoGold(GamePlayer & player, const std::string & amount) {
     GameSetGold(player, static_cast<u32>(std::clamp(std::atoi(amount.c_str()), 0, 100000)));
 }
 static const GameCommand COMMANDS[] = {
-    {"item", "KIND QUANTITY: you have it, 1 to 25", DoItem},
+    {"item", "KIND QUANTITY: you have it, 1 to 50", DoItem},
     {"gold", "AMOUNT: so much you have", DoGold},
 };
 const PeerTopic PEER_ITCLI = {.handlers = HANDLERS, .commands = COMMANDS, .onDeath = OnDeath};

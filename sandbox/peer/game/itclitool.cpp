@@ -1,5 +1,6 @@
 // What tools do to items: dye, salvage, upgrades. Everything is possible that the client offers, and never fails by chance.
 #include "qv/state/msg/itclitool.h"
+#include "qv/const/constupgrade.h"
 #include "qv/state/msg/itcli.h"
 #include "sandbox/peer/game/gameitems.h"
 #include <algorithm>
@@ -119,7 +120,7 @@ void OnUpgrade(GamePlayer & player, const UpgradeStart & ask) {
 void OnUpgradeApply(GamePlayer & player, const UpgradeApply & ask) {
     GameBelongings &       has = GameGetBelongings(player);
     const GameThing *const thing = has.Find(Of(player).item), *const component = has.Find(ask.component);
-    if (!thing || !component || GameThingTarget(component->def) != GameThingType(thing->def)) {
+    if (!thing || !component || !ConstUpgradeFits(GameThingTarget(component->def), GameThingType(thing->def))) {
         End(player);
         return player.Send(UpgradeTellEnded{});
     }

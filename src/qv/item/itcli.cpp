@@ -3,6 +3,7 @@
 #include "engine/text/text.h"
 #include "qv/agentview/avthing.h"
 #include "qv/const/constitem.h"
+#include "qv/const/constupgrade.h"
 #include "qv/item/itcliinv.h"
 #include "qv/state/msg/itcli.h"
 #include "qv/state/topic.h"
@@ -172,8 +173,7 @@ u32  ItemCliComponentGetTargetType(u32 item) {
      return Get(item).type == ITEM_TYPE_UPGRADE ? Get(item).target : u32{ITEM_TYPES};
 }
 bool ItemCliComponentFits(u32 item, u32 component) {
-    const u32 target = ItemCliComponentGetTargetType(component);
-    return target != ITEM_TYPES && Find(item) && Get(item).type == target;
+    return Find(item) && ConstUpgradeFits(ItemCliComponentGetTargetType(component), Get(item).type);
 }
 
 // --- texts. A modifier is a line, with its value or both of its halves

@@ -121,6 +121,7 @@ Coord2f CtlTextMl::Measure(const Coord2f & limit) {
 void CtlTextMl::Lay(const Coord2f & size) {
     if (!CtlChange(&m_placedFor, KeyOf(size))) return;
     Place(size, &m_places);
+    FrameContentClear(Id());  // a text that came after the layout was painted without places
     FrameDestroyChildren(Id());
     if (!IsGone()) MakeLinks();
 }

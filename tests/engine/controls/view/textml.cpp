@@ -84,6 +84,19 @@ TEST_F(TextMl, HandsOutLinks) {
               FrameMeasureText(text, {.text = u"Hello. ", .rect = {0, 0, 999, 99}}).x);
 }
 
+TEST_F(TextMl, IsPaintedAlsoWhenItCameAfterTheLayout) {
+    Make();
+    Say(u"one");
+    static FrameId s_text;
+    s_text = text;
+    hand.Add([](const FrameMsg & msg) {
+        if (msg.Is<FrameMsgDraw>()) FrameTell<FrameMsgText>(FrameFind(s_text), {0, u"two"});
+        FrameCallBaseProc(msg);
+    });
+    hand.bench.Step();
+    EXPECT_GT(FrameFind(text)->content.models.Count(), 0u);
+}
+
 TEST_F(TextMl, IsAsLargeAsItsText) {
     Make(0, {0, 0});
     EXPECT_EQ(FrameCalcSize(text, {0, 0}), (Coord2f{0, 0}));

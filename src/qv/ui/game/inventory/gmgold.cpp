@@ -228,6 +228,10 @@ struct SetMin {
 };
 
 class CGoldEdit final : public UiCtlInstance {
+public:
+    static void Focus(FrameId edit) { FrameSetFocus(FrameGetChild(edit, CHILD_GOLD)); }
+
+private:
     enum ChildCode : u32 {
         CHILD_GOLD,
         CHILD_PLATINUM,
@@ -340,7 +344,11 @@ void CGoldEdit::Write(u32 field, bool isForced) {
 
 void CGoldEdit::OnNotify(const FrameNotifyMsg & notify) {
     const u32 code = notify.childCode;
-    if (code <= CHILD_PLATINUM && notify.notifyId == CTL_EDIT_NOTIFY_CHANGED) Type(code);
+    if (code <= CHILD_PLATINUM) {
+        if (notify.notifyId == CTL_EDIT_NOTIFY_CHANGED) Type(code);
+        if (notify.notifyId == CTL_EDIT_NOTIFY_ENTER) Notify(GM_GOLD_EDIT_NOTIFY_ENTER);
+        if (notify.notifyId == CTL_EDIT_NOTIFY_ESCAPE) Notify(GM_GOLD_EDIT_NOTIFY_ESCAPE);
+    }
     if (code < CHILD_GOLD_SPIN) return;
     const u32 step = code == CHILD_GOLD_SPIN ? 1 : GOLD_PER_PLATINUM;
     if (notify.notifyId == CTLSCROLL_NOTIFY_FORWARD) Spin(step, false);
@@ -368,6 +376,7 @@ void CGoldEdit::Spin(u32 step, bool isUp) {
 }  // namespace
 
 void GmGoldEditProc(const FrameMsg & msg) { UiCtlInstanceProc<CGoldEdit>(msg); }
+void GmGoldEditFocus(FrameId edit) { CGoldEdit::Focus(edit); }
 void GmGoldEditFollow(FrameId edit, bool isFollowing) { FrameSend(edit, Follow{isFollowing}); }
 
 u32 GmGoldEditGetAmount(FrameId edit) {

@@ -38,8 +38,11 @@ enum GmGoldEditNotify : u32 {
     GM_GOLD_EDIT_NOTIFY_CHANGED = FRAME_NOTIFY_EX,  // param1: the amount
     GM_GOLD_EDIT_NOTIFY_MAX,                        // there is more or less now. param1: the most
     GM_GOLD_EDIT_NOTIFY_TOO_LITTLE,                 // ... less than the least
+    GM_GOLD_EDIT_NOTIFY_ENTER,                      // was pressed in it,
+    GM_GOLD_EDIT_NOTIFY_ESCAPE,                     // or this one
 };
 void GmGoldEditProc(const FrameMsg & msg);  // no createParam
+void GmGoldEditFocus(FrameId edit);  // what is typed goes there, as gold
 void GmGoldEditFollow(FrameId edit, bool isFollowing);
 u32  GmGoldEditGetAmount(FrameId edit);
 u32  GmGoldEditGetMax(FrameId edit);

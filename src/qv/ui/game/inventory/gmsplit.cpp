@@ -159,7 +159,9 @@ private:
         FrameEnable(Child(CHILD_OK), GmGoldEditGetAmount(Child(CHILD_GOLD)) != 0);
     }
     void OnOk() {
-        Notify(GM_SPLIT_NOTIFY_DONE, GmGoldEditGetAmount(Child(CHILD_GOLD)));
+        const u32 amount = GmGoldEditGetAmount(Child(CHILD_GOLD));
+        if (!amount) return;
+        Notify(GM_SPLIT_NOTIFY_DONE, amount);
         if (!IsGone()) Go();
     }
     void Go() { FrameDestroy(Id()); }
@@ -183,12 +185,15 @@ void CGoldSplit::OnCreate(const void * param) {
     When(CHILD_GOLD, GM_GOLD_EDIT_NOTIFY_CHANGED, &CGoldSplit::OnGold);
     When(CHILD_GOLD, GM_GOLD_EDIT_NOTIFY_MAX, &CGoldSplit::ShowMost);
     When(CHILD_GOLD, GM_GOLD_EDIT_NOTIFY_TOO_LITTLE, &CGoldSplit::Go);
+    When(CHILD_GOLD, GM_GOLD_EDIT_NOTIFY_ENTER, &CGoldSplit::OnOk);
+    When(CHILD_GOLD, GM_GOLD_EDIT_NOTIFY_ESCAPE, &CGoldSplit::Go);
     When(CHILD_MAX, &CGoldSplit::OnMax);
     When(CHILD_OK, &CGoldSplit::OnOk);
     When(CHILD_CANCEL, &CGoldSplit::Go);
     CtlTextMlSetCodedText(Child(CHILD_PROMPT), split.title);
     CtlBtnSetCodedText(Child(CHILD_OK), split.button);
     ShowMost();
+    GmGoldEditFocus(Child(CHILD_GOLD));
 }
 
 }  // namespace

@@ -21,7 +21,6 @@ void CTmplBrowser::CreateBrowser(TemplateType type, TextId act) {
     When(CHILD_ENTER, &CTmplBrowser::Enter);
     When(CHILD_REFRESH, &CTmplBrowser::Refresh);
     When(CHILD_LIST, TMPL_LIST_NOTIFY_CHANGED, &CTmplBrowser::OnListChanged);
-    When(CHILD_LIST, TMPL_LIST_NOTIFY_ACT, &CTmplBrowser::PressAct);
 }
 
 void CTmplBrowser::OnListChanged() {

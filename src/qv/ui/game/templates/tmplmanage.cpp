@@ -72,13 +72,13 @@ class CRename final : public UiCtlLaidOut {
         char16_t         name[NAME_CHARS];
         CtlEditGetText(Child(CHILD_NAME), name, NAME_CHARS);
         if (!name[0]) return;
-        const std::u16string former = AcctCliTemplateGetName(m_id), path = m_folder + name;
+        const std::u16string former = AcctCliTemplateGetName(m_id);
         const TemplateType   type = AcctCliTemplateGetType(m_id);
         const TemplateResult result = AcctCliTemplateRename(m_id, m_folder.c_str(), name);
         CommPostCodedText(CHAT_NOTICE, TextEncode(result == TEMPLATE_DONE ? TEXT_DONE : TEXT_FAILED,
                                                   {{TEXT_CODED1, TmplGetTypeName(type)},
                                                    {TEXT_CODED2, GmQuote(former.c_str())},
-                                                   {TEXT_CODED3, GmQuote(path.c_str())}}));
+                                                   {TEXT_CODED3, TmplGetShownPath(m_folder + name)}}));
         Leave();
     }
 
@@ -95,9 +95,10 @@ class CPage final : public CTmplBrowser {
     };
 
     void OnCreate(const void * param) override {
-        constexpr TextId TEXT_DELETE{54202};
+        constexpr TextId TEXT_DELETE{54202}, TEXT_CLOSE{40};
         m_type = static_cast<TemplateType>(reinterpret_cast<uptr>(param));
         CreateBrowser(m_type, TEXT_DELETE);
+        CtlBtnSetCodedText(Child(CHILD_CLOSE), TextEncode(TEXT_CLOSE));
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_RENAME, UiCtlBtnProc, TextEncode(TEXT_RENAME));
         When(CHILD_RENAME, &CPage::OpenRename);
         When(CHILD_CLOSE, &CPage::AskClose);

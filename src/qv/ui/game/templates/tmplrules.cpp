@@ -11,6 +11,7 @@
 #include "qv/item/itcliinv.h"
 #include "qv/item/itclipvp.h"
 #include "qv/mission/mscli.h"
+#include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/skill/gmskillneeds.h"
 #include <algorithm>
 
@@ -100,6 +101,12 @@ const CodedChar * TmplGetFaultText(u32 agent, const TmplFit & fit) {
 const CodedChar * TmplGetTypeName(TemplateType type) {
     constexpr TextId TEXT_SKILLS{54246}, TEXT_EQUIPMENT{54245};
     return TextEncode(type == TEMPLATE_EQUIPMENT ? TEXT_EQUIPMENT : TEXT_SKILLS);
+}
+
+const CodedChar * TmplGetShownPath(std::u16string path) {
+    path.erase(0, path.find_first_not_of(u'\\'));
+    std::ranges::replace(path, u'\\', u'/');
+    return GmQuote(path.c_str());
 }
 
 // --- loading it -------------------------------------------------------------------------------------------

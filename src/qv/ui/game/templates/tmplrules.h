@@ -4,6 +4,7 @@
 #pragma once
 #include "engine/text/text.h"
 #include "qv/account/acctclitemplate.h"
+#include <string>
 
 enum TmplFault : u32 {  // bits
     TMPL_FITS = 0,
@@ -22,6 +23,7 @@ struct TmplFit {
 TmplFit           TmplCheck(u32 agent, const TemplateBuild & build);
 const CodedChar * TmplGetFaultText(u32 agent, const TmplFit & fit);  // null: nothing is to be said
 const CodedChar * TmplGetTypeName(TemplateType type);
+const CodedChar * TmplGetShownPath(std::u16string path);  // for notices: below the folder of all templates
 
 void          TmplApply(u32 agent, const TemplateBuild & build);  // nothing if it does not fit
 TemplateBuild TmplCaptureSkills(u32 agent);                       // as he has them now

@@ -12,6 +12,8 @@
 #include "qv/ui/game/templates/tmplwindows.h"
 #include <string>
 
+constexpr TextId TEXT_SAVE{50492}, TEXT_REPLACE{25413};
+
 namespace {
 
 class CSave final : public CTmplBrowser {
@@ -49,7 +51,7 @@ class CSave final : public CTmplBrowser {
 void TmplSaveProc(const FrameMsg & msg) { UiCtlInstanceProc<CSave>(msg); }
 
 void CSave::OnCreate(const void * param) {
-    constexpr TextId TEXT_SAVE{50492}, TEXT_NAME{50801};
+    constexpr TextId TEXT_NAME{50801};
     constexpr u32    LABEL_COLOR = 0xFFFFEAB8;
     if (!VERIFY(param)) return;
     const auto & save = *static_cast<const TemplateSave *>(param);
@@ -73,6 +75,7 @@ void CSave::OnCreate(const void * param) {
     FrameCreate(Id(), TMPL_SUMMARY_CODE, CHILD_SUMMARY, TmplSummaryProc);
     When(CHILD_NAME, CTL_EDIT_NOTIFY_CHANGED, &CSave::OnTyped);
     When(CHILD_NAME, CTL_EDIT_NOTIFY_ENTER, &CSave::PressAct);
+    When(CHILD_LIST, TMPL_LIST_NOTIFY_ACT, &CSave::PressAct);
     Listen<HeroDeactivated>(&CSave::OnHeroLeft);
     Listen<PvpItemsReady>(&CSave::OnEquipment);
     ShowSummary();
@@ -131,6 +134,8 @@ void CSave::ShowSummary() {
     const FrameId        summary = Child(CHILD_SUMMARY);
     const std::u16string name = Name();
     if (!summary) return;
+    const bool isThere = TmplListGetSelection(List()).kind == TmplSelection::TEMPLATE;
+    CtlBtnSetCodedText(Child(CHILD_ACT), TextEncode(isThere ? TEXT_REPLACE : TEXT_SAVE));
     TmplSummarySetTitle(
         summary, !name.empty() ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, name.c_str()}})
                  : !m_owner.empty()
@@ -142,13 +147,13 @@ void CSave::ShowSummary() {
 
 void CSave::Act() {
     constexpr TextId     TEXT_DONE{50529}, TEXT_BAD_FILE{54103}, TEXT_FAILED{54104};
-    const std::u16string name = Name(), folder = TmplListGetFolder(List()), path = folder + name;
+    const std::u16string name = Name(), folder = TmplListGetFolder(List());
     const TemplateResult result = AcctCliTemplateSave(folder.c_str(), name.c_str(), m_build);
     const TextId         text = result == TEMPLATE_DONE       ? TEXT_DONE
                                 : result == TEMPLATE_BAD_FILE ? TEXT_BAD_FILE
                                                               : TEXT_FAILED;
     CommPostCodedText(CHAT_NOTICE, TextEncode(text, {{TEXT_CODED1, TmplGetTypeName(m_type)},
-                                                     {TEXT_CODED2, GmQuote(path.c_str())}}));
+                                                     {TEXT_CODED2, TmplGetShownPath(folder + name)}}));
     Leave();
 }
 

@@ -97,7 +97,7 @@ void CVnItem::OnCreate(const void * param) {
         {CHILD_GOLD, u"Gold", GmGoldProc, TEXT_EMPTY, GM_GOLD_FIXED});
     Add(IsPane() && Has(VN_ITEM_PANE_QUANTITY), {CHILD_QUANTITY, u"QuantityEdit", VnQuantityProc});
     Add(Has(VN_ITEM_FORMULA), {CHILD_FORMULA, u"Formula", VnFormulaProc});
-    Add(!IsPane() && Has(VN_ITEM_COUNT), {CHILD_COUNT, u"TxtQuantity", CtlTextProc, TEXT_EMPTY, RIGHT});
+    Add(!IsPane() && Has(VN_ITEM_COUNT), {CHILD_COUNT, u"TxtQuantity", CtlTextProc});
     Add(!IsPane() && Has(VN_ITEM_LAST_PRICE),
         {CHILD_GOLD_LABEL, u"TxtGoldLabel", CtlTextProc, kind.priceLabel, RIGHT});
     Add(!IsPane() && Has(VN_ITEM_LAST_PRICE),

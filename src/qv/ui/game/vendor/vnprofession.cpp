@@ -78,8 +78,10 @@ void BtnProc(const FrameMsg & msg) {  // createParam: an Emblem, which stays
     case FrameMsgCreate::ID: {
         const auto & shown = *static_cast<const Emblem *>(msg.Data<FrameMsgCreate>().param);
         *msg.param = reinterpret_cast<uptr>(&shown);
+        constexpr TextId  TEXT_FOR_ALL{25451};
         const CodedChar * tip = shown.art == &s_upgrades ? UpgradeTip(shown.kind)
-                                                         : TextEncode(ConstCharGetProfessionName(shown.kind));
+                                : shown.kind ? TextEncode(ConstCharGetProfessionName(shown.kind))
+                                             : TextEncode(TEXT_FOR_ALL);
         if (tip) FrameSetTip(msg.frame, 0, UiTipTextProc, tip, UiTipBytes(tip));
         FrameSetTipPlacement(msg.frame, FRAME_TIP_TOP, FRAME_TIP_BOTTOM);
         return;

@@ -69,8 +69,8 @@ TEST(Items, AreStoredWornAndWorkedOn) {
     player.Click("Put in gold");
     player.Await("How much gold do you put into the storage?");
     player.Picture("storage_gold");
-    player.Key(OS_KEY_ESCAPE);
-    EXPECT_TRUE(ItemCliChangeGold(gold - 10, stored + 10));
+    player.Type("10");
+    player.Key(OS_KEY_ENTER);
     player.Until([=] { return ItemCliGetStorageGold() == stored + 10; });
     EXPECT_EQ(ItemCliGetGold(), gold - 10);
     const u32 material = FindItem(ITEM_TYPE_MATERIAL), element = ItemCliGetElement(material);

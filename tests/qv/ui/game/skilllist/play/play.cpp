@@ -1,5 +1,6 @@
 // A player chooses his skills, keeps them as a template, learns new ones, and fights with them.
 #include "engine/controls/list/ctldroplist.h"
+#include "qv/account/acctclitemplate.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclibuff.h"
@@ -65,7 +66,10 @@ TEST(DeckBuilder, ServesInTheTown) {
     player.Picture("template_code");
     FrameBroadcast(TemplateManage{0});
     player.Await("TempltManage");
+    player.DoubleClick("Harbour watch");
     player.Picture("template_manage");
+    u32 kept = 0;
+    EXPECT_TRUE(AcctCliTemplateNext(TEMPLATE_SKILLS, u"\\", &kept)) << "only its button deletes one";
 }
 
 TEST(Learning, GoesFromTheFallenToTheBar) {
