@@ -7,7 +7,6 @@
 #include "qv/state/msg/chcli.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamegrowth.h"
-#include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gametalk.h"
 #include <algorithm>
@@ -231,8 +230,7 @@ static bool Talk(GamePlayer & player, const GameAgent & who) {
         if (who.name == quest.giver && isRunning && isDone) {
             Say(player, who, quest.thanks);
             End(player, row);
-            GameSetGold(player, GameGetBelongings(player).gold + quest.gold);
-            GameGainExperience(player, quest.experience);
+            GameReward(player, std::u16string(quest.name) + u": done", quest.experience, quest.gold);
             GameGainTitle(player, TITLE_OATHS, 1);
             return true;
         }

@@ -1,9 +1,19 @@
-// What is won: no rule of the sandbox's gives rewards, so commands do.
+// What is won by quests and matches. Medals and missions are won by command: no rule of the sandbox's gives them.
 #include "qv/state/msg/chclireward.h"
-#include "sandbox/peer/game/peergame.h"
+#include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gameitems.h"
 #include <cstdlib>
 
 static const CodedChar * Words(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
+
+void GameReward(GamePlayer & player, const std::u16string & why, u32 experience, u32 gold) {
+    RewardTell tell = {
+        .kind = REWARD_EARNED_LOGGED, .notes = {}, .lines = {1, {{REWARD_SIMPLE, {experience, 0, gold}}}}};
+    GamePut(tell.notes, Words(why.c_str()));
+    player.Send(tell);
+    GameGainExperience(player, experience);
+    GameSetGold(player, GameGetBelongings(player).gold + gold);
+}
 
 static void DoReward(GamePlayer & player, const std::string & kind) {
     constexpr u32 BOTH_AIMS = 3;

@@ -60,7 +60,7 @@ enum GameItemDef : u32 {
     GAME_ITEM_SHELL,
     GAME_ITEM_FEATHER,
     GAME_ITEM_LINING,
-    GAME_ITEM_FIRE_POT,  // for a catapult
+    GAME_ITEM_FIRE_POT,     // for a catapult
     GAME_ITEM_RUNE_HEARTH,  // for armour: the others are each for one profession
     GAME_ITEM_RUNE_WICK,
     GAME_ITEM_RUNE_SHIELD,

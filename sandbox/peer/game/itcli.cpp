@@ -22,7 +22,7 @@ struct Def {
     u32                         target = ITEM_TYPES;
     std::array<ItemModifier, 2> modifiers = {};
     u32                         book = ITEM_BOOKS;
-    u32                         page = 0;  // that it is in books
+    u32                         page = 0;                       // that it is in books
     u8                          profession = CHAR_PROFESSIONS;  // that can use it; none: all
 };
 constexpr Def Book(u32 name, u32 file, u32 book) {

@@ -120,7 +120,8 @@ void OnUpgrade(GamePlayer & player, const UpgradeStart & ask) {
 void OnUpgradeApply(GamePlayer & player, const UpgradeApply & ask) {
     GameBelongings &       has = GameGetBelongings(player);
     const GameThing *const thing = has.Find(Of(player).item), *const component = has.Find(ask.component);
-    if (!thing || !component || !ConstUpgradeFits(GameThingTarget(component->def), GameThingType(thing->def))) {
+    if (!thing || !component ||
+        !ConstUpgradeFits(GameThingTarget(component->def), GameThingType(thing->def))) {
         End(player);
         return player.Send(UpgradeTellEnded{});
     }

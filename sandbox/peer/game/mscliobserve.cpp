@@ -1,11 +1,12 @@
 // Matches that can be watched: six are listed, and all lead to one. There two teams of four fight as long as somebody
-// watches.
+// watches. Who comes to play meets as many opponents as his party has members.
 #include "qv/state/msg/mscliobserve.h"
 #include "qv/char/chcli.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
 #include "qv/state/msg/chcli.h"
+#include "sandbox/peer/game/gamematch.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include <algorithm>
@@ -76,12 +77,15 @@ static void OnWatch(GamePlayer & player, const ObserveAskGame & ask) {
     GameTravel(player, {.map = ARENA, .territory = static_cast<u32>(TERRITORY_UNCHANGED)});
 }
 
-static void Begin(GameInstance & instance) {
+// `opponents`: as many of the second team, for players who are the first; 0: both teams.
+static void Begin(GameInstance & instance, u32 opponents) {
     Match & match = instance.states.Get<Match>();
     match.hasBegun = true;
+    const auto comes = [=](u32 i) { return !opponents || (i >= TEAM_SIZE && i < TEAM_SIZE + opponents); };
     for (u32 come = 0; come < ArrayLength(FIGHTERS);
          ++come) {  // in turn: parties 1 and 2 are those of the teams
-        const u32      i = come % 2 * TEAM_SIZE + come / 2;
+        const u32 i = come % 2 * TEAM_SIZE + come / 2;
+        if (!comes(i)) continue;
         GameScripted & fighter = match.fighters[i];
         fighter.player.team = i < TEAM_SIZE ? GAME_TEAM_PLAYERS : GAME_TEAM_BEASTS;
         GameArrive(instance, fighter, FIGHTERS[i].name,
@@ -90,7 +94,8 @@ static void Begin(GameInstance & instance) {
     }
     for (u32 i = 0; i < ArrayLength(FIGHTERS); ++i) {  // face to face, in two rows
         constexpr f32 APART = 120, BETWEEN = 500, BLOW = 0.06f;
-        GameAgent &   agent = *GameAgentOf(match.fighters[i].player);
+        if (!comes(i)) continue;
+        GameAgent & agent = *GameAgentOf(match.fighters[i].player);
         agent.damage = BLOW;
         const Coord2f & start = GameGetMap(instance.place.map).spawn;
         GameJump(instance, agent,
@@ -98,7 +103,7 @@ static void Begin(GameInstance & instance) {
                   start.y + (i < TEAM_SIZE ? BETWEEN : 2 * BETWEEN), 0});
     }
     for (u32 i = 0; i < ArrayLength(FIGHTERS); ++i)
-        if (i % TEAM_SIZE)
+        if (i % TEAM_SIZE && comes(i))
             GamePartyJoin(*GamePartyOf(match.fighters[i].player),
                           *GamePartyOf(match.fighters[i - i % TEAM_SIZE].player));
 }
@@ -119,19 +124,36 @@ static void Follow(GamePlayer & player, Match & match) {
             return Watch(player, agent);
 }
 
+// One of the other team who stands; 0: nobody does.
+static u32 FindFoe(GameInstance & instance, u32 team) {
+    std::vector<u32> foes;
+    for (const auto & [id, agent] : GameGetWorld(instance).agents)
+        if (agent.def == GAME_CHAR && agent.team != team && agent.team <= GAME_TEAM_BEASTS && !agent.IsDead())
+            foes.push_back(id);
+    return foes.empty() ? 0 : foes[GameRandom(instance, static_cast<u32>(foes.size()))];
+}
+
 static void OnTick(GameInstance & instance, u32) {
     Match &    match = instance.states.Get<Match>();
     const auto watches = [](const GamePlayer * one) { return one->isObserver && one->isInside; };
+    const auto plays =
+        std::ranges::find_if(instance.players, [](GamePlayer * one) { return GameIsPlayer(*one); });
+    const bool isPlayed = plays != instance.players.end();
     if (ConstMissionGet(instance.place.map).type != MISSION_TYPE_MATCH ||
-        !std::ranges::any_of(instance.players, watches))
+        (!isPlayed && !std::ranges::any_of(instance.players, watches)))
         return;
-    if (!match.hasBegun) Begin(instance);
-    for (u32 i = 0; i < ArrayLength(FIGHTERS); ++i) {  // each has his opponent, and then the next one
-        GameAgent * const own = GameAgentOf(match.fighters[i].player);
-        if (!own || own->IsDead() || own->order.kind) continue;
-        const u32 which = GameRandom(instance, TEAM_SIZE) + (i < TEAM_SIZE ? TEAM_SIZE : 0);
-        if (const GameAgent * const foe = GameAgentOf(match.fighters[which].player); foe && !foe->IsDead())
-            own->order = {GameOrder::ATTACK, foe->id};
+    if (!match.hasBegun) {
+        const GameParty * const party = isPlayed ? GamePartyOf(**plays) : nullptr;
+        if (isPlayed && !party) return;
+        const u32 opponents = party ? std::clamp(party->Size(), 1u, TEAM_SIZE) : 0;
+        Begin(instance, opponents);
+        if (party) GameMatchBegin(instance, opponents);
+    }
+    for (GameScripted & fighter : match.fighters) {  // each has his opponent, and then the next one
+        GameAgent * const own = GameAgentOf(fighter.player);
+        if (!own || own->IsDead() || own->order.kind || (isPlayed && !instance.states.Get<GameMatch>().isOn))
+            continue;
+        if (const u32 foe = FindFoe(instance, own->team)) own->order = {GameOrder::ATTACK, foe};
     }
     for (GamePlayer * player : instance.players)
         if (watches(player)) Follow(*player, match);

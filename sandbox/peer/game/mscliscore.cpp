@@ -1,19 +1,24 @@
-// Scores: three teams that nobody sees run for lanterns. It begins with a match, or by command.
+// Scores. A match that is played has true ones, and ends by them; in others two teams run for lanterns that nobody sees.
 #include "qv/state/msg/mscliscore.h"
 #include "qv/const/constmission.h"
-#include "sandbox/peer/game/gameworld.h"
+#include "qv/mission/mscli.h"
+#include "qv/state/msg/msclistatus.h"
+#include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gamematch.h"
+#include "sandbox/peer/game/gameparty.h"
 #include <algorithm>
 #include <cmath>
 
 namespace {
 
-constexpr u32 TEAMS = 3, BOXES = 3;
+constexpr u32 TEAMS = 2, BOXES = 3;
 
 struct Race {  // a player's
     static constexpr Topic TOPIC = TOPIC_MSCLISCORE;
 
     bool runs = false;
-    u32  samples = 0;  // that he has
+    bool isOwn = false;  // he takes part
+    u32  samples = 0;    // that he has
     u32  nextMs = 0;
 };
 
@@ -22,28 +27,33 @@ struct Race {  // a player's
 static const CodedChar * Words(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
 
 // Each team has its own way of getting there, in leaps.
-static u8 ScoreOf(u32 team, u32 type, u32 sample) {
-    const f32 t = static_cast<f32>(sample),
-              pace = 0.32f + 0.07f * static_cast<f32>((team * 2 + type) % TEAMS);
+static u8 ScoreOf(GamePlayer & player, u32 team, u32 type, u32 sample) {
+    if (player.states.Get<Race>().isOwn)
+        return static_cast<u8>(player.instance->states.Get<GameMatch>().points[team]);
+    constexpr u32 PACES = 3;
+    const f32     t = static_cast<f32>(sample),
+              pace = 0.32f + 0.07f * static_cast<f32>((team * 2 + type) % PACES);
     const f32 leaps = std::floor(t / 34 + 0.3f * static_cast<f32>(team));
     return static_cast<u8>(std::min(t * pace * 0.6f + 9 * leaps, 255.0f));
 }
 
 static void TellSamples(GamePlayer & player, u32 count) {
-    Race & race = player.states.Get<Race>();
+    constexpr u32 HIGH = 40;  // a point in the chart, which ends at 255
+    Race &        race = player.states.Get<Race>();
     for (u32 team = 1; team <= TEAMS; ++team)
         for (u32 type = 0; type < CHAR_SCORES_TEAM; ++type) {
             ScoreTellSamples tell = {.team = team, .type = type};
             for (u32 i = 0; i < count && i < SCORE_SAMPLES; ++i)
-                tell.samples.items[tell.samples.count++] = ScoreOf(team, type, race.samples + i);
+                tell.samples.items[tell.samples.count++] =
+                    static_cast<u8>(ScoreOf(player, team, type, race.samples + i) * (race.isOwn ? HIGH : 1));
             player.Send(tell);
         }
     race.samples += count;
 }
 
 static void TellBoxes(GamePlayer & player) {
-    const Race &                      race = player.states.Get<Race>();
-    static constexpr const char16_t * CAPTIONS[BOXES] = {u"Lanterns", u"Time", u"Lanterns"};
+    const Race &           race = player.states.Get<Race>();
+    const char16_t * const caption = race.isOwn ? u"Felled" : u"Lanterns";
     for (u32 display = 0; display < BOXES; ++display) {
         const bool       isTime = display == 1;
         ScoreTellDisplay tell = {.display = display,
@@ -53,29 +63,92 @@ static void TellBoxes(GamePlayer & player) {
                                  .team = isTime ? 0 : 1 + display / 2,
                                  .captionColor = 0xFFFFEAB8,
                                  .valueColor = 0xFFFFFFFF};
-        GamePut(tell.caption, Words(CAPTIONS[display]));
+        GamePut(tell.caption, Words(isTime ? u"Time" : caption));
         if (!isTime)
-            GamePut(tell.value, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, ScoreOf(tell.team, 0, race.samples)}}));
+            GamePut(tell.value,
+                    TextEncode(TEXT_NUMBER, {{TEXT_NUM1, ScoreOf(player, tell.team, 0, race.samples)}}));
         player.Send(tell);
     }
 }
 
 static void TellSummary(GamePlayer & player) {
     const Race &     race = player.states.Get<Race>();
+    const u32        part = race.isOwn ? 1 : 10;
     ScoreTellSummary tell = {.teamA = 1, .teamB = 2};
-    GamePut(tell.textA, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, ScoreOf(1, 2, race.samples) / 10u}}));
-    GamePut(tell.textB, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, ScoreOf(2, 2, race.samples) / 10u}}));
+    GamePut(tell.textA, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, ScoreOf(player, 1, 2, race.samples) / part}}));
+    GamePut(tell.textB, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, ScoreOf(player, 2, 2, race.samples) / part}}));
     player.Send(tell);
 }
+
+static void Tell(GamePlayer & player) {
+    TellBoxes(player);
+    TellSummary(player);
+}
+
+// --- a match that is played
+
+constexpr u32 MATCH_MS = 180000;
+
+void GameMatchBegin(GameInstance & instance, u32 opponents) {
+    constexpr u32 EACH = 3;  // has to fall so often
+    instance.states.Get<GameMatch>() = {
+        .isOn = true, .enough = EACH * opponents, .endMs = GameGetWorld(instance).time + MATCH_MS};
+}
+
+static void GoHome(GameInstance & instance) {
+    constexpr u32 TOWN = 5;
+    for (GamePlayer * player : std::list<GamePlayer *>(instance.players)) {
+        GameParty * const party = GameIsPlayer(*player) ? GamePartyOf(*player) : nullptr;
+        if (party && party->players[0] == player)
+            GamePartyTravel(*party, {.map = GameIsOutpost(player->cameFrom) ? player->cameFrom : TOWN,
+                                     .territory = static_cast<u32>(TERRITORY_UNCHANGED)});
+    }
+}
+
+static void EndMatch(GameInstance & instance) {
+    constexpr u32 STAYS_MS = 10000, EXPERIENCE = 400, GOLD = 100;
+    GameMatch &   match = instance.states.Get<GameMatch>();
+    match.isOn = false;
+    const u32         own = match.points[GAME_TEAM_PLAYERS], others = match.points[GAME_TEAM_BEASTS];
+    const std::string score = std::to_string(own) + " to " + std::to_string(others);
+    const auto        text = [&](const std::string & before, const std::string & after) {
+        const std::string whole = before + score + after;
+        return std::u16string(whole.begin(), whole.end());
+    };
+    for (GamePlayer * player : instance.players) {
+        if (!GameIsPlayer(*player)) continue;
+        if (own <= others) {
+            StatusTellTitle title = {.isSubtitleLarge = 1, .seconds = 6, .color = 0xFFFFEAB8};
+            GamePut(title.title, Words(own < others ? u"Your team has lost" : u"Nobody has won"));
+            GamePut(title.subtitle, Words(text("", "").c_str()));
+            player->Send(title);
+            continue;
+        }
+        GameReward(*player, text("Your team has won, ", ". You return in a moment."), EXPERIENCE, GOLD);
+    }
+    GameAfter(instance, STAYS_MS, [here = &instance] { GoHome(*here); });
+}
+
+static void OnDeath(GameInstance & instance, GameAgent & agent) {
+    GameMatch & match = instance.states.Get<GameMatch>();
+    if (!match.isOn || agent.team > GAME_TEAM_BEASTS) return;
+    const u32 team = agent.team == GAME_TEAM_PLAYERS ? GAME_TEAM_BEASTS : GAME_TEAM_PLAYERS;
+    ++match.points[team];
+    for (GamePlayer * player : instance.players)
+        if (player->states.Get<Race>().isOwn) Tell(*player);
+    if (match.points[team] == match.enough) EndMatch(instance);
+}
+
+// --- the boxes, the chart
 
 static void Begin(GamePlayer & player) {
     constexpr u32 PLAYED = 300, LASTS_MS = 600000;  // ten minutes of it he has missed
     Race &        race = player.states.Get<Race>();
     if (std::exchange(race.runs, true)) return;
-    player.Send(ScoreTellTimer{.display = 1, .isBackwards = 1, .ms = LASTS_MS});
-    TellSamples(player, PLAYED);
-    TellBoxes(player);
-    TellSummary(player);
+    race.isOwn = !player.isObserver && ConstMissionGet(player.instance->place.map).type == MISSION_TYPE_MATCH;
+    player.Send(ScoreTellTimer{.display = 1, .isBackwards = 1, .ms = race.isOwn ? MATCH_MS : LASTS_MS});
+    TellSamples(player, race.isOwn ? 1 : PLAYED);
+    Tell(player);
 }
 
 static void OnWindows(GamePlayer & player) {
@@ -84,15 +157,15 @@ static void OnWindows(GamePlayer & player) {
 }
 
 static void OnTick(GameInstance & instance, u32 ms) {
-    constexpr u32 STEP_MS = SCORE_SAMPLE_SECONDS * 1000;
+    constexpr u32     STEP_MS = SCORE_SAMPLE_SECONDS * 1000;
+    const GameMatch & match = instance.states.Get<GameMatch>();
+    if (match.isOn && static_cast<i32>(GameGetWorld(instance).time - match.endMs) >= 0) EndMatch(instance);
     for (GamePlayer * player : instance.players) {
         Race & race = player->states.Get<Race>();
         if (!player->isInside || !race.runs || (race.nextMs += ms) < STEP_MS) continue;
         race.nextMs -= STEP_MS;
         TellSamples(*player, 1);
-        if (race.samples % 5) continue;
-        TellBoxes(*player);
-        TellSummary(*player);
+        if (race.samples % 5 == 0) Tell(*player);
     }
 }
 
@@ -103,4 +176,5 @@ static void DoScores(GamePlayer & player, const std::string & shown) {
 }
 
 static const GameCommand COMMANDS[] = {{"scores", "as in a match; 0: no more", DoScores}};
-const PeerTopic          PEER_MSCLISCORE = {.commands = COMMANDS, .onWindows = OnWindows, .onTick = OnTick};
+const PeerTopic          PEER_MSCLISCORE = {
+             .commands = COMMANDS, .onWindows = OnWindows, .onDeath = OnDeath, .onTick = OnTick};

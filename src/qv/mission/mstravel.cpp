@@ -118,11 +118,13 @@ static void Ask(const GcTravelTarget & target) {
 }
 
 void MissionCliTravel(const TravelTarget & target) {
+    const bool isCreation = target.gameType == MISSION_GAME_CREATION;  // its data is of another kind
     Ask({.gameType = target.gameType,
          .map = target.map,
          .territory = static_cast<u32>(target.territory),
-         .district = target.data,
-         .language = target.value});
+         .district = isCreation ? 0 : target.data,
+         .language = target.value,
+         .data = isCreation ? target.data : 0});
 }
 
 void MissionCliTravelByKey(u32 kind, const NetKey & key) {

@@ -1,5 +1,7 @@
 // A new character, from the first question to the way into the world.
+#include "qv/char/chsummary.h"
 #include "qv/ui/char/uichslots.h"
+#include "qv/ui/shared/uicardselect.h"
 #include "qv/ui/uiapi.h"
 #include "testlib/player/player.h"
 
@@ -9,6 +11,7 @@ TEST(CharCreate, LeadsIntoTheWorld) {
     player.Type("EditPassword", "sandbox");
     player.Key(0x14);
     player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE_PREPARE; });
+    UiCardSelectSelect(player.Await("Cards"), 1);  // for matches alone
     player.Click("Next");
     player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
     for (const char * step : {"chapter", "profession", "sex", "look", "body"}) {
@@ -27,7 +30,11 @@ TEST(CharCreate, LeadsIntoTheWorld) {
     player.Type("EdtNewName", "Maren Holt");
     player.Key(OS_KEY_ENTER);
     player.Until([] { return UiGetState() == UI_STATE_LOADING; });
-    EXPECT_EQ(Narrow(UiCharSlotsGet(UI_CHAR_SORT_PLACE)[0].name), "Maren Holt");
+    const CharacterSummary made = UiCharSlotsGet(UI_CHAR_SORT_PLACE)[0];
+    CharSummary            summary;
+    EXPECT_EQ(Narrow(made.name), "Maren Holt");
+    ASSERT_TRUE(CharSummaryRead(made.summaryBytes, made.summary, &summary));
+    EXPECT_TRUE(summary.isPvp);
 }
 
 TEST(CharCreate, CanBeGivenUp) {

@@ -42,7 +42,7 @@ enum GmGoldEditNotify : u32 {
     GM_GOLD_EDIT_NOTIFY_ESCAPE,                     // or this one
 };
 void GmGoldEditProc(const FrameMsg & msg);  // no createParam
-void GmGoldEditFocus(FrameId edit);  // what is typed goes there, as gold
+void GmGoldEditFocus(FrameId edit);         // what is typed goes there, as gold
 void GmGoldEditFollow(FrameId edit, bool isFollowing);
 u32  GmGoldEditGetAmount(FrameId edit);
 u32  GmGoldEditGetMax(FrameId edit);

@@ -91,6 +91,7 @@ void CInvEquipment::OnCreate(const void *) {
     const bool isFighter = CharCliPlayerIsPvp() && MissionCliGetMap() == MISSION_MAP_OUTPOST;
     FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
     if (!CreateChildren(CHILDREN, ArrayLength(CHILDREN) - !isFighter, u"Inventory-Equipment")) return;
+    FrameSetDepth(Child(CHILD_DOLL), -1);  // its figure would take the mouse from what lies over it
     Handle<InvEquipmentSetAgent>(&CInvEquipment::OnSetAgent);
     Listen<InventoryAgentAsk>(&CInvEquipment::OnAsk);
     Listen<ItemEquipped>(&CInvEquipment::OnEquipped);

@@ -80,8 +80,8 @@ void BtnProc(const FrameMsg & msg) {  // createParam: an Emblem, which stays
         *msg.param = reinterpret_cast<uptr>(&shown);
         constexpr TextId  TEXT_FOR_ALL{25451};
         const CodedChar * tip = shown.art == &s_upgrades ? UpgradeTip(shown.kind)
-                                : shown.kind ? TextEncode(ConstCharGetProfessionName(shown.kind))
-                                             : TextEncode(TEXT_FOR_ALL);
+                                : shown.kind             ? TextEncode(ConstCharGetProfessionName(shown.kind))
+                                                         : TextEncode(TEXT_FOR_ALL);
         if (tip) FrameSetTip(msg.frame, 0, UiTipTextProc, tip, UiTipBytes(tip));
         FrameSetTipPlacement(msg.frame, FRAME_TIP_TOP, FRAME_TIP_BOTTOM);
         return;

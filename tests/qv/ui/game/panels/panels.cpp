@@ -1,5 +1,6 @@
 // What comes over the world when something is won or unlocked, the help guide, and the teams before a match.
 #include "engine/frame/frame.h"
+#include "qv/comm/comm.h"
 #include "qv/const/constskill.h"
 #include "qv/party/pycli.h"
 #include "qv/state/msg/mscli.h"
@@ -110,4 +111,13 @@ TEST(Panels, TeamsStandAgainstEachOther) {  // where the map says so
     player.Picture("match");
     player.Wait(12000);
     EXPECT_FALSE(FrameGetChild(view, GM_CHILD_MATCH));
+
+    // It ends when one of them has felled the others often enough.
+    for (u32 blow = 0; blow < 60 && !player.Sees("Your team has won"); ++blow) {
+        ASSERT_TRUE(CommSendChat(u"/death other", 0));
+        player.Wait(1000);
+    }
+    EXPECT_TRUE(player.Sees("Your team has won"));
+    player.Picture("match_won");
+    player.Until([] { return MissionCliGetMapId() == TOWN; });
 }

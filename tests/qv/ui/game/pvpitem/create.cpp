@@ -17,7 +17,8 @@ TEST(PvpItems, AreMadeAndWorn) {
     };
     const u32 first = worn();
     ASSERT_TRUE(first);
-    player.Key('J');
+    player.Key('I');
+    player.Click("Match equipment");
     player.Await("PvpItemCreate");
     player.Until([=] { return ItemCliPvpGet(inventory); });
     player.Click("Banner spear");

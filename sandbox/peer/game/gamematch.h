@@ -1,0 +1,18 @@
+// gamematch.h - a match that players take part in: who fells the others often enough, or more often until the time is
+// over, has won. Then all go back to where they came from.
+#pragma once
+#include "sandbox/peer/game/gameworld.h"
+
+struct GameMatch {  // an instance's
+    static constexpr Topic TOPIC = TOPIC_MSCLISCORE;
+
+    bool isOn = false;
+    u32  enough = 0;      // points that win it
+    u32  endMs = 0;       // when its time is over
+    u32  points[3] = {};  // by GameTeam
+};
+void GameMatchBegin(GameInstance & instance, u32 opponents);
+
+inline bool GameIsPlayer(const GamePlayer & player) {
+    return player.isInside && !player.isScripted && !player.isObserver;
+}
