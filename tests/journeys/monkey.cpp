@@ -8,6 +8,7 @@
 #include "qv/char/chcli.h"
 #include "qv/const/constkey.h"
 #include "qv/net/cli/gc.h"
+#include "qv/net/cli/gctrans.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/uiapi.h"
 #include "sandbox/peer/game/peergame.h"
@@ -76,7 +77,10 @@ void Monkey::Carry(Coord2i from, Coord2i to) {
 
 void Monkey::Trouble() {
     constexpr PeerFault::Kind KINDS[] = {PeerFault::REFUSE, PeerFault::LATE, PeerFault::SILENT};
-    const PeerFault           fault = {.kind = KINDS[m_random.Below(3)], .value = 1 + m_random.Below(200)};
+    constexpr u32             LATE_MS = 8000, RESULTS = 200;
+    const PeerFault::Kind     kind = KINDS[m_random.Below(3)];
+    const PeerFault           fault = {.kind = kind,
+                                       .value = 1 + m_random.Below(kind == PeerFault::LATE ? LATE_MS : RESULTS)};
     m_player.Servers().Run([&] {
         m_player.Servers().DropFaults();
         m_player.Servers().Fail(fault);
@@ -106,12 +110,16 @@ u32 Monkey::Number() {
 }
 
 void Monkey::Nonsense() {
-    if (!GcGetGameConnection()) return;  // who would say it? The next game would find it
+    const bool isLogin = m_random.OneIn(5);
+    if (!(isLogin ? GcLoginGetConn() : GcGetGameConnection())) return;  // nobody would say it
     u8 bytes[400], piece[MSG_MAX_WIRE_BYTES];
     m_random.Fill(bytes, sizeof(bytes));
-    const MsgChannel & channel = *MsgChannelFind(MSG_PROTOCOL_GAME, 0);
-    MsgDecoder         decoder;
-    decoder.Receive(channel, WildMessages(bytes, sizeof(bytes)).Write(channel, piece), piece, 0);
+    const MsgChannel & channel = *MsgChannelFind(isLogin ? MSG_PROTOCOL_LOGIN : MSG_PROTOCOL_GAME, 0);
+    const u32          count = WildMessages(bytes, sizeof(bytes)).Write(channel, piece);
+    const u32 serial = m_random.Below(64);  // by which an answer of the login server finds its question
+    if (isLogin) std::memcpy(piece + 2, &serial, sizeof(serial));
+    MsgDecoder decoder;
+    decoder.Receive(channel, count, piece, 0);
 }
 
 // --- the hands
@@ -151,24 +159,52 @@ void Monkey::Once() {
     }
 }
 
+// Again, when it came to nothing: what has ended late puts a notice before the screen, or another screen in its place.
+void Insist(Player & player, const std::function<void()> & act, const std::function<bool()> & isDone) {
+    constexpr u32 EACH_MS = 10000, STEP_MS = 200;
+    u32           passed = EACH_MS;
+    player.Until([&] {
+        if (isDone()) return true;
+        if (passed >= EACH_MS) act();
+        passed = passed >= EACH_MS ? 0 : passed + STEP_MS;
+        player.Wait(STEP_MS);
+        return false;
+    });
+}
+
+bool CanLogIn(Player & player) {
+    const FrameId field = UiGetState() == UI_STATE_LOGIN ? player.Find("EditAccount") : FRAME_NONE;
+    return field && FrameIsEnabledInTree(field);
+}
+
 // From wherever the monkey has gone, also out of the game, somebody finds the way into the town.
 void EnterAgain(Player & player, const std::string & account) {
     player.Servers().Run([&] { player.Servers().DropFaults(); });
     player.Resize({1024, 768});
     UiLanguageTrySet(TEXT_ENGLISH, UI_LANGUAGE_TEXT);
     player.Until([&] {
-        const FrameId field = UiGetState() == UI_STATE_LOGIN ? player.Find("EditAccount") : FRAME_NONE;
-        const bool    hasOptions = player.Sees(", version ");
-        if (field && FrameIsEnabledInTree(field) && !hasOptions) return true;  // nothing is open before it
-        if (hasOptions) FrameBroadcast(OptionsOpen{});                         // ... no more
+        const bool hasOptions = player.Sees(", version ");
+        if (CanLogIn(player) && !hasOptions) return true;  // nothing is open before it
+        if (hasOptions) FrameBroadcast(OptionsOpen{});     // ... no more
         player.Key(OS_KEY_ESCAPE);
         FrameBroadcast(LeaveAsked{true, false});
         player.Wait(1000);
         return false;
     });
     player.Wait(1000);
-    if (player.Find("EditSecurity")) player.Type("EditSecurity", "");
-    EnterTown(player, account);
+    const auto LogIn = [&] {
+        if (CanLogIn(player)) {
+            if (player.Find("EditSecurity")) player.Type("EditSecurity", "");
+            player.Type("EditAccount", account + "@sandbox.invalid");
+            player.Type("EditPassword", "sandbox");
+        }
+        player.Key(OS_KEY_ENTER);
+    };
+    Insist(player, LogIn, [] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    player.Wait(600);
+    Insist(
+        player, [&] { player.Key(OS_KEY_ENTER); }, [] { return UiGetState() != UI_STATE_CHAR_SELECT; });
+    Arrive(player);
 }
 
 void Monkey::Play(u32 steps, u32 nonsense) {

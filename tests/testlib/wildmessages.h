@@ -1,11 +1,13 @@
-// wildmessages.h - what a game server might send that has lost its mind.
+// wildmessages.h - what a server might send that has lost its mind.
 #pragma once
 #include "engine/text/text.h"
+#include "net/const/loginmsg.h"
 #include "net/msg/msgcodec.h"
 #include "qv/state/msg/mscli.h"
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -17,12 +19,14 @@ public:
 
     bool IsAtEnd() const { return m_data == m_end; }
     u32  Write(const MsgChannel & channel, u8 * piece) {  // gives its bytes
-        if (s_numbers.empty())
+        // These lead to whatever server they name.
+        const u32 travel =
+            channel.protocol == MSG_PROTOCOL_GAME ? u32{MissionTellTravel::ID} : TellTravel::ID;
+        std::vector<u32> & numbers = s_numbers[channel.protocol];
+        if (numbers.empty())
             for (u32 i = 0; i < channel.received.Count(); ++i)
-                if (channel.received[i].words &&
-                    i != MissionTellTravel::ID)  // that leads to whatever server it names
-                    s_numbers.push_back(i);
-        const u32      number = s_numbers[(Byte() | Byte() << 8) % s_numbers.size()];
+                if (channel.received[i].words && i != travel) numbers.push_back(i);
+        const u32      number = numbers[(Byte() | Byte() << 8) % numbers.size()];
         const MsgRow & row = channel.received[number];
         m_piece = piece;
         ids[0] = ids[1] = 0;
@@ -92,5 +96,5 @@ private:
     const u8 * m_end;
     u8 *       m_piece = nullptr;
 
-    static inline std::vector<u32> s_numbers;
+    static inline std::map<u32, std::vector<u32>> s_numbers;  // of each protocol's messages
 };
