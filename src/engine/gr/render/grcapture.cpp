@@ -2,18 +2,25 @@
 #include "engine/gr/core/grdevint.h"
 #include "engine/gr/img/imgblt.h"
 
-static void ConvertCapture(void * destBits, u32 destFormat, const Coord2u & destDims, const void * sourceBits,
+struct Capture {
+    void * bits;
+    bool   isTaken;  // a lost device takes none, and says nothing
+};
+
+static void ConvertCapture(void * dest, u32 destFormat, const Coord2u & destDims, const void * sourceBits,
                            u32 sourceFormat, const Coord2u & sourceDims, u32 sourcePitch) {
     const u32 destPitch = static_cast<u32>(ImgCalcFormatLevelSize(destFormat, {destDims.x, 1}, 0));
+    Capture * taken = static_cast<Capture *>(dest);
+    taken->isTaken = true;
     if (!sourceBits) {
-        MemZero(destBits, usize{destPitch} * destDims.y);
+        MemZero(taken->bits, usize{destPitch} * destDims.y);
         return;
     }
-    u8 *          dest = static_cast<u8 *>(destBits);
+    u8 *          pixels = static_cast<u8 *>(taken->bits);
     const u8 *    source = static_cast<const u8 *>(sourceBits);
     const Coord2u dims = {std::min(destDims.x, sourceDims.x), std::min(destDims.y, sourceDims.y)};
-    ImgBlt({&dest, nullptr, destFormat, &destPitch}, {&source, nullptr, sourceFormat, &sourcePitch}, dims, 1,
-           0);
+    ImgBlt({&pixels, nullptr, destFormat, &destPitch}, {&source, nullptr, sourceFormat, &sourcePitch}, dims,
+           1, 0);
 }
 
 bool GrDeviceCaptureFrame(HGrDevice handle, u32 format, const Coord2u & dims, void * bits) {
@@ -23,10 +30,11 @@ bool GrDeviceCaptureFrame(HGrDevice handle, u32 format, const Coord2u & dims, vo
     GrDevice * device = GrDeviceOfHandle(handle);
     if (!device) return false;
     if (device->m_inSubFrame) GrDeviceCloseSubFrame(device);
-    auto * capture = GrDeviceAllocCommand<DdiCmdCaptureFrame>(device);
+    Capture taken = {bits, false};
+    auto *  capture = GrDeviceAllocCommand<DdiCmdCaptureFrame>(device);
     capture->proc = ConvertCapture;
-    capture->destBits = bits;
+    capture->destBits = &taken;
     capture->destFormat = format;
     capture->destDims = dims;
-    return GrDeviceFlush(device);
+    return GrDeviceFlush(device) && taken.isTaken;
 }

@@ -272,6 +272,8 @@ TEST(GrDev, Capture) {
     EXPECT_TRUE(GrDeviceCaptureFrame(nullptr, GR_FORMAT_RGB565, {4, 3}, bits.data()));
     EXPECT_EQ(bits[23], 0);
     EXPECT_EQ(bits[24], 0xAA);
+    ddi.onCommand = nullptr;
+    EXPECT_FALSE(GrDeviceCaptureFrame(nullptr, GR_FORMAT_RGB565, {4, 3}, bits.data())) << "by a lost device";
     EXPECT_VERIFY(GrDeviceCaptureFrame(nullptr, GR_FORMAT_DXT1, {4, 4}, bits.data()));
     HandleClose(device);
 }
