@@ -1,4 +1,5 @@
 #include "qv/party/pycli.h"
+#include "base/os/system/exetime.h"
 #include "base/rtl/str.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
@@ -32,6 +33,7 @@ struct Parties {
     u32                  state = 0;  // PartyState
     u32                  caller = 0;
     bool                 hasAsked = false;  // to go somewhere: the server has not answered yet
+    u32                  askedMs = 0;
 };
 
 }  // namespace
@@ -408,17 +410,22 @@ template <class Record>
 static bool SendAsLeader(const Record & record) {
     return PartyCliIsLeader() && TopicSend(record);
 }
-// One way out at a time.
+// One way out at a time. A server that has forgotten it keeps nobody here.
+static bool IsUnderWay() {
+    constexpr i32 PATIENCE_MS = 30000;
+    return State().hasAsked && ExeTimeDiff(ExeTimeGetMs(), State().askedMs) < PATIENCE_MS;
+}
 template <class Record>
 static bool SendToGo(const Record & record) {
     constexpr TextId TEXT_UNDER_WAY{26900};
-    if (State().hasAsked) {
+    if (IsUnderWay()) {
         const CodedChar * const text = TextEncode(TEXT_UNDER_WAY);
         CommPostCodedText(CHAT_NOTICE, text);
         FrameBroadcast(PartyRefused{0, nullptr});
         return false;
     }
     State().hasAsked = SendAsLeader(record);
+    State().askedMs = ExeTimeGetMs();
     return State().hasAsked;
 }
 
@@ -446,7 +453,7 @@ bool PartyCliEnterMission(u32 mission, u32 foe) {
     return VERIFY(mission < MISSIONS) && SendToGo(PartyEnterMission{.mission = mission, .foe = foe});
 }
 bool PartyCliFollowRedirect() {
-    if (!PartyCliIsRedirectPending() || PartyCliHasState() || State().hasAsked) return false;
+    if (!PartyCliIsRedirectPending() || PartyCliHasState() || IsUnderWay()) return false;
     return SendToGo(PartyFollowRedirect{});
 }
 bool PartyCliKickHenchman(u32 agent) { return SendAsLeader(PartyKickHenchman{.agent = agent}); }
