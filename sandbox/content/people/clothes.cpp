@@ -73,29 +73,189 @@ f32 IntoGlove(f32 arm, f32 swelling) {  // a sleeve lies close to the wrist
 
 // --- the pieces
 
+void BareTorso(const Wearer & w, Garment * g) {
+    const f32 neck = w.Neck(), hip = w.Hip();
+    g->solid = w.body;
+    g->Border(At(0, 0, neck + 2), {0, 0.25f, -1}, 4.6f);
+    g->Border(At(0, 0, hip + 2.2f), {0, 0, 1});
+    g->paint = [=](const Spot & s) {
+        const f32 light = 0.86f * Light(s);
+        f32       cloth = w.sex == FEMALE && w.Arm(s.at) < -1 ? Band(Wearer::Height(s.at), 47.5f, 53.3f) : 0;
+        return Coat{Mix(Paint{light, light, light}, Paint{0.55f, 0.52f, 0.5f} * Light(s), cloth)};
+    };
+}
+
+void LeatherCoat(const Wearer & w, f32 skirt, Garment * g) {
+    const f32 waist = w.Waist(), neck = w.Neck(), hip = w.Hip();
+    // Collar, shoulder pads, bracers' ends
+    AddBoth(&g->solid,
+            FormEgg(w.at[BONE_ARM_R] + At(0.6f, 0, 0.9f),
+                    Coord3f{3.3f, 3.4f, 2.6f} * (w.sex == MALE ? 1 : 0.84f), {0, 0.7f, 0}),
+            0.1f, BONE_ARM_R);
+    g->solid.Add(FormRing(At(0, -1.0f, neck + 0.4f), {0, 0.25f, -1}, w.sex == MALE ? 3.1f : 2.5f, 0.65f),
+                 0.6f);
+    g->solid.Swell([=](const Coord3f & p) {
+        const f32 h = Wearer::Height(p), arm = w.Arm(p);
+        if (arm > 0.35f)
+            return IntoGlove(arm, 0.3f + Wrinkles(p, arm < 1.55f ? 0.35f : 0.05f) +
+                                      0.25f * Band(arm, 0.35f, 0.42f, 0.02f));
+        const f32 belt = Band(h, waist - 1.3f, waist + 0.5f, 0.4f),
+                  hem = Band(h, 0, hip - skirt + 3.0f, 0.4f);
+        return 0.35f + 0.5f * belt + 0.15f * hem + (h < waist - 1 ? Folds(p, 9, 0.22f) : Wrinkles(p, 0.12f));
+    });
+    g->paint = [=](const Spot & s) {
+        const Coord3f & p = s.at;
+        const f32       h = Wearer::Height(p), arm = w.Arm(p), x = std::fabs(p.x);
+        if (arm > 0.39f) return Coat{Cloth(s, LINEN)};
+        if (arm > -0.6f) {  // the pad: two rows of stitches
+            const f32 rim = Band(arm, 0.29f, 0.39f, 0.02f);
+            return Coat{Leather(s, Mix(HIDE, DARK_HIDE, rim))};
+        }
+        const f32 belt = Band(h, waist - 1.35f, waist + 0.55f, 0.08f);
+        const f32 buckle = Band(h, waist - 1.2f, waist + 0.4f) * Smooth(1.3f, 1.1f, x) * (p.y > 0 ? 1 : 0) *
+                           (1 - Band(h, waist - 0.8f, waist) * Smooth(0.8f, 0.6f, x));
+        const f32 hem = Smooth(hip - skirt + 3.1f, hip - skirt + 2.9f, h),
+                  collar = Smooth(neck - 0.8f, neck - 0.6f, h);
+        const f32 lace = p.y > 0 && h > waist + 1 ? Smooth(0.75f, 0.6f, x) : 0;
+        const f32 cross = lace * (std::fabs(std::fmod(h, 1.6f) - 0.8f - x) < 0.16f ? 1 : 0);
+        const f32 hide = std::max({belt, hem, collar, lace * 0.999f});
+        Paint     under = Leather(s, Mix(HIDE, DARK_HIDE, std::max(belt, lace)));
+        under = Mix(under, LINEN * Light(s), cross);
+        under = Mix(under, Metal(s, GOLD), buckle);
+        const f32 seam = Band(x, 4.1f, 4.2f, 0.06f) * (h > waist + 1 ? 1 : 0);
+        Paint     over = Leather(s, DYE * 1.05f) * (1 - 0.5f * seam);
+        over.a = 1 - hide;
+        return Coat{under, over};
+    };
+}
+
+void PlateCoat(const Wearer & w, f32 skirt, Garment * g) {
+    const f32 waist = w.Waist(), neck = w.Neck(), hip = w.Hip();
+    g->triangles = 700;
+    const f32     s = w.sex == MALE ? 1 : 0.86f;
+    const Coord3f shoulder = w.at[BONE_ARM_R], down = Unit(w.at[BONE_FOREARM_R] - shoulder);
+    g->solid.Add(FormEgg(At(0, 0.6f, neck - 7.5f), Coord3f{7.2f, 5.0f, 6.6f} * s),
+                 1.0f);  // the breastplate's swell
+    for (u32 i = 0; i < 3; ++i) {
+        const f32 k = static_cast<f32>(i);
+        AddBoth(&g->solid,
+                FormBoth(FormEgg(shoulder + At(-0.2f, 0, 0.5f) + down * (k * 1.5f),
+                                 Coord3f{4.3f - 0.35f * k, 4.2f - 0.3f * k, 3.6f} * s, {0, 0.72f, 0}),
+                         FormPlane(shoulder + down * (1.2f + k * 1.5f), down)),
+                0, BONE_ARM_R);
+    }
+    AddBoth(&g->solid, FormEgg(w.at[BONE_FOREARM_R] + At(0.3f, -0.4f, 0), Coord3f{2.4f, 2.6f, 2.4f} * s),
+            0.1f, BONE_FOREARM_R);
+    g->solid.Add(FormRing(At(0, -1.0f, neck + 0.2f), {0, 0.25f, -1}, w.sex == MALE ? 3.3f : 2.7f, 0.7f),
+                 0.3f);
+    g->solid.Swell([=](const Coord3f & p) {
+        const f32 h = Wearer::Height(p), arm = w.Arm(p);
+        if (arm > 0.2f)
+            return IntoGlove(arm,
+                             0.35f + 0.2f * Band(arm, 1.1f, 1.2f, 0.03f) + 0.25f * Smooth(1.75f, 1.8f, arm));
+        const f32 belt = Band(h, waist - 1.2f, waist + 0.3f, 0.4f);
+        if (h < waist - 1) return 0.35f + 0.4f * belt + Folds(p, 8, 0.3f);
+        return 0.4f + 0.4f * belt + 0.18f * Smooth(0.5f, 0.15f, std::fabs(p.x)) * (p.y > 0 ? 1 : 0);
+    });
+    g->paint = [=](const Spot & s) {
+        const Coord3f & p = s.at;
+        const f32       h = Wearer::Height(p), arm = w.Arm(p), x = std::fabs(p.x);
+        if (arm > -0.6f && (arm > 0.1f || x > shoulder.x - 2.6f)) {
+            const Coord3f fromShoulder = p - shoulder;
+            const f32     t = MathDot3(
+                    {std::fabs(fromShoulder.x + shoulder.x) - shoulder.x, fromShoulder.y, fromShoulder.z}, down);
+            const f32 rim = arm < 0.55f ? std::max({Band(t, 0.85f, 1.3f, 0.05f), Band(t, 2.35f, 2.8f, 0.05f),
+                                                    Band(t, 3.85f, 4.3f, 0.05f)})
+                                        : Smooth(1.76f, 1.8f, arm);
+            if (arm > 0.5f && arm < 0.82f) return Coat{Leather(s, DARK_HIDE)};
+            return Coat{Mix(Metal(s, STEEL), Metal(s, GOLD), rim)};
+        }
+        const f32 belt = Band(h, waist - 1.25f, waist + 0.35f, 0.06f),
+                  collar = Smooth(neck - 1.1f, neck - 0.9f, h);
+        if (h < waist - 1.2f) {  // the skirt: dyed cloth with a golden hem
+            const f32 hem = Band(h, hip - skirt + 2.5f, hip - skirt + 3.1f, 0.06f);
+            Paint     over = Cloth(s, DYE);
+            over.a = 1 - hem;
+            return Coat{Metal(s, GOLD), over};
+        }
+        const f32 ridge = Band(h, neck - 9.7f, neck - 9.3f, 0.06f) * (p.y > 0 ? 1 : 0);
+        Paint     under = Mix(Metal(s, STEEL), Metal(s, GOLD), std::max(collar, ridge));
+        under = Mix(under, Leather(s, DARK_HIDE), belt);
+        // A dyed field on the breast
+        const f32 field =
+            p.y > 0 ? Smooth(0.1f, -0.1f, std::fabs(x) * 0.55f + std::fabs(h - neck + 5.2f) * 0.5f - 1.7f)
+                    : 0;
+        const f32 edge =
+            p.y > 0 ? Smooth(0.1f, -0.1f, std::fabs(x) * 0.55f + std::fabs(h - neck + 5.2f) * 0.5f - 2.0f)
+                    : 0;
+        under = Mix(under, Metal(s, GOLD), edge);
+        Paint over = Cloth(s, DYE * 1.1f);
+        over.a = field;
+        return Coat{under, over};
+    };
+}
+
+void Robe(const Wearer & w, Garment * g) {
+    const f32     waist = w.Waist(), neck = w.Neck();
+    const Coord3f wrist = w.at[BONE_HAND_R], along = Unit(wrist - w.at[BONE_FOREARM_R]);
+    const Coord3f elbow = w.at[BONE_FOREARM_R];
+    const f32     s = w.sex == MALE ? 1 : 0.85f;
+    AddBoth(&g->solid, FormCone(elbow - along * 4.0f, wrist + At(-0.2f, -0.6f, -0.8f), 2.1f * s, 3.1f * s),
+            1.2f,
+            BONE_FOREARM_R);  // wide sleeves
+    g->solid.Add(FormRing(At(0, -1.0f, neck + 0.2f), {0, 0.3f, -1}, w.sex == MALE ? 3.1f : 2.5f, 0.6f), 0.6f);
+    g->solid.Swell([=](const Coord3f & p) {
+        const f32 h = Wearer::Height(p), arm = w.Arm(p);
+        if (arm > 0.3f) return 0.35f + Wrinkles(p, 0.4f);
+        const f32 sash = Band(h, waist - 1.9f, waist + 1.1f, 0.4f);
+        const f32 stole = Band(std::fabs(p.x), 1.4f, 3.2f, 0.06f) * (h > waist ? 1 : 0);
+        return 0.45f + 0.35f * sash + 0.2f * stole + Folds(p, 10, h < waist ? 0.3f : 0.1f);
+    });
+    g->solid.Cut(FormBoth(FormPole(wrist, along, 6), FormPlane(wrist + along * 0.4f, along * -1.0f)));
+    g->paint = [=](const Spot & s2) {
+        const Coord3f & p = s2.at;
+        const f32       h = Wearer::Height(p), arm = w.Arm(p), x = std::fabs(p.x);
+        const f32       sash = arm < -1 ? Band(h, waist - 1.95f, waist + 1.15f, 0.06f) : 0;
+        const f32       stole = arm < -1 && h > waist + 1 ? Band(x, 1.35f, 3.25f, 0.05f) : 0,
+                  trim = arm < -1 && h > waist + 1
+                             ? std::max(Band(x, 1.3f, 1.6f, 0.05f), Band(x, 3.0f, 3.3f, 0.05f))
+                             : 0;
+        if (arm > 1.9f && std::fabs(s2.normal.x) * along.x + s2.normal.z * along.z > 0.8f)
+            return Coat{Paint{0.05f, 0.04f, 0.05f}, {0, 0, 0, 0}};  // into the sleeve
+        const f32 cuff = Smooth(1.78f, 1.82f, arm), cuffTrim = Band(arm, 1.76f, 1.82f, 0.015f),
+                  collar = Smooth(neck - 0.9f, neck - 0.7f, h);
+        const f32 knots =
+            stole * (std::fabs(std::fmod(h, 3.0f) - 1.5f) + std::fabs(x - 2.3f) < 0.45f ? 1 : 0);
+        Paint under = Cloth(s2, Mix(LINEN * 1.15f, Paint{0.20f, 0.17f, 0.22f}, std::max(sash, cuff)));
+        under = Mix(under, Cloth(s2, GOLD * 1.1f), std::max({trim, cuffTrim, collar, knots}));
+        Paint over = Cloth(s2, DYE);
+        over.a = 1 - std::max({sash, stole, trim, cuff, cuffTrim, collar});
+        return Coat{under, over};
+    };
+}
+
+// What is left open for the neck
+void OpenNeck(const Wearer & w, Garment * g) {
+    const f32     neck = w.Neck();
+    const Coord3f throat = At(0, -1.2f, neck + 0.2f),
+                  up = Unit(w.at[BONE_HEAD] - w.at[BONE_NECK] + At(0, 0.3f, 0)), top = throat + up * 1.2f;
+    g->solid.Cut(FormBoth(FormPole(throat, up, 4.3f), FormPlane(top, up * -1.0f)));
+    g->solid.Cut(FormBoth(FormPole(throat, up, w.sex == MALE ? 2.8f : 2.25f), FormPlane(throat, up * -1.0f)));
+    g->solid.Cut(FormPlane(At(0, 0, neck + 3), {0, 0, 1}));
+}
+
 void Torso(const Wearer & w, Outfit outfit, Garment * g) {
     const Coord3f wrist = w.at[BONE_HAND_R], along = Unit(wrist - w.at[BONE_FOREARM_R]);
-    const f32     waist = w.Waist(), neck = w.Neck(), hip = w.Hip();
+    const f32     neck = w.Neck(), hip = w.Hip();
     if (outfit != ROBE) g->Border(wrist + along * 0.4f, along, 5);
     g->box = {{-1, -9, -(neck + 6)}, {25, 9, -28}};
     g->triangles = 620;
     g->width = 512;
     g->smooth = 0.5f;
-    const f32    skirt = outfit == BARE ? 0 : outfit == LEATHER ? 8.5f : outfit == PLATE ? 7 : 3;
-    const Wearer wearer = w;
-    if (outfit == BARE) {
-        g->solid = w.body;
-        g->Border(At(0, 0, neck + 2), {0, 0.25f, -1}, 4.6f);
-        g->Border(At(0, 0, hip + 2.2f), {0, 0, 1});
-        g->paint = [=](const Spot & s) {
-            const f32 light = 0.86f * Light(s);
-            f32       cloth =
-                wearer.sex == FEMALE && wearer.Arm(s.at) < -1 ? Band(Wearer::Height(s.at), 47.5f, 53.3f) : 0;
-            return Coat{Mix(Paint{light, light, light}, Paint{0.55f, 0.52f, 0.5f} * Light(s), cloth)};
-        };
-        return;
-    }
+    if (outfit == BARE) return BareTorso(w, g);
+
     // The coat: the body, a little wider, with a skirt over the hips
+    const f32 skirt = outfit == LEATHER ? 8.5f : outfit == PLATE ? 7 : 3;
     g->solid.Add(BodyForm(w.body, 0));
     const f32  wide = w.sex == MALE ? 6.9f : 7.0f, flare = outfit == LEATHER ? 0.6f : 0.9f;
     const Form hang = FormLoft(At(0, -0.2f, hip - skirt), At(0, 0, hip + 9), VEC_FRONT,  // cut off at its hem
@@ -104,157 +264,14 @@ void Torso(const Wearer & w, Outfit outfit, Garment * g) {
                                 {skirt + 9, 2.6f, 1.6f, 1.5f}},
                                0.1f);
     g->solid.Add(hang, 0.8f);
-    if (outfit == LEATHER) {
-        // Collar, shoulder pads, bracers' ends
-        AddBoth(&g->solid,
-                FormEgg(w.at[BONE_ARM_R] + At(0.6f, 0, 0.9f),
-                        Coord3f{3.3f, 3.4f, 2.6f} * (w.sex == MALE ? 1 : 0.84f), {0, 0.7f, 0}),
-                0.1f, BONE_ARM_R);
-        g->solid.Add(FormRing(At(0, -1.0f, neck + 0.4f), {0, 0.25f, -1}, w.sex == MALE ? 3.1f : 2.5f, 0.65f),
-                     0.6f);
-        g->solid.Swell([=](const Coord3f & p) {
-            const f32 h = Wearer::Height(p), arm = wearer.Arm(p);
-            if (arm > 0.35f)
-                return IntoGlove(arm, 0.3f + Wrinkles(p, arm < 1.55f ? 0.35f : 0.05f) +
-                                          0.25f * Band(arm, 0.35f, 0.42f, 0.02f));
-            const f32 belt = Band(h, waist - 1.3f, waist + 0.5f, 0.4f),
-                      hem = Band(h, 0, hip - skirt + 3.0f, 0.4f);
-            return 0.35f + 0.5f * belt + 0.15f * hem +
-                   (h < waist - 1 ? Folds(p, 9, 0.22f) : Wrinkles(p, 0.12f));
-        });
-        g->paint = [=](const Spot & s) {
-            const Coord3f & p = s.at;
-            const f32       h = Wearer::Height(p), arm = wearer.Arm(p), x = std::fabs(p.x);
-            if (arm > 0.39f) return Coat{Cloth(s, LINEN)};
-            if (arm > -0.6f) {  // the pad: two rows of stitches
-                const f32 rim = Band(arm, 0.29f, 0.39f, 0.02f);
-                return Coat{Leather(s, Mix(HIDE, DARK_HIDE, rim))};
-            }
-            const f32 belt = Band(h, waist - 1.35f, waist + 0.55f, 0.08f);
-            const f32 buckle = Band(h, waist - 1.2f, waist + 0.4f) * Smooth(1.3f, 1.1f, x) *
-                               (p.y > 0 ? 1 : 0) * (1 - Band(h, waist - 0.8f, waist) * Smooth(0.8f, 0.6f, x));
-            const f32 hem = Smooth(hip - skirt + 3.1f, hip - skirt + 2.9f, h),
-                      collar = Smooth(neck - 0.8f, neck - 0.6f, h);
-            const f32 lace = p.y > 0 && h > waist + 1 ? Smooth(0.75f, 0.6f, x) : 0;
-            const f32 cross = lace * (std::fabs(std::fmod(h, 1.6f) - 0.8f - x) < 0.16f ? 1 : 0);
-            const f32 hide = std::max({belt, hem, collar, lace * 0.999f});
-            Paint     under = Leather(s, Mix(HIDE, DARK_HIDE, std::max(belt, lace)));
-            under = Mix(under, LINEN * Light(s), cross);
-            under = Mix(under, Metal(s, GOLD), buckle);
-            const f32 seam = Band(x, 4.1f, 4.2f, 0.06f) * (h > waist + 1 ? 1 : 0);
-            Paint     over = Leather(s, DYE * 1.05f) * (1 - 0.5f * seam);
-            over.a = 1 - hide;
-            return Coat{under, over};
-        };
-    } else if (outfit == PLATE) {
-        g->triangles = 700;
-        const f32     s = w.sex == MALE ? 1 : 0.86f;
-        const Coord3f shoulder = w.at[BONE_ARM_R], down = Unit(w.at[BONE_FOREARM_R] - shoulder);
-        g->solid.Add(FormEgg(At(0, 0.6f, neck - 7.5f), Coord3f{7.2f, 5.0f, 6.6f} * s),
-                     1.0f);  // the breastplate's swell
-        for (u32 i = 0; i < 3; ++i) {
-            const f32 k = static_cast<f32>(i);
-            AddBoth(&g->solid,
-                    FormBoth(FormEgg(shoulder + At(-0.2f, 0, 0.5f) + down * (k * 1.5f),
-                                     Coord3f{4.3f - 0.35f * k, 4.2f - 0.3f * k, 3.6f} * s, {0, 0.72f, 0}),
-                             FormPlane(shoulder + down * (1.2f + k * 1.5f), down)),
-                    0, BONE_ARM_R);
-        }
-        AddBoth(&g->solid, FormEgg(w.at[BONE_FOREARM_R] + At(0.3f, -0.4f, 0), Coord3f{2.4f, 2.6f, 2.4f} * s),
-                0.1f, BONE_FOREARM_R);
-        g->solid.Add(FormRing(At(0, -1.0f, neck + 0.2f), {0, 0.25f, -1}, w.sex == MALE ? 3.3f : 2.7f, 0.7f),
-                     0.3f);
-        g->solid.Swell([=](const Coord3f & p) {
-            const f32 h = Wearer::Height(p), arm = wearer.Arm(p);
-            if (arm > 0.2f)
-                return IntoGlove(arm, 0.35f + 0.2f * Band(arm, 1.1f, 1.2f, 0.03f) +
-                                          0.25f * Smooth(1.75f, 1.8f, arm));
-            const f32 belt = Band(h, waist - 1.2f, waist + 0.3f, 0.4f);
-            if (h < waist - 1) return 0.35f + 0.4f * belt + Folds(p, 8, 0.3f);
-            return 0.4f + 0.4f * belt + 0.18f * Smooth(0.5f, 0.15f, std::fabs(p.x)) * (p.y > 0 ? 1 : 0);
-        });
-        g->paint = [=](const Spot & s) {
-            const Coord3f & p = s.at;
-            const f32       h = Wearer::Height(p), arm = wearer.Arm(p), x = std::fabs(p.x);
-            if (arm > -0.6f && (arm > 0.1f || x > shoulder.x - 2.6f)) {
-                const Coord3f fromShoulder = p - shoulder;
-                const f32     t = MathDot3(
-                        {std::fabs(fromShoulder.x + shoulder.x) - shoulder.x, fromShoulder.y, fromShoulder.z},
-                        down);
-                const f32 rim = arm < 0.55f
-                                    ? std::max({Band(t, 0.85f, 1.3f, 0.05f), Band(t, 2.35f, 2.8f, 0.05f),
-                                                Band(t, 3.85f, 4.3f, 0.05f)})
-                                    : Smooth(1.76f, 1.8f, arm);
-                if (arm > 0.5f && arm < 0.82f) return Coat{Leather(s, DARK_HIDE)};
-                return Coat{Mix(Metal(s, STEEL), Metal(s, GOLD), rim)};
-            }
-            const f32 belt = Band(h, waist - 1.25f, waist + 0.35f, 0.06f),
-                      collar = Smooth(neck - 1.1f, neck - 0.9f, h);
-            if (h < waist - 1.2f) {  // the skirt: dyed cloth with a golden hem
-                const f32 hem = Band(h, hip - skirt + 2.5f, hip - skirt + 3.1f, 0.06f);
-                Paint     over = Cloth(s, DYE);
-                over.a = 1 - hem;
-                return Coat{Metal(s, GOLD), over};
-            }
-            const f32 ridge = Band(h, neck - 9.7f, neck - 9.3f, 0.06f) * (p.y > 0 ? 1 : 0);
-            Paint     under = Mix(Metal(s, STEEL), Metal(s, GOLD), std::max(collar, ridge));
-            under = Mix(under, Leather(s, DARK_HIDE), belt);
-            // A dyed field on the breast
-            const f32 field =
-                p.y > 0 ? Smooth(0.1f, -0.1f, std::fabs(x) * 0.55f + std::fabs(h - neck + 5.2f) * 0.5f - 1.7f)
-                        : 0;
-            const f32 edge =
-                p.y > 0 ? Smooth(0.1f, -0.1f, std::fabs(x) * 0.55f + std::fabs(h - neck + 5.2f) * 0.5f - 2.0f)
-                        : 0;
-            under = Mix(under, Metal(s, GOLD), edge);
-            Paint over = Cloth(s, DYE * 1.1f);
-            over.a = field;
-            return Coat{under, over};
-        };
-    } else {
-        const Coord3f elbow = w.at[BONE_FOREARM_R];
-        const f32     s = w.sex == MALE ? 1 : 0.85f;
-        AddBoth(&g->solid,
-                FormCone(elbow - along * 4.0f, wrist + At(-0.2f, -0.6f, -0.8f), 2.1f * s, 3.1f * s), 1.2f,
-                BONE_FOREARM_R);  // wide sleeves
-        g->solid.Add(FormRing(At(0, -1.0f, neck + 0.2f), {0, 0.3f, -1}, w.sex == MALE ? 3.1f : 2.5f, 0.6f),
-                     0.6f);
-        g->solid.Swell([=](const Coord3f & p) {
-            const f32 h = Wearer::Height(p), arm = wearer.Arm(p);
-            if (arm > 0.3f) return 0.35f + Wrinkles(p, 0.4f);
-            const f32 sash = Band(h, waist - 1.9f, waist + 1.1f, 0.4f);
-            const f32 stole = Band(std::fabs(p.x), 1.4f, 3.2f, 0.06f) * (h > waist ? 1 : 0);
-            return 0.45f + 0.35f * sash + 0.2f * stole + Folds(p, 10, h < waist ? 0.3f : 0.1f);
-        });
-        g->solid.Cut(FormBoth(FormPole(wrist, along, 6), FormPlane(wrist + along * 0.4f, along * -1.0f)));
-        g->paint = [=](const Spot & s2) {
-            const Coord3f & p = s2.at;
-            const f32       h = Wearer::Height(p), arm = wearer.Arm(p), x = std::fabs(p.x);
-            const f32       sash = arm < -1 ? Band(h, waist - 1.95f, waist + 1.15f, 0.06f) : 0;
-            const f32       stole = arm < -1 && h > waist + 1 ? Band(x, 1.35f, 3.25f, 0.05f) : 0,
-                      trim = arm < -1 && h > waist + 1
-                                 ? std::max(Band(x, 1.3f, 1.6f, 0.05f), Band(x, 3.0f, 3.3f, 0.05f))
-                                 : 0;
-            if (arm > 1.9f && std::fabs(s2.normal.x) * along.x + s2.normal.z * along.z > 0.8f)
-                return Coat{Paint{0.05f, 0.04f, 0.05f}, {0, 0, 0, 0}};  // into the sleeve
-            const f32 cuff = Smooth(1.78f, 1.82f, arm), cuffTrim = Band(arm, 1.76f, 1.82f, 0.015f),
-                      collar = Smooth(neck - 0.9f, neck - 0.7f, h);
-            const f32 knots =
-                stole * (std::fabs(std::fmod(h, 3.0f) - 1.5f) + std::fabs(x - 2.3f) < 0.45f ? 1 : 0);
-            Paint under = Cloth(s2, Mix(LINEN * 1.15f, Paint{0.20f, 0.17f, 0.22f}, std::max(sash, cuff)));
-            under = Mix(under, Cloth(s2, GOLD * 1.1f), std::max({trim, cuffTrim, collar, knots}));
-            Paint over = Cloth(s2, DYE);
-            over.a = 1 - std::max({sash, stole, trim, cuff, cuffTrim, collar});
-            return Coat{under, over};
-        };
-    }
+    if (outfit == LEATHER)
+        LeatherCoat(w, skirt, g);
+    else if (outfit == PLATE)
+        PlateCoat(w, skirt, g);
+    else
+        Robe(w, g);
     g->solid.Keep(FormPlane(At(0, 0, hip - skirt + 2), {0, 0, 1}));
-    // What is left open for the neck
-    const Coord3f throat = At(0, -1.2f, neck + 0.2f),
-                  up = Unit(w.at[BONE_HEAD] - w.at[BONE_NECK] + At(0, 0.3f, 0)), top = throat + up * 1.2f;
-    g->solid.Cut(FormBoth(FormPole(throat, up, 4.3f), FormPlane(top, up * -1.0f)));
-    g->solid.Cut(FormBoth(FormPole(throat, up, w.sex == MALE ? 2.8f : 2.25f), FormPlane(throat, up * -1.0f)));
-    g->solid.Cut(FormPlane(At(0, 0, neck + 3), {0, 0, 1}));
+    OpenNeck(w, g);
 }
 
 f32 Tucked(f32 height, f32 hip) {
