@@ -1,7 +1,6 @@
 #include "base/archive/file.h"
 #include "base/crypt/cptsha.h"
 #include "sandbox/builder/list.h"
-#include "tools/compile/dx9mattext.h"
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
@@ -83,12 +82,6 @@ std::string ContentSource(const char * name) {
     text << in.rdbuf();
     if (!in) ContentFail(path.c_str(), 0, "cannot be read");
     return text.str();
-}
-
-void ContentMaterial(u32 fileId, const char * name, const ContentPlace & place) {
-    const MaterialText material = MaterialCompile(ContentSource(name));
-    if (!material.error.empty()) ContentFail((s_sources / name).c_str(), 0, "%s", material.error.c_str());
-    ContentWrite(fileId, material.image, place);
 }
 
 void ContentBegin(const char * sources, const char * out) {

@@ -55,7 +55,6 @@ void ContentLink(u32 fileId, u32 toFileId,  // a second id of a file that this t
 // Sources, by their names in the topic's folder.
 std::string ContentSourceFolder();
 std::string ContentSource(const char * name);  // the whole file
-void ContentMaterial(u32 fileId, const char * name, const ContentPlace & place = ContentPlace::current());
 
 [[noreturn, gnu::format(printf, 3, 4)]] void ContentFail(const char * file, u32 line, const char * format,
                                                          ...);

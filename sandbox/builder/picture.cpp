@@ -144,7 +144,3 @@ TArray<u8> PictureEncodeCube(const Picture (&faces)[6]) {
     MemStore(cube.Data() + CAPS2_AT, CAPS2_CUBE_ALL_FACES);
     return cube;
 }
-void PictureWriteCube(u32 fileId, const Picture (&faces)[6], const ContentPlace & place) {
-    const TArray<u8> cube = PictureEncodeCube(faces);
-    ContentWrite(fileId, cube.Data(), cube.Count(), place);
-}

@@ -69,5 +69,3 @@ TArray<u8> PictureEncode(const Picture & picture, PictureKind kind);  // the fil
 
 // The six sides seen from the middle: +x, -x, +y, -y, +z, -z.
 TArray<u8> PictureEncodeCube(const Picture (&faces)[6]);
-void       PictureWriteCube(u32                  fileId, const Picture (&faces)[6],
-                            const ContentPlace & place = ContentPlace::current());

@@ -35,9 +35,6 @@ void GroundShadows::Raise(const Coord2f & centre, f32 reach, const F & topAt) {
         }
     }
 }
-void GroundShadows::AddDisc(const Coord2f & centre, f32 radius, f32 top) {
-    Raise(centre, radius, [=](f32 x, f32 y, f32 ground) { return std::hypot(x, y) < radius ? top : ground; });
-}
 void GroundShadows::AddCone(const Coord2f & centre, f32 radius, f32 top) {
     Raise(centre, radius, [=](f32 x, f32 y, f32 ground) {
         const f32 share = std::hypot(x, y) / radius;

@@ -14,7 +14,6 @@ public:
     explicit GroundShadows(const TrnData & ground);
 
     // Places as corners count: in tiles from the upper left. Tops are z.
-    void AddDisc(const Coord2f & centre, f32 radius, f32 top);
     void AddCone(const Coord2f & centre, f32 radius, f32 top);  // down to the ground at its rim
     void AddBox(const Coord2f & centre, const Coord2f & half, f32 radians, f32 top);  // turned
 

@@ -162,19 +162,6 @@ Form FormLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
             std::sqrt(length * length / 4 + 2 * widest * widest) + widest * ends};
 }
 
-Form FormMoved(const Form & form, const Coord3f & offset) {
-    return {[=](const Coord3f & p) { return form.distance(p - offset); }, form.center + offset, form.radius};
-}
-Form FormGrown(const Form & form, f32 by) {
-    return {[=](const Coord3f & p) { return form.distance(p) - by; }, form.center, form.radius + by};
-}
-Form FormMirrored(const Form & form) {
-    return {[=](const Coord3f & p) {
-                return form.distance({std::fabs(p.x), p.y, p.z});
-            },
-            {0, form.center.y, form.center.z},
-            form.radius + std::fabs(form.center.x)};
-}
 Form FormShell(const Form & form, f32 thickness) {
     return {[=](const Coord3f & p) { return std::fabs(form.distance(p)) - thickness / 2; }, form.center,
             form.radius + thickness};

@@ -39,9 +39,6 @@ struct Section {
 Form FormLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
               const std::vector<Section> & sections, f32 ends = 1);
 
-Form FormMoved(const Form & form, const Coord3f & offset);
-Form FormGrown(const Form & form, f32 by);
-Form FormMirrored(const Form & form);  // both sides of x = 0
 Form FormShell(const Form & form, f32 thickness);
 Form FormBoth(const Form & a, const Form & b);  // where both are
 

@@ -163,13 +163,6 @@ Surface SurfaceMake(const Solid & solid, const SurfaceBox & box, f32 cell,
     return surface;
 }
 
-void SurfaceAppend(Surface * surface, const Surface & other) {
-    const u32 first = static_cast<u32>(surface->points.size());
-    surface->points.insert(surface->points.end(), other.points.begin(), other.points.end());
-    for (const auto & t : other.triangles)
-        surface->triangles.push_back({t[0] + first, t[1] + first, t[2] + first});
-}
-
 static void DropLoosePoints(Surface * surface) {
     constexpr u32        NONE = ~0u;
     std::vector<u32>     place(surface->points.size(), NONE);

@@ -27,7 +27,6 @@ constexpr SurfaceBorder SURFACE_MIDDLE = {{0, 0, 0}, {-1, 0, 0}};  // only the r
 // cell: the size of the smallest thing that shows. Edges stay sharp.
 Surface SurfaceMake(const Solid & solid, const SurfaceBox & box, f32 cell,
                     const std::vector<SurfaceBorder> & borders = {});
-void    SurfaceAppend(Surface * surface, const Surface & other);
 
 // Leaves out triangles of whose middle the function says that nobody sees it.
 void SurfaceDrop(Surface * surface, const std::function<bool(const Coord3f &)> & isHidden);

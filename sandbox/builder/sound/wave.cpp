@@ -179,11 +179,6 @@ void WaveLowPass(Wave * wave, f32 hertz) {
     const f32   alpha = w.sine * 0.7071f, a0 = 1 + alpha, b = (1 - w.cosine) / a0;
     Biquad{b / 2, b, b / 2, -2 * w.cosine / a0, (1 - alpha) / a0}.Run(wave);
 }
-void WaveHighPass(Wave * wave, f32 hertz) {
-    const Angle w(hertz);
-    const f32   alpha = w.sine * 0.7071f, a0 = 1 + alpha, b = (1 + w.cosine) / a0;
-    Biquad{b / 2, -b, b / 2, -2 * w.cosine / a0, (1 - alpha) / a0}.Run(wave);
-}
 void WaveBandPass(Wave * wave, f32 hertz, f32 width) {
     const Angle w(hertz);
     const f32   alpha = w.sine * width / 2, a0 = 1 + alpha;

@@ -38,7 +38,6 @@ Wave WaveVoice(f32 fromHertz, f32 toHertz, f32 seconds, const f32 (&formants)[3]
 // --- What is done to a wave
 
 void WaveLowPass(Wave * wave, f32 hertz);
-void WaveHighPass(Wave * wave, f32 hertz);
 void WaveBandPass(Wave * wave, f32 hertz, f32 width);  // width: share of the pitch
 void WaveFade(Wave * wave, f32 in, f32 out);           // seconds
 void WaveDecay(Wave * wave, f32 seconds);              // to a thousandth

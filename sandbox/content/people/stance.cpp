@@ -1,27 +1,5 @@
 #include "sandbox/content/people/stance.h"
 #include <algorithm>
-#include <array>
-#include <bit>
-
-static_assert(sizeof(Stance) % sizeof(f32) == 0);
-
-Stance StanceMix(const Stance & a, const Stance & b, f32 share) {
-    using Values = std::array<f32, sizeof(Stance) / sizeof(f32)>;
-    Values       mixed = std::bit_cast<Values>(a);
-    const Values to = std::bit_cast<Values>(b);
-    for (usize i = 0; i < mixed.size(); ++i) mixed[i] += (to[i] - mixed[i]) * share;
-    return std::bit_cast<Stance>(mixed);
-}
-
-Stance StanceMirrored(const Stance & s) {
-    Stance     m = s;
-    const auto flip = [](Coord3f * degrees) { degrees->y = -degrees->y, degrees->z = -degrees->z; };
-    m.pelvis.x = -s.pelvis.x;
-    flip(&m.hips), flip(&m.chest), flip(&m.head);
-    std::swap(m.arms[0], m.arms[1]);
-    std::swap(m.legs[0], m.legs[1]);
-    return m;
-}
 
 namespace {
 

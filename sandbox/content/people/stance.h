@@ -29,7 +29,4 @@ struct Stance {
     LegStance legs[2] = {};
 };
 
-Stance StanceMix(const Stance & a, const Stance & b, f32 share);
-Stance StanceMirrored(const Stance & stance);
-
 void StanceSolve(const Rig & rig, const Stance & stance, std::vector<MotionBone> * bones);

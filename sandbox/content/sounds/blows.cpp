@@ -103,26 +103,16 @@ static std::string FilesOf(const char * name, BlowKind kind) {
     return files;
 }
 
-// By what strikes, in the order in which the game counts weapons, and by what is struck.
 static void WriteHits() {
-    constexpr u32        WEAPONS = 7, MATERIALS = 10;
-    static constexpr u32 FILES[WEAPONS][MATERIALS] = {
-        {79815, 87269, 79822, 79828, 175198, 89729, 79839, 79840, 175204, 79839},
-        {78310, 111855, 78332, 78343, 175210, 111855, 78354, 78522, 175214, 78354},
-        {78959, 78970, 78981, 78986, 175220, 111856, 79008, 79019, 175221, 79008},
-        {175238, 175249, 175260, 175271, 175272, 175283, 175294, 175300, 175311, 175294},
-        {205556, 205567, 205578, 205589, 205590, 205601, 205612, 205623, 205634, 205612},
-        {205645, 205656, 205667, 205678, 205679, 205690, 205701, 205712, 205723, 205701},
-        {80405, 79041, 79050, 79504, 175316, 111857, 79085, 79096, 175320, 79085}};
-    static constexpr BlowKind STRUCK[MATERIALS] = {BLOW_STONE, BLOW_LEATHER, BLOW_WOOD,  BLOW_FLESH,
-                                                   BLOW_EARTH, BLOW_METAL,   BLOW_METAL, BLOW_FLESH,
-                                                   BLOW_WOOD,  BLOW_LEATHER};
-    static constexpr BlowKind STRIKES[WEAPONS] = {BLOW_BLADE, BLOW_ARROW, BLOW_WOOD, BLOW_BLADE,
-                                                  BLOW_BLADE, BLOW_BLADE, BLOW_METAL};
+    static constexpr BlowKind STRUCK[AV_HIT_MATERIALS] = {BLOW_STONE, BLOW_LEATHER, BLOW_WOOD,  BLOW_FLESH,
+                                                          BLOW_EARTH, BLOW_METAL,   BLOW_METAL, BLOW_FLESH,
+                                                          BLOW_WOOD,  BLOW_LEATHER};
+    static constexpr BlowKind STRIKES[AV_HIT_WEAPONS] = {BLOW_BLADE, BLOW_ARROW, BLOW_WOOD, BLOW_BLADE,
+                                                         BLOW_BLADE, BLOW_BLADE, BLOW_METAL};
     std::vector<u32>          written;
-    for (u32 weapon = 0; weapon < WEAPONS; ++weapon)
-        for (u32 material = 0; material < MATERIALS; ++material) {
-            const u32 file = FILES[weapon][material];
+    for (u32 weapon = 0; weapon < AV_HIT_WEAPONS; ++weapon)
+        for (u32 material = 0; material < AV_HIT_MATERIALS; ++material) {
+            const u32 file = AV_HIT_SOUNDS[weapon][material];
             if (std::find(written.begin(), written.end(), file) != written.end()) continue;
             written.push_back(file);
             SoundWriteScript(file, FilesOf("struck", STRUCK[material]) + FilesOf("strikes", STRIKES[weapon]) +

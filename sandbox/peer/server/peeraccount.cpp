@@ -107,7 +107,6 @@ public:
     Stored() = default;
     explicit Stored(std::string data) : m_data(std::move(data)), m_isReading(true) {}
 
-    bool                IsReading() const { return m_isReading; }
     bool                HasFailed() const { return m_hasFailed; }
     const std::string & Data() const { return m_data; }
 

@@ -86,11 +86,7 @@ bool CtlBtn::HasMark() const {
     return Has(CTLBTN_STYLE_TOGGLE | CTLBTN_STYLE_RADIO) && !Has(CTLBTN_STYLE_PLAIN);
 }
 
-CtlBtnMsgMark CtlBtn::AskMark() const {
-    CtlBtnMsgMark mark = {};
-    FrameSend(Id(), mark);
-    return mark;
-}
+CtlBtnMsgMark CtlBtn::AskMark() const { return FrameAsk<CtlBtnMsgMark>(Id()); }
 
 static Coord2f ImageSize(HFrameImageList images) {
     const Coord2u dims = FrameImageListGetDims(images);
@@ -378,13 +374,13 @@ void CtlBtnProc(const FrameMsg & msg) { CtlInstanceProc<CtlBtn>(msg); }
 
 void CtlBtnClick(FrameId btn) { FrameSend(btn, Click{}); }
 void CtlBtnSetChecked(FrameId btn, bool isChecked) { FrameSend(btn, SetChecked{isChecked}); }
-bool CtlBtnIsChecked(FrameId btn) { return CtlAsk<IsChecked>(btn); }
-bool CtlBtnIsPushed(FrameId btn) { return CtlAsk<IsPushed>(btn); }
+bool CtlBtnIsChecked(FrameId btn) { return FrameAsk<IsChecked>(btn).value; }
+bool CtlBtnIsPushed(FrameId btn) { return FrameAsk<IsPushed>(btn).value; }
 void CtlBtnSetCodedText(FrameId btn, const CodedChar * codedText) { FrameSend(btn, SetCodedText{codedText}); }
 void CtlBtnSetText(FrameId btn, const char16_t * literal) { FrameSend(btn, SetText{literal}); }
 
 const char16_t * CtlBtnGetText(FrameId btn) {
-    const char16_t * text = CtlAsk<GetText>(btn);
+    const char16_t * text = FrameAsk<GetText>(btn).value;
     return text ? text : u"";
 }
 void CtlBtnSetImageList(FrameId btn, HFrameImageList list) { FrameSend(btn, SetImageList{list}); }

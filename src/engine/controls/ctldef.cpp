@@ -4,17 +4,9 @@
 
 // --- the way of the focus -----------------------------------------------------------------------------
 
-static std::vector<FrameId> Children(FrameId parent) {
-    std::vector<FrameId> children;
-    for (FrameId child = FrameGetRelative(parent, FRAME_FIRST); child;
-         child = FrameGetRelative(parent, FRAME_NEXT, child))
-        children.push_back(child);
-    return children;
-}
-
 // Those in a frame come before it.
 static void Collect(FrameId parent, bool isBackward, std::vector<FrameId> * order) {
-    std::vector<FrameId> children = Children(parent);
+    std::vector<FrameId> children = FrameGetChildren(parent);
     if (isBackward) std::ranges::reverse(children);
     for (const FrameId child : children) {
         Collect(child, isBackward, order);
@@ -74,7 +66,7 @@ void CtlDefProc(const FrameMsg & msg) {
 }
 
 static void EnableChildren(FrameId parent, bool isEnabled) {
-    for (const FrameId child : Children(parent)) {
+    for (const FrameId child : FrameGetChildren(parent)) {
         if (!FrameIsValid(child) || FrameTestStyles(child, FRAME_STYLE_POPUP)) continue;
         FrameEnable(child, isEnabled);
         if (FrameIsValid(child)) EnableChildren(child, isEnabled);

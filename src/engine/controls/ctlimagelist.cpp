@@ -40,7 +40,7 @@ void CtlImageList::SetIndexOf(u32 image) {
 void CtlImageList::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreate::ID:
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         if (const void * image = msg.Data<FrameMsgCreate>().param)
             Set(*static_cast<const CtlListImage *>(image));
         break;
@@ -72,9 +72,9 @@ void CtlImageListSetImage(FrameId control, HFrameImageList list, u32 image) {
     FrameSend(control, SetImage{{list, image}});
 }
 void         CtlImageListSetIndex(FrameId control, u32 image) { FrameSend(control, SetIndex{image}); }
-u32          CtlImageListGetIndex(FrameId control) { return CtlAsk<GetIndex>(control); }
+u32          CtlImageListGetIndex(FrameId control) { return FrameAsk<GetIndex>(control).value; }
 CtlListImage CtlImageListGetImage(FrameId control) {
-    CtlListImage image = CtlAsk<GetImage>(control);
+    CtlListImage image = FrameAsk<GetImage>(control).value;
     if (image.list) image.list = HandleDuplicate(image.list);
     return image;
 }

@@ -91,11 +91,9 @@ void CtlImg::Draw(const Coord2f & size) {
     FrameContentAddMaterial(Id(), fit.drawn, m_image.material, fit.texels, FRAME_LAYER_IMAGE, &model);
     if (!model) return;
     for (const CtlImgTransform & transform : m_transforms) {
-        GrTransformPush(GR_TRANSFORM_TEXTURE);
-        GrTransformIdentity(GR_TRANSFORM_TEXTURE);
+        const GrTransformScope<GR_TRANSFORM_TEXTURE> scope;
         GrTransformMultiply(GR_TRANSFORM_TEXTURE, transform.rows);
         GrModelSetTexTransform(model, transform.layer);
-        GrTransformPop(GR_TRANSFORM_TEXTURE);
     }
     HandleClose(model);
 }
@@ -120,7 +118,7 @@ static Coord2f FrameToPlace(const Rect2f & place, const Coord2f & point) {
 void CtlImg::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreate::ID:
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         if (const void * image = msg.Data<FrameMsgCreate>().param) Set(*static_cast<const CtlImage *>(image));
         return;
     case FrameMsgDraw::ID:
@@ -171,12 +169,8 @@ void CtlImgSetTexTransforms(FrameId img, u32 count, const CtlImgTransform * tran
     if (VERIFY(!count || transforms)) FrameSend(img, SetTexTransforms{{count, transforms}});
 }
 Coord2f CtlImgMapToFrame(FrameId img, const Coord2f & texel) {
-    MapToFrame map = {{texel, {}}};
-    FrameSend(img, map);
-    return map.value.to;
+    return FrameAsk(img, MapToFrame{{texel, {}}}).value.to;
 }
 Coord2f CtlImgMapToImage(FrameId img, const Coord2f & point) {
-    MapToImage map = {{point, {}}};
-    FrameSend(img, map);
-    return map.value.to;
+    return FrameAsk(img, MapToImage{{point, {}}}).value.to;
 }

@@ -54,18 +54,12 @@ private:
 //     using SetColor = CtlMsg<CtlLamp, 70, u32>;
 //     using GetColor = CtlMsg<CtlLamp, 71, u32>;
 //     void CtlLampSetColor(FrameId lamp, u32 color) { FrameSend(lamp, SetColor{color}); }
-//     u32  CtlLampGetColor(FrameId lamp) { return CtlAsk<GetColor>(lamp); }
+//     u32  CtlLampGetColor(FrameId lamp) { return FrameAsk<GetColor>(lamp).value; }
 template <class Control, u32 NUMBER, class T>
 struct CtlMsg {
     static constexpr u32 ID = NUMBER;
     T                    value = {};
 };
-template <class M>
-auto CtlAsk(FrameId frame) {
-    M query;
-    FrameSend(frame, query);
-    return query.value;
-}
 
 template <class T>
 bool CtlChange(T * stored, const std::type_identity_t<T> & value) {  // false: it is the same

@@ -32,6 +32,16 @@ void CtlLayout::AddSpace(f32 space, CtlLayoutX x, CtlLayoutY y) {
 
 void CtlLayout::AddSpace(f32 space) { AddSpace(space, CTLLAYOUT_LEFT, CTLLAYOUT_TOP); }
 
+void CtlLayout::AddButtons(std::initializer_list<u32> childCodes, f32 width, f32 apart, CtlLayoutX x,
+                           CtlLayoutY y) {
+    BeginRow(x, y);
+    for (const u32 & code : childCodes) {
+        if (&code != childCodes.begin()) AddSpace(apart);
+        AddFrame(code, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({width, 0});
+    }
+    End();
+}
+
 void CtlLayout::End() {
     VERIFY(!m_nodes.empty());
     m_nodes.emplace_back();
@@ -84,7 +94,7 @@ static u32 SpaceEdges(u32 flags) {  // at which a space takes room
 bool CtlLayout::Walk::Counts(const Node & node) const {
     if (node.m_type != Node::FRAME) return true;
     const FrameId child = FrameGetChild(m_frame, node.m_childCode);
-    return child && (node.m_isKept || FrameIsShown(child));
+    return child && FrameIsShown(child);
 }
 
 void CtlLayout::Walk::Skip() {

@@ -17,6 +17,7 @@
 // width from those that follow, in a column its height. A child that is hidden, or not there, takes no room.
 #pragma once
 #include "engine/frame/frame.h"
+#include <initializer_list>
 #include <vector>
 
 enum CtlLayoutX : u8 {
@@ -43,10 +44,6 @@ public:
             m_margins = margins;
             return *this;
         }
-        Node & KeepWhenHidden() {  // it keeps its room
-            m_isKept = true;
-            return *this;
-        }
 
     private:
         friend class CtlLayout;
@@ -71,7 +68,6 @@ public:
 
         Type        m_type = END;
         Limit       m_limit = NONE;
-        bool        m_isKept = false;
         u32         m_childCode = 0;
         f32         m_space = 0;
         u32         m_flags = 0;  // FrameMargins
@@ -89,10 +85,12 @@ public:
         return Add(Node::ROW, x, y, takesRoom);
     }
     Node & AddFrame(u32 childCode, CtlLayoutX x, CtlLayoutY y, bool takesRoom = true);
-    void   AddSpace(f32 space);  // before the next one: in a row to its left, in a column above it
-    void   AddSpace(f32 space, CtlLayoutX x, CtlLayoutY y);
-    void   End();
-    void   Clear() { m_nodes.clear(); }
+    // Side by side in a row of their own, each at least so wide.
+    void AddButtons(std::initializer_list<u32> childCodes, f32 width, f32 apart, CtlLayoutX x, CtlLayoutY y);
+    void AddSpace(f32 space);  // before the next one: in a row to its left, in a column above it
+    void AddSpace(f32 space, CtlLayoutX x, CtlLayoutY y);
+    void End();
+    void Clear() { m_nodes.clear(); }
 
     void    Apply(FrameId frame, const Coord2f & size) const;
     Coord2f Measure(FrameId frame, const Coord2f & limit) const;  // a limit of 0: none

@@ -52,12 +52,10 @@ bool   CtlProgressRectIsVertical(const Rect2f & rect) { return rect.y1 - rect.y0
 Rect2f CtlProgressTurnRect(const Rect2f & rect) { return {rect.y0, -rect.x1, rect.y1, -rect.x0}; }
 
 void CtlProgressTurnModels(u32 count, const HGrModel * models) {
-    static constexpr f32 QUARTER[3][4] = {{0, -1, 0, 0}, {1, 0, 0, 0}, {0, 0, 1, 0}};
-    GrTransformPush(GR_TRANSFORM_MODEL);
-    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    static constexpr f32                       QUARTER[3][4] = {{0, -1, 0, 0}, {1, 0, 0, 0}, {0, 0, 1, 0}};
+    const GrTransformScope<GR_TRANSFORM_MODEL> scope;
     GrTransformMultiply(GR_TRANSFORM_MODEL, QUARTER);
     for (u32 i = 0; i < count; ++i) GrModelSetTransform(models[i], 0);
-    GrTransformPop(GR_TRANSFORM_MODEL);
 }
 
 void CtlProgress::OnDraw(const FrameMsgDraw & draw) {
@@ -159,7 +157,7 @@ void CtlProgress::OnMessage(const FrameMsg & msg) {
     constexpr f32 LINES = 1.5f;
     switch (msg.id) {
     case FrameMsgCreate::ID:
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         FrameSubscribe<FrameMsgLanguage>(Id());
         break;
     case FrameMsgDraw::ID: OnDraw(msg.Data<FrameMsgDraw>()); return;
@@ -192,5 +190,5 @@ void CtlProgressSetRate(FrameId progress, f32 perSecond) { FrameSend(progress, S
 void CtlProgressSetCodedText(FrameId progress, const CodedChar * codedText) {
     FrameSend(progress, SetCodedText{codedText});
 }
-u32 CtlProgressGetValue(FrameId progress) { return CtlAsk<GetValue>(progress); }
-u32 CtlProgressGetMax(FrameId progress) { return CtlAsk<GetMax>(progress); }
+u32 CtlProgressGetValue(FrameId progress) { return FrameAsk<GetValue>(progress).value; }
+u32 CtlProgressGetMax(FrameId progress) { return FrameAsk<GetMax>(progress).value; }

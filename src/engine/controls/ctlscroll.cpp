@@ -85,14 +85,13 @@ private:
 i32 CtlScroll::Clamp(i64 pos) const { return static_cast<i32>(std::clamp<i64>(pos, m_range.min, LastPos())); }
 
 Geometry CtlScroll::CalcGeometry() const {
-    constexpr f32       LEAST_THUMB = 32;
-    CtlScrollMsgMetrics metrics = {};
-    FrameSend(Id(), metrics);
-    const f32 length = IsUpright() ? m_size.y : m_size.x, thickness = IsUpright() ? m_size.x : m_size.y;
-    const f32 arrow = std::min(metrics.arrow > 0 ? metrics.arrow : thickness, length / 2);
-    const f32 track = length - 2 * arrow;
-    Geometry  geometry = {length, arrow, track, 0, arrow};
-    const i64 positions = Positions();
+    constexpr f32 LEAST_THUMB = 32;
+    const auto    metrics = FrameAsk<CtlScrollMsgMetrics>(Id());
+    const f32     length = IsUpright() ? m_size.y : m_size.x, thickness = IsUpright() ? m_size.x : m_size.y;
+    const f32     arrow = std::min(metrics.arrow > 0 ? metrics.arrow : thickness, length / 2);
+    const f32     track = length - 2 * arrow;
+    Geometry      geometry = {length, arrow, track, 0, arrow};
+    const i64     positions = Positions();
     if (m_page >= positions) return geometry;
     geometry.thumb = track * static_cast<f32>(m_page) / static_cast<f32>(positions);
     if (geometry.thumb < LEAST_THUMB) geometry.thumb = std::min(track / 2, LEAST_THUMB);
@@ -153,11 +152,10 @@ bool CtlScroll::OnContent(const FrameMsgContent & content) const {
 }
 
 Coord2f CtlScroll::Measure(const Coord2f & limit) const {
-    constexpr f32       THICKNESS = 12, ARROWS = 24;
-    CtlScrollMsgMetrics metrics = {};
-    FrameSend(Id(), metrics);
-    const f32 thickness = metrics.thickness > 0 ? metrics.thickness : THICKNESS;
-    f32       length = metrics.arrow > 0 ? 2 * metrics.arrow : ARROWS;
+    constexpr f32 THICKNESS = 12, ARROWS = 24;
+    const auto    metrics = FrameAsk<CtlScrollMsgMetrics>(Id());
+    const f32     thickness = metrics.thickness > 0 ? metrics.thickness : THICKNESS;
+    f32           length = metrics.arrow > 0 ? 2 * metrics.arrow : ARROWS;
     if (!Has(CTLSCROLL_STYLE_ARROWS_ONLY)) length = std::max(length, IsUpright() ? limit.y : limit.x);
     return IsUpright() ? Coord2f{thickness, length} : Coord2f{length, thickness};
 }
@@ -310,9 +308,9 @@ void CtlScrollProc(const FrameMsg & msg) { CtlInstanceProc<CtlScroll>(msg); }
 void     CtlScrollSetRange(FrameId scroll, const CtlRange & range) { FrameSend(scroll, SetRange{range}); }
 void     CtlScrollSetPage(FrameId scroll, u32 page) { FrameSend(scroll, SetPage{page}); }
 void     CtlScrollSetPos(FrameId scroll, i32 pos) { FrameSend(scroll, SetPos{pos}); }
-CtlRange CtlScrollGetRange(FrameId scroll) { return CtlAsk<GetRange>(scroll); }
-u32      CtlScrollGetPage(FrameId scroll) { return CtlAsk<GetPage>(scroll); }
-i32      CtlScrollGetPos(FrameId scroll) { return CtlAsk<GetPos>(scroll); }
+CtlRange CtlScrollGetRange(FrameId scroll) { return FrameAsk<GetRange>(scroll).value; }
+u32      CtlScrollGetPage(FrameId scroll) { return FrameAsk<GetPage>(scroll).value; }
+i32      CtlScrollGetPos(FrameId scroll) { return FrameAsk<GetPos>(scroll).value; }
 bool     CtlScrollIsNeeded(FrameId scroll) {
         const CtlRange range = CtlScrollGetRange(scroll);
         return CtlScrollGetPage(scroll) < i64{range.max} - range.min + 1;
@@ -321,4 +319,4 @@ void CtlScrollAnimate(FrameId scroll, i32 delta) { FrameSend(scroll, Animate{del
 void CtlScrollEnsureVisible(FrameId scroll, i32 first, i32 end) {
     FrameSend(scroll, EnsureVisible{{first, end}});
 }
-CtlScrollElement CtlScrollGetElement(FrameId scroll) { return CtlAsk<GetElement>(scroll); }
+CtlScrollElement CtlScrollGetElement(FrameId scroll) { return FrameAsk<GetElement>(scroll).value; }

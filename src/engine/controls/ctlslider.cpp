@@ -100,21 +100,15 @@ bool CtlSlider::StepToTarget() {
 
 // --- what it looks like -------------------------------------------------------------------------------
 
-static CtlSliderMsgMetrics AskMetrics(FrameId slider) {
-    CtlSliderMsgMetrics metrics;
-    FrameSend(slider, metrics);
-    return metrics;
-}
+static CtlSliderMsgMetrics AskMetrics(FrameId slider) { return FrameAsk<CtlSliderMsgMetrics>(slider); }
 
 // The thumb stands on whole values, however fine the mouse is.
 void CtlSlider::PlaceThumb() {
     if (!m_thumb) return FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_IMAGE));
-    const f32 offset = PositionOf(Value()) * Along(m_travel);
-    GrTransformPush(GR_TRANSFORM_MODEL);
-    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    const f32                                  offset = PositionOf(Value()) * Along(m_travel);
+    const GrTransformScope<GR_TRANSFORM_MODEL> scope;
     GrTransformTranslate(GR_TRANSFORM_MODEL, IsVertical() ? Coord3f{0, offset, 0} : Coord3f{offset, 0, 0});
     GrModelSetTransform(m_thumb, 0);
-    GrTransformPop(GR_TRANSFORM_MODEL);
 }
 
 void CtlSlider::Draw(const FrameMsgDraw & draw) {
@@ -255,4 +249,4 @@ void CtlSliderProc(const FrameMsg & msg) { CtlInstanceProc<CtlSlider>(msg); }
 
 void CtlSliderSetRange(FrameId slider, const CtlRange & range) { FrameSend(slider, SetRange{range}); }
 void CtlSliderSetValue(FrameId slider, i32 value) { FrameSend(slider, SetValue{value}); }
-i32  CtlSliderGetValue(FrameId slider) { return CtlAsk<GetValue>(slider); }
+i32  CtlSliderGetValue(FrameId slider) { return FrameAsk<GetValue>(slider).value; }

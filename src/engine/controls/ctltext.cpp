@@ -37,7 +37,7 @@ private:
 }  // namespace
 
 void CtlText::OnCreate(const void * codedText) {
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     FrameSubscribe<FrameMsgLanguage>(Id());
     m_caption.SetCoded(Id(), static_cast<const CodedChar *>(codedText));
 }
@@ -127,10 +127,10 @@ void CtlTextSetText(FrameId text, const char16_t * literal) { FrameSend(text, Se
 void CtlTextSetColor(FrameId text, u32 color) { FrameSend(text, SetColor{color}); }
 void CtlTextSetTextFlags(FrameId text, u32 fontFlags) { FrameSend(text, SetTextFlags{fontFlags}); }
 void CtlTextSetModelColor(FrameId text, u32 color) { FrameSend(text, SetModelColor{color}); }
-u32  CtlTextGetColor(FrameId text) { return CtlAsk<GetColor>(text); }
+u32  CtlTextGetColor(FrameId text) { return FrameAsk<GetColor>(text).value; }
 
-const CodedChar * CtlTextGetCodedText(FrameId text) { return CtlAsk<GetCodedText>(text); }
+const CodedChar * CtlTextGetCodedText(FrameId text) { return FrameAsk<GetCodedText>(text).value; }
 const char16_t *  CtlTextGetDecodedText(FrameId text) {
-     const char16_t * decoded = CtlAsk<GetDecodedText>(text);
+     const char16_t * decoded = FrameAsk<GetDecodedText>(text).value;
      return decoded ? decoded : u"";
 }

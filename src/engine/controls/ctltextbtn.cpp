@@ -184,12 +184,12 @@ void CtlTextBtnSetText(FrameId btn, const char16_t * literal, u32 chars) {
     FrameSend(btn, SetText{{literal, chars}});
 }
 const char16_t * CtlTextBtnGetText(FrameId btn) {
-    const char16_t * text = CtlAsk<GetText>(btn);
+    const char16_t * text = FrameAsk<GetText>(btn).value;
     return text ? text : u"";
 }
 void CtlTextBtnSetColor(FrameId btn, u32 color) { FrameSend(btn, SetColor{color}); }
 void CtlTextBtnSetHoverColor(FrameId btn, u32 color) { FrameSend(btn, SetHoverColor{color}); }
-u32  CtlTextBtnGetColor(FrameId btn) { return CtlAsk<GetColor>(btn); }
-u32  CtlTextBtnGetHoverColor(FrameId btn) { return CtlAsk<GetHoverColor>(btn); }
+u32  CtlTextBtnGetColor(FrameId btn) { return FrameAsk<GetColor>(btn).value; }
+u32  CtlTextBtnGetHoverColor(FrameId btn) { return FrameAsk<GetHoverColor>(btn).value; }
 void CtlTextBtnSetTextFlags(FrameId btn, u32 fontFlags) { FrameSend(btn, SetTextFlags{fontFlags}); }
 void CtlTextBtnSetModelColor(FrameId btn, u32 color) { FrameSend(btn, SetModelColor{color}); }

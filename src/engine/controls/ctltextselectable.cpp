@@ -220,8 +220,8 @@ void CtlTextSelectableProc(const FrameMsg & msg) { CtlInstanceProc<CtlTextSelect
 
 void CtlTextSelectableSelect(FrameId item) { FrameSend(item, Select{}); }
 void CtlTextSelectableDeselect(FrameId item) { FrameSend(item, Deselect{}); }
-bool CtlTextSelectableIsSelected(FrameId item) { return CtlAsk<IsSelected>(item); }
-bool CtlTextSelectableIsSelectable(FrameId item) { return CtlAsk<IsSelectable>(item); }
+bool CtlTextSelectableIsSelected(FrameId item) { return FrameAsk<IsSelected>(item).value; }
+bool CtlTextSelectableIsSelectable(FrameId item) { return FrameAsk<IsSelectable>(item).value; }
 void CtlTextSelectableSetSelectable(FrameId item, bool isSelectable) {
     FrameSend(item, SetSelectable{isSelectable});
 }
@@ -230,13 +230,13 @@ void CtlTextSelectableSetCodedText(FrameId item, const CodedChar * codedText) {
 }
 void CtlTextSelectableSetText(FrameId item, const char16_t * literal) { FrameSend(item, SetText{literal}); }
 const char16_t * CtlTextSelectableGetText(FrameId item) {
-    const char16_t * text = CtlAsk<GetText>(item);
+    const char16_t * text = FrameAsk<GetText>(item).value;
     return text ? text : u"";
 }
 void CtlTextSelectableSetNumber(FrameId item, const CtlTextNumber & number) {
     FrameSend(item, SetNumber{number});
 }
-CtlTextNumber CtlTextSelectableGetNumber(FrameId item) { return CtlAsk<GetNumber>(item); }
+CtlTextNumber CtlTextSelectableGetNumber(FrameId item) { return FrameAsk<GetNumber>(item).value; }
 
 // --- order --------------------------------------------------------------------------------------------
 

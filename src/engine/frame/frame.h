@@ -25,6 +25,7 @@
 // work before it runs.
 #pragma once
 #include "engine/frame/framemsg.h"
+#include <vector>
 
 template <class T>
 class TArray;
@@ -49,7 +50,9 @@ constexpr u32 FRAME_STYLE_FILL_PARENT = 0x80;
 constexpr u32 FRAME_STYLE_RELAYOUT_PARENT =
     0x100;  // when it comes, goes or changes size, the parent lays out again
 constexpr u32 FRAME_STYLE_SIZE_PARENT = 0x200;  // ... the parent's size is found anew
-constexpr u32 FRAME_STYLE_OVERLAY = 0x400;      // above every popup
+// Both: what most parts of a window have.
+constexpr u32 FRAME_STYLE_SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+constexpr u32 FRAME_STYLE_OVERLAY = 0x400;  // above every popup
 constexpr u32 FRAME_STYLE_EX = 0x1000;
 
 // childCode: by which the parent finds it, and knows it in notifications. name: by which forms place it. Gives
@@ -81,20 +84,30 @@ constexpr u32 FRAME_CLASS_DISPATCHABLE = 0x80000000;  // the system's own bit am
 void FrameSendRaw(FrameId frame, u32 id, void * data, const void * type);
 void FrameBroadcastRaw(u32 id, void * data, const void * type);
 
-// Answers are in the struct, so who wants one keeps it:
-//     CtlEditGetText text;
-//     FrameSend(edit, text);
 template <class M>
 void FrameSend(FrameId frame, M && msg) {
     using Msg = std::remove_cvref_t<M>;
     static_assert(Msg::ID >= FRAME_MSG_EX, "only the frame system sends its own messages");
     FrameSendRaw(frame, Msg::ID, const_cast<Msg *>(&msg), &FRAME_MSG_TYPE<Msg>);
 }
+// Answers are in the struct:
+//     return FrameAsk<PsGetSelection>(page).selection;
+//     return FrameAsk(list, GetItemData{{index, 0}}).value.data;
+template <class M>
+M FrameAsk(FrameId frame, M msg = {}) {
+    FrameSend(frame, msg);
+    return msg;
+}
 template <class M>
 void FrameBroadcast(M && msg) {
     using Msg = std::remove_cvref_t<M>;
     static_assert(Msg::ID >= FRAME_MSG_EX, "only the frame system broadcasts its own messages");
     FrameBroadcastRaw(Msg::ID, const_cast<Msg *>(&msg), &FRAME_MSG_TYPE<Msg>);
+}
+template <class M>
+M FrameAskAll(M msg = {}) {
+    FrameBroadcast(msg);
+    return msg;
 }
 void FrameForward(FrameId          frame,
                   const FrameMsg & msg);  // the message at hand, whatever it is, to another frame
@@ -134,14 +147,15 @@ enum FrameOrder : u32 {
     FRAME_ORDER_BEFORE,  // without one, at the end
 };
 
-FrameId FrameGetChild(FrameId parent, u32 childCode);  // the oldest one with this code, or none
-FrameId FrameGetParent(FrameId frame);
-FrameId FrameGetRelative(FrameId parent, FrameRelative relative, FrameId child = FRAME_NONE);
-u32     FrameGetChildId(FrameId frame);                      // its child code
-bool    FrameIsDescendant(FrameId ancestor, FrameId frame);  // a frame lies in itself too
-void    FrameSetDepth(FrameId frame, i32 depth);             // among its siblings: the higher one lies above
-void    FrameSetSiblingOrder(FrameId frame, FrameOrder order, FrameId sibling);  // among the children
-void    FrameActivate(FrameId frame);  // brings the popup that it lies in to the front
+FrameId              FrameGetChild(FrameId parent, u32 childCode);  // the oldest one with this code, or none
+FrameId              FrameGetParent(FrameId frame);
+FrameId              FrameGetRelative(FrameId parent, FrameRelative relative, FrameId child = FRAME_NONE);
+u32                  FrameGetChildId(FrameId frame);                      // its child code
+std::vector<FrameId> FrameGetChildren(FrameId parent);                    // in their order
+bool                 FrameIsDescendant(FrameId ancestor, FrameId frame);  // a frame lies in itself too
+void FrameSetDepth(FrameId frame, i32 depth);  // among its siblings: the higher one lies above
+void FrameSetSiblingOrder(FrameId frame, FrameOrder order, FrameId sibling);  // among the children
+void FrameActivate(FrameId frame);  // brings the popup that it lies in to the front
 
 // --- State ----------------------------------------------------------------------------------------
 
@@ -206,6 +220,7 @@ FrameGeometry FrameGetGeometry(FrameId frame);                      // as it was
 Coord2f       FrameCalcSize(FrameId frame, const Coord2f & limit);  // the size that it wants; limit 0: none
 void          FrameRecalcSize(FrameId frame);                       // its content has another size
 void          FrameInvalidateLayout(FrameId frame);                 // it gets FrameMsgSize again
+void          FrameRelayout(FrameId frame);                         // both
 void          FrameSetScrollOffset(FrameId frame, const Coord2f & offset);  // shifts the children
 
 Coord2f FrameMapPoint(FrameId from, const Coord2f & point, FrameId to);
@@ -532,6 +547,7 @@ enum FrameMouseBits : u32 {
 FRAME_BITS(FrameMouseBits)
 
 void    FrameSetMouseFlags(FrameId frame, FrameMouseBits set, FrameMouseBits clear);
+void    FrameIgnoreMouse(FrameId frame);  // clears all: the pointer meets what lies below
 FrameId FrameGetMouseFocus();
 bool    FrameHasMouseFocus(FrameId frame);
 

@@ -175,7 +175,7 @@ void FrameRecycleIds();                  // the dead are freed; nobody holds a F
 // --- The tree -------------------------------------------------------------------------------------
 
 using FrameList = std::vector<Frame *>;
-FrameList FrameChildren(const Frame * frame);
+FrameList FrameGetChildren(const Frame * frame);
 void      FrameGetPopups(FrameList * list);  // from the bottom up
 void      FrameGetOverlays(FrameList * list);
 Frame *   FrameFindChild(const Frame * parent, u32 childCode);

@@ -250,7 +250,7 @@ void FrameMakeRoot() {
 // --- death
 
 static void DestroyChildren(Frame * frame) {
-    const FrameList children = FrameChildren(frame);
+    const FrameList children = FrameGetChildren(frame);
     for (auto child = children.rbegin(); child != children.rend(); ++child) FrameDestroyRecord(*child);
 }
 

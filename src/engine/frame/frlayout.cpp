@@ -177,7 +177,7 @@ static Coord2f SizeOf(const Layout & layout, u32 flags, Frame * child, const Rec
     if (!size.x || !size.y) {
         const Coord2f wanted = FrameMeasure(child, {size.x ? size.x : room.x, size.y ? size.y : room.y});
         size = {size.x ? size.x : wanted.x, size.y ? size.y : wanted.y};
-        child->styles |= FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+        child->styles |= FRAME_STYLE_SIZED;
     }
     size = {std::max(size.x, least.x), std::max(size.y, least.y)};
     if (layout.isMeasure && (flags & FRAME_LAYOUT_NO_MEASURE_WIDTH)) size.x = 0;

@@ -306,6 +306,13 @@ void FrameRecalcSize(FrameId id) {
     if (Frame * frame = FrameFromId(id)) Recalc(frame);
 }
 
+void FrameRelayout(FrameId id) {
+    Frame * frame = FrameFromId(id);
+    if (!frame) return;
+    Recalc(frame);
+    if (!frame->IsDead()) Invalidate(frame);
+}
+
 // --- the layout of one frame
 
 static Coord2f ProposedSize(Frame * frame) {

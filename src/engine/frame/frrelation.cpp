@@ -19,7 +19,7 @@ Frame * FrameFindNamedChild(const Frame * parent, u32 nameHash) {
     return s_byName.Find(Key(parent, nameHash));
 }
 
-FrameList FrameChildren(const Frame * frame) {
+FrameList FrameGetChildren(const Frame * frame) {
     FrameList children;
     for (Frame * child : frame->children) children.push_back(child);
     return children;
@@ -80,6 +80,13 @@ FrameId FrameGetRelative(FrameId parentId, FrameRelative relative, FrameId child
     case FRAME_PREV: return IdOf(parent->children.Prev(child));
     default: VERIFY(!"a relative"); return FRAME_NONE;
     }
+}
+
+std::vector<FrameId> FrameGetChildren(FrameId parentId) {
+    std::vector<FrameId> children;
+    if (const Frame * parent = FrameFromIdOrRoot(parentId))
+        for (const Frame * child : parent->children) children.push_back(child->id);
+    return children;
 }
 
 // --- order

@@ -179,12 +179,10 @@ void COverlay::MakeModel() {
     if (m_model && m_geometry) return GrModelSetSubmodelGeoset(m_model, 0, m_geometry);
     HandleCloseSafe(std::exchange(m_model, nullptr));
     if (!m_geometry) return;
-    m_model = GrModelCreate(1, &m_geometry, &m_material, nullptr, nullptr);
-    GrTransformPush(GR_TRANSFORM_MODEL);
-    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    m_model = GrModelCreate(m_geometry, m_material);
+    const GrTransformScope<GR_TRANSFORM_MODEL> scope;
     GrTransformTranslate(GR_TRANSFORM_MODEL, ABOVE);
     GrModelSetTransform(m_model, 0);
-    GrTransformPop(GR_TRANSFORM_MODEL);
 }
 
 // --- Movement ---------------------------------------------------------------------------------------
@@ -210,8 +208,7 @@ void COverlay::MoveTexture(u32 index, f64 clock) {
     const f32  scaleX = scale / (m_rect.x1 - m_rect.x0), scaleY = scale / (m_rect.y1 - m_rect.y0);
     const f32  rows[3][4] = {{turn.y, -turn.x, 0, 0}, {turn.x, turn.y, 0, 0}, {0, 0, 1, 0}};
     const auto middle = [](f32 a, f32 b) { return a + (b - a) / 2; };
-    GrTransformPush(GR_TRANSFORM_TEXTURE);
-    GrTransformIdentity(GR_TRANSFORM_TEXTURE);
+    const GrTransformScope<GR_TRANSFORM_TEXTURE> scope;
     GrTransformScaleTranslate(GR_TRANSFORM_TEXTURE, {scaleX, m_isCircle ? scaleY : -scaleY, 1},
                               {0.5f, 0.5f, 0});
     GrTransformTranslate(GR_TRANSFORM_TEXTURE,
@@ -220,7 +217,6 @@ void COverlay::MoveTexture(u32 index, f64 clock) {
     GrTransformTranslate(GR_TRANSFORM_TEXTURE, {-m_pos.x, -m_pos.y, 0});
     GrTransformMultiplyInverseView(GR_TRANSFORM_TEXTURE);
     GrModelSetTexTransform(m_model, index);
-    GrTransformPop(GR_TRANSFORM_TEXTURE);
 }
 
 void COverlay::Animate(f64 clock) {

@@ -72,7 +72,7 @@ void MapVisAddDebugBoxes(TArray<HGrModel> * models) {
     }
     HandleCloseSafe(std::exchange(s_boxes, nullptr));
     if (geosets.IsEmpty()) return;
-    s_boxes = GrModelCreate(geosets.Count(), geosets.Data(), materials.Data(), nullptr, nullptr);
+    s_boxes = GrModelCreate(geosets.Count(), geosets.Data(), materials.Data());
     GrModelResetTransform(s_boxes, 0);
     for (const HGrGeoset each : geosets) HandleClose(each);
     for (const HGrMaterial each : materials) HandleClose(each);
@@ -122,11 +122,9 @@ void MapVisAddDebugPicture(TArray<HGrModel> * models) {
     Paint(DIMS, reinterpret_cast<u16 *>(image[0]));
     const HGrTexture texture =
         GrTextureCreate(image, GR_FORMAT_RGB565, DIMS, 1, GR_TEXTURE_TRANSFER_OWNERSHIP);
-    const u32         op = GR_TEXOP_LOAD;
-    const HGrMaterial material = GrMaterialCreate(1, &texture, &op, nullptr, nullptr, nullptr,
+    const HGrMaterial material = GrMaterialCreate(texture, GR_TEXOP_LOAD, 0,
                                                   GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_TEST |
-                                                      GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_NO_FOG,
-                                                  GR_SORT_DEFAULT);
+                                                      GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_NO_FOG);
     HandleCloseSafe(s_picture);
     s_picture = GrBuildQuad(PLACE, 0.5f, GR_BUILD_UV_COVER, material);
     GrModelResetTransform(s_picture, 0);

@@ -148,7 +148,7 @@ void MdlBody::Create(Look look, const MdlEmission * emission, Drawn * drawn) {
             materials.Add(CreateMaterial(*m_dresses[OWN], part.material, false, MDL_LOOK_DUST));
         }
     }
-    drawn->model = GrModelCreate(geosets.Count(), geosets.Data(), materials.Data(), nullptr, nullptr);
+    drawn->model = GrModelCreate(geosets.Count(), geosets.Data(), materials.Data());
     drawn->colors.Clear();
     for (HGrMaterial material : materials) {
         drawn->colors.Add(0xFFFFFFFF);

@@ -7,40 +7,29 @@
 static constexpr u32 SORT_FADED_DEPTH = 12;
 static constexpr u32 SORT_FADED = 15;
 
-static constexpr u32 MAX_STAGES = MDL_MAX_LAYERS + 3;
-
 class CStages {
 public:
-    void Add(u32 args, u32 colorOp, u32 alphaOp) {
-        static constexpr u32 LIGHT = GR_STAGE_VERTEX_COLOR | GR_STAGE_VERTEX_COLOR_2;
-        if (args & LIGHT) m_flags[m_count] |= GR_TEXFLAG_VERTEX_COLOR;
-        m_args[m_count] = args;
-        m_colorOps[m_count] = colorOp;
-        m_alphaOps[m_count++] = alphaOp;
-    }
+    void Add(u32 args, u32 colorOp, u32 alphaOp) { Add({args, nullptr, colorOp, alphaOp, 0, 0, -1}); }
     void AddLayer(const MdlSurface & surface, u32 layer, u32 args, u32 colorOp, u32 alphaOp) {
         const MdlLayer & from = surface.layers[layer];
-        m_textures[m_count] = surface.textures[layer];
-        m_flags[m_count] = from.texFlags | (surface.transforms[layer] < 0 ? 0 : GR_TEXFLAG_TRANSFORM);
-        m_coords[m_count] = from.coords;
-        m_transforms[m_count] = surface.transforms[layer];
-        Add(GR_STAGE_TEXTURE_COLOR | args, colorOp, alphaOp);
+        const i32        transform = surface.transforms[layer];
+        Add({GR_STAGE_TEXTURE_COLOR | args, surface.textures[layer], colorOp, alphaOp,
+             from.texFlags | (transform < 0 ? 0 : GR_TEXFLAG_TRANSFORM), from.coords, transform});
     }
     HGrMaterial Create(u32 blend, u32 flags, u32 sortOrder) const {
-        return GrMaterialCreateMultipass({1, &blend, &m_count, m_count, m_args, m_textures, m_colorOps,
-                                          m_alphaOps, m_flags, m_coords, m_transforms},
-                                         flags, sortOrder);
+        return GrMaterialCreateStages({m_stages, m_count}, blend, flags, sortOrder);
     }
 
 private:
-    u32        m_count = 0;
-    u32        m_args[MAX_STAGES];
-    u32        m_colorOps[MAX_STAGES];
-    u32        m_alphaOps[MAX_STAGES];
-    u32        m_flags[MAX_STAGES] = {};
-    i32        m_coords[MAX_STAGES] = {};
-    i32        m_transforms[MAX_STAGES] = {-1, -1, -1, -1, -1, -1, -1};
-    HGrTexture m_textures[MAX_STAGES] = {};
+    void Add(const GrMaterialStage & stage) {
+        constexpr u32 LIGHT = GR_STAGE_VERTEX_COLOR | GR_STAGE_VERTEX_COLOR_2;
+        m_stages[m_count] = stage;
+        if (stage.texArg & LIGHT) m_stages[m_count].texFlags |= GR_TEXFLAG_VERTEX_COLOR;
+        ++m_count;
+    }
+
+    u32             m_count = 0;
+    GrMaterialStage m_stages[MDL_MAX_LAYERS + 3];
 };
 
 static u32 FadedBlend(u32 blend) {

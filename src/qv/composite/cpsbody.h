@@ -59,7 +59,6 @@ private:
     Piece FindPart(CpsPart part);
     void  Wear(CpsPart part, const Piece & piece);
     void  Hold(u32 slot);
-    void  PaintCape();
 
     bool        m_isPerson;
     u32         m_agent = 0;

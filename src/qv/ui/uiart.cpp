@@ -6,15 +6,12 @@
 #include <algorithm>
 #include <utility>
 
-static constexpr u32 COLORED =
-    GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA;
-
 static constexpr struct {
     u32 texOp;
     u32 texFlags;
 } MODES[] = {
     {GR_TEXOP_BLEND_ALPHA, 0},
-    {GR_TEXOP_BLEND_ALPHA, COLORED},
+    {GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED},
     {GR_TEXOP_ADD_BY_ALPHA, 0},
     {GR_TEXOP_MODULATE_2X, GR_TEXFLAG_DXTL},
 };

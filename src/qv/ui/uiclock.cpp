@@ -16,7 +16,7 @@ public:
             FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE,
                         CHILD_TEXT, CtlTextProc);
         FrameSetTextStyle(text, CONST_STYLE_FILM);
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         Listen<PrefMsgValue>(&CClock::OnPref);
         Show();
     }

@@ -48,7 +48,7 @@ public:
         FrameSubscribe<FrameMsgTime>(Id());
         const FrameId download = FrameCreate(Id(), FRAME_STYLE_HIDDEN | FRAME_STYLE_FILL_PARENT,
                                              CHILD_DOWNLOAD, UiCtlInstanceProc<CDownload>);
-        FrameSetMouseFlags(download, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(download);
         FrameSetTipPlacement(Id(), FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, FRAME_TIP_TOP | FRAME_TIP_LEFT,
                              {0, -12});
         FrameSetTimer(Id(), 0, 1);

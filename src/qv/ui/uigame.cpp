@@ -49,11 +49,7 @@
 #include <cstring>
 #include <utility>
 
-UiState UiGetState() {
-    UiStateAsk ask;
-    FrameBroadcast(ask);
-    return static_cast<UiState>(ask.state);
-}
+UiState UiGetState() { return static_cast<UiState>(FrameAskAll<UiStateAsk>().state); }
 
 namespace {
 
@@ -195,9 +191,7 @@ UiState CGame::State() const {
     if (Has(CHILD_LOADING)) return UI_STATE_LOADING;
     if (Has(CHILD_ACCOUNT_EDIT)) return UI_STATE_ACCOUNT_EDIT;
     if (!Has(CHILD_PREGAME)) return UI_STATE_NONE;
-    UiPregameGetState scene;
-    FrameSend(Child(CHILD_PREGAME), scene);
-    return scene.state;
+    return FrameAsk<UiPregameGetState>(Child(CHILD_PREGAME)).state;
 }
 
 void CGame::OnCreate(const void *) {
@@ -576,12 +570,8 @@ void CGame::OnGameLeft(const GameLeft & left) {
     Drop(CHILD_VIEW);
     DistrictCountsExpire();
     LeaveWorld();
-    IsCreationPending pending;
-    FrameBroadcast(pending);
-    if (pending.answer || MissionCliIsConnecting()) return;
-    IsCreationCanceled canceled;
-    FrameBroadcast(canceled);
-    if (canceled.answer) {
+    if (FrameAskAll<IsCreationPending>().answer || MissionCliIsConnecting()) return;
+    if (FrameAskAll<IsCreationCanceled>().answer) {
         Drop(CHILD_CHAR_CREATE);
         m_isCreating = false;
         SendTo(CHILD_PREGAME, UiPregameEndCreation{});

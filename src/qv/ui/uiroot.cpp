@@ -50,7 +50,7 @@ public:
     void OnCreate(const void *) override {
         constexpr f32 SHOWN_SECONDS = 3.5f;
         FrameSetTimer(Id(), 0, SHOWN_SECONDS);
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr SkinArt ART = SkinWhole(106033, {256, 128});

@@ -11,7 +11,7 @@ static void ShowText(FrameId tip, const CodedChar * text) {
     if (!child) {
         child =
             FrameCreate(tip, FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT, CHILD_TEXT, CtlTextMlProc);
-        FrameSetMouseFlags(child, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(child);
     }
     CtlTextMlSetCodedText(child, text);
 }

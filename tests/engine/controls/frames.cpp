@@ -84,8 +84,7 @@ protected:
         layout.Apply(window, size);
         bench.Step();
         std::string places;
-        for (FrameId child = FrameGetRelative(window, FRAME_FIRST); child;
-             child = FrameGetRelative(window, FRAME_NEXT, child)) {
+        for (const FrameId child : FrameGetChildren(window)) {
             const FrameGeometry at = FrameGetGeometry(child);
             char                text[64];
             std::snprintf(text, sizeof text, "%g,%g %gx%g  ", at.position.x, at.position.y, at.size.x,

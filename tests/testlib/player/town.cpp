@@ -8,8 +8,7 @@
 #include "sandbox/peer/game/gameworld.h"
 
 static FrameId FindBelow(FrameId parent, FrameProc proc, const std::function<bool(FrameId)> & isWanted) {
-    for (FrameId child = FrameGetRelative(parent, FRAME_FIRST); child;
-         child = FrameGetRelative(parent, FRAME_NEXT, child)) {
+    for (const FrameId child : FrameGetChildren(parent)) {
         if (FrameIsDestroying(child)) continue;
         if (FrameHasClass(child, proc) && isWanted(child)) return child;
         if (const FrameId found = FindBelow(child, proc, isWanted)) return found;

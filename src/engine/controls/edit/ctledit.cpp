@@ -45,9 +45,7 @@ void CtlEdit::OnClass(FrameMsgClassQuery & query) {
 }
 
 CtlEditMsgProcs CtlEdit::AskProcs() const {
-    CtlEditMsgProcs procs = {CtlImeCandProc, CtlImeReadingProc, CtlScrollProc};
-    FrameSend(Id(), procs);
-    return procs;
+    return FrameAsk(Id(), CtlEditMsgProcs{CtlImeCandProc, CtlImeReadingProc, CtlScrollProc});
 }
 
 void CtlEdit::OnCreated() {
@@ -151,8 +149,7 @@ void CtlEdit::ShowCapsLock() {
     if (!EventIsKeyToggled(OS_KEY_CAPS_LOCK)) return HideCapsLock();
     FrameId warning = Child(CHILD_CAPS_LOCK);
     if (!warning) {
-        CtlEditMsgCapsLock asked;
-        FrameSend(Id(), asked);
+        const auto asked = FrameAsk<CtlEditMsgCapsLock>(Id());
         if (!asked.text) return;
         warning = FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_RELAYOUT_PARENT, CHILD_CAPS_LOCK,
                               CtlTextProc, asked.text);
@@ -278,7 +275,7 @@ void CtlEditGetText(FrameId edit, char16_t * text, u32 chars) {
     if (chars && VERIFY(text)) *text = 0;
     FrameSend(edit, GetText{{text, chars}});
 }
-u32  CtlEditGetTextLength(FrameId edit) { return CtlAsk<GetTextLength>(edit); }
+u32  CtlEditGetTextLength(FrameId edit) { return FrameAsk<GetTextLength>(edit).value; }
 void CtlEditSetMaxChars(FrameId edit, u32 chars) { FrameSend(edit, SetMaxChars{chars}); }
 void CtlEditSetSelection(FrameId edit, u32 caret, u32 anchor) {
     FrameSend(edit, SetSelection{{caret, anchor}});
@@ -290,5 +287,5 @@ void CtlEditSetHighlights(FrameId edit, u32 count, const u32 * marks) {
     FrameSend(edit, SetHighlightsTo{{count, marks}});
 }
 void CtlEditSetReadOnly(FrameId edit, bool isReadOnly) { FrameSend(edit, SetReadOnlyTo{isReadOnly}); }
-bool CtlEditIsReadOnly(FrameId edit) { return CtlAsk<IsReadOnly>(edit); }
-bool CtlEditIsComposing(FrameId edit) { return CtlAsk<IsComposing>(edit); }
+bool CtlEditIsReadOnly(FrameId edit) { return FrameAsk<IsReadOnly>(edit).value; }
+bool CtlEditIsComposing(FrameId edit) { return FrameAsk<IsComposing>(edit).value; }

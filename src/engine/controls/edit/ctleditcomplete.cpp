@@ -65,9 +65,7 @@ private:
 }  // namespace
 
 CtlEditAutoCompleteMsgList CtlEditComplete::AskList() const {
-    CtlEditAutoCompleteMsgList list = {CtlTextSelectableProc, CtlViewProc};
-    FrameSend(Id(), list);
-    return list;
+    return FrameAsk(Id(), CtlEditAutoCompleteMsgList{CtlTextSelectableProc, CtlViewProc});
 }
 
 std::u16string CtlEditComplete::Text() const {

@@ -66,10 +66,8 @@ private:
 }  // namespace
 
 CtlImeCandMsgParts CtlImeCand::AskParts() const {
-    CtlImeCandMsgParts parts = {CtlImeCandNextBtnProc, CtlImeCandBackBtnProc, CtlImeCandEntryProc,
-                                CtlScrollProc, CtlTextProc};
-    FrameSend(Id(), parts);
-    return parts;
+    return FrameAsk(Id(), CtlImeCandMsgParts{CtlImeCandNextBtnProc, CtlImeCandBackBtnProc,
+                                             CtlImeCandEntryProc, CtlScrollProc, CtlTextProc});
 }
 
 CtlImeCand::Turners CtlImeCand::GetTurners(const CtlImeCandMsgParts & parts) {
@@ -106,8 +104,7 @@ void CtlImeCand::Set(const ImeCandidateList & list) {
     ShowTurners();
     const i32 entry = m_list.selected - static_cast<i32>(m_list.first);
     if (m_list.selected >= 0 && entry >= 0 && entry < static_cast<i32>(m_list.shown)) SelectEntry(entry);
-    FrameInvalidateLayout(Id());
-    FrameRecalcSize(Id());
+    FrameRelayout(Id());
 }
 
 void CtlImeCand::SelectEntry(i32 entry) {

@@ -212,8 +212,7 @@ void CtlDropList::FillPopup() {
 void CtlDropList::OpenPopup() {
     constexpr u32 STYLES = FRAME_STYLE_POPUP | FRAME_STYLE_EPHEMERAL | FRAME_STYLE_RELAYOUT_PARENT;
     if (Popup()) return;
-    CtlDropListMsgPopup skin = {};
-    FrameSend(Id(), skin);
+    const auto    skin = FrameAsk<CtlDropListMsgPopup>(Id());
     const FrameId popup =
         FrameCreate(Id(), STYLES, CHILD_POPUP, skin.proc ? skin.proc : CtlDropListPopupProc);
     if (!popup) return;
@@ -231,8 +230,7 @@ void CtlDropList::ClosePopup() {
 void CtlDropList::PlacePopup(const FrameMsgSize & size) {
     const FrameId popup = Popup();
     if (!popup) return;
-    CtlDropListMsgPopup skin = {};
-    FrameSend(Id(), skin);
+    const auto     skin = FrameAsk<CtlDropListMsgPopup>(Id());
     const Rect2f & box = size.outer;
     const f32      width = box.x1 - box.x0, top = box.y0 + skin.below, bottom = box.y1 + skin.above;
     const f32      roomBelow = FrameMapPoint(Id(), {box.x0, top}, FRAME_ROOT).y;
@@ -493,27 +491,19 @@ void CtlDropListAddItemDisabled(FrameId list, const CodedChar * text, uptr data)
     FrameSend(list, AddItem{{text, data, true}});
 }
 void CtlDropListClear(FrameId list) { FrameSend(list, Clear{}); }
-u32  CtlDropListGetCount(FrameId list) { return CtlAsk<GetCount>(list); }
+u32  CtlDropListGetCount(FrameId list) { return FrameAsk<GetCount>(list).value; }
 
 const char16_t * CtlDropListGetItemText(FrameId list, u32 index) {
-    GetItemText query = {{index, u""}};
-    FrameSend(list, query);
-    return query.value.text;
+    return FrameAsk(list, GetItemText{{index, u""}}).value.text;
 }
 uptr CtlDropListGetItemData(FrameId list, u32 index) {
-    GetItemData query = {{index, 0}};
-    FrameSend(list, query);
-    return query.value.data;
+    return FrameAsk(list, GetItemData{{index, 0}}).value.data;
 }
 void CtlDropListSetItemData(FrameId list, u32 index, uptr data) {
     FrameSend(list, SetItemData{{index, data}});
 }
 
-u32 CtlDropListGetSelection(FrameId list) {
-    GetSelection query = {CTLDROPLIST_NONE};
-    FrameSend(list, query);
-    return query.value;
-}
+u32  CtlDropListGetSelection(FrameId list) { return FrameAsk(list, GetSelection{CTLDROPLIST_NONE}).value; }
 void CtlDropListSetSelection(FrameId list, u32 index) { FrameSend(list, SetSelection{index}); }
 void CtlDropListSetSortHandler(FrameId list, CtlDropListSortProc handler) {
     FrameSend(list, SetSortHandler{handler});

@@ -82,8 +82,7 @@ private:
 std::vector<FrameId> CtlFrameList::Items() const {
     const bool           areAll = FrameTestStyles(Id(), CTLFRAMELIST_STYLE_COUNT_HIDDEN) != 0;
     std::vector<FrameId> items;
-    for (FrameId item = FrameGetRelative(Id(), FRAME_FIRST); item;
-         item = FrameGetRelative(Id(), FRAME_NEXT, item))
+    for (const FrameId item : FrameGetChildren(Id()))
         if (areAll || FrameIsShown(item)) items.push_back(item);
     return items;
 }
@@ -147,10 +146,7 @@ void CtlFrameList::Resort(FrameId item) {
 }
 
 void CtlFrameList::SortAll() {
-    std::vector<FrameId> items;
-    for (FrameId item = FrameGetRelative(Id(), FRAME_FIRST); item;
-         item = FrameGetRelative(Id(), FRAME_NEXT, item))
-        items.push_back(item);
+    std::vector<FrameId>       items = FrameGetChildren(Id());
     const std::vector<FrameId> before = items;
     std::ranges::stable_sort(items, [&](FrameId a, FrameId b) { return m_sortHandler(b, a); });
     if (items == before) return;
@@ -158,8 +154,8 @@ void CtlFrameList::SortAll() {
 }
 
 void CtlFrameList::Add(NewItem * given) {
-    constexpr u32 ITEM = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-    const FrameId item = FrameCreate(Id(), given->styles | ITEM, given->code, given->proc, given->param);
+    const FrameId item =
+        FrameCreate(Id(), given->styles | FRAME_STYLE_SIZED, given->code, given->proc, given->param);
     given->item = item;
     if (!item || !m_sortHandler) return;
     const FrameId first = FrameGetRelative(Id(), FRAME_FIRST);
@@ -363,9 +359,7 @@ void CtlFrameListSelProc(const FrameMsg & msg) { CtlInstanceProc<CtlFrameListSel
 // --- for callers --------------------------------------------------------------------------------------
 
 FrameId CtlFrameListAddItem(FrameId list, u32 styles, u32 code, FrameProc proc, const void * param) {
-    AddItem query = {{styles, code, proc, param, FRAME_NONE}};
-    FrameSend(list, query);
-    return query.value.item;
+    return FrameAsk(list, AddItem{{styles, code, proc, param, FRAME_NONE}}).value.item;
 }
 void CtlFrameListRemoveItem(FrameId list, u32 code) { FrameSend(list, RemoveItem{code}); }
 void CtlFrameListClear(FrameId list) { FrameSend(list, Clear{}); }
@@ -374,35 +368,21 @@ void CtlFrameListShowItem(FrameId list, u32 code, bool isShown) {
 }
 
 CtlFrameListItem CtlFrameListGetItem(FrameId list, CtlFrameListPlace place, u32 siblingCode) {
-    GetItem query = {{place, siblingCode, {}}};
-    FrameSend(list, query);
-    return query.value.item;
+    return FrameAsk(list, GetItem{{place, siblingCode, {}}}).value.item;
 }
 CtlFrameListItem CtlFrameListGetShownItem(FrameId list, CtlFrameListPlace place, u32 siblingCode) {
-    GetShownItem query = {{place, siblingCode, {}}};
-    FrameSend(list, query);
-    return query.value.item;
+    return FrameAsk(list, GetShownItem{{place, siblingCode, {}}}).value.item;
 }
 FrameId CtlFrameListGetItemFrameId(FrameId list, u32 code) {
-    GetItemFrameId query = {{FRAME_NONE, code}};
-    FrameSend(list, query);
-    return query.value.frame;
+    return FrameAsk(list, GetItemFrameId{{FRAME_NONE, code}}).value.frame;
 }
 Rect2f CtlFrameListGetItemRect(FrameId list, u32 code) {
-    GetItemRect query = {{code, false, {}}};
-    FrameSend(list, query);
-    return query.value.rect;
+    return FrameAsk(list, GetItemRect{{code, false, {}}}).value.rect;
 }
 bool CtlFrameListIsItemShown(FrameId list, u32 code) {
-    IsItemShown query = {{code, false, {}}};
-    FrameSend(list, query);
-    return query.value.isShown;
+    return FrameAsk(list, IsItemShown{{code, false, {}}}).value.isShown;
 }
-bool CtlFrameListIsEmpty(FrameId list) {
-    IsEmpty query = {true};
-    FrameSend(list, query);
-    return query.value;
-}
+bool CtlFrameListIsEmpty(FrameId list) { return FrameAsk(list, IsEmpty{true}).value; }
 void CtlFrameListMoveItem(FrameId list, u32 code, CtlFrameListPlace place, u32 siblingCode) {
     FrameSend(list, MoveItem{{place, siblingCode, {FRAME_NONE, code}}});
 }
@@ -422,7 +402,7 @@ void CtlFrameListSetMeasureHandler(FrameId list, CtlFrameListMeasureProc handler
 void CtlFrameListSetSelection(FrameId list, u32 code) { FrameSend(list, SetSelection{code}); }
 void CtlFrameListClearSelection(FrameId list) { FrameSend(list, ClearSelection{}); }
 bool CtlFrameListGetSelection(FrameId list, u32 * code) {
-    const Selection selection = CtlAsk<GetSelection>(list);
+    const Selection selection = FrameAsk<GetSelection>(list).value;
     if (selection.isThere) *code = selection.code;
     return selection.isThere;
 }

@@ -214,8 +214,7 @@ void CtlList::Refresh() {
     m_hover = {};
     m_isPlaced = false;
     Repaint();
-    FrameInvalidateLayout(Id());
-    FrameRecalcSize(Id());
+    FrameRelayout(Id());
 }
 
 void CtlList::OnCreate(const CtlListCreate * create) {
@@ -332,11 +331,7 @@ void CtlList::OnText(const FrameMsgText & msg) {
 
 // --- places -------------------------------------------------------------------------------------------
 
-CtlListMsgMetrics CtlList::AskMetrics() const {
-    CtlListMsgMetrics metrics = {};
-    FrameSend(Id(), metrics);
-    return metrics;
-}
+CtlListMsgMetrics CtlList::AskMetrics() const { return FrameAsk<CtlListMsgMetrics>(Id()); }
 
 static FrameText TextOf(const Cell & cell, f32 fontHeight, const Rect2f & rect) {
     const f32 indent = fontHeight * static_cast<f32>(cell.images.size());
@@ -739,29 +734,21 @@ void CtlListInsertRow(FrameId list, const CtlListCell * cells, u32 row) {
 void CtlListDeleteRow(FrameId list, u32 row) { FrameSend(list, DeleteRow{row}); }
 void CtlListMoveRow(FrameId list, u32 row, u32 to) { FrameSend(list, MoveRow{{row, to}}); }
 void CtlListClear(FrameId list) { FrameSend(list, Clear{}); }
-u32  CtlListGetRowCount(FrameId list) { return CtlAsk<GetRowCount>(list); }
+u32  CtlListGetRowCount(FrameId list) { return FrameAsk<GetRowCount>(list).value; }
 
 CtlListCell CtlListGetCell(FrameId list, u32 row, u32 column) {
-    GetCell query = {{row, column}};
-    FrameSend(list, query);
-    return query.value.cell;
+    return FrameAsk(list, GetCell{{row, column}}).value.cell;
 }
 void CtlListSetCell(FrameId list, u32 row, u32 column, CtlListFields fields, const CtlListCell & cell) {
     FrameSend(list, SetCell{{row, column, fields, cell}});
 }
 u32 CtlListFindRow(FrameId list, u32 column, CtlListFields fields, const CtlListCell & cell) {
-    FindRow query = {{CTLLIST_NONE, column, fields, cell}};
-    FrameSend(list, query);
-    return query.value.row;
+    return FrameAsk(list, FindRow{{CTLLIST_NONE, column, fields, cell}}).value.row;
 }
 void CtlListInvalidate(FrameId list, u32 row, u32 column) { FrameSend(list, Invalidate{{row, column}}); }
 void CtlListSetImageList(FrameId list, HFrameImageList images) { FrameSend(list, SetImageList{images}); }
 
-u32 CtlListGetSelection(FrameId list) {
-    GetSelection query = {CTLLIST_NONE};
-    FrameSend(list, query);
-    return query.value;
-}
+u32  CtlListGetSelection(FrameId list) { return FrameAsk(list, GetSelection{CTLLIST_NONE}).value; }
 void CtlListSetSelection(FrameId list, u32 row) { FrameSend(list, SetSelection{row}); }
 void CtlListActivate(FrameId list, u32 row, const Coord2f & point) {
     FrameSend(list, Activate{{row, point}});
@@ -769,7 +756,7 @@ void CtlListActivate(FrameId list, u32 row, const Coord2f & point) {
 void CtlListRightClick(FrameId list, u32 row, const Coord2f & point) {
     FrameSend(list, RightClick{{row, point}});
 }
-u32          CtlListGetTopRow(FrameId list) { return CtlAsk<GetTopRow>(list); }
+u32          CtlListGetTopRow(FrameId list) { return FrameAsk<GetTopRow>(list).value; }
 void         CtlListScrollTo(FrameId list, u32 row) { FrameSend(list, ScrollTo{row}); }
 CtlListPlace CtlListHitTest(FrameId list, const Coord2f & point) {
     HitTest query;

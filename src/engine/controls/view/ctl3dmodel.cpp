@@ -62,10 +62,7 @@ void Ctl3dModel::Render(f32 seconds) {
     constexpr Coord3f UP = {0, 0, -1};
     const bool isBlind = m_eye.x == m_target.x && m_eye.y == m_target.y;  // it would look along the up vector
     if (!m_model || !m_light || isBlind) return;
-    for (const u32 transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL})
-        GrTransformPush(transform);
-    GrTransformIdentity(GR_TRANSFORM_MODEL);
-    GrTransformIdentity(GR_TRANSFORM_VIEW);
+    const GrSceneScope scope;
     GrTransformLookAt(GR_TRANSFORM_VIEW, m_eye, m_target, UP);
     FrameSetPerspective(Id(), FOV, FAR, GR_PERSPECTIVE_DIAGONAL);
     ModelViewPush();
@@ -84,8 +81,6 @@ void Ctl3dModel::Render(f32 seconds) {
     GrDevicePopFog(nullptr);
     GrLightDisable(m_light);
     ModelViewPop();
-    for (const u32 transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL})
-        GrTransformPop(transform);
 }
 
 void Ctl3dModel::OnMessage(const FrameMsg & msg) {

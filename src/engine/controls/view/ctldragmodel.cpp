@@ -12,7 +12,7 @@ public:
     void OnMessage(const FrameMsg & msg) {
         switch (msg.id) {
         case FrameMsgCreate::ID:
-            FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+            FrameIgnoreMouse(Id());
             return Set(static_cast<HGrModel>(const_cast<void *>(msg.Data<FrameMsgCreate>().param)));
         case FrameMsgDraw::ID:
             if (m_model && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_FACE))

@@ -413,13 +413,9 @@ void CtlMarkupReader::AddText(usize chars) {
 }
 
 HGrMaterial CtlMarkupOpenPicture(const char16_t * filename) {
-    constexpr u32 TEX_OP = GR_TEXOP_BLEND_ALPHA,
-                  TEX_FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_ALPHA;
     const HandleOwner<HGrTexture> texture =
         GrTextureCreateFromFile(filename, GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
-    const HGrTexture handle = texture;
-    return GrMaterialCreate(1, &handle, &TEX_OP, &TEX_FLAGS, nullptr, nullptr, FRAME_MATERIAL_FLAGS,
-                            GR_SORT_DEFAULT);
+    return FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES);
 }
 
 bool CtlMarkupReader::FindPicture(const Params & params, HGrMaterial * material) {

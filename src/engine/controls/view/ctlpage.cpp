@@ -78,16 +78,13 @@ private:
 
 std::vector<FrameId> CtlPage::Children(bool areTabs) const {
     std::vector<FrameId> children;
-    for (FrameId child = FrameGetRelative(Id(), FRAME_FIRST); child;
-         child = FrameGetRelative(Id(), FRAME_NEXT, child))
+    for (const FrameId child : FrameGetChildren(Id()))
         if (IsTab(FrameGetChildId(child)) == areTabs) children.push_back(child);
     return children;
 }
 
 CtlPageMsgMetrics CtlPage::AskMetrics() const {
-    CtlPageMsgMetrics metrics = {.isRowHidden = IsRowHidden()};
-    FrameSend(Id(), metrics);
-    return metrics;
+    return FrameAsk(Id(), CtlPageMsgMetrics{.isRowHidden = IsRowHidden()});
 }
 
 // --- pages --------------------------------------------------------------------------------------------
@@ -273,15 +270,9 @@ FrameId CtlPageGetPageFrame(FrameId control, i32 page) {
     return VERIFY(page >= 0) ? FrameGetChild(control, PageCode(page)) : FRAME_NONE;
 }
 void CtlPageSelectPage(FrameId control, i32 page) { FrameSend(control, SelectPage{page}); }
-i32  CtlPageGetCurrent(FrameId control) {
-     GetCurrent query = {NO_PAGE};
-     FrameSend(control, query);
-     return query.value;
-}
+i32  CtlPageGetCurrent(FrameId control) { return FrameAsk(control, GetCurrent{NO_PAGE}).value; }
 void CtlPageEnablePage(FrameId control, i32 page) { FrameSend(control, EnablePage{page}); }
 void CtlPageDisablePage(FrameId control, i32 page) { FrameSend(control, DisablePage{page}); }
 bool CtlPageIsPageEnabled(FrameId control, i32 page) {
-    IsPageEnabled query = {{page, false}};
-    FrameSend(control, query);
-    return query.value.isEnabled;
+    return FrameAsk(control, IsPageEnabled{{page, false}}).value.isEnabled;
 }

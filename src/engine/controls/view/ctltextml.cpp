@@ -95,8 +95,7 @@ void CtlTextMl::Forget() {
 void CtlTextMl::Read() {
     Forget();
     m_markup.Read({m_caption.Text(), m_caption.Chars()}, m_format, m_pictures);
-    FrameInvalidateLayout(Id());
-    FrameRecalcSize(Id());
+    FrameRelayout(Id());
     if (!IsGone()) FrameContentClear(Id());
 }
 
@@ -315,20 +314,16 @@ void CtlTextMlSetLinkColor(FrameId text, u32 color) { FrameSend(text, SetLinkCol
 void CtlTextMlSetLinkHoverColor(FrameId text, u32 color) { FrameSend(text, SetLinkHoverColor{color}); }
 void CtlTextMlSetLinkTextFlags(FrameId text, u32 fontFlags) { FrameSend(text, SetLinkTextFlags{fontFlags}); }
 
-const CodedChar * CtlTextMlGetCodedText(FrameId text) { return CtlAsk<GetCodedText>(text); }
+const CodedChar * CtlTextMlGetCodedText(FrameId text) { return FrameAsk<GetCodedText>(text).value; }
 const char16_t *  CtlTextMlGetDecodedText(FrameId text) {
-     const char16_t * decoded = CtlAsk<GetDecodedText>(text);
+     const char16_t * decoded = FrameAsk<GetDecodedText>(text).value;
      return decoded ? decoded : u"";
 }
 std::u16string CtlTextMlGetLinkText(FrameId text, u32 link) {
-    GetLinkText query = {{link, {}}};
-    FrameSend(text, query);
-    return query.value.text;
+    return FrameAsk(text, GetLinkText{{link, {}}}).value.text;
 }
 std::u16string CtlTextMlGetLinkParamText(FrameId text, u32 link) {
-    GetLinkParamText query = {{link, {}}};
-    FrameSend(text, query);
-    return query.value.text;
+    return FrameAsk(text, GetLinkParamText{{link, {}}}).value.text;
 }
 
 void CtlTextMlSetBulletArt(const CtlTextMlBullet & bullet) {

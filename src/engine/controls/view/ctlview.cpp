@@ -28,7 +28,6 @@ constexpr u32 CHILD_PAGE = 0;
 
 constexpr u32 STYLE_SCROLL_H = CTLVIEW_STYLE_SCROLL_BOTTOM | CTLVIEW_STYLE_SCROLL_TOP;
 constexpr u32 STYLE_SCROLL_V = CTLVIEW_STYLE_SCROLL_LEFT | CTLVIEW_STYLE_SCROLL_RIGHT;
-constexpr u32 STYLE_PART = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
 
 class CtlView : public CtlInstance {
 public:
@@ -74,10 +73,10 @@ static void ClipProc(const FrameMsg & msg) {
 void CtlView::OnCreate(const CtlViewPage * page) {
     VERIFY(!Has(CTLVIEW_STYLE_SCROLL_LEFT) || !Has(CTLVIEW_STYLE_SCROLL_RIGHT));
     VERIFY(!Has(CTLVIEW_STYLE_SCROLL_BOTTOM) || !Has(CTLVIEW_STYLE_SCROLL_TOP));
-    const FrameId clip = FrameCreate(Id(), STYLE_PART, CHILD_CLIP, ClipProc);
-    FrameSetMouseFlags(clip, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    const FrameId clip = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_CLIP, ClipProc);
+    FrameIgnoreMouse(clip);
     FrameSetScrollOffset(clip, {0, 0});
-    if (page) FrameCreate(clip, page->styles | STYLE_PART, CHILD_PAGE, page->proc, page->param);
+    if (page) FrameCreate(clip, page->styles | FRAME_STYLE_SIZED, CHILD_PAGE, page->proc, page->param);
 }
 
 FrameId CtlView::Page() const {
@@ -125,8 +124,7 @@ void CtlView::PlaceBar(u32 code, bool isNeeded, Rect2f * room) {
     if (!bar) {
         bar = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | (isUpright ? 0 : CTLSCROLL_STYLE_HORIZONTAL),
                           code, CtlScrollProc);
-        CtlViewMsgScrollClass skin = {};
-        FrameSend(Id(), skin);
+        const auto skin = FrameAsk<CtlViewMsgScrollClass>(Id());
         if (skin.proc) FrameSubclass(bar, skin.proc);
     }
     FrameShow(bar, m_areBarsShown);
@@ -234,7 +232,7 @@ void CtlView::OnChildNotify(const FrameNotifyMsg & notify) {
 
 bool CtlView::OnControlMessage(const FrameMsg & msg) {
     const auto create = [](FrameId parent, u32 code, const CtlViewPage & page) {
-        return FrameCreate(parent, page.styles | STYLE_PART, code, page.proc, page.param);
+        return FrameCreate(parent, page.styles | FRAME_STYLE_SIZED, code, page.proc, page.param);
     };
     if (msg.Is<GetHeader>()) {
         msg.Data<GetHeader>().value = Child(CHILD_HEADER);
@@ -306,17 +304,17 @@ FrameId CtlViewSetPage(FrameId view, u32 styles, FrameProc proc, const void * pa
     FrameSend(view, SetPage{{styles, proc, param}});
     return FrameIsValid(view) ? CtlViewGetPage(view) : FRAME_NONE;
 }
-FrameId CtlViewGetPage(FrameId view) { return CtlAsk<GetPage>(view); }
+FrameId CtlViewGetPage(FrameId view) { return FrameAsk<GetPage>(view).value; }
 FrameId CtlViewSetHeader(FrameId view, u32 styles, FrameProc proc, const void * param) {
     FrameSend(view, SetHeader{{styles, proc, param}});
     return FrameIsValid(view) ? CtlViewGetHeader(view) : FRAME_NONE;
 }
-FrameId CtlViewGetHeader(FrameId view) { return CtlAsk<GetHeader>(view); }
+FrameId CtlViewGetHeader(FrameId view) { return FrameAsk<GetHeader>(view).value; }
 void    CtlViewShowHeader(FrameId view, bool isShown) { FrameSend(view, ShowHeader{isShown}); }
 void    CtlViewShowBars(FrameId view, bool areShown) { FrameSend(view, ShowBars{areShown}); }
 
-CtlViewScroll CtlViewGetScrollDataH(FrameId view) { return CtlAsk<GetState>(view).horizontal; }
-CtlViewScroll CtlViewGetScrollDataV(FrameId view) { return CtlAsk<GetState>(view).vertical; }
+CtlViewScroll CtlViewGetScrollDataH(FrameId view) { return FrameAsk<GetState>(view).value.horizontal; }
+CtlViewScroll CtlViewGetScrollDataV(FrameId view) { return FrameAsk<GetState>(view).value.vertical; }
 void          CtlViewSetScrollPosH(FrameId view, i32 pos) { FrameSend(view, SetScrollPosH{pos}); }
 void          CtlViewSetScrollPosV(FrameId view, i32 pos) { FrameSend(view, SetScrollPosV{pos}); }
 void          CtlViewSetLineStep(FrameId view, i32 units) { FrameSend(view, SetLineStep{units}); }

@@ -58,8 +58,7 @@ HandleOwner<HFrameImageList> s_icons;
 // --- its parts ----------------------------------------------------------------------------------------
 
 void DlgMsg::AddBtn(DlgMsgBtn btn, u32 keys) {
-    constexpr u32 STYLES =
-        FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER;
+    constexpr u32 STYLES = FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER;
     FrameCreate(Id(), STYLES | keys, btn, CtlBtnProc);
 }
 
@@ -96,18 +95,17 @@ void DlgMsg::ShowIcon() {
 }
 
 void DlgMsg::OnCreate(const void * codedText) {
-    constexpr u32         PART = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
     constexpr CtlViewPage TEXT = {0, CtlTextMlProc};
-    if (Has(ICON_STYLES) && FrameCreate(Id(), PART, CHILD_ICON, CtlImgProc)) ShowIcon();
-    FrameCreate(Id(), PART | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, CtlViewProc, &TEXT);
+    if (Has(ICON_STYLES) && FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ICON, CtlImgProc)) ShowIcon();
+    FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, CtlViewProc, &TEXT);
     AddBtns();
-    if (Has(DLGMSG_STYLE_CHECK)) FrameCreate(Id(), PART | CTLBTN_STYLE_TOGGLE, DLGMSG_BTN_CHECK, CtlBtnProc);
+    if (Has(DLGMSG_STYLE_CHECK))
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_TOGGLE, DLGMSG_BTN_CHECK, CtlBtnProc);
     if (codedText) CtlTextMlSetCodedText(Child(CHILD_TEXT), static_cast<const CodedChar *>(codedText));
 }
 
 void DlgMsg::Dress() {
-    DlgMsgMsgClasses skin = {};
-    FrameSend(Id(), skin);
+    const auto skin = FrameAsk<DlgMsgMsgClasses>(Id());
     if (skin.text) FrameSubclass(Child(CHILD_TEXT), skin.text);
     for (const u32 btn : {DLGMSG_BTN_CANCEL, DLGMSG_BTN_CHECK, DLGMSG_BTN_NO, DLGMSG_BTN_OK, DLGMSG_BTN_YES})
         if (skin.button && Child(btn)) FrameSubclass(Child(btn), skin.button);
@@ -251,7 +249,7 @@ void DlgMsgSetBtnText(FrameId dialog, DlgMsgBtn btn, const CodedChar * text) {
 void DlgMsgSetText(FrameId dialog, const CodedChar * text) { FrameSend(dialog, SetText{text}); }
 void DlgMsgSetImage(FrameId dialog, const CtlImage & image) { FrameSend(dialog, SetImage{image}); }
 void DlgMsgSetChecked(FrameId dialog, bool isChecked) { FrameSend(dialog, SetChecked{isChecked}); }
-bool DlgMsgIsChecked(FrameId dialog) { return CtlAsk<IsChecked>(dialog); }
+bool DlgMsgIsChecked(FrameId dialog) { return FrameAsk<IsChecked>(dialog).value; }
 
 static void OnQuit(const EventHdr *, const void *) { s_icons.Close(); }
 

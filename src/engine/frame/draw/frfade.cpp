@@ -27,7 +27,7 @@ static void ApplyOpacity(Frame * frame, f32 opacity) {
     } else {
         for (const HGrModel model : frame->content.models) GrModelSetAlpha(model, alpha);
     }
-    for (Frame * child : FrameChildren(frame)) {
+    for (Frame * child : FrameGetChildren(frame)) {
         if (!child->IsDead() && !child->IsOnTop()) ApplyOpacity(child, child->content.opacity * opacity);
     }
 }
@@ -159,12 +159,10 @@ static u8 ShadeAlpha(f32 seconds) {
 static HGrModel CreateShadeModel() {
     constexpr f32     FAR = 1e5f;  // beyond every screen, wherever the frame lies
     constexpr u32     BLACK = 0xFF000000, SORT_BELOW = 10;
-    constexpr u32     TEX_OP = GR_TEXOP_BLEND_ALPHA;
-    constexpr u32     TEX_FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_ALPHA;
     const HGrTexture  texture = GrTextureCreateSolid(BLACK);
-    const HGrMaterial material = GrMaterialCreate(1, &texture, &TEX_OP, &TEX_FLAGS, nullptr, nullptr,
-                                                  FRAME_MATERIAL_FLAGS, SORT_BELOW);
-    const HGrModel    model = FrameModelQuad({-FAR, -FAR, FAR, FAR}, {}, material);
+    const HGrMaterial material =
+        FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES, SORT_BELOW);
+    const HGrModel model = FrameModelQuad({-FAR, -FAR, FAR, FAR}, {}, material);
     HandleClose(material);
     HandleClose(texture);
     return model;

@@ -48,12 +48,11 @@ static HGrTexture FindTexture(const char16_t * filename) {
 }
 
 HGrMaterial FrameArtMaterial(const FrameArt & art) {
-    constexpr u32    FADES = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_ALPHA;
     constexpr u32    SORT_MODULATED = 12;  // behind everything that covers or adds
     const HGrTexture texture = FindTexture(art.filename);
-    const u32        texFlags = art.texFlags | (art.texFlags & GR_TEXFLAG_DXTL ? 0 : FADES);
-    return GrMaterialCreate(1, &texture, &art.texOp, &texFlags, nullptr, nullptr, FRAME_MATERIAL_FLAGS,
-                            art.texOp < GR_TEXOP_MODULATE ? GR_SORT_DEFAULT : SORT_MODULATED);
+    const u32        texFlags = art.texFlags | (art.texFlags & GR_TEXFLAG_DXTL ? 0 : FRAME_TEXFLAGS_FADES);
+    return FrameMaterialCreate(texture, art.texOp, texFlags,
+                               art.texOp < GR_TEXOP_MODULATE ? GR_SORT_DEFAULT : SORT_MODULATED);
 }
 
 // --- models -------------------------------------------------------------------------------------------
@@ -90,15 +89,12 @@ static HGrModel Build(u32 vertexCount, const Vertex * vertices, u32 indexCount, 
     constexpr u32   TAG = HandleKey("frme"), RENDER_GROUP = 6;
     const HGrGeoset geoset = GrGeosetCreate({vertexCount, Vertex::FVF, vertices, indexCount, indices}, 0);
     if (!geoset) return nullptr;
-    const HGrModel model = GrModelCreate(1, &geoset, &material, nullptr, nullptr);
+    const HGrModel model = GrModelCreate(geoset, material);
     HandleClose(geoset);
     if (!model) return nullptr;
     GrModelSetTag(model, TAG);
     GrModelSetRenderGroup(model, RENDER_GROUP);
-    GrTransformPush(GR_TRANSFORM_MODEL);
-    GrTransformIdentity(GR_TRANSFORM_MODEL);
-    GrModelSetTransform(model, 0);
-    GrTransformPop(GR_TRANSFORM_MODEL);
+    GrModelResetTransform(model, 0);
     return model;
 }
 
@@ -176,12 +172,10 @@ HGrModel FrameModelArtSliced(const Rect2f & rect, const FrameArt & art, const Fr
 static HGrMaterial s_white[256];
 
 static HGrMaterial WhiteMaterial(u32 alpha) {
-    constexpr u32 WHITE = 0xFFFFFF, TEX_OP = GR_TEXOP_BLEND_ALPHA;
-    constexpr u32 TEX_FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA;
+    constexpr u32 WHITE = 0xFFFFFF;
     if (s_white[alpha]) return s_white[alpha];
     const HGrTexture texture = GrTextureCreateSolid(alpha << 24 | WHITE);
-    s_white[alpha] = GrMaterialCreate(1, &texture, &TEX_OP, &TEX_FLAGS, nullptr, nullptr,
-                                      FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
+    s_white[alpha] = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED);
     HandleClose(texture);
     return s_white[alpha];
 }
@@ -194,11 +188,9 @@ HGrModel FrameModelColor(const Rect2f & rect, u32 color) {
 }
 
 void FrameModelStretch(HGrModel model, const Coord2f & size) {
-    GrTransformPush(GR_TRANSFORM_MODEL);
-    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    const GrTransformScope<GR_TRANSFORM_MODEL> scope;
     GrTransformScale(GR_TRANSFORM_MODEL, {size.x, size.y, 1});
     GrModelSetTransform(model, 0);
-    GrTransformPop(GR_TRANSFORM_MODEL);
 }
 
 void FrameArtFlush() {
@@ -215,8 +207,6 @@ static constexpr u32 DASHES = 32;
 
 static HGrMaterial DashMaterial(u32 color, u32 dashes) {
     constexpr u32 ROWS = 4;  // the fewest that a texture has
-    constexpr u32 TEX_OP = GR_TEXOP_BLEND_ALPHA;
-    constexpr u32 TEX_FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_ALPHA | GR_TEXFLAG_CLAMP_V;
     u32           pixels[ROWS][DASHES];
     for (auto & row : pixels) {
         for (u32 i = 0; i < DASHES; ++i) row[i] = dashes >> i & 1 ? color : 0;
@@ -224,8 +214,8 @@ static HGrMaterial DashMaterial(u32 color, u32 dashes) {
     u8 *              levels[] = {reinterpret_cast<u8 *>(pixels), nullptr};
     const HGrTexture  texture = GrTextureCreate(levels, GR_FORMAT_ARGB8888, {DASHES, ROWS}, 1,
                                                 GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
-    const HGrMaterial material = GrMaterialCreate(1, &texture, &TEX_OP, &TEX_FLAGS, nullptr, nullptr,
-                                                  FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
+    const HGrMaterial material =
+        FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES | GR_TEXFLAG_CLAMP_V);
     HandleClose(texture);
     return material;
 }

@@ -8,13 +8,21 @@
 // Every builder gives a new handle, or null when there is nothing to build.
 #pragma once
 #include "engine/frame/frame.h"
-#include "engine/gr/grtypes.h"
+#include "engine/gr/mat/grmat.h"
 
 // Frames lie flat on the screen, in the order in which they are drawn.
 constexpr u32 FRAME_MATERIAL_FLAGS = GR_MATERIAL_NO_DEPTH_TEST | GR_MATERIAL_NO_DEPTH_WRITE |
                                      GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_FOG |
                                      GR_MATERIAL_NO_MULTISAMPLE;
 
+constexpr u32 FRAME_TEXFLAGS_FADES = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_ALPHA;
+constexpr u32 FRAME_TEXFLAGS_TINTED =
+    FRAME_TEXFLAGS_FADES | GR_TEXFLAG_CONSTANT_COLOR;  // by the model's colour
+
+inline HGrMaterial FrameMaterialCreate(HGrTexture texture, u32 texOp, u32 texFlags,
+                                       u32 sortOrder = GR_SORT_DEFAULT) {
+    return GrMaterialCreate(texture, texOp, texFlags, FRAME_MATERIAL_FLAGS, sortOrder);
+}
 HGrMaterial FrameArtMaterial(const FrameArt & art);
 
 HGrModel FrameModelQuad(const Rect2f & rect, const FrameTexels & texels, HGrMaterial material);

@@ -143,9 +143,7 @@ void FrameShowCursor(bool show) {
 }
 
 static HGrModel MakeModel(const FrameCursorArt & art) {
-    constexpr u32     texOp = GR_TEXOP_BLEND_ALPHA, texFlags = 0;
-    const HGrMaterial material = GrMaterialCreate(1, &art.texture, &texOp, &texFlags, nullptr, nullptr,
-                                                  FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
+    const HGrMaterial material = FrameMaterialCreate(art.texture, GR_TEXOP_BLEND_ALPHA, 0);
     const f32         pixel = FrameGetPixelSize(), side = SIDE * pixel;
     const f32         x = -(static_cast<f32>(art.hotSpot.x) + 0.5f) * pixel;
     const f32         y = -(SIDE - 0.5f - static_cast<f32>(art.hotSpot.y)) * pixel;
@@ -195,7 +193,7 @@ FrameId FrameDragImageCreate(u32 styles, FrameProc proc, const void * createPara
     const FrameId id =
         FrameCreate(FRAME_ROOT, styles | FRAME_STYLE_POPUP, FRAME_CHILD_DRAG_IMAGE, proc, createParam);
     if (!id) return FRAME_NONE;
-    FrameSetMouseFlags(id, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(id);
     s_dragImage = FrameFind(id);
     s_dragHotSpot = hotSpot;
     const Coord2f at = FrameGetPointer();

@@ -53,12 +53,11 @@ bool          FrameIsDragImage(const Frame * frame);
 
 // --- between the parts ---
 
-void    FramePressKey(const EventKey & key);  // the extra buttons of a mouse are keys
-void    FrameReleaseKey(const EventKey & key);
-Frame * FrameGetFocusFrame();
-bool    FrameGiveFocus(Frame * frame);
-bool    FrameIsCovered(Frame * frame);  // a modal frame stands between it and the player
-bool    FrameMouseEscape();             // ends a drag, else closes the menu; false: there was neither
+void FramePressKey(const EventKey & key);  // the extra buttons of a mouse are keys
+void FrameReleaseKey(const EventKey & key);
+bool FrameGiveFocus(Frame * frame);
+bool FrameIsCovered(Frame * frame);  // a modal frame stands between it and the player
+bool FrameMouseEscape();             // ends a drag, else closes the menu; false: there was neither
 
 Coord2f FrameGetPointer();                       // in units, on the screen
 void    FrameCursorMove();                       // the pointer did

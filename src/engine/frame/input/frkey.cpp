@@ -47,8 +47,6 @@ static struct {  // where the last key went, and with it the text that it makes
 
 // --- the focus
 
-Frame * FrameGetFocusFrame() { return s_focus; }
-
 // A hidden one does not count, or the player would be left without keys.
 static bool IsOutsideOfModal(const Frame * frame) {
     for (auto modal = s_modals.rbegin(); modal != s_modals.rend(); ++modal)

@@ -418,6 +418,8 @@ void FrameSetMouseFlags(FrameId id, FrameMouseBits set, FrameMouseBits clear) {
     s_isHoverStale = true;
 }
 
+void FrameIgnoreMouse(FrameId id) { FrameSetMouseFlags(id, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL); }
+
 FrameId FrameGetMouseFocus() { return s_focus ? s_focus->id : FRAME_NONE; }
 
 static constexpr struct {

@@ -34,7 +34,7 @@ static void Show() {
     const FrameId id =
         FrameCreate(FRAME_ROOT, tip.styles | FRAME_STYLE_POPUP, FRAME_CHILD_TIP, tip.proc, param);
     if (!id) return;
-    FrameSetMouseFlags(id, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(id);
     const Coord2f size = FrameCalcSize(id, {});
     if (owner != s_owner || !FrameIsValid(id)) return;
     const u32      at = tip.ownerAnchor, by = tip.tipAnchor;

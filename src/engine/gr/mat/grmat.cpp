@@ -297,6 +297,23 @@ HGrMaterial GrMaterialCreateMultipass(const GrMaterialPasses & passes, u32 flags
         Create(textures, GrShaderCreateMultipass(defs, ShaderFlags(flags, sortOrder)), flags, sortOrder));
 }
 
+HGrMaterial GrMaterialCreateStages(std::span<const GrMaterialStage> stages, u32 bufferOp, u32 flags,
+                                   u32 sortOrder) {
+    const u32          count = static_cast<u32>(stages.size());
+    TArray<HGrTexture> textures;
+    TArray<u32>        args, colorOps, alphaOps, texFlags;
+    TArray<i32>        arrays, transforms;
+    for (const GrMaterialStage & stage : stages) {
+        textures.Add(stage.texture);
+        args.Add(stage.texArg), colorOps.Add(stage.texColorOp), alphaOps.Add(stage.texAlphaOp);
+        texFlags.Add(stage.texFlags), arrays.Add(stage.texArray), transforms.Add(stage.texTransform);
+    }
+    return GrMaterialCreateMultipass({1, &bufferOp, &count, count, args.Data(), textures.Data(),
+                                      colorOps.Data(), alphaOps.Data(), texFlags.Data(), arrays.Data(),
+                                      transforms.Data()},
+                                     flags, sortOrder);
+}
+
 HGrMaterial GrMaterialCreateFromProgram(const GrMaterialPrograms & programs, u32 flags, u32 sortOrder) {
     VERIFY(PropIsInteractive());
     if (!VERIFY(programs.passCount) || !VERIFY(programs.pixelProgram) || !VERIFY(programs.textureCount) ||

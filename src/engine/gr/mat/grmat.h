@@ -13,6 +13,7 @@
 #pragma once
 #include "engine/gr/grhandle.h"
 #include "engine/gr/grtypes.h"
+#include <span>
 
 // Arrays that may be null: texFlags (none), texArray (coordinate set 0), texTransform (the model's first one, for
 // layers with GR_TEXFLAG_TRANSFORM). flags: GR_MATERIAL_... sortOrder: GR_SORT_DEFAULT lets the material choose;
@@ -21,6 +22,11 @@
 HGrMaterial GrMaterialCreate(u32 layerCount, const HGrTexture * texture, const u32 * texOp,
                              const u32 * texFlags, const i32 * texArray, const i32 * texTransform, u32 flags,
                              u32 sortOrder);
+
+inline HGrMaterial GrMaterialCreate(HGrTexture texture, u32 texOp, u32 texFlags, u32 flags,
+                                    u32 sortOrder = GR_SORT_DEFAULT) {  // of one layer
+    return GrMaterialCreate(1, &texture, &texOp, &texFlags, nullptr, nullptr, flags, sortOrder);
+}
 
 struct GrMaterialPasses {
     u32                passCount;
@@ -36,6 +42,18 @@ struct GrMaterialPasses {
     const i32 *        texTransform;
 };
 HGrMaterial GrMaterialCreateMultipass(const GrMaterialPasses & passes, u32 flags, u32 sortOrder);
+
+struct GrMaterialStage {  // of a single pass
+    u32        texArg;
+    HGrTexture texture;
+    u32        texColorOp;
+    u32        texAlphaOp;
+    u32        texFlags = 0;
+    i32        texArray = 0;
+    i32        texTransform = 0;
+};
+HGrMaterial GrMaterialCreateStages(std::span<const GrMaterialStage> stages, u32 bufferOp, u32 flags,
+                                   u32 sortOrder);
 
 struct GrMaterialPrograms {
     u32                        passCount;

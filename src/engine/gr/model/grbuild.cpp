@@ -39,8 +39,7 @@ struct BuildShape {
 
 static HGrModel MakeModel(HGrGeoset geoset, HGrMaterial material) {
     if (!geoset) return nullptr;
-    const HGrModel model =
-        VERIFY(material) ? GrModelCreate(1, &geoset, &material, nullptr, nullptr) : nullptr;
+    const HGrModel model = VERIFY(material) ? GrModelCreate(geoset, material) : nullptr;
     HandleClose(geoset);
     return model;
 }
@@ -216,9 +215,8 @@ HGrTextureCube GrTextureCubeCreateSolid(u32 color, u32 textureFlags) {
 HGrMaterial GrMaterialCreateSolid(u32 color, u32 materialFlags, u32 textureFlags) {
     const HGrTexture texture = GrTextureCreateSolidEx(color, textureFlags);
     if (!texture) return nullptr;
-    const u32         op = color >> 24 == 0xFF ? GR_TEXOP_LOAD : GR_TEXOP_BLEND_ALPHA;
-    const HGrMaterial material =
-        GrMaterialCreate(1, &texture, &op, nullptr, nullptr, nullptr, materialFlags, GR_SORT_DEFAULT);
+    const HGrMaterial material = GrMaterialCreate(
+        texture, color >> 24 == 0xFF ? GR_TEXOP_LOAD : GR_TEXOP_BLEND_ALPHA, 0, materialFlags);
     HandleClose(texture);
     return material;
 }

@@ -15,9 +15,12 @@
 #include "engine/gr/grhandle.h"
 #include "engine/gr/grtypes.h"
 
-// visible, colors (ARGB): may be null, for all visible and white.
-HGrModel GrModelCreate(u32 count, const HGrGeoset * geosets, const HGrMaterial * materials,
-                       const bool * visible, const u32 * colors);
+// visible, colors (ARGB): null for all visible and white.
+HGrModel        GrModelCreate(u32 count, const HGrGeoset * geosets, const HGrMaterial * materials,
+                              const bool * visible = nullptr, const u32 * colors = nullptr);
+inline HGrModel GrModelCreate(HGrGeoset geoset, HGrMaterial material) {
+    return GrModelCreate(1, &geoset, &material);
+}
 
 // Many small sets become one, each put in its place: one draw in place of many.
 struct GrModelPart {

@@ -32,6 +32,18 @@ void GrTransformPop(u32 transform, u32 popCount = 1);
 void GrTransformPopPush(u32 transform, u32 popCount = 1);  // back to that push, which stays
 
 void GrTransformIdentity(u32 transform);
+
+// While it lives, these stacks stand at an identity of their own.
+template <GrTransform... STACKS>
+class GrTransformScope {
+public:
+    GrTransformScope() { ((GrTransformPush(STACKS), GrTransformIdentity(STACKS)), ...); }
+    ~GrTransformScope() { (GrTransformPop(STACKS), ...); }
+    GrTransformScope(const GrTransformScope &) = delete;
+    GrTransformScope & operator=(const GrTransformScope &) = delete;
+};
+using GrSceneScope = GrTransformScope<GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL>;
+
 void GrTransformLoad(u32 transform, const GrMatrix & matrix);      // not for the camera
 void GrTransformMultiply(u32 transform, const f32 (&rows)[3][4]);  // on the camera and the view: rigid
 void GrTransformTranslate(u32 transform, const Coord3f & offset);

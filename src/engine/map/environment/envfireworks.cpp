@@ -52,7 +52,7 @@ EnvFireworks::EnvFireworks(const MapFireworks & show)
                                         kind == KIND_SMOKE ? SMOKE_SORT : SPARK_SORT);
         geosets[kind] = m_sets[kind].Get(), materials[kind] = owners[kind];
     }
-    m_model = GrModelCreate(KINDS, geosets, materials, nullptr, nullptr);
+    m_model = GrModelCreate(KINDS, geosets, materials);
     EnvPlace(m_model, {});
     if (show.sound) m_sound = SndPlay(show.sound, SND_TYPE_EFFECT);
 }
@@ -62,12 +62,6 @@ EnvFireworks::~EnvFireworks() {
     if (!m_sound) return;
     SndSoundStop(m_sound, FADE);
     HandleClose(m_sound);
-}
-
-u32 EnvFireworks::SparkCount() const {
-    u32 count = 0;
-    for (const auto & sparks : m_sparks) count += sparks.Count();
-    return count;
 }
 
 // --- Shells -----------------------------------------------------------------------------------------

@@ -11,8 +11,6 @@ public:
     ~EnvFireworks();
     void Update(f32 seconds, const Coord3f & view);
     void Render(TArray<HGrModel> * models) { models->Add(m_model); }
-    u32  SparkCount() const;
-    u32  ShellCount() const { return m_shells.Count(); }
 
 private:
     enum Kind : u32 {  // each has a texture of its own

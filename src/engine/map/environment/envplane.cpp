@@ -10,6 +10,7 @@
 #include "engine/map/environment/envshape.h"
 #include "engine/map/terrain/terrain.h"
 #include <bit>
+#include <vector>
 
 constexpr f32 RADIUS = 28072, SIZE = 2 * RADIUS;
 
@@ -65,31 +66,14 @@ void EnvPlane::AddGround(const TerrainRecord * terrain, const EnvSettings & sett
 
 // The clouds thin out by the disc's rim, by the ground, then by the model's alpha. ground: may be null.
 static HGrMaterial CreateMaterial(HGrTexture clouds, HGrTexture ground) {
-    struct Stage {
-        u32        args;
-        HGrTexture texture;
-        u32        colorOp, alphaOp, flags;
-        i32        transform;
-    };
-    constexpr u32 TEXTURE = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA;
-    constexpr u32 CLAMP = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V | GR_TEXFLAG_TRANSFORM;
-    const Stage   all[] = {{TEXTURE | GR_STAGE_VERTEX_ALPHA, clouds, GR_TEXOP_MODULATE, GR_TEXOP_MODULATE,
-                            GR_TEXFLAG_TRANSFORM, 0},
-                           {TEXTURE, ground, GR_TEXOP_KEEP, GR_TEXOP_MODULATE, CLAMP, 1},
-                           {GR_STAGE_CONSTANT_ALPHA, nullptr, GR_TEXOP_KEEP, GR_TEXOP_MODULATE, 0, -1}};
-    u32           args[3], colorOps[3], alphaOps[3], flags[3], count = 0;
-    HGrTexture    textures[3];
-    i32           sets[3] = {}, transforms[3];
-    for (const Stage & stage : all) {
-        if (&stage == &all[1] && !ground) continue;
-        args[count] = stage.args, textures[count] = stage.texture;
-        colorOps[count] = stage.colorOp, alphaOps[count] = stage.alphaOp;
-        flags[count] = stage.flags, transforms[count++] = stage.transform;
-    }
-    constexpr u32          BLEND = GR_TEXOP_BLEND_ALPHA, SORT = 8;
-    const GrMaterialPasses passes = {1,        &BLEND,   &count, count, args,      textures,
-                                     colorOps, alphaOps, flags,  sets,  transforms};
-    return GrMaterialCreateMultipass(passes, GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_DISABLE_CULLING, SORT);
+    constexpr u32                TEXTURE = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA;
+    constexpr u32                CLAMP = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V | GR_TEXFLAG_TRANSFORM;
+    constexpr u32                FLAGS = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_DISABLE_CULLING, SORT = 8;
+    std::vector<GrMaterialStage> stages = {{TEXTURE | GR_STAGE_VERTEX_ALPHA, clouds, GR_TEXOP_MODULATE,
+                                            GR_TEXOP_MODULATE, GR_TEXFLAG_TRANSFORM}};
+    if (ground) stages.push_back({TEXTURE, ground, GR_TEXOP_KEEP, GR_TEXOP_MODULATE, CLAMP, 0, 1});
+    stages.push_back({GR_STAGE_CONSTANT_ALPHA, nullptr, GR_TEXOP_KEEP, GR_TEXOP_MODULATE});
+    return GrMaterialCreateStages(stages, GR_TEXOP_BLEND_ALPHA, FLAGS, SORT);
 }
 
 void EnvPlane::ChooseMaterials() {
@@ -105,9 +89,7 @@ void EnvPlane::ChooseMaterials() {
         const TextureOwner  clouds = GrTextureCreateFromFile(settings->planeTexture, 0);
         const MaterialOwner material = CreateMaterial(clouds, ground);
         if (!material) continue;
-        const HGrGeoset   geosets[] = {m_disc};
-        const HGrMaterial materials[] = {material};
-        m_models[i] = GrModelCreate(1, geosets, materials, nullptr, nullptr);
+        m_models[i] = GrModelCreate(m_disc, material);
         GrModelSetRenderGroup(m_models[i], RENDER_GROUP);
     }
 }
@@ -125,11 +107,9 @@ void EnvPlane::Update(f32 seconds, const Coord3f & wind) {
 }
 
 static void SetTexture(HGrModel model, u32 index, const Coord2f & scale, const Coord2f & offset) {
-    GrTransformPush(GR_TRANSFORM_TEXTURE);
-    GrTransformIdentity(GR_TRANSFORM_TEXTURE);
+    const GrTransformScope<GR_TRANSFORM_TEXTURE> scope;
     GrTransformScaleTranslate(GR_TRANSFORM_TEXTURE, {scale.x, scale.y, 0}, {offset.x, offset.y, 0});
     GrModelSetTexTransform(model, index);
-    GrTransformPop(GR_TRANSFORM_TEXTURE);
 }
 
 void EnvPlane::Render(const Rect2f & mapRect, const Coord3f & eye, TArray<HGrModel> * models) {

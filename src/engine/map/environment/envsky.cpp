@@ -61,9 +61,7 @@ void EnvSky::Build() {
     const GeosetOwner   dome = CreateDome();
     const MaterialOwner none = GrMaterialCreateSolid(0);
     for (ModelOwner & each : m_domes) {
-        const HGrGeoset   geosets[] = {dome};
-        const HGrMaterial materials[] = {none};
-        each = GrModelCreate(1, geosets, materials, nullptr, nullptr);
+        each = GrModelCreate(dome, none);
         GrModelSetRenderGroup(each, RENDER_GROUP);
     }
 }
@@ -125,13 +123,10 @@ void EnvSky::BuildSun(const EnvSettings & settings, const Coord3f & sun) {
     static constexpr u16 INDICES[] = {0, 1, 2, 2, 1, 3};
     const GeosetOwner    disc = GrGeosetCreate({4, ENV_VERTEX, corners, ArrayLength(INDICES), INDICES}, 0);
     const TextureOwner   texture = GrTextureCreateFromFile(m_sunTexture, 0);
-    constexpr u32    OP = GR_TEXOP_BLEND_ALPHA, CLAMPED = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V, SORT = 4;
-    const HGrTexture textures[] = {texture};
-    const MaterialOwner material =
-        GrMaterialCreate(1, textures, &OP, &CLAMPED, nullptr, nullptr, SKY_FLAGS, SORT);
-    const HGrGeoset   geosets[] = {disc};
-    const HGrMaterial materials[] = {material};
-    m_sun = GrModelCreate(1, geosets, materials, nullptr, nullptr);
+    constexpr u32        SORT = 4;
+    const MaterialOwner  material = GrMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA,
+                                                     GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V, SKY_FLAGS, SORT);
+    m_sun = GrModelCreate(disc, material);
     GrModelSetRenderGroup(m_sun, RENDER_GROUP);
 }
 

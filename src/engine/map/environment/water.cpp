@@ -111,9 +111,7 @@ static void CreateModel(MapWater * water) {
             ArrayLength(TRANSFORMS), TRANSFORMS, GR_MATERIAL_DISABLE_CULLING);
     }
     const GeosetOwner disc = WaterCreateDisc(water->look.farDistance);
-    const HGrGeoset   geosets[] = {disc};
-    const HGrMaterial materials[] = {water->materials[water->shown]};
-    water->model = GrModelCreate(1, geosets, materials, nullptr, nullptr);
+    water->model = GrModelCreate(disc, water->materials[water->shown]);
     GrModelSetRenderGroup(water->model, RENDER_GROUP);
 }
 

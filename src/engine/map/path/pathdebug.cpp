@@ -73,8 +73,7 @@ void PathToggleDebugModel(PathState * path, u32 color) {
     const HGrMaterial   material = GrMaterialCreateSolid(color, GR_MATERIAL_DISABLE_CULLING);
     TArray<HGrMaterial> materials;
     for (u32 i = 0; i < walls.geosets.Count(); ++i) materials.Add(material);
-    path->debugModel =
-        GrModelCreate(walls.geosets.Count(), walls.geosets.Data(), materials.Data(), nullptr, nullptr);
+    path->debugModel = GrModelCreate(walls.geosets.Count(), walls.geosets.Data(), materials.Data());
     HandleClose(material);
     for (const HGrGeoset each : walls.geosets) HandleClose(each);
     GrModelResetTransform(path->debugModel, 0);

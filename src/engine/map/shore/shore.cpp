@@ -99,22 +99,20 @@ static void FindDims(ShoreChain * chain) {
 
 static HGrMaterial CreateMaterial(const ShoreChain & chain, u32 place) {
     constexpr u32 OP = GR_TEXOP_BLEND_ALPHA, SORT = 6;
-    constexpr u32 FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_ALPHA | GR_TEXFLAG_CLAMP_V |
-                          GR_TEXFLAG_TRANSFORM | GR_TEXFLAG_ANISOTROPIC;
+    constexpr u32 FLAGS = GR_TEXFLAG_CLAMP_V | GR_TEXFLAG_TRANSFORM | GR_TEXFLAG_ANISOTROPIC;
+    const i32     transform = static_cast<i32>(place);
+
     const TextureOwner texture = GrTextureCreateFromFile(chain.texture.path, 0);
-    const HGrTexture   textures[] = {texture, nullptr};
-    const i32          sets[] = {0, 0}, transforms[] = {static_cast<i32>(place), -1};
     // The vertices' alpha first, then the colour of the light with the wave's own alpha.
-    constexpr u32          BLEND = GR_TEXOP_BLEND_ALPHA, STAGES = 2;
-    constexpr u32          ARGS[] = {GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA | GR_STAGE_VERTEX_ALPHA,
-                                     GR_STAGE_CONSTANT_COLOR | GR_STAGE_CONSTANT_ALPHA};
-    constexpr u32          MODULATE[] = {GR_TEXOP_MODULATE, GR_TEXOP_MODULATE};
-    constexpr u32          TEXFLAGS[] = {FLAGS & ~(GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_ALPHA), 0};
-    const GrMaterialPasses passes = {1,        &BLEND,   &STAGES,  STAGES, ARGS,      textures,
-                                     MODULATE, MODULATE, TEXFLAGS, sets,   transforms};
-    MaterialOwner          material = GrMaterialCreateMultipass(passes, GR_MATERIAL_NO_DEPTH_WRITE, SORT);
+    const GrMaterialStage stages[] = {
+        {GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA | GR_STAGE_VERTEX_ALPHA, texture, GR_TEXOP_MODULATE,
+         GR_TEXOP_MODULATE, FLAGS, 0, transform},
+        {GR_STAGE_CONSTANT_COLOR | GR_STAGE_CONSTANT_ALPHA, nullptr, GR_TEXOP_MODULATE, GR_TEXOP_MODULATE}};
+    MaterialOwner material = GrMaterialCreateStages(stages, OP, GR_MATERIAL_NO_DEPTH_WRITE, SORT);
     if (material && GrDeviceValidateMaterial(nullptr, material)) return material.Take();
-    return GrMaterialCreate(1, textures, &OP, &FLAGS, nullptr, transforms, GR_MATERIAL_NO_DEPTH_WRITE, SORT);
+    const HGrTexture textures[] = {texture};
+    constexpr u32    PLAIN = FLAGS | GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_ALPHA;
+    return GrMaterialCreate(1, textures, &OP, &PLAIN, nullptr, &transform, GR_MATERIAL_NO_DEPTH_WRITE, SORT);
 }
 
 static void BuildCell(ShoreLayer * shore, ShoreCell * cell) {
@@ -144,7 +142,7 @@ static void BuildCell(ShoreLayer * shore, ShoreCell * cell) {
     TArray<HGrGeoset>   shapes;
     TArray<HGrMaterial> surfaces;
     for (u32 i = 0; i < count; ++i) shapes.Add(geosets[i]), surfaces.Add(materials[i]);
-    cell->waves[0] = GrModelCreate(count, shapes.Data(), surfaces.Data(), nullptr, nullptr);
+    cell->waves[0] = GrModelCreate(count, shapes.Data(), surfaces.Data());
     cell->waves[1] = GrModelClone(cell->waves[0]);
 }
 

@@ -127,7 +127,7 @@ HGrModel TrnCreateBands(const TerrainRecord & terrain, Coord2u chunk) {
     const HGrGeoset   geosets[] = {CreateBandGeoset(edges), rim.IsEmpty() ? nullptr : CreateBandGeoset(rim)};
     const HGrMaterial materials[] = {GrMaterialCreateSolid(EDGE_COLOR, GR_MATERIAL_DISABLE_CULLING),
                                      GrMaterialCreateSolid(RIM_COLOR, GR_MATERIAL_DISABLE_CULLING)};
-    const HGrModel    model = GrModelCreate(count, geosets, materials, nullptr, nullptr);
+    const HGrModel    model = GrModelCreate(count, geosets, materials);
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     GrModelSetTransform(model, 0);
     for (u32 i = 0; i < 2; ++i) {

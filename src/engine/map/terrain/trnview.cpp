@@ -304,7 +304,7 @@ bool TrnView::Install() {
         if (TakeOver(&chunk->light, &chunk->nextLight)) chunk->lightLevel = chunk->nextLightLevel;
         if (!hasGeoset && !hasMaterial) continue;
         HandleCloseSafe(chunk->model);
-        chunk->model = GrModelCreate(1, &chunk->geoset, &chunk->material, nullptr, nullptr);
+        chunk->model = GrModelCreate(chunk->geoset, chunk->material);
         GrTransformIdentity(GR_TRANSFORM_MODEL);
         GrModelSetTransform(chunk->model, 0);
         GrModelSetRenderGroup(chunk->model, RENDER_GROUP);

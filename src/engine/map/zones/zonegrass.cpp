@@ -158,10 +158,7 @@ void ZoneGrass::Grow(Square * square, ZoneField * field) {
     const HandleOwner<HGrMaterial> material = MakeMaterial(m_atlas, noShadow);
     square->model = GrModelCreateCombined(parts.Count(), parts.Data(), material, SETS);
     if (!square->model) return;
-    GrTransformPush(GR_TRANSFORM_MODEL);
-    GrTransformIdentity(GR_TRANSFORM_MODEL);
-    GrModelSetTransform(square->model, 0);
-    GrTransformPop(GR_TRANSFORM_MODEL);
+    GrModelResetTransform(square->model, 0);
     GrModelSetRenderGroup(square->model, MODEL_CATEGORY_ZONE);
 }
 

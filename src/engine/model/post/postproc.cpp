@@ -194,14 +194,9 @@ HGrModel CPostChain::CreateQuad(const GrBuiltinMaterial &         source,
     const HGrModel    quad = GrBuildQuad({-GR_NEAR_DEPTH, -GR_NEAR_DEPTH, GR_NEAR_DEPTH, GR_NEAR_DEPTH},
                                          GR_NEAR_DEPTH, GR_BUILD_UV_COVER, material);
     HandleClose(material);
-    for (const u32 transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL}) {
-        GrTransformPush(transform);
-        GrTransformIdentity(transform);
-    }
+    const GrSceneScope scope;
     GrModelSetTransform(quad, 0);
     GrModelCaptureTransform(quad);
-    for (const u32 transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL})
-        GrTransformPop(transform);
     return quad;
 }
 

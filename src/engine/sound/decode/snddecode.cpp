@@ -58,7 +58,6 @@ public:
         u32  room = MP3_MAX_FRAME_BYTES;
         return Mp3Decode(&m_stream, &end, &room) == MP3_DECODED ? static_cast<u32>(end - dest) : 0;
     }
-    u32         FileBytes() const { return m_bytes; }
     const Amp & GetAmp() const { return m_amp; }
 
 private:

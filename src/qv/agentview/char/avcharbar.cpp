@@ -31,12 +31,10 @@ static HGrMaterial MakeMaterial(u32 fileId) {
     FileIdToPath(fileId, path);
     const HandleOwner<HGrTexture> texture =
         GrTextureCreateFromFile(path, GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
-    const HGrTexture textures[] = {texture};
-    const u32        op = GR_TEXOP_BLEND_ALPHA, flags = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR |
-                                                 GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
-    return GrMaterialCreate(1, textures, &op, &flags, nullptr, nullptr,
-                            GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_NO_FOG,
-                            GR_SORT_DEFAULT);
+    return GrMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA,
+                            GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CLAMP_U |
+                                GR_TEXFLAG_CLAMP_V,
+                            GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_NO_FOG);
 }
 
 static void WriteQuads(HGrDynaset set, u32 count,
@@ -61,11 +59,9 @@ void AvCharBarStartup() {
                                              {{0, HALF, -HALF}, {1, 1}}};
     const HandleOwner<HGrMaterial> material = MakeMaterial(FILE_POINTER);
     const HandleOwner<HGrDynaset>  set = GrDynasetCreate(FVF, 0);
-    const HGrGeoset                geoset = set;
-    const HGrMaterial              materials[] = {material};
     WriteQuads(set, 1, QUAD);
     s_barMaterial = MakeMaterial(FILE_BAR);
-    s_pointer = GrModelCreate(1, &geoset, materials, nullptr, nullptr);
+    s_pointer = GrModelCreate(set, material);
     s_bob = 0;
 }
 
@@ -90,8 +86,7 @@ CAvCharBar::~CAvCharBar() {
 void CAvCharBar::Create(u32 color) {
     if (!s_barMaterial) return;
     m_set = GrDynasetCreate(FVF, 0);
-    const HGrGeoset geoset = m_set;
-    m_bar = GrModelCreate(1, &geoset, &s_barMaterial, nullptr, nullptr);
+    m_bar = GrModelCreate(m_set, s_barMaterial);
     m_pointer = GrModelClone(s_pointer);
     Fill();
     SetColor(color);
@@ -140,12 +135,10 @@ void CAvCharBar::Fill() {
 static void Place(HGrModel model, const Coord3f & at, f32 scale) {
     const Coord2f & ahead = AvGetCameraDir2d();
     const f32 rows[3][4] = {{-ahead.x, ahead.y, 0, at.x}, {-ahead.y, -ahead.x, 0, at.y}, {0, 0, -1, at.z}};
-    GrTransformPush(GR_TRANSFORM_MODEL);
-    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    const GrTransformScope<GR_TRANSFORM_MODEL> scope;
     GrTransformMultiply(GR_TRANSFORM_MODEL, rows);
     GrTransformScaleUniform(GR_TRANSFORM_MODEL, scale);
     GrModelSetTransform(model, 0);
-    GrTransformPop(GR_TRANSFORM_MODEL);
 }
 
 void CAvCharBar::Draw(const Coord3f & head, bool isSelected, bool isTarget, TArray<HGrModel> * shapes) {

@@ -138,7 +138,6 @@ public:
     bool               IsDead() const { return m_isDead; }
     bool               IsOfParty() const { return m_isKept; }
     bool               IsGlowing() const { return m_isGlowing; }
-    bool               IsFocus() const { return m_isFocus; }
     void               SetFocus(bool isOn) { m_isFocus = isOn; }
     void               FadeTo(f32 opacity, u32 ms);
     void               UpdateParty();

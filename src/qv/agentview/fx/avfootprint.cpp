@@ -66,8 +66,8 @@ static HGrMaterial MakeMaterial(bool isLit) {
     const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(path, GR_TEXTURE_NO_DETAIL_REDUCTION);
     const HGrTexture              textures[] = {texture};
     if (isLit) return GrMaterialCreateBuiltin(g_material_footprint, 1, textures, GR_MATERIAL_NO_DEPTH_WRITE);
-    const u32 op = GR_TEXOP_MODULATE_2X, flags = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
-    return GrMaterialCreate(1, textures, &op, &flags, nullptr, nullptr, GR_MATERIAL_NO_DEPTH_WRITE, SORT);
+    return GrMaterialCreate(texture, GR_TEXOP_MODULATE_2X, GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V,
+                            GR_MATERIAL_NO_DEPTH_WRITE, SORT);
 }
 
 void AvFootprintInit() {
@@ -182,13 +182,9 @@ static Cell * Make(i32 x, i32 y) {
     constexpr u32 RENDER_GROUP = 2;
     if (s_cellCount == MOST_CELLS) Remove(s_cells.Head());
     ++s_cellCount;
-    auto *          cell = new Cell{.x = x, .y = y, .set = GrDynasetCreate(FVF, 0)};
-    const HGrGeoset geoset = cell->set;
-    cell->drawn = GrModelCreate(1, &geoset, &s_material, nullptr, nullptr);
-    GrTransformPush(GR_TRANSFORM_MODEL);
-    GrTransformIdentity(GR_TRANSFORM_MODEL);
-    GrModelSetTransform(cell->drawn, 0);
-    GrTransformPop(GR_TRANSFORM_MODEL);
+    auto * cell = new Cell{.x = x, .y = y, .set = GrDynasetCreate(FVF, 0)};
+    cell->drawn = GrModelCreate(cell->set, s_material);
+    GrModelResetTransform(cell->drawn, 0);
     GrModelSetRenderGroup(cell->drawn, RENDER_GROUP);
     s_cells.LinkTail(cell);
     return cell;

@@ -99,18 +99,12 @@ static void MakePool() {
     GrDevicePreloadTextures(nullptr, count, s_pool.textures.Data());
     GrDevicePreloadTextures(nullptr, 1, &s_pool.target);
 
-    const u32                      op = GR_TEXOP_LOAD;
-    const HandleOwner<HGrMaterial> material = GrMaterialCreate(1, &s_pool.target, &op, nullptr, nullptr,
-                                                               nullptr, GR_MATERIAL_NO_FOG, GR_SORT_DEFAULT);
-    for (const u32 transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL}) {
-        GrTransformPush(transform);
-        GrTransformIdentity(transform);
-    }
+    const HandleOwner<HGrMaterial> material =
+        GrMaterialCreate(s_pool.target, GR_TEXOP_LOAD, 0, GR_MATERIAL_NO_FOG);
+    const GrSceneScope scope;
     s_pool.copy = GrBuildQuad({-CORNER, -CORNER, CORNER, CORNER}, CORNER, GR_BUILD_UV_COVER, material);
     GrModelSetTransform(s_pool.copy, 0);
     GrModelCaptureTransform(s_pool.copy);
-    for (const u32 transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL})
-        GrTransformPop(transform);
 }
 
 static void FreePool() {

@@ -80,31 +80,20 @@ void AvSoundPlayGear(u32 foot, u32 materials, const Coord3f & position, bool isF
 
 // --- Blows --------------------------------------------------------------------------------------------
 
-constexpr u32 WEAPONS = 7, MATERIALS = 10;
-
-static constexpr u32 HIT_FILES[WEAPONS][MATERIALS] = {
-    {79815, 87269, 79822, 79828, 175198, 89729, 79839, 79840, 175204, 79839},
-    {78310, 111855, 78332, 78343, 175210, 111855, 78354, 78522, 175214, 78354},
-    {78959, 78970, 78981, 78986, 175220, 111856, 79008, 79019, 175221, 79008},
-    {175238, 175249, 175260, 175271, 175272, 175283, 175294, 175300, 175311, 175294},
-    {205556, 205567, 205578, 205589, 205590, 205601, 205612, 205623, 205634, 205612},
-    {205645, 205656, 205667, 205678, 205679, 205690, 205701, 205712, 205723, 205701},
-    {80405, 79041, 79050, 79504, 175316, 111857, 79085, 79096, 175320, 79085}};
-
 static u32 OneMaterial(u32 materials) {  // any of them, by its number
     if (!VERIFY(materials)) materials = AV_SOUND_PLAIN;
     for (u32 skipped = RandomUnsigned() % static_cast<u32>(std::popcount(materials)); skipped; --skipped)
         materials &= materials - 1;
-    return std::min(static_cast<u32>(std::countr_zero(materials)), MATERIALS - 1);
+    return std::min(static_cast<u32>(std::countr_zero(materials)), AV_HIT_MATERIALS - 1);
 }
 
 static u32 HitFile(HModel attacker, u32 hitClass, u32 material) {
     // Of those who fight without a weapon
-    static constexpr u32 KEYS[MATERIALS][2] = {{0x301369CE, 0x314AC299}, {0x34BCBF43, 0x33D97C67},
-                                               {0x3002959E, 0x314AC299}, {0x32F8E42D, 0x4C0EC2AB},
-                                               {0x3732DB6D, 0x32F8E42D}, {0x33D97C67, 0x34BCBF43},
-                                               {0x4C0EC2AB, 0x32F8E42D}, {0x314AC299, 0x301369CE},
-                                               {0x300F55E9, 0x314AC299}, {0x4C0EC2AB, 0x32F8E42D}};
+    static constexpr u32 KEYS[AV_HIT_MATERIALS][2] = {{0x301369CE, 0x314AC299}, {0x34BCBF43, 0x33D97C67},
+                                                      {0x3002959E, 0x314AC299}, {0x32F8E42D, 0x4C0EC2AB},
+                                                      {0x3732DB6D, 0x32F8E42D}, {0x33D97C67, 0x34BCBF43},
+                                                      {0x4C0EC2AB, 0x32F8E42D}, {0x314AC299, 0x301369CE},
+                                                      {0x300F55E9, 0x314AC299}, {0x4C0EC2AB, 0x32F8E42D}};
     // Of kinds of damage that sound alike on everything
     static constexpr u32 OTHERS[] = {111858, 107746, 111859, 107738, 111861, 107742, 111860};
     constexpr u32        LIKE_FISTS = 3;
@@ -113,8 +102,8 @@ static u32 HitFile(HModel attacker, u32 hitClass, u32 material) {
             if (const u32 file = AvSoundPickFile(attacker, key)) return file;
         hitClass = LIKE_FISTS;
     }
-    if (hitClass <= WEAPONS) return HIT_FILES[hitClass - 1][material];
-    const u32 other = hitClass - WEAPONS - 1;
+    if (hitClass <= AV_HIT_WEAPONS) return AV_HIT_SOUNDS[hitClass - 1][material];
+    const u32 other = hitClass - AV_HIT_WEAPONS - 1;
     return other < ArrayLength(OTHERS) ? OTHERS[other] : 0;
 }
 
@@ -142,9 +131,9 @@ void AvSoundInit() { s_blows = {}; }
 
 void AvSoundPlayHit(HModel attacker, const AvHitSound & hit, const Coord3f & position, f32 distanceScale,
                     bool isFocus) {
-    static constexpr u32 CROWDS[WEAPONS + 1] = {0, 0, 78952, 78953, 175227, 205545, 0, 35027};
+    static constexpr u32 CROWDS[AV_HIT_WEAPONS + 1] = {0, 0, 78952, 78953, 175227, 205545, 0, 35027};
     constexpr u32        MANY = 16, SELDOM = 6, VAR_HEAVY = 0xD2064289, VAR_FATAL = 0xD204D98E;
-    if (s_blows.Count(AvTriggerClock()) >= MANY && hit.hitClass <= WEAPONS && CROWDS[hit.hitClass] &&
+    if (s_blows.Count(AvTriggerClock()) >= MANY && hit.hitClass <= AV_HIT_WEAPONS && CROWDS[hit.hitClass] &&
         RandomUnsigned() % SELDOM == 0)
         Play(CROWDS[hit.hitClass], position, distanceScale, false);
     PlayScript(HitFile(attacker, hit.hitClass, OneMaterial(hit.materials)), position, distanceScale, isFocus,

@@ -82,12 +82,9 @@ static HGrMaterial MakeMaterial(const ConstStreak & look) {
                                       GR_TEXTURE_FORCE_MIP_LEVELS);
     }
     GrTextureAdjustColor(texture, ConstColorGetDyeShift(look.hue, look.saturation, look.value));
-    const HGrTexture textures[] = {texture};
-    const u32        op = GR_TEXOP_BLEND_ALPHA, flags = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_ALPHA;
-    return GrMaterialCreate(1, textures, &op, &flags, nullptr, nullptr,
+    return GrMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_ALPHA,
                             GR_MATERIAL_NEEDS_TEXTURES | GR_MATERIAL_NO_DEPTH_WRITE |
-                                GR_MATERIAL_DISABLE_CULLING,
-                            GR_SORT_DEFAULT);
+                                GR_MATERIAL_DISABLE_CULLING);
 }
 
 CStreak::CStreak(const ConstStreak & look, HModel model, f32 seconds, const Edge & edge)
@@ -96,13 +93,8 @@ CStreak::CStreak(const ConstStreak & look, HModel model, f32 seconds, const Edge
       m_nodesPerSecond(static_cast<f32>(look.nodes) / seconds), m_previous(edge), m_current(edge) {
     constexpr u32                  RENDER_GROUP = 2;
     const HandleOwner<HGrMaterial> material = MakeMaterial(look);
-    const HGrGeoset                geoset = m_vertices;
-    const HGrMaterial              materials[] = {material};
-    m_drawn = GrModelCreate(1, &geoset, materials, nullptr, nullptr);
-    GrTransformPush(GR_TRANSFORM_MODEL);
-    GrTransformIdentity(GR_TRANSFORM_MODEL);
-    GrModelSetTransform(m_drawn, 0);
-    GrTransformPop(GR_TRANSFORM_MODEL);
+    m_drawn = GrModelCreate(m_vertices, material);
+    GrModelResetTransform(m_drawn, 0);
     GrModelSetRenderGroup(m_drawn, RENDER_GROUP);
 }
 

@@ -165,11 +165,7 @@ void CCode::OnCreate(const void * kind) {
             .SetMinSize({BTN_WIDTH, 0});
         m_layout.AddSpace(gap);
     }
-    m_layout.BeginRow(CTLLAYOUT_CENTRE, CTLLAYOUT_BOTTOM);
-    m_layout.AddFrame(CHILD_SEND, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({BTN_WIDTH, 0});
-    m_layout.AddSpace(gap);
-    m_layout.AddFrame(CHILD_CANCEL, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({BTN_WIDTH, 0});
-    m_layout.End();
+    m_layout.AddButtons({CHILD_SEND, CHILD_CANCEL}, BTN_WIDTH, gap, CTLLAYOUT_CENTRE, CTLLAYOUT_BOTTOM);
     m_layout.AddFrame(CHILD_PAGE, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
     m_layout.End();
 }

@@ -224,7 +224,7 @@ void CForm::FocusWhatIsMissing() {
 
 void ActFormProc(const FrameMsg & msg) { UiCtlInstanceProc<CForm>(msg); }
 void ActFormRead(FrameId form, ActCredentials * credentials) { FrameSend(form, CForm::Read{credentials}); }
-bool ActFormIsComplete(FrameId form) { return CtlAsk<CForm::IsCompleteNow>(form); }
+bool ActFormIsComplete(FrameId form) { return FrameAsk<CForm::IsCompleteNow>(form).value; }
 void ActFormForgetPassword(FrameId form) { FrameSend(form, CForm::ForgetPassword{}); }
 void ActFormFocus(FrameId form) { FrameSend(form, CForm::Focus{false}); }
 void ActFormFocusAccount(FrameId form) { FrameSend(form, CForm::Focus{true}); }

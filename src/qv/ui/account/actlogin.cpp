@@ -132,7 +132,7 @@ void CLogin::OnCreate(const void *) {
     if (!CreateChildren(children)) return;
     FrameSubclass(Login(), UiCtlDlgProc);
     FrameSetDepth(Child(CHILD_BAR), -1);
-    FrameSetMouseFlags(Child(CHILD_BAR), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Child(CHILD_BAR));
     if (PrefGetFlag(PREF_FLAG_AUTO_HIDE_UI)) UiCtlHideUiArm(Child(CHILD_HIDE_UI), true);
     FrameSubscribe<FrameMsgAppEvent>(Id());
     FrameSubscribe<FrameMsgLanguage>(Id());

@@ -71,9 +71,7 @@ struct Announcement {
 
 class CEntry final : public UiCtlInstance {
 public:
-    static void OnClass(FrameMsgClassQuery & query) {
-        *query.styles |= FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-    }
+    static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
 private:
     enum ChildCode : u32 {
@@ -113,10 +111,7 @@ private:
         FrameShow(Child(CHILD_BODY), isOpen);
         Refresh();
     }
-    void Refresh() {
-        FrameRecalcSize(Id());
-        FrameInvalidateLayout(Id());
-    }
+    void Refresh() { FrameRelayout(Id()); }
     void OpenPage(const FrameNotifyMsg & link) {
         const std::u16string address =
             CtlTextMlGetLinkParamText(Child(CHILD_BODY), static_cast<u32>(link.param1));

@@ -63,7 +63,7 @@ void CCharInfo::OnCreate(const void * createParam) {
                              CHILD_LEVEL, CHILD_LOCATION,    CHILD_UNKNOWN};
     m_layout.BeginColumn().SetMargins({AIR, AIR, AIR, AIR});
     for (const u32 code : ORDER) {
-        FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT, code, CtlTextProc);
+        FrameCreate(Id(), FRAME_STYLE_SIZED, code, CtlTextProc);
         m_layout.AddFrame(code, CTLLAYOUT_LEFT, CTLLAYOUT_TOP)
             .SetExactSize({WIDTH, 0})
             .SetMargins({0, 0, 0, FrameGetFontHeight(Id()) / 4});
@@ -117,7 +117,5 @@ void CCharInfo::ShowSummary() {
 void UiCharInfoProc(const FrameMsg & msg) { UiCtlInstanceProc<CCharInfo>(msg); }
 void UiCharInfoSetName(FrameId info, const char16_t * name) { FrameSend(info, SetName{name}); }
 bool UiCharInfoGetSummary(FrameId info, CharSummary * summary) {
-    GetSummary get = {summary};
-    FrameSend(info, get);
-    return get.isValid;
+    return FrameAsk(info, GetSummary{summary}).isValid;
 }

@@ -30,13 +30,10 @@ constexpr KindLook LOOKS[KINDS] = {{PREGAME_CARD_PVE, TextId{380}, TextId{384}},
 
 HGrMaterial MaterialOf(const SkinArt & art, bool isAvailable) {
     constexpr GrColorAdjustment   PALE = {.saturation = 0.3f, .value = 0.8f};
-    constexpr u32                 OP = GR_TEXOP_LOAD;
     const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(
         UiArtFile(art.file), GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);
     if (!isAvailable) GrTextureAdjustColor(texture, PALE);
-    const HGrTexture textures[] = {texture};
-    return GrMaterialCreate(1, textures, &OP, nullptr, nullptr, nullptr, FRAME_MATERIAL_FLAGS,
-                            GR_SORT_DEFAULT);
+    return FrameMaterialCreate(texture, GR_TEXOP_LOAD, 0);
 }
 
 class CKind final : public UiCtlInstance {
@@ -87,7 +84,7 @@ void CKind::OnCreate(const void *) {
                    {CHILD_WHY + KIND_PVE, u"TxtPvmRestrict", CtlTextProc, LOOKS[KIND_PVE].why, CTLTEXT_STYLE_CENTRE},
                    {CHILD_WHY + KIND_PVP, u"TxtPvpRestrict", CtlTextProc, LOOKS[KIND_PVP].why, CTLTEXT_STYLE_CENTRE},
     };
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     CreateChildren(CHILDREN, u"CharCreate-PvpPvm");
     const FrameId cards = Child(CHILD_CARDS);
     FrameSetDepth(cards, -1);

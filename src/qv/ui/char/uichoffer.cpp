@@ -190,8 +190,7 @@ void COffer::OnFlags(const SetFlags & set) {
     CtlTextSetCodedText(Child(CHILD_LINE), text(m_look->line));
     FrameShow(Child(CHILD_BUY), true);
     FrameContentClear(Id());
-    FrameRecalcSize(Id());
-    FrameInvalidateLayout(Id());
+    FrameRelayout(Id());
 }
 
 }  // namespace

@@ -16,9 +16,7 @@ bool UiCharPortraitsPossible() {
 
 // The texture covers what lies below: its alpha says nothing.
 HGrMaterial UiCharPortraitMaterial(HGrTexture texture) {
-    constexpr u32 OP = GR_TEXOP_LOAD, FLAGS = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
-    return GrMaterialCreate(1, &texture, &OP, &FLAGS, nullptr, nullptr, FRAME_MATERIAL_FLAGS,
-                            GR_SORT_DEFAULT);
+    return FrameMaterialCreate(texture, GR_TEXOP_LOAD, GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V);
 }
 
 HGrMaterial UiCharPortraitLoad(u32 file) {

@@ -23,8 +23,6 @@ u32 UiCharGetRenamesLeft() {
 
 namespace {
 
-constexpr u32 PART = FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_RELAYOUT_PARENT;
-
 // --- what both do ---------------------------------------------------------------------------------------
 
 class CRename : public UiCtlLaidOut {
@@ -88,8 +86,8 @@ void CRename::OnCreate(const void * createParam) {
     if (!VERIFY(createParam)) return;
     StrCopy(m_names.oldName, static_cast<const char16_t *>(createParam), CHARACTER_NAME_CHARS);
     CreateTexts();
-    FrameCreate(Id(), PART, CHILD_NEW_NAME, UiNameCreatorProc, &KIND, u"NewName");
-    constexpr u32 BTN = PART | CTLBTN_STYLE_PLAIN;
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NEW_NAME, UiNameCreatorProc, &KIND, u"NewName");
+    constexpr u32 BTN = FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN;
     FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TEXT_CANCEL),
                 u"BtnCancel");
     FrameCreate(Id(), BTN | CTLBTN_STYLE_DEFAULT, CHILD_RENAME, UiCtlBtnProc, TextEncode(TEXT_RENAME),
@@ -98,11 +96,7 @@ void CRename::OnCreate(const void * createParam) {
     m_layout.BeginColumn().SetMargins({AIR, AIR, AIR, AIR});
     Describe();
     m_layout.AddFrame(CHILD_NEW_NAME, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);
-    m_layout.BeginRow(CTLLAYOUT_RIGHT, CTLLAYOUT_TOP);
-    m_layout.AddFrame(CHILD_RENAME, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMinSize({BTN_WIDTH, 0});
-    m_layout.AddSpace(GAP);
-    m_layout.AddFrame(CHILD_CANCEL, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMinSize({BTN_WIDTH, 0});
-    m_layout.End();
+    m_layout.AddButtons({CHILD_RENAME, CHILD_CANCEL}, BTN_WIDTH, GAP, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP);
     m_layout.End();
 
     When(CHILD_CANCEL, &CRename::OnCancel);
@@ -164,7 +158,7 @@ void CRename::Finish() {
 class CForcedRename final : public CRename {
     void CreateTexts() override {
         constexpr TextId TEXT_MUST{446};
-        FrameCreate(Id(), PART, CHILD_TEXT, CtlTextProc,
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextProc,
                     TextEncode(TEXT_MUST, {{TEXT_STR1, m_names.oldName}}));
     }
     void Describe() override {
@@ -195,7 +189,7 @@ private:
     static inline UiArtList s_marks{SKIN_MARK};
 
     void OnCreate(const void *) override {
-        FrameCreate(Id(), PART | CTLTEXT_STYLE_MIDDLE, CHILD_TEXT, CtlTextProc);
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_MIDDLE, CHILD_TEXT, CtlTextProc);
         Handle<Set>(&CCondition::OnSet);
     }
     void OnSet(const Set & set) {
@@ -238,14 +232,14 @@ void CPaidRename::CreateTexts() {
     constexpr TextId TEXT_ABOUT{87530}, TEXT_PRESENT{87531}, TEXT_NEW{87532}, TEXT_LEFT{87734},
         TEXT_NONE_LEFT{87733};
     const u32 left = UiCharGetRenamesLeft();
-    FrameCreate(Id(), PART, CHILD_TEXT, CtlTextProc,
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextProc,
                 TextEncode(TEXT_ABOUT, {{TEXT_STR1, m_names.oldName}, {TEXT_NUM1, left}}));
-    FrameCreate(Id(), PART, CHILD_LEFT, UiCtlInstanceProc<CCondition>);
-    FrameCreate(Id(), PART, CHILD_PRESENT_TEXT, CtlTextProc, TextEncode(TEXT_PRESENT));
-    FrameCreate(Id(), PART | CTL_EDIT_STYLE_ENABLE_IME, CHILD_PRESENT_NAME, UiCtlEditProc, nullptr,
-                u"PresentName");
-    FrameCreate(Id(), PART, CHILD_MATCH, UiCtlInstanceProc<CCondition>);
-    FrameCreate(Id(), PART, CHILD_NEW_TEXT, CtlTextProc, TextEncode(TEXT_NEW));
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LEFT, UiCtlInstanceProc<CCondition>);
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PRESENT_TEXT, CtlTextProc, TextEncode(TEXT_PRESENT));
+    FrameCreate(Id(), FRAME_STYLE_SIZED | CTL_EDIT_STYLE_ENABLE_IME, CHILD_PRESENT_NAME, UiCtlEditProc,
+                nullptr, u"PresentName");
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_MATCH, UiCtlInstanceProc<CCondition>);
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NEW_TEXT, CtlTextProc, TextEncode(TEXT_NEW));
     CtlEditSetMaxChars(Child(CHILD_PRESENT_NAME), CHARACTER_NAME_CHARS);
     FrameSend(Child(CHILD_LEFT), CCondition::Set{left != 0, left ? TEXT_LEFT : TEXT_NONE_LEFT});
     OnTyped();

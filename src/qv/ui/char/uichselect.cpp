@@ -193,7 +193,7 @@ void CSelect::OnCreate(const void *) {
         {CHILD_SORT_LABEL, u"SortLabel", CtlTextProc, TextId{36213}, CTLTEXT_STYLE_MIDDLE},
         {CHILD_SORT, u"Sort", UiCtlDropListProc},
     };
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);  // the scene below gets them
+    FrameIgnoreMouse(Id());  // the scene below gets them
     if (!CreateChildren(CHILDREN)) return;
     FrameSetDepth(Child(CHILD_SELECTOR), -1);
     for (const u32 restriction : {CHILD_ACCOUNT_RESTRICTED, CHILD_CHARACTER_RESTRICTED})
@@ -433,8 +433,4 @@ void CSelect::OnAppEvent(const FrameMsgAppEvent & msg) {
 }  // namespace
 
 void UiCharSelectProc(const FrameMsg & msg) { UiCtlInstanceProc<CSelect>(msg); }
-u32  UiCharSelectGetPlace(FrameId screen) {
-     GetPlace get;
-     FrameSend(screen, get);
-     return get.place;
-}
+u32  UiCharSelectGetPlace(FrameId screen) { return FrameAsk<GetPlace>(screen).place; }

@@ -74,7 +74,7 @@ private:
 
 void CSelector::OnCreate(const void *) {
     static constexpr UiCardSelectParams TRACK = {{0.4f, 0.4f}, 0, 1, PORTRAITS};
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CARDS, UiCardSelectProc, &TRACK, u"Cards");
     constexpr u32 SIDE = 256;
     for (UiCharPortrait & portrait : m_portraits)

@@ -45,10 +45,10 @@ void CConfirmName::OnCreate(const void * createParam) {
     const auto & param = *static_cast<const UiConfirmName *>(createParam);
     StrCopy(m_name, param.name, NAME_CHARS);
     GmNameNormalize(m_name);
-    constexpr u32 PART = FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_RELAYOUT_PARENT,
-                  BTN = PART | CTLBTN_STYLE_PLAIN;
-    FrameCreate(Id(), PART, CHILD_TEXT, CtlTextProc, param.text);
-    FrameCreate(Id(), PART | CTL_EDIT_STYLE_ENABLE_IME, CHILD_NAME, UiCtlEditProc, nullptr, u"EdtName");
+    constexpr u32 BTN = FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN;
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextProc, param.text);
+    FrameCreate(Id(), FRAME_STYLE_SIZED | CTL_EDIT_STYLE_ENABLE_IME, CHILD_NAME, UiCtlEditProc, nullptr,
+                u"EdtName");
     FrameCreate(Id(), BTN | CTLBTN_STYLE_DEFAULT | FRAME_STYLE_DISABLED, CHILD_YES, UiCtlBtnProc,
                 TextEncode(param.button), u"BtnYes");
     FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_NO, UiCtlBtnProc, TextEncode(TEXT_CANCEL), u"BtnNo");
@@ -68,11 +68,7 @@ void CConfirmName::Describe() {
     m_layout.AddSpace(line);
     m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize({WIDTH, 0});
     m_layout.AddSpace(line);
-    m_layout.BeginRow(CTLLAYOUT_RIGHT, CTLLAYOUT_TOP);
-    m_layout.AddFrame(CHILD_YES, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMinSize({BTN_WIDTH, 0});
-    m_layout.AddSpace(GAP);
-    m_layout.AddFrame(CHILD_NO, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMinSize({BTN_WIDTH, 0});
-    m_layout.End();
+    m_layout.AddButtons({CHILD_YES, CHILD_NO}, BTN_WIDTH, GAP, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP);
     m_layout.End();
 }
 

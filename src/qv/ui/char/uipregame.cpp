@@ -172,9 +172,7 @@ void CPregame::OnDestroy() {
 }
 
 void CPregame::OnEnable(const FrameMsgEnable & msg) {
-    for (FrameId child = FrameGetRelative(Id(), FRAME_FIRST); child;
-         child = FrameGetRelative(Id(), FRAME_NEXT, child))
-        FrameEnable(child, msg.isEnabled);
+    for (const FrameId child : FrameGetChildren(Id())) FrameEnable(child, msg.isEnabled);
 }
 
 // It is downloaded first, and plays as soon as it is there.

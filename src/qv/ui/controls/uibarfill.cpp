@@ -30,16 +30,13 @@ void UiModels::Turn() const { CtlProgressTurnModels(static_cast<u32>(m_models.si
 // --- fills
 
 void UiBarFill::Open(const char16_t * filename, const GrColorAdjustment * shift) {
-    constexpr u32 TEX_OP = GR_TEXOP_BLEND_ALPHA;
-    constexpr u32 TEX_FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR |
-                              GR_TEXFLAG_CONSTANT_ALPHA | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
     const HGrTexture texture =
         GrTextureCreateFromFile(filename, GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS |
                                               (shift ? GR_TEXTURE_ENABLE_MODIFICATION : 0));
     if (shift) GrTextureAdjustColor(texture, *shift);
     if (VERIFY(!m_material))
-        m_material = GrMaterialCreate(1, &texture, &TEX_OP, &TEX_FLAGS, nullptr, nullptr,
-                                      FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
+        m_material = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA,
+                                         FRAME_TEXFLAGS_TINTED | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V);
     HandleClose(texture);
 }
 

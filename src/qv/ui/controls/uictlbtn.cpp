@@ -178,7 +178,7 @@ static void TipBtnEnable(FrameId panel, bool isEnabled) {
         if (isEnabled)
             FrameSetMouseFlags(frame, FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
         else
-            FrameSetMouseFlags(frame, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+            FrameIgnoreMouse(frame);
 }
 
 void UiCtlTipBtnProc(const FrameMsg & msg) {

@@ -38,8 +38,7 @@ void CGroupHeader::OnCreate(const void * param) {
     CtlTextBtnSetHoverColor(name, HOVER);
     CtlTextBtnSetTextFlags(name, GR_FONT_SHADOW);
     FrameSetTextStyle(name, CONST_STYLE_HEADER_2);
-    if (FrameTestStyles(Id(), UI_GROUP_NAME_IS_PLAIN))
-        FrameSetMouseFlags(name, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    if (FrameTestStyles(Id(), UI_GROUP_NAME_IS_PLAIN)) FrameIgnoreMouse(name);
     FrameSetForm(Id(), u"UiCtlGroupHeader");
     if (FrameTestStyles(Id(), UI_GROUP_ALWAYS_OPEN)) {
         FrameShow(Child(CHILD_OPEN), false);

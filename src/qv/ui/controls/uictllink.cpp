@@ -79,8 +79,8 @@ class CWebLink final : public UiCtlInstance {
         FRAME_MARGIN_LEFT | FRAME_MARGIN_FILL_HEIGHT | FRAME_MARGIN_USE_WIDTH;
 
     void OnCreate(const void *) override {
-        static constexpr UiChild CHILDREN[] = {{CHILD_TEXT, nullptr, CtlTextBtnProc, TEXT_UNKNOWN,
-                                                FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT}};
+        static constexpr UiChild CHILDREN[] = {
+            {CHILD_TEXT, nullptr, CtlTextBtnProc, TEXT_UNKNOWN, FRAME_STYLE_SIZED}};
         CreateChildren(CHILDREN);
         When(CHILD_TEXT, &CWebLink::OnPressed);
         When(CHILD_TEXT, CTLTEXTBTN_NOTIFY_DECODED, &CWebLink::OnDecoded);

@@ -72,11 +72,9 @@ static constexpr f32 THICK = 12;  // in pixels
 // The art is level; an upright line is drawn so and then turned.
 static void Upend(HGrModel model) {
     constexpr f32 EXCHANGE[3][4] = {{0, 1, 0, 0.5f}, {1, 0, 0, 0.5f}, {0, 0, 1, 0}};
-    GrTransformPush(GR_TRANSFORM_MODEL);
-    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    const GrTransformScope<GR_TRANSFORM_MODEL> scope;
     GrTransformMultiply(GR_TRANSFORM_MODEL, EXCHANGE);
     GrModelSetTransform(model, 0);
-    GrTransformPop(GR_TRANSFORM_MODEL);
 }
 
 static void DrawSeparator(const FrameMsg & msg, const FrameMsgDraw & draw) {
@@ -100,7 +98,7 @@ void UiCtlSeparatorProc(const FrameMsg & msg) {
     const bool isUpright = msg.styles & UI_SEPARATOR_UPRIGHT, isThick = msg.styles & UI_SEPARATOR_THICK;
     const f32  pixel = FrameGetPixelSize();
     switch (msg.id) {
-    case FrameMsgCreate::ID: FrameSetMouseFlags(msg.frame, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL); break;
+    case FrameMsgCreate::ID: FrameIgnoreMouse(msg.frame); break;
     case FrameMsgDraw::ID:
         if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND)) DrawSeparator(msg, msg.Data<FrameMsgDraw>());
         break;

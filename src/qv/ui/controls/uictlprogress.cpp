@@ -310,12 +310,8 @@ using SmoothColorMsg = Msg<81, u32>;
 class CSmooth final : public CBar {
 public:
     static void OnClassInit() {
-        constexpr u32 TEX_OP = GR_TEXOP_BLEND_ALPHA;
-        constexpr u32 TEX_FLAGS =
-            GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA;
         const HGrTexture  texture = GrTextureCreateSolid(0xFFFFFFFF);
-        const HGrMaterial white = GrMaterialCreate(1, &texture, &TEX_OP, &TEX_FLAGS, nullptr, nullptr,
-                                                   FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
+        const HGrMaterial white = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED);
         s_white = GrBuildQuad({0, 0, 1, 1}, 0, GR_BUILD_UV_COVER, white);
         HandleClose(white);
         HandleClose(texture);
@@ -408,13 +404,11 @@ void CSmooth::ShowValue() {
     const f32 width = std::nearbyint(m_size.x / pixel) * pixel,
               height = std::nearbyint(m_size.y / pixel) * pixel;
     const auto place = [](HGrModel model, const Rect2f & rect) {
-        GrTransformPush(GR_TRANSFORM_MODEL);
-        GrTransformIdentity(GR_TRANSFORM_MODEL);
+        const GrTransformScope<GR_TRANSFORM_MODEL> scope;
         GrTransformTranslate(GR_TRANSFORM_MODEL, {rect.x0, rect.y0, 0});
         GrTransformScale(GR_TRANSFORM_MODEL,
                          {std::max(rect.x1 - rect.x0, NOTHING), std::max(rect.y1 - rect.y0, NOTHING), 1});
         GrModelSetTransform(model, 0);
-        GrTransformPop(GR_TRANSFORM_MODEL);
     };
     const f32 filled = std::nearbyint((width - 2 * pixel) * share / pixel) * pixel;
     place(m_ground, {0, 0, width, height});

@@ -56,7 +56,7 @@ static HGrModel BuildModel(f32 thickness) {
         GrTextureCreateFromFile(UiArtFile(SKIN_RUNNING_OUTLINE.file), GR_TEXTURE_NO_MIPS);
     const HGrMaterial materials[] = {BuildMaterial(texture, false), BuildMaterial(texture, true)};
     const HGrGeoset   bands[] = {BuildBand(thickness, 0.5f, 1), BuildBand(thickness, 0, 0.5f)};
-    const HGrModel    model = GrModelCreate(ArrayLength(bands), bands, materials, nullptr, nullptr);
+    const HGrModel    model = GrModelCreate(ArrayLength(bands), bands, materials);
     for (const HGrGeoset band : bands) HandleCloseSafe(band);
     for (const HGrMaterial material : materials) HandleCloseSafe(material);
     HandleClose(texture);
@@ -113,9 +113,7 @@ void CSelection::OnTimer(const FrameMsgTimer & timer) {
 
 void CSelection::Turn() {
     if (!m_model) return;
-    GrTransformPush(GR_TRANSFORM_TEXTURE);
-    GrTransformIdentity(GR_TRANSFORM_TEXTURE);
+    const GrTransformScope<GR_TRANSFORM_TEXTURE> scope;
     GrTransformTranslate(GR_TRANSFORM_TEXTURE, {-m_phase, 0, 0});
     GrModelSetTexTransform(m_model, 0);
-    GrTransformPop(GR_TRANSFORM_TEXTURE);
 }

@@ -168,17 +168,16 @@ enum StatChild : u32 {
 };
 
 class CStat final : public UiCtlInstance {
-    static constexpr u32          SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
     static constexpr FrameMargins VALUE_AT =
         FRAME_MARGIN_RIGHT | FRAME_MARGIN_CENTRE | FRAME_MARGIN_USE_WIDTH;
     static constexpr FrameMargins NAME_AT = FRAME_MARGIN_LEFT | FRAME_MARGIN_CENTRE | FRAME_MARGIN_USE_WIDTH;
 
     void OnCreate(const void *) override {
-        const FrameId name = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE | SIZED, CHILD_NAME, CtlTextProc);
+        const FrameId name =
+            FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE | FRAME_STYLE_SIZED, CHILD_NAME, CtlTextProc);
         CtlTextSetColor(name, GOLDEN);
-        const FrameId value = FrameCreate(Id(), SIZED, CHILD_VALUE, UiCtlStatValueProc);
-        for (const FrameId frame : {name, value})
-            FrameSetMouseFlags(frame, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        const FrameId value = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_VALUE, UiCtlStatValueProc);
+        for (const FrameId frame : {name, value}) FrameIgnoreMouse(frame);
     }
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 2, 0, 2}; }
     void OnSize(const FrameMsgSize & msg) override {

@@ -98,10 +98,9 @@ private:
 };
 
 void CCustomize::OnCreate(const void *) {
-    constexpr u32         BTN = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER;
-    const InterfaceLayout none = {};
-    InterfaceLayoutAsk    ask;
-    FrameBroadcast(ask);
+    constexpr u32           BTN = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER;
+    const InterfaceLayout   none = {};
+    const auto              ask = FrameAskAll<InterfaceLayoutAsk>();
     const InterfaceLayout & layout = ask.layout ? *ask.layout : none;
     const CtlViewPage       windows = {0, UiCtlInstanceProc<CWindowList>, &layout};
     const UiChild           CHILDREN[] = {

@@ -23,8 +23,7 @@ public:
     void OnMeasure(FrameMsgMeasure & msg) override;
 
 protected:
-    static constexpr u32 PART =
-        FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;  // of all that lies in it
+    static constexpr u32 PART = FRAME_STYLE_SIZED;  // of all that lies in it
     static constexpr f32 GAP = 6;
 
     virtual void Describe() = 0;  // calls what stands below

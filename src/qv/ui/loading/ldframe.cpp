@@ -78,10 +78,7 @@ HGrTexture TakeStill(const Coord2u & screen) {
 }
 
 HGrMaterial MaterialOf(HGrTexture texture) {
-    constexpr u32 TEX_OP = GR_TEXOP_BLEND_ALPHA,
-                  TEX_FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_ALPHA;
-    return GrMaterialCreate(1, &texture, &TEX_OP, &TEX_FLAGS, nullptr, nullptr, FRAME_MATERIAL_FLAGS,
-                            GR_SORT_DEFAULT);
+    return FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES);
 }
 
 FrameId CreateImage(FrameId parent, u32 childCode) {
@@ -103,7 +100,7 @@ void ShowRegion(FrameId image, u32 map) {
 
 class CGlow : public UiCtlInstance {
 public:
-    void OnCreate(const void *) override { FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL); }
+    void OnCreate(const void *) override { FrameIgnoreMouse(Id()); }
     void OnDraw(const FrameMsgDraw & draw) override { UiArtDrawGlow(Id(), draw.size, FRAME_LAYER_FACE); }
 };
 
@@ -145,7 +142,7 @@ void CLoading::OnCreate(const void * createParam) {
     if (!VERIFY(createParam)) return;
     VERIFY(!s_count++);
     const auto & param = *static_cast<const LdFrameParam *>(createParam);
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     m_frameRateCap = GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_FRAME_RATE_CAP);
     for (const u32 mode : {GR_MODE_FULL_SCREEN, GR_MODE_WINDOWED})
         GrDeviceSetParam(nullptr, mode, GR_METRIC_FRAME_RATE_CAP, FRAME_RATE);

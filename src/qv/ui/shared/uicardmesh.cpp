@@ -126,9 +126,6 @@ HGrMaterial UiCardCreateRimMaterial() {
 
 // The upper half of the picture repeats to the sides.
 HGrMaterial UiCardCreateGlowMaterial() {
-    constexpr u32                 OP = GR_TEXOP_ADD, FLAGS = GR_TEXFLAG_TRANSFORM;
     const HandleOwner<HGrTexture> sparks = Load(SKIN_RUNNING_OUTLINE);
-    const HGrTexture              texture = sparks;
-    return GrMaterialCreate(1, &texture, &OP, &FLAGS, nullptr, nullptr, FRAME_MATERIAL_FLAGS,
-                            GR_SORT_DEFAULT);
+    return FrameMaterialCreate(sparks, GR_TEXOP_ADD, GR_TEXFLAG_TRANSFORM);
 }

@@ -116,7 +116,7 @@ private:
     void Place(Card * card, f32 track) const;
     void Hover();
     u32  CardAt(const Coord2f & point) const;
-    void LookAtTrack() const;  // pushes the transforms
+    void LookAtTrack() const;  // within a GrSceneScope
     void Render() const;
     void Draw(const Card & card) const;
 
@@ -137,11 +137,6 @@ private:
 };
 
 bool IsWrittenDown() { return UiLanguageGetEffective(UI_LANGUAGE_TEXT) == TEXT_CHINESE_SIMPLIFIED; }
-
-void PopTransforms() {
-    for (const u32 transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL})
-        GrTransformPop(transform);
-}
 
 }  // namespace
 
@@ -226,7 +221,7 @@ void Cards::OnCreate(const void * param) {
 }
 
 static HGrModel MakeModel(HGrGeoset geoset, HGrMaterial material) {
-    return geoset && material ? GrModelCreate(1, &geoset, &material, nullptr, nullptr) : nullptr;
+    return geoset && material ? GrModelCreate(geoset, material) : nullptr;
 }
 
 void Cards::Add(const NewCard & added) {
@@ -383,14 +378,12 @@ void Cards::Place(Card * card, f32 track) const {
     GrTransformPop(GR_TRANSFORM_MODEL);
 
     // The rim's light moves as the card turns.
-    GrTransformPush(GR_TRANSFORM_TEXTURE);
-    GrTransformIdentity(GR_TRANSFORM_TEXTURE);
+    const GrTransformScope<GR_TRANSFORM_TEXTURE> scope;
     GrTransformTranslate(GR_TRANSFORM_TEXTURE, {along.z * 0.5f, (1 - card->rise.value) * 0.5f, 0});
     if (card->rim) GrModelSetTexTransform(card->rim, 0);
     GrTransformIdentity(GR_TRANSFORM_TEXTURE);
     GrTransformTranslate(GR_TRANSFORM_TEXTURE, {-m_shine, 0, 0});
     if (card->glow) GrModelSetTexTransform(card->glow, 0);
-    GrTransformPop(GR_TRANSFORM_TEXTURE);
 }
 
 void Cards::Update(f32 seconds) {
@@ -412,9 +405,10 @@ void Cards::Update(f32 seconds) {
 // --- the player -----------------------------------------------------------------------------------------
 
 u32 Cards::CardAt(const Coord2f & point) const {
-    constexpr f32 AROUND = 0.01f;
-    f32           distance = 1e6f;
-    u32           found = UI_CARD_NONE;
+    constexpr f32      AROUND = 0.01f;
+    f32                distance = 1e6f;
+    u32                found = UI_CARD_NONE;
+    const GrSceneScope scope;
     LookAtTrack();
     const Coord3f direction = GrTransformViewToWorld(point.x, point.y);
     for (u32 i = 0; i < m_cards.size(); ++i) {
@@ -423,7 +417,6 @@ u32 Cards::CardAt(const Coord2f & point) const {
             GrModelIntersectRay(card.picture, EYE, direction, AROUND, &distance, 0))
             found = i;
     }
-    PopTransforms();
     return found;
 }
 
@@ -456,10 +449,6 @@ void Cards::OnKey(u32 key) {
 
 void Cards::LookAtTrack() const {
     constexpr f32 FAR = 100;
-    for (const u32 transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL}) {
-        GrTransformPush(transform);
-        GrTransformIdentity(transform);
-    }
     GrTransformLookAt(GR_TRANSFORM_VIEW, EYE, {0, 0, 0}, {0, 1, 0});
     GrTransformPerspective(GR_TRANSFORM_CAMERA, m_fov, FAR, m_size.x / m_size.y, GR_PERSPECTIVE_HORIZONTAL);
 }
@@ -482,10 +471,10 @@ void Cards::Render() const {
     for (const auto & card : m_cards)
         if (card->isSeen) seen.push_back(card.get());
     std::ranges::stable_sort(seen, {}, [](const Card * card) { return card->scale.value; });
+    const GrSceneScope scope;
     LookAtTrack();
     GrDeviceClear(nullptr, DDI_CLEAR_DEPTH, 0);
     for (const Card * card : seen) Draw(*card);
-    PopTransforms();
 }
 
 // --- messages -------------------------------------------------------------------------------------------
@@ -558,10 +547,8 @@ void UiCardSelectSetLabel(FrameId cards, u32 card, const CodedChar * text, bool 
     FrameSend(cards, SetLabel{{card, text, isUpright}});
 }
 void UiCardSelectSelect(FrameId cards, u32 card) { FrameSend(cards, SelectCard{card}); }
-u32  UiCardSelectGetSelected(FrameId cards) { return CtlAsk<GetSelected>(cards); }
+u32  UiCardSelectGetSelected(FrameId cards) { return FrameAsk<GetSelected>(cards).value; }
 bool UiCardSelectIsVisible(FrameId cards, u32 card) {
-    IsVisible asked = {{card, false}};
-    FrameSend(cards, asked);
-    return asked.value.isVisible;
+    return FrameAsk(cards, IsVisible{{card, false}}).value.isVisible;
 }
 void UiCardSelectFadeIn(FrameId cards) { FrameSend(cards, FadeIn{}); }

@@ -62,8 +62,7 @@ static void Activate(FrameId item) {
     if (FrameIsValid(item)) FrameSend(item, UiFrameQueueMsgStart{});
     FrameBroadcast(QueueItemShown{true});
     if (!FrameIsValid(queue)) return;
-    FrameRecalcSize(queue);
-    FrameInvalidateLayout(queue);
+    FrameRelayout(queue);
 }
 
 static FrameId FirstOf(FrameId queue) {
@@ -136,8 +135,7 @@ void Queue::DismissItem(u32 childCode) const {
     if (!item) return;
     if (!FrameIsShown(item)) return FrameDestroy(item);
     if (!IsQueued(item)) return;
-    UiFrameQueueMsgDismiss asked;
-    FrameSend(item, asked);
+    const auto asked = FrameAsk<UiFrameQueueMsgDismiss>(item);
     if (!FrameIsValid(item)) return;
     Leave(item);
     if (asked.isHidden) Hide(item);
@@ -203,9 +201,7 @@ void Queue::OnMessage(const FrameMsg & msg) {
 void UiFrameQueueProc(const FrameMsg & msg) { CtlInstanceProc<Queue>(msg); }
 
 FrameId UiFrameQueueAdd(FrameId queue, const UiPlacementItem & item) {
-    Enqueue add = {{item}};
-    FrameSend(queue, add);
-    return add.value.made;
+    return FrameAsk(queue, Enqueue{{item}}).value.made;
 }
 void    UiFrameQueueDismiss(FrameId queue, u32 childCode) { FrameSend(queue, Dismiss{childCode}); }
 void    UiFrameQueueClear(FrameId queue) { FrameSend(queue, Clear{}); }

@@ -38,9 +38,9 @@ void CMapThumb::OnCreate(const void * param) {
     constexpr u32    COLOR = 0xFFE6E6E6;
     constexpr TextId TEXT_ON_ITS_WAY{691};
     Handle<SetMap>(&CMapThumb::Show);
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     const FrameId picture = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PICTURE, CtlImgProc);
-    FrameSetMouseFlags(picture, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(picture);
     FrameSetDepth(picture, 1);
     if (!FrameTestStyles(Id(), UI_MAP_THUMB_NO_FRAME))
         FrameSubclass(picture, UiCtlPanelSkinProc, UI_PANEL_RIM);

@@ -63,9 +63,8 @@ public:
 private:
     void OnCreate(const void *) override {
         constexpr f32 MARK = 20, GAP = 4;
-        constexpr u32 STYLES = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-        FrameCreate(Id(), STYLES, PART_MARK, CtlImageListProc);
-        FrameCreate(Id(), STYLES | CTLTEXT_STYLE_MIDDLE, PART_TEXT, CtlTextProc);
+        FrameCreate(Id(), FRAME_STYLE_SIZED, PART_MARK, CtlImageListProc);
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_MIDDLE, PART_TEXT, CtlTextProc);
         m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
         m_layout.AddFrame(PART_MARK, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetExactSize({MARK, MARK});
         m_layout.AddSpace(GAP);
@@ -150,28 +149,26 @@ void CNameCreator::OnCreate(const void * param) {
 }
 
 void CNameCreator::OnEnable(const FrameMsgEnable & msg) {
-    for (FrameId part = FrameGetRelative(Id(), FRAME_FIRST); part;
-         part = FrameGetRelative(Id(), FRAME_NEXT, part))
-        FrameEnable(part, msg.isEnabled);
+    for (const FrameId part : FrameGetChildren(Id())) FrameEnable(part, msg.isEnabled);
 }
 
 void CNameCreator::CreateParts() {
     constexpr TextId TEXT_WRITING{1165};
-    constexpr u32    PART = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
     constexpr u32    NAME =
         CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_NUMERIC | CTL_EDIT_STYLE_MULTIWORD | CTL_EDIT_STYLE_ENABLE_IME;
     constexpr u32 CAPITALS = CTL_EDIT_STYLE_LOWER_CASE | CTL_EDIT_STYLE_UPPER_CASE;
     const UiChild children[] = {
-        {PART_MODES, nullptr, UiCtlDropListProc, TEXT_EMPTY, PART},
+        {PART_MODES, nullptr, UiCtlDropListProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
         {PART_EDIT, u"EdtNewName", UiCtlEditProc, TEXT_EMPTY,
-         PART | NAME | (m_kind == NAME_KIND_TAG ? 0 : CAPITALS)},
-        {PART_DESCRIPTION, nullptr, CtlTextProc, TEXT_EMPTY, PART},
-        {PART_MODES_LABEL, nullptr, CtlTextProc, TEXT_WRITING, PART},
-        {PART_STATUS, nullptr, CtlTextMlProc, TEXT_EMPTY, PART},
+         FRAME_STYLE_SIZED | NAME | (m_kind == NAME_KIND_TAG ? 0 : CAPITALS)},
+        {PART_DESCRIPTION, nullptr, CtlTextProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
+        {PART_MODES_LABEL, nullptr, CtlTextProc, TEXT_WRITING, FRAME_STYLE_SIZED},
+        {PART_STATUS, nullptr, CtlTextMlProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
     };
     CreateChildren(children);
     for (u32 i = 0; i < ArrayLength(RULES); ++i)
-        FrameCreate(Id(), PART | FRAME_STYLE_HIDDEN, PART_RULES + i, UiCtlInstanceProc<CRuleLine>);
+        FrameCreate(Id(), FRAME_STYLE_SIZED | FRAME_STYLE_HIDDEN, PART_RULES + i,
+                    UiCtlInstanceProc<CRuleLine>);
 }
 
 void CNameCreator::BuildLayout() {
@@ -262,13 +259,5 @@ void UiNameCreatorProc(const FrameMsg & msg) { UiCtlInstanceProc<CNameCreator>(m
 void UiNameCreatorGetText(FrameId creator, char16_t * text, u32 chars) {
     if (VERIFY(text)) FrameSend(creator, GetText{text, chars});
 }
-u32 UiNameCreatorGetTextLength(FrameId creator) {
-    GetLength asked;
-    FrameSend(creator, asked);
-    return asked.length;
-}
-bool UiNameCreatorIsValid(FrameId creator) {
-    GetValid asked;
-    FrameSend(creator, asked);
-    return asked.isValid;
-}
+u32  UiNameCreatorGetTextLength(FrameId creator) { return FrameAsk<GetLength>(creator).length; }
+bool UiNameCreatorIsValid(FrameId creator) { return FrameAsk<GetValid>(creator).isValid; }

@@ -40,8 +40,7 @@ static f32 PlaceOn(f32 room, f32 size, bool isAtStart, bool isAtEnd) {
 }
 
 void Container::Place(const Coord2f & size) const {
-    for (FrameId item = FrameGetRelative(Id(), FRAME_FIRST); item;
-         item = FrameGetRelative(Id(), FRAME_NEXT, item)) {
+    for (const FrameId item : FrameGetChildren(Id())) {
         const Coord2f wanted = FrameCalcSize(item, size);
         FrameSetRect(
             item,
@@ -52,15 +51,14 @@ void Container::Place(const Coord2f & size) const {
 }
 
 void Container::OnMessage(const FrameMsg & msg) {
-    constexpr u32 STYLES = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
     switch (msg.id) {
-    case FrameMsgCreate::ID: FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL); break;
+    case FrameMsgCreate::ID: FrameIgnoreMouse(Id()); break;
     case FrameMsgMoved::ID: OnMoved(msg.Data<FrameMsgMoved>()); break;
     case FrameMsgSize::ID: Place(msg.Data<FrameMsgSize>().size); break;
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = msg.Data<FrameMsgMeasure>().limit; break;
     case AddItem::ID: {
         auto & [item, made] = msg.Data<AddItem>().value;
-        made = FrameCreate(Id(), item.styles | STYLES, item.childCode, item.proc, item.param);
+        made = FrameCreate(Id(), item.styles | FRAME_STYLE_SIZED, item.childCode, item.proc, item.param);
         return;
     }
     case RemoveItem::ID: {
@@ -80,15 +78,11 @@ void Container::OnMessage(const FrameMsg & msg) {
 void UiPlacementContainerProc(const FrameMsg & msg) { CtlInstanceProc<Container>(msg); }
 
 FrameId UiPlacementContainerAddItem(FrameId container, const UiPlacementItem & item) {
-    AddItem add = {{item}};
-    FrameSend(container, add);
-    return add.value.made;
+    return FrameAsk(container, AddItem{{item}}).value.made;
 }
 void UiPlacementContainerRemoveItem(FrameId container, u32 childCode) {
     FrameSend(container, RemoveItem{childCode});
 }
 FrameId UiPlacementContainerGetItem(FrameId container, u32 childCode) {
-    GetItem get = {{childCode}};
-    FrameSend(container, get);
-    return get.value.found;
+    return FrameAsk(container, GetItem{{childCode}}).value.found;
 }

@@ -165,7 +165,5 @@ void StartMenuIconProc(const FrameMsg & msg) {
 
 void     StartMenuIconSetOpen(FrameId icon, bool isOpen) { FrameSend(icon, SetOpen{isOpen}); }
 HGrModel StartMenuIconGetModel(FrameId icon, const Coord2f & size, const Coord2f & offset) {
-    GetModel asked = {{size, offset}};
-    FrameSend(icon, asked);
-    return asked.value.model;
+    return FrameAsk(icon, GetModel{{size, offset}}).value.model;
 }

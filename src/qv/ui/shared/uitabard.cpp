@@ -53,32 +53,18 @@ static SharedPicture FindPicture(const Key & key) {
 
 // The cloth lies over the emblem in the same pass: its folds darken it, and its outline cuts it.
 static HGrMaterial Paint(const Key & key) {
-    constexpr u32 BLEND = GR_TEXOP_BLEND_ALPHA,
-                  FILE_FLAGS = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS;
+    constexpr u32 FILE_FLAGS = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS;
     constexpr u32 TEXTURE = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA;
-    constexpr u32 ARGS[] = {TEXTURE | GR_STAGE_CONSTANT_ALPHA_2, TEXTURE};
-    constexpr u32 COLOR_OPS[] = {GR_TEXOP_LOAD, GR_TEXOP_MODULATE_2X};
-    constexpr u32 ALPHA_OPS[] = {GR_TEXOP_MODULATE, GR_TEXOP_MODULATE};
-    constexpr u32 FLAGS[] = {GR_TEXFLAG_TRANSFORM, GR_TEXFLAG_TRANSFORM};
 
     const HandleOwner<HGrTexture> emblem = CpsCreateEmblemTexture(!key.isSmall);
     CpsPaintEmblem(emblem, !key.isSmall, key.team, key.hasTabard ? &key.tabard : nullptr);
     HandleOwner<HGrTexture> cloth;
     if (key.isCloth) cloth = GrTextureCreateFromFile(UiArtFile(SKIN_TABARD_CLOTH.file), FILE_FLAGS);
-    const HGrTexture textures[] = {emblem, cloth};
-    const u32        stages = key.isCloth ? 2 : 1;
-    return GrMaterialCreateMultipass({.passCount = 1,
-                                      .bufferOp = &BLEND,
-                                      .stageCount = &stages,
-                                      .stageTotalCount = stages,
-                                      .texArg = ARGS,
-                                      .texture = textures,
-                                      .texColorOp = COLOR_OPS,
-                                      .texAlphaOp = ALPHA_OPS,
-                                      .texFlags = FLAGS,
-                                      .texArray = nullptr,
-                                      .texTransform = nullptr},
-                                     FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
+    const GrMaterialStage stages[] = {
+        {TEXTURE | GR_STAGE_CONSTANT_ALPHA_2, emblem, GR_TEXOP_LOAD, GR_TEXOP_MODULATE, GR_TEXFLAG_TRANSFORM},
+        {TEXTURE, cloth, GR_TEXOP_MODULATE_2X, GR_TEXOP_MODULATE, GR_TEXFLAG_TRANSFORM}};
+    return GrMaterialCreateStages({stages, key.isCloth ? 2u : 1u}, GR_TEXOP_BLEND_ALPHA, FRAME_MATERIAL_FLAGS,
+                                  GR_SORT_DEFAULT);
 }
 
 // --- the frame ------------------------------------------------------------------------------------------
@@ -120,7 +106,7 @@ void TabardFrame::ShowOwn() {
 }
 
 void TabardFrame::OnCreate(const void * param) {
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     if (FrameTestStyles(Id(), UI_TABARD_OWN)) {
         FrameSubscribe<GuildKnown>(Id());
         FrameSubscribe<GuildTabardChanged>(Id());

@@ -98,10 +98,7 @@ void StoreBackdrop::Render(FrameId frame, f32 seconds) {
     const auto channel = [&](u32 i) { return static_cast<u32>(std::clamp(m_color[i].value, 0.0f, 255.0f)); };
     GrDeviceClear(nullptr, DDI_CLEAR_DEPTH | DDI_CLEAR_COLOR,
                   OPAQUE | channel(0) << 16 | channel(1) << 8 | channel(2));
-    for (const u32 transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL})
-        GrTransformPush(transform);
-    GrTransformIdentity(GR_TRANSFORM_MODEL);
-    GrTransformIdentity(GR_TRANSFORM_VIEW);
+    const GrSceneScope scope;
     GrTransformLookAt(GR_TRANSFORM_VIEW, EYE, TARGET, UP);
     FrameSetPerspective(frame, FOV, FAR, GR_PERSPECTIVE_DIAGONAL);
     ModelViewPush();
@@ -125,6 +122,4 @@ void StoreBackdrop::Render(FrameId frame, f32 seconds) {
     GrDevicePopFog(nullptr);
     GrLightDisable(m_light);
     ModelViewPop();
-    for (const u32 transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL})
-        GrTransformPop(transform);
 }

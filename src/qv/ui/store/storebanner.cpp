@@ -125,7 +125,7 @@ void CBanner::AddPicture(u32 childCode, u32 file, Coord2u dims, i32 depth) {
     const CtlImage                 image = {.material = material,
                                             .size = {static_cast<f32>(dims.x), static_cast<f32>(dims.y)}};
     const FrameId                  picture = FrameCreate(Id(), 0, childCode, CtlImgProc, &image);
-    FrameSetMouseFlags(picture, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(picture);
     FrameSetDepth(picture, depth);
 }
 

@@ -6,11 +6,7 @@
 
 // --- what the window answers
 
-StoreCart * StoreGetCart() {
-    StoreAskCart ask;
-    FrameBroadcast(ask);
-    return ask.cart;
-}
+StoreCart * StoreGetCart() { return FrameAskAll<StoreAskCart>().cart; }
 
 // --- products
 
@@ -236,11 +232,15 @@ static StorePrice HalfOf(StorePrice price) {
     return price;
 }
 
-StorePrice StoreCart::GetEntryPrice(u32 product) const {
+StorePrice StoreCart::ListPrice(u32 product) const {
     StorePrice price;
     price.currency = m_currency;
-    if (!VERIFY(product < STORE_ENTRIES)) return price;
-    std::copy(std::begin(m_prices[product].list), std::end(m_prices[product].list), price.prices);
+    if (VERIFY(product < STORE_ENTRIES)) std::ranges::copy(m_prices[product].list, price.prices);
+    return price;
+}
+
+StorePrice StoreCart::GetEntryPrice(u32 product) const {
+    StorePrice price = ListPrice(product);
     if (!IsPromoted(product, true)) return price;
     if (IsChapter(product) || product == 17 || product == 63) return HalfOf(price);
     price.regularPrice = RegularPrice(price.prices[m_currency]);
@@ -248,10 +248,7 @@ StorePrice StoreCart::GetEntryPrice(u32 product) const {
 }
 
 StorePrice StoreCart::GetDetailsPrice(u32 product) const {
-    StorePrice price;
-    price.currency = m_currency;
-    if (!VERIFY(product < STORE_ENTRIES)) return price;
-    std::copy(std::begin(m_prices[product].list), std::end(m_prices[product].list), price.prices);
+    StorePrice price = ListPrice(product);
     if (!IsPromoted(product, false)) return price;
     if (product == 63) return IsPromoted(product, true) ? HalfOf(price) : price;
     price.regularPrice = RegularPrice(price.prices[m_currency]);

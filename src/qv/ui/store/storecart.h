@@ -94,6 +94,7 @@ public:
     void GetPhonePrices(f32 (&second)[SHOP_CURRENCIES], f32 (&third)[SHOP_CURRENCIES]) const;
 
 private:
+    StorePrice ListPrice(u32 product) const;
     struct Prices {
         f32  list[SHOP_CURRENCIES] = {};
         f32  second[SHOP_CURRENCIES] = {};

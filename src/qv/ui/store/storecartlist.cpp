@@ -10,8 +10,6 @@
 #include "qv/ui/store/storestart.h"
 #include <algorithm>
 
-static constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-
 // --- an entry -------------------------------------------------------------------------------------------------
 
 namespace {
@@ -57,13 +55,16 @@ void CCartEntry::OnCreate(const void * product) {
     constexpr u32    MOST_CHARS = 3;  // with the terminator: no product has a maximum of 100
     if (!VERIFY(product)) return;
     m_product = *static_cast<const u32 *>(product);
-    FrameCreate(Id(), SIZED | CTLBTN_STYLE_PLAIN, CHILD_REMOVE, UiCtlBtnProc, TextEncode(TEXT_REMOVE));
-    FrameCreate(Id(), SIZED, CHILD_NAME, CtlTextProc, TextEncode(ConstStoreGet(m_product).nameText));
-    const FrameId count = FrameCreate(Id(), SIZED | CTL_EDIT_STYLE_NUMERIC, CHILD_COUNT, UiCtlEditProc);
+    FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_REMOVE, UiCtlBtnProc,
+                TextEncode(TEXT_REMOVE));
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextProc,
+                TextEncode(ConstStoreGet(m_product).nameText));
+    const FrameId count =
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTL_EDIT_STYLE_NUMERIC, CHILD_COUNT, UiCtlEditProc);
     FrameSubclass(count, StoreEditFilterProc);
     CtlEditSetHintText(count, TextEncode(TEXT_HOW_MANY));
     CtlEditSetMaxChars(count, MOST_CHARS);
-    FrameCreate(Id(), SIZED, CHILD_PRICE, StorePriceTextProc);
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PRICE, StorePriceTextProc);
     StoreDividerCreate(Id(), CHILD_DIVIDER);
     Lay();
     When(CHILD_REMOVE, &CCartEntry::Remove);
@@ -188,9 +189,10 @@ void CCartList::OnCreate(const void *) {
     FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT | (IsCompact() ? 0 : CTLVIEW_STYLE_BARS_ALWAYS), CHILD_VIEW,
                 UiCtlViewProc, &ENTRIES);
     if (!IsCompact()) {
-        FrameCreate(Id(), SIZED | CTLBTN_STYLE_PLAIN, CHILD_CHECKOUT, UiCtlBtnProc,
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_CHECKOUT, UiCtlBtnProc,
                     TextEncode(TEXT_CHECKOUT));
-        FrameCreate(Id(), SIZED | CTLBTN_STYLE_PLAIN, CHILD_BACK, UiCtlBtnProc, TextEncode(TEXT_BACK));
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_BACK, UiCtlBtnProc,
+                    TextEncode(TEXT_BACK));
         When(CHILD_CHECKOUT, &CCartList::Checkout);
         When(CHILD_BACK, &CCartList::GoBack);
     }
@@ -212,9 +214,7 @@ FrameId CCartList::FindEntry(u32 product) const {
     const FrameId list = Child(CHILD_VIEW);
     for (CtlFrameListItem item = CtlFrameListGetItem(list, CTLFRAMELIST_LAST); item.frame;
          item = CtlFrameListGetItem(list, CTLFRAMELIST_BEFORE, item.code)) {
-        CCartEntry::AskProduct ask;
-        FrameSend(item.frame, ask);
-        if (ask.product == product) return item.frame;
+        if (FrameAsk<CCartEntry::AskProduct>(item.frame).product == product) return item.frame;
     }
     return FRAME_NONE;
 }

@@ -65,9 +65,7 @@ void CCatalog::OnCreate(const void *) {
     Listen<StoreCategoryOpened>(&CCatalog::Open);
     Listen<StoreProductShown>(&CCatalog::Show);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
-    StoreAskCategory ask;
-    FrameBroadcast(ask);
-    Open({ask.category});
+    Open({FrameAskAll<StoreAskCategory>().category});
 }
 
 void CCatalog::Open(const StoreCategoryOpened & opened) {

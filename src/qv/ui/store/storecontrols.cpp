@@ -20,16 +20,12 @@
 void StorePlayClick() { UiPlaySound(STORE_SOUND_CLICK); }
 
 HGrMaterial StoreMaterialFromFile(u32 file, bool isGrey) {
-    constexpr u32 TEX_OP = GR_TEXOP_BLEND_ALPHA,
-                  TEX_FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_ALPHA;
     constexpr GrColorAdjustment   GREY = {.saturation = 0.3f, .value = 0.8f};
     constexpr u32                 FLAT = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS;
     const HandleOwner<HGrTexture> texture =
         GrTextureCreateFromFile(UiArtFile(file), FLAT | (isGrey ? GR_TEXTURE_ENABLE_MODIFICATION : 0));
-    const HGrTexture layer = texture;
     if (isGrey) GrTextureAdjustColor(texture, GREY);
-    return GrMaterialCreate(1, &layer, &TEX_OP, &TEX_FLAGS, nullptr, nullptr, FRAME_MATERIAL_FLAGS,
-                            GR_SORT_DEFAULT);
+    return FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES);
 }
 
 static FrameId CreateImage(FrameId parent, u32 styles, u32 childCode, const SkinArt & art,
@@ -41,7 +37,7 @@ static FrameId CreateImage(FrameId parent, u32 styles, u32 childCode, const Skin
                         .size = size,
                         .texels = {.size = {size.x / static_cast<f32>(art.dims.x), size.y / static_cast<f32>(art.dims.y)}}};
     const FrameId made = FrameCreate(parent, styles, childCode, CtlImgProc, &image);
-    FrameSetMouseFlags(made, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(made);
     return made;
 }
 
@@ -313,7 +309,7 @@ private:
 void CFlyingPicture::OnCreate(const void * flight) {
     if (!VERIFY(flight)) return;
     m_flight = *static_cast<const StoreFlight *>(flight);
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     FrameSubscribe<FrameMsgBeforeRender>(Id());
     Place();
 }
@@ -378,10 +374,8 @@ void CTotals::OnCreate(const void *) {
     const f32 gap = FrameGetFontHeight(Id()) / 2;
     m_layout.BeginColumn().SetMargins({gap, gap, gap, gap});
     for (u32 row = 0; row < LABELS; ++row) {
-        FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT | CTLTEXT_STYLE_RIGHT, row,
-                    CtlTextProc);
-        FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT, LABELS + row, CtlTextProc,
-                    TextEncode(ROWS[row].label));
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_RIGHT, row, CtlTextProc);
+        FrameCreate(Id(), FRAME_STYLE_SIZED, LABELS + row, CtlTextProc, TextEncode(ROWS[row].label));
         m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
         m_layout.AddFrame(row, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP).SetMargins({gap, gap, 0, 0});
         m_layout.AddFrame(LABELS + row, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);

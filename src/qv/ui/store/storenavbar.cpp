@@ -27,9 +27,10 @@ private:
 
 void CCategories::OnCreate(const void *) {
     constexpr TextId TEXT_CATEGORY_0{32943}, TEXT_CATEGORY_1{32944};
-    constexpr u32    STYLES = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-    FrameCreate(Id(), STYLES | STORE_TAB_CATEGORY_1, 0, StoreTabBtnProc, TextEncode(TEXT_CATEGORY_1));
-    FrameCreate(Id(), STYLES | STORE_TAB_CATEGORY_0, 1, StoreTabBtnProc, TextEncode(TEXT_CATEGORY_0));
+    FrameCreate(Id(), FRAME_STYLE_SIZED | STORE_TAB_CATEGORY_1, 0, StoreTabBtnProc,
+                TextEncode(TEXT_CATEGORY_1));
+    FrameCreate(Id(), FRAME_STYLE_SIZED | STORE_TAB_CATEGORY_0, 1, StoreTabBtnProc,
+                TextEncode(TEXT_CATEGORY_0));
     When(0, &CCategories::Open1);
     When(1, &CCategories::Open0);
     Listen<StoreCategoryOpened>(&CCategories::Show);
@@ -120,15 +121,15 @@ private:
 
 void CNavBar::OnCreate(const void *) {
     constexpr TextId TEXT_CART{32947}, TEXT_CHECKOUT{38536}, TEXT_CLOSE{38551};
-    constexpr u32    STYLES = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-    FrameCreate(Id(), STYLES | STORE_TAB_CART, CHILD_CART, StoreTabBtnProc, TextEncode(TEXT_CART));
-    FrameCreate(Id(), STYLES | STORE_TAB_CHECKOUT | FRAME_STYLE_DISABLED, CHILD_CHECKOUT, StoreTabBtnProc,
-                TextEncode(TEXT_CHECKOUT));
-    FrameCreate(Id(), STYLES | STORE_TAB_CLOSE, CHILD_CLOSE, StoreTabBtnProc, TextEncode(TEXT_CLOSE));
+    FrameCreate(Id(), FRAME_STYLE_SIZED | STORE_TAB_CART, CHILD_CART, StoreTabBtnProc, TextEncode(TEXT_CART));
+    FrameCreate(Id(), FRAME_STYLE_SIZED | STORE_TAB_CHECKOUT | FRAME_STYLE_DISABLED, CHILD_CHECKOUT,
+                StoreTabBtnProc, TextEncode(TEXT_CHECKOUT));
+    FrameCreate(Id(), FRAME_STYLE_SIZED | STORE_TAB_CLOSE, CHILD_CLOSE, StoreTabBtnProc,
+                TextEncode(TEXT_CLOSE));
     const FrameId list = FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_LIST, StoreCartListProc);
     FrameSetOpacity(list, 0);
     FrameSetDepth(list, 2);
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     When(CHILD_CART, &CNavBar::Toggle);
     When(CHILD_CHECKOUT, &CNavBar::Checkout);
     When(CHILD_CLOSE, &CNavBar::AskToClose);
@@ -201,10 +202,6 @@ void CNavBar::OnBeforeRender(const FrameMsgBeforeRender & render) {
 }
 
 void   StoreNavBarProc(const FrameMsg & msg) { UiCtlInstanceProc<CNavBar>(msg); }
-Rect2f StoreNavBarGetCartRect(FrameId bar) {
-    CNavBar::AskCartRect ask;
-    FrameSend(bar, ask);
-    return ask.rect;
-}
-void StoreNavBarClose(FrameId bar) { FrameSend(bar, CNavBar::Leave{}); }
-void StoreNavBarSetGlow(FrameId bar, bool isGlowing) { FrameSend(bar, CNavBar::SetGlow{isGlowing}); }
+Rect2f StoreNavBarGetCartRect(FrameId bar) { return FrameAsk<CNavBar::AskCartRect>(bar).rect; }
+void   StoreNavBarClose(FrameId bar) { FrameSend(bar, CNavBar::Leave{}); }
+void   StoreNavBarSetGlow(FrameId bar, bool isGlowing) { FrameSend(bar, CNavBar::SetGlow{isGlowing}); }

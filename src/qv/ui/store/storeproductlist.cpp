@@ -37,8 +37,7 @@ private:
     static constexpr f32 DIVIDER = 4;
 
     void OnCreate(const void *) override {
-        const FrameId name =
-            FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT, CHILD_NAME, CtlTextProc);
+        const FrameId name = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextProc);
         FrameSetTextStyle(name, CONST_STYLE_HEADER_2);
         FrameSetOpacity(name, 0);
         StoreDividerCreate(Id(), CHILD_DIVIDER);
@@ -103,9 +102,7 @@ void CProductList::OnCreate(const void *) {
     Listen<StoreCategoryOpened>(&CProductList::Open);
     Listen<StoreProductShown>(&CProductList::Select);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
-    StoreAskCategory ask;
-    FrameBroadcast(ask);
-    Open({ask.category});
+    Open({FrameAskAll<StoreAskCategory>().category});
 }
 
 void CProductList::Open(const StoreCategoryOpened & opened) {

@@ -77,15 +77,15 @@ private:
 // --- its parts --------------------------------------------------------------------------------------------------
 
 void CDetails::OnCreate(const void *) {
-    constexpr u32     SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT, RED = 0xFFFC423B;
+    constexpr u32     RED = 0xFFFC423B;
     constexpr TextId  TEXT_ADD{32948}, TEXT_PHONE{71948}, TEXT_NOT_AVAILABLE{54242}, TEXT_SKILLS{54218};
     const StoreCart * cart = StoreGetCart();
     StorePrice        price;
     price.currency = cart ? cart->GetCurrency() : 0;
     const u32 other = 1;
 
-    constexpr u32 HIDDEN = SIZED | FRAME_STYLE_HIDDEN;
-    FrameCreate(Id(), SIZED | CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED, CHILD_ADD, UiCtlBtnProc,
+    constexpr u32 HIDDEN = FRAME_STYLE_SIZED | FRAME_STYLE_HIDDEN;
+    FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED, CHILD_ADD, UiCtlBtnProc,
                 TextEncode(TEXT_ADD));
     FrameCreate(Id(), HIDDEN | CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED, CHILD_PHONE, UiCtlBtnProc,
                 TextEncode(TEXT_PHONE));
@@ -98,7 +98,7 @@ void CDetails::OnCreate(const void *) {
                       CONST_STYLE_HEADER_1);
     FrameCreate(Id(), HIDDEN, CHILD_BADGE, StoreCaptionBadgeProc);
     FrameCreate(Id(), HIDDEN, CHILD_BADGE_2, StoreCaptionBadgeProc, &other);
-    FrameCreate(Id(), SIZED, CHILD_TEXT, CtlTextMlProc);
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc);
     FrameCreate(Id(), HIDDEN | CTLBTN_STYLE_TOGGLE | CTLBTN_STYLE_PLAIN, CHILD_SHOW_SKILLS, UiCtlBtnProc,
                 TextEncode(TEXT_SKILLS));
     const FrameId skills = FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_SKILLS, StoreSkillListProc);
@@ -189,8 +189,7 @@ void CDetails::Show(const SetProduct & set) {
     ShowPicture();
     Lay(Row().layout);
     FrameContentClear(Id());
-    FrameRecalcSize(Id());
-    FrameInvalidateLayout(Id());
+    FrameRelayout(Id());
     FrameSubscribe<FrameMsgTime>(Id());
 }
 

@@ -98,8 +98,7 @@ void CPromo::AddPicture(u32 childCode, const SkinArt & art) {
     const HandleOwner<HGrMaterial> material = StoreMaterialFromFile(art.file);
     const CtlImage                 image = {.material = material,
                                             .size = {static_cast<f32>(art.dims.x), static_cast<f32>(art.dims.y)}};
-    FrameSetMouseFlags(FrameCreate(Id(), 0, childCode, CtlImgProc, &image), FRAME_MOUSE_NONE,
-                       FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(FrameCreate(Id(), 0, childCode, CtlImgProc, &image));
 }
 
 // --- where everything lies: in parts of the page's width, so that it stays on its artwork -----------------------------

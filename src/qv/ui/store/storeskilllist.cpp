@@ -40,8 +40,8 @@ private:
             TextId{57818}, TextId{2041}, TextId{2042}, TextId{2043},  TextId{2044}, TextId{2045},
             TextId{2046},  TextId{2047}, TextId{2048}, TextId{31548}, TextId{31549}};
         const u32     which = *static_cast<const u32 *>(profession);
-        const FrameId name = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT,
-                                         CHILD_NAME, CtlTextProc, TextEncode(TEXT_NAMES[which]));
+        const FrameId name =
+            FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextProc, TextEncode(TEXT_NAMES[which]));
         FrameSetTextStyle(name, CONST_STYLE_HEADER_2);
         StoreDividerCreate(Id(), CHILD_DIVIDER);
     }
@@ -304,7 +304,5 @@ void CSkillList::ShowRows(const Group & group) {
 
 void             StoreSkillListProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillList>(msg); }
 StoreSkillCounts StoreSkillListShow(FrameId list, u32 product) {
-    CSkillList::SetProduct set = {product};
-    FrameSend(list, set);
-    return set.counts;
+    return FrameAsk(list, CSkillList::SetProduct{product}).counts;
 }

@@ -12,10 +12,8 @@
 #include "qv/ui/uiart.h"
 #include <algorithm>
 
-static constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-
 static FrameId AddText(FrameId parent, u32 childCode, TextId text, u32 style, u32 color = 0xFFFFFFFF) {
-    const FrameId frame = FrameCreate(parent, SIZED, childCode, CtlTextMlProc, TextEncode(text));
+    const FrameId frame = FrameCreate(parent, FRAME_STYLE_SIZED, childCode, CtlTextMlProc, TextEncode(text));
     FrameSetTextStyle(frame, style);
     CtlTextMlSetTextFlags(frame, GR_FONT_GLOW);
     if (color) CtlTextMlSetColor(frame, color);
@@ -58,7 +56,7 @@ void CSectionHeader::OnCreate(const void * category) {
     constexpr TextId TEXT_ALL{73492}, TEXT_NAMES[STORE_CATEGORIES] = {TextId{73494}, TextId{73495}};
     m_category = *static_cast<const u32 *>(category);
     const FrameId name = AddText(Id(), CHILD_NAME, TEXT_NAMES[m_category], CONST_STYLE_HEADER_2);
-    FrameSetMouseFlags(name, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(name);
     AddText(Id(), CHILD_ALL, TEXT_ALL, CONST_STYLE_EMPHASIS, 0);
     When(CHILD_ALL, CTLTEXTML_NOTIFY_LINK, &CSectionHeader::Open);
 }
@@ -138,8 +136,8 @@ private:
 void CSection::OnCreate(const void * category) {
     if (!VERIFY(category && *static_cast<const u32 *>(category) < STORE_CATEGORIES)) return;
     m_category = *static_cast<const u32 *>(category);
-    FrameCreate(Id(), SIZED, CHILD_HEADER, UiCtlInstanceProc<CSectionHeader>, category);
-    const FrameId row = FrameCreate(Id(), SIZED, CHILD_ROW, CtlFrameListProc);
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_HEADER, UiCtlInstanceProc<CSectionHeader>, category);
+    const FrameId row = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ROW, CtlFrameListProc);
     CtlFrameListSetLayoutHandler(row, LayRow);
     CtlFrameListSetMeasureHandler(row, MeasureRow);
     m_layout.BeginColumn();

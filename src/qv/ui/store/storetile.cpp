@@ -45,11 +45,10 @@ private:
 }  // namespace
 
 void CTile::OnCreate(const void * product) {
-    constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
     if (!VERIFY(product)) return;
     m_product = *static_cast<const u32 *>(product);
-    const FrameId name = FrameCreate(Id(), SIZED | (IsCompact() ? CTLTEXT_STYLE_CENTRE : 0), CHILD_NAME,
-                                     CtlTextProc, TextEncode(ConstStoreGet(m_product).nameText));
+    const FrameId name = FrameCreate(Id(), FRAME_STYLE_SIZED | (IsCompact() ? CTLTEXT_STYLE_CENTRE : 0),
+                                     CHILD_NAME, CtlTextProc, TextEncode(ConstStoreGet(m_product).nameText));
     FrameSetTextStyle(name, CONST_STYLE_EMPHASIS);
     if (!IsCompact()) StoreDividerCreate(Id(), CHILD_DIVIDER);
     const FrameId picture = FrameCreate(Id(), 0, CHILD_PICTURE, CtlImgProc, nullptr, u"ImgItem");

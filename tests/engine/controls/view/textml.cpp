@@ -14,9 +14,7 @@ protected:
     }
     std::vector<FrameId> Pieces() const {
         std::vector<FrameId> pieces;
-        for (FrameId piece = FrameGetRelative(text, FRAME_FIRST); piece;
-             piece = FrameGetRelative(text, FRAME_NEXT, piece))
-            pieces.push_back(piece);
+        for (const FrameId piece : FrameGetChildren(text)) pieces.push_back(piece);
         return pieces;
     }
 

@@ -14,9 +14,7 @@ public:
     explicit Stage(FrameProc proc, const void * param = nullptr, u32 styles = 0) {
         s_stage = this;
         const FrameId shown = FrameGetRelative(FRAME_ROOT, FRAME_FIRST);
-        for (FrameId child = FrameGetRelative(shown, FRAME_FIRST); child;
-             child = FrameGetRelative(shown, FRAME_NEXT, child))
-            FrameDestroyChildren(child);
+        for (const FrameId child : FrameGetChildren(shown)) FrameDestroyChildren(child);
         frame = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 99, Proc);
         Show(proc, param, styles);
     }

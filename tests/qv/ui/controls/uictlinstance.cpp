@@ -104,9 +104,7 @@ TEST_F(UiCtlInstanceTest, TheWindowHearsFirstAndDecidesAboutItsBase) {
 }
 
 TEST_F(UiCtlInstanceTest, NamedHandlersGetWhatTheyAskedFor) {
-    MsgAsk ask;
-    FrameSend(m_window, ask);
-    EXPECT_EQ(ask.answer, 42u);
+    EXPECT_EQ(FrameAsk<MsgAsk>(m_window).answer, 42u);
     EXPECT_EQ(Heard(), "");  // and the base does not mistake it for its own
     FrameSend(m_window, MsgOther{});
     EXPECT_EQ(Heard(), "base asked, ");

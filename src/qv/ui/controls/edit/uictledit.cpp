@@ -151,13 +151,12 @@ private:
 }  // namespace
 
 void CLabeledEdit::OnCreate(const void * param) const {
-    constexpr u32 STYLES = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
     if (!VERIFY(param)) return;
     const auto & given = *static_cast<const UiLabeledEdit *>(param);
-    FrameCreate(Id(), given.styles | STYLES, CHILD_EDIT, UiCtlEditProc);
-    const FrameId label = FrameCreate(Id(), STYLES, CHILD_LABEL, CtlTextMlProc, given.label);
+    FrameCreate(Id(), given.styles | FRAME_STYLE_SIZED, CHILD_EDIT, UiCtlEditProc);
+    const FrameId label = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LABEL, CtlTextMlProc, given.label);
     CtlTextMlSetTextFlags(label, GR_FONT_SHADOW);
-    FrameSetMouseFlags(label, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(label);
 }
 
 // The middle of the name stands level with that of the field.
@@ -201,5 +200,5 @@ void CLabeledEdit::OnMessage(const FrameMsg & msg) {
 }
 
 void    UiCtlLabeledEditProc(const FrameMsg & msg) { CtlInstanceProc<CLabeledEdit>(msg); }
-Coord2f UiCtlLabeledEditGetLabelSize(FrameId edit) { return CtlAsk<GetLabelSize>(edit); }
+Coord2f UiCtlLabeledEditGetLabelSize(FrameId edit) { return FrameAsk<GetLabelSize>(edit).value; }
 void    UiCtlLabeledEditSetLabelColor(FrameId edit, u32 color) { FrameSend(edit, SetLabelColor{color}); }

@@ -101,9 +101,8 @@ class CDistrict final : public UiCtlInstance {
 
 void CDistrict::OnCreate(const void *) {
     constexpr f32 EXTENT = 150;
-    constexpr u32 PART = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
-    FrameCreate(Id(), PART, CHILD_LIST, UiCtlDropListProc);
+    FrameIgnoreMouse(Id());
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LIST, UiCtlDropListProc);
     CtlDropListSetListExtent(List(), EXTENT);
     Lock();
     When(CHILD_LIST, CTLDROPLIST_NOTIFY_OPENED, &CDistrict::OnOpened);

@@ -79,12 +79,9 @@ void CDistrictDlg::OnCreate(const void *) {
          UI_BTN_WIDE},
         {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL,
          UI_BTN_WIDE},
-        {CHILD_NUMBER, u"LstNumber", UiCtlDropListProc, TEXT_EMPTY,
-         FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_RELAYOUT_PARENT},
-        {CHILD_LANGUAGE, u"LstLanguage", UiCtlDropListProc, TEXT_EMPTY,
-         FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_RELAYOUT_PARENT},
-        {CHILD_REGION, u"LstRegion", UiCtlDropListProc, TEXT_EMPTY,
-         FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_RELAYOUT_PARENT},
+        {CHILD_NUMBER, u"LstNumber", UiCtlDropListProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
+        {CHILD_LANGUAGE, u"LstLanguage", UiCtlDropListProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
+        {CHILD_REGION, u"LstRegion", UiCtlDropListProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
     };
     if (!CreateChildren(children)) return;
     CtlDropListSetListExtent(Child(CHILD_NUMBER), EXTENT);

@@ -55,8 +55,7 @@ class CDropMenuBtn final : public UiCtlInstance {
 
 void CDropMenuBtn::OnCreate(const void * param) {
     m_value = reinterpret_cast<uptr>(param);
-    if (FrameTestStyles(Id(), UI_DROP_MENU_BTN_STILL))
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    if (FrameTestStyles(Id(), UI_DROP_MENU_BTN_STILL)) FrameIgnoreMouse(Id());
     Handle<SetHot>(&CDropMenuBtn::OnHot);
     Handle<SetOpen>(&CDropMenuBtn::OnOpen);
     Handle<SetValue>(&CDropMenuBtn::OnValue);
@@ -120,10 +119,9 @@ class CDropMenuEntry final : public UiCtlInstance {
 void CDropMenuEntry::OnCreate(const void * param) {
     if (!VERIFY(param)) return;
     const auto &    entry = *static_cast<const UiDropMenuEntry *>(param);
-    constexpr u32   PART = FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_RELAYOUT_PARENT;
     const FrameProc icon = entry.icon.proc;
     if (icon)
-        FrameCreate(Id(), PART | UI_DROP_MENU_BTN_STILL, CHILD_ICON, icon,
+        FrameCreate(Id(), FRAME_STYLE_SIZED | UI_DROP_MENU_BTN_STILL, CHILD_ICON, icon,
                     reinterpret_cast<const void *>(entry.icon.value));
     if (entry.text) {
         const FrameId label =

@@ -95,13 +95,11 @@ class CAgentName final : public UiCtlInstance {
 }  // namespace
 
 void CAgentName::OnCreate(const void *) {
-    constexpr u32 STYLES =
-        FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT | CTLTEXTML_STYLE_SINGLE_LINE;
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    constexpr u32 STYLES = FRAME_STYLE_SIZED | CTLTEXTML_STYLE_SINGLE_LINE;
+    FrameIgnoreMouse(Id());
     for (const u32 child : {CHILD_LINE, CHILD_NAME})
         if (child == CHILD_LINE || !Has(GM_AGENT_NAME_NO_NAME))
-            FrameSetMouseFlags(FrameCreate(Id(), STYLES, child, CtlTextMlProc), FRAME_MOUSE_NONE,
-                               FRAME_MOUSE_ALL);
+            FrameIgnoreMouse(FrameCreate(Id(), STYLES, child, CtlTextMlProc));
     if (Has(GM_AGENT_NAME_PALE)) FrameSetOpacity(Id(), 0.5f);
     Handle<GmAgentNameSetAgent>(&CAgentName::OnAgent);
     Handle<GmAgentNameSetColor>(&CAgentName::OnColor);

@@ -51,8 +51,7 @@ private:
     void ShowIcon(u32 child, bool isShown) {
         if (FrameIsShown(Child(child)) == isShown) return;
         FrameShow(Child(child), isShown);
-        FrameRecalcSize(Id());
-        FrameInvalidateLayout(Id());
+        FrameRelayout(Id());
     }
 
     static inline UiArtList s_signs{AGENT_ART_SIGNS}, s_blows{AGENT_ART_BLOWS};
@@ -65,12 +64,11 @@ private:
 void GmAgentSignsProc(const FrameMsg & msg) { UiCtlInstanceProc<CAgentSigns>(msg); }
 
 void CAgentSigns::OnCreate(const void *) {
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     for (u32 child = 0; child < CHILDREN; ++child) {
         const CtlListImage image = child == CHILD_BLOW ? CtlListImage{s_blows.Get(), 0}
                                                        : CtlListImage{s_signs.Get(), child - CHILD_SIGN};
-        FrameSetMouseFlags(FrameCreate(Id(), FRAME_STYLE_HIDDEN, child, CtlImageListProc, &image),
-                           FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(FrameCreate(Id(), FRAME_STYLE_HIDDEN, child, CtlImageListProc, &image));
     }
     Handle<GmAgentSignsSetAgent>(&CAgentSigns::OnAgent);
     Listen<AgentFlagsChanged>(&CAgentSigns::OnFlags);

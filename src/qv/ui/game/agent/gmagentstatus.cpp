@@ -129,7 +129,7 @@ void CAgentStatus::OnCreate(const void * agent) {
         const FrameId bar = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | UI_STAT_TEXT_ALWAYS | looks,
                                         child, UiCtlProgressStatProc);
         CtlProgressSetMax(bar, BAR_UNITS);
-        FrameSetMouseFlags(bar, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(bar);
         FrameSetDepth(bar, -1);
     };
     if (Has(GM_AGENT_STATUS_ACTIONS))
@@ -297,7 +297,7 @@ void CAgentStatus::ShowReady() {
     }
     if (!icon) {
         icon = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_READY, UiCtlInstanceProc<CReady>);
-        FrameSetMouseFlags(icon, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(icon);
         FrameSetDepth(icon, 1);
         Listen<PartyPlayerReady>(&CAgentStatus::OnReady);
     }
@@ -377,8 +377,7 @@ void CAgentStatus::OnSize(const FrameMsgSize & msg) {
         place.AddSpace(3, FRAME_MARGIN_LEFT);
     }
     if (Child(CHILD_HEALTH) && Child(CHILD_ENERGY))
-        place.Add(Child(CHILD_ENERGY), GM_PLACE_BOTTOM_ROW,
-                  {.inputMask = FrameMarginsParams::HEIGHT_IS, .given = {0, SECOND_BAR}});
+        place.Add(Child(CHILD_ENERGY), GM_PLACE_BOTTOM_ROW, GmPlace::Height(SECOND_BAR));
     else
         place.Add(Child(CHILD_ENERGY), GM_PLACE_REST);
     place.Add(Child(CHILD_HEALTH), GM_PLACE_REST);

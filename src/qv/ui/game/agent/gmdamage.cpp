@@ -41,7 +41,7 @@ private:
 
     void OnCreate(const void *) override {
         constexpr u32 COLOR = 0xFFFF8080;
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         FrameSetMouseFlags(FrameCreate(Id(), 0, CHILD_ICON, GmSkillImageProc), FRAME_MOUSE_HOVER,
                            FRAME_MOUSE_ALL);
         for (const u32 child : {CHILD_NAME, CHILD_COUNT}) {
@@ -125,8 +125,7 @@ void CLine::OnSize(const FrameMsgSize & msg) {
     GmPlace place(msg);
     place.AddSpace(air, FRAME_MARGIN_BOTTOM);
     place.AddSpace(air + ICON, start);
-    place.Add(Child(CHILD_COUNT), isRight ? GM_PLACE_RIGHT : GM_PLACE_LEFT,
-              {.inputMask = FrameMarginsParams::WIDTH_AT_LEAST, .given = {COUNT_WIDTH, 0}});
+    place.Add(Child(CHILD_COUNT), isRight ? GM_PLACE_RIGHT : GM_PLACE_LEFT, GmPlace::LeastWidth(COUNT_WIDTH));
     place.AddSpace(air, start);
     const bool hasRoom = place.Free().x1 - place.Free().x0 >= LEAST_NAME;
     FrameShow(Child(CHILD_NAME), hasRoom);
@@ -141,9 +140,8 @@ class CDamageMonitor final : public UiCtlInstance {
     };
 
     void OnCreate(const void *) override {
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
-        FrameSetMouseFlags(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_LINES, CtlFrameListProc),
-                           FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
+        FrameIgnoreMouse(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_LINES, CtlFrameListProc));
         Listen<PlayerHurt>(&CDamageMonitor::OnHurt);
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = msg.limit; }
@@ -165,8 +163,7 @@ class CDamageMonitor final : public UiCtlInstance {
         f32           longest = -1;
         for (u32 i = 0; i < m_lines; ++i) {
             const FrameId line = CtlFrameListGetItemFrameId(list, i);
-            LineGetState  state;
-            FrameSend(line, state);
+            const auto    state = FrameAsk<LineGetState>(line);
             if (state.skill == skill) return line;
             if (!state.skill && !free) free = line;
             if (state.idleSeconds > longest) longest = state.idleSeconds, oldest = line;

@@ -46,8 +46,7 @@ protected:
     virtual void Press(bool /*isDouble*/) {}
 
     void AddImage(FrameProc proc, u32 styles = 0, const void * param = nullptr) {
-        FrameSetMouseFlags(FrameCreate(Id(), styles, CHILD_IMAGE, proc, param), FRAME_MOUSE_NONE,
-                           FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(FrameCreate(Id(), styles, CHILD_IMAGE, proc, param));
     }
     void SetTip(const CodedChar * text) {
         if (PrefGetFlag(PREF_FLAG_NO_EFFECT_TIPS))
@@ -335,8 +334,7 @@ private:
     void OnCreate(const void * param) override {
         CNumberEffect::OnCreate(param);
         CtlImageListSetImage(Child(CHILD_IMAGE), s_art.Get(), 0);
-        FrameSetMouseFlags(FrameCreate(Id(), 0, CHILD_METER, UiCtlProgressSmoothProc), FRAME_MOUSE_NONE,
-                           FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(FrameCreate(Id(), 0, CHILD_METER, UiCtlProgressSmoothProc));
         FrameSetDepth(Child(CHILD_METER), 1);
     }
     void OnSize(const FrameMsgSize & msg) override {

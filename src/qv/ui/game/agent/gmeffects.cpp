@@ -38,8 +38,7 @@ class CEffects final : public UiCtlInstance {
     void SetAgent(const GmSetAgent & set);
     void SetIconSize(const GmEffectsSetIconSize & set) {
         if (std::exchange(m_iconSize, set.size) == set.size) return;
-        FrameInvalidateLayout(Id());
-        FrameRecalcSize(Id());
+        FrameRelayout(Id());
     }
 
     // What happens
@@ -71,14 +70,7 @@ class CEffects final : public UiCtlInstance {
     void    UpdateAll(GmEffect::Kind kind);
     void    UpdateIcon(FrameId icon, bool isNew);
     void    Place(FrameId icon, bool isNew);
-    FrameId First() const { return FrameGetRelative(Id(), FRAME_FIRST); }
     FrameId Next(FrameId icon) const { return FrameGetRelative(Id(), FRAME_NEXT, icon); }
-
-    u32 Count() const {
-        u32 count = 0;
-        for (FrameId icon = First(); icon; icon = Next(icon)) ++count;
-        return count;
-    }
 
     f32  Side(const Coord2f & room) const { return std::max(std::min({room.x, room.y, m_iconSize}), 1.0f); }
     void ShowTips(FrameId icon);
@@ -96,7 +88,7 @@ class CEffects final : public UiCtlInstance {
 void GmEffectsProc(const FrameMsg & msg) { UiCtlInstanceProc<CEffects>(msg); }
 
 void CEffects::OnCreate(const void *) {
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     Handle<GmSetAgent>(&CEffects::SetAgent);
     Handle<GmEffectsSetIconSize>(&CEffects::SetIconSize);
     if (Has(GM_EFFECTS_UPKEEP)) {
@@ -134,22 +126,18 @@ void CEffects::Update(GmEffect::Kind kind, u32 id) {
     const FrameId present = Child(code);
     if (present) return UpdateIcon(present, false);
     const GmEffect effect = {kind, id, m_agent};
-    const u32      styles = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT |
-                       (Has(GM_EFFECTS_COMPACT) ? GM_EFFECT_ICON_COMPACT : 0);
+    const u32      styles = FRAME_STYLE_SIZED | (Has(GM_EFFECTS_COMPACT) ? GM_EFFECT_ICON_COMPACT : 0);
     UpdateIcon(FrameCreate(Id(), styles, code, GmEffectIconProcOf(kind), &effect), true);
 }
 
 void CEffects::UpdateAll(GmEffect::Kind kind) {
-    for (FrameId icon = First(), next; icon; icon = next) {
-        next = Next(icon);
+    for (const FrameId icon : FrameGetChildren(Id()))
         if (KindOf(FrameGetChildId(icon)) == kind) UpdateIcon(icon, false);
-    }
 }
 
 void CEffects::UpdateIcon(FrameId icon, bool isNew) {
     if (!icon) return;
-    GmEffectIconUpdate update;
-    FrameSend(icon, update);
+    const auto update = FrameAsk<GmEffectIconUpdate>(icon);
     if (update.isGone) return FrameDestroy(icon);
     if (isNew) ShowTips(icon);
     if (isNew || update.hasRisen) Place(icon, isNew);
@@ -158,7 +146,7 @@ void CEffects::UpdateIcon(FrameId icon, bool isNew) {
 // Behind the others of its group. What stands there already needs no attention.
 void CEffects::Place(FrameId icon, bool isNew) {
     const u32 group = GroupOf(FrameGetChildId(icon));
-    FrameId   behind = First();
+    FrameId   behind = FrameGetRelative(Id(), FRAME_FIRST);
     while (behind && GroupOf(FrameGetChildId(behind)) <= group) behind = Next(behind);
     const bool isMoved = behind != Next(icon);
     if (isMoved) {
@@ -187,7 +175,7 @@ void CEffects::OnMoved(const FrameMsgMoved & moved) {
     if (side.isRight == m_side.isRight && side.isUpper == m_side.isUpper && isTall == m_isTall) return;
     m_side = side;
     m_isTall = isTall;
-    for (FrameId icon = First(); icon; icon = Next(icon)) ShowTips(icon);
+    for (const FrameId icon : FrameGetChildren(Id())) ShowTips(icon);
     FrameInvalidateLayout(Id());
 }
 
@@ -197,7 +185,7 @@ void CEffects::OnSize(const FrameMsgSize & msg) {
     const bool isTall = msg.size.x < msg.size.y;
     const u32  line = std::max(MathFloorToUnsigned((isTall ? msg.size.y : msg.size.x) / side), 1u);
     u32        index = 0;
-    for (FrameId icon = First(); icon; icon = Next(icon), ++index) {
+    for (const FrameId icon : FrameGetChildren(Id())) {
         const f32 along = static_cast<f32>(index % line) * side,
                   across = static_cast<f32>(index / line) * side;
         const Coord2f at = isTall ? Coord2f{across, along} : Coord2f{along, across};
@@ -205,6 +193,7 @@ void CEffects::OnSize(const FrameMsgSize & msg) {
                      {m_side.isRight ? msg.size.x - side - at.x : at.x,
                       m_side.isUpper ? msg.size.y - side - at.y : at.y},
                      {side, side});
+        ++index;
     }
 }
 
@@ -215,7 +204,7 @@ void CEffects::OnMeasure(FrameMsgMeasure & msg) {
     }
     const f32  side = Side(msg.limit);
     const bool isTall = msg.limit.x < msg.limit.y;
-    const u32  count = Count();
+    const u32  count = static_cast<u32>(FrameGetChildren(Id()).size());
     const u32  line = std::max(MathFloorToUnsigned((isTall ? msg.limit.y : msg.limit.x) / side), 1u);
     const f32  along = side * static_cast<f32>(std::min(count, line));
     const f32  across = side * static_cast<f32>((count + line - 1) / line);

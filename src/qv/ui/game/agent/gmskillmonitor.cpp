@@ -16,7 +16,7 @@ constexpr FrameFade FADE_OUT = FRAME_FADE_FROM_SOURCE | FRAME_FADE_DESTROY;
 
 class CWarmup final : public UiCtlInstance {
     void OnCreate(const void *) override {
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         Listen<SkillActivating>(&CWarmup::OnActivating);
         Listen<SkillExecuted>(&CWarmup::OnExecuted);
         Listen<SkillInterrupted>(&CWarmup::OnInterrupted);
@@ -63,7 +63,7 @@ class CMonitorAgent final : public UiCtlInstance {
 
     void OnCreate(const void * agent) override {
         m_agent = *static_cast<const u32 *>(agent);
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         Listen<SkillActivating>(&CMonitorAgent::OnActivating);
         Listen<SkillUsed>(&CMonitorAgent::OnUsed);
         Listen<SkillExecuted>(&CMonitorAgent::OnExecuted);
@@ -118,8 +118,7 @@ class CMonitorAgent final : public UiCtlInstance {
     }
     void OnSize(const FrameMsgSize & msg) override {  // what needed no time lies beside what did
         const f32 step = std::min(msg.size.x, msg.size.y) / 2;
-        for (FrameId row = FrameGetRelative(Id(), FRAME_FIRST); row;
-             row = FrameGetRelative(Id(), FRAME_NEXT, row)) {
+        for (const FrameId row : FrameGetChildren(Id())) {
             const bool isBeside = FrameGetChildId(row) & AT_ONCE;
             FrameSetRect(row, isBeside ? Coord2f{step, -step} : Coord2f{0, 0}, msg.size);
         }
@@ -136,7 +135,7 @@ class CMonitorAgent final : public UiCtlInstance {
 
 class CMonitor final : public UiCtlInstance {
     void OnCreate(const void *) override {
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         m_target = AvSelectGetManualTarget();
         Listen<SkillActivating>(&CMonitor::OnActivating);
         Listen<SkillUsed>(&CMonitor::OnUsed);

@@ -28,7 +28,7 @@ constexpr Flash FLASHES[] = {
 class CFlash final : public UiCtlInstance {
     void OnCreate(const void * param) override {
         m_flash = *static_cast<const Flash *>(param);
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         FrameFadeOpacity(Id(), 0, m_flash.peak, m_flash.risesSeconds, FRAME_FADE_FROM_SOURCE);
         FrameSetTimer(Id(), 0, m_flash.risesSeconds);
     }
@@ -106,7 +106,7 @@ void GmSkillProgressProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillProgres
 
 void CSkillProgress::OnCreate(const void * param) {
     const u32 skill = VERIFY(param) ? *static_cast<const u32 *>(param) : 0;
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     if (HasIcon()) {
         const FrameId icon = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_ICON, GmSkillImageProc);
         FrameSetDepth(icon, 1);
@@ -115,7 +115,7 @@ void CSkillProgress::OnCreate(const void * param) {
         if (skill) FrameSetTip(icon, 0, GmSkillTipProc, &tip, sizeof(tip));
     }
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_BAR, UiCtlProgressActionProc);
-    FrameSetMouseFlags(Bar(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Bar());
     UiCtlProgressActionSetSkin(Bar(), UI_ACTION_RUNNING);
     CtlProgressSetCodedText(Bar(), TextEncode(ConstSkillGet(skill).nameText));
     Handle<GmSkillProgressExecuted>(&CSkillProgress::Execute);

@@ -71,10 +71,10 @@ u32 TintOf(u32 target) {
 void GmTargetProc(const FrameMsg & msg) { UiCtlInstanceProc<CTarget>(msg); }
 
 void CTarget::OnCreate(const void *) {
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | GM_AGENT_STATUS_HEALTH, CHILD_STATUS, GmAgentStatusProc);
     const FrameId ground = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_GROUND, UiCtlTipProc);
-    FrameSetMouseFlags(ground, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(ground);
     FrameSetDepth(ground, -1);
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_CLEAR, UiCtlInstanceProc<CClearBtn>),
                   1);

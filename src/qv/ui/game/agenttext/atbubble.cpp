@@ -46,7 +46,7 @@ void CBubble::OnCreate(const void * param) {
     m_isPlayer = bubble.isPlayer;
     m_hasTime = bubble.ms != 0;
     if (m_hasTime) FrameSetTimer(Id(), 0, static_cast<f32>(bubble.ms) / 1000);
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     SetSeen(false);
     Listen<ChatFilterChanged>(&CBubble::Write);
     FrameDecodeText(Id(), bubble.text);

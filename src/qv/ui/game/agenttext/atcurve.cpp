@@ -45,12 +45,10 @@ const AtMotion AT_MOTION_QUICK = {{ONE}, {QUICK_ALPHA}, {QUICK_RISE}, 1.25f, fal
 void AtPaintScaled(FrameId frame, const FrameText & text, f32 scale) {
     TArray<HGrModel> models;
     FrameContentAddText(frame, text, FRAME_LAYER_TEXT, &models);
-    GrTransformPush(GR_TRANSFORM_MODEL);
-    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    const GrTransformScope<GR_TRANSFORM_MODEL> scope;
     GrTransformScale(GR_TRANSFORM_MODEL, {scale, scale, 1});
     for (const HGrModel model : models) {
         GrModelSetTransform(model, 0);
         HandleClose(model);
     }
-    GrTransformPop(GR_TRANSFORM_MODEL);
 }

@@ -61,7 +61,7 @@ void CFloat::Begin(u32 agent, const AtMotion & motion, f32 spacing, Height heigh
     m_height = height;
     m_baseScale = motion.isScaled ? BaseScale() : 1;
     m_scale = m_baseScale * AtCurveGet(motion.scale, 0);
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     FrameSetOpacity(Id(), 0);
     SetSeen(false);
     FrameSubscribe<FrameMsgTick>(Id());

@@ -82,11 +82,9 @@ constexpr f32 NAME_WIDTH = 400, GAP = 5;
 }  // namespace
 
 void CNamePlate::OnCreate(const void * param) {
-    constexpr u32 STYLES = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
     CClickableText::OnCreate(param);
     for (const u32 child : {CHILD_NAME, CHILD_MORE})
-        FrameSetMouseFlags(FrameCreate(Id(), STYLES, child, CtlTextMlProc), FRAME_MOUSE_NONE,
-                           FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(FrameCreate(Id(), FRAME_STYLE_SIZED, child, CtlTextMlProc));
     const NamePlate & plate = *static_cast<const NamePlate *>(param);
     m_agent = plate.agent;
     SetSeen(false);
@@ -110,8 +108,7 @@ void CNamePlate::Show(const NamePlate & plate) {
     set(CHILD_NAME, plate.text, plate.color, plate.extra, plate.isTarget ? GR_FONT_UNDERLINE : 0);
     set(CHILD_MORE, plate.text2, plate.color2, plate.extra2, 0);
     FrameSetDepth(Id(), plate.depth);
-    FrameRecalcSize(Id());
-    FrameInvalidateLayout(Id());
+    FrameRelayout(Id());
     FrameContentClear(Id());
     m_isSizeOld = true;
 }
@@ -215,8 +212,7 @@ void CPartyText::OnCreate(const void * param) {
         StrPrintf(number, ArrayLength(number), u"%u", party.size);
         m_number = number;
     } else {
-        constexpr u32 STYLES =
-            FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT | GM_AGENT_NAME_CHARACTER;
+        constexpr u32 STYLES = FRAME_STYLE_SIZED | GM_AGENT_NAME_CHARACTER;
         const FrameId name = FrameCreate(Id(), STYLES, CHILD_NAME, GmAgentNameProc);
         FrameSend(name, GmAgentNameSetPlayer{party.player});
         FrameSend(name, GmAgentNameSetColor{party.color});

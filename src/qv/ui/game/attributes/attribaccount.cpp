@@ -24,11 +24,10 @@ public:
 private:
     void OnCreate(const void *) override {
         constexpr TextId TEXT_HEADING{68600}, TEXT_POINTS{68598}, TEXT_ABOUT_POINTS{68599};
-        constexpr u32    SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-        FrameCreate(Id(), SIZED, CHILD_NAME, CtlTextMlProc);
-        FrameCreate(Id(), SIZED, CHILD_ABOUT, CtlTextMlProc);
-        FrameCreate(Id(), SIZED, CHILD_HEADING, UiCtlLabelProc, TextEncode(TEXT_HEADING));
-        const FrameId     points = FrameCreate(Id(), SIZED, CHILD_POINTS, UiCtlStatProc);
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextMlProc);
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ABOUT, CtlTextMlProc);
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_HEADING, UiCtlLabelProc, TextEncode(TEXT_HEADING));
+        const FrameId     points = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_POINTS, UiCtlStatProc);
         const CodedChar * tip = TextEncode(TEXT_ABOUT_POINTS);
         UiCtlStatSetName(points, TextEncode(TEXT_POINTS));
         FrameSetMouseFlags(points, FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);

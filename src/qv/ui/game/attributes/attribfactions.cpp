@@ -42,7 +42,7 @@ void IconProc(const FrameMsg & msg) {  // createParam: the faction, as a word
     switch (msg.id) {
     case FrameMsgCreate::ID:
         *msg.param = reinterpret_cast<uptr>(msg.Data<FrameMsgCreate>().param);
-        FrameSetMouseFlags(msg.frame, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(msg.frame);
         break;
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {32, 32}; return;
     case FrameMsgDraw::ID:

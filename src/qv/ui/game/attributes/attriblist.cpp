@@ -159,9 +159,7 @@ class CAttribRow final : public UiCtlInstance {
     };
 
 public:
-    static void OnClass(FrameMsgClassQuery & query) {
-        *query.styles |= FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-    }
+    static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
 private:
     void OnCreate(const void * param) override;

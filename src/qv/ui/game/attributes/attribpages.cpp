@@ -33,11 +33,12 @@ void AttribRowsMarkEdges(FrameId list) {
 AttribRow::AttribRow() { Handle<SetEdges>(&AttribRow::OnSetEdges); }
 
 void AttribRow::OnCreate(const void *) {
-    constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT, GOLDEN = 0xFFFFEAB8;
-    const FrameId bar = FrameCreate(Id(), SIZED, CHILD_BAR, UiCtlProgressStatProc);
+    constexpr u32 GOLDEN = 0xFFFFEAB8;
+    const FrameId bar = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_BAR, UiCtlProgressStatProc);
     UiCtlProgressStatSetSkin(bar, UI_STAT_TITLE);
-    FrameSetMouseFlags(bar, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
-    CtlTextSetColor(FrameCreate(Id(), SIZED | CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc), GOLDEN);
+    FrameIgnoreMouse(bar);
+    CtlTextSetColor(FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc),
+                    GOLDEN);
 }
 
 void AttribRow::OnSetEdges(const SetEdges & edges) {
@@ -48,8 +49,7 @@ void AttribRow::OnSetEdges(const SetEdges & edges) {
     if (!m_isLast && edges.isLast) FrameDestroy(Child(CHILD_LINE));
     m_isFirst = edges.isFirst;
     m_isLast = edges.isLast;
-    FrameRecalcSize(Id());
-    FrameInvalidateLayout(Id());
+    FrameRelayout(Id());
 }
 
 f32 AttribRow::TextHeight(f32 width) const {

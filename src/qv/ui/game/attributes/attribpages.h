@@ -17,9 +17,7 @@ void    AttribRowsMarkEdges(FrameId list);
 
 class AttribRow : public UiCtlInstance {
 public:
-    static void OnClass(FrameMsgClassQuery & query) {
-        *query.styles |= FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-    }
+    static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
 protected:
     enum : u32 {

@@ -60,11 +60,12 @@ class CStats final : public UiCtlInstance {
 
     void OnCreate(const void *) override {
         constexpr TextId TEXT_LEVEL{768}, TEXT_SKILL_POINTS{772};
-        constexpr u32    SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-        UiCtlProgressStatSetSkin(FrameCreate(Id(), SIZED, CHILD_EXPERIENCE, UiCtlProgressStatProc),
-                                 UI_STAT_EXPERIENCE);
-        UiCtlStatSetName(FrameCreate(Id(), SIZED, CHILD_LEVEL, UiCtlStatProc), TextEncode(TEXT_LEVEL));
-        UiCtlStatSetName(FrameCreate(Id(), SIZED, CHILD_SKILL_POINTS, UiCtlStatProc),
+        UiCtlProgressStatSetSkin(
+            FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_EXPERIENCE, UiCtlProgressStatProc),
+            UI_STAT_EXPERIENCE);
+        UiCtlStatSetName(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LEVEL, UiCtlStatProc),
+                         TextEncode(TEXT_LEVEL));
+        UiCtlStatSetName(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_SKILL_POINTS, UiCtlStatProc),
                          TextEncode(TEXT_SKILL_POINTS));
         SetTip(Child(CHILD_EXPERIENCE), CHAR_STAT_EXPERIENCE, FRAME_TIP_TOP);
         SetTip(Child(CHILD_LEVEL), CHAR_STAT_LEVEL, FRAME_TIP_TOP);

@@ -38,19 +38,19 @@ class CAttributes final : public UiCtlInstance {
 };
 
 void CAttributes::OnCreate(const void *) {
-    constexpr u32    SIZED = FRAME_STYLE_RELAYOUT_PARENT;
+    constexpr u32    LAID = FRAME_STYLE_RELAYOUT_PARENT;
     constexpr u32    WHOLE = 14;
-    const FrameId    doll = FrameCreate(Id(), SIZED | GM_AGENT_DOLL_BUTTON, CHILD_PORTRAIT, GmAgentDollProc);
+    const FrameId    doll = FrameCreate(Id(), LAID | GM_AGENT_DOLL_BUTTON, CHILD_PORTRAIT, GmAgentDollProc);
     const char16_t * name = CharCliPlayerGetCharName(MissionCliGetPlayerId());
     FrameSend(doll, GmAgentDollSetAgent{CharCliAgentGetControlled()});
     FrameSend(doll, GmAgentDollSetCamera{0, true});
     FrameSend(doll, GmAgentDollSetView{0, 0, WHOLE});
-    FrameSetTextStyle(FrameCreate(Id(), SIZED | CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc,
+    FrameSetTextStyle(FrameCreate(Id(), LAID | CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc,
                                   name ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}) : nullptr),
                       CONST_STYLE_HEADER_1);
-    FrameSetTextStyle(FrameCreate(Id(), SIZED | CTLTEXT_STYLE_SINGLE_LINE, CHILD_PROFESSIONS, CtlTextProc),
+    FrameSetTextStyle(FrameCreate(Id(), LAID | CTLTEXT_STYLE_SINGLE_LINE, CHILD_PROFESSIONS, CtlTextProc),
                       CONST_STYLE_HEADER_2);
-    FrameCreate(Id(), SIZED, CHILD_STATS, AttribStatsProc);
+    FrameCreate(Id(), LAID, CHILD_STATS, AttribStatsProc);
     AddPages();
     ShowProfessions();
     When(CHILD_PAGES, CTLPAGE_NOTIFY_SELECTED, &CAttributes::OnPage);

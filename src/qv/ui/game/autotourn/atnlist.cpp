@@ -17,8 +17,6 @@
 
 namespace {
 
-constexpr u32 PART = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-
 const CodedChar * DateOf(u32 seconds, ConstDateFormat format) {
     return ConstTimeFormatDate(TimeSecondsToRealTime(seconds), format);
 }
@@ -35,7 +33,7 @@ const CodedChar * NameOf(const Tournament & tournament) {
 
 class CDetail final : public GmPlaced {
 public:
-    static void OnClass(FrameMsgClassQuery & query) { *query.styles |= PART; }
+    static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
 private:
     enum ChildCode : u32 {  // from above
@@ -50,8 +48,8 @@ private:
 
     void OnCreate(const void *) override {
         for (u32 code = 0; code < CHILDREN; ++code) {
-            const FrameId text = FrameCreate(Id(), PART, code, CtlTextMlProc);
-            FrameSetMouseFlags(text, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+            const FrameId text = FrameCreate(Id(), FRAME_STYLE_SIZED, code, CtlTextMlProc);
+            FrameIgnoreMouse(text);
         }
         FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);
         Handle<AtnSet>(&CDetail::OnSet);
@@ -146,8 +144,7 @@ void CDetail::Refresh() {
     Show(CHILD_FEE,
          TextEncode(TEXT_FEE, {{TEXT_NUM1, it->fee},
                                {TEXT_CODED1, TextEncode(ConstTournamentGetTicketName(it->ticket))}}));
-    FrameRecalcSize(Id());
-    FrameInvalidateLayout(Id());
+    FrameRelayout(Id());
 }
 
 // --- a line of the list
@@ -162,7 +159,7 @@ class CLine final : public GmRow {
         GmRow::OnCreate(param);
         if (VERIFY(param)) m_tournament = *static_cast<const u32 *>(param);
         FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, CHILD_NAME, CtlTextProc);
-        FrameSetMouseFlags(Child(CHILD_NAME), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Child(CHILD_NAME));
         Handle<AtnRefresh>(&CLine::Refresh);
         OnSelected(false);
         Refresh();
@@ -193,7 +190,7 @@ void CLine::Refresh() {
     const FrameId mark = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_MIDDLE, CHILD_IN_IT,
                                      CtlTextProc, TextEncode(TEXT_IN_IT));
     FrameSetTextStyle(mark, CONST_STYLE_DEEMPHASIS);
-    FrameSetMouseFlags(mark, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(mark);
 }
 
 // --- the list
@@ -283,7 +280,7 @@ void CList::OnNotify(const FrameNotifyMsg & notify) {
 
 // The detail stands below the list while there is room for both.
 void CList::OnSize(const FrameMsgSize & msg) {
-    constexpr GmPlace::Params BUTTON = {.inputMask = GmPlace::Params::WIDTH_AT_LEAST, .given = {120, 0}};
+    constexpr GmPlace::Params BUTTON = GmPlace::LeastWidth(120);
     const f32 font = FrameGetFontHeight(Id()), height = FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y;
     GmPlace   buttons(FrameMsgSize{{msg.size.x, height}});
     buttons.Add(Child(CHILD_CLOSE), GM_PLACE_RIGHT, BUTTON);

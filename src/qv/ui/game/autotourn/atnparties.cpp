@@ -124,9 +124,7 @@ const CodedChar * StatusOf(u32 status) {
 
 class CParty final : public UiCtlInstance {
 public:
-    static void OnClass(FrameMsgClassQuery & query) {
-        *query.styles |= FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-    }
+    static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
 private:
     static constexpr f32 HEIGHT = 32;
@@ -161,7 +159,7 @@ void CParty::OnCreate(const void * param) {
     const u32               color = row.group == GROUP_FINAL && row.stage == STAGE_FINALS ? GREY : COLOR;
     m_pair = row.pair;
     m_isPale = row.isPale;
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     const CodedChar * name =
         party.tag.empty()
             ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, party.name.c_str()}})
@@ -454,7 +452,7 @@ void CParties::OnGroup(const FrameNotifyMsg & notify) {
 }
 
 void CParties::OnSize(const FrameMsgSize & msg) {
-    constexpr GmPlace::Params BUTTON = {.inputMask = GmPlace::Params::WIDTH_AT_LEAST, .given = {120, 0}};
+    constexpr GmPlace::Params BUTTON = GmPlace::LeastWidth(120);
     const f32 half = FrameGetFontHeight(Id()) / 2, foot = FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y;
     GmPlace   buttons(FrameMsgSize{{msg.size.x, foot}});
     buttons.Add(Child(CHILD_CLOSE), GM_PLACE_RIGHT, BUTTON);

@@ -27,9 +27,7 @@ const CodedChar * Number(u32 page) { return TextEncode(TEXT_NUMBER, {{TEXT_NUM1,
 
 class CRow final : public UiCtlInstance {
 public:
-    static void OnClass(FrameMsgClassQuery & query) {
-        *query.styles |= FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-    }
+    static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
 private:
     enum ChildCode : u32 {
@@ -53,7 +51,7 @@ private:
 
 void CRow::OnCreate(const void *) {
     constexpr u32 COLOR = 0xFF054B50, COLOR_HOT = 0xFF09828B;
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     FrameCreate(Id(), PART, CHILD_ICON, BkIconBtnProc);
     const FrameId title = FrameCreate(Id(), PART, CHILD_TITLE, CtlTextBtnProc);
     CtlTextBtnSetColor(title, COLOR);
@@ -101,8 +99,7 @@ void CRow::OnSize(const FrameMsgSize & msg) {
         place.Add(number, GM_PLACE_RIGHT, Coord2f{size.x + SPACE, size.y});
         place.AddSpace(font / 2, FRAME_MARGIN_RIGHT);
     }
-    place.Add(Child(CHILD_TITLE), GM_PLACE_LEFT,
-              {.inputMask = GmPlace::Params::HEIGHT_AT_MOST, .given = {0, TitleHeight()}});
+    place.Add(Child(CHILD_TITLE), GM_PLACE_LEFT, GmPlace::MostHeight(TitleHeight()));
     FrameShow(dots, FrameIsShown(number) && 2 * font < place.Free().x1 - place.Free().x0);
     place.AddSpace(font / 2, FRAME_MARGIN_LEFT);
     place.Add(dots, FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_CENTRE);
@@ -117,8 +114,7 @@ void CRow::OnMeasure(FrameMsgMeasure & msg) {
         place.Add(Child(CHILD_NUMBER), GM_PLACE_RIGHT);
         place.AddSpace(SPACE + FrameGetFontHeight(Id()) / 2, FRAME_MARGIN_RIGHT);
     }
-    place.Add(Child(CHILD_TITLE), GM_PLACE_LEFT,
-              {.inputMask = GmPlace::Params::HEIGHT_AT_MOST, .given = {0, TitleHeight()}});
+    place.Add(Child(CHILD_TITLE), GM_PLACE_LEFT, GmPlace::MostHeight(TitleHeight()));
 }
 
 // --- the contents: some pages; or, on a side that has none, the cover and what the book is about
@@ -144,7 +140,7 @@ private:
         FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, CHILD_ABOUT, BkTitleProc);
         FrameCreate(Id(), PART, CHILD_NAME, BkHeadingProc);
         for (const FrameId deaf : {Id(), Child(CHILD_ROWS), CtlViewGetPage(Child(CHILD_ROWS))})
-            FrameSetMouseFlags(deaf, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+            FrameIgnoreMouse(deaf);
         Handle<BkSetRange>(&CContents::OnRange);
     }
     void OnRange(const BkSetRange & msg);
@@ -205,7 +201,7 @@ private:
         FrameCreate(Id(), PART, CHILD_LINE, UiCtlSeparatorProc);
         FrameCreate(Id(), PART, CHILD_PICTURE, BkPictureProc);
         FrameCreate(Id(), PART, CHILD_NAME, BkTitleProc);
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         Handle<BkSetPage>(&CLeftPage::OnPage);
         When(CHILD_TAKE_OUT, &CLeftPage::OnTakeOut);
         When(CHILD_ACT, &CLeftPage::OnAct);
@@ -215,7 +211,7 @@ private:
     void OnAct() { BkAsk(BkRequest::ACT); }
     bool HasCorner() const override { return true; }
     void Place(GmPlace & place) override {
-        constexpr GmPlace::Params BUTTON = {.inputMask = GmPlace::Params::WIDTH_AT_LEAST, .given = {100, 0}};
+        constexpr GmPlace::Params BUTTON = GmPlace::LeastWidth(100);
         place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
         place.Add(Child(CHILD_LINE), GM_PLACE_TOP_ROW);
         place.Add(Child(CHILD_ACT), GM_PLACE_BOTTOM, BUTTON);
@@ -291,8 +287,7 @@ void CRightPage::OnCreate(const void *) {
     FrameCreate(Id(), PART, CHILD_TITLE, BkTitleProc);
     FrameCreate(Id(), PART, CHILD_MISSING, BkTitleProc, TextEncode(TEXT_MISSING));
     FrameCreate(Id(), PART, CHILD_NUMBER, BkHeadingProc);
-    for (const FrameId deaf : {Id(), Child(CHILD_TEXT)})
-        FrameSetMouseFlags(deaf, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    for (const FrameId deaf : {Id(), Child(CHILD_TEXT)}) FrameIgnoreMouse(deaf);
     Handle<BkSetPage>(&CRightPage::OnPage);
     When(CHILD_INSERT, &CRightPage::OnInsert);
 }

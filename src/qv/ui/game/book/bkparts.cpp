@@ -126,7 +126,7 @@ static void Words(const FrameMsg & msg, FrameProc base, u32 textStyle, bool isDe
     }
     if (msg.id == FrameMsgCreate::ID) {
         FrameSetTextStyle(msg.frame, textStyle);
-        if (isDeaf) FrameSetMouseFlags(msg.frame, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        if (isDeaf) FrameIgnoreMouse(msg.frame);
     }
     FrameCallBaseProc(msg);
 }
@@ -143,18 +143,16 @@ void BkPictureProc(const FrameMsg & msg) {
         return;
     }
     FrameCallBaseProc(msg);
-    if (msg.id == FrameMsgCreate::ID) FrameSetMouseFlags(msg.frame, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    if (msg.id == FrameMsgCreate::ID) FrameIgnoreMouse(msg.frame);
 }
 
 static void SetTexture(FrameId picture, HGrTexture texture, BkPictureSize size) {
     constexpr CtlImage SMALL = {nullptr, {64, 64}},
                        LARGE = {nullptr, {240, 330}, {{0, 0}, {240.0f / 256, 330.0f / 512}}};
-    constexpr u32 TEX_OP = GR_TEXOP_BLEND_ALPHA,
-                  TEX_FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA;
     CtlImage image = size == BK_PICTURE_LARGE ? LARGE : SMALL;
     if (!texture) return CtlImgSetImage(picture, image);
-    const HandleOwner<HGrMaterial> material(GrMaterialCreate(1, &texture, &TEX_OP, &TEX_FLAGS, nullptr,
-                                                             nullptr, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT));
+    const HandleOwner<HGrMaterial> material(
+        FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED));
     image.material = material;
     CtlImgSetImage(picture, image);
 }
@@ -215,7 +213,7 @@ static constexpr Coord2f PAGE = {static_cast<f32>(BOOK_PAGE.x), static_cast<f32>
 void BkHolderProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgCreate::ID) {
         FrameSetScrollOffset(msg.frame, {0, 0});  // from now on it cuts what is in it
-        FrameSetMouseFlags(msg.frame, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(msg.frame);
     }
     FrameCallBaseProc(msg);
 }

@@ -150,7 +150,7 @@ private:
         FrameCreate(Id(), PART, CHILD_NAME, BkHeadingProc);
         FrameCreate(Id(), PART, CHILD_QUESTION, BkTextProc, TextEncode(TEXT_QUESTION));
         for (const FrameId deaf : {Id(), Child(CHILD_ROWS), CtlViewGetPage(Child(CHILD_ROWS))})
-            FrameSetMouseFlags(deaf, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+            FrameIgnoreMouse(deaf);
         Handle<SetOffer>(&CChoice::OnOffer);
     }
     void OnOffer(const SetOffer & offer);
@@ -259,7 +259,7 @@ void CScrollBook::OnCreate(const void * param) {
     FrameSetDepth(FrameCreate(Id(), 0, CHILD_CLOSE, BkCloseBtnProc), 2);
     const FrameId roller = FrameCreate(Id(), 0, CHILD_ROLLER, Ctl3dModelProc);
     FrameSetDepth(roller, 3);
-    FrameSetMouseFlags(roller, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(roller);
     Ctl3dModelSetModel(roller, UiArtFile(BOOK_FILE_ROLLER));
     Ctl3dModelSetEye(roller, EYE);
     Ctl3dModelSetLight(roller, {.direction = {1, -1, -1}, .intensity = 0.75f, .secondIntensity = 0.1f});
@@ -267,7 +267,7 @@ void CScrollBook::OnCreate(const void * param) {
     BkHolderSetPage(Child(CHILD_CHOICE), UiCtlInstanceProc<CChoice>);
     BkHolderSetPage(Child(CHILD_PAGE), UiCtlInstanceProc<CScrollPage>);
     FrameSetDepth(FrameCreate(Id(), 0, CHILD_STRIP, StripProc), 1);
-    FrameSetMouseFlags(Child(CHILD_STRIP), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Child(CHILD_STRIP));
     When(CHILD_CLOSE, &CScrollBook::OnCloseBtn);
     Handle<FrameMsgDragOver>(&CScrollBook::OnDragOver);
     Handle<FrameMsgDrop>(&CScrollBook::OnDrop);

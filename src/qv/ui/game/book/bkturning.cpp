@@ -65,13 +65,13 @@ class CSheet final : public UiCtlInstance {
 };
 
 void CSheet::OnCreate(const void *) {
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     FrameCreate(Id(), 0, CHILD_LEFT, BkHolderProc);
     FrameCreate(Id(), 0, CHILD_RIGHT, BkHolderProc);
     FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_FOLD, StripProc<BOOK_ART_FOLD>);
     FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_BENEATH, StripProc<BOOK_ART_BENEATH>);
     for (const u32 strip : {CHILD_FOLD, CHILD_BENEATH}) {
-        FrameSetMouseFlags(Child(strip), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Child(strip));
         FrameSetDepth(Child(strip), 1);
     }
     Handle<BkSetPage>(&CSheet::OnPage);

@@ -13,7 +13,7 @@ class CBookWindow final : public UiCtlInstance {
     static constexpr u32 CHILD_VIEW = 0;
 
     void OnCreate(const void *) override {
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         Handle<GmBookShow>(&CBookWindow::OnShowBook);
         Listen<BookClosed>(&CBookWindow::OnBookClosed);
         Listen<ItemChanged>(&CBookWindow::OnItem);

@@ -142,7 +142,7 @@ void CCharCreate::OnCreate(const void * createParam) {
     if (!VERIFY(createParam)) return;
     const auto & param = *static_cast<const CharCreateParam *>(createParam);
     m_context = std::make_unique<CrContext>(param.scene, param.isPvp);
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);  // the scene below gets them
+    FrameIgnoreMouse(Id());  // the scene below gets them
 
     Listen<CrStepChanged>(&CCharCreate::ShowStep);
     Listen<CrReadyChanged>(&CCharCreate::Refresh);

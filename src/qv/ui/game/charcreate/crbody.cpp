@@ -47,7 +47,7 @@ class CHeightPage final : public CPage {
 
     void Begin() override {
         static constexpr CtlRange RANGE = {LEAST, MOST};
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         FrameCreate(Id(), 0, CHILD_LABEL, CtlTextProc, TextEncode(TextId{418}));
         FrameSetTextStyle(Child(CHILD_LABEL), CONST_STYLE_HEADER_2);
         FrameCreate(Id(), CTLSLIDER_STYLE_VERTICAL, CHILD_SLIDER, UiCtlSliderProc, &RANGE, u"HeightSlider");
@@ -222,7 +222,7 @@ class CCameraHelp final : public UiCtlInstance {
     static constexpr Coord2f PICTURE = {32, 64};
 
     void OnCreate(const void * text) override {
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         FrameCreate(Id(), 0, CHILD_TEXT, CtlTextProc, text, u"TxtHelp");
     }
     void OnSize(const FrameMsgSize & layout) override {

@@ -31,7 +31,7 @@ protected:
     void OnCreate(const void * createParam) override {
         if (!VERIFY(createParam)) return;
         m_context = static_cast<CrContext *>(const_cast<void *>(createParam));
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         When(CHILD_CARDS, UI_CARD_SELECT_NOTIFY_CHOSEN, &CCardPage::OnCard);
         Build();
     }

@@ -185,7 +185,7 @@ class CLookPage final : public UiCtlInstance {
             {context, CHAR_APPEARANCE_FACE, VIEW_FACE, TextId{419}},
             {context, CHAR_APPEARANCE_SKIN_COLOR, DOLL_VIEW_FITTED, TextId{417}}};
         constexpr const char16_t * NAMES[CHILDREN] = {u"HairStyle", u"HairColor", u"FaceType", u"SkinColor"};
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         for (u32 i = 0; i < CHILDREN; ++i)
             FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, i, UiCtlInstanceProc<CPicker>, &pickers[i],
                         NAMES[i]);

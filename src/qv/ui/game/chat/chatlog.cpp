@@ -104,11 +104,11 @@ void CChatLog::OnCreate(const void *) {
     constexpr u32 STYLES = FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_ALIGN_BOTTOM | CTLVIEW_STYLE_SCROLL_LEFT |
                            CTLVIEW_STYLE_BARS_ALWAYS;
     m_lines.reserve(CHAT_LOG_SIZE);
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     When(CHILD_VIEW, CTLFRAMELIST_NOTIFY_ITEM, &CChatLog::OnItem);
     When(CHILD_VIEW, CTLVIEW_NOTIFY_PAGE_SIZE, &CChatLog::OnPageSize);
     const FrameId view = FrameCreate(Id(), STYLES, CHILD_VIEW, ViewProc, &PAGE);
-    FrameSetMouseFlags(CtlViewGetPage(view), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(CtlViewGetPage(view));
     CtlViewShowBars(view, false);
 
     AskKinds();
@@ -128,7 +128,7 @@ void CChatLog::OnCreate(const void *) {
 // --- Lines ------------------------------------------------------------------------------------------
 
 u32 CChatLog::TakeLine() {
-    constexpr u32 STYLES = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT | CTLTEXTML_STYLE_ON_PRESS;
+    constexpr u32 STYLES = FRAME_STYLE_SIZED | CTLTEXTML_STYLE_ON_PRESS;
     constexpr u32 LETTERS = GR_FONT_OUTLINE | GR_FONT_SHADOW;  // they lie over the world
     constexpr u32 UNDER_POINTER = 0xFFFF0000;
     const FrameId view = Child(CHILD_VIEW);
@@ -136,7 +136,7 @@ u32 CChatLog::TakeLine() {
         const u32 code = static_cast<u32>(m_lines.size());
         Line &    line = m_lines.emplace_back();
         line.frame = CtlFrameListAddItem(view, STYLES, code, LineProc);
-        FrameSetMouseFlags(line.frame, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(line.frame);
         CtlTextMlSetTextFlags(line.frame, LETTERS);
         CtlTextMlSetLinkTextFlags(line.frame, LETTERS);
         CtlTextMlSetLinkHoverColor(line.frame, UNDER_POINTER);

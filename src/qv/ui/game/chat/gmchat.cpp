@@ -429,7 +429,7 @@ void CGmChat::Warn(TextId text) {
     if (text == TEXT_NONE) return;
     const FrameGeometry tabs = FrameGetGeometry(Child(CHILD_TABS));
     const FrameId       tip = FrameCreate(Id(), 0, CHILD_WARNING, UiTipTextProc, TextEncode(text));
-    FrameSetMouseFlags(tip, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(tip);
     FrameSetDepth(tip, 1);
     FrameMove(tip, {tabs.position.x, tabs.position.y + tabs.size.y + 2});
 }

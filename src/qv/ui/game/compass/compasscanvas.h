@@ -24,9 +24,6 @@ public:
     void AddPing(const Coord2f & place, u32 color, u32 agent = 0);         // agent: follows him
     void SetRoute(u32 count, const Coord2f * places);
 
-    u32 LineCount() const { return static_cast<u32>(m_lines.size()); }
-    u32 PingCount() const { return static_cast<u32>(m_pings.size()); }
-
 private:
     struct Point {
         Coord2f place;

@@ -11,7 +11,7 @@ class CBurst final : public UiCtlInstance {
 public:
     void OnCreate(const void * param) override {
         if (param) m_size = *static_cast<const f32 *>(param);
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         FrameSubscribe<FrameMsgBeforeRender>(Id());
     }
     void OnDraw(const FrameMsgDraw & draw) override {

@@ -115,10 +115,8 @@ void CompassMap::Fill(const Coord2i & corner) {
         }
     const HandleOwner<HGrTexture> texture = GrTextureCreate(
         bits, GR_FORMAT_DXT1, DIMS, 1, GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_NO_DETAIL_REDUCTION);
-    const HGrTexture               textures[] = {texture};
-    constexpr u32                  OP = GR_TEXOP_BLEND_ALPHA, FLAGS = GR_TEXFLAG_TRANSFORM;
     const HandleOwner<HGrMaterial> material =
-        GrMaterialCreate(1, textures, &OP, &FLAGS, nullptr, nullptr, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
+        FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, GR_TEXFLAG_TRANSFORM);
     GrModelSetSubmodelMaterial(m_disc, 0, material);
     m_corner = corner;
 }
@@ -151,12 +149,12 @@ void CompassMap::Update(const CompassView & view) {
     GrTransformPop(GR_TRANSFORM_TEXTURE);
 
     const Coord2f middle = view.Point({});
-    GrTransformPush(GR_TRANSFORM_MODEL);
-    GrTransformIdentity(GR_TRANSFORM_MODEL);
-    GrTransformTranslate(GR_TRANSFORM_MODEL, {middle.x, middle.y, 0});
-    GrTransformScaleUniform(GR_TRANSFORM_MODEL, std::max(view.Size(), 1.0f));
-    GrModelSetTransform(m_disc, 0);
-    GrTransformPop(GR_TRANSFORM_MODEL);
+    {
+        const GrTransformScope<GR_TRANSFORM_MODEL> scope;
+        GrTransformTranslate(GR_TRANSFORM_MODEL, {middle.x, middle.y, 0});
+        GrTransformScaleUniform(GR_TRANSFORM_MODEL, std::max(view.Size(), 1.0f));
+        GrModelSetTransform(m_disc, 0);
+    }
 
     constexpr u32 WHITE = 0xFFFFFFFF;
     const f32     half = view.Size() / 2;

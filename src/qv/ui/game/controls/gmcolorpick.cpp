@@ -68,15 +68,12 @@ private:
 };
 
 void CSwatch::OnTint(const SetTint & set) {
-    constexpr u32 OP = GR_TEXOP_BLEND_ALPHA;
     m_picture.Close();
     if (set.tint) {
         const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(
             UiArtFile(GM_SWATCH.file), GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);
         GrTextureAdjustColor(texture, *set.tint);
-        const HGrTexture textures[] = {texture};
-        m_picture = GrMaterialCreate(1, textures, &OP, nullptr, nullptr, nullptr, FRAME_MATERIAL_FLAGS,
-                                     GR_SORT_DEFAULT);
+        m_picture = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, 0);
     }
     FrameContentClear(Id());
 }
@@ -148,7 +145,7 @@ class CColorPick final : public UiCtlInstance {
 }  // namespace
 
 void GmColorPickProc(const FrameMsg & msg) { UiCtlInstanceProc<CColorPick>(msg); }
-u32  GmColorPickGetSelected(FrameId pick) { return CtlAsk<GetSelected>(pick); }
+u32  GmColorPickGetSelected(FrameId pick) { return FrameAsk<GetSelected>(pick).value; }
 void GmColorPickSelect(FrameId pick, u32 index) { FrameSend(pick, Select{index}); }
 void GmColorPickSetColors(FrameId pick, const u32 * colors, u32 selected) {
     FrameSend(pick, SetColors{{colors, selected}});

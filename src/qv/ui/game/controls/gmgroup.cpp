@@ -12,23 +12,21 @@ enum Child : u32 {
 
 void ShowList(FrameId group, bool isShown) {
     FrameShow(GmGroupGetList(group), isShown);
-    FrameRecalcSize(group);
-    FrameInvalidateLayout(group);
+    FrameRelayout(group);
 }
-
-constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
 
 class CGroup final : public GmPlaced {
 public:
-    static void OnClass(FrameMsgClassQuery & query) { *query.styles |= SIZED; }
+    static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
 private:
     void OnCreate(const void * param) override {
         if (!VERIFY(param)) return;
         const GmGroup & group = *static_cast<const GmGroup *>(param);
-        const FrameId   header = FrameCreate(Id(), SIZED, CHILD_HEADER, UiCtlGroupHeaderProc, group.name);
-        const FrameId   list =
-            FrameCreate(Id(), SIZED | (group.isOpen ? 0 : FRAME_STYLE_HIDDEN), CHILD_LIST, group.list);
+        const FrameId   header =
+            FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_HEADER, UiCtlGroupHeaderProc, group.name);
+        const FrameId list = FrameCreate(Id(), FRAME_STYLE_SIZED | (group.isOpen ? 0 : FRAME_STYLE_HIDDEN),
+                                         CHILD_LIST, group.list);
         UiCtlGroupHeaderSetOpen(header, group.isOpen);
         if (group.sort) CtlFrameListSetSortHandler(list, group.sort);
     }

@@ -129,10 +129,6 @@ void GmGroupListRemoveItem(FrameId list, u32 code) {
     else
         ShowIfAny(group);
 }
-void GmGroupListClear(FrameId list) {
-    GmGroupListSelect(list, 0);
-    CtlFrameListClear(Groups(list));
-}
 void GmGroupListShowItem(FrameId list, u32 code, bool isShown) {
     const CtlFrameListItem group = GroupWith(list, code);
     if (!group.frame) return;
@@ -163,11 +159,7 @@ void GmGroupListForEach(FrameId list, void (*proc)(u32 group, u32 code, FrameId 
     });
 }
 
-u32 GmGroupListGetSelection(FrameId list) {
-    GetSelection ask;
-    FrameSend(list, ask);
-    return ask.code;
-}
+u32  GmGroupListGetSelection(FrameId list) { return FrameAsk<GetSelection>(list).code; }
 void GmGroupListSelect(FrameId list, u32 code) { FrameSend(list, SetSelection{code}); }
 void GmGroupListSelectFirst(FrameId list) {
     CtlFrameListItem first;

@@ -22,7 +22,6 @@ struct GmGroupOf {
 FrameId GmGroupListAddItem(FrameId list, const GmGroupOf & group, u32 code, FrameProc proc,
                            const void * param = nullptr);
 void    GmGroupListRemoveItem(FrameId list, u32 code);
-void    GmGroupListClear(FrameId list);
 void    GmGroupListShowItem(FrameId list, u32 code, bool isShown);
 void    GmGroupListResortItem(FrameId list, u32 code);
 

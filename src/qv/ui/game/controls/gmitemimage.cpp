@@ -84,7 +84,7 @@ private:
     void OnCreate(const void * item) override {
         if (!VERIFY(item)) return;
         m_item = *static_cast<const GmItemImageSetItem *>(item);
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         FrameSetTimer(Id(), 0, LOOK_SECONDS);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
@@ -264,18 +264,15 @@ void CItemImage::DrawGround(const Rect2f & rect) {
 }
 
 void CItemImage::DrawIcon(const Rect2f & rect) {
-    constexpr u32 TEX_OP = GR_TEXOP_BLEND_ALPHA,
-                  TEX_FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA;
     constexpr FrameTexels LEFT_COLUMNS = {{0, 0}, {52.0f / 64, 1}};
     constexpr u32         FADED = 0xC0FFFFFF;
     if (m_flags & GM_ITEM_IMAGE_GENERIC)
         return UiArtDraw(Id(), rect, GM_ART_ITEM_GENERIC, FRAME_LAYER_GROUND_3);
     const HandleOwner<HGrTexture> texture(TextureOf(m_item));
     if (!texture) return;
-    const HGrTexture               layer = texture;
-    const HandleOwner<HGrMaterial> material(GrMaterialCreate(1, &layer, &TEX_OP, &TEX_FLAGS, nullptr, nullptr,
-                                                             FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT));
-    HGrModel                       model = nullptr;
+    const HandleOwner<HGrMaterial> material(
+        FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED));
+    HGrModel model = nullptr;
     FrameContentAddMaterial(Id(), rect, material, LEFT_COLUMNS, FRAME_LAYER_GROUND_3, &model);
     if (!model) return;
     if (m_flags & GM_ITEM_IMAGE_FADED) GrModelSetColor(model, FADED);

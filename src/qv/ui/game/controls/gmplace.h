@@ -38,6 +38,16 @@ public:
     GmPlace & operator=(const GmPlace &) = delete;
 
     using Params = FrameMarginsParams;
+    static constexpr Params Width(f32 width) { return {.inputMask = Params::WIDTH_IS, .given = {width, 0}}; }
+    static constexpr Params LeastWidth(f32 width) {
+        return {.inputMask = Params::WIDTH_AT_LEAST, .given = {width, 0}};
+    }
+    static constexpr Params Height(f32 height) {
+        return {.inputMask = Params::HEIGHT_IS, .given = {0, height}};
+    }
+    static constexpr Params MostHeight(f32 height) {
+        return {.inputMask = Params::HEIGHT_AT_MOST, .given = {0, height}};
+    }
     void Add(FrameId child, FrameMargins flags, const Params & params = {});
     void Add(FrameId child, FrameMargins flags, const Coord2f & size) {
         Add(child, flags, {.inputMask = Params::WIDTH_IS | Params::HEIGHT_IS, .given = size});
@@ -61,6 +71,8 @@ private:
 template <class Base>  // a UiCtlInstance
 class GmPlacedOn : public Base {
 protected:
+    using Base::Base;
+
     virtual void Place(GmPlace & place) = 0;
     void         OnSize(const FrameMsgSize & msg) override {
         GmPlace place(msg);

@@ -21,7 +21,7 @@ static void SetBit(const FrameMsg & msg, uptr bit, bool isOn) {
 
 void GmSelectionProc(const FrameMsg & msg) {
     switch (msg.id) {
-    case FrameMsgCreate::ID: FrameSetMouseFlags(msg.frame, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL); break;
+    case FrameMsgCreate::ID: FrameIgnoreMouse(msg.frame); break;
     case FrameMsgDraw::ID: {
         const auto & draw = msg.Data<FrameMsgDraw>();
         if (draw.Has(FRAME_LAYER_GROUND))

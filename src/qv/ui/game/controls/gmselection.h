@@ -26,7 +26,7 @@ public:
     GmRow();
 
     static void OnClass(FrameMsgClassQuery & query) {  // the list follows its size
-        *query.styles |= FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+        *query.styles |= FRAME_STYLE_SIZED;
     }
 
 protected:

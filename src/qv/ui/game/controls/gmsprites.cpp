@@ -12,21 +12,15 @@ constexpr GrFvf FORMAT = GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1);
 constexpr u32   MOST_VERTICES = 0xFFFF;
 
 GmSprites::GmSprites(u32 file, u32 op, u32 team) : m_set(GrDynasetCreate(FORMAT, 0)) {
-    constexpr u32 FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR | GR_TEXFLAG_VERTEX_ALPHA |
-                          GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
     const HandleOwner<HGrTexture> texture =
         GrTextureCreateFromFile(UiArtFile(file), team ? GR_TEXTURE_ENABLE_MODIFICATION : 0);
     if (team) GrTextureAdjustColor(texture, ConstColorGetTeamShift(team));
-    const HGrTexture               textures[] = {texture};
     const HandleOwner<HGrMaterial> material =
-        GrMaterialCreate(1, textures, &op, &FLAGS, nullptr, nullptr, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
-    const HGrGeoset   geosets[] = {m_set.Get()};
-    const HGrMaterial materials[] = {material};
-    m_model = GrModelCreate(1, geosets, materials, nullptr, nullptr);
-    GrTransformPush(GR_TRANSFORM_MODEL);
-    GrTransformIdentity(GR_TRANSFORM_MODEL);
-    GrModelSetTransform(m_model, 0);
-    GrTransformPop(GR_TRANSFORM_MODEL);
+        FrameMaterialCreate(texture, op,
+                            GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR | GR_TEXFLAG_VERTEX_ALPHA |
+                                GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V);
+    m_model = GrModelCreate(m_set.Get(), material);
+    GrModelResetTransform(m_model, 0);
     Show();
 }
 

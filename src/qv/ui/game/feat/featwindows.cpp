@@ -21,8 +21,6 @@
 
 namespace {
 
-constexpr u32 PART = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-
 constexpr struct {
     TextId tab, header;
 } LISTS[FEAT_LISTS] = {
@@ -67,7 +65,8 @@ private:
 
     void OnCreate(const void * param) override;
     void AddLine(u32 code, const CodedChar * text, u32 textStyle) {
-        const FrameId line = FrameCreate(Id(), PART | CTLTEXT_STYLE_SINGLE_LINE, code, CtlTextProc, text);
+        const FrameId line =
+            FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_SINGLE_LINE, code, CtlTextProc, text);
         FrameSetTextStyle(line, textStyle);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
@@ -134,7 +133,7 @@ f32 CFeatTip::Place(f32 width, f32 top, bool isMoved) {
 
 class CFeatEntry final : public UiCtlInstance {
 public:
-    static void OnClass(FrameMsgClassQuery & query) { *query.styles |= PART; }
+    static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
     static void OnClassInit() { s_icons.Open(); }
     static void OnClassShutdown() { s_icons.Close(); }
 
@@ -157,7 +156,7 @@ private:
                                  : m_place.rank < ICONS ? CONST_STYLE_HEADER_2
                                                         : CONST_STYLE_BODY);
         CtlTextSetColor(child, COLOR);
-        FrameSetMouseFlags(child, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(child);
     }
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {20, 4, 20, 4}; }
     void OnMoved(const FrameMsgMoved &) override { GmTipPlaceBeside(Id()); }
@@ -204,9 +203,9 @@ struct ShowList {
     u32                  board;
 };
 
-class CFeatList final : public UiCtlInstance {
+class CFeatList final : public GmPlaced {
 public:
-    static void OnClass(FrameMsgClassQuery & query) { *query.styles |= PART; }
+    static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
 private:
     enum ChildCode : u32 {
@@ -217,9 +216,9 @@ private:
     void OnCreate(const void * param) override {
         if (!VERIFY(param)) return;
         m_list = *static_cast<const u32 *>(param);
-        FrameCreate(Id(), PART | CTLTEXT_STYLE_CENTRE, CHILD_HEADER, UiCtlLabelProc,
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_CENTRE, CHILD_HEADER, UiCtlLabelProc,
                     TextEncode(LISTS[m_list].header));
-        FrameCreate(Id(), PART, CHILD_ENTRIES, CtlFrameListProc);
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ENTRIES, CtlFrameListProc);
         Handle<ShowList>(&CFeatList::Fill);
     }
     void Fill(const ShowList & show) {
@@ -227,17 +226,9 @@ private:
         for (FeatPlace place = {show.board, m_list, 0}; EntryOf(place); ++place.rank)
             CtlFrameListAddItem(Child(CHILD_ENTRIES), 0, place.rank, UiCtlInstanceProc<CFeatEntry>, &place);
     }
-    void Arrange(GmPlace & place) {
+    void Place(GmPlace & place) override {
         place.Add(Child(CHILD_HEADER), GM_PLACE_TOP_ROW);
         place.Add(Child(CHILD_ENTRIES), GM_PLACE_TOP_ROW);
-    }
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Arrange(place);
-    }
-    void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlace place(&msg);
-        Arrange(place);
     }
 
     u32 m_list = 0;
@@ -252,9 +243,9 @@ class CFeatBoard final : public UiCtlInstance {
     };
 
     void OnCreate(const void *) override {
-        FrameCreate(Id(), PART | CTLTEXT_STYLE_CENTRE, CHILD_TITLE, CtlTextProc);
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_CENTRE, CHILD_TITLE, CtlTextProc);
         FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
-        FrameCreate(Id(), PART, CHILD_LISTS, UiCtlPageProc);
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LISTS, UiCtlPageProc);
         for (u32 list = 0; list < FEAT_LISTS; ++list) {
             const CtlViewPage page = {0, UiCtlInstanceProc<CFeatList>, &list};
             CtlPageAddPage(Child(CHILD_LISTS), TextEncode(LISTS[list].tab), CTLVIEW_STYLE_SCROLL_RIGHT,

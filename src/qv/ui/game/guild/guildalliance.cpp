@@ -59,8 +59,7 @@ void CAlly::OnCreate(const void * param) {
     m_guild = *static_cast<const u32 *>(param);
     FrameSetUserData(Id(), m_guild);
     if (!CreateChildren(CHILDREN, u"GuildAllianceMember")) return;
-    for (const UiChild & child : CHILDREN)
-        FrameSetMouseFlags(Child(child.code), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    for (const UiChild & child : CHILDREN) FrameIgnoreMouse(Child(child.code));
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_1);
     Handle<Refresh>(&CAlly::Show);
     Show();
@@ -200,8 +199,7 @@ void CAlliance::OnSize(const FrameMsgSize & size) {
     constexpr u32 BUTTONS[] = {CHILD_VISIT, CHILD_LEAVE_HALL, CHILD_LEAVE, CHILD_REMOVE, CHILD_CANCEL_INVITE};
     GmPlace       place(size);
     if (const FrameId invitations = Child(CHILD_INVITATIONS)) {
-        place.Add(invitations, GM_PLACE_TOP_ROW,
-                  FrameMarginsParams{.inputMask = FrameMarginsParams::HEIGHT_IS, .given = {0, INVITATIONS}});
+        place.Add(invitations, GM_PLACE_TOP_ROW, GmPlace::Height(INVITATIONS));
         place.AddSpace(GAP, FRAME_MARGIN_TOP);
     }
     const Rect2f free = place.Free();

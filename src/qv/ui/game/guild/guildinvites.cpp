@@ -58,8 +58,7 @@ void CInvitation::OnCreate(const void * param) {
                                            {CHILD_INVITER, u"TxtInviter", CtlTextMlProc},
                                            {CHILD_TIME, u"TxtTime", CtlTextMlProc}};
     if (!invitation || !CreateChildren(CHILDREN, u"GuildInvitation")) return;
-    for (const UiChild & child : CHILDREN)
-        FrameSetMouseFlags(Child(child.code), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    for (const UiChild & child : CHILDREN) FrameIgnoreMouse(Child(child.code));
     CtlTextMlSetCodedText(Child(CHILD_GUILD), GuildNameText(invitation->guildName, invitation->guildTag));
     CtlTextMlSetCodedText(
         Child(CHILD_INVITER),
@@ -258,9 +257,7 @@ constexpr Invite INVITES[] = {{GUILD_INVITE_GUILD, 1000, 28231, 523, GUILD_NAME}
 
 class CInviteEdit final : public UiCtlInstance {
 public:
-    static void OnClass(FrameMsgClassQuery & query) {
-        *query.styles |= FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-    }
+    static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
 private:
     enum Part : u32 {

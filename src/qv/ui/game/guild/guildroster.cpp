@@ -51,9 +51,7 @@ public:
     struct Refresh {  // time has passed, or he has changed
         static constexpr u32 ID = 70;
     };
-    static void OnClass(FrameMsgClassQuery & query) {
-        *query.styles |= FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-    }
+    static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
 private:
     enum Part : u32 {
@@ -68,8 +66,7 @@ private:
         constexpr f32 GAP = 6, STATUS = 150;
         place.Add(Child(CHILD_MENU), GM_PLACE_LEFT);
         place.AddSpace(GAP, FRAME_MARGIN_LEFT);
-        place.Add(Child(CHILD_STATUS), GM_PLACE_RIGHT,
-                  FrameMarginsParams{.inputMask = FrameMarginsParams::WIDTH_AT_LEAST, .given = {STATUS, 0}});
+        place.Add(Child(CHILD_STATUS), GM_PLACE_RIGHT, GmPlace::LeastWidth(STATUS));
         place.Add(Child(CHILD_NAME), FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_CENTRE);
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {

@@ -307,9 +307,8 @@ class CPetCommander final : public CCommander {
         const PetData * const pet = CharCliPetGet(m_pet);
         TextBuffer            name;
         TextBufferSet(&name, pet && pet->name ? pet->name : TextEncode(TEXT_NAMELESS));
-        PetNumberAsk ask = {m_pet};
-        FrameBroadcast(ask);
-        FrameSetTitle(Id(), TextEncode(TEXT_TITLE, {{TEXT_NUM1, ask.number}, {TEXT_CODED1, name.Data()}}));
+        FrameSetTitle(Id(), TextEncode(TEXT_TITLE, {{TEXT_NUM1, FrameAskAll(PetNumberAsk{m_pet}).number},
+                                                    {TEXT_CODED1, name.Data()}}));
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {170, 54}; }
     void OnSize(const FrameMsgSize & msg) override {

@@ -21,8 +21,6 @@
 
 namespace {
 
-constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-
 // --- he goes only when his name is typed
 
 class CConfirm final : public GmPlaced {  // createParam: const char16_t *, the name
@@ -45,15 +43,15 @@ private:
         constexpr TextId TEXT_ASKS{93646}, TEXT_OK{448}, TEXT_CANCEL{24};
         if (!VERIFY(name)) return;
         StrCopy(m_name, static_cast<const char16_t *>(name), NAME_CHARS);
-        FrameCreate(Id(), SIZED, CHILD_TEXT, CtlTextMlProc,
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc,
                     TextEncode(TEXT_ASKS, {{TEXT_CODED1, GmQuote(m_name)}}));
-        const FrameId edit =
-            FrameCreate(Id(), SIZED | CTL_STYLE_TAB_STOP, CHILD_NAME, UiCtlEditProc, nullptr, u"EdtName");
+        const FrameId edit = FrameCreate(Id(), FRAME_STYLE_SIZED | CTL_STYLE_TAB_STOP, CHILD_NAME,
+                                         UiCtlEditProc, nullptr, u"EdtName");
         CtlEditSetMaxChars(edit, NAME_CHARS);
-        FrameCreate(Id(), SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT, CHILD_OK, UiCtlBtnProc,
-                    TextEncode(TEXT_OK));
-        FrameCreate(Id(), SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc,
-                    TextEncode(TEXT_CANCEL));
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT, CHILD_OK,
+                    UiCtlBtnProc, TextEncode(TEXT_OK));
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL,
+                    UiCtlBtnProc, TextEncode(TEXT_CANCEL));
         When(CHILD_NAME, CTL_EDIT_NOTIFY_CHANGED, &CConfirm::Refresh);
         When(CHILD_OK, &CConfirm::Agree);
         When(CHILD_CANCEL, &CConfirm::Close);
@@ -71,7 +69,7 @@ private:
         if (!IsGone()) FrameDestroy(Id());
     }
     void Place(GmPlace & place) override {
-        const GmPlace::Params WIDE = {.inputMask = GmPlace::Params::WIDTH_AT_LEAST, .given = {120, 0}};
+        const GmPlace::Params WIDE = GmPlace::LeastWidth(120);
         const f32             gap = FrameGetFontHeight(Id());
         place.Add(Child(CHILD_TEXT), GM_PLACE_TOP_ROW);
         place.AddSpace(gap, FRAME_MARGIN_TOP);

@@ -56,8 +56,7 @@ class CPosse final : public UiCtlInstance {
         for (u32 i = 0; const PartyHero * const hero = PartyCliGetHero(0, i); ++i)
             if (hero->owner == MissionCliGetPlayerId()) agents.push_back(hero->agent);
         std::vector<FrameId> gone;
-        for (FrameId doll = FrameGetRelative(Id(), FRAME_FIRST); doll;
-             doll = FrameGetRelative(Id(), FRAME_NEXT, doll)) {
+        for (const FrameId doll : FrameGetChildren(Id())) {
             const u32 code = FrameGetChildId(doll);
             if (code < FIRST_DOLL || std::ranges::find(agents, code - FIRST_DOLL) == agents.end())
                 gone.push_back(doll);
@@ -98,17 +97,11 @@ class CPosse final : public UiCtlInstance {
     }
 
     // Higher than wide, side by side.
-    u32 Count() const {
-        u32 count = 0;
-        for (FrameId doll = FrameGetRelative(Id(), FRAME_FIRST); doll;
-             doll = FrameGetRelative(Id(), FRAME_NEXT, doll))
-            ++count;
-        return count;
-    }
+    usize   Count() const { return FrameGetChildren(Id()).size(); }
     Coord2f DollSize(f32 width) const {
         constexpr f32 WIDEST = 45, HEIGHT = 1.5f;
         const f32     each =
-            width > 0 ? std::min(width / static_cast<f32>(std::max(Count(), 1u)), WIDEST) : WIDEST;
+            width > 0 ? std::min(width / static_cast<f32>(std::max(Count(), usize{1})), WIDEST) : WIDEST;
         return {each, HEIGHT * each};
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
@@ -118,9 +111,10 @@ class CPosse final : public UiCtlInstance {
     void OnSize(const FrameMsgSize & msg) override {
         const Coord2f size = DollSize(msg.size.x);
         f32           x = 0;
-        for (FrameId doll = FrameGetRelative(Id(), FRAME_FIRST); doll;
-             doll = FrameGetRelative(Id(), FRAME_NEXT, doll), x += size.x)
+        for (const FrameId doll : FrameGetChildren(Id())) {
             FrameSetRect(doll, {x, msg.size.y - size.y}, size);
+            x += size.x;
+        }
     }
 
     u32 m_agent = 0;

@@ -60,7 +60,7 @@ void CLabel::AddLine(u32 code, const CodedChar * text, u32 style, u32 color) {
 
 void CLabel::OnCreate(const void * param) {
     const Shown & shown = *static_cast<const Shown *>(param);
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     AddLine(CHILD_TITLE, shown.title, CONST_STYLE_BANNER, shown.color);
     AddLine(CHILD_SUBTITLE, shown.subtitle, shown.subtitleStyle, shown.color);
     m_hold = shown.hold;

@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr u32 IN_PARENT = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-
 struct SetUpright {  // to an entry
     static constexpr u32 ID = 70;
     bool                 isUpright;
@@ -55,7 +53,7 @@ void CProgressEntry::OnCreate(const void * param) {
     m_entry = *static_cast<const u32 *>(param);
     const FrameId bar = FrameCreate(Id(), 0, CHILD_BAR, UiCtlProgressMarkerProc);
     CtlProgressSetMax(bar, MOST);
-    FrameCreate(Id(), IN_PARENT | CTLTEXT_STYLE_SINGLE_LINE, CHILD_CAPTION, CtlTextProc);
+    FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_SINGLE_LINE, CHILD_CAPTION, CtlTextProc);
     Handle<SetUpright>(&CProgressEntry::OnUpright);
     Listen<ProgressChanged>(&CProgressEntry::OnChanged);
     if (MissionCliGetMapId() == SMOOTH_MAP) FrameSubscribe<FrameMsgTime>(Id());
@@ -97,8 +95,7 @@ void CProgressEntry::OnUpright(const SetUpright & set) {
     if (m_isUpright == set.isUpright) return;
     m_isUpright = set.isUpright;
     FrameShow(Child(CHILD_CAPTION), !m_isUpright);
-    FrameInvalidateLayout(Id());
-    FrameRecalcSize(Id());
+    FrameRelayout(Id());
 }
 
 void CProgressEntry::OnMeasure(FrameMsgMeasure & measure) {
@@ -134,7 +131,7 @@ class CMissionProgress final : public UiCtlInstance {
 };
 
 void CMissionProgress::OnCreate(const void *) {
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     Listen<ProgressAdded>(&CMissionProgress::OnAdded);
     Listen<ProgressRemoved>(&CMissionProgress::OnRemoved);
     ProgressEntry progress;  // what came before the window
@@ -166,8 +163,7 @@ void CMissionProgress::OnSize(const FrameMsgSize & layout) {
     const Coord2f room = layout.size;
     const bool    isUpright = room.y > room.x;
     f32           taken = 0;
-    for (FrameId entry = FrameGetRelative(Id(), FRAME_FIRST); entry;
-         entry = FrameGetRelative(Id(), FRAME_NEXT, entry)) {
+    for (const FrameId entry : FrameGetChildren(Id())) {
         FrameSend(entry, SetUpright{isUpright});
         const Coord2f size = FrameCalcSize(entry, isUpright ? Coord2f{0, room.y} : Coord2f{room.x, 0});
         const f32     x = isUpright ? taken : 0, y = isUpright ? 0 : taken;

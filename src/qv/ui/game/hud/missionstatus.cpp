@@ -20,8 +20,6 @@
 
 namespace {
 
-constexpr u32 IN_PARENT = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-
 enum class Timer : u8 {
     NONE,
     COUNTDOWN,
@@ -80,13 +78,13 @@ class CPanel final : public UiCtlInstance {
 };
 
 void CPanel::AddText(u32 code, u32 styles, const CodedChar * text) {
-    const FrameId child = FrameCreate(Id(), IN_PARENT | styles, code, CtlTextProc, text);
+    const FrameId child = FrameCreate(Id(), FRAME_STYLE_SIZED | styles, code, CtlTextProc, text);
     FrameSetTextStyle(child, CONST_STYLE_HEADER_2);
     CtlTextSetTextFlags(child, GR_FONT_OUTLINE);
 }
 
 void CPanel::AddButton(u32 code, u32 text) {
-    FrameCreate(Id(), IN_PARENT | CTLBTN_STYLE_PLAIN, code, UiCtlBtnProc, TextEncode(TextId{text}));
+    FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, code, UiCtlBtnProc, TextEncode(TextId{text}));
 }
 
 void CPanel::OnCreate(const void * param) {
@@ -194,7 +192,7 @@ class CMissionStatus final : public UiCtlInstance {
     void ShowLeader(bool isWaiting);
     void ShowPanel(u32 code, const PanelParams & params) {
         if (Child(code)) FrameDestroy(Child(code));
-        FrameCreate(Id(), IN_PARENT, code, UiCtlInstanceProc<CPanel>, &params);
+        FrameCreate(Id(), FRAME_STYLE_SIZED, code, UiCtlInstanceProc<CPanel>, &params);
         ShowScores();
     }
     void Drop(u32 code) {
@@ -203,8 +201,7 @@ class CMissionStatus final : public UiCtlInstance {
     }
     void ShowScores() {
         FrameShow(Child(CHILD_SCORES), !Child(CHILD_REDIRECT) && !Child(CHILD_WAIT));
-        FrameRecalcSize(Id());
-        FrameInvalidateLayout(Id());
+        FrameRelayout(Id());
     }
     Coord2f ScoresSize(const Coord2f & limit) const { return FrameCalcSize(Child(CHILD_SCORES), limit); }
     bool    IsInRow(const Coord2f & limit) const {
@@ -215,8 +212,8 @@ class CMissionStatus final : public UiCtlInstance {
 };
 
 void CMissionStatus::OnCreate(const void *) {
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
-    FrameCreate(Id(), IN_PARENT, CHILD_SCORES, GmScoreBoxProc);
+    FrameIgnoreMouse(Id());
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_SCORES, GmScoreBoxProc);
     Handle<GmStatusWait>(&CMissionStatus::OnStatusWait);
     Listen<ClockSet>(&CMissionStatus::OnClock);
     Listen<ClockRemoved>(&CMissionStatus::OnClockGone);

@@ -26,7 +26,7 @@ class CNotice final : public GmQueuedText {
         constexpr u32 COLOR = 0xFFF0F0F0;
         GmQueuedText::OnCreate(param);
         const NotifyText & notice = *static_cast<const NotifyText *>(param);
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         m_hasText = notice.text && *notice.text != CodedChar{};
         if (!m_hasText) return;
         When(CHILD_TEXT, CTLTEXT_NOTIFY_DECODED, &CNotice::OnTextThere);
@@ -92,7 +92,7 @@ void CHint::AddSkill(u32 slot) {
     CharCliSkillGetHotKey(CharCliAgentGetControlled(), slot, &skill, &copy);
     if (!skill) return;
     const FrameId image = FrameCreate(Id(), 0, CHILD_SKILL, GmSkillImageProc);
-    FrameSetMouseFlags(image, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(image);
     FrameSend(image, GmSkillImageSetSkill{skill});
 }
 
@@ -114,9 +114,8 @@ void CHint::OnCreate(const void * param) {
     m_hasText = hint.text != nullptr;
     if (!m_hasText) return;
     When(CHILD_TEXT, CTLTEXTML_NOTIFY_DECODED, &CHint::OnTextThere);
-    const FrameId text =
-        FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT, CHILD_TEXT, CtlTextMlProc);
-    FrameSetMouseFlags(text, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    const FrameId text = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc);
+    FrameIgnoreMouse(text);
     CtlTextMlSetCodedText(text, hint.text);
 }
 
@@ -159,7 +158,7 @@ void HudFlashProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreate::ID:
         *msg.param = static_cast<const ScreenFlash *>(msg.Data<FrameMsgCreate>().param)->color;
-        FrameSetMouseFlags(msg.frame, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(msg.frame);
         break;
     case FrameMsgDraw::ID:
         if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_OVER))

@@ -24,7 +24,7 @@ class CPerformance final : public UiCtlInstance {
     void OnCreate(const void *) override {
         constexpr u32 WHITE = 0xFFFFFFFF;
         constexpr f32 MOST = 100;
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         const FrameId text = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_TEXT, CtlTextProc);
         CtlTextSetTextFlags(text, GR_FONT_SHADOW);
         CtlTextSetColor(text, WHITE);

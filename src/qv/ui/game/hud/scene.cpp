@@ -29,7 +29,7 @@ void ColorProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreate::ID:
         *msg.param = *static_cast<const u32 *>(msg.Data<FrameMsgCreate>().param);
-        FrameSetMouseFlags(msg.frame, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(msg.frame);
         break;
     case FrameMsgDraw::ID:
         if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
@@ -95,7 +95,7 @@ class CScene final : public UiCtlInstance {
 constexpr u32 KEY_BARS = 66;  // developers', with Ctrl and Shift
 
 void CScene::OnCreate(const void *) {
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     When(CHILD_SKIP, CTLBTN_NOTIFY_PRESSED, &CScene::OnSkip);
     Listen<SceneBegan>(&CScene::OnBegan);
     Listen<SceneEnded>(&CScene::OnEnded);

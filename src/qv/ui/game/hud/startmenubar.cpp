@@ -23,7 +23,6 @@
 
 namespace {
 
-constexpr u32 IN_STACK = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
 constexpr f32 MOVED = 4;  // from there on a press is a drag
 
 enum MenuNotify : u32 {                     // of a line; the menu passes them on
@@ -79,7 +78,8 @@ constexpr f32 KEY = 26;  // as wide as most of them, which stand in a column
 
 void CMenuLine::AddText(u32 code, const CodedChar * text) {
     constexpr u32 USABLE = 0xFFFFEAB8, GREY = 0xFFA0A0A0;
-    const FrameId child = FrameCreate(Id(), IN_STACK | CTLTEXT_STYLE_MIDDLE, code, CtlTextProc, text);
+    const FrameId child =
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_MIDDLE, code, CtlTextProc, text);
     FrameSetTextStyle(child, CONST_STYLE_HEADER_1);
     CtlTextSetTextFlags(child, GR_FONT_SHADOW);
     CtlTextSetColor(child, StartMenuItemIsEnabled(m_item) ? USABLE : GREY);
@@ -88,7 +88,7 @@ void CMenuLine::AddText(u32 code, const CodedChar * text) {
 void CMenuLine::OnCreate(const void * param) {
     m_item = *static_cast<const StartMenuItem *>(param);
     const FrameId icon = FrameCreate(Id(), START_MENU_ICON_NO_TIP, CHILD_ICON, StartMenuIconProc, param);
-    FrameSetMouseFlags(icon, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(icon);
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_LIGHT, GmSelectionProc), -1);
     AddText(CHILD_NAME, StartMenuItemGetText(m_item));
     const u32 key = GmKeyOf(StartMenuItemGetAction(m_item));
@@ -195,13 +195,6 @@ private:
     void   OnHit(FrameMsgHit & hit);
     GmSide Side() const { return GmSideOf(FrameGetParent(Id())); }
 
-    template <class Visit>
-    void ForEachLine(Visit visit) const {
-        for (FrameId child = FrameGetRelative(Id(), FRAME_FIRST); child;
-             child = FrameGetRelative(Id(), FRAME_NEXT, child))
-            visit(child);
-    }
-
     FrameId m_hot = FRAME_NONE;
 };
 
@@ -212,9 +205,9 @@ void CStartMenu::OnCreate(const void *) {
     for (const u8 row : LAYOUT) {
         const StartMenuItem item = static_cast<StartMenuItem>(row);
         if (row == GROUP)
-            FrameCreate(Id(), IN_STACK, groups++, UiCtlSeparatorProc);
+            FrameCreate(Id(), FRAME_STYLE_SIZED, groups++, UiCtlSeparatorProc);
         else if (StartMenuItemExists(item))
-            FrameCreate(Id(), IN_STACK, item, UiCtlInstanceProc<CMenuLine>, &item);
+            FrameCreate(Id(), FRAME_STYLE_SIZED, item, UiCtlInstanceProc<CMenuLine>, &item);
     }
     Handle<MenuPoint>(&CStartMenu::OnPoint);
     Handle<FrameMsgHit>(&CStartMenu::OnHit);
@@ -236,20 +229,20 @@ void CStartMenu::OnInsets(FrameMsgInsets & msg) {
 void CStartMenu::OnMeasure(FrameMsgMeasure & measure) {
     constexpr f32 LEAST = 180;
     Coord2f       all = {LEAST, 0};
-    ForEachLine([&](FrameId line) {
+    for (const FrameId line : FrameGetChildren(Id())) {
         const Coord2f size = FrameCalcSize(line, {0, 0});
         all = {std::max(all.x, size.x), all.y + size.y};
-    });
+    }
     measure.size = all;
 }
 
 void CStartMenu::OnSize(const FrameMsgSize & layout) {
     f32 y = 0;
-    ForEachLine([&](FrameId line) {
+    for (const FrameId line : FrameGetChildren(Id())) {
         const f32 height = FrameCalcSize(line, {0, 0}).y;
         FrameSetRect(line, {0, y}, {layout.size.x, height});
         y += height;
-    });
+    }
 }
 
 void CStartMenu::OnDraw(const FrameMsgDraw & draw) {
@@ -262,13 +255,13 @@ void CStartMenu::OnDraw(const FrameMsgDraw & draw) {
 
 void CStartMenu::OnPoint(const MenuPoint & at) {
     FrameId found = FRAME_NONE;
-    ForEachLine([&](FrameId line) {
+    for (const FrameId line : FrameGetChildren(Id())) {
         const FrameGeometry place = FrameGetGeometry(line);
         const f32           x = at.point.x - place.position.x, y = at.point.y - place.position.y;
         if (x >= 0 && y >= 0 && x < place.size.x && y < place.size.y &&
             FrameGetChildId(line) < START_MENU_ITEMS)
             found = line;
-    });
+    }
     if (at.isChosen) {
         if (found) Notify(MENU_NOTIFY_CHOSEN, FrameGetChildId(found));
         return;

@@ -116,10 +116,7 @@ class CGold final : public UiCtlInstance {
     }
     Coord2f Place(f32 row, const Coord2f * start);  // null: measures alone
 
-    void Relayout() {
-        FrameRecalcSize(Id());
-        FrameInvalidateLayout(Id());
-    }
+    void Relayout() { FrameRelayout(Id()); }
 
     bool Has(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
     void OnSetAmount(const SetAmount & msg) { Show(msg.amount); }
@@ -132,7 +129,7 @@ class CGold final : public UiCtlInstance {
 };
 
 void CGold::OnCreate(const void *) {
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     const u32 drag = Has(GM_GOLD_FIXED)          ? 0
                      : Has(GM_GOLD_OF_CHARACTER) ? GM_DRAG_GOLD
                      : Has(GM_GOLD_OF_STORAGE)   ? GM_DRAG_STORAGE_GOLD
@@ -379,17 +376,9 @@ void GmGoldEditProc(const FrameMsg & msg) { UiCtlInstanceProc<CGoldEdit>(msg); }
 void GmGoldEditFocus(FrameId edit) { CGoldEdit::Focus(edit); }
 void GmGoldEditFollow(FrameId edit, bool isFollowing) { FrameSend(edit, Follow{isFollowing}); }
 
-u32 GmGoldEditGetAmount(FrameId edit) {
-    Get get;
-    FrameSend(edit, get);
-    return get.amount;
-}
+u32 GmGoldEditGetAmount(FrameId edit) { return FrameAsk<Get>(edit).amount; }
 
-u32 GmGoldEditGetMax(FrameId edit) {
-    Get get;
-    FrameSend(edit, get);
-    return get.max;
-}
+u32  GmGoldEditGetMax(FrameId edit) { return FrameAsk<Get>(edit).max; }
 void GmGoldEditSetAmount(FrameId edit, u32 amount) { FrameSend(edit, SetValue{amount}); }
 void GmGoldEditSetToMax(FrameId edit) { FrameSend(edit, SetValue{GmGoldEditGetMax(edit)}); }
 void GmGoldEditSetMax(FrameId edit, u32 max) { FrameSend(edit, SetMax{max}); }

@@ -115,7 +115,7 @@ class CInvBag final : public UiCtlInstance {
 void CInvBag::OnCreate(const void * param) {
     if (!VERIFY(param)) return;
     m_bag = *static_cast<const u32 *>(param);
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     Resize();
     ShowName();
     Handle<InvBagTake>(&CInvBag::OnTake);
@@ -147,8 +147,7 @@ void CInvBag::Resize() {
     while (m_slots.size() < size)
         m_slots.push_back(FrameCreate(Id(), 0, FIRST + static_cast<u32>(m_slots.size()), InvSlotProc));
     ShowAll();
-    FrameRecalcSize(Id());
-    FrameInvalidateLayout(Id());
+    FrameRelayout(Id());
 }
 
 void CInvBag::Show(u32 place) {

@@ -75,7 +75,7 @@ class CInvBags final : public UiCtlInstance {
         {BAG_EQUIPMENT, u"Slot5", InvSlotProc}, {TRASH, u"Trash", UiCtlInstanceProc<CTrash>}};
 
     void OnCreate(const void *) override {
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         if (!CreateChildren(CHILDREN, u"Inventory-Bags")) return;
         Handle<InvBagsSetOpen>(&CInvBags::OnSetOpen);
         Listen<BagPlaced>(&CInvBags::Refresh);

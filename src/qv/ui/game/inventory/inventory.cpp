@@ -22,11 +22,11 @@ class CInventory final : public GmPlaced {
         CHILD_POSSE,
     };
     static constexpr u32     CARRIED = BAG_EQUIPMENT + 1, KEYS = BAG_EQUIPMENT;
-    static constexpr u32     PART = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-    static constexpr UiChild CHILDREN[] = {{CHILD_BAGS, u"", InvBagsProc, TEXT_EMPTY, PART},
-                                           {CHILD_EQUIPMENT, u"", InvEquipmentProc, TEXT_EMPTY, PART},
-                                           {CHILD_LINE, u"", UiCtlSeparatorProc, TEXT_EMPTY, PART},
-                                           {CHILD_POSSE, u"", GmPosseProc, TEXT_EMPTY, PART}};
+    static constexpr UiChild CHILDREN[] = {
+        {CHILD_BAGS, u"", InvBagsProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
+        {CHILD_EQUIPMENT, u"", InvEquipmentProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
+        {CHILD_LINE, u"", UiCtlSeparatorProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
+        {CHILD_POSSE, u"", GmPosseProc, TEXT_EMPTY, FRAME_STYLE_SIZED}};
 
     void OnCreate(const void *) override;
     void Place(GmPlace & place) override;
@@ -106,16 +106,13 @@ void CInventory::OnCreate(const void *) {
         Open(BAG_EQUIPMENT);
     else if (StoredBag() < CARRIED)
         Open(StoredBag());
-    GmPosseGetAgent ask = {CharCliAgentGetControlled()};
-    FrameSend(Child(CHILD_POSSE), ask);
-    ShowAgent(ask.agent);
+    ShowAgent(FrameAsk(Child(CHILD_POSSE), GmPosseGetAgent{CharCliAgentGetControlled()}).agent);
 }
 
 void CInventory::Place(GmPlace & place) {
     constexpr f32 NEAR = 2, BETWEEN = 5, ABOVE_BAG = 8;
     const f32     width = FrameCalcSize(Child(CHILD_EQUIPMENT), {0, 0}).x;
-    place.Add(Child(CHILD_POSSE), GM_PLACE_TOP,
-              {.inputMask = GmPlace::Params::WIDTH_IS, .given = {width, 0}});
+    place.Add(Child(CHILD_POSSE), GM_PLACE_TOP, GmPlace::Width(width));
     place.AddSpace(NEAR, FRAME_MARGIN_TOP);
     place.Add(Child(CHILD_LINE), GM_PLACE_TOP_ROW);
     place.Add(Child(CHILD_EQUIPMENT), GM_PLACE_TOP);
@@ -131,8 +128,7 @@ void CInventory::Place(GmPlace & place) {
 void CInventory::SetOpen(u32 bag) {
     m_open = bag;
     FrameSend(Child(CHILD_BAGS), InvBagsSetOpen{bag});
-    FrameInvalidateLayout(Id());
-    FrameRecalcSize(Id());
+    FrameRelayout(Id());
 }
 
 void CInventory::Forget() {
@@ -147,7 +143,7 @@ void CInventory::Open(u32 bag) {
     if (Child(bag))
         FrameShow(Child(bag), true);
     else
-        FrameCreate(Id(), PART, bag, InvBagProc, &bag);
+        FrameCreate(Id(), FRAME_STYLE_SIZED, bag, InvBagProc, &bag);
     SetOpen(bag);
     PrefSetValue(PREF_VALUE_INVENTORY_BAG, bag + 1);
     Notify(FRAME_NOTIFY_EX, bag);

@@ -89,7 +89,7 @@ class CInvEquipment final : public UiCtlInstance {
 
 void CInvEquipment::OnCreate(const void *) {
     const bool isFighter = CharCliPlayerIsPvp() && MissionCliGetMap() == MISSION_MAP_OUTPOST;
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     if (!CreateChildren(CHILDREN, ArrayLength(CHILDREN) - !isFighter, u"Inventory-Equipment")) return;
     FrameSetDepth(Child(CHILD_DOLL), -1);  // its figure would take the mouse from what lies over it
     Handle<InvEquipmentSetAgent>(&CInvEquipment::OnSetAgent);

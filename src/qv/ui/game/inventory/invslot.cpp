@@ -372,11 +372,7 @@ void CInvSlot::Dye(u32 dye) {
 void InvSlotProc(const FrameMsg & msg) { UiCtlInstanceProc<CInvSlot>(msg); }
 void InvSlotSetItem(FrameId slot, u32 item) { FrameSend(slot, SetItem{item}); }
 
-u32 InvSlotGetItem(FrameId slot) {
-    GmItemImageGetItem get;
-    FrameSend(slot, get);
-    return get.item;
-}
+u32 InvSlotGetItem(FrameId slot) { return FrameAsk<GmItemImageGetItem>(slot).item; }
 
 void InvSlotSetFlags(FrameId slot, InvSlotFlags flags) { FrameSend(slot, SetFlags{flags}); }
 void InvSlotSetKind(FrameId slot, InvSlotKind kind) { FrameSend(slot, SetKind{kind}); }

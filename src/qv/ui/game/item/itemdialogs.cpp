@@ -16,8 +16,6 @@
 
 namespace {
 
-constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-
 class CWeaponSets final : public UiCtlInstance {
     static constexpr u32 CHILD_TEXT = 0;  // behind it: a check box for each set
 
@@ -58,13 +56,14 @@ class CUpgrade final : public GmPlaced {  // createParam: a GmUpgrade
         ItemCliGetDescription(upgrade.present, 69, 0, 0, &name, &about);
         FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_KEEP, UiCtlBtnProc, TextEncode(TEXT_KEEP));
         FrameCreate(Id(), BTN, CHILD_REPLACE, UiCtlBtnProc, TextEncode(TEXT_REPLACE));
-        FrameCreate(Id(), SIZED, CHILD_QUESTION, CtlTextMlProc,
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_QUESTION, CtlTextMlProc,
                     TextEncode(TEXT_QUESTION, {{TEXT_CODED1, ItemCliGetName(upgrade.component, 1)},
                                                {TEXT_CODED2, ItemCliGetName(upgrade.item, 65)}}));
         const GmItemImage image = {.item = upgrade.present};
         FrameCreate(Id(), 0, CHILD_PICTURE, GmItemImageProc, &image);
-        FrameSetTextStyle(FrameCreate(Id(), SIZED, CHILD_NAME, CtlTextMlProc, name), CONST_STYLE_HEADER_2);
-        FrameCreate(Id(), SIZED, CHILD_ABOUT, CtlTextMlProc, about);
+        FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextMlProc, name),
+                          CONST_STYLE_HEADER_2);
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ABOUT, CtlTextMlProc, about);
         When(CHILD_KEEP, &CUpgrade::Close);
         When(CHILD_REPLACE, &CUpgrade::Replace);
     }

@@ -23,7 +23,6 @@
 
 namespace {
 
-constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
 constexpr u32 MATERIALS = 3;  // as an option; below: components
 
 class COption final : public GmPlacedOn<GmRow> {  // createParam: const u32 *, a component, or 0
@@ -45,8 +44,8 @@ class COption final : public GmPlacedOn<GmRow> {  // createParam: const u32 *, a
         }
         for (const auto & [code, text] : {std::pair{CHILD_NAME, name}, std::pair{CHILD_ABOUT, about}})
             if (text) {
-                const FrameId made = FrameCreate(Id(), SIZED, code, CtlTextMlProc, text);
-                FrameSetMouseFlags(made, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+                const FrameId made = FrameCreate(Id(), FRAME_STYLE_SIZED, code, CtlTextMlProc, text);
+                FrameIgnoreMouse(made);
             }
     }
     void OnDraw(const FrameMsgDraw & draw) override {
@@ -140,15 +139,15 @@ void CSalvage::OnCreate(const void * param) {
     m_isStack = ItemCliGetQuantity(m_salvage.salvaged) > 1;
     m_hasComponent = std::ranges::any_of(m_salvage.components, [](u32 item) { return item != 0; });
     const TextId prompt = m_isStack ? TEXT_STACK : m_hasComponent ? TEXT_CHOOSE : TEXT_MATERIALS_ONLY;
-    FrameCreate(Id(), SIZED, CHILD_PROMPT, CtlTextMlProc,
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PROMPT, CtlTextMlProc,
                 TextEncode(prompt, {{TEXT_CODED1, ItemCliGetName(m_salvage.item)}}));
     FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TEXT_CANCEL));
     FrameCreate(Id(), BTN, CHILD_SALVAGE, UiCtlBtnProc, TextEncode(TEXT_SALVAGE), u"BtnSalvage");
     const bool isWornByOther = slot >= EQUIP_CHEST && slot < ITEM_EQUIP_SLOTS &&
                                ItemCliGetInventoryId(m_salvage.salvaged) != ItemCliInventoryGetPlayer();
-    if (!isWornByOther) FrameCreate(Id(), SIZED, CHILD_CHANCE, CtlTextMlProc);
+    if (!isWornByOther) FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_CHANCE, CtlTextMlProc);
 
-    const FrameId options = FrameCreate(Id(), SIZED, CHILD_OPTIONS, CtlFrameListSelProc);
+    const FrameId options = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_OPTIONS, CtlFrameListSelProc);
     const auto    add = [&](u32 option, u32 item) {
         CtlFrameListAddItem(options, 0, option, UiCtlInstanceProc<COption>, &item);
         if (m_option == MATERIALS) m_option = option;

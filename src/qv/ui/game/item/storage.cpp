@@ -151,8 +151,7 @@ class CStorage final : public GmPlaced {  // createParam: a StorageOpened
         constexpr f32     GOLD = 24, GAP = 6;
         place.Add(Child(CHILD_PAGES), GM_PLACE_TOP_ROW);
         place.AddSpace(GAP, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_GOLD), GM_PLACE_TOP_ROW,
-                  {.inputMask = GmPlace::Params::HEIGHT_IS, .given = {0, GOLD}});
+        place.Add(Child(CHILD_GOLD), GM_PLACE_TOP_ROW, GmPlace::Height(GOLD));
         place.AddSpace(GAP, FRAME_MARGIN_TOP);
         if (place.IsMeasure()) return place.AddSpace(BTN.y, FRAME_MARGIN_TOP);
         place.Add(Child(CHILD_DEPOSIT), FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP, BTN);
@@ -169,8 +168,7 @@ class CStorage final : public GmPlaced {  // createParam: a StorageOpened
 void CStorage::OnCreate(const void * param) {
     constexpr TextId TEXT_DEPOSIT{796}, TEXT_WITHDRAW{799};
     if (!VERIFY(param) || !VERIFY(ItemCliGetStorageBagCount())) return;
-    FrameCreate(Id(), CTLPAGE_STYLE_ROWS | FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT, CHILD_PAGES,
-                UiCtlPageProc);
+    FrameCreate(Id(), CTLPAGE_STYLE_ROWS | FRAME_STYLE_SIZED, CHILD_PAGES, UiCtlPageProc);
     AddPages(*static_cast<const StorageOpened *>(param));
     FrameCreate(Id(), GM_GOLD_OF_STORAGE, CHILD_GOLD, GmGoldProc);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_DEPOSIT, UiCtlBtnProc, TextEncode(TEXT_DEPOSIT));

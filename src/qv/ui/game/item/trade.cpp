@@ -24,8 +24,6 @@
 
 namespace {
 
-constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-
 class CTrade final : public GmPlaced {  // createParam: a TradeAsked
     enum ChildCode : u32 {
         CHILD_SUBMIT,  // or takes the offer back
@@ -165,7 +163,7 @@ void CTrade::OnCreate(const void * param) {
     When(CHILD_OWN_CART, TRADE_CART_NOTIFY_REMOVE, &CTrade::OnRemove);
     When(CHILD_OWN_GOLD, GM_GOLD_EDIT_NOTIFY_CHANGED, &CTrade::OnGold);
     if (!m_isInvited) return CreateOffers();
-    FrameCreate(Id(), SIZED, CHILD_PROMPT, CtlTextProc,
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PROMPT, CtlTextProc,
                 TextEncode(TEXT_PROMPT, {{TEXT_STR1, m_name.c_str()}}));
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_DECLINE, UiCtlBtnProc, TextEncode(TEXT_DECLINE));
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_VIEW, UiCtlBtnProc, TextEncode(TEXT_VIEW));
@@ -179,11 +177,12 @@ void CTrade::CreateOffers() {
            {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN},
            {CHILD_ACCEPT, u"BtnAccept", UiCtlBtnProc, TEXT_ACCEPT, CTLBTN_STYLE_PLAIN},
            {CHILD_PARTNER_NAME, u"TxtPartnerOffer", CtlTextProc},
-           {CHILD_PARTNER_WAITS, u"TxtPartnerModifying", CtlTextProc, TEXT_EMPTY, SIZED},
-           {CHILD_WARNING, u"TxtWarnModified", CtlTextProc, TEXT_CHANGED, SIZED},
+           {CHILD_PARTNER_WAITS, u"TxtPartnerModifying", CtlTextProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
+           {CHILD_WARNING, u"TxtWarnModified", CtlTextProc, TEXT_CHANGED, FRAME_STYLE_SIZED},
            {CHILD_OWN_NAME, u"TxtPlayerOffer", CtlTextProc, TEXT_OWN},
-           {CHILD_PARTNER_CART, u"CartPartner", TradeCartProc, TEXT_EMPTY, SIZED | TRADE_CART_OF_PARTNER},
-           {CHILD_OWN_CART, u"CartPlayer", TradeCartProc, TEXT_EMPTY, SIZED},
+           {CHILD_PARTNER_CART, u"CartPartner", TradeCartProc, TEXT_EMPTY,
+            FRAME_STYLE_SIZED | TRADE_CART_OF_PARTNER},
+           {CHILD_OWN_CART, u"CartPlayer", TradeCartProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
            {CHILD_PARTNER_GOLD, u"GoldPartner", GmGoldProc, TEXT_EMPTY, GM_GOLD_ONE_NUMBER | GM_GOLD_FIXED},
            {CHILD_OWN_GOLD, u"GoldEditPlayer", GmGoldEditProc, TEXT_EMPTY, GM_GOLD_EDIT_PURSE},
     };
@@ -211,8 +210,7 @@ void CTrade::RefreshPartner() {
     const TradeOffer offer = TradeCliGetPartnerOffer();
     GmGoldSetAmount(Child(CHILD_PARTNER_GOLD), offer.gold);
     TradeCartShow(Child(CHILD_PARTNER_CART), offer);
-    FrameRecalcSize(Id());
-    FrameInvalidateLayout(Id());
+    FrameRelayout(Id());
 }
 
 void CTrade::Refresh() {

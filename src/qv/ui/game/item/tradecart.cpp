@@ -36,16 +36,8 @@ private:
         Handle<FrameMsgDragMove>(&CPlace::OnDragMove);
         Handle<FrameMsgDragEnd>(&CPlace::OnDragEnd);
     }
-    u32 Item() {
-        GmItemImageGetItem ask;
-        FrameSend(Id(), ask);
-        return ask.item;
-    }
-    u32 Count() {
-        GmItemImageGetCount ask;
-        FrameSend(Id(), ask);
-        return ask.count;
-    }
+    u32  Item() { return FrameAsk<GmItemImageGetItem>(Id()).item; }
+    u32  Count() { return FrameAsk<GmItemImageGetCount>(Id()).count; }
     void Light(bool isTarget, bool isTaken) {
         GmItemImageFlags flags = GM_ITEM_IMAGE_COUNT;
         if (isTarget) flags = flags | GM_ITEM_IMAGE_HIGHLIGHT;
@@ -124,9 +116,8 @@ class CCart final : public UiCtlInstance {
     };
 
     void OnCreate(const void *) override {
-        constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
         for (u32 i = 0; i < TRADE_ITEMS; ++i) FrameCreate(Id(), 0, i, UiCtlInstanceProc<CPlace>);
-        FrameCreate(Id(), SIZED, CHILD_NAMES, CtlTextMlProc);
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAMES, CtlTextMlProc);
         Handle<CartShow>(&CCart::OnShowOffer);
         Handle<CartEnable>(&CCart::OnEnableChange);
         When(CHILD_HOW_MANY, GM_SPLIT_NOTIFY_DONE, &CCart::OnHowMany);

@@ -126,14 +126,12 @@ void CWeaponSet::ShowTip() {
 }
 
 void CWeaponSet::DrawItem(u32 item, const Rect2f & rect) {
-    constexpr u32 TEX_OP = GR_TEXOP_BLEND_ALPHA,
-                  TEX_FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA;
     constexpr FrameTexels         LEFT_COLUMNS = {{0, 0}, {52.0f / 64, 1}};
     const HandleOwner<HGrTexture> texture(UiIconGetItemTexture(item));
     const HGrTexture              layer = texture;
     if (!layer) return;
-    const HandleOwner<HGrMaterial> material(GrMaterialCreate(1, &layer, &TEX_OP, &TEX_FLAGS, nullptr, nullptr,
-                                                             FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT));
+    const HandleOwner<HGrMaterial> material(
+        FrameMaterialCreate(layer, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED));
     FrameContentAddMaterial(Id(), rect, material, LEFT_COLUMNS, FRAME_LAYER_FACE);
 }
 
@@ -173,7 +171,7 @@ class CWeaponBar final : public UiCtlInstance {
 
     void OnCreate(const void *) override {
         m_set = ItemCliGetActiveWeaponSet();
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         Handle<GmWeaponBarSelect>(&CWeaponBar::OnSelect);
         Handle<GmWeaponBarCycle>(&CWeaponBar::OnCycle);
         Listen<WeaponSetTaken>(&CWeaponBar::OnTaken);
@@ -249,7 +247,7 @@ class CBundle final : public UiCtlInstance {
 
     void OnCreate(const void *) override {
         constexpr TextId TEXT_PUT_DOWN{762};
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN | FRAME_STYLE_FILL_PARENT | FRAME_STYLE_DISABLED, CHILD_DROP,
                     UiCtlBtnProc, TextEncode(TEXT_PUT_DOWN));
         FrameSetOpacity(Child(CHILD_DROP), 0);

@@ -27,7 +27,7 @@ void GmMapDrawCallout(FrameId frame, const FrameMsgDraw & draw, const Coord2f & 
     const HandleOwner<HGrGeoset> geoset =
         GrGeosetCreate({vertices.Count(), MAP_FVF, vertices.Data(), vertices.Count(), INDICES}, 0);
     const MapTexture  texture = GrTextureCreateSolid(SHADE);
-    const MapMaterial material = MapCreateMaterial(texture, GR_TEXOP_BLEND_ALPHA, 0);
+    const MapMaterial material = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, 0);
     const MapModel    model = MapCreateModel(geoset, material);
     const HGrModel    models[] = {model};
     FrameContentAddModels(frame, 1, models, FRAME_LAYER_GROUND);

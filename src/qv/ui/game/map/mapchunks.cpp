@@ -103,27 +103,12 @@ static HGrGeoset BuildCover(Coord2u chunk, const GmMapExplored & explored) {
 
 // The picture in its own colours; its opacity is that of the ramp, times the model's.
 static HGrMaterial CreateMaterial(HGrTexture ramp, HGrTexture picture) {
-    constexpr u32    BLEND = GR_TEXOP_BLEND_ALPHA, STAGES = 2;
-    constexpr u32    ARGS[] = {GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA | GR_STAGE_CONSTANT_ALPHA_2,
-                               GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA};
-    constexpr u32    COLOR_OPS[] = {GR_TEXOP_LOAD, GR_TEXOP_LOAD};
-    constexpr u32    ALPHA_OPS[] = {GR_TEXOP_MODULATE, GR_TEXOP_KEEP};
-    constexpr u32    FLAGS[] = {GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V,
-                                GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V};
-    constexpr i32    SETS[] = {1, 0};
-    const HGrTexture textures[] = {ramp, picture};
-    return GrMaterialCreateMultipass({.passCount = 1,
-                                      .bufferOp = &BLEND,
-                                      .stageCount = &STAGES,
-                                      .stageTotalCount = STAGES,
-                                      .texArg = ARGS,
-                                      .texture = textures,
-                                      .texColorOp = COLOR_OPS,
-                                      .texAlphaOp = ALPHA_OPS,
-                                      .texFlags = FLAGS,
-                                      .texArray = SETS,
-                                      .texTransform = nullptr},
-                                     FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
+    constexpr u32         TEXTURE = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA;
+    constexpr u32         CLAMP = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
+    const GrMaterialStage stages[] = {
+        {TEXTURE | GR_STAGE_CONSTANT_ALPHA_2, ramp, GR_TEXOP_LOAD, GR_TEXOP_MODULATE, CLAMP, 1},
+        {TEXTURE, picture, GR_TEXOP_LOAD, GR_TEXOP_KEEP, CLAMP}};
+    return GrMaterialCreateStages(stages, GR_TEXOP_BLEND_ALPHA, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
 }
 
 static MapTexture ReadPicture(HFile file) {

@@ -5,22 +5,15 @@
 #include "engine/gr/model/grgeo.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/tex/grtex2d.h"
-#include "engine/gr/view/grtrans.h"
 
 // --- Drawing ----------------------------------------------------------------------------------------
 
-constexpr u32 TRANSFORMS[] = {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL};
-
 MapScene::MapScene(const Rect2f & shown) {
     constexpr f32 DEPTH = 1;
-    for (const u32 transform : TRANSFORMS) GrTransformPush(transform), GrTransformIdentity(transform);
     // Near zero, numbers are exact: the view moves there, in place of the projection.
     const Coord2f size = {MathMax(shown.x1 - shown.x0, 1.0f), MathMax(shown.y1 - shown.y0, 1.0f)};
     GrTransformOrtho(GR_TRANSFORM_CAMERA, {0, 0, size.x, size.y}, DEPTH);
     GrTransformTranslate(GR_TRANSFORM_VIEW, {-shown.x0, shown.y1, 0});
-}
-MapScene::~MapScene() {
-    for (const u32 transform : TRANSFORMS) GrTransformPop(transform);
 }
 void MapScene::Draw(u32 count, const HGrModel * models) const {
     if (!count) return;
@@ -28,24 +21,18 @@ void MapScene::Draw(u32 count, const HGrModel * models) const {
     GrDeviceDrawModels(nullptr, count, models, 0);
 }
 
-HGrMaterial MapCreateMaterial(HGrTexture texture, u32 texOp, u32 texFlags, u32 sort) {
-    return GrMaterialCreate(1, &texture, &texOp, &texFlags, nullptr, nullptr, FRAME_MATERIAL_FLAGS, sort);
-}
-
 HGrModel MapCreateModel(HGrGeoset geoset, HGrMaterial material) {
-    const HGrModel model = GrModelCreate(1, &geoset, &material, nullptr, nullptr);
+    const HGrModel model = GrModelCreate(geoset, material);
     MapPlaceModel(model, {0, 0}, 1);
     return model;
 }
 
 void MapPlaceModel(HGrModel model, const Coord2f & point, f32 size, f32 angle) {
-    GrTransformPush(GR_TRANSFORM_MODEL);
-    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    const GrTransformScope<GR_TRANSFORM_MODEL> scope;
     GrTransformTranslate(GR_TRANSFORM_MODEL, {point.x, -point.y, 0});
     if (angle != 0) GrTransformRotate(GR_TRANSFORM_MODEL, angle, {0, 0, -1});
     GrTransformScaleUniform(GR_TRANSFORM_MODEL, size);
     GrModelSetTransform(model, 0);
-    GrTransformPop(GR_TRANSFORM_MODEL);
 }
 
 // --- Shapes -----------------------------------------------------------------------------------------
@@ -80,7 +67,7 @@ HGrModel GmMapBuildTileGrid(const MapTileGrid & grid, const HGrMaterial * materi
             geosets.Add(quad.Create());
         }
     if (geosets.IsEmpty()) return nullptr;
-    const HGrModel model = GrModelCreate(geosets.Count(), geosets.Data(), materials, nullptr, nullptr);
+    const HGrModel model = GrModelCreate(geosets.Count(), geosets.Data(), materials);
     MapPlaceModel(model, {0, 0}, 1);
     for (const HGrGeoset geoset : geosets) HandleClose(geoset);
     return model;
@@ -107,7 +94,7 @@ static HGrMaterial CreateFade() {
     const MapTexture texture =
         GrTextureCreate(bits, GR_FORMAT_ARGB8888, {RAMP, RAMP}, 1,
                         GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
-    return MapCreateMaterial(texture, GR_TEXOP_MODULATE_INV, MAP_TEXFLAGS, LAST);
+    return FrameMaterialCreate(texture, GR_TEXOP_MODULATE_INV, MAP_TEXFLAGS, LAST);
 }
 
 // Four bands around the rectangle, and what lies outside of them.

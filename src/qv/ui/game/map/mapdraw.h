@@ -5,6 +5,7 @@
 #include "engine/frame/draw/frmodel.h"
 #include "engine/gr/grhandle.h"
 #include "engine/gr/grtypes.h"
+#include "engine/gr/view/grtrans.h"
 #include "qv/ui/game/map/gmmap.h"
 
 using MapModel = HandleOwner<HGrModel>;
@@ -22,22 +23,19 @@ constexpr u32 MapGrey(u32 part) { return part * 0x01010101; }  // for what darke
 class MapScene {
 public:
     explicit MapScene(const Rect2f & shown);
-    ~MapScene();
-    MapScene(const MapScene &) = delete;
-
     void Draw(u32 count, const HGrModel * models) const;
     void Draw(HGrModel model) const {
         if (model) Draw(1, &model);
     }
+
+private:
+    GrSceneScope m_scope;
 };
-// One texture over what lies below. texFlags: GR_TEXFLAG_...
-HGrMaterial MapCreateMaterial(HGrTexture texture, u32 texOp, u32 texFlags, u32 sort = GR_SORT_DEFAULT);
-HGrModel    MapCreateModel(HGrGeoset geoset, HGrMaterial material);
+HGrModel MapCreateModel(HGrGeoset geoset, HGrMaterial material);
 // A model whose own size is 1 stands at a point of the map. angle: to the left.
 void MapPlaceModel(HGrModel model, const Coord2f & point, f32 size, f32 angle = 0);
 
-constexpr u32 MAP_TEXFLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA |
-                             GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
+constexpr u32 MAP_TEXFLAGS = FRAME_TEXFLAGS_TINTED | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
 
 // --- Shapes
 

@@ -273,30 +273,16 @@ void Band::Add(const FrontierLine & line) {
 // --- Who holds what ---------------------------------------------------------------------------------
 
 static HGrMaterial CreateMaterial(u32 faction) {
-    constexpr u32 BLEND = GR_TEXOP_BLEND_ALPHA, STAGES = 2;
-    constexpr u32 ARGS[] = {GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA | GR_STAGE_VERTEX_ALPHA_2,
-                            GR_STAGE_CONSTANT_ALPHA};
-    constexpr u32 COLOR_OPS[] = {GR_TEXOP_LOAD, GR_TEXOP_KEEP};
-    constexpr u32 ALPHA_OPS[] = {GR_TEXOP_MODULATE, GR_TEXOP_MODULATE};
-    constexpr u32 FLAGS[] = {GR_TEXFLAG_CLAMP_V, 0};
     constexpr u32 PLAIN = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_ALPHA | GR_TEXFLAG_CLAMP_V;
+    constexpr u32 ARGS = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA | GR_STAGE_VERTEX_ALPHA_2;
 
-    const MapTexture texture = GrTextureCreateFromFile(UiArtFile(MAP_ART_FRONTIER[faction].file), 0);
-    const HGrTexture textures[] = {texture, nullptr};
-    MapMaterial      material = GrMaterialCreateMultipass({.passCount = 1,
-                                                           .bufferOp = &BLEND,
-                                                           .stageCount = &STAGES,
-                                                           .stageTotalCount = STAGES,
-                                                           .texArg = ARGS,
-                                                           .texture = textures,
-                                                           .texColorOp = COLOR_OPS,
-                                                           .texAlphaOp = ALPHA_OPS,
-                                                           .texFlags = FLAGS,
-                                                           .texArray = nullptr,
-                                                           .texTransform = nullptr},
-                                                          FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
+    const MapTexture      texture = GrTextureCreateFromFile(UiArtFile(MAP_ART_FRONTIER[faction].file), 0);
+    const GrMaterialStage stages[] = {{ARGS, texture, GR_TEXOP_LOAD, GR_TEXOP_MODULATE, GR_TEXFLAG_CLAMP_V},
+                                      {GR_STAGE_CONSTANT_ALPHA, nullptr, GR_TEXOP_KEEP, GR_TEXOP_MODULATE}};
+    MapMaterial           material =
+        GrMaterialCreateStages(stages, GR_TEXOP_BLEND_ALPHA, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
     if (material && GrDeviceValidateMaterial(nullptr, material)) return material.Take();
-    return MapCreateMaterial(texture, GR_TEXOP_BLEND_ALPHA, PLAIN);
+    return FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, PLAIN);
 }
 
 GmMapFrontier::GmMapFrontier(u32 world) : m_world(world) { Rebuild(); }

@@ -40,7 +40,7 @@ void GmMapGround::BuildParchment() {
             const u32        file = ConstWorldMapGetParchmentFile(m_index, {x, y});
             const MapTexture texture =
                 file ? GrTextureCreateFromFile(UiArtFile(file), TILE_FLAGS) : GrTextureCreateSolid(BLACK);
-            materials.push_back(MapCreateMaterial(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS));
+            materials.push_back(FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS));
         }
     m_parchment = BuildGrid({PlaneOf(m_world), m_world.parchments, m_world.parchmentSize, true}, materials);
 }
@@ -55,7 +55,7 @@ void GmMapGround::BuildSatellite() {
                 const MapTexture picture = GrTextureCreateFromFile(UiArtFile(file), GR_TEXTURE_BLIT_SOURCE);
                 GrTextureBlt(tile, {0, 0}, picture, 0);
             }
-            materials.push_back(MapCreateMaterial(tile, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS));
+            materials.push_back(FrameMaterialCreate(tile, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS));
             m_tiles.push_back(std::move(tile));
         }
     UpdateAlpha({0, 0, m_size.x, m_size.y});

@@ -51,7 +51,7 @@ static HGrModel BuildTiles(u32 file) {
         for (u32 y = 0; y < tiles.y; ++y)
             for (u32 x = 0; x < tiles.x; ++x) {
                 const MapTexture texture = CutTile(image, dims, {x, y});
-                owners.push_back(MapCreateMaterial(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS));
+                owners.push_back(FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS));
                 materials.push_back(owners.back());
             }
         const Rect2f rect = {0, -static_cast<f32>(tiles.y * TILE), static_cast<f32>(tiles.x * TILE), 0};

@@ -18,12 +18,11 @@ static MapTexture OpenTexture(const SkinArt & art) {
     return GrTextureCreateFromFile(UiArtFile(art.file), GR_TEXTURE_NO_DETAIL_REDUCTION);
 }
 
-constexpr u32 OVERLAY =
-    GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA | GR_TEXFLAG_TRANSFORM;
+constexpr u32 OVERLAY = FRAME_TEXFLAGS_TINTED | GR_TEXFLAG_TRANSFORM;
 
 static HGrModel BuildDarkening(const ConstWorld & world, const SkinArt & art) {
     const MapTexture  texture = OpenTexture(art);
-    const MapMaterial material = MapCreateMaterial(texture, GR_TEXOP_MODULATE_INV, OVERLAY);
+    const MapMaterial material = FrameMaterialCreate(texture, GR_TEXOP_MODULATE_INV, OVERLAY);
     return GmMapBuildQuad(world.chunks, material);
 }
 
@@ -39,12 +38,10 @@ static HGrModel BuildClouds(const ConstWorld & world) {  // two pictures that dr
 
 // Repeats the texture, and shifts it.
 static void Drift(HGrModel model, u32 slot, f32 repeats, const Coord2f & shift) {
-    GrTransformPush(GR_TRANSFORM_TEXTURE);
-    GrTransformIdentity(GR_TRANSFORM_TEXTURE);
+    const GrTransformScope<GR_TRANSFORM_TEXTURE> scope;
     GrTransformTranslate(GR_TRANSFORM_TEXTURE, {shift.x, shift.y, 0});
     GrTransformScaleUniform(GR_TRANSFORM_TEXTURE, repeats);
     GrModelSetTexTransform(model, slot);
-    GrTransformPop(GR_TRANSFORM_TEXTURE);
 }
 
 static f32 SideOf(const ConstWorld & world) {
@@ -56,7 +53,7 @@ static f32 SideOf(const ConstWorld & world) {
 static HGrModel BuildMark(bool isArrow) {
     constexpr Rect2f  UNIT = {-0.5f, -0.5f, 0.5f, 0.5f};
     const MapTexture  texture = OpenTexture(COMPASS_ART_QUEST);
-    const MapMaterial material = MapCreateMaterial(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS);
+    const MapMaterial material = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS);
     MapQuads          quad;
     quad.Add(UNIT, {isArrow ? 0.5f : 0, 0, isArrow ? 1 : 0.5f, 1});
     const HandleOwner<HGrGeoset> geoset = quad.Create();
@@ -79,7 +76,7 @@ CGmMapView::CGmMapView(u32 world, Clouds clouds)
 
     m_steps = GrDynasetCreate(MAP_FVF, 0);
     const MapTexture  step = OpenTexture(MAP_ART_STEP);
-    const MapMaterial material = MapCreateMaterial(step, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS);
+    const MapMaterial material = FrameMaterialCreate(step, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS);
     m_trail = MapCreateModel(m_steps.Get(), material);
     for (u32 mark = 0; mark < MARKS; ++mark) m_marks[mark].model = BuildMark(mark == ARROW);
     Update(0);

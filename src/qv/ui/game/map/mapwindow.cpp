@@ -98,7 +98,7 @@ static HGrModel CreateArrow() {  // upward; it turns around a point a little bel
     constexpr f32     RIM = 1.0f / 64;
     const SkinArt &   art = MissionCliIsObserver() ? COMPASS_ART_ARROW_OTHER : COMPASS_ART_ARROW;
     const MapTexture  texture = GrTextureCreateFromFile(UiArtFile(art.file), GR_TEXTURE_NO_DETAIL_REDUCTION);
-    const MapMaterial material = MapCreateMaterial(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS);
+    const MapMaterial material = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS);
     MapQuads          quad;
     quad.Add(ARROW, {RIM, RIM, 1 - RIM, 1 - RIM});
     const HandleOwner<HGrGeoset> geoset = quad.Create();

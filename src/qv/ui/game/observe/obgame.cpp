@@ -62,7 +62,7 @@ private:
         FrameCreate(Id(), LINE, CHILD_TITLE, CtlTextMlProc, TeamsText(*game), u"TxtTitle");
         if (isSpecial) FrameSetTextStyle(Child(CHILD_EVENT), CONST_STYLE_HEADER_1);
         for (const u32 child : {CHILD_EVENT, CHILD_TITLE})
-            if (Child(child)) FrameSetMouseFlags(Child(child), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+            if (Child(child)) FrameIgnoreMouse(Child(child));
         FrameSetForm(Id(), isSpecial ? u"ObGameEntry-SpecialEvent" : u"ObGameEntry");
         OnSelected(false);
     }

@@ -251,7 +251,7 @@ void CObSelect::RefreshPicker() {
 
 void CObSelect::OnSize(const FrameMsgSize & msg) {
     const f32             gap = FrameGetFontHeight(Id()) / 2;
-    const GmPlace::Params WIDE = {.inputMask = GmPlace::Params::WIDTH_AT_LEAST, .given = {120, 0}};
+    const GmPlace::Params WIDE = GmPlace::LeastWidth(120);
     GmPlace               row(msg), place(msg);
     for (const u32 btn : {CHILD_WATCH, CHILD_CLOSE}) row.Add(Child(btn), GM_PLACE_RIGHT_BOTTOM, WIDE);
     place.AddSpace(FrameCalcSize(Child(CHILD_WATCH), {0, 0}).y + gap, FRAME_MARGIN_BOTTOM);

@@ -471,9 +471,8 @@ void CDoll::Light(f32 yaw) const {
 }
 
 void CDoll::Draw(f32 seconds, const Coord3f & eye) {
-    constexpr f32 FAR = 250;
-    for (const u32 transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL})
-        GrTransformPush(transform);
+    constexpr f32      FAR = 250;
+    const GrSceneScope scope;
     GrDevicePushFog(nullptr);
     GrDeviceSetFog(nullptr, 0, 0, 0);
     GrDeviceSetHaze(nullptr, 0, 0);
@@ -498,8 +497,6 @@ void CDoll::Draw(f32 seconds, const Coord3f & eye) {
     GrDeviceDrawModels(nullptr, m_drawn.Count(), m_drawn.Data(), 0);
     GrDeviceEndSubFrame(nullptr);
     GrDevicePopFog(nullptr);
-    for (const u32 transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL})
-        GrTransformPop(transform);
 }
 
 void CDoll::OnRender(const FrameMsgRender & msg) {

@@ -16,7 +16,7 @@ namespace {
 
 // --- what all have: a title with a text below it, twice at most
 
-class CItemTip : public UiCtlInstance {
+class CItemTip : public GmPlaced {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiCtlTipProc; }
 
@@ -32,9 +32,8 @@ protected:
     void ShowLine(u32 code, const CodedChar * text) {
         FrameId child = Child(code);
         if (!child) {
-            child =
-                FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT, code, CtlTextMlProc);
-            FrameSetMouseFlags(child, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+            child = FrameCreate(Id(), FRAME_STYLE_SIZED, code, CtlTextMlProc);
+            FrameIgnoreMouse(child);
         }
         FrameShow(child, text != nullptr);
         CtlTextMlSetCodedText(child, text);
@@ -51,18 +50,12 @@ protected:
     }
 
 private:
-    virtual void PlaceAll(GmPlace & place) { PlacePart(place, 0); }
-
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        PlaceAll(place);
-    }
+    void Place(GmPlace & place) override { PlacePart(place, 0); }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDEST = 400;
         msg.limit.x = msg.limit.x > 0 ? std::min(msg.limit.x, WIDEST) : WIDEST;
         msg.size = {0, 0};
-        GmPlace place(&msg);
-        PlaceAll(place);
+        GmPlaced::OnMeasure(msg);
         msg.size.x = std::min(msg.size.x, msg.limit.x);
         if (msg.limit.y > 0) msg.size.y = std::min(msg.size.y, msg.limit.y);
     }
@@ -138,7 +131,7 @@ class CStackTip final : public CChangingTip<GmTipItemValue> {
                    : TextEncode(TEXT_NO_STACK, {{TEXT_CODED1, name}, {TEXT_NUM1, size}});
         ShowLine(CHILD_STACKS, line);
     }
-    void PlaceAll(GmPlace & place) override {
+    void Place(GmPlace & place) override {
         PlacePart(place, 0);
         place.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
         place.Add(Child(CHILD_STACKS), GM_PLACE_TOP_LEFT);
@@ -150,7 +143,7 @@ class CPairTip final : public CChangingTip<GmTipItemPair> {
     void Refresh() override {
         for (u32 place = 0; place < 2; ++place) ShowItem(place, m_tip.items[place], m_tip.texts);
     }
-    void PlaceAll(GmPlace & place) override {
+    void Place(GmPlace & place) override {
         PlacePart(place, 0);
         place.AddSpace(FrameGetFontHeight(Id()) / 2, FRAME_MARGIN_TOP);
         PlacePart(place, 1);

@@ -107,7 +107,7 @@ TextId KindOf(const Visit & visit) {
 
 class CHelpLinks final : public GmPlaced {
 public:
-    static void OnClass(FrameMsgClassQuery & query) { *query.styles |= PART; }
+    static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
 private:
     enum ChildCode : u32 {
@@ -116,7 +116,6 @@ private:
         CHILD_GENERAL_TITLE,
         CHILD_GROUPS_TITLE,
     };
-    static constexpr u32 PART = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
 
     void OnCreate(const void *) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
@@ -165,10 +164,11 @@ void CHelpLinks::OnCreate(const void *) {
                 {HELP_GUILDS, TextId{70159}},
                 {HELP_QUESTS, TextId{69095}}};
     static constexpr UiChild CHILDREN[] = {
-        {CHILD_GENERAL_TITLE, nullptr, CtlTextProc, TEXT_GENERAL, PART | CTLTEXT_STYLE_SINGLE_LINE},
-        {CHILD_GROUPS_TITLE, nullptr, CtlTextProc, TEXT_GAME, PART | CTLTEXT_STYLE_SINGLE_LINE},
-        {CHILD_GENERAL, nullptr, CtlFrameListProc, TEXT_EMPTY, PART},
-        {CHILD_GROUPS, nullptr, CtlFrameListProc, TEXT_EMPTY, PART}};
+        {CHILD_GENERAL_TITLE, nullptr, CtlTextProc, TEXT_GENERAL,
+         FRAME_STYLE_SIZED | CTLTEXT_STYLE_SINGLE_LINE},
+        {CHILD_GROUPS_TITLE, nullptr, CtlTextProc, TEXT_GAME, FRAME_STYLE_SIZED | CTLTEXT_STYLE_SINGLE_LINE},
+        {CHILD_GENERAL, nullptr, CtlFrameListProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
+        {CHILD_GROUPS, nullptr, CtlFrameListProc, TEXT_EMPTY, FRAME_STYLE_SIZED}};
     CreateChildren(CHILDREN);
     for (const u32 title : {CHILD_GENERAL_TITLE, CHILD_GROUPS_TITLE})
         FrameSetTextStyle(Child(title), CONST_STYLE_HEADER_1);

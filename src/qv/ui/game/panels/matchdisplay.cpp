@@ -60,7 +60,7 @@ void CMatchCard::OnCreate(const void * param) {
     if (!VERIFY(param)) return;
     const Card & card = *static_cast<const Card *>(param);
     const u32    party = MissionCliGetTeamPartyId(card.team, 0);
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     AddText(CHILD_NAME, CONST_STYLE_HEADER_2, MissionCliGetTeamPartyName(party));
     AddText(CHILD_HOME, CONST_STYLE_HEADER_1,
             TextEncode(UiTerritoryGetTextId(MissionCliGetPartyKind(party))));
@@ -111,7 +111,7 @@ class CMatchDisplay final : public UiCtlInstance {
 
 void CMatchDisplay::OnCreate(const void *) {
     constexpr f32 FIRST = 2, STEP = 0.2f;
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     u32               count = 0;
     const u32 * const teams = MissionCliGetTeams(&count);
     std::vector<Card> cards;

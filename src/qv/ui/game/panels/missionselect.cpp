@@ -54,8 +54,8 @@ class CMissionRow final : public GmRow {
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, UiCtlViewProc, &page);
         for (const FrameId child :
              {Child(CHILD_PICTURE), Child(CHILD_NAME), CtlViewGetPage(Child(CHILD_TEXT))})
-            FrameSetMouseFlags(child, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
-        FrameSetMouseFlags(Child(CHILD_TEXT), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+            FrameIgnoreMouse(child);
+        FrameIgnoreMouse(Child(CHILD_TEXT));
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {std::max(msg.limit.x, 1.0f), HEIGHT}; }
     void OnSize(const FrameMsgSize & msg) override {
@@ -191,15 +191,14 @@ void CMissionSelect::Confirm() {
     u32 map = ANY_MAP;
     if (m_maps.empty()) return;
     CtlFrameListGetSelection(Child(CHILD_MAPS), &map);
-    FoesChoose foe;
-    FrameSend(Child(CHILD_FOES), foe);
-    const GmMissionChosen chosen = {map ? map : m_maps[RandomBelow(m_maps.size())], foe.value};
+    const GmMissionChosen chosen = {map ? map : m_maps[RandomBelow(m_maps.size())],
+                                    FrameAsk<FoesChoose>(Child(CHILD_FOES)).value};
     Notify(GM_MISSIONS_NOTIFY_CHOSEN, reinterpret_cast<uptr>(&chosen));
     if (!IsGone()) FrameDestroy(Id());
 }
 
 void CMissionSelect::OnSize(const FrameMsgSize & msg) {
-    constexpr GmPlace::Params BUTTON = {.inputMask = GmPlace::Params::WIDTH_AT_LEAST, .given = {100, 0}};
+    constexpr GmPlace::Params BUTTON = GmPlace::LeastWidth(100);
     constexpr f32             BETWEEN = 4;
     const f32                 height = FrameCalcSize(Child(CHILD_OK), {0, 0}).y;
     GmPlace                   buttons(FrameMsgSize{{msg.size.x, height}});

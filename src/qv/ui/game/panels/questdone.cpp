@@ -85,7 +85,7 @@ class CQuestDone final : public UiCtlInstance {
 void QuestDoneProc(const FrameMsg & msg) { UiCtlInstanceProc<CQuestDone>(msg); }
 
 void CQuestDone::OnCreate(const void *) {
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     Listen<RewardEarned>(&CQuestDone::OnEarned);
     Listen<RewardEarnedLogged>(&CQuestDone::OnLogged);
     Listen<MissionMedal>(&CQuestDone::OnMedal);
@@ -140,7 +140,7 @@ void CQuestDone::ShowTrophy(const Trophy & trophy) {
     constexpr Coord3f EYE = {0, 716, -100};
     Drop(CHILD_TROPHY);
     const FrameId model = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_TROPHY, Ctl3dModelProc);
-    FrameSetMouseFlags(model, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(model);
     Ctl3dModelSetModel(model, UiArtFile(trophy.file));
     const f32 seconds = Ctl3dModelGetSeconds(model, trophy.sequence);
     if (!(seconds > 0)) return Drop(CHILD_TROPHY);  // it is not there
@@ -156,7 +156,7 @@ void CQuestDone::ShowPanel(u32 code, const CodedChar * text) {
     if (!text) return;
     const FrameId panel = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, code, CtlTextMlProc, text);
     FrameSubclass(panel, UiCtlTipProc);
-    FrameSetMouseFlags(panel, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(panel);
     FrameFadeOpacity(panel, 0, 1, COMES, FRAME_FADE_FROM_SOURCE);
     FrameSetTimer(Id(), code, STAYS);
 }

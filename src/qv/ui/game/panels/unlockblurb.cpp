@@ -98,7 +98,7 @@ void CUnlockBlurb::OnCreate(const void * param) {
     m_line = words.line;
     m_hasText = words.text != nullptr;
     if (!m_hasText) SetSeconds(m_leastSeconds);
-    if (Child(CHILD_ICON)) FrameSetMouseFlags(Child(CHILD_ICON), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    if (Child(CHILD_ICON)) FrameIgnoreMouse(Child(CHILD_ICON));
     When(CHILD_TEXT, CTLTEXTML_NOTIFY_DECODED, &CUnlockBlurb::OnTextThere);
     AddLine(CHILD_TITLE, CONST_STYLE_HEADER_2, TextEncode(words.title));
     AddLine(CHILD_NAME, CONST_STYLE_HEADER_1, words.name);
@@ -107,9 +107,8 @@ void CUnlockBlurb::OnCreate(const void * param) {
 }
 
 void CUnlockBlurb::AddLine(u32 code, u32 textStyle, const CodedChar * text) {
-    const FrameId child =
-        FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT, code, CtlTextMlProc);
-    FrameSetMouseFlags(child, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    const FrameId child = FrameCreate(Id(), FRAME_STYLE_SIZED, code, CtlTextMlProc);
+    FrameIgnoreMouse(child);
     FrameSetTextStyle(child, textStyle);
     CtlTextMlSetCodedText(child, text);
 }

@@ -12,8 +12,6 @@
 #include "qv/ui/game/party/ptroster.h"
 #include "qv/ui/uitip.h"
 
-static constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-
 static void SetTip(FrameId frame, TextId id) {
     const CodedChar * const text = TextEncode(id);
     FrameSetTip(frame, 0, UiTipTextProc, text, UiTipBytes(text));
@@ -178,8 +176,9 @@ class CModeRow final : public GmPlaced {
 
     void OnCreate(const void *) override {
         for (const bool mode : {false, true})
-            FrameCreate(Id(), SIZED, mode ? CHILD_HARD : CHILD_PLAIN, UiCtlInstanceProc<CModeBtn>, &mode);
-        FrameCreate(Id(), SIZED, CHILD_NAME, CtlTextProc);
+            FrameCreate(Id(), FRAME_STYLE_SIZED, mode ? CHILD_HARD : CHILD_PLAIN, UiCtlInstanceProc<CModeBtn>,
+                        &mode);
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextProc);
         Listen<PartyModeChanged>(&CModeRow::Refresh);
         Listen<PartyLeaderChanged>(&CModeRow::Refresh);
         Listen<PartyMembersLocked>(&CModeRow::Refresh);
@@ -211,14 +210,16 @@ class CJoin final : public GmPlaced {
         constexpr TextId  TEXT_ACCEPT{1219}, TEXT_DECLINE{1220};
         constexpr u32     OWN = 0;
         const CtlViewPage page = {PT_ROSTER_INVITES_IN, PtRosterProc, &OWN};
-        FrameCreate(Id(), SIZED | CTLBTN_STYLE_PLAIN, CHILD_ACCEPT, UiCtlBtnProc, TextEncode(TEXT_ACCEPT));
-        FrameCreate(Id(), SIZED | CTLBTN_STYLE_PLAIN, CHILD_DECLINE, UiCtlBtnProc, TextEncode(TEXT_DECLINE));
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_ACCEPT, UiCtlBtnProc,
+                    TextEncode(TEXT_ACCEPT));
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_DECLINE, UiCtlBtnProc,
+                    TextEncode(TEXT_DECLINE));
         When(CHILD_LIST, PT_ROSTER_NOTIFY_FILLED, &CJoin::OnFilled);
         When(CHILD_LIST, PT_NOTIFY_SELECTED, &CJoin::Refresh);
         When(CHILD_ACCEPT, &CJoin::Accept);
         When(CHILD_DECLINE, &CJoin::Decline);
         Listen<PartyLeaderChanged>(&CJoin::Refresh);
-        FrameCreate(Id(), SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &page);
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &page);
         Refresh();
     }
     void OnFilled(const FrameNotifyMsg & notify) { Notify(PT_ROSTER_NOTIFY_FILLED, notify.param1); }
@@ -246,7 +247,7 @@ class CJoin final : public GmPlaced {
     }
 
     void Place(GmPlace & place) override {
-        const GmPlace::Params WIDE = {.inputMask = GmPlace::Params::WIDTH_AT_LEAST, .given = {100, 0}};
+        const GmPlace::Params WIDE = GmPlace::LeastWidth(100);
         place.Add(Child(CHILD_DECLINE), GM_PLACE_BOTTOM, WIDE);
         place.Add(Child(CHILD_ACCEPT), GM_PLACE_BOTTOM, WIDE);
         place.Add(Child(CHILD_LIST), place.IsMeasure() ? GM_PLACE_BOTTOM_ROW : GM_PLACE_REST);

@@ -22,8 +22,6 @@
 
 namespace {
 
-constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-
 const ConstMission & Here() { return ConstMissionGet(MissionCliGetMapId()); }
 
 // --- the members, and whom to invite
@@ -39,10 +37,11 @@ class CInner final : public UiCtlInstance {
     void OnCreate(const void *) override {
         constexpr u32     OWN = 0;
         const CtlViewPage page = {0, PtRosterProc, &OWN};
-        FrameCreate(Id(), SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &page);
-        FrameCreate(Id(), SIZED, CHILD_INVITE, PtInviteButtonProc, nullptr, u"BtnInvite");
-        const FrameId name = FrameCreate(Id(), SIZED | CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ENABLE_IME,
-                                         CHILD_NAME, GmEditProc, nullptr, u"EdtInvite");
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &page);
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_INVITE, PtInviteButtonProc, nullptr, u"BtnInvite");
+        const FrameId name =
+            FrameCreate(Id(), FRAME_STYLE_SIZED | CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ENABLE_IME, CHILD_NAME,
+                        GmEditProc, nullptr, u"EdtInvite");
         CtlEditSetMaxChars(name, NAME_CHARS);
         When(CHILD_LIST, PT_NOTIFY_SELECTED, &CInner::OnSelected);
         When(CHILD_LIST, CTLVIEW_NOTIFY_PAGE_SIZE, &CInner::OnListSize);
@@ -87,8 +86,7 @@ class CInner final : public UiCtlInstance {
         if (canInvite != FrameIsShown(Child(CHILD_INVITE))) {
             FrameShow(Child(CHILD_INVITE), canInvite);
             FrameShow(Child(CHILD_NAME), canInvite);
-            FrameRecalcSize(Id());
-            FrameInvalidateLayout(Id());
+            FrameRelayout(Id());
         }
         FrameEnable(Child(CHILD_INVITE), m_agent || m_player || CtlEditGetTextLength(Child(CHILD_NAME)));
         CtlEditSetHintText(Child(CHILD_NAME), TargetName());
@@ -116,9 +114,7 @@ class CInner final : public UiCtlInstance {
 
     void OnSelected(const FrameNotifyMsg & notify) { Notify(PT_NOTIFY_SELECTED, notify.param1); }
     void OnListSize() {
-        PtRosterTakeChanged ask;
-        FrameSend(Child(CHILD_LIST), ask);
-        if (ask.hasChanged) Notify(PT_FORMATION_NOTIFY_SIZE + 1);
+        if (FrameAsk<PtRosterTakeChanged>(Child(CHILD_LIST)).hasChanged) Notify(PT_FORMATION_NOTIFY_SIZE + 1);
     }
 
     void OnSize(const FrameMsgSize & msg) override {
@@ -167,7 +163,7 @@ class CFormation final : public GmPlaced {
     void OnCreate(const void *) override;
     void MakeParty();
     void MakeAction(u32 child, PtAction action) {
-        FrameCreate(Id(), SIZED, child, PtActionButtonProc, &action);
+        FrameCreate(Id(), FRAME_STYLE_SIZED, child, PtActionButtonProc, &action);
     }
 
     // --- the way out
@@ -204,7 +200,7 @@ class CFormation final : public GmPlaced {
     // --- parts
     void ShowMode() {
         const bool isWanted = PtMapAllowsParty() && CharCliHasPartyModes();
-        if (isWanted && !Child(CHILD_MODE)) FrameCreate(Id(), SIZED, CHILD_MODE, PtModeRowProc);
+        if (isWanted && !Child(CHILD_MODE)) FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_MODE, PtModeRowProc);
         if (!isWanted && Child(CHILD_MODE)) FrameDestroy(Child(CHILD_MODE));
     }
     void OnJoinFilled(const FrameNotifyMsg & notify) { ShowJoin(notify.param1 != 0); }
@@ -219,8 +215,7 @@ class CFormation final : public GmPlaced {
                   PtActionSetSelection{*reinterpret_cast<const PtMemberSelection *>(notify.param1)});
     }
     void TellSize() {
-        FrameInvalidateLayout(Id());
-        FrameRecalcSize(Id());
+        FrameRelayout(Id());
         Notify(PT_FORMATION_NOTIFY_SIZE);
     }
     void TellListHeight(PtGetListHeight & ask) {
@@ -245,7 +240,7 @@ void CFormation::OnCreate(const void *) {
     Handle<GmPartyMissionsOpen>(&CFormation::OnMissionsOpen);
     Handle<PtGetListHeight>(&CFormation::TellListHeight);
     if (PtMapHasEnterButton()) {
-        FrameCreate(Id(), SIZED | CTLBTN_STYLE_PLAIN, CHILD_ENTER, UiCtlBtnProc);
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_ENTER, UiCtlBtnProc);
         When(CHILD_ENTER, &CFormation::Press);
         When(CHILD_ASK_SIZE, DLGMSG_NOTIFY_YES, &CFormation::RequestAnyway);
         When(CHILD_REFUSED, DLGMSG_NOTIFY_YES, &CFormation::RequestAgain);
@@ -266,7 +261,7 @@ void CFormation::OnCreate(const void *) {
 }
 
 void CFormation::MakeParty() {
-    const FrameId members = FrameCreate(Id(), SIZED, CHILD_MEMBERS, UiCtlInstanceProc<CInner>);
+    const FrameId members = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_MEMBERS, UiCtlInstanceProc<CInner>);
     FrameSubclass(members, UiCtlPanelSkinProc);
     MakeAction(CHILD_KICK, PT_ACTION_KICK);
     MakeAction(CHILD_LEAVE, PT_ACTION_LEAVE);
@@ -279,8 +274,8 @@ void CFormation::MakeParty() {
 
     u32 count = 0;
     PartyCliGetInvitesIn(&count);
-    FrameCreate(Id(), SIZED | FRAME_STYLE_HIDDEN, CHILD_LINE, UiCtlSeparatorProc);
-    const FrameId join = FrameCreate(Id(), SIZED | FRAME_STYLE_HIDDEN, CHILD_JOIN, PtJoinProc);
+    FrameCreate(Id(), FRAME_STYLE_SIZED | FRAME_STYLE_HIDDEN, CHILD_LINE, UiCtlSeparatorProc);
+    const FrameId join = FrameCreate(Id(), FRAME_STYLE_SIZED | FRAME_STYLE_HIDDEN, CHILD_JOIN, PtJoinProc);
     FrameSubclass(join, UiCtlPanelSkinProc);
     ShowMode();
     ShowJoin(count != 0);
@@ -370,7 +365,7 @@ void CFormation::OnBattle(const BattleChosen & chosen) {
 // --- places ---------------------------------------------------------------------------------------------
 
 void CFormation::Place(GmPlace & place) {
-    const GmPlace::Params WIDE = {.inputMask = GmPlace::Params::WIDTH_AT_LEAST, .given = {120, 0}};
+    const GmPlace::Params WIDE = GmPlace::LeastWidth(120);
     const f32             gap = FrameGetFontHeight(Id()) / 2;
     if (Child(CHILD_MODE)) {
         place.AddSpace(gap, FRAME_MARGIN_TOP);

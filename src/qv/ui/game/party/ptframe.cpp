@@ -28,8 +28,7 @@ protected:
         CHILD_FORMATION,
         CHILD_OBSERVE,
     };
-    static constexpr u32 FILLS =
-        FRAME_STYLE_FILL_PARENT | FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+    static constexpr u32 FILLS = FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZED;
 
     void MakeRoster(u32 rosterStyles) {
         const CtlViewPage page = {rosterStyles, PtRosterProc, &OWN};
@@ -52,9 +51,7 @@ protected:
     virtual f32  LeastWidth() const { return 200; }
 
     void OnRosterSize() {
-        PtRosterTakeChanged ask;
-        FrameSend(Child(CHILD_ROSTER), ask);
-        if (ask.hasChanged) FitSize();
+        if (FrameAsk<PtRosterTakeChanged>(Child(CHILD_ROSTER)).hasChanged) FitSize();
     }
     void FitSize();
     void OnMeasure(FrameMsgMeasure & msg) override {
@@ -69,9 +66,7 @@ void CPartyWindow::FitSize() {
     f32           least = LEAST_HEIGHT;
     for (const u32 child : {CHILD_FORMATION, CHILD_OBSERVE}) {
         if (!Child(child)) continue;
-        PtGetListHeight list;
-        FrameSend(Child(child), list);
-        least = FrameCalcSize(Id(), {0, 0}).y - list.height + LEAST_LIST;
+        least = FrameCalcSize(Id(), {0, 0}).y - FrameAsk<PtGetListHeight>(Child(child)).height + LEAST_LIST;
     }
     least = std::ceil(least);  // rounded down, the list would scroll
     FrameSetMinSize(Id(), {leastWidth, least});

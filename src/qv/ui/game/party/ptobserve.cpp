@@ -20,8 +20,6 @@
 
 namespace {
 
-constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-
 // --- a team: its colour and its emblem
 
 class CTeamBtn final : public GmBareBtn {  // createParam: const u32 *, its party; 0: opens another window
@@ -44,9 +42,8 @@ private:
         if (!m_party) return;
         const u32      color = MissionCliGetPartyTeamColor(m_party);
         const UiTabard tabard = {color ? color : NO_TEAM, MissionCliGetPartyTabard(m_party)};
-        FrameSetMouseFlags(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | UI_TABARD_SMALL, CHILD_TABARD,
-                                       UiCtlTabardProc, &tabard),
-                           FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | UI_TABARD_SMALL, CHILD_TABARD,
+                                     UiCtlTabardProc, &tabard));
     }
     void OnInsets(FrameMsgInsets & msg) override {
         KeepFromBase();
@@ -132,8 +129,7 @@ class CSwitch final : public UiCtlInstance {
     template <class Proc>
     Coord2f Walk(f32 width, Proc proc) const {
         Coord2f at = {0, 0}, size = {0, SIDE};
-        for (FrameId btn = FrameGetRelative(Id(), FRAME_FIRST); btn;
-             btn = FrameGetRelative(Id(), FRAME_NEXT, btn)) {
+        for (const FrameId btn : FrameGetChildren(Id())) {
             if (at.x > 0) at.x += FrameGetChildId(btn) == CHILD_ANOTHER ? GAP_BEFORE_ANOTHER : GAP;
             if (width > 0 && at.x > width - SIDE) at = {0, at.y + SIDE + GAP};
             proc(btn, at);
@@ -168,14 +164,14 @@ class CObserve final : public GmPlaced {
         When(CHILD_TEAMS, PT_OBSERVE_NOTIFY_PARTY, &CObserve::OnParty);
         When(CHILD_TEAMS, PT_OBSERVE_NOTIFY_ANOTHER, &CObserve::OnAnother);
         When(CHILD_ROSTER, CTLVIEW_NOTIFY_PAGE_SIZE, &CObserve::OnRosterSize);
-        FrameCreate(Id(), SIZED, CHILD_TEAMS, UiCtlInstanceProc<CSwitch>);
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEAMS, UiCtlInstanceProc<CSwitch>);
     }
     void OnObserve(const GmPartyObserve & it) { FrameSend(Child(CHILD_TEAMS), ShowParty{it.party}); }
     void OnParty(const FrameNotifyMsg & notify) {
         const u32         party = static_cast<u32>(notify.param1);
         const CtlViewPage page = {0, PtRosterProc, &party};
         if (Child(CHILD_ROSTER)) FrameDestroy(Child(CHILD_ROSTER));
-        FrameCreate(Id(), SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ROSTER, UiCtlViewProc, &page);
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ROSTER, UiCtlViewProc, &page);
         Notify(PT_OBSERVE_NOTIFY_PARTY, party);
     }
     void OnAnother(const FrameNotifyMsg & notify) {
@@ -185,9 +181,7 @@ class CObserve final : public GmPlaced {
         Notify(PT_OBSERVE_NOTIFY_ANOTHER, reinterpret_cast<uptr>(&window));
     }
     void OnRosterSize() {
-        PtRosterTakeChanged ask;
-        FrameSend(Child(CHILD_ROSTER), ask);
-        if (ask.hasChanged) Notify(PT_OBSERVE_NOTIFY_SIZE);
+        if (FrameAsk<PtRosterTakeChanged>(Child(CHILD_ROSTER)).hasChanged) Notify(PT_OBSERVE_NOTIFY_SIZE);
     }
     void TellListHeight(PtGetListHeight & ask) {
         ask.height = Child(CHILD_ROSTER) ? FrameCalcSize(Child(CHILD_ROSTER), {0, 0}).y : 0;
@@ -222,8 +216,7 @@ class CStrip final : public UiCtlInstance {
         FrameShow(Id(), !parties.empty());
         if (parties == m_parties) return;
         m_parties = std::move(parties);
-        FrameInvalidateLayout(Id());
-        FrameRecalcSize(Id());
+        FrameRelayout(Id());
     }
     u32 Shown(f32 width) const {
         constexpr f32 LEAST_WIDTH = 220;
@@ -243,8 +236,7 @@ class CStrip final : public UiCtlInstance {
                                PT_ROSTER_NAME | FRAME_STYLE_SIZE_PARENT;
         const u32 count = Shown(msg.size.x);
         bool      hasChanged = false;
-        for (FrameId roster = FrameGetRelative(Id(), FRAME_FIRST); roster;
-             roster = FrameGetRelative(Id(), FRAME_NEXT, roster)) {
+        for (const FrameId roster : FrameGetChildren(Id())) {
             const auto end = m_parties.begin() + count;
             const bool isShown = std::find(m_parties.begin(), end, FrameGetChildId(roster)) != end;
             hasChanged |= FrameIsShown(roster) != isShown;
@@ -272,13 +264,13 @@ class CObservedParties final : public UiCtlInstance {  // hugs the nearest corne
     };
 
     void OnCreate(const void *) override {
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         Listen<ObservedPartiesReady>(&CObservedParties::Make);
     }
     void Make() {
         if (Child(CHILD_STRIP)) return;
         const FrameId strip =
-            FrameCreate(Id(), SIZED | FRAME_STYLE_HIDDEN, CHILD_STRIP, UiCtlInstanceProc<CStrip>);
+            FrameCreate(Id(), FRAME_STYLE_SIZED | FRAME_STYLE_HIDDEN, CHILD_STRIP, UiCtlInstanceProc<CStrip>);
         FrameSubclass(strip, UiCtlPanelSkinProc, UI_PANEL_INPUT | UI_PANEL_FADED);
     }
     void OnMoved(const FrameMsgMoved &) override { FrameInvalidateLayout(Id()); }

@@ -24,7 +24,6 @@
 
 namespace {
 
-constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
 constexpr f32 INDENT = 20;  // of what belongs to a player
 
 // --- a hero
@@ -52,14 +51,12 @@ class CHero final : public GmPlaced {
         if (m_owner == MissionCliGetPlayerId()) MakeCommander();
     }
     void MakeCommander() {
-        const FrameId btn = FrameCreate(Id(), SIZED, CHILD_COMMANDER, PtAgentCommanderBtnProc);
+        const FrameId btn = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_COMMANDER, PtAgentCommanderBtnProc);
         When(CHILD_COMMANDER, CTLBTN_NOTIFY_CHECKED, &CHero::OpenCommander);
         When(CHILD_COMMANDER, CTLBTN_NOTIFY_UNCHECKED, &CHero::CloseCommander);
         Listen<CommanderOpened>(&CHero::OnOpened);
         Listen<CommanderClosed>(&CHero::OnClosed);
-        IsCommanderOpen ask = {m_agent};
-        FrameBroadcast(ask);
-        CtlBtnSetChecked(btn, ask.answer);
+        CtlBtnSetChecked(btn, FrameAskAll(IsCommanderOpen{m_agent}).answer);
     }
     void OpenCommander() { FrameBroadcast(HeroCommanderOpen{m_hero}); }
     void CloseCommander() { FrameBroadcast(HeroCommanderClose{m_hero}); }
@@ -166,7 +163,8 @@ class CHeroAdd final : public GmPlaced {
 
     void OnCreate(const void *) override {
         constexpr f32 LIST_HEIGHT = 150;
-        const FrameId list = FrameCreate(Id(), SIZED, CHILD_LIST, UiCtlDropListProc, nullptr, u"LstHeroes");
+        const FrameId list =
+            FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LIST, UiCtlDropListProc, nullptr, u"LstHeroes");
         CtlDropListSetListExtent(list, LIST_HEIGHT);
         When(CHILD_LIST, CTLDROPLIST_NOTIFY_SELECTED, &CHeroAdd::OnChosen);
         Listen<HeroActivated>(&CHeroAdd::Refresh);
@@ -259,8 +257,8 @@ class CPlayer final : public GmPlaced {
     void AddHero(const PartyHero & hero) {
         if (hero.owner != m_player || Child(CHILD_HEROES + hero.agent)) return;
         const PtRow row = {m_party, hero.agent};
-        FrameCreate(Id(), SIZED | FrameTestStyles(Id(), PT_ROW_STYLES), CHILD_HEROES + hero.agent, PtHeroProc,
-                    &row);
+        FrameCreate(Id(), FRAME_STYLE_SIZED | FrameTestStyles(Id(), PT_ROW_STYLES), CHILD_HEROES + hero.agent,
+                    PtHeroProc, &row);
         NumberHeroes();
     }
     void NumberHeroes() {
@@ -299,7 +297,7 @@ class CPlayer final : public GmPlaced {
         const bool isWanted =
             IsSelf() && !(MissionCliGetMapFlags() & MISSION_HAS_NO_HEROES) && CharCliHeroPoolEnum(&cursor);
         if (isWanted && !Child(CHILD_HERO_ADD))
-            FrameCreate(Id(), SIZED, CHILD_HERO_ADD, UiCtlInstanceProc<CHeroAdd>);
+            FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_HERO_ADD, UiCtlInstanceProc<CHeroAdd>);
         if (!isWanted && Child(CHILD_HERO_ADD)) FrameDestroy(Child(CHILD_HERO_ADD));
         if (Child(CHILD_HERO_ADD)) FrameShow(Child(CHILD_HERO_ADD), !PartyCliIsMembershipLocked());
         FrameRecalcSize(Id());
@@ -381,7 +379,7 @@ void CPlayer::OnCreate(const void * param) {
     if (!(player.flags & PARTY_PLAYER_PRESENT)) FrameSend(status, GmAgentStatusEnable{false});
     if (IsSelf()) {
         const UiDropMenuIcon icon = {UiCtlInstanceProc<CReadyIcon>, 0};
-        FrameCreate(Id(), SIZED, CHILD_READY, UiCtlDropMenuProc, &icon, u"MnuReady");
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_READY, UiCtlDropMenuProc, &icon, u"MnuReady");
         ShowReady();
     }
     const FrameId called = FrameCreate(Id(), FRAME_STYLE_POPUP | (player.called ? 0 : FRAME_STYLE_HIDDEN),

@@ -42,7 +42,6 @@ constexpr GroupRow ROWS[GROUPS] = {
 };
 
 class CRoster final : public GmPlaced {
-    static constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
 
     void OnCreate(const void * param) override;
     void MakeParty();
@@ -151,7 +150,8 @@ void CRoster::OnCreate(const void * param) {
 void CRoster::MakeParty() {
     constexpr f32 PALE = 0.7f;
     if (FrameTestStyles(Id(), PT_ROSTER_NAME)) {
-        const FrameId name = FrameCreate(Id(), SIZED, CHILD_NAME, CtlTextMlProc, PtGetTeamPartyName(m_party));
+        const FrameId name =
+            FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextMlProc, PtGetTeamPartyName(m_party));
         if (FrameTestStyles(Id(), PT_ROSTER_OTHER_BARS)) FrameSetOpacity(name, PALE);
     }
     for (const Group group : {GROUP_PLAYERS, GROUP_HENCHMEN, GROUP_PETS, GROUP_ALLIES}) MakeGroup(group);
@@ -169,7 +169,7 @@ void CRoster::MakeParty() {
 void CRoster::MakeGroup(Group group) {
     const TextId name = ROWS[group].name;
     if (name == TEXT_NONE) {
-        FrameCreate(Id(), SIZED, group, CtlFrameListProc);
+        FrameCreate(Id(), FRAME_STYLE_SIZED, group, CtlFrameListProc);
         return;
     }
     const GmGroup header = {TextEncode(name)};
@@ -215,8 +215,7 @@ void CRoster::Remove(Group group, u32 id) {
 void CRoster::AfterChange(u32 group) {
     m_hasChanged = true;
     if (ROWS[group].name != TEXT_NONE) FrameShow(Child(group), !CtlFrameListIsEmpty(List(group)));
-    FrameRecalcSize(Id());
-    FrameInvalidateLayout(Id());
+    FrameRelayout(Id());
     bool isFilled = false;
     for (u32 each = 0; each < GROUPS; ++each)
         isFilled |= ROWS[each].type && List(each) && !CtlFrameListIsEmpty(List(each));

@@ -17,8 +17,6 @@
 #include "qv/ui/game/party/ptart.h"
 #include "qv/ui/uitip.h"
 
-static constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-
 const CodedChar * PtMemberLine(const CodedChar * professions, const CodedChar * name, bool isHero) {
     constexpr TextId TEXT_MEMBER{1222}, TEXT_HERO{50540}, TEXT_NAMELESS{704};
     return TextEncode(isHero ? TEXT_HERO : TEXT_MEMBER,
@@ -34,8 +32,8 @@ u32 PtStatusStyles(FrameId row) {
     } STYLES[] = {{0x1000, GM_AGENT_STATUS_NO_DOT},
                   {0x2000, GM_AGENT_STATUS_OWN_COLOR},
                   {0x4000, GM_AGENT_STATUS_OTHER_BARS}};
-    u32 styles = SIZED | GM_AGENT_STATUS_HIGHLIGHT | GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_PRESENCE |
-                 GM_AGENT_STATUS_FULL_IF_UNKNOWN;
+    u32 styles = FRAME_STYLE_SIZED | GM_AGENT_STATUS_HIGHLIGHT | GM_AGENT_STATUS_HEALTH |
+                 GM_AGENT_STATUS_PRESENCE | GM_AGENT_STATUS_FULL_IF_UNKNOWN;
     for (const auto & style : STYLES)
         if (FrameTestStyles(row, style.row)) styles |= style.status;
     return styles;
@@ -135,7 +133,7 @@ class CTeamAgent final : public GmPlaced {
         m_agent = static_cast<const PtRow *>(param)->id;
         FrameCreate(Id(), PtStatusStyles(Id()), CHILD_STATUS, PtStatusBarProc,
                     reinterpret_cast<const void *>(uptr{m_agent}));
-        FrameCreate(Id(), SIZED, CHILD_COMMANDER, PtAgentCommanderBtnProc);
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_COMMANDER, PtAgentCommanderBtnProc);
         When(CHILD_COMMANDER, CTLBTN_NOTIFY_CHECKED, &CTeamAgent::OpenCommander);
         When(CHILD_COMMANDER, CTLBTN_NOTIFY_UNCHECKED, &CTeamAgent::CloseCommander);
         Listen<PetAgentChanged>(&CTeamAgent::OnPetChanged);
@@ -154,9 +152,7 @@ class CTeamAgent final : public GmPlaced {
         FrameShow(Child(CHILD_COMMANDER), m_number != 0);
         if (!m_number) return false;
         PtAgentCommanderBtnSetNumber(Child(CHILD_COMMANDER), m_number);
-        IsPetCommanderOpen ask = {m_agent};
-        FrameBroadcast(ask);
-        CtlBtnSetChecked(Child(CHILD_COMMANDER), ask.answer);
+        CtlBtnSetChecked(Child(CHILD_COMMANDER), FrameAskAll(IsPetCommanderOpen{m_agent}).answer);
         return true;
     }
     void OnPetChanged(const PetAgentChanged & changed) {

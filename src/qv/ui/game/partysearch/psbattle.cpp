@@ -100,8 +100,7 @@ private:
         const FrameId name = FrameCreate(Id(), 0, CHILD_NAME, CtlTextMlProc, Describe(*battle, texts.name));
         CtlTextMlSetColor(name, 0xFFFFEAB8);
         FrameCreate(Id(), 0, CHILD_TEXT, CtlTextMlProc, Describe(*battle, texts.description));
-        for (const u32 child : {CHILD_NAME, CHILD_TEXT})
-            FrameSetMouseFlags(Child(child), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        for (const u32 child : {CHILD_NAME, CHILD_TEXT}) FrameIgnoreMouse(Child(child));
     }
     f32 Gap() const { return std::ceil(FrameGetFontHeight(Id()) / 2); }
     f32 Height(u32 child, f32 width) const {
@@ -321,7 +320,7 @@ void CBattleGuide::Confirm(const PartyBattle & battle) {
 
 void CBattleGuide::OnSize(const FrameMsgSize & msg) {
     constexpr f32         GAP = 3;
-    const GmPlace::Params WIDE = {.inputMask = GmPlace::Params::WIDTH_AT_LEAST, .given = {100, 0}};
+    const GmPlace::Params WIDE = GmPlace::LeastWidth(100);
     GmPlace               row(msg), place(msg);
     for (const u32 btn : {CHILD_CANCEL, CHILD_START, CHILD_DETAILS})
         row.Add(Child(btn), GM_PLACE_RIGHT_BOTTOM, WIDE);

@@ -139,8 +139,7 @@ private:
         if (!VERIFY(param)) return;
         m_listing = *static_cast<const u32 *>(param);
         if (!CreateChildren(CHILDREN, u"PsListing")) return;
-        for (const UiChild & child : CHILDREN)
-            FrameSetMouseFlags(Child(child.code), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        for (const UiChild & child : CHILDREN) FrameIgnoreMouse(Child(child.code));
         Handle<Refresh>(&CListing::Show);
         const UiTipSource tip = {CListingTip::Make, m_listing};
         FrameSetTip(Id(), 0, UiTipFactoryProc, &tip, sizeof tip);

@@ -72,8 +72,7 @@ class CPerson final : public GmRow {  // createParam: const u32 *
         m_id = *static_cast<const u32 *>(param);
         FrameCreate(Id(), 0, CHILD_NAME, CtlTextMlProc, People::Name(m_id));
         FrameCreate(Id(), 0, CHILD_WITH_US, CtlTextMlProc, TextEncode(TEXT_WITH_US));
-        for (const u32 child : {CHILD_NAME, CHILD_WITH_US})
-            FrameSetMouseFlags(Child(child), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        for (const u32 child : {CHILD_NAME, CHILD_WITH_US}) FrameIgnoreMouse(Child(child));
         this->template Handle<Refresh>(&CPerson::Show);
         Show();
     }

@@ -237,9 +237,7 @@ void CSearch::RefreshPages() {
 
 void CSearch::Select(PsPage page) {
     if (!VERIFY(page < PS_PAGES)) return;
-    PsGetSelection ask;
-    FrameSend(CtlPageGetPageFrame(Child(CHILD_PAGES), page), ask);
-    m_selection[page] = ask.selection;
+    m_selection[page] = FrameAsk<PsGetSelection>(CtlPageGetPageFrame(Child(CHILD_PAGES), page)).selection;
     m_page = page;
     if (GmContext * const context = GmContextGet()) context->partySearchTab = page;
     Refresh();
@@ -364,7 +362,7 @@ void CSearch::Refresh() {
 
 void CSearch::OnSize(const FrameMsgSize & msg) {
     constexpr f32          OWN_WIDTH = 340, GAP = 4;
-    const GmPlace::Params  WIDE = {.inputMask = GmPlace::Params::WIDTH_AT_LEAST, .given = {100, 0}};
+    const GmPlace::Params  WIDE = GmPlace::LeastWidth(100);
     const f32              line = FrameGetFontHeight(Id());
     constexpr FrameMargins LEFT_BOTTOM = FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_LEFT | FRAME_MARGIN_BOTTOM;
     GmPlace                row(msg);

@@ -197,15 +197,12 @@ class CPvpCreate final : public UiCtlInstance {
     void OnSize(const FrameMsgSize & msg) override;
 
     u32 Agent() const {
-        GmPosseGetAgent ask;
-        FrameSend(Child(CHILD_POSSE), ask);
-        return ask.agent ? ask.agent : CharCliAgentGetControlled();
+        const u32 agent = FrameAsk<GmPosseGetAgent>(Child(CHILD_POSSE)).agent;
+        return agent ? agent : CharCliAgentGetControlled();
     }
     FrameId Page(u32 page) const { return CtlPageGetPageFrame(Child(CHILD_PAGES), static_cast<i32>(page)); }
     TemplatePiece Piece() const {
-        PageGetPiece ask;
-        FrameSend(Page(static_cast<u32>(CtlPageGetCurrent(Child(CHILD_PAGES)))), ask);
-        return ask.piece;
+        return FrameAsk<PageGetPiece>(Page(static_cast<u32>(CtlPageGetCurrent(Child(CHILD_PAGES))))).piece;
     }
     void OnReady() {
         if (!AcctCliPvpUnlocksReady() || !ItemCliPvpGet(TmplGetInventory(Agent()))) return;

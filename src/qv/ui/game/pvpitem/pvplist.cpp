@@ -107,8 +107,7 @@ class CEntry final : public GmRow {
         FrameCreate(Id(), 0, CHILD_IMAGE, GmItemImageProc, &image);
         FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc);
         FrameCreate(Id(), 0, CHILD_TEXT, CtlTextProc);
-        for (const u32 child : {CHILD_IMAGE, CHILD_NAME, CHILD_TEXT})
-            FrameSetMouseFlags(Child(child), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        for (const u32 child : {CHILD_IMAGE, CHILD_NAME, CHILD_TEXT}) FrameIgnoreMouse(Child(child));
         Handle<EntryAsk>(&CEntry::Ask);
         Show();
     }
@@ -289,16 +288,8 @@ class CList final : public UiCtlInstance {
 void PvpListProc(const FrameMsg & msg) { UiCtlInstanceProc<CList>(msg); }
 void PvpListSetFilter(FrameId list, const PvpListFilter & filter) { FrameSend(list, ListSetFilter{filter}); }
 void PvpListSelect(FrameId list, u32 row) { FrameSend(list, ListSelect{row}); }
-u32  PvpListGetSelected(FrameId list) {
-     ListAsk ask;
-     FrameSend(list, ask);
-     return ask.selected;
-}
-bool PvpListIsEmpty(FrameId list) {
-    ListAsk ask;
-    FrameSend(list, ask);
-    return ask.isEmpty;
-}
+u32  PvpListGetSelected(FrameId list) { return FrameAsk<ListAsk>(list).selected; }
+bool PvpListIsEmpty(FrameId list) { return FrameAsk<ListAsk>(list).isEmpty; }
 
 bool CList::IsOffered(u32 row) const {
     const u32  profession = CharCliAgentGetProfessionPrimary(m_filter.agent);

@@ -88,7 +88,7 @@ class CQuestRow final : public GmRow {
     void OnCreate(const void *) override {
         GmRow::OnCreate(nullptr);
         if (!CreateChildren(CHILDREN, u"GmQuestLog-Entry")) return;
-        FrameSetMouseFlags(Child(CHILD_NAME), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Child(CHILD_NAME));
         CtlTextMlSetColor(Child(CHILD_NAME), PLAIN);
         When(CHILD_NAME, CTLTEXTML_NOTIFY_DECODED, &CQuestRow::OnNamed);
         Listen<QuestMarkerSet>(&CQuestRow::OnChanged<QuestMarkerSet>);

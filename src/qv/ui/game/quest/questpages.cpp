@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-
 // --- A task
 
 constexpr u32 TASK_WITHOUT_BULLET = FRAME_STYLE_EX;
@@ -41,9 +39,9 @@ class CTask final : public GmPlaced {
     void OnCreate(const void * param) override {
         if (!VERIFY(param)) return;
         const Task & task = *static_cast<const Task *>(param);
-        FrameCreate(Id(), SIZED, CHILD_TEXT, CtlTextMlProc, task.text);
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc, task.text);
         if (!FrameTestStyles(Id(), TASK_WITHOUT_BULLET))
-            FrameCreate(Id(), SIZED, CHILD_BULLET, UiCtlBulletProc);
+            FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_BULLET, UiCtlBulletProc);
         Handle<TaskSetDone>(&CTask::OnDone);
         Handle<TaskSetText>(&CTask::OnSetText);
         ShowDone(task.isDone);
@@ -95,9 +93,9 @@ void CQuestPage::OnCreate(const void * param) {
     constexpr u32 GOLDEN = 0xFFFFEAB8;
     if (!VERIFY(param)) return;
     m_quest = *static_cast<const u32 *>(param);
-    FrameCreate(Id(), SIZED, CHILD_TASKS, CtlFrameListProc);
-    CtlTextSetColor(FrameCreate(Id(), SIZED, CHILD_PLACE, CtlTextProc), GOLDEN);
-    FrameCreate(Id(), SIZED, CHILD_DESCRIPTION, CtlTextMlProc);
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TASKS, CtlFrameListProc);
+    CtlTextSetColor(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PLACE, CtlTextProc), GOLDEN);
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_DESCRIPTION, CtlTextMlProc);
     FrameSubscribe<FrameMsgLanguage>(Id());
     Listen<QuestDetailChanged>(&CQuestPage::OnDetail);
     if (!Fill()) CharCliQuestRequestDetail(m_quest);

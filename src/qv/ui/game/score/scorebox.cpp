@@ -23,8 +23,6 @@
 
 namespace {
 
-constexpr u32 PART = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-
 bool HasText(const CodedChar * text) { return text && *text != CodedChar{}; }
 
 std::u16string Copy(const CodedChar * text) {
@@ -43,7 +41,7 @@ class CScoreBox final : public UiCtlInstance {
     static constexpr f32 ICON = 52;
 
     void OnCreate(const void * param) override {
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         Handle<ScoreDisplayChanged>(&CScoreBox::OnDisplay);
         if (VERIFY(param)) Show(*static_cast<const ScoreDisplayChanged *>(param), false);
     }
@@ -88,13 +86,12 @@ void CScoreBox::Show(const ScoreDisplayChanged & changed, bool isHeard) {
         Text(CHILD_CAPTION, display.caption, display.captionColor, CONST_STYLE_HEADER_2);
     else
         Drop(CHILD_CAPTION);
-    FrameRecalcSize(Id());
-    FrameInvalidateLayout(Id());
+    FrameRelayout(Id());
 }
 
 FrameId CScoreBox::Text(u32 code, const CodedChar * text, u32 color, u32 style) {
     FrameId child = Child(code);
-    if (!child) child = FrameCreate(Id(), PART | CTLTEXT_STYLE_CENTRE, code, CtlTextProc);
+    if (!child) child = FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_CENTRE, code, CtlTextProc);
     FrameSetTextStyle(child, style);
     CtlTextSetTextFlags(child, GR_FONT_OUTLINE);
     CtlTextSetColor(child, color);
@@ -126,8 +123,6 @@ void CScoreBox::ShowValue(const ScoreDisplay & display, bool isHeard) {
 
 void CScoreBox::ShowIcon(u32 icon, u32 team) {
     constexpr u32 FIRST_GAP = 11, EXTRA[] = {14, 16, 17};  // the rest of the cells are empty
-    constexpr u32 TEX_OP = GR_TEXOP_BLEND_ALPHA,
-                  TEX_FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA;
     if (icon >= FIRST_GAP && !std::ranges::count(EXTRA, icon)) return Drop(CHILD_ICON);
     UiArtList all(SCORE_ART_ICONS);
     all.Open();
@@ -136,10 +131,9 @@ void CScoreBox::ShowIcon(u32 icon, u32 team) {
     all.Close();
     if (!texture) return Drop(CHILD_ICON);
     if (team) GrTextureAdjustColor(texture, ConstColorGetTeamShift(team));
-    const HGrTexture               layer = texture;
-    const HandleOwner<HGrMaterial> material(GrMaterialCreate(1, &layer, &TEX_OP, &TEX_FLAGS, nullptr, nullptr,
-                                                             FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT));
-    if (!Child(CHILD_ICON)) FrameCreate(Id(), PART, CHILD_ICON, CtlImgProc);
+    const HandleOwner<HGrMaterial> material(
+        FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED));
+    if (!Child(CHILD_ICON)) FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ICON, CtlImgProc);
     CtlImgSetImage(Child(CHILD_ICON), {material, {ICON, ICON}, texels});
 }
 
@@ -184,14 +178,13 @@ class CScorePanel final : public UiCtlInstance {
     static constexpr f32 WIDTH = 150, HEIGHT = 100, GAP = 8;
 
     void OnCreate(const void *) override {
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         Listen<ScoreDisplayChanged>(&CScorePanel::OnDisplay);
         Listen<ScoreDisplayRemoved>(&CScorePanel::OnRemoved);
     }
     void OnDisplay(const ScoreDisplayChanged & changed) {
         if (const FrameId box = Child(changed.display)) return FrameSend(box, changed);
-        FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT, changed.display,
-                    UiCtlInstanceProc<CScoreBox>, &changed);
+        FrameCreate(Id(), FRAME_STYLE_SIZED, changed.display, UiCtlInstanceProc<CScoreBox>, &changed);
     }
     void OnRemoved(const ScoreDisplayRemoved & removed) {
         if (Child(removed.display)) FrameDestroy(Child(removed.display));

@@ -40,7 +40,7 @@ class CHistory final : public UiCtlInstance {
 
     void OnCreate(const void *) override {
         FrameSetScrollOffset(Id(), {0, 0});  // it cuts what it draws
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         Handle<ChartSet>(&CHistory::OnSet);
         Listen<ScoreTeamsChanged>(&CHistory::Repaint);
         Listen<ScoreSampled>(&CHistory::Repaint);
@@ -137,29 +137,21 @@ void CHistory::DrawLine(const Coord2f & size, u32 team) {
         const u16 at = static_cast<u16>(2 * i);
         for (const i32 corner : {-2, -1, 0, 0, -1, 1}) indices.push_back(static_cast<u16>(at + corner));
     }
-    constexpr u32 OP = GR_TEXOP_BLEND_ALPHA,
-                  FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA;
     const HandleOwner<HGrTexture> texture =
         GrTextureCreateSolid((ConstColorGetTeamColor(team) & RGB) | OPAQUE);
-    const HGrTexture               layer = texture;
     const HandleOwner<HGrMaterial> material =
-        GrMaterialCreate(1, &layer, &OP, &FLAGS, nullptr, nullptr, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
+        FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED);
     const HandleOwner<HGrGeoset> geoset = GrGeosetCreate({.vertexCount = static_cast<u32>(vertices.size()),
                                                           .fvf = GR_FVF_POSITION | GR_FVF_TEXCOORDS(1),
                                                           .vertices = vertices.data(),
                                                           .indexCount = static_cast<u32>(indices.size()),
                                                           .indices = indices.data()},
                                                          0);
-    const HGrGeoset              shape = geoset;
-    const HGrMaterial            color = material;
-    if (!shape || !color) return;
-    const HandleOwner<HGrModel> line = GrModelCreate(1, &shape, &color, nullptr, nullptr);
+    if (!geoset || !material) return;
+    const HandleOwner<HGrModel> line = GrModelCreate(geoset, material);
     const HGrModel              model = line;
     if (!model) return;
-    GrTransformPush(GR_TRANSFORM_MODEL);
-    GrTransformIdentity(GR_TRANSFORM_MODEL);
-    GrModelSetTransform(model, 0);
-    GrTransformPop(GR_TRANSFORM_MODEL);
+    GrModelResetTransform(model, 0);
     FrameContentAddModels(Id(), 1, &model, FRAME_LAYER_FACE);
 }
 

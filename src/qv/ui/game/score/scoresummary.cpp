@@ -24,7 +24,7 @@ class CScoreSummary final : public UiCtlInstance {
     static constexpr u32 SIDES = 2;
 
     void OnCreate(const void * param) override {
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         Handle<GmScoreSummaryShow>(&CScoreSummary::OnScores);
         if (VERIFY(param)) Show(*static_cast<const ScoreSummary *>(param), false);
     }
@@ -52,8 +52,7 @@ class CScoreSummary final : public UiCtlInstance {
 void CScoreSummary::ShowText(u32 code, const CodedChar * text, u32 styles, u32 textStyle, u32 color) {
     FrameId child = Child(code);
     if (!child) {
-        child = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT | styles, code,
-                            CtlTextProc);
+        child = FrameCreate(Id(), FRAME_STYLE_SIZED | styles, code, CtlTextProc);
         FrameSetTextStyle(child, textStyle);
         CtlTextSetTextFlags(child, GR_FONT_OUTLINE);
     }

@@ -13,17 +13,13 @@ constexpr f32 PI = 3.14159265f;
 GmClock::GmClock() : m_fan(GrDynasetCreate(GR_FVF_POSITION | GR_FVF_TEXCOORDS(1), 0)) {}
 
 HGrModel GmClock::CreateModel(const Rect2f & rect) {
-    constexpr u32                  DARK = 0xA0000000, OP = GR_TEXOP_BLEND_ALPHA;
-    constexpr u32                  FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_ALPHA;
+    constexpr u32                  DARK = 0xA0000000;
     const HandleOwner<HGrTexture>  texture = GrTextureCreateSolid(DARK);
-    const HGrTexture               textures[] = {texture};
     const HandleOwner<HGrMaterial> material =
-        GrMaterialCreate(1, textures, &OP, &FLAGS, nullptr, nullptr, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
+        FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES);
     m_rect = rect;
     Build();
-    const HGrGeoset   fan = m_fan.Get();
-    const HGrMaterial dark = material;
-    return GrModelCreate(1, &fan, &dark, nullptr, nullptr);
+    return GrModelCreate(m_fan.Get(), material);
 }
 
 void GmClock::Set(f32 elapsed, f32 seconds) {

@@ -84,17 +84,11 @@ static HGrGeoset BuildRings() {
 }
 
 void CCapture::OnCreate(const void *) {
-    constexpr u32 OP = GR_TEXOP_ADD_BY_ALPHA;
-    constexpr u32 FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA |
-                          GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
     const HandleOwner<HGrTexture>  texture = GrTextureCreateFromFile(UiArtFile(SKILL_ART_CAPTURE.file), 0);
-    const HGrTexture               textures[] = {texture};
-    const HandleOwner<HGrMaterial> material =
-        GrMaterialCreate(1, textures, &OP, &FLAGS, nullptr, nullptr, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
+    const HandleOwner<HGrMaterial> material = FrameMaterialCreate(
+        texture, GR_TEXOP_ADD_BY_ALPHA, FRAME_TEXFLAGS_TINTED | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V);
     const HandleOwner<HGrGeoset> rings = BuildRings();
-    const HGrGeoset              geoset = rings;
-    const HGrMaterial            light = material;
-    if (geoset && light) m_model = GrModelCreate(1, &geoset, &light, nullptr, nullptr);
+    if (rings && material) m_model = GrModelCreate(rings, material);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
     Turn();
 }
@@ -115,15 +109,13 @@ void CCapture::Turn() {
     if (!m_model || !(size.x > 0 && size.y > 0)) return;
     GrModelSetColor(m_model, grey * 0x01010101u);
     for (u32 i = 0; i < RING_COUNT; ++i) {
-        const Ring & ring = RINGS[i];
-        const f32    scale = ring.scale + (ring.endScale - ring.scale) * part;
-        GrTransformPush(GR_TRANSFORM_MODEL);
-        GrTransformIdentity(GR_TRANSFORM_MODEL);
+        const Ring &                               ring = RINGS[i];
+        const f32                                  scale = ring.scale + (ring.endScale - ring.scale) * part;
+        const GrTransformScope<GR_TRANSFORM_MODEL> scope;
         GrTransformTranslate(GR_TRANSFORM_MODEL, {size.x / 2, size.y / 2, 0});
         GrTransformScale(GR_TRANSFORM_MODEL, {scale * size.x / 2, scale * size.y / 2, 1});
         GrTransformRotate(GR_TRANSFORM_MODEL, ring.endTurn * PI * part, {0, 0, -1});
         GrModelSetTransform(m_model, i);
-        GrTransformPop(GR_TRANSFORM_MODEL);
     }
 }
 

@@ -235,9 +235,8 @@ void CSkillImage::DropModel() {
 bool CSkillImage::EnsureModel() {
     if (m_model) return true;
     const HandleOwner<HGrMaterial> material = BuildMaterial(m_file ? m_file : SKILL_ART_EMPTY.file, m_isGrey);
-    const HGrMaterial              surface = material;
     const HGrGeoset                square = s_squares[FrameOf(m_skill, IsByType())];
-    if (surface && square) m_model = GrModelCreate(1, &square, &surface, nullptr, nullptr);
+    if (material && square) m_model = GrModelCreate(square, material);
     return m_model != nullptr;
 }
 

@@ -50,8 +50,8 @@ class CDimmed final : public UiCtlInstance {
         if (!draw.Has(FRAME_LAYER_GROUND)) return;
         const UiArtFile       file(SKIN_SKILL_LOCK.file);
         HandleOwner<HGrModel> model;
-        constexpr u32 FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA;
-        FrameContentAddArt(Id(), draw.client, {file, SKIN_SKILL_LOCK.dims, GR_TEXOP_BLEND_ALPHA, FLAGS},
+        FrameContentAddArt(Id(), draw.client,
+                           {file, SKIN_SKILL_LOCK.dims, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED},
                            {{0, 0}, {SHOWN, SHOWN}}, FRAME_LAYER_GROUND, model.Out());
         if (model) GrModelSetColor(model, HALF);
     }
@@ -173,7 +173,7 @@ class CDuration final : public UiCtlInstance {
             FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_BAR, UiCtlProgressSmoothProc);
         CtlProgressSetMax(bar, MOST);
         CtlProgressSetValue(bar, 0);
-        FrameSetMouseFlags(bar, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(bar);
         Handle<GmSkillMarkSetColor>(&CDuration::SetColor);
         Handle<GmSkillMarkSetDuration>(&CDuration::SetDuration);
     }
@@ -346,7 +346,7 @@ FrameId GmSkillMarkCreate(FrameId image, GmSkillMark mark, const void * param) {
     const u32     styles = mark == GM_SKILL_MARK_KEY ? FRAME_STYLE_RELAYOUT_PARENT : FRAME_STYLE_FILL_PARENT;
     const FrameId frame = FrameCreate(image, styles, mark, PROCS[mark], param);
     if (!frame) return frame;
-    FrameSetMouseFlags(frame, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(frame);
     FrameSetDepth(frame, static_cast<i32>(mark));
     return frame;
 }

@@ -111,7 +111,7 @@ void CSkillSlot::OnCreate(const void * slot) {
     if (VERIFY(slot)) m_slot = *static_cast<const u32 *>(slot);
     const FrameId image =
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | GM_SKILL_IMAGE_WARNS, CHILD_IMAGE, GmSkillImageProc);
-    FrameSetMouseFlags(image, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(image);
     FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
     Handle<GmSkillSlotSetAgent>(&CSkillSlot::SetAgent);
     Handle<GmSkillSlotSetTips>(&CSkillSlot::SetTips);
@@ -145,8 +145,7 @@ void CSkillSlot::SetAgent(const GmSkillSlotSetAgent & msg) {
     CharCliSkillGetHotKey(m_agent, m_slot, &m_skill, &m_copy);
     Show();
     ShowKey();
-    DeckBuilderAsk ask;
-    FrameBroadcast(ask);
+    const auto ask = FrameAskAll<DeckBuilderAsk>();
     if (!IsGone()) SetShade(ask.agent);
 }
 
@@ -227,7 +226,7 @@ void CSkillSlot::SetShade(bool isOn) {
             FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, DARK, FRAME_LAYER_GROUND);
         FrameCallBaseProc(msg);
     });
-    FrameSetMouseFlags(made, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(made);
     FrameSetDepth(made, 2);
 }
 
@@ -246,8 +245,7 @@ void CSkillSlot::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
     const MissionMap map = MissionCliGetMap();
     if (m_skill && IsHeros()) {
-        IsActionSuppressed ask;
-        FrameBroadcast(ask);
+        const auto ask = FrameAskAll<IsActionSuppressed>();
         if (IsGone()) return;
         if (ask.answer) {
             CharCliHeroToggleSkill(m_agent, m_slot);

@@ -74,11 +74,9 @@ private:
         if (!VERIFY(stat.type < GM_SKILL_STATS)) return;
         const CodedChar *  value = ValueOf(stat);
         const CtlListImage icon = {s_icons.Get(), STATS[stat.type].icon};
-        constexpr u32      STYLES = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-        FrameCreate(Id(), STYLES, CHILD_ICON, CtlImageListProc, &icon);
-        const FrameId text = FrameCreate(Id(), STYLES, CHILD_VALUE, CtlTextProc, value);
-        for (const FrameId child : {UiCtlInstance::Child(CHILD_ICON), text})
-            FrameSetMouseFlags(child, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ICON, CtlImageListProc, &icon);
+        const FrameId text = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_VALUE, CtlTextProc, value);
+        for (const FrameId child : {UiCtlInstance::Child(CHILD_ICON), text}) FrameIgnoreMouse(child);
         const CodedChar * tip = TextEncode(STATS[stat.type].tipText, {{TEXT_CODED1, value}});
         FrameSetTip(Id(), 0, UiTipTextProc, tip, UiTipBytes(tip));
     }

@@ -53,20 +53,21 @@ void GmSkillTipProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillTip>(msg); }
 
 void CSkillTip::OnCreate(const void * param) {
     constexpr u32 NAME_COLOR = 0xFFFFEAB8, TEXT_COLOR = 0xFFF0F0F0;
-    constexpr u32 STYLES = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
     if (!VERIFY(param)) return;
     m_tip = *static_cast<const GmSkillTip *>(param);
     if (!VERIFY(m_tip.skill && m_tip.skill < SKILLS)) return;
     for (const GmSkillStatType type : GM_SKILL_STATS_SHOWN) {
         const GmSkillStat stat = {m_tip.skill, type};
-        if (GmSkillHasStat(m_tip.skill, type)) FrameCreate(Id(), STYLES, type, GmSkillStatProc, &stat);
+        if (GmSkillHasStat(m_tip.skill, type))
+            FrameCreate(Id(), FRAME_STYLE_SIZED, type, GmSkillStatProc, &stat);
     }
-    FrameCreate(Id(), STYLES, CHILD_TEXT, CtlTextMlProc);
-    FrameCreate(Id(), STYLES, CHILD_NAME, CtlTextMlProc, TextEncode(ConstSkillGet(m_tip.skill).nameText));
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc);
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextMlProc,
+                TextEncode(ConstSkillGet(m_tip.skill).nameText));
     CtlTextMlSetColor(Child(CHILD_TEXT), TEXT_COLOR);
     CtlTextMlSetColor(Child(CHILD_NAME), NAME_COLOR);
     for (u32 code = 0; code <= CHILD_NAME; ++code)
-        if (Child(code)) FrameSetMouseFlags(Child(code), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        if (Child(code)) FrameIgnoreMouse(Child(code));
     Refresh();
     if (m_tip.power == GmSkillTip::POWER_OF_AGENT) {
         Listen<AttribChanged>(&CSkillTip::OnAttribute);

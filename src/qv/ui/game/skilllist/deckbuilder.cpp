@@ -31,13 +31,12 @@ class CAttributes final : public GmPlaced {
         CHILD_LIST,
         CHILD_HEADER,
     };
-    static constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
 
     void OnCreate(const void *) override {
         const bool isOpen = PrefGetFlag(PREF_FLAG_DECK_SHOWS_ATTRIBUTES);
-        FrameCreate(Id(), SIZED | ATTRIB_LIST_NO_FRAME | (isOpen ? 0 : FRAME_STYLE_HIDDEN), CHILD_LIST,
-                    AttribListProc);
-        FrameCreate(Id(), SIZED, CHILD_HEADER, UiCtlGroupHeaderProc);
+        FrameCreate(Id(), FRAME_STYLE_SIZED | ATTRIB_LIST_NO_FRAME | (isOpen ? 0 : FRAME_STYLE_HIDDEN),
+                    CHILD_LIST, AttribListProc);
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_HEADER, UiCtlGroupHeaderProc);
         UiCtlGroupHeaderSetOpen(Child(CHILD_HEADER), isOpen);
         Handle<GmDeckAreaSetAgent>(&CAttributes::SetAgent);
         When(CHILD_HEADER, UI_GROUP_NOTIFY_OPENED, &CAttributes::OnOpened);
@@ -62,8 +61,7 @@ class CAttributes final : public GmPlaced {
         if (changed.pref != PREF_FLAG_DECK_SHOWS_ATTRIBUTES) return;
         UiCtlGroupHeaderSetOpen(Child(CHILD_HEADER), changed.value != 0);
         FrameShow(Child(CHILD_LIST), changed.value != 0);
-        FrameRecalcSize(Id());
-        FrameInvalidateLayout(Id());
+        FrameRelayout(Id());
     }
     void ShowTitle() {
         constexpr TextId TEXT_POINTS{57737};  // %num1% of %num2% points are left
@@ -128,30 +126,29 @@ void DeckBuilderProc(const FrameMsg & msg) { UiCtlInstanceProc<CDeckBuilder>(msg
 
 void CDeckBuilder::OnCreate(const void * param) {
     constexpr TextId TEXT_PROFESSION{44161};
-    constexpr u32    SIZED = FRAME_STYLE_RELAYOUT_PARENT, LABEL_COLOR = 0xFFFFEAB8;
+    constexpr u32    LAID = FRAME_STYLE_RELAYOUT_PARENT, LABEL_COLOR = 0xFFFFEAB8;
     const u32        others = MissionCliIsChapter5Map() ? FRAME_STYLE_HIDDEN : 0;  // bars are fixed there
     FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
-    FrameSubclass(FrameCreate(Id(), SIZED | others, CHILD_ATTRIBUTES, UiCtlInstanceProc<CAttributes>),
+    FrameSubclass(FrameCreate(Id(), LAID | others, CHILD_ATTRIBUTES, UiCtlInstanceProc<CAttributes>),
                   UiCtlPanelSkinProc);
-    FrameCreate(Id(), SIZED | others, CHILD_PROFESSION, UiCtlDropListProc);
-    FrameSend(FrameCreate(Id(), SIZED | others, CHILD_TEMPLATES, TmplMenuProc),
+    FrameCreate(Id(), LAID | others, CHILD_PROFESSION, UiCtlDropListProc);
+    FrameSend(FrameCreate(Id(), LAID | others, CHILD_TEMPLATES, TmplMenuProc),
               TmplMenuSetType{TEMPLATE_SKILLS});
-    FrameCreate(Id(), SIZED | others, CHILD_LINE, UiCtlSeparatorProc);
+    FrameCreate(Id(), LAID | others, CHILD_LINE, UiCtlSeparatorProc);
     const FrameId label =
-        FrameCreate(Id(), SIZED | others, CHILD_LABEL, CtlTextProc, TextEncode(TEXT_PROFESSION));
+        FrameCreate(Id(), LAID | others, CHILD_LABEL, CtlTextProc, TextEncode(TEXT_PROFESSION));
     CtlTextSetColor(label, LABEL_COLOR);
     CtlTextSetTextFlags(label, GR_FONT_SHADOW);
     FrameSetTextStyle(label, CONST_STYLE_HEADER_2);
-    FrameCreate(Id(), SIZED | others, CHILD_POSSE, GmPosseProc);
-    FrameCreate(Id(), SIZED, CHILD_AREA, GmDeckAreaProc);
+    FrameCreate(Id(), LAID | others, CHILD_POSSE, GmPosseProc);
+    FrameCreate(Id(), LAID, CHILD_AREA, GmDeckAreaProc);
     When(CHILD_POSSE, GM_POSSE_NOTIFY_CHOSEN, &CDeckBuilder::OnChosen);
     When(CHILD_PROFESSION, &CDeckBuilder::OnProfession);
     Handle<FrameMsgDragOver>(&CDeckBuilder::OnDragOver);
 
     const u32 wanted = param ? static_cast<const DeckBuilderToggle *>(param)->agent : 0;
     if (wanted) FrameSend(Child(CHILD_POSSE), GmPosseSetAgent{wanted});
-    GmPosseGetAgent chosen;
-    FrameSend(Child(CHILD_POSSE), chosen);
+    const auto chosen = FrameAsk<GmPosseGetAgent>(Child(CHILD_POSSE));
     SetAgent(chosen.agent ? chosen.agent : wanted ? wanted : CharCliAgentGetControlled());
     if (!others) PrefSetFlag(PREF_FLAG_POINTS_TO_SPEND, false);
     Listen<SecondariesChanged>(&CDeckBuilder::OnProfessionsChanged<SecondariesChanged>);

@@ -48,18 +48,15 @@ u32 SkillAt(u32 agent, u32 slot) {
 
 class CDeckView final : public UiCtlInstance {
 public:
-    static void OnClass(FrameMsgClassQuery & query) {
-        *query.styles |= FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-    }
+    static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
 private:
     static constexpr u32 CHILD_TEXT = SKILL_SLOTS;  // 0 to 7: the icons
 
     void OnCreate(const void *) override {
-        constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
         for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
-            FrameCreate(Id(), SIZED, slot, GmSkillImageProc);
-            FrameCreate(Id(), SIZED, CHILD_TEXT + slot, CtlTextMlProc);
+            FrameCreate(Id(), FRAME_STYLE_SIZED, slot, GmSkillImageProc);
+            FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT + slot, CtlTextMlProc);
         }
         Handle<GmDeckAreaSetAgent>(&CDeckView::SetAgent);
         Listen<AttribChanged>(&CDeckView::OnChanged<AttribChanged>);
@@ -99,8 +96,7 @@ void CDeckView::Show() {
         FrameSend(Child(slot), GmSkillImageSetSkill{skill});
         CtlTextMlSetCodedText(Child(CHILD_TEXT + slot), Describe(skill));
     }
-    FrameRecalcSize(Id());
-    FrameInvalidateLayout(Id());
+    FrameRelayout(Id());
 }
 
 const CodedChar * CDeckView::Describe(u32 skill) const {
@@ -242,13 +238,13 @@ void GmDeckAreaProc(const FrameMsg & msg) { UiCtlInstanceProc<CDeckArea>(msg); }
 
 void CDeckArea::OnCreate(const void *) {
     constexpr TextId         TEXT_DECK{82871}, TEXT_NOT_HERE{43669}, TEXT_FIXED{78941};
-    constexpr u32            SIZED = FRAME_STYLE_RELAYOUT_PARENT;
+    constexpr u32            LAID = FRAME_STYLE_RELAYOUT_PARENT;
     static const CtlViewPage VIEW = {0, UiCtlInstanceProc<CDeckView>};
-    FrameSetDepth(FrameCreate(Id(), SIZED, CHILD_TOGGLE, UiCtlInstanceProc<CToggle>), 1);
+    FrameSetDepth(FrameCreate(Id(), LAID, CHILD_TOGGLE, UiCtlInstanceProc<CToggle>), 1);
     CtlBtnSetChecked(Child(CHILD_TOGGLE), !PrefGetFlag(PREF_FLAG_DECK_SHOWS_LIST));
     FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_VIEW, UiCtlViewProc, &VIEW);
-    FrameCreate(Id(), SIZED | GM_SKILL_BAR_TIPS | GM_SKILL_BAR_ONE_ROW, CHILD_BAR, GmSkillBarProc);
-    FrameCreate(Id(), SIZED, CHILD_LIST, GmSkillListProc);
+    FrameCreate(Id(), LAID | GM_SKILL_BAR_TIPS | GM_SKILL_BAR_ONE_ROW, CHILD_BAR, GmSkillBarProc);
+    FrameCreate(Id(), LAID, CHILD_LIST, GmSkillListProc);
     GmSkillListSetKind(Child(CHILD_LIST), GM_SKILL_LIST_DECK);
     if (ConstSealedDeckIsMap(MissionCliGetMapId())) {
         m_deck.seed = PrefGetValue(PREF_VALUE_SEALED_SEED);
@@ -299,8 +295,7 @@ void CDeckArea::SetAgent(const GmDeckAreaSetAgent & set) {
 
 // As large as on the bar; and nothing leaves the list where bars are fixed.
 void CDeckArea::AllowDrag(const FrameNotifyMsg & notify) {
-    GmSkillBarGetIconSize ask;
-    FrameSend(Child(CHILD_BAR), ask);
+    const auto ask = FrameAsk<GmSkillBarGetIconSize>(Child(CHILD_BAR));
     if (ask.size.x > 0) *reinterpret_cast<Coord2f *>(notify.param1) = ask.size;
     notify.Answer<bool>() = MissionCliGetMap() == MISSION_MAP_OUTPOST;
 }

@@ -93,7 +93,7 @@ void CCard::OnCreate(const void *) {
                    {CHILD_TAG, u"TxtTag", CtlTextProc, TEXT_EMPTY, LINE | CTLTEXT_STYLE_RIGHT},
     };
     CreateChildren(children, u"GmCtlSkList-Description-NoTag");
-    FrameSetMouseFlags(Child(CHILD_ICON), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Child(CHILD_ICON));
     FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);
     FrameShow(Child(CHILD_TAG), false);
     Handle<CardSetAgent>(&CCard::SetAgent);

@@ -56,8 +56,7 @@ class CEntry final : public UiCtlInstance {
         FrameDestroyChildren(Id());
         m_isBuilt = false;
         FrameContentClear(Id());
-        FrameRecalcSize(Id());
-        FrameInvalidateLayout(Id());
+        FrameRelayout(Id());
     }
     void SetSelected(const GmSkillEntrySetSelected & set) {
         m_isSelected = set.isSelected && m_own.isSelectable;
@@ -84,16 +83,11 @@ class CEntry final : public UiCtlInstance {
 
 }  // namespace
 
-void             GmSkillEntryProc(const FrameMsg & msg) { UiCtlInstanceProc<CEntry>(msg); }
-const char16_t * GmSkillEntryGetName(FrameId entry) {
-    EntryAsk ask;
-    FrameSend(entry, ask);
-    return ask.name;
-}
+void                 GmSkillEntryProc(const FrameMsg & msg) { UiCtlInstanceProc<CEntry>(msg); }
+const char16_t *     GmSkillEntryGetName(FrameId entry) { return FrameAsk<EntryAsk>(entry).name; }
 const GmSkillEntry & GmSkillEntryGet(FrameId entry) {
     static constexpr GmSkillEntry NONE;
-    EntryAsk                      ask;
-    FrameSend(entry, ask);
+    const auto                    ask = FrameAsk<EntryAsk>(entry);
     return ask.entry ? *ask.entry : NONE;
 }
 
@@ -116,7 +110,7 @@ void CEntry::Build() {
     m_isBuilt = true;
     const GmSkillEntry & entry = m_own.entry;
     const FrameId        image = FrameCreate(Id(), 0, CHILD_IMAGE, GmSkillImageProc);
-    FrameSetMouseFlags(image, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(image);
     FrameSend(image, GmSkillImageSetDimmed{!GmSkillIsAvailable(entry.skill)});
     FrameSend(image, GmSkillImageSetGrey{(entry.flags & GM_SKILL_PALE) != 0});
     FrameSend(image, GmSkillImageSetSkill{entry.skill});
@@ -155,8 +149,7 @@ void CEntry::BuildRow() {
         for (const GmSkillStatType type : place.types) {
             const GmSkillStat stat = {entry.skill, type};
             if (type == GM_SKILL_STAT_NONE || !GmSkillHasStat(entry.skill, type)) continue;
-            FrameSetMouseFlags(FrameCreate(Id(), 0, place.child, GmSkillStatProc, &stat), FRAME_MOUSE_NONE,
-                               FRAME_MOUSE_ALL);
+            FrameIgnoreMouse(FrameCreate(Id(), 0, place.child, GmSkillStatProc, &stat));
             break;
         }
 }
@@ -239,8 +232,7 @@ void CEntry::OnSize(const FrameMsgSize & msg) {
     else
         for (const u32 stat : {CHILD_RECHARGE, CHILD_ACTIVATION, CHILD_COST, CHILD_OTHER}) {
             if (Child(stat))
-                place.Add(Child(stat), GM_PLACE_RIGHT,
-                          {.inputMask = FrameMarginsParams::WIDTH_IS, .given = {STAT_WIDTH, 0}});
+                place.Add(Child(stat), GM_PLACE_RIGHT, GmPlace::Width(STAT_WIDTH));
             else if (stat != CHILD_OTHER)
                 place.AddSpace(STAT_WIDTH, FRAME_MARGIN_RIGHT);
         }

@@ -254,21 +254,13 @@ void GmSkillListClear(FrameId list) { FrameSend(list, ListClear{}); }
 void GmSkillListAdd(FrameId list, const GmSkillEntry & entry) { FrameSend(list, ListAdd{entry}); }
 void GmSkillListRemove(FrameId list, u32 skill) { FrameSend(list, ListRemove{skill}); }
 
-u32 GmSkillListCount(FrameId list, u32 skill) {
-    ListCount ask = {skill};
-    FrameSend(list, ask);
-    return ask.count;
-}
+u32 GmSkillListCount(FrameId list, u32 skill) { return FrameAsk(list, ListCount{skill}).count; }
 
 bool         GmSkillListIsEmpty(FrameId list) { return !GmSkillListCount(list, 0); }
 void         GmSkillListSelect(FrameId list, u32 skill) { FrameSend(list, ListSelect{skill}); }
-GmSkillEntry GmSkillListGetSelection(FrameId list) {
-    ListGetSelection ask;
-    FrameSend(list, ask);
-    return ask.entry;
-}
-void GmSkillListSetAgent(FrameId list, u32 agent) { FrameSend(list, ListSetAgent{agent}); }
-void GmSkillListSetKind(FrameId list, GmSkillListKind kind) { FrameSend(list, ListSetKind{kind}); }
+GmSkillEntry GmSkillListGetSelection(FrameId list) { return FrameAsk<ListGetSelection>(list).entry; }
+void         GmSkillListSetAgent(FrameId list, u32 agent) { FrameSend(list, ListSetAgent{agent}); }
+void         GmSkillListSetKind(FrameId list, GmSkillListKind kind) { FrameSend(list, ListSetKind{kind}); }
 void GmSkillListSetTitle(FrameId list, const CodedChar * text) { FrameSend(list, ListSetTitle{text}); }
 
 void CSkillList::OnCreate(const void *) {
@@ -464,8 +456,7 @@ void CSkillList::ApplyView(FrameId list) {
     const bool isGrid = m_view != GM_SKILL_VIEW_ROWS;
     CtlFrameListSetLayoutHandler(list, isGrid ? PlaceGrid : nullptr);
     CtlFrameListSetMeasureHandler(list, isGrid ? MeasureGrid : nullptr);
-    FrameRecalcSize(list);
-    FrameInvalidateLayout(list);
+    FrameRelayout(list);
 }
 
 void CSkillList::ChooseDeck(const FrameNotifyMsg & notify) {
@@ -499,8 +490,7 @@ void CSkillList::OnSize(const FrameMsgSize & msg) {
         const f32  cardHeight = std::clamp(room * CARD_PART, LEAST_CARD, CARD);
         const bool isShown = room >= LEAST_CARD + GAP + LEAST_LIST;
         FrameShow(card, isShown);
-        place.Add(card, GM_PLACE_BOTTOM_ROW,
-                  {.inputMask = FrameMarginsParams::HEIGHT_IS, .given = {0, cardHeight}});
+        place.Add(card, GM_PLACE_BOTTOM_ROW, GmPlace::Height(cardHeight));
         if (isShown) place.AddSpace(GAP, FRAME_MARGIN_BOTTOM);
     }
     place.Add(Child(CHILD_GROUPS), GM_PLACE_REST);

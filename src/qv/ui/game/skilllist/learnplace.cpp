@@ -79,8 +79,7 @@ void CPlace::OnCreate(const void * param) {
     FrameSubclass(Child(CHILD_CARD), UiCtlPanelSkinProc, UI_PANEL_RAISED);
     GmSkillCardSetAgent(Child(CHILD_CARD), CharCliAgentGetControlled());
     GmSkillCardSetEntry(Child(CHILD_CARD), {offered.skill});
-    for (const u32 child : {CHILD_BORDER, CHILD_NEW})
-        FrameSetMouseFlags(Child(child), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    for (const u32 child : {CHILD_BORDER, CHILD_NEW}) FrameIgnoreMouse(Child(child));
     FrameSend(Child(CHILD_NEW), GmSkillImageSetSkill{offered.skill});
     FrameSetDepth(Child(CHILD_NEW), 2);
     When(CHILD_PLACE, &CPlace::Put);

@@ -107,8 +107,7 @@ void CTome::OnSize(const FrameMsgSize & msg) {
     const f32     line = FrameGetFontHeight(Id());
     GmPlace       buttons(msg);
     for (const u32 button : {CHILD_CANCEL, CHILD_LEARN}) {
-        buttons.Add(Child(button), GM_PLACE_RIGHT_BOTTOM,
-                    {.inputMask = FrameMarginsParams::WIDTH_AT_LEAST, .given = {BUTTON, 0}});
+        buttons.Add(Child(button), GM_PLACE_RIGHT_BOTTOM, GmPlace::LeastWidth(BUTTON));
         buttons.AddSpace(4, FRAME_MARGIN_RIGHT);
     }
     GmPlace place(msg);

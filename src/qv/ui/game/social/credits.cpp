@@ -18,8 +18,6 @@
 
 namespace {
 
-constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-
 // --- one entry: a heading, and names below it, in the middle or in two columns
 
 class CCreditsEntry final : public GmPlaced {  // createParam: a ConstCredits
@@ -34,7 +32,7 @@ class CCreditsEntry final : public GmPlaced {  // createParam: a ConstCredits
     void OnCreate(const void * param) override {
         if (!VERIFY(param)) return;
         m_row = static_cast<const ConstCredits *>(param);
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         AddHeading(CHILD_HEADING, m_row->headingText, CONST_STYLE_BANNER_SUB);
         AddHeading(CHILD_SUBHEADING, m_row->subheadingText, CONST_STYLE_HEADER_2);
         FrameSubscribe<FrameMsgLanguage>(Id());
@@ -42,7 +40,7 @@ class CCreditsEntry final : public GmPlaced {  // createParam: a ConstCredits
     }
     void AddHeading(u32 code, TextId text, u32 style) {
         if (text == TEXT_NONE) return;
-        const FrameId heading = FrameCreate(Id(), SIZED, code, CtlTextProc, TextEncode(text));
+        const FrameId heading = FrameCreate(Id(), FRAME_STYLE_SIZED, code, CtlTextProc, TextEncode(text));
         FrameSetTextStyle(heading, style);
         CtlTextSetTextFlags(heading, GR_FONT_OUTLINE);
     }
@@ -66,8 +64,7 @@ class CCreditsEntry final : public GmPlaced {  // createParam: a ConstCredits
             if (!line.empty()) SetLine(code++, line.c_str());
         }
         while (const FrameId surplus = Child(code++)) FrameDestroy(surplus);
-        FrameRecalcSize(Id());
-        FrameInvalidateLayout(Id());
+        FrameRelayout(Id());
     }
     void SetLine(u32 code, const char16_t * text) {
         FrameId line = Child(code);
@@ -136,8 +133,7 @@ class CCredits final : public UiCtlInstance {
         m_isInWindow = FrameTestStyles(Id(), CREDITS_IN_WINDOW) != 0;
         if (!m_isInWindow) {
             FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_ENTRIES, CtlFrameListProc);
-            for (const FrameId frame : {Id(), Child(CHILD_ENTRIES)})
-                FrameSetMouseFlags(frame, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+            for (const FrameId frame : {Id(), Child(CHILD_ENTRIES)}) FrameIgnoreMouse(frame);
             m_lastMs = TimeGetMs();
             FrameSubscribe<FrameMsgTime>(Id());
             return;

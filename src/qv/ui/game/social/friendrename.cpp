@@ -37,8 +37,7 @@ private:
     void ShowError(const CodedChar * text) {  // null: none
         if (text) CtlTextSetCodedText(Child(CHILD_ERROR), text);
         if (FrameIsShown(Child(CHILD_ERROR)) == !text) FrameShow(Child(CHILD_ERROR), text != nullptr);
-        FrameRecalcSize(Id());
-        FrameInvalidateLayout(Id());
+        FrameRelayout(Id());
     }
     void Go() { FrameDestroy(Id()); }
 
@@ -47,8 +46,7 @@ private:
         constexpr Coord2f BTN = {120, 26};
         constexpr f32     WIDTH = 250;
         const auto        row = [&](u32 code, f32 below) {
-            place.Add(Child(code), GM_PLACE_TOP_ROW,
-                             {.inputMask = GmPlace::Params::WIDTH_AT_LEAST, .given = {WIDTH, 0}});
+            place.Add(Child(code), GM_PLACE_TOP_ROW, GmPlace::LeastWidth(WIDTH));
             if (FrameIsShown(Child(code))) place.AddSpace(below, FRAME_MARGIN_TOP);
         };
         row(CHILD_OLD_LABEL, SMALL);

@@ -22,7 +22,6 @@
 
 namespace {
 
-constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
 constexpr u32 ACTIONS(std::initializer_list<CharAction> actions) {
     u32 bits = 0;
     for (const CharAction action : actions) bits |= 1u << action;
@@ -248,7 +247,7 @@ void CFriends::OnCreate(const void *) {
     static const CtlViewPage PAGE = {0, CtlFrameListProc};
     const FrameId view = FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT | FRAME_STYLE_FILL_PARENT, CHILD_VIEW,
                                      UiCtlViewProc, &PAGE);
-    CtlFrameListAddItem(view, SIZED, ITEM_STATUS, UiCtlInstanceProc<COwnStatus>);
+    CtlFrameListAddItem(view, FRAME_STYLE_SIZED, ITEM_STATUS, UiCtlInstanceProc<COwnStatus>);
     for (u32 i = 0; i < GROUPS; ++i) {
         const GmGroup group = {TextEncode(GROUP[i].name), !(s_closed >> i & 1), ComesAfter};
         CtlFrameListAddItem(view, 0, i, GmGroupProc, &group);

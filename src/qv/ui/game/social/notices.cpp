@@ -16,8 +16,6 @@
 
 namespace {
 
-constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-
 struct ShowBullet {
     static constexpr u32 ID = 70;
     bool                 isShown;
@@ -32,13 +30,13 @@ class CNoticeLine final : public GmPlaced {  // createParam: a CharNotice
     void OnCreate(const void * param) override {
         constexpr u32 TITLE_COLOR = 0xFFFFEAB8;
         const auto &  notice = *static_cast<const CharNotice *>(param);
-        const FrameId text = FrameCreate(Id(), SIZED, CHILD_TEXT, CtlTextMlProc);
-        FrameSetMouseFlags(text, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        const FrameId text = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc);
+        FrameIgnoreMouse(text);
         FrameSetTextStyle(text, notice.isTitle ? CONST_STYLE_HEADER_2 : CONST_STYLE_HEADER_1);
         if (notice.isTitle) CtlTextMlSetColor(text, TITLE_COLOR);
         CtlTextMlSetCodedText(text, notice.text);
         if (!notice.isTitle)
-            UiCtlBulletSetDone(FrameCreate(Id(), SIZED, CHILD_BULLET, UiCtlBulletProc), false);
+            UiCtlBulletSetDone(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_BULLET, UiCtlBulletProc), false);
         Handle<ShowBullet>(&CNoticeLine::OnBullet);
     }
     void OnBullet(const ShowBullet & show) {
@@ -69,8 +67,9 @@ private:
     static constexpr f32 FADE = 1;
 
     void OnCreate(const void *) override {
-        const FrameId list = FrameCreate(Id(), SIZED | FRAME_STYLE_FILL_PARENT, CHILD_LIST, CtlFrameListProc);
-        FrameSetMouseFlags(list, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        const FrameId list =
+            FrameCreate(Id(), FRAME_STYLE_SIZED | FRAME_STYLE_FILL_PARENT, CHILD_LIST, CtlFrameListProc);
+        FrameIgnoreMouse(list);
         Handle<UiFrameQueueMsgStart>(&CNotices::Show);
         Handle<UiFrameQueueMsgDismiss>(&CNotices::OnDismiss);
         Listen<NoticeAdded>(&CNotices::OnAdded);

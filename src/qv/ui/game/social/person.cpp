@@ -34,4 +34,3 @@ void PersonNoticesUpdate(f32 seconds) {
     std::erase_if(s_notices, [=](Notice & notice) { return (notice.seconds -= seconds) <= 0; });
 }
 void PersonNoticesClear() { s_notices.clear(); }
-u32  PersonNoticesCount() { return static_cast<u32>(s_notices.size()); }

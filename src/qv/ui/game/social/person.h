@@ -6,4 +6,3 @@ void PersonNoticeFriend(bool hasCome, const char16_t * friendName, const char16_
 void PersonNoticeGuildMember(bool hasCome, const char16_t * member, const char16_t * character);
 void PersonNoticesUpdate(f32 seconds);
 void PersonNoticesClear();
-u32  PersonNoticesCount();  // that are not due yet

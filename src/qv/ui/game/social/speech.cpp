@@ -91,12 +91,11 @@ void CSpeech::OnCreate(const void * param) {
     Handle<UiFrameQueueMsgStart>(&CSpeech::OnStart);
     Handle<UiFrameQueueMsgDismiss>(&CSpeech::OnDismiss);
     Handle<UiFrameQueueMsgBehind>(&CSpeech::OnBehind);
-    constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
     for (const auto & [code, style, text] : {std::tuple{CHILD_NAME, CONST_STYLE_HEADER_2, spoke.speaker},
                                              std::tuple{CHILD_TEXT, CONST_STYLE_HEADER_1, spoke.text}}) {
-        const FrameId made = FrameCreate(Id(), SIZED, code, CtlTextMlProc);
+        const FrameId made = FrameCreate(Id(), FRAME_STYLE_SIZED, code, CtlTextMlProc);
         FrameSetTextStyle(made, style);
-        FrameSetMouseFlags(made, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(made);
         CtlTextMlSetCodedText(made, text);
         if (IsGone()) return;
     }
@@ -111,7 +110,7 @@ void CSpeech::CreateFace() {
     if (!composite) return;
     const FrameId face = FrameCreate(Id(), DOLL_STYLE_RICH_BACKGROUND, CHILD_FACE, GmDollProc);
     FrameSend(face, DollSetCamera{false, false, DOLL_VIEW_WHOLE});
-    FrameSetMouseFlags(face, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(face);
     FrameSend(face, DollSetComposite{composite});
     FrameSend(face, DollSetView{DOLL_VIEW_FITTED, true});
     FrameSend(face, DollSetAlpha{FrameGetOpacity(Id())});

@@ -20,8 +20,6 @@
 
 namespace {
 
-constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
-
 // --- an answer: a sign, and words
 
 struct Sign {
@@ -74,7 +72,7 @@ UiArtList s_large{SOCIAL_ART_LARGE}, s_small{SOCIAL_ART_SMALL};
 class CTalkSign final : public UiCtlInstance {  // createParam: a Sign
     void OnCreate(const void * param) override {
         m_sign = *static_cast<const Sign *>(param);
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         Handle<GmSkillImageSetHot>(&CTalkSign::OnHot);
     }
     void OnHot(const GmSkillImageSetHot & hot) {
@@ -167,7 +165,7 @@ void CTalkChoice::OnCreate(const void * param) {
     m_isSkill = choice.kind == DIALOG_SKILL;
     if (m_isSkill) {
         const FrameId image = FrameCreate(Id(), 0, CHILD_SIGN, GmSkillImageProc);
-        FrameSetMouseFlags(image, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(image);
         FrameSend(image, GmSkillImageSetSkill{choice.extra});
         const GmSkillTip tip = {.skill = choice.extra, .power = GmSkillTip::POWER_GENERAL};
         FrameSetTip(Id(), 0, GmSkillTipProc, &tip, sizeof tip);
@@ -175,9 +173,9 @@ void CTalkChoice::OnCreate(const void * param) {
     } else if (const Sign sign = SignOf(choice.kind); sign.size) {
         FrameCreate(Id(), 0, CHILD_SIGN, UiCtlInstanceProc<CTalkSign>, &sign);
     }
-    const FrameId text = FrameCreate(Id(), SIZED, CHILD_TEXT, CtlTextMlProc, choice.text);
+    const FrameId text = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc, choice.text);
     FrameSetTextStyle(text, CONST_STYLE_LABEL);
-    FrameSetMouseFlags(text, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(text);
 }
 
 // --- the text with the answers below it
@@ -206,7 +204,7 @@ class CTalkBody final : public UiCtlInstance {  // createParam: a DialogOpened
         if (m_buttons == MOST) return;
         ++m_buttons;
         if (button.kind == DIALOG_FOOTER) return Notify(BODY_NOTIFY_FOOTER, reinterpret_cast<uptr>(&button));
-        FrameCreate(Id(), SIZED, CHILD_CHOICE, UiCtlInstanceProc<CTalkChoice>, &button);
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_CHOICE, UiCtlInstanceProc<CTalkChoice>, &button);
     }
     void OnChoice(const FrameNotifyMsg & notify);
     void Answer(u32 answer) {
@@ -244,17 +242,16 @@ void CTalkBody::OnCreate(const void * param) {
     Listen<PageOpened>(&CTalkBody::OnPage);
     Listen<PageRefused>(&CTalkBody::OnPage);
     Handle<BodyAnswer>(&CTalkBody::OnAnswer);
-    const FrameId text = FrameCreate(Id(), SIZED | CTLTEXTML_STYLE_HAND_OUT_LINKS, CHILD_TEXT, CtlTextMlProc);
+    const FrameId text =
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXTML_STYLE_HAND_OUT_LINKS, CHILD_TEXT, CtlTextMlProc);
     CtlTextMlSetColor(text, COLOR);
     CtlTextMlSetCodedText(text, opened.text);
 }
 
 void CTalkBody::OnLinks(const FrameNotifyMsg & notify) {
     const auto & links = *reinterpret_cast<const CtlTextMlLinks *>(notify.param1);
-    for (FrameId next, old = FrameGetRelative(Id(), FRAME_FIRST); old; old = next) {  // of another language
-        next = FrameGetRelative(Id(), FRAME_NEXT, old);
+    for (const FrameId old : FrameGetChildren(Id()))  // of another language
         if (FrameGetChildId(old) == CHILD_LINK) FrameDestroy(old);
-    }
     for (u32 i = 0; i < links.count; ++i) {
         const CtlTextMlLink &   link = links.links[i];
         const DialogKind        kind = link.id == LINK_MARK    ? DIALOG_MARK
@@ -262,7 +259,8 @@ void CTalkBody::OnLinks(const FrameNotifyMsg & notify) {
                                        : link.id == LINK_GOLD  ? DIALOG_GOLD
                                                                : DIALOG_LINK;
         const DialogButtonAdded choice = {kind, TextEncode(TEXT_PLAIN, {{TEXT_STR1, link.text}}), link.id, 0};
-        const FrameId made = FrameCreate(Id(), SIZED, CHILD_LINK, UiCtlInstanceProc<CTalkChoice>, &choice);
+        const FrameId           made =
+            FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LINK, UiCtlInstanceProc<CTalkChoice>, &choice);
         if (const FrameId first = Child(CHILD_CHOICE)) FrameSetSiblingOrder(made, FRAME_ORDER_AFTER, first);
     }
 }
@@ -280,11 +278,10 @@ void CTalkBody::Place(GmPlace & place, f32 width) {
     const f32     choiceWidth = width > 0 ? std::min(width, WIDEST) : WIDEST;
     place.Add(Child(CHILD_TEXT), GM_PLACE_TOP_ROW);
     f32 gap = FrameGetFontHeight(Id());
-    for (FrameId child = FrameGetRelative(Id(), FRAME_FIRST); child;
-         child = FrameGetRelative(Id(), FRAME_NEXT, child)) {
+    for (const FrameId child : FrameGetChildren(Id())) {
         if (FrameGetChildId(child) == CHILD_TEXT) continue;
         place.AddSpace(std::exchange(gap, BETWEEN), FRAME_MARGIN_TOP);
-        place.Add(child, GM_PLACE_TOP, {.inputMask = GmPlace::Params::WIDTH_IS, .given = {choiceWidth, 0}});
+        place.Add(child, GM_PLACE_TOP, GmPlace::Width(choiceWidth));
     }
 }
 
@@ -303,17 +300,18 @@ class CTalk final : public UiCtlInstance {
         const CodedChar * name =
             opened.isGadget ? GadgetCliGetName(opened.agent) : CharCliAgentGetName(opened.agent);
         if (TextCodedLen(name))
-            FrameSetTextStyle(FrameCreate(Id(), SIZED, CHILD_NAME, CtlTextProc, name), CONST_STYLE_HEADER_2);
+            FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextProc, name),
+                              CONST_STYLE_HEADER_2);
         When(CHILD_BODY, BODY_NOTIFY_CLOSE, &CTalk::Close);
         When(CHILD_BODY, BODY_NOTIFY_FOOTER, &CTalk::OnFooter);
         When(CHILD_FOOTER, &CTalk::OnFooterPressed);
         const CtlViewPage page = {0, UiCtlInstanceProc<CTalkBody>, &opened};
-        FrameCreate(Id(), SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_BODY, UiCtlViewProc, &page);
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_BODY, UiCtlViewProc, &page);
     }
     void OnFooter(const FrameNotifyMsg & notify) {
         const auto &  button = *reinterpret_cast<const DialogButtonAdded *>(notify.param1);
-        const FrameId made =
-            FrameCreate(Id(), SIZED | CTLBTN_STYLE_PLAIN, CHILD_FOOTER, UiCtlBtnProc, button.text);
+        const FrameId made = FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_FOOTER,
+                                         UiCtlBtnProc, button.text);
         FrameSetUserData(made, button.answer);
     }
     void OnFooterPressed(const FrameNotifyMsg & notify) {
@@ -329,14 +327,12 @@ class CTalk final : public UiCtlInstance {
         place.Add(Child(CHILD_NAME), GM_PLACE_TOP);
         if (Child(CHILD_NAME)) place.AddSpace(FrameGetFontHeight(Id()) / 2, FRAME_MARGIN_TOP);
         if (place.IsMeasure()) {
-            place.Add(Child(CHILD_BODY), row,
-                      {.inputMask = GmPlace::Params::HEIGHT_AT_MOST, .given = {0, bodyHeight}});
+            place.Add(Child(CHILD_BODY), row, GmPlace::MostHeight(bodyHeight));
             if (footer.y > 0) place.AddSpace(footer.y + BETWEEN, FRAME_MARGIN_BOTTOM);
             return;
         }
         f32 right = place.Free().x1;
-        for (FrameId child = FrameGetRelative(Id(), FRAME_FIRST); child;
-             child = FrameGetRelative(Id(), FRAME_NEXT, child)) {
+        for (const FrameId child : FrameGetChildren(Id())) {
             if (FrameGetChildId(child) != CHILD_FOOTER) continue;
             const f32 width = std::max(FrameCalcSize(child, {0, 0}).x, LEAST);
             FrameSetRect(child, {right -= width, 0}, {width, footer.y});
@@ -346,8 +342,7 @@ class CTalk final : public UiCtlInstance {
     }
     Coord2f FooterSize(f32 least) {
         Coord2f size = {0, 0};
-        for (FrameId child = FrameGetRelative(Id(), FRAME_FIRST); child;
-             child = FrameGetRelative(Id(), FRAME_NEXT, child)) {
+        for (const FrameId child : FrameGetChildren(Id())) {
             if (FrameGetChildId(child) != CHILD_FOOTER) continue;
             const Coord2f one = FrameCalcSize(child, {0, 0});
             size = {size.x + std::max(one.x, least), std::max(size.y, one.y)};

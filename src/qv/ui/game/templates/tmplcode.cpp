@@ -147,8 +147,7 @@ void CCode::ShowButtons() {
     FrameEnable(Child(CHILD_LOAD), fits);
     FrameEnable(Child(CHILD_SAVE), hasBuild);
     FrameEnable(Child(CHILD_LINK), hasBuild && CtlEditGetTextLength(Child(CHILD_NAME)));
-    FrameRecalcSize(Id());
-    FrameInvalidateLayout(Id());
+    FrameRelayout(Id());
 }
 
 // "[name;code]": what would end it early is left out of the name.

@@ -52,8 +52,7 @@ private:
         GmRow::OnCreate(param);
         const auto & made = *static_cast<const LineParam *>(param);
         m_what = made.what;
-        FrameSetMouseFlags(FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc),
-                           FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc));
         CtlTextSetText(Child(CHILD_NAME), Name().c_str());
         Handle<LineSetAgent>(&CLine::SetAgent);
         Handle<LineAsk>(&CLine::Ask);
@@ -306,11 +305,7 @@ class CList final : public UiCtlInstance {
 
 void TmplListProc(const FrameMsg & msg) { UiCtlInstanceProc<CList>(msg); }
 
-static ListAsk Ask(FrameId list) {
-    ListAsk ask;
-    FrameSend(list, ask);
-    return ask;
-}
+static ListAsk   Ask(FrameId list) { return FrameAsk<ListAsk>(list); }
 TmplSelection    TmplListGetSelection(FrameId list) { return Ask(list).what; }
 const char16_t * TmplListGetFolder(FrameId list) { return Ask(list).folder; }
 void TmplListSelect(FrameId list, const TmplSelection & what) { FrameSend(list, ListSelect{what}); }

@@ -49,8 +49,7 @@ class CMenu final : public UiCtlInstance {
     }
 
     void Add(Entry entry, TmplMenuIcon icon, u32 text, u32 dialog) {
-        IsTemplateOpen ask = {dialog};
-        FrameBroadcast(ask);
+        const auto ask = FrameAskAll(IsTemplateOpen{dialog});
         const bool isElsewhere = entry == ENTRY_LOAD && MissionCliGetMap() == MISSION_MAP_GAME;
         UiCtlDropMenuAddEntry(
             Child(0),

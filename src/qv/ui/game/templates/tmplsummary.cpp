@@ -117,13 +117,13 @@ void CSummary::OnCreate(const void *) {
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
     CtlTextSetColor(Child(CHILD_TITLE), TITLE_COLOR);
     for (const u32 child : {CHILD_PROFESSIONS, CHILD_ATTRIBUTES, CHILD_ERROR})
-        FrameSetMouseFlags(FrameCreate(Id(), 0, child, CtlTextMlProc), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(FrameCreate(Id(), 0, child, CtlTextMlProc));
     if (Has(TMPL_SUMMARY_CODE)) {
         constexpr TextId TEXT_CODE{59953};
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_CODE, UiCtlBtnProc, TextEncode(TEXT_CODE));
         When(CHILD_CODE, &CSummary::OpenCode);
     }
-    if (Has(TMPL_SUMMARY_READ_ONLY)) FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    if (Has(TMPL_SUMMARY_READ_ONLY)) FrameIgnoreMouse(Id());
     Handle<SummarySetAgent>(&CSummary::SetAgent);
     Handle<SummarySetTitle>(&CSummary::SetTitle);
     Handle<SummarySetBuild>(&CSummary::SetBuild);
@@ -161,8 +161,7 @@ void CSummary::Show() {
     ShowSkills();
     ShowPieces();
     if (Child(CHILD_CODE)) FrameShow(Child(CHILD_CODE), hasBuild);
-    FrameRecalcSize(Id());
-    FrameInvalidateLayout(Id());
+    FrameRelayout(Id());
 }
 
 void CSummary::ShowText(u32 child, const CodedChar * text) {

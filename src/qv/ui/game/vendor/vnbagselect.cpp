@@ -83,8 +83,7 @@ class CBagSelect final : public UiCtlInstance {
     }
     void OnSize(const FrameMsgSize & msg) override {
         f32 x = 0;
-        for (FrameId bag = FrameGetRelative(Id(), FRAME_FIRST); bag;
-             bag = FrameGetRelative(Id(), FRAME_NEXT, bag)) {
+        for (const FrameId bag : FrameGetChildren(Id())) {
             FrameSetRect(bag, {x, msg.size.y - SIDE.y}, SIDE);
             x += SIDE.x;
         }

@@ -16,11 +16,6 @@ namespace {
 
 class CVnInventory;
 using Refresh = CtlMsg<CVnInventory, 70, u32>;
-struct GetRow {
-    static constexpr u32 ID = 71;
-    u32                  item;
-    FrameId              row = FRAME_NONE;
-};
 
 constexpr u32 GROUPS[] = {VN_BAG_WORN, BAG_BACKPACK, BAG_BELT_POUCH, BAG_FIRST, BAG_SECOND, BAG_EQUIPMENT};
 constexpr u32 HEADINGS = ITEM_BAGS + 1;  // child codes: a bag's rows have its own, its heading this much more
@@ -41,7 +36,6 @@ class CVnInventory final : public UiCtlInstance {
     void    Fill();
     void    FillGroup(u32 group, std::vector<u32> * shown);
     void    ShowHeading(u32 group, bool isEmpty);
-    void    OnGetRow(GetRow & msg) { msg.row = RowOf(msg.item); }
     FrameId RowOf(u32 item) const;
     void    Choose(u32 item);
     void    KeepChoice(const std::vector<u32> & before);
@@ -72,7 +66,6 @@ void CVnInventory::OnCreate(const void * param) {
         CtlFrameListAddItem(Child(CHILD_LIST), 0, group, CtlFrameListProc);
     }
     Handle<Refresh>(&CVnInventory::Fill);
-    Handle<GetRow>(&CVnInventory::OnGetRow);
     Listen<ItemPlaced>(&CVnInventory::Fill);
     Listen<ItemRemoved>(&CVnInventory::Fill);
     Listen<ItemEquipped>(&CVnInventory::Fill);
@@ -175,14 +168,5 @@ void CVnInventory::OnNotify(const FrameNotifyMsg & notify) {
 
 }  // namespace
 
-void    VnInventoryProc(const FrameMsg & msg) { UiCtlInstanceProc<CVnInventory>(msg); }
-void    VnInventoryRefresh(FrameId inventory) { FrameSend(inventory, Refresh{}); }
-FrameId VnInventoryGetRow(FrameId inventory, u32 item) {
-    GetRow msg = {item};
-    FrameSend(inventory, msg);
-    return msg.row;
-}
-bool VnInventoryIsShown(FrameId inventory, u32 item) {
-    const FrameId row = VnInventoryGetRow(inventory, item);
-    return row && FrameIsVisible(row);
-}
+void VnInventoryProc(const FrameMsg & msg) { UiCtlInstanceProc<CVnInventory>(msg); }
+void VnInventoryRefresh(FrameId inventory) { FrameSend(inventory, Refresh{}); }

@@ -15,6 +15,4 @@ enum VnInventoryNotify : u32 {
 };
 void VnInventoryProc(const FrameMsg & msg);
 
-void    VnInventoryRefresh(FrameId inventory);           // asks for all anew
-FrameId VnInventoryGetRow(FrameId inventory, u32 item);  // or none
-bool    VnInventoryIsShown(FrameId inventory, u32 item);
+void VnInventoryRefresh(FrameId inventory);  // asks for all anew

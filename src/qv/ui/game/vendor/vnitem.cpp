@@ -108,10 +108,10 @@ void CVnItem::OnCreate(const void * param) {
     if (!CreateChildren(children.data(), children.size(), IsPane() ? kind.paneForm : kind.form)) return;
     if (Has(VN_ITEM_FORMULA)) UseOwnForm();
 
-    FrameSetMouseFlags(Child(CHILD_NAME), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Child(CHILD_NAME));
     if (IsPane()) FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_1);
-    if (!IsPane()) FrameSetMouseFlags(Child(CHILD_IMAGE), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
-    if (Child(CHILD_GOLD)) FrameSetMouseFlags(Child(CHILD_GOLD), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    if (!IsPane()) FrameIgnoreMouse(Child(CHILD_IMAGE));
+    if (Child(CHILD_GOLD)) FrameIgnoreMouse(Child(CHILD_GOLD));
     if (Child(CHILD_GOLD_LABEL)) CtlTextSetColor(Child(CHILD_GOLD_LABEL), QUIET);
     if (Child(CHILD_COUNT)) CtlTextSetColor(Child(CHILD_COUNT), GOLDEN);
     Handle<SetGoods>(&CVnItem::OnGoods);
@@ -202,9 +202,5 @@ void CVnItem::ShowPrice() {
 
 void VnItemProc(const FrameMsg & msg) { UiCtlInstanceProc<CVnItem>(msg); }
 void VnItemShow(FrameId frame, const VnGoods & goods) { FrameSend(frame, SetGoods{&goods}); }
-u32  VnItemGetQuantity(FrameId pane) {
-     GetQuantity msg;
-     FrameSend(pane, msg);
-     return msg.value;
-}
+u32  VnItemGetQuantity(FrameId pane) { return FrameAsk<GetQuantity>(pane).value; }
 void VnItemSetQuantity(FrameId pane, u32 quantity) { FrameSend(pane, SetQuantity{quantity}); }

@@ -92,7 +92,7 @@ private:
 
 class CFormula final : public UiCtlInstance {
     void OnCreate(const void *) override {
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         Handle<VnFormula>(&CFormula::OnFormula);
     }
     void Add(u32 code, const Cost & cost) {

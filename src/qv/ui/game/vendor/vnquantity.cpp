@@ -79,6 +79,6 @@ class CQuantity final : public UiCtlInstance {
 }  // namespace
 
 void VnQuantityProc(const FrameMsg & msg) { UiCtlInstanceProc<CQuantity>(msg); }
-u32  VnQuantityGet(FrameId quantity) { return CtlAsk<GetValue>(quantity); }
+u32  VnQuantityGet(FrameId quantity) { return FrameAsk<GetValue>(quantity).value; }
 void VnQuantitySet(FrameId quantity, u32 value) { FrameSend(quantity, SetValue{value}); }
 void VnQuantitySetMax(FrameId quantity, u32 most) { FrameSend(quantity, SetMax{most}); }

@@ -28,7 +28,6 @@ class CRemoval final : public GmPlaced {
         CHILD_NO,
         CHILD_TEXT,
     };
-    static constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
 
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiCtlDlgProc; }
@@ -44,11 +43,11 @@ private:
         if (!VERIFY(removal.item && removal.reason < VN_REMOVAL_REASONS)) return;
         m_item = removal.item;
         const CodedChar * name = ItemCliGetName(removal.shownItem ? removal.shownItem : m_item, NAME);
-        FrameCreate(Id(), SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT, CHILD_YES, UiCtlBtnProc,
-                    TextEncode(TEXT_YES));
-        FrameCreate(Id(), SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL, CHILD_NO, UiCtlBtnProc,
-                    TextEncode(TEXT_NO));
-        FrameCreate(Id(), SIZED, CHILD_TEXT, CtlTextMlProc,
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT, CHILD_YES,
+                    UiCtlBtnProc, TextEncode(TEXT_YES));
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL, CHILD_NO,
+                    UiCtlBtnProc, TextEncode(TEXT_NO));
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc,
                     TextEncode(TEXTS[removal.reason], {{TEXT_CODED1, name}}));
         Handle<GetItem>(&CRemoval::OnGetItem);
         Handle<GetContext>(&CRemoval::OnGetContext);
@@ -95,16 +94,8 @@ private:
 
 void VnRemovalProc(const FrameMsg & msg) { UiCtlInstanceProc<CRemoval>(msg); }
 
-u32 VnRemovalGetItem(FrameId box) {
-    GetItem msg = {};
-    FrameSend(box, msg);
-    return msg.item;
-}
-VnRemovalContext VnRemovalGetContext(FrameId box) {
-    GetContext msg = {};
-    FrameSend(box, msg);
-    return msg.context;
-}
-void VnRemovalSetContext(FrameId box, const VnRemovalContext & context) {
-    FrameSend(box, SetContext{context});
+u32              VnRemovalGetItem(FrameId box) { return FrameAsk<GetItem>(box).item; }
+VnRemovalContext VnRemovalGetContext(FrameId box) { return FrameAsk<GetContext>(box).context; }
+void             VnRemovalSetContext(FrameId box, const VnRemovalContext & context) {
+                FrameSend(box, SetContext{context});
 }

@@ -97,7 +97,7 @@ void CTrader::OnCreate(const void * param) {
     m_lot = static_cast<const ServiceOffer *>(param)->lot;
     const FrameId ground = FrameCreate(Id(), 0, CHILD_GROUND, CtlDefProc, nullptr, u"QuoteBackground");
     FrameSubclass(ground, UiCtlPanelSkinProc, UI_PANEL_RAISED);
-    FrameSetMouseFlags(ground, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(ground);
     FrameSetDepth(ground, -1);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_ASK, UiCtlBtnProc, TextEncode(m_askText), u"BtnRequestQuote");
     FrameCreate(Id(), 0, CHILD_ABOUT_QUOTE, CtlTextProc,

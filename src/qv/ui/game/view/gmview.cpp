@@ -459,8 +459,7 @@ void CGmView::ShowAll(bool isShown, GmHide why) {
          ++code)
         ShowChild(code, isShown, why);
     if (!m_isObserver) return;
-    for (FrameId child = FrameGetRelative(Id(), FRAME_FIRST); child;
-         child = FrameGetRelative(Id(), FRAME_NEXT, child))
+    for (const FrameId child : FrameGetChildren(Id()))
         if (FrameGetChildId(child) == GM_CHILD_PARTY_SPAWNED) FrameShow(child, !m_hidden[GM_CHILD_PARTY]);
 }
 

@@ -591,9 +591,7 @@ void CGmView::OnPetOpen(const PetCommanderOpen & open) {
 }
 
 void CGmView::OnPetToggle(const PetCommanderToggle & toggle) {
-    IsPetCommanderOpen ask = {toggle.pet};
-    FrameBroadcast(ask);
-    if (ask.answer)
+    if (FrameAskAll(IsPetCommanderOpen{toggle.pet}).answer)
         OnPetClose({toggle.pet});
     else
         OnPetOpen({toggle.pet});

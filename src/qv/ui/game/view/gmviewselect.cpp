@@ -263,8 +263,7 @@ void CGmView::OnItemDialog(const FrameNotifyMsg & notify) {
     } else if (notify.notifyId == GM_SPLIT_NOTIFY_DONE && code == GM_CHILD_SPLIT_DROP) {
         DropOne(static_cast<u32>(notify.param2), number);
     } else if (notify.notifyId == GM_SPLIT_NOTIFY_DONE && code == GM_CHILD_SPLIT_MOVE) {
-        GmSplitGetPlace place;
-        FrameSend(notify.frame, place);
+        const auto place = FrameAsk<GmSplitGetPlace>(notify.frame);
         GmCall(GmHooksGet().moveItem, static_cast<u32>(notify.param2), number, place.bag, place.slot);
     } else if (notify.notifyId == DLGMSG_NOTIFY_YES && code == GM_CHILD_ASK_DROP) {
         DropOne(static_cast<u32>(FrameGetUserData(notify.frame)), 1);

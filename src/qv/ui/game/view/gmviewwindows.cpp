@@ -200,8 +200,7 @@ void CGmView::TogglePartyWindow() {
     }
     const bool isShown = IsHiddenBy(GM_CHILD_PARTY, GM_HIDE_OWN);  // from now on
     ShowChild(GM_CHILD_PARTY, isShown, GM_HIDE_OWN);
-    for (FrameId child = FrameGetRelative(Id(), FRAME_FIRST); child;
-         child = FrameGetRelative(Id(), FRAME_NEXT, child))
+    for (const FrameId child : FrameGetChildren(Id()))
         if (FrameGetChildId(child) == GM_CHILD_PARTY_SPAWNED) FrameShow(child, isShown);
     PrefSetFlag(PREF_FLAG_OBSERVE_PARTY, isShown);
     if (isShown && !isOpen) ShowPartyWindow(true);

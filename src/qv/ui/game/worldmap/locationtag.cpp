@@ -90,23 +90,21 @@ private:
 
 // The ground in the colour of the faction.
 static HGrMaterial TintGround(u32 map, u32 image, FrameTexels * texels) {
-    constexpr u32                 FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_ALPHA;
     const HandleOwner<HGrTexture> copy =
         FrameImageListCopyToTexture(ListOf(LOCATION_FACTION_GROUND), image, texels);
     GrTextureAdjustColor(copy, ConstColorGetTeamShift(GmMapFactionTeamColor(GmMapGetMissionFaction(map))));
-    return MapCreateMaterial(copy, GR_TEXOP_BLEND_ALPHA, FLAGS);
+    return FrameMaterialCreate(copy, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES);
 }
 
 static HGrMaterial CreateEmblem(u32 map, bool isHot) {
     constexpr f32     HOT = 0.9f, USUAL = 0.7f;
-    constexpr u32     FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_ALPHA;
     const TownOwner * owner = GuildCliGetMapOwner(map);
     if (!owner) return nullptr;
     const MapTexture emblem =
         GrTextureCreateFromFile(UiArtFile(ConstGuildGetEmblem(owner->tabard.emblem)),
                                 GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);
     GrTextureAdjustColor(emblem, {.value = isHot ? HOT : USUAL});
-    return MapCreateMaterial(emblem, GR_TEXOP_BLEND_ALPHA, FLAGS);
+    return FrameMaterialCreate(emblem, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES);
 }
 
 static void DrawSign(FrameId frame, u32 map, const LocationImage & image, const Coord2f & middle) {
@@ -135,7 +133,7 @@ static void DrawSign(FrameId frame, u32 map, const LocationImage & image, const 
 
 // It draws what its parent hands it: the signs are read where they are kept.
 static void PulseProc(const FrameMsg & msg) {
-    if (msg.Is<FrameMsgCreate>()) FrameSetMouseFlags(msg.frame, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    if (msg.Is<FrameMsgCreate>()) FrameIgnoreMouse(msg.frame);
     if (msg.Is<FrameMsgDraw>() && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_IMAGE)) {
         const Coord2f size = msg.Data<FrameMsgDraw>().size;
         const auto *  images =
@@ -252,11 +250,10 @@ void CLocationTag::OnCreate(const void * param) {
     if (!VERIFY(param)) return;
     m_map = *static_cast<const u32 *>(param);
     const u32 flags = GmMapGetTravelFlags(m_map);
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     if (flags & GM_MAP_TRAVEL_FLAG_NAME) {
-        const FrameId name =
-            FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT, CHILD_NAME, CtlTextProc,
-                        TextEncode(ConstMissionGet(m_map).nameText));
+        const FrameId name = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextProc,
+                                         TextEncode(ConstMissionGet(m_map).nameText));
         FrameSetTextStyle(name,
                           flags & GM_MAP_TRAVEL_FLAG_IMAGE ? CONST_STYLE_HEADER_2 : CONST_STYLE_HEADER_1);
         FrameSetDepth(name, 1);
@@ -278,8 +275,7 @@ void CLocationTag::MakeSigns() {
     const FrameId signs = Child(CHILD_SIGNS);
     if (isWanted == (signs != FRAME_NONE)) return;
     if (!isWanted) return FrameDestroy(signs);
-    const FrameId made = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT, CHILD_SIGNS,
-                                     UiCtlInstanceProc<CSigns>, &m_map);
+    const FrameId made = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_SIGNS, UiCtlInstanceProc<CSigns>, &m_map);
     if ((flags & GM_MAP_TRAVEL_FLAG_NAME) || !(flags & GM_MAP_TRAVEL_FLAG_IMAGE)) return;
     const CodedChar * name = TextEncode(row.nameText);
     FrameSetTip(made, 0, UiTipTextProc, name, UiTipBytes(name));

@@ -157,7 +157,7 @@ public:
 private:
     void OnCreate(const void *) override {
         m_arrow = std::make_unique<GmSprites>(COMPASS_ART_ARROW);
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         Handle<Turn>(&CWorldArrow::OnTurn);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
@@ -483,7 +483,7 @@ void CWorldMap::PlaceLocal() {
 }
 
 void CWorldMap::OpenLocal() {
-    constexpr u32 STYLES = GM_MAP_EMBEDDED | FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+    constexpr u32 STYLES = GM_MAP_EMBEDDED | FRAME_STYLE_SIZED;
     constexpr u32 DIALOG = UI_DLG_CLOSE | UI_DLG_NO_ESCAPE | UI_DLG_KEEPS_QUIET;
     const FrameId local = FrameCreate(Id(), STYLES, CHILD_LOCAL, GmMapWindowProc);
     FrameSubclass(local, UiCtlDlgProc, DIALOG);
@@ -513,9 +513,7 @@ void CWorldMap::OnNotify(const FrameNotifyMsg & notify) {
     if (code == CHILD_CLOSE) return Notify(FRAME_NOTIFY_EX);
     if (code == CHILD_LEAVE_HALL) return FrameBroadcast(TravelFromGuildHall{});
     if (code == CHILD_INFO && id == MAP_INFO_NOTIFY_TRAVEL) {
-        MapInfoGetTarget ask;
-        FrameSend(notify.frame, ask);
-        Travel(ask.target);
+        Travel(FrameAsk<MapInfoGetTarget>(notify.frame).target);
         if (!IsGone() && FrameIsValid(notify.frame)) FrameDestroy(notify.frame);
     }
     if (code < WORLD_CHILD_TAGS || code >= WORLD_CHILD_TAGS + MISSIONS) return;

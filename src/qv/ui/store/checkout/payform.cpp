@@ -71,8 +71,7 @@ void PayForm::ShowRow(u32 code, bool isShown) {
     if (row->children.empty()) FrameShow(Child(code), isShown);
     for (const u32 child : row->children) FrameShow(Child(child), isShown);
     if (row->hasLabel) FrameShow(Child(LABELS + code), isShown);
-    FrameRecalcSize(Id());
-    FrameInvalidateLayout(Id());
+    FrameRelayout(Id());
 }
 
 bool PayForm::IsRowShown(u32 code) const {
@@ -100,8 +99,7 @@ void PayForm::OnNotify(const FrameNotifyMsg & notify) {
     });
     if (isInput) return OnInput(notify);
     if (notify.notifyId != FRAME_NOTIFY_EX) return;
-    FrameRecalcSize(Id());
-    FrameInvalidateLayout(Id());
+    FrameRelayout(Id());
 }
 
 // --- where they lie

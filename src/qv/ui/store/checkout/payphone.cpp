@@ -28,7 +28,7 @@ FrameId AddPicture(FrameId parent, u32 childCode, u32 file, const Coord2f & size
     const HandleOwner<HGrMaterial> material = StoreMaterialFromFile(file);
     const CtlImage                 image = {material, size, texels};
     const FrameId                  picture = FrameCreate(parent, 0, childCode, CtlImgProc, &image);
-    FrameSetMouseFlags(picture, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(picture);
     return picture;
 }
 
@@ -337,7 +337,7 @@ void CPhone::OnCreate(const void *) {
                                   NAMES[COUNTRIES_SOLD + country]),
                       StorePanelProc);
     }
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameIgnoreMouse(Id());
     FrameSubscribe<FrameMsgAppEvent>(Id());
     FrameSubscribe<FrameMsgBeforeRender>(Id());
     Listen<StorePhoneCheckout>(&CPhone::Load);

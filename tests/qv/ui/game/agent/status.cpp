@@ -90,9 +90,7 @@ protected:
     }
     static std::vector<u32> Icons(FrameId window) {
         std::vector<u32> codes;
-        for (FrameId icon = FrameGetRelative(window, FRAME_FIRST); icon;
-             icon = FrameGetRelative(window, FRAME_NEXT, icon))
-            codes.push_back(FrameGetChildId(icon) & 0xFFFFFF);
+        for (const FrameId icon : FrameGetChildren(window)) codes.push_back(FrameGetChildId(icon) & 0xFFFFFF);
         return codes;
     }
 

@@ -207,10 +207,7 @@ TEST_F(AgentTextFrames, AreNoMoreThanOneCanSee) {
     s_at[2] = {0, 0, 1};
     for (u32 i = 0; i < 20000; ++i) MakeNumber(2, -5, 1);
     m_bench.Run(100);
-    u32 count = 0;
-    for (FrameId text = FrameGetRelative(m_view, FRAME_FIRST); text;
-         text = FrameGetRelative(m_view, FRAME_NEXT, text))
-        ++count;
+    const usize count = FrameGetChildren(m_view).size();
     EXPECT_GT(count, 0u);
     EXPECT_LE(count, 256u);
 }

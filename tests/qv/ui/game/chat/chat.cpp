@@ -129,11 +129,7 @@ protected:
         FrameSend(m_chat, GmChatFocus{});
         m_bench.Type(text);
     }
-    bool IsClosed() const {
-        GmChatIsClosed ask = {false};
-        FrameSend(m_chat, ask);
-        return ask.answer;
-    }
+    bool IsClosed() const { return FrameAsk(m_chat, GmChatIsClosed{false}).answer; }
     void Say(ChatChannel channel, const char16_t * name, const char16_t * text) {
         FrameBroadcast(ChatNamedLine{channel, text, name, nullptr});
     }

@@ -91,11 +91,7 @@ protected:
         const Coord2f point = view.Point(view.Offset(place));
         return {300 + point.x, 200 + point.y};
     }
-    u32 Active() {
-        CompassGetActiveFlag ask;
-        FrameSend(m_compass, ask);
-        return ask.flag;
-    }
+    u32 Active() { return FrameAsk<CompassGetActiveFlag>(m_compass).flag; }
 
     static constexpr f32 SIDE = 256;
     GameBench            m_bench{{TOPIC_CHCLIMAP}};
@@ -168,9 +164,7 @@ TEST_F(Compass, FlagsAreGivenAndTakenAway) {
     EXPECT_EQ(Active(), u32{COMPASS_FLAGS});
     m_bench.Answer();
     EXPECT_EQ(CharCliHeroFlagGet(201).x, 500);
-    CompassIsFlagPlaced placed = {1};
-    FrameSend(m_compass, placed);
-    EXPECT_TRUE(placed.answer);
+    EXPECT_TRUE(FrameAsk(m_compass, CompassIsFlagPlaced{1}).answer);
 
     FrameSend(m_compass, CompassCommand{1});
     FrameSend(m_compass, CompassCommand{1});

@@ -136,11 +136,7 @@ TEST_F(Guild, ForgetsTheOldestNews) {
     GuildTellHistory told = {};
     GamePut(told.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Somebody sneezed."}}));
     for (u32 i = 0; i < 1100; ++i) TopicBench::Receive(told);
-    u32 count = 0;
-    for (FrameId line = FrameGetRelative(lines, FRAME_FIRST); line;
-         line = FrameGetRelative(lines, FRAME_NEXT, line))
-        ++count;
-    EXPECT_EQ(count, 1024u);
+    EXPECT_EQ(FrameGetChildren(lines).size(), 1024u);
 }
 
 TEST_F(Guild, BelievesNoWildMessage) {

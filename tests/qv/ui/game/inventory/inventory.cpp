@@ -36,7 +36,7 @@ namespace {
 
 class CView final : public UiCtlInstance {  // does what the game view does with what its windows want
     void OnCreate(const void *) override {
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         Listen<ItemEquip>(&CView::OnEquip);
         Listen<ItemMove>(&CView::OnMove);
         Listen<DyeOpen>(&CView::OnDye);
@@ -58,8 +58,7 @@ class CView final : public UiCtlInstance {  // does what the game view does with
         FrameSend(frame, GmSplitSetPlace{it.bag, it.slot});
     }
     void OnSplit(const FrameNotifyMsg & notify) {
-        GmSplitGetPlace place;
-        FrameSend(notify.frame, place);
+        const auto place = FrameAsk<GmSplitGetPlace>(notify.frame);
         GmItemMoveToBag(static_cast<u32>(notify.param2), static_cast<u32>(notify.param1), place.bag,
                         place.slot);
     }
@@ -525,9 +524,9 @@ TEST(Trade, ShowsWhatIsOfferedWhateverBothDo) {
         if (!FrameIsValid(window) || TradeCliIsBusy()) continue;
         const TradeOffer own = TradeCliGetPlayerOffer();
         for (u32 place = 0; place < TRADE_ITEMS; ++place) {
-            GmItemImageGetItem shown;
-            FrameSend(FrameGetChild(child(OWN_CART), place), shown);
-            ASSERT_EQ(shown.item, place < own.items.size() ? own.items[place].item : 0) << "step " << i;
+            ASSERT_EQ(FrameAsk<GmItemImageGetItem>(FrameGetChild(child(OWN_CART), place)).item,
+                      place < own.items.size() ? own.items[place].item : 0)
+                << "step " << i;
         }
         ASSERT_EQ(AllThings({&it.bench.Player(), &partner.player}), all) << "step " << i;
     }

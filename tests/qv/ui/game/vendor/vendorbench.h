@@ -13,7 +13,7 @@
 
 class VendorView final : public UiCtlInstance {  // opens the window as the game view does
     void OnCreate(const void *) override {
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameIgnoreMouse(Id());
         Listen<ServiceOffered>(&VendorView::OnOffer);
     }
     void OnOffer(const ServiceOffered & offered) {

@@ -30,7 +30,7 @@ constexpr Faction FACTIONS[] = {{CHAR_STAT_FACTION_A, TextId{1012}, TextId{1011}
                                  TextId{31192}, TextId{31193}, TextId{31194}, TextId{31195}, TextId{1022},
                                  TextId{1019}}};
 
-class CGuildFaction final : public VnTab {
+class CGuildFaction final : public GmPlacedOn<VnTab> {
     enum : u32 {
         CHILD_STATUS,
         CHILD_TITLE,
@@ -40,10 +40,9 @@ class CGuildFaction final : public VnTab {
         CHILD_PROMPT,
         CHILD_NAME,
     };
-    static constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
 
 public:
-    CGuildFaction() : VnTab(SERVICE_GUILD_FACTION) {}
+    CGuildFaction() : GmPlacedOn(SERVICE_GUILD_FACTION) {}
 
 private:
     void OnCreate(const void * param) override;
@@ -70,15 +69,7 @@ private:
           return *m_name && !StrCmp(text, m_name);
     }
 
-    void Place(GmPlace & place);
-    void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        Place(place);
-    }
-    void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlace place(&msg);
-        Place(place);
-    }
+    void Place(GmPlace & place) override;
 
     u32      m_faction = 0;
     char16_t m_name[PUBLIC_NAME_CHARS] = {};  // the player's character
@@ -94,20 +85,22 @@ void CGuildFaction::OnCreate(const void * param) {
     VnTab::OnCreate(param);
     if (const char16_t * name = CharCliPlayerGetCharName(MissionCliGetPlayerId()))
         ChatCopyWithoutSuffix(m_name, name, ArrayLength(m_name));
-    FrameCreate(Id(), SIZED, CHILD_STATUS, CtlTextMlProc);
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_STATUS, CtlTextMlProc);
     FrameSetTextStyle(
-        FrameCreate(Id(), SIZED, CHILD_TITLE, CtlTextProc,
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TITLE, CtlTextProc,
                     TextEncode(FACTIONS[m_faction].title, {{TEXT_NUM1, GIFT}, {TEXT_NUM2, GIFT}})),
         CONST_STYLE_HEADER_1);
-    FrameSetTextStyle(
-        FrameCreate(Id(), SIZED, CHILD_CONFIRM, CtlTextMlProc, TextEncode(FACTIONS[m_faction].confirm)),
-        CONST_STYLE_HEADER_2);
-    FrameCreate(Id(), SIZED, CHILD_PROMPT, CtlTextMlProc);
-    FrameCreate(Id(), SIZED | EDIT, CHILD_NAME, GmEditProc);
+    FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_CONFIRM, CtlTextMlProc,
+                                  TextEncode(FACTIONS[m_faction].confirm)),
+                      CONST_STYLE_HEADER_2);
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PROMPT, CtlTextMlProc);
+    FrameCreate(Id(), FRAME_STYLE_SIZED | EDIT, CHILD_NAME, GmEditProc);
     CtlEditSetMaxChars(Child(CHILD_NAME), PUBLIC_NAME_CHARS);
     CtlEditSetHintText(Child(CHILD_NAME), TextEncode(TEXT_HINT));
-    FrameCreate(Id(), SIZED | CTLBTN_STYLE_PLAIN, CHILD_GIVE, UiCtlBtnProc, TextEncode(TEXT_GIVE));
-    FrameCreate(Id(), SIZED | CTLBTN_STYLE_PLAIN, CHILD_EXIT, UiCtlBtnProc, TextEncode(TEXT_EXIT));
+    FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_GIVE, UiCtlBtnProc,
+                TextEncode(TEXT_GIVE));
+    FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_EXIT, UiCtlBtnProc,
+                TextEncode(TEXT_EXIT));
     When(CHILD_NAME, &CGuildFaction::Show);
     When(CHILD_NAME, CTL_EDIT_NOTIFY_ENTER, &CGuildFaction::OnGive);
     When(CHILD_GIVE, &CGuildFaction::OnGive);

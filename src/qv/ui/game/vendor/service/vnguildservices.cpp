@@ -84,8 +84,7 @@ class CServiceRow final : public GmRow {
         FrameCreate(Id(), STYLES, CHILD_NAME, CtlTextProc);
         FrameCreate(Id(), STYLES | CTLTEXT_STYLE_RIGHT, CHILD_OWNED, CtlTextProc, TextEncode(TEXT_OWNED));
         FrameCreate(Id(), GM_GOLD_FIXED | GM_GOLD_AFFORDABLE, CHILD_PRICE, GmGoldProc);
-        for (const u32 child : {CHILD_ICON, CHILD_PRICE})
-            FrameSetMouseFlags(Child(child), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        for (const u32 child : {CHILD_ICON, CHILD_PRICE}) FrameIgnoreMouse(Child(child));
         Handle<ServiceShow>(&CServiceRow::OnService);
     }
     void OnService(const ServiceShow & msg) {

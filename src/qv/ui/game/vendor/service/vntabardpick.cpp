@@ -166,14 +166,11 @@ private:
 
 void CEmblem::Paint() {
     constexpr GuildColor          WHITE = {COLOR_COUNT_GUILD - 1, COLOR_COUNT_GUILD_BRIGHTNESS - 1};
-    constexpr u32                 OP = GR_TEXOP_BLEND_ALPHA, FLAGS = GR_TEXFLAG_TRANSFORM;
     const HandleOwner<HGrTexture> texture =
         GrTextureCreateFromFile(UiArtFile(ConstGuildGetEmblem(FrameGetChildId(Id()))),
                                 GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);
     GrTextureAdjustColor(texture, ConstColorGuildGetAdjust(WHITE));
-    const HGrTexture textures[] = {texture};
-    m_picture =
-        GrMaterialCreate(1, textures, &OP, &FLAGS, nullptr, nullptr, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
+    m_picture = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, GR_TEXFLAG_TRANSFORM);
 }
 
 class CEmblems final : public CPicker {
