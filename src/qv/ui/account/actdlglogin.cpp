@@ -198,6 +198,7 @@ void CDlgLogin::Login(const char16_t * password) {
         return ShowText(
             TextEncode(TEXT_NO_ADDRESS, {{TEXT_STR1, who.account}, {TEXT_NUM1, StrLen(who.account)}}));
     FriendClearAll();
+    m_mailStatus = 0;  // of the account before
     SendLogin(who, password ? password : who.password, ParamGetString(PARAM_STRING_CHARACTER));
 }
 

@@ -69,6 +69,9 @@ TEST(Login, AsksForWhatIsMissing) {
             if (!agrees) {
                 player.Await("EditPassword");
                 EXPECT_FALSE(player.Sees(each.question)) << each.account;
+                LogIn(player, "player");  // who is asked for nothing
+                player.Until([&] { return stage.heard == ACT_LOGIN_NOTIFY_DONE; });
+                stage.Show(ActFrLoginProc);
                 continue;
             }
             player.Until([&] { return stage.heard == ACT_LOGIN_NOTIFY_DONE; });
