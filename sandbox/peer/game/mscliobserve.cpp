@@ -149,10 +149,11 @@ static void OnTick(GameInstance & instance, u32) {
         Begin(instance, opponents);
         if (party) GameMatchBegin(instance, opponents);
     }
+    const GameMatch & played = instance.states.Get<GameMatch>();
+    const bool        isOver = played.endMs && !played.isOn;
     for (GameScripted & fighter : match.fighters) {  // each has his opponent, and then the next one
         GameAgent * const own = GameAgentOf(fighter.player);
-        if (!own || own->IsDead() || own->order.kind || (isPlayed && !instance.states.Get<GameMatch>().isOn))
-            continue;
+        if (!own || own->IsDead() || own->order.kind || isOver) continue;
         if (const u32 foe = FindFoe(instance, own->team)) own->order = {GameOrder::ATTACK, foe};
     }
     for (GamePlayer * player : instance.players)
