@@ -207,17 +207,16 @@ TEST_F(BadDay, BeginsAtTheLogin) {
     LogIn();
     player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
     player.Wait(600);
-    AgentApply(AgentAdd{.agent = 1,  // told before there is a map, by a server that is gone then
+    AgentApply(AgentAdd{.agent = 1,  // told before there is a map that he could stand in
                         .def = AGENT_DEF_CHAR,
                         .direction = {1, 0},
                         .maxSpeed = 235,
                         .moveSpeed = 1,
                         .boundingRadius = 14});
-    EXPECT_TRUE(AgentValidate(1));
+    EXPECT_FALSE(AgentValidate(1));
     CutAt({GameEnter::ID});
     player.Click("Play");
     ReadNotice("The connection to the server was lost.");
-    EXPECT_FALSE(AgentValidate(1)) << "the next game has somebody else of that number";
     CutAt({MissionReady::ID});
     RefuseTravel();  // to the place that the list of characters remembers: the server knows another one
     player.Click("Play");

@@ -151,7 +151,10 @@ void AgentClearWorlds(bool isTold) {
     if (isTold) AgentUpdate(0);
 }
 
-void AgentRemoveAll() { AgentClearWorlds(true); }
+void AgentRemoveAll() {
+    AgentClearWorlds(true);
+    AgentGetContext().bounds = {};
+}
 
 void AgentResyncAll() {
     AgentContext & context = AgentGetContext();

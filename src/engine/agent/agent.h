@@ -59,9 +59,9 @@ void AgentSetClassFactory(u32 def, AgentClassFactoryFunc factory);
 
 // --- the world ---
 
-void AgentSetWorldBounds(const Rect2f & rect);  // of the map
+void AgentSetWorldBounds(const Rect2f & rect);  // of the map; before it is there, nobody comes
 void AgentUpdate(u32 ms);                       // each frame
-void AgentRemoveAll();
+void AgentRemoveAll();                          // the map goes, and its bounds with it
 void AgentResyncAll();             // the prediction has gone astray: all go on from where the server says
 void AgentSuppressSyncWarnings();  // the map is not the server's
 u32  AgentGetTime();               // the server's clock

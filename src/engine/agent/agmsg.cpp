@@ -83,6 +83,7 @@ bool AgentApply(const AgentClockSet & message) {
 
 static const char * FindFault(const AgentAdd & add) {
     const AgentContext & context = AgentGetContext();
+    if (MathRectIsEmpty(context.bounds)) return "there is no map yet";
     if (!add.agent || add.agent >= AGENT_IDS) return "it has no such number";
     if (AgentFind(WORLD_SYNC, add.agent)) return "it is there already";
     if (!add.def || add.def >= AGENT_DEFS || !context.factories[add.def]) return "nobody knows its kind";
