@@ -347,3 +347,7 @@ void CamRemoveEffect(u32 buff) {
     if (camera.controller) camera.controller->OnEffect(skill, false);
     if (IsPairEffect(skill)) CamSetMode(CAM_MODE_PAIR, false);
 }
+
+void CamClearEffects() {
+    while (!Get().effects.empty()) CamRemoveEffect(Get().effects.begin()->first);
+}

@@ -82,3 +82,4 @@ void CamShake(f32 magnitude, f32 seconds);
 void CamShakeSmooth(f32 magnitude, f32 keySeconds, f32 seconds);  // a new direction every keySeconds
 void CamAddEffect(u32 skill, u32 buff);                           // on the player's character
 void CamRemoveEffect(u32 buff);
+void CamClearEffects();

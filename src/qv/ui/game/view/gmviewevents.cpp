@@ -218,9 +218,16 @@ void CGmView::OnTitleLabel(const TitleLabelShow & label) {
 
 static constexpr u32 SOUND_DEAD = 265625, SOUND_RISEN = 265626;
 
+void CGmView::OnFocus(const FocusChanged & focus) {
+    CamFollowAgent(focus.agent);
+    const bool isDead = CharCliAgentIsDead(focus.agent);  // already, or no longer: nobody tells of that
+    if (isDead != CamGetMode(CAM_MODE_DEAD)) isDead ? OnDied() : OnRose();
+}
+
 void CGmView::OnDied() {
     constexpr f32 FADE = 4, PALE = 0.4f;
     constexpr u32 WHITE = 0xFFFFFFFF;
+    if (CamGetMode(CAM_MODE_DEAD)) return;
     CamSetMode(CAM_MODE_DEAD, true);
     if (m_isObserver) return;
     PostProcSetColor(0, WHITE, PALE);
@@ -315,6 +322,9 @@ void CGmView::OnBuffAdded(const BuffAdded & added) {
 
 void CGmView::OnControlled(const PlayerControlled & controlled) {
     if (!m_isObserver) GmWalkSetPlayer(controlled.player);
+    CamClearEffects();
+    for (const BuffTarget & buff : CharCliAgentGetBuffs(CharCliAgentGetControlled()))
+        CamAddEffect(buff.skill, buff.buff);
 }
 
 void CGmView::OnTargetChanged(const TargetChanged & target) {

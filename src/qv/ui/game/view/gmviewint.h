@@ -272,7 +272,7 @@ private:
     void OnPostEffect(const PostEffect & effect) { GmPostEffectShow(effect.effect, effect.amount); }
     void OnFlash(const ScreenFlash & flash);
     void OnViewGone(const AgentViewDestroyed & gone) { CamAgentGone(gone.agent); }
-    void OnFocus(const FocusChanged & focus) { CamFollowAgent(focus.agent); }
+    void OnFocus(const FocusChanged & focus);
     void OnMarker(const MarkerFocused & focus) { CamFollowMarker(focus.marker); }
     void TellCamera(CameraAsk & ask);
     void OnShake(const CameraShake & shake) { CamShake(shake.magnitude, shake.seconds); }

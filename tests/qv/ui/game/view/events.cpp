@@ -4,9 +4,11 @@
 #include "qv/agentview/avapi.h"
 #include "qv/char/chclibuff.h"
 #include "qv/char/chclivendor.h"
+#include "qv/comm/comm.h"
 #include "qv/composite/cps.h"
 #include "qv/const/constmission.h"
 #include "qv/guild/gldcli.h"
+#include "qv/mission/mscli.h"
 #include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/view/gmviewint.h"
 #include "qv/ui/uidnstat.h"
@@ -49,6 +51,36 @@ TEST(GameView, OpensEachWindowByItsRow) {
         EXPECT_FALSE(GmViewGetWindow(view, window)) << i;
         if (row.isRemembered) EXPECT_FALSE(PrefGetWindowVisible(row.pref)) << i;
     }
+}
+
+// What has befallen him before he is given control, and nobody tells again.
+TEST(GameView, ShowsWhatHasBefallenHimBefore) {
+    Player player;
+    EnterTown(player);
+    const u32  own = CharCliAgentGetControlled();
+    const auto arrive = [&] {
+        CamReset();
+        FrameBroadcast(PlayerControlled{MissionCliGetPlayerId()});
+        AvSetFocus(own);
+    };
+    const auto lift = [&] {  // how high above his feet the camera looks
+        player.Wait(1000);
+        return AvGetPosition(own).z - CamGetView().target.z;
+    };
+    constexpr f32 VISIBLE = 30;
+    const f32     usual = lift();
+    EXPECT_TRUE(CommSendChat(u"/buff 2504", 0));  // for three seconds, he is seen from above and afar
+    player.Until([&] { return !CharCliAgentGetBuffs(own).empty(); });
+    arrive();
+    EXPECT_GT(lift(), usual + VISIBLE);
+
+    EXPECT_TRUE(CommSendChat(u"/death", 0));
+    player.Until([&] { return CharCliAgentIsDead(own); });
+    arrive();
+    EXPECT_TRUE(CamGetMode(CAM_MODE_DEAD));
+    player.Picture("view_found_dead");
+    AvSetFocus(0);
+    EXPECT_FALSE(CamGetMode(CAM_MODE_DEAD)) << "whoever comes next is alive";
 }
 
 TEST(GameView, StaysWhateverItHears) {
