@@ -46,8 +46,9 @@ auto * Next(Map & map, u32 * cursor) {
     return &found->second;
 }
 template <class Map>
-bool HasRoom(const Map & map, u32 key, usize most) {
-    return map.size() < most || map.contains(key);
+bool HasPlace(const Map & map, u32 key, usize most) {
+    constexpr u32 KEYS = ~0u - 1;  // the two behind are other rows of the windows' lists
+    return key && key < KEYS && (map.size() < most || map.contains(key));
 }
 
 template <usize N>
@@ -64,7 +65,7 @@ bool GuildTabardIsSound(const GuildTabard & tabard) {
 
 // --- What the server tells --------------------------------------------------------------------------
 
-// The guild itself came before this.
+// The guild itself came before this, with its allies; who is in it comes after.
 static bool OnOwn(const GuildTellOwn & message) {
     Guilds &            state = State();
     const GuildRecord * record = Find(state.guilds, message.guild);
@@ -78,8 +79,9 @@ static bool OnOwn(const GuildTellOwn & message) {
     state.summary = {
         message.wins,    message.rating,        message.place,  static_cast<i32>(message.territory),
         message.faction, message.factionAmount, message.hallMap};
-    if (!message.guild) {
+    if (!message.guild || (before && before != message.guild))
         state.members.clear(), state.history.clear(), state.motd.clear(), state.motdAuthor.clear();
+    if (!message.guild) {
         for (auto & [id, guild] : state.guilds) guild.role = GUILD_NOT_ALLIED;
         FrameBroadcast(GuildCleared{});
     } else if (isNews) {
@@ -94,7 +96,7 @@ static bool OnOwn(const GuildTellOwn & message) {
 
 static bool OnGuild(const GuildTellGuild & message) {
     Guilds & state = State();
-    if (!TOPIC_CHECK(message.guild && HasRoom(state.guilds, message.guild, MOST_GUILDS)) ||
+    if (!TOPIC_CHECK(HasPlace(state.guilds, message.guild, MOST_GUILDS)) ||
         !TOPIC_CHECK(message.name[0] && message.role <= GUILD_ALLY_LEADER &&
                      GuildTabardIsSound(message.tabard)))
         return true;
@@ -129,7 +131,7 @@ static bool OnGuild(const GuildTellGuild & message) {
 
 static bool OnMember(const GuildTellMember & message) {
     Guilds & state = State();
-    if (!TOPIC_CHECK(message.member && HasRoom(state.members, message.member, MOST_MEMBERS)) ||
+    if (!TOPIC_CHECK(HasPlace(state.members, message.member, MOST_MEMBERS)) ||
         !TOPIC_CHECK(message.rank && message.rank < GUILD_RANKS && message.status < FRIEND_UNKNOWN))
         return true;
     const GuildMember * known = Find(state.members, message.member);
@@ -158,7 +160,7 @@ static bool OnMemberGone(const GuildTellMemberGone & message) {
 
 static bool OnInvitation(const GuildTellInvitation & message) {
     Guilds & state = State();
-    if (!TOPIC_CHECK(message.index && HasRoom(state.invitations, message.index, MOST_INVITATIONS)) ||
+    if (!TOPIC_CHECK(HasPlace(state.invitations, message.index, MOST_INVITATIONS)) ||
         !TOPIC_CHECK(message.guildName[0] && message.kind < GUILD_INVITE_KINDS))
         return true;
     GuildInvitation invitation = {.index = message.index,

@@ -139,6 +139,20 @@ TEST_F(Guild, ForgetsTheOldestNews) {
     EXPECT_EQ(FrameGetChildren(lines).size(), 1024u);
 }
 
+// Straight from one guild to another.
+TEST_F(Guild, KeepsNobodyOfTheFormerGuild) {
+    ASSERT_TRUE(Find(u"Halle Wick"));
+    GuildTellGuild guild = {.guild = 60};
+    GamePut(guild.name, u"Reed Walkers");
+    TopicBench::Receive(guild);
+    TopicBench::Receive(GuildTellOwn{.guild = 60, .rank = 3});
+    u32 cursor = 0;
+    EXPECT_EQ(GuildCliNextMember(&cursor), nullptr);
+    EXPECT_FALSE(GuildCliGetMotd().text[0]);
+    m_bench.Run(200);
+    m_bench.Picture("guild-other");
+}
+
 TEST_F(Guild, BelievesNoWildMessage) {
     LogLines log;
     TopicBench::Receive(GuildTellOwn{.guild = 999, .rank = 3});
@@ -150,6 +164,13 @@ TEST_F(Guild, BelievesNoWildMessage) {
     TopicBench::Receive(guild);
     guild = {.guild = 9, .tabard = {.emblem = 100000}};
     TopicBench::Receive(guild);
+    for (const u32 row : {~0u, ~0u - 1}) {  // of the lists, behind all who are in them
+        guild = {.guild = row, .role = GUILD_ALLY};
+        GamePut(guild.name, u"Reed Walkers");
+        TopicBench::Receive(guild);
+        TopicBench::Receive(GuildTellMember{.member = row, .rank = 3});
+        EXPECT_FALSE(GuildCliIsKnown(row) || GuildCliGetMember(row));
+    }
     EXPECT_EQ(GuildCliGetPlayerGuildId(), 1u);
     EXPECT_EQ(GuildCliGetMember(77), nullptr);
     EXPECT_EQ(GuildCliGetMember(78), nullptr);
