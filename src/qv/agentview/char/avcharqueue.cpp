@@ -457,6 +457,7 @@ void CAvChar::PlayEffect(AvEffect * effect) {
     case AV_EFFECT_PULSE: FrameBroadcast(CameraShakeAtAgent{16, 0.25f, m_agent}); break;
     case AV_EFFECT_DAMAGE: PlayDamage(*effect); break;
     case AV_EFFECT_MARKER_VALUE:
+        m_nextMarker = nullptr;
         m_markerValue = effect->value;
         FrameBroadcast(AgentComboChanged{m_agent, m_markerValue});
         break;
@@ -522,13 +523,10 @@ void CAvChar::SetProfessions(u32 primary, u32 secondary) {
     m_shown.secondary = secondary;
 }
 void CAvChar::SetMarkerValue(u32 value) {
-    for (AvEffect * effect : m_effects)
-        if (effect->code == AV_EFFECT_MARKER_VALUE) {
-            AvEffectFree(effect);
-            break;
-        }
+    if (AvEffect * former = std::exchange(m_nextMarker, nullptr)) AvEffectFree(former);
     if (value) {
-        PushEffect(AV_EFFECT_MARKER_VALUE)->value = value;
+        m_nextMarker = PushEffect(AV_EFFECT_MARKER_VALUE);
+        m_nextMarker->value = value;
         return;
     }
     m_markerValue = 0;

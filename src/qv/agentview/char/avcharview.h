@@ -314,6 +314,7 @@ private:
     CharAllegiance m_allegiance;
     AvCharData     m_shown;  // the record as far as it has been shown
     u32            m_markerValue = 0;
+    AvEffect *     m_nextMarker = nullptr;  // its next value, among the effects
     bool           m_isControlled = false;
     bool           m_isFocus = false;
     bool           m_isDead = false;
