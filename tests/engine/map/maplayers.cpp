@@ -129,6 +129,9 @@ void   SndSoundSetVolume(HSound sound, f32 volume) {
 void SndSoundStop(HSound, u32) {}
 void SndSoundDetach(HSound) {}
 
+static std::u16string s_missing;  // its file has not come yet
+bool SndSoundIsPlaying(HSound sound) { return HandleGetObject<FakeSound>(sound, 1)->name != s_missing; }
+
 TEST(MapSound, MixesWhatIsNearAndPlaysTheBestMusicAlone) {
     MapNames       names;
     std::u16string wind, birds, brook, music, tavern;
@@ -160,8 +163,12 @@ TEST(MapSound, MixesWhatIsNearAndPlaysTheBestMusicAlone) {
     MapSoundLayer * sound = MapSoundImport(ReaderOf(good), names);
     ASSERT_TRUE(sound);
     using Playing = std::map<std::u16string, f32>;
+    s_missing = wind;
     MapSoundUpdate(sound, {5000, 0, 0});
-    EXPECT_EQ(s_playing, (Playing{{wind, 1}, {music, 1}}));
+    EXPECT_EQ(s_playing, (Playing{{music, 1}}));
+    s_missing.clear();
+    for (u32 i = 0; i < 200; ++i) MapSoundUpdate(sound, {5000, 0, 0});
+    EXPECT_EQ(s_playing, (Playing{{wind, 1}, {music, 1}})) << "its file has come";
     MapSoundUpdate(sound, {0, 50, 0});
     EXPECT_EQ(s_playing, (Playing{{birds, 1}, {music, 1}}));
     MapSoundUpdate(sound, {1050, 0, 0});

@@ -24,8 +24,8 @@ struct Request {
     u32    name;
     u32    frame;  // of the last time
     f32    volume;
-    HSound sound;  // null until it plays
-    bool   isFailed;
+    HSound sound;    // null until it plays
+    u32    nextTry;  // a frame: its file may be on its way
 };
 struct Mixer {
     bool            isOn = true;
@@ -107,7 +107,16 @@ static void Ask(Mixer * mixer, u32 emitter, u32 name, f32 volume) {
         each.frame = mixer->frame;
         return;
     }
-    mixer->requests.Add({emitter, name, mixer->frame, volume, nullptr, false});
+    mixer->requests.Add({emitter, name, mixer->frame, volume, nullptr, 0});
+}
+
+static void Start(Request * request, const MapName & name, u32 flags) {
+    constexpr u32 RETRY_FRAMES = 200;
+    if (request->sound || request->frame < request->nextTry) return;
+    request->sound = SndPlay(name.path, flags);
+    if (SndSoundIsPlaying(request->sound)) return;
+    HandleCloseSafe(std::exchange(request->sound, nullptr));
+    request->nextTry = request->frame + RETRY_FRAMES;
 }
 
 // The loudest play. Together they are no louder than one.
@@ -123,10 +132,7 @@ static void Play(const MapSoundLayer & sound, Mixer * mixer, u32 flags) {
     while (count < std::min(all.Count(), MAX_PLAYING) && all[count].frame == mixer->frame) {
         Request & each = all[count++];
         total += each.volume;
-        if (!each.sound && !each.isFailed) {
-            each.sound = SndPlay(sound.names[each.name].path, flags);
-            each.isFailed = !each.sound;
-        }
+        Start(&each, sound.names[each.name], flags);
     }
     for (u32 i = count; i < all.Count(); ++i) Stop(all[i], FADE_MS);
     all.SetCount(count);

@@ -213,7 +213,7 @@ void CCompass::Update(f32 seconds) {
     if (!(m_view.disc.x1 > m_view.disc.x0)) return;
     FollowCamera(seconds);
     m_canvas->Update(m_view, seconds);
-    m_map->Update(m_view);
+    m_map->Update(m_view, seconds);
     m_agents->Update(m_view, m_look, PrefGetFlag(PREF_FLAG_COMPASS_LOCKED), seconds);
     if (m_markers.Update(m_view)) Repaint();
     m_flags->Update(m_view, m_markers);

@@ -1,4 +1,5 @@
 #include "qv/ui/game/compass/compassmap.h"
+#include "base/archive/file.h"
 #include "engine/frame/draw/frmodel.h"
 #include "engine/gr/img/grimage.h"
 #include "engine/gr/mat/grmat.h"
@@ -9,6 +10,7 @@
 #include "engine/gr/view/grtrans.h"
 #include "engine/map/map.h"
 #include "qv/const/constmission.h"
+#include "qv/download/dn.h"
 #include "qv/mission/mscli.h"
 #include "qv/ui/game/compass/compassart.h"
 #include "qv/ui/uiart.h"
@@ -25,6 +27,10 @@ CompassMap::Image CompassMap::Load(u32 file) {
     Image   image;
     ImgBits bits = nullptr;
     u32     format = 0, levels = 0;
+    if (file && !FileExists(nullptr, file)) {
+        DnRequestFiles(1, &file, 0);
+        return {.late = file};
+    }
     if (!file || !GrImageLoad(UiArtFile(file), &bits, nullptr, &format, &image.dims, &levels)) return {};
     if (format != GR_FORMAT_DXT1) {
         const ImgBits packed = GrImageAlloc(GR_FORMAT_DXT1, image.dims, 1, nullptr);
@@ -70,6 +76,18 @@ const CompassMap::Image * CompassMap::FindChunk(const Coord2i & chunk) {
         GrImageFree(std::exchange(oldest->bits, nullptr));
     oldest->chunk = chunk, oldest->used = m_clock;
     return oldest;
+}
+
+void CompassMap::TakeLate(f32 seconds) {
+    constexpr f32 EVERY = 2;
+    m_sinceLook += seconds;
+    if (m_sinceLook < EVERY) return;
+    m_sinceLook = 0;
+    const auto hasCome = [](const Image & image) { return image.late && FileExists(nullptr, image.late); };
+    for (Image * each : {&m_unknown, &m_own})
+        if (hasCome(*each)) *each = Load(each->late), m_corner = NOWHERE;
+    for (Image & each : m_chunks)
+        if (hasCome(each)) each = {}, m_corner = NOWHERE;
 }
 
 // --- The piece that is shown ------------------------------------------------------------------------
@@ -130,11 +148,12 @@ void CompassMap::AddContent(FrameId frame) const {
     FrameContentAddModels(frame, 1, &rose, FRAME_LAYER_TEXT);
 }
 
-void CompassMap::Update(const CompassView & view) {
+void CompassMap::Update(const CompassView & view, f32 seconds) {
     constexpr i32 STEP = 32;  // the piece moves by so many pixels, not with every step of the player
     const f32     x = (view.centre.x - m_mapRect.x0) / PIXEL, y = (m_mapRect.y1 - view.centre.y) / PIXEL;
     const auto    corner = [](f32 at) { return MathFloorToInt((at - COMPASS_REACH / PIXEL) / STEP) * STEP; };
     const Coord2i wanted = {corner(std::clamp(x, -1e6f, 1e6f)), corner(std::clamp(y, -1e6f, 1e6f))};
+    TakeLate(seconds);
     if (wanted.x != m_corner.x || wanted.y != m_corner.y) Fill(wanted);
 
     // Coordinates of the disc run from -1 to 1 around its middle.

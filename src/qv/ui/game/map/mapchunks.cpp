@@ -5,6 +5,7 @@
 #include "engine/gr/model/grgeo.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/tex/grtex2d.h"
+#include "qv/download/dn.h"
 #include "qv/ui/game/map/mapart.h"
 #include "qv/ui/game/map/mapexplored.h"
 #include "qv/ui/game/map/mapground.h"
@@ -34,16 +35,21 @@ void GmMapChunks::SetWindow(const Rect2f & rect) {
 }
 
 void GmMapChunks::Request() {
+    constexpr f64 LOOK_AGAIN = 2;
     ForEach(m_window, [this](u32 index) {
         Chunk & chunk = m_chunks[index];
         chunk.asked = m_clock;
-        if (chunk.isWanted || !m_canDraw) return;
-        chunk.isWanted = true;
+        if (chunk.isWanted || !m_canDraw || m_clock < chunk.lookAgain) return;
         chunk.fade = m_isFirst ? 0 : FADE;
         const u32 file =
             ConstWorldMapGetChunkFile(m_index, {index % m_world.chunks.x, index / m_world.chunks.x});
         if (file) chunk.file = FileOpenId(file, FILE_OPEN_READ);
-        if (!chunk.file) return;
+        chunk.isWanted = chunk.file;
+        if (!chunk.isWanted) {  // it may be on its way
+            chunk.lookAgain = m_clock + LOOK_AGAIN;
+            if (file) DnRequestFiles(1, &file, 0);
+            return;
+        }
         if (m_isFirst)
             Build(index, true);
         else

@@ -23,6 +23,7 @@ private:
         bool               isWanted = false;
         f32                fade = 0;  // seconds that are left of it
         f64                asked = 0;
+        f64                lookAgain = 0;  // for its file, which was missing
         HandleOwner<HFile> file;
         MapModel           model;
     };

@@ -1,11 +1,13 @@
 // The compass with the sandbox's game behind it: what is on it, what players draw, and flags for heroes.
 #include "qv/ui/game/compass/compass.h"
+#include "base/rtl/owner.h"
 #include "engine/map/map.h"
 #include "qv/agentview/avapi.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chclihero.h"
 #include "qv/char/chclimap.h"
 #include "qv/char/chcliquest.h"
+#include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
 #include "qv/state/msg/chclimap.h"
@@ -140,6 +142,33 @@ TEST_F(Compass, ShowsWhatIsNear) {
     s_look = {0.8f, 0.6f, 0.2f};
     m_bench.Run(1200);
     m_bench.Picture("compass-turned");
+}
+
+// The map may still be on its way from the file servers.
+TEST_F(Compass, TakesTheMapThatComesLater) {
+    const u32              map = ConstMissionGet(WILDS).imageFile;
+    const std::vector<u32> whole = m_bench.Picture("compass-map");
+    std::string            content;
+    {
+        const HandleOwner<HFile> file = FileOpenId(map, FILE_OPEN_READ);
+        ASSERT_TRUE(file);
+        u32                bytes;
+        const void * const data = FileLock(file, &bytes);
+        content.assign(static_cast<const char *>(data), bytes);
+        FileUnlock(file, data);
+    }
+    ASSERT_TRUE(FileDelete(nullptr, map));
+    FrameDestroy(m_compass);
+    m_compass = FrameCreate(FRAME_ROOT, 0, 1, CompassProc);
+    FrameSetRect(m_compass, {300, 200}, {SIDE, SIDE * 1.1f});
+    m_bench.Settle();
+    EXPECT_NE(m_bench.Picture("compass-late"), whole);
+    {
+        const HandleOwner<HFile> file = FileOpenId(map, FILE_OPEN_WRITE);
+        ASSERT_TRUE(FileWrite(file, content.data(), static_cast<u32>(content.size())));
+    }
+    m_bench.Run(2500);
+    EXPECT_EQ(m_bench.Picture("compass-late"), whole);
 }
 
 TEST_F(Compass, LinesGoToTheOthersAndBack) {
