@@ -1,5 +1,6 @@
 #include "qv/mission/mstravel.h"
-#include "base/archive/file.h"
+#include "base/os/system/appinfo.h"
+#include "base/os/system/path.h"
 #include "base/rtl/crc.h"
 #include "base/rtl/owner.h"
 #include "base/rtl/str.h"
@@ -42,8 +43,19 @@ static Travel & State() { return TopicState<Travel>(); }
 
 // --- the record of a lost connection
 
-static constexpr u32 RECONNECT_FILE = 11;
+// With it one comes back into the game without a password. So it does not lie in the archive, which all who share the
+// program can read, but in a file of the user's own.
 static constexpr u64 RECONNECT_SECONDS = 600;
+
+struct ReconnectPath {
+    ReconnectPath() {
+        char16_t folder[MAX_PATH];
+        OsGetDataFolder(folder, MAX_PATH);
+        PathCombine(path, folder, u"reconnect.dat", MAX_PATH);
+    }
+             operator const char16_t *() const { return path; }
+    char16_t path[MAX_PATH];
+};
 
 #pragma pack(push, 1)
 struct ReconnectRecord {
@@ -74,19 +86,14 @@ static void SaveReconnect() {
                               .isUsed = 1};
     record.crc = Crc32(0, &record, offsetof(ReconnectRecord, crc));
     state.sinceSaved = 0;
-    const HandleOwner<HFile> file = FileOpenId(RECONNECT_FILE, FILE_OPEN_WRITE);
-    if (file) FileWrite(file, &record, sizeof(record));
+    const HostFileOwner file = HostFileOpen(ReconnectPath(), HOST_FILE_WRITE | HOST_FILE_CREATE |
+                                                                 HOST_FILE_EMPTY | HOST_FILE_PRIVATE);
+    if (file) HostFileWrite(file, 0, &record, sizeof(record));
 }
 
 static bool LoadReconnect(ReconnectRecord * record) {
-    if (!FileExists(nullptr, RECONNECT_FILE)) return false;
-    const HandleOwner<HFile> file = FileOpenId(RECONNECT_FILE, FILE_OPEN_READ);
-    if (!file) return false;
-    u32          bytes;
-    const void * data = FileLock(file, &bytes);
-    if (data && bytes == sizeof(*record)) MemCopy(record, data, bytes);
-    FileUnlock(file, data);
-    return bytes == sizeof(*record) && record->isUsed &&
+    const HostFileOwner file = HostFileOpen(ReconnectPath(), HOST_FILE_READ | HOST_FILE_SHARE_READ);
+    return file && HostFileRead(file, 0, record, sizeof(*record)) == sizeof(*record) && record->isUsed &&
            record->crc == Crc32(0, record, offsetof(ReconnectRecord, crc)) && record->map <= MISSION_NO_MAP &&
            NowSeconds() - record->time <= RECONNECT_SECONDS;
 }
@@ -96,9 +103,7 @@ bool MissionCliHasReconnect(const NetKey & account) {
     return LoadReconnect(&record) && record.account == account;
 }
 
-void MissionCliForgetReconnect() {
-    if (FileExists(nullptr, RECONNECT_FILE)) FileDelete(nullptr, RECONNECT_FILE);
-}
+void MissionCliForgetReconnect() { HostPathDelete(ReconnectPath()); }
 
 bool MissionCliReconnect() {
     ReconnectRecord record;

@@ -1,6 +1,7 @@
 // The way from one game server to the next, with a server's client that does as it is told.
 #include "qv/mission/mscli.h"
 #include "base/archive/file.h"
+#include "base/os/system/appinfo.h"
 #include "base/rtl/prop.h"
 #include "engine/event/event.h"
 #include "net/gamelib/gmterritory.h"
@@ -11,6 +12,7 @@
 #include "qv/state/msg/mscli.h"
 #include "testlib/path.h"
 #include "testlib/topicbench.h"
+#include <sys/stat.h>
 
 // --- in the place of the servers' client and of the download client
 
@@ -55,7 +57,9 @@ public:
         m_archive =
             FileOpenArchive(Inside(m_folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
         FileSetDefaultArchive(m_archive);
+        OsSetDataFolder(Inside(m_folder.Path()).c_str());
     }
+    std::string File(const char * name) const { return m_folder.File(name); }
     ~Archive() {
         const PropContextScope scope(nullptr);
         HandleClose(m_archive);
@@ -191,6 +195,9 @@ TEST_F(Mission, WhoIsCutOffComesBack) {
     Lose(NET_CONNECTION_LOST);
     EXPECT_FALSE(MissionCliHasReconnect(other));
     ASSERT_TRUE(MissionCliHasReconnect(me));
+    struct stat file;
+    ASSERT_EQ(stat(archive.File("reconnect.dat").c_str(), &file), 0);
+    EXPECT_EQ(file.st_mode & 077, 0u) << "whoever reads it comes into his game";
     const u32 enters = s_net.enters;
     EXPECT_TRUE(MissionCliReconnect());
     EXPECT_EQ(s_net.enters, enters + 1);
