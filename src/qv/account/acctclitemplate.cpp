@@ -279,11 +279,12 @@ TemplateResult AcctCliTemplateGet(u32 id, TemplateBuild * build) {
                                                                                     : TEMPLATE_BAD_CODE;
 }
 
-// One level of what the player typed, without what files cannot be called. Dots go too: nothing leads upwards.
+// One level of what the player typed, without what files cannot be called. Dots at its ends go too: nothing leads upwards.
 static std::u16string CleanLevel(std::u16string level) {
-    std::erase_if(level, [](char16_t one) { return one < ' ' || StrChr(u".*:/<>|\"?", one); });
-    while (!level.empty() && level.back() == ' ') level.pop_back();
-    level.erase(0, std::min(level.find_first_not_of(u' '), level.size()));
+    constexpr char16_t AT_NO_END[] = u" .";
+    std::erase_if(level, [](char16_t one) { return one < ' ' || StrChr(u"*:/<>|\"?", one); });
+    level.erase(level.find_last_not_of(AT_NO_END) + 1);
+    level.erase(0, level.find_first_not_of(AT_NO_END));
     return level;
 }
 
@@ -346,6 +347,17 @@ TemplateResult AcctCliTemplateSave(const char16_t * folder, const char16_t * nam
         return TEMPLATE_BAD_FILE;
     Appear(build.type, path);
     return TEMPLATE_DONE;
+}
+
+u32 AcctCliTemplateFind(TemplateType type, const char16_t * folder, const char16_t * name) {
+    std::u16string             path;
+    const std::vector<Entry> & all = State().templates;
+    if (MakePath(type, folder, name, &path) != TEMPLATE_DONE) return 0;
+    for (u32 id = 1; id <= all.size(); ++id)
+        if (const Entry * one = Get(all, id);
+            one && one->type == type && !StrCmpI(one->path.c_str(), path.c_str()))
+            return id;
+    return 0;
 }
 
 TemplateResult AcctCliTemplateRename(u32 id, const char16_t * folder, const char16_t * name) {

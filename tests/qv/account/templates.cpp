@@ -93,14 +93,14 @@ protected:
 
 // Random saves, renames and deletes with awkward names, against a plain map.
 TEST_F(TemplateFiles, LoseNothingThatThePlayerDidNotAskToLose) {
-    constexpr const char16_t * NAMES[] = {u"Fire",       u"fire",     u"a.b",      u"..",      u"...",
-                                          u"..\\..\\up", u"Dir\\One", u"dir\\two", u" x ",     u"",
-                                          u"\\",         u"C:\\x",    u"con|<>",   u"v1.2\\y", u"F.i.r.e"};
+    constexpr const char16_t * NAMES[] = {
+        u"Fire", u"fire", u"a.b", u"..",    u"...",    u"..\\..\\up", u"Dir\\One", u"dir\\two",
+        u" x ",  u"",     u"\\",  u"C:\\x", u"con|<>", u"v1.2\\y",    u"v12\\y",   u"Fire?."};
     const std::map<std::u16string, std::u16string> CLEAN = {
-        {u"Fire", u"\\fire"},         {u"fire", u"\\fire"},         {u"a.b", u"\\ab"},
+        {u"Fire", u"\\fire"},         {u"fire", u"\\fire"},         {u"a.b", u"\\a.b"},
         {u"Dir\\One", u"\\dir\\one"}, {u"dir\\two", u"\\dir\\two"}, {u" x ", u"\\x"},
-        {u"C:\\x", u"\\c\\x"},        {u"con|<>", u"\\con"},        {u"v1.2\\y", u"\\v12\\y"},
-        {u"F.i.r.e", u"\\fire"}};
+        {u"C:\\x", u"\\c\\x"},        {u"con|<>", u"\\con"},        {u"v1.2\\y", u"\\v1.2\\y"},
+        {u"v12\\y", u"\\v12\\y"},     {u"Fire?.", u"\\fire"}};
     TestRandom                              random;
     std::map<std::u16string, TemplateBuild> model;  // by folded path
     const auto                              fold = [](std::u16string path) {
@@ -120,6 +120,8 @@ TEST_F(TemplateFiles, LoseNothingThatThePlayerDidNotAskToLose) {
         switch (random.Below(4)) {
         case 0:
         case 1: {
+            const bool isNew = clean == CLEAN.end() || !model.contains(clean->second);
+            ASSERT_EQ(!AcctCliTemplateFind(TEMPLATE_SKILLS, u"\\", name.c_str()), isNew) << Narrow(name);
             const TemplateResult result = AcctCliTemplateSave(u"\\", name.c_str(), build);
             ASSERT_EQ(result == TEMPLATE_DONE, clean != CLEAN.end()) << Narrow(name);
             if (clean != CLEAN.end()) model[clean->second] = build;

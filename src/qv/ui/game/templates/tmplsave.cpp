@@ -118,8 +118,9 @@ void CSave::OnTyped() {
     for (u32 id = 0; isFolder && AcctCliTemplateNextFolder(m_type, folder.c_str(), &id);)
         if (!StrCmpI(AcctCliTemplateFolderGetPath(id), (folder + name + u'\\').c_str()))
             found = {TmplSelection::FOLDER, id};
-    for (u32 id = 0; !isFolder && AcctCliTemplateNext(m_type, folder.c_str(), &id);)
-        if (!StrCmpI(AcctCliTemplateGetName(id), name.c_str())) found = {TmplSelection::TEMPLATE, id};
+    const u32 replaced = isFolder ? 0 : AcctCliTemplateFind(m_type, folder.c_str(), name.c_str());
+    for (u32 id = 0; replaced && AcctCliTemplateNext(m_type, folder.c_str(), &id);)
+        if (id == replaced) found = {TmplSelection::TEMPLATE, id};
     if (isFolder && found.kind == TmplSelection::NOTHING) return ShowButtons();
     if (isFolder) CtlEditSetText(Child(CHILD_NAME), u"");
     m_isTyping = true;
