@@ -38,6 +38,8 @@ static struct {
     u32  deadlineMs;
 } s_flush[PREF_LOCATION_COUNT];
 
+static bool s_hasCharacter;  // the preferences are those of him who plays
+
 static void PrefMarkDirty(u32 location, Volatility volatility);
 
 static void PrefFlush(u32 location) {
@@ -441,6 +443,7 @@ void PrefResetServerPrefs() {
         EventKillTimer(PrefFlushTimer, TimerParam(location));
     }
     ResetServerLocations();
+    s_hasCharacter = false;
 }
 
 void PrefLoadAccountRecord(u32 bytes, const void * data) {
@@ -449,9 +452,14 @@ void PrefLoadAccountRecord(u32 bytes, const void * data) {
     FrameSetKeyRemap(OS_KEYS, s_keyMap);
 }
 
-// A new character has none, and keeps what was chosen when he was made.
+void PrefForgetCharacter() { s_hasCharacter = false; }
+
+// A new character has none, and keeps what was chosen when he was made. Who was cut off before his last choices were sent
+// comes back with them.
 void PrefLoadCharacterRecord(u32 bytes, const void * data) {
     ASSERT(bytes || !data);
+    if (std::exchange(s_hasCharacter, true) && s_flush[PREF_LOCATION_CHAR].isDirty)
+        return PrefMarkDirty(PREF_LOCATION_CHAR, VOLATILITY_CHOICE);
     if (bytes) s_flush[PREF_LOCATION_CHAR].isDirty = false;
     PrefStoreDefaultWindow(PREF_WINDOW_OF_CHARACTER);  // not the one of the character before
     PrefDataLoad(PREF_LOCATION_CHAR, bytes, data);

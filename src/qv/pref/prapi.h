@@ -206,6 +206,7 @@ void PrefWindowToPlacement(const PrefWindow & window, FramePlacement * placement
 
 void PrefResetServerPrefs();
 void PrefLoadAccountRecord(u32 bytes, const void * data);
+void PrefForgetCharacter();  // another one plays from now on
 void PrefLoadCharacterRecord(u32 bytes, const void * data);
 
 // --- What this machine can draw well

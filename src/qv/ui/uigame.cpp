@@ -1,7 +1,6 @@
 #include "qv/ui/uigame.h"
 #include "base/os/install/install.h"
 #include "base/rtl/str.h"
-#include "engine/agent/agent.h"
 #include "engine/event/event.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/gr/fnt/grfont.h"
@@ -469,6 +468,7 @@ void CGame::CancelTravel() {
 
 void CGame::Enter(const UiPlayRecord & player, u32 map) {
     MissionCliSetAccountKey(m_login.account);
+    if (StrCmpI(player.name, MissionCliGetCharacterName())) PrefForgetCharacter();
     MissionCliSetCharacterName(player.name);
     FrameBroadcast(PlayReset{true, 0});
     FriendSetStatus(player.friendStatus == PLAYS_AS_USUAL ? FRIEND_ONLINE
@@ -597,8 +597,6 @@ void CGame::LeaveWorld() {
     if (MapIsCreated()) {
         AvShutdown();
         MapDestroy();
-    } else {
-        AgentRemoveAll();  // a server may tell of them before there is a map
     }
     GrFontPurgeRanges();
 }

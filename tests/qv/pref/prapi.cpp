@@ -170,6 +170,21 @@ TEST_F(Pref, WhenChangesAreWritten) {
     FakeClockAdvance(30000);
     EXPECT_FALSE(g_fakes.characterRecord.empty());
 
+    const std::vector<u8> old = g_fakes.characterRecord;
+    const auto            comeBack = [&](bool isOther) {
+        g_fakes.isInWorld = false;  // cut off
+        PrefSetFlag(OF_CHARACTER, 1);
+        PrefFlushNow();
+        g_fakes.isInWorld = true;
+        g_fakes.characterRecord.clear();
+        if (isOther) PrefForgetCharacter();
+        PrefLoadCharacterRecord(static_cast<u32>(old.size()), old.data());
+        FakeClockAdvance(3000);
+        return PrefGetFlag(OF_CHARACTER) == 1 && !g_fakes.characterRecord.empty();
+    };
+    EXPECT_TRUE(comeBack(false)) << "his last choice stands";
+    EXPECT_FALSE(comeBack(true)) << "another has his own";
+
     g_fakes.isPlayback = true;
     g_fakes.accountRecord.clear();
     PrefSetFlag(0, 0);
