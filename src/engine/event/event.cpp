@@ -484,11 +484,14 @@ static void FirstContextBegins() {
     ExeIdleProcAdd(EventPump);
 }
 
-static uptr ContextCreate() {
-    if (!t_isCreating) return 0;
+static uptr ContextCreate() { return t_isCreating ? reinterpret_cast<uptr>(new EventContext) : 0; }
+
+// From here on a request to end waits for the context, which then ends by itself.
+static bool CountContext() {
     const CritSectGuard guard(&s_lock);
+    if (s_isQuitting) return false;
     if (!s_contextCount++) FirstContextBegins();
-    return reinterpret_cast<uptr>(new EventContext);
+    return true;
 }
 
 static void ContextDestroy(uptr value) {
@@ -522,7 +525,7 @@ static void PostCreate(EventContext * context, const EventContextParams & params
 
 EventContext * EventContextCreate(const EventContextParams & params) {
     std::unique_ptr<EventPlaybackSource> source(params.source);
-    if (s_isQuitting) return nullptr;
+    if (!CountContext()) return nullptr;
     PropRegisterCreate(PROP_EVENT, ContextCreate);
     PropRegisterDestroy(PROP_EVENT, ContextDestroy);
     t_isCreating = true;

@@ -415,7 +415,7 @@ void FileClient::OnProgram(const std::vector<u8> & data) {
     if (!isGood) LogMsg(LOG_ERROR, "The newer program is damaged: this one goes on");
     CritSectGuard guard(&m_lock);
     m_programState = isGood ? Program::THERE : Program::NONE;
-    if (isGood) m_program = data;
+    if (isGood) m_program = std::make_shared<const std::vector<u8>>(data);
 }
 
 // --- for the others ---------------------------------------------------------------------------------
@@ -505,8 +505,8 @@ bool FileClient::HasSet(FileSet set) {
     return m_former.Count() != 0;
 }
 
-const std::vector<u8> * FileClient::GetProgram(bool * isComing) {
+std::shared_ptr<const std::vector<u8>> FileClient::GetProgram(bool * isComing) {
     CritSectGuard guard(&m_lock);
     *isComing = m_programState == Program::COMING;
-    return m_programState == Program::THERE ? &m_program : nullptr;
+    return m_programState == Program::THERE ? m_program : nullptr;
 }

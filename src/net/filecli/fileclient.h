@@ -12,6 +12,7 @@
 #include "net/filecli/fileline.h"
 #include <deque>
 #include <map>
+#include <memory>
 
 constexpr u32 FILE_ID_OF_INDEX = 12;
 
@@ -61,7 +62,7 @@ public:
     u32  GetFailures() const { return m_failures; }  // connections that came to nothing, one after the other
 
     // The newest program, when it is newer than this one and another one. Null: there is none, or not yet.
-    const std::vector<u8> * GetProgram(bool * isComing);
+    std::shared_ptr<const std::vector<u8>> GetProgram(bool * isComing);
 
 private:
     enum State : u8 {
@@ -128,8 +129,8 @@ private:
         COMING,
         THERE
     };
-    std::vector<u8> m_program;
-    Program         m_programState = Program::NONE;
+    std::shared_ptr<const std::vector<u8>> m_program;  // a later one takes its place, not its bytes
+    Program                                m_programState = Program::NONE;
 
     // The thread's own
     FileIndex       m_former;

@@ -91,7 +91,7 @@ static Wait Look(u32 waitedMs, bool imageFlag) {
     constexpr u32 MOST_FAILURES = 3;
     bool          isProgramComing;
     const bool    hasIndex = s_client->HasIndex();  // before the program is asked for: the index names it
-    const std::vector<u8> * program = s_client->GetProgram(&isProgramComing);
+    const auto    program = s_client->GetProgram(&isProgramComing);
     if (program && OsPatchAndRelaunch(program->data(), static_cast<u32>(program->size()), nullptr, imageFlag))
         return Wait::PATCHED;
     const bool isReady = s_client->HasSet(FILE_SET_START);

@@ -1,8 +1,10 @@
 // Whole runs of the event loop, driven by hand on a clock of the test's own.
 #include "base/os/exe/error.h"
+#include "base/os/exe/ops.h"
 #include "base/os/system/appinfo.h"
 #include "base/os/system/exetime.h"
 #include "base/os/system/sysinfo.h"
+#include "base/rtl/prop.h"
 #include "base/rtl/random.h"
 #include "base/rtl/time.h"
 #include "engine/event/event.h"
@@ -216,6 +218,20 @@ TEST(EventContext, WithoutAWindowRestsUntilItIsNeeded) {
     EXPECT_FALSE(s_context);
     // Other threads may still know it.
     EXPECT_FALSE(EventPost(const_cast<EventContext *>(context), true, 0, nullptr, 0));
+}
+
+// Somebody asks the program to end, from another thread, while its first context is being made.
+TEST(EventContext, EndsInOrderWhenItWasNotWantedAnyMore) {
+    TakeOver();
+    PropRegisterCreate(PROP_AGENT, [] {
+        EventQuit();
+        return uptr{0};
+    });
+    EXPECT_TRUE(EventContextCreate({}));
+    EXPECT_FALSE(ExeHasQuit()) << "the program waits for it";
+    for (u32 i = 0; i < 5; ++i) PumpByHand();
+    EXPECT_TRUE(ExeHasQuit());
+    EXPECT_FALSE(EventContextCreate({}));
 }
 
 TEST(EventContext, ACrashTellsWhereAndKeepsTheRecord) {

@@ -238,8 +238,8 @@ TEST_F(Files, AProgramComesWhenItIsNewerAndWhole) {
             client.GetProgram(&isComing);
             return client.HasIndex() && !isComing;
         }));
-        bool                    isComing;
-        const std::vector<u8> * program = client.GetProgram(&isComing);
+        bool       isComing;
+        const auto program = client.GetProgram(&isComing);
         EXPECT_EQ(program != nullptr, offer.isExpected);
         if (program) EXPECT_EQ(*program, image);
     }
