@@ -23,12 +23,13 @@ public:
         if (system) AudioSystemRelease(system);
     }
 
-    AudioSound * Create(const std::vector<i16> & samples, u32 channels, u32 mode) {
+    AudioSound * Create(const std::vector<i16> & samples, u32 channels, u32 mode, u32 parts = 0) {
         AudioExtraInfo info;
         info.length = static_cast<u32>(samples.size() * 2);
         info.channels = channels;
         info.frequency = RATE;
         info.format = AUDIO_FORMAT_PCM16;
+        info.subsounds = parts;
         AudioSound * sound = nullptr;
         EXPECT_EQ(AudioSystemCreateSound(system, samples.data(), MODE | mode, &info, &sound), RESULT_OK);
         return sound;

@@ -237,15 +237,8 @@ TEST(Channels, TellThatNobodyHearsThem) {
 TEST(Channels, PlacesInASentence) {
     Mixer                  mixer;
     const std::vector<i16> noise = Noise(1000);
-    AudioExtraInfo         info;
-    info.channels = 1;
-    info.frequency = RATE;
-    info.format = AUDIO_FORMAT_PCM16;
-    info.length = 4;
-    info.subsounds = 2;
-    SoundI * whole = nullptr;
-    ASSERT_EQ(mixer.system->CreateSound(noise.data(), MODE, &info, &whole), RESULT_OK);
-    SoundI * const part = mixer.Create(noise, 1, 0);
+    SoundI * const         whole = mixer.Create({0, 0}, 1, 0, 2);
+    SoundI * const         part = mixer.Create(noise, 1, 0);
     whole->SetSubsound(1, part);
     const u32 order[] = {1, 1, 1};
     EXPECT_EQ(whole->SetSentence(order, 3), RESULT_OK);
@@ -276,15 +269,8 @@ TEST(Channels, PlacesInASentence) {
 TEST(Channels, PlayPartsAlone) {
     Mixer                  mixer(1);
     const std::vector<i16> noise = Noise(1000);
-    AudioExtraInfo         info;
-    info.channels = 1;
-    info.frequency = RATE;
-    info.format = AUDIO_FORMAT_PCM16;
-    info.length = 4;
-    info.subsounds = 1;
-    SoundI * whole = nullptr;
-    ASSERT_EQ(mixer.system->CreateSound(noise.data(), MODE, &info, &whole), RESULT_OK);
-    SoundI * const part = mixer.Create(noise, 1, AUDIO_LOOP_NORMAL);
+    SoundI * const         whole = mixer.Create({0, 0}, 1, 0, 1);
+    SoundI * const         part = mixer.Create(noise, 1, AUDIO_LOOP_NORMAL);
     whole->SetSubsound(0, part);
     AudioChannel channel = AUDIO_NO_CHANNEL;
     EXPECT_EQ(AudioSystemPlaySound(mixer.system, AUDIO_ANY_CHANNEL, whole, false, &channel),

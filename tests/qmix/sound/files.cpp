@@ -306,15 +306,8 @@ TEST(Files, StreamsComeBackForwards) {
 TEST(Files, SamplesFollowEachOther) {
     Mixer                  mixer;
     const std::vector<i16> first = Noise(2000), second(6000, 1000);
-    AudioExtraInfo         info;
-    info.channels = 1;
-    info.frequency = RATE;
-    info.format = AUDIO_FORMAT_PCM16;
-    info.length = 4;
-    info.subsounds = 2;
-    SoundI * whole = nullptr;
-    ASSERT_EQ(mixer.system->CreateSound(first.data(), MODE, &info, &whole), RESULT_OK);
-    SoundI * const parts[] = {mixer.Create(first, 1, 0), mixer.Create(second, 1, 0)};
+    SoundI * const         whole = mixer.Create({0, 0}, 1, 0, 2);
+    SoundI * const         parts[] = {mixer.Create(first, 1, 0), mixer.Create(second, 1, 0)};
     EXPECT_EQ(AudioSystemPlaySound(mixer.system, AUDIO_ANY_CHANNEL, whole, false, nullptr),
               RESULT_ONLY_SUBSOUNDS);
     EXPECT_EQ(whole->SetSubsound(2, parts[0]), RESULT_BAD_ARGUMENT);
