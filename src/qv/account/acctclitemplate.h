@@ -94,7 +94,7 @@ TemplateResult   AcctCliTemplateGet(u32 id, TemplateBuild * build);
 // `name` is as the player typed it, and may lead into folders below `folder`.
 TemplateResult AcctCliTemplateSave(const char16_t * folder, const char16_t * name,
                                    const TemplateBuild & build);
-u32            AcctCliTemplateFind(TemplateType type, const char16_t * folder,
-                                   const char16_t * name);  // which one a save under that name replaces; 0: none
+// Which one a save under that name replaces; 0: none.
+u32            AcctCliTemplateFind(TemplateType type, const char16_t * folder, const char16_t * name);
 TemplateResult AcctCliTemplateRename(u32 id, const char16_t * folder, const char16_t * name);
 TemplateResult AcctCliTemplateDelete(u32 id);
