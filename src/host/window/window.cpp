@@ -425,16 +425,13 @@ void HostWindowShow(HWindow handle, bool show) {
     });
 }
 
-static void AwaitMinimized(SDL_Window * window, bool minimized) {
-    constexpr u64 PATIENCE_MS = 200;
-    AwaitManager(PATIENCE_MS,
-                 [&] { return !(SDL_GetWindowFlags(window) & SDL_WINDOW_MINIMIZED) != minimized; });
-}
+static constexpr u64 MINIMIZE_PATIENCE_MS = 200;
 
 void HostWindowMinimize(HWindow handle) {
     ChangeWindow(handle, [&](Window & window) {
         SDL_MinimizeWindow(window.sdl);
-        AwaitMinimized(window.sdl, true);
+        AwaitManager(MINIMIZE_PATIENCE_MS,
+                     [&] { return SDL_GetWindowFlags(window.sdl) & SDL_WINDOW_MINIMIZED; });
         window.isMinimized = true;
     });
 }
@@ -443,7 +440,11 @@ void HostWindowRestore(HWindow handle) {
     ChangeWindow(handle, [&](Window & window) {
         SDL_RestoreWindow(window.sdl);
         SDL_RaiseWindow(window.sdl);  // also undoes a minimising that a slow window manager has still to do
-        AwaitMinimized(window.sdl, false);
+        AwaitManager(MINIMIZE_PATIENCE_MS, [&] {  // ... and this one that it has done before SDL heard of it
+            const bool isMinimized = SDL_GetWindowFlags(window.sdl) & SDL_WINDOW_MINIMIZED;
+            if (isMinimized) SDL_RestoreWindow(window.sdl);
+            return !isMinimized;
+        });
         window.isMinimized = false;
     });
     HostWindowShow(handle, true);
