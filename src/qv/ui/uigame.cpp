@@ -363,6 +363,7 @@ void CGame::OpenStore(const void * request) {
 
 void CGame::OnCreationReady() {
     if (!m_isCreating || State() != UI_STATE_CHAR_CREATE_PREPARE) return;
+    PrefForgetCharacter();  // what is chosen from here on is not for him who played before
     DnCancelAll();
     SetDownloadMode(DN_MODE_CREATION);
     SendTo(CHILD_PREGAME, UiPregameBeginCreation{});
