@@ -1,6 +1,7 @@
 // The tree: who lies in whom, and who above whom.
 #include "base/rtl/str.h"
 #include "engine/frame/frameint.h"
+#include "engine/frame/frstack.h"
 
 // Several may have one code or name: the oldest is found.
 static THash<Frame, &Frame::codeLink, &Frame::codeKey> s_byCode;
@@ -149,6 +150,17 @@ void FrameActivateRecord(Frame * frame) {
 
 void FrameActivate(FrameId id) {
     if (Frame * frame = FrameFromId(id)) FrameActivateRecord(frame);
+}
+
+void FrameLowerBelow(FrameId id, FrameId otherId) {
+    Frame * frame = FrameFromId(id);
+    Frame * other = FrameFromId(otherId);
+    if (!frame || !other || !frame->popupLink.IsLinked()) return;
+    Frame * below = s_popups.Prev(frame);
+    while (below && below != other) below = s_popups.Prev(below);
+    if (!below) return;
+    s_popups.Link(frame, LIST_LINK_BEFORE, other);
+    FrameCacheInvalidate();
 }
 
 void FrameRaiseNew(Frame * frame) {

@@ -1,4 +1,6 @@
 // The lives of frames and their classes, and how messages reach them.
+#include "engine/frame/frameint.h"
+#include "engine/frame/frstack.h"
 #include "testlib/framebench.h"
 #include <algorithm>
 #include <map>
@@ -164,6 +166,12 @@ TEST_F(Frames, PopupsComeToTheFront) {
     EXPECT_TRUE(aIsActive && !bIsActive);
     FrameActivate(b);
     EXPECT_TRUE(!aIsActive && bIsActive);
+    FrameLowerBelow(b, a);
+    FrameList popups;
+    FrameGetPopups(&popups);
+    EXPECT_EQ(popups.back()->id, a);
+    EXPECT_TRUE(!aIsActive && bIsActive) << "nobody is told";
+    FrameActivate(b);
     FrameDestroy(b);
     EXPECT_TRUE(aIsActive);
 }

@@ -1,6 +1,7 @@
 // What the view does about events of the game.
 #include "engine/controls/ctltext.h"
 #include "engine/controls/view/ctltextml.h"
+#include "engine/frame/frstack.h"
 #include "engine/model/post/postproc.h"
 #include "engine/sound/sound.h"
 #include "qv/account/acctcli.h"
@@ -882,9 +883,9 @@ void CGmView::OnPartySet(const PartySet & set) {
         if (const PartyPlayer * player = PartyCliGetPlayer(set.party, i)) RecordMet(player->player);
     Drop(GM_CHILD_PARTY);
     ShowPartyWindow(true);
-    for (u32 window = 0; window < GM_WINDOWS;
-         ++window)  // it comes by itself: beneath what the player has opened
-        if (const FrameId frame = Window(static_cast<GmWindow>(window))) FrameActivate(frame);
+    const FrameId party = Living(GM_CHILD_PARTY);  // it comes by itself: beneath what the player has opened
+    for (u32 window = 0; party && window < GM_WINDOWS; ++window)
+        if (const FrameId frame = Window(static_cast<GmWindow>(window))) FrameLowerBelow(party, frame);
     GmCall(GmHooksGet().commanderSync);
 }
 
