@@ -38,14 +38,16 @@ static u8 ScoreOf(GamePlayer & player, u32 team, u32 type, u32 sample) {
 }
 
 static void TellSamples(GamePlayer & player, u32 count) {
-    constexpr u32 HIGH = 40;  // a point in the chart, which ends at 255
+    constexpr u32 HIGH = 40, TOP = 255;  // a point in the chart, and its end, which nobody passes
     Race &        race = player.states.Get<Race>();
+    const u32     enough = player.instance->states.Get<GameMatch>().enough;
+    const u32     point = race.isOwn ? std::min(HIGH, TOP / std::max(enough, 1u)) : 1;
     for (u32 team = 1; team <= TEAMS; ++team)
         for (u32 type = 0; type < CHAR_SCORES_TEAM; ++type) {
             ScoreTellSamples tell = {.team = team, .type = type};
             for (u32 i = 0; i < count && i < SCORE_SAMPLES; ++i)
                 tell.samples.items[tell.samples.count++] =
-                    static_cast<u8>(ScoreOf(player, team, type, race.samples + i) * (race.isOwn ? HIGH : 1));
+                    static_cast<u8>(ScoreOf(player, team, type, race.samples + i) * point);
             player.Send(tell);
         }
     race.samples += count;
