@@ -1,4 +1,5 @@
 #include "host/window/window.h"
+#include "host/system/thread.h"
 #include "testlib/screen.h"
 #include <SDL.h>
 #include <X11/XKBlib.h>
@@ -283,13 +284,15 @@ TEST(Window, TheTitleBarsButtonsBecomeMessages) {
     EXPECT_TRUE(HostWindowIsMinimized(window));
     HostWindowRestore(window);
     EXPECT_EQ(Seen(WM_SIZE)->wparam, SIZE_RESTORED);
-    ASSERT_TRUE(Until([&] {  // on a busy machine the manager may leave the focus with nobody
-        if (!HostWindowHasFocus(window)) HostWindowActivate(window);
-        return HostWindowHasFocus(window);
-    }));
     // A maximised window stands for full screen, which is the program's to do.
     const HostRect before = HostWindowGetClient(window);
     ASSERT_TRUE(Until([&] {
+        if (!HostWindowHasFocus(
+                window)) {  // a busy manager may put it away only now, or give the focus to nobody
+            HostWindowRestore(window);
+            HostSleep(100);
+            return false;
+        }
         const HostRect    client = HostWindowGetClient(window);  // the manager may still be placing it
         const std::string title = std::to_string(client.left + 100) + " " + std::to_string(client.top - 8);
         screen.Command("mousemove " + title + " click --repeat 2 --delay 50 1 sleep 0.2");
