@@ -114,7 +114,7 @@ TEST_F(MsgConnTest, WhatIsSaidComesBack) {
     for (const u32 piece : {0, 1, 7}) {
         m_echo.pieceBytes = piece;
         s_heard.clear();
-        MsgConn * conn = Open(piece ? u"localhost" : nullptr);
+        MsgConn * conn = Open(piece ? u"127.0.0.1" : nullptr);
         MsgSend(conn, Said{.value = 99});  // too early: nobody hears it
         ASSERT_TRUE(IsIn(conn, MSGCONN_MODE_ENCRYPTED));
         EXPECT_TRUE(AddrEqual(MsgConnGetAddr(conn), Addr()));
@@ -189,7 +189,7 @@ TEST_F(MsgConnTest, EachFailureHasItsResult) {
 TEST_F(MsgConnTest, NothingIsHeardAfterTheEnd) {
     TestRandom random;
     for (u32 i = 0; i < 100; ++i) {  // closed at any moment of its life
-        MsgConn * conn = Open(random.OneIn(4) ? u"localhost" : nullptr);
+        MsgConn * conn = Open(random.OneIn(4) ? u"127.0.0.1" : nullptr);
         for (u32 turns = random.Below(2000); turns; --turns)
             if (random.OneIn(100)) HandleEvents();
         MsgConnClose(conn);
