@@ -66,7 +66,7 @@ void BenchCompare(const char * name, f64 aim, const std::function<void()> & ours
     const f64 turn = budget / 40;
     const u64 oursCalls = TurnCalls(ours, turn);
     const u64 referenceCalls = TurnCalls(reference, turn);
-    f64       oursBest = 1e9, referenceBest = 1e9;
+    f64 oursBest = 1e9, referenceBest = 1e9;
     for (f64 spent = 0; spent < budget;) {
         const f64 a = Seconds(ours, oursCalls);
         const f64 b = Seconds(reference, referenceCalls);
@@ -93,7 +93,7 @@ static bool RunAlone(const Bench & bench) {
 
 int main(int argc, char ** argv) {
     const char * wanted = argc > 1 ? argv[1] : "";
-    bool         isAnyRun = false, isAnyFailed = false;
+    bool isAnyRun = false, isAnyFailed = false;
     for (const Bench & bench : Benches()) {
         if (!strcasestr(bench.name, wanted)) continue;
         isAnyRun = true;

@@ -16,7 +16,7 @@ void BenchCompare(const char * name, f64 aim, const std::function<void()> & ours
                   const std::function<void()> & reference);
 // For what the caller has measured; more is better.
 void BenchReport(const char * name, f64 ours, f64 reference, f64 aim);
-f64  BenchSeconds();  // what one path may take
+f64 BenchSeconds();  // what one path may take
 
 template <class T>
 inline void BenchKeep(const T & value) {  // the optimiser must compute it
@@ -26,6 +26,6 @@ inline void BenchKeep(const T & value) {  // the optimiser must compute it
 bool BenchRegister(const char * name, void (*proc)());
 
 #define BENCH(name)                                                                                          \
-    static void       Bench##name();                                                                         \
+    static void Bench##name();                                                                               \
     static const bool s_bench##name = BenchRegister(#name, Bench##name);                                     \
-    static void       Bench##name()
+    static void Bench##name()

@@ -25,7 +25,7 @@ public:
         if (!mkdtemp(m_path.data())) std::abort();
     }
     ~BenchFolder() { std::filesystem::remove_all(m_path); }
-    std::string    File(const char * name) const { return m_path + "/" + name; }
+    std::string File(const char * name) const { return m_path + "/" + name; }
     std::u16string Path(const char * name) const {
         char16_t path[HOST_PATH_CHARS];
         HostPathFromSystem(path, HOST_PATH_CHARS, File(name).c_str());
@@ -38,7 +38,7 @@ private:
 
 static std::vector<u8> Noise(u32 bytes) {
     std::vector<u8> data(bytes);
-    u64             state = 88172645463325252u;
+    u64 state = 88172645463325252u;
     for (u8 & byte : data) {
         state ^= state << 13, state ^= state >> 7, state ^= state << 17;
         byte = static_cast<u8>(state >> 32);
@@ -49,7 +49,7 @@ static std::vector<u8> Noise(u32 bytes) {
 static std::vector<u8> Prose(u32 bytes) {
     static const char * const WORDS[] = {"the ",   "river ", "of ",    "stone ", "and ",
                                          "light ", "runs ",  "under ", "a ",     "gate "};
-    std::vector<u8>           data = Noise(bytes), text;
+    std::vector<u8> data = Noise(bytes), text;
     for (usize i = 0; text.size() < bytes; ++i)
         for (const char * c = WORDS[data[i] % 10]; *c; ++c) text.push_back(static_cast<u8>(*c));
     text.resize(bytes);
@@ -65,8 +65,8 @@ static void Put(ExeArchive * archive, u32 fileId, const std::vector<u8> & conten
 }
 
 static void Get(HArchive archive, u32 fileId) {
-    const HFile  file = FileOpenArchiveId(archive, fileId, 0, FILE_OPEN_READ);
-    u32          bytes;
+    const HFile file = FileOpenArchiveId(archive, fileId, 0, FILE_OPEN_READ);
+    u32 bytes;
     const void * content = FileLock(file, &bytes);
     if (!bytes) std::abort();
     FileUnlock(file, content);
@@ -75,8 +75,8 @@ static void Get(HArchive archive, u32 fileId) {
 
 BENCH(ArchiveRead) {
     const BenchFolder folder;
-    const HArchive    archive = FileOpenArchive(folder.Path("a.dat").c_str(), FLAGS);
-    const int         plain = open(folder.File("plain").c_str(), O_RDWR | O_CREAT, 0600);
+    const HArchive archive = FileOpenArchive(folder.Path("a.dat").c_str(), FLAGS);
+    const int plain = open(folder.File("plain").c_str(), O_RDWR | O_CREAT, 0600);
     for (const auto & [name, bytes] :
          {std::pair{"archive_read_64k", 1u << 16}, {"archive_read_1m", 1u << 20}}) {
         const std::vector<u8> content = Noise(bytes);
@@ -99,11 +99,11 @@ BENCH(ArchiveRead) {
 // Calls a second, by that many threads; each counts on from its own number.
 template <class T>
 static f64 Rate(u32 threads, const T & call) {
-    std::atomic<u32>         done = 0;
+    std::atomic<u32> done = 0;
     std::vector<std::thread> readers;
-    const auto               begin = std::chrono::steady_clock::now();
-    const f64                seconds = BenchSeconds();
-    const auto               taken = [&] {
+    const auto begin = std::chrono::steady_clock::now();
+    const f64 seconds = BenchSeconds();
+    const auto taken = [&] {
         return std::chrono::duration<f64>(std::chrono::steady_clock::now() - begin).count();
     };
     for (u32 i = 0; i < threads; ++i)
@@ -115,20 +115,20 @@ static f64 Rate(u32 threads, const T & call) {
 }
 
 BENCH(ArchiveReaders) {
-    constexpr u32     FILES = 64;
+    constexpr u32 FILES = 64;
     const BenchFolder folder;
-    const HArchive    archive = FileOpenArchive(folder.Path("a.dat").c_str(), FLAGS);
+    const HArchive archive = FileOpenArchive(folder.Path("a.dat").c_str(), FLAGS);
     FileSetAutoCommit(archive, false);
     for (u32 i = 1; i <= FILES; ++i) Put(FileGetObject(archive), i, Prose(100000 + i), 0);
     ExeArchiveCommit(FileGetObject(archive));
     const auto read = [&](u32 at) { Get(archive, 1 + at % FILES); };
-    const f64  one = Rate(1, read);
+    const f64 one = Rate(1, read);
     BenchReport("archive_4_readers", Rate(4, read), one, 3);
 
     // The same on a machine that has other things to do: four threads that only unpack.
     const std::vector<u8> content = Prose(100000);
-    std::vector<u8>       packed(content.size());
-    u32                   bytes = static_cast<u32>(packed.size());
+    std::vector<u8> packed(content.size());
+    u32 bytes = static_cast<u32>(packed.size());
     CmpCompress(packed.data(), &bytes, content.data(), bytes);
     const auto unpack = [&](u32) {
         void * out = std::malloc(content.size());
@@ -168,7 +168,7 @@ static void FillPlain(const BenchFolder & folder, const std::vector<u8> & conten
 }
 
 static void FillSqlite(const BenchFolder & folder, const std::vector<u8> & content, Keep keep) {
-    sqlite3 *      database;
+    sqlite3 * database;
     sqlite3_stmt * insert;
     sqlite3_open(folder.File("sql").c_str(), &database);
     const auto run = [&](const char * text) {
@@ -191,7 +191,7 @@ static void FillSqlite(const BenchFolder & folder, const std::vector<u8> & conte
 }
 
 static std::atomic<u64> s_written;
-static ExeOps           s_plainOps;
+static ExeOps s_plainOps;
 
 static const ExeOps * CountingOps() {
     static ExeOps counting;
@@ -207,7 +207,7 @@ static const ExeOps * CountingOps() {
 // Files that come one by one into an archive of that many, each committed by itself: their bytes beside all that
 // is written.
 static void ReportTrickle(const char * name, const BenchFolder & folder, u32 files) {
-    constexpr u32         COUNT = 100;
+    constexpr u32 COUNT = 100;
     const std::vector<u8> content = Noise(FILL_BYTES);
     ExeOpsSet(CountingOps());
     const HArchive archive = FileOpenArchive(folder.Path("trickle.dat").c_str(), FLAGS);
@@ -234,7 +234,7 @@ BENCH(ArchiveTrickle) {
 }
 
 BENCH(ArchiveFill) {
-    const BenchFolder     folder;
+    const BenchFolder folder;
     const std::vector<u8> content = Noise(FILL_BYTES);
     BenchCompare(
         "archive_fill_dd", 0.6, [&] { FillArchive(folder, content, Keep::TOGETHER); },

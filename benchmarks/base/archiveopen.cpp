@@ -40,7 +40,7 @@ BENCH(ArchiveOpen) {
     // An archive is opened once, in a young process: both sides pay for fresh pages in every turn.
     constexpr int FRESH_FROM_BYTES = 128 << 10;
     mallopt(M_MMAP_THRESHOLD, FRESH_FROM_BYTES);
-    char      path[] = "/tmp/bench-archive-XXXXXX";
+    char path[] = "/tmp/bench-archive-XXXXXX";
     StoreFile on = {mkstemp(path)};
     unlink(path);
     ArchiveStore * store = ArchiveStoreOpen(0, true, IO, &on);
@@ -55,7 +55,7 @@ BENCH(ArchiveOpen) {
     ArchiveSetAutoCommit(store, false);
     FinishCommit(store);
     const MftEntry tables[] = {store->entries[INDEX_MFT], store->entries[INDEX_DIRECTORY]};
-    const u64      end = ArchiveStoreClose(store);
+    const u64 end = ArchiveStoreClose(store);
     if (ftruncate(on.file, static_cast<off_t>(end))) std::abort();
 
     BenchCompare(

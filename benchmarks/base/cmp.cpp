@@ -36,8 +36,8 @@ static u32 ZlibCompress(Bytes * output, const Bytes & source) {
 
 static void CompareFile(const std::string & name, const Bytes & file) {
     const u32 bytes = static_cast<u32>(file.size());
-    Bytes     packed(bytes), deflated(compressBound(bytes)), unpacked(bytes);
-    u32       packedBytes;
+    Bytes packed(bytes), deflated(compressBound(bytes)), unpacked(bytes);
+    u32 packedBytes;
     CmpCompress(packed.data(), &packedBytes, file.data(), bytes);
     const u32 deflatedBytes = ZlibCompress(&deflated, file);
 
@@ -69,8 +69,8 @@ BENCH(SmallFiles) {
     for (const Bytes & whole : {TextFile(), ProgramFile()})
         for (usize at = 0; at + FILE_BYTES <= whole.size(); at += FILE_BYTES) {
             const Bytes file(&whole[at], &whole[at] + FILE_BYTES);
-            Small       small = {Bytes(FILE_BYTES), Bytes(compressBound(FILE_BYTES))};
-            u32         packedBytes;
+            Small small = {Bytes(FILE_BYTES), Bytes(compressBound(FILE_BYTES))};
+            u32 packedBytes;
             CmpCompress(small.packed.data(), &packedBytes, file.data(), FILE_BYTES);
             small.packed.resize(packedBytes);
             small.deflated.resize(ZlibCompress(&small.deflated, file));

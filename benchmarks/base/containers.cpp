@@ -27,19 +27,19 @@ BENCH(Array) {
 
 namespace {
 struct Node {
-    u32       id;
-    u32       payload[6];
+    u32 id;
+    u32 payload[6];
     THashLink link;
 };
 }  // namespace
 
 BENCH(Hash) {
     for (const u32 count : {1000u, 100000u}) {
-        std::vector<Node>                     nodes(count);
-        THash<Node, &Node::link, &Node::id>   hash;
+        std::vector<Node> nodes(count);
+        THash<Node, &Node::link, &Node::id> hash;
         std::unordered_map<u32, const Node *> map;
-        std::vector<u32>                      keys;
-        u32                                   state = 1;
+        std::vector<u32> keys;
+        u32 state = 1;
         for (Node & node : nodes) {
             node.id = state = state * 1664525 + 1013904223;
             hash.Add(&node);
@@ -60,7 +60,7 @@ BENCH(Hash) {
 BENCH(MemPool) {
     constexpr u32 NODES = 64, NODE_BYTES = 48;
     static void * nodes[NODES];
-    MemPool       pool;
+    MemPool pool;
     BenchCompare(
         "mempool_alloc_free", 5,
         [&] {
@@ -93,7 +93,7 @@ BENCH(Handle) {
 
     constexpr u32 CALLS = 10000000;
     constexpr f64 WANTED_NS = 2;
-    const auto    start = std::chrono::steady_clock::now();
+    const auto start = std::chrono::steady_clock::now();
     for (u32 i = 0; i < CALLS; ++i) {
         HThing handle = kept;
         BenchKeep(handle);

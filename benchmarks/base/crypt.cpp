@@ -9,8 +9,8 @@
 
 BENCH(Crypt) {
     std::vector<u8> data(65536), output(65536);
-    u8              digest[32];
-    const u32       bytes = static_cast<u32>(data.size());
+    u8 digest[32];
+    const u32 bytes = static_cast<u32>(data.size());
     BenchCompare(
         "sha1_64k", 0.9, [&] { CryptHash(CRYPT_SHA1, digest, bytes, data.data()); },
         [&] { SHA1(data.data(), bytes, digest); });
@@ -19,8 +19,8 @@ BENCH(Crypt) {
         [&] { SHA256(data.data(), bytes, digest); });
 
     const HCryptKey key = CryptKeyCreate(CRYPT_RC4, 8, "password");
-    TArray<u8>      stream;
-    RC4_KEY         referenceKey;
+    TArray<u8> stream;
+    RC4_KEY referenceKey;
     RC4_set_key(&referenceKey, 8, reinterpret_cast<const u8 *>("password"));
     BenchCompare(
         "rc4_64k", 0.5, [&] { CryptProcess(key, &stream, bytes, data.data()); },
@@ -29,15 +29,15 @@ BENCH(Crypt) {
 }
 
 BENCH(BigNum) {
-    BigNum    base, exponent, modulus, result;
+    BigNum base, exponent, modulus, result;
     const u32 seedLimbs[] = {1, 2, 3, 4, 5};
-    BigNum    seed;
+    BigNum seed;
     BigNumFromBytes(&seed, sizeof(seedLimbs), seedLimbs);
     for (BigNum * number : {&base, &exponent, &modulus}) {
         BigNumRandom(number, 512, &seed);
         number->limbs[0] |= 1;
     }
-    mpz_t      referenceNumbers[4];
+    mpz_t referenceNumbers[4];
     const auto import = [&](u32 index, const BigNum & number) {
         mpz_init(referenceNumbers[index]);
         mpz_import(referenceNumbers[index], number.limbs.Count(), -1, 4, 0, 0, number.limbs.Data());

@@ -32,15 +32,15 @@ BENCH(Clock) {
 
 // Ten thousand timers set for now, and run.
 BENCH(Timers) {
-    static constexpr u32                   TIMERS = 10000;
-    static u32                             s_runs;
-    CTimerQueue                            queue;
+    static constexpr u32 TIMERS = 10000;
+    static u32 s_runs;
+    CTimerQueue queue;
     std::vector<std::unique_ptr<ExeTimer>> timers;
-    const ExeTimerProc                     proc = [](void *) {
+    const ExeTimerProc proc = [](void *) {
         ++s_runs;
         return TIMER_NEVER;
     };
-    uv_loop_t               loop;
+    uv_loop_t loop;
     std::vector<uv_timer_t> others(TIMERS);
     uv_loop_init(&loop);
     for (u32 i = 0; i < TIMERS; ++i) {
@@ -68,14 +68,14 @@ static void Ignore(IoFile *, u32, IoFileRequest *, void **) {}
 
 struct BenchFile {
     static constexpr u32 BYTES = 16 << 20;
-    char                 path[64] = "/tmp/thalvenar-bench-XXXXXX";
-    int                  fd = mkstemp(path);
-    IoFile *             file = nullptr;
-    std::vector<u8>      buffer = std::vector<u8>(BYTES, 7);
+    char path[64] = "/tmp/thalvenar-bench-XXXXXX";
+    int fd = mkstemp(path);
+    IoFile * file = nullptr;
+    std::vector<u8> buffer = std::vector<u8>(BYTES, 7);
 
     BenchFile() {
         char16_t wide[HOST_PATH_CHARS];
-        u32      error;
+        u32 error;
         if (write(fd, buffer.data(), BYTES) != BYTES) std::abort();
         HostPathFromSystem(wide, HOST_PATH_CHARS, path);
         file = IoFileOpen(wide, Ignore, &error, 0, nullptr, nullptr, nullptr);
@@ -88,11 +88,11 @@ struct BenchFile {
 };
 
 struct RoundTrip {  // one thread asks another, and sleeps until it has answered
-    std::mutex              mutex;
+    std::mutex mutex;
     std::condition_variable changed;
-    u32                     turn = 0;
-    bool                    isOver = false;
-    std::thread             thread{[this] {
+    u32 turn = 0;
+    bool isOver = false;
+    std::thread thread{[this] {
         std::unique_lock lock(mutex);
         while (!isOver) {
             if (turn == 1) {
@@ -123,7 +123,7 @@ BENCH(Files) {
     static constexpr u32 PARTS = BenchFile::BYTES / PART;
     static constexpr u32 PASSES = 8;
     static constexpr u32 BY_WORKERS_MS = 60000;  // who waits with a limit leaves the work to the workers
-    BenchFile            bench;
+    BenchFile bench;
     std::vector<u8> other(BenchFile::BYTES);  // each path has its buffer in the caches of its own processor
     BenchCompare(
         "file_requests_64k", 0.95,
@@ -169,8 +169,8 @@ public:
         listen(m_listener, 1);
         m_thread = std::thread([this, isEcho] {
             std::vector<u8> data(65536);
-            const int       fd = accept(m_listener, nullptr, nullptr);
-            const int       on = 1;
+            const int fd = accept(m_listener, nullptr, nullptr);
+            const int on = 1;
             setsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on));
             for (;;) {
                 const ssize_t bytes = isEcho ? recv(fd, data.data(), data.size(), 0) : 65536;
@@ -186,7 +186,7 @@ public:
     sockaddr_in addr = {};
 
 private:
-    int         m_listener;
+    int m_listener;
     std::thread m_thread;
 };
 
@@ -203,11 +203,11 @@ static cpu_set_t OwnProcessors() {
 static void RunOn(const cpu_set_t & processors) { sched_setaffinity(0, sizeof(processors), &processors); }
 
 struct BenchClient {
-    cpu_set_t         processors = OwnProcessors();  // the socket thread follows its caller there
-    std::atomic<u64>  received{0};
-    std::atomic<u32>  trips{0};
+    cpu_set_t processors = OwnProcessors();  // the socket thread follows its caller there
+    std::atomic<u64> received{0};
+    std::atomic<u32> trips{0};
     std::atomic<bool> isOver{false};
-    bool              isEcho;
+    bool isEcho;
 
     static bool Notify(IoSocket * socket, u32 code, IoSocketBlock * block, uptr * user) {
         if (code == SOCKET_CONNECTED) *user = block->connect.user;
@@ -233,15 +233,15 @@ struct BenchClient {
 
 // Gives bytes or round trips a second.
 static f64 MeasureSocket(bool isEcho, f64 seconds) {
-    BenchPeer   peer(isEcho);
+    BenchPeer peer(isEcho);
     BenchClient client;
-    u32         id;
+    u32 id;
     client.isEcho = isEcho;
     IoSocketConnect(&id, {NET_ADDR_IPV4, peer.addr.sin_port, peer.addr.sin_addr.s_addr, {}},
                     BenchClient::Notify, reinterpret_cast<uptr>(&client), "x", 1, 0, 0);
     while (!client.received) std::this_thread::yield();
     const auto start = std::chrono::steady_clock::now();
-    const u64  before = isEcho ? client.trips.load() : client.received.load();
+    const u64 before = isEcho ? client.trips.load() : client.received.load();
     std::this_thread::sleep_for(std::chrono::duration<f64>(seconds));
     const u64 after = isEcho ? client.trips.load() : client.received.load();
     const f64 rate = static_cast<f64>(after - before) / SecondsSince(start);
@@ -251,11 +251,11 @@ static f64 MeasureSocket(bool isEcho, f64 seconds) {
 }
 
 static f64 MeasureRaw(bool isEcho, f64 seconds) {
-    BenchPeer       peer(isEcho);
+    BenchPeer peer(isEcho);
     std::vector<u8> data(65536);
-    const int       fd = socket(AF_INET, SOCK_STREAM, 0);
-    const int       on = 1;
-    u64             count = 0;
+    const int fd = socket(AF_INET, SOCK_STREAM, 0);
+    const int on = 1;
+    u64 count = 0;
     connect(fd, reinterpret_cast<const sockaddr *>(&peer.addr), sizeof(peer.addr));
     setsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on));
     const auto start = std::chrono::steady_clock::now();
@@ -273,8 +273,8 @@ static f64 MeasureRaw(bool isEcho, f64 seconds) {
 // the raw one is fastest so, and no waking of another processor hides what ours adds.
 static void CompareSockets(const char * name, bool isEcho, f64 aim) {
     static constexpr u32 TURNS = 64;
-    const cpu_set_t      all = OwnProcessors();
-    f64                  ours = 0, raw = 0;
+    const cpu_set_t all = OwnProcessors();
+    f64 ours = 0, raw = 0;
     for (u32 turn = 0; turn < TURNS; ++turn) {
         cpu_set_t one = {};
         CPU_SET(sched_getcpu(), &one);

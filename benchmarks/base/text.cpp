@@ -9,10 +9,10 @@
 #include <thread>
 
 BENCH(StrPrintf) {
-    char         narrow[128];
-    char16_t     wide[128];
+    char narrow[128];
+    char16_t wide[128];
     const char * name = "Keeper of the Gate";
-    u32          value = 1234567;
+    u32 value = 1234567;
     BenchCompare(
         "StrPrintfA", 0.8,
         [&] { BenchKeep(StrPrintfA(narrow, 128, "%s has %u of %d (%08x)", name, value, -42, value)); },
@@ -31,8 +31,8 @@ BENCH(StrPrintf) {
 }
 
 BENCH(LogMsg) {
-    char        narrow[1024];
-    u32         socket = 17;
+    char narrow[1024];
+    u32 socket = 17;
     LogReader * reader = LogQueueOpen(0);
     BenchCompare(
         "LogMsg", 0.8,
@@ -46,9 +46,9 @@ BENCH(LogMsg) {
 
 BENCH(Path) {
     const char16_t * source = u"C:\\games\\thalvenar\\..\\data/./textures/armour.dat";
-    char16_t         path[MAX_PATH];
-    char16_t         drive[MAX_PATH], dir[MAX_PATH], name[MAX_PATH], ext[MAX_PATH];
-    const char *     posix = "/games/thalvenar/../data/./textures/armour.dat";
+    char16_t path[MAX_PATH];
+    char16_t drive[MAX_PATH], dir[MAX_PATH], name[MAX_PATH], ext[MAX_PATH];
+    const char * posix = "/games/thalvenar/../data/./textures/armour.dat";
     BenchCompare(
         "PathFromString", 3, [&] { BenchKeep(PathFromString(path, source, MAX_PATH)); },
         [&] { BenchKeep(std::filesystem::path(posix).lexically_normal().native().size()); });
@@ -67,7 +67,7 @@ BENCH(Path) {
 }
 
 BENCH(CritSect) {
-    static CritSect      s_section;
+    static CritSect s_section;
     std::recursive_mutex mutex;
     std::thread([] {
     }).join();  // while it has one thread alone, the library's mutex needs no atomic operation

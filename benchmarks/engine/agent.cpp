@@ -9,7 +9,7 @@
 BENCH(Agents) {
     constexpr u32 AGENTS = 300, FRAME_MS = 16, TICK_FRAMES = 3;
     constexpr f64 WANTED_SECONDS = 0.05 * 0.016;
-    auto          random = [state = 1u](u32 range) mutable {
+    auto random = [state = 1u](u32 range) mutable {
         state = state * 1664525 + 1013904223;
         return static_cast<f32>((state >> 8) % range) - static_cast<f32>(range / 2);
     };

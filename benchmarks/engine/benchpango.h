@@ -31,5 +31,5 @@ public:
 
 private:
     PangoContext * m_context;
-    PangoLayout *  m_layout;
+    PangoLayout * m_layout;
 };

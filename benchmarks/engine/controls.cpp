@@ -22,8 +22,8 @@ BENCH(Markup) {
     }
     const std::u16string text(ours.begin(), ours.end());
     BenchFramesStart();
-    const FrameId   frame = FrameCreate(FRAME_ROOT, 0, 0, [](const FrameMsg &) {});
-    CtlMarkup       markup;
+    const FrameId frame = FrameCreate(FRAME_ROOT, 0, 0, [](const FrameMsg &) {});
+    CtlMarkup markup;
     CtlMarkupPlaces places;
 
     const BenchPango pango;
@@ -39,14 +39,14 @@ BENCH(Markup) {
 
 // A chat gets a line more, and loses its oldest.
 BENCH(ChatLine) {
-    constexpr u32      LINES = 512;
-    constexpr f64      WANTED = 2e-3;
+    constexpr u32 LINES = 512;
+    constexpr f64 WANTED = 2e-3;
     constexpr char16_t TEXT[] =
         u"<a=1>Maren</a>: <quote>who comes along to the salt pans, and brings a rope that holds?";
     BenchFramesStart();
     const FrameId list = FrameCreate(FRAME_ROOT, 0, 0, CtlFrameListProc);
     FrameSetRect(list, {0, 0}, {300, 0});
-    u32        code = 0;
+    u32 code = 0;
     const auto add = [&] {
         const FrameId line = CtlFrameListAddItem(list, 0, ++code, CtlTextMlProc);
         FrameTell<FrameMsgText>(FrameFind(line), {0, TEXT});

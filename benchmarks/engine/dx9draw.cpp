@@ -13,10 +13,10 @@ const u32 DRAWS = 5000;
 const f64 DRAW_BUDGET = 200;  // nanoseconds
 
 struct BenchScene {
-    FakeCore          core;
-    Commands          commands;
+    FakeCore core;
+    Commands commands;
     DxDeviceContext * context = nullptr;
-    u32               quad = 0, plain = 0, lit = 0, collage = 0;
+    u32 quad = 0, plain = 0, lit = 0, collage = 0;
 
     BenchScene() {
         DeviceRecordStart();
@@ -65,7 +65,7 @@ static f64 Measure(const std::function<void()> & proc) {
 
 BENCH(Dx9Draws) {
     BenchScene scene;
-    auto       frame = [&](const char * name, u32 shader, u32 flags, bool severalModels, u32 draws) {
+    auto frame = [&](const char * name, u32 shader, u32 flags, bool severalModels, u32 draws) {
         Commands records;
         scene.BuildFrame(&records, shader, flags, severalModels);
         const f64 taken = Measure([&] { Dx9DdiExecute(0, records.Bytes(), records.Data()); }) / draws;
@@ -79,8 +79,8 @@ BENCH(Dx9Draws) {
 // Passes in turn: calls of the device, beside sending every state of every pass.
 BENCH(Dx9StateCalls) {
     BenchScene scene;
-    const u32  passes = 64;
-    u32        sent = 0;
+    const u32 passes = 64;
+    u32 sent = 0;
     for (u32 i = 0; i < passes; i++) {
         bool last = false;
         DeviceRecordClear();
@@ -94,8 +94,8 @@ BENCH(Dx9StateCalls) {
 }
 
 BENCH(Dx9Buffers) {
-    BenchScene    scene;
-    const u32     count = 200;
+    BenchScene scene;
+    const u32 count = 200;
     static void * s_blocks[count];
     mallopt(M_TRIM_THRESHOLD, 64 << 20);  // the heap at its best: it keeps its pages
     BenchCompare(
@@ -119,12 +119,12 @@ struct SortTriangle {
 // Other depths in every call, or the processor learns the reference's branches by heart.
 BENCH(Dx9TriangleSort) {
     for (const u32 triangles : {1000u, 20000u}) {
-        const u32                 vertices = 20000, scenes = 64;
-        std::vector<u16>          indices(triangles * 3), work;
-        std::vector<f32>          depths(vertices * 2);
+        const u32 vertices = 20000, scenes = 64;
+        std::vector<u16> indices(triangles * 3), work;
+        std::vector<f32> depths(vertices * 2);
         std::vector<SortTriangle> reference(triangles);
-        u32                       turn = 0;
-        auto                      next = [&] { return &depths[++turn % scenes * (vertices / scenes)]; };
+        u32 turn = 0;
+        auto next = [&] { return &depths[++turn % scenes * (vertices / scenes)]; };
         for (u32 i = 0; i < indices.size(); i++) indices[i] = static_cast<u16>(HashU32(i) % vertices);
         for (u32 i = 0; i < depths.size(); i++) depths[i] = static_cast<f32>(HashU32(i) >> 8);
         auto ours = [&] {
@@ -149,8 +149,8 @@ BENCH(Dx9TriangleSort) {
 
 // All that decides on a vertex program, as a plain map would be keyed by it.
 struct WholeKey {
-    u32  keyWord, format, count;
-    u32  coords[SHADER_MAX_STAGES];
+    u32 keyWord, format, count;
+    u32 coords[SHADER_MAX_STAGES];
     bool operator==(const WholeKey &) const = default;
 };
 struct WholeKeyHasher {
@@ -162,16 +162,16 @@ struct WholeKeyHasher {
 };
 
 BENCH(Dx9ShaderLookup) {
-    BenchScene                                                           scene;
-    DxShaderCache *                                                      cache = scene.context->shaders.cache;
+    BenchScene scene;
+    DxShaderCache * cache = scene.context->shaders.cache;
     std::unordered_map<WholeKey, const DxVertexShader *, WholeKeyHasher> reference;
-    std::vector<DxVertexKey>                                             keys;
-    std::vector<WholeKey>                                                wholeKeys;
+    std::vector<DxVertexKey> keys;
+    std::vector<WholeKey> wholeKeys;
     for (u32 i = 0; i < 200; i++) {
-        WholeKey    whole = {VsKeyWord(i % 4, i / 4 % 4, i / 16 % 3, VS_FEATURE_COLOR),
-                             D3DFVF_XYZ | D3DFVF_NORMAL | (1 + i / 48) << D3DFVF_TEXCOUNT_SHIFT,
-                             1,
-                             {}};
+        WholeKey whole = {VsKeyWord(i % 4, i / 4 % 4, i / 16 % 3, VS_FEATURE_COLOR),
+                          D3DFVF_XYZ | D3DFVF_NORMAL | (1 + i / 48) << D3DFVF_TEXCOUNT_SHIFT,
+                          1,
+                          {}};
         DxVertexKey key;
         key.keyWord = whole.keyWord;
         key.format = whole.format;

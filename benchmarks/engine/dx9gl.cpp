@@ -16,7 +16,7 @@ static const int s_withoutCache = setenv("MESA_SHADER_CACHE_DISABLE", "true", 0)
 // Quads behind the viewer: what counts is the way to OpenGL, not the pixels.
 struct GlScene {
     FakeCore core;
-    u32      collage, shader, quad;
+    u32 collage, shader, quad;
 
     GlScene() {
         setenv("SDL_VIDEODRIVER", "offscreen", 0);
@@ -54,7 +54,7 @@ static void DrawBare(bool moves) {
     GLint program = 0;
     glGetIntegerv(GL_CURRENT_PROGRAM, &program);
     const GLint place = glGetUniformLocation(static_cast<GLuint>(program), "c");
-    f32         matrix[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, -5, 0, 0, 0, 1};
+    f32 matrix[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, -5, 0, 0, 0, 1};
     for (u32 i = 0; i < GL_DRAWS; i++) {
         matrix[3] = static_cast<f32>(i);
         if (moves) glUniform4fv(place, 4, matrix);
@@ -80,12 +80,12 @@ BENCH(Dx9OverOpenGl) {
 
 // A program for a lit, textured material: written, read again and translated, beside the driver's linking.
 BENCH(Dx9Programs) {
-    GlScene                    scene;
-    TArray<u32>                tokens;
+    GlScene scene;
+    TArray<u32> tokens;
     TArray<DxConstantRegister> constants;
-    const u32                  keyWord = VsKeyWord(2, 2, VS_HAZE_HEIGHT, VS_FEATURE_COLOR), coords[] = {0, 1};
-    const u32                  format = D3DFVF_XYZ | D3DFVF_NORMAL | 2 << D3DFVF_TEXCOUNT_SHIFT;
-    auto                       write = [&] {
+    const u32 keyWord = VsKeyWord(2, 2, VS_HAZE_HEIGHT, VS_FEATURE_COLOR), coords[] = {0, 1};
+    const u32 format = D3DFVF_XYZ | D3DFVF_NORMAL | 2 << D3DFVF_TEXCOUNT_SHIFT;
+    auto write = [&] {
         ShaderProgram program;
         VsGenerate(&tokens, &constants, keyWord, format, 2, coords, 67);
         ShaderDecode(tokens.Data(), tokens.Count(), &program);
@@ -107,8 +107,8 @@ BENCH(Dx9StaticGeometry) {
         FakeCore core;
         core.Start(64, 64);
         g_ddi.convertVertices = DdiConvertVertices;  // the core's own
-        Commands  commands;
-        HWindow   window = nullptr;
+        Commands commands;
+        HWindow window = nullptr;
         const u32 quads = 1000, quad = core.AddQuad(-1, -1, 1, 1, 0);
         for (u32 i = 1; i < quads; i++) {
             FakeGeoset & set = core.geosets[quad];
@@ -117,11 +117,11 @@ BENCH(Dx9StaticGeometry) {
         }
         commands.Add<DdiCmdGetWindow>()->window = &window;
         core.Execute(&commands);
-        auto *             context = static_cast<DxDeviceContext *>(HostWindowGetData(window));
+        auto * context = static_cast<DxDeviceContext *>(HostWindowGetData(window));
         const FakeGeoset & set = core.geosets[quad];
-        const DdiCmdDraw   draw = {};
-        std::vector<u8>    vertices(set.vertices.size());
-        std::vector<u16>   indices(set.indices.size());
+        const DdiCmdDraw draw = {};
+        std::vector<u8> vertices(set.vertices.size());
+        std::vector<u16> indices(set.indices.size());
         BenchCompare(
             "dx9_static_geometry_4000", 1 / 1.2,
             [&] {

@@ -16,7 +16,7 @@ static constexpr u32 RATE = 100;
 
 static void Measure() {
     constexpr f64 SPIN_SECONDS = 0.00025;
-    const auto    run = [](f64 seconds) { std::this_thread::sleep_for(std::chrono::duration<f64>(seconds)); };
+    const auto run = [](f64 seconds) { std::this_thread::sleep_for(std::chrono::duration<f64>(seconds)); };
     run(0.1);
     s_ticks = 0;
     const f64 start = Seconds(), busy = BusySeconds();

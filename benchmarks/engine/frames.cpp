@@ -57,9 +57,9 @@ static f64 Best(const std::function<void()> & work) {  // seconds
 }
 
 BENCH(FrameTextChanges) {
-    constexpr f64  WANTED = 1e-3;
+    constexpr f64 WANTED = 1e-3;
     BenchInterface interface;
-    f64            best = 1e9;
+    f64 best = 1e9;
     for (u32 i = 0; i < 200; ++i) {
         FrameContentClearLayers(interface.Last(), FrameLayerBit(FRAME_LAYER_TEXT));
         const auto start = std::chrono::steady_clock::now();
@@ -74,9 +74,9 @@ BENCH(FrameTextChanges) {
 }
 
 BENCH(FrameLayoutAll) {
-    constexpr f64  WANTED = 3e-3;
+    constexpr f64 WANTED = 3e-3;
     BenchInterface interface;
-    const f64      best = Best([] {
+    const f64 best = Best([] {
         FrameRelayoutAll();
         FrameLayoutPass();
     });
@@ -85,15 +85,15 @@ BENCH(FrameLayoutAll) {
 
 // Breaking a page of text into lines, beside Pango.
 BENCH(FrameTextLines) {
-    static constexpr u32  CHARS = 2000;
+    static constexpr u32 CHARS = 2000;
     static constexpr char WORDS[] =
         "The quick brown fox jumps over the lazy dog; so it was told, and so it is. ";
     std::string narrow;
     while (narrow.size() < CHARS) narrow += WORDS;
     narrow.resize(CHARS);
     const std::u16string text(narrow.begin(), narrow.end());
-    BenchInterface       interface;
-    const FrameId        frame = interface.Last();
+    BenchInterface interface;
+    const FrameId frame = interface.Last();
 
     const BenchPango pango;
     BenchCompare(

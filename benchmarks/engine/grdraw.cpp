@@ -21,11 +21,11 @@ struct BenchWorld {
         GrTransformPerspective(GR_TRANSFORM_CAMERA, 1.2f, 48000, 1.6f, GR_PERSPECTIVE_DIAGONAL);
         GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 0, 0}, {0, 0, 1}, {0, 1, 0});
         const Coord3f corners[] = {{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {0, 10, 0}};
-        const u16     indices[] = {0, 1, 2, 0, 2, 3};
+        const u16 indices[] = {0, 1, 2, 0, 2, 3};
         m_geoset = GrGeosetCreate({4, GR_FVF_POSITION, corners, 6, indices}, 0);
         for (u32 i = 0; i < MATERIALS; ++i) {
             const HGrTexture texture = GrTextureCreateBlank(GR_FORMAT_ARGB8888, {4, 4}, 0, 0);
-            const u32        op = i % 4 ? GR_TEXOP_LOAD : GR_TEXOP_BLEND_ALPHA;
+            const u32 op = i % 4 ? GR_TEXOP_LOAD : GR_TEXOP_BLEND_ALPHA;
             m_materials[i] = GrMaterialCreate(1, &texture, &op, nullptr, nullptr, nullptr,
                                               i % 3 ? 0 : GR_MATERIAL_NO_FOG, 0);
         }
@@ -33,10 +33,10 @@ struct BenchWorld {
 
     // Submodels, ten to a model, spread over the view.
     std::vector<HGrModel> Models(u32 count) {
-        static constexpr u32  PARTS = 10;
+        static constexpr u32 PARTS = 10;
         std::vector<HGrModel> models;
         for (u32 i = 0; i < count / PARTS; ++i) {
-            HGrGeoset   geosets[PARTS];
+            HGrGeoset geosets[PARTS];
             HGrMaterial materials[PARTS];
             for (u32 part = 0; part < PARTS; ++part) {
                 geosets[part] = m_geoset;
@@ -52,7 +52,7 @@ struct BenchWorld {
     }
 
 private:
-    HGrGeoset   m_geoset;
+    HGrGeoset m_geoset;
     HGrMaterial m_materials[MATERIALS];
 };
 
@@ -62,10 +62,10 @@ static BenchWorld & World() {
 }
 
 BENCH(DrawModels) {
-    static constexpr u32             COUNT = 10000;
-    const std::vector<HGrModel>      models = World().Models(COUNT);
+    static constexpr u32 COUNT = 10000;
+    const std::vector<HGrModel> models = World().Models(COUNT);
     std::vector<std::pair<u64, u64>> keys(COUNT), sorted;
-    u64                              state = 1;
+    u64 state = 1;
     for (auto & key : keys) {
         state = state * 0x5851F42D4C957F2D + 1;
         key = {state, state >> 32};
@@ -88,7 +88,7 @@ BENCH(IdLookUps) {
     static constexpr u32 COUNT = 1000;
     World();
     std::mutex lock;
-    const u32  state = GrTransformCurrentState()->Id();
+    const u32 state = GrTransformCurrentState()->Id();
     BenchCompare(
         "id_look_ups_1000", 2.7,
         [&] {
@@ -138,20 +138,20 @@ BENCH(Bones) {
     static constexpr u32 BONES = 200;
     struct Vertex {
         Coord3f at;
-        u32     group;
+        u32 group;
     };
     std::vector<Vertex> vertices;
-    std::vector<u32>    counts(BONES, 1), bones;
+    std::vector<u32> counts(BONES, 1), bones;
     for (u32 i = 0; i < BONES; ++i) {
         bones.push_back(i);
         for (u32 corner = 0; corner < 3; ++corner) vertices.push_back({{static_cast<f32>(corner), 1, 1}, i});
     }
-    const u16       indices[] = {0, 1, 2};
+    const u16 indices[] = {0, 1, 2};
     const HGrGeoset geoset = GrGeosetCreate({BONES * 3, GR_FVF_POSITION | GR_FVF_GROUP, vertices.data(), 3,
                                              indices, BONES, counts.data(), BONES, bones.data()},
                                             0);
-    GrCombiner      combiner;
-    const GrMatrix  turned = GrMatrixRayFrame({1, 2, 3}, {0, 0, 1}, {0, 1, 0});
+    GrCombiner combiner;
+    const GrMatrix turned = GrMatrixRayFrame({1, 2, 3}, {0, 0, 1}, {0, 1, 0});
     combiner.Begin();
     combiner.AddGeoset(*GrIdDeref<GrGeoset>(geoset));
     for (u32 i = 0; i < BONES; ++i) combiner.SetTransform(i, turned, 0);

@@ -25,11 +25,11 @@ BENCH(Particles) {
     cloud.AddEmitter({GR_CLOUD_SHAPE_BALL, 0.00625f, {0, 100}, {}, {0, 0}, {0, 0}, {0, 50}, {1, 1}});
     const u32 enable = 1;
     for (u32 i = 0; cloud.Particles().Count() < 16000; ++i) cloud.Update(1, 1, &enable);
-    std::vector<u8>  vertices(cloud.GetVertexCount() * sizeof(GrEffectVertex));
+    std::vector<u8> vertices(cloud.GetVertexCount() * sizeof(GrEffectVertex));
     std::vector<u16> indices(cloud.GetIndexCount());
-    const GrMatrix   world = GrMatrixRayFrame({1, 2, 3}, {0, 0, 1}, {0, 1, 0});
-    const u32        count = cloud.Particles().Count();
-    const f64        seconds = Best(300, [&] {
+    const GrMatrix world = GrMatrixRayFrame({1, 2, 3}, {0, 0, 1}, {0, 1, 0});
+    const u32 count = cloud.Particles().Count();
+    const f64 seconds = Best(300, [&] {
         cloud.Update(1e-4f, 0, nullptr);
         GrDynasetOutput out = {cloud.GetVertexCount(),
                                vertices.data(),
@@ -51,7 +51,7 @@ BENCH(Cloth) {
     static constexpr f64 WANTED = 500 * PASSES / 50e-6;
     if (!PropIsInteractive()) PropContextSet(PropContextCreate(PROP_CONTEXT_INTERACTIVE));
     std::vector<GrClothConstraint> constraints;
-    std::vector<f32>               vertices;
+    std::vector<f32> vertices;
     for (u32 i = 0; i < SIDE * SIDE; ++i) {
         const u32 x = i % SIDE, y = i / SIDE;
         for (const f32 value : {static_cast<f32>(x), -static_cast<f32>(y), 0.0f, 0.0f, 0.0f})
@@ -59,14 +59,14 @@ BENCH(Cloth) {
         if (x + 1 < SIDE) constraints.push_back({i, i + 1, 1});
         if (y + 1 < SIDE) constraints.push_back({i, i + SIDE, 1});
     }
-    const u16      triangle[] = {0, 1, 2};
+    const u16 triangle[] = {0, 1, 2};
     const HGrCloth cloth = GrClothCreate(
         {1, SIDE * SIDE, vertices.data(), 3, triangle, SIDE, nullptr, 1, nullptr, 0, nullptr, 0});
-    const HGrGeoset   geometry = cloth;
-    const HGrTexture  texture = GrTextureCreateBlank(GR_FORMAT_ARGB8888, {4, 4}, 0, 0);
-    const u32         op = GR_TEXOP_LOAD;
+    const HGrGeoset geometry = cloth;
+    const HGrTexture texture = GrTextureCreateBlank(GR_FORMAT_ARGB8888, {4, 4}, 0, 0);
+    const u32 op = GR_TEXOP_LOAD;
     const HGrMaterial material = GrMaterialCreate(1, &texture, &op, nullptr, nullptr, nullptr, 0, 0);
-    const HGrModel    model = GrModelCreate(1, &geometry, &material, nullptr, nullptr);
+    const HGrModel model = GrModelCreate(1, &geometry, &material, nullptr, nullptr);
     GrModelResetTransform(model, 0);
     GrClothSetConstraints(cloth, 0, static_cast<u32>(constraints.size()), constraints.data());
     const f64 seconds = Best(2000, [&] {

@@ -8,7 +8,7 @@
 #include FT_FREETYPE_H
 
 static constexpr char16_t TEXT[] = u"The quick brown fox jumps over the lazy dog; so it was told.";
-static constexpr u32      CHARS = 60;
+static constexpr u32 CHARS = 60;
 static_assert(sizeof(TEXT) == (CHARS + 1) * sizeof(char16_t));
 static constexpr i32 WIDTH = 1024, HEIGHT = 21;
 
@@ -17,7 +17,7 @@ static void BlendGlyph(const FT_GlyphSlot slot, i32 pen, std::vector<u8> & line)
     for (i32 y = 0; y < static_cast<i32>(bitmap.rows); ++y) {
         const i32 row = 16 - slot->bitmap_top + y;
         if (row < 0 || row >= HEIGHT) continue;
-        u8 *       dest = &line[static_cast<usize>(row * WIDTH + pen + 1 + slot->bitmap_left)];
+        u8 * dest = &line[static_cast<usize>(row * WIDTH + pen + 1 + slot->bitmap_left)];
         const u8 * source = bitmap.buffer + y * bitmap.pitch;
         for (u32 x = 0; x < bitmap.width; ++x) dest[x] = std::max(dest[x], source[x]);
     }
@@ -27,13 +27,13 @@ static void BlendGlyph(const FT_GlyphSlot slot, i32 pen, std::vector<u8> & line)
 BENCH(TextLine) {
     if (!PropIsInteractive()) PropContextSet(PropContextCreate(PROP_CONTEXT_INTERACTIVE));
     const HGrFont font = GrFontCreateDefault();
-    const auto    build = [&] {
+    const auto build = [&] {
         HandleClose(GrFontBuildModel(font, TEXT, CHARS, HEIGHT, {0, 0, 0.5f}, {0, 0, WIDTH, HEIGHT},
-                                        0xFFFFFFFF, GR_FONT_SHADOW));
+                                     0xFFFFFFFF, GR_FONT_SHADOW));
     };
 
     FT_Library library;
-    FT_Face    face;
+    FT_Face face;
     if (FT_Init_FreeType(&library) ||
         FT_New_Face(library, "/usr/share/fonts/truetype/dejavu/DejaVuSerif.ttf", 0, &face))
         return;
@@ -52,7 +52,7 @@ BENCH(TextLine) {
     FT_Done_FreeType(library);
 
     static constexpr f64 WANTED = 1 / 20e-6;
-    f64                  best = 1e9;
+    f64 best = 1e9;
     for (u32 i = 0; i < 2000; ++i) {
         const auto start = std::chrono::steady_clock::now();
         build();

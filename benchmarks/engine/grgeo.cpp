@@ -12,7 +12,7 @@
 static constexpr u32 VERTICES = 4096;
 
 static std::vector<u8> MakeVertices(GrFvf fvf, u32 groups) {
-    const u32       stride = GrFvfGetStride(fvf);
+    const u32 stride = GrFvfGetStride(fvf);
     std::vector<u8> vertices(VERTICES * stride);
     for (u32 i = 0; i < VERTICES; ++i)
         for (u32 at = 0; at < stride; at += 4) {
@@ -27,17 +27,17 @@ static std::vector<u8> MakeVertices(GrFvf fvf, u32 groups) {
 // What only moves components around, beside copying the larger of the two arrays: all of both is touched.
 BENCH(VertexCopies) {
     const std::vector<u8> source = MakeVertices(0x0F05, 1);
-    std::vector<u8>       dest(source.size()), copy(source.size());
-    const auto            compare = [&](const char * name, GrFvf to, GrFvf from, f64 aim) {
+    std::vector<u8> dest(source.size()), copy(source.size());
+    const auto compare = [&](const char * name, GrFvf to, GrFvf from, f64 aim) {
         BenchCompare(
-                       name, aim,
-                       [&] {
+            name, aim,
+            [&] {
                 ConvertFvf(dest.data(), 0, to, source.data(), from, VERTICES, nullptr, false);
                 BenchKeep(dest[0]);
             },
-                       [&] {
+            [&] {
                 std::memcpy(copy.data(), source.data(),
-                                       VERTICES * std::max(GrFvfGetStride(to), GrFvfGetStride(from)));
+                            VERTICES * std::max(GrFvfGetStride(to), GrFvfGetStride(from)));
                 BenchKeep(copy[0]);
             });
     };
@@ -49,10 +49,10 @@ BENCH(VertexCopies) {
 
 // Position and normal through the matrix of their group.
 BENCH(Skinning) {
-    static constexpr u32        GROUPS = 40;
-    static constexpr GrFvf      FROM = 0x0307, TO = 0x0305;
-    const std::vector<u8>       source = MakeVertices(FROM, GROUPS);
-    std::vector<u8>             dest(source.size());
+    static constexpr u32 GROUPS = 40;
+    static constexpr GrFvf FROM = 0x0307, TO = 0x0305;
+    const std::vector<u8> source = MakeVertices(FROM, GROUPS);
+    std::vector<u8> dest(source.size());
     const std::vector<GrMatrix> palette(GROUPS, GrMatrixRayFrame({1, 2, 3}, {0, 0.6f, 0.8f}, {1, 0, 0}));
     using Matrix = Eigen::Matrix4f;  // with three rows it uses no vector instructions
     std::vector<Matrix, Eigen::aligned_allocator<Matrix>> matrices(GROUPS, Matrix::Identity());
@@ -66,10 +66,10 @@ BENCH(Skinning) {
         },
         [&] {
             const u8 * in = source.data();
-            u8 *       out = dest.data();
+            u8 * out = dest.data();
             for (u32 i = 0; i < VERTICES; ++i, in += GrFvfGetStride(FROM), out += GrFvfGetStride(TO)) {
-                const Matrix &        m = matrices[in[12]];
-                const f32 *           p = reinterpret_cast<const f32 *>(in), *n = p + 4;
+                const Matrix & m = matrices[in[12]];
+                const f32 *p = reinterpret_cast<const f32 *>(in), *n = p + 4;
                 const Eigen::Vector4f place = m.col(0) * p[0] + m.col(1) * p[1] + m.col(2) * p[2] + m.col(3);
                 const Eigen::Vector4f normal = m.col(0) * n[0] + m.col(1) * n[1] + m.col(2) * n[2];
                 std::memcpy(out, place.data(), 16);  // what follows overwrites the fourth
@@ -86,7 +86,7 @@ BENCH(GroundRay) {
     static constexpr u32 SIDE = 64;
     if (!PropIsInteractive()) PropContextSet(PropContextCreate(PROP_CONTEXT_INTERACTIVE));
     std::vector<Coord3f> vertices;
-    std::vector<u16>     indices;
+    std::vector<u16> indices;
     for (u32 i = 0; i < SIDE * SIDE; ++i) {
         const f32 x = static_cast<f32>(i % SIDE), y = static_cast<f32>(i / SIDE);
         vertices.push_back({x, y, std::sin(x * 0.3f) * std::cos(y * 0.2f) * 4});
@@ -99,7 +99,7 @@ BENCH(GroundRay) {
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     f64 best = 1e9;
     for (u32 round = 0; round < 2000; ++round) {
-        f32        distance = 1000;
+        f32 distance = 1000;
         const auto start = std::chrono::steady_clock::now();
         BenchKeep(GrGeosetIntersectCone(ground, {30.3f, 20.7f, -50}, {0, 0, 1}, 0, &distance));
         best = std::min(best, std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count());

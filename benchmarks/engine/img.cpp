@@ -28,7 +28,7 @@ constexpr u32 ARGB = GR_FORMAT_ARGB8888;
 // Hills, edges and grain, as painted textures have them.
 std::vector<u32> Paint(Coord2u dims, bool opaque = true) {
     std::vector<u32> pixels(dims.x * dims.y);
-    u32              grain = 1;
+    u32 grain = 1;
     for (u32 y = 0; y < dims.y; y++)
         for (u32 x = 0; x < dims.x; x++) {
             grain = grain * 1664525 + 1013904223;
@@ -45,8 +45,8 @@ std::vector<u32> Paint(Coord2u dims, bool opaque = true) {
 }
 
 struct Level {
-    u32             format;
-    Coord2u         dims;
+    u32 format;
+    Coord2u dims;
     std::vector<u8> bytes;
     Level(u32 format_, Coord2u dims_)
         : format(format_), dims(dims_), bytes(ImgCalcFormatLevelSize(format_, dims_, 0)) {}
@@ -56,7 +56,7 @@ struct Level {
 };
 
 void Blt(Level & dest, const Level & source, u32 flags = 0, const u32 * palette = nullptr) {
-    u8 *       to = dest.bytes.data();
+    u8 * to = dest.bytes.data();
     const u8 * from = source.bytes.data();
     ImgBlt({&to, palette, dest.format, nullptr}, {&from, palette, source.format, nullptr}, dest.dims, 1,
            flags);
@@ -83,8 +83,8 @@ BENCH(ImgPacked) {
     using Yuv = int (*)(const u8 *, int, u8 *, int, int, int);
     struct {
         const char * name;
-        u32          dest, source;
-        Yuv          yuv;
+        u32 dest, source;
+        Yuv yuv;
     } cases[] = {
         {"img_argb_to_565", GR_FORMAT_RGB565, ARGB, libyuv::ARGBToRGB565},
         {"img_argb_to_1555", GR_FORMAT_ARGB1555, ARGB, libyuv::ARGBToARGB1555},
@@ -108,8 +108,8 @@ BENCH(ImgPacked) {
     }
     // Where memory is the limit: against copying as many bytes.
     for (u32 format : {GR_FORMAT_RGB565, GR_FORMAT_RGB888}) {
-        Level           source(Paint(BIG), BIG), dest(format, BIG);
-        usize           bytes = (source.bytes.size() + dest.bytes.size()) / 2;
+        Level source(Paint(BIG), BIG), dest(format, BIG);
+        usize bytes = (source.bytes.size() + dest.bytes.size()) / 2;
         std::vector<u8> from(bytes), to(bytes);
         Compare(
             format == GR_FORMAT_RGB565 ? "img_argb_to_565_big" : "img_argb_to_888_big",
@@ -120,9 +120,9 @@ BENCH(ImgPacked) {
 
 BENCH(ImgBlend) {
     constexpr Coord2u DIMS = {256, 64};
-    Level             source(Paint(DIMS, false), DIMS), dest(Paint(DIMS), DIMS);
-    pixman_image_t *  over = pixman_image_create_bits(
-         PIXMAN_a8r8g8b8, DIMS.x, DIMS.y, reinterpret_cast<u32 *>(source.bytes.data()), DIMS.x * 4);
+    Level source(Paint(DIMS, false), DIMS), dest(Paint(DIMS), DIMS);
+    pixman_image_t * over = pixman_image_create_bits(
+        PIXMAN_a8r8g8b8, DIMS.x, DIMS.y, reinterpret_cast<u32 *>(source.bytes.data()), DIMS.x * 4);
     pixman_image_t * under = pixman_image_create_bits(PIXMAN_a8r8g8b8, DIMS.x, DIMS.y,
                                                       reinterpret_cast<u32 *>(dest.bytes.data()), DIMS.x * 4);
     BenchCompare(
@@ -138,7 +138,7 @@ BENCH(ImgMips) {
     constexpr Coord2u ABOVE = {1024, 1024}, NEXT = {512, 512};  // as textures are
     for (bool opaque : {true, false}) {
         Level source(Paint(ABOVE, opaque), ABOVE), dest(ARGB, NEXT);
-        u8 *  levels[2] = {source.bytes.data(), dest.bytes.data()};
+        u8 * levels[2] = {source.bytes.data(), dest.bytes.data()};
         Compare(
             opaque ? "img_mip_argb_opaque" : "img_mip_argb_weighted", !opaque, opaque ? 0.8 : 0.4,
             [&] { ImgMipGenerate(levels, ARGB, ABOVE, nullptr, 1, 2); },
@@ -182,8 +182,8 @@ BENCH(ImgPalette) {
     u32 palettes[2][256];
     for (u32 i = 0; i < 512; i++) palettes[i / 256][i % 256] = 0xFF000000 | (i * 2654435761u >> 8);
     constexpr Coord2u SMALL = {16, 16};
-    Level             source(Paint(SMALL), SMALL), dest(GR_FORMAT_P8, SMALL);
-    u32               turn = 0;
+    Level source(Paint(SMALL), SMALL), dest(GR_FORMAT_P8, SMALL);
+    u32 turn = 0;
     BenchCompare(
         "img_to_p8_small", 50, [&] { Blt(dest, source, 0, palettes[0]); },
         [&] { Blt(dest, source, 0, palettes[++turn % 2]); });
@@ -211,8 +211,8 @@ BENCH(ImgFlips) {
     constexpr Coord2u DIMS = {2048, 2048};
     struct {
         const char * name;
-        u32          format;
-        bool         x, y;
+        u32 format;
+        bool x, y;
     } cases[] = {{"img_flip_x_argb", ARGB, true, false},
                  {"img_flip_y_argb", ARGB, false, true},
                  {"img_flip_x_888", GR_FORMAT_RGB888, true, false},
@@ -220,9 +220,9 @@ BENCH(ImgFlips) {
                  {"img_flip_x_dxt5", GR_FORMAT_DXT5, true, false},
                  {"img_flip_y_dxt5", GR_FORMAT_DXT5, false, true}};
     for (const auto & c : cases) {
-        Level           level(c.format, DIMS);
+        Level level(c.format, DIMS);
         std::vector<u8> copy(level.bytes.size());
-        u8 *            bits = level.bytes.data();
+        u8 * bits = level.bytes.data();
         Compare(
             c.name, c.format == GR_FORMAT_RGB888, 0.6, [&] { ImgFlip(&bits, c.format, DIMS, 1, c.x, c.y); },
             [&] {
@@ -235,11 +235,11 @@ BENCH(ImgFlips) {
 // The references get and give their pixels block by block, and so are spared the gathering that ours includes.
 BENCH(ImgDxt) {
     constexpr Coord2u DIMS = {256, 256};
-    constexpr u32     ACROSS = DIMS.x / 4, TILES = ACROSS * DIMS.y / 4, ROW_BYTES = 16, TILE_BYTES = 64;
+    constexpr u32 ACROSS = DIMS.x / 4, TILES = ACROSS * DIMS.y / 4, ROW_BYTES = 16, TILE_BYTES = 64;
     for (u32 format : {GR_FORMAT_DXT1, GR_FORMAT_DXT5}) {
-        const bool      hasAlpha = format == GR_FORMAT_DXT5;
-        const u32       blockBytes = hasAlpha ? 16 : 8;
-        Level           pixels(Paint(DIMS, !hasAlpha), DIMS), blocks(format, DIMS);
+        const bool hasAlpha = format == GR_FORMAT_DXT5;
+        const u32 blockBytes = hasAlpha ? 16 : 8;
+        Level pixels(Paint(DIMS, !hasAlpha), DIMS), blocks(format, DIMS);
         std::vector<u8> tiles(pixels.bytes.size());
         for (u32 tile = 0; tile < TILES; tile++)
             libyuv::ARGBToABGR(&pixels.bytes[(tile / ACROSS * 4 * ACROSS + tile % ACROSS) * ROW_BYTES],
@@ -264,19 +264,19 @@ BENCH(ImgDxt) {
 
 BENCH(ImgYtex) {
     constexpr Coord2u DIMS = {1024, 1024};
-    std::vector<u32>  picture = Paint(DIMS, false);
+    std::vector<u32> picture = Paint(DIMS, false);
     for (u32 i = 0; i < picture.size(); i++)  // a leaf on nothing
         if (i % 1024 < 300 || i / 1024 > 800) picture[i] = 0;
     Level blocks(GR_FORMAT_DXT5, DIMS);
     Blt(blocks, Level(picture, DIMS));
-    u8 *       bits[2] = {blocks.bytes.data(), nullptr};
+    u8 * bits[2] = {blocks.bytes.data(), nullptr};
     TArray<u8> file;
     GrImageEncode(&file, u"ytex", bits, nullptr, GR_FORMAT_DXT5, DIMS, 1);
 
-    int               bytes = static_cast<int>(blocks.bytes.size());
+    int bytes = static_cast<int>(blocks.bytes.size());
     std::vector<char> packed(LZ4_compressBound(bytes)), unpacked(blocks.bytes.size());
-    int  packedBytes = LZ4_compress_default(reinterpret_cast<char *>(bits[0]), packed.data(), bytes,
-                                            LZ4_compressBound(bytes));
+    int packedBytes = LZ4_compress_default(reinterpret_cast<char *>(bits[0]), packed.data(), bytes,
+                                           LZ4_compressBound(bytes));
     auto decode = [&] {
         ImgBits image;
         GrImageDecode(file.Data(), file.Count(), &image, nullptr, nullptr, nullptr, nullptr);
@@ -296,7 +296,7 @@ BENCH(ImgYtex) {
 
 BENCH(ImgScale) {
     constexpr Coord2u FROM = {256, 256}, TO = {128, 128};
-    std::vector<u32>  source = Paint(FROM, false), dest(TO.x * TO.y);
+    std::vector<u32> source = Paint(FROM, false), dest(TO.x * TO.y);
     BenchCompare(
         "img_bicubic_half", 4, [&] { ImgScale(dest.data(), TO, source.data(), FROM, 1); },
         [&] {  // one pixel after the other

@@ -24,7 +24,7 @@ static f32 Height(u32 x, u32 y) {  // a third of it is too steep to walk on
 
 static TerrainRecord * MakeGround() {
     TerrainRecord * terrain = TrnCreateEmpty(AREA.rect, 0);
-    const Coord2u   dims = TrnGetDims(terrain);
+    const Coord2u dims = TrnGetDims(terrain);
     for (u32 y = 0; y <= dims.y; ++y)
         for (u32 x = 0; x <= dims.x; ++x) terrain->data.heights.At(x, y) = Height(x, y);
     return terrain;
@@ -32,7 +32,7 @@ static TerrainRecord * MakeGround() {
 
 static PathState * LoadHills() {
     TerrainRecord * terrain = MakeGround();
-    TArray<u8>      stripped, bloated;
+    TArray<u8> stripped, bloated;
     MsWrite(&stripped, PATH_FILE_MAGIC);
     MsWrite(&stripped, static_cast<u8>(PATH_FILE_VERSION));
     MsWrite(&stripped, u32{1});
@@ -44,7 +44,7 @@ static PathState * LoadHills() {
     MsWrite(&stripped, u8{0});
     MsTagWrite(&stripped, MS_TAG_END);
     MapBloatState state;
-    MapProgress   progress;
+    MapProgress progress;
     state.params = AREA;
     state.terrain = terrain;
     PathState * path = nullptr;
@@ -57,11 +57,11 @@ static PathState * LoadHills() {
 // As one would write it first: eight neighbours, a heap, the straight distance as the guess.
 static f32 TileWay(const u8 * tiles, const Coord2u & dims, Coord2i from, Coord2i to) {
     struct Entry {
-        f32  total;
-        u32  tile;
+        f32 total;
+        u32 tile;
         bool operator<(const Entry & other) const { return total > other.total; }
     };
-    std::vector<f32>           costs(dims.x * dims.y, INFINITY);
+    std::vector<f32> costs(dims.x * dims.y, INFINITY);
     std::priority_queue<Entry> open;
     const auto at = [&](i32 x, i32 y) { return static_cast<u32>(y) * dims.x + static_cast<u32>(x); };
     costs[at(from.x, from.y)] = 0;
@@ -92,14 +92,14 @@ static f32 TileWay(const u8 * tiles, const Coord2u & dims, Coord2i from, Coord2i
 BENCH(PathAcrossTheMap) {
     PathState * path = LoadHills();
     if (!path) return;
-    Coord2u              dims;
-    const u8 *           tiles = PathQueryTileMap(path, &dims);
+    Coord2u dims;
+    const u8 * tiles = PathQueryTileMap(path, &dims);
     std::vector<Coord2i> places;  // free ones near the border
     for (const Coord2i & wanted : {Coord2i{14, 14}, {300, 20}, {20, 300}, {305, 305}, {160, 12}, {12, 160}}) {
         for (i32 i = 0; i < 90; ++i) {
             const Coord2i each = {std::min(wanted.x + i % 10, 319), std::min(wanted.y + i / 10, 319)};
-            const MapPos  pos = {-15360 + 96 * (static_cast<f32>(each.x) + 0.5f),
-                                 15360 - 96 * (static_cast<f32>(each.y) + 0.5f)};
+            const MapPos pos = {-15360 + 96 * (static_cast<f32>(each.x) + 0.5f),
+                                15360 - 96 * (static_cast<f32>(each.y) + 0.5f)};
             if (!tiles[static_cast<u32>(each.y) * dims.x + static_cast<u32>(each.x)] ||
                 !PathIsPositionOpen(path, pos))
                 continue;
@@ -121,7 +121,7 @@ BENCH(PathAcrossTheMap) {
         "path_across_the_map", 5,
         [&] {
             forAll([&](u32 from, u32 to) {
-                u32    count;
+                u32 count;
                 MapPos points[64];
                 PathQueryPath(path, place(from), place(to), 1e6f, 64, &count, points);
                 BenchKeep(count);
@@ -140,9 +140,9 @@ static constexpr f32 BOX = 60;
 static void WriteNode(const std::vector<Coord2f> & boxes, const std::vector<u32> & here, const Rect2f & rect,
                       u32 depth, TArray<u8> * nodes) {
     constexpr u32 FEW = 5;
-    const bool    isY = depth % 2, isCut = here.size() > FEW && depth < SIGHT_MAX_DEPTH;
-    const f32     split = isY ? (rect.y0 + rect.y1) / 2 : (rect.x0 + rect.x1) / 2;
-    const u32     place = nodes->Count();
+    const bool isY = depth % 2, isCut = here.size() > FEW && depth < SIGHT_MAX_DEPTH;
+    const f32 split = isY ? (rect.y0 + rect.y1) / 2 : (rect.x0 + rect.x1) / 2;
+    const u32 place = nodes->Count();
     MsWrite(nodes, SightNodeHead{{0, 0}, split, isCut ? 0 : static_cast<u32>(here.size())});
     for (const u32 box : here)
         if (!isCut) MsWrite(nodes, box);
@@ -160,12 +160,12 @@ static void WriteNode(const std::vector<Coord2f> & boxes, const std::vector<u32>
 }
 
 static StSight * MakeSight(bool isTree) {
-    constexpr u32        BOXES = 2000, BLOCKS_ALL = 8;
+    constexpr u32 BOXES = 2000, BLOCKS_ALL = 8;
     std::vector<Coord2f> boxes(BOXES);
-    std::vector<u32>     all(BOXES);
-    TArray<u8>           nodes, placements, models, file;
-    u32                  random = 1;
-    const auto           next = [&random] {
+    std::vector<u32> all(BOXES);
+    TArray<u8> nodes, placements, models, file;
+    u32 random = 1;
+    const auto next = [&random] {
         random = random * 1664525 + 1013904223;
         return (static_cast<f32>(random >> 8) / 0x1000000 - 0.5f) * (AREA.rect.x1 - AREA.rect.x0);
     };
@@ -193,13 +193,13 @@ static StSight * MakeSight(bool isTree) {
 
 BENCH(MapSight) {  // as far as a bow shoots
     StSight *tree = MakeSight(true), *heap = MakeSight(false);
-    auto     look = [at = 0u](const StSight * sight) mutable {
+    auto look = [at = 0u](const StSight * sight) mutable {
         const f32 turn = static_cast<f32>(++at), x = 12000 * std::sin(turn * 0.7f),
                   y = 12000 * std::cos(turn * 1.3f);
         f32 fraction;
         BenchKeep(SightQueryLine(sight, {x, y, -30},
-                                     {x + 1200 * std::cos(turn), y + 1200 * std::sin(turn), -30}, 0, &fraction,
-                                     0));
+                                 {x + 1200 * std::cos(turn), y + 1200 * std::sin(turn), -30}, 0, &fraction,
+                                 0));
     };
     BenchCompare(
         "map_sight_of_2000", 20, [&, look]() mutable { look(tree); }, [&, look]() mutable { look(heap); });
@@ -207,10 +207,10 @@ BENCH(MapSight) {  // as far as a bow shoots
 }
 
 BENCH(MapVisibility) {  // each step leads to another cell, so that all rays run anew
-    constexpr f64   FRAME = 0.016;
-    PropContext *   context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
+    constexpr f64 FRAME = 0.016;
+    PropContext * context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
     TerrainRecord * terrain = MakeGround();
-    MapRecord       map;
+    MapRecord map;
     PropContextSet(context);
     DdiSetBackEnd([](u32, u32, const void *) { return u32{DDI_OK}; });
     const HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);  // the camera wants one
@@ -247,18 +247,18 @@ BENCH(MapFrames) {  // somebody runs across it; nothing is drawn
     maker.params.rect = AREA.rect;
     maker.ground.Heights([](u32 x, u32 y) { return std::round(Height(x, y)); });
     const std::vector<u8> file = maker.Make(u"x");
-    TArray<u8>            bloated;
-    MapProgress           progress;
-    bool                  isModelMissing;
+    TArray<u8> bloated;
+    MapProgress progress;
+    bool isModelMissing;
     if (!MapDataBloat(u"x", static_cast<u32>(file.size()), file.data(), &progress, &bloated, &isModelMissing))
         return;
     MapRecord * map = MapDataLoad(u"x", bloated.Count(), bloated.Data(), &progress);
     PropSet(PROP_MAP, reinterpret_cast<uptr>(map));
 
-    f64     seconds = 0;
+    f64 seconds = 0;
     Coord3f direction;
     for (u32 i = 0; i < FRAMES; ++i) {
-        const f32     run = 4.8f * static_cast<f32>(i), turn = 0.3f * std::sin(static_cast<f32>(i) / 200);
+        const f32 run = 4.8f * static_cast<f32>(i), turn = 0.3f * std::sin(static_cast<f32>(i) / 200);
         const Coord3f target = {-9000 + run, -5000 + run / 3, -700},
                       eye = {target.x - 700, target.y - 300 * turn, -1300};
         TArray<HGrModel> models;

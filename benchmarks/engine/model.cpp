@@ -13,7 +13,7 @@ static constexpr f64 FRAME = 0.016;  // seconds
 class BenchFile {  // a model file on the disk while it lives
 public:
     explicit BenchFile(const MdlFile & file) {
-        TArray<u8>   bytes;
+        TArray<u8> bytes;
         const char * error = MdlFileWrite(file, &bytes);
         if (error) std::fprintf(stderr, "%s\n", error);
         std::FILE * out = std::fopen(m_name, "wb");
@@ -29,7 +29,7 @@ public:
 
 private:
     static inline u32 s_count;
-    char              m_name[64];
+    char m_name[64];
     const int m_length = std::snprintf(m_name, sizeof(m_name), "/tmp/bench%d.%u", getpid(), s_count++);
 };
 
@@ -48,7 +48,7 @@ static void FillPerson(MdlFile * file, bool moves) {
     file->materials.Add({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, MDL_NONE, 1});
     struct Vertex {
         Coord3f at;
-        u32     group;
+        u32 group;
         Coord3f normal;
         Coord2f texture;
     };
@@ -79,8 +79,8 @@ struct EigenPerson {
 
     static Eigen::Quaternionf Sample(const MdlFile & file, u32 track, f32 time) {
         const f32 * times = file.times.Data();
-        const u32   next = static_cast<u32>(std::upper_bound(times, times + KEYS - 1, time) - times);
-        const auto  key = [&](u32 i) {
+        const u32 next = static_cast<u32>(std::upper_bound(times, times + KEYS - 1, time) - times);
+        const auto key = [&](u32 i) {
             const f32 * v = file.values.Data()[track * KEYS + i].v;
             return Eigen::Quaternionf(v[3], v[0], v[1], v[2]);
         };
@@ -89,9 +89,9 @@ struct EigenPerson {
     void Move(const MdlFile & file, f32 time) {
         for (u32 i = 0; i < BONES; ++i) {
             const Eigen::Quaternionf turn = Sample(file, i, time).slerp(0.5f, Sample(file, BONES + i, time));
-            const Coord3f &          p = file.bones.Data()[i].place;
-            const Eigen::Vector3f    place(p.x, p.y, p.z);
-            const Eigen::Affine3f    own =
+            const Coord3f & p = file.bones.Data()[i].place;
+            const Eigen::Vector3f place(p.x, p.y, p.z);
+            const Eigen::Affine3f own =
                 Eigen::Translation3f(place) * turn * Eigen::Translation3f(Eigen::Vector3f(-place));
             const u32 parent = file.bones.Data()[i].parent;
             matrices[i] = parent == MDL_NONE ? own : matrices[parent] * own;
@@ -117,7 +117,7 @@ BENCH(People) {
     MdlFile file, clothes;
     FillPerson(&file, true);
     FillPerson(&clothes, false);
-    const BenchFile     person(file), coat(clothes);
+    const BenchFile person(file), coat(clothes);
     std::vector<HModel> models;
     for (u32 i = 0; i < PEOPLE; ++i) {
         models.push_back(ModelLoad(person.Path().c_str(), {Random() * 100, Random() * 100, 0}, 0));
@@ -125,8 +125,8 @@ BENCH(People) {
             ModelSetSkin(models.back(), slot, coat.Path().c_str(), 0, nullptr);
     }
     TArray<HGrModel> renderables;
-    u32              frame = 0;
-    const auto       ours = [&] {
+    u32 frame = 0;
+    const auto ours = [&] {
         renderables.Clear();
         const u32 sequence = frame / 8 % 2;
         for (const HModel model : models) {
@@ -137,7 +137,7 @@ BENCH(People) {
     };
     ours();
     EigenPerson eigen;
-    f32         time = 0;
+    f32 time = 0;
     BenchCompare("people_moved", 1 / 1.5, ours, [&] {
         for (u32 i = 0; i < PEOPLE; ++i) {
             time = time < 0.9f ? time + 0.01f : 0.01f;
@@ -156,12 +156,12 @@ BENCH(Props) {
     if (!PropIsInteractive()) PropContextSet(PropContextCreate(PROP_CONTEXT_INTERACTIVE));
     MdlFile file;
     FillPerson(&file, false);
-    const BenchFile     prop(file);
+    const BenchFile prop(file);
     std::vector<HModel> models;
     for (u32 i = 0; i < PROPS; ++i)
         models.push_back(ModelLoad(prop.Path().c_str(), {Random() * 100, Random() * 100, 0}, 0));
     TArray<HGrModel> renderables;
-    const f64        seconds = Best(2000, [&] {
+    const f64 seconds = Best(2000, [&] {
         renderables.Clear();
         for (const HModel model : models) ModelAnimate(model, 0.016f, &renderables, 0);
     });

@@ -16,14 +16,14 @@ BENCH(Mp3Decode) {
         left[i] += static_cast<f32>(i * 7919 % 1009) / 20000;
     }
     const std::vector<u8> data = Mp3Encode({}, left, right);
-    const auto            stream = std::make_unique<Mp3Stream>();
+    const auto stream = std::make_unique<Mp3Stream>();
     Mp3Startup();
     BenchCompare(
         "Mp3Decode", 0.4,
         [&] {
             Mp3Open(stream.get(), data.data(), static_cast<u32>(data.size()), nullptr);
             for (;;) {
-                u8  frame[MP3_MAX_FRAME_BYTES], *output = frame;
+                u8 frame[MP3_MAX_FRAME_BYTES], *output = frame;
                 u32 room = sizeof(frame);
                 if (Mp3Decode(stream.get(), &output, &room) != MP3_DECODED) break;
                 BenchKeep(frame[0]);

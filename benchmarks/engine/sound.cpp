@@ -15,11 +15,11 @@
 BENCH(Sounds) {
     constexpr f64 WANTED_SECONDS = 0.02 * 0.016;
     constexpr u32 SOUNDS = 60, PLACES = 100, SCRIPTS = 20;
-    const auto    folder = std::filesystem::temp_directory_path() / "thalvenar-bench-sound";
+    const auto folder = std::filesystem::temp_directory_path() / "thalvenar-bench-sound";
     std::filesystem::create_directories(folder);
     const auto write = [&](const char * name, const std::vector<u8> & data) {
         const std::string file = folder / name;
-        char16_t          path[HOST_PATH_CHARS] = {};
+        char16_t path[HOST_PATH_CHARS] = {};
         std::ofstream(file, std::ios::binary)
             .write(reinterpret_cast<const char *>(data.data()), static_cast<std::streamsize>(data.size()));
         HostPathFromSystem(path, HOST_PATH_CHARS, file.c_str());

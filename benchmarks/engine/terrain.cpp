@@ -29,9 +29,9 @@ static TerrainRecord * MakeHills(u32 chunks, TrnPurpose purpose) {
         }
     }
     for (u8 i = 0; i < 4; ++i) ground.priorities.Add(i), ground.kinds.Add(4);
-    TArray<u8>   stripped, bloated;
-    MapProgress  progress;
-    const f32    half = MAP_CHUNK * static_cast<f32>(chunks) / 2;
+    TArray<u8> stripped, bloated;
+    MapProgress progress;
+    const f32 half = MAP_CHUNK * static_cast<f32>(chunks) / 2;
     const Rect2f rect = {-half, -half, half, half};
     TrnDataWrite(ground, &stripped);
     TrnBloat(rect, {stripped.Data(), stripped.Count()}, &progress, &bloated);
@@ -39,12 +39,12 @@ static TerrainRecord * MakeHills(u32 chunks, TrnPurpose purpose) {
 }
 
 BENCH(TerrainAltitude) {
-    TerrainRecord *      terrain = MakeHills(10, TRN_FOR_BLOAT);
+    TerrainRecord * terrain = MakeHills(10, TRN_FOR_BLOAT);
     std::vector<Coord2f> agents(1000);
     for (Coord2f & at : agents) at = {Random() * 30000 - 15000, Random() * 30000 - 15000};
     const auto start = std::chrono::steady_clock::now();
-    u32        runs = 0;
-    f64        seconds = 0;
+    u32 runs = 0;
+    f64 seconds = 0;
     for (; seconds < BenchSeconds(); ++runs) {
         for (const Coord2f & at : agents) {
             f32 z;
@@ -60,7 +60,7 @@ BENCH(TerrainAltitude) {
 // Every triangle of the tiles in the line's bounding box.
 static f32 PlainSegment(const TerrainRecord & terrain, const Coord3f & from, const Coord3f & to) {
     GrRectu tiles;
-    f32     first = 2;
+    f32 first = 2;
     if (!TrnFindTiles(
             terrain,
             {std::min(from.x, to.x), std::min(from.y, to.y), std::max(from.x, to.x), std::max(from.y, to.y)},
@@ -105,7 +105,7 @@ BENCH(TerrainSegment) {
     BenchCompare(
         "terrain_segment_25000", 10,
         [&] {
-            f32          fraction;
+            f32 fraction;
             const Line & line = lines[ours++ % lines.size()];
             BenchKeep(TrnQuerySegment(terrain, line.from, line.to, &fraction));
         },
@@ -132,7 +132,7 @@ BENCH(TerrainBlocks) {
         },
         [&] {
             const TrnAlphaBlock * layers = &blocks[3 * (reference++ % 64)];
-            u8                    sum[64], over[64], out[8];
+            u8 sum[64], over[64], out[8];
             squish::Decompress(sum, layers, squish::kDxt3);
             for (u32 i = 1; i < 3; ++i) {
                 squish::Decompress(over, layers + i, squish::kDxt3);
@@ -148,7 +148,7 @@ BENCH(TerrainRun) {  // somebody runs and turns; the frame that takes 99 of 100
     PropContext * context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
     PropContextSet(context);
     TerrainRecord * terrain = MakeHills(20, TRN_FOR_VIEW);
-    Coord3f         eye = {-20000, -9000, -900};
+    Coord3f eye = {-20000, -9000, -900};
     TrnUpdate(terrain, eye, {}, true);
     std::vector<f64> frames;
     for (u32 i = 0; i < 6000; ++i) {  // 100 seconds

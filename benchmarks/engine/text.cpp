@@ -10,14 +10,14 @@
 
 static constexpr TextId OFFER{10};
 
-static u32  s_read;
+static u32 s_read;
 static void Count(void *, const char16_t * text) { s_read += *text; }
 
 static void WriteTexts() {
-    constexpr u32         FILE_ID = 1000, PER_FILE = 64;
-    const TextSentences   sentences = {{OFFER, {u"%str1% offers %num1% coin[s] for the lantern."}}};
+    constexpr u32 FILE_ID = 1000, PER_FILE = 64;
+    const TextSentences sentences = {{OFFER, {u"%str1% offers %num1% coin[s] for the lantern."}}};
     const std::vector<u8> content = TextCompileFile(sentences, 0, PER_FILE);
-    const HFile           file = FileOpenId(FILE_ID, FILE_OPEN_WRITE);
+    const HFile file = FileOpenId(FILE_ID, FILE_OPEN_WRITE);
     FileWrite(file, content.data(), static_cast<u32>(content.size()));
     HandleClose(file);
     TextSetDownloadFunc(nullptr, PER_FILE);
@@ -25,7 +25,7 @@ static void WriteTexts() {
 }
 
 BENCH(TextDecode) {
-    const std::string    name = "bench-text-" + std::to_string(getpid()) + ".dat";
+    const std::string name = "bench-text-" + std::to_string(getpid()) + ".dat";
     const std::u16string path = u"C:\\tmp\\" + std::u16string(name.begin(), name.end());
     FileSetDefaultArchive(FileOpenArchive(path.c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE));
     std::filesystem::remove("/tmp/" + name);
@@ -34,7 +34,7 @@ BENCH(TextDecode) {
     TextDecode(TextEncode(OFFER), Count, nullptr);
     for (; !s_read; std::this_thread::yield()) TextUpdate(16);
 
-    UErrorCode               status = U_ZERO_ERROR;
+    UErrorCode status = U_ZERO_ERROR;
     const icu::MessageFormat format(u"{0} offers {1, plural, one{# coin} other{# coins}} for the lantern.",
                                     icu::Locale::getUS(), status);
     BenchCompare(
@@ -45,8 +45,8 @@ BENCH(TextDecode) {
         },
         [&] {
             const icu::Formattable arguments[] = {icu::UnicodeString(u"Maren"), static_cast<i32>(coins)};
-            icu::UnicodeString     text;
-            icu::FieldPosition     ignored;
+            icu::UnicodeString text;
+            icu::FieldPosition ignored;
             BenchKeep(format.format(arguments, 2, text, ignored, status).length());
         });
 }

@@ -20,7 +20,7 @@ static void Say(Player & player, const std::string & text) {
 BENCH(NamesAndChat) {
     constexpr u32 LINES = 512, FRAMES = 400;
     constexpr f64 WANTED = 0.003;
-    QuietPlayer   player;
+    QuietPlayer player;
     EnterTown(player);
     Say(player, "/crowd 200");
     AvSetMaskA(AV_TYPE_CHAR);  // everybody's name is seen
@@ -34,7 +34,7 @@ BENCH(NamesAndChat) {
 BENCH(Fight) {
     constexpr u32 HEROES = 3, EFFECTS = 30, BARS = 24, FRAMES = 400, FIRST_BAR = 0x7000;
     constexpr f64 WANTED = 0.001;
-    QuietPlayer   player;
+    QuietPlayer player;
     EnterTown(player);
     for (u32 hero = 1; hero <= HEROES; ++hero) {  // no more come along in the sandbox: some have two windows
         CharCliHeroAddToParty(hero);
@@ -44,13 +44,13 @@ BENCH(Fight) {
     player.Until([] { return PartyCliGetHeroCount() == HEROES; });
     player.Wait(1000);
     SetDrawingAside();
-    const f64  without = Percentile(FrameTimes(player, FRAMES), 50);
+    const f64 without = Percentile(FrameTimes(player, FRAMES), 50);
     const auto agentOf = [](u32 number) { return PartyCliGetHero(0, number % HEROES)->agent; };
     for (u32 i = 0; i < GM_HEROES; ++i)
         FrameSend(GmViewOpenWindow(GameView(), static_cast<GmWindow>(GM_WINDOW_COMMANDER + i)),
                   GmSetAgent{agentOf(i)});
     for (u32 i = 0; i < BARS; ++i) {
-        const u32     agent = agentOf(i);
+        const u32 agent = agentOf(i);
         const FrameId bar = FrameCreate(FRAME_ROOT, GM_AGENT_STATUS_HEALTH, FIRST_BAR + i, GmAgentStatusProc,
                                         reinterpret_cast<const void *>(uptr{agent}));
         FrameSetRect(bar, {10, 20 + 24 * static_cast<f32>(i)}, {160, 20});

@@ -27,7 +27,7 @@ BENCH(Login) {
 
 BENCH(CharSelectScreen) {
     constexpr u32 CHARACTERS = 8;
-    QuietPlayer   player;
+    QuietPlayer player;
     player.Servers().Run([&] {
         PeerAccount & account = *player.Servers().Accounts().Find("player@sandbox.invalid");
         while (account.characters.size() < CHARACTERS) {
@@ -44,11 +44,11 @@ BENCH(CharSelectScreen) {
 // --- A new character's looks: as many colours as the page has room for ------------------------------------
 
 // The linker puts this in the place of the client's own (references.cmake).
-static bool     s_areColorsMany;
+static bool s_areColorsMany;
 ConstBodyColors OwnHairColors(u32 race) asm("__real__Z24ConstColorHairGetChoicesj");
 ConstBodyColors ManyHairColors(u32 race) asm("__wrap__Z24ConstColorHairGetChoicesj");
 ConstBodyColors ManyHairColors(u32 race) {
-    constexpr u32         COLORS = 16;
+    constexpr u32 COLORS = 16;
     static ConstBodyColor s_colors[COLORS];
     const ConstBodyColors own = OwnHairColors(race);
     if (!s_areColorsMany) return own;
@@ -59,7 +59,7 @@ ConstBodyColors ManyHairColors(u32 race) {
 // After a change of the skin, the heads that show colours of the hair are dressed anew, one a picture.
 BENCH(Heads) {
     constexpr u32 REFILLS = 20, FRAMES = 24, SKINS = 8, FIRST_HEAD = 1;
-    QuietPlayer   player;
+    QuietPlayer player;
     s_areColorsMany = true;
     LogIn(player);
     player.Click("New character");

@@ -24,7 +24,7 @@ static void TurnDown() {  // as the options' lowest quality does
 BENCH(Software) {
     constexpr u32 FRAMES = 40;
     constexpr f64 WANTED_RATE = 20;
-    Player        player;
+    Player player;
     EnterTown(player);
     TurnDown();
     UndrawnSet(false);

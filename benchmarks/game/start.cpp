@@ -5,9 +5,9 @@
 #include "qv/ui/uiapi.h"
 
 BENCH(Start) {
-    constexpr f64    WANTED_LOGIN = 1, WANTED_TOWN = 2;
+    constexpr f64 WANTED_LOGIN = 1, WANTED_TOWN = 2;
     const TestFolder home;
-    f64              start = 0;
+    f64 start = 0;
     DrawNothing();
     PlayLife(home, [](Player & player) { EnterTown(player); });
     Player player({.home = home.Path(), .onStart = [&] { start = ThreadSeconds(); }});

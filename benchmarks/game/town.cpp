@@ -30,7 +30,7 @@ static f64 HeapBytes() {
 static void Measure(const std::string & name, const char16_t * crowd, f64 wantedSeconds, bool countsHeap) {
     constexpr u32 WARM_FRAMES = 120, LEAST_FRAMES = 300;
     constexpr f64 WANTED_CALLS = 50, WANTED_BYTES = 300e6;
-    f64           before = 0;
+    f64 before = 0;
     DrawNothing();
     Player player({.onStart = [&] { before = HeapBytes(); }});
     EnterFullTown(player, crowd);
@@ -38,7 +38,7 @@ static void Measure(const std::string & name, const char16_t * crowd, f64 wanted
     player.Wait(1000);
     std::vector<f64> frames;
     std::vector<u64> calls;
-    f64              spent = 0;
+    f64 spent = 0;
     for (u32 i = 0; i < WARM_FRAMES + LEAST_FRAMES || spent < BenchSeconds(); ++i) {
         const u64 callsBefore = HeapCalls();
         const f64 seconds = SecondsOf([&] { player.OneFrame(); });
@@ -70,8 +70,8 @@ BENCH(Windows) {
                                     GM_WINDOW_SCORES,       GM_WINDOW_WEAPON_SETS, GM_WINDOW_MINIONS};
     constexpr const char16_t * SERVICES[] = {u"/merchant 0", u"/merchant 3", u"/service 0", u"/service 1",
                                              u"/service 2",  u"/service 3",  u"/service 4"};
-    constexpr u32              COMING = 20;  // frames
-    constexpr f64              WANTED_SECONDS = 3 / 60.0;
+    constexpr u32 COMING = 20;  // frames
+    constexpr f64 WANTED_SECONDS = 3 / 60.0;
     DrawNothing();
     Player player;
     EnterTown(player);
@@ -79,7 +79,7 @@ BENCH(Windows) {
     const auto frames = [&] {
         for (u32 i = 0; i < COMING; ++i) player.OneFrame();
     };
-    f64        slowest = 0;
+    f64 slowest = 0;
     const auto measure = [&](const auto & open) {
         const f64 usual = SecondsOf(frames);
         const f64 took = SecondsOf([&] {

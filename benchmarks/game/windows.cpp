@@ -18,7 +18,7 @@ static f64 OpeningSeconds(Player & player, Proc open) {
     constexpr u32 FRAMES = 20;
     player.Wait(1000);
     const f64 atRest = Percentile(FrameTimes(player, 100), 50);
-    f64       seconds = 0;
+    f64 seconds = 0;
     for (const f64 time : FrameTimes(player, FRAMES, [&](u32 frame) {
              if (!frame) open();
          }))
@@ -29,7 +29,7 @@ static f64 OpeningSeconds(Player & player, Proc open) {
 BENCH(ScoreChart) {
     constexpr f64 WANTED = 0.001;
     constexpr u32 TEAMS = 8, HOUR = 3600 / SCORE_SAMPLE_SECONDS, FRAMES = 100;
-    QuietPlayer   player;
+    QuietPlayer player;
     EnterTown(player);
     const auto score = [](u32 first, u32 count) {
         for (u32 team = 1; team <= TEAMS; ++team)
@@ -51,7 +51,7 @@ BENCH(ScoreChart) {
 
 BENCH(Templates) {
     constexpr u32 TEMPLATES = 1000;
-    QuietPlayer   player;
+    QuietPlayer player;
     EnterTown(player);
     for (u32 i = 0; i < TEMPLATES; ++i) {
         const std::string name = "Night watch " + std::to_string(i);
@@ -75,11 +75,11 @@ BENCH(Emblems) {
 
 // --- The shop, of whose pictures none is there. The linker puts this in the place of the client's own (references.cmake).
 
-static bool        s_isShopFull;
+static bool s_isShopFull;
 const ConstStore & OwnStoreGet(u32 product) asm("__real__Z13ConstStoreGetj");
 const ConstStore & FullStoreGet(u32 product) asm("__wrap__Z13ConstStoreGetj");
 const ConstStore & FullStoreGet(u32 product) {
-    constexpr u32     FIRST_FILE = 3000000, FILES = ArrayLength(ConstStore{}.files);
+    constexpr u32 FIRST_FILE = 3000000, FILES = ArrayLength(ConstStore{}.files);
     static ConstStore s_row;
     if (!s_isShopFull) return OwnStoreGet(product);
     s_row = OwnStoreGet(product);
@@ -90,7 +90,7 @@ const ConstStore & FullStoreGet(u32 product) {
 
 BENCH(ShopPrefetch) {
     constexpr f64 WANTED = 0.0005;
-    QuietPlayer   player;
+    QuietPlayer player;
     EnterTown(player);
     s_isShopFull = true;
     const auto prefetch = [](u32) {

@@ -14,7 +14,7 @@ constexpr u32 FIRST_PLACE = 600, WORLD = 0;
 
 // Behind those that the sandbox has. The linker puts these readers in the place of the client's (references.cmake).
 static std::vector<ConstMission> s_places;
-static std::vector<u32>          s_world;
+static std::vector<u32> s_world;
 
 const ConstMission & OwnMissionGet(u32 map) asm("__real__Z15ConstMissionGetj");
 const ConstMission & FullMissionGet(u32 map) asm("__wrap__Z15ConstMissionGetj");
@@ -33,7 +33,7 @@ static void FillWorld(u32 places) {
     const ConstRect & bounds = ConstWorldGet(WORLD).bounds;
     for (const u32 map : OwnWorldGetMissions(WORLD)) s_world.push_back(map);
     while (s_world.size() < places) {
-        const i32    number = static_cast<i32>(s_places.size());
+        const i32 number = static_cast<i32>(s_places.size());
         ConstMission place = OwnMissionGet(TOWN);
         place.location = {number * 619 % bounds.x1, number * 367 % bounds.y1};
         s_world.push_back(FIRST_PLACE + static_cast<u32>(s_places.size()));
@@ -73,10 +73,10 @@ BENCH(WorldMap) {
 BENCH(MapMarkers) {
     constexpr u32 MARKERS = 50, FRAMES = 200, FIRST_MARKER = 100, TEAMS = 8;
     constexpr f64 WANTED = 0.001;
-    QuietPlayer   player;
+    QuietPlayer player;
     EnterTown(player);
     GmViewOpenWindow(GameView(), GM_WINDOW_MAP);
-    u32       cursor = 0;
+    u32 cursor = 0;
     MapMarker known = {};
     if (!CharCliMarkerEnum(&cursor, &known)) return;
     for (u32 i = 0; i < MARKERS; ++i)
@@ -87,7 +87,7 @@ BENCH(MapMarkers) {
             .flags = MAP_MARKER_SHOWN | MAP_MARKER_ANYWHERE,
             .image = known.image});
     player.Wait(1000);
-    const f64       atRest = Percentile(FrameTimes(player, FRAMES), 50);
+    const f64 atRest = Percentile(FrameTimes(player, FRAMES), 50);
     MapTellExplored explored = {};
     explored.words.count = MAP_EXPLORED_WORDS;
     const auto explore = [&](u32 frame) {  // he has come a little farther

@@ -13,12 +13,12 @@ constexpr u32 DRAWS = 1000;
 
 // One triangle behind the viewer: what is measured is the way to OpenGL, not the pixels.
 struct Drawing {
-    IDirect3D9 *             object = nullptr;
-    IDirect3DDevice9 *       device = nullptr;
+    IDirect3D9 * object = nullptr;
+    IDirect3DDevice9 * device = nullptr;
     IDirect3DVertexBuffer9 * vertices = nullptr;
-    IDirect3DIndexBuffer9 *  indices = nullptr;
+    IDirect3DIndexBuffer9 * indices = nullptr;
     IDirect3DVertexShader9 * shader = nullptr;
-    HWindow                  window = nullptr;
+    HWindow window = nullptr;
 
     Drawing() {
         setenv("SDL_VIDEODRIVER", "offscreen", 0);
@@ -35,7 +35,7 @@ struct Drawing {
         device->CreateIndexBuffer(6, 0, D3DFMT_INDEX16, D3DPOOL_DEFAULT, &indices);
         const f32 corners[9] = {0, 0, -1, 1, 0, -1, 0, 1, -1};
         const u16 order[3] = {0, 1, 2};
-        void *    memory;
+        void * memory;
         vertices->Lock(0, 0, &memory, 0);
         std::memcpy(memory, corners, sizeof corners);
         vertices->Unlock();
@@ -90,7 +90,7 @@ GLuint Link(const std::string & vertexText, const std::string & pixelText) {
 struct Reference {
     GLuint program;
     GLuint buffer;
-    GLint  before;
+    GLint before;
 
     Reference() {
         glGetIntegerv(GL_CURRENT_PROGRAM, &before);
@@ -129,7 +129,7 @@ BENCH(DeviceDraws) {
         });
 
     const Reference reference;
-    f32             constants[16][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
+    f32 constants[16][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
     BenchCompare(
         "device_draw_new_constants", 1 / 1.5,
         [&] {
@@ -154,12 +154,12 @@ BENCH(DeviceDraws) {
 
 // As a scene draws: each time another texture, other vertices, another place and another colour.
 BENCH(DeviceScene) {
-    const Drawing            drawing;
-    IDirect3DDevice9 *       device = drawing.device;
-    IDirect3DTexture9 *      textures[2];
+    const Drawing drawing;
+    IDirect3DDevice9 * device = drawing.device;
+    IDirect3DTexture9 * textures[2];
     IDirect3DVertexBuffer9 * vertices[2];
-    GLuint                   bareTextures[2];
-    GLuint                   bareBuffers[2];
+    GLuint bareTextures[2];
+    GLuint bareBuffers[2];
     glGenTextures(2, bareTextures);
     glGenBuffers(2, bareBuffers);
     for (u32 i = 0; i < 2; ++i) {
@@ -216,8 +216,8 @@ BENCH(DeviceScene) {
 
 // From the memory that the back end has filled.
 static void BenchUpload(const char * name, D3DFORMAT format, GLenum internal, u32 bytes) {
-    constexpr u32       EDGE = 512;
-    const Drawing       drawing;
+    constexpr u32 EDGE = 512;
+    const Drawing drawing;
     IDirect3DTexture9 * texture = nullptr;
     drawing.device->CreateTexture(EDGE, EDGE, 1, 0, format, D3DPOOL_MANAGED, &texture);
     drawing.device->SetTexture(0, texture);
@@ -226,7 +226,7 @@ static void BenchUpload(const char * name, D3DFORMAT format, GLenum internal, u3
     texture->UnlockRect(0);
     drawing.Draw();
     const bool compressed = internal != GL_RGBA8;
-    GLuint     bare;
+    GLuint bare;
     glGenTextures(1, &bare);
     glActiveTexture(GL_TEXTURE0 + 9);
     glBindTexture(GL_TEXTURE_2D, bare);
@@ -264,7 +264,7 @@ BENCH(DeviceTextures) {
 
 // Reading a program and writing it for OpenGL must not be felt beside the driver's own work.
 BENCH(DevicePrograms) {
-    const Drawing    drawing;
+    const Drawing drawing;
     const ShaderText program = ShaderAssemble(R"(vs_1_1
         dcl_position v0
         dcl_normal v2
@@ -281,13 +281,13 @@ BENCH(DevicePrograms) {
         mov oT0.xy, v7
         dp4 r2.z, v0, c10
         mad oFog, -r2.z, c11.z, c11.w)");
-    const auto       translate = [&] {
+    const auto translate = [&] {
         ShaderProgram decoded;
         ShaderDecode(program.tokens.data(), static_cast<u32>(program.tokens.size()), &decoded);
         return GlslVertex(decoded);
     };
     const std::string vertexText = translate();
-    GlslPixelKey      key = {};
+    GlslPixelKey key = {};
     key.alphaFunc = D3DCMP_ALWAYS;
     const std::string pixelText = GlslPixel(key, nullptr);
     BenchCompare(

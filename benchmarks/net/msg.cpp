@@ -12,7 +12,7 @@ struct Move {
     MSG_U16(plane);
     MSG_U16(currentPlane);
 };
-static u32  s_handled;
+static u32 s_handled;
 static bool OnMove(const Move & message) {
     s_handled += message.plane;
     return true;
@@ -22,21 +22,21 @@ static bool OnMove(const Move & message) {
 BENCH(Decode) {
     constexpr u32 MESSAGES = 2000, READ_BYTES = 2920;
     constexpr f64 SHARE = 0.03, FRAME_NS = 16e6;
-    const MsgDef  defs[] = {MsgReceived<OnMove>()};
+    const MsgDef defs[] = {MsgReceived<OnMove>()};
     MsgChannelRegister(0, 0, defs, 1, defs, 1);
     const MsgChannel & channel = *MsgChannelFind(0, 0);
-    std::vector<u8>    wire;
+    std::vector<u8> wire;
     for (u32 i = 0; i < MESSAGES; ++i) {
         const Move message = {.agent = i, .position = {1, 2}, .plane = 1, .currentPlane = 2};
-        u8         one[MSG_MAX_WIRE_BYTES];
-        const u32  bytes = MsgEncode(channel, sizeof(message), &message, one);
+        u8 one[MSG_MAX_WIRE_BYTES];
+        const u32 bytes = MsgEncode(channel, sizeof(message), &message, one);
         wire.insert(wire.end(), one, one + bytes);
     }
     const HCryptKey encipher = CryptKeyCreate(CRYPT_RC4, 3, "key"),
                     decipher = CryptKeyCreate(CRYPT_RC4, 3, "key");
-    TArray<u8>        secret, plain;
+    TArray<u8> secret, plain;
     static MsgDecoder decoder;
-    f64               best = 1e9;
+    f64 best = 1e9;
     for (u32 run = 0; run < 500; ++run) {
         CryptProcess(encipher, &secret, static_cast<u32>(wire.size()), wire.data());
         const auto begin = std::chrono::steady_clock::now();

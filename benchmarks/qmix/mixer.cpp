@@ -13,7 +13,7 @@ constexpr f64 FRAME = 0.016;  // seconds
 
 static f64 Seconds(const std::function<void()> & work) {  // of the fastest turn
     using Clock = std::chrono::steady_clock;
-    f64        best = 1;
+    f64 best = 1;
     const auto start = Clock::now();
     while (std::chrono::duration<f64>(Clock::now() - start).count() < BenchSeconds()) {
         const auto begin = Clock::now();
@@ -33,24 +33,24 @@ BENCH(Mixer) {
     AudioSystemSetSoftwareChannels(system, VOICES);
     AudioSystemInit(system, VOICES, 0, nullptr);
     const std::vector<i16> samples(44100, 1000);
-    AudioExtraInfo         info;
+    AudioExtraInfo info;
     info.length = static_cast<u32>(samples.size() * 2);
     info.channels = 1;
     info.frequency = 44100;
     info.format = AUDIO_FORMAT_PCM16;
-    AudioSound *  sound;
+    AudioSound * sound;
     constexpr u32 MODE = AUDIO_RAW | AUDIO_MEMORY | AUDIO_SOFTWARE | AUDIO_3D | AUDIO_LOOP_NORMAL;
     AudioSystemCreateSound(system, samples.data(), MODE, &info, &sound);
     for (u32 i = 0; i < VOICES; ++i) {
-        AudioChannel  channel;
+        AudioChannel channel;
         const Coord3f place = {static_cast<f32>(i) - 64, 0, 10};
         AudioSystemPlaySound(system, AUDIO_ANY_CHANNEL, sound, false, &channel);
         AudioChannelSet3DAttributes(channel, &place, nullptr);
     }
     std::vector<i16> mixed(BLOCK * 2);
-    f32              step = 0;
-    const f64        mix = Seconds([&] { system->graph.Mix(mixed.data(), BLOCK); });
-    const f64        both = Seconds([&] {  // a step of the listener moves all; the output mixes a block, too
+    f32 step = 0;
+    const f64 mix = Seconds([&] { system->graph.Mix(mixed.data(), BLOCK); });
+    const f64 both = Seconds([&] {  // a step of the listener moves all; the output mixes a block, too
         const Coord3f position = {step += 0.01f, 0, 0};
         AudioSystemSet3DListener(system, 0, &position, nullptr, nullptr, nullptr);
         AudioSystemUpdate(system);
@@ -62,12 +62,12 @@ BENCH(Mixer) {
 }
 
 BENCH(Resample) {
-    constexpr u32    FRAMES = 4096;
+    constexpr u32 FRAMES = 4096;
     std::vector<i16> samples(2 * FRAMES);
     std::vector<f32> floats(2 * FRAMES), output(4 * FRAMES);
     for (u32 i = 0; i < samples.size(); ++i) samples[i] = static_cast<i16>(i * 7919);
     SRC_STATE * const state = src_new(SRC_LINEAR, 2, nullptr);
-    constexpr u32     COUNT = FRAMES - 8;
+    constexpr u32 COUNT = FRAMES - 8;
     BenchCompare(
         "resample_linear_stereo", 1.5,
         [&] {
@@ -105,7 +105,7 @@ BENCH(RoomReverb) {
     std::vector<f32> in(BLOCK * 2), out(BLOCK * 2);
     for (u32 i = 0; i < in.size(); ++i) in[i] = static_cast<f32>(i % 97) / 97;
     const auto work = [&] { unit->Process({in.data(), BLOCK, 2}, {out.data(), BLOCK, 2}); };
-    const f64  sounding = Seconds(work);
+    const f64 sounding = Seconds(work);
     std::fill(in.begin(), in.end(), 0.0f);
     for (u32 i = 0; i < 1000; ++i) work();
     BenchReport("reverb_blocks_per_s", 1 / sounding, 1 / (0.02 * FRAME), 1);
@@ -117,17 +117,17 @@ BENCH(RoomReverb) {
 // 60 sounds around the listener, in a hall, on the device of the old kind.
 BENCH(RoomDevice) {
     using namespace qmix;
-    constexpr u32                    VOICES = 60, BLOCK = 1024, RATE = 44100;
+    constexpr u32 VOICES = 60, BLOCK = 1024, RATE = 44100;
     static constexpr HostAudioDevice DEVICE = {"Loudspeakers", {RATE, 2}};
-    HostAudioSimulation              host = {{&DEVICE, &DEVICE}, {1, 1}, 0, false};
+    HostAudioSimulation host = {{&DEVICE, &DEVICE}, {1, 1}, 0, false};
     HostAudioSimulate(&host);
-    DsDevice * const              device = DsDevice::Open(nullptr);
+    DsDevice * const device = DsDevice::Open(nullptr);
     constexpr DsBufferDescription MONO = {
         DS_CAPS_VOLUME | DS_CAPS_3D | DS_CAPS_HARDWARE, RATE * 2, {AUDIO_FORMAT_PCM16, 1, RATE, 0}};
     std::vector<DsBuffer *> buffers(VOICES);
     for (u32 i = 0; i < VOICES; ++i) {
         void * data[2];
-        u32    bytes[2];
+        u32 bytes[2];
         device->CreateBuffer(MONO, &buffers[i]);
         buffers[i]->Lock(0, MONO.bytes, &data[0], &bytes[0], &data[1], &bytes[1]);
         std::fill_n(static_cast<i16 *>(data[0]), bytes[0] / 2, i16{1000});
@@ -143,7 +143,7 @@ BENCH(RoomDevice) {
     const EaxReverb hall = EaxToReverb(room);
     buffers[0]->SetProperty(EAX3_LISTENER, EAX_ALL, &hall, sizeof(hall));
     std::vector<f32> heard(BLOCK * 2);
-    const f64        block = Seconds([&] { HostAudioSimulatePlay(heard.data(), BLOCK, 2); });
+    const f64 block = Seconds([&] { HostAudioSimulatePlay(heard.data(), BLOCK, 2); });
     BenchReport("room_device_blocks_of_60_voices_per_s", 1 / block, 1 / (0.08 * FRAME), 1);
     for (DsBuffer * const buffer : buffers) buffer->Release();
     device->Close();

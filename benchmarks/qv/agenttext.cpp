@@ -5,9 +5,9 @@
 
 // The names of a crowd that stands on one spot: a millisecond of each frame may go by.
 BENCH(AgentTexts) {
-    constexpr f64         WANTED = 1e-3;
-    constexpr u32         CROWD = 300;
-    std::vector<Rect2f>   rects(CROWD);
+    constexpr f64 WANTED = 1e-3;
+    constexpr u32 CROWD = 300;
+    std::vector<Rect2f> rects(CROWD);
     std::vector<Rect2f *> places;
     for (Rect2f & rect : rects) places.push_back(&rect);
     f64 best = 1e9;

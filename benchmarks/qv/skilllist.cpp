@@ -15,7 +15,7 @@ BENCH(SkillList) {
     TextSetSecurity(CONST_TEXTS, ConstTextGetStringTable());
     f64 best = 1e9;
     for (u32 i = 0; i < 30; ++i) {
-        const auto    start = std::chrono::steady_clock::now();
+        const auto start = std::chrono::steady_clock::now();
         const FrameId list = FrameCreate(FRAME_ROOT, 0, 1, GmSkillListProc);
         FrameSetRect(list, {100, 50}, {600, 500});
         for (u32 skill = 1; skill <= LEARNED; ++skill) GmSkillListAdd(list, {skill});

@@ -17,11 +17,11 @@
 
 // The same people as dots: a thirty-second of a frame.
 static void MeasureCompass() {
-    constexpr f64     WANTED_SECONDS = 0.0005;
+    constexpr f64 WANTED_SECONDS = 0.0005;
     const CompassView view = {.disc = {0, 0, 200, 200}};
-    CompassAgents     agents;
-    f64               spent = 0;
-    u32               frames = 0;
+    CompassAgents agents;
+    f64 spent = 0;
+    u32 frames = 0;
     for (; spent < BenchSeconds(); ++frames) {
         const u64 start = HostCounter();
         agents.Update(view, {0, 1}, false, 0.016f);
@@ -32,9 +32,9 @@ static void MeasureCompass() {
 
 // 300 people who walk to and fro in the town, most of them in sight: a quarter of a frame.
 BENCH(AgentViews) {
-    constexpr u32      PEOPLE = 300, SEEN = 100, FRAME_MS = 16, TICK_FRAMES = 3, WALK_FRAMES = 120;
-    constexpr f32      SECONDS = FRAME_MS / 1000.0f;
-    constexpr f64      WANTED_SECONDS = 0.25 * 0.016;
+    constexpr u32 PEOPLE = 300, SEEN = 100, FRAME_MS = 16, TICK_FRAMES = 3, WALK_FRAMES = 120;
+    constexpr f32 SECONDS = FRAME_MS / 1000.0f;
+    constexpr f64 WANTED_SECONDS = 0.25 * 0.016;
     const BenchContent content;
     DdiSetBackEnd([](u32, u32, const void *) { return u32{DDI_OK}; });
     GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
@@ -66,17 +66,17 @@ BENCH(AgentViews) {
         AvCreateCharPlayer(id, CHAR_OF_PLAYER + id, id);
     }
     TArray<HGrModel> renderables;
-    f64              spent = 0;
-    u32              frames = 0;
+    f64 spent = 0;
+    u32 frames = 0;
     for (; frames < 2 * WALK_FRAMES || spent < BenchSeconds(); ++frames) {
         if (frames % TICK_FRAMES == 0) AgentApply(AgentClockAdvance{.time = TICK_FRAMES * FRAME_MS});
         if (frames % WALK_FRAMES == 0)
             for (u32 id = 1; id <= PEOPLE; ++id) {
                 const MapPos at = AgentGetServerPoint(id);
-                const f32    way = frames / WALK_FRAMES % 2 ? -300 : 300;
+                const f32 way = frames / WALK_FRAMES % 2 ? -300 : 300;
                 AgentApply(AgentMove{.agent = id, .position = {at.x, at.y + way}});
             }
-        u32     first, count;
+        u32 first, count;
         Coord3f direction;
         MapUpdate(SECONDS, eye, {}, {0, 0, -1}, &direction);
         const u64 start = HostCounter();

@@ -26,6 +26,6 @@ public:
     }
 
 private:
-    HArchive            m_archive;
+    HArchive m_archive;
     PropContext * const m_context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
 };

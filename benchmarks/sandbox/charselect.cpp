@@ -9,15 +9,15 @@
 #include <algorithm>
 
 BENCH(CharSelect) {
-    constexpr u32      CHARACTERS = 8, PICTURES = 300;
-    constexpr f64      WANTED_SECONDS = 0.016 * 0.15;  // a share of a frame
-    constexpr f32      STEP = 1.0f / 60;
+    constexpr u32 CHARACTERS = 8, PICTURES = 300;
+    constexpr f64 WANTED_SECONDS = 0.016 * 0.15;  // a share of a frame
+    constexpr f32 STEP = 1.0f / 60;
     const BenchContent content;
     BenchFramesStart();
     f64 seconds = 0;
     {
-        UiCharModelRef              figures[CHARACTERS];
-        UiCharPortrait              portraits[CHARACTERS];
+        UiCharModelRef figures[CHARACTERS];
+        UiCharPortrait portraits[CHARACTERS];
         const HandleOwner<HGrModel> land = UiCharPortraitMakeGround(PREGAME_REGIONS[0]);
         for (u32 i = 0; i < CHARACTERS; ++i) {
             figures[i] = std::make_shared<UiCharPreviewModel>();

@@ -6,11 +6,11 @@
 #include <algorithm>
 
 BENCH(Composite) {
-    constexpr f64      WANTED_SECONDS = 0.016 * 0.03;  // a share of a frame
+    constexpr f64 WANTED_SECONDS = 0.016 * 0.03;  // a share of a frame
     const BenchContent content;
-    TArray<HGrModel>   renderables;
-    const auto         dress = [&] {
-        HModel                 model;
+    TArray<HGrModel> renderables;
+    const auto dress = [&] {
+        HModel model;
         const HCompositePlayer person = CpsCreatePlayer(0, false, 0, {}, &model, nullptr);
         for (const u32 id : {6u, 7u, 8u, 9u, 127u}) CpsSetItem(person, id, 6, CPS_MATERIAL_DEFAULT);
         renderables.Clear();
@@ -19,9 +19,9 @@ BENCH(Composite) {
         return person;
     };
     const HCompositePlayer first = dress();  // keeps the files
-    f64                    fastest = 1;
+    f64 fastest = 1;
     for (u32 i = 0; i < 300; ++i) {
-        const u64  start = HostCounter();
+        const u64 start = HostCounter();
         const auto person = dress();
         fastest = std::min(fastest, static_cast<f64>(HostCounter() - start) / HOST_COUNTER_FREQUENCY);
         HandleClose(person);

@@ -23,7 +23,7 @@ static constexpr u32 FILES = 2000, FILE_BYTES = 100000, FIRST_ID = 1000;
 
 static std::vector<u8> Content(u32 id) {
     std::vector<u8> data(FILE_BYTES);
-    u64             state = id + 88172645463325252u;
+    u64 state = id + 88172645463325252u;
     for (u8 & byte : data) {
         state ^= state << 13, state ^= state >> 7, state ^= state << 17;
         byte = static_cast<u8>(state >> 32);
@@ -68,7 +68,7 @@ private:
 
 // All files with client and archive as the game has them, until the disk has them.
 static f64 ByTheClient(Peer & peer, const std::string & folder) {
-    const Archive   archive(peer, folder);
+    const Archive archive(peer, folder);
     FileClientParam param = {.addr = peer.GetAddress(), .wantsAll = true};
     NetConfigGetReleaseKey(&param.releaseKey);
     return Seconds([&] {
@@ -82,9 +82,9 @@ static f64 ByTheClient(Peer & peer, const std::string & folder) {
 }
 
 static f64 ByALoop(const std::string & folder, const std::vector<std::vector<u8>> & files) {
-    const int   listener = socket(AF_INET, SOCK_STREAM, 0);
+    const int listener = socket(AF_INET, SOCK_STREAM, 0);
     sockaddr_in addr = {.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-    socklen_t   bytes = sizeof(addr);
+    socklen_t bytes = sizeof(addr);
     if (bind(listener, reinterpret_cast<sockaddr *>(&addr), bytes) || listen(listener, 1)) std::abort();
     getsockname(listener, reinterpret_cast<sockaddr *>(&addr), &bytes);
     std::thread server([&] {
@@ -95,7 +95,7 @@ static f64 ByALoop(const std::string & folder, const std::vector<std::vector<u8>
                     static_cast<usize>(std::max<ssize_t>(0, send(line, &file[sent], file.size() - sent, 0)));
         close(line);
     });
-    const f64   seconds = Seconds([&] {
+    const f64 seconds = Seconds([&] {
         const int line = socket(AF_INET, SOCK_STREAM, 0);
         const int output = open((folder + "/all").c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600);
         if (connect(line, reinterpret_cast<sockaddr *>(&addr), sizeof(addr))) std::abort();
@@ -126,7 +126,7 @@ BENCH(Download) {
         peer.Run([&] {
             for (u32 i = 0; i < FILES; ++i) peer.Files().Put(FIRST_ID + i, files[i]);
         });
-        const f64     client = ByTheClient(peer, folder), loop = ByALoop(folder, files);
+        const f64 client = ByTheClient(peer, folder), loop = ByALoop(folder, files);
         constexpr f64 MB = f64{FILES} * FILE_BYTES / 1e6;
         BenchReport("download_mb_per_s", MB / client, MB / loop, 0.5);
     }
@@ -137,12 +137,12 @@ BENCH(Download) {
 BENCH(DownloadFrames) {
     constexpr u32 ALL = 100000, SMALL = 200, FRAMES = 300, FRAME_MS = 16;
     constexpr f64 WANTED_SECONDS = 0.06 * 0.001 * FRAME_MS;
-    std::string   folder = "/var/tmp/bench-frames-XXXXXX";
+    std::string folder = "/var/tmp/bench-frames-XXXXXX";
     if (!mkdtemp(folder.data())) std::abort();
     {
-        Peer             peer({});
+        Peer peer({});
         std::vector<u32> wanted;
-        std::vector<u8>  data(SMALL);
+        std::vector<u8> data(SMALL);
         peer.Run([&] {
             for (u32 id = FIRST_ID; id < FIRST_ID + ALL; ++id) {
                 std::memcpy(data.data(), &id, sizeof(id));

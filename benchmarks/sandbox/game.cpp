@@ -12,10 +12,10 @@
 BENCH(GameTick) {
     constexpr u32 WALKERS = 200, TICKS = 2000, TICK_MS = 50;
     constexpr f64 WANTED_SECONDS = 0.002;
-    PeerGame      game;
+    PeerGame game;
     GameCharacter character;
-    GamePlayer    player;
-    usize         heard = 0;
+    GamePlayer player;
+    usize heard = 0;
     player.character = &character;
     player.output = [&](const std::vector<u8> & data) { heard += data.size(); };
     game.Enter(&player, {.map = 5});
@@ -38,13 +38,13 @@ BENCH(GameTick) {
 // What a client is told of 200 characters and 500 items when he enters, through its decoder and its state: a quarter of a
 // frame.
 BENCH(CharEntry) {
-    constexpr u32                PEOPLE = 200, ITEMS = 500, ROUNDS = 20;
-    constexpr f64                WANTED_SECONDS = 0.25 * 0.016;
+    constexpr u32 PEOPLE = 200, ITEMS = 500, ROUNDS = 20;
+    constexpr f64 WANTED_SECONDS = 0.25 * 0.016;
     std::vector<std::vector<u8>> told;
     {
-        PeerGame      game;
+        PeerGame game;
         GameCharacter character;
-        GamePlayer    player;
+        GamePlayer player;
         player.character = &character;
         player.output = [&](const std::vector<u8> & data) {
             const u32 number = data[0] | data[1] << 8;
@@ -69,7 +69,7 @@ BENCH(CharEntry) {
     CharCliStart();
     AgentSetWorldBounds({-6000, -6000, 6000, 6000});
     MsgDecoder decoder;
-    f64        least = 1e9;
+    f64 least = 1e9;
     for (u32 round = 0; round < ROUNDS; ++round) {
         const auto start = std::chrono::steady_clock::now();
         for (const auto & data : told)

@@ -19,11 +19,11 @@ public:
     Wilds() {
         char16_t path[FILE_ID_MAX_PATH];
         FileIdToPath(MAP_WILDS, path);
-        const HFile  file = FileOpen(path, FILE_OPEN_READ);
-        u32          bytes;
+        const HFile file = FileOpen(path, FILE_OPEN_READ);
+        u32 bytes;
         const void * data = FileLock(file, &bytes);
-        MapProgress  progress;
-        bool         isModelMissing;
+        MapProgress progress;
+        bool isModelMissing;
         MapDataBloat(path, bytes, data, &progress, &bloated, &isModelMissing);
         FileUnlock(file, data);
         HandleClose(file);
@@ -45,10 +45,10 @@ BENCH(WildFrames) {  // somebody runs along the road; nothing is drawn
     MapProgress progress;
     MapRecord * map = MapDataLoad(u"x", wilds.bloated.Count(), wilds.bloated.Data(), &progress);
     PropSet(PROP_MAP, reinterpret_cast<uptr>(map));
-    f64     seconds = 0;
+    f64 seconds = 0;
     Coord3f direction;
     for (u32 i = 0; i < FRAMES; ++i) {
-        const f32     run = 4.8f * static_cast<f32>(i), turn = 0.3f * std::sin(static_cast<f32>(i) / 200);
+        const f32 run = 4.8f * static_cast<f32>(i), turn = 0.3f * std::sin(static_cast<f32>(i) / 200);
         const Coord3f target = {700 * turn, -9000 + run, -300},
                       eye = {target.x - 300 * turn, target.y - 700, -600};
         TArray<HGrModel> models;
@@ -65,7 +65,7 @@ BENCH(WildFrames) {  // somebody runs along the road; nothing is drawn
 // The same things in one heap, as without a tree.
 static TArray<u8> WithoutTree(MsReader sight) {
     TArray<u8> flat;
-    MsReader   nodes, placements, models;
+    MsReader nodes, placements, models;
     MsWrite(&flat, sight.Get<u32>());
     MsWrite(&flat, sight.Get<u32>());
     MsChunkRead(&sight, SIGHT_CHUNK_NODES, &nodes);
@@ -83,18 +83,18 @@ static TArray<u8> WithoutTree(MsReader sight) {
 }
 
 BENCH(LineOfSight) {  // from the camera to whom it follows, and from archers to their targets
-    const Wilds              wilds;
+    const Wilds wilds;
     const HandleOwner<HRiff> file(RiffOpen(RIFF_OPEN_SHARED, wilds.bloated.Count(), wilds.bloated.Data()));
-    u32                      bytes;
-    const void *             data =
+    u32 bytes;
+    const void * data =
         RiffLockChunk(file, MapChunkId(MAP_STAGE_BLOAT, MAP_CHUNK_DATA, MAP_CHUNK_SIGHT), &bytes);
     const TArray<u8> flat = WithoutTree({data, bytes});
-    StSight *        tree = SightLoad({data, bytes});
-    StSight *        heap = SightLoad({flat.Data(), flat.Count()});
-    const auto       ask = [](const StSight * sight) {
+    StSight * tree = SightLoad({data, bytes});
+    StSight * heap = SightLoad({flat.Data(), flat.Count()});
+    const auto ask = [](const StSight * sight) {
         for (u32 i = 0; i < 100; ++i) {
             const f32 x = static_cast<f32>(i % 10) * 1700 - 8000, y = static_cast<f32>(i / 10) * 1700 - 8000;
-            f32       fraction;
+            f32 fraction;
             BenchKeep(SightQueryLine(sight, {x, y, -300}, {x + 900, y + 500, -250}, 0, &fraction, 0));
         }
     };

@@ -12,7 +12,7 @@ BENCH(SkillBars) {
     constexpr u32 BARS = 8, SLOTS = 8, FRAMES = 400;
     constexpr f32 STEP = 0.016f, SIDE = 56;
     constexpr f64 WANTED = 1e-3;  // a sixteenth of a picture's time
-    BenchContent  content;
+    BenchContent content;
     BenchFramesStart();
     for (u32 i = 0; i < BARS * SLOTS; ++i) {
         const FrameId image = FrameCreate(FRAME_ROOT, GM_SKILL_IMAGE_WARNS, i, GmSkillImageProc);

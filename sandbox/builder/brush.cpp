@@ -165,16 +165,16 @@ static void RepeatEdges(Picture * picture, Coord2u at, Coord2u dims) {
 
 Picture ArtPaint(const SkinArt & art, const BrushPaint & paint) {
     const Coord2u cell = art.CellDims();
-    const u32     unseen = art.cut == SkinCut::OWN ? 0 : 1;
-    Canvas        canvas(art.dims.x, art.dims.y);
+    const u32 unseen = art.cut == SkinCut::OWN ? 0 : 1;
+    Canvas canvas(art.dims.x, art.dims.y);
     for (u32 i = 0; i < art.cells; ++i) {
         const CanvasCell clip(&canvas, i, cell.x, cell.y);
-        const Box        all = {0, 0, static_cast<f64>(cell.x - unseen), static_cast<f64>(cell.y - unseen)};
+        const Box all = {0, 0, static_cast<f64>(cell.x - unseen), static_cast<f64>(cell.y - unseen)};
         cairo_rectangle(canvas, all.x, all.y, all.w, all.h);
         cairo_clip(canvas);
         paint(Brush(canvas, all), i);
     }
-    Picture   picture = canvas;
+    Picture picture = canvas;
     const u32 columns = art.dims.x / cell.x;
     for (u32 i = 0; unseen && i < art.cells; ++i)
         RepeatEdges(&picture, {i % columns * cell.x, i / columns * cell.y}, cell);
@@ -189,9 +189,9 @@ static bool IsStretchEven(const SkinArt & art, const Picture & picture) {
     const u32 last = end - first;
     for (u32 y = 0; y < art.dims.y; ++y) {
         const u32 * const row = picture.argb.data() + y * art.dims.x;
-        const auto        differs = [&](u32 x, u32 shift) {
+        const auto differs = [&](u32 x, u32 shift) {
             return std::abs(static_cast<i32>(row[x] >> shift & 255) -
-                                   static_cast<i32>(row[first] >> shift & 255)) > 2;
+                            static_cast<i32>(row[first] >> shift & 255)) > 2;
         };
         for (u32 x = first; x <= last; ++x) {
             if (differs(x, 24)) return false;

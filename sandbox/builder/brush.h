@@ -27,8 +27,8 @@ struct Box {
     constexpr Box Inset(f64 left, f64 top, f64 right, f64 bottom) const {
         return {x + left, y + top, w - left - right, h - top - bottom};
     }
-    constexpr f64  Right() const { return x + w; }
-    constexpr f64  Bottom() const { return y + h; }
+    constexpr f64 Right() const { return x + w; }
+    constexpr f64 Bottom() const { return y + h; }
     constexpr Spot Middle() const { return {x + w / 2, y + h / 2}; }
 };
 
@@ -36,8 +36,8 @@ struct Box {
 struct Plate {
     Ramp face;
     Ramp rim = BRONZE_RIM;
-    f64  corner = 3;
-    f64  shine = 0.10;  // of the line where light meets the face's upper edge; below 0 it lies in shadow
+    f64 corner = 3;
+    f64 shine = 0.10;  // of the line where light meets the face's upper edge; below 0 it lies in shadow
     bool isOpenTop = false;
     bool isOpenBottom = false;
 };
@@ -47,7 +47,7 @@ public:
     Brush(cairo_t * target, const Box & all) : m_to(target), m_all(all) {}
 
     const Box & All() const { return m_all; }
-    cairo_t *   Cairo() const { return m_to; }
+    cairo_t * Cairo() const { return m_to; }
 
     void Fill(const Box & box, const Ramp & ramp, f64 corner = 0) const;
     void Rim(const Box & box, const Ramp & ramp, f64 corner = 0, f64 width = 1) const;  // inside the box
@@ -69,7 +69,7 @@ private:
     void SetRamp(const Ramp & ramp, f64 top, f64 bottom) const;
 
     cairo_t * m_to;
-    Box       m_all;
+    Box m_all;
 };
 
 // Paints each cell of a picture, or its only one, and writes the file.
@@ -78,5 +78,5 @@ private:
 // unseen. Each cell is therefore painted one texel smaller, and its edge repeated there.
 using BrushPaint = std::function<void(const Brush & brush, u32 cell)>;
 Picture ArtPaint(const SkinArt & art, const BrushPaint & paint);
-void    ArtWrite(const SkinArt & art, const BrushPaint & paint,
-                 const ContentPlace & place = ContentPlace::current());
+void ArtWrite(const SkinArt & art, const BrushPaint & paint,
+              const ContentPlace & place = ContentPlace::current());

@@ -10,9 +10,9 @@
 #include <map>
 #include <sstream>
 
-static std::filesystem::path               s_sources;
-static std::filesystem::path               s_out;
-static ContentSet                          s_set = CONTENT_START;
+static std::filesystem::path s_sources;
+static std::filesystem::path s_out;
+static ContentSet s_set = CONTENT_START;
 static std::map<StreamId, ContentListLine> s_written;
 
 void ContentFail(const char * file, u32 line, const char * format, ...) {
@@ -51,7 +51,7 @@ void ContentWriteStream(u32 fileId, u32 stream, const void * data, usize bytes, 
     ContentListLine & line = AddLine({fileId, stream}, place);
     line.bytes = bytes;
     Sha256Info sha;
-    u8         digest[SHA256_DIGEST_BYTES];
+    u8 digest[SHA256_DIGEST_BYTES];
     Sha256Init(&sha);
     Sha256Update(&sha, static_cast<u32>(bytes), data);
     Sha256Final(&sha, digest);
@@ -60,7 +60,7 @@ void ContentWriteStream(u32 fileId, u32 stream, const void * data, usize bytes, 
         line.hash += {DIGITS[byte >> 4], DIGITS[byte & 15]};
     }
     const std::filesystem::path path = s_out / ToText(line.id);
-    std::ofstream               out(path, std::ios::binary);
+    std::ofstream out(path, std::ios::binary);
     out.write(static_cast<const char *>(data), static_cast<std::streamsize>(bytes));
     if (!out.flush()) ContentFail(path.c_str(), 0, "cannot be written");
 }
@@ -77,8 +77,8 @@ std::string ContentSourceFolder() { return s_sources; }
 
 std::string ContentSource(const char * name) {
     const std::filesystem::path path = s_sources / name;
-    std::ifstream               in(path, std::ios::binary);
-    std::ostringstream          text;
+    std::ifstream in(path, std::ios::binary);
+    std::ostringstream text;
     text << in.rdbuf();
     if (!in) ContentFail(path.c_str(), 0, "cannot be read");
     return text.str();

@@ -17,8 +17,8 @@
 #include <string>
 
 struct ContentPlace {  // the line that gave an id
-    const char *        file;
-    u32                 line;
+    const char * file;
+    u32 line;
     static ContentPlace current(const char * file = __builtin_FILE(), u32 line = __builtin_LINE()) {
         return {file, line};
     }

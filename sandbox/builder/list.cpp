@@ -22,7 +22,7 @@ std::string ContentListFormat(const std::vector<ContentListLine> & lines) {
 }
 
 static std::string ReadWhole(const std::filesystem::path & path, bool * isRead) {
-    std::ifstream      in(path, std::ios::binary);
+    std::ifstream in(path, std::ios::binary);
     std::ostringstream text;
     text << in.rdbuf();
     *isRead = !!in;
@@ -30,14 +30,14 @@ static std::string ReadWhole(const std::filesystem::path & path, bool * isRead) 
 }
 
 std::vector<ContentListLine> ContentListRead(const std::filesystem::path & path) {
-    bool               isRead;
+    bool isRead;
     std::istringstream text(ReadWhole(path, &isRead));
     if (!isRead) ContentFail(path.c_str(), 0, "cannot be read");
     std::vector<ContentListLine> lines;
     for (std::string row; std::getline(text, row);) {
         std::istringstream words(row);
-        ContentListLine    line;
-        std::string        set, bytes;
+        ContentListLine line;
+        std::string set, bytes;
         words >> line.id.fileId;
         if (words.peek() == '.') words.ignore() >> line.id.stream;
         words >> set >> bytes;

@@ -11,17 +11,17 @@
 #include <vector>
 
 struct StreamId {
-    u32  fileId;
-    u32  stream;
+    u32 fileId;
+    u32 stream;
     auto operator<=>(const StreamId &) const = default;
 };
 std::string ToText(const StreamId & id);  // "7", "7.2"
 
 struct ContentListLine {
-    StreamId    id = {};
-    ContentSet  set = CONTENT_START;
-    u32         linkTo = 0;  // then there are neither bytes nor hash
-    usize       bytes = 0;
+    StreamId id = {};
+    ContentSet set = CONTENT_START;
+    u32 linkTo = 0;  // then there are neither bytes nor hash
+    usize bytes = 0;
     std::string hash;
     std::string place;
 };

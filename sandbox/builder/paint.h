@@ -12,7 +12,7 @@ struct Paint {  // 0 to 1 each
 
 constexpr Paint operator*(const Paint & p, f32 light) { return {p.r * light, p.g * light, p.b * light, p.a}; }
 constexpr Paint operator+(const Paint & p, const Paint & q) { return {p.r + q.r, p.g + q.g, p.b + q.b, p.a}; }
-constexpr f32   Mix(f32 a, f32 b, f32 share) { return a + (b - a) * share; }
+constexpr f32 Mix(f32 a, f32 b, f32 share) { return a + (b - a) * share; }
 constexpr Paint Mix(const Paint & a, const Paint & b, f32 share) {
     return {Mix(a.r, b.r, share), Mix(a.g, b.g, share), Mix(a.b, b.b, share), Mix(a.a, b.a, share)};
 }
@@ -32,7 +32,7 @@ inline f32 HashShare(u32 a, u32 b, u32 seed) { return static_cast<f32>(Hash(a, b
 
 // Hills between random heights, 0 to 1; `cells` of them fit side by side before they repeat.
 inline f32 Noise(f32 x, f32 y, u32 cells, u32 seed) {
-    const f32  column = std::floor(x), row = std::floor(y);
+    const f32 column = std::floor(x), row = std::floor(y);
     const auto height = [=](i32 dx, i32 dy) {
         const i32 wrap = static_cast<i32>(cells);
         const i32 cx = ((static_cast<i32>(column) + dx) % wrap + wrap) % wrap;

@@ -26,15 +26,15 @@ constexpr Paint CLEAR = {0, 0, 0, 0}, BLACK = {0, 0, 0}, WHITE = {1, 1, 1};
 constexpr Paint OUTLINE = Hex(0x05070A);
 constexpr Paint BODY = Hex(0x171B22);  // of windows
 constexpr Paint WELL = Hex(0x0C0F14);  // what is sunk into them
-constexpr Ramp  RAISED = {Hex(0x3A4350), Hex(0x222831)};
-constexpr Ramp  PRESSED = {Hex(0x13171D), Hex(0x232A33)};
-constexpr Ramp  GREY = {Hex(0x3A3D42), Hex(0x2E3135)};  // disabled
+constexpr Ramp RAISED = {Hex(0x3A4350), Hex(0x222831)};
+constexpr Ramp PRESSED = {Hex(0x13171D), Hex(0x232A33)};
+constexpr Ramp GREY = {Hex(0x3A3D42), Hex(0x2E3135)};  // disabled
 
 constexpr Paint BRONZE = Hex(0x8A7346);
-constexpr Ramp  BRONZE_RIM = {Hex(0xB59A64), Hex(0x64522F)};
+constexpr Ramp BRONZE_RIM = {Hex(0xB59A64), Hex(0x64522F)};
 constexpr Paint GOLD = Hex(0xD9BE7C);  // hot, chosen, default
-constexpr Ramp  GOLD_RIM = {Hex(0xF6E3AE), Hex(0xA98745)};
-constexpr Ramp  DULL_RIM = {Hex(0x6B6E73), Hex(0x414449)};
-constexpr Ramp  INK = {Hex(0xFFF1CC), Hex(0xC29E55)};  // of signs that stand alone
+constexpr Ramp GOLD_RIM = {Hex(0xF6E3AE), Hex(0xA98745)};
+constexpr Ramp DULL_RIM = {Hex(0x6B6E73), Hex(0x414449)};
+constexpr Ramp INK = {Hex(0xFFF1CC), Hex(0xC29E55)};  // of signs that stand alone
 
 constexpr Paint RED = Hex(0xB3362E), ORANGE = Hex(0xD08A2E), GREEN = Hex(0x4F9A45), BLUE = Hex(0x3E72B8);

@@ -23,7 +23,7 @@ CanvasCell::CanvasCell(Canvas * canvas, u32 index, u32 width, u32 height) : m_ca
 }
 
 static u32 Plain(u32 multiplied) {
-    const u32  alpha = multiplied >> 24;
+    const u32 alpha = multiplied >> 24;
     const auto channel = [=](u32 shift) {
         return std::min(((multiplied >> shift & 0xFF) * 255 + alpha / 2) / alpha, 255u) << shift;
     };
@@ -33,12 +33,12 @@ static u32 Plain(u32 multiplied) {
 // Gives clear texels beside coloured ones those ones' mean; true when some are left.
 static bool SpreadColors(Picture * picture, std::vector<bool> * isColored) {
     const std::vector<bool> before = *isColored;
-    bool                    isMore = false;
+    bool isMore = false;
     for (u32 y = 0; y < picture->height; ++y)
         for (u32 x = 0; x < picture->width; ++x) {
             const usize at = usize{y} * picture->width + x;
             if (before[at]) continue;
-            u32        sum[3] = {}, count = 0;
+            u32 sum[3] = {}, count = 0;
             const auto add = [&](bool isInside, usize beside) {
                 if (!isInside || !before[beside]) return;
                 for (u32 i = 0; i < 3; ++i) sum[i] += picture->argb[beside] >> i * 8 & 0xFF;
@@ -59,9 +59,9 @@ static bool SpreadColors(Picture * picture, std::vector<bool> * isColored) {
 Canvas::operator Picture() const {
     cairo_surface_t * const surface = cairo_get_target(m_cairo);
     cairo_surface_flush(surface);
-    const u8 * const  rows = cairo_image_surface_get_data(surface);
-    const usize       pitch = static_cast<usize>(cairo_image_surface_get_stride(surface));
-    Picture           picture = {m_width, m_height, {}};
+    const u8 * const rows = cairo_image_surface_get_data(surface);
+    const usize pitch = static_cast<usize>(cairo_image_surface_get_stride(surface));
+    Picture picture = {m_width, m_height, {}};
     std::vector<bool> isColored;
     for (u32 y = 0; y < m_height; ++y)
         for (u32 x = 0; x < m_width; ++x) {
@@ -106,13 +106,13 @@ static u32 BlockFormat(const Picture & picture) {  // the smallest that holds it
 TArray<u8> PictureEncode(const Picture & picture, PictureKind kind) {
     constexpr u32 PLAIN = GR_FORMAT_ARGB8888;
     const Coord2u dims = {picture.width, picture.height};
-    const u32     levels = kind == PICTURE_FLAT ? 1 : ImgCalcLevelCount(dims);
+    const u32 levels = kind == PICTURE_FLAT ? 1 : ImgCalcLevelCount(dims);
     const ImgBits image = GrImageAlloc(PLAIN, dims, 0, nullptr);
-    TArray<u8>    file;
+    TArray<u8> file;
     std::memcpy(image[0], picture.argb.data(), picture.argb.size() * sizeof(u32));
     if (levels > 1) GrImageBuildMips(image, nullptr, PLAIN, dims, 1, 0, 1);
     if (kind == PICTURE_SURFACE) {
-        const u32     format = BlockFormat(picture);
+        const u32 format = BlockFormat(picture);
         const ImgBits blocks = GrImageAlloc(format, dims, 0, nullptr);
         GrImageBlt(blocks, nullptr, format, image, nullptr, PLAIN, dims, levels, 0);
         GrImageEncode(&file, u"ytex", blocks, nullptr, format, dims, levels);
@@ -135,10 +135,10 @@ void PictureWrite(u32 fileId, const Picture & picture, PictureKind kind, const C
 TArray<u8> PictureEncodeCube(const Picture (&faces)[6]) {
     // Six pictures behind the header of the first one, which says so.
     constexpr u32 HEADER_BYTES = 128, CAPS2_AT = 112, CAPS2_CUBE_ALL_FACES = 0xFE00;
-    TArray<u8>    cube;
+    TArray<u8> cube;
     for (const Picture & face : faces) {
         const TArray<u8> file = PictureEncode(face, PICTURE_LEVELS);
-        const u32        skipped = cube.IsEmpty() ? 0 : HEADER_BYTES;
+        const u32 skipped = cube.IsEmpty() ? 0 : HEADER_BYTES;
         cube.AddArray(file.Data() + skipped, file.Count() - skipped);
     }
     MemStore(cube.Data() + CAPS2_AT, CAPS2_CUBE_ALL_FACES);

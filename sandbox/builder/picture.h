@@ -16,8 +16,8 @@
 #include <vector>
 
 struct Picture {
-    u32              width;
-    u32              height;
+    u32 width;
+    u32 height;
     std::vector<u32> argb;  // rows from the top; colours are not multiplied by alpha
 };
 
@@ -28,7 +28,7 @@ public:
     Canvas(const Canvas &) = delete;
     Canvas & operator=(const Canvas &) = delete;
 
-        operator cairo_t *() const { return m_cairo; }
+    operator cairo_t *() const { return m_cairo; }
     u32 Width() const { return m_width; }
     u32 Height() const { return m_height; }
 
@@ -36,8 +36,8 @@ public:
     operator Picture() const;
 
 private:
-    u32       m_width;
-    u32       m_height;
+    u32 m_width;
+    u32 m_height;
     cairo_t * m_cairo;
 };
 

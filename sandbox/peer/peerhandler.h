@@ -7,9 +7,9 @@
 
 template <class Who>  // has sent it
 struct PeerHandler {
-    u32         number;
+    u32 number;
     const u32 * words;
-    u32         count;
+    u32 count;
     void (*call)(Who & who, const void * record);
 };
 

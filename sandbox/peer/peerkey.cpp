@@ -13,7 +13,7 @@ static constexpr u32 KEY_BITS = 2048, BLOCK_BYTES = KEY_BITS / 8;
 PeerKey::PeerKey() : m_key(EVP_RSA_gen(KEY_BITS)) {}
 
 static evp_pkey_st * ReadKey(const std::string & path) {
-    FILE *        file = fopen(path.c_str(), "r");
+    FILE * file = fopen(path.c_str(), "r");
     evp_pkey_st * key = file ? PEM_read_PrivateKey(file, nullptr, nullptr, nullptr) : nullptr;
     if (file) fclose(file);
     return key;
@@ -22,8 +22,8 @@ static evp_pkey_st * ReadKey(const std::string & path) {
 PeerKey::PeerKey(const std::string & path) : m_key(ReadKey(path)) {
     if (m_key) return;
     m_key = EVP_RSA_gen(KEY_BITS);
-    std::string  own = path + ".XXXXXX";
-    const int    handle = mkstemp(own.data());  // readable by its owner alone
+    std::string own = path + ".XXXXXX";
+    const int handle = mkstemp(own.data());  // readable by its owner alone
     FILE * const file = handle < 0 ? nullptr : fdopen(handle, "w");
     if (!file) return;
     PEM_write_PrivateKey(file, m_key, nullptr, nullptr, 0, nullptr, nullptr);
@@ -38,8 +38,8 @@ PeerKey::~PeerKey() { EVP_PKEY_free(m_key); }
 std::u16string PeerKey::PublicText() const {
     BIGNUM * modulus = nullptr;
     EVP_PKEY_get_bn_param(m_key, OSSL_PKEY_PARAM_RSA_N, &modulus);
-    char *               digits = BN_bn2hex(modulus);
-    const std::string    text = digits;
+    char * digits = BN_bn2hex(modulus);
+    const std::string text = digits;
     const std::u16string wide(text.begin(), text.end());
     OPENSSL_free(digits);
     BN_free(modulus);
@@ -59,8 +59,8 @@ bool PeerKey::Open(const std::vector<u8> & label, const u8 * blocks, usize bytes
         if (!label.empty())  // the context takes the copy
             EVP_PKEY_CTX_set0_rsa_oaep_label(context, OPENSSL_memdup(label.data(), label.size()),
                                              static_cast<int>(label.size()));
-        u8         part[BLOCK_BYTES];
-        usize      partBytes = sizeof(part);
+        u8 part[BLOCK_BYTES];
+        usize partBytes = sizeof(part);
         const bool isOpen = EVP_PKEY_decrypt(context, part, &partBytes, blocks + at, BLOCK_BYTES) == 1;
         EVP_PKEY_CTX_free(context);
         if (!isOpen) return false;
@@ -71,8 +71,8 @@ bool PeerKey::Open(const std::vector<u8> & label, const u8 * blocks, usize bytes
 
 std::vector<u8> PeerKey::Sign(const std::vector<u8> & data) const {
     std::vector<u8> signature(BLOCK_BYTES);
-    usize           bytes = signature.size();
-    EVP_MD_CTX *    context = EVP_MD_CTX_new();
+    usize bytes = signature.size();
+    EVP_MD_CTX * context = EVP_MD_CTX_new();
     EVP_DigestSignInit(context, nullptr, EVP_sha256(), nullptr, m_key);
     EVP_DigestSign(context, signature.data(), &bytes, data.data(), data.size());
     EVP_MD_CTX_free(context);

@@ -18,9 +18,9 @@ PeerListener::PeerListener(PeerService * service, const PeerKey & key, const Pee
     : m_service(service), m_key(key), m_table(table),
       m_listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)), m_wake(eventfd(0, EFD_CLOEXEC)),
       m_machineMs(MachineMs()) {
-    const int   yes = 1;
+    const int yes = 1;
     sockaddr_in addr = {};
-    socklen_t   bytes = sizeof(addr);
+    socklen_t bytes = sizeof(addr);
     addr.sin_family = AF_INET;
     addr.sin_port = htons(port);
     addr.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
@@ -91,7 +91,7 @@ void PeerListener::Main() {
         }
         if (polls[1].revents) Accept();
         if (polls[0].revents) {
-            u64                                count;
+            u64 count;
             std::vector<std::function<void()>> orders;
             (void)!read(m_wake, &count, sizeof(count));
             {
@@ -113,7 +113,7 @@ void PeerListener::Accept() {
 }
 
 bool PeerListener::Receive(PeerClient & client) {
-    u8            buffer[65536];
+    u8 buffer[65536];
     const ssize_t bytes = recv(client.m_socket, buffer, sizeof(buffer), 0);
     if (bytes <= 0) return bytes < 0 && errno == EAGAIN;
     if (client.m_kind == PeerClient::UNKNOWN)
@@ -138,9 +138,9 @@ void PeerClient::SendBytes(const void * data, usize bytes) {
 
 void PeerListener::Collect(PeerClient & client) {  // what can leave now
     const std::vector<u8> output = client.wire.TakeOutput();
-    const u32             jitter = client.jitterMs ? static_cast<u32>(rand()) % client.jitterMs : 0;
-    const u64             before = client.m_late.empty() ? 0 : client.m_late.back().dueMs;
-    const u64             due = std::max({before, client.heldUntilMs, m_nowMs + client.delayMs + jitter});
+    const u32 jitter = client.jitterMs ? static_cast<u32>(rand()) % client.jitterMs : 0;
+    const u64 before = client.m_late.empty() ? 0 : client.m_late.back().dueMs;
+    const u64 due = std::max({before, client.heldUntilMs, m_nowMs + client.delayMs + jitter});
     if (!output.empty()) client.m_late.push_back({due, output});
     for (; !client.m_late.empty() && client.m_late.front().dueMs <= m_nowMs; client.m_late.pop_front())
         client.SendBytes(client.m_late.front().data.data(), client.m_late.front().data.size());
@@ -154,8 +154,8 @@ bool PeerListener::Send(PeerClient & client) {
         setsockopt(client.m_socket, SOL_SOCKET, SO_LINGER, &now, sizeof(now));
         return false;
     }
-    const usize   unsent = client.GetUnsent();
-    const usize   most = client.pieceBytes ? std::min(client.pieceBytes, unsent) : unsent;
+    const usize unsent = client.GetUnsent();
+    const usize most = client.pieceBytes ? std::min(client.pieceBytes, unsent) : unsent;
     const ssize_t sent =
         most ? send(client.m_socket, client.m_unsent.data() + client.m_sent, most, MSG_NOSIGNAL) : 0;
     if (sent < 0) return errno == EAGAIN && unsent < MOST_UNSENT;

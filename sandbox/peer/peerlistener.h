@@ -23,23 +23,23 @@ public:
     void Send(const Record & record) {
         wire.Send(record);
     }
-    void  SendBytes(const void * data, usize bytes);
+    void SendBytes(const void * data, usize bytes);
     usize GetUnsent() const { return m_unsent.size() - m_sent; }  // bytes
-    void  Close() { m_isClosing = true; }                         // when all has been sent
-    void  Reset() { m_isClosing = m_isReset = true; }
-    bool  IsClosing() const { return m_isClosing; }
+    void Close() { m_isClosing = true; }                          // when all has been sent
+    void Reset() { m_isClosing = m_isReset = true; }
+    bool IsClosing() const { return m_isClosing; }
 
-    PeerWire              wire;
-    std::shared_ptr<void> session;         // the service's
-    usize                 pieceBytes = 0;  // what goes out at once; 0: all
-    u32                   delayMs = 0;     // until something leaves: this, and up to the next one more
-    u32                   jitterMs = 0;
-    u64                   heldUntilMs = 0;  // nothing leaves before
+    PeerWire wire;
+    std::shared_ptr<void> session;  // the service's
+    usize pieceBytes = 0;           // what goes out at once; 0: all
+    u32 delayMs = 0;                // until something leaves: this, and up to the next one more
+    u32 jitterMs = 0;
+    u64 heldUntilMs = 0;  // nothing leaves before
 
 private:
     friend class PeerListener;
     struct Late {
-        u64             dueMs;
+        u64 dueMs;
         std::vector<u8> data;
     };
     enum Kind {
@@ -48,13 +48,13 @@ private:
         BYTES,
     };
 
-    int              m_socket;
-    Kind             m_kind = UNKNOWN;
+    int m_socket;
+    Kind m_kind = UNKNOWN;
     std::deque<Late> m_late;
-    std::vector<u8>  m_unsent;
-    usize            m_sent = 0;  // of these
-    bool             m_isClosing = false;
-    bool             m_isReset = false;
+    std::vector<u8> m_unsent;
+    usize m_sent = 0;  // of these
+    bool m_isClosing = false;
+    bool m_isReset = false;
 };
 
 class PeerService {
@@ -76,10 +76,10 @@ public:
     PeerListener(const PeerListener &) = delete;
     PeerListener & operator=(const PeerListener &) = delete;
 
-    u16  GetPort() const { return m_port; }
+    u16 GetPort() const { return m_port; }
     void Run(const std::function<void()> & order);  // on the listener's thread; returns when it is done
     void Advance(u32 ms);  // from the first call on, time goes by only so; what it brings has left then
-    u64  GetTimeMs() const { return m_nowMs; }
+    u64 GetTimeMs() const { return m_nowMs; }
     std::list<PeerClient> & Clients() { return m_clients; }  // for the service and for orders
 
 private:
@@ -94,19 +94,19 @@ private:
     void End(std::list<PeerClient>::iterator client);
     void Wake();
 
-    PeerService *     m_service;
-    const PeerKey &   m_key;
+    PeerService * m_service;
+    const PeerKey & m_key;
     const PeerTable & m_table;
-    int               m_listener;
-    int               m_wake;
-    u16               m_port;
-    u64               m_nowMs = 0;
-    u64               m_machineMs;
-    bool              m_isByHand = false;  // the clock
+    int m_listener;
+    int m_wake;
+    u16 m_port;
+    u64 m_nowMs = 0;
+    u64 m_machineMs;
+    bool m_isByHand = false;  // the clock
 
-    std::list<PeerClient>              m_clients;
-    std::mutex                         m_lock;
+    std::list<PeerClient> m_clients;
+    std::mutex m_lock;
     std::vector<std::function<void()>> m_orders;
-    bool                               m_isEnding = false;
-    std::thread                        m_thread;
+    bool m_isEnding = false;
+    std::thread m_thread;
 };

@@ -30,7 +30,7 @@ public:
     }
     Bytes Power(const Number & exponent, const Number & modulus) const {
         const Number result(0u);
-        BN_CTX *     context = BN_CTX_new();
+        BN_CTX * context = BN_CTX_new();
         BN_mod_exp(result.m_value, m_value, exponent.m_value, modulus.m_value, context);
         BN_CTX_free(context);
         return result.ToBytes();
@@ -102,7 +102,7 @@ bool PeerWire::OnHello() {
 
     const Number prime(PRIME);
     m_exponent = PeerRandom(HANDSHAKE_PRIME_BYTES);
-    const Bytes    ours = Number(GENERATOR).Power(Number(m_exponent), prime), salt = PeerRandom(20);
+    const Bytes ours = Number(GENERATOR).Power(Number(m_exponent), prime), salt = PeerRandom(20);
     HandshakeOffer offer = {
         {HANDSHAKE_OFFER, sizeof(offer) - sizeof(HandshakeHeader)}, GENERATOR, {}, {}, {}};
     std::copy_n(prime.ToBytes().data(), sizeof(offer.prime), offer.prime);
@@ -117,7 +117,7 @@ bool PeerWire::OnHello() {
 
 bool PeerWire::OnAnswer() {
     HandshakeAnswer answer;
-    Bytes           secret;
+    Bytes secret;
     if (!TakeRecord(&m_input, &m_records, &answer) || answer.header.record != HANDSHAKE_ANSWER ||
         !m_key.Open({}, answer.seal, sizeof(answer.seal), &secret) || secret.size() != HANDSHAKE_SECRET_BYTES)
         return false;
@@ -136,7 +136,7 @@ bool PeerWire::OnAnswer() {
 
 void PeerWire::Refuse(u32 error) {
     const HandshakeRefuse refuse = {{HANDSHAKE_REFUSE, sizeof(refuse) - sizeof(HandshakeHeader)}, error};
-    const auto *          data = reinterpret_cast<const u8 *>(&refuse);
+    const auto * data = reinterpret_cast<const u8 *>(&refuse);
     m_output.insert(m_output.end(), data, data + sizeof(refuse));
 }
 
@@ -165,7 +165,7 @@ i64 PeerDecode(const PeerTable & table, std::span<const u8> input, PeerMessage *
     usize at = 2;
     for (usize field = 1; field < words->size(); ++field) {
         const u32 word = (*words)[field], count = word >> 8, element = 1u << (word >> 4 & 15);
-        u32       wireBytes = 0, lengthBytes = 0, recordWords = 0, length = 0;
+        u32 wireBytes = 0, lengthBytes = 0, recordWords = 0, length = 0;
         switch (word & 15) {
         case MSG_FIELD_NUMBER:
         case MSG_FIELD_WORD: wireBytes = 4; break;
@@ -179,7 +179,7 @@ i64 PeerDecode(const PeerTable & table, std::span<const u8> input, PeerMessage *
             if (input.size() < at + 2) return 0;
             length = ReadNumber(&input[at], 2);
             const bool isText = (word & 15) == MSG_FIELD_TEXT, isBytes = (word & 15) == MSG_FIELD_BYTES;
-            const u32  size = isBytes ? 1 : element;
+            const u32 size = isBytes ? 1 : element;
             if (length + isText > count) return -1;
             wireBytes = length * size;
             recordWords = (count * size + 3) / 4;
@@ -201,7 +201,7 @@ bool PeerWire::Decode() {
     std::span<const u8> rest = m_input;
     for (;;) {
         PeerMessage message;
-        const i64   bytes = PeerDecode(*m_table, rest, &message);
+        const i64 bytes = PeerDecode(*m_table, rest, &message);
         if (bytes <= 0) {
             if (bytes) fprintf(stderr, "The sandbox's servers do not know message %u\n", message.number);
             m_input.erase(m_input.begin(), m_input.end() - static_cast<i64>(rest.size()));
@@ -221,11 +221,11 @@ bool PeerWire::Next(PeerMessage * message) {
 
 Bytes PeerEncode(const std::vector<u32> & words, const void * record) {
     const auto * source = static_cast<const u8 *>(record) + 4;
-    Bytes        wire = {static_cast<u8>(words[0]), static_cast<u8>(words[0] >> 8)};
+    Bytes wire = {static_cast<u8>(words[0]), static_cast<u8>(words[0] >> 8)};
     for (usize field = 1; field < words.size(); ++field) {
         const u32 word = words[field], type = word & 15, count = word >> 8;
         const u32 size = type == MSG_FIELD_BYTES ? 1 : 1u << (word >> 4 & 15);
-        u32       length = 0;
+        u32 length = 0;
         if (type == MSG_FIELD_TEXT) {
             const auto isEnd = [&](u32 at) { return !ReadNumber(source + usize{at} * size, size); };
             while (!isEnd(length)) ++length;

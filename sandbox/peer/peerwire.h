@@ -17,7 +17,7 @@
 #include <span>
 
 struct PeerMessage {
-    u32              number = 0;
+    u32 number = 0;
     std::vector<u32> record;
 
     template <class Record>
@@ -33,7 +33,7 @@ public:
         const MsgDef def = MsgSent<Record>();
         AddWords({def.words, def.words + def.count});
     }
-    void                     AddWords(const std::vector<u32> & words) { m_words[words[0]] = words; }
+    void AddWords(const std::vector<u32> & words) { m_words[words[0]] = words; }
     const std::vector<u32> * Find(u32 number) const {
         const auto found = m_words.find(number);
         return found == m_words.end() ? nullptr : &found->second;
@@ -45,7 +45,7 @@ private:
 
 // One whole message at the front of the input, which stays as it is. Gives its bytes; 0: more must come; -1: it is
 // none of the table's.
-i64             PeerDecode(const PeerTable & table, std::span<const u8> input, PeerMessage * message);
+i64 PeerDecode(const PeerTable & table, std::span<const u8> input, PeerMessage * message);
 std::vector<u8> PeerEncode(const std::vector<u32> & words, const void * record);
 
 class PeerWire {
@@ -53,8 +53,8 @@ public:
     PeerWire(const PeerKey & key, const PeerTable & table) : m_key(key), m_table(&table) {}
     void SetTable(const PeerTable & table) { m_table = &table; }  // when the client's protocol is known
 
-    bool            Receive(const u8 * data, usize bytes);
-    bool            Next(PeerMessage * message);
+    bool Receive(const u8 * data, usize bytes);
+    bool Next(PeerMessage * message);
     std::vector<u8> TakeOutput() { return std::exchange(m_output, {}); }
 
     template <class Record>
@@ -65,15 +65,15 @@ public:
     void SendPlain(std::vector<u8> data);  // enciphered as it is: also what no client understands
     void Refuse(u32 error);                // in the place of the handshake
 
-    bool                    IsEnciphered() const { return m_state == MESSAGES; }
-    u32                     Protocol() const { return m_protocol; }
-    u32                     Build() const { return m_build; }
+    bool IsEnciphered() const { return m_state == MESSAGES; }
+    u32 Protocol() const { return m_protocol; }
+    u32 Build() const { return m_build; }
     const std::vector<u8> & Session() const { return m_session; }  // the label of what the client seals
 
 private:
     struct Cipher {  // RC4
-        u8   permutation[256];
-        u8   i = 0, j = 0;
+        u8 permutation[256];
+        u8 i = 0, j = 0;
         void Start(const std::vector<u8> & key);
         void Run(u8 * data, usize bytes);
     };
@@ -87,15 +87,15 @@ private:
     bool OnAnswer();
     bool Decode();
 
-    const PeerKey &         m_key;
-    const PeerTable *       m_table;
-    State                   m_state = HELLO;
-    u32                     m_protocol = 0, m_build = 0;
-    std::vector<u8>         m_input;    // not used up yet; deciphered when the messages have begun
-    std::vector<u8>         m_output;   //
-    std::vector<u8>         m_records;  // of the handshake, both sides'
-    std::vector<u8>         m_exponent;
-    std::vector<u8>         m_session;
-    Cipher                  m_receive, m_send;
+    const PeerKey & m_key;
+    const PeerTable * m_table;
+    State m_state = HELLO;
+    u32 m_protocol = 0, m_build = 0;
+    std::vector<u8> m_input;    // not used up yet; deciphered when the messages have begun
+    std::vector<u8> m_output;   //
+    std::vector<u8> m_records;  // of the handshake, both sides'
+    std::vector<u8> m_exponent;
+    std::vector<u8> m_session;
+    Cipher m_receive, m_send;
     std::deque<PeerMessage> m_messages;
 };

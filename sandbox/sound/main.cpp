@@ -12,13 +12,13 @@
 using namespace qmix;
 
 struct Wishes {
-    const char *    file = nullptr;
-    const char *    effect = nullptr;
-    const char *    wav = nullptr;
+    const char * file = nullptr;
+    const char * effect = nullptr;
+    const char * wav = nullptr;
     AudioOutputType output = AUDIO_OUTPUT_AUTO;
-    u32             seconds = ~0u;
-    f32             values[16] = {};
-    bool            hasValue[16] = {};
+    u32 seconds = ~0u;
+    f32 values[16] = {};
+    bool hasValue[16] = {};
 };
 
 static int ShowUse() {
@@ -36,7 +36,7 @@ static int ShowUse() {
 
 static bool ReadArguments(int count, char ** arguments, Wishes * wishes) {
     static constexpr struct {
-        const char *    name;
+        const char * name;
         AudioOutputType type;
     } OUTPUT_NAMES[] = {{"wasapi", AUDIO_OUTPUT_WASAPI},
                         {"winmm", AUDIO_OUTPUT_WINMM},
@@ -50,8 +50,8 @@ static bool ReadArguments(int count, char ** arguments, Wishes * wishes) {
         }
         if (++i == count) return false;
         const char * const value = arguments[i];
-        u32                index = 0;
-        f32                number = 0;
+        u32 index = 0;
+        f32 number = 0;
         if (!std::strcmp(word, "-effect"))
             wishes->effect = value;
         else if (!std::strcmp(word, "-wav"))
@@ -73,7 +73,7 @@ static bool ReadArguments(int count, char ** arguments, Wishes * wishes) {
 }
 
 static DSPI * AddEffect(AudioSystem * system, AudioChannel channel, const Wishes & wishes) {
-    DSPI *        unit = nullptr;
+    DSPI * unit = nullptr;
     ChannelSlot * slot = nullptr;
     for (const DSPDescription * const * each = EFFECTS; *each; ++each)
         if (!std::strcmp((*each)->name, wishes.effect)) unit = (*each)->create(system);
@@ -104,7 +104,7 @@ static int Play(AudioSystem * system, const Wishes & wishes) {
     DSPI * const effect = wishes.effect ? AddEffect(system, channel, wishes) : nullptr;
     AudioChannelSetPaused(channel, false);
     constexpr u32 STEP_MS = 10;
-    u32           at = 0;
+    u32 at = 0;
     for (bool playing = true; playing && at / 1000 < wishes.seconds;) {
         if (!wishes.wav) HostSleep(STEP_MS);
         AudioSystemUpdate(system);

@@ -9,17 +9,17 @@ static void AssertPrint(const char * expression, const char * file, u32 line) {
 
 static std::atomic<AssertHook> s_assertHook;
 static std::atomic<VerifyHook> s_verifyHook;
-static std::atomic<bool>       s_verifyEveryTime;
+static std::atomic<bool> s_verifyEveryTime;
 
 // Places that have reported, open addressing by file and line. A full table reports nothing more.
-static constexpr u32    VERIFY_PLACES = 4096;
+static constexpr u32 VERIFY_PLACES = 4096;
 static std::atomic<u64> s_verifyPlaces[VERIFY_PLACES];
 
 static bool VerifyIsNewPlace(const char * file, u32 line) {
     const u64 place = (reinterpret_cast<uptr>(file) * 0x9E3779B97F4A7C15u) ^ (u64{line} << 1) ^ 1;
     for (u32 i = 0; i < VERIFY_PLACES; ++i) {
         std::atomic<u64> & slot = s_verifyPlaces[(place + i) % VERIFY_PLACES];
-        u64                held = 0;
+        u64 held = 0;
         if (slot.compare_exchange_strong(held, place)) return true;
         if (held == place) return false;
     }

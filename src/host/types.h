@@ -29,24 +29,24 @@ using iptr = std::intptr_t;
 using usize = std::size_t;
 
 struct Coord2u {  // dims and positions in pixels
-    u32  x;
-    u32  y;
+    u32 x;
+    u32 y;
     bool operator==(const Coord2u &) const = default;
 };
 struct Coord2i {
-    i32  x;
-    i32  y;
+    i32 x;
+    i32 y;
     bool operator==(const Coord2i &) const = default;
 };
 struct Coord2f {
-    f32  x;
-    f32  y;
+    f32 x;
+    f32 y;
     bool operator==(const Coord2f &) const = default;
 };
 struct Coord3f {
-    f32  x;
-    f32  y;
-    f32  z;
+    f32 x;
+    f32 y;
+    f32 z;
     bool operator==(const Coord3f &) const = default;
 };
 
@@ -64,7 +64,7 @@ constexpr u32 ArrayLength(const T (&)[N]) {
     AssertFail("No valid case for switch variable '" #variable "'", __FILE__, __LINE__)
 
 [[noreturn]] void AssertFail(const char * expression, const char * file, u32 line);
-void              VerifyReport(const char * expression, const char * file, u32 line);
+void VerifyReport(const char * expression, const char * file, u32 line);
 
 // The compiler, and whoever reads the code for it, sees that what was verified holds.
 inline bool VerifyFail(const char * expression, const char * file, u32 line) {

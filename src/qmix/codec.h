@@ -20,14 +20,14 @@ enum CodecType : u32 {
 
 struct WaveFormat {                          // of a sound in a file
     AudioFormat format = AUDIO_FORMAT_NONE;  // a packed one (AUDIO_COMPRESSED): the sound keeps the file,
-    u32         channels = 0;                // and Read gives samples of 16 bits
-    u32         frequency = 0;
-    u32         lengthBytes = 0;   // as they are in the file
-    u32         length = 0;        // samples of each channel; FILE_LENGTH_UNKNOWN for a broadcast
-    u32         blockSamples = 1;  // that can only be decoded together
-    u32         loopStart = 0;
-    u32         loopEnd = 0;  // its last sample; 0: no loop
-    u32         speakerMask = 0;
+    u32 channels = 0;                        // and Read gives samples of 16 bits
+    u32 frequency = 0;
+    u32 lengthBytes = 0;   // as they are in the file
+    u32 length = 0;        // samples of each channel; FILE_LENGTH_UNKNOWN for a broadcast
+    u32 blockSamples = 1;  // that can only be decoded together
+    u32 loopStart = 0;
+    u32 loopEnd = 0;  // its last sample; 0: no loop
+    u32 speakerMask = 0;
 };
 
 enum TagData : u32 {
@@ -46,43 +46,43 @@ enum TagKind : u32 {  // where it comes from
 };
 
 struct Tag {
-    TagKind      kind;
-    TagData      type;
+    TagKind kind;
+    TagData type;
     const char * name;  // this and the data: until somebody asks for another
     const void * data;  // texts end with a zero that counts
-    u32          bytes;
-    bool         updated;  // since it was last asked for
+    u32 bytes;
+    bool updated;  // since it was last asked for
 };
 
 // Any thread may add, one asks.
 class Metadata {
 public:
     // unique: takes the place of an older one of that name and kind.
-    void        Add(TagKind kind, const char * name, const void * data, u32 bytes, TagData type, bool unique);
-    void        Merge(Metadata * from);  // which is empty then
-    void        GetCount(u32 * tags, u32 * updated) const;
+    void Add(TagKind kind, const char * name, const void * data, u32 bytes, TagData type, bool unique);
+    void Merge(Metadata * from);  // which is empty then
+    void GetCount(u32 * tags, u32 * updated) const;
     std::string GetText(const char * name) const;              // nobody has asked by that
     AudioResult Get(const char * name, i32 index, Tag * tag);  // null: any name; -1: the next updated one
 
 private:
     struct Node {
-        TagKind         kind;
-        TagData         type;
-        std::string     name;
+        TagKind kind;
+        TagData type;
+        std::string name;
         std::vector<u8> data;
-        bool            updated;
-        bool            unique;
+        bool updated;
+        bool unique;
     };
-    mutable CritSect  m_lock;
+    mutable CritSect m_lock;
     std::vector<Node> m_nodes;
-    Node              m_given = {};
+    Node m_given = {};
 };
 
 class Codec;
 
 struct CodecDescription {  // lives as long as the program
     const char * name;
-    CodecType    type;
+    CodecType type;
     Codec * (*create)();
 };
 
@@ -92,8 +92,8 @@ public:
     virtual ~Codec() {}
 
     // RESULT_BAD_FORMAT and RESULT_FILE_END: it is for another codec.
-    virtual AudioResult  Open(u32 mode, const AudioExtraInfo * info) = 0;
-    virtual void         OnSoundCreated(SoundI * sound) {}  // may add its marks
+    virtual AudioResult Open(u32 mode, const AudioExtraInfo * info) = 0;
+    virtual void OnSoundCreated(SoundI * sound) {}  // may add its marks
     virtual const void * GetInPlace() const {
         return nullptr;
     }  // the samples, where they can be played from there
@@ -103,10 +103,10 @@ public:
     virtual AudioResult Control(i32, f32) { return RESULT_BAD_FORMAT; }
     virtual AudioResult Control(i32, i32) { return RESULT_BAD_FORMAT; }
 
-    AudioResult        Read(void * buffer, u32 bytes, u32 * bytesRead);
-    AudioResult        SetPosition(u32 samples);
+    AudioResult Read(void * buffer, u32 bytes, u32 * bytesRead);
+    AudioResult SetPosition(u32 samples);
     const WaveFormat & GetWaveFormat() const { return m_format; }
-    Metadata *         GetTags() { return &m_tags; }
+    Metadata * GetTags() { return &m_tags; }
 
     const CodecDescription * GetDescription() const { return m_description; }
 
@@ -117,7 +117,7 @@ protected:
     virtual AudioResult OnSetPosition(u32 samples) = 0;
 
     const CodecDescription * m_description;
-    WaveFormat               m_format;
+    WaveFormat m_format;
 
 private:
     Metadata m_tags;

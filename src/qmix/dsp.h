@@ -23,9 +23,9 @@ constexpr u32 MAX_CHANNELS = 16;  // of a block
 constexpr u32 RAMP_FRAMES = 64;
 
 struct DSPParameter {
-    f32          min;
-    f32          max;
-    f32          initial;
+    f32 min;
+    f32 max;
+    f32 initial;
     const char * name;
     const char * label;  // its unit
     const char * text;
@@ -52,32 +52,32 @@ enum DSPType : u32 {
 };
 
 struct DSPDescription {  // of a kind of effect; lives as long as the program
-    const char *         name;
-    DSPType              type;
-    u32                  channels;  // that it gives; 0: as many as it gets
+    const char * name;
+    DSPType type;
+    u32 channels;  // that it gives; 0: as many as it gets
     const DSPParameter * parameters;
-    u32                  parameterCount;
+    u32 parameterCount;
     DSPI * (*create)(SystemI * system);
 };
 
 struct DSPBlock {
     f32 * samples;  // null: silence
-    u32   frames;
-    u32   channels;
+    u32 frames;
+    u32 channels;
 };
 
 // A unit for whoever wants to write no class. Each procedure may be null; all get `param` first. The mixer's thread
 // reads, into a place of its own; without that, the unit only mixes.
 struct DSPCallbacks {
     const char * name = nullptr;
-    u32          channels = 0;  // that it gives; 0: as many as it gets
-    void *       param = nullptr;
+    u32 channels = 0;  // that it gives; 0: as many as it gets
+    void * param = nullptr;
     void (*read)(void * param, const DSPBlock & in, const DSPBlock & out) = nullptr;
     void (*reset)(void * param) = nullptr;
     void (*setPosition)(void * param, u32 position) = nullptr;
     void (*release)(void * param) = nullptr;
     const DSPParameter * parameters = nullptr;  // which stay
-    u32                  parameterCount = 0;
+    u32 parameterCount = 0;
     void (*setParameter)(void * param, u32 index, f32 value) = nullptr;
     void (*getParameter)(void * param, u32 index, f32 * value, char text[32]) = nullptr;
 };
@@ -89,16 +89,16 @@ public:
     DSPConnection() = default;
     DSPConnection(const DSPConnection &) = delete;
 
-    void        Reset();
-    void        CopyLevels(DSPConnection * from);
+    void Reset();
+    void CopyLevels(DSPConnection * from);
     AudioResult SetLevels(const f32 * levels, u32 rows, u32 columns);  // a row for each channel of the reader
     AudioResult GetLevels(f32 * levels, u32 rows, u32 columns);
-    void        SetMix(f32 mix);  // -1 to 1
-    f32         GetMix();
-    void        SetPan(f32 pan, u32 rows, u32 columns, AudioSpeakerMode speakers);
+    void SetMix(f32 mix);  // -1 to 1
+    f32 GetMix();
+    void SetPan(f32 pan, u32 rows, u32 columns, AudioSpeakerMode speakers);
 
-    TLink  inputLink;   // of the reader
-    TLink  outputLink;  // of the source
+    TLink inputLink;   // of the reader
+    TLink outputLink;  // of the source
     DSPI * source = nullptr;
     DSPI * reader = nullptr;
 
@@ -111,15 +111,15 @@ private:
     void StartRamp();
 
     CritSect m_lock;
-    f32      m_target[MAX_CHANNELS][MAX_CHANNELS] = {};
-    f32      m_current[MAX_CHANNELS][MAX_CHANNELS] = {};  // mix included
-    f32      m_step[MAX_CHANNELS][MAX_CHANNELS] = {};
-    f32      m_mix = 1;
-    u32      m_rampLeft = 0;
-    u32      m_rows = 0;  // all others are silent
-    u32      m_columns = 0;
-    bool     m_hasLevels = false;  // else the mixer chooses them when it sees the channels
-    bool     m_heard = false;      // before, there is nothing to slide from
+    f32 m_target[MAX_CHANNELS][MAX_CHANNELS] = {};
+    f32 m_current[MAX_CHANNELS][MAX_CHANNELS] = {};  // mix included
+    f32 m_step[MAX_CHANNELS][MAX_CHANNELS] = {};
+    f32 m_mix = 1;
+    u32 m_rampLeft = 0;
+    u32 m_rows = 0;  // all others are silent
+    u32 m_columns = 0;
+    bool m_hasLevels = false;  // else the mixer chooses them when it sees the channels
+    bool m_heard = false;      // before, there is nothing to slide from
 };
 
 class DSPI {
@@ -132,25 +132,25 @@ public:
     virtual AudioResult Read(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers) = 0;
 
     // What kinds of effects do. `out` is never `in`, and has its channels.
-    virtual bool        HasProcess() const { return false; }
-    virtual void        Process(const DSPBlock & in, const DSPBlock & out) {}
+    virtual bool HasProcess() const { return false; }
+    virtual void Process(const DSPBlock & in, const DSPBlock & out) {}
     virtual AudioResult Reset() { return RESULT_NO_CALLBACK; }  // forgets what it heard
-    virtual void        OnSetPosition(u32 position) {}
+    virtual void OnSetPosition(u32 position) {}
     virtual AudioResult OnSetParameter(u32 index, f32 value) { return RESULT_NO_CALLBACK; }
     virtual AudioResult OnGetParameter(u32 index, f32 * value, char text[32]) { return RESULT_NO_CALLBACK; }
 
-    void        SetPosition(u32 position, bool inputsToo);
+    void SetPosition(u32 position, bool inputsToo);
     AudioResult SetParameter(u32 index, f32 value);  // clamps
     AudioResult GetParameter(u32 index, f32 * value, char * text, u32 textBytes);
 
     // Changes of the graph wait for the next block. The connection can be set at once.
     AudioResult AddInput(DSPI * source, DSPConnection ** connection = nullptr,
                          DSPConnection * levels = nullptr);
-    void        Disconnect(DSPI * source);
-    void        DisconnectAll(bool inputs, bool outputs);
-    void        Detach();  // now: the mixer does not know it any more
+    void Disconnect(DSPI * source);
+    void DisconnectAll(bool inputs, bool outputs);
+    void Detach();  // now: the mixer does not know it any more
     // For who looks: what waits is done first.
-    u32         GetInputCount();
+    u32 GetInputCount();
     AudioResult GetInput(u32 index, DSPI ** unit);
 
     void SetActive(bool active) { m_active = active; }       // else nobody reads it
@@ -162,26 +162,26 @@ public:
     bool IsActive() const { return m_active; }
 
     // For tools. Parts of the mixer have names of their own.
-    u32          GetId() const { return m_id; }
+    u32 GetId() const { return m_id; }
     const char * GetName() const { return m_name; }
-    void         SetName(const char * name) { m_name = name; }  // which stays
+    void SetName(const char * name) { m_name = name; }  // which stays
 
     const DSPDescription * GetDescription() const { return m_description; }
-    SystemI *              GetSystem() const { return m_system; }
+    SystemI * GetSystem() const { return m_system; }
 
 protected:
     friend class DspGraph;
     friend class DSPFilter;
-    SystemI *                                        m_system;
-    const DSPDescription *                           m_description;  // null: a part of the mixer
-    TList<DSPConnection, &DSPConnection::inputLink>  m_inputs;
+    SystemI * m_system;
+    const DSPDescription * m_description;  // null: a part of the mixer
+    TList<DSPConnection, &DSPConnection::inputLink> m_inputs;
     TList<DSPConnection, &DSPConnection::outputLink> m_outputs;
-    const u32                                        m_id;
-    const char *                                     m_name;
-    std::atomic<bool>                                m_active{false};
-    std::atomic<bool>                                m_bypass{false};
-    std::atomic<u32>                                 m_channelMask{~0u};
-    std::atomic<bool>                                m_idle{false};
+    const u32 m_id;
+    const char * m_name;
+    std::atomic<bool> m_active{false};
+    std::atomic<bool> m_bypass{false};
+    std::atomic<u32> m_channelMask{~0u};
+    std::atomic<bool> m_idle{false};
 };
 
 // Mixes its inputs, then works on them if its kind does. Keeps what it gave last for whoever asks.
@@ -197,13 +197,13 @@ public:
 
 private:
     AudioResult MixInputs(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers);
-    void        Keep(const DSPBlock & block);
+    void Keep(const DSPBlock & block);
 
     std::vector<f32> m_shared;  // for its second reader in a block
-    DSPBlock         m_sharedBlock = {};
-    u64              m_sharedPass = 0;
+    DSPBlock m_sharedBlock = {};
+    u64 m_sharedPass = 0;
     std::vector<f32> m_history;  // since somebody asked
-    u32              m_historyAt = 0;
+    u32 m_historyAt = 0;
 };
 
 // One a system: the queue of changes, and the buffers that units lend from each other.
@@ -216,8 +216,8 @@ public:
 
     // Called by outputs, on whichever thread they have. samples: in the format of the system.
     AudioResult Mix(void * samples, u32 frames);
-    void        ApplyChanges();
-    u64         GetClock() const { return m_clock; }  // frames mixed so far
+    void ApplyChanges();
+    u64 GetClock() const { return m_clock; }  // frames mixed so far
 
     CritSect lock;  // held while a block is mixed, and by whoever changes what the mixer reads
 
@@ -233,27 +233,27 @@ private:
         DISCONNECT_ALL
     };
     struct Change {
-        ChangeKind      kind;
-        DSPI *          reader;
-        DSPI *          source;
+        ChangeKind kind;
+        DSPI * reader;
+        DSPI * source;
         DSPConnection * connection;
-        bool            inputs;
-        bool            outputs;
+        bool inputs;
+        bool outputs;
     };
-    void  Apply(const Change & change);
-    void  Free(DSPConnection * connection);
+    void Apply(const Change & change);
+    void Free(DSPConnection * connection);
     f32 * Lend();  // a buffer for a block, until GiveBack
-    void  GiveBack() { --m_lent; }
+    void GiveBack() { --m_lent; }
 
-    SystemI *                                       m_system = nullptr;
-    CritSect                                        m_queueLock;  // taken last
-    std::vector<Change>                             m_changes;
+    SystemI * m_system = nullptr;
+    CritSect m_queueLock;  // taken last
+    std::vector<Change> m_changes;
     TList<DSPConnection, &DSPConnection::inputLink> m_free;
-    std::vector<std::vector<f32>>                   m_buffers;
-    u32                                             m_lent = 0;
-    std::vector<f32>                                m_mixed;
-    u64                                             m_pass = 0;
-    std::atomic<u64>                                m_clock{0};
+    std::vector<std::vector<f32>> m_buffers;
+    u32 m_lent = 0;
+    std::vector<f32> m_mixed;
+    u64 m_pass = 0;
+    std::atomic<u64> m_clock{0};
 };
 
 }  // namespace qmix

@@ -91,30 +91,30 @@ struct Eax2Buffer {
 static_assert(sizeof(Eax2Buffer) == 52);
 
 struct EaxReverb {  // a listener of the third generation, and a slot's effect in those after it
-    u32     environment;
-    f32     environmentSize;
-    f32     environmentDiffusion;
-    i32     room;
-    i32     roomHf;
-    i32     roomLf;
-    f32     decayTime;
-    f32     decayHfRatio;
-    f32     decayLfRatio;
-    i32     reflections;
-    f32     reflectionsDelay;
+    u32 environment;
+    f32 environmentSize;
+    f32 environmentDiffusion;
+    i32 room;
+    i32 roomHf;
+    i32 roomLf;
+    f32 decayTime;
+    f32 decayHfRatio;
+    f32 decayLfRatio;
+    i32 reflections;
+    f32 reflectionsDelay;
     Coord3f reflectionsPan;
-    i32     reverb;
-    f32     reverbDelay;
+    i32 reverb;
+    f32 reverbDelay;
     Coord3f reverbPan;
-    f32     echoTime;
-    f32     echoDepth;
-    f32     modulationTime;
-    f32     modulationDepth;
-    f32     airAbsorptionHf;
-    f32     hfReference;
-    f32     lfReference;
-    f32     roomRolloffFactor;
-    u32     flags;
+    f32 echoTime;
+    f32 echoDepth;
+    f32 modulationTime;
+    f32 modulationDepth;
+    f32 airAbsorptionHf;
+    f32 hfReference;
+    f32 lfReference;
+    f32 roomRolloffFactor;
+    u32 flags;
 };
 static_assert(sizeof(EaxReverb) == 112);
 
@@ -122,7 +122,7 @@ static_assert(sizeof(EaxReverb) == 112);
 static_assert(sizeof(ReverbChannelProperties) == 72);
 struct Eax5Source {
     ReverbChannelProperties properties;
-    f32                     macroFxFactor;
+    f32 macroFxFactor;
 };
 static_assert(sizeof(Eax5Source) == 76);
 
@@ -133,16 +133,16 @@ struct EaxSpeakerLevel {  // of a source, since the fifth
 
 struct EaxSlotEffect {  // the fifth generation takes the whole record, the fourth the first 28 bytes
     AudioGuid effect;
-    i32       volume;
-    u32       lock;
-    u32       flags;
-    i32       occlusion;
-    f32       occlusionLfRatio;
+    i32 volume;
+    u32 lock;
+    u32 flags;
+    i32 occlusion;
+    f32 occlusionLfRatio;
 };
 static_assert(sizeof(EaxSlotEffect) == 36);
 
 Eax2Listener EaxToListener2(const ReverbProperties & properties);
-EaxReverb    EaxToReverb(const ReverbProperties & properties);
-Eax2Buffer   EaxToBuffer2(const ReverbChannelProperties & properties);
+EaxReverb EaxToReverb(const ReverbProperties & properties);
+Eax2Buffer EaxToBuffer2(const ReverbChannelProperties & properties);
 
 }  // namespace qmix

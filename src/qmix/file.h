@@ -27,20 +27,20 @@ public:
 
     // Once. length: of memory, or as much as is to be seen; 0: all. key: each byte is descrambled by it; null: none.
     AudioResult Open(const void * name, u32 length, bool wide, const char * key = nullptr);
-    void        Close();   // waits for what is being read
-    void        Cancel();  // from any thread: ends a read that waits
+    void Close();   // waits for what is being read
+    void Cancel();  // from any thread: ends a read that waits
     // RESULT_FILE_END when fewer came than were asked for; these are there.
     AudioResult Read(void * buffer, u32 bytes, u32 * bytesRead);
     AudioResult Seek(i64 offset, FileOrigin origin = FILE_BEGIN);  // behind the end: to the end
-    u32         Tell() const { return m_position - m_start; }
-    u32         GetLength() const { return m_length; }
-    void        SetStart(u32 bytes);  // what lies before is never seen
+    u32 Tell() const { return m_position - m_start; }
+    u32 GetLength() const { return m_length; }
+    void SetStart(u32 bytes);  // what lies before is never seen
     AudioResult EnableDoubleBuffer(u32 bytes);
-    u32         GetPercentBuffered() const;
-    bool        IsStarving() const { return m_starving; }  // the reader waits for the thread
-    bool        WouldWait(u32 bytes);                      // so many are not there yet
-    bool        IsSeekable() const { return m_seekable; }
-    const u8 *  FindInMemory(u32 position) const {  // null: it lies elsewhere
+    u32 GetPercentBuffered() const;
+    bool IsStarving() const { return m_starving; }  // the reader waits for the thread
+    bool WouldWait(u32 bytes);                      // so many are not there yet
+    bool IsSeekable() const { return m_seekable; }
+    const u8 * FindInMemory(u32 position) const {  // null: it lies elsewhere
         const u8 * const data = GetMemory();
         return data && m_key.empty() ? data + m_start + position : nullptr;
     }
@@ -50,45 +50,45 @@ public:
 protected:
     // length: comes with what Open was given, leaves with what there is.
     virtual AudioResult OnOpen(const void * name, bool wide, u32 * length) = 0;
-    virtual void        OnClose() = 0;
+    virtual void OnClose() = 0;
     virtual AudioResult OnRead(void * buffer, u32 bytes, u32 * bytesRead) = 0;
     virtual AudioResult OnSeek(u32 position) = 0;
-    virtual void        OnCancel() {}
-    virtual const u8 *  GetMemory() const { return nullptr; }
-    bool                IsCancelled() const { return m_cancelled; }
+    virtual void OnCancel() {}
+    virtual const u8 * GetMemory() const { return nullptr; }
+    bool IsCancelled() const { return m_cancelled; }
 
     bool m_seekable = true;
 
 private:
     struct Part {  // of the buffer
         std::vector<u8> bytes;
-        u32             start = 0;  // in the device's bytes
-        u32             fill = 0;
+        u32 start = 0;  // in the device's bytes
+        u32 fill = 0;
     };
     const Part * FindPart(u32 position) const;
-    AudioResult  MakeReady();  // the byte at the position is in the buffer
-    AudioResult  FillPart(Part * part, u32 from);
-    AudioResult  ReadPast(void * buffer, u32 bytes, u32 * bytesRead);
-    void         FillAhead();
-    void         WaitForFill();
-    void         Descramble(u8 * bytes, u32 count) const;
+    AudioResult MakeReady();  // the byte at the position is in the buffer
+    AudioResult FillPart(Part * part, u32 from);
+    AudioResult ReadPast(void * buffer, u32 bytes, u32 * bytesRead);
+    void FillAhead();
+    void WaitForFill();
+    void Descramble(u8 * bytes, u32 count) const;
 
-    bool              m_open = false;
-    u32               m_length = 0;  // from the start on
-    u32               m_rawLength = 0;
-    u32               m_position = 0;  // of the reader, in the device's bytes
-    u32               m_start = 0;
-    std::vector<u8>   m_key;
-    Part              m_parts[2];
-    u32               m_partCount = 1;
-    u32               m_nextPart = 0;        // that is filled next
-    std::atomic<u32>  m_devicePosition{0};   // where the device reads on
-    AudioResult       m_result = RESULT_OK;  // of the last fill
+    bool m_open = false;
+    u32 m_length = 0;  // from the start on
+    u32 m_rawLength = 0;
+    u32 m_position = 0;  // of the reader, in the device's bytes
+    u32 m_start = 0;
+    std::vector<u8> m_key;
+    Part m_parts[2];
+    u32 m_partCount = 1;
+    u32 m_nextPart = 0;                    // that is filled next
+    std::atomic<u32> m_devicePosition{0};  // where the device reads on
+    AudioResult m_result = RESULT_OK;      // of the last fill
     std::atomic<bool> m_cancelled{false};
     std::atomic<bool> m_starving{false};
     std::atomic<bool> m_filling{false};  // the thread has the next part and the device
-    HostEvent         m_filled;
-    ThreadObj         m_thread;
+    HostEvent m_filled;
+    ThreadObj m_thread;
 };
 
 File * FileCreateDisk();
@@ -96,10 +96,10 @@ File * FileCreateMemory(bool copies);  // the name is the data
 File * FileCreateUser(const AudioFileCallbacks & callbacks);
 struct HttpProxy {
     std::string host;  // empty: none
-    u16         port = 0;
+    u16 port = 0;
     std::string credentials;  // name:password
 };
 File * FileCreateNet(const HttpProxy & proxy);
-bool   FileIsUrl(const void * name, bool wide);
+bool FileIsUrl(const void * name, bool wide);
 
 }  // namespace qmix

@@ -21,7 +21,7 @@ static u32 Saturate(u64 value) { return static_cast<u32>(std::min<u64>(value, ~0
 AudioResult SamplesToBytes(u32 samples, u32 channels, AudioFormat format, u32 * bytes) {
     if (format >= AUDIO_FORMATS) return RESULT_BAD_FORMAT;
     const Packing packing = PACKINGS[format];
-    const u64     blocks = (u64{samples} + packing.samples - 1) / packing.samples;
+    const u64 blocks = (u64{samples} + packing.samples - 1) / packing.samples;
     *bytes = Saturate(blocks * packing.bytes * channels);
     return RESULT_OK;
 }
@@ -87,7 +87,7 @@ static void FromFloat(u8 * to, u32 toStep, const f32 * from, u32 fromStep, u32 c
 // What most devices take.
 static void ToPcm16(i16 * to, const f32 * from, u32 count, f32 scale) {
     const __m128 factor = _mm_set1_ps(scale * 32768), highest = _mm_set1_ps(32767);
-    const auto   read = [&](u32 at) {
+    const auto read = [&](u32 at) {
         const __m128 value = _mm_mul_ps(_mm_loadu_ps(from + at), factor);
         return _mm_cvttps_epi32(_mm_min_ps(_mm_and_ps(value, _mm_cmpord_ps(value, value)), highest));
     };
@@ -100,10 +100,10 @@ static void ToPcm16(i16 * to, const f32 * from, u32 count, f32 scale) {
 
 AudioResult FormatConvert(void * to, AudioFormat toFormat, u32 toStep, const void * from,
                           AudioFormat fromFormat, u32 fromStep, u32 count, f32 scale) {
-    f32 * const       floatsTo = static_cast<f32 *>(to);
+    f32 * const floatsTo = static_cast<f32 *>(to);
     const f32 * const floatsFrom = static_cast<const f32 *>(from);
-    u8 * const        bytesTo = static_cast<u8 *>(to);
-    const u8 * const  bytesFrom = static_cast<const u8 *>(from);
+    u8 * const bytesTo = static_cast<u8 *>(to);
+    const u8 * const bytesFrom = static_cast<const u8 *>(from);
     if (toFormat == AUDIO_FORMAT_FLOAT) switch (fromFormat) {
         case AUDIO_FORMAT_PCM8:
             ToFloat<1>(floatsTo, toStep, bytesFrom, fromStep, count, scale);

@@ -6,7 +6,7 @@
 
 namespace qmix {
 
-u32         FormatBits(AudioFormat format);  // 0: compressed
+u32 FormatBits(AudioFormat format);  // 0: compressed
 AudioResult SamplesToBytes(u32 samples, u32 channels, AudioFormat format, u32 * bytes);
 AudioResult BytesToSamples(u32 bytes, u32 channels, AudioFormat format, u32 * samples);
 AudioResult UnitToSamples(u32 value, AudioUnit unit, f32 frequency, u32 channels, AudioFormat format,

@@ -16,37 +16,37 @@ class SampleSound;
 struct WaveFormat;
 
 struct OutputFormat {  // asked for, and then what it has become
-    u32              rate;
-    AudioFormat      format;
-    u32              channels;
+    u32 rate;
+    AudioFormat format;
+    u32 channels;
     AudioSpeakerMode speakers;  // a change tells the system the number of channels
-    u32              blockSamples;
-    u32              blocks;
+    u32 blockSamples;
+    u32 blocks;
 };
 
 struct OutputCaps {
-    u32              caps = 0;  // AUDIO_CAPS_...
-    u32              minRate = 0;
-    u32              maxRate = 0;
+    u32 caps = 0;  // AUDIO_CAPS_...
+    u32 minRate = 0;
+    u32 maxRate = 0;
     AudioSpeakerMode speakers = AUDIO_SPEAKERS_STEREO;
-    u32              voices2d = 0;
-    u32              voices3d = 0;
+    u32 voices2d = 0;
+    u32 voices3d = 0;
 };
 
 struct RingPieces {
     void * data1;
     void * data2;
-    u32    length1;
-    u32    length2;
+    u32 length1;
+    u32 length2;
 };
 
 class Output;
 
 struct OutputDescription {  // lives as long as the program
-    const char *    name;
+    const char * name;
     AudioOutputType type;
-    bool            polled;   // by the mixer's thread: GetPosition, Lock, Unlock
-    bool            stepped;  // mixes with each update, and not as time goes by
+    bool polled;   // by the mixer's thread: GetPosition, Lock, Unlock
+    bool stepped;  // mixes with each update, and not as time goes by
     Output * (*create)();
 };
 
@@ -64,18 +64,18 @@ public:
     virtual AudioResult Start() { return RESULT_OK; }
     virtual AudioResult Stop() { return RESULT_OK; }
     virtual AudioResult Update() { return RESULT_OK; }  // with the system's
-    virtual void *      GetHandle() { return nullptr; }
+    virtual void * GetHandle() { return nullptr; }
 
     // The mixer's thread. Positions in samples, offsets and lengths in bytes.
     virtual AudioResult GetPosition(u32 * position) { return RESULT_NO_CALLBACK; }
     virtual AudioResult Lock(u32 offset, u32 length, RingPieces * pieces) { return RESULT_NO_CALLBACK; }
     virtual AudioResult Unlock(const RingPieces & pieces) { return RESULT_OK; }
-    virtual void        AfterMix() {}
+    virtual void AfterMix() {}
 
-    virtual bool          HasSamples() const { return false; }  // of its own
-    virtual u32           GetMaxSampleChannels(u32 mode) { return 8; }
+    virtual bool HasSamples() const { return false; }  // of its own
+    virtual u32 GetMaxSampleChannels(u32 mode) { return 8; }
     virtual SampleSound * NewSample(u32 mode) { return nullptr; }
-    virtual AudioResult   SetReverb(const ReverbProperties & properties) { return RESULT_OK; }
+    virtual AudioResult SetReverb(const ReverbProperties & properties) { return RESULT_OK; }
 
     virtual AudioResult RecordGetDriverCount(u32 * count) { return RESULT_NO_CALLBACK; }
     virtual AudioResult RecordGetDriverInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid) {
@@ -88,15 +88,15 @@ public:
     virtual AudioResult RecordUnlock(const RingPieces & pieces) { return RESULT_OK; }
 
     const OutputDescription * GetDescription() const { return m_description; }
-    ChannelPool *             GetPool(u32 mode) { return mode & AUDIO_3D ? pool3d : pool2d; }
+    ChannelPool * GetPool(u32 mode) { return mode & AUDIO_3D ? pool3d : pool2d; }
 
-    SystemI *     system = nullptr;
+    SystemI * system = nullptr;
     ChannelPool * pool2d = nullptr;
-    ChannelPool * pool3d = nullptr;     // may be the same
-    u32           extraBlocks = 0;      // of the ring, beyond what the system asked for
-    SoundI *      recording = nullptr;  // changed under the lock of the mix
-    u32           recordRate = 0;       // of the ring that it records into, which holds floats
-    u32           recordFrames = 0;
+    ChannelPool * pool3d = nullptr;  // may be the same
+    u32 extraBlocks = 0;             // of the ring, beyond what the system asked for
+    SoundI * recording = nullptr;    // changed under the lock of the mix
+    u32 recordRate = 0;              // of the ring that it records into, which holds floats
+    u32 recordFrames = 0;
 
 protected:
     const OutputDescription * m_description;

@@ -15,7 +15,7 @@ void ProfileTimer::Resume() { m_paused += HostCounter() - m_pauseStart; }
 
 void ProfileTimer::Stop() {
     constexpr f64 KEPT = 0.95;
-    const u64     now = HostCounter();
+    const u64 now = HostCounter();
     m_period = static_cast<f64>(now - m_lastStop) + KEPT * m_period;
     m_busy = static_cast<f64>(now - m_start - m_paused) + KEPT * m_busy;
     m_lastStop = now;
@@ -25,7 +25,7 @@ void ProfileTimer::Stop() {
 
 i32 ProfileReadWishes(const u8 * data, u32 bytes, std::vector<ProfileWish> * wishes) {
     constexpr u32 MOST_BYTES = 16384, MOST_WISHES = 32, WISH_BYTES = 6;
-    u32           at = 0;
+    u32 at = 0;
     ProfileHeader header;
     while (bytes - at >= sizeof(header)) {
         std::memcpy(&header, data + at, sizeof(header));
@@ -45,9 +45,9 @@ i32 ProfileReadWishes(const u8 * data, u32 bytes, std::vector<ProfileWish> * wis
 }
 
 AudioResult Profiler::Get(u16 port, std::shared_ptr<Profiler> * profiler) {
-    static CritSect                s_lock;
+    static CritSect s_lock;
     static std::weak_ptr<Profiler> s_profiler;
-    const CritSectGuard            guard(&s_lock);
+    const CritSectGuard guard(&s_lock);
     *profiler = s_profiler.lock();
     if (*profiler) return RESULT_OK;
     const HostSocket socket = HostSocketListen(port);
@@ -94,7 +94,7 @@ void Profiler::Flush(Client * client) {
 
 // Who does not read what he asked for misses packets.
 void Profiler::Send(ProfileKind kind, const std::string & body) {
-    constexpr usize     MOST_WAITING = 1 << 20;
+    constexpr usize MOST_WAITING = 1 << 20;
     const ProfileHeader header = {static_cast<u32>(sizeof(header) + body.size()), m_ms, kind, 0, 0};
     for (Client & client : m_clients) {
         const auto wish = std::ranges::find(client.wishes, static_cast<u8>(kind), &ProfileWish::kind);
@@ -109,16 +109,16 @@ void Profiler::Send(ProfileKind kind, const std::string & body) {
 // Depth first from where all sound ends. A unit that several read comes as often, its own inputs once.
 void Profiler::SendGraph(SystemI * system) {
     struct Record {
-        u32  id;
+        u32 id;
         char name[32];
-        u32  inputs;
-        u8   active;
-        u32  processes;
+        u32 inputs;
+        u8 active;
+        u32 processes;
     } __attribute__((packed));
     static_assert(sizeof(Record) == 45);
-    std::string         body;
+    std::string body;
     std::vector<DSPI *> left = {system->graph.head};
-    std::vector<u32>    seen;
+    std::vector<u32> seen;
     const CritSectGuard guard(&system->graph.lock);
     system->graph.ApplyChanges();
     while (!left.empty()) {
@@ -138,7 +138,7 @@ void Profiler::SendGraph(SystemI * system) {
 }
 
 void Profiler::Update(SystemI * system, u32 elapsedMs) {
-    constexpr u32       TICK = 50;
+    constexpr u32 TICK = 50;
     const CritSectGuard guard(&m_lock);
     m_ms += elapsedMs;
     m_sinceTick += elapsedMs;

@@ -21,16 +21,16 @@ public:
     void Stop();
     void Pause();  // between the two: what others do
     void Resume();
-    f32  GetPercent() const { return m_percent; }
+    f32 GetPercent() const { return m_percent; }
 
 private:
     std::atomic<f32> m_percent{0};
-    u64              m_start = 0;
-    u64              m_lastStop = 0;
-    u64              m_pauseStart = 0;
-    u64              m_paused = 0;
-    f64              m_period = 0;
-    f64              m_busy = 0;
+    u64 m_start = 0;
+    u64 m_lastStop = 0;
+    u64 m_pauseStart = 0;
+    u64 m_paused = 0;
+    f64 m_period = 0;
+    f64 m_busy = 0;
 };
 
 enum ProfileKind : u8 {
@@ -42,16 +42,16 @@ enum ProfileKind : u8 {
 struct ProfileHeader {
     u32 bytes;  // with this
     u32 ms;
-    u8  kind;
-    u8  subkind;
+    u8 kind;
+    u8 subkind;
     u16 unused;
 };
 static_assert(sizeof(ProfileHeader) == 12);
 
 // What tools ask for; nothing in it is trusted. Gives the bytes that were used up; below 0: close the connection.
 struct ProfileWish {
-    u8  kind;
-    u8  subkind;
+    u8 kind;
+    u8 subkind;
     u32 intervalMs;
     u32 sentMs;
 };
@@ -65,22 +65,22 @@ public:
 
 private:
     struct Client {
-        HostSocket               socket;
+        HostSocket socket;
         std::vector<ProfileWish> wishes;
-        std::string              received;
-        std::string              sending;
-        bool                     closed = false;
+        std::string received;
+        std::string sending;
+        bool closed = false;
     };
     void Receive(Client * client);
     void Flush(Client * client);
     void Send(ProfileKind kind, const std::string & body);
     void SendGraph(SystemI * system);
 
-    CritSect            m_lock;
-    HostSocket          m_socket = HostSocket::NONE;
+    CritSect m_lock;
+    HostSocket m_socket = HostSocket::NONE;
     std::vector<Client> m_clients;
-    u32                 m_ms = 0;
-    u32                 m_sinceTick = 50;
+    u32 m_ms = 0;
+    u32 m_sinceTick = 50;
 };
 
 }  // namespace qmix

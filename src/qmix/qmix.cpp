@@ -4,7 +4,7 @@
 
 namespace qmix {
 
-constexpr u32    MAX_SYSTEMS = 15;
+constexpr u32 MAX_SYSTEMS = 15;
 static SystemI * s_systems[MAX_SYSTEMS + 1];  // by their index; the first is none
 
 static SystemI * Find(SystemI * system) {  // a released one is not looked into
@@ -16,7 +16,7 @@ static SystemI * Find(SystemI * system) {  // a released one is not looked into
 AudioResult ChannelFromHandle(AudioChannel handle, ChannelSlot ** channel) {
     *channel = nullptr;
     SystemI * const system = s_systems[handle >> 28];
-    const u32       index = handle >> 16 & 0xFFF;
+    const u32 index = handle >> 16 & 0xFFF;
     if (!system) return RESULT_BAD_HANDLE;
     if (!system->initialised) return RESULT_NOT_INITIALISED;
     if (index >= system->channelCount) return RESULT_BAD_HANDLE;
@@ -69,7 +69,7 @@ AudioResult AudioSystemGetDriverInfo(AudioSystem * system, u32 driver, char * na
 AudioResult AudioSystemGetDriverCaps(AudioSystem * system, u32 driver, u32 * caps, u32 * minRate,
                                      u32 * maxRate, AudioSpeakerMode * speakers) {
     if (!Find(system)) return RESULT_BAD_HANDLE;
-    OutputCaps        found;
+    OutputCaps found;
     const AudioResult result = system->GetDriverCaps(driver, &found);
     if (caps) *caps = found.caps;
     if (minRate) *minRate = found.minRate;
@@ -127,8 +127,8 @@ AudioResult AudioSystemSet3DListener(AudioSystem * system, u32 listener, const C
 AudioResult AudioSystemGetHardwareChannels(AudioSystem * system, u32 * count2d, u32 * count3d, u32 * total) {
     if (!Find(system)) return RESULT_BAD_HANDLE;
     const Output * const output = system->output;
-    const u32            flat = output && output->pool2d ? output->pool2d->GetCount() : 0;
-    const u32            room = output && output->pool3d ? output->pool3d->GetCount() : 0;
+    const u32 flat = output && output->pool2d ? output->pool2d->GetCount() : 0;
+    const u32 room = output && output->pool3d ? output->pool3d->GetCount() : 0;
     if (count2d) *count2d = flat;
     if (count3d) *count3d = room;
     if (total) *total = flat + room;
@@ -171,7 +171,7 @@ AudioResult AudioSoundUnlock(AudioSound * sound, void * data1, void * data2, u32
 
 template <class Call>
 static AudioResult On(AudioChannel handle, const Call & call) {
-    ChannelSlot *     channel;
+    ChannelSlot * channel;
     const AudioResult result = ChannelFromHandle(handle, &channel);
     return result ? result : call(*channel);
 }

@@ -185,10 +185,10 @@ constexpr u32 AUDIO_CAPS_EAX2 = 0x100, AUDIO_CAPS_EAX3 = 0x200, AUDIO_CAPS_EAX4 
               AUDIO_CAPS_EAX5 = 0x800;
 
 struct AudioGuid {
-    u32  data1;
-    u16  data2;
-    u16  data3;
-    u8   data4[8];
+    u32 data1;
+    u16 data2;
+    u16 data3;
+    u8 data4[8];
     bool operator==(const AudioGuid &) const = default;
 };
 
@@ -200,28 +200,28 @@ struct AudioFileCallbacks {  // instead of the disk; all four, or none
 };
 
 struct AudioExtraInfo {
-    u32         size = sizeof(AudioExtraInfo);
-    u32         length = 0;  // bytes of memory, or of what the caller writes
-    u32         fileOffset = 0;
-    u32         channels = 0;  // of samples alone, with the next two
-    u32         frequency = 0;
+    u32 size = sizeof(AudioExtraInfo);
+    u32 length = 0;  // bytes of memory, or of what the caller writes
+    u32 fileOffset = 0;
+    u32 channels = 0;  // of samples alone, with the next two
+    u32 frequency = 0;
     AudioFormat format = AUDIO_FORMAT_NONE;
-    u32         decodeSamples = 0;  // ahead of a stream; 0: the system's own
-    i32         initialSubsound = -1;
-    u32         subsounds = 0;        // 0: as many as the file has
+    u32 decodeSamples = 0;  // ahead of a stream; 0: the system's own
+    i32 initialSubsound = -1;
+    u32 subsounds = 0;                // 0: as many as the file has
     const u32 * inclusion = nullptr;  // the only subsounds to load
-    u32         inclusionCount = 0;
+    u32 inclusionCount = 0;
     AudioResult (*read)(AudioSound * sound, void * buffer, u32 bytes) = nullptr;
     AudioResult (*seek)(AudioSound * sound, i32 subsound, u32 position, AudioUnit unit) = nullptr;
     AudioResult (*opened)(AudioSound * sound,
-                          AudioResult  result) = nullptr;  // AUDIO_NONBLOCKING; the loader's thread
-    void *             userData = nullptr;
-    u32                codecType = 0;  // 0: any
+                          AudioResult result) = nullptr;  // AUDIO_NONBLOCKING; the loader's thread
+    void * userData = nullptr;
+    u32 codecType = 0;  // 0: any
     AudioFileCallbacks file = {};
-    u32                channelOrder = 0;  // 1: all to the centre; 2: to left and right in turn
-    u32                initialPosition = 0;
-    AudioUnit          initialUnit = {};
-    const char *       key = nullptr;  // the file's bytes are scrambled by it
+    u32 channelOrder = 0;  // 1: all to the centre; 2: to left and right in turn
+    u32 initialPosition = 0;
+    AudioUnit initialUnit = {};
+    const char * key = nullptr;  // the file's bytes are scrambled by it
 };
 
 constexpr i32 AUDIO_ANY_CHANNEL = -1, AUDIO_SAME_CHANNEL = -2;  // the second: the one that the handle names

@@ -16,33 +16,33 @@ constexpr u32 REVERB_INSTANCES = 4;  // rooms at once
 constexpr i32 REVERB_NO_ENVIRONMENT = -1;
 
 struct ReverbProperties {  // as it is when nothing echoes
-    i32     instance = 0;
-    i32     environment = REVERB_NO_ENVIRONMENT;
-    f32     environmentSize = 7.5f;
-    f32     environmentDiffusion = 1;
-    i32     room = -10000;
-    i32     roomHf = -10000;
-    i32     roomLf = 0;
-    f32     decayTime = 1;
-    f32     decayHfRatio = 1;
-    f32     decayLfRatio = 1;
-    i32     reflections = -2602;
-    f32     reflectionsDelay = 0.007f;
+    i32 instance = 0;
+    i32 environment = REVERB_NO_ENVIRONMENT;
+    f32 environmentSize = 7.5f;
+    f32 environmentDiffusion = 1;
+    i32 room = -10000;
+    i32 roomHf = -10000;
+    i32 roomLf = 0;
+    f32 decayTime = 1;
+    f32 decayHfRatio = 1;
+    f32 decayLfRatio = 1;
+    i32 reflections = -2602;
+    f32 reflectionsDelay = 0.007f;
     Coord3f reflectionsPan = {};
-    i32     reverb = 200;
-    f32     reverbDelay = 0.011f;
+    i32 reverb = 200;
+    f32 reverbDelay = 0.011f;
     Coord3f reverbPan = {};
-    f32     echoTime = 0.25f;
-    f32     echoDepth = 0;
-    f32     modulationTime = 0.25f;
-    f32     modulationDepth = 0;
-    f32     airAbsorptionHf = -5;
-    f32     hfReference = 5000;
-    f32     lfReference = 250;
-    f32     roomRolloffFactor = 0;
-    f32     diffusion = 0;
-    f32     density = 0;
-    u32     flags = 0x33F;
+    f32 echoTime = 0.25f;
+    f32 echoDepth = 0;
+    f32 modulationTime = 0.25f;
+    f32 modulationDepth = 0;
+    f32 airAbsorptionHf = -5;
+    f32 hfReference = 5000;
+    f32 lfReference = 250;
+    f32 roomRolloffFactor = 0;
+    f32 diffusion = 0;
+    f32 density = 0;
+    u32 flags = 0x33F;
 };
 
 ReverbProperties ClampReverb(ReverbProperties properties);  // each value between its ends
@@ -81,7 +81,7 @@ enum ReverbZoneKind : u32 {
 class ReverbI {
 public:
     AudioResult Init(SystemI * system, ReverbZoneKind kind);
-    void        Release();
+    void Release();
     AudioResult SetProperties(const ReverbProperties & properties);  // clamps each value
     AudioResult GetProperties(ReverbProperties * properties) const;  // of the instance that it names
     AudioResult CreateUnit(u32 instance);                            // nothing is heard before
@@ -89,36 +89,36 @@ public:
     // What one channel sends to an instance: its voice connects itself, and sets the gain.
     struct Send {
         ReverbChannelProperties properties;
-        DSPConnection *         connection = nullptr;
-        f32                     gain = 0;
+        DSPConnection * connection = nullptr;
+        f32 gain = 0;
     };
     Send * GetSend(u32 instance, u32 channel);  // null outside of both
     DSPI * GetUnit(u32 instance) const {
         return instance < REVERB_INSTANCES ? m_instances[instance].unit : nullptr;
     }
 
-    ReverbZoneKind  GetKind() const { return m_kind; }
+    ReverbZoneKind GetKind() const { return m_kind; }
     const Coord3f & GetPosition() const { return m_position; }
-    void            SetPlace(const Coord3f & position, f32 minDistance, f32 maxDistance, f32 fadeRange);
+    void SetPlace(const Coord3f & position, f32 minDistance, f32 maxDistance, f32 fadeRange);
     // gain: of its sound at the listener; weight: among the zones that are blended.
     void GetPresence(const Coord3f & listener, f32 * gain, f32 * weight) const;
 
-    TLink link;           // the system's zones
-    f32   heardGain = 1;  // of its sound at the listener, since the last update
+    TLink link;         // the system's zones
+    f32 heardGain = 1;  // of its sound at the listener, since the last update
 
 private:
     struct Instance {
-        DSPI *            unit = nullptr;
+        DSPI * unit = nullptr;
         std::vector<Send> sends;  // one a channel
-        ReverbProperties  properties;
+        ReverbProperties properties;
     };
-    SystemI *      m_system = nullptr;
-    Instance       m_instances[REVERB_INSTANCES];
+    SystemI * m_system = nullptr;
+    Instance m_instances[REVERB_INSTANCES];
     ReverbZoneKind m_kind = REVERB_NO_ZONE;
-    Coord3f        m_position = {};
-    f32            m_minDistance = 0;
-    f32            m_maxDistance = 0;
-    f32            m_fadeRange = 0;
+    Coord3f m_position = {};
+    f32 m_minDistance = 0;
+    f32 m_maxDistance = 0;
+    f32 m_fadeRange = 0;
 };
 
 }  // namespace qmix

@@ -49,8 +49,8 @@ struct SentenceEntry {
     u32 length;
 };
 struct SyncPoint {  // a named place
-    TLink       link;
-    u32         position = 0;
+    TLink link;
+    u32 position = 0;
     std::string name;
 };
 
@@ -60,7 +60,7 @@ public:
     virtual ~SoundI();
     virtual bool IsStream() const { return false; }
 
-    AudioResult         Release();  // stops what plays it, waits for who loads it, and deletes it
+    AudioResult Release();  // stops what plays it, waits for who loads it, and deletes it
     virtual AudioResult Lock(u32 offset, u32 length, void ** data1, void ** data2, u32 * length1,
                              u32 * length2) {
         return RESULT_NO_SAMPLE_DATA;
@@ -73,13 +73,13 @@ public:
     virtual AudioResult SetVariation(const SoundVariation & variation);  // below 0: as it is
     virtual AudioResult Set3DMinMaxDistance(f32 min, f32 max);
     virtual AudioResult SetCone(const SoundCone & cone);
-    AudioResult         SetRolloff(const RolloffPoint * points, u32 count);  // which stay where they are
+    AudioResult SetRolloff(const RolloffPoint * points, u32 count);  // which stay where they are
     virtual AudioResult SetMode(u32 newMode);
     virtual AudioResult SetLoopCount(i32 count);
     virtual AudioResult SetLoopPoints(u32 start, AudioUnit startUnit, u32 end, AudioUnit endUnit);
-    AudioResult         GetLength(u32 * lengthOut, AudioUnit unit) const;
-    AudioResult         GetName(char * text, u32 bytes) const;
-    AudioResult         GetTag(const char * tagName, i32 index, Tag * tag);
+    AudioResult GetLength(u32 * lengthOut, AudioUnit unit) const;
+    AudioResult GetName(char * text, u32 bytes) const;
+    AudioResult GetTag(const char * tagName, i32 index, Tag * tag);
 
     // Sounds in others keep their owners. A sentence plays some of them, one after the other.
     AudioResult SetSubsound(u32 index, SoundI * sound);
@@ -101,43 +101,43 @@ public:
     }
     AudioResult GetOpenState(SoundOpenState * state, u32 * percentBuffered, bool * starving) const;
 
-    SystemI *              system = nullptr;
-    TLink                  link;  // all sounds of the system
+    SystemI * system = nullptr;
+    TLink link;  // all sounds of the system
     std::unique_ptr<Codec> codec;
-    CritSect               codecLock;  // whoever reads it
-    std::string            name;
-    AudioFormat            format = AUDIO_FORMAT_NONE;
-    u32                    mode = 0;
-    u32                    channels = 1;
-    u32                    length = 0;  // samples of each channel
-    u32                    lengthBytes = 0;
-    u32                    loopStart = 0;
-    u32                    loopLength = 0;
-    i32                    loopCount = AUDIO_LOOP_FOREVER;
-    u32                    speakerMask = 0;
-    u32                    channelOrder = 0;
-    SoundDefaults          defaults;
-    SoundVariation         variation;
-    SoundCone              cone;
-    f32                    minDistance = 1;
-    f32                    maxDistance = 10000;
+    CritSect codecLock;  // whoever reads it
+    std::string name;
+    AudioFormat format = AUDIO_FORMAT_NONE;
+    u32 mode = 0;
+    u32 channels = 1;
+    u32 length = 0;  // samples of each channel
+    u32 lengthBytes = 0;
+    u32 loopStart = 0;
+    u32 loopLength = 0;
+    i32 loopCount = AUDIO_LOOP_FOREVER;
+    u32 speakerMask = 0;
+    u32 channelOrder = 0;
+    SoundDefaults defaults;
+    SoundVariation variation;
+    SoundCone cone;
+    f32 minDistance = 1;
+    f32 maxDistance = 10000;
 
-    const RolloffPoint *               rolloff = nullptr;
-    u32                                rolloffCount = 0;
-    std::vector<SoundI *>              subsounds;  // null where there is none yet
-    SoundI *                           parent = nullptr;
-    u32                                subsoundIndex = 0;
-    std::vector<SentenceEntry>         sentence;
+    const RolloffPoint * rolloff = nullptr;
+    u32 rolloffCount = 0;
+    std::vector<SoundI *> subsounds;  // null where there is none yet
+    SoundI * parent = nullptr;
+    u32 subsoundIndex = 0;
+    std::vector<SentenceEntry> sentence;
     TList<SyncPoint, &SyncPoint::link> syncPoints;  // by position
-    SoundGroupI *                      group = nullptr;
-    TLink                              groupLink;
-    u32                                playing = 0;  // channels
-    void *                             userData = nullptr;
+    SoundGroupI * group = nullptr;
+    TLink groupLink;
+    u32 playing = 0;  // channels
+    void * userData = nullptr;
     AudioResult (*read)(AudioSound * sound, void * buffer, u32 bytes) = nullptr;
     AudioResult (*seek)(AudioSound * sound, i32 subsound, u32 position, AudioUnit unit) = nullptr;
     std::atomic<SoundOpenState> openState{SOUND_READY};
-    std::atomic<u32>            reading{0};  // who reads its data
-    AudioResult                 openResult = RESULT_OK;
+    std::atomic<u32> reading{0};  // who reads its data
+    AudioResult openResult = RESULT_OK;
 
 protected:
     // The sentence, or what is in it, has changed: takes the new length, and loops over all of it.
@@ -153,7 +153,7 @@ public:
     virtual AudioResult Init(SystemI * newSystem, const WaveFormat & wave, u32 newMode, void * inPlace) = 0;
 
     // What each of its voices plays.
-    virtual u32           GetPartCount() const { return 1; }
+    virtual u32 GetPartCount() const { return 1; }
     virtual SampleSound * GetPart(u32 part) { return this; }
 };
 
@@ -164,7 +164,7 @@ class StreamSound : public SoundI {
 public:
     StreamSound();
     ~StreamSound() override;
-    bool        IsStream() const override { return true; }
+    bool IsStream() const override { return true; }
     AudioResult SetMode(u32 newMode) override;
     AudioResult SetLoopCount(i32 count) override;
     AudioResult SetLoopPoints(u32 start, AudioUnit startUnit, u32 end, AudioUnit endUnit) override;
@@ -173,12 +173,12 @@ public:
     // What follows without a jump, and where it lies. Nothing: it has ended.
     AudioResult Decode(void * buffer, u32 samples, u32 * decoded, u32 * position);
     AudioResult Seek(u32 position);
-    u32         GetNext() const { return m_next; }
-    u32         GetEnd(i32 loops) const;  // of the loop while some are left, or of all
+    u32 GetNext() const { return m_next; }
+    u32 GetEnd(i32 loops) const;  // of the loop while some are left, or of all
 
     std::unique_ptr<StreamVoice> voice;
     std::unique_ptr<SampleSound> ring;
-    u32                          blockSamples = 256;  // that are decoded at once
+    u32 blockSamples = 256;  // that are decoded at once
 
 protected:
     AudioResult OnSentence(u32 newLength) override;
@@ -186,9 +186,9 @@ protected:
 private:
     bool IsLooping(i32 loops) const;
 
-    u32            m_next = 0;  // that is decoded
-    i32            m_loopsLeft = AUDIO_LOOP_FOREVER;
-    bool           m_ended = false;
+    u32 m_next = 0;  // that is decoded
+    i32 m_loopsLeft = AUDIO_LOOP_FOREVER;
+    bool m_ended = false;
     const SoundI * m_part = nullptr;  // whose codec stands where it reads on
 };
 

@@ -85,7 +85,7 @@ AudioResult SystemI::GetDriverCount(u32 * count) {
 }
 
 AudioResult SystemI::GetDriverInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid) {
-    u32               count = 0;
+    u32 count = 0;
     const AudioResult result = GetDriverCount(&count);
     if (result) return result;
     return driver < count ? output->GetDriverInfo(driver, name, nameBytes, guid) : RESULT_BAD_ARGUMENT;
@@ -93,7 +93,7 @@ AudioResult SystemI::GetDriverInfo(u32 driver, char * name, u32 nameBytes, Audio
 
 AudioResult SystemI::GetDriverCaps(u32 driver, OutputCaps * caps) {
     if (initialised) return RESULT_ALREADY_STARTED;
-    u32               count = 0;
+    u32 count = 0;
     const AudioResult result = GetDriverCount(&count);
     if (result) return result;
     return driver < count ? output->GetDriverCaps(driver, caps) : RESULT_BAD_ARGUMENT;
@@ -189,11 +189,11 @@ void SystemI::FillRing(void * param) {
     const u32 blocks = system.settings.blocks + system.output->extraBlocks,
               samples = system.settings.blockSamples;
     const u32 bytes = samples * system.settings.FrameBytes();
-    u32       position = 0;
+    u32 position = 0;
     if (system.output->GetPosition(&position)) return;
     const u32 playing = position / samples % blocks;
     while (system.m_nextBlock != playing) {
-        const u32  target = (system.m_nextBlock + blocks - system.output->extraBlocks) % blocks;
+        const u32 target = (system.m_nextBlock + blocks - system.output->extraBlocks) % blocks;
         RingPieces pieces = {};
         if (system.output->Lock(target * bytes, bytes, &pieces)) return;
         if (pieces.data1) system.graph.Mix(pieces.data1, pieces.length1 / system.settings.FrameBytes());
@@ -255,7 +255,7 @@ AudioResult SystemI::Set3DListener(u32 listener, const Coord3f * position, const
     set(&l.velocity, velocity, &l.moved);
     set(&l.forward, forward, &l.turned);
     set(&l.up, up, &l.turned);
-    const f32     sign = flags & AUDIO_INIT_RIGHT_HANDED ? -1.0f : 1.0f;
+    const f32 sign = flags & AUDIO_INIT_RIGHT_HANDED ? -1.0f : 1.0f;
     const Coord3f u = {l.up.x, l.up.y, l.up.z * sign}, f = {l.forward.x, l.forward.y, l.forward.z * sign};
     l.right = {u.y * f.z - u.z * f.y, u.z * f.x - u.x * f.z, u.x * f.y - u.y * f.x};
     return RESULT_OK;

@@ -22,13 +22,13 @@ public:
 private:
     static u32 Run(void * param);
 
-    HostThread *      m_thread = nullptr;
-    HostEvent         m_wake;
+    HostThread * m_thread = nullptr;
+    HostEvent m_wake;
     std::atomic<bool> m_running{false};
-    Body              m_body = nullptr;
-    void *            m_param = nullptr;
-    u32               m_periodMs = 0;
-    bool              m_urgent = false;
+    Body m_body = nullptr;
+    void * m_param = nullptr;
+    u32 m_periodMs = 0;
+    bool m_urgent = false;
 };
 
 }  // namespace qmix

@@ -150,7 +150,7 @@ AudioResult Voice::GetReverbProperties(ReverbChannelProperties * properties) {
 
 f32 VoiceGetGain(const ChannelSlot & channel, f32 volume, bool occlusion, bool distance) {
     const auto apply = [&](f32 gain) { return 1 - channel.level3D + channel.level3D * gain; };
-    f32        gain = volume * channel.groupFade * apply(channel.coneGain);
+    f32 gain = volume * channel.groupFade * apply(channel.coneGain);
     if (distance) gain *= apply(channel.distanceGain);
     if (channel.group) gain *= channel.group->effectiveVolume;
     if (channel.sound && channel.sound->group) gain *= channel.sound->group->volume;
@@ -161,7 +161,7 @@ f32 VoiceGetGain(const ChannelSlot & channel, f32 volume, bool occlusion, bool d
 ReverbChannelProperties VoiceOcclude(const ChannelSlot & channel, f32 direct, f32 reverb,
                                      ReverbChannelProperties properties) {
     const ChannelGroupI * const group = channel.group;
-    const f32                   through = LevelToMillibels((1 - direct) * (group ? group->directGain : 1));
+    const f32 through = LevelToMillibels((1 - direct) * (group ? group->directGain : 1));
     properties.direct = static_cast<i32>(through) / 4;
     properties.directHf = static_cast<i32>(through);
     properties.room = static_cast<i32>(LevelToMillibels((1 - reverb) * (group ? group->reverbGain : 1)));

@@ -33,7 +33,7 @@ class Voice {
 public:
     virtual ~Voice() {}
     virtual AudioResult Init(u32 index, SystemI * system, Output * output);
-    virtual void        Close() { Stop(true); }
+    virtual void Close() { Stop(true); }
 
     // One of the two, then Start. The channel has filled in what is below.
     virtual AudioResult AllocSound(SoundI * sound) = 0;
@@ -72,34 +72,34 @@ public:
     virtual AudioResult SetReverbProperties(const ReverbChannelProperties & properties);
     virtual AudioResult GetReverbProperties(ReverbChannelProperties * properties);
 
-    virtual bool   IsEmulated() const { return false; }
+    virtual bool IsEmulated() const { return false; }
     virtual DSPI * GetDspHead() { return nullptr; }
     // Between the head and what it has read until now; until the voice stops.
-    virtual AudioResult         AddDsp(DSPI * unit) { return RESULT_NO_SOFTWARE_MIXER; }
-    virtual AudioResult         RemoveDsp(DSPI * unit) { return RESULT_NO_SOFTWARE_MIXER; }
+    virtual AudioResult AddDsp(DSPI * unit) { return RESULT_NO_SOFTWARE_MIXER; }
+    virtual AudioResult RemoveDsp(DSPI * unit) { return RESULT_NO_SOFTWARE_MIXER; }
     virtual const ChannelPool * GetPool() const { return pool; }
-    virtual AudioResult         GetSpectrum(f32 * values, u32 count, u32 channel, u32 window) {
-                return RESULT_NO_SOFTWARE_MIXER;
+    virtual AudioResult GetSpectrum(f32 * values, u32 count, u32 channel, u32 window) {
+        return RESULT_NO_SOFTWARE_MIXER;
     }
     virtual AudioResult GetWaveData(f32 * values, u32 count, u32 channel) { return RESULT_NO_SOFTWARE_MIXER; }
 
-    SystemI *     system = nullptr;
+    SystemI * system = nullptr;
     ChannelPool * pool = nullptr;
     ChannelSlot * channel = nullptr;
-    SoundI *      sound = nullptr;  // or
-    DSPI *        dsp = nullptr;
-    u32           index = 0;         // in the pool
-    u32           soundChannel = 0;  // that it carries, when the channel has several voices
-    u32           mode = 0;
-    u32           flags = 0;
-    u32           position = 0;
-    i32           loopCount = AUDIO_LOOP_FOREVER;
-    u32           loopStart = 0;
-    u32           loopLength = 0;
-    u32           length = 0;
-    f32           minFrequency = 100;
-    f32           maxFrequency = 1000000;
-    u32           sentenceEntry = 0;
+    SoundI * sound = nullptr;  // or
+    DSPI * dsp = nullptr;
+    u32 index = 0;         // in the pool
+    u32 soundChannel = 0;  // that it carries, when the channel has several voices
+    u32 mode = 0;
+    u32 flags = 0;
+    u32 position = 0;
+    i32 loopCount = AUDIO_LOOP_FOREVER;
+    u32 loopStart = 0;
+    u32 loopLength = 0;
+    u32 length = 0;
+    f32 minFrequency = 100;
+    f32 maxFrequency = 1000000;
+    u32 sentenceEntry = 0;
 
 protected:
     void BeginPlay();  // counts, until Stop
@@ -113,17 +113,17 @@ class ChannelPool {
 public:
     AudioResult Init(SystemI * system, Output * output, u32 count);
     AudioResult SetVoice(u32 index, Voice * voice);
-    Voice *     GetVoice(u32 index) const { return index < m_voices.size() ? m_voices[index] : nullptr; }
-    u32         GetCount() const { return static_cast<u32>(m_voices.size()); }
+    Voice * GetVoice(u32 index) const { return index < m_voices.size() ? m_voices[index] : nullptr; }
+    u32 GetCount() const { return static_cast<u32>(m_voices.size()); }
     // All of them or none. Reserved ones wait for channels that come back from silence.
     AudioResult Allocate(Voice ** voices, u32 wanted, bool reservedToo, u32 * found);
-    void        Release();
+    void Release();
 
     u32 playing = 0;  // counted by the voices
 
 private:
-    SystemI *            m_system = nullptr;
-    Output *             m_output = nullptr;
+    SystemI * m_system = nullptr;
+    Output * m_output = nullptr;
     std::vector<Voice *> m_voices;
 };
 

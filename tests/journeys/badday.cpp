@@ -68,7 +68,7 @@ protected:
         EXPECT_EQ(ItemCliGetGold(), gold);
     }
 
-    Player  player;
+    Player player;
     Evening evening;
 };
 
@@ -270,7 +270,7 @@ TEST_F(BadDownload, GoesOn) {
 
 // Else the next servers, or those of another test, might be where the former ones were.
 static void KeepSilent(u16 port) {
-    const int   socketId = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0), yes = 1;
+    const int socketId = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0), yes = 1;
     sockaddr_in address = {};
     address.sin_family = AF_INET;
     address.sin_port = htons(port);
@@ -281,7 +281,7 @@ static void KeepSilent(u16 port) {
 
 // Servers that have moved meanwhile know nothing of the place that he was in. He hears so, and plays on.
 TEST(BadEnd, IsNoneForGood) {
-    constexpr u32    FIRST_LIFE_MS = 60000;  // each life's clock begins anew
+    constexpr u32 FIRST_LIFE_MS = 60000;  // each life's clock begins anew
     const TestFolder home;
     PlayLife(home, [&](Player & player) {
         EnterTown(player);

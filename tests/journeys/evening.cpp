@@ -37,7 +37,7 @@ Keepsakes Keepsakes::Look() {
         for (const u32 item : ItemCliGetBagItems(bag))
             if (item) has.things[ItemCliGetData(item).file] += ItemCliGetQuantity(item);
     for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
-        bool      isShown = false;
+        bool isShown = false;
         const u32 item = ItemCliInventoryGetEquipped(ItemCliInventoryGetPlayer(), slot, &isShown);
         has.worn.push_back(item ? ItemCliGetData(item).file : 0);
     }
@@ -204,7 +204,7 @@ void Evening::ChooseSkills() {
         return FrameIsVisible(one) && !std::ranges::count(skills, GmSkillEntryGet(one).skill);
     });
     ASSERT_TRUE(entry) << "every skill is on the bar";
-    const u32     skill = GmSkillEntryGet(entry).skill;
+    const u32 skill = GmSkillEntryGet(entry).skill;
     const FrameId bar = FindFrame(
         GmSkillBarProc, [&](FrameId one) { return FrameIsDescendant(FindFrame(GmDeckAreaProc), one); });
     m_player.Drag(entry, FrameGetChild(bar, SLOT));
@@ -239,7 +239,7 @@ void Evening::Return() { Go({90, -8900}, TOWN); }
 // --- outside
 
 void Evening::FightAndLoot() {
-    const u32  experience = Keepsakes::Look().experience;
+    const u32 experience = Keepsakes::Look().experience;
     const auto things = Keepsakes::Look().things;
     MakeStrong(m_player);
     m_player.Key(GmKeyOf(CONST_KEY_TARGET_NEAREST_FOE));
@@ -274,7 +274,7 @@ void Evening::Sell() {
     m_player.Click("Sell");
     m_player.Wait(100);
     const auto things = Keepsakes::Look().things;
-    const u32  gold = ItemCliGetGold();
+    const u32 gold = ItemCliGetGold();
     m_player.Click("BtnSell");
     m_player.Until([=] { return ItemCliGetGold() > gold; });
     EXPECT_NE(Keepsakes::Look().things, things);
@@ -298,6 +298,6 @@ void Evening::LogOut() {
     m_player.Click("Yes");
     m_player.Until([] { return UiGetState() == UI_STATE_LOGIN; });
     ChatLogLine line;
-    u32         cursor = 0;
+    u32 cursor = 0;
     EXPECT_FALSE(ChatLogGetNext(&cursor, &line)) << "the next account would read it";
 }

@@ -11,20 +11,20 @@
 #include <map>
 
 struct Keepsakes {  // what must be there the next evening
-    u32                gold = 0;
+    u32 gold = 0;
     std::map<u32, u32> things;  // in the bags: how many there are of each picture
-    std::vector<u32>   worn;    // likewise
-    std::vector<u32>   skills;  // on the bar
+    std::vector<u32> worn;      // likewise
+    std::vector<u32> skills;    // on the bar
     std::map<u32, u32> quests;  // their flags
-    std::vector<u32>   heroes;  // in the party
-    u32                experience = 0;
+    std::vector<u32> heroes;    // in the party
+    u32 experience = 0;
 
     std::map<std::string, std::string> templates;  // codes of skill bars, by their names
-    std::vector<u32>                   choices;    // that are on
-    std::vector<u32>                   keys;       // what each does
+    std::vector<u32> choices;                      // that are on
+    std::vector<u32> keys;                         // what each does
 
     static Keepsakes Look();
-    bool             operator==(const Keepsakes &) const = default;
+    bool operator==(const Keepsakes &) const = default;
 
     void Write(const TestFolder & home) const;  // for the next life of the client
     void ExpectWritten(const TestFolder & home) const;

@@ -25,7 +25,7 @@ public:
     void Play(u32 steps, u32 nonsense);
 
 private:
-    void    Once();
+    void Once();
     Coord2i Anything();  // the middle of a frame that is seen
     Coord2i Anywhere() {
         return {static_cast<i32>(m_random.Below(m_screen.x)), static_cast<i32>(m_random.Below(m_screen.y))};
@@ -34,22 +34,22 @@ private:
     void Trouble();
     void Command();
     void Nonsense();
-    u32  Number();
+    u32 Number();
 
-    Player &   m_player;
-    Coord2u    m_screen = {1024, 768};
+    Player & m_player;
+    Coord2u m_screen = {1024, 768};
     TestRandom m_random;
 };
 
 Coord2i Monkey::Anything() {
-    Coord2f    chosen = {};
-    u32        count = 0;
+    Coord2f chosen = {};
+    u32 count = 0;
     const auto Look = [&](const auto & self, const Frame * parent) -> void {
         for (const Frame * frame : parent->children) {
             if (FrameIsDestroying(frame->id) || !FrameIsShown(frame->id)) continue;
             const Rect2f &at = frame->outer, &clip = frame->clip;
             const Coord2f middle = {(at.x0 + at.x1) / 2, (at.y0 + at.y1) / 2};
-            const bool    isInSight =
+            const bool isInSight =
                 middle.x > clip.x0 && middle.x < clip.x1 && middle.y > clip.y0 && middle.y < clip.y1;
             if (isInSight && m_random.OneIn(++count)) chosen = middle;
             self(self, frame);
@@ -77,10 +77,10 @@ void Monkey::Carry(Coord2i from, Coord2i to) {
 
 void Monkey::Trouble() {
     constexpr PeerFault::Kind KINDS[] = {PeerFault::REFUSE, PeerFault::LATE, PeerFault::SILENT};
-    constexpr u32             LATE_MS = 8000, RESULTS = 200;
-    const PeerFault::Kind     kind = KINDS[m_random.Below(3)];
-    const PeerFault           fault = {.kind = kind,
-                                       .value = 1 + m_random.Below(kind == PeerFault::LATE ? LATE_MS : RESULTS)};
+    constexpr u32 LATE_MS = 8000, RESULTS = 200;
+    const PeerFault::Kind kind = KINDS[m_random.Below(3)];
+    const PeerFault fault = {.kind = kind,
+                             .value = 1 + m_random.Below(kind == PeerFault::LATE ? LATE_MS : RESULTS)};
     m_player.Servers().Run([&] {
         m_player.Servers().DropFaults();
         m_player.Servers().Fail(fault);
@@ -115,7 +115,7 @@ void Monkey::Nonsense() {
     u8 bytes[400], piece[MSG_MAX_WIRE_BYTES];
     m_random.Fill(bytes, sizeof(bytes));
     const MsgChannel & channel = *MsgChannelFind(isLogin ? MSG_PROTOCOL_LOGIN : MSG_PROTOCOL_GAME, 0);
-    const u32          count = WildMessages(bytes, sizeof(bytes)).Write(channel, piece);
+    const u32 count = WildMessages(bytes, sizeof(bytes)).Write(channel, piece);
     const u32 serial = m_random.Below(64);  // by which an answer of the login server finds its question
     if (isLogin) std::memcpy(piece + 2, &serial, sizeof(serial));
     MsgDecoder decoder;
@@ -127,8 +127,8 @@ void Monkey::Nonsense() {
 void Monkey::Once() {
     constexpr u32 KEYS[] = {OS_KEY_ESCAPE, OS_KEY_ENTER, OS_KEY_TAB, OS_KEY_SPACE, OS_KEY_DELETE, OS_KEY_UP};
     constexpr Coord2u SCREENS[] = {{1024, 768}, {800, 600}, {640, 480}, {1000, 300}};
-    const u32         modifiers = m_random.OneIn(6) ? 1u << m_random.Below(3) : 0;
-    const auto        button = static_cast<FrameButton>(m_random.OneIn(4) ? 2 : 0);
+    const u32 modifiers = m_random.OneIn(6) ? 1u << m_random.Below(3) : 0;
+    const auto button = static_cast<FrameButton>(m_random.OneIn(4) ? 2 : 0);
     switch (m_random.Below(24)) {
     case 0:
     case 1: return m_player.Key(m_random.Below(OS_KEYS), modifiers);
@@ -162,7 +162,7 @@ void Monkey::Once() {
 // Again, when it came to nothing: what has ended late puts a notice before the screen, or another screen in its place.
 void Insist(Player & player, const std::function<void()> & act, const std::function<bool()> & isDone) {
     constexpr u32 EACH_MS = 10000, STEP_MS = 200;
-    u32           passed = EACH_MS;
+    u32 passed = EACH_MS;
     player.Until([&] {
         if (isDone()) return true;
         if (passed >= EACH_MS) act();
@@ -209,7 +209,7 @@ void EnterAgain(Player & player, const std::string & account) {
 
 void Monkey::Play(u32 steps, u32 nonsense) {
     constexpr u32 LONG = 30;
-    u32           outside = 0;
+    u32 outside = 0;
     for (u32 i = 0; i < steps && !m_player.IsOver(); ++i) {
         Once();
         for (u32 said = 0; said < nonsense && !m_player.IsOver(); ++said) Nonsense();
@@ -230,7 +230,7 @@ static u32 Asked(const char * name, u32 usual) {
 
 TEST(Journey, AMonkeyPlays) {
     const char * const account = std::getenv("MONKEY_ACCOUNT");
-    Player             player;
+    Player player;
     EnterTown(player, account ? account : "player");
     if (TestSeed() % 2 == 0) GoTo(player, WILDS);
     Monkey(player).Play(Asked("MONKEY_STEPS", 80), Asked("MONKEY_NONSENSE", 0));

@@ -22,11 +22,11 @@ static void OpenAllWindows(FrameId view) {
 
 TEST(Journey, AServerTalksNonsense) {
     const char * const asked = std::getenv("MESSAGES");
-    const u32          messages = asked ? static_cast<u32>(std::atoi(asked)) : 250;
-    Player             player;
-    const FrameId      view = EnterTown(player);
-    TestRandom         random;
-    MsgDecoder         decoder;
+    const u32 messages = asked ? static_cast<u32>(std::atoi(asked)) : 250;
+    Player player;
+    const FrameId view = EnterTown(player);
+    TestRandom random;
+    MsgDecoder decoder;
     const MsgChannel & channel = *MsgChannelFind(MSG_PROTOCOL_GAME, 0);
     // Something may still lead out of the world.
     for (u32 i = 0; i < messages && UiGetState() == UI_STATE_GAME; ++i) {

@@ -12,7 +12,7 @@ static constexpr char16_t CHARACTER[] = u"Sorrel Vane";
 static bool IsInTheWorld(Peer & peer, Coord2f * place) {
     bool isThere = false;
     peer.Run([&] {
-        GamePlayer * const      player = peer.Game().Find(CHARACTER);
+        GamePlayer * const player = peer.Game().Find(CHARACTER);
         const GameAgent * const agent = player && player->isInside ? GameAgentOf(*player) : nullptr;
         isThere = agent != nullptr;
         if (agent) *place = GameWhere(*player->instance, *agent);
@@ -24,7 +24,7 @@ TEST(Journey, TheProgramItself) {
     namespace fs = std::filesystem;
     const TestScreen screen;
     const TestFolder home;
-    const fs::path   built = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
+    const fs::path built = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
     fs::copy_file(built / "Qv.exe", home.File("Qv.exe"));
 
     Peer peer({.keys = "build/check",

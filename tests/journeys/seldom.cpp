@@ -49,7 +49,7 @@ TEST_F(Seldom, BefallsCharactersAndThings) {
     }
     EXPECT_TRUE(player.Sees("Gate Lever")) << "one has a name of its own";
     const auto hasMarkers = [] {
-        u32       cursor = 0;
+        u32 cursor = 0;
         MapMarker marker;
         return CharCliMarkerEnum(&cursor, &marker);
     };
@@ -122,10 +122,10 @@ TEST_F(Seldom, IsADeckThatIsDealt) {
 }
 
 TEST(Announcements, ChangeWhileOneReadsThem) {
-    constexpr u32     NEWS_FILE = 10, LEVEL = 2;
+    constexpr u32 NEWS_FILE = 10, LEVEL = 2;
     const std::string news = "[Tide]\nheader = \"High water\"\ntext = \"The quay is closed until noon.\"\n"
                              "[ChatFilter]\nherring = Censor\n";
-    Player            player;
+    Player player;
     player.Until([&] { return player.Sees("Welcome to the sandbox"); });
     player.Until([&] {  // whoever is connected will hear of it
         bool isConnected = false;

@@ -7,7 +7,7 @@
 class Loudspeakers {
 public:
     Loudspeakers() {
-        static constexpr HostAudioDevice     STEREO = {"Loudspeakers", {48000, 2}};
+        static constexpr HostAudioDevice STEREO = {"Loudspeakers", {48000, 2}};
         static constexpr HostAudioSimulation MACHINE = {{&STEREO, nullptr}, {1, 0}, 0, false};
         HostAudioSimulate(&MACHINE);
     }
@@ -21,8 +21,8 @@ public:
     // Of the next half second
     f32 Loudness() {
         constexpr u32 FRAMES = 768, BLOCKS = 30;  // a block for each step of the client
-        f64           sum = 0;
-        u32           blocks = 0;
+        f64 sum = 0;
+        u32 blocks = 0;
         m_player->Until([&] {
             f32 frames[FRAMES * 2];
             HostAudioSimulatePlay(frames, FRAMES, 2);
@@ -40,13 +40,13 @@ public:
 
 private:
     static constexpr f32 AUDIBLE = 0.003f;
-    Player *             m_player;
+    Player * m_player;
 };
 
 TEST(Sound, IsHeardOnTheWayIntoTheWorld) {
     const Loudspeakers loudspeakers;
-    Player             player;
-    Listening          ears(&player);
+    Player player;
+    Listening ears(&player);
     EXPECT_TRUE(ears.Hears()) << "music in front of the world";
     EnterTown(player);
     SndSetVolume(SND_TYPE_BACKGROUND, 0);

@@ -73,7 +73,7 @@ static void Visit(Player & player) {
 }
 
 TEST(Journey, TwoPlayersMeet) {
-    Guest  guest(Visit);
+    Guest guest(Visit);
     Player player({.guest = &guest});
     EnterTown(player);
     Meet(player, u"Ilsa Wend");

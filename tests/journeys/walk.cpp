@@ -31,7 +31,7 @@ public:
         Wait(500);
     }
     MapPos Own() { return AgentGetPoint(CharCliAgentGetControlled()); }
-    void   Use(const Coord2f & thingAt) {  // from where he is
+    void Use(const Coord2f & thingAt) {  // from where he is
         Servers().Run([&] {
             GamePlayer * player = Servers().Game().Find(u"Sorrel Vane");
             for (auto & [id, agent] : GameGetWorld(*player->instance).agents)
@@ -49,7 +49,7 @@ public:
 };
 
 TEST(Walk, BothAgreeWhereHeIs) {
-    Walker     player;
+    Walker player;
     TestRandom random;
     player.Servers().Run([&] { player.Servers().SetGameDelay(80, 60); });
     for (const u32 map : {5, 6}) {
@@ -57,7 +57,7 @@ TEST(Walk, BothAgreeWhereHeIs) {
         for (u32 way = 0; way < 4; ++way) {
             for (u32 turn = 1 + random.Below(4); turn--;) {
                 const MapPos from = player.Own();
-                const f32    angle = random.Unit() * 6.28f;
+                const f32 angle = random.Unit() * 6.28f;
                 if (random.OneIn(4))
                     CharCliGoToPoint({from.x + 900 * std::cos(angle), from.y + 900 * std::sin(angle)});
                 else

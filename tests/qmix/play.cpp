@@ -7,11 +7,11 @@
 TEST(QMix, StereoComesOutAsItWentIn) {
     const std::vector<i16> noise = Noise(2 * 1000);
     for (const bool loops : {false, true}) {
-        Mixer              mixer;
+        Mixer mixer;
         AudioSound * const sound = mixer.Create(noise, 2, loops ? AUDIO_LOOP_NORMAL : AUDIO_LOOP_OFF);
         const AudioChannel channel = mixer.Play(sound);
         mixer.Run(3);
-        u32  position = 0;
+        u32 position = 0;
         bool playing = false;
         EXPECT_EQ(AudioChannelGetPosition(channel, &position, AUDIO_UNIT_PCM_BYTES), RESULT_OK);
         EXPECT_EQ(position, 3 * BLOCK * 4);
@@ -34,10 +34,10 @@ TEST(QMix, ChannelsHaveVolumePanAndPlace) {
     const std::vector<i16> noise = Noise(RATE);
     const struct {
         const char * what;
-        u32          mode;
-        f32          volume, pan;
-        Coord3f      place;
-        f64          left, right;  // parts of the source
+        u32 mode;
+        f32 volume, pan;
+        Coord3f place;
+        f64 left, right;  // parts of the source
     } cases[] = {
         {"in the middle", AUDIO_2D, 1, 0, {}, 0.7071, 0.7071},
         {"on the left, softly", AUDIO_2D, 0.5f, -1, {}, 0.5, 0},
@@ -46,7 +46,7 @@ TEST(QMix, ChannelsHaveVolumePanAndPlace) {
         {"in front", AUDIO_3D, 1, 0, {0, 0, 1}, 0.7071, 0.7071},
     };
     for (const auto & [what, mode, volume, pan, place, left, right] : cases) {
-        Mixer              mixer;
+        Mixer mixer;
         AudioSound * const sound = mixer.Create(noise, 1, mode | AUDIO_LOOP_NORMAL);
         const AudioChannel channel = mixer.Play(sound, true);
         EXPECT_EQ(AudioChannelSetVolume(channel, volume), RESULT_OK);
@@ -68,12 +68,12 @@ TEST(QMix, ChannelsHaveVolumePanAndPlace) {
 
 TEST(QMix, WhatIsBehindSoundsDull) {
     const std::vector<i16> noise = Noise(RATE);
-    f64                    heard[2];
+    f64 heard[2];
     for (const bool behind : {false, true}) {
-        Mixer              mixer(8, 16, AUDIO_INIT_REAR_LOWPASS);
+        Mixer mixer(8, 16, AUDIO_INIT_REAR_LOWPASS);
         AudioSound * const sound = mixer.Create(noise, 1, AUDIO_3D | AUDIO_LOOP_NORMAL);
         const AudioChannel channel = mixer.Play(sound, true);
-        const Coord3f      place = {0, 0, behind ? -1.0f : 1.0f};
+        const Coord3f place = {0, 0, behind ? -1.0f : 1.0f};
         AudioChannelSet3DAttributes(channel, &place, nullptr);
         AudioChannelSetPaused(channel, false);
         mixer.Run(20);
@@ -86,7 +86,7 @@ TEST(QMix, WhatIsBehindSoundsDull) {
 }
 
 TEST(QMix, TheMostImportantAreHeard) {
-    Mixer              mixer(1, 2);
+    Mixer mixer(1, 2);
     AudioSound * const quiet = mixer.Create(std::vector<i16>(RATE, 1000), 1, AUDIO_LOOP_NORMAL);
     AudioSound * const loud = mixer.Create(std::vector<i16>(RATE, 8000), 1, AUDIO_LOOP_NORMAL);
     const AudioChannel first = mixer.Play(quiet);
@@ -105,7 +105,7 @@ TEST(QMix, TheMostImportantAreHeard) {
     mixer.Play(loud);
     EXPECT_EQ(AudioChannelSetVolume(first, 1), RESULT_CHANNEL_REUSED);
     const std::vector<i16> heard = mixer.Finish();
-    const auto             at = [&](u32 block) { return heard[(block * BLOCK + BLOCK / 2) * 2]; };
+    const auto at = [&](u32 block) { return heard[(block * BLOCK + BLOCK / 2) * 2]; };
     EXPECT_NEAR(at(1), 353, 2);
     EXPECT_NEAR(at(5), 5656, 2) << "the loud one has the voice";
     EXPECT_NEAR(at(9), 353, 2) << "and gives it back";
@@ -113,10 +113,10 @@ TEST(QMix, TheMostImportantAreHeard) {
 }
 
 TEST(QMix, BadArgumentsGiveResults) {
-    Mixer          mixer;
-    AudioSound *   sound = nullptr;
+    Mixer mixer;
+    AudioSound * sound = nullptr;
     AudioExtraInfo info;
-    const i16      samples[4] = {};
+    const i16 samples[4] = {};
     EXPECT_EQ(AudioSystemCreateSound(mixer.system, samples, MODE, &info, &sound), RESULT_BAD_ARGUMENT);
     info.length = 8;
     info.channels = 100;
@@ -138,9 +138,9 @@ TEST(QMix, BadArgumentsGiveResults) {
 
 // Who asks for a device's own voices gets the mixer's where there are none.
 TEST(QMix, TheMixerPlaysWhatNoDeviceCould) {
-    Mixer                  mixer;
+    Mixer mixer;
     const std::vector<i16> level(BLOCK, 8000);
-    AudioExtraInfo         info;
+    AudioExtraInfo info;
     info.length = BLOCK * 2;
     info.channels = 1;
     info.frequency = RATE;
@@ -159,8 +159,8 @@ TEST(QMix, TheMixerPlaysWhatNoDeviceCould) {
 }
 
 TEST(QMix, WithoutTheMixerNothingOfItsOwnPlays) {
-    Mixer          mixer(8, 16, AUDIO_INIT_NO_SOFTWARE);
-    const i16      samples[4] = {};
+    Mixer mixer(8, 16, AUDIO_INIT_NO_SOFTWARE);
+    const i16 samples[4] = {};
     AudioExtraInfo info;
     info.length = 8;
     info.channels = 1;
@@ -181,7 +181,7 @@ TEST(QMix, WithoutADeviceSoundsEndInTheirTime) {
     EXPECT_EQ(AudioSystemSelectOutput(system, AUDIO_OUTPUT_NO_SOUND), RESULT_OK);
     ASSERT_EQ(AudioSystemInit(system, 4, 0, nullptr), RESULT_OK);
     const std::vector<i16> noise = Noise(RATE / 10);
-    AudioExtraInfo         info;
+    AudioExtraInfo info;
     info.length = static_cast<u32>(noise.size() * 2);
     info.channels = 1;
     info.frequency = RATE;
@@ -204,7 +204,7 @@ TEST(QMix, WithoutADeviceSoundsEndInTheirTime) {
 
 // The device takes its samples while the game plays, moves, writes and releases sounds.
 TEST(QMix, ADevicePlaysWhileSoundsComeAndGo) {
-    const HostAudioDevice     device = {"Loudspeakers", {RATE, 2}};
+    const HostAudioDevice device = {"Loudspeakers", {RATE, 2}};
     const HostAudioSimulation simulation = {{&device, nullptr}, {1, 0}, 0, false};
     HostAudioSimulate(&simulation);
     AudioSystem * system;
@@ -212,8 +212,8 @@ TEST(QMix, ADevicePlaysWhileSoundsComeAndGo) {
     AudioSystemSetMixBuffer(system, BLOCK, 4);
     AudioSystemSetSoftwareChannels(system, 4);
     ASSERT_EQ(AudioSystemInit(system, 12, 0, nullptr), RESULT_OK);
-    std::atomic<bool>         done = false, heard = false;
-    std::thread               player([&] {
+    std::atomic<bool> done = false, heard = false;
+    std::thread player([&] {
         f32 frames[2 * 128];
         while (!done) {
             HostAudioSimulatePlay(frames, 128, 2);
@@ -222,10 +222,10 @@ TEST(QMix, ADevicePlaysWhileSoundsComeAndGo) {
             std::this_thread::yield();
         }
     });
-    TestRandom                random;
+    TestRandom random;
     std::vector<AudioSound *> sounds;
     std::vector<AudioChannel> channels;
-    const std::vector<i16>    noise = Noise(4000);
+    const std::vector<i16> noise = Noise(4000);
     for (u32 i = 0; i < 3000 || !heard; ++i) {
         AudioExtraInfo info;
         info.length = 8000;
@@ -234,8 +234,8 @@ TEST(QMix, ADevicePlaysWhileSoundsComeAndGo) {
         info.format = AUDIO_FORMAT_PCM16;
         AudioSound * sound = nullptr;
         AudioChannel channel = AUDIO_NO_CHANNEL;
-        const u32    modes[] = {AUDIO_LOOP_OFF, AUDIO_LOOP_NORMAL, AUDIO_LOOP_BOTH_WAYS,
-                                AUDIO_STREAM | AUDIO_LOOP_NORMAL, AUDIO_STREAM};
+        const u32 modes[] = {AUDIO_LOOP_OFF, AUDIO_LOOP_NORMAL, AUDIO_LOOP_BOTH_WAYS,
+                             AUDIO_STREAM | AUDIO_LOOP_NORMAL, AUDIO_STREAM};
         if (sounds.size() < 6 &&
             !AudioSystemCreateSound(system, noise.data(),
                                     MODE | modes[random.Below(5)] | (random.OneIn(2) ? AUDIO_3D : AUDIO_2D),
@@ -246,9 +246,9 @@ TEST(QMix, ADevicePlaysWhileSoundsComeAndGo) {
                                   &channel))
             channels.push_back(channel);
         const AudioChannel any = channels[random.Below(static_cast<u32>(channels.size()))];
-        const Coord3f      place = {random.Unit() * 4 - 2, 0, random.Unit() * 4 - 2};
-        void *             data[2];
-        u32                bytes[2];
+        const Coord3f place = {random.Unit() * 4 - 2, 0, random.Unit() * 4 - 2};
+        void * data[2];
+        u32 bytes[2];
         switch (random.Below(8)) {
         case 7:
             if (AudioSoundLock(sounds[0], random.Below(8000), 1000, &data[0], &data[1], &bytes[0], &bytes[1]))

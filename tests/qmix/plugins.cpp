@@ -5,7 +5,7 @@ using namespace qmix;
 
 template <class DESCRIPTION>
 static std::string TakeAll(PluginList<DESCRIPTION> * list) {  // by their names, the first one first
-    std::string         names;
+    std::string names;
     const DESCRIPTION * first = nullptr;
     for (; !list->Get(0, &first); list->Unregister(0)) names += std::string(first->name) + ", ";
     EXPECT_EQ(list->Unregister(0), RESULT_NO_PLUGIN);
@@ -13,7 +13,7 @@ static std::string TakeAll(PluginList<DESCRIPTION> * list) {  // by their names,
 }
 
 TEST(Plugins, AreListedInTheirOrder) {
-    Mixer     mixer;
+    Mixer mixer;
     SystemI & system = *mixer.system;
     for (const DSPDescription * const effect : system.effects) {
         DSPI * unit = nullptr;
@@ -21,7 +21,7 @@ TEST(Plugins, AreListedInTheirOrder) {
         EXPECT_EQ(unit->GetDescription(), effect);
         delete unit;
     }
-    DSPI *               unit = nullptr;
+    DSPI * unit = nullptr;
     const DSPDescription own = {
         "Own",   DSP_LOWPASS, 0,
         nullptr, 0,           [](SystemI * system) -> DSPI * { return new DSPFilter(system, nullptr); }};

@@ -23,18 +23,18 @@ TEST(Profiler, TellsTheGraphAndTheLoad) {
     std::string wishes;
     for (const u8 kind : {PROFILE_GRAPH, PROFILE_LOAD}) {
         const ProfileHeader header = {18, 0, PROFILE_SUBSCRIBE, 0, 0};
-        const u8            body[] = {kind, 0, 1, 0, 0, 0};
+        const u8 body[] = {kind, 0, 1, 0, 0, 0};
         wishes.append(reinterpret_cast<const char *>(&header), sizeof(header));
         wishes.append(reinterpret_cast<const char *>(body), sizeof(body));
     }
     // The second arrives in two pieces.
     EXPECT_EQ(send(tool, wishes.data(), 25, 0), 25);
     std::string received;
-    bool        sentAll = false, graph = false, load = false;
+    bool sentAll = false, graph = false, load = false;
     EXPECT_TRUE(TestUntil([&] {
         system->profiler->Update(system, 50);
         if (!sentAll) sentAll = send(tool, wishes.data() + 25, wishes.size() - 25, 0) > 0;
-        char          buffer[4096];
+        char buffer[4096];
         const ssize_t got = recv(tool, buffer, sizeof(buffer), MSG_DONTWAIT);
         if (got > 0) received.append(buffer, static_cast<usize>(got));
         ProfileHeader header;
@@ -53,7 +53,7 @@ TEST(Profiler, TellsTheGraphAndTheLoad) {
 
 FUZZ_TARGET(AudioProfileWishes) {
     std::vector<ProfileWish> wishes;
-    const i32                used = ProfileReadWishes(data, static_cast<u32>(bytes), &wishes);
+    const i32 used = ProfileReadWishes(data, static_cast<u32>(bytes), &wishes);
     EXPECT_LE(used, static_cast<i32>(bytes));
     EXPECT_LE(wishes.size(), 32u);
 }

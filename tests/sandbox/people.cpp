@@ -9,8 +9,8 @@ protected:
 
     HModel Person(Sex sex, u32 look, Outfit outfit, const Coord3f & at) {
         static constexpr u32 COLORS[] = {0xFFE8C0A0, 0xFF603820};
-        const HModel         model = Keep(ModelLoad(PathOf(BodyFile(sex)).c_str(), at, 0));
-        u32                  slot = 0;
+        const HModel model = Keep(ModelLoad(PathOf(BodyFile(sex)).c_str(), at, 0));
+        u32 slot = 0;
         const auto wear = [&](u32 file) { ModelSetSkin(model, slot++, PathOf(file).c_str(), 2, COLORS); };
         wear(FaceFile(sex, look));
         wear(HairFile(sex, look));

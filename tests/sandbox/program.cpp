@@ -8,9 +8,9 @@ class Program {
 public:
     explicit Program(const std::string & start = "exec ./Qv.exe", bool hasDisplay = true)  // in that home
         : m_process(Prepare() + start, Environment(hasDisplay)) {}
-    i32         Wait() { return m_process.Wait(); }
+    i32 Wait() { return m_process.Wait(); }
     std::string Errors() const { return m_process.Output(); }
-    bool        Says(const char * words) const { return m_process.Says(words); }
+    bool Says(const char * words) const { return m_process.Says(words); }
     bool HasCrashed() const { return std::filesystem::exists(m_home.File("Documents/Thalvenar/Crash.dmp")); }
 
 private:
@@ -28,13 +28,13 @@ private:
         return changes;
     }
 
-    TestFolder  m_home;
+    TestFolder m_home;
     TestProcess m_process;
 };
 
 TEST(SandboxProgram, EndsWithItsWindow) {
     const TestScreen screen;
-    Program          program;
+    Program program;
     ASSERT_NE(screen.AwaitActive("Thalvenar"), "") << program.Errors();
     TestWritePicture("sandbox_program", screen.Read({0, 0, 1280, 800}).data(), 1280, 800);
     screen.Command("key alt+F4");
@@ -44,7 +44,7 @@ TEST(SandboxProgram, EndsWithItsWindow) {
 // A session that is closed, or a window that is killed, is no fault of the program's.
 TEST(SandboxProgram, EndsWithItsDisplay) {
     const TestScreen screen;
-    Program          program;
+    Program program;
     ASSERT_NE(screen.AwaitActive("Thalvenar"), "") << program.Errors();
     screen.Command("search --onlyvisible --name '^Thalvenar$' windowkill");
     EXPECT_EQ(program.Wait(), 1);

@@ -4,13 +4,13 @@
 #include <regex>
 
 TEST(Skin, EveryPictureIsPainted) {
-    const auto        source = TestReadFile("src/qv/const/constskin.h");
+    const auto source = TestReadFile("src/qv/const/constskin.h");
     const std::string text(source.begin(), source.end());
-    const std::regex  row(R"(Skin\w+\((\d+), \{(\d+), (\d+)\})");
-    u32               count = 0;
+    const std::regex row(R"(Skin\w+\((\d+), \{(\d+), (\d+)\})");
+    u32 count = 0;
     for (std::sregex_iterator i(text.begin(), text.end(), row), end; i != end; ++i, ++count) {
         const std::string file = (*i)[1];
-        auto              picture = TestReadFile("build/release/topics/skin/" + file);
+        auto picture = TestReadFile("build/release/topics/skin/" + file);
         if (picture.empty()) picture = TestReadFile("build/release/topics/shared/" + file);
         ASSERT_GE(picture.size(), 128u) << file;
         u32 height, width;  // where a DDS has them

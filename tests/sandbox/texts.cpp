@@ -10,7 +10,7 @@ static CodedChar s_named[16];
 // As a server names an enciphered text: with its key behind the id.
 static const CodedChar * Reveal(u32 text) {
     TextBuffer id;
-    u32        count = TextCodedLen(TextBufferEncode(&id, TextId{text}));
+    u32 count = TextCodedLen(TextBufferEncode(&id, TextId{text}));
     MemCopy(s_named, id.Data(), count * sizeof(CodedChar));
     for (u64 power = 0x7F00ull * 0x7F00 * 0x7F00 * 0x7F00; power; power /= 0x7F00)
         s_named[count++] = CodedChar{
@@ -20,7 +20,7 @@ static const CodedChar * Reveal(u32 text) {
 }
 
 TEST(SandboxTexts, ReadInEveryLanguage) {
-    const auto     built = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
+    const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
     const HArchive archive =
         FileOpenArchive(Inside(built / "sandbox.dat").c_str(), FILE_OPEN_READ | FILE_OPEN_SHARED_READ);
     ASSERT_TRUE(archive);

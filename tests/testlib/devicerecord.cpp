@@ -8,19 +8,19 @@ namespace {
 class Recorder;
 
 struct Record {
-    DeviceRecordAdapter                     adapter;
-    std::vector<DeviceCall>                 calls;
+    DeviceRecordAdapter adapter;
+    std::vector<DeviceCall> calls;
     std::function<void(const DeviceCall &)> onDraw;
-    Recorder *                              device = nullptr;
-    u32                                     count = 0;
-    u32                                     failAt = 0;
-    HRESULT                                 failCode = D3D_OK;
-    u32                                     presents = 0;
-    u32                                     devices = 0;
-    bool                                    keepCalls = true;
-    bool                                    keepPictures = true;
-    bool                                    lost = false;
-    bool                                    failed = false;
+    Recorder * device = nullptr;
+    u32 count = 0;
+    u32 failAt = 0;
+    HRESULT failCode = D3D_OK;
+    u32 presents = 0;
+    u32 devices = 0;
+    bool keepCalls = true;
+    bool keepPictures = true;
+    bool lost = false;
+    bool failed = false;
 };
 Record s_record;
 
@@ -225,7 +225,7 @@ public:
             [&] { return DeviceCore::CreateIndexBuffer(bytes, usage, format, pool, buffer); }, bytes, usage,
             format, pool);
     }
-    HRESULT CreateVertexDeclaration(const D3DVERTEXELEMENT9 *      elements,
+    HRESULT CreateVertexDeclaration(const D3DVERTEXELEMENT9 * elements,
                                     IDirect3DVertexDeclaration9 ** declaration) override {
         *declaration = nullptr;
         return Run("CreateVertexDeclaration",
@@ -342,9 +342,9 @@ public:
         return Run(name, [] { return D3D_OK; });
     }
 
-    const DeviceState &           State() const { return m_state; }
+    const DeviceState & State() const { return m_state; }
     const D3DPRESENT_PARAMETERS & Presentation() const { return m_presentation; }
-    DeviceRecordBound             Bound() const;
+    DeviceRecordBound Bound() const;
 
 protected:
     bool CanUse(const DeviceFormat & format, u32 use) override { return RecorderCanUse(format, use); }
@@ -355,7 +355,7 @@ protected:
     bool Accepts(const DeviceVertexProgram & program) override {
         return program.code.steps <= s_record.adapter.vertexSteps;
     }
-    bool    Accepts(const DevicePixelProgram &) override { return true; }
+    bool Accepts(const DevicePixelProgram &) override { return true; }
     HRESULT DoReset() override { return D3D_OK; }
     HRESULT DoCreate(DeviceTexture &) override { return D3D_OK; }
     HRESULT DoCreate(DeviceSurface &) override { return D3D_OK; }
@@ -371,8 +371,8 @@ protected:
         return D3D_OK;
     }
     HRESULT DoRead(DeviceSurface & from, DeviceSurface & to) override;
-    void    FreeNative(DeviceObject &) override {}
-    void    DoEnd() override {
+    void FreeNative(DeviceObject &) override {}
+    void DoEnd() override {
         if (s_record.device == this) s_record.device = nullptr;
         --s_record.devices;
     }
@@ -471,9 +471,9 @@ HRESULT Recorder::DoClear(u32 flags, u32 argb, f32, u32) {
 
 HRESULT Recorder::DoRead(DeviceSurface & from, DeviceSurface & to) {
     DeviceMemory & memory = to.texture ? to.texture->memory : to.memory;
-    const u32      pixel = static_cast<u32>(from.picture);
-    u8 *           row = memory.Level(0, to.level);
-    const u32      bytes = to.format->blockBytes;
+    const u32 pixel = static_cast<u32>(from.picture);
+    u8 * row = memory.Level(0, to.level);
+    const u32 bytes = to.format->blockBytes;
     for (u32 y = 0; y < to.height; ++y, row += memory.Pitch(to.level)) {
         for (u32 x = 0; x < to.width; ++x) std::memcpy(row + usize{x} * bytes, &pixel, bytes);
     }
@@ -510,7 +510,7 @@ public:
         delete this;
         return 0;
     }
-    u32     GetAdapterCount() override { return 1; }
+    u32 GetAdapterCount() override { return 1; }
     HRESULT GetAdapterIdentifier(u32 adapter, D3DADAPTER_IDENTIFIER9 * identifier) override {
         *identifier = s_record.adapter.identifier;
         return adapter ? D3DERR_INVALIDCALL : D3D_OK;
@@ -533,7 +533,7 @@ public:
     }
     HRESULT CheckDeviceFormat(u32, u32, D3DFORMAT, u32 usage, u32, D3DFORMAT format) override {
         const DeviceFormat * known = DeviceFormatGet(format);
-        const u32            use = usage & D3DUSAGE_RENDERTARGET ? DEVICE_USE_TARGET : DEVICE_USE_TEXTURE;
+        const u32 use = usage & D3DUSAGE_RENDERTARGET ? DEVICE_USE_TARGET : DEVICE_USE_TEXTURE;
         return known && Recorder::RecorderCanUse(*known, use) ? D3D_OK : D3DERR_NOTAVAILABLE;
     }
     HRESULT CheckDepthStencilMatch(u32, u32, D3DFORMAT, D3DFORMAT, D3DFORMAT depth) override {
@@ -552,7 +552,7 @@ public:
             s_record.failed = true;
             return s_record.failCode;
         }
-        auto *        made = new Recorder;
+        auto * made = new Recorder;
         const HRESULT result = made->Create(parameters);
         if (SUCCEEDED(result)) *device = made;
         return result;
@@ -578,8 +578,8 @@ void DeviceRecordFail(u32 nth, HRESULT code) {
 }
 
 bool DeviceRecordFailed() { return s_record.failed; }
-u32  DeviceRecordCount() { return s_record.count; }
-u32  DeviceRecordObjects() { return s_record.devices + (s_record.device ? s_record.device->Objects() : 0); }
+u32 DeviceRecordCount() { return s_record.count; }
+u32 DeviceRecordObjects() { return s_record.devices + (s_record.device ? s_record.device->Objects() : 0); }
 
 void DeviceRecordKeep(bool calls, bool pictures) {
     s_record.keepCalls = calls;
@@ -596,11 +596,11 @@ const std::vector<DeviceCall> & DeviceRecordCalls() { return s_record.calls; }
 
 void DeviceRecordOnDraw(std::function<void(const DeviceCall &)> proc) { s_record.onDraw = std::move(proc); }
 
-DeviceRecordAdapter &         DeviceRecordGetAdapter() { return s_record.adapter; }
-const DeviceState &           DeviceRecordGetState() { return s_record.device->State(); }
-DeviceRecordBound             DeviceRecordGetBound() { return s_record.device->Bound(); }
+DeviceRecordAdapter & DeviceRecordGetAdapter() { return s_record.adapter; }
+const DeviceState & DeviceRecordGetState() { return s_record.device->State(); }
+DeviceRecordBound DeviceRecordGetBound() { return s_record.device->Bound(); }
 const D3DPRESENT_PARAMETERS & DeviceRecordGetPresentation() { return s_record.device->Presentation(); }
-u32                           DeviceRecordPresents() { return s_record.presents; }
+u32 DeviceRecordPresents() { return s_record.presents; }
 
 const u8 * DeviceRecordBytes(IDirect3DVertexBuffer9 * buffer) {
     return static_cast<DeviceVertexBuffer *>(buffer)->data.data();

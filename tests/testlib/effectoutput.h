@@ -6,12 +6,12 @@
 
 // Writes into memory with a guard on both sides: exactly the counted bytes change.
 struct Output {
-    std::vector<u8>  vertices;
+    std::vector<u8> vertices;
     std::vector<u16> indices;
-    GrMatrix         world = GR_MATRIX_IDENTITY;
-    GrMatrix         view = GR_MATRIX_IDENTITY;
-    u32              stride = 0;
-    bool             transformed = false;
+    GrMatrix world = GR_MATRIX_IDENTITY;
+    GrMatrix view = GR_MATRIX_IDENTITY;
+    u32 stride = 0;
+    bool transformed = false;
 
     static constexpr u32 GUARD = 64;
 

@@ -31,12 +31,12 @@ public:
         PropContextDestroy(m_context);
     }
 
-    std::vector<Record>                         log;  // batches as a whole
-    std::set<std::pair<u32, u32>>               held;
-    std::map<u32, u32>                          results;  // by command type, in place of DDI_OK
+    std::vector<Record> log;  // batches as a whole
+    std::set<std::pair<u32, u32>> held;
+    std::map<u32, u32> results;  // by command type, in place of DDI_OK
     std::function<void(u32, const GrCommand *)> onCommand;
-    const DdiCallbackTable *                    callbacks = nullptr;
-    DdiCmdLight                                 lights[GR_LIGHT_SLOTS] = {};
+    const DdiCallbackTable * callbacks = nullptr;
+    DdiCmdLight lights[GR_LIGHT_SLOTS] = {};
 
     std::vector<u32> Types() const {
         std::vector<u32> types;
@@ -69,7 +69,7 @@ private:
         u32 result = DDI_OK;
         for (u32 at = 0; at < bytes;) {
             const auto * command = reinterpret_cast<const GrCommand *>(records + at);
-            u32          size = command->size;
+            u32 size = command->size;
             if (command->type == DDI_CMD_BATCH) size = static_cast<const DdiCmdBatch *>(command)->batchBytes;
             EXPECT_TRUE(size >= sizeof(GrCommand) && size % 8 == 0 && size <= bytes - at) << command->type;
             if (size < sizeof(GrCommand) || size > bytes - at) return DDI_UNKNOWN_COMMAND;
@@ -103,7 +103,7 @@ private:
     }
 
     static inline FakeDdi * s_current = nullptr;
-    FakeDdi *               m_former;
-    DdiExecuteProc          m_formerProc;
-    PropContext *           m_context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
+    FakeDdi * m_former;
+    DdiExecuteProc m_formerProc;
+    PropContext * m_context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
 };

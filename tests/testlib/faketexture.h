@@ -7,19 +7,19 @@ public:
     explicit FakeTextureData(u32 type = DDI_TEXTURE_2D) : m_type(type) {}
     bool isReady = true;
 
-    void            AddOwner(GrTexture *, bool) override { AddRef(); }
-    void            RemoveOwner(GrTexture *) override { Release(); }
-    void            DiscardBits() override {}
+    void AddOwner(GrTexture *, bool) override { AddRef(); }
+    void RemoveOwner(GrTexture *) override { Release(); }
+    void DiscardBits() override {}
     GrTextureData * Clone(u32) override { return new FakeTextureData(m_type); }
-    void            Update() override { isReady = true; }
-    void            GetDescription(Coord2u * dims, u32 * levels, u32 * flags) override {
+    void Update() override { isReady = true; }
+    void GetDescription(Coord2u * dims, u32 * levels, u32 * flags) override {
         *dims = {4, 4};
         *levels = 1;
         *flags = 0;
     }
-    u32  GetFlags() const override { return 0; }
-    u32  GetFormat() override { return GR_FORMAT_DXT1; }
-    u32  GetType() const override { return m_type; }
+    u32 GetFlags() const override { return 0; }
+    u32 GetFormat() override { return GR_FORMAT_DXT1; }
+    u32 GetType() const override { return m_type; }
     bool IsReady() const override { return isReady; }
     bool MakeExclusive() override { return false; }
     bool Save(const char16_t *) override { return false; }

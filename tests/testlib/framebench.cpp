@@ -10,12 +10,12 @@
 #include "testlib/screen.h"
 #include <cmath>
 
-static std::atomic<u64>    s_clockMs = 1000;
+static std::atomic<u64> s_clockMs = 1000;
 static const ExeTimeSource CLOCK = {[] { return static_cast<u32>(s_clockMs); },
                                     [] { return TIME_EPOCH + s_clockMs * TIME_UNITS_PER_MS; },
                                     [] { return s_clockMs * 1000000; }, 1000000000};
 
-static Coord2u       s_screen;
+static Coord2u s_screen;
 static PropContext * s_property;  // of the event context: what the test does between steps, it does in there
 
 static void OnCreate(const EventHdr *, const void *) {
@@ -67,8 +67,8 @@ void FrameBench::Post(u32 type, Coord2i point, u32 code, u32 flag) {
 
 void FrameBench::Move(const Coord2f & point) {
     const FrameGeometry root = FrameGetGeometry(FRAME_ROOT);
-    const f32           x = point.x / root.size.x * static_cast<f32>(m_screen.x);
-    const f32           y = (1 - point.y / root.size.y) * static_cast<f32>(m_screen.y) - 1;
+    const f32 x = point.x / root.size.x * static_cast<f32>(m_screen.x);
+    const f32 y = (1 - point.y / root.size.y) * static_cast<f32>(m_screen.y) - 1;
     m_mouse = {static_cast<i32>(std::lround(x)), static_cast<i32>(std::lround(y))};
     Post(OS_INPUT_MOUSE_MOVE, m_mouse, 0, 0);
 }

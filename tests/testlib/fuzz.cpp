@@ -56,7 +56,7 @@ static void FuzzMutate(TestRandom & random, std::vector<u8> & input, const std::
 
 void FuzzRun(const char * name, FuzzProc proc) {
     std::vector<std::vector<u8>> corpus;
-    const std::filesystem::path  folder = std::filesystem::path("tests/corpus") / name;
+    const std::filesystem::path folder = std::filesystem::path("tests/corpus") / name;
     if (std::filesystem::is_directory(folder))
         for (const auto & entry : std::filesystem::directory_iterator(folder))
             corpus.push_back(TestReadFile(entry.path()));

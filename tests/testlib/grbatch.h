@@ -12,7 +12,7 @@
 struct GrReadDraw {
     const GrSubmodel * item = nullptr;
     const DdiCmdDraw * draw = nullptr;
-    f32                collageDepth = 0;  // the nearest of all draws with these textures
+    f32 collageDepth = 0;  // the nearest of all draws with these textures
 };
 
 class GrBatchReader {
@@ -20,11 +20,11 @@ public:
     std::function<void(const GrReadDraw &)> onDraw;
 
     void Read(const DdiCmdBatch * batch) {
-        const DdiCmdShader *  shader = nullptr;
+        const DdiCmdShader * shader = nullptr;
         const DdiCmdCollage * collage = nullptr;
-        GrReadDraw            before;
-        const u8 *            at = reinterpret_cast<const u8 *>(batch) + batch->size;
-        const u8 *            end = reinterpret_cast<const u8 *>(batch) + batch->batchBytes;
+        GrReadDraw before;
+        const u8 * at = reinterpret_cast<const u8 *>(batch) + batch->size;
+        const u8 * end = reinterpret_cast<const u8 *>(batch) + batch->batchBytes;
         while (at < end) {
             const auto * command = reinterpret_cast<const GrCommand *>(at);
             ASSERT_TRUE(command->size >= sizeof(GrCommand) && command->size <= end - at);
@@ -53,7 +53,7 @@ private:
     static GrReadDraw Find(const GrCommand * command, const DdiCmdShader & shader,
                            const DdiCmdCollage & collage) {
         const auto * draw = static_cast<const DdiCmdDraw *>(command);
-        auto *       model = GrIdDerefId<GrModel>(draw->model);
+        auto * model = GrIdDerefId<GrModel>(draw->model);
         if (!model) return {};
         const GrSubmodel & item = *model->Submodel(draw->submodel);
         const GrIdObject * geometry = item.dynaset.Get();

@@ -40,7 +40,7 @@ protected:
                0xFFFFFF;
     }
 
-    HGrDevice        device = nullptr;
+    HGrDevice device = nullptr;
     std::vector<u32> pixels;
 
 private:
@@ -49,7 +49,7 @@ private:
         for (u32 at = 0; at < bytes;) {
             const auto * command = reinterpret_cast<const GrCommand *>(first + at);
             const auto * batch = static_cast<const DdiCmdBatch *>(command);
-            const bool   isBatch = command->type == DDI_CMD_BATCH;
+            const bool isBatch = command->type == DDI_CMD_BATCH;
             if (isBatch) GrBatchReader().Read(batch);
             at += isBatch ? batch->batchBytes : command->size;
         }

@@ -39,7 +39,7 @@ inline f64 Apply(u32 op, const Color & cur, const Color & tex) {  // of the colo
 }
 
 struct Layer {
-    u32   op, flags;
+    u32 op, flags;
     Color tex;
 };
 
@@ -58,7 +58,7 @@ inline f64 DrawLayers(const std::vector<Layer> & layers, f64 buffer, const Layer
     f64 result = buffer;
     for (const Layer & layer : layers) {
         const Color argument = LayerArgument(layer.flags, arguments);
-        Color       tex = layer.tex;
+        Color tex = layer.tex;
         if (layer.flags & GR_TEXFLAG_ADD_ARG) tex.c = Apply(GR_TEXOP_ADD, argument, tex);
         if (layer.flags & GR_TEXFLAG_MODULATE_ARG) tex.c = Apply(GR_TEXOP_MODULATE, argument, tex);
         if (layer.flags & GR_TEXFLAG_MODULATE_2X_ARG) tex.c = Apply(GR_TEXOP_MODULATE_2X, argument, tex);

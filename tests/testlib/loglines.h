@@ -23,6 +23,6 @@ private:
         for (; *text; ++text) s_text += static_cast<char>(*text);
         s_text += '|';
     }
-    static inline CritSect    s_lock;
+    static inline CritSect s_lock;
     static inline std::string s_text;
 };

@@ -12,7 +12,7 @@ void MemFile::Read(u64 offset, void * data, usize bytes) const {
     while (bytes) {
         const usize within = offset % PAGE;
         const usize piece = std::min(bytes, PAGE - within);
-        const auto  page = m_pages.find(offset / PAGE);
+        const auto page = m_pages.find(offset / PAGE);
         if (page == m_pages.end())
             std::memset(out, 0, piece);
         else
@@ -25,8 +25,8 @@ void MemFile::Write(u64 offset, const void * data, usize bytes) {
     const u8 * in = static_cast<const u8 *>(data);
     m_size = std::max(m_size, offset + bytes);
     while (bytes) {
-        const usize             within = offset % PAGE;
-        const usize             piece = std::min(bytes, PAGE - within);
+        const usize within = offset % PAGE;
+        const usize piece = std::min(bytes, PAGE - within);
         std::shared_ptr<Page> & page = m_pages[offset / PAGE];
         if (!page)
             page = std::make_shared<Page>(Page{});
@@ -73,27 +73,27 @@ static void Apply(MemDisk * disk, const MemDiskOp & op) {
 static MemOps * s_ops;
 
 struct OpenFile {  // what an IoFile points to
-    std::u16string   path;
+    std::u16string path;
     IoFileNotifyProc notify;
-    void *           user;
-    u32              writeError = IO_SUCCESS;
-    u32              requests = 0;
-    bool             closed = false;
+    void * user;
+    u32 writeError = IO_SUCCESS;
+    u32 requests = 0;
+    bool closed = false;
 };
 
 struct Request {
-    OpenFile *    file;
-    u32           operation;
-    bool          notify;
+    OpenFile * file;
+    u32 operation;
+    bool notify;
     IoFileRequest data;
 };
 
 static std::deque<Request> s_requests;
-static u32                 s_lastId;
+static u32 s_lastId;
 
 struct MemOpsTable {
     static OpenFile * File(IoFile * file) { return reinterpret_cast<OpenFile *>(file); }
-    static MemFile &  Disk(const OpenFile * file) { return s_ops->disk[file->path]; }
+    static MemFile & Disk(const OpenFile * file) { return s_ops->disk[file->path]; }
 
     static bool Fails() {
         const u32 operation = ++s_ops->operations;
@@ -143,7 +143,7 @@ struct MemOpsTable {
     static void Perform() {
         Request request = s_requests.front();
         s_requests.pop_front();
-        OpenFile *      file = request.file;
+        OpenFile * file = request.file;
         IoFileRequest & data = request.data;
         switch (request.operation) {
         case NOTIFY_FILE_READ:
@@ -246,7 +246,7 @@ void MemOps::Run() {
 }
 
 MemFile & MemOps::File(const std::u16string & path) { return disk[Lower(path)]; }
-bool      MemOps::Exists(const std::u16string & path) const { return disk.contains(Lower(path)); }
+bool MemOps::Exists(const std::u16string & path) const { return disk.contains(Lower(path)); }
 
 void MemOps::FailFrom(u32 operation, u32 count) {
     m_failFrom = operation;

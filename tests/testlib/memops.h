@@ -16,17 +16,17 @@
 
 class MemFile {
 public:
-    u64             Size() const { return m_size; }
-    void            Read(u64 offset, void * data, usize bytes) const;  // zeros behind the end and in holes
-    void            Write(u64 offset, const void * data, usize bytes);
-    void            SetSize(u64 size);
+    u64 Size() const { return m_size; }
+    void Read(u64 offset, void * data, usize bytes) const;  // zeros behind the end and in holes
+    void Write(u64 offset, const void * data, usize bytes);
+    void SetSize(u64 size);
     std::vector<u8> Content() const;
-    void            SetContent(const void * data, usize bytes);
+    void SetContent(const void * data, usize bytes);
 
 private:
     static constexpr usize PAGE = 4096;
     using Page = std::array<u8, PAGE>;
-    u64                                  m_size = 0;
+    u64 m_size = 0;
     std::map<u64, std::shared_ptr<Page>> m_pages;  // shared by copies of the file until one writes
 };
 
@@ -36,9 +36,9 @@ struct MemDiskOp {  // what reached the disk
         RESIZE,
         FLUSH,
     };
-    Kind            kind;
-    std::u16string  path;
-    u64             offset;  // write: where; resize: the new size
+    Kind kind;
+    std::u16string path;
+    u64 offset;  // write: where; resize: the new size
     std::vector<u8> data;
 };
 
@@ -51,18 +51,18 @@ public:
     MemOps(const MemOps &) = delete;
 
     MemFile & File(const std::u16string & path);  // made when missing
-    bool      Exists(const std::u16string & path) const;
-    void      Run();  // until nothing is queued
+    bool Exists(const std::u16string & path) const;
+    void Run();  // until nothing is queued
 
     // Reads, writes and flushes count from 1. The failing one has no effect, but for zeros where a read would
     // put its bytes. 0: none fails.
     void FailFrom(u32 operation, u32 count = 1);
 
-    MemDisk                disk;
+    MemDisk disk;
     std::vector<MemDiskOp> log;
-    u32                    operations = 0;
-    u32                    failedChanges = 0;  // writes and flushes
-    u32                    openFiles = 0;
+    u32 operations = 0;
+    u32 failedChanges = 0;  // writes and flushes
+    u32 openFiles = 0;
 
 private:
     u32 m_failFrom = 0;
@@ -76,13 +76,13 @@ private:
 class MemCrash {
 public:
     MemCrash(const MemDisk & start, const std::vector<MemDiskOp> & log) : m_durable(start), m_log(log) {}
-    bool    Next();  // false behind the last instant
+    bool Next();  // false behind the last instant
     MemDisk Cut(TestRandom * random) const;
-    usize   At() const { return m_at; }
+    usize At() const { return m_at; }
 
 private:
-    MemDisk                        m_durable;
+    MemDisk m_durable;
     const std::vector<MemDiskOp> & m_log;
-    usize                          m_at = 0;   // operations done
-    std::vector<usize>             m_pending;  // those that no flush covers
+    usize m_at = 0;                // operations done
+    std::vector<usize> m_pending;  // those that no flush covers
 };

@@ -46,7 +46,7 @@ public:
         EXPECT_EQ(AudioSystemRelease(system), RESULT_OK);
         system = nullptr;
         const std::vector<u8> file = TestReadFile(m_file);
-        u32                   bytes = 0;
+        u32 bytes = 0;
         std::memcpy(&bytes, file.data() + 64, 4);
         EXPECT_EQ(file.size(), bytes + 68);
         std::vector<i16> samples(bytes / 2);
@@ -57,12 +57,12 @@ public:
     AudioSystem * system = nullptr;
 
 private:
-    TestFolder  m_folder;
+    TestFolder m_folder;
     std::string m_file;
 };
 
 inline std::vector<i16> Noise(u32 samples) {
-    TestRandom       random;
+    TestRandom random;
     std::vector<i16> noise(samples);
     for (i16 & value : noise) value = static_cast<i16>(random.Below(20000)) - 10000;
     return noise;

@@ -8,12 +8,12 @@
 #include <vector>
 
 struct Mp3EncodeOptions {
-    i32       rate = 44100;
-    u32       channels = 2;
+    i32 rate = 44100;
+    u32 channels = 2;
     MPEG_mode mode = JOINT_STEREO;
-    i32       kbits = 128;
-    vbr_mode  vbr = vbr_off;
-    bool      crc = false;
+    i32 kbits = 128;
+    vbr_mode vbr = vbr_off;
+    bool crc = false;
 };
 
 // left and right have the same length. No tag in front: the first frame is sound.
@@ -50,7 +50,7 @@ inline std::vector<f32> Mp3JudgeDecode(const std::vector<u8> & data, const char 
     mpg123_open_feed(judge);
     mpg123_feed(judge, data.data(), data.size());
     std::vector<f32> samples;
-    f32              part[4608];
+    f32 part[4608];
     for (i32 result = MPG123_OK; result == MPG123_OK || result == MPG123_NEW_FORMAT;) {
         size_t bytes = 0;
         result = mpg123_read(judge, reinterpret_cast<u8 *>(part), sizeof(part), &bytes);

@@ -17,7 +17,7 @@ void TestWritePicture(const char * name, const u32 * pixels, u32 width, u32 heig
 }
 
 u32 TestComparePicture(const char * name, const u32 * pixels, u32 width, u32 height) {
-    png_image         image = {};
+    png_image image = {};
     const std::string path = std::string("tests/pictures/") + name + ".png";
     image.version = PNG_IMAGE_VERSION;
     if (!png_image_begin_read_from_file(&image, path.c_str())) return 256;
@@ -26,7 +26,7 @@ u32 TestComparePicture(const char * name, const u32 * pixels, u32 width, u32 hei
     if (!png_image_finish_read(&image, nullptr, wanted.data(), 0, nullptr)) return 256;
     if (image.width != width || image.height != height) return 256;
     const u8 * given = reinterpret_cast<const u8 *>(pixels);
-    int        most = 0;
+    int most = 0;
     for (usize i = 0; i < wanted.size(); ++i) most = std::max(most, std::abs(wanted[i] - given[i]));
     return static_cast<u32>(most);
 }

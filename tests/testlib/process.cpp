@@ -8,7 +8,7 @@
 
 static std::vector<std::string> Environment(const std::vector<std::string> & changes) {
     std::vector<std::string> all;
-    const auto               isChanged = [&](const std::string & variable) {
+    const auto isChanged = [&](const std::string & variable) {
         const std::string name = variable.substr(0, variable.find('='));
         for (const std::string & change : changes)
             if (change.substr(0, change.find('=')) == name) return true;
@@ -22,15 +22,15 @@ static std::vector<std::string> Environment(const std::vector<std::string> & cha
 }
 
 TestProcess::TestProcess(const std::string & command, const std::vector<std::string> & environment) {
-    const std::string              output = m_folder.File("output");
+    const std::string output = m_folder.File("output");
     const std::vector<std::string> variables = Environment(environment);
-    std::vector<char *>            pointers;
+    std::vector<char *> pointers;
     for (const std::string & variable : variables) pointers.push_back(const_cast<char *>(variable.c_str()));
     pointers.push_back(nullptr);
     const char * const arguments[] = {"sh", "-c", command.c_str(), nullptr};
 
     posix_spawn_file_actions_t actions;
-    posix_spawnattr_t          attributes;
+    posix_spawnattr_t attributes;
     posix_spawn_file_actions_init(&actions);
     posix_spawn_file_actions_addopen(&actions, 1, output.c_str(), O_WRONLY | O_CREAT | O_APPEND, 0600);
     posix_spawn_file_actions_adddup2(&actions, 1, 2);

@@ -26,17 +26,17 @@ public:
     // Its exit code; -N when signal N ended it. The deadline is that of TestUntil: who has hung then is killed, and
     // gives HUNG.
     static constexpr int HUNG = -1000;
-    int                  Wait();
-    bool                 HasEnded();
-    void                 Signal(int signal) const;
-    void                 Kill();  // and waits until it is gone
-    int                  Id() const { return m_process; }
+    int Wait();
+    bool HasEnded();
+    void Signal(int signal) const;
+    void Kill();  // and waits until it is gone
+    int Id() const { return m_process; }
 
     std::string Output() const;  // of a command, and its errors, up to now
-    bool        Says(const std::string & words) const { return Output().find(words) != std::string::npos; }
+    bool Says(const std::string & words) const { return Output().find(words) != std::string::npos; }
 
 private:
     TestFolder m_folder;
-    int        m_process = 0;  // 0: it never started, or is gone
-    int        m_result = HUNG;
+    int m_process = 0;  // 0: it never started, or is gone
+    int m_result = HUNG;
 };

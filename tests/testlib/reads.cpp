@@ -3,9 +3,9 @@
 #include <mutex>
 #include <vector>
 
-static ExeOps           s_ops;  // the host's, but for reading
-static const ExeOps *   s_host;
-static std::mutex       s_lock;
+static ExeOps s_ops;  // the host's, but for reading
+static const ExeOps * s_host;
+static std::mutex s_lock;
 static std::vector<u32> s_reads;
 
 static u32 Read(IoFile * file, u64 offset, void * buffer, u32 bytes, u32 flags, void * user) {

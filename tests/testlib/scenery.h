@@ -6,7 +6,7 @@
 
 inline HGrTexture Checkers(u32 a, u32 b, u32 size = 64) {
     ImgBits image = ImgAlloc(GR_FORMAT_ARGB8888, {size, size}, 1, nullptr);
-    u32 *   pixel = reinterpret_cast<u32 *>(image[0]);
+    u32 * pixel = reinterpret_cast<u32 *>(image[0]);
     for (u32 y = 0; y < size; ++y) {
         for (u32 x = 0; x < size; ++x) *pixel++ = (x / 8 + y / 8) % 2 ? a : b;
     }

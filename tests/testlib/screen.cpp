@@ -15,7 +15,7 @@ static int Start(const char * const * arguments, int passed) {
     posix_spawn_file_actions_addopen(&actions, 1, "/dev/null", O_WRONLY, 0);
     posix_spawn_file_actions_addopen(&actions, 2, "/dev/null", O_WRONLY, 0);
     if (passed >= 0) posix_spawn_file_actions_adddup2(&actions, passed, 3);
-    pid_t     process = 0;
+    pid_t process = 0;
     const int failed =
         posix_spawnp(&process, arguments[0], &actions, nullptr, const_cast<char **>(arguments), environ);
     posix_spawn_file_actions_destroy(&actions);
@@ -37,7 +37,7 @@ static std::string StartServer(const std::string & memory) {
         "exec Xvfb :$(($$ % 50000 + 100)) -displayfd 3 -screen 0 1280x800x24 -nolisten tcp "
         "-terminate -fbdir \"$0\"";
     const char * const server[] = {"sh", "-c", COMMAND, memory.c_str(), nullptr};
-    const int          started = Start(server, ends[1]);
+    const int started = Start(server, ends[1]);
     close(ends[1]);
     std::string number;
     for (char digit; started && read(ends[0], &digit, 1) == 1 && digit != '\n';) number += digit;
@@ -100,7 +100,7 @@ void TestScreen::Command(const std::string & arguments) const {
 }
 
 static std::string Ask(const std::string & arguments) {
-    char   line[256] = {};
+    char line[256] = {};
     FILE * output = popen(("xdotool " + arguments + " 2>/dev/null").c_str(), "re");
     if (!std::fgets(line, sizeof(line), output)) *line = 0;
     pclose(output);
@@ -109,7 +109,7 @@ static std::string Ask(const std::string & arguments) {
 
 std::string TestScreen::AwaitActive(const std::string & title, const std::string & former) const {
     std::string active, itsTitle;
-    const auto  isActive = [&] {
+    const auto isActive = [&] {
         AwaitManager();
         active = Ask("getactivewindow");
         itsTitle = active.empty() ? "" : Ask("getwindowname " + active);
@@ -137,13 +137,13 @@ static RRMode FindMode(Display * display, const XRRScreenResources & all, u32 wi
 }
 
 void TestScreen::Resize(u32 width, u32 height) const {
-    constexpr u32        DOTS_PER_MILLIMETER = 4;
-    Display *            display = XOpenDisplay(nullptr);
+    constexpr u32 DOTS_PER_MILLIMETER = 4;
+    Display * display = XOpenDisplay(nullptr);
     XRRScreenResources * all = XRRGetScreenResources(display, DefaultRootWindow(display));
-    const RRMode         mode = FindMode(display, *all, width, height);
-    const auto           show = [&](RRMode shown, int outputs) {
+    const RRMode mode = FindMode(display, *all, width, height);
+    const auto show = [&](RRMode shown, int outputs) {
         XRRSetCrtcConfig(display, all, all->crtcs[0], CurrentTime, 0, 0, shown, RR_Rotate_0, all->outputs,
-                                   outputs);
+                         outputs);
     };
     show(None, 0);
     XRRSetScreenSize(display, DefaultRootWindow(display), static_cast<int>(width), static_cast<int>(height),
@@ -158,11 +158,11 @@ void TestScreen::Resize(u32 width, u32 height) const {
 std::vector<u32> TestScreen::Read(const HostRect & area) const {
     constexpr u32 HEADER_SIZE = 0, LINE_BYTES = 12, COLORS = 19, HEADER_WORDS = 25, COLOR_BYTES = 12;
     std::ifstream file(m_memory.File("Xvfb_screen0"), std::ios::binary);
-    u32           header[HEADER_WORDS] = {};
+    u32 header[HEADER_WORDS] = {};
     file.read(reinterpret_cast<char *>(header), sizeof header);
     for (u32 & word : header) word = __builtin_bswap32(word);
-    const u32        start = header[HEADER_SIZE] + header[COLORS] * COLOR_BYTES;
-    const u32        width = static_cast<u32>(area.Width());
+    const u32 start = header[HEADER_SIZE] + header[COLORS] * COLOR_BYTES;
+    const u32 width = static_cast<u32>(area.Width());
     std::vector<u32> pixels(width * static_cast<u32>(area.Height()));
     for (i32 y = area.top; y < area.bottom; ++y) {
         file.seekg(start + y * static_cast<i32>(header[LINE_BYTES]) + area.left * 4);

@@ -11,9 +11,9 @@ public:
     ~TestScreen();
     bool Works() const { return m_display; }
     // Of xdotool. When it returns, the window manager has done what the command asks of it.
-    void             Command(const std::string & arguments) const;
-    std::vector<u32> Read(const HostRect & area) const;    // what the player sees, as ARGB words
-    void             Resize(u32 width, u32 height) const;  // 1280 x 800 at first, and at most
+    void Command(const std::string & arguments) const;
+    std::vector<u32> Read(const HostRect & area) const;  // what the player sees, as ARGB words
+    void Resize(u32 width, u32 height) const;            // 1280 x 800 at first, and at most
     // Until a window of this title is the active one, and not the former. Gives the server's number for it;
     // nothing when the test has failed for want of it.
     std::string AwaitActive(const std::string & title, const std::string & former = {}) const;
@@ -21,9 +21,9 @@ public:
 private:
     void AwaitManager() const;  // until it has dealt with all that happened before
 
-    TestFolder         m_memory;
+    TestFolder m_memory;
     struct _XDisplay * m_display = nullptr;
-    int                m_manager = 0;
+    int m_manager = 0;
 };
 
 void TestWithoutScreen();  // SDL's offscreen driver

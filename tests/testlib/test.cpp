@@ -71,7 +71,7 @@ extern "C" int setitimer(__itimer_which_t which, const itimerval * timer, itimer
 }
 
 extern "C" int timer_settime(timer_t id, int flags, const itimerspec * timer, itimerspec * former) noexcept {
-    const i64  ns = (i64{1'000'000'000} * timer->it_value.tv_sec + timer->it_value.tv_nsec) * s_patience;
+    const i64 ns = (i64{1'000'000'000} * timer->it_value.tv_sec + timer->it_value.tv_nsec) * s_patience;
     itimerspec longer = *timer;
     longer.it_value = {ns / 1'000'000'000, ns % 1'000'000'000};
     return static_cast<int>(syscall(SYS_timer_settime, id, flags, &longer, former));
@@ -79,7 +79,7 @@ extern "C" int timer_settime(timer_t id, int flags, const itimerspec * timer, it
 
 // The socket stays, without listening: its port is given to nobody else, but who asks for it by number may listen there.
 u16 TestFreePort() {
-    const int   yes = 1;
+    const int yes = 1;
     sockaddr_in address = {};
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
@@ -116,9 +116,9 @@ void TestRandom::Fill(void * data, usize bytes) {
 
 std::vector<u8> TestReadFile(const std::string & path) {
     // In one piece where the size is known: some are whole programs. Those of /proc tell none.
-    std::ifstream   file(path, std::ios::binary);
+    std::ifstream file(path, std::ios::binary);
     std::error_code unknown;
-    const usize     size = std::filesystem::file_size(path, unknown);
+    const usize size = std::filesystem::file_size(path, unknown);
     std::vector<u8> data(unknown ? 0 : size);
     file.read(reinterpret_cast<char *>(data.data()), static_cast<std::streamsize>(data.size()));
     data.resize(static_cast<usize>(file.gcount()));

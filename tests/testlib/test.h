@@ -40,7 +40,7 @@ public:
     TestFolder();
     ~TestFolder();
     const std::string & Path() const { return m_path; }  // as the host's system writes it
-    std::string         File(const char * name) const { return m_path + "/" + name; }
+    std::string File(const char * name) const { return m_path + "/" + name; }
 
 private:
     std::string m_path;
@@ -62,15 +62,15 @@ u64 TestSeed();
 struct TestRandom {  // for random operations: small, and the same on every machine
     u64 state;
     explicit TestRandom(u64 seed = TestSeed()) : state(seed * 0x9E3779B97F4A7C15u + 1) {}
-    u64  Next();
-    u32  Below(u32 limit) { return static_cast<u32>(((Next() >> 32) * limit) >> 32); }
+    u64 Next();
+    u32 Below(u32 limit) { return static_cast<u32>(((Next() >> 32) * limit) >> 32); }
     bool OneIn(u32 n) { return Below(n) == 0; }
-    f32  Unit() { return static_cast<f32>(Next() >> 40) / 16777216.0f; }  // [0, 1)
+    f32 Unit() { return static_cast<f32>(Next() >> 40) / 16777216.0f; }  // [0, 1)
     void Fill(void * data, usize bytes);
 };
 
 std::vector<u8> TestReadFile(const std::string & path);
-void            TestWriteFile(const std::string & path, const void * data, usize bytes);
+void TestWriteFile(const std::string & path, const void * data, usize bytes);
 
 // Pictures, 32 bits a pixel as ARGB words, rows from the top. What a person sees is looked at:
 // written pictures land in build/pictures/NAME.png.

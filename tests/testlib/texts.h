@@ -32,10 +32,10 @@ public:
     TestTexts(const TestTexts &) = delete;
 
     void Add(const std::string & source, TextLanguage language = TEXT_ENGLISH) {
-        TextSentences      sentences;
+        TextSentences sentences;
         std::istringstream lines(source);
         for (std::string line; std::getline(lines, line);) {
-            const usize    tab = line.find('\t');
+            const usize tab = line.find('\t');
             std::u16string text(line.size(), 0);
             text.resize(StrFromUtf8(text.data(), line.c_str() + tab + 1, static_cast<u32>(text.size())));
             EXPECT_EQ(TextFindFault(text, language), "") << line;
@@ -65,7 +65,7 @@ public:
     // As a player would read it; waits for the files that it needs.
     std::string Read(const CodedChar * text) {
         std::string result = "(nothing)";
-        bool        isThere = false;
+        bool isThere = false;
         m_result = &result;
         m_isThere = &isThere;
         TextDecode(text, Take, this);
@@ -92,7 +92,7 @@ private:
         *self->m_isThere = true;
     }
 
-    HArchive      m_archive;
+    HArchive m_archive;
     std::string * m_result = nullptr;
-    bool *        m_isThere = nullptr;
+    bool * m_isThere = nullptr;
 };

@@ -29,19 +29,19 @@ public:
         return true;
     }
     ICandidates * GetCandidates(u32 element) override { return element == 1 ? this : nullptr; }
-    bool          GetReading(u32 element, TextReading * reading) override {
+    bool GetReading(u32 element, TextReading * reading) override {
         reading->text.AddArray(u"\u3105\u311a", 2);
         reading->error = 1;
         return element == 2;
     }
     TextGuid GetElementId(u32) override { return {}; }
 
-    u32  GetCount() override { return count; }
+    u32 GetCount() override { return count; }
     bool GetSelection(u32 * index) override {
         *index = selected;
         return true;
     }
-    u32  GetCurrentPage() override { return page; }
+    u32 GetCurrentPage() override { return page; }
     void GetPages(TArray<u32> * starts) override {
         starts->AddArray(pages.data(), static_cast<u32>(pages.size()));
     }
@@ -54,13 +54,13 @@ public:
     void SetSelection(u32 index) override { selected = index; }
     void Abort() override { isAborted = true; }
 
-    ITextClient *    client = nullptr;
-    ITextStore *     store = nullptr;
-    u32              language = 0x411;
-    u32              count = 10, selected = 9, page = 1;
+    ITextClient * client = nullptr;
+    ITextStore * store = nullptr;
+    u32 language = 0x411;
+    u32 count = 10, selected = 9, page = 1;
     std::vector<u32> pages = {0, 4, 8};
-    bool             hasFocus = false, isAborted = false;
-    u32              ended = 0;
+    bool hasFocus = false, isAborted = false;
+    u32 ended = 0;
 };
 
 // A sink that does one thing under the lock.
@@ -68,7 +68,7 @@ class CLocked final : public ITextSink {
 public:
     static void Do(ITextStore * store, std::function<void()> work) {
         CLocked sink;
-        u32     result;
+        u32 result;
         sink.m_work = std::move(work);
         EXPECT_EQ(store->AdviseSink(&sink, 0), TEXT_OK);
         EXPECT_EQ(store->RequestLock(TEXT_LOCK_WRITE, &result), TEXT_OK);

@@ -45,11 +45,11 @@ public:
     ~Heard() { FrameDestroy(m_frame); }
     u32 Take() { return std::exchange(m_count, 0); }  // how many since the last call
 
-    Event                              last = {};  // what it points to is valid while it is told
+    Event last = {};  // what it points to is valid while it is told
     std::function<void(const Event &)> then;
 
 private:
     static inline Heard * s_self;
-    FrameId               m_frame;
-    u32                   m_count = 0;
+    FrameId m_frame;
+    u32 m_count = 0;
 };

@@ -49,9 +49,9 @@ UiBench::~UiBench() { CtlTextMlSetBulletArt({}); }
 
 // What is read in the background is drawn when it is there: the picture comes to rest.
 void UiBench::Settle() {
-    constexpr u32    ROUNDS_AT_REST = 8;
+    constexpr u32 ROUNDS_AT_REST = 8;
     std::vector<u32> before, now(usize{m_screen.x} * m_screen.y);
-    u32              atRest = 0;
+    u32 atRest = 0;
     EXPECT_TRUE(TestUntil([&] {
         TextUpdate(1);
         Step(1);

@@ -16,7 +16,7 @@ protected:
 
 private:
     TestFolder m_folder;
-    HArchive   m_archive;
+    HArchive m_archive;
 };
 
 class UiBench : UiBenchContent, public FrameBench {

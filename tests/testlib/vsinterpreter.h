@@ -15,15 +15,15 @@ struct VsFloat4 {
 };
 
 struct VsMachine {
-    VsFloat4    inputs[16];  // by register: v0 to v15
-    VsFloat4    constants[256];
-    i32         counts[16][4] = {};
-    bool        flags[16] = {};
-    VsFloat4    temps[32], raster[2], colors[2], coords[8];
-    u32         declared = 0;
-    u32         rasterMask[2] = {}, colorMask[2] = {}, coordMask[8] = {};
-    i32         address[4] = {};
-    i32         counter = 0;
+    VsFloat4 inputs[16];  // by register: v0 to v15
+    VsFloat4 constants[256];
+    i32 counts[16][4] = {};
+    bool flags[16] = {};
+    VsFloat4 temps[32], raster[2], colors[2], coords[8];
+    u32 declared = 0;
+    u32 rasterMask[2] = {}, colorMask[2] = {}, coordMask[8] = {};
+    i32 address[4] = {};
+    i32 counter = 0;
     std::string error;
 
     void Run(const std::vector<u32> & tokens) {
@@ -45,8 +45,8 @@ private:
     };
     struct Loop {
         usize body;
-        i32   left;
-        i32   step;
+        i32 left;
+        i32 step;
     };
 
     void Fail(const char * what) {
@@ -145,8 +145,8 @@ private:
 
     const VsFloat4 & Register(const Operand & operand, u32 offset) {
         static const VsFloat4 none;
-        const u32             token = operand.token;
-        u32                   number = (token & 0x7FF) + offset;
+        const u32 token = operand.token;
+        u32 number = (token & 0x7FF) + offset;
         switch (token >> 28 & 7) {
         case SHADER_TEMP: return temps[number & 31];
         case SHADER_INPUT:
@@ -165,15 +165,15 @@ private:
     }
     VsFloat4 Source(const Operand & operand, u32 offset = 0) {
         const VsFloat4 & reg = Register(operand, offset);
-        const u32        token = operand.token;
-        VsFloat4         value;
+        const u32 token = operand.token;
+        VsFloat4 value;
         for (u32 i = 0; i < 4; i++)
             value.v[i] = reg.v[token >> (16 + 2 * i) & 3] * (token >> 24 & 0xF ? -1.0f : 1.0f);
         return value;
     }
     void Write(u32 op, u32 token, const VsFloat4 & value) {
-        const u32  number = token & 0x7FF;
-        const u32  mask = token >> 16 & 15;
+        const u32 number = token & 0x7FF;
+        const u32 mask = token >> 16 & 15;
         VsFloat4 * reg = nullptr;
         switch (token >> 28 & 7) {
         case SHADER_TEMP: reg = &temps[number & 31]; break;
@@ -197,9 +197,9 @@ private:
         return sum;
     }
     void Step(u32 op, const u32 * t, const u32 * end) {
-        Operand  sources[3] = {};
+        Operand sources[3] = {};
         VsFloat4 values[3];
-        u32      count = 0;
+        u32 count = 0;
         for (const u32 * at = t + 1; at < end && count < 3; ++count) {
             sources[count].token = *at++;
             if ((sources[count].token & SHADER_RELATIVE) && m_isSecond) sources[count].relativeTo = *at++;
@@ -231,8 +231,8 @@ private:
         Write(op, t[0], out);
     }
 
-    std::vector<u32>   m_tokens;
-    std::vector<Loop>  m_loops;
+    std::vector<u32> m_tokens;
+    std::vector<Loop> m_loops;
     std::vector<usize> m_returns;
-    bool               m_isSecond = false;
+    bool m_isSecond = false;
 };

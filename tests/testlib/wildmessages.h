@@ -18,7 +18,7 @@ public:
     WildMessages(const u8 * data, usize bytes) : m_data(data), m_end(data + bytes) {}
 
     bool IsAtEnd() const { return m_data == m_end; }
-    u32  Write(const MsgChannel & channel, u8 * piece) {  // gives its bytes
+    u32 Write(const MsgChannel & channel, u8 * piece) {  // gives its bytes
         // These lead to whatever server they name.
         const u32 travel =
             channel.protocol == MSG_PROTOCOL_GAME ? u32{MissionTellTravel::ID} : TellTravel::ID;
@@ -26,7 +26,7 @@ public:
         if (numbers.empty())
             for (u32 i = 0; i < channel.received.Count(); ++i)
                 if (channel.received[i].words && i != travel) numbers.push_back(i);
-        const u32      number = numbers[(Byte() | Byte() << 8) % numbers.size()];
+        const u32 number = numbers[(Byte() | Byte() << 8) % numbers.size()];
         const MsgRow & row = channel.received[number];
         m_piece = piece;
         ids[0] = ids[1] = 0;
@@ -84,7 +84,7 @@ private:
     void WriteText(u32 room) {
         static const std::u16string CODED(
             reinterpret_cast<const char16_t *>(TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Wolf"}})));
-        const u32      kind = Byte();
+        const u32 kind = Byte();
         std::u16string text = kind < 0x60 ? CODED : kind < 0xA0 ? u"Maren Tal" : u"";
         for (u32 i = kind & 7; kind >= 0xC0 && i; --i) text += static_cast<char16_t>(Number());
         text.resize(std::min<usize>(text.size(), room - 1));
@@ -94,7 +94,7 @@ private:
 
     const u8 * m_data;
     const u8 * m_end;
-    u8 *       m_piece = nullptr;
+    u8 * m_piece = nullptr;
 
     static inline std::map<u32, std::vector<u32>> s_numbers;  // of each protocol's messages
 };

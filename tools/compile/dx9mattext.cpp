@@ -11,7 +11,7 @@ const u32 HEADER_TRANSLUCENT = 0x80;
 
 struct Keyword {
     const char * name;
-    u32          value;
+    u32 value;
 };
 
 static const Keyword HEADER_FLAGS[] = {{"bump", 0x1},
@@ -134,8 +134,8 @@ public:
     }
     u32 TakeNumber(u32 limit) {  // below the limit
         const char * text = m_word.c_str();
-        char *       end = nullptr;
-        const u64    value = isdigit(static_cast<u8>(*text)) ? std::strtoull(text, &end, 0) : limit;
+        char * end = nullptr;
+        const u64 value = isdigit(static_cast<u8>(*text)) ? std::strtoull(text, &end, 0) : limit;
         if (value >= limit || *end) {
             Fail("'" + m_word + "' is no number below " + std::to_string(limit));
             return 0;
@@ -173,18 +173,18 @@ private:
         if (m_error->empty()) m_words >> m_word;
     }
     std::istringstream m_words;
-    std::string        m_word;
-    std::string *      m_error;
+    std::string m_word;
+    std::string * m_error;
 };
 
 //===== the file =====
 
 class MaterialWriter {
 public:
-    void            Read(const std::string & text);
+    void Read(const std::string & text);
     std::vector<u8> Write() const;
-    std::string     error;
-    u32             lineNumber = 0;
+    std::string error;
+    u32 lineNumber = 0;
 
 private:
     struct Layer {
@@ -201,14 +201,14 @@ private:
     void ReadPassField(Line & line, Dx9sSource::Pass * pass);
 
     u32 m_sets = 0, m_textures = 0, m_transforms = 0, m_sort = SORT_UNSET, m_flags = 0, m_cubes = 0;
-    std::vector<Layer>       m_layers;
+    std::vector<Layer> m_layers;
     std::vector<std::string> m_samplerNames, m_programNames;
-    Dx9sSource               m_source;
+    Dx9sSource m_source;
 };
 
 void MaterialWriter::Read(const std::string & all) {
     std::istringstream text(all);
-    std::string        raw;
+    std::string raw;
     while (error.empty() && std::getline(text, raw)) {
         lineNumber++;
         Line line(raw, &error);
@@ -217,7 +217,7 @@ void MaterialWriter::Read(const std::string & all) {
     }
     // Else the game would draw the layers instead, and only its log would tell.
     const std::vector<u32> block = Dx9sWrite(m_source);
-    Dx9sFile               file;
+    Dx9sFile file;
     if (error.empty() && !Dx9sParse(block.data(), static_cast<u32>(block.size() * sizeof(u32)), &file))
         error = "a pass lacks its pixel program or has too much of something: the game would not take it";
 }
@@ -300,7 +300,7 @@ void MaterialWriter::ReadSampler(Line & line) {
 
 void MaterialWriter::ReadProgram(Line & line, std::istringstream & text) {
     std::string body, raw;
-    const u32   first = lineNumber;
+    const u32 first = lineNumber;
     m_programNames.push_back(line.Take());
     while (std::getline(text, raw)) {
         lineNumber++;
@@ -328,11 +328,11 @@ void MaterialWriter::ReadTechnique(Line & line) {
 // "eye/view+reflect+three"
 static u32 TakeCoords(Line & line) {
     std::string text = line.Take(), error;
-    const bool  hasSpace = text.find('/') != std::string::npos;
+    const bool hasSpace = text.find('/') != std::string::npos;
     std::replace(text.begin(), text.end(), '+', ' ');
     std::replace(text.begin(), text.end(), '/', ' ');
     Line parts(text, &error);
-    u32  word = parts.TakeWord(VECTORS);
+    u32 word = parts.TakeWord(VECTORS);
     if (hasSpace) word |= parts.TakeWord(SPACES) << 4;
     word |= parts.TakeFlags(COORD_STEPS);
     if (!parts.IsDone()) parts.Fail("'" + parts.Take() + "' is nothing that coordinates can do");
@@ -389,15 +389,15 @@ static void AddChunk(std::vector<u8> * image, const char (&id)[5], const std::ve
 
 std::vector<u8> MaterialWriter::Write() const {
     std::vector<u8> image = {'Y', 'M', 'A', 'T', 4, 0, 0, 0};
-    const u32       all = (1u << m_textures) - 1;  // every texture is needed at every quality level
-    const u32       usual = m_flags & HEADER_TRANSLUCENT ? SORT_TRANSLUCENT : SORT_OPAQUE;
-    const u32       sort = m_sort == SORT_UNSET ? usual : m_sort;
+    const u32 all = (1u << m_textures) - 1;  // every texture is needed at every quality level
+    const u32 usual = m_flags & HEADER_TRANSLUCENT ? SORT_TRANSLUCENT : SORT_OPAQUE;
+    const u32 sort = m_sort == SORT_UNSET ? usual : m_sort;
     AddChunk(&image, "GRMT",
              {m_sets | m_textures << 8 | m_transforms << 16 | sort << 24, m_flags | m_cubes << 16, all, all,
               all, all});
 
     std::vector<u32> stages = {static_cast<u32>(m_layers.size())};
-    const u32        arrays = 5, count = stages[0];
+    const u32 arrays = 5, count = stages[0];
     for (u32 i = 0; i < arrays; i++) stages.push_back((arrays - i + i * count) * 4);
     for (u32 Layer::*field : {&Layer::op, &Layer::set, &Layer::transform, &Layer::flags, &Layer::slot})
         for (const Layer & layer : m_layers) stages.push_back(layer.*field);

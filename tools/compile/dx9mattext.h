@@ -30,7 +30,7 @@
 
 struct MaterialText {
     std::vector<u8> image;  // a whole "YMAT" file
-    std::string     error;  // with the line's number; empty: all is well
+    std::string error;      // with the line's number; empty: all is well
 };
 
 MaterialText MaterialCompile(const std::string & text);

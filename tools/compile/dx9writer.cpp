@@ -3,7 +3,7 @@
 
 // A word of a record: a number, or a distance to what stands behind the record.
 struct Word {
-    u32                  value = 0;
+    u32 value = 0;
     std::function<u32()> target;  // writes it, and gives its place
     Word(u32 number) : value(number) {}
     Word(std::function<u32()> proc) : target(std::move(proc)) {}
@@ -62,7 +62,7 @@ private:
         return Add({sampler.layer, Count(sampler.states), States(sampler.states, 1)});
     }
     u32 Program(const Dx9sSource::Program & program) {
-        std::vector<u32>         registers;
+        std::vector<u32> registers;
         std::vector<std::string> names;
         for (const auto & [name, place] : program.constants)
             registers.push_back(place), names.push_back(name);

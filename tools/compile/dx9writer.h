@@ -10,31 +10,31 @@ using Dx9sStates = std::map<u32, u32>;  // values by state
 
 struct Dx9sSource {
     struct Sampler {
-        u32        layer;
+        u32 layer;
         Dx9sStates states;
     };
     struct Program {
-        std::vector<u32>                         tokens;
+        std::vector<u32> tokens;
         std::vector<std::pair<std::string, u32>> constants;  // name; register count << 16 | first register
     };
     struct Pass {
-        Dx9sStates       states;
+        Dx9sStates states;
         std::vector<u32> samplers;
-        u32              pixelProgram = 0;
-        u32              vertexProgram = DX_NO_PROGRAM;
+        u32 pixelProgram = 0;
+        u32 vertexProgram = DX_NO_PROGRAM;
         std::vector<u32> coords;
         std::vector<u32> transforms;  // one a coordinate word
-        u32              features = 0;
-        u32              flags = 0;
+        u32 features = 0;
+        u32 flags = 0;
     };
     struct Technique {
-        std::string       name;
-        u32               pixelVersion;
-        u32               vertexVersion;
+        std::string name;
+        u32 pixelVersion;
+        u32 vertexVersion;
         std::vector<Pass> passes;
     };
-    std::vector<Sampler>   samplers;
-    std::vector<Program>   programs;
+    std::vector<Sampler> samplers;
+    std::vector<Program> programs;
     std::vector<Technique> techniques;
 };
 

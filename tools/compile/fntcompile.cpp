@@ -9,7 +9,7 @@ struct Picture {  // of a glyph in its cell
     i32 top;
     i32 width;
     i32 height;
-    u8  pixels[FONT_GLYPH_MAX_SIDE * FONT_GLYPH_MAX_SIDE];
+    u8 pixels[FONT_GLYPH_MAX_SIDE * FONT_GLYPH_MAX_SIDE];
 };
 
 }  // namespace
@@ -20,10 +20,10 @@ static constexpr u8 INK = 0xF7;  // the code's last grey before white
 // What the cell has no room for is cut.
 static Picture Draw(const HostGlyph & glyph, i32 baseLine, i32 cellHeight, bool isLetter) {
     static constexpr i32 MAX_WIDTH = FONT_GLYPH_MAX_SIDE;
-    const i32            columns = static_cast<i32>(glyph.width), rows = static_cast<i32>(glyph.height);
-    const i32            left = isLetter ? 0 : std::max(0, glyph.left);
-    const i32            cut = std::max(0, glyph.above - baseLine);  // rows above the cell
-    Picture              picture = {};
+    const i32 columns = static_cast<i32>(glyph.width), rows = static_cast<i32>(glyph.height);
+    const i32 left = isLetter ? 0 : std::max(0, glyph.left);
+    const i32 cut = std::max(0, glyph.above - baseLine);  // rows above the cell
+    Picture picture = {};
     picture.top = std::clamp(baseLine - glyph.above, 0, cellHeight - 1);
     picture.width = std::clamp(std::max(left + columns, isLetter ? 0 : glyph.advance), 1, MAX_WIDTH);
     picture.height = std::clamp(rows - cut, 1, cellHeight - picture.top);
@@ -38,12 +38,12 @@ static Picture Draw(const HostGlyph & glyph, i32 baseLine, i32 cellHeight, bool 
 
 bool FontCompile(const FontCompileRange & range, FontCompiled * compiled) {
     if (!range.cellHeight || range.cellHeight > FONT_GLYPH_MAX_SIDE) return false;
-    const u32      baseLine = FontBaseLine(range.cellHeight);
+    const u32 baseLine = FontBaseLine(range.cellHeight);
     HostTypeface * face = HostTypefaceOpen(range.typeface, baseLine, range.cellHeight - baseLine);
     if (!face) return false;
     *compiled = {};
     for (u32 c = range.first; c < range.term; ++c) {
-        HostGlyph  glyph = {};
+        HostGlyph glyph = {};
         const bool isThere = HostTypefaceGetGlyph(face, c, &glyph);
         if (!isThere) glyph.advance = FontSpaceWidth(range.cellHeight);
         const Picture picture = Draw(glyph, static_cast<i32>(baseLine), static_cast<i32>(range.cellHeight),

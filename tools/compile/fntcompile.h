@@ -6,16 +6,16 @@
 #include "engine/gr/fnt/fntrle.h"
 
 struct FontCompileRange {
-    const char * typeface;    // a font file of the host
-    u32          cellHeight;  // at most FONT_GLYPH_MAX_SIDE
-    u32          first;       // character
-    u32          term;        // one behind the last
+    const char * typeface;  // a font file of the host
+    u32 cellHeight;         // at most FONT_GLYPH_MAX_SIDE
+    u32 first;              // character
+    u32 term;               // one behind the last
 };
 
 struct FontCompiled {
-    TArray<u8> data;    // as fntrle.h tells
-    u32        glyphs;  // that the typeface has; the others are blanks
-    u32        widest;
+    TArray<u8> data;  // as fntrle.h tells
+    u32 glyphs;       // that the typeface has; the others are blanks
+    u32 widest;
 };
 
 // False: no such typeface, or no such size.

@@ -25,7 +25,7 @@ GroundShadows::GroundShadows(const TrnData & ground)
 // topAt: of the distance from the centre, in units; above the ground it counts.
 template <class F>
 void GroundShadows::Raise(const Coord2f & centre, f32 reach, const F & topAt) {
-    const f32  x = centre.x * BITS, y = centre.y * BITS, bits = reach / BIT + 1;
+    const f32 x = centre.x * BITS, y = centre.y * BITS, bits = reach / BIT + 1;
     const auto clip = [](f32 at, u32 end) { return std::min(MathFloorToUnsigned(std::max(at, 0.0f)), end); };
     for (u32 row = clip(y - bits, m_height); row < clip(y + bits + 1, m_height); ++row) {
         for (u32 column = clip(x - bits, m_width); column < clip(x + bits + 1, m_width); ++column) {
@@ -50,7 +50,7 @@ void GroundShadows::AddBox(const Coord2f & centre, const Coord2f & half, f32 rad
 
 void GroundShadows::Bake(TrnData * ground) const {
     // Along the light, the edge of the shadow sinks from the last top; what lies below it is dark.
-    const f32         sinks = std::tan(ground->sunAngle) * BIT;
+    const f32 sinks = std::tan(ground->sunAngle) * BIT;
     std::vector<bool> isDark(m_ground.size());
     for (u32 y = 0; y < m_height; ++y) {
         f32 edge = m_tops[usize{y} * m_width];

@@ -21,11 +21,11 @@ public:
 
 private:
     template <class F>
-    void  Raise(const Coord2f & centre, f32 reach, const F & topAt);
+    void Raise(const Coord2f & centre, f32 reach, const F & topAt);
     f32 & Top(u32 x, u32 y) { return m_tops[usize{y} * m_width + x]; }
 
-    u32              m_width;
-    u32              m_height;
+    u32 m_width;
+    u32 m_height;
     std::vector<f32> m_ground;  // z in the middle of each bit
     std::vector<f32> m_tops;    // ... of what stands there
 };

@@ -11,7 +11,7 @@ namespace {
 
 struct Name {
     const char * text;
-    u32          value;
+    u32 value;
 };
 
 constexpr Name VERSIONS[] = {
@@ -40,10 +40,10 @@ constexpr Name SAMPLERS[] = {
 
 struct RegisterName {
     const char * text;
-    u8           file;
-    u16          number;    // where the name has none of its own
-    bool         numbered;  // digits follow
-    u8           in;        // bits: 1 vertex programs, 2 pixel programs
+    u8 file;
+    u16 number;     // where the name has none of its own
+    bool numbered;  // digits follow
+    u8 in;          // bits: 1 vertex programs, 2 pixel programs
 };
 constexpr RegisterName REGISTERS[] = {
     {"oPos", SHADER_RASTER, SHADER_RASTER_POSITION, false, 1},
@@ -127,7 +127,7 @@ public:
         const std::string_view word = line.Word();
         if (m_out->tokens.empty()) return Version(word) && line.AtEnd();
         const usize start = m_out->tokens.size();
-        bool        whole;
+        bool whole;
         if (word == "use") return Use(line) && line.AtEnd();
         if (word == "def") {
             whole = Definition<f32>(SHADER_DEF, line);
@@ -162,7 +162,7 @@ private:
 
     bool Use(Line & line) {
         ShaderUse use = {std::string(line.Word()), 0, 1};
-        u32       token;
+        u32 token;
         if (use.name.empty() || !line.Take(',') || !Register(line, &token)) return false;
         use.first = token & 0x7FF;
         const bool counted = !line.Take(',') || line.Number(&use.count);
@@ -179,7 +179,7 @@ private:
             const std::string_view name = known.text;
             if (!word.starts_with(name) || !(known.in & (IsPixel() ? 2 : 1))) continue;
             const std::string_view digits = word.substr(name.size());
-            u32                    number = known.number;
+            u32 number = known.number;
             if (known.numbered && digits.empty() && known.file == SHADER_CONST && line.Take('[')) {
                 return Relative(line, token);
             }
@@ -194,8 +194,8 @@ private:
 
     // c[a0.x + 5]: the number goes into the token, from version 2 on the rest into one of its own.
     bool Relative(Line & line, u32 * token) {
-        u32                    number = 0;
-        u32                    component = 0;
+        u32 number = 0;
+        u32 component = 0;
         const std::string_view base = line.Word();
         if (base == "aL") {
             m_relativeTo = ShaderRegister(SHADER_COUNTER, 0) | SHADER_SWIZZLE_NONE << SHADER_SWIZZLE_SHIFT;
@@ -233,8 +233,8 @@ private:
     }
 
     bool Source(Line & line) {
-        u32        token;
-        u32        modifier = line.Take('!') ? SHADER_NOT : SHADER_PLAIN;
+        u32 token;
+        u32 modifier = line.Take('!') ? SHADER_NOT : SHADER_PLAIN;
         const bool isInverted = line.Take('1');  // 1 - r0
         const bool isNegated = line.Take('-');
         if ((isInverted && !isNegated) || !Register(line, &token, &modifier)) return false;
@@ -290,7 +290,7 @@ private:
         for (const Name & usage : USAGES) {
             if (!what.starts_with(usage.text)) continue;
             const std::string_view digits = what.substr(std::strlen(usage.text));
-            u32                    index = 0;
+            u32 index = 0;
             std::from_chars(digits.data(), digits.data() + digits.size(), index);
             Put(SHADER_PARAMETER | usage.value | (index & 0xF) << 16);
             return Target(line);
@@ -308,7 +308,7 @@ private:
         u32 control = 0;
         if (word == "texldp") control = SHADER_TEXLD_PROJECT;
         if (word == "texldb") control = SHADER_TEXLD_BIAS;
-        const std::string    name = control ? "texld" : std::string(word);
+        const std::string name = control ? "texld" : std::string(word);
         const ShaderOpInfo * info = ShaderOpFind(name.c_str(), ShaderVersionBit(m_version));
         if (!info) return false;
         Put(info->op | control << 16 | paired);
@@ -321,8 +321,8 @@ private:
     }
 
     ShaderText * m_out;
-    u32          m_version = 0;
-    u32          m_relativeTo = 0;
+    u32 m_version = 0;
+    u32 m_relativeTo = 0;
 };
 
 std::string_view WithoutComment(std::string_view line) {
@@ -332,11 +332,11 @@ std::string_view WithoutComment(std::string_view line) {
 }  // namespace
 
 ShaderText ShaderAssemble(const char * text) {
-    ShaderText       out;
-    Assembler        assembler(&out);
+    ShaderText out;
+    Assembler assembler(&out);
     std::string_view rest = text;
     for (u32 number = 1; !rest.empty(); ++number) {
-        const usize            end = std::min(rest.find('\n'), rest.size());
+        const usize end = std::min(rest.find('\n'), rest.size());
         const std::string_view line = WithoutComment(rest.substr(0, end));
         rest.remove_prefix(std::min(end + 1, rest.size()));
         if (Line(line).AtEnd() || assembler.Statement(Line(line))) continue;

@@ -36,14 +36,14 @@
 
 struct ShaderUse {  // a constant that is filled by its name
     std::string name;
-    u32         first;
-    u32         count;
+    u32 first;
+    u32 count;
 };
 
 struct ShaderText {
-    std::vector<u32>       tokens;
+    std::vector<u32> tokens;
     std::vector<ShaderUse> uses;
-    std::string            error;  // with the line's number; empty: all is well
+    std::string error;  // with the line's number; empty: all is well
 };
 
 ShaderText ShaderAssemble(const char * text);

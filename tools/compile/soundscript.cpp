@@ -28,18 +28,18 @@ static constexpr const char * NAMES[SND_OPS] = {
 
 namespace {
 struct Assembler {
-    std::map<std::string, i32>               files;
-    std::map<std::string, u32>               labels;
+    std::map<std::string, i32> files;
+    std::map<std::string, u32> labels;
     std::vector<std::pair<u32, std::string>> jumps;  // where their targets belong
-    std::u16string                           strings;
-    std::vector<u8>                          code;
+    std::u16string strings;
+    std::vector<u8> code;
 
     void Emit(u8 opcode, u32 operand = 0) {
         code.push_back(opcode);
         for (u32 i = 0; i < SND_OP_BYTES[opcode]; ++i) code.push_back(static_cast<u8>(operand >> 8 * i));
     }
     u32 Number(const std::string & word) const {
-        char *    end = nullptr;
+        char * end = nullptr;
         const u32 number = static_cast<u32>(std::strtoll(word.c_str(), &end, 0));
         if (!*end) return number;
         const auto file = files.find(word);
@@ -48,7 +48,7 @@ struct Assembler {
 
     std::string AddFile(std::istringstream & words) {
         std::string name, id;
-        char16_t    path[FILE_ID_MAX_PATH] = {};
+        char16_t path[FILE_ID_MAX_PATH] = {};
         words >> name >> id;
         FileIdToPath(id.empty() ? 0 : Number(id), path);
         if (!path[0]) return "a file needs a name and its id";
@@ -107,10 +107,10 @@ static void WriteChunk(HRiff riff, u32 id, const void * data, usize bytes) {
 }
 
 SoundScript SoundScriptCompile(const std::string & text) {
-    SoundScript        result;
-    Assembler          assembler;
+    SoundScript result;
+    Assembler assembler;
     std::istringstream lines(text);
-    u32                number = 0;
+    u32 number = 0;
     for (std::string line; std::getline(lines, line);) {
         ++number;
         const std::string error = assembler.AddLine(line);
@@ -119,7 +119,7 @@ SoundScript SoundScriptCompile(const std::string & text) {
     result.error = assembler.Link();
     if (!result.error.empty()) return result;
     const HandleOwner<HRiff> riff = RiffCreate(RIFF_TYPE_SOUND);
-    TArray<u8>               image;
+    TArray<u8> image;
     WriteChunk(riff, SND_SCRIPT_STRINGS, assembler.strings.data(), assembler.strings.size() * 2);
     WriteChunk(riff, SND_SCRIPT_CODE, assembler.code.data(), assembler.code.size());
     RiffSave(riff, &image);

@@ -23,7 +23,7 @@
 
 struct SoundScript {
     std::vector<u8> image;  // a whole file
-    std::string     error;  // with the line's number; empty: all is well
+    std::string error;      // with the line's number; empty: all is well
 };
 
 SoundScript SoundScriptCompile(const std::string & text);

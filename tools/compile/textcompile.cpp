@@ -38,7 +38,7 @@ static std::vector<u8> Pack(const std::u16string & text, TextRecord * record) {
     u32 bitAt = 0;
     for (const char16_t c : text) {
         const auto * common = std::find(TEXT_PACK_COMMON + 1, TEXT_PACK_COMMON + TEXT_PACK_FIRST_OWN, c);
-        const u32    code =
+        const u32 code =
             IsCommon(c) ? static_cast<u32>(common - TEXT_PACK_COMMON) : c - lowest + TEXT_PACK_FIRST_OWN;
         AddCode(&payload, &bitAt, code, bits);
     }
@@ -55,7 +55,7 @@ static std::vector<u8> Encipher(const std::vector<u8> & plain, u64 key) {
 }
 
 static void AddSentence(std::vector<u8> * file, const TextSentence & sentence) {
-    TextRecord      record;
+    TextRecord record;
     std::vector<u8> payload;
     if (!sentence.text.empty()) payload = Pack(sentence.text, &record);
     if (sentence.key && !payload.empty()) payload = Encipher(payload, sentence.key);

@@ -7,7 +7,7 @@
 
 struct TextSentence {
     std::u16string text;
-    u64            key = 0;  // enciphered, unless 0
+    u64 key = 0;  // enciphered, unless 0
 };
 using TextSentences = std::map<u32, TextSentence>;
 

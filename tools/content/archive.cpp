@@ -15,11 +15,11 @@
 #include <sstream>
 
 constexpr const char16_t * LINKS_NAME = u"links";
-constexpr u32              ONLY_READ = FILE_OPEN_READ | FILE_OPEN_SHARED_READ;
+constexpr u32 ONLY_READ = FILE_OPEN_READ | FILE_OPEN_SHARED_READ;
 
 struct StreamName {
-    u32  fileId;
-    u32  stream;
+    u32 fileId;
+    u32 stream;
     auto operator<=>(const StreamName &) const = default;
 };
 
@@ -58,15 +58,15 @@ public:
     ~Archive() { HandleCloseSafe(m_handle); }
     Archive(const Archive &) = delete;
 
-    explicit     operator bool() const { return m_handle; }
+    explicit operator bool() const { return m_handle; }
     ExeArchive * Object() const { return FileGetObject(m_handle); }
-    HArchive     Handle() const { return m_handle; }
-    bool         Fail(const std::string & name) const {
-                return ContentFail("%s: %s", name.c_str(), OpenErrorText(m_error));
+    HArchive Handle() const { return m_handle; }
+    bool Fail(const std::string & name) const {
+        return ContentFail("%s: %s", name.c_str(), OpenErrorText(m_error));
     }
 
 private:
-    u32      m_error = 0;
+    u32 m_error = 0;
     HArchive m_handle;
 };
 
@@ -75,11 +75,11 @@ private:
 static bool FindSources(const std::u16string & folder, std::vector<StreamName> * names, bool * hasLinks) {
     struct Found {
         std::vector<StreamName> * names;
-        bool *                    hasLinks;
-        bool                      sound;
+        bool * hasLinks;
+        bool sound;
     } found = {names, hasLinks, true};
     const auto add = [](const HostFileInfo & entry, void * param) {
-        auto *     into = static_cast<Found *>(param);
+        auto * into = static_cast<Found *>(param);
         StreamName name;
         if (entry.kind & HOST_KIND_HIDDEN) return true;
         if (std::u16string_view(entry.name) == LINKS_NAME) {
@@ -104,16 +104,16 @@ static bool AddStream(const Archive & archive, const std::u16string & folder, co
     if (content.size() >= MAX_ALLOC / 2)
         return ContentFail("%s: too large for one stream", ToText(name).c_str());
     const HFile file = FileOpenArchiveId(archive.Handle(), name.fileId, name.stream, FILE_OPEN_WRITE);
-    const bool  written = FileWrite(file, content.data(), static_cast<u32>(content.size()));
+    const bool written = FileWrite(file, content.data(), static_cast<u32>(content.size()));
     HandleClose(file);
     return written || ContentFail("the archive cannot be written");
 }
 
 static bool AddLink(const Archive & archive, const std::string & line) {
     std::istringstream words(line);
-    std::string        first, second, more;
-    StreamName         link, file;
-    u32                lowest, highest;
+    std::string first, second, more;
+    StreamName link, file;
+    u32 lowest, highest;
     words >> first >> second >> more;
     if (first.empty()) return true;
     if (!ParseName(first, &link) || !ParseName(second, &file) || link.stream || file.stream || !more.empty())
@@ -135,7 +135,7 @@ static bool AddLinks(const Archive & archive, const std::u16string & folder) {
 
 static bool Fill(const Archive & archive, const std::u16string & folder) {
     std::vector<StreamName> names;
-    bool                    hasLinks = false;
+    bool hasLinks = false;
     if (!FindSources(folder, &names, &hasLinks)) return false;
     FileSetAutoCommit(archive.Handle(), false);
     for (const StreamName & name : names)
@@ -165,14 +165,14 @@ CONTENT_COMMAND(make, "FOLDER FILE", "packs a folder of streams (7, 7.2, links) 
 
 struct Listing {
     std::map<StreamName, u32> streams;  // stored bytes, by the file's lowest id
-    std::map<u32, u32>        links;    // the lowest id, by every other one
+    std::map<u32, u32> links;           // the lowest id, by every other one
 };
 
 static Listing ListArchive(const Archive & archive) {
-    Listing                   listing;
+    Listing listing;
     TArray<ArchiveListRecord> records;
-    TArray<DirRecord>         ids;
-    std::map<u32, u32>        files;  // the lowest id, by the file's entry
+    TArray<DirRecord> ids;
+    std::map<u32, u32> files;  // the lowest id, by the file's entry
     ExeArchiveList(archive.Object(), &records);
     for (const ArchiveListRecord & record : records)
         listing.streams[{record.lowestId, record.stream}] = record.size - record.extraBytes;
@@ -193,7 +193,7 @@ static std::string LinksText(const Listing & listing) {
 }
 
 // What the archive logs about damage.
-static CritSect                 s_damageLock;
+static CritSect s_damageLock;
 static std::vector<std::string> s_damage;
 
 static void KeepDamage(u32 severity, const char16_t * text) {
@@ -218,11 +218,11 @@ static bool IsSound(const std::string & name) {
 template <class T>
 static bool ReadStreams(const Archive & archive, const Listing & listing, const T & proc) {
     for (const auto & [name, bytes] : listing.streams) {
-        const usize  damage = CountDamage();
-        const HFile  file = FileOpenArchiveId(archive.Handle(), name.fileId, name.stream, FILE_OPEN_READ);
-        u32          contentBytes;
+        const usize damage = CountDamage();
+        const HFile file = FileOpenArchiveId(archive.Handle(), name.fileId, name.stream, FILE_OPEN_READ);
+        u32 contentBytes;
         const void * content = FileLock(file, &contentBytes);
-        const bool   goOn = CountDamage() != damage || proc(name, content, contentBytes);
+        const bool goOn = CountDamage() != damage || proc(name, content, contentBytes);
         FileUnlock(file, content);
         HandleClose(file);
         if (!goOn) return false;
@@ -248,9 +248,9 @@ CONTENT_COMMAND(extract, "FILE FOLDER", "unpacks every sound stream of an archiv
     if (!archive) return archive.Fail(args[0]);
     if (folder.empty() || PathCreateDirectory(folder.c_str(), PATH_CREATE_ALL) != PATH_CREATED)
         return ContentFail("%s: cannot be made", args[1].c_str());
-    const Listing     listing = ListArchive(archive);
+    const Listing listing = ListArchive(archive);
     const std::string links = LinksText(listing);
-    const auto        write = [&](const StreamName & name, const void * content, u32 bytes) {
+    const auto write = [&](const StreamName & name, const void * content, u32 bytes) {
         return ContentWriteFile(ToPath(folder, name), content, bytes);
     };
     if (!ReadStreams(archive, listing, write)) return false;

@@ -54,7 +54,7 @@ static bool FailFile(const std::u16string & path) {
 
 bool ContentReadFile(const std::u16string & path, std::vector<u8> * data) {
     const HostFileOwner file = HostFileOpen(path.c_str(), HOST_FILE_READ | HOST_FILE_SHARE_READ);
-    u64                 bytes;
+    u64 bytes;
     if (!file || !HostFileGetSize(file, &bytes)) return FailFile(path);
     data->resize(bytes);
     return HostFileRead(file, 0, data->data(), bytes) == bytes || FailFile(path);

@@ -28,14 +28,14 @@ bool ContentAddCommand(const ContentCommand & command);
 
 // As the program writes paths, from what the shell passed.
 std::u16string ContentPath(const std::string & argument);
-std::string    ContentText(const std::u16string & text);
-std::string    ContentName(const std::u16string & path);  // as the shell knows it, for messages
+std::string ContentText(const std::u16string & text);
+std::string ContentName(const std::u16string & path);  // as the shell knows it, for messages
 
 // Whole files; both say why when they fail.
 bool ContentReadFile(const std::u16string & path, std::vector<u8> * data);
 bool ContentWriteFile(const std::u16string & path, const void * data, usize bytes);
 
 #define CONTENT_COMMAND(name, arguments, help)                                                               \
-    static bool       Command##name(const ContentArgs & args);                                               \
+    static bool Command##name(const ContentArgs & args);                                                     \
     static const bool s_command##name = ContentAddCommand({#name, arguments, help, Command##name});          \
-    static bool       Command##name(const ContentArgs & args)
+    static bool Command##name(const ContentArgs & args)

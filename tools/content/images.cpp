@@ -11,10 +11,10 @@ constexpr u32 ARGB = GR_FORMAT_ARGB8888;
 
 struct Image {
     ImgBits bits = nullptr;
-    u32 *   palette = nullptr;
-    u32     format = GR_FORMATS;
+    u32 * palette = nullptr;
+    u32 format = GR_FORMATS;
     Coord2u dims = {};
-    u32     levels = 0;
+    u32 levels = 0;
     Image() = default;
     Image(const Image &) = delete;
     Image & operator=(const Image &) = delete;
@@ -48,8 +48,8 @@ bool IsOneOf(const std::string & ending, std::initializer_list<const char *> end
 u32 BestFormat(const Image & image, const std::string & ending) {
     const u32 * pixels = reinterpret_cast<const u32 *>(image.bits[0]);
     const u32 * end = pixels + usize{image.dims.x} * image.dims.y;
-    bool        opaque = std::all_of(pixels, end, [](u32 pixel) { return pixel >> 24 == 255; });
-    bool        holesOnly =
+    bool opaque = std::all_of(pixels, end, [](u32 pixel) { return pixel >> 24 == 255; });
+    bool holesOnly =
         std::all_of(pixels, end, [](u32 pixel) { return pixel >> 24 == 255 || pixel >> 24 == 0; });
     if (ending == "yttx") return GR_FORMAT_DXT3;  // terrain, whose tile borders are left out in this format
     if (IsOneOf(ending, {"ytex", "dds"})) return holesOnly ? GR_FORMAT_DXT1 : GR_FORMAT_DXT5;
@@ -80,7 +80,7 @@ CONTENT_COMMAND(topng, "FILE OUT.png", "shows the largest level of an image as P
     png.format = PNG_FORMAT_BGRA;
     // Not by the library into the file: when that fails, it deletes whatever has the name.
     png_alloc_size_t bytes = PNG_IMAGE_PNG_SIZE_MAX(png);
-    std::vector<u8>  file(bytes);
+    std::vector<u8> file(bytes);
     if (!png_image_write_to_memory(&png, file.data(), &bytes, 0, pixels.bits[0], 0, nullptr))
         return ContentFail("cannot write '%s': %s", args[1].c_str(), png.message);
     return ContentWriteFile(ContentPath(args[1]), file.data(), bytes);
@@ -116,7 +116,7 @@ CONTENT_COMMAND(frompng, "IN.png FILE",
         pixels.levels = ImgCalcLevelCount(pixels.dims);
         GrImageBuildMips(pixels.bits, nullptr, ARGB, pixels.dims, 1, 0, SHARPNESS);
     }
-    TArray<u8>     file;
+    TArray<u8> file;
     std::u16string path = ContentPath(args[1]);
     if (!Convert(pixels, format, &image) ||
         !GrImageEncode(&file, path.c_str(), image.bits, nullptr, format, image.dims, image.levels))

@@ -7,12 +7,12 @@
 #include <filesystem>
 
 struct SheetPicture {
-    std::string       name;
-    Coord2u           dims = {};
+    std::string name;
+    Coord2u dims = {};
     cairo_surface_t * surface = nullptr;  // multiplied by alpha, as Cairo wants it
-    f64               scale = 1;
-    f64               x = 0;
-    f64               y = 0;
+    f64 scale = 1;
+    f64 x = 0;
+    f64 y = 0;
 };
 
 constexpr f64 PAGE_WIDTH = 1400, GAP = 14, LABEL_HEIGHT = 15, LABEL_WIDTH = 96;
@@ -20,9 +20,9 @@ constexpr u32 SMALL = 64, LARGE = 512;  // smaller ones are shown larger, and th
 
 static bool ReadPicture(const std::filesystem::path & path, SheetPicture * picture) {
     std::vector<u8> data;
-    ImgBits         bits;
-    u32             format, levels;
-    u32 *           palette = nullptr;
+    ImgBits bits;
+    u32 format, levels;
+    u32 * palette = nullptr;
     if (!ContentReadFile(ContentPath(path), &data) ||
         !GrImageDecode(data.data(), data.size(), &bits, &palette, &format, &picture->dims, &levels))
         return false;
@@ -95,7 +95,7 @@ static void Draw(cairo_t * page, const SheetPicture & picture) {
 
 CONTENT_COMMAND(sheet, "FOLDER OUT.png", "shows all pictures of a folder of streams on one page") {
     std::vector<std::filesystem::path> paths;
-    std::error_code                    error;
+    std::error_code error;
     for (const auto & entry : std::filesystem::directory_iterator(args[0], error))
         if (entry.is_regular_file()) paths.push_back(entry.path());
     if (error) return ContentFail("%s: %s", args[0].c_str(), error.message().c_str());
@@ -108,7 +108,7 @@ CONTENT_COMMAND(sheet, "FOLDER OUT.png", "shows all pictures of a folder of stre
         if (SheetPicture picture; ReadPicture(path, &picture)) pictures.push_back(picture);
     if (pictures.empty()) return ContentFail("%s: holds no picture", args[0].c_str());
 
-    const f64               height = Place(&pictures);
+    const f64 height = Place(&pictures);
     cairo_surface_t * const surface = cairo_image_surface_create(
         CAIRO_FORMAT_RGB24, static_cast<i32>(PAGE_WIDTH), static_cast<i32>(height));
     cairo_t * const page = cairo_create(surface);

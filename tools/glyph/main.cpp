@@ -20,7 +20,7 @@ int main(int count, char ** args) {
     }
     const auto number = [&](int index) { return static_cast<u32>(strtoul(args[index], nullptr, 0)); };
     const FontCompileRange range = {args[1], number(2), number(3), number(4)};
-    FontCompiled           font;
+    FontCompiled font;
     if (!FontCompile(range, &font)) {
         fprintf(stderr, "glyph: cannot read '%s'\n", args[1]);
         return 1;

@@ -18,7 +18,7 @@ int main(int count, char ** arguments) {
         std::fputs("usage: material TEXT OUT\n", stderr);
         return 2;
     }
-    std::ifstream      in(arguments[1]);
+    std::ifstream in(arguments[1]);
     std::ostringstream text;
     text << in.rdbuf();
     const MaterialText material = MaterialCompile(text.str());
@@ -27,7 +27,7 @@ int main(int count, char ** arguments) {
         return 1;
     }
     const std::filesystem::path path = arguments[2];
-    std::ofstream               out(path, std::ios::binary);
+    std::ofstream out(path, std::ios::binary);
     if (path.extension() == ".cpp")
         WriteSource(out, path.stem().string(), material.image);
     else

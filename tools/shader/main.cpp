@@ -9,7 +9,7 @@ int main(int count, char ** arguments) {
         std::fputs("usage: shader TEXT OUT\n", stderr);
         return 2;
     }
-    std::ifstream      in(arguments[1]);
+    std::ifstream in(arguments[1]);
     std::ostringstream text;
     text << in.rdbuf();
     const ShaderText program = ShaderAssemble(text.str().c_str());

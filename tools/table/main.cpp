@@ -21,7 +21,7 @@
 
 struct Place {
     std::string file;
-    unsigned    line;
+    unsigned line;
 };
 
 [[noreturn]] static void Fail(const Place & place, const std::string & what) {
@@ -32,7 +32,7 @@ struct Place {
 // Cells are separated by commas; quotes keep commas, and a doubled quote is one.
 static std::vector<std::string> Cells(const std::string & line, const Place & place) {
     std::vector<std::string> cells(1);
-    bool                     isQuoted = false, wasQuoted = false;
+    bool isQuoted = false, wasQuoted = false;
     for (std::size_t i = 0; i < line.size(); ++i) {
         const char c = line[i];
         if (c == '"' && isQuoted && line[i + 1] == '"')
@@ -76,15 +76,15 @@ static std::string Row(const std::vector<std::string> & columns, const std::vect
 }
 
 struct RowOf {
-    Place       place;
+    Place place;
     std::string text;
 };
 using Rows = std::map<unsigned long, RowOf>;  // by id
 
 static void ReadFile(const std::filesystem::path & path, Rows * rows) {
-    std::ifstream            in(path);
+    std::ifstream in(path);
     std::vector<std::string> columns;
-    Place                    place = {path.string(), 0};
+    Place place = {path.string(), 0};
     for (std::string line; std::getline(in, line);) {
         ++place.line;
         if (line.empty() || line[0] == ';') continue;

@@ -8,11 +8,11 @@ static constexpr u32 FORMS_FILE = 96337;
 // ignored there.
 void JoinedFormsWrite() {
     std::map<std::string, std::string> places;  // by "FORM" and "FORM/CHILD"
-    std::string                        profile;
+    std::string profile;
     for (const std::filesystem::path & path : JoinedSources("forms.ini")) {
         std::ifstream in(path);
-        std::string   form;
-        u32           line = 0;
+        std::string form;
+        u32 line = 0;
         for (std::string row; std::getline(in, row);) {
             ++line;
             profile += row + '\n';

@@ -18,7 +18,7 @@
 struct JoinedText {
     std::string text;  // UTF-8
     std::string file;  // where it stands
-    u32         line;
+    u32 line;
 };
 using JoinedTexts = std::map<u32, JoinedText>;  // by id
 

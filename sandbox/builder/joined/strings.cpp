@@ -27,7 +27,7 @@ void JoinedStringsWrite(const JoinedTexts (&languages)[std::size(JOINED_LANGUAGE
     AddTexts(languages[TEXT_ENGLISH], TEXT_ENGLISH, &english);
     std::vector<std::vector<u8>> englishFiles;
     for (u32 language = 0; language < LANGUAGES; ++language) {
-        const u32 *   files = ConstTextFileIds(language);
+        const u32 * files = ConstTextFileIds(language);
         TextSentences sentences = english;
         if (language && language < std::size(languages))
             AddTexts(languages[language], static_cast<TextLanguage>(language), &sentences);

@@ -4,7 +4,7 @@
 
 static bool IsUtf8(const std::string & text) {
     for (usize i = 0; i < text.size();) {
-        const u8  first = static_cast<u8>(text[i++]);
+        const u8 first = static_cast<u8>(text[i++]);
         const u32 more = first < 0x80   ? 0
                          : first < 0xC2 ? 4
                          : first < 0xE0 ? 1
@@ -33,8 +33,8 @@ static void AddLine(JoinedTexts * texts, const std::string & row, const std::str
     if (text.find_first_of("\t\r") != std::string::npos)
         ContentFail(file.c_str(), line, "a tab or carriage return in a text");
     if (!IsUtf8(text)) ContentFail(file.c_str(), line, "the text is no UTF-8");
-    const u32          id = static_cast<u32>(std::stoul(row));
-    const JoinedText   given = {WithLineFeeds(text), file, line};
+    const u32 id = static_cast<u32>(std::stoul(row));
+    const JoinedText given = {WithLineFeeds(text), file, line};
     const JoinedText & first = texts->try_emplace(id, given).first->second;
     if (first.text != given.text)  // what several screens say may stand with each of them
         ContentFail(file.c_str(), line, "text %u reads otherwise in %s:%u", id, first.file.c_str(),
@@ -45,7 +45,7 @@ JoinedTexts JoinedTextsRead(const char * language) {
     JoinedTexts texts;
     for (const std::filesystem::path & path : JoinedSources((std::string(language) + ".txt").c_str())) {
         std::ifstream in(path);
-        u32           line = 0;
+        u32 line = 0;
         for (std::string row; std::getline(in, row);) {
             ++line;
             if (!row.empty() && row[0] != ';') AddLine(&texts, row, path, line);

@@ -44,10 +44,10 @@ void MapFile::MakeGround(const HeightAt & height, const TypeAt & type) {
 void MapFile::SeparateTypes() {
     const auto mend = [&](u32 x, u32 y) {
         auto & ids = m_ground.tileIds;
-        u8 *   corners[] = {&ids.At(x, y), &ids.At(x + 1, y), &ids.At(x + 1, y + 1), &ids.At(x, y + 1)};
-        u32    kinds = 0;
+        u8 * corners[] = {&ids.At(x, y), &ids.At(x + 1, y), &ids.At(x + 1, y + 1), &ids.At(x, y + 1)};
+        u32 kinds = 0;
         for (const u8 * corner : corners) kinds |= 1u << *corner;
-        const i32  count = std::popcount(kinds);
+        const i32 count = std::popcount(kinds);
         const bool isCrossed = *corners[0] == *corners[2] || *corners[1] == *corners[3];
         if (count < 3 || (count == 3 && !isCrossed)) return false;
         *corners[2] = *corners[1];  // behind this tile, so that those before stay as they are
@@ -62,9 +62,9 @@ void MapFile::SeparateTypes() {
 
 f32 MapFile::HeightOf(const Coord2f & point) const {
     const Coord2f at = Tile(point);
-    const u32     column = static_cast<u32>(Clamp(at.x, 0, static_cast<f32>(m_ground.dims.x - 2))),
+    const u32 column = static_cast<u32>(Clamp(at.x, 0, static_cast<f32>(m_ground.dims.x - 2))),
               row = static_cast<u32>(Clamp(at.y, 0, static_cast<f32>(m_ground.dims.y - 2)));
-    const f32    u = Clamp(at.x - static_cast<f32>(column)), v = Clamp(at.y - static_cast<f32>(row));
+    const f32 u = Clamp(at.x - static_cast<f32>(column)), v = Clamp(at.y - static_cast<f32>(row));
     const auto & heights = m_ground.heights;
     return -Mix(Mix(heights.At(column, row), heights.At(column + 1, row), u),
                 Mix(heights.At(column, row + 1), heights.At(column + 1, row + 1), u), v);
@@ -100,7 +100,7 @@ void MapFile::AddShadow(const Coord2f & point, const Coord2f & half, f32 degrees
 
 static void WriteProps(const auto & props, const auto & ids, LayerWriter * layer) {
     constexpr u32 MAGIC = 0x39583392;
-    constexpr u8  VERSION = 17;
+    constexpr u8 VERSION = 17;
     constexpr f32 SCALE_STEP = 1.9921875f / 256, SCALE_LEAST = 0.0078125f;
     layer->Put(MAGIC, VERSION, u8{0}, static_cast<u16>(props.size()));
     for (const auto & prop : props) {
@@ -116,7 +116,7 @@ static void WriteProps(const auto & props, const auto & ids, LayerWriter * layer
 
 static void WritePath(const std::vector<Coord2f> & starts, LayerWriter * layer) {
     constexpr u32 MAGIC = 0xEEFE704C, SEQUENCE = 1, CHECKSUM = 0;
-    constexpr u8  VERSION = 12;
+    constexpr u8 VERSION = 12;
     layer->Put(MAGIC, VERSION, SEQUENCE, u8{7}, static_cast<u16>(starts.size()));
     for (const Coord2f & start : starts) layer->Put(start);
     layer->Put(u8{14}, CHECKSUM, u8{0}, u8{MS_TAG_END});
@@ -138,7 +138,7 @@ static void WriteMission(const std::vector<Coord2f> & starts, const Coord3f & ca
 
 static void WriteLights(const auto & lights, LayerWriter * layer) {
     constexpr u32 MAGIC = 0x4554494C;
-    constexpr u8  VERSION = 2;
+    constexpr u8 VERSION = 2;
     constexpr f32 STEP = 0.234375f, LEAST = -30;
     layer->Put(MAGIC, VERSION, static_cast<u16>(lights.size()));
     for (const auto & light : lights)
@@ -150,7 +150,7 @@ static void WriteLights(const auto & lights, LayerWriter * layer) {
 
 static void WriteWalls(const std::vector<std::vector<Coord2f>> & walls, LayerWriter * layer) {
     constexpr u32 MAGIC = 0xFA9A8550;
-    usize         points = 0;
+    usize points = 0;
     for (const auto & wall : walls) points += wall.size() + 1;
     layer->Put(MAGIC, u8{0}, static_cast<u16>(walls.size()), static_cast<u16>(points));
     for (const auto & wall : walls) {
@@ -195,7 +195,7 @@ static void WriteSounds(const MapFile & map, LayerWriter * layer) {
 }
 
 static void WriteMirrors(const std::vector<MapMirror> & mirrors, LayerWriter * layer) {
-    constexpr u32     MAGIC = 0x45425543, VERSION = 2, SIDE = 64;
+    constexpr u32 MAGIC = 0x45425543, VERSION = 2, SIDE = 64;
     constexpr Coord3f FACES[6][3] = {
         // the middle, what lies to the right, and what lies below
         {{1, 0, 0}, {0, 0, -1}, {0, -1, 0}}, {{-1, 0, 0}, {0, 0, 1}, {0, -1, 0}},
@@ -238,7 +238,7 @@ void MapFile::Write(u32 fileId, const ContentPlace & place) {
     shadows.Bake(&m_ground);
 
     const HRiff file = RiffCreate(RIFF_TYPE_CLIENT_MAP);
-    const auto  add = [&](MapChunkKind kind, const auto & fill) {
+    const auto add = [&](MapChunkKind kind, const auto & fill) {
         LayerWriter layer;
         fill(&layer);
         layer.Store(file, kind);
@@ -247,8 +247,8 @@ void MapFile::Write(u32 fileId, const ContentPlace & place) {
     FileIdToPath(fileId, name);
     add(MAP_CHUNK_HEADER, [](LayerWriter * layer) { MapHeaderWrite(&layer->data); });
     add(MAP_CHUNK_PARAMETERS, [&](LayerWriter * layer) {
-        constexpr u32   LEVEL = 3;
-        const u32       flags = m_flags | (wetness.file ? MAP_FLAG_SHINE : 0);
+        constexpr u32 LEVEL = 3;
+        const u32 flags = m_flags | (wetness.file ? MAP_FLAG_SHINE : 0);
         const MapParams params = {m_rect, flags | LEVEL << MAP_MATERIAL_LEVEL_SHIFT, {fileId, 0, 0, 0}};
         MapParamsWrite(name, params, &layer->data);
     });

@@ -22,32 +22,32 @@ struct Picture;
 struct MapGround {  // a type of ground
     u32 file;       // MapTileWrite
     u32 kind;       // TRN_KIND_...
-    u8  priority;   // the higher lies on top
+    u8 priority;    // the higher lies on top
 };
 
 struct MapWeather {
     Paint fog = {0.62f, 0.66f, 0.72f};
-    f32   fogStart = 5000, fogEnd = 18000;
+    f32 fogStart = 5000, fogEnd = 18000;
     Paint ambient = {0.78f, 0.80f, 1};  // with its strength as alpha
     Paint sun = {1, 0.95f, 0.80f};
-    f32   bloom = 0, saturation = 1;
-    u32   sky = 0, clouds = 0, sunDisc = 0;  // files
-    f32   cloudScale = 0.5f, cloudScroll = 0.02f, sunSize = 0.24f;
-    u32   mist = 0;  // a plane of clouds
-    f32   mistHeight = 1600, mistStrength = 0;
+    f32 bloom = 0, saturation = 1;
+    u32 sky = 0, clouds = 0, sunDisc = 0;  // files
+    f32 cloudScale = 0.5f, cloudScroll = 0.02f, sunSize = 0.24f;
+    u32 mist = 0;  // a plane of clouds
+    f32 mistHeight = 1600, mistStrength = 0;
     Paint water = {0.09f, 0.21f, 0.27f, 0.80f};
     Paint waterSurface = {0.26f, 0.42f, 0.48f, 0.22f};
-    u32   waterPattern = 0, waterBumps = 0;  // files
-    bool  isStill = false;                   // no waves: the map's ripples move on it
-    f32   waveHeight = 1;
-    f32   wind = 200;  // units a second
-    f32   windDegrees = 30;
+    u32 waterPattern = 0, waterBumps = 0;  // files
+    bool isStill = false;                  // no waves: the map's ripples move on it
+    f32 waveHeight = 1;
+    f32 wind = 200;  // units a second
+    f32 windDegrees = 30;
 };
 struct MapRegion {  // with its own weather: all of it, but for the sky's pictures
-    MapWeather           weather;
-    Coord2f              centre;
-    f32                  inner, outer;  // radii: all of it, none of it
-    u32                  tag = 0;       // not 0: it is no place, but a weather that the game can call
+    MapWeather weather;
+    Coord2f centre;
+    f32 inner, outer;                   // radii: all of it, none of it
+    u32 tag = 0;                        // not 0: it is no place, but a weather that the game can call
     std::vector<Coord2f> corners = {};  // instead of a circle; inner is how far it fades from its edge then
 };
 struct MapWetness {  // low ground mirrors the sky
@@ -59,31 +59,31 @@ struct MapWetness {  // low ground mirrors the sky
 
 struct MapPlant {  // grows in an area
     std::vector<u32> files;
-    f32              radius;   // below 9.6 it is ground cover
-    f32              density;  // 0 to 1
-    f32              clearance = 0;
-    u32              pattern = 0;
+    f32 radius;   // below 9.6 it is ground cover
+    f32 density;  // 0 to 1
+    f32 clearance = 0;
+    u32 pattern = 0;
 };
 struct MapGrowth {  // corners run clockwise
     std::vector<MapPlant> plants;
-    std::vector<Coord2f>  corners;
+    std::vector<Coord2f> corners;
 };
 
 struct MapShore {  // surf runs up it; the water lies on the left
     std::vector<Coord2f> points;
-    bool                 isLoop = false;
-    u32                  texture = 0;  // its first row is clear
-    f32                  wavesPerSecond = 0.12f;
+    bool isLoop = false;
+    u32 texture = 0;  // its first row is clear
+    f32 wavesPerSecond = 0.12f;
 };
 struct MapSoundPlace {  // where something else is heard than the map's ambience
-    u32     file;
+    u32 file;
     Coord2f point;
-    f32     inner, outer;  // radii: only this, nothing of it
+    f32 inner, outer;  // radii: only this, nothing of it
 };
 struct MapMirror {  // what shining things mirror near a place
-    Coord3f                               point;
-    bool                                  isForPeople;  // wherever they are
-    std::function<Paint(const Coord3f &)> look;         // z downward
+    Coord3f point;
+    bool isForPeople;                            // wherever they are
+    std::function<Paint(const Coord3f &)> look;  // z downward
 };
 
 class MapFile {
@@ -93,10 +93,10 @@ public:
     using HeightAt = std::function<f32(f32 x, f32 y)>;
     using TypeAt = std::function<u32(f32 x, f32 y)>;
     void MakeGround(const HeightAt & height, const TypeAt & type);
-    f32  HeightOf(const Coord2f & point) const;  // as it comes back from the file
+    f32 HeightOf(const Coord2f & point) const;  // as it comes back from the file
 
     // Degrees count clockwise; 0 looks north. lift: above the ground.
-    u32  Add(u32 file, const Coord2f & point, f32 degrees = 0, f32 scale = 1, f32 lift = 0, u32 flags = 0);
+    u32 Add(u32 file, const Coord2f & point, f32 degrees = 0, f32 scale = 1, f32 lift = 0, u32 flags = 0);
     void SetId(u32 prop, u16 id) { m_ids.push_back({id, static_cast<u16>(prop)}); }  // the game can move it
     void AddLight(const Coord2f & point, f32 height, const Paint & color, f32 strength, f32 reach);
     void AddWall(std::vector<Coord2f> corners) {
@@ -108,18 +108,18 @@ public:
     void AddShadow(const Coord2f & point, f32 radius, f32 height);
     void AddShadow(const Coord2f & point, const Coord2f & half, f32 degrees, f32 height);
 
-    std::vector<Coord2f>       starts;  // one on each separate piece of ground
-    MapWeather                 weather;
-    std::vector<MapRegion>     regions;
-    std::vector<MapGrowth>     growth;
-    std::vector<MapShore>      shores;
-    std::vector<MapMirror>     mirrors;
-    MapWetness                 wetness = {};
-    std::vector<u32>           ripples;                  // 32 files, shown one after the other
-    u32                        ambience = 0, music = 0;  // files that play everywhere
+    std::vector<Coord2f> starts;  // one on each separate piece of ground
+    MapWeather weather;
+    std::vector<MapRegion> regions;
+    std::vector<MapGrowth> growth;
+    std::vector<MapShore> shores;
+    std::vector<MapMirror> mirrors;
+    MapWetness wetness = {};
+    std::vector<u32> ripples;     // 32 files, shown one after the other
+    u32 ambience = 0, music = 0;  // files that play everywhere
     std::vector<MapSoundPlace> sounds;
-    Coord3f                    camera = {0, -2000, 900};  // of the loading screen
-    Coord3f                    cameraTarget = {0, 0, 0};
+    Coord3f camera = {0, -2000, 900};  // of the loading screen
+    Coord3f cameraTarget = {0, 0, 0};
 
     void Write(u32 fileId, const ContentPlace & place = ContentPlace::current());
 
@@ -128,11 +128,11 @@ public:
 
 private:
     struct Prop {
-        u32     file;
+        u32 file;
         Coord3f position;
-        f32     degrees;
-        f32     scale;
-        u32     flags;
+        f32 degrees;
+        f32 scale;
+        u32 flags;
     };
     struct PropId {
         u16 id;
@@ -140,31 +140,31 @@ private:
     };
     struct Light {
         Coord3f position;
-        Paint   color;
-        f32     strength;
-        f32     reach;
+        Paint color;
+        f32 strength;
+        f32 reach;
     };
     struct Shadow {
         Coord2f centre;
         Coord2f half;  // y 0: round
-        f32     degrees;
-        f32     top;
+        f32 degrees;
+        f32 top;
     };
     Coord2f Tile(const Coord2f & point) const {
         return {(point.x - m_rect.x0) / MAP_TILE, (m_rect.y1 - point.y) / MAP_TILE};
     }
     void SeparateTypes();
 
-    Rect2f                 m_rect;
-    u32                    m_flags;
+    Rect2f m_rect;
+    u32 m_flags;
     std::vector<MapGround> m_types;
-    TrnData                m_ground;
-    std::vector<Prop>      m_props;
-    std::vector<PropId>    m_ids;
-    std::vector<Light>     m_lights;
-    std::vector<Shadow>    m_shadows;
+    TrnData m_ground;
+    std::vector<Prop> m_props;
+    std::vector<PropId> m_ids;
+    std::vector<Light> m_lights;
+    std::vector<Shadow> m_shadows;
 
-    std::vector<std::vector<Coord2f>>   m_walls;
+    std::vector<std::vector<Coord2f>> m_walls;
     std::vector<std::array<Coord3f, 4>> m_screens;
 };
 

@@ -17,7 +17,7 @@ void LayerWriter::Store(HRiff file, MapChunkKind kind) const {
     write(MAP_CHUNK_DATA, data);
     if (m_names.empty()) return;
     constexpr u32 MAGIC = 0x29939830;
-    TArray<u8>    list;
+    TArray<u8> list;
     MsWrite(&list, MAGIC);
     MsWrite(&list, u8{1});
     for (const u32 name : m_names) {
@@ -39,7 +39,7 @@ struct Color {
 };
 struct ColorAlpha {
     Color rgb;
-    u8    a;
+    u8 a;
     explicit ColorAlpha(const Paint & paint) : rgb(paint), a(MapByte(paint.a)) {}
 };
 u8 Share(f32 share) { return static_cast<u8>(std::clamp(share * 256, 0.0f, 255.0f)); }
@@ -50,9 +50,9 @@ u8 Turn(f32 degrees) { return static_cast<u8>(static_cast<i32>(std::lround(degre
 // Each setting has a row of its own in each table; the global one has the first.
 void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & regions,
                      LayerWriter * layer) {
-    constexpr u32                   MAGIC = 0x92991030;
-    constexpr u16                   VERSION = 16, REVISION = 1, GLOBAL = 0xFFFF;
-    constexpr u32                   TABLES = 8, SKY = 5;
+    constexpr u32 MAGIC = 0x92991030;
+    constexpr u16 VERSION = 16, REVISION = 1, GLOBAL = 0xFFFF;
+    constexpr u32 TABLES = 8, SKY = 5;
     std::vector<const MapWeather *> all = {&weather};
     for (const MapRegion & region : regions) all.push_back(&region.weather);
     layer->Put(MAGIC, VERSION, REVISION);
@@ -79,13 +79,13 @@ void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & 
     table([&](const MapWeather &) { layer->Put(u16{0xFFFF}); });
     table([&](const MapWeather & w) {
         constexpr f32 HAZE = 0.15f;  // how far up the sky the fog reaches
-        const auto    scroll = [](f32 speed) { return static_cast<u16>((speed + 1) * 32768); };
+        const auto scroll = [](f32 speed) { return static_cast<u16>((speed + 1) * 32768); };
         layer->Put(Share(w.cloudScale), layer->NameOrNone(w.sky), layer->NameOrNone(w.clouds), u16{0xFFFF},
                    layer->NameOrNone(w.sunDisc), Share(HAZE), scroll(w.cloudScroll), scroll(0),
                    Share(w.sunSize), u8{0});
     });
     table([&](const MapWeather & w) {
-        constexpr u8  STILL = 1, WAVES = 2;
+        constexpr u8 STILL = 1, WAVES = 2;
         constexpr u32 MIRRORS_ALL = 7;
         constexpr f32 HEIGHT = 0;
         struct {
@@ -136,12 +136,12 @@ void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & 
 // --- What grows -------------------------------------------------------------------------------------
 
 void MapWriteGrowth(const std::vector<MapGrowth> & growth, LayerWriter * layer) {
-    constexpr u32    MAGIC = 0x59220320, UNUSED = 0;
-    constexpr u8     VERSION = 10;
-    constexpr f32    COVER = 9.6f;    // below this radius
-    constexpr u8     COVER_SIZE = 7;  // of its textures: 128 x 64
-    std::vector<u32> covers;          // by their place among all names
-    u32              names = 0;
+    constexpr u32 MAGIC = 0x59220320, UNUSED = 0;
+    constexpr u8 VERSION = 10;
+    constexpr f32 COVER = 9.6f;   // below this radius
+    constexpr u8 COVER_SIZE = 7;  // of its textures: 128 x 64
+    std::vector<u32> covers;      // by their place among all names
+    u32 names = 0;
     layer->Put(MAGIC, VERSION, u8{1}, UNUSED, static_cast<u32>(growth.size()));
     for (u32 id = 1; const MapGrowth & area : growth) {
         u32 files = 0;

@@ -9,7 +9,7 @@ static u32 PixelOf(const Paint & paint) {
 
 // Ground with light from the upper left, water that is darker where it is deep, and on it roofs and trees.
 void MapFile::PaintOn(Picture * world, Coord2u corner, const std::vector<Paint> & colors) const {
-    const u32  columns = m_ground.dims.x, rows = m_ground.dims.y;
+    const u32 columns = m_ground.dims.x, rows = m_ground.dims.y;
     const auto put = [&](i32 x, i32 y, const Paint & paint) {
         if (x < 0 || y < 0 || x >= static_cast<i32>(columns) || y >= static_cast<i32>(rows)) return;
         const u32 column = corner.x + static_cast<u32>(x), row = corner.y + static_cast<u32>(y);
@@ -22,15 +22,15 @@ void MapFile::PaintOn(Picture * world, Coord2u corner, const std::vector<Paint> 
     for (u32 y = 0; y < rows; ++y)
         for (u32 x = 0; x < columns; ++x) {
             const f32 here = height(x, y), slope = (height(x + 1, y + 1) - here) / 96;
-            Paint     paint = colors[m_ground.tileIds.At(x, y) % colors.size()];
+            Paint paint = colors[m_ground.tileIds.At(x, y) % colors.size()];
             paint = paint * Clamp(0.92f - 0.9f * slope + 0.00012f * here);
             if (here < 0) paint = Mix({0.42f, 0.58f, 0.60f}, {0.16f, 0.30f, 0.38f}, Clamp(-here / 300));
             put(static_cast<i32>(x), static_cast<i32>(y), paint);
         }
     for (const Shadow & shadow : m_shadows) {
         const Coord2f at = Tile(shadow.centre);
-        const bool    isTree = !(shadow.half.y > 0);
-        const i32     x = static_cast<i32>(at.x), y = static_cast<i32>(at.y);
+        const bool isTree = !(shadow.half.y > 0);
+        const i32 x = static_cast<i32>(at.x), y = static_cast<i32>(at.y);
         put(x, y, isTree ? Paint{0.18f, 0.27f, 0.12f} : Paint{0.52f, 0.24f, 0.16f});
         if (isTree) continue;
         put(x + 1, y, {0.42f, 0.19f, 0.13f});

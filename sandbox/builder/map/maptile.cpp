@@ -14,19 +14,19 @@ static f32 Cover(u32 quarter, f32 x, f32 y) {
 void MapTileWrite(u32 fileId, const std::function<Paint(f32 u, f32 v, u32 look)> & paint,
                   const ContentPlace & place) {
     constexpr Coord2u DIMS = {256, 256};
-    constexpr u32     LEVELS = 9, HALF = 128;
-    constexpr f32     BORDER = 8, INSIDE = 112;
-    ImgBits           pixels = GrImageAlloc(GR_FORMAT_ARGB8888, DIMS, 0, nullptr);
-    ImgBits           blocks = GrImageAlloc(GR_FORMAT_DXT3, DIMS, 0, nullptr);
+    constexpr u32 LEVELS = 9, HALF = 128;
+    constexpr f32 BORDER = 8, INSIDE = 112;
+    ImgBits pixels = GrImageAlloc(GR_FORMAT_ARGB8888, DIMS, 0, nullptr);
+    ImgBits blocks = GrImageAlloc(GR_FORMAT_DXT3, DIMS, 0, nullptr);
     for (u32 y = 0; y < DIMS.y; ++y)
         for (u32 x = 0; x < DIMS.x; ++x) {
-            const u32  quarter = x / HALF + y / HALF * 2;
+            const u32 quarter = x / HALF + y / HALF * 2;
             const auto at = [](u32 texel) {
                 return (static_cast<f32>(texel % HALF) + 0.5f - BORDER) / INSIDE;
             };
-            const f32   u = at(x), v = at(y);
+            const f32 u = at(x), v = at(y);
             const Paint color = paint(u - std::floor(u), v - std::floor(v), quarter);
-            const auto  byte = [](f32 share) { return static_cast<u32>(Clamp(share) * 255 + 0.5f); };
+            const auto byte = [](f32 share) { return static_cast<u32>(Clamp(share) * 255 + 0.5f); };
             MemStore(pixels[0] + 4 * (y * DIMS.x + x), byte(Cover(quarter, Clamp(u), Clamp(v))) << 24 |
                                                            byte(color.r) << 16 | byte(color.g) << 8 |
                                                            byte(color.b));
@@ -36,7 +36,7 @@ void MapTileWrite(u32 fileId, const std::function<Paint(f32 u, f32 v, u32 look)>
         const u32 side = DIMS.x >> level;
         for (u32 i = 0; i < side * side; ++i) {
             const u32 from = (i / side * 2 * side + i % side) * 2;  // the upper left of four
-            u32       mean = 0;
+            u32 mean = 0;
             for (u32 shift = 0; shift < 32; shift += 8) {
                 u32 sum = 2;
                 for (const u32 texel : {from, from + 1, from + 2 * side, from + 2 * side + 1})

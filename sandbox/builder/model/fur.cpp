@@ -7,9 +7,9 @@ static Picture Strands(const std::vector<Paint> & colors) {
     return PicturePaint(
         64 * static_cast<u32>(colors.size()), 64,
         [&](f32 u, f32 v) {
-            const f32     place = u * static_cast<f32>(colors.size()), x = place - std::floor(place);
+            const f32 place = u * static_cast<f32>(colors.size()), x = place - std::floor(place);
             const Paint & color = colors[std::min(static_cast<usize>(place), colors.size() - 1)];
-            Paint         paint = color * 0.8f;
+            Paint paint = color * 0.8f;
             paint.a = 0;
             for (u32 i = 0; i < COUNT; ++i) {
                 const f32 root = 0.08f + 0.84f * (static_cast<f32>(i) + 0.5f) / COUNT;
@@ -46,7 +46,7 @@ void Fur::Grow(const Tuft & tuft) {
     for (u32 i = 1; i < 3; ++i) {
         const Coord3f before = i == 1 ? at : line[1], way = i == 1 ? flow : Unit(line[1] - at);
         const Coord3f ahead = before + way * (tuft.length / 2), up = m_ground.Normal(ahead);
-        const f32     above = m_ground.Distance(ahead) - tuft.lift * tuft.length * (i == 1 ? 0.3f : 1);
+        const f32 above = m_ground.Distance(ahead) - tuft.lift * tuft.length * (i == 1 ? 0.3f : 1);
         line[i] = ahead - up * Clamp(above, -tuft.length * 0.4f, tuft.length * 0.4f);
     }
     Skin card = SkinSheet(

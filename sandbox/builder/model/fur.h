@@ -13,9 +13,9 @@ public:
         Coord3f middle;  // it grows where the way outwards from here leaves the solid
         Coord3f out;     // of length 1
         Coord3f along;   // where the strands lie
-        f32     length;
-        f32     lift = 0.24f;  // of the tips, as a share of the length
-        u32     color = 0;
+        f32 length;
+        f32 lift = 0.24f;  // of the tips, as a share of the length
+        u32 color = 0;
     };
     void Grow(const Tuft & tuft);
     // Where the way outwards leaves the solid; false: it meets nothing.
@@ -26,6 +26,6 @@ public:
 private:
     const Solid & m_solid;
     const Solid & m_ground;
-    const Skin &  m_coat;
-    const f32     m_colors;
+    const Skin & m_coat;
+    const f32 m_colors;
 };

@@ -8,15 +8,15 @@ constexpr u32 FINE = 4;               // rays a texel, along each side
 constexpr u32 WIDE = SHOWN * FINE, HIGH = SIDE * FINE;
 
 struct Ray {
-    f32   depth = -std::numeric_limits<f32>::infinity();
+    f32 depth = -std::numeric_limits<f32>::infinity();
     Paint plain = {0, 0, 0, 0};
     Paint dyed = {0, 0, 0, 0};
 };
 
 struct Corner {  // of a triangle, on the picture
-    f32     x;
-    f32     y;
-    f32     depth;
+    f32 x;
+    f32 y;
+    f32 depth;
     Coord3f normal;
     Coord2f art;
 };
@@ -25,7 +25,7 @@ static Paint Sample(const Picture & picture, const Coord2f & at) {
     const auto texel = [](f32 share, u32 side) {
         return std::min(static_cast<u32>(Clamp(share) * static_cast<f32>(side)), side - 1);
     };
-    const u32  argb = picture.argb[texel(at.y, picture.height) * picture.width + texel(at.x, picture.width)];
+    const u32 argb = picture.argb[texel(at.y, picture.height) * picture.width + texel(at.x, picture.width)];
     const auto channel = [=](u32 shift) { return static_cast<f32>(argb >> shift & 0xFF) / 255; };
     return {channel(16), channel(8), channel(0), channel(24)};
 }
@@ -41,16 +41,16 @@ static Paint Over(const Paint & above, const Paint & below) {  // both as they a
 // From the upper left, with a gleam where it mirrors the light.
 static Paint Lit(Paint paint, const Coord3f & normal) {
     const Coord3f light = Unit({0.5f, 0.62f, -0.6f}), half = Unit(light + VEC_FRONT);
-    const f32     shine = std::pow(std::max(MathDot3(normal, half), 0.0f), 24.0f) * 0.25f;
-    const f32     share = 0.62f + 0.75f * std::max(MathDot3(normal, light), 0.0f);
-    const f32     alpha = paint.a;
+    const f32 shine = std::pow(std::max(MathDot3(normal, half), 0.0f), 24.0f) * 0.25f;
+    const f32 share = 0.62f + 0.75f * std::max(MathDot3(normal, light), 0.0f);
+    const f32 alpha = paint.a;
     paint = paint * share + Paint{shine, shine, shine};
     return {Clamp(paint.r), Clamp(paint.g), Clamp(paint.b), alpha};
 }
 
 static void Trace(const Corner (&t)[3], const Skin & skin, Finish finish, std::vector<Ray> * rays) {
     constexpr Paint TAN = {0.87f, 0.68f, 0.55f, 1};
-    const f32       area = (t[1].x - t[0].x) * (t[2].y - t[0].y) - (t[2].x - t[0].x) * (t[1].y - t[0].y);
+    const f32 area = (t[1].x - t[0].x) * (t[2].y - t[0].y) - (t[2].x - t[0].x) * (t[1].y - t[0].y);
     if (std::fabs(area) < 1e-6f) return;
     const auto from = [](f32 a, f32 b, f32 c) {
         return static_cast<u32>(std::max(std::floor(std::min({a, b, c})), 0.0f));
@@ -65,13 +65,13 @@ static void Trace(const Corner (&t)[3], const Skin & skin, Finish finish, std::v
             const f32 c = ((t[1].x - t[0].x) * (py - t[0].y) - (px - t[0].x) * (t[1].y - t[0].y)) / area;
             const f32 a = 1 - b - c;
             if (a < 0 || b < 0 || c < 0) continue;
-            Ray &     ray = (*rays)[y * WIDE + x];
+            Ray & ray = (*rays)[y * WIDE + x];
             const f32 depth = t[0].depth * a + t[1].depth * b + t[2].depth * c;
             if (depth <= ray.depth) continue;
             const Coord3f normal = Unit(t[0].normal * a + t[1].normal * b + t[2].normal * c);
             const Coord2f art = {t[0].art.x * a + t[1].art.x * b + t[2].art.x * c,
                                  t[0].art.y * a + t[1].art.y * b + t[2].art.y * c};
-            Paint         under = Sample(skin.under, art), over = {0, 0, 0, 0};
+            Paint under = Sample(skin.under, art), over = {0, 0, 0, 0};
             if (finish != FINISH_CUT) under.a = 1;
             if (under.a < 0.5f) continue;
             if (finish == FINISH_SKIN) under = {under.r * TAN.r, under.g * TAN.g, under.b * TAN.b, 1};
@@ -96,7 +96,7 @@ static Paint Mean(const std::vector<Ray> & rays, u32 x, u32 y, Paint Ray::*layer
 // A dark line around it, so that it stands out from any slot.
 static Paint Outline(const std::vector<Paint> & plain, u32 x, u32 y) {
     constexpr Paint INK = {0.05f, 0.04f, 0.04f, 0};
-    f32             near = 0;
+    f32 near = 0;
     for (u32 i = 0; i < 9; ++i) {
         const u32 column = x + i % 3 - 1, row = y + i / 3 - 1;  // below 0 is far to the right
         if (column < SHOWN && row < SIDE) near = std::max(near, plain[row * SHOWN + column].a);
@@ -107,9 +107,9 @@ static Paint Outline(const std::vector<Paint> & plain, u32 x, u32 y) {
 }
 
 void IconWrite(u32 fileId, const Skin & skin, Finish finish, const Turn & turn, const ContentPlace & place) {
-    constexpr f32       MARGIN = 3.5f * FINE;
+    constexpr f32 MARGIN = 3.5f * FINE;
     std::vector<Corner> corners;
-    f32                 x0 = 1e9f, x1 = -1e9f, y0 = 1e9f, y1 = -1e9f;
+    f32 x0 = 1e9f, x1 = -1e9f, y0 = 1e9f, y1 = -1e9f;
     for (const SkinVertex & vertex : skin.vertices) {
         const Coord3f at = turn * vertex.at;
         corners.push_back({-at.x, at.z, at.y, turn * vertex.normal, vertex.art});

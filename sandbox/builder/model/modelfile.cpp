@@ -54,9 +54,9 @@ void ModelFile::AddSkin(const Skin & skin, Finish finish, u32 meshFlags) {
                           {}});
     }
     const bool isHair = finish == FINISH_HAIR || finish == FINISH_STRANDS;
-    const u32  color = finish == FINISH_SKIN ? u32{MODEL_COLOR_SKIN}
-                       : isHair              ? u32{MODEL_COLOR_HAIR}
-                                             : MDL_NONE;
+    const u32 color = finish == FINISH_SKIN ? u32{MODEL_COLOR_SKIN}
+                      : isHair              ? u32{MODEL_COLOR_HAIR}
+                                            : MDL_NONE;
     const bool isCut = finish == FINISH_CUT || finish == FINISH_STRANDS;
     AddMesh(skin,
             AddMaterial({isCut ? u32{GR_TEXOP_LOAD_IF_ALPHA} : u32{GR_TEXOP_LOAD},
@@ -75,19 +75,19 @@ void ModelFile::AddMesh(const Skin & skin, u32 material, u32 meshFlags) {
     std::map<std::array<u8, 4>, std::vector<u32>> groups;
     for (u32 i = 0; i < skin.vertices.size(); ++i) groups[std::to_array(skin.vertices[i].bones)].push_back(i);
     std::vector<u16> place(skin.vertices.size());
-    u32              group = 0, count = 0;
+    u32 group = 0, count = 0;
     for (const auto & [bones, members] : groups) {
         const bool isHalved = bones[0] == bones[1] && bones[2] == bones[3];
-        MdlGroup   record = {bones[0] == bones[3] ? 1u
-                             : isHalved           ? 2u
-                                                  : 4u,
+        MdlGroup record = {bones[0] == bones[3] ? 1u
+                           : isHalved           ? 2u
+                                                : 4u,
                            {bones[0], isHalved ? bones[2] : bones[1], bones[2], bones[3]}};
         std::fill(record.bones + record.boneCount, record.bones + 4, 0u);
         file.groups.Add(record);
         for (const u32 i : members) {
             const SkinVertex & v = skin.vertices[i];
-            const Coord2f      sets[2] = {v.art, {v.flat.x / m_grainSize, v.flat.y / m_grainSize}};
-            const auto         store = [&](const auto & value) {
+            const Coord2f sets[2] = {v.art, {v.flat.x / m_grainSize, v.flat.y / m_grainSize}};
+            const auto store = [&](const auto & value) {
                 file.vertices.AddArray(reinterpret_cast<const u8 *>(&value), sizeof(value));
             };
             store(v.at);
@@ -106,8 +106,8 @@ void ModelFile::AddMesh(const Skin & skin, u32 material, u32 meshFlags) {
 }
 
 void ModelFile::AddCloth(const ClothPlan & plan) {
-    const u32  columns = plan.columns, rows = plan.rows, first = file.clothVertices.Count();
-    const u32  indices = file.clothIndices.Count(), constraints = file.constraints.Count();
+    const u32 columns = plan.columns, rows = plan.rows, first = file.clothVertices.Count();
+    const u32 indices = file.clothIndices.Count(), constraints = file.constraints.Count();
     const auto join = [&](u32 a, u32 b) {
         file.constraints.Add(
             {a, b, Length(file.clothVertices[first + a].place - file.clothVertices[first + b].place)});
@@ -194,7 +194,7 @@ void ModelFile::AddPillar(const Coord3f & foot, f32 radius, f32 height, MdlSolid
     file.planes.Add({{0, 0, 1}, -foot.z});
     file.planes.Add({{0, 0, -1}, foot.z - height});
     for (u32 i = 0; i < SIDES; ++i) {
-        const f32     turn = static_cast<f32>(i) * 6.2831853f / SIDES;
+        const f32 turn = static_cast<f32>(i) * 6.2831853f / SIDES;
         const Coord3f out = {std::sin(turn), std::cos(turn), 0};
         file.planes.Add({out, -radius - MathDot3(out, foot)});
     }
@@ -202,7 +202,7 @@ void ModelFile::AddPillar(const Coord3f & foot, f32 radius, f32 height, MdlSolid
 
 static ModelCylinder Measured(const MdlFile & file) {
     ModelCylinder cylinder = {};
-    const u8 *    vertex = file.vertices.Data();
+    const u8 * vertex = file.vertices.Data();
     for (const MdlMesh & mesh : file.meshes)
         for (u32 i = 0; i < mesh.vertexCount; ++i, vertex += GrFvfGetStride(mesh.fvf)) {
             const Coord3f at = MemLoad<Coord3f>(vertex);
@@ -223,8 +223,8 @@ void ModelFile::Write(const ContentPlace & place) {
 }
 
 void ModelMakeAll(const std::vector<std::function<void()>> & jobs) {
-    constexpr u32            MOST = 4;  // topics are made side by side
-    std::atomic<u32>         next = 0;
+    constexpr u32 MOST = 4;  // topics are made side by side
+    std::atomic<u32> next = 0;
     std::vector<std::thread> workers;
     for (u32 i = 0; i < std::min(MOST, std::max(1u, std::thread::hardware_concurrency())); ++i)
         workers.emplace_back([&] {

@@ -37,29 +37,29 @@ public:
     // bright as it is.
     void SetGrain(const Picture & picture, f32 size);
     // For what takes its texture from elsewhere; gives the material's index.
-    u32  AddMaterial(const MdlMaterial & material, const std::vector<MdlLayer> & layers);
-    u32  AddTexture(const Picture & picture, PictureKind kind = PICTURE_SURFACE);  // gives its index
+    u32 AddMaterial(const MdlMaterial & material, const std::vector<MdlLayer> & layers);
+    u32 AddTexture(const Picture & picture, PictureKind kind = PICTURE_SURFACE);  // gives its index
     void AddPoint(u32 key, u32 bone, const Coord3f & place, const Coord3f & direction = VEC_FRONT);
     void AddSound(u32 key, u32 soundFile) { file.sounds.Add({key, soundFile}); }
 
     // Hangs from its first row. place: of u from side to side and v downward, both 0 to 1.
     struct ClothPlan {
-        u32                              columns;
-        u32                              rows;
-        u32                              bone;
-        u32                              material;
+        u32 columns;
+        u32 rows;
+        u32 bone;
+        u32 material;
         std::function<Coord3f(f32, f32)> place;
         std::function<Coord2f(f32, f32)> art = [](f32 u, f32 v) { return Coord2f{u, v}; };
-        std::vector<GrClothCollider>     colliders = {};
-        u32                              stiffness = 8;  // 1 to 31
+        std::vector<GrClothCollider> colliders = {};
+        u32 stiffness = 8;  // 1 to 31
     };
     void AddCloth(const ClothPlan & plan);
 
     // Colours and sizes (in units, in the place of the cloud's own) over the age of a particle; both may be empty.
     void AddCloud(MdlCloud cloud, const std::vector<MdlEmitter> & emitters,
                   const std::vector<MdlColorKey> & colors = {}, const std::vector<MdlScaleKey> & sizes = {});
-    u32  AddGlow(const Picture &
-                     picture);  // a material that is added to what lies behind it, for lights and particles
+    u32 AddGlow(const Picture &
+                    picture);  // a material that is added to what lies behind it, for lights and particles
 
     // --- what one runs into; heights count from the ground
     void AddObstacle(std::vector<Coord2f> corners);  // nobody walks inside

@@ -58,9 +58,9 @@ Turn TurnBody(const Coord3f & degrees) {
 
 Coord3f ReachJoint(const Coord3f & from, Coord3f * to, f32 first, f32 second, const Coord3f & toward) {
     const Coord3f way = *to - from, along = Unit(way);
-    const f32     reach = Clamp(Length(way), std::fabs(first - second) + 0.05f, (first + second) * 0.9985f);
+    const f32 reach = Clamp(Length(way), std::fabs(first - second) + 0.05f, (first + second) * 0.9985f);
     *to = from + along * reach;
-    const f32     down = (first * first - second * second + reach * reach) / (2 * reach);
+    const f32 down = (first * first - second * second + reach * reach) / (2 * reach);
     const Coord3f out = Unit(toward - along * MathDot3(toward, along));
     return from + along * down + out * std::sqrt(std::max(first * first - down * down, 0.0f));
 }
@@ -74,7 +74,7 @@ void Poser::Place(u8 bone, const Turn & turn) {
 void Poser::Move(u8 bone, const Turn & turn, const Coord3f & at) { m_at[bone] = at, m_turn[bone] = turn; }
 
 void Poser::Reach(u8 upper, Coord3f * end, const Coord3f & toward, const Coord3f & atRest) {
-    const u8      lower = static_cast<u8>(upper + 1), last = static_cast<u8>(upper + 2);
+    const u8 lower = static_cast<u8>(upper + 1), last = static_cast<u8>(upper + 2);
     const Coord3f joint =
         ReachJoint(m_at[upper], end, Length(Rest(upper, lower)), Length(Rest(lower, last)), toward);
     const Coord3f hingeAtRest = Cross(Rest(upper, last), atRest), hinge = Cross(*end - m_at[upper], toward);
@@ -85,7 +85,7 @@ void Poser::Reach(u8 upper, Coord3f * end, const Coord3f & toward, const Coord3f
 std::vector<MotionBone> Poser::Keys() const {
     std::vector<MotionBone> keys(m_at.size());
     for (usize i = 1; i < keys.size(); ++i) {
-        const u8      parent = m_parents[i];
+        const u8 parent = m_parents[i];
         const Coord3f carried = m_at[parent] + m_turn[parent] * (m_rest[i] - m_rest[parent]);
         keys[i] = {Inverse(m_turn[parent]) * m_turn[i], Inverse(m_turn[parent]) * (m_at[i] - carried)};
     }

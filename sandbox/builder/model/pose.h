@@ -10,11 +10,11 @@
 struct Turn {  // a unit quaternion
     f32 x = 0, y = 0, z = 0, w = 1;
 };
-Turn    operator*(const Turn & a, const Turn & b);  // b first
+Turn operator*(const Turn & a, const Turn & b);  // b first
 Coord3f operator*(const Turn & turn, const Coord3f & v);
-Turn    Inverse(const Turn & turn);
-Turn    TurnAbout(const Coord3f & unitAxis, f32 degrees);
-Turn    TurnPart(const Turn & turn, f32 share);  // of the way from rest
+Turn Inverse(const Turn & turn);
+Turn TurnAbout(const Coord3f & unitAxis, f32 degrees);
+Turn TurnPart(const Turn & turn, f32 share);  // of the way from rest
 // Takes one direction to another, and what stands beside it as near as possible beside that.
 Turn TurnTo(const Coord3f & fromAlong, const Coord3f & fromBeside, const Coord3f & along,
             const Coord3f & beside);
@@ -26,7 +26,7 @@ Turn TurnBody(const Coord3f & degrees);
 Coord3f ReachJoint(const Coord3f & from, Coord3f * to, f32 first, f32 second, const Coord3f & toward);
 
 struct MotionBone {
-    Turn    turn;
+    Turn turn;
     Coord3f move = {};
 };
 // Puts bones into their places one after the other, parents first.
@@ -36,8 +36,8 @@ public:
         : m_rest(rest), m_parents(parents), m_at(count), m_turn(count) {}
 
     const Coord3f & At(u8 bone) const { return m_at[bone]; }
-    const Turn &    TurnOf(u8 bone) const { return m_turn[bone]; }
-    Coord3f         Rest(u8 from, u8 to) const { return m_rest[to] - m_rest[from]; }
+    const Turn & TurnOf(u8 bone) const { return m_turn[bone]; }
+    Coord3f Rest(u8 from, u8 to) const { return m_rest[to] - m_rest[from]; }
 
     void Place(u8 bone, const Turn & turn);  // where its parent takes it; turned in the model
     void Move(u8 bone, const Turn & turn, const Coord3f & at);
@@ -48,25 +48,25 @@ public:
     std::vector<MotionBone> Keys() const;
 
 private:
-    const Coord3f *      m_rest;
-    const u8 *           m_parents;  // the first bone is its own
+    const Coord3f * m_rest;
+    const u8 * m_parents;  // the first bone is its own
     std::vector<Coord3f> m_at;
-    std::vector<Turn>    m_turn;
+    std::vector<Turn> m_turn;
 };
 
 struct MotionTrack {  // of something else than bones' turns: sizes, meshes' alpha, switches of emitters
-    MdlTrackType                     type;
-    u32                              target;
+    MdlTrackType type;
+    u32 target;
     std::vector<std::pair<f32, f32>> keys;  // time, value
 };
 struct Motion {
-    u32                                  id;
-    f32                                  seconds;
-    std::vector<ModelSeqEvent>           events;
-    std::vector<std::vector<MotionBone>> keys;           // evenly over the time; one a bone each
-    u64                                  bones = ~0ull;  // which ones it moves, one bit each
-    u32                                  value = 0;
-    std::vector<MotionTrack>             tracks = {};
+    u32 id;
+    f32 seconds;
+    std::vector<ModelSeqEvent> events;
+    std::vector<std::vector<MotionBone>> keys;  // evenly over the time; one a bone each
+    u64 bones = ~0ull;                          // which ones it moves, one bit each
+    u32 value = 0;
+    std::vector<MotionTrack> tracks = {};
 };
 
 // In the order of their ids. Call it once, with all.

@@ -7,12 +7,12 @@ namespace {
 
 struct Chart {  // a piece of the surface that lies flat in the picture
     std::vector<u32> triangles;
-    Coord3f          u;  // units of the model to units of the picture, before the scale
-    Coord3f          v;
-    Coord2f          min;
-    Coord2f          size;
-    f32              detail;
-    Coord2f          place;  // texels
+    Coord3f u;  // units of the model to units of the picture, before the scale
+    Coord3f v;
+    Coord2f min;
+    Coord2f size;
+    f32 detail;
+    Coord2f place;  // texels
 };
 
 constexpr f32 MARGIN = 2;  // texels around each chart
@@ -21,18 +21,18 @@ constexpr f32 MARGIN = 2;  // texels around each chart
 
 static std::vector<Chart> CutCharts(const Surface & surface, const SkinPlan & plan) {
     constexpr Coord3f AXES[6] = {{0, 1, 0}, {0, -1, 0}, {1, 0, 0}, {-1, 0, 0}, {0, 0, -1}, {0, 0, 1}};
-    const auto &      triangles = surface.triangles;
-    const auto        key = [](u32 a, u32 b) { return std::pair(std::min(a, b), std::max(a, b)); };
+    const auto & triangles = surface.triangles;
+    const auto key = [](u32 a, u32 b) { return std::pair(std::min(a, b), std::max(a, b)); };
 
     std::map<std::pair<u32, u32>, std::vector<u32>> edges;
-    std::vector<Coord3f>                            normals;
-    std::vector<u32>                                axis;
-    std::vector<bool>                               isSliver;  // its normal says little
+    std::vector<Coord3f> normals;
+    std::vector<u32> axis;
+    std::vector<bool> isSliver;  // its normal says little
     for (u32 i = 0; i < triangles.size(); ++i) {
-        const auto &  t = triangles[i];
-        const auto &  p = surface.points;
+        const auto & t = triangles[i];
+        const auto & p = surface.points;
         const Coord3f across = Cross(p[t[2]] - p[t[0]], p[t[1]] - p[t[0]]);
-        const f32     longest =
+        const f32 longest =
             std::max({Length(p[t[1]] - p[t[0]]), Length(p[t[2]] - p[t[1]]), Length(p[t[0]] - p[t[2]])});
         isSliver.push_back(Length(across) < 0.1f * longest * longest);
         normals.push_back(Unit(across));
@@ -60,10 +60,10 @@ static std::vector<Chart> CutCharts(const Surface & surface, const SkinPlan & pl
         }
 
     std::vector<Chart> charts;
-    std::vector<bool>  isTaken(triangles.size());
+    std::vector<bool> isTaken(triangles.size());
     for (u32 first = 0; first < triangles.size(); ++first) {
         if (isTaken[first]) continue;
-        Chart            chart = {};
+        Chart chart = {};
         std::vector<u32> open = {first};
         isTaken[first] = true;
         while (!open.empty()) {
@@ -78,12 +78,12 @@ static std::vector<Chart> CutCharts(const Surface & surface, const SkinPlan & pl
         const Coord3f out = AXES[axis[first]];
         const Coord3f down = std::fabs(out.z) > 0.5f ? Coord3f{0, -1, 0} : Coord3f{0, 0, 1};
         const Coord3f right = Cross(out, down);
-        f32           least = 1e30f, area = 0;
+        f32 least = 1e30f, area = 0;
         for (u32 step = 0; step < 12; ++step) {
-            const f32     angle = static_cast<f32>(step) * 0.1308997f;
+            const f32 angle = static_cast<f32>(step) * 0.1308997f;
             const Coord3f u = right * std::cos(angle) + down * std::sin(angle);
             const Coord3f v = down * std::cos(angle) - right * std::sin(angle);
-            Coord2f       min = {1e9f, 1e9f}, max = {-1e9f, -1e9f};
+            Coord2f min = {1e9f, 1e9f}, max = {-1e9f, -1e9f};
             for (const u32 i : chart.triangles)
                 for (const u32 corner : triangles[i]) {
                     const f32 x = MathDot3(surface.points[corner], u),
@@ -99,7 +99,7 @@ static std::vector<Chart> CutCharts(const Surface & surface, const SkinPlan & pl
         for (const u32 i : chart.triangles) {
             const auto & t = triangles[i];
             const auto & p = surface.points;
-            const f32    size = Length(Cross(p[t[1]] - p[t[0]], p[t[2]] - p[t[0]])) + 1e-6f;
+            const f32 size = Length(Cross(p[t[1]] - p[t[0]], p[t[2]] - p[t[0]])) + 1e-6f;
             area += size;
             chart.detail +=
                 size * (plan.detail ? plan.detail((p[t[0]] + p[t[1]] + p[t[2]]) * (1.0f / 3)) : 1);
@@ -119,12 +119,12 @@ static bool Pack(std::vector<Chart> * charts, const SkinPlan & plan, f32 scale) 
               [&](u32 a, u32 b) { return height(a) != height(b) ? height(a) > height(b) : a < b; });
     std::vector<u32> filled(plan.width);  // rows taken in each column
     for (const u32 i : order) {
-        Chart &    chart = (*charts)[i];
+        Chart & chart = (*charts)[i];
         const auto texels = [&](f32 size) {
             return static_cast<u32>(std::ceil(size * chart.detail * scale + 2 * MARGIN));
         };
         const u32 w = texels(chart.size.x), h = texels(chart.size.y);
-        u32       bestX = 0, bestY = plan.height;
+        u32 bestX = 0, bestY = plan.height;
         for (u32 x = 0; x + w <= plan.width; ++x) {
             const u32 y = *std::max_element(filled.begin() + x, filled.begin() + x + w);
             if (y < bestY) bestX = x, bestY = y;
@@ -170,10 +170,10 @@ public:
         for (i32 y = low(min.y); y <= high(max.y, m_plan.height); ++y)
             for (i32 x = low(min.x); x <= high(max.x, m_plan.width); ++x) {
                 const Coord2f at = {static_cast<f32>(x) + 0.5f, static_cast<f32>(y) + 0.5f};
-                f32           share[3], outside = 0;
+                f32 share[3], outside = 0;
                 for (u32 i = 0; i < 3; ++i) {
                     const Coord2f &a = p[(i + 1) % 3], &b = p[(i + 2) % 3];
-                    const f32      cross = (a.x - at.x) * (b.y - at.y) - (b.x - at.x) * (a.y - at.y);
+                    const f32 cross = (a.x - at.x) * (b.y - at.y) - (b.x - at.x) * (a.y - at.y);
                     share[i] = cross / area;
                     const f32 edge = std::sqrt((b.x - a.x) * (b.x - a.x) + (b.y - a.y) * (b.y - a.y));
                     outside = std::max(outside, -share[i] * std::fabs(area) / std::max(edge, 1e-6f));
@@ -215,17 +215,17 @@ public:
 private:
     Coat At(Coord3f place, const Coord3f & coarse) const {
         static const Coord3f LIGHT = Unit({0.25f, 0.55f, -0.8f});
-        const Solid &        solid = *m_plan.solid;
+        const Solid & solid = *m_plan.solid;
         place = place - solid.Normal(place) * Clamp(solid.Distance(place), -0.6f, 0.6f);
         const Coord3f normal = solid.Normal(place);
-        const f32     relief = 1 + 0.6f * (MathDot3(normal, LIGHT) - MathDot3(coarse, LIGHT));
+        const f32 relief = 1 + 0.6f * (MathDot3(normal, LIGHT) - MathDot3(coarse, LIGHT));
         return m_plan.paint(
             {place, normal, solid.Openness(place, normal, m_plan.shadow), Clamp(relief, 0.5f, 1.5f)});
     }
 
     const SkinPlan & m_plan;
-    Picture &        m_under;
-    Picture &        m_over;
+    Picture & m_under;
+    Picture & m_over;
     std::vector<f32> m_outside;  // how many texels beyond its triangle each one lies
 };
 
@@ -247,26 +247,26 @@ static void SetBones(const SkinPlan & plan, SkinVertex * vertex) {
 
 Skin SkinMake(const Surface & surface, const SkinPlan & plan) {
     std::vector<Chart> charts = CutCharts(surface, plan);
-    f32                low = 0, high = 200;
+    f32 low = 0, high = 200;
     for (u32 i = 0; i < 24; ++i) (Pack(&charts, plan, (low + high) / 2) ? low : high) = (low + high) / 2;
     Pack(&charts, plan, low);
 
-    Skin  skin;
+    Skin skin;
     Easel easel(plan, &skin);
     for (const Chart & chart : charts) {
         std::map<u32, std::vector<u32>> made;  // vertices of each point, by their normals
         for (const u32 triangle : chart.triangles) {
-            const auto &  t = surface.triangles[triangle];
+            const auto & t = surface.triangles[triangle];
             const Coord3f middle =
                 (surface.points[t[0]] + surface.points[t[1]] + surface.points[t[2]]) * (1.0f / 3);
             SkinVertex corners[3];
             for (u32 i = 0; i < 3; ++i) {
                 const Coord3f & at = surface.points[t[i]];
-                Coord3f         normal = plan.solid->Normal(at, plan.smooth);
-                const Coord3f   beside = plan.solid->Normal(Mix(at, middle, 0.3f), plan.smooth * 0.3f);
+                Coord3f normal = plan.solid->Normal(at, plan.smooth);
+                const Coord3f beside = plan.solid->Normal(Mix(at, middle, 0.3f), plan.smooth * 0.3f);
                 if (MathDot3(normal, beside) < plan.crease) normal = beside;  // a sharp edge
                 if (plan.isMirrored && at.x == 0) normal = Unit({0, normal.y, normal.z});
-                const f32    scale = low * chart.detail;
+                const f32 scale = low * chart.detail;
                 SkinVertex & vertex = corners[i];
                 vertex = {at,
                           normal,
@@ -276,7 +276,7 @@ Skin SkinMake(const Surface & surface, const SkinPlan & plan) {
                                static_cast<f32>(plan.height)},
                           {MathDot3(at, chart.u), MathDot3(at, chart.v)},
                           {}};
-                auto &     same = made[t[i]];
+                auto & same = made[t[i]];
                 const auto found = std::find_if(same.begin(), same.end(), [&](u32 v) {
                     return MathDot3(skin.vertices[v].normal, normal) > 0.97f;
                 });
@@ -314,10 +314,10 @@ Skin SkinMake(const Surface & surface, const SkinPlan & plan) {
 
 Skin SkinSheet(u32 columns, u32 rows, const std::function<Coord3f(f32, f32)> & place) {
     constexpr f32 STEP = 1.0f / 512;
-    Skin          skin;
+    Skin skin;
     for (u32 i = 0; i < (columns + 1) * (rows + 1); ++i) {
-        const f32     u = static_cast<f32>(i % (columns + 1)) / static_cast<f32>(columns);
-        const f32     v = static_cast<f32>(i / (columns + 1)) / static_cast<f32>(rows);
+        const f32 u = static_cast<f32>(i % (columns + 1)) / static_cast<f32>(columns);
+        const f32 v = static_cast<f32>(i / (columns + 1)) / static_cast<f32>(rows);
         const Coord3f at = place(u, v),
                       right = place(std::min(u + STEP, 1.0f), v) - place(std::max(u - STEP, 0.0f), v);
         const Coord3f down = place(u, std::min(v + STEP, 1.0f)) - place(u, std::max(v - STEP, 0.0f));

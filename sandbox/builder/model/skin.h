@@ -9,8 +9,8 @@
 struct Spot {  // what a painter knows of the place that he paints
     Coord3f at;
     Coord3f normal;  // of the solid, finer than what is drawn
-    f32     open;    // 0 in the deepest fold, 1 in the open
-    f32     relief;  // light on what the triangles are too coarse for: about 1
+    f32 open;        // 0 in the deepest fold, 1 in the open
+    f32 relief;      // light on what the triangles are too coarse for: about 1
 };
 struct Coat {  // two layers of paint, since the first may take its colour from whoever wears it
     Paint under;
@@ -22,29 +22,29 @@ struct SkinVertex {
     Coord3f at;
     Coord3f normal;
     Coord2f art;
-    Coord2f flat;      // the same in units of the model, for what repeats
-    u8      bones[4];  // a quarter each
+    Coord2f flat;  // the same in units of the model, for what repeats
+    u8 bones[4];   // a quarter each
 };
 struct Skin {
     std::vector<SkinVertex> vertices;
-    std::vector<u16>        indices;
-    Picture                 under = {};
-    Picture                 over = {};  // empty when nothing is painted there
+    std::vector<u16> indices;
+    Picture under = {};
+    Picture over = {};  // empty when nothing is painted there
 };
 
 struct SkinPlan {
-    const Solid *                       solid;            // gives the light and the normals
-    const Solid *                       body;             // gives the bones; null: everything follows bone 0
-    f32                                 softness = 0.8f;  // units over which a joint bends
-    u32                                 width = 256;      // of the picture
-    u32                                 height = 256;
-    f32                                 smooth = 0.25f;  // units over which normals are taken
-    f32                                 crease = 0.5f;   // cosine of the angle from which on an edge is sharp
-    f32                                 shadow = 2;      // units that shadows reach in folds
-    Painter                             paint;
+    const Solid * solid;  // gives the light and the normals
+    const Solid * body;   // gives the bones; null: everything follows bone 0
+    f32 softness = 0.8f;  // units over which a joint bends
+    u32 width = 256;      // of the picture
+    u32 height = 256;
+    f32 smooth = 0.25f;  // units over which normals are taken
+    f32 crease = 0.5f;   // cosine of the angle from which on an edge is sharp
+    f32 shadow = 2;      // units that shadows reach in folds
+    Painter paint;
     std::function<f32(const Coord3f &)> detail;  // how much finer a place is painted; null: 1
-    bool                                isMirrored = true;
-    const u8 *                          mirrorBones = nullptr;  // for each bone its twin
+    bool isMirrored = true;
+    const u8 * mirrorBones = nullptr;  // for each bone its twin
 };
 Skin SkinMake(const Surface & surface, const SkinPlan & plan);
 

@@ -4,7 +4,7 @@
 // --- forms
 
 static Coord3f Turned(const Coord3f & v, const Coord3f & turn) {
-    Coord3f    p = v;
+    Coord3f p = v;
     const auto spin = [](f32 & a, f32 & b, f32 angle) {
         const f32 c = std::cos(angle), s = std::sin(angle), a0 = a;
         a = c * a - s * b;
@@ -32,7 +32,7 @@ Form FormEgg(const Coord3f & center, const Coord3f & radii, const Coord3f & turn
                 if (isTurned) q = Unturned(q, turn);
                 const Coord3f a = {q.x / radii.x, q.y / radii.y, q.z / radii.z};
                 const Coord3f b = {a.x / radii.x, a.y / radii.y, a.z / radii.z};
-                const f32     k0 = Length(a), k1 = Length(b);
+                const f32 k0 = Length(a), k1 = Length(b);
                 return k1 > 1e-6f ? k0 * (k0 - 1) / k1 : -std::min({radii.x, radii.y, radii.z});
             },
             center, std::max({radii.x, radii.y, radii.z})};
@@ -41,14 +41,14 @@ Form FormEgg(const Coord3f & center, const Coord3f & radii) { return FormEgg(cen
 
 Form FormCone(const Coord3f & a, const Coord3f & b, f32 radiusA, f32 radiusB) {
     const Coord3f along = b - a;
-    const f32     l2 = MathDot3(along, along), difference = radiusA - radiusB;
-    const f32     a2 = l2 - difference * difference, il2 = 1 / l2;
+    const f32 l2 = MathDot3(along, along), difference = radiusA - radiusB;
+    const f32 a2 = l2 - difference * difference, il2 = 1 / l2;
     return {[=](const Coord3f & p) {
                 const Coord3f pa = p - a;
-                const f32     y = MathDot3(pa, along), z = y - l2;
+                const f32 y = MathDot3(pa, along), z = y - l2;
                 const Coord3f across = pa * l2 - along * y;
-                const f32     x2 = MathDot3(across, across), y2 = y * y * l2, z2 = z * z * l2;
-                const f32     k = (difference > 0 ? 1.0f : -1.0f) * difference * difference * x2;
+                const f32 x2 = MathDot3(across, across), y2 = y * y * l2, z2 = z * z * l2;
+                const f32 k = (difference > 0 ? 1.0f : -1.0f) * difference * difference * x2;
                 if ((z > 0 ? 1.0f : -1.0f) * a2 * z2 > k) return std::sqrt(x2 + z2) * il2 - radiusB;
                 if ((y > 0 ? 1.0f : -1.0f) * a2 * y2 < k) return std::sqrt(x2 + y2) * il2 - radiusA;
                 return (std::sqrt(x2 * a2 * il2) + y * difference) * il2 - radiusA;
@@ -73,7 +73,7 @@ Form FormRing(const Coord3f & center, const Coord3f & axis, f32 radius, f32 thic
     const Coord3f up = Unit(axis);
     return {[=](const Coord3f & p) {
                 const Coord3f q = p - center;
-                const f32     h = MathDot3(q, up), r = Length(q - up * h) - radius;
+                const f32 h = MathDot3(q, up), r = Length(q - up * h) - radius;
                 return std::sqrt(h * h + r * r) - thickness;
             },
             center, radius + thickness};
@@ -120,14 +120,14 @@ static f32 MonotoneValue(const std::vector<Section> & keys, f32 Section::*field,
 
 Form FormLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
               const std::vector<Section> & sections, f32 ends) {
-    constexpr u32        SAMPLES = 64;
-    const Coord3f        along = Unit(to - from);
-    const Coord3f        ahead = Unit(front - along * MathDot3(front, along)), side = Cross(ahead, along);
-    const f32            start = sections.front().at, length = sections.back().at - start;
+    constexpr u32 SAMPLES = 64;
+    const Coord3f along = Unit(to - from);
+    const Coord3f ahead = Unit(front - along * MathDot3(front, along)), side = Cross(ahead, along);
+    const f32 start = sections.front().at, length = sections.back().at - start;
     std::vector<Section> table;
-    f32                  widest = 0;
+    f32 widest = 0;
     for (u32 i = 0; i <= SAMPLES; ++i) {
-        Section   s = {};
+        Section s = {};
         const f32 at = start + length * static_cast<f32>(i) / SAMPLES;
         for (f32 Section::*field : {&Section::side, &Section::front, &Section::back, &Section::shift,
                                     &Section::corner, &Section::shiftSide})
@@ -137,17 +137,17 @@ Form FormLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
                            s.back + std::fabs(s.shift)});
     }
     return {[=](const Coord3f & p) {
-                const Coord3f  q = p - from;
-                const f32      h = MathDot3(q, along) - start, inside = Clamp(h, 0, length);
-                const f32      place = inside / length * SAMPLES;
-                const u32      row = std::min(static_cast<u32>(place), SAMPLES - 1);
-                const f32      t = place - static_cast<f32>(row);
+                const Coord3f q = p - from;
+                const f32 h = MathDot3(q, along) - start, inside = Clamp(h, 0, length);
+                const f32 place = inside / length * SAMPLES;
+                const u32 row = std::min(static_cast<u32>(place), SAMPLES - 1);
+                const f32 t = place - static_cast<f32>(row);
                 const Section &a = table[row], &b = table[row + 1];
-                const f32      x = std::fabs(MathDot3(q, side) - Mix(a.shiftSide, b.shiftSide, t));
-                const f32      y = MathDot3(q, ahead) - Mix(a.shift, b.shift, t);
-                const f32      rx = Mix(a.side, b.side, t);
-                const f32      ry = y > 0 ? Mix(a.front, b.front, t) : Mix(a.back, b.back, t);
-                const f32      n = Mix(a.corner, b.corner, t), u = x / rx, v = std::fabs(y) / ry;
+                const f32 x = std::fabs(MathDot3(q, side) - Mix(a.shiftSide, b.shiftSide, t));
+                const f32 y = MathDot3(q, ahead) - Mix(a.shift, b.shift, t);
+                const f32 rx = Mix(a.side, b.side, t);
+                const f32 ry = y > 0 ? Mix(a.front, b.front, t) : Mix(a.back, b.back, t);
+                const f32 n = Mix(a.corner, b.corner, t), u = x / rx, v = std::fabs(y) / ry;
                 f32 m = n == 2 ? std::sqrt(u * u + v * v) : std::pow(std::pow(u, n) + std::pow(v, n), 1 / n);
                 const f32 beyond = std::fabs(h - inside), round = std::min(rx, ry) * ends;
                 const f32 reach = std::sqrt(x * x + y * y + beyond * beyond);
@@ -209,7 +209,7 @@ f32 Solid::Distance(const Coord3f & p) const {
 
 Coord3f Solid::Normal(const Coord3f & p, f32 step) const {
     constexpr Coord3f CORNERS[4] = {{1, -1, -1}, {-1, -1, 1}, {-1, 1, -1}, {1, 1, 1}};
-    Coord3f           sum = {};
+    Coord3f sum = {};
     for (const Coord3f & corner : CORNERS) sum = sum + corner * Distance(p + corner * step);
     return Unit(sum);
 }
@@ -221,7 +221,7 @@ Coord3f Solid::Snap(Coord3f p) const {
 
 f32 Solid::Openness(const Coord3f & p, const Coord3f & normal, f32 reach) const {
     constexpr u32 STEPS = 5;
-    f32           closed = 0, weight = 1, total = 0;
+    f32 closed = 0, weight = 1, total = 0;
     for (u32 i = 1; i <= STEPS; ++i, weight *= 0.8f) {
         const f32 h = reach * static_cast<f32>(i) / STEPS;
         closed += weight * Clamp(1 - std::max(Distance(p + normal * h), 0.0f) / h);

@@ -10,8 +10,8 @@
 
 struct Form {
     std::function<f32(const Coord3f &)> distance;
-    Coord3f                             center;  // of a ball that holds the form
-    f32                                 radius;
+    Coord3f center;  // of a ball that holds the form
+    f32 radius;
 };
 
 Form FormBall(const Coord3f & center, f32 radius);
@@ -56,8 +56,8 @@ public:
         m_parts.push_back({{std::move(by), {}, 0}, 0, SWELL, BONE_NONE});
     }
 
-    bool    IsEmpty() const { return m_parts.empty(); }
-    f32     Distance(const Coord3f & p) const;
+    bool IsEmpty() const { return m_parts.empty(); }
+    f32 Distance(const Coord3f & p) const;
     Coord3f Normal(const Coord3f & p, f32 step = 0.05f) const;
     Coord3f Snap(Coord3f p) const;  // to the skin nearby
     // How much light reaches a place of the skin, 0 to 1; `reach` is the size of what throws shadow.
@@ -76,9 +76,9 @@ private:
     };
     struct Part {
         Form form;
-        f32  blend;
+        f32 blend;
         Kind kind;
-        u8   bone;
+        u8 bone;
     };
     std::vector<Part> m_parts;
 };

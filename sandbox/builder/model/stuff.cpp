@@ -1,9 +1,9 @@
 #include "sandbox/builder/model/stuff.h"
 
 f32 Noise(const Coord3f & p) {
-    const f32  fx = std::floor(p.x), fy = std::floor(p.y), fz = std::floor(p.z);
-    const i32  x = static_cast<i32>(fx), y = static_cast<i32>(fy), z = static_cast<i32>(fz);
-    const f32  u = Smooth(0, 1, p.x - fx), v = Smooth(0, 1, p.y - fy), w = Smooth(0, 1, p.z - fz);
+    const f32 fx = std::floor(p.x), fy = std::floor(p.y), fz = std::floor(p.z);
+    const i32 x = static_cast<i32>(fx), y = static_cast<i32>(fy), z = static_cast<i32>(fz);
+    const f32 u = Smooth(0, 1, p.x - fx), v = Smooth(0, 1, p.y - fy), w = Smooth(0, 1, p.z - fz);
     const auto row = [&](i32 dy, i32 dz) {
         const u32 a = static_cast<u32>(y + dy), b = static_cast<u32>(z + dz);
         return Mix(HashShare(static_cast<u32>(x), a, b), HashShare(static_cast<u32>(x + 1), a, b), u);
@@ -25,7 +25,7 @@ Paint Leather(const Spot & spot, const Paint & color) {
     return color * (Light(spot) * (0.78f + 0.35f * Grain(spot.at) + 0.18f * worn));
 }
 
-Paint Metal(const Spot &  spot,
+Paint Metal(const Spot & spot,
             const Paint & color) {  // mirrors a bright sky, a dark line of woods, and warm ground
     const f32 up = -spot.normal.z + 0.12f * (Grain(spot.at * 1.7f) - 0.5f);
     const f32 sky = Smooth(-0.05f, 0.75f, up), wood = Band(up, -0.25f, 0.05f, 0.18f),
@@ -33,7 +33,7 @@ Paint Metal(const Spot &  spot,
     const Paint shine = {0.55f + 0.72f * sky - 0.16f * wood + 0.12f * ground,
                          0.55f + 0.74f * sky - 0.16f * wood + 0.06f * ground,
                          0.57f + 0.80f * sky - 0.14f * wood};
-    const f32   light = Light(spot) * (0.9f + 0.2f * Grain(spot.at * 2.3f));
+    const f32 light = Light(spot) * (0.9f + 0.2f * Grain(spot.at * 2.3f));
     return {color.r * shine.r * light, color.g * shine.g * light, color.b * shine.b * light};
 }
 
@@ -51,12 +51,12 @@ Paint Rock(const Spot & spot, const Paint & color) {
 
 Paint Masonry(const Spot & spot, const Paint & color, f32 size, bool isRound) {
     const Coord3f & p = spot.at;
-    const f32       course = (-p.z + 500) / (size * 0.55f), row = std::floor(course);
-    const bool      isTop = std::fabs(spot.normal.z) > 0.8f;
-    const f32       wide = isRound ? std::atan2(p.x, p.y) * std::hypot(p.x, p.y)
-                           : std::fabs(spot.normal.x) > std::fabs(spot.normal.y) ? p.y
-                                                                                 : p.x;
-    const f32       along =
+    const f32 course = (-p.z + 500) / (size * 0.55f), row = std::floor(course);
+    const bool isTop = std::fabs(spot.normal.z) > 0.8f;
+    const f32 wide = isRound ? std::atan2(p.x, p.y) * std::hypot(p.x, p.y)
+                     : std::fabs(spot.normal.x) > std::fabs(spot.normal.y) ? p.y
+                                                                           : p.x;
+    const f32 along =
                   wide / size + 0.5f * std::fmod(row, 2.0f) + 0.2f * HashShare(static_cast<u32>(row), 0, 3),
               stone = std::floor(along);
     const f32 gap = std::min(std::min(along - stone, stone + 1 - along) * size,

@@ -13,23 +13,23 @@ constexpr Paint DYE = {0.62f, 0.13f, 0.11f}, HIDE = {0.33f, 0.21f, 0.13f}, DARK_
 constexpr Paint GOLD = {0.74f, 0.56f, 0.25f}, LINEN = {0.66f, 0.60f, 0.50f}, STEEL = {0.60f, 0.62f, 0.66f};
 constexpr Paint WOOD = {0.40f, 0.27f, 0.16f};
 
-f32   Light(const Spot & spot);
+f32 Light(const Spot & spot);
 Paint Cloth(const Spot & spot, const Paint & color);
 Paint Leather(const Spot & spot, const Paint & color);
 Paint Metal(const Spot & spot, const Paint & color);
 Paint Wood(const Spot & spot, const Paint & color, const Coord3f & along);
 Paint Rock(const Spot & spot, const Paint & color);
 // Stones of about this size, laid in courses; round things have them around their middle.
-Paint           Masonry(const Spot & spot, const Paint & color, f32 size, bool isRound = false);
+Paint Masonry(const Spot & spot, const Paint & color, f32 size, bool isRound = false);
 constexpr Paint STONE = {0.50f, 0.48f, 0.46f};
 
 // What is carved from a solid and follows one bone.
 struct CarvePlan {
-    f32     cell;       // the smallest thing that shows
-    u32     triangles;  // of the right half when it is even
-    u32     width = 128;
-    u32     height = 128;
-    bool    isEven = false;  // alike on both sides of x = 0
+    f32 cell;       // the smallest thing that shows
+    u32 triangles;  // of the right half when it is even
+    u32 width = 128;
+    u32 height = 128;
+    bool isEven = false;  // alike on both sides of x = 0
     Painter paint;
 };
 Skin Carve(const Solid & solid, const SurfaceBox & box, const CarvePlan & plan);

@@ -47,7 +47,7 @@ static Surface MakeClosed(const Solid & solid, const SurfaceBox & inner, f32 cel
     const Coord3f room = Coord3f{1, 1, 1} * (2 * cell);  // the skin never meets the edge of what is looked at
     const SurfaceBox box = {inner.min - room, inner.max + room};
     const auto cells = [&](f32 from, f32 to) { return static_cast<i32>(std::ceil((to - from) / cell)) + 1; };
-    const i32  nx = cells(box.min.x, box.max.x), ny = cells(box.min.y, box.max.y),
+    const i32 nx = cells(box.min.x, box.max.x), ny = cells(box.min.y, box.max.y),
               nz = cells(box.min.z, box.max.z);
     const auto corner = [&](i32 x, i32 y, i32 z) {
         return box.min + Coord3f{static_cast<f32>(x), static_cast<f32>(y), static_cast<f32>(z)} * cell;
@@ -60,11 +60,11 @@ static Surface MakeClosed(const Solid & solid, const SurfaceBox & inner, f32 cel
             for (i32 x = 0; x < nx; ++x) values[index(x, y, z)] = solid.Distance(corner(x, y, z));
 
     // Where the skin crosses an edge, the planes of the four cells around it get their share.
-    constexpr u32                   NONE = ~0u;
-    std::vector<u32>                pointOf(values.size(), NONE);
-    std::vector<Planes>             planes;
-    std::vector<Coord3f>            sums;
-    std::vector<u32>                counts;
+    constexpr u32 NONE = ~0u;
+    std::vector<u32> pointOf(values.size(), NONE);
+    std::vector<Planes> planes;
+    std::vector<Coord3f> sums;
+    std::vector<u32> counts;
     std::vector<std::array<u32, 4>> quads;
     const auto touch = [&](i32 x, i32 y, i32 z, const Coord3f & at, const Coord3f & normal) {
         u32 & point = pointOf[index(x, y, z)];
@@ -85,10 +85,10 @@ static Surface MakeClosed(const Solid & solid, const SurfaceBox & inner, f32 cel
                     const i32 * a = AXES[axis];
                     const i32 * b = AXES[(axis + 1) % 3];
                     const i32 * c = AXES[(axis + 2) % 3];
-                    const f32   v0 = values[index(x, y, z)], v1 = values[index(x + a[0], y + a[1], z + a[2])];
+                    const f32 v0 = values[index(x, y, z)], v1 = values[index(x + a[0], y + a[1], z + a[2])];
                     if ((v0 < 0) == (v1 < 0)) continue;
                     const Coord3f p0 = corner(x, y, z), p1 = corner(x + a[0], y + a[1], z + a[2]);
-                    f32           t0 = 0, t1 = 1, w0 = v0, w1 = v1, t = 0.5f;
+                    f32 t0 = 0, t1 = 1, w0 = v0, w1 = v1, t = 0.5f;
                     for (u32 step = 0; step < 4; ++step) {
                         t = Clamp(t0 + (t1 - t0) * w0 / (w0 - w1), t0 + (t1 - t0) * 0.05f,
                                   t1 - (t1 - t0) * 0.05f);
@@ -96,7 +96,7 @@ static Surface MakeClosed(const Solid & solid, const SurfaceBox & inner, f32 cel
                         ((w < 0) == (v0 < 0) ? t0 : t1) = t;
                         ((w < 0) == (v0 < 0) ? w0 : w1) = w;
                     }
-                    const Coord3f      at = Mix(p0, p1, t), normal = solid.Normal(at, cell * 0.02f);
+                    const Coord3f at = Mix(p0, p1, t), normal = solid.Normal(at, cell * 0.02f);
                     std::array<u32, 4> quad = {
                         touch(x - b[0] - c[0], y - b[1] - c[1], z - b[2] - c[2], at, normal),
                         touch(x - c[0], y - c[1], z - c[2], at, normal), touch(x, y, z, at, normal),
@@ -113,7 +113,7 @@ static Surface MakeClosed(const Solid & solid, const SurfaceBox & inner, f32 cel
                 const u32 point = pointOf[index(x, y, z)];
                 if (point == NONE) continue;
                 const Coord3f mean = sums[point] * (1 / static_cast<f32>(counts[point]));
-                Planes        all = planes[point];
+                Planes all = planes[point];
                 all.AddPoint(mean, 0.03);
                 Coord3f at = mean;
                 all.Solve(&at);
@@ -143,14 +143,14 @@ Surface SurfaceMake(const Solid & solid, const SurfaceBox & box, f32 cell,
     for (const SurfaceBorder & border : borders)
         inner.Cut(FormBoth(FormPlane(border.point, border.out * -1.0f),
                            FormPole(border.point, border.out, border.reach)));
-    Surface          surface = MakeClosed(inner, box, cell);
-    const f32        near = cell * 0.25f;
-    u32              bit = 1;
+    Surface surface = MakeClosed(inner, box, cell);
+    const f32 near = cell * 0.25f;
+    u32 bit = 1;
     std::vector<u32> on(surface.points.size());  // the borders that each point lies on
     for (const SurfaceBorder & border : borders) {
         for (usize i = 0; i < on.size(); ++i) {
             const Coord3f from = surface.points[i] - border.point;
-            const f32     beyond = MathDot3(from, border.out);
+            const f32 beyond = MathDot3(from, border.out);
             if (std::fabs(beyond) > near || Length(from - border.out * beyond) > border.reach) continue;
             on[i] |= bit;
             surface.points[i] = surface.points[i] - border.out * beyond;
@@ -164,8 +164,8 @@ Surface SurfaceMake(const Solid & solid, const SurfaceBox & box, f32 cell,
 }
 
 static void DropLoosePoints(Surface * surface) {
-    constexpr u32        NONE = ~0u;
-    std::vector<u32>     place(surface->points.size(), NONE);
+    constexpr u32 NONE = ~0u;
+    std::vector<u32> place(surface->points.size(), NONE);
     std::vector<Coord3f> points;
     for (auto & triangle : surface->triangles)
         for (u32 & corner : triangle) {
@@ -204,16 +204,16 @@ public:
             }
         for (const auto & t : m_triangles) {
             const Coord3f across = Cross(m_points[t[1]] - m_points[t[0]], m_points[t[2]] - m_points[t[0]]);
-            const f32     area = Length(across);
+            const f32 area = Length(across);
             const Coord3f normal = Unit(across);
-            const f64     share = area * weight(m_points[t[0]]);
+            const f64 share = area * weight(m_points[t[0]]);
             for (const u32 corner : t) m_planes[corner].Add(normal, MathDot3(normal, m_points[t[0]]), share);
             for (u32 k = 0; k < 3; ++k) {
                 const u32 a = t[k], b = t[(k + 1) % 3];
                 if (uses[Key(a, b)] != 1) continue;
                 m_isBorder[a] = m_isBorder[b] = true;
                 const Coord3f edge = m_points[b] - m_points[a], out = Unit(Cross(edge, normal));
-                const f64     hold = 10 * MathDot3(edge, edge) * weight(m_points[a]);
+                const f64 hold = 10 * MathDot3(edge, edge) * weight(m_points[a]);
                 for (const u32 corner : {a, b}) m_planes[corner].Add(out, MathDot3(out, m_points[a]), hold);
             }
         }
@@ -238,13 +238,13 @@ public:
 
 private:
     struct Edge {
-        f64     cost;
-        u32     a, b;
-        u32     stamp;
-        bool    isBorder;
+        f64 cost;
+        u32 a, b;
+        u32 stamp;
+        bool isBorder;
         Coord3f at;
-        bool    operator<(const Edge & other) const {
-               if (cost != other.cost) return cost > other.cost;
+        bool operator<(const Edge & other) const {
+            if (cost != other.cost) return cost > other.cost;
             return a != other.a ? a > other.a : b > other.b;
         }
     };
@@ -268,19 +268,19 @@ private:
 
     bool MayJoin(const Edge & edge) const {
         std::vector<u32> near[2];
-        const u32        ends[2] = {edge.a, edge.b};
+        const u32 ends[2] = {edge.a, edge.b};
         for (u32 i = 0; i < 2; ++i) {
             for (const u32 triangle : m_around[ends[i]]) {
                 const auto & t = m_triangles[triangle];
-                u32          k = 0;
+                u32 k = 0;
                 while (t[k] != ends[i]) ++k;
                 const u32 next = t[(k + 1) % 3], last = t[(k + 2) % 3];
                 near[i].push_back(next), near[i].push_back(last);
                 if (next == ends[1 - i] || last == ends[1 - i]) continue;  // it goes
                 const Coord3f &p = m_points[next], &q = m_points[last];
-                const Coord3f  before = Cross(p - m_points[ends[i]], q - m_points[ends[i]]);
-                const Coord3f  after = Cross(p - edge.at, q - edge.at);
-                const f32      size = Length(after),
+                const Coord3f before = Cross(p - m_points[ends[i]], q - m_points[ends[i]]);
+                const Coord3f after = Cross(p - edge.at, q - edge.at);
+                const f32 size = Length(after),
                           longest = std::max({Length(p - edge.at), Length(q - edge.at), Length(p - q)});
                 const f32 alike = MathDot3(before, after) / (Length(before) * size + 1e-12f);
                 const f32 thinnest =
@@ -329,13 +329,13 @@ private:
         return gone;
     }
 
-    std::vector<Coord3f> &            m_points;
+    std::vector<Coord3f> & m_points;
     std::vector<std::array<u32, 3>> & m_triangles;
-    std::vector<std::vector<u32>>     m_around;  // triangles of each point
-    std::vector<Planes>               m_planes;
-    std::vector<bool>                 m_isBorder;
-    std::vector<u32>                  m_stamp;
-    std::priority_queue<Edge>         m_edges;
+    std::vector<std::vector<u32>> m_around;  // triangles of each point
+    std::vector<Planes> m_planes;
+    std::vector<bool> m_isBorder;
+    std::vector<u32> m_stamp;
+    std::priority_queue<Edge> m_edges;
 };
 
 }  // namespace

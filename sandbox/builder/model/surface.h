@@ -8,7 +8,7 @@
 #include <array>
 
 struct Surface {
-    std::vector<Coord3f>            points;
+    std::vector<Coord3f> points;
     std::vector<std::array<u32, 3>> triangles;
 };
 
@@ -19,8 +19,8 @@ struct SurfaceBox {
 
 struct SurfaceBorder {  // a plane beyond which nothing is made; the skin stays open there
     Coord3f point;
-    Coord3f out;           // of length 1
-    f32     reach = 1e6f;  // ... no farther than this from the line through its point
+    Coord3f out;       // of length 1
+    f32 reach = 1e6f;  // ... no farther than this from the line through its point
 };
 constexpr SurfaceBorder SURFACE_MIDDLE = {{0, 0, 0}, {-1, 0, 0}};  // only the right half is made
 

@@ -10,7 +10,7 @@ namespace fs = std::filesystem;
 
 struct Packed {
     ContentListLine line;
-    fs::path        file;
+    fs::path file;
 };
 using All = std::map<StreamId, Packed>;
 
@@ -58,7 +58,7 @@ int main(int count, char ** arguments) {
         return 2;
     }
     const std::string out = arguments[count - 1];
-    All               all;
+    All all;
     for (i32 i = 1; i < count - 1; ++i) ReadTopic(arguments[i], &all);
     MakeFolder(out, all, CONTENT_DEMAND);
     MakeFolder(out + ".start", all, CONTENT_START);

@@ -17,13 +17,13 @@ static void PrintLog(u32, const char16_t * text) {
 }
 
 static std::set<u32> FindFiles(u32 map, const TArray<u8> & prepared) {
-    constexpr u32            PICTURES = 9;  // of a model, behind its own id
+    constexpr u32 PICTURES = 9;  // of a model, behind its own id
     const HandleOwner<HRiff> riff(RiffOpen(RIFF_OPEN_SHARED, prepared.Count(), prepared.Data()));
-    std::set<u32>            files = {map};
+    std::set<u32> files = {map};
     for (u32 kind = 0; kind < MAP_CHUNK_KINDS; ++kind) {
-        u32          bytes = 0;
+        u32 bytes = 0;
         const void * data = RiffLockChunk(riff, MapChunkId(MAP_STAGE_BLOAT, MAP_CHUNK_NAMES, kind), &bytes);
-        MapNames     names;
+        MapNames names;
         if (!data || !MapNamesRead({data, bytes}, &names)) continue;
         for (u32 i = 0; i < names.Count(); ++i) {
             const u32 file = ExtractArchiveFileId(names[i]);
@@ -42,11 +42,11 @@ static void Prepare(u32 map, const fs::path & out) {
     char16_t path[FILE_ID_MAX_PATH];
     FileIdToPath(map, path);
     const HandleOwner<HFile> file(FileOpenId(map, FILE_OPEN_READ));
-    u32                      bytes = 0;
-    const void *             data = file ? FileLock(file, &bytes) : nullptr;
-    TArray<u8>               prepared;
-    MapProgress              progress;
-    bool                     isModelMissing = false;
+    u32 bytes = 0;
+    const void * data = file ? FileLock(file, &bytes) : nullptr;
+    TArray<u8> prepared;
+    MapProgress progress;
+    bool isModelMissing = false;
     if (!data || !MapDataBloat(path, bytes, data, &progress, &prepared, &isModelMissing) || isModelMissing)
         ContentFail("map", map, "it cannot be prepared");
     FileUnlock(file, data);
@@ -64,7 +64,7 @@ int main(int count, char ** arguments) {
     }
     LogAddHandler(PrintLog);
     const std::u16string archive = fs::path(arguments[1]).u16string();
-    const HArchive       opened = FileOpenArchive(archive.c_str(), FILE_OPEN_READ);
+    const HArchive opened = FileOpenArchive(archive.c_str(), FILE_OPEN_READ);
     if (!opened) ContentFail(arguments[1], 0, "it cannot be opened");
     FileSetDefaultArchive(opened);
     fs::create_directories(arguments[2]);

@@ -17,7 +17,7 @@ static std::vector<u8> Encode(const Wave & left, const Wave & right, u32 channel
     lame_set_write_id3tag_automatic(lame, 0);
     lame_init_params(lame);
     std::vector<u8> data(left.size() * 2 + 16384);
-    const int       room = static_cast<int>(data.size()), samples = static_cast<int>(left.size());
+    const int room = static_cast<int>(data.size()), samples = static_cast<int>(left.size());
     int bytes = lame_encode_buffer_ieee_float(lame, left.data(), right.data(), samples, data.data(), room);
     bytes += lame_encode_flush(lame, data.data() + bytes, room - bytes);
     data.resize(static_cast<usize>(bytes));
@@ -34,11 +34,11 @@ void SoundWrite(u32 fileId, const Mix & mix, const ContentPlace & place) {
 
 static u32 CountSamples(const std::vector<u8> & data) {  // of both channels
     const auto stream = std::make_unique<Mp3Stream>();
-    u32        count = 0;
+    u32 count = 0;
     Mp3Startup();
     Mp3Open(stream.get(), data.data(), static_cast<u32>(data.size()), nullptr);
     for (;;) {
-        u8  frame[MP3_MAX_FRAME_BYTES], *end = frame;
+        u8 frame[MP3_MAX_FRAME_BYTES], *end = frame;
         u32 room = sizeof(frame);
         if (Mp3Decode(stream.get(), &end, &room) != MP3_DECODED) return count;
         count += static_cast<u32>(end - frame) / 2;
@@ -48,16 +48,16 @@ static u32 CountSamples(const std::vector<u8> & data) {  // of both channels
 // The loop is encoded with a piece of itself before and behind it, so that nothing begins or ends at its seam.
 void SoundWriteLoop(u32 fileId, const Mix & mix, const ContentPlace & place) {
     constexpr u32 AROUND = 2304, CODING_DELAY = 1105;
-    const auto    surround = [](const Wave & wave) {
+    const auto surround = [](const Wave & wave) {
         Wave whole(wave.end() - AROUND, wave.end());
         whole.insert(whole.end(), wave.begin(), wave.end());
         whole.insert(whole.end(), wave.begin(), wave.begin() + AROUND);
         return whole;
     };
     const std::vector<u8> data = Encode(surround(mix.left), surround(mix.right), 2, SOUND_MUSIC_KBITS);
-    const u32             lead = 2 * (AROUND + CODING_DELAY), kept = 2 * static_cast<u32>(mix.left.size());
-    const u32             counts[2] = {lead, CountSamples(data) - lead - kept};
-    std::vector<u8>       file = {'A', 'M', 'P'};
+    const u32 lead = 2 * (AROUND + CODING_DELAY), kept = 2 * static_cast<u32>(mix.left.size());
+    const u32 counts[2] = {lead, CountSamples(data) - lead - kept};
+    std::vector<u8> file = {'A', 'M', 'P'};
     file.resize(3 + sizeof(counts));
     std::memcpy(file.data() + 3, counts, sizeof(counts));
     file.insert(file.end(), data.begin(), data.end());

@@ -19,9 +19,9 @@ struct Hiss {
 
 // One turn of the tone, to be read at any pace.
 static std::vector<f32> MakeTable(const std::vector<f32> & partials, f32 hertz) {
-    constexpr usize  SIZE = 2048;
+    constexpr usize SIZE = 2048;
     std::vector<f32> table(SIZE + 1);
-    f32              sum = 0;
+    f32 sum = 0;
     for (usize k = 0; k < partials.size(); ++k) {
         const f32 multiple = static_cast<f32>(k + 1);
         if (multiple * hertz > WAVE_RATE * 0.4f) break;
@@ -34,22 +34,22 @@ static std::vector<f32> MakeTable(const std::vector<f32> & partials, f32 hertz) 
 }
 
 Wave WaveHold(const WaveTone & tone, f32 hertz, f32 seconds) {
-    constexpr f32          VIBRATO_HERTZ = 4.8f, VIBRATO_AFTER = 0.35f;
+    constexpr f32 VIBRATO_HERTZ = 4.8f, VIBRATO_AFTER = 0.35f;
     const std::vector<f32> table = MakeTable(tone.partials, hertz);
-    const u32              players = tone.spread > 0 ? 3 : 1;
-    Wave                   wave(WaveSamples(seconds + tone.release));
+    const u32 players = tone.spread > 0 ? 3 : 1;
+    Wave wave(WaveSamples(seconds + tone.release));
     for (u32 player = 0; player < players; ++player) {
         const f32 detune = 1 + tone.spread * (static_cast<f32>(player) - static_cast<f32>(players / 2));
-        f32       phase = 0.31f * static_cast<f32>(player);
+        f32 phase = 0.31f * static_cast<f32>(player);
         for (usize i = 0; i < wave.size(); ++i) {
             const f32 time = static_cast<f32>(i) / WAVE_RATE;
             const f32 depth = tone.vibrato * std::clamp((time - VIBRATO_AFTER) * 2, 0.0f, 1.0f);
             const f32 bend = depth > 0 ? 1 + depth * std::sin(TURN * VIBRATO_HERTZ * time) : 1;
             phase += hertz * detune * bend / WAVE_RATE;
             phase -= std::floor(phase);
-            const f32   at = phase * static_cast<f32>(table.size() - 1);
+            const f32 at = phase * static_cast<f32>(table.size() - 1);
             const usize index = std::min(static_cast<usize>(at), table.size() - 2);
-            const f32   share = at - static_cast<f32>(index);
+            const f32 share = at - static_cast<f32>(index);
             wave[i] += (table[index] + (table[index + 1] - table[index]) * share) / static_cast<f32>(players);
         }
     }
@@ -64,17 +64,17 @@ Wave WaveHold(const WaveTone & tone, f32 hertz, f32 seconds) {
 
 // A burst of noise runs round a string, and loses its highest tones on the way.
 Wave WavePluck(f32 hertz, f32 seconds, f32 brightness, u32 seed) {
-    Wave             wave(WaveSamples(seconds));
-    const f32        period = WAVE_RATE / hertz - 0.5f;
-    const usize      length = static_cast<usize>(period - 0.3f);  // the rest lies between 0.3 and 1.3 samples
-    const f32        rest = period - static_cast<f32>(length), tune = (1 - rest) / (1 + rest);
+    Wave wave(WaveSamples(seconds));
+    const f32 period = WAVE_RATE / hertz - 0.5f;
+    const usize length = static_cast<usize>(period - 0.3f);  // the rest lies between 0.3 and 1.3 samples
+    const f32 rest = period - static_cast<f32>(length), tune = (1 - rest) / (1 + rest);
     std::vector<f32> string(length);
-    Hiss             hiss = {seed * 2654435761u};
-    f32              smooth = 0, mean = 0;
+    Hiss hiss = {seed * 2654435761u};
+    f32 smooth = 0, mean = 0;
     for (f32 & each : string) mean += each = smooth += (hiss.Next() - smooth) * (0.15f + 0.75f * brightness);
     for (f32 & each : string) each -= mean / static_cast<f32>(length);
     const f32 keep = std::pow(0.001f, 1 / (hertz * (0.8f + 2.2f * std::sqrt(220 / hertz))));
-    f32       former = 0, formerIn = 0, formerOut = 0;
+    f32 former = 0, formerIn = 0, formerOut = 0;
     for (usize i = 0, at = 0; i < wave.size(); ++i, at = at + 1 == length ? 0 : at + 1) {
         const f32 now = wave[i] = string[at];
         const f32 in = keep * (now + former) / 2;
@@ -107,7 +107,7 @@ Wave WaveBell(f32 hertz, f32 seconds) {
 
 Wave WaveGlide(f32 fromHertz, f32 toHertz, f32 seconds) {
     Wave wave(WaveSamples(seconds));
-    f32  phase = 0;
+    f32 phase = 0;
     for (usize i = 0; i < wave.size(); ++i) {
         const f32 share = static_cast<f32>(i) / static_cast<f32>(wave.size());
         wave[i] = std::sin(TURN * phase) * std::exp(-5 * share);
@@ -128,9 +128,9 @@ Wave WaveNoise(f32 seconds, u32 seed) {
 // A throat: pulses of the voice in three hollows.
 Wave WaveVoice(f32 fromHertz, f32 toHertz, f32 seconds, const f32 (&formants)[3], f32 breath, u32 seed) {
     constexpr f32 LOUDNESS[3] = {1, 0.5f, 0.2f}, WIDTH[3] = {0.16f, 0.12f, 0.1f};
-    Wave          throat(WaveSamples(seconds)), wave(throat.size());
-    Hiss          hiss = {seed * 40503u + 3};
-    f32           phase = 0, pitch = 1;
+    Wave throat(WaveSamples(seconds)), wave(throat.size());
+    Hiss hiss = {seed * 40503u + 3};
+    f32 phase = 0, pitch = 1;
     for (usize i = 0; i < throat.size(); ++i) {
         const f32 share = static_cast<f32>(i) / static_cast<f32>(throat.size());
         pitch += (1 + 0.03f * hiss.Next() - pitch) * 0.01f;  // nobody is quite steady
@@ -176,12 +176,12 @@ struct Angle {
 
 void WaveLowPass(Wave * wave, f32 hertz) {
     const Angle w(hertz);
-    const f32   alpha = w.sine * 0.7071f, a0 = 1 + alpha, b = (1 - w.cosine) / a0;
+    const f32 alpha = w.sine * 0.7071f, a0 = 1 + alpha, b = (1 - w.cosine) / a0;
     Biquad{b / 2, b, b / 2, -2 * w.cosine / a0, (1 - alpha) / a0}.Run(wave);
 }
 void WaveBandPass(Wave * wave, f32 hertz, f32 width) {
     const Angle w(hertz);
-    const f32   alpha = w.sine * width / 2, a0 = 1 + alpha;
+    const f32 alpha = w.sine * width / 2, a0 = 1 + alpha;
     Biquad{alpha / a0, 0, -alpha / a0, -2 * w.cosine / a0, (1 - alpha) / a0}.Run(wave);
 }
 
@@ -198,7 +198,7 @@ void WaveFade(Wave * wave, f32 in, f32 out) {
 
 void WaveDecay(Wave * wave, f32 seconds) {
     const f32 step = std::pow(0.001f, 1 / (seconds * WAVE_RATE));
-    f32       loudness = 1;
+    f32 loudness = 1;
     for (f32 & each : *wave) each *= loudness, loudness *= step;
 }
 
@@ -241,11 +241,11 @@ void Mix::Add(const Wave & wave, f32 seconds, f32 loudness, f32 pan) {
 
 // Four ways of different length, which run into each other; the highs get lost on them.
 void Mix::AddRoom(f32 loudness, f32 seconds) {
-    constexpr u32    LENGTHS[4] = {1687, 2053, 2389, 2851};
-    constexpr f32    DULL = 0.35f;
+    constexpr u32 LENGTHS[4] = {1687, 2053, 2389, 2851};
+    constexpr f32 DULL = 0.35f;
     std::vector<f32> ways[4];
-    f32              keep[4], smooth[4] = {};
-    usize            at[4] = {};
+    f32 keep[4], smooth[4] = {};
+    usize at[4] = {};
     for (u32 k = 0; k < 4; ++k) {
         ways[k].resize(LENGTHS[k]);
         keep[k] = std::pow(0.001f, static_cast<f32>(LENGTHS[k]) / (seconds * WAVE_RATE)) / 2;

@@ -21,11 +21,11 @@ inline usize WaveSamples(f32 seconds) { return static_cast<usize>(seconds * WAVE
 
 struct WaveTone {                     // a wind or string instrument that holds its notes
     std::vector<f32> partials = {1};  // loudness of each multiple of the pitch
-    f32              attack = 0.05f;  // seconds
-    f32              release = 0.2f;
-    f32              vibrato = 0;  // share of the pitch
-    f32              spread = 0;   // more than one player, so far out of tune
-    f32              breath = 0;   // noise with it
+    f32 attack = 0.05f;               // seconds
+    f32 release = 0.2f;
+    f32 vibrato = 0;  // share of the pitch
+    f32 spread = 0;   // more than one player, so far out of tune
+    f32 breath = 0;   // noise with it
 };
 Wave WaveHold(const WaveTone & tone, f32 hertz, f32 seconds);
 Wave WavePluck(f32 hertz, f32 seconds, f32 brightness, u32 seed = 1);  // a string; brightness 0 to 1

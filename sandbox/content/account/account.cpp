@@ -5,12 +5,12 @@
 // Letters of old gold over a soft shadow, with a ray of light below them.
 static void Logo(const Brush & b, const char * name, f64 baseline) {
     constexpr f64 SIZE = 66;
-    cairo_t *     to = b.Cairo();
+    cairo_t * to = b.Cairo();
     cairo_select_font_face(to, "DejaVu Serif", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);
     cairo_set_font_size(to, SIZE);
     cairo_text_extents_t extents;
     cairo_text_extents(to, name, &extents);
-    const f64  x = (b.All().w - extents.width) / 2 - extents.x_bearing;
+    const f64 x = (b.All().w - extents.width) / 2 - extents.x_bearing;
     const auto Text = [&](f64 dx, f64 dy) {
         cairo_move_to(to, x + dx, baseline + dy);
         cairo_text_path(to, name);
@@ -125,7 +125,7 @@ void ContentMake() {
     ArtWrite(SkinWhole(282827, {32, 32}),
              [](const Brush & b, u32) { b.Rim(b.All(), Fade(BRONZE_RIM, 0.7f)); });
     constexpr struct {
-        u32   file;
+        u32 file;
         Paint color;
     } CAMPAIGNS[] = {{164429, RED}, {164431, BLUE}, {205456, ORANGE}, {326477, GREEN}};
     for (u32 i = 0; i < 4; ++i)

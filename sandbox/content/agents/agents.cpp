@@ -49,9 +49,9 @@ static Paint Streak(f32 u, f32 v, bool isFire) {
 
 // A sole and a heel, toes up: how high the ground is after the step.
 static f32 Trodden(f32 u, f32 v, f32 column, f32 row) {
-    const f32  x = (u * 4 - column) * 2 - 1, y = (v * 2 - row) * 2 - 1;
+    const f32 x = (u * 4 - column) * 2 - 1, y = (v * 2 - row) * 2 - 1;
     const bool isWoman = column >= 2, isWorn = static_cast<u32>(column) & 1;
-    const f32  wide = isWoman ? 0.48f : 0.58f;
+    const f32 wide = isWoman ? 0.48f : 0.58f;
     const auto egg = [=](f32 cx, f32 cy, f32 rx, f32 ry) {
         return 1 - std::hypot((x - cx) / rx, (y - cy) / ry);
     };
@@ -73,8 +73,8 @@ static Paint Print(f32 u, f32 v) {
 // Red: how it rises across the print, green: along it, half: not at all. Blue: how high; snow is deep.
 static Paint PrintLeaning(f32 u, f32 v) {
     constexpr f32 STEP = 1.0f / 256, STEEPEST = 2.5f, CELL_U = 8, CELL_V = 4;
-    const f32     column = std::floor(u * 4), row = std::floor(v * 2);
-    const f32     across = Trodden(u + STEP, v, column, row) - Trodden(u - STEP, v, column, row),
+    const f32 column = std::floor(u * 4), row = std::floor(v * 2);
+    const f32 across = Trodden(u + STEP, v, column, row) - Trodden(u - STEP, v, column, row),
               along = Trodden(u, v + STEP, column, row) - Trodden(u, v - STEP, column, row);
     const auto lean = [](f32 rise, f32 cell) {
         return 0.503f + std::clamp(rise / (2 * STEP * cell * STEEPEST), -1.0f, 1.0f) * 0.5f;

@@ -5,7 +5,7 @@
 static void Digits(const SkinArt & art, const Ramp & ink, const Paint & rim) {
     ArtWrite(art, [&](const Brush & b, u32 cell) {
         const char text[] = {"0123456789-+"[cell], 0};
-        cairo_t *  to = b.Cairo();
+        cairo_t * to = b.Cairo();
         cairo_select_font_face(to, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);
         cairo_set_font_size(to, 25);
         cairo_text_extents_t extents;
@@ -26,9 +26,9 @@ static void Digits(const SkinArt & art, const Ramp & ink, const Paint & rim) {
 }
 
 static void Bubble() {
-    Canvas      canvas(64, 64);
+    Canvas canvas(64, 64);
     const Brush b(canvas, {0, 0, 64, 64});
-    const auto  tail = [&](f64 inset, const Ramp & ramp) {
+    const auto tail = [&](f64 inset, const Ramp & ramp) {
         b.Shape({{28 + inset, 53}, {36 - inset, 53}, {32, 63 - 2 * inset}}, ramp);
     };
     b.Fill({0, 0, 64, 54.5}, BRONZE, 4);

@@ -45,7 +45,7 @@ void Ready(const Brush & b, u32 cell) {
 
 void Clear(const Brush & b, u32 cell) {  // a cross
     const Paint ink = cell == AGENT_CLEAR ? Hex(0xC8C0AC) : Hex(0xFFF1CC);
-    const f64   down = cell == AGENT_CLEAR_PUSHED;
+    const f64 down = cell == AGENT_CLEAR_PUSHED;
     b.Disc({8, 8}, 7.5, OUTLINE);
     b.Disc({8, 8}, 6.5, cell == AGENT_CLEAR_PUSHED ? PRESSED : RAISED);
     b.Stroke({{5.5, 5.5 + down}, {10.5, 10.5 + down}}, ink, 1.8);

@@ -5,8 +5,8 @@
 // An arrow with room for a number on it.
 static void PaintStep(const Brush & b, u32 cell) {
     const bool isUp = cell >= ATTRIB_STEP_LOOKS;
-    const u32  look = cell % ATTRIB_STEP_LOOKS;
-    const f64  down = look == ATTRIB_STEP_PRESSED ? 1 : 0;
+    const u32 look = cell % ATTRIB_STEP_LOOKS;
+    const f64 down = look == ATTRIB_STEP_PRESSED ? 1 : 0;
     const Ramp rim = look == ATTRIB_STEP_DISABLED ? DULL_RIM
                      : look == ATTRIB_STEP_HOT    ? GOLD_RIM
                                                   : BRONZE_RIM;

@@ -8,19 +8,19 @@
 namespace {
 
 constexpr Paint SEPIA = Hex(0x4B3420), FAINT = Hex(0x8C7048);
-constexpr Ramp  HIDE = {Hex(0x6A4526), Hex(0x3A2412)}, HIDE_RIM = {Hex(0xC79A56), Hex(0x6E5024)};
+constexpr Ramp HIDE = {Hex(0x6A4526), Hex(0x3A2412)}, HIDE_RIM = {Hex(0xC79A56), Hex(0x6E5024)};
 
 // Old paper: spots, fibres, and darker towards its edges. spine: where it is bound, 0 left, 1 right, -1 nowhere.
 void Paper(const Brush & b, const Box & box, i32 spine, u32 seed) {
-    constexpr f64   STEP = 2;
+    constexpr f64 STEP = 2;
     constexpr Paint LIGHT = Hex(0xE9D9B2), DARK = Hex(0xC2A672), EDGE = Hex(0x8F6F40);
     for (f64 y = 0; y < box.h; y += STEP)
         for (f64 x = 0; x < box.w; x += STEP) {
             const f32 u = static_cast<f32>(x / 512), v = static_cast<f32>(y / 512);
             const f32 clouds = Clouds(u, v, 4, 4, seed);
             const f64 rim = std::min({x, y, box.w - x, box.h - y});
-            f32       shade = Smooth(14, 0, static_cast<f32>(rim) + 6 * clouds);
-            Paint     paint = Mix(Mix(LIGHT, DARK, Smooth(0.35f, 0.85f, clouds)), EDGE, 0.6f * shade);
+            f32 shade = Smooth(14, 0, static_cast<f32>(rim) + 6 * clouds);
+            Paint paint = Mix(Mix(LIGHT, DARK, Smooth(0.35f, 0.85f, clouds)), EDGE, 0.6f * shade);
             if (spine >= 0) {
                 const f32 depth = static_cast<f32>(spine ? box.w - x : x);
                 paint = paint * (0.55f + 0.45f * Smooth(0, 34, depth));
@@ -38,7 +38,7 @@ void Page(const Brush & b, i32 spine, u32 seed) {
 // A tab of leather that sticks out of the book, with a sign on it.
 void Tab(const Brush & b, u32 state, bool isRight,
          const std::function<void(const Spot &, const Ramp &)> & sign) {
-    const Box  tab = {isRight ? 0.0 : 8.0, 3, 55, 29};
+    const Box tab = {isRight ? 0.0 : 8.0, 3, 55, 29};
     const Ramp face = state == BOOK_BUTTON_DOWN ? Ramp{Hex(0x3A2412), Hex(0x5A3A1F)} : HIDE;
     b.Shadow(tab, 3, 0.5, 6);
     b.Fill(tab, face, 6);
@@ -47,9 +47,9 @@ void Tab(const Brush & b, u32 state, bool isRight,
 }
 
 void Icon(const Brush & b, u32 cell) {
-    const u32  icon = cell / BOOK_BUTTON_STATES, state = cell % BOOK_BUTTON_STATES;
+    const u32 icon = cell / BOOK_BUTTON_STATES, state = cell % BOOK_BUTTON_STATES;
     const Ramp ink = state == BOOK_BUTTON_HOT ? Ramp{Hex(0xC9852B), Hex(0x8A5412)} : Ramp{SEPIA};
-    const f64  down = state == BOOK_BUTTON_DOWN ? 1 : 0;
+    const f64 down = state == BOOK_BUTTON_DOWN ? 1 : 0;
     switch (icon) {
     case BOOK_ICON_THERE: b.Stroke({{9, 16}, {14, 22}, {23, 9}}, Hex(0x2F6B3A), 3); break;
     case BOOK_ICON_PUT_ON_SCROLL:
@@ -65,8 +65,8 @@ void Icon(const Brush & b, u32 cell) {
 
 void Arrow(const Brush & b, u32 cell) {
     const bool isBack = cell == SKIN_ARROW_BACK || cell == SKIN_ARROW_BACK_PRESSED;
-    const f64  down = cell >= SKIN_ARROW_BACK_PRESSED ? 1 : 0;
-    const f64  tip = isBack ? 4 : 11, foot = isBack ? 10 : 5;
+    const f64 down = cell >= SKIN_ARROW_BACK_PRESSED ? 1 : 0;
+    const f64 tip = isBack ? 4 : 11, foot = isBack ? 10 : 5;
     b.Shape({{3, foot + down}, {12, foot + down}, {7.5, tip + down}}, Ramp{down > 0 ? SEPIA : FAINT});
 }
 

@@ -23,7 +23,7 @@ static Paint Metal(f32 u, f32 v, f32 far, f32 inner, f32 outer) {  // a round ba
 
 static Paint Rim(f32 u, f32 v) {  // narrow: the buttons lie close below
     const f32 far = Far(u, v), bar = Band(far, 0.856f, 0.044f, 0.012f);
-    Paint     paint = Metal(u, v, far, 0.812f, 0.900f);
+    Paint paint = Metal(u, v, far, 0.812f, 0.900f);
     paint = Mix(paint, Hex(0x171B22), Band(far, 0.856f, 0.016f, 0.008f) * 0.9f);
     paint.a = std::max(bar, 0.5f * Band(far, 0.905f, 0.012f, 0.014f));
     return paint;
@@ -31,13 +31,13 @@ static Paint Rim(f32 u, f32 v) {  // narrow: the buttons lie close below
 
 // On the rim: north is gold, the other three are small.
 static Paint Rose(f32 u, f32 v) {
-    const f32  x = u - 0.5f, y = 0.5f - v, far = Far(u, v), turn = std::atan2(x, y);
-    const f32  quarter = turn / 1.5707963f, off = std::fabs(quarter - std::round(quarter)) * 1.5707963f * far;
+    const f32 x = u - 0.5f, y = 0.5f - v, far = Far(u, v), turn = std::atan2(x, y);
+    const f32 quarter = turn / 1.5707963f, off = std::fabs(quarter - std::round(quarter)) * 1.5707963f * far;
     const bool isNorth = std::fabs(turn) < 0.7f;
-    const f32  size = isNorth ? 0.075f : 0.035f;
-    const f32  along = isNorth ? (far - 0.875f) / 0.085f : (far - 0.856f) / 0.035f;
-    const f32  inside = size * (1 - std::fabs(along)) - off;
-    Paint      paint = isNorth ? Mix(Hex(0xFFF0C4), Hex(0xC8963C), Smooth(-0.02f, 0.05f, x)) : Hex(0xD9BE7C);
+    const f32 size = isNorth ? 0.075f : 0.035f;
+    const f32 along = isNorth ? (far - 0.875f) / 0.085f : (far - 0.856f) / 0.035f;
+    const f32 inside = size * (1 - std::fabs(along)) - off;
+    Paint paint = isNorth ? Mix(Hex(0xFFF0C4), Hex(0xC8963C), Smooth(-0.02f, 0.05f, x)) : Hex(0xD9BE7C);
     paint = Mix(Hex(0x1A1208), paint, Smooth(0.002f, 0.014f, inside));
     paint.a = Smooth(-0.004f, 0.002f, inside);
     return paint;
@@ -63,7 +63,7 @@ static Paint Pearl(f32 u, f32 v, f32 radius,
     const f32 far = Far(u, v), body = ring > 0 ? Band(far, radius - ring / 2, ring / 2, 0.1f)
                                                : Smooth(radius + 0.06f, radius - 0.08f, far);
     const f32 edge = Smooth(radius + 0.26f, radius + 0.08f, far);
-    Paint     paint = Mix({0.05f, 0.05f, 0.05f}, WHITE, body);
+    Paint paint = Mix({0.05f, 0.05f, 0.05f}, WHITE, body);
     paint.a = std::max(body, ring > 0 ? 0 : edge * 0.85f);
     return paint;
 }
@@ -75,8 +75,8 @@ static Paint Light(f32 strength) { return {1, 1, 1, Clamp(strength)}; }
 
 static Paint QuestSign(f32 u, f32 v) {
     const bool isArrow = u > 0.5f;
-    const f32  x = (isArrow ? u * 2 - 1 : u * 2) - 0.5f, y = 0.5f - v;
-    f32        inside;  // distance from the edge
+    const f32 x = (isArrow ? u * 2 - 1 : u * 2) - 0.5f, y = 0.5f - v;
+    f32 inside;  // distance from the edge
     if (isArrow) {
         inside = std::min({0.42f - x - std::fabs(y) * 1.25f, x + 0.34f, 0.4f - std::fabs(y)});
     } else {  // a star of four points
@@ -119,14 +119,14 @@ static void Flag(const Brush & b, const Spot & foot, f64 size, const Ramp & clot
 // Cells overlap: each has its button where the ring goes through it.
 static void Button(const Brush & b, u32 cell) {
     constexpr Spot PLACES[] = {{30, 35}, {32, 42}, {32, 42}, {30, 31}}, CLEAR_PLACE = {43, 22};
-    const bool     isClear = cell >= COMPASS_BUTTON_CLEAR;
-    const u32      flag = cell % 4, state = cell - flag;
-    const bool     isHot =
+    const bool isClear = cell >= COMPASS_BUTTON_CLEAR;
+    const u32 flag = cell % 4, state = cell - flag;
+    const bool isHot =
         state == COMPASS_BUTTON_HOT || state == COMPASS_BUTTON_PLACED_HOT || cell == COMPASS_BUTTON_CLEAR_HOT;
     const bool isOn = state == COMPASS_BUTTON_PLACED || state == COMPASS_BUTTON_PLACED_HOT;
     const bool isNone = state == COMPASS_BUTTON_NONE || cell == COMPASS_BUTTON_CLEAR_NONE;
     const Spot at = isClear ? CLEAR_PLACE : PLACES[flag];
-    const f64  radius = isClear ? 11 : 14;
+    const f64 radius = isClear ? 11 : 14;
     if (isHot) b.Light(at, radius + 6, Hex(0xFFE9B0, 0.6f));
     if (state == COMPASS_BUTTON_PLACING && !isClear) b.Light(at, radius + 7, Hex(0xFFC050, 0.9f));
     b.Disc(at, radius, OUTLINE);

@@ -16,12 +16,12 @@ void Wreath(const Brush & b, const Spot & middle, f64 radius, const Ramp & ramp)
     constexpr u32 LEAVES = 7;
     for (const f64 side : {-1.0, 1.0})
         for (u32 i = 0; i < LEAVES; ++i) {
-            const f64  angle = 0.25 + 2.2 * i / (LEAVES - 1);  // from below
+            const f64 angle = 0.25 + 2.2 * i / (LEAVES - 1);  // from below
             const Spot foot = {middle.x + side * radius * std::sin(angle),
                                middle.y + radius * std::cos(angle)};
-            const f64  way = angle + 0.9, size = radius * 0.42;
+            const f64 way = angle + 0.9, size = radius * 0.42;
             const Spot tip = {foot.x + side * size * std::sin(way), foot.y + size * std::cos(way)};
-            const f64  across = size * 0.28;
+            const f64 across = size * 0.28;
             const Spot belly = {(foot.x + tip.x) / 2, (foot.y + tip.y) / 2};
             b.Shape({foot,
                      {belly.x + across * std::cos(way), belly.y - side * across * std::sin(way)},
@@ -55,7 +55,7 @@ void Medal(const Brush & b, u32 place) {
 
 // --- signs beside scores. Red: the colour of a team takes its place
 
-constexpr Ramp  TEAM = {Hex(0xF05048), Hex(0x8C1410)};
+constexpr Ramp TEAM = {Hex(0xF05048), Hex(0x8C1410)};
 constexpr Paint TEAM_RIM = Hex(0x4A0806);
 
 void Lantern(const Brush & b) {
@@ -92,7 +92,7 @@ void Swords(const Brush & b) {
 
 void ScoreIcon(const Brush & b, u32 icon) {
     constexpr u32 KINDS = 6;
-    const Box     all = {4, 4, 44, 44};
+    const Box all = {4, 4, 44, 44};
     b.Shadow({12, 12, 28, 28}, 8, 0.5, 14);
     switch (icon % KINDS) {
     case 0: Lantern(b); break;

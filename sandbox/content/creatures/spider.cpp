@@ -23,17 +23,17 @@ constexpr u8 LegBone(u32 leg) { return static_cast<u8>(FIRST_LEG + leg * 3); }
 
 struct Anatomy {
     Coord3f rest[SPIDER_BONES];
-    u8      parents[SPIDER_BONES] = {ROOT, ROOT, BODY, BODY};
-    u8      twins[32];
+    u8 parents[SPIDER_BONES] = {ROOT, ROOT, BODY, BODY};
+    u8 twins[32];
     Coord3f feet[LEGS];
 
     Anatomy() {
         rest[ROOT] = {}, rest[BODY] = At(0, 4, 17), rest[ABDOMEN] = At(0, -4, 18), rest[JAWS] = At(0, 14, 15);
         for (u8 i = 0; i < 32; ++i) twins[i] = i;
         for (u32 i = 0; i < LEGS; ++i) {
-            const f32     side = i < 4 ? 1.0f : -1.0f, k = static_cast<f32>(i % 4), turn = 0.5f + 0.68f * k;
+            const f32 side = i < 4 ? 1.0f : -1.0f, k = static_cast<f32>(i % 4), turn = 0.5f + 0.68f * k;
             const Coord3f out = {std::sin(turn) * side, std::cos(turn), 0};
-            const u8      first = LegBone(i);
+            const u8 first = LegBone(i);
             rest[first] = At(0, 5, 17) + Coord3f{out.x * 6, out.y * 7, 0};
             rest[first + 1] = rest[first] + out * 15 + At(0, 0, 15);
             rest[first + 2] = rest[first + 1] + out * 13 + At(0, 0, -20);
@@ -52,7 +52,7 @@ const Anatomy & Spider() {
 
 Solid Body() {
     const Anatomy & a = Spider();
-    Solid           spider;
+    Solid spider;
     spider.Add(FormEgg(At(0, 6, 17), {7.4f, 9.4f, 5.2f}), 0, BODY);
     spider.Add(FormEgg(At(0, -14, 22), {11.5f, 14.5f, 10.5f}, {0.25f, 0, 0}), 1, ABDOMEN);
     spider.Add(FormCone(At(0, -27, 20), At(0, -31, 17), 2.4f, 1), 1, ABDOMEN);
@@ -78,8 +78,8 @@ Solid Body() {
 
 Coat Shell(const Spot & s) {
     const Coord3f & p = s.at;
-    const f32       h = -p.z, x = std::fabs(p.x), hair = 0.75f + 0.5f * Noise(p * 1.7f);
-    Paint           color =
+    const f32 h = -p.z, x = std::fabs(p.x), hair = 0.75f + 0.5f * Noise(p * 1.7f);
+    Paint color =
         Mix(Paint{0.46f, 0.35f, 0.26f}, Paint{0.27f, 0.20f, 0.16f}, Smooth(0.4f, 0.6f, Noise(p * 0.22f)));
     Paint over = {0, 0, 0, 1};
     if (p.y < -2 && x < 13 && h > 10) {  // a mark on its back
@@ -106,28 +106,28 @@ Coat Shell(const Spot & s) {
 
 struct SpiderStance {
     Coord3f body = {};
-    f32     pitch = 0, roll = 0, abdomen = 0, jaws = 0;
+    f32 pitch = 0, roll = 0, abdomen = 0, jaws = 0;
     Coord3f feet[LEGS] = {};  // {outward, forward, up}
-    f32     curl = 0;         // legs drawn in, as in death
+    f32 curl = 0;             // legs drawn in, as in death
 };
 
 std::vector<MotionBone> Solve(const SpiderStance & s) {
     const Anatomy & a = Spider();
-    Poser           spider(a.rest, a.parents, SPIDER_BONES);
-    const Turn      body = TurnBody({s.pitch, s.roll, 0});
-    const Coord3f   place = a.rest[BODY] + At(s.body.x, s.body.y, s.body.z);
+    Poser spider(a.rest, a.parents, SPIDER_BONES);
+    const Turn body = TurnBody({s.pitch, s.roll, 0});
+    const Coord3f place = a.rest[BODY] + At(s.body.x, s.body.y, s.body.z);
     spider.Move(BODY, body, place);
     spider.Place(ABDOMEN, body * TurnAbout(VEC_RIGHT, s.abdomen)),
         spider.Place(JAWS, body * TurnAbout(VEC_RIGHT, -s.jaws));
     for (u32 i = 0; i < LEGS; ++i) {
-        const u8      first = LegBone(i);
+        const u8 first = LegBone(i);
         const Coord3f out = Unit(Coord3f{a.feet[i].x, a.feet[i].y - 5, 0});
         const Coord3f stands = a.feet[i] + out * s.feet[i].x + At(0, s.feet[i].y, s.feet[i].z);
         const Coord3f curled = place + body * (out * 4 + At(0, 0, -17));
         const Coord3f foot = Mix(stands, curled, s.curl),
                       up = Unit(Mix(VEC_UP, body * (out - VEC_UP * 0.4f), s.curl));
         const Turn tip = TurnPart(body, s.curl);
-        Coord3f    ankle = foot + tip * (a.rest[first + 2] - a.feet[i]);
+        Coord3f ankle = foot + tip * (a.rest[first + 2] - a.feet[i]);
         spider.Place(first, {});
         spider.Reach(first, &ankle, up, VEC_UP);
         spider.Place(static_cast<u8>(first + 2), tip);
@@ -136,7 +136,7 @@ std::vector<MotionBone> Solve(const SpiderStance & s) {
 }
 
 Motion Sampled(u32 id, f32 seconds, const std::function<SpiderStance(f32)> & at) {
-    Motion    motion = {id, seconds};
+    Motion motion = {id, seconds};
     const u32 steps = static_cast<u32>(std::ceil(seconds * 20));
     for (u32 i = 0; i <= steps; ++i)
         motion.keys.push_back(Solve(at(static_cast<f32>(i) / static_cast<f32>(steps))));
@@ -161,14 +161,14 @@ std::vector<Motion> Moves() {
     const auto key = [](u32 base) { return AvSeqKey(base, 'u'); };
     const auto idle = [](f32 t) {
         SpiderStance s;
-        const f32    breath = std::sin(t * 12.566371f);
+        const f32 breath = std::sin(t * 12.566371f);
         s.body.z = -1.5f + 0.5f * breath, s.abdomen = 2 * breath, s.jaws = 5 * std::sin(t * 25.132741f);
         s.feet[0].z = 5 * Pulse(t, 0.1f, 0.2f, 0.3f), s.feet[4].z = 5 * Pulse(t, 0.6f, 0.7f, 0.8f);
         return s;
     };
     const auto ready = [](f32 t) {
         SpiderStance s;
-        const f32    breath = std::sin(t * 6.2831853f);
+        const f32 breath = std::sin(t * 6.2831853f);
         s.body = {0, -2, 1 + 0.8f * breath}, s.pitch = -13, s.abdomen = -8 + 2 * breath,
         s.jaws = 16 + 6 * breath;
         for (const u32 i : {0u, 4u}) s.feet[i] = {-2, 5, 18 + 3 * breath * (i ? 1 : -1)};
@@ -182,7 +182,7 @@ std::vector<Motion> Moves() {
         moves[i].events = {{AV_EVENT_FOOT_RIGHT, 0.02f}, {AV_EVENT_FOOT_LEFT, moves[i].seconds * 0.5f}};
     moves.push_back(Sampled(key(AV_SEQ_ATTACK), 1, [&](f32 t) {  // rears up, and strikes down
         SpiderStance s = ready(0);
-        const f32    rear = Pulse(t, 0, 0.28f, 0.46f), strike = Pulse(t, 0.32f, 0.45f, 0.9f);
+        const f32 rear = Pulse(t, 0, 0.28f, 0.46f), strike = Pulse(t, 0.32f, 0.45f, 0.9f);
         s.body = {0, -2 - 5 * rear + 13 * strike, 1 + 8 * rear - 3 * strike},
         s.pitch = -13 - 24 * rear + 26 * strike, s.jaws = 16 + 34 * rear - 20 * strike,
         s.abdomen = -8 + 20 * rear;
@@ -193,13 +193,13 @@ std::vector<Motion> Moves() {
     moves.back().events = {{AV_EVENT_EXECUTE, 0.45f}};
     moves.push_back(Sampled(key(AV_SEQ_FLINCH), 0.45f, [&](f32 t) {
         SpiderStance s = ready(0);
-        const f32    hit = Pulse(t, 0, 0.25f, 1);
+        const f32 hit = Pulse(t, 0, 0.25f, 1);
         s.body = {2 * hit, -2 - 5 * hit, 1 - 5 * hit}, s.roll = 10 * hit, s.pitch = -13 + 16 * hit;
         return s;
     }));
     moves.push_back(Sampled(key(AV_SEQ_DIE), 1.5f, [&](f32 t) {  // rolls onto its back, the legs drawn in
         SpiderStance s = ready(0);
-        const f32    leap = Pulse(t, 0.05f, 0.3f, 0.6f), over = Smooth(0.15f, 0.6f, t);
+        const f32 leap = Pulse(t, 0.05f, 0.3f, 0.6f), over = Smooth(0.15f, 0.6f, t);
         s.body = {0, -2 * (1 - over), Mix(1.0f, -5.0f, over) + 14 * leap}, s.roll = 178 * over,
         s.pitch = -13 * (1 - over), s.abdomen = -8 * (1 - over), s.curl = Smooth(0.2f, 0.85f, t);
         return s;
@@ -211,8 +211,8 @@ std::vector<Motion> Moves() {
 
 void SpiderWrite() {
     const Anatomy & a = Spider();
-    const Solid     body = Body();
-    Surface         surface = SurfaceMake(body, {{-1, -48, -37}, {46, 48, 2}}, 0.8f, {SURFACE_MIDDLE});
+    const Solid body = Body();
+    Surface surface = SurfaceMake(body, {{-1, -48, -37}, {46, 48, 2}}, 0.8f, {SURFACE_MIDDLE});
     SurfaceThin(&surface, 640, [](const Coord3f & p) { return p.y > 9 && p.x < 6 ? 2.5f : 1.0f; });
     SkinPlan plan = {};
     plan.solid = plan.body = &body, plan.mirrorBones = a.twins, plan.softness = 0.5f, plan.smooth = 0.35f,

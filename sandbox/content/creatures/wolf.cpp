@@ -27,9 +27,9 @@ enum WolfBone : u8 {
     WOLF_BONES = HIND_L + 3
 };
 
-constexpr u8      PARENTS[WOLF_BONES] = {ROOT,       ROOT,   PELVIS, SPINE,      CHEST,      NECK,   HEAD,
-                                         PELVIS,     TAIL,   CHEST,  FORE_R,     FORE_R + 1, CHEST,  FORE_L,
-                                         FORE_L + 1, PELVIS, HIND_R, HIND_R + 1, PELVIS,     HIND_L, HIND_L + 1};
+constexpr u8 PARENTS[WOLF_BONES] = {ROOT,       ROOT,   PELVIS, SPINE,      CHEST,      NECK,   HEAD,
+                                    PELVIS,     TAIL,   CHEST,  FORE_R,     FORE_R + 1, CHEST,  FORE_L,
+                                    FORE_L + 1, PELVIS, HIND_R, HIND_R + 1, PELVIS,     HIND_L, HIND_L + 1};
 constexpr Coord3f REST[WOLF_BONES] = {
     At(0, 0, 0),          At(0, -19, 37),     At(0, -6, 37.5f),     At(0, 10, 37),      At(0, 21, 41),
     At(0, 33, 49),        At(0, 36, 46.5f),   At(0, -26, 39),       At(0, -36, 33),     At(5.2f, 17, 33),
@@ -54,7 +54,7 @@ void AddPair(Solid * solid, const Form & form, f32 blend, u8 bone) {
 }
 
 Solid Body() {
-    Solid      wolf;
+    Solid wolf;
     const auto trunk = FormLoft(At(0, -29, 37), At(0, 24, 37.5f), VEC_UP,
                                 {{0, 4, 3.5f, 4.5f, 1},
                                  {8, 7, 6, 7, 0.5f},
@@ -115,12 +115,12 @@ Solid Body() {
 
 Coat Pelt(const Spot & s) {
     const Coord3f & p = s.at;
-    const f32       h = -p.z, x = std::fabs(p.x),
+    const f32 h = -p.z, x = std::fabs(p.x),
               hair = 0.58f + 0.34f * Noise({p.x * 0.5f, p.y * 0.2f, p.z * 0.4f}) +
                      0.34f * Noise({p.x * 1.6f, p.y * 0.24f, p.z * 1.5f + p.y * 0.3f}) +
                      0.24f * Noise({p.x * 3.3f, p.y * 0.5f, p.z * 3.1f + p.y * 0.6f});
     const f32 back = Smooth(0.25f, -0.7f, s.normal.z), belly = Smooth(0.2f, 0.8f, s.normal.z);
-    Paint     color = Mix(Paint{0.80f, 0.74f, 0.65f}, Paint{0.42f, 0.40f, 0.39f}, back * 0.8f);
+    Paint color = Mix(Paint{0.80f, 0.74f, 0.65f}, Paint{0.42f, 0.40f, 0.39f}, back * 0.8f);
     color = Mix(color, {1.05f, 1.0f, 0.90f}, std::max(belly * 0.8f, Smooth(16, 8, h) * 0.45f));
     Paint over = {0, 0, 0, 1};
     if (p.y > 34) {  // the face
@@ -173,22 +173,22 @@ Skin Tufts(const Solid & wolf, const Skin & coat) {
 
 struct WolfStance {
     Coord3f body = {};  // {right, forward, up}
-    f32     pitch = 0;  // degrees: head down
-    f32     roll = 0;
-    f32     bend = 0;  // the back, upward
-    f32     neck = 0;  // down
-    f32     look = 0;  // to the right
-    f32     jaw = 0;
-    f32     tail = 0;  // up
-    f32     wag = 0;
+    f32 pitch = 0;      // degrees: head down
+    f32 roll = 0;
+    f32 bend = 0;  // the back, upward
+    f32 neck = 0;  // down
+    f32 look = 0;  // to the right
+    f32 jaw = 0;
+    f32 tail = 0;  // up
+    f32 wag = 0;
     Coord3f feet[4] = {};  // {outward, forward, up} from where they stand
-    f32     pitches[4] = {};
+    f32 pitches[4] = {};
 };
 
 std::vector<MotionBone> Solve(const WolfStance & s) {
-    Poser         wolf(REST, PARENTS, WOLF_BONES);
-    const auto    turn = [](f32 down, f32 roll, f32 right) { return TurnBody({down, roll, right}); };
-    const Turn    body = turn(s.pitch, s.roll, 0);
+    Poser wolf(REST, PARENTS, WOLF_BONES);
+    const auto turn = [](f32 down, f32 roll, f32 right) { return TurnBody({down, roll, right}); };
+    const Turn body = turn(s.pitch, s.roll, 0);
     const Coord3f middle = At(0, -4, 37);
     wolf.Move(PELVIS, body * turn(s.bend, 0, 0),
               middle + body * (REST[PELVIS] - middle) + At(s.body.x, s.body.y, s.body.z));
@@ -199,11 +199,11 @@ std::vector<MotionBone> Solve(const WolfStance & s) {
     wolf.Place(TAIL, wolf.TurnOf(PELVIS) * turn(s.tail, 0, s.wag)),
         wolf.Place(TIP, wolf.TurnOf(PELVIS) * turn(s.tail * 1.5f, 0, s.wag * 1.7f));
     for (u32 i = 0; i < 4; ++i) {
-        const u8      first = static_cast<u8>(FORE_R + 3 * i);
-        const f32     side = i % 2 ? -1.0f : 1.0f;
+        const u8 first = static_cast<u8>(FORE_R + 3 * i);
+        const f32 side = i % 2 ? -1.0f : 1.0f;
         const Coord3f paw = PAWS[i] + At(s.feet[i].x * side, s.feet[i].y, s.feet[i].z);
-        const Turn    foot = TurnAbout(VEC_RIGHT, s.pitches[i]);
-        Coord3f       wrist = paw + foot * (REST[first + 2] - PAWS[i]);
+        const Turn foot = TurnAbout(VEC_RIGHT, s.pitches[i]);
+        Coord3f wrist = paw + foot * (REST[first + 2] - PAWS[i]);
         wolf.Place(first, {});
         wolf.Reach(first, &wrist, i < 2 ? Coord3f{0, -1, 0} : Coord3f{0, 1, 0},
                    i < 2 ? Coord3f{0, -1, 0} : Coord3f{0, 1, 0});
@@ -213,7 +213,7 @@ std::vector<MotionBone> Solve(const WolfStance & s) {
 }
 
 Motion Sampled(u32 id, f32 seconds, const std::function<WolfStance(f32)> & at) {
-    Motion    motion = {id, seconds};
+    Motion motion = {id, seconds};
     const u32 steps = static_cast<u32>(std::ceil(seconds * 20));
     for (u32 i = 0; i <= steps; ++i)
         motion.keys.push_back(Solve(at(static_cast<f32>(i) / static_cast<f32>(steps))));
@@ -242,14 +242,14 @@ std::vector<Motion> Moves() {
     const auto key = [](u32 base) { return AvSeqKey(base, 'u'); };
     const auto idle = [](f32 t) {
         WolfStance s;
-        const f32  breath = std::sin(t * 12.566371f);
+        const f32 breath = std::sin(t * 12.566371f);
         s.body.z = -0.3f + 0.15f * breath, s.bend = breath * 0.7f, s.neck = 3 + 1.5f * breath,
         s.look = 16 * std::sin(t * 6.2831853f), s.wag = 9 * std::sin(t * 6.2831853f + 1), s.jaw = 3 + breath;
         return s;
     };
     const auto ready = [](f32 t) {
         WolfStance s;
-        const f32  breath = std::sin(t * 6.2831853f);
+        const f32 breath = std::sin(t * 6.2831853f);
         s.body = {0, -1.5f, -4.5f + 0.4f * breath}, s.pitch = 5, s.neck = 26 + 2 * breath,
         s.jaw = 15 + 4 * breath, s.tail = 22;
         for (Coord3f & foot : s.feet) foot.x = 1.8f;
@@ -269,7 +269,7 @@ std::vector<Motion> Moves() {
     // Springs at a throat, and snaps
     moves.push_back(Sampled(key(AV_SEQ_ATTACK), 1, [&](f32 t) {
         WolfStance s = ready(0);
-        const f32  back = Pulse(t, 0, 0.22f, 0.42f), spring = Pulse(t, 0.24f, 0.45f, 0.85f);
+        const f32 back = Pulse(t, 0, 0.22f, 0.42f), spring = Pulse(t, 0.24f, 0.45f, 0.85f);
         s.body = {0, -1.5f - 7 * back + 15 * spring, -4.5f - 4 * back + 13 * spring},
         s.pitch = 5 + 6 * back - 27 * spring, s.neck = 26 + 6 * back - 22 * spring;
         s.jaw = 14 + 30 * Pulse(t, 0.2f, 0.40f, 0.47f) - 12 * Pulse(t, 0.43f, 0.48f, 0.6f),
@@ -281,7 +281,7 @@ std::vector<Motion> Moves() {
     moves.back().events = {{AV_EVENT_EXECUTE, 0.45f}};
     moves.push_back(Sampled(key(AV_SEQ_FLINCH), 0.5f, [&](f32 t) {
         WolfStance s = ready(0);
-        const f32  hit = Pulse(t, 0, 0.25f, 1);
+        const f32 hit = Pulse(t, 0, 0.25f, 1);
         s.body = {1.5f * hit, -1.5f - 3 * hit, -4.5f - 2 * hit}, s.look = 30 * hit, s.neck = 26 + 12 * hit,
         s.roll = 6 * hit, s.tail = 22 - 40 * hit;
         return s;
@@ -289,7 +289,7 @@ std::vector<Motion> Moves() {
     moves.push_back(
         Sampled(key(AV_SEQ_DIE), 1.5f, [&](f32 t) {  // the legs give way, and it falls on its side
             WolfStance s = ready(0);
-            const f32  sink = Smooth(0, 0.4f, t), fall = Smooth(0.3f, 0.8f, t);
+            const f32 sink = Smooth(0, 0.4f, t), fall = Smooth(0.3f, 0.8f, t);
             s.body = {7 * fall, 0, Mix(-4.5f - 9 * sink, -29.5f, fall)}, s.roll = 86 * fall,
             s.pitch = 5 * (1 - fall), s.neck = 26 + 12 * sink * (1 - fall) - 16 * fall,
             s.tail = 22 - 30 * fall, s.jaw = 12;
@@ -310,8 +310,8 @@ std::vector<Motion> Moves() {
 
 void WolfWrite() {
     const Solid body = Body();
-    Surface     surface = SurfaceMake(body, {{-1, -48, -64}, {14, 53, 2}}, 0.75f, {SURFACE_MIDDLE});
-    const auto  face = [](const Coord3f & p) { return p.y > 33 ? 3.0f : 1.0f; };
+    Surface surface = SurfaceMake(body, {{-1, -48, -64}, {14, 53, 2}}, 0.75f, {SURFACE_MIDDLE});
+    const auto face = [](const Coord3f & p) { return p.y > 33 ? 3.0f : 1.0f; };
     SurfaceThin(&surface, 620, face);
     u8 twins[32];
     for (u8 i = 0; i < 32; ++i) twins[i] = i < WOLF_BONES ? Twin(i) : i;

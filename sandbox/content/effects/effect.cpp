@@ -38,8 +38,8 @@ void Effect::AddSparks(const Glow & glow, const Sparks & s) {
             [](f32 x, f32 y) { return std::pow(std::max(0.0f, 1 - std::hypot(x, y)), 1.5f) * 1.3f; }, 32));
         if (s.isDust) model.file.materials[m_puff].blend = GR_TEXOP_BLEND_ALPHA;
     }
-    const u32  number = m_switches++;
-    const f32  period = std::max(s.to - s.from, 0.001f) / static_cast<f32>(s.count);
+    const u32 number = m_switches++;
+    const f32 period = std::max(s.to - s.from, 0.001f) / static_cast<f32>(s.count);
     const auto color = [&](u32 alpha, u32 rgb) { return (s.isDust ? alpha / 3 : alpha) << 24 | rgb; };
     model.AddCloud(
         {m_puff, MDL_NONE, s.size, {}, s.pull, 0.4f, {s.life * 0.6f, s.life}, GR_CLOUD_QUAD_GEOMETRY},
@@ -88,7 +88,7 @@ void Effect::AddRing(u32 color, f32 from, f32 to, f32 begin, f32 end, const Coor
                                          0.18f * Smooth(0.9f, 0.2f, r) * Smooth(0.1f, 0.7f, r);
                               }),
                               color));
-    const u32     bone = AddBone(at);
+    const u32 bone = AddBone(at);
     const Coord3f right = Unit(Cross(out, std::fabs(out.y) < 0.9f ? VEC_FRONT : VEC_RIGHT)),
                   down = Cross(right, out);
     Skin card = Card(at, right, down);
@@ -110,7 +110,7 @@ void Effect::AddLight(u32 color, f32 size, f32 begin, f32 top, f32 end, const Co
                 }),
                 color));
     const u32 bone = AddBone(at);
-    Skin      card = Card(at, Coord3f{-size, 0, 0}, Coord3f{0, 0, size});
+    Skin card = Card(at, Coord3f{-size, 0, 0}, Coord3f{0, 0, size});
     Tint(&card, bone);
     Fade(model.file.meshes.Count(), begin, top, end);
     model.AddMesh(card, material, MDL_MESH_BILLBOARD);
@@ -125,7 +125,7 @@ void Effect::AddPillar(u32 color, f32 width, f32 height, f32 begin, f32 top, f32
                               }),
                               color));
     const u32 bone = AddBone({});
-    Skin      card = Card(At(0, 0, height / 2), Coord3f{-width / 2, 0, 0}, Coord3f{0, 0, height / 2});
+    Skin card = Card(At(0, 0, height / 2), Coord3f{-width / 2, 0, 0}, Coord3f{0, 0, height / 2});
     Tint(&card, bone);
     Fade(model.file.meshes.Count(), begin, top, end);
     model.AddMesh(card, material, MDL_MESH_UPRIGHT);

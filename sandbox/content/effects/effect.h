@@ -16,19 +16,19 @@ public:
     Effect(u32 fileId, f32 seconds, u32 attachKey = 0);
 
     struct Sparks {
-        u32     count;
-        f32     size;        // of each, in units
-        f32     life;        // seconds
-        f32     speed = 0;   // in any direction
-        f32     radius = 0;  // of the place that they leave
-        Coord3f way = {};    // units a second
-        Coord3f pull = {};   // how that changes
-        f32     from = 0;    // when the first leaves, and the last
-        f32     to = 0.06f;
+        u32 count;
+        f32 size;           // of each, in units
+        f32 life;           // seconds
+        f32 speed = 0;      // in any direction
+        f32 radius = 0;     // of the place that they leave
+        Coord3f way = {};   // units a second
+        Coord3f pull = {};  // how that changes
+        f32 from = 0;       // when the first leaves, and the last
+        f32 to = 0.06f;
         Coord3f at = {};
-        bool    isFlat = false;  // from a disc, else from a ball
-        u32     bone = 0;
-        bool    isDust = false;  // hides what lies behind it, and spreads; else it shines
+        bool isFlat = false;  // from a disc, else from a ball
+        u32 bone = 0;
+        bool isDust = false;  // hides what lies behind it, and spreads; else it shines
     };
     void AddSparks(const Glow & glow, const Sparks & sparks);
     // On the ground, or looking along `out`; grows from one radius to the other while it fades.
@@ -39,10 +39,10 @@ public:
     void Write(const ContentPlace & place = ContentPlace::current());
 
     ModelFile model;
-    Motion    motion;
+    Motion motion;
 
 private:
-    u32  AddBone(const Coord3f & at);
+    u32 AddBone(const Coord3f & at);
     void Fade(u32 mesh, f32 begin, f32 top, f32 end);
 
     u32 m_puff = MDL_NONE;

@@ -45,7 +45,7 @@ void Fights() {
     stop.Write();
     for (const auto & [file, glow] : {std::pair(u32{EFFECT_FLAME}, FIRE), {u32{EFFECT_FROST}, ICE}}) {
         const bool burns = file == EFFECT_FLAME;
-        Effect     blast(file, 1.2f, AV_ATTACH_CHEST);
+        Effect blast(file, 1.2f, AV_ATTACH_CHEST);
         blast.AddSparks(glow,
                         {60, burns ? 9.0f : 5.0f, 0.7f, 55, 6, {}, {0, 0, burns ? -60.0f : 60.0f}, 0, 0.18f});
         blast.AddSparks(glow, {26, 2, 0.9f, 120, 2, {}, {0, 0, 130}});
@@ -79,13 +79,13 @@ void Magic() {
     }
     aura.motion.tracks.push_back({MDL_TRACK_SIZE, 1, {{0, 24}, {2, 25.5f}, {4, 24}}});
     aura.Write();
-    ModelFile  bolt(EFFECT_BOLT, {{MDL_NONE, {}}});
-    const u32  light = bolt.AddGlow(PicturePaint(
-         32, 32,
-         [](f32, f32 v) {
+    ModelFile bolt(EFFECT_BOLT, {{MDL_NONE, {}}});
+    const u32 light = bolt.AddGlow(PicturePaint(
+        32, 32,
+        [](f32, f32 v) {
             return Paint{0.72f, 0.86f, 1, std::pow(Clamp(1 - std::fabs(v * 2 - 1)), 1.6f)};
         },
-         false));
+        false));
     const auto end = MdlBoltEnd{MDL_NONE, {GR_LIGHTNING_EP_BALL, {0, 2}, {}}};
     bolt.file.header.flags = MDL_FLAG_BEAM | MDL_FLAG_NO_SHADOW | MDL_FLAG_NEVER_FADES;
     bolt.file.lightnings.Add({light,
@@ -115,9 +115,9 @@ void Ground() {
         appear.AddLight(0xFFE8B0, 24, 0, 0.15f, 0.7f), appear.AddRing(0xFFE0A0, 3, 22, 0, 0.5f);
     appear.Write();
     constexpr struct {
-        u32  file;
+        u32 file;
         Glow dust;
-        f32  size;
+        f32 size;
     } STEPS[] = {{AV_FILE_STEP_EARTH, {0x8A7860, 0x8A7860, 0x9A8A70}, 5},
                  {AV_FILE_STEP_SAND, {0xC8B488, 0xC8B488, 0xD0C098}, 7},
                  {AV_FILE_STEP_SNOW, {0xF0F4F8, 0xE8F0F8, 0xE0E8F0}, 6},
@@ -130,7 +130,7 @@ void Ground() {
         puff.Write();
     }
     constexpr Glow WATER = {0xE8F4FF, 0x90B8D0, 0x204860};
-    Effect         splash(EFFECT_SPLASH, 1);
+    Effect splash(EFFECT_SPLASH, 1);
     splash.AddSparks(WATER, {40, 1.8f, 0.7f, 30, 6, {0, 0, -62}, {0, 0, 190}, 0, 0.1f, {}, true}),
         splash.AddRing(0x90B8D0, 5, 32, 0, 0.9f);
     splash.Write();
@@ -139,7 +139,7 @@ void Ground() {
     wake.AddRing(0x7898A8, 8, 30, 0, 1.5f), wake.AddRing(0x587888, 6, 22, 0.7f, 1.6f);
     wake.AddSparks(WATER, {22, 2.2f, 0.6f, 12, 8, {0, 0, -14}, {0, 0, 60}, 0, 1.6f, {}, true});
     const u32 bones = wake.model.file.bones.Count();
-    Motion    still = wake.motion, moving = wake.motion;
+    Motion still = wake.motion, moving = wake.motion;
     still.id = AV_SEQ_WAKE_STILL, moving.id = AV_SEQ_WAKE_MOVING, moving.seconds = 0.8f;
     still.tracks.back().keys = {{0, 0}};
     for (MotionTrack & track : moving.tracks)
@@ -164,8 +164,8 @@ std::vector<std::vector<MotionBone>> Hovering(u32 steps) {  // turns once, and b
 void Floating(u32 fileId, const Solid & solid, const Coord3f & over, const Paint & color,
               u32 attachKey = AV_ATTACH_CHEST) {
     ModelFile model(fileId, {{MDL_NONE, {}}, {0, over}});
-    Skin      skin = Carve(solid, {{-7, -4, -18}, {7, 4, 2}},
-                           {0.5f, 150, 64, 64, false, [=](const Spot & s) {
+    Skin skin = Carve(solid, {{-7, -4, -18}, {7, 4, 2}},
+                      {0.5f, 150, 64, 64, false, [=](const Spot & s) {
                            const f32 shine =
                                0.35f + 0.65f * Smooth(-0.5f, 0.8f, -s.normal.z * 0.7f + s.normal.x * 0.3f);
                            return Coat{color * shine, color * (0.45f * shine)};
@@ -179,7 +179,7 @@ void Floating(u32 fileId, const Solid & solid, const Coord3f & over, const Paint
 }
 
 Solid MarkerShape(u32 kind) {  // flat, about 14 high, its foot at 0
-    Solid      s;
+    Solid s;
     const auto bar = [&](f32 x0, f32 h0, f32 x1, f32 h1, f32 r) {
         s.Add(FormCone(At(x0, 0, h0), At(x1, 0, h1), r, r), 0.2f);
     };
@@ -246,9 +246,9 @@ void Markers() {
 // Flags of cloth that a party's followers are sent to
 void Flags() {
     constexpr struct {
-        u32   file;
+        u32 file;
         Paint color;
-        u32   stripes;
+        u32 stripes;
     } FLAGS[] = {{AV_FILE_FLAG_1, {0.80f, 0.62f, 0.20f}, 0},
                  {AV_FILE_FLAG_2, {0.62f, 0.14f, 0.12f}, 1},
                  {AV_FILE_FLAG_3, {0.16f, 0.34f, 0.62f}, 2},
@@ -326,7 +326,7 @@ void Feats() {
 // In the right hand while a bow is drawn
 void Arrow() {
     ModelFile model(AV_FILE_ARROW_IN_HAND, {{MDL_NONE, {}}});
-    Solid     arrow;
+    Solid arrow;
     arrow.Add(FormCone({0, -4, 0}, {0, 24, 0}, 0.3f, 0.3f));
     arrow.Add(FormCone({0, 23.5f, 0}, {0, 27.5f, 0}, 0.95f, 0.1f));
     Skin skin = Carve(arrow, {{-2, -6, -2}, {2, 29, 2}},

@@ -6,8 +6,8 @@
 
 static void Add(cairo_t * to, const std::string & path, f64 mirror) {
     std::istringstream words(path);
-    f64                p[6];
-    const auto         read = [&](u32 count) {
+    f64 p[6];
+    const auto read = [&](u32 count) {
         for (u32 i = 0; i < count; ++i) words >> p[i];
         for (u32 i = 0; i < count; i += 2) p[i] *= mirror;
     };
@@ -26,7 +26,7 @@ static void Add(cairo_t * to, const std::string & path, f64 mirror) {
 
 struct Charge {
     std::string path;
-    bool        isHalf;
+    bool isHalf;
 };
 
 static void Draw(cairo_t * to, const Charge & charge, f64 x, f64 y, f64 size, f64 turn = 0) {
@@ -66,8 +66,8 @@ static void Arrange(cairo_t * to, const Charge & charge, u32 arrangement) {
 }
 
 void ContentMake() {
-    constexpr f64       SIDE = 128;
-    std::istringstream  lines(ContentSource("charges.txt"));
+    constexpr f64 SIDE = 128;
+    std::istringstream lines(ContentSource("charges.txt"));
     std::vector<Charge> charges;
     for (std::string line; std::getline(lines, line);) {
         if (line.empty() || line[0] == ';') continue;
@@ -78,7 +78,7 @@ void ContentMake() {
         ContentFail("charges.txt", 0, "%zu charges do not give %u emblems", charges.size(), GUILD_EMBLEMS);
     ContentUseSet(CONTENT_BASE);
     for (u32 i = 0; i < GUILD_EMBLEMS; ++i) {
-        Canvas               canvas(SIDE, SIDE);
+        Canvas canvas(SIDE, SIDE);
         const cairo_matrix_t onItsSide = {0, 1, -1, 0, SIDE, 0};
         cairo_set_matrix(canvas, &onItsSide);
         const u32 count = static_cast<u32>(charges.size());

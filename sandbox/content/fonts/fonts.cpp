@@ -23,9 +23,9 @@ void ContentMake() {
     for (u32 scale = 0; scale < CONST_FONT_SCALES; ++scale)
         for (u32 font = 0; font < CONST_FONTS; ++font)
             for (u32 slot = 0; slot < (font ? CONST_FONT_LATIN_SLOTS : CONST_FONT_SLOTS); ++slot) {
-                const char *         face = slot < CONST_FONT_LATIN_SLOTS ? FACES[font] : EAST_ASIAN;
+                const char * face = slot < CONST_FONT_LATIN_SLOTS ? FACES[font] : EAST_ASIAN;
                 const ConstFontRange range = ConstFontRanges()[slot];
-                FontCompiled         glyphs;
+                FontCompiled glyphs;
                 if (!FontCompile({face, ConstFontHeight(font, scale), range.first, range.last + 1}, &glyphs))
                     ContentFail(face, 0, "cannot be read");
                 ContentWrite(ConstFontFileId(scale, font, slot), glyphs.data.Data(), glyphs.data.Count());

@@ -11,7 +11,7 @@ static std::string KeyOf(u32 cell) {  // 1 to 9, 0, F1 to F12
 // In the lower right corner, so that the picture below stays seen.
 static void Key(const Brush & b, u32 cell, const Paint & ink) {
     const std::string key = KeyOf(cell);
-    cairo_t *         to = b.Cairo();
+    cairo_t * to = b.Cairo();
     cairo_select_font_face(to, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);
     cairo_set_font_size(to, key.size() < 3 ? 12 : 10);
     cairo_text_extents_t extents;
@@ -48,7 +48,7 @@ static void Places() {
             b.Disc({10, 10}, 5.5, {Hex(0x7A2A20), Hex(0x4A120C)});
         }
         if (cell > 9) return;
-        cairo_t *  to = b.Cairo();
+        cairo_t * to = b.Cairo();
         const char digit[] = {static_cast<char>('0' + cell), 0};
         cairo_select_font_face(to, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);
         cairo_set_font_size(to, 16);

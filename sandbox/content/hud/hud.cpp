@@ -4,7 +4,7 @@
 
 static void PaintBar(const Brush & b, u32 cell) {
     constexpr Box BUTTON = {0, 3, 84, 21};  // the rest is shadow
-    const bool    isHot = cell % 2, isDown = cell / 2;
+    const bool isHot = cell % 2, isDown = cell / 2;
     b.Shadow(BUTTON, 3, 0.6);
     b.Slab(BUTTON, {.face = isDown ? PRESSED : RAISED, .rim = isHot ? GOLD_RIM : BRONZE_RIM});
     if (isHot) b.InnerGlow(BUTTON.Inset(2), Fade(GOLD, 0.35f), 5);

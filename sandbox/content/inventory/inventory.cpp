@@ -8,7 +8,7 @@
 namespace {
 
 constexpr Paint ENGRAVED = Hex(0x6E7785, 0.55f);
-constexpr Ramp  STEEL = {Hex(0xD9E0E8), Hex(0x7C8793)}, TIMBER = {Hex(0xC99A5E), Hex(0x7D5427)};
+constexpr Ramp STEEL = {Hex(0xD9E0E8), Hex(0x7C8793)}, TIMBER = {Hex(0xC99A5E), Hex(0x7D5427)};
 
 void Sign(const Brush & b, u32 kind) {
     const Ramp & ink = ENGRAVED;
@@ -92,9 +92,9 @@ void Ground(const SkinArt & art, const Paint & color) {
 
 // An eye for where a piece is seen: everywhere, over hills, over roofs, nowhere.
 void Eye(const Brush & b, u32 cell) {
-    const u32   way = cell / 2;
+    const u32 way = cell / 2;
     const Paint ink = cell % 2 ? GOLD : Hex(0xE9DCC0);
-    const f64   y = way == 1 || way == 2 ? 9 : 12;
+    const f64 y = way == 1 || way == 2 ? 9 : 12;
     b.Shape({{3, y}, {8, y - 4}, {16, y - 4}, {21, y}, {16, y + 4}, {8, y + 4}}, ink);
     b.Disc({12, y}, 3, Hex(0x1B2733));
     if (way == 1) b.Shape({{2, 21}, {8, 14.5}, {12, 18}, {16, 15}, {22, 21}}, GREEN);
@@ -140,7 +140,7 @@ void ContentMake() {
     ArtWrite(INV_ART_SHOWN, Eye);
     ArtWrite(INV_ART_COINS, [](const Brush & b, u32 cell) {
         constexpr Ramp PLATINUM = {Hex(0xF2F6FA), Hex(0x8593A3)}, GOLDEN = {Hex(0xFFE08A), Hex(0xB57B1C)};
-        const Ramp &   face = cell ? GOLDEN : PLATINUM;
+        const Ramp & face = cell ? GOLDEN : PLATINUM;
         b.Disc({16, 17}, 11.5, OUTLINE);
         b.Disc({16, 16}, 11, face);
         b.Ring({16, 16}, 8.5, {Hex(0x000000, 0.35f)}, 1.5);

@@ -40,13 +40,13 @@ void Tab(const Brush & b, u32 cell) {
 // Heaps, bars, drops and leaves in colours that differ from their neighbours'.
 void Material(const Brush & b, u32 cell) {
     constexpr f32 GOLDEN = 0.618034f;
-    const f32     hue = std::fmod(static_cast<f32>(cell) * GOLDEN, 1.0f) * 6;
-    const auto    channel = [&](f32 at) {
+    const f32 hue = std::fmod(static_cast<f32>(cell) * GOLDEN, 1.0f) * 6;
+    const auto channel = [&](f32 at) {
         const f32 away = std::fabs(std::fmod(hue + 6 - at, 6.0f) - 3);
         return 0.35f + 0.6f * std::min(std::max(away - 1, 0.0f), 1.0f);
     };
     const Paint light = {channel(3), channel(5), channel(1)};
-    const Ramp  ink = {light, {light.r * 0.5f, light.g * 0.5f, light.b * 0.5f}};
+    const Ramp ink = {light, {light.r * 0.5f, light.g * 0.5f, light.b * 0.5f}};
     switch (cell % 4) {
     case 0:
         b.Shape({{1, 12}, {5, 5}, {14, 5}, {10, 12}}, OUTLINE);

@@ -11,8 +11,8 @@ struct Region {
     Paint sky;      // high up,
     Paint horizon;  // and where the sun has gone
     Paint ground;
-    f32   steepness;
-    f32   lake;  // how high the water stands, 0: none
+    f32 steepness;
+    f32 lake;  // how high the water stands, 0: none
 };
 
 static constexpr Paint Rgb(u32 rgb) {
@@ -57,8 +57,8 @@ static Paint Blend(const Paint & a, const Paint & b, f32 t) {
 static Paint Land(const Region & region, u32 seed, f32 u,
                   f32 height) {  // height: from the lower edge, 0 to 1
     constexpr u32 RANGES = 6;
-    const f32     sunX = 0.25f + 0.5f * Hash(1, seed), away = std::hypot((u - sunX) * 1.4f, height - 0.52f);
-    Paint         color = Blend(region.horizon, region.sky, (height - 0.46f) * 2.1f);
+    const f32 sunX = 0.25f + 0.5f * Hash(1, seed), away = std::hypot((u - sunX) * 1.4f, height - 0.52f);
+    Paint color = Blend(region.horizon, region.sky, (height - 0.46f) * 2.1f);
     color = Blend(Rgb(0xFFF4D8), color, 0.35f + away * 2.2f);
     if (height > 0.62f &&
         Hash(static_cast<i32>(u * 1023) * 577 + static_cast<i32>(height * 511), seed) > 0.9985f)
@@ -71,8 +71,8 @@ static Paint Land(const Region & region, u32 seed, f32 u,
         const f32 cover = std::clamp((top - height) * HEIGHT + 0.5f, 0.0f, 1.0f);
         if (cover <= 0) continue;
         const f32 haze = std::clamp((top - height) * 2.5f, 0.0f, 0.3f);
-        Paint     hill = Blend(Blend(region.horizon, region.ground, 0.25f + 0.75f * near), region.horizon,
-                               haze * (1 - near));
+        Paint hill = Blend(Blend(region.horizon, region.ground, 0.25f + 0.75f * near), region.horizon,
+                           haze * (1 - near));
         hill = Blend(hill, Rgb(0x05070A), near * near * 0.45f);
         color = Blend(color, hill, cover);
     }
@@ -93,7 +93,7 @@ static Paint Place(const Region & region, u32 seed, f32 u, f32 v) {
 static void WriteCards() {
     constexpr u32 SIDE = 128;
     constexpr f32 LEFT = 0.25f;  // the middle half, as high as it is wide
-    u32           written[std::size(PREGAME_REGIONS)] = {};
+    u32 written[std::size(PREGAME_REGIONS)] = {};
     for (u32 i = 0; i < std::size(PREGAME_REGIONS); ++i) {
         const u32 file = written[i] = PREGAME_REGIONS[i];
         if (std::find(written, written + i, file) != written + i) continue;

@@ -21,7 +21,7 @@ f32 WayFrom(const Coord2f & place, const std::vector<Coord2f> & line) {
     f32 nearest = 1e9f;
     for (usize i = 0; i + 1 < line.size(); ++i) {
         const Coord2f a = line[i], way = {line[i + 1].x - a.x, line[i + 1].y - a.y};
-        const f32     share =
+        const f32 share =
             Clamp(((place.x - a.x) * way.x + (place.y - a.y) * way.y) / (way.x * way.x + way.y * way.y));
         nearest = std::min(nearest, std::hypot(a.x + way.x * share - place.x, a.y + way.y * share - place.y));
     }
@@ -53,13 +53,13 @@ Paint Blades(f32 u, f32 v, u32 look, const Paint & dark, const Paint & light, u3
 
 Paint Stones(f32 u, f32 v, u32 look) {  // laid in rows, each of its own grey
     constexpr f32 ROWS = 8, COLUMNS = 6;
-    const f32     bend = 0.08f * (Grains(u, v, 0, 6, 2, 5) - 0.5f);
-    const f32     y = (v + bend) * ROWS, row = std::floor(y);
-    const f32     x = u * COLUMNS + (static_cast<i32>(row) % 2 ? 0.5f : 0), column = std::floor(x);
-    const f32   edge = std::min(std::min(x - column, column + 1 - x) * 1.3f, std::min(y - row, row + 1 - y));
-    const u32   cx = static_cast<u32>(column) % 6, cy = static_cast<u32>(row + 8) % 8;
-    const bool  isInner = cx > 0 && cx < 5 && cy > 0 && cy < 7;
-    const f32   own = HashShare(cx, cy, isInner ? 3 + look : 3), grain = Grains(u, v, look, 24, 3, 21);
+    const f32 bend = 0.08f * (Grains(u, v, 0, 6, 2, 5) - 0.5f);
+    const f32 y = (v + bend) * ROWS, row = std::floor(y);
+    const f32 x = u * COLUMNS + (static_cast<i32>(row) % 2 ? 0.5f : 0), column = std::floor(x);
+    const f32 edge = std::min(std::min(x - column, column + 1 - x) * 1.3f, std::min(y - row, row + 1 - y));
+    const u32 cx = static_cast<u32>(column) % 6, cy = static_cast<u32>(row + 8) % 8;
+    const bool isInner = cx > 0 && cx < 5 && cy > 0 && cy < 7;
+    const f32 own = HashShare(cx, cy, isInner ? 3 + look : 3), grain = Grains(u, v, look, 24, 3, 21);
     const Paint stone = Mix({0.44f, 0.42f, 0.39f}, {0.60f, 0.57f, 0.52f}, own) * (0.72f + 0.5f * grain);
     return Mix(Paint{0.27f, 0.25f, 0.21f}, stone, Smooth(0.03f, 0.13f, edge)) *
            (0.92f + 0.16f * Smooth(0.4f, 0.1f, edge));
@@ -103,7 +103,7 @@ void WriteWater() {
     PictureWrite(SHORE_SURF, PicturePaint(256, 128, surf, false), PICTURE_LEVELS);
     constexpr u32 RIPPLES = 32;
     for (u32 i = 0; i < RIPPLES; ++i) {  // rings of light that wander and come back
-        const f32  turn = static_cast<f32>(i) * 6.2831853f / RIPPLES;
+        const f32 turn = static_cast<f32>(i) * 6.2831853f / RIPPLES;
         const auto ripples = [=](f32 u, f32 v) {
             const f32 one = Clouds(u + 0.06f * std::cos(turn), v + 0.06f * std::sin(turn), 5, 2, 61);
             const f32 other = Clouds(u - 0.06f * std::sin(turn), v + 0.06f * std::cos(turn), 6, 2, 63);
@@ -113,7 +113,7 @@ void WriteWater() {
     }
     const auto lean = [](f32 u, f32 v) {  // puddles lie flat, the mud between them does not
         constexpr f32 STEP = 1 / 256.0f, STEEP = 8;
-        const auto    height = [](f32 x, f32 y) { return std::max(Clouds(x, y, 7, 4, 51), 0.46f); };
+        const auto height = [](f32 x, f32 y) { return std::max(Clouds(x, y, 7, 4, 51), 0.46f); };
         return Paint{0.5f + STEEP * (height(u + STEP, v) - height(u - STEP, v)),
                      0.5f + STEEP * (height(u, v + STEP) - height(u, v - STEP)), 1, 1};
     };

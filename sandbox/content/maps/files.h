@@ -60,7 +60,7 @@ constexpr u32 TOWN_GATE = 1;  // the prop's id; it stands in the middle of the w
 // Degrees count clockwise, 0 looks north. All stand on the town's paving or close to it, a step from their house.
 struct TownPlace {
     Coord2f point;
-    f32     degrees;
+    f32 degrees;
 };
 enum TownPlaceName : u32 {
     PLACE_ARRIVAL,

@@ -17,7 +17,7 @@ static const std::vector<Paint> COLORS = {{0.80f, 0.72f, 0.53f}, {0.58f, 0.55f, 
 // For those who watch: the map alone, on a ground whose sides are powers of two.
 static void WriteOwn(u32 file, const Picture & ground) {
     const u32 side = std::bit_ceil(std::max(ground.width, ground.height));
-    Picture   all = {side, side, std::vector<u32>(usize{side} * side, 0xFF000000)};
+    Picture all = {side, side, std::vector<u32>(usize{side} * side, 0xFF000000)};
     for (u32 y = 0; y < ground.height; ++y)
         std::copy_n(&ground.argb[usize{y} * ground.width], ground.width, &all.argb[usize{y} * side]);
     PictureWrite(file, all, PICTURE_SURFACE);
@@ -26,7 +26,7 @@ static void WriteOwn(u32 file, const Picture & ground) {
 void ContentMake() {
     ContentUseSet(CONTENT_DEMAND);
     std::map<u32, Picture> grounds;  // by file
-    const auto             paint = [&grounds](u32 file, const ConstRect & rect) {
+    const auto paint = [&grounds](u32 file, const ConstRect & rect) {
         const u32 width = static_cast<u32>(rect.x1 - rect.x0), height = static_cast<u32>(rect.y1 - rect.y0);
         Picture & ground = grounds[file];
         ground = {width, height, std::vector<u32>(usize{width} * height)};

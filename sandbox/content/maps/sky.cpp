@@ -20,17 +20,17 @@ f32 Elevation(const Coord3f & way) {  // 0 at the horizon, 1 overhead
 struct SkyColors {
     Paint fog, low, high;
     Paint glow;  // around the sun
-    f32   glowReach;
+    f32 glowReach;
 };
 
 void WriteColors(u32 file, const SkyColors & colors) {
     constexpr Coord3f SUN = {-0.7071f, 0, 0.7071f};
-    const auto        paint = [=](f32 u, f32 v) {
+    const auto paint = [=](f32 u, f32 v) {
         const Coord3f at = DomeAt(u, v);
-        const f32     length = std::hypot(at.x, at.y, at.z), up = Elevation(at);
-        const f32     toSun = Clamp((at.x * SUN.x + at.z * SUN.z) / length);
-        const f32     west = Clamp(0.5f - at.x / length / 2);  // it is brighter on that side
-        Paint         sky = Mix(colors.low, colors.high, std::pow(Smooth(-0.25f, 0.85f, up), 0.8f));
+        const f32 length = std::hypot(at.x, at.y, at.z), up = Elevation(at);
+        const f32 toSun = Clamp((at.x * SUN.x + at.z * SUN.z) / length);
+        const f32 west = Clamp(0.5f - at.x / length / 2);  // it is brighter on that side
+        Paint sky = Mix(colors.low, colors.high, std::pow(Smooth(-0.25f, 0.85f, up), 0.8f));
         sky = Mix(sky, colors.glow, west * west * Smooth(0.42f, 0, up) * colors.glowReach);
         sky = Mix(sky, colors.glow, std::pow(toSun, 14.0f) * 0.35f);
         return Mix(colors.fog, sky, Smooth(0, 0.14f, up));
@@ -40,9 +40,9 @@ void WriteColors(u32 file, const SkyColors & colors) {
 
 f32 CloudsAt(f32 x, f32 y, u32 seed) {
     constexpr u32 WIDE = 1024;
-    const f32     bendX = 0.5f * Noise(x * 1.3f + 300, y * 1.3f + 300, WIDE, seed + 20);
-    const f32     bendY = 0.5f * Noise(x * 1.3f + 300, y * 1.3f + 300, WIDE, seed + 21);
-    f32           sum = 0, weight = 0.5f, scale = 1;
+    const f32 bendX = 0.5f * Noise(x * 1.3f + 300, y * 1.3f + 300, WIDE, seed + 20);
+    const f32 bendY = 0.5f * Noise(x * 1.3f + 300, y * 1.3f + 300, WIDE, seed + 21);
+    f32 sum = 0, weight = 0.5f, scale = 1;
     for (u32 i = 0; i < 6; ++i, weight *= 0.52f, scale *= 2.07f)
         sum += weight * Noise((x + bendX) * scale + 512, (y + bendY) * scale + 512, WIDE, seed + i);
     return sum * 1.02f;
@@ -50,8 +50,8 @@ f32 CloudsAt(f32 x, f32 y, u32 seed) {
 
 struct CloudColors {
     Paint bright, dark;
-    f32   from;  // the less, the more of them
-    f32   opacity;
+    f32 from;  // the less, the more of them
+    f32 opacity;
 };
 
 // Heaps on a flat layer above, so that they crowd together towards the horizon. The side of the sun is bright.
@@ -59,12 +59,12 @@ void WriteClouds(u32 file, const CloudColors & colors, u32 seed) {
     const auto paint = [=](f32 u, f32 v) {
         constexpr f32 CURVE = 0.14f, SIZE = 1.5f, TOWARDS_SUN = 0.10f;
         const Coord3f at = DomeAt(u, v);
-        const f32     length = std::hypot(at.x, at.y, at.z), far = SIZE / (at.z / length + CURVE) / length;
-        const f32     x = at.x * far, y = at.y * far;
-        const f32     body = CloudsAt(x, y, seed), beside = CloudsAt(x - TOWARDS_SUN, y, seed);
-        const f32     thick = Smooth(colors.from, colors.from + 0.22f, body);
-        const f32     light = Clamp(0.72f + 4.5f * (body - beside) - 0.45f * thick * thick);
-        Paint         cloud = Mix(colors.dark, colors.bright, light);
+        const f32 length = std::hypot(at.x, at.y, at.z), far = SIZE / (at.z / length + CURVE) / length;
+        const f32 x = at.x * far, y = at.y * far;
+        const f32 body = CloudsAt(x, y, seed), beside = CloudsAt(x - TOWARDS_SUN, y, seed);
+        const f32 thick = Smooth(colors.from, colors.from + 0.22f, body);
+        const f32 light = Clamp(0.72f + 4.5f * (body - beside) - 0.45f * thick * thick);
+        Paint cloud = Mix(colors.dark, colors.bright, light);
         cloud.a = colors.opacity * Smooth(0, 0.5f, thick) * Smooth(0.02f, 0.15f, Elevation(at));
         return cloud;
     };
@@ -79,7 +79,7 @@ void WriteNight() {  // fireworks bring it to any map
     ContentUseSet(CONTENT_DEMAND);
     const auto stars = [](f32 u, f32 v) {
         constexpr f32 COLUMNS = 1024, ROWS = 512;
-        const u32     x = static_cast<u32>(u * COLUMNS), y = static_cast<u32>(v * ROWS);
+        const u32 x = static_cast<u32>(u * COLUMNS), y = static_cast<u32>(v * ROWS);
         const Coord3f at = DomeAt(u, v);
         // Texels crowd together towards the zenith: fewer of them may shine there.
         const f32 width = std::hypot(at.x, at.y) / std::hypot(at.x, at.y, at.z);

@@ -110,7 +110,7 @@ void Town::Square() {
     // Stalls and what stands around them: each looks to its trader's place
     const struct {
         Coord2f at;
-        f32     degrees;
+        f32 degrees;
     } STALLS[] = {{{-200, 160}, 180}, {{200, 160}, 180}, {{-200, -190}, 0}, {{200, -190}, 0}};
     for (const auto & stall : STALLS) {
         m_map->Add(PROP_STALL, stall.at, stall.degrees);
@@ -166,8 +166,8 @@ void Town::Woods() {
     u32 left = 260;  // on the slopes
     for (u32 i = 0; i < 6000 && left; ++i) {
         const Coord2f at = {(HashShare(i, 1, 7) - 0.5f) * 7600, -1300 + HashShare(i, 2, 7) * 5600};
-        const f32     height = m_map->HeightOf(at);
-        const bool    isTown = std::hypot(at.x * 0.8f, at.y - 100) < 1350;
+        const f32 height = m_map->HeightOf(at);
+        const bool isTown = std::hypot(at.x * 0.8f, at.y - 100) < 1350;
         if (isTown || height < 90 || height > 900 || WayFrom(at, ROAD) < 260 ||
             Hills(at.x, at.y, 700, 2, 19) < 0.05f)
             continue;
@@ -175,7 +175,7 @@ void Town::Woods() {
         Tree(i % 4 ? PROP_PINE : PROP_OAK, at, 0.8f + 0.5f * HashShare(i, 3, 7));
     }
     for (u32 i = 0; i < 60; ++i) {
-        const f32     turn = HashShare(i, 4, 7) * 6.2832f, far = 1150 + HashShare(i, 5, 7) * 900;
+        const f32 turn = HashShare(i, 4, 7) * 6.2832f, far = 1150 + HashShare(i, 5, 7) * 900;
         const Coord2f at = {std::cos(turn) * far, std::sin(turn) * far};
         if (at.y < -1250 || WayFrom(at, ROAD) < 200 || std::fabs(at.y - TOWN_WALL_Y) < 90) continue;
         m_map->Add(i % 3 ? PROP_BUSH : PROP_ROCK, at, turn * 57, 0.7f + 0.7f * HashShare(i, 6, 7), -3);

@@ -13,14 +13,14 @@ const std::vector<Coord2f> SIDE_ROAD = {{500, 400}, {-1800, 1500}, {-4300, 1700}
 const std::vector<Coord2f> RIVER = {{-13000, -3600}, {-8200, -2500}, {-4600, -3000}, {-1500, -2000},
                                     {1500, -2000},   {4200, -1300},  {6400, -2400},  {7600, -4400}};
 const std::vector<Coord2f> WOODS = {{3200, 8800}, {9000, 8800}, {9000, 1200}, {3800, -600}};
-constexpr Coord2f          LAKE = {8300, -5600};
-constexpr f32              BRIDGE_Y = -2000, RIVER_HALF = 95;
+constexpr Coord2f LAKE = {8300, -5600};
+constexpr f32 BRIDGE_Y = -2000, RIVER_HALF = 95;
 
 f32 HeightAt(f32 x, f32 y) {
     const Coord2f at = {x, y};
     const f32 rim = Smooth(9500, 14200, std::max(std::fabs(x), std::fabs(y)) + 900 * Hills(x, y, 2600, 2, 3));
     const f32 rolling = 330 + 360 * Hills(x, y, 3600, 3, 5) + 36 * Hills(x, y, 620, 3, 6);
-    f32       land = rolling + rim * (1500 + 900 * Hills(x, y, 2800, 4, 7));
+    f32 land = rolling + rim * (1500 + 900 * Hills(x, y, 2800, 4, 7));
     const f32 cliff = Smooth(-120, 60, x * 0.3f + y - 6100 + 500 * Hills(x, y, 1900, 2, 9)) * 620;
     land += cliff * Smooth(400, 2000, WayFrom(at, ROAD));
     const f32 road = std::min(WayFrom(at, ROAD), WayFrom(at, SIDE_ROAD));
@@ -51,15 +51,15 @@ u32 TypeAt(f32 x, f32 y) {
 void Plant(MapFile * map) {
     u32 left = 900;
     for (u32 i = 0; i < 30000 && left; ++i) {
-        const Coord2f     at = {(HashShare(i, 1, 9) - 0.5f) * 24000, (HashShare(i, 2, 9) - 0.5f) * 24000};
-        const f32         height = map->HeightOf(at);
-        const f32         road = std::min(WayFrom(at, ROAD), WayFrom(at, SIDE_ROAD));
+        const Coord2f at = {(HashShare(i, 1, 9) - 0.5f) * 24000, (HashShare(i, 2, 9) - 0.5f) * 24000};
+        const f32 height = map->HeightOf(at);
+        const f32 road = std::min(WayFrom(at, ROAD), WayFrom(at, SIDE_ROAD));
         constexpr Coord2f ARRIVAL = {0, -8500};  // around it the game puts its own things
         if (std::hypot(at.x - ARRIVAL.x, at.y - ARRIVAL.y) < 700) continue;
         if (height < 60 || height > 1500 || road < 230 || Hills(at.x, at.y, 2200, 2, 25) < 0.12f) continue;
         --left;
         const bool isOak = height < 420 && i % 3;
-        const f32  scale = 0.8f + 0.6f * HashShare(i, 3, 9);
+        const f32 scale = 0.8f + 0.6f * HashShare(i, 3, 9);
         map->Add(isOak ? PROP_OAK : PROP_PINE, at, HashShare(i, 4, 9) * 360, scale, -4);
         map->AddShadow(at, (isOak ? 88 : 50) * scale, 240 * scale);
     }
@@ -129,8 +129,8 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
 
     MapShore lake = {.isLoop = true, .texture = SHORE_SURF};  // counterclockwise: the water lies inside
     for (u32 i = 0; i < 72; ++i) {
-        const f32  turn = static_cast<f32>(i) * 6.2832f / 72;
-        f32        far = 300;
+        const f32 turn = static_cast<f32>(i) * 6.2832f / 72;
+        f32 far = 300;
         const auto at = [&] { return Coord2f{LAKE.x + std::cos(turn) * far, LAKE.y + std::sin(turn) * far}; };
         while (far < 4000 && HeightAt(at().x, at().y) < 0) far += 12;
         lake.points.push_back(at());
@@ -146,7 +146,7 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
          SkyLook({0.22f, 0.40f, 0.66f}, {0.66f, 0.72f, 0.76f}, {1, 0.95f, 0.80f}, {0.32f, 0.34f, 0.22f})}};
 
     const std::vector<MapPlant> meadow = {{{PROP_GRASS}, 6, 1.6f}, {{PROP_FLOWERS}, 8, 0.12f}};
-    std::vector<MapPlant>       woods = meadow;  // far from the roads, with undergrowth
+    std::vector<MapPlant> woods = meadow;  // far from the roads, with undergrowth
     woods.push_back({{PROP_OAK, PROP_PINE}, 64, 1.6f, 20, 1});
     woods.push_back({{PROP_BUSH}, 24, 0.5f, 6, 2});
     map.growth = {{meadow, {{-9000, 9000}, {9000, 9000}, {9000, -1500}, {-9000, -1500}}},

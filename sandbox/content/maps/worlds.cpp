@@ -12,9 +12,9 @@ struct Mass {  // of land, round but for its coast
     Coord2f middle, half;
 };
 struct World {
-    u32               index;
+    u32 index;
     std::vector<Mass> land;
-    f32               hills;  // pixels between them
+    f32 hills;  // pixels between them
 };
 
 const World WORLDS_SHOWN[] = {
@@ -45,10 +45,10 @@ public:
                     Find(world, static_cast<f32>(x) * STEP, static_cast<f32>(y) * STEP);
     }
     f32 At(f32 x, f32 y) const {
-        const f32   column = std::clamp(x / STEP, 0.0f, static_cast<f32>(m_columns) - 1.01f);
-        const f32   row = std::clamp(y / STEP, 0.0f, static_cast<f32>(m_rows) - 1.01f);
-        const u32   i = static_cast<u32>(column), j = static_cast<u32>(row);
-        const f32   u = column - static_cast<f32>(i), v = row - static_cast<f32>(j);
+        const f32 column = std::clamp(x / STEP, 0.0f, static_cast<f32>(m_columns) - 1.01f);
+        const f32 row = std::clamp(y / STEP, 0.0f, static_cast<f32>(m_rows) - 1.01f);
+        const u32 i = static_cast<u32>(column), j = static_cast<u32>(row);
+        const f32 u = column - static_cast<f32>(i), v = row - static_cast<f32>(j);
         const f32 * at = &m_heights[usize{j} * m_columns + i];
         return Mix(Mix(at[0], at[1], u), Mix(at[m_columns], at[m_columns + 1], u), v);
     }
@@ -73,7 +73,7 @@ private:
         return coast < 0 ? coast : std::min(coast, 0.25f) + Clamp(coast) * ridge * ridge * 0.9f;
     }
 
-    u32              m_columns = 0, m_rows = 0;
+    u32 m_columns = 0, m_rows = 0;
     std::vector<f32> m_heights;
 };
 
@@ -101,13 +101,13 @@ static Paint Detail(const Heights & heights, f32 x, f32 y) {
 
 static Paint FromAbove(const Heights & heights, f32 x, f32 y) {
     const Paint detail = Detail(heights, x, y);
-    const f32   light = (detail.r + detail.g + detail.b) / 3;
+    const f32 light = (detail.r + detail.g + detail.b) / 3;
     return Mix(detail, {light, light * 0.98f, light * 0.92f}, 0.25f);
 }
 
 static Paint Drawing(const Heights & heights, f32 x, f32 y, f32 pixel) {
     const f32 height = heights.At(x, y);
-    Paint     paper = Mix(Hex(0xD9C79A), Hex(0xC0A774), Noise(x / 90, y / 90, 1024, 9));
+    Paint paper = Mix(Hex(0xD9C79A), Hex(0xC0A774), Noise(x / 90, y / 90, 1024, 9));
     paper = Mix(paper, Hex(0xB59A64), 0.35f * Noise(x / 17, y / 17, 1024, 10));
     if (height < 0) {  // lines along the coast
         const f32 line = std::fabs(std::sin(height * 60)) < 0.22f && height > -0.22f ? 0.35f : 0;
@@ -131,9 +131,9 @@ static Picture PaintPart(u32 side, const std::function<Paint(f32 x, f32 y)> & pa
 
 static void WriteFar(const World & world, const Heights & heights) {
     const ConstWorld & row = ConstWorldGet(world.index);
-    const f32          width = static_cast<f32>(row.chunks.x * CHUNK);
-    const f32          step = width / static_cast<f32>(row.parchments.x * row.parchmentSize);
-    const auto         tiles = [](Coord2u count, const auto & write) {
+    const f32 width = static_cast<f32>(row.chunks.x * CHUNK);
+    const f32 step = width / static_cast<f32>(row.parchments.x * row.parchmentSize);
+    const auto tiles = [](Coord2u count, const auto & write) {
         for (u32 y = 0; y < count.y; ++y)
             for (u32 x = 0; x < count.x; ++x) write(Coord2u{x, y});
     };
@@ -161,14 +161,14 @@ static void WriteFar(const World & world, const Heights & heights) {
 
 static void Lay(Picture * chunk, Coord2i corner, const Picture & map) {
     constexpr i32 SOFT = 26, SIDE = CHUNK;
-    const i32     width = static_cast<i32>(map.width), height = static_cast<i32>(map.height);
+    const i32 width = static_cast<i32>(map.width), height = static_cast<i32>(map.height);
     for (i32 y = std::max(0, -corner.y); y < std::min(height, SIDE - corner.y); ++y)
         for (i32 x = std::max(0, -corner.x); x < std::min(width, SIDE - corner.x); ++x) {
             const i32 edge = std::min({x, y, width - 1 - x, height - 1 - y});
             const f32 share = Smooth(0, SOFT, static_cast<f32>(edge));
             const u32 from = map.argb[static_cast<usize>(y * width + x)];
-            u32 &     to = chunk->argb[static_cast<usize>((corner.y + y) * SIDE + corner.x + x)];
-            u32       mixed = 0xFF000000;
+            u32 & to = chunk->argb[static_cast<usize>((corner.y + y) * SIDE + corner.x + x)];
+            u32 mixed = 0xFF000000;
             for (const u32 shift : {0u, 8u, 16u})
                 mixed |= static_cast<u32>(Mix(static_cast<f32>(to >> shift & 0xFF),
                                               static_cast<f32>(from >> shift & 0xFF), share))
@@ -180,11 +180,11 @@ static void Lay(Picture * chunk, Coord2i corner, const Picture & map) {
 static void WriteChunk(const World & world, const Heights & heights, Coord2u chunk,
                        const WorldsMapPictures & maps) {
     const Coord2f corner = {static_cast<f32>(chunk.x * CHUNK), static_cast<f32>(chunk.y * CHUNK)};
-    Picture       picture =
+    Picture picture =
         PaintPart(CHUNK, [&](f32 x, f32 y) { return Detail(heights, corner.x + x, corner.y + y); });
     for (u32 map = 0; map < MISSIONS; ++map) {
         const ConstMission & row = ConstMissionGet(map);
-        const auto           found = maps.find(map);
+        const auto found = maps.find(map);
         if (row.world != world.index || found == maps.end()) continue;
         const ConstRect & rect = row.outpostRect.x1 ? row.outpostRect : row.gameRect;
         Lay(&picture, {rect.x0 - static_cast<i32>(corner.x), rect.y0 - static_cast<i32>(corner.y)},
@@ -209,7 +209,7 @@ void WorldsWrite(const WorldsMapPictures & maps) {
         const Heights heights(world);
         WriteFar(world, heights);
         const Coord2u chunks = ConstWorldGet(world.index).chunks;
-        u32           sea = 0;
+        u32 sea = 0;
         for (u32 y = 0; y < chunks.y; ++y)
             for (u32 x = 0; x < chunks.x; ++x) {
                 const u32 file = ConstWorldMapGetChunkFile(world.index, {x, y});

@@ -7,8 +7,8 @@ namespace {
 
 void Icon(const Brush & b, u32 cell) {
     constexpr Paint COLOURS[] = {Hex(0xC85A48), Hex(0x5A8FC0), Hex(0xC8A048), Hex(0x68A058), Hex(0x9468B0)};
-    const Paint     colour = COLOURS[cell % ArrayLength(COLOURS)];
-    const u32       corners = 3 + cell / ArrayLength(COLOURS);  // no two are alike
+    const Paint colour = COLOURS[cell % ArrayLength(COLOURS)];
+    const u32 corners = 3 + cell / ArrayLength(COLOURS);  // no two are alike
     b.Disc({11.5, 11.5}, 11, {OUTLINE, OUTLINE});
     b.Disc({11.5, 11.5}, 10, {colour, Hex(0x1A1E24)});
     b.Ring({11.5, 11.5}, 10, BRONZE_RIM, 1);

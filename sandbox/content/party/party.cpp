@@ -20,7 +20,7 @@ void Person(const Brush & b, const Paint & ink) {
 
 // Free, chosen, fixed; plain first, then a skull's frown.
 void Mode(const Brush & b, u32 cell) {
-    const u32   state = cell % 3;
+    const u32 state = cell % 3;
     const Paint ink = state == 2 ? Hex(0x7A7F86) : state == 1 ? GOLD : Hex(0xD8CFB8);
     Square(b, state == 1 ? FACE_LIT : state == 2 ? FACE_OFF : FACE, state == 1 ? GOLD_RIM : BRONZE_RIM);
     if (cell < 3) {

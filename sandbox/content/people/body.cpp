@@ -3,8 +3,8 @@
 // Heights and half widths of a sex; the limbs are thinner or thicker than a man's by a factor.
 struct Build {
     std::vector<Section> trunk;  // heights above TRUNK_FOOT
-    f32                  neckBase, neckTop;
-    f32                  shoulder, arm, thigh, calf;
+    f32 neckBase, neckTop;
+    f32 shoulder, arm, thigh, calf;
 };
 constexpr f32 TRUNK_FOOT = 34;
 
@@ -53,11 +53,11 @@ static std::vector<Section> Scaled(std::vector<Section> sections, f32 by) {
 }
 
 Solid BodySolid(Sex sex) {
-    const Build &   build = BUILDS[sex];
+    const Build & build = BUILDS[sex];
     const Coord3f * at = RIGS[sex].at;
-    const bool      isMale = sex == MALE;
-    Solid           body;
-    const Form      trunk = FormLoft(At(0, 0, TRUNK_FOOT), At(0, 0, 60), VEC_FRONT, build.trunk, 0.3f);
+    const bool isMale = sex == MALE;
+    Solid body;
+    const Form trunk = FormLoft(At(0, 0, TRUNK_FOOT), At(0, 0, 60), VEC_FRONT, build.trunk, 0.3f);
     body.Add(trunk);
     body.Guide(FormBoth(trunk, FormSlab(30, -at[BONE_SPINE].z - 1.5f)), BONE_PELVIS);
     body.Guide(FormBoth(trunk, FormSlab(-at[BONE_SPINE].z - 1.5f, -at[BONE_CHEST].z - 2)), BONE_SPINE);
@@ -124,11 +124,11 @@ Solid BodySolid(Sex sex) {
 
 void BodyAddHand(Solid * solid, Sex sex) {
     const Coord3f * at = RIGS[sex].at;
-    const f32       s = sex == MALE ? 1 : 0.86f;
-    const Coord3f   along = Unit(at[BONE_HAND_R] - at[BONE_FOREARM_R]);
+    const f32 s = sex == MALE ? 1 : 0.86f;
+    const Coord3f along = Unit(at[BONE_HAND_R] - at[BONE_FOREARM_R]);
     // The palm looks at the thigh; the thumb points forward. The fingers are half closed, for a grip.
     const Coord3f in = Unit(Cross(along, VEC_FRONT)), front = Unit(Cross(along, in));
-    const auto    place = [&](f32 down, f32 forward, f32 inward) {
+    const auto place = [&](f32 down, f32 forward, f32 inward) {
         return at[BONE_HAND_R] + (along * down + front * forward + in * inward) * s;
     };
     const auto finger = [&](const Coord3f & a, const Coord3f & b, f32 ra, f32 rb, f32 blend) {
@@ -143,7 +143,7 @@ void BodyAddHand(Solid * solid, Sex sex) {
                      0.5f),
             0.8f, BONE_HAND_R);
     for (u32 i = 0; i < 4; ++i) {
-        const f32     across = 1.35f - 0.88f * static_cast<f32>(i), longer = i == 1 || i == 2 ? 0.25f : 0;
+        const f32 across = 1.35f - 0.88f * static_cast<f32>(i), longer = i == 1 || i == 2 ? 0.25f : 0;
         const Coord3f knuckle = place(3.6f, across, -0.1f), joint = place(5.2f + longer, across, 0.5f);
         finger(knuckle, joint, 0.5f, 0.46f, 0.15f);
         finger(joint, place(5.9f + longer, across * 0.95f, 1.8f), 0.46f, 0.38f, 0.1f);
@@ -154,8 +154,8 @@ void BodyAddHand(Solid * solid, Sex sex) {
 
 void BodyAddFoot(Solid * solid, Sex sex) {
     const Coord3f * at = RIGS[sex].at;
-    const f32       s = sex == MALE ? 1 : 0.9f;
-    const Coord3f   heel = at[BONE_FOOT_R], toes = at[BONE_TOES_R];
+    const f32 s = sex == MALE ? 1 : 0.9f;
+    const Coord3f heel = at[BONE_FOOT_R], toes = at[BONE_TOES_R];
     AddBoth(solid, FormEgg({heel.x, heel.y - 0.7f, -1.3f}, Coord3f{1.5f, 1.7f, 1.5f} * s), 1.0f, BONE_FOOT_R);
     AddBoth(solid,
             FormLoft({heel.x, heel.y - 0.5f, -1.4f}, {toes.x, toes.y, -1.0f}, VEC_UP,

@@ -4,7 +4,7 @@
 #include "sandbox/content/people/rig.h"
 
 Solid BodySolid(Sex sex);  // from the neck to the ankles
-void  BodyAddHand(Solid * solid, Sex sex);
-void  BodyAddFoot(Solid * solid, Sex sex);
+void BodyAddHand(Solid * solid, Sex sex);
+void BodyAddFoot(Solid * solid, Sex sex);
 
 void AddBoth(Solid * solid, const Form & form, f32 blend, u8 bone);  // both sides, each on its own bone

@@ -13,12 +13,12 @@ constexpr f32 RATE = 20;  // keys a second
 // --- key poses with eased curves between them
 
 struct Key {
-    f32    at;
+    f32 at;
     Stance stance;
 };
 
 Motion Sampled(u32 id, f32 seconds, const Rig & rig, const std::function<Stance(f32)> & at) {
-    Motion    motion = {id, seconds};
+    Motion motion = {id, seconds};
     const u32 steps = static_cast<u32>(std::ceil(seconds * RATE));
     for (u32 i = 0; i <= steps; ++i) {
         motion.keys.emplace_back();
@@ -29,10 +29,10 @@ Motion Sampled(u32 id, f32 seconds, const Rig & rig, const std::function<Stance(
 
 // Through the keys on a curve without corners; a loop runs from its last key back to the first.
 Stance Curve(const std::vector<Key> & keys, f32 seconds, bool isLoop, f32 time) {
-    const i32  count = static_cast<i32>(keys.size());
+    const i32 count = static_cast<i32>(keys.size());
     const auto key = [&](i32 i) {
         if (!isLoop) return keys[static_cast<usize>(std::clamp(i, 0, count - 1))];
-        Key       found = keys[static_cast<usize>((i % count + count) % count)];
+        Key found = keys[static_cast<usize>((i % count + count) % count)];
         const i32 laps = (i - (i % count + count) % count) / count;
         found.at += static_cast<f32>(laps) * seconds;
         return found;
@@ -41,8 +41,8 @@ Stance Curve(const std::vector<Key> & keys, f32 seconds, bool isLoop, f32 time) 
     while (i + 1 < count + (isLoop ? 1 : 0) && key(i + 1).at <= time) ++i;
     const Key a = key(i), b = key(i + 1);
     if (b.at <= a.at) return a.stance;
-    const Key  before = key(i - 1), after = key(i + 2);
-    const f32  t = (time - a.at) / (b.at - a.at), t2 = t * t, t3 = t2 * t;
+    const Key before = key(i - 1), after = key(i + 2);
+    const f32 t = (time - a.at) / (b.at - a.at), t2 = t * t, t3 = t2 * t;
     const auto slope = [&](const Key & from,
                            const Key & to) {  // what a stance gains in the time of this piece
         return to.at > from.at ? (b.at - a.at) / (to.at - from.at) : 0.0f;
@@ -53,7 +53,7 @@ Stance Curve(const std::vector<Key> & keys, f32 seconds, bool isLoop, f32 time) 
     using Values = std::array<f32, sizeof(Stance) / sizeof(f32)>;
     const Values p = std::bit_cast<Values>(before.stance), q = std::bit_cast<Values>(a.stance);
     const Values r = std::bit_cast<Values>(b.stance), s = std::bit_cast<Values>(after.stance);
-    Values       sum;
+    Values sum;
     for (usize k = 0; k < sum.size(); ++k)
         sum[k] = q[k] + h2 * (r[k] - q[k]) + h1 * in * (r[k] - p[k]) + h3 * out * (s[k] - q[k]);
     return std::bit_cast<Stance>(sum);
@@ -135,7 +135,7 @@ constexpr Gait BACK = {-SPEED_BACK, 0.50f, 0.34f, 0.62f, 0, 0, 4, 4.4f, 0.9f, 5,
 constexpr Gait SIDE = {SPEED_SIDE, 0.50f, 0.30f, 0.42f, 90, 62, 6, 4.6f, 1.2f, 8, 0.22f, 0.9f, 0.7f};
 
 Stance Step(const Gait & g, Sex sex, f32 phase) {
-    Stance    s;
+    Stance s;
     const f32 way = std::fabs(g.speed) * g.seconds * g.duty, sign = g.speed < 0 ? -1.0f : 1.0f;
     const f32 angle = g.heading * PI / 180, turned = g.twist * PI / 180;
     const f32 beat = std::sin((phase * 2 + (g.duty > 0.5f ? 0.10f : -0.02f)) * 2 * PI);
@@ -151,7 +151,7 @@ Stance Step(const Gait & g, Sex sex, f32 phase) {
         const f32 p = phase + 0.5f * static_cast<f32>(side), t = p - std::floor(p),
                   hand = side ? -1.0f : 1.0f;
         LegStance & leg = s.legs[side];
-        f32         along, up = 0, pitch;
+        f32 along, up = 0, pitch;
         if (t < g.duty) {  // on the ground, at an even speed
             const f32 u = t / g.duty;
             along = way * (g.ahead - u);
@@ -177,8 +177,8 @@ Stance Step(const Gait & g, Sex sex, f32 phase) {
         leg.out = 3 + hand * g.twist;
         leg.knee = 3;
         // Arms go against the legs
-        const f32     forth = -hand * stride * sign;
-        ArmStance &   arm = s.arms[side];
+        const f32 forth = -hand * stride * sign;
+        ArmStance & arm = s.arms[side];
         const Coord3f hang = {0.17f, 0.06f + g.swing * 1.25f * forth, -0.93f + 0.10f * std::fabs(forth)};
         const Coord3f tucked = {0.12f - 0.16f * std::max(forth, 0.0f), 0.16f + g.swing * 1.05f * forth,
                                 -0.56f + 0.18f * forth};
@@ -215,7 +215,7 @@ public:
 
     void Standing() {
         const Stance s = Relaxed(m_sex);
-        Stance       in = s, shifted = s;
+        Stance in = s, shifted = s;
         in.chest.x -= 1.6f, in.head.x += 1.2f, in.pelvis.z += 0.06f;
         in.arms[0].hand.x += 0.015f, in.arms[1].hand.x += 0.015f;
         shifted.pelvis.x -= 0.25f, shifted.hips.y -= 0.8f, shifted.chest.y += 0.8f, shifted.head.z -= 4,
@@ -237,7 +237,7 @@ public:
 
     void Fighting(char letter) {
         const Stance s = Ready(m_sex, letter);
-        Stance       dip = s;
+        Stance dip = s;
         dip.pelvis.z -= 0.45f, dip.pelvis.y += 0.3f, dip.chest.x += 1.5f;
         dip.arms[0].hand.z -= 0.02f, dip.arms[1].hand.z -= 0.025f;
         Loop(AvSeqKey(AV_SEQ_COMBAT_IDLE, letter), 1.5f, {{0, s}, {0.75f, dip}});
@@ -321,7 +321,7 @@ public:
         gait(AV_SEQ_BACK_RIGHT, BACK, -45, -38), gait(AV_SEQ_BACK_LEFT, BACK, 45, 38);
         for (const f32 side : {1.0f, -1.0f}) {  // steps on the spot
             const Stance s = Relaxed(m_sex);
-            Stance       first = s, second = s;
+            Stance first = s, second = s;
             first.legs[side > 0 ? 0 : 1].foot.z = 2, first.legs[side > 0 ? 0 : 1].out += 14,
                                       first.pelvis.x = -0.9f * side, first.head.z = 14 * side,
                                       first.chest.z = 4 * side;
@@ -374,7 +374,7 @@ public:
 
     void Falling() {
         const Stance s = Ready(m_sex, 'u');
-        Stance       struck = s;
+        Stance struck = s;
         struck.chest = {-16, 6, 10}, struck.head = {-14, 8, 12}, struck.pelvis.y -= 1,
         struck.pelvis.z -= 0.8f;
         struck.arms[0].hand = {0.34f, 0.30f, -0.40f}, struck.arms[1].hand = {0.30f, 0.36f, -0.36f};
@@ -428,7 +428,7 @@ public:
 
     void Sitting() {
         const Stance s = Relaxed(m_sex);
-        Stance       low = s, sit = s;
+        Stance low = s, sit = s;
         sit.pelvis = {0, -5, -33.2f}, sit.hips = {-12, 0, 0}, sit.chest = {16, 0, 0}, sit.head = {2, 0, 0};
         sit.legs[0] = {{-6.4f, 9.0f, 1.4f}, 6, 62, 0, 62}, sit.legs[1] = {{-6.8f, 12.0f, 0.6f}, 6, 66, 0, 62};
         sit.arms[0] = {{0.16f, 0.52f, -0.66f}, {0.9f, -0.6f, -0.2f}, {-0.7f, 0.6f, 0}},
@@ -452,7 +452,7 @@ public:
 
     void Emotes() {
         const Stance s = Relaxed(m_sex);
-        Stance       up = s, left = s, right = s;
+        Stance up = s, left = s, right = s;
         // Waving
         up.arms[0] = {{0.40f, 0.24f, 0.66f}, {1, -0.1f, -0.8f}, {-0.5f, -0.2f, 0.8f}}, up.chest.y -= 3,
         up.head.y += 5;
@@ -495,7 +495,7 @@ public:
         std::vector<Key> steps;
         for (u32 beat = 0; beat < 8; ++beat) {
             const f32 side = beat < 4 ? 1.0f : -1.0f, off = beat % 2 ? 1.0f : 0.0f;
-            Stance    d = s;
+            Stance d = s;
             d.pelvis = {side * (2.0f - 1.2f * off), 0, off != 0 ? -3.2f : -1},
             d.hips = {0, side * 7 * (1 - 2 * off), side * 16},
             d.chest = {4, -side * 9 * (1 - 2 * off), -side * 22}, d.head = {0, side * 5, side * 8};
@@ -515,7 +515,7 @@ public:
     }
 
 private:
-    Sex                   m_sex;
+    Sex m_sex;
     std::vector<Motion> & m_motions;
 };
 
@@ -523,7 +523,7 @@ private:
 
 std::vector<Motion> PeopleMotions(Sex sex) {
     std::vector<Motion> motions;
-    Maker               maker(sex, &motions);
+    Maker maker(sex, &motions);
     maker.Standing();
     for (const char letter : {'u', 'w', 'h', 'b', 'c', 'a'}) maker.Fighting(letter);
     maker.Gaits(), maker.Casting(), maker.Falling(), maker.Sitting(), maker.Emotes();

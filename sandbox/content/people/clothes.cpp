@@ -7,9 +7,9 @@ namespace {
 // --- where on the body
 
 struct Wearer {
-    Sex             sex;
+    Sex sex;
     const Coord3f * at;
-    Solid           body;
+    Solid body;
 
     explicit Wearer(Sex s) : sex(s), at(RIGS[s].at), body(BodySolid(s)) {}
 
@@ -19,8 +19,8 @@ struct Wearer {
         p.x = std::fabs(p.x);
         const Coord3f upper = at[BONE_FOREARM_R] - at[BONE_ARM_R],
                       lower = at[BONE_HAND_R] - at[BONE_FOREARM_R];
-        const f32     low = MathDot3(p - at[BONE_FOREARM_R], lower) / MathDot3(lower, lower);
-        const f32     high = MathDot3(p - at[BONE_ARM_R], upper) / MathDot3(upper, upper);
+        const f32 low = MathDot3(p - at[BONE_FOREARM_R], lower) / MathDot3(lower, lower);
+        const f32 high = MathDot3(p - at[BONE_ARM_R], upper) / MathDot3(upper, upper);
         const Coord3f axis = low > 0 ? at[BONE_FOREARM_R] + lower * low : at[BONE_ARM_R] + upper * high;
         if (Length(p - axis) > 4.2f + 1.4f * Smooth(0.5f, 0.2f, high) * (p.x > at[BONE_ARM_R].x ? 1 : 0) ||
             high < -0.5f)
@@ -39,17 +39,17 @@ Form BodyForm(const Solid & body, f32 grown) {
 }
 
 struct Garment {
-    Solid                      solid;
-    Solid                      guide;  // where its bones differ from the body's
-    SurfaceBox                 box;
+    Solid solid;
+    Solid guide;  // where its bones differ from the body's
+    SurfaceBox box;
     std::vector<SurfaceBorder> borders = {SURFACE_MIDDLE};
-    f32                        cell = 0.5f;
-    u32                        triangles = 400;  // of the right half
-    u32                        width = 256;
-    u32                        height = 256;
-    f32                        softness = 0.8f;
-    f32                        smooth = 0.4f;
-    Painter                    paint;
+    f32 cell = 0.5f;
+    u32 triangles = 400;  // of the right half
+    u32 width = 256;
+    u32 height = 256;
+    f32 softness = 0.8f;
+    f32 smooth = 0.4f;
+    Painter paint;
 
     void Border(const Coord3f & point, const Coord3f & out, f32 reach = 1e6f) {  // open there
         borders.push_back({point, Unit(out), reach});
@@ -80,7 +80,7 @@ void BareTorso(const Wearer & w, Garment * g) {
     g->Border(At(0, 0, hip + 2.2f), {0, 0, 1});
     g->paint = [=](const Spot & s) {
         const f32 light = 0.86f * Light(s);
-        f32       cloth = w.sex == FEMALE && w.Arm(s.at) < -1 ? Band(Wearer::Height(s.at), 47.5f, 53.3f) : 0;
+        f32 cloth = w.sex == FEMALE && w.Arm(s.at) < -1 ? Band(Wearer::Height(s.at), 47.5f, 53.3f) : 0;
         return Coat{Mix(Paint{light, light, light}, Paint{0.55f, 0.52f, 0.5f} * Light(s), cloth)};
     };
 }
@@ -105,7 +105,7 @@ void LeatherCoat(const Wearer & w, f32 skirt, Garment * g) {
     });
     g->paint = [=](const Spot & s) {
         const Coord3f & p = s.at;
-        const f32       h = Wearer::Height(p), arm = w.Arm(p), x = std::fabs(p.x);
+        const f32 h = Wearer::Height(p), arm = w.Arm(p), x = std::fabs(p.x);
         if (arm > 0.39f) return Coat{Cloth(s, LINEN)};
         if (arm > -0.6f) {  // the pad: two rows of stitches
             const f32 rim = Band(arm, 0.29f, 0.39f, 0.02f);
@@ -119,11 +119,11 @@ void LeatherCoat(const Wearer & w, f32 skirt, Garment * g) {
         const f32 lace = p.y > 0 && h > waist + 1 ? Smooth(0.75f, 0.6f, x) : 0;
         const f32 cross = lace * (std::fabs(std::fmod(h, 1.6f) - 0.8f - x) < 0.16f ? 1 : 0);
         const f32 hide = std::max({belt, hem, collar, lace * 0.999f});
-        Paint     under = Leather(s, Mix(HIDE, DARK_HIDE, std::max(belt, lace)));
+        Paint under = Leather(s, Mix(HIDE, DARK_HIDE, std::max(belt, lace)));
         under = Mix(under, LINEN * Light(s), cross);
         under = Mix(under, Metal(s, GOLD), buckle);
         const f32 seam = Band(x, 4.1f, 4.2f, 0.06f) * (h > waist + 1 ? 1 : 0);
-        Paint     over = Leather(s, DYE * 1.05f) * (1 - 0.5f * seam);
+        Paint over = Leather(s, DYE * 1.05f) * (1 - 0.5f * seam);
         over.a = 1 - hide;
         return Coat{under, over};
     };
@@ -132,7 +132,7 @@ void LeatherCoat(const Wearer & w, f32 skirt, Garment * g) {
 void PlateCoat(const Wearer & w, f32 skirt, Garment * g) {
     const f32 waist = w.Waist(), neck = w.Neck(), hip = w.Hip();
     g->triangles = 700;
-    const f32     s = w.sex == MALE ? 1 : 0.86f;
+    const f32 s = w.sex == MALE ? 1 : 0.86f;
     const Coord3f shoulder = w.at[BONE_ARM_R], down = Unit(w.at[BONE_FOREARM_R] - shoulder);
     g->solid.Add(FormEgg(At(0, 0.6f, neck - 7.5f), Coord3f{7.2f, 5.0f, 6.6f} * s),
                  1.0f);  // the breastplate's swell
@@ -159,11 +159,11 @@ void PlateCoat(const Wearer & w, f32 skirt, Garment * g) {
     });
     g->paint = [=](const Spot & s) {
         const Coord3f & p = s.at;
-        const f32       h = Wearer::Height(p), arm = w.Arm(p), x = std::fabs(p.x);
+        const f32 h = Wearer::Height(p), arm = w.Arm(p), x = std::fabs(p.x);
         if (arm > -0.6f && (arm > 0.1f || x > shoulder.x - 2.6f)) {
             const Coord3f fromShoulder = p - shoulder;
-            const f32     t = MathDot3(
-                    {std::fabs(fromShoulder.x + shoulder.x) - shoulder.x, fromShoulder.y, fromShoulder.z}, down);
+            const f32 t = MathDot3(
+                {std::fabs(fromShoulder.x + shoulder.x) - shoulder.x, fromShoulder.y, fromShoulder.z}, down);
             const f32 rim = arm < 0.55f ? std::max({Band(t, 0.85f, 1.3f, 0.05f), Band(t, 2.35f, 2.8f, 0.05f),
                                                     Band(t, 3.85f, 4.3f, 0.05f)})
                                         : Smooth(1.76f, 1.8f, arm);
@@ -174,12 +174,12 @@ void PlateCoat(const Wearer & w, f32 skirt, Garment * g) {
                   collar = Smooth(neck - 1.1f, neck - 0.9f, h);
         if (h < waist - 1.2f) {  // the skirt: dyed cloth with a golden hem
             const f32 hem = Band(h, hip - skirt + 2.5f, hip - skirt + 3.1f, 0.06f);
-            Paint     over = Cloth(s, DYE);
+            Paint over = Cloth(s, DYE);
             over.a = 1 - hem;
             return Coat{Metal(s, GOLD), over};
         }
         const f32 ridge = Band(h, neck - 9.7f, neck - 9.3f, 0.06f) * (p.y > 0 ? 1 : 0);
-        Paint     under = Mix(Metal(s, STEEL), Metal(s, GOLD), std::max(collar, ridge));
+        Paint under = Mix(Metal(s, STEEL), Metal(s, GOLD), std::max(collar, ridge));
         under = Mix(under, Leather(s, DARK_HIDE), belt);
         // A dyed field on the breast
         const f32 field =
@@ -196,10 +196,10 @@ void PlateCoat(const Wearer & w, f32 skirt, Garment * g) {
 }
 
 void Robe(const Wearer & w, Garment * g) {
-    const f32     waist = w.Waist(), neck = w.Neck();
+    const f32 waist = w.Waist(), neck = w.Neck();
     const Coord3f wrist = w.at[BONE_HAND_R], along = Unit(wrist - w.at[BONE_FOREARM_R]);
     const Coord3f elbow = w.at[BONE_FOREARM_R];
-    const f32     s = w.sex == MALE ? 1 : 0.85f;
+    const f32 s = w.sex == MALE ? 1 : 0.85f;
     AddBoth(&g->solid, FormCone(elbow - along * 4.0f, wrist + At(-0.2f, -0.6f, -0.8f), 2.1f * s, 3.1f * s),
             1.2f,
             BONE_FOREARM_R);  // wide sleeves
@@ -214,9 +214,9 @@ void Robe(const Wearer & w, Garment * g) {
     g->solid.Cut(FormBoth(FormPole(wrist, along, 6), FormPlane(wrist + along * 0.4f, along * -1.0f)));
     g->paint = [=](const Spot & s2) {
         const Coord3f & p = s2.at;
-        const f32       h = Wearer::Height(p), arm = w.Arm(p), x = std::fabs(p.x);
-        const f32       sash = arm < -1 ? Band(h, waist - 1.95f, waist + 1.15f, 0.06f) : 0;
-        const f32       stole = arm < -1 && h > waist + 1 ? Band(x, 1.35f, 3.25f, 0.05f) : 0,
+        const f32 h = Wearer::Height(p), arm = w.Arm(p), x = std::fabs(p.x);
+        const f32 sash = arm < -1 ? Band(h, waist - 1.95f, waist + 1.15f, 0.06f) : 0;
+        const f32 stole = arm < -1 && h > waist + 1 ? Band(x, 1.35f, 3.25f, 0.05f) : 0,
                   trim = arm < -1 && h > waist + 1
                              ? std::max(Band(x, 1.3f, 1.6f, 0.05f), Band(x, 3.0f, 3.3f, 0.05f))
                              : 0;
@@ -236,7 +236,7 @@ void Robe(const Wearer & w, Garment * g) {
 
 // What is left open for the neck
 void OpenNeck(const Wearer & w, Garment * g) {
-    const f32     neck = w.Neck();
+    const f32 neck = w.Neck();
     const Coord3f throat = At(0, -1.2f, neck + 0.2f),
                   up = Unit(w.at[BONE_HEAD] - w.at[BONE_NECK] + At(0, 0.3f, 0)), top = throat + up * 1.2f;
     g->solid.Cut(FormBoth(FormPole(throat, up, 4.3f), FormPlane(top, up * -1.0f)));
@@ -246,7 +246,7 @@ void OpenNeck(const Wearer & w, Garment * g) {
 
 void Torso(const Wearer & w, Outfit outfit, Garment * g) {
     const Coord3f wrist = w.at[BONE_HAND_R], along = Unit(wrist - w.at[BONE_FOREARM_R]);
-    const f32     neck = w.Neck(), hip = w.Hip();
+    const f32 neck = w.Neck(), hip = w.Hip();
     if (outfit != ROBE) g->Border(wrist + along * 0.4f, along, 5);
     g->box = {{-1, -9, -(neck + 6)}, {25, 9, -28}};
     g->triangles = 620;
@@ -257,7 +257,7 @@ void Torso(const Wearer & w, Outfit outfit, Garment * g) {
     // The coat: the body, a little wider, with a skirt over the hips
     const f32 skirt = outfit == LEATHER ? 8.5f : outfit == PLATE ? 7 : 3;
     g->solid.Add(BodyForm(w.body, 0));
-    const f32  wide = w.sex == MALE ? 6.9f : 7.0f, flare = outfit == LEATHER ? 0.6f : 0.9f;
+    const f32 wide = w.sex == MALE ? 6.9f : 7.0f, flare = outfit == LEATHER ? 0.6f : 0.9f;
     const Form hang = FormLoft(At(0, -0.2f, hip - skirt), At(0, 0, hip + 9), VEC_FRONT,  // cut off at its hem
                                {{0, wide + flare, 4.9f + flare, 6.1f + flare},
                                 {skirt, wide + 0.5f, 4.8f, 6.0f},
@@ -279,7 +279,7 @@ f32 Tucked(f32 height, f32 hip) {
 }  // under a coat
 
 void Legs(const Wearer & w, Outfit outfit, Garment * g) {
-    const f32    hip = w.Hip(), knee = w.Knee(), ankle = w.Ankle();
+    const f32 hip = w.Hip(), knee = w.Knee(), ankle = w.Ankle();
     const Wearer wearer = w;
     g->box = {{-1, -9, -(hip + 6)}, {12, 9, 0.5f}};
     g->Border(At(0, 0, hip + 4.5f), {0, 0, -1});
@@ -308,7 +308,7 @@ void Legs(const Wearer & w, Outfit outfit, Garment * g) {
             const f32 panel = s.at.y > 0 ? Smooth(2.5f, 2.35f, x) : 0,
                       edge = s.at.y > 0 ? Band(x, 2.35f, 2.75f, 0.05f) : 0;
             const f32 hem = Smooth(5.15f, 5.0f, h);
-            Paint     under = Cloth(s, Mix(LINEN * 1.1f, Paint{0.20f, 0.17f, 0.22f}, hem));
+            Paint under = Cloth(s, Mix(LINEN * 1.1f, Paint{0.20f, 0.17f, 0.22f}, hem));
             under = Mix(under, Cloth(s, GOLD * 1.1f), std::max(trim, edge * (1 - hem)));
             Paint over = Cloth(s, DYE);
             over.a = 1 - std::max({hem, panel, edge});
@@ -404,9 +404,9 @@ void Feet(const Wearer & w, Outfit outfit, Garment * g) {
         const f32 h = Wearer::Height(s.at), cuff = Smooth(top - 2.3f, top - 2.15f, h),
                   sole = Smooth(0.6f, 0.45f, h);
         const f32 strap = Band(h, ankle + 0.6f, ankle + 1.5f, 0.08f);
-        Paint     boot = outfit == PLATE ? Mix(Metal(s, STEEL), Metal(s, GOLD), cuff)
-                                         : Leather(s, outfit == ROBE ? Mix(DARK_HIDE, HIDE, 0.3f)
-                                                                     : Mix(HIDE, HIDE * 1.25f, cuff));
+        Paint boot = outfit == PLATE ? Mix(Metal(s, STEEL), Metal(s, GOLD), cuff)
+                                     : Leather(s, outfit == ROBE ? Mix(DARK_HIDE, HIDE, 0.3f)
+                                                                 : Mix(HIDE, HIDE * 1.25f, cuff));
         if (outfit == LEATHER) boot = Mix(boot, Leather(s, DARK_HIDE), strap);
         return Coat{Mix(boot, Leather(s, DARK_HIDE * 0.7f), sole * (s.at.y < toe + 9 ? 1 : 0))};
     };
@@ -414,7 +414,7 @@ void Feet(const Wearer & w, Outfit outfit, Garment * g) {
 
 void Hands(const Wearer & w, Outfit outfit, Garment * g) {
     const Coord3f wrist = w.at[BONE_HAND_R], along = Unit(wrist - w.at[BONE_FOREARM_R]);
-    const f32     cuffs = outfit == BARE ? 0.2f : outfit == ROBE ? 0.5f : 4.6f;
+    const f32 cuffs = outfit == BARE ? 0.2f : outfit == ROBE ? 0.5f : 4.6f;
     g->solid = w.body;
     BodyAddHand(&g->solid, w.sex);
     g->box = {{10, -5, wrist.z - 7}, {31, 7, wrist.z + 10}};
@@ -452,9 +452,9 @@ void Hands(const Wearer & w, Outfit outfit, Garment * g) {
 }
 
 void Headgear(const Wearer & w, Outfit outfit, Garment * g) {
-    const f32     s = w.sex == MALE ? 1 : 0.95f;
+    const f32 s = w.sex == MALE ? 1 : 0.95f;
     const Coord3f chin = At(0, 0, w.sex == MALE ? 62.4f : 60.1f);
-    const auto    p = [=](f32 x, f32 y, f32 h) { return chin + At(x, y, h) * s; };
+    const auto p = [=](f32 x, f32 y, f32 h) { return chin + At(x, y, h) * s; };
     g->box = {{-1, -8, chin.z - 13 * s}, {8, 8, chin.z + 5}};
     g->cell = 0.35f;
     g->triangles = 230;
@@ -473,9 +473,9 @@ void Headgear(const Wearer & w, Outfit outfit, Garment * g) {
         g->solid.Add(FormBox(p(0, 4.45f, 4.8f), Coord3f{0.38f, 0.3f, 1.9f} * s, 0.15f), 0.1f);
         g->paint = [=](const Spot & spot) {
             const Coord3f & q = spot.at;
-            const f32       h = height(q), comb = std::fabs(q.x) < 0.42f * s && h > 8 ? 1 : 0;
-            const f32       rim = std::max({Smooth(0.1f, 0, h), Band(h, 5.8f, 6.4f, 0.05f), comb * 0.0f});
-            Paint           over = Cloth(spot, DYE * 1.1f);
+            const f32 h = height(q), comb = std::fabs(q.x) < 0.42f * s && h > 8 ? 1 : 0;
+            const f32 rim = std::max({Smooth(0.1f, 0, h), Band(h, 5.8f, 6.4f, 0.05f), comb * 0.0f});
+            Paint over = Cloth(spot, DYE * 1.1f);
             over.a = comb * (h > 9.7f ? 1 : 0);
             return Coat{Mix(Metal(spot, STEEL), Metal(spot, GOLD), rim), over};
         };
@@ -511,7 +511,7 @@ void Headgear(const Wearer & w, Outfit outfit, Garment * g) {
         g->width = g->height = 64;
         g->paint = [=](const Spot & spot) {
             const f32 stone = Length(spot.at - p(0, 4.1f, 7.0f)) < 0.72f * s ? 1 : 0;
-            Paint     over = DYE * (0.8f + 0.9f * Smooth(0.2f, 0.9f, -spot.normal.z + spot.normal.y * 0.4f));
+            Paint over = DYE * (0.8f + 0.9f * Smooth(0.2f, 0.9f, -spot.normal.z + spot.normal.y * 0.4f));
             over.a = stone;
             return Coat{Metal(spot, GOLD), over};
         };
@@ -522,7 +522,7 @@ void Headgear(const Wearer & w, Outfit outfit, Garment * g) {
 
 Skin ClothesMake(Sex sex, Outfit outfit, Piece piece) {
     const Wearer wearer(sex);
-    Solid        guide = wearer.body;
+    Solid guide = wearer.body;
     BodyAddFoot(&guide, sex);
     BodyAddHand(&guide, sex);
     guide.Add(FormBall(At(0, 0, sex == MALE ? 67.5f : 65), 3.8f), 0, BONE_HEAD);
@@ -530,7 +530,7 @@ Skin ClothesMake(Sex sex, Outfit outfit, Piece piece) {
     constexpr void (*MAKERS[PIECES])(const Wearer &, Outfit, Garment *) = {Torso, Legs, Feet, Hands,
                                                                            Headgear};
     MAKERS[piece](wearer, outfit, &garment);
-    Surface       surface = SurfaceMake(garment.solid, garment.box, garment.cell, garment.borders);
+    Surface surface = SurfaceMake(garment.solid, garment.box, garment.cell, garment.borders);
     const Coord3f throat = At(0, -1, wearer.Neck() + 0.5f);
     SurfaceThin(&surface, garment.triangles, [&](const Coord3f & p) {
         return piece == TORSO && Length(p - throat) < 4.6f ? 6.0f : 1.0f;  // faces are seen from near

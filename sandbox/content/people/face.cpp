@@ -4,7 +4,7 @@
 // A head is measured from the chin; a man's is 9.6 high.
 struct HeadFrame {
     Coord3f chin;
-    f32     scale;
+    f32 scale;
 
     explicit HeadFrame(Sex sex)
         : chin(At(0, 0, sex == MALE ? 62.4f : 60.1f)), scale(sex == MALE ? 1 : 0.95f) {}
@@ -19,9 +19,9 @@ constexpr f32 EYE_X = 1.34f, EYE_Y = 2.42f, EYE_H = 4.8f, EYE_RADIUS = 0.8f;
 
 void FaceAdd(Solid * solid, Sex sex, const Face & f) {
     const HeadFrame head(sex);
-    const f32       s = head.scale, soft = sex == MALE ? 0 : 1;
-    const auto      p = [&](f32 x, f32 y, f32 h) { return head.Place(x, y, h); };
-    const auto      egg = [&](f32 x, f32 y, f32 h, f32 rx, f32 ry, f32 rz, const Coord3f & turn = {}) {
+    const f32 s = head.scale, soft = sex == MALE ? 0 : 1;
+    const auto p = [&](f32 x, f32 y, f32 h) { return head.Place(x, y, h); };
+    const auto egg = [&](f32 x, f32 y, f32 h, f32 rx, f32 ry, f32 rz, const Coord3f & turn = {}) {
         return FormEgg(p(x, y, h), Coord3f{rx, ry, rz} * s, turn);
     };
     const auto cone = [&](const Coord3f & a, const Coord3f & b, f32 ra, f32 rb) {
@@ -67,10 +67,10 @@ void FaceAdd(Solid * solid, Sex sex, const Face & f) {
 
 Coat FacePaint(Sex sex, const Face & f, const Spot & spot) {
     const Coord3f p = HeadFrame(sex).Local(spot.at);
-    const f32     x = std::fabs(p.x), light = (0.66f + 0.34f * spot.open) * spot.relief;
-    f32           skin = 0.86f * light;
-    Paint         over = {0, 0, 0, 0};
-    const auto    lay = [&](const Paint & color, f32 share) {
+    const f32 x = std::fabs(p.x), light = (0.66f + 0.34f * spot.open) * spot.relief;
+    f32 skin = 0.86f * light;
+    Paint over = {0, 0, 0, 0};
+    const auto lay = [&](const Paint & color, f32 share) {
         share = Clamp(share);
         const f32 all = share + over.a * (1 - share);
         if (all <= 0) return;
@@ -163,12 +163,12 @@ static const Face LOOKS[SEXES][FACES] = {
 
 Skin FaceMake(Sex sex, u32 face) {
     const Face & look = LOOKS[sex][face];
-    Solid        solid = BodySolid(sex);
+    Solid solid = BodySolid(sex);
     FaceAdd(&solid, sex, look);
-    const f32  neck = sex == MALE ? 59.8f : 57.8f;  // a collar hides the end
+    const f32 neck = sex == MALE ? 59.8f : 57.8f;  // a collar hides the end
     const auto weight = [](const Coord3f & p) { return p.y > 2 ? 2.5f : 1.0f; };
-    Surface    surface = SurfaceMake(solid, {{-1, -9, -74}, {8, 8, -neck + 1}}, 0.22f,
-                                     {SURFACE_MIDDLE, {At(0, 0, neck), {0, 0, 1}}});
+    Surface surface = SurfaceMake(solid, {{-1, -9, -74}, {8, 8, -neck + 1}}, 0.22f,
+                                  {SURFACE_MIDDLE, {At(0, 0, neck), {0, 0, 1}}});
     SurfaceThin(&surface, 330, weight);
     SkinPlan plan = {};
     plan.solid = plan.body = &solid;

@@ -4,17 +4,17 @@
 #include "sandbox/content/people/files.h"
 
 struct Face {  // factors and offsets around an even face
-    f32   jaw = 1;
-    f32   chin = 0;
-    f32   cheek = 0;
-    f32   nose = 1;
-    f32   noseTip = 0;  // up
-    f32   brow = 1;
-    f32   eyes = 1;
-    f32   lips = 1;
-    f32   browWidth = 1;
+    f32 jaw = 1;
+    f32 chin = 0;
+    f32 cheek = 0;
+    f32 nose = 1;
+    f32 noseTip = 0;  // up
+    f32 brow = 1;
+    f32 eyes = 1;
+    f32 lips = 1;
+    f32 browWidth = 1;
     Paint iris = {0.30f, 0.42f, 0.55f};
-    f32   beard = 0;  // 0 shaven, 1 full
+    f32 beard = 0;  // 0 shaven, 1 full
 };
 
 Skin FaceMake(Sex sex, u32 face);

@@ -18,8 +18,8 @@ void PeopleFurnish(ModelFile * model, Sex sex, u32 firstPainSound) {
     model->AddPoint(AV_ATTACH_HEAD, BONE_HEAD, At(0, 0, eyes));
     model->AddPoint(AV_ATTACH_GROUND, BONE_ROOT, {});
     for (const f32 side : {1.0f, -1.0f}) {
-        const bool    isRight = side > 0;
-        const u32     hand = isRight ? BONE_HAND_R : BONE_HAND_L, toes = isRight ? BONE_TOES_R : BONE_TOES_L;
+        const bool isRight = side > 0;
+        const u32 hand = isRight ? BONE_HAND_R : BONE_HAND_L, toes = isRight ? BONE_TOES_R : BONE_TOES_L;
         const Coord3f along = Unit(at[hand] - at[hand - 1]), in = Unit(Cross(along, VEC_FRONT)) * side;
         const Coord3f grip = at[hand] + along * 4.3f + in * 0.9f, thumb = VEC_FRONT - along * along.y;
         model->AddPoint(isRight ? AV_ATTACH_HAND_RIGHT : AV_ATTACH_HAND_LEFT, hand, grip, thumb);

@@ -24,8 +24,8 @@ public:
 
 private:
     Coord3f Point(f32 x, f32 y, f32 h) const { return m_chin + At(x, y, h) * m_scale; }
-    Form    Egg(f32 x, f32 y, f32 h, f32 rx, f32 ry, f32 rz, const Coord3f & turn = {}) const {
-           return FormEgg(Point(x, y, h), Coord3f{rx, ry, rz} * m_scale, turn);
+    Form Egg(f32 x, f32 y, f32 h, f32 rx, f32 ry, f32 rz, const Coord3f & turn = {}) const {
+        return FormEgg(Point(x, y, h), Coord3f{rx, ry, rz} * m_scale, turn);
     }
     Form Cone(const Coord3f & a, const Coord3f & b, f32 ra, f32 rb) const {
         return FormCone(a, b, ra * m_scale, rb * m_scale);
@@ -38,7 +38,7 @@ private:
         m_hair.Cut(Egg(0, 4.1f, line - 3.8f, wide, 3.3f, 3.9f), 0.35f);
     }
     Coord3f Crown() const { return Point(0, -1.8f, 9.5f); }
-    bool    Is(void (Hair::*shape)()) const { return m_shape == shape; }
+    bool Is(void (Hair::*shape)()) const { return m_shape == shape; }
 
     // For men, then for women
     void Crop();
@@ -52,14 +52,14 @@ private:
     void Braid();
     void Curls();
 
-    const Sex     m_sex;
-    const u32     m_style;
-    const f32     m_scale;
+    const Sex m_sex;
+    const u32 m_style;
+    const f32 m_scale;
     const Coord3f m_chin;
     void (Hair::*m_shape)();
     Solid m_hair;
-    f32   m_low = 2, m_groove = 0.10f;
-    u32   m_triangles = 170;
+    f32 m_low = 2, m_groove = 0.10f;
+    u32 m_triangles = 170;
 };
 
 void Hair::Crop() {
@@ -175,9 +175,9 @@ void Hair::Curls() {
 
 Skin Hair::Make() {
     const Coord3f crown = Crown();
-    const u32     style = m_style;
-    const f32     groove = m_groove;
-    const auto    strand = [=](const Coord3f & at, f32 fine) {  // runs out from the crown and down
+    const u32 style = m_style;
+    const f32 groove = m_groove;
+    const auto strand = [=](const Coord3f & at, f32 fine) {  // runs out from the crown and down
         const Coord3f q = at - crown;
         return Noise({std::atan2(q.x, q.y) * fine, Length(q) * 0.22f, style * 7.0f});
     };
@@ -188,7 +188,7 @@ Skin Hair::Make() {
     const bool isEven = !Is(&Hair::Bob) && !Is(&Hair::Curls) && !Is(&Hair::Braid);
     SurfaceBox box = {{isEven ? -1.0f : -7.0f, -10, m_chin.z - 13 * m_scale},
                       {7, 7, m_chin.z - m_low * m_scale + 1}};
-    Surface    surface =
+    Surface surface =
         SurfaceMake(m_hair, box, 0.34f,
                     isEven ? std::vector<SurfaceBorder>{SURFACE_MIDDLE} : std::vector<SurfaceBorder>{});
     Solid head;  // what hides its inside
@@ -213,11 +213,11 @@ Skin Hair::Make() {
 }
 
 Skin Hair::Locks(const Skin & skin) const {
-    const bool    isTied = Is(&Hair::Tail) || Is(&Hair::Bun) || Is(&Hair::Braid), isShort = Is(&Hair::Crop);
+    const bool isTied = Is(&Hair::Tail) || Is(&Hair::Bun) || Is(&Hair::Braid), isShort = Is(&Hair::Crop);
     const Coord3f crown = Crown();
-    Solid         skull, ground = m_hair;
+    Solid skull, ground = m_hair;
     skull.Add(Egg(0, -0.6f, 5.5f, 3.2f, 4.2f, 4.2f)), ground.Add(Egg(0, -0.6f, 5.5f, 3.2f, 4.2f, 4.2f));
-    Fur       fur(m_hair, skin, {{0.50f, 0.50f, 0.50f}, {0.66f, 0.66f, 0.66f}}, &ground);
+    Fur fur(m_hair, skin, {{0.50f, 0.50f, 0.50f}, {0.66f, 0.66f, 0.66f}}, &ground);
     const f32 length = (isShort ? 1.9f : isTied ? 2.6f : 3.4f) * m_scale;
     for (u32 i = 0; i < 90; ++i) {
         const f32 up = 0.97f - 1.35f * (static_cast<f32>(i) + 0.5f) / 90, flat = std::sqrt(1 - up * up),
@@ -230,9 +230,9 @@ Skin Hair::Locks(const Skin & skin) const {
         fur.Grow({middle, out, along, length * share, isTied ? 0.02f : 0.06f, i % 2});
     }
     for (i32 i = -7; i <= 7; ++i) {  // the edge above the forehead
-        const f32     turn = static_cast<f32>(i) * 0.17f;
+        const f32 turn = static_cast<f32>(i) * 0.17f;
         const Coord3f middle = Point(0, -0.6f, 5.2f);
-        Coord3f       out = {}, at;
+        Coord3f out = {}, at;
         for (f32 pitch = 1.4f; pitch > 0.1f; pitch -= 0.04f) {
             const Coord3f way = {std::cos(pitch) * std::sin(turn), std::cos(pitch) * std::cos(turn),
                                  -std::sin(pitch)};
@@ -253,7 +253,7 @@ Skin Hair::Locks(const Skin & skin) const {
 }  // namespace
 
 Skin HairMake(Sex sex, u32 style, Skin * strands) {
-    Hair       hair(sex, style);
+    Hair hair(sex, style);
     const Skin skin = hair.Make();
     if (hair.HasLocks()) *strands = hair.Locks(skin);
     return skin;

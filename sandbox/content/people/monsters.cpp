@@ -12,7 +12,7 @@ constexpr Paint BONE = {0.76f, 0.70f, 0.57f};
 
 void Write(u32 fileId, const Solid & body, const Solid & guide, u32 triangles, f32 cell, u32 voice,
            const Painter & paint) {
-    Surface    surface = SurfaceMake(body, {{-1, -12, -76}, {32, 13, 2}}, cell, {SURFACE_MIDDLE});
+    Surface surface = SurfaceMake(body, {{-1, -12, -76}, {32, 13, 2}}, cell, {SURFACE_MIDDLE});
     const auto face = [](const Coord3f & p) { return p.z < -58 && p.y > 0 ? 3.0f : 1.0f; };
     SurfaceThin(&surface, triangles, face);
     SkinPlan plan = {};
@@ -30,7 +30,7 @@ void Write(u32 fileId, const Solid & body, const Solid & guide, u32 triangles, f
 // Heavy, bent, and in no good mood
 void WriteBrute() {
     const Coord3f * at = RIGS[MALE].at;
-    Solid           body = BodySolid(MALE);
+    Solid body = BodySolid(MALE);
     BodyAddHand(&body, MALE), BodyAddFoot(&body, MALE);
     body.Add(FormEgg(At(0, 1.6f, 44.5f), {7.8f, 6.6f, 8}), 3, BONE_SPINE);
     body.Add(FormEgg(At(0, -2.2f, 55), {9.5f, 6.8f, 7}), 3, BONE_CHEST);
@@ -57,7 +57,7 @@ void WriteBrute() {
             BONE_JAW);  // tusks
     AddBoth(&body, FormEgg(At(4.4f, 0.2f, 66.4f), {1.8f, 0.5f, 1.1f}, {0, -0.5f, 0.3f}), 0.4f, BONE_HEAD);
     const Solid guide = body;
-    const f32   waist = 41.5f;
+    const f32 waist = 41.5f;
     body.Add(FormLoft(At(0, 0, 25), At(0, 0, 42), VEC_FRONT,
                       {{0, 9, 7, 7.6f}, {12, 8.4f, 6.6f, 6.8f}, {17, 7.8f, 6.8f, 6}}, 0.05f),
              0.3f);  // a skin around the hips
@@ -79,9 +79,9 @@ void WriteBrute() {
     });
     Write(MONSTER_BRUTE, body, guide, 1050, 0.55f, 2, [=](const Spot & s) {
         const Coord3f & p = s.at;
-        const f32       h = -p.z, x = std::fabs(p.x), light = Light(s) * (0.8f + 0.4f * Grain(p * 0.5f));
-        Paint     over = {0, 0, 0, 1}, skin = Mix(Paint{0.42f, 0.47f, 0.33f}, Paint{0.52f, 0.48f, 0.38f},
-                                                  Smooth(0.3f, 0.8f, s.normal.y));
+        const f32 h = -p.z, x = std::fabs(p.x), light = Light(s) * (0.8f + 0.4f * Grain(p * 0.5f));
+        Paint over = {0, 0, 0, 1}, skin = Mix(Paint{0.42f, 0.47f, 0.33f}, Paint{0.52f, 0.48f, 0.38f},
+                                              Smooth(0.3f, 0.8f, s.normal.y));
         const f32 spots = Smooth(0.62f, 0.72f, Noise(p * 0.35f)) * Smooth(0, -0.5f, s.normal.y);
         skin = Mix(skin, Paint{0.28f, 0.33f, 0.24f}, spots) * light;
         if (h > 24 && h < waist + 1.1f && x < 9.8f)
@@ -118,9 +118,9 @@ void WriteBrute() {
 
 void WriteSkeleton() {
     const Coord3f * at = RIGS[MALE].at;
-    Solid           bones;
-    const auto      both = [&](const Form & form, f32 blend, u8 bone) { AddBoth(&bones, form, blend, bone); };
-    const auto      shaft = [&](u8 from, u8 to, f32 thick, f32 apart,
+    Solid bones;
+    const auto both = [&](const Form & form, f32 blend, u8 bone) { AddBoth(&bones, form, blend, bone); };
+    const auto shaft = [&](u8 from, u8 to, f32 thick, f32 apart,
                            u8 bone) {  // with thick ends; apart: two of them
         const Coord3f a = at[from], b = at[to];
         both(FormBall(a, thick * 1.75f), 0.4f, bone),
@@ -203,7 +203,7 @@ void WriteSkeleton() {
     });
     Write(MONSTER_SKELETON, bones, guide, 1350, 0.4f, 3, [](const Spot & s) {
         const Coord3f & p = s.at;
-        const f32       h = -p.z, x = std::fabs(p.x), r = std::hypot(p.x / 6.5f, (p.y + 0.3f) / 4.7f);
+        const f32 h = -p.z, x = std::fabs(p.x), r = std::hypot(p.x / 6.5f, (p.y + 0.3f) / 4.7f);
         if (h > 26 && h < 40.8f && r > 0.88f && x < 7.6f) {
             const f32 torn = Smooth(27.5f, 31, h + 4 * Noise({x * 0.9f, p.y * 0.9f, 0}));
             return Coat{Cloth(s, Mix(Paint{0.12f, 0.09f, 0.08f}, Paint{0.34f, 0.13f, 0.12f}, torn)),

@@ -13,24 +13,24 @@
 
 // A cape shows a guild's tabard. Its picture lies on its side, the upper edge to the right.
 static void WriteCape(Sex sex) {
-    ModelFile       cape(CapeFile(sex), PeopleBones(sex));
-    const Picture   art = PicturePaint(256, 128, [](f32 x, f32 y) {
+    ModelFile cape(CapeFile(sex), PeopleBones(sex));
+    const Picture art = PicturePaint(256, 128, [](f32 x, f32 y) {
         const f32 side = std::fabs(y - 0.5f) * 2,
                   hem = std::max(Smooth(0.86f, 0.89f, side), Smooth(0.07f, 0.055f, x));
         const f32 line = std::max(Smooth(0.015f, 0.005f, std::fabs(side - 0.84f)),
-                                    Smooth(0.008f, 0.003f, std::fabs(x - 0.085f)));
+                                  Smooth(0.008f, 0.003f, std::fabs(x - 0.085f)));
         const f32 weave = 0.88f + 0.16f * Noise({x * 60, y * 160, 0}) - 0.12f * std::fabs(std::sin(y * 22));
         return Mix(Mix(DYE * 0.85f, DARK_HIDE, hem), GOLD, line) * weave;
     });
-    const u32       texture = cape.AddTexture(art, PICTURE_LEVELS);
-    const u32       material = cape.AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, MDL_NONE, 0},
-                                                {{texture, MODEL_BLIT_TABARD, GR_TEXOP_LOAD, 0, 0, 0, {}}});
+    const u32 texture = cape.AddTexture(art, PICTURE_LEVELS);
+    const u32 material = cape.AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, MDL_NONE, 0},
+                                          {{texture, MODEL_BLIT_TABARD, GR_TEXOP_LOAD, 0, 0, 0, {}}});
     const Coord3f * at = RIGS[sex].at;
-    const f32       wide = sex == MALE ? 17.5f : 14.5f, back = sex == MALE ? -7.7f : -6.7f;
-    const auto      place = [=](f32 u, f32 v) {
+    const f32 wide = sex == MALE ? 17.5f : 14.5f, back = sex == MALE ? -7.7f : -6.7f;
+    const auto place = [=](f32 u, f32 v) {
         const f32 x = u * 2 - 1;
         return At(x * (wide / 2 + 3.5f * v), back + 1.8f * x * x * (1 - v) + 0.9f * (1 - v) - 1.2f * v,
-                       -at[BONE_NECK].z - 0.6f - 2.4f * x * x * (1 - v) - 47 * v);
+                  -at[BONE_NECK].z - 0.6f - 2.4f * x * x * (1 - v) - 47 * v);
     };
     cape.AddCloth({7,
                    10,
@@ -66,13 +66,13 @@ static Skin RightOne(Skin skin) {
 
 void ContentMake() {
     struct Job {
-        u32                         fileId;
-        Piece                       piece;  // PIECES: nothing that lies in bags
-        Sex                         sex;
-        Finish                      finish;
+        u32 fileId;
+        Piece piece;  // PIECES: nothing that lies in bags
+        Sex sex;
+        Finish finish;
         std::function<Skin(Skin *)> make;
-        Skin                        skin = {};
-        Skin                        strands = {};
+        Skin skin = {};
+        Skin strands = {};
     };
     ContentUseSet(CONTENT_BASE);
     std::vector<Job> skins;

@@ -43,7 +43,7 @@ struct Side {
     Coord3f collar, arm, forearm, hand, thigh, shin, foot, toes;
 };
 static constexpr Rig MakeRig(const Coord3f (&middle)[8], const Side & s) {
-    Rig           rig = {};
+    Rig rig = {};
     const Coord3f side[BONES_OF_SIDE] = {s.collar, s.arm, s.forearm, s.hand, s.thigh, s.shin, s.foot, s.toes};
     for (u32 i = 0; i < BONE_COLLAR_R; ++i) rig.at[i] = middle[i];
     for (u32 i = 0; i < BONES_OF_SIDE; ++i) {

@@ -27,7 +27,7 @@ private:
         const u8 upper = static_cast<u8>(collar + 1), lower = static_cast<u8>(collar + 2),
                  hand = static_cast<u8>(collar + 3);
         const Turn chest = TurnOf(BONE_CHEST);
-        const f32  lift = 26 * Clamp(arm.hand.z + 0.3f, 0, 1), ahead = 16 * Clamp(arm.hand.y, -0.6f, 1);
+        const f32 lift = 26 * Clamp(arm.hand.z + 0.3f, 0, 1), ahead = 16 * Clamp(arm.hand.y, -0.6f, 1);
         Place(collar, chest * TurnAbout(VEC_FRONT, lift * side) * TurnAbout({0, 0, 1}, ahead * side));
         Place(upper, {});
         const auto turned = [&](const Coord3f & v) { return chest * ::At(v.x * side, v.y, v.z); };
@@ -39,18 +39,18 @@ private:
         const Turn turn = TurnTo(thumbAtRest, restAlong, turned(arm.thumb), along), forearm = TurnOf(lower);
         const Coord3f now = forearm * thumbAtRest, wanted = turn * thumbAtRest;
         const Coord3f a = now - along * MathDot3(now, along), b = wanted - along * MathDot3(wanted, along);
-        const f32     twist = std::atan2(MathDot3(Cross(a, b), along), MathDot3(a, b)) / 0.017453293f;
+        const f32 twist = std::atan2(MathDot3(Cross(a, b), along), MathDot3(a, b)) / 0.017453293f;
         Place(lower, TurnAbout(along, twist * 0.5f) * forearm);
         Place(hand, turn);
     }
 
     void SolveLeg(f32 side, const LegStance & leg, u8 thigh) {
-        const u8   foot = static_cast<u8>(thigh + 2), toes = static_cast<u8>(thigh + 3);
+        const u8 foot = static_cast<u8>(thigh + 2), toes = static_cast<u8>(thigh + 3);
         const Turn turn = TurnAbout({0, 0, 1}, -leg.out * side) * TurnAbout(VEC_RIGHT, leg.pitch);
         Place(thigh, {});
         const Coord3f ball = m_rig.at[toes] + ::At(leg.foot.x * side, leg.foot.y, leg.foot.z);
-        Coord3f       ankle = ball - turn * Rest(foot, toes);
-        const f32     knee = (leg.knee + leg.out * 0.5f) * side * 0.017453293f;
+        Coord3f ankle = ball - turn * Rest(foot, toes);
+        const f32 knee = (leg.knee + leg.out * 0.5f) * side * 0.017453293f;
         Reach(thigh, &ankle, TurnPart(TurnOf(BONE_PELVIS), 0.5f) * Coord3f{std::sin(knee), std::cos(knee), 0},
               VEC_FRONT);
         Place(foot, turn);

@@ -13,19 +13,19 @@ struct ArmStance {
 };
 struct LegStance {
     Coord3f foot = {-1.4f, 0, 0};  // its ball, from where it stands at rest: {outward, forward, up}
-    f32     pitch = 0;             // degrees: heel up
-    f32     out = 6;               // the toes point outward
-    f32     bend = 0;              // of the toes, upward
-    f32     knee = 10;             // it points outward
+    f32 pitch = 0;                 // degrees: heel up
+    f32 out = 6;                   // the toes point outward
+    f32 bend = 0;                  // of the toes, upward
+    f32 knee = 10;                 // it points outward
 };
 struct Stance {
-    Coord3f   pelvis = {0, 0, -0.5f};  // {right, forward, up} from rest
-    Coord3f   hips = {};               // degrees {bent forward, to the right, facing right}
-    Coord3f   chest = {};              // against the hips
-    Coord3f   head = {};               // against the chest
-    f32       jaw = 0;                 // degrees open
-    f32       cape = 0;                // degrees lifted
-    ArmStance arms[2] = {};            // right, left
+    Coord3f pelvis = {0, 0, -0.5f};  // {right, forward, up} from rest
+    Coord3f hips = {};               // degrees {bent forward, to the right, facing right}
+    Coord3f chest = {};              // against the hips
+    Coord3f head = {};               // against the chest
+    f32 jaw = 0;                     // degrees open
+    f32 cape = 0;                    // degrees lifted
+    ArmStance arms[2] = {};          // right, left
     LegStance legs[2] = {};
 };
 

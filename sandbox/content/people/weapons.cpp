@@ -9,15 +9,15 @@ namespace {
 // A weapon lies along y, its grip at 0; its edge looks along z, where the knuckles are, and it is alike on both
 // sides of x. What is held is turned into the hand at the end.
 struct Weapon {
-    Solid   solid;
-    f32     length[2];  // from where to where it reaches along y
-    f32     width = 4;
-    f32     cell = 0.22f;
-    u32     triangles = 130;
+    Solid solid;
+    f32 length[2];  // from where to where it reaches along y
+    f32 width = 4;
+    f32 cell = 0.22f;
+    u32 triangles = 130;
     Painter paint;
-    u32     attachKey = AV_ATTACH_HAND_RIGHT;
-    f32     edge[2] = {};  // what leaves a streak behind
-    Finish  finish = FINISH_PLAIN;
+    u32 attachKey = AV_ATTACH_HAND_RIGHT;
+    f32 edge[2] = {};  // what leaves a streak behind
+    Finish finish = FINISH_PLAIN;
 };
 
 constexpr Coord3f Y(f32 y, f32 z = 0, f32 x = 0) { return {x, y, z}; }
@@ -101,7 +101,7 @@ Weapon Bow() {  // the tips lean towards the archer, -z; the string runs between
     for (const f32 side : {1.0f, -1.0f})
         for (u32 i = 0; i < 5; ++i) {
             const Coord3f a = {0, limb[i].y * side, limb[i].z}, b = {0, limb[i + 1].y * side, limb[i + 1].z};
-            const f32     k = static_cast<f32>(i);
+            const f32 k = static_cast<f32>(i);
             w.solid.Add(FormCone(a, b, 0.78f - 0.1f * k, 0.68f - 0.1f * k), 0.2f);
         }
     w.solid.Add(FormCone(Y(-22.4f, -5.7f), Y(22.4f, -5.7f), 0.13f, 0.13f));
@@ -129,7 +129,7 @@ Weapon Staff() {
     });
     w.paint = [](const Spot & s) {
         const bool isStone = Length(s.at - Y(29.2f)) < 1.78f;
-        const f32  shine = 0.35f + 0.65f * Smooth(-0.3f, 0.9f, s.normal.z * 0.5f + s.normal.y * 0.6f);
+        const f32 shine = 0.35f + 0.65f * Smooth(-0.3f, 0.9f, s.normal.z * 0.5f + s.normal.y * 0.6f);
         if (isStone)
             return Coat{Paint{0.15f, 0.35f, 0.5f} * shine, {0.10f * shine, 0.42f * shine, 0.62f * shine}};
         return Coat{std::fabs(s.at.y) < 3 ? Grip(s)
@@ -203,7 +203,7 @@ Weapon Spear() {
                          0.1f));
     w.paint = [](const Spot & s) {
         const f32 tassel = Band(s.at.y, 24.2f, 26.2f);
-        Paint     over = Cloth(s, DYE);
+        Paint over = Cloth(s, DYE);
         over.a = tassel;
         return Coat{s.at.y > 26.2f             ? Blade(s, STEEL * 1.1f)
                     : std::fabs(s.at.y) < 3.5f ? Grip(s)
@@ -308,7 +308,7 @@ Skin Made(const Weapon & w) {
                              : w.cell > 0.26f                ? 6.0f
                                                              : 3.0f,
                              w.length[1] + 1, w.width + 1}};
-    Surface          surface = SurfaceMake(w.solid, box, w.cell, {SURFACE_MIDDLE});
+    Surface surface = SurfaceMake(w.solid, box, w.cell, {SURFACE_MIDDLE});
     SurfaceThin(&surface, w.triangles, [](const Coord3f &) { return 1.0f; });
     SkinPlan plan = {};
     plan.solid = &w.solid, plan.width = 128, plan.height = 128, plan.paint = w.paint, plan.smooth = 0.12f,
@@ -319,7 +319,7 @@ Skin Made(const Weapon & w) {
 // From where a weapon was made into the hand: its edge looks along the arm.
 Turn IntoHand(u32 attachKey) {
     const Coord3f * at = RIGS[MALE].at;
-    Coord3f         along = at[BONE_HAND_R] - at[BONE_FOREARM_R];
+    Coord3f along = at[BONE_HAND_R] - at[BONE_FOREARM_R];
     if (attachKey == AV_ATTACH_SHIELD) return {};
     if (attachKey == AV_ATTACH_HAND_LEFT) along.x = -along.x;
     return TurnTo(VEC_FRONT, {0, 0, 1}, VEC_FRONT, {along.x, 0, along.z});
@@ -328,14 +328,14 @@ Turn IntoHand(u32 attachKey) {
 }  // namespace
 
 void WeaponsWrite() {
-    constexpr u32                      COUNT = std::size(WEAPONS);
-    Skin                               skins[COUNT];
+    constexpr u32 COUNT = std::size(WEAPONS);
+    Skin skins[COUNT];
     std::vector<std::function<void()>> jobs;
     for (u32 i = 0; i < COUNT; ++i) jobs.push_back([&skins, i] { skins[i] = Made(WEAPONS[i].make()); });
     ModelMakeAll(jobs);
     for (u32 i = 0; i < COUNT; ++i) {
         const Weapon weapon = WEAPONS[i].make();
-        const Turn   turn = IntoHand(weapon.attachKey);
+        const Turn turn = IntoHand(weapon.attachKey);
         IconWrite(WeaponFile(WEAPONS[i].itemType), skins[i], weapon.finish,
                   weapon.attachKey == AV_ATTACH_SHIELD || WEAPONS[i].itemType == 6 ? Turn{} : IconTurnLong());
         for (SkinVertex & vertex : skins[i].vertices)

@@ -81,8 +81,8 @@ static void PaintArena(const Brush & b, u32) {
 // Offers are told apart by their colours: a lamp over dark cloth.
 static void PaintOffer(const Brush & b, u32 file) {
     constexpr Paint CLOTHS[] = {Hex(0x3B2A54), Hex(0x234A57), Hex(0x5A2A2E), Hex(0x2E4A2C), Hex(0x54431F)};
-    const f64       height = b.All().h + 1;
-    const Paint     cloth = CLOTHS[file / 2 % std::size(CLOTHS)];
+    const f64 height = b.All().h + 1;
+    const Paint cloth = CLOTHS[file / 2 % std::size(CLOTHS)];
     b.Fill({0, 0, 257, height}, Ramp{cloth, Hex(0x0C0E13)}, 6);
     b.Light({128, height * 0.36}, 96, Hex(0xFFD890, 0.55f));
     b.Shape(
@@ -139,7 +139,7 @@ static void PaintChapter(const Brush & b, u32 chapter) {
 static void PaintProfession(const Brush & b, u32 profession) {
     constexpr Paint CLOTHS[] = {Hex(0x8A6A2C), Hex(0x3F7A3A), Hex(0x9DB4CC), Hex(0x3C6A50), Hex(0x7A3C8A),
                                 Hex(0xA8402C), Hex(0x4A4458), Hex(0x2E7F86), Hex(0xB88A2E), Hex(0x587A9C)};
-    const Paint     cloth = CLOTHS[profession - 1];
+    const Paint cloth = CLOTHS[profession - 1];
     b.Fill({0, 0, 129, 513}, Ramp{cloth, Hex(0x0E1116)});
     b.InnerShadow({0, 0, 128, 512}, 26, 0.7);
     b.Light({64, 80}, 70, Hex(0xFFF0C8, 0.35f));

@@ -5,10 +5,10 @@
 // --- what upgrades are for: each one plain, and pressed
 
 static void PaintUpgrade(const Brush & b, u32 cell) {
-    const f64   down = cell % 2;
-    const Ramp  steel = {Hex(0xE6EAEE), Hex(0x8A939C)}, wood = {Hex(0xB98A55), Hex(0x6B4A28)};
+    const f64 down = cell % 2;
+    const Ramp steel = {Hex(0xE6EAEE), Hex(0x8A939C)}, wood = {Hex(0xB98A55), Hex(0x6B4A28)};
     const Paint shaft = Hex(0x8A6238), edge = Hex(0xDDE3E8);
-    const auto  at = [&](f64 x, f64 y) { return Spot{x, y + down}; };
+    const auto at = [&](f64 x, f64 y) { return Spot{x, y + down}; };
     b.Slab({1, 1, 29, 29}, {.face = down ? PRESSED : RAISED, .rim = DULL_RIM});
     switch (cell / 2) {
     case 0:
@@ -64,8 +64,8 @@ static void PaintUpgrade(const Brush & b, u32 cell) {
 static void PaintService(const Brush & b, u32 cell) {
     static constexpr u32 GROUNDS[] = {0x8C6A2F, 0x6B4A28, 0x9C3B2E, 0x5C6670, 0x9A4D8F, 0x3E5FA8, 0xA8823C,
                                       0x5A7D3A, 0x3C7F58, 0x2F6F86, 0xB07A1E, 0x54407A, 0x7A3B5C, 0x4A4F9C};
-    const Paint          ground = Hex(GROUNDS[cell % ArrayLength(GROUNDS)]);
-    const Ramp           sign = {Hex(0xFFF1CC), Hex(0xC9A867)};
+    const Paint ground = Hex(GROUNDS[cell % ArrayLength(GROUNDS)]);
+    const Ramp sign = {Hex(0xFFF1CC), Hex(0xC9A867)};
     b.Slab({2, 2, 59, 59}, {.face = {ground, {ground.r * 0.45f, ground.g * 0.45f, ground.b * 0.45f}},
                             .rim = GOLD_RIM,
                             .corner = 6});
@@ -132,8 +132,8 @@ static void PaintService(const Brush & b, u32 cell) {
 // --- far left, left, right, far right, and a lens
 
 static void PaintArrow(const Brush & b, u32 cell) {
-    const f64   down = cell % 2;
-    const u32   kind = cell / 2;
+    const f64 down = cell % 2;
+    const u32 kind = cell / 2;
     const Paint mark = Hex(0xFFF1CC);
     b.Slab(b.All(), {.face = down ? PRESSED : RAISED, .rim = DULL_RIM});
     const auto Arrow = [&](f64 x, f64 way) {

@@ -7,12 +7,12 @@
 namespace {
 
 struct View {
-    u32   map;
+    u32 map;
     Paint high, low;  // the sky
     Paint far, near;  // the land
-    f32   water;      // where it begins, from the top; 1: none
-    f32   rough;      // how steep the hills are
-    f32   tower;      // where one stands; 0: none
+    f32 water;        // where it begins, from the top; 1: none
+    f32 rough;        // how steep the hills are
+    f32 tower;        // where one stands; 0: none
 };
 
 constexpr u32 SIDE = 256;
@@ -24,8 +24,8 @@ f32 Hill(f32 u, f32 layer, f32 rough) {
 
 Paint Land(const View & view, f32 u, f32 v) {
     constexpr u32 LAYERS = 5;
-    Paint         colour = Mix(view.high, view.low, std::min(1.0f, v * 1.7f));
-    const f32     sun = std::max(0.0f, 1 - std::hypot(u - 0.68f, v - 0.3f) * 2.6f);
+    Paint colour = Mix(view.high, view.low, std::min(1.0f, v * 1.7f));
+    const f32 sun = std::max(0.0f, 1 - std::hypot(u - 0.68f, v - 0.3f) * 2.6f);
     colour = Mix(colour, Hex(0xFFE2A8), sun * sun * 0.8f);
     for (u32 i = 0; i < LAYERS; ++i) {
         const f32 depth = static_cast<f32>(i) / (LAYERS - 1), base = 0.4f + 0.42f * depth;
@@ -62,7 +62,7 @@ constexpr View VIEWS[] = {
 // Islands on old paper.
 Paint World(f32 u, f32 v) {
     const Paint paper = Mix(Hex(0xD8C596), Hex(0x9A7F4E), std::hypot(u - 0.5f, v - 0.5f) * 1.3f);
-    const f32   land = std::sin(u * 7 + 1) * std::cos(v * 6) + std::sin(u * 15 + v * 9) * 0.35f +
+    const f32 land = std::sin(u * 7 + 1) * std::cos(v * 6) + std::sin(u * 15 + v * 9) * 0.35f +
                      std::sin(u * 37 - v * 23) * 0.12f;
     const f32 shore = std::abs(land - 0.35f);
     if (shore < 0.03f) return Hex(0x4A3820);

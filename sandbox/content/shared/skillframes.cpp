@@ -13,7 +13,7 @@ static void PaintFrame(const Brush & b, const Ramp & rim) {
 // Gold, with a stone in each corner.
 static void PaintElite(const Brush & b) {
     constexpr f64 AT = 4.5;
-    const Box     all = b.All();
+    const Box all = b.All();
     b.Rim(all.Inset(1), GOLD_RIM, 3.5, 2);
     b.InnerGlow(all.Inset(3), Fade(GOLD, 0.7f), 4, 2);
     for (const f64 x : {AT, all.w - AT}) {

@@ -52,9 +52,9 @@ private:
     void Ink(cairo_t * to) const { cairo_set_source_rgba(to, m_ink.r, m_ink.g, m_ink.b, m_ink.a); }
 
     const Brush & m_b;
-    Paint         m_ink;
-    f64           m_seam;
-    f64           m_down;
+    Paint m_ink;
+    f64 m_seam;
+    f64 m_down;
 };
 
 void PaintPerson(const Pen & p, f64 x, f64 y, f64 size) {
@@ -176,8 +176,8 @@ void IconsWriteStartMenu() {
         PRESSED = 2,
     };
     ArtWrite(SKIN_START_MENU, [](const Brush & b, u32 cell) {
-        const u32   state = cell % 4;
-        const f64   down = state & PRESSED ? 0.8 : 0;
+        const u32 state = cell % 4;
+        const f64 down = state & PRESSED ? 0.8 : 0;
         const Paint ink = state & HOT ? Hex(0xFFF1CC) : state & PRESSED ? BRONZE : GOLD;
         if (state & HOT) b.Light({11.5, 11.5}, 12, Fade(GOLD, 0.35f));
         PaintSign(Pen(b, Fade(OUTLINE, 0.9f), 1.1, down), cell / 4);

@@ -4,7 +4,7 @@
 
 static void PaintFrame(const Brush & b, const Ramp & rim, bool isElite) {
     constexpr f64 AT = 4.5;
-    const Box     all = b.All();
+    const Box all = b.All();
     b.Rim(all, OUTLINE, 4, 1);
     b.Rim(all.Inset(1), isElite ? GOLD_RIM : rim, 3.5, 2);
     b.Rim(all.Inset(3), isElite ? rim : Ramp{OUTLINE}, 2, 1);

@@ -213,7 +213,7 @@ void Book(const Brush & b, const Ramp & ink) {
 
 struct Tone {
     Paint ground;
-    Ramp  ink;
+    Ramp ink;
 };
 constexpr Tone STEEL = {Hex(0x45556B), {Hex(0xF4F8FF), Hex(0x8795A8)}};
 constexpr Tone BLOOD = {Hex(0x7A1F1C), {Hex(0xFFC9B0), Hex(0xC04A3A)}};
@@ -229,8 +229,8 @@ constexpr Tone MOSS = {Hex(0x35581E), {Hex(0xE8F8B8), Hex(0x86B048)}};
 constexpr Tone NIGHT = {Hex(0x23283A), {Hex(0xC8D0E4), Hex(0x6A7490)}};
 
 constexpr struct {
-    u32          skill;
-    Sign         sign;
+    u32 skill;
+    Sign sign;
     const Tone & tone;
 } ICONS[] = {
     {1, Blade, STEEL},    {2, Hammer, STEEL},  {3, Cup, WATER},      {4, Lamp, LIGHT},

@@ -68,7 +68,7 @@ static void PaintCombo(const Brush & b, u32 cell, bool isNeeded) {
 }
 
 static void PaintWeapon(const Brush & b, u32 cell) {
-    const Ramp  steel = {Hex(0xF4F8FF), Hex(0x8795A8)};
+    const Ramp steel = {Hex(0xF4F8FF), Hex(0x8795A8)};
     const Paint wood = Hex(0x9A6A3A);
     b.Fill({1, 3, 19, 58}, Ramp{Hex(0x6A1A14, 0.92f), Hex(0x2C0A08, 0.92f)}, 4);
     b.Rim({1, 3, 19, 58}, Ramp{Hex(0xE07058), Hex(0x8A2C20)}, 4, 1.2);

@@ -79,7 +79,7 @@ static void PaintStatRimWide(const Brush & b, u32) {
     b.Rim(box, OUTLINE);
     b.Rim(box.Inset(1), BRONZE_RIM);
     for (const f64 side : {-1.0, 1.0}) {  // clasps that hold the bar
-        const f64  middle = b.All().w / 2, reach = side * middle, high = b.All().h;
+        const f64 middle = b.All().w / 2, reach = side * middle, high = b.All().h;
         const auto clasp = [&](f64 in, const Ramp & ramp) {
             const f64 tip = middle + reach - side * in * 1.4, root = middle + reach - side * (7 - in * 0.6);
             b.Shape({{root, in},
@@ -127,7 +127,7 @@ static void PaintMissionRim(const Brush & b, u32) {
 }
 
 static void PaintRate(const Brush & b, u32 cell) {
-    const f64  side = cell == SKIN_RATE_LEFT ? -1 : 1, x = 4.5;
+    const f64 side = cell == SKIN_RATE_LEFT ? -1 : 1, x = 4.5;
     const auto arrow = [&](f64 grow, const Ramp & ramp) {
         b.Shape({{x - side * (3 + grow), 7.5 - 5 - grow * 1.6},
                  {x + side * (3 + grow), 7.5},

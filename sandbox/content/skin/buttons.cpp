@@ -6,7 +6,7 @@
 struct Face {
     Ramp face;
     Ramp rim;
-    f64  shine;
+    f64 shine;
     bool isGlowing;
 };
 
@@ -19,7 +19,7 @@ static void PaintButton(const Brush & b, f64 room, const Face & face) {
     b.Slab(box, {.face = face.face, .rim = face.rim, .shine = face.shine});
 }
 
-static constexpr f64  ROOM = 4, LIGHT_ROOM = 2;
+static constexpr f64 ROOM = 4, LIGHT_ROOM = 2;
 static constexpr Face UP = {RAISED, BRONZE_RIM, 0.14, false},
                       DOWN = {PRESSED, {Hex(0x7A6640), Hex(0x9A8250)}, -0.5, false},
                       OFF = {{Hex(0x2B2E33), Hex(0x232529)}, {Hex(0x50535A), Hex(0x36393E)}, 0.03, false};
@@ -34,8 +34,8 @@ static void PaintDefaultDown(const Brush & b, u32) {
 }
 
 static constexpr Ramp THIN_RIM = {Hex(0x6F664F), Hex(0x443D2C)};
-static void           PaintLightUp(const Brush & b, u32) {
-              PaintButton(b, LIGHT_ROOM, {{Hex(0x2E3540), Hex(0x20262E)}, THIN_RIM, 0.10, false});
+static void PaintLightUp(const Brush & b, u32) {
+    PaintButton(b, LIGHT_ROOM, {{Hex(0x2E3540), Hex(0x20262E)}, THIN_RIM, 0.10, false});
 }
 static void PaintLightDown(const Brush & b, u32) {
     PaintButton(b, LIGHT_ROOM, {PRESSED, BRONZE_RIM, -0.45, false});
@@ -64,7 +64,7 @@ static void PaintCheck(const Brush & b, u32 cell) {
         cell == SKIN_CHECK_ON || cell == SKIN_CHECK_ON_PRESSED || cell == SKIN_CHECK_ON_DISABLED;
     const bool isPressed = cell == SKIN_CHECK_ON_PRESSED || cell == SKIN_CHECK_OFF_PRESSED;
     const bool isDisabled = cell == SKIN_CHECK_ON_DISABLED || cell == SKIN_CHECK_OFF_DISABLED;
-    const Box  box = {2, 2, 16, 16};
+    const Box box = {2, 2, 16, 16};
     b.Slab(box, {.face = isDisabled  ? GREY
                          : isPressed ? Ramp{Hex(0x1C222B), Hex(0x2A323D)}
                                      : Ramp{Hex(0x0B0E12), Hex(0x161B22)},
@@ -137,7 +137,7 @@ static void PaintCaption(const Brush & b, u32 cell) {
     b.Slab({0, 0, 20, 20}, {.face = isPressed ? PRESSED : RAISED,
                             .rim = isPressed ? GOLD_RIM : BRONZE_RIM,
                             .shine = isPressed ? -0.5 : 0.14});
-    const f64   down = isPressed ? 1 : 0;
+    const f64 down = isPressed ? 1 : 0;
     const Paint ink = isPressed ? GOLD : Hex(0xE6D8B4);
     for (const auto & [drop, colour] : {std::pair{1.0, Fade(BLACK, 0.7)}, std::pair{0.0, ink}}) {
         const f64 y = down + drop;

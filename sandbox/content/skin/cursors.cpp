@@ -61,10 +61,10 @@ static void PaintSize(const Brush & b, f64 dx, f64 dy) {
          {Hex(0xFFF1CC), Hex(0xC29E55)});
 }
 static constexpr f64 DIAGONAL = 0.70710678;
-static void          PaintLevel(const Brush & b, u32) { PaintSize(b, 1, 0); }
-static void          PaintUpright(const Brush & b, u32) { PaintSize(b, 0, 1); }
-static void          PaintRising(const Brush & b, u32) { PaintSize(b, DIAGONAL, -DIAGONAL); }
-static void          PaintFalling(const Brush & b, u32) { PaintSize(b, DIAGONAL, DIAGONAL); }
+static void PaintLevel(const Brush & b, u32) { PaintSize(b, 1, 0); }
+static void PaintUpright(const Brush & b, u32) { PaintSize(b, 0, 1); }
+static void PaintRising(const Brush & b, u32) { PaintSize(b, DIAGONAL, -DIAGONAL); }
+static void PaintFalling(const Brush & b, u32) { PaintSize(b, DIAGONAL, DIAGONAL); }
 
 void SkinWriteCursors() {
     ArtWrite(SKIN_CURSORS[0].art, PaintArrow);

@@ -20,7 +20,7 @@ struct Field {
     Ramp face;
     Ramp rim;
     Ramp arrow;
-    f64  down;
+    f64 down;
 };
 
 static void PaintDropField(const Brush & b, const Field & look) {

@@ -5,7 +5,7 @@
 static constexpr f64 LEFT = SKIN_WINDOW_OVERHANG.left, RIGHT = SKIN_WINDOW_OVERHANG.right - 1,
                      BELOW = SKIN_WINDOW_OVERHANG.bottom - 1, ABOVE = SKIN_WINDOW_OVERHANG.top;
 static constexpr Paint GLASS = Fade(BODY, 0.91);  // the world shines through, a little
-static constexpr f64   BAND = 6, BAND_BELOW = 8;  // of stone between the outer rim and the inner line
+static constexpr f64 BAND = 6, BAND_BELOW = 8;    // of stone between the outer rim and the inner line
 
 // A plate of bronze over a corner, with a rivet. dx, dy: where the window's middle is.
 static void PaintCorner(const Brush & b, const Spot & corner, f64 dx, f64 dy) {
@@ -44,7 +44,7 @@ static void PaintPanelTitle(const Brush & b, u32) {
 }
 
 static void PaintGrip(const Brush & b, bool isWide, bool isHigh) {
-    const f64  right = 114, bottom = 111;
+    const f64 right = 114, bottom = 111;
     const auto line = [&](const Spot & from, const Spot & to) {
         b.Stroke({{from.x, from.y + 1}, {to.x, to.y + 1}}, Fade(BLACK, 0.8), 1.6);
         b.Stroke({from, to}, Fade(GOLD, 0.9), 1.2);
@@ -125,7 +125,7 @@ static void PaintCross(const Brush & b, const Spot & middle, f64 reach, const Pa
 
 static void PaintClose(const Brush & b, u32 cell) {
     const bool isHot = cell == SKIN_CLOSE_HOT, isPressed = cell == SKIN_CLOSE_PRESSED;
-    const Box  box = {0, 0, 15, 15};
+    const Box box = {0, 0, 15, 15};
     b.Slab(box, {.face = isPressed ? Ramp{Hex(0x4A1511), Hex(0x7A2A22)}
                          : isHot   ? Ramp{Hex(0xB5463A), Hex(0x74241D)}
                                    : Ramp{Hex(0x353D49), Hex(0x20262E)},

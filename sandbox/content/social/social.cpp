@@ -8,8 +8,8 @@ namespace {
 // Draws in a square of 32, whatever the sign's size.
 struct Pen {
     const Brush & b;
-    f64           scale;
-    bool          isHot;
+    f64 scale;
+    bool isHot;
 
     Ramp Ink(const Ramp & ink) const { return isHot ? Ramp{Hex(0xFFF8E0), ink.top} : ink; }
     void Disc(Spot middle, f64 radius, const Ramp & ink) const {

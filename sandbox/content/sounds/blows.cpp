@@ -17,10 +17,10 @@ static Wave Thud(f32 hertz, f32 seconds) { return WaveGlide(hertz * 2, hertz, se
 // Noise that comes nearer and goes by.
 static Wave Rush(f32 from, f32 to, f32 seconds, u32 seed) {
     constexpr u32 PIECES = 12;
-    Wave          rush(WaveSamples(seconds));
+    Wave rush(WaveSamples(seconds));
     for (u32 i = 0; i < PIECES; ++i) {
         const f32 share = (static_cast<f32>(i) + 0.5f) / PIECES, length = seconds * 2.5f / PIECES;
-        Wave      piece = WaveNoise(length, seed + i);
+        Wave piece = WaveNoise(length, seed + i);
         WaveBandPass(&piece, from + (to - from) * share, 0.5f);
         WaveScale(&piece, 4 * share * (1 - share));
         WaveFade(&piece, length / 2, length / 2);
@@ -30,8 +30,8 @@ static Wave Rush(f32 from, f32 to, f32 seconds, u32 seed) {
 }
 
 static Wave MakeBlow(BlowKind kind, f32 way, u32 seed) {
-    const f32  tune = 0.94f + 0.06f * way;
-    Wave       blow;
+    const f32 tune = 0.94f + 0.06f * way;
+    Wave blow;
     const auto add = [&](const Wave & wave, f32 loudness, f32 at = 0) { WaveAdd(&blow, wave, at, loudness); };
     switch (kind) {
     case BLOW_FLESH: add(Thud(62 * tune, 0.14f), 1), add(Burst(480 * tune, 1.5f, 0.10f, seed), 0.55f); break;
@@ -109,7 +109,7 @@ static void WriteHits() {
                                                           BLOW_WOOD,  BLOW_LEATHER};
     static constexpr BlowKind STRIKES[AV_HIT_WEAPONS] = {BLOW_BLADE, BLOW_ARROW, BLOW_WOOD, BLOW_BLADE,
                                                          BLOW_BLADE, BLOW_BLADE, BLOW_METAL};
-    std::vector<u32>          written;
+    std::vector<u32> written;
     for (u32 weapon = 0; weapon < AV_HIT_WEAPONS; ++weapon)
         for (u32 material = 0; material < AV_HIT_MATERIALS; ++material) {
             const u32 file = AV_HIT_SOUNDS[weapon][material];
@@ -128,7 +128,7 @@ void WriteBlows() {
         }
     WriteHits();
     static constexpr struct {
-        u32      file;
+        u32 file;
         BlowKind kind;
     } SINGLE[] = {{111858, BLOW_LIGHT},
                   {107746, BLOW_COLD},

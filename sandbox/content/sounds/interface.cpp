@@ -6,7 +6,7 @@
 // Tones of one scale, one behind the other: whatever sounds together fits.
 static Wave Chime(std::initializer_list<f32> hertz, f32 apart, f32 length) {
     Wave chime;
-    f32  at = 0;
+    f32 at = 0;
     for (const f32 each : hertz) {
         WaveAdd(&chime, WaveBell(each, length), at);
         at += apart;
@@ -16,7 +16,7 @@ static Wave Chime(std::initializer_list<f32> hertz, f32 apart, f32 length) {
 }
 static Wave Plucks(std::initializer_list<f32> hertz, f32 apart) {
     Wave plucks;
-    f32  at = 0;
+    f32 at = 0;
     for (const f32 each : hertz) {
         WaveAdd(&plucks, WavePluck(each, 0.9f, 0.2f, static_cast<u32>(each)), at);
         at += apart;

@@ -64,7 +64,7 @@ static void WriteCreation(u32 number) {
         const char * chords;
         const char * melody;
         const char * steps;
-        f32          pace;
+        f32 pace;
     } MOODS[CREATION_MOODS] = {
         {"F C Dm Bb  F Am Bb C  Dm Bb C F",
          "-:4 | A4:3 C5:1 | F5:2 E5:1 D5 | D5:2 C5 | A4:3 F4:1 | C5:2 E5 | D5:2 F5 | E5:3 C5:1 | D5:2 F5 | "

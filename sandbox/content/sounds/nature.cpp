@@ -60,12 +60,12 @@ static Wave Fire(u32 seed) {
 }
 // Many who talk, too far away for a word.
 static Wave Crowd(u32 seed) {
-    Wave       crowd(WaveSamples(16));
+    Wave crowd(WaveSamples(16));
     const Wave chance = WaveNoise(1, seed);
     for (u32 i = 0; i < 90; ++i) {
         const auto random = [&](u32 k) { return std::abs(chance[i * 7 + k]); };
-        const f32  pitch = random(0) > 0.5f ? 115 + 40 * random(1) : 190 + 60 * random(1);
-        const f32  formants[3] = {350 + 450 * random(2), 900 + 900 * random(3), 2500};
+        const f32 pitch = random(0) > 0.5f ? 115 + 40 * random(1) : 190 + 60 * random(1);
+        const f32 formants[3] = {350 + 450 * random(2), 900 + 900 * random(3), 2500};
         const Wave word = WaveVoice(pitch, pitch * (0.85f + 0.25f * random(4)), 0.18f + 0.3f * random(5),
                                     formants, 0.1f, i + seed);
         WaveAdd(&crowd, word, 14.5f * random(6), 0.25f + 0.5f * random(2));
@@ -98,7 +98,7 @@ static Wave Gull(f32 way) {
     Wave gull;
     for (u32 i = 0; i < 3 + static_cast<u32>(way * 2); ++i) {
         const f32 pitch = 780 + 120 * way - 30 * static_cast<f32>(i);
-        Wave      call = WaveVoice(pitch * 1.25f, pitch * 0.8f, 0.32f, {1150, 2300, 3600}, 0.03f, i);
+        Wave call = WaveVoice(pitch * 1.25f, pitch * 0.8f, 0.32f, {1150, 2300, 3600}, 0.03f, i);
         WaveAdd(&gull, call, 0.42f * static_cast<f32>(i) + 0.1f * way, 1 - 0.2f * static_cast<f32>(i));
     }
     WaveLowPass(&gull, 3200);
@@ -108,7 +108,7 @@ static Wave Bird(f32 way) {
     Wave bird;
     for (u32 i = 0; i < 4; ++i) {
         const f32 pitch = 2600 + 700 * way + 240 * static_cast<f32>((i * 2) % 3);
-        Wave      note = WaveGlide(pitch, pitch * (i % 2 ? 0.82f : 1.18f), 0.13f + 0.05f * way);
+        Wave note = WaveGlide(pitch, pitch * (i % 2 ? 0.82f : 1.18f), 0.13f + 0.05f * way);
         WaveFade(&note, 0.015f, 0.05f);
         WaveAdd(&bird, note, (0.16f + 0.03f * way) * static_cast<f32>(i));
     }

@@ -8,7 +8,7 @@
 // Half tones above C, by letter from A on; a sharp or flat moves behind it.
 static i32 ReadTone(const char ** text) {
     static constexpr i32 TONES[] = {9, 11, 0, 2, 4, 5, 7};
-    i32                  tone = TONES[*(*text)++ - 'A'];
+    i32 tone = TONES[*(*text)++ - 'A'];
     for (; **text == '#' || **text == 'b'; ++*text) tone += **text == '#' ? 1 : -1;
     return tone;
 }
@@ -22,13 +22,13 @@ void Score::PlayLine(const Instrument & instrument, const char * notes, f32 loud
     std::string text = notes;
     std::replace(text.begin(), text.end(), '|', ' ');
     std::istringstream words(text);
-    f32                at = firstBeat, beats = 1;
+    f32 at = firstBeat, beats = 1;
     for (std::string word; words >> word; at += beats) {
         if (const usize colon = word.find(':'); colon != word.npos)
             beats = std::strtof(word.c_str() + colon + 1, nullptr);
         if (word[0] == '-') continue;
         const char * name = word.c_str();
-        const i32    tone = ReadTone(&name);
+        const i32 tone = ReadTone(&name);
         // The first beat of a bar leads.
         const bool isFirst = std::fmod(at, static_cast<f32>(beatsPerBar)) < 0.01f;
         mix->Add(instrument(Hertz(tone, *name - '0'), beats * beat), at * beat,
@@ -40,8 +40,8 @@ struct Chord {
     i32 tones[3];
     explicit Chord(const std::string & name) {
         const char * text = name.c_str();
-        const i32    root = ReadTone(&text);
-        const bool   isMinor = *text == 'm';
+        const i32 root = ReadTone(&text);
+        const bool isMinor = *text == 'm';
         tones[0] = root;
         tones[1] = root + (isMinor ? 3 : 4);
         tones[2] = root + 7;
@@ -56,9 +56,9 @@ struct Chord {
 void Score::PlayChords(const Instrument & instrument, const char * chords, const char * steps, f32 loudness,
                        f32 pan, f32 ring) const {
     std::istringstream words(chords);
-    const usize        count = std::strlen(steps);
-    const f32          bar = beat * static_cast<f32>(beatsPerBar);
-    u32                number = 0;
+    const usize count = std::strlen(steps);
+    const f32 bar = beat * static_cast<f32>(beatsPerBar);
+    u32 number = 0;
     for (std::string word; words >> word; ++number) {
         const Chord chord(word);
         for (usize i = 0; i < count; ++i) {
@@ -74,8 +74,8 @@ void Score::PlayChords(const Instrument & instrument, const char * chords, const
 
 void Score::HoldChords(const Instrument & instrument, const char * chords, f32 loudness) const {
     std::istringstream words(chords);
-    const f32          bar = beat * static_cast<f32>(beatsPerBar);
-    u32                number = 0;
+    const f32 bar = beat * static_cast<f32>(beatsPerBar);
+    u32 number = 0;
     for (std::string word; words >> word; ++number) {
         const Chord chord(word);
         for (const u32 step : {2u, 4u, 6u})

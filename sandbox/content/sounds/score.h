@@ -11,8 +11,8 @@ struct Score {
     using Instrument = std::function<Wave(f32 hertz, f32 seconds)>;
 
     Mix * mix;
-    f32   beat;  // seconds
-    u32   beatsPerBar;
+    f32 beat;  // seconds
+    u32 beatsPerBar;
 
     void PlayLine(const Instrument & instrument, const char * notes, f32 loudness, f32 pan,
                   f32 firstBeat = 0) const;

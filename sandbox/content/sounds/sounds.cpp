@@ -11,7 +11,7 @@ static std::string Names(const char * name, u32 first, u32 count) {
 }
 
 static void WriteWorld() {
-    constexpr u32     FILE_PREGAME_MUSIC = 134812;
+    constexpr u32 FILE_PREGAME_MUSIC = 134812;
     const std::string music =
         Names("login", SOUND_MUSIC + MUSIC_LOGIN, 1) + Names("town", SOUND_MUSIC + MUSIC_TOWN, 1) +
         Names("wilds", SOUND_MUSIC + MUSIC_WILDS, 1) + Names("fight", SOUND_MUSIC + MUSIC_FIGHT, 1) +
@@ -19,8 +19,8 @@ static void WriteWorld() {
     std::string nature;
     const struct {
         const char * name;
-        NatureSound  first;
-        u32          count;
+        NatureSound first;
+        u32 count;
     } NATURE[] = {{"sea", NATURE_SEA, 1},       {"wind", NATURE_WIND, 1},   {"surf", NATURE_SURF, 1},
                   {"fire", NATURE_FIRE, 1},     {"crowd", NATURE_CROWD, 1}, {"crickets", NATURE_CRICKETS, 1},
                   {"gull", NATURE_GULL, 3},     {"bird", NATURE_BIRD, 3},   {"creak", NATURE_CREAK, 3},

@@ -34,7 +34,7 @@ static constexpr Ground GROUNDS[AV_STEP_TILES] = {
 static Wave Touch(const Ground & ground, f32 weight, u32 seed) {
     const Wave chance = WaveNoise(0.01f, seed + 90);
     const auto random = [&](u32 k) { return 0.5f + 0.5f * chance[k]; };
-    Wave       touch = WaveGlide(95 + 20 * random(0), 48, 0.10f);
+    Wave touch = WaveGlide(95 + 20 * random(0), 48, 0.10f);
     WaveScale(&touch, ground.thud * weight);
     if (ground.tone > 0)
         WaveAdd(&touch, WaveStruck({ground.tone * (0.92f + 0.16f * random(1)), ground.tone * 2.3f}, 0.09f), 0,
@@ -66,11 +66,11 @@ static Wave Step(const Ground & ground, u32 seed) {
 
 // Links of a chain, buckles, cloth: many small touches.
 static Wave Gear(f32 hertz, f32 width, bool rings, u32 seed) {
-    Wave       gear(WaveSamples(0.2f));
+    Wave gear(WaveSamples(0.2f));
     const Wave chance = WaveNoise(0.01f, seed);
     for (u32 i = 0; i < (rings ? 7u : 3u); ++i) {
         const f32 share = 0.5f + 0.5f * chance[i], pitch = hertz * (0.8f + 0.5f * share);
-        Wave      touch =
+        Wave touch =
             rings ? WaveStruck({pitch, pitch * 1.51f, pitch * 2.27f}, 0.07f) : WaveNoise(0.09f, seed + i);
         if (!rings) {
             WaveBandPass(&touch, pitch, width);
@@ -85,8 +85,8 @@ static Wave Gear(f32 hertz, f32 width, bool rings, u32 seed) {
 
 void WriteSteps() {
     static constexpr struct {
-        u32  files[2];  // of each foot
-        f32  hertz, width;
+        u32 files[2];  // of each foot
+        f32 hertz, width;
         bool rings;
     } GEAR[] = {{{230139, 230128}, 2300, 1, true},
                 {{230040, 230029}, 700, 0.9f, false},

@@ -30,16 +30,16 @@ static Wave Cry(const Throat & throat, u32 pain, u32 seed) {
 static Wave Speak(const char * vowels, f32 pitch) {
     static constexpr struct {
         char letter;
-        f32  formants[3];
+        f32 formants[3];
     } VOWELS[] = {{'a', {730, 1090, 2440}},
                   {'e', {530, 1840, 2480}},
                   {'i', {300, 2200, 2950}},
                   {'o', {570, 840, 2410}},
                   {'u', {320, 870, 2240}}};
     constexpr f32 SYLLABLE = 0.19f, PAUSE = 0.11f;
-    Wave          line;
-    f32           at = 0;
-    u32           number = 0;
+    Wave line;
+    f32 at = 0;
+    u32 number = 0;
     for (const char * c = vowels; *c; ++c) {
         if (*c == ' ') {
             at += PAUSE;
@@ -47,7 +47,7 @@ static Wave Speak(const char * vowels, f32 pitch) {
         }
         const auto & vowel = *std::find_if(std::begin(VOWELS), std::end(VOWELS) - 1,
                                            [&](const auto & each) { return each.letter == *c; });
-        const f32    tune = pitch * (1.08f - 0.14f * at / 3 + 0.05f * static_cast<f32>((number * 3) % 4)),
+        const f32 tune = pitch * (1.08f - 0.14f * at / 3 + 0.05f * static_cast<f32>((number * 3) % 4)),
                   length = SYLLABLE + 0.03f * static_cast<f32>(number % 3);
         Wave consonant = WaveNoise(0.05f, ++number + 60);
         WaveBandPass(&consonant, 2200 + 600 * static_cast<f32>(number % 4), 0.9f);

@@ -60,9 +60,9 @@ Skin Medal(const Paint & metal, u32 points, u32 gems) {
 // It comes out of the light, turns, and goes.
 Motion Shown(u32 id, u32 parts, u32 shown) {
     constexpr f32 SECONDS = 5.2f, RATE = 10;
-    Motion        motion = {id, SECONDS};
+    Motion motion = {id, SECONDS};
     for (u32 i = 0; i <= static_cast<u32>(SECONDS * RATE); ++i) {
-        const f32               t = static_cast<f32>(i) / RATE, in = Smooth(0, 1.1f, t);
+        const f32 t = static_cast<f32>(i) / RATE, in = Smooth(0, 1.1f, t);
         std::vector<MotionBone> key(parts + 1);
         for (u32 part = 1; part <= parts; ++part)
             key[part] = {TurnAbout({0, 0, 1}, (1 - in) * 540 + 26 * std::sin(t * 1.4f)),
@@ -82,8 +82,8 @@ Motion Shown(u32 id, u32 parts, u32 shown) {
 }
 
 struct Prize {
-    u32                              file;
-    std::vector<Skin>                parts;
+    u32 file;
+    std::vector<Skin> parts;
     std::vector<std::pair<u32, u32>> shows;  // sequence, part from 1
 };
 
@@ -154,10 +154,10 @@ void BackdropsWrite() {
     constexpr u32 PETALS[5][3] = {{12, 24, 8}, {9, 18, 6}, {16, 8, 32}, {5, 10, 15}, {7, 21, 14}};
     for (u32 kind = 0; kind < 5; ++kind) {
         ModelFile model(FILES[kind], {{MDL_NONE, {}}});
-        Motion    turning = {AV_SEQ_FIRST, 90};
+        Motion turning = {AV_SEQ_FIRST, 90};
         for (u32 wheel = 0; wheel < 3; ++wheel) {
-            const f32     size = 24 + 46 * static_cast<f32>(wheel), far = 34.0f * static_cast<f32>(wheel);
-            const u32     count = PETALS[kind][wheel];
+            const f32 size = 24 + 46 * static_cast<f32>(wheel), far = 34.0f * static_cast<f32>(wheel);
+            const u32 count = PETALS[kind][wheel];
             const Picture art = PicturePaint(
                 256, 256,
                 [=](f32 u, f32 v) {
@@ -215,15 +215,15 @@ void BackdropsWrite() {
 void RollerWrite() {
     constexpr u32 FILE_ROLLER = 329762, SEQ_ROLL = 0x30502BC2;
     constexpr f32 SIZE = 0.6f;  // it is carved lying
-    Solid         roller;
+    Solid roller;
     roller.Add(FormBoth(FormPole({}, VEC_RIGHT, 2.0f), FormBox({}, {14.4f, 4, 4}, 0.2f)));
     for (const f32 side : {1.0f, -1.0f}) {
         roller.Add(FormEgg({side * 14.7f, 0, 0}, {0.4f, 2.5f, 2.5f}));
         roller.Add(FormEgg({side * 15.1f, 0, 0}, {0.5f, 1.4f, 1.4f}), 0.2f);
     }
     ModelFile model(FILE_ROLLER, {{MDL_NONE, {}}, {0, {}}});
-    Skin      skin = Carve(roller, {{-1, -4, -4}, {17, 4, 4}},
-                           {0.4f, 180, 128, 64, true, [](const Spot & s) {
+    Skin skin = Carve(roller, {{-1, -4, -4}, {17, 4, 4}},
+                      {0.4f, 180, 128, 64, true, [](const Spot & s) {
                            const f32 x = std::fabs(s.at.x);
                            if (x > 14.4f) return Coat{Metal(s, GOLD)};
                            const f32 turn = std::atan2(s.at.y, s.at.z);

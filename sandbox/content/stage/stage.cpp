@@ -27,21 +27,21 @@ constexpr f32 FLOOR = -3;  // the pedestal's top lies at 0
 
 struct Lamp {
     Coord3f at;
-    f32     reach;
-    Paint   color;
+    f32 reach;
+    Paint color;
 };
 constexpr Paint FLAME = {1.0f, 0.52f, 0.20f};
-constexpr Lamp  LAMPS[] = {{At(-88, -78, 44), 150, FLAME},
-                           {At(88, -78, 44), 150, FLAME},
-                           {At(150, 96, 44), 130, FLAME},
-                           {At(-150, 96, 44), 130, FLAME}};
+constexpr Lamp LAMPS[] = {{At(-88, -78, 44), 150, FLAME},
+                          {At(88, -78, 44), 150, FLAME},
+                          {At(150, 96, 44), 130, FLAME},
+                          {At(-150, 96, 44), 130, FLAME}};
 
 // What the lamps add to a place of this colour.
 Paint LampLight(const Spot & spot, const Paint & color) {
     Paint sum = {0, 0, 0, 1};
     for (const Lamp & lamp : LAMPS) {
         const Coord3f way = lamp.at - spot.at;
-        const f32     far = Length(way) / lamp.reach,
+        const f32 far = Length(way) / lamp.reach,
                   facing = std::max(0.0f, MathDot3(spot.normal, way) / Length(way));
         const f32 light = 1.15f * (0.25f + 0.75f * facing) * spot.open / (0.12f + 3.2f * far * far) *
                           Smooth(1.6f, 0.4f, far) * 0.34f;
@@ -100,7 +100,7 @@ Skin Floor() {
                       out = from - std::floor(from);
             const f32 gap = std::min(edge, std::min(out, 1 - out) * 34);
             const f32 joint = Smooth(0.4f, 1.6f, gap), own = Noise({std::floor(part) * 3.7f, ring * 5.1f, 1});
-            Paint     stone = Stone(s.at, 3) * (0.72f + 0.45f * own) * (0.45f + 0.55f * joint);
+            Paint stone = Stone(s.at, 3) * (0.72f + 0.45f * own) * (0.45f + 0.55f * joint);
             // A star of inlaid bronze around the middle
             const f32 rays = std::fabs(std::fmod(turn * 8 + 0.5f, 1.0f) - 0.5f) * 2 * r;
             const f32 star = r > 34 && r < 92 ? Smooth(1.5f, 0.9f, std::fabs(rays * 0.78f - (92 - r) * 0.32f))
@@ -221,28 +221,28 @@ void WritePedestal() {
         const f32 r = std::hypot(s.at.x, s.at.y), turn = std::atan2(s.at.y, s.at.x);
         const f32 rune = Band(r, 15, 20, 0.2f) * (Noise({turn * 9.5f, r * 0.7f, 3}) > 0.56f ? 1.0f : 0.0f);
         const f32 rim = std::max(Band(r, 13.6f, 14.2f, 0.2f), Band(r, 20.8f, 21.4f, 0.2f));
-        Paint     color = Mix(Stone(s.at, 2) * 1.05f, Paint{0.62f, 0.47f, 0.24f}, std::max(rim, rune * 0.8f));
-        Coat      coat = Lit(s, color);
+        Paint color = Mix(Stone(s.at, 2) * 1.05f, Paint{0.62f, 0.47f, 0.24f}, std::max(rim, rune * 0.8f));
+        Coat coat = Lit(s, color);
         const f32 glow = rune * 0.35f;
         coat.over = {coat.over.r + 0.20f * glow, coat.over.g + 0.55f * glow, coat.over.b + 0.85f * glow, 1};
         return coat;
     });
-    ModelFile  model(FILE_PEDESTAL, {{MDL_NONE, {}}});
+    ModelFile model(FILE_PEDESTAL, {{MDL_NONE, {}}});
     model.AddSkin(skin, FINISH_GLOWING);
     model.Write();
 }
 
 // --- the land around
 
-constexpr f32     LAKE = -262;
+constexpr f32 LAKE = -262;
 constexpr Coord2f CASTLE = {-380, -1480};  // on an island in it
 
 f32 LandHeight(f32 x, f32 y) {
-    const f32     r = std::hypot(x, y), turn = std::atan2(x, -y);  // 0 behind the figure
+    const f32 r = std::hypot(x, y), turn = std::atan2(x, -y);  // 0 behind the figure
     const Coord3f p = {x * 0.0011f, y * 0.0011f, 0};
-    const f32     hill = Mix(-14.0f, LAKE - 30, Smooth(270, 760 + 260 * std::fabs(std::sin(turn / 2)), r));
-    const f32     rough = (Grain(p * 3.1f) - 0.5f) * 60 * Smooth(280, 700, r);
-    const f32     ridge = 1 - std::fabs(Noise(p * 1.7f + Coord3f{5, 3, 0}) * 2 - 1),
+    const f32 hill = Mix(-14.0f, LAKE - 30, Smooth(270, 760 + 260 * std::fabs(std::sin(turn / 2)), r));
+    const f32 rough = (Grain(p * 3.1f) - 0.5f) * 60 * Smooth(280, 700, r);
+    const f32 ridge = 1 - std::fabs(Noise(p * 1.7f + Coord3f{5, 3, 0}) * 2 - 1),
               peaks = 1 - std::fabs(Noise(p * 3.9f + Coord3f{1, 8, 0}) * 2 - 1);
     const f32 gate = 1 - 0.62f * Smooth(0.9f, 0.1f, std::fabs(turn + 0.05f));  // low where the sun went down
     const f32 mountains = Smooth(2300, 5600, r) * (500 + 1500 * ridge + 560 * peaks) * gate;
@@ -252,12 +252,12 @@ f32 LandHeight(f32 x, f32 y) {
 
 Paint LandColor(f32 x, f32 y) {
     constexpr f32 STEP = 30;
-    const f32     h = LandHeight(x, y), r = std::hypot(x, y);
+    const f32 h = LandHeight(x, y), r = std::hypot(x, y);
     const Coord3f normal =
         Unit(Cross(At(0, STEP, LandHeight(x, y + STEP) - h), At(STEP, 0, LandHeight(x + STEP, y) - h)));
     const f32 steep = 1 + normal.z;
     const f32 wood = Noise({x * 0.02f, y * 0.02f, 2}) * 0.5f + Noise({x * 0.006f, y * 0.006f, 4}) * 0.5f;
-    Paint     ground =
+    Paint ground =
         Mix(Paint{0.085f, 0.125f, 0.10f}, Paint{0.045f, 0.075f, 0.070f}, Smooth(0.4f, 0.55f, wood));
     ground = Mix(ground, {0.15f, 0.16f, 0.19f}, std::max(Smooth(0.16f, 0.36f, steep), Smooth(500, 900, h)));
     ground = Mix(ground, {0.42f, 0.48f, 0.60f},
@@ -268,7 +268,7 @@ Paint LandColor(f32 x, f32 y) {
               moon = std::max(0.0f, MathDot3(normal, Unit({0.5f, 0.7f, -0.6f})));
     const Paint light = {0.55f + 1.25f * dusk + 0.35f * moon, 0.60f + 0.75f * dusk + 0.48f * moon,
                          0.78f + 0.42f * dusk + 0.72f * moon};
-    const f32   near = Mix(1.0f, 0.8f, Smooth(300, 900, r));
+    const f32 near = Mix(1.0f, 0.8f, Smooth(300, 900, r));
     return {ground.r * light.r * near, ground.g * light.g * near, ground.b * light.b * near};
 }
 
@@ -297,7 +297,7 @@ Skin Pine() {
 }
 
 Skin Castle() {
-    Solid      solid;
+    Solid solid;
     const auto tower = [&](f32 x, f32 y, f32 wide, f32 high) {
         solid.Add(FormLoft(At(x, y, -60), At(x, y, high), VEC_FRONT,
                            {{0, wide * 1.12f, wide * 1.12f, wide * 1.12f}, {high + 60, wide, wide, wide}},
@@ -311,10 +311,10 @@ Skin Castle() {
     solid.Add(FormBox(At(0, 12, 25), {84, 16, 58}, 1));
     solid.Add(FormBox(At(8, 6, 62), {40, 24, 56}, 1));
     return Carved(solid, {{-110, -70, -270}, {110, 80, 64}}, 5, 420, 256, 256, [](const Spot & s) {
-        const f32  h = -s.at.z, around = s.at.x * 0.11f + s.at.y * 0.07f;
+        const f32 h = -s.at.z, around = s.at.x * 0.11f + s.at.y * 0.07f;
         const bool isRoof = s.normal.z < -0.25f && s.normal.z > -0.97f;
-        const f32  dusk = std::max(0.0f, -s.normal.y);
-        const f32  column = std::fabs(std::fmod(around + 40, 1.0f) - 0.5f),
+        const f32 dusk = std::max(0.0f, -s.normal.y);
+        const f32 column = std::fabs(std::fmod(around + 40, 1.0f) - 0.5f),
                   row = std::fabs(std::fmod(h + 100, 21.0f) - 10.5f);
         const bool isWindow = !isRoof && std::fabs(s.normal.z) < 0.3f && column < 0.14f && row < 4.2f &&
                               Noise({std::floor(around) * 5, std::floor((h + 100) / 21) * 3, 1}) > 0.42f;
@@ -328,7 +328,7 @@ Skin Castle() {
 
 void WriteLandscape() {
     ModelFile model(FILE_LANDSCAPE, {{MDL_NONE, {}}});
-    Skin      land, pine, castle;
+    Skin land, pine, castle;
     ModelMakeAll({[&] {
                       land = SkinSheet(80, 20, [](f32 u, f32 v) {
                           const Coord2f p = LandPlace(u, v);
@@ -372,16 +372,16 @@ void WriteLandscape() {
 
 // The lake mirrors the evening sky.
 void WriteLake(u32 fileId, bool isRich) {
-    ModelFile             model(fileId, {{MDL_NONE, {}}});
-    Skin                  lake = SkinSheet(24, 4, [](f32 u, f32 v) {
+    ModelFile model(fileId, {{MDL_NONE, {}}});
+    Skin lake = SkinSheet(24, 4, [](f32 u, f32 v) {
         const f32 a = (u - 0.5f) * 4.4f, r = 560 + 4200 * v * v;
         return At(std::sin(a) * r, -std::cos(a) * r, LAKE);
     });
-    const u32             mirror = model.AddTexture(PicturePaint(256, 128, [](f32 u, f32 v) {
+    const u32 mirror = model.AddTexture(PicturePaint(256, 128, [](f32 u, f32 v) {
         const f32 path = Smooth(0.17f, 0.0f, std::fabs(u - 0.5f)) * (0.35f + 0.65f * v),
                   waves = Clouds(u, v, 32, 3, 3);
         return Mix(Mix(Paint{0.055f, 0.085f, 0.15f}, Paint{0.30f, 0.22f, 0.25f}, v),
-                               Paint{1.0f, 0.56f, 0.27f}, path * Smooth(0.30f, 0.62f, waves)) *
+                   Paint{1.0f, 0.56f, 0.27f}, path * Smooth(0.30f, 0.62f, waves)) *
                (0.85f + 0.3f * waves);
     }));
     std::vector<MdlLayer> layers = {
@@ -402,7 +402,7 @@ void WriteLake(u32 fileId, bool isRich) {
 
 Paint SkyColor(const Coord3f & d) {  // d.z points down
     const f32 up = -d.z, west = Clamp(-d.y * 0.5f + 0.5f), turn = std::atan2(d.x, d.y);
-    Paint     sky = Mix(Paint{0.105f, 0.150f, 0.24f}, Paint{0.020f, 0.032f, 0.085f}, Smooth(0, 0.75f, up));
+    Paint sky = Mix(Paint{0.105f, 0.150f, 0.24f}, Paint{0.020f, 0.032f, 0.085f}, Smooth(0, 0.75f, up));
     const f32 glow = std::pow(west, 5.0f) * Smooth(0.42f, -0.02f, up);
     sky = Mix(sky, {0.92f, 0.46f, 0.22f}, glow * 0.85f);
     sky = Mix(sky, {0.46f, 0.22f, 0.34f}, std::pow(west, 2.5f) * Band(up, 0.06f, 0.34f, 0.14f) * 0.55f);
@@ -411,7 +411,7 @@ Paint SkyColor(const Coord3f & d) {  // d.z points down
     sky = {sky.r + stars * 0.8f, sky.g + stars * 0.85f, sky.b + stars, 1};
     // The moon over the mountains to the left of the camera's first look
     const Coord3f moon = Unit({0.62f, -0.66f, -0.40f});
-    const f32     away = std::acos(Clamp(MathDot3(d, moon), -1, 1));
+    const f32 away = std::acos(Clamp(MathDot3(d, moon), -1, 1));
     sky = Mix(sky, Paint{0.30f, 0.36f, 0.50f}, 0.5f * Smooth(0.34f, 0.03f, away));
     const f32 seas = Noise(d * 46) * 0.5f + Noise(d * 90) * 0.3f;
     sky = Mix(sky, Paint{0.97f, 0.95f, 0.86f} * (1.06f - 0.34f * Smooth(0.35f, 0.6f, seas)),
@@ -428,13 +428,13 @@ Paint SkyColor(const Coord3f & d) {  // d.z points down
 
 void WriteSky() {
     constexpr f32 LOWEST = -0.18f;
-    const auto    direction = [](f32 u, f32 v) {
+    const auto direction = [](f32 u, f32 v) {
         const f32 a = u * 6.2831853f, up = Mix(1.0f, LOWEST, std::pow(v, 0.8f)),
                   flat = std::sqrt(1 - up * up);
         return Coord3f{std::sin(a) * flat, std::cos(a) * flat, -up};
     };
     ModelFile model(FILE_SKY, {{MDL_NONE, {}}});
-    Skin      dome = SkinSheet(32, 12, [&](f32 u, f32 v) { return direction(u, v) * 20000; });
+    Skin dome = SkinSheet(32, 12, [&](f32 u, f32 v) { return direction(u, v) * 20000; });
     const u32 texture = model.AddTexture(
         PicturePaint(1024, 512, [&](f32 u, f32 v) { return SkyColor(direction(u, v)); }), PICTURE_LEVELS);
     const u32 flags = GR_MATERIAL_NO_FOG | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_DISABLE_CULLING;
@@ -489,7 +489,7 @@ void WriteFires() {
         PICTURE_LEVELS);
     const u32 shine = model.AddMaterial({GR_TEXOP_ADD, flags, GR_SORT_DEFAULT, false, MDL_NONE, 0},
                                         {{soft, MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}});
-    u32       bone = 1;
+    u32 bone = 1;
     for (const Lamp & lamp : LAMPS) {
         file.bones.Add({0, lamp.at});
         Skin next = halo;
@@ -498,7 +498,7 @@ void WriteFires() {
     }
     // A banner on its pole
     const Coord3f foot = At(-132, -118, FLOOR);
-    Solid         pole;
+    Solid pole;
     pole.Add(FormCone({}, At(0, 0, 150), 1.8f, 1.3f));
     pole.Add(FormEgg(At(0, 0, 154), {2.4f, 2.4f, 4.4f}), 0.3f);
     pole.Add(FormCone(At(0, 0, 143), At(46, 0, 143), 1.1f, 0.9f), 0.3f);
@@ -519,10 +519,10 @@ void WriteFires() {
                 const f32 sun =
                     std::max(Smooth(0.155f, 0.145f, far),
                              Band(far, 0.18f, 0.24f + 0.10f * std::fabs(std::sin(turn * 6)), 0.006f));
-                const f32   trim = std::max(Band(side, 0.84f, 0.90f, 0.015f), Band(v, 0.93f, 0.95f, 0.004f));
+                const f32 trim = std::max(Band(side, 0.84f, 0.90f, 0.015f), Band(v, 0.93f, 0.95f, 0.004f));
                 const Paint field = Mix(Paint{0.36f, 0.055f, 0.075f}, Paint{0.12f, 0.10f, 0.22f},
                                         Smooth(0.70f, 0.705f, v + 0.12f * side));
-                Paint       color = Mix(field, Paint{0.86f, 0.66f, 0.30f}, std::max(sun, trim)) *
+                Paint color = Mix(field, Paint{0.86f, 0.66f, 0.30f}, std::max(sun, trim)) *
                               (0.86f + 0.2f * Noise({u * 90, v * 180, 0}));
                 return color;
             }),
@@ -543,9 +543,9 @@ void WriteFires() {
 
 // A basin in which the evening is seen once more.
 void WritePool() {
-    ModelFile     model(FILE_POOL, {{MDL_NONE, {}}});
+    ModelFile model(FILE_POOL, {{MDL_NONE, {}}});
     const Coord3f place = At(118, -28, FLOOR);
-    Solid         rim;
+    Solid rim;
     rim.Add(FormLoft({}, At(0, 0, 17), VEC_FRONT,
                      {{0, 22, 22, 22}, {4, 17, 17, 17}, {12, 19, 19, 19}, {17, 24, 24, 24}}, 0.02f));
     rim.Cut(FormLoft(At(0, 0, 12.5f), At(0, 0, 24), VEC_FRONT, {{0, 20, 20, 20}, {12, 20.5f, 20.5f, 20.5f}},

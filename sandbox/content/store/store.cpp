@@ -124,17 +124,17 @@ void Scroll(const Brush & b, const Spot & at, f64 size, const Ramp & ink) {
 // --- where they stand: before a country that the colour belongs to ------------------------------------------------------
 
 struct Look {
-    u32   colour;
+    u32 colour;
     Shape shape;
 };
 
 void Country(const Brush & b, const Paint & colour, u32 seed) {
     constexpr u32 LAYERS = 4;
-    const Box &   all = b.All();
+    const Box & all = b.All();
     b.Fill(all, Ramp{Mix(colour, Hex(0x0C1018), 0.72f), Mix(colour, Hex(0xE8C890), 0.35f)});
     b.Light({all.x + all.w * 0.68, all.y + all.h * 0.36}, all.h * 0.7, Hex(0xFFE6B0, 0.6f));
     for (u32 layer = 0; layer < LAYERS; ++layer) {
-        const f64   depth = static_cast<f64>(layer + 1) / LAYERS;
+        const f64 depth = static_cast<f64>(layer + 1) / LAYERS;
         const Paint land =
             Mix(Mix(colour, Hex(0xC9B48C), 0.3f), Hex(0x0D1114), static_cast<f32>(0.25 + 0.62 * depth));
         cairo_t * c = b.Cairo();
@@ -162,8 +162,8 @@ void Frame(const Brush & b) {
 Look LookOf(u32 product) {
     constexpr u32 VELMARK = 0xA6482A, TANN = 0x2A7F86, AMBER = 0xC98B2C, ICE = 0x5C86B8, FEAST = 0x8C4A86;
     static constexpr struct {
-        u32  first;
-        u32  last;
+        u32 first;
+        u32 last;
         Look look;
     } LOOKS[] = {
         {0, 6, {VELMARK, Lantern}},   {7, 13, {TANN, nullptr}},    {14, 15, {AMBER, nullptr}},
@@ -194,7 +194,7 @@ void Products() {
         for (u32 i = 0; i < ArrayLength(ConstStoreGet(product).files); ++i) {
             const u32 file = ConstStoreGet(product).files[i];
             if (!file || !painted.insert(file).second) continue;  // variants share them
-            const u32     side = i == BANNER ? BANNER_SIDE : SIDE;
+            const u32 side = i == BANNER ? BANNER_SIDE : SIDE;
             const Coord2u dims = i == 0 ? StorePictureDims(product) : Coord2u{side, side};
             ArtWrite(SkinWhole(file, {side, side}), [&](const Brush & whole, u32) {
                 const Brush b(whole.Cairo(), {0, 0, static_cast<f64>(dims.x), static_cast<f64>(dims.y)});
@@ -225,8 +225,8 @@ void Banners() {
         if (!painted.insert(STORE_BANNER_FILES[kind]).second) continue;
         ArtWrite(SkinWhole(STORE_BANNER_FILES[kind], STORE_BANNER_DIMS), [&](const Brush & b, u32) {
             constexpr f64 SHARE = 0.76;
-            const bool    isTextLeft = kind == 1 || kind == 4;
-            const Spot    at = {isTextLeft ? 820.0 : 230.0, 128};
+            const bool isTextLeft = kind == 1 || kind == 4;
+            const Spot at = {isTextLeft ? 820.0 : 230.0, 128};
             Country(b, Hex(LOOKS[kind].colour), kind);
             b.Fill(b.All(), Fade(BLACK, 0.12f));
             b.Light({isTextLeft ? 240.0 : 800.0, 128}, 330, Fade(BLACK, 0.55f));  // letters stand out there
@@ -244,7 +244,7 @@ void Banners() {
     for (const SkinArt & art : {STORE_ART_BANNER_BTN, STORE_ART_BANNER_BTN_HOT})
         ArtWrite(art, [&](const Brush & b, u32) {
             const bool isHot = art.file == STORE_ART_BANNER_BTN_HOT.file;
-            const Box  plate = b.All().Inset(9, 12, 25, 22);
+            const Box plate = b.All().Inset(9, 12, 25, 22);
             b.Shadow(plate, 7, 0.6);
             b.Slab(plate, {.face = RAISED, .rim = isHot ? GOLD_RIM : BRONZE_RIM});
         });
@@ -286,7 +286,7 @@ void Panels() {
     for (const SkinArt & art : {STORE_ART_PANEL, STORE_ART_PANEL_RAISED})
         ArtWrite(art, [&](const Brush & b, u32) {
             constexpr SkinOverhang OVER = STORE_PANEL_OVERHANG;
-            const bool             isRaised = art.file == STORE_ART_PANEL_RAISED.file;
+            const bool isRaised = art.file == STORE_ART_PANEL_RAISED.file;
             const Box sheet = b.All().Inset(static_cast<f64>(OVER.left), static_cast<f64>(OVER.top),
                                             static_cast<f64>(OVER.right), static_cast<f64>(OVER.bottom));
             b.Shadow(sheet, 10, 0.6, 5, 2);

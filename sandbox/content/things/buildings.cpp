@@ -25,8 +25,8 @@ f32 Edge(f32 value, f32 half) { return Smooth(half + 0.35f, half - 0.35f, std::f
 // A stone floor, an upper floor of beams and plaster that stands out, a steep roof along x.
 void WriteHouse() {
     constexpr f32 W = 78, D = 54, LOW = 58, HIGH = 112, RIDGE = 188;
-    const f32     pitch = std::atan2(RIDGE - HIGH + 6, D + 12.0f);
-    Solid         house;
+    const f32 pitch = std::atan2(RIDGE - HIGH + 6, D + 12.0f);
+    Solid house;
     house.Add(FormBox(At(0, 0, LOW / 2 - 6), {W, D, LOW / 2 + 6}, 0.5f));
     house.Add(FormBox(At(0, 0, (LOW + HIGH) / 2), {W + 5, D + 5, (HIGH - LOW) / 2}, 0.5f));
     Solid gable;  // what lies under both halves of the roof
@@ -49,8 +49,8 @@ void WriteHouse() {
     };
     const Painter paint = [=](const Spot & s) {
         const Coord3f & p = s.at;
-        const f32       h = -p.z, ny = std::fabs(s.normal.y), nx = std::fabs(s.normal.x);
-        const bool      isRoof = s.normal.z < -0.3f && h > HIGH - 12, isFront = ny > nx;
+        const f32 h = -p.z, ny = std::fabs(s.normal.y), nx = std::fabs(s.normal.x);
+        const bool isRoof = s.normal.z < -0.3f && h > HIGH - 12, isFront = ny > nx;
         if (std::fabs(p.x - 44) < 11 && std::fabs(p.y + 20) < 11 && h > 150)
             return Coat{Masonry(s, STONE * 0.9f, 9)};
         if (isRoof) return Coat{Tiles(s, TILE, p.x)};
@@ -76,10 +76,10 @@ void WriteHouse() {
         }
         // Beams: sills, posts, and braces between them
         constexpr f32 FIELD = 30;
-        const f32     from = across + 15 * (isFront ? 1 : 0), place = from / FIELD,
+        const f32 from = across + 15 * (isFront ? 1 : 0), place = from / FIELD,
                   post = (place - std::floor(place + 0.5f)) * FIELD, middle = (LOW + HIGH) / 2;
         const f32 brace = std::fabs(std::fabs(across) - (isFront ? 66 : 40) + (h - middle) * 0.5f);
-        f32       beam = std::max({Edge(post, 2.4f), Edge(h - LOW - 2, 3), Edge(h - HIGH + 2, 3),
+        f32 beam = std::max({Edge(post, 2.4f), Edge(h - LOW - 2, 3), Edge(h - HIGH + 2, 3),
                              h < HIGH ? Edge(brace, 2.1f) : Edge(h - 146, 2.4f)});
         const f32 wx = isFront ? std::fabs(across) - 30 : across - (p.x > 0 ? 0 : 0),
                   wh = h > HIGH ? h - 128 : h - middle - 1;
@@ -165,8 +165,8 @@ f32 DeckHeight(f32 y) {  // rises from the ground at both ends
 
 void WriteBridge() {
     constexpr f32 L = BRIDGE_HALF_LENGTH, W = BRIDGE_HALF_WIDTH;
-    Solid         bridge;
-    const auto    arched = [](f32 from, f32 to, f32 halfWidth,
+    Solid bridge;
+    const auto arched = [](f32 from, f32 to, f32 halfWidth,
                            f32 middle) {  // between two heights over the deck
         return Form{[=](const Coord3f & p) {
                         const f32 over = -p.z - DeckHeight(p.y);
@@ -209,7 +209,7 @@ void WriteBridge() {
         file.outline.Add({polygon, flags, portal, far, At(x, y, height)});
     };
     for (const f32 end : {1.0f, -1.0f}) {
-        const u8  portal = end > 0 ? 1 : 2;
+        const u8 portal = end > 0 ? 1 : 2;
         const f32 in = end * (L - 24);
         point(0, 0, portal, 1, -W * end, L * end, 0), point(0, 0, 0, 0, W * end, L * end, 0);
         point(0, 0, 0, 0, W * end, in, 0), point(0, 0, 0, 0, -W * end, in, 0);

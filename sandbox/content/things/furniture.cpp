@@ -130,7 +130,7 @@ void WriteStall() {
                }}),
         FINISH_PLAIN);
     // The awning: striped cloth that may have a colour of its own
-    Skin      awning = SkinSheet(8, 5, [](f32 u, f32 v) {
+    Skin awning = SkinSheet(8, 5, [](f32 u, f32 v) {
         const f32 x = (0.5f - u) * 108, y = -33 + 74 * std::min(v / 0.88f, 1.0f),
                   sag = 3.5f * std::sin(v / 0.88f * 3.14f) * (v < 0.88f ? 1 : 0);
         return At(x, y, 92 - 14 * std::min(v / 0.88f, 1.0f) - sag - (v > 0.88f ? 8.0f : 0.0f));
@@ -139,8 +139,8 @@ void WriteStall() {
         128, 64,
         [](f32 u, f32 v) {
             const bool isRed = std::fmod(u * 9, 2.0f) < 1;
-            const f32  scallop = v > 0.88f ? std::fabs(std::sin(u * 28.27f)) : 1;
-            Paint      color = (isRed ? Paint{0.58f, 0.14f, 0.12f} : Paint{0.78f, 0.72f, 0.60f}) *
+            const f32 scallop = v > 0.88f ? std::fabs(std::sin(u * 28.27f)) : 1;
+            Paint color = (isRed ? Paint{0.58f, 0.14f, 0.12f} : Paint{0.78f, 0.72f, 0.60f}) *
                           (0.86f + 0.2f * Noise({u * 80, v * 40, 0})) *
                           (v > 0.87f && v < 0.89f ? 0.6f : 1.0f);
             color.a = v > 0.93f + 0.06f * scallop ? 0 : 1;

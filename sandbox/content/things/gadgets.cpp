@@ -11,21 +11,21 @@ namespace {
 constexpr Paint IRON = {0.27f, 0.27f, 0.30f};
 
 struct Step {  // of the moving part, bone 1
-    f32        at;
+    f32 at;
     MotionBone bone;
 };
 
 // Keys at even steps, eased between the given ones.
 Motion Moves(u32 id, f32 seconds, const std::vector<Step> & steps, f32 execute = -1) {
-    Motion        motion = {id, seconds};
+    Motion motion = {id, seconds};
     constexpr f32 RATE = 15;
-    const u32     count = static_cast<u32>(std::ceil(seconds * RATE));
+    const u32 count = static_cast<u32>(std::ceil(seconds * RATE));
     for (u32 i = 0; i <= count; ++i) {
         const f32 time = seconds * static_cast<f32>(i) / static_cast<f32>(count);
-        usize     next = 0;
+        usize next = 0;
         while (next < steps.size() && steps[next].at < time) ++next;
         const Step &a = steps[next ? next - 1 : 0], &b = steps[std::min(next, steps.size() - 1)];
-        const f32   share = b.at > a.at ? Smooth(a.at, b.at, time) : 0;
+        const f32 share = b.at > a.at ? Smooth(a.at, b.at, time) : 0;
         motion.keys.push_back({{},
                                {a.bone.turn * TurnPart(Inverse(a.bone.turn) * b.bone.turn, share),
                                 Mix(a.bone.move, b.bone.move, share)}});
@@ -45,7 +45,7 @@ void Opens(ModelFile * model, const MotionBone & open, f32 seconds, f32 execute,
 
 void WriteChest() {
     const Coord3f hinge = At(0, -12, 17);
-    Solid         box, lid;
+    Solid box, lid;
     box.Add(FormBox(At(0, 0, 8.5f), {20, 12.5f, 8.5f}, 0.6f));
     box.Cut(FormBox(At(0, 0, 15), {17.5f, 10, 11}, 0.4f));
     const Form round = FormPole(At(0, 0, 14.5f), VEC_RIGHT, 12.8f);
@@ -133,7 +133,7 @@ void WriteTownGate() {
     constexpr f32 W = GATE_HALF, P = GATEWAY_HALF, D = GATE_DEPTH, FLOOR = 1;
     struct Corner {
         f32 x, y;
-        u8  flags, portal;  // to the next one
+        u8 flags, portal;  // to the next one
     };
     constexpr Corner WALLS[] = {{-W, D, 0, 0},  {-P, D, 0, 1},  {P, D, 0, 0},
                                 {W, D, 0, 0},   {W, -D, 0, 0},  {P, -D, 0, 2},
@@ -153,7 +153,7 @@ void WriteTownGate() {
 
 void WriteLever() {
     const Coord3f hinge = At(0, 0, 16);
-    Solid         foot, handle;
+    Solid foot, handle;
     foot.Add(FormBox(At(0, 0, 8), {8, 11, 9}, 1.2f));
     foot.Cut(FormBox(At(0, 0, 19), {2.4f, 9, 6}, 0.3f));
     handle.Add(FormCone(hinge, At(0, 0, 44), 1.5f, 1.2f));
@@ -182,7 +182,7 @@ void WriteLever() {
 
 void WriteCatapult() {
     const Coord3f axle = At(0, 8, 34);
-    Solid         frame, arm;
+    Solid frame, arm;
     for (const f32 side : {1.0f, -1.0f}) {
         frame.Add(FormBox(At(side * 24, 0, 14), {4, 62, 4.5f}, 0.7f));
         frame.Add(FormBox(At(side * 24, 8, 38), {3.6f, 5, 26}, 0.7f));

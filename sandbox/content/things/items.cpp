@@ -35,7 +35,7 @@ void WritePouch() {
 void WriteCoins() {
     Solid coins;
     for (u32 i = 0; i < 9; ++i) {  // those in the middle lie on top, and lean
-        const f32     turn = static_cast<f32>(i) * 2.4f, far = 0.4f + 0.62f * static_cast<f32>(i);
+        const f32 turn = static_cast<f32>(i) * 2.4f, far = 0.4f + 0.62f * static_cast<f32>(i);
         const Coord3f middle = At(std::sin(turn) * far, std::cos(turn) * far,
                                   i < 2   ? 2.9f
                                   : i < 5 ? 1.8f

@@ -75,17 +75,17 @@ Skin Twigs(const Solid & crown, const Coord3f & middle, const Coord3f & radii, u
     for (u32 i = 0; i < count; ++i) {
         const f32 up = 1 - 1.75f * (static_cast<f32>(i) + 0.5f) / static_cast<f32>(count),
                   turn = static_cast<f32>(i) * 2.399963f;
-        const f32     flat = std::sqrt(std::max(0.0f, 1 - up * up));
+        const f32 flat = std::sqrt(std::max(0.0f, 1 - up * up));
         const Coord3f out = {std::sin(turn) * flat, std::cos(turn) * flat, -up};
-        Coord3f       at = middle + Coord3f{out.x * radii.x, out.y * radii.y, out.z * radii.z} * 1.3f;
+        Coord3f at = middle + Coord3f{out.x * radii.x, out.y * radii.y, out.z * radii.z} * 1.3f;
         for (u32 step = 0; step < 12; ++step) at = at - out * Clamp(crown.Distance(at), -20, 20);
         const Coord3f normal = Unit(out + VEC_UP * 0.25f),
                       side = Unit(
                           Cross(normal, At(HashShare(i, 1, seed) - 0.5f, HashShare(i, 2, seed) - 0.5f, 1))),
                       down = Cross(side, normal);
-        const f32     half = size * (0.7f + 0.6f * HashShare(i, 3, seed)) / 2;
+        const f32 half = size * (0.7f + 0.6f * HashShare(i, 3, seed)) / 2;
         const Coord3f tip = normal * (half * 0.55f);
-        Skin          card = SkinSheet(1, 1, [&](f32 u, f32 v) {
+        Skin card = SkinSheet(1, 1, [&](f32 u, f32 v) {
             return at + side * ((u * 2 - 1) * half) + down * ((v * 2 - 1) * half) +
                    tip * (v < 0.5f ? 1.0f : -0.4f);
         });
@@ -99,7 +99,7 @@ void Tree(u32 fileId, const Solid & trunk, const SurfaceBox & trunkBox, const So
           const SurfaceBox & crownBox, const Skin & twigs, const Paint & color, f32 radius, f32 trunkRadius,
           f32 height) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
-    Skin      wood, leaves;
+    Skin wood, leaves;
     ModelMakeAll({[&] {
                       wood = Carve(trunk, trunkBox,
                                    {3.2f, 170, 64, 128, false, [](const Spot & s) { return Coat{Bark(s)}; }});
@@ -146,7 +146,7 @@ void WritePine() {
     crown.Add(FormLoft(At(0, 0, 42), At(0, 0, 250), VEC_FRONT,
                        {{0, 20, 20, 20}, {12, 26, 26, 26}, {206, 1, 1, 1}}, 0.02f));
     crown.Swell([](const Coord3f & p) { return 8 * (Noise(p * 0.12f) - 0.6f); });
-    Skin          boughs;
+    Skin boughs;
     constexpr u32 TIERS = 14;
     for (u32 tier = 0; tier < TIERS; ++tier) {
         const f32 k = static_cast<f32>(tier) / TIERS, height = 52 + 205 * k,
@@ -179,7 +179,7 @@ void WriteBush() {
     for (const auto & b : {Coord3f{0, 0, 17}, {15, 6, 13}, {-14, 8, 14}, {3, -14, 12}})
         crown.Add(FormEgg(At(b.x, b.y, b.z), {18, 18, 16}), 4);
     crown.Swell([](const Coord3f & p) { return 3.5f * (Noise(p * 0.16f) - 0.5f); });
-    ModelFile   model(PROP_BUSH, {{MDL_NONE, {}}});
+    ModelFile model(PROP_BUSH, {{MDL_NONE, {}}});
     const Paint color = {0.30f, 0.39f, 0.17f};
     model.AddSkin(
         Carve(crown, {{-38, -38, -40}, {38, 38, 4}}, {3.6f, 130, 128, 128, false, Foliage(color * 0.8f)}),
@@ -197,7 +197,7 @@ Form Boulder(const Coord3f & middle, const Coord3f & half, u32 seed) {  // broke
         const f32 up = 1 - (static_cast<f32>(i) + 0.5f) / 9, flat = std::sqrt(1 - up * up),
                   turn = static_cast<f32>(i) * 2.399963f + 6 * HashShare(i, 0, seed);
         const Coord3f out = {flat * std::sin(turn), flat * std::cos(turn), -up};
-        const f32     far = 0.80f + 0.24f * HashShare(i, 1, seed);
+        const f32 far = 0.80f + 0.24f * HashShare(i, 1, seed);
         boulder = FormBoth(boulder,
                            FormPlane(middle + Coord3f{out.x * half.x, out.y * half.y, out.z * half.z} * far,
                                      Unit({out.x / half.x, out.y / half.y, out.z / half.z})));
@@ -233,7 +233,7 @@ void WriteRock() {
 // Crossed cards that stand on the ground. Their light is that of the ground.
 void WriteCover(u32 fileId, u32 cards, f32 width, f32 height, const Picture & picture) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
-    Skin      cover;
+    Skin cover;
     for (u32 i = 0; i < cards; ++i) {
         const f32 turn = (static_cast<f32>(i) + 0.3f * HashShare(i, 1, 2)) * 3.1415927f /
                          static_cast<f32>(cards),

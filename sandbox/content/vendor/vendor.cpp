@@ -8,8 +8,8 @@
 static void PaintMaterial(const Brush & b, u32 cell) {
     static constexpr u32 COLORS[] = {0x9AA4B0, 0xD9D2BE, 0x9C6B3C, 0xE0D8C0, 0x6D5A43, 0xB84B3A, 0x5E8F4E,
                                      0x3E72B8, 0xD9BE7C, 0x8A5FA8, 0x4C8F8B, 0xC7772E, 0xA9B7C6, 0x7A2F3D};
-    const Paint          color = Hex(COLORS[cell % ArrayLength(COLORS)]);
-    const Ramp           face = {color, {color.r * 0.5f, color.g * 0.5f, color.b * 0.5f}};
+    const Paint color = Hex(COLORS[cell % ArrayLength(COLORS)]);
+    const Ramp face = {color, {color.r * 0.5f, color.g * 0.5f, color.b * 0.5f}};
     switch (cell % 5) {
     case 0:  // an ingot
         b.Shape({{3, 5}, {12, 5}, {14, 12}, {1, 12}}, OUTLINE);
@@ -50,13 +50,13 @@ static void PaintSkillPoint(const Brush & b, u32) {
 // --- bags
 
 static void PaintBag(const Brush & b, u32 cell) {
-    const u32  bag = cell / 4, look = cell % 4;
+    const u32 bag = cell / 4, look = cell % 4;
     const bool isChosen = look >= 2, isDown = look % 2;
     b.Slab({1, 1, 29, 29}, {.face = isDown ? PRESSED : RAISED, .rim = isChosen ? GOLD_RIM : DULL_RIM});
     if (isChosen) b.InnerGlow({2, 2, 27, 27}, Fade(GOLD, 0.35f), 5);
-    const f32  light = isChosen ? 1.0f : 0.55f;
+    const f32 light = isChosen ? 1.0f : 0.55f;
     const Ramp leather = {Hex(0xB98A55, light), Hex(0x6B4A28, light)};
-    const f64  down = isDown ? 1 : 0;
+    const f64 down = isDown ? 1 : 0;
     if (bag == 4) {  // what is worn: a shirt
         b.Shape({{11, 7 + down},
                  {20, 7 + down},
@@ -82,10 +82,10 @@ static void PaintBag(const Brush & b, u32 cell) {
 static void PaintEmblem(const Brush & b, u32 cell) {
     static constexpr u32 GROUNDS[] = {0x8C6A2F, 0x5A7D3A, 0x9A4D8F, 0x9C3B2E, 0x3C7F58, 0x3E5FA8,
                                       0x7A2F52, 0x2F7F8C, 0x4A6B9C, 0xB07A2C, 0x4A4F57};
-    const u32            kind = cell / 2;
-    const f64            down = cell % 2;
-    const Paint          ground = Hex(GROUNDS[kind]);
-    const Spot           middle = {15.5, 15.5 + down};
+    const u32 kind = cell / 2;
+    const f64 down = cell % 2;
+    const Paint ground = Hex(GROUNDS[kind]);
+    const Spot middle = {15.5, 15.5 + down};
     b.Disc(middle, 14.5, OUTLINE);
     b.Disc(middle, 13.5, BRONZE_RIM);
     b.Disc(middle, 12, Ramp{ground, {ground.r * 0.5f, ground.g * 0.5f, ground.b * 0.5f}});

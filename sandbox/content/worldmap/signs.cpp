@@ -56,8 +56,8 @@ private:
     }
 
     const Brush & m_b;
-    Spot          m_middle;
-    f64           m_radius;
+    Spot m_middle;
+    f64 m_radius;
 };
 
 }  // namespace
@@ -128,9 +128,9 @@ static Spot MiddleOf(const LocationShape & shape) {
 
 struct PlaceSign {
     LocationList list;
-    Glyph        glyph;
-    Ramp         face;
-    f64          part = 1;  // of the room that there is
+    Glyph glyph;
+    Ramp face;
+    f64 part = 1;  // of the room that there is
 };
 static const Ramp SLATE = {Hex(0x46566A), Hex(0x1E2733)}, MOSS = {Hex(0x56683E), Hex(0x232C1A)},
                   WINE = {Hex(0x7C3038), Hex(0x33141A)}, EARTH = {Hex(0x7A5C38), Hex(0x332414)},
@@ -176,11 +176,11 @@ static bool IsContested(LocationList list) {
 }
 
 static void WritePlate(const PlaceSign & plate) {
-    const LocationSign &  sign = LOCATION_SIGNS[plate.list];
+    const LocationSign & sign = LOCATION_SIGNS[plate.list];
     const LocationShape & shape = sign.Shape();
     ArtWrite(sign.Art(), [&](const Brush & b, u32 cell) {
         const Spot middle = MiddleOf(shape);
-        const f64  radius = RadiusOf(shape) * plate.part;
+        const f64 radius = RadiusOf(shape) * plate.part;
         if (cell) b.Light(middle, radius * 1.25, Hex(0xFFE2A0, 0.9f));
         b.Disc({middle.x, middle.y + 1}, radius, OUTLINE);
         b.Disc(middle, radius - 0.5, cell ? GOLD_RIM : BRONZE_RIM);
@@ -197,7 +197,7 @@ static void WritePlate(const PlaceSign & plate) {
 
 struct Ornament {  // leaves along a part of the plate's rim: degrees from the top, clockwise
     LocationList list;
-    f64          from, to;
+    f64 from, to;
 };
 static constexpr Ornament LAURELS[] = {
     {LOCATION_MISSION_PRIMARY, 185, 330}, {LOCATION_MISSION_SECONDARY, 30, 175},
@@ -207,11 +207,11 @@ static constexpr Ornament LAURELS[] = {
 static void WriteLaurel(u32 list, f64 from, f64 to) {
     const LocationSign & sign = LOCATION_SIGNS[list];
     ArtWrite(sign.Art(), [&](const Brush & b, u32) {
-        const Spot    middle = MiddleOf(sign.Shape());
-        const f64     radius = RadiusOf(sign.Shape()) * 0.9, size = radius * 0.26;
+        const Spot middle = MiddleOf(sign.Shape());
+        const f64 radius = RadiusOf(sign.Shape()) * 0.9, size = radius * 0.26;
         constexpr f64 DEGREE = 3.14159265 / 180, STEP = 24;
         for (f64 angle = from; angle <= to; angle += STEP) {
-            const f64  x = std::sin(angle * DEGREE), y = -std::cos(angle * DEGREE);
+            const f64 x = std::sin(angle * DEGREE), y = -std::cos(angle * DEGREE);
             const Spot at = {middle.x + x * radius * 0.86, middle.y + y * radius * 0.86};
             const auto leaf = [&](f64 grow, const Ramp & ramp) {
                 const f64 s = size * grow;
@@ -237,7 +237,7 @@ static void WriteGround() {  // white: towns give it the colour of their faction
     const LocationSign & sign = LOCATION_SIGNS[LOCATION_FACTION_GROUND];
     ArtWrite(sign.Art(), [&](const Brush & b, u32 cell) {
         const Spot middle = MiddleOf(sign.Shape());
-        const f64  radius = RadiusOf(sign.Shape());
+        const f64 radius = RadiusOf(sign.Shape());
         b.Disc(middle, radius, OUTLINE);
         b.Disc(middle, radius - 1,
                cell ? Ramp(Hex(0xFF9A90), Hex(0xC04A40)) : Ramp(Hex(0xE07068), Hex(0x8C2C26)));
@@ -252,13 +252,13 @@ static void WriteSeals() {
                                {Hex(0xB8505C), Hex(0x601C2A)},
                                {Hex(0xC89A40), Hex(0x6C4C14)},
                                {Hex(0xA85040), Hex(0x581A14)}};
-    const auto        write = [&](LocationList list, const auto & paint) {
+    const auto write = [&](LocationList list, const auto & paint) {
         const LocationSign & sign = LOCATION_SIGNS[list];
         ArtWrite(sign.Art(), paint);
     };
     write(LOCATION_SEALS, [](const Brush & b, u32 seal) {
         constexpr Glyph KINDS[] = {BANNER, TOWN, SWORDS, HALL};
-        const Spot      middle = {16, 16};
+        const Spot middle = {16, 16};
         b.Disc({16.5, 17}, 12.5, OUTLINE);
         b.Disc(middle, 12, WAX[seal % 5]);
         b.Ring(middle, 9.5, Fade(Ramp(OUTLINE), 0.5f), 1);
@@ -270,7 +270,7 @@ static void WriteSeals() {
 static void WriteWonders() {
     struct Wonder {
         LocationList list;
-        Glyph        glyph;
+        Glyph glyph;
     };
     constexpr Wonder WONDERS[] = {{LOCATION_LANDMARK, PILLAR},      {LOCATION_LANDMARK_2, STONES},
                                   {LOCATION_HARD_LANDMARK, PILLAR}, {LOCATION_HARD_LANDMARK_2, STONES},
@@ -279,7 +279,7 @@ static void WriteWonders() {
         const LocationSign & sign = LOCATION_SIGNS[wonder.list];
         ArtWrite(sign.Art(), [&](const Brush & b, u32 cell) {
             const Spot middle = MiddleOf(sign.Shape());
-            const f64  radius = RadiusOf(sign.Shape());
+            const f64 radius = RadiusOf(sign.Shape());
             b.Light(middle, radius, cell ? Hex(0xFFE2A0, 0.8f) : Hex(0x000000, 0.5f));
             Sign(b, middle, radius * 0.9).Draw(wonder.glyph);
         });

@@ -28,7 +28,7 @@ static Paint Glow(f32 u, f32 v) {
 // v = 0 is the line itself: a stroke, then hatching that fades into the country.
 static Paint Frontier(f32 u, f32 v, const Paint & color) {
     const f32 line = Smooth(0.20f, 0.12f, v), hatch = std::fabs(std::sin((u * 4 + v * 1.5f) * 3.14159f));
-    Paint     paint = Mix(color, color * 0.55f, Smooth(0.14f, 0.04f, v));
+    Paint paint = Mix(color, color * 0.55f, Smooth(0.14f, 0.04f, v));
     paint.a =
         std::max(line * 0.95f, 0.55f * Smooth(1, 0.1f, v) * (0.35f + 0.65f * Smooth(0.55f, 0.85f, hatch)));
     return paint;

@@ -12,9 +12,9 @@ namespace {
 struct Unlocked {  // by a player
     static constexpr Topic TOPIC = TOPIC_ACCTCLIUNLOCK;
 
-    std::bitset<SKILLS>           skills;
+    std::bitset<SKILLS> skills;
     std::bitset<ITEM_PVP_UNLOCKS> items;
-    u32                           heroes = 0;
+    u32 heroes = 0;
 };
 
 }  // namespace
@@ -41,10 +41,10 @@ static void OnView(GamePlayer & player) {
 
 static void DoUnlock(GamePlayer & player, const std::string & what) {
     constexpr u32 HEROES_TO_MEET = 3, WILDS = 6;
-    Unlocked &    has = player.states.Get<Unlocked>();
+    Unlocked & has = player.states.Get<Unlocked>();
     if (what == "hero") {
         constexpr GameClass LOOKS[HEROES_TO_MEET] = {CLASS_GUARD, CLASS_TOWNSWOMAN, CLASS_MERCHANT};
-        const u32           hero = has.heroes++ % HEROES_TO_MEET;
+        const u32 hero = has.heroes++ % HEROES_TO_MEET;
         player.Send(
             UnlockTell{.kind = UNLOCK_HERO, .number = 1 + hero, .charClass = CHAR_OF_CLASS + LOOKS[hero]});
     } else if (what == "map") {
@@ -67,4 +67,4 @@ static void DoUnlock(GamePlayer & player, const std::string & what) {
 }
 
 static const GameCommand COMMANDS[] = {{"unlock", "hero, item, skill or map: one more", DoUnlock}};
-const PeerTopic          PEER_ACCTCLIUNLOCK = {.commands = COMMANDS, .onView = OnView};
+const PeerTopic PEER_ACCTCLIUNLOCK = {.commands = COMMANDS, .onView = OnView};

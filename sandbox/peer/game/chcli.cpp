@@ -11,7 +11,7 @@
 // --- entering and leaving
 
 CharTellPlayer GameDescribe(const GamePlayer & player) {
-    const u32      appearance = player.character->appearance;
+    const u32 appearance = player.character->appearance;
     CharTellPlayer tell = {.player = player.number,
                            .appearance = appearance,
                            .profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, appearance),
@@ -24,7 +24,7 @@ CharTellPlayer GameDescribe(const GamePlayer & player) {
 static void OnView(GamePlayer & player) {
     player.Send(AgentClockSet{.time = GameGetWorld(*player.instance).time});
     const std::string & prefs = player.character->blocks["prefs"];
-    CharTellPrefs       tell = {};
+    CharTellPrefs tell = {};
     tell.record.count = static_cast<u32>(prefs.size());
     std::copy(prefs.begin(), prefs.end(), tell.record.items);
     player.Send(tell);
@@ -32,14 +32,14 @@ static void OnView(GamePlayer & player) {
 }
 
 struct LastPlace {  // of who was cut off
-    u32     map;
+    u32 map;
     Coord2f point;
 };
 
 static Coord2f FindStart(const GamePlayer & player) {
-    const u32  map = player.instance->place.map;
+    const u32 map = player.instance->place.map;
     const auto last = player.character->blocks.find("point");
-    LastPlace  place = {};
+    LastPlace place = {};
     if (last != player.character->blocks.end() && last->second.size() == sizeof(place))
         std::memcpy(&place, last->second.data(), sizeof(place));
     return map == place.map && map == player.cameFrom ? place.point : GameGetSpawn(map, player.cameFrom);
@@ -119,7 +119,7 @@ static void TryPortals(GameInstance & instance) {
 
 // Now and then clients compare where somebody is with where he should be.
 static void CheckOne(GameInstance & instance) {
-    constexpr u32     TICKS = 20;
+    constexpr u32 TICKS = 20;
     const GameWorld & world = GameGetWorld(instance);
     if (world.agents.empty() || GameRandom(instance, TICKS)) return;
     const auto agent =
@@ -196,11 +196,11 @@ static void OnPrefs(GamePlayer & player, const CharSavePrefs & message) {
 // Of the nearest beast, or of himself when there is none.
 static GameAgent & Nearest(GamePlayer & player) {
     GameAgent *own = GameAgentOf(player), *best = own;
-    f32        least = INFINITY;
+    f32 least = INFINITY;
     const auto at = GameWhere(*player.instance, *own);
     for (auto & [id, agent] : GameGetWorld(*player.instance).agents) {
         const Coord2f there = GameWhere(*player.instance, agent);
-        const f32     way = std::hypot(there.x - at.x, there.y - at.y);
+        const f32 way = std::hypot(there.x - at.x, there.y - at.y);
         if (agent.def == GAME_CHAR && agent.team != own->team && !agent.IsDead() && way < least)
             best = &agent, least = way;
     }
@@ -224,7 +224,7 @@ static void DoTransform(GamePlayer & player, const std::string & arguments) {
 // He is dressed as one of that profession, in its first clothes.
 static void DoDisguise(GamePlayer & player, const std::string & profession) {
     constexpr u32 PEWTER = 9, ARMOUR[CharTellDisguise::PIECES] = {6, 7, 8, 9, 10};
-    const u32     kind = static_cast<u32>(std::atoi(profession.c_str()));
+    const u32 kind = static_cast<u32>(std::atoi(profession.c_str()));
     if (!player.agent || kind >= CHAR_PROFESSIONS) return;
     CharTellDisguise tell = {.agent = player.agent,
                              .look = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, kind)};
@@ -238,7 +238,7 @@ static void DoDisguise(GamePlayer & player, const std::string & profession) {
 // He cannot have more of his health than that; it comes back slowly.
 static void DoWound(GamePlayer & player, const std::string & percent) {
     constexpr f32 RATE = 0.02f;  // a second
-    const f32     part = 0.01f * static_cast<f32>(std::clamp(std::atoi(percent.c_str()), 1, 100));
+    const f32 part = 0.01f * static_cast<f32>(std::clamp(std::atoi(percent.c_str()), 1, 100));
     if (player.agent)
         player.instance->SendInside(
             CharTellStat{.agent = player.agent, .stat = AV_STAT_HEALTH, .value = part, .rate = RATE});
@@ -276,7 +276,7 @@ static void DoDeath(GamePlayer & player, const std::string & whose) {
         GameKill(*player.instance, whose == "other" ? Nearest(player) : *own);
 }
 static void DoKnockDown(GamePlayer & player, const std::string &) {
-    constexpr u32  MS = 2000;
+    constexpr u32 MS = 2000;
     GameInstance * here = player.instance;
     if (!player.agent) return;
     GameUpdateFloat(*here, CHAR_UPDATE_KNOCK_DOWN, player.agent, 0, 0.001f * MS);

@@ -29,7 +29,7 @@ struct Spent {
     static constexpr Topic TOPIC = TOPIC_CHCLIATTRIB;
 
     u32 bases[ATTRIBUTES] = {};
-    i8  bonus = 0;  // on all, until he leaves
+    i8 bonus = 0;  // on all, until he leaves
 
     u32 Points() const {
         u32 points = 0;
@@ -46,15 +46,15 @@ static void Save(GamePlayer & player) {
 }
 static void Load(GamePlayer & player) {
     const std::string & block = player.character->blocks[BLOCK];
-    Spent &             spent = player.states.Get<Spent>();
+    Spent & spent = player.states.Get<Spent>();
     for (u32 i = 0; i < std::min<usize>(block.size(), ATTRIBUTES); ++i)
         spent.bases[i] = std::min<u32>(static_cast<u32>(block[i] - 'a'), ATTRIB_MAX_BASE);
 }
 
 void GameTellAttribs(GamePlayer & player, u32 sequence) {
     const GameProfessions professions = GameProfessionsOf(player);
-    Spent &               spent = player.states.Get<Spent>();
-    AttribTellAll         tell = {.agent = player.agent, .sequence = sequence, .total = TotalOf(player)};
+    Spent & spent = player.states.Get<Spent>();
+    AttribTellAll tell = {.agent = player.agent, .sequence = sequence, .total = TotalOf(player)};
     for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute) {
         u32 & base = spent.bases[attribute];
         if (!IsOpen(professions, attribute)) base = 0;  // of a profession that he has given up

@@ -10,27 +10,27 @@
 namespace {
 
 struct Buff {
-    u32  id;
-    u32  skill;
-    u32  rank;
-    u32  target;
-    u32  source;
+    u32 id;
+    u32 skill;
+    u32 rank;
+    u32 target;
+    u32 source;
     bool isUpkeep;
-    u32  endTime;
+    u32 endTime;
 };
 struct Effects {  // of an instance
     static constexpr Topic TOPIC = TOPIC_CHCLIBUFF;
 
-    std::list<Buff>    buffs;
+    std::list<Buff> buffs;
     std::map<u32, u32> morale;  // by agent
-    u32                lastId = 0;
+    u32 lastId = 0;
 };
 
 Effects & Get(GameInstance & instance) { return instance.states.Get<Effects>(); }
 
 void ShowStatus(GameInstance & instance, GameAgent & agent) {
     constexpr u32 SHOWN = CHAR_STATUS_VOW | CHAR_STATUS_BANE | CHAR_STATUS_EDGE | CHAR_STATUS_AILMENT;
-    u32           status = agent.status & ~SHOWN;
+    u32 status = agent.status & ~SHOWN;
     for (const Buff & buff : Get(instance).buffs) {
         if (buff.target != agent.id) continue;
         switch (ConstSkillGet(buff.skill).type) {
@@ -87,9 +87,9 @@ void SetMorale(GameInstance & instance, u32 agent, u32 percent) {
 
 void GameAddBuff(GameInstance & instance, GameAgent & target, u32 skill, u32 rank, const GameAgent & source) {
     const ConstSkill & row = ConstSkillGet(skill);
-    const u32          seconds = SkillScaleValue(rank, row.numbers[0].low, row.numbers[0].high);
-    const u32          endTime = GameGetWorld(instance).time + 1000 * std::max(seconds, 3u);
-    Effects &          effects = Get(instance);
+    const u32 seconds = SkillScaleValue(rank, row.numbers[0].low, row.numbers[0].high);
+    const u32 endTime = GameGetWorld(instance).time + 1000 * std::max(seconds, 3u);
+    Effects & effects = Get(instance);
     for (Buff & buff : effects.buffs) {
         if (buff.skill != skill || buff.target != target.id || buff.source != source.id) continue;
         buff.endTime = endTime;
@@ -130,7 +130,7 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
     std::map<u32, u32> & morale = Get(instance).morale;
     if (agent.player) {
         const auto before = morale.find(agent.id);
-        const u32  percent = before == morale.end() ? MORALE_NEUTRAL : before->second;
+        const u32 percent = before == morale.end() ? MORALE_NEUTRAL : before->second;
         return SetMorale(instance, agent.id, std::max(percent - LOSS, LEAST));
     }
     for (const auto & [id, percent] : std::map<u32, u32>(morale))
@@ -165,8 +165,8 @@ static u32 Number(const std::string & text, u32 usual) {
 
 static void DoBuff(GamePlayer & player, const std::string & skill) {
     constexpr u32 USUAL = 6, RANK = 8;
-    const u32     id = Number(skill, USUAL);
-    GameAgent *   own = GameAgentOf(player);
+    const u32 id = Number(skill, USUAL);
+    GameAgent * own = GameAgentOf(player);
     if (own && id && id < SKILLS) GameAddBuff(*player.instance, *own, id, RANK, *own);
 }
 static void DoMorale(GamePlayer & player, const std::string & percent) {
@@ -181,8 +181,8 @@ static void DoCounter(GamePlayer & player, const std::string & value) {
 }
 static void DoTask(GamePlayer & player, const std::string & done) {
     constexpr u32 SKILL_MISSION = 1912, ALL = 10, RANK = 0;
-    const u32     count = std::min(Number(done, 0), ALL);
-    GameAgent *   own = GameAgentOf(player);
+    const u32 count = std::min(Number(done, 0), ALL);
+    GameAgent * own = GameAgentOf(player);
     if (!own) return;
     player.Send(BuffTellObjective{.done = count, .left = ALL - count});
     GameAddBuff(*player.instance, *own, SKILL_MISSION, RANK, *own);

@@ -23,9 +23,9 @@ static const CodedChar * NameOf(const GameAgent & agent) {
 static u32 Points(f32 part, u32 most) { return static_cast<u32>(part * static_cast<f32>(most) + 0.5f); }
 
 static void OnTarget(GamePlayer & player, const CallTarget & call) {
-    constexpr TextId  TEXTS[] = {TextId{27110}, TextId{27111}, TextId{27112}, TextId{27113},
-                                 TextId{27114}, TextId{27115}, TextId{27116}, TextId{27117},
-                                 TextId{27118}, TextId{27119}, TextId{27120}};
+    constexpr TextId TEXTS[] = {TextId{27110}, TextId{27111}, TextId{27112}, TextId{27113},
+                                TextId{27114}, TextId{27115}, TextId{27116}, TextId{27117},
+                                TextId{27118}, TextId{27119}, TextId{27120}};
     const GameAgent * agent = GameFindAgent(*player.instance, call.agent);
     if (!agent || call.kind >= ArrayLength(TEXTS)) return;
     const TextId text = TEXTS[call.kind];
@@ -69,4 +69,4 @@ static void OnWeapons(GamePlayer & player, const CallWeaponSet &) {
 static const GameHandler HANDLERS[] = {GameHandles<OnTarget>(), GameHandles<OnSkill>(),
                                        GameHandles<OnEffect>(), GameHandles<OnUpkeep>(),
                                        GameHandles<OnWeapons>()};
-const PeerTopic          PEER_CHCLICALL = {.handlers = HANDLERS};
+const PeerTopic PEER_CHCLICALL = {.handlers = HANDLERS};

@@ -8,7 +8,7 @@ namespace {
 struct Talk {
     static constexpr Topic TOPIC = TOPIC_CHCLIDIALOG;
 
-    u32                     speaker = 0;
+    u32 speaker = 0;
     std::vector<GameAnswer> answers;  // to what was said last
 };
 
@@ -55,9 +55,9 @@ void GameNotice(GamePlayer & player, const std::string & text, bool isTitle, boo
 // --- answers
 
 static void Answer(GamePlayer & player, u32 answer) {
-    const Talk  talk = std::exchange(player.states.Get<Talk>(), {});
+    const Talk talk = std::exchange(player.states.Get<Talk>(), {});
     GameAgent * speaker = player.instance ? GameFindAgent(*player.instance, talk.speaker) : nullptr;
-    const bool  isKnown = speaker && answer && answer <= talk.answers.size();
+    const bool isKnown = speaker && answer && answer <= talk.answers.size();
     if (isKnown && talk.answers[answer - 1].proc)
         talk.answers[answer - 1].proc(player, *speaker);
     else
@@ -94,7 +94,7 @@ static void DoVote(GamePlayer & player, const std::string & name) {
 }
 static void DoCredits(GamePlayer & player, const std::string & chapter) {
     constexpr u32 FIRST = 2;
-    const int     wanted = std::atoi(chapter.c_str());
+    const int wanted = std::atoi(chapter.c_str());
     player.Send(DialogTellCredits{.chapter = wanted > 0 ? static_cast<u32>(wanted) : FIRST});
 }
 

@@ -3,7 +3,7 @@
 #include "sandbox/peer/game/peergame.h"
 
 static u32 FlagsOf(GamePlayer & player) {
-    constexpr u32       ALL = 0xFF;
+    constexpr u32 ALL = 0xFF;
     const std::string & block = player.character->blocks["display"];
     return block.empty() ? ALL : static_cast<u8>(block[0]);
 }
@@ -16,4 +16,4 @@ static void OnSet(GamePlayer & player, const DisplaySet & ask) {
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnSet>()};
-const PeerTopic          PEER_CHCLIDISPLAY = {.handlers = HANDLERS, .onView = Tell};
+const PeerTopic PEER_CHCLIDISPLAY = {.handlers = HANDLERS, .onView = Tell};

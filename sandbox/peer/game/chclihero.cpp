@@ -25,22 +25,22 @@ namespace {
 constexpr u32 HERO_CLASS = CHAR_OF_CLASS + 100, MINION_CLASS = CHAR_OF_CLASS + 300;
 constexpr u32 FIRST_INVENTORY = 100, MET = 7, LIMIT = 3, LEVEL = 8;
 
-struct Hero {                        // as his player has him
-    u32                  agent = 0;  // 0: he waits
-    u32                  look = 0;   // of a mercenary; 0: nobody yet
-    GameBar              bar;
+struct Hero {       // as his player has him
+    u32 agent = 0;  // 0: he waits
+    u32 look = 0;   // of a mercenary; 0: nobody yet
+    GameBar bar;
     std::list<GameThing> worn;
 };
 struct Heroes {
     static constexpr Topic TOPIC = TOPIC_CHCLIHERO;
 
     std::map<u32, Hero> all;
-    std::vector<u32>    pets;
+    std::vector<u32> pets;
 };
 
 }  // namespace
 
-static Heroes &                     Of(GamePlayer & player) { return player.states.Get<Heroes>(); }
+static Heroes & Of(GamePlayer & player) { return player.states.Get<Heroes>(); }
 static std::pair<const u32, Hero> * FindHero(GamePlayer & player, u32 agent) {
     for (auto & each : Of(player).all)
         if (agent && each.second.agent == agent) return &each;
@@ -57,7 +57,7 @@ static u32 LookOf(u32 hero) {
 
 // --- the pool
 
-u32         GameHeroClass(u32 hero) { return HERO_CLASS + hero; }
+u32 GameHeroClass(u32 hero) { return HERO_CLASS + hero; }
 static void TellClass(GamePlayer & to, u32 hero, u32 look) {
     CharTellClass tell = {.classId = GameHeroClass(hero),
                           .appearance = look,
@@ -70,7 +70,7 @@ static void TellClass(GamePlayer & to, u32 hero, u32 look) {
 }
 static void TellPool(GamePlayer & player, u32 hero) {
     const Hero & who = Of(player).all[hero];
-    const u32    look = who.look;
+    const u32 look = who.look;
     HeroTellPool tell = {.hero = hero,
                          .level = LEVEL,
                          .primary = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, look),
@@ -91,7 +91,7 @@ static void TellPool(GamePlayer & player, u32 hero) {
 static void Equip(GamePlayer & player, Hero & hero) {  // as one of his profession begins
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look);
     for (u32 type = 0; type < STARTERS; ++type) {
-        u32       color = 0;
+        u32 color = 0;
         const u32 def =
             GameThingOf(ConstItemGetStarter(1, profession, static_cast<ConstStarterType>(type), &color));
         const u32 slot = ItemCliTypeGetEquipSlot(GameThingType(def));
@@ -114,7 +114,7 @@ static void SaveWorn(GamePlayer & player, u32 number, const Hero & hero) {
     }
 }
 static void Meet(GamePlayer & player, u32 number, u32 look) {
-    Hero &              hero = Of(player).all[number];
+    Hero & hero = Of(player).all[number];
     const std::string & block = BlockOf(player, number);
     hero.look = look;
     hero.bar = GameBarOf(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, look));
@@ -210,7 +210,7 @@ static void Remember(GamePlayer & player) {
         if (hero.agent) block += static_cast<char>('A' + number);
 }
 static void Activate(GamePlayer & player, u32 number) {
-    Hero &    hero = Of(player).all[number];
+    Hero & hero = Of(player).all[number];
     GameAgent agent = GamePerson(CLASS_GUARD, u"", {});
     agent.ownerData = HERO_CLASS + number;
     agent.level = LEVEL;
@@ -259,8 +259,8 @@ static void OnAgent(GamePlayer & seer, const GameAgent & agent) {
 
 static void OnAdd(GamePlayer & player, const HeroAdd & ask) {
     const GameParty * const party = GamePartyOf(player);
-    auto &                  all = Of(player).all;
-    const auto              isActive = [](const auto & each) { return each.second.agent != 0; };
+    auto & all = Of(player).all;
+    const auto isActive = [](const auto & each) { return each.second.agent != 0; };
     if (!party || player.refusal || !all.contains(ask.hero) || all[ask.hero].agent) return;
     if (!GameIsOutpost(player.instance->place.map) || std::ranges::count_if(all, isActive) >= LIMIT ||
         GamePartyIsFull(*party, *player.instance))
@@ -323,7 +323,7 @@ static void OnToggle(GamePlayer & player, const HeroToggleSkill & ask) {
         .agent = ask.agent, .slot = ask.slot, .isDisabled = hero->second.bar.disabled >> ask.slot & 1});
 }
 static void OnUse(GamePlayer & player, const HeroUseSkill & ask) {
-    auto * const      hero = FindHero(player, ask.agent);
+    auto * const hero = FindHero(player, ask.agent);
     GameAgent * const agent = hero ? GameFindAgent(*player.instance, ask.agent) : nullptr;
     if (!agent || agent->IsDead() || ask.skill >= SKILLS || player.refusal) return;
     GameUseSkillAtOnce(player, *agent, ask.skill, ask.copy, ask.target);
@@ -367,12 +367,12 @@ static void LooksDifferent(GamePlayer & player, const std::pair<const u32, Hero>
 }
 
 static void OnEquip(GamePlayer & player, const CharHeroEquip & ask) {
-    auto * const      hero = FindHero(player, ask.agent);
-    GameBelongings &  has = GameGetBelongings(player);
+    auto * const hero = FindHero(player, ask.agent);
+    GameBelongings & has = GameGetBelongings(player);
     GameThing * const thing = has.Find(ask.item);
-    const u32         slot = thing ? ItemCliTypeGetEquipSlot(GameThingType(thing->def)) : ITEM_EQUIP_SLOTS;
+    const u32 slot = thing ? ItemCliTypeGetEquipSlot(GameThingType(thing->def)) : ITEM_EQUIP_SLOTS;
     if (!hero || slot == ITEM_EQUIP_SLOTS || thing->bag >= ITEM_BAGS) return;
-    auto &    worn = hero->second.worn;
+    auto & worn = hero->second.worn;
     GameThing put = *thing;
     const u32 bag = thing->bag, place = thing->place;
     has.things.remove_if([&](const GameThing & each) { return each.id == put.id; });
@@ -391,13 +391,13 @@ static void OnEquip(GamePlayer & player, const CharHeroEquip & ask) {
     LooksDifferent(player, *hero);
 }
 static void OnUnequip(GamePlayer & player, const CharHeroUnequip & ask) {
-    auto * const     hero = FindHero(player, ask.agent);
+    auto * const hero = FindHero(player, ask.agent);
     GameBelongings & has = GameGetBelongings(player);
-    const u32        bag = has.SlotOf(ask.bag);
+    const u32 bag = has.SlotOf(ask.bag);
     if (!hero || bag >= ITEM_BAGS) return;
-    auto &     worn = hero->second.worn;
+    auto & worn = hero->second.worn;
     const auto old = std::ranges::find(worn, ask.slot, &GameThing::worn);
-    u32        place = ask.place;
+    u32 place = ask.place;
     if (place >= has.bags[bag].size || has.At(bag, place)) place = has.FreePlace(bag);
     if (old == worn.end() || place == ITEM_ANY_PLACE) return;
     GameThing back = *old;
@@ -422,7 +422,7 @@ static void OnMercenary(GamePlayer & player, const HeroSetMercenary & ask) {
     const u32 slot = ask.hero - ConstCharMercenaryHero(0);
     if (slot >= MERCENARIES || player.refusal) return;
     std::string & block = player.character->blocks["mercenaries"];
-    const char    letter = static_cast<char>('a' + slot);
+    const char letter = static_cast<char>('a' + slot);
     Deactivate(player, ask.hero);
     std::erase(block, letter);
     if (ask.voice) {
@@ -462,9 +462,9 @@ static const GameHandler HANDLERS[] = {
     GameHandles<OnAppearance>(),  GameHandles<OnMercenary>(),
 };
 static const GameCommand COMMANDS[] = {{"minions", "COUNT: bones that fight for you", DoMinions}};
-const PeerTopic          PEER_CHCLIHERO = {.handlers = HANDLERS,
-                                           .commands = COMMANDS,
-                                           .onInstance = OnInstance,
-                                           .onView = OnView,
-                                           .onWindows = OnWindows,
-                                           .onAgent = OnAgent};
+const PeerTopic PEER_CHCLIHERO = {.handlers = HANDLERS,
+                                  .commands = COMMANDS,
+                                  .onInstance = OnInstance,
+                                  .onView = OnView,
+                                  .onWindows = OnWindows,
+                                  .onAgent = OnAgent};

@@ -27,9 +27,9 @@ struct Saved {
 struct Learner {  // a player
     static constexpr Topic TOPIC = TOPIC_CHCLILEARN;
 
-    Saved            saved;
-    std::vector<u32> offered;      // by the fallen
-    u32              learned = 0;  // that has no place yet
+    Saved saved;
+    std::vector<u32> offered;  // by the fallen
+    u32 learned = 0;           // that has no place yet
 };
 struct Teachers {  // of an instance
     static constexpr Topic TOPIC = TOPIC_CHCLILEARN;
@@ -38,19 +38,19 @@ struct Teachers {  // of an instance
 };
 
 constexpr char BLOCK[] = "learned";
-constexpr u32  TOME_PROFESSION = PROFESSION_STORMCALLER;
+constexpr u32 TOME_PROFESSION = PROFESSION_STORMCALLER;
 
 u32 PrimaryOf(const GamePlayer & player) {
     return CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance);
 }
 
 std::vector<u32> AllSkills(GamePlayer & player) {
-    const Saved &    saved = player.states.Get<Learner>().saved;
+    const Saved & saved = player.states.Get<Learner>().saved;
     std::vector<u32> skills(saved.skills, saved.skills + saved.count);
-    const u32        primary = PrimaryOf(player);
+    const u32 primary = PrimaryOf(player);
     for (u32 skill = 1; skill < SKILLS; ++skill) {
         const ConstSkill & row = ConstSkillGet(skill);
-        const bool         isOfHis =
+        const bool isOfHis =
             !row.profession || row.profession == primary || row.profession == saved.secondary;
         if (row.isUnlockable && isOfHis && !std::ranges::count(skills, skill)) skills.push_back(skill);
     }
@@ -106,7 +106,7 @@ static void OnInstance(GameInstance & instance) {
         ConstMissionGet(instance.place.map).type == MISSION_TYPE_MATCH)
         return;
     const Coord2f spawn = GameGetMap(instance.place.map).spawn;
-    GameAgent     boss = GameBeast(CLASS_BRUTE, {spawn.x + AWAY, spawn.y});
+    GameAgent boss = GameBeast(CLASS_BRUTE, {spawn.x + AWAY, spawn.y});
     boss.name = u"Harrow of the Fen";
     boss.level = 12;
     boss.skill = 8;
@@ -119,7 +119,7 @@ static void OnInstance(GameInstance & instance) {
 
 static void OnAgents(GamePlayer & player) {
     if (player.isObserver) return;
-    Learner &    learner = player.states.Get<Learner>() = {};
+    Learner & learner = player.states.Get<Learner>() = {};
     const auto & block = player.character->blocks[BLOCK];
     if (block.size() == sizeof(learner.saved))
         std::memcpy(&learner.saved, block.data(), sizeof(learner.saved));
@@ -141,9 +141,9 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
     if (!agent.id || agent.id != instance.states.Get<Teachers>().boss) return;
     for (GamePlayer * player : instance.players) {
         if (!player->isInside || player->isScripted) continue;
-        Learner &              learner = player->states.Get<Learner>();
+        Learner & learner = player->states.Get<Learner>();
         const std::vector<u32> known = AllSkills(*player);
-        LearnTellCapture       tell = {.bosses = {1, {agent.id}}};
+        LearnTellCapture tell = {.bosses = {1, {agent.id}}};
         learner.offered.clear();
         for (u32 skill = 1; skill < SKILLS && learner.offered.size() < LESSONS; ++skill)
             if (ConstSkillGet(skill).isUnlockable &&
@@ -183,7 +183,7 @@ void GameOpenTome(GamePlayer & player, u32 item) {
 }
 
 static void OnTome(GamePlayer & player, const LearnUseTome & ask) {
-    const GameThing *  tome = GameGetBelongings(player).Find(ask.item);
+    const GameThing * tome = GameGetBelongings(player).Find(ask.item);
     const ConstSkill & row = ConstSkillGet(ask.skill < SKILLS ? ask.skill : 0);
     if (!tome || tome->def != GAME_ITEM_TOME || row.profession != TOME_PROFESSION || !row.isUnlockable)
         return;
@@ -205,9 +205,9 @@ static const GameHandler HANDLERS[] = {GameHandles<OnSecondary>(), GameHandles<O
 static const GameCommand COMMANDS[] = {{"learn", "SKILL: you know it", DoLearn},
                                        {"tome", "you have one", DoTome},
                                        {"deck", "SEED: a sealed deck is dealt to you", DoDeck}};
-const PeerTopic          PEER_CHCLILEARN = {.handlers = HANDLERS,
-                                            .commands = COMMANDS,
-                                            .onInstance = OnInstance,
-                                            .onAgents = OnAgents,
-                                            .onWindows = OnWindows,
-                                            .onDeath = OnDeath};
+const PeerTopic PEER_CHCLILEARN = {.handlers = HANDLERS,
+                                   .commands = COMMANDS,
+                                   .onInstance = OnInstance,
+                                   .onAgents = OnAgents,
+                                   .onWindows = OnWindows,
+                                   .onDeath = OnDeath};

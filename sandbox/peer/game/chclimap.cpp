@@ -14,7 +14,7 @@ struct Walked {  // by a player; saved with his character
     static constexpr Topic TOPIC = TOPIC_CHCLIMAP;
 
     std::vector<u32> words;
-    u32              lastBlock = ~0u;
+    u32 lastBlock = ~0u;
 };
 
 }  // namespace
@@ -44,9 +44,9 @@ static void TellWords(GamePlayer & player, u32 first, u32 count) {
 // --- markers
 
 static constexpr struct {
-    u32              map;
-    Coord2f          point;
-    u32              image, flags;
+    u32 map;
+    Coord2f point;
+    u32 image, flags;
     const char16_t * name;
 } MARKERS[] = {
     {5, {0, 40}, MARKER_SQUARE, MAP_MARKER_SHOWN | MAP_MARKER_ANYWHERE, u"Market square"},
@@ -57,7 +57,7 @@ static constexpr struct {
 };
 
 static void TellMarker(GamePlayer & player, u32 number) {  // from 1
-    const auto &  marker = MARKERS[number - 1];
+    const auto & marker = MARKERS[number - 1];
     MapTellMarker tell = {
         .marker = number, .point = marker.point, .flags = marker.flags, .image = marker.image};
     GamePut(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, marker.name}}));
@@ -66,8 +66,8 @@ static void TellMarker(GamePlayer & player, u32 number) {  // from 1
 
 static void OnView(GamePlayer & player) {
     const Coord2u blocks = BlocksOf(player);
-    Walked &      walked = player.states.Get<Walked>();
-    const auto &  saved = SavedOf(player);
+    Walked & walked = player.states.Get<Walked>();
+    const auto & saved = SavedOf(player);
     walked.words.assign((blocks.x * blocks.y + 31) / 32, 0);
     std::memcpy(walked.words.data(), saved.data(), std::min(saved.size(), walked.words.size() * sizeof(u32)));
     walked.lastBlock = ~0u;
@@ -80,13 +80,13 @@ static void OnView(GamePlayer & player) {
 // He sees what lies around him: three by three blocks.
 static void Explore(GamePlayer & player, const Coord2f & at, const Rect2f & map) {
     const ConstMission & row = ConstMissionGet(player.instance->place.map);
-    const ConstRect &    rect = GameIsOutpost(player.instance->place.map) ? row.outpostRect : row.gameRect;
-    const i32            x = rect.x0 + static_cast<i32>((at.x - map.x0) / 96),
+    const ConstRect & rect = GameIsOutpost(player.instance->place.map) ? row.outpostRect : row.gameRect;
+    const i32 x = rect.x0 + static_cast<i32>((at.x - map.x0) / 96),
               y = rect.y0 + static_cast<i32>((map.y1 - at.y) / 96);
     const Coord2u blocks = BlocksOf(player);
-    Walked &      walked = player.states.Get<Walked>();
-    const i32     column = x / 32, line = y / 32;
-    const u32     block = static_cast<u32>(column) + static_cast<u32>(line) * blocks.x;
+    Walked & walked = player.states.Get<Walked>();
+    const i32 column = x / 32, line = y / 32;
+    const u32 block = static_cast<u32>(column) + static_cast<u32>(line) * blocks.x;
     if (rect.x1 <= rect.x0 || std::exchange(walked.lastBlock, block) == block) return;
     for (i32 by = line - 1; by <= line + 1; ++by)
         for (i32 bx = column - 1; bx <= column + 1; ++bx) {
@@ -136,7 +136,7 @@ static u32 KnotAt(const Coord2f & place) {
 }
 // As if somebody beside him drew: a circle around him, then a ping.
 static void DoDraw(GamePlayer & player, const std::string &) {
-    GameInstance &    here = *player.instance;
+    GameInstance & here = *player.instance;
     const GameAgent * self = GameFindAgent(here, player.agent);
     if (!self) return;
     const Coord2f at = GameWhere(here, *self);
@@ -154,8 +154,8 @@ static void DoDraw(GamePlayer & player, const std::string &) {
 
 static const GameHandler HANDLERS[] = {GameHandles<OnPartyFlag>(), GameHandles<OnHeroFlag>(),
                                        GameHandles<OnDraw>(), GameHandles<OnSelectMarker>()};
-static void              DoMarkers(GamePlayer & player, const std::string & shown) {
-                 for (u32 number = 1; number <= ArrayLength(MARKERS); ++number)
+static void DoMarkers(GamePlayer & player, const std::string & shown) {
+    for (u32 number = 1; number <= ArrayLength(MARKERS); ++number)
         if (shown != "0")
             TellMarker(player, number);
         else if (MARKERS[number - 1].map == player.instance->place.map)

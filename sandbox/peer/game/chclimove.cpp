@@ -17,7 +17,7 @@ static GameAgent * BeginWalk(GamePlayer & player, const Coord2f & point) {
 }
 
 static void OnDirection(GamePlayer & player, const CharMoveDirection & ask) {
-    const f32    speed = ask.code >= 7 ? SIDEWAYS : ask.code >= 4 ? BACKWARD : 1;
+    const f32 speed = ask.code >= 7 ? SIDEWAYS : ask.code >= 4 ? BACKWARD : 1;
     const MapPos from = {ask.position.x, ask.position.y, ask.plane};  // he is there already, and we not yet
     if (GameAgent * agent = BeginWalk(player, {from.x + ask.direction.x, from.y + ask.direction.y}))
         GameWalkAlong(*player.instance, *agent, from, ask.direction, speed, ask.code - 1 < 8 ? ask.code : 1);
@@ -44,7 +44,7 @@ static void OnTurn(GamePlayer & player, const CharTurn & ask) {
 }
 
 static void OnJump(GamePlayer & player, const CharJump & ask) {
-    const bool  mayJump = player.account && player.account->role == PEER_ROLE_MASTER;
+    const bool mayJump = player.account && player.account->role == PEER_ROLE_MASTER;
     GameAgent * agent = mayJump ? BeginWalk(player, ask.position) : nullptr;
     if (agent) GameJump(*player.instance, *agent, {ask.position.x, ask.position.y, ask.plane});
 }

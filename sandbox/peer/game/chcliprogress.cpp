@@ -16,7 +16,7 @@ struct Done {
 
     void Set(u32 set, u32 index, u32 bits, u32 value) {
         const u32 bit = index * bits;
-        u32 &     word = sets[set][bit / 32];
+        u32 & word = sets[set][bit / 32];
         word = (word & ~(((1u << bits) - 1) << bit % 32)) | value << bit % 32;
     }
 };
@@ -35,8 +35,8 @@ static void Save(GamePlayer & player) {
 }
 
 static void OnView(GamePlayer & player) {
-    constexpr u32       LOCKED = 26, FIRST_MISSION = 22, SECOND_MISSION = 47;
-    Done &              done = player.states.Get<Done>();
+    constexpr u32 LOCKED = 26, FIRST_MISSION = 22, SECOND_MISSION = 47;
+    Done & done = player.states.Get<Done>();
     const std::string & saved = player.character->blocks[BLOCK];
     if (saved.size() == sizeof(done.sets)) {
         std::memcpy(done.sets, saved.data(), sizeof(done.sets));
@@ -61,7 +61,7 @@ static void DoUnlock(GamePlayer & player, const std::string & arguments) {
     Tell(player, PROGRESS_UNLOCKED);
 }
 static void DoComplete(GamePlayer & player, const std::string & arguments) {
-    u32    map = 0, medal = 1;
+    u32 map = 0, medal = 1;
     Done & done = player.states.Get<Done>();
     sscanf(arguments.c_str(), "%u %u", &map, &medal);
     if (map >= MISSIONS || medal > 3) return;
@@ -74,4 +74,4 @@ static void DoComplete(GamePlayer & player, const std::string & arguments) {
 
 static const GameCommand COMMANDS[] = {{"unlock", "MAP: you may travel there", DoUnlock},
                                        {"complete", "MAP MEDAL: you have done that mission", DoComplete}};
-const PeerTopic          PEER_CHCLIPROGRESS = {.commands = COMMANDS, .onView = OnView};
+const PeerTopic PEER_CHCLIPROGRESS = {.commands = COMMANDS, .onView = OnView};

@@ -20,7 +20,7 @@ constexpr u32 TOWN = 5, WILDS = 6;
 struct QuestRow {
     const char16_t * name;
     const char16_t * category;
-    u32              flags;
+    u32 flags;
     const char16_t * giver;
     const char16_t * asks;    // when he gives it,
     const char16_t * thanks;  // and when it is done
@@ -28,10 +28,10 @@ struct QuestRow {
     const char16_t * description;
     const char16_t * talksTo;  // whom; null: it is about beasts
     const char16_t * hears;    // from him
-    GameClass        beast;
-    u32              count;
-    u32              gold;
-    u32              experience;
+    GameClass beast;
+    u32 count;
+    u32 gold;
+    u32 experience;
 };
 constexpr QuestRow QUEST_ROWS[] = {
     {u"A Stranger at the Well", u"The First Days", QUEST_IS_GUIDE | QUEST_IS_OF_STORY | QUEST_STAYS,
@@ -76,17 +76,17 @@ struct Running {
     static constexpr Topic TOPIC = TOPIC_CHCLIQUEST;
 
     std::map<u32, u32> progress;  // by row
-    u32                active = QUEST_COUNT;
-    u32                objectives = 0;  // that his mission has; the last one changes
+    u32 active = QUEST_COUNT;
+    u32 objectives = 0;  // that his mission has; the last one changes
 };
 constexpr Coord2f NOWHERE = {INFINITY, INFINITY};
 
 }  // namespace
 
 static Running & Of(GamePlayer & player) { return player.states.Get<Running>(); }
-static bool      IsDone(const Running & running, u32 row) {
-         const auto at = running.progress.find(row);
-         return at != running.progress.end() && at->second >= QUEST_ROWS[row].count;
+static bool IsDone(const Running & running, u32 row) {
+    const auto at = running.progress.find(row);
+    return at != running.progress.end() && at->second >= QUEST_ROWS[row].count;
 }
 
 static void Save(GamePlayer & player) {
@@ -97,7 +97,7 @@ static void Save(GamePlayer & player) {
 }
 static void Load(GamePlayer & player) {
     const auto saved = player.character->blocks.find("quests");
-    Running &  running = Of(player);
+    Running & running = Of(player);
     if (saved == player.character->blocks.end()) {
         running.progress = {{BEGINNERS, 0}};
         running.active = BEGINNERS;
@@ -127,9 +127,9 @@ static void Say(GamePlayer & player, const GameAgent & who, const char16_t * tex
 // Where the player has to go next, as far as it lies on his map; else to the way there.
 static QuestPlace PlaceOf(GamePlayer & player, u32 row) {
     const QuestRow & quest = QUEST_ROWS[row];
-    const u32        here = player.instance->place.map;
-    const bool       isDone = IsDone(Of(player), row);
-    const u32        map = isDone || quest.talksTo ? TOWN : WILDS;
+    const u32 here = player.instance->place.map;
+    const bool isDone = IsDone(Of(player), row);
+    const u32 map = isDone || quest.talksTo ? TOWN : WILDS;
     if (map != here) return {GameGetMap(here).portals[0].point, 0, map};
     const std::u16string_view whom = isDone ? quest.giver : quest.talksTo ? quest.talksTo : u"";
     for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
@@ -139,9 +139,9 @@ static QuestPlace PlaceOf(GamePlayer & player, u32 row) {
 
 static void TellQuest(GamePlayer & player, u32 row) {
     const QuestRow & quest = QUEST_ROWS[row];
-    QuestTell        tell = {.quest = QUEST_FIRST + row,
-                             .flags = quest.flags | (IsDone(Of(player), row) ? QUEST_IS_DONE : 0),
-                             .place = PlaceOf(player, row)};
+    QuestTell tell = {.quest = QUEST_FIRST + row,
+                      .flags = quest.flags | (IsDone(Of(player), row) ? QUEST_IS_DONE : 0),
+                      .place = PlaceOf(player, row)};
     GamePut(tell.category, Words(quest.category));
     GamePut(tell.name, Words(quest.name));
     player.Send(tell);
@@ -149,9 +149,9 @@ static void TellQuest(GamePlayer & player, u32 row) {
 
 static void TellDetail(GamePlayer & player, u32 row) {
     const QuestRow & quest = QUEST_ROWS[row];
-    const u32        progress = Of(player).progress[row];
-    const bool       isDone = IsDone(Of(player), row);
-    std::u16string   tasks = isDone ? u"{sc}" : u"{s}";
+    const u32 progress = Of(player).progress[row];
+    const bool isDone = IsDone(Of(player), row);
+    std::u16string tasks = isDone ? u"{sc}" : u"{s}";
     tasks += quest.task;
     if (quest.count > 1)
         for (const char c : " (" + std::to_string(progress) + " of " + std::to_string(quest.count) + ")")
@@ -167,7 +167,7 @@ static void TellDetail(GamePlayer & player, u32 row) {
 // Over the heads of those who have something to say to him.
 static void TellMarker(GamePlayer & player, const GameAgent & agent) {
     constexpr u32 ASKS = 0, PAYS = 1, NOTHING = 8;
-    u32           marker = NOTHING;
+    u32 marker = NOTHING;
     for (u32 row = 0; row < QUEST_COUNT; ++row) {
         const bool isRunning = Of(player).progress.contains(row), isDone = IsDone(Of(player), row);
         if (agent.name == QUEST_ROWS[row].giver && isRunning && isDone) marker = PAYS;
@@ -221,7 +221,7 @@ static void End(GamePlayer & player, u32 row) {
 static bool Talk(GamePlayer & player, const GameAgent & who) {
     for (u32 row = 0; row < QUEST_COUNT; ++row) {
         const QuestRow & quest = QUEST_ROWS[row];
-        const bool       isRunning = Of(player).progress.contains(row), isDone = IsDone(Of(player), row);
+        const bool isRunning = Of(player).progress.contains(row), isDone = IsDone(Of(player), row);
         if (quest.talksTo && who.name == quest.talksTo && isRunning && !isDone) {
             Say(player, who, quest.hears);
             Advance(player, row);
@@ -331,9 +331,9 @@ static const GameCommand COMMANDS[] = {{"quest", "NUMBER: it is given to you, 0 
                                        {"objective", "TEXT: the mission has another one", DoObjective},
                                        {"objectivetext", "TEXT: the last one says that now", DoObjectiveText},
                                        {"objectivedone", "the last one is", DoObjectiveDone}};
-const PeerTopic          PEER_CHCLIQUEST = {.handlers = HANDLERS,
-                                            .commands = COMMANDS,
-                                            .onInstance = OnInstance,
-                                            .onView = OnView,
-                                            .onAgent = TellMarker,
-                                            .onDeath = OnDeath};
+const PeerTopic PEER_CHCLIQUEST = {.handlers = HANDLERS,
+                                   .commands = COMMANDS,
+                                   .onInstance = OnInstance,
+                                   .onView = OnView,
+                                   .onAgent = TellMarker,
+                                   .onDeath = OnDeath};

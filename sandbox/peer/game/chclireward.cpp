@@ -17,9 +17,9 @@ void GameReward(GamePlayer & player, const std::u16string & why, u32 experience,
 
 static void DoReward(GamePlayer & player, const std::string & kind) {
     constexpr u32 BOTH_AIMS = 3;
-    RewardTell    tell = {.kind = REWARD_EARNED_LOGGED,
-                          .notes = {},
-                          .lines = {1, {{REWARD_SIMPLE, {500, 2, 0}}}}};  // experience, skill points, gold
+    RewardTell tell = {.kind = REWARD_EARNED_LOGGED,
+                       .notes = {},
+                       .lines = {1, {{REWARD_SIMPLE, {500, 2, 0}}}}};  // experience, skill points, gold
     GamePut(tell.notes, Words(u"The lanterns of the north quay burn again."));
     if (kind == "medal") {
         tell.kind = REWARD_MEDAL;
@@ -48,4 +48,4 @@ static void DoAnnounce(GamePlayer & player, const std::string &) {
 
 static const GameCommand COMMANDS[] = {{"reward", "or medal, mission, progress: something is won", DoReward},
                                        {"announce", "a longer text in a window", DoAnnounce}};
-const PeerTopic          PEER_CHCLIREWARD = {.commands = COMMANDS};
+const PeerTopic PEER_CHCLIREWARD = {.commands = COMMANDS};

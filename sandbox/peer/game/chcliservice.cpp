@@ -23,7 +23,7 @@ struct Services {
 
     std::map<u32, GameThing> upgrades;  // that he may unlock now
 };
-constexpr u32  REGISTERING = 100, CAPE = 2000, UPGRADE = 250;
+constexpr u32 REGISTERING = 100, CAPE = 2000, UPGRADE = 250;
 constexpr char BLOCK[] = "unlocked", HALL[] = "hall", NAME[] = "name";
 
 std::string & Saved(GamePlayer & player, const char * block) {
@@ -32,7 +32,7 @@ std::string & Saved(GamePlayer & player, const char * block) {
 
 // What the account has unlocked: "s17 h3 ".
 std::string Word(char kind, u32 number) { return kind + std::to_string(number) + ' '; }
-void        Unlock(GamePlayer & player, char kind, u32 number) { Saved(player, BLOCK) += Word(kind, number); }
+void Unlock(GamePlayer & player, char kind, u32 number) { Saved(player, BLOCK) += Word(kind, number); }
 
 bool IsUnlocked(GamePlayer & player, char kind, u32 number) {
     return Saved(player, BLOCK).find(Word(kind, number)) != std::string::npos;
@@ -65,11 +65,11 @@ static void TellHeroes(GamePlayer & player) {
 }
 static void TellItems(GamePlayer & player, u32 type) {
     ServiceTellItems tell = {};
-    auto &           upgrades = player.states.Get<Services>().upgrades;
+    auto & upgrades = player.states.Get<Services>().upgrades;
     for (u32 def = 1; def < GAME_ITEM_DEFS; ++def) {
         if (GameThingType(def) != ITEM_TYPE_UPGRADE || GameThingTarget(def) != type) continue;
         const GameThing thing = {.def = def, .unlockCost = IsUnlocked(player, 'i', def) ? 0 : UPGRADE};
-        const u32       item = GameVendorGood(player, thing);
+        const u32 item = GameVendorGood(player, thing);
         upgrades[item] = thing;
         tell.items.items[tell.items.count++] = item;
     }
@@ -82,7 +82,7 @@ static void TalkToUnlocker(GamePlayer & player) {
     TellItems(player, 0);
 }
 
-static u32  HallOf(GamePlayer & player) { return static_cast<u32>(std::atoi(Saved(player, HALL).c_str())); }
+static u32 HallOf(GamePlayer & player) { return static_cast<u32>(std::atoi(Saved(player, HALL).c_str())); }
 static void TalkToClerk(GamePlayer & player) {
     constexpr u32 ALL = (1u << GUILD_SERVICES) - 2;
     GameVendorOffer(player, {.service = SERVICE_GUILD_REGISTER, .price = REGISTERING, .lot = 1});
@@ -122,7 +122,7 @@ static void TellSkills(GamePlayer & player, u32 profession) {
 }
 
 static void TellAccount(GamePlayer & player) {
-    AccountNameTell   tell = {.values = {ACCOUNT_VALUES, {}}};
+    AccountNameTell tell = {.values = {ACCOUNT_VALUES, {}}};
     const std::string name = Saved(player, NAME);
     tell.values.items[ACCOUNT_REWARD_POINTS] = GamePointsLeft(player, CHAR_STAT_FACTION_C);
     for (usize i = 0; i < name.size() && i + 1 < PUBLIC_NAME_CHARS; ++i)
@@ -148,8 +148,8 @@ static void Answer(GamePlayer & player, u32 service, u32 error) {
 }
 static void OnAnswer(GamePlayer & player, const DialogAnswer & message) {
     constexpr u32 KINDS = 0xFF000000;
-    const u32     number = message.answer & ~KINDS;
-    const auto    Has = [&](CharService service) { return GameVendorOffers(player, service); };
+    const u32 number = message.answer & ~KINDS;
+    const auto Has = [&](CharService service) { return GameVendorOffers(player, service); };
     switch (message.answer & KINDS) {
     case SERVICE_ANSWER_LEARN:
         if (!Has(SERVICE_LEARN_SKILL)) return;
@@ -177,11 +177,11 @@ static void OnAnswer(GamePlayer & player, const DialogAnswer & message) {
 }
 
 static void OnTransact(GamePlayer & player, const ServiceTransact & ask) {
-    auto &     upgrades = player.states.Get<Services>().upgrades;
+    auto & upgrades = player.states.Get<Services>().upgrades;
     const auto found = ask.wanted.count ? upgrades.find(ask.wanted.items[0]) : upgrades.end();
     if (ask.service != SERVICE_UNLOCK_ITEM || !GameVendorOffers(player, ask.service)) return;
     const bool isThere = found != upgrades.end();
-    const u32  error =
+    const u32 error =
         isThere ? UnlockFor(player, 'i', found->second.def, found->second.unlockCost) : u32{VENDOR_SOLD_OUT};
     if (!error) {
         const GameThing unlocked = {.def = found->second.def};
@@ -197,10 +197,10 @@ static void OnTransact(GamePlayer & player, const ServiceTransact & ask) {
 template <class Do>
 static void Sell(GamePlayer & player, u32 service, u32 asked, u32 price, const Do & what) {
     const u32 gold = GameGetBelongings(player).gold;
-    u32       error = !GameVendorOffers(player, service) ? VENDOR_TOO_FAR
-                      : asked != price                   ? VENDOR_OTHER_PRICE
-                      : gold < price                     ? VENDOR_NO_GOLD
-                                                         : 0;
+    u32 error = !GameVendorOffers(player, service) ? VENDOR_TOO_FAR
+                : asked != price                   ? VENDOR_OTHER_PRICE
+                : gold < price                     ? VENDOR_NO_GOLD
+                                                   : 0;
     if (!error) error = what();
     if (!error) GameSetGold(player, gold - price);
     Answer(player, service, error);
@@ -223,7 +223,7 @@ static void OnService(GamePlayer & player, const GuildBuyService & ask) {
 }
 static void OnDonate(GamePlayer & player, const GuildDonateFaction & ask) {
     const CharStat stat = ask.faction ? CHAR_STAT_FACTION_B : CHAR_STAT_FACTION_A;
-    const bool     isDone =
+    const bool isDone =
         GameVendorOffers(player, SERVICE_GUILD_FACTION) && GameSpend(player, stat, ask.amount);
     if (isDone) GameGuildGainFaction(player);
     Answer(player, SERVICE_GUILD_FACTION, isDone ? 0 : u32{VENDOR_NOT_ALL_THERE});
@@ -263,5 +263,5 @@ static const GameHandler HANDLERS[] = {
     GameHandles<OnAnswer>(),  GameHandles<OnTransact>(), GameHandles<OnRegister>(), GameHandles<OnTabard>(),
     GameHandles<OnService>(), GameHandles<OnDonate>(),   GameHandles<OnSetName>()};
 static const GameCommand COMMANDS[] = {{"service", "NUMBER: a window opens, 0 to 4", DoService}};
-const PeerTopic          PEER_CHCLISERVICE = {
-             .handlers = HANDLERS, .commands = COMMANDS, .onInstance = OnInstance, .onView = TellAccount};
+const PeerTopic PEER_CHCLISERVICE = {
+    .handlers = HANDLERS, .commands = COMMANDS, .onInstance = OnInstance, .onView = TellAccount};

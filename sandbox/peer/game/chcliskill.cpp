@@ -20,13 +20,13 @@ struct Slot {
 struct Book {  // a player's
     static constexpr Topic TOPIC = TOPIC_CHCLISKILL;
 
-    Slot                               slots[SKILL_SLOTS];
-    u32                                adrenaline[SKILL_SLOTS] = {};
+    Slot slots[SKILL_SLOTS];
+    u32 adrenaline[SKILL_SLOTS] = {};
     std::map<std::pair<u32, u32>, u32> ready;  // skill and copy: from when on
-    u32                                casting = SKILL_SLOTS;
-    u32                                target = 0;
-    u32                                endTime = 0;
-    u32                                nextBlow = 0;  // that he struck last
+    u32 casting = SKILL_SLOTS;
+    u32 target = 0;
+    u32 endTime = 0;
+    u32 nextBlow = 0;  // that he struck last
 };
 
 }  // namespace
@@ -41,13 +41,13 @@ static void Save(GamePlayer & player) {
 // Four against foes and four others, of his own profession as far as it has them, and of those that everybody has.
 GameBar GameBarOf(u32 profession) {
     constexpr u32 HALF = SKILL_SLOTS / 2;
-    GameBar       bar;
-    u32           counts[2] = {};
-    bool          hasElite = false;
+    GameBar bar;
+    u32 counts[2] = {};
+    bool hasElite = false;
     for (const u32 wanted : {profession, u32{PROFESSION_NONE}})
         for (u32 skill = 1; skill < SKILLS; ++skill) {
             const ConstSkill & row = ConstSkillGet(skill);
-            const bool         isElite = row.flags & SKILL_ELITE, isHelp = row.target != SKILL_TARGET_FOE;
+            const bool isElite = row.flags & SKILL_ELITE, isHelp = row.target != SKILL_TARGET_FOE;
             if (!row.isUnlockable || row.profession != wanted || (isElite && hasElite)) continue;
             if (counts[isHelp] == HALF) continue;
             hasElite |= isElite;
@@ -75,7 +75,7 @@ static void TellBar(GamePlayer & player, bool isAnswer) {
 }
 
 static void TellAdrenaline(GamePlayer & player, bool hasGained) {
-    const Book &        book = player.states.Get<Book>();
+    const Book & book = player.states.Get<Book>();
     SkillTellAdrenaline tell = {.agent = player.agent, .hasGained = hasGained, .values = {SKILL_SLOTS, {}}};
     std::copy(std::begin(book.adrenaline), std::end(book.adrenaline), tell.values.items);
     player.Send(tell);
@@ -83,7 +83,7 @@ static void TellAdrenaline(GamePlayer & player, bool hasGained) {
 
 static void OnAgents(GamePlayer & player) {
     if (player.isObserver) return;
-    Book &       book = player.states.Get<Book>() = {};
+    Book & book = player.states.Get<Book>() = {};
     const auto & saved = player.character->blocks[BLOCK];
     if (saved.size() == sizeof(book.slots))
         std::memcpy(book.slots, saved.data(), sizeof(book.slots));
@@ -110,7 +110,7 @@ static void OnSet(GamePlayer & player, const SkillSetSlot & ask) {
 
 static void OnSwap(GamePlayer & player, const SkillSwapSlots & ask) {
     if (ask.agent != player.agent) return;
-    Book &    book = player.states.Get<Book>();
+    Book & book = player.states.Get<Book>();
     const u32 one = ask.slot, other = ask.otherSlot;
     if (MayChange(player, ask.agent) && one < SKILL_SLOTS && other < SKILL_SLOTS) {
         std::swap(book.slots[one], book.slots[other]);
@@ -150,17 +150,17 @@ static void TellPending(GamePlayer & player, const Slot & slot, bool isPending) 
 }
 
 static bool MayUse(GamePlayer & player, const Book & book, u32 slot, u32 target) {
-    const GameAgent *  agent = GameAgentOf(player);
+    const GameAgent * agent = GameAgentOf(player);
     const ConstSkill & row = ConstSkillGet(book.slots[slot].skill);
-    const auto         ready = book.ready.find({book.slots[slot].skill, book.slots[slot].copy});
-    const u32          now = GameGetWorld(*player.instance).time;
-    const f32          cost = static_cast<f32>(ConstSkillGetEnergy(row.energy));
+    const auto ready = book.ready.find({book.slots[slot].skill, book.slots[slot].copy});
+    const u32 now = GameGetWorld(*player.instance).time;
+    const f32 cost = static_cast<f32>(ConstSkillGetEnergy(row.energy));
     if (!agent || agent->IsDead() || player.refusal || book.casting < SKILL_SLOTS) return false;
     if (ready != book.ready.end() && static_cast<i32>(ready->second - now) > 0) return false;
     if (book.adrenaline[slot] < row.adrenaline) return false;
     if (agent->energy * static_cast<f32>(agent->maxEnergy) < cost) return false;
     const GameAgent * other = GameFindAgent(*player.instance, target);
-    const bool        isFoe = other && other->team != agent->team && other->team != GAME_TEAM_TOWN;
+    const bool isFoe = other && other->team != agent->team && other->team != GAME_TEAM_TOWN;
     switch (row.target) {
     case SKILL_TARGET_FOE: return isFoe && !other->IsDead();
     case SKILL_TARGET_ALLY: return other && !isFoe && !other->IsDead();
@@ -177,17 +177,17 @@ static void EndCast(GamePlayer & player, Book & book) {
 
 static void OnUse(GamePlayer & player, const SkillUse & ask) {
     constexpr f32 BLOW = 0.7f;  // seconds, of attacks without a time of their own
-    Book &        book = player.states.Get<Book>();
-    u32           slot = 0;
+    Book & book = player.states.Get<Book>();
+    u32 slot = 0;
     while (slot < SKILL_SLOTS && (book.slots[slot].skill != ask.skill || book.slots[slot].copy != ask.copy))
         ++slot;
     if (ask.agent != player.agent || slot == SKILL_SLOTS || !ask.skill) return;
     if (!MayUse(player, book, slot, ask.target)) return TellPending(player, book.slots[slot], false);
-    GameInstance &     here = *player.instance;
-    GameAgent &        agent = *GameAgentOf(player);
+    GameInstance & here = *player.instance;
+    GameAgent & agent = *GameAgentOf(player);
     const ConstSkill & row = ConstSkillGet(ask.skill);
-    const bool         isAttack = row.type == SKILL_TYPE_ATTACK;
-    const f32          seconds = row.activation > 0 ? row.activation : isAttack ? BLOW : 0;
+    const bool isAttack = row.type == SKILL_TYPE_ATTACK;
+    const f32 seconds = row.activation > 0 ? row.activation : isAttack ? BLOW : 0;
     TellPending(player, book.slots[slot], true);
     agent.order = {};
     GameHalt(here, agent);
@@ -227,7 +227,7 @@ static bool Lasts(const ConstSkill & row) {
 
 // What it does: its first number, in points of health.
 static void Work(GameInstance & here, GameAgent & agent, u32 skill, u32 targetId) {
-    constexpr u32      RANK = 8;
+    constexpr u32 RANK = 8;
     const ConstSkill & row = ConstSkillGet(skill);
     const bool isForHimself = row.target == SKILL_TARGET_NONE && (row.type == SKILL_TYPE_SPELL || Lasts(row));
     GameAgent * const target = isForHimself ? &agent : GameFindAgent(here, targetId);
@@ -243,11 +243,11 @@ static void Work(GameInstance & here, GameAgent & agent, u32 skill, u32 targetId
 }
 
 static void Finish(GamePlayer & player, Book & book) {
-    GameInstance &     here = *player.instance;
-    const u32          number = book.casting;
-    const Slot         slot = book.slots[number];
+    GameInstance & here = *player.instance;
+    const u32 number = book.casting;
+    const Slot slot = book.slots[number];
     const ConstSkill & row = ConstSkillGet(slot.skill);
-    const bool         isAttack = row.type == SKILL_TYPE_ATTACK;
+    const bool isAttack = row.type == SKILL_TYPE_ATTACK;
     EndCast(player, book);
     if (row.activation > 0 || isAttack)
         GameUpdate(here, isAttack ? CHAR_UPDATE_SKILL_IMPACT : CHAR_UPDATE_SKILL_HIT, player.agent);
@@ -265,7 +265,7 @@ static void Finish(GamePlayer & player, Book & book) {
 }
 
 void GameUseSkillAtOnce(GamePlayer & player, GameAgent & agent, u32 skill, u32 copy, u32 target) {
-    GameInstance &     here = *player.instance;
+    GameInstance & here = *player.instance;
     const ConstSkill & row = ConstSkillGet(skill);
     GameHalt(here, agent);
     GameUpdate(here, CHAR_UPDATE_SKILL_USED, agent.id, 0, skill);
@@ -311,4 +311,4 @@ static void OnTick(GameInstance & instance, u32 ms) {
 
 static const GameHandler HANDLERS[] = {GameHandles<OnUse>(), GameHandles<OnSet>(), GameHandles<OnSwap>(),
                                        GameHandles<OnLoad>()};
-const PeerTopic          PEER_CHCLISKILL = {.handlers = HANDLERS, .onAgents = OnAgents, .onTick = OnTick};
+const PeerTopic PEER_CHCLISKILL = {.handlers = HANDLERS, .onAgents = OnAgents, .onTick = OnTick};

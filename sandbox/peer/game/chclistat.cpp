@@ -59,9 +59,9 @@ bool GameSpend(GamePlayer & player, u32 stat, u32 points) {
 }
 
 static void OnView(GamePlayer & player) {
-    constexpr u32      MOST_FACTION = 10000;
-    const u32          experience = ExperienceOf(player);
-    StatTellAll        tell = {.values = {CHAR_STATS, {}}};
+    constexpr u32 MOST_FACTION = 10000;
+    const u32 experience = ExperienceOf(player);
+    StatTellAll tell = {.values = {CHAR_STATS, {}}};
     StatTellFactionMax most = {.values = {CHAR_FACTION_KINDS, {}}};
     tell.values.items[CHAR_STAT_EXPERIENCE] = experience;
     tell.values.items[CHAR_STAT_LEVEL] = LevelAt(experience);
@@ -81,8 +81,8 @@ static void OnWindows(GamePlayer & player) {
 
 void GameGainExperience(GamePlayer & player, u32 amount) {
     constexpr u32 MOST = 10000000;
-    const u32     before = ExperienceOf(player), now = std::min(before + amount, MOST);
-    const u32     level = LevelAt(now);
+    const u32 before = ExperienceOf(player), now = std::min(before + amount, MOST);
+    const u32 level = LevelAt(now);
     player.character->blocks[BLOCK] = std::to_string(now);
     player.Send(StatTell{.stat = CHAR_STAT_EXPERIENCE, .value = now});
     player.Send(CharTellNumber{.agent = player.agent, .kind = CHAR_NUMBER_GAIN, .number = amount});
@@ -107,5 +107,5 @@ static void DoExperience(GamePlayer & player, const std::string & amount) {
     GameGainExperience(player, static_cast<u32>(std::clamp(std::atoi(amount.c_str()), 0, 1000000)));
 }
 static const GameCommand COMMANDS[] = {{"experience", "AMOUNT: you gain it", DoExperience}};
-const PeerTopic          PEER_CHCLISTAT = {
-             .commands = COMMANDS, .onView = OnView, .onWindows = OnWindows, .onDeath = OnDeath};
+const PeerTopic PEER_CHCLISTAT = {
+    .commands = COMMANDS, .onView = OnView, .onWindows = OnWindows, .onDeath = OnDeath};

@@ -7,14 +7,14 @@
 namespace {
 
 struct Step {
-    u32              points;
+    u32 points;
     const char16_t * name;
 };
 struct TitleRow {
     TitleFlag flags;
-    TextId    labelText;
-    TextId    nameText;
-    Step      steps[4];  // the first one is no title yet
+    TextId labelText;
+    TextId nameText;
+    Step steps[4];  // the first one is no title yet
 };
 constexpr TitleRow TITLES[GAME_TITLES] = {
     {TITLE_IN_TENTHS,
@@ -49,17 +49,17 @@ static u32 StepOf(u32 title, u32 points) {
 
 static void Tell(GamePlayer & player, u32 title) {
     const TitleRow & row = TITLES[title];
-    const u32        points = PointsOf(player, title), step = StepOf(title, points);
-    const bool       isLast = step + 1 == ArrayLength(row.steps);
-    TitleTell        tell = {.title = title,
-                             .flags = row.flags,
-                             .points = points,
-                             .tier = TierOf(title, step),
-                             .tierPoints = row.steps[step].points,
-                             .nextTier = isLast ? 0 : TierOf(title, step + 1),
-                             .nextTierPoints = isLast ? TITLE_NO_POINTS : row.steps[step + 1].points,
-                             .maxRank = ArrayLength(row.steps) - 1,
-                             .firstShownTier = TierOf(title, 1)};
+    const u32 points = PointsOf(player, title), step = StepOf(title, points);
+    const bool isLast = step + 1 == ArrayLength(row.steps);
+    TitleTell tell = {.title = title,
+                      .flags = row.flags,
+                      .points = points,
+                      .tier = TierOf(title, step),
+                      .tierPoints = row.steps[step].points,
+                      .nextTier = isLast ? 0 : TierOf(title, step + 1),
+                      .nextTierPoints = isLast ? TITLE_NO_POINTS : row.steps[step + 1].points,
+                      .maxRank = ArrayLength(row.steps) - 1,
+                      .firstShownTier = TierOf(title, 1)};
     GamePut(tell.label, TextEncode(row.labelText));
     GamePut(tell.name, TextEncode(row.nameText));
     player.Send(tell);
@@ -95,7 +95,7 @@ static void OnView(GamePlayer & player) {
             player.Send(tell);
         }
     for (u32 title = 0; title < GAME_TITLES; ++title) Tell(player, title);
-    std::string &     seen = player.character->blocks["seen maps"];
+    std::string & seen = player.character->blocks["seen maps"];
     const std::string map = "," + std::to_string(player.instance->place.map) + ",";
     if (seen.find(map) != seen.npos) return;
     seen += map;
@@ -120,7 +120,7 @@ static void OnHide(GamePlayer & player, const TitleHide &) {
 }
 
 static void DoFame(GamePlayer & player, const std::string & arguments) {
-    char *    rest = nullptr;
+    char * rest = nullptr;
     const u32 title = static_cast<u32>(std::strtoul(arguments.c_str(), &rest, 10));
     const u32 points = static_cast<u32>(std::strtoul(rest, nullptr, 10));
     if (title < GAME_TITLES) GameGainTitle(player, static_cast<GameTitle>(title), std::min(points, 100000u));
@@ -128,5 +128,5 @@ static void DoFame(GamePlayer & player, const std::string & arguments) {
 
 static const GameHandler HANDLERS[] = {GameHandles<OnShow>(), GameHandles<OnHide>()};
 static const GameCommand COMMANDS[] = {{"fame", "TITLE POINTS: you gain them for a title, 0 to 2", DoFame}};
-const PeerTopic          PEER_CHCLITITLE = {
-             .handlers = HANDLERS, .commands = COMMANDS, .onView = OnView, .onWindows = OnWindows};
+const PeerTopic PEER_CHCLITITLE = {
+    .handlers = HANDLERS, .commands = COMMANDS, .onView = OnView, .onWindows = OnWindows};

@@ -14,16 +14,16 @@ namespace {
 struct Vendor {
     static constexpr Topic TOPIC = TOPIC_CHCLIVENDOR;
 
-    u32                      merchant = 0;  // an agent
-    bool                     isNew = false;
-    bool                     isCalled = false;  // by a command: from anywhere
-    std::set<u32>            services;
-    f32                      factor = 1;
-    u32                      lot = 1;
+    u32 merchant = 0;  // an agent
+    bool isNew = false;
+    bool isCalled = false;  // by a command: from anywhere
+    std::set<u32> services;
+    f32 factor = 1;
+    u32 lot = 1;
     std::map<u32, GameThing> goods;  // by the numbers that he knows them by
-    u32                      trophy = 0;
-    u32                      quoted = 0;  // an item,
-    u32                      quote = 0;   // and its price
+    u32 trophy = 0;
+    u32 quoted = 0;  // an item,
+    u32 quote = 0;   // and its price
 };
 struct Market {  // of an instance: what each kind costs now, against its value
     static constexpr Topic TOPIC = TOPIC_CHCLIVENDOR;
@@ -78,8 +78,8 @@ void GameVendorRefuse(GamePlayer & player, u32 service, u32 error) {
 
 void GameVendorAdd(GameInstance & instance, const GameMerchant & merchant) {
     const TownPlace & at = TOWN_PLACE[merchant.place];
-    GameAgent &       agent = GameAdd(instance, GamePerson(CLASS_MERCHANT, merchant.name, at.point));
-    const f32         turn = at.degrees * 3.1415927f / 180;
+    GameAgent & agent = GameAdd(instance, GamePerson(CLASS_MERCHANT, merchant.name, at.point));
+    const f32 turn = at.degrees * 3.1415927f / 180;
     GameFace(instance, agent, {at.point.x + 100 * std::sin(turn), at.point.y + 100 * std::cos(turn)});
     agent.onTalk = [offer = merchant.offer](GamePlayer & player, GameAgent & self) {
         GameVendorBegin(player, self.id);
@@ -99,10 +99,10 @@ void GameVendorCall(GamePlayer & player, const GameMerchant & merchant) {
 // --- deals
 
 struct Deal {  // either form of the message
-    u32                  service;
-    u32                  goldGiven, goldWanted;
+    u32 service;
+    u32 goldGiven, goldWanted;
     std::span<const u32> given, wanted;
-    std::span<const u8>  givenQuantities, wantedQuantities;  // empty: all of each, and one
+    std::span<const u8> givenQuantities, wantedQuantities;  // empty: all of each, and one
 
     u32 Given(usize i, u32 all) const { return i < givenQuantities.size() ? givenQuantities[i] : all; }
     u32 Wanted() const { return wantedQuantities.empty() ? 1 : wantedQuantities[0]; }
@@ -128,7 +128,7 @@ static const GameThing * FindGood(GamePlayer & player, const Deal & deal) {
 static u32 Buy(GamePlayer & player, const GameThing & good, u32 quantity, u64 price) {
     const u32 gold = GameGetBelongings(player).gold;
     if (price > gold) return VENDOR_NO_GOLD;
-    GameThing  bought = good;
+    GameThing bought = good;
     const bool isStack = GameThingFlags(good.def) & ITEM_STACKS;
     bought.quantity = isStack ? quantity * good.quantity : 1;
     u32 given = 0;
@@ -178,7 +178,7 @@ static void TakeMaterials(GamePlayer & player, const Deal & deal, u32 element, u
 }
 static u32 OnCraft(GamePlayer & player, const Deal & deal) {
     const GameThing * good = FindGood(player, deal);
-    const u32         quantity = deal.Wanted();
+    const u32 quantity = deal.Wanted();
     if (!good || !quantity) return VENDOR_SOLD_OUT;
     const ConstFormula & formula = ConstItemGetFormula(GameThingFormula(good->def));
     for (const ConstFormulaPart & part : formula.parts)
@@ -194,7 +194,7 @@ static u32 OnCollect(GamePlayer & player, const Deal & deal) {
     const GameThing * good = FindGood(player, deal);
     if (!good || !Of(player).goods.contains(Of(player).trophy)) return VENDOR_SOLD_OUT;
     const GameThing trophy = Of(player).goods[Of(player).trophy];
-    u32             count = 0;
+    u32 count = 0;
     for (usize i = 0; i < deal.given.size(); ++i) {
         const GameThing * thing = GameGetBelongings(player).Find(deal.given[i]);
         if (!thing || thing->def != trophy.def || deal.Given(i, thing->quantity) > thing->quantity)
@@ -211,7 +211,7 @@ static u32 OnCollect(GamePlayer & player, const Deal & deal) {
 
 static u32 OnCustomize(GamePlayer & player, const Deal & deal) {
     GameThing * thing = deal.given.size() == 1 ? GameGetBelongings(player).Find(deal.given[0]) : nullptr;
-    const u32   gold = GameGetBelongings(player).gold;
+    const u32 gold = GameGetBelongings(player).gold;
     if (!thing || thing->isOwned || thing->quantity != 1) return VENDOR_NOT_FOR_SALE;
     if (gold < CUSTOMIZING) return VENDOR_NO_GOLD;
     thing->isOwned = true;
@@ -227,13 +227,13 @@ static f32 & RiseOf(GamePlayer & player, u32 def) {
 }
 static u32 QuoteOf(GamePlayer & player, u32 def, bool isBought) {
     constexpr f32 MARGIN = 0.6f;
-    const f32     price = RiseOf(player, def) * static_cast<f32>(2 * GameThingValue(def) * Of(player).lot);
+    const f32 price = RiseOf(player, def) * static_cast<f32>(2 * GameThingValue(def) * Of(player).lot);
     return static_cast<u32>(isBought ? price : MARGIN * price) + 1;
 }
 
 static void OnAskQuote(GamePlayer & player, const ServiceAskQuote & ask) {
     if (!GameVendorOffers(player, ask.service)) return GameVendorRefuse(player, ask.service, VENDOR_TOO_FAR);
-    const bool       isBought = ask.service == SERVICE_TRADE_BUY;
+    const bool isBought = ask.service == SERVICE_TRADE_BUY;
     ServiceTellGoods list = {.service = ask.service};
     for (const u32 item : std::span(isBought ? ask.wanted.items : ask.given.items,
                                     isBought ? ask.wanted.count : ask.given.count)) {

@@ -9,8 +9,8 @@ struct SceneVotes {  // of the instance
     static constexpr Topic TOPIC = TOPIC_CICLI;
 
     std::vector<const GamePlayer *> skippers;
-    bool                            isRunning = false;
-    u32                             serial = 0;
+    bool isRunning = false;
+    u32 serial = 0;
 };
 
 static u32 Audience(const GameInstance & instance) {
@@ -19,17 +19,17 @@ static u32 Audience(const GameInstance & instance) {
 }
 
 static void DoScene(GamePlayer & player, const std::string &) {
-    constexpr f32  END = 12;
-    constexpr u32  BLACK = 0xFF000000;
+    constexpr f32 END = 12;
+    constexpr u32 BLACK = 0xFF000000;
     GameInstance & here = *player.instance;
     if (!player.agent) return;
     const Coord2f at = GameWhere(here, *GameAgentOf(player));
     const Coord3f face = {at.x, at.y, GameGround(here, at) - 60};
-    const auto    look = [&](f32 time, const Coord3f & from, bool isGlide) {
+    const auto look = [&](f32 time, const Coord3f & from, bool isGlide) {
         const Coord2f eye = {at.x + from.x, at.y + from.y};
-        const f32     z = std::min(GameGround(here, eye), GameGround(here, at)) + from.z;
+        const f32 z = std::min(GameGround(here, eye), GameGround(here, at)) + from.z;
         here.SendInside(
-               SceneTellCamera{.time = time, .eye = {eye.x, eye.y, z}, .target = face, .isGlide = isGlide});
+            SceneTellCamera{.time = time, .eye = {eye.x, eye.y, z}, .target = face, .isGlide = isGlide});
     };
     look(0, {-30, -760, -330}, false);  // along the street
     look(5, {-110, -210, -90}, true);
@@ -70,7 +70,7 @@ static void DoScene(GamePlayer & player, const std::string &) {
 
 static void OnSkip(GamePlayer & player, const SceneSkip &) {
     GameInstance & here = *player.instance;
-    SceneVotes &   votes = here.states.Get<SceneVotes>();
+    SceneVotes & votes = here.states.Get<SceneVotes>();
     if (!votes.isRunning || std::ranges::count(votes.skippers, &player)) return;
     votes.skippers.push_back(&player);
     const u32 count = static_cast<u32>(votes.skippers.size()), total = Audience(here);
@@ -82,4 +82,4 @@ static void OnSkip(GamePlayer & player, const SceneSkip &) {
 
 static const GameHandler HANDLERS[] = {GameHandles<OnSkip>()};
 static const GameCommand COMMANDS[] = {{"scene", "a short one, about you", DoScene}};
-const PeerTopic          PEER_CICLI = {.handlers = HANDLERS, .commands = COMMANDS};
+const PeerTopic PEER_CICLI = {.handlers = HANDLERS, .commands = COMMANDS};

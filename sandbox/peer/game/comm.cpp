@@ -39,7 +39,7 @@ static void Whisper(GamePlayer & player, const char16_t * text) {  // "name,text
     const char16_t * comma = StrChr(text, ',');
     if (!comma) return;
     const std::u16string name(text, comma);
-    GamePlayer *         other = GetPeerGame()->Find(name);
+    GamePlayer * other = GetPeerGame()->Find(name);
     if (!other) return Notice(player, CHAT_ERROR, TextEncode(TEXT_NOT_HERE, {{TEXT_STR1, name.c_str()}}));
     ChatTellNamed line = {.channel = CHAT_WHISPER};
     GamePut(line.text, comma + 1);
@@ -65,7 +65,7 @@ static void OnHelp(GamePlayer & player, const std::string &) {
 
 static void Run(GamePlayer & player, const char16_t * text) {
     const std::string line = Narrow(text);
-    const usize       blank = line.find(' ');
+    const usize blank = line.find(' ');
     const std::string name = line.substr(0, blank);
     for (const PeerTopic * topic : PEER_TOPICS)
         for (const GameCommand & command : topic->commands)
@@ -91,4 +91,4 @@ static void OnSay(GamePlayer & player, const ChatSay & message) {
 
 static const GameHandler HANDLERS[] = {GameHandles<OnSay>()};
 static const GameCommand COMMANDS[] = {{"commands", "lists them all", OnHelp}};
-const PeerTopic          PEER_COMM = {.handlers = HANDLERS, .commands = COMMANDS};
+const PeerTopic PEER_COMM = {.handlers = HANDLERS, .commands = COMMANDS};

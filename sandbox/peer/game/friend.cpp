@@ -9,12 +9,12 @@
 namespace {
 
 struct Known {
-    u32      category;
-    NetKey   account;
+    u32 category;
+    NetKey account;
     char16_t name[FRIEND_NAME_CHARS];
     char16_t character[FRIEND_NAME_CHARS];  // from here on of people who are made up
-    u32      status;
-    u32      map;
+    u32 status;
+    u32 map;
 };
 constexpr u8 MADE_UP = 0xFD;  // begins their keys
 
@@ -25,11 +25,11 @@ using List = std::vector<Known>;
 List FirstFriends() {
     constexpr u32 TOWN = 5, MARSH = 6;
     struct Person {
-        u32              category;
+        u32 category;
         const char16_t * name;
         const char16_t * character;
-        u32              status;
-        u32              map;
+        u32 status;
+        u32 map;
     };
     static constexpr Person PEOPLE[] = {
         {FRIEND_FRIEND, u"Wren Hallow", u"Wren Hallow", FRIEND_ONLINE, TOWN},
@@ -90,7 +90,7 @@ TellFriend Describe(Peer & peer, const Known & known) {
         GamePut(tell.characterName, known.character);
         return tell;
     }
-    PeerAccount *      account = FindAccount(peer, known.account);
+    PeerAccount * account = FindAccount(peer, known.account);
     const GamePlayer * player = account ? FindPlaying(peer, *account) : nullptr;
     if (!player) return tell;
     const std::string & wish = account->blocks["friendstatus"];
@@ -143,13 +143,13 @@ u32 CheckRoom(const List & list, u32 category) {
     if (category != FRIEND_FRIEND && category != FRIEND_IGNORED) return LIST_FULL;
     const auto count = std::count_if(list.begin(), list.end(),
                                      [=](const Known & known) { return known.category == category; });
-    const u32  most = category == FRIEND_FRIEND ? FRIENDS : IGNORED;
+    const u32 most = category == FRIEND_FRIEND ? FRIENDS : IGNORED;
     return static_cast<u32>(count) < most ? u32{NET_SUCCESS} : LIST_FULL;
 }
 
 void OnAdd(LoginSession & session, const AskFriendAdd & ask) {
     session.Done(ask, [&]() -> u32 {
-        List          list = Load(*session.account);
+        List list = Load(*session.account);
         PeerAccount * account = session.peer.Accounts().FindOwner(ask.characterName);
         if (!account) return NO_SUCH_PLAYER;
         if (account == session.account) return HIMSELF;
@@ -168,7 +168,7 @@ void OnAdd(LoginSession & session, const AskFriendAdd & ask) {
 template <class Ask, class Change>
 void ChangeOne(LoginSession & session, const Ask & ask, Change change) {
     session.Done(ask, [&]() -> u32 {
-        List       list = Load(*session.account);
+        List list = Load(*session.account);
         const auto known = std::find_if(list.begin(), list.end(),
                                         [&](const Known & one) { return one.account == ask.account; });
         if (known == list.end()) return NO_SUCH_PLAYER;

@@ -4,4 +4,4 @@
 
 // The same skill of the same source begins anew. An upkeep lasts until its source lets it go, or falls.
 void GameAddBuff(GameInstance & instance, GameAgent & target, u32 skill, u32 rank, const GameAgent & source);
-u32  GameFindBuff(GameInstance & instance, u32 buff);  // its skill; 0: it is over
+u32 GameFindBuff(GameInstance & instance, u32 buff);  // its skill; 0: it is over

@@ -23,7 +23,7 @@ void GameSetStatus(GameInstance & instance, GameAgent & agent, u32 status) {
 }
 
 static void Return(GameInstance & instance, const GameAgent & former) {
-    constexpr u32  LIES_MS = 10000, AWAY_MS = 20000;
+    constexpr u32 LIES_MS = 10000, AWAY_MS = 20000;
     GameInstance * where = &instance;
     GameAfter(instance, LIES_MS, [where, id = former.id] { GameRemove(*where, id); });
     GameAgent again = former;
@@ -92,7 +92,7 @@ static void Cast(GameInstance & instance, GameAgent & agent, const GameAgent & t
 // All of a blow is told at once: the client plays it at its time.
 static void Strike(GameInstance & instance, GameAgent & agent, GameAgent & target) {
     constexpr f32 SHOT_SPEED = 1200;
-    const u32     now = GameGetWorld(instance).time;
+    const u32 now = GameGetWorld(instance).time;
     if (static_cast<i32>(now - agent.nextBlow) < 0) return;
     constexpr u32 BLOWS_A_SKILL = 4;
     if (agent.skill && ++agent.blows % BLOWS_A_SKILL == 0) return Cast(instance, agent, target);
@@ -142,7 +142,7 @@ static void Follow(GameInstance & instance, GameAgent & agent) {
     }
     constexpr f32 MOVED = 50;
     const Coord2f here = GameWhere(instance, agent);
-    const MapPos  there = GamePointOf(instance, *target);
+    const MapPos there = GamePointOf(instance, *target);
     if (std::hypot(there.x - here.x, there.y - here.y) <= GetReach(agent)) {
         GameHalt(instance, agent);
         return Act(instance, agent, *target);

@@ -12,13 +12,13 @@ struct Followers {
 }  // namespace
 
 GameAgent & GameAddFollower(GamePlayer & player, GameAgent agent, u32 leader) {
-    constexpr f32  BESIDE = 90;
-    constexpr u32  AROUND = 7;
+    constexpr f32 BESIDE = 90;
+    constexpr u32 AROUND = 7;
     GameInstance & here = *player.instance;
-    const Coord2f  at = GameWhere(here, *GameAgentOf(player));
-    auto &         all = here.states.Get<Followers>().all;
-    const f32      turn = 6.28f * static_cast<f32>(all.size() % AROUND) / AROUND;
-    const Coord2f  beside = {at.x + BESIDE * std::cos(turn), at.y + BESIDE * std::sin(turn)};
+    const Coord2f at = GameWhere(here, *GameAgentOf(player));
+    auto & all = here.states.Get<Followers>().all;
+    const f32 turn = 6.28f * static_cast<f32>(all.size() % AROUND) / AROUND;
+    const Coord2f beside = {at.x + BESIDE * std::cos(turn), at.y + BESIDE * std::sin(turn)};
     agent.team = GAME_TEAM_PLAYERS;
     agent.isStroller = false;
     {
@@ -31,7 +31,7 @@ GameAgent & GameAddFollower(GamePlayer & player, GameAgent agent, u32 leader) {
 }
 
 GameFollower * GameFindFollower(GameInstance & instance, u32 agent) {
-    auto &     all = instance.states.Get<Followers>().all;
+    auto & all = instance.states.Get<Followers>().all;
     const auto found = all.find(agent);
     return found == all.end() ? nullptr : &found->second;
 }
@@ -47,7 +47,7 @@ static bool IsFoe(GameInstance & instance, const GameAgent & agent, u32 target) 
 }
 
 static void Decide(GameInstance & instance, const GameFollower & follower, GameAgent & agent) {
-    constexpr f32           NEAR = 220;
+    constexpr f32 NEAR = 220;
     const GameAgent * const leader = GameFindAgent(instance, follower.leader);
     if (!leader || agent.IsDead()) return;
     const bool isLeaderFighting = leader->order.kind == GameOrder::ATTACK;

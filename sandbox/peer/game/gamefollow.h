@@ -12,14 +12,14 @@ enum GameFollowMode : u32 {  // as the player's client names them
 u32 GameHeroClass(u32 hero);  // by which the client knows how he looks (CharTellClass)
 
 struct GameFollower {
-    u32     leader = 0;  // an agent
-    u32     mode = GAME_FOLLOW_GUARD;
-    u32     target = 0;  // locked on it
-    Coord2f post = {};   // where he has to stand
-    bool    hasPost = false;
+    u32 leader = 0;  // an agent
+    u32 mode = GAME_FOLLOW_GUARD;
+    u32 target = 0;     // locked on it
+    Coord2f post = {};  // where he has to stand
+    bool hasPost = false;
 };
 
 GameAgent & GameAddFollower(GamePlayer & player, GameAgent agent, u32 leader = 0);  // beside him; 0: himself
 GameFollower * GameFindFollower(GameInstance & instance, u32 agent);                // null: it is none
-void           GameRemoveFollower(GameInstance & instance, u32 agent);
-void           GameFollowTick(GameInstance & instance);
+void GameRemoveFollower(GameInstance & instance, u32 agent);
+void GameFollowTick(GameInstance & instance);

@@ -4,14 +4,14 @@
 #pragma once
 #include "sandbox/peer/game/peergame.h"
 
-u32  GameLevelOf(const GamePlayer & player);
+u32 GameLevelOf(const GamePlayer & player);
 void GameGainExperience(GamePlayer & player, u32 amount);
 void GameReward(GamePlayer & player, const std::u16string & why, u32 experience,
                 u32 gold);  // and it is celebrated
 
 // Skill points, reward points, and those of factions: a CharStat that has a total behind it.
-u32  GamePointsSpent(const GamePlayer & player, u32 stat);
-u32  GamePointsLeft(const GamePlayer & player, u32 stat);
+u32 GamePointsSpent(const GamePlayer & player, u32 stat);
+u32 GamePointsLeft(const GamePlayer & player, u32 stat);
 bool GameSpend(GamePlayer & player, u32 stat, u32 points);  // false: he has not so many
 
 struct GameProfessions {

@@ -80,8 +80,8 @@ struct GameThing {  // an item somebody has
 
     bool isOwned = false;  // made for him alone
     bool isPvp = false;    // made for matches
-    u32  unlockCost = 0;   // of a merchant's sample
-    u16  unlocks[3] = {};  // upgrades that such a thing has; 0: none
+    u32 unlockCost = 0;    // of a merchant's sample
+    u16 unlocks[3] = {};   // upgrades that such a thing has; 0: none
 };
 struct GameBag {
     u32 size = 0;  // 0: there is none
@@ -91,30 +91,30 @@ struct GameBag {
 struct GameBelongings {
     static constexpr Topic TOPIC = TOPIC_ITCLIINV;
 
-    u32                  gold = 0;
-    GameBag              bags[ITEM_BAGS];
+    u32 gold = 0;
+    GameBag bags[ITEM_BAGS];
     std::list<GameThing> things;
-    u32                  lastId = 0;
-    u32                  lastBag = 0;
+    u32 lastId = 0;
+    u32 lastBag = 0;
 
     GameThing * Find(u32 id);
     GameThing * At(u32 bag, u32 place);
     GameThing * Worn(u32 slot);
-    u32         FreePlace(u32 bag) const;  // ITEM_ANY_PLACE: it is full
-    void        AddBag(u32 slot, u32 size, u32 item) { bags[slot] = {size, item, ++lastBag}; }
-    u32         SlotOf(u32 bagId) const;  // ITEM_BAGS: there is none
+    u32 FreePlace(u32 bag) const;  // ITEM_ANY_PLACE: it is full
+    void AddBag(u32 slot, u32 size, u32 item) { bags[slot] = {size, item, ++lastBag}; }
+    u32 SlotOf(u32 bagId) const;  // ITEM_BAGS: there is none
 };
 GameBelongings & GameGetBelongings(GamePlayer & player);
-constexpr u32    GAME_INVENTORY = 1;  // the player's own number for it
+constexpr u32 GAME_INVENTORY = 1;  // the player's own number for it
 
-u32         GameNewThingId(GamePlayer & player);
-GameThing * GameGive(GamePlayer & player, GameThing thing);         // null: there is no room
-void        GameTake(GamePlayer & player, u32 item, u32 quantity);  // all of them: it is gone
-void        GameWear(GamePlayer & player, u32 item);                // what he wore comes to its place
-void        GameSetGold(GamePlayer & player, u32 gold);
-void        GameTakeOff(GamePlayer & player, u32 slot);  // as if he asked for it: into a bag that has room
-void        GameLooksDifferent(GamePlayer & player);     // to all who see him
-void        GameTellThing(GamePlayer & player, const GameThing & thing);
+u32 GameNewThingId(GamePlayer & player);
+GameThing * GameGive(GamePlayer & player, GameThing thing);  // null: there is no room
+void GameTake(GamePlayer & player, u32 item, u32 quantity);  // all of them: it is gone
+void GameWear(GamePlayer & player, u32 item);                // what he wore comes to its place
+void GameSetGold(GamePlayer & player, u32 gold);
+void GameTakeOff(GamePlayer & player, u32 slot);  // as if he asked for it: into a bag that has room
+void GameLooksDifferent(GamePlayer & player);     // to all who see him
+void GameTellThing(GamePlayer & player, const GameThing & thing);
 // On the ground; gives its agent. maker: the agent who drops it; owner: who alone may take it at first, or 0.
 u32 GameLayFind(GameInstance & instance, u32 def, const Coord2f & at, u32 maker, u32 owner);
 u32 GameThingType(u32 def);      // ItemType

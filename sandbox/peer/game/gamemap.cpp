@@ -12,7 +12,7 @@
 #include <fstream>
 #include <iterator>
 
-static constexpr f32        HALF_SIZE = 15360;  // of a map without a file
+static constexpr f32 HALF_SIZE = 15360;  // of a map without a file
 static constexpr GamePortal TOWN_ROAD[] = {{{60, 2000}, 110, 6}};
 static constexpr GamePortal WAY_HOME[] = {{{90, -8900}, 110, 5}};
 static constexpr GamePortal FELLS_ROAD[] = {{{60, 2000}, 110, 49}};
@@ -20,11 +20,11 @@ static constexpr GamePortal STAIR_ROAD[] = {{{90, -8900}, 110, 40}};
 
 // Every town has its road, and every road leads back to the town where ships land.
 static std::vector<GameMap> MakeMaps() {
-    constexpr u32        SOUTH = 2;  // a world
-    constexpr f32        NORTHWARD = 1.5707964f;
+    constexpr u32 SOUTH = 2;  // a world
+    constexpr f32 NORTHWARD = 1.5707964f;
     std::vector<GameMap> maps;
     for (const MapGroundOf & ground : MAP_GROUNDS) {
-        const bool                        isSouth = ConstMissionGet(ground.map).world == SOUTH;
+        const bool isSouth = ConstMissionGet(ground.map).world == SOUTH;
         const std::span<const GamePortal> town = isSouth ? FELLS_ROAD : TOWN_ROAD,
                                           wilds = isSouth ? STAIR_ROAD : WAY_HOME;
         maps.push_back(ground.file == MAP_TOWN
@@ -37,14 +37,14 @@ static std::vector<GameMap> MakeMaps() {
 static std::string s_folder;
 
 const GameMap & GameGetMap(u32 map) {
-    static constexpr GameMap          NONE = {};
+    static constexpr GameMap NONE = {};
     static const std::vector<GameMap> MAPS = MakeMaps();
-    const auto                        found = std::ranges::find(MAPS, map, &GameMap::map);
+    const auto found = std::ranges::find(MAPS, map, &GameMap::map);
     return found == MAPS.end() ? NONE : *found;
 }
 
 Coord2f GameGetSpawn(u32 map, u32 fromMap) {
-    constexpr f32   STEPS = 200;
+    constexpr f32 STEPS = 200;
     const GameMap & here = GameGetMap(map);
     for (const GamePortal & portal : here.portals) {
         const f32 way = std::hypot(portal.point.x, portal.point.y);
@@ -66,17 +66,17 @@ std::vector<u32> GameMapFiles(u32 map) {
 }
 
 static bool LoadPath(u32 map, MapRecord * record) {
-    std::ifstream            file(PathOf(map), std::ios::binary);
-    const std::vector<char>  bytes{std::istreambuf_iterator(file), {}};
+    std::ifstream file(PathOf(map), std::ios::binary);
+    const std::vector<char> bytes{std::istreambuf_iterator(file), {}};
     const HandleOwner<HRiff> riff(
         bytes.empty() ? nullptr : RiffOpen(RIFF_OPEN_SHARED, static_cast<u32>(bytes.size()), bytes.data()));
     if (!riff) return false;
     const auto chunk = [&](MapChunkKind kind) {
-        u32          size = 0;
+        u32 size = 0;
         const void * data = RiffLockChunk(riff, MapChunkId(MAP_STAGE_BLOAT, MAP_CHUNK_DATA, kind), &size);
         return MsReader(data, data ? size : 0);
     };
-    char16_t    name[FILE_ID_MAX_PATH];
+    char16_t name[FILE_ID_MAX_PATH];
     MapProgress progress;
     FileIdToPath(GameGetMap(map).file, name);
     if (!MapParamsRead(name, chunk(MAP_CHUNK_PARAMETERS), &record->params)) return false;
@@ -116,8 +116,8 @@ static MapPos Within(const MapPos & point) {
 std::deque<MapPos> GameFindPath(const MapPos & from, const MapPos & to) {
     constexpr u32 MOST = 64;
     constexpr f32 FARTHEST = 20000;
-    MapPos        points[MOST];
-    u32           count = 0;
+    MapPos points[MOST];
+    u32 count = 0;
     if (!HasWalls()) return {Within(to)};
     MapQueryPath(from, to, FARTHEST, MOST, &count, points);
     return count ? std::deque<MapPos>(points, points + count) : std::deque<MapPos>{from};
@@ -125,8 +125,8 @@ std::deque<MapPos> GameFindPath(const MapPos & from, const MapPos & to) {
 
 std::deque<MapPos> GameFindWay(const MapPos & from, const Coord2f & way) {
     constexpr u32 MOST = 64;
-    MapPos        points[MOST];
-    u32           count = 0;
+    MapPos points[MOST];
+    u32 count = 0;
     if (!HasWalls()) return {Within({from.x + way.x, from.y + way.y})};
     MapQueryPathDir(from, way, false, MOST, &count, points);
     return count ? std::deque<MapPos>(points, points + count) : std::deque<MapPos>{from};

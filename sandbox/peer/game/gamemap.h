@@ -14,14 +14,14 @@ struct MapRecord;
 
 struct GamePortal {  // who comes close travels
     Coord2f point;
-    f32     radius;
-    u32     map;
+    f32 radius;
+    u32 map;
 };
 struct GameMap {
-    u32                         map;
-    u32                         file;  // in the archive; 0: the client stands on nothing
-    Coord2f                     spawn;
-    f32                         facing;
+    u32 map;
+    u32 file;  // in the archive; 0: the client stands on nothing
+    Coord2f spawn;
+    f32 facing;
     std::span<const GamePortal> portals;
 };
 const GameMap & GameGetMap(u32 map);
@@ -29,16 +29,16 @@ const GameMap & GameGetMap(u32 map);
 // Where somebody appears who comes from another map: before the portal that leads back there.
 Coord2f GameGetSpawn(u32 map, u32 fromMap);
 
-void             GameMapsUse(const std::string & folder);  // with the prepared maps
-std::vector<u32> GameMapFiles(u32 map);                    // all that a client needs to load it
+void GameMapsUse(const std::string & folder);  // with the prepared maps
+std::vector<u32> GameMapFiles(u32 map);        // all that a client needs to load it
 
 // Into the present property context, for the calls of engine/map that ask where one can walk.
 MapRecord * GameMapLoad(u32 map);
-void        GameMapFree(MapRecord * map);
+void GameMapFree(MapRecord * map);
 
 // In a map's context: the points that lead there, at least one. The second goes as far as the way's length, along walls.
 std::deque<MapPos> GameFindPath(const MapPos & from, const MapPos & to);
 std::deque<MapPos> GameFindWay(const MapPos & from, const Coord2f & way);
 void GameSetFloor(const Coord2f & point, bool isOpen);  // of a thing: whether one can step onto it
 bool GameIsOpen(const Coord2f & point);
-f32  GameGroundAt(const Coord2f & point);  // its z
+f32 GameGroundAt(const Coord2f & point);  // its z

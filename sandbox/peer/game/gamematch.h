@@ -7,9 +7,9 @@ struct GameMatch {  // an instance's
     static constexpr Topic TOPIC = TOPIC_MSCLISCORE;
 
     bool isOn = false;
-    u32  enough = 0;      // points that win it
-    u32  endMs = 0;       // when its time is over
-    u32  points[3] = {};  // by GameTeam
+    u32 enough = 0;      // points that win it
+    u32 endMs = 0;       // when its time is over
+    u32 points[3] = {};  // by GameTeam
 };
 void GameMatchBegin(GameInstance & instance, u32 opponents);
 

@@ -8,27 +8,27 @@ struct GameParty {
         u32 kind;   // a row of the henchmen
         u32 agent;  // 0: not in this instance
     };
-    u32                       id = 0;
+    u32 id = 0;
     std::vector<GamePlayer *> players;  // the first leads
-    std::vector<Henchman>     henchmen;
-    std::vector<PartyHero>    heroes;
-    std::vector<u32>          teamAgents;
-    u32                       state = 0;  // PartyState
+    std::vector<Henchman> henchmen;
+    std::vector<PartyHero> heroes;
+    std::vector<u32> teamAgents;
+    u32 state = 0;  // PartyState
 
     u32 Size() const { return static_cast<u32>(players.size() + henchmen.size() + heroes.size()); }
 };
 struct GameMember {  // what a player is in his party
     static constexpr Topic TOPIC = TOPIC_PYCLI;
 
-    u32  party = 0;
-    u32  flags = PARTY_PLAYER_PRESENT;
+    u32 party = 0;
+    u32 flags = PARTY_PLAYER_PRESENT;
     bool isTold = false;  // his client knows his party, and hears of its changes
-    u32  enteredMs = 0;
+    u32 enteredMs = 0;
     bool wasInvited = false;  // by strangers, since he came
 };
 GameParty * GamePartyOf(const GamePlayer & player);  // null: his map is not there yet
 GameParty * GameFindParty(GameInstance & instance, u32 id);
-bool        GamePartyIsFull(const GameParty & party, const GameInstance & instance, u32 more = 1);
+bool GamePartyIsFull(const GameParty & party, const GameInstance & instance, u32 more = 1);
 
 template <class Record>
 void GameSendParty(const GameParty & party, const Record & record) {

@@ -13,14 +13,14 @@
 
 struct ClassRow {
     const char16_t * name;
-    Profession       profession;
-    u32              sex;
-    u32              model;  // 0: a person
-    u32              level;
-    f32              scale;
-    f32              damage;
-    f32              speed;
-    u32              skill = 0;
+    Profession profession;
+    u32 sex;
+    u32 model;  // 0: a person
+    u32 level;
+    f32 scale;
+    f32 damage;
+    f32 speed;
+    u32 skill = 0;
 };
 static constexpr ClassRow ROWS[CLASSES] = {
     {},
@@ -37,16 +37,16 @@ static constexpr ClassRow ROWS[CLASSES] = {
 void GameTellClasses(GamePlayer & player) {
     for (u32 kind = 1; kind < CLASSES; ++kind) {
         const ClassRow & row = ROWS[kind];
-        CharTellClass    tell = {.classId = CHAR_OF_CLASS + kind,
-                                 .appearance =
-                                     CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, row.profession) |
-                                     CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, row.sex) |
-                                     CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, kind % 4) |
-                                     CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, kind % 4),
-                                 .profession = row.profession,
-                                 .value = row.level,
-                                 .modelFile = row.model,
-                                 .scale = row.scale};
+        CharTellClass tell = {.classId = CHAR_OF_CLASS + kind,
+                              .appearance =
+                                  CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, row.profession) |
+                                  CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, row.sex) |
+                                  CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, kind % 4) |
+                                  CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, kind % 4),
+                              .profession = row.profession,
+                              .value = row.level,
+                              .modelFile = row.model,
+                              .scale = row.scale};
         GamePut(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, row.name}}));
         player.Send(tell);
     }
@@ -89,7 +89,7 @@ GameAgent GameBeast(GameClass kind, const Coord2f & point) {
 static Coord2f SomePoint(GameInstance & instance, u32 reach) {
     constexpr u32 TRIES = 50;
     const Coord2f middle = GameGetMap(instance.place.map).spawn;
-    Coord2f       point = middle;
+    Coord2f point = middle;
     for (u32 i = 0; i < TRIES; ++i) {
         for (f32 Coord2f::*axis : {&Coord2f::x, &Coord2f::y})
             point.*axis =
@@ -101,13 +101,13 @@ static Coord2f SomePoint(GameInstance & instance, u32 reach) {
 }
 
 void GameAddCrowd(GameInstance & instance, u32 count) {
-    constexpr u32                     REACH = 1000;
+    constexpr u32 REACH = 1000;
     static constexpr const char16_t * NAMES[] = {
         u"Dorrin Vail", u"Mabry Toll", u"Esk Hanlow",  u"Junia Frome", u"Corvin Dace", u"Petra Moss",
         u"Halle Wick",  u"Oswin Tarr", u"Linna Sedge", u"Garret Pell", u"Tova Brask",  u"Rill Anders"};
     for (u32 i = 0; i < count; ++i) {
         const GameClass kind = i % 2 ? CLASS_TOWNSWOMAN : CLASS_TOWNSMAN;
-        GameAgent       agent = GamePerson(kind, NAMES[i % ArrayLength(NAMES)], SomePoint(instance, REACH));
+        GameAgent agent = GamePerson(kind, NAMES[i % ArrayLength(NAMES)], SomePoint(instance, REACH));
         agent.isStroller = true;
         GameAdd(instance, std::move(agent));
     }
@@ -116,12 +116,12 @@ void GameAddCrowd(GameInstance & instance, u32 count) {
 // --- townsfolk
 
 struct Folk {
-    TownPlaceName    place;
-    GameClass        kind;
+    TownPlaceName place;
+    GameClass kind;
     const char16_t * name;
-    const char *     says;
+    const char * says;
     struct {
-        DialogKind   kind;
+        DialogKind kind;
         const char * question;
         const char * reply;
     } topics[2];
@@ -193,8 +193,8 @@ static void Talk(GamePlayer & player, GameAgent & self, const Folk & folk, const
 static void AddTownsfolk(GameInstance & instance) {
     for (const Folk & folk : FOLK) {
         const TownPlace & place = TOWN_PLACE[folk.place];
-        GameAgent &       agent = GameAdd(instance, GamePerson(folk.kind, folk.name, place.point));
-        const f32         turn = place.degrees * 3.1415927f / 180;
+        GameAgent & agent = GameAdd(instance, GamePerson(folk.kind, folk.name, place.point));
+        const f32 turn = place.degrees * 3.1415927f / 180;
         GameFace(instance, agent,
                  {place.point.x + 100 * std::sin(turn), place.point.y + 100 * std::cos(turn)});
         agent.onTalk = [&folk](GamePlayer & player, GameAgent & self) {
@@ -249,7 +249,7 @@ void GameCompanionTick(GameInstance & instance) {
     constexpr u32 PAUSE_MS = 6000, REACH = 600, TALKS = 4;
     if (!GameIsOutpost(instance.place.map)) return;
     Companion & companion = instance.states.Get<Companion>();
-    const u32   now = GameGetWorld(instance).time;
+    const u32 now = GameGetWorld(instance).time;
     if (static_cast<i32>(now - companion.nextMs) < 0) return;
     companion.nextMs = now + PAUSE_MS;
     if (!companion.player.instance)

@@ -14,7 +14,7 @@ enum GameClass : u32 {
     CLASSES,
 };
 void GameTellClasses(GamePlayer & player);
-u32  GameModelOf(GameClass kind);  // 0: a person
+u32 GameModelOf(GameClass kind);  // 0: a person
 
 struct CharTellPlayer GameDescribe(const GamePlayer & player);
 
@@ -28,7 +28,7 @@ void GameAddCrowd(GameInstance & instance, u32 count);
 
 struct GameScripted {  // a player whom nobody plays
     GameCharacter character;
-    GamePlayer    player;
+    GamePlayer player;
 };
 void GameArrive(GameInstance & instance, GameScripted & who, const char16_t * name, u32 appearance);
 

@@ -3,7 +3,7 @@
 #include "qv/char/chcliskill.h"
 #include "sandbox/peer/game/gameworld.h"
 
-f32  GameEnergyRate(const GameAgent & agent);                 // the part that returns each second
+f32 GameEnergyRate(const GameAgent & agent);                  // the part that returns each second
 void GamePutSkill(GamePlayer & player, u32 slot, u32 skill);  // on his bar
 void GameLearnSkill(GamePlayer & player, u32 skill);          // he knows it
 void GameOpenTome(GamePlayer & player, u32 item);             // offers what it can teach

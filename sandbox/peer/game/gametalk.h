@@ -11,10 +11,10 @@
 #include "sandbox/peer/game/gameworld.h"
 
 struct GameAnswer {
-    u32         kind;  // DialogKind
+    u32 kind;          // DialogKind
     std::string text;  // empty: only a link in the text gives it
     std::function<void(GamePlayer & player, GameAgent & self)> proc = nullptr;
-    u32                                                        extra = 0;  // as DialogButtonAdded has it
+    u32 extra = 0;  // as DialogButtonAdded has it
 };
 void GameSay(GamePlayer & player, const GameAgent & speaker, const std::string & text,
              std::vector<GameAnswer> answers = {});

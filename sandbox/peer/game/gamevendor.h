@@ -18,7 +18,7 @@ enum VendorError : u32 {  // as clients put them into words
 };
 
 struct GameMerchant {
-    u32              place;  // TownPlaceName
+    u32 place;  // TownPlaceName
     const char16_t * name;
     void (*offer)(GamePlayer & player);  // calls GameVendorOffer for each service
 };
@@ -26,8 +26,8 @@ void GameVendorAdd(GameInstance & instance, const GameMerchant & merchant);  // 
 void GameVendorCall(GamePlayer & player, const GameMerchant & merchant);     // he comes to the player
 
 void GameVendorOffer(GamePlayer & player, ServiceTellOffer offer);  // its merchant and isNew are filled in
-bool GameVendorOffers(GamePlayer & player, u32 service);    // the one that he talks to, and he is near
-u32  GameVendorGood(GamePlayer & player, GameThing thing);  // described to him; gives its number
+bool GameVendorOffers(GamePlayer & player, u32 service);   // the one that he talks to, and he is near
+u32 GameVendorGood(GamePlayer & player, GameThing thing);  // described to him; gives its number
 
 void GameVendorDone(GamePlayer & player, u32 service);
 void GameVendorRefuse(GamePlayer & player, u32 service, u32 error);

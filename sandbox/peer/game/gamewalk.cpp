@@ -60,13 +60,13 @@ void GameHalt(GameInstance & instance, GameAgent & agent) {
 
 void GameFace(GameInstance & instance, GameAgent & agent, const Coord2f & point) {
     constexpr f32 WELL_ENOUGH = 0.99f;
-    AgentAdd      now;
+    AgentAdd now;
     {
         const PropContextScope scope(GameGetWorld(instance).context);
         if (!AgentDescribe(agent.id, &now)) return;
     }
     const Coord2f at = GameWhere(instance, agent);
-    const f32     dx = point.x - at.x, dy = point.y - at.y, way = std::hypot(dx, dy);
+    const f32 dx = point.x - at.x, dy = point.y - at.y, way = std::hypot(dx, dy);
     if (way < 1 || (dx * now.direction.x + dy * now.direction.y) / way > WELL_ENOUGH) return;
     GameDrive(instance, AgentFacing{.agent = agent.id, .direction = {dx / way, dy / way}, .facing = 1});
 }
@@ -89,7 +89,7 @@ static void GoOn(GameInstance & instance, GameAgent & agent) {
     constexpr f32 THERE = 2;
     if (agent.legs.empty() || GameIsWalking(instance, agent)) return;
     const Coord2f at = GameWhere(instance, agent);
-    const MapPos  to = agent.legs.front();
+    const MapPos to = agent.legs.front();
     agent.legs.pop_front();
     if (std::hypot(to.x - at.x, to.y - at.y) > THERE) agent.legs.clear();
     if (!agent.legs.empty()) BeginLeg(instance, agent);

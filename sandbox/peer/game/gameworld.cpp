@@ -41,7 +41,7 @@ void GameAfter(GameInstance & instance, u32 ms, std::function<void()> proc) {
 // --- agents
 
 GameAgent * GameFindAgent(GameInstance & instance, u32 id) {
-    auto &     agents = GameGetWorld(instance).agents;
+    auto & agents = GameGetWorld(instance).agents;
     const auto found = agents.find(id);
     return found == agents.end() ? nullptr : &found->second;
 }
@@ -52,14 +52,14 @@ GameAgent * GameAgentOf(GamePlayer & player) {
 
 GameAgent & GameAdd(GameInstance & instance, GameAgent agent) {
     constexpr u32 LAST_ID = 65534;
-    GameWorld &   world = GameGetWorld(instance);
+    GameWorld & world = GameGetWorld(instance);
     do world.lastId = world.lastId % LAST_ID + 1;
     while (world.agents.contains(world.lastId));
     agent.id = world.lastId;
     GameAgent & added = world.agents[agent.id] = std::move(agent);
     {
         // Players do not: where one stands in another's way, their clients would see it otherwise than we do.
-        constexpr u32          BUMPS_INTO_OTHERS = 1;
+        constexpr u32 BUMPS_INTO_OTHERS = 1;
         const PropContextScope scope(world.context);
         AgentApply(AgentAdd{.agent = added.id,
                             .ownerData = added.ownerData,

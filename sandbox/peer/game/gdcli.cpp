@@ -22,7 +22,7 @@ constexpr u32 GADGET_SELECTABLE = 0x2, GADGET_TAKES_THINGS = 0x4;
 
 static constexpr struct {
     const char16_t * name;
-    u32              model, flags;
+    u32 model, flags;
 } KINDS[GADGET_KINDS] = {
     {},
     {u"Driftwood Chest", GADGET_CHEST, GADGET_SELECTABLE},
@@ -35,7 +35,7 @@ static constexpr struct {
 
 struct TownGate {
     static constexpr Topic TOPIC = TOPIC_GDCLI;
-    bool                   isShut = false;
+    bool isShut = false;
 };
 
 // How it looks, and whether one walks and shoots through it. playFlags: MODEL_PLAY_...
@@ -45,8 +45,8 @@ static std::array<MapTellProp, 3> GateActs(bool isShut, u32 playFlags) {
         SIGHT_OPEN,
     };
     constexpr u32 GATEWAY = 0;  // the layer
-    const u32     sequence = isShut ? AV_SEQ_GADGET_IDLE : AV_SEQ_GADGET_ACTIVATE;
-    const auto    act = [](MapAct what, u32 value, u32 more) {
+    const u32 sequence = isShut ? AV_SEQ_GADGET_IDLE : AV_SEQ_GADGET_ACTIVATE;
+    const auto act = [](MapAct what, u32 value, u32 more) {
         return MapTellProp{.prop = TOWN_GATE, .act = what, .value = value, .more = more};
     };
     return {act(MAP_ACT_ANIMATION, sequence, playFlags | MODEL_PLAY_ONCE),
@@ -90,12 +90,12 @@ static void Open(GameInstance & instance, u32 agent) {
 static void Fire(GameInstance & instance, const GameAgent & catapult, u32 by) {
     constexpr f32 REACH = 1500, USUAL = 600, DAMAGE = 0.5f, SECONDS = 2;
     constexpr u32 STONE = 625;
-    static u32    s_lastShot = 0;
-    GameAgent *   target = nullptr;
-    f32           least = REACH;
+    static u32 s_lastShot = 0;
+    GameAgent * target = nullptr;
+    f32 least = REACH;
     for (auto & [id, agent] : GameGetWorld(instance).agents) {
         const Coord2f at = GameWhere(instance, agent);
-        const f32     way = std::hypot(at.x - catapult.home.x, at.y - catapult.home.y);
+        const f32 way = std::hypot(at.x - catapult.home.x, at.y - catapult.home.y);
         if (agent.team != GAME_TEAM_BEASTS || agent.IsDead() || way >= least) continue;
         target = &agent;
         least = way;
@@ -123,8 +123,8 @@ static GameAgent & Add(GameInstance & instance, GadgetKind kind, const Coord2f &
 static void OnInstance(GameInstance & instance) {
     const auto open = [](GamePlayer & player, GameAgent & self) { Open(*player.instance, self.id); };
     const auto find = [found = std::make_shared<u32>()](GamePlayer & player, GameAgent & self) {
-        constexpr u32  FINDS[] = {GAME_ITEM_DRAUGHT, GAME_ITEM_KEY, GAME_ITEM_DYE, GAME_ITEM_FIRE_POT};
-        constexpr f32  BESIDE = 70;
+        constexpr u32 FINDS[] = {GAME_ITEM_DRAUGHT, GAME_ITEM_KEY, GAME_ITEM_DYE, GAME_ITEM_FIRE_POT};
+        constexpr f32 BESIDE = 70;
         GameInstance & here = *player.instance;
         if (!GameFindAgent(here, *found))  // one at a time
             *found = GameLayFind(here, FINDS[GameRandom(here, ArrayLength(FINDS))],
@@ -132,7 +132,7 @@ static void OnInstance(GameInstance & instance) {
         Open(here, self.id);
     };
     const Coord2f spawn = GameGetMap(instance.place.map).spawn;
-    const auto    at = [&](f32 x, f32 y) { return Coord2f{spawn.x + x, spawn.y + y}; };
+    const auto at = [&](f32 x, f32 y) { return Coord2f{spawn.x + x, spawn.y + y}; };
     Add(instance, GADGET_KIND_CHEST, at(-330, 380)).onUse = find;
     if (HasGate(instance))
         Add(instance, GADGET_KIND_LEVER, {140, TOWN_WALL_Y - 120}, u"Gate Lever").onUse =
@@ -146,7 +146,7 @@ static void OnInstance(GameInstance & instance) {
     Add(instance, GADGET_KIND_GATE, at(-350, 200)).onUse = open;
     const u32 catapult = Add(instance, GADGET_KIND_CATAPULT, at(-220, 600)).id;
     Add(instance, GADGET_KIND_LEVER, at(-300, 540), u"Catapult Lever").onUse = [catapult](GamePlayer & player,
-                                                                                          GameAgent &  self) {
+                                                                                          GameAgent & self) {
         Act(*player.instance, self.id, GADGET_ACT_ACTIVATE, AV_GADGET_MOVES);
         if (const GameAgent * arm = GameFindAgent(*player.instance, catapult))
             Fire(*player.instance, *arm, player.agent);
@@ -155,7 +155,7 @@ static void OnInstance(GameInstance & instance) {
 
 // Who has a pot of fire need not pull the lever.
 static void OnDropOnAgent(GamePlayer & player, const ItemDropOnAgent & ask) {
-    constexpr f32           REACH = 400;
+    constexpr f32 REACH = 400;
     const GameThing * const thing = GameGetBelongings(player).Find(ask.value);
     const GameAgent *const catapult = GameFindAgent(*player.instance, ask.agent), *const self =
                                                                                       GameAgentOf(player);
@@ -187,8 +187,8 @@ static void DoDusk(GamePlayer & player, const std::string &) {
         MapTellWeather{.fromTag = MAP_WEATHER_USUAL, .toTag = MAP_WEATHER_DUSK, .seconds = 5});
 }
 static void DoFireworks(GamePlayer & player, const std::string &) {
-    constexpr u32    MS = 30000;
-    GameInstance *   here = player.instance;
+    constexpr u32 MS = 30000;
+    GameInstance * here = player.instance;
     MapTellFireworks show = {.isOn = true, .sky = SKY_NIGHT};
     for (const u32 spark : {SPARK_FLASH, SPARK_BALL, SPARK_SMOKE, SPARK_STAR})
         show.sparks.items[show.sparks.count++] = spark;

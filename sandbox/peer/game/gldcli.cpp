@@ -37,16 +37,16 @@ constexpr u32 OWN = 1, SELF = 1, HALL_MAP = 29;
 constexpr u64 SECOND = 10000000, DAY = 86400 * SECOND;
 
 struct Person {
-    u32            id;
+    u32 id;
     std::u16string account, character;
-    u32            rank, status, minutes;  // away
-    u32            days;                   // since he came
+    u32 rank, status, minutes;  // away
+    u32 days;                   // since he came
 };
 struct Ally {
-    u32             id;
+    u32 id;
     const char16_t *name, *tag;
-    u32             status, faction, role, days;
-    GuildTabard     tabard;
+    u32 status, faction, role, days;
+    GuildTabard tabard;
 };
 
 const Person PEOPLE[] = {
@@ -60,7 +60,7 @@ const Person PEOPLE[] = {
     {9, u"Petra Moss", u"Petra Moss", GUILD_GUEST, FRIEND_ONLINE, 0, 0},
 };
 
-constexpr u32  Color(u32 color, u32 brightness) { return ConstColorGuildPack({color, brightness}); }
+constexpr u32 Color(u32 color, u32 brightness) { return ConstColorGuildPack({color, brightness}); }
 constexpr Ally GUILDS[] = {
     {OWN,
      u"Lamplighters",
@@ -92,12 +92,12 @@ constexpr Ally GUILDS[] = {
 struct Guild {  // as one character knows it
     static constexpr Topic TOPIC = TOPIC_GLDCLI;
 
-    u32                 rank = GUILD_LEADER;  // his own; 0: he has none
+    u32 rank = GUILD_LEADER;  // his own; 0: he has none
     std::vector<Person> people;
-    std::vector<Ally>   allies;
-    std::u16string      motd, author;
-    std::map<u32, u32>  invitations;  // kinds
-    std::u16string      name, tag;    // of one that he has founded
+    std::vector<Ally> allies;
+    std::u16string motd, author;
+    std::map<u32, u32> invitations;  // kinds
+    std::u16string name, tag;        // of one that he has founded
 };
 
 template <u32 N>
@@ -106,7 +106,7 @@ void Put(char16_t (&to)[N], const std::u16string & text) {
 }
 
 bool IsSame(const std::u16string & a, const char16_t * b) {
-    const auto                lower = [](char16_t c) { return c >= 'A' && c <= 'Z' ? c | 32 : c; };
+    const auto lower = [](char16_t c) { return c >= 'A' && c <= 'Z' ? c | 32 : c; };
     const std::u16string_view other = b;
     return std::ranges::equal(a, other, {}, lower, lower);
 }
@@ -175,7 +175,7 @@ static void TellHistory(GamePlayer & player, u32 days, const char16_t * text) {
     player.Send(tell);
 }
 static void TellInvitation(GamePlayer & player, u32 index, u32 kind) {
-    const Ally &        from = GUILDS[kind == GUILD_INVITE_MEMBER ? 0 : 3];
+    const Ally & from = GUILDS[kind == GUILD_INVITE_MEMBER ? 0 : 3];
     GuildTellInvitation tell = {.index = index,
                                 .kind = kind,
                                 .key = HallOf(from.id),
@@ -202,9 +202,9 @@ static void TellAll(GamePlayer & player) {
 
 // Nobody else belongs to a new guild, and it has no allies.
 static void BeginFounded(GamePlayer & player) {
-    Guild &             guild = player.states.Get<Guild>();
+    Guild & guild = player.states.Get<Guild>();
     const std::string & founded = player.character->blocks[FOUNDED];  // its name, a line break, its tag
-    const usize         end = founded.find('\n');
+    const usize end = founded.find('\n');
     if (end == std::string::npos) return;
     guild.name.assign(founded.begin(), founded.begin() + static_cast<std::ptrdiff_t>(end));
     guild.tag.assign(founded.begin() + static_cast<std::ptrdiff_t>(end) + 1, founded.end());
@@ -215,7 +215,7 @@ static void BeginFounded(GamePlayer & player) {
 
 static void Begin(GamePlayer & player, u32 rank) {
     const std::u16string & name = player.character->name;
-    Guild &                guild = player.states.Get<Guild>();
+    Guild & guild = player.states.Get<Guild>();
     guild = {.rank = rank,
              .people = {std::begin(PEOPLE), std::end(PEOPLE)},
              .allies = {std::begin(GUILDS), std::end(GUILDS)}};
@@ -232,7 +232,7 @@ static void Begin(GamePlayer & player, u32 rank) {
 
 static void OnView(GamePlayer & player) {
     const std::string & saved = player.character->blocks[BLOCK];
-    const bool          isLonely = player.account && player.account->name == "friend@sandbox.invalid";
+    const bool isLonely = player.account && player.account->name == "friend@sandbox.invalid";
     Begin(player, saved.empty() ? (isLonely ? 0 : u32{GUILD_LEADER}) : static_cast<u32>(std::stoul(saved)));
     TellAll(player);
     TellInvitation(player, 1, GUILD_INVITE_GUEST);
@@ -275,14 +275,14 @@ static void Answer(GamePlayer & player, u32 transaction, u32 result) {
 
 template <class Change>
 static void ChangePerson(GamePlayer & player, u32 transaction, const char16_t * name, Change change) {
-    Guild &    guild = player.states.Get<Guild>();
+    Guild & guild = player.states.Get<Guild>();
     const auto found =
         std::ranges::find_if(guild.people, [=](const Person & each) { return IsSame(each.account, name); });
     const bool isThere = found != guild.people.end();
-    const u32  result = player.refusal                                   ? player.refusal
-                        : !isThere                                       ? u32{NO_SUCH_MEMBER}
-                        : found->rank >= guild.rank && found->id != SELF ? u32{NOT_SO_HIGH}
-                                                                         : change(*found);
+    const u32 result = player.refusal                                   ? player.refusal
+                       : !isThere                                       ? u32{NO_SUCH_MEMBER}
+                       : found->rank >= guild.rank && found->id != SELF ? u32{NOT_SO_HIGH}
+                                                                        : change(*found);
     if (!result && found->rank) TellPerson(player, *found);
     if (!result && !found->rank) {
         player.Send(GuildTellMemberGone{.member = found->id});
@@ -354,7 +354,7 @@ static void EndInvitation(GamePlayer & player, u32 index) {
     player.Send(GuildTellInvitationGone{.index = index});
 }
 static void OnAccept(GamePlayer & player, const GuildAskAccept & ask) {
-    Guild &    guild = player.states.Get<Guild>();
+    Guild & guild = player.states.Get<Guild>();
     const auto found = guild.invitations.find(ask.index);
     if (found == guild.invitations.end() || player.refusal)
         return Answer(player, ask.transaction, NOT_INVITED);
@@ -434,4 +434,4 @@ static const GameHandler HANDLERS[] = {
 static const GameCommand COMMANDS[] = {{"rank", "0 TO 5: your rank in the guild; 0 is none", DoRank},
                                        {"hall", "your guild has one; 0: no more", DoHall},
                                        {"comrade", "a member of the guild comes or goes", DoVisit}};
-const PeerTopic          PEER_GLDCLI = {.handlers = HANDLERS, .commands = COMMANDS, .onView = OnView};
+const PeerTopic PEER_GLDCLI = {.handlers = HANDLERS, .commands = COMMANDS, .onView = OnView};

@@ -12,18 +12,18 @@
 namespace {
 
 struct Def {
-    TextId                      name;
-    u32                         file;
-    ItemType                    type;
-    u32                         flags = 0;
-    u32                         value = 0;
-    u32                         element = ITEM_ELEMENTS;
-    u32                         usage = ITEM_USAGES;
-    u32                         target = ITEM_TYPES;
+    TextId name;
+    u32 file;
+    ItemType type;
+    u32 flags = 0;
+    u32 value = 0;
+    u32 element = ITEM_ELEMENTS;
+    u32 usage = ITEM_USAGES;
+    u32 target = ITEM_TYPES;
     std::array<ItemModifier, 2> modifiers = {};
-    u32                         book = ITEM_BOOKS;
-    u32                         page = 0;                       // that it is in books
-    u8                          profession = CHAR_PROFESSIONS;  // that can use it; none: all
+    u32 book = ITEM_BOOKS;
+    u32 page = 0;                      // that it is in books
+    u8 profession = CHAR_PROFESSIONS;  // that can use it; none: all
 };
 constexpr Def Book(u32 name, u32 file, u32 book) {
     return {.name = TextId{name}, .file = file, .type = ITEM_TYPE_USABLE, .flags = ITEM_USABLE, .book = book};
@@ -222,10 +222,10 @@ u32 GameThingOf(u32 composite) {
     return def;
 }
 static bool IsGear(const Def & def) { return ItemCliTypeGetEquipSlot(def.type) < EQUIP_COSTUME; }
-static u32  FlagsOf(const Def & def) {
-     constexpr u32 CUSTOMIZABLE = 0x2000000;
-     return def.flags | (ConstSkillWeaponOfItem(def.type) ? ITEM_ATTACKS : 0) |
-            (IsGear(def) ? CUSTOMIZABLE : 0);
+static u32 FlagsOf(const Def & def) {
+    constexpr u32 CUSTOMIZABLE = 0x2000000;
+    return def.flags | (ConstSkillWeaponOfItem(def.type) ? ITEM_ATTACKS : 0) |
+           (IsGear(def) ? CUSTOMIZABLE : 0);
 }
 u32 GameThingFlags(u32 def) { return def < GAME_ITEM_DEFS ? FlagsOf(DEFS[def]) : 0; }
 u32 GameThingValue(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].value : 0; }
@@ -239,7 +239,7 @@ u32 GameThingElement(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].element 
 // Of weapons and of armour; what can be made can be taken apart.
 u32 GameThingFormula(u32 def) {
     constexpr u32 WEAPON = 2, ARMOUR = 3;
-    const u32     slot = ItemCliTypeGetEquipSlot(GameThingType(def));
+    const u32 slot = ItemCliTypeGetEquipSlot(GameThingType(def));
     return slot <= EQUIP_OFF_HAND ? WEAPON : slot < EQUIP_COSTUME ? ARMOUR : ITEM_NO_FORMULA;
 }
 
@@ -252,23 +252,23 @@ u32 GameThingUsage(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].usage : u3
 u32 GameThingTarget(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].target : u32{ITEM_TYPES}; }
 
 void GameTellThing(GamePlayer & player, const GameThing & thing) {
-    const Def &            def = DEFS[thing.def < GAME_ITEM_DEFS ? thing.def : 0];
-    constexpr u16          UNLOCK_COST = 614;
+    const Def & def = DEFS[thing.def < GAME_ITEM_DEFS ? thing.def : 0];
+    constexpr u16 UNLOCK_COST = 614;
     constexpr ItemModifier OWNED = {43, 20};  // percent that it serves him better
-    constexpr u16          PVP_UNLOCK = 44;
-    ItemTell               tell = {.item = thing.id,
-                                   .file = def.file,
-                                   .type = def.type,
-                                   .color = def.book == ITEM_BOOKS ? thing.color : 0,
-                                   .value = def.value,
-                                   .flags = FlagsOf(def),
-                                   .quantity = thing.quantity,
-                                   .profession = def.profession,
-                                   .def = def.page ? def.page : thing.def,
-                                   .formula = GameThingFormula(thing.def),
-                                   .element = def.element,
-                                   .usage = def.usage,
-                                   .target = def.target};
+    constexpr u16 PVP_UNLOCK = 44;
+    ItemTell tell = {.item = thing.id,
+                     .file = def.file,
+                     .type = def.type,
+                     .color = def.book == ITEM_BOOKS ? thing.color : 0,
+                     .value = def.value,
+                     .flags = FlagsOf(def),
+                     .quantity = thing.quantity,
+                     .profession = def.profession,
+                     .def = def.page ? def.page : thing.def,
+                     .formula = GameThingFormula(thing.def),
+                     .element = def.element,
+                     .usage = def.usage,
+                     .target = def.target};
     GamePut(tell.name, NameOf(def, thing));
     if (thing.isPvp) tell.flags |= ITEM_IS_PVP;
     if (thing.upgrade) tell.flags |= PVP_SUFFIX;
@@ -302,7 +302,7 @@ static u32 OwnerOf(GameInstance & instance, const Find & find) {
 
 static u32 Lay(GameInstance & instance, const GameThing & thing, const Coord2f & at, Find find = {}) {
     constexpr u32 FREE_MS = 15100;
-    GameAgent     lying;
+    GameAgent lying;
     find.time = GameGetWorld(instance).time;
     lying.def = GAME_ITEM;
     lying.ownerData = thing.id;
@@ -351,7 +351,7 @@ static u32 FindHunter(GameInstance & instance, const Coord2f & at) {
         const GameAgent * agent = player->isScripted ? nullptr : GameAgentOf(*player);
         if (!agent) continue;
         const Coord2f where = GameWhere(instance, *agent);
-        const f32     way = std::hypot(where.x - at.x, where.y - at.y);
+        const f32 way = std::hypot(where.x - at.x, where.y - at.y);
         if (way < least) hunter = agent->id, least = way;
     }
     return hunter;
@@ -379,8 +379,8 @@ static void OnDrop(GamePlayer & player, const ItemDrop & ask) {
 
 // It lies there as one thing, whatever it is worth.
 static void OnDropGold(GamePlayer & player, const ItemDropGold & ask) {
-    constexpr TextId        TEXT_GOLD{26220};
-    const u32               had = GameGetBelongings(player).gold, gold = ask.gold;
+    constexpr TextId TEXT_GOLD{26220};
+    const u32 had = GameGetBelongings(player).gold, gold = ask.gold;
     const GameAgent * const self = GameAgentOf(player);
     if (!self || !gold || gold > had) return;
     GameSetGold(player, had - gold);

@@ -15,10 +15,10 @@ static GameThing * FindBook(GamePlayer & player, u32 item, u32 page, const Const
 }
 
 static void OnInsert(GamePlayer & player, const BookInsertPage & ask) {
-    const ConstBookPage *   def = nullptr;
-    GameThing * const       book = FindBook(player, ask.item, ask.page, &def);
+    const ConstBookPage * def = nullptr;
+    GameThing * const book = FindBook(player, ask.item, ask.page, &def);
     const GameThing * const leaf = GameGetBelongings(player).Find(ask.pageItem);
-    const bool              isScroll = book && ItemBookDefGet(GameThingBook(book->def)).type == BOOK_SCROLL;
+    const bool isScroll = book && ItemBookDefGet(GameThingBook(book->def)).type == BOOK_SCROLL;
     if (!book || !leaf || GameThingPage(leaf->def) != def->itemDef || book->color >> ask.page & 1) return;
     if (isScroll && book->color) return;  // it holds one
     book->color |= 1u << ask.page;
@@ -28,7 +28,7 @@ static void OnInsert(GamePlayer & player, const BookInsertPage & ask) {
 
 static void OnMovePage(GamePlayer & player, const ItemMovePage & ask) {
     const ConstBookPage * def = nullptr;
-    GameThing * const     book = FindBook(player, ask.item, ask.page, &def);
+    GameThing * const book = FindBook(player, ask.item, ask.page, &def);
     if (!book || !(def->flags & BOOK_PAGE_IS_REMOVABLE) || !(book->color >> ask.page & 1)) return;
     u32 leaf = GAME_ITEM_DEFS;
     while (--leaf && GameThingPage(leaf) != def->itemDef) {
@@ -71,8 +71,8 @@ static void DoBooks(GamePlayer & player, const std::string &) {
 static void OnInstance(GameInstance & instance) {
     if (!GameIsOutpost(instance.place.map)) return;
     const TownPlace & place = TOWN_PLACE[PLACE_INN];
-    GameAgent &       seller = GameAdd(instance, GamePerson(CLASS_TOWNSMAN, u"Pell Quarto", place.point));
-    const f32         turn = place.degrees * 3.1415927f / 180;
+    GameAgent & seller = GameAdd(instance, GamePerson(CLASS_TOWNSMAN, u"Pell Quarto", place.point));
+    const f32 turn = place.degrees * 3.1415927f / 180;
     GameFace(instance, seller, {place.point.x + 100 * std::sin(turn), place.point.y + 100 * std::cos(turn)});
     seller.onTalk = [](GamePlayer & player, GameAgent &) {
         for (const Gift & gift : GIFTS)

@@ -71,7 +71,7 @@ static void Begin(GamePlayer & player) {  // a new character
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance);
     const std::string & dyes = player.character->blocks["dyes"];  // as he was made; a letter for each slot
     for (u32 type = 0; profession && type < STARTERS; ++type) {
-        u32       color;
+        u32 color;
         const u32 def =
             GameThingOf(ConstItemGetStarter(1, profession, static_cast<ConstStarterType>(type), &color));
         const u32 slot = ItemCliTypeGetEquipSlot(GameThingType(def));
@@ -96,7 +96,7 @@ static void Begin(GamePlayer & player) {  // a new character
 }
 
 static void Load(GamePlayer & player) {
-    GameBelongings &    has = GameGetBelongings(player);
+    GameBelongings & has = GameGetBelongings(player);
     const std::string & block = player.character->blocks["items"];
     if (!has.things.empty()) return;
     if (block.size() < sizeof(u32)) return Begin(player);
@@ -127,7 +127,7 @@ static bool IsStored(const GameThing & thing) {
 }
 static void Save(GamePlayer & player) {
     GameBelongings & has = GameGetBelongings(player);
-    std::string &    block = player.character->blocks["items"];
+    std::string & block = player.character->blocks["items"];
     block.assign(reinterpret_cast<const char *>(&has.gold), sizeof(u32));
     for (const GameThing & thing : has.things) {
         if (IsStored(thing)) continue;  // that is the account's
@@ -178,7 +178,7 @@ static void TellPlace(GamePlayer & player, const GameThing & thing) {
 static void TellLook(GamePlayer & seer, GamePlayer & player, u32 agent) {
     for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
         const GameThing * const thing = GameGetBelongings(player).Worn(slot);
-        const bool              isSeen = thing && IsActive(player, slot);
+        const bool isSeen = thing && IsActive(player, slot);
         if (isSeen && &seer != &player) GameTellThing(seer, *thing);
         seer.Send(CharTellWorn{.agent = agent, .slot = slot, .item = isSeen ? thing->id : 0});
     }
@@ -266,7 +266,7 @@ GameThing * GameGive(GamePlayer & player, GameThing thing) {
 }
 
 void GameTake(GamePlayer & player, u32 item, u32 quantity) {
-    GameBelongings &  has = GameGetBelongings(player);
+    GameBelongings & has = GameGetBelongings(player);
     GameThing * const thing = has.Find(item);
     if (!thing) return;
     if (quantity < thing->quantity) {
@@ -298,10 +298,10 @@ static bool IsBagInUse(const GameBelongings & has, u32 item) {
 }
 
 static void OnMove(GamePlayer & player, const ItemMoveTo & ask) {
-    GameBelongings &  has = GameGetBelongings(player);
+    GameBelongings & has = GameGetBelongings(player);
     GameThing * const thing = has.Find(ask.item);
-    const u32         bag = has.SlotOf(ask.bag);
-    u32               place = ask.place;
+    const u32 bag = has.SlotOf(ask.bag);
+    u32 place = ask.place;
     if (!thing || IsBagInUse(has, ask.item) || !IsInReach(player, *thing, bag)) return;
     if (!FitsInto(bag, *thing, &place)) return;
     if (place == ITEM_ANY_PLACE)
@@ -324,10 +324,10 @@ static void OnMove(GamePlayer & player, const ItemMoveTo & ask) {
 }
 
 static void OnSplit(GamePlayer & player, const ItemSplit & ask) {
-    GameBelongings &  has = GameGetBelongings(player);
+    GameBelongings & has = GameGetBelongings(player);
     GameThing * const thing = has.Find(ask.item);
-    const u32         bag = has.SlotOf(ask.bag);
-    u32               place = ask.place;
+    const u32 bag = has.SlotOf(ask.bag);
+    u32 place = ask.place;
     if (!thing || thing->bag == ITEM_BAGS || !ask.quantity || ask.quantity > thing->quantity) return;
     if (!IsInReach(player, *thing, bag) || !FitsInto(bag, *thing, &place)) return;
     if (!FindPlace(has, bag, &place)) return;
@@ -347,12 +347,12 @@ static void OnSplit(GamePlayer & player, const ItemSplit & ask) {
 }
 
 void GameWear(GamePlayer & player, u32 item) {
-    GameBelongings &  has = GameGetBelongings(player);
+    GameBelongings & has = GameGetBelongings(player);
     GameThing * const thing = has.Find(item);
-    const u32         slot = thing ? ItemCliTypeGetEquipSlot(GameThingType(thing->def)) : ITEM_EQUIP_SLOTS;
+    const u32 slot = thing ? ItemCliTypeGetEquipSlot(GameThingType(thing->def)) : ITEM_EQUIP_SLOTS;
     if (slot == ITEM_EQUIP_SLOTS || thing->worn == slot) return;
     GameThing * const old = has.Worn(slot);
-    const u32         bag = thing->bag, place = thing->place;
+    const u32 bag = thing->bag, place = thing->place;
     thing->bag = ITEM_BAGS;
     if (old) {
         old->worn = ITEM_EQUIP_SLOTS;
@@ -370,10 +370,10 @@ void GameWear(GamePlayer & player, u32 item) {
 static void OnEquip(GamePlayer & player, const CharEquip & ask) { GameWear(player, ask.item); }
 
 static void OnUnequip(GamePlayer & player, const CharUnequip & ask) {
-    GameBelongings &  has = GameGetBelongings(player);
+    GameBelongings & has = GameGetBelongings(player);
     GameThing * const thing = has.Worn(ask.slot);
-    const u32         bag = has.SlotOf(ask.bag);
-    u32               place = ask.place;
+    const u32 bag = has.SlotOf(ask.bag);
+    u32 place = ask.place;
     if (!thing || ask.slot >= ITEM_EQUIP_SLOTS || !FindPlace(has, bag, &place)) return;
     if (has.At(bag, place)) place = has.FreePlace(bag);
     if (place == ITEM_ANY_PLACE) return;
@@ -408,9 +408,9 @@ static void OnUse(GamePlayer & player, const ItemUse & ask) {  // food, drink an
 static u32 RoomOf(u32 def) { return def == GAME_ITEM_BACKPACK ? 20 : def == GAME_ITEM_BELT_POUCH ? 5 : 10; }
 
 static void OnEquipBag(GamePlayer & player, const ItemEquipBag & ask) {
-    GameBelongings &  has = GameGetBelongings(player);
+    GameBelongings & has = GameGetBelongings(player);
     GameThing * const thing = has.Find(ask.item);
-    u32               slot = ask.slot;
+    u32 slot = ask.slot;
     if (slot == ITEM_ANY_PLACE)
         for (slot = BAG_FIRST; slot <= BAG_SECOND && has.bags[slot].size;) ++slot;
     if (!thing || GameThingType(thing->def) != ITEM_TYPE_BAG || IsBagInUse(has, ask.item)) return;
@@ -432,10 +432,10 @@ static void OnMoveBag(GamePlayer & player, const ItemMoveBag & ask) {
 }
 
 static void OnBagAsItem(GamePlayer & player, const ItemMoveBagAsItem & ask) {
-    GameBelongings &  has = GameGetBelongings(player);
+    GameBelongings & has = GameGetBelongings(player);
     GameThing * const thing = has.Find(ask.item);
-    const u32         bag = has.SlotOf(ask.bag);
-    u32               place = ask.place, slot = 0;
+    const u32 bag = has.SlotOf(ask.bag);
+    u32 place = ask.place, slot = 0;
     while (slot < ITEM_BAGS && has.bags[slot].item != ask.item) ++slot;
     const bool isEmpty = slot < ITEM_BAGS && std::ranges::none_of(has.things, [&](const GameThing & each) {
                              return each.bag == slot;

@@ -11,12 +11,12 @@ struct Worn {
     static constexpr Topic TOPIC = TOPIC_ITCLIPVP;
 
     PvpPiece pieces[PvpTellWorn::MOST] = {};  // by slot
-    bool     isRead = false;
+    bool isRead = false;
 };
 constexpr char BLOCK[] = "pvpitems";
 
 Worn & Get(GamePlayer & player) {
-    Worn &       worn = player.states.Get<Worn>();
+    Worn & worn = player.states.Get<Worn>();
     const auto & block = player.character->blocks[BLOCK];
     if (!std::exchange(worn.isRead, true) && block.size() == sizeof(worn.pieces))
         std::memcpy(worn.pieces, block.data(), sizeof(worn.pieces));
@@ -36,7 +36,7 @@ static void OnAsk(GamePlayer & player, const PvpAsk &) { Tell(player); }
 
 static void OnCreate(GamePlayer & player, const PvpCreate & ask) {
     const bool isSound = ask.item && ask.item < ITEM_PVP_ITEMS && !player.refusal;
-    const u32  slot =
+    const u32 slot =
         isSound ? ItemCliTypeGetEquipSlot(ConstItemPvpGetItem(ask.item).itemType) : u32{ITEM_EQUIP_SLOTS};
     if (slot < PvpTellWorn::MOST) {
         PvpPiece piece = {.slot = static_cast<u8>(slot),
@@ -63,4 +63,4 @@ static void OnCreate(GamePlayer & player, const PvpCreate & ask) {
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnAsk>(), GameHandles<OnCreate>()};
-const PeerTopic          PEER_ITCLIPVP = {.handlers = HANDLERS};
+const PeerTopic PEER_ITCLIPVP = {.handlers = HANDLERS};

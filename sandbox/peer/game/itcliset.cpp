@@ -9,8 +9,8 @@ struct Sets {
     static constexpr Topic TOPIC = TOPIC_ITCLISET;
 
     WeaponSet sets[ITEM_WEAPON_SETS];
-    u32       active = 0;
-    bool      isTold = false;
+    u32 active = 0;
+    bool isTold = false;
 };
 
 u32 Held(GamePlayer & player, u32 slot) {
@@ -26,7 +26,7 @@ void Tell(GamePlayer & player, u32 set) {
 // A new character finds the weapons of his bags in them.
 void OnWindows(GamePlayer & player) {
     Sets & state = player.states.Get<Sets>();
-    u32    next = 1;
+    u32 next = 1;
     for (const GameThing & thing : GameGetBelongings(player).things)
         if (thing.bag < BAG_MATERIALS &&
             ItemCliTypeGetEquipSlot(GameThingType(thing.def)) == EQUIP_MAIN_HAND && next < ITEM_WEAPON_SETS)
@@ -64,7 +64,7 @@ void OnTick(GameInstance & instance, u32) {
             return thing && (thing->bag < BAG_MATERIALS || thing->bag == ITEM_BAGS) ? item : 0;
         };
         for (u32 i = 0; i < ITEM_WEAPON_SETS; ++i) {
-            WeaponSet &     set = state.sets[i];
+            WeaponSet & set = state.sets[i];
             const WeaponSet held =
                 i == state.active ? WeaponSet{Held(*player, EQUIP_MAIN_HAND), Held(*player, EQUIP_OFF_HAND)}
                                   : WeaponSet{ifThere(set.mainHand), ifThere(set.offHand)};

@@ -29,10 +29,10 @@ std::string & Block(GamePlayer & player) {  // without an account, as in tests, 
 
 void OnView(GamePlayer & player) {
     GameBelongings & has = GameGetBelongings(player);
-    const auto       addBag = [&](u32 slot, u32 size) {
+    const auto addBag = [&](u32 slot, u32 size) {
         has.AddBag(slot, size, 0);
         player.Send(
-                  BagTell{.inventory = GAME_INVENTORY, .slot = slot, .bag = has.bags[slot].id, .size = size});
+            BagTell{.inventory = GAME_INVENTORY, .slot = slot, .bag = has.bags[slot].id, .size = size});
     };
     addBag(BAG_MATERIALS, ITEM_ELEMENTS);
     for (u32 page = 0; page < PAGES; ++page) addBag(BAG_STORAGE + page, PAGE_SIZE);
@@ -75,7 +75,7 @@ void OnLeave(GamePlayer & player) {
 }
 
 void OnGold(GamePlayer & player, const StorageChangeGold & ask) {
-    Storage &        storage = player.states.Get<Storage>();
+    Storage & storage = player.states.Get<Storage>();
     GameBelongings & has = GameGetBelongings(player);
     if (u64{ask.gold} + ask.storageGold != u64{has.gold} + storage.gold || player.refusal) return;
     if (ask.gold > MOST_PURSE || ask.storageGold > MOST_GOLD) return;
@@ -87,7 +87,7 @@ void OnGold(GamePlayer & player, const StorageChangeGold & ask) {
 void OnInstance(GameInstance & instance) {
     if (!GameIsOutpost(instance.place.map)) return;
     const Coord2f at = TOWN_PLACE[PLACE_STORAGE].point;
-    GameAgent &   keeper = GameAdd(instance, GamePerson(CLASS_TOWNSWOMAN, u"Keeper Isolde Tarn", at));
+    GameAgent & keeper = GameAdd(instance, GamePerson(CLASS_TOWNSWOMAN, u"Keeper Isolde Tarn", at));
     GameFace(instance, keeper, GameGetMap(instance.place.map).spawn);
     keeper.onTalk = [](GamePlayer & player, GameAgent & self) {
         const auto open = [](GamePlayer & who, GameAgent & speaker) {

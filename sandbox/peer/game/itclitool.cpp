@@ -35,14 +35,14 @@ void Changed(GamePlayer & player, const GameThing & thing) {
 // --- dyes
 
 void OnDye(GamePlayer & player, const ItemDye & ask) {
-    constexpr u32     COLOR_BITS = 4, MIX = 0xFFFF;
-    GameBelongings &  has = GameGetBelongings(player);
+    constexpr u32 COLOR_BITS = 4, MIX = 0xFFFF;
+    GameBelongings & has = GameGetBelongings(player);
     GameThing * const thing = has.Find(ask.item);
-    u32               mix = 0;
+    u32 mix = 0;
     if (!thing || !(GameThingFlags(thing->def) & ITEM_DYEABLE) || player.refusal) return;
     for (const u32 item : ask.dyes) {
         const GameThing * const dye = has.Find(item);
-        const auto              wanted = std::count(ask.dyes.begin(), ask.dyes.end(), item);
+        const auto wanted = std::count(ask.dyes.begin(), ask.dyes.end(), item);
         if (!dye || dye->def != GAME_ITEM_DYE || dye->quantity < static_cast<u32>(wanted)) return;
         mix = (mix << COLOR_BITS | dye->color) & MIX;
     }
@@ -54,7 +54,7 @@ void OnDye(GamePlayer & player, const ItemDye & ask) {
 // --- salvage
 
 void OnSalvage(GamePlayer & player, const SalvageStart & ask) {
-    GameBelongings &       has = GameGetBelongings(player);
+    GameBelongings & has = GameGetBelongings(player);
     const GameThing *const thing = has.Find(ask.item), *const tool = has.Find(ask.tool);
     if (!thing || !tool || GameThingUsage(tool->def) == ITEM_USAGES || player.refusal)
         return player.Send(SalvageTellEnded{});
@@ -69,14 +69,14 @@ void OnSalvageCancel(GamePlayer & player, const SalvageCancel &) {
 }
 
 void OnSalvageMaterials(GamePlayer & player, const SalvageMaterials &) {
-    constexpr u32           PIECES = 4;
+    constexpr u32 PIECES = 4;
     const GameThing * const thing = GameGetBelongings(player).Find(Of(player).item);
     if (thing) {
-        const u32  type = GameThingType(thing->def);
+        const u32 type = GameThingType(thing->def);
         const bool isMetal = type == ITEM_TYPE_SWORD || type == ITEM_TYPE_SHIELD || type == ITEM_TYPE_HAMMER;
-        const u32  material = isMetal                                            ? GAME_ITEM_IRON
-                              : ItemCliTypeGetEquipSlot(type) == EQUIP_MAIN_HAND ? GAME_ITEM_PLANK
-                                                                                 : GAME_ITEM_CLOTH;
+        const u32 material = isMetal                                            ? GAME_ITEM_IRON
+                             : ItemCliTypeGetEquipSlot(type) == EQUIP_MAIN_HAND ? GAME_ITEM_PLANK
+                                                                                : GAME_ITEM_CLOTH;
         GameTake(player, thing->id, 1);
         GameGive(player, {.def = material, .quantity = PIECES});
     }
@@ -98,8 +98,8 @@ void OnSalvageAccept(GamePlayer & player, const SalvageAccept &) { OnSalvageMate
 // --- upgrades
 
 void Attach(GamePlayer & player) {
-    GameBelongings &        has = GameGetBelongings(player);
-    GameThing * const       thing = has.Find(Of(player).item);
+    GameBelongings & has = GameGetBelongings(player);
+    GameThing * const thing = has.Find(Of(player).item);
     const GameThing * const component = has.Find(Of(player).tool);
     if (thing && component) {
         thing->upgrade = component->def;
@@ -118,7 +118,7 @@ void OnUpgrade(GamePlayer & player, const UpgradeStart & ask) {
     player.Send(UpgradeTellStarted{.present = ShowUpgrade(player, *thing)});
 }
 void OnUpgradeApply(GamePlayer & player, const UpgradeApply & ask) {
-    GameBelongings &       has = GameGetBelongings(player);
+    GameBelongings & has = GameGetBelongings(player);
     const GameThing *const thing = has.Find(Of(player).item), *const component = has.Find(ask.component);
     if (!thing || !component ||
         !ConstUpgradeFits(GameThingTarget(component->def), GameThingType(thing->def))) {

@@ -17,8 +17,8 @@ static u32 GetFlags(const GamePlayer & player) {
 }
 
 static void OnEnter(GamePlayer & player) {
-    const GamePlace &      place = player.instance->place;
-    const GameMap &        map = GameGetMap(place.map);
+    const GamePlace & place = player.instance->place;
+    const GameMap & map = GameGetMap(place.map);
     const std::vector<u32> files = GameMapFiles(place.map);
     player.Send(MissionTellInstance{
         .map = place.map,
@@ -57,7 +57,7 @@ static void OnLeave(GamePlayer & player, const MissionLeave &) {
 
 void GameTravel(GamePlayer & player, const AskTravel & target) {
     MissionTellTravel tell = {.map = target.map};
-    GamePlace         place;
+    GamePlace place;
     tell.result = player.peer->FindPlace(*player.account, *player.character, target, &place);
     if (!tell.result) {
         const PeerTicket & ticket = player.peer->AddTicket(*player.account, *player.character, place);
@@ -86,7 +86,7 @@ static void DoRole(GamePlayer & player, const std::string & role) {
 }
 static void DoMessage(GamePlayer & player, const std::string & text) {
     const std::u16string words(text.begin(), text.end());
-    MissionTellText      tell = {};
+    MissionTellText tell = {};
     GamePut(tell.text,
             TextEncode(TEXT_PLAIN, {{TEXT_STR1, text.empty() ? u"The tide gates close in ten minutes."
                                                              : words.c_str()}}));

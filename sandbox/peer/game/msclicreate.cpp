@@ -15,9 +15,9 @@ namespace {
 struct Figure {
     static constexpr Topic TOPIC = TOPIC_MSCLICREATE;
 
-    u32      chapter = 1;
-    u32      lastItem = 0;
-    u32      colors[ITEM_EQUIP_SLOTS] = {};
+    u32 chapter = 1;
+    u32 lastItem = 0;
+    u32 colors[ITEM_EQUIP_SLOTS] = {};
     ItemTell worn[ITEM_EQUIP_SLOTS] = {};  // item 0: nothing
 };
 constexpr u32 AGENT = 1, INVENTORY = 1, FIRST_MAP = 5;
@@ -37,7 +37,7 @@ ItemType TypeOf(ConstStarterType type) {
 }  // namespace
 
 static void Wear(GamePlayer & player, u32 composite, ItemType type) {
-    Figure &  figure = player.states.Get<Figure>();
+    Figure & figure = player.states.Get<Figure>();
     const u32 slot = ConstCompositeGet(composite).slot;
     if (slot >= ITEM_EQUIP_SLOTS) return;
     ItemTell & item = figure.worn[slot];
@@ -67,7 +67,7 @@ static void OnProfession(GamePlayer & player, const CreateProfession & ask) {
     }
     for (const ConstStarterType type :
          {STARTER_MAIN_HAND, STARTER_OFF_HAND, STARTER_TORSO, STARTER_LEGS, STARTER_FEET, STARTER_HANDS}) {
-        u32       color;
+        u32 color;
         const u32 composite = ConstItemGetStarter(figure.chapter, ask.profession, type, &color);
         if (composite) Wear(player, composite, TypeOf(type));
         if (composite && type == STARTER_TORSO) Wear(player, composite + HEADGEAR, ITEM_TYPE_HELM);
@@ -86,7 +86,7 @@ static void OnColor(GamePlayer & player, const CreateColor & ask) {
 
 static void OnCreate(GamePlayer & player, const CreateCharacter & ask) {
     const Figure & figure = player.states.Get<Figure>();
-    char16_t       name[CHARACTER_NAME_CHARS];
+    char16_t name[CHARACTER_NAME_CHARS];
     GamePut(name, ask.name);
     const u32 fault = player.refusal ? player.refusal : PeerCheckName(player.peer->Accounts(), name);
     if (fault) return player.Send(CreateTellRefused{.error = fault});
@@ -109,4 +109,4 @@ static void OnEnter(GamePlayer & player) {
 
 static const GameHandler HANDLERS[] = {GameHandles<OnProfession>(), GameHandles<OnColor>(),
                                        GameHandles<OnCreate>()};
-const PeerTopic          PEER_MSCLICREATE = {.handlers = HANDLERS, .onEnter = OnEnter};
+const PeerTopic PEER_MSCLICREATE = {.handlers = HANDLERS, .onEnter = OnEnter};

@@ -32,8 +32,8 @@ static void DoFeats(GamePlayer & player, const std::string &) { player.Send(Feat
 static void OnInstance(GameInstance & instance) {
     if (!GameIsOutpost(instance.place.map)) return;
     const TownPlace & place = TOWN_PLACE[PLACE_ARENA];
-    GameAgent &       herald = GameAdd(instance, GamePerson(CLASS_GUARD, u"Herald Ash", place.point));
-    const f32         turn = place.degrees * 3.1415927f / 180;
+    GameAgent & herald = GameAdd(instance, GamePerson(CLASS_GUARD, u"Herald Ash", place.point));
+    const f32 turn = place.degrees * 3.1415927f / 180;
     GameFace(instance, herald, {place.point.x + 100 * std::sin(turn), place.point.y + 100 * std::cos(turn)});
     herald.onTalk = [](GamePlayer & player, GameAgent & self) {
         player.Send(FeatTellBoard{.agent = self.id, .board = 1});

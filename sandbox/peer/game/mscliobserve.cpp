@@ -25,7 +25,7 @@ constexpr struct {
 };
 constexpr struct {
     const char16_t * name;
-    Profession       profession;
+    Profession profession;
 } FIGHTERS[] = {
     {u"Hester Ince", PROFESSION_SHIELDSWORN}, {u"Piers Wold", PROFESSION_THORNWALKER},
     {u"Amice Reve", PROFESSION_LAMPBEARER},   {u"Bram Tolley", PROFESSION_STORMCALLER},
@@ -37,13 +37,13 @@ struct Match {
     static constexpr Topic TOPIC = TOPIC_MSCLIOBSERVE;
 
     GameScripted fighters[ArrayLength(FIGHTERS)];
-    bool         hasBegun = false;
+    bool hasBegun = false;
 };
 
 struct Watcher {
     static constexpr Topic TOPIC = TOPIC_MSCLIOBSERVE;
 
-    u32  agent = 0;       // whom he watches
+    u32 agent = 0;        // whom he watches
     bool follows = true;  // the fight, from one to the next
 };
 
@@ -116,7 +116,7 @@ static void Watch(GamePlayer & player, const GameAgent * agent) {
 
 // Whoever has lost sight of the fight sees the next one who stands.
 static void Follow(GamePlayer & player, Match & match) {
-    const Watcher &         watcher = player.states.Get<Watcher>();
+    const Watcher & watcher = player.states.Get<Watcher>();
     const GameAgent * const seen = GameFindAgent(*player.instance, watcher.agent);
     if (seen && !(watcher.follows && seen->IsDead())) return;
     for (GameScripted & fighter : match.fighters)
@@ -134,7 +134,7 @@ static u32 FindFoe(GameInstance & instance, u32 team) {
 }
 
 static void OnTick(GameInstance & instance, u32) {
-    Match &    match = instance.states.Get<Match>();
+    Match & match = instance.states.Get<Match>();
     const auto watches = [](const GamePlayer * one) { return one->isObserver && one->isInside; };
     const auto plays =
         std::ranges::find_if(instance.players, [](GamePlayer * one) { return GameIsPlayer(*one); });
@@ -150,7 +150,7 @@ static void OnTick(GameInstance & instance, u32) {
         if (party) GameMatchBegin(instance, opponents);
     }
     const GameMatch & played = instance.states.Get<GameMatch>();
-    const bool        isOver = played.endMs && !played.isOn;
+    const bool isOver = played.endMs && !played.isOn;
     for (GameScripted & fighter : match.fighters) {  // each has his opponent, and then the next one
         GameAgent * const own = GameAgentOf(fighter.player);
         if (!own || own->IsDead() || own->order.kind || isOver) continue;
@@ -173,4 +173,4 @@ static void OnWatchPlayer(GamePlayer & player, const CharWatchPlayer & ask) {
 
 static const GameHandler HANDLERS[] = {GameHandles<OnList>(), GameHandles<OnWatch>(), GameHandles<OnFollow>(),
                                        GameHandles<OnWatchAgent>(), GameHandles<OnWatchPlayer>()};
-const PeerTopic          PEER_MSCLIOBSERVE = {.handlers = HANDLERS, .onTick = OnTick};
+const PeerTopic PEER_MSCLIOBSERVE = {.handlers = HANDLERS, .onTick = OnTick};

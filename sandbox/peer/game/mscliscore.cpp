@@ -18,8 +18,8 @@ struct Race {  // a player's
 
     bool runs = false;
     bool isOwn = false;  // he takes part
-    u32  samples = 0;    // that he has
-    u32  nextMs = 0;
+    u32 samples = 0;     // that he has
+    u32 nextMs = 0;
 };
 
 }  // namespace
@@ -31,7 +31,7 @@ static u8 ScoreOf(GamePlayer & player, u32 team, u32 type, u32 sample) {
     if (player.states.Get<Race>().isOwn)
         return static_cast<u8>(player.instance->states.Get<GameMatch>().points[team]);
     constexpr u32 PACES = 3;
-    const f32     t = static_cast<f32>(sample),
+    const f32 t = static_cast<f32>(sample),
               pace = 0.32f + 0.07f * static_cast<f32>((team * 2 + type) % PACES);
     const f32 leaps = std::floor(t / 34 + 0.3f * static_cast<f32>(team));
     return static_cast<u8>(std::min(t * pace * 0.6f + 9 * leaps, 255.0f));
@@ -39,9 +39,9 @@ static u8 ScoreOf(GamePlayer & player, u32 team, u32 type, u32 sample) {
 
 static void TellSamples(GamePlayer & player, u32 count) {
     constexpr u32 HIGH = 40, TOP = 255;  // a point in the chart, and its end, which nobody passes
-    Race &        race = player.states.Get<Race>();
-    const u32     enough = player.instance->states.Get<GameMatch>().enough;
-    const u32     point = race.isOwn ? std::min(HIGH, TOP / std::max(enough, 1u)) : 1;
+    Race & race = player.states.Get<Race>();
+    const u32 enough = player.instance->states.Get<GameMatch>().enough;
+    const u32 point = race.isOwn ? std::min(HIGH, TOP / std::max(enough, 1u)) : 1;
     for (u32 team = 1; team <= TEAMS; ++team)
         for (u32 type = 0; type < CHAR_SCORES_TEAM; ++type) {
             ScoreTellSamples tell = {.team = team, .type = type};
@@ -54,10 +54,10 @@ static void TellSamples(GamePlayer & player, u32 count) {
 }
 
 static void TellBoxes(GamePlayer & player) {
-    const Race &           race = player.states.Get<Race>();
+    const Race & race = player.states.Get<Race>();
     const char16_t * const caption = race.isOwn ? u"Felled" : u"Lanterns";
     for (u32 display = 0; display < BOXES; ++display) {
-        const bool       isTime = display == 1;
+        const bool isTime = display == 1;
         ScoreTellDisplay tell = {.display = display,
                                  .flags = isTime ? SCORE_DISPLAY_TIMER | SCORE_DISPLAY_FRAMED
                                                  : SCORE_DISPLAY_LARGE | SCORE_DISPLAY_FRAMED,
@@ -74,8 +74,8 @@ static void TellBoxes(GamePlayer & player) {
 }
 
 static void TellSummary(GamePlayer & player) {
-    const Race &     race = player.states.Get<Race>();
-    const u32        part = race.isOwn ? 1 : 10;
+    const Race & race = player.states.Get<Race>();
+    const u32 part = race.isOwn ? 1 : 10;
     ScoreTellSummary tell = {.teamA = 1, .teamB = 2};
     GamePut(tell.textA, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, ScoreOf(player, 1, 2, race.samples) / part}}));
     GamePut(tell.textB, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, ScoreOf(player, 2, 2, race.samples) / part}}));
@@ -109,11 +109,11 @@ static void GoHome(GameInstance & instance) {
 
 static void EndMatch(GameInstance & instance) {
     constexpr u32 STAYS_MS = 10000, EXPERIENCE = 400, GOLD = 100;
-    GameMatch &   match = instance.states.Get<GameMatch>();
+    GameMatch & match = instance.states.Get<GameMatch>();
     match.isOn = false;
-    const u32         own = match.points[GAME_TEAM_PLAYERS], others = match.points[GAME_TEAM_BEASTS];
+    const u32 own = match.points[GAME_TEAM_PLAYERS], others = match.points[GAME_TEAM_BEASTS];
     const std::string score = std::to_string(own) + " to " + std::to_string(others);
-    const auto        text = [&](const std::string & before, const std::string & after) {
+    const auto text = [&](const std::string & before, const std::string & after) {
         const std::string whole = before + score + after;
         return std::u16string(whole.begin(), whole.end());
     };
@@ -145,7 +145,7 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
 
 static void Begin(GamePlayer & player) {
     constexpr u32 PLAYED = 300, LASTS_MS = 600000;  // ten minutes of it he has missed
-    Race &        race = player.states.Get<Race>();
+    Race & race = player.states.Get<Race>();
     if (std::exchange(race.runs, true)) return;
     race.isOwn = !player.isObserver && ConstMissionGet(player.instance->place.map).type == MISSION_TYPE_MATCH;
     player.Send(ScoreTellTimer{.display = 1, .isBackwards = 1, .ms = race.isOwn ? MATCH_MS : LASTS_MS});
@@ -159,7 +159,7 @@ static void OnWindows(GamePlayer & player) {
 }
 
 static void OnTick(GameInstance & instance, u32 ms) {
-    constexpr u32     STEP_MS = SCORE_SAMPLE_SECONDS * 1000;
+    constexpr u32 STEP_MS = SCORE_SAMPLE_SECONDS * 1000;
     const GameMatch & match = instance.states.Get<GameMatch>();
     if (match.isOn && static_cast<i32>(GameGetWorld(instance).time - match.endMs) >= 0) EndMatch(instance);
     for (GamePlayer * player : instance.players) {
@@ -178,5 +178,5 @@ static void DoScores(GamePlayer & player, const std::string & shown) {
 }
 
 static const GameCommand COMMANDS[] = {{"scores", "as in a match; 0: no more", DoScores}};
-const PeerTopic          PEER_MSCLISCORE = {
-             .commands = COMMANDS, .onWindows = OnWindows, .onDeath = OnDeath, .onTick = OnTick};
+const PeerTopic PEER_MSCLISCORE = {
+    .commands = COMMANDS, .onWindows = OnWindows, .onDeath = OnDeath, .onTick = OnTick};

@@ -8,7 +8,7 @@ static const CodedChar * Words(const char16_t * text) { return TextEncode(TEXT_P
 
 static void DoClock(GamePlayer & player, const std::string & seconds) {
     constexpr u32 LONGEST = 360000, MS = 1000;
-    const u32     left = static_cast<u32>(std::clamp<long>(std::atol(seconds.c_str()), 0, LONGEST));
+    const u32 left = static_cast<u32>(std::clamp<long>(std::atol(seconds.c_str()), 0, LONGEST));
     if (!left) return player.Send(StatusTellClockGone{});
     StatusTellClock tell = {.flags = STATUS_CLOCK_FRAMED | STATUS_CLOCK_BACKWARDS, .ms = left * MS};
     GamePut(tell.text, Words(u"The tide returns"));
@@ -40,8 +40,8 @@ static void DoProgressEnd(GamePlayer & player, const std::string &) {
 }
 
 static void DoHint(GamePlayer & player, const std::string & slot) {
-    constexpr u32  FIRST_SKILL = 6;
-    const u32      number = static_cast<u32>(std::clamp(std::atoi(slot.c_str()), 0, 8));
+    constexpr u32 FIRST_SKILL = 6;
+    const u32 number = static_cast<u32>(std::clamp(std::atoi(slot.c_str()), 0, 8));
     StatusTellHint tell = {.hint = 1 + number, .seconds = 6, .kind = number ? FIRST_SKILL + number - 1 : 0};
     GamePut(tell.text, number ? Words(u"This skill is ready. Press its key, or click its picture.")
                               : Words(u"Hold the right mouse button and move the mouse to look around."));
@@ -52,7 +52,7 @@ static void DoHintEnd(GamePlayer & player, const std::string & slot) {
     player.Send(StatusTellHintGone{.hint = 1 + static_cast<u32>(std::clamp(std::atoi(slot.c_str()), 0, 8))});
 }
 static void DoPopup(GamePlayer & player, const std::string & place) {
-    constexpr int   LAST = STATUS_POPUPS - 1;
+    constexpr int LAST = STATUS_POPUPS - 1;
     StatusTellPopup tell = {.place = static_cast<u32>(std::clamp(std::atoi(place.c_str()), 0, LAST)),
                             .ms = 6000};
     GamePut(tell.text, Words(u"The ferry leaves when the lamp on the pier is lit."));
@@ -77,7 +77,7 @@ static void DoShake(GamePlayer & player, const std::string &) {
 }
 
 static void DoWait(GamePlayer & player, const std::string & seconds) {
-    constexpr int  LONGEST = 36000;
+    constexpr int LONGEST = 36000;
     StatusTellWait tell = {.flags = 7,
                            .tournament = 1,
                            .seconds = static_cast<u32>(std::clamp(std::atoi(seconds.c_str()), 0, LONGEST))};

@@ -7,9 +7,9 @@
 
 static void OnView(GamePlayer & player) {
     static constexpr struct {
-        u32              team, rank, rating, color;
+        u32 team, rank, rating, color;
         const char16_t * name;
-        GuildTabard      tabard;
+        GuildTabard tabard;
     } TEAMS[] = {
         {GAME_TEAM_PLAYERS, 12, 1104, 1, u"The Quay Lanterns", {0x58, 0x1A, 0x8C, 1, 2, 5, 0}},
         {GAME_TEAM_BEASTS, 0, 0, 2, u"Wardens of the Reed", {0x2A, 0x9C, 0x48, 3, 1, 11, 0}},
@@ -35,4 +35,4 @@ static void DoMatch(GamePlayer & player, const std::string &) {
 }
 
 static const GameCommand COMMANDS[] = {{"match", "travels to one", DoMatch}};
-const PeerTopic          PEER_MSCLITEAM = {.commands = COMMANDS, .onView = OnView};
+const PeerTopic PEER_MSCLITEAM = {.commands = COMMANDS, .onView = OnView};

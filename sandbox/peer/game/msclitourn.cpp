@@ -42,9 +42,9 @@ static void OnWindows(GamePlayer & player) {
 // In pairs; the last two have nobody to fight.
 static void OnAsk(GamePlayer & player, const TournAskParties & ask) {
     constexpr u32 NONE = 0xFFFF, PLAYED = 1, STATUS_READY = 1, STATUS_OUT = 4;
-    const u32     count = ask.tournament < 3 && ask.instance == 1 ? PARTY_COUNT : 0;
+    const u32 count = ask.tournament < 3 && ask.instance == 1 ? PARTY_COUNT : 0;
     for (u32 i = 0; i < count; ++i) {
-        const u32      won = 3 - i / 3;
+        const u32 won = 3 - i / 3;
         TournTellParty tell = {.tournament = ask.tournament,
                                .instance = ask.instance,
                                .index = i,

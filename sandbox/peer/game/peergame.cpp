@@ -9,7 +9,7 @@ const PeerTopic * const PEER_TOPICS[TOPICS] = {
 };
 
 static thread_local PeerGame * t_game;
-PeerGame *                     GetPeerGame() { return t_game; }
+PeerGame * GetPeerGame() { return t_game; }
 
 class GameScope {  // the topics run in the game's own context
 public:
@@ -22,7 +22,7 @@ public:
 
 private:
     PropContextScope m_scope;
-    PeerGame *       m_former;
+    PeerGame * m_former;
 };
 
 PeerGame::PeerGame() : m_context(PropContextCreate(PROP_CONTEXT_EMPTY)) {}
@@ -45,8 +45,8 @@ static void CallTopics(Proc PeerTopic::*hook, Where & where, Args &&... args) {
 
 void PeerGame::Enter(GamePlayer * player, const GamePlace & place) {
     const GameScope scope(this, m_context);
-    auto            instance = std::find_if(m_instances.begin(), m_instances.end(),
-                                            [&](const GameInstance & each) { return each.place == place; });
+    auto instance = std::find_if(m_instances.begin(), m_instances.end(),
+                                 [&](const GameInstance & each) { return each.place == place; });
     if (instance == m_instances.end()) {
         instance = m_instances.emplace(instance);
         instance->place = place;

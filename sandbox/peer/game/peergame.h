@@ -54,7 +54,7 @@ struct PeerTopic {
     void (*onView)(GamePlayer & player) = nullptr;
     void (*onAgents)(GamePlayer & player) = nullptr;
     void (*onWindows)(GamePlayer & player) = nullptr;
-    void (*onAgent)(GamePlayer &      player,
+    void (*onAgent)(GamePlayer & player,
                     const GameAgent & agent) = nullptr;  // he sees a character: what it wears
     void (*onDeath)(GameInstance & instance, GameAgent & agent) = nullptr;
     void (*onLeave)(GamePlayer & player) = nullptr;
@@ -81,38 +81,38 @@ private:
 constexpr u32 GAME_CREATION_MAP = 877;  // none: there a character is made, and only that topic is told of it
 
 struct GamePlace {
-    u32  map = 0;
-    i32  territory = 0;
-    u32  district = 0;
-    u32  language = 0;
+    u32 map = 0;
+    i32 territory = 0;
+    u32 district = 0;
+    u32 language = 0;
     auto operator<=>(const GamePlace &) const = default;
 };
 
 struct GameCharacter {  // what is saved of it
-    std::u16string                     name;
-    NetKey                             key = {};
-    u32                                appearance = 0;
-    GamePlace                          place;     // where he was last
-    u32                                home = 0;  // the last map that was no guild's hall and no match
-    std::map<std::string, std::string> blocks;    // one a topic, as it likes
+    std::u16string name;
+    NetKey key = {};
+    u32 appearance = 0;
+    GamePlace place;                            // where he was last
+    u32 home = 0;                               // the last map that was no guild's hall and no match
+    std::map<std::string, std::string> blocks;  // one a topic, as it likes
 };
 
 struct GamePlayer {
-    u32             agent = 0;             // his character's; 0: not there yet
-    u32             cameFrom = 0;          // a map
-    bool            isInside = false;      // his map stands, and he hears what happens there
-    bool            isTravelling = false;  // on his way to another server
-    bool            isScripted = false;    // nobody's: the instance ends without him
-    GameInstance *  instance = nullptr;
-    u32             number = 0;  // in his instance, from 1
+    u32 agent = 0;              // his character's; 0: not there yet
+    u32 cameFrom = 0;           // a map
+    bool isInside = false;      // his map stands, and he hears what happens there
+    bool isTravelling = false;  // on his way to another server
+    bool isScripted = false;    // nobody's: the instance ends without him
+    GameInstance * instance = nullptr;
+    u32 number = 0;  // in his instance, from 1
     GameCharacter * character = nullptr;
-    PeerAccount *   account = nullptr;
-    Peer *          peer = nullptr;      // null in tests of the game alone
-    bool            isObserver = false;  // then 65 and 97 mean something else
-    u32             team = 1;            // GameTeam
-    u32             refusal = 0;         // a NetResult that a test wants as the answer to this message
+    PeerAccount * account = nullptr;
+    Peer * peer = nullptr;    // null in tests of the game alone
+    bool isObserver = false;  // then 65 and 97 mean something else
+    u32 team = 1;             // GameTeam
+    u32 refusal = 0;          // a NetResult that a test wants as the answer to this message
     std::function<void(std::vector<u8>)> output;
-    GameStates                           states;
+    GameStates states;
 
     template <class Record>
     void Send(const Record & record) {
@@ -122,9 +122,9 @@ struct GamePlayer {
 };
 
 struct GameInstance {
-    GamePlace               place;
+    GamePlace place;
     std::list<GamePlayer *> players;
-    GameStates              states;
+    GameStates states;
 
     template <class Record>
     void SendInside(const Record & record) {  // to all who hear what happens
@@ -152,12 +152,12 @@ public:
     void Receive(GamePlayer * player, const PeerMessage & message);
     void Tick(u32 ms);
 
-    GamePlayer *              Find(const std::u16string & name);  // anywhere; null: not in the game
+    GamePlayer * Find(const std::u16string & name);  // anywhere; null: not in the game
     std::list<GameInstance> & Instances() { return m_instances; }
 
 private:
     std::list<GameInstance> m_instances;
-    PropContext *           m_context;
+    PropContext * m_context;
 };
 PeerGame * GetPeerGame();  // the one whose topics run now
 

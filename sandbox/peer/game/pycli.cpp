@@ -21,8 +21,8 @@ constexpr u32 TOWN = 5, WILDS = 6, CAMP = 60,
 
 struct HenchmanRow {
     const char16_t * name;
-    Profession       profession;
-    u32              level, sex, hair;
+    Profession profession;
+    u32 level, sex, hair;
 };
 constexpr HenchmanRow HENCHMEN[] = {
     {u"Alden Frew", PROFESSION_SHIELDSWORN, 8, 0, 2},
@@ -35,16 +35,16 @@ constexpr u32 HENCHMAN_CLASS = CHAR_OF_CLASS + 200;
 struct Parties {
     static constexpr Topic TOPIC = TOPIC_PYCLI;
 
-    std::map<u32, GameParty>      parties;
+    std::map<u32, GameParty> parties;
     std::set<std::pair<u32, u32>> invites;  // from, to
-    u32                           lastId = 0;
-    bool                          hasChanged = false;  // observers hear of it
-    GameScripted                  strangers[2];
+    u32 lastId = 0;
+    bool hasChanged = false;  // observers hear of it
+    GameScripted strangers[2];
 };
 
 }  // namespace
 
-static Parties &    In(GameInstance & instance) { return instance.states.Get<Parties>(); }
+static Parties & In(GameInstance & instance) { return instance.states.Get<Parties>(); }
 static GameMember & As(GamePlayer & player) { return player.states.Get<GameMember>(); }
 
 GameParty * GameFindParty(GameInstance & instance, u32 id) {
@@ -72,8 +72,8 @@ static PartyTellPlayer Describe(const GameParty & party, GamePlayer & player) {
 }
 static PartyTellHenchman Describe(const GameParty & party, const GameParty::Henchman & henchman) {
     const HenchmanRow & row = HENCHMEN[henchman.kind];
-    PartyTellHenchman   tell = {
-          .party = party.id, .agent = henchman.agent, .profession = row.profession, .level = row.level};
+    PartyTellHenchman tell = {
+        .party = party.id, .agent = henchman.agent, .profession = row.profession, .level = row.level};
     GamePut(tell.name, row.name);
     return tell;
 }
@@ -108,7 +108,7 @@ static void Refresh(GameInstance & instance, const GameParty & party) {
         const bool leads = player == party.players[0] && party.players.size() > 1;
         instance.SendInside(CharTellParty{.player = player->number, .size = leads ? party.Size() : 0});
         if (player->isTravelling) continue;  // he follows whoever has left before him
-        auto &                 blocks = player->character->blocks;
+        auto & blocks = player->character->blocks;
         const std::u16string & leader = party.players[0]->character->name;
         blocks["party"].assign(reinterpret_cast<const char *>(leader.data()),
                                leader.size() * sizeof(char16_t));
@@ -123,7 +123,7 @@ static void Refresh(GameInstance & instance, const GameParty & party) {
 // --- members
 
 static GameParty & NewParty(GameInstance & instance) {
-    Parties &   all = In(instance);
+    Parties & all = In(instance);
     GameParty & party = all.parties[++all.lastId];
     party.id = all.lastId;
     return party;
@@ -154,7 +154,7 @@ static void Take(GameParty & party, GamePlayer & player) {
 }
 // With his heroes and creatures, who are given back.
 static GameParty Drop(GameParty & party, GamePlayer & player) {
-    GameParty  his;
+    GameParty his;
     const auto gone = [&](PartyMember member, u32 which) {
         GameSendParty(party, PartyTellGone{.party = party.id, .member = member, .which = which});
     };
@@ -167,7 +167,7 @@ static GameParty Drop(GameParty & party, GamePlayer & player) {
     });
     std::erase_if(party.teamAgents, [&](u32 agent) {
         const GameFollower * const follower = GameFindFollower(*player.instance, agent);
-        const bool                 isHis = follower && (follower->leader == player.agent ||
+        const bool isHis = follower && (follower->leader == player.agent ||
                                         std::ranges::count(his.heroes, follower->leader, &PartyHero::agent));
         if (!isHis) return false;
         his.teamAgents.push_back(agent);
@@ -189,9 +189,9 @@ static void Bring(GameParty & party, const GameParty & his) {
 }
 
 static void Move(GamePlayer & player, GameParty & to) {
-    GameInstance &  here = *player.instance;
-    GameParty *     from = GamePartyOf(player);
-    const u32       former = from->id;
+    GameInstance & here = *player.instance;
+    GameParty * from = GamePartyOf(player);
+    const u32 former = from->id;
     const GameParty his = Drop(*from, player);
     Take(to, player);
     Bring(to, his);
@@ -255,15 +255,15 @@ static GameAgent MakeHenchman(u32 kind, const Coord2f & point) {
 static void TellHenchmanClasses(GamePlayer & player) {
     for (u32 kind = 0; kind < ArrayLength(HENCHMEN); ++kind) {
         const HenchmanRow & row = HENCHMEN[kind];
-        CharTellClass       tell = {.classId = HENCHMAN_CLASS + kind,
-                                    .appearance =
-                                        CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, row.profession) |
-                                        CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, row.sex) |
-                                        CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, row.hair),
-                                    .flags = CHAR_CLASS_HENCHMAN,
-                                    .profession = row.profession,
-                                    .value = row.level,
-                                    .scale = 1};
+        CharTellClass tell = {.classId = HENCHMAN_CLASS + kind,
+                              .appearance =
+                                  CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, row.profession) |
+                                  CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, row.sex) |
+                                  CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, row.hair),
+                              .flags = CHAR_CLASS_HENCHMAN,
+                              .profession = row.profession,
+                              .value = row.level,
+                              .scale = 1};
         GamePut(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, row.name}}));
         player.Send(tell);
     }
@@ -311,13 +311,13 @@ static GameParty * FindFormer(GamePlayer & player) {  // with whom he was on the
 }
 static void OnAgents(GamePlayer & player) {
     if (player.isObserver) return;
-    GameInstance &    here = *player.instance;
+    GameInstance & here = *player.instance;
     GameParty * const former = player.isScripted ? nullptr : FindFormer(player);
     const std::string henchmen = player.character->blocks["henchmen"];
     As(player) = {.enteredMs = GameGetWorld(here).time};
     GameParty & party = former ? *former : NewParty(here);
     Take(party, player);
-    const std::string      name = player.character->blocks["party"];
+    const std::string name = player.character->blocks["party"];
     const std::u16string & own = player.character->name;
     if (party.players.size() > 1 && name.size() == own.size() * sizeof(char16_t) &&
         !std::memcmp(name.data(), own.data(), name.size()))
@@ -361,7 +361,7 @@ static void OnWindows(GamePlayer & player) {
 static void OnLeaveMap(GamePlayer & player) {
     GameParty * const party = GamePartyOf(player);
     if (!party) return;
-    const auto      kept = player.character->blocks;  // he may come back
+    const auto kept = player.character->blocks;  // he may come back
     const GameParty his = Drop(*party, player);
     for (const u32 agent : his.teamAgents) GameRemoveFollower(*player.instance, agent);
     for (const PartyHero & hero : his.heroes) GameRemoveFollower(*player.instance, hero.agent);
@@ -404,7 +404,7 @@ static void React(GamePlayer & guest, u32 from, bool accepts) {
     });
 }
 static void Invite(GamePlayer & leader, GamePlayer & guest) {
-    GameInstance &   here = *leader.instance;
+    GameInstance & here = *leader.instance;
     GameParty *const party = GamePartyOf(leader), *const other = GamePartyOf(guest);
     if (!party || !other || party == other) return;
     if (GamePartyIsFull(*party, here, other->Size()))
@@ -435,7 +435,7 @@ static void OnInviteByName(GamePlayer & player, const PartyInviteByName & ask) {
 }
 static void OnInviteAgent(GamePlayer & player, const PartyInviteAgent & ask) {
     const GameAgent * const agent = GameFindAgent(*player.instance, ask.agent);
-    const u32               kind = agent ? agent->ownerData - HENCHMAN_CLASS : ~0u;
+    const u32 kind = agent ? agent->ownerData - HENCHMAN_CLASS : ~0u;
     if (LedBy(player) && kind < ArrayLength(HENCHMEN)) AddHenchman(player, kind, ask.agent);
 }
 static void OnAccept(GamePlayer & player, const PartyAcceptInvite & ask) {
@@ -501,7 +501,7 @@ static void Go(GameParty & party, u32 map) {
     GamePartyTravel(party, {.map = map, .territory = static_cast<u32>(TERRITORY_UNCHANGED)});
 }
 static void OfferMissions(GamePlayer & player) {
-    constexpr TextId  SLOW{26930}, FIERCE{26931}, SLOW_MORE{26932}, FIERCE_MORE{26933};
+    constexpr TextId SLOW{26930}, FIERCE{26931}, SLOW_MORE{26932}, FIERCE_MORE{26933};
     PartyTellMissions tell = {.missions = {2, {WILDS, CAMP}},
                               .foes = {2, {1, 2}},
                               .foeNames = {2, {SLOW, FIERCE}},
@@ -551,7 +551,7 @@ static void OnTravelBack(GamePlayer & player, const PartyAskTravelBack &) {
 
 static void Approach(GameInstance & instance) {
     constexpr u32 PAUSE_MS = 20000;
-    Parties &     all = In(instance);
+    Parties & all = In(instance);
     if (!GameIsOutpost(instance.place.map)) return;
     if (!all.strangers[0].player.instance) {
         const auto Look = [](Profession profession, u32 sex, u32 hair) {
@@ -589,7 +589,7 @@ static void DoRedirect(GamePlayer & player, const std::string &) {
     if (GameParty * party = GamePartyOf(player)) GamePartySetState(*party, party->state ^ PARTY_HAS_REDIRECT);
 }
 static void DoPartyNotice(GamePlayer & player, const std::string & seconds) {
-    constexpr int           LONGEST = 3600;
+    constexpr int LONGEST = 3600;
     PartyTellRedirectNotice tell = {
         .hasStart = 1, .seconds = static_cast<u32>(std::clamp(std::atoi(seconds.c_str()), 0, LONGEST))};
     if (tell.seconds)

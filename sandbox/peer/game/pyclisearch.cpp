@@ -23,10 +23,10 @@ enum Manner : u8 {
 constexpr struct {
     const char16_t * leader;
     const char16_t * description;
-    u32              category, language, district, size, henchmen, level;
-    Profession       primary, secondary;
-    u32              flags;
-    Manner           manner;
+    u32 category, language, district, size, henchmen, level;
+    Profession primary, secondary;
+    u32 flags;
+    Manner manner;
 } WRITTEN[] = {
     {u"Tilda Marrow", u"lake shrine, need a healer", 1, ENGLISH, 1, 3, 0, 12, PROFESSION_SHIELDSWORN,
      PROFESSION_LAMPBEARER, 0, COMES},
@@ -48,10 +48,10 @@ constexpr struct {
 struct Search {
     static constexpr Topic TOPIC = TOPIC_PYCLISEARCH;
 
-    std::map<u32, PartyListing>   listings;  // those of players by their parties
-    std::set<std::pair<u32, u32>> asks;      // which one, to join which one
-    std::list<GameScripted>       arrived;
-    u32                           lastOrder = 0;
+    std::map<u32, PartyListing> listings;  // those of players by their parties
+    std::set<std::pair<u32, u32>> asks;    // which one, to join which one
+    std::list<GameScripted> arrived;
+    u32 lastOrder = 0;
 };
 
 }  // namespace
@@ -128,7 +128,7 @@ static void OnWindows(GamePlayer & player) {
 static void Join(GameInstance & instance, u32 from, u32 to) {
     for (const u32 listing : {from, to})
         if (listing >= FIRST_WRITTEN) {  // he is on his way, and is somebody now
-            const auto &   row = WRITTEN[listing - FIRST_WRITTEN];
+            const auto & row = WRITTEN[listing - FIRST_WRITTEN];
             GameScripted & who = In(instance).arrived.emplace_back();
             GameArrive(instance, who, row.leader,
                        CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, row.primary) |
@@ -158,8 +158,8 @@ static GameParty * LedBy(GamePlayer & player) {
     return party && party->players[0] == &player && !player.refusal ? party : nullptr;
 }
 static void OnAsk(GamePlayer & player, const PartySearchAsk & ask) {
-    constexpr u32     THINKS_MS = 3000;
-    GameInstance &    here = *player.instance;
+    constexpr u32 THINKS_MS = 3000;
+    GameInstance & here = *player.instance;
     GameParty * const party = LedBy(player);
     if (!party || party->id == ask.listing || !In(here).listings.contains(ask.listing)) return;
     Ask(here, party->id, ask.listing);
@@ -180,8 +180,8 @@ static void OnWithdraw(GamePlayer & player, const PartySearchWithdraw & ask) {
 }
 
 static void OnPost(GamePlayer & player, const PartyPostListing & ask) {
-    constexpr u32           COMES_MS = 5000;
-    GameInstance &          here = *player.instance;
+    constexpr u32 COMES_MS = 5000;
+    GameInstance & here = *player.instance;
     const GameParty * const party = LedBy(player);
     if (!party || !GameIsOutpost(here.place.map)) return;
     PartyListing listing = {.id = party->id,
@@ -207,7 +207,7 @@ static void OnRemove(GamePlayer & player, const PartyRemoveListing &) {
 }
 static void OnCategory(GamePlayer & player, const PartySetSearchMode & ask) {
     const GameParty * const party = LedBy(player);
-    const auto              found =
+    const auto found =
         party ? In(*player.instance).listings.find(party->id) : In(*player.instance).listings.end();
     if (found == In(*player.instance).listings.end()) return;
     found->second.category = ask.category;
@@ -218,9 +218,9 @@ static void OnCategory(GamePlayer & player, const PartySetSearchMode & ask) {
 
 void GameTellBattles(GamePlayer & player) {
     constexpr struct {
-        PartyBattleType  type;
+        PartyBattleType type;
         const char16_t * name;
-        u32              value, tournament;
+        u32 value, tournament;
     } BATTLES[] = {{PARTY_BATTLE_RANDOM, u"", 0, 0},
                    {PARTY_BATTLE_CHALLENGE, u"", 0, 0},
                    {PARTY_BATTLE_HOLDER, u"Wardens of the Reed", 4, 0},

@@ -8,12 +8,12 @@ namespace {
 struct Deal {  // a side of a trade
     static constexpr Topic TOPIC = TOPIC_TRDCLI;
 
-    GamePlayer *           partner = nullptr;
+    GamePlayer * partner = nullptr;
     std::vector<TradeItem> items;
-    u32                    gold = 0;
-    bool                   isSubmitted = false;
-    bool                   isAccepted = false;
-    bool                   hasChanged = false;  // of the scripted one
+    u32 gold = 0;
+    bool isSubmitted = false;
+    bool isAccepted = false;
+    bool hasChanged = false;  // of the scripted one
 };
 Deal & Of(GamePlayer & player) { return player.states.Get<Deal>(); }
 
@@ -35,7 +35,7 @@ bool HasAll(GamePlayer & player) {
 }
 bool HasRoom(GamePlayer & player, usize things) {
     const GameBelongings & has = GameGetBelongings(player);
-    usize                  free = 0;
+    usize free = 0;
     for (u32 bag = BAG_BACKPACK; bag <= BAG_SECOND; ++bag) free += has.bags[bag].size;
     free -= static_cast<usize>(
         std::ranges::count_if(has.things, [](const GameThing & thing) { return thing.bag <= BAG_SECOND; }));
@@ -44,7 +44,7 @@ bool HasRoom(GamePlayer & player, usize things) {
 
 void Exchange(GamePlayer & a, GamePlayer & b) {
     constexpr u32 PURSE = 100000;
-    GamePlayer *  sides[] = {&a, &b};
+    GamePlayer * sides[] = {&a, &b};
     for (GamePlayer * side : sides) {
         GamePlayer & other = *Of(*side).partner;
         if (!HasAll(*side) || !HasRoom(*side, Of(other).items.size()) ||
@@ -85,7 +85,7 @@ void Later(GamePlayer & scripted, u32 ms, void (*what)(GamePlayer & scripted)) {
 
 void Offer(GamePlayer & self) {
     constexpr u32 BREAD = 3, GOLD = 25;
-    Deal &        deal = Of(self);
+    Deal & deal = Of(self);
     for (const GameThing & thing : GameGetBelongings(self).things)
         if (deal.items.empty() && thing.def == GAME_ITEM_BREAD && thing.quantity >= BREAD)
             deal.items = {{thing.id, BREAD}};
@@ -106,7 +106,7 @@ void OfferMore(GamePlayer & self) {
 // --- what both do
 
 void Submit(GamePlayer & player) {
-    Deal &         deal = Of(player);
+    Deal & deal = Of(player);
     TradeTellOffer tell = {.gold = deal.gold};
     for (const TradeItem & one : deal.items) {
         GameThing thing = *GameGetBelongings(player).Find(one.item);
@@ -131,14 +131,14 @@ void Accept(GamePlayer & player) {
 template <class Act>  // gives whether it was possible
 void Try(GamePlayer & player, Act act) {
     const Deal & deal = Of(player);
-    const bool   isLocked = deal.partner && deal.isAccepted && Of(*deal.partner).isAccepted;
-    const bool   isDone = !player.refusal && deal.partner && !isLocked && act(Of(player));
+    const bool isLocked = deal.partner && deal.isAccepted && Of(*deal.partner).isAccepted;
+    const bool isDone = !player.refusal && deal.partner && !isLocked && act(Of(player));
     player.Send(TradeTellAnswer{.isDone = isDone});
 }
 
 void OnAsk(GamePlayer & player, const TradeAskPlayer & ask) {
     const GameAgent * agent = player.instance ? GameFindAgent(*player.instance, ask.agent) : nullptr;
-    GamePlayer *      other = agent ? agent->player : nullptr;
+    GamePlayer * other = agent ? agent->player : nullptr;
     if (!other || other == &player || Of(player).partner) return;
     if (Of(*other).partner) return GameTell(player, "He trades with somebody else already.");
     Of(player).partner = other;
@@ -158,7 +158,7 @@ void OnCancel(GamePlayer & player, const TradeCancel &) {
 void OnAdd(GamePlayer & player, const TradeAddItem & ask) {
     Try(player, [&](Deal & deal) {
         const GameThing * const thing = GameGetBelongings(player).Find(ask.item);
-        const auto              isSame = [&](const TradeItem & one) { return one.item == ask.item; };
+        const auto isSame = [&](const TradeItem & one) { return one.item == ask.item; };
         if (!thing || thing->bag >= BAG_MATERIALS || !ask.quantity || ask.quantity > thing->quantity ||
             deal.isSubmitted || deal.items.size() == TRADE_ITEMS || std::ranges::any_of(deal.items, isSame))
             return false;

@@ -38,7 +38,7 @@ static bool TakeLock(int file, char (&othersPort)[16]) {
 
 static void WaitForEnd(pid_t process) {
     const int handle = static_cast<int>(syscall(SYS_pidfd_open, process, 0));
-    pollfd    end = {handle, POLLIN, 0};
+    pollfd end = {handle, POLLIN, 0};
     if (handle >= 0)
         while (poll(&end, 1, -1) < 0) {
         }
@@ -66,7 +66,7 @@ int main(int count, char ** arguments) {
                            .list = arguments[4],
                            .maps = std::string(arguments[3]) + "/../prepared",
                            .port = static_cast<u16>(atoi(former))};
-    auto        peer = std::make_unique<Peer>(options);
+    auto peer = std::make_unique<Peer>(options);
     if (!peer->GetPort()) {  // somebody else has it by now
         options.port = 0;
         peer.reset();

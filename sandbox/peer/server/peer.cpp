@@ -100,11 +100,11 @@ static bool IsOfType(u32 map, u32 type) { return map < MISSIONS && ConstMissionG
 u32 Peer::FindPlace(const PeerAccount & account, const GameCharacter & character, const AskTravel & target,
                     GamePlace * place) {
     constexpr u32 START_MAP = 5, NO_SUCH_PLACE = 19, ANY_LANGUAGE = ~0u;
-    const bool    isNew = !character.place.map;
-    const i32     wanted = static_cast<i32>(target.territory);
+    const bool isNew = !character.place.map;
+    const i32 wanted = static_cast<i32>(target.territory);
     *place = isNew ? GamePlace{START_MAP, static_cast<i32>(account.territory), 1, 0} : character.place;
     const bool isHall = !(target.key == NetKey{});
-    const u32  map = isHall ? GameGuildFindHall(target.key) : target.map;
+    const u32 map = isHall ? GameGuildFindHall(target.key) : target.map;
     if (map >= MISSIONS) return NO_SUCH_PLACE;
     if (map)
         place->map = map;
@@ -274,7 +274,7 @@ void Peer::OnLoginMessage(LoginSession & session, const PeerMessage & message) {
 
 void Peer::OnGameMessage(PeerClient & client, const PeerMessage & message, u32 refusal) {
     constexpr f32 LOAD = 0.05f;
-    GamePlayer &  player = *GetPlayer(client);
+    GamePlayer & player = *GetPlayer(client);
     if (const auto * ping = message.As<GamePing>())
         return client.Send(GamePong{.time = ping->time, .load = LOAD});
     if (const auto * enter = message.As<GameEnter>()) return OnEnter(client, *enter);
@@ -303,7 +303,7 @@ IsWatching(const PeerTicket & ticket) {  // a match, as mscliobserve.cpp says; e
 // The ticket stays: who loses the connection comes back with it.
 void Peer::OnEnter(PeerClient & client, const GameEnter & enter) {
     GamePlayer & player = *GetPlayer(client);
-    const auto   ticket = std::find_if(m_tickets.begin(), m_tickets.end(), [&](const PeerTicket & one) {
+    const auto ticket = std::find_if(m_tickets.begin(), m_tickets.end(), [&](const PeerTicket & one) {
         return one.tokenA == enter.tokenA && one.tokenB == enter.tokenB;
     });
     if (ticket == m_tickets.end() || player.character) return client.Close();

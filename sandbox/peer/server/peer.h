@@ -23,7 +23,7 @@ struct PeerOptions {
     std::string content;  // a file for each id
     std::string list;     // of the content
     std::string maps;     // a folder with the prepared ones
-    u16         port = 0;
+    u16 port = 0;
 };
 
 struct PeerFault {  // of the next message with this number
@@ -34,52 +34,52 @@ struct PeerFault {  // of the next message with this number
         CUT,        // the connection ends in the place of an answer
         CUT_AFTER,  // it is handled, and the connection ends before the answer leaves
     };
-    u32  message = 0;  // 0: whatever comes next
+    u32 message = 0;  // 0: whatever comes next
     Kind kind = SILENT;
-    u32  value = 0;
+    u32 value = 0;
 };
 
 struct PeerTicket {  // a place in the game that waits for its player
-    u32             tokenA, tokenB;
-    PeerAccount *   account;
+    u32 tokenA, tokenB;
+    PeerAccount * account;
     GameCharacter * character;
-    GamePlace       place;
-    u64             untilMs;
+    GamePlace place;
+    u64 untilMs;
 };
 
 class Peer : public PeerService {
 public:
     explicit Peer(const PeerOptions & options);
 
-    u16         GetPort() const { return m_listener.GetPort(); }
-    NetAddr     GetAddress() const;
-    std::string GetConfig() const;                            // Qv.ini: the public keys
-    void        WriteConfig(const std::string & path) const;  // leaves one that has them already
-    void        Run(const std::function<void()> & order) { m_listener.Run(order); }
-    void        Advance(u32 ms) { m_listener.Advance(ms); }
+    u16 GetPort() const { return m_listener.GetPort(); }
+    NetAddr GetAddress() const;
+    std::string GetConfig() const;                     // Qv.ini: the public keys
+    void WriteConfig(const std::string & path) const;  // leaves one that has them already
+    void Run(const std::function<void()> & order) { m_listener.Run(order); }
+    void Advance(u32 ms) { m_listener.Advance(ms); }
 
     // All that follows belongs to the listener's thread.
     const PeerKey & ServerKey() const { return m_serverKey; }
-    PeerAccounts &  Accounts() { return m_accounts; }
-    PeerGame &      Game() { return m_game; }
-    PeerFiles &     Files() { return m_files; }
-    PeerListener &  Listener() { return m_listener; }
-    void            Fail(const PeerFault & fault) { m_faults.push_back(fault); }
-    void            DropFaults() { m_faults.clear(); }   // that have not happened
-    void            SetGameDelay(u32 ms, u32 jitterMs);  // on the way to the clients, from now on
+    PeerAccounts & Accounts() { return m_accounts; }
+    PeerGame & Game() { return m_game; }
+    PeerFiles & Files() { return m_files; }
+    PeerListener & Listener() { return m_listener; }
+    void Fail(const PeerFault & fault) { m_faults.push_back(fault); }
+    void DropFaults() { m_faults.clear(); }   // that have not happened
+    void SetGameDelay(u32 ms, u32 jitterMs);  // on the way to the clients, from now on
 
     // Sessions of the login server: their tokens outlive a lost connection, and no restart.
-    NetKey        AddSession(PeerAccount & account);
+    NetKey AddSession(PeerAccount & account);
     PeerAccount * FindSession(const NetKey & token);
-    void          EndSession(const NetKey & token);
+    void EndSession(const NetKey & token);
 
     // Where a travel leads: a NetResult. Then a place is kept there, for ten minutes after he has last been seen.
     u32 FindPlace(const PeerAccount & account, const GameCharacter & character, const AskTravel & target,
                   GamePlace * place);
     const PeerTicket & AddTicket(PeerAccount & account, GameCharacter & character, const GamePlace & place);
-    void               EndTickets(GameCharacter & character);
-    bool               IsPlaying(const GameCharacter & character);
-    void               TellNewCharacter(const PeerAccount & account, const PeerCharacter & character);
+    void EndTickets(GameCharacter & character);
+    bool IsPlaying(const GameCharacter & character);
+    void TellNewCharacter(const PeerAccount & account, const PeerCharacter & character);
 
 protected:
     void OnMessage(PeerClient & client, const PeerMessage & message) override;
@@ -100,17 +100,17 @@ private:
     void OnEnter(PeerClient & client, const GameEnter & enter);
     void Leave(const GameCharacter & character);  // whoever plays it now
 
-    PeerKey                                       m_serverKey, m_releaseKey;
-    PeerAccounts                                  m_accounts;
-    PeerFiles                                     m_files;
-    PeerGame                                      m_game;
-    PeerTable                                     m_loginTable, m_gameTable;
-    std::vector<PeerFault>                        m_faults;
+    PeerKey m_serverKey, m_releaseKey;
+    PeerAccounts m_accounts;
+    PeerFiles m_files;
+    PeerGame m_game;
+    PeerTable m_loginTable, m_gameTable;
+    std::vector<PeerFault> m_faults;
     std::vector<std::pair<NetKey, PeerAccount *>> m_sessions;
-    std::list<PeerTicket>                         m_tickets;
-    u32                                           m_delayMs = 0, m_jitterMs = 0;
-    u32                                           m_tickMs = 0;  // since the game's last one
-    u32                                           m_newsMs = 0;
-    std::vector<u8>                               m_news;      // their hash
-    PeerListener                                  m_listener;  // the last one: it begins to serve
+    std::list<PeerTicket> m_tickets;
+    u32 m_delayMs = 0, m_jitterMs = 0;
+    u32 m_tickMs = 0;  // since the game's last one
+    u32 m_newsMs = 0;
+    std::vector<u8> m_news;   // their hash
+    PeerListener m_listener;  // the last one: it begins to serve
 };

@@ -13,7 +13,7 @@
 // --- passwords
 
 static std::vector<u8> HashPassword(const std::string & password, const std::vector<u8> & salt) {
-    constexpr int   ROUNDS = 100000;
+    constexpr int ROUNDS = 100000;
     std::vector<u8> hash(32);
     PKCS5_PBKDF2_HMAC(password.data(), static_cast<int>(password.size()), salt.data(),
                       static_cast<int>(salt.size()), ROUNDS, EVP_sha256(), static_cast<int>(hash.size()),
@@ -54,11 +54,11 @@ PeerCharacter * PeerAccount::Find(const std::u16string & character) {
 // How he looks in the clothes that he was given. Once he has played, the client sends a summary of its own.
 static std::vector<u8> FirstSummary(u32 appearance, const u32 * colors, u32 chapter, bool isPvp) {
     constexpr u32 LEVEL = 1, HIGHEST = 20;
-    CharSummary   summary = {
-          .appearance = appearance, .chapter = chapter, .level = isPvp ? HIGHEST : LEVEL, .isPvp = isPvp};
+    CharSummary summary = {
+        .appearance = appearance, .chapter = chapter, .level = isPvp ? HIGHEST : LEVEL, .isPvp = isPvp};
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, appearance);
     for (const ConstStarterType type : {STARTER_TORSO, STARTER_LEGS, STARTER_FEET, STARTER_HANDS}) {
-        u32       color;
+        u32 color;
         const u32 composite = ConstItemGetStarter(chapter, profession, type, &color);
         if (composite && colors) color = colors[ConstCompositeGet(composite).slot];
         if (composite) summary.items[summary.itemCount++] = {composite, color, CPS_MATERIAL_DEFAULT};
@@ -107,7 +107,7 @@ public:
     Stored() = default;
     explicit Stored(std::string data) : m_data(std::move(data)), m_isReading(true) {}
 
-    bool                HasFailed() const { return m_hasFailed; }
+    bool HasFailed() const { return m_hasFailed; }
     const std::string & Data() const { return m_data; }
 
     template <class T>
@@ -120,7 +120,7 @@ public:
     template <class Key, class Value>
     void operator()(std::map<Key, Value> & map) {
         std::vector<std::pair<Key, Value>> pairs(map.begin(), map.end());
-        u32                                count = Count(pairs.size());
+        u32 count = Count(pairs.size());
         pairs.resize(count);
         for (auto & [key, value] : pairs) (*this)(key), (*this)(value);
         map = {pairs.begin(), pairs.end()};
@@ -165,9 +165,9 @@ private:
     }
 
     std::string m_data;
-    usize       m_at = 0;
-    bool        m_isReading = false;
-    bool        m_hasFailed = false;
+    usize m_at = 0;
+    bool m_isReading = false;
+    bool m_hasFailed = false;
 };
 
 static constexpr char FORMAT[] = "accounts of the sandbox, version 3\n";
@@ -206,8 +206,8 @@ void PeerAccounts::Save() {
     Stored stored;
     stored(m_accounts);
     const std::string next = m_path + ".new";
-    FILE *            file = fopen(next.c_str(), "wb");
-    const bool        isWritten =
+    FILE * file = fopen(next.c_str(), "wb");
+    const bool isWritten =
         file && fputs(FORMAT, file) >= 0 &&
         fwrite(stored.Data().data(), 1, stored.Data().size(), file) == stored.Data().size() &&
         !fflush(file) && !fsync(fileno(file));

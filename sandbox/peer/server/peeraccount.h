@@ -6,9 +6,9 @@
 #include "sandbox/peer/game/peergame.h"
 
 struct PeerCharacter : GameCharacter {
-    u32             deletion = 0;     // seconds until it is gone; 0: it stays
-    u32             restriction = 0;  // NetResult of a try to play it
-    bool            isPvp = false;    // while it is being made
+    u32 deletion = 0;     // seconds until it is gone; 0: it stays
+    u32 restriction = 0;  // NetResult of a try to play it
+    bool isPvp = false;   // while it is being made
     std::vector<u8> summary;
 };
 
@@ -19,35 +19,35 @@ enum PeerRole : u32 {
 };
 
 struct PeerAccount {
-    std::string                        name;  // the e-mail address, in lower case
-    std::vector<u8>                    salt;
-    std::vector<u8>                    hash;  // empty: nobody logs in with it directly
-    NetKey                             key = {};
-    u32                                type = 4;
-    u32                                territory = 2;
-    u64                                access = 0;  // a bit for each campaign
-    u64                                access2 = 0;
-    u32                                eulaVersion = 0;  // accepted
-    u32                                role = PEER_ROLE_PLAYER;
-    std::map<u32, u32>                 features;
-    std::vector<u8>                    prefs;
-    std::list<PeerCharacter>           characters;
-    std::map<std::string, std::string> blocks;    // one a topic, of what all its characters share
-    PeerCharacter                      newcomer;  // who is being made; not kept
+    std::string name;  // the e-mail address, in lower case
+    std::vector<u8> salt;
+    std::vector<u8> hash;  // empty: nobody logs in with it directly
+    NetKey key = {};
+    u32 type = 4;
+    u32 territory = 2;
+    u64 access = 0;  // a bit for each campaign
+    u64 access2 = 0;
+    u32 eulaVersion = 0;  // accepted
+    u32 role = PEER_ROLE_PLAYER;
+    std::map<u32, u32> features;
+    std::vector<u8> prefs;
+    std::list<PeerCharacter> characters;
+    std::map<std::string, std::string> blocks;  // one a topic, of what all its characters share
+    PeerCharacter newcomer;                     // who is being made; not kept
 
     // Of the shop; not kept.
     bool isInShop = false;  // has an account there, to pay with
-    u32  purchases = 0;
+    u32 purchases = 0;
 
     // What its login meets.
-    u32                      mailStatus = 0;  // NetMailStatus
-    u32                      suspendedMinutes = 0;
-    bool                     hasMatrixCard = false;
-    std::u16string           securityCode;
+    u32 mailStatus = 0;  // NetMailStatus
+    u32 suspendedMinutes = 0;
+    bool hasMatrixCard = false;
+    std::u16string securityCode;
     std::vector<std::string> games;  // other accounts, one of which it goes on with
 
-    void            SetPassword(const std::string & password);
-    bool            HasPassword(const std::string & password) const;
+    void SetPassword(const std::string & password);
+    bool HasPassword(const std::string & password) const;
     PeerCharacter * Find(const std::u16string & character);  // null: there is none
     // colors: of the clothes, by their slots; null: those of the profession.
     PeerCharacter & AddCharacter(const std::u16string & name, u32 appearance, const u32 * colors = nullptr,
@@ -62,9 +62,9 @@ public:
     ~PeerAccounts() { Save(); }
     PeerAccounts(const PeerAccounts &) = delete;
 
-    PeerAccount *            Find(const std::string & name);  // in any case; null: there is none
-    PeerAccount &            Add(const std::string & name, const std::string & password);
-    PeerAccount *            FindOwner(const std::u16string & character);  // in any case
+    PeerAccount * Find(const std::string & name);  // in any case; null: there is none
+    PeerAccount & Add(const std::string & name, const std::string & password);
+    PeerAccount * FindOwner(const std::u16string & character);  // in any case
     std::list<PeerAccount> & All() { return m_accounts; }
 
     void Changed() { m_isChanged = true; }
@@ -73,9 +73,9 @@ public:
 private:
     bool Load();
 
-    std::string            m_path;
+    std::string m_path;
     std::list<PeerAccount> m_accounts;
-    bool                   m_isChanged = false;
+    bool m_isChanged = false;
 };
 
 void PeerAddPresets(PeerAccounts * accounts);

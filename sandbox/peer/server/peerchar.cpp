@@ -37,8 +37,8 @@ static void OnPlay(LoginSession & session, const AskPlayCharacter & ask) {
 
 u32 PeerCheckName(PeerAccounts & accounts, char16_t * name) {
     static constexpr const char16_t * RESERVED[] = {u"Game Master", u"Server Message"};
-    char16_t                          vetted[CHARACTER_NAME_CHARS];
-    u32                               left, modes;
+    char16_t vetted[CHARACTER_NAME_CHARS];
+    u32 left, modes;
     if (const u32 fault = GmNameNormalize(name)) return fault;
     const u8 * mode = GmNameGetModes(NAME_KIND_CHARACTER, TERRITORY_EUROPE, &modes);
     if (GmNameCheck(NAME_KIND_CHARACTER, *mode, name, vetted, ArrayLength(vetted), &left))
@@ -51,9 +51,9 @@ u32 PeerCheckName(PeerAccounts & accounts, char16_t * name) {
 static void OnRename(LoginSession & session, const AskRenameCharacter & ask) {
     constexpr u32 PAID_RENAMES = 89;  // a feature of the account
     session.Done(ask, [&]() -> u32 {
-        char16_t        name[CHARACTER_NAME_CHARS];
+        char16_t name[CHARACTER_NAME_CHARS];
         PeerCharacter * character = session.account->Find(ask.oldName);
-        u32 &           paid = session.account->features[PAID_RENAMES];
+        u32 & paid = session.account->features[PAID_RENAMES];
         StrCopy(name, ask.newName, ArrayLength(name));
         if (!character || (ask.isPaid ? !paid : !character->restriction)) return NET_NAME_REFUSED;
         if (const u32 fault = PeerCheckName(session.peer.Accounts(), name)) return fault;

@@ -7,16 +7,16 @@
 #include <sys/stat.h>
 
 struct PeerFiles::Link {
-    Bytes                      input;
-    u8                         received = 0;  // packets, in either direction
-    u8                         sent = 0;
+    Bytes input;
+    u8 received = 0;  // packets, in either direction
+    u8 sent = 0;
     std::deque<FileMsgRequest> requests;
-    Bytes                      data;  // of the file on its way, as it is stored
-    usize                      at = 0;
-    usize                      end = 0;
-    u64                        ahead = 0;  // bytes that the client has not dealt with
-    bool                       endsAfter = false;
-    bool                       isSilent = false;
+    Bytes data;  // of the file on its way, as it is stored
+    usize at = 0;
+    usize end = 0;
+    u64 ahead = 0;  // bytes that the client has not dealt with
+    bool endsAfter = false;
+    bool isSilent = false;
 };
 
 // --- what there is
@@ -42,7 +42,7 @@ static i64 TimeOf(const std::string & path) {
 // The number that a text of sandbox/builder/list.h, "7" or "7.2", has in the index.
 static u32 ToIndexId(const std::string & text) {
     const usize dot = text.find('.');
-    const u32   fileId = static_cast<u32>(std::stoul(text));
+    const u32 fileId = static_cast<u32>(std::stoul(text));
     return dot == text.npos ? fileId : FileSideId(fileId, static_cast<u32>(std::stoul(text.substr(dot + 1))));
 }
 
@@ -52,14 +52,14 @@ void PeerFiles::ReadList() {
     if (m_list.empty() || time == m_listTime) return;
     m_listTime = time;
     std::erase_if(m_files, [](const auto & pair) { return !pair.second.path.empty(); });
-    std::ifstream                    in(m_list);
+    std::ifstream in(m_list);
     std::vector<std::pair<u32, u32>> links;
     for (std::string line; std::getline(in, line);) {
         std::istringstream words(line);
-        std::string        id, set, bytes, hash;
+        std::string id, set, bytes, hash;
         if (!(words >> id >> set >> bytes >> hash)) continue;
         const u32 number = ToIndexId(id);
-        File &    file = m_files[number];
+        File & file = m_files[number];
         file.set = set == "start" || number >= FILE_SIDE_UNIT ? FILE_SET_START
                    : set == "base"                            ? FILE_SET_BASE
                                                               : FILE_SET_DEMAND;
@@ -114,7 +114,7 @@ std::vector<u8> PeerFiles::GetHash(u32 id) {
 
 std::vector<u8> PeerFiles::GetIndex() {
     ReadList();
-    Bytes           index;
+    Bytes index;
     FileIndexHeader header = {m_build, m_program.bytes, {}, static_cast<u32>(m_files.size())};
     std::copy(m_program.hash.begin(), m_program.hash.end(), header.programHash);
     Append(&index, header);
@@ -141,8 +141,8 @@ static void SendPacket(PeerClient & client, u8 * sequence, FilePacketType type, 
 }
 
 void PeerFiles::SendIndex(PeerClient & client, Link & link) {
-    constexpr usize         PIECE = FILE_PACKET_MAX_BYTES - sizeof(FileMsg) - sizeof(FileMsgIndexPiece);
-    const Bytes             index = GetIndex();
+    constexpr usize PIECE = FILE_PACKET_MAX_BYTES - sizeof(FileMsg) - sizeof(FileMsgIndexPiece);
+    const Bytes index = GetIndex();
     const FileMsgIndexPiece head = {static_cast<u32>(index.size())};
     for (usize at = 0; at < index.size(); at += PIECE)
         SendPacket(client, &link.sent, FILE_PACKET_INDEX, head, index.data() + at,
@@ -158,9 +158,9 @@ static bool ReadBody(const FileMsg & packet, const u8 * data, Body * body) {
 
 bool PeerFiles::OnPacket(PeerClient & client, Link & link, const FileMsg & packet, const u8 * body) {
     constexpr usize MOST_REQUESTS = 100000;
-    FileMsgHello    hello;
-    FileMsgRequest  request;
-    FileMsgNext     next;
+    FileMsgHello hello;
+    FileMsgRequest request;
+    FileMsgNext next;
     switch (packet.type) {
     case FILE_PACKET_HELLO:
         if (!ReadBody(packet, body, &hello)) return false;
@@ -201,7 +201,7 @@ bool PeerFiles::OnBytes(PeerClient & client, const u8 * data, usize bytes) {
 // --- files
 
 static std::vector<u8> ReadFile(const std::string & path) {
-    std::ifstream   in(path, std::ios::binary | std::ios::ate);
+    std::ifstream in(path, std::ios::binary | std::ios::ate);
     std::vector<u8> data(in ? static_cast<usize>(in.tellg()) : 0);
     in.seekg(0);
     in.read(reinterpret_cast<char *>(data.data()), static_cast<std::streamsize>(data.size()));
@@ -210,7 +210,7 @@ static std::vector<u8> ReadFile(const std::string & path) {
 
 static void Pack(std::vector<u8> * data, const std::vector<u8> & older) {
     std::vector<u8> packed(data->size());
-    u32             bytes = static_cast<u32>(packed.size());
+    u32 bytes = static_cast<u32>(packed.size());
     CmpCompress(packed.data(), &bytes, data->data(), bytes, older.data(), static_cast<u32>(older.size()));
     packed.resize(bytes);
     *data = std::move(packed);
@@ -220,7 +220,7 @@ bool PeerFiles::Begin(PeerClient & client, Link & link) {
     if (link.requests.empty()) return false;
     const FileMsgRequest request = link.requests.front();
     link.requests.pop_front();
-    const File *        file = Find(request.id);
+    const File * file = Find(request.id);
     const PeerFileFault fault = std::exchange(m_faults[request.id], PEER_FILE_SOUND);
     if (!file || fault == PEER_FILE_MISSING) {
         SendPacket(client, &link.sent, FILE_PACKET_ERROR, FileMsgError{request.id, FILE_SERVER_NO_FILE});

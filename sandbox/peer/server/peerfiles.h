@@ -33,7 +33,7 @@ public:
     std::vector<u8> GetHash(u32 id);                                   // empty: there is no such file
 
     FilePacking packing = FILE_PACKING_RAW;  // of what is not sent as a delta
-    u32         sentFiles = 0;               // since somebody last set it to 0
+    u32 sentFiles = 0;                       // since somebody last set it to 0
 
     bool OnBytes(PeerClient & client, const u8 * data, usize bytes);
     void OnRoom(PeerClient & client);
@@ -41,27 +41,27 @@ public:
 private:
     using Bytes = std::vector<u8>;
     struct File {
-        Bytes       data;   // of one that was put here
-        std::string path;   // else it lies there
-        Bytes       older;  // version
-        u32         bytes = 0;
-        Bytes       hash;
-        FileSet     set = FILE_SET_BASE;
+        Bytes data;        // of one that was put here
+        std::string path;  // else it lies there
+        Bytes older;       // version
+        u32 bytes = 0;
+        Bytes hash;
+        FileSet set = FILE_SET_BASE;
     };
     struct Link;  // one client
 
-    void         ReadList();
-    bool         OnPacket(PeerClient & client, Link & link, const FileMsg & packet, const u8 * body);
-    void         SendIndex(PeerClient & client, Link & link);
-    bool         Begin(PeerClient & client, Link & link);  // the next file; false: none is wanted
+    void ReadList();
+    bool OnPacket(PeerClient & client, Link & link, const FileMsg & packet, const u8 * body);
+    void SendIndex(PeerClient & client, Link & link);
+    bool Begin(PeerClient & client, Link & link);  // the next file; false: none is wanted
     const File * Find(u32 id) const;
 
-    const PeerKey &              m_key;
-    std::map<u32, File>          m_files;
-    File                         m_program;
-    u32                          m_build = 0;
+    const PeerKey & m_key;
+    std::map<u32, File> m_files;
+    File m_program;
+    u32 m_build = 0;
     std::map<u32, PeerFileFault> m_faults;
-    bool                         m_isIndexSpoiled = false;
-    const std::string            m_folder, m_list;
-    i64                          m_listTime = 0;
+    bool m_isIndexSpoiled = false;
+    const std::string m_folder, m_list;
+    i64 m_listTime = 0;
 };

@@ -38,19 +38,19 @@ struct Credentials {
 
 static TellLogin Describe(LoginSession & session, u32 result) {
     const PeerAccount & account = *session.account;
-    TellLogin           tell = {.serial = session.pendingAsk.serial,
-                                .result = result,
-                                .token = session.token,
-                                .account = account.key,
-                                .accountType = account.type,
-                                .territory = account.territory,
-                                .accessMask = account.access,
-                                .accessMask2 = account.access2,
-                                .eulaVersion = account.eulaVersion,
-                                .hasMatrixCard = account.hasMatrixCard,
-                                .matrixCell0 = MATRIX_CELLS[0],
-                                .matrixCell1 = MATRIX_CELLS[1],
-                                .matrixCell2 = MATRIX_CELLS[2]};
+    TellLogin tell = {.serial = session.pendingAsk.serial,
+                      .result = result,
+                      .token = session.token,
+                      .account = account.key,
+                      .accountType = account.type,
+                      .territory = account.territory,
+                      .accessMask = account.access,
+                      .accessMask2 = account.access2,
+                      .eulaVersion = account.eulaVersion,
+                      .hasMatrixCard = account.hasMatrixCard,
+                      .matrixCell0 = MATRIX_CELLS[0],
+                      .matrixCell1 = MATRIX_CELLS[1],
+                      .matrixCell2 = MATRIX_CELLS[2]};
     GamePut(tell.accountName, Widen(account.name).c_str());
     if (session.character) GamePut(tell.character, session.character->name.c_str());
     GamePut(tell.securityCharacter, session.pendingAsk.securityCharacter);
@@ -112,9 +112,9 @@ static void OnLogin(LoginSession & session, const AskLogin & ask) {
         return account ? Accept(session, *account) : Refuse(session, NET_SESSION_EXPIRED);
     }
     const Credentials given(session, ask.credentials);
-    PeerAccount *     account = session.peer.Accounts().Find(given.name);
+    PeerAccount * account = session.peer.Accounts().Find(given.name);
     account && account->HasPassword(given.password) ? Check(session, *account)
-                                                        : Refuse(session, NET_WRONG_PASSWORD);
+                                                    : Refuse(session, NET_WRONG_PASSWORD);
 }
 
 static void OnSecurityCode(LoginSession & session, const AskSecurityCode & answer) {
@@ -160,7 +160,7 @@ static void OnAcceptEula(LoginSession & session, const AskAcceptEula & message) 
 // --- the account
 
 static u32 CheckAddress(LoginSession & session, const std::string & address, std::string * name) {
-    char16_t  checked[ACCOUNT_NAME_CHARS];
+    char16_t checked[ACCOUNT_NAME_CHARS];
     const u32 fault = GmValidateEmail(checked, Widen(address).c_str(), ArrayLength(checked), 0);
     if (fault) return fault;
     *name = Narrow(checked);
@@ -168,9 +168,9 @@ static u32 CheckAddress(LoginSession & session, const std::string & address, std
 }
 
 static void OnCreateAccount(LoginSession & session, const AskCreateAccount & ask) {
-    constexpr usize   PASSWORD_CHARS = 7;  // at least
+    constexpr usize PASSWORD_CHARS = 7;  // at least
     const Credentials given(session, ask.credentials);
-    std::string       name;
+    std::string name;
     TellCreateAccount tell = {.serial = ask.serial, .result = std::exchange(session.refusal, 0)};
     if (!tell.result) tell.result = CheckAddress(session, given.name, &name);
     if (!tell.result && given.password.size() < PASSWORD_CHARS) tell.result = NET_WRONG_PASSWORD;
@@ -189,7 +189,7 @@ static void OnAddress(LoginSession & session, const AskAccountAddress & ask) {
 static void OnChangeEmail(LoginSession & session, const AskChangeEmail & ask) {
     const Credentials given(session, ask.password);  // no name: all of it is the password, colons too
     session.Done(ask, [&]() -> u32 {
-        std::string       name;
+        std::string name;
         const std::string password = given.name + (given.password.empty() ? "" : ":" + given.password);
         if (!session.account->HasPassword(password)) return NET_WRONG_PASSWORD;
         if (const u32 fault = CheckAddress(session, Narrow(ask.address), &name)) return fault;

@@ -15,18 +15,18 @@
 class Peer;
 
 struct LoginSession {
-    Peer &          peer;
-    PeerClient &    client;
-    PeerAccount *   account = nullptr;    // null: not logged in
+    Peer & peer;
+    PeerClient & client;
+    PeerAccount * account = nullptr;      // null: not logged in
     PeerCharacter * character = nullptr;  // the one that he has chosen to play
-    NetKey          token = {};
-    u32             language = 0;
-    bool            hasShopPrices = false;
-    u32             refusal = 0;  // a NetResult that a test wants to see; taken by the next answer
+    NetKey token = {};
+    u32 language = 0;
+    bool hasShopPrices = false;
+    u32 refusal = 0;  // a NetResult that a test wants to see; taken by the next answer
 
     // A login that waits for a choice or a code.
     PeerAccount * pending = nullptr;
-    AskLogin      pendingAsk = {};
+    AskLogin pendingAsk = {};
 
     template <class Record>
     void Send(const Record & record) {

@@ -20,7 +20,7 @@ static u32 Looks(Profession profession, u32 sex, u32 choice) {
 
 // An account's preferences with one flag set, which offers the short texts of skills.
 static std::vector<u8> ConciseTextsOffered() {
-    constexpr u8    VERSION = 8, FLAG = 79, MASK = 12;  // as the client stores them: qv/pref/prdata.cpp
+    constexpr u8 VERSION = 8, FLAG = 79, MASK = 12;  // as the client stores them: qv/pref/prdata.cpp
     std::vector<u8> record = {VERSION, 0, 'f', 1 + 2 * MASK, 0, MASK};
     for (u32 mask = 0; mask < 2; ++mask) {
         record.resize(record.size() + MASK);

@@ -11,7 +11,7 @@
 #include <openssl/crypto.h>
 
 static constexpr char GOOD_CARD[] = "1234567890123456";
-static constexpr u32  NO_TERRITORY_OF_ITS_OWN = 0;  // currencies: all prices side by side,
+static constexpr u32 NO_TERRITORY_OF_ITS_OWN = 0;  // currencies: all prices side by side,
 
 enum Refusal : u32 {  // why a card is refused; the client has a sentence for each
     REFUSED_NUMBER = 1002,
@@ -54,7 +54,7 @@ static u32 CentsOf(const StoreRule & rule) {
 
 static ShopPrices PricesOf(const StoreRule & rule) {
     constexpr u32 FACTORS[SHOP_CURRENCIES] = {100, 110, 100, 85};  // hundredths
-    ShopPrices    prices;
+    ShopPrices prices;
     for (u32 i = 0; i < SHOP_CURRENCIES; ++i)
         prices.amounts[i] = static_cast<f32>(i == 2 ? CentsOf(rule) : CentsOf(rule) * FACTORS[i] / 100) / 100;
     return prices;
@@ -63,14 +63,14 @@ static ShopPrices PricesOf(const StoreRule & rule) {
 template <class Codes>
 static ShopAmounts Total(const PeerAccount & account, const Codes & codes, const Codes & counts) {
     constexpr u32 TAX = 19, MANY = 10000, DISCOUNT = 5;  // hundredths; more than that is cheaper
-    const u32     currency = CurrencyOf(account), column = currency ? currency : 2;
-    u32           cents = 0;
+    const u32 currency = CurrencyOf(account), column = currency ? currency : 2;
+    u32 cents = 0;
     for (u32 i = 0; i < codes.count; ++i)
         if (const StoreRule * rule = FindRule(codes.items[i]))
             cents += static_cast<u32>(PricesOf(*rule).amounts[column] * 100 + 0.5f) *
                      std::min(counts.items[i], 99u);
-    const u32  discount = cents > MANY ? cents * DISCOUNT / 100 : 0, net = cents - discount;
-    const u32  tax = net * TAX / 100;
+    const u32 discount = cents > MANY ? cents * DISCOUNT / 100 : 0, net = cents - discount;
+    const u32 tax = net * TAX / 100;
     const auto money = [](u32 each) { return static_cast<f32>(each) / 100; };
     return {money(cents), money(discount), 0, money(tax), money(net + tax)};
 }
@@ -100,8 +100,8 @@ static void OnClose(LoginSession & session, const AskShopClose & ask) {
 static void OnCreateAccount(LoginSession & session, const AskShopCreateAccount & ask) {
     Answer(session, ask, [&]() -> u32 {
         constexpr usize LEAST = 8;
-        std::string     password = Unseal(session, ask.password);
-        const bool      isGood = password.size() >= LEAST && ask.login[0] && ask.city[0] && ask.email[0];
+        std::string password = Unseal(session, ask.password);
+        const bool isGood = password.size() >= LEAST && ask.login[0] && ask.city[0] && ask.email[0];
         OPENSSL_cleanse(password.data(), password.size());
         session.account->isInShop |= isGood;
         return isGood ? u32{NET_SUCCESS} : u32{NET_NAME_INCOMPLETE};
@@ -133,8 +133,8 @@ static void OnCatalog(LoginSession & session, const Ask & ask) {
 
 static void OnSubtotal(LoginSession & session, const AskShopSubtotal & ask) {
     constexpr ShopCard CARDS[] = {{1, -1}, {3, -1}, {2, -1}, {8, -1}, {12, -1}, {13, 250}};
-    constexpr u32      WITHOUT_CREDIT = 5;
-    TellShopSubtotal   tell = {.serial = ask.serial};
+    constexpr u32 WITHOUT_CREDIT = 5;
+    TellShopSubtotal tell = {.serial = ask.serial};
     tell.result = session.Try([&] {  // the first one takes a moment
         return std::exchange(session.hasShopPrices, true) ? u32{NET_SUCCESS} : u32{SHOP_PRICES_WAIT};
     });
@@ -171,7 +171,7 @@ static void Grant(LoginSession & session, const StoreRule & rule, u32 count) {
 template <class Ask, class Codes, class Check>
 static void Sell(LoginSession & session, const Ask & ask, const Codes & codes, const Codes & counts,
                  Check check) {
-    static u32                s_order = 3'000'000'000;  // each server's own; numbers of that size are real
+    static u32 s_order = 3'000'000'000;  // each server's own; numbers of that size are real
     TellShopPurchase<Ask::ID> tell = {.serial = ask.serial};
     tell.result = session.Try([&]() -> u32 {
         if (!HasShopAccount(*session.account)) return SHOP_NO_ACCOUNT;
@@ -192,7 +192,7 @@ static void Sell(LoginSession & session, const Ask & ask, const Codes & codes, c
 static void OnPurchase(LoginSession & session, const AskShopPurchase & ask) {
     Sell(session, ask, ask.codes, ask.counts, [&] {
         std::string card = Unseal(session, ask.card);
-        const bool  isGood = card.starts_with(GOOD_CARD) && card[sizeof(GOOD_CARD) - 1] == ':';
+        const bool isGood = card.starts_with(GOOD_CARD) && card[sizeof(GOOD_CARD) - 1] == ':';
         OPENSSL_cleanse(card.data(), card.size());
         return isGood ? 0u : u32{REFUSED_NUMBER};
     });

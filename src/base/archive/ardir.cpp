@@ -111,7 +111,7 @@ void ArchiveDirectoryAdd(ArchiveDirectory * directory, u32 fileId, u32 mftIndex)
 u32 ArchiveDirectoryRemove(ArchiveDirectory * directory, u32 fileId) {
     const u32 at = FindRecord(directory, fileId);
     if (!at) return 0;
-    const u32      mftIndex = directory->records[at - 1].mftIndex;
+    const u32 mftIndex = directory->records[at - 1].mftIndex;
     const DirLinks links = directory->links[at - 1];
 
     u32 * link = Slot(directory, fileId);

@@ -22,10 +22,10 @@ struct DirLinks {
 
 struct ArchiveDirectory {
     TArray<DirRecord> records;  // free ones too
-    TArray<DirLinks>  links;    // one a record
-    TArray<u32>       freeRecords;
-    TArray<u32>       slots;  // a power of two of them
-    TArray<u32>       files;  // by entry index: the first record that names the entry
+    TArray<DirLinks> links;     // one a record
+    TArray<u32> freeRecords;
+    TArray<u32> slots;  // a power of two of them
+    TArray<u32> files;  // by entry index: the first record that names the entry
 };
 
 void ArchiveDirectoryClear(ArchiveDirectory * directory);
@@ -35,7 +35,7 @@ void ArchiveDirectoryClear(ArchiveDirectory * directory);
 bool ArchiveDirectoryIndex(ArchiveDirectory * directory, u32 entryCount);
 
 // The index of the file's first entry, 0 when the id is absent.
-u32  ArchiveDirectoryFind(const ArchiveDirectory * directory, u32 fileId);
+u32 ArchiveDirectoryFind(const ArchiveDirectory * directory, u32 fileId);
 void ArchiveDirectoryAdd(ArchiveDirectory * directory, u32 fileId, u32 mftIndex);  // the id is absent
 // The index of the file's first entry when this was its last id, else 0.
 u32 ArchiveDirectoryRemove(ArchiveDirectory * directory, u32 fileId);

@@ -37,8 +37,8 @@ struct MftEntry {
     u64 offset;      // 0 for an empty stream
     u32 size;        // stored bytes, trailer included
     u16 extraBytes;  // the trailer's part of them
-    u8  flags;
-    u8  stream;
+    u8 flags;
+    u8 stream;
     u32 nextStream;  // the next entry of the file, 0 at the end
     u32 crc;         // of the stored bytes, 0 for an empty stream
 };

@@ -19,9 +19,9 @@ static bool IsFixedEntry(const MftEntry & entry) {
 
 bool ArchiveReservedAreSound(const ArchiveStore * store, u64 offset, u32 bytes) {
     const TArray<MftEntry> & entries = store->entries;
-    const auto               descriptor = MemLoad<MftDescriptor>(&entries[INDEX_DESCRIPTOR]);
-    const MftEntry &         header = entries[INDEX_HEADER];
-    const MftEntry &         mft = entries[INDEX_MFT];
+    const auto descriptor = MemLoad<MftDescriptor>(&entries[INDEX_DESCRIPTOR]);
+    const MftEntry & header = entries[INDEX_HEADER];
+    const MftEntry & mft = entries[INDEX_MFT];
     return descriptor.signature == MFT_SIGNATURE && !descriptor.reserved &&
            descriptor.entryCount == bytes / sizeof(MftEntry) && IsFixedEntry(header) &&
            IsFixedEntry(entries[INDEX_DIRECTORY]) && IsFixedEntry(mft) && header.offset == 0 &&
@@ -32,10 +32,10 @@ bool ArchiveReservedAreSound(const ArchiveStore * store, u64 offset, u32 bytes) 
 // could otherwise free an extent twice, and give it to two files.
 static bool ChainsAreSound(ArchiveStore * store) {
     TArray<MftEntry> & entries = store->entries;
-    const u32          count = entries.Count();
-    TArray<u8>         reached;
-    u32                used = 0;
-    u32                linked = 0;
+    const u32 count = entries.Count();
+    TArray<u8> reached;
+    u32 used = 0;
+    u32 linked = 0;
     reached.SetCountZero(count);
     for (u32 i = INDEX_FIRST_FILE; i < count; ++i) {
         if (!(entries[i].flags & FLAG_ENTRY_USED)) {
@@ -62,15 +62,15 @@ static bool ChainsAreSound(ArchiveStore * store) {
 // Entry indexes by their first blocks, a digit a pass, between the list and as much room behind it. Gives where
 // they end up.
 static const u32 * SortByOffset(const ArchiveStore * store, u32 * indexes, u32 count) {
-    constexpr u32    DIGIT_BITS = 12;
-    constexpr u32    DIGITS = 1 << DIGIT_BITS;
+    constexpr u32 DIGIT_BITS = 12;
+    constexpr u32 DIGITS = 1 << DIGIT_BITS;
     const MftEntry * entries = store->entries.Data();
-    u32 *            from = indexes;
-    u32 *            to = indexes + count;
+    u32 * from = indexes;
+    u32 * to = indexes + count;
     for (u32 shift = std::countr_zero(store->header.blockSize); shift < 64 && store->fileSize >> shift;
          shift += DIGIT_BITS) {
         const auto digit = [&](u32 i) { return (entries[from[i]].offset >> shift) % DIGITS; };
-        u32        starts[DIGITS + 1] = {};
+        u32 starts[DIGITS + 1] = {};
         for (u32 i = 0; i < count; ++i) ++starts[digit(i) + 1];
         for (u32 i = 1; i < DIGITS; ++i) starts[i] += starts[i - 1];
         for (u32 i = 0; i < count; ++i) to[starts[digit(i)]++] = from[i];
@@ -81,9 +81,9 @@ static const u32 * SortByOffset(const ArchiveStore * store, u32 * indexes, u32 c
 
 static bool RebuildSpace(ArchiveStore * store) {
     const MftEntry * entries = store->entries.Data();
-    const u64        unaligned = store->header.blockSize - 1;
-    u32              count = 0;
-    TArray<u32>      indexes;  // of the entries that have an extent
+    const u64 unaligned = store->header.blockSize - 1;
+    u32 count = 0;
+    TArray<u32> indexes;  // of the entries that have an extent
     ArchiveReserveFilled(&indexes, store->entries.Count() * 2);
     indexes.SetCount(store->entries.Count() * 2);
     for (u32 i = INDEX_HEADER; i < store->entries.Count(); ++i) {
@@ -145,7 +145,7 @@ static bool HasFiles(const ArchiveStore * store) {
 }
 
 bool ArchiveReadDirectory(ArchiveStore * store, bool * whole) {
-    const MftEntry &    entry = store->entries[INDEX_DIRECTORY];
+    const MftEntry & entry = store->entries[INDEX_DIRECTORY];
     TArray<DirRecord> * records = &store->directory.records;
     if (!entry.size || entry.size % sizeof(DirRecord) || entry.size > TABLE_BYTES_MAX) return false;
     ArchiveReserveFilled(records, entry.size / sizeof(DirRecord));

@@ -18,9 +18,9 @@ static TArray<u8> NewChunk(const ArchiveStore * store) {
 
 struct Progress {  // one step a chunk of the search, and as many for the check
     const ArchiveStore * store;
-    u32                  done;
-    u32                  checkSteps;
-    u32                  all;
+    u32 done;
+    u32 checkSteps;
+    u32 all;
 
     Progress(const ArchiveStore * store, bool searched, bool searching)
         : store(store), done(searched && !searching ? FileChunks(store) : 0),
@@ -88,8 +88,8 @@ static bool IsWorthSalvage(const Search & search) {
 
 bool ArchiveFindTable(ArchiveStore * store) {
     LogMsg(LOG_NOTICE, "Repairing corrupt archive");
-    Progress   progress(store, true, true);
-    Search     search;
+    Progress progress(store, true, true);
+    Search search;
     TArray<u8> chunk = NewChunk(store);
     for (u64 offset = 0; offset < store->fileSize; offset += CHUNK_BYTES) {
         progress.Step();
@@ -158,12 +158,12 @@ static TArray<u32> StreamsFromFrontToBack(const ArchiveStore * store) {  // a di
 
 // What the disk will not give is kept: it is not known to be damaged.
 TArray<u8> ArchiveFindDamaged(const ArchiveStore * store, bool searched) {
-    Progress          progress(store, searched, false);
+    Progress progress(store, searched, false);
     const TArray<u32> streams = StreamsFromFrontToBack(store);
-    const u64         count = streams.Count();
-    TArray<u8>        chunk = NewChunk(store);
-    TArray<u8>        damaged;
-    u32               steps = 0;
+    const u64 count = streams.Count();
+    TArray<u8> chunk = NewChunk(store);
+    TArray<u8> damaged;
+    u32 steps = 0;
     damaged.SetCountZero(store->entries.Count());
     for (u32 i = 0; i < count; ++i) {
         for (; (u64{i} << 16) / count >= (u64{steps} << 16) / progress.checkSteps &&
@@ -180,7 +180,7 @@ TArray<u8> ArchiveFindDamaged(const ArchiveStore * store, bool searched) {
 void ArchiveCheckFiles(ArchiveStore * store, bool searched) {
     if (!searched) LogMsg(LOG_NOTICE, "Repairing corrupt archive");
     const TArray<u32> former = FindPredecessors(store);
-    const TArray<u8>  damaged = ArchiveFindDamaged(store, searched);
+    const TArray<u8> damaged = ArchiveFindDamaged(store, searched);
     for (u32 i = INDEX_FIRST_FILE; i < store->entries.Count(); ++i)
         if (damaged[i] && (store->entries[i].flags & FLAG_ENTRY_USED)) DropFile(store, i, former);
 }

@@ -17,7 +17,7 @@ static bool IsZero(const T & record) {
 
 struct CrcSteps {  // what a byte does to the checksum of what follows zeros
     u32 steps[256];
-    u8  byHighest[256];  // the byte, by the highest one of its step
+    u8 byHighest[256];  // the byte, by the highest one of its step
 
     CrcSteps() {
         for (u32 i = 0; i < 256; ++i) {
@@ -33,9 +33,9 @@ struct CrcSteps {  // what a byte does to the checksum of what follows zeros
 template <class T, class IsSuspect>
 static bool MendByte(TArray<T> * records, u32 difference, const IsSuspect & isSuspect) {
     const CrcSteps crc;
-    u8 *           bytes = reinterpret_cast<u8 *>(records->Data());
-    u8 *           wrong = nullptr;
-    u8             change = 0;
+    u8 * bytes = reinterpret_cast<u8 *>(records->Data());
+    u8 * wrong = nullptr;
+    u8 change = 0;
     if (!difference) return false;
     for (usize at = usize{records->Count()} * sizeof(T); at--;) {
         const u8 byte = crc.byHighest[difference >> 24];
@@ -53,11 +53,11 @@ static bool MendByte(TArray<T> * records, u32 difference, const IsSuspect & isSu
 // Clears the records, from the one given on, that lie in a page with a damaged one. False: there is none.
 template <class T>
 static bool DropPages(TArray<T> * records, u32 from, u64 offset, const TArray<u8> & damaged) {
-    const u64  firstPage = offset / ARCHIVE_PAGE_BYTES;
+    const u64 firstPage = offset / ARCHIVE_PAGE_BYTES;
     const auto pageOf = [&](u64 at) { return (offset + at) / ARCHIVE_PAGE_BYTES - firstPage; };
     const auto begin = [&](u32 i) { return pageOf(u64{i} * sizeof(T)); };
     const auto end = [&](u32 i) { return pageOf(u64{i} * sizeof(T) + sizeof(T) - 1); };
-    bool       found = false;
+    bool found = false;
     TArray<u8> pages;
     pages.SetCountZero(static_cast<u32>(end(records->Count() - 1) + 1));
     for (u32 i = from; i < records->Count(); ++i)
@@ -78,9 +78,9 @@ static bool IsPossible(const ArchiveStore * store, const MftEntry & entry) {
 // Drops files that miss one of their streams, link by link. False: there is none.
 static bool DropBrokenChains(ArchiveStore * store) {
     TArray<MftEntry> & entries = store->entries;
-    const u32          count = entries.Count();
-    bool               found = false;
-    bool               changed = true;
+    const u32 count = entries.Count();
+    bool found = false;
+    bool changed = true;
     for (u32 pass = 0; changed && pass < ARCHIVE_STREAMS; ++pass) {
         TArray<u8> reached;  // 2: more than once
         reached.SetCountZero(count);
@@ -89,8 +89,8 @@ static bool DropBrokenChains(ArchiveStore * store) {
                 reached[next] = static_cast<u8>(std::min(reached[next] + 1, 2));
         changed = false;
         for (u32 i = INDEX_FIRST_FILE; i < count; ++i) {
-            const u32  next = entries[i].nextStream;
-            const u32  wanted = entries[i].flags == FLAGS_FIRST ? 0 : 1;
+            const u32 next = entries[i].nextStream;
+            const u32 wanted = entries[i].flags == FLAGS_FIRST ? 0 : 1;
             const bool follows = !next || (next >= INDEX_FIRST_FILE && next < count && reached[next] == 1 &&
                                            entries[next].flags == FLAG_ENTRY_USED);
             if (IsZero(entries[i]) || (reached[i] == wanted && follows)) continue;
@@ -151,15 +151,15 @@ static bool HasNameWithoutFile(const ArchiveStore * store) {
 }
 
 struct Names {
-    TArray<u8> damaged;       // by record: it names no file
-    TArray<u8> ofFile;        // by entry: 2 for several
-    u32        wrong = 0;     // records that name no file
-    u32        nameless = 0;  // files
+    TArray<u8> damaged;  // by record: it names no file
+    TArray<u8> ofFile;   // by entry: 2 for several
+    u32 wrong = 0;       // records that name no file
+    u32 nameless = 0;    // files
 };
 
 static Names CountNames(const ArchiveStore * store) {
     const TArray<DirRecord> & records = store->directory.records;
-    Names                     names;
+    Names names;
     names.damaged.SetCountZero(records.Count());
     names.ofFile.SetCountZero(store->entries.Count());
     for (u32 i = 0; i < records.Count(); ++i) {
@@ -178,7 +178,7 @@ static Names CountNames(const ArchiveStore * store) {
 // wrong, or another file has two.
 static bool MendName(ArchiveStore * store, const Names & names) {
     TArray<DirRecord> * records = &store->directory.records;
-    const MftEntry &    entry = store->entries[INDEX_DIRECTORY];
+    const MftEntry & entry = store->entries[INDEX_DIRECTORY];
     if (names.wrong > 1 || names.nameless > 1) return false;
     return MendByte(records, Crc32(0, records->Data(), entry.size) ^ entry.crc, [&](usize i, usize byte) {
         if (names.wrong) return names.damaged[i] != 0;
@@ -203,8 +203,8 @@ bool ArchiveSalvageTables(ArchiveStore * store, u64 offset, u32 bytes) {
     u32 present;
     if (!ReadEntries(store, offset, bytes, &present)) return false;
     const bool entriesAreWhole = !CrcDifference(store);
-    bool       namesAreWhole;
-    bool       found = !entriesAreWhole && DropDamagedEntries(store, offset, present);
+    bool namesAreWhole;
+    bool found = !entriesAreWhole && DropDamagedEntries(store, offset, present);
     store->entries[INDEX_MFT].size = present;  // it stays until the next commit has taken its place
     if (!ArchiveIndexEntries(store) || !ArchiveReadDirectory(store, &namesAreWhole)) return false;
     if (entriesAreWhole)

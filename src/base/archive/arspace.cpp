@@ -36,7 +36,7 @@ static void RemoveFree(ArchiveSpace * space, ArchiveExtent extent) {  // a copy:
 // The free extent below the end is never adjacent to it: the end moves down instead.
 static void LowerEnd(ArchiveSpace * space, u64 end) {
     space->end = end;
-    BTreeIter  iter;
+    BTreeIter iter;
     const auto last = static_cast<const ArchiveExtent *>(BTreeIterLast(&iter, &space->byOffset));
     BTreeIterRelease(&iter);
     if (!last || last->offset + last->size != end) return;
@@ -96,9 +96,9 @@ void ArchiveSpaceHold(ArchiveSpace * space, u64 fileEnd) {
 }
 
 u64 ArchiveSpaceAlloc(ArchiveSpace * space, u32 bytes) {
-    const u64           size = space->Round(bytes);
+    const u64 size = space->Round(bytes);
     const ArchiveExtent wanted = {0, size};
-    const void *        best = BTreeLowerBound(&space->bySize, &wanted);
+    const void * best = BTreeLowerBound(&space->bySize, &wanted);
     if (!best) {
         const u64 offset = space->end;
         space->end += size;

@@ -17,10 +17,10 @@ struct ArchiveExtent {
 };
 
 struct ArchiveSpace {
-    u32                   blockSize = 0;
-    u64                   end = 0;   // one past the highest extent; what lies behind is not recorded
-    BTree                 bySize;    // free extents below the end, apart from each other,
-    BTree                 byOffset;  // in two orders
+    u32 blockSize = 0;
+    u64 end = 0;     // one past the highest extent; what lies behind is not recorded
+    BTree bySize;    // free extents below the end, apart from each other,
+    BTree byOffset;  // in two orders
     TArray<ArchiveExtent> deferred;
     TArray<ArchiveExtent> inFlight;
 
@@ -36,7 +36,7 @@ bool ArchiveSpaceAddUsed(ArchiveSpace * space, u64 offset, u32 bytes);
 // Nothing below that end of the file is handed out before the next commit is durable.
 void ArchiveSpaceHold(ArchiveSpace * space, u64 fileEnd);
 
-u64  ArchiveSpaceAlloc(ArchiveSpace * space, u32 bytes);
+u64 ArchiveSpaceAlloc(ArchiveSpace * space, u32 bytes);
 void ArchiveSpaceDefer(ArchiveSpace * space, u64 offset, u32 bytes);
 void ArchiveSpaceBeginCommit(ArchiveSpace * space);
 void ArchiveSpaceEndCommit(ArchiveSpace * space);

@@ -60,7 +60,7 @@ void ArchiveCommit(ArchiveStore * store) {
     store->changedBytes = 0;
 
     const TArray<DirRecord> & records = store->directory.records;
-    const u32                 directoryBytes = records.Count() * sizeof(DirRecord);
+    const u32 directoryBytes = records.Count() * sizeof(DirRecord);
     WriteTable(store, INDEX_DIRECTORY, records.Data(), directoryBytes,
                Crc32(0, records.Data(), directoryBytes));
 
@@ -161,7 +161,7 @@ static u32 FindInChain(const ArchiveStore * store, u32 first, u32 stream) {
 }
 
 static u32 NewEntry(ArchiveStore * store, u32 first, u32 stream) {  // first: 0 for the first one of a file
-    const u32  index = store->freeEntries.IsEmpty() ? store->entries.Add({}) : store->freeEntries.Pop();
+    const u32 index = store->freeEntries.IsEmpty() ? store->entries.Add({}) : store->freeEntries.Pop();
     MftEntry * entry = &store->entries[index];
     *entry = {};
     entry->flags = first ? FLAG_ENTRY_USED : FLAGS_FIRST;

@@ -53,32 +53,32 @@ enum ArchiveState : u32 {
 
 struct ArchiveStore {
     ArchiveCallbacks io = {};
-    void *           user = nullptr;
-    u64              fileSize = 0;         // while opening
-    bool             unreadable = false;   // while opening: a read failed
-    bool             failed = false;       // a write or a flush failed
-    bool             dirty = false;        // there are changes that no commit holds
-    bool             autoCommit = true;    //
-    ArchiveState     state = STATE_READY;  // of the commit in flight
-    u32              flushes = 0;          // issued and not yet reported
-    bool             marker = false;       // the same
-    bool             resting = false;      // until ArchiveOnRested
-    u64              changedBytes = 0;     // of content, that no commit holds
-    u32              commitCounter = 0;    // of the newest table in the file, be it damaged
-    u32              durable = 0;          // commits that are on disk
+    void * user = nullptr;
+    u64 fileSize = 0;                  // while opening
+    bool unreadable = false;           // while opening: a read failed
+    bool failed = false;               // a write or a flush failed
+    bool dirty = false;                // there are changes that no commit holds
+    bool autoCommit = true;            //
+    ArchiveState state = STATE_READY;  // of the commit in flight
+    u32 flushes = 0;                   // issued and not yet reported
+    bool marker = false;               // the same
+    bool resting = false;              // until ArchiveOnRested
+    u64 changedBytes = 0;              // of content, that no commit holds
+    u32 commitCounter = 0;             // of the newest table in the file, be it damaged
+    u32 durable = 0;                   // commits that are on disk
 
-    ArchiveHeader    header = {};
+    ArchiveHeader header = {};
     TArray<MftEntry> entries;
-    TArray<u32>      freeEntries;
+    TArray<u32> freeEntries;
     ArchiveDirectory directory;
-    ArchiveSpace     space;
+    ArchiveSpace space;
 };
 
 struct ArchiveStreamInfo {
-    u64  offset;
-    u32  bytes;  // trailer included
-    u32  extraBytes;
-    u32  crc;
+    u64 offset;
+    u32 bytes;  // trailer included
+    u32 extraBytes;
+    u32 crc;
     bool operator==(const ArchiveStreamInfo &) const = default;
 };
 
@@ -93,19 +93,19 @@ struct ArchiveListRecord {
 
 // Null: no archive, or unreadable. With writable, a file that is no archive becomes an empty one.
 ArchiveStore * ArchiveStoreOpen(u64 fileSize, bool writable, const ArchiveCallbacks & io, void * user);
-u64            ArchiveStoreClose(ArchiveStore * store);  // the length that the file needs
+u64 ArchiveStoreClose(ArchiveStore * store);  // the length that the file needs
 
 // An entry's index names its stream until the stream is deleted; 0 stands for none.
-u32               ArchiveFindStream(const ArchiveStore * store, u32 fileId, u32 stream);
+u32 ArchiveFindStream(const ArchiveStore * store, u32 fileId, u32 stream);
 ArchiveStreamInfo ArchiveGetStreamInfo(const ArchiveStore * store, u32 entry);
-bool              ArchiveGetFileIdRange(const ArchiveStore * store, u32 fileId, u32 * lowest, u32 * highest);
-void              ArchiveListFiles(const ArchiveStore * store, TArray<ArchiveListRecord> * records);
-void              ArchiveListIds(const ArchiveStore * store, TArray<DirRecord> * ids);  // alike: one file
+bool ArchiveGetFileIdRange(const ArchiveStore * store, u32 fileId, u32 * lowest, u32 * highest);
+void ArchiveListFiles(const ArchiveStore * store, TArray<ArchiveListRecord> * records);
+void ArchiveListIds(const ArchiveStore * store, TArray<DirRecord> * ids);  // alike: one file
 
 // Changes; 0 and false also when the archive has failed. A link is a second name, and a file goes with its last
 // one. The entries that this frees are added to `freed`, so that the owner forgets what it knows by them.
-u32  ArchiveWriteStream(ArchiveStore * store, u32 fileId, u32 stream, const void * data, u32 bytes,
-                        u32 extraBytes, u32 crc);
+u32 ArchiveWriteStream(ArchiveStore * store, u32 fileId, u32 stream, const void * data, u32 bytes,
+                       u32 extraBytes, u32 crc);
 bool ArchiveLinkFile(ArchiveStore * store, u32 linkId, u32 fileId, TArray<u32> * freed);
 bool ArchiveDeleteFile(ArchiveStore * store, u32 fileId, TArray<u32> * freed);
 
@@ -125,7 +125,7 @@ void ArchiveMarkDirty(ArchiveStore * store);
 void ArchiveCommit(ArchiveStore * store);  // the store is dirty and ready
 void ArchivePlaceEntry(ArchiveStore * store, u32 index, u32 bytes, u32 extraBytes, u32 crc);
 void ArchiveFreeFile(ArchiveStore * store, u32 firstEntry, TArray<u32> * freed);  // its ids are gone already
-u32  ArchiveMftCrc(const TArray<MftEntry> & entries);
+u32 ArchiveMftCrc(const TArray<MftEntry> & entries);
 
 bool ArchiveReadNow(ArchiveStore * store, u64 offset, void * data, u32 bytes);
 bool ArchiveLoadTables(ArchiveStore * store, u64 offset, u32 bytes);  // the table there, and its directory
@@ -138,7 +138,7 @@ bool ArchiveFindTable(ArchiveStore * store);  // searches the whole file, and lo
 bool ArchiveSalvageTables(ArchiveStore * store, u64 offset, u32 bytes);  // what is left of damaged ones
 // By entry: whether the stream differs from its checksum. `searched`: the progress goes on behind a search.
 TArray<u8> ArchiveFindDamaged(const ArchiveStore * store, bool searched);
-void       ArchiveCheckFiles(ArchiveStore * store, bool searched);  // drops those files
+void ArchiveCheckFiles(ArchiveStore * store, bool searched);  // drops those files
 
 constexpr u32 TABLE_BYTES_MAX = MAX_ALLOC / 2 + 1;  // of a table that we would load
 constexpr u32 ARCHIVE_PAGE_BYTES = 4096;            // what disks lose at once

@@ -4,8 +4,8 @@ constexpr u32 NODE_RECORDS = 16;
 constexpr u32 NODE_RECORDS_MIN = NODE_RECORDS / 2;  // but for the root
 
 struct BTreeNode {
-    u32         count;
-    void *      records[NODE_RECORDS + 1];   // one more than fits, for the moment before a split
+    u32 count;
+    void * records[NODE_RECORDS + 1];        // one more than fits, for the moment before a split
     BTreeNode * children[NODE_RECORDS + 2];  // child i holds what comes before record i; all null in a leaf
 
     bool IsLeaf() const { return !children[0]; }
@@ -62,7 +62,7 @@ static BTreeNode * NodeSplit(BTreeNode * node, void ** up) {
 
 // Gives the new right half when the node was split, and the record that stands between the two.
 static BTreeNode * NodeInsert(const BTree * tree, BTreeNode * node, void * record, void ** up) {
-    const u32   at = NodeSearch(node, record, tree->compare, 0, true);
+    const u32 at = NodeSearch(node, record, tree->compare, 0, true);
     BTreeNode * right = nullptr;
     if (node->IsLeaf()) {
         node->Insert(at, record, nullptr);
@@ -79,7 +79,7 @@ void BTreeInsert(BTree * tree, const void * record) {
     void * copy = MemPoolAlloc(&tree->spares, tree->recordBytes, "BTreeSpare");
     MemCopy(copy, record, tree->recordBytes);
     if (!tree->root) tree->root = NodeCreate();
-    void *      up;
+    void * up;
     BTreeNode * right = NodeInsert(tree, tree->root, copy, &up);
     if (!right) return;
     BTreeNode * root = NodeCreate();
@@ -135,7 +135,7 @@ static void MendChild(BTreeNode * parent, u32 at) {
 
 // Takes out one record that equals the key, or the first of all when the key is null.
 static void * NodeRemove(const BTree * tree, BTreeNode * node, const void * key) {
-    u32  at = key ? NodeSearch(node, key, tree->compare, 0, false) : 0;
+    u32 at = key ? NodeSearch(node, key, tree->compare, 0, false) : 0;
     bool found = at < node->count && (!key || tree->compare(key, node->records[at], 0) == 0);
     if (node->IsLeaf()) {
         if (!found) return nullptr;
@@ -232,7 +232,7 @@ void * BTreeIterPrev(BTreeIter * iter) {
     while (iter->depth && !iter->cursors[iter->depth - 1]) --iter->depth;
     if (!iter->depth) return nullptr;
     BTreeNode * node = iter->nodes[iter->depth - 1];
-    const u32   at = --iter->cursors[iter->depth - 1];
+    const u32 at = --iter->cursors[iter->depth - 1];
     PushLastPath(iter, node->children[at]);
     return node->records[at];
 }

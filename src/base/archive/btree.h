@@ -15,30 +15,30 @@ using BTreeCompare = i32 (*)(const void * key, const void * record, uptr user);
 struct BTreeNode;
 
 struct BTree {
-    BTreeNode *  root = nullptr;
+    BTreeNode * root = nullptr;
     BTreeCompare compare = nullptr;  // called with user 0
-    MemPool      spares;             // storage of the records
-    u32          recordBytes = 0;
-    u32          iterators = 0;  // while any is attached, the tree must not change
+    MemPool spares;                  // storage of the records
+    u32 recordBytes = 0;
+    u32 iterators = 0;  // while any is attached, the tree must not change
 };
 
-void        BTreeInit(BTree * tree, BTreeCompare compare, u32 recordBytes);
-void        BTreeInsert(BTree * tree, const void * record);  // behind the records that it equals
-void        BTreeRemove(BTree * tree, const void * key);     // one equal record, if there is any
-void        BTreeClear(BTree * tree);
+void BTreeInit(BTree * tree, BTreeCompare compare, u32 recordBytes);
+void BTreeInsert(BTree * tree, const void * record);  // behind the records that it equals
+void BTreeRemove(BTree * tree, const void * key);     // one equal record, if there is any
+void BTreeClear(BTree * tree);
 inline void BTreeDestroy(BTree * tree) { BTreeClear(tree); }
-void *      BTreeFind(const BTree * tree, const void * key, BTreeCompare compare, uptr user = 0);
+void * BTreeFind(const BTree * tree, const void * key, BTreeCompare compare, uptr user = 0);
 void * BTreeLowerBound(const BTree * tree, const void * key);  // the first that does not come before the key
 
 constexpr u32 BTREE_DEPTH = 12;  // 8 records a node at least: more than any memory holds
 
 struct BTreeIter {  // walks from the greatest record down
-    BTree *     tree = nullptr;
-    u32         depth = 0;
+    BTree * tree = nullptr;
+    u32 depth = 0;
     BTreeNode * nodes[BTREE_DEPTH];
-    u32         cursors[BTREE_DEPTH];  // records of that node that are still to come
+    u32 cursors[BTREE_DEPTH];  // records of that node that are still to come
 };
 
 void * BTreeIterLast(BTreeIter * iter, BTree * tree);  // attaches; null, and detached, for an empty tree
 void * BTreeIterPrev(BTreeIter * iter);                // null at the end
-void   BTreeIterRelease(BTreeIter * iter);
+void BTreeIterRelease(BTreeIter * iter);

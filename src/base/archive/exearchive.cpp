@@ -10,11 +10,11 @@ struct ExeStream : ExeObject {
     ~ExeStream() override;
 
     ExeArchive * archive;
-    u32          entry;  // 0 when the stream was deleted: who holds it open still reads it
-    u32          fileId;
-    u32          stream;
-    ExeBuffer *  buffer = nullptr;
-    THashLink    link;
+    u32 entry;  // 0 when the stream was deleted: who holds it open still reads it
+    u32 fileId;
+    u32 stream;
+    ExeBuffer * buffer = nullptr;
+    THashLink link;
 };
 
 class ExeArchive : public ExeFileBase {
@@ -25,13 +25,13 @@ public:
     void OnIoComplete(u32 operation, bool success) override;
     void OnLastRelease() override;
 
-    TLink          m_openLink;
+    TLink m_openLink;
     ArchiveStore * m_store = nullptr;
-    ExeBuffer *    m_active = nullptr;  // what the store is told to write
-    ExeGather      m_gather{this};
-    BitArray       m_unwritten;  // entries whose streams may still be on their way to the file
-    bool           m_checkOnCorrupt = false;
-    bool           m_modified = false;
+    ExeBuffer * m_active = nullptr;  // what the store is told to write
+    ExeGather m_gather{this};
+    BitArray m_unwritten;  // entries whose streams may still be on their way to the file
+    bool m_checkOnCorrupt = false;
+    bool m_modified = false;
     THash<ExeStream, &ExeStream::link, &ExeStream::entry> m_streams;
 };
 
@@ -64,9 +64,9 @@ static void StoreWrite(void * user, u64 offset, const void * data, u32 bytes) {
 }
 
 // One timer for all archives: each rests for a second at most.
-constexpr i32     REST_MS = 1000;
+constexpr i32 REST_MS = 1000;
 static ExeTimer * s_restTimer;
-static bool       s_isEnding;  // the process: nothing rests any more
+static bool s_isEnding;  // the process: nothing rests any more
 
 using OpenArchives = TList<ExeArchive, &ExeArchive::m_openLink>;
 
@@ -77,7 +77,7 @@ static OpenArchives & Archives() {  // never destroyed, like the open files
 
 static i32 EndRests(void *) {
     ExeLockGuard lock;
-    bool         isResting = false;
+    bool isResting = false;
     for (ExeArchive * archive : Archives()) {
         if (archive->m_store->resting) ArchiveOnRested(archive->m_store);
         isResting |= archive->m_store->resting;  // anew, since a commit began
@@ -136,7 +136,7 @@ bool ExeArchive::OpenStore(u64 fileSize, bool writable, FileProgressProc progres
 ExeArchive::~ExeArchive() {
     if (!m_store) return;
     const bool cut = m_modified && !m_store->failed;
-    const u64  end = ArchiveStoreClose(m_store);
+    const u64 end = ArchiveStoreClose(m_store);
     if (cut) m_closeSize = end;
     m_openLink.Unlink();
     // The timer's thread may be the next to end, and expects that every timer is gone.
@@ -156,10 +156,10 @@ void ExeArchive::OnLastRelease() {
 }
 
 ExeArchive * ExeArchiveOpen(const char16_t * fullPath, u32 flags, u32 * error, FileProgressProc progress) {
-    ExeLockGuard        lock;
-    ExeFileBase *       found;
+    ExeLockGuard lock;
+    ExeFileBase * found;
     ExeFileBase::Opened opened;
-    const bool          writable = flags & FILE_OPEN_WRITE;
+    const bool writable = flags & FILE_OPEN_WRITE;
     if (!ExeFileBase::Open(fullPath, flags, true, &found, &opened, error)) return nullptr;
     if (found) {
         auto * archive = static_cast<ExeArchive *>(found);
@@ -183,7 +183,7 @@ void ExeArchiveRelease(ExeArchive * archive) {
     archive->Release();
 }
 
-u64  ExeArchiveGetTime(ExeArchive * archive) { return archive->Time(); }
+u64 ExeArchiveGetTime(ExeArchive * archive) { return archive->Time(); }
 bool ExeArchiveIsWritable(ExeArchive * archive) { return archive->IsWritable(); }
 
 bool ExeArchiveStreamExists(ExeArchive * archive, u32 fileId, u32 stream) {
@@ -243,9 +243,9 @@ void ExeArchiveSetAutoCommit(ExeArchive * archive, bool on) {
 
 // Changes that others make meanwhile are theirs to wait for.
 bool ExeArchiveCommit(ExeArchive * archive) {
-    ExeLockGuard   lock;
+    ExeLockGuard lock;
     ArchiveStore * store = archive->m_store;
-    const u32      enough = store->durable + (store->state != STATE_READY) + store->dirty;
+    const u32 enough = store->durable + (store->state != STATE_READY) + store->dirty;
     while (!store->failed && static_cast<i32>(store->durable - enough) < 0) {
         ArchiveCommitPending(store);
         archive->WaitForLastNotice();
@@ -306,14 +306,14 @@ static bool MayReadAtOnce(const ExeArchive * archive, u32 entry) {
 // A stream that the system has in memory is read at once, and no worker woken. False: the read has to take its
 // turn, which also tells what is wrong with it.
 static bool OpenCached(ExeArchive * archive, u32 fileId, u32 stream, ExeStream ** opened) {
-    constexpr u32        BYTES_MAX = 1 << 20;  // more would hold the caller for long
+    constexpr u32 BYTES_MAX = 1 << 20;  // more would hold the caller for long
     const ArchiveStore * store = archive->m_store;
-    const u32            entry = ArchiveFindStream(store, fileId, stream);
+    const u32 entry = ArchiveFindStream(store, fileId, stream);
     if (!MayReadAtOnce(archive, entry)) return false;
     const ArchiveStreamInfo info = ArchiveGetStreamInfo(store, entry);
     if (!info.bytes || info.bytes > BYTES_MAX) return false;
     ExeBuffer * buffer;
-    bool        isRead;
+    bool isRead;
     {
         ExeUnlockGuard unlocked;
         buffer = StoredBuffer(info);
@@ -374,7 +374,7 @@ struct TrailerRecord {
 
 struct CompressedRecord {
     TrailerRecord head;
-    u32           contentBytes;
+    u32 contentBytes;
 };
 static_assert(sizeof(CompressedRecord) == 8);
 
@@ -400,8 +400,8 @@ static bool ParseTrailer(const u8 * trailer, u32 bytes, bool * compressed, u32 *
 static ExeBuffer * UnpackBuffer(ExeBuffer * stored) {
     if (stored->extraBytes > stored->bytes) return CorruptBuffer();
     const u32 payload = stored->bytes - stored->extraBytes;
-    u32       contentBytes = payload;
-    bool      compressed = false;
+    u32 contentBytes = payload;
+    bool compressed = false;
     if (!ParseTrailer(stored->Data() + payload, stored->extraBytes, &compressed, &contentBytes) ||
         contentBytes < payload || contentBytes > BUFFER_BYTES_MAX)
         return CorruptBuffer();
@@ -415,7 +415,7 @@ static ExeBuffer * UnpackBuffer(ExeBuffer * stored) {
 // Any thread. Compressed when that saves more than the trailer takes.
 static ExeBuffer * PackBuffer(const void * data, u32 bytes) {
     ExeBuffer * buffer = BufferCreate(bytes);
-    u32         packed = bytes;
+    u32 packed = bytes;
     if (bytes) CmpCompress(buffer->Data(), &packed, data, bytes);
     if (packed + sizeof(CompressedRecord) > bytes) {
         MemCopy(buffer->Data(), data, bytes);
@@ -478,7 +478,7 @@ const void * ExeArchiveLock(ExeStream * stream, u32 * bytes) {
 // Takes over the reference on the buffer. Called without the lock.
 static bool StoreStream(ExeArchive * archive, u32 fileId, u32 stream, ExeBuffer * buffer,
                         ExeStream ** opened) {
-    const u32    crc = Crc32(0, buffer->Data(), buffer->bytes);
+    const u32 crc = Crc32(0, buffer->Data(), buffer->bytes);
     ExeLockGuard lock;
     ExeThrottle();
     u32 entry = 0;
@@ -534,7 +534,7 @@ bool ExeArchiveWriteStored(ExeArchive * archive, u32 fileId, u32 stream, ExeBuff
     ExeBuffer * buffer = BufferCopy(stored->Data(), stored->bytes);
     buffer->extraBytes = stored->extraBytes;
     ExeStream * opened = nullptr;
-    const bool  written = StoreStream(archive, fileId, stream, buffer, &opened);
+    const bool written = StoreStream(archive, fileId, stream, buffer, &opened);
     ExeArchiveCloseStream(&opened);
     return written;
 }

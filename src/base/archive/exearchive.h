@@ -24,8 +24,8 @@ class ExeFile;
 // --- archives ---
 
 ExeArchive * ExeArchiveOpen(const char16_t * fullPath, u32 flags, u32 * error, FileProgressProc progress);
-void         ExeArchiveAddRef(ExeArchive * archive);
-void         ExeArchiveRelease(ExeArchive * archive);
+void ExeArchiveAddRef(ExeArchive * archive);
+void ExeArchiveRelease(ExeArchive * archive);
 
 bool ExeArchiveStreamExists(ExeArchive * archive, u32 fileId, u32 stream);
 bool ExeArchiveLink(ExeArchive * archive, u32 linkId, u32 fileId);  // linkId becomes a second name
@@ -35,7 +35,7 @@ void ExeArchiveSetAutoCommit(ExeArchive * archive, bool on);
 bool ExeArchiveCommit(ExeArchive * archive);  // waits until all changes are on disk; false: the disk failed
 void ExeArchiveList(ExeArchive * archive, TArray<ArchiveListRecord> * records);
 void ExeArchiveListIds(ExeArchive * archive, TArray<DirRecord> * ids);  // of one file: with equal mftIndex
-u64  ExeArchiveGetTime(ExeArchive * archive);
+u64 ExeArchiveGetTime(ExeArchive * archive);
 bool ExeArchiveIsWritable(ExeArchive * archive);  // its file; when not, every change is refused
 
 // --- streams; `opened` is the caller's own reference, null before the first opening or write ---
@@ -55,14 +55,14 @@ bool ExeArchiveWrite(ExeArchive * archive, u32 fileId, u32 stream, const void * 
 
 // --- ordinary files ---
 
-ExeFile *    ExeFileOpen(const char16_t * fullPath, u32 flags, u32 * error);
-void         ExeFileRelease(ExeFile * file);
-bool         ExeFileIsLoaded(ExeFile * file);
+ExeFile * ExeFileOpen(const char16_t * fullPath, u32 flags, u32 * error);
+void ExeFileRelease(ExeFile * file);
+bool ExeFileIsLoaded(ExeFile * file);
 const void * ExeFileLock(ExeFile * file, u32 * bytes);
-bool         ExeFileWrite(ExeFile * file, const void * data, u32 bytes, bool ordered);
-bool         ExeFileFlush(ExeFile * file);  // waits; false: what was written is not all on disk
-bool         ExeFileDelete(const char16_t * fullPath, u32 * error);
-u64          ExeFileGetTime(ExeFile * file);
+bool ExeFileWrite(ExeFile * file, const void * data, u32 bytes, bool ordered);
+bool ExeFileFlush(ExeFile * file);  // waits; false: what was written is not all on disk
+bool ExeFileDelete(const char16_t * fullPath, u32 * error);
+u64 ExeFileGetTime(ExeFile * file);
 
 // --- content ---
 

@@ -5,9 +5,9 @@
 constexpr u32 COPY_BYTES_IN_FLIGHT = 64 << 20;
 
 struct FileCopy {
-    u32  lowestId;
-    u32  highestId;
-    u32  streams;  // still to come
+    u32 lowestId;
+    u32 highestId;
+    u32 streams;  // still to come
     bool begun;
     bool failed;
 

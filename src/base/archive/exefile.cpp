@@ -15,9 +15,9 @@ public:
     void Truncate(u64 size);
 
     ExeBuffer * m_buffer = nullptr;
-    u64         m_writtenEnd;   // what is on disk once all requests are done
-    u64         m_logicalSize;  // what should be
-    bool        m_failed = false;
+    u64 m_writtenEnd;   // what is on disk once all requests are done
+    u64 m_logicalSize;  // what should be
+    bool m_failed = false;
 };
 
 // A file that became shorter keeps its former tail until here, unless its writer asked for order.
@@ -44,8 +44,8 @@ void ExeFile::Truncate(u64 size) {
 }
 
 ExeFile * ExeFileOpen(const char16_t * fullPath, u32 flags, u32 * error) {
-    ExeLockGuard        lock;
-    ExeFileBase *       found;
+    ExeLockGuard lock;
+    ExeFileBase * found;
     ExeFileBase::Opened opened;
     ExeThrottle();
     if (!ExeFileBase::Open(fullPath, flags, false, &found, &opened, error)) return nullptr;
@@ -93,7 +93,7 @@ static void WriteOrdered(ExeFile * file, ExeBuffer * buffer) {
         if (bytes < former) file->Truncate(bytes);
         return;
     }
-    const u32   kept = static_cast<u32>(former);
+    const u32 kept = static_cast<u32>(former);
     ExeBuffer * tail = BufferCopy(buffer->Data() + kept, bytes - kept);
     file->Put(tail, former, tail->bytes);
     BufferRelease(tail);
@@ -103,7 +103,7 @@ static void WriteOrdered(ExeFile * file, ExeBuffer * buffer) {
 }
 
 bool ExeFileWrite(ExeFile * file, const void * data, u32 bytes, bool ordered) {
-    ExeBuffer *  buffer = BufferCopy(data, bytes);
+    ExeBuffer * buffer = BufferCopy(data, bytes);
     ExeLockGuard lock;
     ExeThrottle();
     if (file->m_failed || !file->IsWritable()) {
@@ -159,7 +159,7 @@ static ExeBuffer * WidenText(const void * text, u32 bytes) {
     constexpr u32 BYTES_MAX = BUFFER_BYTES_MAX / sizeof(char16_t) - 2;
     bytes = std::min(bytes, BYTES_MAX);  // what does not fit is cut, as everywhere with text
     ExeBuffer * wide = BufferCreate((bytes + 2) * sizeof(char16_t));
-    auto *      out = reinterpret_cast<char16_t *>(wide->Data());
+    auto * out = reinterpret_cast<char16_t *>(wide->Data());
     out[0] = BYTE_ORDER_MARK;
     const u32 chars = StrFileToWide(out + 1, text, bytes, bytes + 1);
     wide->bytes = (chars + 1) * sizeof(char16_t);
@@ -167,7 +167,7 @@ static ExeBuffer * WidenText(const void * text, u32 bytes) {
 }
 
 const char16_t * ExeTextToWide(const void * data, u32 bytes, u32 * textBytes) {
-    const auto  mark = bytes < 2 ? char16_t{0} : MemLoad<char16_t>(data);
+    const auto mark = bytes < 2 ? char16_t{0} : MemLoad<char16_t>(data);
     ExeBuffer * wide;
     if (mark == BYTE_ORDER_MARK && bytes % sizeof(char16_t) == 0) {
         *textBytes = bytes;

@@ -31,10 +31,10 @@ private:
     void Append(const u8 * data, u64 bytes);  // null: zeros
     void PostFullPiece();
 
-    ExeFileBase *       m_file;
-    ExeBuffer *         m_piece = nullptr;
-    u32                 m_bytes = 0;          // gathered in it
-    u64                 m_end = 0;            // of them, in the file
-    TArray<ExeBuffer *> m_posted;             // full pieces, the oldest first
-    bool                m_hasFilled = false;  // one of them, since KeepPace
+    ExeFileBase * m_file;
+    ExeBuffer * m_piece = nullptr;
+    u32 m_bytes = 0;               // gathered in it
+    u64 m_end = 0;                 // of them, in the file
+    TArray<ExeBuffer *> m_posted;  // full pieces, the oldest first
+    bool m_hasFilled = false;      // one of them, since KeepPace
 };

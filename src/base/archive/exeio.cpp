@@ -115,9 +115,9 @@ void ExeFileBase::EndRequest(u32 operation, const IoFileRequest * request) {
 // before the lock: the buffer of an operation in flight is ours alone.
 void ExeFileBase::OnIoNotify(IoFile *, u32 operation, IoFileRequest * request, void **) {
     if (operation == NOTIFY_FILE_READ || operation == NOTIFY_FILE_WRITE) {
-        auto *        buffer = static_cast<ExeBuffer *>(request->user);
+        auto * buffer = static_cast<ExeBuffer *>(request->user);
         const Content content = operation == NOTIFY_FILE_READ ? CheckRead(buffer, request) : Content::SOUND;
-        ExeLockGuard  lock;
+        ExeLockGuard lock;
         ExeFileBase * owner = buffer->owner;
         EndOp(buffer, request->bytes, content);
         owner->EndRequest(operation, request);

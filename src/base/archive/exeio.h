@@ -57,14 +57,14 @@ enum class Content : u8 {
 
 struct alignas(16) ExeBuffer {  // its data follows, then BUFFER_ZEROS
     std::atomic<u32> refs = 1;
-    u32              bytes = 0;
-    u32              extraBytes = 0;  // the trailer's part of them
-    u32              crc = 0;
-    bool             checkCrc = false;  // of what is read
-    BufferOp         op = BufferOp::READY;
-    Content          content = Content::SOUND;
-    u32              ioId = 0;
-    ExeFileBase *    owner = nullptr;  // while an operation is in flight
+    u32 bytes = 0;
+    u32 extraBytes = 0;  // the trailer's part of them
+    u32 crc = 0;
+    bool checkCrc = false;  // of what is read
+    BufferOp op = BufferOp::READY;
+    Content content = Content::SOUND;
+    u32 ioId = 0;
+    ExeFileBase * owner = nullptr;  // while an operation is in flight
 
     u8 * Data() { return reinterpret_cast<u8 *>(this + 1); }
 };
@@ -74,10 +74,10 @@ constexpr u32 BUFFER_BYTES_MAX = MAX_ALLOC - 1 - sizeof(ExeBuffer) - BUFFER_ZERO
 
 ExeBuffer * BufferCreate(u32 bytes);                   // any thread; at most BUFFER_BYTES_MAX
 ExeBuffer * BufferCopy(const void * data, u32 bytes);  // any thread
-void        BufferRelease(ExeBuffer * buffer);         // any thread; null is ignored
+void BufferRelease(ExeBuffer * buffer);                // any thread; null is ignored
 inline void BufferAddRef(ExeBuffer * buffer) { buffer->refs.fetch_add(1, std::memory_order_relaxed); }
-void        BufferReplace(ExeBuffer ** held, ExeBuffer * buffer);  // takes over the reference on `buffer`
-void        BufferWait(ExeBuffer * buffer);                        // for its read; leaves the lock meanwhile
+void BufferReplace(ExeBuffer ** held, ExeBuffer * buffer);  // takes over the reference on `buffer`
+void BufferWait(ExeBuffer * buffer);                        // for its read; leaves the lock meanwhile
 
 // --- the throttle of archive copies ---
 
@@ -90,17 +90,17 @@ class ExeFileBase : public ExeObject {
 public:
     struct Opened {  // what the system gave for a path that was not open
         const char16_t * path;
-        IoFile *         file;
-        u32              openError;  // why it can only be read
-        u64              size;
-        u64              time;
+        IoFile * file;
+        u32 openError;  // why it can only be read
+        u64 size;
+        u64 time;
     };
     ExeFileBase(const Opened & opened, bool isArchive);
     ~ExeFileBase() override;
 
-    bool     IsWritable() const { return m_openError == IO_SUCCESS; }
+    bool IsWritable() const { return m_openError == IO_SUCCESS; }
     IoFile * File() const { return m_file; }
-    u64      Time() const { return m_time; }
+    u64 Time() const { return m_time; }
 
     // Requests. Each keeps this object and its buffer alive, and ends in OnIoComplete.
     void Read(ExeBuffer * buffer, u64 offset);
@@ -116,7 +116,7 @@ public:
                      u32 * error);
     static bool IsOpen(const char16_t * path);
 
-    THashLink  m_link;
+    THashLink m_link;
     char16_t * m_path;
 
 protected:
@@ -126,17 +126,17 @@ protected:
 
 private:
     static void OnIoNotify(IoFile * file, u32 operation, IoFileRequest * request, void ** fileUser);
-    void        EndRequest(u32 operation, const IoFileRequest * request);
+    void EndRequest(u32 operation, const IoFileRequest * request);
 
     IoFile * m_file;
-    u32      m_openError;
-    u64      m_time;
-    bool     m_isArchive;
-    u32      m_writes = 0;  // in flight
-    u32      m_lastNotice = 0;
+    u32 m_openError;
+    u64 m_time;
+    bool m_isArchive;
+    u32 m_writes = 0;  // in flight
+    u32 m_lastNotice = 0;
 };
 
 // --- for copies: streams as they are stored; these take the lock themselves ---
 
 ExeBuffer * ExeArchiveReadStored(ExeArchive * archive, u32 fileId, u32 stream);  // null: absent or unreadable
-bool        ExeArchiveWriteStored(ExeArchive * archive, u32 fileId, u32 stream, ExeBuffer * stored);
+bool ExeArchiveWriteStored(ExeArchive * archive, u32 fileId, u32 stream, ExeBuffer * stored);

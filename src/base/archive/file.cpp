@@ -12,13 +12,13 @@ public:
     explicit CFile(u32 flags) : m_flags(flags) {}
     ~CFile() override;
 
-    u32          m_flags;
-    u32          m_lockCount = 0;
-    ExeFile *    m_standalone = nullptr;  // an ordinary file, or:
+    u32 m_flags;
+    u32 m_lockCount = 0;
+    ExeFile * m_standalone = nullptr;  // an ordinary file, or:
     ExeArchive * m_archive = nullptr;
-    ExeStream *  m_opened = nullptr;  // null in an archive's own handle, and before the first write
-    u32          m_fileId = FILE_ID_UNUSED;
-    u32          m_stream = 0;
+    ExeStream * m_opened = nullptr;  // null in an archive's own handle, and before the first write
+    u32 m_fileId = FILE_ID_UNUSED;
+    u32 m_stream = 0;
 };
 
 static std::atomic<CFile *> s_defaultArchive;
@@ -89,8 +89,8 @@ void FileRefGetName(const char16_t * path, char16_t * name, u32 chars) {
 // --- opening ---
 
 static HFile OpenOrdinary(const char16_t * path, u32 flags, u32 * error) {
-    char16_t  full[MAX_PATH];
-    u32       code = FILE_ERROR_BAD_PATH;
+    char16_t full[MAX_PATH];
+    u32 code = FILE_ERROR_BAD_PATH;
     ExeFile * standalone = PathFromString(full, path, MAX_PATH) ? ExeFileOpen(full, flags, &code) : nullptr;
     if (!standalone) return Fail(error, code);
     auto * filePtr = new CFile(flags);
@@ -101,7 +101,7 @@ static HFile OpenOrdinary(const char16_t * path, u32 flags, u32 * error) {
 HFile FileOpen(const char16_t * path, u32 flags, u32 * error) {
     Fail(error, FILE_SUCCESS);
     if (!path) return Fail(error, FILE_ERROR_NO_ARCHIVE);
-    u32       stream;
+    u32 stream;
     const u32 fileId = ExtractArchiveFileId(path, &stream);
     return fileId ? FileOpenArchiveId(nullptr, fileId, stream, flags, error)
                   : OpenOrdinary(path, flags, error);
@@ -131,8 +131,8 @@ HFile FileOpenArchiveId(HArchive archive, u32 fileId, u32 stream, u32 flags, u32
 HArchive FileOpenArchive(const char16_t * path, u32 flags, u32 * error, FileProgressProc progress) {
     Fail(error, FILE_SUCCESS);
     if (!path || ExtractArchiveFileId(path)) return Fail(error, FILE_ERROR_NO_ARCHIVE);
-    char16_t     full[MAX_PATH];
-    u32          code = FILE_ERROR_BAD_PATH;
+    char16_t full[MAX_PATH];
+    u32 code = FILE_ERROR_BAD_PATH;
     ExeArchive * archive =
         PathFromString(full, path, MAX_PATH) ? ExeArchiveOpen(full, flags, &code, progress) : nullptr;
     if (!archive) return Fail(error, code);
@@ -157,7 +157,7 @@ bool FileIsLoaded(HFile file) {
 
 const void * FileLock(HFile file, u32 * bytes) {
     CFile * filePtr = GetFile(file, FILE_OPEN_READ);
-    u32     count;
+    u32 count;
     if (!bytes) bytes = &count;
     ++filePtr->m_lockCount;
     return filePtr->m_standalone ? ExeFileLock(filePtr->m_standalone, bytes)
@@ -165,7 +165,7 @@ const void * FileLock(HFile file, u32 * bytes) {
 }
 
 const char16_t * FileLockText(HFile file, u32 * bytes) {
-    u32          count;
+    u32 count;
     const void * data = FileLock(file, &count);
     return ExeTextToWide(data, count, bytes ? bytes : &count);
 }
@@ -203,7 +203,7 @@ bool FileExists(HArchive archive, u32 fileId, u32 stream) {
 }
 
 bool FileExistsPath(HArchive archive, const char16_t * idPath) {
-    u32       stream;
+    u32 stream;
     const u32 fileId = ExtractArchiveFileId(idPath, &stream);
     return FileExists(archive, fileId, stream);
 }
@@ -212,7 +212,7 @@ bool FileDelete(HArchive archive, u32 fileId) { return ExeArchiveDelete(GetArchi
 
 bool FileDeletePath(const char16_t * path, u32 * error) {
     char16_t full[MAX_PATH];
-    u32      code = FILE_SUCCESS;
+    u32 code = FILE_SUCCESS;
     if (!path) {
         code = FILE_ERROR_NO_ARCHIVE;
     } else if (const u32 fileId = ExtractArchiveFileId(path)) {

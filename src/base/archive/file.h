@@ -52,7 +52,7 @@ constexpr u32 FILE_ID_MAX = 65280u * 65280u;
 
 void FileIdToPath(u32 fileId, char16_t (&path)[FILE_ID_MAX_PATH]);
 void FileIdStreamToPath(u32 fileId, u32 stream, char16_t (&path)[FILE_ID_MAX_PATH]);
-u32  ExtractArchiveFileId(const char16_t * path, u32 * stream = nullptr);  // 0: an ordinary path
+u32 ExtractArchiveFileId(const char16_t * path, u32 * stream = nullptr);  // 0: an ordinary path
 // For log lines: the path, or an id like "0x00012f".
 void FileRefGetName(const char16_t * path, char16_t * name, u32 chars);
 
@@ -73,14 +73,14 @@ void FileSetDefaultArchive(HArchive archive);
 
 // --- content ---
 
-bool         FileIsLoaded(HFile file);  // FileLock will not wait
+bool FileIsLoaded(HFile file);  // FileLock will not wait
 const void * FileLock(HFile file, u32 * bytes = nullptr);
 // The same as UTF-16 with its byte-order mark in front, whatever the file holds. The mark counts.
 const char16_t * FileLockText(HFile file, u32 * bytes = nullptr);
-void             FileUnlock(HFile file, const void * data);
-bool             FileWrite(HFile file, const void * data, u32 bytes);  // false: the disk failed earlier
-bool             FileFlush(HFile file);    // waits until all is on disk; false: it failed
-u64              FileGetTime(HFile file);  // last write; of the archive for a stream
+void FileUnlock(HFile file, const void * data);
+bool FileWrite(HFile file, const void * data, u32 bytes);  // false: the disk failed earlier
+bool FileFlush(HFile file);                                // waits until all is on disk; false: it failed
+u64 FileGetTime(HFile file);                               // last write; of the archive for a stream
 
 // --- the archive's files; a null archive is the default one ---
 

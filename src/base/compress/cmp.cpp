@@ -15,7 +15,7 @@ void CmpCompress(void * output, u32 * outputBytes, const void * source, u32 sour
     ASSERT(IsApart(output, sourceBytes, source, sourceBytes));
     ASSERT(!older || IsApart(output, sourceBytes, older, olderBytes));
 
-    const u8 *   data = static_cast<const u8 *>(source);
+    const u8 * data = static_cast<const u8 *>(source);
     CmpBitWriter writer(output, sourceBytes);
     if (older && 2 * u64{olderBytes} >= sourceBytes && 2 * u64{sourceBytes} >= olderBytes) {
         writer.Write(CMP_METHOD_DELTA, 4);

@@ -46,16 +46,16 @@ struct Output {
 };
 
 struct Older {
-    const u8 *    data;
-    u32           bytes;
-    u32           minimum;  // of a delta match
+    const u8 * data;
+    u32 bytes;
+    u32 minimum;  // of a delta match
     CmpDeltaTrack track;
 };
 
 // Takes the code and its extra bits from the stream; gives the extra bits.
 static inline u32 TakeExtra(CmpBitReader * reader, u32 entry) {
     const u32 extraBits = HuffExtraBits(entry);
-    u32       skip = entry & HUFF_SKIP_MASK;
+    u32 skip = entry & HUFF_SKIP_MASK;
     if (skip > 32) [[unlikely]] {  // more than a refill promises
         reader->Skip(skip - extraBits);
         reader->Refill();
@@ -110,8 +110,8 @@ template <CmpMethod METHOD>
 static bool DecodeBlock(const Tables & tables, CmpBitReader * input, Output * output, Older * older,
                         u32 minimum, u32 symbols) {
     CmpBitReader reader = *input;  // copies, for the registers
-    u8 *         to = output->cursor;
-    u8 * const   end = output->end;
+    u8 * to = output->cursor;
+    u8 * const end = output->end;
     for (; symbols && to != end; --symbols) {
         reader.Refill();
         u32 entry = HuffDecodeSymbol(tables.symbols, reader.Peek());
@@ -124,7 +124,7 @@ static bool DecodeBlock(const Tables & tables, CmpBitReader * input, Output * ou
         if (entry == HUFF_NO_CODE) return false;
 
         const bool isDelta = METHOD == CMP_METHOD_DELTA && HuffValue(entry) & VALUE_DELTA;
-        const u32  length = (HuffValue(entry) & VALUE_LENGTH) + TakeExtra(&reader, entry) +
+        const u32 length = (HuffValue(entry) & VALUE_LENGTH) + TakeExtra(&reader, entry) +
                            (isDelta ? older->minimum : minimum);
         if (length > static_cast<usize>(end - to)) return false;
 
@@ -149,9 +149,9 @@ static bool DecodeBlock(const Tables & tables, CmpBitReader * input, Output * ou
 
 template <CmpMethod METHOD>
 static bool DecodeBlocks(CmpBitReader reader, Output output, const u8 * olderData, u32 olderBytes) {
-    Tables    tables;
+    Tables tables;
     const u32 minimum = reader.Read(4) + 1;
-    Older     older = {olderData, olderBytes, METHOD == CMP_METHOD_DELTA ? reader.Read(4) + 1 : 0, {}};
+    Older older = {olderData, olderBytes, METHOD == CMP_METHOD_DELTA ? reader.Read(4) + 1 : 0, {}};
     while (output.cursor != output.end) {
         const u32 symbols = METHOD == CMP_METHOD_DELTA ? CMP_SYMBOLS : CMP_SYMBOL_DELTA;
         if (!HuffReadTable(&tables.symbols, &reader, SYMBOL_WORDS.data(), symbols) ||

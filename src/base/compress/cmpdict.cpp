@@ -80,17 +80,17 @@ private:
     }
     void WriteTokens(CmpBitWriter * writer) const;
 
-    CmpMethod       m_method;
-    u32             m_count = 0;
-    u32             m_matches = 0;
-    u32             m_matchesBefore = 0;  // at the last look
-    u32             m_symbolFrequency[CMP_SYMBOLS] = {};
-    u32             m_distanceFrequency[CMP_DISTANCE_CODES] = {};
-    u32             m_offsetFrequency[CMP_OFFSET_CODES] = {};
+    CmpMethod m_method;
+    u32 m_count = 0;
+    u32 m_matches = 0;
+    u32 m_matchesBefore = 0;  // at the last look
+    u32 m_symbolFrequency[CMP_SYMBOLS] = {};
+    u32 m_distanceFrequency[CMP_DISTANCE_CODES] = {};
+    u32 m_offsetFrequency[CMP_OFFSET_CODES] = {};
     HuffEncodeTable m_symbols;
     HuffEncodeTable m_distances;
     HuffEncodeTable m_offsets;
-    Token           m_tokens[TOKENS_MAX];
+    Token m_tokens[TOKENS_MAX];
 };
 
 void Block::WriteTokens(CmpBitWriter * writer) const {
@@ -135,7 +135,7 @@ void Block::Flush(CmpBitWriter * writer) {
 // subtraction whatever its length.
 constexpr auto HASH_WEIGHTS = [] {
     std::array<u32, 256> weights = {};
-    u64                  state = 0;
+    u64 state = 0;
     for (u32 & weight : weights) {  // splitmix64
         u64 z = state += 0x9E3779B97F4A7C15u;
         z = (z ^ z >> 30) * 0xBF58476D1CE4E5B9u;
@@ -195,7 +195,7 @@ public:
         const u32 last = m_bytes < WINDOW_MINIMUM ? 0 : m_bytes - WINDOW_MINIMUM;
         for (const u32 end = std::min(m_next + count, last); m_next < end; ++m_next) {
             const u32 slot = m_next % CMP_WINDOW_SIZE;
-            Head &    head = m_heads[Key(m_next)];
+            Head & head = m_heads[Key(m_next)];
             m_links[slot] = head.position;
             m_numbers[slot] = static_cast<u16>(++head.count);
             head.position = m_next;
@@ -213,7 +213,7 @@ private:
         u32 count;     // of all that the chain ever held
     };
 
-    u32        Key(u32 position) const { return KeySum(m_source + position, WINDOW_MINIMUM) % KEYS; }
+    u32 Key(u32 position) const { return KeySum(m_source + position, WINDOW_MINIMUM) % KEYS; }
     static u32 Word(const u8 * data) {
         u32 word;
         std::memcpy(&word, data, sizeof(word));
@@ -222,25 +222,25 @@ private:
     static u32 Key4(const u8 * data) { return Word(data) * 0x9E3779B1u >> 17; }
 
     const u8 * m_source;
-    u32        m_bytes;
-    u32        m_next = 0;
-    Head       m_heads[KEYS];
-    u32        m_heads4[KEYS];
-    u32        m_links[CMP_WINDOW_SIZE];  // the position before, by position
-    u32        m_links4[CMP_WINDOW_SIZE];
-    u16        m_numbers[CMP_WINDOW_SIZE];
+    u32 m_bytes;
+    u32 m_next = 0;
+    Head m_heads[KEYS];
+    u32 m_heads4[KEYS];
+    u32 m_links[CMP_WINDOW_SIZE];  // the position before, by position
+    u32 m_links4[CMP_WINDOW_SIZE];
+    u16 m_numbers[CMP_WINDOW_SIZE];
 };
 
 Match Window::Find(u32 position, u32 enough) const {
-    Match     best = {0, 0};
+    Match best = {0, 0};
     const u32 limit = std::min(m_bytes - position, WINDOW_LONGEST);
     if (std::max(enough, WINDOW_MINIMUM - 1) >= limit) return best;
 
-    const u8 *   here = m_source + position;
+    const u8 * here = m_source + position;
     const Head & head = m_heads[Key(position)];
-    u32          beat = std::min(enough, GOOD_LENGTH);  // what a match must exceed
-    u32          stop = CANDIDATES_MAX;
-    const auto   consider = [&](u32 candidate, u32 number) {
+    u32 beat = std::min(enough, GOOD_LENGTH);  // what a match must exceed
+    u32 stop = CANDIDATES_MAX;
+    const auto consider = [&](u32 candidate, u32 number) {
         const u32 length = CommonLength(m_source + candidate, here, limit);
         if (length <= beat) return;
         if (length > GOOD_LENGTH && beat <= GOOD_LENGTH)
@@ -298,20 +298,20 @@ private:
     static constexpr u32 NONE = ~0u;
     static constexpr u32 GOOD_LENGTH = 12;
 
-    const u8 *  m_data;
-    u32         m_bytes;
+    const u8 * m_data;
+    u32 m_bytes;
     TArray<u32> m_heads;
     TArray<u32> m_links;
 };
 
 Match OlderCopy::Find(const u8 * source, u32 bytes, u32 position) const {
-    Match     best = {0, 0};
-    u32       beat = DELTA_MINIMUM - 1;
+    Match best = {0, 0};
+    u32 beat = DELTA_MINIMUM - 1;
     const u32 room = bytes - position;
     if (beat >= room) return best;
 
     const u8 * here = source + position;
-    u32        candidate = m_heads[KeySum(here, DELTA_MINIMUM) % KEYS];
+    u32 candidate = m_heads[KeySum(here, DELTA_MINIMUM) % KEYS];
     for (u32 count = 1; candidate != NONE; ++count) {
         if (count % CANDIDATES_STEP == 0 && (beat > GOOD_LENGTH || count == CANDIDATES_MAX)) break;
         const u8 * there = m_data + candidate;
@@ -339,7 +339,7 @@ void CmpEncodeDict(CmpBitWriter * writer, const u8 * source, u32 bytes) {
     writer->Write(WINDOW_MINIMUM - 1, 4);
     const auto block = std::make_unique<Block>(CMP_METHOD_DICT);
     const auto window = std::make_unique<Window>(source, bytes);
-    Match      pending = {0, 0};
+    Match pending = {0, 0};
     for (u32 position = 0; position < bytes;) {
         const Match match = window->Find(position, pending.length);
         if (pending.length && pending.length >= match.length) {
@@ -363,21 +363,21 @@ void CmpEncodeDict(CmpBitWriter * writer, const u8 * source, u32 bytes) {
 void CmpEncodeDelta(CmpBitWriter * writer, const u8 * source, u32 bytes, const u8 * older, u32 olderBytes) {
     writer->Write(WINDOW_MINIMUM - 1, 4);
     writer->Write(DELTA_MINIMUM - 1, 4);
-    const auto      block = std::make_unique<Block>(CMP_METHOD_DELTA);
-    const auto      window = std::make_unique<Window>(source, bytes);
+    const auto block = std::make_unique<Block>(CMP_METHOD_DELTA);
+    const auto window = std::make_unique<Window>(source, bytes);
     const OlderCopy olderCopy(older, olderBytes);
-    CmpDeltaTrack   track;
+    CmpDeltaTrack track;
     struct {
-        Match         match = {0, 0};
-        bool          isDelta = false;
-        i32           offset = 0;
+        Match match = {0, 0};
+        bool isDelta = false;
+        i32 offset = 0;
         CmpDeltaTrack after;
     } pending;
 
     for (u32 position = 0; position < bytes;) {
         const Match delta = olderCopy.Find(source, bytes, position);
         const Match match = window->Find(position, pending.match.length);
-        const u32   length = pending.match.length;
+        const u32 length = pending.match.length;
         if (length && length >= std::max(delta.length, match.length)) {
             if (pending.isDelta)
                 block->AddDelta(writer, length, pending.offset);

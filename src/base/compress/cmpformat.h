@@ -54,7 +54,7 @@ struct CmpDeltaTrack {
     u32 lastMatch = 0;
 
     void Advance(u32 bytes) { expected += bytes; }
-    u32  After(u32 position, u32 length, u32 longest) const {  // expected, once that match is made
+    u32 After(u32 position, u32 length, u32 longest) const {  // expected, once that match is made
         const u32 ahead = position - lastMatch, behind = lastMatch - position;
         return ahead <= longest || behind <= longest ? position + length : expected + length;
     }

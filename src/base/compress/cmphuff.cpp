@@ -7,23 +7,23 @@
 // code of their own, made from what is frequent in real tables: these are its lengths.
 static constexpr u32 RUN_MAX = 8;
 static constexpr u32 RUN_SYMBOLS = RUN_MAX * 32;
-static constexpr u8  RUN_CODE_BITS[RUN_SYMBOLS] = {
-     4,  10, 10, 7,  6,  6,  5,  4,  3,  3,  3,  4,  4,  7,  11, 15,  // once
-     15, 15, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,  //
-     6,  16, 13, 9,  8,  7,  7,  7,  6,  5,  5,  6,  6,  10, 13, 16,  // twice
-     16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,  //
-     6,  16, 16, 10, 10, 10, 9,  8,  7,  7,  6,  8,  8,  11, 14, 16,  // three times
-     16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,  //
-     9,  16, 16, 9,  11, 10, 10, 9,  9,  8,  8,  11, 11, 14, 16, 16,  // four
-     16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,  //
-     10, 16, 16, 12, 11, 11, 12, 10, 9,  9,  10, 11, 13, 15, 16, 16,  // five
-     16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,  //
-     9,  16, 16, 16, 11, 11, 12, 12, 10, 10, 11, 15, 15, 16, 16, 16,  // six
-     16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,  //
-     10, 16, 16, 16, 13, 16, 14, 12, 11, 10, 12, 16, 15, 16, 16, 16,  // seven
-     16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,  //
-     5,  16, 16, 16, 13, 11, 13, 12, 9,  10, 15, 16, 14, 16, 16, 16,  // eight
-     16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,
+static constexpr u8 RUN_CODE_BITS[RUN_SYMBOLS] = {
+    4,  10, 10, 7,  6,  6,  5,  4,  3,  3,  3,  4,  4,  7,  11, 15,  // once
+    15, 15, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,  //
+    6,  16, 13, 9,  8,  7,  7,  7,  6,  5,  5,  6,  6,  10, 13, 16,  // twice
+    16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,  //
+    6,  16, 16, 10, 10, 10, 9,  8,  7,  7,  6,  8,  8,  11, 14, 16,  // three times
+    16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,  //
+    9,  16, 16, 9,  11, 10, 10, 9,  9,  8,  8,  11, 11, 14, 16, 16,  // four
+    16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,  //
+    10, 16, 16, 12, 11, 11, 12, 10, 9,  9,  10, 11, 13, 15, 16, 16,  // five
+    16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,  //
+    9,  16, 16, 16, 11, 11, 12, 12, 10, 10, 11, 15, 15, 16, 16, 16,  // six
+    16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,  //
+    10, 16, 16, 16, 13, 16, 14, 12, 11, 10, 12, 16, 15, 16, 16, 16,  // seven
+    16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,  //
+    5,  16, 16, 16, 13, 11, 13, 12, 9,  10, 15, 16, 14, 16, 16, 16,  // eight
+    16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,
 };
 
 // --- Writing
@@ -56,12 +56,12 @@ static void HuffCountLengths(const u32 * weights, u32 leaves, u32 (&lengthCount)
         u32 child;  // the first of two neighbours; `total` for a leaf
         u32 depth;
     };
-    Node      nodes[2 * HUFF_MAX_SYMBOLS];
+    Node nodes[2 * HUFF_MAX_SYMBOLS];
     const u32 total = 2 * leaves - 1;
-    u32       taken = 0;
+    u32 taken = 0;
     for (u32 count = 0; count < total; ++count) {
         const bool hasPair = count - taken >= 2;
-        const u32  pair = hasPair ? nodes[taken].weight + nodes[taken + 1].weight : 0;
+        const u32 pair = hasPair ? nodes[taken].weight + nodes[taken + 1].weight : 0;
         if (leaves && (!hasPair || pair >= weights[leaves - 1])) {
             nodes[count] = {weights[--leaves], total, 0};
         } else {
@@ -98,7 +98,7 @@ static void HuffWriteLengths(const HuffCode * codes, u32 symbols, CmpBitWriter *
     writer->Write(symbols, 16);
     for (u32 left = symbols; left;) {
         const u32 bits = codes[left - 1].bitCount;
-        u32       run = 1;
+        u32 run = 1;
         while (run < RUN_MAX && run < left && codes[left - 1 - run].bitCount == bits) ++run;
         const HuffCode & code = RUN_CODES[(run - 1) * 32 + bits];
         writer->Write(code.value, code.bitCount);
@@ -150,7 +150,7 @@ static constexpr bool FillTable(HuffDecodeTable * table, const u8 * lengths, con
         sorted[next[lengths[symbol]]++] = static_cast<u16>(symbol);
 
     // The codes go down, so this is both the last code given and how much room is left.
-    u64   lowest = u64{1} << 32;
+    u64 lowest = u64{1} << 32;
     u32 * direct = table->direct + (1 << DIRECT_BITS);
     for (u32 bits = 1; bits <= DIRECT_BITS; ++bits)
         for (u32 i = begin[bits]; i < begin[bits + 1]; ++i) {
@@ -163,7 +163,7 @@ static constexpr bool FillTable(HuffDecodeTable * table, const u8 * lengths, con
     std::fill(table->direct, direct, HUFF_NO_CODE);
 
     HuffDecodeTable::LongCodes * longCodes = table->longCodes;
-    u32                          longCount = 0;
+    u32 longCount = 0;
     for (u32 bits = DIRECT_BITS + 1; bits <= HUFF_MAX_BITS; ++bits) {
         if (begin[bits] == begin[bits + 1]) continue;
         const u64 room = u64{begin[bits + 1] - begin[bits]} << (32 - bits);
@@ -189,7 +189,7 @@ bool HuffReadTable(HuffDecodeTable * table, CmpBitReader * reader, const u32 * w
     const u32 count = reader->Read(16);
     if (count > symbols) return false;
 
-    u8   lengths[HUFF_MAX_SYMBOLS];
+    u8 lengths[HUFF_MAX_SYMBOLS];
     bool hasBits = false;
     for (u32 left = count; left;) {
         reader->Refill();

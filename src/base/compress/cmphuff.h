@@ -38,8 +38,8 @@ inline void HuffWriteSymbol(const HuffEncodeTable & table, CmpBitWriter * writer
 
 static constexpr u32 HUFF_SKIP_MASK = 63;
 static constexpr u32 HuffWord(u32 value, u32 extraBits) { return value << 16 | extraBits << 6 | extraBits; }
-inline u32           HuffValue(u32 entry) { return entry >> 16; }
-inline u32           HuffExtraBits(u32 entry) { return entry >> 6 & 31; }
+inline u32 HuffValue(u32 entry) { return entry >> 16; }
+inline u32 HuffExtraBits(u32 entry) { return entry >> 6 & 31; }
 
 static constexpr u32 HUFF_NO_CODE = HUFF_SKIP_MASK;  // the entry of bits that no code begins with
 
@@ -50,9 +50,9 @@ struct HuffDecodeTable {
         u32 last;       // where its entry stands in longEntries
         u32 bitCount;
     };
-    u32       direct[1 << DIRECT_BITS];                    // by the next bits of the stream
+    u32 direct[1 << DIRECT_BITS];                          // by the next bits of the stream
     LongCodes longCodes[HUFF_MAX_BITS - DIRECT_BITS + 1];  // by length; behind the last, bitCount is 0
-    u32       longEntries[HUFF_MAX_SYMBOLS];
+    u32 longEntries[HUFF_MAX_SYMBOLS];
 };
 
 // Reads the code of an alphabet with a word for each of its symbols. False when it is none.

@@ -41,8 +41,8 @@ private:
     u8 * m_start;
     u8 * m_cursor;
     u8 * m_end;
-    u64  m_rack = 0;  // the newest bits at the bottom
-    u32  m_held = 0;  // how many of them wait for their word, below 32
+    u64 m_rack = 0;  // the newest bits at the bottom
+    u32 m_held = 0;  // how many of them wait for their word, below 32
 };
 
 // Never reads past its data: zeros follow it, and IsOverrun tells.
@@ -59,7 +59,7 @@ public:
         m_held |= 32;
     }
 
-    u64  Peek() const { return m_rack; }  // the next bit on top
+    u64 Peek() const { return m_rack; }  // the next bit on top
     void Skip(u32 bits) { m_rack <<= bits, m_held -= bits; }
 
     u32 Read(u32 bits) {  // 1 to 32
@@ -82,8 +82,8 @@ private:
     }
 
     const u8 * m_data;
-    u32        m_bytes;
-    u32        m_next = 0;  // where the first word begins that is not counted in m_held
-    u64        m_rack = 0;
-    u32        m_held = 0;  // below 64
+    u32 m_bytes;
+    u32 m_next = 0;  // where the first word begins that is not counted in m_held
+    u64 m_rack = 0;
+    u32 m_held = 0;  // below 64
 };

@@ -22,11 +22,11 @@ public:
     Words(const Words &) = delete;
     Words & operator=(const Words &) = delete;
 
-    u64 &       operator[](u32 index) { return m_data[index]; }
+    u64 & operator[](u32 index) { return m_data[index]; }
     const u64 & operator[](u32 index) const { return m_data[index]; }
-    u64 *       Data() { return m_data; }
+    u64 * Data() { return m_data; }
     const u64 * Data() const { return m_data; }
-    u32         Count() const { return m_count; }
+    u32 Count() const { return m_count; }
 
     void SetCount(u32 count) {  // their values are lost
         if (count > ArrayLength(m_inline)) {
@@ -46,10 +46,10 @@ public:
     }
 
 private:
-    u64         m_inline[20];  // twice 512 bits, and some
+    u64 m_inline[20];  // twice 512 bits, and some
     TArray<u64> m_heap;
-    u64 *       m_data = m_inline;
-    u32         m_count = 0;
+    u64 * m_data = m_inline;
+    u32 m_count = 0;
 };
 }  // namespace
 
@@ -83,7 +83,7 @@ static inline u64 SubtractProduct(u64 * row, const u64 * number, u32 count, u64 
 #pragma GCC unroll 4
     for (u32 i = 0; i < count; ++i) {
         const u128 product = u128{digit} * number[i] + borrow;
-        const u64  low = static_cast<u64>(product), former = row[i];
+        const u64 low = static_cast<u64>(product), former = row[i];
         row[i] = former - low;
         borrow = static_cast<u64>(product >> 64) + (former < low);
     }
@@ -109,7 +109,7 @@ static void Square(Words * product, const Words & a) {
         row[i + count] = AddProduct(row + 2 * i + 1, a.Data() + i + 1, count - i - 1, a[i]);
     u64 doubled = 0, carry = 0;
     for (u32 i = 0; i < count; ++i) {
-        const u64  low = row[2 * i], high = row[2 * i + 1];
+        const u64 low = row[2 * i], high = row[2 * i + 1];
         const u128 square = u128{a[i]} * a[i];
         const u128 sum = u128{low << 1 | doubled} + static_cast<u64>(square) + carry;
         const u128 next =
@@ -163,10 +163,10 @@ static void Divide(Words * number, const Words & divisor, Words * quotient) {
     (*number)[count] = 0;
     for (u32 at = count - size + 1; at--;) {
         u64 * part = number->Data() + at;
-        u64   digit = part[size] >= top ? ~u64{0} : DivideTwoWords(part[size], part[size - 1], top);
+        u64 digit = part[size] >= top ? ~u64{0} : DivideTwoWords(part[size], part[size - 1], top);
 
         const u64 borrow = SubtractProduct(part, divisor.Data(), size, digit);
-        bool      isBelow = part[size] < borrow;
+        bool isBelow = part[size] < borrow;
         part[size] -= borrow;
         for (; isBelow; --digit) {
             part[size] += AddProduct(part, divisor.Data(), size, 1);
@@ -238,14 +238,14 @@ void BigNumShiftRight(BigNum * result, const BigNum & source, u32 bits) {
 
 void BigNumMul(BigNum * result, const BigNum & a, const BigNum & b) {
     const Words wordsA(a), wordsB(b);
-    Words       product;
+    Words product;
     Multiply(&product, wordsA, wordsB);
     Store(result, product);
 }
 
 void BigNumSquare(BigNum * result, const BigNum & a) {
     const Words words(a);
-    Words       product;
+    Words product;
     Square(&product, words);
     Store(result, product);
 }
@@ -253,7 +253,7 @@ void BigNumSquare(BigNum * result, const BigNum & a) {
 void BigNumDivMod(const BigNum & a, const BigNum & b, BigNum * remainder, BigNum * quotient) {
     ASSERT(b.limbs.Count());
     ASSERT(!remainder || remainder != quotient);
-    Words     number(a, 2), divisor(b, 1), digits;
+    Words number(a, 2), divisor(b, 1), digits;
     const u32 shift = FreeTopBits(divisor);
     ShiftUp(&number, shift);
     ShiftUp(&divisor, shift);
@@ -278,7 +278,7 @@ class Montgomery {
 public:
     explicit Montgomery(const BigNum & modulus) : m_modulus(modulus), m_words(modulus) {
         const u64 lowest = m_words[0];
-        u64       inverse = lowest;  // right in its low three bits; each step doubles them
+        u64 inverse = lowest;  // right in its low three bits; each step doubles them
         for (u32 rightBits = 3; rightBits < 64; rightBits *= 2) inverse *= 2 - lowest * inverse;
         m_factor = 0 - inverse;
     }
@@ -308,12 +308,12 @@ public:
 
 private:
     void Reduce(Words * to) {
-        const u32   size = m_words.Count();
+        const u32 size = m_words.Count();
         const u64 * modulus = m_words.Data();
-        u64 *       row = m_product.Data();
-        u64         carry = 0;
+        u64 * row = m_product.Data();
+        u64 carry = 0;
         for (u32 i = 0; i < size; ++i, ++row) {
-            const u64  over = AddProduct(row, modulus, size, row[0] * m_factor);
+            const u64 over = AddProduct(row, modulus, size, row[0] * m_factor);
             const u128 sum = u128{row[size]} + over + carry;
             row[size] = static_cast<u64>(sum);
             carry = static_cast<u64>(sum >> 64);
@@ -326,9 +326,9 @@ private:
     }
 
     const BigNum & m_modulus;
-    Words          m_words;
-    Words          m_product;
-    u64            m_factor;  // times the modulus gives -1 in the lowest word
+    Words m_words;
+    Words m_product;
+    u64 m_factor;  // times the modulus gives -1 in the lowest word
 };
 }  // namespace
 
@@ -358,14 +358,14 @@ void BigNumModExp(BigNum * result, const BigNum & base, const BigNum & exponent,
     if (!(modulus.limbs[0] & 1)) return ModExpOfEven(result, base, exponent, modulus);
 
     Montgomery montgomery(modulus);
-    Words      powers[1 << STEP_BITS];
+    Words powers[1 << STEP_BITS];
     montgomery.Enter(&powers[1], base);
     for (u32 i = 2; i < ArrayLength(powers); ++i) montgomery.Multiply(&powers[i], powers[i - 1], powers[1]);
 
     const auto digitAt = [&](u32 bit) {
         return exponent.limbs[bit / 32] >> bit % 32 & ((1 << STEP_BITS) - 1);
     };
-    u32   bit = (BitCount(exponent) - 1) / STEP_BITS * STEP_BITS;
+    u32 bit = (BitCount(exponent) - 1) / STEP_BITS * STEP_BITS;
     Words value;
     value.Set(powers[digitAt(bit)]);
     while (bit) {

@@ -12,12 +12,12 @@ struct BigNum {
     TArray<u32> limbs;
 };
 
-void        BigNumSetValue(BigNum * number, u32 value);
-void        BigNumSetBits(BigNum * number, u32 firstBit, u32 bits);          // that many ones, zeros below
-void        BigNumFromBytes(BigNum * number, u32 bytes, const void * data);  // lowest byte first
+void BigNumSetValue(BigNum * number, u32 value);
+void BigNumSetBits(BigNum * number, u32 firstBit, u32 bits);          // that many ones, zeros below
+void BigNumFromBytes(BigNum * number, u32 bytes, const void * data);  // lowest byte first
 const u32 * BigNumGetData(const BigNum & number, u32 * bytes = nullptr);
-void        BigNumCopy(BigNum * result, const BigNum & source);
-i32         BigNumCompare(const BigNum & a, const BigNum & b);  // -1, 0 or 1
+void BigNumCopy(BigNum * result, const BigNum & source);
+i32 BigNumCompare(const BigNum & a, const BigNum & b);  // -1, 0 or 1
 
 void BigNumShiftLeft(BigNum * result, const BigNum & source, u32 bits);  // 0 to 31
 void BigNumShiftRight(BigNum * result, const BigNum & source, u32 bits);

@@ -32,7 +32,7 @@ public:
 private:
     u32 m_i = 0;
     u32 m_j = 0;
-    u8  m_permutation[256];
+    u8 m_permutation[256];
 };
 }  // namespace
 
@@ -57,7 +57,7 @@ void CryptKeyFold(u32 algorithm, u32 flags, u32 bytes, const void * material, TA
     ASSERT(bytes);
     ASSERT(material);
     const u8 * from = static_cast<const u8 *>(material);
-    u8         folded[SHA1_DIGEST_BYTES];
+    u8 folded[SHA1_DIGEST_BYTES];
     for (u32 i = 0; i < sizeof(folded); ++i) folded[i] = from[i % bytes];
     for (u32 i = sizeof(folded); i < bytes; ++i) folded[i % sizeof(folded)] ^= from[i];
     Sha1Stir(folded);

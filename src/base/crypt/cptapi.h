@@ -20,7 +20,7 @@ HANDLE_TYPE(HCryptKey);
 
 // algorithm: CRYPT_RC4. The key has at least one byte; it is not kept.
 HCryptKey CryptKeyCreate(u32 algorithm, u32 keyBytes, const void * key);
-void      CryptProcess(HCryptKey key, TArray<u8> * output, u32 bytes, const void * input);
+void CryptProcess(HCryptKey key, TArray<u8> * output, u32 bytes, const void * input);
 
 // Makes 20 key bytes out of any number of them, at least one. algorithm: CRYPT_RC4; flags: 0.
 void CryptKeyFold(u32 algorithm, u32 flags, u32 bytes, const void * material, TArray<u8> * output);

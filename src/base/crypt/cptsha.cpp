@@ -12,7 +12,7 @@ using ShaBlocks = void (*)(u32 * state, const u8 * data, usize blocks);
 
 static bool HasShaInstructions() {
     constexpr u32 LEAF_FEATURES = 7, EBX_SHA = 1u << 29;
-    u32           eax, ebx, ecx, edx;
+    u32 eax, ebx, ecx, edx;
     return __get_cpuid_count(LEAF_FEATURES, 0, &eax, &ebx, &ecx, &edx) && ebx & EBX_SHA;
 }
 
@@ -80,8 +80,8 @@ TARGET_SHA static inline void Sha1Rounds(Sha1Lanes * lanes) {
 
 TARGET_SHA static void Sha1BlocksFast(u32 * state, const u8 * data, usize blocks) {
     const __m128i reverse = _mm_set_epi64x(0x0001020304050607, 0x08090A0B0C0D0E0F);
-    __m128i       abcd = _mm_shuffle_epi32(_mm_loadu_si128(reinterpret_cast<__m128i *>(state)), 0x1B);
-    __m128i       e = _mm_set_epi32(static_cast<i32>(state[4]), 0, 0, 0);
+    __m128i abcd = _mm_shuffle_epi32(_mm_loadu_si128(reinterpret_cast<__m128i *>(state)), 0x1B);
+    __m128i e = _mm_set_epi32(static_cast<i32>(state[4]), 0, 0, 0);
     for (; blocks; --blocks, data += SHA_BLOCK_BYTES) {
         Sha1Lanes lanes = {abcd, e, {}};
         for (u32 i = 0; i < 4; ++i)
@@ -139,7 +139,7 @@ static void Sha256BlocksPlain(u32 * state, const u8 * data, usize blocks) {
 
 TARGET_SHA static void Sha256BlocksFast(u32 * state, const u8 * data, usize blocks) {
     const __m128i swap = _mm_set_epi64x(0x0C0D0E0F08090A0B, 0x0405060700010203);
-    const auto    load = [](const void * at) { return _mm_loadu_si128(static_cast<const __m128i *>(at)); };
+    const auto load = [](const void * at) { return _mm_loadu_si128(static_cast<const __m128i *>(at)); };
 
     // The instructions want the state as {a, b, e, f} and {c, d, g, h}, first word on top.
     const __m128i badc = _mm_shuffle_epi32(load(state), 0xB1),
@@ -147,7 +147,7 @@ TARGET_SHA static void Sha256BlocksFast(u32 * state, const u8 * data, usize bloc
     __m128i abef = _mm_alignr_epi8(badc, hgfe, 8), cdgh = _mm_blend_epi16(hgfe, badc, 0xF0);
     for (; blocks; --blocks, data += SHA_BLOCK_BYTES) {
         const __m128i abefBefore = abef, cdghBefore = cdgh;
-        __m128i       words[4];
+        __m128i words[4];
         for (u32 i = 0; i < 4; ++i) words[i] = _mm_shuffle_epi8(load(data + 16 * i), swap);
 #pragma GCC unroll 16
         for (u32 i = 0; i < 16; ++i) {
@@ -188,7 +188,7 @@ static void ShaUpdate(ShaBuffer * buffer, u32 * state, ShaBlocks proc, u32 bytes
 static void ShaFinish(ShaBuffer * buffer, u32 * state, ShaBlocks proc) {
     const u64 bits = __builtin_bswap64(buffer->bytes * 8);
     const u32 held = buffer->bytes % SHA_BLOCK_BYTES;
-    u8        padding[SHA_BLOCK_BYTES + sizeof(bits)] = {0x80};
+    u8 padding[SHA_BLOCK_BYTES + sizeof(bits)] = {0x80};
     const u32 zeros = (2 * SHA_BLOCK_BYTES - 1 - sizeof(bits) - held) % SHA_BLOCK_BYTES;
     MemCopy(padding + 1 + zeros, &bits, sizeof(bits));
     ShaUpdate(buffer, state, proc, 1 + zeros + sizeof(bits), padding);

@@ -11,8 +11,8 @@ static constexpr u32 SHA256_DIGEST_BYTES = 32;
 static constexpr u32 SHA_BLOCK_BYTES = 64;
 
 struct ShaBuffer {
-    u64 bytes;                   // of the whole message so far
-    u8  block[SHA_BLOCK_BYTES];  // its last ones, until the block is full
+    u64 bytes;                  // of the whole message so far
+    u8 block[SHA_BLOCK_BYTES];  // its last ones, until the block is full
 };
 
 // The running state lives in the digest from Init on.
@@ -28,7 +28,7 @@ void Sha1Stir(u8 (&bytes)[SHA1_DIGEST_BYTES]);
 
 struct Sha256Info {
     ShaBuffer buffer;
-    u32       state[8];
+    u32 state[8];
 };
 void Sha256Init(Sha256Info * info);
 void Sha256Update(Sha256Info * info, u32 bytes, const void * data);

@@ -30,13 +30,13 @@ public:
     TArray & operator=(const TArray &) = delete;
     ~TArray() { MemFree(m_data); }
 
-    u32       Count() const { return m_count; }
-    bool      IsEmpty() const { return !m_count; }
-    u32       Alloc() const { return m_alloc; }
-    T *       Data() { return m_data; }
+    u32 Count() const { return m_count; }
+    bool IsEmpty() const { return !m_count; }
+    u32 Alloc() const { return m_alloc; }
+    T * Data() { return m_data; }
     const T * Data() const { return m_data; }
-    T *       begin() { return m_data; }
-    T *       end() { return m_data + m_count; }
+    T * begin() { return m_data; }
+    T * end() { return m_data + m_count; }
     const T * begin() const { return m_data; }
     const T * end() const { return m_data + m_count; }
 
@@ -143,7 +143,7 @@ private:
     // Who adds one element adds more: a small block doubles, a larger one grows by half.
     [[gnu::noinline]] void Grow() {
         constexpr u32 FIRST_BYTES = 32, SMALL_BYTES = 4096;
-        const bool    isSmall = usize{m_count} * sizeof(T) < SMALL_BYTES;
+        const bool isSmall = usize{m_count} * sizeof(T) < SMALL_BYTES;
         Reserve(m_count + (isSmall ? m_count : m_count / 2) + std::max<u32>(1, FIRST_BYTES / sizeof(T)));
     }
 

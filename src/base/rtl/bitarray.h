@@ -18,7 +18,7 @@ public:
     u32 FindSet(u32 from = 0) const;    // the lowest member not below `from`, or BIT_NONE
     u32 FindClear(u32 from = 0) const;  // the lowest non-member within the words, or BIT_NONE
 
-    u32         WordCount() const { return m_words.Count(); }
+    u32 WordCount() const { return m_words.Count(); }
     const u32 * Words() const { return m_words.Data(); }
 
 private:

@@ -10,22 +10,22 @@
 #include "base/rtl/array.h"
 
 struct BitReader {
-    u32        error = 0;
-    u32        rackBitCount = 0;
-    u64        rackData = 0;  // bits taken from the data and not yet read, the next one lowest
+    u32 error = 0;
+    u32 rackBitCount = 0;
+    u64 rackData = 0;  // bits taken from the data and not yet read, the next one lowest
     const u8 * cursor = nullptr;
     const u8 * start = nullptr;
     const u8 * end = nullptr;
 };
 
-void        BitReaderInit(BitReader * reader, const void * data, u32 bytes);
+void BitReaderInit(BitReader * reader, const void * data, u32 bytes);
 inline void BitReaderInitArray(BitReader * reader, const TArray<u8> & data) {
     BitReaderInit(reader, data.Data(), data.Count());
 }
 inline void BitReaderClear(BitReader * reader) { *reader = {}; }
 
-u32        BitReaderRead(BitReader * reader, u32 bitCount);  // 0 to 32
-inline u32 BitReaderBytesRead(const BitReader & reader) {    // a byte counts with its first bit
+u32 BitReaderRead(BitReader * reader, u32 bitCount);       // 0 to 32
+inline u32 BitReaderBytesRead(const BitReader & reader) {  // a byte counts with its first bit
     return static_cast<u32>(reader.cursor - reader.start);
 }
 inline bool BitReaderAtEnd(const BitReader & reader) {
@@ -33,8 +33,8 @@ inline bool BitReaderAtEnd(const BitReader & reader) {
 }
 
 struct BitWriter {
-    u32          rackBitCount = 0;
-    u64          rackData = 0;  // the bits of the byte that is not full yet
+    u32 rackBitCount = 0;
+    u64 rackData = 0;  // the bits of the byte that is not full yet
     TArray<u8> * target = nullptr;
 };
 

@@ -10,7 +10,7 @@ static constexpr u32 POLYNOMIAL = 0xEDB88320;
 static constexpr u32 TimesX(u32 value) { return (value >> 1) ^ (value & 1 ? POLYNOMIAL : 0); }
 
 // TABLES[k][b]: what the byte b does to the CRC when k more bytes follow it.
-static constexpr u32  SLICES = 8;
+static constexpr u32 SLICES = 8;
 static constexpr auto TABLES = [] {
     std::array<std::array<u32, 256>, SLICES> tables = {};
     for (u32 b = 0; b < 256; ++b) {
@@ -81,7 +81,7 @@ __attribute__((target("pclmul,avx"))) static u32 CrcByFolding(u32 crc, const u8 
         for (u32 i = 0; i < LANES; ++i) lanes[i] = Fold(lanes[i], overAll, load(data + i * LANE));
 
     const __m128i overOne = by(OVER_ONE);
-    __m128i       sum = lanes[0];
+    __m128i sum = lanes[0];
 #pragma GCC unroll 8
     for (u32 i = 1; i < LANES; ++i) sum = Fold(sum, overOne, lanes[i]);
     for (; bytes >= LANE; data += LANE, bytes -= LANE) sum = Fold(sum, overOne, load(data));

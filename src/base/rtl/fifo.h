@@ -7,7 +7,7 @@
 template <class T>
 class TFifo {
 public:
-    u32  Count() const { return m_count; }
+    u32 Count() const { return m_count; }
     bool IsEmpty() const { return !m_count; }
 
     void Add(const T & value) {
@@ -37,6 +37,6 @@ public:
 
 private:
     TArray<T> m_ring;  // all of it counts, used or not
-    u32       m_first = 0;
-    u32       m_count = 0;
+    u32 m_first = 0;
+    u32 m_count = 0;
 };

@@ -15,36 +15,36 @@ static constexpr u32 BATCH_RECORDS = 64;
 static constexpr u32 CHUNK_BATCHES = 4;
 
 struct HandleChunk {
-    HandleRec     rec[CHUNK_BATCHES][BATCH_RECORDS];
+    HandleRec rec[CHUNK_BATCHES][BATCH_RECORDS];
     HandleChunk * next;
 };
 
 // The memory of destroyed objects, by size in steps.
 static constexpr usize MEMORY_STEP = 16;
 static constexpr usize MEMORY_SIZES = 256 / MEMORY_STEP + 1;
-static constexpr u32   MEMORY_BLOCKS = 64;  // of each size
+static constexpr u32 MEMORY_BLOCKS = 64;  // of each size
 
 struct ThreadMemory {
     void * free = nullptr;  // its first word is the next one
-    u32    room = 0;        // how many more it takes; none before the thread is listed
+    u32 room = 0;           // how many more it takes; none before the thread is listed
 };
 
 struct ThreadRecords {
-    HandleRec *      ready = nullptr;   // the rest of the batch taken
-    HandleRec *      closed = nullptr;  // a batch that fills
-    u32              closedRoom = 1;    // how many more it takes; the first one comes to ReturnClosed at once
-    bool             isListed = false;
+    HandleRec * ready = nullptr;   // the rest of the batch taken
+    HandleRec * closed = nullptr;  // a batch that fills
+    u32 closedRoom = 1;            // how many more it takes; the first one comes to ReturnClosed at once
+    bool isListed = false;
     std::atomic<u32> openCount = 0;  // handles made less handles closed here; other threads only read it
-    ThreadRecords *  next = nullptr;
-    ThreadMemory     memory[MEMORY_SIZES];
+    ThreadRecords * next = nullptr;
+    ThreadMemory memory[MEMORY_SIZES];
 };
 
 static constinit std::mutex s_lock;
-static HandleChunk *        s_chunks;
-static HandleRec *          s_batches[2];  // the first record of a batch knows the next batch
-static u32                  s_collecting;  // the list that receives
-static ThreadRecords *      s_threads;
-static u32                  s_openCountOfEnded;  // of threads that are no more
+static HandleChunk * s_chunks;
+static HandleRec * s_batches[2];  // the first record of a batch knows the next batch
+static u32 s_collecting;          // the list that receives
+static ThreadRecords * s_threads;
+static u32 s_openCountOfEnded;  // of threads that are no more
 
 static constinit thread_local ThreadRecords t_records;
 
@@ -92,7 +92,7 @@ static void ListThread() {  // once; what the thread ends with may still use han
         ~Leaver() { LeaveThread(); }
     };
     static thread_local Leaver t_leaver;
-    const std::lock_guard      lock(s_lock);
+    const std::lock_guard lock(s_lock);
     t_records.isListed = true;
     for (ThreadMemory & memory : t_records.memory) memory.room = MEMORY_BLOCKS;
     t_records.next = std::exchange(s_threads, &t_records);
@@ -211,7 +211,7 @@ void HandleCloseSafe(HandleRec * handle) {
 
 u32 HandleCount() {
     const std::lock_guard lock(s_lock);
-    u32                   count = s_openCountOfEnded;
+    u32 count = s_openCountOfEnded;
     for (const ThreadRecords * records = s_threads; records; records = records->next)
         count += records->openCount.load(std::memory_order_relaxed);
     return count;

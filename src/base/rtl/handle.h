@@ -27,10 +27,10 @@ public:
             m_refCount.fetch_add(1, std::memory_order_relaxed);
     }
     void Release();  // the last one destroys the object
-    u32  RefCount() const { return m_refCount.load(std::memory_order_relaxed); }
+    u32 RefCount() const { return m_refCount.load(std::memory_order_relaxed); }
 
     static void * operator new(usize bytes);
-    static void   operator delete(void * object, usize bytes);
+    static void operator delete(void * object, usize bytes);
 
 private:
     std::atomic<u32> m_refCount = 0;
@@ -54,13 +54,13 @@ struct HandleRec {
     CHandleObject * object = nullptr;  // null while free
     union {
         const HandleType * type = nullptr;
-        HandleRec *        nextBatch;  // while free
+        HandleRec * nextBatch;  // while free
     };
     HandleRec * nextFree = nullptr;
-    u32         accessKey = ~0u;
+    u32 accessKey = ~0u;
 
     // A handle type that has something to do then hides these with its own.
-    static constexpr decltype(HandleType::onClose)     OnClose = nullptr;
+    static constexpr decltype(HandleType::onClose) OnClose = nullptr;
     static constexpr decltype(HandleType::onDuplicate) OnDuplicate = nullptr;
 };
 
@@ -73,8 +73,8 @@ inline constexpr HandleType HANDLE_TYPE_OF = {Rec::TYPE_NAME, Rec::OnClose, Rec:
     };                                                                                                       \
     using name = name##Rec *
 
-HandleRec *     HandleCreateRec(CHandleObject * object, const HandleType * type, u32 accessKey);
-HandleRec *     HandleDuplicateRec(HandleRec * handle);  // one more handle on the same object
+HandleRec * HandleCreateRec(CHandleObject * object, const HandleType * type, u32 accessKey);
+HandleRec * HandleDuplicateRec(HandleRec * handle);  // one more handle on the same object
 CHandleObject * HandleObjectOfWrongKey(const HandleRec * handle, u32 accessKey);
 
 template <class H>
@@ -96,4 +96,4 @@ inline T * HandleGetObject(const HandleRec * handle, u32 accessKey) {
 
 void HandleClose(HandleRec * handle);
 void HandleCloseSafe(HandleRec * handle);  // null is ignored
-u32  HandleCount();                        // open handles of the whole process
+u32 HandleCount();                         // open handles of the whole process

@@ -3,7 +3,7 @@
 
 u32 HashBytes(const void * data, usize bytes) {
     const u8 * at = static_cast<const u8 *>(data);
-    u64        hash = bytes * 0x9E3779B97F4A7C15u;
+    u64 hash = bytes * 0x9E3779B97F4A7C15u;
     for (; bytes >= 8; bytes -= 8, at += 8) {
         hash = (hash ^ MemLoad<u64>(at)) * 0xBF58476D1CE4E5B9u;
         hash ^= hash >> 32;
@@ -13,5 +13,5 @@ u32 HashBytes(const void * data, usize bytes) {
     return HashU64(hash ^ rest);
 }
 
-u32  HashKey(const char16_t * key) { return StrHashI(key); }
+u32 HashKey(const char16_t * key) { return StrHashI(key); }
 bool HashKeyEqual(const char16_t * a, const char16_t * b) { return StrCmpI(a, b) == 0; }

@@ -27,7 +27,7 @@ u32 HashBytes(const void * data, usize bytes);
 
 inline u32 HashKey(u32 key) { return HashU32(key); }
 inline u32 HashKey(u64 key) { return HashU64(key); }
-u32        HashKey(const char16_t * key);
+u32 HashKey(const char16_t * key);
 inline u32 HashKey(const void * key) { return HashU64(reinterpret_cast<uptr>(key)); }
 
 template <class K>
@@ -42,9 +42,9 @@ bool HashKeyEqual(const char16_t * a, const char16_t * b);
 struct THashLink {
     bool IsLinked() const { return all.IsLinked(); }
 
-    TLink       all;              // every element, in the order of walking
+    TLink all;                    // every element, in the order of walking
     THashLink * chain = nullptr;  // the next of the same slot
-    u32         hash = 0;
+    u32 hash = 0;
 };
 
 template <class T, THashLink T::*LINK, auto KEY>
@@ -58,12 +58,12 @@ public:
         MemFree(m_slots);
     }
 
-    u32  Count() const { return m_count; }
+    u32 Count() const { return m_count; }
     bool IsEmpty() const { return !m_count; }
-    T *  Head() const { return Node(m_all.next); }
-    T *  Tail() const { return Node(m_all.prev); }
-    T *  Next(const T * node) const { return Node((node->*LINK).all.next); }
-    T *  Prev(const T * node) const { return Node((node->*LINK).all.prev); }
+    T * Head() const { return Node(m_all.next); }
+    T * Tail() const { return Node(m_all.prev); }
+    T * Next(const T * node) const { return Node((node->*LINK).all.next); }
+    T * Prev(const T * node) const { return Node((node->*LINK).all.prev); }
 
     void Add(T * node) {
         THashLink * link = &(node->*LINK);
@@ -123,7 +123,7 @@ private:
     static constexpr u32 FIRST_SLOTS = 8;
 
     static uptr Offset() { return MemberOffset(LINK); }
-    T *         Node(const TLink * all) const {  // `all` is the first member of the hash link
+    T * Node(const TLink * all) const {  // `all` is the first member of the hash link
         return all == &m_all ? nullptr : reinterpret_cast<T *>(reinterpret_cast<uptr>(all) - Offset());
     }
     template <class K>
@@ -142,7 +142,7 @@ private:
         m_slots = static_cast<THashLink **>(MemAlloc(usize{slotCount} * sizeof(*m_slots), MEM_FLAG_ZERO));
         m_slotCount = slotCount;
         for (TLink * all = m_all.prev; all != &m_all; all = all->prev) {  // the first added comes first again
-            THashLink *  link = &(Node(all)->*LINK);
+            THashLink * link = &(Node(all)->*LINK);
             THashLink ** slot = &m_slots[link->hash & (slotCount - 1)];
             link->chain = *slot;
             *slot = link;
@@ -150,7 +150,7 @@ private:
     }
 
     THashLink ** m_slots = nullptr;
-    u32          m_slotCount = 0;  // a power of two, or none yet
-    u32          m_count = 0;
-    TLink        m_all;
+    u32 m_slotCount = 0;  // a power of two, or none yet
+    u32 m_count = 0;
+    TLink m_all;
 };

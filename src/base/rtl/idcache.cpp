@@ -13,9 +13,9 @@ void IdCacheInit(IdCache * cache, u32 expected) {
 
 // The slot that holds the id or would take it; the start when the cache is full of others.
 static u32 FindSlot(const IdCache * cache, u32 id) {
-    const u32   start = id & cache->mask;
+    const u32 start = id & cache->mask;
     const u32 * slots = cache->slots.Data();
-    u32         index = start;
+    u32 index = start;
     while (slots[index] && slots[index] != id) {
         index = (index + 1) & cache->mask;
         if (index == start) break;

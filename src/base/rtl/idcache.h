@@ -5,9 +5,9 @@
 #include "base/rtl/array.h"
 
 struct IdCache {
-    u32         count = 0;
-    u32         mask = 0;  // slots - 1
-    TArray<u32> slots;     // a power of two, or none yet
+    u32 count = 0;
+    u32 mask = 0;       // slots - 1
+    TArray<u32> slots;  // a power of two, or none yet
 };
 
 void IdCacheInit(IdCache * cache, u32 expected);  // sizes an empty cache

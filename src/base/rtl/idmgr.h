@@ -8,9 +8,9 @@
 template <class T>
 class TIdMgr {
 public:
-    u32  Count() const { return m_objects.Count() - m_free.Count(); }
+    u32 Count() const { return m_objects.Count() - m_free.Count(); }
     bool Validate(u32 id) const { return Get(id) != nullptr; }
-    T *  Get(u32 id) const {  // null when the id names nothing
+    T * Get(u32 id) const {  // null when the id names nothing
         return id - 1 < m_objects.Count() ? m_objects[id - 1] : nullptr;
     }
 

@@ -50,14 +50,14 @@ class ListIterator {
 public:
     ListIterator(const Container * container, T * node)
         : m_container(container), m_node(node), m_next(node ? container->Next(node) : nullptr) {}
-    T *            operator*() const { return m_node; }
-    bool           operator!=(const ListIterator & other) const { return m_node != other.m_node; }
+    T * operator*() const { return m_node; }
+    bool operator!=(const ListIterator & other) const { return m_node != other.m_node; }
     ListIterator & operator++() { return *this = {m_container, m_next}; }
 
 private:
     const Container * m_container;
-    T *               m_node;
-    T *               m_next;
+    T * m_node;
+    T * m_next;
 };
 
 template <class T, TLink T::*LINK>
@@ -67,10 +67,10 @@ public:
     ~TList() { UnlinkAll(); }
 
     bool IsEmpty() const { return !m_end.IsLinked(); }
-    T *  Head() const { return Node(m_end.next); }
-    T *  Tail() const { return Node(m_end.prev); }
-    T *  Next(const T * node) const { return Node((node->*LINK).next); }  // null behind the tail
-    T *  Prev(const T * node) const { return Node((node->*LINK).prev); }
+    T * Head() const { return Node(m_end.next); }
+    T * Tail() const { return Node(m_end.prev); }
+    T * Next(const T * node) const { return Node((node->*LINK).next); }  // null behind the tail
+    T * Prev(const T * node) const { return Node((node->*LINK).prev); }
 
     static bool IsLinked(const T * node) { return (node->*LINK).IsLinked(); }
 
@@ -82,8 +82,8 @@ public:
         link->Unlink();
         link->LinkAfter(Place(type, existing));
     }
-    void        LinkHead(T * node) { Link(node, LIST_LINK_AFTER); }
-    void        LinkTail(T * node) { Link(node, LIST_LINK_BEFORE); }
+    void LinkHead(T * node) { Link(node, LIST_LINK_AFTER); }
+    void LinkTail(T * node) { Link(node, LIST_LINK_BEFORE); }
     static void Unlink(T * node) { (node->*LINK).Unlink(); }
 
     void UnlinkAll() {

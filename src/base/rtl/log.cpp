@@ -9,7 +9,7 @@ static CritSect s_lock;  // guards everything here; handlers are read without it
 
 // --- handlers ---
 
-static constexpr u32           MAX_HANDLERS = 4;
+static constexpr u32 MAX_HANDLERS = 4;
 static std::atomic<LogHandler> s_handlers[MAX_HANDLERS];
 
 bool LogAddHandler(LogHandler handler) {
@@ -44,18 +44,18 @@ static void HandOut(u32 severity, const char16_t * text) {
 // are forgotten early: a repeat too many does no harm.
 struct Recent {
     const char * file;
-    u32          line;
-    u32          time;
-    u32          textHash;
+    u32 line;
+    u32 time;
+    u32 textHash;
 };
 static constexpr u32 REPEAT_MS = 10000;
 static constexpr u32 MAX_RECENT = 1024;  // a power of two
-static Recent        s_recent[MAX_RECENT];
-static u32           s_recentFirst;
-static u32           s_recentEnd;
+static Recent s_recent[MAX_RECENT];
+static u32 s_recentFirst;
+static u32 s_recentEnd;
 
 static bool IsRepeat(const char * file, u32 line, const char16_t * text) {
-    const Recent  now{file, line, TimeGetOsMs(), StrHash(text)};
+    const Recent now{file, line, TimeGetOsMs(), StrHash(text)};
     CritSectGuard guard(&s_lock);
     while (s_recentFirst != s_recentEnd) {
         const i32 age = static_cast<i32>(now.time - s_recent[s_recentFirst % MAX_RECENT].time);
@@ -80,7 +80,7 @@ static void CheckArgs(u32 severity, const void * format) {
 
 struct Place {
     const char * file = nullptr;  // null: repeats are let through
-    u32          line = 0;
+    u32 line = 0;
 };
 
 static void LogLine(Place place, u32 severity, const char16_t * text) {
@@ -147,9 +147,9 @@ struct Line {
 };
 static constexpr u32 KEPT_CHARS = 256 * 1024 / sizeof(char16_t);  // a power of two
 static constexpr u32 LINE_CHARS = sizeof(Line) / sizeof(char16_t);
-static char16_t      s_kept[KEPT_CHARS];
-static u64           s_oldest;
-static u64           s_newestEnd;
+static char16_t s_kept[KEPT_CHARS];
+static u64 s_oldest;
+static u64 s_newestEnd;
 
 static void RingWrite(u64 place, const void * source, u32 chars) {
     const u32 at = static_cast<u32>(place % KEPT_CHARS);
@@ -168,9 +168,9 @@ static void RingRead(u64 place, void * dest, u32 chars) {
 }
 
 static void KeepLine(u32 severity, const char16_t * text) {
-    const Line    line{static_cast<char16_t>(severity), static_cast<char16_t>(StrLen(text))};
+    const Line line{static_cast<char16_t>(severity), static_cast<char16_t>(StrLen(text))};
     CritSectGuard guard(&s_lock);
-    const u64     end = s_newestEnd + LINE_CHARS + line.length;
+    const u64 end = s_newestEnd + LINE_CHARS + line.length;
     while (end - s_oldest > KEPT_CHARS) {
         Line oldest;
         RingRead(s_oldest, &oldest, LINE_CHARS);
@@ -185,12 +185,12 @@ static void KeepLine(u32 severity, const char16_t * text) {
 
 // They lie here ready, since the crash report opens one when the heap may be broken.
 struct LogReader {
-    bool     open;
-    u64      next;
+    bool open;
+    u64 next;
     char16_t text[LOG_CHARS];
 };
 static constexpr u32 MAX_READERS = 4;
-static LogReader     s_readers[MAX_READERS];
+static LogReader s_readers[MAX_READERS];
 
 static u32 OpenReaders() {
     return static_cast<u32>(

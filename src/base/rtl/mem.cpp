@@ -80,7 +80,7 @@ static constexpr usize POOL_HEADER = 16;
 // Each block holds twice the nodes of the one before, between these sizes. Large nodes go on by their count.
 static constexpr usize POOL_FIRST_BYTES = 256;
 static constexpr usize POOL_MOST_BYTES = 32768;
-static constexpr u32   POOL_MOST_LARGE_NODES = 512;
+static constexpr u32 POOL_MOST_LARGE_NODES = 512;
 
 [[gnu::noinline]] static void PoolGrow(MemPool * pool, usize nodeBytes, const char * file, u32 line) {
     ASSERT(nodeBytes >= sizeof(void *));

@@ -21,10 +21,10 @@ constexpr u32 MEM_FLAG_ZERO = 2;      // fill a new block with zeros
 
 void * MemAlloc(usize bytes, u32 flags = 0, const char * file = __builtin_FILE(),
                 u32 line = __builtin_LINE());
-void   MemFree(void * block);  // null is ignored
+void MemFree(void * block);  // null is ignored
 void * MemRealloc(void * block, usize bytes, u32 flags = 0, const char * file = __builtin_FILE(),
                   u32 line = __builtin_LINE());  // does not clear what it adds
-usize  MemSize(const void * block);              // usable bytes, at least what was asked for
+usize MemSize(const void * block);               // usable bytes, at least what was asked for
 void * MemDup(const void * source, usize bytes, const char * file = __builtin_FILE(),
               u32 line = __builtin_LINE());
 
@@ -42,7 +42,7 @@ inline void MemSet(void * dest, u8 value, usize bytes) {
     if (bytes) std::memset(dest, value, bytes);
 }
 inline void MemZero(void * dest, usize bytes) { MemSet(dest, 0, bytes); }
-inline i32  MemCmp(const void * a, const void * b, usize bytes) {  // -1, 0 or 1; bytes are unsigned
+inline i32 MemCmp(const void * a, const void * b, usize bytes) {  // -1, 0 or 1; bytes are unsigned
     const int order = bytes ? std::memcmp(a, b, bytes) : 0;
     return (order > 0) - (order < 0);
 }
@@ -73,15 +73,15 @@ inline void MemStore(void * dest, const T & value) {
 struct MemPool {
     void * free = nullptr;    // the first word of a free node is the next one
     void * blocks = nullptr;  // newest first
-    u32    nodesPerBlock = 0;
-    u32    nodeBytes = 0;
+    u32 nodesPerBlock = 0;
+    u32 nodeBytes = 0;
 };
 
 // The same node size in every call on one pool. Nodes are aligned like their size, up to 16 bytes.
 void * MemPoolAlloc(MemPool * pool, usize nodeBytes, const char * file = __builtin_FILE(),
                     u32 line = __builtin_LINE());
-void   MemPoolFree(MemPool * pool, void * node);  // stays in the pool
-void   MemPoolFreeAll(MemPool * pool);            // every node becomes invalid
+void MemPoolFree(MemPool * pool, void * node);  // stays in the pool
+void MemPoolFreeAll(MemPool * pool);            // every node becomes invalid
 
 struct MemSystemStatus {  // MiB, and percent in use
     u32 totalPhysical;

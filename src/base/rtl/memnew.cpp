@@ -10,9 +10,9 @@
 #if !__has_feature(address_sanitizer) && !__has_feature(thread_sanitizer)
 void * operator new(usize bytes) { return MemAlloc(bytes); }
 void * operator new[](usize bytes) { return MemAlloc(bytes); }
-void   operator delete(void * block) noexcept { MemFree(block); }
-void   operator delete[](void * block) noexcept { MemFree(block); }
-void   operator delete(void * block, usize) noexcept { MemFree(block); }
-void   operator delete[](void * block, usize) noexcept { MemFree(block); }
+void operator delete(void * block) noexcept { MemFree(block); }
+void operator delete[](void * block) noexcept { MemFree(block); }
+void operator delete(void * block, usize) noexcept { MemFree(block); }
+void operator delete[](void * block, usize) noexcept { MemFree(block); }
 #endif
 #endif

@@ -21,7 +21,7 @@ void MemReportBlock(void * context, u32 line, const char * file, usize bytes, co
         if (!report->file)
             LogMsg(LOG_ERROR, "Unable to create file '%S' (%u)", report->fileName, HostError());
     }
-    char      text[512];
+    char text[512];
     const u32 length = StrPrintfA(text, sizeof(text), "offset %p size %u %s:%d\r\n", address,
                                   static_cast<u32>(bytes), file, line);
     if (report->file && HostFileWrite(report->file, report->fileBytes, text, length))

@@ -21,11 +21,11 @@ using MemShowProc = bool (*)(const char * line);  // false: show no more
 
 struct MemReport {
     const char16_t * fileName;
-    MemShowProc      show;  // may be null
+    MemShowProc show;  // may be null
 
     HostFile * file = nullptr;  // made with the first line
-    bool       isOpened = false;
-    u64        fileBytes = 0;
+    bool isOpened = false;
+    u64 fileBytes = 0;
 
     MemReport(const char16_t * name, MemShowProc proc) : fileName(name), show(proc) {}
     ~MemReport();

@@ -22,14 +22,14 @@ public:
     }
 
     T * Get() const { return m_thing; }
-        operator T *() const { return m_thing; }
+    operator T *() const { return m_thing; }
     T * operator->() const { return m_thing; }
 
     void Close() {
         if (T * const thing = Take()) CLOSE(thing);
     }
-    T *  Take() { return std::exchange(m_thing, nullptr); }  // the caller closes it
-    T ** Out() {                                             // for a call that makes the thing
+    T * Take() { return std::exchange(m_thing, nullptr); }  // the caller closes it
+    T ** Out() {                                            // for a call that makes the thing
         Close();
         return &m_thing;
     }

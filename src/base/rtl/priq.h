@@ -27,8 +27,8 @@ struct PriQLeastFloat {
 
 struct PriQLink {
     static constexpr u32 NONE = ~0u;
-    bool                 IsLinked() const { return index != NONE; }
-    u32                  index = NONE;
+    bool IsLinked() const { return index != NONE; }
+    u32 index = NONE;
 };
 
 template <class T, PriQLink T::*LINK, class Order>
@@ -36,11 +36,11 @@ class PriQ {
 public:
     using Key = typename Order::Key;
 
-    u32  Count() const { return m_heap.Count(); }
+    u32 Count() const { return m_heap.Count(); }
     bool IsEmpty() const { return m_heap.IsEmpty(); }
-    T *  Head() const { return IsEmpty() ? nullptr : m_heap[0].node; }
-    Key  HeadKey() const { return m_heap[0].key; }
-    Key  GetKey(const T * node) const { return m_heap[(node->*LINK).index].key; }
+    T * Head() const { return IsEmpty() ? nullptr : m_heap[0].node; }
+    Key HeadKey() const { return m_heap[0].key; }
+    Key GetKey(const T * node) const { return m_heap[(node->*LINK).index].key; }
 
     void Insert(T * node, Key key) {
         ASSERT(!(node->*LINK).IsLinked());
@@ -86,7 +86,7 @@ private:
         Set(index, entry);
     }
     void SiftDown(u32 index, const Entry entry) {  // past elements with an equal key
-        Entry *   heap = m_heap.Data();
+        Entry * heap = m_heap.Data();
         const u32 count = m_heap.Count();
         for (;;) {
             u32 child = 2 * index + 1;

@@ -8,8 +8,8 @@
 const char16_t * ProductGetName();       // shown to people
 const char16_t * ProductGetShortName();  // begins the names of files
 const char16_t * ProductGetCode();
-u32              ProductGetProgramId();
-u32              ProductGetBuild();
+u32 ProductGetProgramId();
+u32 ProductGetBuild();
 
 enum ProductSite : u8 {  // web sites: addresses without a path
     PRODUCT_SITE_GAME,

@@ -25,7 +25,7 @@ static void RandomDestroy(uptr value) {
 static uptr TimeCreate() { return reinterpret_cast<uptr>(new TimeContext); }
 static void TimeDestroy(uptr value) { delete reinterpret_cast<TimeContext *>(value); }
 
-static constinit PropCreateProc  s_create[PROP_SLOTS] = {RandomCreate, TimeCreate};
+static constinit PropCreateProc s_create[PROP_SLOTS] = {RandomCreate, TimeCreate};
 static constinit PropDestroyProc s_destroy[PROP_SLOTS] = {RandomDestroy, TimeDestroy};
 
 static thread_local PropContext * t_context;
@@ -67,7 +67,7 @@ void PropContextDestroy(PropContext * context) {
 }
 
 PropContext * PropContextGet() { return t_context; }
-void          PropContextSet(PropContext * context) { t_context = context; }
+void PropContextSet(PropContext * context) { t_context = context; }
 PropContext * PropContextNone() { return reinterpret_cast<PropContext *>(~uptr{0}); }
 
 uptr PropGet(PropSlot slot) {

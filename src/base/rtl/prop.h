@@ -36,9 +36,9 @@ constexpr u32 PROP_CONTEXT_INTERACTIVE = 1;  // its thread runs a user interface
 constexpr u32 PROP_CONTEXT_EMPTY = 2;        // all slots stay 0
 
 PropContext * PropContextCreate(u32 flags);
-void          PropContextDestroy(PropContext * context);
+void PropContextDestroy(PropContext * context);
 PropContext * PropContextGet();  // the thread's own, or null
-void          PropContextSet(PropContext * context);
+void PropContextSet(PropContext * context);
 
 // A thread that may see no context at all, not even the default one: reads give 0, writes are faults.
 PropContext * PropContextNone();

@@ -46,7 +46,7 @@ void RandomStreamInit(RandomStream * stream, u32 seed) {
 // Wrapping arithmetic that is not quite the modulo 2^31 - 1 it looks like: the sequence is a contract.
 u32 RandomStreamNext(RandomStream * stream) {
     constexpr u32 MULTIPLIER = 48271, MODULUS = 0x7FFFFFFF, QUOTIENT = MODULUS / MULTIPLIER;
-    const u32     next = (MULTIPLIER * stream->state - stream->state / QUOTIENT * MODULUS) & MODULUS;
+    const u32 next = (MULTIPLIER * stream->state - stream->state / QUOTIENT * MODULUS) & MODULUS;
     return stream->state = next ? next : STREAM_SEED;
 }
 

@@ -17,10 +17,10 @@ struct RandomState {
 };
 
 void RandomSeed(u32 z, u32 w);  // 0 means the usual seed
-u32  RandomUnsigned();
-u32  RandomRange(u32 min, u32 max);  // [min, max)
-f32  RandomFloat();                  // [0, 1)
-f32  RandomFloatRange(f32 min, f32 max);
+u32 RandomUnsigned();
+u32 RandomRange(u32 min, u32 max);  // [min, max)
+f32 RandomFloat();                  // [0, 1)
+f32 RandomFloatRange(f32 min, f32 max);
 
 struct RandomStream {
     u32 seed;
@@ -28,6 +28,6 @@ struct RandomStream {
 };
 
 void RandomStreamInit(RandomStream * stream, u32 seed);
-u32  RandomStreamNext(RandomStream * stream);                     // [1, 0x7FFFFFFF]
-f32  RandomStreamFloat(RandomStream * stream);                    // (0, 1]
-u32  RandomStreamRange(RandomStream * stream, u32 min, u32 max);  // [min, max]
+u32 RandomStreamNext(RandomStream * stream);                     // [1, 0x7FFFFFFF]
+f32 RandomStreamFloat(RandomStream * stream);                    // (0, 1]
+u32 RandomStreamRange(RandomStream * stream, u32 min, u32 max);  // [min, max]

@@ -16,10 +16,10 @@ public:
     TRing(const TRing &) = delete;
     TRing & operator=(const TRing &) = delete;
 
-    T *     Next() const { return static_cast<T *>(m_next); }
-    T *     Prev() const { return static_cast<T *>(m_prev); }
+    T * Next() const { return static_cast<T *>(m_next); }
+    T * Prev() const { return static_cast<T *>(m_prev); }
     Owner * GetOwner() const { return m_owner; }
-    bool    IsAlone() const { return m_next == this; }
+    bool IsAlone() const { return m_next == this; }
 
     void Join(TRing * member) {  // out of its former ring, and before a member of another; has its owner then
         ASSERT(member != this);

@@ -35,11 +35,11 @@ static constexpr u32 Bits(f64 value) { return std::bit_cast<u32>(static_cast<f32
 // A reciprocal is exact in the middle of the numbers that share its entry, a root for the largest of them.
 static constexpr MathTables MakeTables() {
     constexpr u32 MANTISSA = 0x007FFFFF, ODD_EXPONENT = 0x80, ROOT_STEPS = 128;
-    MathTables    tables{};
+    MathTables tables{};
     for (u32 i = 0; i < 256; ++i) {
         const bool odd = i & ODD_EXPONENT;  // from 1 to 2; the others stand for 2 to 4
-        const f64  nextEntry = (1 + (i % ROOT_STEPS + 1.0) / ROOT_STEPS) * (odd ? 1 : 2);
-        const f64  root = ExactSqrt(std::bit_cast<f32>(Bits(nextEntry) - 1));
+        const f64 nextEntry = (1 + (i % ROOT_STEPS + 1.0) / ROOT_STEPS) * (odd ? 1 : 2);
+        const f64 root = ExactSqrt(std::bit_cast<f32>(Bits(nextEntry) - 1));
         tables.reciprocals[i] = Bits(2 / (1 + (i + 0.5) / 256)) & MANTISSA;
         tables.roots[i] = Bits(root) - Bits(odd ? 0.5 : 1);
         tables.reciprocalRoots[i] = Bits(1 / root) - Bits(odd ? 0.5 : 0.25);
@@ -52,13 +52,13 @@ constexpr MathTables s_mathTables = MakeTables();
 // --- vectors ---
 
 static Coord2f Sub2(const Coord2f & a, const Coord2f & b) { return {a.x - b.x, a.y - b.y}; }
-static f32     Dot2(const Coord2f & a, const Coord2f & b) { return a.x * b.x + a.y * b.y; }
-static f32     Cross2(const Coord2f & a, const Coord2f & b) { return a.x * b.y - a.y * b.x; }
+static f32 Dot2(const Coord2f & a, const Coord2f & b) { return a.x * b.x + a.y * b.y; }
+static f32 Cross2(const Coord2f & a, const Coord2f & b) { return a.x * b.y - a.y * b.x; }
 
 Coord3f MathRotateAxis(const Coord3f & vector, const Coord3f & unitAxis, f32 angle) {
-    const f32     cosine = std::cos(angle);
-    const f32     sine = std::sin(angle);
-    const f32     along = MathDot3(unitAxis, vector) * (1 - cosine);
+    const f32 cosine = std::cos(angle);
+    const f32 sine = std::sin(angle);
+    const f32 along = MathDot3(unitAxis, vector) * (1 - cosine);
     const Coord3f across = MathVecCross(unitAxis, vector);
     return {vector.x * cosine + across.x * sine + unitAxis.x * along,
             vector.y * cosine + across.y * sine + unitAxis.y * along,
@@ -91,8 +91,8 @@ Coord2f MathNormalizeFast2(const Coord2f & vector) {
 
 Coord3f MathClosestPointOnSegment(const Coord3f & point, const Coord3f & a, const Coord3f & b) {
     const Coord3f direction = MathSub3(b, a);
-    const f32     along = MathDot3(MathSub3(point, a), direction);
-    const f32     whole = MathDot3(direction, direction);
+    const f32 along = MathDot3(MathSub3(point, a), direction);
+    const f32 whole = MathDot3(direction, direction);
     if (along <= 0) return a;
     if (along >= whole) return b;
     const f32 t = along / whole;
@@ -128,10 +128,10 @@ bool MathSegmentsIntersect(const Coord2f & p1, const Coord2f & d1, const Coord2f
 bool MathLineCircle(const Circle2f & circle, const Coord2f & point, const Coord2f & direction, f32 * t1,
                     f32 * t2) {
     const Coord2f fromCentre = Sub2(point, circle.centre);
-    const f32     lengthSq = Dot2(direction, direction);
-    const f32     along = Dot2(fromCentre, direction);
-    const f32     rest = Dot2(fromCentre, fromCentre) - circle.radius * circle.radius;
-    const f32     discriminant = along * along - lengthSq * rest;
+    const f32 lengthSq = Dot2(direction, direction);
+    const f32 along = Dot2(fromCentre, direction);
+    const f32 rest = Dot2(fromCentre, fromCentre) - circle.radius * circle.radius;
+    const f32 discriminant = along * along - lengthSq * rest;
     if (lengthSq == 0 || discriminant < 0) return false;
     const f32 half = std::sqrt(discriminant);
     *t1 = (-along - half) / lengthSq;

@@ -26,12 +26,12 @@ inline f32 MathMin(f32 a, f32 b) { return b > a ? a : b; }
 inline f32 MathMax(f32 a, f32 b) { return b < a ? a : b; }
 
 // Bits.
-inline u32  MathHighBitPos(u32 value) { return 31 - static_cast<u32>(std::countl_zero(value)); }  // not of 0
-inline u32  MathLowBitPos(u32 value) { return static_cast<u32>(std::countr_zero(value)); }        // not of 0
-inline u32  MathBitCount(u32 value) { return static_cast<u32>(std::popcount(value)); }
+inline u32 MathHighBitPos(u32 value) { return 31 - static_cast<u32>(std::countl_zero(value)); }  // not of 0
+inline u32 MathLowBitPos(u32 value) { return static_cast<u32>(std::countr_zero(value)); }        // not of 0
+inline u32 MathBitCount(u32 value) { return static_cast<u32>(std::popcount(value)); }
 inline bool MathIsPow2(u32 value) { return std::has_single_bit(value); }
-inline u32  MathNextMultiplePow2(u32 value, u32 multiple) { return (value + multiple - 1) & ~(multiple - 1); }
-inline u32  MathBitMaskCreate(u32 bits) { return static_cast<u32>((u64{1} << bits) - 1); }  // 0 to 32 bits
+inline u32 MathNextMultiplePow2(u32 value, u32 multiple) { return (value + multiple - 1) & ~(multiple - 1); }
+inline u32 MathBitMaskCreate(u32 bits) { return static_cast<u32>((u64{1} << bits) - 1); }  // 0 to 32 bits
 
 // Approximations. Each table has one entry for the leading bits of the mantissa, the two of roots also for
 // an odd or even exponent. An entry holds the bits of its result, less what the exponent adds.
@@ -59,7 +59,7 @@ inline f32 MathFastRecipSqrt(f32 value) {
 
 // Vectors.
 inline Coord3f MathSub3(const Coord3f & a, const Coord3f & b) { return {a.x - b.x, a.y - b.y, a.z - b.z}; }
-inline f32     MathDot3(const Coord3f & a, const Coord3f & b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
+inline f32 MathDot3(const Coord3f & a, const Coord3f & b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
 inline Coord3f MathVecCross(const Coord3f & a, const Coord3f & b) {
     return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
 }
@@ -67,8 +67,8 @@ inline Coord3f MathLerp3(const Coord3f & a, const Coord3f & b, f32 t) {
     return {a.x + (b.x - a.x) * t, a.y + (b.y - a.y) * t, a.z + (b.z - a.z) * t};
 }
 Coord3f MathRotateAxis(const Coord3f & vector, const Coord3f & unitAxis, f32 angle);  // radians
-void    MathNormalize(Coord3f * vector);  // a zero vector stays zero
-void    MathNormalize2(Coord2f * vector);
+void MathNormalize(Coord3f * vector);  // a zero vector stays zero
+void MathNormalize2(Coord2f * vector);
 Coord3f MathNormalizeCopy(const Coord3f & vector);
 Coord2f MathNormalizeCopy2(const Coord2f & vector);
 Coord3f MathNormalize3(const Coord3f & vector);      // approximate; not for a zero vector
@@ -76,8 +76,8 @@ Coord2f MathNormalizeFast2(const Coord2f & vector);  // the same
 
 // Lines. A segment starts at a point and ends where its direction leads; t and s count in directions.
 Coord3f MathClosestPointOnSegment(const Coord3f & point, const Coord3f & a, const Coord3f & b);
-f32     MathDistSqPointSegment2(const Coord2f & point, const Coord2f & a, const Coord2f & b);  // a is not b
-f32     MathDistSqPointSegment2T(const Coord2f & point, const Coord2f & a, const Coord2f & b, f32 * t);
+f32 MathDistSqPointSegment2(const Coord2f & point, const Coord2f & a, const Coord2f & b);  // a is not b
+f32 MathDistSqPointSegment2T(const Coord2f & point, const Coord2f & a, const Coord2f & b, f32 * t);
 // False when the lines are parallel; the outputs are then left alone.
 bool MathLineIntersect(const Coord2f & p1, const Coord2f & d1, const Coord2f & p2, const Coord2f & d2,
                        f32 * t, f32 * s);
@@ -85,7 +85,7 @@ bool MathSegmentsIntersect(const Coord2f & p1, const Coord2f & d1, const Coord2f
 
 struct Circle2f {
     Coord2f centre;
-    f32     radius;
+    f32 radius;
 };
 // Where the line enters and leaves the circle; false when it misses or has no direction.
 bool MathLineCircle(const Circle2f & circle, const Coord2f & point, const Coord2f & direction, f32 * t1,
@@ -104,14 +104,14 @@ Plane3f MathPlaneFromPoints(const Coord3f & p0, const Coord3f & p1, const Coord3
 
 // Rectangles.
 struct Rect2f {
-    f32  x0;
-    f32  y0;
-    f32  x1;
-    f32  y1;
+    f32 x0;
+    f32 y0;
+    f32 x1;
+    f32 y1;
     bool operator==(const Rect2f &) const = default;
 };
-inline bool    MathRectIsValid(const Rect2f & rect) { return rect.x0 <= rect.x1 && rect.y0 <= rect.y1; }
-inline bool    MathRectIsEmpty(const Rect2f & rect) { return !(rect.x0 < rect.x1 && rect.y0 < rect.y1); }
+inline bool MathRectIsValid(const Rect2f & rect) { return rect.x0 <= rect.x1 && rect.y0 <= rect.y1; }
+inline bool MathRectIsEmpty(const Rect2f & rect) { return !(rect.x0 < rect.x1 && rect.y0 < rect.y1); }
 inline Coord2f MathRectGetSize(const Rect2f & rect) {
     ASSERT(MathRectIsValid(rect));
     return {rect.x1 - rect.x0, rect.y1 - rect.y0};
@@ -131,7 +131,7 @@ struct MathSpring {
     f32 velocity;
 };
 struct MathSpring2 {
-    f32     smoothTime;
+    f32 smoothTime;
     Coord2f value;
     Coord2f target;
     Coord2f velocity;

@@ -6,15 +6,15 @@
 static constexpr u32 MAX_KEPT_BYTES = 65536;
 
 struct Space {
-    void *    buffer;
-    u32       bytes;
-    PriQLink  free;
+    void * buffer;
+    u32 bytes;
+    PriQLink free;
     THashLink link;
 };
 
 struct Spaces {
-    THash<Space, &Space::link, &Space::buffer> all;   // free or handed out
-    PriQ<Space, &Space::free, PriQLargest>     free;  // the largest serves most requests without growing
+    THash<Space, &Space::link, &Space::buffer> all;  // free or handed out
+    PriQ<Space, &Space::free, PriQLargest> free;     // the largest serves most requests without growing
 };
 
 static CritSect s_lock;
@@ -37,7 +37,7 @@ void * SpaceAlloc(u32 bytes, bool zero) {
     Space * space = nullptr;
     {
         const CritSectGuard guard(&s_lock);
-        Spaces &            spaces = Get();
+        Spaces & spaces = Get();
         if (bytes <= MAX_KEPT_BYTES) space = spaces.free.PopHead();
         if (!space) {
             space = new Space{MemAlloc(bytes), bytes, {}, {}};
@@ -54,8 +54,8 @@ void * SpaceAlloc(u32 bytes, bool zero) {
 
 void SpaceFree(void * buffer) {
     const CritSectGuard guard(&s_lock);
-    Spaces &            spaces = Get();
-    Space *             space = spaces.all.Find(buffer);
+    Spaces & spaces = Get();
+    Space * space = spaces.all.Find(buffer);
     ASSERT(space);
     if (space->bytes <= MAX_KEPT_BYTES) return spaces.free.Insert(space, space->bytes);
     spaces.all.Remove(space);
@@ -65,7 +65,7 @@ void SpaceFree(void * buffer) {
 
 void SpaceShutdown() {
     const CritSectGuard guard(&s_lock);
-    Spaces &            spaces = Get();
+    Spaces & spaces = Get();
     for (Space * space : spaces.all) {
         const bool spaceReleased = space->free.IsLinked();
         ASSERT(spaceReleased);

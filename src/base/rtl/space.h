@@ -7,8 +7,8 @@
 #include "host/types.h"
 
 void * SpaceAlloc(u32 bytes, bool zero = false);  // not 0 bytes
-void   SpaceFree(void * buffer);
-void   SpaceShutdown();  // the last step of an orderly end: every buffer is back
+void SpaceFree(void * buffer);
+void SpaceShutdown();  // the last step of an orderly end: every buffer is back
 
 class CSpace {  // a buffer for one block of code
 public:

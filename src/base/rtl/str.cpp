@@ -123,11 +123,11 @@ const char16_t * StrChr(const char16_t * text, char16_t character, u32 chars) {
 }
 const char * StrChrA(const char * text, char character, u32 bytes) { return Find(text, character, bytes); }
 const char16_t * StrRChr(const char16_t * text, char16_t character) { return FindLast(text, character); }
-const char *     StrRChrA(const char * text, char character) { return FindLast(text, character); }
+const char * StrRChrA(const char * text, char character) { return FindLast(text, character); }
 const char16_t * StrStr(const char16_t * text, const char16_t * part) {
     return FindPart<Exactly>(text, part);
 }
-const char *     StrStrA(const char * text, const char * part) { return FindPart<Exactly>(text, part); }
+const char * StrStrA(const char * text, const char * part) { return FindPart<Exactly>(text, part); }
 const char16_t * StrStrI(const char16_t * text, const char16_t * part) {
     return FindPart<Folded>(text, part);
 }
@@ -163,8 +163,8 @@ u32 StrHashI(const char16_t * text, u32 chars) { return Hash<Upper>(text, chars)
 template <class Sink>
 static bool TakeToken(const char16_t ** cursor, const char16_t * separators, Sink sink) {
     const char16_t * at = *cursor;
-    bool             quoted = false;
-    bool             found = false;
+    bool quoted = false;
+    bool found = false;
     while (!quoted && *at && StrChr(separators, *at)) quoted = *at++ == '"';
     for (; *at; ++at) {
         if ((!quoted || *at == '"') && StrChr(separators, *at)) break;
@@ -177,7 +177,7 @@ static bool TakeToken(const char16_t ** cursor, const char16_t * separators, Sin
 }
 
 bool StrToken(const char16_t ** cursor, char16_t * dest, u32 chars, const char16_t * separators) {
-    u32        length = 0;
+    u32 length = 0;
     const bool found = TakeToken(cursor, separators, [&](char16_t character) {
         if (chars && length < chars - 1) dest[length++] = character;
     });
@@ -220,8 +220,8 @@ u32 StrFromUtf8(char16_t * dest, const char * source, u32 chars) {
     if (!chars) return 0;
     for (u32 room = chars - 1; room && *source;) {
         const u8 first = static_cast<u8>(*source++);
-        u32      unit = first;
-        u32      more = 0;
+        u32 unit = first;
+        u32 more = 0;
         if (first >= 0x80) {
             if (first >= 0xE0 && first < 0xF0) more = 2;
             if (first >= 0xC0 && first < 0xE0) more = 1;
@@ -291,4 +291,4 @@ static constexpr CharRange ACCEPTED[] = {
 };
 
 bool CharIsLetter(char16_t character) { return CharFindRange(LETTERS, character) >= 0; }
-i32  CharRangeIndex(char16_t character) { return CharFindRange(ACCEPTED, character); }
+i32 CharRangeIndex(char16_t character) { return CharFindRange(ACCEPTED, character); }

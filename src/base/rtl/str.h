@@ -29,13 +29,13 @@ u32 StrBytesA(const char * text);
 
 // Released with MemFree.
 char16_t * StrDup(const char16_t * text, const char * file = __builtin_FILE(), u32 line = __builtin_LINE());
-char *     StrDupA(const char * text, const char * file = __builtin_FILE(), u32 line = __builtin_LINE());
+char * StrDupA(const char * text, const char * file = __builtin_FILE(), u32 line = __builtin_LINE());
 
 // Copies. The source must not lie in the destination.
 void StrCopy(char16_t * dest, const char16_t * source, u32 chars);
 void StrCopyA(char * dest, const char * source, u32 bytes);
-u32  StrCopyLen(char16_t * dest, const char16_t * source, u32 chars);  // gives the length copied
-void StrAppend(char16_t * dest, const char16_t * source, u32 chars);   // chars: of the whole destination
+u32 StrCopyLen(char16_t * dest, const char16_t * source, u32 chars);  // gives the length copied
+void StrAppend(char16_t * dest, const char16_t * source, u32 chars);  // chars: of the whole destination
 void StrAppendA(char * dest, const char * source, u32 bytes);
 void StrLower(char16_t * text, u32 chars = STR_UNBOUND);  // folds in place
 // Folds, and gives the place of the terminator it wrote.
@@ -49,13 +49,13 @@ i32 StrCmpIA(const char * a, const char * b, u32 bytes = STR_UNBOUND);
 
 // Searches; null when there is none. StrChr finds the terminator too, StrRChr does not.
 const char16_t * StrChr(const char16_t * text, char16_t character, u32 chars = STR_UNBOUND);
-const char *     StrChrA(const char * text, char character, u32 bytes = STR_UNBOUND);
+const char * StrChrA(const char * text, char character, u32 bytes = STR_UNBOUND);
 const char16_t * StrRChr(const char16_t * text, char16_t character);
-const char *     StrRChrA(const char * text, char character);
+const char * StrRChrA(const char * text, char character);
 const char16_t * StrStr(const char16_t * text, const char16_t * part);
-const char *     StrStrA(const char * text, const char * part);
+const char * StrStrA(const char * text, const char * part);
 const char16_t * StrStrI(const char16_t * text, const char16_t * part);  // folds
-const char *     StrStrIA(const char * text, const char * part);
+const char * StrStrIA(const char * text, const char * part);
 
 // Equal text hashes alike, wide or narrow, as long as it is ASCII. Stored files and the network hold
 // these values. StrHashI folds; it goes with StrCmpI.
@@ -64,11 +64,11 @@ u32 StrHashA(const char * text, u32 bytes = STR_UNBOUND);
 u32 StrHashI(const char16_t * text, u32 chars = STR_UNBOUND);
 
 // Formatting, after the rules of strformat.h. The bounded forms give the length written.
-u32  StrVPrintf(char16_t * dest, u32 chars, const char16_t * format, va_list args);
-u32  StrVPrintfA(char * dest, u32 bytes, const char * format, va_list args);
-u32  StrVPrintfWiden(char16_t * dest, u32 chars, const char * format, va_list args);  // narrow "%s" too
-u32  StrPrintfRaw(char16_t * dest, u32 chars, const char16_t * format, ...);          // unchecked
-u32  StrPrintfRawA(char * dest, u32 bytes, const char * format, ...);
+u32 StrVPrintf(char16_t * dest, u32 chars, const char16_t * format, va_list args);
+u32 StrVPrintfA(char * dest, u32 bytes, const char * format, va_list args);
+u32 StrVPrintfWiden(char16_t * dest, u32 chars, const char * format, va_list args);  // narrow "%s" too
+u32 StrPrintfRaw(char16_t * dest, u32 chars, const char16_t * format, ...);          // unchecked
+u32 StrPrintfRawA(char * dest, u32 bytes, const char * format, ...);
 void StrArrayVPrintfA(TArray<char> * dest, const char * format, va_list args);  // appends
 void StrArrayPrintfRaw(TArray<char16_t> * dest, const char16_t * format, ...);
 void StrArrayPrintfRawA(TArray<char> * dest, const char * format, ...);
@@ -118,7 +118,7 @@ char16_t StrHexDigit(u32 value);  // upper case, of the low 4 bits
 const char16_t * StrNextInBlock(const char16_t ** cursor, const char16_t * end);
 
 // Characters of the scripts that players write in.
-char16_t        CharToLower(char16_t character);  // Latin-1, except O with stroke and thorn
+char16_t CharToLower(char16_t character);  // Latin-1, except O with stroke and thorn
 inline char16_t CharToLowerAscii(char16_t character) {
     return character >= 'A' && character <= 'Z' ? static_cast<char16_t>(character + 32) : character;
 }
@@ -126,7 +126,7 @@ inline char16_t CharToUpperAscii(char16_t character) {
     return character >= 'a' && character <= 'z' ? static_cast<char16_t>(character - 32) : character;
 }
 bool CharIsLetter(char16_t character);
-i32  CharRangeIndex(char16_t character);  // of the ranges that names and fonts know; -1: none
+i32 CharRangeIndex(char16_t character);  // of the ranges that names and fonts know; -1: none
 
 // A search in text that may be changed gives text that may be changed.
 inline char16_t * StrChr(char16_t * text, char16_t character, u32 chars = STR_UNBOUND) {

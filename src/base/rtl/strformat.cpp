@@ -13,7 +13,7 @@ static constexpr u32 INTEGER_CHARS = 24;  // 64 bits in octal
 struct Digits {  // a number's text without its sign
     char * begin;
     char * end;
-    u32    Count() const { return static_cast<u32>(end - begin); }
+    u32 Count() const { return static_cast<u32>(end - begin); }
 };
 
 static void UpperCase(Digits digits) {
@@ -37,8 +37,8 @@ static char * FormatScientific(char * buffer, f64 value, i32 precision) {
 // "%#g" keeps the trailing zeros, which the general form of to_chars drops.
 static char * FormatGeneralPadded(char * buffer, f64 value, i32 precision) {
     const i32 digits = precision ? precision : 1;
-    char *    end = FormatScientific(buffer, value, digits - 1);
-    char *    mark = end;
+    char * end = FormatScientific(buffer, value, digits - 1);
+    char * mark = end;
     while (*--mark != 'e') {
     }
     i32 exponent = 0;
@@ -50,7 +50,7 @@ static char * FormatGeneralPadded(char * buffer, f64 value, i32 precision) {
 
 static Digits FormatFloat(char * buffer, f64 value, const StrConversion & how) {
     const char letter = static_cast<char>(how.type | 0x20);
-    const i32  precision =
+    const i32 precision =
         how.precision < 0 ? DEFAULT_FLOAT_PRECISION : std::min(how.precision, MAX_FLOAT_PRECISION);
     Digits digits{buffer, buffer};
     if (letter == 'e')
@@ -68,7 +68,7 @@ static Digits FormatFloat(char * buffer, f64 value, const StrConversion & how) {
 }
 
 static Digits FormatInteger(char * buffer, u64 value, char type) {
-    const int  base = type == 'x' || type == 'X' || type == 'p' ? 16 : type == 'o' ? 8 : 10;
+    const int base = type == 'x' || type == 'X' || type == 'p' ? 16 : type == 'o' ? 8 : 10;
     const auto convert = [&](auto word) {
         return std::to_chars(buffer, buffer + INTEGER_CHARS, word, base).ptr;
     };
@@ -112,7 +112,7 @@ private:
     }
     const F * PutLiteral(const F * format) {  // up to the next '%' or the end
         const F * const start = format;
-        C *             at = m_at;
+        C * at = m_at;
         for (; at != m_last && IsPlain(*format); ++format) *at++ = static_cast<C>(*format);
         m_at = at;
         m_length += static_cast<usize>(format - start);
@@ -132,7 +132,7 @@ private:
     template <class From>
     void PutText(const From * text, usize count) {
         const usize fits = std::min(count, static_cast<usize>(m_last - m_at));
-        C *         at = m_at;  // a narrow character may alias any member
+        C * at = m_at;  // a narrow character may alias any member
         for (usize i = 0; i < fits; ++i) *at++ = static_cast<C>(text[i]);
         m_at = at;
         m_length += count;
@@ -209,16 +209,16 @@ private:
     }
 
     void PutInteger(const StrConversion & how, u64 value, char sign) {
-        char   buffer[INTEGER_CHARS];
+        char buffer[INTEGER_CHARS];
         Digits digits = FormatInteger(buffer, value, how.type);
         if (!how.width && how.precision < 0 && !how.alternate) {  // nearly always
             if (sign) Put(static_cast<C>(sign));
             return PutText(digits.begin, digits.Count());
         }
         if (!value && !how.precision) digits.end = digits.begin;
-        i64  zeros = std::max<i64>(how.precision - i64{digits.Count()}, 0);
+        i64 zeros = std::max<i64>(how.precision - i64{digits.Count()}, 0);
         char prefix[2] = {sign, how.type};
-        u32  prefixChars = sign != 0;
+        u32 prefixChars = sign != 0;
         if (how.alternate && (how.type | 0x20) == 'x' && value) {
             prefix[0] = '0';
             prefixChars = 2;
@@ -228,7 +228,7 @@ private:
     }
 
     void PutFloat(const StrConversion & how, f64 value) {
-        char       buffer[FLOAT_CHARS];
+        char buffer[FLOAT_CHARS];
         const char sign = SignOf(how, std::signbit(value));
         PutNumber(how, &sign, sign != 0, 0, FormatFloat(buffer, std::fabs(value), how),
                   how.zero && !how.left && std::isfinite(value));
@@ -236,8 +236,8 @@ private:
 
     void PutPointer(const StrConversion & how, uptr value) {
         constexpr u32 DIGITS = sizeof(uptr) * 2;
-        char          buffer[INTEGER_CHARS];
-        const Digits  digits = FormatInteger(buffer, value, 'p');
+        char buffer[INTEGER_CHARS];
+        const Digits digits = FormatInteger(buffer, value, 'p');
         PutNumber(how, "", 0, DIGITS - digits.Count(), digits, false);
     }
 
@@ -272,7 +272,7 @@ private:
     template <class From>
     void PutString(const StrConversion & how, const From * text) {
         if (!text) return PutString(how, static_cast<const C *>(nullptr));
-        const usize  most = how.precision < 0 ? SIZE_MAX : static_cast<usize>(how.precision);
+        const usize most = how.precision < 0 ? SIZE_MAX : static_cast<usize>(how.precision);
         const From * end = text;
         while (static_cast<usize>(end - text) < most && *end) ++end;
         if (!how.left && how.width)
@@ -288,7 +288,7 @@ private:
             while (text != end && static_cast<char16_t>(*text) < 0x80 && length != most) ++text, ++length;
             if (write) PutText(ascii, static_cast<usize>(text - ascii));
             if (text == end || length == most) break;
-            C         form[4];
+            C form[4];
             const u32 count = TextPut(form, TextNext(&text, end));
             if (count > most - length) break;
             if (write) PutText(form, count);
@@ -297,9 +297,9 @@ private:
         return length;
     }
 
-    C *     m_at;
-    C *     m_last;  // where the terminator stands at the latest
-    u64     m_length = 0;
+    C * m_at;
+    C * m_last;  // where the terminator stands at the latest
+    u64 m_length = 0;
     va_list m_args;
 };
 
@@ -313,8 +313,8 @@ static u32 PrintBounded(C * dest, u32 chars, const F * format, va_list args) {
 template <class C>
 static void PrintGrowing(TArray<C> * dest, const C * format, va_list args) {
     constexpr u32 FIRST_ROOM = 128;
-    const u32     count = dest->Count() && !dest->Top() ? dest->Count() - 1 : dest->Count();
-    u64           length = 0;
+    const u32 count = dest->Count() && !dest->Top() ? dest->Count() - 1 : dest->Count();
+    u64 length = 0;
     for (u64 room = FIRST_ROOM;; room = length + 1) {
         ASSERT(count + room < MAX_ALLOC);
         dest->Reserve(count + static_cast<u32>(room));

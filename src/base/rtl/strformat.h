@@ -31,17 +31,17 @@ enum class StrArg : u8 {  // what a conversion takes
 };
 
 struct StrConversion {  // one "%..." of a format
-    char   type = 0;    // the letter; 0 when it is none of the above
+    char type = 0;      // the letter; 0 when it is none of the above
     StrArg arg = StrArg::NONE;
-    bool   left = false;
-    bool   plus = false;
-    bool   blank = false;
-    bool   alternate = false;
-    bool   zero = false;
-    bool   widthFromArg = false;
-    bool   precisionFromArg = false;
-    i32    width = 0;
-    i32    precision = -1;  // none given
+    bool left = false;
+    bool plus = false;
+    bool blank = false;
+    bool alternate = false;
+    bool zero = false;
+    bool widthFromArg = false;
+    bool precisionFromArg = false;
+    i32 width = 0;
+    i32 precision = -1;  // none given
 };
 
 template <class C>
@@ -57,7 +57,7 @@ template <class C>
 constexpr StrConversion StrFormatConversion(const C ** cursor) {
     constexpr StrArg OWN = sizeof(C) == 1 ? StrArg::NARROW : StrArg::WIDE;
     constexpr StrArg OTHER = sizeof(C) == 1 ? StrArg::WIDE : StrArg::NARROW;
-    StrConversion    conversion;
+    StrConversion conversion;
     for (bool more = true; more; *cursor += more) {
         switch (**cursor) {
         case '-': conversion.left = true; break;
@@ -158,8 +158,8 @@ constexpr void StrFormatCheckArg(StrArg wanted, StrArg given) {
 template <class C, class... Args>
 constexpr void StrFormatCheck(const C * format) {
     const StrArg given[] = {StrArgOf<Args>()..., StrArg::NONE};
-    u32          used = 0;
-    const auto   take = [&](StrArg wanted) {
+    u32 used = 0;
+    const auto take = [&](StrArg wanted) {
         if (used >= sizeof...(Args)) return StrFormatWantsMoreArguments();
         StrFormatCheckArg(wanted, given[used++]);
     };

@@ -25,14 +25,14 @@ static bool SkipSign(const C ** cursor) {  // whether it was a minus
 }
 
 struct Integer {
-    u64  magnitude;  // stops growing above 32 bits
+    u64 magnitude;  // stops growing above 32 bits
     bool negative;
 };
 
 template <class C>
 static Integer ParseInteger(const C * text, const C ** end, u32 base) {
     constexpr u64 TOO_LARGE = u64{1} << 32;
-    const C *     at = text;
+    const C * at = text;
     while (IsBlank(*at)) ++at;
     Integer result{0, SkipSign(&at)};
     if ((base == 0 || base == 16) && at[0] == '0' && (at[1] | 0x20) == 'x' && DigitValue(at[2]) < 16) {
@@ -81,9 +81,9 @@ static i32 LimitExponent(i64 exponent) {
 // the exponent.
 struct Decimal {
     static constexpr u32 MAX_DIGITS = 40;
-    char                 text[MAX_DIGITS + 16];
-    u32                  count = 0;
-    i64                  exponent = 0;
+    char text[MAX_DIGITS + 16];
+    u32 count = 0;
+    i64 exponent = 0;
 
     void Add(char16_t digit, bool behindPoint) {
         if (count < MAX_DIGITS) {
@@ -99,7 +99,7 @@ struct Decimal {
         char * end = text + count;
         *end++ = 'e';
         end = std::to_chars(end, text + sizeof(text), LimitExponent(exponent)).ptr;
-        f64        value = 0;
+        f64 value = 0;
         const auto result = std::from_chars(text, end, value);
         const bool large = result.ec == std::errc::result_out_of_range && exponent > 0;
         return large ? std::numeric_limits<f32>::infinity() : static_cast<f32>(value);
@@ -124,7 +124,7 @@ f32 StrToDecimal(const char16_t * text, const char16_t ** end) {
     const bool negative = SkipSign(&at);
 
     Decimal decimal;
-    u32     digits = 0;
+    u32 digits = 0;
     for (bool behindPoint = false;; ++at) {
         if (*at == '.' && !behindPoint) {
             behindPoint = true;
@@ -150,8 +150,8 @@ static bool TakeHexadecimal(const char16_t ** cursor, f64 * value) {
     const char16_t * at = *cursor;
     if (at[0] != '0' || (at[1] | 0x20) != 'x') return false;
     at += 2;
-    u64  mantissa = 0;
-    i64  exponent = 0;
+    u64 mantissa = 0;
+    i64 exponent = 0;
     bool isNumber = false;
     for (bool behindPoint = false;; ++at) {
         const u32 digit = DigitValue(*at);
@@ -184,7 +184,7 @@ f32 StrToFloat(const char16_t * text, const char16_t ** end) {
     const char16_t * at = text;
     while (IsBlank(*at)) ++at;
     const bool negative = SkipSign(&at);
-    f64        value;
+    f64 value;
     if (TakeWord(&at, u"infinity") || TakeWord(&at, u"inf"))
         value = std::numeric_limits<f64>::infinity();
     else if (TakeWord(&at, u"nan"))

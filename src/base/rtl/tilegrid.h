@@ -16,8 +16,8 @@ constexpr u32 TILE_GRID_PAGE_SIDE = 32;
 template <class T>
 struct TTileGrid {
     T * const * pages;  // row by row, at least one
-    u32         pagesPerRow;
-    u32         pageCount;
+    u32 pagesPerRow;
+    u32 pageCount;
 };
 
 template <class T>
@@ -31,7 +31,7 @@ public:
         Seek(from.x, from.y);
     }
 
-    T &     operator*() const { return *m_cell; }
+    T & operator*() const { return *m_cell; }
     Coord2u Position() const { return {m_runEndX - static_cast<u32>(m_runEnd - m_cell), m_y}; }
 
     // To the right, and from the end of a row to the start of the next. The caller counts the rows.
@@ -59,10 +59,10 @@ public:
 
 private:
     TTileGrid<T> m_grid;
-    u32          m_x0;
-    u32          m_x1;
-    u32          m_y;
-    u32          m_runEndX;  // a run: the cells of this row that lie in this page and in the rectangle
-    T *          m_runEnd;
-    T *          m_cell;
+    u32 m_x0;
+    u32 m_x1;
+    u32 m_y;
+    u32 m_runEndX;  // a run: the cells of this row that lie in this page and in the rectangle
+    T * m_runEnd;
+    T * m_cell;
 };

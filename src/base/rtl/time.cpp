@@ -36,7 +36,7 @@ u64 TimeRealTimeToSeconds(u64 realTime) { return (realTime - TIME_EPOCH) / TIME_
 
 TimeUnitCount TimeToUnitCount(u32 seconds) {
     static constexpr u32 LENGTHS[] = {1, 60, 3600, 86400, 604800, 2629744, 31556926};
-    u32                  unit = TIME_YEAR;
+    u32 unit = TIME_YEAR;
     while (unit > TIME_SECOND && seconds < LENGTHS[unit]) --unit;
     return {static_cast<TimeUnit>(unit), seconds / LENGTHS[unit]};
 }

@@ -39,12 +39,12 @@ enum TimeUnit : u32 {
 };
 struct TimeUnitCount {
     TimeUnit unit;
-    u32      count;
+    u32 count;
 };
 TimeUnitCount TimeToUnitCount(u32 seconds);  // the largest unit that fits, whole ones of it
 
 // For the event system: the clock of the calling thread's event loop.
 void TimeStartContext(u64 realTime, u32 ms);
-u32  TimeAdvance(u32 ms);    // gives the new counter
+u32 TimeAdvance(u32 ms);     // gives the new counter
 void TimeUseContextClock();  // the first event loop exists
 void TimeUseOsClock();       // the last one is gone

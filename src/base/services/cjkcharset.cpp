@@ -3,7 +3,7 @@
 // One digit a character from U+4E00 on, 0 to V: the sum of 1 KS X 1001, 2 JIS X 0208 level 1 (and U+4EDD
 // among its signs), 4 its level 2, 8 Big5 level 1, 16 GB 2312. The test compares each with the system's
 // encodings.
-static constexpr u32  FIRST = 0x4E00;
+static constexpr u32 FIRST = 0x4E00;
 static constexpr char SETS[] =
     "RR0R000JRRRRGRI0SR0GRTR4RRGGGGR802G0GGAGG0KOGR00O4R0G0K0RRGR4GGK005R0R0GOG0RGRRRG0OOG4T2TR00GRRRGG40"
     "00G00O010100GI0R0011000000R020D004R0RI4RRGTG1RRGRR00JAGR20DSKRT0RRRGRG0RRRR040GS0G5000RG000GRRKOTGSR"
@@ -223,8 +223,8 @@ u8 CjkCharsetFlags(u32 character) {
                                    CJK_GB_2312};
     if (character - FIRST >= COUNT) return 0;
     const char digit = SETS[character - FIRST];
-    const u32  sets = static_cast<u32>(digit <= '9' ? digit - '0' : digit - 'A' + 10);
-    u8         flags = 0;
+    const u32 sets = static_cast<u32>(digit <= '9' ? digit - '0' : digit - 'A' + 10);
+    u8 flags = 0;
     for (u32 i = 0; i < ArrayLength(FLAGS); ++i)
         if (sets >> i & 1) flags |= FLAGS[i];
     return flags & CJK_GB_2312 ? flags : flags | CJK_GBK_ADDED;

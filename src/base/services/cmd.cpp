@@ -15,13 +15,13 @@ static constexpr u32 FILE_NESTING_MAX = 16;  // files that name further files
 
 namespace {
 struct Arg {
-    CmdDef     def;
-    u32        nameLength;
-    uptr       value;
+    CmdDef def;
+    u32 nameLength;
+    uptr value;
     char16_t * text;  // the parser's copy of a string value
 
-    u32  Type() const { return def.flags & CMD_TYPE_MASK; }
-    u32  Kind() const { return def.flags & CMD_KIND_MASK; }
+    u32 Type() const { return def.flags & CMD_TYPE_MASK; }
+    u32 Kind() const { return def.flags & CMD_KIND_MASK; }
     bool Equals(const char16_t * a, const char16_t * b, u32 chars) const {
         return !(def.flags & CMD_CASE_SENSITIVE ? StrCmp(a, b, chars) : StrCmpI(a, b, chars));
     }
@@ -30,10 +30,10 @@ struct Arg {
 struct ParseRun {  // what one parse knows besides the values
     CmdExtraProc extraProc;
     CmdErrorProc errorProc;
-    void *       user;
-    Arg *        waiting = nullptr;  // a switch whose value is the next token
-    u32          positionals = 0;    // how many have their value
-    u32          nesting = 0;
+    void * user;
+    Arg * waiting = nullptr;  // a switch whose value is the next token
+    u32 positionals = 0;      // how many have their value
+    u32 nesting = 0;
 
     void Report(CmdError code, const char16_t * first = u"", const char16_t * second = u"") const;
 };
@@ -52,16 +52,16 @@ public:
     bool Parse(ParseRun * run, const char16_t * commandLine);
 
 private:
-    bool  ParseTokens(ParseRun * run, const char16_t * text);
-    bool  ParseFile(ParseRun * run, const char16_t * name);
-    bool  ParseSwitches(ParseRun * run, const char16_t * token);
+    bool ParseTokens(ParseRun * run, const char16_t * text);
+    bool ParseFile(ParseRun * run, const char16_t * name);
+    bool ParseSwitches(ParseRun * run, const char16_t * token);
     Arg * MatchSwitch(const char16_t ** name, const Arg * before);
     Arg * MatchLevel(const char16_t * name, const Arg * before, u32 shared);
-    void  SetValue(const ParseRun & run, Arg * arg, const char16_t * text);
+    void SetValue(const ParseRun & run, Arg * arg, const char16_t * text);
 
     TArray<Arg> m_args;
     TArray<u32> m_positionals;  // first the required ones
-    u32         m_required = 0;
+    u32 m_required = 0;
 };
 }  // namespace
 
@@ -129,7 +129,7 @@ static bool ReadText(const char16_t * name, TArray<char16_t> * text) {
     if (!PathFromString(path, name, ArrayLength(path))) return false;
     const HandleOwner<HFile> file = FileOpen(path, FILE_OPEN_READ);
     if (!file) return false;
-    u32              bytes;
+    u32 bytes;
     const char16_t * content = FileLockText(file, &bytes);
     text->AddArray(content + 1, bytes / sizeof(char16_t) - 1);  // behind the byte-order mark
     text->Add(0);                                               // the file may end in half a character
@@ -156,7 +156,7 @@ bool CCmdParser::ParseSwitches(ParseRun * run, const char16_t * token) {
     const Arg * before = nullptr;
     for (TArray<char16_t> name; StrTokenArray(&token, &name, SWITCH_SEPARATORS); name.Clear()) {
         const char16_t * rest = name.Data();
-        Arg *            arg;
+        Arg * arg;
         for (;;) {
             arg = MatchSwitch(&rest, before);
             if (!arg) {
@@ -181,7 +181,7 @@ bool CCmdParser::ParseSwitches(ParseRun * run, const char16_t * token) {
             return true;
         }
         const char16_t sign[] = {*token, 0};
-        const bool     hasSign = *token == '+' || *token == '-';
+        const bool hasSign = *token == '+' || *token == '-';
         SetValue(*run, arg, hasSign ? sign : u"");
         token += hasSign;
     }

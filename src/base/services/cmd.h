@@ -30,9 +30,9 @@ constexpr u32 CMD_DEFAULT_ON = 0x20000;
 constexpr u32 CMD_CASE_SENSITIVE = 0x1000000;
 
 struct CmdDef {
-    u32              flags;
+    u32 flags;
     const char16_t * name;  // of a switch; null for positional arguments
-    u32              id;    // asks for the value later
+    u32 id;                 // asks for the value later
 };
 
 enum CmdError : u32 {
@@ -59,7 +59,7 @@ bool CmdParserParse(HCmdParser parser, CmdExtraProc extraProc = nullptr, CmdErro
 
 // The value of a definition: 0 or 1, a number, the bits of a float, or a pointer to text that lives as
 // long as the parser.
-uptr                    CmdParserGetValue(HCmdParser parser, u32 id);
+uptr CmdParserGetValue(HCmdParser parser, u32 id);
 inline const char16_t * CmdParserGetString(HCmdParser parser, u32 id) {
     return reinterpret_cast<const char16_t *>(CmdParserGetValue(parser, id));
 }

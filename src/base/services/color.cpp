@@ -51,7 +51,7 @@ void ColorRgbToHsl(f32 red, f32 green, f32 blue, f32 * hue, f32 * saturation, f3
 
     *saturation = range / (*lightness < 0.5f ? sum : 2 - max - min);
     const auto distance = [&](f32 channel) { return ((max - channel) / 6 + range / 2) / range; };
-    const f32  fromRed = distance(red), fromGreen = distance(green), fromBlue = distance(blue);
+    const f32 fromRed = distance(red), fromGreen = distance(green), fromBlue = distance(blue);
     if (red == max)
         *hue = fromBlue - fromGreen;
     else if (green == max)

@@ -43,25 +43,25 @@ private:
     }
 
     Block * m_blocks = nullptr;
-    u8 *    m_at = nullptr;
-    usize   m_left = 0;
+    u8 * m_at = nullptr;
+    usize m_left = 0;
 };
 
 struct ProfileValue {
     char16_t * text = nullptr;  // null: only a later one was set
-    u32        room = 0;        // with the terminator
+    u32 room = 0;               // with the terminator
 };
 
 struct ProfileKey {
-    const char16_t *        name;
+    const char16_t * name;
     std::span<ProfileValue> values;  // with room behind them up to a power of two
-    THashLink               link;
+    THashLink link;
 };
 
 struct ProfileSection {
-    const char16_t *                                        name;
+    const char16_t * name;
     THash<ProfileKey, &ProfileKey::link, &ProfileKey::name> keys;
-    THashLink                                               link;
+    THashLink link;
 };
 
 class CProfile : public CHandleObject {
@@ -77,7 +77,7 @@ public:
     void AddFile(HFile file) { m_pending.Add(file); }
     void LoadPending();
 
-    const auto &     Sections() const { return m_sections; }
+    const auto & Sections() const { return m_sections; }
     ProfileSection * FindSection(const char16_t * name) const { return m_sections.Find(name); }
     ProfileSection * TakeSection(const char16_t * name) { return Take<ProfileSection>(&m_sections, name); }
 
@@ -97,7 +97,7 @@ public:
 private:
     void AddValues(ProfileKey * key, usize count) {
         const std::span former = key->values;
-        ProfileValue *  values = former.data();
+        ProfileValue * values = former.data();
         if (former.empty() || count > std::bit_ceil(former.size())) {
             values = m_arena.Alloc<ProfileValue>(std::bit_ceil(count));
             std::uninitialized_copy(former.begin(), former.end(), values);
@@ -110,7 +110,7 @@ private:
     T * Take(Table * table, const char16_t * name) {  // made when missing
         T * node = table->Find(name);
         if (node) return node;
-        const u32  chars = StrLen(name) + 1;
+        const u32 chars = StrLen(name) + 1;
         char16_t * copy = m_arena.Alloc<char16_t>(chars);
         MemCopy(copy, name, chars * sizeof(char16_t));
         node = new (m_arena.Alloc<T>(1)) T{copy};
@@ -118,9 +118,9 @@ private:
         return node;
     }
 
-    Arena                                                               m_arena;
+    Arena m_arena;
     THash<ProfileSection, &ProfileSection::link, &ProfileSection::name> m_sections;
-    TArray<HFile>                                                       m_pending;
+    TArray<HFile> m_pending;
 };
 }  // namespace
 
@@ -192,8 +192,8 @@ private:
 
     void ReadValues(ProfileKey * key) {
         bool inQuotes = false;
-        u32  trailingBlanks = 0;
-        u32  index = 0;
+        u32 trailingBlanks = 0;
+        u32 index = 0;
         m_value.Clear();
         const auto endValue = [&] {
             m_profile->StoreValue(key, index++, m_value.Data(), m_value.Count() - trailingBlanks);
@@ -224,7 +224,7 @@ private:
         if (!m_value.IsEmpty()) endValue();
     }
 
-    CProfile *       m_profile;
+    CProfile * m_profile;
     const char16_t * m_at;
     const char16_t * m_end;
     ProfileSection * m_section = nullptr;  // none yet: the one without a name
@@ -247,7 +247,7 @@ void CProfile::LoadPending() {
     TArray<HFile> files;
     files.Swap(m_pending);
     for (const HFile file : files) {
-        u32              bytes;
+        u32 bytes;
         const char16_t * text = FileLockText(file, &bytes);
         Parse(this, text, bytes / sizeof(char16_t));
         FileUnlock(file, text);
@@ -264,7 +264,7 @@ void ProfileParse(HProfile profile, const char16_t * text, u32 chars) {
 // Quotes what the parser would otherwise take for its own. A quote and a carriage return have no form.
 static void AppendValue(TArray<char16_t> * text, const char16_t * value) {
     const u32 start = text->Count();
-    bool      needsQuotes = false;
+    bool needsQuotes = false;
     for (; *value; ++value) {
         if (*value != '"' && *value != '\r') text->Add(*value);
         needsQuotes |= *value == ',' || *value == ';' || *value == '\n';
@@ -359,7 +359,7 @@ public:
 
 private:
     const ProfileSection * m_section;
-    const ProfileKey *     m_next;
+    const ProfileKey * m_next;
 };
 }  // namespace
 
@@ -391,7 +391,7 @@ static const char16_t * FindValue(HProfile profile, const char16_t * sectionName
     ASSERT(sectionName);
     ASSERT(keyName);
     const ProfileSection * section = GetProfile(profile)->FindSection(sectionName);
-    const ProfileKey *     key = section ? section->keys.Find(keyName) : nullptr;
+    const ProfileKey * key = section ? section->keys.Find(keyName) : nullptr;
     return key && index < key->values.size() ? key->values[index].text : nullptr;
 }
 
@@ -407,7 +407,7 @@ static T GetNumber(HProfile profile, const char16_t * section, const char16_t * 
     const char16_t * text = FindValue(profile, section, key, index);
     if (!text) return defaultValue;
     const char16_t * end;
-    const T          value = parse(text, &end);
+    const T value = parse(text, &end);
     if (end == text) {
         LogMsgW(LOG_ERROR, u"The profile string [%s]:%s:'%s' is not a valid %s.", section, key, text,
                 typeName);

@@ -23,8 +23,8 @@ HANDLE_TYPE(HProfSectionEnum);
 HANDLE_TYPE(HProfKeyEnum);
 
 HProfile ProfileCreate();
-bool     ProfileAddFile(HProfile profile, const char16_t * path);  // false: it cannot be opened
-bool     ProfileSave(HProfile profile, const char16_t * path);
+bool ProfileAddFile(HProfile profile, const char16_t * path);  // false: it cannot be opened
+bool ProfileSave(HProfile profile, const char16_t * path);
 
 // The same for text in memory. It begins with U+FEFF, as FileLockText gives it.
 void ProfileParse(HProfile profile, const char16_t * text, u32 chars);
@@ -33,7 +33,7 @@ void ProfileFormat(HProfile profile, TArray<char16_t> * text);  // appends; no t
 // Names in the order in which they came; null behind the last.
 HProfSectionEnum ProfileEnumSections(HProfile profile);  // null for a null profile
 const char16_t * ProfileEnumNext(HProfSectionEnum enumerator);
-HProfKeyEnum     ProfileEnumKeys(HProfile profile, const char16_t * section);
+HProfKeyEnum ProfileEnumKeys(HProfile profile, const char16_t * section);
 const char16_t * ProfileKeyEnumNext(HProfKeyEnum enumerator);
 
 // A missing or empty value gives the default. So does text that is no number, with a line in the log.

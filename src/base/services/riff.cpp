@@ -5,7 +5,7 @@
 #pragma pack(push, 1)
 struct FileHdr {
     u32 signature;
-    u8  type;
+    u8 type;
 };
 struct ChunkHdr {
     u32 id;
@@ -18,13 +18,13 @@ static constexpr u32 RIFF_SIGNATURE = 'f' | 'f' << 8 | 'l' << 16 | 'v' << 24;
 
 namespace {
 struct Chunk {
-    u32          id;
-    u32          readLock = 0;
-    bool         writeLock = false;
-    u32          bytes = 0;
+    u32 id;
+    u32 readLock = 0;
+    bool writeLock = false;
+    u32 bytes = 0;
     const void * data = nullptr;  // in the opened block, or in `written`
-    TArray<u8>   written;
-    THashLink    link;
+    TArray<u8> written;
+    THashLink link;
 };
 
 class CRiff : public CHandleObject {
@@ -51,10 +51,10 @@ public:
     void Save(TArray<u8> * output) const;
 
 private:
-    u32                                    m_type;
-    u32                                    m_flags;
-    u8 *                                   m_copy = nullptr;  // of the opened block
-    THash<Chunk, &Chunk::link, &Chunk::id> m_chunks;          // in the order of their first coming
+    u32 m_type;
+    u32 m_flags;
+    u8 * m_copy = nullptr;                            // of the opened block
+    THash<Chunk, &Chunk::link, &Chunk::id> m_chunks;  // in the order of their first coming
 };
 
 // What is cut off at the end is left out: the chunks before it are whole.
@@ -112,7 +112,7 @@ u32 RiffGetType(u32 bytes, const void * data) {
 HRiff RiffOpen(u32 flags, u32 bytes, const void * data) {
     const u32 type = RiffGetType(bytes, data);
     if (type == RIFF_TYPE_INVALID) return nullptr;
-    auto *     riff = new CRiff(type, flags);
+    auto * riff = new CRiff(type, flags);
     const u8 * block = static_cast<const u8 *>(data);
     if (!(flags & RIFF_OPEN_SHARED)) {
         u8 * copy = static_cast<u8 *>(MemDup(data, bytes));
@@ -129,7 +129,7 @@ HRiff RiffCreate(u32 type) {
 }
 
 const void * RiffLockChunk(HRiff riff, u32 id, u32 * bytes) {
-    Chunk *    chunk = GetRiff(riff)->Find(id);
+    Chunk * chunk = GetRiff(riff)->Find(id);
     const bool isReadable = chunk && chunk->bytes && !chunk->writeLock;
     if (bytes) *bytes = isReadable ? chunk->bytes : 0;
     if (!isReadable) return nullptr;

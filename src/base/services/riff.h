@@ -32,17 +32,17 @@ constexpr u32 RIFF_CREATE_APPEND = 4;  // chunks may be written once
 
 HANDLE_TYPE(HRiff);
 
-u32   RiffGetType(u32 bytes, const void * data);          // RIFF_TYPE_INVALID: no chunk file
+u32 RiffGetType(u32 bytes, const void * data);            // RIFF_TYPE_INVALID: no chunk file
 HRiff RiffOpen(u32 flags, u32 bytes, const void * data);  // null: no chunk file
 HRiff RiffCreate(u32 type);                               // empty, to be written
 
 // Null when there is no such chunk, when it is empty, or when it is being written.
 const void * RiffLockChunk(HRiff riff, u32 id, u32 * bytes = nullptr);
-void         RiffUnlockChunk(HRiff riff, u32 id);
+void RiffUnlockChunk(HRiff riff, u32 id);
 
 // The array is the caller's to fill until the end of the writing; then it is the chunk's content.
 TArray<u8> * RiffWriteChunkBegin(HRiff riff, u32 id);
-void         RiffWriteChunkEnd(HRiff riff, u32 id);
+void RiffWriteChunkEnd(HRiff riff, u32 id);
 
 void RiffSave(HRiff riff, TArray<u8> * output);  // appends; chunks in the order in which they came
 

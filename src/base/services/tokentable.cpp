@@ -15,7 +15,7 @@ void TokenTableBuild(TokenTable * table, u32 count, const Token * tokens) {
     const u32 mask = table->slots.Count() - 1;
     for (u32 i = 0; i < count; ++i) {
         const u32 hash = StrHashI(tokens[i].text, table->hashLength);
-        u32       at = hash & mask;
+        u32 at = hash & mask;
         while (table->slots[at].text) at = (at + 1) & mask;
         table->slots[at] = {tokens[i].text, tokens[i].value, hash, StrLen(tokens[i].text)};
         at = static_cast<u32>(tokens[i].value) & mask;
@@ -50,7 +50,7 @@ bool TokenTableFind(const TokenTable & table, const char16_t * word, i32 * value
 
 const char16_t * TokenTableText(const TokenTable & table, i32 value) {
     const u32 mask = table.byValue.Count() - 1;
-    u32       at = static_cast<u32>(value) & mask;
+    u32 at = static_cast<u32>(value) & mask;
     while (table.byValue[at].text && table.byValue[at].value != value) at = (at + 1) & mask;
     return table.byValue[at].text;
 }

@@ -7,19 +7,19 @@
 
 struct Token {
     const char16_t * text;
-    i32              value;
+    i32 value;
 };
 
 struct TokenTable {
     struct Slot {
         const char16_t * text;  // null: empty
-        i32              value;
-        u32              hash;
-        u32              length;
+        i32 value;
+        u32 hash;
+        u32 length;
     };
-    TArray<Slot>  slots;           // a power of two, half of them empty at least
-    TArray<Token> byValue;         // as many
-    u32           hashLength = 0;  // how many characters the hash is made of: those of the shortest keyword
+    TArray<Slot> slots;     // a power of two, half of them empty at least
+    TArray<Token> byValue;  // as many
+    u32 hashLength = 0;     // how many characters the hash is made of: those of the shortest keyword
 };
 
 void TokenTableBuild(TokenTable * table, u32 count, const Token * tokens);

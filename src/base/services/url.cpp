@@ -22,9 +22,9 @@ enum UrlType : u8 {
 };
 
 struct UrlData {
-    UrlType      type;
-    const char * data;                      // the article or page, or the path
-    ProductSite  site = PRODUCT_SITE_GAME;  // of a fixed address
+    UrlType type;
+    const char * data;                     // the article or page, or the path
+    ProductSite site = PRODUCT_SITE_GAME;  // of a fixed address
 };
 
 static constexpr UrlData s_urls[] = {
@@ -166,8 +166,8 @@ void UrlGet(u32 urlId, u32 chars, char * buffer) { UrlGetPage(urlId, "", chars, 
 void UrlSearch(const char16_t * searchText, u32 chars, char * buffer) {
     ASSERT(searchText[0]);
     constexpr char QUERY[] = "?search=";
-    constexpr u32  QUERY_LENGTH = sizeof(QUERY) - 1;
-    char           text[URL_CHARS], page[URL_CHARS];
+    constexpr u32 QUERY_LENGTH = sizeof(QUERY) - 1;
+    char text[URL_CHARS], page[URL_CHARS];
     StrWideToAnsi(text, searchText, sizeof(text));
     StrCopyA(page, QUERY, sizeof(page));
     UrlEncode(page + QUERY_LENGTH, text, sizeof(page) - QUERY_LENGTH);
@@ -240,8 +240,8 @@ bool UrlOpen(u32 urlId) {
 
 bool UrlOpenOwnFile(const char16_t * path) {
     constexpr u32 CHAR_BYTES = 3;  // the most that a character becomes
-    char16_t      full[MAX_PATH];
-    char          systemPath[MAX_PATH * CHAR_BYTES];
+    char16_t full[MAX_PATH];
+    char systemPath[MAX_PATH * CHAR_BYTES];
     if (PathFromString(full, path, MAX_PATH) && PathIsFile(full) &&
         HostPathToSystem(systemPath, sizeof(systemPath), full))
         return StartOpener(systemPath);

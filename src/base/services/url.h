@@ -12,8 +12,8 @@ constexpr u32 URL_ID_WIKI_SEARCH = 20;
 constexpr u32 URL_IDS = 52;
 constexpr u32 URL_CHARS = 256;  // enough for every page without a name of the caller's
 
-constexpr i32 LANGUAGE_INVALID = -1;         // until it is set
-i32           UrlSetLanguage(i32 language);  // 0 to 10, others become 0; gives what it was given
+constexpr i32 LANGUAGE_INVALID = -1;  // until it is set
+i32 UrlSetLanguage(i32 language);     // 0 to 10, others become 0; gives what it was given
 
 // The address of a page; cut when it does not fit. Only wiki pages (ids 3, 5, 19, 20) use a page name,
 // which is encoded already.
@@ -24,7 +24,7 @@ void UrlSearch(const char16_t * searchText, u32 chars, char * buffer);  // the w
 // Encodes a UTF-8 text for the part of an address behind '?'. What does not fit is left out, never cut
 // within a character's code.
 char * UrlEncode(char * buffer, const char * text, u32 chars);
-u32    UrlEncodedSize(const char * text);  // enough for it
+u32 UrlEncodedSize(const char * text);  // enough for it
 
 // Shows a page in the user's browser. False, and a line in the log, when that is not possible.
 bool UrlOpen(u32 urlId);

@@ -5,14 +5,14 @@ static constexpr f32 PI = 3.1415927f, TWO_PI = 6.2831855f;
 static constexpr f32 NOWHERE = std::numeric_limits<f32>::infinity();
 
 AgentPoint AgentNoPoint() { return {NOWHERE, NOWHERE, 0, 0}; }
-bool       AgentIsPoint(const AgentPoint & point) { return std::isfinite(point.x) && std::isfinite(point.y); }
-bool       AgentIsSamePoint(const AgentPoint & a, const AgentPoint & b) {
-          return a.x == b.x && a.y == b.y && a.plane == b.plane;
+bool AgentIsPoint(const AgentPoint & point) { return std::isfinite(point.x) && std::isfinite(point.y); }
+bool AgentIsSamePoint(const AgentPoint & a, const AgentPoint & b) {
+    return a.x == b.x && a.y == b.y && a.plane == b.plane;
 }
 
 // As Schedule sees it, also half a wrap away: else his timer fires at one time for ever.
 static bool IsDue(u32 event, u32 time) { return event && static_cast<i32>(event - time) <= 0; }
-static u32  After(u32 time, u32 delay) { return time + delay ? time + delay : 1; }  // 0 is none
+static u32 After(u32 time, u32 delay) { return time + delay ? time + delay : 1; }  // 0 is none
 
 static u32 DelayOf(f32 seconds) {
     const f32 ms = std::floor(seconds * 1000);
@@ -49,7 +49,7 @@ CAgent::~CAgent() {
 }
 
 void CAgent::EnterGrid() {
-    const u32        now = Now();
+    const u32 now = Now();
     const AgentPoint point = PointAt(now);
     for (AgentCells & cells : m_cells) cells = {};
     UpdateGrid(now, point);
@@ -205,7 +205,7 @@ void CAgent::MoveTo(const AgentPoint & target, u32 targetAgent, u32 currentPlane
     m_targetPoint = target;
     m_targetAgent = targetAgent;
     StartSegment(target, false, true);
-    const u32        now = m_pointTime;
+    const u32 now = m_pointTime;
     const AgentPoint point = m_point;
     UpdateGrid(now, point);
     CheckObstacles(now, point);
@@ -337,14 +337,14 @@ void CAgent::EndRotation(u32 time) {
 }
 
 void CAgent::Fire() {
-    const u32  now = Now();
+    const u32 now = Now();
     const bool hasEnded = IsDue(m_timeStopMovement, now);
     AgentPoint point = PointAt(now);
     if (hasEnded) EndSegment(now, &point);
     if (IsDue(m_timeRotationEnd, now)) EndRotation(now);
 
     const bool hasTouched = IsDue(m_timeRadiusEvent, now);
-    bool       isElsewhere = false, hasChanged = false;
+    bool isElsewhere = false, hasChanged = false;
     if (hasEnded || IsDue(m_timeGridEvent, now)) isElsewhere = UpdateGrid(now, point);
     if (hasEnded || isElsewhere || IsDue(m_timeObstacleEvent, now)) hasChanged = CheckObstacles(now, point);
     if (hasEnded || hasTouched || isElsewhere || hasChanged)
@@ -356,7 +356,7 @@ void CAgent::Fire() {
 // --- the prediction goes on from where the server says
 
 void CAgent::ResyncFrom(const CAgent & twin, bool takesFacing) {
-    const u32  now = Now(), theirs = twin.Now();
+    const u32 now = Now(), theirs = twin.Now();
     const auto isStillGoing = [=](u32 end) {
         return end && static_cast<i32>(now - theirs) >= 0 && static_cast<i32>(end - now) >= 0;
     };

@@ -30,8 +30,8 @@ enum AgentFlag : u32 {
 
 constexpr u32 AGENT_NEVER = 0x1FFFFFFF;  // milliseconds
 
-bool       AgentIsPoint(const AgentPoint & point);
-bool       AgentIsSamePoint(const AgentPoint & a, const AgentPoint & b);  // plane included
+bool AgentIsPoint(const AgentPoint & point);
+bool AgentIsSamePoint(const AgentPoint & a, const AgentPoint & b);  // plane included
 AgentPoint AgentNoPoint();
 
 class CAgent final : public AgentTimer {
@@ -45,9 +45,9 @@ public:
     bool IsDestroying() const { return m_flags & INTERNAL_FLAG_DESTROYING; }
 
     AgentPoint PointAt(u32 time) const;
-    Coord2f    FacingAt(u32 time) const;
-    u32        PositionChecksum() const;
-    void       Describe(AgentAdd * add) const;  // in his world's times
+    Coord2f FacingAt(u32 time) const;
+    u32 PositionChecksum() const;
+    void Describe(AgentAdd * add) const;  // in his world's times
 
     void MoveTo(const AgentPoint & target, u32 targetAgent = 0, u32 currentPlane = ~0u);
     void Stop();
@@ -65,84 +65,84 @@ public:
     void Remove();
     bool IsPathFree(const AgentPoint & from, const Coord2f & to) const;
 
-    const u32          id;
+    const u32 id;
     const AgentWorldId world;
-    const u32          def;
-    const AgentClient  client;
-    u32                ownerData;
-    u32                moveValue = 0;
-    u32                rotateValue = 0;
+    const u32 def;
+    const AgentClient client;
+    u32 ownerData;
+    u32 moveValue = 0;
+    u32 rotateValue = 0;
 
     // What the tracker records, and the other world's twin reads.
     const AgentPoint & Point() const { return m_point; }
     const AgentPoint & SegmentPoint() const { return m_segmentPoint; }
     const AgentPoint & TargetPoint() const { return m_targetPoint; }
-    const Coord2f &    Velocity() const { return m_velocity; }
-    f32                MaxSpeed() const { return m_maxSpeed; }
-    f32                MoveSpeed() const { return m_moveSpeed; }
-    u32                Facing() const { return m_facingMode; }
-    u32                StopTime() const { return m_timeStopMovement; }
-    u32                TeamToken() const { return m_teamToken; }
+    const Coord2f & Velocity() const { return m_velocity; }
+    f32 MaxSpeed() const { return m_maxSpeed; }
+    f32 MoveSpeed() const { return m_moveSpeed; }
+    u32 Facing() const { return m_facingMode; }
+    u32 StopTime() const { return m_timeStopMovement; }
+    u32 TeamToken() const { return m_teamToken; }
 
 private:
     void Fire() override;
 
-    u32        Now() const;
+    u32 Now() const;
     AgentPoint Extrapolate(u32 time) const;
-    f32        AngleAt(u32 time) const;
-    void       Rebase();
-    void       StartSegment(const AgentPoint & point, bool isDetour, bool appliesFacing);
-    void       StopAt(const AgentPoint & point);
-    void       EndSegment(u32 time, AgentPoint * point);
-    void       EndRotation(u32 time);
-    void       Schedule(u32 time);
-    void       Notify(u32 code, u32 param, u32 source = 0) const;
+    f32 AngleAt(u32 time) const;
+    void Rebase();
+    void StartSegment(const AgentPoint & point, bool isDetour, bool appliesFacing);
+    void StopAt(const AgentPoint & point);
+    void EndSegment(u32 time, AgentPoint * point);
+    void EndRotation(u32 time);
+    void Schedule(u32 time);
+    void Notify(u32 code, u32 param, u32 source = 0) const;
 
     // agcontact.cpp: what is in his way. True: a cell has changed, or his way.
     struct Contact {
-        f32     distSq;
+        f32 distSq;
         Coord2f offset;
         Coord2f velocity;  // of the other one against his
-        f32     reachSq;
+        f32 reachSq;
     };
-    bool       UpdateGrid(u32 time, const AgentPoint & point);
-    bool       CheckObstacles(u32 time, const AgentPoint & point);
-    bool       CheckAgents(u32 time, const AgentPoint & point, bool recalc, bool anyApproach = false);
-    void       UpdateNeighbours(u32 time, const AgentPoint & point, bool recalc, bool anyApproach = false);
-    bool       Minds(const AgentWorld & here, const CAgent & other) const;
-    bool       CanTouch(const CAgent & other, u32 time, const AgentPoint & point, bool anyApproach,
-                        Contact * contact) const;
-    void       Touch(u32 time, const AgentPoint & point, const CAgent & other, f32 reachSq);
-    bool       TryDetour(u32 time, const AgentPoint & point, const Coord2f & blocker, f32 reachSq);
+    bool UpdateGrid(u32 time, const AgentPoint & point);
+    bool CheckObstacles(u32 time, const AgentPoint & point);
+    bool CheckAgents(u32 time, const AgentPoint & point, bool recalc, bool anyApproach = false);
+    void UpdateNeighbours(u32 time, const AgentPoint & point, bool recalc, bool anyApproach = false);
+    bool Minds(const AgentWorld & here, const CAgent & other) const;
+    bool CanTouch(const CAgent & other, u32 time, const AgentPoint & point, bool anyApproach,
+                  Contact * contact) const;
+    void Touch(u32 time, const AgentPoint & point, const CAgent & other, f32 reachSq);
+    bool TryDetour(u32 time, const AgentPoint & point, const Coord2f & blocker, f32 reachSq);
     AgentPoint FindDetour(const AgentPoint & point, const Coord2f & blocker, f32 reachSq) const;
-    f32        ContactDistanceSq(const CAgent & other) const;
-    Rect2f     CollisionRect() const;
+    f32 ContactDistanceSq(const CAgent & other) const;
+    Rect2f CollisionRect() const;
 
-    u32        m_flags;
-    u32        m_timeGridEvent = 0;
-    u32        m_timeObstacleEvent = 0;
-    u32        m_timeRadiusEvent = 0;
-    u32        m_timeStopMovement = 0;
-    u32        m_timeRotationEnd = 0;
-    u32        m_pointTime;
-    f32        m_maxSpeed;
-    f32        m_moveSpeed;
-    u32        m_detourCount = 0;
+    u32 m_flags;
+    u32 m_timeGridEvent = 0;
+    u32 m_timeObstacleEvent = 0;
+    u32 m_timeRadiusEvent = 0;
+    u32 m_timeStopMovement = 0;
+    u32 m_timeRotationEnd = 0;
+    u32 m_pointTime;
+    f32 m_maxSpeed;
+    f32 m_moveSpeed;
+    u32 m_detourCount = 0;
     AgentPoint m_point = AgentNoPoint();
     AgentPoint m_segmentPoint = AgentNoPoint();
     AgentPoint m_targetPoint = AgentNoPoint();
-    u32        m_targetAgent = 0;
-    Coord2f    m_velocity = {};
-    Coord2f    m_facingDir;
-    u32        m_facingMode;
-    f32        m_rotationRate = 0;
-    f32        m_targetAngle = 0;
-    f32        m_boundingRadius;
-    f32        m_teamRadius;
-    u32        m_teamToken;
-    u32        m_sightRadii = 0;  // how many his class has
+    u32 m_targetAgent = 0;
+    Coord2f m_velocity = {};
+    Coord2f m_facingDir;
+    u32 m_facingMode;
+    f32 m_rotationRate = 0;
+    f32 m_targetAngle = 0;
+    f32 m_boundingRadius;
+    f32 m_teamRadius;
+    u32 m_teamToken;
+    u32 m_sightRadii = 0;  // how many his class has
     AgentCells m_cells[AGENT_GRID_LINKS];
 
     TArray<CAgent *> m_bound;  // those who go with him
-    CAgent *         m_bindTarget = nullptr;
+    CAgent * m_bindTarget = nullptr;
 };

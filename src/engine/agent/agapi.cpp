@@ -128,7 +128,7 @@ void AgentSetClassFactory(u32 def, AgentClassFactoryFunc factory) {
 }
 
 void AgentSetWorldBounds(const Rect2f & rect) {
-    constexpr f32  MARGIN = 1024;
+    constexpr f32 MARGIN = 1024;
     AgentContext & context = AgentGetContext();
     if (!VERIFY(MathRectIsValid(rect))) return;
     context.bounds = {rect.x0 - MARGIN, rect.y0 - MARGIN, rect.x1 + MARGIN, rect.y1 + MARGIN};

@@ -18,7 +18,7 @@ static bool IsAhead(const Coord2f & way, const Coord2f & offset) {  // within 60
 // Seconds; infinite: never.
 static f32 TimeToContact(f32 distSq, f32 speedSq, f32 approach, f32 reachSq) {
     constexpr f32 NEVER = std::numeric_limits<f32>::infinity();
-    const f32     root = approach * approach - speedSq * (distSq - reachSq);
+    const f32 root = approach * approach - speedSq * (distSq - reachSq);
     if (speedSq == 0 || root <= 0) return NEVER;
     const f32 time = (-approach - std::sqrt(root)) / speedSq;
     return time < 0 ? NEVER : time;
@@ -27,21 +27,21 @@ static f32 TimeToContact(f32 distSq, f32 speedSq, f32 approach, f32 reachSq) {
 // --- cells
 
 bool CAgent::UpdateGrid(u32 time, const AgentPoint & point) {
-    AgentGrid &    grid = AgentGetContext().worlds[world].grid;
-    const f32      reach = m_boundingRadius + AGENT_SPACING / 2;
-    const f32      radii[AGENT_GRID_LINKS] = {reach, m_sightRadii ? client.sightRadii[0] : reach};
-    const bool     isThere = IsInWorld() && !(m_flags & AGENT_FLAG_INVISIBLE) && AgentIsPoint(point);
-    bool           hasMoved = false;
-    f32            nearest = std::numeric_limits<f32>::infinity();  // ms to the far edge of his cells
-    const Rect2f & edges = AgentGetContext().bounds;                // who has come there gets no farther
-    const auto     axis = [&](f32 speed, f32 at, f32 first, f32 last, f32 radius, i8 low, i8 high) {
+    AgentGrid & grid = AgentGetContext().worlds[world].grid;
+    const f32 reach = m_boundingRadius + AGENT_SPACING / 2;
+    const f32 radii[AGENT_GRID_LINKS] = {reach, m_sightRadii ? client.sightRadii[0] : reach};
+    const bool isThere = IsInWorld() && !(m_flags & AGENT_FLAG_INVISIBLE) && AgentIsPoint(point);
+    bool hasMoved = false;
+    f32 nearest = std::numeric_limits<f32>::infinity();  // ms to the far edge of his cells
+    const Rect2f & edges = AgentGetContext().bounds;     // who has come there gets no farther
+    const auto axis = [&](f32 speed, f32 at, f32 first, f32 last, f32 radius, i8 low, i8 high) {
         if (speed > 0 && at < last)
             nearest = std::min(nearest, (high * AgentGrid::CELL - at - radius) * 1000 / speed);
         if (speed < 0 && at > first)
             nearest = std::min(nearest, (at - radius - low * AgentGrid::CELL) * 1000 / -speed);
     };
     for (u32 link = 0; link < AGENT_GRID_LINKS; ++link) {
-        const f32  radius = radii[link];
+        const f32 radius = radii[link];
         const auto cells = isThere ? AgentGrid::CellsOfCircle({point.x, point.y}, radius) : AgentCells{};
         hasMoved |= grid.Move(link, id, &m_cells[link], cells);
         if (!isThere) continue;
@@ -65,8 +65,8 @@ bool CAgent::CheckObstacles(u32 time, const AgentPoint & point) {
     bool hasChanged = false;
     m_timeObstacleEvent = 0;
     while ((m_flags & AGENT_FLAG_COLLIDE) && (m_velocity.x != 0 || m_velocity.y != 0)) {
-        Coord2f   centre = {};
-        f32       extra = 0;
+        Coord2f centre = {};
+        f32 extra = 0;
         const f32 ms = 1000 * MapQueryPathObstacle(point, m_velocity, m_boundingRadius, CollisionRect(),
                                                    &centre, &extra);
         if (!(ms < 0.5f)) {  // also what is no number
@@ -74,7 +74,7 @@ bool CAgent::CheckObstacles(u32 time, const AgentPoint & point) {
             break;
         }
         hasChanged = true;
-        const f32     reach = m_boundingRadius + extra;
+        const f32 reach = m_boundingRadius + extra;
         const Coord2f offset = {m_targetPoint.x - centre.x, m_targetPoint.y - centre.y};
         if (!(m_flags & AGENT_FLAG_PASS_NEAR_TARGET) && Dot(offset, offset) < reach * reach) {
             if (world == WORLD_ASYNC) Notify(NOTIFY_MOVE_STOPPED, std::exchange(moveValue, 0));
@@ -116,16 +116,16 @@ bool CAgent::CanTouch(const CAgent & other, u32 time, const AgentPoint & point, 
 }
 
 bool CAgent::CheckAgents(u32 time, const AgentPoint & point, bool recalc, bool anyApproach) {
-    AgentContext &     context = AgentGetContext();
+    AgentContext & context = AgentGetContext();
     const AgentWorld & here = context.worlds[world];
-    f32                earliest = std::numeric_limits<f32>::infinity();  // ms
+    f32 earliest = std::numeric_limits<f32>::infinity();  // ms
     if (!recalc && m_timeRadiusEvent) earliest = static_cast<f32>(static_cast<i32>(m_timeRadiusEvent - time));
 
     const auto findTouched = [&](f32 * reachSq) -> const CAgent * {
         here.grid.Query(&context.near, AGENT_GRID_COLLISION, m_cells[AGENT_GRID_SIGHT]);
         for (u32 agent = context.near.FindSet(); agent != BIT_NONE; agent = context.near.FindSet(agent + 1)) {
             const CAgent * other = here.Find(agent);
-            Contact        contact;
+            Contact contact;
             if (!other || !CanTouch(*other, time, point, anyApproach, &contact) ||
                 !IsAhead(m_velocity, contact.offset) || !Minds(here, *other))
                 continue;
@@ -139,7 +139,7 @@ bool CAgent::CheckAgents(u32 time, const AgentPoint & point, bool recalc, bool a
     };
     bool hasChanged = false;
     while (m_velocity.x != 0 || m_velocity.y != 0) {
-        f32            reachSq = 0;
+        f32 reachSq = 0;
         const CAgent * other = findTouched(&reachSq);
         if (!other) break;
         Touch(time, point, *other, reachSq);
@@ -153,7 +153,7 @@ bool CAgent::CheckAgents(u32 time, const AgentPoint & point, bool recalc, bool a
 // He has reached whom he was going to, or goes round, or stops.
 void CAgent::Touch(u32 time, const AgentPoint & point, const CAgent & other, f32 reachSq) {
     const bool hasArrived = other.id == m_targetAgent;
-    const u32  whom = other.id;
+    const u32 whom = other.id;
     if (!hasArrived && !AgentIsSamePoint(point, m_targetPoint) && m_detourCount++ < MOST_DETOURS) {
         const AgentPoint at = other.PointAt(time);
         if (TryDetour(time, point, {at.x, at.y}, reachSq)) {
@@ -170,12 +170,12 @@ void CAgent::Touch(u32 time, const AgentPoint & point, const CAgent & other, f32
 // Those who walk may now run into him.
 void CAgent::UpdateNeighbours(u32 time, const AgentPoint & point, bool recalc, bool anyApproach) {
     AgentContext & context = AgentGetContext();
-    AgentWorld &   here = context.worlds[world];
+    AgentWorld & here = context.worlds[world];
     if ((m_flags & AGENT_FLAG_INVISIBLE) && !recalc) return;
     here.grid.Query(&context.near, AGENT_GRID_SIGHT, m_cells[AGENT_GRID_COLLISION]);
     for (u32 agent = context.near.FindSet(); agent != BIT_NONE; agent = context.near.FindSet(agent + 1)) {
         CAgent * other = here.Find(agent);
-        Contact  contact;
+        Contact contact;
         if (!other || !other->IsMoving() || !CanTouch(*other, time, point, anyApproach, &contact) ||
             !other->Minds(here, *this))
             continue;
@@ -207,15 +207,15 @@ AgentPoint CAgent::FindDetour(const AgentPoint & point, const Coord2f & blocker,
     constexpr u32 STEPS = 4;
     const Coord2f way = {m_targetPoint.x - point.x, m_targetPoint.y - point.y};
     const Coord2f behind = {m_targetPoint.x - blocker.x, m_targetPoint.y - blocker.y};
-    const f32     length = std::sqrt(Dot(way, way));
+    const f32 length = std::sqrt(Dot(way, way));
     if (!(length > 0) || Dot(behind, behind) <= reachSq) return AgentNoPoint();
     const Coord2f left = {-way.y / length, way.x / length};
-    const f32     side = Dot(left, {blocker.x - point.x, blocker.y - point.y});
-    const f32     step = std::sqrt(reachSq) + MARGIN - std::fabs(side);
-    const f32     aside = side > 0 ? -step : step;
-    const auto    to = AgentClamp({point.x + left.x * aside, point.y + left.y * aside, point.plane, 0});
+    const f32 side = Dot(left, {blocker.x - point.x, blocker.y - point.y});
+    const f32 step = std::sqrt(reachSq) + MARGIN - std::fabs(side);
+    const f32 aside = side > 0 ? -step : step;
+    const auto to = AgentClamp({point.x + left.x * aside, point.y + left.y * aside, point.plane, 0});
     if (!MapIsOnPath(to) || !IsPathFree(point, {to.x, to.y})) return AgentNoPoint();
-    u32        count = 0;
+    u32 count = 0;
     AgentPoint steps[STEPS];
     MapQueryPathDir(point, {to.x - point.x, to.y - point.y}, true, STEPS, &count, steps);
     for (u32 i = 0; i < count; ++i)
@@ -225,10 +225,10 @@ AgentPoint CAgent::FindDetour(const AgentPoint & point, const Coord2f & blocker,
 
 // Nothing stops him as soon as he sets off.
 bool CAgent::IsPathFree(const AgentPoint & from, const Coord2f & to) const {
-    constexpr f32      AT_ONCE = 0.0005f;
-    AgentContext &     context = AgentGetContext();
+    constexpr f32 AT_ONCE = 0.0005f;
+    AgentContext & context = AgentGetContext();
     const AgentWorld & here = context.worlds[world];
-    const Coord2f      way = {to.x - from.x, to.y - from.y};
+    const Coord2f way = {to.x - from.x, to.y - from.y};
     here.grid.Query(&context.near, AGENT_GRID_COLLISION, m_cells[AGENT_GRID_COLLISION]);
     for (u32 agent = context.near.FindSet(); agent != BIT_NONE; agent = context.near.FindSet(agent + 1)) {
         const CAgent * other = here.Find(agent);
@@ -236,13 +236,13 @@ bool CAgent::IsPathFree(const AgentPoint & from, const Coord2f & to) const {
             !Minds(here, *other))
             continue;
         const AgentPoint at = other->PointAt(Now());
-        const Coord2f    offset = {at.x - from.x, at.y - from.y};
+        const Coord2f offset = {at.x - from.x, at.y - from.y};
         if (IsAhead(way, offset) && Dot(offset, offset) <= ContactDistanceSq(*other)) return false;
     }
     const f32 length = std::sqrt(Dot(way, way)), speed = m_moveSpeed * m_maxSpeed;
     if (!(length > 0)) return true;
     Coord2f centre;
-    f32     extra;
+    f32 extra;
     return !(MapQueryPathObstacle(from, {way.x / length * speed, way.y / length * speed}, m_boundingRadius,
                                   CollisionRect(), &centre, &extra) < AT_ONCE);
 }

@@ -37,22 +37,22 @@ enum AgentNotifyCode : u32 {
     NOTIFY_ROTATE_DONE = 7,
 };
 struct AgentNotifyMsg {
-    u32    code;  // AgentNotifyCode
-    u32    targetAgent;
-    u32    targetDef;
+    u32 code;  // AgentNotifyCode
+    u32 targetAgent;
+    u32 targetDef;
     void * targetObject;  // of the agent's module
-    u32    sourceAgent;   // 0: none
-    u32    sourceDef;
+    u32 sourceAgent;      // 0: none
+    u32 sourceDef;
     void * sourceObject;
-    u32    param;
+    u32 param;
 };
 using AgentNotifyFunc = void (*)(const AgentNotifyMsg & msg);
 
 constexpr u32 AGENT_SIGHT_RADII = 2;
 struct AgentClient {  // what a factory fills in
     AgentNotifyFunc notify = nullptr;
-    void *          object = nullptr;
-    f32             sightRadii[AGENT_SIGHT_RADII] = {};  // only a server's agents have any; the largest first
+    void * object = nullptr;
+    f32 sightRadii[AGENT_SIGHT_RADII] = {};  // only a server's agents have any; the largest first
 };
 using AgentClassFactoryFunc = void (*)(u32 agent, u32 ownerData, AgentClient * client);
 void AgentSetClassFactory(u32 def, AgentClassFactoryFunc factory);
@@ -64,18 +64,18 @@ void AgentUpdate(u32 ms);                       // each frame
 void AgentRemoveAll();                          // the map goes, and its bounds with it
 void AgentResyncAll();             // the prediction has gone astray: all go on from where the server says
 void AgentSuppressSyncWarnings();  // the map is not the server's
-u32  AgentGetTime();               // the server's clock
-u32  AgentTimerSet(AgentTimer * timer, u32 time);  // on that clock; gives the delay
+u32 AgentGetTime();                // the server's clock
+u32 AgentTimerSet(AgentTimer * timer, u32 time);  // on that clock; gives the delay
 
 // --- questions; an agent that is not there is nowhere, and stands ---
 
-bool       AgentValidate(u32 agent);
-bool       AgentGetDef(u32 agent, u32 * def, void ** object);
+bool AgentValidate(u32 agent);
+bool AgentGetDef(u32 agent, u32 * def, void ** object);
 AgentPoint AgentGetPoint(u32 agent);
-Coord2f    AgentGetPosition(u32 agent);
-Coord2f    AgentGetVelocity(u32 agent);  // units a second
-Coord2f    AgentGetFacing(u32 agent);
-u32        AgentGetTeamToken(u32 agent);
+Coord2f AgentGetPosition(u32 agent);
+Coord2f AgentGetVelocity(u32 agent);  // units a second
+Coord2f AgentGetFacing(u32 agent);
+u32 AgentGetTeamToken(u32 agent);
 
 // --- moving the player's own character: the value comes back when the move or the turn has ended ---
 

@@ -6,10 +6,10 @@
 #include <vector>
 
 struct AgentCells {  // the last ones outside
-    i8   x0 = 0;
-    i8   y0 = 0;
-    i8   x1 = 0;
-    i8   y1 = 0;
+    i8 x0 = 0;
+    i8 y0 = 0;
+    i8 x1 = 0;
+    i8 y1 = 0;
     bool operator==(const AgentCells &) const = default;
 };
 
@@ -22,7 +22,7 @@ enum AgentGridLink : u32 {
 class AgentGrid {
 public:
     static constexpr f32 CELL = 2048;
-    static AgentCells    CellsOfCircle(const Coord2f & centre, f32 radius);
+    static AgentCells CellsOfCircle(const Coord2f & centre, f32 radius);
 
     void SetDims(const AgentCells & dims);  // empties it
     // stored: the cells that the agent is in. False: it is in the same ones.
@@ -34,6 +34,6 @@ private:
     template <class F>
     void ForEach(const AgentCells & cells, const F & visit) const;
 
-    AgentCells            m_dims;
+    AgentCells m_dims;
     std::vector<BitArray> m_cells[AGENT_GRID_LINKS];
 };

@@ -54,7 +54,7 @@ static bool IsSteered(u32 agent) { return AgentGetContext().tracker.IsControlled
 // --- the clock
 
 bool AgentApply(const AgentClockAdvance & message) {
-    constexpr i32  AHEAD_MS = -10000, BEHIND_MS = 1000;
+    constexpr i32 AHEAD_MS = -10000, BEHIND_MS = 1000;
     AgentContext & context = AgentGetContext();
     if (static_cast<i32>(message.time) < 0) return Refuse("time goes backward", 0);
     AgentTimerQueue &sync = context.worlds[WORLD_SYNC].timers, &async = context.worlds[WORLD_ASYNC].timers;
@@ -107,7 +107,7 @@ bool AgentApply(const AgentAdd & message) {
     const u32 serverTime = AgentGetTime();
     for (const AgentWorldId id : {WORLD_SYNC, WORLD_ASYNC}) {
         AgentWorld & world = context.worlds[id];
-        AgentAdd     add = message;
+        AgentAdd add = message;
         for (u32 * time : {&add.timeStopMovement, &add.timeStopRotation})
             if (*time && !(*time += world.timers.GetTime() - serverTime)) *time = 1;
         while (world.agents.Count() <= message.agent) world.agents.Add(nullptr);

@@ -37,8 +37,8 @@ bool AgentApply(const AgentTeam & message);
 
 // A server's questions about its world; nobody is nowhere, and stands.
 MapPos AgentGetServerPoint(u32 agent);
-bool   AgentIsServerMoving(u32 agent);
-u32    AgentGetServerChecksum(u32 agent);             // for AgentCheck
-bool   AgentDescribe(u32 agent, AgentAdd * message);  // as he is now, for who comes later
+bool AgentIsServerMoving(u32 agent);
+u32 AgentGetServerChecksum(u32 agent);              // for AgentCheck
+bool AgentDescribe(u32 agent, AgentAdd * message);  // as he is now, for who comes later
 
 f32 AgentClampRate(f32 rate);  // of a turn

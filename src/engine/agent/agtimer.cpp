@@ -13,7 +13,7 @@ AgentTimerQueue::~AgentTimerQueue() {
 void AgentTimerQueue::SetTime(u32 time) {
     struct Waiting {
         AgentTimer * timer;
-        u32          delay;
+        u32 delay;
     };
     TArray<Waiting> timers;
     while (AgentTimer * timer = m_heap.Head()) {
@@ -34,13 +34,13 @@ u32 AgentTimerQueue::Link(AgentTimer * timer, u32 target) {
 
 u32 AgentTimerQueue::Advance(u32 ms, void (*beforeEach)(), bool (*beforeLater)()) {
     constexpr u32 MOST_AT_ONE_TIME = 4096;
-    u32           fired = 0;  // at this time
+    u32 fired = 0;  // at this time
     if (!VERIFY(!m_isAdvancing && static_cast<i32>(ms) >= 0)) return ~0u;
     m_isAdvancing = true;
     for (;;) {
         beforeEach();
         AgentTimer * timer = m_heap.Head();
-        const u32    delay = timer ? m_heap.HeadKey().time - m_time : ~0u;
+        const u32 delay = timer ? m_heap.HeadKey().time - m_time : ~0u;
         if (delay && beforeLater()) continue;
         if (!timer || delay > ms) break;
         if (delay) fired = 0;

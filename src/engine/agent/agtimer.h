@@ -18,23 +18,23 @@ public:
     AgentTimer(const AgentTimer &) = delete;
 
     virtual void Fire() = 0;
-    bool         IsLinked() const { return m_queue != nullptr; }
-    void         Unlink();
+    bool IsLinked() const { return m_queue != nullptr; }
+    void Unlink();
 
 private:
     friend class AgentTimerQueue;
-    PriQLink          m_link;
+    PriQLink m_link;
     AgentTimerQueue * m_queue = nullptr;
-    u32               m_id;  // of two that are due together, the smaller one is first
+    u32 m_id;  // of two that are due together, the smaller one is first
 };
 
 class AgentTimerQueue {
 public:
     ~AgentTimerQueue();
 
-    u32  GetTime() const { return m_time; }
-    void SetTime(u32 time);                     // all keep their distance to it
-    u32  Link(AgentTimer * timer, u32 target);  // or moves it; what has passed is due now. Gives the delay
+    u32 GetTime() const { return m_time; }
+    void SetTime(u32 time);                    // all keep their distance to it
+    u32 Link(AgentTimer * timer, u32 target);  // or moves it; what has passed is due now. Gives the delay
     // beforeLater: called when nothing more is due at this time; true: it has done something, look again.
     // Gives the delay to the next one, or ~0.
     u32 Advance(u32 ms, void (*beforeEach)(), bool (*beforeLater)());
@@ -52,6 +52,6 @@ private:
     };
 
     PriQ<AgentTimer, &AgentTimer::m_link, Order> m_heap;
-    u32                                          m_time = 0;
-    bool                                         m_isAdvancing = false;
+    u32 m_time = 0;
+    bool m_isAdvancing = false;
 };

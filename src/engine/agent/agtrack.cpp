@@ -27,14 +27,14 @@ AgentTracker::Track & AgentTracker::Get(u32 agent) {
 
 void AgentTracker::Record(Track * track, const CAgent & agent) {
     constexpr i32 ANEW_MS = 2500, FORGET_MS = 5000;
-    const u32     now = AgentGetContext().worlds[agent.world].timers.GetTime();
+    const u32 now = AgentGetContext().worlds[agent.world].timers.GetTime();
     if (!AgentIsPoint(agent.Point())) return;
     const AgentPoint point = agent.PointAt(now), end = agent.IsMoving() ? agent.SegmentPoint() : point;
-    const u32        endTime = agent.IsMoving() ? agent.StopTime() : now;
+    const u32 endTime = agent.IsMoving() ? agent.StopTime() : now;
     const Step step = {now, point, agent.Velocity(), agent.MaxSpeed(), agent.MoveSpeed(), agent.Facing()};
     if (!track->steps.empty()) {
         const Step & last = track->steps.back();
-        const bool   isSame = Since(last.time, now) <= ANEW_MS && AgentIsSamePoint(track->end, end) &&
+        const bool isSame = Since(last.time, now) <= ANEW_MS && AgentIsSamePoint(track->end, end) &&
                             last.velocity.x == step.velocity.x && last.velocity.y == step.velocity.y &&
                             last.maxSpeed == step.maxSpeed && last.moveSpeed == step.moveSpeed &&
                             last.facing == step.facing;
@@ -45,7 +45,7 @@ void AgentTracker::Record(Track * track, const CAgent & agent) {
     track->end = end;
     track->endTime = endTime;
     constexpr usize MOST_STEPS = 1000;  // while the server's clock stands, none is old
-    usize           old = track->steps.size() >= MOST_STEPS;
+    usize old = track->steps.size() >= MOST_STEPS;
     while (old + 1 < track->steps.size() && Since(track->steps[old + 1].time, now) > FORGET_MS) ++old;
     track->ForgetBefore(old);
     track->steps.push_back(step);
@@ -54,7 +54,7 @@ void AgentTracker::Record(Track * track, const CAgent & agent) {
 AgentPoint AgentTracker::Track::At(usize step, u32 time) const {
     if (time == EndTimeOf(step)) return EndOf(step);
     const Step & from = steps[step];
-    const f32    dt = 0.001f * static_cast<f32>(Since(from.time, time));
+    const f32 dt = 0.001f * static_cast<f32>(Since(from.time, time));
     return {from.point.x + from.velocity.x * dt, from.point.y + from.velocity.y * dt, from.point.plane, 0};
 }
 
@@ -100,7 +100,7 @@ bool AgentTracker::FollowsPlayer(Track * track, const CAgent & agent) const {
     if ((agent.IsMoving() && agent.Facing() == FACING_OF_FOLLOWERS) || !AgentIsPoint(agent.Point()))
         return true;
     const AgentPoint & point = agent.Point();
-    usize              oldest = track->steps.size();
+    usize oldest = track->steps.size();
     for (usize i = track->steps.size(); i--;) {
         const AgentPoint &a = track->steps[i].point, &b = track->EndOf(i);
         if (!AgentIsPoint(b)) continue;
@@ -115,12 +115,12 @@ bool AgentTracker::FollowsPlayer(Track * track, const CAgent & agent) const {
         return true;
     }
     const AgentContext & context = AgentGetContext();
-    const CAgent *       own = AgentFind(WORLD_ASYNC, agent.id);
+    const CAgent * own = AgentFind(WORLD_ASYNC, agent.id);
     if (!own) return false;
     const AgentPoint theirs = agent.PointAt(context.worlds[WORLD_SYNC].timers.GetTime());
     const AgentPoint ours = own->PointAt(context.worlds[WORLD_ASYNC].timers.GetTime());
-    u32              count = 0;
-    AgentPoint       steps[STEPS];
+    u32 count = 0;
+    AgentPoint steps[STEPS];
     if (!IsWithin(theirs, ours, WALK)) return false;
     MapQueryPath(theirs, ours, WALK, STEPS, &count, steps);
     return count && agent.IsPathFree(theirs, {steps[0].x, steps[0].y});
@@ -130,7 +130,7 @@ bool AgentTracker::FollowsPlayer(Track * track, const CAgent & agent) const {
 
 AgentTracker::Place AgentTracker::FindPlace(Track * track, const CAgent & agent, const AgentPoint & point,
                                             u32 time) const {
-    constexpr f32             CLOSE_SQ = 625;
+    constexpr f32 CLOSE_SQ = 625;
     const std::vector<Step> & steps = track->steps;
     if (Since(track->endTime, time) > TOLERANCE_MS)
         return {AgentIsPoint(track->end) ? track->end : steps.back().point};
@@ -138,10 +138,10 @@ AgentTracker::Place AgentTracker::FindPlace(Track * track, const CAgent & agent,
     while (Since(time, steps[i].time) > TOLERANCE_MS)
         if (!i--) return {steps[0].point};
 
-    Place      best;
-    f32        bestSq = CLOSE_SQ;
-    bool       isAny = false, isClose = false;
-    usize      chosen = i;
+    Place best;
+    f32 bestSq = CLOSE_SQ;
+    bool isAny = false, isClose = false;
+    usize chosen = i;
     const auto choose = [&](usize step, const AgentPoint & at) {
         best = {at};
         if (steps[step].IsMoving())
@@ -151,15 +151,15 @@ AgentTracker::Place AgentTracker::FindPlace(Track * track, const CAgent & agent,
     };
     for (usize step = i + 1; step--;) {
         const Step & from = steps[step];
-        const u32    end = track->EndTimeOf(step);
-        const u32    compare = Since(from.time, time) < 0 ? from.time : Since(end, time) > 0 ? end : time;
+        const u32 end = track->EndTimeOf(step);
+        const u32 compare = Since(from.time, time) < 0 ? from.time : Since(end, time) > 0 ? end : time;
         if (!isAny || (!isClose && Since(time, compare) >= 0)) choose(step, track->At(step, compare));
 
         AgentPoint at = from.point;
-        bool       isThere = true;
+        bool isThere = true;
         if (from.IsMoving()) {
             const AgentPoint & to = track->EndOf(step);
-            f32                part = 0;
+            f32 part = 0;
             if (DistSq(from.point, to) >= 1)
                 MathDistSqPointSegment2T({point.x, point.y}, {from.point.x, from.point.y}, {to.x, to.y},
                                          &part);
@@ -181,10 +181,10 @@ AgentTracker::Place AgentTracker::FindPlace(Track * track, const CAgent & agent,
 }
 
 void AgentTracker::Correct(Track * track, CAgent * agent, u32 time) {
-    constexpr f32    CLOSE = 25;
+    constexpr f32 CLOSE = 25;
     const AgentPoint point = agent->PointAt(time);
-    const Place      place = FindPlace(track, *agent, point, time);
-    const bool       isClose = IsWithin(place.point, point, CLOSE);
+    const Place place = FindPlace(track, *agent, point, time);
+    const bool isClose = IsWithin(place.point, point, CLOSE);
     if (!isClose) agent->Place(place.point);
     if (!AgentIsPoint(place.end) || IsSamePlace(place.end, isClose ? point : place.point)) return;
     if (isClose && IsSamePlace(place.end, agent->TargetPoint())) return;
@@ -194,13 +194,13 @@ void AgentTracker::Correct(Track * track, CAgent * agent, u32 time) {
 
 void AgentTracker::Update() {
     constexpr i32 ANEW_MS = 3333;
-    const u32     now = AgentGetContext().worlds[WORLD_ASYNC].timers.GetTime();
+    const u32 now = AgentGetContext().worlds[WORLD_ASYNC].timers.GetTime();
     for (u32 id = 0; id < m_tracks.size(); ++id) {
         if (m_tracks[id].steps.empty()) continue;
         CAgent * const agent = AgentFind(WORLD_ASYNC, id);
         if (!agent || agent->IsDestroying()) continue;
         if (!m_tracks[id].isControlled) Correct(&m_tracks[id], agent, now);
-        Track &        track = m_tracks[id];
+        Track & track = m_tracks[id];
         const CAgent * source = track.isControlled ? agent : AgentFind(WORLD_SYNC, id);
         if (!track.steps.empty() && source && Since(track.steps.back().time, now) > ANEW_MS)
             Record(&track, *source);

@@ -19,20 +19,20 @@ public:
 
 private:
     struct Step {  // a walk that begins, or a rest
-        u32        time;
+        u32 time;
         AgentPoint point;
-        Coord2f    velocity;
-        f32        maxSpeed;
-        f32        moveSpeed;
-        u32        facing;
+        Coord2f velocity;
+        f32 maxSpeed;
+        f32 moveSpeed;
+        u32 facing;
 
         bool IsMoving() const { return velocity.x != 0 || velocity.y != 0; }
     };
     struct Track {
-        bool              isControlled = false;
-        std::vector<Step> steps;                 // the oldest first
-        AgentPoint        end = AgentNoPoint();  // of the last one
-        u32               endTime = 0;
+        bool isControlled = false;
+        std::vector<Step> steps;          // the oldest first
+        AgentPoint end = AgentNoPoint();  // of the last one
+        u32 endTime = 0;
 
         const AgentPoint & EndOf(usize step) const {
             return step + 1 < steps.size() ? steps[step + 1].point : end;
@@ -44,16 +44,16 @@ private:
     struct Place {  // where he was, and where he was going
         AgentPoint point;
         AgentPoint end = AgentNoPoint();
-        f32        moveSpeed = 0;  // 0: he was going nowhere
-        u32        facing = 0;
+        f32 moveSpeed = 0;  // 0: he was going nowhere
+        u32 facing = 0;
     };
 
     Track & Get(u32 agent);
-    void    Record(Track * track, const CAgent & agent);
-    bool    FollowsPlayer(Track * track, const CAgent & agent) const;
-    Place   FindPlace(Track * track, const CAgent & agent, const AgentPoint & point, u32 time) const;
-    void    Correct(Track * track, CAgent * agent, u32 time);
+    void Record(Track * track, const CAgent & agent);
+    bool FollowsPlayer(Track * track, const CAgent & agent) const;
+    Place FindPlace(Track * track, const CAgent & agent, const AgentPoint & point, u32 time) const;
+    void Correct(Track * track, CAgent * agent, u32 time);
 
     std::vector<Track> m_tracks;  // by agent
-    u32                m_controlled = 0;
+    u32 m_controlled = 0;
 };

@@ -28,7 +28,7 @@ class CtlBtn : public CtlInstance {
 public:
     ~CtlBtn() { HandleCloseSafe(m_images); }
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
-    void        OnMessage(const FrameMsg & msg);
+    void OnMessage(const FrameMsg & msg);
 
 private:
     void OnCreate(const void * codedText);
@@ -46,11 +46,11 @@ private:
     void SetBlinkInterval(f32 seconds);
     void Blink();
 
-    void          Draw(const FrameMsgDraw & draw);
-    void          DrawCaption(const CtlBtnMsgText & caption) const;
-    Coord2f       Measure(const Coord2f & limit) const;
+    void Draw(const FrameMsgDraw & draw);
+    void DrawCaption(const CtlBtnMsgText & caption) const;
+    Coord2f Measure(const Coord2f & limit) const;
     CtlBtnMsgMark AskMark() const;
-    bool          HasMark() const;  // that of a check box
+    bool HasMark() const;  // that of a check box
 
     void RegisterHotKey();
     void UnregisterHotKey();
@@ -58,14 +58,14 @@ private:
     void Refresh();  // all of it, and its insets
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
 
-    CtlCaption      m_caption;
+    CtlCaption m_caption;
     HFrameImageList m_images = nullptr;
-    u32             m_image = 0;
-    u32             m_hotKey = 0;  // 0: none
-    f32             m_blinkSeconds = 0;
-    bool            m_isChecked = false;
-    bool            m_isPushed = false;
-    bool            m_isHidden = false;  // the caption, while it blinks
+    u32 m_image = 0;
+    u32 m_hotKey = 0;  // 0: none
+    f32 m_blinkSeconds = 0;
+    bool m_isChecked = false;
+    bool m_isPushed = false;
+    bool m_isHidden = false;  // the caption, while it blinks
 };
 
 }  // namespace
@@ -95,10 +95,10 @@ static Coord2f ImageSize(HFrameImageList images) {
 
 void CtlBtn::Draw(const FrameMsgDraw & draw) {
     const CtlBtnMsgMark mark = AskMark();
-    const bool          hasMark = HasMark();
-    const Coord2f       size = m_images ? ImageSize(m_images) : hasMark ? mark.size : Coord2f{0, 0};
-    const f32           bottom = (draw.size.y - size.y) / 2;
-    const Rect2f        box = {0, bottom, size.x, bottom + size.y};
+    const bool hasMark = HasMark();
+    const Coord2f size = m_images ? ImageSize(m_images) : hasMark ? mark.size : Coord2f{0, 0};
+    const f32 bottom = (draw.size.y - size.y) / 2;
+    const Rect2f box = {0, bottom, size.x, bottom + size.y};
     if (draw.Has(FRAME_LAYER_FACE)) {
         if (m_images)
             FrameContentAddImage(Id(), box, m_images, m_image, FRAME_LAYER_FACE);
@@ -106,7 +106,7 @@ void CtlBtn::Draw(const FrameMsgDraw & draw) {
             FrameContentRequest(Id(), CTLBTN_PART_MARK, 0, box, FRAME_LAYER_FACE);
     }
     if (!draw.Has(FRAME_LAYER_TEXT) || !m_caption.IsShown()) return;
-    const f32  left = box.x1 + (hasMark ? mark.gap : 0);
+    const f32 left = box.x1 + (hasMark ? mark.gap : 0);
     const bool isLow = draw.size.y < 2 * FrameGetFontHeight(Id());  // words of a second line would go
     const FrameTextLayoutFlags layout = FRAME_TEXT_MIDDLE | (hasMark ? FRAME_TEXT_PLAIN : FRAME_TEXT_CENTRE) |
                                         (isLow ? FRAME_TEXT_SINGLE_LINE : FRAME_TEXT_PLAIN);
@@ -129,25 +129,25 @@ bool CtlBtn::OnContent(const FrameMsgContent & content) {
     constexpr u32 DOWN = 0xFF8080FF, HOT = 0xFF808080, NORMAL = 0xFF404040;
     constexpr f32 RIM = 1;
     if (content.kind != CTLBTN_PART_FACE) return false;
-    const u32    color = m_isChecked || m_isPushed ? DOWN : FrameHasMouseFocus(Id()) ? HOT : NORMAL;
+    const u32 color = m_isChecked || m_isPushed ? DOWN : FrameHasMouseFocus(Id()) ? HOT : NORMAL;
     const Rect2f face = MathRectAdd(content.rect, {RIM, RIM, -RIM, -RIM});
     if (!MathRectIsEmpty(face)) FrameContentAddColor(Id(), face, color, content.layer, content.model);
     return true;
 }
 
 Coord2f CtlBtn::Measure(const Coord2f & limit) const {
-    const bool          hasMark = HasMark();
+    const bool hasMark = HasMark();
     const CtlBtnMsgMark mark = AskMark();
-    const f32           before = hasMark ? mark.size.x + mark.gap : 0;
-    const f32           line = FrameGetFontHeight(Id());
-    Coord2f             size = m_images ? ImageSize(m_images) : Coord2f{line, line};
+    const f32 before = hasMark ? mark.size.x + mark.gap : 0;
+    const f32 line = FrameGetFontHeight(Id());
+    Coord2f size = m_images ? ImageSize(m_images) : Coord2f{line, line};
     if (m_caption.IsShown())
         size = FrameMeasureText(Id(), {.text = m_caption.Text(),
                                        .rect = {before, 0, std::max(before, limit.x), limit.y},
                                        .layout = hasMark ? FRAME_TEXT_PLAIN : FRAME_TEXT_SINGLE_LINE,
                                        .fontFlags = CAPTION_FLAGS});
     static constexpr f32 FACTORS[] = {1, 3, 4.5f, 6};
-    const u32            width = FrameTestStyles(Id(), CTLBTN_STYLE_WIDEST) / CTLBTN_STYLE_WIDE;
+    const u32 width = FrameTestStyles(Id(), CTLBTN_STYLE_WIDEST) / CTLBTN_STYLE_WIDE;
     size.x = std::max(size.x, size.y * FACTORS[width]);
     if (hasMark) size = {size.x + before, std::max(size.y, mark.size.y)};
     return size;

@@ -28,17 +28,17 @@ enum CtlBtnNotify : u32 {
 
 void CtlBtnProc(const FrameMsg & msg);  // createParam: a CodedChar string, or null
 
-void             CtlBtnClick(FrameId btn);
-void             CtlBtnSetChecked(FrameId btn, bool isChecked);  // tells nobody
-bool             CtlBtnIsChecked(FrameId btn);
-bool             CtlBtnIsPushed(FrameId btn);  // by the mouse
-void             CtlBtnSetCodedText(FrameId btn, const CodedChar * codedText);
-void             CtlBtnSetText(FrameId btn, const char16_t * literal);
+void CtlBtnClick(FrameId btn);
+void CtlBtnSetChecked(FrameId btn, bool isChecked);  // tells nobody
+bool CtlBtnIsChecked(FrameId btn);
+bool CtlBtnIsPushed(FrameId btn);  // by the mouse
+void CtlBtnSetCodedText(FrameId btn, const CodedChar * codedText);
+void CtlBtnSetText(FrameId btn, const char16_t * literal);
 const char16_t * CtlBtnGetText(FrameId btn);  // empty while it is not there
-void             CtlBtnSetImageList(FrameId         btn,
-                                    HFrameImageList list);  // an image in the place of the mark; keeps its own handle
-void             CtlBtnSetImageIndex(FrameId btn, u32 image);
-void             CtlBtnSetBlink(FrameId btn, f32 seconds);  // its caption comes and goes; 0: no more
+void CtlBtnSetImageList(FrameId btn,
+                        HFrameImageList list);  // an image in the place of the mark; keeps its own handle
+void CtlBtnSetImageIndex(FrameId btn, u32 image);
+void CtlBtnSetBlink(FrameId btn, f32 seconds);  // its caption comes and goes; 0: no more
 
 // --- for skins
 
@@ -48,11 +48,11 @@ enum CtlBtnPart : u32 {  // FrameMsgContent::kind
 };
 struct CtlBtnMsgText {  // paint the caption
     static constexpr u32 ID = 79;
-    FrameText            text;
-    bool                 isHidden;  // it blinks
+    FrameText text;
+    bool isHidden;  // it blinks
 };
 struct CtlBtnMsgMark {  // how large is the mark, and how far is the caption from it?
     static constexpr u32 ID = 80;
-    Coord2f              size;
-    f32                  gap;
+    Coord2f size;
+    f32 gap;
 };

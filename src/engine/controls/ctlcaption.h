@@ -26,9 +26,9 @@ public:
     void Rewrite(const char16_t * text) { Keep(text, ~0u); }  // what it reads, until it is decoded anew
     void OnLanguage(FrameId frame, const FrameMsgLanguage & msg);
 
-    bool              IsShown() const { return m_isShown; }  // false while it is decoded
-    const char16_t *  Text() const { return m_isShown ? m_text.Data() : u""; }
-    u32               Chars() const { return m_isShown ? m_text.Count() - 1 : 0; }
+    bool IsShown() const { return m_isShown; }  // false while it is decoded
+    const char16_t * Text() const { return m_isShown ? m_text.Data() : u""; }
+    u32 Chars() const { return m_isShown ? m_text.Count() - 1 : 0; }
     const CodedChar * Coded() const { return m_coded.IsEmpty() ? nullptr : m_coded.Data(); }
 
     // What a control tells its parent of a text that arrived: it is shown only while the player holds a key.
@@ -38,10 +38,10 @@ private:
     void Cancel(FrameId frame);
     void Keep(const char16_t * text, u32 chars);
 
-    TextBuffer       m_coded;
+    TextBuffer m_coded;
     TArray<char16_t> m_text;
-    u32              m_slot;
-    bool             m_isShown = false;
+    u32 m_slot;
+    bool m_isShown = false;
 };
 
 // The models of a text whose colour changes without painting anew.
@@ -55,5 +55,5 @@ public:
 
 private:
     TArray<HGrModel> m_models;
-    u32              m_color = 0xFFFFFFFF;
+    u32 m_color = 0xFFFFFFFF;
 };

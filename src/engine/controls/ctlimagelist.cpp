@@ -71,8 +71,8 @@ void CtlImageListProc(const FrameMsg & msg) { CtlInstanceProc<CtlImageList>(msg)
 void CtlImageListSetImage(FrameId control, HFrameImageList list, u32 image) {
     FrameSend(control, SetImage{{list, image}});
 }
-void         CtlImageListSetIndex(FrameId control, u32 image) { FrameSend(control, SetIndex{image}); }
-u32          CtlImageListGetIndex(FrameId control) { return FrameAsk<GetIndex>(control).value; }
+void CtlImageListSetIndex(FrameId control, u32 image) { FrameSend(control, SetIndex{image}); }
+u32 CtlImageListGetIndex(FrameId control) { return FrameAsk<GetIndex>(control).value; }
 CtlListImage CtlImageListGetImage(FrameId control) {
     CtlListImage image = FrameAsk<GetImage>(control).value;
     if (image.list) image.list = HandleDuplicate(image.list);

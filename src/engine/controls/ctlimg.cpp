@@ -13,7 +13,7 @@ struct Mapping {
     Coord2f to;
 };
 struct Transforms {
-    u32                     count;
+    u32 count;
     const CtlImgTransform * transforms;
 };
 using MapToFrame = CtlMsg<CtlImg, 70, Mapping>;
@@ -27,12 +27,12 @@ public:
     void OnMessage(const FrameMsg & msg);
 
 private:
-    void    Set(const CtlImage & image);
-    void    Draw(const Coord2f & size);
+    void Set(const CtlImage & image);
+    void Draw(const Coord2f & size);
     Coord2f Measure(const Coord2f & limit) const;
 
-    CtlImage                m_image;
-    Rect2f                  m_place = {};  // of the whole image, as it was last drawn
+    CtlImage m_image;
+    Rect2f m_place = {};  // of the whole image, as it was last drawn
     TArray<CtlImgTransform> m_transforms;
 };
 
@@ -52,8 +52,8 @@ void CtlImg::Set(const CtlImage & image) {
 namespace {
 
 struct Fit {
-    Rect2f      drawn;
-    Rect2f      whole;  // where the image would lie if nothing of it were cut
+    Rect2f drawn;
+    Rect2f whole;  // where the image would lie if nothing of it were cut
     FrameTexels texels;
 };
 
@@ -62,12 +62,12 @@ struct Fit {
 // The image keeps its sides' ratio: one side fits the frame, the other is shorter or longer.
 static Fit CalcFit(const CtlImage & image, const Coord2f & size, u32 styles) {
     constexpr u32 FITS = CTLIMG_STYLE_COVER | CTLIMG_STYLE_COVER_ORIGIN | CTLIMG_STYLE_CONTAIN;
-    const Rect2f  frame = {0, 0, size.x, size.y};
-    Fit           fit = {frame, frame, image.texels};
+    const Rect2f frame = {0, 0, size.x, size.y};
+    Fit fit = {frame, frame, image.texels};
     if (!(styles & FITS) || !(image.size.x > 0 && image.size.y > 0 && size.x > 0 && size.y > 0)) return fit;
-    const bool    isContained = !(styles & (CTLIMG_STYLE_COVER | CTLIMG_STYLE_COVER_ORIGIN));
-    const f32     x = size.x / image.size.x, y = size.y / image.size.y;
-    const f32     scale = isContained ? std::min(x, y) : std::max(x, y);
+    const bool isContained = !(styles & (CTLIMG_STYLE_COVER | CTLIMG_STYLE_COVER_ORIGIN));
+    const f32 x = size.x / image.size.x, y = size.y / image.size.y;
+    const f32 scale = isContained ? std::min(x, y) : std::max(x, y);
     const Coord2f whole = {image.size.x * scale, image.size.y * scale};
     const f32 share = isContained || (styles & CTLIMG_STYLE_COVER) ? 0.5f : 0;  // of what is over, before it
     const Coord2f start = {(size.x - whole.x) * share, (size.y - whole.y) * (1 - share)};
@@ -86,7 +86,7 @@ static Fit CalcFit(const CtlImage & image, const Coord2f & size, u32 styles) {
 void CtlImg::Draw(const Coord2f & size) {
     if (!m_image.material) return;
     const Fit fit = CalcFit(m_image, size, FrameTestStyles(Id(), ~0u));
-    HGrModel  model = nullptr;
+    HGrModel model = nullptr;
     m_place = fit.whole;
     FrameContentAddMaterial(Id(), fit.drawn, m_image.material, fit.texels, FRAME_LAYER_IMAGE, &model);
     if (!model) return;

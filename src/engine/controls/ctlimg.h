@@ -17,7 +17,7 @@ enum CtlImgNotify : u32 {                         // also of CtlImageList
 
 struct CtlImage {
     HGrMaterial material = nullptr;
-    Coord2f     size = {0, 0};  // its natural one
+    Coord2f size = {0, 0};  // its natural one
     FrameTexels texels;
 };
 struct CtlImgTransform {  // of one texture layer of the material
@@ -27,8 +27,8 @@ struct CtlImgTransform {  // of one texture layer of the material
 
 void CtlImgProc(const FrameMsg & msg);  // createParam: a CtlImage, or null
 
-void    CtlImgSetImage(FrameId img, const CtlImage & image);  // keeps a handle of its own
-void    CtlImgSetTexTransforms(FrameId img, u32 count, const CtlImgTransform * transforms);
+void CtlImgSetImage(FrameId img, const CtlImage & image);  // keeps a handle of its own
+void CtlImgSetTexTransforms(FrameId img, u32 count, const CtlImgTransform * transforms);
 Coord2f CtlImgMapToFrame(FrameId img, const Coord2f & texel);  // 0 to 1, from the top left
 Coord2f CtlImgMapToImage(FrameId img, const Coord2f & point);
 

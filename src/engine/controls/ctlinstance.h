@@ -29,7 +29,7 @@ public:
     CtlInstance & operator=(const CtlInstance &) = delete;
 
     FrameId Id() const { return m_frame; }
-    bool    IsGone() const { return m_isOver || !FrameIsValid(m_frame); }
+    bool IsGone() const { return m_isOver || !FrameIsValid(m_frame); }
 
     static void OnClass(FrameMsgClassQuery &) {}  // names the class that it stands on
 
@@ -44,8 +44,8 @@ private:
     friend void CtlInstanceProc(const FrameMsg & msg);
 
     FrameId m_frame = FRAME_NONE;
-    u32     m_calls = 0;  // that have not returned
-    bool    m_isOver = false;
+    u32 m_calls = 0;  // that have not returned
+    bool m_isOver = false;
 };
 
 // A message of a control's own, with one value: to set it, or to be filled in. Another control's message of the same
@@ -58,7 +58,7 @@ private:
 template <class Control, u32 NUMBER, class T>
 struct CtlMsg {
     static constexpr u32 ID = NUMBER;
-    T                    value = {};
+    T value = {};
 };
 
 template <class T>

@@ -10,7 +10,7 @@ CtlLayout::Node & CtlLayout::Add(Node::Type type, CtlLayoutX x, CtlLayoutY y, bo
                                       FRAME_MARGIN_FILL_WIDTH};
     static constexpr u32 FLAGS_Y[] = {FRAME_MARGIN_TOP, FRAME_MARGIN_CENTRE, FRAME_MARGIN_BOTTOM,
                                       FRAME_MARGIN_FILL_HEIGHT};
-    Node &               node = m_nodes.emplace_back();
+    Node & node = m_nodes.emplace_back();
     node.m_type = type;
     node.m_flags = FLAGS_X[x] | FLAGS_Y[y];
     if (takesRoom && x != CTLLAYOUT_CENTRE) node.m_flags |= FRAME_MARGIN_USE_WIDTH;
@@ -66,17 +66,17 @@ public:
     Walk(FrameId frame, const std::vector<Node> & nodes) : m_frame(frame), m_node(nodes.data()) {}
 
     Coord2f Measure(const Coord2f & most, u32 direction);
-    void    Apply(Rect2f * room, u32 direction);
+    void Apply(Rect2f * room, u32 direction);
 
 private:
     Coord2f MeasureChildren(const Node & node, Coord2f room);
     Coord2f MeasureFrame(const Node & node, const Coord2f & room) const;
-    void    ApplyChildren(const Node & node, u32 flags, Rect2f * room);
-    void    ApplyFrame(const Node & node, u32 flags, Rect2f * room) const;
-    void    Skip();
-    bool    Counts(const Node & node) const;
+    void ApplyChildren(const Node & node, u32 flags, Rect2f * room);
+    void ApplyFrame(const Node & node, u32 flags, Rect2f * room) const;
+    void Skip();
+    bool Counts(const Node & node) const;
 
-    FrameId      m_frame;
+    FrameId m_frame;
     const Node * m_node;
 };
 
@@ -116,10 +116,10 @@ Coord2f CtlLayout::Walk::MeasureFrame(const Node & node, const Coord2f & room) c
 
 Coord2f CtlLayout::Walk::MeasureChildren(const Node & node, Coord2f room) {
     const bool isRow = node.m_type == Node::ROW;
-    const u32  direction = isRow ? FRAME_MARGIN_USE_WIDTH : FRAME_MARGIN_USE_HEIGHT;
-    Coord2f    size = {0, 0};
+    const u32 direction = isRow ? FRAME_MARGIN_USE_WIDTH : FRAME_MARGIN_USE_HEIGHT;
+    Coord2f size = {0, 0};
     for (++m_node; m_node->m_type != Node::END;) {
-        const bool    takesRoom = FlagsIn(m_node->m_flags, direction) & direction;
+        const bool takesRoom = FlagsIn(m_node->m_flags, direction) & direction;
         const Coord2f child = Measure(room, direction);
         if (isRow) {
             size = {takesRoom ? size.x + child.x : std::max(size.x, child.x), std::max(size.y, child.y)};
@@ -134,16 +134,16 @@ Coord2f CtlLayout::Walk::MeasureChildren(const Node & node, Coord2f room) {
 }
 
 Coord2f CtlLayout::Walk::Measure(const Coord2f & most, u32 direction) {
-    const Node &        node = *m_node;
+    const Node & node = *m_node;
     const FrameInsets & margins = node.m_margins;
-    const Coord2f       limit = node.m_size;
-    const auto          choose = [&](f32 given, f32 own) {
+    const Coord2f limit = node.m_size;
+    const auto choose = [&](f32 given, f32 own) {
         if (!own || node.m_limit == Node::NONE || node.m_limit == Node::MIN) return given;
         return node.m_limit == Node::EXACT ? own : std::min(given, own);
     };
     const Coord2f room = {Less(choose(most.x, limit.x), margins.left + margins.right),
                           Less(choose(most.y, limit.y), margins.bottom + margins.top)};
-    Coord2f       size = {0, 0};
+    Coord2f size = {0, 0};
     if (node.m_type == Node::SPACE) {
         const u32 edges = SpaceEdges(FlagsIn(node.m_flags, direction));
         if (edges & (FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT))
@@ -173,9 +173,9 @@ Coord2f CtlLayout::Walk::Measure(const Coord2f & most, u32 direction) {
 
 static Rect2f ShrinkByMargins(const Rect2f & rect, const FrameInsets & margins, u32 flags) {
     constexpr u32 X = FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT, Y = FRAME_MARGIN_BOTTOM | FRAME_MARGIN_TOP;
-    const auto    attaches = [flags](u32 edge, u32 both) { return (flags & edge) || !(flags & both); };
-    Rect2f        inner = rect;
-    const auto    inset = [&](f32 margin, FrameMargins edge, u32 both) {
+    const auto attaches = [flags](u32 edge, u32 both) { return (flags & edge) || !(flags & both); };
+    Rect2f inner = rect;
+    const auto inset = [&](f32 margin, FrameMargins edge, u32 both) {
         if (margin && attaches(edge, both)) FrameMarginsInset(margin, edge, &inner);
     };
     inset(margins.left, FRAME_MARGIN_LEFT, X);
@@ -210,13 +210,13 @@ static void Use(f32 amount, u32 edges, Rect2f * room) {
 void CtlLayout::Walk::ApplyChildren(const Node & node, u32 flags, Rect2f * room) {
     constexpr u32 X = FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT, Y = FRAME_MARGIN_BOTTOM | FRAME_MARGIN_TOP;
     const FrameInsets & margins = node.m_margins;
-    Walk                measure = *this;
-    const Coord2f       outer = measure.Measure({room->x1 - room->x0 + margins.left + margins.right,
-                                                 room->y1 - room->y0 + margins.bottom + margins.top},
-                                                flags & (FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_USE_HEIGHT));
-    const Coord2f       size = {Less(outer.x, margins.left + margins.right),
-                                Less(outer.y, margins.bottom + margins.top)};
-    Rect2f              inner = Attach(*room, size, flags);
+    Walk measure = *this;
+    const Coord2f outer = measure.Measure({room->x1 - room->x0 + margins.left + margins.right,
+                                           room->y1 - room->y0 + margins.bottom + margins.top},
+                                          flags & (FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_USE_HEIGHT));
+    const Coord2f size = {Less(outer.x, margins.left + margins.right),
+                          Less(outer.y, margins.bottom + margins.top)};
+    Rect2f inner = Attach(*room, size, flags);
     const u32 direction = node.m_type == Node::ROW ? FRAME_MARGIN_USE_WIDTH : FRAME_MARGIN_USE_HEIGHT;
     for (++m_node; m_node->m_type != Node::END;) Apply(&inner, direction);
     ++m_node;
@@ -229,8 +229,8 @@ void CtlLayout::Walk::ApplyFrame(const Node & node, u32 flags, Rect2f * room) co
                                        FrameMarginsParams::WIDTH_AT_LEAST, FrameMarginsParams::WIDTH_IS};
     static constexpr u32 INPUTS_Y[] = {0, FrameMarginsParams::HEIGHT_AT_MOST,
                                        FrameMarginsParams::HEIGHT_AT_LEAST, FrameMarginsParams::HEIGHT_IS};
-    const FrameInsets &  margins = node.m_margins;
-    FrameMarginsParams   params = {.given = node.m_size};
+    const FrameInsets & margins = node.m_margins;
+    FrameMarginsParams params = {.given = node.m_size};
     if (node.m_size.x) params.inputMask |= INPUTS_X[node.m_limit];
     if (node.m_size.y) params.inputMask |= INPUTS_Y[node.m_limit];
     if (node.m_limit == Node::MAX)
@@ -242,7 +242,7 @@ void CtlLayout::Walk::ApplyFrame(const Node & node, u32 flags, Rect2f * room) co
 
 void CtlLayout::Walk::Apply(Rect2f * room, u32 direction) {
     const Node & node = *m_node;
-    const u32    flags = FlagsIn(node.m_flags, direction);
+    const u32 flags = FlagsIn(node.m_flags, direction);
     if (!Counts(node)) return Skip();
     if (node.m_type == Node::SPACE) {
         ++m_node;

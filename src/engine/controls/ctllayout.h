@@ -66,12 +66,12 @@ public:
             return *this;
         }
 
-        Type        m_type = END;
-        Limit       m_limit = NONE;
-        u32         m_childCode = 0;
-        f32         m_space = 0;
-        u32         m_flags = 0;  // FrameMargins
-        Coord2f     m_size = {};
+        Type m_type = END;
+        Limit m_limit = NONE;
+        u32 m_childCode = 0;
+        f32 m_space = 0;
+        u32 m_flags = 0;  // FrameMargins
+        Coord2f m_size = {};
         FrameInsets m_margins = {};
     };
 
@@ -92,15 +92,15 @@ public:
     void End();
     void Clear() { m_nodes.clear(); }
 
-    void    Apply(FrameId frame, const Coord2f & size) const;
+    void Apply(FrameId frame, const Coord2f & size) const;
     Coord2f Measure(FrameId frame, const Coord2f & limit) const;  // a limit of 0: none
-    void    Measure(FrameId frame, FrameMsgMeasure * msg) const;  // leaves the answer alone when it has none
+    void Measure(FrameId frame, FrameMsgMeasure * msg) const;     // leaves the answer alone when it has none
 
 private:
     class Walk;
 
     Node & Add(Node::Type type, CtlLayoutX x, CtlLayoutY y, bool takesRoom);
-    bool   IsWhole() const;
+    bool IsWhole() const;
 
     std::vector<Node> m_nodes;
 };

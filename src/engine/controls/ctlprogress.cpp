@@ -24,7 +24,7 @@ constexpr u32 AUTO_TEXT_STYLES = CTLPROGRESS_STYLE_PERCENT | CTLPROGRESS_STYLE_V
 class CtlProgress : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
-    void        OnMessage(const FrameMsg & msg);
+    void OnMessage(const FrameMsg & msg);
 
 private:
     bool OnControlMessage(const FrameMsg & msg);  // false: it is none
@@ -37,10 +37,10 @@ private:
     void Clear(u32 parts) const { FrameSend(Id(), CtlProgressMsgClear{parts}); }
     bool HasAutoText() const { return FrameTestStyles(Id(), AUTO_TEXT_STYLES) != 0; }
 
-    u32        m_value = 0;
-    u32        m_max = 100;
-    f32        m_rate = 0;   // a second
-    f64        m_carry = 0;  // steps that are not whole yet
+    u32 m_value = 0;
+    u32 m_max = 100;
+    f32 m_rate = 0;   // a second
+    f64 m_carry = 0;  // steps that are not whole yet
     CtlCaption m_caption;
 };
 
@@ -48,11 +48,11 @@ private:
 
 // --- what it looks like -------------------------------------------------------------------------------
 
-bool   CtlProgressRectIsVertical(const Rect2f & rect) { return rect.y1 - rect.y0 > rect.x1 - rect.x0; }
+bool CtlProgressRectIsVertical(const Rect2f & rect) { return rect.y1 - rect.y0 > rect.x1 - rect.x0; }
 Rect2f CtlProgressTurnRect(const Rect2f & rect) { return {rect.y0, -rect.x1, rect.y1, -rect.x0}; }
 
 void CtlProgressTurnModels(u32 count, const HGrModel * models) {
-    static constexpr f32                       QUARTER[3][4] = {{0, -1, 0, 0}, {1, 0, 0, 0}, {0, 0, 1, 0}};
+    static constexpr f32 QUARTER[3][4] = {{0, -1, 0, 0}, {1, 0, 0, 0}, {0, 0, 1, 0}};
     const GrTransformScope<GR_TRANSFORM_MODEL> scope;
     GrTransformMultiply(GR_TRANSFORM_MODEL, QUARTER);
     for (u32 i = 0; i < count; ++i) GrModelSetTransform(models[i], 0);
@@ -60,8 +60,8 @@ void CtlProgressTurnModels(u32 count, const HGrModel * models) {
 
 void CtlProgress::OnDraw(const FrameMsgDraw & draw) {
     constexpr u32 CHARS = 64;
-    char16_t      text[CHARS] = u"";
-    const u32     percent = m_max ? static_cast<u32>(u64{m_value} * 100 / m_max) : 0;
+    char16_t text[CHARS] = u"";
+    const u32 percent = m_max ? static_cast<u32>(u64{m_value} * 100 / m_max) : 0;
     if (FrameTestStyles(Id(), CTLPROGRESS_STYLE_PERCENT))
         StrPrintf(text, CHARS, u"%u%%", percent);
     else if (FrameTestStyles(Id(), CTLPROGRESS_STYLE_VALUES))
@@ -72,8 +72,8 @@ void CtlProgress::OnDraw(const FrameMsgDraw & draw) {
 
 void CtlProgress::DrawBar(const CtlProgressMsgDraw & bar) const {
     constexpr f32 LEAST_TEXT_ROOM = 0.85f;  // of a line
-    const Rect2f  client = bar.draw.client;
-    const bool    isVertical = CtlProgressRectIsVertical(client);
+    const Rect2f client = bar.draw.client;
+    const bool isVertical = CtlProgressRectIsVertical(client);
     if (bar.draw.Has(FRAME_LAYER_FACE)) {
         const f32 part =
             bar.max ? std::min(1.0f, static_cast<f32>(bar.value) / static_cast<f32>(bar.max)) : 0;

@@ -17,10 +17,10 @@ void CtlProgressSetValue(FrameId progress, u32 value);
 void CtlProgressSetMax(FrameId progress, u32 max);
 void CtlProgressSetPercent(FrameId progress, u32 percent);
 void CtlProgressSetRate(FrameId progress, f32 perSecond);  // below 0 it runs back; 0: it stands
-void CtlProgressSetCodedText(FrameId           progress,
+void CtlProgressSetCodedText(FrameId progress,
                              const CodedChar * codedText);  // null: none. Not with a style above
-u32  CtlProgressGetValue(FrameId progress);
-u32  CtlProgressGetMax(FrameId progress);
+u32 CtlProgressGetValue(FrameId progress);
+u32 CtlProgressGetMax(FrameId progress);
 
 // --- for skins
 
@@ -30,21 +30,21 @@ constexpr u32 CTLPROGRESS_CLEAR_TEXT = 0x4;
 
 struct CtlProgressMsgText {
     static constexpr u32 ID = 77;
-    FrameText            text;
+    FrameText text;
 };
 struct CtlProgressMsgDraw {
     static constexpr u32 ID = 78;
-    FrameMsgDraw         draw;
-    const char16_t *     text;  // null: none
-    u32                  value;
-    u32                  max;
+    FrameMsgDraw draw;
+    const char16_t * text;  // null: none
+    u32 value;
+    u32 max;
 };
 struct CtlProgressMsgClear {
     static constexpr u32 ID = 79;
-    u32                  parts;  // CTLPROGRESS_CLEAR_...
+    u32 parts;  // CTLPROGRESS_CLEAR_...
 };
 
 // An upright bar is painted lying, and its models are turned.
-bool   CtlProgressRectIsVertical(const Rect2f & rect);
+bool CtlProgressRectIsVertical(const Rect2f & rect);
 Rect2f CtlProgressTurnRect(const Rect2f & rect);
-void   CtlProgressTurnModels(u32 count, const HGrModel * models);
+void CtlProgressTurnModels(u32 count, const HGrModel * models);

@@ -34,7 +34,7 @@ struct Geometry {
 class CtlScroll : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
-    void        OnMessage(const FrameMsg & msg);
+    void OnMessage(const FrameMsg & msg);
 
 private:
     bool OnControlMessage(const FrameMsg & msg);  // false: it is none
@@ -46,36 +46,36 @@ private:
     void Repeat(f32 seconds);
     void Advance(f32 seconds);
 
-    void    Draw(const FrameMsgDraw & draw);
-    void    DrawPart(CtlScrollPart part, f32 begin, f32 end, FrameLayer layer) const;
+    void Draw(const FrameMsgDraw & draw);
+    void DrawPart(CtlScrollPart part, f32 begin, f32 end, FrameLayer layer) const;
     Coord2f Measure(const Coord2f & limit) const;
 
-    Geometry         CalcGeometry() const;
+    Geometry CalcGeometry() const;
     CtlScrollElement ElementAt(f32 place) const;
-    i32              PosOfThumb(f32 thumbBack) const;
-    i32              Clamp(i64 pos) const;
-    i64              LastPos() const { return std::max<i64>(m_range.min, i64{m_range.max} - m_page + 1); }
-    i64              Positions() const { return i64{m_range.max} - m_range.min + 1; }
+    i32 PosOfThumb(f32 thumbBack) const;
+    i32 Clamp(i64 pos) const;
+    i64 LastPos() const { return std::max<i64>(m_range.min, i64{m_range.max} - m_page + 1); }
+    i64 Positions() const { return i64{m_range.max} - m_range.min + 1; }
 
     bool Ask(CtlScrollElement element);  // tells the parent what it stands for; false: the frame is gone
     bool AskToMove(i64 pos);
     void ShowRange(i64 first, i64 end);
     void Refresh();  // the thumb lies elsewhere
 
-    f32  Place(const Coord2f & point) const { return IsUpright() ? m_size.y - point.y : point.x; }
+    f32 Place(const Coord2f & point) const { return IsUpright() ? m_size.y - point.y : point.x; }
     bool IsUpright() const { return !Has(CTLSCROLL_STYLE_HORIZONTAL); }
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
 
-    CtlRange         m_range;
-    u32              m_page = 1;
-    i32              m_pos = 0;
-    Coord2f          m_size = {};  // as it was last painted
+    CtlRange m_range;
+    u32 m_page = 1;
+    i32 m_pos = 0;
+    Coord2f m_size = {};  // as it was last painted
     CtlScrollElement m_element = CTLSCROLL_ELEMENT_NONE;
-    f32              m_mouse = 0;    // where it was last while an element was pressed
-    f32              m_grip = 0;     // from the thumb's back end to the pointer that drags it
-    i32              m_delta = 0;    // to move by in all, of a movement under way
-    i32              m_moved = 0;    // of that
-    f32              m_elapsed = 0;  //
+    f32 m_mouse = 0;    // where it was last while an element was pressed
+    f32 m_grip = 0;     // from the thumb's back end to the pointer that drags it
+    i32 m_delta = 0;    // to move by in all, of a movement under way
+    i32 m_moved = 0;    // of that
+    f32 m_elapsed = 0;  //
 };
 
 }  // namespace
@@ -86,12 +86,12 @@ i32 CtlScroll::Clamp(i64 pos) const { return static_cast<i32>(std::clamp<i64>(po
 
 Geometry CtlScroll::CalcGeometry() const {
     constexpr f32 LEAST_THUMB = 32;
-    const auto    metrics = FrameAsk<CtlScrollMsgMetrics>(Id());
-    const f32     length = IsUpright() ? m_size.y : m_size.x, thickness = IsUpright() ? m_size.x : m_size.y;
-    const f32     arrow = std::min(metrics.arrow > 0 ? metrics.arrow : thickness, length / 2);
-    const f32     track = length - 2 * arrow;
-    Geometry      geometry = {length, arrow, track, 0, arrow};
-    const i64     positions = Positions();
+    const auto metrics = FrameAsk<CtlScrollMsgMetrics>(Id());
+    const f32 length = IsUpright() ? m_size.y : m_size.x, thickness = IsUpright() ? m_size.x : m_size.y;
+    const f32 arrow = std::min(metrics.arrow > 0 ? metrics.arrow : thickness, length / 2);
+    const f32 track = length - 2 * arrow;
+    Geometry geometry = {length, arrow, track, 0, arrow};
+    const i64 positions = Positions();
     if (m_page >= positions) return geometry;
     geometry.thumb = track * static_cast<f32>(m_page) / static_cast<f32>(positions);
     if (geometry.thumb < LEAST_THUMB) geometry.thumb = std::min(track / 2, LEAST_THUMB);
@@ -133,8 +133,8 @@ void CtlScroll::DrawPart(CtlScrollPart part, f32 begin, f32 end, FrameLayer laye
 void CtlScroll::Draw(const FrameMsgDraw & draw) {
     m_size = draw.size;
     const Geometry geometry = CalcGeometry();
-    const f32      trackEnd = geometry.length - geometry.arrow;
-    const bool     hasTrack = !Has(CTLSCROLL_STYLE_ARROWS_ONLY);
+    const f32 trackEnd = geometry.length - geometry.arrow;
+    const bool hasTrack = !Has(CTLSCROLL_STYLE_ARROWS_ONLY);
     if (draw.Has(FRAME_LAYER_IMAGE) && hasTrack)
         DrawPart(CTLSCROLL_PART_THUMB, geometry.thumbBack, geometry.thumbBack + geometry.thumb,
                  FRAME_LAYER_IMAGE);
@@ -153,9 +153,9 @@ bool CtlScroll::OnContent(const FrameMsgContent & content) const {
 
 Coord2f CtlScroll::Measure(const Coord2f & limit) const {
     constexpr f32 THICKNESS = 12, ARROWS = 24;
-    const auto    metrics = FrameAsk<CtlScrollMsgMetrics>(Id());
-    const f32     thickness = metrics.thickness > 0 ? metrics.thickness : THICKNESS;
-    f32           length = metrics.arrow > 0 ? 2 * metrics.arrow : ARROWS;
+    const auto metrics = FrameAsk<CtlScrollMsgMetrics>(Id());
+    const f32 thickness = metrics.thickness > 0 ? metrics.thickness : THICKNESS;
+    f32 length = metrics.arrow > 0 ? 2 * metrics.arrow : ARROWS;
     if (!Has(CTLSCROLL_STYLE_ARROWS_ONLY)) length = std::max(length, IsUpright() ? limit.y : limit.x);
     return IsUpright() ? Coord2f{thickness, length} : Coord2f{length, thickness};
 }
@@ -225,7 +225,7 @@ void CtlScroll::OnKey(const FrameKey & key) {
 // What does not fit into the page shows its near end.
 void CtlScroll::ShowRange(i64 first, i64 end) {
     if (!VERIFY(first <= end)) return;
-    const i64  pageEnd = i64{m_pos} + m_page;
+    const i64 pageEnd = i64{m_pos} + m_page;
     const bool isBefore = first<m_pos, isBehind = end> pageEnd, fits = end - first <= m_page;
     if (isBefore == isBehind) return;
     AskToMove(isBefore == fits ? first : end - m_page);
@@ -305,15 +305,15 @@ void CtlScroll::OnMessage(const FrameMsg & msg) {
 
 void CtlScrollProc(const FrameMsg & msg) { CtlInstanceProc<CtlScroll>(msg); }
 
-void     CtlScrollSetRange(FrameId scroll, const CtlRange & range) { FrameSend(scroll, SetRange{range}); }
-void     CtlScrollSetPage(FrameId scroll, u32 page) { FrameSend(scroll, SetPage{page}); }
-void     CtlScrollSetPos(FrameId scroll, i32 pos) { FrameSend(scroll, SetPos{pos}); }
+void CtlScrollSetRange(FrameId scroll, const CtlRange & range) { FrameSend(scroll, SetRange{range}); }
+void CtlScrollSetPage(FrameId scroll, u32 page) { FrameSend(scroll, SetPage{page}); }
+void CtlScrollSetPos(FrameId scroll, i32 pos) { FrameSend(scroll, SetPos{pos}); }
 CtlRange CtlScrollGetRange(FrameId scroll) { return FrameAsk<GetRange>(scroll).value; }
-u32      CtlScrollGetPage(FrameId scroll) { return FrameAsk<GetPage>(scroll).value; }
-i32      CtlScrollGetPos(FrameId scroll) { return FrameAsk<GetPos>(scroll).value; }
-bool     CtlScrollIsNeeded(FrameId scroll) {
-        const CtlRange range = CtlScrollGetRange(scroll);
-        return CtlScrollGetPage(scroll) < i64{range.max} - range.min + 1;
+u32 CtlScrollGetPage(FrameId scroll) { return FrameAsk<GetPage>(scroll).value; }
+i32 CtlScrollGetPos(FrameId scroll) { return FrameAsk<GetPos>(scroll).value; }
+bool CtlScrollIsNeeded(FrameId scroll) {
+    const CtlRange range = CtlScrollGetRange(scroll);
+    return CtlScrollGetPage(scroll) < i64{range.max} - range.min + 1;
 }
 void CtlScrollAnimate(FrameId scroll, i32 delta) { FrameSend(scroll, Animate{delta}); }
 void CtlScrollEnsureVisible(FrameId scroll, i32 first, i32 end) {

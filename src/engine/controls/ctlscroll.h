@@ -23,9 +23,9 @@ void CtlScrollSetRange(FrameId scroll, const CtlRange & range);  // of what can 
 void CtlScrollSetPage(FrameId scroll, u32 page);                 // how much of it is seen at a time
 void CtlScrollSetPos(FrameId scroll, i32 pos);                   // the first that is seen; tells nobody
 CtlRange CtlScrollGetRange(FrameId scroll);
-u32      CtlScrollGetPage(FrameId scroll);
-i32      CtlScrollGetPos(FrameId scroll);
-bool     CtlScrollIsNeeded(FrameId scroll);  // not all is seen
+u32 CtlScrollGetPage(FrameId scroll);
+i32 CtlScrollGetPos(FrameId scroll);
+bool CtlScrollIsNeeded(FrameId scroll);  // not all is seen
 
 // Both ask the parent to move.
 void CtlScrollAnimate(FrameId scroll, i32 delta);                 // in a quarter of a second
@@ -51,6 +51,6 @@ enum CtlScrollPart : u32 {  // FrameMsgContent::kind
 };
 struct CtlScrollMsgMetrics {  // 0: as the scroll bar likes it
     static constexpr u32 ID = 70;
-    f32                  thickness;
-    f32                  arrow;  // its length
+    f32 thickness;
+    f32 arrow;  // its length
 };

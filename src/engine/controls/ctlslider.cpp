@@ -21,7 +21,7 @@ class CtlSlider : public CtlInstance {
 public:
     ~CtlSlider() { HandleCloseSafe(m_thumb); }
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
-    void        OnMessage(const FrameMsg & msg);
+    void OnMessage(const FrameMsg & msg);
 
 private:
     bool OnControlMessage(const FrameMsg & msg);  // false: it is none
@@ -32,28 +32,28 @@ private:
     void OnRelease(const Coord2f & point);
     void OnTimer();
 
-    void    Draw(const FrameMsgDraw & draw);
-    void    PlaceThumb();
+    void Draw(const FrameMsgDraw & draw);
+    void PlaceThumb();
     Coord2f Measure() const;
 
     void SetRangeTo(const CtlRange & range);
     bool SetPosition(f32 position, bool notify);  // false: the frame is gone
     bool StepToTarget();                          // true: it moved, and is still there
-    i32  Value() const;
-    f32  PositionOf(i32 value) const;
-    f32  PositionAt(f32 coordinate) const;  // of a thumb whose middle is there
+    i32 Value() const;
+    f32 PositionOf(i32 value) const;
+    f32 PositionAt(f32 coordinate) const;  // of a thumb whose middle is there
 
     bool IsVertical() const { return FrameTestStyles(Id(), CTLSLIDER_STYLE_VERTICAL) != 0; }
-    f32  Along(const Coord2f & point) const { return IsVertical() ? point.y : point.x; }
-    f64  Steps() const { return static_cast<f64>(m_range.max) - m_range.min; }
+    f32 Along(const Coord2f & point) const { return IsVertical() ? point.y : point.x; }
+    f64 Steps() const { return static_cast<f64>(m_range.max) - m_range.min; }
 
     CtlRange m_range;
-    f32      m_position = 0;  // 0 to 1 along the track
-    f32      m_target = 0;    // where a press beside the thumb leads it
-    bool     m_isDragged = false;
-    f32      m_grip = 0;  // from the thumb's middle to the pointer that drags it
-    Coord2f  m_thumbSize = {};
-    Coord2f  m_travel = {};  // what the thumb can move
+    f32 m_position = 0;  // 0 to 1 along the track
+    f32 m_target = 0;    // where a press beside the thumb leads it
+    bool m_isDragged = false;
+    f32 m_grip = 0;  // from the thumb's middle to the pointer that drags it
+    Coord2f m_thumbSize = {};
+    Coord2f m_travel = {};  // what the thumb can move
     HGrModel m_thumb = nullptr;
 };
 
@@ -105,7 +105,7 @@ static CtlSliderMsgMetrics AskMetrics(FrameId slider) { return FrameAsk<CtlSlide
 // The thumb stands on whole values, however fine the mouse is.
 void CtlSlider::PlaceThumb() {
     if (!m_thumb) return FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_IMAGE));
-    const f32                                  offset = PositionOf(Value()) * Along(m_travel);
+    const f32 offset = PositionOf(Value()) * Along(m_travel);
     const GrTransformScope<GR_TRANSFORM_MODEL> scope;
     GrTransformTranslate(GR_TRANSFORM_MODEL, IsVertical() ? Coord3f{0, offset, 0} : Coord3f{offset, 0, 0});
     GrModelSetTransform(m_thumb, 0);
@@ -113,20 +113,20 @@ void CtlSlider::PlaceThumb() {
 
 void CtlSlider::Draw(const FrameMsgDraw & draw) {
     const CtlSliderMsgMetrics metrics = AskMetrics(Id());
-    const Coord2f             size = draw.size, middle = {size.x / 2, size.y / 2};
+    const Coord2f size = draw.size, middle = {size.x / 2, size.y / 2};
     m_thumbSize = metrics.thumb;
     m_travel = {std::max(0.0f, size.x - m_thumbSize.x), std::max(0.0f, size.y - m_thumbSize.y)};
     const bool isVertical = IsVertical();
     if (draw.Has(FRAME_LAYER_IMAGE)) {
         const Coord2f half = {m_thumbSize.x / 2, m_thumbSize.y / 2};
-        const Rect2f  thumb = isVertical ? Rect2f{middle.x - half.x, 0, middle.x + half.x, m_thumbSize.y}
-                                         : Rect2f{0, middle.y - half.y, m_thumbSize.x, middle.y + half.y};
+        const Rect2f thumb = isVertical ? Rect2f{middle.x - half.x, 0, middle.x + half.x, m_thumbSize.y}
+                                        : Rect2f{0, middle.y - half.y, m_thumbSize.x, middle.y + half.y};
         HandleCloseSafe(std::exchange(m_thumb, nullptr));
         FrameContentRequest(Id(), CTLSLIDER_PART_THUMB, 0, thumb, FRAME_LAYER_IMAGE, &m_thumb);
         if (m_thumb) PlaceThumb();
     }
     if (draw.Has(FRAME_LAYER_FACE)) {
-        const f32    half = metrics.trackThickness / 2;
+        const f32 half = metrics.trackThickness / 2;
         const Rect2f track = isVertical ? Rect2f{middle.x - half, 0, middle.x + half, size.y}
                                         : Rect2f{0, middle.y - half, size.x, middle.y + half};
         FrameContentRequest(Id(), CTLSLIDER_PART_TRACK, 0, track, FRAME_LAYER_FACE);
@@ -143,7 +143,7 @@ bool CtlSlider::OnContent(const FrameMsgContent & content) const {
 
 Coord2f CtlSlider::Measure() const {
     const CtlSliderMsgMetrics metrics = AskMetrics(Id());
-    const f32                 steps = static_cast<f32>(Steps());
+    const f32 steps = static_cast<f32>(Steps());
     if (IsVertical()) {
         const f32 width = std::max(metrics.trackThickness, metrics.thumb.x);
         return {width, steps * width / 2};
@@ -249,4 +249,4 @@ void CtlSliderProc(const FrameMsg & msg) { CtlInstanceProc<CtlSlider>(msg); }
 
 void CtlSliderSetRange(FrameId slider, const CtlRange & range) { FrameSend(slider, SetRange{range}); }
 void CtlSliderSetValue(FrameId slider, i32 value) { FrameSend(slider, SetValue{value}); }
-i32  CtlSliderGetValue(FrameId slider) { return FrameAsk<GetValue>(slider).value; }
+i32 CtlSliderGetValue(FrameId slider) { return FrameAsk<GetValue>(slider).value; }

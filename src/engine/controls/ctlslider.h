@@ -13,8 +13,8 @@ enum CtlSliderNotify : u32 {
 };
 
 struct CtlRange {  // both ends belong to it
-    i32  min = 0;
-    i32  max = 0;
+    i32 min = 0;
+    i32 max = 0;
     bool operator==(const CtlRange &) const = default;
 };
 
@@ -22,7 +22,7 @@ void CtlSliderProc(const FrameMsg & msg);  // createParam: a CtlRange, or null
 
 void CtlSliderSetRange(FrameId slider, const CtlRange & range);
 void CtlSliderSetValue(FrameId slider, i32 value);  // tells nobody
-i32  CtlSliderGetValue(FrameId slider);
+i32 CtlSliderGetValue(FrameId slider);
 
 // --- for skins
 
@@ -32,6 +32,6 @@ enum CtlSliderPart : u32 {  // FrameMsgContent::kind
 };
 struct CtlSliderMsgMetrics {
     static constexpr u32 ID = 73;
-    f32                  trackThickness = 4;
-    Coord2f              thumb = {8, 16};
+    f32 trackThickness = 4;
+    Coord2f thumb = {8, 16};
 };

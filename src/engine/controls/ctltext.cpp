@@ -18,19 +18,19 @@ using SetText = CtlMsg<CtlText, 77, const char16_t *>;
 class CtlText : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
-    void        OnMessage(const FrameMsg & msg);
+    void OnMessage(const FrameMsg & msg);
 
 private:
-    void      OnCreate(const void * codedText);
-    void      OnText(const FrameMsgText & msg);
-    void      Draw(const FrameMsgDraw & draw);
-    Coord2f   Measure(const Coord2f & limit) const;
+    void OnCreate(const void * codedText);
+    void OnText(const FrameMsgText & msg);
+    void Draw(const FrameMsgDraw & draw);
+    Coord2f Measure(const Coord2f & limit) const;
     FrameText Text(const Coord2f & size) const;
-    void      Refresh();  // its text has another size
+    void Refresh();  // its text has another size
 
-    CtlCaption    m_caption;
-    u32           m_color = 0;
-    u32           m_fontFlags = 0;
+    CtlCaption m_caption;
+    u32 m_color = 0;
+    u32 m_fontFlags = 0;
     CtlTextModels m_models;
 };
 
@@ -56,14 +56,14 @@ void CtlText::OnText(const FrameMsgText & msg) {
 
 FrameText CtlText::Text(const Coord2f & size) const {
     static constexpr struct {
-        u32                  style;
+        u32 style;
         FrameTextLayoutFlags layout;
     } LAYOUTS[] = {{CTLTEXT_STYLE_CENTRE, FRAME_TEXT_CENTRE},
                    {CTLTEXT_STYLE_RIGHT, FRAME_TEXT_RIGHT},
                    {CTLTEXT_STYLE_MIDDLE, FRAME_TEXT_MIDDLE},
                    {CTLTEXT_STYLE_BOTTOM, FRAME_TEXT_BOTTOM},
                    {CTLTEXT_STYLE_SINGLE_LINE, FRAME_TEXT_SINGLE_LINE}};
-    const u32            styles = FrameTestStyles(Id(), ~0u);
+    const u32 styles = FrameTestStyles(Id(), ~0u);
     FrameTextLayoutFlags layout = FRAME_TEXT_PLAIN;
     for (const auto & each : LAYOUTS) {
         if (styles & each.style) layout = layout | each.layout;
@@ -82,7 +82,7 @@ void CtlText::Draw(const FrameMsgDraw & draw) {
 
 Coord2f CtlText::Measure(const Coord2f & limit) const {
     const Coord2f size = m_caption.Chars() ? FrameMeasureText(Id(), Text(limit)) : Coord2f{0, 0};
-    const bool    isLine = !size.y && FrameTestStyles(Id(), CTLTEXT_STYLE_SINGLE_LINE);
+    const bool isLine = !size.y && FrameTestStyles(Id(), CTLTEXT_STYLE_SINGLE_LINE);
     return isLine ? Coord2f{0, FrameGetFontHeight(Id())} : size;
 }
 
@@ -127,10 +127,10 @@ void CtlTextSetText(FrameId text, const char16_t * literal) { FrameSend(text, Se
 void CtlTextSetColor(FrameId text, u32 color) { FrameSend(text, SetColor{color}); }
 void CtlTextSetTextFlags(FrameId text, u32 fontFlags) { FrameSend(text, SetTextFlags{fontFlags}); }
 void CtlTextSetModelColor(FrameId text, u32 color) { FrameSend(text, SetModelColor{color}); }
-u32  CtlTextGetColor(FrameId text) { return FrameAsk<GetColor>(text).value; }
+u32 CtlTextGetColor(FrameId text) { return FrameAsk<GetColor>(text).value; }
 
 const CodedChar * CtlTextGetCodedText(FrameId text) { return FrameAsk<GetCodedText>(text).value; }
-const char16_t *  CtlTextGetDecodedText(FrameId text) {
-     const char16_t * decoded = FrameAsk<GetDecodedText>(text).value;
-     return decoded ? decoded : u"";
+const char16_t * CtlTextGetDecodedText(FrameId text) {
+    const char16_t * decoded = FrameAsk<GetDecodedText>(text).value;
+    return decoded ? decoded : u"";
 }

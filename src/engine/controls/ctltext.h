@@ -18,11 +18,11 @@ enum CtlTextNotify : u32 {
 
 void CtlTextProc(const FrameMsg & msg);  // createParam: a CodedChar string, or null
 
-void              CtlTextSetCodedText(FrameId text, const CodedChar * codedText);
-void              CtlTextSetText(FrameId text, const char16_t * literal);
-void              CtlTextSetColor(FrameId text, u32 color);          // ARGB; 0: that of the text style
-void              CtlTextSetTextFlags(FrameId text, u32 fontFlags);  // GR_FONT_...
-void              CtlTextSetModelColor(FrameId text, u32 color);     // over the text's own
-u32               CtlTextGetColor(FrameId text);
-const CodedChar * CtlTextGetCodedText(FrameId text);    // null without one; both until it changes
-const char16_t *  CtlTextGetDecodedText(FrameId text);  // empty while it is not there
+void CtlTextSetCodedText(FrameId text, const CodedChar * codedText);
+void CtlTextSetText(FrameId text, const char16_t * literal);
+void CtlTextSetColor(FrameId text, u32 color);          // ARGB; 0: that of the text style
+void CtlTextSetTextFlags(FrameId text, u32 fontFlags);  // GR_FONT_...
+void CtlTextSetModelColor(FrameId text, u32 color);     // over the text's own
+u32 CtlTextGetColor(FrameId text);
+const CodedChar * CtlTextGetCodedText(FrameId text);   // null without one; both until it changes
+const char16_t * CtlTextGetDecodedText(FrameId text);  // empty while it is not there

@@ -7,7 +7,7 @@ namespace {
 
 struct Literal {
     const char16_t * text;
-    u32              chars;
+    u32 chars;
 };
 
 class CtlTextBtn;
@@ -25,7 +25,7 @@ using SetText = CtlMsg<CtlTextBtn, 80, Literal>;
 class CtlTextBtn : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
-    void        OnMessage(const FrameMsg & msg);
+    void OnMessage(const FrameMsg & msg);
 
 private:
     void OnCreate(const void * codedText);
@@ -37,11 +37,11 @@ private:
     void Refresh();
     bool ActsOnPress() const { return FrameTestStyles(Id(), CTLTEXTBTN_STYLE_ON_PRESS) != 0; }
 
-    CtlCaption    m_caption;
-    bool          m_isPushed = false;
-    u32           m_color = 0xFF64BEEB;
-    u32           m_hoverColor = 0xFF78D2FF;
-    u32           m_fontFlags = GR_FONT_UNDERLINE;
+    CtlCaption m_caption;
+    bool m_isPushed = false;
+    u32 m_color = 0xFF64BEEB;
+    u32 m_hoverColor = 0xFF78D2FF;
+    u32 m_fontFlags = GR_FONT_UNDERLINE;
     CtlTextModels m_models;
 };
 
@@ -81,7 +81,7 @@ void CtlTextBtn::Draw(const FrameMsgDraw & draw) {
 // --- being pressed ------------------------------------------------------------------------------------
 
 bool CtlTextBtn::OnKey(const FrameMsg & msg) {
-    const bool       isDown = msg.id == FrameMsgKeyDown::ID;
+    const bool isDown = msg.id == FrameMsgKeyDown::ID;
     const FrameKey & key = isDown ? msg.Data<FrameMsgKeyDown>().key : msg.Data<FrameMsgKeyUp>().key;
     if (key.key != OS_KEY_ENTER && key.key != OS_KEY_PAD_ENTER && key.key != OS_KEY_SPACE) return false;
     const bool wasPushed = m_isPushed;
@@ -189,7 +189,7 @@ const char16_t * CtlTextBtnGetText(FrameId btn) {
 }
 void CtlTextBtnSetColor(FrameId btn, u32 color) { FrameSend(btn, SetColor{color}); }
 void CtlTextBtnSetHoverColor(FrameId btn, u32 color) { FrameSend(btn, SetHoverColor{color}); }
-u32  CtlTextBtnGetColor(FrameId btn) { return FrameAsk<GetColor>(btn).value; }
-u32  CtlTextBtnGetHoverColor(FrameId btn) { return FrameAsk<GetHoverColor>(btn).value; }
+u32 CtlTextBtnGetColor(FrameId btn) { return FrameAsk<GetColor>(btn).value; }
+u32 CtlTextBtnGetHoverColor(FrameId btn) { return FrameAsk<GetHoverColor>(btn).value; }
 void CtlTextBtnSetTextFlags(FrameId btn, u32 fontFlags) { FrameSend(btn, SetTextFlags{fontFlags}); }
 void CtlTextBtnSetModelColor(FrameId btn, u32 color) { FrameSend(btn, SetModelColor{color}); }

@@ -13,13 +13,13 @@ enum CtlTextBtnNotify : u32 {
 
 void CtlTextBtnProc(const FrameMsg & msg);  // createParam: a CodedChar string, or null
 
-void             CtlTextBtnClick(FrameId btn);
-void             CtlTextBtnSetCodedText(FrameId btn, const CodedChar * codedText);
-void             CtlTextBtnSetText(FrameId btn, const char16_t * literal, u32 chars = ~0u);
+void CtlTextBtnClick(FrameId btn);
+void CtlTextBtnSetCodedText(FrameId btn, const CodedChar * codedText);
+void CtlTextBtnSetText(FrameId btn, const char16_t * literal, u32 chars = ~0u);
 const char16_t * CtlTextBtnGetText(FrameId btn);  // empty while it is not there
-void             CtlTextBtnSetColor(FrameId btn, u32 color);
-void             CtlTextBtnSetHoverColor(FrameId btn, u32 color);
-u32              CtlTextBtnGetColor(FrameId btn);
-u32              CtlTextBtnGetHoverColor(FrameId btn);
-void             CtlTextBtnSetTextFlags(FrameId btn, u32 fontFlags);  // GR_FONT_...
-void             CtlTextBtnSetModelColor(FrameId btn, u32 color);     // over the text's own
+void CtlTextBtnSetColor(FrameId btn, u32 color);
+void CtlTextBtnSetHoverColor(FrameId btn, u32 color);
+u32 CtlTextBtnGetColor(FrameId btn);
+u32 CtlTextBtnGetHoverColor(FrameId btn);
+void CtlTextBtnSetTextFlags(FrameId btn, u32 fontFlags);  // GR_FONT_...
+void CtlTextBtnSetModelColor(FrameId btn, u32 color);     // over the text's own

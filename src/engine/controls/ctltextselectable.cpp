@@ -22,7 +22,7 @@ using SetText = CtlMsg<CtlTextSelectable, 79, const char16_t *>;
 class CtlTextSelectable : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
-    void        OnMessage(const FrameMsg & msg);
+    void OnMessage(const FrameMsg & msg);
 
 private:
     void OnCreate(const void * codedText);
@@ -32,9 +32,9 @@ private:
     void OnPress(FrameMouse * mouse);
     void OnRelease(FrameMouse * mouse);
 
-    void    Draw(const FrameMsgDraw & draw) const;
-    void    DrawText(FrameText text) const;
-    void    DrawGround(const FrameMsgDraw & draw) const;
+    void Draw(const FrameMsgDraw & draw) const;
+    void DrawText(FrameText text) const;
+    void DrawGround(const FrameMsgDraw & draw) const;
     Coord2f Measure(const Coord2f & limit) const;
 
     void SetSelected(bool isSelected);
@@ -45,10 +45,10 @@ private:
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
     bool HasNumber() const { return m_number.number != CtlTextNumber().number; }
 
-    CtlCaption    m_caption;
+    CtlCaption m_caption;
     CtlTextNumber m_number;
-    bool          m_isSelected = false;
-    bool          m_isSelectable = true;
+    bool m_isSelected = false;
+    bool m_isSelectable = true;
 };
 
 }  // namespace
@@ -89,7 +89,7 @@ void CtlTextSelectable::DrawText(FrameText text) const {
 
 void CtlTextSelectable::DrawGround(const FrameMsgDraw & draw) const {
     constexpr u32 SELECTED = 0xFF808080, SELECTED_HOT = 0xFF969696, HOT = 0xFF404040;
-    const bool    isHot = FrameHasMouseFocus(Id());
+    const bool isHot = FrameHasMouseFocus(Id());
     if (!draw.Has(FRAME_LAYER_GROUND) || !m_isSelectable || (!m_isSelected && !isHot)) return;
     const u32 color = !m_isSelected ? HOT : isHot ? SELECTED_HOT : SELECTED;
     FrameContentAddColor(Id(), draw.client, color, FRAME_LAYER_GROUND);
@@ -97,8 +97,8 @@ void CtlTextSelectable::DrawGround(const FrameMsgDraw & draw) const {
 
 Coord2f CtlTextSelectable::Measure(const Coord2f & limit) const {
     const bool isSingle = Has(CTLTEXTSELECTABLE_STYLE_SINGLE_LINE);
-    const f32  line = FrameGetFontHeight(Id());
-    Coord2f    size = {0, isSingle ? std::min(line, limit.y) : 0};
+    const f32 line = FrameGetFontHeight(Id());
+    Coord2f size = {0, isSingle ? std::min(line, limit.y) : 0};
     if (m_caption.Chars())
         size = FrameMeasureText(Id(), {.text = m_caption.Text(),
                                        .rect = {0, 0, limit.x, limit.y},
@@ -244,7 +244,7 @@ CtlTextNumber CtlTextSelectableGetNumber(FrameId item) { return FrameAsk<GetNumb
 i32 CtlTextSelectableCompareNatural(const char16_t * a, const char16_t * b) {
     const auto isDigit = [](char16_t c) { return c >= '0' && c <= '9'; };
     const auto compare = [](u32 x, u32 y) { return x > y ? 1 : x < y ? -1 : 0; };
-    u32        numberA = 0, numberB = 0;
+    u32 numberA = 0, numberB = 0;
     for (;;) {
         if (isDigit(*a) && isDigit(*b)) {
             if (const i32 order = compare(numberA, numberB)) return order;

@@ -17,38 +17,38 @@ enum CtlTextSelectableNotify : u32 {
 
 void CtlTextSelectableProc(const FrameMsg & msg);  // createParam: a CodedChar string, or null
 
-void             CtlTextSelectableSelect(FrameId item);
-void             CtlTextSelectableDeselect(FrameId item);
-bool             CtlTextSelectableIsSelected(FrameId item);
-void             CtlTextSelectableSetSelectable(FrameId item, bool isSelectable);
-bool             CtlTextSelectableIsSelectable(FrameId item);
-void             CtlTextSelectableSetCodedText(FrameId item, const CodedChar * codedText);  // null: none
-void             CtlTextSelectableSetText(FrameId item, const char16_t * literal);
+void CtlTextSelectableSelect(FrameId item);
+void CtlTextSelectableDeselect(FrameId item);
+bool CtlTextSelectableIsSelected(FrameId item);
+void CtlTextSelectableSetSelectable(FrameId item, bool isSelectable);
+bool CtlTextSelectableIsSelectable(FrameId item);
+void CtlTextSelectableSetCodedText(FrameId item, const CodedChar * codedText);  // null: none
+void CtlTextSelectableSetText(FrameId item, const char16_t * literal);
 const char16_t * CtlTextSelectableGetText(FrameId item);  // empty while it is not there
 
 struct CtlTextNumber {
-    i32  number = -1;  // none
-    f32  width = 0;    // of its column
+    i32 number = -1;  // none
+    f32 width = 0;    // of its column
     bool operator==(const CtlTextNumber &) const = default;
 };
-void          CtlTextSelectableSetNumber(FrameId item, const CtlTextNumber & number);
+void CtlTextSelectableSetNumber(FrameId item, const CtlTextNumber & number);
 CtlTextNumber CtlTextSelectableGetNumber(FrameId item);
 
 // "Build 9" comes before "Build 10". Below 0: a does.
-i32  CtlTextSelectableCompareNatural(const char16_t * a, const char16_t * b);
+i32 CtlTextSelectableCompareNatural(const char16_t * a, const char16_t * b);
 bool CtlTextSelectableSortProc(FrameId a, FrameId b);  // true: a belongs behind b
 
 // --- for skins
 
 struct CtlTextSelectableMsgText {
     static constexpr u32 ID = 80;
-    FrameText            text;
+    FrameText text;
 };
 struct CtlTextSelectableMsgNumber {
     static constexpr u32 ID = 81;
-    FrameText            text;
+    FrameText text;
 };
 struct CtlTextSelectableMsgGround {
     static constexpr u32 ID = 82;
-    FrameMsgDraw         draw;
+    FrameMsgDraw draw;
 };

@@ -35,8 +35,8 @@ enum EventFlags : u32 {           // behind EventContextKind, as the crash repor
 // A handler, or the place marker of a dispatch that is under way: handlers may come and go meanwhile.
 struct HandlerNode {
     EventHandlerProc proc = nullptr;  // null: a marker
-    i32              priority = 0;
-    TLink            link;
+    i32 priority = 0;
+    TLink link;
 };
 using HandlerList = TList<HandlerNode, &HandlerNode::link>;
 
@@ -52,33 +52,33 @@ struct RunOrder {  // both count across their wrap
 };
 
 struct EventContext {
-    PriQLink         link;
-    std::atomic<u32> flags = 0;       // only its own thread changes them
-    u32              eventFlags = 0;  // REPLAYED and SOURCE
-    PropContext *    property = nullptr;
-    HandlerList      handlers[EVENTS];
-    EventQueue       live;
-    EventQueue       stream;  // what a playback repeats
-    EventTimers      timers;
-    EventContext *   nextEnded = nullptr;
+    PriQLink link;
+    std::atomic<u32> flags = 0;  // only its own thread changes them
+    u32 eventFlags = 0;          // REPLAYED and SOURCE
+    PropContext * property = nullptr;
+    HandlerList handlers[EVENTS];
+    EventQueue live;
+    EventQueue stream;  // what a playback repeats
+    EventTimers timers;
+    EventContext * nextEnded = nullptr;
 
-    u32             nowMs = 0;
-    u32             startMs = 0;
+    u32 nowMs = 0;
+    u32 startMs = 0;
     EventTickResult tick = {0, 0, LONGEST_REST_MS};
-    u32             gameMs = 0;
-    u32             gameStartMs = 0;
-    u64             frameStart = 0;  // microseconds of the performance counter
-    u32             worker = 0;      // an interactive context stays with the first that ran it
+    u32 gameMs = 0;
+    u32 gameStartMs = 0;
+    u64 frameStart = 0;  // microseconds of the performance counter
+    u32 worker = 0;      // an interactive context stays with the first that ran it
 
     std::unique_ptr<EventPlaybackSource> source;
-    CritSect                             signalLock;
-    BitArray                             signals;
-    u32                                  waitedSignal = 0;
+    CritSect signalLock;
+    BitArray signals;
+    u32 waitedSignal = 0;
 
     std::unique_ptr<EventRecorder> recorder;
-    char16_t                       recordPath[PATH_CHARS] = {};
-    EventHideProc                  hideSecrets = nullptr;
-    std::atomic<u32>               mapId = 0;
+    char16_t recordPath[PATH_CHARS] = {};
+    EventHideProc hideSecrets = nullptr;
+    std::atomic<u32> mapId = 0;
 
     bool IsInteractive() const { return flags & EVENT_CONTEXT_INTERACTIVE; }
     bool IsPlayback() const { return flags & EVENT_CONTEXT_PLAYBACK; }
@@ -87,11 +87,11 @@ struct EventContext {
 
 using RunHeap = PriQ<EventContext, &EventContext::link, RunOrder>;
 
-static CritSect          s_lock;  // the heap, the count and the keys; never held while a step runs
-static u32               s_contextCount;
-static std::atomic<u32>  s_sequence;
+static CritSect s_lock;  // the heap, the count and the keys; never held while a step runs
+static u32 s_contextCount;
+static std::atomic<u32> s_sequence;
 static std::atomic<bool> s_isQuitting;
-static std::atomic<u64>  s_framePeriod;  // microseconds; 0: no limit
+static std::atomic<u64> s_framePeriod;  // microseconds; 0: no limit
 static void (*s_endHook)();
 
 // Whoever posts from another thread cannot know that the context has just ended: it stays, closed and empty.
@@ -170,10 +170,10 @@ void EventRemoveHandler(u32 id, EventHandlerProc handler) {
 }
 
 static void Dispatch(EventContext * context, const EventEntry & entry, bool isReplayed, void * param) {
-    bool           stop = false;
+    bool stop = false;
     const EventHdr hdr = {isReplayed, entry.isSource, entry.id, entry.bytes, &stop, param};
-    HandlerList &  list = context->handlers[entry.id];
-    HandlerNode    marker;
+    HandlerList & list = context->handlers[entry.id];
+    HandlerNode marker;
     list.LinkHead(&marker);
     while (HandlerNode * node = list.Next(&marker)) {
         list.Link(&marker, LIST_LINK_AFTER, node);
@@ -188,7 +188,7 @@ static void Dispatch(EventContext * context, const EventEntry & entry, bool isRe
 static void Record(EventContext * context, const EventEntry & entry) {
     if (!context->recorder) return;
     const void * data = entry.data;
-    TArray<u8>   copy;
+    TArray<u8> copy;
     if (entry.id == EVENT_CREATE && context->hideSecrets) {
         copy.AddArray(static_cast<const u8 *>(data), entry.bytes);
         context->hideSecrets(copy.Data() + sizeof(EventCreate), entry.bytes - sizeof(EventCreate));
@@ -258,7 +258,7 @@ static void EmitQuit(EventContext * context) {
 
 static void DrainLive(EventContext * context) {
     EventQueueReader reader(&context->live);
-    EventEntry       entry;
+    EventEntry entry;
     while (reader.Next(&entry)) Emit(context, entry, false);
 }
 
@@ -292,7 +292,7 @@ static bool SignalHasCome(EventContext * context, u32 signal) {
 
 static void ReplayStream(EventContext * context) {
     EventQueueReader reader(&context->stream);
-    EventEntry       entry;
+    EventEntry entry;
     while (!IsQuitting(context) && reader.Next(&entry)) {
         switch (entry.id) {
         case EVENT_TIME:
@@ -374,7 +374,7 @@ static void BeginFrame(EventContext * context) {
 
 static u32 NextDue(EventContext * context, u32 nowMs) {
     const u32 waitMs = context->tick.waitMs;
-    u32       timerMs;
+    u32 timerMs;
     if (context->IsInteractive() || s_isQuitting) return nowMs;
     if (context->flags & EVENT_FLAG_WAITING) return nowMs + waitMs;
     if (context->waitedSignal && !context->HasSignal(context->waitedSignal)) return nowMs + LONGEST_REST_MS;
@@ -392,10 +392,10 @@ static u32 NextDue(EventContext * context, u32 nowMs) {
 // The context that is due and may run on this worker, taken out of the heap; or null, with what the
 // worker shall do meanwhile.
 struct PumpRun {
-    u32  worker;
-    u32  sequence;             // contexts that ran since then wait for the next run
-    u32  waitMs = IDLE_NEVER;  // for the worker
-    u32  sleepMicros = 0;      // for the interactive thread, which waits by itself
+    u32 worker;
+    u32 sequence;             // contexts that ran since then wait for the next run
+    u32 waitMs = IDLE_NEVER;  // for the worker
+    u32 sleepMicros = 0;      // for the interactive thread, which waits by itself
     bool isInteractive = false;
 };
 
@@ -403,7 +403,7 @@ static EventContext * TakeDue(PumpRun * run) {
     EventContext * context = Heap().Head();
     if (!context) return nullptr;
     const RunKey key = Heap().HeadKey();
-    const u32    nowMs = ExeTimeGetMs();
+    const u32 nowMs = ExeTimeGetMs();
     if (context->IsInteractive()) {
         if (context->worker && context->worker != run->worker) {
             run->waitMs = 1;
@@ -533,7 +533,7 @@ EventContext * EventContextCreate(const EventContextParams & params) {
         PropContextCreate(params.kind & EVENT_CONTEXT_INTERACTIVE ? PROP_CONTEXT_INTERACTIVE : 0);
     t_isCreating = false;
     const PropContextScope scope(property);
-    EventContext *         context = EventContextGetActive();
+    EventContext * context = EventContextGetActive();
     context->flags = params.kind;
     context->property = property;
     context->nowMs = context->startMs = ExeTimeGetMs();
@@ -634,7 +634,7 @@ u32 EventPostStream(EventContext * context, const void * entries, u32 bytes) {
     const u8 * cursor = start;
     EventEntry entry;
     for (;;) {
-        const u8 *              at = cursor;
+        const u8 * at = cursor;
         const EventRecordResult result = EventRecordParse(&at, start + bytes, &entry);
         if (result == EventRecordResult::INVALID) LogMsg(LOG_ERROR, "Event log file invalid");
         if (result != EventRecordResult::ENTRY) break;

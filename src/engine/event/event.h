@@ -89,7 +89,7 @@ struct EventWords {
 };
 struct EventComposition {
     ImeComposition composition;
-    u32            bytes;  // of text and runs together
+    u32 bytes;  // of text and runs together
 };
 struct EventKey {
     u32 key;
@@ -111,14 +111,14 @@ struct EventApp {
 };
 struct EventTimerData {
     void * param;
-    f32    seconds;  // since the timer was set
+    f32 seconds;  // since the timer was set
 };
 
 struct EventHdr {
-    bool   isReplayed;
-    bool   isSource;  // came from outside the program
-    u32    id;
-    u32    bytes;
+    bool isReplayed;
+    bool isSource;  // came from outside the program
+    u32 id;
+    u32 bytes;
     bool * stop;  // set: later handlers do not get this event. Null for timers
     void * param;
 };
@@ -131,7 +131,7 @@ using EventHandlerProc = void (*)(const EventHdr * hdr, const void * data);
 using EventHideProc = void (*)(void * startData, u32 bytes);
 EventContext * EventContextCreateInteractive(EventHandlerProc createHandler, u32 bytes, const void * data,
                                              const char16_t * recordFile = nullptr,
-                                             EventHideProc    hideSecrets = nullptr);
+                                             EventHideProc hideSecrets = nullptr);
 EventContext * EventContextCreatePlayback(EventHandlerProc createHandler, const char16_t * recordFile);
 
 // What both are made by. A context without a window runs on any worker: it rests until something is posted to
@@ -141,12 +141,12 @@ enum EventContextKind : u32 {
     EVENT_CONTEXT_PLAYBACK = 0x4,     // repeats what its stream brings, then ends
 };
 struct EventContextParams {
-    u32                   kind = 0;                 // EventContextKind
-    EventHandlerProc      createHandler = nullptr;  // these six may be left out
-    u32                   bytes = 0;
-    const void *          data = nullptr;
-    const char16_t *      recordFile = nullptr;
-    EventHideProc         hideSecrets = nullptr;
+    u32 kind = 0;                              // EventContextKind
+    EventHandlerProc createHandler = nullptr;  // these six may be left out
+    u32 bytes = 0;
+    const void * data = nullptr;
+    const char16_t * recordFile = nullptr;
+    EventHideProc hideSecrets = nullptr;
     EventPlaybackSource * source = nullptr;  // then belongs to the context
 };
 EventContext * EventContextCreate(const EventContextParams & params);  // null: the program ends
@@ -165,9 +165,9 @@ bool EventIsPlayback();
 void EventSetMapId(u32 mapId);  // for the crash report
 
 // What the events so far say of keys and mouse: the same answers in a playback.
-bool    EventIsKeyDown(u32 key);
-bool    EventIsKeyToggled(u32 key);  // Caps Lock alone
-bool    EventIsButtonDown(u32 button);
+bool EventIsKeyDown(u32 key);
+bool EventIsKeyToggled(u32 key);  // Caps Lock alone
+bool EventIsButtonDown(u32 button);
 Coord2u EventGetClientSize();
 
 // What the input method last said of itself; an edit that takes or leaves the input method says so too.
@@ -176,7 +176,7 @@ struct EventInputLanguage {
     u32 language;  // as the third
 };
 EventInputLanguage EventGetInputLanguage();
-void               EventSetInputLanguage(const EventInputLanguage & language);
+void EventSetInputLanguage(const EventInputLanguage & language);
 
 // --- from any thread ---
 

@@ -7,20 +7,20 @@ static constexpr u32 MODIFIERS = 3;  // Alt, Ctrl and Shift are keys 0, 1 and 2
 static constexpr u32 NO_BUTTON = OS_BUTTONS;
 
 struct InputState {  // what is held; decides what events to make
-    bool     isSource = true;
+    bool isSource = true;
     BitArray keys;
-    u32      modifiers = 0;
-    u32      buttons = 0;
-    u32      captured = 0;  // buttons that hold the mouse
-    f32      x = 0;
-    f32      y = 0;
-    Coord2u  size = {};
+    u32 modifiers = 0;
+    u32 buttons = 0;
+    u32 captured = 0;  // buttons that hold the mouse
+    f32 x = 0;
+    f32 y = 0;
+    Coord2u size = {};
 };
 
 struct InputMirror {  // what the handled events say
-    BitArray           keys;
-    u32                buttons = 0;
-    Coord2u            size = {};
+    BitArray keys;
+    u32 buttons = 0;
+    Coord2u size = {};
     EventInputLanguage language = {};
 };
 
@@ -78,7 +78,7 @@ static void ButtonDown(const OsInputEvent & input, EventQueue * queue) {
 
 static void ButtonUp(const OsInputEvent & input, EventQueue * queue) {
     InputState & state = State();
-    const u32    bit = 1u << (input.code & 31);
+    const u32 bit = 1u << (input.code & 31);
     if (!(state.buttons & bit)) return;
     if (state.captured & bit) {
         state.captured &= ~bit;
@@ -161,7 +161,7 @@ static void PostBlock(const OsInputEvent & input, u32 id, EventQueue * queue) {
 
 static void PostComposition(const OsInputEvent & input, EventQueue * queue) {
     if (!input.extra) return;
-    const auto *           record = static_cast<const ImeComposition *>(input.extra);
+    const auto * record = static_cast<const ImeComposition *>(input.extra);
     const EventComposition event = {*record, record->textBytes + record->runBytes};
     queue->Append(EVENT_IME_COMPOSITION, State().isSource, &event, sizeof(event), record + 1, event.bytes);
 }
@@ -257,7 +257,7 @@ void EventInputMirror(u32 id, const void * data) {
 void EventInputCapture(u32 button, EventQueue * queue) {
     if (!VERIFY(Mirror().buttons && button < OS_BUTTONS)) return;
     InputState & state = State();
-    const u32    bit = 1u << button;
+    const u32 bit = 1u << button;
     // Two presses may be heard after one long frame: at the first the button holds it for good.
     if (!(state.buttons & bit) || state.captured & bit || !OsMouseLock()) return;
     state.captured |= bit;

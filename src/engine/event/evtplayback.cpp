@@ -25,7 +25,7 @@ public:
         m_data = FileLock(m_file, &bytes);
         const u8 * cursor = static_cast<const u8 *>(m_data);
         const u8 * end = cursor + bytes;
-        u32        build;
+        u32 build;
         if (EventRecordCheckHeader(&cursor, end, &build)) {
             m_entries = cursor;
             m_bytes = static_cast<u32>(end - cursor);
@@ -43,12 +43,12 @@ public:
     }
 
 private:
-    char16_t       m_path[260];
+    char16_t m_path[260];
     EventContext * m_context = nullptr;
-    HFile          m_file = nullptr;
-    const void *   m_data = nullptr;
-    const u8 *     m_entries = nullptr;
-    u32            m_bytes = 0;
+    HFile m_file = nullptr;
+    const void * m_data = nullptr;
+    const u8 * m_entries = nullptr;
+    u32 m_bytes = 0;
 };
 
 EventPlaybackSource * EventPlaybackFileCreate(const char16_t * path) { return new CEventPlaybackFile(path); }

@@ -15,5 +15,5 @@ EventPlaybackSource * EventPlaybackFileCreate(const char16_t * path);
 
 // Adds recorded entries from any thread; what the last one lacks may come with the next call. Gives how
 // many bytes were used.
-u32  EventPostStream(EventContext * context, const void * entries, u32 bytes);
+u32 EventPostStream(EventContext * context, const void * entries, u32 bytes);
 void EventSetUnpaced(EventContext * context);  // as fast as the program can, not as fast as it was recorded

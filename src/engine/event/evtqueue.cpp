@@ -8,11 +8,11 @@ static constexpr u32 ENTRY_ALIGN = 8;
 
 struct EventQueueBlock {
     EventQueueBlock * next;
-    u32               read;
-    u32               end;
-    u32               size;
-    u32               padding;
-    u8 *              Data() { return reinterpret_cast<u8 *>(this + 1); }
+    u32 read;
+    u32 end;
+    u32 size;
+    u32 padding;
+    u8 * Data() { return reinterpret_cast<u8 *>(this + 1); }
 };
 static_assert(sizeof(EventQueueBlock) % ENTRY_ALIGN == 0);
 
@@ -50,7 +50,7 @@ bool EventQueue::IsClosed() {
 
 u32 EventQueue::GetWaitingBytes() {
     const CritSectGuard guard(&m_lock);
-    u32                 bytes = 0;
+    u32 bytes = 0;
     for (const EventQueueBlock * block = m_head; block; block = block->next)
         bytes += block->end - block->read;
     return bytes;
@@ -87,7 +87,7 @@ bool EventQueue::Append(u32 id, bool isSource, const void * data, u32 bytes, con
                         u32 moreBytes) {
     // Recorded sizes have 16 bits: what is longer could not be played back.
     if (!VERIFY((!bytes || data) && (!moreBytes || more) && u64{bytes} + moreBytes < 0x10000)) return false;
-    const u32           size = EntrySize(bytes + moreBytes);
+    const u32 size = EntrySize(bytes + moreBytes);
     const CritSectGuard guard(&m_lock);
     if (m_isClosed) return false;
     m_isClosed = id == EVENT_QUIT;

@@ -11,9 +11,9 @@
 struct EventQueueBlock;
 
 struct EventEntry {
-    u32          id;
-    u32          bytes;
-    bool         isSource;
+    u32 id;
+    u32 bytes;
+    bool isSource;
     const void * data;  // aligned for any type
 };
 
@@ -30,17 +30,17 @@ public:
                 u32 moreBytes = 0);
     bool IsEmpty() const { return !m_pending.load(std::memory_order_acquire); }  // without the lock
     bool IsClosed();
-    void Close();            // takes no more, and forgets what nobody has read
-    u32  GetWaitingBytes();  // of events that nobody reads yet, with their headers
+    void Close();           // takes no more, and forgets what nobody has read
+    u32 GetWaitingBytes();  // of events that nobody reads yet, with their headers
 
 private:
     friend class EventQueueReader;
     EventQueueBlock * TakeBlock(u32 bytes);
-    void              Recycle(EventQueueBlock * block);
+    void Recycle(EventQueueBlock * block);
 
-    CritSect          m_lock;
+    CritSect m_lock;
     std::atomic<bool> m_pending = false;
-    bool              m_isClosed = false;
+    bool m_isClosed = false;
     EventQueueBlock * m_head = nullptr;  // unread, the oldest first
     EventQueueBlock * m_tail = nullptr;
     EventQueueBlock * m_free = nullptr;
@@ -57,8 +57,8 @@ public:
     void PutBack();                 // the event just read comes again
 
 private:
-    EventQueue *      m_queue;
+    EventQueue * m_queue;
     EventQueueBlock * m_head;
     EventQueueBlock * m_tail;
-    u32               m_last = 0;  // where the event just read begins
+    u32 m_last = 0;  // where the event just read begins
 };

@@ -4,31 +4,25 @@
 #include "base/rtl/product.h"
 
 static constexpr u32 RECORD_MAGIC = 0x65767472;
-static constexpr u8  SOURCE_FLAG = 0x80;
+static constexpr u8 SOURCE_FLAG = 0x80;
 static constexpr u32 VARIABLE = ~0u;
 
-// Of the payloads, in bytes.
+// Of the payloads, in bytes, ten a line.
+// clang-format off
 static constexpr u32 SIZES[EVENT_IDS] = {
-    4,        4,        4,  sizeof(EventChar),
-    VARIABLE, 4,        0,  16,
-    0,        0,  // 0
-    4,        4,        28, 8,
-    8,        VARIABLE, 0,  VARIABLE,
-    12,       12,  // 10
-    VARIABLE, 0,        12, VARIABLE,
-    4,        12,       12, 0,
-    24,       24,  // 20
-    0,        24,       24, 24,
-    8,        VARIABLE, 0,  8,
-    0,        16,  // 30
-    4,        8,   // 40
+    4, 4, 4, sizeof(EventChar), VARIABLE, 4, 0, 16, 0, 0,
+    4, 4, 28, 8, 8, VARIABLE, 0, VARIABLE, 12, 12,
+    VARIABLE, 0, 12, VARIABLE, 4, 12, 12, 0, 24, 24,
+    0, 24, 24, 24, 8, VARIABLE, 0, 8, 0, 16,
+    4, 8,
 };
+// clang-format on
 
 bool EventRecorder::Append(u32 id, bool isSource, const void * data, u32 bytes) {
     if (!VERIFY(id < EVENT_IDS && (SIZES[id] == VARIABLE ? bytes < 0x10000 : SIZES[id] == bytes)))
         return true;
     const bool isVariable = SIZES[id] == VARIABLE;
-    const u32  size = 1 + (isVariable ? 2 : 0) + bytes;
+    const u32 size = 1 + (isVariable ? 2 : 0) + bytes;
     if (u64{m_entries.Count()} + size > m_limit) {
         m_entries.SetAlloc(0);
         m_limit = 0;
@@ -45,7 +39,7 @@ bool EventRecorder::Append(u32 id, bool isSource, const void * data, u32 bytes) 
 }
 
 bool EventRecorder::Save(const char16_t * path) const {
-    const u32           header[2] = {RECORD_MAGIC, ProductGetBuild()};
+    const u32 header[2] = {RECORD_MAGIC, ProductGetBuild()};
     const HostFileOwner file =
         HostFileOpen(path, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY | HOST_FILE_PRIVATE);
     if (!file) return false;
@@ -93,7 +87,7 @@ static bool IsSound(u32 id, const u8 * data, u32 bytes) {
     }
     case EVENT_IME_COMPOSITION: {
         if (bytes < sizeof(EventComposition)) return false;
-        const auto             event = MemLoad<EventComposition>(data);
+        const auto event = MemLoad<EventComposition>(data);
         const ImeComposition & inner = event.composition;
         return event.bytes == bytes - sizeof(event) && u64{inner.textBytes} + inner.runBytes == event.bytes &&
                inner.runs <= inner.runBytes / sizeof(ImeRun);
@@ -111,7 +105,7 @@ static bool IsSound(u32 id, const u8 * data, u32 bytes) {
 EventRecordResult EventRecordParse(const u8 ** cursor, const u8 * end, EventEntry * entry) {
     const u8 * at = *cursor;
     if (at == end) return EventRecordResult::INCOMPLETE;
-    const u32  id = *at & ~SOURCE_FLAG;
+    const u32 id = *at & ~SOURCE_FLAG;
     const bool isSource = *at++ & SOURCE_FLAG;
     if (id >= EVENT_IDS) return EventRecordResult::INVALID;
     u32 bytes = SIZES[id];

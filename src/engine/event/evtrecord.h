@@ -12,14 +12,14 @@ constexpr u32 EVENT_RECORD_LIMIT = 5242880;
 class EventRecorder {
 public:
     explicit EventRecorder(u32 limit = EVENT_RECORD_LIMIT) : m_limit(limit) {}
-    bool               Append(u32 id, bool isSource, const void * data,
-                              u32 bytes);                  // false: past the limit, all is dropped
-    bool               Save(const char16_t * path) const;  // readable by its owner alone
+    bool Append(u32 id, bool isSource, const void * data,
+                u32 bytes);                  // false: past the limit, all is dropped
+    bool Save(const char16_t * path) const;  // readable by its owner alone
     const TArray<u8> & Entries() const { return m_entries; }
 
 private:
     TArray<u8> m_entries;
-    u32        m_limit;
+    u32 m_limit;
 };
 
 enum class EventRecordResult {

@@ -10,7 +10,7 @@ void EventTimers::Clear() {
 
 void EventTimers::Add(u32 nowMs, f32 seconds, EventHandlerProc handler, void * param) {
     constexpr f32 LONGEST_MS = 0x7FFFFF80;  // later times would count as past
-    const f32     ms = seconds * 1000;
+    const f32 ms = seconds * 1000;
     const i32 delay = ms > -LONGEST_MS && ms < LONGEST_MS ? static_cast<i32>(ms) : ms > 0 ? 0x7FFFFF80 : 0;
     m_timers.Insert(new Timer{handler, param, nowMs, m_run, m_round, {}}, nowMs + static_cast<u32>(delay));
 }

@@ -15,13 +15,13 @@ public:
 private:
     struct Timer {
         EventHandlerProc handler;
-        void *           param;
-        u32              startMs;
-        u32              run;    // in which run it was set
-        u32              round;  // how many timers of that run set each other before it
-        PriQLink         link;
+        void * param;
+        u32 startMs;
+        u32 run;    // in which run it was set
+        u32 round;  // how many timers of that run set each other before it
+        PriQLink link;
     };
     PriQ<Timer, &Timer::link, PriQTime> m_timers;
-    u32                                 m_run = 0;
-    u32                                 m_round = 0;
+    u32 m_run = 0;
+    u32 m_round = 0;
 };

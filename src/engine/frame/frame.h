@@ -59,9 +59,9 @@ constexpr u32 FRAME_STYLE_EX = 0x1000;
 // none when the frame was destroyed again before it was complete, or its parent is on its way out.
 FrameId FrameCreate(FrameId parent, u32 styles, u32 childCode, FrameProc proc,
                     const void * createParam = nullptr, const char16_t * name = nullptr);
-void    FrameDestroy(FrameId frame);  // with all in it; one that is being created goes when it is complete
-void    FrameDestroyChildren(FrameId frame);
-bool    FrameClose(FrameId frame);  // asks it and its parent first; true when it is gone
+void FrameDestroy(FrameId frame);  // with all in it; one that is being created goes when it is complete
+void FrameDestroyChildren(FrameId frame);
+bool FrameClose(FrameId frame);  // asks it and its parent first; true when it is gone
 
 bool FrameIsValid(FrameId frame);  // any number may be asked about
 bool FrameIsDestroying(FrameId frame);
@@ -71,7 +71,7 @@ bool FrameIsDestroying(FrameId frame);
 void FrameCallBaseProc(const FrameMsg & msg);  // hands the message to the class below
 
 // A further class on top of a frame; null for none yet. Gives its index.
-u32  FrameSubclass(FrameId frame, FrameProc proc, u32 classFlags = 0);
+u32 FrameSubclass(FrameId frame, FrameProc proc, u32 classFlags = 0);
 void FrameSetClassProc(FrameId frame, u32 classIndex, FrameProc proc, u32 classFlags = 0);
 void FrameUnsubclass(FrameId frame, u32 classIndex);  // the top one; it is not told
 void FrameSubclassFlags(FrameId frame, FrameProc proc, u32 set, u32 clear);
@@ -109,7 +109,7 @@ M FrameAskAll(M msg = {}) {
     FrameBroadcast(msg);
     return msg;
 }
-void FrameForward(FrameId          frame,
+void FrameForward(FrameId frame,
                   const FrameMsg & msg);  // the message at hand, whatever it is, to another frame
 
 void FrameNotify(FrameId frame, u32 notifyId, uptr param1 = 0, uptr param2 = 0);
@@ -147,13 +147,13 @@ enum FrameOrder : u32 {
     FRAME_ORDER_BEFORE,  // without one, at the end
 };
 
-FrameId              FrameGetChild(FrameId parent, u32 childCode);  // the oldest one with this code, or none
-FrameId              FrameGetParent(FrameId frame);
-FrameId              FrameGetRelative(FrameId parent, FrameRelative relative, FrameId child = FRAME_NONE);
-u32                  FrameGetChildId(FrameId frame);                      // its child code
-std::vector<FrameId> FrameGetChildren(FrameId parent);                    // in their order
-bool                 FrameIsDescendant(FrameId ancestor, FrameId frame);  // a frame lies in itself too
-void FrameSetDepth(FrameId frame, i32 depth);  // among its siblings: the higher one lies above
+FrameId FrameGetChild(FrameId parent, u32 childCode);  // the oldest one with this code, or none
+FrameId FrameGetParent(FrameId frame);
+FrameId FrameGetRelative(FrameId parent, FrameRelative relative, FrameId child = FRAME_NONE);
+u32 FrameGetChildId(FrameId frame);                       // its child code
+std::vector<FrameId> FrameGetChildren(FrameId parent);    // in their order
+bool FrameIsDescendant(FrameId ancestor, FrameId frame);  // a frame lies in itself too
+void FrameSetDepth(FrameId frame, i32 depth);             // among its siblings: the higher one lies above
 void FrameSetSiblingOrder(FrameId frame, FrameOrder order, FrameId sibling);  // among the children
 void FrameActivate(FrameId frame);  // brings the popup that it lies in to the front
 
@@ -166,7 +166,7 @@ bool FrameIsEnabledInTree(FrameId frame);  // and all that it lies in, up to a p
 bool FrameIsShown(FrameId frame);          // itself
 bool FrameIsVisible(FrameId frame);        // and all that it lies in
 
-u32  FrameTestStyles(FrameId frame, u32 mask);
+u32 FrameTestStyles(FrameId frame, u32 mask);
 void FrameSetUserData(FrameId frame, uptr data);  // one word for whoever owns the frame
 uptr FrameGetUserData(FrameId frame);
 void FrameSetHideWithUi(FrameId frame, bool hide);  // with FrameShowUi; true at the start
@@ -196,9 +196,9 @@ struct FramePlacement {
 };
 
 struct FrameGeometry {
-    Coord2f      position;  // in the parent's client area
-    Coord2f      size;
-    Coord2f      parentSize;
+    Coord2f position;  // in the parent's client area
+    Coord2f size;
+    Coord2f parentSize;
     FrameAnchors anchors;
 };
 
@@ -214,21 +214,21 @@ void FrameSetMinSize(FrameId frame, const Coord2f & size);  // in whole units; 0
 void FrameSetMaxSize(FrameId frame, const Coord2f & size);  // for the player's hand; 0: none
 
 FramePlacement FrameGetPosition(FrameId frame);
-void           FrameSetPosition(FrameId frame, const FramePlacement & placement);
+void FrameSetPosition(FrameId frame, const FramePlacement & placement);
 
-FrameGeometry FrameGetGeometry(FrameId frame);                      // as it was last laid out
-Coord2f       FrameCalcSize(FrameId frame, const Coord2f & limit);  // the size that it wants; limit 0: none
-void          FrameRecalcSize(FrameId frame);                       // its content has another size
-void          FrameInvalidateLayout(FrameId frame);                 // it gets FrameMsgSize again
-void          FrameRelayout(FrameId frame);                         // both
-void          FrameSetScrollOffset(FrameId frame, const Coord2f & offset);  // shifts the children
+FrameGeometry FrameGetGeometry(FrameId frame);                     // as it was last laid out
+Coord2f FrameCalcSize(FrameId frame, const Coord2f & limit);       // the size that it wants; limit 0: none
+void FrameRecalcSize(FrameId frame);                               // its content has another size
+void FrameInvalidateLayout(FrameId frame);                         // it gets FrameMsgSize again
+void FrameRelayout(FrameId frame);                                 // both
+void FrameSetScrollOffset(FrameId frame, const Coord2f & offset);  // shifts the children
 
 Coord2f FrameMapPoint(FrameId from, const Coord2f & point, FrameId to);
-Coord2f FrameMapScreenPoint(FrameId         frame,
+Coord2f FrameMapScreenPoint(FrameId frame,
                             const Coord2f & point);  // from -1 to 1 each way into its client area
 
-f32    FrameGetPixelSize();           // in units
-f32    FrameRoundToPixel(f32 value);  // up
+f32 FrameGetPixelSize();           // in units
+f32 FrameRoundToPixel(f32 value);  // up
 Rect2f FrameRoundToPixel(const Rect2f & rect);
 
 // In FrameMsgRender, and until the next frame draws. type: an EGrPerspectiveType.
@@ -261,7 +261,7 @@ struct FrameMarginsParams {
         HEIGHT_AT_LEAST = 0x20,
         INPUT_ILLEGAL_BIT_FIRST = 0x40,
     };
-    u32     inputMask = 0;
+    u32 inputMask = 0;
     Coord2f given = {};
     Coord2f position = {};  // from here on the answer
     Coord2f size = {};
@@ -303,8 +303,8 @@ enum FrameLayout : u32 {
 FRAME_BITS(FrameLayout)
 
 constexpr u32 FRAME_PREVIOUS_ANCHOR = ~0u;  // as the sibling: the one anchored before
-void          FrameAnchorChild(FrameId frame, u32 childCode, FrameLayout flags,
-                               u32 siblingCode = FRAME_PREVIOUS_ANCHOR);
+void FrameAnchorChild(FrameId frame, u32 childCode, FrameLayout flags,
+                      u32 siblingCode = FRAME_PREVIOUS_ANCHOR);
 
 // --- Forms ----------------------------------------------------------------------------------------
 
@@ -326,14 +326,14 @@ enum FrameFormBits : u32 {
 FRAME_BITS(FrameFormBits)
 
 struct FrameFormControl {
-    u32           childCode;
-    i32           x;
-    i32           y;  // downwards
-    u32           width;
-    u32           height;
+    u32 childCode;
+    i32 x;
+    i32 y;  // downwards
+    u32 width;
+    u32 height;
     FrameFormBits edges;
-    u32           minWidth = 0;
-    u32           minHeight = 0;
+    u32 minWidth = 0;
+    u32 minHeight = 0;
 };
 
 bool FrameLoadForms(const char16_t * filename);
@@ -353,9 +353,9 @@ struct FrameTexels {  // a part of a texture, from 0 to 1, y downwards
 };
 struct FrameArt {  // a picture in a file, its sides powers of two, at least as wide as high
     const char16_t * filename;
-    Coord2u          dims;
-    u32              texOp = 7;  // GR_TEXOP_..., and its GR_TEXFLAG_...
-    u32              texFlags = 0;
+    Coord2u dims;
+    u32 texOp = 7;  // GR_TEXOP_..., and its GR_TEXFLAG_...
+    u32 texFlags = 0;
 };
 struct FrameArtRegion {  // in pixels, y downwards
     Coord2u position;
@@ -395,7 +395,7 @@ enum FrameFade : u32 {
 };
 FRAME_BITS(FrameFade)
 
-f32  FrameGetOpacity(FrameId frame);
+f32 FrameGetOpacity(FrameId frame);
 void FrameSetOpacity(FrameId frame, f32 opacity);  // 0 to 1; of its children too
 void FrameFadeOpacity(FrameId frame, f32 source, f32 target, f32 seconds, FrameFade flags = FRAME_FADE_PLAIN);
 void FrameSetOwnOpacity(FrameId frame, bool own);  // it gets FrameMsgOpacity and cares for its models
@@ -416,48 +416,48 @@ enum FrameTextLayoutFlags : u32 {
 FRAME_BITS(FrameTextLayoutFlags)
 
 struct FrameText {
-    const char16_t *     text;
-    u32                  chars = ~0u;  // up to the terminator
-    Rect2f               rect = {};
+    const char16_t * text;
+    u32 chars = ~0u;  // up to the terminator
+    Rect2f rect = {};
     FrameTextLayoutFlags layout = FRAME_TEXT_PLAIN;
-    u32                  style = FRAME_TEXT_STYLE_DEFAULT;
-    u32                  fontFlags = 0;  // GR_FONT_..., with those of the style
-    u32                  color = 0;      // ARGB; 0: the style's
+    u32 style = FRAME_TEXT_STYLE_DEFAULT;
+    u32 fontFlags = 0;  // GR_FONT_..., with those of the style
+    u32 color = 0;      // ARGB; 0: the style's
 };
 
 struct FrameTextLine {
     const char16_t * text;
-    u32              chars;     // drawn
-    u32              consumed;  // with the blanks behind them
-    Rect2f           rect;
+    u32 chars;     // drawn
+    u32 consumed;  // with the blanks behind them
+    Rect2f rect;
 };
 struct FrameTextLayoutParams {  // what else is wanted; each may be null
-    Rect2f *                bounds = nullptr;
-    u32 *                   chars = nullptr;  // laid out, of all lines
+    Rect2f * bounds = nullptr;
+    u32 * chars = nullptr;                    // laid out, of all lines
     TArray<FrameTextLine> * lines = nullptr;  // appended
     Coord2f * pen = nullptr;  // {right, down} of the rectangle's top left corner: where to go on
 };
 
-void    FrameContentAddText(FrameId frame, const FrameText & text, FrameLayer layer = FRAME_LAYER_TEXT,
-                            TArray<HGrModel> * models = nullptr);
+void FrameContentAddText(FrameId frame, const FrameText & text, FrameLayer layer = FRAME_LAYER_TEXT,
+                         TArray<HGrModel> * models = nullptr);
 Coord2f FrameMeasureText(FrameId frame, const FrameText & text);
 // A model a line, for whoever places them himself; he closes them.
 void FrameTextLayout(FrameId frame, const FrameText & text, FrameTextLayoutParams * params,
                      TArray<HGrModel> * models);
 
 void FrameSetTextStyle(FrameId frame, u32 style);  // a new frame has its parent's
-u32  FrameGetTextStyle(FrameId frame);
-f32  FrameGetFontHeight(FrameId frame);
-f32  FrameTextStyleGetFontHeight(u32 style);
+u32 FrameGetTextStyle(FrameId frame);
+f32 FrameGetFontHeight(FrameId frame);
+f32 FrameTextStyleGetFontHeight(u32 style);
 
 // Coded text in the player's language comes as FrameMsgText, at once when it is known. A second request with the same
 // param takes the place of the first.
 void FrameDecodeText(FrameId frame, const CodedChar * text, uptr param = 0);
 void FrameCancelDecode(FrameId frame, uptr param);
 
-void             FrameSetTitle(FrameId frame, const CodedChar * text);
-const char16_t * FrameGetTitle(FrameId frame);                           // empty until it is decoded
-void             FrameSetHotkey(FrameId frame, const CodedChar * text);  // the name of the key that opens it
+void FrameSetTitle(FrameId frame, const CodedChar * text);
+const char16_t * FrameGetTitle(FrameId frame);               // empty until it is decoded
+void FrameSetHotkey(FrameId frame, const CodedChar * text);  // the name of the key that opens it
 const char16_t * FrameGetHotkey(FrameId frame);
 
 // --- Image lists: many small pictures of one size on few textures ------------------------------------------
@@ -473,10 +473,10 @@ struct FrameImageKind {
 HFrameImageList FrameImageListCreate(const FrameImageKind & kind, Coord2u imageDims);
 HFrameImageList FrameImageListCreateFromArt(const FrameImageKind & kind, Coord2u imageDims, Coord2u artDims,
                                             const char16_t * filename, u32 count);
-void            FrameImageListAddLayer(HFrameImageList list, const FrameImageKind & kind);  // a second one
-Coord2u         FrameImageListGetDims(HFrameImageList list);
-u32             FrameImageListAlloc(HFrameImageList list);
-void            FrameImageListFreeImage(HFrameImageList list, u32 image);
+void FrameImageListAddLayer(HFrameImageList list, const FrameImageKind & kind);  // a second one
+Coord2u FrameImageListGetDims(HFrameImageList list);
+u32 FrameImageListAlloc(HFrameImageList list);
+void FrameImageListFreeImage(HFrameImageList list, u32 image);
 
 enum FrameImageBlt : u32 {
     FRAME_IMAGE_BLT_PLAIN = 0,
@@ -495,7 +495,7 @@ void FrameImageListBltRect(HFrameImageList list, u32 image, Coord2u offset, HGrT
 
 // The caller closes what these give. texels: where the image lies in it.
 HGrMaterial FrameImageListGetTexture(HFrameImageList list, u32 image, FrameTexels * texels);
-HGrTexture  FrameImageListCopyToTexture(HFrameImageList list, u32 image, FrameTexels * texels);
+HGrTexture FrameImageListCopyToTexture(HFrameImageList list, u32 image, FrameTexels * texels);
 
 void FrameContentAddImage(FrameId frame, const Rect2f & rect, HFrameImageList list, u32 image,
                           FrameLayer layer, HGrModel * model = nullptr);
@@ -514,15 +514,15 @@ enum FrameKeyBits : u32 {
 };
 FRAME_BITS(FrameKeyBits)
 
-bool    FrameSetFocus(FrameId frame);  // or none; false when it could not be
+bool FrameSetFocus(FrameId frame);  // or none; false when it could not be
 FrameId FrameGetFocus();
-bool    FrameHasFocus(FrameId frame);
+bool FrameHasFocus(FrameId frame);
 
 void FrameRegisterKey(FrameId frame, u32 key,
                       FrameKeyBits flags = FRAME_KEY_PLAIN);  // an OsKey or a game action
 void FrameUnregisterKey(FrameId frame, u32 key, FrameKeyBits flags = FRAME_KEY_PLAIN);
 void FrameUnregisterKeys(FrameId frame);
-void FrameRegisterChars(FrameId      frame,
+void FrameRegisterChars(FrameId frame,
                         FrameKeyBits flags = FRAME_KEY_PLAIN);  // all typed text, before the focus
 void FrameUnregisterChars(FrameId frame);
 
@@ -546,23 +546,23 @@ enum FrameMouseBits : u32 {
 };
 FRAME_BITS(FrameMouseBits)
 
-void    FrameSetMouseFlags(FrameId frame, FrameMouseBits set, FrameMouseBits clear);
-void    FrameIgnoreMouse(FrameId frame);  // clears all: the pointer meets what lies below
+void FrameSetMouseFlags(FrameId frame, FrameMouseBits set, FrameMouseBits clear);
+void FrameIgnoreMouse(FrameId frame);  // clears all: the pointer meets what lies below
 FrameId FrameGetMouseFocus();
-bool    FrameHasMouseFocus(FrameId frame);
+bool FrameHasMouseFocus(FrameId frame);
 
 struct FrameDragDesc {
-    u32          type = 0;
+    u32 type = 0;
     const void * data = nullptr;
-    u32          bytes = 0;  // copied; 0: `data` is a word of the caller's own
-    FrameButton  button = FRAME_BUTTON_LEFT;
-    bool         dropsAtPress = false;  // of the button, in place of its release
+    u32 bytes = 0;  // copied; 0: `data` is a word of the caller's own
+    FrameButton button = FRAME_BUTTON_LEFT;
+    bool dropsAtPress = false;  // of the button, in place of its release
 };
-void    FrameDragStart(FrameId source, const FrameDragDesc & drag);
-void    FrameDragCancel();
+void FrameDragStart(FrameId source, const FrameDragDesc & drag);
+void FrameDragCancel();
 FrameId FrameDragImageCreate(u32 styles, FrameProc proc, const void * createParam, const Coord2f & size,
                              const Coord2f & hotSpot);  // a frame that follows the pointer
-void    FrameDragImageDestroy();
+void FrameDragImageDestroy();
 
 // --- Cursors --------------------------------------------------------------------------------------
 
@@ -618,11 +618,11 @@ bool FrameShowUi(bool show);  // counts: who hides the interface shows it again.
 bool FrameIsUiShown();
 
 constexpr u32 FRAME_LANGUAGE_KEEP_FONTS = 0x1;
-constexpr u32 FRAME_LANGUAGE_BY_KEY = 0x2;                    // the player holds a key to see it
-void          FrameSetLanguage(u32 language, u32 flags = 0);  // after TextSetLanguage
+constexpr u32 FRAME_LANGUAGE_BY_KEY = 0x2;           // the player holds a key to see it
+void FrameSetLanguage(u32 language, u32 flags = 0);  // after TextSetLanguage
 
 void FrameSetTextSize(i32 sizeClass);  // -1 to 2; everything grows with the text
-i32  FrameGetTextSize();
+i32 FrameGetTextSize();
 
 // Fonts and text styles, from the game's tables. A font is a set of glyph files a language and size class.
 struct FrameCharRange {
@@ -630,30 +630,30 @@ struct FrameCharRange {
     u32 last;
 };
 struct FrameFontDesc {
-    u32                      language;   // 0 serves those without fonts of their own
-    u32                      sizeClass;  // from 0
-    u32                      font;
-    u32                      flags;      // GR_FONT_...
-    Coord2u                  cell;       // pixels
-    u32                      fileCount;  // 0: the built-in font
+    u32 language;   // 0 serves those without fonts of their own
+    u32 sizeClass;  // from 0
+    u32 font;
+    u32 flags;                           // GR_FONT_...
+    Coord2u cell;                        // pixels
+    u32 fileCount;                       // 0: the built-in font
     const char16_t * const * filenames;  // null entries: no file for this range
-    const FrameCharRange *   ranges;
+    const FrameCharRange * ranges;
 };
 void FrameFontRegister(const FrameFontDesc & font);
 struct FrameFont {
     HGrFont handle;  // the frame system's own: good until the language or the text size changes
-    f32     height;  // of a line
-    u32     fontFlags;
+    f32 height;      // of a line
+    u32 fontFlags;
 };
 FrameFont FrameFontGet(u32 font);  // for a number that is not there, the nearest one below
-f32       FrameFontGetScale();     // of this size class and language, 1 for the usual one
+f32 FrameFontGetScale();           // of this size class and language, 1 for the usual one
 
 struct FrameTextStyle {
-    u32              font = 0;
-    u32              fontFlags = 0;
-    u32              color = 0xFFFFFFFF;  // ARGB
-    const char16_t * tag = nullptr;       // by which marked-up text knows it
+    u32 font = 0;
+    u32 fontFlags = 0;
+    u32 color = 0xFFFFFFFF;          // ARGB
+    const char16_t * tag = nullptr;  // by which marked-up text knows it
 };
-void                   FrameTextStyleRegister(u32 style, const FrameTextStyle & data);
-u32                    FrameTextStyleFind(const char16_t * tag);  // FRAME_TEXT_STYLE_DEFAULT: none
+void FrameTextStyleRegister(u32 style, const FrameTextStyle & data);
+u32 FrameTextStyleFind(const char16_t * tag);  // FRAME_TEXT_STYLE_DEFAULT: none
 const FrameTextStyle & FrameTextStyleGet(u32 style);

@@ -42,30 +42,30 @@ enum FrameState : u32 {
 
 struct FrameClass {
     FrameProc proc = nullptr;
-    uptr      param = 0;
-    u32       flags = 0;
-    bool      isEnding = false;  // it was told to end
+    uptr param = 0;
+    u32 flags = 0;
+    bool isEnding = false;  // it was told to end
 };
 
 class FrameClasses {  // entries stay where they are: a running procedure holds the address of its word
 public:
-    u32          Count() const { return m_count; }
+    u32 Count() const { return m_count; }
     FrameClass & operator[](u32 index) {
         Block * block = &m_first;
         for (; index >= BLOCK; index -= BLOCK) block = block->next.get();
         return block->classes[index];
     }
     FrameClass & Push();
-    void         Pop() { (*this)[--m_count] = {}; }
+    void Pop() { (*this)[--m_count] = {}; }
 
 private:
     static constexpr u32 BLOCK = 4;
     struct Block {
-        FrameClass             classes[BLOCK];
+        FrameClass classes[BLOCK];
         std::unique_ptr<Block> next;
     };
     Block m_first;
-    u32   m_count = 0;
+    u32 m_count = 0;
 };
 
 struct FrameForm;
@@ -73,23 +73,23 @@ struct FrameFormEntry;
 
 struct FrameSubscription {
     Frame * frame = nullptr;  // null: a mark in a broadcast's walk
-    u32     msgId = 0;
-    TLink   msgLink;
-    TLink   frameLink;
+    u32 msgId = 0;
+    TLink msgLink;
+    TLink frameLink;
 };
 
 struct FrameLayoutAnchor {  // a child that the frame places
-    u32         childCode;
+    u32 childCode;
     FrameLayout flags;
-    u32         siblingCode;
+    u32 siblingCode;
 };
 
 struct Frame {
-    FrameId      id = FRAME_NONE;
-    u32          state = FRAME_STATE_HIDE_WITH_UI;
-    u32          styles = 0;
-    u32          childCode = 0;
-    uptr         userData = 0;
+    FrameId id = FRAME_NONE;
+    u32 state = FRAME_STATE_HIDE_WITH_UI;
+    u32 styles = 0;
+    u32 childCode = 0;
+    uptr userData = 0;
     FrameClasses classes;
 
     // What a destroy waits for: the frame's own creation, or that of one in it.
@@ -98,44 +98,44 @@ struct Frame {
     bool isDoomed = false;
 
     // The tree
-    Frame *                         parent = nullptr;  // of the root: none
-    i32                             depth = 0;
-    u64                             codeKey = 0;  // the parent's id, then the child code
-    u64                             nameKey = 0;  // ... the hash of the name
-    TLink                           childLink;
-    TLink                           depthLink;
-    TLink                           popupLink;  // the last popup is the top one
-    TLink                           overlayLink;
-    THashLink                       codeLink;
-    THashLink                       nameLink;
+    Frame * parent = nullptr;  // of the root: none
+    i32 depth = 0;
+    u64 codeKey = 0;  // the parent's id, then the child code
+    u64 nameKey = 0;  // ... the hash of the name
+    TLink childLink;
+    TLink depthLink;
+    TLink popupLink;  // the last popup is the top one
+    TLink overlayLink;
+    THashLink codeLink;
+    THashLink nameLink;
     TList<Frame, &Frame::childLink> children;  // in their own order
     TList<Frame, &Frame::depthLink> byDepth;   // the lowest first
 
     // Place and size, in screen coordinates
-    FramePlacement                 placement;
-    Rect2f                         outer = {};
-    Rect2f                         client = {};
-    Rect2f                         clip = {};     // what of the screen the frame can reach
-    Rect2f                         visible = {};  // ... its content and children can
-    Coord2f                        minSize = {};
-    Coord2f                        maxSize = {};
-    Coord2f                        scroll = {};
-    TLink                          layoutLink;  // in the queue of those to lay out
+    FramePlacement placement;
+    Rect2f outer = {};
+    Rect2f client = {};
+    Rect2f clip = {};     // what of the screen the frame can reach
+    Rect2f visible = {};  // ... its content and children can
+    Coord2f minSize = {};
+    Coord2f maxSize = {};
+    Coord2f scroll = {};
+    TLink layoutLink;  // in the queue of those to lay out
     std::vector<FrameLayoutAnchor> anchors;
 
     // Forms
-    const FrameForm *      form = nullptr;       // applied to the frame
+    const FrameForm * form = nullptr;            // applied to the frame
     const FrameFormEntry * formEntry = nullptr;  // its place in the parent's
 
     TList<FrameSubscription, &FrameSubscription::frameLink> subscriptions;
 
-    FrameMousePart   mouse;
-    FrameTitle *     title = nullptr;   // these three: when it has one
+    FrameMousePart mouse;
+    FrameTitle * title = nullptr;       // these three: when it has one
     FrameCursorArt * cursor = nullptr;  //
-    FrameTip *       tip = nullptr;     //
+    FrameTip * tip = nullptr;           //
     FrameContentPart content;
-    FrameCachePart   cache;
-    FrameTextPart    text;
+    FrameCachePart cache;
+    FrameTextPart text;
 
     bool IsDead() const { return isDead; }
     bool Has(u32 anyStyle) const { return (styles & anyStyle) != 0; }
@@ -176,14 +176,14 @@ void FrameRecycleIds();                  // the dead are freed; nobody holds a F
 
 using FrameList = std::vector<Frame *>;
 FrameList FrameGetChildren(const Frame * frame);
-void      FrameGetPopups(FrameList * list);  // from the bottom up
-void      FrameGetOverlays(FrameList * list);
-Frame *   FrameFindChild(const Frame * parent, u32 childCode);
-Frame *   FrameFindNamedChild(const Frame * parent, u32 nameHash);
-bool      FrameLiesIn(const Frame * ancestor, const Frame * frame);
-bool      FrameIsSeen(const Frame * frame);      // FrameIsVisible
-bool      FrameTakesInput(const Frame * frame);  // FrameIsEnabledInTree
-void      FrameActivateRecord(Frame * frame);
+void FrameGetPopups(FrameList * list);  // from the bottom up
+void FrameGetOverlays(FrameList * list);
+Frame * FrameFindChild(const Frame * parent, u32 childCode);
+Frame * FrameFindNamedChild(const Frame * parent, u32 nameHash);
+bool FrameLiesIn(const Frame * ancestor, const Frame * frame);
+bool FrameIsSeen(const Frame * frame);      // FrameIsVisible
+bool FrameTakesInput(const Frame * frame);  // FrameIsEnabledInTree
+void FrameActivateRecord(Frame * frame);
 
 void FrameLinkIntoTree(Frame * frame, Frame * parent, u32 childCode, const char16_t * name);
 void FrameRaiseNew(Frame * frame);  // its classes are there: a popup comes up
@@ -192,18 +192,18 @@ void FrameUnlinkFromTree(Frame * frame);
 
 // --- Places ---------------------------------------------------------------------------------------
 
-void    FrameSetScreenSize(Coord2u pixels);  // sizes the root, and says so
+void FrameSetScreenSize(Coord2u pixels);  // sizes the root, and says so
 Coord2f FrameGetRootSize();
-void    FrameRelayoutAll();
-void    FrameLayoutPass();
-void    FrameQueueLayout(Frame * frame);
-void    FrameQueueParent(Frame * frame);  // what FRAME_STYLE_..._PARENT ask for when it comes and goes
+void FrameRelayoutAll();
+void FrameLayoutPass();
+void FrameQueueLayout(Frame * frame);
+void FrameQueueParent(Frame * frame);  // what FRAME_STYLE_..._PARENT ask for when it comes and goes
 Coord2f FrameMeasure(Frame * frame, const Coord2f & limit);  // FrameCalcSize
-Rect2f  FrameRequestedRect(const Frame * frame);             // in the parent's client area
+Rect2f FrameRequestedRect(const Frame * frame);              // in the parent's client area
 
 // From the parent's top left corner, downwards: how windows are dragged.
 Coord2f FrameGetPositionFromTop(const Frame * frame);
-void    FrameSetPositionFromTop(Frame * frame, const Coord2f & position);
+void FrameSetPositionFromTop(Frame * frame, const Coord2f & position);
 Coord2f FrameGetMinSizeOf(const Frame * frame);  // its own, else the form's
 
 // Layers are drawn from the client area's corner, cut at one of two rectangles, in screen coordinates and whole

@@ -40,13 +40,13 @@ template <class M>
 inline constexpr char FRAME_MSG_TYPE = 0;  // its address tells one struct from another of the same number
 
 struct FrameMsg {
-    FrameId      frame;
-    u32          id;
-    u32          styles;      // of the frame
-    u32          classFlags;  // of the class that is called
-    u32          classIndex;  // its place in the frame's stack, the most basic one is 0
-    uptr *       param;       // the class's own word: its state lives there. Null in FrameMsgClass...
-    void *       data;
+    FrameId frame;
+    u32 id;
+    u32 styles;      // of the frame
+    u32 classFlags;  // of the class that is called
+    u32 classIndex;  // its place in the frame's stack, the most basic one is 0
+    uptr * param;    // the class's own word: its state lives there. Null in FrameMsgClass...
+    void * data;
     const void * type;
 
     template <class M>
@@ -64,10 +64,10 @@ struct FrameMsg {
 // --- Words that several messages use --------------------------------------------------------------
 
 struct FrameInsets {
-    f32  left;
-    f32  bottom;
-    f32  right;
-    f32  top;
+    f32 left;
+    f32 bottom;
+    f32 right;
+    f32 top;
     bool operator==(const FrameInsets &) const = default;
 };
 
@@ -114,36 +114,36 @@ constexpr u32 FRAME_MODIFIER_CTRL = 0x2;
 constexpr u32 FRAME_MODIFIER_SHIFT = 0x4;
 
 struct FrameKey {
-    u32  key;  // an OsKey, or what the player's key map makes of it
+    u32 key;  // an OsKey, or what the player's key map makes of it
     bool isRepeat;
-    u32  modifiers;
+    u32 modifiers;
 };
 
 struct FrameMouse {
-    u32     button;    // a FrameButton
-    bool    isDouble;  // the second press of a double click
-    Coord2f point;     // -1 to 1 each way for a frame with FRAME_STYLE_VIEWPORT
-    bool    isInside;  // the pointer is over this frame
-    u32     buttons;   // what is held on this frame, a bit each
-    u32     modifiers;
-    i32     wheel;  // steps of 120, away from the player is positive
+    u32 button;     // a FrameButton
+    bool isDouble;  // the second press of a double click
+    Coord2f point;  // -1 to 1 each way for a frame with FRAME_STYLE_VIEWPORT
+    bool isInside;  // the pointer is over this frame
+    u32 buttons;    // what is held on this frame, a bit each
+    u32 modifiers;
+    i32 wheel;  // steps of 120, away from the player is positive
 };
 
 struct FrameDrag {
     Coord2f point;
-    u32     type;    // source and targets agree on it, and on the data
-    uptr    data;    // a pointer to the copied data, or the source's own word
-    u32     result;  // the target's answer, 0 refuses
-    u32     modifiers;
-    bool    isDouble;
+    u32 type;    // source and targets agree on it, and on the data
+    uptr data;   // a pointer to the copied data, or the source's own word
+    u32 result;  // the target's answer, 0 refuses
+    u32 modifiers;
+    bool isDouble;
 };
 
 struct FrameNotifyMsg {
-    FrameId frame;      // who notifies
-    u32     childCode;  // its code, by which its parent knows it
-    u32     notifyId;
-    uptr    param1;
-    uptr    param2;
+    FrameId frame;  // who notifies
+    u32 childCode;  // its code, by which its parent knows it
+    u32 notifyId;
+    uptr param1;
+    uptr param2;
 
     template <class T>
     T & Answer() const {  // of notifications whose second parameter points to one
@@ -163,12 +163,12 @@ enum FrameNotifyId : u32 {
 
 struct FrameMsgClassQuery {  // a procedure names the class that it stands on. No frame is there yet
     static constexpr u32 ID = 4;
-    FrameId              parent;
-    u32 *                styles;       // may be changed
-    const void *         createParam;  // as given to FrameCreate
-    FrameProc            baseProc;     // from here on the answer; none without a base
-    u32                  baseFlags;
-    const void *         baseParam;  // createParam unless it is changed
+    FrameId parent;
+    u32 * styles;              // may be changed
+    const void * createParam;  // as given to FrameCreate
+    FrameProc baseProc;        // from here on the answer; none without a base
+    u32 baseFlags;
+    const void * baseParam;  // createParam unless it is changed
 };
 struct FrameMsgClassInit {  // the first frame of a class is on its way: make what all of them share
     static constexpr u32 ID = 5;
@@ -178,7 +178,7 @@ struct FrameMsgClassShutdown {  // the last frame of all is gone
 };
 struct FrameMsgCreate {  // to each class, the most basic one first. Never passed on
     static constexpr u32 ID = 9;
-    const void *         param;
+    const void * param;
 };
 struct FrameMsgCreated {  // all classes are there, and the parent knows
     static constexpr u32 ID = 10;
@@ -188,60 +188,60 @@ struct FrameMsgDestroy {  // to each class, the top one first. Never passed on
 };
 struct FrameMsgClose {  // may the frame close?
     static constexpr u32 ID = 7;
-    bool                 isRefused;
+    bool isRefused;
 };
 struct FrameMsgEnable {
     static constexpr u32 ID = 12;
-    bool                 isEnabled;
+    bool isEnabled;
 };
 struct FrameMsgShow {
     static constexpr u32 ID = 50;
-    bool                 isShown;
+    bool isShown;
 };
 struct FrameMsgActivate {  // a popup came to the front, or another one did
     static constexpr u32 ID = 2;
-    bool                 isActive;
+    bool isActive;
 };
 struct FrameMsgTimer {
     static constexpr u32 ID = 55;
-    u32                  code;
-    f32                  seconds;  // since it was set
+    u32 code;
+    f32 seconds;  // since it was set
 };
 
 // --- Notifications --------------------------------------------------------------------------------
 
 struct FrameMsgNotify {  // a frame notifies: its own classes hear of it first
     static constexpr u32 ID = 47;
-    FrameNotifyMsg       notify;
-    bool                 isHandled;  // then the parent does not hear of it
+    FrameNotifyMsg notify;
+    bool isHandled;  // then the parent does not hear of it
 };
 struct FrameMsgChildNotify {  // a child notifies
     static constexpr u32 ID = 46;
-    FrameNotifyMsg       notify;
+    FrameNotifyMsg notify;
 };
 
 // --- Place and size -------------------------------------------------------------------------------
 
 struct FrameMsgInsets {  // how far the client area lies within the frame
     static constexpr u32 ID = 19;
-    FrameInsets          insets;
+    FrameInsets insets;
 };
-struct
-    FrameMsgMeasure {  // how large is the content? What stays 0 is taken from the form, then from the children
+// How large is the content? What stays 0 is taken from the form, then from the children.
+struct FrameMsgMeasure {
     static constexpr u32 ID = 52;
-    Coord2f              limit;
-    Coord2f              size;
+    Coord2f limit;
+    Coord2f size;
 };
 struct FrameMsgSize {  // the client area has another size: place the children
     static constexpr u32 ID = 51;
-    Coord2f              size;
-    Rect2f               outer;
+    Coord2f size;
+    Rect2f outer;
 };
 struct FrameMsgMoved {
     static constexpr u32 ID = 48;
-    Coord2f              position;  // in the parent's client area
-    Coord2f              size;
-    Coord2f              parentSize;
+    Coord2f position;  // in the parent's client area
+    Coord2f size;
+    Coord2f parentSize;
 };
 struct FrameMsgMoveBegin {  // the player drags the frame by its caption
     static constexpr u32 ID = 56;
@@ -260,113 +260,113 @@ struct FrameMsgResizeEnd {
 
 struct FrameMsgDraw {  // fill the layers that are asked for, with FrameContentAdd...
     static constexpr u32 ID = 8;
-    u32                  layers;  // a bit each
-    Coord2f              size;    // of the client area
-    Rect2f               client;  // {0, 0, size}
-    Rect2f               outer;   // the whole frame
-    FrameElement         click;   // what of the frame is pressed, and what the pointer is over
-    FrameElement         track;
+    u32 layers;          // a bit each
+    Coord2f size;        // of the client area
+    Rect2f client;       // {0, 0, size}
+    Rect2f outer;        // the whole frame
+    FrameElement click;  // what of the frame is pressed, and what the pointer is over
+    FrameElement track;
 
     bool Has(FrameLayer layer) const { return (layers & FrameLayerBit(layer)) != 0; }
 };
 struct FrameMsgContent {  // paint one part of a control: a skin answers before the control does
     static constexpr u32 ID = 1;
-    u32                  kind;  // of the control; 0 is its ground
-    uptr                 value;
-    Rect2f               rect;
-    FrameLayer           layer;
-    HGrModel *           model;  // null, or who asks keeps the model too
+    u32 kind;  // of the control; 0 is its ground
+    uptr value;
+    Rect2f rect;
+    FrameLayer layer;
+    HGrModel * model;  // null, or who asks keeps the model too
 };
 struct FrameMsgRender {  // FRAME_STYLE_VIEWPORT: draw the scene now; the device's viewport is set
     static constexpr u32 ID = 49;
-    f32                  seconds;
-    Rect2f               viewport;  // 0 to 1 of the screen
+    f32 seconds;
+    Rect2f viewport;  // 0 to 1 of the screen
 };
 struct FrameMsgOpacity {  // to frames that asked to care for their opacity
     static constexpr u32 ID = 33;
-    f32                  opacity;
+    f32 opacity;
 };
 struct FrameMsgTextStyle {
     static constexpr u32 ID = 53;
 };
 struct FrameMsgText {  // what FrameDecodeText was asked for
     static constexpr u32 ID = 54;
-    uptr                 param;
-    const char16_t *     text;  // until the handler returns
+    uptr param;
+    const char16_t * text;  // until the handler returns
 };
 
 // --- Keys and text --------------------------------------------------------------------------------
 
 struct FrameMsgFocus {  // of the keyboard
     static constexpr u32 ID = 31;
-    bool                 hasFocus;
+    bool hasFocus;
 };
 struct FrameMsgKeyDown {
     static constexpr u32 ID = 30;
-    FrameKey             key;
+    FrameKey key;
 };
 struct FrameMsgKeyUp {  // to whom the key went down
     static constexpr u32 ID = 32;
-    FrameKey             key;
+    FrameKey key;
 };
 struct FrameMsgChar {
     static constexpr u32 ID = 3;
-    char16_t             character;
-    bool                 isRepeat;
-    u32                  modifiers;
+    char16_t character;
+    bool isRepeat;
+    u32 modifiers;
 };
 struct FrameMsgInputLanguage {
     static constexpr u32 ID = 25;
-    EventInputLanguage   input;
+    EventInputLanguage input;
 };
 struct FrameMsgCandidates {  // the input method's list, packed as osinput.h tells
-    static constexpr u32     ID = 22;
+    static constexpr u32 ID = 22;
     const ImeCandidateList * list;
 };
 struct FrameMsgCandidatesClose {
     static constexpr u32 ID = 23;
 };
 struct FrameMsgCandidatesOpen {
-    static constexpr u32     ID = 24;
+    static constexpr u32 ID = 24;
     const ImeCandidateList * list;
 };
 struct FrameMsgReadingClose {
     static constexpr u32 ID = 26;
 };
 struct FrameMsgReading {
-    static constexpr u32     ID = 27;
+    static constexpr u32 ID = 27;
     const ImeReadingString * reading;
 };
 struct FrameMsgImeReserved {
     static constexpr u32 ID = 28;
-    EventWords           words;
+    EventWords words;
 };
 struct FrameMsgComposition {
     static constexpr u32 ID = 29;
-    ImeComposition       composition;
-    const char16_t *     text;
-    u32                  chars;
-    const u8 *           runs;  // null: none
-    u32                  runBytes;
+    ImeComposition composition;
+    const char16_t * text;
+    u32 chars;
+    const u8 * runs;  // null: none
+    u32 runBytes;
 };
 
 // --- The mouse ------------------------------------------------------------------------------------
 
 struct FrameMsgHit {  // what lies at this point? `element` says what the system thinks
     static constexpr u32 ID = 21;
-    Coord2f              point;  // from the frame's own corner
-    Coord2f              size;   // of the whole frame
-    FrameElement         element;
+    Coord2f point;  // from the frame's own corner
+    Coord2f size;   // of the whole frame
+    FrameElement element;
 };
 struct FrameMsgHitClient {  // asked when it is the client area; NONE lets the pointer through
     static constexpr u32 ID = 20;
-    Coord2f              point;
-    Coord2f              size;
-    FrameElement         element;
+    Coord2f point;
+    Coord2f size;
+    FrameElement element;
 };
 struct FrameMsgMouseFocus {  // the pointer came over the client area, or left it
     static constexpr u32 ID = 35;
-    bool                 hasFocus;
+    bool hasFocus;
 };
 struct FrameMsgMouseDown : FrameMouse {
     static constexpr u32 ID = 34;
@@ -385,10 +385,10 @@ struct FrameMsgMouseWheel : FrameMouse {
 };
 struct FrameMsgElement {  // what is pressed or under the pointer changed
     static constexpr u32 ID = 41;
-    bool                 isDouble;  // it is the second press of a double click
-    u32                  changed;   // the elements that did, a bit each
-    FrameElement         click;
-    FrameElement         track;
+    bool isDouble;  // it is the second press of a double click
+    u32 changed;    // the elements that did, a bit each
+    FrameElement click;
+    FrameElement track;
 };
 struct FrameMsgDragMove : FrameDrag {  // to the source
     static constexpr u32 ID = 37;
@@ -398,7 +398,7 @@ struct FrameMsgDragEnd : FrameDrag {  // to the source; with a result it was dro
 };
 struct FrameMsgDragTarget {  // a drag came over the frame, or left it
     static constexpr u32 ID = 39;
-    bool                 isTarget;
+    bool isTarget;
 };
 struct FrameMsgDragOver : FrameDrag {  // to the target: would it take that?
     static constexpr u32 ID = 40;
@@ -411,43 +411,43 @@ struct FrameMsgDrop : FrameDrag {
 
 struct FrameMsgTick {  // once a picture, before anything is laid out
     static constexpr u32 ID = 60;
-    f32                  seconds;  // smoothed
-    f32                  rawSeconds;
-    EventTickResult *    result;
+    f32 seconds;  // smoothed
+    f32 rawSeconds;
+    EventTickResult * result;
 };
 struct FrameMsgTime {  // time went on; events of this step are still to come
     static constexpr u32 ID = 61;
-    f32                  seconds;
-    f32                  rawSeconds;
+    f32 seconds;
+    f32 rawSeconds;
 };
 struct FrameMsgInputStatus {  // the input method was switched
     static constexpr u32 ID = 62;
-    u32                  before;
-    u32                  now;
+    u32 before;
+    u32 now;
 };
 struct FrameMsgKeyRemap {  // keys mean something else
     static constexpr u32 ID = 63;
 };
 struct FrameMsgLanguage {
     static constexpr u32 ID = 64;
-    u32                  language;
-    bool                 isByKey;  // the player holds a key to see it
+    u32 language;
+    bool isByKey;  // the player holds a key to see it
 };
 struct FrameMsgMouseFocusMoved {
     static constexpr u32 ID = 65;
-    FrameId              now;
-    FrameId              before;  // none when it is gone
+    FrameId now;
+    FrameId before;  // none when it is gone
 };
 struct FrameMsgAppEvent {  // EVENT_APP, from any thread
     static constexpr u32 ID = 66;
-    u32                  code;
-    bool                 always;
-    u32                  bytes;
-    const void *         data;
+    u32 code;
+    bool always;
+    u32 bytes;
+    const void * data;
 };
 struct FrameMsgBeforeRender {
     static constexpr u32 ID = 67;
-    f32                  seconds;
+    f32 seconds;
 };
 struct FrameMsgAfterRender {
     static constexpr u32 ID = 68;

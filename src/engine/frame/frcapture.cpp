@@ -9,7 +9,7 @@
 static constexpr Coord2u DIMS = {640, 480};
 
 static ImgBits s_bits;
-static u32     s_count;
+static u32 s_count;
 
 void FrameCaptureBegin(HGrDevice device) {
     if (!EventIsPlayback()) return;

@@ -6,12 +6,12 @@
 
 static constexpr u32 MOST_CLASSES = 64;  // a longer chain of bases goes in a circle
 
-static TArray<Frame *>        s_frames;  // by id; null where none is
-static TArray<FrameId>        s_freeIds;
-static std::vector<Frame *>   s_dead;       // since the last step
-static u32                    s_liveCount;  // frames whose classes may still be called
-static std::vector<FrameProc> s_procs;      // every procedure that a frame ever had, sorted
-static Frame *                s_root;
+static TArray<Frame *> s_frames;  // by id; null where none is
+static TArray<FrameId> s_freeIds;
+static std::vector<Frame *> s_dead;     // since the last step
+static u32 s_liveCount;                 // frames whose classes may still be called
+static std::vector<FrameProc> s_procs;  // every procedure that a frame ever had, sorted
+static Frame * s_root;
 
 FrameClass & FrameClasses::Push() {
     Block * block = &m_first;
@@ -91,7 +91,7 @@ static void ShutDownProcs() {
 static void BuildStack(Frame * frame, FrameProc proc, const void * createParam,
                        std::vector<const void *> * params) {
     std::vector<FrameClass> stack;  // the top class first
-    u32                     flags = 0;
+    u32 flags = 0;
     while (proc && VERIFY(stack.size() < MOST_CLASSES)) {
         RegisterProc(proc);
         stack.push_back({proc, 0, flags});
@@ -230,7 +230,7 @@ FrameId FrameCreate(FrameId parentId, u32 styles, u32 childCode, FrameProc proc,
                     const char16_t * name) {
     Frame * parent = FrameFromIdOrRoot(parentId);
     if (!parent || !VERIFY(proc) || parent->Is(FRAME_STATE_DESTROYING)) return FRAME_NONE;
-    Frame *                   frame = MakeRecord(parent, styles, childCode, name);
+    Frame * frame = MakeRecord(parent, styles, childCode, name);
     std::vector<const void *> params;
     BuildStack(frame, proc, createParam, &params);
     ClassesAreKnown(frame);

@@ -12,30 +12,30 @@ struct FrameForm;
 
 struct FrameFormEntry {  // a child's place in the design; y counts downwards
     const FrameForm * form;
-    u32               key;  // the hash of the child's name, or its code
-    bool              isCode;
-    u32               edges;
-    Coord2i           position;
-    Coord2i           size;  // 0: measured
-    Coord2i           minSize;
+    u32 key;  // the hash of the child's name, or its code
+    bool isCode;
+    u32 edges;
+    Coord2i position;
+    Coord2i size;  // 0: measured
+    Coord2i minSize;
 };
 
 struct FrameForm {
-    u32                         nameHash;
-    Coord2i                     size;
-    THashLink                   link;
+    u32 nameHash;
+    Coord2i size;
+    THashLink link;
     std::vector<FrameFormEntry> entries;  // never changes once frames know the form
 };
 
-static std::vector<std::unique_ptr<FrameForm>>                  s_all;  // they stay
+static std::vector<std::unique_ptr<FrameForm>> s_all;  // they stay
 static THash<FrameForm, &FrameForm::link, &FrameForm::nameHash> s_forms;
 
-static i32     Whole(f32 value) { return static_cast<i32>(std::nearbyint(value)); }
+static i32 Whole(f32 value) { return static_cast<i32>(std::nearbyint(value)); }
 static Coord2i Whole(const Coord2f & size) { return {Whole(size.x), Whole(size.y)}; }
 static Coord2f ToFloat(const Coord2i & size) { return {static_cast<f32>(size.x), static_cast<f32>(size.y)}; }
-static i32     Bound(i64 value, i32 least) {
-        constexpr i64 MOST = 32767;
-        return static_cast<i32>(std::clamp<i64>(value, least, MOST));
+static i32 Bound(i64 value, i32 least) {
+    constexpr i64 MOST = 32767;
+    return static_cast<i32>(std::clamp<i64>(value, least, MOST));
 }
 
 // --- loading
@@ -64,7 +64,7 @@ static void ReportMissingSize(const FrameForm & form, u32 edges, const char16_t 
 }
 
 static void LoadControl(HProfile profile, const char16_t * section, const char16_t * key, FrameForm * form) {
-    const u32  hash = StrHashI(key);
+    const u32 hash = StrHashI(key);
     const auto hasHash = [hash](const FrameFormEntry & entry) { return entry.key == hash; };
     if (std::any_of(form->entries.begin(), form->entries.end(), hasHash)) {
         LogMsg(LOG_ERROR,
@@ -95,9 +95,9 @@ static void LoadForm(HProfile profile, const char16_t * section) {
         LogMsg(LOG_ERROR, "Frame: Form '%S' hashes to same value as an existing form.", section);
         return;
     }
-    const Coord2i      size = {Bound(ProfileGetInt(profile, section, DEF_SIZE, 0, 0), 0),
-                               Bound(ProfileGetInt(profile, section, DEF_SIZE, 0, 1), 0)};
-    FrameForm *        form = AddForm(section, size);
+    const Coord2i size = {Bound(ProfileGetInt(profile, section, DEF_SIZE, 0, 0), 0),
+                          Bound(ProfileGetInt(profile, section, DEF_SIZE, 0, 1), 0)};
+    FrameForm * form = AddForm(section, size);
     const HProfKeyEnum keys = ProfileEnumKeys(profile, section);
     while (const char16_t * key = ProfileKeyEnumNext(keys))
         if (StrCmpI(key, DEF_SIZE) != 0) LoadControl(profile, section, key, form);
@@ -107,7 +107,7 @@ static void LoadForm(HProfile profile, const char16_t * section) {
 bool FrameLoadForms(const char16_t * filename) {
     if (!VERIFY(filename)) return false;
     const HProfile profile = ProfileCreate();
-    const bool     isOpen = ProfileAddFile(profile, filename);
+    const bool isOpen = ProfileAddFile(profile, filename);
     if (isOpen) {
         const HProfSectionEnum sections = ProfileEnumSections(profile);
         while (const char16_t * section = ProfileEnumNext(sections))
@@ -178,9 +178,9 @@ static i32 Stretch(i32 size, bool keepsBoth, i32 grown) {
 Coord2f FrameFormGetControlSize(const Frame * frame, const Coord2f & parentSize) {
     if (!frame->formEntry) return {};
     const FrameFormEntry & entry = *frame->formEntry;
-    const Coord2i          room = RoomOf(entry, parentSize), design = entry.form->size;
-    const bool             isWide = (entry.edges & FRAME_FORM_LEFT) && (entry.edges & FRAME_FORM_RIGHT);
-    const bool             isHigh = (entry.edges & FRAME_FORM_TOP) && (entry.edges & FRAME_FORM_BOTTOM);
+    const Coord2i room = RoomOf(entry, parentSize), design = entry.form->size;
+    const bool isWide = (entry.edges & FRAME_FORM_LEFT) && (entry.edges & FRAME_FORM_RIGHT);
+    const bool isHigh = (entry.edges & FRAME_FORM_TOP) && (entry.edges & FRAME_FORM_BOTTOM);
     return ToFloat(
         {Stretch(entry.size.x, isWide, room.x - design.x), Stretch(entry.size.y, isHigh, room.y - design.y)});
 }
@@ -201,12 +201,12 @@ static i32 PlaceOn(const FormAxis & axis, bool isNear, bool isFar, i32 room, i32
 Coord2f FrameFormGetControlPosition(const Frame * frame, const Coord2f & parentSize, const Coord2f & size) {
     if (!frame->formEntry) return {};
     const FrameFormEntry & entry = *frame->formEntry;
-    const Coord2i          room = RoomOf(entry, parentSize), own = Whole(size);
-    const u32              edges = entry.edges;
-    Coord2f                position = ToFloat({PlaceOn({entry.position.x, entry.size.x, entry.form->size.x},
-                                                       edges & FRAME_FORM_LEFT, edges & FRAME_FORM_RIGHT, room.x, own.x),
-                                               PlaceOn({entry.position.y, entry.size.y, entry.form->size.y},
-                                                       edges & FRAME_FORM_TOP, edges & FRAME_FORM_BOTTOM, room.y, own.y)});
+    const Coord2i room = RoomOf(entry, parentSize), own = Whole(size);
+    const u32 edges = entry.edges;
+    Coord2f position = ToFloat({PlaceOn({entry.position.x, entry.size.x, entry.form->size.x},
+                                        edges & FRAME_FORM_LEFT, edges & FRAME_FORM_RIGHT, room.x, own.x),
+                                PlaceOn({entry.position.y, entry.size.y, entry.form->size.y},
+                                        edges & FRAME_FORM_TOP, edges & FRAME_FORM_BOTTOM, room.y, own.y)});
     if ((edges & FRAME_FORM_SCREEN) && frame->parent) {
         position.x -= frame->parent->client.x0;
         position.y -= FrameGetRootSize().y - frame->parent->client.y1;

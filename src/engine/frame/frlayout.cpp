@@ -13,16 +13,16 @@ enum Place : u32 {  // a column or a row
 };
 
 struct Placed {
-    u32         childCode;
-    Rect2f      rect;
+    u32 childCode;
+    Rect2f rect;
     FrameLayout point;  // the flags that chose it
 };
 
 struct Layout {
-    Frame *             frame;
-    Coord2f             room;
-    bool                isMeasure;
-    Rect2f              points[PLACES][PLACES];  // by column and row
+    Frame * frame;
+    Coord2f room;
+    bool isMeasure;
+    Rect2f points[PLACES][PLACES];  // by column and row
     std::vector<Placed> placed;
 };
 
@@ -62,7 +62,7 @@ static const Placed * FindSibling(const Layout & layout, u32 childCode) {
 // How far the column or row of a point reaches.
 static Rect2f Band(const Layout & layout, u32 flags) {
     const u32 column = Column(flags), row = Row(flags);
-    Rect2f    band = layout.points[column][row];
+    Rect2f band = layout.points[column][row];
     for (u32 other = 0; other < PLACES; ++other) {
         band.x0 = std::min(band.x0, layout.points[column][other].x0);
         band.x1 = std::max(band.x1, layout.points[column][other].x1);
@@ -93,10 +93,10 @@ struct AxisRule {
     bool centre;
     bool far;
     bool isAnchored;
-    f32  spacing;
-    f32  a;  // the sibling's edges
-    f32  b;
-    f32  room;
+    f32 spacing;
+    f32 a;  // the sibling's edges
+    f32 b;
+    f32 room;
 };
 
 static AxisRule RuleX(const Layout & layout, u32 flags, const Rect2f & sibling, f32 spacing) {
@@ -126,7 +126,7 @@ static AxisRule RuleY(const Layout & layout, u32 flags, const Rect2f & sibling, 
 
 static f32 RoomOf(const AxisRule & rule) {
     const f32 middle = (rule.a + rule.b) / 2;
-    f32       room = rule.room;
+    f32 room = rule.room;
     if (rule.isAnchored)
         return room;
     else if (rule.after)
@@ -161,7 +161,7 @@ static Coord2f SizeOf(const Layout & layout, u32 flags, Frame * child, const Rec
     Coord2f room = {RoomOf(RuleX(layout, flags, sibling, spacing)),
                     RoomOf(RuleY(layout, flags, sibling, spacing))};
     if (child->IsOnTop()) room = {1, 1};
-    Coord2f    size = {};
+    Coord2f size = {};
     const bool isBesideX = (flags & BESIDE_X) != 0, isBesideY = (flags & BESIDE_Y) != 0;
     if (!layout.isMeasure && (flags & FRAME_LAYOUT_FILL_WIDTH)) size.x = room.x;
     if (!layout.isMeasure && (flags & FRAME_LAYOUT_FILL_HEIGHT)) size.y = room.y;
@@ -191,15 +191,15 @@ static f32 KeepInside(f32 position, f32 room, f32 size) {
 
 static void PlaceChild(Layout * layout, const FrameLayoutAnchor & anchor) {
     const u32 flags = anchor.flags;
-    Frame *   child = FrameFindChild(layout->frame, anchor.childCode);
+    Frame * child = FrameFindChild(layout->frame, anchor.childCode);
     if (layout->isMeasure && child && child->IsOnTop()) return;
-    const Placed *    sibling = FindSibling(*layout, anchor.siblingCode);
-    const Rect2f      beside = SiblingRect(*layout, sibling, flags);
+    const Placed * sibling = FindSibling(*layout, anchor.siblingCode);
+    const Rect2f beside = SiblingRect(*layout, sibling, flags);
     const FrameLayout point = flags & FRAME_LAYOUT_ANCHORED ? anchor.flags
                               : sibling                     ? sibling->point
                                                             : FrameLayout{};
-    const f32         spacing = flags & FRAME_LAYOUT_SPACED ? Spacing() : 0;
-    const Coord2f     size = child ? SizeOf(*layout, flags, child, beside, spacing) : Coord2f{};
+    const f32 spacing = flags & FRAME_LAYOUT_SPACED ? Spacing() : 0;
+    const Coord2f size = child ? SizeOf(*layout, flags, child, beside, spacing) : Coord2f{};
     if (layout->frame->IsDead()) return;
     if (child && child->IsDead()) child = nullptr;
 
@@ -209,7 +209,7 @@ static void PlaceChild(Layout * layout, const FrameLayoutAnchor & anchor) {
         position = {KeepInside(position.x, layout->room.x, size.x),
                     KeepInside(position.y, layout->room.y, size.y)};
     const Rect2f rect = MathRectFromPosSize(position, size);
-    Rect2f &     cover = layout->points[Column(point)][Row(point)];
+    Rect2f & cover = layout->points[Column(point)][Row(point)];
     cover = {std::min(cover.x0, rect.x0), std::min(cover.y0, rect.y0), std::max(cover.x1, rect.x1),
              std::max(cover.y1, rect.y1)};
     layout->placed.push_back({anchor.childCode, rect, point});
@@ -219,19 +219,19 @@ static void PlaceChild(Layout * layout, const FrameLayoutAnchor & anchor) {
 // --- the size that all need
 
 struct Cell {
-    f32  size;
+    f32 size;
     bool isTaken;
 };
 
 static Cell CellX(const Layout & layout, u32 column, u32 row) {
     const Rect2f & rect = layout.points[column][row];
-    const f32      middle = layout.room.x / 2;
+    const f32 middle = layout.room.x / 2;
     const f32 size = column == PLACE_MIDDLE ? 2 * std::max(middle - rect.x0, rect.x1 - middle) : Width(rect);
     return {size, !MathRectIsEmpty(rect)};
 }
 static Cell CellY(const Layout & layout, u32 column, u32 row) {
     const Rect2f & rect = layout.points[column][row];
-    const f32      middle = layout.room.y / 2;
+    const f32 middle = layout.room.y / 2;
     const f32 size = row == PLACE_MIDDLE ? 2 * std::max(middle - rect.y0, rect.y1 - middle) : Height(rect);
     return {size, !MathRectIsEmpty(rect)};
 }
@@ -261,9 +261,9 @@ static Coord2f NeededSize(const Layout & layout) {
         if (!(anchor.flags & FRAME_LAYOUT_ANCHORED) || !(anchor.flags & (BESIDE_X | BESIDE_Y))) continue;
         const Placed * sibling = FindSibling(layout, anchor.siblingCode);
         if (!sibling) continue;
-        const u32  column = Column(anchor.flags), row = Row(anchor.flags);
-        const u32  otherColumn = Column(sibling->point), otherRow = Row(sibling->point);
-        const f32  spacing = anchor.flags & FRAME_LAYOUT_SPACED ? Spacing() : 0;
+        const u32 column = Column(anchor.flags), row = Row(anchor.flags);
+        const u32 otherColumn = Column(sibling->point), otherRow = Row(sibling->point);
+        const f32 spacing = anchor.flags & FRAME_LAYOUT_SPACED ? Spacing() : 0;
         const Cell x = CellX(layout, column, row), otherX = CellX(layout, otherColumn, otherRow);
         const Cell y = CellY(layout, column, row), otherY = CellY(layout, otherColumn, otherRow);
         if (anchor.flags & BESIDE_X)

@@ -13,9 +13,9 @@ static f32 Choose(f32 given, f32 measured, u32 mask, u32 is, u32 atMost, u32 atL
 
 static Coord2f SizeIn(Frame * frame, u32 flags, const Rect2f & margins, const Params & params) {
     const Coord2f room = {margins.x1 - margins.x0, margins.y1 - margins.y0};
-    const u32     mask = params.inputMask;
-    const bool    isWidthKnown = (flags & FRAME_MARGIN_FILL_WIDTH) || (mask & Params::WIDTH_IS);
-    const bool    isHeightKnown = (flags & FRAME_MARGIN_FILL_HEIGHT) || (mask & Params::HEIGHT_IS);
+    const u32 mask = params.inputMask;
+    const bool isWidthKnown = (flags & FRAME_MARGIN_FILL_WIDTH) || (mask & Params::WIDTH_IS);
+    const bool isHeightKnown = (flags & FRAME_MARGIN_FILL_HEIGHT) || (mask & Params::HEIGHT_IS);
     const Coord2f limit = {mask & Params::WIDTH_IS ? params.given.x : room.x,
                            mask & Params::HEIGHT_IS ? params.given.y : room.y};
     const Coord2f measured = isWidthKnown && isHeightKnown ? Coord2f{} : FrameMeasure(frame, limit);
@@ -29,7 +29,7 @@ static Coord2f SizeIn(Frame * frame, u32 flags, const Rect2f & margins, const Pa
 
 static Coord2f PositionIn(u32 flags, const Rect2f & margins, const Coord2f & size) {
     const bool isCentred = (flags & FRAME_MARGIN_CENTRE) != 0;
-    Coord2f    position = {};
+    Coord2f position = {};
     if (flags & (FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_LEFT))
         position.x = margins.x0;
     else if (flags & FRAME_MARGIN_RIGHT)

@@ -2,11 +2,11 @@
 #include "engine/frame/frameint.h"
 
 struct Listeners {
-    u32                                                   id;
-    THashLink                                             link;
+    u32 id;
+    THashLink link;
     TList<FrameSubscription, &FrameSubscription::msgLink> list;
 };
-static std::vector<std::unique_ptr<Listeners>>            s_all;  // they stay
+static std::vector<std::unique_ptr<Listeners>> s_all;  // they stay
 static THash<Listeners, &Listeners::link, &Listeners::id> s_listeners;
 
 void FrameSendRaw(FrameId id, u32 msgId, void * data, const void * type) {
@@ -24,7 +24,7 @@ void FrameNotifyFrom(Frame * frame, u32 notifyId, uptr param1, uptr param2) {
     Frame * parent = frame->parent;
     if (!parent) return;
     const FrameNotifyMsg notify = {frame->id, frame->childCode, notifyId, param1, param2};
-    const bool           isHandled = FrameTell<FrameMsgNotify>(frame, {notify, false}).isHandled;
+    const bool isHandled = FrameTell<FrameMsgNotify>(frame, {notify, false}).isHandled;
     if (!isHandled && !frame->IsDead()) FrameTell<FrameMsgChildNotify>(parent, {notify});
 }
 
@@ -63,7 +63,7 @@ void FrameUnsubscribeMsg(FrameId id, u32 msgId) {
 void FrameBroadcastRaw(u32 msgId, void * data, const void * type) {
     Listeners * listeners = s_listeners.Find(msgId);
     if (!listeners || listeners->list.IsEmpty()) return;
-    auto &            list = listeners->list;
+    auto & list = listeners->list;
     FrameSubscription here, end;
     list.LinkTail(&end);
     for (FrameSubscription * next = list.Head(); next != &end; next = list.Next(&here)) {

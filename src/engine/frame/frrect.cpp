@@ -6,28 +6,28 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr f32     SAME = 0.1f;          // differences below are noise
-static constexpr f32     NO_LIMIT = 100000;    // where a measure has none
-static constexpr f32     PIXEL_SLACK = 0.01f;  // what sums of sizes are off
+static constexpr f32 SAME = 0.1f;          // differences below are noise
+static constexpr f32 NO_LIMIT = 100000;    // where a measure has none
+static constexpr f32 PIXEL_SLACK = 0.01f;  // what sums of sizes are off
 static constexpr Coord2f LEAST_SCREEN = {792, 536};
-static constexpr f32     SMALL_DIAGONAL = 1280;
-static constexpr f32     SMALL_SCREEN_SCALE = 0.9f;
-static constexpr u32     MOST_ROUNDS = 100;
+static constexpr f32 SMALL_DIAGONAL = 1280;
+static constexpr f32 SMALL_SCREEN_SCALE = 0.9f;
+static constexpr u32 MOST_ROUNDS = 100;
 
 static TList<Frame, &Frame::layoutLink> s_queue;
-static Coord2f                          s_root = {1024, 768};
-static f32                              s_pixel = 1;
-static Coord2u                          s_screen;
+static Coord2f s_root = {1024, 768};
+static f32 s_pixel = 1;
+static Coord2u s_screen;
 
 // --- the screen
 
 Coord2f FrameGetRootSize() { return s_root; }
-f32     FrameGetPixelSize() { return s_pixel; }
+f32 FrameGetPixelSize() { return s_pixel; }
 
 void FrameSetScreenSize(Coord2u pixels) {
     const Coord2f size = {static_cast<f32>(pixels.x), static_cast<f32>(pixels.y)};
-    f32           scale = FrameFontGetScale();
-    f32           grow = 1;
+    f32 scale = FrameFontGetScale();
+    f32 grow = 1;
     if (size.x < LEAST_SCREEN.x || size.y < LEAST_SCREEN.y) {
         const f32 part = std::min(size.y / LEAST_SCREEN.y, size.x / LEAST_SCREEN.x);
         if (part > 0) grow = 1 / part;
@@ -48,7 +48,7 @@ Rect2f FrameRoundToPixel(const Rect2f & rect) {
             FrameRoundToPixel(rect.y1)};
 }
 
-static f32    RoundDown(f32 value) { return std::floor(value / s_pixel + PIXEL_SLACK) * s_pixel; }
+static f32 RoundDown(f32 value) { return std::floor(value / s_pixel + PIXEL_SLACK) * s_pixel; }
 static Rect2f RoundOutward(const Rect2f & rect) {
     return {RoundDown(rect.x0), RoundDown(rect.y0), FrameRoundToPixel(rect.x1), FrameRoundToPixel(rect.y1)};
 }
@@ -84,7 +84,7 @@ struct Span {
 struct Axis {
     bool isNear;
     bool isFar;
-    f32  room;  // the parent's client size
+    f32 room;  // the parent's client size
 };
 
 static Axis AxisX(const Frame * frame, u32 anchors) {
@@ -132,8 +132,8 @@ static void Resize(bool isNear, bool isFar, f32 size, f32 * a, f32 * b) {
 Rect2f FrameRequestedRect(const Frame * frame) {
     if (!frame->parent) return ScreenRect();
     const FramePlacement & placement = frame->placement;
-    const Span             x = Unpack(AxisX(frame, placement.anchors), {placement.x0, placement.x1});
-    const Span             y = Unpack(AxisY(frame, placement.anchors), {placement.y0, placement.y1});
+    const Span x = Unpack(AxisX(frame, placement.anchors), {placement.x0, placement.x1});
+    const Span y = Unpack(AxisY(frame, placement.anchors), {placement.y0, placement.y1});
     return {x.a, y.a, x.b, y.b};
 }
 
@@ -259,12 +259,12 @@ Coord2f FrameGetMinSizeOf(const Frame * frame) {
 static f32 LimitOf(f32 limit, f32 least) { return limit > 0 ? std::max(limit, least) : NO_LIMIT; }
 
 Coord2f FrameMeasure(Frame * frame, const Coord2f & limit) {
-    const Coord2f     least = FrameGetMinSizeOf(frame);
+    const Coord2f least = FrameGetMinSizeOf(frame);
     const FrameInsets insets = FrameTell<FrameMsgInsets>(frame).insets;
-    const Coord2f     border = {insets.left + insets.right, insets.bottom + insets.top};
-    const Coord2f     room = {std::max(0.0f, LimitOf(limit.x, least.x) - border.x),
-                              std::max(0.0f, LimitOf(limit.y, least.y) - border.y)};
-    Coord2f           size = FrameTell<FrameMsgMeasure>(frame, {room, {}}).size;
+    const Coord2f border = {insets.left + insets.right, insets.bottom + insets.top};
+    const Coord2f room = {std::max(0.0f, LimitOf(limit.x, least.x) - border.x),
+                          std::max(0.0f, LimitOf(limit.y, least.y) - border.y)};
+    Coord2f size = FrameTell<FrameMsgMeasure>(frame, {room, {}}).size;
     if (frame->IsDead()) return {};
     if (!size.x || !size.y) {
         const Coord2f design = FrameFormGetSize(frame);
@@ -317,7 +317,7 @@ void FrameRelayout(FrameId id) {
 
 static Coord2f ProposedSize(Frame * frame) {
     const Coord2f parent = SizeOf(frame->parent->client);
-    Coord2f       size = SizeOf(FrameRequestedRect(frame));
+    Coord2f size = SizeOf(FrameRequestedRect(frame));
     if (!size.x || !size.y) {
         const Coord2f design = FrameFormGetControlSize(frame, parent);
         if (!size.x) size.x = design.x;
@@ -334,14 +334,14 @@ static Coord2f ProposedSize(Frame * frame) {
 
 static Coord2f ProposedOffset(const Frame * frame, const Coord2f & size) {
     const FramePlacement & placement = frame->placement;
-    const Coord2f          parent = SizeOf(frame->parent->client);
+    const Coord2f parent = SizeOf(frame->parent->client);
     if (placement.anchors & FRAME_ANCHOR_FORM) {
         if (!frame->formEntry) return {};
         const Coord2f position = FrameFormGetControlPosition(frame, parent, size);
         return {position.x, parent.y - position.y - size.y};
     }
     const Rect2f requested = FrameRequestedRect(frame);
-    const bool   growsDown = (placement.anchors & FRAME_ANCHOR_TOP) && requested.y0 == requested.y1;
+    const bool growsDown = (placement.anchors & FRAME_ANCHOR_TOP) && requested.y0 == requested.y1;
     return {requested.x0, growsDown ? requested.y0 - size.y : requested.y0};
 }
 
@@ -372,7 +372,7 @@ static Rect2f OuterClip(const Frame * frame) {
 
 static Rect2f VisibleRect(const Frame * frame) {
     const Rect2f around = frame->IsOnTop() || !frame->parent ? ScreenRect() : frame->parent->visible;
-    const bool   cuts = frame->Has(FRAME_STYLE_VIEWPORT) || frame->Is(FRAME_STATE_SCROLLED);
+    const bool cuts = frame->Has(FRAME_STYLE_VIEWPORT) || frame->Is(FRAME_STATE_SCROLLED);
     return cuts ? Meet(frame->client, around) : around;
 }
 
@@ -400,12 +400,12 @@ static void Apply(Frame * frame, Rect2f rect) {
     if (!VERIFY(MathRectIsValid(rect))) return;
     if (frame->Has(FRAME_STYLE_POPUP)) rect = KeepOnScreen(rect);
     const Rect2f outerBefore = frame->outer, clientBefore = frame->client;
-    const bool   isOuterNew = Store(&frame->outer, rect);
+    const bool isOuterNew = Store(&frame->outer, rect);
     const Rect2f clip = OuterClip(frame);
-    const bool   isClipNew = Store(&frame->clip, clip);
+    const bool isClipNew = Store(&frame->clip, clip);
     const Rect2f inside = {std::max(rect.x0, clip.x0), std::max(rect.y0, clip.y0), std::min(rect.x1, clip.x1),
                            std::min(rect.y1, clip.y1)};
-    const u32    outside = MathRectIsEmpty(inside) ? u32{FRAME_STATE_OUTSIDE} : 0;
+    const u32 outside = MathRectIsEmpty(inside) ? u32{FRAME_STATE_OUTSIDE} : 0;
     FrameChangeState(frame, outside, FRAME_STATE_OUTSIDE);
     if (frame->IsDead()) return;
     const FrameInsets insets = FrameTell<FrameMsgInsets>(frame).insets;
@@ -416,7 +416,7 @@ static void Apply(Frame * frame, Rect2f rect) {
     // Layers are drawn from the client area's corner: they are built anew when that moves within the frame.
     const Coord2f corner = {frame->client.x0 - frame->outer.x0, frame->client.y0 - frame->outer.y0};
     const Coord2f cornerBefore = {clientBefore.x0 - outerBefore.x0, clientBefore.y0 - outerBefore.y0};
-    const bool    isClientSizeNew = !IsSame(SizeOf(clientBefore), SizeOf(frame->client));
+    const bool isClientSizeNew = !IsSame(SizeOf(clientBefore), SizeOf(frame->client));
     if (isClientSizeNew || !IsSame(SizeOf(outerBefore), SizeOf(frame->outer)) ||
         !IsSame(corner, cornerBefore))
         FrameContentOnLayout(frame, FRAME_LAYOUT_RESIZED);
@@ -526,7 +526,7 @@ void FrameSetPerspective(FrameId id, f32 fov, f32 zFar, u32 type) {
     if (!frame || !VERIFY(fov > 0 && zFar > 0 && type <= GR_PERSPECTIVE_VERTICAL)) return;
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
     if (MathRectIsEmpty(frame->visible)) return;
-    const auto    to = static_cast<EGrPerspectiveType>(type);
+    const auto to = static_cast<EGrPerspectiveType>(type);
     const Coord2f size = SizeOf(frame->visible);
     if (to != GR_PERSPECTIVE_DIAGONAL)
         fov = GrTransformConvertFov(fov, DESIGN_ASPECT, GR_PERSPECTIVE_DIAGONAL, to);

@@ -6,8 +6,8 @@
 // Several may have one code or name: the oldest is found.
 static THash<Frame, &Frame::codeLink, &Frame::codeKey> s_byCode;
 static THash<Frame, &Frame::nameLink, &Frame::nameKey> s_byName;
-static TList<Frame, &Frame::popupLink>                 s_popups;  // the last one is the top one
-static TList<Frame, &Frame::overlayLink>               s_overlays;
+static TList<Frame, &Frame::popupLink> s_popups;  // the last one is the top one
+static TList<Frame, &Frame::overlayLink> s_overlays;
 
 static u64 Key(const Frame * parent, u32 codeOrHash) {
     return u64{parent ? u32{parent->id} : 0} << 32 | codeOrHash;
@@ -93,7 +93,7 @@ std::vector<FrameId> FrameGetChildren(FrameId parentId) {
 // --- order
 
 static void LinkByDepth(Frame * frame) {  // above its equals
-    auto &  siblings = frame->parent->byDepth;
+    auto & siblings = frame->parent->byDepth;
     Frame * below = siblings.Tail();
     while (below && below->depth > frame->depth) below = siblings.Prev(below);
     siblings.Link(frame, LIST_LINK_AFTER, below);

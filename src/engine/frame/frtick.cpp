@@ -20,8 +20,8 @@ struct Clock {
     void Advance(f32 seconds);
 };
 static Clock s_clock;
-static bool  s_hasScreen;
-static bool  s_isSizeNew;
+static bool s_hasScreen;
+static bool s_isSizeNew;
 
 void Clock::Advance(f32 seconds) {
     constexpr f32 LONG_STEP = 0.25f, FOLLOW = 0.125f, LEAST = 0.25f;
@@ -83,7 +83,7 @@ static void OnTick(const EventHdr * hdr, const void *) {
 
 static void FitToScreen() {
     constexpr Coord2u UNKNOWN = {1024, 768};
-    const Coord2u     size = EventGetClientSize();
+    const Coord2u size = EventGetClientSize();
     FrameSetScreenSize(size.x && size.y ? size : UNKNOWN);
 }
 
@@ -96,7 +96,7 @@ static void RelayoutForScreen() {
 static void OnWindowSize(const EventHdr * hdr, const void * data) {
     if (!VERIFY(hdr->bytes == sizeof(Coord2u))) return;
     const auto * size = static_cast<const Coord2u *>(data);
-    const bool   hadScreen = std::exchange(s_hasScreen, size->x && size->y);
+    const bool hadScreen = std::exchange(s_hasScreen, size->x && size->y);
     if (hadScreen && !s_hasScreen) s_clock.unseen = 0;
     if (!s_hasScreen) return;
     RelayoutForScreen();
@@ -115,7 +115,7 @@ static void OnAppEvent(const EventHdr *, const void * data) {
 }
 
 static constexpr struct {
-    u32              id;
+    u32 id;
     EventHandlerProc handler;
 } HANDLERS[] = {
     {EVENT_TIME, OnTime},

@@ -97,8 +97,8 @@ constexpr u32 DdiRecordSize(usize fixedBytes, usize trailingBytes = 0) {
 
 struct DdiCmdClear : GrCommand {
     static constexpr u32 TYPE = DDI_CMD_CLEAR;
-    u32                  flags;  // DDI_CLEAR_...
-    u32                  color;  // ARGB
+    u32 flags;  // DDI_CLEAR_...
+    u32 color;  // ARGB
 };
 constexpr u32 DDI_CLEAR_COLOR = 1;
 constexpr u32 DDI_CLEAR_DEPTH = 2;
@@ -106,10 +106,10 @@ constexpr u32 DDI_CLEAR_STENCIL = 4;
 
 struct DdiCmdClipPlanes : GrCommand {  // followed by its planes
     static constexpr u32 TYPE = DDI_CMD_CLIP_PLANES;
-    u32                  inFrame;  // apply now; otherwise the next DDI_CMD_APPLY_PARAMETERS does
-    u32                  count;
-    const GrFloat4 *     Planes() const { return reinterpret_cast<const GrFloat4 *>(this + 1); }
-    GrFloat4 *           Planes() { return reinterpret_cast<GrFloat4 *>(this + 1); }
+    u32 inFrame;  // apply now; otherwise the next DDI_CMD_APPLY_PARAMETERS does
+    u32 count;
+    const GrFloat4 * Planes() const { return reinterpret_cast<const GrFloat4 *>(this + 1); }
+    GrFloat4 * Planes() { return reinterpret_cast<GrFloat4 *>(this + 1); }
 };
 
 struct DdiCmdDestroyWindow : GrCommand {
@@ -118,16 +118,16 @@ struct DdiCmdDestroyWindow : GrCommand {
 
 struct DdiCmdCopyBackBuffer : GrCommand {
     static constexpr u32 TYPE = DDI_CMD_COPY_BACK_BUFFER;
-    u32                  texture;
-    u32                  unused;
+    u32 texture;
+    u32 unused;
 };
 
 struct DdiCmdCursor : GrCommand {
     static constexpr u32 TYPE = DDI_CMD_CURSOR;
-    u32                  texture;  // or DDI_INVALID_ID: no hardware cursor
-    u32                  hotspotX;
-    u32                  hotspotY;
-    u32                  unused;
+    u32 texture;  // or DDI_INVALID_ID: no hardware cursor
+    u32 hotspotX;
+    u32 hotspotY;
+    u32 unused;
 };
 
 struct DdiCmdDestroyDevice : GrCommand {
@@ -136,37 +136,37 @@ struct DdiCmdDestroyDevice : GrCommand {
 
 struct DdiCmdDisableCaps : GrCommand {
     static constexpr u32 TYPE = DDI_CMD_DISABLE_CAPS;
-    u32                  caps;  // bits of GR_METRIC_CAPS
-    u32                  unused;
+    u32 caps;  // bits of GR_METRIC_CAPS
+    u32 unused;
 };
 
 struct DdiCmdDescription : GrCommand {
     static constexpr u32 TYPE = DDI_CMD_DESCRIPTION;
-    u32 *                accelerated;
-    char16_t *           name;
-    u32                  nameChars;
-    u32                  unused;
+    u32 * accelerated;
+    char16_t * name;
+    u32 nameChars;
+    u32 unused;
 };
 
 struct DdiCmdGetWindow : GrCommand {
     static constexpr u32 TYPE = DDI_CMD_GET_WINDOW;
-    HWindow *            window;
+    HWindow * window;
 };
 
 struct DdiCmdFog : GrCommand {
     static constexpr u32 TYPE = DDI_CMD_FOG;
-    u32                  color;  // ARGB
-    f32                  start;
-    f32                  end;
-    u32                  inFrame;
+    u32 color;  // ARGB
+    f32 start;
+    f32 end;
+    u32 inFrame;
 };
 
 struct DdiCmdHaze : GrCommand {  // fog by height
     static constexpr u32 TYPE = DDI_CMD_HAZE;
-    f32                  start;
-    f32                  end;
-    u32                  inFrame;
-    u32                  unused;
+    f32 start;
+    f32 end;
+    u32 inFrame;
+    u32 unused;
 };
 
 enum GrImeCommand : u32 {  // to the input method of the device's window. argument1: the list of candidates
@@ -180,18 +180,18 @@ enum GrImeCommand : u32 {  // to the input method of the device's window. argume
 };
 struct DdiCmdIme : GrCommand {
     static constexpr u32 TYPE = DDI_CMD_IME;
-    u32                  command;  // a GrImeCommand
-    u32                  argument1;
-    u32                  argument2;
-    u32                  unused;
+    u32 command;  // a GrImeCommand
+    u32 argument1;
+    u32 argument2;
+    u32 unused;
 };
 
 struct DdiCallbackTable;
 struct DdiCmdCreateDevice : GrCommand {
-    static constexpr u32     TYPE = DDI_CMD_CREATE_DEVICE;
+    static constexpr u32 TYPE = DDI_CMD_CREATE_DEVICE;
     const DdiCallbackTable * callbacks;  // copied by the back end
-    u32                      adapter;
-    u32                      unused;
+    u32 adapter;
+    u32 unused;
 };
 
 struct DdiCmdResetDevice : GrCommand {
@@ -200,8 +200,8 @@ struct DdiCmdResetDevice : GrCommand {
 
 struct DdiCmdEndFrame : GrCommand {
     static constexpr u32 TYPE = DDI_CMD_END_FRAME;
-    u32                  wasReset;  // the device was reset during the frame: present nothing
-    u32                  unused;
+    u32 wasReset;  // the device was reset during the frame: present nothing
+    u32 unused;
 };
 
 // The back end calls it during the flush, with null pixels when there is nothing to read.
@@ -211,17 +211,17 @@ using DdiCaptureProc = void (*)(void * destBits, u32 destFormat, const Coord2u &
 
 struct DdiCmdCaptureFrame : GrCommand {
     static constexpr u32 TYPE = DDI_CMD_CAPTURE_FRAME;
-    DdiCaptureProc       proc;
-    void *               destBits;
-    u32                  destFormat;
-    Coord2u              destDims;
-    u32                  unused;
+    DdiCaptureProc proc;
+    void * destBits;
+    u32 destFormat;
+    Coord2u destDims;
+    u32 unused;
 };
 
 struct DdiCmdApplyParameters : GrCommand {
     static constexpr u32 TYPE = DDI_CMD_APPLY_PARAMETERS;
-    u32                  dirty;  // DDI_DIRTY_...: what changed since the last time
-    u32                  unused;
+    u32 dirty;  // DDI_DIRTY_...: what changed since the last time
+    u32 unused;
 };
 constexpr u32 DDI_DIRTY_COLOR_DEPTH = 0x1;
 constexpr u32 DDI_DIRTY_CLIP_PLANES = 0x2;
@@ -247,77 +247,77 @@ constexpr u32 DDI_DIRTY_ALL =
 
 struct DdiCmdRenderTarget : GrCommand {
     static constexpr u32 TYPE = DDI_CMD_RENDER_TARGET;
-    u32                  texture;  // or DDI_INVALID_ID: the back buffer
-    u32                  useDepthBuffer;
+    u32 texture;  // or DDI_INVALID_ID: the back buffer
+    u32 useDepthBuffer;
 };
 
 struct DdiCmdViewport : GrCommand {
     static constexpr u32 TYPE = DDI_CMD_VIEWPORT;
-    Rect2f               rect;  // 0 to 1, y upwards
-    u32                  inFrame;
-    u32                  unused;
+    Rect2f rect;  // 0 to 1, y upwards
+    u32 inFrame;
+    u32 unused;
 };
 
 struct DdiCmdAdapter : GrCommand {  // sent with no device; clears nothing that it does not know
     static constexpr u32 TYPE = DDI_CMD_ADAPTER;
-    char16_t *           name;  // may be null, like the other outputs
-    u32 *                caps;  // bits of GR_METRIC_CAPS
-    u32 *                videoMemory;
-    u32                  nameChars;
-    u32                  adapter;
+    char16_t * name;  // may be null, like the other outputs
+    u32 * caps;       // bits of GR_METRIC_CAPS
+    u32 * videoMemory;
+    u32 nameChars;
+    u32 adapter;
 };
 
 struct DdiCmdDisplayMode : GrCommand {  // sent with no device
     static constexpr u32 TYPE = DDI_CMD_DISPLAY_MODE;
-    u32 *                width;
-    u32 *                height;
-    u32 *                colorBits;
-    u32 *                refreshRate;
-    u32                  adapter;
-    u32                  mode;
+    u32 * width;
+    u32 * height;
+    u32 * colorBits;
+    u32 * refreshRate;
+    u32 adapter;
+    u32 mode;
 };
 
 // --- Resources ------------------------------------------------------------------------------------
 
 struct DdiCmdFree : GrCommand {  // the object is gone or its device copy is stale
     static constexpr u32 TYPE = DDI_CMD_FREE;
-    u32                  idType;  // DDI_ID_GEOSET, PERF_GRAPH, SHADER or TEXTURE
-    u32                  id;
+    u32 idType;  // DDI_ID_GEOSET, PERF_GRAPH, SHADER or TEXTURE
+    u32 id;
 };
 
 struct DdiCmdValidateShader : GrCommand {
     static constexpr u32 TYPE = DDI_CMD_VALIDATE_SHADER;
-    u32                  shader;
-    u32                  unused;
+    u32 shader;
+    u32 unused;
 };
 
 struct DdiCmdTexturesUsed : GrCommand {  // followed by one bit a texture id
     static constexpr u32 TYPE = DDI_CMD_TEXTURES_USED;
-    u32                  wordCount;
-    u32                  unused;
-    const u32 *          Words() const { return reinterpret_cast<const u32 *>(this + 1); }
-    u32 *                Words() { return reinterpret_cast<u32 *>(this + 1); }
+    u32 wordCount;
+    u32 unused;
+    const u32 * Words() const { return reinterpret_cast<const u32 *>(this + 1); }
+    u32 * Words() { return reinterpret_cast<u32 *>(this + 1); }
 };
 
 struct DdiCmdTextureRect : GrCommand {  // this area of the texture changed
     static constexpr u32 TYPE = DDI_CMD_TEXTURE_RECT;
-    u32                  texture;
-    GrRectu              rect;
-    u32                  unused;
+    u32 texture;
+    GrRectu rect;
+    u32 unused;
 };
 
 struct DdiCmdPerfDisplay : GrCommand {
     static constexpr u32 TYPE = DDI_CMD_PERF_DISPLAY;
-    u32                  enable;
-    u32                  unused;
+    u32 enable;
+    u32 unused;
 };
 
 struct DdiCmdPerfGraphValues : GrCommand {  // followed by one float a series
     static constexpr u32 TYPE = DDI_CMD_PERF_GRAPH_VALUES;
-    u32                  graph;
-    u32                  count;
-    const f32 *          Values() const { return reinterpret_cast<const f32 *>(this + 1); }
-    f32 *                Values() { return reinterpret_cast<f32 *>(this + 1); }
+    u32 graph;
+    u32 count;
+    const f32 * Values() const { return reinterpret_cast<const f32 *>(this + 1); }
+    f32 * Values() { return reinterpret_cast<f32 *>(this + 1); }
 };
 
 // --- Drawing --------------------------------------------------------------------------------------
@@ -330,33 +330,33 @@ struct GrColorBgr {  // the order of an ARGB word's bytes
 
 struct DdiCmdLight : GrCommand {  // fills one of the device's light slots
     static constexpr u32 TYPE = DDI_CMD_LIGHT;
-    u32                  slot;   // below GR_LIGHT_SLOTS
-    u32                  light;  // GR_LIGHT_DIRECTIONAL or GR_LIGHT_OMNI
-    GrColorBgr           color;
-    GrColorBgr           ambient;
-    Coord3f              place;  // direction, or position of an omni light
-    f32                  nearDistance;
-    f32                  farDistance;  // no light beyond it; infinite for a light without attenuation
-    u32                  unused;
+    u32 slot;   // below GR_LIGHT_SLOTS
+    u32 light;  // GR_LIGHT_DIRECTIONAL or GR_LIGHT_OMNI
+    GrColorBgr color;
+    GrColorBgr ambient;
+    Coord3f place;  // direction, or position of an omni light
+    f32 nearDistance;
+    f32 farDistance;  // no light beyond it; infinite for a light without attenuation
+    u32 unused;
 };
 
 // A batch is this header, then select and draw records. A select record holds for the draws behind it.
 struct DdiCmdBatch : GrCommand {
     static constexpr u32 TYPE = DDI_CMD_BATCH;
-    u32                  lightState;  // always 0
-    u32                  batchBytes;  // this header and all records of the batch: leads to the next command
+    u32 lightState;  // always 0
+    u32 batchBytes;  // this header and all records of the batch: leads to the next command
 };
 
 struct DdiCmdShader : GrCommand {
     static constexpr u32 TYPE = DDI_CMD_SHADER;
-    u32                  shader;
-    u32                  flags;  // GR_SHADER_...
+    u32 shader;
+    u32 flags;  // GR_SHADER_...
 };
 
 struct DdiCmdCollage : GrCommand {
     static constexpr u32 TYPE = DDI_CMD_COLLAGE;
-    u32                  collage;
-    f32                  nearestDepth;  // of all draws with this collage: ranks its textures
+    u32 collage;
+    f32 nearestDepth;  // of all draws with this collage: ranks its textures
 };
 
 struct DdiConstant {  // a value for one material constant
@@ -366,18 +366,18 @@ struct DdiConstant {  // a value for one material constant
 
 // DDI_CMD_DRAW_DYNASET and DDI_CMD_DRAW_GEOSET, followed by the draw's constants, sorted by index.
 struct DdiCmdDraw : GrCommand {
-    u32                 model;
-    u32                 submodel;   // index within the model
-    u32                 geometry;   // dynaset or geoset
-    u32                 state;      // transform state
-    u32                 flags;      // GR_MATERIAL_...
-    u32                 color;      // ARGB
-    u32                 sequence;   // draws of one number may change places
-    u32                 lightMask;  // bit n: light slot n
-    u32                 constantCount;
-    u32                 unused;
+    u32 model;
+    u32 submodel;   // index within the model
+    u32 geometry;   // dynaset or geoset
+    u32 state;      // transform state
+    u32 flags;      // GR_MATERIAL_...
+    u32 color;      // ARGB
+    u32 sequence;   // draws of one number may change places
+    u32 lightMask;  // bit n: light slot n
+    u32 constantCount;
+    u32 unused;
     const DdiConstant * Constants() const { return reinterpret_cast<const DdiConstant *>(this + 1); }
-    DdiConstant *       Constants() { return reinterpret_cast<DdiConstant *>(this + 1); }
+    DdiConstant * Constants() { return reinterpret_cast<DdiConstant *>(this + 1); }
 };
 
 static_assert(sizeof(GrCommand) == 8 && sizeof(DdiConstant) == 20);
@@ -438,30 +438,30 @@ constexpr u32 GR_STAGE_INVERT_COLOR_2 = 0x1000;
 constexpr u32 GR_STAGE_INVERT_ALPHA_2 = 0x2000;
 
 struct DdiProgram {  // a compiled shader program; strings and code belong to the core
-    const void *         code;
-    u32                  codeBytes;
-    u32                  constantCount;
+    const void * code;
+    u32 codeBytes;
+    u32 constantCount;
     const char * const * constants;  // name i stands for register i; null when there are none
 };
 
 struct DdiPerfGraph {
     const char16_t * title;
-    u32              seriesCount;  // 0: the graph is gone, and nothing else but toggleCount is written
-    u32              toggleCount;  // at most 32
+    u32 seriesCount;  // 0: the graph is gone, and nothing else but toggleCount is written
+    u32 toggleCount;  // at most 32
     const char16_t * const * seriesNames;
-    const u32 *              seriesColors;  // ARGB
-    f32                      minimum;
-    f32                      maximum;
+    const u32 * seriesColors;  // ARGB
+    f32 minimum;
+    f32 maximum;
     const char16_t * const * toggleNames;
-    u32                      toggles;  // one bit each
+    u32 toggles;  // one bit each
 };
 
 struct DdiChunk {  // a piece of a material file
     const void * data;
-    u32          bytes;  // its true length: the data comes from outside
-    u32          shaderFlags;
-    u32          texTransformCount;
-    const i32 *  texTransforms;
+    u32 bytes;  // its true length: the data comes from outside
+    u32 shaderFlags;
+    u32 texTransformCount;
+    const i32 * texTransforms;
 };
 
 // An id that no longer names an object gives false, null or 0 and leaves outputs alone. Memory that a

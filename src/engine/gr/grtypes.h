@@ -8,10 +8,10 @@
 #include "engine/gr/img/imgfmt.h"
 
 struct GrRectu {  // x1 and y1 lie outside
-    u32  x0;
-    u32  y0;
-    u32  x1;
-    u32  y1;
+    u32 x0;
+    u32 y0;
+    u32 x1;
+    u32 y1;
     bool operator==(const GrRectu &) const = default;
 };
 
@@ -41,15 +41,15 @@ struct GrMatrix3x4 {  // a GrMatrix without its flags
 
 struct GrPlane {  // n * p + d, positive on the side that n points to
     Coord3f n;
-    f32     d;
+    f32 d;
 };
 struct GrSphere {
     Coord3f center;
-    f32     radius;
+    f32 radius;
 };
 struct GrBound {  // a sphere and a box around one centre; all zero is empty
     Coord3f center;
-    f32     sphereRadius;
+    f32 sphereRadius;
     Coord3f boxExtent;  // half sizes
 };
 static_assert(sizeof(GrBound) == 28 && sizeof(GrPlane) == 16);
@@ -65,7 +65,7 @@ constexpr GrFvf GR_FVF_BITANGENT = 0x0020;      // 3 floats
 constexpr GrFvf GR_FVF_TANGENT_FRAME = 0x0040;  // normal, tangent, bitangent, a packed u32 each
 constexpr GrFvf GR_FVF_TEXCOORD_MASK = 0xFF00;  // one bit a set of 2 floats, from 0x100 on
 constexpr GrFvf GR_FVF_TEXCOORDS(u32 count) { return ((1u << count) - 1) << 8; }
-constexpr u32   GR_FVF_TEXCOORD_COUNT(GrFvf fvf) {  // of a format with at least one set
+constexpr u32 GR_FVF_TEXCOORD_COUNT(GrFvf fvf) {  // of a format with at least one set
     return 24u - static_cast<u32>(__builtin_clz(fvf & GR_FVF_TEXCOORD_MASK));
 }
 

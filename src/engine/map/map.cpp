@@ -17,7 +17,7 @@
 #include "engine/sound/sound.h"
 
 MapRecord * MapGetRecord() { return PropGetPtr<MapRecord>(PROP_MAP); }
-bool        MapIsReplayed() { return PropGet(PROP_EVENT) && EventIsPlayback(); }
+bool MapIsReplayed() { return PropGet(PROP_EVENT) && EventIsPlayback(); }
 
 // --- Preparing --------------------------------------------------------------------------------------
 
@@ -35,12 +35,12 @@ public:
         if (m_data) FileUnlock(m_file, m_data);
     }
     const void * Data() const { return m_data; }
-    u32          Bytes() const { return m_bytes; }
+    u32 Bytes() const { return m_bytes; }
 
 private:
     HandleOwner<HFile> m_file;
-    const void *       m_data = nullptr;
-    u32                m_bytes = 0;
+    const void * m_data = nullptr;
+    u32 m_bytes = 0;
 };
 struct RefName {  // for the log
     char16_t text[HOST_PATH_CHARS];
@@ -61,7 +61,7 @@ static bool Store(u32 fileId, const TArray<u8> & prepared) {
 static bool Bloat(u32 fileId, u32 bytes, const void * data, MapProgress * progress, TArray<u8> * output,
                   bool * isStored) {
     char16_t path[FILE_ID_MAX_PATH];
-    bool     isModelMissing = false;
+    bool isModelMissing = false;
     FileIdToPath(fileId, path);
     if (!MapDataBloat(path, bytes, data, progress, output, &isModelMissing)) return false;
     *isStored = isModelMissing || Store(fileId, *output);
@@ -70,9 +70,9 @@ static bool Bloat(u32 fileId, u32 bytes, const void * data, MapProgress * progre
 
 bool MapBloatFile(u32 fileId, u32 bytes, const void * data, TArray<u8> * output, MapProgressProc progress,
                   uptr user) {
-    TArray<u8>  prepared;
+    TArray<u8> prepared;
     MapProgress tracker(progress, user);
-    bool        isStored;
+    bool isStored;
     if (!Bloat(fileId, bytes, data, &tracker, &prepared, &isStored)) return false;
     if (output) output->AddArray(prepared.Data(), prepared.Count());
     return isStored;
@@ -97,8 +97,8 @@ static MapRecord * LoadAnew(const char16_t * name, u32 fileId, MapProgress * pro
     TArray<u8> prepared;
     {
         const LockedFile file(FileOpenArchiveId(nullptr, fileId, STREAM_DOWNLOADED, FILE_OPEN_READ));
-        MapProgress      silent;
-        bool             isStored;
+        MapProgress silent;
+        bool isStored;
         if (!file.Bytes() || !Bloat(fileId, file.Bytes(), file.Data(), &silent, &prepared, &isStored))
             return nullptr;
     }
@@ -107,7 +107,7 @@ static MapRecord * LoadAnew(const char16_t * name, u32 fileId, MapProgress * pro
 
 static MapRecord * Load(const char16_t * name, MapProgress * progress) {
     if (!StrCmp(name, u"(null)")) return MapDataCreate(EMPTY_MAP, progress);
-    const u32   fileId = ExtractArchiveFileId(name);
+    const u32 fileId = ExtractArchiveFileId(name);
     MapRecord * map = LoadFile(name, fileId, progress);
     if (!map && fileId) map = LoadAnew(name, fileId, progress);
     if (map) return map;
@@ -153,8 +153,8 @@ u32 MapGetId() { return MapGetRecord() ? MapGetRecord()->mapId : 0; }
 
 // --- Settings ---------------------------------------------------------------------------------------
 
-static u32  s_visDebug = 0;
-static u32  s_reflections = 2;
+static u32 s_visDebug = 0;
+static u32 s_reflections = 2;
 static bool s_isHighDetail = false;
 
 static void SetHighDetail(bool isHigh) {

@@ -43,7 +43,7 @@ bool MapCreate(const char16_t * file, MapProgressProc progress, uptr user);
 void MapDestroy();  // its sounds fade out
 bool MapIsCreated();
 void MapSetId(u32 id);  // the game's number for it
-u32  MapGetId();
+u32 MapGetId();
 
 // What a client has downloaded is prepared once: the files of maps and those of the ground's textures. The
 // prepared bytes are appended to an array; those of a map are also stored beside the file.
@@ -75,14 +75,14 @@ constexpr u32 MAP_PREF_REFLECTIONS_TERM = 4;
 constexpr u32 MAP_PREF_TEX_QUALITY_TERM = 5;
 
 void MapSetPref(MapPref pref, u32 value);
-u32  MapGetPref(MapPref pref);
+u32 MapGetPref(MapPref pref);
 void MapApplyTerrainPrefs();  // to the map that is there already
 
 constexpr u32 MAP_TERRAIN_BUDGETS = 3;
-void          MapSetTerrainBudget(u32 level);  // work on the ground in a frame; 0 while one plays
-void          MapSetTerrainUpdating(bool isOn);
-void          MapCinematicBegin();
-void          MapCinematicEnd();
+void MapSetTerrainBudget(u32 level);  // work on the ground in a frame; 0 while one plays
+void MapSetTerrainUpdating(bool isOn);
+void MapCinematicBegin();
+void MapCinematicEnd();
 
 // For who looks for faults.
 void MapVisToggleVisData();
@@ -98,8 +98,8 @@ Rect2f MapGetRect();
 
 // The highest point within a radius, of the ground or of the position's plane. Outside the map, its edge counts.
 bool MapQueryAltitude(const MapPos & pos, f32 radius, f32 * altitude, Coord3f * normal = nullptr);
-f32  MapGetAltitude(const MapPos & pos, f32 radius = 0);                // 0: there is none
-f32  MapQueryTerrainAltitude(const Coord2f & point, f32 radius = 0);    // of the ground alone
+f32 MapGetAltitude(const MapPos & pos, f32 radius = 0);                 // 0: there is none
+f32 MapQueryTerrainAltitude(const Coord2f & point, f32 radius = 0);     // of the ground alone
 bool MapQueryNormal(const MapPos & pos, f32 radius, Coord3f * normal);  // false leaves it as it was
 
 // What one hears and leaves behind when walking there: 0 unknown, 12 wood, 28 stone, 40 metal, else a kind of ground.
@@ -118,7 +118,7 @@ void MapQueryPath(const MapPos & from, const MapPos & to, f32 limit, u32 maxCoun
 void MapQueryPathDir(const MapPos & from, const Coord2f & direction, bool stops, u32 maxCount, u32 * count,
                      MapPos * points);
 // The way from one to the other, at most limit + 1. isStraight: as the crow flies.
-f32  MapQueryPathLength(const MapPos & a, const MapPos & b, f32 limit, bool isStraight);
+f32 MapQueryPathLength(const MapPos & a, const MapPos & b, f32 limit, bool isStraight);
 bool MapIsOnPath(const MapPos & pos);      // one can stand exactly there
 bool MapIsInPathArea(const MapPos & pos);  // ... or near it
 // Seconds until a circle that moves with a velocity meets a tree or a rock within the rectangle; infinity: never.
@@ -154,10 +154,10 @@ GrRectu MapGetTerrainVertexRect();  // all corners of tiles
 // centre and size may be null.
 bool MapQueryTerrainVertexRect(const Rect2f & rect, u32 alignment, GrRectu * vertices, Coord2u * centre,
                                Coord2u * size);
-TTileGridIter<const f32> MapQueryTerrainGrid(const GrRectu & vertices);     // heights
-TTileGridIter<const u8>  MapQueryTerrainTileIds(const GrRectu & vertices);  // types of ground
-const u16 *              MapGetTerrainTileColors(u32 * count);              // 5:6:5, one a type
-const u32 *              MapGetTerrainTileKinds(u32 * count);               // TRN_KIND_..., one a type
+TTileGridIter<const f32> MapQueryTerrainGrid(const GrRectu & vertices);    // heights
+TTileGridIter<const u8> MapQueryTerrainTileIds(const GrRectu & vertices);  // types of ground
+const u16 * MapGetTerrainTileColors(u32 * count);                          // 5:6:5, one a type
+const u32 * MapGetTerrainTileKinds(u32 * count);                           // TRN_KIND_..., one a type
 
 // What the map takes for visible: a bit a cell, in a window around the camera.
 enum MapView : u32 {
@@ -194,13 +194,13 @@ enum MapLightKind : u32 {
     MAP_LIGHT_GLOBAL,  // everywhere else
 };
 MapEnvLight MapGetEnvLight(MapLightKind kind);
-void        MapSelectEnvLightZone(u32 zone);                  // what is drawn next; 0 the sun, 1 fill light
-void        MapEnvFade(u32 fromTag, u32 toTag, f32 seconds);  // one kind of weather turns into another
+void MapSelectEnvLightZone(u32 zone);                  // what is drawn next; 0 the sun, 1 fill light
+void MapEnvFade(u32 fromTag, u32 toTag, f32 seconds);  // one kind of weather turns into another
 
 struct MapFireworks {
     const char16_t * textures[4];  // one a kind of spark
     const char16_t * sound;
-    u32              palette;
+    u32 palette;
     const char16_t * skyTexture;
 };
 void MapFireworksStart(const MapFireworks & show);  // it becomes night
@@ -219,7 +219,7 @@ struct MapStart {
     f32 facing;  // radians
     u32 tag;
 };
-u32              MapMissionGetStartCount(u32 type);
+u32 MapMissionGetStartCount(u32 type);
 const MapStart * MapMissionGetStart(u32 type, u32 index);           // null: there is none
 void MapMissionGetCamera(Coord3f * position, Coord3f * direction);  // what the loading screen shows
 
@@ -247,23 +247,23 @@ enum MapOverlayParamKind : u32 {  // seconds, times a second, radians a second
     MAP_OVERLAY_PARAMS,
 };
 struct MapOverlayParam {
-    u32                 layer;
+    u32 layer;
     MapOverlayParamKind kind;
-    f32                 value;
+    f32 value;
 };
 
 // flags: MAP_OVERLAY_..., one a layer; null: none.
 HMapOverlay MapOverlayCreate(f32 radius, u32 layerCount, const HGrTexture * textures, const u32 * flags);
 HMapOverlay MapOverlayCreateRect(const Rect2f & rect, u32 layerCount, const HGrTexture * textures,
                                  const u32 * flags);
-void        MapOverlaySetPosition(HMapOverlay overlay, const MapPos & pos, const Coord2f & direction);
-void        MapOverlaySetRadius(HMapOverlay overlay, f32 radius);
-void        MapOverlaySetRect(HMapOverlay overlay, const Rect2f & rect);  // around its position
-void        MapOverlaySetScale(HMapOverlay overlay, f32 scale);           // of the textures; at most 1
-void        MapOverlaySetColor(HMapOverlay overlay, u32 color);           // ARGB
-void        MapOverlaySetAlpha(HMapOverlay overlay, u32 alpha);
-void        MapOverlaySetParams(HMapOverlay overlay, u32 count, const MapOverlayParam * params);
-void        MapOverlaySetLayerTexture(HMapOverlay overlay, u32 layer, HGrTexture texture);
-HGrTexture  MapOverlayGetLayerTexture(HMapOverlay overlay, u32 layer);  // a new handle
-void        MapOverlayShow(HMapOverlay overlay);
-void        MapOverlayHide(HMapOverlay overlay);
+void MapOverlaySetPosition(HMapOverlay overlay, const MapPos & pos, const Coord2f & direction);
+void MapOverlaySetRadius(HMapOverlay overlay, f32 radius);
+void MapOverlaySetRect(HMapOverlay overlay, const Rect2f & rect);  // around its position
+void MapOverlaySetScale(HMapOverlay overlay, f32 scale);           // of the textures; at most 1
+void MapOverlaySetColor(HMapOverlay overlay, u32 color);           // ARGB
+void MapOverlaySetAlpha(HMapOverlay overlay, u32 alpha);
+void MapOverlaySetParams(HMapOverlay overlay, u32 count, const MapOverlayParam * params);
+void MapOverlaySetLayerTexture(HMapOverlay overlay, u32 layer, HGrTexture texture);
+HGrTexture MapOverlayGetLayerTexture(HMapOverlay overlay, u32 layer);  // a new handle
+void MapOverlayShow(HMapOverlay overlay);
+void MapOverlayHide(HMapOverlay overlay);

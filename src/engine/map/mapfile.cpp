@@ -32,7 +32,7 @@ enum Problem : u32 {
     PROBLEM_MISSING,
 };
 struct Fault {
-    Problem      problem = PROBLEM_NONE;
+    Problem problem = PROBLEM_NONE;
     MapChunkType type = MAP_CHUNK_DATA;
 };
 
@@ -51,7 +51,7 @@ public:
     bool IsOpen() const { return m_riff; }
     // False: the layer has no such chunk.
     bool Find(MapChunkKind kind, MapChunkType type, MsReader * body) const {
-        u32          bytes = 0;
+        u32 bytes = 0;
         const void * data = RiffLockChunk(m_riff, MapChunkId(m_stage, type, kind), &bytes);
         *body = MsReader(data, data ? bytes : 0);
         return data;
@@ -66,7 +66,7 @@ public:
 
 private:
     MapStage m_stage;
-    HRiff    m_riff = nullptr;
+    HRiff m_riff = nullptr;
     char16_t m_name[HOST_PATH_CHARS];
 };
 }  // namespace
@@ -88,7 +88,7 @@ bool MapNamesRead(MsReader data, MapNames * names) {
     }
     while (data.Left() >= sizeof(char16_t)) {
         char16_t name[FILE_ID_MAX_PATH] = {};
-        u32      chars = 0;
+        u32 chars = 0;
         while (const char16_t next = data.Get<char16_t>())
             if (chars < FILE_ID_MAX_PATH) name[chars++] = next;
         if (!data.IsGood()) return true;  // the last one has no end
@@ -121,9 +121,9 @@ static bool IsOptional(MapChunkKind kind) { return kind != MAP_CHUNK_PARAMETERS 
 static Fault LoadLayer(const MapFileReader & file, const char16_t * name, MapChunkKind kind, MapRecord * map,
                        MapProgress * progress) {
     const MapLayer & layer = s_mapLayers[kind];
-    MapNames         names;
-    MsReader         body;
-    const bool       hasNames = file.Find(kind, MAP_CHUNK_NAMES, &body);
+    MapNames names;
+    MsReader body;
+    const bool hasNames = file.Find(kind, MAP_CHUNK_NAMES, &body);
     if (hasNames && !MapNamesRead(body, &names)) return {PROBLEM_CORRUPT, MAP_CHUNK_NAMES};
     if (file.Find(kind, MAP_CHUNK_DATA, &body) || hasNames) {
         if (!layer.load(map, {name, map->type, body, names, progress})) return {PROBLEM_CORRUPT};
@@ -146,7 +146,7 @@ MapRecord * MapDataLoad(const char16_t * name, u32 bytes, const void * data, Map
     auto * map = new MapRecord;
     for (u32 i = 0; i < ArrayLength(CLIENT_LAYERS); ++i) {
         const MapProgressScope scope(progress, LAYER_SHARE);
-        const Fault            fault = LoadLayer(file, name, CLIENT_LAYERS[i], map, progress);
+        const Fault fault = LoadLayer(file, name, CLIENT_LAYERS[i], map, progress);
         if (fault.problem == PROBLEM_NONE) continue;
         file.Report(CLIENT_LAYERS[i], fault);
         FreeLayers(map, i);
@@ -196,10 +196,10 @@ static void WriteChunk(HRiff output, MapChunkKind kind, MapChunkType type, TArra
 static Fault BloatLayer(const MapFileReader & file, const char16_t * name, MapChunkKind kind,
                         MapBloatState * state, MapProgress * progress, HRiff output) {
     const MapLayer & layer = s_mapLayers[kind];
-    MapNames         names;
-    MsReader         body;
-    TArray<u8>       result;
-    const bool       hasNames = file.Find(kind, MAP_CHUNK_NAMES, &body);
+    MapNames names;
+    MsReader body;
+    TArray<u8> result;
+    const bool hasNames = file.Find(kind, MAP_CHUNK_NAMES, &body);
     if (hasNames && !MapNamesRead(body, &names)) return {PROBLEM_CORRUPT, MAP_CHUNK_NAMES};
     if (file.Find(kind, MAP_CHUNK_DATA, &body) || hasNames) {
         if (layer.bloat && !layer.bloat(state, {name, MAP_TYPE_CLIENT, body, names, progress}, &result))
@@ -222,10 +222,10 @@ bool MapDataBloat(const char16_t * name, u32 bytes, const void * data, MapProgre
     const MapFileReader file(name, bytes, data, MAP_STAGE_STRIP);
     if (!file.IsOpen()) return false;
     const HandleOwner<HRiff> bloated(RiffCreate(RIFF_TYPE_CLIENT_MAP));
-    BloatScope               state;
+    BloatScope state;
     for (const MapChunkKind kind : CLIENT_LAYERS) {
         const MapProgressScope scope(progress, LAYER_SHARE);
-        const Fault            fault = BloatLayer(file, name, kind, &state, progress, bloated);
+        const Fault fault = BloatLayer(file, name, kind, &state, progress, bloated);
         if (fault.problem == PROBLEM_NONE) continue;
         file.Report(kind, fault);
         return false;

@@ -8,7 +8,7 @@
 // The name is that of the file; its check words are hidden by it. Null: damaged.
 MapRecord * MapDataLoad(const char16_t * name, u32 bytes, const void * data, MapProgress * progress);
 MapRecord * MapDataCreate(const Coord2f & dims, MapProgress * progress);  // whole chunks
-void        MapDataFree(MapRecord * map);
+void MapDataFree(MapRecord * map);
 
 // Appends the prepared file. isModelMissing: some model was not there yet, so that walls are missing: the result is not
 // to be kept. Needs no device.

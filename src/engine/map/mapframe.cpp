@@ -48,7 +48,7 @@ void MapUpdate(f32 seconds, const Coord3f & eye, const Coord3f & target, const C
     if (!std::exchange(map->isPresented, true) && GrDeviceIsCreated()) GrDeviceEndFrame(nullptr);
 
     const MapEnvLight light = EnvGetLight(map->environment, MAP_LIGHT_HERE);
-    const Coord3f     sun = EnvGetSunDirection(map->environment);
+    const Coord3f sun = EnvGetSunDirection(map->environment);
     TrnTexSetLightConstants(light, sun);
     ShoreSetLight(map->shore, sun, light);
     TrnUpdate(map->terrain, eye, target, !(map->isUpdated && change.isComputed));
@@ -88,7 +88,7 @@ static void CaptureFrom(const TArray<HGrModel> & models, u32 first) {
 void MapRender(f32 seconds, TArray<HGrModel> * models, TArray<HGrModel> * extraModels, bool * isCleared,
                u32 * clearColor) {
     constexpr u32 LIGHT_ZONE_SKY = 2;
-    MapRecord *   map = MapGetRecord();
+    MapRecord * map = MapGetRecord();
     if (!VERIFY(map && models && (!isCleared || clearColor))) return;
     PropsAnimate(map->props, MAP_VIEW_NORMAL, seconds, map->frameCount, models, extraModels);
     ZonesRender(map->zones, MAP_VIEW_NORMAL, seconds, EnvGetWindStrength(map->environment), map->frameCount,
@@ -128,15 +128,15 @@ void MapRenderReflection(f32 seconds, u32 extraCount, const HGrModel * extraMode
         MIRRORS_GROUND = 4,
     };
     constexpr u32 ALL = 3;  // of the player's setting
-    MapRecord *   map = MapGetRecord();
+    MapRecord * map = MapGetRecord();
     if (!VERIFY(map) || !map->isWaterVisible || !EnvGetWaterState(map->environment)) return;
-    const u32  flags = EnvGetWaterFlags(map->environment), setting = MapGetPref(MAP_PREF_REFLECTIONS);
-    const f32  surface = MapWaterGetSurface(map->water);
+    const u32 flags = EnvGetWaterFlags(map->environment), setting = MapGetPref(MAP_PREF_REFLECTIONS);
+    const f32 surface = MapWaterGetSurface(map->water);
     const auto mirror = [&](const Coord3f & point) {
         return Coord3f{point.x, point.y, 2 * surface - point.z};
     };
     const Coord3f eye = mirror(map->lastEye), target = mirror(map->lastTarget);
-    const auto    isMirrored = [&](u32 least, u32 flag) {
+    const auto isMirrored = [&](u32 least, u32 flag) {
         return (setting >= least && flags & flag) || setting == ALL;
     };
 
@@ -181,7 +181,7 @@ void MapRenderView(const Coord3f & eye, const Coord3f & target, const Coord3f & 
     MapRecord * map = MapGetRecord();
     if (!VERIFY(map)) return;
     const Coord3f formerEye = map->lastEye, formerTarget = map->lastTarget, formerUp = map->lastUp;
-    Coord3f       direction;
+    Coord3f direction;
     GrTransformPush(GR_TRANSFORM_VIEW);
     GrTransformIdentity(GR_TRANSFORM_VIEW);
     GrTransformLookAt(GR_TRANSFORM_VIEW, eye, target, up);
@@ -194,9 +194,9 @@ void MapRenderView(const Coord3f & eye, const Coord3f & target, const Coord3f & 
     ModelViewSet(eye, direction);
 
     TArray<HGrModel> models;
-    bool             isCleared = false;
-    u32              clearColor = 0xFF000000;
-    const bool       drewOverlays = std::exchange(map->drawsOverlays, false);
+    bool isCleared = false;
+    u32 clearColor = 0xFF000000;
+    const bool drewOverlays = std::exchange(map->drawsOverlays, false);
     MapRender(0, &models, nullptr, &isCleared, &clearColor);
     map->drawsOverlays = drewOverlays;
     ModelSuppressAsyncLoad(false);

@@ -84,8 +84,8 @@ constexpr u32 MAP_MATERIAL_LEVEL_SHIFT = 24;   // the level of materials, and of
 
 struct MapParams {
     Rect2f rect;  // 1 to 127 whole chunks a side
-    u32    flags;
-    u32    checkWords[4];  // who the map is; paths and sight say it in the log
+    u32 flags;
+    u32 checkWords[4];  // who the map is; paths and sight say it in the log
 };
 
 // --- The other files that a layer needs -------------------------------------------------------------
@@ -98,10 +98,10 @@ struct MapName {
 };
 class MapNames {
 public:
-    u32              Count() const { return m_names.Count(); }
+    u32 Count() const { return m_names.Count(); }
     const char16_t * operator[](u32 index) const { return m_names[index].path; }
-    void             Clear() { m_names.Clear(); }
-    void             Add(u32 fileId) { FileIdToPath(fileId, m_names.AddUninit()->path); }
+    void Clear() { m_names.Clear(); }
+    void Add(u32 fileId) { FileIdToPath(fileId, m_names.AddUninit()->path); }
 
 private:
     TArray<MapName> m_names;
@@ -121,7 +121,7 @@ public:
     void Begin(f32 share);  // of the innermost piece; at most 1
     void End();
     void Set(f32 fraction);  // of the innermost piece
-    f32  Get() const { return m_reported; }
+    f32 Get() const { return m_reported; }
 
 private:
     struct Task {
@@ -131,10 +131,10 @@ private:
     void Report(f32 fraction);
 
     MapProgressProc m_proc;
-    uptr            m_user;
-    f32             m_next = 0;  // where the next piece starts
-    f32             m_reported = 0;
-    TArray<Task>    m_tasks;
+    uptr m_user;
+    f32 m_next = 0;  // where the next piece starts
+    f32 m_reported = 0;
+    TArray<Task> m_tasks;
 };
 class MapProgressScope {
 public:
@@ -150,72 +150,72 @@ private:
 
 struct MapMission {
     TArray<MapStart> starts[MAP_MISSION_START_TYPES];
-    Coord3f          cameraPosition = {0, 0, -7000};
-    Coord3f          cameraDirection = {0, 1, 0};
+    Coord3f cameraPosition = {0, 0, -7000};
+    Coord3f cameraDirection = {0, 1, 0};
 };
 
 struct MapOverlayList;
 
 // Each layer is made by its row of the table, and stays until its row frees it.
 struct MapRecord {
-    MapType          type = MAP_TYPE_CLIENT;
-    MapParams        params = {};
-    MapMission       mission;
-    TerrainRecord *  terrain = nullptr;
-    PropsLayer *     props = nullptr;
-    ZonesLayer *     zones = nullptr;
-    PathState *      path = nullptr;
-    PeObject *       polyEdge = nullptr;
-    StSight *        sight = nullptr;
+    MapType type = MAP_TYPE_CLIENT;
+    MapParams params = {};
+    MapMission mission;
+    TerrainRecord * terrain = nullptr;
+    PropsLayer * props = nullptr;
+    ZonesLayer * zones = nullptr;
+    PathState * path = nullptr;
+    PeObject * polyEdge = nullptr;
+    StSight * sight = nullptr;
     CollisionLayer * collision = nullptr;
-    LocationLayer *  locations = nullptr;
-    Environment *    environment = nullptr;
-    MapWater *       water = nullptr;
-    ShoreLayer *     shore = nullptr;
-    MapLightLayer *  light = nullptr;
-    MapSoundLayer *  sound = nullptr;
-    CubeMapLayer *   cubeMap = nullptr;
-    OccluderLayer *  occluders = nullptr;
-    MapVisData *     visData = nullptr;  // may be null
+    LocationLayer * locations = nullptr;
+    Environment * environment = nullptr;
+    MapWater * water = nullptr;
+    ShoreLayer * shore = nullptr;
+    MapLightLayer * light = nullptr;
+    MapSoundLayer * sound = nullptr;
+    CubeMapLayer * cubeMap = nullptr;
+    OccluderLayer * occluders = nullptr;
+    MapVisData * visData = nullptr;  // may be null
     MapOverlayList * overlays = nullptr;
 
-    u32     mapId = 0;
-    u32     frameCount = 0;
+    u32 mapId = 0;
+    u32 frameCount = 0;
     Coord3f lastEye = {};  // of the last update
     Coord3f lastTarget = {};
     Coord3f lastUp = {};
-    bool    isUpdated = false;    // with that camera
-    bool    isPresented = false;  // the device has shown a picture since the map is there
-    bool    isCinematic = false;
-    bool    isPathShown = false;
-    bool    drawsOverlays = true;
-    bool    isWaterVisible = false;
+    bool isUpdated = false;    // with that camera
+    bool isPresented = false;  // the device has shown a picture since the map is there
+    bool isCinematic = false;
+    bool isPathShown = false;
+    bool drawsOverlays = true;
+    bool isWaterVisible = false;
 
     TArray<HGrModel> renderModels;  // scratch, empty between calls
 };
 
-MapRecord * MapGetRecord();   // the thread's current map, or null
-bool        MapIsReplayed();  // a recorded session is played back: what failed was told when it was recorded
+MapRecord * MapGetRecord();  // the thread's current map, or null
+bool MapIsReplayed();        // a recorded session is played back: what failed was told when it was recorded
 
 // --- The table of layers ----------------------------------------------------------------------------
 
 struct MapChunk {              // what a layer is made of
     const char16_t * mapName;  // for the log
-    MapType          type;
-    MsReader         data;
+    MapType type;
+    MsReader data;
     const MapNames & names;
-    MapProgress *    progress;
+    MapProgress * progress;
 };
 
 // What is there of a map while it is prepared. Nothing of it draws or has textures, so that any thread can do it,
 // without a device and beside a running map.
 struct MapBloatState {
-    MapParams        params = {};
-    PropsLayer *     props = nullptr;  // null while they are not prepared, like the rest
-    ZonesLayer *     zones = nullptr;
-    TerrainRecord *  terrain = nullptr;
+    MapParams params = {};
+    PropsLayer * props = nullptr;  // null while they are not prepared, like the rest
+    ZonesLayer * zones = nullptr;
+    TerrainRecord * terrain = nullptr;
     CollisionLayer * collision = nullptr;
-    bool             isModelMissing = false;  // a file was not there yet: the result is good for once only
+    bool isModelMissing = false;  // a file was not there yet: the result is good for once only
 };
 
 struct MapLayer {
@@ -246,9 +246,9 @@ struct MapVisChange {
     bool isWaterVisible;
 };
 MapVisChange MapVisUpdate(const Coord3f & eye, f32 waterZ);
-void         MapVisSetAllVisible();
-void         MapVisReset();  // the ground is another one
-void         MapVisSetMargin(f32 margin);
+void MapVisSetAllVisible();
+void MapVisReset();  // the ground is another one
+void MapVisSetMargin(f32 margin);
 // The chunk in the window's top left corner; it may lie outside the map. Bit (x - first.x) of row (y - first.y) of
 // level 4 is the map's chunk (x, y). Outside the window nothing is visible.
 Coord2i MapVisGetFirstChunk();

@@ -25,16 +25,16 @@ Coord2f MapGetElementSize(MapElement element) {
 static const TerrainRecord * Ground() { return MapGetRecord() ? MapGetRecord()->terrain : nullptr; }
 
 GrRectu MapGetTerrainVertexRect() { return Ground() ? TrnGetVertexRect(Ground()) : GrRectu{}; }
-bool    MapQueryTerrainVertexRect(const Rect2f & rect, u32 alignment, GrRectu * vertices, Coord2u * centre,
-                                  Coord2u * size) {
-       return VERIFY(vertices) && Ground() &&
-              TrnQueryVertexRect(Ground(), rect, alignment, vertices, centre, size);
+bool MapQueryTerrainVertexRect(const Rect2f & rect, u32 alignment, GrRectu * vertices, Coord2u * centre,
+                               Coord2u * size) {
+    return VERIFY(vertices) && Ground() &&
+           TrnQueryVertexRect(Ground(), rect, alignment, vertices, centre, size);
 }
 
 // Without a map there is one cell to look at.
 template <class T>
 static TTileGridIter<const T> NoGrid() {
-    static const T         s_cells[TILE_GRID_PAGE_SIDE * TILE_GRID_PAGE_SIDE] = {};
+    static const T s_cells[TILE_GRID_PAGE_SIDE * TILE_GRID_PAGE_SIDE] = {};
     static const T * const s_page = s_cells;
     return TTileGridIter<const T>({&s_page, 1, 1}, {0, 0}, {0, 0});
 }
@@ -153,12 +153,12 @@ void MapReportOcclusionPlanes() {
 // A picture of the tiles, with sides that every device takes.
 static HGrTexture DrawPathTiles(PathState * path) {
     constexpr u16 WALL = 0x7800;  // red, 5:6:5
-    Coord2u       tiles;
-    const u8 *    isFree = PathQueryTileMap(path, &tiles);
+    Coord2u tiles;
+    const u8 * isFree = PathQueryTileMap(path, &tiles);
     if (!isFree) return nullptr;
     const Coord2u dims = {std::bit_ceil(tiles.x), std::bit_ceil(tiles.y)};
     const ImgBits image = GrImageAlloc(GR_FORMAT_RGB565, dims, 1, nullptr);
-    u16 *         pixel = reinterpret_cast<u16 *>(image[0]);
+    u16 * pixel = reinterpret_cast<u16 *>(image[0]);
     for (u32 y = 0; y < dims.y; ++y)
         for (u32 x = 0; x < dims.x; ++x)
             *pixel++ = isFree[y * tiles.y / dims.y * tiles.x + x * tiles.x / dims.x] ? 0 : WALL;

@@ -44,7 +44,7 @@ static u32 ParamsKey(const char16_t * name) { return (StrHashI(name + 1) * 2) ^ 
 
 static bool IsWholeChunks(f32 from, f32 to) {
     constexpr f32 MAX_CHUNKS = 127, FARTHEST = 1e6f;
-    const f32     chunks = (to - from) / MAP_CHUNK;
+    const f32 chunks = (to - from) / MAP_CHUNK;
     return std::abs(from) <= FARTHEST && chunks >= 1 && chunks <= MAX_CHUNKS && chunks == std::floor(chunks);
 }
 

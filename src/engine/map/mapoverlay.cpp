@@ -17,8 +17,8 @@ constexpr f32 PI = 3.14159265f;
 
 struct Layer {
     HGrTexture texture;
-    u32        flags;
-    f32        params[MAP_OVERLAY_PARAMS];
+    u32 flags;
+    f32 params[MAP_OVERLAY_PARAMS];
 };
 constexpr f32 DEFAULT_PARAMS[MAP_OVERLAY_PARAMS] = {0.5f, 0, 0.5f, 0.1f, 0, 2, PI / 4};
 
@@ -30,19 +30,19 @@ public:
              const u32 * flags);
     ~COverlay() override;
 
-    void       SetPosition(const MapPos & pos, const Coord2f & direction);
-    void       SetShape(const Rect2f & rect, bool isCircle);
-    void       SetScale(f32 scale);
-    void       SetTexture(u32 layer, HGrTexture texture);
-    void       SetParam(const MapOverlayParam & param);
+    void SetPosition(const MapPos & pos, const Coord2f & direction);
+    void SetShape(const Rect2f & rect, bool isCircle);
+    void SetScale(f32 scale);
+    void SetTexture(u32 layer, HGrTexture texture);
+    void SetParam(const MapOverlayParam & param);
     HGrTexture GetTexture(u32 layer) const {
         return layer < m_layers.Count() ? m_layers[layer].texture : nullptr;
     }
     void Update(MapRecord * map, f64 clock, bool isForced, TArray<HGrModel> * models);
 
     TLink link;
-    u32   color = 0xFFFFFFFF;  // ARGB
-    bool  isHidden = false;
+    u32 color = 0xFFFFFFFF;  // ARGB
+    bool isHidden = false;
 
 private:
     void MakeMaterial();
@@ -51,25 +51,25 @@ private:
     void Animate(f64 clock);
     void MoveTexture(u32 index, f64 clock);
 
-    MapPos        m_pos;
-    Coord2f       m_direction = {0, 1};
-    Rect2f        m_rect;  // around the position
-    bool          m_isCircle;
-    f32           m_radius;
-    f32           m_scale = 1;
-    bool          m_isDirty = true;
-    u32           m_geometryKey = 0;
-    HGrGeoset     m_geometry = nullptr;
-    HGrMaterial   m_material = nullptr;
-    HGrModel      m_model = nullptr;
+    MapPos m_pos;
+    Coord2f m_direction = {0, 1};
+    Rect2f m_rect;  // around the position
+    bool m_isCircle;
+    f32 m_radius;
+    f32 m_scale = 1;
+    bool m_isDirty = true;
+    u32 m_geometryKey = 0;
+    HGrGeoset m_geometry = nullptr;
+    HGrMaterial m_material = nullptr;
+    HGrModel m_model = nullptr;
     TArray<Layer> m_layers;
 };
 }  // namespace
 
 struct MapOverlayList {
     TList<COverlay, &COverlay::link> overlays;
-    f64                              clock = 0;
-    bool                             isForced = false;
+    f64 clock = 0;
+    bool isForced = false;
 };
 
 COverlay::COverlay(const Rect2f & rect, bool isCircle, u32 layerCount, const HGrTexture * textures,
@@ -92,8 +92,8 @@ COverlay::~COverlay() {
 
 void COverlay::MakeMaterial() {
     TArray<HGrTexture> textures;
-    TArray<u32>        ops, flags;
-    TArray<i32>        coordinates, transforms;
+    TArray<u32> ops, flags;
+    TArray<i32> coordinates, transforms;
     for (const Layer & layer : m_layers) {
         constexpr u32 FLAGS = GR_TEXFLAG_TRANSFORM | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
         constexpr u32 TINT = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA;
@@ -103,7 +103,7 @@ void COverlay::MakeMaterial() {
         flags.Add(layer.flags & MAP_OVERLAY_TINTED ? FLAGS | TINT : FLAGS);
         coordinates.Add(FROM_PLACE);
     }
-    constexpr u32     SORT_GROUP = 4;
+    constexpr u32 SORT_GROUP = 4;
     const HGrMaterial former =
         std::exchange(m_material, GrMaterialCreate(m_layers.Count(), textures.Data(), ops.Data(),
                                                    flags.Data(), coordinates.Data(), transforms.Data(),
@@ -154,7 +154,7 @@ void COverlay::SetParam(const MapOverlayParam & param) {
 // True when it is another one than before.
 bool COverlay::QueryGround(MapRecord * map) {
     const Coord2f centre = {m_pos.x, m_pos.y};
-    u32           prop, layer;
+    u32 prop, layer;
     if (m_pos.plane) {
         if (!PathGetProp(map->path, m_pos.plane, &prop, &layer)) return false;
         const HandleOwner<HModel> model = PropsGetModel(map->props, prop);
@@ -195,8 +195,8 @@ static f32 Pulse(f64 seconds, f32 depth, f32 phase, f32 frequency) {
 // From the place of a corner in the world to the texture.
 void COverlay::MoveTexture(u32 index, f64 clock) {
     const Layer & layer = m_layers[index];
-    const auto &  params = layer.params;
-    Coord2f       turn = m_direction;
+    const auto & params = layer.params;
+    Coord2f turn = m_direction;
     if (layer.flags & MAP_OVERLAY_SPINS) {
         const f64 angle = clock * params[MAP_OVERLAY_SPIN_RATE];
         turn = {static_cast<f32>(std::cos(angle)), static_cast<f32>(std::sin(angle))};
@@ -205,8 +205,8 @@ void COverlay::MoveTexture(u32 index, f64 clock) {
     if (layer.flags & MAP_OVERLAY_PULSES_SIZE)
         scale /= MathMax(0.01f, Pulse(clock, params[MAP_OVERLAY_SIZE_DEPTH], params[MAP_OVERLAY_SIZE_PHASE],
                                       params[MAP_OVERLAY_SIZE_FREQUENCY]));
-    const f32  scaleX = scale / (m_rect.x1 - m_rect.x0), scaleY = scale / (m_rect.y1 - m_rect.y0);
-    const f32  rows[3][4] = {{turn.y, -turn.x, 0, 0}, {turn.x, turn.y, 0, 0}, {0, 0, 1, 0}};
+    const f32 scaleX = scale / (m_rect.x1 - m_rect.x0), scaleY = scale / (m_rect.y1 - m_rect.y0);
+    const f32 rows[3][4] = {{turn.y, -turn.x, 0, 0}, {turn.x, turn.y, 0, 0}, {0, 0, 1, 0}};
     const auto middle = [](f32 a, f32 b) { return a + (b - a) / 2; };
     const GrTransformScope<GR_TRANSFORM_TEXTURE> scope;
     GrTransformScaleTranslate(GR_TRANSFORM_TEXTURE, {scaleX, m_isCircle ? scaleY : -scaleY, 1},

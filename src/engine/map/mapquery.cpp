@@ -17,7 +17,7 @@ constexpr Coord3f UP = {0, 0, -1};
 
 static bool IsPlace(f32 x, f32 y) { return std::isfinite(x) && std::isfinite(y); }
 static bool IsPlace(const Coord3f & point) { return IsPlace(point.x, point.y) && std::isfinite(point.z); }
-static f32  Distance(const MapPos & a, const MapPos & b) { return std::hypot(b.x - a.x, b.y - a.y); }
+static f32 Distance(const MapPos & a, const MapPos & b) { return std::hypot(b.x - a.x, b.y - a.y); }
 
 Rect2f MapGetRect() { return MapGetRecord() ? MapGetRecord()->params.rect : Rect2f{}; }
 
@@ -39,7 +39,7 @@ static MapPos MoveOntoMap(const MapPos & pos, const Rect2f & rect) {
 
 bool MapQueryAltitude(const MapPos & wanted, f32 radius, f32 * altitude, Coord3f * normal) {
     const MapRecord * map = MapGetRecord();
-    f32               ground = 0;
+    f32 ground = 0;
     if (normal) *normal = UP;
     if (altitude) *altitude = 0;
     if (!map || !IsPlace(wanted.x, wanted.y)) return false;
@@ -47,7 +47,7 @@ bool MapQueryAltitude(const MapPos & wanted, f32 radius, f32 * altitude, Coord3f
         return PeQueryAltitude(map->polyEdge, {wanted.x, wanted.y}, altitude ? altitude : &ground);
 
     const MapPos pos = MoveOntoMap(wanted, map->params.rect);
-    const bool   isFound = TrnQueryAltitude(map->terrain, {{pos.x, pos.y}, radius}, &ground, normal);
+    const bool isFound = TrnQueryAltitude(map->terrain, {{pos.x, pos.y}, radius}, &ground, normal);
     if (altitude) *altitude = ground;
     if (!pos.plane) return isFound;
     if (normal) *normal = UP;
@@ -68,7 +68,7 @@ f32 MapGetAltitude(const MapPos & pos, f32 radius) {
 
 f32 MapQueryTerrainAltitude(const Coord2f & point, f32 radius) {
     const MapRecord * map = MapGetRecord();
-    f32               altitude = 0;
+    f32 altitude = 0;
     if (map && IsPlace(point.x, point.y)) TrnQueryAltitude(map->terrain, {point, radius}, &altitude, nullptr);
     return altitude;
 }
@@ -98,7 +98,7 @@ u32 MapQuerySurface(const MapPos & pos) {
     u32 prop, layer;
     if (!PathGetProp(map->path, pos.plane, &prop, &layer)) return 0;
     const HandleOwner<HModel> model = PropsGetModel(map->props, prop);
-    const u32                 flags = model ? ModelGetFlags(model) : 0;
+    const u32 flags = model ? ModelGetFlags(model) : 0;
     return flags & MDL_FLAG_STONE   ? SURFACE_STONE
            : flags & MDL_FLAG_METAL ? SURFACE_METAL
            : flags & MDL_FLAG_WOOD  ? SURFACE_WOOD
@@ -112,7 +112,7 @@ constexpr f32 OVERSHOOT = 0.5f;  // so that a walk surely ends where it was to
 // The straight way, when nothing is in it.
 static bool QueryStraight(const MapRecord & map, const MapPos & from, const MapPos & to, u32 maxCount,
                           u32 * count, MapPos * points) {
-    const f32     length = Distance(from, to);
+    const f32 length = Distance(from, to);
     const Coord2f direction = {(to.x - from.x) / length, (to.y - from.y) / length};
     PathQueryDir(map.path, from, direction, length + OVERSHOOT, true, maxCount, count, points);
     if (!*count) return false;
@@ -129,7 +129,7 @@ static bool QueryStraight(const MapRecord & map, const MapPos & from, const MapP
 
 void MapQueryPath(const MapPos & from, const MapPos & to, f32 limit, u32 maxCount, u32 * count,
                   MapPos * points) {
-    constexpr f32     SAME_PLACE = 1.1920929e-7f;
+    constexpr f32 SAME_PLACE = 1.1920929e-7f;
     const MapRecord * map = MapGetRecord();
     *count = 0;
     if (!(map && VERIFY(maxCount && points)) || !IsPlace(from.x, from.y) || !IsPlace(to.x, to.y)) return;
@@ -162,18 +162,18 @@ void MapQueryPathDir(const MapPos & from, const Coord2f & direction, bool stops,
 }
 
 f32 MapQueryPathLength(const MapPos & a, const MapPos & b, f32 limit, bool isStraight) {
-    constexpr u32     MAX_POINTS = 20;
-    constexpr f32     BESIDE = 1, MORE = 500;
+    constexpr u32 MAX_POINTS = 20;
+    constexpr f32 BESIDE = 1, MORE = 500;
     const MapRecord * map = MapGetRecord();
     if (!map || !IsPlace(a.x, a.y) || !IsPlace(b.x, b.y)) return limit + 1;
     // Either way round it is as long.
-    const bool    isInOrder = a.plane != b.plane ? a.plane > b.plane : a.y != b.y ? a.y > b.y : a.x >= b.x;
+    const bool isInOrder = a.plane != b.plane ? a.plane > b.plane : a.y != b.y ? a.y > b.y : a.x >= b.x;
     const MapPos &from = isInOrder ? a : b, &to = isInOrder ? b : a;
-    const f32     direct = Distance(from, to);
+    const f32 direct = Distance(from, to);
     if (isStraight || (from.plane == to.plane && direct <= BESIDE)) return std::min(direct, limit + 1);
 
     MapPos points[MAX_POINTS];
-    u32    count;
+    u32 count;
     PathQueryPath(map->path, from, to, limit + MORE, MAX_POINTS, &count, points);
     if (!count) return limit + 1;
     f32 length = Distance(from, points[0]) + Distance(points[count - 1], to);
@@ -200,20 +200,20 @@ bool MapQueryLineOfSight(const Coord3f & from, const Coord3f & to, u32 mask, f32
     const MapRecord * map = MapGetRecord();
     if (!map || from == to || !IsPlace(from) || !IsPlace(to)) return false;
     const bool isBlocked = SightQueryLine(map->sight, from, to, mask, fraction, radius);
-    f32        ground;
+    f32 ground;
     if (!(mask & MAP_SIGHT_TERRAIN) || !TrnQuerySegment(map->terrain, from, to, &ground)) return isBlocked;
     if (!isBlocked || ground < *fraction) *fraction = ground;
     return true;
 }
 
 bool MapQueryRayHit(const Coord3f & origin, const Coord3f & direction, Coord3f * point, u32 * plane) {
-    constexpr f32     FARTHEST = 25000;
+    constexpr f32 FARTHEST = 25000;
     const MapRecord * map = MapGetRecord();
     *point = {};
     *plane = 0;
     if (!map || !IsPlace(origin) || !IsPlace(direction)) return false;
-    f32        length = FARTHEST;
-    u32        prop, layer;
+    f32 length = FARTHEST;
+    u32 prop, layer;
     const bool isOnProp = PropsPickLayer(map->props, origin, direction, &length, &prop, &layer);
     if (isOnProp) *plane = PathFindPropMap(map->path, prop, layer - 1);
     const bool isOnGround = TrnQueryRay(map->terrain, origin, direction, &length);
@@ -226,7 +226,7 @@ bool MapQueryRayHit(const Coord3f & origin, const Coord3f & direction, Coord3f *
 
 bool MapQueryPropRay(const Coord3f & origin, const Coord3f & direction, f32 * length, u32 * prop) {
     const MapRecord * map = MapGetRecord();
-    bool              isHit = false;
+    bool isHit = false;
     if (!map || !IsPlace(origin) || !IsPlace(direction)) return false;
     for (u32 i = 0; i < PropsGetCount(map->props); ++i) {
         if (!PropsIntersectBounds(map->props, i, origin, direction, *length)) continue;

@@ -25,24 +25,24 @@ constexpr u32 WORDS = MapVisWords(0);
 
 struct ChunkCells {
     MapVisCell cells[MAP_VIS_CHUNK_CELLS * MAP_VIS_CHUNK_CELLS];
-    f32        highest;
-    Coord2i    chunk;
-    bool       isValid;
+    f32 highest;
+    Coord2i chunk;
+    bool isValid;
 };
 
 struct Visibility {
-    u32        levels[MAP_VIEWS][MAP_VIS_LEVELS][CELLS * WORDS];  // what is seen now
-    u32        reached[MAP_VIEWS][CELLS * WORDS];                 // ... if one turned around
+    u32 levels[MAP_VIEWS][MAP_VIS_LEVELS][CELLS * WORDS];  // what is seen now
+    u32 reached[MAP_VIEWS][CELLS * WORDS];                 // ... if one turned around
     MapVisCell cells[CELLS * CELLS];
     ChunkCells cache[CACHE_SIDE * CACHE_SIDE];
 
     Coord2i first;  // chunk
     Coord2i eye;    // cell
-    f32     startZ = ENDLESS;
-    f32     waterZ = 0;
-    f32     highest = ENDLESS;  // endless: nothing is known of the ground
-    f32     margin = MAP_VIS_MARGIN;
-    bool    hasVisData = true;
+    f32 startZ = ENDLESS;
+    f32 waterZ = 0;
+    f32 highest = ENDLESS;  // endless: nothing is known of the ground
+    f32 margin = MAP_VIS_MARGIN;
+    bool hasVisData = true;
 };
 }  // namespace
 
@@ -55,9 +55,9 @@ static Visibility & Get() {
 
 static void MeasureChunk(const MapRecord & map, Coord2i chunk, ChunkCells * result) {
     constexpr u32 SIDE = MAP_CHUNK_TILES + 1, CELL_SIDE = MAP_VIS_CHUNK_CELLS;
-    const u32     x0 = static_cast<u32>(chunk.x) * MAP_CHUNK_TILES,
+    const u32 x0 = static_cast<u32>(chunk.x) * MAP_CHUNK_TILES,
               y0 = static_cast<u32>(chunk.y) * MAP_CHUNK_TILES;
-    f32  heights[SIDE * SIDE];
+    f32 heights[SIDE * SIDE];
     auto height = TrnHeights(map.terrain, {x0, y0, x0 + SIDE, y0 + SIDE});
     for (f32 & each : heights) {
         each = std::min(*height, 0.0f);  // water hides what lies below it
@@ -84,7 +84,7 @@ static void MeasureChunk(const MapRecord & map, Coord2i chunk, ChunkCells * resu
 }
 
 static void MeasureWindow(const MapRecord & map) {
-    Visibility &  vis = Get();
+    Visibility & vis = Get();
     const Coord2u dims = TrnGetDims(map.terrain);
     std::fill(std::begin(vis.cells), std::end(vis.cells), MapVisCell{NO_GROUND, NO_GROUND});
     vis.highest = ENDLESS;
@@ -126,15 +126,15 @@ private:
     static constexpr u32 NEVER = ~0u;
 
     Visibility & m_vis = Get();
-    Coord2i      m_at;
-    Coord2i      m_to;
-    f32          m_stopZ = std::min(m_vis.startZ, m_vis.highest - 1);
-    f32          m_lineZ = ENDLESS;
-    f32          m_slope = ENDLESS;
-    u32          m_steps = 0;
-    u32          m_hidden = NEVER;
-    bool         m_isBelowWater = false;
-    bool         m_isOutside = m_vis.cells[m_vis.eye.y * CELLS + m_vis.eye.x].bottom == NO_GROUND;
+    Coord2i m_at;
+    Coord2i m_to;
+    f32 m_stopZ = std::min(m_vis.startZ, m_vis.highest - 1);
+    f32 m_lineZ = ENDLESS;
+    f32 m_slope = ENDLESS;
+    u32 m_steps = 0;
+    u32 m_hidden = NEVER;
+    bool m_isBelowWater = false;
+    bool m_isOutside = m_vis.cells[m_vis.eye.y * CELLS + m_vis.eye.x].bottom == NO_GROUND;
 };
 }  // namespace
 
@@ -165,7 +165,7 @@ bool Ray::Visit(i32 x, i32 y) {
 
 u32 Ray::Cast() {
     const Coord2i way = {m_to.x - m_at.x, m_to.y - m_at.y};
-    const bool    isAlongX = std::abs(way.y) <= std::abs(way.x);
+    const bool isAlongX = std::abs(way.y) <= std::abs(way.x);
     // The cell that lies before a corner, in each quarter; the second one when the line changes rows.
     struct Offsets {
         Coord2i alongX;
@@ -177,7 +177,7 @@ u32 Ray::Cast() {
                             : way.x < 0 && way.y <= 0 ? Offsets{{0, -1}, {-1, 0}, {0, -1}}
                                                       : Offsets{{-1, -1}, {0, 0}, {0, 0}};
     const Coord2i first = isAlongX ? offsets.alongX : offsets.alongY;
-    const i32     major = isAlongX ? std::abs(way.x) : std::abs(way.y),
+    const i32 major = isAlongX ? std::abs(way.x) : std::abs(way.y),
               minor = isAlongX ? std::abs(way.y) : std::abs(way.x);
     const i32 stepX = way.x < 0 ? -1 : 1, stepY = way.y < 0 ? -1 : 1;
     for (i32 i = 0, error = 0; i < major; ++i) {
@@ -197,9 +197,9 @@ u32 Ray::Cast() {
 
 static void CastRays() {
     constexpr u32 NEAR_STEPS = 10;  // what hides something so near leaves gaps between the rays
-    Visibility &  vis = Get();
+    Visibility & vis = Get();
     MemZero(vis.reached, sizeof(vis.reached));
-    bool       wasHidden = false;
+    bool wasHidden = false;
     const auto cast = [&](i32 x, i32 y) {
         const i32 right = x > vis.eye.x || (x == vis.eye.x && y < vis.eye.y) ? 1 : 0;
         const i32 above = y < vis.eye.y || (y == vis.eye.y && x < vis.eye.x) ? 1 : 0;
@@ -232,8 +232,8 @@ static void CutSpans(MapView view, const GrCullSpan * rows, i32 firstColumn) {
     Visibility & vis = Get();
     for (i32 y = 0; y < CELLS; ++y) {
         const GrCullSpan & row = rows[CELLS - 1 - y];  // those count upward
-        const u32 *        source = vis.reached[view] + static_cast<u32>(y) * WORDS;
-        u32 *              dest = vis.levels[view][0] + static_cast<u32>(y) * WORDS;
+        const u32 * source = vis.reached[view] + static_cast<u32>(y) * WORDS;
+        u32 * dest = vis.levels[view][0] + static_cast<u32>(y) * WORDS;
         for (i32 word = 0; word < static_cast<i32>(WORDS); ++word) {
             const i32 before = firstColumn + word * 32;
             dest[word] =
@@ -256,7 +256,7 @@ static void BuildLevels(MapView view) {
         const u32 words = MapVisWords(level), sourceWords = MapVisWords(level - 1),
                   rows = MAP_VIS_CELLS >> level;
         const u32 * source = Get().levels[view][level - 1];
-        u32 *       dest = Get().levels[view][level];
+        u32 * dest = Get().levels[view][level];
         for (u32 y = 0; y < rows; ++y, source += 2 * sourceWords) {
             const auto both = [&](u32 word) {
                 return word < sourceWords ? Halve(source[word] | source[word + sourceWords]) : 0;
@@ -271,14 +271,14 @@ static void BuildLevels(MapView view) {
 static i32 FloorDiv(i32 value, i32 by) { return value / by - (value % by < 0 ? 1 : 0); }
 
 MapVisChange MapVisUpdate(const Coord3f & eye, f32 waterZ) {
-    constexpr f32     RISE = 50;  // this far one may climb before the rays run anew
-    Visibility &      vis = Get();
+    constexpr f32 RISE = 50;  // this far one may climb before the rays run anew
+    Visibility & vis = Get();
     const MapRecord * map = MapGetRecord();
     if (!map || !map->terrain) return {};
     const Rect2f & rect = map->params.rect;
     // The window stays at the map; the eye may be beside it.
     constexpr i32 CHUNK_TILES = MAP_CHUNK_TILES;
-    const auto    tileOf = [](f32 distance) {
+    const auto tileOf = [](f32 distance) {
         return std::isfinite(distance) ? MathFloorToInt(distance / MAP_TILE) : 0;
     };
     const Coord2i tile = {tileOf(eye.x - rect.x0), tileOf(rect.y1 - eye.y)};
@@ -295,7 +295,7 @@ MapVisChange MapVisUpdate(const Coord3f & eye, f32 waterZ) {
     constexpr i32 CELL_TILES = MAP_VIS_CELL_TILES, CHUNK_CELLS = MAP_VIS_CHUNK_CELLS;
     const Coord2i cell = {std::clamp(FloorDiv(tile.x, CELL_TILES) - first.x * CHUNK_CELLS, 1, CELLS - 2),
                           std::clamp(FloorDiv(tile.y, CELL_TILES) - first.y * CHUNK_CELLS, 1, CELLS - 2)};
-    const f32     z = std::isfinite(eye.z) ? eye.z : 0;
+    const f32 z = std::isfinite(eye.z) ? eye.z : 0;
     if (cell != vis.eye || z < vis.startZ || waterZ != vis.waterZ) {
         vis.eye = cell;
         vis.waterZ = waterZ;
@@ -305,8 +305,8 @@ MapVisChange MapVisUpdate(const Coord3f & eye, f32 waterZ) {
     }
 
     GrCullSpan rows[MAP_VIS_CELLS];
-    const i32  topRow = MathRoundToInt((rect.y1 - MAP_CHUNK * static_cast<f32>(first.y)) / CELL);
-    const i32  firstColumn = MathRoundToInt((rect.x0 + MAP_CHUNK * static_cast<f32>(first.x)) / CELL);
+    const i32 topRow = MathRoundToInt((rect.y1 - MAP_CHUNK * static_cast<f32>(first.y)) / CELL);
+    const i32 firstColumn = MathRoundToInt((rect.x0 + MAP_CHUNK * static_cast<f32>(first.x)) / CELL);
     GrCullGrid({CELL, CELL}, {topRow - CELLS, topRow}, rows, nullptr);
     for (const MapView view : {MAP_VIEW_NORMAL, MAP_VIEW_REFLECTION}) {
         CutSpans(view, rows, firstColumn);
@@ -327,10 +327,10 @@ void MapVisReset() {
     vis.margin = MAP_VIS_MARGIN;
 }
 
-void    MapVisSetMargin(f32 margin) { Get().margin = margin; }
+void MapVisSetMargin(f32 margin) { Get().margin = margin; }
 Coord2i MapVisGetFirstChunk() { return Get().first; }
 
-Coord2i            MapVisGetEyeCell() { return Get().eye; }
+Coord2i MapVisGetEyeCell() { return Get().eye; }
 const MapVisCell & MapVisGetCell(i32 x, i32 y) { return Get().cells[y * CELLS + x]; }
 
 void MapVisToggleVisData() {

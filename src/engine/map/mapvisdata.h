@@ -11,7 +11,7 @@ struct MapVisCell {  // heights are z: the top is the smaller one
 constexpr u32 MAP_VIS_CHUNK_CELLS = MAP_CHUNK_TILES / MAP_VIS_CELL_TILES;  // on each side
 
 MapVisData * MapVisDataLoad(const Rect2f & mapRect, MsReader data);  // null: damaged; the map does without
-void         MapVisDataDestroy(MapVisData * visData);
+void MapVisDataDestroy(MapVisData * visData);
 // Raises the cells of a chunk, row by row.
 void MapVisDataApply(const MapVisData * visData, Coord2u chunk,
                      MapVisCell (&cells)[MAP_VIS_CHUNK_CELLS * MAP_VIS_CHUNK_CELLS]);

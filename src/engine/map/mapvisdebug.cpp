@@ -29,7 +29,7 @@ static bool IsVisible(i32 x, i32 y) {
 
 static void AddFace(f32 x, f32 y, f32 z, TArray<Coord3f> * vertices, TArray<u16> * indices) {
     constexpr f32 GAP = 6;
-    const u32     first = vertices->Count();
+    const u32 first = vertices->Count();
     for (const Coord2f & corner :
          {Coord2f{GAP, -GAP}, {CELL - GAP, -GAP}, {CELL - GAP, GAP - CELL}, {GAP, GAP - CELL}})
         vertices->Add({x + corner.x, y + corner.y, z});
@@ -45,11 +45,11 @@ void MapVisAddDebugBoxes(TArray<HGrModel> * models) {
         KIND_EYE,
         KINDS
     };
-    constexpr u32   COLORS[KINDS] = {0xFF00FF00, 0xFFFF0000, 0xFF0000FF};
-    const Coord2i   eye = MapVisGetEyeCell(), first = MapVisGetFirstChunk();
-    const Rect2f &  rect = MapGetRecord()->params.rect;
+    constexpr u32 COLORS[KINDS] = {0xFF00FF00, 0xFFFF0000, 0xFF0000FF};
+    const Coord2i eye = MapVisGetEyeCell(), first = MapVisGetFirstChunk();
+    const Rect2f & rect = MapGetRecord()->params.rect;
     TArray<Coord3f> vertices[KINDS];
-    TArray<u16>     indices[KINDS];
+    TArray<u16> indices[KINDS];
     for (i32 y = std::max(0, eye.y - REACH); y <= std::min(CELLS - 1, eye.y + REACH); ++y) {
         for (i32 x = std::max(0, eye.x - REACH); x <= std::min(CELLS - 1, eye.x + REACH); ++x) {
             const MapVisCell & cell = MapVisGetCell(x, y);
@@ -61,7 +61,7 @@ void MapVisAddDebugBoxes(TArray<HGrModel> * models) {
                 AddFace(left, top, z, &vertices[kind], &indices[kind]);
         }
     }
-    TArray<HGrGeoset>   geosets;
+    TArray<HGrGeoset> geosets;
     TArray<HGrMaterial> materials;
     for (u32 kind = 0; kind < KINDS; ++kind) {
         if (indices[kind].IsEmpty()) continue;
@@ -85,16 +85,16 @@ void MapVisAddDebugBoxes(TArray<HGrModel> * models) {
 static u16 Darken(u16 color) { return static_cast<u16>((color >> 2 & 0x39E7) + (color >> 4 & 0x0861)); }
 
 static void Paint(const Coord2u & dims, u16 * pixels) {
-    constexpr u16           NOTHING = 0x5555, WATER = 0x3391;
-    const TerrainRecord *   terrain = MapGetRecord()->terrain;
-    const Coord2u           tiles = TrnGetDims(terrain);
-    const Coord2i           eye = MapVisGetEyeCell(), first = MapVisGetFirstChunk();
-    u32                     colorCount = 0;
-    const u16 *             colors = TrnTexGetTileColors(terrain, &colorCount);
-    const f32               waterZ = MapGetWaterHeight();
-    const GrRectu           all = TrnGetVertexRect(terrain);
+    constexpr u16 NOTHING = 0x5555, WATER = 0x3391;
+    const TerrainRecord * terrain = MapGetRecord()->terrain;
+    const Coord2u tiles = TrnGetDims(terrain);
+    const Coord2i eye = MapVisGetEyeCell(), first = MapVisGetFirstChunk();
+    u32 colorCount = 0;
+    const u16 * colors = TrnTexGetTileColors(terrain, &colorCount);
+    const f32 waterZ = MapGetWaterHeight();
+    const GrRectu all = TrnGetVertexRect(terrain);
     TTileGridIter<const u8> types = TrnTileIds(terrain, all);
-    auto                    heights = TrnHeights(terrain, all);
+    auto heights = TrnHeights(terrain, all);
     for (i32 row = 0; row < static_cast<i32>(dims.y); ++row) {
         for (i32 column = 0; column < static_cast<i32>(dims.x); ++column, ++pixels) {
             constexpr i32 CHUNK_TILES = MAP_CHUNK_TILES, CELL_TILES = MAP_VIS_CELL_TILES;
@@ -117,8 +117,8 @@ static void Paint(const Coord2u & dims, u16 * pixels) {
 
 void MapVisAddDebugPicture(TArray<HGrModel> * models) {
     constexpr Coord2u DIMS = {256, 256};
-    constexpr Rect2f  PLACE = {0.45f, 0.1f, 0.95f, 0.9f};  // of a screen from -1 to 1
-    const ImgBits     image = GrImageAlloc(GR_FORMAT_RGB565, DIMS, 1, nullptr);
+    constexpr Rect2f PLACE = {0.45f, 0.1f, 0.95f, 0.9f};  // of a screen from -1 to 1
+    const ImgBits image = GrImageAlloc(GR_FORMAT_RGB565, DIMS, 1, nullptr);
     Paint(DIMS, reinterpret_cast<u16 *>(image[0]));
     const HGrTexture texture =
         GrTextureCreate(image, GR_FORMAT_RGB565, DIMS, 1, GR_TEXTURE_TRANSFER_OWNERSHIP);

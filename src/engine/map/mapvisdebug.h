@@ -12,5 +12,5 @@ void MapVisFreeDebug();
 // --- For it alone: the window's cells, 0 to MAP_VIS_CELLS ---
 
 struct MapVisCell;
-Coord2i            MapVisGetEyeCell();
+Coord2i MapVisGetEyeCell();
 const MapVisCell & MapVisGetCell(i32 x, i32 y);

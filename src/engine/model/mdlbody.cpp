@@ -60,9 +60,9 @@ static u32 Multiply(u32 a, u32 b) {  // each channel
 
 void MdlBody::AddPart(u32 dressIndex, HGrGeoset geoset, u32 materialIndex, u32 mesh, u32 cloth) {
     const MdlDress & dress = *m_dresses[dressIndex];
-    const u32        slot = dress.data->File().materials[materialIndex].color;
-    const bool       isColored = slot < dress.colors.Count();
-    const u32        color = isColored ? Multiply(dress.colors[slot], m_tint) : m_tint;
+    const u32 slot = dress.data->File().materials[materialIndex].color;
+    const bool isColored = slot < dress.colors.Count();
+    const u32 color = isColored ? Multiply(dress.colors[slot], m_tint) : m_tint;
     m_parts.Add({geoset, dressIndex, materialIndex, mesh, cloth, color & 0xFFFFFF,
                  isColored || m_tint != 0xFFFFFFFF});
 }
@@ -107,7 +107,7 @@ HGrMaterial MdlBody::CreateMaterial(const MdlDress & dress, u32 index, bool isTi
     TArray<HGrTexture> neutral;
     for (u32 i = 0; i < surface.material->layerCount; ++i) {
         const MdlLayer & layer = surface.layers[i];
-        HGrTexture       texture = layer.blit == MDL_NONE ? nullptr : dress.textures[layer.blit];
+        HGrTexture texture = layer.blit == MDL_NONE ? nullptr : dress.textures[layer.blit];
         if (!texture && layer.texture != MDL_NONE) texture = data.Texture(layer.texture);
         if (!texture || m_isPlain) neutral.Add(texture = MdlTextureCreateNeutral(layer));
         surface.textures[i] = texture;
@@ -128,9 +128,9 @@ MdlBody::Drawn & MdlBody::Need(Look look, const MdlEmission * emission) {
 
 // A faded body is drawn twice: its depth, then its colours.
 void MdlBody::Create(Look look, const MdlEmission * emission, Drawn * drawn) {
-    TArray<HGrGeoset>   geosets;
+    TArray<HGrGeoset> geosets;
     TArray<HGrMaterial> materials;
-    const auto          add = [&](const Part & part, MdlLook as) {
+    const auto add = [&](const Part & part, MdlLook as) {
         geosets.Add(part.geoset);
         materials.Add(CreateMaterial(*m_dresses[part.dress], part.material, part.isTinted, as));
     };
@@ -170,8 +170,8 @@ void MdlBody::SetColors(Look look, Drawn * drawn, const Frame & frame) {
     const f32 whole = static_cast<f32>(look == SOLID ? 255 : frame.alpha);
     for (u32 i = 0; i < m_parts.Count(); ++i) {
         const Part & part = m_parts[i];
-        const bool   isSolid = MdlIsSolid(m_dresses[part.dress]->data->File().materials[part.material]);
-        const f32    share = part.mesh == MDL_NONE ? 1 : frame.pose->alphas[part.mesh];
+        const bool isSolid = MdlIsSolid(m_dresses[part.dress]->data->File().materials[part.material]);
+        const f32 share = part.mesh == MDL_NONE ? 1 : frame.pose->alphas[part.mesh];
         u32 alpha = m_dresses[part.dress]->isShown ? static_cast<u32>(std::lround(whole * share)) : 0;
         if (look == GLOW) {
             SetColor(drawn, i, isSolid && alpha ? frame.glow | 0xFF000000 : 0);

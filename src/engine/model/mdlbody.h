@@ -18,10 +18,10 @@ struct MdlDress {  // a file that is worn
     void SetTexture(u32 blit, HGrTexture texture);  // takes the handle
 
     GrRef<ModelData> data;
-    bool             isSeen = false;  // its file had come when the models were made
-    bool             isShown = true;
-    TArray<u32>      colors;
-    HGrTexture       textures[MODEL_BLITS] = {};  // in the place of the file's own
+    bool isSeen = false;  // its file had come when the models were made
+    bool isShown = true;
+    TArray<u32> colors;
+    HGrTexture textures[MODEL_BLITS] = {};  // in the place of the file's own
     TArray<HGrCloth> cloths;
 };
 
@@ -33,25 +33,25 @@ public:
     ~MdlBody() { Forget(); }
 
     MdlDress * Dress(u32 index) { return m_dresses[index].get(); }
-    void       SetDress(u32 index, std::unique_ptr<MdlDress> dress);
-    void       SetTint(u32 color);      // over everything; white: none
-    void       SetPlain(bool isPlain);  // light and colours alone
-    void       SetRenderGroup(u32 group);
-    void       Forget();  // the models are made anew when they are drawn next
+    void SetDress(u32 index, std::unique_ptr<MdlDress> dress);
+    void SetTint(u32 color);      // over everything; white: none
+    void SetPlain(bool isPlain);  // light and colours alone
+    void SetRenderGroup(u32 group);
+    void Forget();  // the models are made anew when they are drawn next
 
     struct Frame {
         const TArray<GrMatrix> * matrices;  // bones, the world, what turns to the eye
-        const MdlPose *          pose;
-        f32                      seconds;
-        u32                      alpha;
-        u32                      glow;  // a colour; 0: none
-        Coord3f                  wind;
-        bool                     isSolidOnly;
+        const MdlPose * pose;
+        f32 seconds;
+        u32 alpha;
+        u32 glow;  // a colour; 0: none
+        Coord3f wind;
+        bool isSolidOnly;
     };
-    void     Draw(const Frame & frame, MdlEmission * emission, TArray<HGrModel> * renderables);
+    void Draw(const Frame & frame, MdlEmission * emission, TArray<HGrModel> * renderables);
     HGrModel Solid(u32 * submodels);  // what is drawn while nothing is faded; null before it ever was
-    void     WaitForTextures() const;
-    bool     IsSettled() const;  // nothing moves but its bones, and all files have come
+    void WaitForTextures() const;
+    bool IsSettled() const;  // nothing moves but its bones, and all files have come
 
 private:
     enum Look : u32 {
@@ -62,42 +62,42 @@ private:
         LOOKS,
     };
     struct Drawn {
-        HGrModel    model = nullptr;
+        HGrModel model = nullptr;
         TArray<u32> colors;  // of the submodels; without alpha: hidden
     };
     struct Part {
         HGrGeoset geoset;
-        u32       dress;
-        u32       material;
-        u32       mesh;   // of the instance's own file, whose alpha it has, or MDL_NONE
-        u32       cloth;  // of the dress, or MDL_NONE
-        u32       color;
-        bool      isTinted;
+        u32 dress;
+        u32 material;
+        u32 mesh;   // of the instance's own file, whose alpha it has, or MDL_NONE
+        u32 cloth;  // of the dress, or MDL_NONE
+        u32 color;
+        bool isTinted;
     };
     struct Scroll {
         Coord2f rate;
         Coord2f at;
     };
 
-    bool        HasNewFiles() const;
-    void        CollectParts();
-    void        AddPart(u32 dress, HGrGeoset geoset, u32 material, u32 mesh, u32 cloth);
+    bool HasNewFiles() const;
+    void CollectParts();
+    void AddPart(u32 dress, HGrGeoset geoset, u32 material, u32 mesh, u32 cloth);
     HGrMaterial CreateMaterial(const MdlDress & dress, u32 material, bool isTinted, MdlLook look);
-    i32         ScrollTransform(const Coord2f & rate);
-    Drawn &     Need(Look look, const MdlEmission * emission);
-    void        Create(Look look, const MdlEmission * emission, Drawn * drawn);
-    void        SetColor(Drawn * drawn, u32 submodel, u32 color);
-    void        SetColors(Look look, Drawn * drawn, const Frame & frame);
-    void        MoveTextures(HGrModel model);
-    void        MoveCloths(const Frame & frame, HGrModel model, u32 first);
+    i32 ScrollTransform(const Coord2f & rate);
+    Drawn & Need(Look look, const MdlEmission * emission);
+    void Create(Look look, const MdlEmission * emission, Drawn * drawn);
+    void SetColor(Drawn * drawn, u32 submodel, u32 color);
+    void SetColors(Look look, Drawn * drawn, const Frame & frame);
+    void MoveTextures(HGrModel model);
+    void MoveCloths(const Frame & frame, HGrModel model, u32 first);
 
     std::array<std::unique_ptr<MdlDress>, 1 + MODEL_SKINS> m_dresses;
-    std::array<Drawn, LOOKS>                               m_drawn;
-    TArray<Part>                                           m_parts;
-    TArray<Scroll>                                         m_scrolls;  // one a texture transform
-    u32                                                    m_tint = 0xFFFFFFFF;
-    u32                                                    m_renderGroup = 0;
-    bool                                                   m_isPlain = false;
+    std::array<Drawn, LOOKS> m_drawn;
+    TArray<Part> m_parts;
+    TArray<Scroll> m_scrolls;  // one a texture transform
+    u32 m_tint = 0xFFFFFFFF;
+    u32 m_renderGroup = 0;
+    bool m_isPlain = false;
 };
 
 // Closes a handle when nothing that was drawn so far needs it any more.

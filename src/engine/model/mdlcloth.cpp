@@ -27,7 +27,7 @@ static HGrCloth CreateCloth(const MdlCloth & cloth, const MdlClothVertex * verti
     TArray<Vertex> plain;
     for (u32 i = 0; i < cloth.vertexCount; ++i) plain.Add({vertices[i].place, vertices[i].texture});
     const ClothGroups groups(vertices, cloth.lockedCount);
-    GrClothDef        def = {};
+    GrClothDef def = {};
     def.texSets = 1;
     def.vertexCount = cloth.vertexCount;
     def.vertices = plain.Data();
@@ -43,11 +43,11 @@ static HGrCloth CreateCloth(const MdlCloth & cloth, const MdlClothVertex * verti
 }
 
 void MdlClothsCreate(const ModelData & data, TArray<HGrCloth> * cloths) {
-    const MdlFile &           file = data.File();
-    const MdlClothVertex *    vertices = file.clothVertices.Data();
-    const u16 *               indices = file.clothIndices.Data();
+    const MdlFile & file = data.File();
+    const MdlClothVertex * vertices = file.clothVertices.Data();
+    const u16 * indices = file.clothIndices.Data();
     const GrClothConstraint * constraints = file.constraints.Data();
-    const GrClothCollider *   collider = file.colliders.Data();
+    const GrClothCollider * collider = file.colliders.Data();
     for (const MdlCloth & cloth : file.cloths) {
         const HGrCloth handle = CreateCloth(cloth, vertices, indices);
         cloths->Add(handle);

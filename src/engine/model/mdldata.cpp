@@ -11,8 +11,8 @@
 // --- The cache ----------------------------------------------------------------------------------------
 
 static THash<ModelData, &ModelData::link, &ModelData::name> s_cache;
-static bool                                                 s_isRetained;
-static f32                                                  s_sinceRetry;
+static bool s_isRetained;
+static f32 s_sinceRetry;
 
 static ModelData * FindData(const char16_t * name) {
     ModelData * data = s_cache.Find(name);
@@ -82,7 +82,7 @@ bool ModelData::Preload() {
 
 void ModelData::Load() {
     if (!m_reading) m_reading = FileOpen(name, FILE_OPEN_READ);
-    u32          bytes = 0;
+    u32 bytes = 0;
     const void * data = m_reading ? FileLock(m_reading, &bytes) : nullptr;
     Accept(bytes, data);
     if (data) FileUnlock(m_reading, data);
@@ -114,7 +114,7 @@ void ModelData::IndexSequences() {
         values += track.keyCount;
     }
     const MdlClip::Track * tracks = m_tracks.Data();
-    u32                    event = 0;
+    u32 event = 0;
     for (const MdlSequence & sequence : m_file.sequences) {
         m_clips.Add({tracks, sequence.trackCount});
         m_firstEvents.Add(event);
@@ -164,11 +164,11 @@ void ModelData::WaitForTextures() const {
 
 void ModelData::MakeGeosets() {
     const MdlGroup * groups = m_file.groups.Data();
-    const u8 *       vertices = m_file.vertices.Data();
-    const u16 *      indices = m_file.indices.Data();
+    const u8 * vertices = m_file.vertices.Data();
+    const u16 * indices = m_file.indices.Data();
     for (const MdlMesh & mesh : m_file.meshes) {
         TArray<u32> counts, bones;
-        const bool  turns = mesh.flags & (MDL_MESH_BILLBOARD | MDL_MESH_UPRIGHT);
+        const bool turns = mesh.flags & (MDL_MESH_BILLBOARD | MDL_MESH_UPRIGHT);
         for (u32 i = 0; i < mesh.groupCount; ++i) {
             counts.Add(turns ? 1 : groups[i].boneCount);
             if (turns)

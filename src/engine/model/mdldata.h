@@ -25,15 +25,15 @@ public:
     void Load();     // waits for the file, not for its textures
 
     const MdlFile & File() const { return m_file; }
-    u32             BoneCount() const { return m_file.bones.Count(); }
+    u32 BoneCount() const { return m_file.bones.Count(); }
     const MdlClip & Clip(u32 sequence) const { return m_clips[sequence]; }
-    u32             FirstEvent(u32 sequence) const { return m_firstEvents[sequence]; }
-    u32             FirstLayer(u32 material) const { return m_firstLayers[material]; }
-    HGrGeoset       Geoset(u32 mesh) const { return m_geosets[mesh]; }  // null for one that cannot be drawn
-    HGrGeoset       Floor(u32 floor) const { return m_floors[floor]; }  // the same
-    HGrTexture      Texture(u32 texture) const { return m_textures[texture]; }
-    u32             BillboardCount() const { return m_billboards.Count(); }
-    u32             Billboard(u32 index) const { return m_billboards[index]; }  // its mesh
+    u32 FirstEvent(u32 sequence) const { return m_firstEvents[sequence]; }
+    u32 FirstLayer(u32 material) const { return m_firstLayers[material]; }
+    HGrGeoset Geoset(u32 mesh) const { return m_geosets[mesh]; }  // null for one that cannot be drawn
+    HGrGeoset Floor(u32 floor) const { return m_floors[floor]; }  // the same
+    HGrTexture Texture(u32 texture) const { return m_textures[texture]; }
+    u32 BillboardCount() const { return m_billboards.Count(); }
+    u32 Billboard(u32 index) const { return m_billboards[index]; }  // its mesh
 
     bool Emits() const {  // particles, lightning or trails
         return !m_file.clouds.IsEmpty() || !m_file.lightnings.IsEmpty() || !m_file.trails.IsEmpty();
@@ -44,8 +44,8 @@ public:
     u32 FindSequences(u32 id, u32 * first) const;
 
     char16_t * const name;  // of the file
-    f32              idleSeconds = 0;
-    THashLink        link;
+    f32 idleSeconds = 0;
+    THashLink link;
 
 private:
     void Accept(u32 bytes, const void * data);
@@ -54,19 +54,19 @@ private:
     void MakeGeosets();
     void MakeFloors();
 
-    u32                    m_refCount = 0;
-    bool                   m_isLoaded = false;
-    bool                   m_isReported = false;
-    struct HFileRec *      m_reading = nullptr;
-    MdlFile                m_file;
+    u32 m_refCount = 0;
+    bool m_isLoaded = false;
+    bool m_isReported = false;
+    struct HFileRec * m_reading = nullptr;
+    MdlFile m_file;
     TArray<MdlClip::Track> m_tracks;
-    TArray<MdlClip>        m_clips;
-    TArray<u32>            m_firstEvents;
-    TArray<u32>            m_firstLayers;
-    TArray<HGrGeoset>      m_geosets;
-    TArray<HGrGeoset>      m_floors;
-    TArray<HGrTexture>     m_textures;
-    TArray<u32>            m_billboards;
+    TArray<MdlClip> m_clips;
+    TArray<u32> m_firstEvents;
+    TArray<u32> m_firstLayers;
+    TArray<HGrGeoset> m_geosets;
+    TArray<HGrGeoset> m_floors;
+    TArray<HGrTexture> m_textures;
+    TArray<u32> m_billboards;
 };
 
 // Transforms of the models that draw a file: its bones, then the world itself, then what turns to the eye.
@@ -74,7 +74,7 @@ inline u32 MdlWorldTransform(u32 boneCount) { return boneCount; }
 inline u32 MdlBillboardTransform(u32 boneCount, u32 billboard) { return boneCount + 1 + billboard; }
 
 GrRef<ModelData> ModelDataOfFile(const char16_t * name);  // loads it when it is there
-bool             ModelDataPreload(const char16_t * name);
-void             ModelDataTick(f32 seconds);
-void             ModelDataRetain(bool isRetained);  // what is unused stays longer
-void             ModelDataFreeUnused();
+bool ModelDataPreload(const char16_t * name);
+void ModelDataTick(f32 seconds);
+void ModelDataRetain(bool isRetained);  // what is unused stays longer
+void ModelDataFreeUnused();

@@ -60,14 +60,14 @@ void MdlEmission::Create(const ModelData & data, f32 scale) {
     m_wantsSource =
         std::any_of(data.File().emitters.begin(), data.File().emitters.end(),
                     [](const MdlEmitter & each) { return each.def.shape == GR_CLOUD_SHAPE_MODEL; });
-    const MdlFile &         file = data.File();
-    const u32               world = MdlWorldTransform(data.BoneCount());
-    const MdlEmitter *      emitters = file.emitters.Data();
-    const MdlColorKey *     colors = file.colors.Data();
-    const MdlScaleKey *     scales = file.scales.Data();
+    const MdlFile & file = data.File();
+    const u32 world = MdlWorldTransform(data.BoneCount());
+    const MdlEmitter * emitters = file.emitters.Data();
+    const MdlColorKey * colors = file.colors.Data();
+    const MdlScaleKey * scales = file.scales.Data();
     const GrCloudObstacle * obstacles = file.obstacles.Data();
-    TArray<f32>             times, sizes;
-    TArray<u32>             tints;
+    TArray<f32> times, sizes;
+    TArray<u32> tints;
     for (const MdlCloud & cloud : file.clouds) {
         CreateCloud(cloud, emitters, scale);
         const auto handle = static_cast<HGrCloud>(m_parts.Top().geometry);
@@ -119,8 +119,8 @@ void MdlEmission::SetSource(HGrModel model, u32 submodelCount) {
 
 void MdlEmission::UpdateClouds(const Frame & frame) {
     const MdlEmitter * emitter = m_data->File().emitters.Data();
-    const Part *       part = m_parts.Data();
-    TArray<u32>        enable;
+    const Part * part = m_parts.Data();
+    TArray<u32> enable;
     GrTransformPush(GR_TRANSFORM_MODEL);
     for (const MdlCloud & cloud : m_data->File().clouds) {
         const auto handle = static_cast<HGrCloud>(part++->geometry);
@@ -161,7 +161,7 @@ void MdlEmission::UpdateBolts(const Frame & frame) {
 void MdlEmission::UpdateTrails(const Frame & frame) {
     const Part * part = m_parts.Data() + m_data->File().clouds.Count() + m_data->File().lightnings.Count();
     for (const MdlTrail & trail : m_data->File().trails) {
-        const auto    handle = static_cast<HGrStreak>(part++->geometry);
+        const auto handle = static_cast<HGrStreak>(part++->geometry);
         const Coord3f a = GrMatrixPoint(frame.bones[trail.bone], trail.a);
         const Coord3f b = IsOn(trail.toggle, frame) ? GrMatrixPoint(frame.bones[trail.bone], trail.b) : a;
         GrStreakUpdateEmitter(handle, 0, frame.seconds, {a, {}, b, {}});
@@ -179,7 +179,7 @@ void MdlEmission::Update(const Frame & frame) {
 f32 MdlEmission::Stop(bool stop) {
     if (IsEmpty()) return 0;
     m_isStopped |= stop;
-    f32          longest = 0;
+    f32 longest = 0;
     const Part * part = m_parts.Data();
     for (const MdlCloud & cloud : m_data->File().clouds) {
         const auto handle = static_cast<HGrCloud>(part++->geometry);

@@ -13,25 +13,25 @@ public:
 
     struct Part {  // to be drawn
         HGrGeoset geometry;
-        u32       material;
+        u32 material;
     };
     const TArray<Part> & Parts() const { return m_parts; }
-    bool                 IsEmpty() const { return m_parts.IsEmpty(); }
+    bool IsEmpty() const { return m_parts.IsEmpty(); }
 
     // Meshes for emitters that spread over them: all parts of the model.
     bool WantsSource() const { return m_wantsSource; }
     void SetSource(HGrModel model, u32 submodels);
 
     struct Frame {
-        f32              seconds;
-        u32              switches;  // of the pose
+        f32 seconds;
+        u32 switches;  // of the pose
         const GrMatrix * bones;
-        Coord3f          from;  // the ends of a beam
-        Coord3f          to;
-        bool             isQuiet;  // nothing new
+        Coord3f from;  // the ends of a beam
+        Coord3f to;
+        bool isQuiet;  // nothing new
     };
     void Update(const Frame & frame);
-    f32  Stop(bool stop);  // seconds until all is gone
+    f32 Stop(bool stop);  // seconds until all is gone
     bool IsAlive() const { return m_isAlive; }
 
 private:
@@ -44,9 +44,9 @@ private:
     void UpdateTrails(const Frame & frame);
 
     const ModelData * m_data = nullptr;
-    TArray<Part>      m_parts;  // clouds, then lightning, then trails
-    bool              m_isStopped = false;
-    bool              m_isAlive = false;
-    bool              m_wantsSource = false;
-    HGrModel          m_source = nullptr;  // what the emitters have now; not held
+    TArray<Part> m_parts;  // clouds, then lightning, then trails
+    bool m_isStopped = false;
+    bool m_isAlive = false;
+    bool m_wantsSource = false;
+    HGrModel m_source = nullptr;  // what the emitters have now; not held
 };

@@ -68,7 +68,7 @@ static u32 CountCoordSets(const MdlLayer * layers, u32 count) {
 
 static bool IsSortOrder(const MdlMaterial & material) {  // what is solid is drawn first
     static constexpr u32 LAST_SOLID = 3;
-    const bool           isSolid = material.blend <= GR_TEXOP_LOAD_IF_ALPHA;
+    const bool isSolid = material.blend <= GR_TEXOP_LOAD_IF_ALPHA;
     return material.sortOrder == GR_SORT_DEFAULT ||
            (isSolid ? material.sortOrder <= LAST_SOLID
                     : material.sortOrder > LAST_SOLID && material.sortOrder < GR_SORTS);
@@ -113,7 +113,7 @@ static const char * CheckMaterials(const MdlFile & file) {
 
 static const char * CheckVertices(const MdlMesh & mesh, const u8 * vertices, const u16 * indices) {
     const u32 stride = GrFvfGetStride(mesh.fvf);
-    u32       group = 0;
+    u32 group = 0;
     for (u32 i = 0; i < mesh.vertexCount; ++i, vertices += stride) {
         if (!IsSound(MemLoad<Coord3f>(vertices))) return "the place of a vertex";
         if (!(mesh.fvf & GR_FVF_GROUP)) continue;
@@ -128,11 +128,11 @@ static const char * CheckVertices(const MdlMesh & mesh, const u8 * vertices, con
 }
 
 static const char * CheckMeshes(const MdlFile & file) {
-    static constexpr u32   MAX_VERTICES = 65536, MAX_GROUPS = 256;
+    static constexpr u32 MAX_VERTICES = 65536, MAX_GROUPS = 256;
     static constexpr GrFvf KNOWN = GR_FVF_POSITION | GR_FVF_GROUP | GR_FVF_NORMAL | GR_FVF_TEXCOORD_MASK;
-    u64                    bytes = 0, indices = 0;
-    TArray<u32>            sets;  // of coordinates, of each material
-    const MdlLayer *       layer = file.layers.Data();
+    u64 bytes = 0, indices = 0;
+    TArray<u32> sets;  // of coordinates, of each material
+    const MdlLayer * layer = file.layers.Data();
     for (const MdlMaterial & material : file.materials) {
         sets.Add(CountCoordSets(layer, material.layerCount));
         layer += material.layerCount;
@@ -179,8 +179,8 @@ static bool IsKey(u32 type, const MdlValue & value) {
 }
 
 static const char * CheckTracks(const MdlFile & file) {
-    const u32        targets[MDL_TRACK_TYPES] = {file.bones.Count(), file.bones.Count(), file.bones.Count(),
-                                                 file.meshes.Count(), MDL_MAX_SWITCHES};
+    const u32 targets[MDL_TRACK_TYPES] = {file.bones.Count(), file.bones.Count(), file.bones.Count(),
+                                          file.meshes.Count(), MDL_MAX_SWITCHES};
     const MdlValue * value = file.values.Data();
     for (const MdlTrack & track : file.tracks) {
         if (track.type >= MDL_TRACK_TYPES || track.target >= targets[track.type])
@@ -203,7 +203,7 @@ static const char * CheckSequences(const MdlFile & file) {
         CountItems(file.sequences, &MdlSequence::trackCount) != file.tracks.Count())
         return "events or tracks without a sequence";
     const ModelSeqEvent * event = file.events.Data();
-    const MdlSequence *   former = nullptr;
+    const MdlSequence * former = nullptr;
     for (const MdlSequence & sequence : file.sequences) {
         if (!(sequence.seconds >= 0.001f && sequence.seconds <= 3600)) return "the length of a sequence";
         if (former && former->id > sequence.id) return "sequences do not stand in the order of their ids";
@@ -236,7 +236,7 @@ static bool IsEmitter(const MdlEmitter & emitter, u32 bones) {
 
 static bool IsCloud(const MdlCloud & cloud, const MdlFile & file) {
     static constexpr u32 MAX_PICTURES = 64;  // a side
-    const bool           hasPictures = cloud.pictureCount != 0;
+    const bool hasPictures = cloud.pictureCount != 0;
     return cloud.material < file.materials.Count() && IsIndex(cloud.bone, file.bones.Count()) &&
            IsPositive(cloud.size) && IsSound(cloud.force) && IsSound(cloud.acceleration) &&
            IsSound(cloud.drag) && IsRange(cloud.lifetime) && IsPositive(cloud.lifetime[0]) &&
@@ -290,7 +290,7 @@ static bool IsBoltEnd(const MdlBoltEnd & end, u32 bones) {
 
 static const char * CheckBolts(const MdlFile & file) {
     static constexpr u32 MAX_SEGMENTS = 256;
-    const MdlColorKey *  colors = file.colors.Data() + CountItems(file.clouds, &MdlCloud::colorCount);
+    const MdlColorKey * colors = file.colors.Data() + CountItems(file.clouds, &MdlCloud::colorCount);
     for (const MdlLightning & bolts : file.lightnings) {
         const GrLightningDef & def = bolts.def;
         if (bolts.material >= file.materials.Count() || !IsIndex(bolts.toggle, MDL_MAX_SWITCHES) ||
@@ -395,8 +395,8 @@ const char * MdlFileCheck(const MdlFile & file) {
 
 template <class T>
 static bool ReadChunk(HRiff riff, u32 chunk, TArray<T> * array) {
-    u32         bytes;
-    const u8 *  data = static_cast<const u8 *>(RiffLockChunk(riff, chunk, &bytes));
+    u32 bytes;
+    const u8 * data = static_cast<const u8 *>(RiffLockChunk(riff, chunk, &bytes));
     const usize content = bytes - sizeof(u32);
     if (!data) return true;
     const bool isGood = bytes >= sizeof(u32) && MemLoad<u32>(data) == MDL_VERSION && content % sizeof(T) == 0;
@@ -411,7 +411,7 @@ static const char * ReadChunks(HRiff riff, bool isCollision, MdlFile * file) {
     TArray<MdlHeader> header;
     if (!ReadChunk(riff, MDL_CHUNK_HEADER, &header) || header.Count() != 1) return "its header";
     file->header = header[0];
-    bool       isGood = true;
+    bool isGood = true;
     const auto read = [&](u32 chunk, auto & array) { isGood = isGood && ReadChunk(riff, chunk, &array); };
     if (isCollision)
         MdlForEachCollisionArray(*file, read);

@@ -41,22 +41,22 @@ constexpr u32 MDL_FILE_FOLLOWS = 0x10;       // an effect stays with its agent
 constexpr u32 MDL_FILE_FACES_TARGET = 0x20;  // ... and looks at the other one
 
 struct MdlHeader {
-    u32           flags;      // MDL_FLAG_...
-    u32           fileFlags;  // MDL_FILE_...
+    u32 flags;      // MDL_FLAG_...
+    u32 fileFlags;  // MDL_FILE_...
     ModelCylinder cylinders[MDL_CYLINDERS];
-    f32           framingRadius;  // of what a portrait shows
-    f32           linkScale;      // of what it carries
-    u32           attachKey;      // where on another model it belongs; 0: nowhere
+    f32 framingRadius;  // of what a portrait shows
+    f32 linkScale;      // of what it carries
+    u32 attachKey;      // where on another model it belongs; 0: nowhere
 };
 
 struct MdlBone {
-    u32     parent;  // an earlier one, or MDL_NONE
+    u32 parent;  // an earlier one, or MDL_NONE
     Coord3f place;
 };
 
 struct MdlPoint {  // where other models, footprints and numbers go
-    u32     key;
-    u32     bone;
+    u32 key;
+    u32 bone;
     Coord3f place;
     Coord3f direction;  // what is linked here turns its y axis there; of length 1
 };
@@ -75,13 +75,13 @@ constexpr u32 MDL_LAYER_SHINES = 0x1;
 constexpr u32 MDL_LAYER_UNTINTED = 0x2;  // eyes and lips, on skin of any colour
 
 struct MdlLayer {
-    u32     texture;   // of the list of file ids, or MDL_NONE
-    u32     blit;      // the slot whose texture takes its place when an instance has one, or MDL_NONE
-    u32     op;        // GR_TEXOP_LOAD for the lowest; else ADD, SCREEN, BLEND_ALPHA, MODULATE or MODULATE_2X
-    u32     flags;     // MDL_LAYER_..., one or none
-    u32     texFlags;  // GR_TEXFLAG_CLAMP_..., MIP_... and ANISOTROPIC
-    i32     coords;    // set of coordinates, or GR_COORDS_...; GR_COORDS_REFLECT takes a cube
-    Coord2f scroll;    // textures a second
+    u32 texture;     // of the list of file ids, or MDL_NONE
+    u32 blit;        // the slot whose texture takes its place when an instance has one, or MDL_NONE
+    u32 op;          // GR_TEXOP_LOAD for the lowest; else ADD, SCREEN, BLEND_ALPHA, MODULATE or MODULATE_2X
+    u32 flags;       // MDL_LAYER_..., one or none
+    u32 texFlags;    // GR_TEXFLAG_CLAMP_..., MIP_... and ANISOTROPIC
+    i32 coords;      // set of coordinates, or GR_COORDS_...; GR_COORDS_REFLECT takes a cube
+    Coord2f scroll;  // textures a second
 };
 
 struct MdlMaterial {
@@ -97,12 +97,12 @@ constexpr u32 MDL_MESH_BILLBOARD = 0x1;  // turns to the eye, around the place o
 constexpr u32 MDL_MESH_UPRIGHT = 0x2;    // ... but stays upright
 
 struct MdlMesh {
-    u32   material;
-    u32   flags;  // MDL_MESH_...
+    u32 material;
+    u32 flags;  // MDL_MESH_...
     GrFvf fvf;
-    u32   vertexCount;  // sorted by group; the format has GR_FVF_GROUP when there are several
-    u32   indexCount;   // seen from outside, corners a, b, c: (b - a) x (c - a) points to the eye
-    u32   groupCount;   // up to 67: more are skinned by the processor
+    u32 vertexCount;  // sorted by group; the format has GR_FVF_GROUP when there are several
+    u32 indexCount;   // seen from outside, corners a, b, c: (b - a) x (c - a) points to the eye
+    u32 groupCount;   // up to 67: more are skinned by the processor
 };
 
 struct MdlGroup {   // follows its bones in equal parts; one that is named twice weighs twice as much
@@ -146,29 +146,29 @@ struct MdlValue {
 // What hangs from no bone lives in the world: what was released there stays behind.
 
 struct MdlCloud {
-    u32     material;
-    u32     bone;  // whose space the particles live in, or MDL_NONE
-    f32     size;
+    u32 material;
+    u32 bone;  // whose space the particles live in, or MDL_NONE
+    f32 size;
     Coord3f force;
     Coord3f acceleration;
-    f32     drag;
-    f32     lifetime[2];
-    u32     flags;  // GR_CLOUD_...
-    u32     emitterCount;
-    u32     colorCount;     // keys over the age
-    u32     scaleCount;     // the same
-    u32     obstacleCount;  // in the space of the particles
-    u32     columns;        // of the pictures in the texture
-    u32     rows;
-    u32     firstPicture;
-    u32     pictureCount;  // 0: the whole texture
-    f32     picturesPerSecond;
+    f32 drag;
+    f32 lifetime[2];
+    u32 flags;  // GR_CLOUD_...
+    u32 emitterCount;
+    u32 colorCount;     // keys over the age
+    u32 scaleCount;     // the same
+    u32 obstacleCount;  // in the space of the particles
+    u32 columns;        // of the pictures in the texture
+    u32 rows;
+    u32 firstPicture;
+    u32 pictureCount;  // 0: the whole texture
+    f32 picturesPerSecond;
 };
 
 struct MdlEmitter {
-    u32     bone;  // that carries it, where the cloud lives in the world
+    u32 bone;  // that carries it, where the cloud lives in the world
     Coord3f place;
-    u32     toggle;  // its switch
+    u32 toggle;  // its switch
     GrCloudEmitterDef
         def;  // GR_CLOUD_SHAPE_MODEL, in the world alone: on the meshes of what carries it, or its own
 };
@@ -183,30 +183,30 @@ struct MdlScaleKey {
 };
 
 struct MdlBoltEnd {
-    u32                 bone;  // MDL_NONE: the world point of parameter 1 at the source, 2 at the target
+    u32 bone;  // MDL_NONE: the world point of parameter 1 at the source, 2 at the target
     GrLightningEndpoint place;
 };
 struct MdlLightning {
-    u32            material;
-    u32            toggle;
-    GrLightningDef def;     // its transform is not read: bolts live in the world
-    f32            period;  // from bolt to bolt
-    MdlBoltEnd     source;
-    MdlBoltEnd     target;
-    u32            colorCount;  // keys over the age of a bolt, behind those of all clouds
+    u32 material;
+    u32 toggle;
+    GrLightningDef def;  // its transform is not read: bolts live in the world
+    f32 period;          // from bolt to bolt
+    MdlBoltEnd source;
+    MdlBoltEnd target;
+    u32 colorCount;  // keys over the age of a bolt, behind those of all clouds
 };
 
 struct MdlTrail {
-    u32     material;
-    u32     toggle;
-    u32     bone;
+    u32 material;
+    u32 toggle;
+    u32 bone;
     Coord3f a;  // the ends of what leaves it
     Coord3f b;
-    f32     lifeTime;
-    f32     period;
-    f32     textureScale;
-    u32     flags;  // GR_STREAK_...
-    u32     color;  // ARGB
+    f32 lifeTime;
+    f32 period;
+    f32 textureScale;
+    u32 flags;  // GR_STREAK_...
+    u32 color;  // ARGB
 };
 
 struct MdlCloth {
@@ -223,7 +223,7 @@ struct MdlCloth {
 struct MdlClothVertex {
     Coord3f place;
     Coord2f texture;
-    u32     bone;
+    u32 bone;
 };
 
 // --- What one walks on and runs into ----------------------------------------------------------------
@@ -242,10 +242,10 @@ struct MdlTriangle {
 constexpr u8 MDL_OUTLINE_ALONE = 0x1;  // its polygon's only start
 constexpr u8 MDL_OUTLINE_END = 0x2;    // the last point of a loop
 struct MdlOutlinePoint {               // numbers count from 1; 0 is none
-    u8      polygon;
-    u8      flags;  // MDL_OUTLINE_...
-    u8      portal;
-    u8      farPolygon;  // on the other side of the portal
+    u8 polygon;
+    u8 flags;  // MDL_OUTLINE_...
+    u8 portal;
+    u8 farPolygon;  // on the other side of the portal
     Coord3f place;
 };
 static_assert(sizeof(MdlOutlinePoint) == 16);
@@ -286,44 +286,44 @@ constexpr u32 MDL_CHUNK_SOLIDS = 4011;
 struct MdlFile {
     MdlHeader header = {};
 
-    TArray<MdlBone>  bones;
+    TArray<MdlBone> bones;
     TArray<MdlPoint> points;
     TArray<MdlSound> sounds;
 
-    TArray<u32>         textures;  // file ids
+    TArray<u32> textures;  // file ids
     TArray<MdlMaterial> materials;
-    TArray<MdlLayer>    layers;
-    TArray<MdlMesh>     meshes;
-    TArray<MdlGroup>    groups;
-    TArray<u8>          vertices;
-    TArray<u16>         indices;
+    TArray<MdlLayer> layers;
+    TArray<MdlMesh> meshes;
+    TArray<MdlGroup> groups;
+    TArray<u8> vertices;
+    TArray<u16> indices;
 
-    TArray<MdlSequence>   sequences;
+    TArray<MdlSequence> sequences;
     TArray<ModelSeqEvent> events;  // in the order of their times
-    TArray<MdlTrack>      tracks;
-    TArray<f32>           times;
-    TArray<MdlValue>      values;
+    TArray<MdlTrack> tracks;
+    TArray<f32> times;
+    TArray<MdlValue> values;
 
-    TArray<MdlCloud>          clouds;
-    TArray<MdlEmitter>        emitters;
-    TArray<MdlColorKey>       colors;
-    TArray<MdlScaleKey>       scales;
-    TArray<GrCloudObstacle>   obstacles;
-    TArray<MdlLightning>      lightnings;
-    TArray<MdlTrail>          trails;
-    TArray<MdlCloth>          cloths;
-    TArray<MdlClothVertex>    clothVertices;
-    TArray<u16>               clothIndices;
+    TArray<MdlCloud> clouds;
+    TArray<MdlEmitter> emitters;
+    TArray<MdlColorKey> colors;
+    TArray<MdlScaleKey> scales;
+    TArray<GrCloudObstacle> obstacles;
+    TArray<MdlLightning> lightnings;
+    TArray<MdlTrail> trails;
+    TArray<MdlCloth> cloths;
+    TArray<MdlClothVertex> clothVertices;
+    TArray<u16> clothIndices;
     TArray<GrClothConstraint> constraints;
-    TArray<GrClothCollider>   colliders;  // their transform is a bone
+    TArray<GrClothCollider> colliders;  // their transform is a bone
 
-    TArray<MdlFloor>        floors;
-    TArray<MdlTriangle>     triangles;
+    TArray<MdlFloor> floors;
+    TArray<MdlTriangle> triangles;
     TArray<MdlOutlinePoint> outline;
-    TArray<MdlRadius>       radii;
-    TArray<MdlShape>        shapes;
-    TArray<MdlSolid>        solids;
-    TArray<GrPlane>         planes;
+    TArray<MdlRadius> radii;
+    TArray<MdlShape> shapes;
+    TArray<MdlSolid> solids;
+    TArray<GrPlane> planes;
 };
 
 // Calls each(chunk, array) for every array of the file. A chunk that is missing is an empty array.

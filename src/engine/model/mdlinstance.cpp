@@ -80,7 +80,7 @@ u32 CModel::Glow() const {
                   {MODEL_EFFECT_HOVER, 0x2A2A26},
                   {MODEL_EFFECT_HIT, 0x6C2818}};
     static constexpr u32 COLOR_SHARE = 3;  // of the full colour, so that the body stays to be seen
-    u32                  sum = 0;
+    u32 sum = 0;
     for (const auto & light : LIGHTS) {
         if (m_effects >> light.effect & 1) sum = Add(sum, light.color);
     }
@@ -120,9 +120,9 @@ GrMatrix CModel::FindAttachment(u32 key) {
     if (!Data()) return FindPlace();
     UpdateMatrices(0);
     const TArray<MdlPoint> & points = m_data->File().points;
-    const auto               find = [&](u32 wanted) {
+    const auto find = [&](u32 wanted) {
         return std::find_if(points.begin(), points.end(),
-                                          [=](const MdlPoint & point) { return point.key == wanted; });
+                            [=](const MdlPoint & point) { return point.key == wanted; });
     };
     const MdlPoint * point = find(key);
     if (point == points.end()) point = find(MODEL_KEY_CHEST);
@@ -164,22 +164,22 @@ void CModel::TurnBillboards() {
     const MdlFile & file = m_data->File();
     for (u32 i = 0; i < m_data->BillboardCount(); ++i) {
         const MdlMesh & mesh = file.meshes[m_data->Billboard(i)];
-        u32             group = 0;
+        u32 group = 0;
         for (u32 before = 0; before < m_data->Billboard(i); ++before) group += file.meshes[before].groupCount;
-        const u32        bone = file.groups[group].bones[0];
+        const u32 bone = file.groups[group].bones[0];
         const GrMatrix & matrix = m_matrices[bone];
-        const Coord3f    place = file.bones[bone].place;
-        Coord3f          y = -g_modelWorld.direction;
+        const Coord3f place = file.bones[bone].place;
+        Coord3f y = -g_modelWorld.direction;
         if (mesh.flags & MDL_MESH_UPRIGHT) y.z = 0;
         Coord3f x = {y.y, -y.x, 0};  // level
         if (!MathLengthSq3(x)) x = {1, 0, 0};
         MathNormalize(&x);
         MathNormalize(&y);
         const Coord3f z = MathVecCross(x, y);
-        const f32     s = GrMatrixMaxScale(matrix);
-        GrMatrix      m = {
-                 {{x.x * s, y.x * s, z.x * s, 0}, {x.y * s, y.y * s, z.y * s, 0}, {x.z * s, y.z * s, z.z * s, 0}},
-                 GR_MATRIX_ROTATION | GR_MATRIX_SCALE};
+        const f32 s = GrMatrixMaxScale(matrix);
+        GrMatrix m = {
+            {{x.x * s, y.x * s, z.x * s, 0}, {x.y * s, y.y * s, z.y * s, 0}, {x.z * s, y.z * s, z.z * s, 0}},
+            GR_MATRIX_ROTATION | GR_MATRIX_SCALE};
         GrMatrixSetTranslation(&m, GrMatrixPoint(matrix, place) - GrMatrixVector(m, place));
         m_matrices[MdlBillboardTransform(m_data->BoneCount(), i)] = m;
     }
@@ -210,9 +210,9 @@ bool CModel::Unlink(u32 key, CModel * child) {
 
 // It stays where it was let go: a blade that is put away in the middle of a blow still has its streak behind it.
 void CModel::RemoveCarried(u32 index) {
-    CModel *       child = m_carried[index].child;
+    CModel * child = m_carried[index].child;
     const GrMatrix place = child->FindPlace();
-    const f32      scale = GrMatrixMaxScale(place);
+    const f32 scale = GrMatrixMaxScale(place);
     m_carried.Delete(index);
     child->m_parent = nullptr;
     child->m_isMoved = true;
@@ -234,7 +234,7 @@ void CModel::MoveCarried(f32 seconds, TArray<HGrModel> * renderables, u32 flags,
                          const Inherited & inherited) {
     for (u32 i = 0; i < m_carried.Count();) {
         Carried & carried = m_carried[i];
-        CModel *  child = carried.child;
+        CModel * child = carried.child;
         carried.age += seconds;
         if (carried.flags & MODEL_LINK_PASSING && carried.leavesAt == std::numeric_limits<f32>::infinity() &&
             carried.age >= child->m_player.Length())
@@ -275,7 +275,7 @@ void CModel::Draw(TArray<HGrModel> * renderables, u32 flags, const Inherited & i
     if (g_modelWorld.asyncLoadSuppressed) m_body.WaitForTextures();
     if (m_emission.IsEmpty() && m_data->Emits()) m_emission.Create(*m_data.Get(), m_scale);
     if (!m_emission.IsEmpty() && m_toDraw > 0) {
-        u32            parts;
+        u32 parts;
         const HGrModel source =
             m_emission.WantsSource() ? (m_parent ? m_parent : this)->m_body.Solid(&parts) : nullptr;
         if (source) m_emission.SetSource(source, parts);

@@ -11,14 +11,14 @@ public:
     ~CModel() override;
 
     const ModelData * Data();  // null while the file is missing
-    const char16_t *  FileName() const { return m_data->name; }
+    const char16_t * FileName() const { return m_data->name; }
 
     void SetPlace(const Coord3f & position, const ModelRows & rows);
     void SetScale(f32 scale);
-    f32  Scale() const { return m_scale; }
+    f32 Scale() const { return m_scale; }
     void SetAlpha(u32 alpha);
     void SetEffects(u32 effects);
-    u32  Effects() const { return m_effects; }
+    u32 Effects() const { return m_effects; }
     void SetParam(u32 param, const GrFloat4 & value);
 
     MdlPlayer & Player() {  // for a change of what plays
@@ -34,12 +34,12 @@ public:
     bool Link(u32 key, CModel * child, u32 flags);
     bool Unlink(u32 key, CModel * child);
     bool IsLinked() const { return m_parent; }
-    f32  StopEmitters(bool stop);
+    f32 StopEmitters(bool stop);
 
-    void             Animate(f32 seconds, TArray<HGrModel> * renderables, u32 flags);
-    bool             HasPose() const { return m_hasPose; }
-    GrMatrix         FindPlace();  // of the whole, at rest
-    const GrMatrix * Matrices();   // one a bone, up to date; null while the file is missing
+    void Animate(f32 seconds, TArray<HGrModel> * renderables, u32 flags);
+    bool HasPose() const { return m_hasPose; }
+    GrMatrix FindPlace();         // of the whole, at rest
+    const GrMatrix * Matrices();  // one a bone, up to date; null while the file is missing
 
 private:
     struct Inherited {
@@ -47,45 +47,45 @@ private:
         u32 glow = 0;
     };
     struct Carried {
-        u32      key;
-        u32      flags;  // MODEL_LINK_...
+        u32 key;
+        u32 flags;  // MODEL_LINK_...
         CModel * child;
-        f32      age;
-        f32      leavesAt;
+        f32 age;
+        f32 leavesAt;
     };
 
-    void     Start();
+    void Start();
     GrMatrix FindAttachment(u32 key);
-    void     UpdateMatrices(u32 flags);
-    void     TurnBillboards();
-    u32      Glow() const;
-    void     Move(f32 seconds, TArray<HGrModel> * renderables, u32 flags, const Inherited & inherited);
-    void     Draw(TArray<HGrModel> * renderables, u32 flags, const Inherited & inherited);
-    void     MoveCarried(f32 seconds, TArray<HGrModel> * renderables, u32 flags, const Inherited & inherited);
-    void     RemoveCarried(u32 index);
+    void UpdateMatrices(u32 flags);
+    void TurnBillboards();
+    u32 Glow() const;
+    void Move(f32 seconds, TArray<HGrModel> * renderables, u32 flags, const Inherited & inherited);
+    void Draw(TArray<HGrModel> * renderables, u32 flags, const Inherited & inherited);
+    void MoveCarried(f32 seconds, TArray<HGrModel> * renderables, u32 flags, const Inherited & inherited);
+    void RemoveCarried(u32 index);
 
     GrRef<ModelData> m_data;
-    bool             m_isStarted = false;  // the file has come
-    MdlPlayer        m_player;
-    MdlBody          m_body;
-    MdlEmission      m_emission;
+    bool m_isStarted = false;  // the file has come
+    MdlPlayer m_player;
+    MdlBody m_body;
+    MdlEmission m_emission;
     TArray<GrMatrix> m_matrices;
 
-    Coord3f   m_position;
+    Coord3f m_position;
     ModelRows m_rows = MODEL_ROWS_DEFAULT;
-    f32       m_scale = 1;
-    u32       m_alpha = 255;
-    u32       m_effects = 0;  // one bit each
-    u32       m_color = 0;    // MODEL_PARAM_COLOR
-    Coord3f   m_beam[2] = {};
-    bool      m_isMoved = true;  // since the matrices were computed
-    bool      m_hasPose = false;
-    f32       m_sinceSample = 0;
-    f32       m_toDraw = 0;       // seconds that what is drawn has not moved yet
-    HGrModel  m_still = nullptr;  // all that there is to draw, when nothing changes
+    f32 m_scale = 1;
+    u32 m_alpha = 255;
+    u32 m_effects = 0;  // one bit each
+    u32 m_color = 0;    // MODEL_PARAM_COLOR
+    Coord3f m_beam[2] = {};
+    bool m_isMoved = true;  // since the matrices were computed
+    bool m_hasPose = false;
+    f32 m_sinceSample = 0;
+    f32 m_toDraw = 0;            // seconds that what is drawn has not moved yet
+    HGrModel m_still = nullptr;  // all that there is to draw, when nothing changes
 
-    CModel *        m_parent = nullptr;
-    u32             m_parentKey = 0;
+    CModel * m_parent = nullptr;
+    u32 m_parentKey = 0;
     TArray<Carried> m_carried;
 };
 
@@ -95,11 +95,11 @@ struct ModelWorld {  // what all instances share
     Coord3f eye = {};
     Coord3f direction = {0, 1, 0};
     Coord3f wind = {};
-    bool    isFrozen = false;
+    bool isFrozen = false;
     // Requests
     u32 animLodSuppressed = 0;
     u32 asyncLoadSuppressed = 0;
     u32 impostorsSuppressed = 0;  // there are none
 };
 extern ModelWorld g_modelWorld;
-void              ModelCount(u32 * requests, bool isOn);
+void ModelCount(u32 * requests, bool isOn);

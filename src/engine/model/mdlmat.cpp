@@ -12,7 +12,7 @@ public:
     void Add(u32 args, u32 colorOp, u32 alphaOp) { Add({args, nullptr, colorOp, alphaOp, 0, 0, -1}); }
     void AddLayer(const MdlSurface & surface, u32 layer, u32 args, u32 colorOp, u32 alphaOp) {
         const MdlLayer & from = surface.layers[layer];
-        const i32        transform = surface.transforms[layer];
+        const i32 transform = surface.transforms[layer];
         Add({GR_STAGE_TEXTURE_COLOR | args, surface.textures[layer], colorOp, alphaOp,
              from.texFlags | (transform < 0 ? 0 : GR_TEXFLAG_TRANSFORM), from.coords, transform});
     }
@@ -28,7 +28,7 @@ private:
         ++m_count;
     }
 
-    u32             m_count = 0;
+    u32 m_count = 0;
     GrMaterialStage m_stages[MDL_MAX_LAYERS + 3];
 };
 
@@ -40,8 +40,8 @@ static u32 FadedBlend(u32 blend) {
 // The lowest layer brings the alpha. Where the file has no use for it, that of the texture says nothing.
 static void AddLowestLayer(const MdlSurface & surface, MdlLook look, bool isLit, CStages * stages) {
     const bool hasAlpha = surface.material->blend != GR_TEXOP_LOAD;
-    u32        args = hasAlpha ? GR_STAGE_TEXTURE_ALPHA : 0;
-    u32        alphaOp = hasAlpha ? GR_TEXOP_LOAD : GR_TEXOP_KEEP;
+    u32 args = hasAlpha ? GR_STAGE_TEXTURE_ALPHA : 0;
+    u32 alphaOp = hasAlpha ? GR_TEXOP_LOAD : GR_TEXOP_KEEP;
     if (look == MDL_LOOK_FADED) {
         args |= hasAlpha ? GR_STAGE_CONSTANT_ALPHA_2 : GR_STAGE_CONSTANT_ALPHA;
         alphaOp = hasAlpha ? GR_TEXOP_MODULATE : GR_TEXOP_LOAD;
@@ -55,8 +55,8 @@ static void AddLowestLayer(const MdlSurface & surface, MdlLook look, bool isLit,
 
 HGrMaterial MdlMaterialCreate(const MdlSurface & surface, MdlLook look) {
     const MdlMaterial & material = *surface.material;
-    const bool          isLit = material.isLit || look == MDL_LOOK_DUST;
-    CStages             stages;
+    const bool isLit = material.isLit || look == MDL_LOOK_DUST;
+    CStages stages;
     if (look == MDL_LOOK_DEPTH) {
         stages.AddLayer(surface, 0, GR_STAGE_TEXTURE_ALPHA, GR_TEXOP_LOAD, GR_TEXOP_LOAD);
         return stages.Create(material.blend, material.flags | GR_MATERIAL_NO_COLOR, SORT_FADED_DEPTH);

@@ -15,10 +15,10 @@ constexpr u32 MDL_MAX_LAYERS = 4;
 
 struct MdlSurface {
     const MdlMaterial * material;
-    const MdlLayer *    layers;
-    HGrTexture          textures[MDL_MAX_LAYERS];    // none is null
-    i32                 transforms[MDL_MAX_LAYERS];  // of the model, or -1
-    bool                isTinted;                    // by the colour of the drawn part
+    const MdlLayer * layers;
+    HGrTexture textures[MDL_MAX_LAYERS];  // none is null
+    i32 transforms[MDL_MAX_LAYERS];       // of the model, or -1
+    bool isTinted;                        // by the colour of the drawn part
 };
 HGrMaterial MdlMaterialCreate(const MdlSurface & surface, MdlLook look);
 HGrMaterial MdlMaterialCreateGlow();  // adds the colour of the drawn part where something was drawn

@@ -17,8 +17,8 @@ static f32 EvenShare(f32 share, f32 cosine) {
 }
 
 static __m128 MixTurns(__m128 a, __m128 b, f32 share) {
-    const f32    cosine = _mm_cvtss_f32(_mm_dp_ps(a, b, 0xFF));
-    const f32    even = EvenShare(share, cosine < 0 ? -cosine : cosine);
+    const f32 cosine = _mm_cvtss_f32(_mm_dp_ps(a, b, 0xFF));
+    const f32 even = EvenShare(share, cosine < 0 ? -cosine : cosine);
     const __m128 sum = _mm_add_ps(_mm_mul_ps(a, _mm_set1_ps(1 - even)),
                                   _mm_mul_ps(b, _mm_set1_ps(cosine < 0 ? -even : even)));
     return _mm_div_ps(sum, _mm_sqrt_ps(_mm_dp_ps(sum, sum, 0xFF)));
@@ -62,7 +62,7 @@ void MdlPoseReset(u32 boneCount, u32 meshCount, MdlPose * pose) {
 
 void MdlPoseApply(const MdlClip & clip, f32 time, f32 weight, MdlPose * pose) {
     const MdlClip::Track * former = nullptr;  // most share their times
-    Moment                 at = {};
+    Moment at = {};
     for (const MdlClip::Track * track = clip.tracks; track < clip.tracks + clip.trackCount; ++track) {
         if (!former || track->times != former->times || track->keyCount != former->keyCount)
             at = FindMoment(track->times, track->keyCount, time);
@@ -70,17 +70,17 @@ void MdlPoseApply(const MdlClip & clip, f32 time, f32 weight, MdlPose * pose) {
         const __m128 before = _mm_loadu_ps(track->values[at.key].v);
         const __m128 after = _mm_loadu_ps(track->values[at.key + (at.share > 0)].v);
         if (track->type == MDL_TRACK_TURN) {
-            f32 *  turn = pose->bones.Data()[track->target].turn;
+            f32 * turn = pose->bones.Data()[track->target].turn;
             __m128 value = at.share > 0 ? MixTurns(before, after, at.share) : before;
             if (weight < 1) value = MixTurns(_mm_load_ps(turn), value, weight);
             _mm_store_ps(turn, value);
             continue;
         }
         const __m128 value = Lerp(before, after, at.share);
-        const f32    first = _mm_cvtss_f32(value);
+        const f32 first = _mm_cvtss_f32(value);
         switch (track->type) {
         case MDL_TRACK_MOVE: {
-            f32 *        move = pose->bones.Data()[track->target].move;
+            f32 * move = pose->bones.Data()[track->target].move;
             const __m128 former = _mm_load_ps(move);
             // The last lane is the size, which another track gives.
             _mm_store_ps(move, _mm_blend_ps(Lerp(former, value, weight), former, 8));
@@ -108,7 +108,7 @@ void MdlPoseApply(const MdlClip & clip, f32 time, f32 weight, MdlPose * pose) {
 static GrMatrix MatrixOfBone(const MdlBonePose & pose, const Coord3f & place) {
     const f32 x = pose.turn[0], y = pose.turn[1], z = pose.turn[2], w = pose.turn[3], s = pose.size;
     const f32 twice = 2 * s;
-    GrMatrix  m;
+    GrMatrix m;
     m.m[0][0] = s - twice * (y * y + z * z);
     m.m[0][1] = twice * (x * y - w * z);
     m.m[0][2] = twice * (x * z + w * y);
@@ -130,7 +130,7 @@ static void Multiply(const GrMatrix & a, const GrMatrix & b, GrMatrix * out) {  
     const __m128 b0 = _mm_loadu_ps(b.m[0]), b1 = _mm_loadu_ps(b.m[1]), b2 = _mm_loadu_ps(b.m[2]);
     for (u32 row = 0; row < 3; ++row) {
         const __m128 left = _mm_loadu_ps(a.m[row]);
-        __m128       sum = _mm_mul_ps(_mm_shuffle_ps(left, left, _MM_SHUFFLE(0, 0, 0, 0)), b0);
+        __m128 sum = _mm_mul_ps(_mm_shuffle_ps(left, left, _MM_SHUFFLE(0, 0, 0, 0)), b0);
         sum = _mm_add_ps(sum, _mm_mul_ps(_mm_shuffle_ps(left, left, _MM_SHUFFLE(1, 1, 1, 1)), b1));
         sum = _mm_add_ps(sum, _mm_mul_ps(_mm_shuffle_ps(left, left, _MM_SHUFFLE(2, 2, 2, 2)), b2));
         _mm_storeu_ps(out->m[row], _mm_add_ps(sum, _mm_blend_ps(_mm_setzero_ps(), left, 8)));

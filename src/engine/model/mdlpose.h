@@ -18,20 +18,20 @@ constexpr MdlBonePose MDL_AT_REST = {{0, 0, 0, 1}, {0, 0, 0}, 1};
 
 struct MdlPose {
     TArray<MdlBonePose> bones;
-    TArray<f32>         alphas;    // of the meshes
-    u32                 switches;  // those that are on
+    TArray<f32> alphas;  // of the meshes
+    u32 switches;        // those that are on
 };
 
 struct MdlClip {  // the tracks of a sequence, with their keys at hand
     struct Track {
-        u32              type;
-        u32              target;
-        u32              keyCount;
-        const f32 *      times;
+        u32 type;
+        u32 target;
+        u32 keyCount;
+        const f32 * times;
         const MdlValue * values;
     };
     const Track * tracks = nullptr;
-    u32           trackCount = 0;
+    u32 trackCount = 0;
 };
 
 void MdlPoseReset(u32 boneCount, u32 meshCount, MdlPose * pose);  // all at rest

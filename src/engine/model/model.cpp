@@ -60,7 +60,7 @@ u32 ModelGetFileFlags(HModel model) {
 
 ModelCylinder ModelGetAxisBounds(HModel model, u32 cylinder) {
     static constexpr ModelCylinder PERSON = {14, 72, 0};  // who has no file yet
-    const ModelData *              data = DataOf(model);
+    const ModelData * data = DataOf(model);
     return data && VERIFY(cylinder < MDL_CYLINDERS) ? data->File().header.cylinders[cylinder] : PERSON;
 }
 
@@ -86,9 +86,9 @@ ModelRows ModelRowsFromAxes(const Coord3f & forward, const Coord3f & up) {
 void ModelBuildTransform(const Coord3f & position, const Coord3f & forward, const Coord3f & up, f32 scale,
                          f32 (&rows)[3][4]) {
     const Coord3f left = MathVecCross(forward, up);
-    const f32     built[3][4] = {{-scale * left.x, scale * left.y, -scale * left.z, position.x},
-                                 {-scale * forward.x, scale * forward.y, -scale * forward.z, position.y},
-                                 {-scale * up.x, scale * up.y, -scale * up.z, position.z}};
+    const f32 built[3][4] = {{-scale * left.x, scale * left.y, -scale * left.z, position.x},
+                             {-scale * forward.x, scale * forward.y, -scale * forward.z, position.y},
+                             {-scale * up.x, scale * up.y, -scale * up.z, position.z}};
     MemCopy(rows, built, sizeof(rows));
 }
 
@@ -114,7 +114,7 @@ void ModelSetPositionDefault(HModel model, const Coord3f & position) {
 
 void ModelSetScale(HModel handle, f32 scale) {
     static constexpr f32 LARGEST = 10000;
-    CModel *             model = ModelOfHandle(handle);
+    CModel * model = ModelOfHandle(handle);
     if (model && VERIFY(scale > 0 && scale < LARGEST)) model->SetScale(scale);
 }
 f32 ModelGetScale(HModel handle) {
@@ -147,7 +147,7 @@ void ModelEffectRemove(HModel handle, u32 effect) {
 void ModelSetDisplayMode(HModel handle, u32 mode) {
     static constexpr u32 TINTS[] = {0xFFFFFFFF, 0xFFFF6060, 0xFF60FF60, 0xFF6080FF, 0xFFFFFFFF, 0xFFFFFFFF,
                                     0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFE050, 0xFFFF70FF};
-    CModel *             model = ModelOfHandle(handle);
+    CModel * model = ModelOfHandle(handle);
     if (model && VERIFY(mode < ArrayLength(TINTS))) model->Body().SetTint(TINTS[mode]);
 }
 void ModelSetTextureMode(HModel handle, u32 mode) {
@@ -236,7 +236,7 @@ void ModelGetAttachKeys(HModel model, TArray<u32> * keys) {
 }
 
 void ModelGetAttachPoints(HModel handle, u32 key, TArray<Coord3f> * places, TArray<Coord3f> * directions) {
-    CModel *         model = ModelOfHandle(handle);
+    CModel * model = ModelOfHandle(handle);
     const GrMatrix * matrices = model ? model->Matrices() : nullptr;
     if (!matrices) return;
     for (const MdlPoint & point : model->Data()->File().points) {
@@ -249,7 +249,7 @@ void ModelGetAttachPoints(HModel handle, u32 key, TArray<Coord3f> * places, TArr
 
 bool ModelGetFramingPoint(HModel model, u32, Coord3f * point, f32 * radius) {
     static constexpr u32 KEY_PORTRAIT = 0x64B0B3FA;
-    TArray<Coord3f>      places;
+    TArray<Coord3f> places;
     ModelGetAttachPoints(model, KEY_PORTRAIT, &places, nullptr);
     if (places.Count() != 1) return false;
     *point = places[0];
@@ -288,7 +288,7 @@ static bool FindSequence(const ModelData & data, u32 id, u32 * index) {
     static constexpr u32 MOST = 8;  // a stand-in may have one of its own
     for (u32 i = 0; i < MOST; ++i) {
         if (data.FindSequences(id, index)) return true;
-        u32                      place;
+        u32 place;
         const ModelSeqFallback * fallback = ArrayFindSorted(s_fallbacks, &ModelSeqFallback::id, id, &place);
         if (!fallback) return false;
         id = fallback->standIn;
@@ -298,7 +298,7 @@ static bool FindSequence(const ModelData & data, u32 id, u32 * index) {
 
 void ModelSeqPlay(HModel handle, u32 id, u32 flags) {
     const ModelData * data = DataOf(handle);
-    u32               index;
+    u32 index;
     if (data && FindSequence(*data, id, &index)) ModelOfHandle(handle)->Player().Play(index, flags);
 }
 void ModelSeqPlayIndex(HModel handle, u32 index, u32 flags) {
@@ -310,7 +310,7 @@ void ModelSeqPlayLayered(HModel handle, u32 index, f32 fadeIn, f32 hold, f32 fad
 
 void ModelSeqLayerAdd(HModel handle, u32 id, f32 weight, u32 flags) {
     const ModelData * data = DataOf(handle);
-    u32               index;
+    u32 index;
     if (!data) return;
     if (data->FindSequences(id, &index) && data->Clip(index).trackCount)
         return ModelOfHandle(handle)->Player().AddLayer(index, weight, flags);
@@ -375,7 +375,7 @@ struct ModelView {
     Coord3f direction;
 };
 static TArray<ModelView> s_views;  // below the present one
-static bool              s_isRich;
+static bool s_isRich;
 
 void ModelViewPush() {
     if (VERIFY(s_views.Count() < MODEL_VIEWS)) s_views.Add({g_modelWorld.eye, g_modelWorld.direction});
@@ -391,8 +391,8 @@ void ModelViewPop() {
 }
 
 Coord3f ModelSetWind(const Coord3f & wind) { return std::exchange(g_modelWorld.wind, wind); }
-void    ModelSetMaterialMode(bool isRich) { s_isRich = isRich; }
-bool    ModelGetMaterialMode() { return s_isRich; }
+void ModelSetMaterialMode(bool isRich) { s_isRich = isRich; }
+bool ModelGetMaterialMode() { return s_isRich; }
 
 void ModelSuppressAsyncLoad(bool isSuppressed) {
     ModelCount(&g_modelWorld.asyncLoadSuppressed, isSuppressed);

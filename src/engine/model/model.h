@@ -50,8 +50,8 @@ struct ModelCylinder {                // upright, around the origin; heights cou
 };
 // One of three, unscaled: 0 holds all that is drawn, 1 the body.
 ModelCylinder ModelGetAxisBounds(HModel model, u32 cylinder);
-void          ModelGetSoundFiles(HModel model, u32 key, TArray<u32> * fileIds);  // appends
-f32           ModelGetLinkScale(HModel model);                                   // of what it carries
+void ModelGetSoundFiles(HModel model, u32 key, TArray<u32> * fileIds);  // appends
+f32 ModelGetLinkScale(HModel model);                                    // of what it carries
 
 // --- Place and look ---------------------------------------------------------------------------------
 //
@@ -72,13 +72,13 @@ void ModelSetPosition(HModel model, const Coord3f & position, const Coord3f & fo
 void ModelSetPositionForward(HModel model, const Coord3f & position, const Coord3f & forward);
 void ModelSetPositionDefault(HModel model, const Coord3f & position);
 void ModelSetScale(HModel model, f32 scale);  // above 0, below 10000
-f32  ModelGetScale(HModel model);
+f32 ModelGetScale(HModel model);
 void ModelSetAlpha(HModel model, u32 alpha);  // 0 to 255; what it carries fades with it
 
 constexpr u32 MODEL_CATEGORY_AGENT = 2;
 constexpr u32 MODEL_CATEGORY_THING = 3;  // props, gadgets and items
 constexpr u32 MODEL_CATEGORY_ZONE = 8;
-void          ModelSetCategory(HModel model, u32 category);  // the render group
+void ModelSetCategory(HModel model, u32 category);  // the render group
 
 enum ModelParam : u32 {
     MODEL_PARAM_COLOR,  // red, green, blue, alpha from 0 to 1
@@ -138,15 +138,15 @@ void ModelBlitTexRestore(HModel model, u32 blit, u32 skin = MODEL_NO_SKIN);  // 
 
 constexpr u32 MODEL_KEY_CHEST = 0x8EBF;  // where no other is named
 
-u32  ModelGetAttachKey(HModel model);  // where it belongs on what carries it; 0: nowhere
+u32 ModelGetAttachKey(HModel model);  // where it belongs on what carries it; 0: nowhere
 void ModelGetAttachKeys(HModel model, TArray<u32> * keys);
 // All points of the key, in the world; appends. Directions may be null.
 void ModelGetAttachPoints(HModel model, u32 key, TArray<Coord3f> * places, TArray<Coord3f> * directions);
 bool ModelGetFramingPoint(HModel model, u32 kind, Coord3f * point, f32 * radius);  // what a portrait shows
 
 constexpr u32 MODEL_LINK_PASSING = 0x1;  // leaves by itself when its sequence and its particles have ended
-void          ModelLink(HModel parent, u32 key, HModel child, u32 flags);
-void          ModelUnlink(HModel parent, u32 key, HModel child);
+void ModelLink(HModel parent, u32 key, HModel child, u32 flags);
+void ModelUnlink(HModel parent, u32 key, HModel child);
 
 // --- Sequences --------------------------------------------------------------------------------------
 //
@@ -174,9 +174,9 @@ struct ModelSeqInfo {
     f32 seconds = 1;
     u32 value = 0;
 };
-bool         ModelSeqGetRange(HModel model, u32 id, u32 * count, u32 * first);  // of those with the id
+bool ModelSeqGetRange(HModel model, u32 id, u32 * count, u32 * first);  // of those with the id
 ModelSeqInfo ModelSeqGetInfo(HModel model, u32 index);
-void         ModelSeqGetIds(HModel model, TArray<u32> * ids);  // in the order of their indexes
+void ModelSeqGetIds(HModel model, TArray<u32> * ids);  // in the order of their indexes
 
 struct ModelSeqEvent {
     u32 key;
@@ -207,15 +207,15 @@ void ModelShutdown();
 
 // The eye that billboards turn to, and that detail is measured from.
 constexpr u32 MODEL_VIEWS = 9;
-void          ModelViewPush();  // a copy of the present one
-void          ModelViewSet(const Coord3f & eye, const Coord3f & direction);
-void          ModelViewPop();
+void ModelViewPush();  // a copy of the present one
+void ModelViewSet(const Coord3f & eye, const Coord3f & direction);
+void ModelViewPop();
 
 Coord3f ModelSetWind(const Coord3f & wind);  // metres a second: 6 is a breeze. Gives the one before
-void    ModelSetMaterialMode(bool isRich);   // how much the map asks of materials
-bool    ModelGetMaterialMode();
-void    ModelSetCacheRetain(bool isRetained);  // files stay a while when nobody uses them any more
-void    ModelToggleDebug();                    // everything stands still, to be looked at
+void ModelSetMaterialMode(bool isRich);      // how much the map asks of materials
+bool ModelGetMaterialMode();
+void ModelSetCacheRetain(bool isRetained);  // files stay a while when nobody uses them any more
+void ModelToggleDebug();                    // everything stands still, to be looked at
 
 // Requests that are counted: each true wants its false.
 void ModelSuppressAnimLod(bool isSuppressed);    // what is far moves as often as what is near

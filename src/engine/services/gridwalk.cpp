@@ -75,7 +75,7 @@ bool GridWalkBegin(GridWalk * walk, const Coord2f & from, const Coord2f & to) {
 bool GridWalkBeginClipped(GridWalk * walk, const Coord2f & start, const Coord2f & direction,
                           const Rect2f & clip) {
     const Rect2f & rect = walk->rect;
-    const auto     cut = [&](f32 low, f32 high, f32 size, u32(&limits)[2]) {
+    const auto cut = [&](f32 low, f32 high, f32 size, u32(&limits)[2]) {
         limits[1] = std::min(CountCells(0, size, walk->cellSize), CountCells(0, high, walk->cellSize));
         limits[0] =
             low > 0 ? static_cast<u32>(std::min<f64>(std::floor(f64{low} / walk->cellSize), limits[1])) : 0;
@@ -89,7 +89,7 @@ bool GridWalkNext(GridWalk * walk) {
     const u32 axis = walk->next[0] <= walk->next[1] ? 0 : 1;
     const f64 at = walk->next[axis];
     if (!(at <= walk->end) || at == ENDLESS) return false;
-    u32 &      cell = axis ? walk->row : walk->column;
+    u32 & cell = axis ? walk->row : walk->column;
     const bool isUp = walk->step[axis] > 0;
     if (isUp ? cell + 1 >= walk->limits[axis][1] : cell <= walk->limits[axis][0]) return false;
     cell += isUp ? 1 : ~0u;

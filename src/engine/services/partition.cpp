@@ -129,11 +129,11 @@ void PartitionFindVisibleCells(Partition * partition, const Coord2f & eye, u32 r
                                const u32 * reflection) {
     partition->visible.SetCount(0);
     if (!VERIFY(partition->columns)) return;
-    const Rect2f &    all = partition->rect;
-    const u32         tiles = 2u << partition->level;
+    const Rect2f & all = partition->rect;
+    const u32 tiles = 2u << partition->level;
     const VisibleSpan xs = SpanAroundEye(eye.x - all.x0, all.x1 - all.x0, partition->columns, tiles, radius);
     const VisibleSpan ys = SpanAroundEye(all.y1 - eye.y, all.y1 - all.y0, partition->rows, tiles, radius);
-    const u32         rowWords = (WINDOW_BLOCKS * BLOCK_TILES / tiles + 31) / 32;
+    const u32 rowWords = (WINDOW_BLOCKS * BLOCK_TILES / tiles + 31) / 32;
     for (u32 y = ys.first; y < ys.term; ++y) {
         const u32 row = static_cast<u32>(static_cast<i32>(y) + ys.window) * rowWords;
         for (u32 x = xs.first; x < xs.term; ++x) {

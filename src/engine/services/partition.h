@@ -30,10 +30,10 @@ struct Partition;
 struct PartitionTag;
 
 struct PartitionRect {  // cells; the last ones outside. Rows count from y1 down, as those of maps do.
-    u32  x0 = 0;
-    u32  y0 = 0;
-    u32  x1 = 0;
-    u32  y1 = 0;
+    u32 x0 = 0;
+    u32 y0 = 0;
+    u32 x1 = 0;
+    u32 y1 = 0;
     bool operator==(const PartitionRect &) const = default;
 };
 
@@ -42,16 +42,16 @@ struct PartitionEntry {
     ~PartitionEntry();
     PartitionEntry(const PartitionEntry &) = delete;
 
-    Partition *    partition = nullptr;
-    PartitionRect  cells;
-    PartitionTag * tags = nullptr;              // one a cell
-    u32            seen[PARTITION_VIEWS] = {};  // the last query that found it in each view
+    Partition * partition = nullptr;
+    PartitionRect cells;
+    PartitionTag * tags = nullptr;   // one a cell
+    u32 seen[PARTITION_VIEWS] = {};  // the last query that found it in each view
 };
 
 struct PartitionTag {
-    PartitionTag *   nextOfEntry;
-    PartitionTag *   nextInCell;
-    PartitionTag **  atCell;  // what points to this tag
+    PartitionTag * nextOfEntry;
+    PartitionTag * nextInCell;
+    PartitionTag ** atCell;  // what points to this tag
     PartitionEntry * entry;
 };
 
@@ -65,16 +65,16 @@ struct Partition {
     ~Partition();
     Partition(const Partition &) = delete;
 
-    Rect2f                 rect = {};
-    f32                    cellSize = 0;
-    u32                    columns = 0;
-    u32                    rows = 0;
-    u32                    level = 0;  // of the visibility grids with cells of this size
-    TArray<PartitionTag *> cells;      // first tag of each, row by row
-    MemPool                tags;
+    Rect2f rect = {};
+    f32 cellSize = 0;
+    u32 columns = 0;
+    u32 rows = 0;
+    u32 level = 0;                 // of the visibility grids with cells of this size
+    TArray<PartitionTag *> cells;  // first tag of each, row by row
+    MemPool tags;
 
     TArray<PartitionVisibleCell> visible;  // by the last query
-    u32                          query = 0;
+    u32 query = 0;
 };
 
 // tilesPerCell: a power of two from 2 to 63. At most 255 cells a side. What was entered before is let go.

@@ -5,7 +5,7 @@
 bool MathPointInPolygon(const Coord2f & point, u32 count, const Coord2f * corners);
 
 struct PolygonCentre {
-    Coord2f centre;    // the mean of the corners
-    f32     radiusSq;  // to the farthest one
+    Coord2f centre;  // the mean of the corners
+    f32 radiusSq;    // to the farthest one
 };
 PolygonCentre MathPolygonCentre(u32 count, const Coord2f * corners);  // zero without corners

@@ -34,8 +34,8 @@ Coord2f GrRangeRandomOnRing(const GrRange & range) {
 static Coord3f RandomInBall(f32 radius) {
     const f32 scale = radius * 2 / EFFECT_RANDOM_MAX;
     for (;;) {
-        const f32     x = Draw() * scale - radius;
-        const f32     y = Draw() * scale - radius;
+        const f32 x = Draw() * scale - radius;
+        const f32 y = Draw() * scale - radius;
         const Coord3f v = {x, y, Draw() * scale - radius};
         if (!(MathDot3(v, v) > radius * radius)) return v;
     }

@@ -9,9 +9,9 @@
 #include "host/types.h"
 
 constexpr u32 EFFECT_RANDOM_MAX = 32767;
-u32           EffectRandom();
-f32           EffectRandomShare();  // 0 to 1
-void          EffectRandomSeed(u32 seed);
+u32 EffectRandom();
+f32 EffectRandomShare();  // 0 to 1
+void EffectRandomSeed(u32 seed);
 
 struct GrRange {
     f32 min = 0;
@@ -22,7 +22,7 @@ struct GrRange {
     bool IsOff() const { return !min && !span; }
 };
 
-f32     GrRangeRandom(const GrRange & range);
+f32 GrRangeRandom(const GrRange & range);
 Coord2f GrRangeRandomOnRing(const GrRange & radius);
 
 // A vector of that length in any direction; with a min of 0, a point spread through the whole ball.

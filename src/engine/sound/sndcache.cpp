@@ -20,31 +20,31 @@ enum class EntryState : u8 {
 };
 
 struct SndEntry {
-    THashLink                            link;
-    TLink                                inPending;  // while there is something to do
-    TLink                                inUnused;   // while no sound is
-    char16_t                             name[MAX_PATH];
-    u32                                  form = 0;
-    EntryState                           state = EntryState::EMPTY;
-    bool                                 isReported = false;
-    HFile                                file = nullptr;  // while it loads
-    SndTaskRef                           task;
-    SndDeviceSound *                     master = nullptr;  // voices are duplicates of it
-    SndWaveFormat                        format = {};
-    u32                                  bytes = 0;
+    THashLink link;
+    TLink inPending;  // while there is something to do
+    TLink inUnused;   // while no sound is
+    char16_t name[MAX_PATH];
+    u32 form = 0;
+    EntryState state = EntryState::EMPTY;
+    bool isReported = false;
+    HFile file = nullptr;  // while it loads
+    SndTaskRef task;
+    SndDeviceSound * master = nullptr;  // voices are duplicates of it
+    SndWaveFormat format = {};
+    u32 bytes = 0;
     std::shared_ptr<const SndScriptCode> script;
-    std::shared_ptr<SndFilter>           filter;
-    f32                                  amplitude = 0;
-    u32                                  soundCount = 0;
-    TList<CSound, &CSound::inEntry>      sounds;
+    std::shared_ptr<SndFilter> filter;
+    f32 amplitude = 0;
+    u32 soundCount = 0;
+    TList<CSound, &CSound::inEntry> sounds;
 
     ~SndEntry();
 };
 
 static THash<SndEntry, &SndEntry::link, &SndEntry::name> s_entries;
-static TList<SndEntry, &SndEntry::inPending>             s_pending;
-static TList<SndEntry, &SndEntry::inUnused>              s_unused;  // the longest unused first
-static u32                                               s_bytes, s_limit;
+static TList<SndEntry, &SndEntry::inPending> s_pending;
+static TList<SndEntry, &SndEntry::inUnused> s_unused;  // the longest unused first
+static u32 s_bytes, s_limit;
 
 static void SetBytes(SndEntry * entry, u32 bytes) {
     s_bytes += bytes - entry->bytes;
@@ -100,10 +100,10 @@ static void Decode(SndEntry * entry, bool isStream) {
 
 static void Load(SndEntry * entry) {
     if (!FileIsLoaded(entry->file)) return;
-    u32                bytes;
+    u32 bytes;
     const void * const data = FileLock(entry->file, &bytes);
-    const bool         isScript = RiffGetType(bytes, data) == RIFF_TYPE_SOUND;
-    const bool         isStream = !isScript && SndShouldStream(data, bytes, entry->form);
+    const bool isScript = RiffGetType(bytes, data) == RIFF_TYPE_SOUND;
+    const bool isStream = !isScript && SndShouldStream(data, bytes, entry->form);
     if (isScript) entry->script = SndScriptCompile(entry->name, data, bytes);
     FileUnlock(entry->file, data);
     const CSound * const first = entry->sounds.Head();
@@ -154,7 +154,7 @@ static void Process(SndEntry * entry) {
     if (entry->state == EntryState::DECODING) TakeSamples(entry);
     if (entry->state == EntryState::LOADING || entry->state == EntryState::DECODING)
         return SetPending(entry, true);
-    bool                            isPending = false;
+    bool isPending = false;
     TList<CSound, &CSound::inEntry> left;  // each may end while another starts
     left.Splice(entry->sounds);
     while (CSound * const sound = left.Head()) {
@@ -166,7 +166,7 @@ static void Process(SndEntry * entry) {
 
 void SndCachePlay(const char16_t * filename, CSoundHandle * handle, const SndRequest & request) {
     const bool loops = request.flags & (SND_FLAG_LOOPING | SND_FLAG_TIMED);
-    const u32  form = (request.flags & FORM_FLAGS) | (loops ? SND_FLAG_LOOPING : 0);
+    const u32 form = (request.flags & FORM_FLAGS) | (loops ? SND_FLAG_LOOPING : 0);
     SndEntry * entry = s_entries.Find(filename);
     while (entry && entry->form != form) entry = s_entries.FindNext(entry);
     if (entry && request.flags & SND_FLAG_UNIQUE && entry->soundCount) return;
@@ -188,7 +188,7 @@ void SndCacheUpdate() {
 // --- What is kept -------------------------------------------------------------------------------------
 
 void SndCacheInit() {
-    constexpr u32   MIB = 1 << 20, SMALL = 272, MEDIUM = 400;
+    constexpr u32 MIB = 1 << 20, SMALL = 272, MEDIUM = 400;
     MemSystemStatus memory;
     MemGetSystemStatus(&memory);
     s_limit = (memory.totalPhysical < SMALL ? 16 : memory.totalPhysical < MEDIUM ? 32 : 64) * MIB;

@@ -13,8 +13,8 @@ constexpr u32 NAME_CHARS = 7;
 static_assert(SndPackName("default") == SND_CATEGORY_DEFAULT && SndPackName("music") == SND_CATEGORY_MUSIC);
 
 static THash<SndCategory, &SndCategory::link, &SndCategory::id> s_categories;
-static bool                                                     s_hasSolo;
-static bool                                                     s_hasFile;
+static bool s_hasSolo;
+static bool s_hasFile;
 
 static SndCategory * FindOrCreate(u32 id) {
     constexpr i32 LEAST = 4, MOST = 12, USUAL = 8;  // without a file
@@ -51,8 +51,8 @@ void SndCategoriesUpdateLimits() {
 static void Read(HProfile profile, const char16_t * name) {
     static constexpr u32 FLAGS_3D[] = {0, SND_FLAG_3D | SND_FLAG_SCALE,
                                        SND_FLAG_3D | SND_FLAG_SCALE | SND_FLAG_MOVING};
-    constexpr i32        LEAST = 4, MOST = 8, SOUNDS = 1024;
-    const auto           read = [&](const char16_t * key, i32 usual, i32 low, i32 high) {
+    constexpr i32 LEAST = 4, MOST = 8, SOUNDS = 1024;
+    const auto read = [&](const char16_t * key, i32 usual, i32 low, i32 high) {
         return std::clamp(ProfileGetInt(profile, name, key, usual), low, high);
     };
     SndCategory * const category = FindOrCreate(SndPackName(name));

@@ -45,11 +45,11 @@ struct SndKey {
 };
 struct SndEnvelope {  // values over time, in straight lines from key to key
     std::vector<SndKey> keys;
-    u32                 cursor = 0;
-    u32                 elapsed = 0;
+    u32 cursor = 0;
+    u32 elapsed = 0;
 
     void Add(f32 value, u32 ms);  // not before the last key
-    f32  Advance(u32 ms);         // the value then
+    f32 Advance(u32 ms);          // the value then
     bool IsAtEnd() const { return cursor + 1 >= keys.size(); }
 };
 enum SndEnvelopeKind : u32 {
@@ -60,10 +60,10 @@ enum SndEnvelopeKind : u32 {
 };
 
 struct SndRequest : SndPlayParams {
-    i32         volumeOffset = 0;  // of a script or an envelope
-    i32         volume = 0;        // of the caller
-    u32         durationMs = 0;
-    u32         category = 0;
+    i32 volumeOffset = 0;  // of a script or an envelope
+    i32 volume = 0;        // of the caller
+    u32 durationMs = 0;
+    u32 category = 0;
     SndEnvelope envelopes[SND_ENVELOPES];
 };
 
@@ -71,11 +71,11 @@ struct SndVars {  // named numbers; one that was never set is 0
     std::vector<std::pair<u32, i32>> all;
 
     void Set(u32 key, i32 value);
-    i32  Get(u32 key) const;
+    i32 Get(u32 key) const;
 };
 
 HSound SndPlayRequest(const char16_t * filename, SndRequest * request);  // changes the request's flags
-i32    SndEffectiveVolume(const SndRequest & request);
+i32 SndEffectiveVolume(const SndRequest & request);
 
 // --- Settings and the frame -------------------------------------------------------------------------
 
@@ -99,29 +99,29 @@ public:
     void Start(f32 target, u32 ms);
     void SetMaster(f32 master);
     bool Step();  // false: nothing has moved
-    i32  Level() const { return m_level; }
+    i32 Level() const { return m_level; }
 
 private:
-    f32  m_master = 1;
-    f32  m_value = 1;
-    f32  m_from = 1;
-    f32  m_target = 1;
-    u32  m_startMs = 0;
-    u32  m_durationMs = 0;
-    i32  m_level = 0;
+    f32 m_master = 1;
+    f32 m_value = 1;
+    f32 m_from = 1;
+    f32 m_target = 1;
+    u32 m_startMs = 0;
+    u32 m_durationMs = 0;
+    i32 m_level = 0;
     bool m_isActive = false;
 };
 
-SndDevice *           SndGetDevice();
+SndDevice * SndGetDevice();
 const SndQualityRow & SndGetQualityRow();
-SndHardwareMode       SndGetHardwareMode();
-u32                   SndGetNow();  // milliseconds, of this frame
-u32                   SndGetFrameMs();
-f32                   SndGetFreeVoices();  // 0 to 1
-const Coord3f &       SndGetListener();
-f32                   SndGetRangeSq(f32 distanceScale);  // 0: the usual scale
-void                  SndMarkListener();                 // places have changed: the device is told soon
-void                  SndCallbackInvoke(u32 id);
+SndHardwareMode SndGetHardwareMode();
+u32 SndGetNow();  // milliseconds, of this frame
+u32 SndGetFrameMs();
+f32 SndGetFreeVoices();  // 0 to 1
+const Coord3f & SndGetListener();
+f32 SndGetRangeSq(f32 distanceScale);  // 0: the usual scale
+void SndMarkListener();                // places have changed: the device is told soon
+void SndCallbackInvoke(u32 id);
 
 // --- Categories -------------------------------------------------------------------------------------
 
@@ -129,23 +129,23 @@ constexpr u32 SND_CATEGORY_DEFAULT = 0xD2FA8D3F;  // "default", packed
 constexpr u32 SND_CATEGORY_MUSIC = 0x300A2B5B;    // "music"
 
 struct SndCategory {
-    u32       id = 0;
+    u32 id = 0;
     THashLink link;
-    i32       volume = 0;
-    i32       effects = 0;  // how much of its sounds the room gives back
-    i32       playing = 0;
-    i32       minSounds = 0;
-    i32       maxSounds = 0;
-    i32       limit = 0;  // between the two; the more voices are free, the higher
-    SndType   type = SND_TYPE_BACKGROUND;
-    u32       flags3d = 0;
-    bool      isSolo = false;
-    bool      isMuted = false;
+    i32 volume = 0;
+    i32 effects = 0;  // how much of its sounds the room gives back
+    i32 playing = 0;
+    i32 minSounds = 0;
+    i32 maxSounds = 0;
+    i32 limit = 0;  // between the two; the more voices are free, the higher
+    SndType type = SND_TYPE_BACKGROUND;
+    u32 flags3d = 0;
+    bool isSolo = false;
+    bool isMuted = false;
 };
 
 SndCategory * SndCategoryGet(u32 id);  // or the default one
-void          SndCategoriesUpdateLimits();
-void          SndCategoriesDestroy();
+void SndCategoriesUpdateLimits();
+void SndCategoriesDestroy();
 
 // --- Sounds -----------------------------------------------------------------------------------------
 
@@ -175,48 +175,48 @@ public:
     void SetPosition(const Coord3f & position);
     void SetVolume(f32 volume);
     void SendVolume();  // when it has changed
-    f32  GetAmplitude() const;
+    f32 GetAmplitude() const;
     void Silence();  // it is too far away, or too many of its kind are nearer
     void Unsilence();
     void StepEnvelopes();
     void UpdateEnvironment();
     bool IsAudible();  // also notes how far it is
 
-    TLink    inEntry;
-    TLink    inOneShots;
-    TLink    inTicks;
-    TLink    inLoops;     // those that stand somewhere
-    TLink    inEmitters;  // of rooms
+    TLink inEntry;
+    TLink inOneShots;
+    TLink inTicks;
+    TLink inLoops;     // those that stand somewhere
+    TLink inEmitters;  // of rooms
     PriQLink inVoices;
     PriQLink inScripts;
 
-    SndRequest                 request;
-    f32                        distanceSq = 0;
-    CSoundHandle *             handle;
-    SndDeviceSound *           voice = nullptr;
+    SndRequest request;
+    f32 distanceSq = 0;
+    CSoundHandle * handle;
+    SndDeviceSound * voice = nullptr;
     std::unique_ptr<SndScript> script;
-    SndEntry *                 entry;
-    SndCategory *              category;
-    SndTaskRef                 stream;
-    SndSoundEnvironment        environment;
-    bool                       isSilenced = false;
-    bool                       isStarted = false;
-    SndVars                    scriptVars;  // set before the script was there
-    u32                        depth = 0;   // of scripts that started each other within one frame
+    SndEntry * entry;
+    SndCategory * category;
+    SndTaskRef stream;
+    SndSoundEnvironment environment;
+    bool isSilenced = false;
+    bool isStarted = false;
+    SndVars scriptVars;  // set before the script was there
+    u32 depth = 0;       // of scripts that started each other within one frame
 
-    u32  startMs = 0;
-    u32  envelopeMs = 0;
-    u32  tickMs = 0;
-    u32  nextCheckMs = 0;  // of what lies between it and the listener
+    u32 startMs = 0;
+    u32 envelopeMs = 0;
+    u32 tickMs = 0;
+    u32 nextCheckMs = 0;  // of what lies between it and the listener
     bool isChecked = false;
-    f32  occlusionTarget = 1;
+    f32 occlusionTarget = 1;
 
 private:
     void Play();
     bool TakeVoice();
 };
 
-u32  SndSoundCount(SndStat stat);
+u32 SndSoundCount(SndStat stat);
 void SndSoundsCheckEnds();
 void SndSoundsAssignVoices();
 void SndSoundsTick();
@@ -234,44 +234,44 @@ void SndCacheUpdate();  // starts what has come
 void SndCacheEvict();
 void SndCacheFlush();  // what belongs to the device
 void SndCacheDestroy();
-u32  SndCacheGetBytes();
+u32 SndCacheGetBytes();
 
-void                  SndEntryAddSound(SndEntry * entry, CSound * sound);
-void                  SndEntryRemoveSound(SndEntry * entry, CSound * sound);
-SndDeviceSound *      SndEntryCreateVoice(SndEntry * entry);
-SndTaskRef            SndEntryCreateStream(const SndEntry * entry);
-void                  SndEntrySetFormat(SndEntry * entry, const SndWaveFormat & format);
+void SndEntryAddSound(SndEntry * entry, CSound * sound);
+void SndEntryRemoveSound(SndEntry * entry, CSound * sound);
+SndDeviceSound * SndEntryCreateVoice(SndEntry * entry);
+SndTaskRef SndEntryCreateStream(const SndEntry * entry);
+void SndEntrySetFormat(SndEntry * entry, const SndWaveFormat & format);
 const SndWaveFormat & SndEntryGetFormat(const SndEntry * entry);
-void                  SndEntryRewindFilter(SndEntry * entry);
-void                  SndEntryTickFilter(SndEntry * entry, u32 ms);
-f32                   SndEntryGetAmplitude(const SndEntry * entry);
+void SndEntryRewindFilter(SndEntry * entry);
+void SndEntryTickFilter(SndEntry * entry, u32 ms);
+f32 SndEntryGetAmplitude(const SndEntry * entry);
 
 // --- Scripts ----------------------------------------------------------------------------------------
 
 std::shared_ptr<const SndScriptCode> SndScriptCompile(const char16_t * filename, const void * data,
                                                       u32 bytes);
-void                                 SndScriptsRun();  // those whose time has come
-void                                 SndScriptsSeed(u32 seed);
-void                                 SndScriptsAdd(CSound * sound);  // runs it soon
-void                                 SndScriptsRemove(CSound * sound);
-u32                                  SndScriptsCount();
-u32                                  SndScriptsDepth();  // of what is played now
-CSound *                             SndScriptsHead();
-void                                 SndScriptsRestart();  // their sounds are gone
+void SndScriptsRun();  // those whose time has come
+void SndScriptsSeed(u32 seed);
+void SndScriptsAdd(CSound * sound);  // runs it soon
+void SndScriptsRemove(CSound * sound);
+u32 SndScriptsCount();
+u32 SndScriptsDepth();  // of what is played now
+CSound * SndScriptsHead();
+void SndScriptsRestart();  // their sounds are gone
 
 class SndScript {
 public:
     SndScript(std::shared_ptr<const SndScriptCode> code, const SndRequest & owner);
     ~SndScript();
-    u32  Run();  // milliseconds until it wants to run again; 0: it has ended
+    u32 Run();  // milliseconds until it wants to run again; 0: it has ended
     void Stop(u32 fadeMs);
     void Restart();  // its sounds are gone
     void SetPosition(const Coord3f & position);
     void SetVolume(f32 volume);
     void SetVar(u32 key, i32 value);
-    f32  GetAmplitude() const;
+    f32 GetAmplitude() const;
 
-    i32  room = -1;
+    i32 room = -1;
     bool hasNewRoom = false;
 
 private:
@@ -281,23 +281,23 @@ private:
     void CloseEnded();
     void Close();
 
-    bool                                 m_isDropped = false;  // its sound has ended while it ran
+    bool m_isDropped = false;  // its sound has ended while it ran
     std::shared_ptr<const SndScriptCode> m_code;
-    SndRequest                           m_request;  // of the next sound
-    u32                                  m_baseFlags;
-    std::vector<HSound>                  m_children;
-    u32                                  m_music = 0;
-    i32                                  m_counter = 0;  // the next instruction; -1 at the end
-    u32                                  m_stackCount = 0;
-    i32                                  m_stack[32] = {};
-    i32                                  m_vars[32] = {};
-    SndVars                              m_namedVars;
+    SndRequest m_request;  // of the next sound
+    u32 m_baseFlags;
+    std::vector<HSound> m_children;
+    u32 m_music = 0;
+    i32 m_counter = 0;  // the next instruction; -1 at the end
+    u32 m_stackCount = 0;
+    i32 m_stack[32] = {};
+    i32 m_vars[32] = {};
+    SndVars m_namedVars;
 };
 
 // --- Music ------------------------------------------------------------------------------------------
 
-u32  SndMusicOpen(const char16_t * filename, const SndRequest & request);  // 0: none
-void SndMusicClose(u32 music);                                             // it fades
+u32 SndMusicOpen(const char16_t * filename, const SndRequest & request);  // 0: none
+void SndMusicClose(u32 music);                                            // it fades
 bool SndMusicIsAlive(u32 music);
 void SndMusicSetVolume(u32 music, f32 volume);
 void SndMusicUpdate();

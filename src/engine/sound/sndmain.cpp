@@ -23,8 +23,8 @@ static constexpr SndQualityRow QUALITY_ROWS[SND_QUALITIES] = {
 static constexpr u32 VOICES[SND_QUALITIES] = {28, 36, 44, 60, 92};
 
 struct SndSettings {
-    i32  volumes[SND_TYPES];
-    u32  quality = QUALITY_AT_START;
+    i32 volumes[SND_TYPES];
+    u32 quality = QUALITY_AT_START;
     bool hardware3d = false;
     bool environment = false;
     bool optimizeStereo = false;
@@ -34,26 +34,26 @@ struct SndSettings {
         std::fill(std::begin(volumes), std::end(volumes), SndToLevel(VOLUME));
     }
 };
-static SndSettings   s_settings;
+static SndSettings s_settings;
 static SndDeviceType s_deviceType;
-static SndDevice *   s_device = SndDeviceNull();
-static bool          s_isAppActive = true;
-static SndFade       s_fades[SND_TYPES];
+static SndDevice * s_device = SndDeviceNull();
+static bool s_isAppActive = true;
+static SndFade s_fades[SND_TYPES];
 
 static struct {
     Coord3f position = {};
     Coord3f forward = {0, 1, 0};
-    bool    hasMoved = false;
-    bool    isDirty = false;  // sounds have moved
-    u32     committedMs = 0;
+    bool hasMoved = false;
+    bool isDirty = false;  // sounds have moved
+    u32 committedMs = 0;
 } s_listener;
 
 static struct {
-    u32  now = 0;
-    u32  frameMs = 0;
-    u32  fadeMs = 0;  // of the last step
+    u32 now = 0;
+    u32 frameMs = 0;
+    u32 fadeMs = 0;  // of the last step
     bool isRunning = false;
-    f32  freeVoices = 1;
+    f32 freeVoices = 1;
 } s_frame;
 
 static struct {
@@ -63,7 +63,7 @@ static struct {
 
 struct SndCallbackEntry {
     SndCallback callback;
-    void *      user;
+    void * user;
 };
 static std::unordered_map<u32, SndCallbackEntry> & Callbacks() {
     static std::unordered_map<u32, SndCallbackEntry> callbacks;
@@ -117,13 +117,13 @@ i32 SndEffectiveVolume(const SndRequest & request) {
 
 // --- For the other parts ------------------------------------------------------------------------------
 
-SndDevice *           SndGetDevice() { return s_device; }
+SndDevice * SndGetDevice() { return s_device; }
 const SndQualityRow & SndGetQualityRow() { return QUALITY_ROWS[s_settings.quality]; }
-u32                   SndGetNow() { return s_frame.now; }
-u32                   SndGetFrameMs() { return s_frame.frameMs; }
-f32                   SndGetFreeVoices() { return s_frame.freeVoices; }
-const Coord3f &       SndGetListener() { return s_listener.position; }
-void                  SndMarkListener() { s_listener.isDirty = true; }
+u32 SndGetNow() { return s_frame.now; }
+u32 SndGetFrameMs() { return s_frame.frameMs; }
+f32 SndGetFreeVoices() { return s_frame.freeVoices; }
+const Coord3f & SndGetListener() { return s_listener.position; }
+void SndMarkListener() { s_listener.isDirty = true; }
 
 f32 SndGetRangeSq(f32 distanceScale) {
     const f32 range = s_range.mostFactor * (distanceScale > 0 ? distanceScale : s_range.usualScale);
@@ -226,8 +226,8 @@ static void Reinit() {
 
 static bool IsListenerDue() {
     const SndQualityRow & row = SndGetQualityRow();
-    const u32             elapsed = s_frame.now - s_listener.committedMs;
-    const bool            isHardware = s_settings.hardware3d;
+    const u32 elapsed = s_frame.now - s_listener.committedMs;
+    const bool isHardware = s_settings.hardware3d;
     if (s_device == SndDeviceMixer()) return true;
     if (elapsed >= (isHardware ? row.listenerMsHardware : row.listenerMs)) s_listener.isDirty = true;
     return s_listener.isDirty && s_listener.hasMoved;
@@ -254,9 +254,9 @@ static void StepFades() {
 // Moves slowly to the share of voices that nobody needs.
 static void UpdateFreeVoices() {
     constexpr f32 NEAR = 0.1f, RISE = 0.03f, FALL = 0.5f;
-    const f32     used = static_cast<f32>(SndSoundCount(SND_STAT_SOUNDS)) / static_cast<f32>(VoiceBudget());
-    const f32     target = 1 - std::min(used, 1.0f), seconds = static_cast<f32>(s_frame.frameMs) / 1000;
-    f32 &         free = s_frame.freeVoices;
+    const f32 used = static_cast<f32>(SndSoundCount(SND_STAT_SOUNDS)) / static_cast<f32>(VoiceBudget());
+    const f32 target = 1 - std::min(used, 1.0f), seconds = static_cast<f32>(s_frame.frameMs) / 1000;
+    f32 & free = s_frame.freeVoices;
     if (free + NEAR < target)
         free += seconds * std::min(target - free, RISE);
     else if (free - NEAR > target)
@@ -296,7 +296,7 @@ static CSound * GetSound(HSound handle) {
 
 HSound SndPlayRequest(const char16_t * filename, SndRequest * request) {
     CSoundHandle * object = nullptr;
-    HSound         handle = nullptr;
+    HSound handle = nullptr;
     if (!VERIFY(filename)) return nullptr;
     if (request->flags & SND_FLAG_NO_HANDLE) {
         VERIFY(!(request->flags & SND_FLAG_LOOPING));
@@ -313,7 +313,7 @@ HSound SndPlayRequest(const char16_t * filename, SndRequest * request) {
 
 HSound SndPlay(const char16_t * filename, u32 flags) {
     constexpr u32 NOT_ALLOWED = 0xF0001F80;
-    SndRequest    request;
+    SndRequest request;
     if (!VERIFY(!(flags & NOT_ALLOWED))) return nullptr;
     request.flags = flags;
     return SndPlayRequest(filename, &request);
@@ -321,7 +321,7 @@ HSound SndPlay(const char16_t * filename, u32 flags) {
 
 HSound SndPlay3d(const char16_t * filename, u32 flags, const Coord3f & position, f32 distanceScale) {
     constexpr u32 NOT_ALLOWED = 0xF0000380;
-    SndRequest    request;
+    SndRequest request;
     if (!VERIFY(!(flags & NOT_ALLOWED))) return nullptr;
     request.flags = flags | SND_FLAG_3D | SND_FLAG_SCALE;
     request.position = position;
@@ -350,9 +350,9 @@ void SndSoundSetScriptVar(HSound handle, u32 key, i32 value) {
         sound->scriptVars.Set(key, value);
 }
 bool SndSoundIsPlaying(HSound handle) { return GetSound(handle); }
-f32  SndSoundGetAmplitude(HSound handle) {
-     const CSound * const sound = GetSound(handle);
-     return sound ? sound->GetAmplitude() : 0;
+f32 SndSoundGetAmplitude(HSound handle) {
+    const CSound * const sound = GetSound(handle);
+    return sound ? sound->GetAmplitude() : 0;
 }
 void SndSoundDetach(HSound handle) {
     if (CSound * const sound = GetSound(handle)) sound->Detach();
@@ -368,7 +368,7 @@ void SndStopAll(u32 fadeMs) {
 // A reversed view turns nothing: left is then right, but it was a camera that jumped.
 void SndSetListener(const Coord3f & position, const Coord3f & forward) {
     const Coord3f way = MathSub3(position, s_listener.position);
-    const f32     turn = MathDot3(forward, s_listener.forward);
+    const f32 turn = MathDot3(forward, s_listener.forward);
     s_listener.hasMoved = true;
     if (MathDot3(way, way) <= SndGetQualityRow().moveSq && std::abs(turn) >= SndGetQualityRow().turnCos)
         return;
@@ -500,7 +500,7 @@ void SndSetMusic(i32 mode, i32 track) {
     SndSetGlobalVar(SND_VAR_MUSIC_MODE, mode);
     SndSetGlobalVar(SND_VAR_MUSIC_TRACK, track);
 }
-i32  SndGetMusicMode() { return SndGetGlobalVar(SND_VAR_MUSIC_MODE); }
+i32 SndGetMusicMode() { return SndGetGlobalVar(SND_VAR_MUSIC_MODE); }
 void SndSetMusicState(i32 state) { SndSetGlobalVar(SND_VAR_MUSIC_STATE, state); }
 
 void SndCallbackRegister(SndCallback callback, u32 id, void * user) {

@@ -13,16 +13,16 @@ enum class MusicState : u8 {
 };
 
 struct Music {
-    TLink            link;
-    u32              id = 0;  // 0 once nobody knows it any more
-    std::u16string   name;
-    SndRequest       request;
-    MusicState       state = MusicState::OPENING;
-    SndTaskRef       task;
-    u32              instance = 0;  // of the plug-in
+    TLink link;
+    u32 id = 0;  // 0 once nobody knows it any more
+    std::u16string name;
+    SndRequest request;
+    MusicState state = MusicState::OPENING;
+    SndTaskRef task;
+    u32 instance = 0;  // of the plug-in
     SndDeviceSound * voice = nullptr;
-    u32              fadeMs = 1000;
-    u32              stepMs = 0;
+    u32 fadeMs = 1000;
+    u32 stepMs = 0;
 
     ~Music() {
         ComposerStop(instance);
@@ -31,8 +31,8 @@ struct Music {
 };
 
 static TList<Music, &Music::link> s_music;  // the first is heard, the others wait
-static u32                        s_lastId;
-static ComposerParams             s_params;
+static u32 s_lastId;
+static ComposerParams s_params;
 
 static Music * Find(u32 id) {
     for (Music * const music : s_music)
@@ -69,7 +69,7 @@ static void Open(Music * music) {
             return;
         }
     }
-    u32         error;
+    u32 error;
     const HFile file = FileOpen(music->name.c_str(), FILE_OPEN_READ, &error);
     if (file) {
         music->task = SndDecodeStream(file, 0, nullptr);
@@ -94,7 +94,7 @@ static void Start(Music * music) {
 
 static void Play(Music * music) {
     constexpr u32 STEP_MS = 50;
-    const u32     elapsed = SndGetNow() - music->stepMs;
+    const u32 elapsed = SndGetNow() - music->stepMs;
     if (elapsed >= STEP_MS && music->request.flags & SND_FLAG_VOLUME_ENVELOPE) {
         SndEnvelope & envelope = music->request.envelopes[SND_ENVELOPE_VOLUME];
         music->stepMs = SndGetNow();

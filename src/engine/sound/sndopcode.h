@@ -10,10 +10,10 @@
 // hears apart count the same, and all that are no small letters count nothing.
 template <class Char>
 constexpr u32 SndPackName(const Char * name) {
-    constexpr u8  DIGITS[] = {0,  1,  2,  3,  4,  5,  6,  7,  8,  9,  9,  10, 11,
-                              12, 13, 14, 15, 16, 17, 18, 19, 15, 20, 21, 22, 21};
+    constexpr u8 DIGITS[] = {0,  1,  2,  3,  4,  5,  6,  7,  8,  9,  9,  10, 11,
+                             12, 13, 14, 15, 16, 17, 18, 19, 15, 20, 21, 22, 21};
     constexpr u32 LETTERS = 23, MOST = 7;
-    u32           packed = 0, chars = 0;
+    u32 packed = 0, chars = 0;
     while (chars < MOST && name[chars]) ++chars;
     while (chars--)
         if (name[chars] >= 'a' && name[chars] <= 'z') packed = DIGITS[name[chars] - 'a'] + LETTERS * packed;

@@ -12,11 +12,11 @@
 
 struct Field {
     const char16_t * key;
-    u32              index;  // of the key's values
-    bool             isWhole;
-    f32              usual;
-    f32              least;  // also where a mixture of rooms begins
-    f32              most;
+    u32 index;  // of the key's values
+    bool isWhole;
+    f32 usual;
+    f32 least;  // also where a mixture of rooms begins
+    f32 most;
 };
 static constexpr Field FIELDS[SND_ROOM_FIELDS] = {
     {u"RoomEffect", 0, true, -1000, -10000, 0},
@@ -52,11 +52,11 @@ static SndRoomEnvironment OpenAir() {
     return room;
 }
 
-static std::vector<SndRoomEnvironment>    s_rooms;
-static SndRoomEnvironment                 s_current = OpenAir();
+static std::vector<SndRoomEnvironment> s_rooms;
+static SndRoomEnvironment s_current = OpenAir();
 static TList<CSound, &CSound::inEmitters> s_emitters;
-static SndFade                            s_occlusionLimit;
-static u32                                s_checks;  // of the view to a sound, in this frame
+static SndFade s_occlusionLimit;
+static u32 s_checks;  // of the view to a sound, in this frame
 
 // --- Rooms --------------------------------------------------------------------------------------------
 
@@ -128,11 +128,11 @@ static void CheckView(CSound * sound) {
     Coord3f ear = SndGetListener();
     ear.z -= EAR_HEIGHT;
     const Coord3f way = MathSub3(sound->request.position, ear);
-    const f32     distanceSq = MathDot3(way, way);
+    const f32 distanceSq = MathDot3(way, way);
     sound->occlusionTarget = 1;
     if (!MapIsCreated() || !SndGetEnvironmentEnabled() || !(distanceSq > NEAR_SQ)) return;
     if (SndGetQuality() < FINE_QUALITY || (s_checks >= MOST_CHECKS && sound->isChecked)) return;
-    f32        fraction = 1;
+    f32 fraction = 1;
     const bool isHit = MapQueryLineOfSight(ear, sound->request.position, WALLS, &fraction);
     if (isHit && fraction < BEFORE_IT)
         sound->occlusionTarget = WALL - DISTANCE * std::min(1.0f, distanceSq / FAR_SQ);
@@ -141,7 +141,7 @@ static void CheckView(CSound * sound) {
 }
 
 void SndRoomsOcclude(CSound * sound) {
-    constexpr f32         PER_SECOND = 0.5f;
+    constexpr f32 PER_SECOND = 0.5f;
     SndSoundEnvironment & environment = sound->environment;
     environment.room = SndGetEnvironmentEnabled() ? sound->category->effects : SND_SILENT;
     const f32 gain = SndFromLevel(environment.occlusion);

@@ -17,15 +17,15 @@ constexpr u32 MOST_SCRIPTS = 1024, MOST_DEPTH = 8;
 constexpr u32 CHILDREN_MS = 100, WAIT_SOUNDS_MS = 500;
 
 struct SndScriptCode {
-    bool             isFromArchive = false;
-    char16_t         folder[MAX_PATH] = {};  // of a file on disk
-    std::vector<u8>  code;
-    std::u16string   chars;
+    bool isFromArchive = false;
+    char16_t folder[MAX_PATH] = {};  // of a file on disk
+    std::vector<u8> code;
+    std::u16string chars;
     std::vector<u32> strings;  // where each begins
 };
 
 static RandomStream s_random = {1, 1};
-void                SndScriptsSeed(u32 seed) { RandomStreamInit(&s_random, seed); }
+void SndScriptsSeed(u32 seed) { RandomStreamInit(&s_random, seed); }
 
 static i32 Random(i32 a, i32 b) {  // both can come
     const u32 low = static_cast<u32>(std::min(a, b)), span = static_cast<u32>(std::max(a, b)) - low;
@@ -37,8 +37,8 @@ static i32 Random(i32 a, i32 b) {  // both can come
 std::shared_ptr<const SndScriptCode> SndScriptCompile(const char16_t * filename, const void * data,
                                                       u32 bytes) {
     const HandleOwner<HRiff> riff = RiffOpen(RIFF_OPEN_SHARED, bytes, data);
-    const auto               result = std::make_shared<SndScriptCode>();
-    u32                      count = 0;
+    const auto result = std::make_shared<SndScriptCode>();
+    u32 count = 0;
     result->isFromArchive = ExtractArchiveFileId(filename) != 0;
     if (!result->isFromArchive) PathGetDir(result->folder, filename, MAX_PATH);
     if (!riff) return result;
@@ -74,8 +74,8 @@ static bool GetFile(const SndScriptCode & code, i32 index, char16_t (&path)[MAX_
 }
 
 static PriQ<CSound, &CSound::inScripts, PriQTime> s_scripts;
-static CSound *                                   s_running;  // null also when it has ended itself
-static std::unique_ptr<SndScript>                 s_ended;    // and its script, until it has returned
+static CSound * s_running;                  // null also when it has ended itself
+static std::unique_ptr<SndScript> s_ended;  // and its script, until it has returned
 
 // --- A script that runs -------------------------------------------------------------------------------
 
@@ -140,16 +140,16 @@ void SndScript::CloseEnded() {
 // --- Instructions -------------------------------------------------------------------------------------
 
 struct SndInterpreter {
-    SndScript &  s;
+    SndScript & s;
     SndRequest & request = s.m_request;
-    i32          next = 0;
-    i32          operand = 0;
-    u32          wait = 0;  // set: it pauses
+    i32 next = 0;
+    i32 operand = 0;
+    u32 wait = 0;  // set: it pauses
 
-    i32   Pop() { return s.m_stackCount ? s.m_stack[--s.m_stackCount] : s.m_stack[0]; }
+    i32 Pop() { return s.m_stackCount ? s.m_stack[--s.m_stackCount] : s.m_stack[0]; }
     i32 & Top() { return s.m_stack[s.m_stackCount ? s.m_stackCount - 1 : 0]; }
-    void  Push(i32 value) {
-         if (s.m_stackCount < std::size(s.m_stack)) s.m_stack[s.m_stackCount++] = value;
+    void Push(i32 value) {
+        if (s.m_stackCount < std::size(s.m_stack)) s.m_stack[s.m_stackCount++] = value;
     }
     u32 PopUnsigned() { return static_cast<u32>(Pop()); }
     u32 PopMs() { return static_cast<u32>(std::max(Pop(), 0)); }
@@ -163,8 +163,8 @@ struct SndInterpreter {
         return value >= low && value <= high ? value : low;
     }
     i32 & Var() { return s.m_vars[static_cast<u32>(operand) < std::size(s.m_vars) ? operand : 0]; }
-    void  Jump(bool doesJump) {
-         if (doesJump) next = operand;
+    void Jump(bool doesJump) {
+        if (doesJump) next = operand;
     }
 
     void AddKey(SndEnvelopeKind kind, f32 value, u32 ms, u32 flags) {
@@ -185,7 +185,7 @@ struct SndInterpreter {
             PlayMusic(index, 0, 0, 0);
         } else if (GetFile(*s.m_code, index, path)) {
             constexpr usize MOST_CHILDREN = 256;
-            const u32  category = request.flags & SND_FLAG_CATEGORY ? request.category : SND_CATEGORY_DEFAULT;
+            const u32 category = request.flags & SND_FLAG_CATEGORY ? request.category : SND_CATEGORY_DEFAULT;
             SndRequest child = request;
             child.flags |= SndCategoryGet(category)->flags3d;
             if (s.m_children.size() < MOST_CHILDREN)
@@ -205,7 +205,7 @@ struct SndInterpreter {
 
     static i32 RandomOther(i32 a, i32 b, i32 other) {
         const i64 low = std::min(a, b), high = std::max(a, b);
-        i64       value = Random(a, b);
+        i64 value = Random(a, b);
         if (value != other) return static_cast<i32>(value);
         const i64 most = std::min<i64>(std::max<i64>(high - low - 1, 1), 0x7FFFFFFE);
         value += Random(1, static_cast<i32>(most));
@@ -255,8 +255,8 @@ void SndInterpreter::Run(u8 opcode) {
     case SND_OP_END: next = -1; return;
     case SND_OP_WAIT: {
         constexpr i32 LONGEST = 300000;
-        const bool    hasTime = s.m_stackCount;
-        const i32     ms = Pop();
+        const bool hasTime = s.m_stackCount;
+        const i32 ms = Pop();
         wait = hasTime && ms >= 1 && ms <= LONGEST ? static_cast<u32>(ms) : 1;
         if (wait != static_cast<u32>(ms) || !hasTime) next = -1;
         return;
@@ -385,7 +385,7 @@ u32 SndScript::Run() {
     const std::vector<u8> & code = m_code->code;
     for (u32 count = 0; m_counter >= 0 && static_cast<u32>(m_counter) < code.size(); ++count) {
         const u32 at = static_cast<u32>(m_counter);
-        const u8  opcode = code[at];
+        const u8 opcode = code[at];
         const u32 operandBytes = opcode < SND_OPS ? SND_OP_BYTES[opcode] : 0;
         if (opcode >= SND_OPS || at + 1 + operandBytes > code.size() || count == MOST_INSTRUCTIONS) break;
         SndInterpreter interpreter{*this};
@@ -410,10 +410,10 @@ void SndScriptsRemove(CSound * sound) {
     s_ended = std::move(sound->script);
     s_ended->m_isDropped = true;
 }
-u32      SndScriptsCount() { return s_scripts.Count(); }
+u32 SndScriptsCount() { return s_scripts.Count(); }
 CSound * SndScriptsHead() { return s_scripts.Head(); }
-void     SndScriptsRestart() {
-        for (u32 i = 0; i < s_scripts.Count(); ++i) s_scripts.At(i)->script->Restart();
+void SndScriptsRestart() {
+    for (u32 i = 0; i < s_scripts.Count(); ++i) s_scripts.At(i)->script->Restart();
 }
 u32 SndScriptsDepth() { return s_running ? s_running->depth + 1 : 0; }
 
@@ -428,7 +428,7 @@ void SndScriptsRun() {
     for (u32 runs = 0; runs < MOST_SCRIPTS && !s_scripts.IsEmpty(); ++runs) {
         if (TimeIsBefore(SndGetNow(), s_scripts.HeadKey())) return;
         CSound * const sound = s_running = s_scripts.Head();
-        const u32      wait = RunOne(sound);
+        const u32 wait = RunOne(sound);
         s_ended.reset();
         if (!std::exchange(s_running, nullptr)) continue;
         if (std::exchange(sound->script->hasNewRoom, false)) SndRoomsAddEmitter(sound);

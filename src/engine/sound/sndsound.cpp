@@ -10,14 +10,14 @@ struct LeastFirst {  // whose voice is taken first
     static bool Before(u32 a, u32 b) { return a < b; }
 };
 static PriQ<CSound, &CSound::inVoices, LeastFirst> s_voices;
-static TList<CSound, &CSound::inOneShots>          s_oneShots;
-static TList<CSound, &CSound::inTicks>             s_ticks;
-static TList<CSound, &CSound::inLoops>             s_loops;
+static TList<CSound, &CSound::inOneShots> s_oneShots;
+static TList<CSound, &CSound::inTicks> s_ticks;
+static TList<CSound, &CSound::inLoops> s_loops;
 
 static u32 Priority(u32 flags) {
     static constexpr u32 OF_TYPE[SND_TYPES] = {0, 1, 3, 4, 5};
-    constexpr u32        IMPORTANT = 2, LOOPING = 6;
-    const u32            type = std::min<u32>(flags & SND_FLAG_TYPE, SND_TYPES - 1);
+    constexpr u32 IMPORTANT = 2, LOOPING = 6;
+    const u32 type = std::min<u32>(flags & SND_FLAG_TYPE, SND_TYPES - 1);
     if (flags & SND_FLAG_LOOPING) return LOOPING;
     return type <= SND_TYPE_EFFECT && flags & SND_FLAG_IMPORTANT ? IMPORTANT : OF_TYPE[type];
 }
@@ -57,8 +57,8 @@ void CSound::StepEnvelopes() {
     for (u32 kind = 0; kind < SND_ENVELOPES; ++kind) {
         if (!(request.flags & ENVELOPE_FLAGS[kind])) continue;
         SndEnvelope & envelope = request.envelopes[kind];
-        const f32     former = kind == SND_ENVELOPE_PITCH ? request.pitchScale : request.pan;
-        const f32     value = envelope.Advance(elapsed);
+        const f32 former = kind == SND_ENVELOPE_PITCH ? request.pitchScale : request.pan;
+        const f32 value = envelope.Advance(elapsed);
         SetEnveloped(&request, kind, value);
         if (envelope.IsAtEnd()) request.flags &= ~ENVELOPE_FLAGS[kind];
         if (kind == SND_ENVELOPE_VOLUME)
@@ -279,7 +279,7 @@ void SndSoundsAssignVoices() {
         return a->distanceSq < b->distanceSq;
     });
     const SndCategory * category = nullptr;
-    i32                 count = 0;
+    i32 count = 0;
     for (CSound * const sound : s_candidates) {
         if (std::exchange(category, sound->category) != sound->category) count = 0;
         if (count++ < category->limit)

@@ -53,14 +53,14 @@ void SndLoadEnvironments(const char16_t * path);  // how rooms sound
 
 HSound SndPlay(const char16_t * filename, u32 flags);
 HSound SndPlay3d(const char16_t * filename, u32 flags, const Coord3f & position, f32 distanceScale);
-void   SndSoundStop(HSound sound, u32 fadeMs);
-void   SndSoundSetVolume(HSound sound, f32 volume);  // 0 to 1
-bool   SndSoundSetPosition(HSound sound, const Coord3f & position);
-void   SndSoundSetScriptVar(HSound sound, u32 key, i32 value);
-bool   SndSoundIsPlaying(HSound sound);
-f32    SndSoundGetAmplitude(HSound sound);
-void   SndSoundDetach(HSound sound);  // it plays on, and ends by itself
-void   SndStopAll(u32 fadeMs);        // music too
+void SndSoundStop(HSound sound, u32 fadeMs);
+void SndSoundSetVolume(HSound sound, f32 volume);  // 0 to 1
+bool SndSoundSetPosition(HSound sound, const Coord3f & position);
+void SndSoundSetScriptVar(HSound sound, u32 key, i32 value);
+bool SndSoundIsPlaying(HSound sound);
+f32 SndSoundGetAmplitude(HSound sound);
+void SndSoundDetach(HSound sound);  // it plays on, and ends by itself
+void SndStopAll(u32 fadeMs);        // music too
 
 void SndSetListener(const Coord3f & position, const Coord3f & forward);
 void SndListenerInvalidate();  // it was somewhere else: nothing glides there
@@ -68,29 +68,29 @@ void SndListenerInvalidate();  // it was somewhere else: nothing glides there
 // --- Volumes and settings ---------------------------------------------------------------------------
 
 void SndSetVolume(SndType type, f32 volume);  // 0 to 1
-f32  SndGetVolume(SndType type);
+f32 SndGetVolume(SndType type);
 void SndSetMasterVolume(f32 volume);
 void SndFadeType(SndType type, f32 scale, u32 ms);
 
 constexpr u32 SND_QUALITIES = 5;
-void          SndSetQuality(u32 level);
-u32           SndGetQuality();
-void          SndSetHardware3d(bool isOn);  // the device mixes; without it there are no rooms either
-bool          SndGetHardware3d();
-void          SndSetEnvironmentEnabled(bool isOn);
-bool          SndGetEnvironmentEnabled();
-void          SndSetOptimizeStereo(bool isOn);
-bool          SndGetOptimizeStereo();
-void          SndSetGlobalFocus(bool isOn);  // heard also while another program has the focus
-bool          SndGetGlobalFocus();
-void          SndSetAppActive(bool isActive);
-void          SndResetOptions();  // to what the program starts with
+void SndSetQuality(u32 level);
+u32 SndGetQuality();
+void SndSetHardware3d(bool isOn);  // the device mixes; without it there are no rooms either
+bool SndGetHardware3d();
+void SndSetEnvironmentEnabled(bool isOn);
+bool SndGetEnvironmentEnabled();
+void SndSetOptimizeStereo(bool isOn);
+bool SndGetOptimizeStereo();
+void SndSetGlobalFocus(bool isOn);  // heard also while another program has the focus
+bool SndGetGlobalFocus();
+void SndSetAppActive(bool isActive);
+void SndResetOptions();  // to what the program starts with
 
 bool SndIsDisabled();  // nothing will ever be heard
 bool SndIsEnvironmentSupported();
 bool SndIsHardware3dSupported();
-u32  SndGetSpeakerMode();  // 0 unknown, 1 to 4: the player's speakers, from headphones on
-u32  SndGetPluginState();  // 0: there is no music plug-in
+u32 SndGetSpeakerMode();  // 0 unknown, 1 to 4: the player's speakers, from headphones on
+u32 SndGetPluginState();  // 0: there is no music plug-in
 void SndSet3dSettings(f32 rolloff, f32 minFactor, f32 maxFactor, f32 defaultScale);
 
 enum SndStat : u32 {
@@ -113,10 +113,10 @@ enum SndVar : u32 {  // numbers that scripts read; one that was never set is 0
     SND_VAR_WINMM = 0x30311CD0,
     SND_VAR_FAST_BUFFER = 0x636FFF0F,
 };
-i32  SndSetGlobalVar(u32 key, i32 value);
-i32  SndGetGlobalVar(u32 key);
+i32 SndSetGlobalVar(u32 key, i32 value);
+i32 SndGetGlobalVar(u32 key);
 void SndSetMusic(i32 mode, i32 track);
-i32  SndGetMusicMode();
+i32 SndGetMusicMode();
 void SndSetMusicState(i32 state);
 
 using SndCallback = void (*)(void * user);

@@ -72,8 +72,8 @@ struct TextArg {
 
     u8 type;
     union {
-        u32               number;
-        const char16_t *  string;  // its control characters are left out; null: empty
+        u32 number;
+        const char16_t * string;  // its control characters are left out; null: empty
         const CodedChar * coded;
     };
 };
@@ -81,7 +81,7 @@ using TextArgs = std::initializer_list<TextArg>;
 
 const CodedChar * TextEncode(TextId id, TextArgs args = {});
 const CodedChar * TextEncodeFromCoded(const CodedChar * text,
-                                      TextArgs          args);  // its first sentence, with these
+                                      TextArgs args);  // its first sentence, with these
 const CodedChar * TextAppend(const CodedChar * text, TextId id, TextArgs args = {});
 const CodedChar * TextConcat(const CodedChar * text, const CodedChar * more);
 
@@ -100,7 +100,7 @@ using TextParamProc = const CodedChar * (*)(u32 number);
 const CodedChar * TextSubstituteParams(const CodedChar * text, TextNumber first, TextNumber last,
                                        TextParamProc proc);
 
-u32  TextCodedLen(const CodedChar * text);  // without the terminator; 0 for null
+u32 TextCodedLen(const CodedChar * text);  // without the terminator; 0 for null
 bool TextIsSame(const CodedChar * a, const CodedChar * b);
 
 // --- reading ---
@@ -134,8 +134,8 @@ void TextUpdate(u32 ms);   // once a frame: reads string files, and delivers wha
 void TextBufferRecycle();  // then: what was encoded is no longer valid
 
 TextLanguage TextGetLanguage();
-void         TextSetLanguage(TextLanguage language);  // for what is decoded from now on
-void         TextSetFeminine(bool isFeminine);        // the player's character, where a sentence speaks of it
+void TextSetLanguage(TextLanguage language);  // for what is decoded from now on
+void TextSetFeminine(bool isFeminine);        // the player's character, where a sentence speaks of it
 
 // Sentences that only a server may name: a bit each, bit i of word i / 32. They are stored enciphered, and come
 // with their key.

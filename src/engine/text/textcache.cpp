@@ -51,7 +51,7 @@ void CTextCache::TryOpen(TextFile * file) { file->reading = FileOpenId(file->fil
 // A missing file is looked for often at first, for it may be just arriving, then a few times a second.
 static bool IsTimeToLook(u32 formerMs, u32 nowMs) {
     constexpr u32 EAGER_MS = 256, EAGER_STEP_MS = 32, STEP_MS = 128;
-    const u32     step = formerMs <= EAGER_MS ? EAGER_STEP_MS : STEP_MS;
+    const u32 step = formerMs <= EAGER_MS ? EAGER_STEP_MS : STEP_MS;
     return formerMs / step != nowMs / step;
 }
 
@@ -87,7 +87,7 @@ static bool IsSound(const TextRecord & record, u32 bytesLeft) {
 
 // What lies before a damaged record can be read; the rest reads as empty.
 void CTextCache::Read(TextFile * file) {
-    u32          bytes = 0;
+    u32 bytes = 0;
     const void * content = FileLock(file->reading, &bytes);
     file->data.SetAlloc(bytes);
     file->data.AddArray(static_cast<const u8 *>(content), bytes);
@@ -98,7 +98,7 @@ void CTextCache::Read(TextFile * file) {
 
     file->starts.SetAlloc(m_stringsPerFile);
     for (u32 at = 0; file->starts.Count() < m_stringsPerFile;) {
-        const u32  left = bytes - at;
+        const u32 left = bytes - at;
         const auto record =
             left >= sizeof(TextRecord) ? MemLoad<TextRecord>(file->data.Data() + at) : TextRecord{};
         if (!IsSound(record, left)) {

@@ -15,15 +15,15 @@
 struct TextRecord {
     u16 bytes = 0;
     u16 base = 0;
-    u8  bits = 0;
-    u8  unused = 0;
+    u8 bits = 0;
+    u8 unused = 0;
 };
 static_assert(sizeof(TextRecord) == 6);
 
 struct TextStored {  // one sentence as it lies in its file
     TextRecord record;
     const u8 * payload = nullptr;
-    u32        Bytes() const { return record.bytes ? record.bytes - u32{sizeof(record)} : 0; }
+    u32 Bytes() const { return record.bytes ? record.bytes - u32{sizeof(record)} : 0; }
 };
 
 struct TextWaiter {
@@ -32,18 +32,18 @@ struct TextWaiter {
 using TextWaiters = TList<TextWaiter, &TextWaiter::waiterLink>;
 
 struct TextFile {
-    u32          fileId = 0;
-    u32          first = 0;  // the id of its first sentence
+    u32 fileId = 0;
+    u32 first = 0;  // the id of its first sentence
     TextLanguage language = TEXT_ENGLISH;
-    bool         isLoaded = false;
-    bool         isAsked = false;  // of the download client
-    HFile        reading = nullptr;
-    u32          waitedMs = 0;
-    u32          usedMs = 0;
-    TArray<u8>   data;
-    TArray<u32>  starts;  // of its records; fewer than there should be when it is damaged
-    TextWaiters  waiters;
-    TLink        link;
+    bool isLoaded = false;
+    bool isAsked = false;  // of the download client
+    HFile reading = nullptr;
+    u32 waitedMs = 0;
+    u32 usedMs = 0;
+    TArray<u8> data;
+    TArray<u32> starts;  // of its records; fewer than there should be when it is damaged
+    TextWaiters waiters;
+    TLink link;
 
     ~TextFile() { HandleCloseSafe(reading); }
     TextStored Get(TextId id) const;  // empty for those that it lacks
@@ -55,7 +55,7 @@ public:
     void SetFiles(TextLanguage language, u32 count, const u32 * fileIds);
 
     TextFile * Find(TextLanguage language, TextId id);  // null: there is no such sentence
-    void       Need(TextFile * file);                   // it is being used, or wanted
+    void Need(TextFile * file);                         // it is being used, or wanted
 
     void Update(u32 ms, TextWaiters * served);  // moves there who waited for a file that has come
 
@@ -66,11 +66,11 @@ private:
     void Read(TextFile * file);
     void ForgetUnused();
 
-    TextDownloadProc            m_download = nullptr;
-    u32                         m_stringsPerFile = 0;
-    u32                         m_nowMs = 0;
-    u32                         m_fileCounts[LANGUAGES] = {};
+    TextDownloadProc m_download = nullptr;
+    u32 m_stringsPerFile = 0;
+    u32 m_nowMs = 0;
+    u32 m_fileCounts[LANGUAGES] = {};
     std::unique_ptr<TextFile[]> m_files[LANGUAGES];
-    Files                       m_loaded;  // the one used last comes last
-    Files                       m_wanted;
+    Files m_loaded;  // the one used last comes last
+    Files m_wanted;
 };

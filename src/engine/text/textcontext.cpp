@@ -26,8 +26,8 @@ bool TextIsProtected(const TextContext * context, TextId id) {
 // --- settings ---
 
 TextLanguage TextGetLanguage() { return TextGetContext()->language; }
-void         TextSetLanguage(TextLanguage language) {
-            if (VERIFY(language < LANGUAGES)) TextGetContext()->language = language;
+void TextSetLanguage(TextLanguage language) {
+    if (VERIFY(language < LANGUAGES)) TextGetContext()->language = language;
 }
 void TextSetFeminine(bool isFeminine) { TextGetContext()->isFeminine = isFeminine; }
 
@@ -52,7 +52,7 @@ CTextPool::~CTextPool() {
 
 const CodedChar * CTextPool::Add(const TextBuffer & text) {
     constexpr u32 BLOCK_WORDS = 16384;
-    const u32     count = text.Count();
+    const u32 count = text.Count();
     if (m_blocks.empty() || count > m_blocks.back().count - m_used) {
         const u32 words = std::max(count, BLOCK_WORDS);
         m_blocks.push_back({static_cast<CodedChar *>(MemAlloc(usize{words} * sizeof(CodedChar))), words});

@@ -13,21 +13,21 @@ public:
     CTextPool(const CTextPool &) = delete;
     ~CTextPool();
     const CodedChar * Add(const TextBuffer & text);
-    void              Recycle();
+    void Recycle();
 
 private:
     struct Block {
         CodedChar * words;
-        u32         count;
+        u32 count;
     };
     std::vector<Block> m_blocks;  // the last one is being filled
-    u32                m_used = 0;
+    u32 m_used = 0;
 };
 
 struct TextRequestKey {
     TextProc proc;
-    void *   param;
-    bool     operator==(const TextRequestKey &) const = default;
+    void * param;
+    bool operator==(const TextRequestKey &) const = default;
 };
 inline u32 HashKey(const TextRequestKey & key) {
     return HashU64(reinterpret_cast<uptr>(key.proc) * 31 + reinterpret_cast<uptr>(key.param));
@@ -35,32 +35,32 @@ inline u32 HashKey(const TextRequestKey & key) {
 
 struct TextRequest : TextWaiter {  // a text whose sentences are not all there
     TextRequestKey key;
-    THashLink      link;
-    TextBuffer     text;
-    TextLanguage   language;
-    bool           isFeminine;
+    THashLink link;
+    TextBuffer text;
+    TextLanguage language;
+    bool isFeminine;
 };
 
 struct TextContext {
     ~TextContext();
 
     TextLanguage language = TEXT_ENGLISH;
-    bool         isFeminine = false;
-    u32          stringCount = 0;  // of the security table
-    const u32 *  securityBits = nullptr;
+    bool isFeminine = false;
+    u32 stringCount = 0;  // of the security table
+    const u32 * securityBits = nullptr;
 
-    CTextPool                                                 pool;
-    CTextCache                                                cache;
+    CTextPool pool;
+    CTextCache cache;
     THash<TextRequest, &TextRequest::link, &TextRequest::key> requests;
 
     // Memory that is used again. Whoever calls back while he needs his takes it out.
-    TextBuffer       building;
+    TextBuffer building;
     TArray<char16_t> sentence;  // as its file has it, unpacked
     TArray<char16_t> filled;    // with its parameters
     TArray<char16_t> finished;  // with its grammar
-    TArray<u8>       deciphered;
-    CTextFixup       fixup;
+    TArray<u8> deciphered;
+    CTextFixup fixup;
 };
 
 TextContext * TextGetContext();
-bool          TextIsProtected(const TextContext * context, TextId id);  // only servers know its key
+bool TextIsProtected(const TextContext * context, TextId id);  // only servers know its key

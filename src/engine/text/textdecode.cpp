@@ -21,20 +21,20 @@ public:
         context->filled.Clear();
     }
 
-    void         Read(const char16_t * words);          // a sound string, into context->filled
-    TextFile *   Missing() const { return m_missing; }  // what was read is of no use without it
+    void Read(const char16_t * words);                // a sound string, into context->filled
+    TextFile * Missing() const { return m_missing; }  // what was read is of no use without it
     const char * Damage() const { return m_damage; }
 
 private:
     struct Piece {  // of a coded string, or of what was written
         const char16_t * coded = nullptr;
-        u32              start = 0;
-        u32              count = 0;
+        u32 start = 0;
+        u32 count = 0;
     };
     struct Params {  // of each the first counts
-        bool  hasNumber[6] = {};
-        bool  hasPiece[3] = {};
-        u32   numbers[6] = {};
+        bool hasNumber[6] = {};
+        bool hasPiece[3] = {};
+        u32 numbers[6] = {};
         Piece pieces[3] = {};
     };
 
@@ -48,14 +48,14 @@ private:
 
     void Write(const char16_t * text, u32 count);
     void Write(char16_t character) { Write(&character, 1); }
-    u32  Length() const { return m_context->filled.Count(); }
+    u32 Length() const { return m_context->filled.Count(); }
 
-    TextContext *    m_context;
-    TextLanguage     m_language;
+    TextContext * m_context;
+    TextLanguage m_language;
     const char16_t * m_at = nullptr;
-    TextFile *       m_missing = nullptr;
-    const char *     m_damage = nullptr;
-    u32              m_written = 0;
+    TextFile * m_missing = nullptr;
+    const char * m_damage = nullptr;
+    u32 m_written = 0;
 };
 
 void CTextReader::Write(const char16_t * text, u32 count) {
@@ -92,9 +92,9 @@ void CTextReader::String(char16_t end) {
 void CTextReader::Sentence() {
     if (*m_at == WORD_JOIN) ++m_at;
     const TextId id{static_cast<u32>(TextReadValue(&m_at))};
-    const u64    key = *m_at & VALUE_MORE ? TextReadValue(&m_at) : 0;
-    const u32    start = Length();
-    Params       params;
+    const u64 key = *m_at & VALUE_MORE ? TextReadValue(&m_at) : 0;
+    const u32 start = Length();
+    Params params;
     while (*m_at > WORD_LITERAL) Param(&params);
     const u32 nested = Length() - start;
     Unpack(id, key);
@@ -167,7 +167,7 @@ void CTextReader::Unpack(TextId id, u64 key) {
 // --- what belongs into a sentence ---
 
 void CTextReader::Fill(const Params & params) {
-    const char16_t *       at = m_context->sentence.begin();
+    const char16_t * at = m_context->sentence.begin();
     const char16_t * const end = m_context->sentence.end();
     while (at != end) {
         const char16_t * run = at;
@@ -203,9 +203,9 @@ void CTextReader::Placeholder(const char16_t * name, u32 chars, const Params & p
 
 // The marks between the digits and behind them tell the grammar what the language makes of them.
 void CTextReader::Number(u32 number) {
-    char16_t  text[64];
-    u32       length = 0;
-    char16_t  digits[12];
+    char16_t text[64];
+    u32 length = 0;
+    char16_t digits[12];
     const u32 count = StrPrintf(digits, ArrayLength(digits), u"%u", number);
     for (u32 i = 0; i < count; ++i) {
         text[length++] = digits[i];
@@ -259,7 +259,7 @@ void TextDecode(const CodedChar * text, TextProc proc, void * param) {
         return proc(param, u"");
     }
     TextContext * context = TextGetContext();
-    TextFile *    missing = Read(context, words, context->language, context->isFeminine);
+    TextFile * missing = Read(context, words, context->language, context->isFeminine);
     if (!missing) return Deliver(context, {proc, param});
     auto * request = new TextRequest;
     request->key = {proc, param};
@@ -283,11 +283,11 @@ void TextDecodeCancel(TextProc proc, void * param) {
 
 void TextUpdate(u32 ms) {
     TextContext * context = TextGetContext();
-    TextWaiters   served;  // outside the files: whoever gets his text may cancel or ask for any other
+    TextWaiters served;  // outside the files: whoever gets his text may cancel or ask for any other
     context->cache.Update(ms, &served);
     while (auto * request = static_cast<TextRequest *>(served.PopHead())) {
         const auto * words = reinterpret_cast<const char16_t *>(request->text.Data());
-        TextFile *   missing = Read(context, words, request->language, request->isFeminine);
+        TextFile * missing = Read(context, words, request->language, request->isFeminine);
         if (missing) {
             missing->waiters.LinkTail(request);
             continue;

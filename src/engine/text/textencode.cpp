@@ -85,7 +85,7 @@ public:
         if (!m_words.IsEmpty()) AddWord(&m_words, WORD_JOIN);
         return &m_words;
     }
-    TextBuffer *      Words() { return &m_words; }
+    TextBuffer * Words() { return &m_words; }
     const CodedChar * Finish() { return Close() ? m_context->pool.Add(m_words) : s_empty; }
     const CodedChar * FinishIn(TextBuffer * buffer) {
         return TextBufferSet(buffer, Close() ? m_words.Data() : s_empty);
@@ -97,7 +97,7 @@ public:
 
 private:
     TextContext * m_context;
-    TextBuffer    m_words;
+    TextBuffer m_words;
 };
 
 const CodedChar * TextEncode(TextId id, TextArgs args) { return TextAppend(nullptr, id, args); }
@@ -164,10 +164,10 @@ const CodedChar * TextBufferAppendCoded(TextBuffer * buffer, const CodedChar * t
 // --- parameters that the client fills in ---
 
 struct TextSubstitution {
-    u32           first;
-    u32           last;
+    u32 first;
+    u32 last;
     TextParamProc proc;
-    TextBuffer *  out;
+    TextBuffer * out;
 };
 
 static void CopyWords(const TextSubstitution & how, const char16_t * from, const char16_t * to) {
@@ -195,7 +195,7 @@ static void SubstituteString(const TextSubstitution & how, const char16_t ** cur
         CopyWords(how, from, *cursor);
         while (**cursor > WORD_LITERAL) {
             from = *cursor;
-            const u32  type = *(*cursor)++ - u32{VALUE_BASE};
+            const u32 type = *(*cursor)++ - u32{VALUE_BASE};
             const bool isWanted = type >= how.first && type <= how.last;
             switch (TextParamGetKind(type)) {
             case TEXT_PARAM_STRING: TextReadLiteral(cursor); break;
@@ -221,7 +221,7 @@ const CodedChar * TextSubstituteParams(const CodedChar * text, TextNumber first,
                                        TextParamProc proc) {
     if (IsNone(text)) return nullptr;
     if (!VERIFY(first <= last && last - first < 3)) return text;
-    CTextBuilder     builder(nullptr);
+    CTextBuilder builder(nullptr);
     const char16_t * cursor = Words(text);
     SubstituteString({first, last, proc, builder.Words()}, &cursor, WORD_END);
     AddWord(builder.Words(), WORD_END);

@@ -27,11 +27,11 @@ TextFixupPosition CTextFixup::Position() const {
 // English one.
 const TextFixupRule * CTextFixup::FindRule(const char16_t * begin, const char16_t * end) const {
     const char16_t * name = begin + 1;
-    u32              chars = static_cast<u32>(end - 1 - name);
+    u32 chars = static_cast<u32>(end - 1 - name);
     if (const char16_t * quote = StrChr(name, '"', chars)) chars = static_cast<u32>(quote + 1 - name);
-    const u32               hash = StrHashI(name, chars);
+    const u32 hash = StrHashI(name, chars);
     const TextFixupPosition position = Position();
-    const TextFixupRule *   rule = TextFixupFindRule(hash, m_language, position);
+    const TextFixupRule * rule = TextFixupFindRule(hash, m_language, position);
     if (!rule && m_language != TEXT_ENGLISH) rule = TextFixupFindRule(hash, TEXT_ENGLISH, position);
     if (!rule)
         LogMsgAtW(LOG_ERROR, __FILE__, __LINE__,
@@ -43,7 +43,7 @@ const TextFixupRule * CTextFixup::FindRule(const char16_t * begin, const char16_
 // A bracket that nothing closes, and a rule that there is not, are text like other text. The limits keep a text that
 // was made to be slow from being so: each rule may look at all the others.
 const char16_t * CTextFixup::SplitRule(const char16_t * at) {
-    constexpr u32    MAX_CHARS = 200, MAX_RULES = 1000;
+    constexpr u32 MAX_CHARS = 200, MAX_RULES = 1000;
     const char16_t * close = StrChr(at, ']', MAX_CHARS);
     if (close && ++m_rules <= MAX_RULES)
         if (const TextFixupRule * rule = FindRule(at, close + 1)) {
@@ -57,12 +57,12 @@ const char16_t * CTextFixup::SplitRule(const char16_t * at) {
 // Rules count inside a tag too: a number there has marks.
 void CTextFixup::Split(const char16_t * text) {
     const char16_t * lastAngle = nullptr;  // looked for when there is a first one
-    bool             isInTag = false;
+    bool isInTag = false;
     m_pieces.Clear();
     m_rules = 0;
     for (const char16_t * at = text; *at;) {
         const char16_t * begin = at;
-        const PieceKind  kind = isInTag ? PIECE_MARKUP : PIECE_PLAIN;
+        const PieceKind kind = isInTag ? PIECE_MARKUP : PIECE_PLAIN;
         while ((*at > '\\' || (*at >= ' ' && *at != '[' && *at != '\\' && *at != '<')) &&
                !(isInTag && *at == '>'))
             ++at;
@@ -272,7 +272,7 @@ static constexpr const char16_t * VOWELS = u"aeiouàäèëìïòöùü";
 
 void CTextFixup::WriteEnding(u32 at) {
     static constexpr struct {
-        TextFixupToken   token;
+        TextFixupToken token;
         const char16_t * text;
     } ENDINGS[] = {{FIX_S, u"s"},   {FIX_ES, u"es"}, {FIX_X, u"x"},        {FIX_E, u"e"},
                    {FIX_EN, u"en"}, {FIX_ER, u"er"}, {FIX_N_ENDING, u"n"}, {FIX_A, u"a"},
@@ -309,10 +309,10 @@ static u32 GetItalianStart(char16_t first, char16_t second) {
 
 void CTextFixup::WriteArticle(u32 at) {
     const TextFixupRule * rule = m_pieces[at].rule;
-    const Noun            noun = LookAhead(at);
-    const u32             gender = noun.gender % PLURAL_MASCULINE;
-    char16_t              next[2];
-    bool                  isDefinite = noun.isProper;  // names have no other article
+    const Noun noun = LookAhead(at);
+    const u32 gender = noun.gender % PLURAL_MASCULINE;
+    char16_t next[2];
+    bool isDefinite = noun.isProper;  // names have no other article
     if (noun.hasNoArticle) return WriteJoined(at, u"");
     NextWord(at, next);
 
@@ -339,8 +339,8 @@ void CTextFixup::WriteArticle(u32 at) {
                                                              {u"einen", u"eine", u"ein"},
                                                              {u"einem", u"einer", u"einem"},
                                                              {u"eines", u"einer", u"eines"}};
-        constexpr u32                     CASES = FIX_EIN - FIX_DER;
-        const u32                         grammaticalCase = (rule->token - FIX_DER) % CASES;
+        constexpr u32 CASES = FIX_EIN - FIX_DER;
+        const u32 grammaticalCase = (rule->token - FIX_DER) % CASES;
         isDefinite |= rule->token < FIX_EIN;
         const bool isPlural = IsPluralAfter(at);
         if (isDefinite) return Write(DEFINITE[grammaticalCase][isPlural ? 3 : gender]);
@@ -359,9 +359,9 @@ void CTextFixup::WriteArticle(u32 at) {
         static constexpr Forms INDEFINITE[] = {{u"un", u"una", u"dei", u"delle"},
                                                {u"un", u"un'", u"degli", u"delle"},
                                                {u"uno", u"una", u"degli", u"delle"}};
-        const u32              start = GetItalianStart(next[0], next[1]);
+        const u32 start = GetItalianStart(next[0], next[1]);
         if (start == 3) return;
-        const Forms &    forms = isDefinite || rule->token == FIX_IL ? DEFINITE[start] : INDEFINITE[start];
+        const Forms & forms = isDefinite || rule->token == FIX_IL ? DEFINITE[start] : INDEFINITE[start];
         const char16_t * text = noun.gender == FEMININE           ? forms.feminine
                                 : noun.gender == PLURAL_MASCULINE ? forms.pluralMasculine
                                 : noun.gender == PLURAL_FEMININE  ? forms.pluralFeminine
@@ -392,10 +392,10 @@ void CTextFixup::WriteParticle(u32 at) {
                                                         {u"을", u"를", u"을(를)"},
                                                         {u"과", u"와", u"과(와)"},
                                                         {u"으로", u"로", u"(으)로"}};
-    constexpr char16_t                FIRST_SYLLABLE = 0xAC00, LAST_SYLLABLE = 0xD7A3;
-    constexpr u32  FINALS = 28;  // syllables come in groups of these, the one without a final sound first
+    constexpr char16_t FIRST_SYLLABLE = 0xAC00, LAST_SYLLABLE = 0xD7A3;
+    constexpr u32 FINALS = 28;  // syllables come in groups of these, the one without a final sound first
     const char16_t last = PreviousWord(at);
-    Ending         ending = UNKNOWN;
+    Ending ending = UNKNOWN;
     if (last >= FIRST_SYLLABLE && last <= LAST_SYLLABLE)
         ending = (last - FIRST_SYLLABLE) % FINALS ? CONSONANT : VOWEL;
     else if (IsDigit(last))

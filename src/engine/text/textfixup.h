@@ -25,9 +25,9 @@ private:
         PIECE_RULE,
     };
     struct Piece {
-        const char16_t *      begin;
-        const char16_t *      end;
-        PieceKind             kind;
+        const char16_t * begin;
+        const char16_t * end;
+        PieceKind kind;
         const TextFixupRule * rule;  // of PIECE_RULE alone
     };
     enum Gender : u32 {  // as FIX_M to FIX_PN
@@ -40,25 +40,25 @@ private:
     };
     struct Noun {  // what the marks behind an article say
         Gender gender = NEUTER;
-        bool   isProper = false;
-        bool   hasNoArticle = false;
+        bool isProper = false;
+        bool hasNoArticle = false;
     };
 
-    void                  Split(const char16_t * text);
-    const char16_t *      SplitRule(const char16_t * at);  // gives its end
+    void Split(const char16_t * text);
+    const char16_t * SplitRule(const char16_t * at);  // gives its end
     const TextFixupRule * FindRule(const char16_t * begin, const char16_t * end) const;
-    TextFixupPosition     Position() const;  // of a rule behind the pieces so far
+    TextFixupPosition Position() const;  // of a rule behind the pieces so far
 
     template <class T>
-    void     WalkMarks(u32 at, const T & proc) const;
-    bool     HasWordBetween(u32 at, u32 term) const;
-    bool     IsPluralBefore(u32 at) const;
-    bool     IsPluralAfter(u32 at) const;
-    Noun     LookAhead(u32 at) const;
-    void     NextWord(u32 at, char16_t (&start)[2]) const;  // its first characters; 0: there are none
-    char16_t PreviousWord(u32 at) const;                    // its last one
-    bool     HasPlainNumber(u32 at) const;
-    bool     IsAboutWoman() const;
+    void WalkMarks(u32 at, const T & proc) const;
+    bool HasWordBetween(u32 at, u32 term) const;
+    bool IsPluralBefore(u32 at) const;
+    bool IsPluralAfter(u32 at) const;
+    Noun LookAhead(u32 at) const;
+    void NextWord(u32 at, char16_t (&start)[2]) const;  // its first characters; 0: there are none
+    char16_t PreviousWord(u32 at) const;                // its last one
+    bool HasPlainNumber(u32 at) const;
+    bool IsAboutWoman() const;
 
     void WriteRule(u32 at);
     void WriteArticle(u32 at);
@@ -68,11 +68,11 @@ private:
     void WriteJoined(u32 at, const char16_t * text);  // to the next word, without the space between them
     void WriteQuoted(const Piece & piece);            // in the place of the word before
 
-    const char16_t *   m_text = nullptr;
-    TextLanguage       m_language = TEXT_ENGLISH;
-    bool               m_isFeminine = false;
-    bool               m_isSound = true;
-    u32                m_rules = 0;
-    TArray<Piece>      m_pieces;
+    const char16_t * m_text = nullptr;
+    TextLanguage m_language = TEXT_ENGLISH;
+    bool m_isFeminine = false;
+    bool m_isSound = true;
+    u32 m_rules = 0;
+    TArray<Piece> m_pieces;
     TArray<char16_t> * m_out = nullptr;
 };

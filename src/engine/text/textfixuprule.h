@@ -81,11 +81,11 @@ enum TextFixupToken : u8 {  // the names; a quote in one is a Q here
 constexpr u8 TEXT_FIXUP_ANY_LANGUAGE = 18;
 
 struct TextFixupRule {
-    u32               nameHash;
-    u8                language;
-    TextFixupKind     rule;
+    u32 nameHash;
+    u8 language;
+    TextFixupKind rule;
     TextFixupPosition position;
-    TextFixupToken    token;
+    TextFixupToken token;
 };
 
 const TextFixupRule * TextFixupFindRule(u32 nameHash, u32 language, u32 position);  // null: none

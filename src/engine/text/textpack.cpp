@@ -9,12 +9,12 @@ void TextUnpack(const TextRecord & record, const u8 * payload, u32 bytes, TArray
             if (!(*text)[i]) return text->SetCount(i);
         return;
     }
-    const u64        mask = (u64{1} << bits) - 1;
-    u64              rack = 0;
-    u32              rackBits = 0;
-    u32              count = bytes * 8 / bits;
+    const u64 mask = (u64{1} << bits) - 1;
+    u64 rack = 0;
+    u32 rackBits = 0;
+    u32 count = bytes * 8 / bits;
     char16_t * const first = text->AddUninit(count);
-    char16_t *       at = first;
+    char16_t * at = first;
     for (; count; --count) {
         while (rackBits < bits) {
             rack |= u64{*payload++} << rackBits;

@@ -5,7 +5,7 @@
 #pragma once
 #include "engine/text/textcache.h"
 
-constexpr u32      TEXT_PACK_FIRST_OWN = 32;
+constexpr u32 TEXT_PACK_FIRST_OWN = 32;
 constexpr char16_t TEXT_PACK_COMMON[TEXT_PACK_FIRST_OWN + 1] = u"\0"
                                                                u"0123456strnum()[]<>%#/:-'\" ,.!\n";
 

@@ -21,7 +21,7 @@ constexpr char16_t WORD_LITERAL = 3;
 constexpr char16_t WORD_FIRST_CHAR = 0x000A;  // of literal text
 constexpr char16_t VALUE_BASE = 0x0100;
 constexpr char16_t VALUE_MORE = 0x8000;
-constexpr u32      VALUE_RADIX = 0x7F00;
+constexpr u32 VALUE_RADIX = 0x7F00;
 
 constexpr u32 TEXT_MAX_WORDS = 65535;  // of a coded string, and of what it reads as
 constexpr u32 TEXT_MAX_DEPTH = 32;     // strings within strings

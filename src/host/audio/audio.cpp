@@ -8,18 +8,18 @@ static constexpr HostAudioFormat UNKNOWN_FORMAT = {48000, 2};
 
 struct HostAudioStream {
     HostAudioDirection direction;
-    HostAudioFormat    format;
-    HostAudioProc      proc;
-    void *             param;
-    SDL_AudioDeviceID  device;  // 0: a simulated one
-    std::atomic<bool>  paused;
-    std::vector<f32>   fiveChannels;
+    HostAudioFormat format;
+    HostAudioProc proc;
+    void * param;
+    SDL_AudioDeviceID device;  // 0: a simulated one
+    std::atomic<bool> paused;
+    std::vector<f32> fiveChannels;
 };
 
 // Simulated streams, and who plays them.
-static std::recursive_mutex                     s_lock;
+static std::recursive_mutex s_lock;
 static std::atomic<const HostAudioSimulation *> s_simulation;
-static std::vector<HostAudioStream *>           s_simulated;
+static std::vector<HostAudioStream *> s_simulated;
 
 // Once a process, on the thread that owns SDL: starting one of its parts beside another is not safe.
 static bool StartAudio() {
@@ -45,8 +45,8 @@ u32 HostAudioGetCount(HostAudioDirection direction) {
 
 static void ReadSystemDevice(bool capture, u32 index, HostAudioDevice * device) {
     SDL_AudioSpec spec = {};
-    char *        defaultName = nullptr;
-    const char *  name = nullptr;
+    char * defaultName = nullptr;
+    const char * name = nullptr;
     if (index) {
         name = SDL_GetAudioDeviceName(static_cast<int>(index) - 1, capture);
         SDL_GetAudioDeviceSpec(static_cast<int>(index) - 1, capture, &spec);
@@ -74,7 +74,7 @@ static void CallWithFiveChannels(HostAudioStream * stream, f32 * six, u32 count)
     static constexpr u32 PLACES[] = {0, 1, 2, 4, 5};
     stream->fiveChannels.resize(usize{count} * 5);
     f32 * const five = stream->fiveChannels.data();
-    const bool  capture = stream->direction == HOST_AUDIO_CAPTURE;
+    const bool capture = stream->direction == HOST_AUDIO_CAPTURE;
     for (u32 i = 0; capture && i < count * 5; ++i) five[i] = six[i / 5 * 6 + PLACES[i % 5]];
     stream->proc(stream->param, five, count);
     if (capture) return;
@@ -84,8 +84,8 @@ static void CallWithFiveChannels(HostAudioStream * stream, f32 * six, u32 count)
 
 static void SDLCALL OnDevice(void * param, Uint8 * bytes, int length) {
     HostAudioStream * const stream = static_cast<HostAudioStream *>(param);
-    f32 * const             frames = reinterpret_cast<f32 *>(bytes);
-    const u32               samples = static_cast<u32>(length) / sizeof(f32);
+    f32 * const frames = reinterpret_cast<f32 *>(bytes);
+    const u32 samples = static_cast<u32>(length) / sizeof(f32);
     if (stream->format.channels == 5)
         CallWithFiveChannels(stream, frames, samples / 6);
     else
@@ -93,8 +93,8 @@ static void SDLCALL OnDevice(void * param, Uint8 * bytes, int length) {
 }
 
 static SDL_AudioDeviceID OpenSystemDevice(HostAudioStream * stream, u32 index) {
-    const bool    capture = stream->direction == HOST_AUDIO_CAPTURE;
-    const char *  name = index ? SDL_GetAudioDeviceName(static_cast<int>(index) - 1, capture) : nullptr;
+    const bool capture = stream->direction == HOST_AUDIO_CAPTURE;
+    const char * name = index ? SDL_GetAudioDeviceName(static_cast<int>(index) - 1, capture) : nullptr;
     SDL_AudioSpec wanted = {}, given;
     wanted.freq = static_cast<int>(stream->format.rate);
     wanted.format = AUDIO_F32SYS;
@@ -106,8 +106,8 @@ static SDL_AudioDeviceID OpenSystemDevice(HostAudioStream * stream, u32 index) {
 }
 
 static bool OpenSimulated(HostAudioStream * stream) {
-    static u32                  opens;
-    const std::lock_guard       guard(s_lock);
+    static u32 opens;
+    const std::lock_guard guard(s_lock);
     const HostAudioSimulation * simulation = s_simulation;
     if (simulation->failingOpen && ++opens == simulation->failingOpen) {
         opens = 0;
@@ -154,8 +154,8 @@ void HostAudioSimulate(const HostAudioSimulation * simulation) { s_simulation = 
 
 template <class Work>
 static void ForSimulated(HostAudioDirection direction, u32 channels, const Work & work) {
-    const std::lock_guard                guard(s_lock);
-    const HostAudioSimulation * const    simulation = s_simulation;
+    const std::lock_guard guard(s_lock);
+    const HostAudioSimulation * const simulation = s_simulation;
     const std::vector<HostAudioStream *> streams = s_simulated;  // an owner may close his meanwhile
     for (HostAudioStream * const stream : streams)
         if (std::ranges::find(s_simulated, stream) != s_simulated.end() && stream->direction == direction &&

@@ -25,7 +25,7 @@ struct HostAudioFormat {
     u32 channels;
 };
 struct HostAudioDevice {
-    char            name[128];
+    char name[128];
     HostAudioFormat format;  // its own; every other is converted
 };
 
@@ -33,22 +33,22 @@ struct HostAudioStream;
 // Fills the frames, or reads what was recorded.
 using HostAudioProc = void (*)(void * param, f32 * frames, u32 count);
 
-u32  HostAudioGetCount(HostAudioDirection direction);  // the first is always the one that the user has chosen
+u32 HostAudioGetCount(HostAudioDirection direction);  // the first is always the one that the user has chosen
 bool HostAudioGetDevice(HostAudioDirection direction, u32 index, HostAudioDevice * device);
 
 // Paused at first. Null when the device refuses.
 HostAudioStream * HostAudioOpen(HostAudioDirection direction, u32 index, const HostAudioFormat & format,
                                 HostAudioProc proc, void * param);
-void              HostAudioSetPaused(HostAudioStream * stream, bool paused);
-bool              HostAudioIsLost(const HostAudioStream * stream);
-void              HostAudioClose(HostAudioStream * stream);  // the owner is not asked again; null is harmless
+void HostAudioSetPaused(HostAudioStream * stream, bool paused);
+bool HostAudioIsLost(const HostAudioStream * stream);
+void HostAudioClose(HostAudioStream * stream);  // the owner is not asked again; null is harmless
 
 // For tests: devices that exist in memory alone, and play when they are told to. Null: the machine's again.
 struct HostAudioSimulation {
     const HostAudioDevice * devices[2];  // playback, capture
-    u32                     counts[2];
-    u32                     failingOpen;  // the n-th from now on; 0: none
-    bool                    lost;
+    u32 counts[2];
+    u32 failingOpen;  // the n-th from now on; 0: none
+    bool lost;
 };
 void HostAudioSimulate(const HostAudioSimulation * simulation);  // it may be changed meanwhile
 void HostAudioSimulatePlay(f32 * frames, u32 count,

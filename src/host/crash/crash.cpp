@@ -50,7 +50,7 @@ __attribute__((noinline)) void HostCpuStateGet(HostCpuState * state, HostCpuStor
     std::memset(system, 0, sizeof(*system));  // a call keeps only some of the registers
     getcontext(system);
     // As it will be when this function has returned: its own frame is gone then.
-    const uptr     frame = reinterpret_cast<uptr>(__builtin_frame_address(0));
+    const uptr frame = reinterpret_cast<uptr>(__builtin_frame_address(0));
     greg_t * const registers = system->uc_mcontext.gregs;
     registers[REG_RIP] = reinterpret_cast<greg_t>(__builtin_return_address(0));
     registers[REG_RSP] = static_cast<greg_t>(frame) + greg_t{2 * sizeof(uptr)};
@@ -78,9 +78,9 @@ static bool IsStackOverflow(const HostCpuState & state, u64 address) {
 
 static void OnFault(int signal, siginfo_t * info, void * system) {
     static constexpr greg_t PAGE_FAULT_WRITE = 2;
-    ucontext_t * const      context = static_cast<ucontext_t *>(system);
-    HostCpuState            state;
-    HostFault               fault = {};
+    ucontext_t * const context = static_cast<ucontext_t *>(system);
+    HostCpuState state;
+    HostFault fault = {};
     StateFromSystem(&state, context);
     for (const auto & entry : FAULTS)
         if (entry.system == signal) fault.code = entry.code;
@@ -120,8 +120,8 @@ public:
 
 private:
     static constexpr usize BYTES = 128 * 1024;
-    void *                 m_memory;
-    stack_t                m_former = {};
+    void * m_memory;
+    stack_t m_former = {};
 };
 
 struct ThreadStart {
@@ -167,8 +167,8 @@ extern "C" int pthread_create(pthread_t * thread, const pthread_attr_t * attribu
 // Linked, the library would take over the handling of exceptions; so it is opened beside the program. Without
 // it there is no trace.
 static decltype(&unw_init_local2) s_walkStart;
-static decltype(&unw_step)        s_walkStep;
-static decltype(&unw_get_reg)     s_walkGet;
+static decltype(&unw_step) s_walkStep;
+static decltype(&unw_get_reg) s_walkGet;
 
 static void LoadStackWalk() {
     void * const library = dlopen("libunwind.so.8", RTLD_NOW | RTLD_LOCAL);
@@ -180,8 +180,8 @@ static void LoadStackWalk() {
 
 u32 HostStackWalk(const HostCpuState & state, HostStackFrame * frames, u32 capacity) {
     unw_cursor_t cursor;
-    unw_word_t   code = state.registers[HOST_REG_CODE];
-    u32          count = 0;
+    unw_word_t code = state.registers[HOST_REG_CODE];
+    u32 count = 0;
     if (!s_walkStart || !s_walkStep || !s_walkGet) return 0;
     if (s_walkStart(&cursor, static_cast<unw_context_t *>(state.system), UNW_INIT_SIGNAL_FRAME) < 0) return 0;
     while (count < capacity) {
@@ -226,9 +226,9 @@ u64 HostProgramAddress() {
 }
 
 u32 HostNetworkAddresses(u32 * dest, u32 capacity) {
-    ifreq     entries[64];
-    ifconf    list = {};
-    u32       count = 0;
+    ifreq entries[64];
+    ifconf list = {};
+    u32 count = 0;
     const int any = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     list.ifc_len = sizeof(entries);
     list.ifc_req = entries;
@@ -248,10 +248,10 @@ static constexpr u32 FREEZE_PATIENCE_MS = 1000;
 static constexpr u32 LEAST_PATIENCE_MS = 5;
 
 struct FrozenThread {
-    std::atomic<u32>          id;
+    std::atomic<u32> id;
     std::atomic<ucontext_t *> context;
 };
-static FrozenThread     s_frozen[512];
+static FrozenThread s_frozen[512];
 static std::atomic<u32> s_frozenCount;
 static std::atomic<u32> s_silentCount;
 static std::atomic<u32> s_thaws;
@@ -271,9 +271,9 @@ static void OnFreeze(int, siginfo_t *, void * context) {
 // Some threads hold back every signal, those of graphics drivers mostly, and others while they begin.
 static bool HoldsBackSignals(u32 id) {
     static constexpr char HELD[] = "\nSigBlk:";
-    char                  text[4096];
+    char text[4096];
     std::snprintf(text, sizeof(text), "/proc/self/task/%u/status", id);
-    const int     file = open(text, O_RDONLY | O_CLOEXEC);
+    const int file = open(text, O_RDONLY | O_CLOEXEC);
     const ssize_t bytes = file < 0 ? 0 : read(file, text, sizeof(text) - 1);
     if (file >= 0) close(file);
     text[std::max<ssize_t>(bytes, 0)] = 0;
@@ -290,9 +290,9 @@ bool HostThreadFreeze(u32 id, HostCpuState * state) {
     SetHandler(FreezeSignal(), OnFreeze);
     if (syscall(SYS_tgkill, getpid(), id, FreezeSignal()) != 0) return false;
     const bool isDeaf = HoldsBackSignals(id);
-    const u32  patience =
+    const u32 patience =
         isDeaf ? LEAST_PATIENCE_MS
-                : std::max(LEAST_PATIENCE_MS, FREEZE_PATIENCE_MS >> std::min(s_silentCount.load(), 31u));
+               : std::max(LEAST_PATIENCE_MS, FREEZE_PATIENCE_MS >> std::min(s_silentCount.load(), 31u));
     for (u32 waited = 0; !thread.context; ++waited) {
         if (waited == patience) {
             thread.id = 0;  // it may answer later, and then goes on at once
@@ -317,12 +317,12 @@ u32 HostThreadListAll(u32 * ids, u32 capacity) {
         u64 inode;
         i64 offset;
         u16 bytes;
-        u8  type;
+        u8 type;
     };
     static constexpr usize NAME = 19;
-    alignas(8) char        buffer[4096];
-    u32                    count = 0;
-    const int              folder = open("/proc/self/task", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    alignas(8) char buffer[4096];
+    u32 count = 0;
+    const int folder = open("/proc/self/task", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     for (;;) {
         const long bytes = syscall(SYS_getdents64, folder, buffer, sizeof(buffer));
         if (bytes <= 0) break;

@@ -25,13 +25,13 @@ enum HostRegister : u32 {
 };
 
 struct HostCpuState {
-    u64    registers[HOST_REGISTERS];
-    u16    cs;
-    u16    ss;
-    u16    ds;
-    u16    es;
-    u16    fs;
-    u16    gs;
+    u64 registers[HOST_REGISTERS];
+    u16 cs;
+    u16 ss;
+    u16 ds;
+    u16 es;
+    u16 fs;
+    u16 gs;
     void * system;  // the system's own record; valid as long as the thread stands still
 };
 
@@ -47,9 +47,9 @@ enum HostFaultCode : u32 {
     HOST_FAULT_ABORT = 0xC0000374,  // the C library gave up: mostly a damaged heap
 };
 struct HostFault {
-    u32  code;
-    u32  signal;  // the system's number for it, which debuggers know
-    u64  address;
+    u32 code;
+    u32 signal;  // the system's number for it, which debuggers know
+    u64 address;
     bool isWrite;
 };
 
@@ -67,12 +67,12 @@ void HostAlarmSet(u32 ms, void (*proc)());
 struct HostCpuStorage {
     alignas(16) u8 bytes[1024];
 };
-void   HostCpuStateGet(HostCpuState * state, HostCpuStorage * storage);  // the caller's own
-bool   HostMemoryRead(const void * source, void * dest, usize bytes);
+void HostCpuStateGet(HostCpuState * state, HostCpuStorage * storage);  // the caller's own
+bool HostMemoryRead(const void * source, void * dest, usize bytes);
 void * HostPagesAlloc(usize bytes);  // zeros; null when there are none
-void   HostPagesFree(void * pages, usize bytes);
-u64    HostProgramAddress();                            // where the program file lies in memory
-u32    HostNetworkAddresses(u32 * dest, u32 capacity);  // IPv4, in network order, without the loopback
+void HostPagesFree(void * pages, usize bytes);
+u64 HostProgramAddress();                            // where the program file lies in memory
+u32 HostNetworkAddresses(u32 * dest, u32 capacity);  // IPv4, in network order, without the loopback
 
 struct HostStackFrame {
     u64 code;
@@ -81,7 +81,7 @@ struct HostStackFrame {
 };
 u32 HostStackWalk(const HostCpuState & state, HostStackFrame * frames, u32 capacity);
 
-u32  HostThreadListAll(u32 * ids, u32 capacity);      // of this process, the caller's included
+u32 HostThreadListAll(u32 * ids, u32 capacity);       // of this process, the caller's included
 bool HostThreadFreeze(u32 id, HostCpuState * state);  // false: it does not answer. Never the caller's own
 void HostThreadThawAll();
 
@@ -92,9 +92,9 @@ enum class HostCrashFile : i32 {
 };
 HostCrashFile HostCrashFileOpen(const char16_t * folder, const char * name,
                                 bool append);  // the folder exists
-bool          HostCrashFileWrite(HostCrashFile file, const void * data, usize bytes);
-bool          HostCrashFileWriteAt(HostCrashFile file, u64 offset, const void * data, usize bytes);
-void          HostCrashFileClose(HostCrashFile file);
+bool HostCrashFileWrite(HostCrashFile file, const void * data, usize bytes);
+bool HostCrashFileWriteAt(HostCrashFile file, u64 offset, const void * data, usize bytes);
+void HostCrashFileClose(HostCrashFile file);
 
 // Starts this program again with the arguments, which end in null, and the bytes as its standard input.
 bool HostCrashHandOver(const char * const * arguments, const void * input, usize bytes);

@@ -34,7 +34,7 @@ struct DumpPlace {  // of bytes in the file
     u32 offset;
 };
 struct DumpMemory {
-    u64       address;
+    u64 address;
     DumpPlace place;
 };
 struct DumpHeader {
@@ -47,47 +47,47 @@ struct DumpHeader {
     u64 flags;
 };
 struct DumpDirectory {
-    u32       stream;
+    u32 stream;
     DumpPlace place;
 };
 struct DumpThread {
-    u32        id;
-    u32        suspendCount;
-    u32        priorityClass;
-    u32        priority;
-    u64        environment;
+    u32 id;
+    u32 suspendCount;
+    u32 priorityClass;
+    u32 priority;
+    u64 environment;
     DumpMemory stack;
-    DumpPlace  registers;
+    DumpPlace registers;
 };
 struct DumpModule {
-    u64       address;
-    u32       bytes;
-    u32       checksum;
-    u32       time;
-    u32       name;
-    u32       version[13];
+    u64 address;
+    u32 bytes;
+    u32 checksum;
+    u32 time;
+    u32 name;
+    u32 version[13];
     DumpPlace identity;
     DumpPlace misc;
-    u64       unused[2];
+    u64 unused[2];
 };
 struct DumpException {
-    u32       thread;
-    u32       unused1;
-    u32       code;
-    u32       flags;
-    u64       next;
-    u64       address;
-    u32       parameters;
-    u32       unused2;
-    u64       parameter[15];
+    u32 thread;
+    u32 unused1;
+    u32 code;
+    u32 flags;
+    u64 next;
+    u64 address;
+    u32 parameters;
+    u32 unused2;
+    u64 parameter[15];
     DumpPlace registers;
 };
 struct DumpSystem {
     u16 architecture;
     u16 level;
     u16 revision;
-    u8  processors;
-    u8  product;
+    u8 processors;
+    u8 product;
     u32 major;
     u32 minor;
     u32 build;
@@ -95,7 +95,7 @@ struct DumpSystem {
     u32 text;
     u16 suite;
     u16 unused;
-    u8  processor[24];
+    u8 processor[24];
 };
 struct DumpMisc {
     u32 bytes;
@@ -117,8 +117,8 @@ struct DumpRegisters {
     u64 debug[6];
     u64 general[16];  // ax, cx, dx, bx, stack, frame, source, dest, r8 to r15
     u64 code;
-    u8  floats[512];
-    u8  vectors[464];
+    u8 floats[512];
+    u8 vectors[464];
 };
 #pragma pack(pop)
 static_assert(sizeof(DumpHeader) == 32 && sizeof(DumpThread) == 48 && sizeof(DumpModule) == 108);
@@ -143,29 +143,29 @@ static constexpr u32 SEARCHED_BYTES = 8192;     // of a stack, for pointers
 static constexpr u32 STACK_BYTES = 512 * 1024;  // the most of a stack
 
 struct Mapping {
-    u64  start;
-    u64  end;
-    u64  fileOffset;
+    u64 start;
+    u64 end;
+    u64 fileOffset;
     bool isReadable;
     char name[512];
 };
 
 struct Dump {
     HostCrashFile file;
-    u64           end;  // where the next bytes go
-    bool          isWhole;
-    u32           streamCount;
-    u32           threadCount;
-    u32           moduleCount;
-    u32           memoryCount;
+    u64 end;  // where the next bytes go
+    bool isWhole;
+    u32 streamCount;
+    u32 threadCount;
+    u32 moduleCount;
+    u32 memoryCount;
     DumpDirectory streams[STREAMS];
-    DumpThread    threads[THREADS];
-    DumpModule    modules[MODULES];
-    DumpMemory    memories[MEMORIES];
-    u32           ids[THREADS];
-    char          maps[1024 * 1024];
-    u32           mapsBytes;
-    u8            buffer[64 * 1024];
+    DumpThread threads[THREADS];
+    DumpModule modules[MODULES];
+    DumpMemory memories[MEMORIES];
+    u32 ids[THREADS];
+    char maps[1024 * 1024];
+    u32 mapsBytes;
+    u8 buffer[64 * 1024];
 };
 
 static DumpPlace Append(Dump * dump, const void * data, u32 bytes) {
@@ -190,7 +190,7 @@ static void AddListStream(Dump * dump, u32 stream, u32 count, const void * eleme
 }
 
 static u32 ReadWholeFile(const char * path, char * dest, u32 bytes) {
-    u32       done = 0;
+    u32 done = 0;
     const int file = open(path, O_RDONLY | O_CLOEXEC);
     while (file >= 0 && done < bytes) {
         const ssize_t part = read(file, dest + done, bytes - done);
@@ -205,8 +205,8 @@ static u32 ReadWholeFile(const char * path, char * dest, u32 bytes) {
 
 // Each line: start-end rights offset device node name.
 static bool NextMapping(const char ** cursor, Mapping * mapping) {
-    const char *       line = *cursor;
-    char *             next;
+    const char * line = *cursor;
+    char * next;
     const char * const end = std::strchr(line, '\n');
     if (!end) return false;  // the last line may be cut
     mapping->start = std::strtoull(line, &next, 16);
@@ -242,7 +242,7 @@ static Range FindStack(const Dump * dump, u64 address) {
 static void AddMemory(Dump * dump, u64 address, u64 bytes) {
     if (dump->memoryCount == MEMORIES) return;
     const u64 start = dump->end;
-    u64       done = 0;
+    u64 done = 0;
     while (done < bytes) {
         const usize part = std::min<u64>(bytes - done, sizeof(dump->buffer));
         if (!HostMemoryRead(reinterpret_cast<const void *>(address + done), dump->buffer, part)) break;
@@ -262,7 +262,7 @@ static bool HasMemory(const Dump * dump, u64 address) {
 static void AddReferenced(Dump * dump, u64 pointer) {
     static constexpr u64 FIRST = 0x10000;
     static constexpr u64 LAST = 0x7FFFFFFFFFFF;
-    const u64            block = pointer & ~u64{REFERENCED_BYTES - 1};
+    const u64 block = pointer & ~u64{REFERENCED_BYTES - 1};
     if (pointer >= FIRST && pointer <= LAST && !HasMemory(dump, block))
         AddMemory(dump, block, REFERENCED_BYTES);
 }
@@ -274,7 +274,7 @@ static DumpPlace AddRegisters(Dump * dump, const HostCpuState & state) {
                                       HOST_REG_STACK,  HOST_REG_FRAME,  HOST_REG_SOURCE, HOST_REG_DEST,
                                       HOST_REG_R8,     HOST_REG_R8 + 1, HOST_REG_R8 + 2, HOST_REG_R8 + 3,
                                       HOST_REG_R8 + 4, HOST_REG_R8 + 5, HOST_REG_R8 + 6, HOST_REG_R8 + 7};
-    DumpRegisters        registers = {};
+    DumpRegisters registers = {};
     registers.flags = REGISTERS_ALL;
     registers.cs = state.cs;
     registers.ss = state.ss;
@@ -292,8 +292,8 @@ static DumpPlace AddRegisters(Dump * dump, const HostCpuState & state) {
 
 static void AddThread(Dump * dump, u32 id, const HostCpuState & state) {
     static constexpr u64 BELOW = 128;  // a function may use so much without saying so
-    const Range          stack = FindStack(dump, (state.registers[HOST_REG_STACK] - BELOW) & ~u64{15});
-    DumpThread           thread = {};
+    const Range stack = FindStack(dump, (state.registers[HOST_REG_STACK] - BELOW) & ~u64{15});
+    DumpThread thread = {};
     thread.id = id;
     thread.registers = AddRegisters(dump, state);
     const u32 memories = dump->memoryCount;
@@ -327,7 +327,7 @@ static void AddThreads(Dump * dump, const HostCpuState & state) {
 
 static u32 AddText(Dump * dump, const char * text) {
     struct {
-        u32      bytes;
+        u32 bytes;
         char16_t text[512];
     } wide;
     wide.bytes = TextFromUtf8(wide.text, 512, text) * 2;
@@ -338,14 +338,14 @@ static u32 AddText(Dump * dump, const char * text) {
 static DumpPlace AddBuildId(Dump * dump, u64 address) {
     struct {
         u32 signature;
-        u8  id[64];
+        u8 id[64];
     } identity = {IDENTITY_BUILD_ID, {}};
     Elf64_Ehdr header;
     if (!HostMemoryRead(reinterpret_cast<const void *>(address), &header, sizeof(header))) return {};
     for (u32 i = 0; i < header.e_phnum; ++i) {
-        Elf64_Phdr    part;
+        Elf64_Phdr part;
         alignas(4) u8 notes[1024];
-        const u64     at = address + header.e_phoff + u64{i} * sizeof(part);
+        const u64 at = address + header.e_phoff + u64{i} * sizeof(part);
         if (!HostMemoryRead(reinterpret_cast<const void *>(at), &part, sizeof(part)) ||
             part.p_type != PT_NOTE)
             continue;
@@ -389,7 +389,7 @@ static void AddModules(Dump * dump) {
 // --- the rest ---
 
 static void AddSystem(Dump * dump) {
-    utsname    name = {};
+    utsname name = {};
     DumpSystem system = {};
     uname(&name);
     system.architecture = ARCHITECTURE_AMD64;
@@ -399,7 +399,7 @@ static void AddSystem(Dump * dump) {
     AddStream(dump, STREAM_SYSTEM, Append(dump, &system, sizeof(system)));
 
     static constexpr u32 HAS_PROCESS = 1;
-    const DumpMisc       misc = {sizeof(misc), HAS_PROCESS, HostProcessId(), {}};
+    const DumpMisc misc = {sizeof(misc), HAS_PROCESS, HostProcessId(), {}};
     AddStream(dump, STREAM_MISC, Append(dump, &misc, sizeof(misc)));
     const u32 bytes =
         ReadWholeFile("/proc/self/status", reinterpret_cast<char *>(dump->buffer), sizeof(dump->buffer));
@@ -421,7 +421,7 @@ static void AddException(Dump * dump, const HostFault & fault, const HostCpuStat
 
 bool HostMinidumpWrite(HostCrashFile file, const HostFault * fault, const HostCpuState & state) {
     // Neither a full stack nor a full memory has room for it later.
-    static Dump  s_dump;
+    static Dump s_dump;
     Dump * const dump = &s_dump;
     dump->file = file;
     dump->isWhole = true;

@@ -35,8 +35,8 @@ constexpr HRESULT D3DERR_DEVICENOTRESET = static_cast<HRESULT>(0x88760869u);
 constexpr HRESULT D3DERR_NOTAVAILABLE = static_cast<HRESULT>(0x8876086Au);
 constexpr HRESULT D3DERR_INVALIDCALL = static_cast<HRESULT>(0x8876086Cu);
 constexpr HRESULT E_OUTOFMEMORY = static_cast<HRESULT>(0x8007000Eu);
-constexpr bool    SUCCEEDED(HRESULT result) { return result >= 0; }
-constexpr bool    FAILED(HRESULT result) { return result < 0; }
+constexpr bool SUCCEEDED(HRESULT result) { return result >= 0; }
+constexpr bool FAILED(HRESULT result) { return result < 0; }
 
 enum D3DFORMAT : u32 {
     D3DFMT_UNKNOWN = 0,
@@ -324,10 +324,10 @@ enum D3DDECLUSAGE : u8 {
 struct D3DVERTEXELEMENT9 {
     u16 Stream;
     u16 Offset;  // bytes from the vertex's start
-    u8  Type;    // D3DDECLTYPE
-    u8  Method;  // 0
-    u8  Usage;   // D3DDECLUSAGE
-    u8  UsageIndex;
+    u8 Type;     // D3DDECLTYPE
+    u8 Method;   // 0
+    u8 Usage;    // D3DDECLUSAGE
+    u8 UsageIndex;
 };
 constexpr D3DVERTEXELEMENT9 D3DDECL_END = {0xFF, 0, D3DDECLTYPE_UNUSED, 0, 0, 0};  // ends a declaration
 
@@ -370,47 +370,47 @@ struct D3DCAPS9 {
 
 struct D3DADAPTER_IDENTIFIER9 {
     char Description[512];
-    u64  DriverVersion;  // four 16-bit parts, the highest first
-    u32  VendorId;
-    u32  DeviceId;
+    u64 DriverVersion;  // four 16-bit parts, the highest first
+    u32 VendorId;
+    u32 DeviceId;
 };
 
 struct D3DDISPLAYMODE {
-    u32       Width;
-    u32       Height;
-    u32       RefreshRate;
+    u32 Width;
+    u32 Height;
+    u32 RefreshRate;
     D3DFORMAT Format;
 };
 
 struct D3DPRESENT_PARAMETERS {
-    u32       BackBufferWidth;
-    u32       BackBufferHeight;
+    u32 BackBufferWidth;
+    u32 BackBufferHeight;
     D3DFORMAT BackBufferFormat;
-    u32       BackBufferCount;  // 0 means 1
-    u32       MultiSampleType;
-    u32       MultiSampleQuality;
-    u32       SwapEffect;
-    HWindow   hDeviceWindow;
-    bool      Windowed;
-    bool      EnableAutoDepthStencil;
+    u32 BackBufferCount;  // 0 means 1
+    u32 MultiSampleType;
+    u32 MultiSampleQuality;
+    u32 SwapEffect;
+    HWindow hDeviceWindow;
+    bool Windowed;
+    bool EnableAutoDepthStencil;
     D3DFORMAT AutoDepthStencilFormat;
-    u32       Flags;
-    u32       FullScreen_RefreshRateInHz;
-    u32       PresentationInterval;
+    u32 Flags;
+    u32 FullScreen_RefreshRateInHz;
+    u32 PresentationInterval;
 };
 
 struct D3DSURFACE_DESC {
     D3DFORMAT Format;
-    u32       Usage;
-    D3DPOOL   Pool;
-    u32       MultiSampleType;
-    u32       MultiSampleQuality;
-    u32       Width;
-    u32       Height;
+    u32 Usage;
+    D3DPOOL Pool;
+    u32 MultiSampleType;
+    u32 MultiSampleQuality;
+    u32 Width;
+    u32 Height;
 };
 
 struct D3DLOCKED_RECT {
-    i32    Pitch;  // bytes from row to row, of 4 x 4 blocks in compressed formats
+    i32 Pitch;  // bytes from row to row, of 4 x 4 blocks in compressed formats
     void * pBits;
 };
 
@@ -441,7 +441,7 @@ struct D3DMATERIAL9 {
     D3DCOLORVALUE Ambient;
     D3DCOLORVALUE Specular;
     D3DCOLORVALUE Emissive;
-    f32           Power;
+    f32 Power;
 };
 
 class IDirect3DObject9 {
@@ -461,10 +461,10 @@ public:
 
 class IDirect3DBaseTexture9 : public IDirect3DObject9 {
 public:
-    virtual u32  GetType() = 0;                  // D3DRTYPE_TEXTURE or D3DRTYPE_CUBETEXTURE
-    virtual u32  SetPriority(u32 priority) = 0;  // gives the former one
+    virtual u32 GetType() = 0;                  // D3DRTYPE_TEXTURE or D3DRTYPE_CUBETEXTURE
+    virtual u32 SetPriority(u32 priority) = 0;  // gives the former one
     virtual void PreLoad() = 0;
-    virtual u32  SetLOD(u32 level) = 0;  // managed pool: the finest level in use; gives the former one
+    virtual u32 SetLOD(u32 level) = 0;  // managed pool: the finest level in use; gives the former one
 };
 
 class IDirect3DTexture9 : public IDirect3DBaseTexture9 {
@@ -507,8 +507,8 @@ public:
     virtual HRESULT EvictManagedResources() = 0;
     virtual HRESULT SetDialogBoxMode(bool enable) = 0;
     virtual HRESULT GetDisplayMode(D3DDISPLAYMODE * mode) = 0;
-    virtual void    GetGammaRamp(D3DGAMMARAMP * ramp) = 0;
-    virtual void    SetGammaRamp(const D3DGAMMARAMP * ramp) = 0;  // this window's pictures only
+    virtual void GetGammaRamp(D3DGAMMARAMP * ramp) = 0;
+    virtual void SetGammaRamp(const D3DGAMMARAMP * ramp) = 0;  // this window's pictures only
 
     // A frame. Clear and draws act on the viewport; SetRenderTarget resets it to the whole target.
     virtual HRESULT BeginScene() = 0;
@@ -540,7 +540,7 @@ public:
                                        IDirect3DVertexBuffer9 ** buffer) = 0;
     virtual HRESULT CreateIndexBuffer(u32 bytes, u32 usage, D3DFORMAT format, D3DPOOL pool,
                                       IDirect3DIndexBuffer9 ** buffer) = 0;
-    virtual HRESULT CreateVertexDeclaration(const D3DVERTEXELEMENT9 *      elements,
+    virtual HRESULT CreateVertexDeclaration(const D3DVERTEXELEMENT9 * elements,
                                             IDirect3DVertexDeclaration9 ** declaration) = 0;
     // Programs may come from files: at most tokenCount words are read, and whatever is wrong with
     // them is refused with INVALIDCALL.
@@ -579,9 +579,9 @@ public:
 
 class IDirect3D9 : public IDirect3DObject9 {
 public:
-    virtual u32     GetAdapterCount() = 0;
+    virtual u32 GetAdapterCount() = 0;
     virtual HRESULT GetAdapterIdentifier(u32 adapter, D3DADAPTER_IDENTIFIER9 * identifier) = 0;
-    virtual u32     GetAdapterModeCount(u32 adapter, D3DFORMAT format) = 0;
+    virtual u32 GetAdapterModeCount(u32 adapter, D3DFORMAT format) = 0;
     virtual HRESULT EnumAdapterModes(u32 adapter, D3DFORMAT format, u32 index, D3DDISPLAYMODE * mode) = 0;
     virtual HRESULT GetAdapterDisplayMode(u32 adapter, D3DDISPLAYMODE * mode) = 0;
     virtual HRESULT GetDeviceCaps(u32 adapter, u32 deviceType, D3DCAPS9 * caps) = 0;
@@ -601,7 +601,7 @@ public:
 constexpr u32 D3D_SDK_VERSION = 32;
 
 IDirect3D9 * Direct3DCreate9(u32 sdkVersion);  // null without OpenGL 3.3 or for another version
-u32          HostVideoMemoryMegabytes();       // of the first adapter; 0 when nobody knows
+u32 HostVideoMemoryMegabytes();                // of the first adapter; 0 when nobody knows
 
 // Tests put the recording device in place of the real one; null brings that back.
 using Direct3DCreateProc = IDirect3D9 * (*)(u32 sdkVersion);

@@ -55,10 +55,10 @@ void DeviceCore::Unbind() {
 HRESULT DeviceCore::Reset(D3DPRESENT_PARAMETERS * parameters) {
     if (Held() || m_inScene) return D3DERR_INVALIDCALL;
     const D3DPRESENT_PARAMETERS & wanted = *parameters;
-    const DeviceFormat *          color =
+    const DeviceFormat * color =
         DeviceFormatGet(wanted.BackBufferFormat ? wanted.BackBufferFormat : D3DFMT_X8R8G8B8);
     const DeviceFormat * depth = DeviceFormatGet(wanted.AutoDepthStencilFormat);
-    const bool           valid = color && CanUse(*color, DEVICE_USE_TARGET) &&
+    const bool valid = color && CanUse(*color, DEVICE_USE_TARGET) &&
                        (!wanted.EnableAutoDepthStencil || (depth && CanUse(*depth, DEVICE_USE_DEPTH))) &&
                        wanted.BackBufferWidth <= DEVICE_TEXTURE_MAX &&
                        wanted.BackBufferHeight <= DEVICE_TEXTURE_MAX &&
@@ -85,7 +85,7 @@ HRESULT DeviceCore::Reset(D3DPRESENT_PARAMETERS * parameters) {
 
 HRESULT DeviceCore::CreateBackBuffer() {
     const D3DPRESENT_PARAMETERS & p = m_presentation;
-    DeviceSurface *               surface = nullptr;
+    DeviceSurface * surface = nullptr;
     HRESULT result = CreateSurface(p.BackBufferWidth, p.BackBufferHeight, p.BackBufferFormat,
                                    p.MultiSampleType, p.MultiSampleQuality, D3DUSAGE_RENDERTARGET, &surface);
     if (FAILED(result)) return result;
@@ -186,7 +186,7 @@ HRESULT DeviceCore::CreateSurface(u32 width, u32 height, D3DFORMAT format, u32 m
                                   u32 usage, DeviceSurface ** surface) {
     *surface = nullptr;
     const DeviceFormat * known = DeviceFormatGet(format);
-    const u32            use = usage & D3DUSAGE_RENDERTARGET ? DEVICE_USE_TARGET : DEVICE_USE_DEPTH;
+    const u32 use = usage & D3DUSAGE_RENDERTARGET ? DEVICE_USE_TARGET : DEVICE_USE_DEPTH;
     const bool valid = known && CanUse(*known, use) && width && height && width <= DEVICE_TEXTURE_MAX &&
                        height <= DEVICE_TEXTURE_MAX && CanSample(multiSample, quality);
     if (!valid) return D3DERR_INVALIDCALL;
@@ -208,7 +208,7 @@ HRESULT DeviceCore::CreateSurface(u32 width, u32 height, D3DFORMAT format, u32 m
 HRESULT DeviceCore::CreateDepthStencilSurface(u32 width, u32 height, D3DFORMAT format, u32 multiSample,
                                               u32 quality, IDirect3DSurface9 ** surface) {
     DeviceSurface * made;
-    const HRESULT   result = CreateSurface(width, height, format, multiSample, quality, 0, &made);
+    const HRESULT result = CreateSurface(width, height, format, multiSample, quality, 0, &made);
     *surface = made;
     return result;
 }
@@ -216,7 +216,7 @@ HRESULT DeviceCore::CreateDepthStencilSurface(u32 width, u32 height, D3DFORMAT f
 HRESULT DeviceCore::CreateRenderTarget(u32 width, u32 height, D3DFORMAT format, u32 multiSample, u32 quality,
                                        IDirect3DSurface9 ** surface) {
     DeviceSurface * made;
-    const HRESULT   result =
+    const HRESULT result =
         CreateSurface(width, height, format, multiSample, quality, D3DUSAGE_RENDERTARGET, &made);
     *surface = made;
     return result;
@@ -239,8 +239,8 @@ HRESULT DeviceCore::CreateOffscreenPlainSurface(u32 width, u32 height, D3DFORMAT
 }
 
 HRESULT DeviceCore::StretchRect(IDirect3DSurface9 * from, IDirect3DSurface9 * to) {
-    auto *     source = static_cast<DeviceSurface *>(from);
-    auto *     target = static_cast<DeviceSurface *>(to);
+    auto * source = static_cast<DeviceSurface *>(from);
+    auto * target = static_cast<DeviceSurface *>(to);
     const bool valid = source && target && source != target && (source->usage & D3DUSAGE_RENDERTARGET) &&
                        (target->usage & D3DUSAGE_RENDERTARGET) && !target->multiSample;
     if (!valid) return D3DERR_INVALIDCALL;
@@ -264,8 +264,8 @@ HRESULT DeviceCore::GetRenderTargetData(IDirect3DSurface9 * from, IDirect3DSurfa
 HRESULT DeviceCore::CheckTexture(u32 width, u32 height, u32 * levels, u32 usage, D3DFORMAT format,
                                  D3DPOOL pool) {
     const DeviceFormat * known = DeviceFormatGet(format);
-    const bool           isTarget = usage & D3DUSAGE_RENDERTARGET;
-    const u32            use = isTarget ? DEVICE_USE_TARGET : DEVICE_USE_TEXTURE;
+    const bool isTarget = usage & D3DUSAGE_RENDERTARGET;
+    const u32 use = isTarget ? DEVICE_USE_TARGET : DEVICE_USE_TEXTURE;
     if (!width || !height || width > DEVICE_TEXTURE_MAX || height > DEVICE_TEXTURE_MAX ||
         pool > D3DPOOL_SYSTEMMEM) {
         return D3DERR_INVALIDCALL;
@@ -321,7 +321,7 @@ HRESULT DeviceCore::CreateIndexBuffer(u32 bytes, u32 usage, D3DFORMAT format, D3
     return D3D_OK;
 }
 
-HRESULT DeviceCore::CreateVertexDeclaration(const D3DVERTEXELEMENT9 *      elements,
+HRESULT DeviceCore::CreateVertexDeclaration(const D3DVERTEXELEMENT9 * elements,
                                             IDirect3DVertexDeclaration9 ** declaration) {
     *declaration = nullptr;
     u32 count = 0;
@@ -409,7 +409,7 @@ HRESULT DeviceCore::SetVertexDeclaration(IDirect3DVertexDeclaration9 * declarati
 }
 
 HRESULT DeviceCore::SetStreamSource(IDirect3DVertexBuffer9 * buffer, u32 offset, u32 stride) {
-    auto *     bound = static_cast<DeviceVertexBuffer *>(buffer);
+    auto * bound = static_cast<DeviceVertexBuffer *>(buffer);
     const bool changed = m_vertices.Set(bound) || m_streamOffset != offset || m_stride != stride;
     m_streamOffset = offset;
     m_stride = stride;

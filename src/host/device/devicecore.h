@@ -22,13 +22,13 @@ enum : u32 {  // bits of m_changed
 };
 
 struct DeviceDraw {
-    u32          type;  // D3DPT_...
-    u32          primitives;
-    u32          vertices;      // read in order, or the count of indices
-    u32          start;         // first vertex, or first index
-    i32          baseVertex;    // is added to each index
-    u32          usedVertices;  // that the indices reach
-    bool         indexed;
+    u32 type;  // D3DPT_...
+    u32 primitives;
+    u32 vertices;      // read in order, or the count of indices
+    u32 start;         // first vertex, or first index
+    i32 baseVertex;    // is added to each index
+    u32 usedVertices;  // that the indices reach
+    bool indexed;
     const void * user;  // vertices that lie with the caller; else null
 };
 
@@ -42,8 +42,8 @@ public:
     HRESULT EvictManagedResources() override { return D3D_OK; }
     HRESULT SetDialogBoxMode(bool enable) override { return D3D_OK; }
     HRESULT GetDisplayMode(D3DDISPLAYMODE * mode) override;
-    void    GetGammaRamp(D3DGAMMARAMP * ramp) override { *ramp = m_gamma; }
-    void    SetGammaRamp(const D3DGAMMARAMP * ramp) override { m_gamma = *ramp; }
+    void GetGammaRamp(D3DGAMMARAMP * ramp) override { *ramp = m_gamma; }
+    void SetGammaRamp(const D3DGAMMARAMP * ramp) override { m_gamma = *ramp; }
 
     HRESULT BeginScene() override;
     HRESULT EndScene() override;
@@ -70,7 +70,7 @@ public:
     HRESULT CreateVertexBuffer(u32 bytes, u32 usage, D3DPOOL pool, IDirect3DVertexBuffer9 ** buffer) override;
     HRESULT CreateIndexBuffer(u32 bytes, u32 usage, D3DFORMAT format, D3DPOOL pool,
                               IDirect3DIndexBuffer9 ** buffer) override;
-    HRESULT CreateVertexDeclaration(const D3DVERTEXELEMENT9 *      elements,
+    HRESULT CreateVertexDeclaration(const D3DVERTEXELEMENT9 * elements,
                                     IDirect3DVertexDeclaration9 ** declaration) override;
     HRESULT CreateVertexShader(const u32 * tokens, u32 tokenCount, IDirect3DVertexShader9 ** shader) override;
     HRESULT CreatePixelShader(const u32 * tokens, u32 tokenCount, IDirect3DPixelShader9 ** shader) override;
@@ -103,42 +103,42 @@ protected:
     virtual ~DeviceCore() = default;
 
     // Pixels. The surfaces' and textures' descriptions are complete; native is the implementation's.
-    virtual bool    CanUse(const DeviceFormat & format, u32 use) = 0;
-    virtual bool    CanSample(u32 multiSample, u32 quality) = 0;
+    virtual bool CanUse(const DeviceFormat & format, u32 use) = 0;
+    virtual bool CanSample(u32 multiSample, u32 quality) = 0;
     virtual HRESULT DoReset() = 0;  // by m_presentation
     virtual HRESULT DoCreate(DeviceTexture & texture) = 0;
     virtual HRESULT DoCreate(DeviceSurface & surface) = 0;
-    virtual bool    Accepts(const DeviceVertexProgram & program) = 0;
-    virtual bool    Accepts(const DevicePixelProgram & program) = 0;
+    virtual bool Accepts(const DeviceVertexProgram & program) = 0;
+    virtual bool Accepts(const DevicePixelProgram & program) = 0;
     virtual HRESULT DoPresent() = 0;
     virtual HRESULT DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) = 0;
     virtual HRESULT DoDraw(const DeviceDraw & draw) = 0;
     virtual HRESULT DoCopy(DeviceSurface & from, DeviceSurface & to) = 0;  // between targets
     virtual HRESULT DoRead(DeviceSurface & from, DeviceSurface & to) = 0;  // into system memory
-    virtual void    DoEnd() {}                                             // nothing is left
+    virtual void DoEnd() {}                                                // nothing is left
 
     void End();  // for a device that could not be made
     void ObjectEnded() override;
 
-    DeviceState           m_state = {};
-    u32                   m_changed = DEVICE_CHANGED_ALL;
+    DeviceState m_state = {};
+    u32 m_changed = DEVICE_CHANGED_ALL;
     D3DPRESENT_PARAMETERS m_presentation = {};
-    D3DDISPLAYMODE        m_display = {};
-    D3DGAMMARAMP          m_gamma;
+    D3DDISPLAYMODE m_display = {};
+    D3DGAMMARAMP m_gamma;
 
-    DeviceBinding<DeviceSurface>       m_backBuffer;
-    DeviceBinding<DeviceSurface>       m_backDepth;
-    DeviceBinding<DeviceSurface>       m_target;
-    DeviceBinding<DeviceSurface>       m_depth;
-    DeviceBinding<DeviceTexture>       m_textures[DEVICE_SAMPLERS];
-    DeviceBinding<DeviceVertexBuffer>  m_vertices;
-    DeviceBinding<DeviceIndexBuffer>   m_indices;
-    DeviceBinding<DeviceDeclaration>   m_declaration;
+    DeviceBinding<DeviceSurface> m_backBuffer;
+    DeviceBinding<DeviceSurface> m_backDepth;
+    DeviceBinding<DeviceSurface> m_target;
+    DeviceBinding<DeviceSurface> m_depth;
+    DeviceBinding<DeviceTexture> m_textures[DEVICE_SAMPLERS];
+    DeviceBinding<DeviceVertexBuffer> m_vertices;
+    DeviceBinding<DeviceIndexBuffer> m_indices;
+    DeviceBinding<DeviceDeclaration> m_declaration;
     DeviceBinding<DeviceVertexProgram> m_vertexProgram;
-    DeviceBinding<DevicePixelProgram>  m_pixelProgram;
-    u32                                m_streamOffset = 0;
-    u32                                m_stride = 0;
-    u32                                m_fvf = 0;
+    DeviceBinding<DevicePixelProgram> m_pixelProgram;
+    u32 m_streamOffset = 0;
+    u32 m_stride = 0;
+    u32 m_fvf = 0;
 
 private:
     HRESULT CheckTexture(u32 width, u32 height, u32 * levels, u32 usage, D3DFORMAT format, D3DPOOL pool);
@@ -151,10 +151,10 @@ private:
     template <class Program, class Interface>
     HRESULT CreateProgram(const u32 * tokens, u32 tokenCount, bool isPixel, Interface ** shader);
     HRESULT CheckDraw(u32 type, u32 primitiveCount, u32 * vertices);
-    void    Unbind();
-    void    UseWholeTarget();
+    void Unbind();
+    void UseWholeTarget();
 
-    u32  m_references = 1;
+    u32 m_references = 1;
     bool m_ending = false;
     bool m_needsReset = false;
     bool m_inScene = false;

@@ -58,7 +58,7 @@ bool DeviceRectClip(const DeviceFormat & format, u32 width, u32 height, const Ho
     const i32 right = static_cast<i32>(width);
     const i32 bottom = static_cast<i32>(height);
     *clipped = rect ? *rect : HostRect{0, 0, right, bottom};
-    const i32  edge = format.blockEdge;
+    const i32 edge = format.blockEdge;
     const bool inside = clipped->left >= 0 && clipped->top >= 0 && clipped->right <= right &&
                         clipped->bottom <= bottom && clipped->left < clipped->right &&
                         clipped->top < clipped->bottom;

@@ -10,9 +10,9 @@
 
 struct DeviceFormat {
     D3DFORMAT format;
-    u8        blockEdge;   // pixels: 1, or 4
-    u8        blockBytes;  // 0: no memory that the processor could see
-    u8        uses;        // DEVICE_USE_...
+    u8 blockEdge;   // pixels: 1, or 4
+    u8 blockBytes;  // 0: no memory that the processor could see
+    u8 uses;        // DEVICE_USE_...
 };
 
 enum : u8 {
@@ -41,9 +41,9 @@ class DeviceMemory {
 public:
     void Create(const DeviceFormat & format, u32 width, u32 height, u32 levels, u32 faces);
     bool Exists() const { return m_bytes != nullptr; }
-    u32  Pitch(u32 level) const { return DeviceLevelPitch(*m_format, DeviceLevelSize(m_width, level)); }
-    u64  Bytes(u32 level) const;
-    u64  AllBytes() const { return m_faceBytes * m_faces; }
+    u32 Pitch(u32 level) const { return DeviceLevelPitch(*m_format, DeviceLevelSize(m_width, level)); }
+    u64 Bytes(u32 level) const;
+    u64 AllBytes() const { return m_faceBytes * m_faces; }
     u8 * Level(u32 face, u32 level) const { return m_bytes.get() + m_faceBytes * face + m_offsets[level]; }
     u8 * Pixel(u32 face, u32 level, i32 x, i32 y) const;  // the block that holds it
 
@@ -52,11 +52,11 @@ private:
         void operator()(u8 * bytes) const { std::free(bytes); }
     };
 
-    const DeviceFormat *        m_format = nullptr;
-    u32                         m_width = 0;
-    u32                         m_height = 0;
-    u32                         m_faces = 0;
-    u64                         m_faceBytes = 0;
-    std::vector<u64>            m_offsets;
+    const DeviceFormat * m_format = nullptr;
+    u32 m_width = 0;
+    u32 m_height = 0;
+    u32 m_faces = 0;
+    u64 m_faceBytes = 0;
+    std::vector<u64> m_offsets;
     std::unique_ptr<u8[], Free> m_bytes;
 };

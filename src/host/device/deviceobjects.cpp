@@ -100,7 +100,7 @@ HRESULT DeviceTexture::Lock(u32 face, u32 level, D3DLOCKED_RECT * lockedRect, co
     *lockedRect = {};
     if (const HRESULT result = Call("LockRect"); FAILED(result)) return result;
     if (face >= faces || level >= levels || !memory.Exists()) return D3DERR_INVALIDCALL;
-    HostRect   area;
+    HostRect area;
     const bool inside =
         DeviceRectClip(format, DeviceLevelSize(width, level), DeviceLevelSize(height, level), rect, &area);
     if (!inside || m_locked[face * levels + level]) return D3DERR_INVALIDCALL;
@@ -130,7 +130,7 @@ void DeviceTexture::AddDirtyAll() {
 
 HRESULT DeviceTexture::AddDirty(const HostRect * rect) {
     const HostRect all = {0, 0, static_cast<i32>(width), static_cast<i32>(height)};
-    HostRect       area = rect ? *rect : all;
+    HostRect area = rect ? *rect : all;
     area = {std::max(area.left, 0), std::max(area.top, 0), std::min(area.right, all.right),
             std::min(area.bottom, all.bottom)};
     if (area.left >= area.right || area.top >= area.bottom) return D3DERR_INVALIDCALL;

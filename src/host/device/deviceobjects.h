@@ -16,11 +16,11 @@ class DeviceObject;
 
 class DeviceOwner {  // the device, as its objects see it
 public:
-    u32  Objects() const { return static_cast<u32>(m_objects.size()); }
-    u32  Held() const { return m_held; }
+    u32 Objects() const { return static_cast<u32>(m_objects.size()); }
+    u32 Held() const { return m_held; }
     void Hold(bool held) { m_held += held ? 1 : -1u; }
-    u64  Add(DeviceObject & object);  // gives its number
-    u32  Edits() const { return m_edits; }
+    u64 Add(DeviceObject & object);  // gives its number
+    u32 Edits() const { return m_edits; }
     void Edited() { ++m_edits; }
     void Remove(DeviceObject & object);
 
@@ -57,25 +57,25 @@ public:
     virtual ~DeviceObject() = default;
 
     void AddReference();
-    u32  Drop();  // a reference
+    u32 Drop();  // a reference
     void Use() { ++m_uses; }
     void Unuse();
 
-    u32              place = 0;  // among the device's objects
-    const u64        number;     // of this device's objects, never used again
+    u32 place = 0;     // among the device's objects
+    const u64 number;  // of this device's objects, never used again
     const DeviceKind kind;
-    const D3DPOOL    pool;
-    u32              native[2] = {};
+    const D3DPOOL pool;
+    u32 native[2] = {};
 
     HRESULT Call(const char * name) { return m_owner->ObjectCall(name); }
-    void    Edited() { m_owner->Edited(); }
+    void Edited() { m_owner->Edited(); }
 
 private:
     void EndWhenUnused();
 
     DeviceOwner * m_owner;
-    u32           m_references = 1;
-    u32           m_uses = 0;
+    u32 m_references = 1;
+    u32 m_uses = 0;
 };
 
 // What is bound to a place of the device.
@@ -107,7 +107,7 @@ class DeviceTexture;
 
 class DeviceSurface final : public IDirect3DSurface9 {
 public:
-    u32     Release() override { return container->Drop(); }
+    u32 Release() override { return container->Drop(); }
     HRESULT GetDesc(D3DSURFACE_DESC * desc) override;
     HRESULT LockRect(D3DLOCKED_RECT * locked, const HostRect * rect, u32 flags) override;
     HRESULT UnlockRect() override;
@@ -115,18 +115,18 @@ public:
     void Use() { container->Use(); }
     void Unuse() { container->Unuse(); }
 
-    DeviceObject *       container = nullptr;
-    DeviceTexture *      texture = nullptr;  // null: stands alone
-    u32                  level = 0;
+    DeviceObject * container = nullptr;
+    DeviceTexture * texture = nullptr;  // null: stands alone
+    u32 level = 0;
     const DeviceFormat * format = nullptr;
-    u32                  usage = 0;
-    u32                  width = 0;
-    u32                  height = 0;
-    u32                  multiSample = 0;
-    u32                  quality = 0;
-    DeviceMemory         memory;  // of system memory surfaces
-    bool                 locked = false;
-    u64                  picture = 0;  // the recorder's number for what has been drawn here
+    u32 usage = 0;
+    u32 width = 0;
+    u32 height = 0;
+    u32 multiSample = 0;
+    u32 quality = 0;
+    DeviceMemory memory;  // of system memory surfaces
+    bool locked = false;
+    u64 picture = 0;  // the recorder's number for what has been drawn here
 };
 
 class DeviceLoneSurface final : public DeviceObject {
@@ -145,22 +145,22 @@ public:
     HRESULT Lock(u32 face, u32 level, D3DLOCKED_RECT * lockedRect, const HostRect * rect, u32 flags);
     HRESULT Unlock(u32 face, u32 level);
     HRESULT AddDirty(const HostRect * rect);
-    void    AddDirtyAll();
-    u32     SetLevelOfDetail(u32 level);
+    void AddDirtyAll();
+    u32 SetLevelOfDetail(u32 level);
 
-    const DeviceFormat &       format;
-    const u32                  width;
-    const u32                  height;
-    const u32                  levels;
-    const u32                  faces;
-    const u32                  usage;
-    u32                        finest = 0;  // the finest level in use
-    u32                        priority = 0;
-    DeviceMemory               memory;  // of managed and system memory textures
+    const DeviceFormat & format;
+    const u32 width;
+    const u32 height;
+    const u32 levels;
+    const u32 faces;
+    const u32 usage;
+    u32 finest = 0;  // the finest level in use
+    u32 priority = 0;
+    DeviceMemory memory;  // of managed and system memory textures
     std::vector<DeviceSurface> surfaces;
-    std::vector<HostRect>      dirty;       // what the device has not taken yet, in level 0's pixels
-    u32                        dirtyFaces;  // bits
-    u32                        version = 0;
+    std::vector<HostRect> dirty;  // what the device has not taken yet, in level 0's pixels
+    u32 dirtyFaces;               // bits
+    u32 version = 0;
 
 private:
     std::vector<bool> m_locked;
@@ -170,11 +170,11 @@ private:
 class DeviceTexture2D final : public IDirect3DTexture9, public DeviceTexture {
 public:
     using DeviceTexture::DeviceTexture;
-    u32     Release() override { return Drop(); }
-    u32     GetType() override { return D3DRTYPE_TEXTURE; }
-    u32     SetPriority(u32 value) override { return std::exchange(priority, value); }
-    void    PreLoad() override {}
-    u32     SetLOD(u32 level) override { return SetLevelOfDetail(level); }
+    u32 Release() override { return Drop(); }
+    u32 GetType() override { return D3DRTYPE_TEXTURE; }
+    u32 SetPriority(u32 value) override { return std::exchange(priority, value); }
+    void PreLoad() override {}
+    u32 SetLOD(u32 level) override { return SetLevelOfDetail(level); }
     HRESULT GetSurfaceLevel(u32 level, IDirect3DSurface9 ** surface) override;
     HRESULT LockRect(u32 level, D3DLOCKED_RECT * lockedRect, const HostRect * rect, u32 flags) override {
         return Lock(0, level, lockedRect, rect, flags);
@@ -186,11 +186,11 @@ public:
 class DeviceTextureCube final : public IDirect3DCubeTexture9, public DeviceTexture {
 public:
     using DeviceTexture::DeviceTexture;
-    u32     Release() override { return Drop(); }
-    u32     GetType() override { return D3DRTYPE_CUBETEXTURE; }
-    u32     SetPriority(u32 value) override { return std::exchange(priority, value); }
-    void    PreLoad() override {}
-    u32     SetLOD(u32 level) override { return SetLevelOfDetail(level); }
+    u32 Release() override { return Drop(); }
+    u32 GetType() override { return D3DRTYPE_CUBETEXTURE; }
+    u32 SetPriority(u32 value) override { return std::exchange(priority, value); }
+    void PreLoad() override {}
+    u32 SetLOD(u32 level) override { return SetLevelOfDetail(level); }
     HRESULT LockRect(u32 face, u32 level, D3DLOCKED_RECT * lockedRect, const HostRect * rect,
                      u32 flags) override {
         return Lock(face, level, lockedRect, rect, flags);
@@ -212,14 +212,14 @@ public:
 
     HRESULT LockBytes(u32 offset, u32 bytes, void ** result, u32 flags);
     HRESULT UnlockBytes();
-    void    AddDirtyAll() { dirty = {{0, static_cast<u32>(data.size())}}; }
+    void AddDirtyAll() { dirty = {{0, static_cast<u32>(data.size())}}; }
 
-    std::vector<u8>          data;
-    const u32                usage;
-    std::vector<DeviceRange> dirty;               // what the device has not taken yet
-    bool                     discarded = false;   // no draw needs what was there
-    bool                     overwritten = true;  // the changed bytes may be in use by draws
-    u32                      version = 0;
+    std::vector<u8> data;
+    const u32 usage;
+    std::vector<DeviceRange> dirty;  // what the device has not taken yet
+    bool discarded = false;          // no draw needs what was there
+    bool overwritten = true;         // the changed bytes may be in use by draws
+    u32 version = 0;
 
 private:
     u32 m_locks = 0;
@@ -229,7 +229,7 @@ template <class Interface>
 class DeviceBufferOf final : public Interface, public DeviceBuffer {
 public:
     using DeviceBuffer::DeviceBuffer;
-    u32     Release() override { return Drop(); }
+    u32 Release() override { return Drop(); }
     HRESULT Lock(u32 offset, u32 bytes, void ** result, u32 flags) override {
         return LockBytes(offset, bytes, result, flags);
     }
@@ -256,7 +256,7 @@ public:
     u32 Release() override { return Drop(); }
 
     const std::vector<u32> tokens;
-    const ShaderProgram    code;
+    const ShaderProgram code;
 };
 using DeviceVertexProgram = DeviceProgramOf<IDirect3DVertexShader9>;
 using DevicePixelProgram = DeviceProgramOf<IDirect3DPixelShader9>;

@@ -9,14 +9,14 @@ constexpr u32 DEVICE_PIXEL_CONSTANTS = 32;
 constexpr u32 DEVICE_FLOW_CONSTANTS = 16;  // of vertex programs, for blocks and loops
 
 struct DeviceState {
-    u32          render[D3DRS_COUNT];
-    u32          sampler[DEVICE_SAMPLERS][D3DSAMP_COUNT];
-    u32          stage[DEVICE_STAGES][D3DTSS_COUNT];
+    u32 render[D3DRS_COUNT];
+    u32 sampler[DEVICE_SAMPLERS][D3DSAMP_COUNT];
+    u32 stage[DEVICE_STAGES][D3DTSS_COUNT];
     D3DVIEWPORT9 viewport;
-    f32          vertexConstants[DEVICE_VERTEX_CONSTANTS][4];
-    i32          vertexCounts[DEVICE_FLOW_CONSTANTS][4];
-    i32          vertexFlags[DEVICE_FLOW_CONSTANTS];
-    f32          pixelConstants[DEVICE_PIXEL_CONSTANTS][4];
+    f32 vertexConstants[DEVICE_VERTEX_CONSTANTS][4];
+    i32 vertexCounts[DEVICE_FLOW_CONSTANTS][4];
+    i32 vertexFlags[DEVICE_FLOW_CONSTANTS];
+    f32 pixelConstants[DEVICE_PIXEL_CONSTANTS][4];
 };
 
 void DeviceStateReset(DeviceState * state, bool depthBuffer);  // the viewport is left to the caller

@@ -217,7 +217,7 @@ private:
 
     bool Instruction(u32 token) {
         const ShaderOpInfo * info = ShaderOpGet(token & 0xFFFF, m_in);
-        const u32            start = m_at;
+        const u32 start = m_at;
         if (!info || m_program->instructions.size() == SHADER_INSTRUCTIONS_MAX) return false;
         ShaderInstruction instruction = {};
         instruction.op = info->op;
@@ -375,13 +375,13 @@ private:
         return true;
     }
 
-    const u32 *        m_tokens;
-    const u32          m_count;
-    ShaderProgram *    m_program;
+    const u32 * m_tokens;
+    const u32 m_count;
+    ShaderProgram * m_program;
     const FileLimits * m_limits = nullptr;
-    u32                m_at = 0;
-    u8                 m_in = 0;
-    u8                 m_samplers[16] = {};
+    u32 m_at = 0;
+    u8 m_in = 0;
+    u8 m_samplers[16] = {};
 };
 
 }  // namespace

@@ -164,29 +164,29 @@ constexpr u32 ShaderRegister(u32 file, u32 number) {
 }
 
 struct ShaderOperand {
-    ShaderFile     file;
+    ShaderFile file;
     ShaderModifier modifier;  // of a source
-    u8             mask;      // of a destination: x 1, y 2, z 4, w 8
-    u8             swizzle;   // of a source: two bits a component, x lowest
-    u16            number;
-    bool           relative;
-    u8             relativeComponent;  // of a0, or SHADER_BY_COUNTER
+    u8 mask;                  // of a destination: x 1, y 2, z 4, w 8
+    u8 swizzle;               // of a source: two bits a component, x lowest
+    u16 number;
+    bool relative;
+    u8 relativeComponent;  // of a0, or SHADER_BY_COUNTER
 };
 constexpr u8 SHADER_BY_COUNTER = 4;
 
 struct ShaderInstruction {
-    ShaderOp      op;
-    u8            sources;
-    bool          hasTarget;
-    bool          saturate;
-    bool          paired;
-    i8            scale;  // the result times 2 to this power
-    u32           control;
+    ShaderOp op;
+    u8 sources;
+    bool hasTarget;
+    bool saturate;
+    bool paired;
+    i8 scale;  // the result times 2 to this power
+    u32 control;
     ShaderOperand target;
     ShaderOperand source[3];
-    u32           values[4];  // of definitions: floats' bits, integers, a boolean
-    u8            usage;      // of DCL: D3DDECLUSAGE, or the sampler's kind
-    u8            usageIndex;
+    u32 values[4];  // of definitions: floats' bits, integers, a boolean
+    u8 usage;       // of DCL: D3DDECLUSAGE, or the sampler's kind
+    u8 usageIndex;
 };
 
 constexpr u32 SHADER_INSTRUCTIONS_MAX = 512;
@@ -194,11 +194,11 @@ constexpr i32 SHADER_TURNS_MAX = 255;      // of a loop
 constexpr u32 SHADER_FLOW_REGISTERS = 16;  // of each kind: counts, flags, subroutines
 
 struct ShaderProgram {
-    bool                           pixel;
-    u8                             major;
-    u8                             minor;
-    u32                            words;  // that it takes of the stream
-    u32                            steps;  // that one run takes at most
+    bool pixel;
+    u8 major;
+    u8 minor;
+    u32 words;  // that it takes of the stream
+    u32 steps;  // that one run takes at most
     std::vector<ShaderInstruction> instructions;
 };
 
@@ -206,11 +206,11 @@ bool ShaderDecode(const u32 * tokens, u32 count, ShaderProgram * program);
 
 // For the assembler: what an instruction looks like.
 struct ShaderOpInfo {
-    ShaderOp     op;
+    ShaderOp op;
     const char * name;
-    u8           sources;
-    bool         hasTarget;
-    u8           versions;  // SHADER_IN_...
+    u8 sources;
+    bool hasTarget;
+    u8 versions;  // SHADER_IN_...
 };
 enum : u8 {
     SHADER_IN_VS1 = 1,
@@ -220,7 +220,7 @@ enum : u8 {
     SHADER_IN_PS2 = 16,
 };
 
-u32                  ShaderMatrixRows(ShaderOp op);  // registers from the second operand on; 0: no matrix
-u8                   ShaderVersionBit(u32 version);  // SHADER_IN_...; 0: unknown
+u32 ShaderMatrixRows(ShaderOp op);  // registers from the second operand on; 0: no matrix
+u8 ShaderVersionBit(u32 version);   // SHADER_IN_...; 0: unknown
 const ShaderOpInfo * ShaderOpGet(u32 op, u8 version);
 const ShaderOpInfo * ShaderOpFind(const char * name, u8 version);

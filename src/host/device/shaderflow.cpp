@@ -10,8 +10,8 @@ constexpr u64 STEPS_MAX = 65535;  // what it promises
 struct Section {  // the main part, or a subroutine
     bool exists;
     bool hasLoop;
-    u64  length;
-    u64  steps;
+    u64 length;
+    u64 steps;
 };
 
 // A matrix takes a step for each row.
@@ -31,7 +31,7 @@ public:
 
     bool Holds(u32 * steps) {
         const usize mainEnd = EndOf(0);
-        usize       end;
+        usize end;
         for (usize begin = mainEnd; begin < m_code.size(); begin = end) {
             end = EndOf(begin + 1);
             Section & subroutine = m_subroutines[m_code[begin].source[0].number];
@@ -119,12 +119,12 @@ private:
     }
 
     const std::vector<ShaderInstruction> & m_code;
-    Section                                m_subroutines[SHADER_FLOW_REGISTERS] = {};
-    ShaderOp                               m_ends[BLOCKS_MAX] = {};  // what closes the open blocks
-    u32                                    m_depth = 0;
-    u32                                    m_turns = 1;  // of the loop that is open
-    bool                                   m_inLoop = false;
-    bool                                   m_isMain = false;
+    Section m_subroutines[SHADER_FLOW_REGISTERS] = {};
+    ShaderOp m_ends[BLOCKS_MAX] = {};  // what closes the open blocks
+    u32 m_depth = 0;
+    u32 m_turns = 1;  // of the loop that is open
+    bool m_inLoop = false;
+    bool m_isMain = false;
 };
 
 }  // namespace

@@ -45,7 +45,7 @@ public:
         delete this;
         return 0;
     }
-    u32     GetAdapterCount() override { return 1; }
+    u32 GetAdapterCount() override { return 1; }
     HRESULT GetAdapterIdentifier(u32 adapter, D3DADAPTER_IDENTIFIER9 * identifier) override {
         *identifier = {};
         if (adapter) return D3DERR_INVALIDCALL;
@@ -72,7 +72,7 @@ public:
 
     HRESULT CheckDeviceFormat(u32, u32, D3DFORMAT, u32 usage, u32, D3DFORMAT format) override {
         const DeviceFormat * known = DeviceFormatGet(format);
-        const u32            use = usage & D3DUSAGE_RENDERTARGET ? DEVICE_USE_TARGET : DEVICE_USE_TEXTURE;
+        const u32 use = usage & D3DUSAGE_RENDERTARGET ? DEVICE_USE_TARGET : DEVICE_USE_TEXTURE;
         return known && (known->uses & use) ? D3D_OK : D3DERR_NOTAVAILABLE;
     }
     HRESULT CheckDepthStencilMatch(u32, u32, D3DFORMAT, D3DFORMAT, D3DFORMAT depth) override {

@@ -7,7 +7,7 @@
 
 constexpr GLenum NVX_DEDICATED_KILOBYTES = 0x9047;
 constexpr GLenum ATI_TEXTURE_KILOBYTES = 0x87FC;
-constexpr int    MESA_VIDEO_MEGABYTES = 0x8187;
+constexpr int MESA_VIDEO_MEGABYTES = 0x8187;
 
 bool GlContext::Create() {
     WindowHostRun([&] {
@@ -40,7 +40,7 @@ bool GlContext::IsLost() {
 }
 
 bool GlContext::Renew() {
-    GlContext  made;
+    GlContext made;
     const bool isMade = made.Create();
     if (isMade) {
         Destroy();
@@ -63,7 +63,7 @@ void GlContext::Destroy() {
 
 bool GlContext::DrawTo(HWindow handle) {
     const WindowRef window = WindowFind(handle);
-    SDL_Window *    wanted = window && window->sdl ? window->sdl : m_hidden;
+    SDL_Window * wanted = window && window->sdl ? window->sdl : m_hidden;
     if (wanted == m_current && s_used == this) return true;
     m_current = wanted;
     return MakeCurrent();
@@ -88,7 +88,7 @@ static u32 ReadMegabytes() {
     using Query = int (*)(int attribute, unsigned * value);
     const auto query = reinterpret_cast<Query>(SDL_GL_GetProcAddress("glXQueryCurrentRendererIntegerMESA"));
     const bool isX11 = !std::strcmp(SDL_GetCurrentVideoDriver(), "x11");
-    unsigned   megabytes = 0;
+    unsigned megabytes = 0;
     if (isX11 && query && query(MESA_VIDEO_MEGABYTES, &megabytes) && megabytes) return megabytes;
     // Graphics without memory of its own takes its part of the machine's.
     const u64 bytes = static_cast<u64>(sysconf(_SC_PHYS_PAGES)) * static_cast<u64>(sysconf(_SC_PAGESIZE));
@@ -96,7 +96,7 @@ static u32 ReadMegabytes() {
 }
 
 static GlInfo ReadInfo() {
-    GlInfo    info = {};
+    GlInfo info = {};
     GlContext context;
     if (!context.Create()) return info;
     info.works = epoxy_gl_version() >= 33 && epoxy_has_gl_extension("GL_EXT_texture_compression_s3tc");

@@ -30,8 +30,8 @@ static f32 ChoosePixelShift(GLuint framebuffer) {
                                   GlCompile(GL_FRAGMENT_SHADER, R"(#version 330 core
         out vec4 result;
         void main() { result = vec4(1.0); })"));
-    GLuint       target = 0;
-    u32          pixel = 0;
+    GLuint target = 0;
+    u32 pixel = 0;
     glGenRenderbuffers(1, &target);
     glBindRenderbuffer(GL_RENDERBUFFER, target);
     glRenderbufferStorage(GL_RENDERBUFFER, GL_RGBA8, 4, 4);

@@ -34,13 +34,13 @@ struct SDL_Window;
 // Textures are made and filled through a unit that no draw uses.
 constexpr GLenum GL_EDIT_UNIT = GL_TEXTURE0 + DEVICE_SAMPLERS;
 
-struct GlInfo {         // read once
-    bool        works;  // OpenGL 3.3 with compressed textures
+struct GlInfo {  // read once
+    bool works;  // OpenGL 3.3 with compressed textures
     std::string renderer;
-    u32         textureSize;
-    f32         anisotropy;  // 1: none
-    u32         samples;
-    u32         megabytes;  // of video memory; 0: unknown
+    u32 textureSize;
+    f32 anisotropy;  // 1: none
+    u32 samples;
+    u32 megabytes;  // of video memory; 0: unknown
 };
 const GlInfo & GlGetInfo();
 
@@ -63,18 +63,18 @@ private:
 
     SDL_Window * m_hidden = nullptr;
     SDL_Window * m_current = nullptr;
-    void *       m_context = nullptr;
-    bool         m_tellsOfResets = false;
-    bool         m_isLost = false;
-    u32          m_sleptMs = 0;  // before it was made
+    void * m_context = nullptr;
+    bool m_tellsOfResets = false;
+    bool m_isLost = false;
+    u32 m_sleptMs = 0;  // before it was made
 };
 
 struct GlFormat {
     D3DFORMAT format;
-    GLenum    internal;
-    GLenum    layout;  // of pixels in memory; 0: compressed
-    GLenum    type;
-    GLint     swizzle[4];  // what red, green, blue and alpha read; all 0: themselves
+    GLenum internal;
+    GLenum layout;  // of pixels in memory; 0: compressed
+    GLenum type;
+    GLint swizzle[4];  // what red, green, blue and alpha read; all 0: themselves
 };
 const GlFormat & GlFormatOf(u32 format);
 
@@ -84,31 +84,31 @@ GLuint GlLink(GLuint vertex, GLuint pixel);               // they stay the calle
 // Two parts that have been linked, and the values that its uniforms hold.
 struct GlProgram {
     GLuint name = 0;
-    GLint  view = -1;
-    GLint  screen = -1;
-    GLint  vertexConstants = -1;
-    GLint  vertexCounts = -1;
-    GLint  vertexFlags = -1;
-    GLint  pixelConstants = -1;
-    GLint  factor = -1;
-    GLint  fogColor = -1;
-    GLint  alphaReference = -1;
-    GLint  bump = -1;
-    GLint  luminance = -1;
-    u32    vertexCount = 0;  // registers that it reads
-    u32    vertexSeen = 0;   // the device's numbers for the values that it has
-    u32    pixelSeen = 0;
-    u32    stagesSeen = 0;
-    u32    factorSeen = 0;
-    u32    fogSeen = 0;
-    u32    referenceSeen = 0;
-    u32    viewSeen = 0;
+    GLint view = -1;
+    GLint screen = -1;
+    GLint vertexConstants = -1;
+    GLint vertexCounts = -1;
+    GLint vertexFlags = -1;
+    GLint pixelConstants = -1;
+    GLint factor = -1;
+    GLint fogColor = -1;
+    GLint alphaReference = -1;
+    GLint bump = -1;
+    GLint luminance = -1;
+    u32 vertexCount = 0;  // registers that it reads
+    u32 vertexSeen = 0;   // the device's numbers for the values that it has
+    u32 pixelSeen = 0;
+    u32 stagesSeen = 0;
+    u32 factorSeen = 0;
+    u32 fogSeen = 0;
+    u32 referenceSeen = 0;
+    u32 viewSeen = 0;
 };
 
-struct GlPair {           // the key of linked programs
-    u64          vertex;  // the vertex program's number, or a way of placing
+struct GlPair {  // the key of linked programs
+    u64 vertex;  // the vertex program's number, or a way of placing
     GlslPixelKey pixel;
-    bool         operator==(const GlPair &) const = default;
+    bool operator==(const GlPair &) const = default;
 };
 
 struct GlHash {  // of keys without gaps
@@ -122,12 +122,12 @@ struct GlHash {  // of keys without gaps
 
 struct GlBlend {
     GLenum from, to;
-    bool   operator==(const GlBlend &) const = default;
+    bool operator==(const GlBlend &) const = default;
 };
 struct GlStencil {
     GLenum function;
-    u32    reference, mask;
-    bool   operator==(const GlStencil &) const = default;
+    u32 reference, mask;
+    bool operator==(const GlStencil &) const = default;
 };
 
 class GlDevice final : public DeviceCore {
@@ -137,111 +137,111 @@ public:
 
 private:
     // Life.
-    bool        Start();
-    void        Prepare();
-    void        Forget();
-    HRESULT     DoReset() override;
-    HRESULT     DoPresent() override;
-    void        SetGammaRamp(const D3DGAMMARAMP * ramp) override;
-    void        PreparePresent();
-    void        PresentDrawn(u32 width, u32 height);
-    void        DoEnd() override;
-    void        FreeNative(DeviceObject & object) override;
+    bool Start();
+    void Prepare();
+    void Forget();
+    HRESULT DoReset() override;
+    HRESULT DoPresent() override;
+    void SetGammaRamp(const D3DGAMMARAMP * ramp) override;
+    void PreparePresent();
+    void PresentDrawn(u32 width, u32 height);
+    void DoEnd() override;
+    void FreeNative(DeviceObject & object) override;
     static void OnWindowGone(void * device);
-    void        WatchWindow(HWindow window);
+    void WatchWindow(HWindow window);
 
     // Surfaces.
-    bool    CanUse(const DeviceFormat & format, u32 use) override;
-    bool    CanSample(u32 multiSample, u32 quality) override;
+    bool CanUse(const DeviceFormat & format, u32 use) override;
+    bool CanSample(u32 multiSample, u32 quality) override;
     HRESULT Made();
     HRESULT DoCreate(DeviceTexture & texture) override;
     HRESULT DoCreate(DeviceSurface & surface) override;
     HRESULT DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) override;
     HRESULT DoCopy(DeviceSurface & from, DeviceSurface & to) override;
     HRESULT DoRead(DeviceSurface & from, DeviceSurface & to) override;
-    void    Upload(DeviceTexture & from);  // what has changed
-    void    UploadLevel(const DeviceTexture & from, u32 face, u32 level, const HostRect & area);
-    void    Attach(GLenum framebuffer, GLenum point, const DeviceSurface * surface);
-    void    BindTexture(u32 sampler, bool cube, GLuint name);
-    void    Resolve(const DeviceSurface & from);
-    void    CopyPixels(const DeviceSurface & from, GLuint to, u32 width, u32 height);
+    void Upload(DeviceTexture & from);  // what has changed
+    void UploadLevel(const DeviceTexture & from, u32 face, u32 level, const HostRect & area);
+    void Attach(GLenum framebuffer, GLenum point, const DeviceSurface * surface);
+    void BindTexture(u32 sampler, bool cube, GLuint name);
+    void Resolve(const DeviceSurface & from);
+    void CopyPixels(const DeviceSurface & from, GLuint to, u32 width, u32 height);
 
     // Draws.
     HRESULT DoDraw(const DeviceDraw & draw) override;
-    void    Apply(const DeviceDraw & draw);
-    void    ApplyTarget();
-    void    ApplyViewport();
-    void    ApplyRenderStates();
-    void    ApplyTextures();
-    void    ApplySamplers();
-    void    ApplyProgram();
-    void    ApplyConstants();
-    void    ApplyVertexConstants();
-    void    ApplyGeometry(const DeviceDraw & draw);
-    void    Flush(DeviceBuffer & buffer, GLenum target);
-    GLuint  SamplerFor(const u32 * state, bool hasLevels);
-    u32     StreamUser(const void * data, u32 bytes);  // gives its offset
-    void    SetCapability(GLenum capability, bool enabled, bool * current);
+    void Apply(const DeviceDraw & draw);
+    void ApplyTarget();
+    void ApplyViewport();
+    void ApplyRenderStates();
+    void ApplyTextures();
+    void ApplySamplers();
+    void ApplyProgram();
+    void ApplyConstants();
+    void ApplyVertexConstants();
+    void ApplyGeometry(const DeviceDraw & draw);
+    void Flush(DeviceBuffer & buffer, GLenum target);
+    GLuint SamplerFor(const u32 * state, bool hasLevels);
+    u32 StreamUser(const void * data, u32 bytes);  // gives its offset
+    void SetCapability(GLenum capability, bool enabled, bool * current);
 
     // Programs.
     GlProgram * FindProgram(const GlPair & pair);
-    GLuint      VertexPart(u64 number, const DeviceVertexProgram * program);  // null: a way of placing
-    GLuint      PixelPart(const GlslPixelKey & key, const DevicePixelProgram * program);
-    bool        Accepts(const DeviceVertexProgram & program) override;
-    bool        Accepts(const DevicePixelProgram & program) override;
-    void        ForgetProgram(u64 number);
+    GLuint VertexPart(u64 number, const DeviceVertexProgram * program);  // null: a way of placing
+    GLuint PixelPart(const GlslPixelKey & key, const DevicePixelProgram * program);
+    bool Accepts(const DeviceVertexProgram & program) override;
+    bool Accepts(const DevicePixelProgram & program) override;
+    void ForgetProgram(u64 number);
 
     GlContext m_context;
-    HWindow   m_window = nullptr;
-    GLuint    m_drawTo = 0;  // framebuffer objects
-    GLuint    m_readFrom = 0;
-    GLuint    m_copyTo = 0;
-    GLuint    m_resolveTo = 0;
-    GLuint    m_vertexArray = 0;
-    f32       m_pixelShift = 1;  // in halves of a pixel
-    GLuint    m_white[2] = {};   // what unbound textures read: flat, cube
+    HWindow m_window = nullptr;
+    GLuint m_drawTo = 0;  // framebuffer objects
+    GLuint m_readFrom = 0;
+    GLuint m_copyTo = 0;
+    GLuint m_resolveTo = 0;
+    GLuint m_vertexArray = 0;
+    f32 m_pixelShift = 1;    // in halves of a pixel
+    GLuint m_white[2] = {};  // what unbound textures read: flat, cube
 
     struct {  // where samples are joined before they are copied; kept, since every frame needs it
-        GLuint  buffer;
-        GLenum  format;
+        GLuint buffer;
+        GLenum format;
         Coord2u size;
     } m_resolved = {};
 
     struct {  // how pictures that are scaled or bent reach the window
-        GLuint  program;
-        GLuint  vertexArray;  // empty: the draws' own may point at buffers that are gone
-        GLuint  textures[2];
+        GLuint program;
+        GLuint vertexArray;  // empty: the draws' own may point at buffers that are gone
+        GLuint textures[2];
         Coord2u size;
-        bool    bends;
-        bool    isRampNew;
+        bool bends;
+        bool isRampNew;
     } m_present = {};
 
     // What OpenGL has now; it is told only what differs.
     struct Applied {
-        bool      blend, depthTest, depthWrite, stencil, cull, dither, multisample, wireframe;
-        GlBlend   blendFactors;
+        bool blend, depthTest, depthWrite, stencil, cull, dither, multisample, wireframe;
+        GlBlend blendFactors;
         GlStencil stencilTest;
-        u32       depthFunc, colorMask, cullMode, stencilWriteMask, stencilPass, depthBias;
-        GLuint    textures[2][DEVICE_SAMPLERS];  // flat, cube
-        GLuint    samplers[DEVICE_SAMPLERS];
-        u32       attributes;  // bits of those that are on
+        u32 depthFunc, colorMask, cullMode, stencilWriteMask, stencilPass, depthBias;
+        GLuint textures[2][DEVICE_SAMPLERS];  // flat, cube
+        GLuint samplers[DEVICE_SAMPLERS];
+        u32 attributes;  // bits of those that are on
     };
     Applied m_applied = {};
 
     // Made on first use and kept.
     std::unordered_map<GlPair, std::unique_ptr<GlProgram>, GlHash> m_programs;
-    std::unordered_map<u64, GLuint>                                m_vertexParts;
-    std::unordered_map<GlslPixelKey, GLuint, GlHash>               m_pixelParts;
-    std::unordered_map<u64, GLuint>                                m_samplers;
+    std::unordered_map<u64, GLuint> m_vertexParts;
+    std::unordered_map<GlslPixelKey, GLuint, GlHash> m_pixelParts;
+    std::unordered_map<u64, GLuint> m_samplers;
 
     GlProgram * m_program = nullptr;
-    u32         m_cubes = 0;         // bits of samplers
-    u32         m_vertexSerial = 1;  // numbers of the present values, for the programs' uniforms
-    u32         m_pixelSerial = 1;
-    u32         m_stagesSerial = 1;
-    u32         m_viewSerial = 1;
-    u32         m_editsSeen = 0;
+    u32 m_cubes = 0;         // bits of samplers
+    u32 m_vertexSerial = 1;  // numbers of the present values, for the programs' uniforms
+    u32 m_pixelSerial = 1;
+    u32 m_stagesSerial = 1;
+    u32 m_viewSerial = 1;
+    u32 m_editsSeen = 0;
 
     GLuint m_stream = 0;  // vertices that lie with the caller
-    u32    m_streamAt = 0;
+    u32 m_streamAt = 0;
 };

@@ -51,7 +51,7 @@ static bool Differs(Value * current, const std::type_identity_t<Value> & wanted)
 
 void GlDevice::ApplyRenderStates() {
     const u32 * state = m_state.render;
-    Applied &   now = m_applied;
+    Applied & now = m_applied;
     SetCapability(GL_BLEND, state[D3DRS_ALPHABLENDENABLE], &now.blend);
     const GlBlend blend = {BlendOf(state[D3DRS_SRCBLEND], GL_ONE), BlendOf(state[D3DRS_DESTBLEND], GL_ZERO)};
     if (Differs(&now.blendFactors, blend)) glBlendFunc(blend.from, blend.to);
@@ -93,7 +93,7 @@ void GlDevice::ApplyTarget() {
     if (!(m_changed & DEVICE_CHANGED_TARGET)) return;
     m_changed &= ~DEVICE_CHANGED_TARGET;
     const DeviceSurface * depth = m_depth.Get();
-    const bool            hasStencil = depth && depth->format->format == D3DFMT_D24S8;
+    const bool hasStencil = depth && depth->format->format == D3DFMT_D24S8;
     Attach(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, m_target.Get());
     Attach(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, depth);
     Attach(GL_FRAMEBUFFER, GL_STENCIL_ATTACHMENT, hasStencil ? depth : nullptr);
@@ -122,7 +122,7 @@ void GlDevice::ApplyTextures() {
     u32 cubes = 0;
     for (u32 i = 0; i < DEVICE_SAMPLERS; ++i) {
         DeviceTexture * texture = m_textures[i].Get();
-        const bool      cube = texture && texture->faces == 6;
+        const bool cube = texture && texture->faces == 6;
         cubes |= u32{cube} << i;
         if (texture && !texture->dirty.empty()) Upload(*texture);
         BindTexture(i, false, texture && !cube ? texture->native[0] : m_white[0]);
@@ -198,7 +198,7 @@ static void Unpack(u32 argb, f32 * color) {
 
 void GlDevice::ApplyVertexConstants() {
     const GlProgram & program = *m_program;
-    const GLsizei     count = static_cast<GLsizei>(program.vertexCount);
+    const GLsizei count = static_cast<GLsizei>(program.vertexCount);
     if (program.vertexCount == DEVICE_VERTEX_CONSTANTS) {
         f32 values[DEVICE_VERTEX_CONSTANTS][4];
         std::memcpy(values, m_state.vertexConstants, sizeof values);
@@ -221,9 +221,9 @@ void GlDevice::ApplyConstants() {
     GlProgram & program = *m_program;
     if (Differs(&program.viewSeen, m_viewSerial)) {
         const D3DVIEWPORT9 & v = m_state.viewport;
-        const f32            width = static_cast<f32>(std::max(v.Width, 1u));
-        const f32            height = static_cast<f32>(std::max(v.Height, 1u));
-        const f32            bias = std::bit_cast<f32>(m_state.render[D3DRS_DEPTHBIAS]);
+        const f32 width = static_cast<f32>(std::max(v.Width, 1u));
+        const f32 height = static_cast<f32>(std::max(v.Height, 1u));
+        const f32 bias = std::bit_cast<f32>(m_state.render[D3DRS_DEPTHBIAS]);
         glUniform4f(program.view, m_pixelShift / width, m_pixelShift / height, bias, 0);
         glUniform4f(program.screen, static_cast<f32>(v.X), static_cast<f32>(v.Y), width, height);
     }
@@ -231,7 +231,7 @@ void GlDevice::ApplyConstants() {
     if (program.pixelConstants >= 0 && Differs(&program.pixelSeen, m_pixelSerial)) {
         glUniform4fv(program.pixelConstants, DEVICE_PIXEL_CONSTANTS, m_state.pixelConstants[0]);
     }
-    f32         color[4];
+    f32 color[4];
     const u32 * state = m_state.render;
     if (program.factor >= 0 && Differs(&program.factorSeen, state[D3DRS_TEXTUREFACTOR])) {
         Unpack(program.factorSeen, color);
@@ -258,9 +258,9 @@ void GlDevice::ApplyConstants() {
 // Vertices.
 
 static void FillRange(GLenum target, const u8 * data, const DeviceRange & range, bool unused) {
-    const GLintptr   begin = range.begin;
+    const GLintptr begin = range.begin;
     const GLsizeiptr bytes = static_cast<GLsizeiptr>(range.end) - begin;
-    constexpr u32    WITHOUT_WAITING =
+    constexpr u32 WITHOUT_WAITING =
         GL_MAP_WRITE_BIT | GL_MAP_UNSYNCHRONIZED_BIT | GL_MAP_INVALIDATE_RANGE_BIT;
     void * memory = unused ? glMapBufferRange(target, begin, bytes, WITHOUT_WAITING) : nullptr;
     if (memory) {
@@ -275,8 +275,8 @@ static void FillRange(GLenum target, const u8 * data, const DeviceRange & range,
 void GlDevice::Flush(DeviceBuffer & buffer, GLenum target) {
     // Not GL_STREAM_DRAW: models that stay lie in dynamic buffers too, and belong in the card's own memory.
     const GLsizeiptr size = static_cast<GLsizeiptr>(buffer.data.size());
-    const GLenum     usage = buffer.usage & D3DUSAGE_DYNAMIC ? GL_DYNAMIC_DRAW : GL_STATIC_DRAW;
-    const bool       isNew = !buffer.native[0];
+    const GLenum usage = buffer.usage & D3DUSAGE_DYNAMIC ? GL_DYNAMIC_DRAW : GL_STATIC_DRAW;
+    const bool isNew = !buffer.native[0];
     if (isNew) glGenBuffers(1, &buffer.native[0]);
     glBindBuffer(target, buffer.native[0]);
     if (isNew || buffer.discarded) glBufferData(target, size, nullptr, usage);
@@ -287,8 +287,8 @@ void GlDevice::Flush(DeviceBuffer & buffer, GLenum target) {
 }
 
 struct AttributeKind {
-    GLint     count;
-    GLenum    type;
+    GLint count;
+    GLenum type;
     GLboolean normalized;
 };
 static constexpr AttributeKind s_attributeKinds[] = {
@@ -301,8 +301,8 @@ static constexpr AttributeKind s_attributeKinds[] = {
 
 // The elements that a vertex format stands for.
 static u32 ElementsOf(u32 fvf, D3DVERTEXELEMENT9 * elements) {
-    u32        count = 0;
-    u16        offset = 0;
+    u32 count = 0;
+    u16 offset = 0;
     const auto add = [&](u8 type, u8 usage, u8 index, u16 bytes) {
         elements[count++] = {0, offset, type, 0, usage, index};
         offset = static_cast<u16>(offset + bytes);
@@ -328,7 +328,7 @@ static u32 PointAttributes(const D3DVERTEXELEMENT9 * elements, u32 count, u32 of
     u32 wanted = 0;
     for (u32 i = 0; i < count; ++i) {
         const D3DVERTEXELEMENT9 & element = elements[i];
-        const u32                 place = GlslAttribute(element.Usage, element.UsageIndex);
+        const u32 place = GlslAttribute(element.Usage, element.UsageIndex);
         if (place == GLSL_NOWHERE) continue;
         const AttributeKind & kind = s_attributeKinds[element.Type];
         wanted |= 1u << place;
@@ -366,9 +366,9 @@ u32 GlDevice::StreamUser(const void * data, u32 bytes) {
 }
 
 void GlDevice::ApplyGeometry(const DeviceDraw & draw) {
-    D3DVERTEXELEMENT9         made[12];
+    D3DVERTEXELEMENT9 made[12];
     const D3DVERTEXELEMENT9 * elements = made;
-    const u32                 count =
+    const u32 count =
         m_declaration ? static_cast<u32>(m_declaration->elements.size() - 1) : ElementsOf(m_fvf, made);
     if (m_declaration) elements = m_declaration->elements.data();
     u32 offset = m_streamOffset;
@@ -417,7 +417,7 @@ HRESULT GlDevice::DoDraw(const DeviceDraw & draw) {
     if (draw.indexed && !m_indices->dirty.empty()) Flush(*m_indices.Get(), GL_ELEMENT_ARRAY_BUFFER);
     if (m_changed) Apply(draw);
     if (!m_program->name) return D3DERR_INVALIDCALL;
-    const GLenum  primitive = PrimitiveOf(draw.type);
+    const GLenum primitive = PrimitiveOf(draw.type);
     const GLsizei count = static_cast<GLsizei>(draw.vertices);
     if (draw.indexed) {
         glDrawElementsBaseVertex(primitive, count, GL_UNSIGNED_SHORT,

@@ -29,8 +29,8 @@ HRESULT GlDevice::DoPresent() {
     if (!m_window) return D3D_OK;
     if (m_context.IsLost()) return D3DERR_DEVICELOST;  // what was drawn last stays on the screen
     const HostRect client = HostWindowGetClient(m_window);
-    const u32      width = static_cast<u32>(std::max(client.Width(), 1));
-    const u32      height = static_cast<u32>(std::max(client.Height(), 1));
+    const u32 width = static_cast<u32>(std::max(client.Width(), 1));
+    const u32 height = static_cast<u32>(std::max(client.Height(), 1));
     if (m_present.bends || width != m_backBuffer->width || height != m_backBuffer->height) {
         PresentDrawn(width, height);
     } else {

@@ -57,7 +57,7 @@ GLuint GlLink(GLuint vertex, GLuint pixel) {
 GLuint GlDevice::VertexPart(u64 number, const DeviceVertexProgram * program) {
     const auto [found, isNew] = m_vertexParts.try_emplace(number, 0);
     if (!isNew) return found->second;
-    const GlslPlaced  way = number & PLACED_SCREEN ? GlslPlaced::Screen : GlslPlaced::Clip;
+    const GlslPlaced way = number & PLACED_SCREEN ? GlslPlaced::Screen : GlslPlaced::Clip;
     const std::string text =
         program ? GlslVertex(program->code) : GlslVertexPlaced(way, number & PLACED_COLOR);
     return found->second = GlCompile(GL_VERTEX_SHADER, text);
@@ -145,7 +145,7 @@ void GlDevice::ApplyProgram() {
         pair.vertex = PLACED | (screen ? PLACED_SCREEN : 0) | (m_fvf & D3DFVF_DIFFUSE ? PLACED_COLOR : 0);
     }
     const u32 * render = m_state.render;
-    const u32   alphaFunc = render[D3DRS_ALPHATESTENABLE] ? render[D3DRS_ALPHAFUNC] : D3DCMP_ALWAYS;
+    const u32 alphaFunc = render[D3DRS_ALPHATESTENABLE] ? render[D3DRS_ALPHAFUNC] : D3DCMP_ALWAYS;
     pair.pixel.alphaFunc = static_cast<u8>(alphaFunc - 1 < D3DCMP_ALWAYS ? alphaFunc : D3DCMP_ALWAYS);
     pair.pixel.fog = render[D3DRS_FOGENABLE] != 0;
     if (m_pixelProgram) {

@@ -94,7 +94,7 @@ namespace {
 std::string Literal(u32 bits) {
     const f32 value = std::bit_cast<f32>(bits);
     const f32 finite = std::isnan(value) ? 0 : std::clamp(value, -FLT_MAX, FLT_MAX);
-    char      text[32];
+    char text[32];
     return {text, std::to_chars(text, std::end(text), finite, std::chars_format::scientific).ptr};
 }
 
@@ -108,7 +108,7 @@ std::string Definition(const ShaderInstruction & i) {
 }
 
 std::string Definitions(const ShaderProgram & program) {
-    std::string       text;
+    std::string text;
     std::vector<bool> defined(SHADER_FILES * DEVICE_VERTEX_CONSTANTS);
     for (const ShaderInstruction & i : program.instructions) {
         if (i.op != SHADER_DEF && i.op != SHADER_DEFB) continue;
@@ -150,7 +150,7 @@ void GlslDefine(const ShaderProgram & program, i32 (*counts)[4]) { Define(progra
 // Each element of the vertex is declared once, also when several registers read it.
 static std::string Inputs(const ShaderProgram & program) {
     constexpr u32 REGISTERS = 16;
-    u32           places[REGISTERS];
+    u32 places[REGISTERS];
     std::fill_n(places, REGISTERS, GLSL_NOWHERE);
     for (const ShaderInstruction & i : program.instructions) {
         if (i.op == SHADER_DCL) places[i.target.number] = GlslAttribute(i.usage, i.usageIndex);
@@ -232,7 +232,7 @@ void GlslStagesFrom(const u32 (*states)[D3DTSS_COUNT], u32 cubes, GlslStage * st
     std::memset(stages, 0, sizeof(GlslStage) * DEVICE_STAGES);
     for (u32 i = 0; i < DEVICE_STAGES; ++i) {
         const u32 * state = states[i];
-        const u32   colorOp = state[D3DTSS_COLOROP];
+        const u32 colorOp = state[D3DTSS_COLOROP];
         if (colorOp == D3DTOP_DISABLE || !colorOp || colorOp > D3DTOP_BUMPENVMAP) return;
         GlslStage & stage = stages[i];
         stage.colorOp = static_cast<u8>(colorOp);

@@ -27,24 +27,24 @@ enum : u32 {
 u32 GlslAttribute(u32 usage, u32 usageIndex);
 
 struct GlslStage {  // one texture stage; all 0 behind the last
-    u8   colorOp;
-    u8   colorArg1;
-    u8   colorArg2;
-    u8   alphaOp;
-    u8   alphaArg1;
-    u8   alphaArg2;
+    u8 colorOp;
+    u8 colorArg1;
+    u8 colorArg2;
+    u8 alphaOp;
+    u8 alphaArg1;
+    u8 alphaArg2;
     bool projected;
     bool cube;
     bool operator==(const GlslStage &) const = default;
 };
 
-struct GlslPixelKey {     // everything that decides on the pixel part's text
-    u64       program;    // the pixel program's number; 0: the stages
-    u8        alphaFunc;  // D3DCMP_...
-    bool      fog;
-    u8        unused[6];
+struct GlslPixelKey {  // everything that decides on the pixel part's text
+    u64 program;       // the pixel program's number; 0: the stages
+    u8 alphaFunc;      // D3DCMP_...
+    bool fog;
+    u8 unused[6];
     GlslStage stages[DEVICE_STAGES];
-    bool      operator==(const GlslPixelKey &) const = default;
+    bool operator==(const GlslPixelKey &) const = default;
 };
 
 // Fills the stages' part of the key from the device's states. Cubes: bits of samplers.
@@ -60,7 +60,7 @@ enum class GlslPlaced : u8 {
 std::string GlslVertex(const ShaderProgram & program);
 std::string GlslVertexPlaced(GlslPlaced placed, bool hasColor);
 std::string GlslPixel(const GlslPixelKey & key, const ShaderProgram * program);
-u32         GlslVertexConstants(const ShaderProgram & program);  // registers that it may read
+u32 GlslVertexConstants(const ShaderProgram & program);  // registers that it may read
 
 // Puts a vertex program's definitions among the device's values. The constants, for programs that read
 // registers by a computed number; the counts always, since a driver that knows a loop's turns writes them

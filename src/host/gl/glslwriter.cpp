@@ -76,7 +76,7 @@ std::string GlslWriter::Constant(const ShaderOperand & operand, u32 row) const {
         return GlslFormat("c[clamp(%s + %u, 0, %u)]", FROM[operand.relativeComponent], number,
                           DEVICE_VERTEX_CONSTANTS - 1);
     }
-    const char *      held = m_program.pixel ? "p[%u]" : "c[%u]";
+    const char * held = m_program.pixel ? "p[%u]" : "c[%u]";
     const std::string name = GlslFormat(Defines(SHADER_DEF, number) ? "d%u" : held, number);
     return IsOldPixel() ? "clamp(" + name + ", -1.0, 1.0)" : name;
 }
@@ -93,7 +93,7 @@ std::string GlslWriter::Source(const ShaderOperand & source, u32 row) const {
 
 void GlslWriter::Assign(const ShaderInstruction & i, const std::string & value) {
     const std::string mask = MaskText(i.target.mask);
-    std::string       whole = value;
+    std::string whole = value;
     if (i.scale)
         whole = "(" + whole + GlslFormat(") %c %d.0", i.scale > 0 ? '*' : '/', 1 << std::abs(i.scale));
     if (i.saturate) whole = "clamp(" + whole + ", 0.0, 1.0)";
@@ -107,9 +107,9 @@ void GlslWriter::Assign(const ShaderInstruction & i, const std::string & value) 
 }
 
 void GlslWriter::WriteMatrix(const ShaderInstruction & i, const char * product) {
-    const u32         rows = ShaderMatrixRows(i.op);
+    const u32 rows = ShaderMatrixRows(i.op);
     const std::string vector = Source(i.source[0]);
-    std::string       value = "vec4(";
+    std::string value = "vec4(";
     for (u32 row = 0; row < 4; ++row) {
         value +=
             row < rows ? std::string(product) + "(" + vector + ", " + Source(i.source[1], row) + ")" : "0.0";
@@ -138,10 +138,10 @@ std::string GlslWriter::Sampled(u32 sampler, bool cube, const std::string & at) 
 }
 
 void GlslWriter::WriteSample(const ShaderInstruction & i) {
-    const u32         sampler = i.source[1].number;
-    const u32         kind = SamplerKind(sampler);
+    const u32 sampler = i.source[1].number;
+    const u32 kind = SamplerKind(sampler);
     const std::string at = Source(i.source[0]);
-    const bool        cube = kind == SHADER_SAMPLER_CUBE;
+    const bool cube = kind == SHADER_SAMPLER_CUBE;
     if (sampler >= DEVICE_SAMPLERS || kind == SHADER_SAMPLER_VOLUME) {  // nothing can be bound there
         Assign(i, "vec4(1.0)");
         return;
@@ -166,7 +166,7 @@ void GlslWriter::Write(const ShaderInstruction & i) {
     const std::string a = i.sources > 0 ? Source(i.source[0]) : "";
     const std::string b = i.sources > 1 ? Source(i.source[1]) : "";
     const std::string c = i.sources > 2 ? Source(i.source[2]) : "";
-    const bool        old = m_program.major == 1;
+    const bool old = m_program.major == 1;
     switch (i.op) {
     case SHADER_MOV:
     case SHADER_MOVA:

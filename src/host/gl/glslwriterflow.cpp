@@ -21,7 +21,7 @@ bool GlslWriter::WriteFlow(const ShaderInstruction & i) {
     case SHADER_ENDLOOP: m_text += "    }\n"; return true;
     case SHADER_REP:
     case SHADER_LOOP: {
-        const bool        counts = i.op == SHADER_LOOP;
+        const bool counts = i.op == SHADER_LOOP;
         const std::string loop = GlslFormat("counts[%u]", i.source[counts].number);
         if (counts) m_text += "    aL = " + loop + ".y;\n";
         m_text += "    for (int n = clamp(" + loop + GlslFormat(".x, 0, %d); n > 0; --n", SHADER_TURNS_MAX);

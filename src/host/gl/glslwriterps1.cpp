@@ -33,8 +33,8 @@ static std::string Bumped(u32 stage, const std::string & texel) {
 
 // Each row of a texture matrix is an instruction of its own; the last one uses them all.
 void GlslWriter::WriteOldMatrix(const ShaderInstruction & i) {
-    const u32  stage = i.target.number;
-    const u32  row = std::min(m_rows++, 2u);
+    const u32 stage = i.target.number;
+    const u32 row = std::min(m_rows++, 2u);
     const bool ends = i.op != SHADER_TEXM3X2PAD && i.op != SHADER_TEXM3X3PAD;
     m_text += GlslFormat("    row.%c = dp3(T%u, ", "xyz"[row], stage) + Source(i.source[0]) + ");\n";
     if (!ends) return;
@@ -58,9 +58,9 @@ void GlslWriter::WriteOldMatrix(const ShaderInstruction & i) {
 }
 
 bool GlslWriter::WriteOldTexture(const ShaderInstruction & i) {
-    const u32         stage = i.target.number;
+    const u32 stage = i.target.number;
     const std::string a = i.sources ? Source(i.source[0]) : "";
-    const bool        isLast = m_program.minor == 4;
+    const bool isLast = m_program.minor == 4;
     switch (i.op) {
     case SHADER_TEXLD: Assign(i, SampledByStage(stage, isLast ? a : Coordinates(stage))); return true;
     case SHADER_TEXCOORD_READ:

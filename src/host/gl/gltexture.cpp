@@ -68,9 +68,9 @@ static GLenum FaceOf(const DeviceTexture & texture, u32 face) {
 
 HRESULT GlDevice::DoCreate(DeviceTexture & texture) {
     const GlFormat & format = GlFormatOf(texture.format.format);
-    const GLenum     kind = TextureKind(texture);
-    const bool       isTarget = texture.usage & D3DUSAGE_RENDERTARGET;
-    const GLenum     internal = isTarget ? TargetFormat(format.format) : format.internal;
+    const GLenum kind = TextureKind(texture);
+    const bool isTarget = texture.usage & D3DUSAGE_RENDERTARGET;
+    const GLenum internal = isTarget ? TargetFormat(format.format) : format.internal;
     // Of no pixels. Only this call takes none for certain, for compressed formats too.
     const GLenum layout = format.layout ? format.layout : GLenum{GL_RGBA};
     const GLenum type = format.layout ? format.type : GLenum{GL_UNSIGNED_BYTE};
@@ -92,9 +92,9 @@ HRESULT GlDevice::DoCreate(DeviceTexture & texture) {
 }
 
 HRESULT GlDevice::DoCreate(DeviceSurface & surface) {
-    const u32     format = surface.format->format;
-    const bool    isColor = surface.usage & D3DUSAGE_RENDERTARGET;
-    const GLenum  internal = isColor ? TargetFormat(format) : GlFormatOf(format).internal;
+    const u32 format = surface.format->format;
+    const bool isColor = surface.usage & D3DUSAGE_RENDERTARGET;
+    const GLenum internal = isColor ? TargetFormat(format) : GlFormatOf(format).internal;
     const GLsizei samples = static_cast<GLsizei>(SampleCount(surface.multiSample, surface.quality));
     m_context.Use();
     glGenRenderbuffers(1, &surface.container->native[0]);
@@ -108,7 +108,7 @@ HRESULT GlDevice::DoCreate(DeviceSurface & surface) {
 
 // OpenGL has no pixels of two half bytes: each becomes a byte of its own.
 static std::vector<u8> Widened(const DeviceTexture & from, u32 face, u32 level, u32 rows) {
-    const u8 *      pixels = from.memory.Level(face, level);
+    const u8 * pixels = from.memory.Level(face, level);
     std::vector<u8> wide(usize{from.memory.Pitch(level)} * rows * 2);
     for (usize i = 0; i < wide.size() / 2; ++i) {
         wide[i * 2] = static_cast<u8>((pixels[i] & 0xF) * 0x11);
@@ -119,14 +119,14 @@ static std::vector<u8> Widened(const DeviceTexture & from, u32 face, u32 level, 
 
 void GlDevice::UploadLevel(const DeviceTexture & from, u32 face, u32 level, const HostRect & area) {
     const GlFormat & format = GlFormatOf(from.format.format);
-    const u32        width = DeviceLevelSize(from.width, level);
-    const i32        height = static_cast<i32>(DeviceLevelSize(from.height, level));
-    const GLint      l = static_cast<GLint>(level);
-    const GLint      left = std::min(area.left >> level, static_cast<i32>(width) - 1);
-    const i32        round = (1 << level) - 1;
-    const GLint      right = std::clamp((area.right + round) >> level, left + 1, static_cast<i32>(width));
-    GLint            top = std::min(area.top >> level, height - 1);
-    GLint            bottom = std::clamp((area.bottom + round) >> level, top + 1, height);
+    const u32 width = DeviceLevelSize(from.width, level);
+    const i32 height = static_cast<i32>(DeviceLevelSize(from.height, level));
+    const GLint l = static_cast<GLint>(level);
+    const GLint left = std::min(area.left >> level, static_cast<i32>(width) - 1);
+    const i32 round = (1 << level) - 1;
+    const GLint right = std::clamp((area.right + round) >> level, left + 1, static_cast<i32>(width));
+    GLint top = std::min(area.top >> level, height - 1);
+    GLint bottom = std::clamp((area.bottom + round) >> level, top + 1, height);
     if (format.format == D3DFMT_A4L4) {
         const std::vector<u8> wide = Widened(from, face, level, static_cast<u32>(height));
         glPixelStorei(GL_UNPACK_ROW_LENGTH, static_cast<GLint>(from.memory.Pitch(level)));
@@ -183,10 +183,10 @@ void GlDevice::Attach(GLenum framebuffer, GLenum point, const DeviceSurface * su
 // Joins the samples of the surface that is read from, and makes the result what is read from. OpenGL does
 // that only place by place and into the same format.
 void GlDevice::Resolve(const DeviceSurface & from) {
-    const GLenum  format = TargetFormat(from.format->format);
+    const GLenum format = TargetFormat(from.format->format);
     const Coord2u size = {from.width, from.height};
-    const GLint   w = static_cast<GLint>(from.width);
-    const GLint   h = static_cast<GLint>(from.height);
+    const GLint w = static_cast<GLint>(from.width);
+    const GLint h = static_cast<GLint>(from.height);
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, m_resolveTo);
     if (m_resolved.format != format || m_resolved.size != size) {
         if (!m_resolved.buffer) glGenRenderbuffers(1, &m_resolved.buffer);
@@ -205,7 +205,7 @@ void GlDevice::Resolve(const DeviceSurface & from) {
 void GlDevice::CopyPixels(const DeviceSurface & from, GLuint to, u32 width, u32 height) {
     const GLint w = static_cast<GLint>(width);
     const GLint h = static_cast<GLint>(height);
-    const bool  turns = !to;
+    const bool turns = !to;
     glBindFramebuffer(GL_READ_FRAMEBUFFER, m_readFrom);
     Attach(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, &from);
     if (from.multiSample) Resolve(from);

@@ -36,11 +36,11 @@ struct Advance {  // of a character in a font; long texts are measured often
 struct Fonts {
     std::mutex lock;
     FT_Library library = nullptr;
-    FT_Face    faces[HOST_FONT_FACES] = {};
-    Advance    advances[1024] = {};
+    FT_Face faces[HOST_FONT_FACES] = {};
+    Advance advances[1024] = {};
 
     // Of the machine, for what the built-in ones lack.
-    std::vector<FT_Face>  others;
+    std::vector<FT_Face> others;
     std::vector<char32_t> missing;  // blocks of characters that no font has
 
     Fonts() {
@@ -60,8 +60,8 @@ Fonts & TheFonts() {  // never destroyed: a report may be drawn while the proces
 
 // Upright faces of usual weight first.
 std::vector<std::string> ListMachineFonts() {
-    const char *      home = std::getenv("HOME");
-    const char *      data = std::getenv("XDG_DATA_HOME");
+    const char * home = std::getenv("HOME");
+    const char * data = std::getenv("XDG_DATA_HOME");
     const std::string own = data && *data == '/' ? data : std::string(home ? home : "") + "/.local/share";
     std::vector<std::string> files;
     for (const std::string & folder :
@@ -97,8 +97,8 @@ char32_t BlockOf(char32_t character) {
 
 FT_Face FindOnMachine(Fonts & fonts, char32_t character, u32 size) {
     constexpr usize PATIENCE = 16;  // each search opens every font there is
-    const char32_t  block = BlockOf(character);
-    const auto &    missing = fonts.missing;
+    const char32_t block = BlockOf(character);
+    const auto & missing = fonts.missing;
     if (missing.size() >= PATIENCE || std::find(missing.begin(), missing.end(), block) != missing.end())
         return nullptr;
     for (const std::string & file : ListMachineFonts()) {
@@ -170,29 +170,29 @@ HostFontLine HostFontGetLine(const HostFont & font) {
     const Fonts & fonts = TheFonts();
     if (!IsUsable(fonts, font)) return {};
     const FT_Face face = fonts.faces[font.face];
-    const i32     size = static_cast<i32>(font.size), em = face->units_per_EM;
-    const i32     ascent = (size * face->ascender + em / 2) / em;
+    const i32 size = static_cast<i32>(font.size), em = face->units_per_EM;
+    const i32 ascent = (size * face->ascender + em / 2) / em;
     return {ascent, ascent + (size * -face->descender + em / 2) / em};
 }
 
 u32 HostFontGetWidth(const HostFont & font, const char16_t * text, u32 chars) {
-    Fonts &               fonts = TheFonts();
+    Fonts & fonts = TheFonts();
     const std::lock_guard guard(fonts.lock);
-    const char16_t *      end = text + chars;
-    u32                   width = 0;
+    const char16_t * end = text + chars;
+    u32 width = 0;
     while (IsUsable(fonts, font) && text < end) width += AdvanceOf(fonts, font, TextNext(&text, end));
     return width;
 }
 
 void HostFontDraw(const HostFont & font, const char16_t * text, u32 chars, i32 x, i32 baseline,
                   const HostFontField & field) {
-    Fonts &               fonts = TheFonts();
+    Fonts & fonts = TheFonts();
     const std::lock_guard guard(fonts.lock);
-    const char16_t *      end = text + chars;
-    const i32             reach = -2 * static_cast<i32>(font.size);  // a letter there does not show any more
+    const char16_t * end = text + chars;
+    const i32 reach = -2 * static_cast<i32>(font.size);  // a letter there does not show any more
     while (IsUsable(fonts, font) && text < end && x < static_cast<i32>(field.width)) {
         const char32_t character = TextNext(&text, end);
-        const FT_Face  face = FaceOf(fonts, font, character);
+        const FT_Face face = FaceOf(fonts, font, character);
         if (x > reach && !FT_Load_Char(face, character, FT_LOAD_RENDER | FT_LOAD_NO_BITMAP)) {
             const FT_GlyphSlot glyph = face->glyph;
             DrawGlyph(glyph->bitmap, x + glyph->bitmap_left, baseline - glyph->bitmap_top, field);

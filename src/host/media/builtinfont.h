@@ -15,22 +15,22 @@ enum HostFontFace : u32 {
 };
 struct HostFont {
     HostFontFace face;
-    u32          size;  // pixels of the em square, a little less than the height of a line
+    u32 size;  // pixels of the em square, a little less than the height of a line
 };
 struct HostFontLine {
     i32 ascent;  // from its top to the baseline
     i32 height;
 };
 
-HostFont     HostFontForLine(HostFontFace face, u32 height);  // the largest whose line is not higher
+HostFont HostFontForLine(HostFontFace face, u32 height);  // the largest whose line is not higher
 HostFontLine HostFontGetLine(const HostFont & font);
-u32          HostFontGetWidth(const HostFont & font, const char16_t * text, u32 chars);
+u32 HostFontGetWidth(const HostFont & font, const char16_t * text, u32 chars);
 
 struct HostFontField {  // where text is drawn
     u8 * coverage;
-    u32  width;
-    u32  height;
-    u32  pitch;
+    u32 width;
+    u32 height;
+    u32 pitch;
 };
 // The pen starts at x on the baseline, both in the field's pixels.
 void HostFontDraw(const HostFont & font, const char16_t * text, u32 chars, i32 x, i32 baseline,

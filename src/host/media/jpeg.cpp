@@ -7,14 +7,14 @@ namespace {
 
 struct Output {  // the library sees its first member alone
     jpeg_destination_mgr manager;
-    HostJpegWriteProc    write;
-    void *               user;
-    u8                   buffer[16384];
+    HostJpegWriteProc write;
+    void * user;
+    u8 buffer[16384];
 };
 
 struct Failure {
     jpeg_error_mgr manager;
-    std::jmp_buf   leave;
+    std::jmp_buf leave;
 };
 
 void StartBuffer(Output * output) {
@@ -47,8 +47,8 @@ void Ignore(j_common_ptr) {}
 
 bool HostJpegEncode(const u8 * pixels, Coord2u dims, u32 quality, HostJpegWriteProc write, void * user) {
     jpeg_compress_struct jpeg = {};
-    Failure              failure = {};
-    Output               output;
+    Failure failure = {};
+    Output output;
     output.manager = {};
     output.manager.init_destination = Begin;
     output.manager.empty_output_buffer = Flush;

@@ -5,7 +5,7 @@
 
 struct HostTypeface {
     FT_Library library = nullptr;
-    FT_Face    face = nullptr;
+    FT_Face face = nullptr;
 };
 
 HostTypeface * HostTypefaceOpen(const char * path, u32 rowsAbove, u32 rowsBelow) {
@@ -16,7 +16,7 @@ HostTypeface * HostTypefaceOpen(const char * path, u32 rowsAbove, u32 rowsBelow)
         return nullptr;
     }
     const FT_Face face = typeface->face;
-    const auto    sizeFor = [=](u32 rows, i32 units) {
+    const auto sizeFor = [=](u32 rows, i32 units) {
         return rows * face->units_per_EM / static_cast<u32>(std::max(1, units));
     };
     FT_Set_Pixel_Sizes(face, 0,

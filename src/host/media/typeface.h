@@ -7,16 +7,16 @@
 struct HostTypeface;
 
 struct HostGlyph {
-    i32        left;     // columns from the pen to the picture
-    i32        above;    // rows from the base line up to its top
-    i32        advance;  // of the pen
-    u32        width;
-    u32        height;
-    u32        pitch;
+    i32 left;     // columns from the pen to the picture
+    i32 above;    // rows from the base line up to its top
+    i32 advance;  // of the pen
+    u32 width;
+    u32 height;
+    u32 pitch;
     const u8 * pixels;  // 0 to 255; until the next call
 };
 
 // At the largest size that needs no more rows above and below the base line. Null: no file, or no font.
 HostTypeface * HostTypefaceOpen(const char * path, u32 rowsAbove, u32 rowsBelow);
-void           HostTypefaceClose(HostTypeface * typeface);
+void HostTypefaceClose(HostTypeface * typeface);
 bool HostTypefaceGetGlyph(HostTypeface * typeface, u32 character, HostGlyph * glyph);  // false: it has none

@@ -31,8 +31,8 @@ static bool IsRemovable(dev_t device) {
 }
 
 bool HostDiskIsFixed(const char16_t * path) {
-    char          native[4096];
-    struct stat   info;
+    char native[4096];
+    struct stat info;
     struct statfs system;
     if (!HostPathToSystem(native, sizeof(native), path) || stat(native, &info) || statfs(native, &system))
         return false;

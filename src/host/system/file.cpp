@@ -22,8 +22,8 @@ static constexpr u32 SYSTEM_PATH_BYTES = HOST_PATH_CHARS * 4;
 // --- errors ---
 
 static constexpr struct {
-    int          system;
-    u32          error;
+    int system;
+    u32 error;
     const char * text;
 } ERRORS[] = {
     {0, 0, "The operation completed successfully."},
@@ -53,7 +53,7 @@ static constexpr struct {
 
 static thread_local u32 s_error;
 
-u32  HostError() { return s_error; }
+u32 HostError() { return s_error; }
 void HostSetError(u32 error) { s_error = error; }
 
 u32 HostErrorFromSystem(int systemError) {
@@ -119,11 +119,11 @@ static void FindPath(char * path) {
     while (*name == '/') ++name;
     while (*name) {
         char * const end = name + std::strcspn(name, "/");
-        const char   separator = *end;
+        const char separator = *end;
         *end = 0;
         bool exists = faccessat(AT_FDCWD, path, F_OK, AT_SYMLINK_NOFOLLOW) == 0;
         if (!exists) {
-            char       folder[SYSTEM_PATH_BYTES];
+            char folder[SYSTEM_PATH_BYTES];
             const auto length = static_cast<usize>(name - path);
             std::memcpy(folder, path, length);
             std::memcpy(folder + length, ".", 2);
@@ -191,7 +191,7 @@ enum ShareMark : u32 {
     MARKS
 };
 static constexpr off_t MARK_OFFSET = 0x7FFFFFFFFFFFFF00;
-static constexpr u32   OPEN_PATIENCE_MS = 2000;  // a foreign program may hold the whole-file lock
+static constexpr u32 OPEN_PATIENCE_MS = 2000;  // a foreign program may hold the whole-file lock
 
 static struct flock MarkLock(u32 mark, short type, u32 count = 1) {
     struct flock lock = {};
@@ -210,11 +210,11 @@ static bool IsMarkedByOthers(int fd, u32 mark) {
 static bool ShareTake(int fd, u32 flags) {
     static constexpr u32 OPPOSITE[MARKS] = {MARK_FORBIDS_READING, MARK_FORBIDS_WRITING, MARK_READS,
                                             MARK_WRITES};
-    const bool           marks[MARKS] = {
-                  (flags & HOST_FILE_READ) != 0,
-                  (flags & HOST_FILE_WRITE) != 0,
-                  !(flags & HOST_FILE_SHARE_READ),
-                  !(flags & HOST_FILE_SHARE_WRITE),
+    const bool marks[MARKS] = {
+        (flags & HOST_FILE_READ) != 0,
+        (flags & HOST_FILE_WRITE) != 0,
+        !(flags & HOST_FILE_SHARE_READ),
+        !(flags & HOST_FILE_SHARE_WRITE),
     };
     for (u32 mark = 0; mark < MARKS; ++mark)
         if (marks[mark] && IsMarkedByOthers(fd, OPPOSITE[mark])) return false;
@@ -248,8 +248,8 @@ static void CloseShared(int fd) {
 // --- files ---
 
 struct HostFile {
-    int                fd;
-    char *             deletePath;          // null: the file stays
+    int fd;
+    char * deletePath;                      // null: the file stays
     std::atomic<usize> waitingBytes = {0};  // written, and not yet on their way to the disk
 };
 
@@ -409,7 +409,7 @@ bool HostPathGetInfo(const char16_t * path, HostFileInfo * info) {
 }
 
 bool HostPathSetReadOnly(const char16_t * path, bool readOnly) {
-    char        systemPath[SYSTEM_PATH_BYTES];
+    char systemPath[SYSTEM_PATH_BYTES];
     struct stat info;
     if (!HostPathToSystem(systemPath, sizeof(systemPath), path)) return false;
     if (!DoneAt(systemPath, stat(systemPath, &info))) return false;
@@ -445,7 +445,7 @@ bool HostFolderRemove(const char16_t * path) {
 }
 
 u64 HostFolderGetFree(const char16_t * path) {
-    char           systemPath[SYSTEM_PATH_BYTES];
+    char systemPath[SYSTEM_PATH_BYTES];
     struct statvfs info;
     if (!HostPathToSystem(systemPath, sizeof(systemPath), path)) return 0;
     return DoneAt(systemPath, statvfs(systemPath, &info)) ? u64{info.f_bavail} * info.f_frsize : 0;
@@ -482,8 +482,8 @@ bool HostFolderSetCurrent(const char16_t * path) {
 
 u32 HostPathGetProgram(char16_t * dest, u32 chars) {
     static constexpr char DELETED[] = " (deleted)";  // the mark of a program that was replaced while it runs
-    char                  systemPath[SYSTEM_PATH_BYTES];
-    const ssize_t         length = readlink("/proc/self/exe", systemPath, sizeof(systemPath) - 1);
+    char systemPath[SYSTEM_PATH_BYTES];
+    const ssize_t length = readlink("/proc/self/exe", systemPath, sizeof(systemPath) - 1);
     if (!Done(static_cast<int>(length))) return 0;
     systemPath[length] = 0;
     char * const mark = systemPath + length - (sizeof(DELETED) - 1);

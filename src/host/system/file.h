@@ -38,10 +38,10 @@ enum HostErrorCode : u32 {
     HOST_ERROR_DOMAIN = 1351,
 };
 
-u32  HostError();  // the calling thread's last one
+u32 HostError();  // the calling thread's last one
 void HostSetError(u32 error);
-u32  HostErrorFromSystem(int systemError);
-u32  HostErrorText(u32 error, char * dest, u32 bytes);  // in English; gives the length
+u32 HostErrorFromSystem(int systemError);
+u32 HostErrorText(u32 error, char * dest, u32 bytes);  // in English; gives the length
 
 // --- files ---
 
@@ -60,18 +60,18 @@ enum HostFileFlags : u32 {
 };
 
 HostFile * HostFileOpen(const char16_t * path, u32 flags);
-void       HostFileClose(HostFile * file);
-usize      HostFileRead(HostFile * file, u64 offset, void * buffer,
-                        usize bytes);  // less at the end or on an error
-bool       HostFileReadCached(HostFile * file, u64 offset, void * buffer,
-                              usize bytes);  // false: not all of it is in memory; never waits for the disk
-bool       HostFileWrite(HostFile * file, u64 offset, const void * buffer, usize bytes);  // all, or an error
-bool       HostFileFlush(HostFile * file);  // until the disk has it
-bool       HostFileGetSize(HostFile * file, u64 * bytes);
-bool       HostFileSetSize(HostFile * file, u64 bytes);   // cuts, or adds zeros
-bool       HostFileGetTime(HostFile * file, u64 * time);  // last write, 100 ns units since 1601-01-01
-bool       HostFileSetTime(HostFile * file, u64 time);
-bool       HostFileIsOnDisk(HostFile * file);  // no device, no pipe
+void HostFileClose(HostFile * file);
+usize HostFileRead(HostFile * file, u64 offset, void * buffer,
+                   usize bytes);  // less at the end or on an error
+bool HostFileReadCached(HostFile * file, u64 offset, void * buffer,
+                        usize bytes);  // false: not all of it is in memory; never waits for the disk
+bool HostFileWrite(HostFile * file, u64 offset, const void * buffer, usize bytes);  // all, or an error
+bool HostFileFlush(HostFile * file);                                                // until the disk has it
+bool HostFileGetSize(HostFile * file, u64 * bytes);
+bool HostFileSetSize(HostFile * file, u64 bytes);   // cuts, or adds zeros
+bool HostFileGetTime(HostFile * file, u64 * time);  // last write, 100 ns units since 1601-01-01
+bool HostFileSetTime(HostFile * file, u64 time);
+bool HostFileIsOnDisk(HostFile * file);  // no device, no pipe
 
 // --- names ---
 
@@ -83,9 +83,9 @@ enum HostFileKind : u32 {
 };
 
 struct HostFileInfo {
-    u32      kind;
-    u64      bytes;
-    u64      time;
+    u32 kind;
+    u64 bytes;
+    u64 time;
     char16_t name[HOST_PATH_CHARS];  // without the folder
 };
 
@@ -93,9 +93,9 @@ bool HostPathGetInfo(const char16_t * path, HostFileInfo * info);
 bool HostPathSetReadOnly(const char16_t * path, bool readOnly);
 bool HostPathDelete(const char16_t * path);  // a file
 bool HostPathMove(const char16_t * from, const char16_t * to, bool replace);
-bool HostFolderCreate(const char16_t * path);   // its parent must exist
-bool HostFolderRemove(const char16_t * path);   // must be empty
-u64  HostFolderGetFree(const char16_t * path);  // bytes that the caller may still write there
+bool HostFolderCreate(const char16_t * path);  // its parent must exist
+bool HostFolderRemove(const char16_t * path);  // must be empty
+u64 HostFolderGetFree(const char16_t * path);  // bytes that the caller may still write there
 
 // Calls back for every entry but "." and ".."; false from the procedure ends the search. Gives false when
 // the folder cannot be read.
@@ -103,9 +103,9 @@ using HostFolderProc = bool (*)(const HostFileInfo & entry, void * param);
 bool HostFolderList(const char16_t * path, HostFolderProc proc, void * param);
 
 // These give the length written, 0 when it does not fit.
-u32  HostFolderGetCurrent(char16_t * dest, u32 chars);
+u32 HostFolderGetCurrent(char16_t * dest, u32 chars);
 bool HostFolderSetCurrent(const char16_t * path);
-u32  HostPathGetProgram(char16_t * dest, u32 chars);  // this program's file
-u32  HostPathFromSystem(char16_t * dest, u32 chars, const char * systemPath);
+u32 HostPathGetProgram(char16_t * dest, u32 chars);  // this program's file
+u32 HostPathFromSystem(char16_t * dest, u32 chars, const char * systemPath);
 // For host code that hands a path to a library. Looks the name up without case when it does not exist.
 bool HostPathToSystem(char * dest, u32 bytes, const char16_t * path);

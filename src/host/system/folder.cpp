@@ -10,8 +10,8 @@
 static std::string Home() {
     const char * home = std::getenv("HOME");
     if (home && *home == '/') return home;
-    char     buffer[4096];
-    passwd   entry;
+    char buffer[4096];
+    passwd entry;
     passwd * found = nullptr;
     getpwuid_r(getuid(), &entry, buffer, sizeof(buffer), &found);
     return found ? found->pw_dir : "/";
@@ -30,16 +30,16 @@ static std::string DataFolder() { return Variable("XDG_DATA_HOME", Home() + "/.l
 // The user's own choice: a line NAME="$HOME/folder" or NAME="/folder" of user-dirs.dirs.
 static std::string ChosenFolder(const char * name, const char * usual) {
     static constexpr char HOME_MARK[] = "$HOME";
-    std::string           folder = Home() + usual;
-    FILE *                file = std::fopen((SettingsFolder() + "/user-dirs.dirs").c_str(), "re");
+    std::string folder = Home() + usual;
+    FILE * file = std::fopen((SettingsFolder() + "/user-dirs.dirs").c_str(), "re");
     if (!file) return folder;
-    char        line[4096];
+    char line[4096];
     const usize nameLength = std::strlen(name);
     while (std::fgets(line, sizeof(line), file)) {
         if (std::strncmp(line, name, nameLength) != 0 || std::strncmp(line + nameLength, "=\"", 2) != 0)
             continue;
         const char * value = line + nameLength + 2;
-        const usize  length = std::strcspn(value, "\"\n");
+        const usize length = std::strcspn(value, "\"\n");
         if (value[length] != '"') continue;
         const std::string text(value, length);
         if (text[0] == '/') folder = text;

@@ -11,7 +11,7 @@
 static constexpr char SHOWN = '1';
 static constexpr char NO_WINDOW = '0';
 
-static int  s_listener = -1;
+static int s_listener = -1;
 static char s_windowTitle[1024];
 
 static bool ShowWindow() {
@@ -62,8 +62,8 @@ bool HostInstanceAnswer(const char16_t * path, const char16_t * windowTitle) {
 
 bool HostInstanceAsk(const char16_t * path) {
     constexpr timeval PATIENCE = {2, 0};
-    sockaddr_un       address{};
-    const int         peer = OpenSocket(path, &address);
+    sockaddr_un address{};
+    const int peer = OpenSocket(path, &address);
     if (peer < 0) return false;
     char answer = NO_WINDOW;
     // Connecting waits too, when earlier askers fill the queue of an instance that hangs.

@@ -12,4 +12,4 @@ HostLibrary * HostLibraryOpenShared(const char * name) {
     return static_cast<HostLibrary *>(dlopen(name, RTLD_NOW | RTLD_LOCAL));
 }
 void * HostLibraryFind(HostLibrary * library, const char * name) { return dlsym(library, name); }
-void   HostLibraryClose(HostLibrary * library) { dlclose(library); }
+void HostLibraryClose(HostLibrary * library) { dlclose(library); }

@@ -6,7 +6,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-static constexpr u64  USER_ADDRESS_SPACE = u64{1} << 47;
+static constexpr u64 USER_ADDRESS_SPACE = u64{1} << 47;
 static constexpr uptr PAGE = 4 << 10;
 static constexpr uptr LARGE_PAGE = 2 << 20;
 
@@ -15,13 +15,13 @@ HostMemory HostGetMemory() {
     memory.addressSpace = USER_ADDRESS_SPACE;
     struct {
         const char * name;
-        u64 *        value;
+        u64 * value;
     } const fields[] = {{"MemTotal:", &memory.total},
                         {"MemAvailable:", &memory.available},
                         {"SwapTotal:", &memory.swapTotal},
                         {"SwapFree:", &memory.swapFree}};
     if (FILE * file = std::fopen("/proc/meminfo", "r")) {
-        char               name[64];
+        char name[64];
         unsigned long long kilobytes;
         while (std::fscanf(file, "%63s %llu%*[^\n]", name, &kilobytes) == 2)
             for (const auto & field : fields)

@@ -18,5 +18,5 @@ HostMemory HostGetMemory();
 void HostMemoryUseLargePages(void * block, usize bytes);
 void HostMemoryPopulate(void * block, usize bytes);
 
-usize             HostBlockSize(const void * block);  // usable bytes of a heap block; null has none
-[[noreturn]] void HostThreadExit(i32 code);           // ends the calling thread alone, at once
+usize HostBlockSize(const void * block);     // usable bytes of a heap block; null has none
+[[noreturn]] void HostThreadExit(i32 code);  // ends the calling thread alone, at once

@@ -9,7 +9,7 @@
 #include <unistd.h>
 
 void HostProcessEnd(int code) { _exit(code); }
-u32  HostProcessId() { return static_cast<u32>(getpid()); }
+u32 HostProcessId() { return static_cast<u32>(getpid()); }
 
 static u32 AwaitChild(void * param) {  // or its entry would stay in the system's table
     while (waitpid(static_cast<pid_t>(reinterpret_cast<iptr>(param)), nullptr, 0) < 0 && errno == EINTR) {
@@ -19,8 +19,8 @@ static u32 AwaitChild(void * param) {  // or its entry would stay in the system'
 
 bool HostProcessStart(const char * const * arguments) {
     posix_spawnattr_t attributes;
-    sigset_t          signals;
-    pid_t             child = 0;
+    sigset_t signals;
+    pid_t child = 0;
     posix_spawnattr_init(&attributes);
     posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
     sigfillset(&signals);

@@ -3,11 +3,11 @@
 #include "host/types.h"
 
 [[noreturn]] void HostProcessEnd(int code);  // at once: no at-exit procedure, no destructor
-u32               HostProcessId();
+u32 HostProcessId();
 
 // Starts a program that goes on by itself. The arguments end in null; the first one names the program,
 // looked up on PATH when it is no path. No shell reads any of them. False when it cannot start.
 bool HostProcessStart(const char * const * arguments);
 
 usize HostProcessReadInput(void * dest, usize bytes);  // the standard input, until its end
-void  HostProcessWriteError(const char * text);        // a line to whoever started us from a terminal
+void HostProcessWriteError(const char * text);         // a line to whoever started us from a terminal

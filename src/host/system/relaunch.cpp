@@ -16,11 +16,11 @@ static constexpr char ARGS_VARIABLE[] = "QV_ARGS_FILE";  // holds the number of 
 
 // Made before main and never destroyed: initialisers and exit steps of others may ask.
 static std::vector<std::string> * s_args;
-static char **                    s_visibleArgs;
+static char ** s_visibleArgs;
 
 static std::vector<std::string> ReadArgsFile(int file) {
     std::string text;
-    char        block[4096];
+    char block[4096];
     for (ssize_t got; (got = read(file, block, sizeof(block))) > 0;)
         text.append(block, static_cast<usize>(got));
     std::vector<std::string> args;
@@ -43,7 +43,7 @@ __attribute__((constructor)) static void KeepArgs(int, char ** args, char **) {
         for (char ** arg = args; *arg; ++arg) s_args->emplace_back(*arg);
 }
 
-u32          HostProgramArgCount() { return static_cast<u32>(s_args->size()); }
+u32 HostProgramArgCount() { return static_cast<u32>(s_args->size()); }
 const char * HostProgramArg(u32 index) { return (*s_args)[index].c_str(); }
 
 // How much of what others can see is the text; 0: it does not begin there. A switch's value comes without the
@@ -115,14 +115,14 @@ static int WriteArgsFile(const char * program, const char * extraArg) {
 
 bool HostProgramStart(const char16_t * path, const char * extraArg) {
     constexpr u32 TRIES = 100;  // another thread's child may still hold the file open for writing
-    char          program[4096];
+    char program[4096];
     if (!HostPathToSystem(program, sizeof(program), path)) return false;
     const int file = WriteArgsFile(program, extraArg);
     if (file < 0) {
         HostSetError(HostErrorFromSystem(errno));
         return false;
     }
-    std::string         variable = std::string(ARGS_VARIABLE) + "=" + std::to_string(file);
+    std::string variable = std::string(ARGS_VARIABLE) + "=" + std::to_string(file);
     std::vector<char *> environment = {variable.data()};
     for (char ** entry = environ; *entry; ++entry) environment.push_back(*entry);
     environment.push_back(nullptr);

@@ -5,9 +5,9 @@
 #pragma once
 #include "host/types.h"
 
-u32          HostProgramArgCount();
-const char * HostProgramArg(u32 index);              // 0: the program itself
-void         HostProgramHideArg(const char * text);  // wherever it stands in what others can see
+u32 HostProgramArgCount();
+const char * HostProgramArg(u32 index);      // 0: the program itself
+void HostProgramHideArg(const char * text);  // wherever it stands in what others can see
 
 // Whether the bytes are a program that this machine can run.
 bool HostProgramIsImage(const void * data, usize bytes);

@@ -42,7 +42,7 @@ static void SetOption(HostSocket socket, int level, int option, int value) {
 }
 
 HostSocket HostSocketOpen(u32 sendBytes, u32 receiveBytes) {
-    const int        fd = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, IPPROTO_TCP);
+    const int fd = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, IPPROTO_TCP);
     const HostSocket result = static_cast<HostSocket>(fd);
     if (!Done(fd)) return HostSocket::NONE;
     if (sendBytes) SetOption(result, SOL_SOCKET, SO_SNDBUF, static_cast<int>(sendBytes));
@@ -51,7 +51,7 @@ HostSocket HostSocketOpen(u32 sendBytes, u32 receiveBytes) {
 }
 
 HostSocket HostSocketListen(u16 port) {
-    constexpr int    WAITING = 3;
+    constexpr int WAITING = 3;
     const HostSocket socket = HostSocketOpen(0, 0);
     if (socket == HostSocket::NONE) return socket;
     sockaddr_in system = {};
@@ -85,14 +85,14 @@ bool HostSocketConnect(HostSocket socket, HostSocketAddr addr) {
 
 bool HostSocketGetPeer(HostSocket socket, HostSocketAddr * addr) {
     sockaddr_in system = {};
-    socklen_t   bytes = sizeof(system);
+    socklen_t bytes = sizeof(system);
     if (!Done(getpeername(Fd(socket), reinterpret_cast<sockaddr *>(&system), &bytes))) return false;
     *addr = {system.sin_addr.s_addr, system.sin_port};
     return true;
 }
 
 u32 HostSocketTakeError(HostSocket socket) {
-    int       error = 0;
+    int error = 0;
     socklen_t bytes = sizeof(error);
     if (getsockopt(Fd(socket), SOL_SOCKET, SO_ERROR, &error, &bytes) != 0) error = errno;
     return error ? ErrorOf(error) : 0;
@@ -170,8 +170,8 @@ void HostPollerRemove(HostPoller * poller, HostSocket socket) {
 
 u32 HostPollerWait(HostPoller * poller, HostPollEvent * events, u32 capacity) {
     static constexpr u32 SYSTEM_EVENTS = 64;
-    epoll_event          ready[SYSTEM_EVENTS];
-    int                  count;
+    epoll_event ready[SYSTEM_EVENTS];
+    int count;
     do count = epoll_wait(poller->events, ready, static_cast<int>(std::min(capacity, SYSTEM_EVENTS)), -1);
     while (count < 0 && errno == EINTR);
     u32 used = 0;
@@ -194,16 +194,16 @@ void HostPollerWake(HostPoller * poller) { eventfd_write(poller->wake, 1); }
 
 bool HostSocketWait(HostSocket socket, u32 flags, u32 ms) {
     const int events = (flags & HOST_POLL_READ ? POLLIN : 0) | (flags & HOST_POLL_WRITE ? POLLOUT : 0);
-    pollfd    wanted = {Fd(socket), static_cast<short>(events), 0};
+    pollfd wanted = {Fd(socket), static_cast<short>(events), 0};
     return poll(&wanted, 1, static_cast<int>(ms)) > 0;
 }
 
 // --- names ---
 
 u32 HostLookupName(const char * name, u32 * addresses, u32 capacity) {
-    addrinfo   wanted = {};
+    addrinfo wanted = {};
     addrinfo * found = nullptr;
-    u32        count = 0;
+    u32 count = 0;
     wanted.ai_family = AF_INET;
     wanted.ai_socktype = SOCK_STREAM;
     if (getaddrinfo(name, nullptr, &wanted, &found) != 0) return 0;

@@ -25,13 +25,13 @@ struct HostSocketAddr {
 };
 
 HostSocket HostSocketOpen(u32 sendBytes, u32 receiveBytes);  // sizes of the system's buffers; 0: its choice
-void       HostSocketClose(HostSocket socket);
+void HostSocketClose(HostSocket socket);
 HostSocket HostSocketListen(u16 port);  // for connections from this machine; the port as numbers are
 HostSocket HostSocketAccept(HostSocket listener);                // NONE: nobody waits
 bool HostSocketConnect(HostSocket socket, HostSocketAddr addr);  // false with WOULD_BLOCK: it is on its way
 bool HostSocketGetPeer(HostSocket socket, HostSocketAddr * addr);
-u32  HostSocketTakeError(HostSocket socket);  // what went wrong since the last call, 0 for nothing
-void HostSocketShutdown(HostSocket socket);   // both directions
+u32 HostSocketTakeError(HostSocket socket);  // what went wrong since the last call, 0 for nothing
+void HostSocketShutdown(HostSocket socket);  // both directions
 void HostSocketSetNoDelay(HostSocket socket, bool on);
 
 // How many bytes went through: less than asked for when the system takes no more now, 0 at the end of what
@@ -53,13 +53,13 @@ struct HostPollEvent {
 };
 
 HostPoller * HostPollerCreate();
-void         HostPollerDestroy(HostPoller * poller);
+void HostPollerDestroy(HostPoller * poller);
 // An event comes again as long as its reason lasts.
 bool HostPollerAdd(HostPoller * poller, HostSocket socket, u32 key, u32 flags);
 bool HostPollerChange(HostPoller * poller, HostSocket socket, u32 key,
                       u32 flags);  // false: not added, or removed
 void HostPollerRemove(HostPoller * poller, HostSocket socket);
-u32  HostPollerWait(HostPoller * poller, HostPollEvent * events, u32 capacity);  // 0: somebody called Wake
+u32 HostPollerWait(HostPoller * poller, HostPollEvent * events, u32 capacity);  // 0: somebody called Wake
 void HostPollerWake(HostPoller * poller);
 
 // For one socket and a thread that may wait. False: nothing within the time.

@@ -26,8 +26,8 @@ u32 HostGetComputerName(char * dest, u32 bytes) {
 }
 
 u32 HostGetUserName(char * dest, u32 bytes) {
-    char     buffer[4096];
-    passwd   entry;
+    char buffer[4096];
+    passwd entry;
     passwd * found = nullptr;
     if (getpwuid_r(getuid(), &entry, buffer, sizeof(buffer), &found) || !found) return 0;
     return CopyName(dest, bytes, found->pw_name);
@@ -37,7 +37,7 @@ u32 HostGetProcessorCount() { return static_cast<u32>(std::max(1L, sysconf(_SC_N
 
 // A number from a file of the kernel; 0 when it has none.
 static u64 ReadNumber(const char * path, int base) {
-    char   text[32] = {};
+    char text[32] = {};
     FILE * file = std::fopen(path, "re");
     if (!file) return 0;
     if (!std::fgets(text, sizeof(text), file)) text[0] = 0;
@@ -48,7 +48,7 @@ static u64 ReadNumber(const char * path, int base) {
 u32 HostGetProcessorMhz() {
     constexpr u32 CLOCK_LEAF = 0x15;
     constexpr u32 FREQUENCY_LEAF = 0x16;
-    u32           denominator, numerator, crystal, unused;
+    u32 denominator, numerator, crystal, unused;
     if (__get_cpuid(CLOCK_LEAF, &denominator, &numerator, &crystal, &unused) && denominator && crystal)
         return static_cast<u32>(u64{crystal} * numerator / denominator / 1000000);
     u32 mhz;
@@ -59,7 +59,7 @@ u32 HostGetProcessorMhz() {
     FILE * file = std::fopen("/proc/cpuinfo", "re");
     if (!file) return 0;
     char line[4096];
-    f32  clock = 0;
+    f32 clock = 0;
     while (std::fgets(line, sizeof(line), file) && std::sscanf(line, "cpu MHz : %f", &clock) != 1) {
     }
     std::fclose(file);
@@ -68,7 +68,7 @@ u32 HostGetProcessorMhz() {
 
 // The first card's number depends on which drivers came before it.
 HostDisplayAdapter HostGetDisplayAdapter() {
-    constexpr u32      CARDS = 8;
+    constexpr u32 CARDS = 8;
     HostDisplayAdapter adapter{};
     for (u32 card = 0; card < CARDS && !adapter.vendor; ++card) {
         const auto read = [card](const char * name, int base) {
@@ -102,7 +102,7 @@ static bool FindWaysOut(bool * areThere, bool * byModem) {
     if (!file) return false;
     *areThere = *byModem = false;
     char line[256], device[32];
-    u32  destination;
+    u32 destination;
     while (std::fgets(line, sizeof(line), file)) {
         if (std::sscanf(line, "%31s %x", device, &destination) != 2 || destination) continue;
         *areThere = true;
@@ -134,13 +134,13 @@ void HostRandomBytes(void * dest, usize bytes) {
 
 i32 HostGetZoneSeconds(u64 time) {
     constexpr i64 SECONDS_TO_1970 = 11644473600;
-    const time_t  seconds = static_cast<time_t>(time / 10000000) - SECONDS_TO_1970;
-    tm            local;
+    const time_t seconds = static_cast<time_t>(time / 10000000) - SECONDS_TO_1970;
+    tm local;
     return localtime_r(&seconds, &local) ? static_cast<i32>(local.tm_gmtoff) : 0;
 }
 
 HostLocale HostGetLocale() {
-    HostLocale   locale{};
+    HostLocale locale{};
     const char * name = "";
     for (const char * variable : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
         const char * value = std::getenv(variable);

@@ -6,7 +6,7 @@
 // Over-long forms, surrogates and what lies above U+10FFFF are refused by the range of the second byte.
 char32_t TextNextLong(const char ** cursor, const char * end) {
     const u8 first = static_cast<u8>(*(*cursor)++);
-    u32      more = 0;
+    u32 more = 0;
     if (first >= 0xC2 && first < 0xE0) more = 1;
     if (first >= 0xE0 && first < 0xF0) more = 2;
     if (first >= 0xF0 && first < 0xF5) more = 3;
@@ -48,13 +48,13 @@ u32 TextPut(char * dest, char32_t point) {
 __attribute__((no_sanitize("address", "thread"))) usize TextLength(const char16_t * text) {
     const uptr address = reinterpret_cast<uptr>(text);
     if (address & 1) {  // packed somewhere without regard to its alignment
-        usize    length = 0;
+        usize length = 0;
         char16_t unit;
         while (std::memcpy(&unit, text + length, sizeof(unit)), unit) ++length;
         return length;
     }
-    const __m128i   zero = _mm_setzero_si128();
-    const u32       before = static_cast<u32>(address & 15);
+    const __m128i zero = _mm_setzero_si128();
+    const u32 before = static_cast<u32>(address & 15);
     const __m128i * block = reinterpret_cast<const __m128i *>(address - before);
     u32 found = static_cast<u32>(_mm_movemask_epi8(_mm_cmpeq_epi16(*block, zero))) >> before << before;
     while (!found) found = static_cast<u32>(_mm_movemask_epi8(_mm_cmpeq_epi16(*++block, zero)));
@@ -85,7 +85,7 @@ static u32 TextConvert(To * dest, u32 room, const From * source, const From * en
     constexpr u32 BLOCK = 16;
     if (!room) return 0;
     const u32 last = room - 1;
-    u32       length = 0;
+    u32 length = 0;
     while (source != end && length != last) {
         if (end - source >= BLOCK && last - length >= BLOCK && ConvertAscii(dest + length, source)) {
             source += BLOCK;
@@ -93,7 +93,7 @@ static u32 TextConvert(To * dest, u32 room, const From * source, const From * en
         } else if (static_cast<char16_t>(*source) < 0x80) {
             dest[length++] = static_cast<To>(*source++);
         } else {
-            To        form[4];
+            To form[4];
             const u32 count = TextPut(form, TextNext(&source, end));
             if (count > last - length) break;
             for (u32 i = 0; i < count; ++i) dest[length++] = form[i];

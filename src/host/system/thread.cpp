@@ -12,21 +12,21 @@
 
 struct HostThread {
     pthread_t handle;
-    bool      isJoined;
+    bool isJoined;
 };
 
 struct ThreadStart {
-    HostThread *   thread;
+    HostThread * thread;
     HostThreadProc proc;
-    void *         param;
-    char           name[16];
-    HostEvent      isRead;
+    void * param;
+    char name[16];
+    HostEvent isRead;
 };
 
 static void * ThreadMain(void * param) {
-    ThreadStart * const  start = static_cast<ThreadStart *>(param);
+    ThreadStart * const start = static_cast<ThreadStart *>(param);
     const HostThreadProc proc = start->proc;
-    void * const         procParam = start->param;
+    void * const procParam = start->param;
     pthread_setname_np(pthread_self(), start->name);
     start->isRead.Set();  // the creator takes the start record away
     return reinterpret_cast<void *>(uptr{proc(procParam)});
@@ -34,7 +34,7 @@ static void * ThreadMain(void * param) {
 
 HostThread * HostThreadCreate(HostThreadProc proc, void * param, const char * name) {
     HostThread * const thread = new HostThread{};
-    ThreadStart        start = {thread, proc, param, {}, {}};
+    ThreadStart start = {thread, proc, param, {}, {}};
     std::strncpy(start.name, name, sizeof(start.name) - 1);
     const int error = pthread_create(&thread->handle, nullptr, ThreadMain, &start);
     if (error) {
@@ -61,8 +61,8 @@ static timespec Later(clockid_t clock, u32 ms) {
 bool HostThreadWait(HostThread * thread, u32 ms) {
     if (thread->isJoined) return true;
     const timespec end = Later(CLOCK_REALTIME, ms == HOST_FOREVER ? 0 : ms);
-    const int      error = ms == HOST_FOREVER ? pthread_join(thread->handle, nullptr)
-                                              : pthread_timedjoin_np(thread->handle, nullptr, &end);
+    const int error = ms == HOST_FOREVER ? pthread_join(thread->handle, nullptr)
+                                         : pthread_timedjoin_np(thread->handle, nullptr, &end);
     thread->isJoined = error == 0;
     return thread->isJoined;
 }
@@ -129,8 +129,8 @@ bool HostEvent::TakeSoon() {
 bool HostEvent::Wait(u32 ms) {
     if (ms && TakeSoon()) return true;
     const timespec end = Later(CLOCK_MONOTONIC, ms == HOST_FOREVER ? 0 : ms);
-    bool           isLate = ms == 0;
-    u32            state = m_state.fetch_add(EVENT_SLEEPER) + EVENT_SLEEPER;
+    bool isLate = ms == 0;
+    u32 state = m_state.fetch_add(EVENT_SLEEPER) + EVENT_SLEEPER;
     for (;;) {
         const bool isSet = state & EVENT_SET;
         if (isSet || isLate) {

@@ -11,11 +11,11 @@ using HostThreadProc = u32 (*)(void * param);
 // Null when the system refuses; HostError tells why. The owner ends with HostThreadClose, which does not
 // stop the thread.
 HostThread * HostThreadCreate(HostThreadProc proc, void * param, const char * name);
-bool         HostThreadWait(HostThread * thread, u32 ms);  // false: it still runs
-void         HostThreadClose(HostThread * thread);
-u32          HostThreadCurrentId();
-void         HostThreadRaise();  // the calling thread goes before others, where the user may have that
-void         HostSleep(u32 ms);  // 0 lets others run
+bool HostThreadWait(HostThread * thread, u32 ms);  // false: it still runs
+void HostThreadClose(HostThread * thread);
+u32 HostThreadCurrentId();
+void HostThreadRaise();  // the calling thread goes before others, where the user may have that
+void HostSleep(u32 ms);  // 0 lets others run
 
 // One Set lets one Wait through, also a later one; Sets before it count as one. The waiter may destroy the
 // event as soon as it returns, also while Set is still about to.
@@ -25,6 +25,6 @@ public:
     bool Wait(u32 ms);  // false: not set within the time
 
 private:
-    bool             TakeSoon();
+    bool TakeSoon();
     std::atomic<u32> m_state{0};
 };

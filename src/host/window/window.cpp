@@ -44,7 +44,7 @@ void MessageQueue::Post(const HostMessage & message) {
 
 // Under the queue's lock. The timer that is due longest, or null.
 static MessageTimer * DueTimer(MessageQueue & queue) {
-    const u64      now = Now();
+    const u64 now = Now();
     MessageTimer * due = nullptr;
     for (MessageTimer & timer : queue.timers) {
         if (timer.due <= now && (!due || timer.due < due->due)) due = &timer;
@@ -81,7 +81,7 @@ bool HostMessageTake(HostMessage * message) {
 }
 
 void HostMessageWait(HostMessage * message) {
-    MessageQueue &   queue = *ThreadQueue();
+    MessageQueue & queue = *ThreadQueue();
     std::unique_lock guard(queue.lock);
     while (!TakeLocked(queue, message)) {
         u64 next = ~u64{0};
@@ -115,7 +115,7 @@ void HostMessagePostQuit(u32 exitCode) { ThreadQueue()->Post({nullptr, WM_QUIT, 
 void HostTimerSet(HWindow handle, u32 id, u32 milliseconds) {
     const WindowRef window = WindowFind(handle);
     if (!window) return;
-    MessageQueue &        queue = *window->queue;
+    MessageQueue & queue = *window->queue;
     const std::lock_guard guard(queue.lock);
     queue.waiting -= static_cast<u32>(std::erase_if(
         queue.timers, [&](const MessageTimer & timer) { return timer.window == handle && timer.id == id; }));
@@ -128,9 +128,9 @@ void HostTimerSet(HWindow handle, u32 id, u32 milliseconds) {
 // The windows. The table is never destroyed: the host's thread may outlive all other objects.
 
 struct WindowTable {
-    std::mutex                             lock;
+    std::mutex lock;
     std::unordered_map<HWindow, WindowRef> windows;
-    uptr                                   last = 0;
+    uptr last = 0;
 };
 static WindowTable & Table() {
     static WindowTable & s_table = *new WindowTable;
@@ -141,7 +141,7 @@ std::mutex & WindowLock() { return Table().lock; }
 
 WindowRef WindowFind(HWindow window) {
     const std::lock_guard guard(WindowLock());
-    const auto            found = Table().windows.find(window);
+    const auto found = Table().windows.find(window);
     return found == Table().windows.end() ? nullptr : found->second;
 }
 
@@ -223,8 +223,8 @@ static void ApplyStyle(Window & window) {
         return;
     }
     // Without a window manager nobody makes the window large but we.
-    SDL_Rect  monitor;
-    int       width, height;
+    SDL_Rect monitor;
+    int width, height;
     const int display = SDL_GetWindowDisplayIndex(window.sdl);
     SDL_GetWindowSize(window.sdl, &width, &height);
     if (SDL_GetDisplayBounds(std::max(display, 0), &monitor) || (width == monitor.w && height == monitor.h))
@@ -243,10 +243,10 @@ static WindowBorders Borders(const Window & window) {
 // back from its icon, the place that it names is not the one where the window ends.
 static void ApplyFrame(Window & window, const HostRect & frame) {
     const WindowBorders b = Borders(window);
-    const HostRect      now = WindowReadPlace(window).client;
-    const HostRect      client = {frame.left + b.left, frame.top + b.top, frame.right - b.right,
-                                  frame.bottom - b.bottom};
-    const int           width = std::max(client.Width(), 1), height = std::max(client.Height(), 1);
+    const HostRect now = WindowReadPlace(window).client;
+    const HostRect client = {frame.left + b.left, frame.top + b.top, frame.right - b.right,
+                             frame.bottom - b.bottom};
+    const int width = std::max(client.Width(), 1), height = std::max(client.Height(), 1);
     if (window.style == HOST_WINDOW_FRAMED && !b.top && !window.wantedPosition)
         window.wantedPosition = {client.left, client.top};
     if (now.left != client.left || now.top != client.top)
@@ -260,18 +260,18 @@ void WindowSettle(Window & window) {
     if (!window.wantedPosition || !window.visible || window.style != HOST_WINDOW_FRAMED) return;
     const WindowBorders borders = WindowReadPlace(window).borders;
     if (!borders.top) return;
-    const Coord2i  wanted = *std::exchange(window.wantedPosition, std::nullopt);
+    const Coord2i wanted = *std::exchange(window.wantedPosition, std::nullopt);
     const HostRect work = HostMonitorOf(window.handle).work;
     SDL_SetWindowPosition(window.sdl, wanted.x, std::max(wanted.y, work.top + borders.top));
 }
 
 static SDL_Window * CreateSdl(const HostWindowDesc & desc) {
-    const HostRect &  frame = desc.frame;
+    const HostRect & frame = desc.frame;
     const std::string title = Utf8(desc.title ? desc.title : u"");
-    const int         width = std::max(frame.Width(), 1);
-    const int         height = std::max(frame.Height(), 1);
-    const u32         drawn = desc.style == HOST_WINDOW_DIALOG ? 0 : SDL_WINDOW_OPENGL;
-    SDL_Window *      window =
+    const int width = std::max(frame.Width(), 1);
+    const int height = std::max(frame.Height(), 1);
+    const u32 drawn = desc.style == HOST_WINDOW_DIALOG ? 0 : SDL_WINDOW_OPENGL;
+    SDL_Window * window =
         SDL_CreateWindow(title.c_str(), frame.left, frame.top, width, height, SDL_WINDOW_HIDDEN | drawn);
     // Without OpenGL there is no device, but still a window that can say so.
     if (!window)
@@ -319,9 +319,9 @@ void HostWindowDestroy(HWindow handle) {
     window->proc(handle, WM_DESTROY, 0, 0);
     if (window->onDestroy) window->onDestroy(window->onDestroyParam);
     {
-        MessageQueue &        queue = *window->queue;
+        MessageQueue & queue = *window->queue;
         const std::lock_guard guard(queue.lock);
-        const auto            isItsOwn = [handle](const auto & item) { return item.window == handle; };
+        const auto isItsOwn = [handle](const auto & item) { return item.window == handle; };
         queue.waiting -= static_cast<u32>(std::erase_if(queue.timers, isItsOwn));
         queue.waiting -= static_cast<u32>(std::erase_if(queue.messages, isItsOwn));
     }
@@ -359,7 +359,7 @@ void * HostWindowGetData(HWindow handle) {
 }
 
 HostRect HostWindowGetClient(HWindow handle) {
-    const WindowRef       window = WindowFind(handle);
+    const WindowRef window = WindowFind(handle);
     const std::lock_guard guard(WindowLock());
     return window ? window->place.client : HostRect{};
 }
@@ -368,8 +368,8 @@ HostRect HostWindowGetFrame(HWindow handle) {
     const WindowRef window = WindowFind(handle);
     if (!window) return {};
     const std::lock_guard guard(WindowLock());
-    const HostRect &      c = window->place.client;
-    const WindowBorders   b = Borders(*window);
+    const HostRect & c = window->place.client;
+    const WindowBorders b = Borders(*window);
     return {c.left - b.left, c.top - b.top, c.right + b.right, c.bottom + b.bottom};
 }
 
@@ -455,7 +455,7 @@ void HostWindowActivate(HWindow handle) {
 }
 
 bool HostWindowIsMinimized(HWindow handle) {
-    const WindowRef       window = WindowFind(handle);
+    const WindowRef window = WindowFind(handle);
     const std::lock_guard guard(WindowLock());
     return window && window->place.minimized;
 }
@@ -486,8 +486,8 @@ static HostRect RectOf(const SDL_Rect & rect) { return {rect.x, rect.y, rect.x +
 
 static HostMonitor MonitorRead(int display) {
     constexpr HostRect DEFAULT = {0, 0, 1024, 768};
-    HostMonitor        monitor = {1, DEFAULT, DEFAULT, 0};
-    SDL_Rect           rect;
+    HostMonitor monitor = {1, DEFAULT, DEFAULT, 0};
+    SDL_Rect rect;
     if (display < 0 || SDL_GetDisplayBounds(display, &rect)) return monitor;
     monitor.id = static_cast<u32>(display) + 1;
     monitor.rect = monitor.work = RectOf(rect);
@@ -518,7 +518,7 @@ HostMonitor HostMonitorOf(HWindow handle) {
 u32 HostClipboardGetText(char16_t * text, u32 capacity) {
     std::u16string wide;
     WindowHostRun([&] {
-        char *       narrow = SDL_GetClipboardText();
+        char * narrow = SDL_GetClipboardText();
         const char * at = narrow ? narrow : "";
         const char * end = at + std::strlen(at);
         while (at < end) {

@@ -24,12 +24,12 @@ using HWindow = struct HostWindowTag *;  // null: none. A handle is never used a
 using HCursor = struct HostCursorTag *;
 
 struct HostRect {
-    i32  left;
-    i32  top;
-    i32  right;   // first column outside
-    i32  bottom;  // first row outside
-    i32  Width() const { return right - left; }
-    i32  Height() const { return bottom - top; }
+    i32 left;
+    i32 top;
+    i32 right;   // first column outside
+    i32 bottom;  // first row outside
+    i32 Width() const { return right - left; }
+    i32 Height() const { return bottom - top; }
     bool operator==(const HostRect &) const = default;
 };
 
@@ -182,13 +182,13 @@ enum : u32 {  // virtual keys; letters and digits are their ASCII values
 // Messages.
 struct HostMessage {
     HWindow window;
-    u32     message;
-    uptr    wparam;
-    iptr    lparam;
+    u32 message;
+    uptr wparam;
+    iptr lparam;
 };
 
-constexpr i32  MessageX(iptr lparam) { return static_cast<i16>(lparam & 0xFFFF); }
-constexpr i32  MessageY(iptr lparam) { return static_cast<i16>(lparam >> 16 & 0xFFFF); }
+constexpr i32 MessageX(iptr lparam) { return static_cast<i16>(lparam & 0xFFFF); }
+constexpr i32 MessageY(iptr lparam) { return static_cast<i16>(lparam >> 16 & 0xFFFF); }
 constexpr iptr MessagePoint(i32 x, i32 y) {
     return static_cast<iptr>((static_cast<u32>(y) & 0xFFFF) << 16 | (static_cast<u32>(x) & 0xFFFF));
 }
@@ -213,33 +213,33 @@ enum HostWindowStyle : u32 {
 
 struct HostWindowDesc {
     const char16_t * title;
-    HostWindowStyle  style;
-    HostRect         frame;  // with title and border
-    bool             visible;
-    bool             closable;  // false: no WM_CLOSE comes
-    HostWindowProc   proc;
-    void *           param;  // comes with WM_CREATE, and is the window's first data
+    HostWindowStyle style;
+    HostRect frame;  // with title and border
+    bool visible;
+    bool closable;  // false: no WM_CLOSE comes
+    HostWindowProc proc;
+    void * param;  // comes with WM_CREATE, and is the window's first data
 };
 
 HWindow HostWindowCreate(const HostWindowDesc & desc);  // null: no screen, or refused
-void    HostWindowDestroy(HWindow window);
-bool    HostWindowExists(HWindow window);
-iptr    HostWindowDefault(HWindow window, u32 message, uptr wparam, iptr lparam);  // what a procedure leaves
+void HostWindowDestroy(HWindow window);
+bool HostWindowExists(HWindow window);
+iptr HostWindowDefault(HWindow window, u32 message, uptr wparam, iptr lparam);  // what a procedure leaves
 
 void * HostWindowGetData(HWindow window);
 
 HostRect HostWindowGetFrame(HWindow window);   // with title and border; empty without a window
 HostRect HostWindowGetClient(HWindow window);  // what can be drawn on
-void     HostWindowMove(HWindow window, const HostRect & frame);
-void     HostWindowSetStyle(HWindow window, HostWindowStyle style);
-void     HostWindowSetTitle(HWindow window, const char16_t * title);
-void     HostWindowShow(HWindow window, bool show);
-void     HostWindowMinimize(HWindow window);
-void     HostWindowRestore(HWindow window);   // from minimised or maximised, and shows it
-void     HostWindowActivate(HWindow window);  // asks for the focus
-void     HostWindowHideTop();  // the full screen one that has it: soon, without waiting or memory
-bool     HostWindowIsMinimized(HWindow window);
-bool     HostWindowHasFocus(HWindow window);
+void HostWindowMove(HWindow window, const HostRect & frame);
+void HostWindowSetStyle(HWindow window, HostWindowStyle style);
+void HostWindowSetTitle(HWindow window, const char16_t * title);
+void HostWindowShow(HWindow window, bool show);
+void HostWindowMinimize(HWindow window);
+void HostWindowRestore(HWindow window);   // from minimised or maximised, and shows it
+void HostWindowActivate(HWindow window);  // asks for the focus
+void HostWindowHideTop();                 // the full screen one that has it: soon, without waiting or memory
+bool HostWindowIsMinimized(HWindow window);
+bool HostWindowHasFocus(HWindow window);
 
 // Copies a picture onto the client area: three bytes a pixel, blue first, rows from the top.
 void HostWindowDraw(HWindow window, const u8 * pixels, u32 width, u32 height, u32 pitch);
@@ -250,10 +250,10 @@ bool HostScreenExists();  // somebody can see windows and answer them
 
 // Monitors.
 struct HostMonitor {
-    u32      id;           // never 0
-    HostRect rect;         // the whole of it
-    HostRect work;         // what panels leave free
-    u32      refreshRate;  // 0: unknown
+    u32 id;           // never 0
+    HostRect rect;    // the whole of it
+    HostRect work;    // what panels leave free
+    u32 refreshRate;  // 0: unknown
 };
 
 HostMonitor HostMonitorPrimary();           // 1024 x 768 without a screen
@@ -261,38 +261,38 @@ HostMonitor HostMonitorOf(HWindow window);  // the one that shows most of it
 
 // Keys. While no window of the program has the focus, also before there is one, only Shift, Ctrl and Alt
 // can be down: what is typed into other programs is not ours to know.
-bool     HostKeyIsDown(u32 key);     // VK_..., any thread
-bool     HostKeyIsToggled(u32 key);  // VK_CAPITAL, VK_NUMLOCK, VK_SCROLL
+bool HostKeyIsDown(u32 key);         // VK_..., any thread
+bool HostKeyIsToggled(u32 key);      // VK_CAPITAL, VK_NUMLOCK, VK_SCROLL
 char16_t HostKeyChar(u32 scanCode);  // what the key at this place types in the player's layout; 0: nothing
-void     HostKeyPress(u32 key);      // as if the player had pressed it: VK_PRIOR, VK_NEXT
+void HostKeyPress(u32 key);          // as if the player had pressed it: VK_PRIOR, VK_NEXT
 // Five taps of Shift switch the desktop's sticky keys on, unless this shortcut rests. It comes back by
 // itself when the program ends. Nothing happens where the desktop has no such shortcut.
 void HostStickyKeysRest(bool rest);
 
 // The mouse.
 Coord2i HostMouseGetPosition();
-void    HostMouseCapture(HWindow window);  // moves outside come too; null ends it
+void HostMouseCapture(HWindow window);  // moves outside come too; null ends it
 // The pointer is hidden, and comes back where it was. Meanwhile no edge stops the mouse: WM_MOTION tells its way.
 void HostMouseLock(bool lock);
 void HostWindowConfineMouse(HWindow window, bool confine);  // to the client area, while it has the focus
 
 HCursor HostCursorCreate(const u32 * argb, u32 width, u32 height, Coord2i hotspot);
-void    HostCursorDestroy(HCursor cursor);
-void    HostWindowSetCursor(HWindow window, HCursor cursor);  // null: none is shown over the window
+void HostCursorDestroy(HCursor cursor);
+void HostWindowSetCursor(HWindow window, HCursor cursor);  // null: none is shown over the window
 
 // The clipboard: UTF-16 text from any program, so of any length. Get gives the whole length and
 // writes what fits, with a terminator.
-u32  HostClipboardGetText(char16_t * text, u32 capacity);
+u32 HostClipboardGetText(char16_t * text, u32 capacity);
 void HostClipboardSetText(const char16_t * text);
 
 // The input method: text that is being composed. WM_IME_COMPOSITION says what has changed; a result
 // comes as WM_CHAR too.
 struct HostComposition {
     char16_t text[256];
-    u32      length;
-    u32      cursor;       // in text
-    u32      targetStart;  // the clause that is being converted
-    u32      targetLength;
+    u32 length;
+    u32 cursor;       // in text
+    u32 targetStart;  // the clause that is being converted
+    u32 targetLength;
 };
 
 void HostImeEnable(HWindow window, bool enable);

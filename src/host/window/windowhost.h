@@ -18,53 +18,53 @@
 
 struct MessageTimer {
     HWindow window;
-    u32     id;
-    u32     period;
-    u64     due;  // SDL's milliseconds
+    u32 id;
+    u32 period;
+    u64 due;  // SDL's milliseconds
 };
 
 struct MessageQueue {  // one a thread
-    std::mutex                lock;
-    std::condition_variable   wake;
-    std::deque<HostMessage>   messages;
+    std::mutex lock;
+    std::condition_variable wake;
+    std::deque<HostMessage> messages;
     std::vector<MessageTimer> timers;
-    std::atomic<u32>          waiting{0};  // messages and timers, so that polling costs nothing
+    std::atomic<u32> waiting{0};  // messages and timers, so that polling costs nothing
 
     void Post(const HostMessage & message);
 };
 
 struct WindowBorders {
-    i32  left, top, right, bottom;
+    i32 left, top, right, bottom;
     bool operator==(const WindowBorders &) const = default;
 };
 
 struct WindowPlace {  // what the owner knows
-    HostRect      client;
-    bool          minimized;
+    HostRect client;
+    bool minimized;
     WindowBorders borders;  // of the frame, as it was when there was one
-    bool          operator==(const WindowPlace &) const = default;
+    bool operator==(const WindowPlace &) const = default;
 };
 
 struct Window {
-    HWindow                       handle;
-    HostWindowProc                proc;
+    HWindow handle;
+    HostWindowProc proc;
     std::shared_ptr<MessageQueue> queue;  // of the owner
-    void *                        data;
-    HostWindowStyle               style;
-    bool                          closable;
-    SDL_Window *                  sdl;
+    void * data;
+    HostWindowStyle style;
+    bool closable;
+    SDL_Window * sdl;
 
     // Written by the host's thread under WindowLock.
-    WindowPlace     place;
-    bool            visible;
-    bool            isMinimized;
-    bool            isMaximized;  // for a moment: the program is asked for full screen instead
-    bool            isTouched;    // something may have changed
-    bool            isEnding;
-    bool            hasCursor;  // false: the system's arrow
-    HCursor         cursor;
-    bool            confinesMouse;
-    bool            isComposing;
+    WindowPlace place;
+    bool visible;
+    bool isMinimized;
+    bool isMaximized;  // for a moment: the program is asked for full screen instead
+    bool isTouched;    // something may have changed
+    bool isEnding;
+    bool hasCursor;  // false: the system's arrow
+    HCursor cursor;
+    bool confinesMouse;
+    bool isComposing;
     HostComposition composition;
 
     // Where the client area is to be, asked before the window manager has said how wide the frame is.
@@ -81,9 +81,9 @@ struct Window {
 using WindowRef = std::shared_ptr<Window>;
 
 std::mutex & WindowLock();
-WindowRef    WindowFind(HWindow window);  // null: gone
-WindowRef    WindowFindBySdl(u32 id);     // on the host's thread
-void         WindowForAll(const std::function<void(Window &)> & proc);
+WindowRef WindowFind(HWindow window);  // null: gone
+WindowRef WindowFindBySdl(u32 id);     // on the host's thread
+void WindowForAll(const std::function<void(Window &)> & proc);
 
 // False when there is no screen at all; then the work has not run.
 bool WindowHostRun(const std::function<void()> & work);
@@ -93,7 +93,7 @@ bool WindowHostHasEvents();  // false without a screen: nobody answers, work is 
 
 // Runs on the host's thread: what SDL says of the window's place now.
 WindowPlace WindowReadPlace(const Window & window);
-void        WindowSettle(Window & window);  // goes to its wanted position, once its frame is known
+void WindowSettle(Window & window);  // goes to its wanted position, once its frame is known
 
 inline bool WindowHasFrame(const Window & window) {
     return window.style == HOST_WINDOW_FRAMED || window.style == HOST_WINDOW_DIALOG;
@@ -103,9 +103,9 @@ inline bool WindowHasFrame(const Window & window) {
 void WindowAnnounce(Window & window, const WindowPlace & before, const WindowPlace & now);
 void WindowDeliver(Window & window, u32 message, uptr wparam, iptr lparam);
 
-void    WindowInputStart();                                     // with SDL
-void    WindowInput(Window & window, const SDL_Event & event);  // keys, text, mouse
-void    WindowEndComposition(Window & window);
+void WindowInputStart();                                     // with SDL
+void WindowInput(Window & window, const SDL_Event & event);  // keys, text, mouse
+void WindowEndComposition(Window & window);
 HWindow WindowFocus();
 
 // The pointer, on the host's thread.
@@ -119,13 +119,13 @@ void WindowSetOnDestroy(HWindow window, void (*proc)(void * param), void * param
 
 // Keys.
 struct KeyPlace {
-    u8   scanCode;  // of the PC keyboard's first set
+    u8 scanCode;  // of the PC keyboard's first set
     bool extended;
 };
-KeyPlace     KeyPlaceOf(SDL_Scancode code);
+KeyPlace KeyPlaceOf(SDL_Scancode code);
 SDL_Scancode KeyFromPlace(u32 scanCode);
-u32          KeyVirtual(const SDL_Keysym & key);  // VK_...
+u32 KeyVirtual(const SDL_Keysym & key);  // VK_...
 SDL_Scancode KeyFromVirtual(u32 key);
-char16_t     KeyControlCharacter(u32 key, bool ctrl);  // what a key types that types no text; 0: nothing
-void         KeySetDown(u32 key, bool down);
-void         KeySetToggles(u32 modifiers);  // KMOD_...
+char16_t KeyControlCharacter(u32 key, bool ctrl);  // what a key types that types no text; 0: nothing
+void KeySetDown(u32 key, bool down);
+void KeySetToggles(u32 modifiers);  // KMOD_...

@@ -9,11 +9,11 @@ constexpr i32 WHEEL_STEP = 120;
 
 // What was held when the event happened, not when it is looked at: quick fingers are ahead. Only the
 // host's thread uses these.
-static u32  s_modifiers;         // KMOD_... after the last key
-static u32  s_buttons;           // MK_... of the mouse
+static u32 s_modifiers;          // KMOD_... after the last key
+static u32 s_buttons;            // MK_... of the mouse
 static iptr s_keyWords = 1;      // of the key that is down last: its characters carry the same
 static bool s_isEditing = true;  // the input method may compose
-static u32  s_textEvent;         // the type under which text waits
+static u32 s_textEvent;          // the type under which text waits
 
 static HostComposition s_finished;  // what the program has just ended
 
@@ -81,8 +81,8 @@ bool IsTwinHeld(u32 key, u32 modifiers) {
 }
 
 void OnKey(Window & window, const SDL_KeyboardEvent & event) {
-    const bool     down = event.type == SDL_KEYDOWN;
-    const u32      key = KeyVirtual(event.keysym);
+    const bool down = event.type == SDL_KEYDOWN;
+    const u32 key = KeyVirtual(event.keysym);
     const KeyPlace place = KeyPlaceOf(event.keysym.scancode);
     if (down) s_finished.length = 0;
     const u32 modifiers = event.keysym.mod;
@@ -115,7 +115,7 @@ bool IsComposing(const Window & window) {
 
 // Some input methods type what they are to forget.
 bool IsFinished(const char * text) {
-    char16_t  wide[ArrayLength(s_finished.text)];
+    char16_t wide[ArrayLength(s_finished.text)];
     const u32 length = TextFromUtf8(wide, ArrayLength(wide), text);
     return length && std::equal(wide, wide + length, s_finished.text, s_finished.text + s_finished.length);
 }
@@ -130,7 +130,7 @@ void OnText(Window & window, const char * text) {
     if (composed) window.Post(WM_IME_COMPOSITION, 0, GCS_RESULTSTR);
     const char * end = text + std::strlen(text);
     while (text < end) {
-        char16_t  units[2];
+        char16_t units[2];
         const u32 count = TextPut(units, TextNext(&text, end));
         for (u32 i = 0; i < count; ++i) window.Post(WM_CHAR, units[i], composed ? 1 : s_keyWords);
     }
@@ -140,7 +140,7 @@ void OnText(Window & window, const char * text) {
 // SDL counts in code points, the program in UTF-16 units.
 u32 UnitsOf(const char * text, i32 points) {
     const char * end = text + std::strlen(text);
-    u32          units = 0;
+    u32 units = 0;
     for (; points > 0 && text < end; --points) units += TextNext(&text, end) >= 0x10000 ? 2 : 1;
     return units;
 }
@@ -156,7 +156,7 @@ void OnComposition(Window & window, const char * text, i32 start, i32 length) {
     bool begins;
     {
         const std::lock_guard guard(WindowLock());
-        HostComposition &     composition = window.composition;
+        HostComposition & composition = window.composition;
         begins = !window.isComposing;
         window.isComposing = true;
         composition.length = TextFromUtf8(composition.text, ArrayLength(composition.text), text);
@@ -177,7 +177,7 @@ bool TakeEvent(SDL_Event * event, u32 first, u32 last) {
 // A space or Enter ends the composition and is itself. What was composed arrives behind the key then, though it
 // was there before: a message would go out without its last syllable.
 void OnKeyWhileComposing(Window & window, const SDL_KeyboardEvent & key) {
-    SDL_Event  typed, event;
+    SDL_Event typed, event;
     const bool hasText = BringsText(key.keysym) && TakeEvent(&typed, s_textEvent, s_textEvent);
     while (IsComposing(window) && (TakeEvent(&event, s_textEvent, s_textEvent) ||
                                    TakeEvent(&event, SDL_TEXTEDITING, SDL_TEXTEDITING_EXT)))
@@ -203,8 +203,8 @@ void OnButton(Window & window, const SDL_MouseButtonEvent & event) {
     const u32 index = event.button - SDL_BUTTON_LEFT;
     if (index >= ArrayLength(BUTTONS)) return;
     const MouseButton & button = BUTTONS[index];
-    const bool          isDown = event.state == SDL_PRESSED;
-    const bool          isAgain = isDown && event.clicks && event.clicks % 2 == 0;
+    const bool isDown = event.state == SDL_PRESSED;
+    const bool isAgain = isDown && event.clicks && event.clicks % 2 == 0;
     s_buttons = isDown ? s_buttons | button.held : s_buttons & ~button.held;
     const u32 message = !isDown ? button.up : isAgain ? button.again : button.down;
     window.Post(message, button.extra << 16 | HeldKeys(), MessagePoint(event.x, event.y));
@@ -261,7 +261,7 @@ void WindowInput(Window & window, const SDL_Event & event) {
 void HostKeyPress(u32 key) {
     WindowHostPost([=] {
         const WindowRef window = WindowFind(WindowFocus());
-        const KeyPlace  place = KeyPlaceOf(KeyFromVirtual(key));
+        const KeyPlace place = KeyPlaceOf(KeyFromVirtual(key));
         const iptr lparam = 1 | iptr{place.scanCode} << KEY_SCAN_SHIFT | (place.extended ? KEY_EXTENDED : 0);
         if (window) window->Post(WM_KEYDOWN, key, lparam);
     });
@@ -284,7 +284,7 @@ void HostImeSetCaret(HWindow, const HostRect & rect) {
 }
 
 void HostImeGetComposition(HWindow handle, HostComposition * composition) {
-    const WindowRef       window = WindowFind(handle);
+    const WindowRef window = WindowFind(handle);
     const std::lock_guard guard(WindowLock());
     *composition = window ? window->composition : HostComposition{};
 }

@@ -4,9 +4,9 @@
 
 struct KeyRow {
     SDL_Scancode code;
-    u8           scanCode;
-    u8           virtualKey;  // 0: what the layout prints on the key decides
-    bool         extended;
+    u8 scanCode;
+    u8 virtualKey;  // 0: what the layout prints on the key decides
+    bool extended;
 };
 
 static constexpr KeyRow s_keys[] = {

@@ -15,8 +15,8 @@ static Coord2i s_beforeLock;
 
 static void ShowPointer() {
     const WindowRef window = WindowFind(s_below);
-    const bool      isOwn = window && window->hasCursor;
-    const HCursor   wanted = isOwn ? window->cursor : nullptr;
+    const bool isOwn = window && window->hasCursor;
+    const HCursor wanted = isOwn ? window->cursor : nullptr;
     if (wanted != s_shown) SDL_SetCursor(wanted ? wanted->sdl : SDL_GetDefaultCursor());
     s_shown = wanted;
     SDL_ShowCursor(!isOwn || wanted ? SDL_ENABLE : SDL_DISABLE);
@@ -104,7 +104,7 @@ void WindowPointerConfine() {
     WindowForAll([](Window & window) {
         if (!window.sdl) return;
         const SDL_Rect all = {0, 0, window.place.client.Width(), window.place.client.Height()};
-        const bool     holds = window.confinesMouse && window.handle == WindowFocus();
+        const bool holds = window.confinesMouse && window.handle == WindowFocus();
         SDL_SetWindowMouseRect(window.sdl, holds ? &all : nullptr);
     });
 }

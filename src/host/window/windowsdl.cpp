@@ -13,21 +13,21 @@ namespace {
 
 struct Work {
     std::function<void()> proc;
-    bool *                done;  // null: nobody waits
+    bool * done;  // null: nobody waits
 };
 
 // Never destroyed: threads may call while the process ends.
 struct Host {
-    std::mutex              lock;
+    std::mutex lock;
     std::condition_variable changed;
-    std::deque<Work>        work;
-    bool                    started = false;
-    bool                    ready = false;  // or it has failed
-    bool                    works = false;
-    std::atomic<HWindow>    focus{nullptr};
+    std::deque<Work> work;
+    bool started = false;
+    bool ready = false;  // or it has failed
+    bool works = false;
+    std::atomic<HWindow> focus{nullptr};
 
     // Only the thread itself uses what follows.
-    u32  wakeEvent = 0;
+    u32 wakeEvent = 0;
     bool isDesktopTouched = false;  // monitors have come, gone or changed
 };
 
@@ -43,7 +43,7 @@ Host & TheHost() {
 // focus only when no window has it after both.
 
 void SetFocus(HWindow focus) {
-    Host &          host = TheHost();
+    Host & host = TheHost();
     const WindowRef before = WindowFind(host.focus);
     const WindowRef now = WindowFind(focus);
     if (host.focus == focus) return;
@@ -90,7 +90,7 @@ void OnWindow(Window & window, const SDL_WindowEvent & event) {
 
 void OnDisplayChange() {
     const HostMonitor monitor = HostMonitorPrimary();
-    const iptr        size = MessagePoint(monitor.rect.Width(), monitor.rect.Height());
+    const iptr size = MessagePoint(monitor.rect.Width(), monitor.rect.Height());
     WindowForAll([&](Window & window) { window.Post(WM_DISPLAYCHANGE, 32, size); });
 }
 
@@ -120,7 +120,7 @@ void OnEvent(const SDL_Event & event) {
 // After all events that have come: what is different now.
 void AnnounceChanges() {
     if (std::exchange(TheHost().isDesktopTouched, false)) OnDisplayChange();
-    SDL_Window *    focused = SDL_GetKeyboardFocus();
+    SDL_Window * focused = SDL_GetKeyboardFocus();
     const WindowRef window = focused ? WindowFindBySdl(SDL_GetWindowID(focused)) : nullptr;
     SetFocus(window ? window->handle : nullptr);
     WindowForAll([](Window & window) {
@@ -175,7 +175,7 @@ bool StartSdl() {
 }
 
 void DoWork() {
-    Host &           host = TheHost();
+    Host & host = TheHost();
     std::unique_lock guard(host.lock);
     while (!host.work.empty()) {
         Work work = std::move(host.work.front());
@@ -191,7 +191,7 @@ void DoWork() {
 }
 
 bool HasWork() {
-    Host &                host = TheHost();
+    Host & host = TheHost();
     const std::lock_guard guard(host.lock);
     return !host.work.empty();
 }
@@ -207,7 +207,7 @@ void HostLoop() {
     Host & host = TheHost();
     t_isHost = true;
     {
-        const bool            works = StartSdl();
+        const bool works = StartSdl();
         const std::lock_guard guard(host.lock);
         host.works = works;
         host.ready = true;
@@ -281,7 +281,7 @@ bool WindowHostRun(const std::function<void()> & work) {
 }
 
 void WindowHostPost(std::function<void()> work) {
-    Host &           host = TheHost();
+    Host & host = TheHost();
     std::unique_lock guard(host.lock);
     if (!Start(guard)) return;
     host.work.push_back({std::move(work), nullptr});
@@ -291,7 +291,7 @@ void WindowHostPost(std::function<void()> work) {
 }
 
 WindowPlace WindowReadPlace(const Window & window) {
-    int           x, y, width, height;
+    int x, y, width, height;
     WindowBorders borders;
     SDL_GetWindowPosition(window.sdl, &x, &y);
     SDL_GetWindowSize(window.sdl, &width, &height);

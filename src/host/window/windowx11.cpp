@@ -27,15 +27,15 @@ struct Output {
 
 // In SDL's order: the primary one first.
 static std::vector<Output> ReadOutputs(Display * display) {
-    std::vector<Output>  outputs;
-    const RROutput       primary = XRRGetOutputPrimary(display, DefaultRootWindow(display));
+    std::vector<Output> outputs;
+    const RROutput primary = XRRGetOutputPrimary(display, DefaultRootWindow(display));
     XRRScreenResources * all = XRRGetScreenResourcesCurrent(display, DefaultRootWindow(display));
     for (int i = 0; all && i < all->noutput; ++i) {
-        const RROutput  id = all->outputs[i];
+        const RROutput id = all->outputs[i];
         XRROutputInfo * output = XRRGetOutputInfo(display, all, id);
-        XRRCrtcInfo *   shown = output && output->crtc && output->connection != RR_Disconnected
-                                    ? XRRGetCrtcInfo(display, all, output->crtc)
-                                    : nullptr;
+        XRRCrtcInfo * shown = output && output->crtc && output->connection != RR_Disconnected
+                                  ? XRRGetCrtcInfo(display, all, output->crtc)
+                                  : nullptr;
         if (shown) {
             const SDL_Rect area = {shown->x, shown->y, static_cast<int>(shown->width),
                                    static_cast<int>(shown->height)};
@@ -59,7 +59,7 @@ static bool SdlKnows(const std::vector<Output> & outputs) {
 
 // The last one told is the first that SDL hears.
 static void TellSdl(Display * display, int event, RROutput output, Connection connection) {
-    XEvent                     told = {};
+    XEvent told = {};
     XRROutputChangeNotifyEvent change = {};
     change.type = event;
     change.display = display;
@@ -82,8 +82,8 @@ static int AskForScreenChanges(Display * display) {
 }
 
 void WindowX11OnEvent(const SDL_SysWMmsg & message) {
-    const XEvent &   event = message.msg.x11.event;
-    Display *        display = event.xany.display;
+    const XEvent & event = message.msg.x11.event;
+    Display * display = event.xany.display;
     static const int s_first = AskForScreenChanges(display);
     if (s_first < 0 || event.type != s_first + RRScreenChangeNotify) return;
     const std::vector<Output> outputs = ReadOutputs(display);
@@ -123,10 +123,10 @@ bool WindowX11IsModifierDown(u32 key) {
                      : key == VK_MENU    ? Mod1Mask
                                          : 0;
     if (!mask) return false;
-    static std::mutex      s_lock;
+    static std::mutex s_lock;
     static Display * const s_display = OpenForKeys();
-    const std::lock_guard  guard(s_lock);
-    XkbStateRec            state;
+    const std::lock_guard guard(s_lock);
+    XkbStateRec state;
     return s_display && XkbGetState(s_display, XkbUseCoreKbd, &state) == Success && state.base_mods & mask;
 }
 
@@ -141,8 +141,8 @@ static bool ShortcutIsOn(Display * display) {
 
 // A connection of its own holds the change: the server undoes it when that ends, also with a crash.
 void HostStickyKeysRest(bool rest) {
-    static std::mutex     s_lock;
-    static Display *      s_holder;
+    static std::mutex s_lock;
+    static Display * s_holder;
     const std::lock_guard guard(s_lock);
     if (rest == !!s_holder) return;
     if (!rest) {

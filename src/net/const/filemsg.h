@@ -42,8 +42,8 @@ enum FileServerError : u32 {
 
 #pragma pack(push, 1)
 struct FileMsg {
-    u8  sequence;
-    u8  type;
+    u8 sequence;
+    u8 type;
     u16 length;
 };
 struct FileMsgHello {
@@ -55,7 +55,7 @@ struct FileMsgRequest {
 };
 struct FileMsgHeader {
     u32 id;
-    u8  packing;
+    u8 packing;
     u32 storedBytes;  // that come as DATA
     u32 fullBytes;    // unpacked
 };
@@ -74,7 +74,7 @@ struct FileMsgIndexPiece {  // and as much of the index as the packet holds
 struct FileIndexHeader {
     u32 build;  // of the newest program; no program is offered when its size is 0
     u32 programBytes;
-    u8  programHash[FILE_HASH_BYTES];
+    u8 programHash[FILE_HASH_BYTES];
     u32 rows;
 };
 enum FileSet : u8 {
@@ -83,15 +83,15 @@ enum FileSet : u8 {
     FILE_SET_DEMAND,  // only who goes there does
 };
 // A side stream of a file is published as one more file: its id is made of both. Clients have all of them from the start.
-constexpr u32        FILE_SIDE_UNIT = 1 << 26;  // above all ids of files
-constexpr u32        FILE_SIDE_STREAMS = 32;
+constexpr u32 FILE_SIDE_UNIT = 1 << 26;  // above all ids of files
+constexpr u32 FILE_SIDE_STREAMS = 32;
 inline constexpr u32 FileSideId(u32 fileId, u32 stream) { return fileId + stream * FILE_SIDE_UNIT; }
 
 struct FileIndexRow {
     u32 id;
-    u32 bytes;                  // unpacked, as the hash
-    u8  hash[FILE_HASH_BYTES];  // files with the same hash are one file
-    u8  set;                    // FileSet
+    u32 bytes;                 // unpacked, as the hash
+    u8 hash[FILE_HASH_BYTES];  // files with the same hash are one file
+    u8 set;                    // FileSet
 };
 #pragma pack(pop)
 static_assert(sizeof(FileIndexHeader) == 44 && sizeof(FileIndexRow) == 41);

@@ -17,7 +17,7 @@ constexpr u32 SEALED_BYTES = 512;
 constexpr u32 DISTRICT_LANGUAGES = 11;
 
 struct NetKey {  // of an account, a character, a guild hall or a district; all zero: none
-    u8   bytes[16];
+    u8 bytes[16];
     bool operator==(const NetKey &) const = default;
 };
 

@@ -51,7 +51,7 @@ u32 Diagnosis::Run(void * diagnosis) {
     static constexpr Try TRIES[DIAG_STEPS] = {&Diagnosis::TryConnection, &Diagnosis::TryNames,
                                               &Diagnosis::TryFiles,      &Diagnosis::TryLogin,
                                               &Diagnosis::TryRoundTrips, &Diagnosis::TryDownload};
-    auto *               self = static_cast<Diagnosis *>(diagnosis);
+    auto * self = static_cast<Diagnosis *>(diagnosis);
     for (u32 step = 0; step < DIAG_STEPS && !self->m_isEnding; ++step) {
         self->Set(static_cast<DiagStep>(step), DiagState::RUNNING, "...");
         (self->*TRIES[step])();
@@ -62,7 +62,7 @@ u32 Diagnosis::Run(void * diagnosis) {
 }
 
 void Diagnosis::Set(DiagStep step, DiagState state, const char * format, ...) {
-    char    text[200];
+    char text[200];
     va_list args;
     va_start(args, format);
     std::vsnprintf(text, sizeof(text), format, args);
@@ -117,7 +117,7 @@ bool Diagnosis::Find(const char16_t * prefix, NetAddr * addr) {
     constexpr u32 LOOK_MS = 25;  // how often the end is looked for
     struct Answer {
         HostEvent isThere;  // the last that the look-up's thread touches: the rest may be gone then
-        NetAddr   addr = {};
+        NetAddr addr = {};
     } answer;
     constexpr ExeLookupProc TAKE = [](void * user, const char16_t *, u32 count, const NetAddr * addrs) {
         auto & result = *static_cast<Answer *>(user);
@@ -125,7 +125,7 @@ bool Diagnosis::Find(const char16_t * prefix, NetAddr * addr) {
         result.isThere.Set();
     };
     char16_t host[256];
-    u32      id;
+    u32 id;
     DnsNameBuild(PRODUCT_DOMAIN_SERVICE, prefix, 1, 1, ArrayLength(host), host, DNS_NAME_ABSOLUTE);
     ExeLookupStart(&id, TAKE, host, NetConfigGetClientPort(), &answer);
     for (u32 waitedMs = 0; !answer.isThere.Wait(LOOK_MS); waitedMs += LOOK_MS) {
@@ -141,7 +141,7 @@ bool Diagnosis::Find(const char16_t * prefix, NetAddr * addr) {
 void Diagnosis::TryNames() {
     if (m_login.family)
         return Set(DIAG_NAMES, DiagState::GOOD, "Not needed: the server is %s.", ToText(m_login).c_str());
-    const u32  startMs = ExeTimeGetMs();
+    const u32 startMs = ExeTimeGetMs();
     const bool isLogin = Find(u"Auth", &m_login), areFiles = Find(u"File", &m_files);
     if (isLogin && areFiles)
         Set(DIAG_NAMES, DiagState::GOOD, "Login %s, files %s, found in %u ms.", ToText(m_login).c_str(),
@@ -153,9 +153,9 @@ void Diagnosis::TryNames() {
 
 void Diagnosis::TryFiles() {
     if (!m_files.family) return Set(DIAG_FILES, DiagState::BAD, "Its address is not known.");
-    const u32   startMs = ExeTimeGetMs();
+    const u32 startMs = ExeTimeGetMs();
     FileArrival index;
-    RsaKey      key;
+    RsaKey key;
     m_line = FileLine::Open(nullptr, m_files, ProductGetBuild(), &m_wake);
     if (!Await(PATIENCE_MS, [&] { return m_line->Take(&index); }) || index.kind != FileArrival::INDEX)
         return Set(DIAG_FILES, DiagState::BAD, "It does not answer.");
@@ -183,11 +183,11 @@ void Diagnosis::TryLogin() {
     RsaKey key;
     if (!m_login.family) return Set(DIAG_LOGIN, DiagState::BAD, "Its address is not known.");
     if (!NetConfigGetServerKey(&key)) return Set(DIAG_LOGIN, DiagState::BAD, "No server key is set here.");
-    const u32    startMs = ExeTimeGetMs();
+    const u32 startMs = ExeTimeGetMs();
     const Socket line;
-    TArray<u8>   output;
-    Handshake    handshake(MSG_PROTOCOL_LOGIN, key, &output);
-    u8           buffer[1024];
+    TArray<u8> output;
+    Handshake handshake(MSG_PROTOCOL_LOGIN, key, &output);
+    u8 buffer[1024];
 
     HostSocketAddr peer;
     HostSocketConnect(line.socket, {m_login.address, m_login.port});
@@ -219,7 +219,7 @@ void Diagnosis::TryRoundTrips() {
     while (m_index.Find(nothing) != FileIndex::NONE) --nothing;
     u32 shortest = ~0u, longest = 0, sum = 0;
     for (u32 trip = 0; trip < TRIPS; ++trip) {
-        const u32   startMs = ExeTimeGetMs();
+        const u32 startMs = ExeTimeGetMs();
         FileArrival arrival;
         m_line->Request(nothing, 0, 0);
         if (!Await(PATIENCE_MS, [&] { return m_line->Take(&arrival); }) ||
@@ -248,7 +248,7 @@ void Diagnosis::TryDownload() {
         ++asked;
     }
     const u32 startMs = ExeTimeGetMs();
-    bool      isCut = false;
+    bool isCut = false;
     Await(MEASURE_MS, [&] {
         FileArrival arrival;
         while (!isCut && m_line->Take(&arrival)) {

@@ -26,7 +26,7 @@ enum class DiagState : u8 {
     BAD,
 };
 struct DiagResult {
-    DiagState   state = DiagState::WAITING;
+    DiagState state = DiagState::WAITING;
     std::string text;
 };
 
@@ -36,8 +36,8 @@ public:
     ~Diagnosis();
     Diagnosis(const Diagnosis &) = delete;
 
-    DiagResult  Get(DiagStep step);
-    bool        IsDone() const { return m_isDone; }
+    DiagResult Get(DiagStep step);
+    bool IsDone() const { return m_isDone; }
     std::string GetReport();  // of what is known by now
 
 private:
@@ -54,18 +54,18 @@ private:
     void TryRoundTrips();
     void TryDownload();
 
-    CritSect   m_lock;  // over the results
+    CritSect m_lock;  // over the results
     DiagResult m_results[DIAG_STEPS];
 
     std::atomic<bool> m_isEnding{false};
     std::atomic<bool> m_isDone{false};
-    HostEvent         m_wake;
-    HostThread *      m_thread;
+    HostEvent m_wake;
+    HostThread * m_thread;
 
     // The thread's own
-    NetAddr    m_login = {};  // without a family: not known
-    NetAddr    m_files = {};
+    NetAddr m_login = {};  // without a family: not known
+    NetAddr m_files = {};
     FileLine * m_line = nullptr;
-    FileIndex  m_index;
-    bool       m_isIndexGood = false;
+    FileIndex m_index;
+    bool m_isIndexGood = false;
 };

@@ -11,8 +11,8 @@ namespace {
 class CDiagWindow final : public OsDialog {
 public:
     explicit CDiagWindow(Diagnosis * diagnosis) : m_diagnosis(diagnosis) {
-        constexpr i16              WIDTH = 330, MARGIN = 10, ROW = 13, NAMES = 90, LINE = 10, BUTTON = 14;
-        constexpr i16              BUTTONS_Y = MARGIN + DIAG_STEPS * ROW + MARGIN / 2;
+        constexpr i16 WIDTH = 330, MARGIN = 10, ROW = 13, NAMES = 90, LINE = 10, BUTTON = 14;
+        constexpr i16 BUTTONS_Y = MARGIN + DIAG_STEPS * ROW + MARGIN / 2;
         std::vector<DialogControl> controls;
         for (u32 step = 0; step < DIAG_STEPS; ++step) {
             const i16 y = static_cast<i16>(MARGIN + static_cast<i16>(step) * ROW);
@@ -54,8 +54,8 @@ private:
     void OnCommand(u32 id) override { End(id == DIALOG_OK); }
 
     Diagnosis * const m_diagnosis;
-    std::string       m_shown[DIAG_STEPS];
-    bool              m_isDone = false;
+    std::string m_shown[DIAG_STEPS];
+    bool m_isDone = false;
 };
 
 }  // namespace
@@ -64,12 +64,12 @@ const char16_t * NetDiagGetLogName() { return u"NetworkDiag.log"; }
 
 void NetDiagRun(const char16_t * logPath, const char16_t * authServer) {
     Diagnosis diagnosis(authServer);
-    bool      wantsReport = false;
+    bool wantsReport = false;
     if (HostScreenExists())
         wantsReport = CDiagWindow(&diagnosis).Run();
     else
         while (!diagnosis.IsDone()) HostSleep(10);
-    const std::string   report = diagnosis.GetReport();
+    const std::string report = diagnosis.GetReport();
     const HostFileOwner file = HostFileOpen(logPath, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY);
     if (!file || !HostFileWrite(file, 0, report.data(), report.size()))
         LogMsg(LOG_ERROR, "The network's report cannot be written");

@@ -14,21 +14,21 @@
 #include <algorithm>
 #include <utility>
 
-static u32  FileOf(u32 id) { return id % FILE_SIDE_UNIT; }
-static u32  StreamOf(u32 id) { return id / FILE_SIDE_UNIT; }
+static u32 FileOf(u32 id) { return id % FILE_SIDE_UNIT; }
+static u32 StreamOf(u32 id) { return id / FILE_SIDE_UNIT; }
 static bool Exists(u32 id) { return FileExists(nullptr, FileOf(id), StreamOf(id)); }
 
 // What belongs to the player, or to this client: no server ever writes there.
 static bool IsOurs(u32 id) {
     constexpr u32 PREFERENCES = 3, RECONNECT = 11;
-    const u32     fileId = FileOf(id);
+    const u32 fileId = FileOf(id);
     return !fileId || fileId == PREFERENCES || fileId == RECONNECT || fileId == FILE_ID_OF_INDEX ||
            (id & FILE_ID_RESERVED_BIT);
 }
 
 static bool HasHash(const void * data, usize bytes, const u8 (&hash)[FILE_HASH_BYTES],
                     u32 * version = nullptr) {
-    u8         digest[SHA256_DIGEST_BYTES];
+    u8 digest[SHA256_DIGEST_BYTES];
     Sha256Info sha;
     Sha256Init(&sha);
     Sha256Update(&sha, static_cast<u32>(bytes), data);
@@ -39,9 +39,9 @@ static bool HasHash(const void * data, usize bytes, const u8 (&hash)[FILE_HASH_B
 
 static std::vector<u8> ReadContent(u32 id) {
     const HandleOwner<HFile> file(FileOpenArchiveId(nullptr, FileOf(id), StreamOf(id), FILE_OPEN_READ));
-    u32                      bytes = 0;
-    const auto *             data = file ? static_cast<const u8 *>(FileLock(file, &bytes)) : nullptr;
-    std::vector<u8>          content(data, data + (data ? bytes : 0));
+    u32 bytes = 0;
+    const auto * data = file ? static_cast<const u8 *>(FileLock(file, &bytes)) : nullptr;
+    std::vector<u8> content(data, data + (data ? bytes : 0));
     if (data) FileUnlock(file, data);
     return content;
 }
@@ -50,8 +50,8 @@ static std::vector<u8> ReadContent(u32 id) {
 static bool WriteContent(u32 id, const std::vector<u8> & data, FilePacking packing) {
     if (!StreamOf(id) && Exists(id)) FileDelete(nullptr, id);  // with the streams that were made from it
     ExeStream * stream = nullptr;
-    const bool  isWritten = ExeArchiveWrite(FileGetObject(nullptr), FileOf(id), StreamOf(id), data.data(),
-                                            static_cast<u32>(data.size()),
+    const bool isWritten = ExeArchiveWrite(FileGetObject(nullptr), FileOf(id), StreamOf(id), data.data(),
+                                           static_cast<u32>(data.size()),
                                            packing == FILE_PACKING_RAW ? EXE_WRITE_RAW : 0, &stream);
     ExeArchiveCloseStream(&stream);
     return isWritten;
@@ -84,8 +84,8 @@ u32 FileClient::Run(void * client) {
 u32 FileClient::Work() {
     constexpr u32 SOON = 0, LATER = 250;
     constexpr i32 PATIENCE_MS = 15000;  // a line that was cut somewhere on the way says nothing
-    FileArrival   arrival;
-    bool          isBusy = false;
+    FileArrival arrival;
+    bool isBusy = false;
     if (m_isStale) DropIndex();
     if (!m_line && m_isAwaited) RetrySoon();
     if (!m_line && ExeTimeDiff(ExeTimeGetMs(), m_retryAtMs) >= 0) Connect();
@@ -110,7 +110,7 @@ u32 FileClient::Work() {
 
 void FileClient::CountBytes() {
     if (!m_line) return;
-    const u64  received = m_line->receivedBytes.exchange(0);
+    const u64 received = m_line->receivedBytes.exchange(0);
     const bool isOwed = !m_isLineReady || !m_flight.empty();
     if (received || !isOwed) m_heardMs = ExeTimeGetMs();
     CritSectGuard guard(&m_lock);
@@ -122,7 +122,7 @@ void FileClient::CountBytes() {
 void FileClient::GatherWrites(bool isBusy) {
     constexpr u64 MOST_BYTES = 64 << 20;
     constexpr u32 MOST_MS = 3000, QUIET_MS = 200;
-    const u32     nowMs = ExeTimeGetMs();
+    const u32 nowMs = ExeTimeGetMs();
     if (isBusy) {
         if (!m_isGathering) {
             FileSetAutoCommit(nullptr, false);
@@ -144,7 +144,7 @@ void FileClient::CommitWrites() {
 
 void FileClient::RetrySoon() {
     constexpr u32 SOON_MS = 2000;
-    const u32     soon = ExeTimeGetMs() + SOON_MS;
+    const u32 soon = ExeTimeGetMs() + SOON_MS;
     if (ExeTimeDiff(m_retryAtMs, soon) > 0) m_retryAtMs = soon;
 }
 
@@ -194,7 +194,7 @@ void FileClient::Renew() {
 
 // One that stands under the same hash would else be fetched again for ever.
 static bool IsNewProgram(const FileIndexHeader & offered) {
-    char16_t   path[MAX_PATH];
+    char16_t path[MAX_PATH];
     TArray<u8> own;
     if (!offered.programBytes || offered.build <= ProductGetBuild()) return false;
     PathGetModuleFile(path, ArrayLength(path));
@@ -220,7 +220,7 @@ void FileClient::OnIndex(const std::vector<u8> & data) {
     }
     std::vector<Row> rows(index.Count());
     for (u32 i = 0; i < index.Count(); ++i) {
-        const u32  former = m_former.Find(index[i].id);
+        const u32 former = m_former.Find(index[i].id);
         const bool isSame =
             former != FileIndex::NONE && !m_param.checksAll &&
             std::equal(std::begin(index[i].hash), std::end(index[i].hash), m_former[former].hash);
@@ -270,7 +270,7 @@ u32 FileClient::NextUncompared() {
     }
     for (const u32 count = m_index.Count(); m_nextCompared < 2 * count;) {
         const bool isFirstRound = m_nextCompared < count;
-        const u32  row = m_nextCompared++ % count;
+        const u32 row = m_nextCompared++ % count;
         if (m_rows[row].state == UNCOMPARED && (!isFirstRound || m_index[row].set == FILE_SET_START))
             return row;
     }
@@ -291,10 +291,10 @@ bool FileClient::CompareSome() {
 }
 
 void FileClient::Compare(u32 row) {
-    const FileIndexRow &  wanted = m_index[row];
+    const FileIndexRow & wanted = m_index[row];
     const std::vector<u8> content = ReadContent(wanted.id);
-    u32                   version;
-    const bool            isRight = HasHash(content.data(), content.size(), wanted.hash, &version);
+    u32 version;
+    const bool isRight = HasHash(content.data(), content.size(), wanted.hash, &version);
     const bool isDeleted = !isRight && wanted.set == FILE_SET_DEMAND;  // it comes when it is wanted
     if (isDeleted) FileDelete(nullptr, FileOf(wanted.id));
     CritSectGuard guard(&m_lock);
@@ -355,12 +355,12 @@ void FileClient::SendRequests() {
     CritSectGuard guard(&m_lock);
     for (u32 priority = FILE_PRIORITY_FIRST; priority > FILE_PRIORITY_NONE; --priority) {
         const bool isSlow = priority == FILE_PRIORITY_BACKGROUND && !m_isFast;
-        const u32  most = isSlow ? 1 : MOST_FILES;
+        const u32 most = isSlow ? 1 : MOST_FILES;
         while (m_flight.size() < most && m_flightBytes < MOST_BYTES) {
             const u32 row = NextWanted(static_cast<FilePriority>(priority));
             if (row == FileIndex::NONE) break;
             const FileIndexRow & file = m_index[row];
-            const u32            version = m_rows[row].tries ? 0 : m_rows[row].oldVersion;
+            const u32 version = m_rows[row].tries ? 0 : m_rows[row].oldVersion;
             m_rows[row].state = ASKED;
             m_flight.push_back(row);
             m_flightBytes += file.bytes;
@@ -381,9 +381,9 @@ static bool Unpack(const FileArrival & arrival, u32 fileId, std::vector<u8> * da
 }
 
 void FileClient::OnFile(const FileArrival & arrival) {
-    constexpr u32   MOST_TRIES = 2;
+    constexpr u32 MOST_TRIES = 2;
     std::vector<u8> data;
-    const u32       row = m_flight.front();
+    const u32 row = m_flight.front();
     m_flight.pop_front();
     const bool isUnpacked = arrival.kind == FileArrival::FILE && Unpack(arrival, arrival.header.id, &data);
     if (row == PROGRAM) return OnProgram(isUnpacked ? data : std::vector<u8>());
@@ -394,7 +394,7 @@ void FileClient::OnFile(const FileArrival & arrival) {
                         WriteContent(file.id, data, static_cast<FilePacking>(arrival.header.packing));
 
     CritSectGuard guard(&m_lock);
-    Row &         state = m_rows[row];
+    Row & state = m_rows[row];
     m_gathered += data.size();
     if (isGood) {
         state = {.state = THERE};
@@ -410,7 +410,7 @@ void FileClient::OnFile(const FileArrival & arrival) {
 
 void FileClient::OnProgram(const std::vector<u8> & data) {
     const FileIndexHeader & wanted = m_index.Header();
-    const bool              isGood =
+    const bool isGood =
         data.size() == wanted.programBytes && HasHash(data.data(), data.size(), wanted.programHash);
     if (!isGood) LogMsg(LOG_ERROR, "The newer program is damaged: this one goes on");
     CritSectGuard guard(&m_lock);
@@ -475,7 +475,7 @@ FileStatus FileClient::GetStatus(u32 fileId) {
 }
 
 FileClientProgress FileClient::GetProgress() {
-    CritSectGuard      guard(&m_lock);
+    CritSectGuard guard(&m_lock);
     FileClientProgress progress = {0, 0, m_bytesReceived, m_bytesReceived + m_comparedFiles};
     for (u32 i = 0; i < m_rows.size(); ++i) {
         if (!m_rows[i].priority || (m_rows[i].state != ABSENT && m_rows[i].state != ASKED)) continue;

@@ -30,10 +30,10 @@ enum class FileStatus : u8 {
 };
 struct FileClientParam {
     const char16_t * host = nullptr;  // null: the address alone
-    NetAddr          addr = {};
-    RsaKey           releaseKey = {};
-    bool             checksAll = false;  // also what the last index had alike
-    bool             wantsAll = false;
+    NetAddr addr = {};
+    RsaKey releaseKey = {};
+    bool checksAll = false;  // also what the last index had alike
+    bool wantsAll = false;
 };
 struct FileClientProgress {
     u32 filesLeft;  // that somebody wants
@@ -49,17 +49,17 @@ public:
     FileClient(const FileClient &) = delete;
 
     // --- any thread
-    void       Request(u32 count, const u32 * fileIds, FilePriority priority);
-    void       RequestSet(FileSet set, FilePriority priority);
-    void       Cancel();  // but for FILE_PRIORITY_FIRST
-    void       SetBackground(bool isFast) { m_isFast = isFast; }
-    void       Renew();  // something else is published now: there is no index until the new one has come
+    void Request(u32 count, const u32 * fileIds, FilePriority priority);
+    void RequestSet(FileSet set, FilePriority priority);
+    void Cancel();  // but for FILE_PRIORITY_FIRST
+    void SetBackground(bool isFast) { m_isFast = isFast; }
+    void Renew();  // something else is published now: there is no index until the new one has come
     FileStatus GetStatus(u32 fileId);
     FileClientProgress GetProgress();
 
     bool HasIndex();
-    bool HasSet(FileSet set);                        // compared and there; without an index, by the last one
-    u32  GetFailures() const { return m_failures; }  // connections that came to nothing, one after the other
+    bool HasSet(FileSet set);                       // compared and there; without an index, by the last one
+    u32 GetFailures() const { return m_failures; }  // connections that came to nothing, one after the other
 
     // The newest program, when it is newer than this one and another one. Null: there is none, or not yet.
     std::shared_ptr<const std::vector<u8>> GetProgram(bool * isComing);
@@ -74,54 +74,54 @@ private:
     };
     struct Row {
         State state = ABSENT;
-        u8    priority = FILE_PRIORITY_NONE;
-        u8    tries = 0;
-        u32   oldVersion = 0;  // not 0: of another one that is there
+        u8 priority = FILE_PRIORITY_NONE;
+        u8 tries = 0;
+        u32 oldVersion = 0;  // not 0: of another one that is there
     };
     static constexpr u32 PROGRAM = ~1u;  // in the place of a row
 
     static u32 Run(void * client);
-    u32        Work();  // gives the milliseconds until it wants to go on by itself
-    void       Connect();
-    void       RetrySoon();
-    void       OnIndex(const std::vector<u8> & data);
-    void       OnFile(const FileArrival & arrival);
-    void       OnProgram(const std::vector<u8> & data);
-    void       OnEnd();
-    void       DropIndex();
-    void       CountBytes();
-    u32        NextUncompared();  // FileIndex::NONE: all is compared
-    bool       CompareSome();     // false: likewise
-    void       Compare(u32 row);
-    void       FetchSides(u32 fileId);  // that were deleted with it; with the lock held
-    void       SendRequests();
-    void       KeepIndex();
-    void       GatherWrites(bool isBusy);
-    void       CommitWrites();
-    void       Want(u32 row, FilePriority priority);  // with the lock held
-    u32        NextWanted(FilePriority priority);     // the same; FileIndex::NONE: none
-    bool       IsSetThere(FileSet set) const;         // the same
+    u32 Work();  // gives the milliseconds until it wants to go on by itself
+    void Connect();
+    void RetrySoon();
+    void OnIndex(const std::vector<u8> & data);
+    void OnFile(const FileArrival & arrival);
+    void OnProgram(const std::vector<u8> & data);
+    void OnEnd();
+    void DropIndex();
+    void CountBytes();
+    u32 NextUncompared();  // FileIndex::NONE: all is compared
+    bool CompareSome();    // false: likewise
+    void Compare(u32 row);
+    void FetchSides(u32 fileId);  // that were deleted with it; with the lock held
+    void SendRequests();
+    void KeepIndex();
+    void GatherWrites(bool isBusy);
+    void CommitWrites();
+    void Want(u32 row, FilePriority priority);  // with the lock held
+    u32 NextWanted(FilePriority priority);      // the same; FileIndex::NONE: none
+    bool IsSetThere(FileSet set) const;         // the same
 
     const FileClientParam m_param;
-    char16_t              m_host[256] = {};
-    HostEvent             m_wake;
-    HostThread *          m_thread;
-    std::atomic<bool>     m_isEnding{false};
-    std::atomic<bool>     m_isFast{true};
-    std::atomic<bool>     m_isStale{false};
-    std::atomic<u32>      m_failures{0};
-    std::atomic<bool>     m_isAwaited{false};  // somebody can do nothing else until there is a connection
+    char16_t m_host[256] = {};
+    HostEvent m_wake;
+    HostThread * m_thread;
+    std::atomic<bool> m_isEnding{false};
+    std::atomic<bool> m_isFast{true};
+    std::atomic<bool> m_isStale{false};
+    std::atomic<u32> m_failures{0};
+    std::atomic<bool> m_isAwaited{false};  // somebody can do nothing else until there is a connection
 
-    CritSect         m_lock;  // over the index, its rows and all that follows
-    FileIndex        m_index;
+    CritSect m_lock;  // over the index, its rows and all that follows
+    FileIndex m_index;
     std::vector<Row> m_rows;
-    std::deque<u32>  m_queues[FILE_PRIORITIES];
-    std::deque<u32>  m_doubted;           // wanted, and there; but who knows
-    bool             m_hasIndex = false;  // this server's
-    bool             m_isCompared = false;
-    u64              m_bytesReceived = 0;
-    u32              m_partBytes = 0;  // of these, the file's that is not whole yet
-    u64              m_comparedFiles = 0;
+    std::deque<u32> m_queues[FILE_PRIORITIES];
+    std::deque<u32> m_doubted;  // wanted, and there; but who knows
+    bool m_hasIndex = false;    // this server's
+    bool m_isCompared = false;
+    u64 m_bytesReceived = 0;
+    u32 m_partBytes = 0;  // of these, the file's that is not whole yet
+    u64 m_comparedFiles = 0;
 
     std::map<u32, FilePriority> m_early;  // files that were asked for before there was an index
     enum class Program : u8 {
@@ -130,20 +130,20 @@ private:
         THERE
     };
     std::shared_ptr<const std::vector<u8>> m_program;  // a later one takes its place, not its bytes
-    Program                                m_programState = Program::NONE;
+    Program m_programState = Program::NONE;
 
     // The thread's own
-    FileIndex       m_former;
-    FileLine *      m_line = nullptr;
-    bool            m_isLineReady = false;  // it has told its index
-    std::deque<u32> m_flight;               // rows, as they were asked for
-    u64             m_flightBytes = 0;
-    u32             m_nextCompared = 0;
-    u32             m_retryAtMs = 0;
-    u32             m_heardMs = 0;  // or nothing was owed
-    bool            m_isIndexKept = false;
-    bool            m_isGathering = false;  // what is written reaches the disk together
-    u64             m_gathered = 0;
-    u32             m_gatheringSinceMs = 0;
-    u32             m_lastBusyMs = 0;
+    FileIndex m_former;
+    FileLine * m_line = nullptr;
+    bool m_isLineReady = false;  // it has told its index
+    std::deque<u32> m_flight;    // rows, as they were asked for
+    u64 m_flightBytes = 0;
+    u32 m_nextCompared = 0;
+    u32 m_retryAtMs = 0;
+    u32 m_heardMs = 0;  // or nothing was owed
+    bool m_isIndexKept = false;
+    bool m_isGathering = false;  // what is written reaches the disk together
+    u64 m_gathered = 0;
+    u32 m_gatheringSinceMs = 0;
+    u32 m_lastBusyMs = 0;
 };

@@ -13,9 +13,9 @@ static bool IsSound(const TArray<FileIndexRow> & rows) {
 }
 
 bool FileIndex::Load(u32 bytes, const void * data, const RsaKey & releaseKey) {
-    const auto *    index = static_cast<const u8 *>(data);
+    const auto * index = static_cast<const u8 *>(data);
     FileIndexHeader header;
-    u8              digest[SHA256_DIGEST_BYTES], signature[RSA_BYTES];
+    u8 digest[SHA256_DIGEST_BYTES], signature[RSA_BYTES];
     if (bytes < sizeof(header) + RSA_BYTES) return false;
     const u32 content = bytes - RSA_BYTES;
     MemCopy(&header, index, sizeof(header));

@@ -12,13 +12,13 @@ public:
     bool Load(u32 bytes, const void * data, const RsaKey & releaseKey);
 
     const FileIndexHeader & Header() const { return m_header; }
-    u32                     Count() const { return m_header.rows; }
-    const FileIndexRow &    operator[](u32 row) const { return m_rows[row]; }
-    u32                     Find(u32 fileId) const;
-    const TArray<u8> &      Bytes() const { return m_bytes; }  // as it was loaded
+    u32 Count() const { return m_header.rows; }
+    const FileIndexRow & operator[](u32 row) const { return m_rows[row]; }
+    u32 Find(u32 fileId) const;
+    const TArray<u8> & Bytes() const { return m_bytes; }  // as it was loaded
 
 private:
-    FileIndexHeader      m_header = {};
+    FileIndexHeader m_header = {};
     TArray<FileIndexRow> m_rows;
-    TArray<u8>           m_bytes;
+    TArray<u8> m_bytes;
 };

@@ -45,7 +45,7 @@ private:
     void Send(FilePacketType type, const Body & body) {
         struct {
             FileMsg head;
-            Body    body;
+            Body body;
         } packet = {{m_sent++, type, sizeof(FileMsg) + sizeof(Body)}, body};
         static_assert(sizeof(packet) == sizeof(FileMsg) + sizeof(Body));
         if (m_socket) IoSocketWrite(m_socket, &packet, sizeof(packet));
@@ -66,18 +66,18 @@ private:
         return true;
     }
 
-    const u32        m_build;
+    const u32 m_build;
     std::atomic<u32> m_references{1};
 
-    CritSect                m_lock;  // over all that follows
-    HostEvent *             m_wake;  // null: closed
-    u32                     m_lookupId = 0;
-    u32                     m_socketId = 0;
-    IoSocket *              m_socket = nullptr;
-    u8                      m_sent = 0;
-    u8                      m_received = 0;
-    u32                     m_dealt = 0;  // bytes of files, since the server was last told
-    u64                     m_waitingBytes = 0;
+    CritSect m_lock;     // over all that follows
+    HostEvent * m_wake;  // null: closed
+    u32 m_lookupId = 0;
+    u32 m_socketId = 0;
+    IoSocket * m_socket = nullptr;
+    u8 m_sent = 0;
+    u8 m_received = 0;
+    u32 m_dealt = 0;  // bytes of files, since the server was last told
+    u64 m_waitingBytes = 0;
     std::deque<FileArrival> m_arrivals;
 
     struct Asked {
@@ -86,14 +86,14 @@ private:
     };
     std::deque<Asked> m_asked;
 
-    FileMsg         m_packet = {};  // the present one
-    u32             m_headBytes = 0;
-    u32             m_bodyLeft = 0;
+    FileMsg m_packet = {};  // the present one
+    u32 m_headBytes = 0;
+    u32 m_bodyLeft = 0;
     std::vector<u8> m_body;
     std::vector<u8> m_index;
-    FileArrival     m_file;
-    bool            m_isInFile = false;
-    bool            m_isIndexWhole = false;
+    FileArrival m_file;
+    bool m_isInFile = false;
+    bool m_isIndexWhole = false;
 };
 
 void Line::Start(const char16_t * host, const NetAddr & addr) {
@@ -200,7 +200,7 @@ bool Line::OnPart(u32 bytes, const u8 * data) {
 }
 
 bool Line::OnPacket() {
-    FileMsgError      error;
+    FileMsgError error;
     FileMsgIndexPiece piece;
     switch (m_packet.type) {
     case FILE_PACKET_INDEX:  // once: what is on its way was asked for by its rows

@@ -16,8 +16,8 @@ struct FileArrival {
         MISSING,  // the server does not have it
         ENDED,    // the last one
     };
-    Kind            kind = ENDED;
-    FileMsgHeader   header = {};
+    Kind kind = ENDED;
+    FileMsgHeader header = {};
     std::vector<u8> data;  // as it was stored
 };
 
@@ -25,7 +25,7 @@ class FileLine {  // any thread
 public:
     // Host: null for the address alone. It connects by itself, and asks for the index.
     static FileLine * Open(const char16_t * host, const NetAddr & addr, u32 build, HostEvent * wake);
-    void              Close();  // the event is not set any more
+    void Close();  // the event is not set any more
 
     std::atomic<u64> receivedBytes{0};
     std::atomic<u32> partBytes{0};  // of the file that is not whole yet

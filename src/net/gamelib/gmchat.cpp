@@ -59,11 +59,11 @@ static constexpr u32 NEWS_FILE = 10;
 
 struct FilteredWord {
     std::u16string text;  // in lower case
-    u32            level;
-    bool           isWhole;
+    u32 level;
+    bool isWhole;
 };
 static std::vector<FilteredWord> s_words;  // sorted, so that those with one first letter lie together
-static bool                      s_isLoaded;
+static bool s_isLoaded;
 
 static void AddWord(HProfile profile, const char16_t * key) {
     static constexpr char16_t SECTION[] = u"ChatFilter";
@@ -75,7 +75,7 @@ static void AddWord(HProfile profile, const char16_t * key) {
 
 static void LoadWords() {
     char16_t path[FILE_ID_MAX_PATH];
-    u32      error;
+    u32 error;
     s_isLoaded = true;
     FileIdToPath(NEWS_FILE, path);
     const HFile file = FileOpen(path, FILE_OPEN_READ, &error);

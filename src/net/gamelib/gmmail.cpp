@@ -15,13 +15,13 @@ u32 GmValidateEmail(char16_t * dest, const char16_t * source, u32 chars, u32 fla
     const auto isAt = [flags](char16_t character) {
         return character == '@' || (flags & GM_MAIL_BACKSLASH && character == '\\');
     };
-    bool     hasAt = false, hasDot = flags & GM_MAIL_NO_DOT, isRefused = false;
+    bool hasAt = false, hasDot = flags & GM_MAIL_NO_DOT, isRefused = false;
     char16_t former = 0;
-    u32      at = 0;
+    u32 at = 0;
     for (; source[at] && at + 1 < chars; ++at) {
         const char16_t character = CharToLowerAscii(source[at]);
-        const bool     isSeparator = character == '.' || isAt(character);
-        const bool     isBad = !GmIsEmailChar(character, flags) ||
+        const bool isSeparator = character == '.' || isAt(character);
+        const bool isBad = !GmIsEmailChar(character, flags) ||
                            (hasAt && (isAt(character) || character == '+')) ||
                            (isSeparator && (former == '.' || isAt(former)));
         dest[at] = isBad ? u'#' : character;

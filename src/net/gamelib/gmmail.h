@@ -11,5 +11,5 @@ enum GmMailFlags : u32 {
 
 // Copies the address in lower case, with "#" for each character that may not stand where it stands. Gives 0, or
 // why it is none: incomplete, a bad character, too long for the destination.
-u32  GmValidateEmail(char16_t * dest, const char16_t * source, u32 chars, u32 flags);
+u32 GmValidateEmail(char16_t * dest, const char16_t * source, u32 chars, u32 flags);
 bool GmIsEmailChar(char16_t character, u32 flags);  // in lower case

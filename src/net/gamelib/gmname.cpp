@@ -16,8 +16,8 @@ static bool IsAsciiLetter(char16_t character) {
 u32 GmNameNormalize(char16_t * name) {
     if (!VERIFY(name)) return NET_NAME_INCOMPLETE;
     char16_t * end = name;
-    u32        letters = 0;
-    bool       isFirst = true;  // of its word
+    u32 letters = 0;
+    bool isFirst = true;  // of its word
     for (const char16_t * at = name; *at; ++at) {
         if (IsBlank(*at)) {
             isFirst = true;
@@ -98,13 +98,13 @@ static u32 BrokenRule(char16_t character, u32 mode) {  // by one character
 }
 
 u32 GmNameCheck(u32 kind, u32 mode, const char16_t * name, char16_t * vetted, u32 chars, u32 * left) {
-    u32       least, most;
+    u32 least, most;
     const u32 rules = GmNameGetRuleFlags(kind, mode);
     GmNameGetLengthLimits(kind, mode, &least, &most);
     const u32 length = StrLen(name), kept = std::min({length, most, std::max(1u, chars) - 1});
 
     bool hasScript = false;
-    u32  words = 0, broken = 0;
+    u32 words = 0, broken = 0;
     for (u32 i = 0; i < length; ++i) {
         const u32 rule = BrokenRule(name[i], mode) & rules;
         broken |= rule;

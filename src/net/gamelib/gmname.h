@@ -36,8 +36,8 @@ enum GmNameRule : u32 {
 u32 GmNameNormalize(char16_t * name);
 
 const u8 * GmNameGetModes(u32 kind, i32 territory, u32 * count);
-u32        GmNameGetRuleFlags(u32 kind, u32 mode);  // the rules that apply
-void       GmNameGetLengthLimits(u32 kind, u32 mode, u32 * least, u32 * most);
+u32 GmNameGetRuleFlags(u32 kind, u32 mode);  // the rules that apply
+void GmNameGetLengthLimits(u32 kind, u32 mode, u32 * least, u32 * most);
 
 // Gives the rules that the name breaks. vetted: the name with "#" for what breaks one, cut where it is too long.
 // left: how many characters still fit.

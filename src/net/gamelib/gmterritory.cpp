@@ -7,13 +7,13 @@ bool GmTerritoryMatch(i32 a, i32 b) { return Group(a) == Group(b); }
 
 const u8 * GmTerritoryGetLanguages(i32 territory, u32 * count) {
     static constexpr u8 EUROPE[] = {0, 2, 3, 4, 5, 9, 10}, OTHERS[] = {0};
-    const bool          isEurope = territory == TERRITORY_EUROPE;
+    const bool isEurope = territory == TERRITORY_EUROPE;
     *count = isEurope ? ArrayLength(EUROPE) : ArrayLength(OTHERS);
     return isEurope ? EUROPE : OTHERS;
 }
 
 u32 GmDistrictLanguage(i32 territory, u32 language) {
-    u32        count;
+    u32 count;
     const u8 * languages = GmTerritoryGetLanguages(territory, &count);
     return std::find(languages, languages + count, language) != languages + count ? language : 0;
 }

@@ -18,6 +18,6 @@ enum Territory : i32 {
     TERRITORIES = 7,
 };
 
-bool       GmTerritoryMatch(i32 a, i32 b);  // whether their players may share districts
+bool GmTerritoryMatch(i32 a, i32 b);  // whether their players may share districts
 const u8 * GmTerritoryGetLanguages(i32 territory, u32 * count);
 u32 GmDistrictLanguage(i32 territory, u32 language);  // the language itself, or 0 where it has no district

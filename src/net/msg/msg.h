@@ -40,8 +40,8 @@ constexpr u32 MsgFieldWord(MsgField type, u32 count = 0, u32 elementShift = 0) {
     return type | elementShift << 4 | count << 8;
 }
 constexpr MsgField MsgFieldType(u32 word) { return static_cast<MsgField>(word & 0xF); }
-constexpr u32      MsgFieldCount(u32 word) { return word >> 8; }
-constexpr u32      MsgFieldElementShift(u32 word) {  // an element has 1 << that many bytes
+constexpr u32 MsgFieldCount(u32 word) { return word >> 8; }
+constexpr u32 MsgFieldElementShift(u32 word) {  // an element has 1 << that many bytes
     const MsgField type = MsgFieldType(word);
     return type == MSG_FIELD_TEXT || type == MSG_FIELD_ARRAY ? word >> 4 & 0xF : 0;
 }
@@ -68,7 +68,7 @@ using MsgDispatch = bool (*)(const void * record, uptr user);
 
 struct MsgDef {
     const u32 * words;     // these stay
-    u32         count;     // of words, the number included
+    u32 count;             // of words, the number included
     MsgDispatch dispatch;  // null for messages that are sent
 };
 

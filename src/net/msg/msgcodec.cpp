@@ -79,9 +79,9 @@ inline bool MsgDecoder::Take(const MsgChannel & channel, const u8 * piece, uptr 
 }
 
 bool MsgDecoder::Receive(const MsgChannel & channel, u32 bytes, const void * data, uptr user) {
-    const auto *     at = static_cast<const u8 *>(data);
+    const auto * at = static_cast<const u8 *>(data);
     const u8 * const end = at + bytes;
-    const auto       measure = [this](const u8 * piece, u32 have) {
+    const auto measure = [this](const u8 * piece, u32 have) {
         return m_row ? Measure(m_row->words[m_field], piece, have) : LENGTH_BYTES;
     };
     while (!m_isStopped) {
@@ -146,11 +146,11 @@ static u8 * EncodeField(u8 * dest, u32 word, const u8 * source) {
 }
 
 u32 MsgEncode(const MsgChannel & channel, u32 bytes, const void * record, u8 (&dest)[MSG_MAX_WIRE_BYTES]) {
-    const u32  number = MemLoad<u32>(record);
+    const u32 number = MemLoad<u32>(record);
     const bool isKnown = number < channel.sent.Count() && channel.sent[number].words;
     if (!VERIFY(isKnown) || !VERIFY(bytes == channel.sent[number].recordBytes)) return 0;
     const MsgRow & row = channel.sent[number];
-    const auto *   source = static_cast<const u8 *>(record) + sizeof(number);
+    const auto * source = static_cast<const u8 *>(record) + sizeof(number);
     MemStore(dest, static_cast<u16>(number));
     u8 * end = dest + LENGTH_BYTES;
     for (u32 i = 1; i < row.count; ++i) {

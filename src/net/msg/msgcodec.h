@@ -9,14 +9,14 @@
 
 struct MsgRow {
     const u32 * words;  // null: no such message
-    u32         count;
-    u32         recordBytes;
+    u32 count;
+    u32 recordBytes;
     MsgDispatch dispatch;
 };
 
 struct MsgChannel {
-    u32            protocol;
-    u32            owner;
+    u32 protocol;
+    u32 owner;
     TArray<MsgRow> sent;  // by the message's number
     TArray<MsgRow> received;
 };
@@ -40,10 +40,10 @@ private:
     bool Take(const MsgChannel & channel, const u8 * piece, uptr user);
 
     const MsgRow * m_row = nullptr;  // of the message that has begun
-    u32            m_field = 0;      // the next one's place in the definition
-    u32            m_recordBytes = 0;
-    u32            m_partBytes = 0;
-    bool           m_isStopped = false;
-    u8             m_part[MAX_FIELD_BYTES];  // the beginning of a field whose end has not arrived
+    u32 m_field = 0;                 // the next one's place in the definition
+    u32 m_recordBytes = 0;
+    u32 m_partBytes = 0;
+    bool m_isStopped = false;
+    u8 m_part[MAX_FIELD_BYTES];  // the beginning of a field whose end has not arrived
     alignas(8) u8 m_record[MSG_MAX_BUFFER_SIZE];
 };

@@ -21,8 +21,8 @@ struct MsgConnEventHeader {  // begins the data of each event
 };
 struct MsgConnEndEvent {  // also the beginning
     MsgConnEventHeader header;
-    u32                result;
-    NetAddr            addr;
+    u32 result;
+    NetAddr addr;
 };
 
 // --- the socket's side ---
@@ -68,24 +68,24 @@ private:
     bool OnPlain(u32 bytes, const u8 * data);
     void OnDisconnected();
 
-    const u32        m_key;
-    const u32        m_protocol;
-    const RsaKey     m_serverKey;
+    const u32 m_key;
+    const u32 m_protocol;
+    const RsaKey m_serverKey;
     std::atomic<u32> m_references{1};
 
-    CritSect        m_lock;  // over all that follows, but for what says whose it is
+    CritSect m_lock;         // over all that follows, but for what says whose it is
     MsgConnPostProc m_post;  // null when the connection is closed
-    u32             m_lookupId = 0;
-    u32             m_socketId = 0;
-    IoSocket *      m_socket = nullptr;
-    HCryptKey       m_sendKey = nullptr;
-    u8              m_session[HANDSHAKE_SESSION_BYTES] = {};
+    u32 m_lookupId = 0;
+    u32 m_socketId = 0;
+    IoSocket * m_socket = nullptr;
+    HCryptKey m_sendKey = nullptr;
+    u8 m_session[HANDSHAKE_SESSION_BYTES] = {};
     TArray<NetAddr> m_addrs;  // not tried yet, the next one last
 
-    NetAddr                  m_addr = {};  // the socket thread's, like these
+    NetAddr m_addr = {};  // the socket thread's, like these
     std::optional<Handshake> m_handshake;
-    HCryptKey                m_receiveKey = nullptr;
-    TArray<u8>               m_plain;
+    HCryptKey m_receiveKey = nullptr;
+    TArray<u8> m_plain;
 };
 }  // namespace
 
@@ -102,7 +102,7 @@ void MsgLink::Start(const char16_t * host, const NetAddr & addr) {
 
 void MsgLink::OnLookup(void * user, const char16_t *, u32 count, const NetAddr * addrs) {
     auto * link = static_cast<MsgLink *>(user);
-    bool   isTrying;
+    bool isTrying;
     {
         CritSectGuard guard(&link->m_lock);
         link->m_lookupId = 0;
@@ -122,7 +122,7 @@ bool MsgLink::ConnectNext() {
 
 void MsgLink::PostEnd(u32 code, u32 result) {
     const MsgConnEndEvent event = {{m_key}, result, m_addr};
-    CritSectGuard         guard(&m_lock);
+    CritSectGuard guard(&m_lock);
     if (m_post) m_post(code, &event, sizeof(event));
 }
 
@@ -164,8 +164,8 @@ bool MsgLink::OnConnected(IoSocket * socket, const NetAddr & peer) {
 
 bool MsgLink::OnReceived(u32 bytes, const u8 * data) {
     if (!m_handshake) return OnPlain(bytes, data);
-    u32                 used;
-    TArray<u8>          answer;
+    u32 used;
+    TArray<u8> answer;
     const HandshakeStep step = m_handshake->Receive(bytes, data, &used, &answer);
     {
         CritSectGuard guard(&m_lock);
@@ -184,7 +184,7 @@ bool MsgLink::OnPlain(u32 bytes, const u8 * data) {
     if (!bytes) return true;
     struct {
         MsgConnEventHeader header;
-        u8                 data[SOCKET_RECEIVE_BYTES];
+        u8 data[SOCKET_RECEIVE_BYTES];
     } event;
     static_assert(sizeof(event) <= MSGCONN_EVENT_BYTES);
     event.header.key = m_key;
@@ -245,26 +245,26 @@ bool MsgLink::Seal(u32 bytes, const void * data, TArray<u8> * blocks) {
 // --- the event thread's side ---
 
 struct MsgConn {
-    TLink              link;
-    u32                key;
+    TLink link;
+    u32 key;
     const MsgChannel * channel;
-    MsgLink *          socket;  // null in a playback
-    uptr               user;
-    MsgConnMode        mode;
-    u32                result;
-    NetAddr            addr;
-    bool               isHandling;  // a handler runs: the connection outlives it
-    bool               isClosed;
+    MsgLink * socket;  // null in a playback
+    uptr user;
+    MsgConnMode mode;
+    u32 result;
+    NetAddr addr;
+    bool isHandling;  // a handler runs: the connection outlives it
+    bool isClosed;
 
-    u32        oldestMs;  // since when the first byte of the buffer waits
-    u32        sendBytes;
-    u32        unheardBytes;  // sent since the server has last said something
-    u8         sendBuffer[SEND_BUFFER_BYTES];
+    u32 oldestMs;  // since when the first byte of the buffer waits
+    u32 sendBytes;
+    u32 unheardBytes;  // sent since the server has last said something
+    u8 sendBuffer[SEND_BUFFER_BYTES];
     MsgDecoder decoder;
 };
 
 static TList<MsgConn, &MsgConn::link> s_conns;
-static u32                            s_lastKey;
+static u32 s_lastKey;
 
 static void SetEnded(MsgConn * conn, u32 result) {
     conn->mode = MSGCONN_MODE_ENDED;
@@ -344,8 +344,8 @@ MsgConn * MsgConnHandle(u32 code, const void * data, u32 bytes) {
     return conn;
 }
 
-MsgConnMode     MsgConnGetMode(const MsgConn * conn) { return conn->mode; }
-u32             MsgConnGetResult(const MsgConn * conn) { return conn->result; }
+MsgConnMode MsgConnGetMode(const MsgConn * conn) { return conn->mode; }
+u32 MsgConnGetResult(const MsgConn * conn) { return conn->result; }
 const NetAddr & MsgConnGetAddr(const MsgConn * conn) { return conn->addr; }
 
 // --- sending ---
@@ -361,7 +361,7 @@ void MsgConnFlush(MsgConn * conn, u32 ms) {
 
 void MsgConnSend(MsgConn * conn, u32 bytes, const void * record) {
     if (!conn || conn->mode != MSGCONN_MODE_ENCRYPTED) return;
-    u8        wire[MSG_MAX_WIRE_BYTES];
+    u8 wire[MSG_MAX_WIRE_BYTES];
     const u32 wireBytes = MsgEncode(*conn->channel, bytes, record, wire);
     for (u32 done = 0; done < wireBytes;) {
         const u32 part = std::min(wireBytes - done, SEND_BUFFER_BYTES - conn->sendBytes);

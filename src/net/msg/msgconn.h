@@ -36,16 +36,16 @@ using MsgConnPostProc = void (*)(u32 code, const void * data, u32 bytes);
 // host: a name, tried at each of its addresses, or null for the address. user goes to the handlers.
 MsgConn * MsgConnOpen(u32 protocol, u32 owner, const char16_t * host, const NetAddr & addr,
                       MsgConnPostProc post, uptr user);
-void      MsgConnClose(MsgConn * conn);  // also from a handler; null is ignored
+void MsgConnClose(MsgConn * conn);  // also from a handler; null is ignored
 
 void MsgConnShutdown();  // at the program's end, when all are closed: waits for their sockets
 
 // Gives the connection that the event was about, null when it is closed.
 MsgConn * MsgConnHandle(u32 code, const void * data, u32 bytes);
 
-MsgConnMode     MsgConnGetMode(const MsgConn * conn);
-u32             MsgConnGetResult(const MsgConn * conn);  // a NetResult: why it has ended
-const NetAddr & MsgConnGetAddr(const MsgConn * conn);    // of the server; zero while connecting
+MsgConnMode MsgConnGetMode(const MsgConn * conn);
+u32 MsgConnGetResult(const MsgConn * conn);            // a NetResult: why it has ended
+const NetAddr & MsgConnGetAddr(const MsgConn * conn);  // of the server; zero while connecting
 
 void MsgConnFlush(MsgConn * conn, u32 ms = 0);  // sends what has waited for that long
 

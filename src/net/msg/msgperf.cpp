@@ -13,7 +13,7 @@ static PerfCounter s_counters[MSG_PERF_COUNTERS];
 
 static PerfCounter & Current(u32 which) {
     PerfCounter & counter = s_counters[which];
-    const u32     over = (TimeGetMs() - counter.beginMs) / WINDOW_MS;
+    const u32 over = (TimeGetMs() - counter.beginMs) / WINDOW_MS;
     for (u32 i = 0; i < over && i <= WINDOWS; ++i) {
         for (u32 k = 0; k < WINDOWS; ++k) counter.bytes[k] = counter.bytes[k + 1];
         counter.bytes[WINDOWS] = 0;
@@ -27,7 +27,7 @@ void MsgPerfAdd(u32 counter, u32 bytes) { Current(counter).bytes[WINDOWS] += byt
 u32 MsgPerfGetRate(u32 counter) {
     if (!VERIFY(counter < MSG_PERF_COUNTERS)) return 0;
     const PerfCounter & current = Current(counter);
-    u32                 sum = 0;
+    u32 sum = 0;
     for (u32 i = 0; i < WINDOWS; ++i) sum += current.bytes[i];
     return static_cast<u32>(u64{sum} * 1000 / (WINDOW_MS * WINDOWS));
 }

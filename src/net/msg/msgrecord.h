@@ -24,7 +24,7 @@ struct MsgLine {};  // finds the word of the field that is declared there
 #define MSG_ID(number)                                                                                       \
     static constexpr u32 ID = number;                                                                        \
     static constexpr u32 LINE = __LINE__;                                                                    \
-    u32                  id = number
+    u32 id = number
 
 // Integers are whole words in the record; their names say how many bytes travel.
 #define MSG_U8(name) MSG_FIELD(MsgFieldWord(MSG_FIELD_INTEGER, 1), u32 name)
@@ -55,7 +55,7 @@ struct MsgU64 {
 template <class T, u32 MAX>
 struct MsgArray {
     u32 count;
-    T   items[MAX];
+    T items[MAX];
 
     const T * begin() const { return items; }
     const T * end() const { return items + count; }
@@ -74,8 +74,8 @@ struct MsgWords {
     static constexpr u32 MAX_LINES = 128;
 
     std::array<u32, MAX_LINES> words = {Record::ID};
-    u32                        count = 1;
-    u32                        recordBytes = sizeof(u32);
+    u32 count = 1;
+    u32 recordBytes = sizeof(u32);
 
     template <u32... LINES>
     constexpr explicit MsgWords(std::integer_sequence<u32, LINES...>) {

@@ -12,13 +12,13 @@ enum Purpose : u8 {
 };
 
 static void Derive(const u8 * session, Purpose purpose, u8 (&digest)[32]) {
-    const u32    sizes[] = {HANDSHAKE_SESSION_BYTES, sizeof(purpose)};
+    const u32 sizes[] = {HANDSHAKE_SESSION_BYTES, sizeof(purpose)};
     const void * parts[] = {session, &purpose};
     CryptHashBuffers(CRYPT_SHA256, digest, ArrayLength(parts), sizes, parts);
 }
 
 static HCryptKey MakeKey(const u8 * session, Purpose purpose) {
-    u8         digest[32];
+    u8 digest[32];
     TArray<u8> key;
     Derive(session, purpose, digest);
     CryptKeyFold(CRYPT_RC4, 0, sizeof(digest), digest, &key);
@@ -54,12 +54,12 @@ HandshakeStep Handshake::Receive(u32 bytes, const void * data, u32 * consumed, T
     *consumed = 0;
     for (;;) {
         const u32 have = m_records.Count() - m_begun;
-        const u8  first = have ? m_records[m_begun] : 0;
-        u32       want = m_isEnciphered              ? HANDSHAKE_SESSION_BYTES
-                         : !have                     ? 1u
-                         : first == HANDSHAKE_OFFER  ? u32{sizeof(HandshakeOffer)}
-                         : first == HANDSHAKE_REFUSE ? u32{sizeof(HandshakeRefuse)}
-                                                     : 0u;
+        const u8 first = have ? m_records[m_begun] : 0;
+        u32 want = m_isEnciphered              ? HANDSHAKE_SESSION_BYTES
+                   : !have                     ? 1u
+                   : first == HANDSHAKE_OFFER  ? u32{sizeof(HandshakeOffer)}
+                   : first == HANDSHAKE_REFUSE ? u32{sizeof(HandshakeRefuse)}
+                                               : 0u;
         if (!want) return Fail(NET_NO_CONNECTION);
         if (have == want) {
             if (m_isEnciphered) return OnProof();
@@ -76,7 +76,7 @@ HandshakeStep Handshake::Receive(u32 bytes, const void * data, u32 * consumed, T
 }
 
 static void StoreNumber(const BigNum & number, u8 * dest, u32 bytes) {  // its lowest bytes, zeros behind them
-    u32          all;
+    u32 all;
     const auto * data = reinterpret_cast<const u8 *>(BigNumGetData(number, &all));
     MemZero(dest, bytes);
     MemCopy(dest, data, std::min(all, bytes));
@@ -98,14 +98,14 @@ static bool IsSound(const HandshakeOffer & offer, const BigNum & prime, const Bi
 
 HandshakeStep Handshake::OnOffer(TArray<u8> * output) {
     const auto offer = MemLoad<HandshakeOffer>(&m_records[m_begun]);
-    BigNum     prime, theirs, generator;
+    BigNum prime, theirs, generator;
     BigNumFromBytes(&prime, sizeof(offer.prime), offer.prime);
     BigNumFromBytes(&theirs, sizeof(offer.publicValue), offer.publicValue);
     BigNumSetValue(&generator, offer.generator);
     if (offer.header.bytes != sizeof(offer) - sizeof(HandshakeHeader) || !IsSound(offer, prime, theirs))
         return Fail(NET_NO_CONNECTION);
 
-    u8     seedBytes[20];
+    u8 seedBytes[20];
     BigNum seed, exponent, ours, shared;
     HostRandomBytes(seedBytes, sizeof(seedBytes));
     BigNumFromBytes(&seed, sizeof(seedBytes), seedBytes);
@@ -113,7 +113,7 @@ HandshakeStep Handshake::OnOffer(TArray<u8> * output) {
     BigNumModExp(&ours, generator, exponent, prime);
     BigNumModExp(&shared, theirs, exponent, prime);
 
-    u8              secret[HANDSHAKE_SECRET_BYTES], sharedBytes[HANDSHAKE_SHARED_BYTES];
+    u8 secret[HANDSHAKE_SECRET_BYTES], sharedBytes[HANDSHAKE_SHARED_BYTES];
     HandshakeAnswer answer = {{HANDSHAKE_ANSWER, sizeof(answer) - sizeof(HandshakeHeader)}, {}, {}};
     HostRandomBytes(secret, sizeof(secret));
     StoreNumber(ours, answer.publicValue, sizeof(answer.publicValue));
@@ -133,7 +133,7 @@ HandshakeStep Handshake::OnOffer(TArray<u8> * output) {
 }
 
 void Handshake::MakeKeys(const u8 * shared, const u8 * secret) {
-    const u32    sizes[] = {m_records.Count(), HANDSHAKE_SHARED_BYTES, HANDSHAKE_SECRET_BYTES};
+    const u32 sizes[] = {m_records.Count(), HANDSHAKE_SHARED_BYTES, HANDSHAKE_SECRET_BYTES};
     const void * parts[] = {m_records.Data(), shared, secret};
     CryptHashBuffers(CRYPT_SHA256, m_session, ArrayLength(parts), sizes, parts);
     m_sendKey = MakeKey(m_session, PURPOSE_SEND_KEY);
@@ -141,7 +141,7 @@ void Handshake::MakeKeys(const u8 * shared, const u8 * secret) {
 }
 
 HandshakeStep Handshake::OnProof() {
-    u8         expected[32];
+    u8 expected[32];
     TArray<u8> found;
     Derive(m_session, PURPOSE_PROOF, expected);
     CryptProcess(m_receiveKey, &found, sizeof(expected), &m_records[m_begun]);

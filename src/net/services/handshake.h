@@ -28,25 +28,25 @@ public:
 
     HandshakeStep Receive(u32 bytes, const void * data, u32 * consumed, TArray<u8> * output);
 
-    u32        GetError() const { return m_error; }      // a NetResult
+    u32 GetError() const { return m_error; }             // a NetResult
     const u8 * GetSession() const { return m_session; }  // labels what is sealed later
-    HCryptKey  TakeReceiveKey() { return std::exchange(m_receiveKey, nullptr); }
-    HCryptKey  TakeSendKey() { return std::exchange(m_sendKey, nullptr); }
+    HCryptKey TakeReceiveKey() { return std::exchange(m_receiveKey, nullptr); }
+    HCryptKey TakeSendKey() { return std::exchange(m_sendKey, nullptr); }
 
 private:
     HandshakeStep Fail(u32 error);
     HandshakeStep OnOffer(TArray<u8> * output);
     HandshakeStep OnProof();
-    void          MakeKeys(const u8 * shared, const u8 * secret);
+    void MakeKeys(const u8 * shared, const u8 * secret);
 
-    RsaKey     m_serverKey;
-    TArray<u8> m_records;    // all that was said so far, then the server's next record
-    u32        m_begun = 0;  // where that one begins
-    bool       m_isEnciphered = false;
-    u32        m_error = 0;
-    u8         m_session[HANDSHAKE_SESSION_BYTES] = {};
-    HCryptKey  m_receiveKey = nullptr;
-    HCryptKey  m_sendKey = nullptr;
+    RsaKey m_serverKey;
+    TArray<u8> m_records;  // all that was said so far, then the server's next record
+    u32 m_begun = 0;       // where that one begins
+    bool m_isEnciphered = false;
+    u32 m_error = 0;
+    u8 m_session[HANDSHAKE_SESSION_BYTES] = {};
+    HCryptKey m_receiveKey = nullptr;
+    HCryptKey m_sendKey = nullptr;
 };
 
 // --- the records, for both sides ---
@@ -63,30 +63,30 @@ constexpr u32 HANDSHAKE_SHARED_BYTES = 20;  // of the shared number, the lowest 
 
 #pragma pack(push, 1)
 struct HandshakeHeader {
-    u8  record;
+    u8 record;
     u16 bytes;  // of the body
 };
 struct HandshakeHello {
     HandshakeHeader header;
-    u32             protocol;
-    u32             build;
-    u8              random[32];
+    u32 protocol;
+    u32 build;
+    u8 random[32];
 };
 struct HandshakeOffer {
     HandshakeHeader header;
-    u32             generator;
-    u8              prime[HANDSHAKE_PRIME_BYTES];
-    u8              publicValue[HANDSHAKE_PRIME_BYTES];
-    u8              salt[20];
+    u32 generator;
+    u8 prime[HANDSHAKE_PRIME_BYTES];
+    u8 publicValue[HANDSHAKE_PRIME_BYTES];
+    u8 salt[20];
 };
 struct HandshakeAnswer {
     HandshakeHeader header;
-    u8              publicValue[HANDSHAKE_PRIME_BYTES];
-    u8              seal[RSA_BYTES];  // the secret, without a label
+    u8 publicValue[HANDSHAKE_PRIME_BYTES];
+    u8 seal[RSA_BYTES];  // the secret, without a label
 };
 struct HandshakeRefuse {
     HandshakeHeader header;
-    u32             error;  // a NetResult
+    u32 error;  // a NetResult
 };
 #pragma pack(pop)
 static_assert(sizeof(HandshakeHello) == 43 && sizeof(HandshakeOffer) == 155 &&

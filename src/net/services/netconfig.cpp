@@ -22,7 +22,7 @@ static HProfile OpenConfig() {
 
 static bool GetKey(RsaKey * key, const char16_t * section, const char16_t * name, const char16_t * makers) {
     const HProfile profile = OpenConfig();
-    const bool     isKey = RsaKeyFromText(key, ProfileGetString(profile, section, name, makers));
+    const bool isKey = RsaKeyFromText(key, ProfileGetString(profile, section, name, makers));
     HandleClose(profile);
     return isKey;
 }
@@ -33,9 +33,9 @@ bool NetConfigGetReleaseKey(RsaKey * key) {
 }
 
 u16 NetConfigGetClientPort() {
-    constexpr u32  DEFAULT_PORT = 6112;
+    constexpr u32 DEFAULT_PORT = 6112;
     const HProfile profile = OpenConfig();
-    const u32      port = ProfileGetUnsigned(profile, u"File", u"ClientPort", DEFAULT_PORT);
+    const u32 port = ProfileGetUnsigned(profile, u"File", u"ClientPort", DEFAULT_PORT);
     HandleClose(profile);
     return static_cast<u16>(port - 1 < 0xFFFF ? port : DEFAULT_PORT);
 }

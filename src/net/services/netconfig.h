@@ -14,6 +14,6 @@
 
 bool NetConfigGetServerKey(RsaKey * key);   // false: none is set, so no server is trusted
 bool NetConfigGetReleaseKey(RsaKey * key);  // false: nothing is downloaded
-u16  NetConfigGetClientPort();
+u16 NetConfigGetClientPort();
 
 void NetConfigSetPath(const char16_t * path);  // a file elsewhere, for a program that is no installation

@@ -32,7 +32,7 @@ static void NumberFromBlock(BigNum * number, const u8 (&block)[RSA_BYTES]) {
 }
 
 static void BlockFromNumber(u8 (&block)[RSA_BYTES], const BigNum & number) {
-    u32          bytes;
+    u32 bytes;
     const auto * data = reinterpret_cast<const u8 *>(BigNumGetData(number, &bytes));
     MemZero(block, sizeof(block));
     std::reverse_copy(data, data + bytes, block + RSA_BYTES - bytes);
@@ -40,7 +40,7 @@ static void BlockFromNumber(u8 (&block)[RSA_BYTES], const BigNum & number) {
 
 static void PublicPower(const RsaKey & key, const u8 (&source)[RSA_BYTES], u8 (&result)[RSA_BYTES]) {
     constexpr u32 EXPONENT = 65537;
-    BigNum        modulus, exponent, number;
+    BigNum modulus, exponent, number;
     NumberFromBlock(&modulus, key.modulus);
     NumberFromBlock(&number, source);
     BigNumSetValue(&exponent, EXPONENT);
@@ -53,10 +53,10 @@ static void PublicPower(const RsaKey & key, const u8 (&source)[RSA_BYTES], u8 (&
 // Mixes a stream that follows from the seed into the data (MGF1).
 static void Mask(u8 * data, u32 bytes, const u8 * seed, u32 seedBytes) {
     for (u32 block = 0; block * DIGEST_BYTES < bytes; ++block) {
-        const u8     counter[4] = {0, 0, 0, static_cast<u8>(block)};
-        const u32    sizes[] = {seedBytes, sizeof(counter)};
+        const u8 counter[4] = {0, 0, 0, static_cast<u8>(block)};
+        const u32 sizes[] = {seedBytes, sizeof(counter)};
         const void * parts[] = {seed, counter};
-        u8           digest[DIGEST_BYTES];
+        u8 digest[DIGEST_BYTES];
         CryptHashBuffers(CRYPT_SHA256, digest, ArrayLength(parts), sizes, parts);
         const u32 first = block * DIGEST_BYTES;
         for (u32 i = 0; i < DIGEST_BYTES && first + i < bytes; ++i) data[first + i] ^= digest[i];
@@ -69,7 +69,7 @@ void SealBlock(const RsaKey & key, u32 labelBytes, const void * label, u32 bytes
     if (!VERIFY(bytes <= SEAL_MAX_BYTES)) return;
 
     // 0, the seed, then: digest of the label, zeros, 1, the data.
-    u8   plain[RSA_BYTES] = {};
+    u8 plain[RSA_BYTES] = {};
     u8 * seed = plain + 1;
     u8 * body = seed + DIGEST_BYTES;
     u8 * content = plain + RSA_BYTES - bytes;
@@ -88,7 +88,7 @@ void SealBytes(const RsaKey & key, u32 labelBytes, const void * label, u32 bytes
     const auto * rest = static_cast<const u8 *>(data);
     do {
         const u32 part = std::min(bytes, SEAL_MAX_BYTES);
-        u8        block[RSA_BYTES];
+        u8 block[RSA_BYTES];
         SealBlock(key, labelBytes, label, part, rest, block);
         blocks->AddArray(block, sizeof(block));
         rest += part;
@@ -100,7 +100,7 @@ void SealBytes(const RsaKey & key, u32 labelBytes, const void * label, u32 bytes
 bool SignatureIsGood(const RsaKey & key, const u8 (&digest)[32], const u8 (&signature)[RSA_BYTES]) {
     static constexpr u8 SHA256_HEADER[] = {0x30, 0x31, 0x30, 0x0D, 0x06, 0x09, 0x60, 0x86, 0x48, 0x01,
                                            0x65, 0x03, 0x04, 0x02, 0x01, 0x05, 0x00, 0x04, 0x20};
-    constexpr u32       TAIL_BYTES = sizeof(SHA256_HEADER) + DIGEST_BYTES;
+    constexpr u32 TAIL_BYTES = sizeof(SHA256_HEADER) + DIGEST_BYTES;
 
     u8 expected[RSA_BYTES], found[RSA_BYTES];
     MemSet(expected, 0xFF, sizeof(expected));

@@ -42,9 +42,9 @@ AudioResult ChannelSlot::PlaySound(SoundI * newSound, bool startPaused, bool res
         pan = std::clamp(newSound->defaults.pan + Vary(newSound->variation.pan), -1.0f, 1.0f);
     }
     const AudioResult result = ForVoices([&](Voice * voice) {
-        const u32           part = static_cast<u32>(std::find(voices, voices + voiceCount, voice) - voices);
+        const u32 part = static_cast<u32>(std::find(voices, voices + voiceCount, voice) - voices);
         SampleSound * const sample = dynamic_cast<SampleSound *>(newSound);
-        SoundI * const      heard = sample && !voice->IsEmulated() ? sample->GetPart(part) : newSound;
+        SoundI * const heard = sample && !voice->IsEmulated() ? sample->GetPart(part) : newSound;
         voice->channel = this;
         voice->soundChannel = part;
         voice->mode = newSound->mode;
@@ -168,7 +168,7 @@ AudioResult ChannelSlot::Stop() {
 AudioResult ChannelSlot::IsPlaying(bool * playing) {
     *playing = endDelayMs;
     return ForVoices([&](Voice * voice) {
-        bool              one = false;
+        bool one = false;
         const AudioResult result = voice->IsPlaying(&one);
         *playing |= one;
         return result;
@@ -177,9 +177,9 @@ AudioResult ChannelSlot::IsPlaying(bool * playing) {
 
 AudioResult ChannelSlot::MoveToVoices(Voice * const * newVoices, u32 count) {
     DSPI * const unit = voices[0]->dsp;
-    const u32    mode = voices[0]->mode, start = voices[0]->loopStart, length = voices[0]->loopLength;
-    const i32    loops = voices[0]->loopCount;
-    u32          at = 0;
+    const u32 mode = voices[0]->mode, start = voices[0]->loopStart, length = voices[0]->loopLength;
+    const i32 loops = voices[0]->loopCount;
+    u32 at = 0;
     GetPosition(&at, AUDIO_UNIT_PCM);
     ForVoices([](Voice * voice) {
         const AudioResult result = voice->Stop(true);
@@ -189,7 +189,7 @@ AudioResult ChannelSlot::MoveToVoices(Voice * const * newVoices, u32 count) {
         return result;
     });
     SetVoices(newVoices, count);
-    const bool        wasPaused = paused, wasPending = startPending;
+    const bool wasPaused = paused, wasPending = startPending;
     const AudioResult result = sound ? PlaySound(sound, true, false, false) : PlayDsp(unit, true, false);
     if (result) return result;
     ForVoices([&](Voice * voice) {
@@ -362,14 +362,14 @@ void ChannelSlot::PassMarks() {
     u32 now = 0;
     if (!m_callbacks[CHANNEL_SYNC_POINT].procedure || !sound || GetPosition(&now, AUDIO_UNIT_PCM)) return;
     const Voice & voice = *voices[0];
-    const bool    turns = voice.mode & AUDIO_LOOP_BOTH_WAYS;
-    const bool    back = turns ? now < m_marksPassed : frequency < 0;
-    const auto    pass = [&](i64 low, i64 high) {
+    const bool turns = voice.mode & AUDIO_LOOP_BOTH_WAYS;
+    const bool back = turns ? now < m_marksPassed : frequency < 0;
+    const auto pass = [&](i64 low, i64 high) {
         std::vector<u32> passed;
-        u32              index = 0;
+        u32 index = 0;
         for (const SyncPoint * const point : sound->syncPoints) {
             if (back ? low < point->position && point->position <= high
-                        : low <= point->position && point->position < high)
+                     : low <= point->position && point->position < high)
                 passed.push_back(index);
             ++index;
         }
@@ -377,7 +377,7 @@ void ChannelSlot::PassMarks() {
         for (const u32 mark : passed) Tell(CHANNEL_SYNC_POINT, mark);
     };
     const i64 start = voice.loopStart, end = start + voice.loopLength;
-    i64       before = std::exchange(m_marksPassed, now);
+    i64 before = std::exchange(m_marksPassed, now);
     if (!turns && back && now > before) {  // through the start of the loop, or its end
         pass(start - 1, before);
         before = end - 1;
@@ -394,7 +394,7 @@ void ChannelSlot::PassMarks() {
 // Its sound is over, and so is the silence that was asked for behind it.
 bool ChannelSlot::HasEnded(u32 elapsedMs) {
     const u32 delay = std::exchange(endDelayMs, 0);
-    bool      playing = false;
+    bool playing = false;
     IsPlaying(&playing);
     endDelayMs = playing || startPending ? delay : delay - std::min(delay, elapsedMs);
     return !playing && !startPending && !endDelayMs;
@@ -407,9 +407,9 @@ AudioResult ChannelSlot::SetLoopCount(i32 count) {
 AudioResult ChannelSlot::SetLoopPoints(u32 start, AudioUnit startUnit, u32 end, AudioUnit endUnit) {
     if (!voiceCount || !voices[0]->sound) return RESULT_BAD_HANDLE;
     const SoundI & sound = *voices[0]->sound;
-    u32            first = 0, last = 0;
-    const f32      rate = sound.defaults.frequency;
-    AudioResult    result = UnitToSamples(start, startUnit, rate, sound.channels, sound.format, &first);
+    u32 first = 0, last = 0;
+    const f32 rate = sound.defaults.frequency;
+    AudioResult result = UnitToSamples(start, startUnit, rate, sound.channels, sound.format, &first);
     if (!result) result = UnitToSamples(end, endUnit, rate, sound.channels, sound.format, &last);
     if (result) return result;
     if (first >= last) return RESULT_BAD_ARGUMENT;
@@ -489,12 +489,12 @@ f32 ChannelSlot::GetAudibility(bool withStartGain) const {
 // Where the system wants that, a channel that nobody would hear gives its voice away.
 void ChannelSlot::UpdateSilence() {
     if (!(system->flags & AUDIO_INIT_SILENT_IS_VIRTUAL)) return;
-    const f32  inRoom = (1 - reverbOcclusion) * (group ? group->reverbGain : 1);
+    const f32 inRoom = (1 - reverbOcclusion) * (group ? group->reverbGain : 1);
     const bool onlyInRoom = directGain * (group ? group->directGain : 1) == 0 && inRoom > 0;
     silentVirtual = GetAudibility(true) <= system->settings.silence && !onlyInRoom;
     if (!silentVirtual || IsVirtual()) return;
     Voice * silent[1];
-    u32     count = 0;
+    u32 count = 0;
     if (!system->emulated->pool2d->Allocate(silent, 1, false, &count)) MoveToVoices(silent, 1);
 }
 
@@ -516,7 +516,7 @@ void ChannelSlot::UpdateAudibility() {
 void ChannelSlot::Update(u32 elapsedMs) {
     if (startPending || !voiceCount) return;
     if (Is3D() && (1 - directGain != directTarget || reverbOcclusion != reverbTarget)) {
-        const f32  most = OCCLUSION_PER_MS * static_cast<f32>(elapsedMs);
+        const f32 most = OCCLUSION_PER_MS * static_cast<f32>(elapsedMs);
         const auto move = [&](f32 from, f32 to) { return from + std::clamp(to - from, -most, most); };
         directGain = 1 - move(1 - directGain, directTarget);
         reverbOcclusion = move(reverbOcclusion, reverbTarget);

@@ -7,7 +7,7 @@ namespace qmix {
 
 constexpr f32 SOUND_SPEED = 340;  // metres a second
 
-static f32     Dot(const Coord3f & a, const Coord3f & b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
+static f32 Dot(const Coord3f & a, const Coord3f & b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
 static Coord3f Minus(const Coord3f & a, const Coord3f & b) { return {a.x - b.x, a.y - b.y, a.z - b.z}; }
 static Coord3f Back(const Coord3f & place, const Coord3f & speed, f32 seconds) {
     return {place.x - speed.x * seconds, place.y - speed.y * seconds, place.z - speed.z * seconds};
@@ -28,7 +28,7 @@ static f32 GetDistanceGain(const ChannelSlot & channel, u32 mode, f32 distance) 
     if (mode & AUDIO_ROLLOFF_CUSTOM)
         return sound ? GetCustomGain(sound->rolloff, sound->rolloffCount, distance) : 1;
     const f32 min = channel.minDistance, max = channel.maxDistance;
-    f32       d = std::clamp(distance, min, std::max(min, max));
+    f32 d = std::clamp(distance, min, std::max(min, max));
     if (mode & AUDIO_ROLLOFF_LINEAR) return max > min ? (max - d) / (max - min) : 1;
     if (d > min) d = min + channel.system->rolloff * (d - min);
     return d > min ? min / std::max(d, 1e-6f) : 1;
@@ -50,12 +50,12 @@ static f32 GetConeGain(const ChannelSlot & channel, const Coord3f & toChannel, f
 
 void ChannelSlot::Update3D(u32 elapsedMs) {
     if (!Is3D()) return;
-    const u32  mode = voices[0]->mode;
+    const u32 mode = voices[0]->mode;
     const bool relative = mode & AUDIO_HEAD_RELATIVE, rightHanded = system->flags & AUDIO_INIT_RIGHT_HANDED;
     listenerDistance = 1e9f;
     for (u32 i = 0; i < system->listenerCount; ++i) {
         const Listener & listener = system->listeners[i];
-        Coord3f          away = relative ? position : Minus(position, listener.position);
+        Coord3f away = relative ? position : Minus(position, listener.position);
         if (rightHanded) away.z = -away.z;
         const f32 distance = std::sqrt(Dot(away, away));
         if (!(distance < listenerDistance)) continue;
@@ -63,7 +63,7 @@ void ChannelSlot::Update3D(u32 elapsedMs) {
         distanceGain = std::clamp(GetDistanceGain(*this, mode, distance), 0.0f, 1.0f);
         coneGain = GetConeGain(*this, away, distance, rightHanded);
         if (system->doppler <= 0 || system->listenerCount != 1) continue;
-        const f32     seconds = elapsedMs >= 1 && elapsedMs <= 1000 ? static_cast<f32>(elapsedMs) / 1000 : 1;
+        const f32 seconds = elapsedMs >= 1 && elapsedMs <= 1000 ? static_cast<f32>(elapsedMs) / 1000 : 1;
         const Coord3f before = Back(position, velocity, seconds);
         const Coord3f awayBefore =
             relative ? before : Minus(before, Back(listener.position, listener.velocity, seconds));

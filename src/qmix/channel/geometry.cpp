@@ -6,7 +6,7 @@ namespace qmix {
 
 constexpr f32 UNHEARD = 0.05f;  // nothing behind so much of a wall matters
 
-static f32     Dot(const Coord3f & a, const Coord3f & b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
+static f32 Dot(const Coord3f & a, const Coord3f & b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
 static Coord3f Minus(const Coord3f & a, const Coord3f & b) { return {a.x - b.x, a.y - b.y, a.z - b.z}; }
 static Coord3f Cross(const Coord3f & a, const Coord3f & b) {
     return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
@@ -26,7 +26,7 @@ void GeometryBox::Add(const GeometryBox & box) {
 }
 
 bool GeometryBox::IsCrossed(const Coord3f & from, const Coord3f & to) const {
-    f32        first = 0, last = 1;
+    f32 first = 0, last = 1;
     const auto clip = [&](f32 start, f32 end, f32 low, f32 high) {
         const f32 way = end - start;
         if (way == 0) return start >= low && start <= high;
@@ -48,17 +48,17 @@ void GeometryTree::Build(const std::vector<GeometryBox> & boxes) {
 
 // Halves them along the longest side.
 void GeometryTree::BuildNode(const std::vector<GeometryBox> & boxes, u32 * items, u32 count) {
-    const u32   index = static_cast<u32>(m_nodes.size());
+    const u32 index = static_cast<u32>(m_nodes.size());
     GeometryBox all;
     for (u32 i = 0; i < count; ++i) all.Add(boxes[items[i]]);
     m_nodes.push_back({all, 0, count == 1 ? items[0] : NO_ITEM});
     if (count == 1) return;
     const Coord3f size = Minus(all.max, all.min);
-    const auto    middle = [&](u32 item) {
+    const auto middle = [&](u32 item) {
         const GeometryBox & box = boxes[item];
         return size.x >= size.y && size.x >= size.z ? box.min.x + box.max.x
-                  : size.y >= size.z                   ? box.min.y + box.max.y
-                                                       : box.min.z + box.max.z;
+               : size.y >= size.z                   ? box.min.y + box.max.y
+                                                    : box.min.z + box.max.z;
     };
     std::nth_element(items, items + count / 2, items + count,
                      [&](u32 a, u32 b) { return middle(a) < middle(b); });
@@ -69,7 +69,7 @@ void GeometryTree::BuildNode(const std::vector<GeometryBox> & boxes, u32 * items
 
 AudioResult GeometryObject::AddWall(const GeometryWall & wall) {
     constexpr usize MOST = 65535;
-    const usize     corners = wall.corners.size();
+    const usize corners = wall.corners.size();
     if (corners < 3 || corners > MOST ||
         !(wall.direct >= 0 && wall.direct <= 1 && wall.reverb >= 0 && wall.reverb <= 1))
         return RESULT_BAD_ARGUMENT;
@@ -103,7 +103,7 @@ void GeometryObject::SetActive(bool active) {
 
 GeometryBox GeometryObject::GetWorldBox() const {
     const GeometryBox & own = m_tree.GetBox();
-    GeometryBox         box;
+    GeometryBox box;
     for (u32 corner = 0; corner < 8; ++corner) {
         const f32 x = corner & 1 ? own.max.x : own.min.x, y = corner & 2 ? own.max.y : own.min.y,
                   z = corner & 4 ? own.max.z : own.min.z;
@@ -118,7 +118,7 @@ GeometryBox GeometryObject::GetWorldBox() const {
 // The axes may also be longer or shorter than one.
 Coord3f GeometryObject::ToOwn(const Coord3f & point) const {
     const Coord3f p = Minus(point, m_position), &a = m_axes[0], &b = m_axes[1], &c = m_axes[2];
-    const f32     volume = Dot(a, Cross(b, c));
+    const f32 volume = Dot(a, Cross(b, c));
     if (volume == 0) return {};
     return {Dot(p, Cross(b, c)) / volume, Dot(p, Cross(c, a)) / volume, Dot(p, Cross(a, b)) / volume};
 }
@@ -128,12 +128,12 @@ bool GeometryObject::Pass(const Coord3f & worldFrom, const Coord3f & worldTo, f3
     const Coord3f from = ToOwn(worldFrom), to = ToOwn(worldTo);
     return m_tree.Walk(from, to, [&](u32 index) {
         const Wall & wall = m_walls[index];
-        const f32    before = Dot(wall.normal, from) - wall.distance,
+        const f32 before = Dot(wall.normal, from) - wall.distance,
                   behind = Dot(wall.normal, to) - wall.distance;
         if ((before >= 0 && behind >= 0) || (before <= 0 && behind <= 0) || (before > 0 && !wall.doubleSided))
             return true;
         const Coord3f at = Along(from, to, before / (before - behind));
-        Coord3f       last = wall.corners.back();
+        Coord3f last = wall.corners.back();
         for (const Coord3f & corner : wall.corners) {
             if (Dot(Minus(at, last), Cross(Minus(corner, last), wall.normal)) > 0) return true;
             last = corner;

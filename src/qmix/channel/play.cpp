@@ -27,8 +27,8 @@ ChannelPool * SystemI::GetVoicePool(SoundI * sound, u32 mode) {
 AudioResult SystemI::AllocateVoices(SoundI * sound, u32 mode, Voice ** voices, u32 * count,
                                     bool reservedToo) {
     const SampleSound * const sample = GetSample(sound);
-    ChannelPool * const       pool = GetVoicePool(sound, mode);
-    const u32                 wanted = sample ? sample->GetPartCount() : 1;
+    ChannelPool * const pool = GetVoicePool(sound, mode);
+    const u32 wanted = sample ? sample->GetPartCount() : 1;
     AudioResult result = pool ? pool->Allocate(voices, wanted, reservedToo, count) : RESULT_NO_FREE_CHANNEL;
     if (!result && sound && sound->IsStream()) {
         StreamVoice & stream = *static_cast<StreamSound *>(sound)->voice;
@@ -58,7 +58,7 @@ template <class Bind>
 AudioResult SystemI::Play(i32 channelIndex, SoundI * sound, u32 mode, AudioChannel * handle,
                           const Bind & bind) {
     const SystemWork work(this);
-    ChannelSlot *    channel = nullptr;
+    ChannelSlot * channel = nullptr;
     const bool same = channelIndex == AUDIO_SAME_CHANNEL && handle && !ChannelFromHandle(*handle, &channel);
     if (same)
         channelIndex = static_cast<i32>(channel->index);
@@ -69,7 +69,7 @@ AudioResult SystemI::Play(i32 channelIndex, SoundI * sound, u32 mode, AudioChann
     AudioResult result = AllocateChannel(channelIndex, &channel);
     if (result) return result;
     Voice * voices[MAX_VOICES];
-    u32     count = 0;
+    u32 count = 0;
     result = AllocateVoices(sound, mode, voices, &count, false);
     if (!result) {
         channel->SetVoices(voices, count);
@@ -88,7 +88,7 @@ AudioResult SystemI::Play(i32 channelIndex, SoundI * sound, u32 mode, AudioChann
 }
 
 AudioResult SystemI::PlaySound(i32 channelIndex, SoundI * sound, bool paused, AudioChannel * handle) {
-    bool        silent = false;
+    bool silent = false;
     AudioResult result = !initialised                      ? RESULT_NOT_INITIALISED
                          : !sound                          ? RESULT_BAD_ARGUMENT
                          : sound->openState != SOUND_READY ? RESULT_STILL_OPENING
@@ -124,12 +124,12 @@ void SystemI::UpdateVirtual() {
     for (ChannelSlot * channel = byImportance.Head(); channel; channel = byImportance.Next(channel)) {
         if (!channel->IsVirtual() || channel->silentVirtual) continue;
         SoundI * const sound = channel->voices[0]->sound;
-        const u32      mode = channel->voices[0]->mode;
-        Voice *        voices[MAX_VOICES];
-        u32            count = 0;
+        const u32 mode = channel->voices[0]->mode;
+        Voice * voices[MAX_VOICES];
+        u32 count = 0;
         if (AllocateVoices(sound, mode, voices, &count, true)) {
             const ChannelPool * const pool = GetVoicePool(sound, mode);
-            ChannelSlot *             least = byImportance.Tail();
+            ChannelSlot * least = byImportance.Tail();
             while (least != channel && !least->IsFrom(pool)) least = byImportance.Prev(least);
             if (least == channel) continue;
             Voice * silent[1];

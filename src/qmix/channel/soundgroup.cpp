@@ -26,7 +26,7 @@ void SystemI::ReleaseSoundGroup(SoundGroupI * group) {
 
 u32 SoundGroupI::GetPlayingCount() const {
     const CritSectGuard guard(&system->soundListLock);
-    u32                 count = 0;
+    u32 count = 0;
     for (const SoundI * const sound : system->sounds)
         if (sound->group == this) count += sound->playing;
     return count;

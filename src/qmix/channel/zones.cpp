@@ -99,7 +99,7 @@ struct Blend {
 }  // namespace
 
 void SystemI::UpdateZones() {
-    Blend           blend;
+    Blend blend;
     const Coord3f & listener = listeners[0].position;
     for (ReverbI * const zone : zones) {
         f32 gain = 0, weight = 0, direct = 0, through = 0;
@@ -123,7 +123,7 @@ void SystemI::UpdateZones() {
         blend.Add(rest, 1 - blend.total);
     }
     const ReverbProperties wanted = ClampReverb(blend.Finish());
-    ReverbProperties       now;
+    ReverbProperties now;
     reverb3d.GetProperties(&now);
     if (reverb3d.GetUnit(0) && !std::memcmp(&now, &wanted, sizeof(now))) return;
     if (!OpenReverb(&reverb3d, 0)) reverb3d.SetProperties(wanted);

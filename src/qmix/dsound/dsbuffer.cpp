@@ -27,8 +27,8 @@ DsResult DsBuffer::Create(const std::shared_ptr<DsDeviceState> & device, DsBuffe
         (wanted.caps & DS_CAPS_PAN || wanted.format.channels > 2))
         return DS_INVALID;
     const bool is3d = wanted.caps & DS_CAPS_3D;
-    u32 &      used = is3d ? device->used3d : device->used2d;
-    const u32  most = is3d ? device->simulation.buffers3d : device->simulation.buffers2d;
+    u32 & used = is3d ? device->used3d : device->used2d;
+    const u32 most = is3d ? device->simulation.buffers3d : device->simulation.buffers2d;
     if (!(wanted.caps & (DS_CAPS_HARDWARE | DS_CAPS_SOFTWARE))) wanted.caps |= DS_CAPS_SOFTWARE;
     if (wanted.caps & DS_CAPS_HARDWARE) {
         if (used >= most) return DS_OUT_OF_MEMORY;
@@ -63,7 +63,7 @@ u32 DsBuffer::AddRef() {
 
 u32 DsBuffer::Release() {
     const std::shared_ptr<DsDeviceState> device = m_data->device;
-    const CritSectGuard                  guard(&device->lock);
+    const CritSectGuard guard(&device->lock);
     if (--m_data->references) return m_data->references;
     std::erase(device->buffers, m_data);
     std::erase(device->playing, m_data);
@@ -89,8 +89,8 @@ DsResult DsBuffer::Restore() {
 
 DsResult DsBuffer::Lock(u32 offset, u32 bytes, void ** data1, u32 * bytes1, void ** data2, u32 * bytes2) {
     const CritSectGuard guard(&m_data->device->lock);
-    DsSamples &         samples = *m_data->samples;
-    const u32           length = static_cast<u32>(samples.bytes.size());
+    DsSamples & samples = *m_data->samples;
+    const u32 length = static_cast<u32>(samples.bytes.size());
     *data1 = nullptr;
     *bytes1 = 0;
     if (data2) *data2 = nullptr;
@@ -112,8 +112,8 @@ DsResult DsBuffer::Lock(u32 offset, u32 bytes, void ** data1, u32 * bytes1, void
 
 DsResult DsBuffer::Unlock(void * data1, u32 bytes1, void *, u32 bytes2) {
     const CritSectGuard guard(&m_data->device->lock);
-    DsSamples &         samples = *m_data->samples;
-    const auto          part =
+    DsSamples & samples = *m_data->samples;
+    const auto part =
         std::ranges::find(samples.locked, data1, [](DsSamples::Locked & l) { return l.bytes.data(); });
     if (part == samples.locked.end()) return DS_INVALID;
     const u32 first = std::min<u32>(static_cast<u32>(part->bytes.size()),
@@ -151,11 +151,11 @@ DsResult DsBuffer::GetStatus(u32 * status) {
 }
 
 DsResult DsBuffer::GetPosition(u32 * play, u32 * write) {
-    constexpr u32       BLOCK = 512;  // that the device takes at once
+    constexpr u32 BLOCK = 512;  // that the device takes at once
     const CritSectGuard guard(&m_data->device->lock);
-    const u32           frames = m_data->GetFrames(), at = static_cast<u32>(m_data->position >> 32) % frames;
-    const u32           rate = m_data->rate ? m_data->rate : m_data->description.format.rate;
-    const u32           ahead = static_cast<u32>(u64{BLOCK} * rate / m_data->device->rate) + 1;
+    const u32 frames = m_data->GetFrames(), at = static_cast<u32>(m_data->position >> 32) % frames;
+    const u32 rate = m_data->rate ? m_data->rate : m_data->description.format.rate;
+    const u32 ahead = static_cast<u32>(u64{BLOCK} * rate / m_data->device->rate) + 1;
     if (play) *play = at * m_data->GetFrameBytes();
     if (write) *write = (m_data->playing ? (at + ahead) % frames : at) * m_data->GetFrameBytes();
     return Check(*m_data);
@@ -212,9 +212,9 @@ enum PropertyOwner : u32 {
     OWNER_BUFFER
 };
 struct PropertySet {
-    AudioGuid     guid;
-    u32           version;  // of the devices that have it, and those after it
-    u32           last;     // plain property
+    AudioGuid guid;
+    u32 version;  // of the devices that have it, and those after it
+    u32 last;     // plain property
     PropertyOwner owner;
 };
 static constexpr PropertySet SETS[] = {
@@ -281,9 +281,9 @@ static ReverbProperties FromReverb(const EaxReverb & l) {
 static void HearRoom(DsDeviceState & device, const AudioGuid & set, u32 property, const void * data,
                      u32 bytes) {
     Eax2Listener old;
-    EaxReverb    room;
-    const bool   isSlot = set == EAX3_LISTENER || set == EAX4_SLOTS[0] || set == EAX5_SLOTS[0];
-    i32          level = 0;
+    EaxReverb room;
+    const bool isSlot = set == EAX3_LISTENER || set == EAX4_SLOTS[0] || set == EAX5_SLOTS[0];
+    i32 level = 0;
     if (set == EAX2_LISTENER && property == EAX_ALL && Read(data, bytes, &old))
         return device.SetRoom(ClampReverb(FromListener2(old)));
     if (isSlot && property == EAX_ALL && Read(data, bytes, &room))
@@ -297,7 +297,7 @@ static void HearRoom(DsDeviceState & device, const AudioGuid & set, u32 property
 // Walls take away the high pitches first, and some of the rest.
 static DsRoomLevels HearBuffer(const ReverbChannelProperties & p, u32 rate) {
     constexpr f32 HIGH = 5000;
-    const auto    level = [](f32 millibels) {
+    const auto level = [](f32 millibels) {
         return LevelFromMillibels(std::clamp(millibels, -10000.0f, 1000.0f));
     };
     const f32 occlusion = static_cast<f32>(p.occlusion), obstruction = static_cast<f32>(p.obstruction);
@@ -311,7 +311,7 @@ static DsRoomLevels HearBuffer(const ReverbChannelProperties & p, u32 rate) {
 static void HearBuffer(DsBufferState & buffer, const AudioGuid & set, u32 property, const void * data,
                        u32 bytes) {
     ReverbChannelProperties p;
-    Eax2Buffer              old;
+    Eax2Buffer old;
     if (property != EAX_ALL) return;
     if (set == EAX2_BUFFER) {
         if (!Read(data, bytes, &old)) return;
@@ -327,9 +327,9 @@ DsResult DsBuffer::SetProperty(const AudioGuid & set, u32 property, const void *
     constexpr u32 MAX_BYTES = 256;
     if (!HasProperty(set, property) || !data || bytes > MAX_BYTES) return DS_FAILED;
     const CritSectGuard guard(&m_data->device->lock);
-    const bool          ofBuffer = FindSet(set)->owner == OWNER_BUFFER;
-    auto &              properties = ofBuffer ? m_data->properties : m_data->device->properties;
-    const u8 * const    from = static_cast<const u8 *>(data);
+    const bool ofBuffer = FindSet(set)->owner == OWNER_BUFFER;
+    auto & properties = ofBuffer ? m_data->properties : m_data->device->properties;
+    const u8 * const from = static_cast<const u8 *>(data);
     std::erase_if(properties, [&](const DsProperty & p) { return p.set == set && p.property == property; });
     properties.push_back({set, property, {from, from + bytes}});
     if (ofBuffer)
@@ -342,7 +342,7 @@ DsResult DsBuffer::SetProperty(const AudioGuid & set, u32 property, const void *
 DsResult DsBuffer::GetProperty(const AudioGuid & set, u32 property, void * data, u32 bytes) {
     if (!HasProperty(set, property) || !data) return DS_FAILED;
     const CritSectGuard guard(&m_data->device->lock);
-    const auto &        properties =
+    const auto & properties =
         FindSet(set)->owner == OWNER_BUFFER ? m_data->properties : m_data->device->properties;
     std::memset(data, 0, bytes);
     for (const DsProperty & p : properties)

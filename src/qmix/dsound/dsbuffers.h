@@ -19,10 +19,10 @@ constexpr u32 DS_MIN_RATE = 100, DS_MAX_RATE = 200000;
 
 struct DsSamples {   // may belong to several buffers
     struct Locked {  // its owner writes here, and nobody hears it before Unlock
-        u32             offset;
+        u32 offset;
         std::vector<u8> bytes;
     };
-    std::vector<u8>     bytes;
+    std::vector<u8> bytes;
     std::vector<Locked> locked;
 };
 
@@ -41,8 +41,8 @@ struct DsRoomLevels {  // of one buffer
 };
 
 struct DsProperty {  // as it was set last
-    AudioGuid       set;
-    u32             property;
+    AudioGuid set;
+    u32 property;
     std::vector<u8> data;
 };
 
@@ -50,23 +50,23 @@ struct DsDeviceState;
 
 struct DsBufferState {
     std::shared_ptr<DsDeviceState> device;
-    std::shared_ptr<DsSamples>     samples;
-    DsBufferDescription            description = {};
-    u32                            references = 1;
-    bool                           playing = false;
-    bool                           lost = false;
-    u32                            flags = 0;     // of Play
-    i64                            position = 0;  // frames, and parts of one in the lower half
-    i32                            volume = 0;
-    i32                            pan = 0;
-    u32                            rate = 0;  // 0: its own
-    DsBuffer3D                     now3d;
-    DsBuffer3D                     next3d;  // from the next commit on
-    DsRoomLevels                   room;
-    std::vector<DsProperty>        properties;
-    DsLevels                       levels;  // as the last block ended
-    f32                            lowpass = 0;
-    bool                           heard = false;
+    std::shared_ptr<DsSamples> samples;
+    DsBufferDescription description = {};
+    u32 references = 1;
+    bool playing = false;
+    bool lost = false;
+    u32 flags = 0;     // of Play
+    i64 position = 0;  // frames, and parts of one in the lower half
+    i32 volume = 0;
+    i32 pan = 0;
+    u32 rate = 0;  // 0: its own
+    DsBuffer3D now3d;
+    DsBuffer3D next3d;  // from the next commit on
+    DsRoomLevels room;
+    std::vector<DsProperty> properties;
+    DsLevels levels;  // as the last block ended
+    f32 lowpass = 0;
+    bool heard = false;
 
     u32 GetFrameBytes() const {
         return FormatBits(description.format.format) / 8 * description.format.channels;
@@ -77,35 +77,35 @@ struct DsBufferState {
 struct DsDeviceState {
     ~DsDeviceState();
     static void OnDevice(void * param, f32 * to, u32 frames);
-    bool        IsLost() const;
-    void        SetRoom(const ReverbProperties & properties);
+    bool IsLost() const;
+    void SetRoom(const ReverbProperties & properties);
 
-    CritSect                     lock;
-    HostAudioStream *            stream = nullptr;
-    u32                          rate = 48000;
-    u32                          channels = 2;                      // of the stream
-    AudioSpeakerMode             speakers = AUDIO_SPEAKERS_STEREO;  // that are used
-    DsSimulation                 simulation;
-    u32                          used2d = 0;  // of what the device mixes itself
-    u32                          used3d = 0;
+    CritSect lock;
+    HostAudioStream * stream = nullptr;
+    u32 rate = 48000;
+    u32 channels = 2;                                   // of the stream
+    AudioSpeakerMode speakers = AUDIO_SPEAKERS_STEREO;  // that are used
+    DsSimulation simulation;
+    u32 used2d = 0;  // of what the device mixes itself
+    u32 used3d = 0;
     std::vector<DsBufferState *> buffers;
     std::vector<DsBufferState *> playing;
-    DsListener                   listener;
-    DsListener                   nextListener;
-    std::vector<DsProperty>      properties;
+    DsListener listener;
+    DsListener nextListener;
+    std::vector<DsProperty> properties;
 
 private:
-    void     Mix(DsBufferState & buffer, u32 frames);
-    void     MixRoom(u32 frames);
-    u32      FitSource(const DsBufferState & buffer, u32 frames);
+    void Mix(DsBufferState & buffer, u32 frames);
+    void MixRoom(u32 frames);
+    u32 FitSource(const DsBufferState & buffer, u32 frames);
     DsLevels FindLevels(const DsBufferState & buffer) const;
 
     std::unique_ptr<RoomReverb> m_room;
-    bool                        m_roomHeard = false;
-    std::vector<f32>            m_mixed[DS_MAX_SPEAKERS];  // of the block
-    std::vector<f32>            m_roomInput;
-    std::vector<f32>            m_roomSides[2];  // into the reverb, and out of it
-    std::vector<f32>            m_source;
+    bool m_roomHeard = false;
+    std::vector<f32> m_mixed[DS_MAX_SPEAKERS];  // of the block
+    std::vector<f32> m_roomInput;
+    std::vector<f32> m_roomSides[2];  // into the reverb, and out of it
+    std::vector<f32> m_source;
 };
 
 bool DsFindDevice(bool capture, const AudioGuid * guid, u32 * index);  // null: the default one

@@ -9,20 +9,20 @@ struct DsCapture::Data {
     ~Data() { HostAudioClose(stream); }
     static void OnDevice(void * param, f32 * frames, u32 count);
 
-    CritSect          lock;
+    CritSect lock;
     HostAudioStream * stream = nullptr;
-    DsFormat          format = {};
-    u32               frameBytes = 0;
-    std::vector<u8>   ring;
-    u32               at = 0;  // bytes
-    bool              loops = false;
-    bool              running = false;
+    DsFormat format = {};
+    u32 frameBytes = 0;
+    std::vector<u8> ring;
+    u32 at = 0;  // bytes
+    bool loops = false;
+    bool running = false;
 };
 
 void DsCapture::Data::OnDevice(void * param, f32 * frames, u32 count) {
-    Data &              data = *static_cast<Data *>(param);
+    Data & data = *static_cast<Data *>(param);
     const CritSectGuard guard(&data.lock);
-    const u32           length = static_cast<u32>(data.ring.size());
+    const u32 length = static_cast<u32>(data.ring.size());
     while (count && data.running) {
         if (data.at == length) {
             data.running = data.loops;
@@ -41,7 +41,7 @@ void DsCapture::Data::OnDevice(void * param, f32 * frames, u32 count) {
 
 DsCapture * DsDevice::OpenCapture(const AudioGuid * guid, const DsFormat & format, u32 bytes) {
     const u32 frameBytes = FormatBits(format.format) / 8 * format.channels;
-    u32       index = 0;
+    u32 index = 0;
     if (!frameBytes || bytes < frameBytes || !DsFindDevice(true, guid, &index)) return nullptr;
     auto data = std::make_unique<DsCapture::Data>();
     data->format = format;

@@ -18,7 +18,7 @@ void DsSimulate(const DsSimulation & simulation) { s_simulation = simulation; }
 
 // --- where a buffer is heard ------------------------------------------------------------------------------
 
-static f32     Dot(const Coord3f & a, const Coord3f & b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
+static f32 Dot(const Coord3f & a, const Coord3f & b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
 static Coord3f Minus(const Coord3f & a, const Coord3f & b) { return {a.x - b.x, a.y - b.y, a.z - b.z}; }
 
 static f32 GetConeGain(const DsBuffer3D & b, const Coord3f & away, f32 distance) {
@@ -41,8 +41,8 @@ static constexpr DsSpeaker FIVE[] = {{2, 0}, {1, 45}, {5, 135}, {4, 225}, {0, 31
 static constexpr DsSpeaker SEVEN[] = {{2, 0}, {1, 45}, {7, 90}, {5, 135}, {4, 225}, {6, 270}, {0, 315}};
 
 struct DsLayout {
-    AudioSpeakerMode           speakers;
-    u32                        channels;
+    AudioSpeakerMode speakers;
+    u32 channels;
     std::span<const DsSpeaker> ring;  // around the listener; none: two, beside him
 };
 static constexpr DsLayout LAYOUTS[] = {{AUDIO_SPEAKERS_STEREO, 2, {}},
@@ -64,7 +64,7 @@ static void ShareOut(std::span<const DsSpeaker> ring, f32 angle, f32 gain, f32 *
     const auto turn = [](f32 from, f32 to) { return std::fmod(to - from + 720, 360.0f); };
     for (usize i = 0; i < ring.size(); ++i) {
         const DsSpeaker &here = ring[i], &next = ring[(i + 1) % ring.size()];
-        const f32        along = turn(here.angle, angle) / turn(here.angle, next.angle);
+        const f32 along = turn(here.angle, angle) / turn(here.angle, next.angle);
         if (along > 1) continue;
         levels[here.channel] = gain * std::cos(along * std::numbers::pi_v<f32> / 2);
         levels[next.channel] = gain * std::sin(along * std::numbers::pi_v<f32> / 2);
@@ -74,19 +74,19 @@ static void ShareOut(std::span<const DsSpeaker> ring, f32 angle, f32 gain, f32 *
 
 static void FindPlace(const DsBuffer3D & b, const DsListener & listener, std::span<const DsSpeaker> ring,
                       bool mutesFar, DsLevels * levels) {
-    const DsListener   head;
+    const DsListener head;
     const DsListener & l = b.headRelative ? head : listener;
-    const Coord3f      away = Minus(b.position, l.position);
-    const f32          distance = std::sqrt(Dot(away, away));
-    const f32          min = std::max(b.minDistance, 1e-6f), max = std::max(b.maxDistance, min);
+    const Coord3f away = Minus(b.position, l.position);
+    const f32 distance = std::sqrt(Dot(away, away));
+    const f32 min = std::max(b.minDistance, 1e-6f), max = std::max(b.maxDistance, min);
     if (mutesFar && distance > max) return;
     const f32 d = std::clamp(distance, min, max);
     const f32 gain = min / (min + listener.rolloffFactor * (d - min)) * GetConeGain(b, away, distance);
 
     const Coord3f u = l.up, f = l.forward;
     const Coord3f right = {u.y * f.z - u.z * f.y, u.z * f.x - u.x * f.z, u.x * f.y - u.y * f.x};
-    const f32     scale = 1 / std::max(distance, 1e-6f);
-    const f32     side =
+    const f32 scale = 1 / std::max(distance, 1e-6f);
+    const f32 side =
         std::clamp(Dot(away, right) * scale / std::max(std::sqrt(Dot(right, right)), 1e-6f), -1.0f, 1.0f);
     const f32 left = gain * std::sqrt((1 - side) / 2), other = gain * std::sqrt((1 + side) / 2);
     levels->room = (left + other) / 2;
@@ -101,9 +101,9 @@ static void FindPlace(const DsBuffer3D & b, const DsListener & listener, std::sp
             levels->speakers[speaker.channel] = gain / std::sqrt(static_cast<f32>(ring.size()));
 
     constexpr f32 SOUND_SPEED = 340, MOST = 0.9f;  // metres a second; of that speed
-    const f32     speed = listener.dopplerFactor * listener.distanceFactor * scale / SOUND_SPEED;
-    const f32     heard = std::clamp(Dot(l.velocity, away) * speed, -MOST, MOST);  // towards the sound
-    const f32     sent = std::clamp(-Dot(b.velocity, away) * speed, -MOST, MOST);  // towards the listener
+    const f32 speed = listener.dopplerFactor * listener.distanceFactor * scale / SOUND_SPEED;
+    const f32 heard = std::clamp(Dot(l.velocity, away) * speed, -MOST, MOST);  // towards the sound
+    const f32 sent = std::clamp(-Dot(b.velocity, away) * speed, -MOST, MOST);  // towards the listener
     levels->pitch = (1 + heard) / (1 - sent);
 }
 
@@ -119,13 +119,13 @@ static void FindFlatPlace(i32 pan, u32 channels, DsLevels * levels) {
 // As many as follow each other, as floats; fewer at the buffer's end, which the caller then passes.
 static u32 ReadSome(DsBufferState & buffer, f32 * to, u32 frames, i64 step) {
     const DsFormat & format = buffer.description.format;
-    const u32        frameBytes = FormatBits(format.format) / 8 * format.channels;
+    const u32 frameBytes = FormatBits(format.format) / 8 * format.channels;
     const u8 * const samples = buffer.samples->bytes.data();
-    const i64        length = static_cast<i64>(buffer.samples->bytes.size() / frameBytes);
-    const i64        last = ((length - 1) << 32) - 1;  // the next one is beside it
+    const i64 length = static_cast<i64>(buffer.samples->bytes.size() / frameBytes);
+    const i64 last = ((length - 1) << 32) - 1;  // the next one is beside it
     if (buffer.position <= last) {
         const u32 count = static_cast<u32>(std::min<i64>((last - buffer.position) / step + 1, frames));
-        u64       position = static_cast<u64>(buffer.position);
+        u64 position = static_cast<u64>(buffer.position);
         // The vector form reads two frames at once.
         const i64 safe =
             std::min<i64>(count, std::max<i64>(((length - 2) << 32) - buffer.position, 0) / step);
@@ -177,14 +177,14 @@ static void Add(f32 * to, const f32 * from, u32 step, u32 frames, f32 first, f32
 
 // One channel for what has a place, else as many as there are loudspeakers, or two.
 u32 DsDeviceState::FitSource(const DsBufferState & buffer, u32 frames) {
-    const u32  have = buffer.description.format.channels;
+    const u32 have = buffer.description.format.channels;
     const bool is3d = buffer.description.caps & DS_CAPS_3D;
-    const u32  wanted = is3d ? 1 : have > 2 && have != GetLayout(speakers).channels ? 2 : have;
+    const u32 wanted = is3d ? 1 : have > 2 && have != GetLayout(speakers).channels ? 2 : have;
     if (wanted == have) return have;
     const f32 part = is3d ? 1 / static_cast<f32>(have) : 0.5f;
     for (u32 i = 0; i < frames; ++i) {
         const f32 * const from = m_source.data() + i * have;
-        f32               sums[2] = {is3d ? 0 : from[0], is3d ? 0 : from[1]};
+        f32 sums[2] = {is3d ? 0 : from[0], is3d ? 0 : from[1]};
         for (u32 channel = is3d ? 0 : 2; channel < have; ++channel)
             sums[channel % wanted] += from[channel] * part;
         std::copy_n(sums, wanted, m_source.data() + i * wanted);
@@ -193,9 +193,9 @@ u32 DsDeviceState::FitSource(const DsBufferState & buffer, u32 frames) {
 }
 
 DsLevels DsDeviceState::FindLevels(const DsBufferState & buffer) const {
-    const u32        caps = buffer.description.caps;
+    const u32 caps = buffer.description.caps;
     const DsLayout & layout = GetLayout(speakers);
-    DsLevels         levels;
+    DsLevels levels;
     if (caps & DS_CAPS_3D)
         FindPlace(buffer.now3d, listener, layout.ring, caps & DS_CAPS_MUTE_BEYOND_MAX, &levels);
     else
@@ -210,8 +210,8 @@ DsLevels DsDeviceState::FindLevels(const DsBufferState & buffer) const {
 // What is heard of it directly, and what goes into the room.
 void DsDeviceState::Mix(DsBufferState & buffer, u32 frames) {
     const DsFormat & format = buffer.description.format;
-    const DsLevels   now = FindLevels(buffer), before = buffer.heard ? buffer.levels : now;
-    const f32        hertz = static_cast<f32>(buffer.rate ? buffer.rate : format.rate) * now.pitch;
+    const DsLevels now = FindLevels(buffer), before = buffer.heard ? buffer.levels : now;
+    const f32 hertz = static_cast<f32>(buffer.rate ? buffer.rate : format.rate) * now.pitch;
     const i64 step = std::max<i64>(static_cast<i64>(f64{hertz} / rate * static_cast<f64>(RESAMPLE_ONE)), 1);
     m_source.resize(usize{frames} * format.channels);
     ReadFrames(buffer, m_source.data(), frames, step);
@@ -243,8 +243,8 @@ void DsDeviceState::MixRoom(u32 frames) {
 }
 
 void DsDeviceState::OnDevice(void * param, f32 * to, u32 frames) {
-    DsDeviceState &     device = *static_cast<DsDeviceState *>(param);
-    const u32           channels = device.channels;
+    DsDeviceState & device = *static_cast<DsDeviceState *>(param);
+    const u32 channels = device.channels;
     const CritSectGuard guard(&device.lock);
     for (u32 speaker = 0; speaker < channels; ++speaker) device.m_mixed[speaker].assign(frames, 0);
     if (device.m_roomHeard) device.m_roomInput.assign(frames, 0);
@@ -258,7 +258,7 @@ void DsDeviceState::OnDevice(void * param, f32 * to, u32 frames) {
 
 void DsDeviceState::SetRoom(const ReverbProperties & properties) {
     constexpr i32 SILENT = -10000;
-    f32           values[ROOM_VALUES];
+    f32 values[ROOM_VALUES];
     RoomValuesFrom(properties, values);
     values[ROOM_DRY] = SILENT;
     values[ROOM_DIFFUSION] = properties.environmentDiffusion * 100;
@@ -304,7 +304,7 @@ bool DsFindDevice(bool capture, const AudioGuid * guid, u32 * index) {
 }
 
 DsDevice * DsDevice::Open(const AudioGuid * guid) {
-    u32             index = 0;
+    u32 index = 0;
     HostAudioDevice host;
     if (!DsFindDevice(false, guid, &index) || !HostAudioGetDevice(HOST_AUDIO_PLAYBACK, index, &host))
         return nullptr;
@@ -334,7 +334,7 @@ void DsDevice::Close() {
 }
 
 DsResult DsDevice::GetCaps(DsDeviceCaps * caps) {
-    DsDeviceState &     state = *m_data->state;
+    DsDeviceState & state = *m_data->state;
     const CritSectGuard guard(&state.lock);
     if (state.IsLost()) return DS_NO_DRIVER;
     *caps = {DS_MIN_RATE,
@@ -352,9 +352,9 @@ AudioSpeakerMode DsDevice::GetSpeakers() {
 }
 
 void DsDevice::SetSpeakers(AudioSpeakerMode speakers) {
-    DsDeviceState &     state = *m_data->state;
+    DsDeviceState & state = *m_data->state;
     const CritSectGuard guard(&state.lock);
-    const DsLayout &    wanted = GetLayout(speakers);
+    const DsLayout & wanted = GetLayout(speakers);
     state.speakers = (wanted.channels <= state.channels ? wanted : GetLayout(state.channels)).speakers;
 }
 
@@ -373,7 +373,7 @@ DsResult DsDevice::GetListener(DsListener * listener) {
 }
 
 DsResult DsDevice::SetListener(const DsListener & listener, bool deferred) {
-    DsDeviceState &     state = *m_data->state;
+    DsDeviceState & state = *m_data->state;
     const CritSectGuard guard(&state.lock);
     if (state.IsLost()) return DS_NO_DRIVER;
     state.nextListener = listener;
@@ -382,7 +382,7 @@ DsResult DsDevice::SetListener(const DsListener & listener, bool deferred) {
 }
 
 DsResult DsDevice::CommitDeferred() {
-    DsDeviceState &     state = *m_data->state;
+    DsDeviceState & state = *m_data->state;
     const CritSectGuard guard(&state.lock);
     if (state.IsLost()) return DS_NO_DRIVER;
     state.listener = state.nextListener;

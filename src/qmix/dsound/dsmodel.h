@@ -32,36 +32,36 @@ constexpr i32 DS_VOLUME_MIN = -10000, DS_PAN_LEFT = -10000, DS_PAN_RIGHT = 10000
 
 struct DsFormat {
     AudioFormat format;
-    u32         channels;
-    u32         rate;
-    u32         speakerMask;
+    u32 channels;
+    u32 rate;
+    u32 speakerMask;
 };
 
 struct DsBufferDescription {
-    u32      caps;
-    u32      bytes;
+    u32 caps;
+    u32 bytes;
     DsFormat format;
 };
 
 struct DsDeviceCaps {
-    u32  minRate;
-    u32  maxRate;
-    u32  free2d;  // buffers that the device itself can mix
-    u32  free3d;
-    u32  max3d;
+    u32 minRate;
+    u32 maxRate;
+    u32 free2d;  // buffers that the device itself can mix
+    u32 free3d;
+    u32 max3d;
     bool emulated;
 };
 
 struct DsBuffer3D {
     Coord3f position = {};
     Coord3f velocity = {};
-    u32     insideAngle = 360;
-    u32     outsideAngle = 360;
+    u32 insideAngle = 360;
+    u32 outsideAngle = 360;
     Coord3f coneOrientation = {0, 0, 1};
-    i32     coneOutsideVolume = 0;
-    f32     minDistance = 1;
-    f32     maxDistance = 1000000000;
-    bool    headRelative = false;
+    i32 coneOutsideVolume = 0;
+    f32 minDistance = 1;
+    f32 maxDistance = 1000000000;
+    bool headRelative = false;
 };
 
 struct DsListener {
@@ -69,9 +69,9 @@ struct DsListener {
     Coord3f velocity = {};
     Coord3f forward = {0, 0, 1};
     Coord3f up = {0, 1, 0};
-    f32     distanceFactor = 1;
-    f32     rolloffFactor = 1;
-    f32     dopplerFactor = 1;
+    f32 distanceFactor = 1;
+    f32 rolloffFactor = 1;
+    f32 dopplerFactor = 1;
 };
 
 class DsDevice;
@@ -83,7 +83,7 @@ public:
     u32 Release();  // gives the count that is left
 
     const DsBufferDescription & GetDescription() const;
-    DsResult                    Restore();
+    DsResult Restore();
     DsResult Lock(u32 offset, u32 bytes, void ** data1, u32 * bytes1, void ** data2, u32 * bytes2);
     DsResult Unlock(void * data1, u32 bytes1, void * data2, u32 bytes2);
     DsResult Play(u32 flags);  // DS_PLAY_...; while it plays, this changes them
@@ -99,7 +99,7 @@ public:
     DsResult Set3D(const DsBuffer3D & settings, bool deferred);
 
     // A set of properties under its identifier. DS_FAILED: the device has no such.
-    bool     HasProperty(const AudioGuid & set, u32 property);
+    bool HasProperty(const AudioGuid & set, u32 property);
     DsResult SetProperty(const AudioGuid & set, u32 property, const void * data, u32 bytes);
     DsResult GetProperty(const AudioGuid & set, u32 property, void * data, u32 bytes);
 
@@ -120,7 +120,7 @@ public:
     DsResult Stop();
     DsResult GetPosition(u32 * read);
     DsResult Lock(u32 offset, u32 bytes, void ** data1, u32 * bytes1, void ** data2, u32 * bytes2);
-    void     Close();
+    void Close();
 
 private:
     friend class DsDevice;
@@ -131,21 +131,21 @@ private:
 
 class DsDevice {
 public:
-    static u32  GetCount(bool capture);
+    static u32 GetCount(bool capture);
     static bool GetName(bool capture, u32 index, char * name, u32 nameBytes, AudioGuid * guid);
 
-    static DsDevice *  Open(const AudioGuid * guid);  // null: the default one
+    static DsDevice * Open(const AudioGuid * guid);  // null: the default one
     static DsCapture * OpenCapture(const AudioGuid * guid, const DsFormat & format, u32 bytes);
-    void               Close();  // buffers that are left stay silent
+    void Close();  // buffers that are left stay silent
 
-    DsResult         GetCaps(DsDeviceCaps * caps);
+    DsResult GetCaps(DsDeviceCaps * caps);
     AudioSpeakerMode GetSpeakers();
-    void             SetSpeakers(AudioSpeakerMode speakers);  // as many as there are: the others are silent
-    DsResult         CreateBuffer(const DsBufferDescription & description, DsBuffer ** buffer);
-    DsResult         DuplicateBuffer(DsBuffer * from, DsBuffer ** buffer);  // with the same samples
-    DsResult         GetListener(DsListener * listener);
-    DsResult         SetListener(const DsListener & listener, bool deferred);
-    DsResult         CommitDeferred();
+    void SetSpeakers(AudioSpeakerMode speakers);  // as many as there are: the others are silent
+    DsResult CreateBuffer(const DsBufferDescription & description, DsBuffer ** buffer);
+    DsResult DuplicateBuffer(DsBuffer * from, DsBuffer ** buffer);  // with the same samples
+    DsResult GetListener(DsListener * listener);
+    DsResult SetListener(const DsListener & listener, bool deferred);
+    DsResult CommitDeferred();
 
 private:
     DsDevice() = default;
@@ -155,9 +155,9 @@ private:
 
 // For tests: what the next device that is opened can do, and what happens to it.
 struct DsSimulation {
-    u32  buffers2d = 64;
-    u32  buffers3d = 64;
-    u32  eaxVersion = 3;  // 0 to 5
+    u32 buffers2d = 64;
+    u32 buffers3d = 64;
+    u32 eaxVersion = 3;  // 0 to 5
     bool loseDevice = false;
     bool loseBuffers = false;
 };

@@ -29,7 +29,7 @@ static DsBuffer * CreateProbe(DsDevice * device) {
 
 AudioResult OutputDSound::ReadCaps(DsDevice * device, OutputCaps * caps) {
     constexpr u32 SOFTWARE_VOICES = 32, MOST_3D = 200;
-    DsDeviceCaps  found;
+    DsDeviceCaps found;
     if (device->GetCaps(&found)) return RESULT_OUTPUT_START_FAILED;
     const bool has3d = found.max3d && found.max3d <= MOST_3D && !found.emulated;
     caps->voices2d = found.free2d ? found.free2d : SOFTWARE_VOICES;
@@ -51,7 +51,7 @@ AudioResult OutputDSound::GetDriverCaps(u32 driver, OutputCaps * caps) {
     const AudioResult result = ReadCaps(device, caps);
     if (caps->voices3d) {
         static constexpr u32 BITS[] = {0, AUDIO_CAPS_EAX5, AUDIO_CAPS_EAX4, AUDIO_CAPS_EAX3, AUDIO_CAPS_EAX2};
-        DsBuffer * const     probe = CreateProbe(device);
+        DsBuffer * const probe = CreateProbe(device);
         caps->caps |= BITS[FindEax(probe)];
         if (probe) probe->Release();
     }
@@ -61,7 +61,7 @@ AudioResult OutputDSound::GetDriverCaps(u32 driver, OutputCaps * caps) {
 
 AudioResult OutputDSound::Init(u32 driver, u32, OutputFormat * format, void *) {
     constexpr u32 RING_MS = 500;
-    AudioGuid     guid;
+    AudioGuid guid;
     if (!DsDevice::GetName(false, driver, nullptr, 0, &guid)) return RESULT_OUTPUT_START_FAILED;
     m_device = DsDevice::Open(&guid);
     if (!m_device || ReadCaps(m_device, &m_caps)) return RESULT_OUTPUT_START_FAILED;
@@ -73,7 +73,7 @@ AudioResult OutputDSound::Init(u32 driver, u32, OutputFormat * format, void *) {
     m_eax = FindEax(m_probe);
 
     const SystemSettings & settings = system->settings;
-    const auto             limit = [](u32 count, u32 least, u32 most) {
+    const auto limit = [](u32 count, u32 least, u32 most) {
         return count < least ? 0 : std::min(count, most);
     };
     m_caps.voices2d = limit(m_caps.voices2d, settings.minHardware2d, settings.maxHardware2d);
@@ -105,8 +105,8 @@ AudioResult OutputDSound::Close() {
 
 AudioResult OutputDSound::Start() {
     const SystemSettings & settings = system->settings;
-    const u32              bytes = m_blockSamples * m_blocks * settings.FrameBytes();
-    const DsFormat         format = {settings.format, settings.outputChannels, settings.rate, 0};
+    const u32 bytes = m_blockSamples * m_blocks * settings.FrameBytes();
+    const DsFormat format = {settings.format, settings.outputChannels, settings.rate, 0};
     if (m_device->CreateBuffer({BUFFER_CAPS | DS_CAPS_SOFTWARE, bytes, format}, &m_ring))
         return RESULT_DEVICE_BUSY;
     return m_ring->Play(DS_PLAY_LOOPING) ? RESULT_DRIVER_CALL_FAILED : RESULT_OK;
@@ -144,7 +144,7 @@ AudioResult OutputDSound::Unlock(const RingPieces & pieces) {
 AudioResult OutputDSound::Update() {
     if (!m_device || !pool3d) return RESULT_OK;
     const Listener & from = system->listeners[0];
-    DsListener       listener;
+    DsListener listener;
     if (system->listenerCount == 1) {
         listener.position = from.position;
         listener.velocity = from.velocity;
@@ -163,9 +163,9 @@ AudioResult OutputDSound::Update() {
 
 // The slots of further rooms are empty at first. One that is taken will do when it holds a reverb.
 bool OutputDSound::LoadSlot(u32 slot) {
-    constexpr u32       RECORD_BYTES = 28;
+    constexpr u32 RECORD_BYTES = 28;
     const EaxSlotEffect record = {EAX_REVERB_EFFECT, 0, 1, 1, 0, 0};
-    AudioGuid           effect = {};
+    AudioGuid effect = {};
     if (!m_isLoaded[slot])
         m_isLoaded[slot] =
             !m_probe->SetProperty(EAX4_SLOTS[slot], EAX_SLOT_LOAD, &record, RECORD_BYTES) ||
@@ -184,7 +184,7 @@ AudioResult OutputDSound::SetReverb(const ReverbProperties & properties) {
         result = m_probe->SetProperty(EAX2_LISTENER, EAX_ALL, &record, sizeof(record));
     } else {
         const EaxReverb record = EaxToReverb(p);
-        const u32       slot = m_eax == EAX_3 ? 0 : p.instance == 1 ? 2 : p.instance == 2 ? 3 : 0;
+        const u32 slot = m_eax == EAX_3 ? 0 : p.instance == 1 ? 2 : p.instance == 2 ? 3 : 0;
         if (slot && !LoadSlot(slot)) return RESULT_BAD_REVERB_INSTANCE;
         result = m_probe->SetProperty(m_eax == EAX_3 ? EAX3_LISTENER : EAX4_SLOTS[slot], EAX_ALL, &record,
                                       sizeof(record));

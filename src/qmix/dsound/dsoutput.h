@@ -16,14 +16,14 @@ public:
     AudioResult Lock(u32 offset, u32 lockLength, void ** data1, void ** data2, u32 * length1,
                      u32 * length2) override;
     AudioResult Unlock(void * data1, void * data2, u32 length1, u32 length2) override;
-    DsBuffer *  GetBuffer() const { return m_buffer; }
+    DsBuffer * GetBuffer() const { return m_buffer; }
 
 protected:
     AudioResult OnSentence(u32) override { return RESULT_NO_SOFTWARE_MIXER; }
 
 private:
     OutputDSound * m_output;
-    DsBuffer *     m_buffer = nullptr;
+    DsBuffer * m_buffer = nullptr;
 };
 
 class DsVoice : public Voice {
@@ -51,10 +51,10 @@ public:
 private:
     bool Is3D() const { return m_buffer && m_buffer->GetDescription().caps & DS_CAPS_3D; }
     bool HasOwnRolloff() const { return mode & (AUDIO_ROLLOFF_LINEAR | AUDIO_ROLLOFF_CUSTOM); }
-    u32  GetPlayFlags() const;
+    u32 GetPlayFlags() const;
 
-    OutputDSound *          m_output = nullptr;
-    DsBuffer *              m_buffer = nullptr;  // shares its samples with the sound's
+    OutputDSound * m_output = nullptr;
+    DsBuffer * m_buffer = nullptr;  // shares its samples with the sound's
     ReverbChannelProperties m_reverb;
 };
 
@@ -73,16 +73,16 @@ public:
     AudioResult Start() override;
     AudioResult Stop() override;
     AudioResult Update() override;
-    void *      GetHandle() override { return m_device; }
+    void * GetHandle() override { return m_device; }
 
     AudioResult GetPosition(u32 * position) override;
     AudioResult Lock(u32 offset, u32 length, RingPieces * pieces) override;
     AudioResult Unlock(const RingPieces & pieces) override;
 
-    bool          HasSamples() const override { return m_caps.voices2d + m_caps.voices3d; }
-    u32           GetMaxSampleChannels(u32 mode) override { return mode & AUDIO_3D ? 1 : 8; }
+    bool HasSamples() const override { return m_caps.voices2d + m_caps.voices3d; }
+    u32 GetMaxSampleChannels(u32 mode) override { return mode & AUDIO_3D ? 1 : 8; }
     SampleSound * NewSample(u32) override { return new DsSample(this); }
-    AudioResult   SetReverb(const ReverbProperties & properties) override;
+    AudioResult SetReverb(const ReverbProperties & properties) override;
 
     AudioResult RecordGetDriverCount(u32 * count) override {
         return *count = DsDevice::GetCount(true), RESULT_OK;
@@ -96,26 +96,26 @@ public:
     AudioResult RecordLock(u32 offset, u32 length, RingPieces * pieces) override;
 
     DsDevice * GetDevice() const { return m_device; }
-    EaxLevel   GetEax() const { return m_eax; }
+    EaxLevel GetEax() const { return m_eax; }
 
 private:
     AudioResult ReadCaps(DsDevice * device, OutputCaps * caps);
-    bool        LoadSlot(u32 slot);
+    bool LoadSlot(u32 slot);
 
-    DsDevice *           m_device = nullptr;
-    DsBuffer *           m_probe = nullptr;  // carries the properties of the room
-    DsBuffer *           m_ring = nullptr;
-    DsCapture *          m_capture = nullptr;
-    EaxLevel             m_eax = EAX_NONE;
-    bool                 m_isLoaded[4] = {};  // a slot has its reverb
-    OutputCaps           m_caps;
-    u32                  m_blockSamples = 0;
-    u32                  m_blocks = 0;
-    u32                  m_captureFrameBytes = 0;
+    DsDevice * m_device = nullptr;
+    DsBuffer * m_probe = nullptr;  // carries the properties of the room
+    DsBuffer * m_ring = nullptr;
+    DsCapture * m_capture = nullptr;
+    EaxLevel m_eax = EAX_NONE;
+    bool m_isLoaded[4] = {};  // a slot has its reverb
+    OutputCaps m_caps;
+    u32 m_blockSamples = 0;
+    u32 m_blocks = 0;
+    u32 m_captureFrameBytes = 0;
     std::vector<DsVoice> m_voices2d;
     std::vector<DsVoice> m_voices3d;
-    ChannelPool          m_pool2d;
-    ChannelPool          m_pool3d;
+    ChannelPool m_pool2d;
+    ChannelPool m_pool3d;
 };
 
 }  // namespace qmix

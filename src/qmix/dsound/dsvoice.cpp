@@ -100,7 +100,7 @@ AudioResult DsVoice::IsPlaying(bool * playing) {
 
 AudioResult DsVoice::SetPaused(bool paused) {
     if (!m_buffer) return RESULT_BAD_ARGUMENT;
-    const bool  started = flags & VOICE_STARTED && !paused;
+    const bool started = flags & VOICE_STARTED && !paused;
     AudioResult result = RESULT_OK;
     if (paused)
         m_buffer->Stop();
@@ -132,7 +132,7 @@ AudioResult DsVoice::SetPan(f32 pan) {
 
 AudioResult DsVoice::SetPosition(u32 newPosition, AudioUnit unit) {
     if (!m_buffer || !sound) return RESULT_BAD_ARGUMENT;
-    u32         samples = 0, bytes = 0;
+    u32 samples = 0, bytes = 0;
     AudioResult result =
         UnitToSamples(newPosition, unit, sound->defaults.frequency, sound->channels, sound->format, &samples);
     if (!result) result = SamplesToBytes(samples, sound->channels, sound->format, &bytes);
@@ -176,7 +176,7 @@ AudioResult DsVoice::Apply3DAttributes() {
     } else if (HasOwnRolloff()) {  // so near that the device leaves it as it is
         const Coord3f from = place.headRelative ? Coord3f() : system->listeners[0].position;
         const Coord3f way = {place.position.x - from.x, place.position.y - from.y, place.position.z - from.z};
-        const f32     length = std::max(std::sqrt(way.x * way.x + way.y * way.y + way.z * way.z), 1e-6f);
+        const f32 length = std::max(std::sqrt(way.x * way.x + way.y * way.y + way.z * way.z), 1e-6f);
         place.position = {from.x + way.x / length, from.y + way.y / length, from.z + way.z / length};
         place.minDistance = place.maxDistance = 1;
     }
@@ -184,7 +184,7 @@ AudioResult DsVoice::Apply3DAttributes() {
         place.position.z = -place.position.z;
         place.velocity.z = -place.velocity.z;
     }
-    const bool        deferred = !(flags & (VOICE_ALLOCATED | VOICE_PAUSED));
+    const bool deferred = !(flags & (VOICE_ALLOCATED | VOICE_PAUSED));
     const AudioResult result = FromDs(m_buffer->Set3D(place, deferred));
     return result ? result : SetVolume(channel->muted ? 0 : channel->volume);
 }
@@ -208,10 +208,10 @@ AudioResult DsVoice::SetReverbProperties(const ReverbChannelProperties & propert
     case EAX_3: result = m_buffer->SetProperty(EAX3_BUFFER, EAX_ALL, &properties, sizeof(properties)); break;
     default: {
         constexpr u32 INSTANCES = REVERB_CHANNEL_INSTANCE0 * 7;  // three: but two slots of a buffer
-        const u32     chosen = properties.flags & INSTANCES;
+        const u32 chosen = properties.flags & INSTANCES;
         if (chosen == INSTANCES) return RESULT_NO_CALLBACK;
-        AudioGuid     slots[2] = {};
-        u32           count = 0;
+        AudioGuid slots[2] = {};
+        u32 count = 0;
         constexpr u32 SLOTS[] = {0, 2, 3};
         for (u32 i = 0; i < 3; ++i)
             if (chosen & REVERB_CHANNEL_INSTANCE0 << i) slots[count++] = EAX4_SLOTS[SLOTS[i]];

@@ -44,8 +44,8 @@ public:
 
 private:
     const DSPCallbacks m_callbacks;
-    char               m_ownName[32];
-    DSPDescription     m_own = {};
+    char m_ownName[32];
+    DSPDescription m_own = {};
 };
 
 AudioResult SystemI::CreateDspShort(const DSPCallbacks * callbacks, DSPI ** unit) {

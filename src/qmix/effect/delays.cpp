@@ -25,12 +25,12 @@ public:
         m_at = 0;
         m_samples.assign(usize{frames} * channels, 0);
     }
-    void  Clear() { std::ranges::fill(m_samples, i16{0}); }
-    u32   GetFrames() const { return m_frames; }
-    u32   GetChannels() const { return m_channels; }
+    void Clear() { std::ranges::fill(m_samples, i16{0}); }
+    u32 GetFrames() const { return m_frames; }
+    u32 GetChannels() const { return m_channels; }
     i16 & Now(u32 channel) { return m_samples[m_at * m_channels + channel]; }  // the oldest
-    void  Advance() { m_at = m_at + 1 == m_frames ? 0 : m_at + 1; }
-    f32   Get(f32 frame, u32 channel) const {  // from the oldest on, between two frames
+    void Advance() { m_at = m_at + 1 == m_frames ? 0 : m_at + 1; }
+    f32 Get(f32 frame, u32 channel) const {  // from the oldest on, between two frames
         const u32 whole = static_cast<u32>(frame), first = (m_at + whole) % m_frames;
         const u32 second = first + 1 == m_frames ? 0 : first + 1;
         const f32 along = frame - static_cast<f32>(whole);
@@ -40,9 +40,9 @@ public:
 
 private:
     std::vector<i16> m_samples;
-    u32              m_frames = 0;
-    u32              m_channels = 0;
-    u32              m_at = 0;
+    u32 m_frames = 0;
+    u32 m_channels = 0;
+    u32 m_at = 0;
 };
 
 // A text in hundredths.
@@ -69,7 +69,7 @@ public:
         const f32 decay = m_values[DECAY], dry = m_values[DRY], wet = m_values[WET];
         for (u32 frame = 0, at = 0; frame < in.frames; ++frame, m_history.Advance())
             for (u32 channel = 0; channel < in.channels; ++channel, ++at) {
-                i16 &     old = m_history.Now(channel);
+                i16 & old = m_history.Now(channel);
                 const f32 value = in.samples[at], echo = static_cast<f32>(old) / FULL;
                 out.samples[at] = value * dry + echo * wet;
                 old = ToShort((value + echo * decay) * FULL);
@@ -121,7 +121,7 @@ public:
         for (u32 channel = 0; channel < std::min(in.channels, 2u); ++channel) {
             Side & side = m_sides[channel];
             for (u32 at = channel; at < in.frames * in.channels; at += in.channels) {
-                f32 &     old = side.history[side.at];
+                f32 & old = side.history[side.at];
                 const f32 value = in.samples[at], echo = std::abs(old) < 1e-20f ? 0 : old;
                 out.samples[at] = value * (1 - wet) + echo * wet;
                 old = echo * feedback + value;
@@ -134,7 +134,7 @@ protected:
     void OnChange(u32 index) override {
         if (index == PAN) m_values[PAN] = m_values[PAN] >= 0.5f;
         if (index != LEFT && index != RIGHT) return;
-        Side &    side = m_sides[index - LEFT];
+        Side & side = m_sides[index - LEFT];
         const u32 frames = std::max(static_cast<u32>(m_values[index] * GetRate()) / 1000, 1u);
         if (frames != side.history.size()) side = {std::vector<f32>(frames), 0};
     }
@@ -149,7 +149,7 @@ private:
     };
     struct Side {
         std::vector<f32> history;
-        u32              at = 0;
+        u32 at = 0;
     };
     Side m_sides[2];
 };
@@ -175,7 +175,7 @@ protected:
     }
 
     History m_history;
-    f32     m_phase = 0;  // turns
+    f32 m_phase = 0;  // turns
 };
 
 class EffectChorus : public EffectSwinging {
@@ -183,7 +183,7 @@ public:
     explicit EffectChorus(SystemI * system) : EffectSwinging(system, &EFFECT_CHORUS) {}
     void Process(const DSPBlock & in, const DSPBlock & out) override {
         constexpr f32 QUARTER = 0.25f;
-        const u32     frames = std::max(2 * static_cast<u32>(m_values[DELAY] * GetRate() * 0.001f), 4u);
+        const u32 frames = std::max(2 * static_cast<u32>(m_values[DELAY] * GetRate() * 0.001f), 4u);
         Prepare(frames, in.channels);
         const f32 dry = m_values[DRY], swing = static_cast<f32>(frames) * m_values[DEPTH] * 0.5f;
         for (u32 frame = 0, at = 0; frame < in.frames; ++frame, m_history.Advance()) {
@@ -222,7 +222,7 @@ public:
     }
     void Process(const DSPBlock & in, const DSPBlock & out) override {
         constexpr f32 MOST_SECONDS = 0.01f;
-        const u32     frames = std::max(static_cast<u32>(GetRate() * m_values[DEPTH] * MOST_SECONDS), 4u);
+        const u32 frames = std::max(static_cast<u32>(GetRate() * m_values[DEPTH] * MOST_SECONDS), 4u);
         Prepare(frames, in.channels);
         const f32 swing = static_cast<f32>(frames - 1) * m_values[DEPTH] * 0.5f;
         for (u32 frame = 0, at = 0; frame < in.frames; ++frame, m_history.Advance()) {

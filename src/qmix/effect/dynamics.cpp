@@ -112,7 +112,7 @@ private:
     Wave GetWave() const { return static_cast<Wave>(m_values[0]); }
 
     f32 Next(f32 step) {
-        const f32  phase = m_phase;
+        const f32 phase = m_phase;
         const auto turn = [&](f32 by, f32 whole) {
             m_phase += by;
             const bool over = m_phase >= whole;

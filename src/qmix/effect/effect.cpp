@@ -34,7 +34,7 @@ f32 CosineOfTurns(f32 turns) {
         }
     };
     static const Table table;
-    const u32          step = static_cast<u32>(std::abs(static_cast<i32>(turns * TURN))) % TURN;
+    const u32 step = static_cast<u32>(std::abs(static_cast<i32>(turns * TURN))) % TURN;
     switch (step / QUARTER) {
     case 0: return table.values[step];
     case 1: return -table.values[2 * QUARTER - 1 - step];
@@ -52,7 +52,7 @@ void FourierTransform(std::complex<f32> * values, u32 count, f32 sign) {
     }
     for (u32 span = 2; span <= count; span *= 2) {
         for (u32 k = 0; k < span / 2; ++k) {
-            const f32               turns = static_cast<f32>(k) / static_cast<f32>(span);
+            const f32 turns = static_cast<f32>(k) / static_cast<f32>(span);
             const std::complex<f32> turn = {CosineOfTurns(turns), sign * CosineOfTurns(turns - 0.25f)};
             for (u32 i = k; i < count; i += span) {
                 const std::complex<f32> a = values[i], b = values[i + span / 2];

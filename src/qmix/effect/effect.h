@@ -11,14 +11,14 @@ namespace qmix {
 class Effect : public DSPFilter {
 public:
     Effect(SystemI * system, const DSPDescription * description);
-    bool        HasProcess() const override { return true; }
+    bool HasProcess() const override { return true; }
     AudioResult Reset() override { return RESULT_OK; }
     AudioResult OnSetParameter(u32 index, f32 value) override;
     AudioResult OnGetParameter(u32 index, f32 * value, char text[32]) override;
 
 protected:
     virtual void OnChange(u32 index) {}
-    f32          GetRate() const;
+    f32 GetRate() const;
 
     f32 m_values[16] = {};
 };

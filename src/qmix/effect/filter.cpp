@@ -27,7 +27,7 @@ static Section Normalized(f64 b0, f64 b1, f64 b2, f64 a0, f64 a1, f64 a2) {
 
 // Fourth order: two pairs of poles, which the resonance moves towards the edge.
 static Sections ComputeLowpass(const f32 * values, f64 rate) {
-    const f64  cutoff = std::min<f64>(values[0], rate * 0.49), edge = std::tan(PI * cutoff / rate);
+    const f64 cutoff = std::min<f64>(values[0], rate * 0.49), edge = std::tan(PI * cutoff / rate);
     const auto section = [&](f64 damping) {
         const f64 d = damping / values[1] * edge, square = edge * edge;
         return Normalized(square, 2 * square, square, 1 + d + square, 2 * square - 2, 1 - d + square);
@@ -47,7 +47,7 @@ static Sections ComputeItLowpass(const f32 * values, f64 rate) {
 // Two steps towards the newest sample, one behind the other.
 static Sections ComputeLowpassSimple(const f32 * values, f64 rate) {
     const f64 cutoff = values[0], knee = rate / PI;
-    f64       step = 1;
+    f64 step = 1;
     if (cutoff < 22000)
         step = cutoff > knee ? (cutoff - knee) / ((22000 - knee) * 3) + 2 / 3.0
                              : 1 / (1 + rate / (2 * PI * cutoff));
@@ -57,7 +57,7 @@ static Sections ComputeLowpassSimple(const f32 * values, f64 rate) {
 
 static Sections ComputeHighpass(const f32 * values, f64 rate) {
     constexpr f64 NOTHING = 22000;
-    const f64     cutoff = values[0];
+    const f64 cutoff = values[0];
     if (cutoff < 2) return {};
     if (cutoff == NOTHING) return {{{0, 0, 0}, {0, 0}}, {}};
     const f64 turn = 2 * PI * cutoff / rate, cosine = std::cos(turn),
@@ -105,7 +105,7 @@ public:
     AudioResult OnSetParameter(u32 index, f32 value) override {
         constexpr f32 FAR = 1000;
         const DSPType type = GetDescription()->type;
-        const f32     before = m_values[0], half = GetRate() / 2;
+        const f32 before = m_values[0], half = GetRate() / 2;
         if (index == 0 && type == DSP_HIGHPASS) value = std::min(value, half - 10);
         if (index == 0 && type == DSP_PARAM_EQ) value = std::min(value, half - 100);
         const AudioResult result = Effect::OnSetParameter(index, value);
@@ -130,9 +130,9 @@ private:
         return out;
     }
 
-    Compute  m_compute;
+    Compute m_compute;
     Sections m_sections;
-    Memory   m_channels[MAX_CHANNELS];
+    Memory m_channels[MAX_CHANNELS];
 };
 
 template <const DSPDescription & DESCRIPTION, Compute COMPUTE>

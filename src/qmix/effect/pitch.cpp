@@ -62,10 +62,10 @@ private:
     void Shift(Channel & channel);
 
     std::vector<Channel> m_channels;
-    std::vector<f32>     m_window;
-    Complex              m_spectrum[MOST];
-    f32                  m_magnitudes[MOST / 2 + 1];
-    f32                  m_frequencies[MOST / 2 + 1];
+    std::vector<f32> m_window;
+    Complex m_spectrum[MOST];
+    f32 m_magnitudes[MOST / 2 + 1];
+    f32 m_frequencies[MOST / 2 + 1];
 };
 
 void EffectPitchShifter::OnChange(u32 index) {
@@ -92,8 +92,8 @@ void EffectPitchShifter::OnChange(u32 index) {
 
 void EffectPitchShifter::Run(Channel & channel, const DSPBlock & in, const DSPBlock & out, u32 index) {
     constexpr f32 SILENCE = 0.001f;
-    const u32     size = static_cast<u32>(m_window.size()), delay = size - size / OVERLAP;
-    f32           heard = 0;
+    const u32 size = static_cast<u32>(m_window.size()), delay = size - size / OVERLAP;
+    f32 heard = 0;
     for (u32 at = index; at < in.frames * in.channels; at += in.channels) heard += std::abs(in.samples[at]);
     if (heard < SILENCE) {
         for (u32 at = index; at < in.frames * in.channels; at += in.channels) out.samples[at] = 0;
@@ -113,8 +113,8 @@ void EffectPitchShifter::Run(Channel & channel, const DSPBlock & in, const DSPBl
 static f32 Wrap(f32 phase) { return phase - 2 * PI * std::round(phase / (2 * PI)); }
 
 void EffectPitchShifter::Shift(Channel & channel) {
-    const u32     size = static_cast<u32>(m_window.size()), half = size / 2, step = size / OVERLAP;
-    const f32     pitch = m_values[PITCH];
+    const u32 size = static_cast<u32>(m_window.size()), half = size / 2, step = size / OVERLAP;
+    const f32 pitch = m_values[PITCH];
     constexpr f32 TURN = 2 * PI / OVERLAP;  // of the first frequency, from window to window
     for (u32 i = 0; i < size; ++i) m_spectrum[i] = {channel.in[i] * m_window[i], 0};
     FourierTransform(m_spectrum, size, -1);
@@ -122,7 +122,7 @@ void EffectPitchShifter::Shift(Channel & channel) {
     std::fill_n(m_frequencies, half + 1, 0.0f);
     for (u32 i = 0; i <= half; ++i) {
         const Complex value = m_spectrum[i];
-        const f32     phase = std::atan2(value.imag(), value.real()),
+        const f32 phase = std::atan2(value.imag(), value.real()),
                   expected = static_cast<f32>(i % OVERLAP) * TURN;
         const f32 off = Wrap(phase - channel.lastPhase[i] - expected) / TURN;
         channel.lastPhase[i] = phase;

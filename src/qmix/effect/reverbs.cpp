@@ -43,7 +43,7 @@ protected:
 
 private:
     RoomReverb m_room;
-    bool       m_changed = false;
+    bool m_changed = false;
 };
 
 // Combs side by side, then all-passes one behind the other. The right side's are a little longer.
@@ -84,17 +84,17 @@ private:
 
     struct Comb {
         std::vector<f32> buffer;
-        u32              at = 0;
-        f32              store = 0;
+        u32 at = 0;
+        f32 store = 0;
     };
     struct Pass {
         std::vector<f32> buffer;
-        u32              at = 0;
+        u32 at = 0;
     };
     struct Side {
         Comb combs[COMBS];
         Pass passes[PASSES];
-        f32  Run(f32 in, f32 feedback, f32 damp);
+        f32 Run(f32 in, f32 feedback, f32 damp);
     };
     Side m_sides[2];
 };
@@ -103,7 +103,7 @@ static f32 Heard(f32 value) { return std::abs(value) < 1e-30f ? 0 : value; }
 
 f32 EffectReverb::Side::Run(f32 in, f32 feedback, f32 damp) {
     constexpr f32 PASS_FEEDBACK = 0.5f;
-    f32           sum = 0;
+    f32 sum = 0;
     for (Comb & comb : combs) {
         const f32 old = Heard(comb.buffer[comb.at]);
         comb.store = Heard(old * (1 - damp) + comb.store * damp);
@@ -122,10 +122,10 @@ f32 EffectReverb::Side::Run(f32 in, f32 feedback, f32 damp) {
 
 void EffectReverb::Process(const DSPBlock & in, const DSPBlock & out) {
     const bool frozen = m_values[MODE] >= 0.5f;  // what is in there stays, and nothing comes in
-    const f32  feedback = frozen ? 1 : m_values[ROOM_SIZE] * 0.28f + 0.7f;
-    const f32  damp = frozen ? 0 : m_values[DAMP] * 0.4f, gain = frozen ? 0 : 0.015f;
-    const f32  wet = m_values[WET] * 3, dry = m_values[DRY] * 2;
-    const f32  own = wet * (m_values[WIDTH] / 2 + 0.5f), other = wet * (1 - m_values[WIDTH]) / 2;
+    const f32 feedback = frozen ? 1 : m_values[ROOM_SIZE] * 0.28f + 0.7f;
+    const f32 damp = frozen ? 0 : m_values[DAMP] * 0.4f, gain = frozen ? 0 : 0.015f;
+    const f32 wet = m_values[WET] * 3, dry = m_values[DRY] * 2;
+    const f32 own = wet * (m_values[WIDTH] / 2 + 0.5f), other = wet * (1 - m_values[WIDTH]) / 2;
     if (in.channels > 2) std::copy_n(in.samples, in.frames * in.channels, out.samples);
     const u32 right = in.channels > 1;  // one channel is both sides
     for (u32 at = 0; at < in.frames * in.channels; at += in.channels) {

@@ -92,7 +92,7 @@ void RoomReverb::SetShelf(f32 decibels, f32 hertz) {
 void RoomReverb::SetLines(const f32 values[ROOM_VALUES], Settings * to) const {
     const f32 density = std::pow(values[ROOM_DENSITY] * 0.01f, 3.0f) * 0.9f + 0.1f;
     const f32 decay = values[ROOM_DECAY_TIME];
-    f32       power = 0;
+    f32 power = 0;
     for (u32 i = 0; i < LINES; ++i) {
         const f32 seconds = LINE_STEP * density * std::pow(LINE_RATIO, static_cast<f32>(i));
         const f32 loss = -60 / decay * seconds;
@@ -130,16 +130,16 @@ template <bool SLIDES>
 void RoomReverb::Run(const f32 * in, f32 * out, u32 frames, u32 channels) {
     const Settings & s = m_settings;
     const Settings & b = m_before;
-    const u32        parts = LINES / channels;  // of the echoes in each channel
-    const f32        step = 1 / static_cast<f32>(frames);
+    const u32 parts = LINES / channels;  // of the echoes in each channel
+    const f32 step = 1 / static_cast<f32>(frames);
     for (u32 frame = 0; frame < frames; ++frame, in += channels, out += channels) {
-        const f32  along = static_cast<f32>(frame) * step;
+        const f32 along = static_cast<f32>(frame) * step;
         const auto slide = [&](f32 from, f32 to) { return SLIDES ? from + (to - from) * along : to; };
         const auto tap = [&](const Line & line, u32 from, u32 to) {
             return SLIDES && from != to ? slide(line.Get(from), line.Get(to)) : line.Get(to);
         };
         const f32 floor = frame & 1 ? -FLOOR : FLOOR;
-        f32       input = floor;
+        f32 input = floor;
         for (u32 i = 0; i < channels; ++i) input += in[i];
         const f32 share = slide(b.input, s.input);
         m_inputs[0] += share * (input - m_inputs[0]);
@@ -165,7 +165,7 @@ void RoomReverb::Run(const f32 * in, f32 * out, u32 frames, u32 channels) {
         for (u32 i = 0; i < TAPS; ++i) early[i + 1] = m_early.Get(m_earlyTaps[i]);
 
         const f32 late = slide(b.late, s.late), normal = slide(b.normal, s.normal);
-        f32       z[LINES];
+        f32 z[LINES];
         for (u32 i = 0; i < LINES; ++i) {
             const f32 back =
                 tap(m_lines[i], b.lengths[i] - 1, s.lengths[i] - 1) * slide(b.feedback[i], s.feedback[i]);

@@ -43,11 +43,11 @@ private:
 
     struct Line {  // runs backwards: what was written n frames ago lies n places ahead
         std::vector<f32> data;
-        u32              mask = 0;
-        u32              at = 0;
-        void             Create(u32 frames);
-        void             Push(f32 value) { data[at = (at - 1) & mask] = value; }
-        f32              Get(u32 ago) const { return data[(at + ago) & mask]; }
+        u32 mask = 0;
+        u32 at = 0;
+        void Create(u32 frames);
+        void Push(f32 value) { data[at = (at - 1) & mask] = value; }
+        f32 Get(u32 ago) const { return data[(at + ago) & mask]; }
     };
     struct Settings {   // what slides
         f32 input = 1;  // share of the new in the input's lowpass
@@ -66,24 +66,24 @@ private:
     void Run(const f32 * in, f32 * out, u32 frames, u32 channels);
     void SetShelf(f32 decibels, f32 hertz);
     void SetLines(const f32 values[ROOM_VALUES], Settings * to) const;
-    f32  GetPole(f32 gain, f32 hertz) const { return LowpassPole(gain, hertz, m_rate); }
+    f32 GetPole(f32 gain, f32 hertz) const { return LowpassPole(gain, hertz, m_rate); }
 
     const f32 m_rate;
-    Settings  m_settings;
-    Settings  m_before;  // as the last block ended
-    bool      m_changed = false;
-    Line      m_main;
-    Line      m_diffusers[2];
-    u32       m_diffuserLengths[2];
-    Line      m_early;
-    u32       m_earlyTaps[TAPS];
-    Line      m_lines[LINES];
-    u32       m_outputTaps[LINES];
-    f32       m_damped[LINES] = {};
-    f32       m_inputs[2] = {};
-    bool      m_hasShelf = false;
-    f32       m_shelf[5] = {};
-    f32       m_shelfMemory[2] = {};
+    Settings m_settings;
+    Settings m_before;  // as the last block ended
+    bool m_changed = false;
+    Line m_main;
+    Line m_diffusers[2];
+    u32 m_diffuserLengths[2];
+    Line m_early;
+    u32 m_earlyTaps[TAPS];
+    Line m_lines[LINES];
+    u32 m_outputTaps[LINES];
+    f32 m_damped[LINES] = {};
+    f32 m_inputs[2] = {};
+    bool m_hasShelf = false;
+    f32 m_shelf[5] = {};
+    f32 m_shelfMemory[2] = {};
 };
 
 }  // namespace qmix

@@ -94,8 +94,8 @@ static constexpr StereoFold FOLDS[] = {
 
 void DSPConnection::SetPan(f32 pan, u32 rows, u32 columns, AudioSpeakerMode speakers) {
     const CritSectGuard guard(&m_lock);
-    const f32           a = (std::clamp(pan, -1.0f, 1.0f) + 1) / 2;
-    const f32           left = a > 0.5f ? 2 * (1 - a) : 1, right = a > 0.5f ? 1 : 2 * a;
+    const f32 a = (std::clamp(pan, -1.0f, 1.0f) + 1) / 2;
+    const f32 left = a > 0.5f ? 2 * (1 - a) : 1, right = a > 0.5f ? 1 : 2 * a;
     std::memset(m_target, 0, sizeof(m_target));
     m_rows = std::max({m_rows, rows, 2u});
     m_columns = std::max(m_columns, columns);
@@ -153,7 +153,7 @@ void DSPConnection::MixRamp(const DSPBlock & to, const DSPBlock & from, u32 fram
 // One channel into two, four frames at a time.
 static void MixMonoToStereo(f32 * to, const f32 * from, u32 frames, f32 left, f32 right) {
     const __m128 levels = _mm_setr_ps(left, right, left, right);
-    u32          frame = 0;
+    u32 frame = 0;
     for (; frame + 4 <= frames; frame += 4, to += 8) {
         const __m128 source = _mm_loadu_ps(from + frame);
         _mm_storeu_ps(to, _mm_add_ps(_mm_loadu_ps(to), _mm_mul_ps(_mm_unpacklo_ps(source, source), levels)));
@@ -170,10 +170,10 @@ static void MixMonoToStereo(f32 * to, const f32 * from, u32 frames, f32 left, f3
 static void MixStraight(f32 * to, const f32 * from, u32 frames, u32 channels,
                         const f32 (*levels)[MAX_CHANNELS]) {
     constexpr u32 PERIOD = 24;
-    f32           pattern[PERIOD];
+    f32 pattern[PERIOD];
     for (u32 i = 0; i < PERIOD; ++i) pattern[i] = levels[i % channels][i % channels];
     const u32 samples = frames * channels;
-    u32       i = 0;
+    u32 i = 0;
     for (; i + PERIOD <= samples; i += PERIOD)
         for (u32 j = 0; j < PERIOD; j += 4)
             _mm_storeu_ps(to + i + j,
@@ -206,7 +206,7 @@ void DSPConnection::Mix(const DSPBlock & to, const DSPBlock & from, AudioSpeaker
     if (ramp) MixRamp(to, from, ramp);
     const u32 frames = to.frames - ramp;
     if (!frames || m_mix == 0) return;
-    f32 *       output = to.samples + ramp * to.channels;
+    f32 * output = to.samples + ramp * to.channels;
     const f32 * input = from.samples + ramp * from.channels;
     if (to.channels == 2 && from.channels == 1)
         return MixMonoToStereo(output, input, frames, m_current[0][0], m_current[1][0]);

@@ -52,7 +52,7 @@ AudioResult DSPCodec::Pull(DSPBlock * block, u32, AudioSpeakerMode) {
             continue;
         }
         if (!m_codec && !OpenPart()) break;
-        u32       frames = std::min({block->frames - done, end - m_next, m_left}), bytes = 0;
+        u32 frames = std::min({block->frames - done, end - m_next, m_left}), bytes = 0;
         const u32 frameBytes = channels * sizeof(i16);
         m_decoded.assign(usize{frames} * channels, 0);
         m_codec->Read(m_decoded.data(), frames * frameBytes, &bytes);

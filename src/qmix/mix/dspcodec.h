@@ -11,22 +11,22 @@ class DSPCodec : public DSPResampler {
 public:
     using DSPResampler::DSPResampler;
     AudioResult Read(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers) override;
-    void        OnSetPosition(u32 position) override;
+    void OnSetPosition(u32 position) override;
 
 protected:
     AudioResult Pull(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers) override;
 
 private:
     bool IsLooping(u32 ahead) const;
-    u32  GetEnd(u32 ahead) const;
+    u32 GetEnd(u32 ahead) const;
     bool OpenPart();
 
-    std::shared_ptr<const SampleMemory> m_file;       // that the codec reads; a sentence may have lost it
-    std::unique_ptr<Codec>              m_codec;      // null: the next part is to be opened
-    u32                                 m_next = 0;   // that is decoded
-    u32                                 m_left = 0;   // of the part
-    u32                                 m_ahead = 0;  // loops that are decoded, and not yet heard
-    std::vector<i16>                    m_decoded;
+    std::shared_ptr<const SampleMemory> m_file;  // that the codec reads; a sentence may have lost it
+    std::unique_ptr<Codec> m_codec;              // null: the next part is to be opened
+    u32 m_next = 0;                              // that is decoded
+    u32 m_left = 0;                              // of the part
+    u32 m_ahead = 0;                             // loops that are decoded, and not yet heard
+    std::vector<i16> m_decoded;
 };
 
 }  // namespace qmix

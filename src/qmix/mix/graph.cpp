@@ -89,10 +89,10 @@ AudioResult DspGraph::Mix(void * samples, u32 frames) {
     m_system->PullRecorded();
     m_system->mixTimer.Start();
     const SystemSettings & settings = m_system->settings;
-    AudioResult            worst = RESULT_OK;
+    AudioResult worst = RESULT_OK;
     for (u8 * to = static_cast<u8 *>(samples); frames;) {
         ++m_pass;
-        DSPBlock  block = {m_mixed.data(), std::min(frames, settings.blockSamples), settings.outputChannels};
+        DSPBlock block = {m_mixed.data(), std::min(frames, settings.blockSamples), settings.outputChannels};
         const u32 values = block.frames * settings.outputChannels;
         const AudioResult result = head->Read(&block, settings.outputChannels, settings.speakers);
         if (result || !block.samples) {

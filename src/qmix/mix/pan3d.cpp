@@ -9,8 +9,8 @@ namespace qmix {
 constexpr f32 PI = std::numbers::pi_v<f32>;
 
 struct Direction {  // beside the listener, from above
-    f32  right;
-    f32  front;
+    f32 right;
+    f32 front;
     bool IsNone() const { return right == 0 && front == 0; }
 };
 
@@ -20,7 +20,7 @@ static AudioResult FindDirection(const SystemI & system, const Voice & voice, Di
     *direction = {};
     if (system.listenerCount != 1) return RESULT_OK;
     const Listener & listener = system.listeners[0];
-    Coord3f          place = voice.channel->position, front = {0, 0, 1}, right = {1, 0, 0};
+    Coord3f place = voice.channel->position, front = {0, 0, 1}, right = {1, 0, 0};
     if (!(voice.mode & AUDIO_HEAD_RELATIVE)) {
         place = {place.x - listener.position.x, place.y - listener.position.y, place.z - listener.position.z};
         front = listener.forward;
@@ -66,8 +66,8 @@ static void PanDirection(const SystemI & system, const Direction & direction, u3
     for (u32 i = 0; i < system.ringCount; ++i) {
         const Speaker & left = *system.ring[i];
         const Speaker & right = *system.ring[(i + 1) % system.ringCount];
-        const f32       width = static_cast<f32>((right.angle + 360 - left.angle) % 360);
-        const f32       along = std::fmod(angle + 360 - static_cast<f32>(left.angle), 360.0f);
+        const f32 width = static_cast<f32>((right.angle + 360 - left.angle) % 360);
+        const f32 along = std::fmod(angle + 360 - static_cast<f32>(left.angle), 360.0f);
         if (width == 0 || along >= width) continue;
         levels[left.index][channel] = std::sqrt(1 - along / width);
         levels[right.index][channel] = std::sqrt(along / width);
@@ -78,14 +78,14 @@ static void PanDirection(const SystemI & system, const Direction & direction, u3
 // What the channel's own settings would give, without any place in the room.
 static void BuildFlatLevels(const Voice & voice, u32 channels, f32 (*levels)[16]) {
     const ChannelSlot & channel = *voice.channel;
-    const SystemI &     system = *voice.system;
+    const SystemI & system = *voice.system;
     if (channel.speakers == CHANNEL_SPEAKER_LEVELS && channel.speakerLevels) {
         for (u32 speaker = 0; speaker < std::min(system.settings.outputChannels, SPEAKERS); ++speaker)
             std::copy_n(channel.speakerLevels + speaker * system.settings.maxInputChannels, channels,
                         levels[speaker]);
         return;
     }
-    const f32     a = (channel.pan + 1) / 2;
+    const f32 a = (channel.pan + 1) / 2;
     SpeakerLevels mix = {std::sqrt(1 - a), std::sqrt(a), 0, 0, 0, 0, 0, 0};
     if (channels > 1) mix = {std::min(2 * (1 - a), 1.0f), std::min(2 * a, 1.0f), 0, 0, 0, 0, 0, 0};
     SpeakerBuildLevels(system.settings.speakers,
@@ -95,8 +95,8 @@ static void BuildFlatLevels(const Voice & voice, u32 channels, f32 (*levels)[16]
 
 AudioResult VoicePan3D(const Voice & voice, u32 channels, f32 * packed, u32 * rows, f32 * angle) {
     *rows = 0;
-    const SystemI &   system = *voice.system;
-    Direction         centre;
+    const SystemI & system = *voice.system;
+    Direction centre;
     const AudioResult result = FindDirection(system, voice, &centre);
     if (result) return result;
     *angle = centre.IsNone() ? 0 : std::acos(std::clamp(centre.front, -1.0f, 1.0f)) * (180 / PI);

@@ -19,7 +19,7 @@ static f32 ReadSample(const u8 * from, i64 sample) {
     }
     if constexpr (FORMAT == AUDIO_FORMAT_PCM24) {
         const u8 * const bytes = from + sample * 3;
-        const u32        value = static_cast<u32>(bytes[0]) << 8 | static_cast<u32>(bytes[1]) << 16 |
+        const u32 value = static_cast<u32>(bytes[0]) << 8 | static_cast<u32>(bytes[1]) << 16 |
                           static_cast<u32>(bytes[2]) << 24;
         return static_cast<f32>(static_cast<i32>(value) >> 8) * 0x1p-23f;
     }
@@ -87,12 +87,12 @@ static __m128 ReadTwo(const i16 * frame) {
 
 static void LoopLinearStereo(f32 * to, u32 frames, const u8 * from, u64 * position, i64 step) {
     const i16 * const source = reinterpret_cast<const i16 *>(from);
-    u64               at = *position;
+    u64 at = *position;
     for (; frames >= 2; frames -= 2, to += 4) {
-        const u64    next = at + static_cast<u64>(step);
+        const u64 next = at + static_cast<u64>(step);
         const __m128 a = ReadTwo(source + (static_cast<i64>(at) >> 32) * 2);
         const __m128 b = ReadTwo(source + (static_cast<i64>(next) >> 32) * 2);
-        const f32    weightA = GetWeight(at), weightB = GetWeight(next);
+        const f32 weightA = GetWeight(at), weightB = GetWeight(next);
         _mm_storeu_ps(to, Mix(_mm_movelh_ps(a, b), _mm_movehl_ps(b, a),
                               _mm_setr_ps(weightA, weightA, weightB, weightB)));
         at = next + static_cast<u64>(step);
@@ -111,7 +111,7 @@ static void LoopLinearMono(f32 * to, u32 frames, const u8 * from, u64 * position
             weights[i] = static_cast<i32>(static_cast<u32>(at) >> 1);
         }
         const __m128i both = _mm_loadu_si128(reinterpret_cast<const __m128i *>(pairs));
-        const __m128  weight =
+        const __m128 weight =
             _mm_mul_ps(_mm_cvtepi32_ps(_mm_loadu_si128(reinterpret_cast<const __m128i *>(weights))),
                        _mm_set1_ps(0x1p-31f));
         const __m128 first = _mm_cvtepi32_ps(_mm_srai_epi32(_mm_slli_epi32(both, 16), 16));

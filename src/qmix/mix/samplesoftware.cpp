@@ -72,8 +72,8 @@ AudioResult SampleSoftware::Unlock(void * data1, void *, u32 length1, u32 length
 AudioResult SampleSoftware::OnSentence(u32 newLength) {
     struct Listener {
         ChannelSlot * channel;
-        u32           entry;
-        u32           offset;
+        u32 entry;
+        u32 offset;
     };
     std::vector<Listener> listeners;
     for (ChannelSlot & channel : system->channels) {
@@ -85,7 +85,7 @@ AudioResult SampleSoftware::OnSentence(u32 newLength) {
         listeners.push_back({&channel, entry, at});
     }
     m_heard.clear();
-    SampleMemory            together;
+    SampleMemory together;
     std::vector<PackedPart> packed;
     if (!together.Create(newLength * m_frameBytes)) return RESULT_OUT_OF_MEMORY;
     u8 * to = together.Get();
@@ -128,11 +128,11 @@ void DSPWaveTable::OnSetPosition(u32 position) {
 
 // One frame beside an end: its neighbours are looked up, those of a loop on its other side.
 void DSPWaveTable::RenderEdge(f32 * to) {
-    constexpr u32          NEIGHBOURS = RESAMPLE_BEFORE + 1 + RESAMPLE_BEHIND;
+    constexpr u32 NEIGHBOURS = RESAMPLE_BEFORE + 1 + RESAMPLE_BEHIND;
     const SampleSoftware & sample = *play.sample;
-    const u32              frameBytes = sample.GetFrameBytes();
-    const i64              loopEnd = i64{play.loopStart} + play.loopLength;
-    const bool             loops = IsLooping();
+    const u32 frameBytes = sample.GetFrameBytes();
+    const i64 loopEnd = i64{play.loopStart} + play.loopLength;
+    const bool loops = IsLooping();
     u8 window[(NEIGHBOURS + 1) * MAX_CHANNELS * sizeof(f32)] = {};  // the vector form reads on
     for (u32 i = 0; i < NEIGHBOURS; ++i) {
         i64 frame = (play.position >> 32) - RESAMPLE_BEFORE + i;
@@ -150,10 +150,10 @@ void DSPWaveTable::RenderEdge(f32 * to) {
 // All frames lie before the next boundary.
 void DSPWaveTable::Render(f32 * to, u32 frames) {
     const SampleSoftware & sample = *play.sample;
-    const ResampleMethod   method = play.step == ONE ? RESAMPLE_NONE : m_system->settings.resample;
-    const i64              step = play.backwards ? -play.step : play.step;
-    const i64              end = IsLooping() ? i64{play.loopStart} + play.loopLength : sample.length;
-    const i64              first = i64{RESAMPLE_BEFORE} << 32, last = ((end - RESAMPLE_BEHIND) << 32) - 1;
+    const ResampleMethod method = play.step == ONE ? RESAMPLE_NONE : m_system->settings.resample;
+    const i64 step = play.backwards ? -play.step : play.step;
+    const i64 end = IsLooping() ? i64{play.loopStart} + play.loopLength : sample.length;
+    const i64 first = i64{RESAMPLE_BEFORE} << 32, last = ((end - RESAMPLE_BEHIND) << 32) - 1;
     while (frames) {
         u32 count = 1;
         if (play.position >= first && play.position <= last) {  // so many stay away from the ends
@@ -172,7 +172,7 @@ void DSPWaveTable::Render(f32 * to, u32 frames) {
 }
 
 void DSPWaveTable::PassBoundary() {
-    const i64  start = i64{play.loopStart} << 32, length = i64{play.loopLength} << 32, end = start + length;
+    const i64 start = i64{play.loopStart} << 32, length = i64{play.loopLength} << 32, end = start + length;
     const bool loops =
         play.mode & (AUDIO_LOOP_NORMAL | AUDIO_LOOP_BOTH_WAYS) && play.loopCount && play.loopLength;
     if (!loops) {
@@ -198,7 +198,7 @@ AudioResult DSPWaveTable::Read(DSPBlock * block, u32, AudioSpeakerMode) {
     }
     const u32 channels = play.sample->channels;
     const u64 clock = m_system->graph.GetClock();
-    u32       done = play.GetStart(clock, block->frames), wanted = play.GetEnd(clock, block->frames);
+    u32 done = play.GetStart(clock, block->frames), wanted = play.GetEnd(clock, block->frames);
     if (wanted < block->frames) SetIdle(true);
     wanted = std::max(done, wanted);
     block->channels = channels;
@@ -210,9 +210,9 @@ AudioResult DSPWaveTable::Read(DSPBlock * block, u32, AudioSpeakerMode) {
     const bool ends = IsIdle();
     while (done < wanted && (ends || !IsIdle())) {
         const bool loops = IsLooping();
-        const i64  upper = (loops ? i64{play.loopStart} + play.loopLength : play.sample->length) << 32;
-        const i64  lower = loops && play.position >> 32 >= play.loopStart ? i64{play.loopStart} << 32 : 0;
-        const i64  distance = play.backwards ? play.position - lower + 1 : upper - play.position;
+        const i64 upper = (loops ? i64{play.loopStart} + play.loopLength : play.sample->length) << 32;
+        const i64 lower = loops && play.position >> 32 >= play.loopStart ? i64{play.loopStart} << 32 : 0;
+        const i64 distance = play.backwards ? play.position - lower + 1 : upper - play.position;
         if (distance <= 0) {
             PassBoundary();
             if (ends) break;

@@ -31,8 +31,8 @@ private:
 
 struct PackedPart {                      // of a sound that is kept as its file has it
     std::shared_ptr<SampleMemory> file;  // whole, as its codec reads it
-    const CodecDescription *      codec;
-    u32                           length;  // samples of each channel
+    const CodecDescription * codec;
+    u32 length;  // samples of each channel
 };
 
 class SampleSoftware : public SampleSound {
@@ -41,8 +41,8 @@ public:
     AudioResult Lock(u32 offset, u32 lockLength, void ** data1, void ** data2, u32 * length1,
                      u32 * length2) override;
     AudioResult Unlock(void * data1, void * data2, u32 length1, u32 length2) override;
-    const u8 *  GetData() const { return m_data; }
-    u32         GetFrameBytes() const { return m_frameBytes; }
+    const u8 * GetData() const { return m_data; }
+    u32 GetFrameBytes() const { return m_frameBytes; }
     const std::vector<PackedPart> & GetPacked() const { return m_packed; }  // under the lock of the graph
 
 protected:
@@ -50,14 +50,14 @@ protected:
 
 private:
     struct Locked {  // its owner writes here while the mixer reads on
-        u32             offset;
+        u32 offset;
         std::vector<u8> bytes;
     };
-    std::vector<Locked>     m_locked;
-    SampleMemory            m_own;
-    std::vector<u32>        m_heard;  // lengths of a sentence's parts, as they were put together
-    u8 *                    m_data = nullptr;
-    u32                     m_frameBytes = 0;
+    std::vector<Locked> m_locked;
+    SampleMemory m_own;
+    std::vector<u32> m_heard;  // lengths of a sentence's parts, as they were put together
+    u8 * m_data = nullptr;
+    u32 m_frameBytes = 0;
     std::vector<PackedPart> m_packed;
 };
 
@@ -65,21 +65,21 @@ class DSPWaveTable : public DSPI {
 public:
     explicit DSPWaveTable(SystemI * system) : DSPI(system, nullptr) {}
     AudioResult Read(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers) override;
-    void        OnSetPosition(u32 position) override;
+    void OnSetPosition(u32 position) override;
 
     // What plays, and how; under the lock of the graph.
     struct Play {
         const SampleSoftware * sample = nullptr;
-        i64                    position = 0;  // frames, and parts of one in the lower half
-        i64                    step = 0;      // never below 0
-        bool                   backwards = false;
-        u32                    mode = 0;
-        i32                    loopCount = AUDIO_LOOP_FOREVER;
-        u32                    loopStart = 0;
-        u32                    loopLength = 0;
-        u64                    startClock = 0;
-        u64                    endClock = 0;  // 0: none
-        i64                    ready = -1;    // of a ring that somebody fills, as the position; -1: all
+        i64 position = 0;  // frames, and parts of one in the lower half
+        i64 step = 0;      // never below 0
+        bool backwards = false;
+        u32 mode = 0;
+        i32 loopCount = AUDIO_LOOP_FOREVER;
+        u32 loopStart = 0;
+        u32 loopLength = 0;
+        u64 startClock = 0;
+        u64 endClock = 0;  // 0: none
+        i64 ready = -1;    // of a ring that somebody fills, as the position; -1: all
 
         // Which frames of a block are heard, by the clock at its begin.
         u32 GetStart(u64 clock, u32 frames) const {

@@ -19,12 +19,12 @@ enum Place : u8 {
 
 struct Cell {  // a part of what is wanted for a loudspeaker
     Place place = NONE;
-    f32   part = 1;
+    f32 part = 1;
 };
 struct Fold {
     AudioSpeakerMode speakers;
-    u32              channels;
-    Cell             rows[8][8];
+    u32 channels;
+    Cell rows[8][8];
 };
 
 static constexpr Cell o = {};
@@ -70,7 +70,7 @@ static constexpr Fold FOLDS[] = {
 
 // The loudspeakers of a mode, in their order.
 struct Layout {
-    u32   count;
+    u32 count;
     Place places[8];
 };
 static constexpr Layout LAYOUTS[] = {
@@ -105,7 +105,7 @@ static void BuildMonoSource(AudioSpeakerMode speakers, const f32 * l, f32 (*matr
 static u32 BuildEncoded(const f32 * l, u32 channels, f32 (*matrix)[16]) {
     const f32 left = l[FL] * l[FL], right = l[FR] * l[FR], centre = l[FC] * l[FC];
     const f32 backLeft = l[BL] * l[BL], backRight = l[BR] * l[BR];
-    f32 *     first = matrix[0], *second = matrix[1];
+    f32 *first = matrix[0], *second = matrix[1];
     switch (channels) {
     case 1:
         first[0] = left + 0.707f * centre - 0.872f * backLeft - 0.49f * backRight;

@@ -22,17 +22,17 @@ AudioResult DSPI::SetParameter(u32 index, f32 value) {
     if (!m_description || !m_description->parameterCount) return RESULT_NO_CALLBACK;
     if (index >= m_description->parameterCount || value != value) return RESULT_BAD_ARGUMENT;
     const DSPParameter & parameter = m_description->parameters[index];
-    const CritSectGuard  guard(&m_system->graph.lock);
+    const CritSectGuard guard(&m_system->graph.lock);
     return OnSetParameter(index, std::clamp(value, parameter.min, parameter.max));
 }
 
 AudioResult DSPI::GetParameter(u32 index, f32 * value, char * text, u32 textBytes) {
     if (!m_description || !m_description->parameterCount) return RESULT_NO_CALLBACK;
     if (index >= m_description->parameterCount) return RESULT_BAD_ARGUMENT;
-    f32                 found = 0;
-    char                words[32] = {};
+    f32 found = 0;
+    char words[32] = {};
     const CritSectGuard guard(&m_system->graph.lock);
-    const AudioResult   result = OnGetParameter(index, &found, words);
+    const AudioResult result = OnGetParameter(index, &found, words);
     if (value) *value = found;
     if (text && textBytes) {
         const usize length = std::min<usize>(std::strlen(words), textBytes - 1);
@@ -47,7 +47,7 @@ AudioResult DSPI::AddInput(DSPI * source, DSPConnection ** connection, DSPConnec
     DspGraph & graph = m_system->graph;
     if (source == graph.head) return RESULT_BAD_CONNECTION;
     const CritSectGuard guard(&graph.m_queueLock);
-    DSPConnection *     edge = graph.m_free.PopHead();
+    DSPConnection * edge = graph.m_free.PopHead();
     if (!edge) edge = new DSPConnection;
     if (levels)
         edge->CopyLevels(levels);
@@ -98,9 +98,9 @@ DSPFilter::~DSPFilter() {}
 
 // Into the place that the block came with, unless the only source has what is wanted in a place of its own.
 AudioResult DSPFilter::MixInputs(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers) {
-    DspGraph &     graph = m_system->graph;
+    DspGraph & graph = m_system->graph;
     const DSPBlock mixed = {block->samples, block->frames, wantedChannels};
-    const bool     anyChannels =
+    const bool anyChannels =
         this != graph.head && !(HasProcess() && m_description && m_description->channels);
     f32 * const lent = graph.Lend();
     AudioResult result = RESULT_OK;
@@ -139,7 +139,7 @@ AudioResult DSPFilter::Read(DSPBlock * block, u32 wantedChannels, AudioSpeakerMo
         *block = m_sharedBlock;
         return RESULT_OK;
     }
-    f32 * const       place = block->samples;
+    f32 * const place = block->samples;
     const AudioResult result = MixInputs(block, wantedChannels, speakers);
     if (result) return result;
     const u32 all = (1u << wantedChannels) - 1, mask = m_channelMask & all;
@@ -148,7 +148,7 @@ AudioResult DSPFilter::Read(DSPBlock * block, u32 wantedChannels, AudioSpeakerMo
             std::fill_n(place, block->frames * wantedChannels, 0.0f);
             *block = {place, block->frames, wantedChannels};
         }
-        const bool     lends = block->samples == place;
+        const bool lends = block->samples == place;
         const DSPBlock out = {lends ? graph.Lend() : place, block->frames,
                               m_description && m_description->channels ? m_description->channels
                                                                        : block->channels};

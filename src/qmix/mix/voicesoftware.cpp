@@ -29,9 +29,9 @@ AudioResult VoiceSoftware::Init(u32 newIndex, SystemI * newSystem, Output * outp
 
 // What is hidden or behind the listener loses its high pitches. through: as much as comes through walls.
 void VoiceSoftware::SetLowpass(f32 through) {
-    constexpr f32          OPEN = 22050;
+    constexpr f32 OPEN = 22050;
     const SystemSettings & settings = system->settings;
-    f32                    cutoff = OPEN;
+    f32 cutoff = OPEN;
     if (system->flags & AUDIO_INIT_REAR_LOWPASS) {
         const f32 inside = settings.rearInsideAngle / 2, outside = settings.rearOutsideAngle / 2;
         const f32 along = std::clamp((m_angle - inside) / std::max(outside - inside, 1.0f), 0.0f, 1.0f);
@@ -141,7 +141,7 @@ AudioResult VoiceSoftware::Stop(bool free) {
 
 AudioResult VoiceSoftware::IsPlaying(bool * playing) {
     const DSPI * const reader = m_resampler ? m_resampler.get() : static_cast<const DSPI *>(m_wave.get());
-    const bool         isOver = reader->IsIdle() || (dsp && dsp->IsIdle());
+    const bool isOver = reader->IsIdle() || (dsp && dsp->IsIdle());
     *playing = flags & VOICE_ALLOCATED || (flags & VOICE_STARTED && !isOver);
     if (!*playing) flags &= ~(VOICE_ALLOCATED | VOICE_STARTED);
     return RESULT_OK;
@@ -149,8 +149,8 @@ AudioResult VoiceSoftware::IsPlaying(bool * playing) {
 
 AudioResult VoiceSoftware::Update3D() {
     if (!(mode & AUDIO_3D) || !m_connection) return RESULT_OK;
-    f32               levels[SPEAKERS * MAX_CHANNELS];
-    u32               rows;
+    f32 levels[SPEAKERS * MAX_CHANNELS];
+    u32 rows;
     const AudioResult result = VoicePan3D(*this, GetSourceChannels(), levels, &rows, &m_angle);
     if (result) return result;
     SetFrequency(channel->frequency);
@@ -191,7 +191,7 @@ void VoiceSoftware::ForSends(const Call & call) {
 // How loud it is in each room. Where zones blend, sounds with a place are heard in the blend alone.
 void VoiceSoftware::UpdateSends(f32 volume) {
     const bool is3d = mode & AUDIO_3D;
-    f32        gain = volume * channel->group->effectiveVolume;
+    f32 gain = volume * channel->group->effectiveVolume;
     if (is3d) {
         gain *= (1 - channel->reverbOcclusion) * channel->group->reverbGain * channel->groupFade *
                 channel->distanceGain;
@@ -228,7 +228,7 @@ AudioResult VoiceSoftware::SetFrequency(f32 hertz) {
     f32 heard = hertz * (channel->dopplerPitch * channel->level3D + 1 - channel->level3D);
     if (channel->group) heard *= channel->group->effectivePitch;
     heard = std::clamp(heard, minFrequency, maxFrequency);
-    const CritSectGuard  guard(&system->graph.lock);
+    const CritSectGuard guard(&system->graph.lock);
     DSPWaveTable::Play & play = m_wave->play;
     if (heard < 0)
         play.backwards = true;
@@ -259,7 +259,7 @@ AudioResult VoiceSoftware::SetDelay(u64 startClock, u64 endClock) {
 AudioResult VoiceSoftware::SetSpeakerMix(const SpeakerLevels & levels) {
     if (!m_connection || soundChannel) return RESULT_OK;
     const u32 channels = GetSourceChannels(), rows = std::min(system->settings.outputChannels, SPEAKERS);
-    f32       matrix[8][16], packed[8 * 16];
+    f32 matrix[8][16], packed[8 * 16];
     const u32 columns = SpeakerBuildLevels(system->settings.speakers, levels, channels,
                                            sound ? sound->channelOrder : 0, matrix);
     for (u32 row = 0; row < rows; ++row) std::copy_n(matrix[row], columns, packed + row * columns);
@@ -277,7 +277,7 @@ AudioResult VoiceSoftware::SetSpeakerLevels(u32 speaker, const f32 * levels, u32
 
 AudioResult VoiceSoftware::SetPosition(u32 newPosition, AudioUnit unit) {
     if (!sound) return dsp ? RESULT_OK : RESULT_BAD_HANDLE;
-    u32               frame = 0;
+    u32 frame = 0;
     const AudioResult result =
         UnitToSamples(newPosition, unit, sound->defaults.frequency, sound->channels, sound->format, &frame);
     if (result) return result;
@@ -313,7 +313,7 @@ AudioResult VoiceSoftware::SetLoopCount(i32 count) {
 }
 
 AudioResult VoiceSoftware::SetMode(u32 wanted) {
-    const AudioResult   result = Voice::SetMode(wanted);
+    const AudioResult result = Voice::SetMode(wanted);
     const CritSectGuard guard(&system->graph.lock);
     m_wave->play.mode = mode;
     return result;
@@ -328,7 +328,7 @@ AudioResult VoiceSoftware::Feed(u32 samples) {
 AudioResult VoiceSoftware::SetChannelGroup(ChannelGroupI * from, ChannelGroupI * to) {
     if (from == to || !m_connection) return RESULT_OK;
     DSPConnection * const old = m_connection;
-    const AudioResult     result = to->unit->AddInput(m_head.get(), &m_connection, old);
+    const AudioResult result = to->unit->AddInput(m_head.get(), &m_connection, old);
     if (from) from->unit->Disconnect(m_head.get());
     return result;
 }
@@ -363,22 +363,22 @@ AudioResult VoiceSoftware::RemoveDsp(DSPI * unit) {
 AudioResult VoiceSoftware::GetSpectrum(f32 * values, u32 count, u32 soundChannelIndex, u32 window) {
     constexpr u32 LEAST = 64, MOST = 8192;
     if (!values || count < LEAST || count > MOST || count & (count - 1)) return RESULT_BAD_ARGUMENT;
-    const u32        size = count * 2;
+    const u32 size = count * 2;
     std::vector<f32> samples(size);
     if (const AudioResult result = GetWaveData(samples.data(), size, soundChannelIndex)) return result;
     // Each is a sum of cosines; the triangle and the rectangle are none.
-    static constexpr f32           WINDOWS[][4] = {{1, 0, 0, 0},
-                                                   {0, 0, 0, 0},
-                                                   {0.54f, -0.46f, 0, 0},
-                                                   {0.5f, -0.5f, 0, 0},
-                                                   {0.42f, -0.5f, 0.08f, 0},
-                                                   {0.35875f, -0.48829f, 0.14128f, -0.01168f}};
-    constexpr u32                  TRIANGLE = 1;
-    const f32 * const              parts = WINDOWS[window < std::size(WINDOWS) ? window : 0];
+    static constexpr f32 WINDOWS[][4] = {{1, 0, 0, 0},
+                                         {0, 0, 0, 0},
+                                         {0.54f, -0.46f, 0, 0},
+                                         {0.5f, -0.5f, 0, 0},
+                                         {0.42f, -0.5f, 0.08f, 0},
+                                         {0.35875f, -0.48829f, 0.14128f, -0.01168f}};
+    constexpr u32 TRIANGLE = 1;
+    const f32 * const parts = WINDOWS[window < std::size(WINDOWS) ? window : 0];
     std::vector<std::complex<f32>> spectrum(size);
     for (u32 i = 0; i < size; ++i) {
         const f32 along = static_cast<f32>(i) / static_cast<f32>(size);
-        f32       weight = window == TRIANGLE ? 1 - std::abs(2 * along - 1) : 0;
+        f32 weight = window == TRIANGLE ? 1 - std::abs(2 * along - 1) : 0;
         for (u32 part = 0; part < 4; ++part)
             weight += parts[part] * CosineOfTurns(along * static_cast<f32>(part));
         spectrum[i] = samples[i] * weight / static_cast<f32>(size);
@@ -403,7 +403,7 @@ AudioResult DSPResampler::Read(DSPBlock * block, u32 wantedChannels, AudioSpeake
     const u64 last = m_at + static_cast<u64>(m_play.step) * (frames - 1);  // and the one behind it
     m_place.resize(usize{blockFrames} * MAX_CHANNELS);
     while (!m_channels || m_read.size() / m_channels < (last >> 32) + 2) {
-        DSPBlock          part = {m_place.data(), blockFrames, wantedChannels};
+        DSPBlock part = {m_place.data(), blockFrames, wantedChannels};
         const AudioResult result = Pull(&part, wantedChannels, speakers);
         if (result) return result;
         m_channels = part.channels;
@@ -447,9 +447,9 @@ AudioResult VoiceEmulated::Update(u32 elapsedMs) {
         flags &= ~VOICE_STARTED;
         return RESULT_OK;
     }
-    const f64  rate = f64{channel->frequency} * f64{channel->dopplerPitch};
-    i64        at = i64{position} + static_cast<i64>(rate * elapsedMs / 1000) * (m_backwards ? -1 : 1);
-    const i64  start = loopStart, end = start + loopLength;
+    const f64 rate = f64{channel->frequency} * f64{channel->dopplerPitch};
+    i64 at = i64{position} + static_cast<i64>(rate * elapsedMs / 1000) * (m_backwards ? -1 : 1);
+    const i64 start = loopStart, end = start + loopLength;
     const bool loops = mode & (AUDIO_LOOP_NORMAL | AUDIO_LOOP_BOTH_WAYS) && loopCount && loopLength;
     const bool forwards = (rate > 0) != m_backwards;
     if (!loops || (forwards ? at < end : at >= start)) {
@@ -486,7 +486,7 @@ public:
 
 private:
     std::vector<VOICE> m_voices;
-    ChannelPool        m_pool;
+    ChannelPool m_pool;
 };
 
 Output * OutputCreateSoftware(SystemI * system, u32 voices) {

@@ -28,15 +28,15 @@ protected:
 private:
     std::vector<f32> m_read;  // and not yet used up
     std::vector<f32> m_place;
-    u32              m_channels = 0;
-    u64              m_at = 0;
+    u32 m_channels = 0;
+    u64 m_at = 0;
 };
 
 class VoiceSoftware : public Voice {
 public:
     ~VoiceSoftware() override { Close(); }
     AudioResult Init(u32 newIndex, SystemI * newSystem, Output * output) override;
-    void        Close() override;
+    void Close() override;
     AudioResult AllocSound(SoundI * newSound) override;
     AudioResult AllocDsp(DSPI * unit) override;
     AudioResult Start() override;
@@ -59,34 +59,34 @@ public:
     AudioResult Feed(u32 samples) override;
     AudioResult SetChannelGroup(ChannelGroupI * from, ChannelGroupI * to) override;
     AudioResult SetReverbProperties(const ReverbChannelProperties & properties) override;
-    DSPI *      GetDspHead() override { return m_head.get(); }
+    DSPI * GetDspHead() override { return m_head.get(); }
     AudioResult AddDsp(DSPI * unit) override;
     AudioResult RemoveDsp(DSPI * unit) override;
     AudioResult GetWaveData(f32 * values, u32 count, u32 soundChannelIndex) override;
     AudioResult GetSpectrum(f32 * values, u32 count, u32 soundChannelIndex, u32 window) override;
 
 private:
-    void   SetLowpass(f32 through);
-    void   UpdateSends(f32 volume);
+    void SetLowpass(f32 through);
+    void UpdateSends(f32 volume);
     DSPI * GetSendUnit();
     DSPI * GetEffectInput();  // what the first effect reads
     template <class Call>
     void ForSends(const Call & call);  // of every room that is heard
-    u32  GetSourceChannels() const {
-         if (sound) return sound->channels;
+    u32 GetSourceChannels() const {
+        if (sound) return sound->channels;
         const u32 own = dsp && dsp->GetDescription() ? dsp->GetDescription()->channels : 0;
-         return own ? own : system->settings.outputChannels;
+        return own ? own : system->settings.outputChannels;
     }
 
-    std::unique_ptr<DSPFilter>    m_head;
-    std::unique_ptr<DSPFilter>    m_source;  // what rooms hear, too
+    std::unique_ptr<DSPFilter> m_head;
+    std::unique_ptr<DSPFilter> m_source;  // what rooms hear, too
     std::unique_ptr<DSPWaveTable> m_wave;
     std::unique_ptr<DSPResampler> m_resampler;  // of a unit that plays in place of a sound, or a codec
-    std::vector<DSPI *>           m_effects;
-    std::unique_ptr<DSPI>         m_lowpass;  // for what is hidden or behind, where the system wants that
-    f32                           m_directLevel = 1;       // of what rooms do not change
-    f32                           m_angle = 0;             // from the listener's front
-    DSPConnection *               m_connection = nullptr;  // to the channel's group: volume and loudspeakers
+    std::vector<DSPI *> m_effects;
+    std::unique_ptr<DSPI> m_lowpass;         // for what is hidden or behind, where the system wants that
+    f32 m_directLevel = 1;                   // of what rooms do not change
+    f32 m_angle = 0;                         // from the listener's front
+    DSPConnection * m_connection = nullptr;  // to the channel's group: volume and loudspeakers
 };
 
 // Keeps the time, so that the channel goes on where it would be.
@@ -95,7 +95,7 @@ public:
     AudioResult AllocSound(SoundI * newSound) override;
     AudioResult AllocDsp(DSPI * unit) override;
     AudioResult Update(u32 elapsedMs) override;
-    bool        IsEmulated() const override { return true; }
+    bool IsEmulated() const override { return true; }
     AudioResult AddDsp(DSPI *) override { return RESULT_OK; }  // the channel gives them to its next voice
     AudioResult RemoveDsp(DSPI *) override { return RESULT_OK; }
 

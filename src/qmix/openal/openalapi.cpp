@@ -75,7 +75,7 @@ static constexpr const char * NAMES[] = {"alEnable",
 static_assert(sizeof(OpenAlApi) == std::size(NAMES) * sizeof(void *));
 
 static const OpenAlApi * s_replacement;
-void                     OpenAlUse(const OpenAlApi * api) { s_replacement = api; }
+void OpenAlUse(const OpenAlApi * api) { s_replacement = api; }
 
 // It stays loaded: such a library keeps threads, and one cannot know when they are through with it.
 bool OpenAlLoad(OpenAlApi * api) {
@@ -97,7 +97,7 @@ bool OpenAlLoad(OpenAlApi * api) {
 void OpenAlEax::Find(const OpenAlApi * newApi) {
     static constexpr struct {
         const char * name;
-        EaxLevel     level;
+        EaxLevel level;
     } EXTENSIONS[] = {{"EAX5.0", EAX_5}, {"EAX4.0", EAX_4}, {"EAX3.0", EAX_3}, {"EAX2.0", EAX_2}};
     *this = {};
     api = newApi;
@@ -123,14 +123,14 @@ bool OpenAlEax::Get(const AudioGuid & which, u32 property, u32 source, void * da
 
 bool OpenAlEax::LoadSlot(const AudioGuid & slot, bool * isReady) const {
     constexpr u32 ALL_FLAGS = 3, SHORT_BYTES = 28;
-    u32           lock = 0;
-    AudioGuid     effect = {};
+    u32 lock = 0;
+    AudioGuid effect = {};
     if (*isReady) return true;
     if (!Get(slot, EAX_SLOT_LOCK, 0, &lock, sizeof(lock))) return false;
     if (lock)  // somebody else's: it will do when it holds a reverb
         *isReady = Get(slot, EAX_SLOT_EFFECT, 0, &effect, sizeof(effect)) && effect == EAX_REVERB_EFFECT;
     else {
-        const bool          isNew = level == EAX_5;
+        const bool isNew = level == EAX_5;
         const EaxSlotEffect record = {EAX_REVERB_EFFECT, 0, 1, isNew ? ALL_FLAGS : 1, 0, 0.25f};
         *isReady = Set(slot, EAX_SLOT_LOAD, 0, &record, isNew ? sizeof(record) : SHORT_BYTES);
     }
@@ -141,7 +141,7 @@ AudioResult OpenAlEax::SetReverb(const ReverbProperties & properties) {
     const u32 instance =
         static_cast<u32>(properties.instance) < REVERB_INSTANCES ? static_cast<u32>(properties.instance) : 0;
     const EaxReverb record = EaxToReverb(properties);
-    bool            isSet = true;
+    bool isSet = true;
     switch (level) {
     case EAX_NONE: return RESULT_OK;
     case EAX_5:
@@ -166,7 +166,7 @@ AudioResult OpenAlEax::SetReverb(const ReverbProperties & properties) {
 // Which slots a source is heard in: as many as the generation has room for.
 static bool ChooseSlots(const AudioGuid * const * instances, u32 count, u32 flags, AudioGuid (&slots)[4]) {
     constexpr u32 MOST = 2;
-    u32           chosen = 0;
+    u32 chosen = 0;
     for (u32 i = 0; i < count; ++i) {
         if (!(flags & REVERB_CHANNEL_INSTANCE0 << i)) continue;
         if (chosen == MOST) return false;
@@ -180,9 +180,9 @@ AudioResult OpenAlEax::SetSource(u32 source, const ReverbChannelProperties & pro
     static constexpr const AudioGuid * OF_4[] = {&EAX4_SLOTS[0], &EAX4_SLOTS[2], &EAX4_SLOTS[3]};
     static constexpr const AudioGuid * OF_5[] = {&EAX5_SLOTS[0], &EAX5_SLOTS[1], &EAX5_SLOTS[2],
                                                  &EAX5_SLOTS[3]};
-    AudioGuid                          slots[4] = {};
-    const bool                         isNew = level == EAX_5;
-    bool                               isSet = true;
+    AudioGuid slots[4] = {};
+    const bool isNew = level == EAX_5;
+    bool isSet = true;
     switch (level) {
     case EAX_NONE: return RESULT_UNSUPPORTED;
     case EAX_2: {
@@ -197,8 +197,8 @@ AudioResult OpenAlEax::SetSource(u32 source, const ReverbChannelProperties & pro
                     : ChooseSlots(OF_4, std::size(OF_4), properties.flags, slots)))
             return RESULT_NO_CALLBACK;
         const AudioGuid & which = isNew ? EAX5_SOURCE : EAX4_SOURCE;
-        Eax5Source        record = {properties, 1};
-        u32               flags = 0;  // the others are the source's own
+        Eax5Source record = {properties, 1};
+        u32 flags = 0;  // the others are the source's own
         if (!Get(which, EAX_SOURCE_FLAGS, source, &flags, sizeof(flags))) return RESULT_DRIVER_CALL_FAILED;
         record.properties.flags =
             (flags & ~EAX_SOURCE_FLAGS_DEVICE) | (properties.flags & EAX_SOURCE_FLAGS_DEVICE);
@@ -216,7 +216,7 @@ ReverbChannelProperties OpenAlEax::Reset(u32 source) const {
         properties.airAbsorptionFactor = 0;
     }
     if (level == EAX_5) {
-        constexpr i32             SILENT = -10000;
+        constexpr i32 SILENT = -10000;
         constexpr EaxSpeakerLevel NONE[] = {{1, SILENT}, {2, SILENT}, {3, SILENT}, {4, SILENT},
                                             {5, SILENT}, {7, SILENT}, {8, SILENT}, {9, SILENT}};
         Set(EAX5_SOURCE, EAX5_SOURCE_SPEAKERS, source, NONE, sizeof(NONE));
@@ -241,7 +241,7 @@ void OpenAlEax::Mute(u32 source) const {
     constexpr i32 SILENT = -10000;
     static constexpr struct {
         const AudioGuid * set;
-        u32               property;
+        u32 property;
     } ROOMS[] = {{},
                  {&EAX5_SOURCE, EAX_SOURCE_ROOM},
                  {&EAX4_SOURCE, EAX_SOURCE_ROOM},

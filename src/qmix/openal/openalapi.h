@@ -88,17 +88,17 @@ struct OpenAlEax {
     using Call = i32 (*)(const AudioGuid * set, u32 property, u32 source, void * data, u32 bytes);
 
     const OpenAlApi * api = nullptr;
-    EaxLevel          level = EAX_NONE;
-    Call              set = nullptr;
-    Call              get = nullptr;
-    bool              isLoaded[4] = {};  // a slot has its reverb
+    EaxLevel level = EAX_NONE;
+    Call set = nullptr;
+    Call get = nullptr;
+    bool isLoaded[4] = {};  // a slot has its reverb
 
-    void        Find(const OpenAlApi * newApi);
-    bool        Set(const AudioGuid & which, u32 property, u32 source, const void * data, u32 bytes) const;
-    bool        Get(const AudioGuid & which, u32 property, u32 source, void * data, u32 bytes) const;
+    void Find(const OpenAlApi * newApi);
+    bool Set(const AudioGuid & which, u32 property, u32 source, const void * data, u32 bytes) const;
+    bool Get(const AudioGuid & which, u32 property, u32 source, void * data, u32 bytes) const;
     AudioResult SetReverb(const ReverbProperties & properties);
     AudioResult SetSource(u32 source, const ReverbChannelProperties & properties) const;
-    void        Mute(u32 source) const;  // no room hears it
+    void Mute(u32 source) const;  // no room hears it
     // Whoever had it before may have been behind a wall. Gives what the source has now.
     ReverbChannelProperties Reset(u32 source) const;
     // Only the fifth generation. isPlaced: the source has a place, too.

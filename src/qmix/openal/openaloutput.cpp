@@ -105,7 +105,7 @@ void OutputOpenAl::CreateSources(u32 count) {
 
 AudioResult OutputOpenAl::Init(u32 driver, u32, OutputFormat * format, void *) {
     static constexpr u32 SOURCES[] = {8, 128, 60, 60, 30};  // by what rooms the device has
-    const char * const   formatName = FormatName(format->channels);
+    const char * const formatName = FormatName(format->channels);
     if (!Enumerate() || driver >= m_drivers.size()) return RESULT_OUTPUT_START_FAILED;
     if (!formatName) return RESULT_DRIVER_CALL_FAILED;
     if (!Open(m_drivers[driver].c_str())) return RESULT_OUTPUT_START_FAILED;
@@ -190,7 +190,7 @@ AudioResult OutputOpenAl::Lock(u32 offset, u32 length, RingPieces * pieces) {
 }
 // Whole blocks, each in the buffer that the device is through with.
 AudioResult OutputOpenAl::Unlock(const RingPieces & pieces) {
-    const u32  blockBytes = static_cast<u32>(m_ring.size()) / m_blocks;
+    const u32 blockBytes = static_cast<u32>(m_ring.size()) / m_blocks;
     const u8 * data = static_cast<const u8 *>(pieces.data1);
     for (u32 left = pieces.length1; left >= blockBytes; left -= blockBytes, data += blockBytes) {
         u32 buffer = 0;

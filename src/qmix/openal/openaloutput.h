@@ -14,8 +14,8 @@ extern const OutputDescription OUTPUT_OPENAL;
 constexpr u32 OPENAL_RATE = 44100;
 
 struct OpenAlSource {
-    u32              name = 0;
-    bool             isUsed = false;
+    u32 name = 0;
+    bool isUsed = false;
     std::vector<u32> buffers;
 };
 
@@ -52,16 +52,16 @@ public:
 
 private:
     const OpenAlApi & Api() const;
-    bool              HasOwnRolloff() const { return mode & (AUDIO_ROLLOFF_LINEAR | AUDIO_ROLLOFF_CUSTOM); }
-    AudioResult       Render(u32 block);
-    void              Place(const Coord3f & position, f32 minDistance, f32 maxDistance);
-    void              PlaceInCorners();
+    bool HasOwnRolloff() const { return mode & (AUDIO_ROLLOFF_LINEAR | AUDIO_ROLLOFF_CUSTOM); }
+    AudioResult Render(u32 block);
+    void Place(const Coord3f & position, f32 minDistance, f32 maxDistance);
+    void PlaceInCorners();
 
-    OutputOpenAl *              m_output = nullptr;
+    OutputOpenAl * m_output = nullptr;
     std::vector<OpenAlSource *> m_sources;  // one for each channel of the sound
-    std::vector<u32>            m_names;
-    ReverbChannelProperties     m_reverb;           // that the device was told
-    bool                        m_isFirst = false;  // nothing is queued yet
+    std::vector<u32> m_names;
+    ReverbChannelProperties m_reverb;  // that the device was told
+    bool m_isFirst = false;            // nothing is queued yet
 };
 
 class OutputOpenAl : public Output {
@@ -77,7 +77,7 @@ public:
     AudioResult Start() override;
     AudioResult Stop() override;
     AudioResult Update() override;
-    void *      GetHandle() override { return m_device; }
+    void * GetHandle() override { return m_device; }
 
     AudioResult GetPosition(u32 * position) override;
     AudioResult Lock(u32 offset, u32 length, RingPieces * pieces) override;
@@ -86,13 +86,13 @@ public:
         return m_eax.SetReverb(properties);
     }
 
-    bool          HasSamples() const override { return pool2d; }
+    bool HasSamples() const override { return pool2d; }
     SampleSound * NewSample(u32) override { return new OpenAlSample; }
 
-    OpenAlSource *    TakeSource();  // null: all play
+    OpenAlSource * TakeSource();  // null: all play
     const OpenAlApi & GetApi() const { return m_api; }
     const OpenAlEax & GetEax() const { return m_eax; }
-    u32               GetBlockSamples() const { return m_blockSamples; }
+    u32 GetBlockSamples() const { return m_blockSamples; }
 
 private:
     bool Enumerate();
@@ -100,21 +100,21 @@ private:
     void CloseDevice();
     void CreateSources(u32 count);
 
-    OpenAlApi                 m_api = {};
-    OpenAlEax                 m_eax;
-    std::vector<std::string>  m_drivers;
-    bool                      m_isListed = false;
-    void *                    m_device = nullptr;
-    void *                    m_context = nullptr;
-    u32                       m_blockSamples = 0;
-    u32                       m_blocks = 0;
-    i32                       m_mixFormat = 0;
-    std::vector<u8>           m_ring;
-    u32                       m_position = 0;  // frames whose buffers the device has given back
-    OpenAlSource              m_mix;
+    OpenAlApi m_api = {};
+    OpenAlEax m_eax;
+    std::vector<std::string> m_drivers;
+    bool m_isListed = false;
+    void * m_device = nullptr;
+    void * m_context = nullptr;
+    u32 m_blockSamples = 0;
+    u32 m_blocks = 0;
+    i32 m_mixFormat = 0;
+    std::vector<u8> m_ring;
+    u32 m_position = 0;  // frames whose buffers the device has given back
+    OpenAlSource m_mix;
     std::vector<OpenAlSource> m_sources;
-    std::vector<OpenAlVoice>  m_voices;
-    ChannelPool               m_pool;
+    std::vector<OpenAlVoice> m_voices;
+    ChannelPool m_pool;
 };
 
 }  // namespace qmix

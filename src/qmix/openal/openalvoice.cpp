@@ -43,9 +43,9 @@ void OpenAlVoice::Place(const Coord3f & position, f32 minDistance, f32 maxDistan
     const u32 count = static_cast<u32>(m_names.size());
     const f32 half = channel->spread / (system->flags & AUDIO_INIT_RIGHT_HANDED ? -2 : 2);
     for (u32 i = 0; i < count; ++i) {
-        const u32     source = m_names[i];
+        const u32 source = m_names[i];
         const Coord3f at = Turn(position, system->listeners[0], count > 1 ? VoiceSpread(i, count) * half : 0);
-        const f32     place[3] = {at.x, at.y, system->flags & AUDIO_INIT_RIGHT_HANDED ? at.z : -at.z};
+        const f32 place[3] = {at.x, at.y, system->flags & AUDIO_INIT_RIGHT_HANDED ? at.z : -at.z};
         Api().sourcefv(source, AL_POSITION, place);
         Api().sourcef(source, AL_REFERENCE_DISTANCE, minDistance);
         Api().sourcef(source, AL_MAX_DISTANCE, maxDistance);
@@ -54,13 +54,13 @@ void OpenAlVoice::Place(const Coord3f & position, f32 minDistance, f32 maxDistan
 
 // Sounds without a place stand around the listener like loudspeakers.
 void OpenAlVoice::PlaceInCorners() {
-    constexpr f32        NEAR = 0.5f, FAR = 0.866f;
+    constexpr f32 NEAR = 0.5f, FAR = 0.866f;
     static constexpr f32 CORNERS[8][3] = {{-NEAR, 0, -FAR}, {NEAR, 0, -FAR}, {0, 0, -1}, {0, 0, 0},
                                           {-NEAR, 0, FAR},  {NEAR, 0, FAR},  {-1, 0, 0}, {1, 0, 0}};
-    static constexpr u8  OF_FOUR[] = {0, 1, 4, 5};
+    static constexpr u8 OF_FOUR[] = {0, 1, 4, 5};
     for (u32 i = 0; i < m_names.size(); ++i) {
         constexpr f32 MIDDLE[3] = {};
-        const f32 *   corner = MIDDLE;
+        const f32 * corner = MIDDLE;
         if (sound->channels == 4)
             corner = CORNERS[OF_FOUR[i % 4]];
         else if (sound->channels > 1)
@@ -99,10 +99,10 @@ AudioResult OpenAlVoice::Stop(bool free) {
 
 // One block of each channel, in the place of one that has been played.
 AudioResult OpenAlVoice::Render(u32 block) {
-    const u32        frames = m_output->GetBlockSamples(), channels = static_cast<u32>(m_names.size());
+    const u32 frames = m_output->GetBlockSamples(), channels = static_cast<u32>(m_names.size());
     std::vector<f32> mixed(usize{frames} * MAX_CHANNELS);
     std::vector<i16> samples(frames);
-    DSPBlock         read = {mixed.data(), frames, sound->channels};
+    DSPBlock read = {mixed.data(), frames, sound->channels};
     {
         const CritSectGuard guard(&system->graph.lock);
         system->graph.ApplyChanges();
@@ -128,7 +128,7 @@ AudioResult OpenAlVoice::Render(u32 block) {
 AudioResult OpenAlVoice::Update(u32) {
     if (m_names.empty() || flags & VOICE_PAUSED || !(flags & VOICE_STARTED)) return RESULT_OK;
     const i32 all = static_cast<i32>(m_sources[0]->buffers.size());
-    i32       wanted = all;
+    i32 wanted = all;
     for (const u32 source : m_names) {
         i32 processed = 0;
         if (!m_isFirst) Api().getSourcei(source, AL_BUFFERS_PROCESSED, &processed);
@@ -143,7 +143,7 @@ AudioResult OpenAlVoice::Update(u32) {
 
 AudioResult OpenAlVoice::SetPaused(bool paused) {
     const bool wasPaused = flags & VOICE_PAUSED;
-    const i32  count = static_cast<i32>(m_names.size());
+    const i32 count = static_cast<i32>(m_names.size());
     if (paused && !wasPaused) Api().sourcePausev(count, m_names.data());
     if (!paused && wasPaused && !m_isFirst) Api().sourcePlayv(count, m_names.data());
     return VoiceSoftware::SetPaused(paused);
@@ -169,7 +169,7 @@ AudioResult OpenAlVoice::SetPan(f32 pan) {
 AudioResult OpenAlVoice::SetSpeakerMix(const SpeakerLevels & levels) {
     const OpenAlEax & eax = m_output->GetEax();
     if (eax.level != EAX_5 || !channel) return Voice::SetSpeakerMix(levels);
-    const auto            level = [](f32 gain) { return static_cast<i32>(LevelToMillibels(gain)); };
+    const auto level = [](f32 gain) { return static_cast<i32>(LevelToMillibels(gain)); };
     const EaxSpeakerLevel record[] = {{1, level(levels.frontLeft)},  {2, level(levels.centre)},
                                       {3, level(levels.frontRight)}, {4, level(levels.sideRight)},
                                       {5, level(levels.backRight)},  {7, level(levels.backLeft)},
@@ -183,7 +183,7 @@ AudioResult OpenAlVoice::SetSpeakerMix(const SpeakerLevels & levels) {
 
 AudioResult OpenAlVoice::SetSpeakerLevels(u32 speaker, const f32 * levels, u32 count) {
     static constexpr u32 SPEAKERS_OF_EAX[] = {1, 3, 2, 9, 7, 5, 8, 4, 1, 1, 6};
-    const OpenAlEax &    eax = m_output->GetEax();
+    const OpenAlEax & eax = m_output->GetEax();
     if (eax.level != EAX_5 || !channel) return RESULT_OK;
     if (speaker >= std::size(SPEAKERS_OF_EAX)) return RESULT_BAD_ARGUMENT;
     for (u32 i = 0; i < std::min<usize>(count, m_names.size()); ++i) {
@@ -198,13 +198,13 @@ AudioResult OpenAlVoice::SetSpeakerLevels(u32 speaker, const f32 * levels, u32 c
 AudioResult OpenAlVoice::Apply3DAttributes() {
     if (!(mode & AUDIO_3D) || !channel) return RESULT_OK;
     Coord3f position = channel->position;
-    f32     nearest = channel->minDistance, farthest = channel->maxDistance;
+    f32 nearest = channel->minDistance, farthest = channel->maxDistance;
     if (system->listenerCount != 1) {
         position = {0, 0, channel->listenerDistance};
     } else if (HasOwnRolloff()) {  // so near that the device leaves it as it is
         const Coord3f & from = system->listeners[0].position;
-        const Coord3f   way = {position.x - from.x, position.y - from.y, position.z - from.z};
-        const f32       length = std::max(std::sqrt(way.x * way.x + way.y * way.y + way.z * way.z), 1e-6f);
+        const Coord3f way = {position.x - from.x, position.y - from.y, position.z - from.z};
+        const f32 length = std::max(std::sqrt(way.x * way.x + way.y * way.y + way.z * way.z), 1e-6f);
         position = {from.x + way.x / length, from.y + way.y / length, from.z + way.z / length};
         nearest = farthest = 1;
     }

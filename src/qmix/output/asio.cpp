@@ -9,7 +9,7 @@
 namespace qmix {
 
 struct AsioSample {
-    u32         bytes;
+    u32 bytes;
     AudioFormat format;  // none: floats of double length, or what is not understood
 };
 
@@ -88,14 +88,14 @@ private:
     void Play(u32 buffer);
 
     std::unique_ptr<AsioDriverList> m_list;
-    std::unique_ptr<AsioDriver>     m_driver;
-    u32                             m_inputs = 0;
-    u32                             m_frames = 0;  // of a buffer
-    std::vector<AsioBufferInfo>     m_buffers;     // inputs first
-    std::vector<AsioChannelInfo>    m_channels;
-    std::vector<f32>                m_mixed;
-    std::vector<f32>                m_recorded;
-    RecordRing                      m_ring;
+    std::unique_ptr<AsioDriver> m_driver;
+    u32 m_inputs = 0;
+    u32 m_frames = 0;                       // of a buffer
+    std::vector<AsioBufferInfo> m_buffers;  // inputs first
+    std::vector<AsioChannelInfo> m_channels;
+    std::vector<f32> m_mixed;
+    std::vector<f32> m_recorded;
+    RecordRing m_ring;
 };
 
 AudioResult OutputAsio::Init(u32 driver, u32, OutputFormat * format, void * driverData) {
@@ -108,7 +108,7 @@ AudioResult OutputAsio::Init(u32 driver, u32, OutputFormat * format, void * driv
     format->rate = static_cast<u32>(rate);
     for (u32 i = 0; i < m_inputs + outputs; ++i) {
         const bool isInput = i < m_inputs;
-        const u32  channel = isInput ? i : i - m_inputs;
+        const u32 channel = isInput ? i : i - m_inputs;
         m_buffers.push_back({isInput, channel, {}});
         m_channels.push_back({channel, isInput, ASIO_FLOAT32, {}});
         if (m_driver->GetChannelInfo(&m_channels.back())) return RESULT_OUTPUT_START_FAILED;
@@ -146,9 +146,9 @@ void OutputAsio::Record(u32 buffer) {
     m_recorded.assign(usize{m_frames} * m_inputs, 0);
     for (u32 i = 0; i < m_inputs; ++i) {
         const AsioSampleType type = m_channels[i].type;
-        const AsioSample     sample = GetSample(type);
-        void * const         from = m_buffers[i].buffers[buffer];
-        f32 * const          to = m_recorded.data() + m_channels[i].channel;
+        const AsioSample sample = GetSample(type);
+        void * const from = m_buffers[i].buffers[buffer];
+        f32 * const to = m_recorded.data() + m_channels[i].channel;
         if (type <= ASIO_FLOAT64_BIG) TurnBytes(from, sample, m_frames);
         if (sample.format)
             FormatConvert(to, AUDIO_FORMAT_FLOAT, m_inputs, from, sample.format, 1, m_frames);
@@ -160,13 +160,13 @@ void OutputAsio::Record(u32 buffer) {
 }
 
 void OutputAsio::Play(u32 buffer) {
-    const u32  channels = system->settings.outputChannels;
+    const u32 channels = system->settings.outputChannels;
     const bool mixed = !system->graph.Mix(m_mixed.data(), m_frames);
     for (u32 i = m_inputs; i < m_buffers.size(); ++i) {
         const AsioSample sample = GetSample(m_channels[i].type);
-        void * const     to = m_buffers[i].buffers[buffer];
-        const u32        channel = m_buffers[i].channel;
-        const f32 *      from = m_mixed.data() + channel;
+        void * const to = m_buffers[i].buffers[buffer];
+        const u32 channel = m_buffers[i].channel;
+        const f32 * from = m_mixed.data() + channel;
         if (!mixed || channel >= channels || (!sample.format && sample.bytes != 8)) {
             std::memset(to, 0, usize{m_frames} * sample.bytes);
             continue;

@@ -54,7 +54,7 @@ private:
     static constexpr u32 CHANNELS = 2;
 
     static void OnInput(void * param, f32 * values, u32 count) {
-        AsioHostDriver &    driver = *static_cast<AsioHostDriver *>(param);
+        AsioHostDriver & driver = *static_cast<AsioHostDriver *>(param);
         const CritSectGuard guard(&driver.m_lock);
         const usize most = usize{driver.m_frames} * CHANNELS * 4;  // nobody takes it when the output stands
         if (driver.m_recorded.size() < most)
@@ -72,20 +72,20 @@ private:
     }
     void Switch();
 
-    HostAudioDevice             m_device = {};
-    HostAudioStream *           m_output = nullptr;
-    HostAudioStream *           m_input = nullptr;
-    BufferSwitch                m_proc = nullptr;
-    void *                      m_param = nullptr;
-    u32                         m_frames = 0;
-    u32                         m_buffer = 1;
-    u32                         m_at = 0;
+    HostAudioDevice m_device = {};
+    HostAudioStream * m_output = nullptr;
+    HostAudioStream * m_input = nullptr;
+    BufferSwitch m_proc = nullptr;
+    void * m_param = nullptr;
+    u32 m_frames = 0;
+    u32 m_buffer = 1;
+    u32 m_at = 0;
     std::vector<AsioBufferInfo> m_infos;
-    std::vector<f32>            m_samples;
-    f32 **                      m_outputs[CHANNELS] = {};
-    std::vector<f32 *>          m_pointers;
-    CritSect                    m_lock;
-    std::vector<f32>            m_recorded;  // that waits for the next switch
+    std::vector<f32> m_samples;
+    f32 ** m_outputs[CHANNELS] = {};
+    std::vector<f32 *> m_pointers;
+    CritSect m_lock;
+    std::vector<f32> m_recorded;  // that waits for the next switch
 };
 
 AsioResult AsioHostDriver::CreateBuffers(AsioBufferInfo * infos, u32 count, u32 frames, BufferSwitch proc,
@@ -105,7 +105,7 @@ AsioResult AsioHostDriver::CreateBuffers(AsioBufferInfo * infos, u32 count, u32 
     }
     m_infos.assign(infos, infos + count);
     const HostAudioFormat format = {m_device.format.rate, CHANNELS};
-    const bool            records =
+    const bool records =
         std::any_of(infos, infos + count, [](const AsioBufferInfo & info) { return info.isInput; });
     m_output = HostAudioOpen(HOST_AUDIO_PLAYBACK, 0, format, OnOutput, this);
     if (records) m_input = HostAudioOpen(HOST_AUDIO_CAPTURE, 0, format, OnInput, this);
@@ -117,7 +117,7 @@ void AsioHostDriver::Switch() {
     m_at = 0;
     {
         const CritSectGuard guard(&m_lock);
-        const usize         whole = usize{m_frames} * CHANNELS;
+        const usize whole = usize{m_frames} * CHANNELS;
         const usize there = m_recorded.size() < whole ? 0 : m_frames;  // silence until a buffer is full
         for (const AsioBufferInfo & info : m_infos) {
             if (!info.isInput) continue;
@@ -134,9 +134,9 @@ void AsioHostDriver::Switch() {
 
 struct Factory {
     std::u16string classId;
-    AsioFactory    create;
+    AsioFactory create;
 };
-static CritSect             s_lock;
+static CritSect s_lock;
 static std::vector<Factory> s_factories;
 
 void AsioRegisterFactory(const char16_t * classId, AsioFactory factory) {
@@ -159,7 +159,7 @@ AsioDriverList::AsioDriverList() {
     const HRegKey drivers = OsRegOpenKey(REG_LOCAL_MACHINE, u"Software\\ASIO", REG_READ);
     for (const std::u16string & name : OsRegEnumKeys(drivers)) {
         const HRegKey key = OsRegOpenKey(drivers, name.c_str(), REG_READ);
-        char16_t      classId[CHARS], description[CHARS];
+        char16_t classId[CHARS], description[CHARS];
         OsRegGetString(key, u"clsid", CHARS, classId);
         OsRegGetString(key, u"description", CHARS, description);
         OsRegCloseKey(key);
@@ -176,7 +176,7 @@ AsioResult AsioDriverList::GetName(u32 index, char * name, u32 bytes) const {
     if (!name || bytes < 4) return ASIO_BAD_ARGUMENT;
     if (index >= m_entries.size()) return ASIO_NO_SUCH_DRIVER;
     const std::string & whole = m_entries[index].name;
-    const bool          fits = whole.size() < bytes;
+    const bool fits = whole.size() < bytes;
     std::snprintf(name, bytes, "%.*s%s", static_cast<int>(fits ? whole.size() : bytes - 4), whole.c_str(),
                   fits ? "" : "...");
     return ASIO_OK;

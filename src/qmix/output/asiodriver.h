@@ -33,15 +33,15 @@ enum AsioSampleType : i32 {  // the first five have their highest byte first
 };
 
 struct AsioBufferInfo {
-    bool   isInput;
-    u32    channel;
+    bool isInput;
+    u32 channel;
     void * buffers[2];  // filled by the driver; it plays the one while the other is written
 };
 struct AsioChannelInfo {
-    u32            channel;
-    bool           isInput;
+    u32 channel;
+    bool isInput;
     AsioSampleType type;
-    char           name[32];
+    char name[32];
 };
 
 class AsioDriver {
@@ -49,7 +49,7 @@ public:
     using BufferSwitch = void (*)(void * param, u32 buffer);
 
     virtual ~AsioDriver() {}
-    virtual bool       Init(void * window) = 0;
+    virtual bool Init(void * window) = 0;
     virtual AsioResult Start() = 0;
     virtual AsioResult Stop() = 0;
     virtual AsioResult GetChannels(u32 * inputs, u32 * outputs) = 0;
@@ -59,7 +59,7 @@ public:
     virtual AsioResult CreateBuffers(AsioBufferInfo * infos, u32 count, u32 frames, BufferSwitch proc,
                                      void * param) = 0;
     virtual AsioResult DisposeBuffers() = 0;
-    virtual void       OutputReady() {}
+    virtual void OutputReady() {}
 };
 
 using AsioFactory = AsioDriver * (*)();

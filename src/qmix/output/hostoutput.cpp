@@ -7,7 +7,7 @@
 namespace qmix {
 
 const std::vector<u32> & HostDevices::List() {
-    constexpr u32   MOST = 32;
+    constexpr u32 MOST = 32;
     HostAudioDevice first, device;
     m_list.clear();
     const u32 count = HostAudioGetCount(m_direction);
@@ -20,7 +20,7 @@ const std::vector<u32> & HostDevices::List() {
 }
 
 AudioResult HostDevices::GetInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid) {
-    u32             index;
+    u32 index;
     HostAudioDevice device;
     if (!Find(driver, &index, &device)) return RESULT_BAD_ARGUMENT;
     if (name && nameBytes) std::snprintf(name, nameBytes, "%s", device.name);
@@ -62,7 +62,7 @@ void RecordRing::Write(const f32 * values, u32 count, u32 valueChannels) {
 }
 
 AudioResult OutputOnHost::GetDriverCaps(u32 driver, OutputCaps * caps) {
-    u32             index;
+    u32 index;
     HostAudioDevice device;
     if (!m_playback.Find(driver, &index, &device)) return RESULT_OUTPUT_START_FAILED;
     caps->minRate = caps->maxRate = device.format.rate;
@@ -77,7 +77,7 @@ AudioResult OutputOnHost::GetDriverCaps(u32 driver, OutputCaps * caps) {
 // The host converts to the sound's own rate and channels.
 AudioResult OutputOnHost::RecordStart(u32 driver, SoundI * sound, bool) {
     if (!sound || !sound->length) return RESULT_BAD_ARGUMENT;
-    u32             index;
+    u32 index;
     HostAudioDevice device;
     if (!m_capture.Find(driver, &index, &device)) return RESULT_OUTPUT_START_FAILED;
     RecordStop();

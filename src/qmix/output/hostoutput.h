@@ -12,15 +12,15 @@ namespace qmix {
 class HostDevices {
 public:
     explicit HostDevices(HostAudioDirection direction) : m_direction(direction) {}
-    u32         GetCount() { return static_cast<u32>(List().size()); }
+    u32 GetCount() { return static_cast<u32>(List().size()); }
     AudioResult GetInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid);
-    bool        Find(u32 driver, u32 * hostIndex, HostAudioDevice * device);
+    bool Find(u32 driver, u32 * hostIndex, HostAudioDevice * device);
 
 private:
     const std::vector<u32> & List();
 
     HostAudioDirection m_direction;
-    std::vector<u32>   m_list;  // as the host numbers them
+    std::vector<u32> m_list;  // as the host numbers them
 };
 
 AudioSpeakerMode SpeakersFromChannels(u32 channels, AudioSpeakerMode other);
@@ -29,8 +29,8 @@ class RecordRing {  // one writer, one reader
 public:
     void Create(u32 frames, u32 channels);
     void Write(const f32 * values, u32 count, u32 valueChannels);  // what it has no place for is left out
-    u32  GetPosition() const { return m_position; }
-    u32  GetFrames() const { return m_frames; }
+    u32 GetPosition() const { return m_position; }
+    u32 GetFrames() const { return m_frames; }
     AudioResult Lock(u32 offset, u32 length, RingPieces * pieces) {
         return RingLock(m_values.data(), static_cast<u32>(m_values.size() * sizeof(f32)), offset, length,
                         pieces);
@@ -38,8 +38,8 @@ public:
 
 private:
     std::vector<f32> m_values;
-    u32              m_frames = 0;
-    u32              m_channels = 0;
+    u32 m_frames = 0;
+    u32 m_channels = 0;
     std::atomic<u32> m_position{0};
 };
 
@@ -75,8 +75,8 @@ protected:
 
 private:
     HostAudioStream * m_recorder = nullptr;
-    RecordRing        m_ring;
-    u32               m_recordedChannels = 0;
+    RecordRing m_ring;
+    u32 m_recordedChannels = 0;
 };
 
 }  // namespace qmix

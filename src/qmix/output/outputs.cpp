@@ -59,35 +59,35 @@ public:
 private:
     static void MixDue(void * param) {
         OutputNoSound & o = *static_cast<OutputNoSound *>(param);
-        const u64       ms = (HostCounter() - o.m_start) / (HOST_COUNTER_FREQUENCY / 1000);
-        const u64       due = ms * o.system->settings.rate / 1000;
+        const u64 ms = (HostCounter() - o.m_start) / (HOST_COUNTER_FREQUENCY / 1000);
+        const u64 due = ms * o.system->settings.rate / 1000;
         for (; o.m_mixed + o.system->settings.blockSamples <= due;
              o.m_mixed += o.system->settings.blockSamples)
             o.OutputStepped::Update();
     }
 
-    u64       m_start = 0;
-    u64       m_mixed = 0;
+    u64 m_start = 0;
+    u64 m_mixed = 0;
     ThreadObj m_thread;
 };
 
 struct WavHeader {
     char riff[4] = {'R', 'I', 'F', 'F'};
-    u32  riffBytes = 60;
+    u32 riffBytes = 60;
     char wave[8] = {'W', 'A', 'V', 'E', 'f', 'm', 't', ' '};
-    u32  formatBytes = 40;
-    u16  tag = 1;
-    u16  channels = 0;
-    u32  rate = 0;
-    u32  bytesPerSecond = 0;
-    u16  blockAlign = 0;
-    u16  bits = 0;
-    u16  extraBytes = 0;
-    u16  validBits = 0;
-    u32  speakerMask = 0;
-    u8   subFormat[16] = {};
+    u32 formatBytes = 40;
+    u16 tag = 1;
+    u16 channels = 0;
+    u32 rate = 0;
+    u32 bytesPerSecond = 0;
+    u16 blockAlign = 0;
+    u16 bits = 0;
+    u16 extraBytes = 0;
+    u16 validBits = 0;
+    u32 speakerMask = 0;
+    u8 subFormat[16] = {};
     char data[4] = {'d', 'a', 't', 'a'};
-    u32  dataBytes = 0;
+    u32 dataBytes = 0;
 };
 static_assert(sizeof(WavHeader) == 68);
 
@@ -125,8 +125,8 @@ private:
     bool WriteHeader() {
         static constexpr u8 FLOATS[16] = {3, 0, 0, 0, 0, 0, 0x10, 0, 0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71};
         const SystemSettings & settings = system->settings;
-        const bool             isFloat = settings.format == AUDIO_FORMAT_FLOAT;
-        WavHeader              header;
+        const bool isFloat = settings.format == AUDIO_FORMAT_FLOAT;
+        WavHeader header;
         header.channels = static_cast<u16>(settings.outputChannels);
         header.rate = settings.rate;
         header.bits = static_cast<u16>(FormatBits(settings.format));
@@ -144,8 +144,8 @@ private:
     }
 
     std::u16string m_path;
-    HostFile *     m_file = nullptr;
-    u32            m_bytes = 0;
+    HostFile * m_file = nullptr;
+    u32 m_bytes = 0;
 };
 
 template <class OUTPUT, const OutputDescription & DESCRIPTION>
@@ -170,10 +170,10 @@ const OutputDescription * const OUTPUTS[] = {
     nullptr};
 const CodecDescription * const CODECS[] = {&CODEC_DESCRIPTION_TAGS, &CODEC_DESCRIPTION_WAV,
                                            &CODEC_DESCRIPTION_RAW, &CODEC_DESCRIPTION_USER, nullptr};
-const DSPDescription * const   EFFECTS[] = {
-      &EFFECT_OSCILLATOR,    &EFFECT_LOWPASS, &EFFECT_IT_LOWPASS, &EFFECT_LOWPASS_SIMPLE, &EFFECT_HIGHPASS,
-      &EFFECT_ECHO,          &EFFECT_FLANGE,  &EFFECT_DISTORTION, &EFFECT_NORMALIZE,      &EFFECT_PARAM_EQ,
-      &EFFECT_PITCH_SHIFTER, &EFFECT_CHORUS,  &EFFECT_REVERB,     &EFFECT_IT_ECHO,        &EFFECT_COMPRESSOR,
-      &EFFECT_SFX_REVERB,    nullptr};
+const DSPDescription * const EFFECTS[] = {
+    &EFFECT_OSCILLATOR,    &EFFECT_LOWPASS, &EFFECT_IT_LOWPASS, &EFFECT_LOWPASS_SIMPLE, &EFFECT_HIGHPASS,
+    &EFFECT_ECHO,          &EFFECT_FLANGE,  &EFFECT_DISTORTION, &EFFECT_NORMALIZE,      &EFFECT_PARAM_EQ,
+    &EFFECT_PITCH_SHIFTER, &EFFECT_CHORUS,  &EFFECT_REVERB,     &EFFECT_IT_ECHO,        &EFFECT_COMPRESSOR,
+    &EFFECT_SFX_REVERB,    nullptr};
 
 }  // namespace qmix

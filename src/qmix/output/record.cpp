@@ -32,19 +32,19 @@ AudioResult SystemI::StopRecording() {
 
 // Floats, at the device's rate: from the last one of the piece before on.
 void SystemI::WriteRecorded(const std::vector<f32> & piece) {
-    SoundI &         sound = *output->recording;
-    const u32        channels = sound.channels, frames = static_cast<u32>(piece.size()) / channels;
-    const u32        frameBytes = FormatBits(sound.format) / 8 * channels;
-    const u64        end = u64{frames - 1} << 32, step = static_cast<u64>(m_record.step);
-    const u32        count = m_record.at < end ? static_cast<u32>((end - m_record.at + step - 1) / step) : 0;
+    SoundI & sound = *output->recording;
+    const u32 channels = sound.channels, frames = static_cast<u32>(piece.size()) / channels;
+    const u32 frameBytes = FormatBits(sound.format) / 8 * channels;
+    const u64 end = u64{frames - 1} << 32, step = static_cast<u64>(m_record.step);
+    const u32 count = m_record.at < end ? static_cast<u32>((end - m_record.at + step - 1) / step) : 0;
     std::vector<f32> heard(usize{count} * channels);
     Resample(RESAMPLE_LINEAR, heard.data(), count, piece.data(), AUDIO_FORMAT_FLOAT, channels, &m_record.at,
              m_record.step);
     m_record.at -= end;
     for (u32 done = 0; done < count && output->recording;) {
         const u32 part = std::min(count - done, sound.length - m_record.written);
-        void *    data[2];
-        u32       bytes[2];
+        void * data[2];
+        u32 bytes[2];
         if (sound.Lock(m_record.written * frameBytes, part * frameBytes, &data[0], &data[1], &bytes[0],
                        &bytes[1]))
             return;
@@ -63,14 +63,14 @@ void SystemI::WriteRecorded(const std::vector<f32> & piece) {
 void SystemI::PullRecorded() {
     if (!output || !output->recording) return;
     const u32 length = output->recordFrames, channels = output->recording->channels;
-    u32       position = 0;
+    u32 position = 0;
     if (!length || output->RecordGetPosition(&position)) return;
     const u32 frames = (position % length + length - m_record.read) % length;
     if (!frames) return;
     RingPieces pieces;
-    const u32  frameBytes = channels * sizeof(f32);
+    const u32 frameBytes = channels * sizeof(f32);
     if (output->RecordLock(m_record.read * frameBytes, frames * frameBytes, &pieces)) return;
-    std::vector<f32>  piece = m_record.last;
+    std::vector<f32> piece = m_record.last;
     const f32 * const first = static_cast<const f32 *>(pieces.data1);
     const f32 * const second = static_cast<const f32 *>(pieces.data2);
     piece.insert(piece.end(), first, first + pieces.length1 / sizeof(f32));

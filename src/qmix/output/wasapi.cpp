@@ -73,7 +73,7 @@ private:
 
     static void Fill(void * param) {
         OutputWasapi & o = *static_cast<OutputWasapi *>(param);
-        const u32      frames = o.system->settings.blockSamples;
+        const u32 frames = o.system->settings.blockSamples;
         if (o.m_lost)
             o.PassTime();
         else
@@ -89,7 +89,7 @@ private:
 
     static void OnDevice(void * param, f32 * frames, u32 count) {
         OutputWasapi & o = *static_cast<OutputWasapi *>(param);
-        const u32      ready = static_cast<u32>(std::min<u64>(o.m_written - o.m_taken, count));
+        const u32 ready = static_cast<u32>(std::min<u64>(o.m_written - o.m_taken, count));
         for (u32 i = 0; i < ready; ++i)
             std::copy_n(o.m_queue.data() + (o.m_taken + i) % o.m_capacity * o.m_channels, o.m_channels,
                         frames + i * o.m_channels);
@@ -97,19 +97,19 @@ private:
         o.m_taken += ready;
     }
 
-    u32               m_device = 0;  // as the host numbers it
-    u32               m_channels = 2;
-    u32               m_capacity = 0;
-    std::vector<f32>  m_queue;
-    std::vector<f32>  m_block;
-    std::atomic<u64>  m_written{0};  // frames, by the mixer
-    std::atomic<u64>  m_taken{0};    // by the device
+    u32 m_device = 0;  // as the host numbers it
+    u32 m_channels = 2;
+    u32 m_capacity = 0;
+    std::vector<f32> m_queue;
+    std::vector<f32> m_block;
+    std::atomic<u64> m_written{0};  // frames, by the mixer
+    std::atomic<u64> m_taken{0};    // by the device
     std::atomic<bool> m_lost{false};
-    bool              m_passes = false;  // the mixer's thread
-    u64               m_passed = 0;
-    u64               m_lastOpen = 0;
+    bool m_passes = false;  // the mixer's thread
+    u64 m_passed = 0;
+    u64 m_lastOpen = 0;
     HostAudioStream * m_stream = nullptr;
-    ThreadObj         m_thread;
+    ThreadObj m_thread;
 };
 
 extern const OutputDescription OUTPUT_WASAPI = {

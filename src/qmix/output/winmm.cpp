@@ -55,7 +55,7 @@ public:
 
     AudioResult Unlock(const RingPieces & pieces) override {
         const SystemSettings & settings = system->settings;
-        const u32           frames = std::min(pieces.length1 / settings.FrameBytes(), m_frames - m_blockAt);
+        const u32 frames = std::min(pieces.length1 / settings.FrameBytes(), m_frames - m_blockAt);
         const CritSectGuard guard(&m_lock);
         return FormatConvert(m_ring.data() + m_blockAt * settings.outputChannels, AUDIO_FORMAT_FLOAT, 1,
                              m_block.data(), settings.format, 1, frames * settings.outputChannels);
@@ -63,8 +63,8 @@ public:
 
 private:
     static void OnDevice(void * param, f32 * to, u32 count) {
-        OutputWinMm &       o = *static_cast<OutputWinMm *>(param);
-        const u32           channels = o.system->settings.outputChannels;
+        OutputWinMm & o = *static_cast<OutputWinMm *>(param);
+        const u32 channels = o.system->settings.outputChannels;
         const CritSectGuard guard(&o.m_lock);
         while (count) {
             const u32 at = static_cast<u32>(o.m_played % o.m_frames), part = std::min(count, o.m_frames - at);
@@ -77,14 +77,14 @@ private:
         }
     }
 
-    u32               m_device = 0;
+    u32 m_device = 0;
     HostAudioStream * m_stream = nullptr;
-    CritSect          m_lock;
-    std::vector<f32>  m_ring;
-    u32               m_frames = 0;
-    std::atomic<u64>  m_played{0};
-    std::vector<u8>   m_block;
-    u32               m_blockAt = 0;
+    CritSect m_lock;
+    std::vector<f32> m_ring;
+    u32 m_frames = 0;
+    std::atomic<u64> m_played{0};
+    std::vector<u8> m_block;
+    u32 m_blockAt = 0;
 };
 
 extern const OutputDescription OUTPUT_WINMM = {"QMIX WinMM Output", AUDIO_OUTPUT_WINMM, true, false,

@@ -18,7 +18,7 @@ AudioResult Codec::SetPosition(u32 samples) {
 
 static std::vector<u8> CopyTag(const void * data, u32 bytes, TagData type) {
     const u8 * const from = static_cast<const u8 *>(data);
-    std::vector<u8>  copy(from, from + bytes);
+    std::vector<u8> copy(from, from + bytes);
     if (type != TAG_BINARY) copy.resize(bytes + (type == TAG_TEXT || type == TAG_UTF8 ? 1 : 2));
     return copy;
 }

@@ -21,7 +21,7 @@ private:
 
     bool ReadAll(void * buffer, u32 bytes);
     void ReadBehind();
-    u32  ReadInFront();  // gives where the samples begin
+    u32 ReadInFront();  // gives where the samples begin
     void ReadV1();
     void ReadV2(u32 start, const u8 * header);
     void AddFrame(const char * name, const std::vector<u8> & frame);
@@ -41,7 +41,7 @@ static u32 ReadSevens(const u8 * from) {  // seven bits of each byte
 void CodecTags::ReadV1() {
     static constexpr struct {
         const char * name;
-        u32          at, bytes;
+        u32 at, bytes;
     } FIELDS[] = {
         {"TITLE", 0, 30}, {"ARTIST", 30, 30}, {"ALBUM", 60, 30}, {"YEAR", 90, 4}, {"COMMENT", 94, 30}};
     u8 fields[V1_BYTES - 3];
@@ -51,7 +51,7 @@ void CodecTags::ReadV1() {
         if (length) GetTags()->Add(TAG_ID3V1, name, fields + at, length, TAG_TEXT, false);
     }
     const auto addNumber = [&](const char * name, u32 value) {
-        char      text[8];
+        char text[8];
         const int length = std::snprintf(text, sizeof(text), "%u", value);
         GetTags()->Add(TAG_ID3V1, name, text, static_cast<u32>(length), TAG_TEXT, false);
     };
@@ -61,7 +61,7 @@ void CodecTags::ReadV1() {
 
 void CodecTags::AddFrame(const char * name, const std::vector<u8> & frame) {
     static constexpr TagData ENCODINGS[] = {TAG_TEXT, TAG_UTF16, TAG_UTF16_BIG_ENDIAN, TAG_UTF8};
-    const u32                bytes = static_cast<u32>(frame.size());
+    const u32 bytes = static_cast<u32>(frame.size());
     if (name[0] == 'T' && frame[0] < std::size(ENCODINGS))
         GetTags()->Add(TAG_ID3V2, name, frame.data() + 1, bytes - 1, ENCODINGS[frame[0]], false);
     else
@@ -76,10 +76,10 @@ void CodecTags::ReadV2(u32 start, const u8 * header) {
         u8 head[10] = {};
         if (file->Seek(at) || !ReadAll(head, headBytes)) return;
         const u8 * const size = head + idBytes;
-        const u32        bytes = version <= 2 ? u32{size[0]} << 16 | u32{size[1]} << 8 | size[2]
-                                 : version == 3
-                                     ? u32{size[0]} << 24 | u32{size[1]} << 16 | u32{size[2]} << 8 | size[3]
-                                     : ReadSevens(size);
+        const u32 bytes = version <= 2 ? u32{size[0]} << 16 | u32{size[1]} << 8 | size[2]
+                          : version == 3
+                              ? u32{size[0]} << 24 | u32{size[1]} << 16 | u32{size[2]} << 8 | size[3]
+                              : ReadSevens(size);
         at += headBytes;
         if (bytes > end - at) return;
         char name[5] = {};
@@ -117,7 +117,7 @@ void CodecTags::ReadBehind() {
 
 u32 CodecTags::ReadInFront() {
     constexpr u8 HAS_FOOTER = 0x10;
-    u32          start = 0;
+    u32 start = 0;
     for (;;) {
         u8 mark[16];
         if (file->Seek(start) || !ReadAll(mark, sizeof(mark))) return start;

@@ -22,8 +22,8 @@ static u32 ReadU16(const u8 * from) { return from[0] | u32{from[1]} << 8; }
 class CodecWav : public Codec {
 public:
     CodecWav() : Codec(&CODEC_DESCRIPTION_WAV) {}
-    AudioResult  Open(u32 mode, const AudioExtraInfo * info) override;
-    void         OnSoundCreated(SoundI * sound) override;
+    AudioResult Open(u32 mode, const AudioExtraInfo * info) override;
+    void OnSoundCreated(SoundI * sound) override;
     const void * GetInPlace() const override {
         return m_isPacked || m_format.format == AUDIO_FORMAT_PCM8 ? nullptr : file->FindInMemory(m_dataStart);
     }
@@ -34,36 +34,36 @@ protected:
 
 private:
     struct Cue {
-        u32         id;
-        u32         position;
+        u32 id;
+        u32 position;
         std::string name;
     };
     static constexpr u32 MAX_DEPTH = 8, MAX_CUES = 65536;
 
-    bool        ReadAll(void * buffer, u32 bytes);
+    bool ReadAll(void * buffer, u32 bytes);
     AudioResult Skip(u32 position);
     AudioResult ReadChunks(u32 end, u32 depth);
     AudioResult ReadChunk(u32 id, u32 bytes, u32 depth);
-    void        ReadCues(u32 bytes);
-    void        ReadLabel(u32 bytes);
-    void        ReadLoop(u32 bytes);
+    void ReadCues(u32 bytes);
+    void ReadLabel(u32 bytes);
+    void ReadLoop(u32 bytes);
     AudioResult ReadFormat();
     AudioResult DecodeBlock();
 
-    std::vector<u8>  m_header;  // the format chunk
+    std::vector<u8> m_header;  // the format chunk
     std::vector<Cue> m_cues;
-    u32              m_dataStart = 0;
-    u32              m_dataBytes = 0;
-    u32              m_dataAt = 0;  // that were read
-    u32              m_frameBytes = 0;
-    u32              m_stated = 0;  // samples of each channel, as the file says
-    PackedFormat     m_packed = {};
-    bool             m_isPacked = false;
-    std::vector<u8>  m_block;
+    u32 m_dataStart = 0;
+    u32 m_dataBytes = 0;
+    u32 m_dataAt = 0;  // that were read
+    u32 m_frameBytes = 0;
+    u32 m_stated = 0;  // samples of each channel, as the file says
+    PackedFormat m_packed = {};
+    bool m_isPacked = false;
+    std::vector<u8> m_block;
     std::vector<i16> m_decoded;
-    u32              m_left = 0;       // bytes of samples behind the position
-    u32              m_decodedAt = 0;  // bytes
-    u32              m_decodedBytes = 0;
+    u32 m_left = 0;       // bytes of samples behind the position
+    u32 m_decodedAt = 0;  // bytes
+    u32 m_decodedBytes = 0;
 };
 
 bool CodecWav::ReadAll(void * buffer, u32 bytes) {
@@ -76,7 +76,7 @@ AudioResult CodecWav::Skip(u32 position) {
     if (file->IsSeekable() || position < file->Tell()) return file->Seek(position);
     u8 waste[256];
     while (file->Tell() < position) {
-        u32               got = 0;
+        u32 got = 0;
         const AudioResult result =
             file->Read(waste, std::min<u32>(position - file->Tell(), sizeof(waste)), &got);
         if (!got) return result ? result : RESULT_FILE_END;
@@ -111,7 +111,7 @@ void CodecWav::ReadLoop(u32 bytes) {
 
 AudioResult CodecWav::ReadChunk(u32 id, u32 bytes, u32 depth) {
     constexpr u32 MAX_HEADER = 512;
-    u8            word[4];
+    u8 word[4];
     switch (id) {
     case Id("fmt "):
         m_header.resize(std::min(bytes, MAX_HEADER));
@@ -140,8 +140,8 @@ AudioResult CodecWav::ReadChunks(u32 end, u32 depth) {
     while (file->Tell() < end && end - file->Tell() >= 8) {
         u8 head[8];
         if (!ReadAll(head, sizeof(head))) return RESULT_OK;
-        const u32         start = file->Tell();
-        const u32         bytes = std::min(ReadU32(head + 4), FILE_LENGTH_UNKNOWN - 2 - start);
+        const u32 start = file->Tell();
+        const u32 bytes = std::min(ReadU32(head + 4), FILE_LENGTH_UNKNOWN - 2 - start);
         const AudioResult result = ReadChunk(ReadU32(head), bytes, depth);
         if (result) return result == RESULT_FILE_END ? RESULT_OK : result;
         const AudioResult skipped = Skip(start + bytes + (bytes & 1));
@@ -152,12 +152,12 @@ AudioResult CodecWav::ReadChunks(u32 end, u32 depth) {
 
 // What the header says becomes the sound's format.
 AudioResult CodecWav::ReadFormat() {
-    constexpr u16       WHOLE = 1, FLOATS = 3, EXTENSIBLE = 0xFFFE;
+    constexpr u16 WHOLE = 1, FLOATS = 3, EXTENSIBLE = 0xFFFE;
     static constexpr u8 SUB_FORMAT[] = {0, 0, 0x10, 0, 0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71};
     if (m_header.size() < 16 || !m_dataStart) return RESULT_BAD_FORMAT;
     const u8 * const header = m_header.data();
-    u32              tag = ReadU16(header);
-    const u32        bits = ReadU16(header + 14);
+    u32 tag = ReadU16(header);
+    const u32 bits = ReadU16(header + 14);
     m_format.channels = ReadU16(header + 2);
     m_format.frequency = ReadU32(header + 4);
     if (!m_format.channels || !m_format.frequency || !ReadU16(header + 12)) return RESULT_BAD_FORMAT;
@@ -190,7 +190,7 @@ AudioResult CodecWav::Open(u32, const AudioExtraInfo *) {
     u8 head[12];
     if (file->Seek(0) || !ReadAll(head, sizeof(head))) return RESULT_BAD_FORMAT;
     if (ReadU32(head) != Id("RIFF") || ReadU32(head + 8) != Id("WAVE")) return RESULT_BAD_FORMAT;
-    const u32   end = std::min(ReadU32(head + 4), FILE_LENGTH_UNKNOWN - 8) + 8;
+    const u32 end = std::min(ReadU32(head + 4), FILE_LENGTH_UNKNOWN - 8) + 8;
     AudioResult result = ReadChunks(std::max(end, 12u), 0);
     if (result) return result;
     const u32 length = file->GetLength();
@@ -213,7 +213,7 @@ void CodecWav::OnSoundCreated(SoundI * sound) {
 
 AudioResult CodecWav::DecodeBlock() {
     const u32 wanted = std::min(m_dataBytes - m_dataAt, m_packed.blockBytes);
-    u32       got = 0;
+    u32 got = 0;
     m_decodedAt = m_decodedBytes = 0;
     const AudioResult result = wanted ? file->Read(m_block.data(), wanted, &got) : RESULT_FILE_END;
     m_dataAt += got;
@@ -236,7 +236,7 @@ AudioResult CodecWav::OnRead(void * buffer, u32 bytes, u32 * bytesRead) {
         }
         return wanted < bytes ? RESULT_FILE_END : RESULT_OK;
     }
-    const u32         wanted = std::min(bytes, m_dataBytes - m_dataAt);
+    const u32 wanted = std::min(bytes, m_dataBytes - m_dataAt);
     const AudioResult result = file->Read(buffer, wanted, bytesRead);
     m_dataAt += *bytesRead;
     if (m_format.format == AUDIO_FORMAT_PCM8)
@@ -252,7 +252,7 @@ AudioResult CodecWav::OnSetPosition(u32 samples) {
     m_decodedAt = m_decodedBytes = 0;
     m_left = (m_format.length - samples) * m_frameBytes;
     const AudioResult result = file->Seek(i64{m_dataStart} + m_dataAt);
-    const u32         rest = m_isPacked ? samples % m_packed.blockSamples : 0;
+    const u32 rest = m_isPacked ? samples % m_packed.blockSamples : 0;
     if (result || !rest) return result;
     const AudioResult decoded = DecodeBlock();
     m_decodedAt = std::min(rest * m_frameBytes, m_decodedBytes);

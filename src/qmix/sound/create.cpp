@@ -40,10 +40,10 @@ static std::unique_ptr<File> CreateFile(const SystemI & system, const void * nam
 // The first codec that knows the file; what one has found out about it stays.
 static AudioResult FindCodec(const SystemI & system, std::unique_ptr<File> * file, u32 mode,
                              const AudioExtraInfo * info, std::unique_ptr<Codec> * found) {
-    constexpr u32   ALSO_TAGS = 13;
+    constexpr u32 ALSO_TAGS = 13;
     const CodecType only = mode & AUDIO_USER_DATA ? CODEC_USER : mode & AUDIO_RAW ? CODEC_RAW : CodecType{};
-    const u32       wanted = info && !(mode & AUDIO_USER_DATA) ? info->codecType : 0;
-    Metadata        tags;
+    const u32 wanted = info && !(mode & AUDIO_USER_DATA) ? info->codecType : 0;
+    Metadata tags;
     for (const CodecDescription * const each : system.codecs) {
         const CodecType type = each->type;
         if (only ? type != only : type == CODEC_RAW || type == CODEC_USER) continue;
@@ -80,15 +80,15 @@ static std::string FindName(SoundI & sound, const void * name, u32 mode) {
 // Whole, into its own memory: decoded, or as the file has it.
 static AudioResult FillSample(SampleSound * sample) {
     constexpr u32 PIECE = 65536;
-    const bool    isPacked = sample->mode & AUDIO_COMPRESSED;
-    const u32     frame = isPacked ? 1 : FormatBits(sample->format) / 8 * sample->channels,
+    const bool isPacked = sample->mode & AUDIO_COMPRESSED;
+    const u32 frame = isPacked ? 1 : FormatBits(sample->format) / 8 * sample->channels,
               piece = std::max(PIECE / frame, 1u) * frame;
     if (isPacked)
         if (const AudioResult result = sample->codec->file->Seek(0)) return result;
     for (u32 at = 0; at < sample->lengthBytes;) {
-        void *      data[2];
-        u32         bytes[2], got = 0;
-        const u32   wanted = std::min(sample->lengthBytes - at, piece);
+        void * data[2];
+        u32 bytes[2], got = 0;
+        const u32 wanted = std::min(sample->lengthBytes - at, piece);
         AudioResult result = sample->Lock(at, wanted, &data[0], &data[1], &bytes[0], &bytes[1]);
         if (result) return result;
         result = isPacked ? sample->codec->file->Read(data[0], bytes[0], &got)
@@ -110,7 +110,7 @@ static AudioResult FillSample(SampleSound * sample) {
 
 AudioResult SystemI::LoadSample(SampleSound * sample, u32 mode, const AudioExtraInfo * info) {
     WaveFormat wave = sample->codec->GetWaveFormat();
-    void *     inPlace = nullptr;
+    void * inPlace = nullptr;
     mode &= ~AUDIO_COMPRESSED;
     if (wave.format > AUDIO_FORMAT_FLOAT) {
         mode |= AUDIO_COMPRESSED;
@@ -176,7 +176,7 @@ AudioResult SystemI::LoadStream(StreamSound * stream, u32 mode, const AudioExtra
 
 AudioResult SystemI::OpenSound(SoundI * sound, std::unique_ptr<File> * file, const void * name, u32 mode,
                                const AudioExtraInfo * info) {
-    const u32   offset = info ? info->fileOffset : 0, length = info ? info->length : 0;
+    const u32 offset = info ? info->fileOffset : 0, length = info ? info->length : 0;
     AudioResult result = (*file)->Open(mode & AUDIO_USER_DATA ? nullptr : name, length ? length + offset : 0,
                                        mode & AUDIO_WIDE_NAME, info ? info->key : nullptr);
     if (!result && offset) (*file)->SetStart(offset);

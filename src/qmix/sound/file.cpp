@@ -8,7 +8,7 @@ namespace qmix {
 
 AudioResult File::Open(const void * name, u32 length, bool wide, const char * key) {
     constexpr usize KEY_BYTES = 32;
-    const u32       seen = length;
+    const u32 seen = length;
     if (key) m_key.assign(key, key + std::min(std::strlen(key), KEY_BYTES));
     const AudioResult result = OnOpen(name, wide, &length);
     if (result) return result;
@@ -130,7 +130,7 @@ AudioResult File::MakeReady() {
 void File::Descramble(u8 * bytes, u32 count) const {
     for (u32 i = 0; i < count && !m_key.empty(); ++i) {
         const u32 value = bytes[i] ^ m_key[(m_position + i) % m_key.size()];
-        u32       turned = 0;
+        u32 turned = 0;
         for (u32 bit = 0; bit < 8; ++bit) turned |= (value >> bit & 1) << (7 - bit);
         bytes[i] = static_cast<u8>(turned);
     }
@@ -160,9 +160,9 @@ AudioResult File::Read(void * buffer, u32 bytes, u32 * bytesRead) {
         bytes = std::min(bytes, left);
     }
     for (u8 * to = static_cast<u8 *>(buffer); bytes;) {
-        u32         got = 0;
+        u32 got = 0;
         AudioResult readResult = RESULT_OK;
-        const u32   block = static_cast<u32>(m_parts[0].bytes.size());
+        const u32 block = static_cast<u32>(m_parts[0].bytes.size());
         if (m_partCount == 1 && m_seekable && bytes > block && !FindPart(m_position)) {
             readResult = ReadPast(to, bytes - bytes % block, &got);
         } else {
@@ -228,7 +228,7 @@ protected:
         char16_t path[HOST_PATH_CHARS];
         if (wide) {
             const char16_t * const text = static_cast<const char16_t *>(name);
-            const usize            chars = TextLength(text);
+            const usize chars = TextLength(text);
             if (chars >= HOST_PATH_CHARS) return RESULT_BAD_ARGUMENT;
             std::copy_n(text, chars + 1, path);
         } else {
@@ -263,7 +263,7 @@ protected:
 
 private:
     HostFile * m_file = nullptr;
-    u32        m_at = 0;
+    u32 m_at = 0;
 };
 
 class FileMemory : public File {
@@ -283,8 +283,8 @@ protected:
         *length = m_bytes;
         return RESULT_OK;
     }
-    void        OnClose() override {}
-    const u8 *  GetMemory() const override { return m_data; }
+    void OnClose() override {}
+    const u8 * GetMemory() const override { return m_data; }
     AudioResult OnRead(void * buffer, u32 bytes, u32 * bytesRead) override {
         *bytesRead = std::min(bytes, m_bytes - m_at);
         if (*bytesRead) std::memcpy(buffer, m_data + m_at, *bytesRead);
@@ -297,11 +297,11 @@ protected:
     }
 
 private:
-    const bool      m_copies;
+    const bool m_copies;
     std::vector<u8> m_copy;
-    const u8 *      m_data = nullptr;
-    u32             m_bytes = 0;
-    u32             m_at = 0;
+    const u8 * m_data = nullptr;
+    u32 m_bytes = 0;
+    u32 m_at = 0;
 };
 
 class FileUser : public File {
@@ -314,7 +314,7 @@ protected:
         *length = 0;
         return m_callbacks.open(name, wide, length, &m_handle, &m_userData);
     }
-    void        OnClose() override { m_callbacks.close(m_handle, m_userData); }
+    void OnClose() override { m_callbacks.close(m_handle, m_userData); }
     AudioResult OnRead(void * buffer, u32 bytes, u32 * bytesRead) override {
         const AudioResult result = m_callbacks.read(m_handle, buffer, bytes, bytesRead, m_userData);
         *bytesRead = std::min(*bytesRead, bytes);
@@ -324,8 +324,8 @@ protected:
 
 private:
     AudioFileCallbacks m_callbacks;
-    void *             m_handle = nullptr;
-    void *             m_userData = nullptr;
+    void * m_handle = nullptr;
+    void * m_userData = nullptr;
 };
 
 File * FileCreateDisk() { return new FileDisk; }

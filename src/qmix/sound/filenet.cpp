@@ -17,8 +17,8 @@ public:
 
 protected:
     AudioResult OnOpen(const void * name, bool wide, u32 * length) override;
-    void        OnClose() override { m_socket.Close(); }
-    void        OnCancel() override { m_socket.Cancel(); }
+    void OnClose() override { m_socket.Close(); }
+    void OnCancel() override { m_socket.Cancel(); }
     AudioResult OnRead(void * buffer, u32 bytes, u32 * bytesRead) override;
     AudioResult OnSeek(u32) override { return RESULT_FILE_NO_SEEK; }
 
@@ -30,13 +30,13 @@ private:
     AudioResult ReadTitles();
 
     const HttpProxy m_proxy;
-    NetSocket       m_socket;
-    Metadata        m_tags;
-    HttpAnswer      m_answer;
-    bool            m_firstChunk = true;
-    u32             m_chunkLeft = 0;
-    u32             m_bodyLeft = 0;
-    u32             m_untilTitles = 0;
+    NetSocket m_socket;
+    Metadata m_tags;
+    HttpAnswer m_answer;
+    bool m_firstChunk = true;
+    u32 m_chunkLeft = 0;
+    u32 m_bodyLeft = 0;
+    u32 m_untilTitles = 0;
 };
 
 static AudioResult FromStatus(u32 status) {
@@ -53,7 +53,7 @@ static AudioResult FromStatus(u32 status) {
 
 AudioResult FileNet::FollowRedirect(HttpUrl * url) {
     constexpr std::string_view LOCATION = "Location:";
-    std::string                line;
+    std::string line;
     do {
         const AudioResult result = m_socket.ReadLine(&line);
         if (result || line.empty())
@@ -64,7 +64,7 @@ AudioResult FileNet::FollowRedirect(HttpUrl * url) {
         url->path = target;
         return RESULT_OK;
     }
-    HttpUrl           next;
+    HttpUrl next;
     const AudioResult result =
         UrlParse(HttpIsUrl(target) ? std::string(target) : "http://" + std::string(target), &next);
     // Another server is not told what was meant for this one.
@@ -75,12 +75,12 @@ AudioResult FileNet::FollowRedirect(HttpUrl * url) {
 }
 
 AudioResult FileNet::Ask(HttpUrl * url, bool * redirected) {
-    const bool  direct = m_proxy.host.empty();
+    const bool direct = m_proxy.host.empty();
     AudioResult result =
         m_socket.Connect(direct ? url->host : m_proxy.host, direct ? url->port : m_proxy.port);
     if (result) return result;
     const std::string server = url->port == 80 ? url->host : url->host + ":" + std::to_string(url->port);
-    std::string       text = "GET " + (direct ? url->path : "http://" + server + url->path) + " HTTP/1.1\r\n";
+    std::string text = "GET " + (direct ? url->path : "http://" + server + url->path) + " HTTP/1.1\r\n";
     text += "Host: " + server + "\r\nUser-Agent: QMIX/22.2\r\nIcy-MetaData:1\r\n";
     if (!direct && !m_proxy.credentials.empty())
         text += "Proxy-Authorization: Basic " + HttpToBase64(m_proxy.credentials) + "\r\n";
@@ -88,7 +88,7 @@ AudioResult FileNet::Ask(HttpUrl * url, bool * redirected) {
     text += "Connection: close\r\n\r\n";
     result = m_socket.Send(text);
     std::string line;
-    u32         status = 0;
+    u32 status = 0;
     if (!result) result = m_socket.ReadLine(&line);
     if (!result) result = HttpParseStatus(line, &status);
     if (result || status == 200) return result;
@@ -109,16 +109,16 @@ AudioResult FileNet::ReadHeaders() {
 
 AudioResult FileNet::OnOpen(const void * name, bool wide, u32 * length) {
     constexpr u32 REDIRECTS = 16;
-    std::string   text;
+    std::string text;
     if (wide) {
         const char16_t * const from = static_cast<const char16_t *>(name);
         text.resize(TextLength(from) * 3 + 1);
         text.resize(TextToUtf8(text.data(), static_cast<u32>(text.size()), from));
     } else
         text = static_cast<const char *>(name);
-    HttpUrl     url;
+    HttpUrl url;
     AudioResult result = UrlParse(text, &url);
-    bool        redirected = !result;
+    bool redirected = !result;
     for (u32 i = 0; !result && redirected; ++i) {
         redirected = false;
         result = i > REDIRECTS ? RESULT_HTTP_TOO_MANY_REDIRECTS : Ask(&url, &redirected);
@@ -156,8 +156,8 @@ AudioResult FileNet::ReadBody(void * buffer, u32 bytes, u32 * bytesRead) {
 
 AudioResult FileNet::ReadTitles() {
     char text[255 * 16];
-    u8   length = 0;
-    u32  got = 0;
+    u8 length = 0;
+    u32 got = 0;
     if (const AudioResult result = ReadBody(&length, 1, &got)) return result;
     for (u32 at = 0; at < length * 16u; at += got)
         if (const AudioResult result = ReadBody(text + at, length * 16u - at, &got)) return result;

@@ -35,7 +35,7 @@ bool FileIsUrl(const void * name, bool wide) {
 
 std::string HttpToBase64(std::string_view text) {
     static constexpr char DIGITS[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-    std::string           result;
+    std::string result;
     for (usize i = 0; i < text.size(); i += 3) {
         u32 bits = 0;
         for (usize j = i; j < i + 3; ++j) bits = bits << 8 | (j < text.size() ? static_cast<u8>(text[j]) : 0);
@@ -53,7 +53,7 @@ std::string_view HttpTrim(std::string_view text) {
 
 AudioResult UrlParse(std::string_view text, HttpUrl * url) {
     constexpr usize MAX_HOST = 255, MAX_URL = 4096;
-    constexpr u32   HTTP_SCHEMES = 2;
+    constexpr u32 HTTP_SCHEMES = 2;
     text = HttpTrim(text);
     const u32 scheme = FindScheme(text);
     // A line's end in a name would add lines to what is asked.
@@ -62,7 +62,7 @@ AudioResult UrlParse(std::string_view text, HttpUrl * url) {
     if (scheme >= HTTP_SCHEMES) return RESULT_NO_CALLBACK;  // nothing here keeps a secret on its way
     text.remove_prefix(SCHEMES[scheme].size());
     *url = {};
-    const usize      slash = std::min(text.find('/'), text.size());
+    const usize slash = std::min(text.find('/'), text.size());
     std::string_view server = text.substr(0, slash);
     url->path = text.substr(slash);
     if (url->path.empty()) url->path = "/";
@@ -76,14 +76,14 @@ AudioResult UrlParse(std::string_view text, HttpUrl * url) {
     if (url->host.empty() || url->host.size() > MAX_HOST) return RESULT_BAD_ARGUMENT;
     if (colon + 1 < server.size()) {
         const char * const end = server.data() + server.size();
-        const auto         parsed = std::from_chars(server.data() + colon + 1, end, url->port);
+        const auto parsed = std::from_chars(server.data() + colon + 1, end, url->port);
         if (parsed.ec != std::errc() || parsed.ptr != end || !url->port) return RESULT_BAD_ARGUMENT;
     }
     return RESULT_OK;
 }
 
 AudioResult HttpParseStatus(std::string_view line, u32 * status) {
-    const usize            space = std::min(line.find(' '), line.size());
+    const usize space = std::min(line.find(' '), line.size());
     const std::string_view protocol = line.substr(0, space);
     if (protocol != "HTTP/1.0" && protocol != "HTTP/1.1" && protocol != "ICY") return RESULT_BAD_ARGUMENT;
     const std::string_view number = HttpTrim(line.substr(space));
@@ -99,14 +99,14 @@ void HttpReadHeader(std::string_view line, HttpAnswer * answer, Metadata * tags)
     static constexpr std::string_view ICECAST[] = {"ice-bitrate", "ice-description", "ice-public", "ice-name",
                                                    "ice-genre",   "ice-url",         "ice-irc",    "ice-icq",
                                                    "ice-aim",     "ice-audio-info",  "ice-private"};
-    const usize                       colon = line.find(':');
+    const usize colon = line.find(':');
     if (colon == line.npos) return;
     const std::string_view name = line.substr(0, colon), value = HttpTrim(line.substr(colon + 1));
-    const auto             is = [&](std::string_view wanted) {
+    const auto is = [&](std::string_view wanted) {
         return name.size() == wanted.size() && HttpStartsWith(name, wanted);
     };
     const auto number = [&](u32 other) {  // what is no length says nothing
-        u32        parsed = 0;
+        u32 parsed = 0;
         const bool good =
             std::from_chars(value.data(), value.data() + value.size(), parsed).ec == std::errc();
         return good && parsed < 0x7FFFFFFF ? parsed : other;
@@ -137,7 +137,7 @@ void HttpAddTitles(std::string_view text, Metadata * tags) {
         tags->Add(TAG_ICY, name, value.data(), static_cast<u32>(value.size()), TAG_TEXT, true);
     };
     constexpr std::string_view BETWEEN = " - ";
-    const std::string_view     title = FindTitle(text, "StreamTitle='");
+    const std::string_view title = FindTitle(text, "StreamTitle='");
     if (!title.empty()) {
         const usize end = title.find(BETWEEN);
         add("ARTIST", title.substr(0, end));

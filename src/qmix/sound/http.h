@@ -9,8 +9,8 @@ namespace qmix {
 class Metadata;
 
 struct HttpAnswer {
-    u32  length = ~0u;       // unknown
-    u32  titleInterval = 0;  // 0: none come
+    u32 length = ~0u;       // unknown
+    u32 titleInterval = 0;  // 0: none come
     bool chunked = false;
 };
 
@@ -18,17 +18,17 @@ struct HttpUrl {
     std::string host;
     std::string path;
     std::string credentials;  // in Base64
-    u16         port = 80;
+    u16 port = 80;
 };
 
-bool             HttpStartsWith(std::string_view text, std::string_view start);  // without case
+bool HttpStartsWith(std::string_view text, std::string_view start);  // without case
 std::string_view HttpTrim(std::string_view text);
-std::string      HttpToBase64(std::string_view text);
-bool             HttpIsUrl(std::string_view text);  // also of kinds that are not opened
+std::string HttpToBase64(std::string_view text);
+bool HttpIsUrl(std::string_view text);  // also of kinds that are not opened
 
 AudioResult UrlParse(std::string_view text, HttpUrl * url);
 AudioResult HttpParseStatus(std::string_view line, u32 * status);
-void        HttpReadHeader(std::string_view line, HttpAnswer * answer, Metadata * tags);
+void HttpReadHeader(std::string_view line, HttpAnswer * answer, Metadata * tags);
 void HttpAddTitles(std::string_view text, Metadata * tags);  // that a broadcast tells between its samples
 
 }  // namespace qmix

@@ -8,7 +8,7 @@ namespace qmix {
 
 void SoundLoader::Add(SoundI * sound, const void * nameOrData, u32 mode, const AudioExtraInfo * info) {
     Request request = {sound, {}, nameOrData, mode, info != nullptr, info ? *info : AudioExtraInfo()};
-    usize   bytes = 0;  // that the caller need not keep
+    usize bytes = 0;  // that the caller need not keep
     if (mode & AUDIO_MEMORY)
         bytes = info ? info->fileOffset + info->length : 0;
     else if (mode & AUDIO_WIDE_NAME)
@@ -52,10 +52,10 @@ void SoundLoader::Load() {
             m_current = request.sound;
             m_given = false;
         }
-        SoundI &                     sound = *request.sound;
-        const void * const           name = request.name.empty() ? request.data : request.name.data();
+        SoundI & sound = *request.sound;
+        const void * const name = request.name.empty() ? request.data : request.name.data();
         const AudioExtraInfo * const info = request.hasInfo ? &request.info : nullptr;
-        const AudioResult            result = m_system->LoadSound(&sound, name, request.mode, info);
+        const AudioResult result = m_system->LoadSound(&sound, name, request.mode, info);
         sound.openResult = result;
         sound.openState = result ? SOUND_FAILED : SOUND_READY;
         if (info && info->opened) info->opened(&sound, result);

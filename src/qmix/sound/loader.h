@@ -16,23 +16,23 @@ public:
 
 private:
     struct Request {
-        SoundI *              sound;
+        SoundI * sound;
         std::vector<char16_t> name;  // of either kind of characters, or the data; empty: what follows
-        const void *          data;
-        u32                   mode;
-        bool                  hasInfo;
-        AudioExtraInfo        info;
+        const void * data;
+        u32 mode;
+        bool hasInfo;
+        AudioExtraInfo info;
     };
     void Load();
 
-    SystemI *           m_system;
-    CritSect            m_lock;
+    SystemI * m_system;
+    CritSect m_lock;
     std::deque<Request> m_requests;
-    SoundI *            m_current = nullptr;
-    File *              m_file = nullptr;  // that the current one is opening
-    bool                m_given = false;   // nobody wants the current one any more
-    HostEvent           m_done;
-    ThreadObj           m_thread;
+    SoundI * m_current = nullptr;
+    File * m_file = nullptr;  // that the current one is opening
+    bool m_given = false;     // nobody wants the current one any more
+    HostEvent m_done;
+    ThreadObj m_thread;
 };
 
 }  // namespace qmix

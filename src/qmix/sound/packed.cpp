@@ -69,7 +69,7 @@ u32 PackedGetSamples(const PackedFormat & format, u64 bytes) {
 static i16 DecodeAlaw(u32 code) {
     code ^= 0x55;
     const u32 segment = code >> 4 & 7;
-    i32       value = static_cast<i32>((code & 15) << 4) + (segment ? 0x108 : 8);
+    i32 value = static_cast<i32>((code & 15) << 4) + (segment ? 0x108 : 8);
     if (segment > 1) value <<= segment - 1;
     return static_cast<i16>(code & 0x80 ? value : -value);
 }
@@ -86,9 +86,9 @@ static u32 DecodeAdpcm(const PackedFormat & format, const u8 * block, i16 * to, 
                                     768, 614, 512, 409, 307, 230, 230, 230};
     struct State {
         const i16 * coefficients;
-        i32         step;
-        i32         last;
-        i32         before;
+        i32 step;
+        i32 last;
+        i32 before;
     } states[16];
     const u32 channels = format.channels;
     for (u32 i = 0; i < channels; ++i) {
@@ -102,7 +102,7 @@ static u32 DecodeAdpcm(const PackedFormat & format, const u8 * block, i16 * to, 
     for (u32 i = 2 * channels; i < samples * channels; ++i) {
         const u32 at = i - 2 * channels;
         const i32 code = at & 1 ? codes[at / 2] & 15 : codes[at / 2] >> 4;
-        State &   s = states[i % channels];
+        State & s = states[i % channels];
         const i64 expected = (i64{s.last} * s.coefficients[0] + i64{s.before} * s.coefficients[1]) >> 8;
         const i64 value = expected + i64{code & 8 ? code - 16 : code} * s.step;
         s.before = s.last;
@@ -122,7 +122,7 @@ static u32 DecodeImaAdpcm(const PackedFormat & format, const u8 * block, i16 * t
         2272, 2499,  2749,  3024,  3327,  3660,  4026,  4428,  4871,  5358,  5894,  6484,  7132,  7845, 8630,
         9493, 10442, 11487, 12635, 13899, 15289, 16818, 18500, 20350, 22385, 24623, 27086, 29794, 32767};
     static constexpr i32 MOVES[] = {-1, -1, -1, -1, 2, 4, 6, 8};
-    const u32            channels = format.channels;
+    const u32 channels = format.channels;
     for (u32 channel = 0; channel < channels; ++channel) {
         i32 value = ReadI16(block + channel * 4);
         i32 index = std::min<i32>(block[channel * 4 + 2], 88);
@@ -132,7 +132,7 @@ static u32 DecodeImaAdpcm(const PackedFormat & format, const u8 * block, i16 * t
             const u32 byte = block[channels * 4 + at / 8 * channels * 4 + channel * 4 + at % 8 / 2];
             const u32 code = at & 1 ? byte >> 4 : byte & 15;
             const i32 step = STEPS[index];
-            i32       change = step >> 3;
+            i32 change = step >> 3;
             if (code & 4) change += step;
             if (code & 2) change += step >> 1;
             if (code & 1) change += step >> 2;

@@ -15,16 +15,16 @@ enum PackedKind : u16 {  // as WAV files number them
 
 struct PackedFormat {
     PackedKind kind;
-    u32        channels;
-    u32        blockBytes;
-    u32        blockSamples;  // of each channel
-    i16        coefficients[32][2];
-    u32        coefficientCount;
+    u32 channels;
+    u32 blockBytes;
+    u32 blockSamples;  // of each channel
+    i16 coefficients[32][2];
+    u32 coefficientCount;
 };
 
 // header: a WAV file's format chunk. False: it is of no kind that is known here, or makes no sense.
 bool PackedInit(PackedFormat * format, const u8 * header, u32 headerBytes);
-u32  PackedGetSamples(const PackedFormat & format, u64 bytes);  // of each channel
+u32 PackedGetSamples(const PackedFormat & format, u64 bytes);  // of each channel
 // Also a last block that is shorter. Gives the samples of each channel.
 u32 PackedDecode(const PackedFormat & format, const u8 * block, u32 bytes, i16 * to);
 

@@ -32,9 +32,9 @@ SampleSound * SampleParts::GetPart(u32 part) {
 
 // Every so many values of what was locked are this part's.
 AudioResult SampleParts::Copy(u32 part, Locked * locked, bool isWriting) {
-    void *            data[2];
-    u32               bytes[2];
-    const u32         value = FormatBits(format) / 8, count = static_cast<u32>(locked->bytes.size());
+    void * data[2];
+    u32 bytes[2];
+    const u32 value = FormatBits(format) / 8, count = static_cast<u32>(locked->bytes.size());
     const AudioResult result = m_parts[part]->Lock(locked->offset / channels, count / channels, &data[0],
                                                    &data[1], &bytes[0], &bytes[1]);
     if (result) return result;

@@ -14,7 +14,7 @@ public:
                      u32 * length2) override;
     AudioResult Unlock(void * data1, void * data2, u32 length1, u32 length2) override;
 
-    u32           GetPartCount() const override { return static_cast<u32>(m_parts.size()); }
+    u32 GetPartCount() const override { return static_cast<u32>(m_parts.size()); }
     SampleSound * GetPart(u32 part) override;
 
 protected:
@@ -22,13 +22,13 @@ protected:
 
 private:
     struct Locked {
-        u32             offset;
+        u32 offset;
         std::vector<u8> bytes;
     };
     AudioResult Copy(u32 part, Locked * locked, bool isWriting);
 
     std::vector<std::unique_ptr<SampleSound>> m_parts;
-    std::vector<Locked>                       m_locked;
+    std::vector<Locked> m_locked;
 };
 
 }  // namespace qmix

@@ -20,8 +20,8 @@ AudioResult NetSocket::Wait(u32 flags, AudioResult late) {
 
 struct Lookup {
     HostEvent done;
-    NetAddr   address = {};
-    u32       count = 0;
+    NetAddr address = {};
+    u32 count = 0;
 };
 
 static void OnLookup(void * user, const char16_t *, u32 count, const NetAddr * addresses) {
@@ -33,7 +33,7 @@ static void OnLookup(void * user, const char16_t *, u32 count, const NetAddr * a
 
 AudioResult NetSocket::FindAddress(const std::string & host, u16 port, HostSocketAddr * address) {
     char16_t name[256];
-    Lookup   lookup;
+    Lookup lookup;
     TextFromUtf8(name, static_cast<u32>(std::size(name)), host.c_str());
     if (!AddrFromString(&lookup.address, name, port)) {
         u32 id = 0;
@@ -53,7 +53,7 @@ AudioResult NetSocket::FindAddress(const std::string & host, u16 port, HostSocke
 AudioResult NetSocket::Connect(const std::string & host, u16 port) {
     Close();
     HostSocketAddr address = {};
-    AudioResult    result = FindAddress(host, port, &address);
+    AudioResult result = FindAddress(host, port, &address);
     if (result) return result;
     m_socket = HostSocketOpen(0, 0);
     if (m_socket == HostSocket::NONE) return RESULT_OUT_OF_MEMORY;
@@ -104,8 +104,8 @@ AudioResult NetSocket::ReadLine(std::string * line) {
     constexpr usize MOST = 8191;
     line->clear();
     while (line->size() < MOST) {
-        char              c = 0;
-        u32               got = 0;
+        char c = 0;
+        u32 got = 0;
         const AudioResult result = Receive(&c, 1, &got);
         if (result) return result == RESULT_FILE_END && !line->empty() ? RESULT_OK : result;
         if (c == '\n') break;

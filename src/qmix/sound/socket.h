@@ -20,18 +20,18 @@ public:
     AudioResult Send(const std::string & text);
     AudioResult Receive(void * buffer, u32 bytes, u32 * received);  // what there is, at least one byte
     AudioResult ReadLine(std::string * line);  // without its end; 8191 characters at most
-    void        Close();
-    void        Cancel() { m_cancelled = true; }
+    void Close();
+    void Cancel() { m_cancelled = true; }
 
 private:
     AudioResult Wait(u32 flags, AudioResult late);
     AudioResult FindAddress(const std::string & host, u16 port, HostSocketAddr * address);
 
-    HostSocket        m_socket = HostSocket::NONE;
+    HostSocket m_socket = HostSocket::NONE;
     std::atomic<bool> m_cancelled{false};
-    u8                m_buffer[4096];
-    u32               m_at = 0;
-    u32               m_fill = 0;
+    u8 m_buffer[4096];
+    u32 m_at = 0;
+    u32 m_fill = 0;
 };
 
 }  // namespace qmix

@@ -9,7 +9,7 @@
 namespace qmix {
 
 // Sounds that live, so that one that was released is not looked into.
-static CritSect                           s_lock;
+static CritSect s_lock;
 static std::unordered_set<const SoundI *> s_sounds;
 
 SoundI::SoundI() {
@@ -95,7 +95,7 @@ AudioResult SoundI::SetLoopCount(i32 count) {
 }
 
 AudioResult SoundI::SetLoopPoints(u32 start, AudioUnit startUnit, u32 end, AudioUnit endUnit) {
-    u32         first = 0, last = 0;
+    u32 first = 0, last = 0;
     AudioResult result = UnitToSamples(start, startUnit, defaults.frequency, channels, format, &first);
     if (!result) result = UnitToSamples(end, endUnit, defaults.frequency, channels, format, &last);
     if (result) return result;
@@ -249,14 +249,14 @@ AudioResult SoundI::SeekData(u32 position) {
     if (!codec) return RESULT_NO_PLUGIN;
     if (!codec->file && !read) return RESULT_FILE_NO_SEEK;
     const CritSectGuard guard(&codecLock);
-    const AudioResult   result = codec->SetPosition(position);
+    const AudioResult result = codec->SetPosition(position);
     if (!result && seek) seek(this, static_cast<i32>(subsoundIndex), position, AUDIO_UNIT_PCM);
     return result;
 }
 
 AudioResult SoundI::GetOpenState(SoundOpenState * state, u32 * percentBuffered, bool * starving) const {
     const SoundOpenState now = openState;
-    const File * const   file = now == SOUND_READY && codec ? codec->file.get() : nullptr;
+    const File * const file = now == SOUND_READY && codec ? codec->file.get() : nullptr;
     if (state)
         *state = now != SOUND_READY      ? now
                  : reading               ? SOUND_BUFFERING

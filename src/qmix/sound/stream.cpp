@@ -42,7 +42,7 @@ u32 StreamSound::GetEnd(i32 loops) const { return IsLooping(loops) ? loopStart +
 
 AudioResult StreamSound::SetMode(u32 newMode) {
     const CritSectGuard guard(&system->streamUpdateLock);
-    const AudioResult   result = SoundI::SetMode(newMode);
+    const AudioResult result = SoundI::SetMode(newMode);
     return result ? result : voice->Renew();
 }
 
@@ -55,7 +55,7 @@ AudioResult StreamSound::SetLoopCount(i32 count) {
 
 AudioResult StreamSound::SetLoopPoints(u32 start, AudioUnit startUnit, u32 end, AudioUnit endUnit) {
     const CritSectGuard guard(&system->streamUpdateLock);
-    const AudioResult   result = SoundI::SetLoopPoints(start, startUnit, end, endUnit);
+    const AudioResult result = SoundI::SetLoopPoints(start, startUnit, end, endUnit);
     return result ? result : voice->Renew();
 }
 
@@ -83,8 +83,8 @@ AudioResult StreamSound::Decode(void * buffer, u32 samples, u32 * decoded, u32 *
     *decoded = 0;
     while (!m_ended && samples) {
         const u32 end = GetEnd(m_loopsLeft);
-        u32       offset = 0, left = 0;
-        SoundI *  part = m_next < end ? FindPart(m_next, &offset, &left) : nullptr;
+        u32 offset = 0, left = 0;
+        SoundI * part = m_next < end ? FindPart(m_next, &offset, &left) : nullptr;
         if (!part || !left) {
             if (!IsLooping(m_loopsLeft) || (m_next == loopStart && !part)) {
                 m_ended = true;
@@ -104,7 +104,7 @@ AudioResult StreamSound::Decode(void * buffer, u32 samples, u32 * decoded, u32 *
         }
         m_part = part;
         const u32 wanted = std::min({samples, left, end - m_next}), frame = FormatBits(format) / 8 * channels;
-        u32       got = 0;
+        u32 got = 0;
         const AudioResult result = part->codec->Read(buffer, wanted * frame, &got);
         if (result && result != RESULT_FILE_END) return result;
         *position = m_next;
@@ -150,15 +150,15 @@ void StreamVoice::Restart(u32 from) {
 
 AudioResult StreamVoice::DecodeBlock() {
     SampleSound & ring = *m_stream->ring;
-    const u32     frame = FormatBits(ring.format) / 8 * ring.channels, samples = m_stream->blockSamples;
+    const u32 frame = FormatBits(ring.format) / 8 * ring.channels, samples = m_stream->blockSamples;
     m_block.resize(usize{samples} * frame);
     for (u32 done = 0; done < samples;) {
-        u32               got = 0, from = 0;
+        u32 got = 0, from = 0;
         const AudioResult result =
             m_stream->Decode(m_block.data() + done * frame, samples - done, &got, &from);
         if (result) return result;
         const Jump & last = m_jumps.back();
-        const u64    at = m_decoded + done;
+        const u64 at = m_decoded + done;
         if (!got) {  // silence from here on
             if (!last.end) m_jumps.push_back({at, m_stream->length, true});
             std::memset(m_block.data() + done * frame, 0, usize{samples - done} * frame);
@@ -167,11 +167,11 @@ AudioResult StreamVoice::DecodeBlock() {
         if (last.end || last.position + (at - last.at) != from) m_jumps.push_back({at, from, false});
         done += got;
     }
-    void *              data[2];
-    u32                 bytes[2];
-    const u32           at = static_cast<u32>(m_decoded % ring.length) * frame;
+    void * data[2];
+    u32 bytes[2];
+    const u32 at = static_cast<u32>(m_decoded % ring.length) * frame;
     const CritSectGuard guard(&system->graph.lock);  // the mixer reads elsewhere in it
-    const AudioResult   result =
+    const AudioResult result =
         ring.Lock(at, static_cast<u32>(m_block.size()), &data[0], &data[1], &bytes[0], &bytes[1]);
     if (result) return result;
     std::memcpy(data[0], m_block.data(), bytes[0]);
@@ -184,11 +184,11 @@ AudioResult StreamVoice::Fill() {
     if (m_finished) return RESULT_OK;
     Advance();
     const SampleSound & ring = *m_stream->ring;
-    const u32           samples = m_stream->blockSamples, frame = FormatBits(ring.format) / 8 * ring.channels;
+    const u32 samples = m_stream->blockSamples, frame = FormatBits(ring.format) / 8 * ring.channels;
     while (!m_finished && m_decoded - m_played + samples + RESAMPLE_BEFORE <= ring.length) {
         // A server that is late keeps nobody waiting: what is missing is heard as a pause.
         File * const file = m_stream->codec ? m_stream->codec->file.get() : nullptr;
-        const bool   waits =
+        const bool waits =
             !file || loading || (m_fresh && file->IsSeekable()) || system->output->GetDescription()->stepped;
         if (!waits && file->WouldWait(samples * frame)) break;
         if (const AudioResult result = DecodeBlock()) {
@@ -234,13 +234,13 @@ AudioResult StreamVoice::Renew() {
 
 AudioResult StreamVoice::AllocSound(SoundI * newSound) {
     const CritSectGuard guard(&system->streamUpdateLock);
-    SampleSound &       ring = *m_stream->ring;
+    SampleSound & ring = *m_stream->ring;
     sound = newSound;
     if (m_finished || !m_fresh)
         if (const AudioResult result = Prime(0)) return result;
     const AudioResult result = ForVoices([&](Voice * voice) {
         const u32 part = static_cast<u32>(std::find(m_voices, m_voices + m_voiceCount, voice) - m_voices);
-        SoundI *  heard = voice->IsEmulated() ? &ring : ring.GetPart(part);
+        SoundI * heard = voice->IsEmulated() ? &ring : ring.GetPart(part);
         voice->channel = channel;
         voice->soundChannel = part;
         voice->mode = heard->mode;
@@ -289,7 +289,7 @@ AudioResult StreamVoice::IsPlaying(bool * playing) {
 
 AudioResult StreamVoice::SetPosition(u32 newPosition, AudioUnit unit) {
     if (!sound) return RESULT_BAD_HANDLE;
-    u32                 target = 0;
+    u32 target = 0;
     const CritSectGuard guard(&system->streamUpdateLock);
     if (unit == AUDIO_UNIT_SENTENCE_ENTRY) {
         if (newPosition >= sound->sentence.size()) return RESULT_BAD_ARGUMENT;

@@ -14,9 +14,9 @@ class StreamVoice : public Voice {
 public:
     explicit StreamVoice(StreamSound * stream) : m_stream(stream) {}
 
-    void        Take(Voice * const * voices, u32 count);  // which play the ring; before AllocSound
-    AudioResult Fill();                                   // as far as there is room
-    AudioResult Prime(u32 from);                          // before it plays
+    void Take(Voice * const * voices, u32 count);  // which play the ring; before AllocSound
+    AudioResult Fill();                            // as far as there is room
+    AudioResult Prime(u32 from);                   // before it plays
     AudioResult Renew();  // what lies ahead has changed: decodes it anew, where that can be heard
 
     AudioResult AllocSound(SoundI * newSound) override;
@@ -43,7 +43,7 @@ public:
     AudioResult SetOcclusion(f32 direct, f32 reverb) override;
     AudioResult SetReverbProperties(const ReverbChannelProperties & properties) override;
     AudioResult GetReverbProperties(ReverbChannelProperties * properties) override;
-    DSPI *      GetDspHead() override { return m_voiceCount ? m_voices[0]->GetDspHead() : nullptr; }
+    DSPI * GetDspHead() override { return m_voiceCount ? m_voices[0]->GetDspHead() : nullptr; }
     AudioResult AddDsp(DSPI * unit) override {
         return m_voiceCount ? m_voices[0]->AddDsp(unit) : RESULT_BAD_HANDLE;
     }
@@ -51,34 +51,34 @@ public:
         return m_voiceCount ? m_voices[0]->RemoveDsp(unit) : RESULT_BAD_HANDLE;
     }
     const ChannelPool * GetPool() const override { return m_voiceCount ? m_voices[0]->GetPool() : nullptr; }
-    AudioResult         GetSpectrum(f32 * values, u32 count, u32 soundChannelIndex, u32 window) override;
-    AudioResult         GetWaveData(f32 * values, u32 count, u32 soundChannelIndex) override;
+    AudioResult GetSpectrum(f32 * values, u32 count, u32 soundChannelIndex, u32 window) override;
+    AudioResult GetWaveData(f32 * values, u32 count, u32 soundChannelIndex) override;
 
     bool loading = false;  // nobody else waits: it may take as long as a server does
 
 private:
     struct Jump {
-        u64  at;        // samples played since the start
-        u32  position;  // of the stream, from there on
+        u64 at;        // samples played since the start
+        u32 position;  // of the stream, from there on
         bool end;
     };
     template <class Call>
     AudioResult ForVoices(const Call & call);
     AudioResult MoveTo(u32 target);
-    void        Restart(u32 from);
-    void        Advance();
+    void Restart(u32 from);
+    void Advance();
     AudioResult DecodeBlock();
 
-    StreamSound *    m_stream;
-    Voice *          m_voices[16] = {};
-    u32              m_voiceCount = 0;
+    StreamSound * m_stream;
+    Voice * m_voices[16] = {};
+    u32 m_voiceCount = 0;
     std::deque<Jump> m_jumps;
-    u64              m_decoded = 0;  // samples since the start
-    u64              m_played = 0;
-    u32              m_ringPosition = 0;
-    bool             m_fresh = false;  // nothing of the ring has been heard
-    bool             m_finished = true;
-    std::vector<u8>  m_block;
+    u64 m_decoded = 0;  // samples since the start
+    u64 m_played = 0;
+    u32 m_ringPosition = 0;
+    bool m_fresh = false;  // nothing of the ring has been heard
+    bool m_finished = true;
+    std::vector<u8> m_block;
 };
 
 }  // namespace qmix

@@ -9,7 +9,7 @@
 #include <vector>
 
 struct Account {
-    static constexpr Topic      TOPIC = TOPIC_ACCTCLI;
+    static constexpr Topic TOPIC = TOPIC_ACCTCLI;
     std::vector<AccountFeature> used;
 };
 
@@ -32,7 +32,7 @@ static bool OnUsed(const AccountTellUsed & message) {
 }
 
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnUsed>()};
-const TopicMessages     ACCTCLI_MESSAGES = {.received = RECEIVED};
+const TopicMessages ACCTCLI_MESSAGES = {.received = RECEIVED};
 
 // --- what the login server tells
 

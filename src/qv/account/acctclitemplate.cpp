@@ -20,7 +20,7 @@ const TopicMessages ACCTCLITEMPLATE_MESSAGES = {};
 namespace {
 
 constexpr char16_t DIGITS[] = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
-constexpr u32      DIGIT_BITS = 6, VERSION = 1, VERSION_BITS = 4, TYPE_BITS = 2;
+constexpr u32 DIGIT_BITS = 6, VERSION = 1, VERSION_BITS = 4, TYPE_BITS = 2;
 
 // The fields of both types, written and read by the same lines. A field that is read and lies at its limit or above it is
 // an error, as is one that is missing.
@@ -40,7 +40,7 @@ public:
 private:
     BitWriter * m_writer = nullptr;
     BitReader * m_reader = nullptr;
-    bool        m_isSound = true;
+    bool m_isSound = true;
 };
 
 void Fields(CodeFields & code, TemplateSkills * skills) {
@@ -85,9 +85,9 @@ void Fields(CodeFields & code, TemplateBuild * build) {
 std::u16string AcctCliTemplateEncode(const TemplateBuild & build) {
     if (!VERIFY(build.type < TEMPLATE_NONE)) return {};
     TArray<u8> bytes;
-    BitWriter  writer;
+    BitWriter writer;
     BitWriterInitArray(&writer, &bytes);
-    CodeFields    code(&writer);
+    CodeFields code(&writer);
     TemplateBuild copy = build;
     Fields(code, &copy);
     const u32 bits = 8 * bytes.Count() + writer.rackBitCount;
@@ -104,8 +104,8 @@ std::u16string AcctCliTemplateEncode(const TemplateBuild & build) {
 
 bool AcctCliTemplateDecode(const char16_t * text, TemplateBuild * build) {
     constexpr u32 MOST_DIGITS = 56;
-    TArray<u8>    bytes;
-    BitWriter     writer;
+    TArray<u8> bytes;
+    BitWriter writer;
     BitWriterInitArray(&writer, &bytes);
     *build = {};
     u32 digits = 0;
@@ -117,7 +117,7 @@ bool AcctCliTemplateDecode(const char16_t * text, TemplateBuild * build) {
     BitWriterFlush(&writer);
     BitReader reader;
     BitReaderInitArray(&reader, bytes);
-    CodeFields    code(&reader);
+    CodeFields code(&reader);
     TemplateBuild read;
     Fields(code, &read);
     // Nothing but the last digit's own zeros may follow.
@@ -150,16 +150,16 @@ bool AcctCliTemplateUsesSecondary(const TemplateSkills & skills) {
 namespace {
 
 struct Entry {  // a template or a folder; its place in the list is its number
-    TemplateType   type;
+    TemplateType type;
     std::u16string path;  // of a folder with, of a template without a backslash behind it
-    bool           isThere = true;
+    bool isThere = true;
 };
 struct Templates {
     static constexpr Topic TOPIC = TOPIC_ACCTCLITEMPLATE;
-    static constexpr bool  IS_KEPT = true;
+    static constexpr bool IS_KEPT = true;
 
     std::vector<Entry> templates, folders;  // what has gone keeps its number for when it comes back
-    bool               isReady[TEMPLATE_NONE] = {};
+    bool isReady[TEMPLATE_NONE] = {};
 };
 
 Templates & State() { return TopicState<Templates>(); }
@@ -209,7 +209,7 @@ std::u16string AcctCliTemplateGetRoot(TemplateType type) {
 
 void AcctCliTemplateLoad(TemplateType type) {
     if (!VERIFY(type < TEMPLATE_NONE) || std::exchange(State().isReady[type], true)) return;
-    const std::u16string     root = AcctCliTemplateGetRoot(type);
+    const std::u16string root = AcctCliTemplateGetRoot(type);
     const std::vector<Entry> before = State().templates;
     for (std::vector<Entry> * entries : {&State().templates, &State().folders})
         for (Entry & entry : *entries) entry.isThere = entry.isThere && entry.type != type;
@@ -264,14 +264,14 @@ const char16_t * AcctCliTemplateGetName(u32 id) {
 
 TemplateResult AcctCliTemplateGet(u32 id, TemplateBuild * build) {
     constexpr usize MOST = 1024;
-    const Entry *   entry = Get(State().templates, id);
+    const Entry * entry = Get(State().templates, id);
     *build = {};
     if (!entry) return TEMPLATE_BAD_FILE;
     const HostFileOwner file =
         HostFileOpen(FileOf(entry->type, entry->path).c_str(), HOST_FILE_READ | HOST_FILE_SHARE_READ);
     if (!file) return TEMPLATE_BAD_FILE;
-    char           text[MOST];
-    const usize    bytes = HostFileRead(file, 0, text, MOST);
+    char text[MOST];
+    const usize bytes = HostFileRead(file, 0, text, MOST);
     std::u16string code;
     for (usize i = 0; i < bytes; ++i)
         if (static_cast<u8>(text[i]) > ' ') code += static_cast<u8>(text[i]);
@@ -293,7 +293,7 @@ static TemplateResult MakePath(TemplateType type, const char16_t * folder, const
     std::u16string rest = typed;
     *path = folder;
     for (;;) {
-        const usize          end = rest.find(u'\\');
+        const usize end = rest.find(u'\\');
         const std::u16string level = CleanLevel(rest.substr(0, end));
         if (level.empty()) return TEMPLATE_BAD_NAME;
         *path += level;
@@ -308,7 +308,7 @@ static TemplateResult MakePath(TemplateType type, const char16_t * folder, const
 // The old file is there until the new one is whole.
 static bool Write(const std::u16string & path, const std::u16string & code) {
     const std::u16string coming = path + u".new";
-    std::string          text(code.begin(), code.end());
+    std::string text(code.begin(), code.end());
     {
         const HostFileOwner file =
             HostFileOpen(coming.c_str(), HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY);
@@ -327,7 +327,7 @@ static void Appear(TemplateType type, const std::u16string & path) {
     Templates & state = State();
     for (usize end = path.find(u'\\', 1); end != path.npos; end = path.find(u'\\', end + 1))
         state.folders[NumberOf(state.folders, type, path.substr(0, end + 1)) - 1].isThere = true;
-    const u32  id = NumberOf(state.templates, type, path);
+    const u32 id = NumberOf(state.templates, type, path);
     const bool wasThere = std::exchange(state.templates[id - 1].isThere, true);
     if (wasThere)
         FrameBroadcast(TemplateChanged{id});
@@ -350,7 +350,7 @@ TemplateResult AcctCliTemplateSave(const char16_t * folder, const char16_t * nam
 }
 
 u32 AcctCliTemplateFind(TemplateType type, const char16_t * folder, const char16_t * name) {
-    std::u16string             path;
+    std::u16string path;
     const std::vector<Entry> & all = State().templates;
     if (MakePath(type, folder, name, &path) != TEMPLATE_DONE) return 0;
     for (u32 id = 1; id <= all.size(); ++id)

@@ -20,46 +20,46 @@ enum TemplateType : u32 {
 constexpr u32 TEMPLATE_ATTRIBS = 12;
 constexpr u32 TEMPLATE_SKILL_SLOTS = 8;
 struct TemplateAttrib {
-    u32  attribute;
-    u32  points;
+    u32 attribute;
+    u32 points;
     bool operator==(const TemplateAttrib &) const = default;
 };
 struct TemplateSkills {
-    u32            primary = 0;  // professions
-    u32            secondary = 0;
-    u32            attribCount = 0;
+    u32 primary = 0;  // professions
+    u32 secondary = 0;
+    u32 attribCount = 0;
     TemplateAttrib attribs[TEMPLATE_ATTRIBS] = {};
-    u32            skills[TEMPLATE_SKILL_SLOTS] = {};  // 0: the slot is empty
-    bool           operator==(const TemplateSkills &) const = default;
+    u32 skills[TEMPLATE_SKILL_SLOTS] = {};  // 0: the slot is empty
+    bool operator==(const TemplateSkills &) const = default;
 };
 
 constexpr u32 TEMPLATE_PIECES = 7;
 constexpr u32 TEMPLATE_UNLOCKS = 3;
 struct TemplatePiece {
-    u32  slot = 0;  // that it is worn in
-    u32  item = 0;  // a PvP item; 0: what is worn there, with other upgrades
-    u32  unlockCount = 0;
-    u32  unlocks[TEMPLATE_UNLOCKS] = {};
-    u32  dye = 0;
+    u32 slot = 0;  // that it is worn in
+    u32 item = 0;  // a PvP item; 0: what is worn there, with other upgrades
+    u32 unlockCount = 0;
+    u32 unlocks[TEMPLATE_UNLOCKS] = {};
+    u32 dye = 0;
     bool operator==(const TemplatePiece &) const = default;
 };
 struct TemplateEquipment {
-    u32           count = 0;
+    u32 count = 0;
     TemplatePiece pieces[TEMPLATE_PIECES] = {};
-    bool          operator==(const TemplateEquipment &) const = default;
+    bool operator==(const TemplateEquipment &) const = default;
 };
 
 struct TemplateBuild {  // either of them
-    TemplateType      type = TEMPLATE_NONE;
-    TemplateSkills    skills;
+    TemplateType type = TEMPLATE_NONE;
+    TemplateSkills skills;
     TemplateEquipment equipment;
-    bool              operator==(const TemplateBuild &) const = default;
+    bool operator==(const TemplateBuild &) const = default;
 };
 
 // --- codes
 
-TemplateType   AcctCliTemplateCodeGetType(const char16_t * code);  // NONE: it is no code
-bool           AcctCliTemplateDecode(const char16_t * code, TemplateBuild * build);
+TemplateType AcctCliTemplateCodeGetType(const char16_t * code);  // NONE: it is no code
+bool AcctCliTemplateDecode(const char16_t * code, TemplateBuild * build);
 std::u16string AcctCliTemplateEncode(const TemplateBuild & build);
 
 bool AcctCliTemplateUsesSecondary(
@@ -84,17 +84,17 @@ bool AcctCliTemplateIsReady(TemplateType type);
 std::u16string AcctCliTemplateGetRoot(TemplateType type);  // the folder of its type
 
 // What lies in a folder itself, in the order of their numbers. A walk begins with 0; false ends it.
-bool             AcctCliTemplateNextFolder(TemplateType type, const char16_t * folder, u32 * id);
-bool             AcctCliTemplateNext(TemplateType type, const char16_t * folder, u32 * id);
+bool AcctCliTemplateNextFolder(TemplateType type, const char16_t * folder, u32 * id);
+bool AcctCliTemplateNext(TemplateType type, const char16_t * folder, u32 * id);
 const char16_t * AcctCliTemplateFolderGetPath(u32 id);
-TemplateType     AcctCliTemplateGetType(u32 id);  // NONE: it is gone
+TemplateType AcctCliTemplateGetType(u32 id);  // NONE: it is gone
 const char16_t * AcctCliTemplateGetName(u32 id);
-TemplateResult   AcctCliTemplateGet(u32 id, TemplateBuild * build);
+TemplateResult AcctCliTemplateGet(u32 id, TemplateBuild * build);
 
 // `name` is as the player typed it, and may lead into folders below `folder`.
 TemplateResult AcctCliTemplateSave(const char16_t * folder, const char16_t * name,
                                    const TemplateBuild & build);
 // Which one a save under that name replaces; 0: none.
-u32            AcctCliTemplateFind(TemplateType type, const char16_t * folder, const char16_t * name);
+u32 AcctCliTemplateFind(TemplateType type, const char16_t * folder, const char16_t * name);
 TemplateResult AcctCliTemplateRename(u32 id, const char16_t * folder, const char16_t * name);
 TemplateResult AcctCliTemplateDelete(u32 id);

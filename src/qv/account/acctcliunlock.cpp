@@ -11,10 +11,10 @@
 struct Unlocks {
     static constexpr Topic TOPIC = TOPIC_ACCTCLIUNLOCK;
 
-    std::bitset<SKILLS>           skills;
+    std::bitset<SKILLS> skills;
     std::bitset<ITEM_PVP_UNLOCKS> items;
-    bool                          hasItems = false;
-    u32                           heroClasses[HEROES] = {};
+    bool hasItems = false;
+    u32 heroClasses[HEROES] = {};
 };
 
 template <usize N>
@@ -61,13 +61,13 @@ static bool OnOne(const UnlockTell & message) {
 }
 
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnAll>(), MsgReceived<OnOne>()};
-const TopicMessages     ACCTCLIUNLOCK_MESSAGES = {{}, RECEIVED};
+const TopicMessages ACCTCLIUNLOCK_MESSAGES = {{}, RECEIVED};
 
 bool AcctCliIsSkillUnlocked(u32 skill) { return skill < SKILLS && TopicState<Unlocks>().skills.test(skill); }
 bool AcctCliIsPvpUnlocked(u32 unlock) {
     return unlock < ITEM_PVP_UNLOCKS && TopicState<Unlocks>().items.test(unlock);
 }
-u32  AcctCliGetHeroClass(u32 hero) { return hero < HEROES ? TopicState<Unlocks>().heroClasses[hero] : 0; }
+u32 AcctCliGetHeroClass(u32 hero) { return hero < HEROES ? TopicState<Unlocks>().heroClasses[hero] : 0; }
 bool AcctCliPvpUnlocksReady() { return TopicState<Unlocks>().hasItems; }
 
 bool AcctCliGetUnlockDescription(u32 unlock, u32, const CodedChar ** title, const CodedChar ** text) {

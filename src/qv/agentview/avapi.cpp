@@ -18,11 +18,11 @@
 #include <cmath>
 
 static struct {
-    Coord3f   eye = {};
-    Coord2f   direction = {0, 1};  // ahead, on the ground
+    Coord3f eye = {};
+    Coord2f direction = {0, 1};  // ahead, on the ground
     AvMapKind mapKind = AV_MAP_NONE;
-    f64       restMs = 0;  // of the last step: frames do not last whole milliseconds
-    u32       savedShadows = 0;
+    f64 restMs = 0;  // of the last step: frames do not last whole milliseconds
+    u32 savedShadows = 0;
 } s_av;
 
 // --- Life ---------------------------------------------------------------------------------------------
@@ -76,7 +76,7 @@ void AvSimulate(f32 seconds) {
 
 void AvAnimate(f32 seconds, TArray<HGrModel> * renderables, u32 * viewStart, u32 * viewCount) {
     const CAvView * const focus = ManagerFindAgent(AvGetFocusAgent());
-    const u32             start = renderables->Count();
+    const u32 start = renderables->Count();
     CpsUpdate(seconds);
     AvShadowUpdateProximity(focus ? focus->Position() : ManagerGetFocusPoint());
     AvFootprintGather(s_av.eye, renderables);
@@ -91,15 +91,15 @@ void AvAnimate(f32 seconds, TArray<HGrModel> * renderables, u32 * viewStart, u32
 
 void AvSetCamera(const Coord3f & eye, const Coord3f & target) {
     const Coord2f ahead = {target.x - eye.x, target.y - eye.y};
-    const f32     length = std::hypot(ahead.x, ahead.y);
+    const f32 length = std::hypot(ahead.x, ahead.y);
     s_av.eye = eye;
     if (length > 0) s_av.direction = {ahead.x / length, ahead.y / length};
 }
 const Coord3f & AvGetCameraEye() { return s_av.eye; }
 const Coord2f & AvGetCameraDir2d() { return s_av.direction; }
-f32             AvCameraDistance(const Coord3f & point) {
-                const Coord3f way = point - s_av.eye;
-                return std::sqrt(MathDot3(way, way));
+f32 AvCameraDistance(const Coord3f & point) {
+    const Coord3f way = point - s_av.eye;
+    return std::sqrt(MathDot3(way, way));
 }
 
 void AvCinematicBegin() {
@@ -121,7 +121,7 @@ void AvCinematicEnd() {
     AvShadowSetDetail(s_av.savedShadows);
 }
 
-u32  AvPrefGet(AvPref) { return AvShadowGetDetail(); }
+u32 AvPrefGet(AvPref) { return AvShadowGetDetail(); }
 void AvPrefSet(AvPref, u32 value) { AvShadowSetDetail(value); }
 
 // --- Making views -------------------------------------------------------------------------------------
@@ -140,7 +140,7 @@ void AvDestroyChar(u32 agent) {
 
 // --- Who is there -------------------------------------------------------------------------------------
 
-bool   AvValidate(u32 agent) { return ManagerFindAgent(agent) && AgentValidate(agent); }
+bool AvValidate(u32 agent) { return ManagerFindAgent(agent) && AgentValidate(agent); }
 AvType AvGetType(u32 agent) {
     const CAvView * const view = ManagerFindAgent(agent);
     return view ? view->Type() : AV_TYPE_NONE;
@@ -162,7 +162,7 @@ f32 AvGetHeight(u32 agent) {
     return view ? view->Height() : 0;
 }
 bool AvFilter(u32 agent, AvMask mask) {
-    f32             penalty;
+    f32 penalty;
     CAvView * const view = ManagerFindAgent(agent);
     return view && view->Filter(mask, &penalty);
 }
@@ -191,14 +191,14 @@ void AvSetFocusMarker(u32 marker) {
 // --- The map ------------------------------------------------------------------------------------------
 
 AvMapKind AvGetMapKind() { return s_av.mapKind; }
-u32       AvGetMapFlags() { return s_av.mapKind == AV_MAP_NONE ? 0 : MissionCliGetMapFlags(); }
-u32       AvGetMapType() { return s_av.mapKind == AV_MAP_NONE ? 0 : MissionCliGetMapType(); }
-Coord3f   AvMapPoint(const MapPos & point) { return {point.x, point.y, MapGetAltitude(point, 1)}; }
+u32 AvGetMapFlags() { return s_av.mapKind == AV_MAP_NONE ? 0 : MissionCliGetMapFlags(); }
+u32 AvGetMapType() { return s_av.mapKind == AV_MAP_NONE ? 0 : MissionCliGetMapType(); }
+Coord3f AvMapPoint(const MapPos & point) { return {point.x, point.y, MapGetAltitude(point, 1)}; }
 
 void AvWriteLog(const char16_t *) { LogMsg(LOG_ERROR, "AgentView log saved to disk"); }
 void AvLogCoded(const CodedChar * name, const char * text) {
     constexpr TextId LINE{1864};
-    char16_t         wide[LOG_CHARS];
+    char16_t wide[LOG_CHARS];
     StrAnsiToWide(wide, text, ArrayLength(wide));
     TextDecode(
         TextEncode(LINE, {{TEXT_CODED1, name}, {TEXT_STR1, wide}}),

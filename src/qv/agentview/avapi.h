@@ -22,7 +22,7 @@ void AvSimulate(f32 seconds);
 void AvAnimate(f32 seconds, TArray<HGrModel> * renderables, u32 * viewStart, u32 * viewCount);
 
 void AvSetCamera(const Coord3f & eye, const Coord3f & target);
-f32  AvCameraDistance(const Coord3f & point);
+f32 AvCameraDistance(const Coord3f & point);
 
 void AvHide();  // counts: who hides them shows them again, also on another map
 void AvShow();
@@ -33,7 +33,7 @@ void AvCinematicEnd();
 enum AvPref : u32 {
     AV_PREF_SHADOWS,  // 0 to 4
 };
-u32  AvPrefGet(AvPref pref);
+u32 AvPrefGet(AvPref pref);
 void AvPrefSet(AvPref pref, u32 value);
 void AvSetSkillTextFlag(bool isOn);  // floating numbers tell the skill's name
 
@@ -76,23 +76,23 @@ constexpr AvMask AV_MASK_NEUTRAL_LAST = 0x8000000;
 static_assert((AvMaskOf(CHAR_SELF) | AvMaskOf(CHAR_ANIMAL) | AvMaskOf(CHAR_ENEMY) | AvMaskOf(CHAR_ALLY) |
                AvMaskOf(CHAR_MINION) | AvMaskOf(CHAR_NEUTRAL)) == AV_TYPE_CHAR);
 
-bool    AvValidate(u32 agent);  // it has a view, and is still there
-AvType  AvGetType(u32 agent);
+bool AvValidate(u32 agent);  // it has a view, and is still there
+AvType AvGetType(u32 agent);
 Coord3f AvGetPosition(u32 agent);
 Coord2f AvGetFacing(u32 agent);
 Coord3f AvGetVelocity(u32 agent);
-f32     AvGetHeight(u32 agent);
-bool    AvFilter(u32 agent, AvMask mask);
-void    AvNameChanged(u32 agent);                         // what is written over it
-void    AvSetBaseAlpha(u32 agent, u32 alpha);             // 0 to 255
-u32     AvPick(AvMask mask, const Coord2f & screen);      // -1 to 1 from the bottom left; 0: nobody
-void    AvEnumAgents(AvMask mask, TArray<u32> * agents);  // these two append
-void    AvEnumAgentsInRect(const Rect2f & rect, AvMask mask, TArray<u32> * agents);
+f32 AvGetHeight(u32 agent);
+bool AvFilter(u32 agent, AvMask mask);
+void AvNameChanged(u32 agent);                         // what is written over it
+void AvSetBaseAlpha(u32 agent, u32 alpha);             // 0 to 255
+u32 AvPick(AvMask mask, const Coord2f & screen);       // -1 to 1 from the bottom left; 0: nobody
+void AvEnumAgents(AvMask mask, TArray<u32> * agents);  // these two append
+void AvEnumAgentsInRect(const Rect2f & rect, AvMask mask, TArray<u32> * agents);
 
 // --- Whom the camera follows ------------------------------------------------------------------------
 
-u32  AvGetFocusAgent();
-u32  AvGetFocusMarker();
+u32 AvGetFocusAgent();
+u32 AvGetFocusMarker();
 void AvSetFocus(u32 agent);
 void AvSetFocusMarker(u32 marker);  // of observers: a place in the place of an agent
 
@@ -102,17 +102,17 @@ void AvSetMaskB(AvMask mask);
 
 // --- Targets ----------------------------------------------------------------------------------------
 
-u32  AvTargetNearest(AvMask mask);  // these five choose, and give the agent, or 0
-u32  AvTargetNext(AvMask mask);
-u32  AvTargetPrevious(AvMask mask);
-u32  AvTargetRight(AvMask mask);
-u32  AvTargetLeft(AvMask mask);
+u32 AvTargetNearest(AvMask mask);  // these five choose, and give the agent, or 0
+u32 AvTargetNext(AvMask mask);
+u32 AvTargetPrevious(AvMask mask);
+u32 AvTargetRight(AvMask mask);
+u32 AvTargetLeft(AvMask mask);
 void AvTargetClear();
 
-u32  AvSelectGetTarget();  // the manual one, else the automatic one
-u32  AvSelectGetManualTarget();
-u32  AvSelectGetAutoTarget();
-u32  AvSelectGetHover();
+u32 AvSelectGetTarget();  // the manual one, else the automatic one
+u32 AvSelectGetManualTarget();
+u32 AvSelectGetAutoTarget();
+u32 AvSelectGetHover();
 void AvSelectSetTarget(u32 agent);
 void AvSelectSetHover(u32 agent);
 void AvSelectSetCursor(const MapPos * point);  // where the player goes; null: it vanishes
@@ -122,8 +122,8 @@ void AvSelectSetAutoNearest(bool isOn);
 // --- Flags on the ground: where heroes stand --------------------------------------------------------
 
 constexpr u32 AV_FLAGS = 8;
-void          AvFlagPlace(u32 flag, const MapPos & point);
-bool          AvFlagRemove(u32 flag);  // false: it was not there
+void AvFlagPlace(u32 flag, const MapPos & point);
+bool AvFlagRemove(u32 flag);  // false: it was not there
 
 // --- The map ----------------------------------------------------------------------------------------
 
@@ -133,9 +133,9 @@ enum AvMapKind : u32 {
     AV_MAP_NONE,
 };
 AvMapKind AvGetMapKind();
-u32       AvGetMapFlags();  // of its row
-u32       AvGetMapType();
-Coord3f   AvMapPoint(const MapPos & point);  // on its plane
+u32 AvGetMapFlags();  // of its row
+u32 AvGetMapType();
+Coord3f AvMapPoint(const MapPos & point);  // on its plane
 
 // Where the player has been: a cell 1152 units wide each, 0 or a point of his way (fx/avfootprint.h).
 const u16 * AvGetExploredGrid(u32 * width, u32 * height);

@@ -29,17 +29,17 @@ struct AvBar {
 AvBar AvGetEnergy(u32 agent);
 AvBar AvGetHealth(u32 agent);
 
-u32            AvGetNameColor(u32 agent, bool isLight);  // ARGB
-u32            AvGetCharValue(u32 agent);                // AV_CHAR_VALUE_UNKNOWN
-u32            AvGetPlayerId(u32 agent);
-void           AvGetProfessions(u32 agent, u32 * primary, u32 * secondary);
+u32 AvGetNameColor(u32 agent, bool isLight);  // ARGB
+u32 AvGetCharValue(u32 agent);                // AV_CHAR_VALUE_UNKNOWN
+u32 AvGetPlayerId(u32 agent);
+void AvGetProfessions(u32 agent, u32 * primary, u32 * secondary);
 CharAllegiance AvGetAllegiance(u32 agent);  // 7: it has no view
-u32            AvGetCharFlags(u32 agent);   // status bits
-u32            AvGetTeamColor(u32 agent);   // 0: none
-u32            AvGetCharMarker(u32 agent);
-bool           AvGetClassFlag10(u32 agent);
-bool           AvIsPlayer(u32 agent);
-bool           AvIsCharKnown(u32 agent);
+u32 AvGetCharFlags(u32 agent);              // status bits
+u32 AvGetTeamColor(u32 agent);              // 0: none
+u32 AvGetCharMarker(u32 agent);
+bool AvGetClassFlag10(u32 agent);
+bool AvIsPlayer(u32 agent);
+bool AvIsCharKnown(u32 agent);
 // A copy for a portrait: new handles, or null.
 void AvCharGetDollModels(u32 agent, HModel * model, struct HCompositeRec ** composite);
 
@@ -111,16 +111,16 @@ constexpr u32 AV_EMOTE_DANCERS = 0x2;  // these two: what some professions bring
 constexpr u32 AV_EMOTE_DANCE_PROP = 0x4;
 constexpr u32 AV_EMOTE_GO_ON = 0x8;
 constexpr u32 AV_EMOTE_REPEAT = 0x10;
-void          AvCharEmote(u32 agent, const AvEmote & emote);
-void          AvCharProfessionEmote(u32 agent, u32 rank);
-void          AvCharEmoteModel(u32 agent, u32 sequence, u32 rank);   // with a light of five ranks
-void          AvCharEmoteModel2(u32 agent, u32 sequence, u32 rank);  // ... of twelve
-void          AvCharPickUp(u32 agent);
-void          AvCharMonitor(u32 agent, bool isOn);  // AnimMonitorAdd tells what it plays
-void          AvCharPlayVoice(u32 agent, const char16_t * file, u32 soundFlags);
+void AvCharEmote(u32 agent, const AvEmote & emote);
+void AvCharProfessionEmote(u32 agent, u32 rank);
+void AvCharEmoteModel(u32 agent, u32 sequence, u32 rank);   // with a light of five ranks
+void AvCharEmoteModel2(u32 agent, u32 sequence, u32 rank);  // ... of twelve
+void AvCharPickUp(u32 agent);
+void AvCharMonitor(u32 agent, bool isOn);  // AnimMonitorAdd tells what it plays
+void AvCharPlayVoice(u32 agent, const char16_t * file, u32 soundFlags);
 
 // What scenes ask. A sequence index, or -1.
-i32  AvCharPlaySpecial(u32 agent, u32 sequence, bool isHeld, u32 variant);
+i32 AvCharPlaySpecial(u32 agent, u32 sequence, bool isHeld, u32 variant);
 void AvCharEndSpecial(u32 agent);
 void AvCharLayerPlay(u32 agent, u32 sequence, bool isOnce);
 void AvCharLayerStop(u32 agent, u32 sequence);

@@ -4,13 +4,13 @@
 
 static struct Flag {
     AvGhost * ghost;
-    MapPos    point;
-    bool      isPlaced;
+    MapPos point;
+    bool isPlaced;
 } s_flags[AV_FLAGS];
 
 static void Show(u32 flag) {
     static constexpr AvFile FILES[] = {AV_FILE_FLAG_1, AV_FILE_FLAG_2, AV_FILE_FLAG_3, AV_FILE_FLAG_4};
-    const AvFile            file = flag < ArrayLength(FILES) ? FILES[flag] : AV_FILE_FLAG_2;
+    const AvFile file = flag < ArrayLength(FILES) ? FILES[flag] : AV_FILE_FLAG_2;
     s_flags[flag].ghost = AvGhostCreateFromFile(file, AV_SEQ_FIRST, AV_GHOST_FOR_EVER,
                                                 AvMapPoint(s_flags[flag].point), AV_GHOST_RESIDENT);
     const Coord2f ahead = AvGetCameraDir2d();

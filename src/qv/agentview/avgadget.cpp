@@ -21,13 +21,13 @@ public:
     CAvGadget(u32 agent, const GadgetData & data);
 
     AvSelectInfo GetSelectInfo(bool isTarget) override { return AvThingSelectInfo(isTarget); }
-    void         GetLabels(AvLabel * first, AvLabel * second) override;
-    void         OnRemove() override;
-    bool         Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) override;
-    bool         Filter(AvMask mask, f32 * penalty) override;
-    void         OnAction(AvTrigger * trigger) override;
+    void GetLabels(AvLabel * first, AvLabel * second) override;
+    void OnRemove() override;
+    bool Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) override;
+    bool Filter(AvMask mask, f32 * penalty) override;
+    void OnAction(AvTrigger * trigger) override;
 
-    u32  GadgetFlags() const { return m_gadgetFlags; }
+    u32 GadgetFlags() const { return m_gadgetFlags; }
     void Activate(u32 mode);
     void Idle(u32 mode);
     void Launch();
@@ -39,9 +39,9 @@ public:
 
 private:
     AvTrigger * AddTrigger(AvTriggerType type, f32 delay);
-    void        Throw(const AvAction & missile);
+    void Throw(const AvAction & missile);
 
-    u32                                     m_gadgetFlags;
+    u32 m_gadgetFlags;
     TList<AvTrigger, &AvTrigger::ownerLink> m_triggers;
 };
 
@@ -51,7 +51,7 @@ static CAvGadget * Find(u32 agent) { return ManagerFind<CAvGadget>(agent); }
 
 CAvGadget::CAvGadget(u32 agent, const GadgetData & data) : CAvView(agent, TYPE), m_gadgetFlags(data.flags) {
     constexpr u32 WHOLE = 100;
-    char16_t      path[FILE_ID_MAX_PATH];
+    char16_t path[FILE_ID_MAX_PATH];
     FileIdToPath(data.model, path);
     const HandleOwner<HModel> model = ModelLoad(path, m_position, 0);
     SetModel(model);
@@ -107,7 +107,7 @@ bool CAvGadget::ShowsTabard() const {
     return ModelGetBlitTexture(m_model, MODEL_BLIT_TABARD, own.Out(), file.Out());
 }
 void CAvGadget::SetTeamColor(u32 teamColor) {
-    const u32               blit = ShowsTabard() ? MODEL_BLIT_TABARD : MODEL_BLIT_DYE;
+    const u32 blit = ShowsTabard() ? MODEL_BLIT_TABARD : MODEL_BLIT_DYE;
     HandleOwner<HGrTexture> own, file;
     ModelBlitTexRestore(m_model, blit);
     if (teamColor && ModelGetBlitTexture(m_model, blit, own.Out(), file.Out()))
@@ -124,9 +124,9 @@ void AvGadgetSetTeamColor(u32 agent, u32 teamColor) {
 }
 void AvGadgetSetTeam(u32 agent, u32 team) {
     CAvGadget * const view = Find(agent);
-    const u32         party = MissionCliGetTeamPartyId(team, 0);
+    const u32 party = MissionCliGetTeamPartyId(team, 0);
     if (!view || !party) return;
-    const u32                 teamColor = MissionCliGetPartyTeamColor(party);
+    const u32 teamColor = MissionCliGetPartyTeamColor(party);
     const GuildTabard * const tabard = view->ShowsTabard() ? MissionCliGetPartyTabard(party) : nullptr;
     tabard ? view->SetTabard(teamColor, *tabard) : view->SetTeamColor(teamColor);
 }
@@ -238,7 +238,7 @@ bool CAvGadget::HasMissile(u32 key) const {
 
 void CAvGadget::Throw(const AvAction & missile) {
     constexpr f32 PROBE = 5;
-    const u32     file = AvCharEffectFile(missile.value);
+    const u32 file = AvCharEffectFile(missile.value);
     const Coord3f to = {missile.point.x, missile.point.y, MapGetAltitude(missile.point, PROBE)};
     if (file) AvProjCreate(file, GetActionPoint(AV_ATTACH_GADGET_LAUNCH), to, missile.seconds);
     AddLanding(missile.id, missile.seconds);

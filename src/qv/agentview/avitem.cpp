@@ -26,15 +26,15 @@ public:
     ~CAvItem() override;
 
     AvSelectInfo GetSelectInfo(bool isTarget) override { return AvThingSelectInfo(isTarget); }
-    void         GetLabels(AvLabel * first, AvLabel * second) override;
-    void         Update(f32 seconds) override;
-    bool         Intersect(const AvRay & ray, f32 * distance) override;
-    bool         Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) override;
-    bool         Filter(AvMask mask, f32 * penalty) override;
-    void         OnAction(AvTrigger * trigger) override;
+    void GetLabels(AvLabel * first, AvLabel * second) override;
+    void Update(f32 seconds) override;
+    bool Intersect(const AvRay & ray, f32 * distance) override;
+    bool Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) override;
+    bool Filter(AvMask mask, f32 * penalty) override;
+    void OnAction(AvTrigger * trigger) override;
 
-    u32  Item() const { return m_item; }
-    u32  Owner() const { return m_owner; }
+    u32 Item() const { return m_item; }
+    u32 Owner() const { return m_owner; }
     void SetOwner(u32 owner) { m_owner = owner; }
     void LoadModel();
     void Appear(bool isLit);
@@ -45,8 +45,8 @@ private:
     bool IsForeign() const;  // somebody else may take it, for now
     void Drop();
 
-    u32    m_item;
-    u32    m_owner = 0;
+    u32 m_item;
+    u32 m_owner = 0;
     HModel m_light = nullptr;  // in which it appears
     HModel m_glow = nullptr;
 };
@@ -124,7 +124,7 @@ void AvCreateItem(u32 agent, u32 item) {
     if (const CAvView * former = ManagerFindAgent(agent))
         LogMsg(LOG_ERROR, "Agentview type %u replaced by item", u32{former->Type()});
     const bool isHidden = IsHeldBack(agent);
-    auto *     view = new CAvItem(agent, item);
+    auto * view = new CAvItem(agent, item);
     ManagerAddView(view);
     if (!isHidden) view->Appear(false);
 }
@@ -145,16 +145,16 @@ u32 AvItemGetId(u32 agent) {
 static u32 FileOf(const ItemData & data) {
     if (!(data.flags & ITEM_COMPOSITE)) return data.file ? data.file : u32{AV_FILE_POUCH};
     CpsCompositeInfo info;
-    const bool       isHeld = CpsCompositeId(data.file, &info) && info.slot <= CPS_SLOT_OFF_HAND;
+    const bool isHeld = CpsCompositeId(data.file, &info) && info.slot <= CPS_SLOT_OFF_HAND;
     return isHeld ? CpsGetCompositeFile(data.file) : u32{AV_FILE_POUCH};
 }
 
 void CAvItem::LoadModel() {
     const ItemData data = ItemCliGetData(m_item);
-    char16_t       path[FILE_ID_MAX_PATH];
+    char16_t path[FILE_ID_MAX_PATH];
     FileIdToPath(FileOf(data), path);
     const HandleOwner<HModel> model = ModelLoad(path, m_position, 0);
-    HandleOwner<HGrTexture>   own, file;
+    HandleOwner<HGrTexture> own, file;
     if (!ConstItemColorIsIdentity(data.color, data.flags) &&
         ModelGetBlitTexture(model, MODEL_BLIT_DYE, own.Out(), file.Out()))
         GrTextureAdjustColor(own, ConstItemColorGetShift(data.color, data.flags));
@@ -194,7 +194,7 @@ void CAvItem::Drop() {
 
 bool CAvItem::Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) {
     constexpr u32 BUNDLE = 6, TROPHY = 21;  // these two also play their part in scenes
-    const u32     type = ItemCliGetData(m_item).type;
+    const u32 type = ItemCliGetData(m_item).type;
     if (isCulled || (ManagerIsForceOpaque() && type != BUNDLE && type != TROPHY)) return false;
     UpdateFade();
     if (!m_fadeAlpha || !(m_flags & AV_FLAG_ITEM_SHOWN)) return false;
@@ -222,8 +222,8 @@ void CAvItem::PlaySound(bool isPickup) const {
         {u64{1} << 20, {91606, 91611}},
     };
     constexpr u32 OTHERS[] = {91607, 91614};
-    const u32     type = ItemCliGetData(m_item).type;
-    u32           file = OTHERS[isPickup];
+    const u32 type = ItemCliGetData(m_item).type;
+    u32 file = OTHERS[isPickup];
     for (const auto & sound : SOUNDS)
         if (type < 64 && sound.types >> type & 1) file = sound.files[isPickup];
     AvSoundPlayFile(file, m_position, isPickup);
@@ -251,10 +251,10 @@ void AvItemSetOwner(u32 agent, u32 owner) {
 }
 
 void CAvItem::GetLabels(AvLabel * first, AvLabel * second) {
-    constexpr u32    GREY = 0xFF808080, OWN_NAME = 255, FOREIGN_NAME = 254, ALL = 255;
+    constexpr u32 GREY = 0xFF808080, OWN_NAME = 255, FOREIGN_NAME = 254, ALL = 255;
     constexpr TextId OF_SOMEBODY{2502};
-    const bool       isForeign = IsForeign();
-    const u32        color = isForeign ? GREY : 0;
+    const bool isForeign = IsForeign();
+    const u32 color = isForeign ? GREY : 0;
     *first = {};
     if (second) *second = {};
     if (!ItemCliValidate(m_item)) return;
@@ -285,10 +285,10 @@ bool CAvItem::Intersect(const AvRay & ray, f32 * distance) {
 // --- Figures ------------------------------------------------------------------------------------------
 
 static struct Mannequin {
-    Coord2f          facing = {1, 0};
-    Coord3f          position = {};
+    Coord2f facing = {1, 0};
+    Coord3f position = {};
     HCompositePlayer composite = nullptr;
-    HModel           model = nullptr;
+    HModel model = nullptr;
 } s_mannequins[AV_MANNEQUINS];
 
 void AvMannequinClear(u32 index) {

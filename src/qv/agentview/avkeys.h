@@ -182,7 +182,7 @@ enum AvFile : u32 {
 };
 
 // Scripts of blows: by what strikes, in the order in which the game counts weapons, and by what is struck.
-constexpr u32        AV_HIT_WEAPONS = 7, AV_HIT_MATERIALS = 10;
+constexpr u32 AV_HIT_WEAPONS = 7, AV_HIT_MATERIALS = 10;
 inline constexpr u32 AV_HIT_SOUNDS[AV_HIT_WEAPONS][AV_HIT_MATERIALS] = {
     {79815, 87269, 79822, 79828, 175198, 89729, 79839, 79840, 175204, 79839},
     {78310, 111855, 78332, 78343, 175210, 111855, 78354, 78522, 175214, 78354},

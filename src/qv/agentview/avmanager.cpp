@@ -4,29 +4,29 @@
 #include <algorithm>
 
 static struct {
-    TArray<CAvView *>                  views = {};  // by agent
+    TArray<CAvView *> views = {};  // by agent
     TList<CAvView, &CAvView::typeLink> chars = {};
     TList<CAvView, &CAvView::typeLink> others = {};
-    TArray<HModel>                     released = {};  // close with the next update
-    TArray<HGrModel>                   shapes = {};    // duplicates, until the next picture
-    Partition                          partition = {};
-    Coord3f                            focusPoint = {};
-    u32                                focusAgent = 0;
-    u32                                focusMarker = 0;
-    AvMask                             maskA = 0;
-    AvMask                             maskB = 0;
-    u32                                alerts = 0;
-    i32                                hidden = 0;
-    bool                               showsSkills = false;
-    bool                               isOpaque = false;
-    bool                               observesOther = false;
+    TArray<HModel> released = {};  // close with the next update
+    TArray<HGrModel> shapes = {};  // duplicates, until the next picture
+    Partition partition = {};
+    Coord3f focusPoint = {};
+    u32 focusAgent = 0;
+    u32 focusMarker = 0;
+    AvMask maskA = 0;
+    AvMask maskB = 0;
+    u32 alerts = 0;
+    i32 hidden = 0;
+    bool showsSkills = false;
+    bool isOpaque = false;
+    bool observesOther = false;
 } s_manager;
 
 // --- Life ---------------------------------------------------------------------------------------------
 
 void ManagerInit() {
     constexpr u32 CELL_TILES = 8;
-    const Rect2f  map = MapGetRect();  // empty when its file is damaged
+    const Rect2f map = MapGetRect();  // empty when its file is damaged
     PartitionCreate(&s_manager.partition, MathRectIsEmpty(map) ? Rect2f{0, 0, 1, 1} : map, CELL_TILES);
     s_manager.focusPoint = {};
     s_manager.focusAgent = s_manager.focusMarker = 0;
@@ -57,7 +57,7 @@ void ManagerDeferRelease(HModel model) { s_manager.released.Add(model); }
 CAvView * ManagerFindAgent(u32 agent) {
     return agent < s_manager.views.Count() ? s_manager.views[agent] : nullptr;
 }
-u32      ManagerGetAgentEnd() { return s_manager.views.Count(); }
+u32 ManagerGetAgentEnd() { return s_manager.views.Count(); }
 HGrModel ManagerGetShape(u32 index) { return s_manager.shapes[index]; }
 
 void ManagerAddView(CAvView * view) {
@@ -100,7 +100,7 @@ static void AnimateList(const TList<CAvView, &CAvView::typeLink> & views, bool s
     const u32 query = s_manager.partition.query;
     for (CAvView * view : views) {
         const auto & seen = view->partitionEntry.seen;
-        const u32    first = s_manager.shapes.Count();
+        const u32 first = s_manager.shapes.Count();
         view->isSeen = seesAll || seen[0] == query || seen[1] == query;
         const bool isDrawn = view->Animate(!view->isSeen, seconds, &s_manager.shapes);
         view->shapeFirst = isDrawn ? first : 0;
@@ -109,11 +109,11 @@ static void AnimateList(const TList<CAvView, &CAvView::typeLink> & views, bool s
 }
 
 void ManagerAnimate(f32 seconds, TArray<HGrModel> * renderables) {
-    constexpr u32   RADIUS = 7;  // cells around the eye
+    constexpr u32 RADIUS = 7;  // cells around the eye
     const Coord3f & eye = AvGetCameraEye();
-    const u32 *     normal = MapVisGetBits(MAP_VIEW_NORMAL, s_manager.partition.level);
-    const u32 *     reflection = MapVisGetBits(MAP_VIEW_REFLECTION, s_manager.partition.level);
-    const bool      seesAll = !normal || !reflection;  // no map says what is hidden
+    const u32 * normal = MapVisGetBits(MAP_VIEW_NORMAL, s_manager.partition.level);
+    const u32 * reflection = MapVisGetBits(MAP_VIEW_REFLECTION, s_manager.partition.level);
+    const bool seesAll = !normal || !reflection;  // no map says what is hidden
     DropShapes();
     if (!seesAll)
         PartitionQueryVisibleCells(&s_manager.partition, {eye.x, eye.y}, RADIUS, normal, reflection,
@@ -183,11 +183,11 @@ void ManagerSetForceOpaque(bool isOn) { s_manager.isOpaque = isOn; }
 
 // --- The focus ----------------------------------------------------------------------------------------
 
-void    ManagerSetFocusPoint(const Coord3f & point) { s_manager.focusPoint = point; }
+void ManagerSetFocusPoint(const Coord3f & point) { s_manager.focusPoint = point; }
 Coord3f ManagerGetFocusPoint() { return s_manager.focusPoint; }
-u32     AvGetFocusAgent() { return ManagerFindAgent(s_manager.focusAgent) ? s_manager.focusAgent : 0; }
-u32     AvGetFocusMarker() { return s_manager.focusMarker; }
-bool    ManagerIsObservingOther() { return s_manager.observesOther; }
+u32 AvGetFocusAgent() { return ManagerFindAgent(s_manager.focusAgent) ? s_manager.focusAgent : 0; }
+u32 AvGetFocusMarker() { return s_manager.focusMarker; }
+bool ManagerIsObservingOther() { return s_manager.observesOther; }
 
 void ManagerSetFocus(u32 agent, u32 marker, bool isOther) {
     CAvView * const former = ManagerFindAgent(s_manager.focusAgent);

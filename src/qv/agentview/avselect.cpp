@@ -14,24 +14,24 @@
 constexpr f32 STICKY_SECONDS = 0.2f;  // a target taken for the player is not given up at once
 
 struct Targets {
-    u32  manual = 0;
-    u32  automatic = 0;
-    u32  Primary() const { return manual ? manual : automatic; }
+    u32 manual = 0;
+    u32 automatic = 0;
+    u32 Primary() const { return manual ? manual : automatic; }
     bool operator==(const Targets &) const = default;
 };
 
 static struct {
-    Targets                 targets;
-    u32                     secondary = 0;   // the automatic one, shown beside the manual one
-    u32                     remembered = 0;  // a manual one that went out of sight
-    u32                     hover = 0;
-    u32                     savedManual = 0;  // while views are hidden
-    u32                     savedHover = 0;
-    bool                    takesBest = false;
-    bool                    takesNearest = false;
-    bool                    isOddFrame = false;
-    f32                     sticky = 0;
-    AvGhost *               cursor = nullptr;
+    Targets targets;
+    u32 secondary = 0;   // the automatic one, shown beside the manual one
+    u32 remembered = 0;  // a manual one that went out of sight
+    u32 hover = 0;
+    u32 savedManual = 0;  // while views are hidden
+    u32 savedHover = 0;
+    bool takesBest = false;
+    bool takesNearest = false;
+    bool isOddFrame = false;
+    f32 sticky = 0;
+    AvGhost * cursor = nullptr;
     HandleOwner<HGrTexture> ring;
     HandleOwner<HGrTexture> dashedRing;
 } s_select;
@@ -56,8 +56,8 @@ HMapOverlay AvSelectCreateRing(f32 radius, u32 style) {
         PULSING,
         PLAIN
     };
-    constexpr u32                    FLAGS[] = {MAP_OVERLAY_TINTED | MAP_OVERLAY_SPINS,
-                                                MAP_OVERLAY_TINTED | MAP_OVERLAY_PULSES_SIZE, MAP_OVERLAY_TINTED};
+    constexpr u32 FLAGS[] = {MAP_OVERLAY_TINTED | MAP_OVERLAY_SPINS,
+                             MAP_OVERLAY_TINTED | MAP_OVERLAY_PULSES_SIZE, MAP_OVERLAY_TINTED};
     static constexpr MapOverlayParam SPIN[] = {{0, MAP_OVERLAY_SPIN_RATE, 0.7853982f}};
     // Two rings that grow in turn
     static constexpr MapOverlayParam PULSE[] = {{0, MAP_OVERLAY_SIZE_DEPTH, 0.15f},
@@ -66,9 +66,9 @@ HMapOverlay AvSelectCreateRing(f32 radius, u32 style) {
                                                 {1, MAP_OVERLAY_SIZE_PHASE, 0.6667f},
                                                 {1, MAP_OVERLAY_SIZE_FREQUENCY, 0.75f}};
     if (!VERIFY(style < ArrayLength(FLAGS))) return nullptr;
-    const HGrTexture  texture = style == DASHED ? s_select.dashedRing : s_select.ring;
-    const HGrTexture  textures[] = {texture, texture};
-    const u32         flags[] = {FLAGS[style], FLAGS[style]};
+    const HGrTexture texture = style == DASHED ? s_select.dashedRing : s_select.ring;
+    const HGrTexture textures[] = {texture, texture};
+    const u32 flags[] = {FLAGS[style], FLAGS[style]};
     const HMapOverlay ring = MapOverlayCreate(radius, style == PULSING ? 2 : 1, textures, flags);
     if (ring && style == DASHED) MapOverlaySetParams(ring, ArrayLength(SPIN), SPIN);
     if (ring && style == PULSING) MapOverlaySetParams(ring, ArrayLength(PULSE), PULSE);
@@ -95,7 +95,7 @@ static void SetTargets(const Targets & now) {
     if (now.manual) s_select.remembered = 0;
     if (!AvIsShown() || now == s_select.targets) return;
     const Targets former = std::exchange(s_select.targets, now);
-    const bool    hasSecond =
+    const bool hasSecond =
         now.manual && now.manual != now.automatic && AvGetAllegiance(now.manual) != CHAR_ENEMY;
     const u32 second = hasSecond ? now.automatic : 0;
     Mark(former.Primary(), now.Primary(), &CAvView::SetTarget);
@@ -129,7 +129,7 @@ void AvSelectOnViewCreated(u32 agent) {
 
 void AvSelectOnViewRemoved(u32 agent, bool isRemembered) {
     const Targets now = s_select.targets;
-    const bool    wasManual = agent == now.manual || agent == s_select.savedManual;
+    const bool wasManual = agent == now.manual || agent == s_select.savedManual;
     SetTargets({agent == now.manual ? 0 : now.manual, agent == now.automatic ? 0 : now.automatic});
     if (agent == s_select.hover) AvSelectSetHover(0);
     if (agent == s_select.savedManual) s_select.savedManual = 0;
@@ -139,7 +139,7 @@ void AvSelectOnViewRemoved(u32 agent, bool isRemembered) {
 
 void AvSelectRefresh(u32 agent) {
     const Targets now = s_select.targets;
-    const bool    isHovered = agent == s_select.hover;
+    const bool isHovered = agent == s_select.hover;
     if (!agent || !ManagerFindAgent(agent)) return;
     SetTargets({agent == now.manual ? 0 : now.manual, agent == now.automatic ? 0 : now.automatic});
     SetTargets(now);
@@ -165,9 +165,9 @@ void AvSelectSuspend(bool isSuspended) {
 
 // Who is near counts whatever the camera looks at; who is far must stand before it.
 static f32 ScoreOf(const Coord3f & to) {
-    constexpr f32   FARTHEST = 1250, NEAR = 168, FAR = 12499.997f;
+    constexpr f32 FARTHEST = 1250, NEAR = 168, FAR = 12499.997f;
     const Coord2f & ahead = AvGetCameraDir2d();
-    const f32       distance = std::hypot(to.x, to.y);
+    const f32 distance = std::hypot(to.x, to.y);
     if (distance > FARTHEST) return 0;
     const f32 cosine = distance > 0 ? (to.x * ahead.x + to.y * ahead.y) / distance : 1;
     const f32 near = std::max((NEAR - distance) / NEAR, 0.0f), far = (FAR - distance) / FAR;
@@ -176,10 +176,10 @@ static f32 ScoreOf(const Coord3f & to) {
 }
 
 static u32 FindBest() {
-    constexpr f32      LOYALTY = 0.1f;
-    const f32          keeps = 1 + std::max(s_select.sticky, 0.0f) / STICKY_SECONDS * LOYALTY;
-    u32                best = 0;
-    f32                bestScore = 0;
+    constexpr f32 LOYALTY = 0.1f;
+    const f32 keeps = 1 + std::max(s_select.sticky, 0.0f) / STICKY_SECONDS * LOYALTY;
+    u32 best = 0;
+    f32 bestScore = 0;
     static TArray<u32> agents;
     agents.Clear();
     AvEnumAgents(AvMaskOf(CHAR_ENEMY) | AV_MASK_NO_DEAD, &agents);
@@ -196,9 +196,9 @@ static u32 FindBest() {
 }
 
 static u32 FindNearest() {
-    constexpr f32      FARTHEST = 200;
-    u32                nearest = 0;
-    f32                least = FARTHEST * FARTHEST;
+    constexpr f32 FARTHEST = 200;
+    u32 nearest = 0;
+    f32 least = FARTHEST * FARTHEST;
     static TArray<u32> agents;
     agents.Clear();
     AvEnumAgents(AvMaskOf(CHAR_NEUTRAL) | AV_TYPE_GADGET | AV_TYPE_ITEM | AV_MASK_NO_DEAD |
@@ -206,7 +206,7 @@ static u32 FindNearest() {
                  &agents);
     for (const u32 agent : agents) {
         const Coord3f to = ManagerFindAgent(agent)->Position() - ManagerGetFocusPoint();
-        const f32     distance = MathDot3(to, to);
+        const f32 distance = MathDot3(to, to);
         if (nearest ? distance >= least : distance > least) continue;
         nearest = agent;
         least = distance;

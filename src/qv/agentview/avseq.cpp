@@ -5,8 +5,8 @@
 #include <limits>
 
 static constexpr struct {
-    u32  sequence;
-    u32  fallbacks[SEQ_FALLBACKS];
+    u32 sequence;
+    u32 fallbacks[SEQ_FALLBACKS];
     bool isWithWeapon;  // then its variants for weapons end in the shared one
 } FALLBACKS[] = {
     {0x337C96C1, {0x3712868A, SEQ_NONE}, true},    {0x34D2901F, {0x337C96C1, 0x3712868A}, true},
@@ -50,8 +50,8 @@ u32 AvSeqFallback(u32 sequence, u32 attempt) {
 
 // Models are asked for a sequence with the letter of a weapon in it; all those end in one that any body may have.
 void AvSeqInit() {
-    constexpr u32            SHARED = 0x9F04883F;
-    constexpr char           LETTERS[] = "bhwsutpd";
+    constexpr u32 SHARED = 0x9F04883F;
+    constexpr char LETTERS[] = "bhwsutpd";
     TArray<ModelSeqFallback> table;
     for (const auto & row : FALLBACKS) {
         if (!row.isWithWeapon) continue;
@@ -75,7 +75,7 @@ f32 AvSeqGetDuration(HModel model, i32 index) {
 f32 AvSeqGetEventTime(HModel model, i32 index, AvEventKey event) {
     constexpr f32 NEVER = std::numeric_limits<f32>::infinity();
     if (!model || index == SEQ_INDEX_UNDEFINED) return NEVER;
-    u32                         count;
+    u32 count;
     const ModelSeqEvent * const events = ModelSeqGetEvents(model, static_cast<u32>(index), &count);
     const ModelSeqEvent * const found =
         std::find_if(events, events + count, [=](const ModelSeqEvent & each) { return each.key == event; });

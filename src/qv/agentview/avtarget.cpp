@@ -16,7 +16,7 @@ constexpr f32 INFINITE = std::numeric_limits<f32>::infinity();
 static bool PassesNear(const CAvView & view, const AvRay & ray, f32 length, f32 spread) {
     const Coord2f o = {ray.origin.x - view.Position().x, ray.origin.y - view.Position().y};
     const Coord2f d = {ray.direction.x, ray.direction.y};
-    const f32     q = d.x * d.x + d.y * d.y;
+    const f32 q = d.x * d.x + d.y * d.y;
     if (!view.FadeAlpha() || !(q > 0)) return false;
     const f32 t = -(o.x * d.x + o.y * d.y) / q;
     if (t < 0 || t > length) return false;
@@ -40,9 +40,9 @@ u32 AvPick(AvMask mask, const Coord2f & screen) {
     constexpr f32 ENTERS = 0.025f, LEAVES = 0.125f;  // how near the ray passes, a unit of distance
     constexpr f32 LEAST_OF_SHAPE = 20;
     const Coord3f origin = GrTransformViewToWorldPoint(screen.x, screen.y, false);
-    const AvRay   ray = {origin,
-                         MathNormalizeCopy(GrTransformViewToWorldPoint(screen.x, screen.y, true) - origin)};
-    f32           length = FARTHEST;
+    const AvRay ray = {origin,
+                       MathNormalizeCopy(GrTransformViewToWorldPoint(screen.x, screen.y, true) - origin)};
+    f32 length = FARTHEST;
     MapQueryTerrainRay(ray.origin, ray.direction, &length);
     length = std::min(length, FARTHEST);
 
@@ -57,9 +57,9 @@ u32 AvPick(AvMask mask, const Coord2f & screen) {
     for (u32 agent = 0; agent < ManagerGetAgentEnd(); ++agent) {
         CAvView * const view = ManagerFindAgent(agent);
         if (!view) continue;
-        f32        penalty = 0;
+        f32 penalty = 0;
         const bool isMeant = view->isSeen && view->Filter(mask, &penalty);
-        const f32  spread = view->Flags() & AV_FLAG_UNDER_CURSOR ? LEAVES : ENTERS;
+        const f32 spread = view->Flags() & AV_FLAG_UNDER_CURSOR ? LEAVES : ENTERS;
         view->SetFlags(AV_FLAG_UNDER_CURSOR,
                        isMeant && AvIsShown() && PassesNear(*view, ray, length, spread));
         if (!isMeant) continue;
@@ -84,8 +84,8 @@ u32 AvPick(AvMask mask, const Coord2f & screen) {
 // --- One after another --------------------------------------------------------------------------------
 
 static struct {
-    AvMask      mask = 0;
-    u32         current = 0;
+    AvMask mask = 0;
+    u32 current = 0;
     TArray<u32> visited = {};  // in the order in which they come again
 } s_cycle;
 
@@ -103,13 +103,13 @@ static bool Begin(AvMask mask) {  // false: there is nobody to whom others could
 
 // How far away somebody is, and how far to the side; infinity: he is not meant.
 static f32 ScoreOf(u32 agent) {
-    constexpr f32         FARTHEST = 4500, PENALTY = 750, PER_RADIAN = 10 / std::numbers::pi_v<f32>;
-    CAvView * const       view = ManagerFindAgent(agent);
+    constexpr f32 FARTHEST = 4500, PENALTY = 750, PER_RADIAN = 10 / std::numbers::pi_v<f32>;
+    CAvView * const view = ManagerFindAgent(agent);
     const CAvView * const focus = ManagerFindAgent(AvGetFocusAgent());
-    f32                   penalty = 0;
+    f32 penalty = 0;
     if (!view || !focus || !view->Filter(s_cycle.mask, &penalty)) return INFINITE;
     const Coord3f away = view->Position() - focus->Position();
-    const f32     turn =
+    const f32 turn =
         AvWrapAngle(std::atan2(away.y, away.x) - std::atan2(focus->Facing().y, focus->Facing().x));
     const f32 score = std::fabs(turn) * PER_RADIAN + std::hypot(away.x, away.y) + penalty * PENALTY;
     return score <= FARTHEST ? score : INFINITE;
@@ -175,12 +175,12 @@ static bool Project(const CAvView & view, Coord2f * screen) {  // false: it is b
 // The nearest on one side of the screen; behind the last one comes the farthest of the other side.
 static u32 Sideways(AvMask mask, f32 side) {
     if (!Begin(mask)) return 0;
-    Coord2f               at = {};
+    Coord2f at = {};
     const CAvView * const current = ManagerFindAgent(s_cycle.current);
     if (!current || !Project(*current, &at)) at = {};
     const f32 from = at.x * side;
-    u32       best = 0, wrapped = 0;
-    f32       bestX = 1, wrappedX = 1;
+    u32 best = 0, wrapped = 0;
+    f32 bestX = 1, wrappedX = 1;
     for (u32 agent = 1; agent < ManagerGetAgentEnd(); ++agent) {
         if (agent == s_cycle.current || !IsMeant(agent) || !Project(*ManagerFindAgent(agent), &at)) continue;
         const f32 x = at.x * side;
@@ -228,11 +228,11 @@ static u32 Select(u32 agent) {
     AvSelectSetTarget(agent);
     return agent;
 }
-u32  AvTargetNearest(AvMask mask) { return Select(Nearest(mask)); }
-u32  AvTargetNext(AvMask mask) { return Select(Step(mask, true)); }
-u32  AvTargetPrevious(AvMask mask) { return Select(Step(mask, false)); }
-u32  AvTargetRight(AvMask mask) { return Select(Sideways(mask, 1)); }
-u32  AvTargetLeft(AvMask mask) { return Select(Sideways(mask, -1)); }
+u32 AvTargetNearest(AvMask mask) { return Select(Nearest(mask)); }
+u32 AvTargetNext(AvMask mask) { return Select(Step(mask, true)); }
+u32 AvTargetPrevious(AvMask mask) { return Select(Step(mask, false)); }
+u32 AvTargetRight(AvMask mask) { return Select(Sideways(mask, 1)); }
+u32 AvTargetLeft(AvMask mask) { return Select(Sideways(mask, -1)); }
 void AvTargetClear() {
     AvTargetReset();
     AvSelectSetTarget(0);

@@ -25,14 +25,14 @@ void AvGadgetLaunch(u32 agent);  // what follows flies when the arm lets go
 void AvGadgetProjectile(u32 agent, u32 key, f32 seconds, u32 effect, const MapPos & target);
 void AvGadgetProjectileHit(u32 agent, u32 key, u32 damageKind);  // the harm that it does is told next
 
-u32  AvGadgetGetFlags(u32 agent);  // of its row
+u32 AvGadgetGetFlags(u32 agent);  // of its row
 void AvGadgetSetDisabled(u32 agent, bool isDisabled);
 void AvGadgetSetTeamColor(u32 agent, u32 teamColor);  // 0: its own
 void AvGadgetSetTeam(u32 agent, u32 team);            // the colours or the tabard of its first party
 
 // --- On the ground ----------------------------------------------------------------------------------
 
-u32  AvItemGetId(u32 agent);  // 0: there is none
+u32 AvItemGetId(u32 agent);  // 0: there is none
 void AvItemSetOwner(u32 agent, u32 owner);
 void AvItemReload(u32 agent);  // what it is has changed
 void AvItemRemove(u32 agent);  // unless somebody is picking it up
@@ -44,6 +44,6 @@ void AvItemBindPicker(u32 agent, u32 picker);
 // Statues of people, dressed and larger than life. They are no agents.
 
 constexpr u32 AV_MANNEQUINS = 64;
-void          AvMannequinSet(u32 index, u32 appearance, u32 count, const CpsSummaryItem * items);
-void          AvMannequinPlace(u32 index, const Coord3f & position, const Coord2f & facing);
-void          AvMannequinClear(u32 index);  // its place stays
+void AvMannequinSet(u32 index, u32 appearance, u32 count, const CpsSummaryItem * items);
+void AvMannequinPlace(u32 index, const Coord3f & position, const Coord2f & facing);
+void AvMannequinClear(u32 index);  // its place stays

@@ -20,7 +20,7 @@ static Coord2f FacingOf(u32 agent) {
 CAvView::CAvView(u32 agent, AvType type)
     : m_agent(agent), m_type(type), m_groundAt{std::numeric_limits<f32>::infinity(), 0, ~0u} {
     if (!agent) return;
-    const MapPos  pos = AgentGetPoint(agent);
+    const MapPos pos = AgentGetPoint(agent);
     const Coord2f velocity = AgentGetVelocity(agent);
     m_position = {pos.x, pos.y, 0};
     m_plane = pos.plane;
@@ -70,9 +70,9 @@ void CAvView::SetScale(f32 scale, bool isApplied) {
 
 f32 CAvView::QueryAltitude(const MapPos & pos, Coord3f * normal) {
     constexpr f32 PROBE = 0.25f, ABOVE_GROUND = 1;  // of the radius
-    const bool    isKnown = pos.x == m_groundAt.x && pos.y == m_groundAt.y && pos.plane == m_groundAt.plane;
+    const bool isKnown = pos.x == m_groundAt.x && pos.y == m_groundAt.y && pos.plane == m_groundAt.plane;
     if (!isKnown || (pos.plane && m_flags & AV_FLAG_ALT_FAILED)) {
-        f32     altitude;
+        f32 altitude;
         Coord3f up = m_groundNormal;
         if (MapQueryAltitude(pos, Radius() * PROBE, &altitude, &up)) {
             m_groundAt = pos;
@@ -121,7 +121,7 @@ void CAvView::UpdateFacing(f32 seconds) {
 // Who falls comes to lie along the ground while he falls.
 void CAvView::UpdateLie(f32 seconds) {
     constexpr f32 SECONDS = 0.7f;
-    const f32     target = m_flags & AV_FLAG_GROUND_ALIGN ? 1 : 0, step = seconds / SECONDS;
+    const f32 target = m_flags & AV_FLAG_GROUND_ALIGN ? 1 : 0, step = seconds / SECONDS;
     m_lie = IsPosed() ? std::clamp(target, m_lie - step, m_lie + step) : target;
 }
 
@@ -143,8 +143,8 @@ void CAvView::Update(f32 seconds) {
     UpdateFacing(seconds);
     UpdateLie(seconds);
     const MapPos pos = AgentGetPoint(m_agent);
-    Coord3f      normal = m_groundNormal;
-    bool         moved = false;
+    Coord3f normal = m_groundNormal;
+    bool moved = false;
     if (pos.x != m_position.x || pos.y != m_position.y) {
         const Coord2f velocity = AgentGetVelocity(m_agent);
         m_velocity = {(m_velocity.x + velocity.x) * 0.5f, (m_velocity.y + velocity.y) * 0.5f, m_velocity.z};
@@ -173,10 +173,10 @@ void CAvView::SetGroundAlign(bool isOn) { SetFlags(AV_FLAG_GROUND_ALIGN, isOn); 
 
 void CAvView::UpdateFade() {
     constexpr f32 FAR = 5000, FADES_FROM = 4750;
-    const f32     distance = AvCameraDistance(m_position);
-    const bool    isOpaque = ManagerIsForceOpaque() && !(m_flags & AV_FLAG_KEEP_ALPHA);
-    const f32     limit = isOpaque ? 255 : m_baseAlpha;
-    f32           alpha = limit;
+    const f32 distance = AvCameraDistance(m_position);
+    const bool isOpaque = ManagerIsForceOpaque() && !(m_flags & AV_FLAG_KEEP_ALPHA);
+    const f32 limit = isOpaque ? 255 : m_baseAlpha;
+    f32 alpha = limit;
     if (distance > FAR)
         alpha = 0;
     else if (distance > FADES_FROM)
@@ -215,7 +215,7 @@ void CAvView::ReportFlags(u32 before, bool isForced) {
     if (was.isShown && !is.isShown) return FrameBroadcast(NamePlateRemove{m_agent});
     if (!is.isShown || (!isForced && was == is && TagDepthOf(before) == TagDepthOf(m_flags))) return;
     const bool isHovered = m_flags & AV_FLAG_HOVER;
-    AvLabel    first, second;
+    AvLabel first, second;
     GetLabels(&first, isHovered ? &second : nullptr);
     if (!first.text) return;
     const NamePlate plate = {m_agent,
@@ -235,9 +235,9 @@ void CAvView::ReportFlags(u32 before, bool isForced) {
 }
 
 AvSelectInfo CAvView::GetSelectInfo(bool) { return {}; }
-void         CAvView::GetLabels(AvLabel * first, AvLabel * second) {
-            *first = {};
-            if (second) *second = {};
+void CAvView::GetLabels(AvLabel * first, AvLabel * second) {
+    *first = {};
+    if (second) *second = {};
 }
 
 // --- Who looks at it ----------------------------------------------------------------------------------
@@ -326,8 +326,8 @@ bool AvRayCylinder(const Coord2f & center, f32 radius, f32 top, f32 bottom, cons
                    f32 * distance) {
     const Coord2f o = {ray.origin.x - center.x, ray.origin.y - center.y};
     const Coord2f d = {ray.direction.x, ray.direction.y};
-    const f32     q = d.x * d.x + d.y * d.y, half = o.x * d.x + o.y * d.y;
-    const f32     root = half * half - q * (o.x * o.x + o.y * o.y - radius * radius);
+    const f32 q = d.x * d.x + d.y * d.y, half = o.x * d.x + o.y * d.y;
+    const f32 root = half * half - q * (o.x * o.x + o.y * o.y - radius * radius);
     if (!(q > 0) || root < 0) return false;
     const f32 t1 = (-half - std::sqrt(root)) / q, t2 = (-half + std::sqrt(root)) / q;
     if (t1 > *distance && t2 > *distance) return false;

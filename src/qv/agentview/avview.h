@@ -43,10 +43,10 @@ struct AvSelectInfo {
 };
 struct AvLabel {                       // a line of the name
     const CodedChar * text = nullptr;  // null: none
-    bool              isAlwaysShown = false;
-    u32               color = 0;
-    u32               nearColor = 0;  // while nothing singles it out
-    u32               extra = 0;
+    bool isAlwaysShown = false;
+    u32 color = 0;
+    u32 nearColor = 0;  // while nothing singles it out
+    u32 extra = 0;
 };
 struct AvRay {
     Coord3f origin;
@@ -59,20 +59,20 @@ public:
     virtual ~CAvView();
     CAvView(const CAvView &) = delete;
 
-    u32             Agent() const { return m_agent; }
-    AvType          Type() const { return m_type; }
-    HModel          Model() const { return m_model; }  // stays the view's; may be null
+    u32 Agent() const { return m_agent; }
+    AvType Type() const { return m_type; }
+    HModel Model() const { return m_model; }  // stays the view's; may be null
     const Coord3f & Position() const { return m_position; }
     const Coord2f & Facing() const { return m_facing; }
-    u32             Plane() const { return m_plane; }
-    f32             Radius() const { return m_body.radius; }
-    f32             Height() const { return m_body.top - m_body.bottom; }
-    u32             Flags() const { return m_flags; }
-    u32             FadeAlpha() const { return m_fadeAlpha; }
-    bool            IsPosed() const { return m_flags & AV_FLAG_POSED; }
-    MapPos          MapPosition() const { return {m_position.x, m_position.y, m_plane}; }
-    Coord3f         Middle() const { return {m_position.x, m_position.y, m_position.z - Height() * 0.5f}; }
-    Coord3f         GetVelocity();
+    u32 Plane() const { return m_plane; }
+    f32 Radius() const { return m_body.radius; }
+    f32 Height() const { return m_body.top - m_body.bottom; }
+    u32 Flags() const { return m_flags; }
+    u32 FadeAlpha() const { return m_fadeAlpha; }
+    bool IsPosed() const { return m_flags & AV_FLAG_POSED; }
+    MapPos MapPosition() const { return {m_position.x, m_position.y, m_plane}; }
+    Coord3f Middle() const { return {m_position.x, m_position.y, m_position.z - Height() * 0.5f}; }
+    Coord3f GetVelocity();
     // Of an attach point, or the middle while there is none.
     Coord3f GetActionPoint(u32 key);
 
@@ -85,10 +85,10 @@ public:
     void SetBaseAlpha(u32 alpha);
 
     virtual AvSelectInfo GetSelectInfo(bool isTarget);
-    virtual void         GetLabels(AvLabel * first, AvLabel * second);  // second may be null
-    virtual void         Update(f32 seconds);
-    virtual void         OnRemove() {}  // it leaves the manager; or all that waits must be shown at last
-    virtual bool         Intersect(const AvRay & ray, f32 * distance);
+    virtual void GetLabels(AvLabel * first, AvLabel * second);  // second may be null
+    virtual void Update(f32 seconds);
+    virtual void OnRemove() {}  // it leaves the manager; or all that waits must be shown at last
+    virtual bool Intersect(const AvRay & ray, f32 * distance);
     // Appends handles that stay the view's own. isCulled: nobody can see it. False: nothing was drawn.
     virtual bool Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) = 0;
     virtual bool Filter(AvMask mask, f32 * penalty);  // 1: others are preferred
@@ -96,10 +96,10 @@ public:
 
     // For the manager and the choice of targets.
     PartitionEntry partitionEntry;
-    TLink          typeLink;
-    bool           isSeen = false;  // when the last picture was drawn, it could be in it
-    u32            shapeFirst = 0;  // its part of what was drawn last
-    u32            shapeCount = 0;
+    TLink typeLink;
+    bool isSeen = false;  // when the last picture was drawn, it could be in it
+    u32 shapeFirst = 0;   // its part of what was drawn last
+    u32 shapeCount = 0;
 
 protected:
     void SetModel(HModel model);  // takes a handle of its own
@@ -114,25 +114,25 @@ protected:
     void ShowSkillText(u32 skill, i32 number, u32 source);
     void ShowText(const CodedChar * text, u32 color, u32 style, u32 kind);
 
-    u32           m_agent;
-    AvType        m_type;
-    u32           m_flags = 0;
-    u32           m_plane = 0;
-    HModel        m_model = nullptr;
-    Coord3f       m_position = {};
-    Coord2f       m_facing = {1, 0};
-    f32           m_facingAngle = 0;
-    Coord3f       m_velocity = {};
-    Coord3f       m_forward = {1, 0, 0};
-    Coord3f       m_up = {0, 0, -1};
-    f32           m_scale = 1;
+    u32 m_agent;
+    AvType m_type;
+    u32 m_flags = 0;
+    u32 m_plane = 0;
+    HModel m_model = nullptr;
+    Coord3f m_position = {};
+    Coord2f m_facing = {1, 0};
+    f32 m_facingAngle = 0;
+    Coord3f m_velocity = {};
+    Coord3f m_forward = {1, 0, 0};
+    Coord3f m_up = {0, 0, -1};
+    f32 m_scale = 1;
     ModelCylinder m_outline = {};  // these two as the model's file has them, times the scale
     ModelCylinder m_body = {};
-    u8            m_fadeAlpha = 255;
-    u8            m_baseAlpha = 255;
+    u8 m_fadeAlpha = 255;
+    u8 m_baseAlpha = 255;
 
 private:
-    f32  QueryAltitude(const MapPos & pos, Coord3f * normal);
+    f32 QueryAltitude(const MapPos & pos, Coord3f * normal);
     void UpdateFacing(f32 seconds);
     void UpdateLie(f32 seconds);
     bool Orient(const Coord3f & normal);
@@ -140,17 +140,17 @@ private:
     void HideRing();
     void ReportFlags(u32 before, bool isForced);
 
-    Coord3f     m_groundNormal = {0, 0, -1};
-    f32         m_lie = 0;  // 0: upright, 1: along the ground
-    f32         m_groundZ = 0;
-    MapPos      m_groundAt;  // of the last query that found the ground
+    Coord3f m_groundNormal = {0, 0, -1};
+    f32 m_lie = 0;  // 0: upright, 1: along the ground
+    f32 m_groundZ = 0;
+    MapPos m_groundAt;  // of the last query that found the ground
     HMapOverlay m_ring = nullptr;
 };
 
 // The first attach point with the key, or the first ones. False: there are not as many.
 bool AvGetAttachPoint(HModel model, u32 key, Coord3f * point);
 bool AvGetActionPoints(HModel model, u32 key, u32 count, Coord3f * points);
-f32  AvWrapAngle(f32 angle);  // once around, into -pi to pi
+f32 AvWrapAngle(f32 angle);  // once around, into -pi to pi
 // An upright cylinder around the point; up is -z. distance: at most, and then where it was hit.
 bool AvRayCylinder(const Coord2f & center, f32 radius, f32 top, f32 bottom, const AvRay & ray,
                    f32 * distance);
@@ -165,19 +165,19 @@ void ManagerUpdate(f32 seconds);
 void ManagerAnimate(f32 seconds, TArray<HGrModel> * renderables);
 
 CAvView * ManagerFindAgent(u32 agent);  // null: it has none
-u32       ManagerGetAgentEnd();         // all agents with views have smaller numbers
-HGrModel  ManagerGetShape(u32 index);   // of what was drawn last; stays the manager's
+u32 ManagerGetAgentEnd();               // all agents with views have smaller numbers
+HGrModel ManagerGetShape(u32 index);    // of what was drawn last; stays the manager's
 template <class T>
 T * ManagerFind(u32 agent) {  // of one type: ManagerFind<CAvChar>(agent)
     CAvView * view = ManagerFindAgent(agent);
     return view && view->Type() == T::TYPE ? static_cast<T *>(view) : nullptr;
 }
-void    ManagerRefreshMasks(CAvView * view);  // Filter may answer otherwise now
-void    ManagerSetFocusPoint(const Coord3f & point);
+void ManagerRefreshMasks(CAvView * view);  // Filter may answer otherwise now
+void ManagerSetFocusPoint(const Coord3f & point);
 Coord3f ManagerGetFocusPoint();
-bool    ManagerIsObservingOther();
-bool    ManagerGetSkillTextFlag();
-void    ManagerDeferRelease(HModel model);  // takes the handle
+bool ManagerIsObservingOther();
+bool ManagerGetSkillTextFlag();
+void ManagerDeferRelease(HModel model);  // takes the handle
 
 void ManagerAlertRaise();  // counts fighters of the player's side
 void ManagerAlertLower();
@@ -185,7 +185,7 @@ bool ManagerIsAlert();
 
 const Coord3f & AvGetCameraEye();
 const Coord2f & AvGetCameraDir2d();
-void            AvLogCoded(const CodedChar * name, const char * text);  // of somebody
+void AvLogCoded(const CodedChar * name, const char * text);  // of somebody
 
 bool ManagerIsForceOpaque();  // a scene plays
 void ManagerSetForceOpaque(bool isOn);
@@ -194,27 +194,27 @@ void ManagerRefreshAllMasks();
 
 // --- What the choice of targets must hear (avselect.cpp, avtarget.cpp) ------------------------------
 
-void        AvSelectInit();
-void        AvSelectShutdown();
-void        AvSelectUpdate(f32 seconds);
-void        AvSelectOnViewCreated(u32 agent);
-void        AvSelectOnViewRemoved(u32 agent, bool isRemembered);  // or it cannot be chosen any more
-void        AvSelectRefresh(u32 agent);                           // dead, risen, or of another team
-void        AvSelectSuspend(bool isSuspended);                    // views are hidden
+void AvSelectInit();
+void AvSelectShutdown();
+void AvSelectUpdate(f32 seconds);
+void AvSelectOnViewCreated(u32 agent);
+void AvSelectOnViewRemoved(u32 agent, bool isRemembered);  // or it cannot be chosen any more
+void AvSelectRefresh(u32 agent);                           // dead, risen, or of another team
+void AvSelectSuspend(bool isSuspended);                    // views are hidden
 HMapOverlay AvSelectCreateRing(f32 radius, u32 style);
-void        AvTargetReset();  // who was chosen before may come first again
-void        AvTargetForget(u32 agent);
+void AvTargetReset();  // who was chosen before may come first again
+void AvTargetForget(u32 agent);
 
 // --- Things (avthing.h), and flags ------------------------------------------------------------------
 
 constexpr AvSelectInfo AvThingSelectInfo(bool isTarget) { return {isTarget ? 0xFF00FF00 : 0x6000FF00, 1}; }
-void                   AvItemPickup(u32 agent);        // he has it now
-void                   AvItemReleaseBound(u32 agent);  // what he held back is seen
-void                   AvItemRefreshLabels();          // the focus has changed
-void                   AvMannequinAnimateAll(TArray<HGrModel> * shapes);
-void                   AvThingShutdown();  // before all views
-void                   AvFlagShowAll();    // those that were placed while views were hidden
-void                   AvFlagShutdown();
+void AvItemPickup(u32 agent);        // he has it now
+void AvItemReleaseBound(u32 agent);  // what he held back is seen
+void AvItemRefreshLabels();          // the focus has changed
+void AvMannequinAnimateAll(TArray<HGrModel> * shapes);
+void AvThingShutdown();  // before all views
+void AvFlagShowAll();    // those that were placed while views were hidden
+void AvFlagShutdown();
 
 // --- Sequences of models (avseq.cpp) ----------------------------------------------------------------
 
@@ -222,8 +222,8 @@ constexpr i32 SEQ_INDEX_UNDEFINED = -1;
 constexpr u32 SEQ_FALLBACKS = 2;
 constexpr u32 SEQ_NONE = ~0u;
 
-u32  AvSeqFallback(u32 sequence, u32 attempt);  // 0: itself; SEQ_NONE: nothing stands in for it
-i32  AvSeqPickIndex(HModel model, u32 sequence, u32 variant);       // variant 0: any; SEQ_INDEX_UNDEFINED
-f32  AvSeqGetDuration(HModel model, i32 index);                     // 1 for SEQ_INDEX_UNDEFINED
-f32  AvSeqGetEventTime(HModel model, i32 index, AvEventKey event);  // infinity: it has none
-void AvSeqInit();                                                   // once: what models fall back to
+u32 AvSeqFallback(u32 sequence, u32 attempt);                 // 0: itself; SEQ_NONE: nothing stands in for it
+i32 AvSeqPickIndex(HModel model, u32 sequence, u32 variant);  // variant 0: any; SEQ_INDEX_UNDEFINED
+f32 AvSeqGetDuration(HModel model, i32 index);                // 1 for SEQ_INDEX_UNDEFINED
+f32 AvSeqGetEventTime(HModel model, i32 index, AvEventKey event);  // infinity: it has none
+void AvSeqInit();                                                  // once: what models fall back to

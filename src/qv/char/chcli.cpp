@@ -20,7 +20,7 @@
 static CharState & State() { return CharGetState(); }
 
 constexpr u32 OWNER_KIND = 0xF0000000;
-static u32    PlayerOf(u32 owner) { return (owner & OWNER_KIND) == CHAR_OF_PLAYER ? owner & ~OWNER_KIND : 0; }
+static u32 PlayerOf(u32 owner) { return (owner & OWNER_KIND) == CHAR_OF_PLAYER ? owner & ~OWNER_KIND : 0; }
 
 static const CodedChar * AsCoded(const std::u16string & text) {
     return text.empty() ? nullptr : reinterpret_cast<const CodedChar *>(text.c_str());
@@ -105,7 +105,7 @@ void CharCliStart() {
 
 static bool OnClass(const CharTellClass & message) {
     constexpr usize MOST = 10000;
-    CharState &     state = State();
+    CharState & state = State();
     if (!TOPIC_CHECK((message.classId & OWNER_KIND) == CHAR_OF_CLASS && state.classes.size() < MOST &&
                      message.profession <= CHAR_PROFESSIONS && message.secondary <= CHAR_PROFESSIONS &&
                      std::isfinite(message.scale) && TopicIsText(message.name)))
@@ -133,13 +133,13 @@ static bool OnPlayer(const CharTellPlayer & message) {
                             .profession = message.profession,
                             .secondary = message.secondary,
                             .value = static_cast<u8>(message.level)};
-    char16_t        charName[CHAR_PLAYER_NAME_CHARS];
+    char16_t charName[CHAR_PLAYER_NAME_CHARS];
     ChatCopyWithoutSuffix(charName, message.name, ArrayLength(charName));
-    KnownPlayer &     known = state.players[message.player];
+    KnownPlayer & known = state.players[message.player];
     const KnownPlayer former = std::exchange(known, {data, message.name, charName, message.isPvp != 0,
                                                      message.isTagHidden != 0, known.agent, known.partySize});
     if (!known.agent) return true;
-    const u32  agent = known.agent;
+    const u32 agent = known.agent;
     const bool hasNewName = former.name != known.name || former.isTagHidden != known.isTagHidden;
     if (former.data.appearance != message.appearance) AvCharRedye(agent);
     if (hasNewName) AvNameChanged(agent);
@@ -194,7 +194,7 @@ static bool OnWorn(const CharTellWorn & message) {
 
 static bool OnProfessions(const CharTellProfessions & message) {
     KnownChar * const known = State().Find(message.agent);
-    const u32         primary = message.primary, secondary = message.secondary;
+    const u32 primary = message.primary, secondary = message.secondary;
     if (!TOPIC_CHECK(known && primary <= CHAR_PROFESSIONS && secondary <= CHAR_PROFESSIONS)) return true;
     known->professions[0] = primary;
     known->professions[1] = secondary;
@@ -269,7 +269,7 @@ static bool OnStatue(const CharTellStatue & message) {
                      TopicIsPoint(message.facing)) ||
         AvGetMapKind() == AV_MAP_NONE)
         return true;
-    const MapPos           at = {message.position.x, message.position.y};
+    const MapPos at = {message.position.x, message.position.y};
     TArray<CpsSummaryItem> worn;
     for (const u32 item : message.items) worn.Add({item, message.dye, CPS_MATERIAL_DEFAULT});
     AvMannequinPlace(message.statue, AvMapPoint(at), MathNormalizeCopy2(message.facing));
@@ -336,12 +336,12 @@ const CodedChar * CharCliAgentGetName(u32 agent) {
 
 CharAllegiance CharCliAgentGetAllegiance(u32 agent) {
     constexpr u32 ANIMAL = 0x616E696D;  // "anim"
-    const u32     team = AgentGetTeamToken(agent);
+    const u32 team = AgentGetTeamToken(agent);
     if (team != AgentGetTeamToken(OwnAgent()))
         return team == ANIMAL ? CHAR_ANIMAL : TeamTokenIsNonTeam(team) ? CHAR_NEUTRAL : CHAR_ENEMY;
     const KnownChar * const known = State().Find(agent);
     const CharClass * const charClass = CharCliAgentGetClassData(agent);
-    const u32               flags = charClass ? charClass->flags : 0;
+    const u32 flags = charClass ? charClass->flags : 0;
     if (!known || PlayerOf(known->owner) || flags & (CHAR_CLASS_HENCHMAN | CHAR_CLASS_HERO)) return CHAR_SELF;
     return flags & CHAR_CLASS_NEUTRAL ? CHAR_NEUTRAL : flags & CHAR_CLASS_MINION ? CHAR_MINION : CHAR_ALLY;
 }

@@ -55,7 +55,7 @@ struct CharClass {  // a kind of creature, or what a player is
     u32 flags;
     u32 profession;
     u32 secondary;
-    u8  value;       // that is shown beside it
+    u8 value;        // that is shown beside it
     u32 modelFile;   // 0: it is a person of that appearance
     u32 dyeTexture;  // in place of the model's own; 0: none
     f32 scale;       // 0 is 1
@@ -66,31 +66,31 @@ struct CharOverride {  // dresses an agent as another one
     u32 dyes[5];
 };
 
-u32                  CharCliAgentGetControlled();  // the player's own; 0: not there yet
-const CodedChar *    CharCliAgentGetName(u32 agent);
-CharAllegiance       CharCliAgentGetAllegiance(u32 agent);
-const CharClass *    CharCliAgentGetClassData(u32 agent);  // null: unknown
-const CharClass *    CharCliClassGetData(u32 classId);
-u32                  CharCliAgentGetProfessionPrimary(u32 agent);
-u32                  CharCliAgentGetProfessionSecondary(u32 agent);  // 0 or 11: none
-u32                  CharCliAgentGetHandItem(u32 agent, u32 hand);
+u32 CharCliAgentGetControlled();  // the player's own; 0: not there yet
+const CodedChar * CharCliAgentGetName(u32 agent);
+CharAllegiance CharCliAgentGetAllegiance(u32 agent);
+const CharClass * CharCliAgentGetClassData(u32 agent);  // null: unknown
+const CharClass * CharCliClassGetData(u32 classId);
+u32 CharCliAgentGetProfessionPrimary(u32 agent);
+u32 CharCliAgentGetProfessionSecondary(u32 agent);  // 0 or 11: none
+u32 CharCliAgentGetHandItem(u32 agent, u32 hand);
 const CharOverride * CharCliAgentGetModelOverride(u32 agent);
-u32                  CharCliAgentGetOverrideItem(u32 agent, u32 slot);  // below 5
-u32                  CharCliAgentGetOverrideDye(u32 agent, u32 slot);
-u32                  CharCliAgentGetModeValue(u32 agent);  // the bundle in his hands
-bool                 CharCliAgentInSet(u32 agent);         // its record is kept while its view is away
-bool                 CharCliAgentIsDead(u32 agent);        // as the server says; what is shown comes later
-bool                 TeamTokenIsNonTeam(u32 teamToken);
+u32 CharCliAgentGetOverrideItem(u32 agent, u32 slot);  // below 5
+u32 CharCliAgentGetOverrideDye(u32 agent, u32 slot);
+u32 CharCliAgentGetModeValue(u32 agent);  // the bundle in his hands
+bool CharCliAgentInSet(u32 agent);        // its record is kept while its view is away
+bool CharCliAgentIsDead(u32 agent);       // as the server says; what is shown comes later
+bool TeamTokenIsNonTeam(u32 teamToken);
 
 // Players by their numbers in the instance.
-u32               CharCliPlayerGetAgent(u32 player);
-const char16_t *  CharCliPlayerGetName(u32 player);  // null: unknown
-const char16_t *  CharCliPlayerGetCharName(u32 player);
-u32               CharCliPlayerFindByName(const char16_t * name);
+u32 CharCliPlayerGetAgent(u32 player);
+const char16_t * CharCliPlayerGetName(u32 player);  // null: unknown
+const char16_t * CharCliPlayerGetCharName(u32 player);
+u32 CharCliPlayerFindByName(const char16_t * name);
 const CharClass * CharCliPlayerGetClassData(u32 player);
-u32               CharCliPlayerGetPartySize(u32 player);  // of the party that he leads; 0: he leads none
-bool              CharCliPlayerIsPvp();                   // the player's own
-bool              CharCliGetOwnTagHidden();
+u32 CharCliPlayerGetPartySize(u32 player);  // of the party that he leads; 0: he leads none
+bool CharCliPlayerIsPvp();                  // the player's own
+bool CharCliGetOwnTagHidden();
 
 // Orders. False: there is no server, or he is dead.
 bool CharCliSendAgentMsg44(u32 agent, bool calls);  // attack

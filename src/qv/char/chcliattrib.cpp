@@ -9,29 +9,29 @@
 namespace {
 
 struct Change {  // that the server has not answered yet
-    u32  sequence;
-    u32  attribute;
+    u32 sequence;
+    u32 attribute;
     bool isUp;
 };
 struct Attribs {
-    std::vector<AttribEntry>  told;  // by the server, as these two
-    u32                       toldAvailable = 0;
-    u32                       total = 0;
-    std::vector<Change>       pending;
+    std::vector<AttribEntry> told;  // by the server, as these two
+    u32 toldAvailable = 0;
+    u32 total = 0;
+    std::vector<Change> pending;
     std::vector<AttribRecord> records;  // as they are shown
-    u32                       available = 0;
+    u32 available = 0;
 };
 struct AttribState {
     static constexpr Topic TOPIC = TOPIC_CHCLIATTRIB;
 
     std::unordered_map<u32, Attribs> agents;
-    u32                              lastSequence = 0;
+    u32 lastSequence = 0;
 };
 
 }  // namespace
 
 static Attribs * Find(u32 agent) {
-    auto &     agents = TopicState<AttribState>().agents;
+    auto & agents = TopicState<AttribState>().agents;
     const auto found = agents.find(agent);
     return found == agents.end() ? nullptr : &found->second;
 }
@@ -66,7 +66,7 @@ static bool IsSame(const AttribRecord & a, const AttribRecord & b) {
 
 // A listener may ask for the next change: each event tells of what holds when it is sent.
 static void Refresh(u32 agent) {
-    Attribs *                 attribs = Find(agent);
+    Attribs * attribs = Find(agent);
     std::vector<AttribRecord> now;
     for (const AttribEntry & entry : attribs->told) now.push_back(Describe(entry, entry.base));
     u32 available = attribs->toldAvailable;
@@ -80,8 +80,8 @@ static void Refresh(u32 agent) {
             FrameBroadcast(AttribRemoved{agent, record.attribute});
     for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute) {
         const AttribRecord * record = CharCliAttribGet(agent, attribute);
-        const auto           old = std::find_if(before.begin(), before.end(),
-                                                [=](const AttribRecord & each) { return each.attribute == attribute; });
+        const auto old = std::find_if(before.begin(), before.end(),
+                                      [=](const AttribRecord & each) { return each.attribute == attribute; });
         if (record && (old == before.end() || !IsSame(*old, *record))) {
             const AttribRecord copy = *record;
             FrameBroadcast(AttribChanged{agent, &copy});
@@ -118,7 +118,7 @@ static bool OnAll(const AttribTellAll & message) {
 static constexpr MsgDef SENT[] = {MsgSent<AttribDecrease>(), MsgSent<AttribIncrease>(),
                                   MsgSent<AttribSetAll>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnAll>()};
-const TopicMessages     CHCLIATTRIB_MESSAGES = {SENT, RECEIVED};
+const TopicMessages CHCLIATTRIB_MESSAGES = {SENT, RECEIVED};
 
 // --- what is known
 
@@ -146,12 +146,12 @@ void CharCliForgetAttribs(u32 agent) { TopicState<AttribState>().agents.erase(ag
 template <class Message>
 static bool Step(u32 agent, u32 attribute, bool isUp) {
     constexpr usize MOST_PENDING = 256;
-    Attribs *       attribs = Find(agent);
+    Attribs * attribs = Find(agent);
     if (!attribs || attribs->pending.size() >= MOST_PENDING) return false;
     AttribState & state = TopicState<AttribState>();
-    const Change  change = {state.lastSequence + 1, attribute, isUp};
-    auto          records = attribs->records;
-    u32           available = attribs->available;
+    const Change change = {state.lastSequence + 1, attribute, isUp};
+    auto records = attribs->records;
+    u32 available = attribs->available;
     if (!Apply(change, *attribs, records, &available) ||
         !TopicSend(Message{.agent = agent, .sequence = change.sequence, .attribute = attribute}))
         return false;

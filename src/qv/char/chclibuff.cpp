@@ -13,24 +13,24 @@ namespace {
 struct Effects {  // of one character
     std::vector<BuffTarget> buffs;
     std::vector<BuffSource> upkeeps;
-    u32                     morale = MORALE_NEUTRAL;
-    u32                     counter = 0;
-    bool                    hasCounter = false;
+    u32 morale = MORALE_NEUTRAL;
+    u32 counter = 0;
+    bool hasCounter = false;
 };
 struct Buffs {
     static constexpr Topic TOPIC = TOPIC_CHCLIBUFF;
 
     std::unordered_map<u32, Effects> agents;
-    std::unordered_map<u32, u32>     owners;  // by buff: on whom it lies
-    u32                              done = 0;
-    u32                              left = 0;
+    std::unordered_map<u32, u32> owners;  // by buff: on whom it lies
+    u32 done = 0;
+    u32 left = 0;
 };
 
 constexpr usize MOST_AGENTS = 1000, MOST_EFFECTS = 200;
 
 }  // namespace
 
-static Buffs &   State() { return TopicState<Buffs>(); }
+static Buffs & State() { return TopicState<Buffs>(); }
 static Effects * Find(u32 agent) {
     const auto found = State().agents.find(agent);
     return found == State().agents.end() ? nullptr : &found->second;
@@ -73,7 +73,7 @@ static BuffTarget * FindOwned(u32 buff, u32 * agent) {
 }
 
 static bool OnRenewed(const BuffTellRenewed & message) {
-    u32          agent = 0;
+    u32 agent = 0;
     BuffTarget * buff = TOPIC_CHECK(IsTime(message.seconds)) ? FindOwned(message.buff, &agent) : nullptr;
     if (!buff) return true;
     buff->level = message.level;
@@ -117,7 +117,7 @@ static bool OnUpkeepEnded(const BuffTellUpkeepEnded & message) {
 
 static bool OnMorale(const BuffTellMorale & message) {
     constexpr u32 MOST = 999;
-    Effects *     effects = TOPIC_CHECK(message.percent <= MOST) ? Need(message.agent) : nullptr;
+    Effects * effects = TOPIC_CHECK(message.percent <= MOST) ? Need(message.agent) : nullptr;
     if (effects && std::exchange(effects->morale, message.percent) != message.percent)
         FrameBroadcast(MoraleChanged{message.agent, message.percent});
     return true;
@@ -174,4 +174,4 @@ static constexpr MsgDef RECEIVED[] = {MsgReceived<OnBuff>(),        MsgReceived<
                                       MsgReceived<OnRemoved>(),     MsgReceived<OnUpkeep>(),
                                       MsgReceived<OnUpkeepEnded>(), MsgReceived<OnMorale>(),
                                       MsgReceived<OnCounter>(),     MsgReceived<OnObjective>()};
-const TopicMessages     CHCLIBUFF_MESSAGES = {SENT, RECEIVED};
+const TopicMessages CHCLIBUFF_MESSAGES = {SENT, RECEIVED};

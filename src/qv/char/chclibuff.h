@@ -23,10 +23,10 @@ constexpr u32 MORALE_NEUTRAL = 100;
 
 std::span<const BuffTarget> CharCliAgentGetBuffs(u32 agent);
 std::span<const BuffSource> CharCliAgentGetUpkeeps(u32 agent);
-u32                         CharCliAgentGetMorale(u32 agent);                // percent
-bool                        CharCliAgentGetCounter(u32 agent, u32 * value);  // false: he has none
-u32                         CharCliMissionGetObjectiveDone();
-u32                         CharCliMissionGetObjectiveLeft();
+u32 CharCliAgentGetMorale(u32 agent);                 // percent
+bool CharCliAgentGetCounter(u32 agent, u32 * value);  // false: he has none
+u32 CharCliMissionGetObjectiveDone();
+u32 CharCliMissionGetObjectiveLeft();
 
 bool CharCliBuffDrop(u32 buff);  // an upkeep of his own
 

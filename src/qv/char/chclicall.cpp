@@ -14,4 +14,4 @@ bool CharCliCallWeaponSet(u32 agent, u32 mainHand, u32 offHand) {
 
 static constexpr MsgDef SENT[] = {MsgSent<CallTarget>(), MsgSent<CallUpkeep>(), MsgSent<CallEffect>(),
                                   MsgSent<CallSkill>(), MsgSent<CallWeaponSet>()};
-const TopicMessages     CHCLICALL_MESSAGES = {SENT, {}};
+const TopicMessages CHCLICALL_MESSAGES = {SENT, {}};

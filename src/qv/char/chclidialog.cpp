@@ -12,7 +12,7 @@ namespace {
 
 struct Notice {
     std::u16string text;
-    bool           isTitle, replacesOthers;
+    bool isTitle, replacesOthers;
 };
 struct Notices {
     static constexpr Topic TOPIC = TOPIC_CHCLIDIALOG;

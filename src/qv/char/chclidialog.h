@@ -36,8 +36,8 @@ bool CharCliSendGadgetAnswer(u32 answer);
 
 struct CharNotice {
     const CodedChar * text;
-    bool              isTitle;
-    bool              replacesOthers;
+    bool isTitle;
+    bool replacesOthers;
 };
 bool CharCliNoticeEnum(u32 * cursor, CharNotice * notice);  // from 0; false: no more
 

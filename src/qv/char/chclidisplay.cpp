@@ -4,11 +4,11 @@
 
 struct Display {
     static constexpr Topic TOPIC = TOPIC_CHCLIDISPLAY;
-    u32                    flags = DisplayBits(DISPLAY_PIECES, 1) - 1;
+    u32 flags = DisplayBits(DISPLAY_PIECES, 1) - 1;
 };
 
 static bool OnTell(const DisplayTell & message) {
-    u32 &     flags = TopicState<Display>().flags;
+    u32 & flags = TopicState<Display>().flags;
     const u32 changed = flags ^ message.flags;
     flags = message.flags;
     if (changed) FrameBroadcast(DisplayFlagsChanged{changed, flags});
@@ -16,9 +16,9 @@ static bool OnTell(const DisplayTell & message) {
 }
 static constexpr MsgDef SENT[] = {MsgSent<DisplaySet>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnTell>()};
-const TopicMessages     CHCLIDISPLAY_MESSAGES = {SENT, RECEIVED};
+const TopicMessages CHCLIDISPLAY_MESSAGES = {SENT, RECEIVED};
 
-u32  CharCliGetDisplayFlags() { return TopicState<Display>().flags; }
+u32 CharCliGetDisplayFlags() { return TopicState<Display>().flags; }
 bool CharCliSetDisplayFlags(u32 flags, u32 mask) {
     return TopicSend(DisplaySet{.flags = flags & mask, .mask = mask});
 }

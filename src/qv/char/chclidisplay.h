@@ -13,5 +13,5 @@ constexpr u32 DISPLAY_OUTSIDE = 0x1;  // two bits a piece
 constexpr u32 DISPLAY_IN_TOWNS = 0x2;
 constexpr u32 DisplayBits(u32 piece, u32 where) { return where << 2 * piece; }
 
-u32  CharCliGetDisplayFlags();
+u32 CharCliGetDisplayFlags();
 bool CharCliSetDisplayFlags(u32 flags, u32 mask);  // DisplayFlagsChanged follows

@@ -17,19 +17,19 @@ constexpr usize MOST_PETS = 256;
 
 struct Pool {
     HeroData data = {};
-    bool     isDisabled = false;
+    bool isDisabled = false;
 };
 struct Pet {
-    PetData        data = {};
+    PetData data = {};
     std::u16string name;
 };
 struct Heroes {
     static constexpr Topic TOPIC = TOPIC_CHCLIHERO;
 
-    std::vector<Pool>      pool;    // as they came
+    std::vector<Pool> pool;         // as they came
     std::vector<HeroEntry> active;  // likewise
-    std::map<u32, Pet>     pets;    // by their agents
-    u32                    limit = 0;
+    std::map<u32, Pet> pets;        // by their agents
+    u32 limit = 0;
 };
 
 }  // namespace
@@ -37,12 +37,12 @@ struct Heroes {
 static Heroes & State() { return TopicState<Heroes>(); }
 
 static Pool * FindInPool(u32 hero) {
-    auto &     pool = State().pool;
+    auto & pool = State().pool;
     const auto found = std::ranges::find_if(pool, [=](const Pool & one) { return one.data.hero == hero; });
     return found == pool.end() ? nullptr : &*found;
 }
 static HeroEntry * FindActive(u32 agent) {
-    auto &     active = State().active;
+    auto & active = State().active;
     const auto found = std::ranges::find(active, agent, &HeroEntry::agent);
     return found == active.end() || !agent ? nullptr : &*found;
 }
@@ -57,7 +57,7 @@ static bool OnPool(const HeroTellPool & message) {
     if (!TOPIC_CHECK(message.hero && message.hero < HEROES && message.primary < CHAR_PROFESSIONS &&
                      message.secondary <= CHAR_PROFESSIONS))
         return true;
-    Pool *     known = FindInPool(message.hero);
+    Pool * known = FindInPool(message.hero);
     const bool isNew = !known;
     if (isNew) known = &State().pool.emplace_back();
     const Pool former = *known;
@@ -88,7 +88,7 @@ static bool OnPool(const HeroTellPool & message) {
 }
 
 static void Deactivate(u32 hero) {
-    auto &     active = State().active;
+    auto & active = State().active;
     const auto found = std::ranges::find(active, hero, &HeroEntry::hero);
     if (found == active.end()) return;
     const HeroEntry gone = *found;
@@ -185,12 +185,12 @@ const HeroEntry * CharCliHeroEnum(u32 * cursor) {
     const auto & active = State().active;
     return *cursor < active.size() ? &active[(*cursor)++] : nullptr;
 }
-u32               CharCliHeroGetCount() { return static_cast<u32>(State().active.size()); }
-u32               CharCliHeroLimit() { return State().limit; }
+u32 CharCliHeroGetCount() { return static_cast<u32>(State().active.size()); }
+u32 CharCliHeroLimit() { return State().limit; }
 const HeroEntry * CharCliHeroGetByAgent(u32 agent) { return FindActive(agent); }
-const HeroData *  CharCliHeroPoolEnum(u32 * cursor) {
-     const auto & pool = State().pool;
-     return *cursor < pool.size() ? &pool[(*cursor)++].data : nullptr;
+const HeroData * CharCliHeroPoolEnum(u32 * cursor) {
+    const auto & pool = State().pool;
+    return *cursor < pool.size() ? &pool[(*cursor)++].data : nullptr;
 }
 const HeroData * CharCliHeroDataGet(u32 hero) {
     const Pool * const known = FindInPool(hero);

@@ -20,7 +20,7 @@ struct Learned {
 };
 
 Learned & State() { return TopicState<Learned>(); }
-bool      IsSkill(u32 skill) { return skill && skill < SKILLS; }
+bool IsSkill(u32 skill) { return skill && skill < SKILLS; }
 
 constexpr u32 MOST_COPIES = 32;
 
@@ -43,8 +43,8 @@ static bool OnSkills(const LearnTellSkills & message) {
 static bool OnSkill(const LearnTellSkill & message) {
     if (!TOPIC_CHECK(IsSkill(message.skill))) return true;
     std::map<u32, u32> & copies = State().copies;
-    const auto           found = copies.find(message.skill);
-    const u32            count = found == copies.end() ? 0 : found->second;
+    const auto found = copies.find(message.skill);
+    const u32 count = found == copies.end() ? 0 : found->second;
     if (message.isLearned) {
         if (!TOPIC_CHECK(count < MOST_COPIES)) return true;
         copies[message.skill] = count + 1;
@@ -99,12 +99,12 @@ static bool OnDeck(const LearnTellDeck & message) {
 
 u32 CharCliSkillGetInventoryCount(u32 skill) {
     const auto & copies = State().copies;
-    const auto   found = copies.find(skill);
+    const auto found = copies.find(skill);
     return found == copies.end() ? 0 : found->second;
 }
 u32 CharCliSkillNextLearned(u32 skill) {
     const auto & copies = State().copies;
-    const auto   next = copies.upper_bound(skill);
+    const auto next = copies.upper_bound(skill);
     return next == copies.end() ? 0 : next->first;
 }
 
@@ -129,4 +129,4 @@ static constexpr MsgDef SENT[] = {MsgSent<LearnPlace>(), MsgSent<LearnSetSeconda
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSkills>(),  MsgReceived<OnSkill>(),
                                       MsgReceived<OnCapture>(), MsgReceived<OnPlace>(),
                                       MsgReceived<OnTome>(),    MsgReceived<OnDeck>()};
-const TopicMessages     CHCLILEARN_MESSAGES = {SENT, RECEIVED};
+const TopicMessages CHCLILEARN_MESSAGES = {SENT, RECEIVED};

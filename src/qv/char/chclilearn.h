@@ -7,12 +7,12 @@
 u32 CharCliSkillGetInventoryCount(u32 skill);  // how many copies the character has learned
 u32 CharCliSkillNextLearned(u32 skill);        // the next higher one; 0: the first, and none
 
-u32  CharCliAgentGetSecondaryBits(u32 agent);  // professions that he may choose from, a bit each
+u32 CharCliAgentGetSecondaryBits(u32 agent);  // professions that he may choose from, a bit each
 bool CharCliAgentSetSecondary(u32 agent, u32 profession);
 
 // Answers to what is offered.
 constexpr u32 SKILL_PLACE_LATER = ~0u;
-bool          CharCliSkillPlaceLearned(u32 slot);
-bool          CharCliSkillCapture(u32 skill);
-bool          CharCliSkillCaptureCancel();
-bool          ItemCliUseTome(u32 item, u32 skill);
+bool CharCliSkillPlaceLearned(u32 slot);
+bool CharCliSkillCapture(u32 skill);
+bool CharCliSkillCaptureCancel();
+bool ItemCliUseTome(u32 item, u32 skill);

@@ -17,14 +17,14 @@ constexpr MapPoint NOWHERE = {INFINITY, INFINITY, 0};
 namespace {
 
 struct Marker {
-    MapMarker      data;
+    MapMarker data;
     std::u16string name;
 };
 struct MapKnowledge {
     static constexpr Topic TOPIC = TOPIC_CHCLIMAP;
 
-    std::vector<u32>        explored;
-    std::map<u32, Marker>   markers;
+    std::vector<u32> explored;
+    std::map<u32, Marker> markers;
     std::map<u32, MapPoint> flags;  // by hero; 0: of the party
 };
 
@@ -40,14 +40,14 @@ static bool IsFlagPoint(const Coord2f & point) {
 // --- Messages ---------------------------------------------------------------------------------------
 
 static Coord2u WorldBlocks() {
-    constexpr u32      BLOCKS = 16;  // of a picture
+    constexpr u32 BLOCKS = 16;  // of a picture
     const ConstWorld & world = ConstWorldGet(MissionCliGetMapWorld());
     return {world.chunks.x * BLOCKS, world.chunks.y * BLOCKS};
 }
 
 static bool OnExplored(const MapTellExplored & message) {
     const Coord2u dims = WorldBlocks();
-    const u32     words = (dims.x * dims.y + 31) / 32, count = message.words.count;
+    const u32 words = (dims.x * dims.y + 31) / 32, count = message.words.count;
     if (!TOPIC_CHECK(message.first + count <= words)) return true;
     std::vector<u32> & explored = TopicState<MapKnowledge>().explored;
     explored.resize(words);
@@ -128,7 +128,7 @@ static constexpr MsgDef SENT[] = {MsgSent<MapHeroFlag>(), MsgSent<MapPartyFlag>(
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnExplored>(),   MsgReceived<OnMarker>(),
                                       MsgReceived<OnMarkerGone>(), MsgReceived<OnFlag>(),
                                       MsgReceived<OnDrawn>(),      MsgReceived<OnPing>()};
-const TopicMessages     CHCLIMAP_MESSAGES = {SENT, RECEIVED};
+const TopicMessages CHCLIMAP_MESSAGES = {SENT, RECEIVED};
 
 // --- What is known ----------------------------------------------------------------------------------
 
@@ -143,14 +143,14 @@ const u32 * CharCliMapGetBits(u32 * words) {
 
 bool CharCliMarkerGet(u32 marker, MapMarker * out) {
     const auto & markers = TopicState<MapKnowledge>().markers;
-    const auto   found = markers.find(marker);
+    const auto found = markers.find(marker);
     if (found == markers.end()) return false;
     *out = found->second.data;
     return true;
 }
 bool CharCliMarkerEnum(u32 * cursor, MapMarker * out) {
     const auto & markers = TopicState<MapKnowledge>().markers;
-    const auto   next = markers.upper_bound(*cursor);
+    const auto next = markers.upper_bound(*cursor);
     if (next == markers.end()) return false;
     *cursor = next->first;
     *out = next->second.data;
@@ -160,7 +160,7 @@ bool CharCliMarkerSelect(u32 marker) { return TopicSend(MapSelectMarker{.marker 
 
 static MapPoint FlagOf(u32 agent) {
     const auto & flags = TopicState<MapKnowledge>().flags;
-    const auto   found = flags.find(agent);
+    const auto found = flags.find(agent);
     return found == flags.end() ? NOWHERE : found->second;
 }
 MapPoint CharCliPartyFlagGet() { return FlagOf(0); }

@@ -25,18 +25,18 @@ struct MoveState {
     static constexpr Topic TOPIC = TOPIC_CHCLIMOVE;
 
     MapPos legs[MOST_LEGS];  // of the way that he is going by himself
-    u32    legCount = 0;
-    u32    leg = 0;
-    f32    speed = 1;
-    u32    code = 1;
-    u32    serial = 0;  // of the present move: older ones that end mean nothing
+    u32 legCount = 0;
+    u32 leg = 0;
+    f32 speed = 1;
+    u32 code = 1;
+    u32 serial = 0;  // of the present move: older ones that end mean nothing
 
-    bool        isLocked = false;
-    bool        hasMoved = false;
-    u32         movedMs = 0;
-    MapPos      reported = NOT_REPORTED;  // where he stood when the server heard of it last
-    f32         turnAngle = 0;            // these two were told last
-    f32         turnRate = 0;
+    bool isLocked = false;
+    bool hasMoved = false;
+    u32 movedMs = 0;
+    MapPos reported = NOT_REPORTED;  // where he stood when the server heard of it last
+    f32 turnAngle = 0;               // these two were told last
+    f32 turnRate = 0;
     FacingTimer facingTimer;
     SettleTimer settleTimer;
 };
@@ -93,18 +93,18 @@ static void Follow(u32 agent, f32 speed, u32 code) {  // the legs that were foun
 // At the server somebody may have stood in his way. Once both rest, he takes the steps that are between them, without
 // turning round.
 static void SettleSoon() { AgentTimerSet(&State().settleTimer, AgentGetTime() + SETTLE_MS); }
-void        SettleTimer::Fire() {
-           constexpr f32 WALK = 0.3f;
-           MoveState &   state = State();
-           const u32     agent = GetWalker();
-           if (!agent || state.legCount || IsMoving(agent)) return;
+void SettleTimer::Fire() {
+    constexpr f32 WALK = 0.3f;
+    MoveState & state = State();
+    const u32 agent = GetWalker();
+    if (!agent || state.legCount || IsMoving(agent)) return;
     if (AgentIsServerMoving(agent)) return SettleSoon();
-    const MapPos  there = AgentGetServerPoint(agent), here = AgentGetPoint(agent);
-           const Coord2f way = {there.x - here.x, there.y - here.y}, facing = AgentGetFacing(agent);
-           if (std::hypot(way.x, way.y) < 1) return;
+    const MapPos there = AgentGetServerPoint(agent), here = AgentGetPoint(agent);
+    const Coord2f way = {there.x - here.x, there.y - here.y}, facing = AgentGetFacing(agent);
+    if (std::hypot(way.x, way.y) < 1) return;
     const f32 ahead = way.x * facing.x + way.y * facing.y, left = way.y * facing.x - way.x * facing.y;
-           const i32 forward = std::fabs(ahead) < std::fabs(left) ? 0 : ahead > 0 ? 1 : -1;
-           AgentMoveToPoint(agent, there, WALK, CodeOf(forward, forward ? 0 : left > 0 ? -1 : 1), ++state.serial);
+    const i32 forward = std::fabs(ahead) < std::fabs(left) ? 0 : ahead > 0 ? 1 : -1;
+    AgentMoveToPoint(agent, there, WALK, CodeOf(forward, forward ? 0 : left > 0 ? -1 : 1), ++state.serial);
 }
 
 void CharMoveOnNotice(u32 code, u32 value) {
@@ -136,10 +136,10 @@ bool CharMoveOnControl(const CharTellControl & message) {
 
 void CharCliMoveDirection(const Coord2f & direction, f32 length, i32 forward, i32 strafe, bool sends) {
     constexpr u32 MOST_POINTS = 9;
-    const u32     agent = GetWalker(), code = CodeOf(forward, strafe);
+    const u32 agent = GetWalker(), code = CodeOf(forward, strafe);
     const Coord2f way = {direction.x * length, direction.y * length};
     if (!agent || !VERIFY(TopicIsPoint(way))) return;
-    MoveState &  state = State();
+    MoveState & state = State();
     const MapPos from = AgentGetPoint(agent);
     state.legCount = 0;
     if (!state.isLocked) MapQueryPathDir(from, way, false, MOST_POINTS, &state.legCount, state.legs);
@@ -157,7 +157,7 @@ static bool IsInside(const MapPoint & point) {
 
 void CharCliGoToPoint(const MapPoint & point) {
     constexpr f32 FARTHEST = 25000;
-    const u32     agent = GetWalker();
+    const u32 agent = GetWalker();
     if (!agent || !IsInside(point)) return;
     MoveState & state = State();
     state.legCount = 0;
@@ -177,7 +177,7 @@ void CharCliMoveToPoint(const MapPoint & point) {
 void CharCliReportPosition() {
     const u32 agent = GetWalker();
     if (!agent) return;
-    MoveState &  state = State();
+    MoveState & state = State();
     const MapPos at = AgentGetPoint(agent), former = state.reported;
     if (std::fabs(at.x - former.x) < 1 && std::fabs(at.y - former.y) < 1 && at.plane == former.plane) return;
     state.reported = at;
@@ -224,8 +224,8 @@ static void TellFacingSoon() {
 
 void CharCliSetFacing(const Coord2f & facing) {
     constexpr u32 AHEAD = 1;
-    const u32     agent = GetWalker();
-    const f32     length = std::hypot(facing.x, facing.y);
+    const u32 agent = GetWalker();
+    const f32 length = std::hypot(facing.x, facing.y);
     if (!agent || State().isLocked || !(length > 0)) return;
     if (!IsMoving(agent)) AgentSetFacing(agent, {facing.x / length, facing.y / length}, AHEAD);
     TellFacingSoon();
@@ -250,4 +250,4 @@ bool CharCliRecentlyMoved() {
 
 static constexpr MsgDef SENT[] = {MsgSent<CharMoveDirection>(), MsgSent<CharMoveTo>(), MsgSent<CharTurn>(),
                                   MsgSent<CharReport>(), MsgSent<CharJump>()};
-const TopicMessages     CHCLIMOVE_MESSAGES = {SENT, {}};
+const TopicMessages CHCLIMOVE_MESSAGES = {SENT, {}};

@@ -6,13 +6,13 @@
 #include "qv/state/gameevents.h"
 
 // direction is a unit vector; forward and strafe are -1, 0 or 1 and say how fast he goes that way.
-void    CharCliMoveDirection(const Coord2f & direction, f32 length, i32 forward, i32 strafe, bool sends);
-void    CharCliGoToPoint(const MapPoint & point);    // along a path
-void    CharCliMoveToPoint(const MapPoint & point);  // at once: game masters
-void    CharCliSetRotation(f32 rotation);            // -1 to 1; 0 stops
-void    CharCliReportPosition();
-void    CharCliSetFacing(const Coord2f & facing);  // the server hears of it a little later
-Coord2f CharCliGetControlledFacing();              // 0, 0 without a character
-bool    CharCliControlledIsLocked();               // he cannot walk now
-bool    CharCliRecentlyMoved();
-void    CharCliSetCameraHidden(bool isHidden);  // the camera is so near that he is not drawn
+void CharCliMoveDirection(const Coord2f & direction, f32 length, i32 forward, i32 strafe, bool sends);
+void CharCliGoToPoint(const MapPoint & point);    // along a path
+void CharCliMoveToPoint(const MapPoint & point);  // at once: game masters
+void CharCliSetRotation(f32 rotation);            // -1 to 1; 0 stops
+void CharCliReportPosition();
+void CharCliSetFacing(const Coord2f & facing);  // the server hears of it a little later
+Coord2f CharCliGetControlledFacing();           // 0, 0 without a character
+bool CharCliControlledIsLocked();               // he cannot walk now
+bool CharCliRecentlyMoved();
+void CharCliSetCameraHidden(bool isHidden);  // the camera is so near that he is not drawn

@@ -13,11 +13,11 @@ struct Progress {
     static constexpr Topic TOPIC = TOPIC_CHCLIPROGRESS;
 
     std::vector<u32> sets[PROGRESS_SETS];
-    bool             hasHard = false;
+    bool hasHard = false;
 
     u32 Get(ProgressSet set, u32 index, u32 bits = 1) const {
         const std::vector<u32> & words = sets[set];
-        const u32                bit = index * bits;
+        const u32 bit = index * bits;
         return bit / 32 < words.size() ? words[bit / 32] >> bit % 32 & ((1u << bits) - 1) : 0;
     }
 };
@@ -37,7 +37,7 @@ static bool OnModes(const ProgressTellModes & message) {
 }
 
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSet>(), MsgReceived<OnModes>()};
-const TopicMessages     CHCLIPROGRESS_MESSAGES = {{}, RECEIVED};
+const TopicMessages CHCLIPROGRESS_MESSAGES = {{}, RECEIVED};
 
 bool CharCliMapIsUnlocked(u32 map) {
     return map < MISSIONS && TopicState<Progress>().Get(PROGRESS_UNLOCKED, map);

@@ -8,8 +8,8 @@ enum MissionAim : u32 {
 };
 
 bool CharCliMapIsUnlocked(u32 map);
-bool CharCliMapIsCleared(u32 map);                             // of all foes, on the harder way
-u32  CharCliMissionGetProgress(u32 map, bool isHard = false);  // 0 to 3
+bool CharCliMapIsCleared(u32 map);                            // of all foes, on the harder way
+u32 CharCliMissionGetProgress(u32 map, bool isHard = false);  // 0 to 3
 bool CharCliMissionHasAim(u32 map, MissionAim aim, bool isHard);
 bool CharCliMissionWasDone(u32 map);  // in either mode
 bool CharCliQuestWasDone(u32 quest);

@@ -12,33 +12,33 @@ namespace {
 
 struct Quest {
     std::u16string category, name;
-    u32            flags = 0;
-    QuestMarker    marker = {};
+    u32 flags = 0;
+    QuestMarker marker = {};
     std::u16string description, objectives, location;  // these and the map: its detail
-    u32            map = MISSIONS;
+    u32 map = MISSIONS;
 };
 struct KnownObjective {
-    u32            id;
-    u32            flags;
+    u32 id;
+    u32 flags;
     std::u16string text;
 };
 struct Quests {
     static constexpr Topic TOPIC = TOPIC_CHCLIQUEST;
 
-    std::map<u32, Quest>        quests;
-    u32                         active = QUESTS;
+    std::map<u32, Quest> quests;
+    u32 active = QUESTS;
     std::vector<KnownObjective> objectives;
 };
 
 }  // namespace
 
 static Quest * Find(u32 quest) {
-    auto &     quests = TopicState<Quests>().quests;
+    auto & quests = TopicState<Quests>().quests;
     const auto found = quests.find(quest);
     return found == quests.end() ? nullptr : &found->second;
 }
 static KnownObjective * FindObjective(u32 objective) {
-    auto &     all = TopicState<Quests>().objectives;
+    auto & all = TopicState<Quests>().objectives;
     const auto found = std::find_if(all.begin(), all.end(),
                                     [=](const KnownObjective & each) { return each.id == objective; });
     return found == all.end() ? nullptr : &*found;
@@ -142,13 +142,13 @@ static constexpr MsgDef RECEIVED[] = {MsgReceived<OnQuest>(),         MsgReceive
                                       MsgReceived<OnGone>(),          MsgReceived<OnActive>(),
                                       MsgReceived<OnDone>(),          MsgReceived<OnObjective>(),
                                       MsgReceived<OnObjectiveDone>(), MsgReceived<OnObjectiveText>()};
-const TopicMessages     CHCLIQUEST_MESSAGES = {SENT, RECEIVED};
+const TopicMessages CHCLIQUEST_MESSAGES = {SENT, RECEIVED};
 
 // --- quests
 
 i32 CharCliQuestEnum(u32 * cursor) {
     const auto & quests = TopicState<Quests>().quests;
-    const auto   next = quests.lower_bound(*cursor);
+    const auto next = quests.lower_bound(*cursor);
     if (next == quests.end()) return -1;
     *cursor = next->first + 1;
     return static_cast<i32>(next->first);

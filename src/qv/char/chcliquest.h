@@ -18,17 +18,17 @@ enum QuestFlag : u32 {
 struct QuestInfo {
     const CodedChar * category;  // null, as all of these: none
     const CodedChar * name;
-    u32               flags;
+    u32 flags;
 };
 struct QuestDetail {
     const CodedChar * description;
     const CodedChar * objectives;  // each begins with "{s}", or with "{sc}" when it is done
     const CodedChar * location;    // who gave it
-    u32               map;         // MISSIONS: none
+    u32 map;                       // MISSIONS: none
 };
 
 // A walk begins with a cursor of 0; -1 ends it. Quests come by their numbers.
-i32  CharCliQuestEnum(u32 * cursor);
+i32 CharCliQuestEnum(u32 * cursor);
 bool CharCliQuestGetInfo(u32 quest, QuestInfo * info);
 bool CharCliQuestGetDetail(u32 quest, QuestDetail * detail);  // false: ask for it; QuestDetailChanged tells
 bool CharCliQuestGetActive(QuestMarker * marker);             // false: none is active
@@ -44,7 +44,7 @@ enum ObjectiveFlag : u32 {
 };
 struct Objective {
     const CodedChar * text;
-    u32               flags;
+    u32 flags;
 };
-i32  CharCliObjectiveEnum(u32 * cursor);  // in the order in which they came
+i32 CharCliObjectiveEnum(u32 * cursor);  // in the order in which they came
 bool CharCliObjectiveGet(u32 objective, Objective * out);

@@ -16,7 +16,7 @@ static bool IsSound(const RewardTell & message) {
 
 static bool OnReward(const RewardTell & message) {
     if (!TOPIC_CHECK(IsSound(message))) return true;
-    const u32    count = message.lines.count;
+    const u32 count = message.lines.count;
     const Reward reward = {TopicText(message.notes), count, count ? message.lines.items : nullptr};
     switch (message.kind) {
     case REWARD_EARNED: FrameBroadcast(RewardEarned{reward}); break;
@@ -35,4 +35,4 @@ static bool OnAnnouncement(const AnnouncementTell & message) {
 }
 
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnReward>(), MsgReceived<OnAnnouncement>()};
-const TopicMessages     CHCLIREWARD_MESSAGES = {{}, RECEIVED};
+const TopicMessages CHCLIREWARD_MESSAGES = {{}, RECEIVED};

@@ -14,7 +14,7 @@
 namespace {
 
 struct Account {
-    static constexpr Topic     TOPIC = TOPIC_CHCLISERVICE;
+    static constexpr Topic TOPIC = TOPIC_CHCLISERVICE;
     std::optional<AccountName> data;
 };
 
@@ -54,8 +54,8 @@ static bool OnItemReplaced(const ServiceTellItemReplaced & message) {
 static bool OnAccountName(const AccountNameTell & message) {
     if (!TOPIC_CHECK(message.values.count == ACCOUNT_VALUES)) return true;
     std::optional<AccountName> & data = TopicState<Account>().data;
-    const bool                   isNew = !data;
-    AccountName                  told = {};
+    const bool isNew = !data;
+    AccountName told = {};
     StrCopy(told.name, message.name, ArrayLength(told.name));
     std::copy_n(message.values.items, ACCOUNT_VALUES, told.values);
     const AccountName before = std::exchange(data, told).value_or(told);
@@ -72,7 +72,7 @@ static constexpr MsgDef SENT[] = {MsgSent<GuildBuyService>(), MsgSent<GuildDonat
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnHeroes>(), MsgReceived<OnItems>(),
                                       MsgReceived<OnSkills>(), MsgReceived<OnItemReplaced>(),
                                       MsgReceived<OnAccountName>()};
-const TopicMessages     CHCLISERVICE_MESSAGES = {SENT, RECEIVED};
+const TopicMessages CHCLISERVICE_MESSAGES = {SENT, RECEIVED};
 
 // --- the account
 

@@ -14,18 +14,18 @@ constexpr u32 ACCOUNT_VALUES = 6;
 
 struct AccountName {
     char16_t name[PUBLIC_NAME_CHARS];
-    u32      values[ACCOUNT_VALUES];
+    u32 values[ACCOUNT_VALUES];
 };
 
 const AccountName * CharCliGetAccountNameData();  // null: it has none
-bool                CharCliSetAccountName(const char16_t * name);
+bool CharCliSetAccountName(const char16_t * name);
 
 // --- skills and unlocks
 
 struct HeroOffer {
     u32 hero;
-    u8  profession;
-    u8  isUnlocked;
+    u8 profession;
+    u8 isUnlocked;
     u16 zero;
     u32 model[2];  // its file and a dye; or 0, and a class (CharCliClassGetData)
 };

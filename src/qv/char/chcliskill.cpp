@@ -10,19 +10,19 @@
 #include <unordered_map>
 
 struct SkillSlot {
-    u32  skill = 0;
-    u32  copy = 0;
-    u32  adrenaline = 0;
+    u32 skill = 0;
+    u32 copy = 0;
+    u32 adrenaline = 0;
     bool isPending = false;
     bool isDisabled = false;
     bool isEndless = false;
     bool isRecharging = false;
-    u32  readyMs = 0;  // ExeTimeGetMs
+    u32 readyMs = 0;  // ExeTimeGetMs
 };
 struct SkillBar {
     SkillSlot slots[SKILL_SLOTS];
-    u32       casting = SKILL_SLOTS;
-    u32       asked = 0;  // changes that the server has not answered yet
+    u32 casting = SKILL_SLOTS;
+    u32 asked = 0;  // changes that the server has not answered yet
 
     SkillSlot * Find(u32 skill, u32 copy) {
         for (SkillSlot & slot : slots)
@@ -37,13 +37,13 @@ struct SkillBars {
 };
 
 static SkillBar * Find(u32 agent) {
-    auto &     bars = TopicState<SkillBars>().bars;
+    auto & bars = TopicState<SkillBars>().bars;
     const auto found = bars.find(agent);
     return found == bars.end() ? nullptr : &found->second;
 }
 static const SkillSlot & Get(u32 agent, u32 slot) {
     static constexpr SkillSlot EMPTY;
-    const SkillBar *           bar = Find(agent);
+    const SkillBar * bar = Find(agent);
     return bar && VERIFY(slot < SKILL_SLOTS) ? bar->slots[slot] : EMPTY;
 }
 
@@ -60,7 +60,7 @@ u32 CharCliSkillGetIconFile(u32 skill) {
     return row.iconFileVariant && MissionCliIsRegionVariant() ? row.iconFileVariant : row.iconFile;
 }
 
-u32  CharCliSkillGetAdrenaline(u32 agent, u32 slot) { return Get(agent, slot).adrenaline; }
+u32 CharCliSkillGetAdrenaline(u32 agent, u32 slot) { return Get(agent, slot).adrenaline; }
 bool CharCliSkillIsPending(u32 agent, u32 slot) { return Get(agent, slot).isPending; }
 bool CharCliSkillIsHotKeyDisabled(u32 agent, u32 slot) { return Get(agent, slot).isDisabled; }
 
@@ -79,7 +79,7 @@ u32 CharCliSkillGetRechargeMs(u32 agent, u32 slot) {
 bool CharCliSkillCanTarget(u32 kind, u32 agent) {
     if (!agent) return false;
     const CharAllegiance allegiance = CharCliAgentGetAllegiance(agent);
-    const bool           isOwn = agent == CharCliAgentGetControlled(), isDead = CharCliAgentIsDead(agent);
+    const bool isOwn = agent == CharCliAgentGetControlled(), isDead = CharCliAgentIsDead(agent);
     const bool isFriend = allegiance == CHAR_SELF || allegiance == CHAR_ALLY || allegiance == CHAR_MINION;
     switch (kind) {
     case SKILL_TARGET_FOE: return !isDead && (allegiance == CHAR_ENEMY || allegiance == CHAR_ANIMAL);
@@ -103,7 +103,7 @@ static void TellIcons(const SkillBar & bar) {
 
 static bool OnBar(const SkillTellBar & message) {
     constexpr usize MOST = 1000;
-    auto &          bars = TopicState<SkillBars>().bars;
+    auto & bars = TopicState<SkillBars>().bars;
     bool isSound = message.agent && message.agent < AGENT_IDS && message.skills.count == SKILL_SLOTS &&
                    message.copies.count == SKILL_SLOTS &&
                    (bars.size() < MOST || bars.contains(message.agent));
@@ -116,7 +116,7 @@ static bool OnBar(const SkillTellBar & message) {
     bool isChanged = !message.isAnswer;
     for (u32 i = 0; i < SKILL_SLOTS; ++i) {
         SkillSlot & slot = bar.slots[i];
-        const u32   skill = message.skills.items[i], copy = message.copies.items[i];
+        const u32 skill = message.skills.items[i], copy = message.copies.items[i];
         if (slot.skill != skill || slot.copy != copy) {
             isChanged = true;
             slot = {.skill = skill, .copy = copy};
@@ -132,7 +132,7 @@ static bool OnBar(const SkillTellBar & message) {
 }
 
 static bool OnAdrenaline(const SkillTellAdrenaline & message) {
-    constexpr f32    LASTS = 25;  // seconds, without another strike
+    constexpr f32 LASTS = 25;  // seconds, without another strike
     SkillBar * const bar = Find(message.agent);
     if (!TOPIC_CHECK(bar && message.values.count == SKILL_SLOTS)) return true;
     for (u32 i = 0; i < SKILL_SLOTS; ++i) bar->slots[i].adrenaline = message.values.items[i];
@@ -168,7 +168,7 @@ static bool OnCasting(const SkillTellCasting & message) {
     if (!TOPIC_CHECK(bar && message.slot <= SKILL_SLOTS)) return true;
     const u32 before = std::exchange(bar->casting, message.slot);
     if (before == message.slot) return true;
-    const auto      Slot = [&](u32 slot) { return slot < SKILL_SLOTS ? bar->slots[slot] : SkillSlot(); };
+    const auto Slot = [&](u32 slot) { return slot < SKILL_SLOTS ? bar->slots[slot] : SkillSlot(); };
     const SkillSlot ends = Slot(before), begins = Slot(message.slot);
     if (ends.skill) FrameBroadcast(SkillCasting{message.agent, ends.skill, ends.copy, false});
     if (begins.skill) FrameBroadcast(SkillCasting{message.agent, begins.skill, begins.copy, true});
@@ -183,9 +183,9 @@ static bool OnRecharge(const SkillTellRecharge & message) {
     slot->isRecharging = message.ms && !slot->isEndless;
     slot->readyMs = ExeTimeGetMs() + message.ms;
     constexpr f32 ENDLESS = std::numeric_limits<f32>::infinity();
-    const u32     usual = ConstSkillGet(message.skill).recharge;
-    const f32     seconds = slot->isEndless ? ENDLESS : static_cast<f32>(message.ms) / 1000;
-    const f32     total = usual == SKILL_RECHARGE_NONE ? seconds : std::max(seconds, static_cast<f32>(usual));
+    const u32 usual = ConstSkillGet(message.skill).recharge;
+    const f32 seconds = slot->isEndless ? ENDLESS : static_cast<f32>(message.ms) / 1000;
+    const f32 total = usual == SKILL_RECHARGE_NONE ? seconds : std::max(seconds, static_cast<f32>(usual));
     FrameBroadcast(SkillRecharging{message.agent, message.skill, message.copy, seconds, total});
     return true;
 }
@@ -247,4 +247,4 @@ static constexpr MsgDef SENT[] = {MsgSent<SkillUse>(), MsgSent<SkillSetSlot>(), 
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnBar>(),      MsgReceived<OnAdrenaline>(),
                                       MsgReceived<OnDisabled>(), MsgReceived<OnPending>(),
                                       MsgReceived<OnCasting>(),  MsgReceived<OnRecharge>()};
-const TopicMessages     CHCLISKILL_MESSAGES = {SENT, RECEIVED};
+const TopicMessages CHCLISKILL_MESSAGES = {SENT, RECEIVED};

@@ -9,9 +9,9 @@ constexpr u32 SKILL_SLOTS = 8;
 constexpr u32 SKILL_RECHARGE_ENDLESS = 0x7FFFFFFF;  // until something else ends it
 
 void CharCliSkillGetHotKey(u32 agent, u32 slot, u32 * skill, u32 * copy);  // 0: the slot is empty
-u32  CharCliSkillGetIconFile(u32 skill);                                   // 0: there is none
-u32  CharCliSkillGetAdrenaline(u32 agent, u32 slot);                       // 25 a strike
-u32  CharCliSkillGetRechargeMs(u32 agent, u32 slot);                       // 0: it is ready
+u32 CharCliSkillGetIconFile(u32 skill);                                    // 0: there is none
+u32 CharCliSkillGetAdrenaline(u32 agent, u32 slot);                        // 25 a strike
+u32 CharCliSkillGetRechargeMs(u32 agent, u32 slot);                        // 0: it is ready
 bool CharCliSkillIsCasting(u32 agent, u32 slot);
 bool CharCliSkillIsPending(u32 agent, u32 slot);         // he is about to use it
 bool CharCliSkillIsHotKeyDisabled(u32 agent, u32 slot);  // a hero does not use it by himself

@@ -50,13 +50,13 @@ static bool OnFactionMax(const StatTellFactionMax & message) {
 
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnAll>(), MsgReceived<OnOne>(),
                                       MsgReceived<OnFactionMax>()};
-const TopicMessages     CHCLISTAT_MESSAGES = {{}, RECEIVED};
+const TopicMessages CHCLISTAT_MESSAGES = {{}, RECEIVED};
 
 // --- levels
 
 void CharCliGetLevelRange(u32 experience, u32 * first, u32 * term) {
     constexpr u32 NO_END = 0xFFFFFFFF;
-    u32           level = 1;
+    u32 level = 1;
     while (level < CHAR_LEVELS && experience >= CharLevelGetExperience(level + 1)) ++level;
     *first = CharLevelGetExperience(level);
     *term = level < CHAR_LEVELS ? CharLevelGetExperience(level + 1) : NO_END;

@@ -24,11 +24,11 @@ constexpr u32 CHAR_NO_LEAN = 4;
 // At which a level begins; they count from 1. Each takes longer than the one before.
 constexpr u32 CharLevelGetExperience(u32 level) {
     constexpr u32 STEP = 900, GROWTH = 450;
-    const u32     before = level ? level - 1 : 0;
+    const u32 before = level ? level - 1 : 0;
     return before * STEP + GROWTH * before * (before + 1) / 2;
 }
 
-u32  CharCliStatGet(CharStat stat);
+u32 CharCliStatGet(CharStat stat);
 void CharCliGetLevelRange(u32 experience, u32 * first, u32 * term);  // term: 0xFFFFFFFF at the last level
 
 u32 CharCliGetFactionLean();  // 0 to A, 1 to B, or none

@@ -9,36 +9,36 @@
 #include <unordered_map>
 
 struct KnownClass {
-    CharClass      data;
+    CharClass data;
     std::u16string name;  // coded
 };
 struct KnownPlayer {
-    CharClass      data;
+    CharClass data;
     std::u16string name;      // as it is shown, with a guild's tag
     std::u16string charName;  // without
-    bool           isPvp;
-    bool           isTagHidden;
-    u32            agent = 0;
-    u32            partySize = 0;
+    bool isPvp;
+    bool isTagHidden;
+    u32 agent = 0;
+    u32 partySize = 0;
 };
-struct KnownChar {                 // an agent
-    u32                owner;      // CHAR_OF_PLAYER or CHAR_OF_CLASS, and a number
-    std::u16string     name = {};  // coded; in place of that of his class
-    u32                worn[CPS_SLOTS] = {};
-    std::optional<u32> status = {};                                            // told already
-    u32                professions[2] = {CHAR_PROFESSIONS, CHAR_PROFESSIONS};  // told, or those of his class
-    u32                secondaryChoices = 0;                                   // a bit each
-    u32                bundle = 0;
+struct KnownChar {             // an agent
+    u32 owner;                 // CHAR_OF_PLAYER or CHAR_OF_CLASS, and a number
+    std::u16string name = {};  // coded; in place of that of his class
+    u32 worn[CPS_SLOTS] = {};
+    std::optional<u32> status = {};                             // told already
+    u32 professions[2] = {CHAR_PROFESSIONS, CHAR_PROFESSIONS};  // told, or those of his class
+    u32 secondaryChoices = 0;                                   // a bit each
+    u32 bundle = 0;
     std::optional<CharOverride> disguise = {};
 };
 
 struct CharState {
     static constexpr Topic TOPIC = TOPIC_CHCLI;
 
-    std::unordered_map<u32, KnownClass>  classes;
+    std::unordered_map<u32, KnownClass> classes;
     std::unordered_map<u32, KnownPlayer> players;
-    std::unordered_map<u32, KnownChar>   chars;
-    u32                                  controlled = 0;  // an agent
+    std::unordered_map<u32, KnownChar> chars;
+    u32 controlled = 0;  // an agent
 
     // What was told of the next update.
     u32 skillOfDamage = 0;
@@ -47,7 +47,7 @@ struct CharState {
     u32 emoteFlags = 0;
     u32 emoteVariant = 0;
 
-    KnownChar *   Find(u32 agent) { return FindIn(&chars, agent); }
+    KnownChar * Find(u32 agent) { return FindIn(&chars, agent); }
     KnownPlayer * FindPlayer(u32 player) { return FindIn(&players, player); }
 
 private:

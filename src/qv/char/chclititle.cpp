@@ -13,18 +13,18 @@ namespace {
 
 struct Title {
     std::u16string label, name;
-    TitleRecord    record;
+    TitleRecord record;
 };
 struct Tier {
     std::u16string name;
-    TitleTier      data;
+    TitleTier data;
 };
 struct Titles {
     static constexpr Topic TOPIC = TOPIC_CHCLITITLE;
 
-    std::map<u32, Title>          titles;
+    std::map<u32, Title> titles;
     std::unordered_map<u32, Tier> tiers;
-    std::unordered_map<u32, u32>  shown;  // by player: a tier
+    std::unordered_map<u32, u32> shown;  // by player: a tier
 };
 
 }  // namespace
@@ -88,23 +88,23 @@ static bool OnShown(const TitleTellShown & message) {
 
 static constexpr MsgDef SENT[] = {MsgSent<TitleShow>(), MsgSent<TitleHide>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnTier>(), MsgReceived<OnTitle>(), MsgReceived<OnShown>()};
-const TopicMessages     CHCLITITLE_MESSAGES = {SENT, RECEIVED};
+const TopicMessages CHCLITITLE_MESSAGES = {SENT, RECEIVED};
 
 // --- what is known
 
 const TitleRecord * CharCliTitleGet(u32 title) {
     const auto & titles = TopicState<Titles>().titles;
-    const auto   found = titles.find(title);
+    const auto found = titles.find(title);
     return found == titles.end() ? nullptr : &found->second.record;
 }
 const TitleTier * CharCliTitleTierGet(u32 tier) {
     const auto & tiers = TopicState<Titles>().tiers;
-    const auto   found = tiers.find(tier);
+    const auto found = tiers.find(tier);
     return found == tiers.end() ? nullptr : &found->second.data;
 }
 i32 CharCliTitleNext(u32 * cursor) {
     const auto & titles = TopicState<Titles>().titles;
-    auto         next = titles.lower_bound(*cursor);
+    auto next = titles.lower_bound(*cursor);
     while (next != titles.end() && !next->second.record.points) ++next;
     if (next == titles.end()) return -1;
     *cursor = next->first + 1;
@@ -112,7 +112,7 @@ i32 CharCliTitleNext(u32 * cursor) {
 }
 u32 CharCliPlayerGetDisplayedTitle(u32 player) {
     const auto & shown = TopicState<Titles>().shown;
-    const auto   found = shown.find(player);
+    const auto found = shown.find(player);
     return found == shown.end() ? 0 : found->second;
 }
 
@@ -126,7 +126,7 @@ const CodedChar * CharCliTitleFormatPoints(u32 flags, u32 points) {
 }
 
 const CodedChar * CharCliTitleTierName(u32 id, bool isWoman, bool hasRank) {
-    constexpr TextId  TEXT_RANKED{33146};  // %str1% (%str2%)
+    constexpr TextId TEXT_RANKED{33146};  // %str1% (%str2%)
     const TitleTier * tier = CharCliTitleTierGet(id);
     if (!tier) return nullptr;
     const CodedChar * about = TextEncode(isWoman ? TEXT_ABOUT_HER : TEXT_ABOUT_HIM);

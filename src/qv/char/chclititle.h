@@ -12,30 +12,30 @@ enum TitleFlag : u32 {
 constexpr u32 TITLE_NO_POINTS = ~0u;
 
 struct TitleRecord {
-    u32               flags;
-    u32               points;
-    u32               tier;  // reached
-    u32               tierPoints;
-    u32               nextTier;
-    u32               nextTierPoints;  // TITLE_NO_POINTS: there is none
-    u32               maxRank;
-    u32               firstShownTier;
+    u32 flags;
+    u32 points;
+    u32 tier;  // reached
+    u32 tierPoints;
+    u32 nextTier;
+    u32 nextTierPoints;  // TITLE_NO_POINTS: there is none
+    u32 maxRank;
+    u32 firstShownTier;
     const CodedChar * label;  // both take the points as a text; the name a tier's before them
     const CodedChar * name;
 };
 struct TitleTier {
-    u32               flags;  // TITLE_IN_TENTHS: its rank counts tenths
-    u32               rank;   // 0: it is none yet
+    u32 flags;  // TITLE_IN_TENTHS: its rank counts tenths
+    u32 rank;   // 0: it is none yet
     const CodedChar * name;
 };
-const TitleRecord * CharCliTitleGet(u32 title);      // null: he has no points for it
-const TitleTier *   CharCliTitleTierGet(u32 tier);   // null: unknown
-i32                 CharCliTitleNext(u32 * cursor);  // those with points. Begins with 0; -1 ends it
+const TitleRecord * CharCliTitleGet(u32 title);   // null: he has no points for it
+const TitleTier * CharCliTitleTierGet(u32 tier);  // null: unknown
+i32 CharCliTitleNext(u32 * cursor);               // those with points. Begins with 0; -1 ends it
 
 // null: unknown
 const CodedChar * CharCliTitleTierName(u32 tier, bool isWoman, bool hasRank = false);
 const CodedChar * CharCliTitleFormatPoints(u32 flags, u32 points);
 
-u32  CharCliPlayerGetDisplayedTitle(u32 player);  // a tier; 0: none
-bool CharCliTitleSetDisplayed(u32 title);         // TitleShownChanged tells when it is
+u32 CharCliPlayerGetDisplayedTitle(u32 player);  // a tier; 0: none
+bool CharCliTitleSetDisplayed(u32 title);        // TitleShownChanged tells when it is
 bool CharCliTitleClearDisplayed();

@@ -23,7 +23,7 @@ static void Emote(CharState & state, u32 agent, u32 sequence, u32 moreFlags) {
 }
 
 bool CharOnUpdate(const CharUpdate & update) {
-    const u32   agent = update.agent, other = update.other, value = update.value;
+    const u32 agent = update.agent, other = update.other, value = update.value;
     CharState & state = CharGetState();
     if (!TOPIC_CHECK(IsSound(agent, other))) return true;
     switch (update.kind) {
@@ -100,8 +100,8 @@ bool CharOnUpdate(const CharUpdate & update) {
 }
 
 bool CharOnUpdateFloat(const CharUpdateFloat & update) {
-    const u32   agent = update.agent, other = update.other;
-    const f32   value = update.value;
+    const u32 agent = update.agent, other = update.other;
+    const f32 value = update.value;
     CharState & state = CharGetState();
     if (!TOPIC_CHECK(IsSound(agent, other) && std::isfinite(value))) return true;
     const auto damage = [&](u32 hit) {

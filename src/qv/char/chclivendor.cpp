@@ -42,7 +42,7 @@ static bool OnOffer(const ServiceTellOffer & message) {
         !TOPIC_CHECK(TopicIsText(message.text) && IsSound(message)))
         return true;
     constexpr u32 GUILD = (1u << GUILD_SERVICES) - 1;
-    SkillOffer    skills[SERVICE_ITEMS];
+    SkillOffer skills[SERVICE_ITEMS];
     for (u32 i = 0; i < std::min(message.items.count, message.flags.count); ++i)
         skills[i] = {message.items.items[i], message.flags.items[i]};
     const ServiceOffer offer = {.service = message.service,
@@ -89,7 +89,7 @@ static constexpr MsgDef SENT[] = {MsgSent<ServiceTransactWhole>(), MsgSent<Servi
                                   MsgSent<ServiceAskQuote>(), MsgSent<ServiceTransact>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnOffer>(), MsgReceived<OnRefused>(), MsgReceived<OnDone>(),
                                       MsgReceived<OnGoods>(), MsgReceived<OnQuote>()};
-const TopicMessages     CHCLIVENDOR_MESSAGES = {SENT, RECEIVED};
+const TopicMessages CHCLIVENDOR_MESSAGES = {SENT, RECEIVED};
 
 // --- what the player asks for. The dead do no business.
 

@@ -41,39 +41,39 @@ struct SkillOffer {
     u32 flags;
 };
 struct ServiceOffer {  // its arrays are good while it is told
-    u32  service;
-    u32  agent;  // the merchant
-    u32  price;  // to customize, to found a guild, for its cape
+    u32 service;
+    u32 agent;   // the merchant
+    u32 price;   // to customize, to found a guild, for its cape
     bool isNew;  // the first one of another merchant
 
-    f32                factor = 1;  // to buy: on the value of things
-    u32                count = 0;
-    const u32 *        items = nullptr;   // to buy, to craft, and rewards
-    const CodedChar *  text = nullptr;    // these two: of who collects
-    u32                trophy = 0;        // as many as he wants of it; 0: he gives it for nothing
-    u32                trader = 0;        // TraderKind
-    u32                lot = 1;           // so many pieces go together
-    u32                guildOffered = 0;  // a bit for each guild service,
-    u32                guildOwned = 0;    // and those that the guild has
-    u32                faction = 0;
+    f32 factor = 1;  // to buy: on the value of things
+    u32 count = 0;
+    const u32 * items = nullptr;       // to buy, to craft, and rewards
+    const CodedChar * text = nullptr;  // these two: of who collects
+    u32 trophy = 0;                    // as many as he wants of it; 0: he gives it for nothing
+    u32 trader = 0;                    // TraderKind
+    u32 lot = 1;                       // so many pieces go together
+    u32 guildOffered = 0;              // a bit for each guild service,
+    u32 guildOwned = 0;                // and those that the guild has
+    u32 faction = 0;
     const SkillOffer * skills = nullptr;  // `count` of them
 };
 
 // What one piece costs at a merchant of that factor; SERVICE_NO_PRICE: nothing can come of these numbers.
 constexpr u32 SERVICE_NO_PRICE = ~0u;
-inline u32    CharServiceGetPrice(f32 factor, u32 value) {  // the sandbox's merchants count by it too
+inline u32 CharServiceGetPrice(f32 factor, u32 value) {  // the sandbox's merchants count by it too
     constexpr f32 MOST = 4000000000.0f;
-    const f32     price = 2 * factor * static_cast<f32>(value);
+    const f32 price = 2 * factor * static_cast<f32>(value);
     return price >= 0 && price < MOST ? MathRoundToUnsigned(price) : SERVICE_NO_PRICE;
 }
 
 constexpr u32 TRANSACT_ITEMS = 16;  // on each side
 struct TransactSide {
-    u32  gold = 0;
-    u32  count = 0;
-    u32  items[TRANSACT_ITEMS] = {};
-    u32  quantities[TRANSACT_ITEMS] = {};  // up to 255
-    bool hasQuantities = false;            // else all of each
+    u32 gold = 0;
+    u32 count = 0;
+    u32 items[TRANSACT_ITEMS] = {};
+    u32 quantities[TRANSACT_ITEMS] = {};  // up to 255
+    bool hasQuantities = false;           // else all of each
 
     void Add(u32 item) { items[count++] = item; }
     void Add(u32 item, u32 quantity) {

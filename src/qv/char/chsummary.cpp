@@ -17,16 +17,16 @@ constexpr u32 BYTES_NONE = 1;              // of those who were never dressed
 struct StoredItem {
     u16 compositeId;
     u16 color;
-    u8  material;
+    u8 material;
 };
 struct Stored {
-    u32    version;
-    u32    appearance;
+    u32 version;
+    u32 appearance;
     NetKey hall;
-    u32    map;
-    u32    location;
-    u32    facts;  // see below
-    u8     itemCount;
+    u32 map;
+    u32 location;
+    u32 facts;  // see below
+    u8 itemCount;
 };
 #pragma pack(pop)
 static_assert(sizeof(Stored) == 37 && sizeof(StoredItem) == 5);
@@ -82,8 +82,8 @@ bool CharSummaryRead(u32 bytes, const void * data, CharSummary * summary) {
 }
 
 u32 CharSummaryWrite(const CharSummary & summary, u8 (&data)[SUMMARY_BYTES]) {
-    const auto   bits = [](u32 value, u32 most, u32 shift) { return std::min(value, most) << shift; };
-    const u32    count = std::min(summary.itemCount, CpsSummary::ITEMS);
+    const auto bits = [](u32 value, u32 most, u32 shift) { return std::min(value, most) << shift; };
+    const u32 count = std::min(summary.itemCount, CpsSummary::ITEMS);
     const Stored stored = {.version = VERSION,
                            .appearance = summary.appearance,
                            .hall = summary.hall,
@@ -97,8 +97,8 @@ u32 CharSummaryWrite(const CharSummary & summary, u8 (&data)[SUMMARY_BYTES]) {
     std::memcpy(data, &stored, sizeof stored);
     for (u32 i = 0; i < count; ++i) {
         const CpsSummaryItem & item = summary.items[i];
-        const StoredItem       out = {static_cast<u16>(item.compositeId), static_cast<u16>(item.color),
-                                      static_cast<u8>(item.material)};
+        const StoredItem out = {static_cast<u16>(item.compositeId), static_cast<u16>(item.color),
+                                static_cast<u8>(item.material)};
         std::memcpy(data + sizeof stored + i * sizeof out, &out, sizeof out);
     }
     return static_cast<u32>(sizeof stored + count * sizeof(StoredItem));

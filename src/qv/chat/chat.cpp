@@ -36,17 +36,17 @@ const CodedChar * ChatGetLine(const ChatAgentLine & line) {
 
 const CodedChar * ChatGetLine(const ChatNamedLine & line) {
     const std::u16string name = NameInMarkup(line.name), suffix = NameInMarkup(line.suffix);
-    const CodedChar *    sender =
+    const CodedChar * sender =
         suffix.empty()
-               ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, name.c_str()}})
-               : TextEncode(TEXT_NAME_AND_SUFFIX, {{TEXT_STR1, name.c_str()}, {TEXT_STR2, suffix.c_str()}});
+            ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, name.c_str()}})
+            : TextEncode(TEXT_NAME_AND_SUFFIX, {{TEXT_STR1, name.c_str()}, {TEXT_STR2, suffix.c_str()}});
     return TextEncode(TEXT_LINE, {{TEXT_CODED1, sender}, {TEXT_STR2, line.text}});
 }
 
 const CodedChar * ChatGetLine(const ChatPlayerLine & line) {
-    const TextId         id = line.channel == CHAT_TEAM && MissionCliIsObserver() ? TEXT_LINE_OBSERVED
-                              : line.channel == CHAT_ALLIES                       ? TEXT_LINE_ALLIES
-                                                                                  : TEXT_LINE;
+    const TextId id = line.channel == CHAT_TEAM && MissionCliIsObserver() ? TEXT_LINE_OBSERVED
+                      : line.channel == CHAT_ALLIES                       ? TEXT_LINE_ALLIES
+                                                                          : TEXT_LINE;
     const std::u16string name = NameInMarkup(CharCliPlayerGetName(line.player));
     return TextEncode(id, {{TEXT_STR1, name.c_str()}, {TEXT_STR2, line.text}});
 }
@@ -63,29 +63,29 @@ void ChatCopyWithoutSuffix(char16_t * dest, const char16_t * name, u32 chars) {
 
 struct ChatLog {
     static constexpr Topic TOPIC = TOPIC_CHAT;
-    static constexpr bool  IS_KEPT = true;
+    static constexpr bool IS_KEPT = true;
 
     struct Line {
         ChatChannel channel;
-        u64         time;
-        TextBuffer  text;
+        u64 time;
+        TextBuffer text;
     };
     struct Edit {
         std::deque<std::u16string> history;
-        u32                        at = 0;  // lines back from the newest; 0: none is shown
-        std::u16string             message, name;
-        bool                       messageHadFocus = false, nameHadFocus = false;
+        u32 at = 0;  // lines back from the newest; 0: none is shown
+        std::u16string message, name;
+        bool messageHadFocus = false, nameHadFocus = false;
         std::deque<std::u16string> whispers;  // the last one first
     };
 
-    bool             isOpen = false;
-    bool             isReady = false;
+    bool isOpen = false;
+    bool isReady = false;
     std::deque<Line> lines;
     std::deque<Line> waiting;
-    Edit             edit;
+    Edit edit;
 };
 
-static ChatLog &       Log() { return TopicState<ChatLog>(); }
+static ChatLog & Log() { return TopicState<ChatLog>(); }
 static ChatLog::Edit & Edit() { return Log().edit; }
 
 static void Keep(std::deque<ChatLog::Line> * lines, ChatLog::Line line) {
@@ -195,7 +195,7 @@ bool ChatEditGetName(char16_t (&name)[CHAT_EDIT_CHARS]) {
 
 void ChatEditNoteWhisper(const char16_t * name) {
     constexpr u32 WHISPERS = 8;
-    auto &        names = Edit().whispers;
+    auto & names = Edit().whispers;
     if (!name[0]) return;
     std::erase_if(names, [=](const std::u16string & other) { return !StrCmpI(other.c_str(), name); });
     names.emplace_front(name);
@@ -213,7 +213,7 @@ void ChatEditGetNameSet(TArray<char16_t> * names) {
         }
     };
     std::set<std::u16string, Before> set(Edit().whispers.begin(), Edit().whispers.end());
-    const auto                       add = [&](const char16_t * name) {
+    const auto add = [&](const char16_t * name) {
         if (name && name[0]) set.emplace(name);
     };
     u32 cursor = 0;

@@ -27,14 +27,14 @@ void ChatLogAppend(ChatChannel channel, const CodedChar * text);
 void ChatLogClearAll();  // the account logs out: what was written is forgotten too
 
 struct ChatLogLine {
-    ChatChannel       channel;
-    u64               time;  // real time
+    ChatChannel channel;
+    u64 time;  // real time
     const CodedChar * text;
 };
-bool ChatLogGetNext(u32 *         cursor,
+bool ChatLogGetNext(u32 * cursor,
                     ChatLogLine * line);  // the oldest first, from a cursor of 0; false: no more
 
-u32  ChatLogFilterPref(ChatChannel channel);  // the preference that hides it; PREF_FLAGS: none does
+u32 ChatLogFilterPref(ChatChannel channel);  // the preference that hides it; PREF_FLAGS: none does
 bool ChatLogIsFiltered(ChatChannel channel);
 void ChatLogDump();  // writes what is not hidden to a file "qv001.txt", and says in chat where
 
@@ -42,17 +42,17 @@ void ChatLogDump();  // writes what is not hidden to a file "qv001.txt", and say
 
 constexpr u32 CHAT_EDIT_CHARS = 122;
 
-void             ChatEditAddHistory(const char16_t * line);
+void ChatEditAddHistory(const char16_t * line);
 const char16_t * ChatEditHistoryUp();    // an older line; null: there is none
 const char16_t * ChatEditHistoryDown();  // a newer one; null: back at what was being written
-void             ChatEditResetHistory();
+void ChatEditResetHistory();
 
 void ChatEditSaveMessage(const char16_t * text, bool hadFocus);
 void ChatEditSaveName(const char16_t * name, bool hadFocus);
 bool ChatEditGetMessage(char16_t (&text)[CHAT_EDIT_CHARS]);  // gives whether it had the focus
 bool ChatEditGetName(char16_t (&name)[CHAT_EDIT_CHARS]);
 
-void             ChatEditNoteWhisper(const char16_t * name);
+void ChatEditNoteWhisper(const char16_t * name);
 const char16_t * ChatEditGetLastWhisperName();  // null: nobody yet
 
 // Names for the line that names somebody: each terminated, one behind the other, in order and once.

@@ -15,18 +15,18 @@ constexpr TextId TEXT_DUMP_FAILED{27301};
 // Its lines may have to wait for their sentences: the last one writes the file.
 struct ChatDump {
     struct Line {
-        ChatDump *     dump;
-        u64            time;
+        ChatDump * dump;
+        u64 time;
         std::u16string text;
     };
-    std::deque<Line> lines;        // they stay where they are
-    u32              missing = 1;  // one for who asks for them
+    std::deque<Line> lines;  // they stay where they are
+    u32 missing = 1;         // one for who asks for them
 };
 
 // Without the tags. Behind "<quote>" stands what somebody wrote, as he wrote it.
 static std::u16string StripMarkup(const char16_t * text) {
     constexpr char16_t QUOTE[] = u"<quote>";
-    std::u16string     plain;
+    std::u16string plain;
     for (; *text; ++text) {
         const char16_t * end = *text == '<' ? StrChr(text, '>') : nullptr;
         if (!StrCmp(text, QUOTE, ArrayLength(QUOTE) - 1)) return plain + (text + ArrayLength(QUOTE) - 1);
@@ -40,7 +40,7 @@ static std::u16string StripMarkup(const char16_t * text) {
 
 static HostFile * OpenNew(char16_t (&path)[MAX_PATH]) {
     constexpr u32 NUMBERS = 1000;
-    char16_t      folder[MAX_PATH], name[16];
+    char16_t folder[MAX_PATH], name[16];
     OsGetDataFolder(folder, MAX_PATH);
     for (u32 number = 1; number < NUMBERS; ++number) {
         StrPrintf(name, ArrayLength(name), u"qv%03u.txt", number);
@@ -63,9 +63,9 @@ static bool Write(const ChatDump & dump, char16_t (&path)[MAX_PATH]) {
         text += time + line.text + u'\n';
     }
     std::string narrow(StrUtf8Bytes(text.c_str()), 0);
-    const u32   bytes = StrToUtf8(narrow.data(), text.c_str(), static_cast<u32>(narrow.size()));
-    HostFile *  file = OpenNew(path);
-    const bool  isWritten = file && HostFileWrite(file, 0, narrow.data(), bytes);
+    const u32 bytes = StrToUtf8(narrow.data(), text.c_str(), static_cast<u32>(narrow.size()));
+    HostFile * file = OpenNew(path);
+    const bool isWritten = file && HostFileWrite(file, 0, narrow.data(), bytes);
     if (file) HostFileClose(file);
     return isWritten;
 }
@@ -73,14 +73,14 @@ static bool Write(const ChatDump & dump, char16_t (&path)[MAX_PATH]) {
 static void Release(ChatDump * dump) {
     if (--dump->missing) return;
     const std::unique_ptr<ChatDump> owned(dump);
-    char16_t                        path[MAX_PATH] = {};
-    const bool                      isWritten = Write(*dump, path);
+    char16_t path[MAX_PATH] = {};
+    const bool isWritten = Write(*dump, path);
     CommPostCodedText(CHAT_NOTICE, isWritten ? TextEncode(TEXT_DUMP_WRITTEN, {{TEXT_STR1, path}})
                                              : TextEncode(TEXT_DUMP_FAILED));
 }
 
 void ChatLogDump() {
-    auto *      dump = new ChatDump;
+    auto * dump = new ChatDump;
     ChatLogLine kept;
     for (u32 cursor = 0; ChatLogGetNext(&cursor, &kept);) {
         if (ChatLogIsFiltered(kept.channel)) continue;

@@ -14,14 +14,14 @@
 #include <vector>
 
 struct CameraKey {
-    f32     time;
+    f32 time;
     Coord3f eye;
     Coord3f target;
-    f32     fov;
-    bool    isGlide;
+    f32 fov;
+    bool isGlide;
 };
 struct SceneRow {
-    f32                   time;
+    f32 time;
     std::function<void()> happen;
 };
 struct SceneLayer {  // of an agent
@@ -31,21 +31,21 @@ struct SceneLayer {  // of an agent
 struct Scene {
     static constexpr Topic TOPIC = TOPIC_CICLI;
 
-    std::vector<SceneRow>   rows;  // these two are in order once it runs
-    std::vector<CameraKey>  keys;
-    std::vector<SceneLayer> held;      // that last until they are ended, or the scene is
-    usize                   next = 0;  // row
-    f32                     time = 0;
-    f32                     end = 0;
-    bool                    isRunning = false;
-    bool                    isSkipping = false;  // this player has asked for it
+    std::vector<SceneRow> rows;  // these two are in order once it runs
+    std::vector<CameraKey> keys;
+    std::vector<SceneLayer> held;  // that last until they are ended, or the scene is
+    usize next = 0;                // row
+    f32 time = 0;
+    f32 end = 0;
+    bool isRunning = false;
+    bool isSkipping = false;  // this player has asked for it
 };
 static Scene & State() { return TopicState<Scene>(); }
 
 // --- it runs ------------------------------------------------------------------------------------------
 
 static void Begin() {
-    Scene &    state = State();
+    Scene & state = State();
     const auto earlier = [](const auto & a, const auto & b) { return a.time < b.time; };
     std::stable_sort(state.rows.begin(), state.rows.end(), earlier);
     std::stable_sort(state.keys.begin(), state.keys.end(), earlier);
@@ -99,8 +99,8 @@ static CameraKey WithoutKeys() {  // the player's own character
 bool CinematicCliGetCamera(SceneCamera * camera) {
     const Scene & state = State();
     if (!state.isRunning) return false;
-    const auto      next = std::find_if(state.keys.begin(), state.keys.end(),
-                                        [&](const CameraKey & key) { return key.time > state.time; });
+    const auto next = std::find_if(state.keys.begin(), state.keys.end(),
+                                   [&](const CameraKey & key) { return key.time > state.time; });
     const CameraKey here = next != state.keys.begin() ? next[-1]
                            : state.keys.empty()       ? WithoutKeys()
                                                       : state.keys.front();
@@ -119,7 +119,7 @@ bool CinematicCliGetCamera(SceneCamera * camera) {
 
 // A scene that runs ends when the next one is told.
 static bool CanAdd(f32 time) {
-    constexpr f32   LONGEST = 3600;
+    constexpr f32 LONGEST = 3600;
     constexpr usize MOST = 10000;
     if (!TOPIC_CHECK(time >= 0 && time <= LONGEST)) return false;
     if (State().isRunning) CinematicCliStop();
@@ -139,7 +139,7 @@ static bool IsPoint(const Coord3f & p) {
 
 static bool OnCamera(const SceneTellCamera & message) {
     constexpr f32 NARROWEST = 0.01f, WIDEST = 3;
-    const bool    isUsual = message.fov == 0;
+    const bool isUsual = message.fov == 0;
     if (!TOPIC_CHECK(IsPoint(message.eye) && IsPoint(message.target) &&
                      (isUsual || (message.fov >= NARROWEST && message.fov < WIDEST))))
         return true;
@@ -173,7 +173,7 @@ static bool OnTitle(const SceneTellTitle & message) {
 static void Act(const SceneTellAct & act) {
     constexpr u32 PLAIN_MATERIAL = 7;
     constexpr f32 LONGEST_FADE = 60;
-    const bool    isThere = AvGetType(act.agent) == AV_TYPE_CHAR;
+    const bool isThere = AvGetType(act.agent) == AV_TYPE_CHAR;
     switch (act.act) {
     case SCENE_ACT_BARS: return FrameBroadcast(SceneBars{act.value != 0});
     case SCENE_ACT_FADE_OUT: return FrameBroadcast(SceneFadeOut{act.seconds, act.value, PLAIN_MATERIAL});
@@ -224,4 +224,4 @@ static constexpr MsgDef SENT[] = {MsgSent<SceneSkip>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnCamera>(), MsgReceived<OnText>(),  MsgReceived<OnTitle>(),
                                       MsgReceived<OnAct>(),    MsgReceived<OnBegin>(), MsgReceived<OnStop>(),
                                       MsgReceived<OnVotes>()};
-const TopicMessages     CICLI_MESSAGES = {SENT, RECEIVED};
+const TopicMessages CICLI_MESSAGES = {SENT, RECEIVED};

@@ -9,9 +9,9 @@
 struct SceneCamera {
     Coord3f eye;
     Coord3f target;
-    f32     fov;  // radians; never 0
-    bool    hasEnded;
-    bool    glides;  // to this place, instead of cutting
+    f32 fov;  // radians; never 0
+    bool hasEnded;
+    bool glides;  // to this place, instead of cutting
 };
 
 bool CinematicCliIsRunning();

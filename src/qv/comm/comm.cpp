@@ -17,7 +17,7 @@ static bool IsUnwanted(u32 channel, const char16_t * name) {
     if (name) ChatCopyWithoutSuffix(bare, name, ArrayLength(bare));
     if (!bare[0]) return false;
     const FriendRecord * known = FriendFindByName(bare);
-    const u32            category = known ? known->category : FRIEND_NONE;
+    const u32 category = known ? known->category : FRIEND_NONE;
     return category == FRIEND_IGNORED ||
            (channel == CHAT_WHISPER && category != FRIEND_FRIEND && PrefGetFlag(PREF_FLAG_IGNORE_STRANGERS));
 }
@@ -55,13 +55,13 @@ static bool OnPlayerLine(const ChatTellPlayer & message) {
 static constexpr MsgDef SENT[] = {MsgSent<ChatSay>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnNotice>(), MsgReceived<OnAgentLine>(),
                                       MsgReceived<OnNamedLine>(), MsgReceived<OnPlayerLine>()};
-const TopicMessages     COMM_MESSAGES = {SENT, RECEIVED};
+const TopicMessages COMM_MESSAGES = {SENT, RECEIVED};
 
 // --- lines that leave
 
 // A whisper is a double quote, the name, a comma, and the text.
 static void NoteWhisper(const char16_t * line) {
-    char16_t         name[CHAT_NAME_CHARS];
+    char16_t name[CHAT_NAME_CHARS];
     const char16_t * comma = StrChr(line, ',');
     if (line[0] != '"' || !comma) return;
     StrCopy(name, line + 1, std::min<u32>(ArrayLength(name), static_cast<u32>(comma - line)));
@@ -82,7 +82,7 @@ void CommPostCodedText(ChatChannel channel, const CodedChar * text) {
 
 TextId CommErrorTextId(u32 error) {
     static constexpr struct {
-        u32    error;
+        u32 error;
         TextId text;
     } TEXTS[] = {{2, TextId{1646}},  {118, TextId{1646}}, {23, TextId{501}}, {28, TextId{715}},
                  {31, TextId{1275}}, {36, TextId{499}},   {37, TextId{500}}, {52, TextId{1922}},

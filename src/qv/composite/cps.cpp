@@ -59,11 +59,11 @@ static void DressAs(CComposite * person, u32 profession) {
 HComposite CpsCreateMonsterById(u32 agent, u32 charClass, const Coord3f & position, HModel * model,
                                 f32 * scale) {
     const CharClass * const known = CharCliClassGetData(charClass);
-    const CharClass         data = known ? *known : CharClass{};
-    CComposite *            composite;
+    const CharClass data = known ? *known : CharClass{};
+    CComposite * composite;
     if (data.modelFile) {
         constexpr f32 SMALLEST = 0.06f, LARGEST = 19;
-        const f32     size = data.scale > 0 && std::isfinite(data.scale) ? data.scale : 1;
+        const f32 size = data.scale > 0 && std::isfinite(data.scale) ? data.scale : 1;
         composite =
             new CComposite(data.modelFile, data.dyeTexture, std::clamp(size, SMALLEST, LARGEST), position);
     } else {
@@ -114,7 +114,7 @@ static void PutOn(CComposite * composite, u32 slot, CpsItem item) {
 
 void CpsSetItem(HCompositePlayer composite, u32 compositeId, u32 color, u32 material) {
     CComposite * object = PersonOf(composite);
-    const u32    slot = ConstCompositeGet(compositeId).slot;
+    const u32 slot = ConstCompositeGet(compositeId).slot;
     if (!object || slot >= CPS_SLOTS) return;
     CpsItem item;
     item.compositeId = compositeId;
@@ -128,8 +128,8 @@ void CpsSetSlotItem(HComposite composite, u32 slot, u32 itemId, u32 color) {
     CComposite * object = CompositeOf(composite);
     if (!object || !VERIFY(slot < CPS_SLOTS) || (!object->IsPerson() && slot > CPS_SLOT_OFF_HAND)) return;
     const ItemData data = itemId ? ItemCliGetData(itemId) : ItemData{};
-    const bool     isComposite = data.flags & ITEM_COMPOSITE;
-    CpsItem        item;
+    const bool isComposite = data.flags & ITEM_COMPOSITE;
+    CpsItem item;
     item.itemId = itemId;
     (isComposite ? item.compositeId : item.modelFile) = data.file;
     item.color = color ? color : data.color;
@@ -145,14 +145,14 @@ u32 CpsGetSlotItem(HComposite composite, u32 slot) {
 
 HModel CpsGetSlotModel(HComposite composite, u32 slot) {
     const CComposite * object = CompositeOf(composite);
-    const HModel       held = object && VERIFY(slot < CPS_SLOTS) ? object->Held(slot) : nullptr;
+    const HModel held = object && VERIFY(slot < CPS_SLOTS) ? object->Held(slot) : nullptr;
     return held ? HandleDuplicate(held) : nullptr;
 }
 
 u32 CpsGetSlotFlags(HComposite composite, u32 slot) {
     const CComposite * object = CompositeOf(composite);
     if (!object || !VERIFY(slot < CPS_SLOTS)) return 0;
-    const u32    flags = ConstCompositeGet(object->Item(slot).compositeId).flags;
+    const u32 flags = ConstCompositeGet(object->Item(slot).compositeId).flags;
     const HModel held = object->Held(slot);
     return flags || !held ? flags : ModelGetFlags(held);
 }
@@ -222,6 +222,6 @@ void CpsGetManifestFiles(u32 count, const u32 * compositeIds, TArray<u32> * file
 
 u32 CpsGetCompositeFile(u32 compositeId) {
     const ConstComposite & row = ConstCompositeGet(compositeId);
-    const auto *           person = HandleGetObject<CComposite>(s_default, CComposite::ACCESS_KEY);
+    const auto * person = HandleGetObject<CComposite>(s_default, CComposite::ACCESS_KEY);
     return (person && person->IsWoman() ? row.women : row.men).pieces[0];
 }

@@ -55,8 +55,8 @@ HComposite CpsCreateMonster(u32 modelFile, u32 dyeTexture, const Coord3f & posit
 // By the class that the server told of; one without a model is a person in the clothes of his profession.
 HComposite CpsCreateMonsterById(u32 agent, u32 charClass, const Coord3f & position, HModel * model,
                                 f32 * scale);
-HModel     CpsGetModel(HComposite composite);              // a new handle
-void       CpsBindAgent(HComposite composite, u32 agent);  // whom the log names
+HModel CpsGetModel(HComposite composite);            // a new handle
+void CpsBindAgent(HComposite composite, u32 agent);  // whom the log names
 
 // The one that is meant where a call below is given null. Held until the next one.
 void CpsSetDefaultPlayer(HCompositePlayer composite);
@@ -72,11 +72,11 @@ constexpr u32 CPS_MATERIAL_DEFAULT = 43;
 // In the slot it is for. color: up to four dyes, as items that can be dyed have them.
 void CpsSetItem(HCompositePlayer composite, u32 compositeId, u32 color, u32 material);
 // An item of the item client; 0: none. Color 0: its own. Creatures have hands alone.
-void   CpsSetSlotItem(HComposite composite, u32 slot, u32 item, u32 color);
-u32    CpsGetSlotItem(HComposite composite, u32 slot);
+void CpsSetSlotItem(HComposite composite, u32 slot, u32 item, u32 color);
+u32 CpsGetSlotItem(HComposite composite, u32 slot);
 HModel CpsGetSlotModel(HComposite composite, u32 slot);  // of what is held; a new handle, or null
-u32    CpsGetSlotFlags(HComposite composite, u32 slot);  // what it sounds like (MDL_FLAG_...)
-void   CpsClearItems(HCompositePlayer composite);
+u32 CpsGetSlotFlags(HComposite composite, u32 slot);     // what it sounds like (MDL_FLAG_...)
+void CpsClearItems(HCompositePlayer composite);
 
 enum CpsPart : u32 {  // what of a person is shown, one bit each
     CPS_PART_FACE,
@@ -105,13 +105,13 @@ struct CpsSummaryItem {
 };
 struct CpsSummary {  // what the character list keeps
     static constexpr u32 ITEMS = 5;
-    u32                  appearance;
-    u32                  itemCount;
-    CpsSummaryItem       items[ITEMS];
+    u32 appearance;
+    u32 itemCount;
+    CpsSummaryItem items[ITEMS];
 };
 static_assert(sizeof(CpsSummary) == 68);
 void CpsGetSummary(HCompositePlayer composite,
-                   CpsSummary *     summary);  // null: the player's; empty while he has none
+                   CpsSummary * summary);  // null: the player's; empty while he has none
 
 enum CpsChoice : u32 {  // looks to choose from; sex 1 comes first
     CPS_CHOICE_FACE_1 = 10,
@@ -133,7 +133,7 @@ bool CpsItemIsValid(u32 compositeId);
 
 void CpsGetManifestFiles(u32 count, const u32 * compositeIds,
                          TArray<u32> * fileIds);  // appends what they need, on men and women
-u32  CpsGetCompositeFile(u32 compositeId);        // the model that the default player wears of it, or 0
+u32 CpsGetCompositeFile(u32 compositeId);         // the model that the default player wears of it, or 0
 
 // --- Pictures: new handles, never null ----------------------------------------------------------------
 
@@ -148,5 +148,5 @@ HGrTexture CpsLoadUiTexture(u32 fileId);  // of a model, or of a composite
 
 // Twice as wide as high, the upper edge to the right: as the cape shows it, and UiCtlTabardProc.
 HGrTexture CpsCreateEmblemTexture(bool isFine);
-void       CpsPaintEmblem(HGrTexture texture, bool isFine, u32 teamColor,
-                          const GuildTabard * tabard);  // as CpsSetTabard
+void CpsPaintEmblem(HGrTexture texture, bool isFine, u32 teamColor,
+                    const GuildTabard * tabard);  // as CpsSetTabard

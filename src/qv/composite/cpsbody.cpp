@@ -33,7 +33,7 @@ static u32 ColorOf(CharAppearance slot, u32 appearance, ConstBodyColors (*choice
 }
 
 static bool IsWomanIn(u32 appearance) { return CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, appearance); }
-bool        CComposite::IsWoman() const { return IsWomanIn(m_appearance); }
+bool CComposite::IsWoman() const { return IsWomanIn(m_appearance); }
 
 CComposite::CComposite(u32 appearance, const Coord3f & position)
     : m_isPerson(true), m_appearance(appearance),
@@ -100,7 +100,7 @@ CComposite::Piece CComposite::PieceOf(const CpsItem & item, u32 file) {
 }
 
 CComposite::Piece CComposite::FindClothes(CpsSlot slot, u32 index) {
-    const CpsItem &        item = m_items[slot];
+    const CpsItem & item = m_items[slot];
     const ConstComposite & row = ConstCompositeGet(item.compositeId);
     if (row.slot != slot) return {};
     return PieceOf(item, (IsWoman() ? row.women : row.men).pieces[index]);
@@ -167,13 +167,13 @@ void CComposite::Wear(CpsPart part, const Piece & piece) {
 
 // Weapons and shields, and whatever is a model by itself.
 void CComposite::Hold(u32 slot) {
-    const CpsItem &        item = m_items[slot];
+    const CpsItem & item = m_items[slot];
     const ConstComposite & row = ConstCompositeGet(item.compositeId);
-    const bool             isHand = slot <= CPS_SLOT_OFF_HAND;
-    const u32   file = item.modelFile ? item.modelFile : row.kind == COMPOSITE_WEAPON ? row.men.pieces[0] : 0;
-    const bool  isShown = m_partMask >> (isHand ? CPS_PART_HELD : CPS_PART_HEADGEAR) & 1;
+    const bool isHand = slot <= CPS_SLOT_OFF_HAND;
+    const u32 file = item.modelFile ? item.modelFile : row.kind == COMPOSITE_WEAPON ? row.men.pieces[0] : 0;
+    const bool isShown = m_partMask >> (isHand ? CPS_PART_HELD : CPS_PART_HEADGEAR) & 1;
     const Piece piece = isShown ? PieceOf(item, file) : Piece{};
-    Thing &     thing = m_held[slot];
+    Thing & thing = m_held[slot];
     if (thing.piece == piece) return;
     if (const HModel former = std::exchange(thing.model, nullptr)) {
         ModelUnlink(m_model, thing.key, former);
@@ -196,7 +196,7 @@ void CComposite::Refresh() {
 
 void CpsUpdate(f32 seconds) {
     constexpr f32 PAUSE = 0.25f;  // between looks into the archive
-    static f32    s_pause = 0;
+    static f32 s_pause = 0;
     if (s_waiting.IsEmpty()) return;
     s_pause -= seconds;
     if (s_pause > 0) return;

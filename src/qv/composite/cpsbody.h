@@ -22,20 +22,20 @@ public:
     ~CComposite() override;
 
     HModel Model() const { return m_model; }
-    bool   IsPerson() const { return m_isPerson; }
-    bool   IsWoman() const;
-    u32    Appearance() const { return m_appearance; }
-    void   SetAppearance(u32 appearance);
-    u32    Agent() const { return m_agent; }
-    void   BindAgent(u32 agent) { m_agent = agent; }
+    bool IsPerson() const { return m_isPerson; }
+    bool IsWoman() const;
+    u32 Appearance() const { return m_appearance; }
+    void SetAppearance(u32 appearance);
+    u32 Agent() const { return m_agent; }
+    void BindAgent(u32 agent) { m_agent = agent; }
 
     const CpsItem & Item(u32 slot) const { return m_items[slot]; }
-    void            SetItem(u32 slot, const CpsItem & item);
-    void            ClearItems();
-    HModel          Held(u32 slot) const { return m_held[slot].model; }
-    void            SetPartMask(u32 shown);
-    void            SetTabard(const GuildTabard * tabard, u32 teamColor);
-    void            ClearTabard();
+    void SetItem(u32 slot, const CpsItem & item);
+    void ClearItems();
+    HModel Held(u32 slot) const { return m_held[slot].model; }
+    void SetPartMask(u32 shown);
+    void SetTabard(const GuildTabard * tabard, u32 teamColor);
+    void ClearTabard();
 
     void Refresh();  // puts on what changed, and what has come since
 
@@ -43,39 +43,39 @@ public:
 
 private:
     struct Piece {  // a file in its colour
-        u32  file = 0;
-        u32  color = 0;
-        u32  flags = 0;
+        u32 file = 0;
+        u32 color = 0;
+        u32 flags = 0;
         bool operator==(const Piece &) const = default;
     };
     struct Thing {
-        Piece  piece;
-        u32    key = 0;
+        Piece piece;
+        u32 key = 0;
         HModel model = nullptr;
     };
 
     Piece PieceOf(const CpsItem & item, u32 file);
     Piece FindClothes(CpsSlot slot, u32 index);
     Piece FindPart(CpsPart part);
-    void  Wear(CpsPart part, const Piece & piece);
-    void  Hold(u32 slot);
+    void Wear(CpsPart part, const Piece & piece);
+    void Hold(u32 slot);
 
-    bool        m_isPerson;
-    u32         m_agent = 0;
-    u32         m_appearance = 0;
-    u32         m_partMask = ~0u;
-    bool        m_hasCape = false;
-    bool        m_hasTabard = false;
-    u32         m_teamColor = 0;
+    bool m_isPerson;
+    u32 m_agent = 0;
+    u32 m_appearance = 0;
+    u32 m_partMask = ~0u;
+    bool m_hasCape = false;
+    bool m_hasTabard = false;
+    u32 m_teamColor = 0;
     GuildTabard m_tabard = {};
-    CpsItem     m_items[CPS_SLOTS];
-    Piece       m_worn[CPS_PARTS];
-    Thing       m_held[CPS_SLOTS];
-    HModel      m_model;
+    CpsItem m_items[CPS_SLOTS];
+    Piece m_worn[CPS_PARTS];
+    Thing m_held[CPS_SLOTS];
+    HModel m_model;
 };
 
 f32 CpsScaleOf(u32 appearance);
 
 // Of a tabard in a team's colour; many capes share one. A new handle.
 HGrTexture CpsTabardTexture(const GuildTabard * tabard, u32 teamColor);
-void       CpsReleaseTabards();
+void CpsReleaseTabards();

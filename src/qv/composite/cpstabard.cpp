@@ -48,7 +48,7 @@ static f32 PatternDepth(u32 pattern, u32 size, f32 x, f32 y) {
 // The next two bits: upside down, and on the lower half alone.
 static f32 PatternShare(u32 pattern, u32 variant, f32 x, f32 y, f32 texel) {
     const bool isTurned = variant & 8, isHalf = variant & 16;
-    f32        depth = PatternDepth(pattern, variant & 7, x, isTurned ? 2 - y : y);
+    f32 depth = PatternDepth(pattern, variant & 7, x, isTurned ? 2 - y : y);
     if (isTurned && pattern != 3) depth = -depth;
     if (isHalf) depth = std::min(depth, y - 1);
     return std::clamp(depth / texel + 0.5f, 0.0f, 1.0f);
@@ -60,7 +60,7 @@ static f32 PatternShare(u32 pattern, u32 variant, f32 x, f32 y, f32 texel) {
 template <class T>
 static HGrTexture Layer(Coord2u dims, T paint) {
     const ImgBits image = GrImageAlloc(GR_FORMAT_ARGB8888, dims, 1, nullptr);
-    u8 *          texel = image[0];
+    u8 * texel = image[0];
     for (u32 v = 0; v < dims.y; ++v)
         for (u32 u = 0; u < dims.x; ++u, texel += sizeof(u32)) {
             const f32 side = static_cast<f32>(dims.y);
@@ -96,7 +96,7 @@ void CpsPaintEmblem(HGrTexture texture, bool isFine, u32 teamColor, const GuildT
     constexpr u32 RED = 0xFFD03028, GOLD = 0xFFD8B060;
     constexpr f32 HEM = 0.055f;
     const Coord2u dims = isFine ? FINE : COARSE;
-    const f32     texel = 1 / static_cast<f32>(dims.y);
+    const f32 texel = 1 / static_cast<f32>(dims.y);
     using Texture = HandleOwner<HGrTexture>;
     if (!VERIFY(texture)) return;
 
@@ -105,8 +105,8 @@ void CpsPaintEmblem(HGrTexture texture, bool isFine, u32 teamColor, const GuildT
         teamColor || !tabard ? ConstColorGetTeamShift(std::max(teamColor, 1u))
                              : GuildShift(tabard->background));
     if (tabard) {
-        const u32     pattern = tabard->pattern % GUILD_PATTERNS;
-        const u32     variant = tabard->variant % GUILD_PATTERN_VARIANTS;
+        const u32 pattern = tabard->pattern % GUILD_PATTERNS;
+        const u32 variant = tabard->variant % GUILD_PATTERN_VARIANTS;
         const Texture figure = Layer(dims, [=](f32 x, f32 y) {
             const f32 share = PatternShare(pattern, variant, x, y, texel);
             return (Gray(Weave(x, y), RED) & 0xFFFFFF) | static_cast<u32>(share * 255) << 24;
@@ -137,15 +137,15 @@ HGrTexture CpsCreateEmblemTexture(bool isFine) {
 
 struct Tabard {
     GuildTabard words;
-    bool        isGuild;
-    u32         teamColor;
-    HGrTexture  texture;
+    bool isGuild;
+    u32 teamColor;
+    HGrTexture texture;
 };
 static TArray<Tabard> s_tabards;  // the last ones used come last
 
 HGrTexture CpsTabardTexture(const GuildTabard * words, u32 teamColor) {
     constexpr u32 KEPT = 16;
-    Tabard        tabard = {words ? *words : GuildTabard{}, words != nullptr, teamColor, nullptr};
+    Tabard tabard = {words ? *words : GuildTabard{}, words != nullptr, teamColor, nullptr};
     for (u32 i = 0; i < s_tabards.Count(); ++i) {
         const Tabard & known = s_tabards[i];
         if (known.isGuild != tabard.isGuild || known.teamColor != teamColor ||

@@ -18,11 +18,11 @@ const Row & ConstRow(const Row (&rows)[ROWS], u32 id) {
 }
 
 struct ConstSpan {  // some ids of a table
-    const u32 *        ids = nullptr;
-    u32                count = 0;
+    const u32 * ids = nullptr;
+    u32 count = 0;
     constexpr explicit operator bool() const { return count != 0; }
-    const u32 *        begin() const { return ids; }
-    const u32 *        end() const { return ids + count; }
+    const u32 * begin() const { return ids; }
+    const u32 * end() const { return ids + count; }
 };
 
 // The rows of a table by what they belong to. `groupOf` gives a row's group, or GROUPS for none.

@@ -33,7 +33,7 @@ bool ConstContentFeatureEnum(ConstContentTable table, const ConstContentAccount 
                              ConstContentProc proc, void * param) {
     if (!VERIFY(table < CONTENT_TABLES)) return false;
     const auto meets = [](u64 wanted, u64 has) { return !wanted || wanted & has; };
-    bool       any = false;
+    bool any = false;
     for (u32 i = 0; i < CONTENT_PLACES[table].count; ++i) {
         const u32 at = CONTENT_PLACES[table].first + i;
         if (at >= ArrayLength(CONTENT_ROWS) || CONTENT_ROWS[at].ownedText == TEXT_NONE) continue;
@@ -49,7 +49,7 @@ bool ConstContentFeatureEnum(ConstContentTable table, const ConstContentAccount 
 // --- agreements
 
 const ConstEula & ConstEulaGet(u32 territory) {
-    static constexpr u32       A = 144741, B = 144742, C = 350944, D = 156332;
+    static constexpr u32 A = 144741, B = 144742, C = 350944, D = 156332;
     static constexpr ConstEula ROWS[TERRITORIES] = {
         {17, {A, A, 151419, A, A, 156337, A, A, A, A, A}},
         {1, {C, C, C, C, C, C, C, C, C, C, C}},
@@ -93,7 +93,7 @@ const char16_t * ConstUsStateGetCode(u32 state) {
 
 static u32 Week() {
     constexpr u32 FIRST_MINUTE = 222660, MINUTES = 7 * 24 * 60;
-    const u32     now = TimeGetMinutes();
+    const u32 now = TimeGetMinutes();
     return now > FIRST_MINUTE ? (now - FIRST_MINUTE) / MINUTES : 0;
 }
 

@@ -9,7 +9,7 @@ constexpr u32 ACCOUNT_FEATURES = 134;  // numbered from 1
 
 struct ConstAccountFeature {
     TextId nameText = TEXT_NONE;
-    bool   isCounted = false;
+    bool isCounted = false;
 };
 const ConstAccountFeature & ConstContentFeatureGet(u32 feature);
 TextId ConstAccountFeatureGetTextId(u32 feature);  // of the five that a window offers to use
@@ -24,12 +24,12 @@ enum ConstContentTable : u32 {
     CONTENT_TABLES,
 };
 struct ConstContent {
-    u32    territories = 0;
-    u32    accountTypes = 0;
-    u64    access = 0;
-    u64    access2 = 0;
-    u64    alternative = 0;  // the second access that calls it by the other text
-    u32    chapter = 0;
+    u32 territories = 0;
+    u32 accountTypes = 0;
+    u64 access = 0;
+    u64 access2 = 0;
+    u64 alternative = 0;  // the second access that calls it by the other text
+    u32 chapter = 0;
     TextId ownedText = TEXT_NONE;
     TextId alternativeText = TEXT_NONE;
 };
@@ -42,7 +42,7 @@ struct ConstContentAccount {
 using ConstContentProc = bool (*)(const ConstContent & row, void * param);
 bool ConstContentFeatureEnum(ConstContentTable table, const ConstContentAccount & account,
                              ConstContentProc proc,
-                             void *           param);  // whether any call gave true
+                             void * param);  // whether any call gave true
 
 // --- agreements
 

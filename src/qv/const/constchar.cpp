@@ -19,9 +19,9 @@ static constexpr ConstTitle TITLE_ROWS[CONST_TITLES] = {
 };
 
 const ConstProfession & ConstProfessionGet(u32 profession) { return ConstRow(PROFESSION_ROWS, profession); }
-const ConstAttrib &     ConstAttribGet(u32 attribute) { return ConstRow(ATTRIB_ROWS, attribute); }
-const ConstHero &       ConstHeroGet(u32 hero) { return ConstRow(HERO_ROWS, hero); }
-TextId                  ConstTitleGetName(u32 title) { return ConstRow(TITLE_ROWS, title).nameText; }
+const ConstAttrib & ConstAttribGet(u32 attribute) { return ConstRow(ATTRIB_ROWS, attribute); }
+const ConstHero & ConstHeroGet(u32 hero) { return ConstRow(HERO_ROWS, hero); }
+TextId ConstTitleGetName(u32 title) { return ConstRow(TITLE_ROWS, title).nameText; }
 
 // --- bodies
 

@@ -22,7 +22,7 @@ enum Profession : u32 {
 struct ConstProfession {
     TextId nameText = TEXT_UNKNOWN;
     TextId abbrevText = TEXT_EMPTY;  // also on the cards that one chooses from
-    u32    chapter = 0;              // that brought it
+    u32 chapter = 0;                 // that brought it
 };
 const ConstProfession & ConstProfessionGet(u32 profession);
 inline TextId ConstCharGetProfessionName(u32 profession) { return ConstProfessionGet(profession).nameText; }
@@ -36,13 +36,13 @@ inline u32 ConstCharGetProfessionChapter(u32 profession) { return ConstProfessio
 constexpr u32 ATTRIBUTES = 51;  // as an id: none
 
 struct ConstAttrib {
-    u32    profession = PROFESSION_NONE;
-    bool   isPrimary = false;  // only for those who have the profession as their first
+    u32 profession = PROFESSION_NONE;
+    bool isPrimary = false;  // only for those who have the profession as their first
     TextId nameText = TEXT_EMPTY;
     TextId descriptionText = TEXT_EMPTY;
 };
 const ConstAttrib & ConstAttribGet(u32 attribute);
-inline TextId       ConstAttribGetName(u32 attribute) { return ConstAttribGet(attribute).nameText; }
+inline TextId ConstAttribGetName(u32 attribute) { return ConstAttribGet(attribute).nameText; }
 inline TextId ConstAttribGetDescription(u32 attribute) { return ConstAttribGet(attribute).descriptionText; }
 
 // --- bodies: a character's appearance is one word of eight slots
@@ -67,17 +67,17 @@ u32 ConstCharGetAppearanceCount(CharAppearance slot, u32 race, u32 profession, u
 // --- factions, titles, heroes
 
 constexpr u32 CONST_FACTIONS = 4;
-TextId        ConstCharGetFactionName(u32 faction);
+TextId ConstCharGetFactionName(u32 faction);
 
-constexpr u32 CONST_TITLES = 48;             // as an id: none
-TextId        ConstTitleGetName(u32 title);  // of the track, not of a rank
+constexpr u32 CONST_TITLES = 48;      // as an id: none
+TextId ConstTitleGetName(u32 title);  // of the track, not of a rank
 
 constexpr u32 HEROES = 38;  // as an id: all
 struct ConstHero {
-    u32    cost = 0;  // in reward points
+    u32 cost = 0;  // in reward points
     TextId nameText = TEXT_UNKNOWN;
     TextId descriptionText = TEXT_EMPTY;
-    u32    profession = PROFESSION_NONE;
+    u32 profession = PROFESSION_NONE;
 };
 const ConstHero & ConstHeroGet(u32 hero);
 

@@ -8,8 +8,8 @@ static constexpr f32 DEGREE = 3.14159265f / 180;
 
 static constexpr struct {
     GrColorAdjustment shift;
-    u32               color;
-    u32               light;
+    u32 color;
+    u32 light;
 } TEAMS[CONST_TEAMS] = {
     {{.hue = 220 * DEGREE}, 0xFF3B6CE0, 0xFFA9C2FF},                                     // blue
     {{}, 0xFFD83A32, 0xFFFFAFA8},                                                        // red
@@ -23,8 +23,8 @@ static constexpr struct {
 static const auto & Team(u32 team) { return TEAMS[VERIFY(team) ? std::min(team, CONST_TEAMS) - 1 : 0]; }
 
 const GrColorAdjustment & ConstColorGetTeamShift(u32 team) { return Team(team).shift; }
-u32                       ConstColorGetTeamColor(u32 team) { return Team(team).color; }
-u32                       ConstColorGetTeamColorLight(u32 team) { return Team(team).light; }
+u32 ConstColorGetTeamColor(u32 team) { return Team(team).color; }
+u32 ConstColorGetTeamColorLight(u32 team) { return Team(team).light; }
 
 // --- guilds
 
@@ -45,7 +45,7 @@ GrColorAdjustment ConstColorGuildGetAdjust(const GuildColor & color) {
     if (!VERIFY(color.color < COLOR_COUNT_GUILD && color.brightness < COLOR_COUNT_GUILD_BRIGHTNESS))
         return {};
     const auto & row = ROWS[color.color];
-    const f32    share = static_cast<f32>(color.brightness) / (COLOR_COUNT_GUILD_BRIGHTNESS - 1);
+    const f32 share = static_cast<f32>(color.brightness) / (COLOR_COUNT_GUILD_BRIGHTNESS - 1);
     return {.brightness = row.darkest + (row.brightest - row.darkest) * share,
             .hue = row.hue * DEGREE,
             .saturation = row.saturation};

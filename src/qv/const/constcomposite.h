@@ -20,11 +20,11 @@ struct ConstCompositeFiles {
     u32 pieces[COMPOSITE_PIECES];
 };
 struct ConstComposite {
-    ConstCompositeKind  kind = COMPOSITE_NONE;
-    CpsSlot             slot = CPS_SLOTS;
-    u32                 profession = 0;  // that alone wears it; 0: all do
-    u32                 flags = 0;       // what it sounds like, as those of models
-    bool                hidesHair = false;
+    ConstCompositeKind kind = COMPOSITE_NONE;
+    CpsSlot slot = CPS_SLOTS;
+    u32 profession = 0;  // that alone wears it; 0: all do
+    u32 flags = 0;       // what it sounds like, as those of models
+    bool hidesHair = false;
     ConstCompositeFiles men = {};
     ConstCompositeFiles women = {};
 };
@@ -33,10 +33,10 @@ const ConstComposite & ConstCompositeGet(u32 compositeId);  // kind 0: there is 
 constexpr u32 CONST_FACES = 5;  // of each sex
 constexpr u32 CONST_HAIR_STYLES = 5;
 struct ConstBody {
-    u32                 file;  // the bones and how they move
-    u32                 cape;
-    u32                 faces[CONST_FACES];
-    u32                 hairStyles[CONST_HAIR_STYLES];
+    u32 file;  // the bones and how they move
+    u32 cape;
+    u32 faces[CONST_FACES];
+    u32 hairStyles[CONST_HAIR_STYLES];
     ConstCompositeFiles skin;  // where nothing is worn
 };
 const ConstBody & ConstBodyGet(bool isWoman);

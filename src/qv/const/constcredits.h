@@ -5,7 +5,7 @@
 constexpr u32 CONST_CREDITS = 209;
 
 struct ConstCredits {
-    u32    chapter = ~0u;
+    u32 chapter = ~0u;
     TextId headingText = TEXT_NONE;
     TextId subheadingText = TEXT_NONE;
     TextId centredText = TEXT_NONE;

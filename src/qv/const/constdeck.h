@@ -13,4 +13,4 @@ void ConstSealedDeckGenerate(TArray<u32> * skills, u32 seed, u32 count, u32 choi
 
 // Whether a deck as servers hand it out holds the skill; with seed 0 every one does.
 constexpr u32 SEALED_DECK_COUNT = 20;
-bool          ConstSealedDeckHasSkill(u32 skill, u32 seed, u32 profession, bool isElite);
+bool ConstSealedDeckHasSkill(u32 skill, u32 seed, u32 profession, bool isElite);

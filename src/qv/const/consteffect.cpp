@@ -11,8 +11,8 @@ static constexpr ConstGlow GLOW_ROWS[CONST_GLOWS] = {
 };
 
 const ConstEffect & ConstEffectGet(u32 effect) { return ConstRow(EFFECT_ROWS, effect); }
-const ConstAura &   ConstAuraGet(u32 aura) { return ConstRow(AURA_ROWS, aura); }
-const ConstGlow &   ConstGlowGet(u32 glow) { return ConstRow(GLOW_ROWS, glow); }
+const ConstAura & ConstAuraGet(u32 aura) { return ConstRow(AURA_ROWS, aura); }
+const ConstGlow & ConstGlowGet(u32 glow) { return ConstRow(GLOW_ROWS, glow); }
 
 const ConstStreak & ConstStreakGet(u32 streakClass) {
     static constexpr ConstStreak ROWS[STREAK_CLASSES] = {

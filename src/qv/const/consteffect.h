@@ -29,9 +29,9 @@ struct ConstStreak {  // the ribbon that a swung weapon or a missile leaves
     u32 nodes;
     f32 fadeSeconds;
     u32 file;  // 0: plain
-    i8  hue;   // these three as ConstColorGetDyeShift takes them
-    i8  saturation;
-    i8  value;
-    u8  alpha;
+    i8 hue;    // these three as ConstColorGetDyeShift takes them
+    i8 saturation;
+    i8 value;
+    u8 alpha;
 };
 const ConstStreak & ConstStreakGet(u32 streakClass);

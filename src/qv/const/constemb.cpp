@@ -2,7 +2,7 @@
 #include "base/os/exe/error.h"
 
 struct ConstTextRow {
-    u32          text;
+    u32 text;
     const char * english;
 };
 

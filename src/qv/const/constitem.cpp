@@ -20,15 +20,15 @@ static constexpr ConstBookPage BOOK_PAGE_ROWS[] = {
 #include <table/bookpage.inc>
 };
 
-const ConstElement &   ConstItemGetElement(u32 element) { return ConstRow(ELEMENT_ROWS, element); }
-const ConstFormula &   ConstItemGetFormula(u32 formula) { return ConstRow(FORMULA_ROWS, formula); }
-const ConstPvpItem &   ConstItemPvpGetItem(u32 row) { return ConstRow(PVP_ITEM_ROWS, row); }
+const ConstElement & ConstItemGetElement(u32 element) { return ConstRow(ELEMENT_ROWS, element); }
+const ConstFormula & ConstItemGetFormula(u32 formula) { return ConstRow(FORMULA_ROWS, formula); }
+const ConstPvpItem & ConstItemPvpGetItem(u32 row) { return ConstRow(PVP_ITEM_ROWS, row); }
 const ConstPvpUnlock & ConstItemPvpGetUnlock(u32 row) { return ConstRow(PVP_UNLOCK_ROWS, row); }
-const ConstBook &      ItemBookDefGet(u32 book) { return ConstRow(BOOK_ROWS, book); }
+const ConstBook & ItemBookDefGet(u32 book) { return ConstRow(BOOK_ROWS, book); }
 
 const ConstBookPage * ItemBookPageGet(u32 book, u32 page) {
     const ConstBook & row = ItemBookDefGet(book);
-    const u32         at = row.pageStart + page;
+    const u32 at = row.pageStart + page;
     return page < ITEM_BOOK_PAGES && at < row.pageTerm && at < ArrayLength(BOOK_PAGE_ROWS)
                ? &BOOK_PAGE_ROWS[at]
                : nullptr;
@@ -60,7 +60,7 @@ u32 ConstItemGetStarter(u32 chapter, u32 profession, ConstStarterType type, u32 
 
 u32 ItemCliTypeGetEquipSlot(u32 type) {
     constexpr struct {
-        ItemType      type;
+        ItemType type;
         ItemEquipSlot slot;
     } SLOTS[] = {{ITEM_TYPE_AXE, EQUIP_MAIN_HAND},     {ITEM_TYPE_BOW, EQUIP_MAIN_HAND},
                  {ITEM_TYPE_HAMMER, EQUIP_MAIN_HAND},  {ITEM_TYPE_WAND, EQUIP_MAIN_HAND},

@@ -60,11 +60,11 @@ constexpr u32 ITEM_PVP_UNLOCKS = 390;
 
 struct ConstElement {
     TextId nameText = TEXT_UNKNOWN;
-    u32    flags = 0x4;           // ELEMENT_NOT_STORED
-    u32    line = ITEM_ELEMENTS;  // of the storage's page
+    u32 flags = 0x4;           // ELEMENT_NOT_STORED
+    u32 line = ITEM_ELEMENTS;  // of the storage's page
 };
-constexpr u32        ELEMENT_IS_RARE = 0x1;  // its tip says so
-constexpr u32        ELEMENT_NOT_STORED = 0x4;
+constexpr u32 ELEMENT_IS_RARE = 0x1;  // its tip says so
+constexpr u32 ELEMENT_NOT_STORED = 0x4;
 const ConstElement & ConstItemGetElement(u32 element);
 
 struct ConstFormulaPart {
@@ -72,9 +72,9 @@ struct ConstFormulaPart {
     u32 count = 0;
 };
 struct ConstFormula {  // for one item
-    f32              scale = 1;
-    u32              gold = 0;
-    u32              skillPoints = 0;
+    f32 scale = 1;
+    u32 gold = 0;
+    u32 skillPoints = 0;
     ConstFormulaPart parts[4] = {};  // up to the first without a count
 };
 const ConstFormula & ConstItemGetFormula(u32 formula);
@@ -94,36 +94,36 @@ u32 ConstItemGetStarter(u32 chapter, u32 profession, ConstStarterType type, u32 
 // --- for fights between players
 
 struct ConstPvpItem {
-    u32    file = 0;
+    u32 file = 0;
     TextId nameText = TEXT_UNKNOWN;
     TextId descriptionText = TEXT_EMPTY;
-    u32    itemType = 0;
-    u32    profession = 11;  // CHAR_PROFESSIONS: any
-    u32    chapter = 0;
-    u32    kinds = 0;       // of upgrades that fit
-    u32    flags = 0;       // as those of items
-    u32    attribute = 51;  // ATTRIBUTES: it asks for none
-    u32    attributeRank = 0;
-    bool   isUsed = true;
+    u32 itemType = 0;
+    u32 profession = 11;  // CHAR_PROFESSIONS: any
+    u32 chapter = 0;
+    u32 kinds = 0;       // of upgrades that fit
+    u32 flags = 0;       // as those of items
+    u32 attribute = 51;  // ATTRIBUTES: it asks for none
+    u32 attributeRank = 0;
+    bool isUsed = true;
 };
 const ConstPvpItem & ConstItemPvpGetItem(u32 row);
 
 struct ConstPvpUnlock {
-    u32    file = 0;
+    u32 file = 0;
     TextId nameText = TEXT_UNKNOWN;
     TextId descriptionText = TEXT_EMPTY;
-    u32    itemType = 0;  // that it goes onto
-    u32    profession = 11;
-    u32    chapter = 0;
-    u32    kind = 0;  // PVP_PREFIX and so on
-    u32    flags = 0;
-    u32    sortKey = 0;
-    bool   isHidden = false;
-    bool   isUsed = true;
+    u32 itemType = 0;  // that it goes onto
+    u32 profession = 11;
+    u32 chapter = 0;
+    u32 kind = 0;  // PVP_PREFIX and so on
+    u32 flags = 0;
+    u32 sortKey = 0;
+    bool isHidden = false;
+    bool isUsed = true;
 };
-constexpr u32          PVP_PREFIX = 0x10000;
-constexpr u32          PVP_SUFFIX = 0x100000;
-constexpr u32          PVP_INSCRIPTION = 0x4000000;
+constexpr u32 PVP_PREFIX = 0x10000;
+constexpr u32 PVP_SUFFIX = 0x100000;
+constexpr u32 PVP_INSCRIPTION = 0x4000000;
 const ConstPvpUnlock & ConstItemPvpGetUnlock(u32 row);
 
 // --- books
@@ -132,9 +132,9 @@ constexpr u32 ITEM_BOOKS = 33;  // as an id: none
 constexpr u32 ITEM_BOOK_PAGES = 18;
 
 struct ConstBookPage {
-    u32    itemDef = ~0u;  // what it is outside of the book; ~0: nothing
-    u32    flags = 0;      // BOOK_PAGE_...
-    u32    file = 0;
+    u32 itemDef = ~0u;  // what it is outside of the book; ~0: nothing
+    u32 flags = 0;      // BOOK_PAGE_...
+    u32 file = 0;
     TextId titleText = TEXT_EMPTY;
     TextId missingTitleText = TEXT_EMPTY;
     TextId bodyText = TEXT_EMPTY;
@@ -145,13 +145,13 @@ constexpr u32 BOOK_PAGE_IS_SMALL = 0x2;
 constexpr u32 BOOK_PAGE_IS_REMOVABLE = 0x4;
 
 struct ConstBook {
-    u32    type = 4;  // 0 to 3; 4: there is none
-    u32    flags = 0;
+    u32 type = 4;  // 0 to 3; 4: there is none
+    u32 flags = 0;
     TextId contentsText = TEXT_NONE;
-    u32    coverFile = 0;
-    u32    pageStart = 0;  // among the pages of all books
-    u32    pageTerm = 0;
+    u32 coverFile = 0;
+    u32 pageStart = 0;  // among the pages of all books
+    u32 pageTerm = 0;
 };
-constexpr u32         BOOK_HAS_ACTION = 0x2;
-const ConstBook &     ItemBookDefGet(u32 book);
+constexpr u32 BOOK_HAS_ACTION = 0x2;
+const ConstBook & ItemBookDefGet(u32 book);
 const ConstBookPage * ItemBookPageGet(u32 book, u32 page);  // null: it has none there

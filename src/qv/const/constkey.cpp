@@ -21,7 +21,7 @@ const u32 * ConstKeyGetDefaultMap() {
 
 struct ConstKey {
     TextId nameText = TEXT_NONE;
-    u32    number = 0;  // that the name counts: party members, heroes, sets; 0: none
+    u32 number = 0;  // that the name counts: party members, heroes, sets; 0: none
     TextId descriptionText = TEXT_EMPTY;
 };
 static constexpr ConstKey KEY_ROWS[CONST_KEY_TERM] = {

@@ -113,6 +113,6 @@ enum ConstKeyAction : u32 {
     CONST_KEY_TARGET_LEFT,
 };
 
-const u32 *       ConstKeyGetDefaultMap();             // OS_KEYS of them
+const u32 * ConstKeyGetDefaultMap();                   // OS_KEYS of them
 const CodedChar * ConstKeyGetName(u32 key);            // a key's code, or an action
 const CodedChar * ConstKeyGetDescription(u32 action);  // from CONST_KEY_FIRST, below CONST_KEY_TERM

@@ -8,13 +8,13 @@ static constexpr ConstWorld WORLD_ROWS[WORLDS] = {
 };
 
 const ConstMission & ConstMissionGet(u32 map) { return ConstRow(MISSION_ROWS, map); }
-const ConstWorld &   ConstWorldGet(u32 world) { return ConstRow(WORLD_ROWS, world); }
+const ConstWorld & ConstWorldGet(u32 world) { return ConstRow(WORLD_ROWS, world); }
 
 // --- worlds
 
 static constexpr ConstGroups<WORLDS, MISSIONS> SHOWN([](u32 map) {
     const ConstMission & row = MISSION_ROWS[map];
-    const bool           hasPlace = row.location.x || row.location.y || row.outpostRect.x1 || row.gameRect.x1;
+    const bool hasPlace = row.location.x || row.location.y || row.outpostRect.x1 || row.gameRect.x1;
     return hasPlace && row.nameText != TEXT_NONE ? row.world : WORLDS;
 });
 
@@ -44,7 +44,7 @@ static constexpr struct ConstChapter {
     TextId name = TEXT_UNKNOWN;
     TextId label = TEXT_UNKNOWN;
     TextId campaign = TEXT_UNKNOWN;
-    u32    port = MISSIONS;
+    u32 port = MISSIONS;
 } CHAPTER_ROWS[CHAPTERS] = {
     {TextId{2154}, TextId{25435}, TextId{25441}},      {TextId{40923}, TextId{25436}, TextId{25442}, 5},
     {TextId{40925}, TextId{25437}, TextId{25443}, 40}, {TextId{40927}, TextId{25438}, TextId{25444}},
@@ -54,7 +54,7 @@ static constexpr struct ConstChapter {
 TextId ConstChapterGetName(u32 chapter) { return ConstRow(CHAPTER_ROWS, chapter).name; }
 TextId ConstChapterGetLabel(u32 chapter) { return ConstRow(CHAPTER_ROWS, chapter).label; }
 TextId ConstChapterGetCampaignName(u32 chapter) { return ConstRow(CHAPTER_ROWS, chapter).campaign; }
-u32    ConstChapterGetPort(u32 chapter) { return ConstRow(CHAPTER_ROWS, chapter).port; }
+u32 ConstChapterGetPort(u32 chapter) { return ConstRow(CHAPTER_ROWS, chapter).port; }
 
 // --- texts
 

@@ -59,17 +59,17 @@ struct ConstRect {  // on the world's map, in its pixels: 96 units each
 struct ConstMission {
     TextId nameText = TEXT_NONE;
     TextId descriptionText = TEXT_EMPTY;
-    u32    world = 0;
-    u32    region = 0;  // of the art on cards and while it loads, 0 to 26
-    u32    type = MISSION_TYPE_HIDDEN;
-    u32    flags = MISSION_NOT_SELECTABLE;
-    u32    chapter = 0;
+    u32 world = 0;
+    u32 region = 0;  // of the art on cards and while it loads, 0 to 26
+    u32 type = MISSION_TYPE_HIDDEN;
+    u32 flags = MISSION_NOT_SELECTABLE;
+    u32 chapter = 0;
 
-    u32        thumbnailFile = 0;
-    u32        imageFile = 0;  // a map of its own
+    u32 thumbnailFile = 0;
+    u32 imageFile = 0;         // a map of its own
     ConstPoint location = {};  // on the world's map; 0, 0: none
-    ConstRect  outpostRect = {};
-    ConstRect  gameRect = {};
+    ConstRect outpostRect = {};
+    ConstRect gameRect = {};
 
     u32 factionThreshold = 0;  // of a contested town
     u32 faction = MISSION_FACTION_BY_BALANCE;
@@ -87,15 +87,15 @@ const ConstMission & ConstMissionGet(u32 map);
 // --- worlds
 
 struct ConstWorld {
-    u32       chapter = 0;
-    Coord2u   chunks = {};      // of the detailed picture
-    Coord2u   parchments = {};  // tiles of the drawn one,
-    u32       parchmentSize = 512;
-    Coord2u   satellites = {};  // and of the one from above
+    u32 chapter = 0;
+    Coord2u chunks = {};      // of the detailed picture
+    Coord2u parchments = {};  // tiles of the drawn one,
+    u32 parchmentSize = 512;
+    Coord2u satellites = {};  // and of the one from above
     ConstRect bounds = {};
 };
 const ConstWorld & ConstWorldGet(u32 world);
-ConstSpan          ConstWorldGetMissions(u32 world);  // those that its map shows
+ConstSpan ConstWorldGetMissions(u32 world);  // those that its map shows
 
 // Archive files of the pictures; 0: none. A tile outside of the world is a fault.
 u32 ConstWorldMapGetChunkFile(u32 world, Coord2u chunk);
@@ -107,13 +107,13 @@ u32 ConstWorldMapGetSatelliteFile(u32 world, Coord2u tile);
 TextId ConstChapterGetName(u32 chapter);
 TextId ConstChapterGetLabel(u32 chapter);         // heads a group of its things
 TextId ConstChapterGetCampaignName(u32 chapter);  // on the card that one chooses from
-u32    ConstChapterGetPort(u32 chapter);          // the map where its ships land, or MISSIONS
+u32 ConstChapterGetPort(u32 chapter);             // the map where its ships land, or MISSIONS
 
 // --- what is said of missions and of games that can be watched
 
 constexpr u32 MISSION_CATEGORIES = 10;
-TextId        ConstMissionGetCategoryName(u32 category);
-TextId        ConstMissionGetMedalText(u32 medal);  // 1 to 3
-TextId        ConstObserveGetEventText(u32 value);  // TEXT_NONE: nothing is said
+TextId ConstMissionGetCategoryName(u32 category);
+TextId ConstMissionGetMedalText(u32 medal);  // 1 to 3
+TextId ConstObserveGetEventText(u32 value);  // TEXT_NONE: nothing is said
 
 bool ConstSealedDeckIsMap(u32 map);

@@ -31,7 +31,7 @@ constexpr u32 PREGAME_OFFERS[] = {347724, 357496, 350610, 361131, 373559, 353692
 
 constexpr SkinArt PREGAME_CHAPTERS[] = {SkinWhole(2213010, {256, 256}), SkinWhole(2213011, {256, 256}),
                                         SkinWhole(2213012, {256, 256})};  // campaigns 1 to 3
-constexpr u32     PREGAME_PROFESSION_CARDS = 2213020;                     // plus the profession, from 1 to 10
+constexpr u32 PREGAME_PROFESSION_CARDS = 2213020;                         // plus the profession, from 1 to 10
 constexpr SkinArt PregameProfession(u32 profession) {
     return SkinWhole(PREGAME_PROFESSION_CARDS + profession, {128, 512});
 }

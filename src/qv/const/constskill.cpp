@@ -12,7 +12,7 @@ const ConstSkill & ConstSkillGet(u32 skill) { return ConstRow(SKILL_ROWS, skill)
 
 static u32 Linked(u32 skill, bool isVersion) {
     const ConstSkill & row = ConstSkillGet(skill);
-    const bool         isOther = isVersion == ((row.flags & SKILL_IS_VERSION) != 0);
+    const bool isOther = isVersion == ((row.flags & SKILL_IS_VERSION) != 0);
     return skill && row.linked < SKILLS && isOther ? row.linked : skill;
 }
 u32 ConstSkillGetVersion(u32 skill) { return Linked(skill, false); }
@@ -47,15 +47,15 @@ u32 SkillScaleValue(u32 rank, u32 low, u32 high) {
 
 u32 ConstSkillGetHotKeyConflicts(u32 skill, u32 hotKey, const u32 (&bar)[SKILL_HOTKEYS]) {
     const ConstSkill & added = ConstSkillGet(skill);
-    u32                conflicts = 0, limited = 0;
+    u32 conflicts = 0, limited = 0;
     for (u32 slot = SKILL_HOTKEYS; slot--;) {
         if (!bar[slot]) continue;
         const ConstSkill & held = ConstSkillGet(bar[slot]);
-        const u32          both = added.flags & held.flags;
-        const bool         isSame = bar[slot] == skill && !(added.flags & SKILL_REPEATS);
-        const bool         isSecondElite = both & SKILL_ELITE && slot != hotKey;
-        const bool         isFourth = both & SKILL_THREE_AT_MOST && slot != hotKey && ++limited >= 3;
-        const bool         isExcluded = (added.type == SKILL_TYPE_OATH && held.type == SKILL_TYPE_VOW) ||
+        const u32 both = added.flags & held.flags;
+        const bool isSame = bar[slot] == skill && !(added.flags & SKILL_REPEATS);
+        const bool isSecondElite = both & SKILL_ELITE && slot != hotKey;
+        const bool isFourth = both & SKILL_THREE_AT_MOST && slot != hotKey && ++limited >= 3;
+        const bool isExcluded = (added.type == SKILL_TYPE_OATH && held.type == SKILL_TYPE_VOW) ||
                                 (added.type == SKILL_TYPE_VOW && held.type == SKILL_TYPE_OATH);
         if (isSame || isSecondElite || isFourth || isExcluded) conflicts |= 1u << slot;
     }

@@ -89,34 +89,34 @@ struct SkillRange {  // of a number in the description: at rank 0, and at rank 1
 };
 
 struct ConstSkill {
-    TextId    nameText = TEXT_NONE;
-    TextId    conciseText = TEXT_EMPTY;
-    TextId    fullText = TEXT_EMPTY;
-    u32       iconFile = 0;
-    u32       iconFileVariant = 0;  // where the server's region has its own; 0: the same
+    TextId nameText = TEXT_NONE;
+    TextId conciseText = TEXT_EMPTY;
+    TextId fullText = TEXT_EMPTY;
+    u32 iconFile = 0;
+    u32 iconFileVariant = 0;  // where the server's region has its own; 0: the same
     SkillType type = SKILL_TYPE_NONE;
-    u32       flags = 0;  // SkillFlag
-    u8        chapter = 0;
-    u8        profession = 0;
-    u8        attribute = 51;        // ATTRIBUTES: none
-    u8        title = 48;            // CONST_TITLES: none
-    bool      isUnlockable = false;  // in the store
-    u32       linked = SKILLS;
+    u32 flags = 0;  // SkillFlag
+    u8 chapter = 0;
+    u8 profession = 0;
+    u8 attribute = 51;          // ATTRIBUTES: none
+    u8 title = 48;              // CONST_TITLES: none
+    bool isUnlockable = false;  // in the store
+    u32 linked = SKILLS;
 
-    u8         target = SKILL_TARGET_NONE;
-    u32        combo = 0;       // SkillCondition: what the target must suffer from
-    u8         givesCombo = 0;  // 1 to 3
-    u32        weapons = 0;     // SkillWeapon: those that serve; 0: any
-    u8         energy = 0;      // index into the costs, see ConstSkillGetEnergy
-    u8         sacrifice = 0;   // percent of health
-    u16        adrenaline = 0;  // 25 a strike
-    u8         strain = 0;
-    f32        activation = 0;  // seconds
-    u32        recharge = 0;    // seconds; SKILL_RECHARGE_NONE: never again
+    u8 target = SKILL_TARGET_NONE;
+    u32 combo = 0;       // SkillCondition: what the target must suffer from
+    u8 givesCombo = 0;   // 1 to 3
+    u32 weapons = 0;     // SkillWeapon: those that serve; 0: any
+    u8 energy = 0;       // index into the costs, see ConstSkillGetEnergy
+    u8 sacrifice = 0;    // percent of health
+    u16 adrenaline = 0;  // 25 a strike
+    u8 strain = 0;
+    f32 activation = 0;  // seconds
+    u32 recharge = 0;    // seconds; SKILL_RECHARGE_NONE: never again
     SkillRange numbers[3] = {};
 
     // What the world shows; effects by id.
-    u8  streak = 0;
+    u8 streak = 0;
     u32 animations[2] = {};
     u32 castEffect = 0;
     u32 effects[4] = {};
@@ -125,9 +125,9 @@ struct ConstSkill {
 constexpr u32 SKILL_RECHARGE_NONE = 0x7FFFFFFF;
 
 const ConstSkill & ConstSkillGet(u32 skill);
-u32                ConstSkillGetVersion(u32 skill);  // for fights between players; most are the same there
-u32                ConstSkillGetStored(u32 skill);   // and back: as it is learned
-u32                ConstSkillGetEnergy(u32 cost);    // points, of a row's `energy`
+u32 ConstSkillGetVersion(u32 skill);  // for fights between players; most are the same there
+u32 ConstSkillGetStored(u32 skill);   // and back: as it is learned
+u32 ConstSkillGetEnergy(u32 cost);    // points, of a row's `energy`
 
 // A number of a description at a rank from 0 to 15.
 u32 SkillScaleValue(u32 rank, u32 low, u32 high);

@@ -21,11 +21,11 @@ enum class SkinCut : u8 {
 };
 
 struct SkinArt {
-    u32     file;
+    u32 file;
     Coord2u dims;  // of the file, in texels
     SkinCut cut = SkinCut::WHOLE;
     Coord2u part = {};  // of one border (left and right, bottom and top), or of one cell
-    u32     cells = 1;
+    u32 cells = 1;
 
     constexpr Coord2u CellDims() const { return cut == SkinCut::CELLS ? part : dims; }
 };
@@ -193,13 +193,13 @@ struct SkinFill {
     u32 end;    // the column behind the bar's end, when it is full
 };
 
-constexpr u32      SKIN_ACTIONS = 4;
+constexpr u32 SKIN_ACTIONS = 4;
 constexpr SkinFill SKIN_ACTION_FILL = {180, 186};  // a bright edge between the two
-constexpr SkinArt  SKIN_ACTION[SKIN_ACTIONS] = {
-     SkinWhole(205419, {256, 16}),  // broken off
-     SkinWhole(205420, {256, 16}),  // loading
-     SkinWhole(205421, {256, 16}),  // done
-     SkinWhole(205422, {256, 16}),  // running
+constexpr SkinArt SKIN_ACTION[SKIN_ACTIONS] = {
+    SkinWhole(205419, {256, 16}),  // broken off
+    SkinWhole(205420, {256, 16}),  // loading
+    SkinWhole(205421, {256, 16}),  // done
+    SkinWhole(205422, {256, 16}),  // running
 };
 constexpr SkinArt SKIN_ACTION_RIM = SkinBorders(205424, {32, 32}, {16, 16});
 constexpr SkinArt SKIN_ACTION_FLASH_BROKEN = SkinBorders(205423, {32, 32}, {16, 16});  // added, as the next
@@ -233,9 +233,9 @@ constexpr SkinArt SKIN_STAT_SELECTED = SkinThirds(205440, {16, 16});
 constexpr SkinArt SKIN_STAT_HOT_SELECTED = SkinThirds(205441, {16, 16});
 
 constexpr SkinFill SKIN_MISSION_FILL = {6, 5};
-constexpr SkinArt  SKIN_MISSION = SkinWhole(198581, {16, 16});  // white: coloured as it is drawn
-constexpr SkinArt  SKIN_MISSION_MARKER = SkinWhole(198582, {16, 16});
-constexpr SkinArt  SKIN_MISSION_RIM = SkinThirds(198583, {16, 16});  // white too
+constexpr SkinArt SKIN_MISSION = SkinWhole(198581, {16, 16});  // white: coloured as it is drawn
+constexpr SkinArt SKIN_MISSION_MARKER = SkinWhole(198582, {16, 16});
+constexpr SkinArt SKIN_MISSION_RIM = SkinThirds(198583, {16, 16});  // white too
 
 enum SkinRate : u32 {
     SKIN_RATE_LEFT,
@@ -294,5 +294,5 @@ constexpr SkinCursor SKIN_CURSORS[] = {
     {SkinOwn(134694, {32, 32}), {16, 16}},  // along the falling one
 };
 constexpr SkinCursor SKIN_CURSOR_TAKE = {SkinOwn(134684, {32, 32}), {7, 14}};  // over what can be dragged
-constexpr SkinArt    SKIN_CURSOR_DROP = SkinOwn(9075, {32, 32});               // what is dragged can go here
-constexpr SkinArt    SKIN_CURSOR_REFUSE = SkinOwn(89820, {32, 32});            // over the arrow: it cannot
+constexpr SkinArt SKIN_CURSOR_DROP = SkinOwn(9075, {32, 32});                  // what is dragged can go here
+constexpr SkinArt SKIN_CURSOR_REFUSE = SkinOwn(89820, {32, 32});               // over the arrow: it cannot

@@ -45,9 +45,9 @@ static constexpr u8 HEIGHTS[CONST_FONTS][CONST_FONT_SCALES] = {
 };
 
 static constexpr auto FONTS = [] {
-    constexpr u32                                                            BODY = 0, EMPHASIS = 1;
+    constexpr u32 BODY = 0, EMPHASIS = 1;
     std::array<ConstFont, CONST_FONT_SETS * CONST_FONT_SCALES * CONST_FONTS> fonts = {};
-    ConstFont *                                                              next = fonts.data();
+    ConstFont * next = fonts.data();
     for (const u32 set : SETS)
         for (u32 scale = 0; scale < CONST_FONT_SCALES; ++scale)
             for (u32 font = 0; font < CONST_FONTS; ++font, ++next) {

@@ -39,17 +39,17 @@ struct ConstFontRange {  // both included
     u32 last;
 };
 struct ConstFont {
-    u32     set;  // the language, or 0 for all that have no set of their own
-    u32     scale;
-    u32     font;
-    u32     flags;
+    u32 set;  // the language, or 0 for all that have no set of their own
+    u32 scale;
+    u32 font;
+    u32 flags;
     Coord2u cell;
-    u32     files[CONST_FONT_SLOTS];  // 0: none
+    u32 files[CONST_FONT_SLOTS];  // 0: none
 };
 
-const ConstFont *      ConstFontGet(u32 index);  // below CONST_FONTS * CONST_FONT_SCALES * CONST_FONT_SETS
-const ConstFontRange * ConstFontRanges();        // CONST_FONT_SLOTS of them
-u32                    ConstFontHeight(u32 font, u32 scale);
+const ConstFont * ConstFontGet(u32 index);  // below CONST_FONTS * CONST_FONT_SCALES * CONST_FONT_SETS
+const ConstFontRange * ConstFontRanges();   // CONST_FONT_SLOTS of them
+u32 ConstFontHeight(u32 font, u32 scale);
 
 // --- styles
 
@@ -72,11 +72,11 @@ enum ConstTextStyleId : u32 {
     CONST_STYLES,
 };
 struct ConstTextStyle {
-    u32              font;
-    u32              flags;  // GR_FONT_...
-    u8               red;
-    u8               green;
-    u8               blue;
+    u32 font;
+    u32 flags;  // GR_FONT_...
+    u8 red;
+    u8 green;
+    u8 blue;
     const char16_t * tag;  // by which marked-up text chooses it, or null
 };
 const ConstTextStyle * ConstTextStyleGet(u32 style);

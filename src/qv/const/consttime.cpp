@@ -46,8 +46,8 @@ const CodedChar * ConstTimeFormatClock(u64 time, u32 format) {
         TimeToDesc(time, &desc);
     else
         TimeToLocalDesc(time, &desc);
-    const bool   hasMarker = format & TIME_FORMAT_MARKER && !(format & TIME_FORMAT_24_HOURS);
-    const u32    hour = static_cast<u32>(desc.hour), half = hour % 12 ? hour % 12 : 12;
+    const bool hasMarker = format & TIME_FORMAT_MARKER && !(format & TIME_FORMAT_24_HOURS);
+    const u32 hour = static_cast<u32>(desc.hour), half = hour % 12 ? hour % 12 : 12;
     const Digits hours(hasMarker ? half : hour, format & TIME_FORMAT_TWO_DIGITS);
     const Digits minutes(static_cast<u32>(desc.minute), true);
     return TextEncode(!hasMarker  ? TEXT_CLOCK
@@ -61,7 +61,7 @@ const CodedChar * ConstTimeFormatDate(u64 time, ConstDateFormat format) {
     TimeToLocalDesc(time, &desc);
     if (!desc.month) return TextEncode(TEXT_UNKNOWN);
     const CodedChar * const month = TextEncode(ConstMonthGetName(static_cast<u32>(desc.month), false));
-    const Digits            day(static_cast<u32>(desc.day), false), year(static_cast<u32>(desc.year), false);
+    const Digits day(static_cast<u32>(desc.day), false), year(static_cast<u32>(desc.year), false);
     if (format == CONST_DATE_SHORT)
         return TextEncode(TEXT_DATE_SHORT, {{TEXT_STR1, day.text}, {TEXT_CODED2, month}});
     return TextEncode(TEXT_DATE_LONG, {{TEXT_STR1, day.text}, {TEXT_STR2, year.text}, {TEXT_CODED3, month}});

@@ -24,8 +24,8 @@
 #include <vector>
 
 static std::unique_ptr<FileClient> s_client;  // none: nothing is downloaded
-static std::unique_ptr<DnWindow>   s_splash;
-static bool                        s_isEnabled = true;
+static std::unique_ptr<DnWindow> s_splash;
+static bool s_isEnabled = true;
 
 // Whoever waits for files gives up when the file client has made no step for so long.
 struct Patience {
@@ -34,7 +34,7 @@ struct Patience {
 
     bool IsOver() {
         constexpr i32 MOST_MS = 30000;
-        const u64     now = s_client->GetProgress().steps;
+        const u64 now = s_client->GetProgress().steps;
         if (std::exchange(steps, now) != now) sinceMs = ExeTimeGetMs();
         return ExeTimeDiff(ExeTimeGetMs(), sinceMs) >= MOST_MS;
     }
@@ -45,14 +45,14 @@ struct Renewal {
 };
 static Renewal s_renewal;
 
-u16  FcGetClientPort() { return NetConfigGetClientPort(); }
+u16 FcGetClientPort() { return NetConfigGetClientPort(); }
 void DnSetEnabled(bool enable) { s_isEnabled = enable; }
 
 // --- start ------------------------------------------------------------------------------------------
 
 // Where the program has never been, the player says where it shall live. It goes on from there.
 static void InstallElsewhere(bool imageFlag) {
-    char16_t   folder[MAX_PATH], program[MAX_PATH], target[MAX_PATH];
+    char16_t folder[MAX_PATH], program[MAX_PATH], target[MAX_PATH];
     TArray<u8> image;
     PathGetModuleFile(program, ArrayLength(program));
     InFolderGetDefault(ArrayLength(folder), folder);
@@ -64,7 +64,7 @@ static void InstallElsewhere(bool imageFlag) {
 
 static bool BeginDownloads(bool checksAll, bool wantsAll, bool fqdn) {
     FileClientParam param = {.checksAll = checksAll, .wantsAll = wantsAll};
-    char16_t        host[256];
+    char16_t host[256];
     if (!NetConfigGetReleaseKey(&param.releaseKey)) {
         LogMsg(LOG_NOTICE, "Nothing is downloaded: no release key is set");
         return false;
@@ -89,9 +89,9 @@ enum class Wait {
 static Wait Look(u32 waitedMs, bool imageFlag) {
     constexpr u32 PATIENCE_MS = 3000;
     constexpr u32 MOST_FAILURES = 3;
-    bool          isProgramComing;
-    const bool    hasIndex = s_client->HasIndex();  // before the program is asked for: the index names it
-    const auto    program = s_client->GetProgram(&isProgramComing);
+    bool isProgramComing;
+    const bool hasIndex = s_client->HasIndex();  // before the program is asked for: the index names it
+    const auto program = s_client->GetProgram(&isProgramComing);
     if (program && OsPatchAndRelaunch(program->data(), static_cast<u32>(program->size()), nullptr, imageFlag))
         return Wait::PATCHED;
     const bool isReady = s_client->HasSet(FILE_SET_START);
@@ -112,7 +112,7 @@ bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool, bool fqdn) {
     if (!BeginDownloads(repair, imageFlag, fqdn)) return true;
     s_splash = std::make_unique<DnWindow>("Downloading the game's first files ...", true);
     const u32 endsBefore = OsDialogGetEnds();
-    u64       most = 1;
+    u64 most = 1;
     for (u32 waitedMs = 0; OsDialogGetEnds() == endsBefore; waitedMs += STEP_MS) {
         switch (Look(waitedMs, imageFlag)) {
         case Wait::GO_ON: return true;
@@ -175,10 +175,10 @@ void DnSetMode(u32 mode) {
 }
 
 struct Manifest {
-    DnManifestProc   proc;
-    void *           user;
+    DnManifestProc proc;
+    void * user;
     std::vector<u32> files;  // not seen yet
-    Patience         patience;
+    Patience patience;
 };
 static std::vector<Manifest> s_manifests;
 
@@ -236,17 +236,17 @@ void DnUpdate() {
 
 struct Tracking {
     bool isOn = false;
-    u64  from = 0;    // bytes received before
-    u64  rateAt = 0;  // of the last sample
-    u32  rateMs = 0;
-    u32  rate = 0;
+    u64 from = 0;    // bytes received before
+    u64 rateAt = 0;  // of the last sample
+    u32 rateMs = 0;
+    u32 rate = 0;
 };
 static Tracking s_tracking;
 
 static FileClientProgress Progress() { return s_client ? s_client->GetProgress() : FileClientProgress{}; }
 
 bool DnIsBusy() { return Progress().filesLeft != 0; }
-u32  DnGetBytesLeft() { return static_cast<u32>(std::min<u64>(Progress().bytesLeft, ~0u)); }
+u32 DnGetBytesLeft() { return static_cast<u32>(std::min<u64>(Progress().bytesLeft, ~0u)); }
 
 void DnTrackBegin(u32, u32) {
     const u64 received = Progress().bytesReceived;
@@ -255,11 +255,11 @@ void DnTrackBegin(u32, u32) {
 void DnTrackEnd() { s_tracking.isOn = false; }
 
 void DnGetProgress(DnProgress * out) {
-    constexpr i32            SAMPLE_MS = 1000;
+    constexpr i32 SAMPLE_MS = 1000;
     const FileClientProgress progress = Progress();
-    const u64                received = progress.bytesReceived - (s_tracking.isOn ? s_tracking.from : 0);
-    const u64                all = received + progress.bytesLeft;
-    const i32                ms = ExeTimeDiff(ExeTimeGetMs(), s_tracking.rateMs);
+    const u64 received = progress.bytesReceived - (s_tracking.isOn ? s_tracking.from : 0);
+    const u64 all = received + progress.bytesLeft;
+    const i32 ms = ExeTimeDiff(ExeTimeGetMs(), s_tracking.rateMs);
     if (ms >= SAMPLE_MS) {
         s_tracking.rate =
             static_cast<u32>((progress.bytesReceived - s_tracking.rateAt) * 1000 / static_cast<u64>(ms));

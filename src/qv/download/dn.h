@@ -74,4 +74,4 @@ bool DnIsBusy();
 void DnTrackBegin(u32 a, u32 b);
 void DnTrackEnd();
 void DnGetProgress(DnProgress * progress);
-u32  DnGetBytesLeft();
+u32 DnGetBytesLeft();

@@ -36,11 +36,11 @@ bool DnWindow::Show(f32 part) {
 }
 
 void DnWindow::OnPaint(u8 * bits, u32 width) {
-    constexpr i32   MARGIN = 16, LINE = 16;
-    constexpr u32   TEXT = 0x1B1B1B, FRAME = 0xB4B4B4, BAR = 0x2A66B0;
+    constexpr i32 MARGIN = 16, LINE = 16;
+    constexpr u32 TEXT = 0x1B1B1B, FRAME = 0xB4B4B4, BAR = 0x2A66B0;
     const OsPicture picture = {bits, width, {0, 0, WIDTH, HEIGHT}};
-    const HostRect  frame = {MARGIN, MARGIN + 3 * LINE / 2, WIDTH - MARGIN, HEIGHT - MARGIN};
-    HostRect        bar = RectInset(frame, 2);
+    const HostRect frame = {MARGIN, MARGIN + 3 * LINE / 2, WIDTH - MARGIN, HEIGHT - MARGIN};
+    HostRect bar = RectInset(frame, 2);
     bar.right = bar.left + static_cast<i32>(static_cast<f32>(bar.Width()) * m_part);
     if (!m_hasFont) OsWindowAddFont(this, LINE, false, false);
     m_hasFont = true;
@@ -50,7 +50,7 @@ void DnWindow::OnPaint(u8 * bits, u32 width) {
 }
 
 static HArchive s_archive;
-static bool     s_wasEmpty;
+static bool s_wasEmpty;
 
 bool DnArchiveWasEmpty() { return s_wasEmpty; }
 
@@ -84,7 +84,7 @@ static HArchive OpenRepaired(const char16_t * path, u32 * error) {
 
 static bool OpenArchive() {
     char16_t path[MAX_PATH];
-    u32      error;
+    u32 error;
     PathGetProgramDir(path, ArrayLength(path));
     StrAppend(path, ProductGetShortName(), ArrayLength(path));
     StrAppend(path, u".dat", ArrayLength(path));

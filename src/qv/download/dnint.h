@@ -19,11 +19,11 @@ private:
     void OnPaint(u8 * bits, u32 width) override;
 
     const char * m_text;
-    bool         m_isClosable;
-    bool         m_isBegun = false;
-    bool         m_isShown = false;
-    bool         m_wasOpen = false;
-    bool         m_hasFont = false;
-    u32          m_startMs = 0;
-    f32          m_part = 0;
+    bool m_isClosable;
+    bool m_isBegun = false;
+    bool m_isShown = false;
+    bool m_wasOpen = false;
+    bool m_hasFont = false;
+    u32 m_startMs = 0;
+    f32 m_part = 0;
 };

@@ -14,11 +14,11 @@ namespace {
 
 struct Friends {
     static constexpr Topic TOPIC = TOPIC_FRIEND;
-    static constexpr bool  IS_KEPT = true;
+    static constexpr bool IS_KEPT = true;
 
     std::map<u32, FriendRecord> all;  // by their numbers: in the order in which they came
-    u32                         lastId = 0;
-    FriendStatus                status = FRIEND_OFFLINE;  // the player's own
+    u32 lastId = 0;
+    FriendStatus status = FRIEND_OFFLINE;  // the player's own
 };
 
 constexpr u32 MOST = 400;  // whatever a server says
@@ -92,7 +92,7 @@ static bool OnFriend(const TellFriend & message) {
     if (isNew && !TOPIC_CHECK(State().all.size() < MOST)) return true;
     if (isNew) record = &Add();
     const FriendCategory formerCategory = record->category;
-    const FriendStatus   formerStatus = record->status;
+    const FriendStatus formerStatus = record->status;
     record->category = static_cast<FriendCategory>(message.category);
     record->status = static_cast<FriendStatus>(message.status);
     record->account = message.account;
@@ -122,7 +122,7 @@ static constexpr MsgDef RECEIVED[] = {MsgReceived<OnFriend>(),
                                       MsgReceived<GcOnReply<TellDone<AskFriendMove::ID>>>(),
                                       MsgReceived<GcOnReply<TellDone<AskFriendRemove::ID>>>(),
                                       MsgReceived<GcOnReply<TellDone<AskFriendRename::ID>>>()};
-const TopicMessages     FRIEND_MESSAGES = {SENT, RECEIVED, MSG_PROTOCOL_LOGIN};
+const TopicMessages FRIEND_MESSAGES = {SENT, RECEIVED, MSG_PROTOCOL_LOGIN};
 
 // --- requests
 

@@ -24,12 +24,12 @@ enum FriendStatus : u32 {
 };
 struct FriendRecord {
     FriendCategory category;
-    FriendStatus   status;
-    NetKey         account;
-    char16_t       accountName[20];
-    char16_t       characterName[20];  // may be empty
-    u32            friendId;
-    u32            map;  // where the character is; 0: nobody knows
+    FriendStatus status;
+    NetKey account;
+    char16_t accountName[20];
+    char16_t characterName[20];  // may be empty
+    u32 friendId;
+    u32 map;  // where the character is; 0: nobody knows
 };
 
 // Records hold until the friend changes or goes.
@@ -37,7 +37,7 @@ const FriendRecord * FriendEnum(u32 * cursor);                 // from 0; null: 
 const FriendRecord * FriendGet(u32 friendId);                  // these three: null: there is none
 const FriendRecord * FriendFindByName(const char16_t * name);  // of the account or the character, in any case
 const FriendRecord * FriendFindByAccount(const NetKey & account);
-u32                  FriendCountInCategory(FriendCategory category);
+u32 FriendCountInCategory(FriendCategory category);
 
 void FriendAdd(const char16_t * characterName, const char16_t * friendName, FriendCategory category);
 void FriendMove(u32 friendId, FriendCategory category);
@@ -46,7 +46,7 @@ void FriendRename(u32 friendId, const char16_t * name);  // FriendRenamed
 void FriendAddRecent(const char16_t * characterName, const char16_t * friendName, FriendCategory category);
 
 FriendStatus FriendGetStatus();  // these two: the player's own
-void         FriendSetStatus(FriendStatus status);
+void FriendSetStatus(FriendStatus status);
 
 void FriendListStart();  // from the first screen to the last: hears of logins
 void FriendListStop();

@@ -13,23 +13,23 @@
 #include <unordered_map>
 
 struct KnownGadget {
-    GadgetData     data;
+    GadgetData data;
     std::u16string name;
 };
 struct Gadgets {
     static constexpr Topic TOPIC = TOPIC_GDCLI;
 
-    std::unordered_map<u32, KnownGadget>    kinds;
-    std::unordered_map<u32, u32>            agents;  // their kinds
-    std::unordered_map<u32, std::u16string> names;   // of agents
+    std::unordered_map<u32, KnownGadget> kinds;
+    std::unordered_map<u32, u32> agents;            // their kinds
+    std::unordered_map<u32, std::u16string> names;  // of agents
 };
 static Gadgets & State() { return TopicState<Gadgets>(); }
 
 // --- agents -------------------------------------------------------------------------------------------
 
 static void OnAgent(const AgentNotifyMsg & msg) {
-    const u32  agent = msg.targetAgent;
-    Gadgets &  state = State();
+    const u32 agent = msg.targetAgent;
+    Gadgets & state = State();
     const auto found = state.agents.find(agent);
     if (found == state.agents.end()) return;
     if (msg.code == NOTIFY_CREATE && TOPIC_CHECK(GadgetCliGetData(found->second)))
@@ -57,7 +57,7 @@ const CodedChar * GadgetCliGetName(u32 agent) {
     const Gadgets & state = State();
     if (const auto own = state.names.find(agent); own != state.names.end())
         return reinterpret_cast<const CodedChar *>(own->second.c_str());
-    const auto         found = state.agents.find(agent);
+    const auto found = state.agents.find(agent);
     const GadgetData * data = found == state.agents.end() ? nullptr : GadgetCliGetData(found->second);
     return data ? data->name : nullptr;
 }
@@ -66,7 +66,7 @@ const CodedChar * GadgetCliGetName(u32 agent) {
 
 static bool OnKind(const GadgetTellKind & message) {
     constexpr usize MOST = 10000;
-    auto &          kinds = State().kinds;
+    auto & kinds = State().kinds;
     if (!TOPIC_CHECK(kinds.size() < MOST && message.percent && TopicIsText(message.name))) return true;
     KnownGadget & kind = kinds[message.gadget];
     kind.name = message.name;
@@ -111,8 +111,8 @@ static bool OnShotHits(const GadgetTellShotHits & message) {
 
 // Banners have the tabard of the team's first party, everything else its colour.
 static void PaintTeam(HGrTexture texture, u32 team, bool isSecond) {
-    const u32                 party = MissionCliGetTeamPartyId(team, 0);
-    const u32                 teamColor = MissionCliGetPartyTeamColor(party);
+    const u32 party = MissionCliGetTeamPartyId(team, 0);
+    const u32 teamColor = MissionCliGetPartyTeamColor(party);
     const GuildTabard * const tabard = isSecond ? MissionCliGetPartyTabard(party) : nullptr;
     if (tabard)
         CpsPaintEmblem(texture, true, teamColor, tabard);
@@ -166,9 +166,9 @@ static bool OnFireworks(const MapTellFireworks & message) {
     }
     if (!TOPIC_CHECK(message.sparks.count == MapTellFireworks::SPARKS)) return true;
     const u32 * const files = message.sparks.items;
-    const FilePath    sparks[] = {FilePath(files[0]), FilePath(files[1]), FilePath(files[2]),
-                                  FilePath(files[3])};
-    const FilePath    sound(message.sound), sky(message.sky);
+    const FilePath sparks[] = {FilePath(files[0]), FilePath(files[1]), FilePath(files[2]),
+                               FilePath(files[3])};
+    const FilePath sound(message.sound), sky(message.sky);
     MapFireworksStart({{sparks[0].path, sparks[1].path, sparks[2].path, sparks[3].path},
                        message.sound ? sound.path : nullptr,
                        message.palette,

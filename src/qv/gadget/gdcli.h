@@ -8,11 +8,11 @@
 void GadgetCliStart();  // from the first screen on: hears of agents that are gadgets
 
 struct GadgetData {
-    u32               model;    // a file
-    u32               flags;    // 2, 4: can be selected
-    u32               percent;  // its size
+    u32 model;    // a file
+    u32 flags;    // 2, 4: can be selected
+    u32 percent;  // its size
     const CodedChar * name;
 };
 
 const GadgetData * GadgetCliGetData(u32 gadget);  // null: unknown
-const CodedChar *  GadgetCliGetName(u32 agent);   // its own, or that of its kind
+const CodedChar * GadgetCliGetName(u32 agent);    // its own, or that of its kind

@@ -13,20 +13,20 @@
 namespace {
 
 struct HistoryEntry {
-    u64            time;
+    u64 time;
     std::u16string text;  // coded
 };
 struct Guilds {
     static constexpr Topic TOPIC = TOPIC_GLDCLI;
 
-    bool                           hasData = false;
-    u32                            own = 0, rank = 0;
-    GuildSummary                   summary = {};
-    std::map<u32, GuildRecord>     guilds;
-    std::map<u32, GuildMember>     members;
+    bool hasData = false;
+    u32 own = 0, rank = 0;
+    GuildSummary summary = {};
+    std::map<u32, GuildRecord> guilds;
+    std::map<u32, GuildMember> members;
     std::map<u32, GuildInvitation> invitations;
-    std::vector<HistoryEntry>      history;
-    std::u16string                 motd, motdAuthor;
+    std::vector<HistoryEntry> history;
+    std::u16string motd, motdAuthor;
 };
 
 constexpr usize MOST_GUILDS = 2048, MOST_MEMBERS = 1024, MOST_INVITATIONS = 256, MOST_HISTORY = 1024;
@@ -67,7 +67,7 @@ bool GuildTabardIsSound(const GuildTabard & tabard) {
 
 // The guild itself came before this, with its allies; who is in it comes after.
 static bool OnOwn(const GuildTellOwn & message) {
-    Guilds &            state = State();
+    Guilds & state = State();
     const GuildRecord * record = Find(state.guilds, message.guild);
     if (!TOPIC_CHECK(!message.guild || record) || !TOPIC_CHECK(message.rank < GUILD_RANKS) ||
         !TOPIC_CHECK(message.faction <= GUILD_NO_FACTION && message.hallMap <= MISSIONS))
@@ -100,8 +100,8 @@ static bool OnGuild(const GuildTellGuild & message) {
         !TOPIC_CHECK(message.name[0] && message.role <= GUILD_ALLY_LEADER &&
                      GuildTabardIsSound(message.tabard)))
         return true;
-    const u32         hallBefore = GuildCliGetHallMap();
-    GuildRecord &     guild = state.guilds[message.guild];
+    const u32 hallBefore = GuildCliGetHallMap();
+    GuildRecord & guild = state.guilds[message.guild];
     const GuildRecord before = guild;
     guild = {.guild = message.guild,
              .status = message.status,
@@ -135,13 +135,13 @@ static bool OnMember(const GuildTellMember & message) {
         !TOPIC_CHECK(message.rank && message.rank < GUILD_RANKS && message.status < FRIEND_UNKNOWN))
         return true;
     const GuildMember * known = Find(state.members, message.member);
-    const u32           formerStatus = known ? known->status : u32{FRIEND_OFFLINE};
-    GuildMember         member = {.member = message.member,
-                                  .rank = message.rank,
-                                  .status = message.status,
-                                  .since = message.since,
-                                  .minutes = message.minutes,
-                                  .cameMs = TimeGetMs()};
+    const u32 formerStatus = known ? known->status : u32{FRIEND_OFFLINE};
+    GuildMember member = {.member = message.member,
+                          .rank = message.rank,
+                          .status = message.status,
+                          .since = message.since,
+                          .minutes = message.minutes,
+                          .cameMs = TimeGetMs()};
     Copy(member.accountName, message.accountName), Copy(member.characterName, message.characterName);
     Copy(member.inviter, message.inviter), Copy(member.note, message.note);
     state.members[message.member] = member;
@@ -213,13 +213,13 @@ const TopicMessages GLDCLI_MESSAGES = {SENT, RECEIVED};
 
 // --- Guilds -----------------------------------------------------------------------------------------
 
-bool                GuildCliHasData() { return State().hasData; }
-u32                 GuildCliGetPlayerGuildId() { return State().own; }
+bool GuildCliHasData() { return State().hasData; }
+u32 GuildCliGetPlayerGuildId() { return State().own; }
 const GuildRecord * GuildCliGet(u32 guild) { return Find(State().guilds, guild ? guild : State().own); }
-bool                GuildCliIsKnown(u32 guild) { return GuildCliGet(guild) != nullptr; }
-const char16_t *    GuildCliGetName(u32 guild) {
-       const GuildRecord * record = GuildCliGet(guild);
-       return record ? record->name : nullptr;
+bool GuildCliIsKnown(u32 guild) { return GuildCliGet(guild) != nullptr; }
+const char16_t * GuildCliGetName(u32 guild) {
+    const GuildRecord * record = GuildCliGet(guild);
+    return record ? record->name : nullptr;
 }
 const char16_t * GuildCliGetTag(u32 guild) {
     const GuildRecord * record = GuildCliGet(guild);
@@ -265,15 +265,15 @@ bool GuildCliIsAllianceLeader() {
 
 // --- Members and invitations ------------------------------------------------------------------------
 
-u32                 GuildCliGetPlayerRank() { return State().own ? State().rank : 0; }
+u32 GuildCliGetPlayerRank() { return State().own ? State().rank : 0; }
 const GuildMember * GuildCliGetMember(u32 member) { return Find(State().members, member); }
 const GuildMember * GuildCliNextMember(u32 * cursor) { return Next(State().members, cursor); }
-u32                 GuildCliCountFullMembers() {
-                    return static_cast<u32>(std::ranges::count_if(
-                        State().members, [](const auto & member) { return member.second.rank >= GUILD_MEMBER; }));
+u32 GuildCliCountFullMembers() {
+    return static_cast<u32>(std::ranges::count_if(
+        State().members, [](const auto & member) { return member.second.rank >= GUILD_MEMBER; }));
 }
 
-GuildMotd         GuildCliGetMotd() { return {State().motd.c_str(), State().motdAuthor.c_str()}; }
+GuildMotd GuildCliGetMotd() { return {State().motd.c_str(), State().motdAuthor.c_str()}; }
 const CodedChar * GuildCliGetHistoryEntry(u32 index, u64 * time) {
     const std::vector<HistoryEntry> & history = State().history;
     if (index >= history.size()) return nullptr;
@@ -364,7 +364,7 @@ bool GuildCliAsk(GuildRequest request, u32 transaction, const char16_t * name, u
 
 bool GuildCliSetMotd(const char16_t * text) {
     GuildAskSetMotd ask = {};
-    u32             length = 0;
+    u32 length = 0;
     while (length + 1 < GUILD_MOTD && text[length]) ++length;
     std::copy_n(text, length, ask.text);
     return TopicSend(ask);

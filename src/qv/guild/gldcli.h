@@ -35,15 +35,15 @@ enum GuildRole : u32 {  // in an alliance
     GUILD_ALLY_LEADER,
 };
 struct GuildRecord {
-    u32         guild;
-    char16_t    name[GUILD_NAME];
-    char16_t    tag[GUILD_TAG];
-    u32         status;
-    u32         faction;  // points that it has given
-    u32         flags;    // GUILD_IS_...
-    u32         role;     // a GuildRole
-    u64         joined;   // the alliance; 0: nobody knows
-    NetKey      key;      // by which one travels to its hall
+    u32 guild;
+    char16_t name[GUILD_NAME];
+    char16_t tag[GUILD_TAG];
+    u32 status;
+    u32 faction;  // points that it has given
+    u32 flags;    // GUILD_IS_...
+    u32 role;     // a GuildRole
+    u64 joined;   // the alliance; 0: nobody knows
+    NetKey key;   // by which one travels to its hall
     GuildTabard tabard;
 };
 struct GuildSummary {  // of the player's own
@@ -56,22 +56,22 @@ struct GuildSummary {  // of the player's own
     u32 hallMap;
 };
 
-bool                GuildCliHasData();           // something was told, if only that he has none
-u32                 GuildCliGetPlayerGuildId();  // 0: none
-const GuildRecord * GuildCliGet(u32 guild);      // null: nobody knows it
-bool                GuildCliIsKnown(u32 guild);
-const char16_t *    GuildCliGetName(u32 guild);  // these two null when it is not known
-const char16_t *    GuildCliGetTag(u32 guild);
+bool GuildCliHasData();                      // something was told, if only that he has none
+u32 GuildCliGetPlayerGuildId();              // 0: none
+const GuildRecord * GuildCliGet(u32 guild);  // null: nobody knows it
+bool GuildCliIsKnown(u32 guild);
+const char16_t * GuildCliGetName(u32 guild);  // these two null when it is not known
+const char16_t * GuildCliGetTag(u32 guild);
 const GuildTabard * GuildCliGetTabard(u32 guild);  // null: it has none yet
-u32                 GuildCliGetStatus(u32 guild);
-bool                GuildCliGetHallKey(u8 (*key)[16]);  // false: the player's guild has no hall
-u32                 GuildCliGetHallMap();               // or MISSIONS
-GuildSummary        GuildCliGetSummary();
+u32 GuildCliGetStatus(u32 guild);
+bool GuildCliGetHallKey(u8 (*key)[16]);  // false: the player's guild has no hall
+u32 GuildCliGetHallMap();                // or MISSIONS
+GuildSummary GuildCliGetSummary();
 
 const GuildRecord * GuildCliNextAllianceGuild(u32 * cursor);  // from 0; null: no more
 const GuildRecord * GuildCliGetAllianceLeader();              // or null
-bool                GuildCliIsAlly(u32 guild);                // whoever was only invited is none yet
-bool                GuildCliIsAllianceLeader();               // the player: leader of the guild that leads
+bool GuildCliIsAlly(u32 guild);                               // whoever was only invited is none yet
+bool GuildCliIsAllianceLeader();                              // the player: leader of the guild that leads
 
 // --- Members
 
@@ -84,21 +84,21 @@ enum GuildRank : u32 {
     GUILD_RANKS,
 };
 struct GuildMember {
-    u32      member;
+    u32 member;
     char16_t accountName[GUILD_PERSON];
     char16_t characterName[GUILD_PERSON];  // of late
     char16_t inviter[GUILD_PERSON];
     char16_t note[64];
-    u32      rank;     // a GuildRank
-    u32      status;   // a FriendStatus
-    u64      since;    // he belongs to it, or was invited
-    u32      minutes;  // he was away when this came,
-    u32      cameMs;   // by the process's clock; 0 minutes: nobody knows
+    u32 rank;     // a GuildRank
+    u32 status;   // a FriendStatus
+    u64 since;    // he belongs to it, or was invited
+    u32 minutes;  // he was away when this came,
+    u32 cameMs;   // by the process's clock; 0 minutes: nobody knows
 };
-u32                 GuildCliGetPlayerRank();  // 0: no guild
+u32 GuildCliGetPlayerRank();  // 0: no guild
 const GuildMember * GuildCliGetMember(u32 member);
 const GuildMember * GuildCliNextMember(u32 * cursor);  // from 0; null: no more
-u32                 GuildCliCountFullMembers();        // from GUILD_MEMBER on
+u32 GuildCliCountFullMembers();                        // from GUILD_MEMBER on
 
 // --- What is said in it
 
@@ -106,7 +106,7 @@ struct GuildMotd {
     const char16_t * text;  // both as they were typed
     const char16_t * author;
 };
-GuildMotd         GuildCliGetMotd();
+GuildMotd GuildCliGetMotd();
 const CodedChar * GuildCliGetHistoryEntry(u32 index, u64 * time);  // from the oldest; null: no more
 
 // --- Invitations
@@ -118,16 +118,16 @@ enum GuildInviteKind : u32 {
     GUILD_INVITE_KINDS,
 };
 struct GuildInvitation {  // to the player, or to his guild
-    u32      index;
-    u32      kind;  // a GuildInviteKind
+    u32 index;
+    u32 kind;  // a GuildInviteKind
     char16_t guildName[GUILD_NAME];
     char16_t guildTag[GUILD_TAG];
     char16_t inviter[GUILD_PERSON];
-    NetKey   key;  // of the guild's hall
-    bool     isVisit;
-    u64      sent;
-    u32      minutes;  // it was old when it came,
-    u32      cameMs;
+    NetKey key;  // of the guild's hall
+    bool isVisit;
+    u64 sent;
+    u32 minutes;  // it was old when it came,
+    u32 cameMs;
 };
 const GuildInvitation * GuildCliGetInvitation(u32 index);
 const GuildInvitation * GuildCliNextInvitation(u32 * cursor);

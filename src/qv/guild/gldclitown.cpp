@@ -12,7 +12,7 @@ struct Towns {
     static constexpr Topic TOPIC = TOPIC_GLDCLITOWN;
 
     std::map<u32, TownOwner> owners;  // by map
-    i32                      balance = 0;
+    i32 balance = 0;
 };
 
 }  // namespace
@@ -37,11 +37,11 @@ static bool OnOwner(const TownTellOwner & message) {
 }
 
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnBalance>(), MsgReceived<OnOwner>()};
-const TopicMessages     GLDCLITOWN_MESSAGES = {{}, RECEIVED};
+const TopicMessages GLDCLITOWN_MESSAGES = {{}, RECEIVED};
 
 const TownOwner * GuildCliGetMapOwner(u32 map) {
     const auto & owners = TopicState<Towns>().owners;
-    const auto   found = owners.find(map);
+    const auto found = owners.find(map);
     return found == owners.end() ? nullptr : &found->second;
 }
 i32 GuildCliGetFactionBalance() { return TopicState<Towns>().balance; }

@@ -13,15 +13,15 @@
 namespace {
 
 struct Item {
-    ItemTell   tell;
+    ItemTell tell;
     TextBuffer name;
 };
 struct Items {
-    static constexpr Topic        TOPIC = TOPIC_ITCLI;
-    static constexpr usize        MOST = 20000;
+    static constexpr Topic TOPIC = TOPIC_ITCLI;
+    static constexpr usize MOST = 20000;
     std::unordered_map<u32, Item> all;
-    std::unordered_map<u32, u32>  agents;  // what lies on the ground
-    std::unordered_map<u32, u32>  owners;  // of those agents, also before they come
+    std::unordered_map<u32, u32> agents;  // what lies on the ground
+    std::unordered_map<u32, u32> owners;  // of those agents, also before they come
 };
 
 const ItemTell NOTHING = {.profession = 11,
@@ -32,7 +32,7 @@ const ItemTell NOTHING = {.profession = 11,
 
 const Item * Find(u32 item) {
     const auto & all = TopicState<Items>().all;
-    const auto   at = all.find(item);
+    const auto at = all.find(item);
     return at == all.end() ? nullptr : &at->second;
 }
 const ItemTell & Get(u32 item) {
@@ -45,7 +45,7 @@ const ItemTell & Get(u32 item) {
 // --- on the ground
 
 static void OnAgent(const AgentNotifyMsg & msg) {
-    auto &     agents = TopicState<Items>().agents;
+    auto & agents = TopicState<Items>().agents;
     const auto found = agents.find(msg.targetAgent);
     if (found == agents.end()) return;
     if (msg.code == NOTIFY_CREATE && TOPIC_CHECK(Find(found->second))) {
@@ -97,7 +97,7 @@ static bool OnTell(const ItemTell & message) {
                      (all.size() < Items::MOST || all.contains(message.item))))
         return true;
     const bool isNew = !all.contains(message.item);
-    Item &     item = all[message.item];
+    Item & item = all[message.item];
     const bool looksSame = item.tell.file == message.file && item.tell.color == message.color;
     item.tell = message;
     TextBufferSet(&item.name, TopicText(message.name));
@@ -113,7 +113,7 @@ static bool OnTell(const ItemTell & message) {
 }
 
 static bool OnQuantity(const ItemTellQuantity & message) {
-    auto &     all = TopicState<Items>().all;
+    auto & all = TopicState<Items>().all;
     const auto at = all.find(message.item);
     if (!TOPIC_CHECK(at != all.end() && message.quantity && message.quantity <= ITEM_STACK_MOST)) return true;
     at->second.tell.quantity = message.quantity;
@@ -132,11 +132,11 @@ static bool OnGone(const ItemTellGone & message) {
 static constexpr MsgDef SENT[] = {MsgSent<ItemDrop>(), MsgSent<ItemDropGold>(), MsgSent<ItemDropOnAgent>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnTell>(), MsgReceived<OnQuantity>(), MsgReceived<OnGone>(),
                                       MsgReceived<OnLying>(), MsgReceived<OnTaken>()};
-const TopicMessages     ITCLI_MESSAGES = {SENT, RECEIVED};
+const TopicMessages ITCLI_MESSAGES = {SENT, RECEIVED};
 
 // --- what it is
 
-bool     ItemCliValidate(u32 item) { return Find(item) != nullptr; }
+bool ItemCliValidate(u32 item) { return Find(item) != nullptr; }
 ItemData ItemCliGetData(u32 item) {
     const ItemTell & known = Get(item);
     return {known.file,
@@ -146,18 +146,18 @@ ItemData ItemCliGetData(u32 item) {
             known.value,
             known.flags};
 }
-u32  ItemCliGetQuantity(u32 item) { return Get(item).quantity; }
-u32  ItemCliGetProfession(u32 item) { return Get(item).profession; }
-u32  ItemCliGetFormula(u32 item) { return Get(item).formula; }
-u32  ItemCliGetElement(u32 item) { return Get(item).element; }
-u32  ItemCliGetUsageKind(u32 item) { return Get(item).usage; }
-u32  ItemCliGetItemDef(u32 item) { return Get(item).flags & ITEM_IS_LOOT ? 0 : Get(item).def; }
-u32  ItemCliGetLootDef(u32 item) { return Get(item).flags & ITEM_IS_LOOT ? Get(item).def : 0; }
+u32 ItemCliGetQuantity(u32 item) { return Get(item).quantity; }
+u32 ItemCliGetProfession(u32 item) { return Get(item).profession; }
+u32 ItemCliGetFormula(u32 item) { return Get(item).formula; }
+u32 ItemCliGetElement(u32 item) { return Get(item).element; }
+u32 ItemCliGetUsageKind(u32 item) { return Get(item).usage; }
+u32 ItemCliGetItemDef(u32 item) { return Get(item).flags & ITEM_IS_LOOT ? 0 : Get(item).def; }
+u32 ItemCliGetLootDef(u32 item) { return Get(item).flags & ITEM_IS_LOOT ? Get(item).def : 0; }
 bool ItemCliGetMarkFlag(u32 item) { return Get(item).flags & ITEM_MARKED; }
 
 u32 ItemCliGetDyeColor(u32 item, u32 * colors) {
     constexpr u32 ONE = 0xF;
-    const u32     mix = Get(item).type == ITEM_TYPE_DYE ? Get(item).color : 0;
+    const u32 mix = Get(item).type == ITEM_TYPE_DYE ? Get(item).color : 0;
     if (colors) *colors = mix;
     return mix ? mix & ONE : ITEM_NO_DYE_COLOR;
 }
@@ -169,8 +169,8 @@ u32 ItemCliGetEquipMask(u32 item) {
     return slot < ITEM_EQUIP_SLOTS ? 1u << slot : 0;
 }
 bool ItemCliIsEquippable(u32 item) { return ItemCliGetEquipMask(item) != 0; }
-u32  ItemCliComponentGetTargetType(u32 item) {
-     return Get(item).type == ITEM_TYPE_UPGRADE ? Get(item).target : u32{ITEM_TYPES};
+u32 ItemCliComponentGetTargetType(u32 item) {
+    return Get(item).type == ITEM_TYPE_UPGRADE ? Get(item).target : u32{ITEM_TYPES};
 }
 bool ItemCliComponentFits(u32 item, u32 component) {
     return Find(item) && ConstUpgradeFits(ItemCliComponentGetTargetType(component), Get(item).type);
@@ -189,15 +189,15 @@ enum ItemModifierKind : u32 {
     MODIFIER_UNLOCK_COST = 614,
 };
 constexpr struct {
-    u32    kind;
+    u32 kind;
     TextId text;
-    bool   hasTwo;
+    bool hasTwo;
 } LINES[] = {{1, TextId{26210}, false}, {2, TextId{26211}, true},  {3, TextId{26212}, false},
              {4, TextId{26213}, false}, {5, TextId{26214}, false}, {6, TextId{26215}, false},
              {7, TextId{26216}, false}, {8, TextId{26217}, false}, {MODIFIER_OWNED, TextId{26290}, false}};
 
 const CodedChar * LineOf(const ItemModifier & modifier) {
-    constexpr u32    HALF = 8, LOW = 0xFF;
+    constexpr u32 HALF = 8, LOW = 0xFF;
     constexpr TextId TEXT_UPGRADE{27496};
     if (modifier.kind == MODIFIER_PVP_UNLOCK && modifier.value < ITEM_PVP_UNLOCKS) {
         const ConstPvpUnlock & row = ConstItemPvpGetUnlock(modifier.value);
@@ -235,7 +235,7 @@ bool ItemCliIsPlainSingle(u32 item) {
 
 const CodedChar * ItemCliGetName(u32 item, u32 flags) {
     constexpr TextId TEXT_SOME{26218};
-    const Item *     known = Find(item);
+    const Item * known = Find(item);
     if (!known) return nullptr;
     const u32 quantity = known->tell.quantity;
     return flags & ITEM_TEXT_COUNT && quantity > 1
@@ -246,12 +246,12 @@ const CodedChar * ItemCliGetName(u32 item, u32 flags) {
 bool ItemCliGetDescription(u32 item, u32 flags, u32 value, u32, const CodedChar ** title,
                            const CodedChar ** text) {
     constexpr TextId TEXT_VALUE{26219};
-    const Item *     known = Find(item);
+    const Item * known = Find(item);
     if (!known) return false;
     *title = ItemCliGetName(item, flags);
     if (!text) return true;
     const CodedChar * all = nullptr;
-    const auto        Add = [&](const CodedChar * line) {
+    const auto Add = [&](const CodedChar * line) {
         if (line) all = all ? TextConcat(TextAppend(all, TEXT_LINE_BREAK), line) : line;
     };
     for (const ItemModifier & modifier : known->tell.modifiers) Add(LineOf(modifier));
@@ -266,9 +266,9 @@ const CodedChar * ItemCliGetElementName(u32 element) {
 }
 
 const CodedChar * ItemCliFormatGold(u32 gold, u32) {
-    constexpr u32    PLATINUM = 1000;
+    constexpr u32 PLATINUM = 1000;
     constexpr TextId TEXT_GOLD{26220}, TEXT_PLATINUM{26221}, TEXT_BOTH{26222};
-    const u32        rest = gold % PLATINUM, platinum = gold / PLATINUM;
+    const u32 rest = gold % PLATINUM, platinum = gold / PLATINUM;
     if (!platinum) return TextEncode(TEXT_GOLD, {{TEXT_NUM1, rest}});
     return rest ? TextEncode(TEXT_BOTH, {{TEXT_NUM1, platinum}, {TEXT_NUM2, rest}})
                 : TextEncode(TEXT_PLATINUM, {{TEXT_NUM1, platinum}});

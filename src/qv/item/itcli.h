@@ -14,8 +14,8 @@ enum ItemUsage : u32 {  // of tools
 
 struct ItemData {
     u32 file;
-    u8  type;
-    u8  material;
+    u8 type;
+    u8 material;
     u16 color;
     u32 value;
     u32 flags;
@@ -36,39 +36,39 @@ constexpr u32 ITEM_DYEABLE = 0x20000000;
 constexpr u32 ITEM_NO_FORMULA = 1498;
 constexpr u32 ITEM_STACK_MOST = 250;
 
-void     ItemCliStart();  // with each map instance: items on the ground get their views
-bool     ItemCliValidate(u32 item);
+void ItemCliStart();  // with each map instance: items on the ground get their views
+bool ItemCliValidate(u32 item);
 ItemData ItemCliGetData(u32 item);  // all 0 when it is unknown
-u32      ItemCliGetQuantity(u32 item);
-u32      ItemCliGetProfession(u32 item);  // 11: for all
-u32      ItemCliGetFormula(u32 item);
-u32      ItemCliGetElement(u32 item);  // ITEM_ELEMENTS: it is no material
-u32      ItemCliGetUsageKind(u32 item);
-u32      ItemCliGetItemDef(u32 item);  // these two: alike ones have the same; 0: it has one of the other kind
-u32      ItemCliGetLootDef(u32 item);
-u32      ItemCliGetFormulaScale(u32 item);  // how much of its materials the formula takes; 0: it has none
-u32      ItemCliGetUnlockCost(u32 item);    // in reward points; 0: it cannot be unlocked, or is already
-u32      ItemCliGetGrip(u32 item);
-u32      ItemCliGetDamageKind(u32 item);  // 14: none
-bool     ItemCliGetMarkFlag(u32 item);
-bool     ItemCliHasDetailText(u32 item);  // a merchant has made it its owner's own
-bool     ItemCliIsPlainSingle(u32 item);  // one piece, neither marked nor made anybody's own
-u32      ItemCliGetModifier(u32 item, u32 kind, u32 none);  // of what only some kinds of items have
+u32 ItemCliGetQuantity(u32 item);
+u32 ItemCliGetProfession(u32 item);  // 11: for all
+u32 ItemCliGetFormula(u32 item);
+u32 ItemCliGetElement(u32 item);  // ITEM_ELEMENTS: it is no material
+u32 ItemCliGetUsageKind(u32 item);
+u32 ItemCliGetItemDef(u32 item);  // these two: alike ones have the same; 0: it has one of the other kind
+u32 ItemCliGetLootDef(u32 item);
+u32 ItemCliGetFormulaScale(u32 item);  // how much of its materials the formula takes; 0: it has none
+u32 ItemCliGetUnlockCost(u32 item);    // in reward points; 0: it cannot be unlocked, or is already
+u32 ItemCliGetGrip(u32 item);
+u32 ItemCliGetDamageKind(u32 item);  // 14: none
+bool ItemCliGetMarkFlag(u32 item);
+bool ItemCliHasDetailText(u32 item);                   // a merchant has made it its owner's own
+bool ItemCliIsPlainSingle(u32 item);                   // one piece, neither marked nor made anybody's own
+u32 ItemCliGetModifier(u32 item, u32 kind, u32 none);  // of what only some kinds of items have
 
 // Of a dye: the first colour of its mix; ITEM_NO_DYE_COLOR: it is none. colors: all, four bits each; may be null.
 constexpr u32 ITEM_NO_DYE_COLOR = 14;
-u32           ItemCliGetDyeColor(u32 item, u32 * colors = nullptr);
+u32 ItemCliGetDyeColor(u32 item, u32 * colors = nullptr);
 
-u32  ItemCliGetEquipMask(u32 item);  // a bit for each slot that it can be worn in
+u32 ItemCliGetEquipMask(u32 item);   // a bit for each slot that it can be worn in
 bool ItemCliIsEquippable(u32 item);  // by the player's character
-u32  ItemCliComponentGetTargetType(u32 item);
+u32 ItemCliComponentGetTargetType(u32 item);
 bool ItemCliComponentFits(u32 item, u32 component);
 
 // Texts. flags choose their parts; 255 has all.
-constexpr u32     ITEM_TEXT_COUNT = 0x400;  // "3 apples"
+constexpr u32 ITEM_TEXT_COUNT = 0x400;  // "3 apples"
 const CodedChar * ItemCliGetName(u32 item, u32 flags = 255);
-bool              ItemCliGetDescription(u32 item, u32 flags, u32 value, u32 owner, const CodedChar ** title,
-                                        const CodedChar ** text);  // text may be null
+bool ItemCliGetDescription(u32 item, u32 flags, u32 value, u32 owner, const CodedChar ** title,
+                           const CodedChar ** text);  // text may be null
 const CodedChar * ItemCliGetElementName(u32 element);
 const CodedChar * ItemCliFormatGold(u32 gold, u32 flags = 0);  // "3 platinum, 20 gold"
 

@@ -20,7 +20,7 @@ static bool OnClosed(const BookTellClosed & message) {
 
 static constexpr MsgDef SENT[] = {MsgSent<BookAct>(), MsgSent<BookInsertPage>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnOpened>(), MsgReceived<OnClosed>()};
-const TopicMessages     ITCLIBOOK_MESSAGES = {SENT, RECEIVED};
+const TopicMessages ITCLIBOOK_MESSAGES = {SENT, RECEIVED};
 
 u32 ItemCliGetBook(u32 item) {
     const u32 book = ItemCliGetModifier(item, MODIFIER_BOOK, ITEM_BOOKS);

@@ -10,18 +10,18 @@
 namespace {
 
 struct Bag {
-    u32              id = 0;  // 0: there is none
-    u32              item = 0;
+    u32 id = 0;  // 0: there is none
+    u32 item = 0;
     std::vector<u32> items;
 };
 struct Worn {
-    u32  item = 0;
+    u32 item = 0;
     bool isActive = false;
 };
 struct Inventory {
-    Bag  bags[ITEM_BAGS];
+    Bag bags[ITEM_BAGS];
     Worn worn[ITEM_EQUIP_SLOTS];
-    u32  gold = 0;
+    u32 gold = 0;
 };
 struct Place {  // of an item
     u32 inventory;
@@ -30,11 +30,11 @@ struct Place {  // of an item
     u32 slot = ITEM_EQUIP_SLOTS;
 };
 struct Inventories {
-    static constexpr Topic             TOPIC = TOPIC_ITCLIINV;
-    static constexpr usize             MOST = 64;
+    static constexpr Topic TOPIC = TOPIC_ITCLIINV;
+    static constexpr usize MOST = 64;
     std::unordered_map<u32, Inventory> all;
-    std::unordered_map<u32, Place>     places;
-    u32                                player = 0;
+    std::unordered_map<u32, Place> places;
+    u32 player = 0;
 };
 
 Inventories & State() { return TopicState<Inventories>(); }
@@ -48,7 +48,7 @@ Bag * FindBag(u32 inventory, u32 slot) {
     return known && slot < ITEM_BAGS && known->bags[slot].id ? &known->bags[slot] : nullptr;
 }
 const Bag & OwnBag(u32 slot) {
-    static const Bag  NONE;
+    static const Bag NONE;
     const Bag * const bag = FindBag(State().player, slot);
     return bag ? *bag : NONE;
 }
@@ -96,7 +96,7 @@ static bool OnBag(const BagTell & message) {
     if (!TOPIC_CHECK(Find(message.inventory) && message.slot < ITEM_BAGS && message.bag && message.size))
         return true;
     const Bag * const former = FindBag(message.inventory, message.slot);
-    const bool        isSame = former && former->id == message.bag;
+    const bool isSame = former && former->id == message.bag;
     if (former && !isSame) RemoveBag(message.inventory, message.slot);
     Bag & bag = Find(message.inventory)->bags[message.slot];
     for (usize i = message.size; i < bag.items.size(); ++i) State().places.erase(bag.items[i]);
@@ -117,7 +117,7 @@ static bool OnBagGone(const BagTellGone & message) {
 
 static bool OnBagsSwapped(const BagTellSwapped & message) {
     Inventory * const inventory = Find(message.inventory);
-    const u32         slots[] = {message.slot, message.other};
+    const u32 slots[] = {message.slot, message.other};
     if (!TOPIC_CHECK(inventory && slots[0] < ITEM_BAGS && slots[1] < ITEM_BAGS && slots[0] != slots[1]))
         return true;
     std::swap(inventory->bags[slots[0]], inventory->bags[slots[1]]);
@@ -190,7 +190,7 @@ const TopicMessages ITCLIINV_MESSAGES = {SENT, RECEIVED};
 u32 ItemCliInventoryGetPlayer() { return State().player; }
 u32 ItemCliInventoryGetEquipped(u32 inventory, u32 slot, bool * isShown) {
     const Inventory * const known = Find(inventory);
-    const Worn              worn = known && slot < ITEM_EQUIP_SLOTS ? known->worn[slot] : Worn{};
+    const Worn worn = known && slot < ITEM_EQUIP_SLOTS ? known->worn[slot] : Worn{};
     if (isShown) *isShown = worn.isActive;
     return worn.item;
 }
@@ -199,8 +199,8 @@ static const Place * PlaceOf(u32 item) {
     const auto at = State().places.find(item);
     return at == State().places.end() ? nullptr : &at->second;
 }
-u32  ItemCliGetInventoryId(u32 item) { return PlaceOf(item) ? PlaceOf(item)->inventory : 0; }
-u32  ItemCliGetEquippedSlot(u32 item) { return PlaceOf(item) ? PlaceOf(item)->slot : u32{ITEM_EQUIP_SLOTS}; }
+u32 ItemCliGetInventoryId(u32 item) { return PlaceOf(item) ? PlaceOf(item)->inventory : 0; }
+u32 ItemCliGetEquippedSlot(u32 item) { return PlaceOf(item) ? PlaceOf(item)->slot : u32{ITEM_EQUIP_SLOTS}; }
 bool ItemCliIsInBag(u32 item) { return PlaceOf(item) && PlaceOf(item)->bag < ITEM_BAGS; }
 
 std::vector<u32> ItemCliInventoryListItems(u32 inventory, u32 most) {
@@ -213,9 +213,9 @@ std::vector<u32> ItemCliInventoryListItems(u32 inventory, u32 most) {
 }
 u32 ItemCliFindNextItemOfDef(u32 def, u32 previous) {
     const std::vector<u32> items = ItemCliInventoryListItems(State().player, ~0u);
-    const auto             first = previous ? std::ranges::find(items, previous) : items.begin();
-    const auto             next = std::find_if(first + (previous && first != items.end()), items.end(),
-                                               [=](u32 item) { return ItemCliGetItemDef(item) == def; });
+    const auto first = previous ? std::ranges::find(items, previous) : items.begin();
+    const auto next = std::find_if(first + (previous && first != items.end()), items.end(),
+                                   [=](u32 item) { return ItemCliGetItemDef(item) == def; });
     return next == items.end() ? 0 : *next;
 }
 
@@ -225,21 +225,21 @@ u32 ItemCliGetGold() {
 }
 
 std::span<const u32> ItemCliGetBagItems(u32 bag) { return OwnBag(bag).items; }
-u32                  ItemCliGetBagItemCount(u32 bag) {
-                     const auto items = ItemCliGetBagItems(bag);
-                     return static_cast<u32>(items.size() - static_cast<usize>(std::ranges::count(items, 0u)));
+u32 ItemCliGetBagItemCount(u32 bag) {
+    const auto items = ItemCliGetBagItems(bag);
+    return static_cast<u32>(items.size() - static_cast<usize>(std::ranges::count(items, 0u)));
 }
-u32  ItemCliGetBagSize(u32 bag) { return static_cast<u32>(OwnBag(bag).items.size()); }
-u32  ItemCliGetBagId(u32 bag) { return OwnBag(bag).id; }
-u32  ItemCliGetBagContainer(u32 bag) { return OwnBag(bag).item; }
+u32 ItemCliGetBagSize(u32 bag) { return static_cast<u32>(OwnBag(bag).items.size()); }
+u32 ItemCliGetBagId(u32 bag) { return OwnBag(bag).id; }
+u32 ItemCliGetBagContainer(u32 bag) { return OwnBag(bag).item; }
 bool ItemCliBagSlotHolds(u32 bag) { return OwnBag(bag).id != 0; }
-u32  ItemCliBagItemGetBag(u32 item, u32 * count) {
-     for (u32 bag = 0; item && bag < ITEM_BAGS; ++bag) {
-         if (OwnBag(bag).item != item) continue;
+u32 ItemCliBagItemGetBag(u32 item, u32 * count) {
+    for (u32 bag = 0; item && bag < ITEM_BAGS; ++bag) {
+        if (OwnBag(bag).item != item) continue;
         if (count) *count = ItemCliGetBagItemCount(bag);
         return bag;
     }
-     if (count) *count = 0;
+    if (count) *count = 0;
     return ITEM_BAGS;
 }
 

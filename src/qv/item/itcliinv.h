@@ -21,25 +21,25 @@ enum ItemBagSlot : u32 {
 };
 constexpr u32 ITEM_ANY_PLACE = 255;
 
-u32  ItemCliInventoryGetPlayer();  // 0: not there yet
-u32  ItemCliInventoryGetEquipped(u32 inventory, u32 slot, bool * isShown);
-u32  ItemCliGetInventoryId(u32 item);
-u32  ItemCliGetEquippedSlot(u32 item);  // ITEM_EQUIP_SLOTS: it is not worn
+u32 ItemCliInventoryGetPlayer();  // 0: not there yet
+u32 ItemCliInventoryGetEquipped(u32 inventory, u32 slot, bool * isShown);
+u32 ItemCliGetInventoryId(u32 item);
+u32 ItemCliGetEquippedSlot(u32 item);  // ITEM_EQUIP_SLOTS: it is not worn
 bool ItemCliIsInBag(u32 item);
-u32  ItemCliGetGold();
+u32 ItemCliGetGold();
 
 // Of what is carried, in the order of bags and places.
 std::vector<u32> ItemCliInventoryListItems(u32 inventory, u32 most);
-u32              ItemCliFindNextItemOfDef(u32 def, u32 previous);  // 0: the first, and none
+u32 ItemCliFindNextItemOfDef(u32 def, u32 previous);  // 0: the first, and none
 
 // Bags of the player, by their slots.
 std::span<const u32> ItemCliGetBagItems(u32 bag);  // one a place, 0: empty; good until the next event
-u32                  ItemCliGetBagItemCount(u32 bag);
-u32                  ItemCliGetBagSize(u32 bag);
-u32                  ItemCliGetBagId(u32 bag);  // 0: there is none
-u32                  ItemCliGetBagContainer(u32 bag);
-bool                 ItemCliBagSlotHolds(u32 bag);
-inline bool          ItemCliBagSlotIsCarried(u32 bag) { return bag <= BAG_EQUIPMENT; }
+u32 ItemCliGetBagItemCount(u32 bag);
+u32 ItemCliGetBagSize(u32 bag);
+u32 ItemCliGetBagId(u32 bag);  // 0: there is none
+u32 ItemCliGetBagContainer(u32 bag);
+bool ItemCliBagSlotHolds(u32 bag);
+inline bool ItemCliBagSlotIsCarried(u32 bag) { return bag <= BAG_EQUIPMENT; }
 // The slot of the bag that the item is, and how much is in it; ITEM_BAGS: it is none, or lies in no slot.
 u32 ItemCliBagItemGetBag(u32 item, u32 * count);
 

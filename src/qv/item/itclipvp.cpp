@@ -61,7 +61,7 @@ bool ItemCliPvpRequest(u32 inventory) {
 
 const TemplateEquipment * ItemCliPvpGet(u32 inventory) {
     const auto & worn = TopicState<PvpItems>().worn;
-    const auto   found = worn.find(inventory);
+    const auto found = worn.find(inventory);
     return found == worn.end() ? nullptr : &found->second;
 }
 
@@ -76,4 +76,4 @@ bool ItemCliPvpCreate(u32 inventory, const TemplatePiece & piece, u32 mode) {
 
 static constexpr MsgDef SENT[] = {MsgSent<PvpAsk>(), MsgSent<PvpCreate>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnWorn>()};
-const TopicMessages     ITCLIPVP_MESSAGES = {SENT, RECEIVED};
+const TopicMessages ITCLIPVP_MESSAGES = {SENT, RECEIVED};

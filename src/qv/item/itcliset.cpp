@@ -8,7 +8,7 @@ struct WeaponSets {
     static constexpr Topic TOPIC = TOPIC_ITCLISET;
 
     WeaponSet sets[ITEM_WEAPON_SETS];
-    u32       active = 0;
+    u32 active = 0;
 };
 static WeaponSets & State() { return TopicState<WeaponSets>(); }
 
@@ -33,7 +33,7 @@ static bool OnRefused(const WeaponSetTellRefused & message) {
 
 static constexpr MsgDef SENT[] = {MsgSent<WeaponSetTake>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSet>(), MsgReceived<OnTaken>(), MsgReceived<OnRefused>()};
-const TopicMessages     ITCLISET_MESSAGES = {SENT, RECEIVED};
+const TopicMessages ITCLISET_MESSAGES = {SENT, RECEIVED};
 
 WeaponSet ItemCliGetWeaponSet(u32 set) {
     if (!VERIFY(set < ITEM_WEAPON_SETS)) return {};

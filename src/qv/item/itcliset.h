@@ -9,7 +9,7 @@ struct WeaponSet {
     u32 offHand = 0;   // 0 beside what takes both hands
 };
 WeaponSet ItemCliGetWeaponSet(u32 set);
-u32       ItemCliGetActiveWeaponSet();
-u32       ItemCliGetEquipSetMask(u32 item);  // a bit for each set that it belongs to
+u32 ItemCliGetActiveWeaponSet();
+u32 ItemCliGetEquipSetMask(u32 item);  // a bit for each set that it belongs to
 
 bool CharCliSetWeaponSet(u32 set);  // WeaponSetTaken, or WeaponSetRefused

@@ -22,7 +22,7 @@ static bool OnGold(const StorageTellGold & message) {
 
 static constexpr MsgDef SENT[] = {MsgSent<StorageChangeGold>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnOpen>(), MsgReceived<OnGold>()};
-const TopicMessages     ITCLISTORAGE_MESSAGES = {SENT, RECEIVED};
+const TopicMessages ITCLISTORAGE_MESSAGES = {SENT, RECEIVED};
 
 u32 ItemCliGetStorageGold() { return TopicState<Storage>().gold; }
 u32 ItemCliGetStorageBagCount() {

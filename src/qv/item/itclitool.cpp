@@ -48,7 +48,7 @@ static constexpr MsgDef SENT[] = {MsgSent<ItemDye>(),          MsgSent<SalvageSt
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnOffer>(),        MsgReceived<OnEnded>(),
                                       MsgReceived<OnAccept>(),       MsgReceived<OnUpgradeStarted>(),
                                       MsgReceived<OnUpgradeReady>(), MsgReceived<OnUpgradeEnded>()};
-const TopicMessages     ITCLITOOL_MESSAGES = {SENT, RECEIVED};
+const TopicMessages ITCLITOOL_MESSAGES = {SENT, RECEIVED};
 
 // --- requests
 

@@ -2,18 +2,18 @@
 #include "base/os/system/sysinfo.h"
 
 static constexpr TextId NAME_FIRST{25660}, SHORT_NAME_FIRST{25672};  // twelve each, by slot
-static constexpr u32    SLOTS[LANG_SLOTS] = {TEXT_ENGLISH,
-                                             TEXT_KOREAN,
-                                             TEXT_FRENCH,
-                                             TEXT_GERMAN,
-                                             TEXT_ITALIAN,
-                                             TEXT_SPANISH,
-                                             TEXT_CHINESE_TRADITIONAL,
-                                             TEXT_CHINESE_SIMPLIFIED,
-                                             TEXT_JAPANESE,
-                                             TEXT_POLISH,
-                                             TEXT_RUSSIAN,
-                                             TEXT_LANGUAGE_17};
+static constexpr u32 SLOTS[LANG_SLOTS] = {TEXT_ENGLISH,
+                                          TEXT_KOREAN,
+                                          TEXT_FRENCH,
+                                          TEXT_GERMAN,
+                                          TEXT_ITALIAN,
+                                          TEXT_SPANISH,
+                                          TEXT_CHINESE_TRADITIONAL,
+                                          TEXT_CHINESE_SIMPLIFIED,
+                                          TEXT_JAPANESE,
+                                          TEXT_POLISH,
+                                          TEXT_RUSSIAN,
+                                          TEXT_LANGUAGE_17};
 
 bool LangIsTextLanguage(u32 language) {
     return LangGetNameTextId(language) != TEXT_UNKNOWN && language != TEXT_CHINESE_SIMPLIFIED;
@@ -41,4 +41,4 @@ static TextId NameOf(u32 language, TextId first) {
 
 TextId LangGetNameTextId(u32 language) { return NameOf(language, NAME_FIRST); }
 TextId LangGetShortNameTextId(u32 language) { return NameOf(language, SHORT_NAME_FIRST); }
-u32    LangOfSlot(u32 slot) { return VERIFY(slot < LANG_SLOTS) ? SLOTS[slot] : u32{TEXT_ENGLISH}; }
+u32 LangOfSlot(u32 slot) { return VERIFY(slot < LANG_SLOTS) ? SLOTS[slot] : u32{TEXT_ENGLISH}; }

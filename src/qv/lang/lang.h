@@ -6,11 +6,11 @@
 
 bool LangIsTextLanguage(u32 language);
 bool LangIsAudioLanguage(u32 language);
-u32  LangDefaultAudioLanguage(u32 language);  // itself, else the user's, else English
-u32  LangAudioFromText(u32 language);         // the voices that go with texts
+u32 LangDefaultAudioLanguage(u32 language);  // itself, else the user's, else English
+u32 LangAudioFromText(u32 language);         // the voices that go with texts
 
 TextId LangGetNameTextId(u32 language);
 TextId LangGetShortNameTextId(u32 language);
 
 constexpr u32 LANG_SLOTS = 12;
-u32           LangOfSlot(u32 slot);  // the order of lists to choose from
+u32 LangOfSlot(u32 slot);  // the order of lists to choose from

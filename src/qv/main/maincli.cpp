@@ -46,9 +46,9 @@ static constexpr u32 TERRITORIES = 7;
 static constexpr u32 SOUND_CATEGORIES_FILE = 175192;
 static constexpr u32 SOUND_ROOMS_FILE = 175191;
 
-static LogReader *      s_logQueue;
-static bool             s_downloadStarted;
-static bool             s_appActive;
+static LogReader * s_logQueue;
+static bool s_downloadStarted;
+static bool s_appActive;
 static std::atomic<i32> s_exitCode;
 
 void MainSetExitCode(i32 code) { s_exitCode = code; }
@@ -102,8 +102,8 @@ static void MainSeedRandom() {
 
 static void MainSetSoundDevice() {
     static constexpr struct {
-        u32           flag;
-        u32           variable;  // 0: none
+        u32 flag;
+        u32 variable;  // 0: none
         SndDeviceType device;
     } OUTPUTS[] = {
         {PARAM_FLAG_NO_SOUND, 0, SND_DEVICE_NONE},
@@ -139,7 +139,7 @@ static bool MainStartDownload() {
 
 static void MainCreateHandler(const EventHdr *, const void * data) {
     const auto * create = static_cast<const EventCreate *>(data);
-    StartRecord  record = {};
+    StartRecord record = {};
     MemCopy(&record, create + 1, std::min<usize>(create->bytes, sizeof(record)));
 
     EventSetHandler(EVENT_QUIT, MainOnShutdownEvent);

@@ -10,7 +10,7 @@
 #pragma once
 #include "qv/main/startrecord.h"
 
-i32  MainRun();  // the whole life of the program; gives its exit code
+i32 MainRun();  // the whole life of the program; gives its exit code
 void MainStartup();
 void MainShutdown();
 void MainFillStartRecord(StartRecord * record);

@@ -22,19 +22,19 @@ static void OnFilesThere(void * user, bool isComplete);
 struct Instance {
     static constexpr Topic TOPIC = TOPIC_MSCLI;
 
-    bool                isKnown = false;
+    bool isKnown = false;
     MissionTellInstance about = {.map = MISSION_NO_MAP, .ownMap = MISSION_NO_MAP, .kind = MISSION_MAPS};
-    i64                 serverAhead = 0;  // of our clock
+    i64 serverAhead = 0;  // of our clock
     std::map<std::u16string, f32> values;
-    std::vector<u32>              files;
-    bool                          areFilesTold = false;
-    bool                          isFetching = false;
+    std::vector<u32> files;
+    bool areFilesTold = false;
+    bool isFetching = false;
 
     ~Instance() {
         if (isFetching) DnCancelManifest(OnFilesThere, nullptr);
     }
 };
-static Instance &                  Here() { return TopicState<Instance>(); }
+static Instance & Here() { return TopicState<Instance>(); }
 static const MissionTellInstance & About() { return Here().about; }
 
 // --- entering
@@ -45,7 +45,7 @@ static void PrepareMap(u32 file) {
     if (FileExists(nullptr, file, STREAM_PREPARED)) return;
     const HandleOwner<HFile> downloaded = FileOpenId(file, FILE_OPEN_READ);
     if (!downloaded) return;  // the map tells when it is created
-    u32          bytes;
+    u32 bytes;
     const void * data = FileLock(downloaded, &bytes);
     if (data && bytes) MapBloatFile(file, bytes, data, nullptr, nullptr, 0);
     if (data) FileUnlock(downloaded, data);
@@ -53,8 +53,8 @@ static void PrepareMap(u32 file) {
 
 static void LoadMap() {
     const MissionTellInstance about = About();
-    MapLoad                   load = {about.mapFile, about.map,    about.kind,
-                                      about.spawn,   about.facing, (about.flags & MISSION_NEEDS_NO_LOADING) != 0};
+    MapLoad load = {about.mapFile, about.map,    about.kind,
+                    about.spawn,   about.facing, (about.flags & MISSION_NEEDS_NO_LOADING) != 0};
     if (about.mapFile) {
         PrepareMap(about.mapFile);
         FrameBroadcast(load);
@@ -98,7 +98,7 @@ static bool OnValue(const MissionTellValue & message) {
 // Once: all that is seen lives in the map that they bring.
 static bool OnFiles(const MissionTellFiles & message) {
     constexpr usize MOST = 100000;
-    Instance &      here = Here();
+    Instance & here = Here();
     if (!TOPIC_CHECK(here.isKnown && !here.areFilesTold && here.files.size() < MOST)) return true;
     here.files.insert(here.files.end(), message.files.begin(), message.files.end());
     if (!message.isLast) return true;
@@ -167,12 +167,12 @@ u32 MissionCliGetGameType(u32 map) {
 }
 
 MissionMap MissionCliGetMap() { return static_cast<MissionMap>(About().kind); }
-u32        MissionCliGetMapId() { return About().map; }
-u32        MissionCliGetOwnMapId() { return About().ownMap; }
-u32        MissionCliGetMapType() { return Row().type; }
-u32        MissionCliGetMapWorld() { return Row().world; }
-u32        MissionCliGetMapFlags() { return Row().flags; }
-bool       MissionCliIsChapter5Map() { return Row().chapter == 5; }
+u32 MissionCliGetMapId() { return About().map; }
+u32 MissionCliGetOwnMapId() { return About().ownMap; }
+u32 MissionCliGetMapType() { return Row().type; }
+u32 MissionCliGetMapWorld() { return Row().world; }
+u32 MissionCliGetMapFlags() { return Row().flags; }
+bool MissionCliIsChapter5Map() { return Row().chapter == 5; }
 
 i32 MissionCliGetDistrict() { return Here().isKnown ? static_cast<i32>(About().district) : -1; }
 u32 MissionCliGetDistrictLanguage() { return Here().isKnown ? About().language : MISSION_NO_LANGUAGE; }
@@ -183,7 +183,7 @@ bool MissionCliIsScriptFreeDistrict() {
                               static_cast<i32>(About().territory) == TERRITORY_INTERNATIONAL);
 }
 
-u32  MissionCliGetPlayerId() { return About().player; }
+u32 MissionCliGetPlayerId() { return About().player; }
 bool MissionCliIsObserver() { return About().flags & MISSION_IS_OBSERVER; }
 bool MissionCliIsGameMaster() { return About().flags & MISSION_IS_GAME_MASTER; }
 bool MissionCliIsDeveloper() { return About().flags & MISSION_IS_DEVELOPER; }
@@ -192,7 +192,7 @@ bool MissionCliIsRegionVariant() { return About().flags & MISSION_IS_REGION_VARI
 
 f32 MissionCliGetNamedValue(const char16_t * name, f32 value) {
     const auto & values = Here().values;
-    const auto   found = values.find(name);
+    const auto found = values.find(name);
     return found == values.end() ? value : found->second;
 }
 

@@ -50,26 +50,26 @@ void MissionCliStart();
 void MissionCliStop();
 
 MissionMap MissionCliGetMap();
-u32        MissionCliGetMapId();
-u32        MissionCliGetOwnMapId();  // where the player's character is, also while he watches others
-u32        MissionCliGetMapType();
-u32        MissionCliGetMapWorld();
-u32        MissionCliGetMapFlags();
-u32        MissionCliGetGameType(u32 map);
-i32        MissionCliGetDistrict();           // -1: none
-u32        MissionCliGetDistrictLanguage();   // MISSION_NO_LANGUAGE: none
-bool       MissionCliIsScriptFreeDistrict();  // chat may be in any script
-u32        MissionCliGetPlayerId();
-bool       MissionCliIsObserver();
-bool       MissionCliIsGameMaster();
-bool       MissionCliIsDeveloper();
-bool       MissionCliIsPvpMap();
-bool       MissionCliIsRegionVariant();
-bool       MissionCliIsChapter5Map();
-f32        MissionCliGetNamedValue(const char16_t * name, f32 value);  // the second one when it has no such
-bool       MissionCliGetServerAddress(NetAddr * address);
-u64        MissionCliGetServerTime();  // as TimeGetRealTime
-void       MissionCliTick(f32 seconds);
+u32 MissionCliGetMapId();
+u32 MissionCliGetOwnMapId();  // where the player's character is, also while he watches others
+u32 MissionCliGetMapType();
+u32 MissionCliGetMapWorld();
+u32 MissionCliGetMapFlags();
+u32 MissionCliGetGameType(u32 map);
+i32 MissionCliGetDistrict();            // -1: none
+u32 MissionCliGetDistrictLanguage();    // MISSION_NO_LANGUAGE: none
+bool MissionCliIsScriptFreeDistrict();  // chat may be in any script
+u32 MissionCliGetPlayerId();
+bool MissionCliIsObserver();
+bool MissionCliIsGameMaster();
+bool MissionCliIsDeveloper();
+bool MissionCliIsPvpMap();
+bool MissionCliIsRegionVariant();
+bool MissionCliIsChapter5Map();
+f32 MissionCliGetNamedValue(const char16_t * name, f32 value);  // the second one when it has no such
+bool MissionCliGetServerAddress(NetAddr * address);
+u64 MissionCliGetServerTime();  // as TimeGetRealTime
+void MissionCliTick(f32 seconds);
 
 // Travel.
 bool MissionCliIsConnecting();
@@ -84,15 +84,15 @@ bool MissionCliReconnect();
 void MissionCliForgetReconnect();
 
 // What is known of the account; it stays over the end of a game.
-void             MissionCliSetAccountKey(const NetKey & key);
-NetKey           MissionCliGetAccountKey();
-void             MissionCliSetCharacterName(const char16_t * name);
-void             MissionCliSetEmail(const char16_t * email);
+void MissionCliSetAccountKey(const NetKey & key);
+NetKey MissionCliGetAccountKey();
+void MissionCliSetCharacterName(const char16_t * name);
+void MissionCliSetEmail(const char16_t * email);
 const char16_t * MissionCliGetCharacterName();
 const char16_t * MissionCliGetEmail();
-void             MissionCliSetTextLanguage(u32 language);
-void             MissionCliSetAudioLanguage(u32 language);
-u32              MissionCliGetPvmChapters();  // a bit each
-u32              MissionCliGetPvpChapters();
-u32              MissionCliGetChapterMask();  // of both
-void             MissionCliResetChapterMasks();
+void MissionCliSetTextLanguage(u32 language);
+void MissionCliSetAudioLanguage(u32 language);
+u32 MissionCliGetPvmChapters();  // a bit each
+u32 MissionCliGetPvpChapters();
+u32 MissionCliGetChapterMask();  // of both
+void MissionCliResetChapterMasks();

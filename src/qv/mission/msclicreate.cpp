@@ -10,7 +10,7 @@
 
 struct Creation {
     static constexpr Topic TOPIC = TOPIC_MSCLICREATE;
-    u32                    agent = 0;  // 0: no character is being made
+    u32 agent = 0;  // 0: no character is being made
 };
 static Creation & State() { return TopicState<Creation>(); }
 
@@ -54,7 +54,7 @@ static constexpr MsgDef SENT[] = {MsgSent<CreateProfession>(), MsgSent<CreateCol
                                   MsgSent<CreateCharacter>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnReady>(), MsgReceived<OnProfession>(),
                                       MsgReceived<OnMade>(), MsgReceived<OnRefused>()};
-const TopicMessages     MSCLICREATE_MESSAGES = {SENT, RECEIVED};
+const TopicMessages MSCLICREATE_MESSAGES = {SENT, RECEIVED};
 
 // --- requests
 

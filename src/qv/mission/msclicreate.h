@@ -5,6 +5,6 @@
 
 bool MissionCliRequestCharCreate(const bool * isPvp);  // null: the player has not chosen
 bool MissionCliCreateCharacter(const char16_t * name, u32 appearance);
-u32  CharCliGetCreationAgent();
+u32 CharCliGetCreationAgent();
 bool CharCliRequestProfession(u32 campaign, u32 profession);
 bool ItemCliRequestColor(u32 slot, u32 color);

@@ -10,15 +10,15 @@ struct FeatBoards {
     struct List {
         std::vector<FeatEntry> entries;
         std::vector<FeatEntry> coming;
-        bool                   isThere = false;
-        bool                   isAsked = false;
-        u32                    askedMs = 0;
+        bool isThere = false;
+        bool isAsked = false;
+        u32 askedMs = 0;
     };
     List lists[FEAT_BOARDS][FEAT_LISTS];
 };
 
 static FeatBoards::List & ListOf(u32 board, u32 list) { return TopicState<FeatBoards>().lists[board][list]; }
-static bool               IsList(u32 board, u32 list) { return board < FEAT_BOARDS && list < FEAT_LISTS; }
+static bool IsList(u32 board, u32 list) { return board < FEAT_BOARDS && list < FEAT_LISTS; }
 
 static bool OnBoard(const FeatTellBoard & message) {
     if (TOPIC_CHECK(message.board < FEAT_BOARDS))
@@ -54,14 +54,14 @@ static bool OnList(const FeatTellList & message) {
 
 static constexpr MsgDef SENT[] = {MsgSent<FeatAsk>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnBoard>(), MsgReceived<OnEntry>(), MsgReceived<OnList>()};
-const TopicMessages     MSCLIFEAT_MESSAGES = {SENT, RECEIVED};
+const TopicMessages MSCLIFEAT_MESSAGES = {SENT, RECEIVED};
 
 void MissionCliFeatRequest(u32 board, u32 list) {
     constexpr i32 FRESH_MS = 60000;
     if (!IsList(board, list)) return;
     FeatBoards::List & wanted = ListOf(board, list);
-    const u32          now = ExeTimeGetMs();
-    const bool         isFresh = wanted.isAsked && ExeTimeDiff(now, wanted.askedMs) < FRESH_MS;
+    const u32 now = ExeTimeGetMs();
+    const bool isFresh = wanted.isAsked && ExeTimeDiff(now, wanted.askedMs) < FRESH_MS;
     if (isFresh && wanted.isThere) return FrameBroadcast(FeatListReady{board, list});
     if (isFresh || !TopicSend(FeatAsk{.board = board, .list = list})) return;
     wanted.isAsked = true;

@@ -13,10 +13,10 @@ constexpr u32 FEAT_NAME_CHARS = 32;
 constexpr u32 FEAT_OTHERS = 8;
 
 struct FeatEntry {
-    u32                         score;
-    std::u16string              name;
+    u32 score;
+    std::u16string name;
     std::vector<std::u16string> others;  // who took part; mostly none
 };
 
-void              MissionCliFeatRequest(u32 board, u32 list);
+void MissionCliFeatRequest(u32 board, u32 list);
 const FeatEntry * MissionCliFeatGetEntry(u32 board, u32 list, u32 rank);  // from 0; null: no more

@@ -20,9 +20,9 @@ struct Observe {
     static constexpr Topic TOPIC = TOPIC_MSCLIOBSERVE;
 
     std::vector<ObserveGame> games, coming;
-    u32                      toCome = 0;
-    u32                      askedMs = 0;
-    bool                     hasAsked = false;
+    u32 toCome = 0;
+    u32 askedMs = 0;
+    bool hasAsked = false;
 };
 
 }  // namespace
@@ -44,8 +44,8 @@ static bool OnGames(const ObserveTellGames & message) {
 }
 static ObserveTeam MakeTeam(u32 color, u32 hasTabard, const GuildTabard & tabard, const char16_t * name) {
     constexpr u32 COLORS = 8;
-    const bool    isTabard = tabard.pattern < GUILD_PATTERNS && tabard.variant < GUILD_PATTERN_VARIANTS;
-    ObserveTeam   team = {color < COLORS ? color : 0, hasTabard && isTabard, tabard, {}};
+    const bool isTabard = tabard.pattern < GUILD_PATTERNS && tabard.variant < GUILD_PATTERN_VARIANTS;
+    ObserveTeam team = {color < COLORS ? color : 0, hasTabard && isTabard, tabard, {}};
     if (TextValidateCoded(name)) std::memcpy(team.name, name, sizeof(team.name));
     return team;
 }
@@ -74,8 +74,8 @@ static bool OnAnswer(const ObserveTellAnswer & message) {
 
 bool MissionCliObserveRequestList() {
     constexpr i32 FRESH_MS = 15000;
-    Observe &     state = State();
-    const u32     now = ExeTimeGetMs();
+    Observe & state = State();
+    const u32 now = ExeTimeGetMs();
     if (state.hasAsked && ExeTimeDiff(now, state.askedMs) < FRESH_MS) {
         FrameBroadcast(ObserveListChanged{});
         return true;
@@ -84,13 +84,13 @@ bool MissionCliObserveRequestList() {
     state.askedMs = now;
     return TopicSend(ObserveAskList{});
 }
-u32                 MissionCliObserveGetCount() { return static_cast<u32>(State().games.size()); }
+u32 MissionCliObserveGetCount() { return static_cast<u32>(State().games.size()); }
 const ObserveGame * MissionCliObserveGetByIndex(u32 index) {
     return index < State().games.size() ? &State().games[index] : nullptr;
 }
 const ObserveGame * MissionCliObserveFind(u32 key) {
     const auto & games = State().games;
-    const auto   found = std::ranges::find(games, key, &ObserveGame::key);
+    const auto found = std::ranges::find(games, key, &ObserveGame::key);
     return found == games.end() ? nullptr : &*found;
 }
 bool MissionCliObserveGame(u32 key) {
@@ -115,10 +115,10 @@ static f32 WayTo(u32 party, const Coord3f & from) {
     return least;
 }
 void CharCliObserverUpdateTeams() {
-    const Coord3f     from = AvGetPosition(AvGetFocusAgent());
-    u32               count = 0;
+    const Coord3f from = AvGetPosition(AvGetFocusAgent());
+    u32 count = 0;
     const u32 * const all = MissionCliGetTeams(&count);
-    std::vector<u32>  teams(all, all + count);
+    std::vector<u32> teams(all, all + count);
     std::ranges::stable_sort(teams, {},
                              [&](u32 team) { return WayTo(MissionCliGetTeamPartyId(team, 0), from); });
     FrameBroadcast(ObserveTeamsChanged{count, teams.data()});
@@ -127,4 +127,4 @@ void CharCliObserverUpdateTeams() {
 static constexpr MsgDef SENT[] = {MsgSent<ObserveAskList>(), MsgSent<ObserveAskGame>(),
                                   MsgSent<ObserveAskFollow>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnGames>(), MsgReceived<OnGame>(), MsgReceived<OnAnswer>()};
-const TopicMessages     MSCLIOBSERVE_MESSAGES = {SENT, RECEIVED};
+const TopicMessages MSCLIOBSERVE_MESSAGES = {SENT, RECEIVED};

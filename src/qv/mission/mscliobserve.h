@@ -6,26 +6,26 @@
 #include "qv/guild/gldcli.h"
 
 struct ObserveTeam {
-    u32         color;  // 0: none
-    bool        hasTabard;
+    u32 color;  // 0: none
+    bool hasTabard;
     GuildTabard tabard;
-    CodedChar   name[64];
+    CodedChar name[64];
 };
 struct ObserveGame {
-    u32         key;
-    u32         map;
-    u32         minutes;  // it had run when it was listed
-    u32         type;
-    u32         event;  // ConstObserveGetEventText; 0: none
-    u32         teamCount;
+    u32 key;
+    u32 map;
+    u32 minutes;  // it had run when it was listed
+    u32 type;
+    u32 event;  // ConstObserveGetEventText; 0: none
+    u32 teamCount;
     ObserveTeam teams[2];
 };
 
-bool                MissionCliObserveRequestList();  // answered by ObserveListChanged
-u32                 MissionCliObserveGetCount();
+bool MissionCliObserveRequestList();  // answered by ObserveListChanged
+u32 MissionCliObserveGetCount();
 const ObserveGame * MissionCliObserveGetByIndex(u32 index);
 const ObserveGame * MissionCliObserveFind(u32 key);  // null: it is over
-bool                MissionCliObserveGame(u32 key);  // travels there; a refusal is ObserveAnswered
+bool MissionCliObserveGame(u32 key);                 // travels there; a refusal is ObserveAnswered
 
 // While he watches.
 bool CharCliSetObserveFollow(bool follows);  // the server chooses what he sees

@@ -10,13 +10,13 @@ struct Scores {
     static constexpr Topic TOPIC = TOPIC_MSCLISCORE;
 
     struct Timer {
-        u32  ms = 0;
-        u32  sinceMs = 0;
+        u32 ms = 0;
+        u32 sinceMs = 0;
         bool isBackwards = false;
     };
-    Timer            timers[SCORE_DISPLAYS];
+    Timer timers[SCORE_DISPLAYS];
     std::vector<u32> teams;
-    std::vector<u8>  samples[CONST_TEAMS + 1][CHAR_SCORES_TEAM];
+    std::vector<u8> samples[CONST_TEAMS + 1][CHAR_SCORES_TEAM];
 };
 static Scores & State() { return TopicState<Scores>(); }
 
@@ -69,7 +69,7 @@ static bool OnSamples(const ScoreTellSamples & message) {
     if (!TOPIC_CHECK(message.team && message.team <= CONST_TEAMS) ||
         !TOPIC_CHECK(message.type < CHAR_SCORES_TEAM))
         return true;
-    Scores &          state = State();
+    Scores & state = State();
     std::vector<u8> & samples = state.samples[message.team][message.type];
     if (!TOPIC_CHECK(samples.size() + message.samples.count <= MOST)) return true;
     samples.insert(samples.end(), message.samples.begin(), message.samples.end());
@@ -85,10 +85,10 @@ static bool OnSamples(const ScoreTellSamples & message) {
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnDisplay>(), MsgReceived<OnDisplayGone>(),
                                       MsgReceived<OnTimer>(), MsgReceived<OnSummary>(),
                                       MsgReceived<OnSamples>()};
-const TopicMessages     MSCLISCORE_MESSAGES = {{}, RECEIVED};
+const TopicMessages MSCLISCORE_MESSAGES = {{}, RECEIVED};
 
 std::span<const u32> CharCliScoreGetTeams() { return State().teams; }
-std::span<const u8>  CharCliScoreGetHistory(u32 team, u32 type) {
-     if (team > CONST_TEAMS || type >= CHAR_SCORES_TEAM) return {};
+std::span<const u8> CharCliScoreGetHistory(u32 team, u32 type) {
+    if (team > CONST_TEAMS || type >= CHAR_SCORES_TEAM) return {};
     return State().samples[team][type];
 }

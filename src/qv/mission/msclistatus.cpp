@@ -11,17 +11,17 @@
 namespace {
 
 struct Progress {
-    ProgressEntry  data = {};
-    u32            since = 0;  // when it had its fraction
+    ProgressEntry data = {};
+    u32 since = 0;  // when it had its fraction
     std::u16string caption, tip;
 };
 struct Status {
     static constexpr Topic TOPIC = TOPIC_MSCLISTATUS;
 
-    bool                    hasClock = false;
-    u32                     clockFlags = 0;
-    u32                     clockMs = 0;
-    u32                     clockSince = 0;
+    bool hasClock = false;
+    u32 clockFlags = 0;
+    u32 clockMs = 0;
+    u32 clockSince = 0;
     std::map<u32, Progress> progress;
 };
 
@@ -95,7 +95,7 @@ static bool OnProgressGone(const StatusTellProgressGone & message) {
 
 bool MissionCliGetProgress(u32 entry, ProgressEntry * progress) {
     constexpr f32 MS = 1000;
-    const auto    found = State().progress.find(entry);
+    const auto found = State().progress.find(entry);
     if (found == State().progress.end()) return false;
     const Progress & stored = found->second;
     *progress = stored.data;

@@ -12,24 +12,24 @@
 namespace {
 
 struct Party {
-    u32            id;
-    u32            team;
+    u32 id;
+    u32 team;
     std::u16string name;
-    i32            territory;
-    u32            rank, rating, color;
-    bool           hasTabard;
-    GuildTabard    tabard;
+    i32 territory;
+    u32 rank, rating, color;
+    bool hasTabard;
+    GuildTabard tabard;
 };
 struct Teams {
     static constexpr Topic TOPIC = TOPIC_MSCLITEAM;
 
-    std::vector<u32>   teams;    // in the order in which they came
+    std::vector<u32> teams;      // in the order in which they came
     std::vector<Party> parties;  // so are these
 };
 
 const Party * Find(u32 party) {
     const std::vector<Party> & parties = TopicState<Teams>().parties;
-    const auto                 found = std::ranges::find(parties, party, &Party::id);
+    const auto found = std::ranges::find(parties, party, &Party::id);
     return found == parties.end() ? nullptr : &*found;
 }
 
@@ -42,7 +42,7 @@ bool IsSound(const GuildTabard & tabard) {
 
 static bool OnParty(const TeamTellParty & message) {
     constexpr usize MOST = 64;
-    Teams &         state = TopicState<Teams>();
+    Teams & state = TopicState<Teams>();
     if (!TOPIC_CHECK(message.party && message.team) || !TOPIC_CHECK(message.color <= CONST_TEAMS) ||
         !TOPIC_CHECK(!message.hasTabard || IsSound(message.tabard)) ||
         !TOPIC_CHECK(Find(message.party) || state.parties.size() < MOST))
@@ -64,9 +64,9 @@ static bool OnGone(const TeamTellGone & message) {
 }
 
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnParty>(), MsgReceived<OnGone>()};
-const TopicMessages     MSCLITEAM_MESSAGES = {{}, RECEIVED};
+const TopicMessages MSCLITEAM_MESSAGES = {{}, RECEIVED};
 
-u32         MissionCliGetTeamCount() { return static_cast<u32>(TopicState<Teams>().teams.size()); }
+u32 MissionCliGetTeamCount() { return static_cast<u32>(TopicState<Teams>().teams.size()); }
 const u32 * MissionCliGetTeams(u32 * count) {
     *count = MissionCliGetTeamCount();
     return TopicState<Teams>().teams.data();

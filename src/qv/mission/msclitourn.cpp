@@ -13,20 +13,20 @@ struct Instance {
     std::vector<TournamentParty> parties, coming;
 };
 struct Known {
-    Tournament              data;
-    u32                     ownInstance;
+    Tournament data;
+    u32 ownInstance;
     std::map<u32, Instance> instances;
 };
 struct Tournaments {
     static constexpr Topic TOPIC = TOPIC_MSCLITOURN;
 
     std::map<u32, Known> all;
-    std::pair<u32, u32>  asked = {};
-    u32                  askedMs = 0;
+    std::pair<u32, u32> asked = {};
+    u32 askedMs = 0;
 };
 
 Known * Find(u32 tournament) {
-    auto &     all = TopicState<Tournaments>().all;
+    auto & all = TopicState<Tournaments>().all;
     const auto found = all.find(tournament);
     return found == all.end() ? nullptr : &found->second;
 }
@@ -41,14 +41,14 @@ bool IsSound(const Tournament & tournament) {
 }  // namespace
 
 static bool OnTournament(const TournTell & message) {
-    constexpr usize    MOST = 200;
+    constexpr usize MOST = 200;
     const Tournament & told = message.tournament;
-    auto &             all = TopicState<Tournaments>().all;
+    auto & all = TopicState<Tournaments>().all;
     if (!TOPIC_CHECK(IsSound(told)) || !TOPIC_CHECK(all.size() < MOST || all.contains(told.id)) ||
         !TOPIC_CHECK(message.ownInstance <= told.instanceCount))
         return true;
     const bool isNew = !all.contains(told.id);
-    Known &    known = all[told.id];
+    Known & known = all[told.id];
     known.data = told;
     known.ownInstance = message.ownInstance;
     if (isNew) FrameBroadcast(BattlesChanged{});
@@ -96,7 +96,7 @@ static constexpr MsgDef SENT[] = {MsgSent<TournAskParties>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnTournament>(), MsgReceived<OnGone>(),
                                       MsgReceived<OnParty>(), MsgReceived<OnParties>(),
                                       MsgReceived<OnOpened>()};
-const TopicMessages     MSCLITOURN_MESSAGES = {SENT, RECEIVED};
+const TopicMessages MSCLITOURN_MESSAGES = {SENT, RECEIVED};
 
 std::vector<u32> MissionCliGetTournaments() {
     std::vector<u32> ids;
@@ -114,7 +114,7 @@ u32 MissionCliTournamentGetOwnInstance(u32 tournament) {
 
 static const std::vector<TournamentParty> & PartiesOf(u32 tournament, u32 instance) {
     static const std::vector<TournamentParty> NOBODY;
-    const Known * const                       known = Find(tournament);
+    const Known * const known = Find(tournament);
     if (!known) return NOBODY;
     const auto found = known->instances.find(instance);
     return found == known->instances.end() ? NOBODY : found->second.parties;
@@ -128,10 +128,10 @@ const TournamentParty * MissionCliGetTournamentParty(u32 tournament, u32 instanc
 }
 
 void MissionCliRequestTournamentInstance(u32 tournament, u32 instance) {
-    constexpr i32             PACE_MS = 2000;
-    Tournaments &             state = TopicState<Tournaments>();
+    constexpr i32 PACE_MS = 2000;
+    Tournaments & state = TopicState<Tournaments>();
     const std::pair<u32, u32> wanted = {tournament, instance};
-    const u32                 now = ExeTimeGetMs();
+    const u32 now = ExeTimeGetMs();
     if (state.asked == wanted && ExeTimeDiff(now, state.askedMs) < PACE_MS) return;
     if (!TopicSend(TournAskParties{.tournament = tournament, .instance = instance})) return;
     state.asked = wanted;

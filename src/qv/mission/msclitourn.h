@@ -18,22 +18,22 @@ enum TournamentPeriod : u32 {
     TOURNAMENT_PERIODS,
 };
 struct Tournament {  // times: seconds since 2001
-    u32    id;
-    bool   isOfGuilds;
+    u32 id;
+    bool isOfGuilds;
     TextId name;
     TextId description;  // with three parameters; TEXT_NONE: it has none
-    u32    startTime;
-    u32    endTime;
-    u32    registrationEnd;
-    u32    roundCount;
-    u32    roundKind;  // ConstTournamentFormatRound
-    u32    round;      // 0: before the first
-    u32    instanceCount;
-    u32    partySizeLow, partySizeHigh;
-    u32    prize;  // 0: none
-    u32    fee;    // tickets
-    u32    ticket;
-    u32    period;  // TournamentPeriod
+    u32 startTime;
+    u32 endTime;
+    u32 registrationEnd;
+    u32 roundCount;
+    u32 roundKind;  // ConstTournamentFormatRound
+    u32 round;      // 0: before the first
+    u32 instanceCount;
+    u32 partySizeLow, partySizeHigh;
+    u32 prize;  // 0: none
+    u32 fee;    // tickets
+    u32 ticket;
+    u32 period;  // TournamentPeriod
 };
 struct TournamentScore {
     u32 won, lost, drawn;
@@ -41,20 +41,20 @@ struct TournamentScore {
     u32 points, rating;
 };
 struct TournamentParty {
-    std::u16string  name;
-    std::u16string  tag;
-    i32             opponent;  // its index in the instance; -1: none
-    TournamentScore final;     // of the whole tournament,
-    TournamentScore rounds;    // and of those rounds in which all play
-    u32             seed;      // 0: none
-    bool            isActive;  // it has not lost for good
-    u32             rank;      // 0: none yet
-    u32             status;
+    std::u16string name;
+    std::u16string tag;
+    i32 opponent;            // its index in the instance; -1: none
+    TournamentScore final;   // of the whole tournament,
+    TournamentScore rounds;  // and of those rounds in which all play
+    u32 seed;                // 0: none
+    bool isActive;           // it has not lost for good
+    u32 rank;                // 0: none yet
+    u32 status;
 };
 
 std::vector<u32> MissionCliGetTournaments();  // by their ids
 const Tournament *
-    MissionCliGetTournament(u32 tournament);  // null: there is none; until the next event, as parties
+MissionCliGetTournament(u32 tournament);  // null: there is none; until the next event, as parties
 u32 MissionCliTournamentGetOwnInstance(u32 tournament);  // in which the player's party is; 0: none
 u32 MissionCliGetTournamentPartyCount(u32 tournament, u32 instance);
 const TournamentParty * MissionCliGetTournamentParty(u32 tournament, u32 instance, u32 index);

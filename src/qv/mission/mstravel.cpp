@@ -20,24 +20,24 @@
 
 struct Travel {
     static constexpr Topic TOPIC = TOPIC_MSCLI;
-    static constexpr bool  IS_KEPT = true;
+    static constexpr bool IS_KEPT = true;
 
-    GcTravelTarget target = {};         // asked for last
-    bool           isAsking = false;    // the login server
-    bool           isOnTheWay = false;  // from one game to the next: nobody leaves
-    u32            conns = 0;           // game connections whose end has not been heard of
-    u32            endResult = 0;       // not 0: why we have closed the last one
-    TravelServer   place = {};          // the game that he is in, or on his way to
-    f32            sinceSaved = 0;      // seconds
+    GcTravelTarget target = {};  // asked for last
+    bool isAsking = false;       // the login server
+    bool isOnTheWay = false;     // from one game to the next: nobody leaves
+    u32 conns = 0;               // game connections whose end has not been heard of
+    u32 endResult = 0;           // not 0: why we have closed the last one
+    TravelServer place = {};     // the game that he is in, or on his way to
+    f32 sinceSaved = 0;          // seconds
 
-    NetKey   account = {};
+    NetKey account = {};
     char16_t character[CHARACTER_NAME_CHARS] = {};
     char16_t email[ACCOUNT_NAME_CHARS] = {};
-    u32      textLanguage = 0;
-    u32      audioLanguage = 0;
-    bool     areChaptersKnown = false;
-    u32      pvmChapters = 0;
-    u32      pvpChapters = 0;
+    u32 textLanguage = 0;
+    u32 audioLanguage = 0;
+    bool areChaptersKnown = false;
+    u32 pvmChapters = 0;
+    u32 pvpChapters = 0;
 };
 static Travel & State() { return TopicState<Travel>(); }
 
@@ -53,21 +53,21 @@ struct ReconnectPath {
         OsGetDataFolder(folder, MAX_PATH);
         PathCombine(path, folder, u"reconnect.dat", MAX_PATH);
     }
-             operator const char16_t *() const { return path; }
+    operator const char16_t *() const { return path; }
     char16_t path[MAX_PATH];
 };
 
 #pragma pack(push, 1)
 struct ReconnectRecord {
-    NetKey  account;
-    u32     map;
-    u8      reserved[12];
-    u32     time;  // TimeGetSeconds
+    NetKey account;
+    u32 map;
+    u8 reserved[12];
+    u32 time;  // TimeGetSeconds
     NetAddr server;
-    u32     tokenA;
-    u32     tokenB;
-    u8      isUsed;
-    u32     crc;  // of all before
+    u32 tokenA;
+    u32 tokenB;
+    u8 isUsed;
+    u32 crc;  // of all before
 };
 #pragma pack(pop)
 static_assert(sizeof(ReconnectRecord) == 73);
@@ -176,8 +176,8 @@ static void OnGameEnded(const GcGameConnection & event) {
     Travel & state = State();
     if (!state.conns) return;
     const bool isLast = !--state.conns;
-    const u32  chosen = isLast ? std::exchange(state.endResult, 0) : 0;
-    const u32  result = chosen ? chosen : event.result;
+    const u32 chosen = isLast ? std::exchange(state.endResult, 0) : 0;
+    const u32 result = chosen ? chosen : event.result;
     if (isLast) {
         if (!state.isOnTheWay) CanComeBack(result) ? SaveReconnect() : MissionCliForgetReconnect();
         state.isOnTheWay = false;
@@ -232,7 +232,7 @@ bool MissionCliIsPartyTravel() {
 
 void MissionCliTick(f32 seconds) {
     constexpr f32 SAVE_SECONDS = 60;
-    Travel &      state = State();
+    Travel & state = State();
     CinematicCliTick(seconds);
     if (!state.conns || state.isOnTheWay) return;
     state.sinceSaved += seconds;
@@ -241,10 +241,10 @@ void MissionCliTick(f32 seconds) {
 
 // --- the account's side
 
-void   MissionCliSetAccountKey(const NetKey & key) { State().account = key; }
+void MissionCliSetAccountKey(const NetKey & key) { State().account = key; }
 NetKey MissionCliGetAccountKey() { return State().account; }
-void   MissionCliSetCharacterName(const char16_t * name) {
-      StrCopy(State().character, name, CHARACTER_NAME_CHARS);
+void MissionCliSetCharacterName(const char16_t * name) {
+    StrCopy(State().character, name, CHARACTER_NAME_CHARS);
 }
 const char16_t * MissionCliGetCharacterName() { return State().character; }
 void MissionCliSetEmail(const char16_t * email) { StrCopy(State().email, email, ACCOUNT_NAME_CHARS); }
@@ -266,7 +266,7 @@ void MissionCliSetAudioLanguage(u32 language) {
 // The first mask has a bit for each campaign; the second one, seven higher, for those whose matches alone are open.
 static void FindChapters() {
     constexpr u32 CAMPAIGNS = 0x3E, MATCHES_SHIFT = 7;
-    Travel &      state = State();
+    Travel & state = State();
     if (std::exchange(state.areChaptersKnown, true)) return;
     const auto withAny = [](u64 mask) {
         return mask & CAMPAIGNS ? static_cast<u32>(mask & CAMPAIGNS) | 1 : 0;
@@ -282,5 +282,5 @@ u32 MissionCliGetPvpChapters() {
     FindChapters();
     return State().pvpChapters;
 }
-u32  MissionCliGetChapterMask() { return MissionCliGetPvmChapters() | MissionCliGetPvpChapters(); }
+u32 MissionCliGetChapterMask() { return MissionCliGetPvmChapters() | MissionCliGetPvpChapters(); }
 void MissionCliResetChapterMasks() { State().areChaptersKnown = false; }

@@ -7,9 +7,9 @@
 
 struct TravelServer {  // where a place is kept for him
     NetAddr server;
-    u32     tokenA;
-    u32     tokenB;
-    u32     map;
+    u32 tokenA;
+    u32 tokenB;
+    u32 map;
 };
 void MissionTravelFollow(u32 result, const TravelServer & server);  // result: a NetResult
 void MissionTravelArrived();                                        // the map stands

@@ -42,10 +42,10 @@ static constexpr CmdDef SWITCHES[] = {
     {CMD_TYPE_BOOL, u"prefresetlocal", PARAM_FLAG_PREF_RESET_LOCAL},
 };
 
-static bool     s_isParsed;
-static u32      s_flags[PARAM_FLAG_END];
+static bool s_isParsed;
+static u32 s_flags[PARAM_FLAG_END];
 static char16_t s_strings[PARAM_STRING_END - PARAM_STRING_FIRST][PARAM_STRING_CHARS];
-static u32      s_values[PARAM_VALUE_END - PARAM_VALUE_FIRST];
+static u32 s_values[PARAM_VALUE_END - PARAM_VALUE_FIRST];
 
 static u32 & Flag(u32 id) {
     ASSERT(id < ArrayLength(s_flags));
@@ -77,11 +77,11 @@ void ParamParse() {
     HandleClose(parser);
 }
 
-u32              ParamGetFlag(u32 id) { return Flag(id); }
+u32 ParamGetFlag(u32 id) { return Flag(id); }
 const char16_t * ParamGetString(u32 id) { return String(id); }
-u32              ParamGetValue(u32 id) { return Value(id); }
-void             ParamSetFlag(u32 id, u32 value) { Flag(id) = value; }
-void             ParamSetString(u32 id, const char16_t * text) {
-                MemWipe(String(id), PARAM_STRING_CHARS * sizeof(char16_t));  // a longer one may have been a secret
-                StrCopy(String(id), text, PARAM_STRING_CHARS);
+u32 ParamGetValue(u32 id) { return Value(id); }
+void ParamSetFlag(u32 id, u32 value) { Flag(id) = value; }
+void ParamSetString(u32 id, const char16_t * text) {
+    MemWipe(String(id), PARAM_STRING_CHARS * sizeof(char16_t));  // a longer one may have been a secret
+    StrCopy(String(id), text, PARAM_STRING_CHARS);
 }

@@ -57,10 +57,10 @@ enum ParamValue : u32 {
 
 void ParamParse();  // only the first call does anything
 
-u32              ParamGetFlag(u32 id);
+u32 ParamGetFlag(u32 id);
 const char16_t * ParamGetString(u32 id);
-u32              ParamGetValue(u32 id);
-void             ParamSetFlag(u32 id, u32 value);
-void             ParamSetString(u32 id, const char16_t * text);  // cut at PARAM_STRING_CHARS
+u32 ParamGetValue(u32 id);
+void ParamSetFlag(u32 id, u32 value);
+void ParamSetString(u32 id, const char16_t * text);  // cut at PARAM_STRING_CHARS
 
 constexpr u32 PARAM_STRING_CHARS = 260;  // with the terminator

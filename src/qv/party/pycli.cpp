@@ -18,22 +18,22 @@ namespace {
 constexpr usize MOST_PARTIES = 256, MOST_MEMBERS = 256;
 
 struct Party {
-    std::vector<PartyPlayer>   players;
+    std::vector<PartyPlayer> players;
     std::vector<PartyHenchman> henchmen;
-    std::vector<PartyHero>     heroes;
-    std::vector<u32>           teamAgents;
-    u32                        extra = 0;
+    std::vector<PartyHero> heroes;
+    std::vector<u32> teamAgents;
+    u32 extra = 0;
 };
 struct Parties {
     static constexpr Topic TOPIC = TOPIC_PYCLI;
 
     std::map<u32, Party> parties;
-    std::vector<u32>     invites[PARTY_INVITES];
-    u32                  own = 0;
-    u32                  state = 0;  // PartyState
-    u32                  caller = 0;
-    bool                 hasAsked = false;  // to go somewhere: the server has not answered yet
-    u32                  askedMs = 0;
+    std::vector<u32> invites[PARTY_INVITES];
+    u32 own = 0;
+    u32 state = 0;  // PartyState
+    u32 caller = 0;
+    bool hasAsked = false;  // to go somewhere: the server has not answered yet
+    u32 askedMs = 0;
 };
 
 }  // namespace
@@ -41,7 +41,7 @@ struct Parties {
 static Parties & State() { return TopicState<Parties>(); }
 
 static Party * Find(u32 party) {  // 0: the own one
-    Parties &  state = State();
+    Parties & state = State();
     const auto found = state.parties.find(party ? party : state.own);
     return found == state.parties.end() ? nullptr : &found->second;
 }
@@ -74,7 +74,7 @@ static const Member * Get(std::vector<Member> Party::*members, u32 party, u32 in
 }
 template <class Member>
 static bool Has(std::vector<Member> Party::*members, u32 party, u32 key, u32 * index) {
-    Party * const        found = Find(party);
+    Party * const found = Find(party);
     const Member * const member = found ? FindIn(found->*members, key) : nullptr;
     if (member && index) *index = static_cast<u32>(member - (found->*members).data());
     return member != nullptr;
@@ -112,18 +112,18 @@ static bool OnOwn(const PartyTellOwn & message) {
 static bool OnPlayer(const PartyTellPlayer & message) {
     Party * const party = Find(message.party);
     if (!TOPIC_CHECK(party && message.party && IsId(message.player))) return true;
-    const u32     name = NameInEvents(message.party);
+    const u32 name = NameInEvents(message.party);
     PartyPlayer * known = FindIn(party->players, message.player);
     if (!known) {
         if (!TOPIC_CHECK(party->players.size() < MOST_MEMBERS)) return true;
         const PartyPlayer added = party->players.emplace_back(PartyPlayer{message.player, message.flags, 0});
-        const bool        leads = party->players.size() == 1;
+        const bool leads = party->players.size() == 1;
         FrameBroadcast(PartyPlayerAdded{name, &added});
         if (leads && !name) FrameBroadcast(PartyLeaderChanged{});
         AvPartyRefresh(CharCliPlayerGetAgent(message.player));
         return true;
     }
-    const u32         changed = std::exchange(known->flags, message.flags) ^ message.flags;
+    const u32 changed = std::exchange(known->flags, message.flags) ^ message.flags;
     const PartyPlayer now = *known;
     if (changed & PARTY_PLAYER_PRESENT) {
         if (now.flags & PARTY_PLAYER_PRESENT)
@@ -225,8 +225,8 @@ static bool OnGone(const PartyTellGone & message) {
 static bool OnInvite(const PartyTellInvite & message) {
     if (!TOPIC_CHECK(message.party && message.invite < PARTY_INVITES)) return true;
     std::vector<u32> & invites = State().invites[message.invite];
-    const auto         known = std::find(invites.begin(), invites.end(), message.party);
-    const bool         isKnown = known != invites.end();
+    const auto known = std::find(invites.begin(), invites.end(), message.party);
+    const bool isKnown = known != invites.end();
     if (isKnown != (message.isGone != 0)) return true;
     if (message.isGone) {
         invites.erase(known);
@@ -243,7 +243,7 @@ static bool OnInvite(const PartyTellInvite & message) {
 }
 
 static bool OnState(const PartyTellState & message) {
-    const u32  now = message.state, changed = std::exchange(State().state, now) ^ now;
+    const u32 now = message.state, changed = std::exchange(State().state, now) ^ now;
     const auto Is = [=](u32 bit) { return (now & bit) != 0; };
     State().hasAsked = false;
     if (changed & PARTY_MEMBERS_ARE_LOCKED) FrameBroadcast(PartyMembersLocked{Is(PARTY_MEMBERS_ARE_LOCKED)});
@@ -315,7 +315,7 @@ static bool OnMessage(const PartyTellMessage & message) {
 
 static bool Is(PartyState bit) { return (State().state & bit) != 0; }
 
-u32  PartyCliGetPartyId() { return State().own; }
+u32 PartyCliGetPartyId() { return State().own; }
 bool PartyCliIsLeader() { return Leader() && Leader() == MissionCliGetPlayerId(); }
 bool PartyCliIsLocked() { return Is(PARTY_IS_LOCKED); }
 bool PartyCliIsMembershipLocked() { return Is(PARTY_MEMBERS_ARE_LOCKED); }
@@ -323,31 +323,31 @@ bool PartyCliIsRedirectPending() { return Is(PARTY_HAS_REDIRECT); }
 bool PartyCliGetModeFlag() { return Is(PARTY_HAS_MODE); }
 bool PartyCliHasState() { return Is(PARTY_HAS_STATE); }
 bool PartyCliIsObservedParty() { return Is(PARTY_IS_OBSERVED); }
-u32  PartyCliGetCaller() { return State().caller; }
-u32  PartyCliGetCalledTarget() {
-     u32 index = 0;
-     return State().caller && PartyCliFindPlayer(0, State().caller, &index)
-                ? PartyCliGetPlayer(0, index)->called
-                : 0;
+u32 PartyCliGetCaller() { return State().caller; }
+u32 PartyCliGetCalledTarget() {
+    u32 index = 0;
+    return State().caller && PartyCliFindPlayer(0, State().caller, &index)
+               ? PartyCliGetPlayer(0, index)->called
+               : 0;
 }
 
-u32                 PartyCliGetPlayerCount(u32 party) { return Count(&Party::players, party); }
+u32 PartyCliGetPlayerCount(u32 party) { return Count(&Party::players, party); }
 const PartyPlayer * PartyCliGetPlayer(u32 party, u32 index) { return Get(&Party::players, party, index); }
-bool                PartyCliGetPlayerFlag(u32 party, u32 player) {
-                   Party * const       found = Find(party);
-                   const PartyPlayer * known = found ? FindIn(found->players, player) : nullptr;
-                   return known && known->flags & PARTY_PLAYER_READY;
+bool PartyCliGetPlayerFlag(u32 party, u32 player) {
+    Party * const found = Find(party);
+    const PartyPlayer * known = found ? FindIn(found->players, player) : nullptr;
+    return known && known->flags & PARTY_PLAYER_READY;
 }
-u32                   PartyCliGetHenchmanCount(u32 party) { return Count(&Party::henchmen, party); }
+u32 PartyCliGetHenchmanCount(u32 party) { return Count(&Party::henchmen, party); }
 const PartyHenchman * PartyCliGetHenchman(u32 party, u32 index) {
     return Get(&Party::henchmen, party, index);
 }
-u32               PartyCliGetHeroCount(u32 party) { return Count(&Party::heroes, party); }
+u32 PartyCliGetHeroCount(u32 party) { return Count(&Party::heroes, party); }
 const PartyHero * PartyCliGetHero(u32 party, u32 index) { return Get(&Party::heroes, party, index); }
-u32               PartyCliGetTeamAgentCount(u32 party) { return Count(&Party::teamAgents, party); }
-u32               PartyCliGetTeamAgent(u32 party, u32 index) {
-                  const u32 * const agent = Get(&Party::teamAgents, party, index);
-                  return agent ? *agent : 0;
+u32 PartyCliGetTeamAgentCount(u32 party) { return Count(&Party::teamAgents, party); }
+u32 PartyCliGetTeamAgent(u32 party, u32 index) {
+    const u32 * const agent = Get(&Party::teamAgents, party, index);
+    return agent ? *agent : 0;
 }
 u32 PartyCliGetExtraCount(u32 party) {
     const Party * const found = Find(party);
@@ -364,7 +364,7 @@ bool PartyCliFindHero(u32 party, u32 agent, u32 * index) { return Has(&Party::he
 // As its window lists them: each player with his heroes behind him, then the henchmen.
 static std::vector<PartySlot> Slots(u32 party) {
     std::vector<PartySlot> slots;
-    const Party * const    found = Find(party);
+    const Party * const found = Find(party);
     if (!found) return slots;
     for (const PartyPlayer & player : found->players) {
         slots.push_back({true, player.player});
@@ -399,9 +399,9 @@ static const u32 * Invites(PartyInvite invite, u32 * count) {
 }
 const u32 * PartyCliGetInvitesIn(u32 * count) { return Invites(PARTY_INVITE_IN, count); }
 const u32 * PartyCliGetInvitesOut(u32 * count) { return Invites(PARTY_INVITE_OUT, count); }
-bool        PartyCliIsPlayerInvited(u32 player) {
-           return std::ranges::any_of(State().invites[PARTY_INVITE_OUT],
-                                      [=](u32 party) { return PartyCliFindPlayer(party, player, nullptr); });
+bool PartyCliIsPlayerInvited(u32 player) {
+    return std::ranges::any_of(State().invites[PARTY_INVITE_OUT],
+                               [=](u32 party) { return PartyCliFindPlayer(party, player, nullptr); });
 }
 
 // --- requests -------------------------------------------------------------------------------------------

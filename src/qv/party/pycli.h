@@ -17,10 +17,10 @@ struct PartyPlayer {
     u32 called;  // the agent that he wants the others to attack
 };
 struct PartyHenchman {
-    u32      agent;
+    u32 agent;
     char16_t name[20];
-    u32      profession;
-    u32      level;
+    u32 profession;
+    u32 level;
 };
 struct PartyHero {
     u32 agent;
@@ -30,25 +30,25 @@ struct PartyHero {
 };
 struct PartySlot {
     bool isPlayer;
-    u32  id;  // a player or an agent
+    u32 id;  // a player or an agent
 };
 
 // Missions that the leader can choose from, and whom to fight there; both have one at least.
 struct MissionFoe {
-    u32    value;
+    u32 value;
     TextId name;
     TextId description;
 };
 struct MissionChoice {
-    u32                missionCount;
-    const u32 *        missions;
-    u32                foeCount;
+    u32 missionCount;
+    const u32 * missions;
+    u32 foeCount;
     const MissionFoe * foes;
 };
 
 // --- the player's own
 
-u32  PartyCliGetPartyId();  // 0: none
+u32 PartyCliGetPartyId();  // 0: none
 bool PartyCliIsLeader();
 bool PartyCliIsLocked();            // it waits for its mission
 bool PartyCliIsMembershipLocked();  // nobody comes or goes any more
@@ -56,22 +56,22 @@ bool PartyCliIsRedirectPending();   // it can follow others to another place
 bool PartyCliGetModeFlag();
 bool PartyCliHasState();         // the server has begun something with it
 bool PartyCliIsObservedParty();  // ... those of the match that he watches are known
-u32  PartyCliGetCalledTarget();  // the last one; 0: none, here and below
-u32  PartyCliGetCaller();        // the player who called it
+u32 PartyCliGetCalledTarget();   // the last one; 0: none, here and below
+u32 PartyCliGetCaller();         // the player who called it
 
 // --- any party's members
 
-u32                   PartyCliGetPlayerCount(u32 party = 0);
-const PartyPlayer *   PartyCliGetPlayer(u32 party, u32 index);       // null: no more, as with the others
-bool                  PartyCliGetPlayerFlag(u32 party, u32 player);  // he is ready
-u32                   PartyCliGetHenchmanCount(u32 party = 0);
+u32 PartyCliGetPlayerCount(u32 party = 0);
+const PartyPlayer * PartyCliGetPlayer(u32 party, u32 index);  // null: no more, as with the others
+bool PartyCliGetPlayerFlag(u32 party, u32 player);            // he is ready
+u32 PartyCliGetHenchmanCount(u32 party = 0);
 const PartyHenchman * PartyCliGetHenchman(u32 party, u32 index);
-u32                   PartyCliGetHeroCount(u32 party = 0);
-const PartyHero *     PartyCliGetHero(u32 party, u32 index);
-u32                   PartyCliGetTeamAgentCount(u32 party = 0);  // pets and minions
-u32                   PartyCliGetTeamAgent(u32 party, u32 index);
-u32                   PartyCliGetExtraCount(u32 party = 0);  // of whom no more is known
-bool                  PartyCliGetSlot(u32 party, u32 index, PartySlot * slot);
+u32 PartyCliGetHeroCount(u32 party = 0);
+const PartyHero * PartyCliGetHero(u32 party, u32 index);
+u32 PartyCliGetTeamAgentCount(u32 party = 0);  // pets and minions
+u32 PartyCliGetTeamAgent(u32 party, u32 index);
+u32 PartyCliGetExtraCount(u32 party = 0);  // of whom no more is known
+bool PartyCliGetSlot(u32 party, u32 index, PartySlot * slot);
 bool PartyCliFindPlayer(u32 party, u32 player, u32 * index);  // index may be null, here and below
 bool PartyCliFindHenchman(u32 party, u32 agent, u32 * index);
 bool PartyCliFindHero(u32 party, u32 agent, u32 * index);
@@ -82,7 +82,7 @@ bool PartyCliFindSlotOfPlayer(u32 player, u32 * slot);
 
 const u32 * PartyCliGetInvitesIn(u32 * count);
 const u32 * PartyCliGetInvitesOut(u32 * count);
-bool        PartyCliIsPlayerInvited(u32 player);  // with his party
+bool PartyCliIsPlayerInvited(u32 player);  // with his party
 
 // --- requests. False: nothing was sent. What only the leader may do, others cannot ask for.
 

@@ -20,11 +20,11 @@ struct Search {
         bool we = false;
     };
     std::map<u32, PartyListing> listings;
-    std::map<u32, Asks>         asks;
-    std::vector<u32>            henchmen;
-    std::vector<PartyBattle>    battles;
-    u32                         battlesToCome = 0;
-    u32                         own = 0;
+    std::map<u32, Asks> asks;
+    std::vector<u32> henchmen;
+    std::vector<PartyBattle> battles;
+    u32 battlesToCome = 0;
+    u32 own = 0;
 };
 
 }  // namespace
@@ -48,8 +48,8 @@ static u32 Compare(const PartyListing & a, const PartyListing & b) {
 
 static bool OnListing(const PartyTellListing & message) {
     constexpr u32 CATEGORIES = 5;
-    PartyListing  listing = message.listing;
-    auto &        listings = State().listings;
+    PartyListing listing = message.listing;
+    auto & listings = State().listings;
     Terminate(listing.description), Terminate(listing.leader);
     if (!TOPIC_CHECK(listing.id && listing.category < CATEGORIES && listing.primary < CHAR_PROFESSIONS &&
                      listing.secondary < CHAR_PROFESSIONS && listings.size() < MOST))
@@ -90,7 +90,7 @@ static bool OnAsks(const PartyTellListingAsks & message) {
 }
 
 static bool OnHenchman(const PartyTellHenchmanOffer & message) {
-    auto &     henchmen = State().henchmen;
+    auto & henchmen = State().henchmen;
     const auto known = std::ranges::find(henchmen, message.agent);
     if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS && henchmen.size() < MOST)) return true;
     if (message.isGone && known != henchmen.end()) {
@@ -114,7 +114,7 @@ static bool OnBattles(const PartyTellBattles & message) {
 }
 static bool OnBattle(const PartyTellBattle & message) {
     PartyBattle battle = message.battle;
-    Search &    state = State();
+    Search & state = State();
     if (!TOPIC_CHECK(state.battlesToCome)) return true;
     --state.battlesToCome;
     Terminate(battle.name);
@@ -139,16 +139,16 @@ const PartyListing * PartyCliGetSearchParty(u32 listing) {
     const auto found = State().listings.find(listing);
     return found == State().listings.end() ? nullptr : &found->second;
 }
-u32         PartyCliGetOwnSearchId() { return State().own; }
+u32 PartyCliGetOwnSearchId() { return State().own; }
 static auto AsksOf(u32 listing) {
     const auto found = State().asks.find(listing);
     return found == State().asks.end() ? Search::Asks() : found->second;
 }
 bool PartyCliSearchRequestedUs(u32 listing) { return AsksOf(listing).they; }
 bool PartyCliSearchWeRequested(u32 listing) { return AsksOf(listing).we; }
-u32  CharCliHenchmanEnum(u32 * cursor) {
-     const auto & henchmen = State().henchmen;
-     return *cursor < henchmen.size() ? henchmen[(*cursor)++] : 0;
+u32 CharCliHenchmanEnum(u32 * cursor) {
+    const auto & henchmen = State().henchmen;
+    return *cursor < henchmen.size() ? henchmen[(*cursor)++] : 0;
 }
 
 const PartyBattle * PartyCliEnumBattles(u32 * cursor) {
@@ -157,7 +157,7 @@ const PartyBattle * PartyCliEnumBattles(u32 * cursor) {
 }
 const PartyBattle * PartyCliGetBattle(u32 battle) {
     const auto & battles = State().battles;
-    const auto   found = std::ranges::find(battles, battle, &PartyBattle::id);
+    const auto found = std::ranges::find(battles, battle, &PartyBattle::id);
     return found == battles.end() ? nullptr : &*found;
 }
 

@@ -7,19 +7,19 @@
 
 constexpr u32 PARTY_LISTING_HARD = 0x1;  // its party plays in the harder mode
 struct PartyListing {
-    u32      id;
-    u32      category;
-    u32      flags;
-    u32      district;
-    u32      language;  // of the district
-    u32      size;
-    u32      henchmen;
+    u32 id;
+    u32 category;
+    u32 flags;
+    u32 district;
+    u32 language;  // of the district
+    u32 size;
+    u32 henchmen;
     char16_t description[32];
     char16_t leader[20];
-    u32      primary;  // his professions
-    u32      secondary;
-    u32      level;
-    u32      order;  // in which it came
+    u32 primary;  // his professions
+    u32 secondary;
+    u32 level;
+    u32 order;  // in which it came
 };
 constexpr u32 PARTY_LISTING_CHANGED_SIZE = 0x1;  // ListingChanged::changed
 constexpr u32 PARTY_LISTING_CHANGED_DESCRIPTION = 0x2;
@@ -28,10 +28,10 @@ constexpr u32 PARTY_LISTING_CHANGED_CATEGORY = 0x4;
 // A walk begins with a cursor of 0; null, or 0, ends it.
 const PartyListing * PartyCliEnumSearchParties(u32 * cursor);
 const PartyListing * PartyCliGetSearchParty(u32 listing);
-u32                  PartyCliGetOwnSearchId();                // 0: it does not look for anybody
-bool                 PartyCliSearchRequestedUs(u32 listing);  // wants to join us,
-bool                 PartyCliSearchWeRequested(u32 listing);  // or we want to join it
-u32                  CharCliHenchmanEnum(u32 * cursor);       // the agents of those who stand here
+u32 PartyCliGetOwnSearchId();                 // 0: it does not look for anybody
+bool PartyCliSearchRequestedUs(u32 listing);  // wants to join us,
+bool PartyCliSearchWeRequested(u32 listing);  // or we want to join it
+u32 CharCliHenchmanEnum(u32 * cursor);        // the agents of those who stand here
 
 // Requests, of the leader alone.
 bool PartyCliPostListing(u32 category, const char16_t * description,
@@ -54,12 +54,12 @@ enum PartyBattleType : u32 {
     PARTY_BATTLE_TYPES,
 };
 struct PartyBattle {
-    u32      id;
-    u32      type;
+    u32 id;
+    u32 type;
     char16_t name[32];
-    u32      value;
-    u32      tournament;  // 0: none
+    u32 value;
+    u32 tournament;  // 0: none
 };
 const PartyBattle * PartyCliEnumBattles(u32 * cursor);
 const PartyBattle * PartyCliGetBattle(u32 battle);
-bool                PartyCliStartBattle(u32 battle, const char16_t * name = u"");  // of a locked party
+bool PartyCliStartBattle(u32 battle, const char16_t * name = u"");  // of a locked party

@@ -15,13 +15,13 @@
 #include "qv/pref/prdata.h"
 #include "qv/pref/prstore.h"
 
-static bool       s_initialized;
-static u32        s_enums[PREF_ENUMS];  // indexes of options
-static u32        s_flags[PREF_FLAGS];
-static char16_t   s_strings[PREF_STRINGS][PREF_STRING_CHARS];
-static u32        s_values[PREF_VALUES];
+static bool s_initialized;
+static u32 s_enums[PREF_ENUMS];  // indexes of options
+static u32 s_flags[PREF_FLAGS];
+static char16_t s_strings[PREF_STRINGS][PREF_STRING_CHARS];
+static u32 s_values[PREF_VALUES];
 static PrefWindow s_windows[PREF_WINDOWS];
-static u32        s_keyMap[OS_KEYS];
+static u32 s_keyMap[OS_KEYS];
 
 // --- Writing changes to where they live
 //
@@ -35,7 +35,7 @@ static constexpr u32 FLUSH_DELAY_MS[] = {3000, 30000};
 
 static struct {
     bool isDirty;
-    u32  deadlineMs;
+    u32 deadlineMs;
 } s_flush[PREF_LOCATION_COUNT];
 
 static bool s_hasCharacter;  // the preferences are those of him who plays
@@ -58,7 +58,7 @@ static void PrefFlush(u32 location) {
 
 static void PrefFlushTimer(const EventHdr *, const void * data) {
     const auto * timer = static_cast<const EventTimerData *>(data);
-    const u32    location = static_cast<u32>(reinterpret_cast<uptr>(timer->param));
+    const u32 location = static_cast<u32>(reinterpret_cast<uptr>(timer->param));
     ASSERT(location < PREF_LOCATION_COUNT);
     if (s_flush[location].isDirty) PrefFlush(location);
 }
@@ -68,7 +68,7 @@ static void * TimerParam(u32 location) { return reinterpret_cast<void *>(uptr{lo
 static void PrefMarkDirty(u32 location, Volatility volatility) {
     ASSERT(location < PREF_LOCATION_COUNT);
     if (EventIsPlayback()) return;
-    auto &    flush = s_flush[location];
+    auto & flush = s_flush[location];
     const u32 delayMs = FLUSH_DELAY_MS[volatility], deadlineMs = TimeGetMs() + delayMs;
     if (flush.isDirty && !TimeIsBefore(deadlineMs, flush.deadlineMs)) return;
     flush = {true, deadlineMs};
@@ -116,7 +116,7 @@ static u32 Clamp(const PrefValueInfo & info, u32 value) {
 
 struct Mapping {  // of a value that is stored as another number
     const PrefMapping * entries = nullptr;
-    u32                 count = 0;
+    u32 count = 0;
 
     explicit Mapping(u32 pref) {
         UiPrefGetValueMap(pref, &entries, &count);
@@ -371,7 +371,7 @@ void PrefDetectGraphicsDefaults(bool fromDevice, PrefGraphics * graphics) {
     } else {
         GrDeviceGetAdapter(0, 0, 0, nullptr, &caps, &videoBytes);
     }
-    const u64  memory = (u64{videoBytes} + (1 << 19)) >> 20;  // MiB
+    const u64 memory = (u64{videoBytes} + (1 << 19)) >> 20;  // MiB
     const bool canReflect = caps & CAPS_REFLECTIONS, hasPixelShaders = caps & CAPS_PIXEL_SHADERS,
                hasVertexShaders = caps & CAPS_VERTEX_SHADERS;
 

@@ -142,7 +142,7 @@ void PrefFlushNow();  // before the program, an account or a character goes: wri
 // --- Choices. Each change is broadcast to the frames.
 
 struct PrefChange {
-    u32  pref;
+    u32 pref;
     uptr value;
 };
 struct PrefMsgEnum : PrefChange {  // the option's index
@@ -158,21 +158,21 @@ struct PrefMsgWindow : PrefChange {  // a const PrefWindow *
     static constexpr u32 ID = 0x10000141;
 };
 
-i32  PrefGetEnum(u32 pref);
+i32 PrefGetEnum(u32 pref);
 void PrefSetEnum(u32 pref, i32 option);  // the first option when there is no such one
-u32  PrefGetFlag(u32 pref);
+u32 PrefGetFlag(u32 pref);
 void PrefSetFlag(u32 pref, u32 value);  // only a change between zero and the rest is one
 
 const char16_t * PrefGetString(u32 pref);
-void             PrefSetString(u32 pref, const char16_t * text);
-u32              PrefGetValue(u32 pref);
-void             PrefSetValue(u32 pref, u32 value);
+void PrefSetString(u32 pref, const char16_t * text);
+u32 PrefGetValue(u32 pref);
+void PrefSetValue(u32 pref, u32 value);
 
-u32  PrefGetChatFilter();  // how much the chat is censored: 0 to 2, or 3 where the territory decides
+u32 PrefGetChatFilter();  // how much the chat is censored: 0 to 2, or 3 where the territory decides
 void PrefSetChatFilter(u32 level);
 
 const u32 * PrefGetKeyMap();  // OS_KEYS of them
-void        PrefSetKeyMap(u32 count, const u32 * keyMap);
+void PrefSetKeyMap(u32 count, const u32 * keyMap);
 
 // --- Windows
 

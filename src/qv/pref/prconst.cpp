@@ -5,10 +5,10 @@ static constexpr u32 CHAR = PREF_LOCATION_CHAR;
 static constexpr u32 LOCAL = PREF_LOCATION_LOCAL;
 static constexpr u32 KEEP = PREF_KEEP;
 
-static constexpr u32       MAX = 0xFFFFFFFF;
+static constexpr u32 MAX = 0xFFFFFFFF;
 static constexpr PrefRange ANY = {0, MAX};
-static constexpr u32       CHECKED = PREF_VALUE_CHECKED;
-static constexpr u32       MAPPED = PREF_VALUE_MAPPED;
+static constexpr u32 CHECKED = PREF_VALUE_CHECKED;
+static constexpr u32 MAPPED = PREF_VALUE_MAPPED;
 
 // No language: the clamp procedure puts the user's in its place.
 static constexpr u32 USERS_LANGUAGE = 0xFFFFFFFE;

@@ -18,25 +18,25 @@ constexpr u32 PREF_KEEP = 0xFFFFFFFF;
 
 struct PrefEnumInfo {
     const char16_t * name;
-    u32              id;
-    u32              location;
-    i32              firstOption;  // the options follow each other
-    u32              optionCount;
-    u32              defaultIndex;
+    u32 id;
+    u32 location;
+    i32 firstOption;  // the options follow each other
+    u32 optionCount;
+    u32 defaultIndex;
 };
 
 struct PrefFlagInfo {
-    u32              id;
-    u32              location;
-    u32              defaultValue;
+    u32 id;
+    u32 location;
+    u32 defaultValue;
     const char16_t * name = nullptr;  // of local ones
 };
 
 struct PrefStringInfo {
     const char16_t * name;
-    u32              id;
-    u32              location;
-    bool             isExact;  // a change of case is a change
+    u32 id;
+    u32 location;
+    bool isExact;  // a change of case is a change
 };
 
 struct PrefRange {
@@ -50,17 +50,17 @@ constexpr u32 PREF_VALUE_MAPPED = 2;   // stored as another number: UiPrefGetVal
 
 struct PrefValueInfo {
     const char16_t * name;
-    u32              id;
-    u32              location;
-    u32              defaultValue;
-    PrefRange        range = {0, 0xFFFFFFFF};
-    u32              flags = 0;
-    PrefClampProc    clampProc = nullptr;  // in place of the range
+    u32 id;
+    u32 location;
+    u32 defaultValue;
+    PrefRange range = {0, 0xFFFFFFFF};
+    u32 flags = 0;
+    PrefClampProc clampProc = nullptr;  // in place of the range
 };
 
 struct PrefWindowInfo {
-    u32  id;
-    u32  location;
+    u32 id;
+    u32 location;
     bool isShown;  // by default
 };
 
@@ -71,10 +71,10 @@ constexpr u32 PREF_VALUES = 41;
 constexpr u32 PREF_WINDOWS = 102;
 constexpr u32 PREF_WINDOW_OF_CHARACTER = 93;  // the only one in the character's record
 
-extern const PrefEnumInfo                             s_enumInfo[PREF_ENUMS];
-extern const PrefFlagInfo                             s_flagInfo[PREF_FLAGS];
-extern const PrefStringInfo                           s_stringInfo[PREF_STRINGS];
-extern const PrefValueInfo                            s_valueInfo[PREF_VALUES];
+extern const PrefEnumInfo s_enumInfo[PREF_ENUMS];
+extern const PrefFlagInfo s_flagInfo[PREF_FLAGS];
+extern const PrefStringInfo s_stringInfo[PREF_STRINGS];
+extern const PrefValueInfo s_valueInfo[PREF_VALUES];
 extern const std::array<PrefWindowInfo, PREF_WINDOWS> s_windowInfo;
 
 u32 PrefClampLanguage(u32 value);
@@ -86,7 +86,7 @@ struct PrefMapping {  // a value in memory, and as it is stored
 };
 void UiPrefGetValueMap(u32 pref, const PrefMapping ** table,
                        u32 * count);  // null and 0: it is stored as it is
-u32  PrefClampLanguageAudio(u32 value);
+u32 PrefClampLanguageAudio(u32 value);
 
 // The row with this id at this location, or the table's size.
 template <class Table>

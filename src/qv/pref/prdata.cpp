@@ -74,7 +74,7 @@ static EdgePair ReadEdges(PrefReader * reader, bool isShort) {
 // A window in its default place has no rectangle of its own: it is stored as an empty one.
 static void WriteWindow(PrefWriter * writer, const PrefWindow & window) {
     const u32 flags = window.flags;
-    EdgePair  x = {}, y = {};
+    EdgePair x = {}, y = {};
     if (!(flags & PREF_WINDOW_DEFAULT)) {
         x = PackEdges(window.x1, window.x2, flags & PREF_WINDOW_LEFT, flags & PREF_WINDOW_RIGHT);
         y = PackEdges(window.y1, window.y2, flags & PREF_WINDOW_TOP, flags & PREF_WINDOW_BOTTOM);
@@ -86,9 +86,9 @@ static void WriteWindow(PrefWriter * writer, const PrefWindow & window) {
 }
 
 static PrefWindow ReadWindow(PrefReader * reader) {
-    const u32      entry = reader->Read<u8>();
+    const u32 entry = reader->Read<u8>();
     const EdgePair x = ReadEdges(reader, entry & ENTRY_SHORT_X), y = ReadEdges(reader, entry & ENTRY_SHORT_Y);
-    PrefWindow     window = {(entry & ENTRY_SHOWN) | (entry & ENTRY_EDGES) << 1, 0, 0, 0, 0};
+    PrefWindow window = {(entry & ENTRY_SHOWN) | (entry & ENTRY_EDGES) << 1, 0, 0, 0, 0};
     if (!x.size && !y.size) {
         window.flags = (entry & ENTRY_SHOWN) | PREF_WINDOW_DEFAULT;
         return window;
@@ -117,7 +117,7 @@ static void WriteFlags(PrefWriter * writer, u32 location) {
 }
 
 static bool ReadFlags(PrefReader * reader, u32 location) {
-    const u8   bytes = reader->Read<u8>();
+    const u8 bytes = reader->Read<u8>();
     const u8 * present = reader->Take(bytes);
     const u8 * set = reader->Take(bytes);
     if (!set) return false;
@@ -130,7 +130,7 @@ static bool ReadFlags(PrefReader * reader, u32 location) {
 
 static void WriteKeys(PrefWriter * writer) {
     const u32 *keyMap = PrefGetKeyMap(), *defaultMap = ConstKeyGetDefaultMap();
-    u16        count = 0;
+    u16 count = 0;
     for (u32 slot = 0; slot < OS_KEYS; ++slot) count += keyMap[slot] != defaultMap[slot];
     writer->Write(count);
     for (u32 slot = 0; slot < OS_KEYS; ++slot) {
@@ -159,7 +159,7 @@ static void WriteStrings(PrefWriter * writer, u32 location) {
     for (u32 pref = 0; pref < PREF_STRINGS; ++pref) {
         if (s_stringInfo[pref].location != location) continue;
         const char16_t * text = PrefGetString(pref);
-        const u32        length = std::min(StrLen(text), 0xFFu - 1);  // with the terminator it fits a byte
+        const u32 length = std::min(StrLen(text), 0xFFu - 1);  // with the terminator it fits a byte
         writer->Write(static_cast<u8>(length + 1));
         for (u32 i = 0; i < length; ++i) writer->Write(text[i]);
         writer->Write(u'\0');
@@ -169,7 +169,7 @@ static void WriteStrings(PrefWriter * writer, u32 location) {
 static bool ReadStrings(PrefReader * reader, u32 location) {
     for (u32 pref = 0; pref < PREF_STRINGS; ++pref) {
         if (s_stringInfo[pref].location != location) continue;
-        const u32  length = reader->Read<u8>();
+        const u32 length = reader->Read<u8>();
         const u8 * data = reader->Take(length * sizeof(char16_t));
         if (!data) return false;
         char16_t text[0xFF + 1] = {};  // ends there, whether or not the record ends it
@@ -189,7 +189,7 @@ static void WriteValues(PrefWriter * writer, u32 location) {
     for (u32 id = 0; id < 8u * mask.bytes; ++id) {
         if (!PrefMaskHas(mask.bits, id)) continue;
         const u32 value = PrefGetValueStored(PrefFindById(s_valueInfo, location, id));
-        u32       width = 0;  // 4 bits, and twice as many for each step; the top one stays 0, but in 32
+        u32 width = 0;  // 4 bits, and twice as many for each step; the top one stays 0, but in 32
         while (width < 3 && value >> ((4 << width) - 1)) ++width;
         BitWriterWrite(&bits, 2, width);
         BitWriterWrite(&bits, 4 << width, value);
@@ -198,7 +198,7 @@ static void WriteValues(PrefWriter * writer, u32 location) {
 }
 
 static bool ReadValues(PrefReader * reader, u32 location) {
-    const u8   bytes = reader->Read<u8>();
+    const u8 bytes = reader->Read<u8>();
     const u8 * mask = reader->Take(bytes);
     if (!mask) return false;
     BitReader bits;
@@ -230,7 +230,7 @@ static void WriteWindows(PrefWriter * writer, u32 location) {
 }
 
 static bool ReadWindows(PrefReader * reader, u32 location) {
-    const u8   bytes = reader->Read<u8>();
+    const u8 bytes = reader->Read<u8>();
     const u8 * mask = reader->Take(bytes);
     if (!mask) return false;
     for (u32 id = 0; id < 8u * bytes; ++id) {
@@ -264,7 +264,7 @@ void PrefDataBuild(u32 location, TArray<u8> * record) {
 
 static bool ReadItem(PrefReader * reader, u32 location) {
     const char tag = static_cast<char>(reader->Read<u8>());
-    const u16  bytes = reader->Read<u16>();
+    const u16 bytes = reader->Read<u16>();
     if (reader->HasFailed()) return false;
     switch (tag) {
     case 'f': return ReadFlags(reader, location);
@@ -290,12 +290,12 @@ static void ResetChangedWindows(u32 version) {
 void PrefDataLoad(u32 location, u32 bytes, const void * data) {
     ASSERT(location == PREF_LOCATION_ACCT || location == PREF_LOCATION_CHAR);
     const bool isAccount = location == PREF_LOCATION_ACCT;
-    const u32  present = isAccount ? PREF_VERSION_ACCT : PREF_VERSION_CHAR;
+    const u32 present = isAccount ? PREF_VERSION_ACCT : PREF_VERSION_CHAR;
     if (!data || bytes < sizeof(u16)) return;
-    const u32  version = MemLoad<u16>(data);
+    const u32 version = MemLoad<u16>(data);
     TArray<u8> record;
-    const u32  reached = isAccount ? PrefUpgradeAccount(version, bytes, data, &record)
-                                   : PrefUpgradeCharacter(version, bytes, data, &record);
+    const u32 reached = isAccount ? PrefUpgradeAccount(version, bytes, data, &record)
+                                  : PrefUpgradeCharacter(version, bytes, data, &record);
     if (reached != present) return;
 
     PrefReader reader(record.Data(), record.Count());
@@ -308,7 +308,7 @@ void PrefDataLoad(u32 location, u32 bytes, const void * data) {
 // --- The local profile
 
 static constexpr const char16_t * SECTION = u"Prefs";
-static constexpr u32              PROFILE_FILE_ID = 3;
+static constexpr u32 PROFILE_FILE_ID = 3;
 
 // Calls back with the row number of each local preference.
 template <class Table, class Proc>
@@ -319,7 +319,7 @@ static void ForEachLocal(const Table & table, Proc proc) {
 
 void PrefLoadLocal() {
     const HProfile profile = ProfileCreate();
-    char16_t       path[FILE_ID_MAX_PATH];
+    char16_t path[FILE_ID_MAX_PATH];
     FileIdToPath(PROFILE_FILE_ID, path);
     if (ProfileAddFile(profile, path)) {
         const auto read = [&](const char16_t * name, u32 present) {
@@ -341,7 +341,7 @@ void PrefLoadLocal() {
 
 bool PrefSaveLocal() {
     const HProfile profile = ProfileCreate();
-    const auto     write = [&](const char16_t * name, u32 value) {
+    const auto write = [&](const char16_t * name, u32 value) {
         ProfileSetUnsigned(profile, SECTION, name, value);
     };
     ForEachLocal(s_flagInfo, [&](u32 pref, auto name) { write(name, PrefGetFlag(pref) != 0); });

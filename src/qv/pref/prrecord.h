@@ -9,9 +9,9 @@ class PrefReader {
 public:
     PrefReader(const void * data, u32 bytes) : m_at(static_cast<const u8 *>(data)), m_end(m_at + bytes) {}
 
-    u32        Left() const { return static_cast<u32>(m_end - m_at); }
+    u32 Left() const { return static_cast<u32>(m_end - m_at); }
     const u8 * At() const { return m_at; }
-    bool       HasFailed() const { return m_hasFailed; }
+    bool HasFailed() const { return m_hasFailed; }
 
     const u8 * Take(u32 bytes) {  // null when they are not there
         if (m_hasFailed || bytes > Left()) {
@@ -30,7 +30,7 @@ public:
 private:
     const u8 * m_at;
     const u8 * m_end;
-    bool       m_hasFailed = false;
+    bool m_hasFailed = false;
 };
 
 class PrefWriter {
@@ -58,7 +58,7 @@ public:
 
 private:
     TArray<u8> * m_output;
-    u32          m_itemStart = 0;
+    u32 m_itemStart = 0;
 };
 
 // Bits by id, low ones first.

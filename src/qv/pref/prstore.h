@@ -6,13 +6,13 @@
 #include "qv/pref/prapi.h"
 #include "qv/pref/prconst.h"
 
-u32  PrefGetEnumIndex(u32 pref);
+u32 PrefGetEnumIndex(u32 pref);
 void PrefStoreEnumIndex(u32 pref, u32 index);
 void PrefStoreFlag(u32 pref, u32 value);
 void PrefStoreString(u32 pref, const char16_t * text);
 
 // Some values are stored as another number than the program works with.
-u32  PrefGetValueStored(u32 pref);
+u32 PrefGetValueStored(u32 pref);
 void PrefLoadValue(u32 pref, u32 stored);
 
 void PrefStoreWindow(u32 pref, const PrefWindow & window);

@@ -19,7 +19,7 @@ static bool UpgradeItems(u32 bytes, const void * data, TArray<u8> * output, Upgr
 
 // Pairs of bytes behind their count: the old key map.
 static bool CopyKeys(PrefReader * reader, PrefWriter * writer) {
-    const u8   count = reader->Read<u8>();
+    const u8 count = reader->Read<u8>();
     const u8 * pairs = reader->Take(2u * count);
     if (!pairs) return false;
     writer->Write<u8>(count);
@@ -74,16 +74,16 @@ static constexpr u32 LAST_CLOSED_WINDOW = 72;
 
 static bool CloseWindows(PrefReader * reader, PrefWriter * writer) {
     constexpr u8 SHOWN = 1;
-    const u8     maskBytes = reader->Read<u8>();
-    const u8 *   mask = reader->Take(maskBytes);
+    const u8 maskBytes = reader->Read<u8>();
+    const u8 * mask = reader->Take(maskBytes);
     if (!mask) return false;
     writer->Write<u8>(maskBytes);
     writer->Copy(mask, maskBytes);
     for (u32 id = 0; id < 8u * maskBytes; ++id) {
         if (!PrefMaskHas(mask, id)) continue;
-        const u32  pref = PrefFindById(s_windowInfo, PREF_LOCATION_ACCT, id);
-        const u8   flags = reader->Read<u8>();
-        const u32  pairBytes = WindowPairBytes(flags);
+        const u32 pref = PrefFindById(s_windowInfo, PREF_LOCATION_ACCT, id);
+        const u8 flags = reader->Read<u8>();
+        const u32 pairBytes = WindowPairBytes(flags);
         const u8 * pairs = reader->Take(pairBytes);
         if (!pairs) return false;
         const bool isClosed = pref >= FIRST_CLOSED_WINDOW && pref <= LAST_CLOSED_WINDOW;
@@ -102,7 +102,7 @@ static bool AccountFrom3(u32 bytes, const void * data, void *, TArray<u8> * outp
         } else if (tag == 'k' || tag == 's') {  // both are pairs of bytes
             isKnown = CopyKeys(reader, writer);
         } else if (tag == 'f') {
-            const u8   maskBytes = reader->Read<u8>();
+            const u8 maskBytes = reader->Read<u8>();
             const u8 * masks = reader->Take(2u * maskBytes);
             isKnown = masks != nullptr;
             writer->Write<u8>(maskBytes);

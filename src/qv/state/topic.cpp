@@ -66,5 +66,5 @@ bool TopicRefuse(const char * expression, const char * file, u32 line) {
 
 bool TopicIsPoint(const Coord2f & point) { return std::isfinite(point.x) && std::isfinite(point.y); }
 
-bool              TopicIsText(const char16_t * text) { return !text[0] || TextValidateCoded(text); }
+bool TopicIsText(const char16_t * text) { return !text[0] || TextValidateCoded(text); }
 const CodedChar * TopicText(const char16_t * text) { return text[0] ? TextValidateCoded(text) : nullptr; }

@@ -35,7 +35,7 @@
 struct TopicMessages {
     std::span<const MsgDef> sent;
     std::span<const MsgDef> received;
-    MsgProtocol             protocol = MSG_PROTOCOL_GAME;
+    MsgProtocol protocol = MSG_PROTOCOL_GAME;
 };
 extern const TopicMessages * const TOPIC_MESSAGES[TOPICS];
 #define TOPIC(NAME) extern const TopicMessages NAME##_MESSAGES;
@@ -82,6 +82,6 @@ bool TopicRefuse(const char * expression, const char * file, u32 line);
 
 constexpr u32 AGENT_IDS = 65535;  // agents and players have smaller numbers
 
-bool              TopicIsPoint(const Coord2f & point);  // finite
-bool              TopicIsText(const char16_t * text);   // a coded string, or empty
-const CodedChar * TopicText(const char16_t * text);     // of such a one; null when it is empty
+bool TopicIsPoint(const Coord2f & point);            // finite
+bool TopicIsText(const char16_t * text);             // a coded string, or empty
+const CodedChar * TopicText(const char16_t * text);  // of such a one; null when it is empty

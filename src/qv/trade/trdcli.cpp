@@ -19,19 +19,19 @@ enum Request : u32 {
     REQUEST_CANCEL_ACCEPT,
 };
 struct Offer {
-    u32                    gold = 0;
+    u32 gold = 0;
     std::vector<TradeItem> items;
-    bool                   isSubmitted = false;
+    bool isSubmitted = false;
 };
 struct Trade {
     static constexpr Topic TOPIC = TOPIC_TRDCLI;
 
-    Offer     own, partner;
-    bool      isAccepted = false;
-    bool      isLocked = false;
-    Request   pending = REQUEST_NONE;
+    Offer own, partner;
+    bool isAccepted = false;
+    bool isLocked = false;
+    Request pending = REQUEST_NONE;
     TradeItem what = {};  // it is about
-    u32       gold = 0;
+    u32 gold = 0;
 };
 
 Trade & State() { return TopicState<Trade>(); }
@@ -148,7 +148,7 @@ const TopicMessages TRDCLI_MESSAGES = {SENT, RECEIVED};
 
 TradeOffer TradeCliGetPlayerOffer() { return {State().own.gold, State().own.items}; }
 TradeOffer TradeCliGetPartnerOffer() { return {State().partner.gold, State().partner.items}; }
-bool       TradeCliIsOffered(u32 item) { return FindOffered(item) != State().own.items.end(); }
+bool TradeCliIsOffered(u32 item) { return FindOffered(item) != State().own.items.end(); }
 TradeStage TradeCliGetStage() {
     const Trade & trade = State();
     return trade.isLocked          ? TRADE_LOCKED

@@ -8,21 +8,21 @@
 #include <span>
 
 struct TradeOffer {
-    u32                        gold = 0;
+    u32 gold = 0;
     std::span<const TradeItem> items;  // good until the next event of the trade
 };
-TradeOffer TradeCliGetPlayerOffer();     // these two can be read until TradeDone has returned
-TradeOffer TradeCliGetPartnerOffer();    // empty until he has submitted it
-bool       TradeCliIsOffered(u32 item);  // by the player
+TradeOffer TradeCliGetPlayerOffer();   // these two can be read until TradeDone has returned
+TradeOffer TradeCliGetPartnerOffer();  // empty until he has submitted it
+bool TradeCliIsOffered(u32 item);      // by the player
 enum TradeStage : u32 {
     TRADE_EDIT,
     TRADE_SUBMITTED,
     TRADE_ACCEPTED,
     TRADE_LOCKED,  // nothing can be changed any more
 };
-TradeStage TradeCliGetStage();         // of the player's side
-bool       TradeCliHasPartnerOffer();  // else he is still putting it together
-bool       TradeCliIsBusy();           // a request has no answer yet
+TradeStage TradeCliGetStage();   // of the player's side
+bool TradeCliHasPartnerOffer();  // else he is still putting it together
+bool TradeCliIsBusy();           // a request has no answer yet
 
 bool CharCliTradeRequest(u32 agent);
 bool TradeCliCancel();

@@ -10,6 +10,6 @@ enum UiUnlockType : u32 {
     UI_UNLOCK_BAGS,
     UI_UNLOCK_TYPES,  // none
 };
-TextId       UiAccountFeatureGetText(UiUnlockType type);
-u32          UiAccountFeatureGetCount(UiUnlockType type);
+TextId UiAccountFeatureGetText(UiUnlockType type);
+u32 UiAccountFeatureGetCount(UiUnlockType type);
 UiUnlockType UiAccountFeatureToUnlockType(u32 feature);

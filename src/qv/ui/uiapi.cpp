@@ -39,7 +39,7 @@ void UiOpenUrlW(const char16_t * url) {
 
 static std::string_view HostOf(std::string_view url) {
     constexpr std::string_view SCHEME_END = "://";
-    const usize                scheme = url.find(SCHEME_END);
+    const usize scheme = url.find(SCHEME_END);
     if (scheme != url.npos) url.remove_prefix(scheme + SCHEME_END.size());
     return url.substr(0, url.find_first_of("/?#"));
 }

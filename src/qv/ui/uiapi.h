@@ -13,11 +13,11 @@ struct UiDistrict;  // qv/ui/controls/menu/uidistrict.h
 
 // --- Life -------------------------------------------------------------------------------------------
 
-bool                UiInitialize(const StartRecord & record);  // false: it has shown why, and asked to quit
-void                UiCreateRoot();
-void                UiShutdown();  // also after a failure, and without a start
+bool UiInitialize(const StartRecord & record);  // false: it has shown why, and asked to quit
+void UiCreateRoot();
+void UiShutdown();  // also after a failure, and without a start
 const StartRecord & UiGetStartRecord();
-void                UiForgetPassword();  // that the program was started with: once is enough
+void UiForgetPassword();  // that the program was started with: once is enough
 
 // As the settings cap it; 0: as many as they allow. To be called again when they change.
 void UiSetFrameRateLimit(u32 framesPerSecond);
@@ -55,11 +55,11 @@ enum UiLanguageReason : u32 {  // why one is refused
 };
 constexpr i32 UI_LANGUAGE_NONE = -1;
 
-i32  UiLanguageGet(UiLanguageUse use);           // what the player chose; UI_LANGUAGE_NONE before the start
-i32  UiLanguageGetEffective(UiLanguageUse use);  // what is shown now, while he holds a key also another one
+i32 UiLanguageGet(UiLanguageUse use);           // what the player chose; UI_LANGUAGE_NONE before the start
+i32 UiLanguageGetEffective(UiLanguageUse use);  // what is shown now, while he holds a key also another one
 bool UiLanguageIsAllowed(u32 language, UiLanguageUse use, UiLanguageReason * reason = nullptr);
 bool UiLanguageTrySet(u32 language, UiLanguageUse use, UiLanguageReason * reason = nullptr);
-u32  UiLanguageGetDefault();
+u32 UiLanguageGetDefault();
 void UiLanguageResetToDefault();                                             // both uses
 void UiLanguageSetAlternate(u32 primary, u32 alternate, UiLanguageUse use);  // a second call switches back
 void UiLanguageShowDefault();
@@ -72,7 +72,7 @@ void UiLanguageInitText();  // makes the files of all languages known
 
 struct UiOpenPage {  // broadcast
     static constexpr u32 ID = FRAME_EVENTS + 0x17B;
-    const char *         url;
+    const char * url;
 };
 void UiOpenUrl(const char * url);
 void UiOpenUrlW(const char16_t * url);
@@ -87,6 +87,6 @@ void UiPlaySound(u32 file, bool onlyOne = false);  // of the interface. onlyOne:
 FrameAnchors UiCalcPlacementAnchor(const Coord2f & position, const Coord2f & size, const Coord2f & container,
                                    bool noCentre);
 
-UiDistrict UiGetPreferredDistrict(u32 map);      // where the player would go
-TextId     UiTerritoryGetTextId(i32 territory);  // TEXT_NONE: it has no name
-u32        UiSkillGetIconFileId(u32 skill);      // 0: there is none
+UiDistrict UiGetPreferredDistrict(u32 map);  // where the player would go
+TextId UiTerritoryGetTextId(i32 territory);  // TEXT_NONE: it has no name
+u32 UiSkillGetIconFileId(u32 skill);         // 0: there is none

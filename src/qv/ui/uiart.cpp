@@ -27,7 +27,7 @@ void UiArtDrawPart(FrameId frame, const Rect2f & rect, const SkinArt & art, cons
 void UiArtDraw(FrameId frame, const Rect2f & rect, const SkinArt & art, FrameLayer layer, UiArtMode mode,
                HGrModel * model) {
     const UiArtFile file(art.file);
-    const FrameArt  drawn = {file, art.dims, MODES[mode].texOp, MODES[mode].texFlags};
+    const FrameArt drawn = {file, art.dims, MODES[mode].texOp, MODES[mode].texFlags};
     switch (art.cut) {
     case SkinCut::WHOLE: FrameContentAddArt(frame, rect, drawn, {{0, 0}, art.dims}, layer, model); return;
     case SkinCut::THIRDS: FrameContentAddArtSlicedThirds(frame, rect, drawn, layer, model); return;
@@ -57,8 +57,8 @@ void UiArtDrawBottomBar(FrameId frame, f32 width, FrameLayer layer) {
 
 // The picture is the left end of the band; the right end mirrors it, and its last column fills what lies between.
 void UiArtDrawGlow(FrameId frame, const Coord2f & size, FrameLayer layer) {
-    constexpr f32     END = 384;
-    const UiArtFile   file(SKIN_GLOW_BAND.file);
+    constexpr f32 END = 384;
+    const UiArtFile file(SKIN_GLOW_BAND.file);
     const HGrMaterial material = FrameArtMaterial({file, SKIN_GLOW_BAND.dims});
     if (!material) return;
     const f32 width = static_cast<f32>(SKIN_GLOW_BAND.dims.x),
@@ -78,9 +78,9 @@ void UiArtDrawGlow(FrameId frame, const Coord2f & size, FrameLayer layer) {
 // --- quads
 
 HGrGeoset UiGeosetBuildQuad(const Coord2f & size, u32 count, const FrameTexels * texels) {
-    constexpr u32        CORNERS = 4, MOST_SETS = 8;
+    constexpr u32 CORNERS = 4, MOST_SETS = 8;
     static constexpr u16 INDICES[] = {0, 1, 2, 1, 3, 2};
-    f32                  vertices[CORNERS * (3 + 2 * MOST_SETS)];
+    f32 vertices[CORNERS * (3 + 2 * MOST_SETS)];
     if (!VERIFY(count <= MOST_SETS)) return nullptr;
     f32 * at = vertices;
     for (u32 corner = 0; corner < CORNERS; ++corner) {

@@ -41,15 +41,15 @@ public:
     constexpr explicit UiArtList(const SkinArt & art, UiArtMode mode = UI_ART_BLEND)
         : m_art(art), m_mode(mode) {}
 
-    void            Open();
-    void            Close();
+    void Open();
+    void Close();
     HFrameImageList Get() const { return m_list; }
-    void            Draw(FrameId frame, const Rect2f & rect, u32 cell, FrameLayer layer,
-                         HGrModel * model = nullptr) const;
+    void Draw(FrameId frame, const Rect2f & rect, u32 cell, FrameLayer layer,
+              HGrModel * model = nullptr) const;
 
 private:
-    SkinArt         m_art;
-    UiArtMode       m_mode;
+    SkinArt m_art;
+    UiArtMode m_mode;
     HFrameImageList m_list = nullptr;
 };
 

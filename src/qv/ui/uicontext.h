@@ -4,11 +4,11 @@
 
 struct UiContext {
     NetKey account = {};
-    u32    startMinutes = 0;   // when it logged in, by TimeGetMinutes
-    u32    noticeMinutes = 0;  // when the player was last told how long he has been playing
+    u32 startMinutes = 0;   // when it logged in, by TimeGetMinutes
+    u32 noticeMinutes = 0;  // when the player was last told how long he has been playing
 };
 
-void        UiContextCreate();
-void        UiContextDestroy();
-UiContext * UiContextGet();                               // null while the interface does not run
-void        UiContextSetSession(const NetKey & account);  // another one begins anew
+void UiContextCreate();
+void UiContextDestroy();
+UiContext * UiContextGet();                        // null while the interface does not run
+void UiContextSetSession(const NetKey & account);  // another one begins anew

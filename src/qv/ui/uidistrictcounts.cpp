@@ -10,12 +10,12 @@
 namespace {
 
 struct Record {
-    u32  map;
-    u32  key;
+    u32 map;
+    u32 key;
     bool isAsked = false;
     bool isAnswered = false;
-    u32  answerMs = 0;
-    u32  counts[DISTRICT_LANGUAGES] = {};
+    u32 answerMs = 0;
+    u32 counts[DISTRICT_LANGUAGES] = {};
 };
 
 std::vector<Record> s_records;

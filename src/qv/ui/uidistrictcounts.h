@@ -15,6 +15,6 @@ enum DistrictCountsStatus : u32 {
     DISTRICT_COUNTS_ASKED,  // the answer is on its way, or fresh
     DISTRICT_COUNTS_OLD,
 };
-void                 DistrictCountsRequest(u32 map, i32 territory);  // does nothing while the answer is fresh
+void DistrictCountsRequest(u32 map, i32 territory);  // does nothing while the answer is fresh
 DistrictCountsStatus DistrictCountsGetStatus(u32 map, i32 territory);
-u32                  DistrictCountsGet(u32 map, i32 territory, u32 language);  // 0 also while nobody knows
+u32 DistrictCountsGet(u32 map, i32 territory, u32 language);  // 0 also while nobody knows

@@ -77,8 +77,8 @@ private:
 
     void Tell();
 
-    u32     m_bytes = 0;
-    f32     m_idle = std::numeric_limits<f32>::infinity();  // seconds since something came
+    u32 m_bytes = 0;
+    f32 m_idle = std::numeric_limits<f32>::infinity();  // seconds since something came
     Quality m_quality = QUALITIES;
 };
 
@@ -104,7 +104,7 @@ void CDnStat::OnTime(const FrameMsgTime & time) {
 }
 
 void CDnStat::Tell() {
-    constexpr u32    FAIR_MS = 250, BAD_MS = 750, KILOBYTE = 1024, MEGABYTE = 1024000;
+    constexpr u32 FAIR_MS = 250, BAD_MS = 750, KILOBYTE = 1024, MEGABYTE = 1024000;
     constexpr TextId TEXT_FRAMES{47357}, TEXT_PING{47339}, TEXT_SERVER{47338}, TEXT_KILOBYTES{47336},
         TEXT_MEGABYTES{47337};
     u32 ping = 0, average = 0;

@@ -86,9 +86,9 @@ FrameId UiAuthDialogCreate(FrameId parent, u32 childCode) {
 
 // What can be done about it: log in again, try again, or read it.
 static FrameId CreateCodeDialog(FrameId parent, u32 childCode, const CodedChar * text, u32 code) {
-    constexpr u32    TRY_AGAIN = 104, LONG_STORY = 227;
+    constexpr u32 TRY_AGAIN = 104, LONG_STORY = 227;
     constexpr TextId TEXT_WITH_CODE{1240};
-    char16_t         number[16];
+    char16_t number[16];
     if (code == NET_SESSION_EXPIRED) return UiAuthDialogCreate(parent, childCode);
     if (code == TRY_AGAIN)
         return FrameCreate(parent, DIALOG, childCode, UiCtlInstanceProc<CErrorQuestion>, text);
@@ -111,7 +111,7 @@ FrameId UiErrorShowTravel(FrameId parent, u32 childCode, const TravelFailed & fa
 }
 
 FrameId UiErrorShowEvent(FrameId parent, u32 childCode, u32 event, const void * record) {
-    u32               code = 0;
+    u32 code = 0;
     const CodedChar * text = UiErrorGetEventText(event, record, &code);
     return CreateCodeDialog(parent, childCode, text, code);
 }

@@ -15,7 +15,7 @@ constexpr TextId TEXT_TERRITORY{1295}, TEXT_TERRITORY_AND_ADDRESS{1296}, TEXT_HE
 constexpr TextId TEXT_GENERAL{1272}, TEXT_SUSPENDED{1271};
 
 struct CodeText {
-    u32    code;
+    u32 code;
     TextId text;
     TextId argument = TEXT_EMPTY;  // a text within the text
 };
@@ -178,7 +178,7 @@ const CodedChar * LibraryText(const LibraryReply & reply, u32 * code) {
 
 const CodedChar * AddressText(const NetAddr & address) {  // null: none is known
     constexpr u32 WITH_PORT = 1;
-    char16_t      text[32];
+    char16_t text[32];
     if (!address.address) return nullptr;
     AddrToString(address, text, ArrayLength(text), WITH_PORT);
     return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}});
@@ -187,7 +187,7 @@ const CodedChar * AddressText(const NetAddr & address) {  // null: none is known
 const CodedChar * AppendAddresses(u32 code, const NetAddr & address, const CodedChar * text) {
     const CodedChar * first = AddressText(address);
     const CodedChar * second = nullptr;
-    NetAddr           game;
+    NetAddr game;
     if (code == NET_CONNECTION_LOST && MissionCliGetServerAddress(&game) && AddrCompare(game, address))
         (first ? second : first) = AddressText(game);
     if (second)
@@ -298,7 +298,7 @@ const CodedChar * UiErrorGetNameText(u32 code, const char16_t * name) {
 
 const CodedChar * UiErrorGetSuspensionText(u32 minutes, u32 kind) {
     constexpr struct {
-        u32    kind;
+        u32 kind;
         TextId forHours;  // %num1%
         TextId forEver;
     } KINDS[] = {
@@ -316,10 +316,10 @@ const CodedChar * UiErrorGetSuspensionText(u32 minutes, u32 kind) {
         {29, TextId{88053}, TextId{88053}}, {30, TextId{88053}, TextId{88053}},
         {0, TextId{1323}, TextId{1310}},  // any other
     };
-    constexpr u32    MINUTES = 60, YEAR = 365 * 24, KIND_WITH_REASON = 25;
+    constexpr u32 MINUTES = 60, YEAR = 365 * 24, KIND_WITH_REASON = 25;
     constexpr TextId TEXT_REASON{81877};
     if (!minutes) return TextEncode(TEXT_SUSPENDED);
-    const u32    hours = minutes / MINUTES + (minutes % MINUTES != 0);
+    const u32 hours = minutes / MINUTES + (minutes % MINUTES != 0);
     const auto * row = KINDS;
     while (row->kind && row->kind != kind) ++row;
     if (hours >= YEAR) return TextEncode(row->forEver);

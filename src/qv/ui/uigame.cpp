@@ -62,11 +62,11 @@ struct Target {  // of a travel
         NONE,
     };
     NetKey key = {};
-    u32    data = 0;
-    u32    value = ~0u;
-    u32    map = MISSIONS;
-    i32    territory = -3;  // where he is
-    Kind   kind = NONE;
+    u32 data = 0;
+    u32 value = ~0u;
+    u32 map = MISSIONS;
+    i32 territory = -3;  // where he is
+    Kind kind = NONE;
 
     static Target ToMap(u32 map) { return {.map = map, .kind = TO_MAP}; }
 };
@@ -114,10 +114,10 @@ private:
             if (Child(screen)) FrameEnable(Child(screen), isEnabled);
     }
 
-    void    TellState(UiStateAsk & ask) { ask.state = State(); }
-    void    LoadSkillIcons(const SkillIconsWanted & icons) { GmSkillIconsLoad(icons.count, icons.files); }
+    void TellState(UiStateAsk & ask) { ask.state = State(); }
+    void LoadSkillIcons(const SkillIconsWanted & icons) { GmSkillIconsLoad(icons.count, icons.files); }
     UiState State() const;
-    void    SetDownloadMode(DnMode mode);
+    void SetDownloadMode(DnMode mode);
 
     // --- before the game
     void EnterPregame();
@@ -143,19 +143,19 @@ private:
     void ToDistrict(const TravelToDistrict & travel);
 
     // --- the world
-    void   Enter(const UiPlayRecord & player, u32 map);
-    void   EnterAsStarted();
+    void Enter(const UiPlayRecord & player, u32 map);
+    void EnterAsStarted();
     Target FirstTarget(u32 map) const;
-    void   OnMapLoad(MapLoad & load);
-    void   ShowFirst(const MapLoad & load);
-    void   OnPlayerThere();
-    void   RememberDistrict();
-    void   OnSceneBegan();
-    void   OnGameLeft(const GameLeft & left);
-    void   LeaveWorld();
-    void   OnSummaryWanted(const SummaryWanted & wanted) { SendSummary(wanted.map, wanted.value); }
-    void   SendSummary(u32 map, u32 location);
-    void   OnLeaveAsked(const LeaveAsked & leave);
+    void OnMapLoad(MapLoad & load);
+    void ShowFirst(const MapLoad & load);
+    void OnPlayerThere();
+    void RememberDistrict();
+    void OnSceneBegan();
+    void OnGameLeft(const GameLeft & left);
+    void LeaveWorld();
+    void OnSummaryWanted(const SummaryWanted & wanted) { SendSummary(wanted.map, wanted.value); }
+    void SendSummary(u32 map, u32 location);
+    void OnLeaveAsked(const LeaveAsked & leave);
 
     // --- messages
     void OfferReconnect(u32 childCode, u32 text, bool isTimed);
@@ -168,17 +168,17 @@ private:
     static constexpr u32 ASKED = 1;               // by the player, of his party
     static constexpr u32 CONNECT_NO_LOADING = 1;  // flag of MapLoad: a scene plays first
 
-    Target      m_target;
-    LoginReply  m_login = {};
+    Target m_target;
+    LoginReply m_login = {};
     CharSummary m_summary;
-    u32         m_connectFlags = 0;
-    u32         m_modeFrames = 0;  // until the download mode changes
-    DnMode      m_mode = DN_MODE_PREGAME;
-    bool        m_isCreating = false;  // a character, and on the way to that
-    bool        m_isPvp = false;       // for fights between players alone
-    bool        m_isLoggingOut = false;
-    bool        m_isLeaving = false;
-    bool        m_isRemembered = false;  // the place that he asks for, by the list of characters
+    u32 m_connectFlags = 0;
+    u32 m_modeFrames = 0;  // until the download mode changes
+    DnMode m_mode = DN_MODE_PREGAME;
+    bool m_isCreating = false;  // a character, and on the way to that
+    bool m_isPvp = false;       // for fights between players alone
+    bool m_isLoggingOut = false;
+    bool m_isLeaving = false;
+    bool m_isRemembered = false;  // the place that he asks for, by the list of characters
 };
 
 // --- where the player is ------------------------------------------------------------------------------
@@ -328,7 +328,7 @@ void CGame::OnAccountReady(const LoginReply & reply) {
 // Some accounts have no texts in the language that was shown until now.
 void CGame::CheckLanguage() {
     constexpr TextId TEXT_NOT_YOURS{1382};
-    const u32        language = static_cast<u32>(UiLanguageGet(UI_LANGUAGE_TEXT));
+    const u32 language = static_cast<u32>(UiLanguageGet(UI_LANGUAGE_TEXT));
     UiLanguageReason reason;
     if (UiLanguageIsAllowed(language, UI_LANGUAGE_TEXT, &reason)) return;
     UiLanguageResetToDefault();
@@ -339,7 +339,7 @@ void CGame::CheckLanguage() {
 
 void CGame::OpenAccountCreate(const i32 * region) {
     constexpr u32 PAGE_CHINA = 26;
-    const i32     territory = InGetTerritory();
+    const i32 territory = InGetTerritory();
     if (UiLanguageIsSimplifiedChinese(static_cast<u32>(UiLanguageGetEffective(UI_LANGUAGE_TEXT))) &&
         (territory == TERRITORY_CHINA || territory == TERRITORY_CHINA_2))
         return UiOpenUrlId(PAGE_CHINA);
@@ -477,7 +477,7 @@ void CGame::Enter(const UiPlayRecord & player, u32 map) {
     m_summary = {};
     CharSummaryRead(player.summaryBytes, player.summary, &m_summary);
     constexpr u32 CLOSED_TYPE = 21;  // of maps that nobody enters this way
-    Target        target = FirstTarget(map);
+    Target target = FirstTarget(map);
     if (target.kind == Target::TO_MAP &&
         (target.map >= MISSIONS || ConstMissionGet(target.map).type == CLOSED_TYPE))
         target = Target::ToMap(0);
@@ -488,7 +488,7 @@ void CGame::Enter(const UiPlayRecord & player, u32 map) {
 // With the account and the character that the program was started with.
 void CGame::EnterAsStarted() {
     const StartRecord & start = UiGetStartRecord();
-    UiPlayRecord        player = {.friendStatus = PLAYS_AS_USUAL};
+    UiPlayRecord player = {.friendStatus = PLAYS_AS_USUAL};
     StrCopy(player.name, start.character, ArrayLength(player.name));
     MissionCliSetEmail(start.email);
     Enter(player, MISSIONS);
@@ -500,7 +500,7 @@ Target CGame::FirstTarget(u32 map) const {
     if (ParamGetFlag(PARAM_FLAG_RESET_MAP)) return Target::ToMap(0);
     if (m_summary.HasHall()) return {.key = m_summary.hall, .kind = Target::BY_KEY};
     if (!m_summary.map || m_summary.map >= MISSIONS) return Target::ToMap(0);
-    Target           target = Target::ToMap(m_summary.map);
+    Target target = Target::ToMap(m_summary.map);
     const UiDistrict district = UiGetPreferredDistrict(m_summary.map);
     if (GmTerritoryMatch(GcGetAccountTerritory(), district.territory)) {
         target.territory = district.territory;
@@ -526,11 +526,11 @@ void CGame::OnMapLoad(MapLoad & load) {
 
 // Loads all that is seen at first, while the loading screen is still there.
 void CGame::ShowFirst(const MapLoad & load) {
-    const Coord3f    up = {0, 0, -1};
-    Coord3f          eye, target, direction;
+    const Coord3f up = {0, 0, -1};
+    Coord3f eye, target, direction;
     TArray<HGrModel> models;
-    bool             isCleared = false;
-    u32              clearColor = 0;
+    bool isCleared = false;
+    u32 clearColor = 0;
     CamPreviewView(load.spawn, load.facing, &eye, &target);
     ModelSuppressAsyncLoad(true);
     MapUpdate(0, eye, target, up, &direction);
@@ -612,7 +612,7 @@ void CGame::OnLeaveAsked(const LeaveAsked & leave) {
 void CGame::SendSummary(u32 map, u32 location) {
     const u32 agent = CharCliAgentGetControlled();
     if (!agent) return;
-    CpsSummary  look;
+    CpsSummary look;
     CharSummary now = m_summary;
     CpsGetSummary(nullptr, &look);
     if (!look.appearance) return;
@@ -632,7 +632,7 @@ void CGame::SendSummary(u32 map, u32 location) {
     const bool isGuest = isInHall && !GuildCliGetHallKey(&now.hall.bytes);
     if (!CharSummaryUpdate(&m_summary, now, now.map < MISSIONS && !isGuest)) return;
     CharacterSummary stored;
-    u8               bytes[SUMMARY_BYTES];
+    u8 bytes[SUMMARY_BYTES];
     if (GcGetCharacterByName(nullptr, &stored))
         GcSendCharacterSummary(stored.name, stored.key, CharSummaryWrite(m_summary, bytes), bytes);
 }
@@ -678,7 +678,7 @@ void CGame::ShowPartyText(const PartyMessage & message) {
 
 void CGame::OnNotify(const FrameNotifyMsg & notify) {
     constexpr u32 PAGE_STORE = 48;
-    const auto    Is = [&](u32 child, u32 id) { return notify.childCode == child && notify.notifyId == id; };
+    const auto Is = [&](u32 child, u32 id) { return notify.childCode == child && notify.notifyId == id; };
     if (notify.childCode == CHILD_PREGAME) return OnPregameNotify(notify);
 
     if (Is(CHILD_ACCOUNT_CREATE, ACT_NOTIFY_DONE) || Is(CHILD_ACCOUNT_EDIT, ACT_NOTIFY_DONE))

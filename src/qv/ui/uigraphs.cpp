@@ -10,21 +10,21 @@
 static constexpr u32 CYAN = 0xFF00CDCD, YELLOW = 0xFFFFFF00, BLUE = 0xFFCDCD00;
 
 static HGrPerfGraph s_network, s_ping, s_server;
-static bool         s_isShown;
+static bool s_isShown;
 
 template <u32 N>
 static HGrPerfGraph Create(const char16_t * title, const char16_t * const (&names)[N], const u32 (&colors)[N],
-                           f32              maximum) {
+                           f32 maximum) {
     return GrPerfGraphCreate({title, N, names, colors, 0, maximum, 0, nullptr});
 }
 
 static void Sample(const EventHdr *, const void *) {
     constexpr f32 PERIOD = 1;
-    u32           ping = 0, average = 0;
+    u32 ping = 0, average = 0;
     GcGetPingStats(&ping, &average);
     const f32 rates[] = {static_cast<f32>(MsgPerfGetRate(0)), static_cast<f32>(MsgPerfGetRate(1))};
     const f32 pings[] = {static_cast<f32>(ping), static_cast<f32>(average)};
-    f32       load = 0;
+    f32 load = 0;
     GcGetServerCpu(&load);
     load *= 100;
     GrPerfGraphSetValues(s_network, rates);

@@ -51,7 +51,7 @@ static UiLanguageReason ReasonAgainst(u32 language, UiLanguageUse use) {
 }
 
 bool UiLanguageIsAllowed(u32 language, UiLanguageUse use, UiLanguageReason * reason) {
-    UiLanguageReason   unused;
+    UiLanguageReason unused;
     UiLanguageReason & why = reason ? *reason : unused;
     why = UI_LANGUAGE_REASON_NONE;
     if (!VERIFY(use < UI_LANGUAGE_USES) || language >= LANGUAGES) return false;
@@ -138,7 +138,7 @@ void UiLanguageAlternateKeyDown() {
 void UiLanguageAlternateKeyUp() {
     for (const UiLanguageUse use : {UI_LANGUAGE_TEXT, UI_LANGUAGE_AUDIO}) {
         Language & language = s_languages[use];
-        const u32  primary = static_cast<u32>(language.primary);
+        const u32 primary = static_cast<u32>(language.primary);
         if (language.alternate == UI_LANGUAGE_NONE || !UiLanguageIsAllowed(primary, use)) continue;
         language.alternate = UI_LANGUAGE_NONE;
         if (use == UI_LANGUAGE_TEXT) ShowText(primary, true);

@@ -5,7 +5,7 @@
 FrameId UiMessageCreate(FrameId parent, u32 childCode, u32 styles, const CodedChar * text) {
     constexpr struct {
         DlgMsgBtn btn;
-        TextId    text;
+        TextId text;
     } BTNS[] = {{DLGMSG_BTN_OK, TextId{23}},
                 {DLGMSG_BTN_CANCEL, TextId{24}},
                 {DLGMSG_BTN_YES, TextId{25}},

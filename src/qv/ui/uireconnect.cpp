@@ -19,8 +19,8 @@ i32 UiCountdown::Seconds() const { return static_cast<i32>(std::floor(m_seconds)
 
 const CodedChar * UiCountdown::Text() const {
     constexpr TextId TEXT_CLOCK{1130};
-    const i32        seconds = std::abs(Seconds());
-    char16_t         minutesText[16], secondsText[16];
+    const i32 seconds = std::abs(Seconds());
+    char16_t minutesText[16], secondsText[16];
     StrPrintf(minutesText, ArrayLength(minutesText), u"%02i", seconds / 60);
     StrPrintf(secondsText, ArrayLength(secondsText), u"%02i", seconds % 60);
     return TextEncode(TEXT_CLOCK, {{TEXT_STR1, minutesText}, {TEXT_STR2, secondsText}});
@@ -38,7 +38,7 @@ public:
     static void OnClassShutdown() { s_icons.Close(); }
 
     void OnCreate(const void * createParam) override {
-        constexpr i32    WAIT_SECONDS = 3;
+        constexpr i32 WAIT_SECONDS = 3;
         constexpr TextId TEXT_YES{25}, TEXT_NO{26};
         if (!VERIFY(createParam)) return;
         const auto & param = *static_cast<const UiReconnectParam *>(createParam);

@@ -5,9 +5,9 @@
 // Counts seconds upwards: from a moment before zero, that is down to it.
 class UiCountdown {
 public:
-    void              Set(i32 seconds) { m_seconds = static_cast<f32>(seconds); }
-    bool              Advance(f32 seconds);  // true: the clock shows something else now
-    i32               Seconds() const;
+    void Set(i32 seconds) { m_seconds = static_cast<f32>(seconds); }
+    bool Advance(f32 seconds);  // true: the clock shows something else now
+    i32 Seconds() const;
     const CodedChar * Text() const;  // "00:03"
 
 private:
@@ -15,7 +15,7 @@ private:
 };
 
 struct UiReconnectParam {
-    bool              isTimed;  // the server needs a moment first
+    bool isTimed;  // the server needs a moment first
     const CodedChar * text;
 };
 void UiReconnectProc(const FrameMsg & msg);  // createParam: a UiReconnectParam

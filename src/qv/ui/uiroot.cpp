@@ -112,9 +112,9 @@ private:
     void OpenPage();
     void RefusePage() { FrameBroadcast(PageRefused{m_page.c_str()}); }
     void LaunchPage(const char * url);
-    u32  PageWarning() const {
-         return UiUrlIsWiki(m_page.c_str()) ? PREF_FLAG_WARN_ON_URL_LAUNCH_WIKI
-                                            : PREF_FLAG_WARN_ON_URL_LAUNCH_GENERIC;
+    u32 PageWarning() const {
+        return UiUrlIsWiki(m_page.c_str()) ? PREF_FLAG_WARN_ON_URL_LAUNCH_WIKI
+                                           : PREF_FLAG_WARN_ON_URL_LAUNCH_GENERIC;
     }
 
     void ShowNotice(const AccountNoticeSet & notice);
@@ -126,9 +126,9 @@ private:
     void Minimize() { HostWindowMinimize(GrDeviceGetWindow(nullptr)); }
 
     std::string m_page;  // that the player is asked about
-    u32         m_notice = 0;
-    bool        m_isPlaying = false;
-    bool        m_isUiHidden = false;
+    u32 m_notice = 0;
+    bool m_isPlaying = false;
+    bool m_isUiHidden = false;
 };
 
 void OnWindowMoved(const EventHdr *, const void *) {
@@ -152,7 +152,7 @@ void LoadSharedArt() {
 // --- life
 
 void CRoot::OnCreate(const void *) {
-    constexpr u32     FILE_OF_TESTERS = 4;
+    constexpr u32 FILE_OF_TESTERS = 4;
     constexpr UiChild CHILDREN[] = {
         {CHILD_EXIT, u"BtnExit", UiCaptionButtonProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN},
         {CHILD_RESTORE, u"BtnRestore", UiCaptionButtonProc, TEXT_EMPTY,
@@ -279,10 +279,10 @@ void CRoot::Capture() {
 // --- the window
 
 void CRoot::OnSize(const FrameMsgSize &) {
-    const u32  mode = GrDeviceGetMode(nullptr);
-    const u32  borderless = GrDeviceGetParam(nullptr, mode, GR_METRIC_BORDERLESS);
-    const u32  width = GrDeviceGetParam(nullptr, mode, GR_METRIC_CX);
-    const u32  height = GrDeviceGetParam(nullptr, mode, GR_METRIC_CY);
+    const u32 mode = GrDeviceGetMode(nullptr);
+    const u32 borderless = GrDeviceGetParam(nullptr, mode, GR_METRIC_BORDERLESS);
+    const u32 width = GrDeviceGetParam(nullptr, mode, GR_METRIC_CX);
+    const u32 height = GrDeviceGetParam(nullptr, mode, GR_METRIC_CY);
     const bool isFull = mode == GR_MODE_FULL_SCREEN;
     for (const u32 button : {CHILD_EXIT, CHILD_RESTORE, CHILD_MINIMIZE})
         FrameShow(Child(button), isFull || borderless);
@@ -297,7 +297,7 @@ void CRoot::OnSize(const FrameMsgSize &) {
 void CRoot::ScaleToScreen() {
     constexpr u32 SMALL_WIDTH = 800, SMALL_HEIGHT = 600;
     constexpr i32 SMALLEST = -1;
-    const bool    isLarge = GrDeviceGetMetric(nullptr, GR_METRIC_CX) > SMALL_WIDTH &&
+    const bool isLarge = GrDeviceGetMetric(nullptr, GR_METRIC_CX) > SMALL_WIDTH &&
                          GrDeviceGetMetric(nullptr, GR_METRIC_CY) > SMALL_HEIGHT;
     const i32 size = isLarge ? PrefGetEnum(PREF_ENUM_UI_SCALE) : SMALLEST;
     if (size != FrameGetTextSize()) FrameSetTextSize(size);
@@ -327,12 +327,12 @@ void CRoot::ShowRating() {
 }
 
 void CRoot::TellPlayed() {
-    constexpr f32    AGAIN_SECONDS = 300;
-    constexpr u32    NOTICE_MINUTES = 60, LONG_MINUTES = 120;
+    constexpr f32 AGAIN_SECONDS = 300;
+    constexpr u32 NOTICE_MINUTES = 60, LONG_MINUTES = 120;
     constexpr TextId TEXT_PLAYED{31476}, TEXT_PLAYED_LONG{31477};
     FrameSetTimer(Id(), TIMER_PLAYED, AGAIN_SECONDS);
     UiContext * context = UiContextGet();
-    const u32   now = TimeGetMinutes();
+    const u32 now = TimeGetMinutes();
     if (!context || now - context->noticeMinutes < NOTICE_MINUTES) return;
     context->noticeMinutes = now;
     const u32 played = now - context->startMinutes;

@@ -37,7 +37,7 @@ static void SetQuality(const Quality & quality) {
     MapApplyTerrainPrefs();
 }
 
-static bool    s_isWaiting, s_isUiHidden;
+static bool s_isWaiting, s_isUiHidden;
 static Quality s_quality;
 
 void UiScreenshotBegin(bool keepUi) {
@@ -57,7 +57,7 @@ void UiScreenshotBegin(bool keepUi) {
 
 void UiScreenshotCapture() {
     constexpr TextId TEXT_SAVED{1862}, TEXT_FAILED{1863};
-    char16_t         path[MAX_PATH];
+    char16_t path[MAX_PATH];
     if (!s_isWaiting) return;
     const bool isSaved = UiScreenshotMakePath(path) && UiScreenshotSave(path);
     CommPostCodedText(CHAT_NOTICE,
@@ -77,9 +77,9 @@ void UiScreenshotCapture() {
 static constexpr u32 NUMBERS = 1000;
 
 static u32 NumberOf(const char16_t * path) {  // "qv012.jpg": 12; NUMBERS for another name
-    constexpr u32    PREFIX = 2, DIGITS = 3;
+    constexpr u32 PREFIX = 2, DIGITS = 3;
     const char16_t * digits = PathGetFileName(path) + PREFIX;
-    u32              number = 0;
+    u32 number = 0;
     for (u32 i = 0; i < DIGITS; ++i) {
         if (digits[i] < '0' || digits[i] > '9') return NUMBERS;
         number = number * 10 + digits[i] - '0';
@@ -89,10 +89,10 @@ static u32 NumberOf(const char16_t * path) {  // "qv012.jpg": 12; NUMBERS for an
 
 // Behind the last one, so that they lie in order; from the first gap on only when the numbers have run out.
 bool UiScreenshotMakePath(char16_t (&path)[MAX_PATH]) {
-    char16_t          folder[MAX_PATH], name[16];
+    char16_t folder[MAX_PATH], name[16];
     TArray<PathFound> found;
-    bool              isUsed[NUMBERS] = {true};
-    u32               number = 0;
+    bool isUsed[NUMBERS] = {true};
+    u32 number = 0;
     InGetUserDataPath(folder, MAX_PATH);
     PathCombine(folder, folder, u"Screens", MAX_PATH);
     const u32 result = PathCreateDirectory(folder, PATH_CREATE_ALL);
@@ -115,7 +115,7 @@ bool UiScreenshotSave(char16_t (&path)[MAX_PATH]) {
     const Coord2u dims = {GrDeviceGetMetric(nullptr, GR_METRIC_CX), GrDeviceGetMetric(nullptr, GR_METRIC_CY)};
     if (!dims.x || !dims.y) return false;
     const ImgBits picture = GrImageAlloc(GR_FORMAT_ARGB8888, dims, 1, nullptr);
-    bool          isSaved = GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, dims, picture[0]);
+    bool isSaved = GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, dims, picture[0]);
     if (isSaved &&
         (ParamGetFlag(PARAM_FLAG_BMP) || !GrImageSave(path, picture, nullptr, GR_FORMAT_XRGB8888, dims, 1))) {
         const ImgBits plain = GrImageAlloc(GR_FORMAT_RGB888, dims, 1, nullptr);

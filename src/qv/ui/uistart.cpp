@@ -37,7 +37,7 @@ static constexpr u32 SEEN_MODES[] = {GR_MODE_WINDOWED, GR_MODE_FULL_SCREEN};
 static StartRecord s_record;
 
 const StartRecord & UiGetStartRecord() { return s_record; }
-void                UiForgetPassword() { MemZero(s_record.password, sizeof s_record.password); }
+void UiForgetPassword() { MemZero(s_record.password, sizeof s_record.password); }
 
 enum HelpPage : u32 {  // of base/services/url.h
     HELP_DISPLAY = 1,
@@ -63,11 +63,11 @@ struct Display {
 // What the player has chosen, if the screen can still do it.
 static Display ChosenDisplay(bool isReset) {
     constexpr Display SAFE = {800, 600, 0};
-    constexpr u32     COLOR_BITS = 24;
-    Display   chosen = {PrefGetValue(PREF_VALUE_SCREEN_SIZE_X), PrefGetValue(PREF_VALUE_SCREEN_SIZE_Y), 0};
+    constexpr u32 COLOR_BITS = 24;
+    Display chosen = {PrefGetValue(PREF_VALUE_SCREEN_SIZE_X), PrefGetValue(PREF_VALUE_SCREEN_SIZE_Y), 0};
     const u32 wantedRefresh = PrefGetValue(PREF_VALUE_REFRESH);
-    bool      isThere = false;
-    u32       width, height, bits, refresh;
+    bool isThere = false;
+    u32 width, height, bits, refresh;
     for (u32 i = 0; GrDeviceGetDisplayMode(0, 0, i, &width, &height, &bits, &refresh); ++i) {
         if (width != chosen.width || height != chosen.height || bits < COLOR_BITS) continue;
         isThere = true;
@@ -82,8 +82,8 @@ static void SetInBoth(HGrDevice device, u32 metric, u32 value) {
 
 static void ApplySettings(HGrDevice device, const Display & display) {
     constexpr u32 COLOR_BITS = 24, USUAL_REFRESH = 60;
-    const u32     monitorRefresh = HostMonitorPrimary().refreshRate;
-    const bool    isPaced = PrefGetFlag(PREF_FLAG_VERTICAL_SYNC) != 0;
+    const u32 monitorRefresh = HostMonitorPrimary().refreshRate;
+    const bool isPaced = PrefGetFlag(PREF_FLAG_VERTICAL_SYNC) != 0;
     GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_WINDOW_X, PrefGetValue(PREF_VALUE_WINDOW_POS_X));
     GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_WINDOW_Y, PrefGetValue(PREF_VALUE_WINDOW_POS_Y));
     GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_CX, PrefGetValue(PREF_VALUE_WINDOW_SIZE_X));
@@ -125,7 +125,7 @@ static bool OpenSomehow(HGrDevice device) {
 
 static bool OpenWindow(HGrDevice device) {
     constexpr u32 BORDERLESS_FULL = 2;
-    const bool    wantsWindow = PrefGetFlag(PREF_FLAG_WINDOWED) || ParamGetFlag(PARAM_FLAG_WINDOWED);
+    const bool wantsWindow = PrefGetFlag(PREF_FLAG_WINDOWED) || ParamGetFlag(PARAM_FLAG_WINDOWED);
     ApplySettings(device, ChosenDisplay(s_record.displayReset != 0));
     if ((ParamGetFlag(PARAM_FLAG_MCE) || !wantsWindow) && OpenIn(device, GR_MODE_FULL_SCREEN)) return true;
     if (PrefGetFlag(PREF_FLAG_WINDOWED_FULLSCREEN)) {  // as earlier versions stored it
@@ -153,7 +153,7 @@ static bool IsAmong(const VideoCards * rows, usize count, u32 vendor, u32 card) 
 
 // Some cannot draw the game at all. With others it is slow: that is said once a card.
 static bool IsCardDoubtful(u32 vendor, u32 card) {
-    constexpr u32        ATI = 0x1002, NVIDIA = 0x10DE, INTEL = 0x8086, S3 = 0x5333;
+    constexpr u32 ATI = 0x1002, NVIDIA = 0x10DE, INTEL = 0x8086, S3 = 0x5333;
     constexpr VideoCards NEVER[] = {{NVIDIA, 0x0020, 0x0020}, {NVIDIA, 0x0028, 0x002D},
                                     {NVIDIA, 0x002E, 0x002F}, {NVIDIA, 0x00A0, 0x00A0},
                                     {S3, 0x8A26, 0x8A26},     {S3, 0x8D04, 0x8D04}};
@@ -197,9 +197,9 @@ static void ChooseLanguage(u32 wanted, UiLanguageUse use) {
 }
 
 static void ChooseLanguages() {
-    const u32  text = PrefGetValue(PREF_VALUE_LANGUAGE);
+    const u32 text = PrefGetValue(PREF_VALUE_LANGUAGE);
     const bool matches = PrefGetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT) != 0;
-    const u32  audio = matches ? text : PrefGetValue(PREF_VALUE_LANGUAGE_AUDIO);
+    const u32 audio = matches ? text : PrefGetValue(PREF_VALUE_LANGUAGE_AUDIO);
     ChooseLanguage(text, UI_LANGUAGE_TEXT);
     ChooseLanguage(audio, UI_LANGUAGE_AUDIO);
 }
@@ -318,10 +318,10 @@ void UiSetFrameRateLimit(u32 framesPerSecond) {
         LIMIT_REFRESH
     };
     const bool hasDevice = GrDeviceIsCreated();
-    const u32  reported = hasDevice ? GrDeviceGetMetric(nullptr, GR_METRIC_DESKTOP_REFRESH_RATE) : 0;
-    const u32  refresh = reported ? reported : USUAL_REFRESH;
+    const u32 reported = hasDevice ? GrDeviceGetMetric(nullptr, GR_METRIC_DESKTOP_REFRESH_RATE) : 0;
+    const u32 refresh = reported ? reported : USUAL_REFRESH;
     const bool isMinimized = hasDevice && HostWindowIsMinimized(GrDeviceGetWindow(nullptr));
-    u32        rate = isMinimized ? LEAST : framesPerSecond ? framesPerSecond : BEST;
+    u32 rate = isMinimized ? LEAST : framesPerSecond ? framesPerSecond : BEST;
     if (const u32 cap = ParamGetValue(PARAM_VALUE_FPS))
         rate = std::min(rate, cap);
     else if (const i32 limit = PrefGetEnum(PREF_ENUM_FPS_LIMIT))

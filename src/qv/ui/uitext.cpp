@@ -9,8 +9,8 @@ void UiTextRegisterFonts() {
         ranges[slot] = {ConstFontRanges()[slot].first, ConstFontRanges()[slot].last};
     for (u32 i = 0; i < CONST_FONTS * CONST_FONT_SCALES * CONST_FONT_SETS; ++i) {
         const ConstFont & font = *ConstFontGet(i);
-        char16_t          paths[CONST_FONT_SLOTS][FILE_ID_MAX_PATH];
-        const char16_t *  filenames[CONST_FONT_SLOTS] = {};
+        char16_t paths[CONST_FONT_SLOTS][FILE_ID_MAX_PATH];
+        const char16_t * filenames[CONST_FONT_SLOTS] = {};
         for (u32 slot = 0; slot < CONST_FONT_SLOTS; ++slot) {
             if (!font.files[slot]) continue;
             FileIdToPath(font.files[slot], paths[slot]);

@@ -17,7 +17,7 @@ static void ShowText(FrameId tip, const CodedChar * text) {
 }
 
 static void Measure(const FrameMsg & msg, FrameMsgMeasure * measure) {
-    const f32     width = msg.styles & UI_TIP_NARROW ? 200 : msg.styles & UI_TIP_WIDE ? 600 : 400;
+    const f32 width = msg.styles & UI_TIP_NARROW ? 200 : msg.styles & UI_TIP_WIDE ? 600 : 400;
     const Coord2f limit = {measure->limit.x ? std::min(width, measure->limit.x) : width, measure->limit.y};
     if (const FrameId text = FrameGetChild(msg.frame, CHILD_TEXT)) measure->size = FrameCalcSize(text, limit);
 }

@@ -17,15 +17,15 @@
 constexpr u32 UI_TIP_NARROW = FRAME_STYLE_EX;     // styles: at most 200 wide, in place of 400,
 constexpr u32 UI_TIP_WIDE = FRAME_STYLE_EX << 1;  // or 600
 
-void       UiTipTextProc(const FrameMsg & msg);  // createParam: coded text
+void UiTipTextProc(const FrameMsg & msg);  // createParam: coded text
 inline u32 UiTipBytes(const CodedChar * text) { return (TextCodedLen(text) + 1) * sizeof(CodedChar); }
 
 class UiTipContent {
 public:
     virtual ~UiTipContent() = default;
     virtual const CodedChar * GetCodedText() = 0;
-    virtual void              Subscribe(FrameId /*tip*/) {}              // to what it depends on
-    virtual bool              OnMsg(const FrameMsg &) { return false; }  // true: the text is another one now
+    virtual void Subscribe(FrameId /*tip*/) {}              // to what it depends on
+    virtual bool OnMsg(const FrameMsg &) { return false; }  // true: the text is another one now
 };
 struct UiTipSource {
     std::unique_ptr<UiTipContent> (*make)(uptr value);

@@ -20,8 +20,8 @@ static MftEntry Entry(const MemFile & file, u32 index) {
 }
 
 TEST(Archive, LiesOnDiskAsOthersReadIt) {
-    MemOps          disk;
-    TestArchive     archive;
+    MemOps disk;
+    TestArchive archive;
     const MemFile & file = disk.File(ARCHIVE_PATH);
     disk.Run();
     const u8 MAGIC[] = {'3', 'V', 'L', 0x1A, 32, 0, 0, 0, 0, 2, 0, 0};
@@ -57,9 +57,9 @@ TEST(Archive, LiesOnDiskAsOthersReadIt) {
 static u32 MostBytes(TestRandom * random) { return random->OneIn(12) ? 150000 : 3000; }
 
 TEST(Archive, HoldsWhatAMapHolds) {
-    const u32    repairs = CountRepairs();
-    TestRandom   random;
-    MemOps       disk;
+    const u32 repairs = CountRepairs();
+    TestRandom random;
+    MemOps disk;
     ArchiveModel model;
     for (u32 session = 0; session < 40; ++session) {
         TestArchive archive;
@@ -84,9 +84,9 @@ TEST(Archive, HoldsWhatAMapHolds) {
 // when the tables are so large that they do not gather.
 TEST(Archive, PadsOnlyWhatIsItsOwn) {
     constexpr u32 LARGE = 66000, BEFORE = 1, SMALL = 2, BEHIND = 3, END = 4, FILES = 9000;
-    MemOps        disk;
-    TestArchive   archive;
-    const auto    commit = [&] {
+    MemOps disk;
+    TestArchive archive;
+    const auto commit = [&] {
         ASSERT_TRUE(ExeArchiveCommit(archive));
         ExeArchiveSetAutoCommit(archive, false);
     };
@@ -114,8 +114,8 @@ TEST(Archive, PadsOnlyWhatIsItsOwn) {
 // The disk here does nothing by itself: what has reached it, the writer has waited for.
 TEST(Archive, HoldsBackWhoWritesFasterThanTheDisk) {
     constexpr u32 FILES = 1000, BYTES = 20000, AHEAD_MOST = 5 << 20;
-    MemOps        disk;
-    TestArchive   archive;
+    MemOps disk;
+    TestArchive archive;
     ExeArchiveSetAutoCommit(archive, false);
     for (u32 id = 1; id <= FILES; ++id) {
         WriteStream(archive, id, 0, Bytes(BYTES, static_cast<u8>(id)), EXE_WRITE_RAW);
@@ -128,7 +128,7 @@ TEST(Archive, HoldsBackWhoWritesFasterThanTheDisk) {
 // Records that end in their own checksum all have the same one, and one that is saved again and again comes to
 // lie where it lay before: until the disk has the new one, the former passes for it.
 TEST(Archive, ReadsWhatWasWrittenLastAlsoWhenChecksumsAgree) {
-    MemOps      disk;
+    MemOps disk;
     TestArchive archive;
     for (const u32 bytes : {100, 100000})
         for (u8 version = 0; version < 12; ++version) {
@@ -147,21 +147,21 @@ TEST(Archive, ReadsWhatWasWrittenLastAlsoWhenChecksumsAgree) {
 // Power goes at any instant: the archive opens, without a repair, with the last state known to be on disk or
 // one that was on its way there.
 TEST(Archive, SurvivesAPowerCutAtAnyInstant) {
-    const u32  repairs = CountRepairs();
+    const u32 repairs = CountRepairs();
     TestRandom random;
-    MemDisk    start;
+    MemDisk start;
     {
         MemOps disk;
         TestArchive().Close();
         disk.Run();
         start = disk.disk;
     }
-    std::vector<Contents>  states = {{}};
-    std::vector<usize>     durable = {0};  // by state: the length of the log when it was known to be on disk
-    std::vector<usize>     issued = {0};   // by state: the same when it was made
+    std::vector<Contents> states = {{}};
+    std::vector<usize> durable = {0};  // by state: the length of the log when it was known to be on disk
+    std::vector<usize> issued = {0};   // by state: the same when it was made
     std::vector<MemDiskOp> log;
     {
-        MemOps       disk(start);
+        MemOps disk(start);
         ArchiveModel model;
         for (u32 session = 0; session < 2; ++session) {
             TestArchive archive;
@@ -186,11 +186,11 @@ TEST(Archive, SurvivesAPowerCutAtAnyInstant) {
     MemCrash crash(start, log);
     do {
         for (u32 cut = 0; cut < 3; ++cut) {
-            MemOps      disk(crash.Cut(&random));
+            MemOps disk(crash.Cut(&random));
             TestArchive archive;
             ASSERT_TRUE(archive);
             const Contents state = ReadState(archive, RANDOM_IDS);
-            usize          first = states.size() - 1;
+            usize first = states.size() - 1;
             while (durable[first] > crash.At()) --first;
             bool known = false;
             for (usize i = first; i < states.size() && issued[i] <= crash.At(); ++i)
@@ -204,12 +204,12 @@ TEST(Archive, SurvivesAPowerCutAtAnyInstant) {
 
 // The n-th read, write or flush fails, for every n; once, or from then on.
 TEST(Archive, NoFailureOfTheDiskPassesForSuccess) {
-    const u32    repairs = CountRepairs();
-    TestRandom   random;
+    const u32 repairs = CountRepairs();
+    TestRandom random;
     ArchiveModel start;
-    MemDisk      startDisk;
+    MemDisk startDisk;
     {
-        MemOps      disk;
+        MemOps disk;
         TestArchive archive;
         for (u32 i = 0; i < 12; ++i) ChangeAtRandom(archive, &start, &random, 1000);
         ASSERT_TRUE(ExeArchiveCommit(archive));
@@ -221,14 +221,14 @@ TEST(Archive, NoFailureOfTheDiskPassesForSuccess) {
         for (u32 failing = 1, operations = 1; failing <= operations; ++failing) {
             SCOPED_TRACE("operation " + std::to_string(failing) + ", " + std::to_string(failures) +
                          " failures");
-            ArchiveModel          model = start;
+            ArchiveModel model = start;
             std::vector<Contents> states = {start.State()};
-            bool                  committed = false;
-            MemOps                disk(startDisk);
+            bool committed = false;
+            MemOps disk(startDisk);
             disk.FailFrom(failing, failures);
             {
                 TestArchive archive;
-                TestRandom  session(7);
+                TestRandom session(7);
                 for (u32 i = 0; archive && i < 12; ++i) {
                     ChangeAtRandom(archive, &model, &session, 1000);
                     states.push_back(model.State());
@@ -242,7 +242,7 @@ TEST(Archive, NoFailureOfTheDiskPassesForSuccess) {
             disk.Run();
             operations = std::max(operations, disk.operations + 1);  // the last one meets no failure
             disk.FailFrom(0);
-            TestArchive    archive;
+            TestArchive archive;
             const Contents state = ReadState(archive, RANDOM_IDS);
             if (committed) ASSERT_EQ(Describe(state), Describe(states.back()));
             if (std::find(states.begin(), states.end(), state) != states.end()) continue;
@@ -256,11 +256,11 @@ TEST(Archive, NoFailureOfTheDiskPassesForSuccess) {
 
 // What could not be read is not known to be missing: no new archive takes the place of one that a later repair finds.
 TEST(Archive, ARepairThatCannotReadLeavesAllForTheNext) {
-    TestRandom   random;
+    TestRandom random;
     ArchiveModel model;
-    MemDisk      damaged;
+    MemDisk damaged;
     {
-        MemOps      disk;
+        MemOps disk;
         TestArchive archive;
         for (u32 i = 0; i < 12; ++i) ChangeAtRandom(archive, &model, &random, 1000);
         archive.Close();
@@ -305,10 +305,10 @@ static void FinishCommit(ArchiveStore * store) {
 // Small changes do not write its tables again and again; they wait for the end of the rest, for a change that
 // outweighs the tables, or for who asks.
 TEST(Archive, RestsBetweenCommitsWhenItIsLarge) {
-    CountedDisk    disk;
+    CountedDisk disk;
     ArchiveStore * store = ArchiveStoreOpen(0, true, COUNTED, &disk);
-    const Bytes    content(1 << 20);
-    const auto     write = [&](u32 fileId, u32 bytes) {
+    const Bytes content(1 << 20);
+    const auto write = [&](u32 fileId, u32 bytes) {
         ArchiveWriteStream(store, fileId, 0, content.data(), bytes, 0, 0);
         FinishCommit(store);
     };
@@ -352,7 +352,7 @@ static void Flip(MemFile * file, u64 at, TestRandom * random) {
 
 struct Damage {
     const char * name;
-    u32          filesLost;  // at most; more than there are: anything may be lost
+    u32 filesLost;  // at most; more than there are: anything may be lost
     void (*apply)(MemFile * file, const StoredTable & table, TestRandom * random);
 };
 
@@ -379,13 +379,13 @@ static const Damage DAMAGES[] = {
 };
 
 TEST(Archive, DamageStaysWhereItIs) {
-    TestRandom                              random;
+    TestRandom random;
     std::map<StreamKey, std::vector<Bytes>> versions;  // all that ever stood there: an older table may return
-    Contents                                last;
-    MemDisk                                 start;
+    Contents last;
+    MemDisk start;
     {
-        MemOps       disk;
-        TestArchive  archive;
+        MemOps disk;
+        TestArchive archive;
         ArchiveModel model;
         for (u32 i = 0; i < 40; ++i) {
             ChangeAtRandom(archive, &model, &random, 3000);
@@ -409,7 +409,7 @@ TEST(Archive, DamageStaysWhereItIs) {
             ReadState(archive, RANDOM_IDS);
         }
         disk.Run();
-        TestArchive    archive;
+        TestArchive archive;
         const Contents left = ReadState(archive, RANDOM_IDS);
         for (const auto & [key, content] : left)
             ASSERT_TRUE(std::count(versions[key].begin(), versions[key].end(), content));
@@ -427,7 +427,7 @@ TEST(Archive, DamageStaysWhereItIs) {
 TEST(Archive, RejectsTablesThatWouldGiveSpaceTwice) {
     MemDisk start;
     {
-        MemOps      disk;
+        MemOps disk;
         TestArchive archive;
         for (u32 id = 1; id <= 3; ++id)
             for (u32 stream = 0; stream < 3; ++stream) WriteStream(archive, id, stream, Bytes(600, 1));
@@ -449,9 +449,9 @@ TEST(Archive, RejectsTablesThatWouldGiveSpaceTwice) {
         [](auto & entries) { entries[A].size = 0xFFFFFFFF; },
     };
     const u32 repairs = CountRepairs();
-    u32       tried = 0;
+    u32 tried = 0;
     for (const auto & damage : CASES) {
-        MemOps      disk(start);
+        MemOps disk(start);
         StoredTable table = LoadTable(disk.File(ARCHIVE_PATH));
         damage(table.entries);
         StoreTable(&disk.File(ARCHIVE_PATH), table);
@@ -495,8 +495,8 @@ TEST(Archive, IsNotBoundByFourGigabytes) {
         ExeArchiveCommit(archive);
     }
     disk.Run();
-    MemFile &     file = disk.File(ARCHIVE_PATH);
-    StoredTable   table = LoadTable(file);
+    MemFile & file = disk.File(ARCHIVE_PATH);
+    StoredTable table = LoadTable(file);
     constexpr u64 FAR = u64{9} << 30;
     for (const auto & [index, offset] : {std::pair{16u, u64{4} << 30}, {18u, FAR}}) {
         file.Write(offset, Bytes(5000, static_cast<u8>(index - 15)).data(), 5000);
@@ -524,7 +524,7 @@ TEST(Archive, IsNotBoundByFourGigabytes) {
 // Checksums fit, so that the tables themselves are tried; in a file of odd length the one of the entry table is
 // wrong, so that it has to be salvaged.
 FUZZ_TARGET(ArchiveOpen) {
-    MemOps    disk;
+    MemOps disk;
     MemFile & file = disk.File(ARCHIVE_PATH);
     file.SetContent(data, bytes);
     if (bytes >= HEADER_SIZE) StoreTable(&file, LoadTable(file));
@@ -543,7 +543,7 @@ FUZZ_TARGET(ArchiveOpen) {
     }
     disk.Run();
     TestArchive archive;
-    Bytes       content;
+    Bytes content;
     EXPECT_TRUE(ReadStream(archive, 2, 0, &content) && content == Bytes(700, 2));
     EXPECT_TRUE(ReadStream(archive, 3, 0, &content) && content == Bytes(900, 3));
 }

@@ -14,8 +14,8 @@ Bytes RandomContent(TestRandom * random, u32 most) {
 
 bool WriteStream(ExeArchive * archive, u32 fileId, u32 stream, const Bytes & content, u32 flags) {
     ExeStream * opened = nullptr;
-    const bool  written = ExeArchiveWrite(archive, fileId, stream, content.data(),
-                                          static_cast<u32>(content.size()), flags, &opened);
+    const bool written = ExeArchiveWrite(archive, fileId, stream, content.data(),
+                                         static_cast<u32>(content.size()), flags, &opened);
     ExeArchiveCloseStream(&opened);
     return written;
 }
@@ -23,7 +23,7 @@ bool WriteStream(ExeArchive * archive, u32 fileId, u32 stream, const Bytes & con
 bool ReadStream(ExeArchive * archive, u32 fileId, u32 stream, Bytes * content) {
     ExeStream * opened = nullptr;
     if (!ExeArchiveOpenStream(archive, fileId, stream, FILE_OPEN_READ, &opened)) return false;
-    u32        bytes;
+    u32 bytes;
     const u8 * data = static_cast<const u8 *>(ExeArchiveLock(opened, &bytes));
     content->assign(data, data + bytes);
     ExeBufferUnlock(data);
@@ -32,7 +32,7 @@ bool ReadStream(ExeArchive * archive, u32 fileId, u32 stream, Bytes * content) {
 }
 
 Contents ReadState(ExeArchive * archive, u32 ids) {
-    Contents                  state;
+    Contents state;
     TArray<ArchiveListRecord> list;
     ExeArchiveList(archive, &list);
     for (const ArchiveListRecord & record : list)
@@ -95,7 +95,7 @@ bool ChangeAtRandom(ExeArchive * archive, ArchiveModel * model, TestRandom * ran
         const bool done = ExeArchiveLink(archive, fileId, other);
         return done && model->Link(fileId, other);
     }
-    const u32   stream = random->Below(RANDOM_STREAMS);
+    const u32 stream = random->Below(RANDOM_STREAMS);
     const Bytes content = RandomContent(random, most);
     if (!WriteStream(archive, fileId, stream, content, random->Below(2))) return false;
     model->Write(fileId, stream, content);

@@ -18,11 +18,11 @@ public:
     void Close() {
         if (m_archive) ExeArchiveRelease(std::exchange(m_archive, nullptr));
     }
-        operator ExeArchive *() const { return m_archive; }
+    operator ExeArchive *() const { return m_archive; }
     u32 Error() const { return m_error; }
 
 private:
-    u32          m_error = 0;
+    u32 m_error = 0;
     ExeArchive * m_archive;
 };
 
@@ -32,36 +32,36 @@ bool WriteStream(ExeArchive * archive, u32 fileId, u32 stream, const Bytes & con
 bool ReadStream(ExeArchive * archive, u32 fileId, u32 stream, Bytes * content);  // false: absent
 
 // Everything that the archive lists, by every id in [1, ids].
-Contents    ReadState(ExeArchive * archive, u32 ids);
+Contents ReadState(ExeArchive * archive, u32 ids);
 std::string Describe(const Contents & state);
 std::string DescribeFile(const Contents & state, u32 fileId);  // the same for every id of the file
 
 // What an archive should hold after the same changes.
 class ArchiveModel {
 public:
-    void     Write(u32 fileId, u32 stream, const Bytes & content);
-    bool     Link(u32 linkId, u32 fileId);
-    bool     Delete(u32 fileId) { return m_ids.erase(fileId); }
+    void Write(u32 fileId, u32 stream, const Bytes & content);
+    bool Link(u32 linkId, u32 fileId);
+    bool Delete(u32 fileId) { return m_ids.erase(fileId); }
     Contents State() const;
 
 private:
     using File = std::map<u32, Bytes>;
-    std::map<u32, u32>  m_ids;  // the file of each
+    std::map<u32, u32> m_ids;  // the file of each
     std::map<u32, File> m_files;
 };
 
 // One random change to both; true when the archive took it.
 constexpr u32 RANDOM_IDS = 10;
 constexpr u32 RANDOM_STREAMS = 3;
-bool          ChangeAtRandom(ExeArchive * archive, ArchiveModel * model, TestRandom * random, u32 most);
+bool ChangeAtRandom(ExeArchive * archive, ArchiveModel * model, TestRandom * random, u32 most);
 
 // The tables as they lie on disk, to be changed behind the archive's back.
 struct StoredTable {
-    ArchiveHeader          header;
-    std::vector<MftEntry>  entries;  // empty when the header names none inside the file
+    ArchiveHeader header;
+    std::vector<MftEntry> entries;  // empty when the header names none inside the file
     std::vector<DirRecord> directory;
 };
 StoredTable LoadTable(const MemFile & file);
-void        StoreTable(MemFile * file, StoredTable table);  // where it was, with checksums that fit
+void StoreTable(MemFile * file, StoredTable table);  // where it was, with checksums that fit
 
 u32 CountRepairs();  // since the program began

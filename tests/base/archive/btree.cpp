@@ -14,7 +14,7 @@ static i32 CompareKeys(const void * key, const void * record, uptr) {
 
 static std::vector<Record> Walk(BTree * tree) {  // in ascending order
     std::vector<Record> records;
-    BTreeIter           iter;
+    BTreeIter iter;
     for (auto * record = static_cast<Record *>(BTreeIterLast(&iter, tree)); record;
          record = static_cast<Record *>(BTreeIterPrev(&iter)))
         records.insert(records.begin(), *record);
@@ -26,11 +26,11 @@ static std::vector<Record> Walk(BTree * tree) {  // in ascending order
 TEST(BTree, HoldsWhatAMultimapHolds) {
     TestRandom random;
     for (const u32 keys : {20u, 3000u}) {
-        BTree                   tree;
+        BTree tree;
         std::multimap<u32, u32> model;
         BTreeInit(&tree, CompareKeys, sizeof(Record));
         for (u32 i = 0; i < 12000; ++i) {
-            const bool   growing = i % 4000 < 2500;
+            const bool growing = i % 4000 < 2500;
             const Record record = {random.Below(keys), i};
             if (random.Below(10) < (growing ? 7u : 3u)) {
                 BTreeInsert(&tree, &record);
@@ -39,7 +39,7 @@ TEST(BTree, HoldsWhatAMultimapHolds) {
                 BTreeRemove(&tree, &record);
                 if (const auto found = model.find(record.key); found != model.end()) model.erase(found);
             }
-            const auto   atLeast = model.lower_bound(record.key);
+            const auto atLeast = model.lower_bound(record.key);
             const auto * bound = static_cast<const Record *>(BTreeLowerBound(&tree, &record));
             ASSERT_EQ(bound != nullptr, atLeast != model.end());
             if (bound) ASSERT_EQ(bound->key, atLeast->first);
@@ -70,7 +70,7 @@ TEST(BTree, EqualRecordsStandInTheOrderOfTheirInsertion) {
 }
 
 TEST(BTree, StaysAsItIsWhileSomebodyWalksIt) {
-    BTree        tree;
+    BTree tree;
     const Record record = {1, 1};
     BTreeInit(&tree, CompareKeys, sizeof(Record));
     BTreeInsert(&tree, &record);

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 constexpr const char16_t * SOURCE_PATH = u"C:\\media\\Source.dat";
-constexpr u32              ALL_FLAGS = FILE_OPEN_READ | FILE_OPEN_WRITE;
+constexpr u32 ALL_FLAGS = FILE_OPEN_READ | FILE_OPEN_WRITE;
 
 // Cancels at that progress report; 0: never.
 static bool CopyAll(ExeArchive * source, ExeArchive * target, u32 cancelAt = 0) {
@@ -16,7 +16,7 @@ static bool CopyAll(ExeArchive * source, ExeArchive * target, u32 cancelAt = 0) 
 }
 
 struct Copying {  // a source and a target on one disk
-    MemOps      disk;
+    MemOps disk;
     TestArchive source{ALL_FLAGS, SOURCE_PATH};
     TestArchive target;
 
@@ -28,7 +28,7 @@ TEST(ArchiveCopy, LosesNoReadableStream) {
     TestRandom random;
     for (u32 round = 0; round < 60; ++round) {
         SCOPED_TRACE("round " + std::to_string(round));
-        Copying      copying;
+        Copying copying;
         ArchiveModel sourceModel, targetModel;
         for (u32 i = 0; i < 25; ++i) ChangeAtRandom(copying.source, &sourceModel, &random, 2000);
         for (u32 i = 0; i < random.Below(25); ++i)
@@ -37,7 +37,7 @@ TEST(ArchiveCopy, LosesNoReadableStream) {
         if (random.OneIn(2)) copying.Copy(1 + random.Below(10));
         EXPECT_TRUE(copying.Copy());
         EXPECT_TRUE(ExeArchiveCommit(copying.target));
-        const Contents            after = ReadState(copying.target, RANDOM_IDS);
+        const Contents after = ReadState(copying.target, RANDOM_IDS);
         TArray<ArchiveListRecord> list;
         ExeArchiveList(copying.source, &list);
         for (const ArchiveListRecord & record : list) {

@@ -8,7 +8,7 @@
 
 TEST(File, IdsTravelAsPaths) {
     const struct {
-        u32            fileId, stream;
+        u32 fileId, stream;
         std::u16string path;
     } CASES[] = {
         {1, 0, {256, 256}},
@@ -19,7 +19,7 @@ TEST(File, IdsTravelAsPaths) {
     };
     for (const auto & row : CASES) {
         char16_t path[FILE_ID_MAX_PATH];
-        u32      stream;
+        u32 stream;
         FileIdStreamToPath(row.fileId, row.stream, path);
         EXPECT_EQ(path, row.path);
         EXPECT_EQ(ExtractArchiveFileId(path, &stream), row.fileId);
@@ -48,16 +48,16 @@ static void Put(u32 fileId, const Bytes & content) {
 }
 
 static Bytes Get(HFile file) {
-    u32        bytes;
+    u32 bytes;
     const u8 * data = static_cast<const u8 *>(FileLock(file, &bytes));
-    Bytes      content(data, data + bytes);
+    Bytes content(data, data + bytes);
     FileUnlock(file, data);
     return content;
 }
 
 TEST(File, OpensContentByIdAndByPath) {
     MemOps disk;
-    u32    error;
+    u32 error;
     EXPECT_EQ(FileOpen(u"\u0100\u0100", FILE_OPEN_READ, &error), nullptr);
     EXPECT_EQ(error, FILE_ERROR_NO_ARCHIVE);
 
@@ -87,8 +87,8 @@ TEST(File, OpensContentByIdAndByPath) {
 
 // Who must not wait asks first; who is too far ahead of the disk waits all the same.
 TEST(File, LargeContentComesInTheBackground) {
-    constexpr u32  LARGE = 2 << 20;
-    MemOps         disk;
+    constexpr u32 LARGE = 2 << 20;
+    MemOps disk;
     DefaultArchive archive;
     for (const u32 fileId : {1, 2})
         WriteStream(FileGetObject(nullptr), fileId, 0, Bytes(LARGE, 'a'), EXE_WRITE_RAW);
@@ -106,7 +106,7 @@ TEST(File, LargeContentComesInTheBackground) {
 // An entry that a deletion frees is the first to be used again: who holds the old file open must not meet the
 // new one there, nor the new one's reader the old content.
 TEST(File, WhatIsOpenOutlivesItsDeletion) {
-    MemOps         disk;
+    MemOps disk;
     DefaultArchive archive;
     Put(1, Bytes(600, 'a'));
     HFile reader = FileOpenId(1, FILE_OPEN_READ);
@@ -125,11 +125,11 @@ TEST(File, WhatIsOpenOutlivesItsDeletion) {
 }
 
 TEST(File, LockedContentStaysWhileTheFileIsWritten) {
-    MemOps         disk;
+    MemOps disk;
     DefaultArchive archive;
     Put(1, Bytes(5000, 'a'));
-    HFile      file = FileOpenId(1, FILE_OPEN_READ | FILE_OPEN_WRITE);
-    u32        bytes;
+    HFile file = FileOpenId(1, FILE_OPEN_READ | FILE_OPEN_WRITE);
+    u32 bytes;
     const u8 * data = static_cast<const u8 *>(FileLock(file, &bytes));
     EXPECT_TRUE(FileWrite(file, "b", 1));
     EXPECT_EQ(Bytes(data, data + bytes), Bytes(5000, 'a'));
@@ -159,7 +159,7 @@ static Bytes ReadStored(const Bytes & stored, u32 extraBytes) {
         ExeArchiveCommit(archive);
     }
     disk.Run();
-    MemFile &   file = disk.File(ARCHIVE_PATH);
+    MemFile & file = disk.File(ARCHIVE_PATH);
     StoredTable table = LoadTable(file);
     table.entries[INDEX_FIRST_FILE].extraBytes = static_cast<u16>(extraBytes);
     StoreTable(&file, table);
@@ -180,7 +180,7 @@ TEST(File, TrailersSayHowContentIsStored) {
     EXPECT_EQ(ReadStored(Trailer({6, 0x12, 0xABCD}, 20), 6), payload);  // a record to skip
     const struct {
         std::initializer_list<u16> words;
-        u32                        extraBytes;
+        u32 extraBytes;
     } CORRUPT[] = {
         {{4, 0x8002}, 4},                  // a record that we would have to know
         {{6, 0x12, 0}, 4},                 // begins in the middle
@@ -239,7 +239,7 @@ TEST(File, AnOrderedWriteNeverLosesTheTail) {
 
 TEST(File, TextIsWideWhateverTheFileHolds) {
     const struct {
-        std::string    content;
+        std::string content;
         std::u16string text;
     } CASES[] = {
         {"hello", u"\uFEFFhello"},
@@ -254,8 +254,8 @@ TEST(File, TextIsWideWhateverTheFileHolds) {
     MemOps disk;
     for (const auto & row : CASES) {
         disk.File(TEXT_PATH).SetContent(row.content.data(), row.content.size());
-        HFile            file = FileOpen(TEXT_PATH, FILE_OPEN_READ);
-        u32              bytes;
+        HFile file = FileOpen(TEXT_PATH, FILE_OPEN_READ);
+        u32 bytes;
         const char16_t * text = FileLockText(file, &bytes);
         EXPECT_EQ(text, row.text);  // terminated
         EXPECT_EQ(bytes, row.text.size() * 2);
@@ -266,7 +266,7 @@ TEST(File, TextIsWideWhateverTheFileHolds) {
 
 TEST(File, FailuresOfOrdinaryFilesAreTold) {
     MemOps disk;
-    u32    error;
+    u32 error;
     EXPECT_EQ(FileOpen(TEXT_PATH, FILE_OPEN_READ, &error), nullptr);
     EXPECT_EQ(error, FILE_ERROR_NOT_FOUND);
     PutText(Bytes(10, 'a'), 0);

@@ -5,15 +5,15 @@ constexpr u32 FILES = 2000;
 constexpr u32 FILES_A_PAGE = 4096 / sizeof(DirRecord);  // the table's pages hold fewer
 
 struct Filled {
-    MemDisk     disk;
+    MemDisk disk;
     StoredTable table;
-    Contents    contents;
+    Contents contents;
 };
 
 static Filled Fill() {
-    Filled     filled;
+    Filled filled;
     TestRandom random;
-    MemOps     disk;
+    MemOps disk;
     {
         TestArchive archive;
         ExeArchiveSetAutoCommit(archive, false);
@@ -36,15 +36,15 @@ static Filled Fill() {
 // The begin of a table is spared: it tells where the directory is.
 static void DamagePage(MemFile * file, u64 offset, u32 bytes, bool zero, TestRandom * random) {
     constexpr u64 PAGE = 4096;
-    const u64     begin = std::max(offset + 512, (offset + random->Below(bytes)) / PAGE * PAGE);
-    Bytes         page(std::min(begin / PAGE * PAGE + PAGE, offset + bytes) - begin);
+    const u64 begin = std::max(offset + 512, (offset + random->Below(bytes)) / PAGE * PAGE);
+    Bytes page(std::min(begin / PAGE * PAGE + PAGE, offset + bytes) - begin);
     if (!zero) random->Fill(page.data(), page.size());
     file->Write(begin, page.data(), page.size());
 }
 
 struct TableDamage {
     const char * name;
-    u32          filesLost;  // at most
+    u32 filesLost;  // at most
     void (*apply)(MemFile * file, u64 offset, u32 bytes, TestRandom * random);
 };
 
@@ -59,7 +59,7 @@ static const TableDamage TABLE_DAMAGES[] = {
      }},
     {"flipped byte", 2,  // a file whose next stream becomes that of another
      [](MemFile * file, u64 offset, u32 bytes, TestRandom * random) {
-         u8        byte;
+         u8 byte;
          const u64 at = offset + 512 + random->Below(bytes - 512);
          file->Read(at, &byte, 1);
          byte ^= 1 << random->Below(8);
@@ -69,12 +69,12 @@ static const TableDamage TABLE_DAMAGES[] = {
 
 TEST(ArchiveSalvage, WhatTheDamagedTableStillTellsIsKept) {
     const Filled filled = Fill();
-    TestRandom   random;
-    const u64    mftOffset = filled.table.header.mftOffset;
+    TestRandom random;
+    const u64 mftOffset = filled.table.header.mftOffset;
     const auto & directory = filled.table.entries[INDEX_DIRECTORY];
     for (u32 round = 0; round < 30; ++round) {
         const TableDamage & damage = TABLE_DAMAGES[round % ArrayLength(TABLE_DAMAGES)];
-        const bool          inDirectory = round % 2;
+        const bool inDirectory = round % 2;
         SCOPED_TRACE(damage.name + std::string(inDirectory ? " of the directory, " : ", ") +
                      std::to_string(round));
         MemOps disk(filled.disk);
@@ -97,12 +97,12 @@ TEST(ArchiveSalvage, WhatTheDamagedTableStillTellsIsKept) {
 // Power goes while the repair is on its way to the disk: what it found is still there for the next one.
 TEST(ArchiveSalvage, ARepairSurvivesAPowerCut) {
     const Filled filled = Fill();
-    TestRandom   random;
-    MemDisk      damaged = filled.disk;
+    TestRandom random;
+    MemDisk damaged = filled.disk;
     DamagePage(&damaged.begin()->second, filled.table.header.mftOffset, filled.table.header.mftSize, true,
                &random);
     std::vector<MemDiskOp> log;
-    std::string            repaired;
+    std::string repaired;
     {
         MemOps disk(damaged);
         {
@@ -114,7 +114,7 @@ TEST(ArchiveSalvage, ARepairSurvivesAPowerCut) {
     }
     MemCrash crash(damaged, log);
     do {
-        MemOps      disk(crash.Cut(&random));
+        MemOps disk(crash.Cut(&random));
         TestArchive archive;
         ASSERT_EQ(Describe(ReadState(archive, FILES)), repaired) << "cut after operation " << crash.At();
     } while (crash.Next());
@@ -135,9 +135,9 @@ TEST(ArchiveSalvage, NoFileStaysWithoutOneOfItsStreams) {
                     WriteStream(archive, id, stream, Bytes(id, 'a'), EXE_WRITE_RAW);
         }
         disk.Run();
-        MemFile &   file = disk.File(ARCHIVE_PATH);
+        MemFile & file = disk.File(ARCHIVE_PATH);
         const Bytes zeros(4096);
-        const u64   entry = LoadTable(file).header.mftOffset + lost * sizeof(MftEntry);
+        const u64 entry = LoadTable(file).header.mftOffset + lost * sizeof(MftEntry);
         file.Write(entry / zeros.size() * zeros.size(), zeros.data(), zeros.size());
         const Contents left = ReadState(TestArchive(), PAIRS);
         EXPECT_GE(left.size(), 2 * (PAIRS - MOST_LOST)) << lost;
@@ -152,11 +152,11 @@ TEST(ArchiveSalvage, NoFileStaysWithoutOneOfItsStreams) {
 // A disk that stumbles while the repair reads the streams says nothing against them.
 TEST(ArchiveSalvage, WhatCannotBeReadIsKept) {
     const Filled filled = Fill();
-    const auto   repaired = [&](u32 failingReads) {
-        MemOps     disk(filled.disk);
+    const auto repaired = [&](u32 failingReads) {
+        MemOps disk(filled.disk);
         TestRandom random;
         DamagePage(&disk.File(ARCHIVE_PATH), filled.table.header.mftOffset, filled.table.header.mftSize, true,
-                     &random);
+                   &random);
         disk.FailFrom(FILES / 2, failingReads);
         const TestArchive archive;
         EXPECT_GT(disk.operations, FILES / 2 + failingReads);
@@ -167,11 +167,11 @@ TEST(ArchiveSalvage, WhatCannotBeReadIsKept) {
 
 TEST(ArchiveSalvage, ACutTableKeepsItsBeginning) {
     const Filled filled = Fill();
-    MemOps       disk(filled.disk);
-    const u64    mftOffset = filled.table.header.mftOffset;
+    MemOps disk(filled.disk);
+    const u64 mftOffset = filled.table.header.mftOffset;
     disk.File(ARCHIVE_PATH).SetSize(mftOffset + filled.table.header.mftSize / 2);
     TestArchive archive;
-    Contents    left = ReadState(archive, FILES);
+    Contents left = ReadState(archive, FILES);
     EXPECT_GT(left.size(), FILES * 2 / 5);
     for (const auto & [key, content] : left) ASSERT_EQ(content, filled.contents.at(key));
 }
@@ -187,10 +187,10 @@ TEST(ArchiveSalvage, ANewStartIsNewerThanWhatLiesAround) {
         }
     }
     disk.Run();
-    MemFile &   file = disk.File(ARCHIVE_PATH);
+    MemFile & file = disk.File(ARCHIVE_PATH);
     const Bytes whole = file.Content();
     StoredTable table = LoadTable(file);
-    const u64   end = table.header.mftOffset;
+    const u64 end = table.header.mftOffset;
     file.SetSize(std::min<u64>(end, 60000));  // every table left names streams behind the end
     {
         TestArchive archive;
@@ -201,6 +201,6 @@ TEST(ArchiveSalvage, ANewStartIsNewerThanWhatLiesAround) {
         file.Write(file.Size(), whole.data() + file.Size(), whole.size() - file.Size());
     file.Write(0, "?", 1);
     TestArchive archive;
-    Bytes       content;
+    Bytes content;
     EXPECT_TRUE(ReadStream(archive, 100, 0, &content));
 }

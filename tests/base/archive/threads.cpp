@@ -51,10 +51,10 @@ static void Write(HArchive archive, u32 writer, std::map<u32, Bytes> * contents)
 static void Read(HArchive archive, u32 reader, const std::atomic<bool> * end) {
     TestRandom random(TestSeed() + 100 + reader);
     for (u32 i = 0; i < 100 || !*end; ++i) {
-        const u32   fileId = 1 + random.Below(IDS);
+        const u32 fileId = 1 + random.Below(IDS);
         const HFile file = FileOpenArchiveId(archive, fileId, 0, FILE_OPEN_READ);
         if (!file) continue;
-        u32        bytes;
+        u32 bytes;
         const u8 * content = static_cast<const u8 *>(FileLock(file, &bytes));
         EXPECT_TRUE(IsWhole(content, bytes, fileId));
         FileUnlock(file, content);
@@ -63,14 +63,14 @@ static void Read(HArchive archive, u32 reader, const std::atomic<bool> * end) {
 }
 
 TEST(ArchiveThreads, ReadersSeeWholeContentWhileWritersChangeIt) {
-    const u32            repairs = CountRepairs();
-    const TestFolder     folder;
+    const u32 repairs = CountRepairs();
+    const TestFolder folder;
     const std::u16string path = Inside(folder.File("Threads.dat"));
     std::map<u32, Bytes> contents[WRITERS];
-    HArchive             archive = FileOpenArchive(path.c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
+    HArchive archive = FileOpenArchive(path.c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
     ASSERT_TRUE(archive);
     {
-        std::atomic<bool>        end = false;
+        std::atomic<bool> end = false;
         std::vector<std::thread> writers, readers;
         for (u32 i = 0; i < WRITERS; ++i) writers.emplace_back(Write, archive, i, &contents[i]);
         for (u32 i = 0; i < READERS; ++i) readers.emplace_back(Read, archive, i, &end);
@@ -93,14 +93,14 @@ TEST(ArchiveThreads, ReadersSeeWholeContentWhileWritersChangeIt) {
 static void Visit(const char16_t * path, u32 visitor, std::map<u32, Bytes> * contents) {
     TestRandom random(TestSeed() + 200 + visitor);
     for (u32 visit = 0; visit < 60; ++visit) {
-        u32            error;
+        u32 error;
         const HArchive archive = FileOpenArchive(path, FILE_OPEN_READ | FILE_OPEN_WRITE, &error);
         ASSERT_TRUE(archive) << error;
         for (u32 fileId = 1 + visitor; fileId <= IDS; fileId += VISITORS) {
             const HFile file = FileOpenArchiveId(archive, fileId, 0, FILE_OPEN_READ);
             ASSERT_EQ(file != nullptr, contents->contains(fileId));
             if (file) {
-                u32        bytes;
+                u32 bytes;
                 const u8 * content = static_cast<const u8 *>(FileLock(file, &bytes));
                 EXPECT_EQ(Bytes(content, content + bytes), (*contents)[fileId]);
                 FileUnlock(file, content);
@@ -116,10 +116,10 @@ static void Visit(const char16_t * path, u32 visitor, std::map<u32, Bytes> * con
 }
 
 TEST(ArchiveThreads, NothingIsLostBetweenClosingAndOpeningAgain) {
-    const u32                repairs = CountRepairs();
-    const TestFolder         folder;
-    const std::u16string     path = Inside(folder.File("Visits.dat"));
-    std::map<u32, Bytes>     contents[VISITORS];
+    const u32 repairs = CountRepairs();
+    const TestFolder folder;
+    const std::u16string path = Inside(folder.File("Visits.dat"));
+    std::map<u32, Bytes> contents[VISITORS];
     std::vector<std::thread> visitors;
     for (u32 i = 0; i < VISITORS; ++i) visitors.emplace_back(Visit, path.c_str(), i, &contents[i]);
     for (std::thread & thread : visitors) thread.join();
@@ -137,10 +137,10 @@ static HArchive OpenLarge(const char16_t * path) {  // without automatic commits
 
 // Nobody writes again and nobody closes: the end of the rest alone brings a change to the disk.
 TEST(ArchiveThreads, WhatRestsIsCommittedInTime) {
-    const TestFolder     folder;
+    const TestFolder folder;
     const std::u16string copy = Inside(folder.File("Copy.dat"));
-    const HArchive       archive = OpenLarge(Inside(folder.File("Large.dat")).c_str());
-    const auto           isOnDisk = [&](u32 fileId) {
+    const HArchive archive = OpenLarge(Inside(folder.File("Large.dat")).c_str());
+    const auto isOnDisk = [&](u32 fileId) {
         const Bytes bytes = TestReadFile(folder.File("Large.dat"));
         TestWriteFile(folder.File("Copy.dat"), bytes.data(), bytes.size());
         const TestArchive afterPowerCut(FILE_OPEN_READ, copy.c_str());
@@ -173,7 +173,7 @@ static void WriteAndEnd(const char16_t * path, bool autoCommit, const Bytes & la
 TEST(ArchiveThreads, TheEndOfTheProcessKeepsWhatRests) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     // Each child process runs this test anew up to its own end, in its parent's folder.
-    const bool                isParent = !std::getenv("TEST_ARCHIVE");
+    const bool isParent = !std::getenv("TEST_ARCHIVE");
     std::optional<TestFolder> folder;
     if (isParent) setenv("TEST_ARCHIVE", folder.emplace().File("Left.dat").c_str(), 1);
     const std::u16string path = Inside(std::getenv("TEST_ARCHIVE"));
@@ -183,7 +183,7 @@ TEST(ArchiveThreads, TheEndOfTheProcessKeepsWhatRests) {
             EXPECT_EXIT(WriteAndEnd(path.c_str(), autoCommit, last, ending), testing::ExitedWithCode(0), "");
             if (!isParent) continue;
             TestArchive again(FILE_OPEN_READ, path.c_str());
-            Bytes       content;
+            Bytes content;
             EXPECT_TRUE(ReadStream(again, SMALL_FILES + 1, 0, &content));
             EXPECT_EQ(content, last);
         }
@@ -191,19 +191,19 @@ TEST(ArchiveThreads, TheEndOfTheProcessKeepsWhatRests) {
 
 // Ordinary files and streams alike know the time of the disk's file; readers that share it keep writers out.
 TEST(ArchiveThreads, FilesOfTheDiskAreDatedSharedAndDeleted) {
-    constexpr u64        NEW_YEAR_2001 = 126227808000000000;
-    const TestFolder     folder;
+    constexpr u64 NEW_YEAR_2001 = 126227808000000000;
+    const TestFolder folder;
     const std::u16string path = Inside(folder.File("Dated.dat"));
     WriteStream(TestArchive(FILE_OPEN_READ | FILE_OPEN_WRITE, path.c_str()), 1, 0, {1});
     ExeIoShutdown();  // the file is closed by now
-    u32            error;
+    u32 error;
     IoFile * const dated =
         ExeOpsGet().fileOpenAs(path.c_str(), nullptr, &error, HOST_FILE_WRITE, nullptr, nullptr, nullptr);
     EXPECT_TRUE(ExeOpsGet().fileSetTime(dated, NEW_YEAR_2001));
     IoFileClose(dated);
 
     const HArchive archive = FileOpenArchive(path.c_str(), FILE_OPEN_READ | FILE_OPEN_SHARED_READ);
-    const HFile    stream = FileOpenArchiveId(archive, 1, 0, FILE_OPEN_READ);
+    const HFile stream = FileOpenArchiveId(archive, 1, 0, FILE_OPEN_READ);
     EXPECT_EQ(FileGetTime(stream), NEW_YEAR_2001);
     HostFile * const reader = HostFileOpen(path.c_str(), HOST_FILE_READ | HOST_FILE_SHARE_READ);
     EXPECT_TRUE(reader);

@@ -9,7 +9,7 @@ using Bytes = std::vector<u8>;
 
 static Bytes Compress(const Bytes & source, const Bytes * older = nullptr) {
     Bytes packed(source.size());
-    u32   bytes = ~0u;
+    u32 bytes = ~0u;
     CmpCompress(packed.data(), &bytes, source.data(), static_cast<u32>(source.size()),
                 older ? older->data() : nullptr, older ? static_cast<u32>(older->size()) : 0);
     packed.resize(bytes);
@@ -56,7 +56,7 @@ TEST(Compression, KnownStreams) {
 static Bytes Words(TestRandom * random, usize bytes) {
     static constexpr const char * WORDS[] = {"the ",     "tower ", "of ",      "Thalvenar ",
                                              "stands, ", "and ",   "falls.\n", "0x1F"};
-    Bytes                         text;
+    Bytes text;
     while (text.size() < bytes) {
         const char * word = WORDS[random->Below(ArrayLength(WORDS))];
         text.insert(text.end(), word, word + std::strlen(word));
@@ -69,7 +69,7 @@ static Bytes Words(TestRandom * random, usize bytes) {
 // One file of each kind that the archive meets: text, noise, runs, records.
 static Bytes RandomFile(TestRandom * random) {
     const u32 bytes = random->OneIn(4) ? random->Below(70000) : random->Below(600);
-    Bytes     file(bytes);
+    Bytes file(bytes);
     switch (random->Below(4)) {
     case 0: return Words(random, bytes);
     case 1: random->Fill(file.data(), bytes); break;
@@ -88,9 +88,9 @@ static Bytes RandomFile(TestRandom * random) {
 // What a new version of a file looks like: pieces changed, taken out, put in.
 static Bytes Edited(TestRandom * random, Bytes file) {
     for (u32 edits = random->Below(6); edits && !file.empty(); --edits) {
-        const u32   at = random->Below(static_cast<u32>(file.size()));
+        const u32 at = random->Below(static_cast<u32>(file.size()));
         const Bytes piece = Words(random, random->Below(200));
-        const u32   cut = random->Below(std::min<u32>(200, static_cast<u32>(file.size()) - at + 1));
+        const u32 cut = random->Below(std::min<u32>(200, static_cast<u32>(file.size()) - at + 1));
         file.erase(file.begin() + at, file.begin() + at + cut);
         file.insert(file.begin() + at, piece.begin(), piece.end());
     }
@@ -136,7 +136,7 @@ TEST(Compression, TheLongestCodes) {
     constexpr u32 LENGTH_CODE = 27, DISTANCE_CODE = 14, LITERALS = 200, KINDS = 38;
     constexpr u32 LENGTH_EXTRA = 21, DISTANCE_EXTRA = 45;
     for (u32 shift = 0; shift < 32; ++shift) {  // wherever in a word they begin
-        Bytes        packed(2000), expected;
+        Bytes packed(2000), expected;
         CmpBitWriter writer(packed.data(), static_cast<u32>(packed.size()));
         writer.Write(CMP_METHOD_DICT, 4);
         writer.Write(0, 4);  // the shortest match has one byte
@@ -168,7 +168,7 @@ TEST(Compression, TheLongestCodes) {
 // The delta method is for copies up to twice as long or short; an unchanged file costs next to nothing.
 TEST(Compression, OlderCopy) {
     TestRandom random;
-    Bytes      file(20000);
+    Bytes file(20000);
     random.Fill(file.data(), file.size());
     EXPECT_EQ(Compress(file).size(), file.size());
     EXPECT_LT(Compress(file, &file).size(), 60u);
@@ -184,7 +184,7 @@ TEST(Compression, OlderCopy) {
 }
 
 TEST(Compression, CallersMistakes) {
-    u8  buffer[64] = {};
+    u8 buffer[64] = {};
     u32 bytes;
     EXPECT_ASSERT(CmpCompress(buffer, &bytes, buffer + 10, 20));
     EXPECT_ASSERT(CmpCompress(buffer, &bytes, buffer + 20, 20, buffer + 10, 20));
@@ -199,9 +199,9 @@ TEST(Compression, CallersMistakes) {
 
 // Whatever is cut off or flipped, the answer is "damaged" or some bytes, never an access outside.
 TEST(Compression, CutStreamsAreDamaged) {
-    TestRandom  random;
+    TestRandom random;
     const Bytes file = Words(&random, 50000);
-    Bytes       packed = Compress(file), unpacked(file.size());
+    Bytes packed = Compress(file), unpacked(file.size());
     while (packed.size() >= 4) {
         packed.resize(packed.size() - std::min<usize>(packed.size(), 4 * (1 + random.Below(200))));
         EXPECT_FALSE(Decompress(packed, &unpacked)) << packed.size();
@@ -215,7 +215,7 @@ FUZZ_TARGET(CmpDecompress) {
     }();
     if (bytes < 2) return;
     const u32 packedBytes = static_cast<u32>(bytes - 2);
-    Bytes     output(packedBytes + (data[0] | data[1] << 8));
+    Bytes output(packedBytes + (data[0] | data[1] << 8));
     CmpDecompress(output.data(), static_cast<u32>(output.size()), data + 2, packedBytes, s_older.data(),
                   1000);
 }

@@ -7,8 +7,8 @@ using Bytes = std::vector<u8>;
 
 struct Bits {
     const Bytes & data;
-    usize         at = 0;
-    bool          isDamaged = false;
+    usize at = 0;
+    bool isDamaged = false;
 
     u32 Read(u32 count) {
         u32 value = 0;
@@ -24,7 +24,7 @@ struct Bits {
 
 struct Code {
     std::vector<u32> symbols[32];  // by the length of their code, ascending
-    u32              highest[32] = {};
+    u32 highest[32] = {};
 
     explicit Code(const std::vector<u32> & lengths) {
         for (u32 symbol = 0; symbol < lengths.size(); ++symbol) symbols[lengths[symbol]].push_back(symbol);
@@ -66,7 +66,7 @@ static Code ReadCode(Bits * bits) {
         for (const char letter : RUN_LENGTHS) lengths.push_back(static_cast<u32>(letter - 'a'));
         return lengths;
     }()});
-    std::vector<u32>  lengths(bits->Read(16));
+    std::vector<u32> lengths(bits->Read(16));
     for (usize left = lengths.size(); left && !bits->isDamaged;) {
         const u32 run = s_runs.Decode(bits);
         for (u32 repeat = run / 32 + 1; repeat && left; --repeat) lengths[--left] = run % 32;
@@ -93,11 +93,11 @@ bool PlainDecompress(const Bytes & packed, Bytes * output, const Bytes * older) 
         return true;
     }
     output->clear();
-    Bits       bits{packed};
+    Bits bits{packed};
     const bool isDelta = bits.Read(4) == 1;
-    const u32  windowMinimum = bits.Read(4) + 1;
-    const u32  deltaMinimum = isDelta ? bits.Read(4) + 1 : 0;
-    i64        expected = 0, last = 0;  // places in the older copy
+    const u32 windowMinimum = bits.Read(4) + 1;
+    const u32 deltaMinimum = isDelta ? bits.Read(4) + 1 : 0;
+    i64 expected = 0, last = 0;  // places in the older copy
     while (output->size() < size && !bits.isDamaged) {
         const Code symbols = ReadCode(&bits), distances = ReadCode(&bits);
         const Code offsets = isDelta ? ReadCode(&bits) : Code({});

@@ -50,10 +50,10 @@ static BigNum NaiveMulAdd(const BigNum & a, const BigNum & b, const BigNum & c) 
 }
 
 TEST(BigNum, DivisionUndoesMultiplication) {
-    TestRandom   random;
+    TestRandom random;
     const BigNum zero;
     for (u32 round = 0; round < 20000; ++round) {
-        const u32    most = random.OneIn(100) ? 100 : 12;  // large ones are computed on the heap
+        const u32 most = random.OneIn(100) ? 100 : 12;  // large ones are computed on the heap
         const BigNum a = RandomNumber(&random, random.Below(most)),
                      b = RandomNumber(&random, 1 + random.Below(most));
         BigNum quotient, remainder, product;
@@ -68,7 +68,7 @@ TEST(BigNum, DivisionUndoesMultiplication) {
         BigNumMul(&product, a, b);
 
         const u32 bits = random.Below(32);
-        BigNum    shifted, power;
+        BigNum shifted, power;
         BigNumSetBits(&power, bits, 1);
         BigNumShiftLeft(&shifted, a, bits);
         ASSERT_EQ(ToHex(shifted), ToHex(NaiveMulAdd(a, power, zero)));
@@ -149,9 +149,9 @@ TEST(BigNum, ModExp) {
 TEST(BigNum, ModExpAgreesWithSquaringAndDividing) {
     TestRandom random;
     for (u32 round = 0; round < 300; ++round) {
-        const u32    most = random.OneIn(10) ? 50 : 6;
+        const u32 most = random.OneIn(10) ? 50 : 6;
         const BigNum base = RandomNumber(&random, random.Below(most)), exponent = RandomNumber(&random, 2);
-        BigNum       modulus = RandomNumber(&random, 1 + random.Below(most)), expected;
+        BigNum modulus = RandomNumber(&random, 1 + random.Below(most)), expected;
         BigNumSetValue(&expected, 1);
         for (u32 bit = 64; bit--;) {
             BigNumSquare(&expected, expected);
@@ -165,7 +165,7 @@ TEST(BigNum, ModExpAgreesWithSquaringAndDividing) {
 
 // Both ends of a connection make the same numbers from the same seed.
 TEST(BigNum, RandomFollowsFromItsSeed) {
-    BigNum    seed, number;
+    BigNum seed, number;
     const u32 limbs[] = {1, 2, 3};
     BigNumFromBytes(&seed, sizeof(limbs), limbs);
     BigNumRandom(&number, 128, &seed);
@@ -177,7 +177,7 @@ TEST(BigNum, RandomFollowsFromItsSeed) {
 }
 
 TEST(BigNum, Values) {
-    BigNum   number;
+    BigNum number;
     const u8 bytes[] = {1, 2, 3, 4, 5};
     BigNumFromBytes(&number, 5, bytes);
     u32 count;

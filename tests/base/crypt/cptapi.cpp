@@ -27,7 +27,7 @@ static std::string Hash(u32 algorithm, const Bytes & data) {
 // The published examples, and lengths around the end of a block (from sha1sum and sha256sum).
 TEST(Sha, KnownDigests) {
     struct Case {
-        Bytes        data;
+        Bytes data;
         const char * sha1;
         const char * sha256;
     };
@@ -70,7 +70,7 @@ TEST(Sha, PiecesAreOneMessage) {
         for (u32 round = 0; round < 200; ++round) {
             Bytes data(1 + random.Below(500));
             random.Fill(data.data(), data.size());
-            std::vector<u32>          bytes;
+            std::vector<u32> bytes;
             std::vector<const void *> buffers;
             for (u32 at = 0; at < data.size(); at += bytes.back()) {
                 buffers.push_back(&data[at]);
@@ -85,11 +85,11 @@ TEST(Sha, PiecesAreOneMessage) {
 
 TEST(Rc4, StreamGoesOnBetweenCalls) {
     // The first bytes of RFC 6229's stream for the key 01 02 03 04 05.
-    const u8        keyBytes[] = {1, 2, 3, 4, 5};
-    const u8        zeros[16] = {};
+    const u8 keyBytes[] = {1, 2, 3, 4, 5};
+    const u8 zeros[16] = {};
     const HCryptKey key = CryptKeyCreate(CRYPT_RC4, 5, keyBytes);
-    TArray<u8>      output;
-    std::string     stream;
+    TArray<u8> output;
+    std::string stream;
     for (const u32 bytes : {3u, 0u, 5u, 8u}) {
         CryptProcess(key, &output, bytes, zeros);
         EXPECT_EQ(output.Count(), bytes);
@@ -101,7 +101,7 @@ TEST(Rc4, StreamGoesOnBetweenCalls) {
 
 TEST(Crypt, KeyFold) {
     TArray<u8> folded;
-    const u8   bytes[] = {0, 1, 2, 3, 4, 5, 6, 7};
+    const u8 bytes[] = {0, 1, 2, 3, 4, 5, 6, 7};
     CryptKeyFold(CRYPT_RC4, 0, 8, bytes, &folded);
     EXPECT_EQ(Hex(folded.Data(), folded.Count()), "b6e2f555c39095e8c37556fb258728786ca7afeb");
 
@@ -117,7 +117,7 @@ TEST(Crypt, KeyFold) {
 
 TEST(Crypt, CallersMistakes) {
     TArray<u8> output;
-    u8         digest[32];
+    u8 digest[32];
     EXPECT_ASSERT(CryptKeyCreate(CRYPT_SHA1, 1, "a"));
     EXPECT_ASSERT(CryptKeyCreate(CRYPT_RC4, 0, "a"));
     EXPECT_ASSERT(CryptKeyFold(CRYPT_RC4, 0, 0, "a", &output));

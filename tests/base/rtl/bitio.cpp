@@ -6,10 +6,10 @@ TEST(BitStream, WhatIsWrittenIsRead) {
         u32 bits;
         u32 value;
     };
-    TestRandom         random;
+    TestRandom random;
     std::vector<Field> fields(20000);
-    TArray<u8>         data;
-    BitWriter          writer;
+    TArray<u8> data;
+    BitWriter writer;
     BitWriterInitArray(&writer, &data);
     for (Field & field : fields) {
         field.bits = random.Below(33);
@@ -27,7 +27,7 @@ TEST(BitStream, WhatIsWrittenIsRead) {
 
 TEST(BitStream, LowestBitFirst) {
     TArray<u8> data;
-    BitWriter  writer;
+    BitWriter writer;
     BitWriterInitArray(&writer, &data);
     BitWriterWrite(&writer, 3, 5);
     BitWriterWrite(&writer, 6, 0x2A);
@@ -39,7 +39,7 @@ TEST(BitStream, LowestBitFirst) {
 }
 
 TEST(BitStream, MissingBitsAreZeroAndAnError) {
-    const u8  data[] = {1, 2, 3};
+    const u8 data[] = {1, 2, 3};
     BitReader reader;
     BitReaderInit(&reader, data, 3);
     EXPECT_EQ(BitReaderRead(&reader, 4), 1u);

@@ -31,8 +31,8 @@ TEST(Array, GrowsByDoublingThenByChunks) {
 }
 
 TEST(Array, AgreesWithVector) {
-    TestRandom       random;
-    TArray<u32>      array;
+    TestRandom random;
+    TArray<u32> array;
     std::vector<u32> model;
     for (u32 step = 0; step < 200000; ++step) {
         const u32 value = static_cast<u32>(random.Next());
@@ -81,18 +81,18 @@ TEST(Array, AgreesWithVector) {
 
 TEST(Array, FindsSortedPlaces) {
     struct Row {
-        u32  key;
+        u32 key;
         char text;
     };
-    TestRandom          random;
-    TArray<Row>         rows;
-    TArray<u32>         keys;
+    TestRandom random;
+    TArray<Row> rows;
+    TArray<u32> keys;
     std::map<u32, char> model;
     for (u32 i = 0; i < 2000; ++i) {
-        const u32  key = random.Below(500);
+        const u32 key = random.Below(500);
         const char text = static_cast<char>('a' + random.Below(26));
-        u32        at, keyAt;
-        Row *      row = ArrayFindSorted(rows, &Row::key, key, &at);
+        u32 at, keyAt;
+        Row * row = ArrayFindSorted(rows, &Row::key, key, &at);
         ASSERT_EQ(row != nullptr, model.count(key));
         ASSERT_EQ(ArrayFindSorted(keys, key, &keyAt) != nullptr, model.count(key));
         ASSERT_EQ(at, keyAt);
@@ -108,8 +108,8 @@ TEST(Array, FindsSortedPlaces) {
 }
 
 TEST(Fifo, AgreesWithQueue) {
-    TestRandom      random;
-    TFifo<u32>      fifo;
+    TestRandom random;
+    TFifo<u32> fifo;
     std::queue<u32> model;
     for (u32 i = 0; i < 20000; ++i) {
         if (random.Below(5) < 2 + i % 2 && !model.empty()) {
@@ -126,9 +126,9 @@ TEST(Fifo, AgreesWithQueue) {
 }
 
 TEST(TileGrid, WalksRectanglesAcrossPages) {
-    constexpr u32        SIDE = TILE_GRID_PAGE_SIDE, WIDTH = 3 * SIDE, HEIGHT = 2 * SIDE;
+    constexpr u32 SIDE = TILE_GRID_PAGE_SIDE, WIDTH = 3 * SIDE, HEIGHT = 2 * SIDE;
     std::vector<Coord2u> pages[6];  // each cell holds its own place
-    Coord2u *            table[6];
+    Coord2u * table[6];
     for (u32 y = 0; y < HEIGHT; ++y)
         for (u32 x = 0; x < WIDTH; ++x) pages[y / SIDE * 3 + x / SIDE].push_back({x, y});
     for (u32 i = 0; i < 6; ++i) table[i] = pages[i].data();
@@ -152,7 +152,7 @@ TEST(TileGrid, WalksRectanglesAcrossPages) {
 }
 
 TEST(IdMgr, IdsAreReusedLastFirst) {
-    char         objects[4];
+    char objects[4];
     TIdMgr<char> ids;
     EXPECT_EQ(ids.Get(0), nullptr);
     for (u32 i = 0; i < 3; ++i) EXPECT_EQ(ids.Add(&objects[i]), i + 1);
@@ -185,8 +185,8 @@ TEST(BitArray, BecomesWhatItIsGiven) {
 }
 
 TEST(BitArray, AgreesWithSet) {
-    TestRandom    random;
-    BitArray      bits;
+    TestRandom random;
+    BitArray bits;
     std::set<u32> model;
     for (u32 step = 0; step < 50000; ++step) {
         const u32 at = random.Below(300);
@@ -214,31 +214,31 @@ TEST(BitArray, AgreesWithSet) {
 
 namespace {
 struct Node {
-    u32       value = 0;
-    TLink     link;
+    u32 value = 0;
+    TLink link;
     THashLink hash;
-    PriQLink  priority;
+    PriQLink priority;
 };
 }  // namespace
 
 TEST(List, AgreesWithVector) {
-    TestRandom                random;
-    std::vector<Node>         nodes(64);
-    TList<Node, &Node::link>  lists[2];
+    TestRandom random;
+    std::vector<Node> nodes(64);
+    TList<Node, &Node::link> lists[2];
     std::vector<const Node *> models[2];
-    const auto                forget = [&](const Node * node) {
+    const auto forget = [&](const Node * node) {
         for (auto & model : models) std::erase(model, node);
     };
     for (u32 step = 0; step < 50000; ++step) {
         const u32 which = random.Below(2);
-        auto &    list = lists[which];
-        auto &    model = models[which];
-        Node *    node = &nodes[random.Below(64)];
+        auto & list = lists[which];
+        auto & model = models[which];
+        Node * node = &nodes[random.Below(64)];
         if (random.OneIn(20)) {  // a part of the other list, from none to all
-            auto &    source = models[!which];
+            auto & source = models[!which];
             const u32 count = static_cast<u32>(source.size());
             const u32 first = random.Below(count + 1), last = first + random.Below(count + 1 - first);
-            Node *    place = model.empty() ? nullptr : const_cast<Node *>(model[0]);
+            Node * place = model.empty() ? nullptr : const_cast<Node *>(model[0]);
             list.Splice(lists[!which], first ? const_cast<Node *>(source[first - 1]) : nullptr,
                         last < count ? const_cast<Node *>(source[last]) : nullptr, LIST_LINK_AFTER, place);
             model.insert(model.begin() + !model.empty(), source.begin() + first, source.begin() + last);
@@ -248,9 +248,9 @@ TEST(List, AgreesWithVector) {
             forget(node);
         } else {
             forget(node);
-            Node *     existing = model.empty() || random.OneIn(4)
-                                      ? nullptr
-                                      : const_cast<Node *>(model[random.Below(static_cast<u32>(model.size()))]);
+            Node * existing = model.empty() || random.OneIn(4)
+                                  ? nullptr
+                                  : const_cast<Node *>(model[random.Below(static_cast<u32>(model.size()))]);
             const bool after = random.OneIn(2);
             list.Link(node, after ? LIST_LINK_AFTER : LIST_LINK_BEFORE, existing);
             const auto at = existing ? std::find(model.begin(), model.end(), existing) + after
@@ -267,7 +267,7 @@ TEST(List, AgreesWithVector) {
 
 TEST(List, DestroyedElementLeavesItsList) {
     TList<Node, &Node::link> list;
-    Node                     first;
+    Node first;
     {
         Node second;
         list.LinkTail(&first);
@@ -282,7 +282,7 @@ struct Part : TRing<Part, u32> {};
 }  // namespace
 
 TEST(Ring, MembersShareOneOwner) {
-    u32  owner = 0;
+    u32 owner = 0;
     Part parts[4];
     {
         Part gone;
@@ -303,10 +303,10 @@ TEST(Ring, MembersShareOneOwner) {
 }
 
 TEST(Hash, AgreesWithMultimap) {
-    TestRandom                             random;
-    std::vector<Node>                      nodes(3000);
+    TestRandom random;
+    std::vector<Node> nodes(3000);
     THash<Node, &Node::hash, &Node::value> hash;
-    std::multimap<u32, const Node *>       model;
+    std::multimap<u32, const Node *> model;
     for (u32 step = 0; step < 100000; ++step) {
         Node * node = &nodes[random.Below(3000)];
         if (node->hash.IsLinked()) {
@@ -337,19 +337,19 @@ TEST(Hash, AgreesWithMultimap) {
 }
 
 TEST(Hash, KeepsTheOrderThatItsOwnerGivesIt) {
-    TestRandom                             random;
-    std::vector<Node>                      nodes(200);
+    TestRandom random;
+    std::vector<Node> nodes(200);
     THash<Node, &Node::hash, &Node::value> hash;
-    std::vector<Node *>                    model;
+    std::vector<Node *> model;
     for (Node & added : nodes) {  // the slots double several times between the moves
         added.value = static_cast<u32>(model.size());
         hash.Add(&added);
         model.push_back(&added);
 
-        const u32          count = static_cast<u32>(model.size());
-        Node * const       moved = model[random.Below(count)];
-        Node * const       beside = model[random.Below(count)];
-        Node * const       existing = beside != moved && random.Below(4) ? beside : nullptr;
+        const u32 count = static_cast<u32>(model.size());
+        Node * const moved = model[random.Below(count)];
+        Node * const beside = model[random.Below(count)];
+        Node * const existing = beside != moved && random.Below(4) ? beside : nullptr;
         const ListLinkType type = random.Below(2) ? LIST_LINK_AFTER : LIST_LINK_BEFORE;
         hash.Move(moved, type, existing);
         std::erase(model, moved);
@@ -371,10 +371,10 @@ TEST(Hash, KeepsTheOrderThatItsOwnerGivesIt) {
 TEST(Hash, TextsAreKeysByTheirLettersWithoutCase) {
     struct Named {
         char16_t * name;
-        THashLink  link;
+        THashLink link;
     };
     char16_t first[] = u"Name", second[] = u"NAME", wanted[] = u"name";
-    Named    nodes[] = {{first}, {second}};
+    Named nodes[] = {{first}, {second}};
 
     THash<Named, &Named::link, &Named::name> hash;
     for (Named & node : nodes) hash.Add(&node);
@@ -386,10 +386,10 @@ TEST(Hash, TextsAreKeysByTheirLettersWithoutCase) {
 
 template <class Order>
 static void PriQAgreesWithSort(const std::vector<typename Order::Key> & keys) {
-    std::vector<Node>                  nodes(keys.size());
+    std::vector<Node> nodes(keys.size());
     PriQ<Node, &Node::priority, Order> queue;
-    std::vector<typename Order::Key>   expected;
-    TestRandom                         random;
+    std::vector<typename Order::Key> expected;
+    TestRandom random;
     for (usize i = 0; i < keys.size(); ++i) queue.Insert(&nodes[i], keys[i]);
     for (usize i = 0; i < keys.size(); ++i)  // some leave from the middle, some change their key
         if (random.OneIn(3))
@@ -407,7 +407,7 @@ static void PriQAgreesWithSort(const std::vector<typename Order::Key> & keys) {
 }
 
 TEST(PriQ, AgreesWithSort) {
-    TestRandom       random;
+    TestRandom random;
     std::vector<u32> keys(2000);
     for (u32 & key : keys) key = 0xFFFFFF00 + random.Below(512);  // times across the wrap
     PriQAgreesWithSort<PriQTime>(keys);
@@ -416,7 +416,7 @@ TEST(PriQ, AgreesWithSort) {
 
 // Timers of one time and paths of one cost come out in this order on every machine.
 TEST(PriQ, EqualKeysArePassedOnTheWayDown) {
-    Node                                  nodes[4];
+    Node nodes[4];
     PriQ<Node, &Node::priority, PriQTime> queue;
     for (Node & node : nodes) queue.Insert(&node, 7);
     for (const u32 expected : {0u, 1u, 3u, 2u}) EXPECT_EQ(queue.PopHead(), &nodes[expected]);

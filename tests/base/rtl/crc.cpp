@@ -17,13 +17,13 @@ TEST(Crc32, KnownValues) {
 }
 
 TEST(Crc32, EveryAlignmentLengthAndSplit) {
-    TestRandom      random;
+    TestRandom random;
     std::vector<u8> data(4096 + 64);
     random.Fill(data.data(), data.size());
     for (u32 bytes = 0; bytes < 700; ++bytes) {
         const u8 * at = &data[bytes % 17];
-        const u32  split = random.Below(bytes + 1);
-        const u32  expected = CrcBitByBit(bytes, at, bytes);
+        const u32 split = random.Below(bytes + 1);
+        const u32 expected = CrcBitByBit(bytes, at, bytes);
         ASSERT_EQ(Crc32(bytes, at, bytes), expected) << bytes;
         ASSERT_EQ(Crc32(Crc32(bytes, at, split), at + split, bytes - split), expected)
             << bytes << " " << split;

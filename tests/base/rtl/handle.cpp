@@ -17,8 +17,8 @@ struct CThing : CHandleObject {
 
 TEST(Handle, HoldsItsObjectUntilTheLastCloses) {
     std::atomic<i32> alive = 0;
-    HThing           first = HandleCreate<HThing>(new CThing(&alive), THING_KEY);
-    HThing           second = HandleDuplicate(first);
+    HThing first = HandleCreate<HThing>(new CThing(&alive), THING_KEY);
+    HThing second = HandleDuplicate(first);
     EXPECT_EQ(HandleGetObject<CThing>(first, THING_KEY), HandleGetObject<CThing>(second, THING_KEY));
     EXPECT_EQ(HandleGetObject(static_cast<HThing>(nullptr), THING_KEY), nullptr);
     EXPECT_VERIFY(EXPECT_EQ(HandleGetObject(first, HandleKey("file")), nullptr));
@@ -31,8 +31,8 @@ TEST(Handle, HoldsItsObjectUntilTheLastCloses) {
 }
 
 TEST(Handle, ReusesRecordsLate) {
-    std::atomic<i32>      alive = 0;
-    HThing                keep = HandleCreate<HThing>(new CThing(&alive), THING_KEY);
+    std::atomic<i32> alive = 0;
+    HThing keep = HandleCreate<HThing>(new CThing(&alive), THING_KEY);
     std::set<HandleRec *> seen;
     for (u32 i = 0; i < 200; ++i) {
         HThing handle = HandleCreate<HThing>(new CThing(&alive), THING_KEY);
@@ -53,20 +53,20 @@ struct HWatchedRec : HandleRec {
 
 TEST(Handle, TypesSeeTheirHandlesGo) {
     std::atomic<i32> alive = 0;
-    HWatchedRec *    first = HandleCreate<HWatchedRec *>(new CThing(&alive), HANDLE_KEY_ANY);
+    HWatchedRec * first = HandleCreate<HWatchedRec *>(new CThing(&alive), HANDLE_KEY_ANY);
     HandleClose(HandleDuplicate(first));
     HandleClose(first);
     EXPECT_EQ(s_seen, (std::vector<std::string>{"duplicated", "closed", "closed"}));
 }
 
 TEST(Handle, ManyThreads) {
-    std::atomic<i32>         alive = 0;
-    HThing                   shared = HandleCreate<HThing>(new CThing(&alive), THING_KEY);
+    std::atomic<i32> alive = 0;
+    HThing shared = HandleCreate<HThing>(new CThing(&alive), THING_KEY);
     std::vector<std::thread> threads;
-    std::vector<HThing>      left[8];  // closed by another thread than made them
+    std::vector<HThing> left[8];  // closed by another thread than made them
     for (u32 t = 0; t < 8; ++t)
         threads.emplace_back([&, t] {
-            TestRandom            random(t);
+            TestRandom random(t);
             std::vector<HThing> & held = left[t];
             for (u32 i = 0; i < 20000; ++i) {
                 if (random.OneIn(2) && !held.empty()) {

@@ -8,7 +8,7 @@
 namespace {
 
 std::u16string ReadLine(LogReader * reader) {
-    u32              severity;
+    u32 severity;
     const char16_t * text = LogQueueRead(reader, &severity);
     if (!text) return severity == LOG_NUM_LOGTYPES ? u"(none)" : u"(wrong severity)";
     return std::u16string(1, static_cast<char16_t>('0' + severity)) + text;
@@ -18,16 +18,16 @@ std::u16string ReadLine(LogReader * reader) {
 TEST(Log, ReadersAgreeWithAModel) {
     struct Reader {
         LogReader * reader;
-        u32         next;
+        u32 next;
     };
-    constexpr u32              LINE_CHARS = 3 + 700;
-    constexpr u32              KEPT_LINES = 256 * 1024 / 2 / (LINE_CHARS + 2);
-    const std::string          padding(696, '.');
-    TestRandom                 random;
+    constexpr u32 LINE_CHARS = 3 + 700;
+    constexpr u32 KEPT_LINES = 256 * 1024 / 2 / (LINE_CHARS + 2);
+    const std::string padding(696, '.');
+    TestRandom random;
     std::deque<std::u16string> kept;
-    std::vector<Reader>        readers;
-    u32                        first = 0;
-    u32                        end = 0;
+    std::vector<Reader> readers;
+    u32 first = 0;
+    u32 end = 0;
     readers.push_back({LogQueueOpen(0), 0});
     for (u32 step = 0; step < 20000; ++step) {
         const u32 action = random.Below(8);
@@ -76,7 +76,7 @@ TEST(Log, CutsLongLinesAndTakesTextAsItIs) {
 
 // A check that fails in every frame must not push all else out of the log.
 TEST(Log, AFailedVerifyIsWrittenOnceAPlace) {
-    LogReader *      reader = LogQueueOpen(0);
+    LogReader * reader = LogQueueOpen(0);
     const VerifyHook former = VerifySetHook(LogVerify, false);
     for (u32 frame = 0; frame < 3; ++frame) {
         EXPECT_FALSE(VERIFY(frame > 7));
@@ -95,10 +95,10 @@ TEST(Log, DropsRepeatsOfAPlaceForTenSeconds) {
     static constexpr ExeTimeSource SOURCE = {[] { return s_now; }, [] { return u64{0}; },
                                              [] { return u64{0}; }, 1};
     ExeTimeSetSource(&SOURCE);
-    LogReader *       reader = LogQueueOpen(0);
+    LogReader * reader = LogQueueOpen(0);
     static const char file[] = "file";
     static const char sameName[] = "file";
-    const auto        isLogged = [&](u32 later, const char * where, u32 line, const char * text) {
+    const auto isLogged = [&](u32 later, const char * where, u32 line, const char * text) {
         s_now += later;
         LogMsgAt(LOG_INFO, where, line, "%s", text);
         return ReadLine(reader) != u"(none)";
@@ -117,9 +117,9 @@ TEST(Log, DropsRepeatsOfAPlaceForTenSeconds) {
 
 TEST(Log, ManyThreads) {
     static std::atomic<u32> s_lines;
-    const LogHandler        count = [](u32, const char16_t *) { ++s_lines; };
+    const LogHandler count = [](u32, const char16_t *) { ++s_lines; };
     ASSERT_TRUE(LogAddHandler(count));
-    LogReader *              reader = LogQueueOpen(0);
+    LogReader * reader = LogQueueOpen(0);
     std::vector<std::thread> threads;
     for (u32 i = 0; i < 4; ++i)
         threads.emplace_back([] {

@@ -28,7 +28,7 @@ TEST(Mem, KeepsItsContract) {
 
 TEST(Mem, RunningOutIsReportedOnceAtThePlaceThatAsked) {
     static std::string s_reports;
-    const AssertHook   report = [](const char * expression, const char * file, u32 line) {
+    const AssertHook report = [](const char * expression, const char * file, u32 line) {
         s_reports += std::string(expression) + " " + file + ":" + std::to_string(line);
         // One more during the report only ends its thread. It leaves without a word, so it cannot be joined.
         static std::atomic<pid_t> s_second;
@@ -45,7 +45,7 @@ TEST(MemPool, BlocksDoubleBetweenTheirBounds) {
         u32 nodeBytes, first, most;
     } CASES[] = {{16, 16, 2048}, {24, 10, 1365}, {1024, 1, 512}};
     for (const auto & c : CASES) {
-        MemPool          pool;
+        MemPool pool;
         std::set<void *> nodes;
         for (u32 i = 0; i < 4 * c.most; ++i) {
             void * node = MemPoolAlloc(&pool, c.nodeBytes);
@@ -71,9 +71,9 @@ TEST(Mem, KnowsTheMachine) {
 }
 
 TEST(MemReport, NamesEveryBlock) {
-    const TestFolder     folder;
+    const TestFolder folder;
     const std::u16string path = Inside(folder.File("blocks.log"));
-    static std::string   s_shown;
+    static std::string s_shown;
     {
         MemReport report(path.c_str(), [](const char * line) { return s_shown += line, false; });
         for (const u32 line : {7u, 8u})

@@ -43,7 +43,7 @@ TEST(Random, SequencesAreAContract) {
     for (const u32 expected : THREAD) EXPECT_EQ(RandomUnsigned(), expected);
 
     static constexpr u32 STREAM[] = {48271, 182605794, 1291394886, 1914720637, 2078669042};
-    RandomStream         stream;
+    RandomStream stream;
     RandomStreamInit(&stream, 1);
     for (const u32 expected : STREAM) EXPECT_EQ(RandomStreamNext(&stream), expected);
     RandomStreamInit(&stream, 1);

@@ -78,17 +78,17 @@ TEST(Math, LinesMeetWhereTheyShould) {
     TestRandom random;
     const auto coordinate = [&] { return random.Unit() * 200 - 100; };
     const auto point = [&] { return Coord2f{coordinate(), coordinate()}; };
-    u32        hits = 0;
+    u32 hits = 0;
     for (u32 i = 0; i < 20000; ++i) {
         const Coord2f p1 = point(), d1 = point(), p2 = point(), d2 = point();
-        f32           t, s;
+        f32 t, s;
         if (MathLineIntersect(p1, d1, p2, d2, &t, &s) && std::fabs(t) < 10 && std::fabs(s) < 10) {
             ASSERT_NEAR(p1.x + t * d1.x, p2.x + s * d2.x, 0.05);
             ASSERT_NEAR(p1.y + t * d1.y, p2.y + s * d2.y, 0.05);
             ASSERT_EQ(MathSegmentsIntersect(p1, d1, p2, d2), t >= 0 && t <= 1 && s >= 0 && s <= 1);
         }
         const Circle2f circle = {p2, 1 + random.Unit() * 60};
-        f32            nearest = 1e9f;
+        f32 nearest = 1e9f;
         for (u32 step = 0; step <= 64; ++step) {
             const f32 at = static_cast<f32>(step) / 64;
             nearest = std::min(nearest, std::hypot(p1.x + d1.x * at - p2.x, p1.y + d1.y * at - p2.y));
@@ -130,7 +130,7 @@ TEST(Math, Vectors) {
 }
 
 TEST(Math, SpringsSettleOnTheirTarget) {
-    MathSpring  spring = {0.2f, 0, 1, 0};
+    MathSpring spring = {0.2f, 0, 1, 0};
     MathSpring2 both = {0.2f, {0, 3}, {1, 3}, {0, 0}};
     for (u32 frame = 0; frame < 60; ++frame) {
         const f32 before = spring.value;

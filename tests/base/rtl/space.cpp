@@ -29,7 +29,7 @@ TEST(Space, ManyThreads) {  // nobody else writes into a buffer that is out
         threads.emplace_back([t] {
             TestRandom random(t + 1);
             for (u32 i = 0; i < 5000; ++i) {
-                const u32    bytes = 1 + random.Below(random.OneIn(10) ? 100000 : 3000);
+                const u32 bytes = 1 + random.Below(random.OneIn(10) ? 100000 : 3000);
                 const CSpace space(bytes);
                 MemSet(space.As<u8>(), static_cast<u8>(t), bytes);
                 std::this_thread::yield();
@@ -41,14 +41,14 @@ TEST(Space, ManyThreads) {  // nobody else writes into a buffer that is out
 }
 
 TEST(IdCache, AgreesWithSet) {
-    TestRandom    random;
-    IdCache       cache;
+    TestRandom random;
+    IdCache cache;
     std::set<u32> model;
     EXPECT_FALSE(IdCacheContains(&cache, 5));
     IdCacheInit(&cache, 5);
     EXPECT_EQ(cache.slots.Count(), 16u);
     for (u32 round = 0; round < 300; ++round) {
-        u32       ids[20];
+        u32 ids[20];
         const u32 count = random.Below(20);
         for (u32 i = 0; i < count; ++i) ids[i] = 1 + random.Below(5000);
         IdCacheAddMany(&cache, count, ids);

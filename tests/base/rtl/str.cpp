@@ -30,8 +30,8 @@ struct Room {
 TEST(Str, CopiesWithinTheBound) {
     for (u32 bound = 1; bound < 8; ++bound) {
         const std::string expected = std::string("abcde").substr(0, bound - 1);
-        Room<char16_t>    wide(bound);
-        Room<char>        narrow(bound);
+        Room<char16_t> wide(bound);
+        Room<char> narrow(bound);
         EXPECT_EQ(StrCopyLen(wide, u"abcde", bound), expected.size());
         StrCopyA(narrow, "abcde", bound);
         EXPECT_EQ(Narrow(wide.text.get()), expected);
@@ -95,8 +95,8 @@ TEST(Str, HashesAsStored) {
 
 TEST(Str, TakesTokens) {
     const char16_t * cursor = u"  \"a b\" c\"\"";
-    char16_t         token[8];
-    std::string      tokens;
+    char16_t token[8];
+    std::string tokens;
     while (StrToken(&cursor, token, 8, u" \"")) tokens += "[" + Narrow(token) + "]";
     EXPECT_EQ(tokens, "[a b][c][]");
     EXPECT_EQ(*cursor, 0);
@@ -113,14 +113,14 @@ TEST(Str, TakesTokens) {
 TEST(Str, StoredUtf8) {
     struct Case {
         std::u16string wide;
-        std::string    narrow;
+        std::string narrow;
     } cases[] = {{u"a\u00E9\u20AC", "a\xC3\xA9\xE2\x82\xAC"}, {{0xD83D, 0xDE00}, "\xED\xA0\xBD\xED\xB8\x80"}};
     for (const Case & c : cases) {
         const u32 bytes = StrUtf8Bytes(c.wide.c_str());
         EXPECT_EQ(bytes, c.narrow.size() + 1);
         for (u32 bound = 1; bound <= bytes; ++bound) {
             Room<char> narrow(bound);
-            const u32  written = StrToUtf8(narrow, c.wide.c_str(), bound);
+            const u32 written = StrToUtf8(narrow, c.wide.c_str(), bound);
             EXPECT_EQ(narrow.text.get(), c.narrow.substr(0, written));
             EXPECT_GT(written + 3, bound - 1) << "stops only where the next form does not fit";
         }
@@ -139,8 +139,8 @@ TEST(Str, Characters) {
     struct Case {
         char16_t character;
         char16_t lower;
-        bool     letter;
-        i32      range;
+        bool letter;
+        i32 range;
     } cases[] = {{'A', 'a', true, 1},       {0xC9, 0xE9, true, 2},       {0xD7, 0xD7, true, 2},
                  {0xD8, 0xD8, true, 2},     {0xDE, 0xDE, true, 2},       {0x7F, 0x7F, false, -1},
                  {0xA0, 0xA0, false, -1},   {0x20, 0x20, false, 1},      {0x17F, 0x17F, true, 2},
@@ -154,7 +154,7 @@ TEST(Str, Characters) {
 }
 
 TEST(Str, WalksPackedTexts) {
-    const char16_t   block[] = u"one\0\0two";  // the last one has no terminator inside the block
+    const char16_t block[] = u"one\0\0two";  // the last one has no terminator inside the block
     const char16_t * cursor = block;
     const char16_t * end = block + 8;
     EXPECT_EQ(StrNextInBlock(&cursor, end), block);
@@ -173,14 +173,14 @@ TEST(StrNumber, AgreesWithTheLibrary) {
         std::string text;
         for (u32 parts = random.Below(6); parts; --parts) text += PARTS[random.Below(ArrayLength(PARTS))];
         const std::u16string wide = Wide(text);
-        static const u32     BASES[] = {0, 8, 10, 16, 36};
-        const u32            base = BASES[random.Below(ArrayLength(BASES))];
+        static const u32 BASES[] = {0, 8, 10, 16, 36};
+        const u32 base = BASES[random.Below(ArrayLength(BASES))];
         SCOPED_TRACE("\"" + text + "\" base " + std::to_string(base));
 
-        char *           end;
+        char * end;
         const char16_t * ours;
-        const char *     oursA;
-        const i64        exact = std::strtoll(text.c_str(), &end, static_cast<int>(base));
+        const char * oursA;
+        const i64 exact = std::strtoll(text.c_str(), &end, static_cast<int>(base));
         ASSERT_EQ(StrToInt(wide.c_str(), &ours, base), std::clamp<i64>(exact, INT32_MIN, INT32_MAX));
         ASSERT_EQ(ours - wide.c_str(), end - text.c_str());
         const u32 expected =
@@ -211,16 +211,16 @@ TEST(StrNumber, LongAndExtremeFloats) {
 struct RandomFormat {
     std::string ours;
     std::string library;
-    char        type;
-    bool        isLong;
-    i32         width;
-    i32         precision;
+    char type;
+    bool isLong;
+    i32 width;
+    i32 precision;
 
     explicit RandomFormat(TestRandom * random) {
         static const char TYPES[] = "sSuduixXogfeEGpc";
         type = TYPES[random->Below(sizeof(TYPES) - 1)];
         isLong = random->OneIn(3) && std::string("udixXo").find(type) != std::string::npos;
-        std::string  flags;
+        std::string flags;
         const char * allowed = type == 'd' || type == 'i' ? "-+ 0" : type == 'u' ? "-0" : "-#0";
         if (std::string("gfeEG").find(type) != std::string::npos) allowed = "-+ #0";
         if (std::string("sScp").find(type) != std::string::npos) allowed = "-";
@@ -247,9 +247,9 @@ u32 PrintWith(const RandomFormat & format, Print print, Value value) {
 template <class C, class Value>
 void ExpectLikeLibrary(RandomFormat format, Value value, const char * expected) {
     const std::basic_string<C> text(format.ours.begin(), format.ours.end());
-    const u32                  length = static_cast<u32>(std::strlen(expected));
+    const u32 length = static_cast<u32>(std::strlen(expected));
     for (u32 bound = 0; bound <= length + 2; ++bound) {
-        Room<C>    room(bound ? bound : 1);
+        Room<C> room(bound ? bound : 1);
         const auto print = [&](auto... args) {
             if constexpr (sizeof(C) == 1)
                 return StrPrintfRawA(room, bound, text.c_str(), args...);
@@ -268,19 +268,19 @@ void ExpectLikeLibrary(RandomFormat format, Value value, const char * expected) 
 }
 
 TEST(StrPrintf, AgreesWithTheLibrary) {
-    static const char * const     TEXTS[] = {"", "x", "text", "a longer text"};
+    static const char * const TEXTS[] = {"", "x", "text", "a longer text"};
     static const char16_t * const WIDE_TEXTS[] = {u"", u"x", u"text", u"a longer text"};
-    TestRandom                    random;
+    TestRandom random;
     for (u32 round = 0; round < 4000; ++round) {
         const RandomFormat format(&random);
-        const u32          textIndex = random.Below(ArrayLength(TEXTS));
-        u64                bits = random.Next() >> random.Below(64);
+        const u32 textIndex = random.Below(ArrayLength(TEXTS));
+        u64 bits = random.Next() >> random.Below(64);
         if (random.OneIn(8)) bits = 0;
         f64 number = std::ldexp(random.Unit() - 0.5, static_cast<int>(random.Below(80)) - 40);
         if (random.OneIn(8)) number = std::round(number);
         if (random.OneIn(50)) number = INFINITY;
 
-        char       expected[512];
+        char expected[512];
         const auto check = [&](auto value, auto wideValue, auto libraryValue) {
             const auto print = [&](auto... args) {
 #pragma GCC diagnostic push
@@ -321,7 +321,7 @@ TEST(StrPrintf, AgreesWithTheLibrary) {
 }
 
 TEST(StrPrintf, ConvertsBetweenWidths) {
-    char     narrow[32];
+    char narrow[32];
     char16_t wide[32];
     EXPECT_EQ(StrPrintfA(narrow, 32, "%S|%.3S|%4S", u"\u20AC\U0001F600", u"\u00E9\u00E9", u"\u00E9"), 15u);
     EXPECT_STREQ(narrow, "\u20AC\U0001F600|\u00E9|  \u00E9");
@@ -336,9 +336,9 @@ TEST(StrPrintf, ConvertsBetweenWidths) {
 }
 
 TEST(StrPrintf, GrowsWhatItAppendsTo) {
-    TArray<char>      text;
-    TArray<char16_t>  wide;
-    std::string       expected;
+    TArray<char> text;
+    TArray<char16_t> wide;
+    std::string expected;
     const std::string line(300, 'x');
     for (u32 i = 0; i < 20; ++i) {
         StrArrayPrintfA(&text, "%u %s;", i, line.c_str() + i * 15);

@@ -5,9 +5,9 @@
 
 TEST(Time, CalendarCountsFrom2001) {
     static constexpr struct {
-        u32      seconds;
+        u32 seconds;
         TimeUnit unit;
-        u32      count;
+        u32 count;
     } CASES[] = {{0, TIME_SECOND, 0},    {59, TIME_SECOND, 59},  {60, TIME_MINUTE, 1},
                  {86399, TIME_HOUR, 23}, {604800, TIME_WEEK, 1}, {31556926, TIME_YEAR, 1}};
     for (const auto & c : CASES) {

@@ -4,20 +4,20 @@
 
 // The character's two bytes in an encoding of the C library, the first on top; 0 when it has no such form.
 static u32 Encode(iconv_t encoding, char16_t character) {
-    u8     code[4];
+    u8 code[4];
     char * source = reinterpret_cast<char *>(&character);
     char * dest = reinterpret_cast<char *>(code);
-    usize  sourceBytes = sizeof(character), room = sizeof(code);
+    usize sourceBytes = sizeof(character), room = sizeof(code);
     if (iconv(encoding, &source, &sourceBytes, &dest, &room) || room != 2) return 0;
     return u32{code[0]} << 8 | code[1];
 }
 
 TEST(CjkCharset, AgreesWithTheSystemsEncodings) {
     static constexpr struct {
-        u8           flag;
+        u8 flag;
         const char * encoding;
-        u32          firstCode, lastCode;
-        u32          characters;  // as the standard counts them
+        u32 firstCode, lastCode;
+        u32 characters;  // as the standard counts them
     } SETS[] = {
         {CJK_KS_X_1001, "EUC-KR", 0xCAA1, 0xFDFE, 4620},   {CJK_JIS_LEVEL_1, "EUC-JP", 0xA1A1, 0xCFD3, 2966},
         {CJK_JIS_LEVEL_2, "EUC-JP", 0xD0A1, 0xF4A6, 3390}, {CJK_BIG5_LEVEL_1, "BIG5", 0xA440, 0xC67E, 5401},
@@ -28,7 +28,7 @@ TEST(CjkCharset, AgreesWithTheSystemsEncodings) {
         ASSERT_NE(encoding, reinterpret_cast<iconv_t>(-1)) << set.encoding;
         u32 count = 0;
         for (char16_t character = 0x4E00; character <= 0x9FA5; ++character) {
-            const u32  code = Encode(encoding, character);
+            const u32 code = Encode(encoding, character);
             const bool isOfGb2312 = code >= 0xB0A1 && code <= 0xF7FE && (code & 0xFF) >= 0xA1;
             const bool isMember =
                 code >= set.firstCode && code <= set.lastCode && !(set.flag == CJK_GBK_ADDED && isOfGb2312);

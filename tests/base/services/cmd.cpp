@@ -47,10 +47,10 @@ static std::u16string Parse(const char16_t * line, std::initializer_list<CmdDef>
     std::vector<CmdDef> defs(std::begin(SWITCHES), std::end(SWITCHES));
     defs.insert(defs.end(), positionals.begin(), positionals.end());
     const HCmdParser parser = CmdParserCreate(defs.data(), static_cast<u32>(defs.size()));
-    std::u16string   errors, result;
-    const bool       isParsed = CmdParserParse(parser, nullptr, RecordError, line, &errors);
+    std::u16string errors, result;
+    const bool isParsed = CmdParserParse(parser, nullptr, RecordError, line, &errors);
     for (const CmdDef & def : defs) {
-        const uptr        value = CmdParserGetValue(parser, def.id);
+        const uptr value = CmdParserGetValue(parser, def.id);
         const std::string name =
             def.name ? std::string(def.name, def.name + std::char_traits<char16_t>::length(def.name))
                      : std::to_string(def.id);
@@ -134,11 +134,11 @@ TEST(Cmd, TheCallerTakesWhatIsLeftAndHearsOfErrors) {
         return token[0] != 'x';
     };
     const CmdErrorProc hear = [](const char16_t * message, u32, const char16_t *, const char16_t *,
-                                 void *           user) {
+                                 void * user) {
         *static_cast<std::u16string *>(user) += std::u16string(message) + u"|";
     };
     const HCmdParser parser = CmdParserCreate(SWITCHES, ArrayLength(SWITCHES));
-    std::u16string   heard;
+    std::u16string heard;
     EXPECT_FALSE(CmdParserParse(parser, take, hear, u"-fps=%s -none x -a", &heard));
     EXPECT_EQ(heard, u"Argument fps invalid value: %s|Invalid argument: none|offered -none|offered x|"
                      u"Too many arguments: x|");
@@ -147,9 +147,9 @@ TEST(Cmd, TheCallerTakesWhatIsLeftAndHearsOfErrors) {
 }
 
 TEST(Cmd, MoreArgumentsInAFile) {
-    const TestFolder     folder;
-    const auto           argument = [&](const char * name) { return u" @" + Inside(folder.File(name)); };
-    const std::string    narrow = "-fps 30\r\n\"-email=a b\"\n-map";
+    const TestFolder folder;
+    const auto argument = [&](const char * name) { return u" @" + Inside(folder.File(name)); };
+    const std::string narrow = "-fps 30\r\n\"-email=a b\"\n-map";
     const std::u16string wide = u"\uFEFF-a", itself = u"\uFEFF-b" + argument("itself");
     TestWriteFile(folder.File("narrow"), narrow.data(), narrow.size());
     TestWriteFile(folder.File("wide"), wide.data(), wide.size() * 2);

@@ -6,7 +6,7 @@
 #include "testlib/path.h"
 
 static HProfile FromText(const std::u16string & text) {
-    const HProfile       profile = ProfileCreate();
+    const HProfile profile = ProfileCreate();
     const std::u16string file = u"\uFEFF" + text;
     ProfileParse(profile, file.data(), static_cast<u32>(file.size()));
     return profile;
@@ -14,7 +14,7 @@ static HProfile FromText(const std::u16string & text) {
 
 // The whole profile, with every value between bars.
 static std::u16string Dump(HProfile profile) {
-    std::u16string         dump;
+    std::u16string dump;
     const HProfSectionEnum sections = ProfileEnumSections(profile);
     while (const char16_t * section = ProfileEnumNext(sections)) {
         dump += u"[" + std::u16string(section) + u"]";
@@ -63,7 +63,7 @@ TEST(Profile, Parse) {
 
 TEST(Profile, Numbers) {
     const HProfile profile = FromText(u"n=0x10,010,12abc,abc,-1, 2.5e1 ,99999999999,\" \"\n");
-    const auto     get = [&](u32 index) { return ProfileGetInt(profile, u"", u"N", 7, index); };
+    const auto get = [&](u32 index) { return ProfileGetInt(profile, u"", u"N", 7, index); };
     EXPECT_EQ(get(0), 16);
     EXPECT_EQ(get(1), 8);
     EXPECT_EQ(get(2), 12);
@@ -96,7 +96,7 @@ TEST(Profile, WhatIsMalformedIsLogged) {
 // What is saved reads back, whatever the values hold; only quotes and carriage returns get lost.
 TEST(Profile, SavedValuesReadBack) {
     static constexpr char16_t CHARACTERS[] = u"ab ,;=[]\t\n\u00E9\U0001F600";
-    TestRandom                random;
+    TestRandom random;
     for (u32 round = 0; round < 500; ++round) {
         const HProfile profile = ProfileCreate();
         for (u32 i = 0; i < 10; ++i) {
@@ -127,7 +127,7 @@ TEST(Profile, SavedValuesReadBack) {
 }
 
 TEST(Profile, ValuesStayWhereTheyAreWhileTheirListGrows) {
-    const HProfile   profile = FromText(u"k=0\n");
+    const HProfile profile = FromText(u"k=0\n");
     const char16_t * first = ProfileGetString(profile, u"", u"k", nullptr);
     for (u32 index = 0; index < 3000; index += 1 + index % 7)
         ProfileSetUnsigned(profile, u"", u"k", index, index);
@@ -143,7 +143,7 @@ TEST(Profile, ValuesStayWhereTheyAreWhileTheirListGrows) {
 // A later file adds to the earlier one, and overrides it value by value.
 TEST(Profile, Files) {
     const TestFolder folder;
-    const auto       path = [&](const char * name) { return Inside(folder.File(name)); };
+    const auto path = [&](const char * name) { return Inside(folder.File(name)); };
     TestWriteFile(folder.File("first"), "[s]\na=1,2\n\xC3\xA9=u\n", 16);
     TestWriteFile(folder.File("second"), "[S]\nA=3\nb=4\n", 12);
     HProfile profile = ProfileCreate();
@@ -163,7 +163,7 @@ TEST(Profile, Files) {
 }
 
 TEST(Profile, EnumeratorKeepsItsProfile) {
-    const HProfile         profile = FromText(u"[a]\n[b]\n");
+    const HProfile profile = FromText(u"[a]\n[b]\n");
     const HProfSectionEnum sections = ProfileEnumSections(profile);
     HandleClose(profile);
     EXPECT_EQ(std::u16string(ProfileEnumNext(sections)), u"a");

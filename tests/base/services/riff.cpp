@@ -18,7 +18,7 @@ static HRiff Open(const Bytes & file, u32 flags = 0) {
 }
 
 static std::string Content(HRiff riff, u32 id) {
-    u32          bytes;
+    u32 bytes;
     const char * data = static_cast<const char *>(RiffLockChunk(riff, id, &bytes));
     if (!data) return "-";
     std::string content(data, bytes);
@@ -89,7 +89,7 @@ TEST(Riff, WhatIsWritten) {
 }
 
 TEST(Riff, PackedTexts) {
-    const char   block[] = {'a', 'b', 0, 'c'};
+    const char block[] = {'a', 'b', 0, 'c'};
     const char * cursor = block;
     EXPECT_STREQ(StrNextInBlockA(&cursor, block + 4), "ab");
     EXPECT_EQ(StrNextInBlockA(&cursor, block + 4), nullptr);

@@ -8,7 +8,7 @@
 
 TEST(Color, Average) {
     const u8 colors[][3] = {{0, 0, 0}, {255, 255, 255}, {10, 20, 31}};
-    u8       average[3];
+    u8 average[3];
     ColorAverage(2, colors, average);
     EXPECT_EQ(average[0], 128);
     ColorAverage(1, colors + 2, average);
@@ -63,9 +63,9 @@ TEST(DnsName, Build) {
 
 TEST(TokenTable, Keywords) {
     const Token tokens[] = {{u"b", 1}, {u"bold", 2}, {u"Color", 3}, {u"italic", -7}};
-    TokenTable  table;
+    TokenTable table;
     TokenTableBuild(&table, ArrayLength(tokens), tokens);
-    i32              value;
+    i32 value;
     const char16_t * cursor = u"bolder";
     EXPECT_TRUE(TokenTableMatch(table, &cursor, &value));
     EXPECT_EQ(value, 1);
@@ -93,9 +93,9 @@ TEST(VersionUpgrade, Steps) {
         return output->Count() != *static_cast<u32 *>(context);
     };
     const VersionUpgradeProc steps[] = {append, append, append, nullptr};
-    const auto               run = [&](u32 from, u32 to, u32 failAt) {
+    const auto run = [&](u32 from, u32 to, u32 failAt) {
         TArray<u8> output;
-        const u32  reached = VersionUpgrade(1, "x", from, to, steps, &failAt, &output);
+        const u32 reached = VersionUpgrade(1, "x", from, to, steps, &failAt, &output);
         return std::to_string(reached) + std::string(output.begin(), output.end());
     };
     EXPECT_EQ(run(0, 3, 0), "3x123");

@@ -20,8 +20,8 @@ static std::string AfterHost(const std::string & url) {
 TEST(Url, Pages) {
     EXPECT_ASSERT(Page(4));  // no language yet
     struct {
-        u32          urlId;
-        i32          language;
+        u32 urlId;
+        i32 language;
         const char * expected;
     } const CASES[] = {
         {4, 0, "/en"},
@@ -49,7 +49,7 @@ TEST(Url, Pages) {
     EXPECT_EQ(Page(40, "unused"), Page(40));
     for (u32 urlId = 1; urlId < URL_IDS; ++urlId) {
         const std::string url = Page(urlId);
-        const usize       path = url.find('/', url.find("://") + 3);
+        const usize path = url.find('/', url.find("://") + 3);
         EXPECT_TRUE(url.substr(0, path).ends_with(".invalid")) << url;
     }
     EXPECT_ASSERT(Page(URL_ID_NONE));
@@ -137,7 +137,7 @@ FUZZ_TARGET(UrlEncode) {
     if (!bytes) return;
     const std::string text(reinterpret_cast<const char *>(data) + 1,
                            strnlen(reinterpret_cast<const char *>(data) + 1, bytes - 1));
-    std::string       buffer(1 + data[0], '#');
+    std::string buffer(1 + data[0], '#');
     const std::string encoded = UrlEncode(buffer.data(), text.c_str(), static_cast<u32>(buffer.size()));
     ASSERT_LT(encoded.size(), buffer.size());
     ASSERT_EQ(encoded.find_first_not_of("0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz_+%"),

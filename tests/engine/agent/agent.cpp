@@ -11,15 +11,15 @@
 
 struct Tree {
     Coord2f point;
-    f32     radius;
+    f32 radius;
 };
 static std::vector<Tree> s_trees;
 
 static f32 Dist(const MapPos & a, const MapPos & b) { return std::hypot(a.x - b.x, a.y - b.y); }
 
 bool MapIsOnPath(const MapPos &) { return true; }
-f32  MapQueryPathLength(const MapPos & a, const MapPos & b, f32 limit, bool) {
-     return std::min(Dist(a, b), limit + 1);
+f32 MapQueryPathLength(const MapPos & a, const MapPos & b, f32 limit, bool) {
+    return std::min(Dist(a, b), limit + 1);
 }
 void MapQueryPath(const MapPos &, const MapPos & to, f32, u32, u32 * count, MapPos * points) {
     *count = 1, points[0] = to;
@@ -166,7 +166,7 @@ TEST(Agents, GoRoundEachOtherAndRoundTrees) {
 // Whose class has two radii, goes through all whom he does not see at level 2.
 TEST(Agents, BumpIntoThoseWhomTheySeeWell) {
     constexpr u32 SEER = 40, NEIGHBOUR = 41, OTHER = 7;
-    World         world;
+    World world;
     world.In([] {
         AgentSetClassFactory(AGENT_DEF_ITEM, [](u32, u32, AgentClient * client) {
             client->notify = [](const AgentNotifyMsg &) {};
@@ -212,7 +212,7 @@ TEST(Agents, BumpIntoThoseWhomTheySeeWell) {
 // A rider and his mount; their orders wait until the clock goes on.
 TEST(Agents, GoWithWhomTheyAreBoundTo) {
     constexpr u32 MOUNT = 1, RIDER = 2, SECOND = 3;
-    World         world;
+    World world;
     s_trees = {{{500, 10}, 40}};
     for (const u32 agent : {MOUNT, RIDER, SECOND}) world.Apply(Walker(agent, {0, 0}));
     const auto bind = [&](u32 agent, u32 to) {
@@ -267,7 +267,7 @@ TEST(Agents, ThePredictionFollowsTheServersClock) {
 
 // A server may say that somebody runs out of the world for days: he waits at its edge, and not millisecond by millisecond.
 TEST(Agents, WaitAtTheEdgeOfTheWorld) {
-    World    world;
+    World world;
     AgentAdd lost = Walker(1, {0, 0});
     lost.velocity = {1e6f, 0};
     lost.timeStopMovement = 500000000;
@@ -299,15 +299,15 @@ TEST(Agents, AlwaysLookSomewhere) {
 // --- many of them
 
 struct Order {
-    u32     time;
-    u32     agent;
+    u32 time;
+    u32 agent;
     Coord2f point;
-    u32     kind;
+    u32 kind;
 };
 
 static std::vector<Order> MakeOrders(TestRandom & random, u32 agents, u32 until) {
     std::vector<Order> orders;
-    const auto         some = [&] { return static_cast<f32>(random.Below(3000)) - 1500; };
+    const auto some = [&] { return static_cast<f32>(random.Below(3000)) - 1500; };
     for (u32 time = 0; time < until; time += random.Below(200))
         orders.push_back({time, 1 + random.Below(agents), {some(), some()}, random.Below(12)});
     return orders;
@@ -329,16 +329,16 @@ static void Follow(World & world, const Order & order) {
 TEST(Agents, GoTheSameWayHoweverTimeIsCut) {
     constexpr u32 AGENTS = 50, END = 60000;
     s_trees = {{{0, 0}, 40}, {{300, 200}, 30}, {{-500, 400}, 60}, {{700, -300}, 25}};
-    TestRandom               random;
+    TestRandom random;
     const std::vector<Order> orders = MakeOrders(random, AGENTS, END);
-    std::vector<u32>         sums[3];
+    std::vector<u32> sums[3];
     for (const u32 cut : {1, 50, 7000}) {
         World world;
         world.Apply(AgentClockSet{.time = cut == 50 ? 0u - 30000 : 1000});  // over the clock's wrap
         for (u32 agent = 1; agent <= AGENTS; ++agent)
             world.Apply(Walker(agent, {static_cast<f32>(agent % 10) * 200 - 1900,
                                        static_cast<f32>(agent / 10) * 200 - 1900}));
-        u32  time = 0;
+        u32 time = 0;
         auto order = orders.begin();
         while (time < END) {
             const u32 next = std::min({order == orders.end() ? END : order->time, time + cut, END});
@@ -364,15 +364,15 @@ TEST(Agents, GoTheSameWayHoweverTimeIsCut) {
 
 TEST(Agents, ServerAndClientAgree) {
     constexpr u32 AGENTS = 20, OWN = 1, TICK = 50;
-    World         server, client;
-    TestRandom    random;
+    World server, client;
+    TestRandom random;
     struct Late {
-        u32                   due;
+        u32 due;
         std::function<void()> apply;
     };
     std::deque<Late> line;
-    u32              now = 0, last = 0, delay = 100;
-    const auto       tell = [&](const auto & record) {
+    u32 now = 0, last = 0, delay = 100;
+    const auto tell = [&](const auto & record) {
         server.Apply(record);
         last = std::max(last, now + delay + random.Below(50));
         line.push_back({last, [&client, record] { client.Apply(record); }});
@@ -380,8 +380,8 @@ TEST(Agents, ServerAndClientAgree) {
     tell(AgentClockSet{.time = 1000});
     for (u32 agent = 1; agent <= AGENTS; ++agent)
         tell(Walker(agent, {static_cast<f32>(agent) * 150 - 1500, 0}));
-    LogLines   lines;
-    u32        jumps = 0;
+    LogLines lines;
+    u32 jumps = 0;
     AgentPoint before = {};
     for (now = 0; now < 600000; now += 10) {
         if (now % TICK == 0) {
@@ -427,8 +427,8 @@ TEST(Agents, ServerAndClientAgree) {
 
 template <class Record>
 static void ApplyBytes(World & world, const u8 ** data, const u8 * end) {
-    Record      record;
-    u8          bytes[sizeof(record) - sizeof(u32)] = {};
+    Record record;
+    u8 bytes[sizeof(record) - sizeof(u32)] = {};
     const usize count = std::min<usize>(sizeof(bytes), static_cast<usize>(end - *data));
     std::copy_n(*data, count, bytes);
     *data += count;
@@ -446,7 +446,7 @@ FUZZ_TARGET(AgentMessages) {
         ApplyBytes<AgentMoveToAgent>,  ApplyBytes<AgentMoveSpeed>, ApplyBytes<AgentPlace>,
         ApplyBytes<AgentRotationHalt>, ApplyBytes<AgentTurn>,      ApplyBytes<AgentTeam>,
     };
-    World            world;
+    World world;
     const u8 * const end = data + bytes;
     for (u32 agent = 1; agent <= 4; ++agent) world.Apply(Walker(agent, {static_cast<f32>(agent) * 100, 0}));
     while (data < end) {

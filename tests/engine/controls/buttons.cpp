@@ -27,18 +27,18 @@ TEST(CtlBtn, ActsWhereItIsReleased) {
 }
 
 TEST(CtlBtn, ReleasesTheOthersOfItsGroup) {
-    Hand          hand(CtlBtnProc, CTLBTN_STYLE_RADIO | CTLBTN_STYLE_GROUP);
+    Hand hand(CtlBtnProc, CTLBTN_STYLE_RADIO | CTLBTN_STYLE_GROUP);
     const FrameId a = hand.control, b = hand.Add(CtlBtnProc, CTLBTN_STYLE_RADIO);
     const FrameId c = hand.Add(CtlBtnProc, CTLBTN_STYLE_RADIO);
     const FrameId d = hand.Add(CtlBtnProc, CTLBTN_STYLE_RADIO | CTLBTN_STYLE_GROUP);
-    const auto    checked = [&] {
+    const auto checked = [&] {
         std::string names;
         for (const auto & [name, btn] : {std::pair{'a', a}, {'b', b}, {'c', c}, {'d', d}})
             if (CtlBtnIsChecked(btn)) names += name;
         return names;
     };
     struct {
-        FrameId      btn;
+        FrameId btn;
         const char * checked;
     } const CASES[] = {{d, "d"}, {c, "cd"}, {a, "ad"}, {b, "bd"}, {b, "bd"}};
     for (const auto & each : CASES) {

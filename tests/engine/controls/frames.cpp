@@ -12,7 +12,7 @@
 TEST(Controls, MayGoWithEachNotification) {
     constexpr struct {
         FrameProc proc;
-        u32       styles;
+        u32 styles;
     } CONTROLS[] = {
         {CtlTextProc, 0},
         {CtlImgProc, 0},
@@ -27,7 +27,7 @@ TEST(Controls, MayGoWithEachNotification) {
         {CtlTextSelectableProc, CTLTEXTSELECTABLE_STYLE_ON_RELEASE | CTLTEXTSELECTABLE_STYLE_HOVER},
         {CtlScrollProc, 0}};
     constexpr CtlRange RANGE = {0, 50};
-    Hand               hand(CtlTextProc);
+    Hand hand(CtlTextProc);
     for (const auto & each : CONTROLS) {
         for (u32 survived = 0; survived < 10; ++survived) {  // it goes with its n-th notification
             const bool isSlider = each.proc == CtlSliderProc;
@@ -86,7 +86,7 @@ protected:
         std::string places;
         for (const FrameId child : FrameGetChildren(window)) {
             const FrameGeometry at = FrameGetGeometry(child);
-            char                text[64];
+            char text[64];
             std::snprintf(text, sizeof text, "%g,%g %gx%g  ", at.position.x, at.position.y, at.size.x,
                           at.size.y);
             places += text;
@@ -95,8 +95,8 @@ protected:
     }
 
     FrameBench bench;
-    FrameId    window;
-    CtlLayout  layout;
+    FrameId window;
+    CtlLayout layout;
 };
 
 TEST_F(Layouts, PlaceInRowsAndColumns) {

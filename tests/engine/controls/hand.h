@@ -41,9 +41,9 @@ public:
     }
     std::string Heard() { return std::exchange(m_heard, {}); }
 
-    FrameBench                                  bench;
-    FrameId                                     parent;
-    FrameId                                     control;
+    FrameBench bench;
+    FrameId parent;
+    FrameId control;
     std::function<void(const FrameNotifyMsg &)> onNotify;
 
 private:
@@ -65,6 +65,6 @@ private:
     }
 
     static inline Hand * s_hand;
-    std::string          m_heard;
-    u32                  m_codes = 100;
+    std::string m_heard;
+    u32 m_codes = 100;
 };

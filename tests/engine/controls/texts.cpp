@@ -12,8 +12,8 @@ TEST(CtlText, ShowsWhatWasSetLast) {
     TestTexts texts("20\tHello");
     FrameMakeRoot();
     const FrameId text = FrameCreate(FRAME_ROOT, 0, 0, CtlTextProc, TextEncode(HELLO));
-    const auto    arrive = [&] { texts.Read(TextEncode(HELLO)); };
-    const auto    shown = [&] { return TestTexts::Narrow(CtlTextGetDecodedText(text)); };
+    const auto arrive = [&] { texts.Read(TextEncode(HELLO)); };
+    const auto shown = [&] { return TestTexts::Narrow(CtlTextGetDecodedText(text)); };
     EXPECT_EQ(shown(), "");
     CtlTextSetText(text, u"Literal");
     arrive();
@@ -34,9 +34,9 @@ TEST(CtlText, ShowsWhatWasSetLast) {
 }
 
 TEST(CtlText, IsAsLargeAsItsText) {
-    Hand       hand(CtlTextProc);
+    Hand hand(CtlTextProc);
     const auto size = [&] { return FrameCalcSize(hand.control, {0, 0}); };
-    const f32  line = FrameGetFontHeight(hand.control);
+    const f32 line = FrameGetFontHeight(hand.control);
     EXPECT_EQ(size(), (Coord2f{0, 0}));
     CtlTextSetText(hand.control, u"two\nlines");
     EXPECT_GT(size().y, 2 * line);
@@ -45,11 +45,11 @@ TEST(CtlText, IsAsLargeAsItsText) {
 }
 
 TEST(CtlImg, FitsItsFrame) {
-    Hand              hand(CtlImgProc, 0, nullptr, {100, 100});
+    Hand hand(CtlImgProc, 0, nullptr, {100, 100});
     const HGrMaterial material = GrMaterialCreateSolid(0xFF00FF00);
-    const CtlImage    image = {.material = material, .size = {200, 100}};
+    const CtlImage image = {.material = material, .size = {200, 100}};
     struct {
-        u32     style;
+        u32 style;
         Coord2f topLeft, bottomRight;  // of the whole image in the frame
     } const CASES[] = {{0, {0, 100}, {100, 0}},
                        {CTLIMG_STYLE_COVER, {-50, 100}, {150, 0}},

@@ -5,7 +5,7 @@
 
 TEST(CtlSlider, StandsOnWholeValues) {
     const CtlRange range = {0, 10};
-    Hand           hand(CtlSliderProc, 0, &range);  // the thumb is 8 wide and travels 92
+    Hand hand(CtlSliderProc, 0, &range);  // the thumb is 8 wide and travels 92
     CtlSliderSetValue(hand.control, 5);
     hand.Press({50, 10});
     for (const f32 x : {51.0f, 56.0f, 60.0f, 200.0f, 53.0f}) hand.Move({x, 10});
@@ -56,7 +56,7 @@ TEST(CtlScroll, AsksForWhatThePlayerWants) {
     hand.bench.Step();
     const auto top = [](f32 place) { return Coord2f{6, 624 - place}; };
     struct {
-        f32          place;
+        f32 place;
         const char * heard;
     } const CASES[] = {{5, "7 "}, {620, "6 "}, {300, "8 "}, {40, ""}};
     for (const auto & each : CASES) {
@@ -94,7 +94,7 @@ TEST(CtlScroll, ShowsARange) {
     CtlScrollSetPage(hand.control, 10);
     CtlScrollSetPos(hand.control, 50);
     struct {
-        i32          first, end;
+        i32 first, end;
         const char * heard;
     } const CASES[] = {{52, 55, ""},       {40, 70, ""},       {45, 52, "10:45 "}, {30, 55, "10:45 "},
                        {58, 62, "10:52 "}, {55, 80, "10:55 "}, {90, 500, "10:90 "}};

@@ -30,8 +30,8 @@ static void TakeOver() {  // the clock and the loop. Workers start: no fork afte
 }
 
 static EventContext * s_context;
-static u64            s_hash;
-static u32            s_ticks, s_outOfSync;
+static u64 s_hash;
+static u32 s_ticks, s_outOfSync;
 
 static void Mix(u64 value) { s_hash = (s_hash ^ value) * 0x100000001B3u; }
 
@@ -91,8 +91,8 @@ static u64 RecordSession(const char16_t * path) {
 }
 
 TEST(EventContext, RecordedRunRepeats) {
-    const TestFolder     folder;
-    const std::string    system = folder.File("run.rec");
+    const TestFolder folder;
+    const std::string system = folder.File("run.rec");
     const std::u16string path = Inside(system);
 
     int results[2];
@@ -125,9 +125,9 @@ TEST(EventContext, RecordedRunRepeats) {
 
 // A stream that arrives in pieces, cut anywhere.
 struct PieceSource : EventPlaybackSource {
-    EventRecorder  recorder;
+    EventRecorder recorder;
     EventContext * context = nullptr;
-    u32            sent = 0;
+    u32 sent = 0;
 
     template <class T>
     void Add(u32 id, const T & data) {
@@ -189,7 +189,7 @@ TEST(EventContext, APlaybackThatWaitsCanBeLeft) {
 
 TEST(EventContext, WithoutAWindowRestsUntilItIsNeeded) {
     TakeOver();
-    static u32                 s_timers, s_posts;
+    static u32 s_timers, s_posts;
     const EventContext * const context = s_context =
         EventContextCreate({.createHandler = [](const EventHdr *, const void *) {
             EventSetTimer(
@@ -236,7 +236,7 @@ TEST(EventContext, EndsInOrderWhenItWasNotWantedAnyMore) {
 
 TEST(EventContext, ACrashTellsWhereAndKeepsTheRecord) {
     const TestFolder folder;
-    const pid_t      child = fork();
+    const pid_t child = fork();
     if (!child) {
         ErrorInstall({}, nullptr);
         TakeOver();
@@ -256,7 +256,7 @@ TEST(EventContext, ACrashTellsWhereAndKeepsTheRecord) {
     int status;
     waitpid(child, &status, 0);
     EXPECT_EQ(WEXITSTATUS(status), 1);
-    const std::vector<u8>  log = TestReadFile(folder.File("Velloran.log"));
+    const std::vector<u8> log = TestReadFile(folder.File("Velloran.log"));
     const std::string_view text(reinterpret_cast<const char *>(log.data()), log.size());
     EXPECT_NE(text.find("MapId: 7"), text.npos);
     EXPECT_NE(text.find("ElapsedTime: 01:02:03"), text.npos);
@@ -266,9 +266,9 @@ TEST(EventContext, ACrashTellsWhereAndKeepsTheRecord) {
 
 TEST(EventContext, HandlersMayComeAndGoDuringADispatch) {
     TakeOver();
-    static std::string      s_order;
-    static constexpr auto   LOW = [](const EventHdr *, const void *) { s_order += 'l'; };
-    static constexpr auto   SELF = [](const EventHdr *, const void *) {};
+    static std::string s_order;
+    static constexpr auto LOW = [](const EventHdr *, const void *) { s_order += 'l'; };
+    static constexpr auto SELF = [](const EventHdr *, const void *) {};
     static EventHandlerProc s_removing = [](const EventHdr *, const void *) {
         s_order += 'r';
         EventRemoveHandler(EVENT_APP, s_removing);
@@ -301,7 +301,7 @@ TEST(EventContext, HandlersMayComeAndGoDuringADispatch) {
 }
 
 TEST(EventContext, PostsFromManyThreadsArriveWhileTwoWorkersPump) {
-    static std::atomic<u32>  s_handled;
+    static std::atomic<u32> s_handled;
     static std::atomic<bool> s_isOver;
     KeepWorkersOut();
     s_context = EventContextCreateInteractive(
@@ -311,7 +311,7 @@ TEST(EventContext, PostsFromManyThreadsArriveWhileTwoWorkersPump) {
         0, nullptr);
     EventSetEndHook([] { s_isOver = true; });
     EventSetFrameRateLimit(1000);
-    EventContext *           context = s_context;
+    EventContext * context = s_context;
     std::vector<std::thread> threads;
     for (u32 worker = 1; worker <= 2; ++worker)
         threads.emplace_back([worker] {

@@ -8,7 +8,7 @@
 static std::string s_seen;
 
 static void Note(const char * format, ...) {
-    char    text[100];
+    char text[100];
     va_list arguments;
     va_start(arguments, format);
     std::vsnprintf(text, sizeof(text), format, arguments);
@@ -25,7 +25,7 @@ static void OnKey(const EventHdr * hdr, const void * data) {
 
 static void OnMouse(const EventHdr * hdr, const void * data) {
     static constexpr const char * NAMES[] = {"drag", "down", "", "move", "up", "wheel"};
-    const auto *                  mouse = static_cast<const EventMouse *>(data);
+    const auto * mouse = static_cast<const EventMouse *>(data);
     Note("%s %d at %.2f %.2f holding %u", NAMES[hdr->id - EVENT_MOUSE_DRAG], static_cast<i32>(mouse->button),
          static_cast<f64>(mouse->x), static_cast<f64>(mouse->y), mouse->buttons);
     if (hdr->id == EVENT_MOUSE_DOWN && mouse->button) EventCaptureMouse(mouse->button);
@@ -48,7 +48,7 @@ static constexpr iptr Key(u32 scanCode, u32 flags = 0) { return scanCode << KEY_
 TEST(EventInput, BecomesEventsByWhatIsHeld) {
     static constexpr u32 SHIFT = 0x2A, W = 0x11;
     static constexpr struct {
-        HostMessage  messages[3];
+        HostMessage messages[3];
         const char * events;
     } STEPS[] = {
         {{{nullptr, WM_MOUSEMOVE, 0, MessagePoint(10, 9)}}, ""},  // while the window has no size

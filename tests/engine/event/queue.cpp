@@ -9,12 +9,12 @@
 // Each producer's events arrive in its order, none lost or doubled, also when the reader stops early,
 // puts events back, and blocks of every size come and go.
 TEST(EventQueue, KeepsEachProducersOrder) {
-    static constexpr u32     PRODUCERS = 8, EVENTS_EACH = 5000;
-    EventQueue               queue;
+    static constexpr u32 PRODUCERS = 8, EVENTS_EACH = 5000;
+    EventQueue queue;
     std::vector<std::thread> producers;
     for (u32 p = 0; p < PRODUCERS; ++p)
         producers.emplace_back([&queue, p] {
-            TestRandom      random(p);
+            TestRandom random(p);
             std::vector<u8> more(20000, static_cast<u8>(p));
             for (u32 n = 0; n < EVENTS_EACH; ++n) {
                 const u32 head[2] = {p, n};
@@ -22,12 +22,12 @@ TEST(EventQueue, KeepsEachProducersOrder) {
                                          random.OneIn(100) ? random.Below(20000) : random.Below(40)));
             }
         });
-    u32        next[PRODUCERS] = {};
-    u32        got = 0;
+    u32 next[PRODUCERS] = {};
+    u32 got = 0;
     TestRandom random;
     while (got < PRODUCERS * EVENTS_EACH) {
         EventQueueReader reader(&queue);
-        EventEntry       entry;
+        EventEntry entry;
         while (reader.Next(&entry)) {
             if (random.OneIn(20)) {
                 reader.PutBack();
@@ -49,23 +49,23 @@ TEST(EventQueue, KeepsEachProducersOrder) {
     EXPECT_TRUE(queue.Append(EVENT_QUIT, false, nullptr, 0));
     EXPECT_FALSE(queue.Append(EVENT_TIME, false, nullptr, 0));
     EventQueueReader reader(&queue);
-    EventEntry       entry;
+    EventEntry entry;
     EXPECT_TRUE(reader.Next(&entry) && entry.id == EVENT_QUIT);
     std::vector<u8> tooLong(65536);
-    EventQueue      other;
+    EventQueue other;
     EXPECT_VERIFY(EXPECT_FALSE(other.Append(EVENT_APP, false, tooLong.data(), 65536)));
 }
 
 static std::vector<uptr> s_fired;
-static EventTimers *     s_timers;
-static u32               s_now;
+static EventTimers * s_timers;
+static u32 s_now;
 
 TEST(EventTimers, FireInTheirOrderAcrossTheWrap) {
-    EventTimers              timers;
+    EventTimers timers;
     std::multimap<i64, uptr> model;  // milliseconds since the start
-    TestRandom               random;
-    const u32                start = 0xFFFFF000;
-    const auto               handler = [](const EventHdr *, const void * data) {
+    TestRandom random;
+    const u32 start = 0xFFFFF000;
+    const auto handler = [](const EventHdr *, const void * data) {
         s_fired.push_back(reinterpret_cast<uptr>(static_cast<const EventTimerData *>(data)->param));
     };
     i64 now = 0;
@@ -101,7 +101,7 @@ TEST(EventTimers, OneThatSetsItselfAgainLetsTheThreadGo) {
     EventTimers timers;
     s_timers = &timers;
     s_now = 5;
-    static u32                    s_count;
+    static u32 s_count;
     static const EventHandlerProc s_again = [](const EventHdr *, const void *) {
         ++s_count;
         s_timers->Add(s_now, 0, s_again, nullptr);
@@ -114,9 +114,9 @@ TEST(EventTimers, OneThatSetsItselfAgainLetsTheThreadGo) {
 // A payload that says more of itself than there is, or names a key or button that does not exist.
 TEST(EventRecord, PayloadsThatLieAreRefused) {
     const struct {
-        u32              id;
+        u32 id;
         std::vector<u32> words;
-        bool             isSound;
+        bool isSound;
     } cases[] = {
         {EVENT_KEY_DOWN, {OS_KEYS - 1, 0, 0}, true},
         {EVENT_KEY_DOWN, {~0u, 0, 0}, false},
@@ -134,7 +134,7 @@ TEST(EventRecord, PayloadsThatLieAreRefused) {
         {EVENT_IME_COMPOSITION, {0, 0, 0, 0, 0, 2, 4, 12, 16, 'a', 0, 1, 0}, false},
     };
     for (const auto & test : cases) {
-        const u32     bytes = static_cast<u32>(test.words.size()) * 4;
+        const u32 bytes = static_cast<u32>(test.words.size()) * 4;
         EventRecorder recorder;
         EXPECT_TRUE(recorder.Append(test.id, true, test.words.data(), bytes));
         const u8 * cursor = recorder.Entries().Data();
@@ -147,9 +147,9 @@ TEST(EventRecord, PayloadsThatLieAreRefused) {
 
 // What the parser accepts is what the recorder would write.
 FUZZ_TARGET(EventRecordParse) {
-    const u8 *    cursor = data;
-    const u8 *    end = data + bytes;
-    EventEntry    entry;
+    const u8 * cursor = data;
+    const u8 * end = data + bytes;
+    EventEntry entry;
     EventRecorder again;
     while (EventRecordParse(&cursor, end, &entry) == EventRecordResult::ENTRY) {
         ASSERT_LE(cursor, end);

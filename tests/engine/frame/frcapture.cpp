@@ -54,7 +54,7 @@ static void OnCreate(const EventHdr *, const void *) {
 
 TEST(FrameCapture, APlaybackWritesItsPictures) {
     const TestFolder folder;
-    const auto       former = std::filesystem::current_path();
+    const auto former = std::filesystem::current_path();
     std::filesystem::create_directory(folder.File("Capture"));
     std::filesystem::current_path(folder.Path());
     TestWithoutScreen();

@@ -7,11 +7,11 @@
 
 struct Ping {
     static constexpr u32 ID = FRAME_MSG_EX;
-    u32                  answers = 0;
+    u32 answers = 0;
 };
 struct Pong {  // another struct of the same number
     static constexpr u32 ID = FRAME_MSG_EX;
-    u64                  words[4];
+    u64 words[4];
 };
 struct Shout {
     static constexpr u32 ID = FRAME_EVENTS + 1;
@@ -34,7 +34,7 @@ static void Handle(char name, const FrameMsg & msg) {
                                     Ping::ID,
                                     FrameMsgActivate::ID,
                                     FrameMsgShow::ID};
-    const std::string    word =
+    const std::string word =
         name + std::to_string(msg.id >= FRAME_EVENTS ? msg.id - FRAME_EVENTS + 1000 : msg.id);
     if (std::find(std::begin(NOTED), std::end(NOTED), msg.id) != std::end(NOTED)) s_log += word + " ";
     if (s_on.count(word)) s_on[word](msg);
@@ -61,8 +61,8 @@ static std::string Log() { return std::exchange(s_log, ""); }
 
 class Frames : public ::testing::Test {
 protected:
-    void       SetUp() override { s_log.clear(); }
-    void       TearDown() override { s_on.clear(); }
+    void SetUp() override { s_log.clear(); }
+    void TearDown() override { s_on.clear(); }
     FrameBench bench;
 };
 
@@ -159,7 +159,7 @@ TEST_F(Frames, PopupsComeToTheFront) {
     const FrameId a = FrameCreate(FRAME_ROOT, FRAME_STYLE_POPUP, 0, BaseProc);
     const FrameId b = FrameCreate(FRAME_ROOT, FRAME_STYLE_POPUP, 0, ParentProc);
     const FrameId inA = FrameCreate(a, 0, 0, TopProc);
-    bool          aIsActive = false, bIsActive = false;
+    bool aIsActive = false, bIsActive = false;
     s_on["A2"] = [&](const FrameMsg & msg) { aIsActive = msg.Data<FrameMsgActivate>().isActive; };
     s_on["P2"] = [&](const FrameMsg & msg) { bIsActive = msg.Data<FrameMsgActivate>().isActive; };
     FrameActivate(inA);
@@ -178,7 +178,7 @@ TEST_F(Frames, PopupsComeToTheFront) {
 
 TEST_F(Frames, StandInOrder) {
     const FrameId parent = FrameCreate(FRAME_ROOT, 0, 0, ParentProc);
-    FrameId       child[4];
+    FrameId child[4];
     for (u32 i = 0; i < 4; ++i) child[i] = FrameCreate(parent, 0, i % 3, BaseProc);
     const auto order = [&](FrameRelative first, FrameRelative next) {
         std::string text;
@@ -206,15 +206,15 @@ TEST_F(Frames, StandInOrder) {
 static constexpr u32 MOST_FRAMES = 60, DEEPEST = 3;
 
 struct Wild {
-    TestRandom           random;
+    TestRandom random;
     std::vector<FrameId> frames;
-    u32                  depth = 0;
-    u32                  budget = 0;
-    u32                  objects = 0;
-    u32                  made = 0;
+    u32 depth = 0;
+    u32 budget = 0;
+    u32 objects = 0;
+    u32 made = 0;
 };
 static Wild * s_wild;
-static void   ActWildly();
+static void ActWildly();
 
 template <u32 N>
 static void WildProc(const FrameMsg & msg) {
@@ -248,7 +248,7 @@ static void WildProc(const FrameMsg & msg) {
 
 static void ActWildly() {
     static constexpr FrameProc PROCS[] = {WildProc<0>, WildProc<1>, WildProc<2>, WildProc<3>};
-    TestRandom &               random = s_wild->random;
+    TestRandom & random = s_wild->random;
     std::erase_if(s_wild->frames, [](FrameId frame) { return !FrameIsValid(frame); });
     if (s_wild->budget) --s_wild->budget;
     const auto any = [&] {

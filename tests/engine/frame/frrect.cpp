@@ -7,17 +7,17 @@
 
 struct Box {  // what a test's frame answers and was told
     FrameInsets insets = {};
-    Coord2f     content = {};
-    u32         moved = 0;
-    u32         sized = 0;
-    Coord2f     clientSize = {};
+    Coord2f content = {};
+    u32 moved = 0;
+    u32 sized = 0;
+    Coord2f clientSize = {};
 };
 
 static u32 s_messages;  // of the layout, to all boxes
 
 static void BoxProc(const FrameMsg & msg) {
     static Box s_plain;
-    Box &      box = msg.param && *msg.param ? *reinterpret_cast<Box *>(*msg.param) : s_plain;
+    Box & box = msg.param && *msg.param ? *reinterpret_cast<Box *>(*msg.param) : s_plain;
     switch (msg.id) {
     case FrameMsgCreate::ID: *msg.param = reinterpret_cast<uptr>(msg.Data<FrameMsgCreate>().param); break;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = box.insets; break;
@@ -48,7 +48,7 @@ TEST(FrameRects, ScreenScales) {
     static constexpr struct {
         Coord2u pixels;
         Coord2f units;
-        f32     pixel;
+        f32 pixel;
     } CASES[] = {
         {{1024, 768}, {1024, 768}, 1},
         {{800, 600}, {888.889f, 666.667f}, 1 / 0.9f},
@@ -69,7 +69,7 @@ TEST(FrameRects, AnchorsHoldTheirDistances) {
     static constexpr u32 NONE = 0, L = FRAME_ANCHOR_LEFT, R = FRAME_ANCHOR_RIGHT, B = FRAME_ANCHOR_BOTTOM,
                          T = FRAME_ANCHOR_TOP;
     static constexpr struct {
-        u32    anchors;
+        u32 anchors;
         Rect2f grown;  // {100, 50, 300, 150} when a parent of 1024 x 768 has 200 x 100 more
     } CASES[] = {
         {L | B, {100, 50, 300, 150}},         {R | B, {300, 50, 500, 150}},
@@ -78,7 +78,7 @@ TEST(FrameRects, AnchorsHoldTheirDistances) {
         {R | T | L | B, {100, 50, 500, 250}},
     };
     FrameBench bench;
-    FrameId    frames[ArrayLength(CASES)];
+    FrameId frames[ArrayLength(CASES)];
     for (u32 i = 0; i < ArrayLength(CASES); ++i) {
         frames[i] = Make(FRAME_ROOT, i);
         FrameSetRectAnchored(frames[i], {100, 50}, {200, 100}, static_cast<FrameAnchors>(CASES[i].anchors));
@@ -90,8 +90,8 @@ TEST(FrameRects, AnchorsHoldTheirDistances) {
 }
 
 TEST(FrameRects, SizesAreFound) {
-    FrameBench    bench;
-    Box           box = {.insets = {1, 2, 3, 4}, .content = {50, 20}};
+    FrameBench bench;
+    Box box = {.insets = {1, 2, 3, 4}, .content = {50, 20}};
     const FrameId measured = Make(FRAME_ROOT, 0, &box);
     FrameSetRect(measured, {10, 10}, {0, 0});
     const FrameId hanging = Make(FRAME_ROOT, 1, &box);  // grows down from its top line
@@ -119,7 +119,7 @@ TEST(FrameRects, SizesAreFound) {
 }
 
 TEST(FrameRects, ScrollAndClip) {
-    FrameBench    bench;
+    FrameBench bench;
     const FrameId view = Make(FRAME_ROOT, 0, nullptr, FRAME_STYLE_VIEWPORT);
     const FrameId child = Make(view, 0);
     FrameSetRect(view, {100, 100}, {200, 200});
@@ -146,8 +146,8 @@ TEST(FrameRects, ScrollAndClip) {
 
 TEST(FrameRects, MarginsShrink) {
     static constexpr struct {
-        u32    flags;
-        u32    mask;
+        u32 flags;
+        u32 mask;
         Rect2f placed;   // a frame of 30 x 20
         Rect2f margins;  // {0, 0, 100, 50} afterwards
     } CASES[] = {
@@ -159,12 +159,12 @@ TEST(FrameRects, MarginsShrink) {
         {0x05, FrameMarginsParams::WIDTH_AT_LEAST, {0, 0, 40, 20}, {0, 0, 100, 50}},
         {0x05, FrameMarginsParams::WIDTH_AT_MOST, {0, 0, 30, 20}, {0, 0, 100, 50}},
     };
-    FrameBench    bench;
-    Box           box = {.content = {30, 20}};
+    FrameBench bench;
+    Box box = {.content = {30, 20}};
     const FrameId frame = Make(FRAME_ROOT, 0, &box);
     for (const auto & entry : CASES) {
-        Rect2f             margins = {0, 0, 100, 50}, same = margins;
-        Coord2f            occupied = {};
+        Rect2f margins = {0, 0, 100, 50}, same = margins;
+        Coord2f occupied = {};
         FrameMarginsParams params = {.inputMask = entry.mask, .given = {40, 0}};
         FrameMarginsPlace(frame, static_cast<FrameMargins>(entry.flags), &margins, &params);
         FrameMarginsMeasure(frame, static_cast<FrameMargins>(entry.flags), &same, &occupied, &params);
@@ -183,14 +183,14 @@ TEST(FrameRects, MarginsShrink) {
 }
 
 TEST(FrameRects, AnchoredChildren) {
-    FrameBench    bench;
-    Box           boxes[5] = {{.content = {40, 20}},
-                              {.content = {60, 30}},
-                              {.content = {50, 10}},
-                              {.content = {10, 10}},
-                              {.content = {20, 20}}};
+    FrameBench bench;
+    Box boxes[5] = {{.content = {40, 20}},
+                    {.content = {60, 30}},
+                    {.content = {50, 10}},
+                    {.content = {10, 10}},
+                    {.content = {20, 20}}};
     const FrameId parent = Make(FRAME_ROOT, 0);
-    FrameId       child[5];
+    FrameId child[5];
     for (u32 i = 0; i < 5; ++i) child[i] = Make(parent, i, &boxes[i]);
     FrameSetRect(parent, {0, 0}, {300, 200});
     FrameAnchorChild(parent, 0, FRAME_LAYOUT_TOP | FRAME_LAYOUT_LEFT);
@@ -226,16 +226,16 @@ TEST(FrameRects, AnchoredChildren) {
 
 TEST(FrameForms, PlaceChildrenByName) {
     const TestFolder folder;
-    const char *     text = "[Bag]\nDefSize = 400, 300\n"
-                            "Wide = 10, 20, 100, 30, LR\n"
-                            "Corner = 300, 250, 80, 40, br\n"
-                            "Middle = 150, 100, 100, 50\n"
-                            "Least = 0, 0, 10, 10, LT, 30, 15\n"
-                            "[Loose]\nEdge = 0, 0, 5, 5, R\n";
+    const char * text = "[Bag]\nDefSize = 400, 300\n"
+                        "Wide = 10, 20, 100, 30, LR\n"
+                        "Corner = 300, 250, 80, 40, br\n"
+                        "Middle = 150, 100, 100, 50\n"
+                        "Least = 0, 0, 10, 10, LT, 30, 15\n"
+                        "[Loose]\nEdge = 0, 0, 5, 5, R\n";
     TestWriteFile(folder.File("forms.ini"), text, std::strlen(text));
     FrameBench bench;
-    LogLines   log;
-    char16_t   path[260] = u"C:";
+    LogLines log;
+    char16_t path[260] = u"C:";
     for (u32 i = 0; const char c : folder.File("forms.ini"))
         path[2 + i++] = c == '/' ? u'\\' : static_cast<char16_t>(c);
     EXPECT_TRUE(FrameLoadForms(path));
@@ -260,7 +260,7 @@ TEST(FrameForms, PlaceChildrenByName) {
     EXPECT_EQ(FrameGetGeometry(wide).size.x, 1);  // never less
 
     static constexpr FrameFormControl CONTROLS[] = {{7, 5, 10, 20, 30, FRAME_FORM_LEFT | FRAME_FORM_TOP}};
-    const FrameId                     table = Make(FRAME_ROOT, 1), cell = Make(table, 7);
+    const FrameId table = Make(FRAME_ROOT, 1), cell = Make(table, 7);
     FrameSetRect(table, {0, 0}, {100, 100});
     FrameSetFormFromTable(table, u"Table", {100, 100}, 1, CONTROLS);
     bench.Step();
@@ -298,10 +298,10 @@ static void Change(TestRandom & random, FrameId frame, Box * box) {
 
 TEST(FrameRects, ChangesLeadWhereANewLayoutDoes) {
     constexpr u32 COUNT = 40;
-    FrameBench    bench;
-    TestRandom    random;
-    FrameId       frames[COUNT];
-    Box           boxes[COUNT];
+    FrameBench bench;
+    TestRandom random;
+    FrameId frames[COUNT];
+    Box boxes[COUNT];
     for (u32 i = 0; i < COUNT; ++i) {
         static constexpr u32 STYLES[] = {0,
                                          0,
@@ -311,7 +311,7 @@ TEST(FrameRects, ChangesLeadWhereANewLayoutDoes) {
                                          FRAME_STYLE_RELAYOUT_PARENT,
                                          FRAME_STYLE_FILL_PARENT,
                                          FRAME_STYLE_POPUP};
-        const FrameId        parent = i < 4 || random.OneIn(6) ? FRAME_ROOT : frames[random.Below(i)];
+        const FrameId parent = i < 4 || random.OneIn(6) ? FRAME_ROOT : frames[random.Below(i)];
         frames[i] = Make(parent, i, &boxes[i], STYLES[random.Below(ArrayLength(STYLES))]);
         FrameSetRectAnchored(frames[i], {10, 10}, {100, 100}, AnyAnchors(random));
     }
@@ -328,7 +328,7 @@ TEST(FrameRects, ChangesLeadWhereANewLayoutDoes) {
         Frame * const root = FrameRoot();
         struct Place {
             Rect2f outer, client, visible;
-            u32    outside;
+            u32 outside;
         };
         const auto places = [&] {
             std::vector<Place> all;

@@ -6,7 +6,7 @@
 
 static std::vector<f32> s_ticks;    // smoothed seconds
 static std::vector<f32> s_renders;  // seconds a picture stands for
-static std::string      s_events;
+static std::string s_events;
 
 static void ListenProc(const FrameMsg & msg) {
     switch (msg.id) {

@@ -31,7 +31,7 @@ TEST(MapMission, PlacesAndTheFirstCamera) {
         MsWrite(out, u16{1});
         MsWrite(out, Coord2f{7, 8});
     });
-    MapMission            mission;
+    MapMission mission;
     ASSERT_TRUE(MapMissionRead(ReaderOf(file), &mission));
     EXPECT_EQ(mission.cameraPosition, (Coord3f{1, 2, -300}));
     ASSERT_EQ(mission.starts[0].Count(), 2u);
@@ -55,7 +55,7 @@ TEST(MapLocations, AreUnpackedOnce) {
         MsWrite(out, u16{1000});
         MsTagWrite(out, MS_TAG_END);
     });
-    TArray<u8>            bloated;
+    TArray<u8> bloated;
     ASSERT_TRUE(LocationsBloat(ReaderOf(stripped), &bloated));
     LocationLayer * locations = LocationsLoad({bloated.Data(), bloated.Count()});
     ASSERT_TRUE(locations);
@@ -70,7 +70,7 @@ TEST(MapLocations, AreUnpackedOnce) {
 
 TEST(MapOccluders, NearOnesWithFourCornersCount) {
     OccluderLayer * occluders = OccludersCreate();
-    const auto      add = [&](f32 x, u32 corners) {
+    const auto add = [&](f32 x, u32 corners) {
         const Coord3f points[5] = {{x, -5, 0}, {x, 5, 0}, {x, 5, -10}, {x, -5, -10}, {x, 0, 0}};
         OccludersAdd(occluders, corners, points, 0);
     };
@@ -98,7 +98,7 @@ TEST(MapVisData, RaisesCellsInRuns) {
         return MapVisDataLoad({-3072, -3072, 3072, 3072}, ReaderOf(file));
     };
     const auto raised = [&](std::vector<u8> runs, Coord2u chunk = {0, 0}) {
-        MapVisCell   cells[MAP_VIS_CHUNK_CELLS * MAP_VIS_CHUNK_CELLS] = {};
+        MapVisCell cells[MAP_VIS_CHUNK_CELLS * MAP_VIS_CHUNK_CELLS] = {};
         MapVisData * visData = load(runs);
         EXPECT_TRUE(visData);
         MapVisDataApply(visData, chunk, cells);
@@ -117,14 +117,14 @@ TEST(MapVisData, RaisesCellsInRuns) {
 // --- Sounds -----------------------------------------------------------------------------------------
 
 static std::map<std::u16string, f32> s_playing;
-struct FakeSound                     final : CHandleObject {
+struct FakeSound final : CHandleObject {
     std::u16string name;
     explicit FakeSound(const char16_t * file) : name(file) { s_playing[name] = -1; }
     ~FakeSound() override { s_playing.erase(name); }
 };
 HSound SndPlay(const char16_t * file, u32) { return HandleCreate<HSound>(new FakeSound(file), 1); }
-void   SndSoundSetVolume(HSound sound, f32 volume) {
-      s_playing[HandleGetObject<FakeSound>(sound, 1)->name] = volume;
+void SndSoundSetVolume(HSound sound, f32 volume) {
+    s_playing[HandleGetObject<FakeSound>(sound, 1)->name] = volume;
 }
 void SndSoundStop(HSound, u32) {}
 void SndSoundDetach(HSound) {}
@@ -133,9 +133,9 @@ static std::u16string s_missing;  // its file has not come yet
 bool SndSoundIsPlaying(HSound sound) { return HandleGetObject<FakeSound>(sound, 1)->name != s_missing; }
 
 TEST(MapSound, MixesWhatIsNearAndPlaysTheBestMusicAlone) {
-    MapNames       names;
+    MapNames names;
     std::u16string wind, birds, brook, music, tavern;
-    u32            id = 100;
+    u32 id = 100;
     for (std::u16string * each : {&wind, &birds, &brook, &music, &tavern}) {
         names.Add(id++);
         *each = names[names.Count() - 1];
@@ -205,9 +205,9 @@ public:
         rows.assign(static_cast<const char *>(data), bytes);
         return bytes == SIDE * SIDE ? this : nullptr;
     }
-    void       Release() override { delete this; }
-    void       PrepareCollision(PeShape *) override {}
-    void       PreparePaths(PeShape *) override {}
+    void Release() override { delete this; }
+    void PrepareCollision(PeShape *) override {}
+    void PreparePaths(PeShape *) override {}
     PePosition FindPosition(i32 x, i32 y, i32) override {
         return {x, y, IsFree(x, y) ? y / CELL * SIDE + x / CELL : -1};
     }
@@ -216,7 +216,7 @@ public:
     struct Hit final : PeCollision {
         PeEdge edge;
         PeEdge Edge() override { return edge; }
-        void   Release() override { delete this; }
+        void Release() override { delete this; }
     };
     PeCollision * FirstCollision(PeShape *, const PePosition & from, i32 x, i32 y, i32 *) override {
         const i32 steps = std::max(std::abs(x - from.x), std::abs(y - from.y));
@@ -224,7 +224,7 @@ public:
             const i32 atX = from.x + (x - from.x) * i / steps, atY = from.y + (y - from.y) * i / steps;
             if (IsFree(atX, atY)) continue;
             // Walls here stand to the east: one walks to the left of a line that leads north.
-            auto *    hit = new Hit;
+            auto * hit = new Hit;
             const i32 wall = atX / CELL * CELL - 1;  // the last place that is free
             hit->edge = {wall, 0, wall, SIDE * CELL};
             return hit;
@@ -233,9 +233,9 @@ public:
     }
     struct Way final : PePath {
         std::vector<PePosition> positions;
-        u32                     Size() override { return static_cast<u32>(positions.size()); }
-        const PePosition *      Positions() override { return positions.data(); }
-        void                    Release() override { delete this; }
+        u32 Size() override { return static_cast<u32>(positions.size()); }
+        const PePosition * Positions() override { return positions.data(); }
+        void Release() override { delete this; }
     };
     PePath * ShortestPath(PeShape *, const PePosition & from, const PePosition & to) override {
         auto * way = new Way;
@@ -249,7 +249,7 @@ TEST(MapPolyEdge, AnswersOnlyWithTheLibraryAndAMesh) {
     std::string rows(GridMesh::SIDE * GridMesh::SIDE, '.');
     for (u32 y = 0; y < GridMesh::SIDE; ++y) rows[y * GridMesh::SIDE + 10] = '#';
     const std::vector<u8> mesh(rows.begin(), rows.end());
-    PeObject *            without = PeLoad(ReaderOf(mesh));
+    PeObject * without = PeLoad(ReaderOf(mesh));
     EXPECT_FALSE(PeIsActive(without));
     PeDestroy(without);
 
@@ -268,7 +268,7 @@ TEST(MapPolyEdge, AnswersOnlyWithTheLibraryAndAMesh) {
     EXPECT_FALSE(PeQueryAltitude(polyEdge, {105, 20}, &altitude));
 
     MapPos points[4];
-    u32    count;
+    u32 count;
     PeQueryPath(polyEdge, {10, 10}, {50, 60}, 4, &count, points);
     ASSERT_EQ(count, 2u) << "without the start";
     EXPECT_TRUE(points[0].x == 10 && points[0].y == 60 && points[1].x == 50);
@@ -290,13 +290,13 @@ TEST(MapPolyEdge, AnswersOnlyWithTheLibraryAndAMesh) {
 
 FUZZ_TARGET(MapFile) {
     static const std::vector<u8> s_file = MapMaker().Make(u"x");
-    std::vector<u8>              file = s_file;
+    std::vector<u8> file = s_file;
     for (MsReader patches(data, static_cast<u32>(bytes)); patches.Left() >= 7;) {
         const u32 at = patches.Get<u32>() % (patches.Get<u8>() % 2 ? 200 : static_cast<u32>(file.size() - 2));
         MemStore(file.data() + at, patches.Get<u16>());
     }
-    TArray<u8>  bloated;
+    TArray<u8> bloated;
     MapProgress progress;
-    bool        isModelMissing;
+    bool isModelMissing;
     MapDataBloat(u"x", static_cast<u32>(file.size()), file.data(), &progress, &bloated, &isModelMissing);
 }

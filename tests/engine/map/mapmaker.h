@@ -10,11 +10,11 @@
 #include <map>
 
 struct MapMaker {
-    GroundMaker      ground{{64, 64}};
-    MapParams        params = {{-3072, -3072, 3072, 3072}, 3u << MAP_MATERIAL_LEVEL_SHIFT, {1, 2, 3, 4}};
-    std::vector<u32> tiles;                  // files of the ground's types
-    std::map<u32, std::vector<u32>> files;   // those that other layers need
-    std::map<u32, std::vector<u8>>  chunks;  // others, by kind; an empty one takes a layer out
+    GroundMaker ground{{64, 64}};
+    MapParams params = {{-3072, -3072, 3072, 3072}, 3u << MAP_MATERIAL_LEVEL_SHIFT, {1, 2, 3, 4}};
+    std::vector<u32> tiles;                 // files of the ground's types
+    std::map<u32, std::vector<u32>> files;  // those that other layers need
+    std::map<u32, std::vector<u8>> chunks;  // others, by kind; an empty one takes a layer out
 
     MapMaker() {
         ground.Heights([](u32 x, u32 y) {
@@ -60,7 +60,7 @@ inline std::vector<u8> MapMaker::Make(const char16_t * name) const {
                     MsTagWrite(out, MS_TAG_END);
                 }));
     const HandleOwner<HRiff> riff(RiffCreate(RIFF_TYPE_CLIENT_MAP));
-    const auto               add = [&](MapChunkType type, u32 kind, const std::vector<u8> & bytes) {
+    const auto add = [&](MapChunkType type, u32 kind, const std::vector<u8> & bytes) {
         const u32 id = MapChunkId(MAP_STAGE_STRIP, type, kind);
         RiffWriteChunkBegin(riff, id)->AddArray(bytes.data(), static_cast<u32>(bytes.size()));
         RiffWriteChunkEnd(riff, id);

@@ -16,9 +16,9 @@ protected:
     void Enter(MapMaker * maker) {
         AddTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
         maker->tiles = {500, 501, 502, 503};
-        const std::u16string  path = ModelFiles::PathOf(MAP_FILE);
+        const std::u16string path = ModelFiles::PathOf(MAP_FILE);
         const std::vector<u8> file = maker->Make(path.c_str());
-        TArray<u8>            bytes;
+        TArray<u8> bytes;
         bytes.AddArray(file.data(), static_cast<u32>(file.size()));
         ModelFiles::Write(MAP_FILE, bytes);
         ASSERT_TRUE(MapCreate(path.c_str(), nullptr, 0));
@@ -26,7 +26,7 @@ protected:
     template <class F>
     static void WritePicture(u32 fileId, const F & colorAt) {  // of 64 x 64 texels
         constexpr Coord2u DIMS = {64, 64};
-        const ImgBits     image = GrImageAlloc(GR_FORMAT_ARGB8888, DIMS, 1, nullptr);
+        const ImgBits image = GrImageAlloc(GR_FORMAT_ARGB8888, DIMS, 1, nullptr);
         for (u32 i = 0; i < DIMS.x * DIMS.y; ++i) MemStore(image[0] + 4 * i, colorAt(i % DIMS.x, i / DIMS.x));
         TArray<u8> bytes;
         ASSERT_TRUE(GrImageEncode(&bytes, u"dds", image, nullptr, GR_FORMAT_ARGB8888, DIMS, 1));
@@ -38,7 +38,7 @@ protected:
         Look(eye, target);
         for (; seconds > 0; seconds -= STEP) {
             TArray<HGrModel> models;
-            Coord3f          direction;
+            Coord3f direction;
             ModelTick(STEP);
             MapUpdate(STEP, eye, target, {0, 0, -1}, &direction);
             MapRender(STEP, &models, nullptr, nullptr, nullptr);

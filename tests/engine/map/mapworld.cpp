@@ -25,9 +25,9 @@ protected:
     }
     static std::vector<u8> ReadStream(u32 stream) {
         const HandleOwner<HFile> file = FileOpenArchiveId(nullptr, MAP_FILE, stream, FILE_OPEN_READ);
-        u32                      bytes = 0;
-        const auto *             data = file ? static_cast<const u8 *>(FileLock(file, &bytes)) : nullptr;
-        const std::vector<u8>    content(data, data + bytes);
+        u32 bytes = 0;
+        const auto * data = file ? static_cast<const u8 *>(FileLock(file, &bytes)) : nullptr;
+        const std::vector<u8> content(data, data + bytes);
         if (data) FileUnlock(file, data);
         return content;
     }
@@ -35,9 +35,9 @@ protected:
         Look(eye, target);
         for (u32 i = 0; i < 4; ++i) {
             TArray<HGrModel> models;
-            Coord3f          direction;
-            bool             isCleared;
-            u32              color;
+            Coord3f direction;
+            bool isCleared;
+            u32 color;
             MapUpdate(0.25f, eye, target, {0, 0, -1}, &direction);
             MapRenderReflection(0.25f, 0, nullptr);
             MapRender(0.25f, &models, nullptr, &isCleared, &color);
@@ -96,7 +96,7 @@ TEST_F(MapWorld, ADownloadedMapIsPreparedOnceAndMendedWhenDamaged) {
 
 TEST_F(MapWorld, PicturesLieOnTheGround) {
     constexpr Coord2u DIMS = {64, 64};
-    MapMaker          maker;
+    MapMaker maker;
     AddTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
     maker.tiles = {500, 501, 502, 503};
     WriteStream(0, maker.Make(m_path.c_str()));
@@ -104,15 +104,15 @@ TEST_F(MapWorld, PicturesLieOnTheGround) {
 
     const ImgBits ring = GrImageAlloc(GR_FORMAT_ARGB8888, DIMS, 1, nullptr);
     for (u32 i = 0; i < DIMS.x * DIMS.y; ++i) {
-        const f32  x = f32(i % DIMS.x) - 31.5f, y = f32(i / DIMS.x) - 31.5f, r = std::hypot(x, y);
+        const f32 x = f32(i % DIMS.x) - 31.5f, y = f32(i / DIMS.x) - 31.5f, r = std::hypot(x, y);
         const bool isMark = x > -3 && x < 3 && y > 0;  // tells the direction
         MemStore(ring[0] + 4 * i, r < 30 && (r > 24 || isMark) ? 0xFFFFFFFFu : 0u);
     }
     const HandleOwner<HGrTexture> texture = GrTextureCreate(ring, GR_FORMAT_ARGB8888, DIMS, 1, 0);
     GrImageFree(ring);
     const HGrTexture textures[] = {texture};
-    const u32        tinted = MAP_OVERLAY_TINTED;
-    HMapOverlay      circles[3];
+    const u32 tinted = MAP_OVERLAY_TINTED;
+    HMapOverlay circles[3];
     for (u32 i = 0; i < 3; ++i) {
         circles[i] = MapOverlayCreate(150 + 60 * static_cast<f32>(i), 1, textures, &tinted);
         MapOverlaySetColor(circles[i], i == 0 ? 0xFFFF4040 : i == 1 ? 0xFF40FF40 : 0xFF4040FF);
@@ -143,7 +143,7 @@ TEST_F(MapWorld, PicturesLieOnTheGround) {
 // What a plain ray reaches is marked, wherever the eye is.
 TEST_F(MapWorld, WhatTheGroundLeavesInViewIsVisible) {
     TestRandom random;
-    MapMaker   maker;
+    MapMaker maker;
     maker.ground.Heights(
         [](u32 x, u32 y) { return std::round(-600 - 550 * std::sin(f32(x) / 6) * std::cos(f32(y) / 7)); });
     AddTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
@@ -152,33 +152,33 @@ TEST_F(MapWorld, WhatTheGroundLeavesInViewIsVisible) {
     ASSERT_TRUE(MapCreate(m_path.c_str(), nullptr, 0));
     u32 seen = 0, hidden = 0;
     for (u32 i = 0; i < 60; ++i) {
-        const bool    isOutside = i % 5 == 0;
-        const f32     reach = isOutside ? 9000 : i % 5 == 1 ? 6142 : 5000;
+        const bool isOutside = i % 5 == 0;
+        const f32 reach = isOutside ? 9000 : i % 5 == 1 ? 6142 : 5000;
         const Coord2f place = {reach * (random.Unit() - 0.5f), reach * (random.Unit() - 0.5f)};
         const Coord3f eye = {place.x, place.y,
                              MapQueryTerrainAltitude({std::clamp(place.x, -3071.0f, 3071.0f),
                                                       std::clamp(place.y, -3071.0f, 3071.0f)}) -
                                  60 - 200 * random.Unit()};
-        const f32     angle = 6.2831853f * random.Unit();
+        const f32 angle = 6.2831853f * random.Unit();
         const Coord3f target = {eye.x + 1000 * std::cos(angle), eye.y + 1000 * std::sin(angle), eye.z + 100};
-        Coord3f       direction;
+        Coord3f direction;
         Look(eye, target);
         MapUpdate(0, eye, target, {0, 0, -1}, &direction);
         MapUpdate(0, eye, target, {0, 0, -1}, &direction);  // the first one shows everything
         const u32 * bits = MapVisGetBits(MAP_VIEW_NORMAL, 0);
-        const auto  first = MapVisGetFirstChunk();
+        const auto first = MapVisGetFirstChunk();
         for (u32 n = 0; n < 300; ++n) {
             const Coord2f at = {6100 * (random.Unit() - 0.5f), 6100 * (random.Unit() - 0.5f)};
             const Coord3f point = {at.x, at.y, MapQueryTerrainAltitude(at, 1) - 20};
             const Coord3f way = MathSub3(point, eye);
-            const f32     ahead = MathDot3(MathNormalizeCopy({way.x, way.y, 0}),
-                                           MathNormalizeCopy({direction.x, direction.y, 0}));
+            const f32 ahead = MathDot3(MathNormalizeCopy({way.x, way.y, 0}),
+                                       MathNormalizeCopy({direction.x, direction.y, 0}));
             if (ahead < 0.92f) continue;  // beside the picture
-            const u32  x = static_cast<u32>((at.x + 3072) / 192 - static_cast<f32>(first.x * 16));
-            const u32  y = static_cast<u32>((3072 - at.y) / 192 - static_cast<f32>(first.y * 16));
+            const u32 x = static_cast<u32>((at.x + 3072) / 192 - static_cast<f32>(first.x * 16));
+            const u32 y = static_cast<u32>((3072 - at.y) / 192 - static_cast<f32>(first.y * 16));
             const bool isMarked = bits[y * MapVisWords(0) + x / 32] & 1u << x % 32;
-            f32        fraction;
-            bool       isFree = !MapQueryLineOfSight(eye, point, MAP_SIGHT_TERRAIN, &fraction);
+            f32 fraction;
+            bool isFree = !MapQueryLineOfSight(eye, point, MAP_SIGHT_TERRAIN, &fraction);
             for (f32 t = 0; isOutside && isFree && t < 1;
                  t += 0.005f) {  // nobody looks in from below the ground
                 const Coord3f on = MathLerp3(eye, point, t);
@@ -205,8 +205,8 @@ TEST_F(MapWorld, QuestionsAreAnsweredFromAnywhere) {
     WriteStream(0, maker.Make(m_path.c_str()));
     ASSERT_TRUE(MapCreate(m_path.c_str(), nullptr, 0));
     constexpr u32 MAX_POINTS = 64;
-    MapPos        points[MAX_POINTS];
-    u32           count;
+    MapPos points[MAX_POINTS];
+    u32 count;
 
     // Round the pond at (768, 1152), and straight beside it
     const MapPos south = {768, -500}, north = {780, 2500};
@@ -233,7 +233,7 @@ TEST_F(MapWorld, QuestionsAreAnsweredFromAnywhere) {
     MapQueryPathDir(south, {60, 3000}, false, MAX_POINTS, &count, points);
     EXPECT_GT(count, 1u) << "along it";
 
-    f32     altitude, fraction;
+    f32 altitude, fraction;
     Coord3f normal;
     log.Take();
     EXPECT_TRUE(MapQueryAltitude({3082, -3067}, 0, &altitude, &normal));
@@ -245,7 +245,7 @@ TEST_F(MapWorld, QuestionsAreAnsweredFromAnywhere) {
     EXPECT_NEAR(fraction, (400 + MapGetAltitude({0, 0})) / 600, 0.01f);
     EXPECT_FALSE(MapQueryLineOfSight({0, 0, 5}, {0, 0, 5}, MAP_SIGHT_TERRAIN, &fraction));
     Coord3f point;
-    u32     plane;
+    u32 plane;
     EXPECT_TRUE(MapQueryRayHit({100, 100, -2000}, {0, 0, 1}, &point, &plane));
     EXPECT_NEAR(point.z, MapGetAltitude({100, 100}), 3);
 
@@ -253,9 +253,9 @@ TEST_F(MapWorld, QuestionsAreAnsweredFromAnywhere) {
     for (const f32 x : wild) {
         for (const f32 y : {x, 0.0f}) {
             const MapPos there = {x, y, 7, 99};
-            Coord2f      centre;
-            Coord3f      direction;
-            f32          radius;
+            Coord2f centre;
+            Coord3f direction;
+            f32 radius;
             MapQueryAltitude(there, x, &altitude, &normal);
             MapQueryTerrainAltitude({x, y}, y);
             MapQuerySurface(there);

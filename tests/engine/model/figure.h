@@ -27,17 +27,17 @@ public:
     u32 Box(const Coord3f & min, const Coord3f & max, u32 lowerBone, u32 upperBone, u32 material) {
         struct Vertex {
             Coord3f at;
-            u32     group;
+            u32 group;
             Coord3f normal;
             Coord2f texture;
         };
         std::vector<Vertex> vertices[2];  // by group: the upper end comes first, z runs down
-        std::vector<u16>    corners[6];
+        std::vector<u16> corners[6];
         for (u32 side = 0; side < 6; ++side) {
             const u32 axis = side / 2, u = (axis + 1) % 3, v = (axis + 2) % 3;
             for (u32 corner = 0; corner < 4; ++corner) {
                 const u32 high[3] = {side & 1, corner & 1, corner >> 1};
-                f32       at[3], normal[3] = {};
+                f32 at[3], normal[3] = {};
                 for (u32 i = 0; i < 3; ++i) {
                     const u32 at3 = (axis + i) % 3;
                     at[at3] = high[i] ? (&max.x)[at3] : (&min.x)[at3];
@@ -75,7 +75,7 @@ public:
             Coord2f texture;
         };
         for (u32 i = 0; i < 8; ++i) {
-            const f32    side = i % 2 ? halfWidth : -halfWidth, up = i / 2 % 2 ? height : 0;
+            const f32 side = i % 2 ? halfWidth : -halfWidth, up = i / 2 % 2 ? height : 0;
             const Vertex vertex = {{i < 4 ? side : 0, i < 4 ? 0 : side, -up},
                                    {0, 0, -1},
                                    {static_cast<f32>(i % 2), up ? 0.0f : 1.0f}};
@@ -102,7 +102,7 @@ public:
     }
 
     TArray<u8> Bytes() const {
-        TArray<u8>   bytes;
+        TArray<u8> bytes;
         const char * error = MdlFileWrite(file, &bytes);
         EXPECT_EQ(error, nullptr) << error;
         return bytes;

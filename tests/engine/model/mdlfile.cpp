@@ -7,14 +7,14 @@
 #include "testlib/loglines.h"
 
 TEST(MdlFile, ComesBackAsItWasWritten) {
-    const Figure     figure = EverythingAtOnce();
+    const Figure figure = EverythingAtOnce();
     const TArray<u8> bytes = figure.Bytes();
-    MdlFile          read;
-    const char *     error = MdlFileRead(bytes.Count(), bytes.Data(), &read);
+    MdlFile read;
+    const char * error = MdlFileRead(bytes.Count(), bytes.Data(), &read);
     ASSERT_EQ(error, nullptr) << error;
     EXPECT_EQ(std::memcmp(&read.header, &figure.file.header, sizeof(read.header)), 0);
     std::vector<std::vector<u8>> written, found;
-    const auto                   keep = [](std::vector<std::vector<u8>> * all) {
+    const auto keep = [](std::vector<std::vector<u8>> * all) {
         return [all](u32, const auto & array) {
             const u8 * first = reinterpret_cast<const u8 *>(array.Data());
             all->emplace_back(first, first + array.Count() * sizeof(*array.Data()));
@@ -61,7 +61,7 @@ TEST(MdlFile, RefusesWhatIsBroken) {
         {"a cloth that nothing holds", [](MdlFile & f) { f.cloths[0].lockedCount = 0; }},
         {"a solid of no kind", [](MdlFile & f) { f.solids[0].type = 9; }},
     };
-    const Figure     figure = EverythingAtOnce();
+    const Figure figure = EverythingAtOnce();
     const TArray<u8> good = figure.Bytes();
     for (const auto & each : cases) {
         MdlFile file;
@@ -70,7 +70,7 @@ TEST(MdlFile, RefusesWhatIsBroken) {
         EXPECT_NE(MdlFileCheck(file), nullptr) << each.what;
     }
     TArray<u8> bytes = figure.Bytes();
-    MdlFile    file;
+    MdlFile file;
     EXPECT_NE(MdlFileRead(bytes.Count() / 2, bytes.Data(), &file), nullptr);
     bytes[4] = RIFF_TYPE_MAP;
     EXPECT_NE(MdlFileRead(bytes.Count(), bytes.Data(), &file), nullptr);
@@ -79,7 +79,7 @@ TEST(MdlFile, RefusesWhatIsBroken) {
 class MissingModel : public ModelTest {};
 
 TEST_F(MissingModel, StandsInUntilItsFileComes) {
-    LogLines     log;
+    LogLines log;
     const HModel model = ModelLoad(ModelFiles::PathOf(7).c_str(), {}, 0);
     EXPECT_FALSE(ModelIsLoaded(model));
     EXPECT_NE(log.Take().find("no use"), std::string::npos);
@@ -91,7 +91,7 @@ TEST_F(MissingModel, StandsInUntilItsFileComes) {
     ModelTick(2);  // still not there; nobody hears of it again
     EXPECT_EQ(log.Take(), "");
 
-    const u8   damaged[] = "fflv, but not really";
+    const u8 damaged[] = "fflv, but not really";
     TArray<u8> bytes;
     bytes.AddArray(damaged, sizeof(damaged));
     ModelFiles::Write(7, bytes);
@@ -110,12 +110,12 @@ TEST_F(MissingModel, StandsInUntilItsFileComes) {
 // What is accepted must also survive being moved.
 FUZZ_TARGET(MdlFileRead) {
     static PropContext * const s_context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
-    const PropContextScope     scope(s_context);
-    MdlFile                    file;
+    const PropContextScope scope(s_context);
+    MdlFile file;
     if (MdlFileRead(static_cast<u32>(bytes), data, &file)) return;
     MemOps disk;
     disk.File(u"C:\\model").SetContent(data, bytes);
-    const HModel     model = ModelLoad(u"C:\\model", {}, 0);
+    const HModel model = ModelLoad(u"C:\\model", {}, 0);
     TArray<HGrModel> renderables;
     for (u32 i = 0; i < file.sequences.Count() && i < 4; ++i) {
         ModelSeqPlayIndex(model, i, 0);

@@ -45,7 +45,7 @@ TEST_F(ModelPictures, Looks) {
     coat.Box({-12, -8, -62}, {12, 8, -20}, 1, 1, cloth);
     Write(FILE_COAT, coat.Bytes());
 
-    Figure    backdrop;
+    Figure backdrop;
     const u32 bone = backdrop.Bone(MDL_NONE, {});
     backdrop.Box({-200, -60, -30}, {200, -50, 0}, bone, bone, backdrop.Material());
     Write(FILE_BACKDROP, backdrop.Bytes());
@@ -97,7 +97,7 @@ TEST_F(ModelPictures, Effects) {
     figure.Track(MDL_TRACK_TURN, 4, {{0, Turn({0, 1, 0}, -1.2f)}, {0.5f, Turn({0, 1, 0}, 1)}});
     Write(FILE_FIGURE, figure.Bytes());
 
-    Figure    sword;
+    Figure sword;
     const u32 grip = sword.Bone(MDL_NONE, {});
     sword.file.textures.Add(FILE_GLOW);
     sword.Box({-1, -6, -2}, {1, 34, 2}, grip, grip, sword.Material());
@@ -106,7 +106,7 @@ TEST_F(ModelPictures, Effects) {
     sword.file.materials.Top().flags = GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE;
     Write(FILE_SWORD, sword.Bytes());
 
-    Figure    aura;
+    Figure aura;
     const u32 middle = aura.Bone(MDL_NONE, {});
     aura.file.textures.Add(FILE_GLOW);
     const u32 shine = aura.Material(GR_TEXOP_ADD_BY_ALPHA, 0);
@@ -140,7 +140,7 @@ TEST_F(ModelPictures, Effects) {
         {bolt, MDL_NONE, {0, {0.1f, 0.2f}, 20, 20, 0, 40, 1.5f, 0.1f, 0}, 0.03f, end, end, 0});
     Write(FILE_BEAM, beam.Bytes());
 
-    Figure    sign;
+    Figure sign;
     const u32 board = sign.Bone(MDL_NONE, {0, 0, -20});
     sign.file.textures.Add(FILE_CHECKERS);
     sign.Box({-10, -1, -30}, {10, 1, -10}, board, board, sign.Material(GR_TEXOP_LOAD, 0, MDL_NONE, false));

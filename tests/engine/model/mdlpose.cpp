@@ -7,8 +7,8 @@ using Quaternion = std::array<f64, 4>;
 
 struct PlainBone {
     Quaternion turn = {0, 0, 0, 1};
-    f64        move[3] = {};
-    f64        size = 1;
+    f64 move[3] = {};
+    f64 size = 1;
 };
 
 static f64 Dot(const Quaternion & a, const Quaternion & b) {
@@ -21,7 +21,7 @@ static Quaternion Slerp(const Quaternion & a, Quaternion b, f64 share) {
         for (f64 & each : b) each = -each;
         cosine = -cosine;
     }
-    const f64  angle = std::acos(std::min(cosine, 1.0)), sine = std::sin(angle);
+    const f64 angle = std::acos(std::min(cosine, 1.0)), sine = std::sin(angle);
     Quaternion out;
     for (u32 i = 0; i < 4; ++i)
         out[i] = sine < 1e-6 ? a[i]
@@ -31,7 +31,7 @@ static Quaternion Slerp(const Quaternion & a, Quaternion b, f64 share) {
 
 static Quaternion RandomTurn(TestRandom * random) {
     Quaternion q;
-    f64        length;
+    f64 length;
     do {
         for (f64 & each : q) each = random->Unit() * 2 - 1;
         length = std::sqrt(Dot(q, q));
@@ -74,7 +74,7 @@ static void BoneMatrix(const PlainBone & bone, const Coord3f & place, f64 (&m)[3
 // One key before and one behind the moment; the same for every bone.
 struct PlainClip {
     std::vector<PlainBone> keys[2];
-    MdlFile                file;  // holds the numbers for the real one
+    MdlFile file;  // holds the numbers for the real one
     TArray<MdlClip::Track> tracks;
 
     PlainClip(u32 bones, TestRandom * random) {
@@ -100,7 +100,7 @@ struct PlainClip {
     // Mixes what it has tracks for over the bones.
     void Apply(f64 share, f64 weight, std::vector<PlainBone> * bones) const {
         for (const MdlClip::Track & track : tracks) {
-            PlainBone &       out = (*bones)[track.target];
+            PlainBone & out = (*bones)[track.target];
             const PlainBone & a = keys[0][track.target];
             const PlainBone & b = keys[1][track.target];
             if (track.type == MDL_TRACK_TURN)
@@ -134,14 +134,14 @@ private:
 TEST(MdlPose, IsWhatTheWrittenOutSumsGive) {
     TestRandom random;
     for (u32 run = 0; run < 60; ++run) {
-        const u32       count = 1 + random.Below(24);
+        const u32 count = 1 + random.Below(24);
         TArray<MdlBone> bones;
         for (u32 i = 0; i < count; ++i)
             bones.Add({i && !random.OneIn(6) ? random.Below(i) : MDL_NONE,
                        {random.Unit() * 20, random.Unit() * 20, -random.Unit() * 72}});
         const PlainClip first(count, &random), second(count, &random), layer(count, &random);
-        const f32       share = random.Unit(), fade = random.Unit(), weight = random.Unit();
-        const f32       time = 0.25f + 1.5f * share;
+        const f32 share = random.Unit(), fade = random.Unit(), weight = random.Unit();
+        const f32 time = 0.25f + 1.5f * share;
 
         MdlPose former, pose;
         MdlPoseReset(count, 0, &former);
@@ -151,7 +151,7 @@ TEST(MdlPose, IsWhatTheWrittenOutSumsGive) {
         MdlPoseMix(former, fade, &pose);
         MdlPoseApply(layer.Get(), time, weight, &pose);
         const f32 place[3][4] = {{0, -2, 0, 100}, {2, 0, 0, -50}, {0, 0, 2, 7}};
-        GrMatrix  matrices[24];
+        GrMatrix matrices[24];
         MdlPoseBuild(bones.Data(), pose, GrMatrixFromRows(place), matrices);
 
         std::vector<PlainBone> plainFormer(count), plain(count);
@@ -181,8 +181,8 @@ TEST(MdlPose, IsWhatTheWrittenOutSumsGive) {
 }
 
 TEST(MdlPose, HoldsBeforeTheFirstKeyAndBehindTheLast) {
-    const f32            times[] = {1, 2, 4};
-    const MdlValue       values[] = {{{10}}, {{20}}, {{0}}};
+    const f32 times[] = {1, 2, 4};
+    const MdlValue values[] = {{{10}}, {{20}}, {{0}}};
     const MdlClip::Track track = {MDL_TRACK_MOVE, 0, 3, times, values};
     const struct { f32 time, x; } cases[] = {{0, 10}, {1, 10}, {1.5f, 15}, {2, 20}, {3, 10}, {4, 0}, {9, 0}};
     for (const auto & each : cases) {

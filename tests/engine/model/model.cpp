@@ -22,11 +22,11 @@ protected:
 
 // A leaning prop: what is drawn, attach points and the transform that the map is given say the same.
 TEST_F(Instances, StandWhereTheyAreToldTo) {
-    const HModel  model = Load();
+    const HModel model = Load();
     const Coord3f forward = MathNormalizeCopy({0.3f, 0.9f, 0.2f});
     const Coord3f right = MathNormalizeCopy(MathVecCross(forward, {0.1f, 0, 1}));
     const Coord3f up = MathVecCross(forward, right);
-    const auto    rows = ModelRowsFromAxes(forward, up);
+    const auto rows = ModelRowsFromAxes(forward, up);
     ModelSetPosition(model, {100, 200, -5}, rows.forward, rows.up);
     ModelSetScale(model, 2);
 
@@ -54,7 +54,7 @@ TEST_F(Instances, StandWhereTheyAreToldTo) {
 
 TEST_F(Instances, PlayAsTheFlagsSay) {
     const HModel still = Load(), model = Load();
-    u32          count, wave;
+    u32 count, wave;
     ASSERT_TRUE(ModelSeqGetRange(model, SEQ_WAVE, &count, &wave));
     const auto handAt = [&](f32 seconds) {  // of a wave that nothing else disturbs
         const HModel other = Load();
@@ -115,7 +115,7 @@ TEST_F(Instances, PlayAsTheFlagsSay) {
 // Far from the eye a pose is kept for some frames, also when something else begins meanwhile.
 TEST_F(Instances, AreWholeWhileTheyWaitForTheirNextPose) {
     ModelViewSet({10000, 0, 0}, {-1, 0, 0});
-    const HModel     model = Load();
+    const HModel model = Load();
     TArray<HGrModel> renderables;
     ModelAnimate(model, 0.1f, &renderables, 0);
     ModelSeqPlay(model, SEQ_WAVE, 0);
@@ -129,11 +129,11 @@ TEST_F(Instances, AreWholeWhileTheyWaitForTheirNextPose) {
 }
 
 TEST_F(Instances, PlayAStandInForWhatTheyLack) {
-    static constexpr u32   SEQ_BOW = 0x900, SEQ_SALUTE = 0x901;
+    static constexpr u32 SEQ_BOW = 0x900, SEQ_SALUTE = 0x901;
     const ModelSeqFallback table[] = {
         {SEQ_SALUTE, SEQ_BOW}, {SEQ_BOW, SEQ_WAVE}, {0x902, 0x903}, {0x903, 0x902}};
     ModelSeqSetFallbackTable(ArrayLength(table), table);
-    const HModel  model = Load();
+    const HModel model = Load();
     const Coord3f rest = Hand(model);
     ModelSeqPlay(model, 0x902, MODEL_PLAY_CUT);  // leads in a circle
     EXPECT_LT(Distance(Hand(model), rest), 0.01f);
@@ -183,7 +183,7 @@ TEST_F(Instances, CarryOthers) {
 }
 
 TEST_F(Instances, EndTheirParticlesInTime) {
-    Figure   figure;
+    Figure figure;
     MdlCloud cloud = {figure.Material(GR_TEXOP_ADD), MDL_NONE, 5, {}, {}, 0, {0.4f, 0.4f},
                       GR_CLOUD_QUAD_GEOMETRY};
     cloud.emitterCount = 1;
@@ -209,17 +209,17 @@ TEST_F(Instances, EndTheirParticlesInTime) {
 
 // Whatever is put on, taken off, linked and closed, in any order: nothing is left behind.
 TEST_F(Instances, LeaveNothingBehind) {
-    const u32  before = HandleCount();
+    const u32 before = HandleCount();
     TestRandom random;
     ModelFiles::Write(FILE_FIGURE + 1, EverythingAtOnce().Bytes());
     std::vector<HModel> models;
-    TArray<HGrModel>    renderables;
-    const auto          any = [&] { return models[random.Below(static_cast<u32>(models.size()))]; };
+    TArray<HGrModel> renderables;
+    const auto any = [&] { return models[random.Below(static_cast<u32>(models.size()))]; };
     const auto path = [&] { return ModelFiles::PathOf(FILE_FIGURE + random.Below(3)); };  // one is missing
     for (u32 step = 0; step < 2000; ++step) {
         if (models.size() < 3) models.push_back(ModelLoad(path().c_str(), {}, 0));
         const HModel model = any();
-        const u32    skin = random.Below(4), color = 0xFF00FF00;
+        const u32 skin = random.Below(4), color = 0xFF00FF00;
         switch (random.Below(12)) {
         case 0:
             if (models.size() < 12) models.push_back(ModelLoad(path().c_str(), {}, 0));

@@ -6,7 +6,7 @@ constexpr u32 SEQ_WAVE = 0x100;
 constexpr u32 FILE_FIGURE = 100, FILE_CHECKERS = 200;
 
 inline Figure Waver() {  // a trunk, a head, and two arms
-    Figure    figure;
+    Figure figure;
     const u32 root = figure.Bone(MDL_NONE, {0, 0, -30});
     const u32 chest = figure.Bone(root, {0, 0, -48});
     const u32 head = figure.Bone(chest, {0, 0, -60});
@@ -32,9 +32,9 @@ inline Figure Waver() {  // a trunk, a head, and two arms
 }
 
 inline void AddCape(Figure * figure, u32 bone, u32 material) {
-    static constexpr u32     COLUMNS = 7, ROWS = 9;
+    static constexpr u32 COLUMNS = 7, ROWS = 9;
     TArray<MdlClothVertex> & vertices = figure->file.clothVertices;
-    const auto               join = [&](u32 a, u32 b) {
+    const auto join = [&](u32 a, u32 b) {
         const f32 length = std::sqrt(MathLengthSq3(vertices[a].place - vertices[b].place));
         figure->file.constraints.Add({a, b, length});
     };
@@ -58,7 +58,7 @@ inline void AddCape(Figure * figure, u32 bone, u32 material) {
 }
 
 inline Figure EverythingAtOnce() {
-    Figure    figure = Waver();
+    Figure figure = Waver();
     MdlFile & file = figure.file;
     const u32 dust = figure.Material(GR_TEXOP_ADD_BY_ALPHA, 0);
     AddCape(&figure, 1, 0);

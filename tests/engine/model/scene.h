@@ -23,11 +23,11 @@ protected:
     void Wait() override { files->disk.Run(); }
 
     static std::u16string PathOf(u32 fileId) { return ModelFiles::PathOf(fileId); }
-    static void           Write(u32 fileId, const TArray<u8> & bytes) { ModelFiles::Write(fileId, bytes); }
+    static void Write(u32 fileId, const TArray<u8> & bytes) { ModelFiles::Write(fileId, bytes); }
     template <class F>
     static void WriteTexture(u32 fileId, const F & colorAt, u32 side = 64) {  // of u and v from 0 to 1
         ImgBits bits = ImgAlloc(GR_FORMAT_ARGB8888, {side, side}, 1, nullptr);
-        u32 *   pixel = reinterpret_cast<u32 *>(bits[0]);
+        u32 * pixel = reinterpret_cast<u32 *>(bits[0]);
         for (u32 i = 0; i < side * side; ++i)
             *pixel++ = colorAt((static_cast<f32>(i % side) + 0.5f) / static_cast<f32>(side),
                                (static_cast<f32>(i / side) + 0.5f) / static_cast<f32>(side));

@@ -7,7 +7,7 @@
 
 // How much of the line lies in a rectangle, as shares of its length; negative when it misses.
 static f64 ShareInside(const Rect2f & rect, const Coord2f & from, const Coord2f & way, f64 end) {
-    f64       enters = 0, leaves = end;
+    f64 enters = 0, leaves = end;
     const f64 start[2] = {from.x, from.y}, step[2] = {way.x, way.y};
     const f64 low[2] = {rect.x0, rect.y0}, high[2] = {rect.x1, rect.y1};
     for (u32 i = 0; i < 2; ++i) {
@@ -26,7 +26,7 @@ using Cells = std::set<std::pair<u32, u32>>;
 
 static Cells Walk(GridWalk * walk, bool begins) {
     Cells cells;
-    u32   column = walk->column, row = walk->row;
+    u32 column = walk->column, row = walk->row;
     if (!begins) return cells;
     do {
         EXPECT_TRUE(cells.insert({walk->column, walk->row}).second) << "a cell comes twice";
@@ -44,32 +44,32 @@ static Cells Walk(GridWalk * walk, bool begins) {
 
 TEST(GridWalk, VisitsWhatTheLineCrosses) {
     static constexpr f32 SIZE = 96;
-    const Rect2f         rect = {-300, -200, -300 + 12 * SIZE, -200 + 9 * SIZE};
-    TestRandom           random;
-    const auto           any = [&](bool onCorners) {
+    const Rect2f rect = {-300, -200, -300 + 12 * SIZE, -200 + 9 * SIZE};
+    TestRandom random;
+    const auto any = [&](bool onCorners) {
         const Coord2f point = {-600 + random.Unit() * 2000, -600 + random.Unit() * 2000};
         if (!onCorners) return point;
         return Coord2f{rect.x0 + std::floor(point.x / SIZE) * SIZE,
                        rect.y0 + std::floor(point.y / SIZE) * SIZE};
     };
     for (u32 run = 0; run < 4000; ++run) {
-        const bool    onCorners = random.OneIn(4);
+        const bool onCorners = random.OneIn(4);
         const Coord2f from = any(onCorners), to = random.OneIn(20) ? from : any(onCorners);
         const Coord2f way = {to.x - from.x, to.y - from.y};
-        const Rect2f  clip = {-250, -50, 300, 420};
-        const bool    isClipped = random.OneIn(2) && (way.x || way.y);
-        GridWalk      walk;
+        const Rect2f clip = {-250, -50, 300, 420};
+        const bool isClipped = random.OneIn(2) && (way.x || way.y);
+        GridWalk walk;
         GridWalkInit(&walk, rect, SIZE);
         const Cells found = isClipped ? Walk(&walk, GridWalkBeginClipped(&walk, from, way, clip))
                                       : Walk(&walk, GridWalkBegin(&walk, from, to));
-        const f64   length = std::hypot(way.x, way.y);
+        const f64 length = std::hypot(way.x, way.y);
         for (walk.row = 0; walk.row < 9; ++walk.row) {
             for (walk.column = 0; walk.column < 12; ++walk.column) {
                 const Rect2f cell = GridWalkCellRect(walk);
-                const bool   isMeant = !isClipped || (cell.x0 < clip.x1 && cell.x1 > clip.x0 &&
+                const bool isMeant = !isClipped || (cell.x0 < clip.x1 && cell.x1 > clip.x0 &&
                                                     cell.y0 < clip.y1 && cell.y1 > clip.y0);
-                const f64    end = isClipped ? 1e6 : 1;
-                const auto   grown = [&](f32 by) {
+                const f64 end = isClipped ? 1e6 : 1;
+                const auto grown = [&](f32 by) {
                     return Rect2f{cell.x0 - by, cell.y0 - by, cell.x1 + by, cell.y1 + by};
                 };
                 const bool isFound = found.count({walk.column, walk.row});
@@ -86,7 +86,7 @@ TEST(GridWalk, VisitsWhatTheLineCrosses) {
 
 TEST(GridWalk, RefusesWhatIsNoLine) {
     constexpr f32 NO_NUMBER = std::numeric_limits<f32>::quiet_NaN();
-    GridWalk      walk;
+    GridWalk walk;
     GridWalkInit(&walk, {0, 0, 960, 960}, 96);
     EXPECT_FALSE(GridWalkBegin(&walk, {NO_NUMBER, 5}, {7, 7}));
     EXPECT_FALSE(GridWalkBegin(&walk, {5, 5}, {INFINITY, 7}));
@@ -97,7 +97,7 @@ TEST(Polygon, KnowsWhatLiesInside) {
     const Coord2f star[] = {{0, 0}, {10, 0}, {10, 10}, {5, 4}, {0, 10}};  // with a notch from below
     const struct {
         Coord2f point;
-        bool    isInside;
+        bool isInside;
     } cases[] = {{{5, 2}, true},    {{1, 7}, true},    {{9, 7}, true},   {{5, 7}, false}, {{-1, 0}, false},
                  {{11, 10}, false}, {{0.5f, 4}, true}, {{20, 4}, false}, {{5, -1}, false}};
     for (const auto & each : cases)

@@ -6,22 +6,22 @@
 #include <set>
 
 struct Lamp {
-    u32            id;
+    u32 id;
     PartitionEntry entry;
-    Rect2f         rect = {};
-    bool           isIn = false;
+    Rect2f rect = {};
+    bool isIn = false;
 };
 
 // Lamps come, move and go; every query finds exactly those whose cells it touches, each once.
 TEST(Partition, FindsWhatIsNear) {
     TestRandom random;
-    Partition  partition;
-    const f32  cell = 2 * PARTITION_TILE;
-    const f32  side = cell * 37 + 11;
+    Partition partition;
+    const f32 cell = 2 * PARTITION_TILE;
+    const f32 side = cell * 37 + 11;
     ASSERT_TRUE(PartitionCreate(&partition, {-100, 50, side - 100, side + 50}, 2));
     EXPECT_EQ(PartitionGetCellRect(partition, {-90, side + 40, -80, side + 45}), (PartitionRect{0, 0, 1, 1}));
     std::vector<std::unique_ptr<Lamp>> lamps(60);
-    const auto                         place = [&] { return random.Unit() * side * 1.2f - side * 0.1f; };
+    const auto place = [&] { return random.Unit() * side * 1.2f - side * 0.1f; };
     const auto cells = [&](const Rect2f & rect) {  // by whole cells, clipped to the grid
         PartitionRect out = PartitionGetCellRect(partition, rect);
         return out;
@@ -39,14 +39,14 @@ TEST(Partition, FindsWhatIsNear) {
             continue;
         }
         const Coord2f center = {place() - 100, place() + 50};
-        const f32     radius = random.Unit() * 700;
+        const f32 radius = random.Unit() * 700;
         PartitionUpdateCircle(&partition, &lamp->entry, center, radius);
         lamp->rect = {center.x - radius, center.y - radius, center.x + radius, center.y + radius};
         lamp->isIn = true;
 
-        const f32             x = place() - 100, y = place() + 50;
-        const Rect2f          query = {x, y, x + random.Unit() * 1500, y + random.Unit() * 1500};
-        const PartitionRect   area = cells(query);
+        const f32 x = place() - 100, y = place() + 50;
+        const Rect2f query = {x, y, x + random.Unit() * 1500, y + random.Unit() * 1500};
+        const PartitionRect area = cells(query);
         std::multiset<Lamp *> found;
         PartitionQueryCells(partition, area, [&](PartitionEntry * entry) {
             found.insert(PartitionOwner(entry, &Lamp::entry));
@@ -54,7 +54,7 @@ TEST(Partition, FindsWhatIsNear) {
         for (const auto & each : lamps) {
             if (!each) continue;
             const PartitionRect own = cells(each->rect);
-            const bool          touches =
+            const bool touches =
                 each->isIn && own.x0 < area.x1 && area.x0 < own.x1 && own.y0 < area.y1 && area.y0 < own.y1;
             ASSERT_EQ(found.count(each.get()), touches ? 1u : 0u) << i;
             // Whatever overlaps inside the grid is found.
@@ -80,7 +80,7 @@ TEST(Partition, FindsWhatIsNear) {
 TEST(Partition, FindsWhatTheGridsShow) {
     TestRandom random;
     for (u32 tiles = 2; tiles < 64; tiles *= 2) {
-        Partition    partition;
+        Partition partition;
         const Rect2f rect = {-3072, 1536, 12 * 3072, 15 * 3072 + 1536};
         ASSERT_TRUE(PartitionCreate(&partition, rect, tiles));
         const f32 cell = PARTITION_TILE * static_cast<f32>(tiles);
@@ -101,9 +101,9 @@ TEST(Partition, FindsWhatTheGridsShow) {
                 for (u32 & word : view)
                     word = static_cast<u32>(random.Next() & random.Next() & random.Next());
             }
-            const Coord2f         eye = {rect.x0 + random.Unit() * (rect.x1 - rect.x0),
-                                         rect.y0 + random.Unit() * (rect.y1 - rect.y0)};
-            const i32             radius = static_cast<i32>(random.Below(40));
+            const Coord2f eye = {rect.x0 + random.Unit() * (rect.x1 - rect.x0),
+                                 rect.y0 + random.Unit() * (rect.y1 - rect.y0)};
+            const i32 radius = static_cast<i32>(random.Below(40));
             std::map<Lamp *, u32> found;
             PartitionQueryVisibleCells(&partition, eye, static_cast<u32>(radius), bits[0].data(),
                                        bits[1].data(), [&](PartitionEntry * entry, u32 views) {
@@ -118,7 +118,7 @@ TEST(Partition, FindsWhatTheGridsShow) {
             const i32 eyeY = static_cast<i32>((rect.y1 - eye.y) / cell);
             for (const auto & lamp : lamps) {
                 const PartitionRect & cells = lamp->entry.cells;
-                u32                   views = 0;
+                u32 views = 0;
                 for (u32 y = cells.y0; y < cells.y1; ++y) {
                     for (u32 x = cells.x0; x < cells.x1; ++x) {
                         const i32 dx = static_cast<i32>(x) - eyeX, dy = static_cast<i32>(y) - eyeY;
@@ -148,11 +148,11 @@ TEST(Range, VectorsFillWhatTheyShould) {
     static constexpr Case cases[] = {{{0, 5}, 0, 5}, {{3, 3}, 2.98f, 3.02f}, {{3, 5}, 2.98f, 5.02f}};
     for (const Case & each : cases) {
         const GrRange range(each.range);
-        Coord3f       sum = {};
-        f32           longest = 0;
+        Coord3f sum = {};
+        f32 longest = 0;
         for (u32 i = 0; i < 20000; ++i) {
             const Coord3f v = GrRangeRandomVector(range);
-            const f32     length = std::sqrt(MathDot3(v, v));
+            const f32 length = std::sqrt(MathDot3(v, v));
             ASSERT_TRUE(length >= each.shortest && length <= each.longest) << length;
             longest = std::max(longest, length);
             sum = {sum.x + v.x, sum.y + v.y, sum.z + v.z};

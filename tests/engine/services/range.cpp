@@ -15,7 +15,7 @@ TEST(GrRange, VectorsFillTheirShell) {
         f32 inner = 0, nearAxis = 0, right = 0;
         for (u32 i = 0; i < DRAWS; ++i) {
             const Coord3f v = GrRangeRandomVectorHemisphere(GrRange(each.range), {0, 0, 7});
-            const f32     length = std::sqrt(MathDot3(v, v));
+            const f32 length = std::sqrt(MathDot3(v, v));
             ASSERT_GE(v.z, 0);
             ASSERT_GE(length, each.range[0] * (1 - ROOT_ERROR));
             ASSERT_LE(length, each.range[1] * (1 + ROOT_ERROR));

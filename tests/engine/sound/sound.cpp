@@ -74,9 +74,9 @@ TEST_F(SoundStage, AScriptThatPlaysItselfHoldsNobodyUp) {
 
 TEST_F(SoundStage, AScriptOfTheArchiveNamesNoFileOnDisk) {
     Start();
-    char16_t                 name[] = u"C:\\secret.mp3";
+    char16_t name[] = u"C:\\secret.mp3";
     const HandleOwner<HRiff> riff = RiffCreate(RIFF_TYPE_SOUND);
-    TArray<u8>               image;
+    TArray<u8> image;
     RiffWriteChunkBegin(riff, SND_SCRIPT_STRINGS)->AddArray(reinterpret_cast<u8 *>(name), sizeof(name));
     RiffWriteChunkEnd(riff, SND_SCRIPT_STRINGS);
     const u8 code[] = {SND_OP_PUSH, 0, 0, 0, 0, SND_OP_PLAY};
@@ -84,7 +84,7 @@ TEST_F(SoundStage, AScriptOfTheArchiveNamesNoFileOnDisk) {
     RiffWriteChunkEnd(riff, SND_SCRIPT_CODE);
     RiffSave(riff, &image);
     Write(FILE_SCRIPT, {image.begin(), image.end()});
-    LogLines     log;
+    LogLines log;
     const HSound sound = SndPlay(PathOf(FILE_SCRIPT).c_str(), SND_TYPE_EFFECT);
     EXPECT_TRUE(Until([&] { return !SndSoundIsPlaying(sound); }));
     EXPECT_EQ(log.Take(), "") << "a file that does not exist would be missed";
@@ -127,7 +127,7 @@ TEST_F(SoundStage, TheNearestOfAKindAreHeard) {
         return SndPlay3d(PathOf(FILE_TONE + tone).c_str(), SND_TYPE_EFFECT | SND_FLAG_LOOPING, {x, 0, 0}, 10);
     };
     const HSound sounds[] = {loop(1, 900), loop(2, 500), loop(3, 5000)};
-    const auto   moveTo = [](f32 x) {
+    const auto moveTo = [](f32 x) {
         SndSetListener({x, 0, 0}, {0, 1, 0});
         Pass(200);
         return s_device.Heard();
@@ -155,7 +155,7 @@ TEST_F(SoundStage, BetterSoundsTakeTheVoicesOfOthers) {
 
 TEST_F(SoundStage, MissingAndDamagedFilesAreSilentAndSaidOnce) {
     Start();
-    LogLines   log;
+    LogLines log;
     const auto play = [](u32 file) {
         const HSound sound = SndPlay(PathOf(file).c_str(), SND_TYPE_DIALOG);
         EXPECT_TRUE(Until([&] { return !SndSoundIsPlaying(sound) || !s_device.plays.empty(); }));
@@ -177,11 +177,11 @@ TEST_F(SoundStage, AStreamIsTheWholeFile) {
     ASSERT_GT(data.size(), 0x40000u);
     Write(FILE_LONG, data);
     std::vector<u8> whole;
-    const auto      stream = std::make_unique<Mp3Stream>();
+    const auto stream = std::make_unique<Mp3Stream>();
     Mp3Startup();
     ASSERT_TRUE(Mp3Open(stream.get(), data.data(), static_cast<u32>(data.size()), nullptr));
     for (;;) {
-        u8  frame[MP3_MAX_FRAME_BYTES], *end = frame;
+        u8 frame[MP3_MAX_FRAME_BYTES], *end = frame;
         u32 room = sizeof(frame);
         if (Mp3Decode(stream.get(), &end, &room) != MP3_DECODED) break;
         whole.insert(whole.end(), frame, end);
@@ -260,7 +260,7 @@ TEST_F(SoundStage, NothingIsLeftOver) {
     WriteScript(FILE_SCRIPT,
                 "category steps\n again:\n random 0 2\n play\n random 10 90\n wait\n jump again");
     WriteScript(FILE_OTHER_SCRIPT, "file other 2000\n loop 0\n play tone1\n play other\n wait 300");
-    TestRandom          random;
+    TestRandom random;
     std::vector<HSound> sounds;
     for (u32 i = 0; i < 3000; ++i) {
         const u32 index = sounds.empty() ? 0 : random.Below(static_cast<u32>(sounds.size()));
@@ -330,9 +330,9 @@ TEST_F(SoundStage, WithoutADeviceTheGameRunsSilent) {
 // The first byte says how many strings' bytes come before the code.
 FUZZ_TARGET(SoundScript) {
     if (!bytes) return;
-    const usize              stringBytes = std::min<usize>(data[0], bytes - 1);
+    const usize stringBytes = std::min<usize>(data[0], bytes - 1);
     const HandleOwner<HRiff> riff = RiffCreate(RIFF_TYPE_SOUND);
-    TArray<u8>               image;
+    TArray<u8> image;
     RiffWriteChunkBegin(riff, SND_SCRIPT_STRINGS)->AddArray(data + 1, static_cast<u32>(stringBytes));
     RiffWriteChunkEnd(riff, SND_SCRIPT_STRINGS);
     RiffWriteChunkBegin(riff, SND_SCRIPT_CODE)
@@ -358,7 +358,7 @@ FUZZ_TARGET(SoundFile) {
         void TestBody() override {}
         void Decode(const std::vector<u8> & file) {
             Write(FILE_LONG, file);
-            const auto       open = [] { return FileOpen(PathOf(FILE_LONG).c_str(), FILE_OPEN_READ); };
+            const auto open = [] { return FileOpen(PathOf(FILE_LONG).c_str(), FILE_OPEN_READ); };
             const SndTaskRef tasks[] = {SndDecodeWhole(open(), 0, nullptr),
                                         SndDecodeStream(open(), SND_FLAG_LOOPING, nullptr)};
             for (const SndTaskRef & task : tasks)

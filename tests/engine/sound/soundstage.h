@@ -18,14 +18,14 @@ constexpr u32 TONES = 3, TONE_RATE = 44100, TONE_FRAMES = 10;
 constexpr u32 FILE_TONE = 1000;  // and the next ones
 
 struct RecordedSound : SndDeviceSound {
-    u32             flags = 0;
-    SndWaveFormat   format = {};
+    u32 flags = 0;
+    SndWaveFormat format = {};
     std::vector<u8> samples;
-    SndPlayParams   params;
-    i32             volume = 0;
-    u64             played = 0;  // bytes
-    bool            isPlaying = false;
-    bool            loops = false;
+    SndPlayParams params;
+    i32 volume = 0;
+    u64 played = 0;  // bytes
+    bool isPlaying = false;
+    bool loops = false;
 };
 
 class Recorder : public SndDevice {
@@ -33,7 +33,7 @@ public:
     bool Init() override { return !isFailing; }
     void Update() override {
         const CritSectGuard guard(&lock);
-        const u32           now = ExeTimeGetMs(), passed = now - m_last;
+        const u32 now = ExeTimeGetMs(), passed = now - m_last;
         m_last = now;
         for (RecordedSound * const sound : sounds)
             if (sound->isPlaying)
@@ -43,7 +43,7 @@ public:
     SndDeviceSound * CreateSound(u32 flags, const SndWaveFormat & format, u32 bytes,
                                  const void * data) override {
         const CritSectGuard guard(&lock);
-        auto * const        sound = new RecordedSound;
+        auto * const sound = new RecordedSound;
         sound->flags = flags;
         sound->format = format;
         sound->samples.resize(bytes);
@@ -53,7 +53,7 @@ public:
         return sound;
     }
     SndDeviceSound * DuplicateSound(SndDeviceSound * from) override {
-        const CritSectGuard   guard(&lock);
+        const CritSectGuard guard(&lock);
         const RecordedSound & original = *static_cast<RecordedSound *>(from);
         --created;
         return CreateSound(original.flags, original.format, static_cast<u32>(original.samples.size()),
@@ -68,7 +68,7 @@ public:
     bool LockSound(SndDeviceSound * sound, u32 offset, u32 bytes, SndRegions * regions) override {
         CritSectEnter(&lock);
         std::vector<u8> & samples = static_cast<RecordedSound *>(sound)->samples;
-        const u32         first = std::min(bytes, static_cast<u32>(samples.size()) - offset);
+        const u32 first = std::min(bytes, static_cast<u32>(samples.size()) - offset);
         *regions = {samples.data() + offset, bytes > first ? samples.data() : nullptr, first, bytes - first};
         written += bytes;
         return true;
@@ -76,7 +76,7 @@ public:
     void UnlockSound(SndDeviceSound *, const SndRegions &) override { CritSectLeave(&lock); }
     void PlaySound(const SndPlayParams & params, const SndWaveFormat &, SndDeviceSound * sound) override {
         const CritSectGuard guard(&lock);
-        RecordedSound &     its = *static_cast<RecordedSound *>(sound);
+        RecordedSound & its = *static_cast<RecordedSound *>(sound);
         its.params = params;
         its.volume = params.effectiveVolume;
         its.played = 0;
@@ -89,7 +89,7 @@ public:
         return static_cast<RecordedSound *>(sound)->isPlaying;
     }
     bool GetPlayPosition(SndDeviceSound * sound, u32 * bytes) override {
-        const CritSectGuard   guard(&lock);
+        const CritSectGuard guard(&lock);
         const RecordedSound & its = *static_cast<RecordedSound *>(sound);
         *bytes = static_cast<u32>(its.played % its.samples.size());
         return true;
@@ -109,8 +109,8 @@ public:
     // "2 volume -602 pan -25 pitch 150 at 100,0 loop +30": tone 2, 30 ms after the start
     std::string Describe(const RecordedSound & sound) const {
         const SndPlayParams & p = sound.params;
-        std::string           text = std::to_string(ToneOf(sound));
-        const auto            add = [&](const char * name, f32 value) {
+        std::string text = std::to_string(ToneOf(sound));
+        const auto add = [&](const char * name, f32 value) {
             text += std::string(" ") + name + " " + std::to_string(std::lround(value));
         };
         if (p.effectiveVolume) add("volume", static_cast<f32>(p.effectiveVolume));
@@ -127,7 +127,7 @@ public:
     }
     // The volumes of all that sounds now, by tone: "1:0 2:-602"
     std::string Heard() {
-        const CritSectGuard   guard(&lock);
+        const CritSectGuard guard(&lock);
         std::set<std::string> all;
         for (const RecordedSound * const sound : sounds)
             if (sound->isPlaying && sound->volume > SND_SILENT)
@@ -137,14 +137,14 @@ public:
         return text;
     }
 
-    CritSect                  lock;
+    CritSect lock;
     std::set<RecordedSound *> sounds;
-    std::string               plays;
-    u32                       startMs = 0;
-    std::atomic<u32>          created = 0;  // without duplicates
-    std::atomic<u64>          written = 0;
-    std::vector<u8>           heard;  // of streams
-    bool                      isFailing = false;
+    std::string plays;
+    u32 startMs = 0;
+    std::atomic<u32> created = 0;  // without duplicates
+    std::atomic<u64> written = 0;
+    std::vector<u8> heard;  // of streams
+    bool isFailing = false;
 
 private:
     void Advance(RecordedSound * sound, u64 bytes) {
@@ -171,7 +171,7 @@ inline std::vector<u8> EncodeTone(f32 seconds, f32 pitch,
 
 class SoundStage : public testing::Test {
 protected:
-    static inline Recorder         s_device;
+    static inline Recorder s_device;
     static inline std::atomic<u32> s_now = 1000;
 
     void SetUp() override {
@@ -241,7 +241,7 @@ protected:
     // Each tone in every form, so that all that follows starts at once.
     void DecodeAll() {
         const u32 before = s_device.created;
-        u32       count = 0;
+        u32 count = 0;
         for (u32 tone = 1; tone <= TONES; ++tone)
             for (const u32 loop : {0u, SND_FLAG_LOOPING})
                 for (const u32 pitch : {0u, SND_FLAG_PITCH})
@@ -261,7 +261,7 @@ protected:
         s_device.startMs = ExeTimeGetMs();
     }
 
-    TestFolder          m_folder;
-    HArchive            m_archive = nullptr;
+    TestFolder m_folder;
+    HArchive m_archive = nullptr;
     std::vector<HSound> m_decoding;
 };

@@ -14,7 +14,7 @@ static const char * SENTENCES = "0\t\n"
                                 "70\t%str1% and %str2%, %str1%\n"
                                 "300\tFar away: %str1%";
 
-static u32  s_errors;
+static u32 s_errors;
 static void CountErrors(u32 severity, const char16_t *) { s_errors += severity == LOG_ERROR; }
 
 class TextDecodeTest : public testing::Test {
@@ -50,7 +50,7 @@ TEST_F(TextDecodeTest, DamageGivesTheEmptyText) {
     texts.Store(TEXT_ENGLISH, 2, TextCompileFile({{130, {u"a\tb"}}}, 128, 64));
     const struct {
         const CodedChar * text;
-        const char *      why;
+        const char * why;
     } cases[] = {
         {cast(u"\x10A\2"), "unsound words"},
         {TextEncode(TextId{100000}), "a sentence that does not exist"},
@@ -96,11 +96,11 @@ TEST_F(TextDecodeTest, ProtectedSentencesNeedTheirKey) {
 
 struct Reader {
     std::vector<std::string> texts;
-    std::function<void()>    then;
-    static void              Take(void * param, const char16_t * text) {
-                     auto * self = static_cast<Reader *>(param);
-                     self->texts.push_back(TestTexts::Narrow(text));
-                     if (self->then) self->then();
+    std::function<void()> then;
+    static void Take(void * param, const char16_t * text) {
+        auto * self = static_cast<Reader *>(param);
+        self->texts.push_back(TestTexts::Narrow(text));
+        if (self->then) self->then();
     }
     void Ask(const CodedChar * text) { TextDecode(text, Take, this); }
 };
@@ -182,15 +182,15 @@ TEST_F(TextDecodeTest, UnusedFilesAreForgottenAfterAMinute) {
 // --- against a plain model
 
 struct Model {  // a coded string, and what it must read as
-    TextBuffer     coded;
+    TextBuffer coded;
     std::u16string text;
 };
 
 static Model MakeModel(TestRandom * random, const std::vector<std::u16string> & sentences, u32 depth) {
-    const u32      id = random->Below(static_cast<u32>(sentences.size()));
+    const u32 id = random->Below(static_cast<u32>(sentences.size()));
     std::u16string strings[3];
-    Model          nested[3], model;
-    bool           isCoded[3];
+    Model nested[3], model;
+    bool isCoded[3];
     for (u32 i = 0; i < 3; ++i) {
         isCoded[i] = depth && random->OneIn(2);
         if (isCoded[i]) {
@@ -217,9 +217,9 @@ static Model MakeModel(TestRandom * random, const std::vector<std::u16string> & 
 }
 
 TEST_F(TextDecodeTest, EqualsAPlainModelWhileFilesComeAndGo) {
-    TestRandom                  random;
+    TestRandom random;
     std::vector<std::u16string> sentences;
-    TextSentences               source;
+    TextSentences source;
     for (u32 id = 0; id < 2000; ++id) {
         std::u16string text;
         for (u32 i = random.Below(6); i; --i) {
@@ -234,7 +234,7 @@ TEST_F(TextDecodeTest, EqualsAPlainModelWhileFilesComeAndGo) {
     texts.Add(source, TEXT_KOREAN);
     TextSetLanguage(TEXT_KOREAN);
     std::vector<std::unique_ptr<std::pair<Reader, Model>>> waiting;
-    u32                                                    answers = 0;
+    u32 answers = 0;
     for (u32 round = 0; round < 3000; ++round) {
         auto each = std::make_unique<std::pair<Reader, Model>>();
         each->second = MakeModel(&random, sentences, random.Below(4));
@@ -264,7 +264,7 @@ TEST_F(TextDecodeTest, EqualsAPlainModelWhileFilesComeAndGo) {
 
 FUZZ_TARGET(TextDecode) {
     static TestTexts texts(SENTENCES);
-    std::u16string   words(bytes / 2, 0);
+    std::u16string words(bytes / 2, 0);
     MemCopy(words.data(), data, words.size() * 2);
     texts.Read(reinterpret_cast<const CodedChar *>(words.c_str()));
     TextBufferRecycle();

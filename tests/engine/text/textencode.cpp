@@ -7,7 +7,7 @@
 using Words = std::u16string;
 
 static const char16_t * Raw(const CodedChar * text) { return reinterpret_cast<const char16_t *>(text); }
-static Words            ToWords(const CodedChar * text) { return Words(Raw(text), TextCodedLen(text)); }
+static Words ToWords(const CodedChar * text) { return Words(Raw(text), TextCodedLen(text)); }
 
 static constexpr TextId SENTENCE{5};
 static constexpr TextId OTHER{32512};
@@ -16,7 +16,7 @@ TEST(TextEncode, Words) {
     const CodedChar * inner = TextEncode(TextId{6});
     const struct {
         const CodedChar * text;
-        Words             words;
+        Words words;
     } cases[] = {
         {TextEncode(TextId{0}), u"\x100"},
         {TextEncode(TextId{32511}), u"\x7FFF"},
@@ -57,7 +57,7 @@ TEST(TextEncode, Words) {
 TEST(TextEncode, ValuesReadAsWritten) {
     TestRandom random;
     for (u32 i = 0; i < 10000; ++i) {
-        const u32        value = static_cast<u32>(random.Next()) >> random.Below(32);
+        const u32 value = static_cast<u32>(random.Next()) >> random.Below(32);
         const char16_t * cursor = Raw(TextEncode(TextId{value}));
         ASSERT_EQ(TextReadValue(&cursor), value);
         ASSERT_EQ(*cursor, WORD_END);

@@ -3,7 +3,7 @@
 #include "testlib/texts.h"
 
 static std::string Fix(const std::u16string & text, TextLanguage language, bool isFeminine = false) {
-    CTextFixup       fixup;
+    CTextFixup fixup;
     TArray<char16_t> out;
     fixup.Apply(text.c_str(), language, isFeminine, &out);
     return TestTexts::Narrow(out.Data());
@@ -11,9 +11,9 @@ static std::string Fix(const std::u16string & text, TextLanguage language, bool 
 
 TEST(TextFixup, Grammar) {
     struct Case {
-        TextLanguage     language;
+        TextLanguage language;
         const char16_t * text;
-        const char *     expected;
+        const char * expected;
     };
     static constexpr Case cases[] = {
         // numbers
@@ -75,7 +75,7 @@ TEST(TextFixup, Grammar) {
 
 TEST(TextFixup, AllNamesHaveTheirRule) {
     static constexpr struct {
-        TextLanguage     language;
+        TextLanguage language;
         const char16_t * names;
     } cases[] = {
         {TEXT_ENGLISH, u"b lbracket rbracket sep null f:\" \" pl:\" m f n pm pf pn p plur sing u proper "

@@ -5,7 +5,7 @@
 #include <cstring>
 
 struct Ramp {  // each sample tells its frame and channel
-    u32              channels;
+    u32 channels;
     std::atomic<u32> frames{0};
 
     static f32 Value(u32 frame, u32 channel) {
@@ -23,7 +23,7 @@ struct Ramp {  // each sample tells its frame and channel
 // The device is a file here: it holds every sample that the owner gave, in the system's order of channels.
 TEST(HostAudio, PlaysWhatTheOwnerGives) {
     TestWithoutScreen();
-    const TestFolder  folder;
+    const TestFolder folder;
     const std::string file = folder.File("played");
     setenv("SDL_AUDIODRIVER", "disk", 1);
     setenv("SDL_DISKAUDIOFILE", file.c_str(), 1);
@@ -35,7 +35,7 @@ TEST(HostAudio, PlaysWhatTheOwnerGives) {
     EXPECT_FALSE(HostAudioGetDevice(HOST_AUDIO_PLAYBACK, 1000, &device));
 
     for (const u32 channels : {2u, 5u}) {
-        Ramp                    ramp{channels};
+        Ramp ramp{channels};
         HostAudioStream * const stream =
             HostAudioOpen(HOST_AUDIO_PLAYBACK, 0, {48000, channels}, Ramp::Fill, &ramp);
         ASSERT_TRUE(stream);
@@ -46,10 +46,10 @@ TEST(HostAudio, PlaysWhatTheOwnerGives) {
         HostAudioClose(stream);
 
         const std::vector<u8> bytes = TestReadFile(file);
-        std::vector<f32>      played(bytes.size() / sizeof(f32));
+        std::vector<f32> played(bytes.size() / sizeof(f32));
         std::memcpy(played.data(), bytes.data(), played.size() * sizeof(f32));
         const auto first = std::ranges::find_if(played, [](f32 value) { return value != 0; });
-        const u32  width = channels == 5 ? 6 : channels;
+        const u32 width = channels == 5 ? 6 : channels;
         // The first frame's first channel is 0 too.
         const usize start = static_cast<usize>(first - played.begin()) / width * width;
         ASSERT_GT(played.size(), start + 3000 * width);
@@ -65,13 +65,13 @@ TEST(HostAudio, PlaysWhatTheOwnerGives) {
 
 TEST(HostAudio, SimulatedDevicesPlayWhenTold) {
     const HostAudioDevice devices[] = {{"Loudspeakers", {44100, 2}}, {"Microphone", {16000, 1}}};
-    HostAudioSimulation   simulation = {{&devices[0], &devices[1]}, {1, 1}, 0, false};
+    HostAudioSimulation simulation = {{&devices[0], &devices[1]}, {1, 1}, 0, false};
     HostAudioSimulate(&simulation);
     HostAudioDevice device;
     ASSERT_TRUE(HostAudioGetDevice(HOST_AUDIO_CAPTURE, 0, &device));
     EXPECT_STREQ(device.name, "Microphone");
 
-    Ramp              ramps[2] = {{2}, {2}};
+    Ramp ramps[2] = {{2}, {2}};
     HostAudioStream * streams[2];
     for (u32 i = 0; i < 2; ++i) {
         streams[i] = HostAudioOpen(HOST_AUDIO_PLAYBACK, 0, {44100, 2}, Ramp::Fill, &ramps[i]);
@@ -84,7 +84,7 @@ TEST(HostAudio, SimulatedDevicesPlayWhenTold) {
     HostAudioSimulatePlay(frames, 10, 2);
     EXPECT_EQ(frames[0], Ramp::Value(10, 0));
 
-    f32        heard = 0;
+    f32 heard = 0;
     const auto listen = [](void * param, f32 * samples, u32 count) {
         *static_cast<f32 *>(param) = samples[count - 1];
     };

@@ -28,13 +28,13 @@ public:
 
 private:
     struct Place {
-        u32  depth;  // blocks that may follow inside each other
+        u32 depth;  // blocks that may follow inside each other
         bool isMain;
         bool mayLoop;
         bool hasCounter;
     };
 
-    void        Add(const std::string & line) { m_text += line + "\n"; }
+    void Add(const std::string & line) { m_text += line + "\n"; }
     std::string Pick(const char * file, u32 count) { return file + std::to_string(m_random.Below(count)); }
     std::string Flag() { return (m_random.OneIn(2) ? "!" : "") + Pick("b", 3); }
 
@@ -87,19 +87,19 @@ private:
         }
     }
 
-    TestRandom  m_random;
+    TestRandom m_random;
     std::string m_text;
 };
 
 // The device's colour of programs with random blocks is what the interpreter computes.
 TEST(Flow, ProgramsRunAsTheirWordsSay) {
     setenv("GALLIUM_DRIVER", "softpipe", 1);  // many programs, few pixels: it compiles nothing
-    Scene      scene(1, 1);
+    Scene scene(1, 1);
     TestRandom random;
     scene->SetTextureStageState(0, D3DTSS_ALPHAOP, D3DTOP_SELECTARG2);
     for (u32 round = 0; round < 60; ++round) {
         const std::string text = RandomProgram(round).Text();
-        VsMachine         machine;
+        VsMachine machine;
         for (u32 i = 0; i < 16; ++i) {
             for (f32 & value : machine.constants[i].v) value = static_cast<f32>(random.Below(17)) / 16;
         }
@@ -190,13 +190,13 @@ TEST(Flow, LoopsHoldNeitherDriverNorDevice) {
     for (u32 i = 0; i < 250; ++i) text += "nop\n";
     text += "add r0, r0, c0\nendrep\nmov oPos, r0";
     const std::vector<u32> tokens = ProgramTokens(text);
-    ShaderProgram          program;
+    ShaderProgram program;
     ASSERT_TRUE(ShaderDecode(tokens.data(), static_cast<u32>(tokens.size()), &program));
     EXPECT_NE(GlslVertex(program).find("n = clamp(counts[0].x"), std::string::npos) << "the turns are hidden";
 
-    Scene                    scene(1, 1);
+    Scene scene(1, 1);
     IDirect3DVertexShader9 * shader = VertexProgram(scene, text);
-    const std::vector<f32>   corners(60000 * 3);
+    const std::vector<f32> corners(60000 * 3);
     scene->SetVertexShader(shader);
     scene->SetFVF(D3DFVF_XYZ);
     EXPECT_EQ(scene->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 100, corners.data(), 12), D3D_OK);

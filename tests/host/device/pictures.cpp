@@ -9,16 +9,16 @@
 namespace {
 
 std::vector<u32> Noise(u32 count, u64 seed = 1) {
-    TestRandom       random(seed);
+    TestRandom random(seed);
     std::vector<u32> pixels(count);
     for (u32 & pixel : pixels) pixel = static_cast<u32>(random.Next()) | 0xFF000000;
     return pixels;
 }
 
 TEST(Picture, ArtInItsOwnSizeReadsBackTexelForTexel) {
-    Scene                  scene(48, 32);
+    Scene scene(48, 32);
     const std::vector<u32> art = Noise(48 * 32);
-    IDirect3DTexture9 *    texture = scene.Texture(48, 32, art);
+    IDirect3DTexture9 * texture = scene.Texture(48, 32, art);
     scene->SetTexture(0, texture);
     for (u32 filter : {D3DTEXF_POINT, D3DTEXF_LINEAR}) {
         scene->SetSamplerState(0, D3DSAMP_MINFILTER, filter);
@@ -54,7 +54,7 @@ void ExpectCorners(const std::vector<u32> & pixels, u32 width, u32 height) {
 
 TEST(Picture, FourCornersStayInTheirPlaces) {
     for (u32 samples : {0, 4}) {
-        Scene               scene(64, 32, samples);
+        Scene scene(64, 32, samples);
         IDirect3DTexture9 * target = nullptr;
         IDirect3DSurface9 * surface = nullptr;
         IDirect3DSurface9 * back = nullptr;
@@ -106,8 +106,8 @@ void Recover(Scene & scene) {
 // What the player sees: upright, scaled to the window, brightened by the gamma ramp.
 TEST(Picture, ReachesTheScreen) {
     const TestScreen screen;
-    Scene            scene(64, 32);
-    const auto       present = [&] {
+    Scene scene(64, 32);
+    const auto present = [&] {
         scene->EndScene();
         EXPECT_EQ(scene->Present(), D3D_OK);
         scene->BeginScene();
@@ -120,7 +120,7 @@ TEST(Picture, ReachesTheScreen) {
             return false;
         };
         if (TestUntil(isSeen)) return true;
-        const HostRect         client = HostWindowGetClient(scene.window);
+        const HostRect client = HostWindowGetClient(scene.window);
         const std::vector<u32> pixels = screen.Read(client);
         TestWritePicture("device_screen", pixels.data(), static_cast<u32>(client.Width()),
                          static_cast<u32>(client.Height()));
@@ -160,11 +160,11 @@ TEST(Picture, TheDeviceOutlivesItsWindow) {
 }
 
 TEST(Picture, TwoDevicesKeepTheirOwnPictures) {
-    Scene               first(2, 2);
+    Scene first(2, 2);
     IDirect3DTexture9 * red = first.Texture(1, 1, {RED});
     first->SetTexture(0, red);
     {
-        Scene               second(2, 2);
+        Scene second(2, 2);
         IDirect3DTexture9 * green = second.Texture(1, 1, {GREEN});
         second->SetTexture(0, green);
         first.Quad(-0.5f, -0.5f, 1.5f, 1.5f);
@@ -181,7 +181,7 @@ TEST(Picture, TwoDevicesKeepTheirOwnPictures) {
 // Materials leave their samplers wrapping, also for the sky's cube.
 TEST(Picture, TheEdgeOfACubesFaceKnowsNothingOfTheOppositeEdge) {
     setenv("GALLIUM_DRIVER", "softpipe", 1);  // it wraps within a face, as cards do
-    Scene                   scene(1, 1);
+    Scene scene(1, 1);
     IDirect3DCubeTexture9 * cube = nullptr;
     ASSERT_EQ(scene->CreateCubeTexture(2, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, &cube), D3D_OK);
     constexpr u32 PLUS_Z = 4;
@@ -206,7 +206,7 @@ TEST(Picture, TheEdgeOfACubesFaceKnowsNothingOfTheOppositeEdge) {
 }
 
 TEST(Picture, ClearAndDrawsKeepToTheViewport) {
-    Scene              scene(8, 8);
+    Scene scene(8, 8);
     const D3DVIEWPORT9 inner = {2, 1, 3, 4, 0, 1};
     scene->SetViewport(&inner);
     scene->Clear(D3DCLEAR_TARGET, RED, 1, 0);
@@ -237,10 +237,10 @@ TEST(Picture, ClearAndDrawsKeepToTheViewport) {
 }
 
 struct StateCase {
-    const char *                               what;
+    const char * what;
     std::initializer_list<std::pair<u32, u32>> states;
-    u32                                        color;     // drawn over 0x80402010
-    u32                                        expected;  // in the middle
+    u32 color;     // drawn over 0x80402010
+    u32 expected;  // in the middle
 };
 
 // One quad over a known colour, with the states that the caller uses.
@@ -333,9 +333,9 @@ TEST(Picture, DepthAndStencilDecide) {
 
 struct FormatCase {
     D3DFORMAT format;
-    u32       edge;  // of the smallest texture
-    u8        bytes[16];
-    u32       expected;  // ARGB
+    u32 edge;  // of the smallest texture
+    u8 bytes[16];
+    u32 expected;  // ARGB
 };
 
 TEST(Picture, EveryFormatReadsItsColors) {
@@ -360,7 +360,7 @@ TEST(Picture, EveryFormatReadsItsColors) {
     scene->SetTextureStageState(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
     for (const FormatCase & test : CASES) {
         IDirect3DTexture9 * texture = nullptr;
-        D3DLOCKED_RECT      locked;
+        D3DLOCKED_RECT locked;
         ASSERT_EQ(scene->CreateTexture(test.edge, test.edge, 1, 0, test.format, D3DPOOL_MANAGED, &texture),
                   D3D_OK);
         ASSERT_EQ(texture->LockRect(0, &locked, nullptr, 0), D3D_OK);
@@ -380,8 +380,8 @@ TEST(Picture, EveryFormatReadsItsColors) {
 TEST(Picture, NarrowPixelsKeepTheirPlaces) {
     struct Case {
         D3DFORMAT format;
-        u8        rows[2][9];
-        u32       expected[6];
+        u8 rows[2][9];
+        u32 expected[6];
     };
     constexpr Case CASES[] = {
         {D3DFMT_R8G8B8,
@@ -395,7 +395,7 @@ TEST(Picture, NarrowPixelsKeepTheirPlaces) {
     scene->SetTextureStageState(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
     for (const Case & test : CASES) {
         IDirect3DTexture9 * texture = nullptr;
-        D3DLOCKED_RECT      locked;
+        D3DLOCKED_RECT locked;
         ASSERT_EQ(scene->CreateTexture(3, 2, 1, 0, test.format, D3DPOOL_MANAGED, &texture), D3D_OK);
         ASSERT_EQ(texture->LockRect(0, &locked, nullptr, 0), D3D_OK);
         const usize bytes = test.format == D3DFMT_R8G8B8 ? 9 : 3;
@@ -414,7 +414,7 @@ TEST(Picture, NarrowPixelsKeepTheirPlaces) {
 // A managed texture gives back what was written, and hands on only what the caller calls changed, on
 // every level.
 TEST(Picture, ManagedTexturesUpdateTheirDirtyRectangles) {
-    Scene               scene(4, 4);
+    Scene scene(4, 4);
     IDirect3DTexture9 * texture = nullptr;
     ASSERT_EQ(scene->CreateTexture(4, 4, 2, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, &texture), D3D_OK);
     const auto fill = [&](u32 level, u32 color, u32 flags) {
@@ -455,9 +455,9 @@ TEST(Picture, ManagedTexturesUpdateTheirDirtyRectangles) {
 
 // Static buffers grow at their end while earlier parts are drawn; dynamic ones begin anew.
 TEST(Picture, BuffersKeepWhatDrawsNeed) {
-    Scene                    scene(4, 1);
+    Scene scene(4, 1);
     IDirect3DVertexBuffer9 * vertices = nullptr;
-    IDirect3DIndexBuffer9 *  indices = nullptr;
+    IDirect3DIndexBuffer9 * indices = nullptr;
     ASSERT_EQ(scene->CreateVertexBuffer(4 * 3 * sizeof(ScreenVertex), D3DUSAGE_DYNAMIC | D3DUSAGE_WRITEONLY,
                                         D3DPOOL_DEFAULT, &vertices),
               D3D_OK);
@@ -476,7 +476,7 @@ TEST(Picture, BuffersKeepWhatDrawsNeed) {
         const u32 bytes = 3 * sizeof(ScreenVertex);
         ASSERT_EQ(vertices->Lock(i * bytes, bytes, &memory, i ? D3DLOCK_NOOVERWRITE : D3DLOCK_DISCARD),
                   D3D_OK);
-        const f32          x = static_cast<f32>(i) - 0.5f;
+        const f32 x = static_cast<f32>(i) - 0.5f;
         const ScreenVertex corners[3] = {{x, -1, 0, 1, colors[i], 0, 0},
                                          {x + 9, -1, 0, 1, colors[i], 0, 0},
                                          {x, 9, 0, 1, colors[i], 0, 0}};
@@ -495,7 +495,7 @@ TEST(Picture, BuffersKeepWhatDrawsNeed) {
 
 // Drivers differ in what they object to: it is logged, and refuses nothing else.
 TEST(Picture, ADriverMayObject) {
-    Scene               scene(2, 2);
+    Scene scene(2, 2);
     IDirect3DTexture9 * texture = nullptr;
     EXPECT_VERIFY(EXPECT_FALSE(GlCompile(GL_VERTEX_SHADER, "no program")));
     glEnable(GL_NONE);
@@ -508,7 +508,7 @@ TEST(Picture, ADriverMayObject) {
 
 // What the caller may keep over a Reset is as it was, also what he has made while nobody knew of the loss.
 TEST(Picture, IsTheSameAfterAResetAndASleep) {
-    Scene      scene(4, 2);
+    Scene scene(4, 2);
     const auto makeTexture = [&](u32 fine, u32 coarse) {
         IDirect3DTexture9 * texture = nullptr;
         EXPECT_EQ(scene->CreateTexture(4, 4, 2, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, &texture), D3D_OK);
@@ -523,9 +523,9 @@ TEST(Picture, IsTheSameAfterAResetAndASleep) {
     };
     const auto makeVertices = [&](u32 color) {
         IDirect3DVertexBuffer9 * vertices = nullptr;
-        void *                   memory = nullptr;
-        const ScreenVertex       corners[3] = {
-                  {-1, -1, 0, 1, color, 0, 0}, {19, -1, 0, 1, color, 0, 0}, {-1, 9, 0, 1, color, 0, 0}};
+        void * memory = nullptr;
+        const ScreenVertex corners[3] = {
+            {-1, -1, 0, 1, color, 0, 0}, {19, -1, 0, 1, color, 0, 0}, {-1, 9, 0, 1, color, 0, 0}};
         EXPECT_EQ(scene->CreateVertexBuffer(sizeof corners, 0, D3DPOOL_MANAGED, &vertices), D3D_OK);
         EXPECT_EQ(vertices->Lock(0, 0, &memory, 0), D3D_OK);
         std::memcpy(memory, corners, sizeof corners);
@@ -546,9 +546,9 @@ TEST(Picture, IsTheSameAfterAResetAndASleep) {
         scene->SetPixelShader(nullptr);
         scene->SetTexture(0, nullptr);
     };
-    IDirect3DTexture9 *      textures[2] = {makeTexture(RED, GREEN)};
+    IDirect3DTexture9 * textures[2] = {makeTexture(RED, GREEN)};
     IDirect3DVertexBuffer9 * vertices[2] = {makeVertices(0xFFFFFFFF)};
-    IDirect3DPixelShader9 *  programs[2] = {makeProgram("0, 0, 1, 1")};
+    IDirect3DPixelShader9 * programs[2] = {makeProgram("0, 0, 1, 1")};
     textures[0]->SetLOD(1);
     const auto expectAll = [&](u32 made) {
         draw(textures[0], vertices[0], nullptr);

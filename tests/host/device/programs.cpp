@@ -10,8 +10,8 @@
 namespace {
 
 struct Sample {
-    const char * code;      // leaves its result in r0
-    f32          color[4];  // what r0 must be
+    const char * code;  // leaves its result in r0
+    f32 color[4];       // what r0 must be
 };
 
 // c0 = (0.5, 0.25, -0.75, 1), c1 = (0.2, 0.4, 0.6, 0.8), c2 = 0; c10 to c13 are a matrix
@@ -97,11 +97,11 @@ TEST(Programs, InstructionsComputeWhatTheyShould) {
     scene->SetTextureStageState(0, D3DTSS_COLOROP, D3DTOP_SELECTARG2);
     scene->SetTextureStageState(0, D3DTSS_ALPHAOP, D3DTOP_SELECTARG2);
     const auto run = [&](const Sample & sample, const char * version) {
-        const bool               isPixel = version[0] == 'p';
-        const std::string        code = std::string(sample.code) + "\n";
-        const std::string        place = "dcl_position v0\n mov oPos, v0\n";
+        const bool isPixel = version[0] == 'p';
+        const std::string code = std::string(sample.code) + "\n";
+        const std::string place = "dcl_position v0\n mov oPos, v0\n";
         IDirect3DVertexShader9 * vertex = nullptr;
-        IDirect3DPixelShader9 *  pixel = nullptr;
+        IDirect3DPixelShader9 * pixel = nullptr;
         if (isPixel)
             pixel = PixelProgram(scene, std::string(version) + "\n" + code +
                                             (version[3] == '1' ? "" : "mov oC0, r0"));
@@ -126,10 +126,10 @@ TEST(Programs, InstructionsComputeWhatTheyShould) {
 
 // Later passes of a material have other programs, and draw only where the depth is equal.
 TEST(Programs, EqualPositionsHaveEqualDepth) {
-    Scene      scene(256, 256);
+    Scene scene(256, 256);
     TestRandom random;
-    const f32  projection[4][4] = {
-         {1.3f, 0.1f, 0, 0}, {0, 1.7f, -0.2f, 0}, {0.01f, 0, 1.001f, -0.1f}, {0, 0.02f, 1, 0.3f}};
+    const f32 projection[4][4] = {
+        {1.3f, 0.1f, 0, 0}, {0, 1.7f, -0.2f, 0}, {0.01f, 0, 1.001f, -0.1f}, {0, 0.02f, 1, 0.3f}};
     scene->SetVertexShaderConstantF(0, projection[0], 4);
     scene->SetVertexShaderConstantF(20, projection[0], 4);
     std::vector<f32> corners;
@@ -163,8 +163,8 @@ TEST(Programs, EqualPositionsHaveEqualDepth) {
 
 // Textures flat and round, and what comes behind a pixel program all the same: alpha test and fog.
 TEST(Programs, PixelProgramsSampleAndAreFogged) {
-    Scene                   scene(2, 1);
-    IDirect3DTexture9 *     flat = scene.Texture(2, 1, {0xFF200000, 0xFF400000});
+    Scene scene(2, 1);
+    IDirect3DTexture9 * flat = scene.Texture(2, 1, {0xFF200000, 0xFF400000});
     IDirect3DCubeTexture9 * cube = nullptr;
     ASSERT_EQ(scene->CreateCubeTexture(1, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, &cube), D3D_OK);
     for (u32 face = 0; face < 6; ++face) {
@@ -215,7 +215,7 @@ TEST(Programs, PixelProgramsSampleAndAreFogged) {
 TEST(Programs, FirstPixelProgramsReadTexturesInSteps) {
     struct Case {
         const char * code;
-        u32          expected;
+        u32 expected;
     };
     // A texel of the second texture tells where it was read: its column in red, its row in green.
     constexpr Case CASES[] = {
@@ -229,7 +229,7 @@ TEST(Programs, FirstPixelProgramsReadTexturesInSteps) {
         {"ps_1_4\n texld r1, t3_dw.xyw\n mov r0, r1", 0xFF201000},
     };
     setenv("GALLIUM_DRIVER", "softpipe", 1);
-    Scene            scene(1, 1);
+    Scene scene(1, 1);
     std::vector<u32> places;
     for (u32 i = 0; i < 16; ++i) places.push_back(0xFF000000 | i % 4 << 20 | i / 4 << 12);
     IDirect3DTexture9 * first = scene.Texture(1, 1, {0xFFFF40E0});  // (1, 0.25, 0.88)
@@ -267,7 +267,7 @@ TEST(Programs, PixelProgramsChooseTheirDepth) {
         "ps_1_4\n def c0, 0.2, 0.8, 0, 0\n mov r5, c0\n texdepth r5\n mov r0, c0",
         "ps_2_0\n def c0, 0.25, 0, 0, 0\n mov oC0, c0\n mov oC1, c0\n mov oDepth, c0.x",
     };
-    Scene                    scene(1, 1);
+    Scene scene(1, 1);
     IDirect3DVertexShader9 * vertex =
         VertexProgram(scene, "vs_1_1\n def c0, 0.25, 0, 0, 1\n dcl_position v0\n"
                              "mov oPos, v0\n mov oT1, c0\n mov oT2, c0.wyyy");
@@ -288,7 +288,7 @@ TEST(Programs, PixelProgramsChooseTheirDepth) {
 }
 
 TEST(Programs, KilledPixelsStayAsTheyWere) {
-    Scene                    scene(2, 1);
+    Scene scene(2, 1);
     IDirect3DVertexShader9 * vertex = VertexProgram(
         scene, "vs_1_1\n def c0, 0.5, 9, 0, 0\n dcl_position v0\n mov oPos, v0\n add oT0, v0, c0");
     scene->SetVertexShader(vertex);
@@ -327,11 +327,11 @@ TEST(Programs, TextIsRefusedWithItsLine) {
 // Random operands in random instructions: what the decoder lets through, OpenGL compiles.
 TEST(Programs, WhatIsDecodedIsDrawn) {
     setenv("GALLIUM_DRIVER", "softpipe", 1);
-    Scene         scene(4, 4);
-    TestRandom    random;
+    Scene scene(4, 4);
+    TestRandom random;
     constexpr u32 VERSIONS[] = {SHADER_VS_1_1, SHADER_VS_2_0, SHADER_PS_2_0, SHADER_PS_1_1, SHADER_PS_1_4};
     for (u32 round = 0; round < 200; ++round) {
-        const u32        version = round % ArrayLength(VERSIONS);
+        const u32 version = round % ArrayLength(VERSIONS);
         std::vector<u32> tokens = {VERSIONS[version]};
         if (version == 2)
             tokens.insert(tokens.end(), {SHADER_DCL | 2 << 24, SHADER_PARAMETER | 2 << 27,
@@ -340,12 +340,12 @@ TEST(Programs, WhatIsDecodedIsDrawn) {
             const ShaderOpInfo * info = ShaderOpGet(random.Below(100), ShaderVersionBit(VERSIONS[version]));
             if (!info || info->op == SHADER_RET) continue;  // nothing may follow that
             std::vector<u32> instruction = {info->op};
-            const auto       operand = [&](u32 extra) {
+            const auto operand = [&](u32 extra) {
                 constexpr u8 FILES[] = {SHADER_TEMP,  SHADER_TEMP,    SHADER_CONST,
                                         SHADER_INPUT, SHADER_ADDRESS, SHADER_SAMPLER,
                                         SHADER_COLOR, SHADER_TEXOUT,  SHADER_TARGET};
                 instruction.push_back(
-                          ShaderRegister(FILES[random.Below(ArrayLength(FILES))], random.Below(4)) | extra);
+                    ShaderRegister(FILES[random.Below(ArrayLength(FILES))], random.Below(4)) | extra);
             };
             if (random.OneIn(3)) instruction[0] |= SHADER_PAIRED;
             if (info->op == SHADER_DCL) instruction.push_back(SHADER_PARAMETER | random.Below(12));

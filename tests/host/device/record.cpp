@@ -5,8 +5,8 @@
 namespace {
 
 struct Recorded : testing::Test {
-    IDirect3D9 *          object = nullptr;
-    IDirect3DDevice9 *    device = nullptr;
+    IDirect3D9 * object = nullptr;
+    IDirect3DDevice9 * device = nullptr;
     D3DPRESENT_PARAMETERS parameters = {};
 
     void SetUp() override {
@@ -27,7 +27,7 @@ struct Recorded : testing::Test {
     }
     IDirect3DVertexBuffer9 * Triangle(f32 x) {
         IDirect3DVertexBuffer9 * buffer = nullptr;
-        void *                   data = nullptr;
+        void * data = nullptr;
         device->CreateVertexBuffer(36, D3DUSAGE_WRITEONLY, D3DPOOL_DEFAULT, &buffer);
         buffer->Lock(0, 0, &data, 0);
         const f32 corners[9] = {x, 0, 0, 1, 0, 0, 0, 1, 0};
@@ -51,7 +51,7 @@ struct Recorded : testing::Test {
 };
 
 TEST_F(Recorded, EqualFramesHaveEqualPicturesWhereverTheirBytesLie) {
-    const u64                first = Frame(0.5f);
+    const u64 first = Frame(0.5f);
     IDirect3DVertexBuffer9 * other = Triangle(7);
     EXPECT_EQ(Frame(0.5f), first);
     EXPECT_NE(Frame(0.25f), first);

@@ -44,8 +44,8 @@ Scene::~Scene() {
 std::vector<u32> Scene::Read(IDirect3DSurface9 * surface) {
     IDirect3DSurface9 * from = surface;
     IDirect3DSurface9 * memory = nullptr;
-    D3DSURFACE_DESC     desc;
-    D3DLOCKED_RECT      locked;
+    D3DSURFACE_DESC desc;
+    D3DLOCKED_RECT locked;
     if (!from) EXPECT_EQ(device->GetBackBuffer(&from), D3D_OK);
     from->GetDesc(&desc);
     EXPECT_EQ(
@@ -68,7 +68,7 @@ std::vector<u32> Scene::Read(IDirect3DSurface9 * surface) {
 IDirect3DTexture9 * Scene::Texture(u32 textureWidth, u32 textureHeight, const std::vector<u32> & pixels,
                                    D3DFORMAT format) {
     IDirect3DTexture9 * texture = nullptr;
-    D3DLOCKED_RECT      locked;
+    D3DLOCKED_RECT locked;
     EXPECT_EQ(device->CreateTexture(textureWidth, textureHeight, 1, 0, format, D3DPOOL_MANAGED, &texture),
               D3D_OK);
     EXPECT_EQ(texture->LockRect(0, &locked, nullptr, 0), D3D_OK);
@@ -97,7 +97,7 @@ std::vector<u32> ProgramTokens(const std::string & text) {
 }
 
 IDirect3DVertexShader9 * VertexProgram(Scene & scene, const std::string & text) {
-    const std::vector<u32>   tokens = ProgramTokens(text);
+    const std::vector<u32> tokens = ProgramTokens(text);
     IDirect3DVertexShader9 * shader = nullptr;
     EXPECT_EQ(scene->CreateVertexShader(tokens.data(), static_cast<u32>(tokens.size()), &shader), D3D_OK)
         << text;
@@ -105,7 +105,7 @@ IDirect3DVertexShader9 * VertexProgram(Scene & scene, const std::string & text) 
 }
 
 IDirect3DPixelShader9 * PixelProgram(Scene & scene, const std::string & text) {
-    const std::vector<u32>  tokens = ProgramTokens(text);
+    const std::vector<u32> tokens = ProgramTokens(text);
     IDirect3DPixelShader9 * shader = nullptr;
     EXPECT_EQ(scene->CreatePixelShader(tokens.data(), static_cast<u32>(tokens.size()), &shader), D3D_OK)
         << text;

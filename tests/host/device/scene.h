@@ -18,23 +18,23 @@ public:
     IDirect3DDevice9 * operator->() const { return device; }
 
     // Pixels as ARGB words, rows from the top.
-    std::vector<u32>    Read(IDirect3DSurface9 * surface = nullptr);  // null: the back buffer
+    std::vector<u32> Read(IDirect3DSurface9 * surface = nullptr);  // null: the back buffer
     IDirect3DTexture9 * Texture(u32 width, u32 height, const std::vector<u32> & pixels,
                                 D3DFORMAT format = D3DFMT_A8R8G8B8);
-    void                Quad(f32 left, f32 top, f32 right, f32 bottom, u32 color = 0xFFFFFFFF, f32 z = 0);
+    void Quad(f32 left, f32 top, f32 right, f32 bottom, u32 color = 0xFFFFFFFF, f32 z = 0);
 
-    IDirect3D9 *          object = nullptr;
-    IDirect3DDevice9 *    device = nullptr;
-    HWindow               window = nullptr;
+    IDirect3D9 * object = nullptr;
+    IDirect3DDevice9 * device = nullptr;
+    HWindow window = nullptr;
     D3DPRESENT_PARAMETERS parameters = {};
-    u32                   width;
-    u32                   height;
+    u32 width;
+    u32 height;
 };
 
 // Programs from text (tools/compile/shadertext.h).
-std::vector<u32>         ProgramTokens(const std::string & text);
+std::vector<u32> ProgramTokens(const std::string & text);
 IDirect3DVertexShader9 * VertexProgram(Scene & scene, const std::string & text);
-IDirect3DPixelShader9 *  PixelProgram(Scene & scene, const std::string & text);
+IDirect3DPixelShader9 * PixelProgram(Scene & scene, const std::string & text);
 
 void DrawTriangles(Scene & scene, const std::vector<f32> & corners);    // of three floats
 inline const std::vector<f32> WHOLE = {-1, -1, 0, 3, -1, 0, -1, 3, 0};  // covers the target

@@ -27,7 +27,7 @@ struct Inputs {
 
 f32 Argument(u32 argument, const Inputs & in, u32 channel) {
     const Color * colors[] = {&in.diffuse, &in.current, &in.texel, &in.factor};
-    const f32     value = (*colors[argument & D3DTA_SELECTMASK])[channel];
+    const f32 value = (*colors[argument & D3DTA_SELECTMASK])[channel];
     return argument & D3DTA_COMPLEMENT ? 1 - value : value;
 }
 
@@ -61,7 +61,7 @@ u32 Expected(const Stage * stages, u32 count, u32 diffuse, u32 factor) {
         for (f32 & value : next) value = std::clamp(value, 0.0f, 1.0f);
         in.current = next;
     }
-    const auto    byte = [](f32 value) { return static_cast<u32>(std::lround(value * 255)); };
+    const auto byte = [](f32 value) { return static_cast<u32>(std::lround(value * 255)); };
     const Color & c = in.current;
     return byte(c[3]) << 24 | byte(c[0]) << 16 | byte(c[1]) << 8 | byte(c[2]);
 }
@@ -106,7 +106,7 @@ TEST(Stages, AgreeWithTheEquationsForEveryOperationAndArgument) {
     constexpr u32 DIFFUSE = 0x9040C0E0;
     constexpr u32 FACTOR = 0x60A02050;
     constexpr u32 TEXELS[2] = {0x70B0E030, 0xC0205090};
-    Scene         scene(WIDTH, CASES / WIDTH);
+    Scene scene(WIDTH, CASES / WIDTH);
 
     IDirect3DTexture9 * textures[2] = {scene.Texture(1, 1, {TEXELS[0]}), scene.Texture(1, 1, {TEXELS[1]})};
     scene->SetTexture(0, textures[0]);
@@ -156,12 +156,12 @@ TEST(Stages, BeginWithWhiteAndTheDiffuseColor) {
 
 // A stage with the bump operation moves the next stage's texture by its own, turned by its matrix.
 TEST(Stages, ABumpMapMovesTheNextTexture) {
-    Scene            scene(1, 1);
+    Scene scene(1, 1);
     std::vector<u32> art(64);
     for (u32 i = 0; i < 64; ++i) art[i] = 0xFF000000 | i * 0x030201;
     IDirect3DTexture9 * picture = scene.Texture(8, 8, art);
     IDirect3DTexture9 * bump = nullptr;
-    D3DLOCKED_RECT      locked;
+    D3DLOCKED_RECT locked;
     ASSERT_EQ(scene->CreateTexture(1, 1, 1, 0, D3DFMT_V8U8, D3DPOOL_MANAGED, &bump), D3D_OK);
     bump->LockRect(0, &locked, nullptr, 0);
     static_cast<i8 *>(locked.pBits)[0] = 127;  // u
@@ -180,11 +180,11 @@ TEST(Stages, ABumpMapMovesTheNextTexture) {
     SetStage(scene, 1,
              {D3DTOP_SELECTARG1, D3DTA_TEXTURE, D3DTA_CURRENT, D3DTOP_SELECTARG1, D3DTA_TEXTURE,
               D3DTA_CURRENT, 0});
-    const f32  texel = 2.5f / 8;  // the middle of (2, 2)
+    const f32 texel = 2.5f / 8;  // the middle of (2, 2)
     const auto corner = [&](f32 x, f32 y) { return ScreenVertex{x, y, 0, 1, 0, texel, texel}; };
     struct TwoSets {
         ScreenVertex first;
-        f32          u, v;
+        f32 u, v;
     };
     const TwoSets vertices[3] = {
         {corner(-1, -1), texel, texel}, {corner(3, -1), texel, texel}, {corner(-1, 3), texel, texel}};

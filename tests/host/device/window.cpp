@@ -105,7 +105,7 @@ TEST(Window, ClipboardKeepsWholeCharacters) {
 
 TEST(Window, KeysComeByTheirPlaceAndTextBehindThem) {
     const TestScreen screen;
-    const HWindow    window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
+    const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
     ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
     screen.Command("key a");
     ASSERT_TRUE(UntilSeen(WM_CHAR));
@@ -144,7 +144,7 @@ TEST(Window, KeysComeByTheirPlaceAndTextBehindThem) {
 // A desktop that has the shortcut for sticky keys has it again when the game is left.
 TEST(Window, TapsOfShiftAreOnlyTaps) {
     const TestScreen screen;
-    const HWindow    window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
+    const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
     ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
     Display * desktop = XOpenDisplay(nullptr);
     XkbChangeEnabledControls(desktop, XkbUseCoreKbd, XkbAccessXKeysMask, XkbAccessXKeysMask);
@@ -190,9 +190,9 @@ TEST(Window, KeysTypeByThePlayersLayout) {
 TEST(Window, TheMouseSpeaksInClientPixels) {
     setenv(SDL_HINT_MOUSE_DOUBLE_CLICK_TIME, "600000", 1);  // however slow the hand is
     const TestScreen screen;
-    const HWindow    window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
+    const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
     ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
-    const HostRect    client = HostWindowGetClient(window);
+    const HostRect client = HostWindowGetClient(window);
     const std::string at = std::to_string(client.left + 50) + " " + std::to_string(client.top + 60);
     screen.Command("mousemove " + at);
     ASSERT_TRUE(
@@ -214,8 +214,8 @@ TEST(Window, TheMouseSpeaksInClientPixels) {
 // The window stands for a monitor with others beside it.
 TEST(Window, ThePointerIsHeldOnlyWithTheFocus) {
     const TestScreen screen;
-    const HWindow    other = Create(HOST_WINDOW_FRAMED, {50, 50, 300, 200});
-    const HWindow    window = Create(HOST_WINDOW_FRAMED, {400, 100, 700, 400});
+    const HWindow other = Create(HOST_WINDOW_FRAMED, {50, 50, 300, 200});
+    const HWindow window = Create(HOST_WINDOW_FRAMED, {400, 100, 700, 400});
     ASSERT_TRUE(Until([&] { return HostWindowHasFocus(window); }));
     const auto reach = [&] {
         screen.Command("mousemove 500 200 mousemove_relative 600 0");
@@ -251,9 +251,9 @@ TEST(Window, ModifiersAreKnownWithoutAWindow) {
 // Full screen must never hold the player.
 TEST(Window, FullScreenLetsGo) {
     const TestScreen screen;
-    const HWindow    other = Create(HOST_WINDOW_FRAMED, {50, 50, 300, 200});
-    const HWindow    window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
-    const HostRect   monitor = HostMonitorPrimary().rect;
+    const HWindow other = Create(HOST_WINDOW_FRAMED, {50, 50, 300, 200});
+    const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
+    const HostRect monitor = HostMonitorPrimary().rect;
     ASSERT_TRUE(Until([&] { return HostWindowHasFocus(window); }));
     const HostRect before = HostWindowGetClient(window);
     HostWindowSetStyle(window, HOST_WINDOW_FULLSCREEN);
@@ -277,7 +277,7 @@ TEST(Window, FullScreenLetsGo) {
 
 TEST(Window, TheTitleBarsButtonsBecomeMessages) {
     const TestScreen screen;
-    const HWindow    window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
+    const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
     ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
     HostWindowMinimize(window);
     EXPECT_EQ(Seen(WM_SIZE)->wparam, SIZE_MINIMIZED);
@@ -293,7 +293,7 @@ TEST(Window, TheTitleBarsButtonsBecomeMessages) {
             HostSleep(100);
             return false;
         }
-        const HostRect    client = HostWindowGetClient(window);  // the manager may still be placing it
+        const HostRect client = HostWindowGetClient(window);  // the manager may still be placing it
         const std::string title = std::to_string(client.left + 100) + " " + std::to_string(client.top - 8);
         screen.Command("mousemove " + title + " click --repeat 2 --delay 50 1 sleep 0.2");
         return Seen(WM_SYSCOMMAND) && Seen(WM_SYSCOMMAND)->wparam == SC_MAXIMIZE;
@@ -306,10 +306,10 @@ TEST(Window, TheTitleBarsButtonsBecomeMessages) {
 
 TEST(Window, DialogsShowTheirPixels) {
     const TestScreen screen;
-    const HWindow    window = Create(HOST_WINDOW_DIALOG, {100, 100, 140, 130});
+    const HWindow window = Create(HOST_WINDOW_DIALOG, {100, 100, 140, 130});
     ASSERT_TRUE(UntilSeen(WM_PAINT));
-    const HostRect  client = HostWindowGetClient(window);
-    const u32       width = static_cast<u32>(client.Width()), height = static_cast<u32>(client.Height());
+    const HostRect client = HostWindowGetClient(window);
+    const u32 width = static_cast<u32>(client.Width()), height = static_cast<u32>(client.Height());
     std::vector<u8> pixels(width * height * 3, 0x20);
     pixels[0] = 0xFF;  // blue comes first
     const std::string shown = screen.AwaitActive("Test");
@@ -325,7 +325,7 @@ TEST(Window, DialogsShowTheirPixels) {
 // An input method composes: the text is there while it grows, and its result comes as characters.
 TEST(Window, ComposedTextComesInStepsAndThenWhole) {
     const TestScreen screen;
-    const HWindow    window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
+    const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
     ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
     screen.Command("key alt");  // as after Alt+Tab: the input method takes all later keys
     ASSERT_TRUE(Until([] { return Seen(WM_SYSKEYUP); }));

@@ -3,9 +3,9 @@
 
 // The text stays inside its field, is cut at the width, and wide letters take more room than narrow ones.
 TEST(HostFont, TextFillsItsFieldAlone) {
-    const u32       width = 60, height = 16, pitch = 64;
+    const u32 width = 60, height = 16, pitch = 64;
     std::vector<u8> field(pitch * (height + 2), 7);
-    auto            columns = [&](const char16_t * text) {
+    auto columns = [&](const char16_t * text) {
         for (u32 y = 0; y < height; y++) std::fill_n(&field[(y + 1) * pitch], width, u8{0});
         HostTextDraw(text, height, &field[pitch], width, pitch);
         u32 last = 0;
@@ -24,7 +24,7 @@ TEST(HostFont, TextFillsItsFieldAlone) {
 // A letter that the narrow typeface lacks comes from another one, and is as wide as it says.
 TEST(HostFont, MissingLettersComeFromElsewhere) {
     const HostFont font = {HOST_FONT_MONO, 20};
-    const auto     draw = [&](const char16_t * text) {
+    const auto draw = [&](const char16_t * text) {
         std::vector<u8> field(40 * 30);
         HostFontDraw(font, text, 1, 5, 22, {field.data(), 40, 30, 40});
         return field;

@@ -9,7 +9,7 @@
 // The orderly end gets its time, however often it is asked for; one that hangs can still be ended.
 TEST(HostEndRequests, OnlyALateOneEndsAProgramThatHangs) {
     HostHoldEndRequests();
-    const auto  start = std::chrono::steady_clock::now();
+    const auto start = std::chrono::steady_clock::now();
     const pid_t child = fork();
     if (!child) {
         HostWatchEndRequests([] {});

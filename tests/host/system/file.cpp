@@ -12,8 +12,8 @@ struct HostFiles : testing::Test {
     TestFolder folder;
 
     std::u16string Path(const char * name) const { return Inside(folder.File(name)); }
-    void           Write(const char * name, const std::string & text = "x") const {
-                  TestWriteFile(folder.File(name), text.data(), text.size());
+    void Write(const char * name, const std::string & text = "x") const {
+        TestWriteFile(folder.File(name), text.data(), text.size());
     }
 };
 
@@ -21,7 +21,7 @@ TEST_F(HostFiles, TwoProcessesShareAFileWhenEachAllowsWhatTheOtherDoes) {
     Write("shared");
     const std::u16string path = Path("shared");
     static constexpr u32 DOES = HOST_FILE_READ | HOST_FILE_WRITE;
-    const auto           allows = [](u32 first, u32 second) { return !((second & DOES) & ~(first >> 2)); };
+    const auto allows = [](u32 first, u32 second) { return !((second & DOES) & ~(first >> 2)); };
     for (u32 first = 1; first < 16; ++first) {
         if (!(first & DOES)) continue;
         HostFile * const file = HostFileOpen(path.c_str(), first);
@@ -32,7 +32,7 @@ TEST_F(HostFiles, TwoProcessesShareAFileWhenEachAllowsWhatTheOtherDoes) {
             for (u32 second = 1; second < 16; ++second) {
                 if (!(second & DOES)) continue;
                 HostFile * const other = HostFileOpen(path.c_str(), second);
-                const bool       expected = allows(first, second) && allows(second, first);
+                const bool expected = allows(first, second) && allows(second, first);
                 wrong += (other != nullptr) != expected || (!other && HostError() != HOST_ERROR_SHARED);
                 if (other) HostFileClose(other);
             }
@@ -92,8 +92,8 @@ TEST_F(HostFiles, FailuresKeepTheNumbersThatDecisionsKnow) {
     const std::u16string missing = Path("missing");
     struct {
         const char * what;
-        bool         result;
-        u32          error;
+        bool result;
+        u32 error;
     } const cases[] = {
         {"missing file", HostFileOpen(missing.c_str(), HOST_FILE_READ) != nullptr, HostError()},
         {"missing folder", HostFileOpen(Path("no/file").c_str(), HOST_FILE_READ) != nullptr, HostError()},
@@ -122,9 +122,9 @@ TEST_F(HostFiles, AWriteThatTheDiskRefusesFails) {
         const rlimit limit = {1000, 1000};
         setrlimit(RLIMIT_FSIZE, &limit);
         HostFile * const file = HostFileOpen(Path("small").c_str(), HOST_FILE_WRITE | HOST_FILE_CREATE);
-        const u8         data[600] = {};
-        const bool       first = HostFileWrite(file, 0, data, sizeof(data));
-        const bool       second = HostFileWrite(file, 600, data, sizeof(data));  // 400 bytes fit
+        const u8 data[600] = {};
+        const bool first = HostFileWrite(file, 0, data, sizeof(data));
+        const bool second = HostFileWrite(file, 600, data, sizeof(data));  // 400 bytes fit
         _exit(first && !second && HostError() == HOST_ERROR_FILE_TOO_LARGE ? 0 : 1);
     }
     int status = -1;

@@ -4,8 +4,8 @@
 #include <unistd.h>
 
 TEST(HostProcess, StartsAProgramWithItsArgumentsAsTheyAre) {
-    TestFolder         folder;
-    const std::string  file = folder.File("a b; $HOME \"c\"");
+    TestFolder folder;
+    const std::string file = folder.File("a b; $HOME \"c\"");
     const char * const arguments[] = {"touch", file.c_str(), nullptr};
     EXPECT_TRUE(HostProcessStart(arguments));
     while (access(file.c_str(), F_OK) != 0) HostSleep(1);

@@ -6,12 +6,12 @@
 TEST(HostEvent, EachSetLetsOneWaitThroughAndMayOutliveTheEvent) {
     struct Turn {
         std::atomic<HostEvent *> event{nullptr};
-        std::atomic<bool>        end{false};
+        std::atomic<bool> end{false};
     } turn;
     HostThread * const setter = HostThreadCreate(
         [](void * param) {
             Turn * const shared = static_cast<Turn *>(param);
-            u32          sets = 0;
+            u32 sets = 0;
             while (!shared->end)
                 if (HostEvent * const event = shared->event.exchange(nullptr)) {
                     event->Set();
@@ -35,7 +35,7 @@ TEST(HostEvent, EachSetLetsOneWaitThroughAndMayOutliveTheEvent) {
 TEST(HostEvent, WakesOneOfSeveralSleepersForEachSet) {
     static constexpr u32 SLEEPERS = 6;
     struct Shared {
-        HostEvent        event;
+        HostEvent event;
         std::atomic<u32> awake{0};
     } shared;
     HostThread * threads[SLEEPERS];

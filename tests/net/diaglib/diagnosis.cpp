@@ -37,7 +37,7 @@ protected:
     }
 
     TestFolder m_folder;
-    Peer       m_peer{{.keys = "build/check"}};
+    Peer m_peer{{.keys = "build/check"}};
 };
 
 TEST_F(NetDiag, EachStepTellsWhatIsBroken) {
@@ -56,8 +56,8 @@ TEST_F(NetDiag, EachStepTellsWhatIsBroken) {
     }
     m_peer.Run([&] { m_peer.Files().SpoilIndex(false); });
     const std::string config = m_peer.GetConfig();
-    const usize       server_ = config.find("ServerKey = ") + 12, release = config.find("ReleaseKey = ") + 13;
-    std::string       exchanged = config;
+    const usize server_ = config.find("ServerKey = ") + 12, release = config.find("ReleaseKey = ") + 13;
+    std::string exchanged = config;
     exchanged.replace(server_, 512, config, release, 512);
     Trust(exchanged);
     {
@@ -81,7 +81,7 @@ TEST_F(NetDiag, ThePlayerSeesItAndTheSupportGetsAReport) {
     const TestScreen screen;
     ASSERT_TRUE(screen.Works());
     const std::string log = m_folder.File("report");
-    std::thread       player([&] {
+    std::thread player([&] {
         screen.AwaitActive("Network Diagnostics");
         EXPECT_TRUE(TestUntil([&] {  // the last step fetches files
             u32 sent = 0;
@@ -95,6 +95,6 @@ TEST_F(NetDiag, ThePlayerSeesItAndTheSupportGetsAReport) {
     NetDiagRun(Inside(log).c_str(), Address(m_peer.GetPort()).c_str());
     player.join();
     const std::vector<u8> bytes = TestReadFile(log);
-    const std::string     report(bytes.begin(), bytes.end());
+    const std::string report(bytes.begin(), bytes.end());
     EXPECT_NE(report.find("Login server: good"), std::string::npos) << report;
 }

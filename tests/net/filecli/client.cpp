@@ -40,9 +40,9 @@ protected:
     }
     static std::vector<u8> Read(u32 id, u32 stream = 0) {
         const HandleOwner<HFile> file(FileOpenArchiveId(nullptr, id, stream, FILE_OPEN_READ));
-        u32                      bytes = 0;
-        const auto *             data = file ? static_cast<const u8 *>(FileLock(file, &bytes)) : nullptr;
-        std::vector<u8>          content(data, data + bytes);
+        u32 bytes = 0;
+        const auto * data = file ? static_cast<const u8 *>(FileLock(file, &bytes)) : nullptr;
+        std::vector<u8> content(data, data + bytes);
         if (data) FileUnlock(file, data);
         return content;
     }
@@ -59,11 +59,11 @@ protected:
         return sent;
     }
 
-    TestRandom                     m_random;
-    TestFolder                     m_folder;
-    Peer                           m_peer;
-    HArchive                       m_archive = nullptr;
-    FileClientParam                m_param;
+    TestRandom m_random;
+    TestFolder m_folder;
+    Peer m_peer;
+    HArchive m_archive = nullptr;
+    FileClientParam m_param;
     std::map<u32, std::vector<u8>> m_published;
 };
 
@@ -107,8 +107,8 @@ TEST_F(Files, ComeOnceAndAgainWhenTheyChange) {
 
 TEST_F(Files, WhatLiesBesideThemIsAlwaysThere) {
     constexpr u32 PICTURE = 3;
-    const u32     first = FileSideId(100, PICTURE), alone = FileSideId(101, PICTURE);
-    const auto    areTheirs = [&] { return Read(100, PICTURE) == m_published[first]; };
+    const u32 first = FileSideId(100, PICTURE), alone = FileSideId(101, PICTURE);
+    const auto areTheirs = [&] { return Read(100, PICTURE) == m_published[first]; };
     Put(100, 5000);
     Put(first, 700, FILE_SET_START);
     Put(alone, 800, FILE_SET_START);
@@ -154,10 +154,10 @@ TEST_F(Files, NothingButWhatIsPublished) {
 
 // Half of a file has come when the line breaks, or when somebody has pulled its plug: then it says nothing any more.
 TEST_F(Files, ComeOnAnotherLine) {
-    static std::atomic<u32>    s_skippedMs;
+    static std::atomic<u32> s_skippedMs;
     static const ExeTimeSource CLOCK = {[] { return s_skippedMs + HostClockMs(); }, HostClockUtc, HostCounter,
                                         HOST_COUNTER_FREQUENCY};
-    constexpr u32              BYTES = 3000000;
+    constexpr u32 BYTES = 3000000;
     for (const PeerFileFault fault : {PEER_FILE_HALF, PEER_FILE_SILENT}) {
         Put(100 + fault, BYTES);
         m_peer.Run([&] { m_peer.Files().Spoil(100 + fault, fault); });
@@ -179,7 +179,7 @@ TEST_F(Files, ComeOnAnotherLine) {
 
 // A server that tells another index in the middle is left: what was asked for is of the first one.
 TEST_F(Files, AreOfOneIndexAConnection) {
-    constexpr u32    FIRST = 100, KEPT = 120, END = 140;
+    constexpr u32 FIRST = 100, KEPT = 120, END = 140;
     std::vector<u32> wanted;
     for (u32 id = FIRST; id < END; ++id) {
         Put(id, 2000);
@@ -218,7 +218,7 @@ TEST_F(Files, AForgedIndexChangesNothing) {
 TEST_F(Files, AProgramComesWhenItIsNewerAndWhole) {
     const std::vector<u8> image = Some(200000);
     const struct {
-        u32  build;
+        u32 build;
         bool isSpoiled, isExpected;
     } cases[] = {
         {ProductGetBuild() + 1, false, true},
@@ -238,7 +238,7 @@ TEST_F(Files, AProgramComesWhenItIsNewerAndWhole) {
             client.GetProgram(&isComing);
             return client.HasIndex() && !isComing;
         }));
-        bool       isComing;
+        bool isComing;
         const auto program = client.GetProgram(&isComing);
         EXPECT_EQ(program != nullptr, offer.isExpected);
         if (program) EXPECT_EQ(*program, image);

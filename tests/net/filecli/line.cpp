@@ -6,7 +6,7 @@
 #include <unistd.h>
 
 FUZZ_TARGET(FileLine) {
-    static const int   s_listener = socket(AF_INET, SOCK_STREAM, 0);
+    static const int s_listener = socket(AF_INET, SOCK_STREAM, 0);
     static sockaddr_in s_addr = {};
     if (!s_addr.sin_port) {
         s_addr = {.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
@@ -16,23 +16,23 @@ FUZZ_TARGET(FileLine) {
         getsockname(s_listener, reinterpret_cast<sockaddr *>(&s_addr), &length);
     }
     constexpr u32 FIRST = 5, BYTES[] = {20, 10, 1000, 0};
-    HostEvent     wake;
-    FileLine *    line = FileLine::Open(
-           nullptr,
-           {.family = NET_ADDR_IPV4, .port = s_addr.sin_port, .address = s_addr.sin_addr.s_addr, .zero = {}}, 1,
-           &wake);
+    HostEvent wake;
+    FileLine * line = FileLine::Open(
+        nullptr,
+        {.family = NET_ADDR_IPV4, .port = s_addr.sin_port, .address = s_addr.sin_addr.s_addr, .zero = {}}, 1,
+        &wake);
     for (u32 i = 0; i < ArrayLength(BYTES); ++i) line->Request(FIRST + i, 0, BYTES[i]);
     const int server = accept(s_listener, nullptr, nullptr);
     send(server, data, bytes, MSG_NOSIGNAL);
     shutdown(server, SHUT_WR);
     FileArrival arrival;
-    u32         indexes = 0;
+    u32 indexes = 0;
     do {
         while (!line->Take(&arrival)) wake.Wait(1000);
         ASSERT_LE(indexes += arrival.kind == FileArrival::INDEX, 1u);
         if (arrival.kind != FileArrival::FILE) continue;
         const FileMsgHeader header = arrival.header;
-        const u32           asked = header.id - FIRST;
+        const u32 asked = header.id - FIRST;
         ASSERT_LT(asked, ArrayLength(BYTES));
         ASSERT_TRUE(header.fullBytes == BYTES[asked] && header.storedBytes == arrival.data.size());
     } while (arrival.kind != FileArrival::ENDED);

@@ -13,14 +13,14 @@ TEST(GmMail, FollowsItsRule) {
     // One "@", a dot behind it, neither next to another, "+" only before, a letter or digit at the end.
     const std::regex strict("(?!.*[.@][.@])[a-z0-9+._-]+@[a-z0-9._-]*\\.[a-z0-9._-]*[a-z0-9]");
     const std::regex loose("(?!.*[.@\\\\][.@\\\\])[a-z0-9+._;-]+[@\\\\][a-z0-9._;-]*[a-z0-9]");
-    TestRandom       random;
-    u32              good = 0;
+    TestRandom random;
+    u32 good = 0;
     for (u32 i = 0; i < 200000; ++i) {
         static constexpr char CHARACTERS[] = "aZ9@@..+-_;\\ é";
-        std::string           text(random.Below(9), ' ');
+        std::string text(random.Below(9), ' ');
         for (char & character : text) character = CHARACTERS[random.Below(13)];
         const std::u16string wide(text.begin(), text.end());
-        std::string          lower = text;
+        std::string lower = text;
         for (char & character : lower) character = character == 'Z' ? 'z' : character;
         char16_t vetted[64];
         ASSERT_EQ(!GmValidateEmail(vetted, wide.c_str(), 64, 0), std::regex_match(lower, strict)) << text;
@@ -43,7 +43,7 @@ TEST(GmName, IsNormalized) {
     const struct {
         const char16_t * given;
         const char16_t * name;
-        u32              result;
+        u32 result;
     } cases[] = {
         {u"  miRA\t  vELT ", u"Mira Velt", 0},
         {u"a", u"A", 27},
@@ -62,12 +62,12 @@ TEST(GmName, IsNormalized) {
 
 TEST(GmName, BreaksTheRulesOfItsMode) {
     const struct {
-        GmNameKind       kind;
-        GmNameMode       mode;
+        GmNameKind kind;
+        GmNameMode mode;
         const char16_t * name;
         const char16_t * vetted;
-        u32              broken;
-        u32              left;
+        u32 broken;
+        u32 left;
     } cases[] = {
         {NAME_KIND_CHARACTER, NAME_MODE_LATIN, u"Mira Velt", u"Mira Velt", 0, 10},
         {NAME_KIND_CHARACTER, NAME_MODE_LATIN, u"Mira ", u"Mira ", NAME_RULE_SINGLE_WORD, 14},
@@ -85,7 +85,7 @@ TEST(GmName, BreaksTheRulesOfItsMode) {
     };
     for (const auto & test : cases) {
         char16_t vetted[33];
-        u32      left;
+        u32 left;
         EXPECT_EQ(GmNameCheck(test.kind, test.mode, test.name, vetted, 33, &left), test.broken);
         EXPECT_EQ(std::u16string(vetted), test.vetted);
         EXPECT_EQ(left, test.left);
@@ -106,10 +106,10 @@ TEST(GmTerritory, SomeMayMeet) {
 TEST(GmChat, OnlyWhatEverybodyCanRead) {
     const struct {
         const char16_t * text;
-        i32              territory;
-        bool             everyScript;
+        i32 territory;
+        bool everyScript;
         const char16_t * vetted;
-        u32              failures;
+        u32 failures;
     } cases[] = {
         {u"Grüß dich!", 0, false, u"Grüß dich!", 0},
         {u"Привет", 0, false, u"######", GM_CHAT_OTHER_SCRIPT},
@@ -122,7 +122,7 @@ TEST(GmChat, OnlyWhatEverybodyCanRead) {
     };
     for (const auto & test : cases) {
         char16_t vetted[12];
-        u32      failures;
+        u32 failures;
         EXPECT_EQ(GmChatTextSanitize(vetted, test.text, 12, test.territory, test.everyScript, &failures),
                   test.failures ? u32{NET_TEXT_REFUSED} : 0);
         EXPECT_EQ(std::u16string(vetted), test.vetted);
@@ -131,14 +131,14 @@ TEST(GmChat, OnlyWhatEverybodyCanRead) {
 }
 
 TEST(ChatFilter, HidesTheWordsOfTheNews) {
-    TestFolder     folder;
+    TestFolder folder;
     const HArchive archive =
         FileOpenArchive(Inside(folder.File("Test.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
     FileSetDefaultArchive(archive);
     char16_t path[FILE_ID_MAX_PATH];
-    u32      error;
+    u32 error;
     FileIdToPath(10, path);
-    const HFile       news = FileOpen(path, FILE_OPEN_WRITE, &error);
+    const HFile news = FileOpen(path, FILE_OPEN_WRITE, &error);
     static const char NEWS[] =
         "[Hello]\ntext = drat\n[ChatFilter]\ndrat = Censor\nass = Censor, Word\nHeck = Suppress\n";
     FileWrite(news, NEWS, sizeof(NEWS) - 1);

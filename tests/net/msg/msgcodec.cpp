@@ -11,10 +11,10 @@ using Words = std::vector<u32>;
 static constexpr u32 PROTOCOL = 0x80;  // one with large fields in both directions
 
 static std::vector<Words> s_heard;
-static bool               Hear(const void * record, uptr user) {
-                  const auto * words = static_cast<const u32 *>(record);
-                  s_heard.emplace_back(words, words + reinterpret_cast<const u32 *>(user)[words[0]] / 4);
-                  return true;
+static bool Hear(const void * record, uptr user) {
+    const auto * words = static_cast<const u32 *>(record);
+    s_heard.emplace_back(words, words + reinterpret_cast<const u32 *>(user)[words[0]] / 4);
+    return true;
 }
 
 // Definitions at random; the number of each is its place.
@@ -32,16 +32,16 @@ public:
     ~Definitions() { MsgChannelUnregister(PROTOCOL, 0); }
 
     const Words & At(u32 number) const { return m_words[number]; }
-    const u32 *   Sizes() const { return m_bytes.data(); }
-    u32           Count() const { return static_cast<u32>(m_words.size()); }
+    const u32 * Sizes() const { return m_bytes.data(); }
+    u32 Count() const { return static_cast<u32>(m_words.size()); }
 
     // What a record may hold: unused room is zero.
     Words Record(TestRandom * random, u32 number) const {
         Words record = {number};
         for (usize i = 1; i < m_words[number].size(); ++i) {
-            const u32  word = m_words[number][i], count = MsgFieldCount(word), type = MsgFieldType(word);
+            const u32 word = m_words[number][i], count = MsgFieldCount(word), type = MsgFieldType(word);
             const bool isCounted = type == MSG_FIELD_BYTES || type == MSG_FIELD_ARRAY;
-            u32        used = type == MSG_FIELD_TWO_WORDS ? 8 : type == MSG_FIELD_THREE_WORDS ? 12 : 4;
+            u32 used = type == MSG_FIELD_TWO_WORDS ? 8 : type == MSG_FIELD_THREE_WORDS ? 12 : 4;
             if (type == MSG_FIELD_INTEGER || type == MSG_FIELD_BLOCK) used = count;
             if (type == MSG_FIELD_TEXT || isCounted) {
                 const u32 length = random->Below(count + isCounted);
@@ -65,39 +65,39 @@ private:
                 MSG_FIELD_THREE_WORDS, MSG_FIELD_INTEGER, MSG_FIELD_BLOCK,
                 MSG_FIELD_TEXT,        MSG_FIELD_BYTES,   MSG_FIELD_ARRAY};
             const MsgField type = TYPES[random->Below(ArrayLength(TYPES))];
-            const u32      most = type == MSG_FIELD_INTEGER ? 4 : random->OneIn(10) ? 200 : 12;
+            const u32 most = type == MSG_FIELD_INTEGER ? 4 : random->OneIn(10) ? 200 : 12;
             words.push_back(MsgFieldWord(type, 1 + random->Below(most), random->Below(3)));
         }
         return words;
     }
 
-    std::vector<Words>  m_words;
+    std::vector<Words> m_words;
     std::vector<MsgDef> m_defs;
-    Words               m_bytes;
+    Words m_bytes;
 };
 
 TEST(MsgCodec, ClientAndPeerReadEachOther) {
-    TestRandom  random;
+    TestRandom random;
     Definitions definitions(&random);
-    PeerTable   table;
+    PeerTable table;
     for (u32 number = 0; number < definitions.Count(); ++number) table.AddWords(definitions.At(number));
     const MsgChannel & channel = *MsgChannelFind(PROTOCOL, 0);
 
     std::vector<Words> said;
-    Bytes              fromClient, fromPeer;
+    Bytes fromClient, fromPeer;
     for (u32 i = 0; i < 2000; ++i) {
         said.push_back(definitions.Record(&random, random.Below(definitions.Count())));
         const Words & record = said.back();
-        u8            wire[MSG_MAX_WIRE_BYTES];
-        const u32     bytes = MsgEncode(channel, static_cast<u32>(record.size() * 4), record.data(), wire);
-        const Bytes   theirs = PeerEncode(definitions.At(record[0]), record.data());
+        u8 wire[MSG_MAX_WIRE_BYTES];
+        const u32 bytes = MsgEncode(channel, static_cast<u32>(record.size() * 4), record.data(), wire);
+        const Bytes theirs = PeerEncode(definitions.At(record[0]), record.data());
         ASSERT_EQ(Bytes(wire, wire + bytes), theirs) << i;
         fromClient.insert(fromClient.end(), wire, wire + bytes);
     }
 
     std::vector<Words> heardByPeer;
-    PeerMessage        message;
-    Bytes              rest = fromClient;
+    PeerMessage message;
+    Bytes rest = fromClient;
     for (i64 bytes; (bytes = PeerDecode(table, rest, &message)) > 0;
          rest.erase(rest.begin(), rest.begin() + bytes))
         heardByPeer.push_back(message.record);
@@ -135,9 +135,9 @@ struct Everything {
     MSG_STRUCT(Coord3f, block);
 };
 static Everything s_everything;
-static bool       OnEverything(const Everything & message) {
-          s_everything = message;
-          return message.small != 13;
+static bool OnEverything(const Everything & message) {
+    s_everything = message;
+    return message.small != 13;
 }
 
 static const MsgDef EVERYTHING[] = {MsgReceived<OnEverything>()};
@@ -150,7 +150,7 @@ TEST(MsgRecord, AStructSaysHowItTravels) {
     message.name[0] = u'é';
     message.look = {2, {8, 9}};
     message.pairs = {1, {{3, 4}}};
-    u8        wire[MSG_MAX_WIRE_BYTES];
+    u8 wire[MSG_MAX_WIRE_BYTES];
     const u32 bytes = MsgEncode(channel, sizeof(message), &message, wire);
     EXPECT_EQ(bytes, 2u + 1 + 2 + 4 + 8 + 4 + 8 + (2 + 2) + (2 + 2) + (2 + 8) + 12);
     EXPECT_EQ(Bytes(wire, wire + 5), Bytes({0x21, 1, 7, 0xFF, 0xFF}));
@@ -169,7 +169,7 @@ TEST(MsgRecord, AStructSaysHowItTravels) {
 TEST(MsgCodec, WhatNobodyUnderstandsEndsTheConnection) {
     MsgChannelRegister(PROTOCOL, 0, nullptr, 0, EVERYTHING, 1);
     const MsgChannel & channel = *MsgChannelFind(PROTOCOL, 0);
-    const auto         isTaken = [&](Bytes data) {
+    const auto isTaken = [&](Bytes data) {
         MsgDecoder decoder;
         return decoder.Receive(channel, static_cast<u32>(data.size()), data.data(), 0);
     };
@@ -189,7 +189,7 @@ TEST(MsgChannel, AWrongTableIsNotTaken) {
     static constexpr u32 GOOD[] = {1, MsgFieldWord(MSG_FIELD_BYTES, 512)};
     static constexpr u32 LARGE[] = {2, MsgFieldWord(MSG_FIELD_BYTES, 513)};
     static constexpr u32 UNKNOWN[] = {3, 6}, WIDE[] = {4, MsgFieldWord(MSG_FIELD_INTEGER, 5)};
-    const MsgDef         good = {GOOD, 2, Hear};
+    const MsgDef good = {GOOD, 2, Hear};
     MsgChannelRegister(7, 0, &good, 1, &good, 1);
     const MsgChannel & channel = *MsgChannelFind(7, 0);
     for (const MsgDef def : {good, MsgDef{LARGE, 2, Hear}, MsgDef{UNKNOWN, 2, Hear}, MsgDef{WIDE, 2, Hear},
@@ -205,9 +205,9 @@ TEST(MsgChannel, AWrongTableIsNotTaken) {
 }
 
 FUZZ_TARGET(MsgDecoder) {
-    TestRandom  random(1);
+    TestRandom random(1);
     Definitions definitions(&random);
-    MsgDecoder  decoder;
+    MsgDecoder decoder;
     s_heard.clear();
     decoder.Receive(*MsgChannelFind(PROTOCOL, 0), static_cast<u32>(bytes), data,
                     reinterpret_cast<uptr>(definitions.Sizes()));

@@ -18,14 +18,14 @@ struct Said {
 // --- events on their way from the socket thread
 
 struct Event {
-    u32             code;
+    u32 code;
     std::vector<u8> data;
 };
-static CritSect           s_lock;
+static CritSect s_lock;
 static std::vector<Event> s_events, s_recording;
 
 static void Post(u32 code, const void * data, u32 bytes) {
-    const auto *  first = static_cast<const u8 *>(data);
+    const auto * first = static_cast<const u8 *>(data);
     CritSectGuard guard(&s_lock);
     EXPECT_LE(bytes, MSGCONN_EVENT_BYTES);
     s_events.push_back({code, {first, first + bytes}});
@@ -48,10 +48,10 @@ static MsgConn * HandleEvents() {  // gives the connection of the last one
 // --- both ends
 
 static std::vector<u32> s_heard;
-static MsgConn *        s_closeInHandler;
-static bool             OnSaid(const Said & message) {
-                s_heard.push_back(message.value + message.data.count);
-                if (s_closeInHandler) MsgConnClose(std::exchange(s_closeInHandler, nullptr));
+static MsgConn * s_closeInHandler;
+static bool OnSaid(const Said & message) {
+    s_heard.push_back(message.value + message.data.count);
+    if (s_closeInHandler) MsgConnClose(std::exchange(s_closeInHandler, nullptr));
     return true;
 }
 static constexpr MsgDef SENT[] = {MsgSent<Said>(), MsgSent<GameEnter>()};
@@ -87,7 +87,7 @@ protected:
     }
     void Trust(const PeerKey & key) {
         const std::u16string text = u"[Auth]\nServerKey = " + key.PublicText() + u"\n";
-        const std::string    narrow(text.begin(), text.end());
+        const std::string narrow(text.begin(), text.end());
         TestWriteFile(m_folder.File("Qv.ini"), narrow.data(), narrow.size());
         NetConfigSetPath(Inside(m_folder.File("Qv.ini")).c_str());
     }
@@ -103,10 +103,10 @@ protected:
         return TestUntil([&] { return HandleEvents(), MsgConnGetMode(conn) == mode; });
     }
 
-    TestFolder   m_folder;
-    PeerKey      m_key;
-    PeerTable    m_table;
-    Echo         m_echo;
+    TestFolder m_folder;
+    PeerKey m_key;
+    PeerTable m_table;
+    Echo m_echo;
     PeerListener m_listener;
 };
 
@@ -143,8 +143,8 @@ TEST_F(MsgConnTest, APlaybackHearsTheSameWithoutAServer) {
 
     // A connection gets the next key, as it would have had in a run of its own.
     const std::vector<Event> recording = std::exchange(s_recording, {});
-    const std::vector<u32>   live = std::exchange(s_heard, {});
-    MsgConn *                played = MsgConnOpen(MSG_PROTOCOL_GAME, 0, nullptr, Addr(), nullptr, 0);
+    const std::vector<u32> live = std::exchange(s_heard, {});
+    MsgConn * played = MsgConnOpen(MSG_PROTOCOL_GAME, 0, nullptr, Addr(), nullptr, 0);
     for (const Event & event : recording) {
         Event moved = event;
         MemStore(moved.data.data(), MemLoad<u32>(event.data.data()) + 1);
@@ -205,7 +205,7 @@ TEST_F(MsgConnTest, NothingIsHeardAfterTheEnd) {
 }
 
 TEST_F(MsgConnTest, ASealIsForThisConnection) {
-    MsgConn *  conn = Open();
+    MsgConn * conn = Open();
     TArray<u8> blocks;
     EXPECT_FALSE(MsgConnSeal(conn, "secret", 6, &blocks));
     ASSERT_TRUE(IsIn(conn, MSGCONN_MODE_ENCRYPTED));

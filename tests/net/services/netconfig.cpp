@@ -5,7 +5,7 @@
 TEST(NetConfig, TheFileBesideTheProgramSaysWhomToTrust) {
     TestFolder folder;
     const auto path = Inside(folder.File("Qv.ini"));
-    RsaKey     key;
+    RsaKey key;
     NetConfigSetPath(path.c_str());
     EXPECT_FALSE(NetConfigGetServerKey(&key));
     EXPECT_FALSE(NetConfigGetReleaseKey(&key));

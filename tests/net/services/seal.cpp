@@ -20,7 +20,7 @@ static RsaKey PublicKey(const PeerKey & key = ServerKey()) {
 
 TEST(Seal, OnlyTheOwnerOfTheKeyOpensIt) {
     const RsaKey key = PublicKey();
-    TestRandom   random;
+    TestRandom random;
     for (u32 i = 0; i < 300; ++i) {
         Bytes data(random.Below(2 * SEAL_MAX_BYTES + 1)), label(random.Below(40)), opened;
         random.Fill(data.data(), data.size());
@@ -39,11 +39,11 @@ TEST(Seal, OnlyTheOwnerOfTheKeyOpensIt) {
 
 TEST(Seal, ASignatureHoldsForItsDataAlone) {
     const RsaKey key = PublicKey();
-    TestRandom   random;
+    TestRandom random;
     for (u32 i = 0; i < 100; ++i) {
         Bytes data(random.Below(1000));
         random.Fill(data.data(), data.size());
-        u8          digest[32], signature[RSA_BYTES];
+        u8 digest[32], signature[RSA_BYTES];
         const Bytes hash = PeerHash(data), signedBlock = ServerKey().Sign(data);
         std::copy(hash.begin(), hash.end(), digest);
         std::copy(signedBlock.begin(), signedBlock.end(), signature);
@@ -55,7 +55,7 @@ TEST(Seal, ASignatureHoldsForItsDataAlone) {
 }
 
 TEST(Seal, KeysAreWholeNumbersOfTheirSize) {
-    RsaKey         key;
+    RsaKey key;
     std::u16string text = ServerKey().PublicText();
     EXPECT_TRUE(RsaKeyFromText(&key, text.c_str()));
     for (const auto & [at, digit] :
@@ -78,7 +78,7 @@ struct Line {
         TArray<u8> output;
         client.emplace(3, trusted, &output);
         HandshakeStep step = HandshakeStep::MORE;
-        Bytes         answer;
+        Bytes answer;
         while (output.Count() && step == HandshakeStep::MORE) {
             Bytes question(output.begin(), output.end());
             output.Clear();
@@ -87,7 +87,7 @@ struct Line {
             answer = server.TakeOutput();
             Change(&answer, changedByte);
             for (usize at = 0; at < answer.size() && step == HandshakeStep::MORE;) {
-                u32       used = 0;
+                u32 used = 0;
                 const u32 bytes = static_cast<u32>(std::min(piece, answer.size() - at));
                 step = client->Receive(bytes, &answer[at], &used, &output);
                 at += used;
@@ -102,10 +102,10 @@ struct Line {
         passed += data->size();
     }
 
-    PeerTable                table;
-    PeerWire                 server;
+    PeerTable table;
+    PeerWire server;
     std::optional<Handshake> client;
-    usize                    passed = 0;
+    usize passed = 0;
 };
 
 TEST(Handshake, BothSidesHaveTheSameKeys) {
@@ -117,8 +117,8 @@ TEST(Handshake, BothSidesHaveTheSameKeys) {
         EXPECT_EQ(Bytes(line.client->GetSession(), line.client->GetSession() + 32), line.server.Session());
 
         const HCryptKey receive = line.client->TakeReceiveKey(), send = line.client->TakeSendKey();
-        const Bytes     said = {'h', 'e', 'l', 'l', 'o'};
-        TArray<u8>      heard;
+        const Bytes said = {'h', 'e', 'l', 'l', 'o'};
+        TArray<u8> heard;
         line.server.SendPlain(said);
         const Bytes wire = line.server.TakeOutput();
         CryptProcess(receive, &heard, static_cast<u32>(wire.size()), wire.data());
@@ -130,23 +130,23 @@ TEST(Handshake, BothSidesHaveTheSameKeys) {
 
 TEST(Handshake, NobodyInTheMiddleGetsThrough) {
     const RsaKey trusted = PublicKey();
-    Line         whole;
+    Line whole;
     ASSERT_TRUE(whole.Run(trusted));
     for (usize changed = 0; changed < whole.passed; ++changed) {
         Line line;
         EXPECT_FALSE(line.Run(trusted, changed)) << changed;
     }
     const PeerKey another;
-    Line          impostor(another);
+    Line impostor(another);
     EXPECT_FALSE(impostor.Run(trusted));
 }
 
 TEST(Handshake, WeakNumbersAreRefused) {
     const auto offered = [](const std::function<void(HandshakeOffer *)> & change) {
-        PeerTable  table;
-        PeerWire   server(ServerKey(), table);
+        PeerTable table;
+        PeerWire server(ServerKey(), table);
         TArray<u8> output;
-        Handshake  client(3, PublicKey(), &output);
+        Handshake client(3, PublicKey(), &output);
         server.Receive(output.Data(), output.Count());
         Bytes data = server.TakeOutput();
         output.Clear();
@@ -176,13 +176,13 @@ TEST(Handshake, WeakNumbersAreRefused) {
 }
 
 TEST(Handshake, ARefusalSaysWhy) {
-    PeerTable  table;
-    PeerWire   server(ServerKey(), table);
+    PeerTable table;
+    PeerWire server(ServerKey(), table);
     TArray<u8> output;
-    Handshake  client(3, PublicKey(), &output);
+    Handshake client(3, PublicKey(), &output);
     server.Refuse(NET_WRONG_TERRITORY);
     const Bytes data = server.TakeOutput();
-    u32         used;
+    u32 used;
     EXPECT_EQ(client.Receive(static_cast<u32>(data.size()), data.data(), &used, &output),
               HandshakeStep::FAILED);
     EXPECT_EQ(client.GetError(), NET_WRONG_TERRITORY);
@@ -191,21 +191,21 @@ TEST(Handshake, ARefusalSaysWhy) {
 // A sound offer, changed in some places, and whatever follows it.
 FUZZ_TARGET(Handshake) {
     static const RsaKey trusted = PublicKey();
-    static const Bytes  offer = [] {
-        PeerTable  table;
-        PeerWire   server(ServerKey(), table);
+    static const Bytes offer = [] {
+        PeerTable table;
+        PeerWire server(ServerKey(), table);
         TArray<u8> output;
-        Handshake  client(3, trusted, &output);
+        Handshake client(3, trusted, &output);
         server.Receive(output.Data(), output.Count());
         return server.TakeOutput();
     }();
     const u8 * const end = data + bytes;
-    Bytes            answer = offer;
+    Bytes answer = offer;
     for (u32 changes = bytes ? *data++ % 8 : 0; changes && end - data >= 2; --changes, data += 2)
         answer[data[0] % answer.size()] = data[1];
     answer.insert(answer.end(), data, end);
     TArray<u8> output;
-    Handshake  client(3, trusted, &output);
-    u32        used;
+    Handshake client(3, trusted, &output);
+    u32 used;
     client.Receive(static_cast<u32>(answer.size()), answer.data(), &used, &output);
 }

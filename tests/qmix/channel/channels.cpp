@@ -11,16 +11,16 @@ static ChannelSlot & Slot(AudioChannel channel) {
 
 TEST(Channels, GroupsOfSoundsHaveALimit) {
     for (const SoundGroupLimit limit : {SOUND_GROUP_FAIL, SOUND_GROUP_STEAL, SOUND_GROUP_MUTE}) {
-        Mixer          mixer;
+        Mixer mixer;
         SoundI * const sound = mixer.Create(std::vector<i16>(RATE * 4, 8000), 1, AUDIO_LOOP_NORMAL);
-        SoundGroupI *  group = nullptr;
+        SoundGroupI * group = nullptr;
         EXPECT_EQ(mixer.system->CreateSoundGroup("birds", &group), RESULT_OK);
         group->maxAudible = 2;
         group->limit = limit;
         sound->group = group;
         const AudioChannel first = mixer.Play(sound), second = mixer.Play(sound);
         EXPECT_EQ(group->GetPlayingCount(), 2u);
-        AudioChannel      third = AUDIO_NO_CHANNEL;
+        AudioChannel third = AUDIO_NO_CHANNEL;
         const AudioResult result =
             AudioSystemPlaySound(mixer.system, AUDIO_ANY_CHANNEL, sound, false, &third);
         EXPECT_EQ(result, limit == SOUND_GROUP_FAIL ? RESULT_GROUP_FULL : RESULT_OK);
@@ -41,9 +41,9 @@ TEST(Channels, GroupsOfSoundsHaveALimit) {
 
 // A unit plays in place of a sound, at the speed of its channel; effects stand behind it.
 TEST(Channels, PlayUnitsAndEffects) {
-    Mixer         mixer;
-    DSPI *        tone = nullptr;
-    DSPI *        echo = nullptr;
+    Mixer mixer;
+    DSPI * tone = nullptr;
+    DSPI * echo = nullptr;
     AudioSystem & system = *mixer.system;
     ASSERT_EQ(system.CreateDsp(DSP_OSCILLATOR, &tone), RESULT_OK);
     ASSERT_EQ(system.CreateDsp(DSP_DISTORTION, &echo), RESULT_OK);
@@ -79,7 +79,7 @@ TEST(Channels, PlayUnitsAndEffects) {
         delete unit;
     }
     const std::vector<i16> heard = mixer.Finish();
-    const auto             crossings = [&](u32 block) {
+    const auto crossings = [&](u32 block) {
         u32 count = 0;
         for (u32 i = block * BLOCK; i < (block + 30) * BLOCK; ++i)
             count += (heard[i * 2] < 0) != (heard[i * 2 + 2] < 0);
@@ -99,7 +99,7 @@ TEST(Channels, EffectsWaitForAVoice) {
         u32 calls = 0;
     } gain;
     static constexpr DSPParameter PARAMETERS[] = {{0, 4, 2, "Gain", "", ""}};
-    DSPCallbacks                  callbacks;
+    DSPCallbacks callbacks;
     callbacks.name = "Gain";
     callbacks.param = &gain;
     callbacks.parameters = PARAMETERS;
@@ -110,8 +110,8 @@ TEST(Channels, EffectsWaitForAVoice) {
     };
     callbacks.setParameter = [](void * param, u32, f32 value) { static_cast<Gain *>(param)->value = value; };
     callbacks.release = [](void * param) { ++static_cast<Gain *>(param)->calls; };
-    Mixer          mixer(1);
-    DSPI *         louder = nullptr;
+    Mixer mixer(1);
+    DSPI * louder = nullptr;
     SoundI * const sound = mixer.Create(std::vector<i16>(RATE, 4000), 1, AUDIO_LOOP_NORMAL);
     ASSERT_EQ(mixer.system->CreateDspShort(&callbacks, &louder), RESULT_OK);
     EXPECT_EQ(mixer.system->CreateDspShort(nullptr, &louder), RESULT_BAD_ARGUMENT);
@@ -131,7 +131,7 @@ TEST(Channels, EffectsWaitForAVoice) {
     delete louder;
     EXPECT_EQ(gain.calls, 1u);
     const std::vector<i16> heard = mixer.Finish();
-    const auto             at = [&](u32 block) { return heard[(block * BLOCK + BLOCK / 2) * 2]; };
+    const auto at = [&](u32 block) { return heard[(block * BLOCK + BLOCK / 2) * 2]; };
     EXPECT_NEAR(at(3), 8000, 2);
     EXPECT_NEAR(at(5), 16000, 2);
     EXPECT_NEAR(at(7), 4000, 2);
@@ -140,10 +140,10 @@ TEST(Channels, EffectsWaitForAVoice) {
 // By the clock of what is mixed: a sound, and a unit in its place.
 TEST(Channels, BeginAndEndWhenTheyAreToldTo) {
     for (const bool isUnit : {false, true}) {
-        Mixer          mixer;
+        Mixer mixer;
         SoundI * const sound = mixer.Create(std::vector<i16>(RATE, 8000), 1, AUDIO_LOOP_NORMAL);
-        DSPI *         tone = nullptr;
-        AudioChannel   channel = AUDIO_NO_CHANNEL;
+        DSPI * tone = nullptr;
+        AudioChannel channel = AUDIO_NO_CHANNEL;
         mixer.system->CreateDsp(DSP_OSCILLATOR, &tone);
         tone->SetParameter(0, 1);  // a square
         if (isUnit)
@@ -175,10 +175,10 @@ TEST(Channels, BeginAndEndWhenTheyAreToldTo) {
 TEST(Channels, TellWhatTheyPass) {
     const struct {
         const char * what;
-        u32          mode;
-        i32          loops;
-        f32          speed;
-        u32          start, blocks;
+        u32 mode;
+        i32 loops;
+        f32 speed;
+        u32 start, blocks;
         const char * told;
     } cases[] = {
         {"once", AUDIO_LOOP_OFF, 0, 1, 0, 12, "0 1 2 end "},
@@ -187,12 +187,12 @@ TEST(Channels, TellWhatTheyPass) {
         {"backwards", AUDIO_LOOP_NORMAL, -1, -1, 1500, 12, "1 0 2 1 "},
     };
     for (const auto & [what, mode, loops, speed, start, blocks, told] : cases) {
-        std::string    heard;
-        Mixer          mixer;
+        std::string heard;
+        Mixer mixer;
         SoundI * const sound = mixer.Create(Noise(2000), 1, mode);
         for (const u32 mark : {1900u, 0u, 1000u}) sound->AddSyncPoint(mark, AUDIO_UNIT_PCM, "", nullptr);
         const AudioChannel channel = mixer.Play(sound, true);
-        const ChannelProc  listen = [](AudioChannel, ChannelEvent event, uptr param, u32 value) {
+        const ChannelProc listen = [](AudioChannel, ChannelEvent event, uptr param, u32 value) {
             std::string & text = *reinterpret_cast<std::string *>(param);
             text += event == CHANNEL_ENDED ? "end " : std::to_string(value) + " ";
         };
@@ -211,10 +211,10 @@ TEST(Channels, TellWhatTheyPass) {
 
 // Whoever hears that a channel lost its voice may do what he likes.
 TEST(Channels, TellThatNobodyHearsThem) {
-    Mixer          mixer(1);
+    Mixer mixer(1);
     SoundI * const sound = mixer.Create(std::vector<i16>(RATE, 4000), 1, AUDIO_LOOP_NORMAL);
     struct Seen {
-        SoundI *         sound;
+        SoundI * sound;
         std::vector<u32> values;
     } seen = {sound, {}};
     const AudioChannel quiet = mixer.Play(sound);
@@ -235,10 +235,10 @@ TEST(Channels, TellThatNobodyHearsThem) {
 }
 
 TEST(Channels, PlacesInASentence) {
-    Mixer                  mixer;
+    Mixer mixer;
     const std::vector<i16> noise = Noise(1000);
-    SoundI * const         whole = mixer.Create({0, 0}, 1, 0, 2);
-    SoundI * const         part = mixer.Create(noise, 1, 0);
+    SoundI * const whole = mixer.Create({0, 0}, 1, 0, 2);
+    SoundI * const part = mixer.Create(noise, 1, 0);
     whole->SetSubsound(1, part);
     const u32 order[] = {1, 1, 1};
     EXPECT_EQ(whole->SetSentence(order, 3), RESULT_OK);
@@ -248,7 +248,7 @@ TEST(Channels, PlacesInASentence) {
     mixer.Run(1);
     const struct {
         AudioUnit unit;
-        u32       value;
+        u32 value;
     } cases[] = {{AUDIO_UNIT_PCM, 1000 + BLOCK},
                  {AUDIO_UNIT_SENTENCE_PCM, BLOCK},
                  {AUDIO_UNIT_SENTENCE_PCM_BYTES, BLOCK * 2},
@@ -267,10 +267,10 @@ TEST(Channels, PlacesInASentence) {
 
 // What cannot play takes no voice away; a part that plays alone counts for itself; and all of them may outlive the system.
 TEST(Channels, PlayPartsAlone) {
-    Mixer                  mixer(1);
+    Mixer mixer(1);
     const std::vector<i16> noise = Noise(1000);
-    SoundI * const         whole = mixer.Create({0, 0}, 1, 0, 1);
-    SoundI * const         part = mixer.Create(noise, 1, AUDIO_LOOP_NORMAL);
+    SoundI * const whole = mixer.Create({0, 0}, 1, 0, 1);
+    SoundI * const part = mixer.Create(noise, 1, AUDIO_LOOP_NORMAL);
     whole->SetSubsound(0, part);
     AudioChannel channel = AUDIO_NO_CHANNEL;
     EXPECT_EQ(AudioSystemPlaySound(mixer.system, AUDIO_ANY_CHANNEL, whole, false, &channel),
@@ -291,7 +291,7 @@ TEST(Channels, PlayPartsAlone) {
 // The mixer does not wait for the next update.
 TEST(Channels, AreHeardWhereTheyAreFromTheStart) {
     for (const bool paused : {true, false}) {
-        Mixer              mixer;
+        Mixer mixer;
         AudioSound * const sound =
             mixer.Create(std::vector<i16>(RATE, 8000), 1, AUDIO_3D | AUDIO_LOOP_NORMAL);
         const Coord3f left = {-4, 0, 0}, right = {4, 0, 0};
@@ -311,8 +311,8 @@ TEST(Channels, AreHeardWhereTheyAreFromTheStart) {
 
 // Who is not heard needs no voice, and has one again as soon as he is.
 TEST(Channels, SilentOnesGiveTheirVoiceAway) {
-    Mixer              mixer(4, 8, AUDIO_INIT_SILENT_IS_VIRTUAL);
-    SoundI * const     sound = mixer.Create(std::vector<i16>(RATE, 8000), 1, AUDIO_LOOP_NORMAL);
+    Mixer mixer(4, 8, AUDIO_INIT_SILENT_IS_VIRTUAL);
+    SoundI * const sound = mixer.Create(std::vector<i16>(RATE, 8000), 1, AUDIO_LOOP_NORMAL);
     const AudioChannel channel = mixer.Play(sound);
     mixer.Run(2);
     EXPECT_FALSE(Slot(channel).IsVirtual());
@@ -330,7 +330,7 @@ TEST(Channels, SilentOnesGiveTheirVoiceAway) {
 
 // Twenty sounds and four voices: the loudest four are heard. One that comes back is where it would be by now.
 TEST(Channels, TheLoudestHaveTheVoices) {
-    Mixer                     mixer(4, 20);
+    Mixer mixer(4, 20);
     std::vector<AudioSound *> sounds;
     std::vector<AudioChannel> channels;
     for (u32 i = 0; i < 20; ++i) {

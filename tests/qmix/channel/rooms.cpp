@@ -20,12 +20,12 @@ static ReverbProperties Hall() {
 
 // A noise of 20 blocks, and how loud the 20 behind it are, as a part of it.
 static f64 GetEcho(const std::function<void(SystemI &)> & prepare, u32 mode, const Coord3f & listener) {
-    Mixer          mixer;
+    Mixer mixer;
     SoundI * const sound = mixer.Create(Noise(20 * BLOCK), 1, mode);
     prepare(*mixer.system);
     AudioSystemSet3DListener(mixer.system, 0, &listener, nullptr, nullptr, nullptr);
     const AudioChannel channel = mixer.Play(sound, true);
-    const Coord3f      beside = {listener.x, listener.y, listener.z + 1};
+    const Coord3f beside = {listener.x, listener.y, listener.z + 1};
     AudioChannelSet3DAttributes(channel, &beside, nullptr);
     mixer.Run(1);
     AudioChannelSetPaused(channel, false);
@@ -48,14 +48,14 @@ TEST(Rooms, AreHeardWhereTheyAre) {
             EXPECT_EQ(room->SetProperties(hall), RESULT_OK);
             if (!wall) return;
             GeometryObject * const object = system.geometry.CreateObject();
-            GeometryWall           side;
+            GeometryWall side;
             side.corners = {{0, -50, -50}, {0, 50, -50}, {0, 50, 50}, {0, -50, 50}};
             EXPECT_EQ(object->AddWall(side), RESULT_OK);
             object->SetPlace({90, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1});
         };
     };
     const Coord3f inside = {100, 0, 0}, near = {85, 0, 0}, far = {0, 0, 0};
-    const f64     full = GetEcho(everywhere, AUDIO_3D, far);
+    const f64 full = GetEcho(everywhere, AUDIO_3D, far);
     EXPECT_GT(full, 0.02);
     EXPECT_EQ(GetEcho([](SystemI &) {}, AUDIO_3D, far), 0) << "no room at all";
     EXPECT_GT(GetEcho(everywhere, AUDIO_2D, far), 0.01);
@@ -70,7 +70,7 @@ TEST(Rooms, AreHeardWhereTheyAre) {
 }
 
 TEST(Rooms, BlendByHowLoudTheyAre) {
-    Mixer     mixer;
+    Mixer mixer;
     ReverbI * zones[2];
     for (u32 i = 0; i < 2; ++i) {
         ASSERT_EQ(mixer.system->CreateReverbZone(REVERB_ZONE_BLEND, &zones[i]), RESULT_OK);
@@ -102,17 +102,17 @@ TEST(Geometry, StopsWhatCrossesIt) {
         return Coord3f{(random.Unit() - 0.5f) * size, (random.Unit() - 0.5f) * size,
                        (random.Unit() - 0.5f) * size};
     };
-    GeometryWorld              all;
+    GeometryWorld all;
     std::vector<GeometryWorld> alone(200);
-    GeometryObject *           object = nullptr;
-    Coord3f                    place = {};
+    GeometryObject * object = nullptr;
+    Coord3f place = {};
     for (u32 i = 0; i < 200; ++i) {
         if (i % 10 == 0) {
             place = point(20);
             object = all.CreateObject();
         }
         const Coord3f middle = point(20), a = point(8), b = point(8);
-        GeometryWall  wall = {random.Unit() * 0.1f, random.Unit() * 0.1f, random.OneIn(2), {}};
+        GeometryWall wall = {random.Unit() * 0.1f, random.Unit() * 0.1f, random.OneIn(2), {}};
         for (const auto & [x, y] : {std::pair{1.0f, 0.0f}, {0.0f, 1.0f}, {-1.0f, 0.0f}, {0.0f, -1.0f}})
             wall.corners.push_back(
                 {middle.x + a.x * x + b.x * y, middle.y + a.y * x + b.y * y, middle.z + a.z * x + b.z * y});
@@ -124,7 +124,7 @@ TEST(Geometry, StopsWhatCrossesIt) {
     u32 crossed = 0;
     for (u32 i = 0; i < 200; ++i) {
         const Coord3f from = point(40), to = point(40);
-        f32           direct, reverb, directThrough = 1, reverbThrough = 1;
+        f32 direct, reverb, directThrough = 1, reverbThrough = 1;
         for (GeometryWorld & world : alone) {
             world.GetOcclusion(from, to, &direct, &reverb);
             directThrough *= 1 - direct;
@@ -137,8 +137,8 @@ TEST(Geometry, StopsWhatCrossesIt) {
     }
     EXPECT_GT(crossed, 200u);
 
-    GeometryWorld    world;
-    GeometryWall     wall = {0.5f, 1, false, {{0, -1, -1}, {0, 1, -1}, {0, 1, 1}, {0, -1, 1}}};
+    GeometryWorld world;
+    GeometryWall wall = {0.5f, 1, false, {{0, -1, -1}, {0, 1, -1}, {0, 1, 1}, {0, -1, 1}}};
     GeometryObject & door = *world.CreateObject();
     EXPECT_EQ(door.AddWall(wall), RESULT_OK);
     f32 direct, reverb;

@@ -19,7 +19,7 @@ public:
         DsSimulate({});
     }
     DsBuffer * Create(const std::vector<i16> & samples, u32 channels, u32 caps) {
-        DsBuffer *                buffer = nullptr;
+        DsBuffer * buffer = nullptr;
         const DsBufferDescription description = {
             caps, static_cast<u32>(samples.size() * 2), {AUDIO_FORMAT_PCM16, channels, RATE, 0}};
         EXPECT_EQ(device->CreateBuffer(description, &buffer), DS_OK);
@@ -28,7 +28,7 @@ public:
     }
     static void Write(DsBuffer * buffer, u32 offset, const std::vector<i16> & samples) {
         void * data[2];
-        u32    bytes[2];
+        u32 bytes[2];
         ASSERT_EQ(buffer->Lock(offset, static_cast<u32>(samples.size() * 2), &data[0], &bytes[0], &data[1],
                                &bytes[1]),
                   DS_OK);
@@ -47,8 +47,8 @@ public:
     DsDevice * device;
 
 private:
-    u32                 m_channels;
-    HostAudioDevice     m_speakers = {"Loudspeakers", {RATE, 2}};
+    u32 m_channels;
+    HostAudioDevice m_speakers = {"Loudspeakers", {RATE, 2}};
     HostAudioSimulation m_host = {{&m_speakers, &m_speakers}, {1, 1}, 0, false};
 };
 
@@ -56,10 +56,10 @@ constexpr u32 CAPS_2D = DS_CAPS_VOLUME | DS_CAPS_PAN | DS_CAPS_FREQUENCY,
               CAPS_3D = DS_CAPS_VOLUME | DS_CAPS_3D;
 
 TEST(DsDevice, BuffersPlayRoundAndRound) {
-    Device                 device;
+    Device device;
     const std::vector<i16> noise = Noise(2 * 1000);
-    DsBuffer * const       buffer = device.Create(noise, 2, CAPS_2D);
-    DsBuffer *             copy = nullptr;
+    DsBuffer * const buffer = device.Create(noise, 2, CAPS_2D);
+    DsBuffer * copy = nullptr;
     ASSERT_EQ(device.device->DuplicateBuffer(buffer, &copy), DS_OK);
     EXPECT_EQ(buffer->Play(DS_PLAY_LOOPING), DS_OK);
     std::vector<f32> heard = device.Play(2500);
@@ -91,13 +91,13 @@ TEST(DsDevice, BuffersPlayRoundAndRound) {
 
 // Left and right, near and far, at once or with the next commit.
 TEST(DsDevice, SoundsHaveAPlace) {
-    Device                 device;
+    Device device;
     const std::vector<i16> tone(RATE, 16384);
-    DsBuffer * const       buffer = device.Create(tone, 1, CAPS_3D | DS_CAPS_MUTE_BEYOND_MAX);
+    DsBuffer * const buffer = device.Create(tone, 1, CAPS_3D | DS_CAPS_MUTE_BEYOND_MAX);
     buffer->Play(DS_PLAY_LOOPING);
     const struct {
         Coord3f place;
-        f64     left, right;
+        f64 left, right;
     } cases[] = {{{0, 0, 1}, 0.3536, 0.3536},
                  {{1, 0, 0}, 0, 0.5},
                  {{-4, 0, 0}, 0.125, 0},
@@ -137,33 +137,33 @@ TEST(DsDevice, SoundsHaveAPlace) {
 // A sound that goes round the listener passes each loudspeaker in turn, and is always as loud.
 TEST(DsDevice, HasAsManyLoudspeakersAsTheHost) {
     const struct {
-        u32              channels;
+        u32 channels;
         AudioSpeakerMode speakers;
         std::vector<u32> ring;  // clockwise from the front
     } cases[] = {{4, AUDIO_SPEAKERS_QUAD, {1, 3, 2, 0}},
                  {6, AUDIO_SPEAKERS_5POINT1, {2, 1, 5, 4, 0}},
                  {8, AUDIO_SPEAKERS_7POINT1, {2, 1, 7, 5, 4, 6, 0}}};
     for (const auto & [channels, speakers, ring] : cases) {
-        Device                 device({}, channels);
+        Device device({}, channels);
         const std::vector<i16> tone(RATE, 16384);
-        DsBuffer * const       buffer = device.Create(tone, 1, CAPS_3D);
+        DsBuffer * const buffer = device.Create(tone, 1, CAPS_3D);
         EXPECT_EQ(device.device->GetSpeakers(), speakers);
         buffer->Play(DS_PLAY_LOOPING);
         std::vector<u32> passed;
-        const auto       hear = [&](f32 degrees) {
+        const auto hear = [&](f32 degrees) {
             DsBuffer3D place;
             place.position = {std::sin(degrees / 57.29578f), 0, std::cos(degrees / 57.29578f)};
             buffer->Set3D(place, false);
             device.Play(200);
             const std::vector<f32> heard = device.Play(1);
-            f64                    power = 0;
+            f64 power = 0;
             for (const f32 level : heard) power += f64{level} * level;
             EXPECT_NEAR(std::sqrt(power), 0.5, 0.001) << degrees;
             return heard;
         };
         for (u32 degrees = 0; degrees < 360; degrees += 5) {
             const std::vector<f32> heard = hear(static_cast<f32>(degrees));
-            const u32              loudest =
+            const u32 loudest =
                 static_cast<u32>(std::max_element(heard.begin(), heard.end()) - heard.begin());
             if (heard[loudest] > 0.499f) passed.push_back(loudest);
         }
@@ -178,9 +178,9 @@ TEST(DsDevice, HasAsManyLoudspeakersAsTheHost) {
 
 // What walls keep back changes as smoothly as the rest.
 TEST(DsDevice, WallsComeWithoutAClick) {
-    Device                 device;
+    Device device;
     const std::vector<i16> tone(RATE, 16384);
-    DsBuffer * const       buffer = device.Create(tone, 1, CAPS_3D | DS_CAPS_HARDWARE);
+    DsBuffer * const buffer = device.Create(tone, 1, CAPS_3D | DS_CAPS_HARDWARE);
     buffer->Play(DS_PLAY_LOOPING);
     device.Play(300);
     ReverbChannelProperties wall;
@@ -193,9 +193,9 @@ TEST(DsDevice, WallsComeWithoutAClick) {
 }
 
 TEST(DsDevice, RoomsAndWalls) {
-    Device                 device;
+    Device device;
     const std::vector<i16> noise = Noise(2000);
-    DsBuffer * const       buffer = device.Create(noise, 1, CAPS_3D | DS_CAPS_HARDWARE);
+    DsBuffer * const buffer = device.Create(noise, 1, CAPS_3D | DS_CAPS_HARDWARE);
     EXPECT_TRUE(buffer->HasProperty(EAX3_LISTENER, EAX_ALL));
     EXPECT_FALSE(buffer->HasProperty(EAX4_CONTEXT, EAX_ALL)) << "this device is older";
     ReverbProperties hall;
@@ -204,7 +204,7 @@ TEST(DsDevice, RoomsAndWalls) {
     hall.roomHf = 0;
     hall.decayTime = 3;
     const EaxReverb record = EaxToReverb(hall);
-    EaxReverb       back;
+    EaxReverb back;
     EXPECT_EQ(buffer->SetProperty(EAX3_LISTENER, EAX_ALL, &record, sizeof(record)), DS_OK);
     EXPECT_EQ(buffer->GetProperty(EAX3_LISTENER, EAX_ALL, &back, sizeof(back)), DS_OK);
     EXPECT_EQ(std::memcmp(&record, &back, sizeof(back)), 0);
@@ -231,10 +231,10 @@ TEST(DsDevice, RoomsAndWalls) {
 }
 
 TEST(DsDevice, IsCountedAndLost) {
-    Device                    device({2, 1, 3, false, false});
+    Device device({2, 1, 3, false, false});
     const DsBufferDescription hardware = {CAPS_3D | DS_CAPS_HARDWARE, 64, {AUDIO_FORMAT_PCM16, 1, RATE, 0}};
-    DsBuffer *                one = nullptr;
-    DsBuffer *                two = nullptr;
+    DsBuffer * one = nullptr;
+    DsBuffer * two = nullptr;
     EXPECT_EQ(device.device->CreateBuffer(hardware, &one), DS_OK);
     EXPECT_EQ(device.device->CreateBuffer(hardware, &two), DS_OUT_OF_MEMORY);
     DsDeviceCaps caps;
@@ -242,7 +242,7 @@ TEST(DsDevice, IsCountedAndLost) {
     EXPECT_TRUE(caps.free2d == 2 && caps.free3d == 0 && caps.max3d == 1);
     device.Lose(true);
     void * data;
-    u32    bytes;
+    u32 bytes;
     EXPECT_EQ(one->Play(0), DS_NO_DRIVER);
     EXPECT_EQ(one->Lock(0, 8, &data, &bytes, nullptr, nullptr), DS_NO_DRIVER);
     device.device->Close();
@@ -252,15 +252,15 @@ TEST(DsDevice, IsCountedAndLost) {
 }
 
 TEST(DsDevice, Records) {
-    Device                 device;
+    Device device;
     const std::vector<i16> noise = Noise(1000);
-    std::vector<f32>       fed(noise.size());
+    std::vector<f32> fed(noise.size());
     for (u32 i = 0; i < fed.size(); ++i) fed[i] = noise[i] / 32768.0f;
     DsCapture * const capture = DsDevice::OpenCapture(nullptr, {AUDIO_FORMAT_PCM16, 1, RATE, 0}, 700 * 2);
     ASSERT_NE(capture, nullptr);
     EXPECT_EQ(capture->Start(true), DS_OK);
     HostAudioSimulateCapture(fed.data(), 1000, 1);
-    u32    position = 0, bytes[2];
+    u32 position = 0, bytes[2];
     void * data[2];
     EXPECT_EQ(capture->GetPosition(&position), DS_OK);
     EXPECT_EQ(position, 600u);

@@ -6,7 +6,7 @@ using namespace qmix;
 
 // How loud a tone is behind the filter, as a part of what it was.
 static f64 Answer(DSPI * unit, f64 hertz, f64 rate) {
-    constexpr u32    FRAMES = 48000;
+    constexpr u32 FRAMES = 48000;
     std::vector<f32> in(FRAMES), out(FRAMES);
     for (u32 i = 0; i < FRAMES; ++i) in[i] = static_cast<f32>(std::sin(2 * M_PI * hertz * i / rate));
     unit->Reset();
@@ -22,10 +22,10 @@ TEST(Filters, LetTheirPitchesThrough) {
     AudioSystemSelectOutput(system, AUDIO_OUTPUT_NO_SOUND_STEPPED);
     ASSERT_EQ(AudioSystemInit(system, 1, 0, nullptr), RESULT_OK);
     const struct {
-        DSPType          type;
+        DSPType type;
         std::vector<f32> values;
-        f64              hertz;
-        f64              answer;
+        f64 hertz;
+        f64 answer;
     } cases[] = {
         {DSP_LOWPASS, {1000, 1}, 100, 1},         {DSP_LOWPASS, {1000, 1}, 1000, std::sqrt(0.5)},
         {DSP_LOWPASS, {1000, 1}, 4000, 0.0035},   {DSP_HIGHPASS, {1000, 1}, 8000, 1},
@@ -96,9 +96,9 @@ static f64 Level(const std::vector<f32> & samples, usize from, usize to) {
 
 TEST_F(Effects, TellTheirParameters) {
     const struct {
-        DSPType      type;
-        u32          index;
-        f32          set, value;
+        DSPType type;
+        u32 index;
+        f32 set, value;
         const char * text;
     } cases[] = {{DSP_SFX_REVERB, 4, 50, 20, "20.000000"},
                  {DSP_SFX_REVERB, 1, -1000.4f, -1000, "-1000"},
@@ -114,8 +114,8 @@ TEST_F(Effects, TellTheirParameters) {
                  {DSP_OSCILLATOR, 0, 3, 3, "saw down"}};
     for (const auto & [type, index, set, expected, text] : cases) {
         const std::unique_ptr<DSPI> unit = Create(type);
-        f32                         value = 0;
-        char                        words[32];
+        f32 value = 0;
+        char words[32];
         EXPECT_EQ(unit->SetParameter(index, set), RESULT_OK);
         EXPECT_EQ(unit->GetParameter(index, &value, words, sizeof(words)), RESULT_OK);
         EXPECT_EQ(value, expected) << type;
@@ -124,7 +124,7 @@ TEST_F(Effects, TellTheirParameters) {
     }
     for (const DSPDescription * const * each = EFFECTS; *each; ++each) {
         const std::unique_ptr<DSPI> unit = Create((*each)->type);
-        const std::vector<f32>      out = Pass(unit.get(), std::vector<f32>(6000, 0.1f), 6);
+        const std::vector<f32> out = Pass(unit.get(), std::vector<f32>(6000, 0.1f), 6);
         for (const f32 value : out) ASSERT_TRUE(std::abs(value) < 10) << (*each)->name;
     }
 }
@@ -133,7 +133,7 @@ TEST_F(Effects, FiltersKeepToTheRate) {
     system->settings.rate = 32000;
     const struct {
         DSPType type;
-        f32     set, value;
+        f32 set, value;
     } cases[] = {{DSP_HIGHPASS, 20000, 15990}, {DSP_PARAM_EQ, 20000, 15900}, {DSP_LOWPASS, 20000, 20000}};
     for (const auto & [type, set, expected] : cases) {
         f32 value = 0;
@@ -151,9 +151,9 @@ TEST_F(Effects, FiltersKeepToTheRate) {
 
 TEST_F(Effects, EchoesComeBack) {
     const struct {
-        DSPType          type;
+        DSPType type;
         std::vector<f32> values;
-        f32              dry, first, second;
+        f32 dry, first, second;
     } cases[] = {{DSP_ECHO, {100, 0.5f, 0, 1, 1}, 1, 1, 0.5f},
                  {DSP_ECHO, {100, 1, 0, 0, 0.5f}, 0, 0.5f, 0.5f},
                  {DSP_ECHO, {100, 1, 1, 1, 1}, 1, 0, 0},  // its memory has one channel: two pass
@@ -161,7 +161,7 @@ TEST_F(Effects, EchoesComeBack) {
                  {DSP_IT_ECHO, {50, 50, 100, 100}, 0.5f, 0.5f, 0.25f}};
     for (const auto & [type, values, dry, first, second] : cases) {
         const std::unique_ptr<DSPI> unit = Create(type, values);
-        const std::vector<f32>      out = Pass(unit.get(), Click(12000, 2), 2);
+        const std::vector<f32> out = Pass(unit.get(), Click(12000, 2), 2);
         for (u32 channel = 0; channel < 2; ++channel) {
             EXPECT_NEAR(out[channel], dry, 1e-4) << type;
             EXPECT_NEAR(out[4800 * 2 + channel], first, 1e-4) << type;
@@ -179,7 +179,7 @@ TEST_F(Effects, RoomsDieAwayInTheirTime) {
             const f32 values[] = {-10000, 0, 0, 0, seconds, 1, -10000, 0.02f, 0, 0.02f, 100, density};
             for (u32 i = 0; i < std::size(values); ++i) unit->SetParameter(i, values[i]);
             std::vector<f32> noise(RATE * 2 * 4);
-            TestRandom       random;
+            TestRandom random;
             for (u32 i = 0; i < RATE / 10; ++i) noise[i] = random.Unit() - 0.5f;
             Pass(unit.get(), std::vector<f32>(2048), 2);  // the changes have slid in
             const std::vector<f32> out = Pass(unit.get(), noise, 2);
@@ -190,7 +190,7 @@ TEST_F(Effects, RoomsDieAwayInTheirTime) {
             EXPECT_NEAR(time / f64{seconds}, 1, 0.15) << seconds << " s, density " << density;
         }
     const std::unique_ptr<DSPI> dry = Create(DSP_SFX_REVERB);
-    const std::vector<f32>      tone = Tone(4000, 440), out = Pass(dry.get(), tone, 1);
+    const std::vector<f32> tone = Tone(4000, 440), out = Pass(dry.get(), tone, 1);
     for (u32 i = 0; i < out.size(); ++i) ASSERT_NEAR(out[i], tone[i], 1e-4) << "nothing echoes as it comes";
 }
 
@@ -216,7 +216,7 @@ static f64 Find(const std::vector<f32> & samples, usize from, f64 hertz) {  // t
 TEST_F(Effects, ThePitchIsMoved) {
     for (const f32 pitch : {0.5f, 1.0f, 2.0f}) {
         const std::unique_ptr<DSPI> unit = Create(DSP_PITCH_SHIFTER, {pitch});
-        const std::vector<f32>      out = Pass(unit.get(), Tone(RATE, 937.5), 1);
+        const std::vector<f32> out = Pass(unit.get(), Tone(RATE, 937.5), 1);
         // Upwards only every second pitch has something.
         EXPECT_NEAR(Find(out, RATE / 2, 937.5 * f64{pitch}), pitch > 1 ? 0.5 : 0.75, 0.1) << pitch;
         if (pitch != 1) EXPECT_LT(Find(out, RATE / 2, 937.5), 0.05) << pitch;
@@ -226,7 +226,7 @@ TEST_F(Effects, ThePitchIsMoved) {
         const std::unique_ptr<DSPI> unit = Create(type);
         unit->SetParameter(type == DSP_CHORUS ? 5 : 3, 20);
         const std::vector<f32> tone = Tone(RATE, 1000);
-        std::vector<f32>       out;
+        std::vector<f32> out;
         for (u32 i = 0; i < 30; ++i) out = Pass(unit.get(), tone, 1);
         f64 least = 1, most = 0;
         for (u32 at = 0; at + 480 <= RATE; at += 480) {
@@ -239,7 +239,7 @@ TEST_F(Effects, ThePitchIsMoved) {
 
 TEST_F(Effects, LoudnessIsHeldAndRaised) {
     const std::unique_ptr<DSPI> compressor = Create(DSP_COMPRESSOR, {-20, 10, 20, 6});
-    const std::vector<f32>      loud = Pass(compressor.get(), Tone(RATE, 1000, 1), 1),
+    const std::vector<f32> loud = Pass(compressor.get(), Tone(RATE, 1000, 1), 1),
                            quiet = Pass(compressor.get(), Tone(RATE, 1000, 0.05f), 1);
     EXPECT_NEAR(Level(loud, RATE / 2, RATE), 0.1 * 1.995 * std::sqrt(0.5), 0.01);
     EXPECT_NEAR(Level(quiet, RATE / 2, RATE), 0.05 * 1.995 * std::sqrt(0.5), 0.002);

@@ -22,16 +22,16 @@ private:
 TEST(Graph, AddsUpWhateverIsConnected) {
     constexpr u32 MIXERS = 7, SOURCES = 4, UNITS = MIXERS + SOURCES;
     struct Edge {
-        u32             reader, source;
-        f64             mix;
+        u32 reader, source;
+        f64 mix;
         DSPConnection * connection;
     };
     TestRandom random;
-    Mixer      mixer;
+    Mixer mixer;
     DspGraph & graph = mixer.system->graph;
     for (u32 round = 0; round < 40; ++round) {
-        DSPI *            units[UNITS];
-        bool              active[UNITS];
+        DSPI * units[UNITS];
+        bool active[UNITS];
         std::vector<Edge> edges;
         for (u32 i = 0; i < UNITS; ++i) {
             if (i < MIXERS)
@@ -53,13 +53,13 @@ TEST(Graph, AddsUpWhateverIsConnected) {
             return sum;
         };
         for (u32 step = 0; step < 40; ++step) {
-            const u32  reader = random.Below(MIXERS), source = 1 + random.Below(UNITS - 1);
+            const u32 reader = random.Below(MIXERS), source = 1 + random.Below(UNITS - 1);
             const auto first = std::ranges::find_if(
                 edges, [&](const Edge & edge) { return edge.reader == reader && edge.source == source; });
             switch (random.Below(6)) {
             default: {
                 DSPConnection * connection = nullptr;
-                const f32       mix = random.OneIn(3) ? 1 : random.Unit() * 2 - 1;
+                const f32 mix = random.OneIn(3) ? 1 : random.Unit() * 2 - 1;
                 EXPECT_EQ(units[reader]->AddInput(units[source], &connection), RESULT_OK);
                 connection->SetMix(mix);
                 if (!reads(source, reader)) edges.push_back({reader, source, mix, connection});

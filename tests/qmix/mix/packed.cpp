@@ -14,7 +14,7 @@ public:
     CodecTurned() : Codec(&DESCRIPTION) {}
     AudioResult Open(u32 mode, const AudioExtraInfo *) override {
         Header header;
-        u32    got = 0;
+        u32 got = 0;
         file->Seek(0);
         if (file->Read(&header, sizeof(header), &got) || header.mark != Header().mark)
             return RESULT_BAD_FORMAT;
@@ -29,7 +29,7 @@ public:
     static const CodecDescription DESCRIPTION;
 
     static std::vector<u8> Pack(const std::vector<i16> & samples, u32 channels) {
-        const Header    header = {Header().mark, channels, static_cast<u32>(samples.size()) / channels};
+        const Header header = {Header().mark, channels, static_cast<u32>(samples.size()) / channels};
         std::vector<u8> packed(sizeof(header) + samples.size() * 2);
         std::memcpy(packed.data(), &header, sizeof(header));
         std::memcpy(packed.data() + sizeof(header), samples.data(), samples.size() * 2);
@@ -53,7 +53,7 @@ const CodecDescription CodecTurned::DESCRIPTION = {"Turned", static_cast<CodecTy
 static SoundI * CreateTurned(Mixer & mixer, const std::vector<i16> & samples, u32 channels, u32 mode,
                              u32 subsounds = 0) {
     const std::vector<u8> file = CodecTurned::Pack(samples, channels);
-    AudioExtraInfo        info;
+    AudioExtraInfo info;
     info.length = static_cast<u32>(file.size());
     info.subsounds = subsounds;
     SoundI * sound = nullptr;
@@ -69,7 +69,7 @@ TEST(Packed, SoundsLikeWhatIsDecoded) {
         std::vector<i16> heard[2];
         for (const u32 packed : {0u, 1u}) {
             TestRandom random(TestSeed() + round);
-            Mixer      mixer;
+            Mixer mixer;
             ASSERT_EQ(mixer.system->codecs.Register(&CodecTurned::DESCRIPTION), RESULT_OK);
             SoundI * const sound = CreateTurned(mixer, noise, 2, packed ? AUDIO_COMPRESSED : 0);
             EXPECT_EQ(sound->format, packed ? AUDIO_FORMAT_STREAM1 : AUDIO_FORMAT_PCM16);
@@ -82,7 +82,7 @@ TEST(Packed, SoundsLikeWhatIsDecoded) {
                 sound->SetLoopCount(static_cast<i32>(random.Below(4)) - 1);
             }
             const AudioChannel channel = mixer.Play(sound);
-            ChannelSlot *      slot;
+            ChannelSlot * slot;
             ASSERT_EQ(ChannelFromHandle(channel, &slot), RESULT_OK);
             for (u32 step = 0; step < 12; ++step) {
                 const u32 what = random.Below(4), value = random.Below(1500);
@@ -109,10 +109,10 @@ TEST(Packed, PartsFollowEachOther) {
     Mixer mixer;
     mixer.system->codecs.Register(&CodecTurned::DESCRIPTION);
     const std::vector<i16> first = Noise(700), second(300, 5000);
-    SoundI * const         whole = CreateTurned(mixer, first, 1, AUDIO_COMPRESSED, 2);
-    SoundI * const         parts[] = {CreateTurned(mixer, first, 1, AUDIO_COMPRESSED),
-                                      CreateTurned(mixer, second, 1, AUDIO_COMPRESSED)};
-    SoundI * const         plain = CreateTurned(mixer, second, 1, 0);
+    SoundI * const whole = CreateTurned(mixer, first, 1, AUDIO_COMPRESSED, 2);
+    SoundI * const parts[] = {CreateTurned(mixer, first, 1, AUDIO_COMPRESSED),
+                              CreateTurned(mixer, second, 1, AUDIO_COMPRESSED)};
+    SoundI * const plain = CreateTurned(mixer, second, 1, 0);
     EXPECT_EQ(whole->SetSubsound(0, parts[0]), RESULT_OK);
     EXPECT_EQ(whole->SetSubsound(1, parts[1]), RESULT_OK);
     const u32 order[] = {1, 0, 1};

@@ -10,9 +10,9 @@ TEST(Samples, ConvertWithTheirEnds) {
     const i64 fulls[] = {1 << 7, 1 << 15, 1 << 23, i64{1} << 31};
     for (u32 bits = 8; bits <= 32; bits += 8) {
         const AudioFormat format = static_cast<AudioFormat>(bits / 8);
-        const i64         full = fulls[bits / 8 - 1];
-        u8                packed[40] = {};
-        f32               back[10];
+        const i64 full = fulls[bits / 8 - 1];
+        u8 packed[40] = {};
+        f32 back[10];
         EXPECT_EQ(FormatConvert(packed, format, 1, values, AUDIO_FORMAT_FLOAT, 1, 10), RESULT_OK);
         EXPECT_EQ(FormatConvert(back, AUDIO_FORMAT_FLOAT, 1, packed, format, 1, 10), RESULT_OK);
         for (u32 i = 0; i < 10; ++i) {
@@ -30,7 +30,7 @@ TEST(Samples, ConvertWithTheirEnds) {
     EXPECT_EQ(FormatConvert(both, AUDIO_FORMAT_PCM16, 1, both, AUDIO_FORMAT_PCM8, 1, 1),
               RESULT_NO_CONVERSION);
     const f32 loud[] = {2, -3};
-    f32       cut[2];
+    f32 cut[2];
     FormatConvert(cut, AUDIO_FORMAT_FLOAT, 1, loud, AUDIO_FORMAT_FLOAT, 1, 2);
     EXPECT_TRUE(cut[0] == 1 && cut[1] == -1);
 }
@@ -38,7 +38,7 @@ TEST(Samples, ConvertWithTheirEnds) {
 TEST(Samples, LengthsInEachFormat) {
     const struct {
         AudioFormat format;
-        u32         samples, channels, bytes;
+        u32 samples, channels, bytes;
     } cases[] = {{AUDIO_FORMAT_PCM8, 100, 2, 200},  {AUDIO_FORMAT_PCM24, 100, 2, 600},
                  {AUDIO_FORMAT_FLOAT, 7, 6, 168},   {AUDIO_FORMAT_ADPCM14, 15, 1, 16},
                  {AUDIO_FORMAT_ADPCM64, 64, 2, 72}, {AUDIO_FORMAT_PCM32, ~0u, 2, ~0u}};
@@ -59,7 +59,7 @@ TEST(Samples, LengthsInEachFormat) {
 // Methods reproduce curves that they are made for; the vector forms give the same bits as the plain ones.
 TEST(Samples, ResampleMethods) {
     TestRandom random;
-    f32        line[40], output[64];
+    f32 line[40], output[64];
     for (i32 i = 0; i < 40; ++i) line[i] = static_cast<f32>(i - 4) / 64;
     for (const ResampleMethod method : {RESAMPLE_LINEAR, RESAMPLE_CUBIC, RESAMPLE_SPLINE}) {
         u64 position = 0;
@@ -69,13 +69,13 @@ TEST(Samples, ResampleMethods) {
         EXPECT_EQ(position, 32 * RESAMPLE_ONE);
     }
     for (u32 round = 0; round < 200; ++round) {
-        const u32        channels = 1 + random.Below(3), frames = random.Below(50);
+        const u32 channels = 1 + random.Below(3), frames = random.Below(50);
         std::vector<i16> source(400 * channels);
         random.Fill(source.data(), source.size() * 2);
         const i64 step = static_cast<i64>(random.Next() % (3 * RESAMPLE_ONE)) * (random.OneIn(2) ? 1 : -1);
         const u64 start = 200 * RESAMPLE_ONE + random.Next() % RESAMPLE_ONE;
         std::vector<f32> outputs[2];
-        u64              positions[2];
+        u64 positions[2];
         for (u32 vectors = 0; vectors < 2; ++vectors) {
             ResampleUseVectors(vectors);
             outputs[vectors].resize(frames * channels);

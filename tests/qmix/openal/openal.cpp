@@ -7,7 +7,7 @@ using namespace qmix;
 
 // The system's library plays into a file, as fast as time goes by. It reads its settings once.
 static const std::string & HeardFile() {
-    static const TestFolder  folder;
+    static const TestFolder folder;
     static const std::string heard = [] {
         const std::string file = folder.File("heard.wav");
         std::ofstream(folder.File("conf"))
@@ -22,7 +22,7 @@ static const std::string & HeardFile() {
 // A tone of the mixer, and one that has a place.
 TEST(OpenAl, PlaysOnTheSystemsDevice) {
     const std::string & heard = HeardFile();
-    AudioSystem *       system;
+    AudioSystem * system;
     ASSERT_EQ(AudioSystemCreate(&system), RESULT_OK);
     ASSERT_EQ(AudioSystemSelectOutput(system, AUDIO_OUTPUT_OPENAL), RESULT_OK);
     u32 drivers = 0;
@@ -54,9 +54,9 @@ TEST(OpenAl, PlaysOnTheSystemsDevice) {
     const auto levels = [&](f64 * left, f64 * right) {
         constexpr u32 FRAMES = 1000, HEADER = 68;
         std::ifstream file(heard, std::ios::binary | std::ios::ate);
-        const i64     size = file.tellg();
-        i16           samples[FRAMES * 2] = {};
-        f64           sums[2][2] = {};
+        const i64 size = file.tellg();
+        i16 samples[FRAMES * 2] = {};
+        f64 sums[2][2] = {};
         *left = *right = 0;
         if (size < 1000 + i64{sizeof(samples)}) return;
         file.seekg((size - HEADER - i64{sizeof(samples)}) / 4 * 4 + HEADER);
@@ -69,7 +69,7 @@ TEST(OpenAl, PlaysOnTheSystemsDevice) {
         *left = std::hypot(sums[0][0], sums[0][1]);
         *right = std::hypot(sums[1][0], sums[1][1]);
     };
-    f64        left, right;
+    f64 left, right;
     const auto until = [&](const auto & condition) {
         return TestUntil([&] {
             AudioSystemUpdate(system);
@@ -88,15 +88,15 @@ TEST(OpenAl, PlaysOnTheSystemsDevice) {
 }
 
 // What a device with rooms is told, by each generation of them.
-static std::string             s_extension, s_told;
+static std::string s_extension, s_told;
 static ReverbChannelProperties s_source;  // the newest
-static std::vector<Coord3f>    s_places;
+static std::vector<Coord3f> s_places;
 
 static i32 EaxSet(const AudioGuid * set, u32 property, u32 source, void * data, u32 bytes) {
     if (source && bytes == sizeof(s_source)) std::memcpy(&s_source, data, bytes);
     static constexpr struct {
         const AudioGuid * set;
-        const char *      name;
+        const char * name;
     } NAMES[] = {{&EAX2_LISTENER, "listener2"}, {&EAX2_BUFFER, "buffer2"}, {&EAX3_LISTENER, "listener3"},
                  {&EAX3_BUFFER, "buffer3"},     {&EAX4_SOURCE, "source4"}, {&EAX5_SOURCE, "source5"},
                  {&EAX5_CONTEXT, "context5"},   {&EAX4_SLOTS[0], "slot0"}, {&EAX4_SLOTS[2], "slot2"},
@@ -173,16 +173,16 @@ TEST(OpenAl, LeavesWallsToTheDevicesRooms) {
     ASSERT_EQ(AudioSystemSelectOutput(system, AUDIO_OUTPUT_OPENAL), RESULT_OK);
     ASSERT_EQ(AudioSystemInit(system, 8, 0, nullptr), RESULT_OK);
     const std::vector<i16> samples(1000);
-    AudioExtraInfo         info;
+    AudioExtraInfo info;
     info.length = 2000;
     info.channels = 2;
     info.frequency = 44100;
     info.format = AUDIO_FORMAT_PCM16;
-    AudioSound *  sound = nullptr;
+    AudioSound * sound = nullptr;
     constexpr u32 PLACED = AUDIO_RAW | AUDIO_MEMORY | AUDIO_LOOP_NORMAL | AUDIO_HARDWARE | AUDIO_3D;
     ASSERT_EQ(AudioSystemCreateSound(system, samples.data(), PLACED, &info, &sound), RESULT_OK);
     for (u32 i = 0; i < 2; ++i) {
-        AudioChannel  channel = AUDIO_NO_CHANNEL;
+        AudioChannel channel = AUDIO_NO_CHANNEL;
         ChannelSlot * slot = nullptr;
         EXPECT_EQ(AudioSystemPlaySound(system, AUDIO_ANY_CHANNEL, sound, false, &channel), RESULT_OK);
         ASSERT_EQ(ChannelFromHandle(channel, &slot), RESULT_OK);

@@ -29,9 +29,9 @@ protected:
     // Plays until it has so many samples behind the first that is heard. The device waits for the mixer, which fills
     // a queue ahead of it, or a ring behind it.
     std::vector<f32> Hear(u32 frames) {
-        constexpr u32    STEP = 64;
-        const i64        ahead = GetParam() == AUDIO_OUTPUT_WASAPI ? i64{STEP} : -i64{BLOCK};
-        i64              played = 0;
+        constexpr u32 STEP = 64;
+        const i64 ahead = GetParam() == AUDIO_OUTPUT_WASAPI ? i64{STEP} : -i64{BLOCK};
+        i64 played = 0;
         std::vector<f32> heard;
         EXPECT_TRUE(TestUntil([&] {
             f32 block[2 * STEP];
@@ -58,7 +58,7 @@ protected:
     }
 
     HostAudioSimulation host = {{DEVICES, DEVICES}, {3, 1}, 0, false};
-    AudioSystem *       system = nullptr;
+    AudioSystem * system = nullptr;
 };
 
 static std::vector<i16> Tone(u32 periods) {  // of 48 samples
@@ -77,8 +77,8 @@ TEST_P(Outputs, PlayATone) {
     SoundI * const sound = Create(Tone(10));
     EXPECT_EQ(AudioSystemPlaySound(system, AUDIO_ANY_CHANNEL, sound, false, nullptr), RESULT_OK);
     const std::vector<f32> heard = Hear(RATE / 4);
-    f64                    sine = 0, cosine = 0, power = 0;
-    const u32              frames = 48 * 20;
+    f64 sine = 0, cosine = 0, power = 0;
+    const u32 frames = 48 * 20;
     for (u32 i = 0; i < frames; ++i) {
         const f64 value = heard[i * 2];
         sine += value * std::sin(2 * M_PI * i / 48) * 2 / frames;
@@ -98,7 +98,7 @@ TEST_P(Outputs, Record) {
     for (const bool loop : {false, true}) {
         SoundI * const sound = Create(std::vector<i16>(3000, 0));
         ASSERT_EQ(system->StartRecording(0, sound, loop), RESULT_OK);
-        u32        fed = 0, ended = 0;
+        u32 fed = 0, ended = 0;
         const auto ready = [&] {
             const CritSectGuard guard(&system->graph.lock);
             return !system->output->recording;
@@ -115,8 +115,8 @@ TEST_P(Outputs, Record) {
             return ++ended > 400;
         }));
         EXPECT_EQ(system->StopRecording(), RESULT_OK);
-        void *           data[2];
-        u32              bytes[2];
+        void * data[2];
+        u32 bytes[2];
         std::vector<i16> recorded(3000);
         ASSERT_EQ(sound->Lock(0, 6000, &data[0], &data[1], &bytes[0], &bytes[1]), RESULT_OK);
         std::memcpy(recorded.data(), data[0], 6000);
@@ -157,7 +157,7 @@ TEST(DirectSound, PlaysChannelsTogether) {
         AudioSystemCreate(&system);
         AudioSystemSelectOutput(system, AUDIO_OUTPUT_DSOUND);
         ASSERT_EQ(AudioSystemInit(system, 8, 0, nullptr), RESULT_OK);
-        constexpr u32    CHANNELS = 4, FRAMES = 1000;
+        constexpr u32 CHANNELS = 4, FRAMES = 1000;
         std::vector<i16> samples(CHANNELS * FRAMES);
         for (u32 i = 0; i < samples.size(); ++i) samples[i] = static_cast<i16>(1000 << i % CHANNELS);
         AudioExtraInfo info;
@@ -170,7 +170,7 @@ TEST(DirectSound, PlaysChannelsTogether) {
                                       AUDIO_RAW | AUDIO_MEMORY | AUDIO_3D | AUDIO_LOOP_NORMAL | kind, &info,
                                       &sound),
                   RESULT_OK);
-        AudioChannel  channel = AUDIO_NO_CHANNEL;
+        AudioChannel channel = AUDIO_NO_CHANNEL;
         ChannelSlot * slot = nullptr;
         EXPECT_EQ(system->PlaySound(AUDIO_ANY_CHANNEL, sound, true, &channel), RESULT_OK);
         ASSERT_EQ(ChannelFromHandle(channel, &slot), RESULT_OK);
@@ -196,7 +196,7 @@ TEST(DirectSound, PlaysChannelsTogether) {
         }
         // Whoever locks it sees them side by side.
         void * data[2];
-        u32    bytes[2];
+        u32 bytes[2];
         ASSERT_EQ(sound->Lock(16, 24, &data[0], &data[1], &bytes[0], &bytes[1]), RESULT_OK);
         EXPECT_EQ(std::memcmp(data[0], samples.data() + 8, 24), 0);
         std::memset(data[0], 0, 24);
@@ -210,7 +210,7 @@ TEST(DirectSound, PlaysChannelsTogether) {
         ReverbProperties room;
         room.instance = 1;
         EXPECT_EQ(system->output->SetReverb(room), RESULT_OK);
-        DsBuffer *    buffer = nullptr;
+        DsBuffer * buffer = nullptr;
         EaxSlotEffect loaded = {};
         static_cast<DsDevice *>(system->output->GetHandle())
             ->CreateBuffer({DS_CAPS_3D, 64, {AUDIO_FORMAT_PCM16, 1, RATE, 0}}, &buffer);
@@ -232,7 +232,7 @@ TEST(LostDevice, TimeGoesOn) {
     AudioSystemCreate(&system);
     ASSERT_EQ(AudioSystemInit(system, 8, 0, nullptr), RESULT_OK);
     const std::vector<i16> noise = Noise(RATE / 20);
-    AudioExtraInfo         info;
+    AudioExtraInfo info;
     info.length = static_cast<u32>(noise.size() * 2);
     info.channels = 1;
     info.frequency = RATE;
@@ -258,7 +258,7 @@ public:
     static inline OddCard * card = nullptr;
     OddCard() { card = this; }
     ~OddCard() override { card = nullptr; }
-    bool       Init(void *) override { return true; }
+    bool Init(void *) override { return true; }
     AsioResult Start() override { return ASIO_OK; }
     AsioResult Stop() override { return ASIO_OK; }
     AsioResult GetChannels(u32 * inputs, u32 * outputs) override {
@@ -279,13 +279,13 @@ public:
         return ASIO_OK;
     }
     AsioResult DisposeBuffers() override { return ASIO_OK; }
-    void       Switch() { m_proc(m_param, 0); }
+    void Switch() { m_proc(m_param, 0); }
 
     alignas(8) u8 memory[3][32 * 8] = {};
 
 private:
     BufferSwitch m_proc = nullptr;
-    void *       m_param = nullptr;
+    void * m_param = nullptr;
 };
 
 TEST(Asio, CardsAreFoundByTheirClass) {
@@ -304,7 +304,7 @@ TEST(Asio, CardsAreFoundByTheirClass) {
     HostAudioSimulate(&host);
     AsioRegisterFactory(u"{2}", []() -> AsioDriver * { return new OddCard; });
     const AsioDriverList list;
-    char                 name[16];
+    char name[16];
     EXPECT_EQ(list.GetCount(), 2u);
     EXPECT_EQ(list.GetName(1, name, sizeof(name)), ASIO_OK);
     EXPECT_STREQ(name, "A card with ...");
@@ -317,7 +317,7 @@ TEST(Asio, CardsAreFoundByTheirClass) {
     system->settings.driver = 1;
     ASSERT_EQ(AudioSystemInit(system, 4, 0, nullptr), RESULT_OK);
     const std::vector<i16> level(64, 16384);
-    AudioExtraInfo         info;
+    AudioExtraInfo info;
     info.length = 128;
     info.channels = 2;
     info.frequency = RATE;
@@ -328,7 +328,7 @@ TEST(Asio, CardsAreFoundByTheirClass) {
     std::memset(OddCard::card->memory, 1, sizeof(OddCard::card->memory));
     OddCard::card->Switch();
     const u8 big[] = {0x40, 0, 0};
-    f64      value;
+    f64 value;
     std::memcpy(&value, OddCard::card->memory[1], 8);
     EXPECT_EQ(std::memcmp(OddCard::card->memory[0], big, 3), 0);
     EXPECT_EQ(value, 0.5);

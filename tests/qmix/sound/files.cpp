@@ -14,9 +14,9 @@ static void RunCommand(const std::string & command) {
 
 // What a file holds, as floats: read through its codec.
 static std::vector<f32> Read(SoundI * sound, u32 samples) {
-    const u32       frame = FormatBits(sound->format) / 8 * sound->channels;
+    const u32 frame = FormatBits(sound->format) / 8 * sound->channels;
     std::vector<u8> bytes(samples * frame);
-    u32             got = 0;
+    u32 got = 0;
     sound->ReadData(bytes.data(), static_cast<u32>(bytes.size()), &got);
     std::vector<f32> values(got / frame * sound->channels);
     FormatConvert(values.data(), AUDIO_FORMAT_FLOAT, 1, bytes.data(), sound->format, 1,
@@ -27,8 +27,8 @@ static std::vector<f32> Read(SoundI * sound, u32 samples) {
 TEST(Files, WavFilesOfEveryKind) {
     const struct {
         const char * encoding;
-        u32          channels;
-        AudioFormat  format;
+        u32 channels;
+        AudioFormat format;
     } cases[] = {
         {"-b 8 -e unsigned-integer", 1, AUDIO_FORMAT_PCM8},
         {"-b 16 -e signed-integer", 2, AUDIO_FORMAT_PCM16},
@@ -41,16 +41,16 @@ TEST(Files, WavFilesOfEveryKind) {
         {"-e ima-adpcm", 2, AUDIO_FORMAT_PCM16},
         {"-e ima-adpcm", 1, AUDIO_FORMAT_PCM16},
     };
-    Mixer             mixer;
-    const TestFolder  folder;
+    Mixer mixer;
+    const TestFolder folder;
     const std::string file = folder.File("tone.wav"), raw = folder.File("tone.raw");
-    TestRandom        random;
+    TestRandom random;
     for (const auto & [encoding, channels, format] : cases) {
         RunCommand("sox -R -n -r 22050 -c " + std::to_string(channels) + " " + encoding + " " + file +
                    " synth 0.7 pinknoise vol 0.5");
         RunCommand("sox -D " + file + " -e floating-point -b 32 " + raw);
         const std::vector<u8> expectedBytes = TestReadFile(raw);
-        std::vector<f32>      expected(expectedBytes.size() / 4);
+        std::vector<f32> expected(expectedBytes.size() / 4);
         std::memcpy(expected.data(), expectedBytes.data(), expectedBytes.size());
         SoundI * sound = nullptr;
         ASSERT_EQ(mixer.system->CreateSound(file.c_str(), AUDIO_OPEN_ONLY, nullptr, &sound), RESULT_OK)
@@ -76,7 +76,7 @@ static std::vector<u8> MakeWav(const std::vector<i16> & samples, u16 channels,
                                const std::string & more = "") {
     std::string data(reinterpret_cast<const char *>(samples.data()), samples.size() * 2);
     std::string text = "WAVEfmt ";
-    const auto  add = [](std::string * to, auto value) {
+    const auto add = [](std::string * to, auto value) {
         to->append(reinterpret_cast<char *>(&value), sizeof(value));
     };
     add(&text, 16u);
@@ -96,7 +96,7 @@ static std::vector<u8> MakeWav(const std::vector<i16> & samples, u16 channels,
 }
 
 static std::string Chunk(const char * id, const std::vector<u32> & words, const std::string & text = "") {
-    const u32   bytes = static_cast<u32>(words.size() * 4 + text.size());
+    const u32 bytes = static_cast<u32>(words.size() * 4 + text.size());
     std::string chunk = id;
     chunk.append(reinterpret_cast<const char *>(&bytes), 4);
     chunk.append(reinterpret_cast<const char *>(words.data()), words.size() * 4);
@@ -108,17 +108,17 @@ static std::string Chunk(const char * id, const std::vector<u32> & words, const 
 // As a sample and as a stream, waited for or not: at the rate of the output the result is the source.
 TEST(Files, ComeOutAsTheyWentIn) {
     const std::vector<i16> noise = Noise(2 * 30000);
-    const std::vector<u8>  wav = MakeWav(noise, 2);
-    const TestFolder       folder;
+    const std::vector<u8> wav = MakeWav(noise, 2);
+    const TestFolder folder;
     TestWriteFile(folder.File("noise.wav"), wav.data(), wav.size());
     for (const u32 mode :
          {AUDIO_SAMPLE, AUDIO_STREAM, AUDIO_SAMPLE | AUDIO_NONBLOCKING, AUDIO_STREAM | AUDIO_NONBLOCKING,
           AUDIO_SAMPLE | AUDIO_MEMORY, AUDIO_STREAM | AUDIO_MEMORY, AUDIO_MEMORY_IN_PLACE}) {
-        Mixer          mixer;
+        Mixer mixer;
         AudioExtraInfo info;
         info.length = mode & (AUDIO_MEMORY | AUDIO_MEMORY_IN_PLACE) ? static_cast<u32>(wav.size()) : 0;
         const std::string file = folder.File("noise.wav");
-        AudioSound *      sound = nullptr;
+        AudioSound * sound = nullptr;
         ASSERT_EQ(AudioSystemCreateSound(mixer.system,
                                          info.length ? static_cast<const void *>(wav.data()) : file.c_str(),
                                          mode, &info, &sound),
@@ -145,7 +145,7 @@ TEST(Files, ComeOutAsTheyWentIn) {
 
 TEST(Files, LoopsAndMarksFallOnTheirSamples) {
     const std::vector<i16> noise = Noise(20000);
-    std::vector<u32>       sampler(15);
+    std::vector<u32> sampler(15);
     sampler[7] = 1;  // loops
     sampler[11] = 5000;
     sampler[12] = 14999;
@@ -153,7 +153,7 @@ TEST(Files, LoopsAndMarksFallOnTheirSamples) {
                        Chunk("LIST", {}, "adtl" + Chunk("labl", {1}, "verse") + Chunk("labl", {2}, "intro"));
     const std::vector<u8> wav = MakeWav(noise, 1, more);
     for (const u32 mode : {AUDIO_SAMPLE, AUDIO_STREAM}) {
-        Mixer          mixer;
+        Mixer mixer;
         AudioExtraInfo info;
         info.length = static_cast<u32>(wav.size());
         AudioSound * sound = nullptr;
@@ -168,7 +168,7 @@ TEST(Files, LoopsAndMarksFallOnTheirSamples) {
         mixer.Run(180);
         AudioSoundRelease(sound);
         const std::vector<i16> heard = mixer.Finish();
-        std::vector<i16>       expected(noise.begin(), noise.begin() + 15000);
+        std::vector<i16> expected(noise.begin(), noise.begin() + 15000);
         for (u32 i = 0; i < 2; ++i)
             expected.insert(expected.end(), noise.begin() + 5000, noise.begin() + 15000);
         expected.insert(expected.end(), noise.begin() + 15000, noise.end());
@@ -180,17 +180,17 @@ TEST(Files, LoopsAndMarksFallOnTheirSamples) {
 
 // Random moves in a stream, and in one that plays several sounds, against what they hold.
 TEST(Files, StreamsGoWhereTheyAreSent) {
-    TestRandom                    random;
+    TestRandom random;
     std::vector<std::vector<i16>> parts;
-    std::vector<std::vector<u8>>  files;
+    std::vector<std::vector<u8>> files;
     for (const u32 length : {15000u, 999u, 40000u}) {
         parts.push_back(Noise(2 * length));
         files.push_back(MakeWav(parts.back(), 2));
     }
     for (const bool sentence : {false, true}) {
-        Mixer          mixer;
-        SoundI *       sounds[3] = {};
-        SoundI *       sound = nullptr;
+        Mixer mixer;
+        SoundI * sounds[3] = {};
+        SoundI * sound = nullptr;
         AudioExtraInfo info;
         for (u32 i = 0; i < 3; ++i) {
             info.length = static_cast<u32>(files[i].size());
@@ -212,7 +212,7 @@ TEST(Files, StreamsGoWhereTheyAreSent) {
             for (const u32 i : order) whole.insert(whole.end(), parts[i].begin(), parts[i].end());
         }
         const AudioChannel channel = mixer.Play(sound);
-        ChannelSlot *      slot;
+        ChannelSlot * slot;
         ASSERT_EQ(ChannelFromHandle(channel, &slot), RESULT_OK);
         struct Place {
             u32 block, position;
@@ -245,9 +245,9 @@ TEST(Files, StreamsGoWhereTheyAreSent) {
 
 // Whoever is asked for samples may stop the channel that wants them, and release all other sounds.
 TEST(Files, StreamsEndWhileTheyAreRead) {
-    Mixer                        mixer(8, 16, AUDIO_INIT_STREAMS_BY_UPDATE);
+    Mixer mixer(8, 16, AUDIO_INIT_STREAMS_BY_UPDATE);
     static std::vector<SoundI *> s_sounds;
-    static u32                   s_reads;
+    static u32 s_reads;
     s_reads = 0;
     s_sounds.clear();
     AudioExtraInfo info;
@@ -278,15 +278,15 @@ TEST(Files, StreamsEndWhileTheyAreRead) {
 
 // It may be sent backwards while nobody hears it. With a voice it knows no way back, and goes on slowly.
 TEST(Files, StreamsComeBackForwards) {
-    Mixer                 mixer(1);
+    Mixer mixer(1);
     const std::vector<u8> file = MakeWav(Noise(2 * RATE), 2);
-    AudioExtraInfo        info;
+    AudioExtraInfo info;
     info.length = static_cast<u32>(file.size());
     SoundI * stream = nullptr;
     ASSERT_EQ(mixer.system->CreateSound(file.data(), AUDIO_STREAM | AUDIO_MEMORY | AUDIO_LOOP_NORMAL, &info,
                                         &stream),
               RESULT_OK);
-    SoundI * const     other = mixer.Create(Noise(1000), 1, AUDIO_LOOP_NORMAL);
+    SoundI * const other = mixer.Create(Noise(1000), 1, AUDIO_LOOP_NORMAL);
     const AudioChannel first = mixer.Play(other), channel = mixer.Play(stream);
     AudioChannelSetVolume(channel, 0.5f);
     mixer.Run(2);
@@ -304,10 +304,10 @@ TEST(Files, StreamsComeBackForwards) {
 
 // Parts of a sentence change while it plays: whoever hears a later one stays in it.
 TEST(Files, SamplesFollowEachOther) {
-    Mixer                  mixer;
+    Mixer mixer;
     const std::vector<i16> first = Noise(2000), second(6000, 1000);
-    SoundI * const         whole = mixer.Create({0, 0}, 1, 0, 2);
-    SoundI * const         parts[] = {mixer.Create(first, 1, 0), mixer.Create(second, 1, 0)};
+    SoundI * const whole = mixer.Create({0, 0}, 1, 0, 2);
+    SoundI * const parts[] = {mixer.Create(first, 1, 0), mixer.Create(second, 1, 0)};
     EXPECT_EQ(AudioSystemPlaySound(mixer.system, AUDIO_ANY_CHANNEL, whole, false, nullptr),
               RESULT_ONLY_SUBSOUNDS);
     EXPECT_EQ(whole->SetSubsound(2, parts[0]), RESULT_BAD_ARGUMENT);
@@ -333,7 +333,7 @@ TEST(Files, SamplesFollowEachOther) {
 
 TEST(Files, TagsAroundTheSamples) {
     std::string front = "ID3\x03";
-    const auto  frame = [](const char * id, const std::string & text) {
+    const auto frame = [](const char * id, const std::string & text) {
         const u32 size = static_cast<u32>(text.size());
         return std::string(id) +
                std::string({0, 0, static_cast<char>(size >> 8), static_cast<char>(size), 0, 0}) + text;
@@ -349,10 +349,10 @@ TEST(Files, TagsAroundTheSamples) {
     behind[126] = 7;
     behind[127] = 12;
     const std::vector<i16> noise = Noise(5000);
-    const std::vector<u8>  wav = MakeWav(noise, 1);
-    const std::string      file = front + std::string(wav.begin(), wav.end()) + behind;
-    Mixer                  mixer;
-    AudioExtraInfo         info;
+    const std::vector<u8> wav = MakeWav(noise, 1);
+    const std::string file = front + std::string(wav.begin(), wav.end()) + behind;
+    Mixer mixer;
+    AudioExtraInfo info;
     info.length = static_cast<u32>(file.size());
     AudioSound * sound = nullptr;
     ASSERT_EQ(AudioSystemCreateSound(mixer.system, file.data(), AUDIO_MEMORY, &info, &sound), RESULT_OK);
@@ -379,7 +379,7 @@ TEST(Files, TagsAroundTheSamples) {
 // The caller may bring the bytes himself, for one sound or for all.
 TEST(Files, ComeFromTheCaller) {
     static std::vector<u8> s_file;
-    static u32             s_position, s_open;
+    static u32 s_position, s_open;
     const std::vector<i16> noise = Noise(9000);
     s_file = MakeWav(noise, 1);
     const AudioFileCallbacks callbacks = {
@@ -401,7 +401,7 @@ TEST(Files, ComeFromTheCaller) {
         [](void *, u32 position, void *) { return s_position = position, RESULT_OK; },
     };
     for (const bool forAll : {false, true}) {
-        Mixer          mixer;
+        Mixer mixer;
         AudioExtraInfo info;
         (forAll ? mixer.system->settings.file : info.file) = callbacks;
         SoundI * sound = nullptr;
@@ -418,10 +418,10 @@ TEST(Files, ComeFromTheCaller) {
 
 // Any read after any seek gives the bytes that lie there, with a thread that reads ahead and without.
 TEST(Files, ReadsAndSeeks) {
-    TestRandom      random;
+    TestRandom random;
     std::vector<u8> bytes(100000);
     random.Fill(bytes.data(), bytes.size());
-    const TestFolder  folder;
+    const TestFolder folder;
     const std::string name = folder.File("bytes");
     TestWriteFile(name, bytes.data(), bytes.size());
     for (const bool ahead : {false, true}) {
@@ -436,9 +436,9 @@ TEST(Files, ReadsAndSeeks) {
                 position = random.Below(99001);
                 ASSERT_EQ(file->Seek(position), RESULT_OK);
             }
-            std::vector<u8>   read(random.OneIn(10) ? random.Below(20000) : random.Below(700));
-            u32               got = 0;
-            const u32         there = std::min(static_cast<u32>(read.size()), 99000 - position);
+            std::vector<u8> read(random.OneIn(10) ? random.Below(20000) : random.Below(700));
+            u32 got = 0;
+            const u32 there = std::min(static_cast<u32>(read.size()), 99000 - position);
             const AudioResult result = file->Read(read.data(), static_cast<u32>(read.size()), &got);
             if (read.empty()) continue;
             ASSERT_EQ(result, there == read.size() ? RESULT_OK : RESULT_FILE_END);
@@ -455,9 +455,9 @@ TEST(Files, ReadsAndSeeks) {
 TEST(Files, UrlsAndWhatTheyAreRefusedFor) {
     const struct {
         const char * text;
-        AudioResult  result;
+        AudioResult result;
         const char * host;
-        u16          port;
+        u16 port;
         const char * path;
         const char * credentials;
     } cases[] = {
@@ -505,11 +505,11 @@ FUZZ_TARGET(AudioWavFile) {
 
 FUZZ_TARGET(AudioHttpAnswer) {
     const std::string text(reinterpret_cast<const char *>(data), bytes);
-    HttpAnswer        answer;
-    HttpUrl           url;
-    Metadata          tags;
-    u32               status = 0;
-    usize             at = 0;
+    HttpAnswer answer;
+    HttpUrl url;
+    Metadata tags;
+    u32 status = 0;
+    usize at = 0;
     while (at < text.size()) {
         const std::string line = text.substr(at, text.find('\n', at) - at);
         at += line.size() + 1;

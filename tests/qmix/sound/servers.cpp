@@ -35,17 +35,17 @@ public:
     }
     std::string Url(const char * path) const { return "http://127.0.0.1:" + std::to_string(port) + path; }
 
-    const u16                port;
+    const u16 port;
     std::vector<std::string> asked;  // after Join
-    std::atomic<bool>        mayAnswer;
-    std::atomic<bool>        waiting = false;
+    std::atomic<bool> mayAnswer;
+    std::atomic<bool> waiting = false;
 
 private:
     void Answer(const std::string & answer) {
         const int connection = accept(m_socket, nullptr, nullptr);
         if (connection < 0) return;
         std::string text;
-        char        buffer[512];
+        char buffer[512];
         while (text.find("\r\n\r\n") == text.npos) {
             const ssize_t got = recv(connection, buffer, sizeof(buffer), 0);
             if (got <= 0) break;
@@ -63,14 +63,14 @@ private:
         close(connection);
     }
 
-    int         m_socket = -1;
-    const bool  m_silent;
+    int m_socket = -1;
+    const bool m_silent;
     std::thread m_thread;
 };
 
 static std::string Header(u32 dataBytes) {  // of mono samples
     std::string text = "RIFF";
-    const auto  add = [&](auto value) { text.append(reinterpret_cast<char *>(&value), sizeof(value)); };
+    const auto add = [&](auto value) { text.append(reinterpret_cast<char *>(&value), sizeof(value)); };
     add(36 + dataBytes);
     text += "WAVEfmt ";
     add(16u);
@@ -88,10 +88,10 @@ static std::string Header(u32 dataBytes) {  // of mono samples
 // A redirect, chunks that end anywhere, and titles between the samples: the sound is whole, the tags arrive.
 TEST(Servers, ABroadcastIsHeardWhole) {
     const std::vector<i16> noise = Noise(30000);
-    const std::string      plain =
+    const std::string plain =
         Header(60000) + std::string(reinterpret_cast<const char *>(noise.data()), 60000);
     constexpr u32 INTERVAL = 7000;
-    std::string   body;
+    std::string body;
     for (u32 at = 0; at < plain.size(); at += INTERVAL) {
         body += plain.substr(at, INTERVAL);
         if (plain.size() - at < INTERVAL) break;
@@ -100,11 +100,11 @@ TEST(Servers, ABroadcastIsHeardWhole) {
         title.resize((title.size() + 15) / 16 * 16);
         body += static_cast<char>(title.size() / 16) + title;
     }
-    TestRandom  random;
+    TestRandom random;
     std::string chunks;
     for (usize at = 0; at < body.size();) {
         const usize bytes = std::min<usize>(1 + random.Below(5000), body.size() - at);
-        char        line[16];
+        char line[16];
         std::snprintf(line, sizeof(line), "%zX\r\n", bytes);
         chunks += line + body.substr(at, bytes) + "\r\n";
         at += bytes;
@@ -113,7 +113,7 @@ TEST(Servers, ABroadcastIsHeardWhole) {
         {"HTTP/1.1 302 Found\r\nServer: x\r\nLocation: /moved\r\n\r\n",
          "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\nicy-name: Reeds\r\nicy-metaint: 7000\r\n\r\n" +
              chunks + "0\r\n\r\n"});
-    Mixer       mixer;
+    Mixer mixer;
     std::string url = server.Url("/live");
     url.insert(7, "me:secret@");
     AudioSound * sound = nullptr;
@@ -156,14 +156,14 @@ TEST(Servers, WhatTheyRefuse) {
                  {"", RESULT_FILE_END}};
     Mixer mixer;
     for (const auto & [answer, result] : cases) {
-        Server       server({answer});
+        Server server({answer});
         AudioSound * sound = nullptr;
         EXPECT_EQ(
             AudioSystemCreateSound(mixer.system, server.Url("/").c_str(), AUDIO_STREAM, nullptr, &sound),
             result)
             << answer;
     }
-    AudioSound *      sound = nullptr;
+    AudioSound * sound = nullptr;
     const std::string nobody = "http://127.0.0.1:" + std::to_string(TestFreePort()) + "/";
     EXPECT_EQ(AudioSystemCreateSound(mixer.system, nobody.c_str(), AUDIO_STREAM, nullptr, &sound),
               RESULT_CONNECT_FAILED);
@@ -173,8 +173,8 @@ TEST(Servers, WhatTheyRefuse) {
 TEST(Servers, ASilentOneHoldsUpNobody) {
     const std::string head = "HTTP/1.1 200 OK\r\n\r\n";
     for (const std::string & answer : {std::string(), head + Header(1 << 20) + std::string(100000, 'x')}) {
-        Server       server({answer}, true);
-        Mixer        mixer;
+        Server server({answer}, true);
+        Mixer mixer;
         AudioSound * sound = nullptr;
         ASSERT_EQ(AudioSystemCreateSound(mixer.system, server.Url("/").c_str(),
                                          AUDIO_STREAM | AUDIO_NONBLOCKING, nullptr, &sound),

@@ -39,11 +39,11 @@ static TemplateBuild AnyBuild(TestRandom & random) {
 
 TEST(TemplateCode, HoldsAllAndNothingElse) {
     constexpr char16_t DIGITS[] = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
-    TestRandom         random;
+    TestRandom random;
     for (u32 i = 0; i < 3000; ++i) {
-        const TemplateBuild  build = AnyBuild(random);
+        const TemplateBuild build = AnyBuild(random);
         const std::u16string code = AcctCliTemplateEncode(build);
-        TemplateBuild        read;
+        TemplateBuild read;
         ASSERT_TRUE(AcctCliTemplateDecode(code.c_str(), &read)) << Narrow(code);
         ASSERT_EQ(read, build);
         ASSERT_LE(code.size(), build.type == TEMPLATE_SKILLS ? 39u : 56u);
@@ -101,21 +101,21 @@ TEST_F(TemplateFiles, LoseNothingThatThePlayerDidNotAskToLose) {
         {u"Dir\\One", u"\\dir\\one"}, {u"dir\\two", u"\\dir\\two"}, {u" x ", u"\\x"},
         {u"C:\\x", u"\\c\\x"},        {u"con|<>", u"\\con"},        {u"v1.2\\y", u"\\v1.2\\y"},
         {u"v12\\y", u"\\v12\\y"},     {u"Fire?.", u"\\fire"}};
-    TestRandom                              random;
+    TestRandom random;
     std::map<std::u16string, TemplateBuild> model;  // by folded path
-    const auto                              fold = [](std::u16string path) {
+    const auto fold = [](std::u16string path) {
         for (char16_t & one : path)
             if (one >= 'A' && one <= 'Z') one = static_cast<char16_t>(one + 32);
         return path;
     };
     for (u32 i = 0; i < 400; ++i) {
         const std::u16string name = NAMES[random.Below(ArrayLength(NAMES))];
-        const auto           clean = CLEAN.find(name);
-        TemplateBuild        build = AnyBuild(random);
+        const auto clean = CLEAN.find(name);
+        TemplateBuild build = AnyBuild(random);
         build.type = TEMPLATE_SKILLS;
         build.equipment = {};
         const auto all = All(TEMPLATE_SKILLS);
-        auto       one = all.begin();
+        auto one = all.begin();
         if (!all.empty()) std::advance(one, random.Below(static_cast<u32>(all.size())));
         switch (random.Below(4)) {
         case 0:
@@ -131,7 +131,7 @@ TEST_F(TemplateFiles, LoseNothingThatThePlayerDidNotAskToLose) {
             if (all.empty()) break;
             const TemplateResult result = AcctCliTemplateRename(one->second, u"\\", name.c_str());
             const std::u16string from = fold(one->first);
-            const bool           isFree =
+            const bool isFree =
                 clean != CLEAN.end() && (from == clean->second || !model.contains(clean->second));
             ASSERT_EQ(result == TEMPLATE_DONE, isFree) << Narrow(one->first) << " to " << Narrow(name);
             if (isFree && from != clean->second) {

@@ -14,16 +14,16 @@ FakeWorld g_world;
 
 // --- Agents and what the server says of them ----------------------------------------------------------
 
-bool    AgentValidate(u32 agent) { return g_world.agents.contains(agent); }
-MapPos  AgentGetPoint(u32 agent) { return g_world.agents[agent].pos; }
+bool AgentValidate(u32 agent) { return g_world.agents.contains(agent); }
+MapPos AgentGetPoint(u32 agent) { return g_world.agents[agent].pos; }
 Coord2f AgentGetVelocity(u32 agent) { return g_world.agents[agent].velocity; }
 Coord2f AgentGetFacing(u32 agent) { return g_world.agents[agent].facing; }
-void    AgentRemoveAll() {}
-void    AgentUpdate(u32 ms) {
-       const f32 seconds = static_cast<f32>(ms) / 1000;
-       for (auto & [id, agent] : g_world.agents) {
-           agent.pos.x += agent.velocity.x * seconds;
-           agent.pos.y += agent.velocity.y * seconds;
+void AgentRemoveAll() {}
+void AgentUpdate(u32 ms) {
+    const f32 seconds = static_cast<f32>(ms) / 1000;
+    for (auto & [id, agent] : g_world.agents) {
+        agent.pos.x += agent.velocity.x * seconds;
+        agent.pos.y += agent.velocity.y * seconds;
     }
 }
 
@@ -31,22 +31,22 @@ const CharClass * CharCliClassGetData(u32 id) {
     return g_world.classes.contains(id) ? &g_world.classes[id] : nullptr;
 }
 CharAllegiance CharCliAgentGetAllegiance(u32 agent) { return agent >= 100 ? CHAR_ENEMY : CHAR_SELF; }
-ItemData       ItemCliGetData(u32 item) { return g_world.items[item]; }
-bool           ItemCliValidate(u32 item) { return g_world.items.contains(item); }
-u32            MissionCliGetPlayerId() { return g_world.player; }
-MissionMap     MissionCliGetMap() { return g_world.isTown ? MISSION_MAP_OUTPOST : MISSION_MAP_GAME; }
+ItemData ItemCliGetData(u32 item) { return g_world.items[item]; }
+bool ItemCliValidate(u32 item) { return g_world.items.contains(item); }
+u32 MissionCliGetPlayerId() { return g_world.player; }
+MissionMap MissionCliGetMap() { return g_world.isTown ? MISSION_MAP_OUTPOST : MISSION_MAP_GAME; }
 
 // --- The ground ---------------------------------------------------------------------------------------
 
 static f32 Ground(f32 x, f32 y) { return -g_world.hills * std::sin(x / 170) * std::cos(y / 140); }
 
 Rect2f MapGetRect() { return {-6144, -6144, 6144, 6144}; }
-f32    MapGetAltitude(const MapPos & pos, f32) { return Ground(pos.x, pos.y); }
-bool   MapQueryNormal(const MapPos & pos, f32, Coord3f * normal) {
-      const f32 dx = Ground(pos.x + 1, pos.y) - Ground(pos.x - 1, pos.y),
-                dy = Ground(pos.x, pos.y + 1) - Ground(pos.x, pos.y - 1);
-      *normal = MathNormalizeCopy({dx / 2, dy / 2, -1});
-      return true;
+f32 MapGetAltitude(const MapPos & pos, f32) { return Ground(pos.x, pos.y); }
+bool MapQueryNormal(const MapPos & pos, f32, Coord3f * normal) {
+    const f32 dx = Ground(pos.x + 1, pos.y) - Ground(pos.x - 1, pos.y),
+              dy = Ground(pos.x, pos.y + 1) - Ground(pos.x, pos.y - 1);
+    *normal = MathNormalizeCopy({dx / 2, dy / 2, -1});
+    return true;
 }
 bool MapQueryAltitude(const MapPos & pos, f32, f32 * altitude, Coord3f * normal) {
     *altitude = Ground(pos.x, pos.y);
@@ -61,15 +61,15 @@ bool MapQueryTerrainLine(const Coord2f & from, const Coord2f & to, TArray<Coord3
     }
     return true;
 }
-u32         MapQuerySurface(const MapPos &) { return g_world.surface; }
-f32         MapGetWaterHeight() { return g_world.water; }
+u32 MapQuerySurface(const MapPos &) { return g_world.surface; }
+f32 MapGetWaterHeight() { return g_world.water; }
 MapEnvLight MapGetEnvLight(MapLightKind) { return {0xFF607088, 0.2f, 0xFFFFF0E0, 1, 0.9f}; }
 const u32 * MapVisGetBits(MapView, u32, const u32 **) { return nullptr; }
 
 // --- Pictures on it: drawn as flat quads --------------------------------------------------------------
 
 struct Overlay final : CHandleObject {
-    static constexpr u32                 ACCESS_KEY = HandleKey("ovly");
+    static constexpr u32 ACCESS_KEY = HandleKey("ovly");
     static inline std::vector<Overlay *> all;
     Overlay(const Rect2f & r, HGrTexture t, bool isDark)
         : rect(r), texture(HandleDuplicate(t)), darkens(isDark) {
@@ -79,11 +79,11 @@ struct Overlay final : CHandleObject {
         HandleClose(texture);
         std::erase(all, this);
     }
-    Rect2f     rect;
+    Rect2f rect;
     HGrTexture texture;
-    bool       darkens;
-    u32        color = 0xFFFFFFFF;
-    MapPos     pos;
+    bool darkens;
+    u32 color = 0xFFFFFFFF;
+    MapPos pos;
 };
 static Overlay & OverlayOf(HMapOverlay overlay) {
     return *HandleGetObject<Overlay>(overlay, Overlay::ACCESS_KEY);
@@ -120,8 +120,8 @@ static HGrModel Cloth(const Rect2f & rect, u32 cells, bool isChequered, HGrTextu
         Coord2f texture;
     };
     std::vector<Vertex> vertices;
-    std::vector<u16>    indices;
-    const u32           side = cells + 1;
+    std::vector<u16> indices;
+    const u32 side = cells + 1;
     for (u32 i = 0; i < side * side; ++i) {
         const f32 u = static_cast<f32>(i % side) / static_cast<f32>(cells),
                   v = static_cast<f32>(i / side) / static_cast<f32>(cells),
@@ -131,7 +131,7 @@ static HGrModel Cloth(const Rect2f & rect, u32 cells, bool isChequered, HGrTextu
         for (const u32 corner : {0u, 1u, side, side, 1u, side + 1})
             indices.push_back(static_cast<u16>(i + corner));
     }
-    const u32                      flags = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR;
+    const u32 flags = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR;
     const HandleOwner<HGrMaterial> material = GrMaterialCreate(
         1, &texture, &op, &flags, nullptr, nullptr,
         GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_NO_DEPTH_TEST, sort);
@@ -139,7 +139,7 @@ static HGrModel Cloth(const Rect2f & rect, u32 cells, bool isChequered, HGrTextu
         GrGeosetCreate({side * side, GR_FVF_POSITION | GR_FVF_TEXCOORDS(1), vertices.data(),
                         static_cast<u32>(indices.size()), indices.data()},
                        0);
-    const HGrGeoset   geosets[] = {geoset};
+    const HGrGeoset geosets[] = {geoset};
     const HGrMaterial materials[] = {material};
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     const HGrModel model = GrModelCreate(1, geosets, materials, nullptr, nullptr);
@@ -194,7 +194,7 @@ void AgentStage::See(const char * name, const Coord3f & eye, const Coord3f & tar
     AvPrefSet(AV_PREF_SHADOWS, 3);
     for (u32 i = 0; i < frames; ++i) {
         const f32 seconds = i + 1 < frames ? 0.03f : 0;  // until shadows have traded their textures
-        u32       first, count;
+        u32 first, count;
         Look(eye, target);
         AvSimulate(seconds);
         renderables.Clear();
@@ -224,17 +224,17 @@ void AgentStage::See(const char * name, const Coord3f & eye, const Coord3f & tar
 // --- What one hears -----------------------------------------------------------------------------------
 
 std::vector<u32> g_heard;
-i32              g_music;
+i32 g_music;
 
 struct Sound final : CHandleObject {};
-HSound       SndPlay3d(const char16_t * file, u32 flags, const Coord3f & position, f32) {
-          EXPECT_TRUE(std::isfinite(position.x + position.y + position.z));
-          g_heard.push_back(ExtractArchiveFileId(file));
-          return flags & SND_FLAG_NO_HANDLE ? nullptr : HandleCreate<HSound>(new Sound, HandleKey("sond"));
+HSound SndPlay3d(const char16_t * file, u32 flags, const Coord3f & position, f32) {
+    EXPECT_TRUE(std::isfinite(position.x + position.y + position.z));
+    g_heard.push_back(ExtractArchiveFileId(file));
+    return flags & SND_FLAG_NO_HANDLE ? nullptr : HandleCreate<HSound>(new Sound, HandleKey("sond"));
 }
 bool SndSoundIsPlaying(HSound) { return false; }
 void SndSoundDetach(HSound) {}
 void SndSoundSetScriptVar(HSound, u32, i32) {}
 void SndSetMusic(i32 mode, i32) { g_music = mode; }
-i32  SndGetMusicMode() { return g_music; }
-u32  SndGetQuality() { return 4; }
+i32 SndGetMusicMode() { return g_music; }
+u32 SndGetQuality() { return 4; }

@@ -9,19 +9,19 @@
 #include <map>
 
 struct FakeAgent {
-    MapPos  pos;
+    MapPos pos;
     Coord2f velocity = {};
     Coord2f facing = {0, 1};
 };
 struct FakeWorld {
     std::map<u32, FakeAgent> agents;
     std::map<u32, CharClass> classes;
-    std::map<u32, ItemData>  items;
-    f32                      hills = 0;  // how high they are
-    f32                      water = 1e6f;
-    u32                      surface = 24;  // sand
-    bool                     isTown = false;
-    u32                      player = 0;
+    std::map<u32, ItemData> items;
+    f32 hills = 0;  // how high they are
+    f32 water = 1e6f;
+    u32 surface = 24;  // sand
+    bool isTown = false;
+    u32 player = 0;
 };
 extern FakeWorld g_world;
 
@@ -45,4 +45,4 @@ private:
 
 // What was heard: the files of sounds, in their order.
 extern std::vector<u32> g_heard;
-extern i32              g_music;  // its mode
+extern i32 g_music;  // its mode

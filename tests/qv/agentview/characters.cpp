@@ -113,8 +113,8 @@ TEST_F(Characters, SkillsMissilesDeathAndRising) {
 // Whatever the server tells, in whatever order: nothing hangs, nothing is lost, all handles come back.
 TEST_F(Characters, TakeAnyEventsWhileTheyComeAndGo) {
     std::mt19937 random(TestSeed());
-    const auto   pick = [&](u32 count) { return static_cast<u32>(random() % count); };
-    const auto   amount = [&] {
+    const auto pick = [&](u32 count) { return static_cast<u32>(random() % count); };
+    const auto amount = [&] {
         constexpr f32 ODD[] = {NAN, INFINITY, -INFINITY, 1e30f, 0};
         return pick(12) ? static_cast<f32>(pick(2000)) / 1000 - 1 : ODD[pick(5)];
     };
@@ -202,8 +202,8 @@ TEST_F(Characters, TakeAnyEventsWhileTheyComeAndGo) {
 // drawn of him reaches farther than an arm with a blade.
 TEST_F(Characters, LetGoOfWeaponsInTheMiddleOfABlow) {
     constexpr Coord2f PLACE = {2600, -1800};
-    constexpr u32     STOWED = 0x8000, SWORD = 1, BOW = 2;
-    constexpr f32     FARTHEST = 150;
+    constexpr u32 STOWED = 0x8000, SWORD = 1, BOW = 2;
+    constexpr f32 FARTHEST = 150;
     using LetGo = void (*)();
     for (const LetGo letGo : {LetGo([] { AvCharUnequip(1, CPS_SLOT_MAIN_HAND); }),
                               LetGo([] { AvCharEquip(1, CPS_SLOT_MAIN_HAND, BOW); }),
@@ -237,7 +237,7 @@ TEST_F(Characters, AreFoundUnderTheMouseAndOneAfterTheOther) {
     Look(eye, target);
     Run(0.1f);
     const AvMask foes = AvMaskOf(CHAR_ENEMY);
-    u32          found = 0;
+    u32 found = 0;
     for (f32 x = -0.99f; x < 1; x += 0.02f)
         for (f32 y = -0.3f; y < 0.3f; y += 0.03f)
             if (const u32 agent = AvPick(foes, {x, y})) {

@@ -25,7 +25,7 @@ static std::vector<u32> s_fired;
 
 TEST(Triggers, FireInTheirOrderWhateverTheirHandlersDo) {
     TList<AvTrigger, &AvTrigger::ownerLink> own;
-    const auto                              add = [&](
+    const auto add = [&](
                          u32 number, f32 delay,
                          AvTrigger::Proc proc = [](AvTrigger * t) { s_fired.push_back(t->number); }) {
         AvTrigger * trigger = AvTriggerCreateCallback(AV_TRIGGER_GADGET, delay, proc);
@@ -61,9 +61,9 @@ TEST(Triggers, FireInTheirOrderWhateverTheirHandlersDo) {
 TEST_F(Effects, GhostsGoWithTheirLastSpark) {
     Add(1, 1, {0, 0});
     Run(0.1f);
-    const u32        before = HandleCount();
+    const u32 before = HandleCount();
     TArray<HGrModel> drawn;
-    const auto       count = [&] {
+    const auto count = [&] {
         drawn.Clear();
         AvGhostAnimateAll(1.0f / 30, &drawn);
         AvTriggerUpdate(1.0f / 30);
@@ -100,8 +100,8 @@ TEST_F(Effects, GhostsGoWithTheirLastSpark) {
 
 TEST_F(Effects, MissilesClearTheHillsAndArrive) {
     constexpr u32 STEPS = 60;
-    std::mt19937  random(TestSeed());
-    const auto    any = [&](f32 low, f32 high) {
+    std::mt19937 random(TestSeed());
+    const auto any = [&](f32 low, f32 high) {
         return std::uniform_real_distribution<f32>(low, high)(random);
     };
     g_world.hills = 60;
@@ -114,13 +114,13 @@ TEST_F(Effects, MissilesClearTheHillsAndArrive) {
         if (!AvProjCreate(MISSILE_ARROW, start, end, seconds)) continue;
         ++flown;
         TArray<HGrModel> drawn;
-        f32              lowest = 1e9f;
-        GrModelsExtent   extent = {};
+        f32 lowest = 1e9f;
+        GrModelsExtent extent = {};
         for (u32 i = 0; i < STEPS; ++i) {
             drawn.Clear();
             AvProjAnimateAll(seconds / STEPS * 0.999f, &drawn);
             ASSERT_EQ(drawn.Count(), 1u);
-            const f32     t = static_cast<f32>(i + 1) / STEPS * 0.999f;
+            const f32 t = static_cast<f32>(i + 1) / STEPS * 0.999f;
             const Coord2f at = {a.x + (b.x - a.x) * t, a.y + (b.y - a.y) * t};
             extent = GrModelsGetExtent(1, drawn.Data(), at);
             EXPECT_LT(extent.radius, 60);  // it is where it should be by now
@@ -137,7 +137,7 @@ TEST_F(Effects, MissilesClearTheHillsAndArrive) {
         EXPECT_EQ(AvProjCreate(MISSILE_ARROW, {0, 0, 0}, {bad == INFINITY ? bad : 500, 0, 0}, bad), nullptr);
     EXPECT_EQ(AvProjCreate(MISSILE_ARROW, {0, 0, 0}, {11, 0, 0}, 1), nullptr);
     // A fight that nobody sees: none of them flies on.
-    constexpr u32    MANY = 2000;
+    constexpr u32 MANY = 2000;
     TArray<HGrModel> drawn;
     for (u32 i = 0; i < MANY; ++i) AvProjCreate(MISSILE_ARROW, {0, 0, -200}, {500, 0, -200}, 1);
     AvProjAnimateAll(0.5f, &drawn);
@@ -169,7 +169,7 @@ TEST_F(Effects, TheNearestHaveShadowsOfTheirShape) {
 
 TEST_F(Effects, PrintsFollowTheGroundAndMakeRoom) {
     TArray<HGrModel> drawn;
-    std::mt19937     random(TestSeed());
+    std::mt19937 random(TestSeed());
     for (u32 i = 0; i < 60; ++i)
         AvFootprintAdd({}, {static_cast<f32>(i) * 13 - 400, i % 2 ? 6.0f : -6.0f, 0}, {1, 0}, 1,
                        i % 2 ? AV_STEP_MAN_LEFT : AV_STEP_MAN_RIGHT);
@@ -182,7 +182,7 @@ TEST_F(Effects, PrintsFollowTheGroundAndMakeRoom) {
     See("agents_prints", {-40, 130, -90}, {-20, -10, 0});
 
     for (u32 i = 0; i < 20000; ++i) {  // all over the map, with more cells than there may be
-        const auto    at = [&] { return static_cast<f32>(random() % 14000) - 7000; };
+        const auto at = [&] { return static_cast<f32>(random() % 14000) - 7000; };
         const Coord3f where = {at(), at(), 0};
         AvFootprintAdd({where.x, where.y}, where, {0, 1}, static_cast<f32>(random() % 40) / 10,
                        static_cast<AvStepFoot>(random() % 4));
@@ -198,8 +198,8 @@ TEST_F(Effects, TheWayIsMarkedInSteps) {
     for (f32 t = 0; t < 400; t += 0.01f)
         AvFootprintMarkExplored({t * 14 * std::cos(t / 10), t * 14 * std::sin(t / 10)});
     AvFootprintMarkExplored({1e9f, std::nanf("")});
-    u32                  width, height;
-    const u16 * const    grid = AvGetExploredGrid(&width, &height);
+    u32 width, height;
+    const u16 * const grid = AvGetExploredGrid(&width, &height);
     std::vector<Coord2f> marks;
     for (u32 i = 0; i < width * height; ++i)
         if (grid[i])
@@ -217,7 +217,7 @@ TEST_F(Effects, TheWayIsMarkedInSteps) {
 TEST_F(Effects, SoundsOfStepsAndBlows) {
     Add(1, 1, {0, 0});
     const HModel model = ManagerFindAgent(1)->Model();
-    const auto   heard = [] { return std::exchange(g_heard, {}); };
+    const auto heard = [] { return std::exchange(g_heard, {}); };
     heard();
     AvSoundPlayFootstep(model, 1, 0, 6, {}, true);
     EXPECT_EQ(heard(), std::vector<u32>{AV_FILE_STEP_SOUNDS + 6});

@@ -9,8 +9,8 @@
 #include <set>
 
 static constexpr GadgetData GADGETS[] = {{GADGET_CHEST, 2, 100, nullptr}, {GADGET_CATAPULT, 0, 100, nullptr}};
-const GadgetData *          GadgetCliGetData(u32 gadget) {
-             return gadget < ArrayLength(GADGETS) ? &GADGETS[gadget] : nullptr;
+const GadgetData * GadgetCliGetData(u32 gadget) {
+    return gadget < ArrayLength(GADGETS) ? &GADGETS[gadget] : nullptr;
 }
 
 class Things : public AgentStage {
@@ -186,7 +186,7 @@ TEST_F(Things, ViewsComeAndGoWhileTheyAreMeant) {
         case 10: AvGadgetActivate(agent + 300, AV_GADGET_MOVES); break;
         default: Step(); break;
         }
-        const u32             target = AvSelectGetTarget();
+        const u32 target = AvSelectGetTarget();
         const CAvView * const view = ManagerFindAgent(target);
         ASSERT_TRUE(!target || (view && view->Flags() & AV_FLAG_TARGET)) << i;
     }

@@ -53,7 +53,7 @@ protected:
     }
     void AddClass(u32 id, u32 flags) {
         CharTellClass tell = {.classId = CHAR_OF_CLASS + id, .flags = flags, .profession = 4, .scale = 1};
-        const auto *  name =
+        const auto * name =
             reinterpret_cast<const char16_t *>(TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Wolf"}}));
         Put(tell.name, name);
         m_bench.Receive(tell);
@@ -113,7 +113,7 @@ TEST_F(Chars, ComeAreKnownAndGo) {
 TEST_F(Chars, StandTowardsThePlayer) {
     constexpr u32 ANIMAL = 0x616E696D, TOWN = 0x6E6F6E63, NONE = 0x6E6F6E6E;
     constexpr struct {
-        u32            team, flags;
+        u32 team, flags;
         CharAllegiance allegiance;
     } CASES[] = {
         {ANIMAL, 0, CHAR_ANIMAL},        {TOWN, 0, CHAR_NEUTRAL},
@@ -137,7 +137,7 @@ TEST_F(Chars, StandTowardsThePlayer) {
 // Every kind of update has its call; those that prepare another one show in that one's.
 TEST_F(Chars, UpdatesAreShown) {
     constexpr struct {
-        u32          kind, other, value;
+        u32 kind, other, value;
         const char * call;
     } UPDATES[] = {
         {0, 0, 0, "Redye 5; "},
@@ -200,8 +200,8 @@ TEST_F(Chars, UpdatesAreShown) {
         {10, 0, 9, ""},
     };
     constexpr struct {
-        u32          kind;
-        f32          value;
+        u32 kind;
+        f32 value;
         const char * call;
     } FLOATS[] = {
         {16, -0.25f, "Damage 5 8 -25 9 0; "},

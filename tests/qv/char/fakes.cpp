@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
-CharFakes   g_fakes;
+CharFakes g_fakes;
 std::string TakeCalls() { return std::exchange(g_fakes.calls, {}); }
 
 static void Note(const char * name, auto... values) {
@@ -17,11 +17,11 @@ static void Note(const char * name, auto... values) {
 // --- views
 
 AvType AvGetType(u32) { return AV_TYPE_CHAR; }
-void   AvCreateChar(u32 agent, u32 charClass) { Note("Char", agent, charClass & 0xFFFF); }
-void   AvCreateCharPlayer(u32 agent, u32, u32 player) { Note("Player", agent, player); }
-void   AvDestroyChar(u32 agent) { Note("Gone", agent); }
-void   AvSetFocus(u32 agent) { Note("Focus", agent); }
-void   AvNameChanged(u32 agent) { Note("Name", agent); }
+void AvCreateChar(u32 agent, u32 charClass) { Note("Char", agent, charClass & 0xFFFF); }
+void AvCreateCharPlayer(u32 agent, u32, u32 player) { Note("Player", agent, player); }
+void AvDestroyChar(u32 agent) { Note("Gone", agent); }
+void AvSetFocus(u32 agent) { Note("Focus", agent); }
+void AvNameChanged(u32 agent) { Note("Name", agent); }
 
 void AvCharImpact(u32 agent) { Note("Impact", agent); }
 void AvCharReaction(u32 agent) { Note("Reaction", agent); }
@@ -64,9 +64,9 @@ void AvCharEquip(u32 agent, u32 a, u32 b) { Note("Equip", agent, a, b); }
 void AvCharSetProfessions(u32 agent, u32 a, u32 b) { Note("SetProfessions", agent, a, b); }
 
 static i32 Percent(f32 value) { return static_cast<i32>(value * 100); }
-void       AvCharSkillDuration(u32 agent, f32 seconds) { Note("SkillDuration", agent, Percent(seconds)); }
-void       AvCharChannel(u32 agent, f32 seconds) { Note("Channel", agent, Percent(seconds)); }
-void       AvCharEnergyChange(u32 agent, f32 seconds) { Note("EnergyChange", agent, Percent(seconds)); }
+void AvCharSkillDuration(u32 agent, f32 seconds) { Note("SkillDuration", agent, Percent(seconds)); }
+void AvCharChannel(u32 agent, f32 seconds) { Note("Channel", agent, Percent(seconds)); }
+void AvCharEnergyChange(u32 agent, f32 seconds) { Note("EnergyChange", agent, Percent(seconds)); }
 
 void AvCharEnableColors(u32 agent, bool isOn) { Note("EnableColors", agent, isOn); }
 void AvCharAura(u32 agent, u32 aura, bool isOn) { Note("Aura", agent, aura, isOn); }
@@ -90,10 +90,10 @@ void AvCharSetAllegiance(u32 agent, CharAllegiance allegiance) { s_allegiances[a
 // --- the map: an open field
 
 Rect2f MapGetRect() { return {-5000, -5000, 5000, 5000}; }
-bool   MapIsInPathArea(const MapPos &) { return true; }
-bool   MapIsOnPath(const MapPos &) { return true; }
-f32    MapQueryPathLength(const MapPos & a, const MapPos & b, f32 limit, bool) {
-       return std::min(std::hypot(a.x - b.x, a.y - b.y), limit + 1);
+bool MapIsInPathArea(const MapPos &) { return true; }
+bool MapIsOnPath(const MapPos &) { return true; }
+f32 MapQueryPathLength(const MapPos & a, const MapPos & b, f32 limit, bool) {
+    return std::min(std::hypot(a.x - b.x, a.y - b.y), limit + 1);
 }
 f32 MapQueryPathObstacle(const MapPos &, const Coord2f &, f32, const Rect2f &, Coord2f *, f32 *) {
     return INFINITY;
@@ -111,10 +111,10 @@ void MapQueryPath(const MapPos & from, const MapPos & to, f32, u32 most, u32 * c
 
 // --- the server
 
-u32        MissionCliGetPlayerId() { return 1; }
+u32 MissionCliGetPlayerId() { return 1; }
 MissionMap MissionCliGetMap() { return g_fakes.isExplorable ? MISSION_MAP_GAME : MISSION_MAP_OUTPOST; }
-bool       TopicSendRaw(u32 bytes, const void * record) {
-          g_fakes.sent.push_back(*static_cast<const u32 *>(record));
-          g_fakes.bodies.emplace_back(static_cast<const char *>(record), bytes);
-          return true;
+bool TopicSendRaw(u32 bytes, const void * record) {
+    g_fakes.sent.push_back(*static_cast<const u32 *>(record));
+    g_fakes.bodies.emplace_back(static_cast<const char *>(record), bytes);
+    return true;
 }

@@ -5,11 +5,11 @@
 #include <vector>
 
 struct CharFakes {
-    std::string              calls;   // of views: "Attack 5 7; "
-    std::vector<u32>         sent;    // messages
+    std::string calls;                // of views: "Attack 5 7; "
+    std::vector<u32> sent;            // messages
     std::vector<std::string> bodies;  // ... and their records
-    u32                      pathPoints = 1;
-    bool                     isExplorable = true;
+    u32 pathPoints = 1;
+    bool isExplorable = true;
 };
 extern CharFakes g_fakes;
-std::string      TakeCalls();
+std::string TakeCalls();

@@ -27,8 +27,8 @@ public:
     }
 
 private:
-    u32                                     m_least, m_jitter, m_last = 0;
-    TestRandom                              m_random;
+    u32 m_least, m_jitter, m_last = 0;
+    TestRandom m_random;
     std::deque<std::pair<u32, std::string>> m_waiting;
 };
 
@@ -61,7 +61,7 @@ protected:
     }
     void Frame() {
         constexpr u32 FRAME_MS = 20, TICK_MS = 50;
-        const u32     ticks = (m_now + FRAME_MS) / TICK_MS - m_now / TICK_MS;
+        const u32 ticks = (m_now + FRAME_MS) / TICK_MS - m_now / TICK_MS;
         m_now += FRAME_MS;
         m_up.Deliver(m_now, [&](const std::string & data) {
             PeerMessage message;
@@ -85,13 +85,13 @@ protected:
     Coord2f Own() { return AgentGetPosition(CharCliAgentGetControlled()); }
     Coord2f OwnAtServer() { return GameWhere(*m_player.instance, *GameAgentOf(m_player)); }
 
-    TopicBench    m_bench;
-    MsgDecoder    m_decoder;
-    Line          m_up = {75, 25}, m_down = {75, 25};
-    u32           m_now = 0;
+    TopicBench m_bench;
+    MsgDecoder m_decoder;
+    Line m_up = {75, 25}, m_down = {75, 25};
+    u32 m_now = 0;
     GameCharacter m_character;
-    GamePlayer    m_player;
-    PeerGame      m_game;
+    GamePlayer m_player;
+    PeerGame m_game;
 };
 
 class WalkOn : public Walk, public testing::WithParamInterface<u32> {};  // a map: the town, and outside
@@ -99,8 +99,8 @@ INSTANTIATE_TEST_SUITE_P(Maps, WalkOn, testing::Values(5, 6));
 
 TEST_P(WalkOn, NothingJumpsAndBothAgreeAtRest) {
     constexpr f32 SPEED = 235, FRAME = 0.02f;
-    LogLines      lines;
-    TestRandom    random;
+    LogLines lines;
+    TestRandom random;
     Enter(GetParam());
     const Coord2f start = Own();
     for (u32 way = 0; way < 150; ++way) {
@@ -108,7 +108,7 @@ TEST_P(WalkOn, NothingJumpsAndBothAgreeAtRest) {
         const u32 turns = 1 + random.Below(4);
         for (u32 turn = 0; turn < turns; ++turn) {
             const Coord2f from = Own();
-            f32           angle = random.Unit() * 6.28f;
+            f32 angle = random.Unit() * 6.28f;
             const Coord2f back = {start.x - from.x, start.y - from.y};  // he does not go far
             if (std::hypot(back.x, back.y) > 700) angle = std::atan2(back.y, back.x);
             const i32 forward = random.OneIn(5) ? -1 : 1, strafe = static_cast<i32>(random.Below(3)) - 1;

@@ -17,7 +17,7 @@ static void Put(char16_t (&dest)[N], const char16_t * text) {
 
 static std::vector<u32> Numbers() {  // of the log's lines, which are texts without parameters
     std::vector<u32> numbers;
-    ChatLogLine      line;
+    ChatLogLine line;
     for (u32 cursor = 0; ChatLogGetNext(&cursor, &line);)
         numbers.push_back(static_cast<u32>(line.text[0]) - 0x100u);
     return numbers;
@@ -62,7 +62,7 @@ TEST(ChatLog, DumpsAreNewFiles) {
     }
     for (const char * name : {"qv001.txt", "qv002.txt"}) {
         const std::vector<u8> file = TestReadFile(folder.File(name));
-        const std::string     text(file.begin(), file.end());
+        const std::string text(file.begin(), file.end());
         ASSERT_GT(text.size(), 8u) << name;
         EXPECT_EQ(text.substr(8, text.find('\n') - 7), "Maren Tal: a <b> [c]\n");
         EXPECT_NE(text.find("] The gate opens.\n"), text.npos) << text;
@@ -102,11 +102,11 @@ TEST(ChatEdit, RemembersWhatWasWritten) {
 TEST(Comm, LinesBecomeEventsAndBadOnesNothing) {
     const TopicBench bench;
     PrefInit();
-    Heard<ChatNotice>     notices;
-    Heard<ChatAgentLine>  agents;
-    Heard<ChatNamedLine>  named;
+    Heard<ChatNotice> notices;
+    Heard<ChatAgentLine> agents;
+    Heard<ChatNamedLine> named;
     Heard<ChatPlayerLine> players;
-    std::u16string        said;
+    std::u16string said;
     named.then = [&](const ChatNamedLine & line) { said = std::u16string(line.name) + u": " + line.text; };
 
     ChatTellNamed whisper = {.channel = CHAT_WHISPER};

@@ -10,18 +10,18 @@ protected:
             SceneTellCamera{.time = 2, .eye = {100, 0, 0}, .target = {0, 0, 0}, .fov = 1, .isGlide = 1});
         m_bench.Receive(SceneTellCamera{.time = 0, .eye = {0, 0, 0}, .target = {0, 9, 0}});
         SceneTellText text = {.time = 1, .ms = 500};
-        const auto *  words =
+        const auto * words =
             reinterpret_cast<const char16_t *>(TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Hush."}}));
         std::copy(words, words + std::char_traits<char16_t>::length(words) + 1, text.text);
         m_bench.Receive(text);
         m_bench.Receive(SceneTellAct{.time = end, .act = SCENE_ACT_END});
         m_bench.Receive(SceneTellBegin{});
     }
-    TopicBench        m_bench;
+    TopicBench m_bench;
     Heard<SceneBegan> m_began;
     Heard<SceneEnded> m_ended;
-    Heard<SceneText>  m_text;
-    SceneCamera       m_camera = {};
+    Heard<SceneText> m_text;
+    SceneCamera m_camera = {};
 };
 
 TEST_F(Scenes, PlayTheirRowsInTime) {

@@ -15,9 +15,9 @@
 #include <random>
 
 // The server's words, as the test wants them.
-static std::map<u32, ItemData>  s_items;
+static std::map<u32, ItemData> s_items;
 static std::map<u32, CharClass> s_classes;
-ItemData                        ItemCliGetData(u32 item) { return s_items[item]; }
+ItemData ItemCliGetData(u32 item) { return s_items[item]; }
 const CharClass * CharCliClassGetData(u32 id) { return s_classes.contains(id) ? &s_classes[id] : nullptr; }
 
 static u32 WordOf(std::initializer_list<std::pair<CharAppearance, u32>> slots) {
@@ -45,7 +45,7 @@ protected:
         ContentStage::TearDown();
     }
     HCompositePlayer Person(u32 appearance, const Coord3f & at = {}) {
-        HModel                 model;
+        HModel model;
         const HCompositePlayer person = CpsCreatePlayer(0, false, appearance, at, &model, nullptr);
         Keep(model);
         m_composites.push_back(person);
@@ -56,8 +56,8 @@ protected:
     }
     bool Shows(HComposite composite, CpsPart part) {  // something is there to be dyed
         const HModel model = CpsGetModel(composite);
-        HGrTexture   own, file;
-        const bool   shows = ModelGetBlitTexture(model, MODEL_BLIT_DYE, &own, &file, part);
+        HGrTexture own, file;
+        const bool shows = ModelGetBlitTexture(model, MODEL_BLIT_DYE, &own, &file, part);
         HandleCloseSafe(own);
         HandleCloseSafe(file);
         HandleClose(model);
@@ -117,11 +117,11 @@ TEST_F(Composites, LookAsOthersSay) {
 // Every word that a server or another player can send gives somebody, and the handles go with him.
 TEST_F(Composites, TakesAnything) {
     std::mt19937 random(TestSeed());
-    u32          before = 0;
+    u32 before = 0;
     for (u32 round = 0; round < 40; ++round) {
-        HModel                 model;
-        f32                    scale;
-        const u32              appearance = static_cast<u32>(random());
+        HModel model;
+        f32 scale;
+        const u32 appearance = static_cast<u32>(random());
         const HCompositePlayer person = CpsCreatePlayer(round, round & 1, appearance, {}, &model, &scale);
         EXPECT_GE(scale, 0.88f);
         EXPECT_LE(scale, 1.105f);
@@ -157,7 +157,7 @@ TEST_F(Composites, ChangeInPlaceUnlessTheBodyIsAnother) {
     const HCompositePlayer person = Person(WordOf({{CHAR_APPEARANCE_PROFESSION, 2}}));
     CpsSetItem(person, 6, 3, 7);
     const HModel model = CpsGetModel(person);
-    f32          scale = 0;
+    f32 scale = 0;
     EXPECT_TRUE(CpsUpdateAppearance(
         person,
         WordOf({{CHAR_APPEARANCE_PROFESSION, 2}, {CHAR_APPEARANCE_HEIGHT, 8}, {CHAR_APPEARANCE_FACE, 3}}),
@@ -211,11 +211,11 @@ TEST_F(Composites, WearWhatTheyHave) {
 
 // The archive lacks a breastplate until it has been fetched.
 TEST_F(Composites, PutOnWhatArrives) {
-    constexpr u32      BREASTPLATE = 3003200;
-    const HFile        file = FileOpenId(BREASTPLATE, FILE_OPEN_READ);
-    u32                bytes;
+    constexpr u32 BREASTPLATE = 3003200;
+    const HFile file = FileOpenId(BREASTPLATE, FILE_OPEN_READ);
+    u32 bytes;
     const void * const data = FileLock(file, &bytes);
-    const std::string  content(static_cast<const char *>(data), bytes);
+    const std::string content(static_cast<const char *>(data), bytes);
     FileUnlock(file, data);
     HandleClose(file);
     ASSERT_TRUE(FileDelete(nullptr, BREASTPLATE));
@@ -236,11 +236,11 @@ TEST_F(Composites, PutOnWhatArrives) {
 
 static void Save(HGrTexture sheet, const std::filesystem::path & path, const char * name) {
     ASSERT_TRUE(GrTextureSave(sheet, Inside(path.string()).c_str()));
-    const HFile  file = FileOpen(Inside(path.string()).c_str(), FILE_OPEN_READ);
-    u32          bytes, format, levels;
+    const HFile file = FileOpen(Inside(path.string()).c_str(), FILE_OPEN_READ);
+    u32 bytes, format, levels;
     const void * data = FileLock(file, &bytes);
-    ImgBits      image;
-    Coord2u      dims;
+    ImgBits image;
+    Coord2u dims;
     ASSERT_TRUE(GrImageDecode(data, bytes, &image, nullptr, &format, &dims, &levels));
     FileUnlock(file, data);
     HandleClose(file);
@@ -251,7 +251,7 @@ static void Save(HGrTexture sheet, const std::filesystem::path & path, const cha
 
 TEST_F(Composites, PicturesOfThingsAndTabards) {
     const HGrTexture sheet = GrTextureCreateBlank(GR_FORMAT_ARGB8888, {1024, 1024}, 0, 0);
-    const auto       lay = [&](HGrTexture texture, u32 x, u32 y) {
+    const auto lay = [&](HGrTexture texture, u32 x, u32 y) {
         GrTextureBlt(sheet, {x, y}, texture, GR_BLT_ALPHA_BLEND);
         HandleClose(texture);
     };

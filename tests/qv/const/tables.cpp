@@ -30,7 +30,7 @@ static std::set<u32> EnglishTexts() {
 
 TEST(Const, EveryNameHasItsText) {
     const std::set<u32> texts = EnglishTexts();
-    const auto          check = [&](const char * table, u32 id, std::initializer_list<TextId> used) {
+    const auto check = [&](const char * table, u32 id, std::initializer_list<TextId> used) {
         for (const TextId text : used)
             if (text != TEXT_NONE)
                 EXPECT_TRUE(texts.contains(text)) << table << " " << id << ": " << u32{text};
@@ -93,7 +93,7 @@ TEST(Const, AnAppearanceKeepsItsSlotsApart) {
     u32 all = 0;
     for (u32 i = 0; i < CHAR_APPEARANCES; ++i) {
         const auto slot = static_cast<CharAppearance>(i);
-        const u32  mask = CharCliAppearanceMakeSlot(slot, ~0u);
+        const u32 mask = CharCliAppearanceMakeSlot(slot, ~0u);
         EXPECT_FALSE(all & mask) << i;
         all |= mask;
         EXPECT_EQ(CharCliAppearanceGetSlot(slot, CharCliAppearanceMakeSlot(slot, 1)), 1u) << i;
@@ -142,7 +142,7 @@ TEST(Const, ASealedDeckIsTheSameForAllWhoHaveItsSeed) {
 }
 
 TEST(Const, TimesAreWrittenAsTheUserWritesThem) {
-    const u64  time = DescToTime({2026, 3, 7, 0, 15, 4, 9});
+    const u64 time = DescToTime({2026, 3, 7, 0, 15, 4, 9});
     const auto same = [](const CodedChar * text, u32 id, TextArgs args) {
         return TextIsSame(text, TextEncode(TextId{id}, args));
     };
@@ -171,7 +171,7 @@ TEST(Const, RowsAreFoundByWhatTheyBelongTo) {
     EXPECT_FALSE(ConstCreditsNext(5, &(cursor = 0)));
     while ((skill = StoreSkillNext(1, PROFESSION_SHIELDSWORN, skill)))
         EXPECT_EQ(ConstSkillGet(skill).profession, PROFESSION_SHIELDSWORN);
-    u32  lines = 0;
+    u32 lines = 0;
     auto count = [](const ConstContent &, void * param) { return ++*static_cast<u32 *>(param) == 1; };
     EXPECT_TRUE(ConstContentFeatureEnum(CONTENT_MAJOR, {0, 0, 0x6, 0}, count, &lines));
     EXPECT_EQ(lines, 2u);

@@ -53,24 +53,24 @@ public:
     }
 
 private:
-    u32 &       At(u32 bag, u32 place) { return m_bags[bag].at(place); }
+    u32 & At(u32 bag, u32 place) { return m_bags[bag].at(place); }
     static void Take(u32 * from, u32 item) {
         EXPECT_EQ(*from, item) << "it lay elsewhere";
         *from = 0;
     }
 
-    u32                   m_purse = ItemCliGetGold();
-    std::vector<u32>      m_bags[ITEM_BAGS];
-    u32                   m_worn[ITEM_EQUIP_SLOTS];
-    Heard<ItemPlaced>     m_placed;
-    Heard<ItemRemoved>    m_removed;
-    Heard<ItemEquipped>   m_equipped;
+    u32 m_purse = ItemCliGetGold();
+    std::vector<u32> m_bags[ITEM_BAGS];
+    u32 m_worn[ITEM_EQUIP_SLOTS];
+    Heard<ItemPlaced> m_placed;
+    Heard<ItemRemoved> m_removed;
+    Heard<ItemEquipped> m_equipped;
     Heard<ItemUnequipped> m_unequipped;
-    Heard<BagResized>     m_resized;
-    Heard<BagPlaced>      m_newBag;
-    Heard<BagRemoved>     m_bagGone;
-    Heard<BagsSwapped>    m_swapped;
-    Heard<GoldChanged>    m_gold;
+    Heard<BagResized> m_resized;
+    Heard<BagPlaced> m_newBag;
+    Heard<BagRemoved> m_bagGone;
+    Heard<BagsSwapped> m_swapped;
+    Heard<GoldChanged> m_gold;
 };
 
 static u32 CountAll(GamePlayer & player) {
@@ -80,12 +80,12 @@ static u32 CountAll(GamePlayer & player) {
 }
 
 TEST(Inventory, IsTheServersAfterAnything) {
-    GameBench  bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    GameBench bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
     TestRandom random;
     ExpectSame(bench.Player());
     const Hearsay hearsay;
-    const u32     all = CountAll(bench.Player());
-    u32           used = 0;
+    const u32 all = CountAll(bench.Player());
+    u32 used = 0;
     for (u32 i = 0; i < 3000; ++i) {
         std::vector<u32> ids = {0, 77};
         for (const GameThing & thing : GameGetBelongings(bench.Player()).things) ids.push_back(thing.id);
@@ -117,9 +117,9 @@ TEST(Inventory, IsTheServersAfterAnything) {
 
 // Another bag in a slot that had one: what was in that one lies nowhere, and its number may come again elsewhere.
 TEST(Inventory, ForgetsWhatWasInABagThatIsReplaced) {
-    GameBench     bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    GameBench bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
     const Hearsay hearsay;
-    const u32     item = ItemCliGetBagItems(BAG_BACKPACK)[0];
+    const u32 item = ItemCliGetBagItems(BAG_BACKPACK)[0];
     ASSERT_TRUE(item);
     TopicBench::Receive(BagTell{.inventory = GAME_INVENTORY, .slot = BAG_BACKPACK, .bag = 99, .size = 3});
     hearsay.ExpectSame();
@@ -144,8 +144,8 @@ TEST(Inventory, IsKeptWithTheCharacter) {
 }
 
 TEST(Inventory, TellsWhatItIs) {
-    GameBench        bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
-    const u32        sword = ItemCliInventoryGetEquipped(GAME_INVENTORY, EQUIP_MAIN_HAND, nullptr);
+    GameBench bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    const u32 sword = ItemCliInventoryGetEquipped(GAME_INVENTORY, EQUIP_MAIN_HAND, nullptr);
     const CodedChar *title = nullptr, *text = nullptr;
     EXPECT_TRUE(ItemCliGetDescription(sword, 255, 0, 0, &title, &text));
     std::u16string shown;
@@ -158,7 +158,7 @@ TEST(Inventory, TellsWhatItIs) {
 }
 
 TEST(Inventory, FindsThings) {
-    GameBench  bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    GameBench bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
     const auto items = ItemCliInventoryListItems(GAME_INVENTORY, 54);
     ASSERT_GT(items.size(), 10u);
     EXPECT_EQ(ItemCliInventoryListItems(GAME_INVENTORY, 3).size(), 3u);

@@ -9,7 +9,7 @@
 #include "qv/pref/prconst.h"
 #include <utility>
 
-MainFakes       g_fakes;
+MainFakes g_fakes;
 static HArchive s_archive;
 
 static std::string Text(u32 number) { return std::to_string(number); }
@@ -60,9 +60,9 @@ DnInstallAnswer DnInstallDialog(const char16_t * installPath, bool uninstall, bo
 // --- Sound, models, servers
 
 void SndSetDeviceType(SndDeviceType type) { Call(__func__, type); }
-i32  SndSetGlobalVar(u32 key, i32 value) {
-     Call(__func__, key, static_cast<u32>(value));
-     return value;
+i32 SndSetGlobalVar(u32 key, i32 value) {
+    Call(__func__, key, static_cast<u32>(value));
+    return value;
 }
 void SndLoadCategories(const char16_t * path) { Call(__func__, ExtractArchiveFileId(path)); }
 void SndLoadEnvironments(const char16_t * path) { Call(__func__, ExtractArchiveFileId(path)); }
@@ -80,7 +80,7 @@ void GcSetAuthServer(const char16_t * address) { Call(__func__, address); }
 bool GcInitialize(u16 clientPort) { return Call(__func__, clientPort); }
 void TopicsRegister() { Call(__func__); }
 void GcShutdown() { Call(__func__); }
-u16  FcGetClientPort() { return 6112; }
+u16 FcGetClientPort() { return 6112; }
 
 // --- Texts and screens
 
@@ -104,12 +104,12 @@ bool UiInitialize(const StartRecord & record) {
 
 void FrameBroadcastRaw(u32, void *, const void *) {}
 void FrameSetKeyRemap(u32, const u32 *) {}
-i32  GcGetAccountTerritory() { return 0; }
+i32 GcGetAccountTerritory() { return 0; }
 bool GcSendAccountPrefs(u32, const void *) { return Call(__func__); }
 bool CharSendPrefs(u32, const void *) { return true; }
 bool LangIsTextLanguage(u32) { return true; }
 bool LangIsAudioLanguage(u32) { return true; }
-u32  LangDefaultAudioLanguage(u32 language) { return language; }
+u32 LangDefaultAudioLanguage(u32 language) { return language; }
 
 void UiPrefGetValueMap(u32, const PrefMapping ** table, u32 * count) {
     static constexpr PrefMapping SAME[] = {{0, 0}};

@@ -54,19 +54,19 @@ static bool Holds(const TestProcess & process, int signal) {
 // Whatever it is doing when it is asked to end, from its first step on, it ends in order. END_RUNS asks for more
 // runs than two hundred.
 TEST(Program, EndsEveryTime) {
-    constexpr u32      WORKERS = 8, LATEST_MS = 500;
+    constexpr u32 WORKERS = 8, LATEST_MS = 500;
     const char * const wanted = std::getenv("END_RUNS");
-    std::atomic<i32>   runsLeft = wanted ? std::atoi(wanted) : 200;
-    const u64          seed = TestSeed();
+    std::atomic<i32> runsLeft = wanted ? std::atoi(wanted) : 200;
+    const u64 seed = TestSeed();
     // All programs are written before the first one starts: a file that is open for writing cannot run.
-    const Installation       installations[WORKERS];
+    const Installation installations[WORKERS];
     std::vector<std::thread> workers;
     for (u32 worker = 0; worker < WORKERS; ++worker)
         workers.emplace_back([&runsLeft, &installation = installations[worker], seed, worker] {
             TestRandom random(seed + worker);
             while (runsLeft-- > 0) {
                 TestProcess program = installation.Start();
-                const u32   ms = random.Below(LATEST_MS) >> random.Below(4);  // most happens early
+                const u32 ms = random.Below(LATEST_MS) >> random.Below(4);  // most happens early
                 EXPECT_TRUE(TestUntil([&] { return Holds(program, SIGTERM); }));
                 std::this_thread::sleep_for(std::chrono::milliseconds(ms));
                 program.Signal(SIGTERM);
@@ -88,7 +88,7 @@ TEST(Program, AHangUpThatWasTurnedOffStaysSo) {
 }
 
 TEST(Program, RefusesAFolderThatItCannotName) {
-    const TestFolder  home;
+    const TestFolder home;
     const std::string folder = home.Path() + "/" + std::string(250, 'x');
     TestWithoutScreen();
     std::filesystem::create_directory(folder);
@@ -127,7 +127,7 @@ TEST(Program, AFaultLeavesAReportAndCodeOne) {
 static pid_t FindProcess(const std::string & program) {
     for (const auto & entry : std::filesystem::directory_iterator("/proc")) {
         std::error_code error;
-        const pid_t     process = std::atoi(entry.path().filename().c_str());
+        const pid_t process = std::atoi(entry.path().filename().c_str());
         if (process && std::filesystem::read_symlink(entry.path() / "exe", error) == program) return process;
     }
     return 0;
@@ -136,7 +136,7 @@ static pid_t FindProcess(const std::string & program) {
 // The process that failed is gone by then: a second one shows the report.
 TEST(Program, ThePlayerSeesTheReport) {
     const Installation installation;
-    const TestScreen   screen;
+    const TestScreen screen;
     ASSERT_TRUE(screen.Works());
     TestProcess crashing = installation.Start();
     ASSERT_TRUE(TestUntil([&] { return std::filesystem::exists(installation.folder.File("Qv.tmp")); }));
@@ -144,7 +144,7 @@ TEST(Program, ThePlayerSeesTheReport) {
     EXPECT_EQ(crashing.Wait(), 1);
     screen.AwaitActive("Qv.exe");
     const std::string program = installation.folder.File("Qv.exe");
-    const pid_t       reporter = FindProcess(program);
+    const pid_t reporter = FindProcess(program);
     ASSERT_NE(reporter, 0);
     kill(reporter, SIGTERM);
     EXPECT_TRUE(TestUntil([&] { return !FindProcess(program); }));
@@ -159,7 +159,7 @@ TEST(Program, InstallsRunsAndUninstalls) {
     texts[IN_TEXT_WEB_NAME] = "Thalvenar Web Site";
     texts[IN_TEXT_SUPPORT_NAME] = "Thalvenar Support Web Site";
     const TestFolder home;
-    const auto       files = [&] {
+    const auto files = [&] {
         std::set<std::string> all;
         for (const auto & entry : std::filesystem::recursive_directory_iterator(home.Path()))
             if (entry.path().string().find(home.File("run"))) all.insert(entry.path());
@@ -175,7 +175,7 @@ TEST(Program, InstallsRunsAndUninstalls) {
     InInitialize(texts);
     const auto before = files();
 
-    const std::string     program = home.File("games/Thalvenar/Qv.exe");
+    const std::string program = home.File("games/Thalvenar/Qv.exe");
     const std::vector<u8> image = TestReadFile(Built("Qv.exe"));
     // The program that it starts waits for its end.
     TestProcess installer([&] {
@@ -192,8 +192,8 @@ TEST(Program, InstallsRunsAndUninstalls) {
 
 // Who starts another copy, in a folder without the game, is offered the one that is installed.
 TEST(Program, OffersTheInstalledGame) {
-    const TestFolder  home;
-    const TestScreen  screen;
+    const TestFolder home;
+    const TestScreen screen;
     const std::string installed = home.File("games/Qv.exe"), stray = home.File("found/Qv.exe");
     ASSERT_TRUE(screen.Works());
     for (const std::string & program : {installed, stray}) {

@@ -88,11 +88,11 @@ static const Calls ENDING = {"UiShutdown",    "AgentRemoveAll", "GcShutdown", "C
                              "ModelShutdown", "SndDestroy",     "DnShutdown"};
 
 struct WholeLife {  // the places where switches make a difference
-    Calls       first = {};
+    Calls first = {};
     std::string download = "DnStart 1 0 0 0 0";
-    Calls       output = {};
-    Calls       detail = {};
-    Calls       playing = {};
+    Calls output = {};
+    Calls detail = {};
+    Calls playing = {};
 
     operator Calls() const {
         return Join({first,
@@ -117,7 +117,7 @@ static std::string SetVar(u32 key) { return "SndSetGlobalVar " + std::to_string(
 TEST_F(Startup, EachSwitchHasItsPlace) {
     const struct {
         std::vector<u32> flags;
-        Calls            expected;
+        Calls expected;
     } cases[] = {
         {{}, WholeLife{}},
         {{PARAM_FLAG_EXIT, PARAM_FLAG_DIAG}, {}},
@@ -162,7 +162,7 @@ TEST_F(Startup, TheLoginGetsWhatWasGiven) {
 }
 
 TEST_F(Startup, EachRefusalEndsInOrder) {
-    const Calls                          downloading = Join({OPENING, CREATING, {WholeLife{}.download}});
+    const Calls downloading = Join({OPENING, CREATING, {WholeLife{}.download}});
     const std::pair<const char *, Calls> cases[] = {
         {"DnOpen", Join({OPENING, {"DnShutdown"}})},
         {"DnStart", Join({downloading, ENDING})},
@@ -185,12 +185,12 @@ TEST_F(Startup, AsksOnlyWhenItRunsFromAStrangePlace) {
     OsRegCloseKey(key);
 
     const std::string asked = "DnInstallDialog Qv.exe 0 0";
-    const WholeLife   atHome = {.download = "DnStart 0 0 0 0 0"};
+    const WholeLife atHome = {.download = "DnStart 0 0 0 0 0"};
     const struct {
-        const char *    program;
-        bool            uninstall;
+        const char * program;
+        bool uninstall;
         DnInstallAnswer answer;
-        Calls           expected;
+        Calls expected;
     } cases[] = {
         {"installed/QV.EXE", false, DN_INSTALL_QUIT, atHome},
         {"copy/Qv.exe", false, DN_INSTALL_QUIT, atHome},
@@ -234,7 +234,7 @@ TEST_F(Startup, PreferencesSurviveARestart) {
             PrefSetChatFilter(2);
         };
         const Calls calls = Live();
-        const auto  place = [&](const char * call) {
+        const auto place = [&](const char * call) {
             return std::find(calls.begin(), calls.end(), call) - calls.begin();
         };
         EXPECT_LT(place("GcSendAccountPrefs"), place("GcShutdown"));

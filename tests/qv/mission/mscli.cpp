@@ -17,12 +17,12 @@
 // --- in the place of the servers' client and of the download client
 
 static struct {
-    u32            travels, enters, leaves;
+    u32 travels, enters, leaves;
     GcTravelTarget target;
-    bool           hasGame;
-    bool           canLoad = true;
+    bool hasGame;
+    bool canLoad = true;
     DnManifestProc manifest;
-    u64            access = 0x6, access2 = 0x400;
+    u64 access = 0x6, access2 = 0x400;
 } s_net;
 static EventContext * s_context;
 
@@ -44,9 +44,9 @@ void GcEnterGame(const NetAddr &, u32, u32) {
     ++s_net.enters;
 }
 void GcCancel(u32) { Post(GC_EVENT_TRAVEL, GcTravelReply{.result = NET_CANCELLED}); }
-u64  GcGetAccessMask(u32) { return s_net.access; }
-u64  GcGetAccessMask2(u32) { return s_net.access2; }
-u32  GcGetAccountFeatureCount(u32 feature) { return feature == 5 ? 3 : 0; }
+u64 GcGetAccessMask(u32) { return s_net.access; }
+u64 GcGetAccessMask2(u32) { return s_net.access2; }
+u32 GcGetAccountFeatureCount(u32 feature) { return feature == 5 ? 3 : 0; }
 void DnRequestManifest(u32, const u32 *, DnManifestProc proc, void *) { s_net.manifest = proc; }
 void DnCancelManifest(DnManifestProc, void *) { s_net.manifest = nullptr; }
 
@@ -67,7 +67,7 @@ public:
 
 private:
     TestFolder m_folder;
-    HArchive   m_archive;
+    HArchive m_archive;
 };
 
 class Mission : public testing::Test {
@@ -106,12 +106,12 @@ protected:
         s_net.manifest(nullptr, true);
     }
 
-    Archive             archive;
-    TopicBench          bench;
-    Heard<TravelBegan>  began;
+    Archive archive;
+    TopicBench bench;
+    Heard<TravelBegan> began;
     Heard<TravelFailed> failed;
-    Heard<GameLeft>     left;
-    Heard<MapLoad>      load;
+    Heard<GameLeft> left;
+    Heard<MapLoad> load;
 };
 
 TEST_F(Mission, GoesFromGameToGame) {
@@ -235,7 +235,7 @@ TEST_F(Mission, KnowsWhatIsOpenToTheAccount) {
 }
 
 TEST_F(Mission, RefusesWhatIsNotSound) {
-    const TestVerifyScope     none;
+    const TestVerifyScope none;
     Heard<PlayerFlagsChanged> flags;
     bench.Receive(MissionTellInstance{.map = 878});
     bench.Receive(MissionTellInstance{.map = 5, .language = 11});

@@ -15,7 +15,7 @@ static void Put(char16_t (&dest)[N], const char16_t * text) {
 
 TEST(MissionStatus, RunsClocksAndBars) {
     TopicBench bench;
-    u32        ms = 0;
+    u32 ms = 0;
     EXPECT_FALSE(MissionCliGetClockMs(&ms));
     bench.Receive(StatusTellClock{.flags = STATUS_CLOCK_BACKWARDS, .ms = 300});
     ASSERT_TRUE(MissionCliGetClockMs(&ms));
@@ -29,11 +29,11 @@ TEST(MissionStatus, RunsClocksAndBars) {
     EXPECT_EQ(removed.Take(), 1u);
     EXPECT_FALSE(MissionCliGetClockMs(&ms));
 
-    Heard<ProgressAdded>   added;
+    Heard<ProgressAdded> added;
     Heard<ProgressChanged> changed;
     Heard<ProgressRemoved> gone;
-    ProgressEntry          progress;
-    StatusTellProgress     tell = {.entry = 31, .kind = 0xFE, .fraction = 7, .rate = -0.5f};
+    ProgressEntry progress;
+    StatusTellProgress tell = {.entry = 31, .kind = 0xFE, .fraction = 7, .rate = -0.5f};
     Put(tell.caption, u"Bridge");
     bench.Receive(tell);
     bench.Receive(tell);
@@ -64,7 +64,7 @@ TEST(MissionStatus, RunsClocksAndBars) {
 }
 
 TEST(MissionStatus, PassesOnlySoundHints) {
-    TopicBench      bench;
+    TopicBench bench;
     Heard<HintShow> hint;
     hint.then = [](const HintShow & shown) { EXPECT_TRUE(shown.text); };
     StatusTellHint tell = {.hint = 5, .seconds = 2, .kind = 7};
@@ -81,9 +81,9 @@ TEST(MissionStatus, PassesOnlySoundHints) {
 }
 
 TEST(CharStat, TellsChangesOnce) {
-    TopicBench         bench;
+    TopicBench bench;
     Heard<StatChanged> changed;
-    StatTellAll        all = {.values = {CHAR_STATS, {}}};
+    StatTellAll all = {.values = {CHAR_STATS, {}}};
     all.values.items[CHAR_STAT_EXPERIENCE] = 1000;
     all.values.items[CHAR_STAT_LEVEL] = 1;
     bench.Receive(all);

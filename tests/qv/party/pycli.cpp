@@ -10,7 +10,7 @@
 #include <set>
 
 static constexpr u32 SELF = 7, OWN = 3, OTHER = 4;
-u32                  MissionCliGetPlayerId() { return SELF; }
+u32 MissionCliGetPlayerId() { return SELF; }
 
 namespace {
 
@@ -25,17 +25,17 @@ struct Parties : TopicBench {
 }  // namespace
 
 TEST(Party, HasWhomTheServerSays) {
-    Parties                         bench;
-    TestRandom                      random;
-    Heard<PartyPlayerAdded>         added;
-    Heard<PartyPlayerRemoved>       removed;
-    Heard<PartyLeaderChanged>       leader;
+    Parties bench;
+    TestRandom random;
+    Heard<PartyPlayerAdded> added;
+    Heard<PartyPlayerRemoved> removed;
+    Heard<PartyLeaderChanged> leader;
     std::map<u32, std::vector<u32>> model;
     for (u32 i = 0; i < 3000; ++i) {
-        const u32  party = random.OneIn(3) ? OTHER : OWN, player = 1 + random.Below(9);
-        auto &     members = model[party];
+        const u32 party = random.OneIn(3) ? OTHER : OWN, player = 1 + random.Below(9);
+        auto & members = model[party];
         const auto at = std::ranges::find(members, player);
-        const u32  first = model[OWN].empty() ? 0 : model[OWN][0];
+        const u32 first = model[OWN].empty() ? 0 : model[OWN][0];
         if (random.OneIn(2)) {
             bench.Receive(PartyTellPlayer{.party = party, .player = player, .flags = PARTY_PLAYER_PRESENT});
             EXPECT_EQ(added.Take(), at == members.end());
@@ -57,12 +57,12 @@ TEST(Party, HasWhomTheServerSays) {
 }
 
 TEST(Party, InvitesAndRefusals) {
-    Parties                bench;
-    Heard<PartyInvited>    in;
+    Parties bench;
+    Heard<PartyInvited> in;
     Heard<PartyInviteSent> out;
     Heard<PartyInviteGone> gone;
-    Heard<PartyRefused>    refused;
-    u32                    count = 0;
+    Heard<PartyRefused> refused;
+    u32 count = 0;
     for (const PartyInvite invite : {PARTY_INVITE_IN, PARTY_INVITE_OUT}) {
         bench.Receive(PartyTellInvite{.party = OTHER, .invite = invite});
         bench.Receive(PartyTellInvite{.party = OTHER, .invite = invite});
@@ -88,8 +88,8 @@ TEST(Party, HeroesStandBehindTheirPlayers) {
     bench.Receive(PartyTellHero{.party = OWN, .agent = 20, .owner = SELF, .hero = 1});
     bench.Receive(PartyTellHero{.party = OWN, .agent = 21, .owner = 2, .hero = 2});
     constexpr PartySlot SLOTS[] = {{true, SELF}, {false, 20}, {true, 2}, {false, 21}, {false, 30}};
-    PartySlot           slot;
-    u32                 index = 0;
+    PartySlot slot;
+    u32 index = 0;
     for (u32 i = 0; i < ArrayLength(SLOTS); ++i) {
         ASSERT_TRUE(PartyCliGetSlot(0, i, &slot));
         EXPECT_EQ(slot.isPlayer, SLOTS[i].isPlayer);
@@ -102,10 +102,10 @@ TEST(Party, HeroesStandBehindTheirPlayers) {
 }
 
 TEST(Party, NonsenseChangesNothing) {
-    Parties                bench;
-    Heard<PartyHeroAdded>  hero;
+    Parties bench;
+    Heard<PartyHeroAdded> hero;
     Heard<MissionsOffered> missions;
-    Heard<ListingAdded>    listing;
+    Heard<ListingAdded> listing;
     bench.Receive(PartyTellPlayer{.party = 99, .player = 1});
     bench.Receive(PartyTellPlayer{.party = OWN, .player = 0});
     bench.Receive(PartyTellPlayer{.party = OWN, .player = 0xFFFF});

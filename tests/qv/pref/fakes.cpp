@@ -23,7 +23,7 @@ void UiPrefGetValueMap(u32 pref, const PrefMapping ** table, u32 * count) {
     *count = ArrayLength(MAPPING);
 }
 
-i32  GcGetAccountTerritory() { return g_fakes.territory; }
+i32 GcGetAccountTerritory() { return g_fakes.territory; }
 bool GcSendAccountPrefs(u32 bytes, const void * record) {
     EXPECT_LE(bytes, 2048u);
     g_fakes.accountRecord.assign(static_cast<const u8 *>(record), static_cast<const u8 *>(record) + bytes);
@@ -42,8 +42,8 @@ const u32 * ConstKeyGetDefaultMap() {
 }
 bool LangIsTextLanguage(u32 language) { return language != 7; }
 bool LangIsAudioLanguage(u32 language) { return language <= 5 || language == 7; }
-u32  LangDefaultAudioLanguage(u32 language) { return LangIsAudioLanguage(language) ? language : 0; }
-u32  OsGetUserLanguage() { return g_fakes.userLanguage; }
+u32 LangDefaultAudioLanguage(u32 language) { return LangIsAudioLanguage(language) ? language : 0; }
+u32 OsGetUserLanguage() { return g_fakes.userLanguage; }
 
 u32 GrDeviceGetMetric(HGrDevice, u32 metric) {
     switch (metric) {
@@ -63,12 +63,12 @@ bool GrDeviceGetAdapter(u32, u32, u32, char16_t *, u32 * caps, u32 * videoMemory
 // --- Time
 
 struct Timer {
-    u32              dueMs;
+    u32 dueMs;
     EventHandlerProc handler;
-    void *           param;
+    void * param;
 };
 static std::vector<Timer> s_timers;
-static u32                s_ms;
+static u32 s_ms;
 
 bool EventIsPlayback() { return g_fakes.isPlayback; }
 void EventSetTimer(f32 seconds, EventHandlerProc handler, void * param) {

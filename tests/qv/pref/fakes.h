@@ -5,15 +5,15 @@
 #include "testlib/test.h"
 
 struct PrefFakes {
-    bool            isPlayback = false;
-    i32             territory = 0;
-    u32             userLanguage = 0;
-    u32             messages = 0;
-    u32             lastMessage = 0;
-    PrefChange      lastChange = {};
+    bool isPlayback = false;
+    i32 territory = 0;
+    u32 userLanguage = 0;
+    u32 messages = 0;
+    u32 lastMessage = 0;
+    PrefChange lastChange = {};
     std::vector<u8> accountRecord;  // empty: none sent since it was taken
     std::vector<u8> characterRecord;
-    bool            isInWorld = true;  // the character
+    bool isInWorld = true;  // the character
     struct Device {
         u32 caps, vertexClass, pixelClass, videoBytes;
     } device = {};

@@ -171,7 +171,7 @@ TEST_F(Pref, WhenChangesAreWritten) {
     EXPECT_FALSE(g_fakes.characterRecord.empty());
 
     const std::vector<u8> old = g_fakes.characterRecord;
-    const auto            comeBack = [&](bool isOther) {
+    const auto comeBack = [&](bool isOther) {
         g_fakes.isInWorld = false;  // cut off
         PrefSetFlag(OF_CHARACTER, 1);
         PrefFlushNow();
@@ -194,8 +194,8 @@ TEST_F(Pref, WhenChangesAreWritten) {
 
 TEST_F(Pref, Placement) {
     const FramePlacement placement = {0x16, 1, 2, 3, 4};
-    FramePlacement       back;
-    PrefWindow           window;
+    FramePlacement back;
+    PrefWindow window;
     PrefWindowFromPlacement(0, placement, &window);
     EXPECT_EQ(window.flags, PREF_WINDOW_SHOWN | PREF_WINDOW_LEFT | PREF_WINDOW_BOTTOM | PREF_WINDOW_TOP);
     EXPECT_EQ(window.x1, 1);

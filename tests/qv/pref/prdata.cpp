@@ -43,9 +43,9 @@ static void ChangeAtRandom(TestRandom * random) {
     for (u32 pref = 0; pref < PREF_FLAGS; ++pref) PrefSetFlag(pref, random->Below(2));
     for (u32 pref = 0; pref < PREF_VALUES; ++pref) {
         const PrefValueInfo & info = s_valueInfo[pref];
-        const u32             value = info.flags & PREF_VALUE_MAPPED
-                                          ? 1 + random->Below(3)
-                                          : static_cast<u32>(random->Next()) >> random->Below(32);
+        const u32 value = info.flags & PREF_VALUE_MAPPED
+                              ? 1 + random->Below(3)
+                              : static_cast<u32>(random->Next()) >> random->Below(32);
         if (!info.clampProc)
             PrefSetValue(pref,
                          info.range.minimum + value % (u64{info.range.maximum} - info.range.minimum + 1));
@@ -89,7 +89,7 @@ TEST(PrefData, RecordsReadBack) {
     for (u32 round = 0; round < 200; ++round)
         for (const u32 location : {PREF_LOCATION_ACCT, PREF_LOCATION_CHAR}) {
             ChangeAtRandom(&random);
-            const auto  state = State(location);
+            const auto state = State(location);
             const Bytes record = Build(location);
             ASSERT_LE(record.size(), location == PREF_LOCATION_ACCT ? 2048u : 256u);
             PrefResetServerPrefs();
@@ -158,7 +158,7 @@ TEST(PrefData, WritesKnownRecords) {
         for (u32 i = 0; i < 4; ++i) PrefSetValue(PREF_VALUE_DISTRICT_LANGUAGE + i, value);
         return Build(PREF_LOCATION_ACCT).size();
     };
-    const usize               least = accountBytes(0);
+    const usize least = accountBytes(0);
     const std::pair<u32, u32> WIDTHS[] = {{7, 4}, {8, 8}, {127, 8}, {128, 16}, {32767, 16}, {32768, 32}};
     for (const auto & [value, bits] : WIDTHS) EXPECT_EQ(accountBytes(value) - least, (bits - 4) / 2) << value;
 }
@@ -202,7 +202,7 @@ TEST(PrefData, OldRecords) {
 
     // Version 4: rows 18 and 56 changed their shape since.
     const u8 id18 = static_cast<u8>(s_windowInfo[18].id);
-    Bytes    record = {4, 0, 'w', 13, 0, 8, 0, 0, 0, 0, 0, 0, 0, 0, 0x63, 10, 100, 20, 110};
+    Bytes record = {4, 0, 'w', 13, 0, 8, 0, 0, 0, 0, 0, 0, 0, 0, 0x63, 10, 100, 20, 110};
     record[6 + id18 / 8] = static_cast<u8>(1u << id18 % 8);
     Load(PREF_LOCATION_ACCT, record);
     EXPECT_TRUE(PrefIsWindowDefault(18));
@@ -243,7 +243,7 @@ TEST(PrefData, LocalProfile) {
 
     // What could not be written is written later, without another change.
     const TestFolder folder;
-    HArchive         archive = OpenArchive(folder);
+    HArchive archive = OpenArchive(folder);
     FakeClockAdvance(30000);
     HandleClose(archive);
 
@@ -261,7 +261,7 @@ TEST(PrefData, LocalProfile) {
 
     // An option that does not exist leaves what is chosen.
     const std::u16string text = u"\uFEFF[Prefs]\nFpsLimit=4\nUiScale=2\nVolMusic=101\n";
-    const HFile          file = FileOpenId(3, FILE_OPEN_WRITE);
+    const HFile file = FileOpenId(3, FILE_OPEN_WRITE);
     FileWrite(file, text.data(), static_cast<u32>(text.size() * 2));
     HandleClose(file);
     PrefLoadLocal();

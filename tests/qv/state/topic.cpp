@@ -12,7 +12,7 @@ static std::string s_gone;
 
 struct Bags {
     static constexpr Topic TOPIC = TOPIC_ITCLIINV;
-    u32                    gold = 0;
+    u32 gold = 0;
     ~Bags() { s_gone += "bags "; }
 };
 struct Looks {
@@ -21,8 +21,8 @@ struct Looks {
 };
 struct Said {
     static constexpr Topic TOPIC = TOPIC_CHAT;
-    static constexpr bool  IS_KEPT = true;
-    u32                    lines = 0;
+    static constexpr bool IS_KEPT = true;
+    u32 lines = 0;
     ~Said() { s_gone += "said "; }
 };
 
@@ -56,7 +56,7 @@ FUZZ_TARGET(GameMessages) {
     AgentRemoveAll();
     TopicsClear();
     const MsgChannel * channel = MsgChannelFind(MSG_PROTOCOL_GAME, 0);
-    MsgDecoder         decoder;
+    MsgDecoder decoder;
     for (WildMessages messages(data, bytes); !messages.IsAtEnd();) {
         static u8 s_piece[MSG_MAX_WIRE_BYTES];
         const u32 count = messages.Write(*channel, s_piece);

@@ -133,13 +133,13 @@ static void OwnCharacter(u32 id) {
         Text(marker.name);
     }
     CharCliMarkerGet(id, &marker);
-    u32               words = 0, bits = 0;
+    u32 words = 0, bits = 0;
     const u32 * const explored = CharCliMapGetBits(&words);
     for (u32 i = 0; i < words; ++i) bits |= explored[i];
     const Coord2u dims = CharCliMapGetDims();
     ASSERT_LE(u64{dims.x} * dims.y, u64{words} * 32) << bits;
 
-    QuestInfo   info;
+    QuestInfo info;
     QuestDetail detail;
     QuestMarker active;
     cursor = 0;
@@ -200,7 +200,7 @@ static void Items(u32 item) {
     ItemCliGetEquipSetMask(item);
     ItemCliGetEquippedSlot(item);
     ItemCliIsInBag(item);
-    u32  count;
+    u32 count;
     bool isShown;
     ItemCliBagItemGetBag(item, &count);
     ItemCliFindNextItemOfDef(ItemCliGetItemDef(item), 0);

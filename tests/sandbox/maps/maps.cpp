@@ -12,8 +12,8 @@ protected:
 
     void Enter(u32 file) {
         HandleOwner<HFile> stored(FileOpenId(file, FILE_OPEN_READ));
-        u32                bytes;
-        const void *       data = FileLock(stored, &bytes);
+        u32 bytes;
+        const void * data = FileLock(stored, &bytes);
         ASSERT_TRUE(MapBloatFile(file, bytes, data, nullptr, nullptr, 0));
         FileUnlock(stored, data);
         ASSERT_TRUE(MapCreate(PathOf(file).c_str(), nullptr, 0));
@@ -25,24 +25,24 @@ protected:
     // Places as people say them: heights count from the ground below.
     using ContentStage::At;
     Coord3f At(f32 x, f32 y, f32 height) { return {x, y, MapGetAltitude({x, y}, 0) - height}; }
-    void    See(const char * name, const Coord3f & eye, const Coord3f & target) {
-           constexpr u32 FRAMES = 14;  // until all is there
-           for (u32 i = 0; i < FRAMES; ++i) {
-               Coord3f direction;
-               bool    isCleared = false;
-               u32     color = 0xFF9AA6B4;
-               GrTransformIdentity(GR_TRANSFORM_CAMERA);
-               GrTransformPerspectiveDevice(GR_TRANSFORM_CAMERA, 0.9f, 48000, GR_PERSPECTIVE_VERTICAL);
-               GrTransformIdentity(GR_TRANSFORM_VIEW);
-               GrTransformLookAt(GR_TRANSFORM_VIEW, eye, target, {0, 0, -1});
-               ModelViewSet(eye, MathNormalizeCopy(target - eye));
-               MapUpdate(0.2f, eye, target, {0, 0, -1}, &direction);
-               renderables.Clear();
-               MapRenderReflection(0.05f, 0, nullptr);
-               MapRender(0.05f, &renderables, nullptr, &isCleared, &color);
-               GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, color | 0xFF000000);
-               GrDeviceDrawModels(device, renderables.Count(), renderables.Data(), 0);
-               if (i == FRAMES - 1) Capture(name);
+    void See(const char * name, const Coord3f & eye, const Coord3f & target) {
+        constexpr u32 FRAMES = 14;  // until all is there
+        for (u32 i = 0; i < FRAMES; ++i) {
+            Coord3f direction;
+            bool isCleared = false;
+            u32 color = 0xFF9AA6B4;
+            GrTransformIdentity(GR_TRANSFORM_CAMERA);
+            GrTransformPerspectiveDevice(GR_TRANSFORM_CAMERA, 0.9f, 48000, GR_PERSPECTIVE_VERTICAL);
+            GrTransformIdentity(GR_TRANSFORM_VIEW);
+            GrTransformLookAt(GR_TRANSFORM_VIEW, eye, target, {0, 0, -1});
+            ModelViewSet(eye, MathNormalizeCopy(target - eye));
+            MapUpdate(0.2f, eye, target, {0, 0, -1}, &direction);
+            renderables.Clear();
+            MapRenderReflection(0.05f, 0, nullptr);
+            MapRender(0.05f, &renderables, nullptr, &isCleared, &color);
+            GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, color | 0xFF000000);
+            GrDeviceDrawModels(device, renderables.Count(), renderables.Data(), 0);
+            if (i == FRAMES - 1) Capture(name);
             GrDeviceEndFrame(device);
         }
     }
@@ -61,7 +61,7 @@ TEST_F(Maps, Town) {
 TEST_F(Maps, TheTownsGateKeepsPeopleOut) {
     constexpr f32 FAR = 100000;
     Enter(MAP_TOWN);
-    const MapPos  inside = {0, TOWN_WALL_Y - 200}, outside = {0, TOWN_WALL_Y + 200};
+    const MapPos inside = {0, TOWN_WALL_Y - 200}, outside = {0, TOWN_WALL_Y + 200};
     const Coord3f eye = At(inside.x, inside.y, 50), target = At(outside.x, outside.y, 50);
     for (const bool isOpen : {true, false, true}) {
         f32 fraction = 1;
@@ -103,15 +103,15 @@ TEST_F(Maps, Wilds) {
     Enter(MAP_WILDS);
     // Over the bridge, on its deck
     MapPos way[16];
-    u32    count = 0;
+    u32 count = 0;
     MapQueryPath({0, -2300}, {0, -1700}, 5000, 16, &count, way);
     ASSERT_GT(count, 0u);
     EXPECT_NEAR(way[count - 1].y, -1700, 1);
     EXPECT_LT(MapQueryPathLength({0, -2300}, {0, -1700}, 5000, false), 700);
     See("map_wilds_road", At(0, -8900, 150), At(0, -6000, 60));
     See("map_wilds_bridge", At(-700, -2900, 260), At(100, -1900, 0));
-    MapPos  onDeck = {0, -2000};
-    u32     plane = 0;
+    MapPos onDeck = {0, -2000};
+    u32 plane = 0;
     Coord3f hit;
     ASSERT_TRUE(MapQueryRayHit(At(0, -2000, 400), {0, 0, 1}, &hit, &plane));
     onDeck.plane = plane;

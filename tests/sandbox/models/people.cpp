@@ -13,9 +13,9 @@ protected:
     static HModel Dressed(Sex sex, Outfit outfit, u32 face, u32 hair) {
         static constexpr u32 SKINS[] = {0xFFFFC29A, 0xFFE0A47C, 0xFFFFD0B0, 0xFFB47850, 0xFF7A4C34};
         static constexpr u32 HAIRS[] = {0xFF5A3820, 0xFF302018, 0xFFD8A050, 0xFF888078, 0xFF201810};
-        const u32            colors[] = {SKINS[face], HAIRS[hair]};
-        const HModel         model = Load(BodyFile(sex));
-        const auto           wear = [&](u32 slot, u32 file) {
+        const u32 colors[] = {SKINS[face], HAIRS[hair]};
+        const HModel model = Load(BodyFile(sex));
+        const auto wear = [&](u32 slot, u32 file) {
             ModelSetSkin(model, slot, PathOf(file).c_str(), 2, colors);
             EXPECT_TRUE(ModelIsSkinLoaded(model, slot)) << file;
         };
@@ -72,8 +72,8 @@ TEST_F(People, KnowWhatTheViewsAskFor) {
 TEST_F(People, FeetStandStill) {
     static constexpr f32 STEP = 1.0f / 120, SIDE = 0.70710678f;
     static constexpr struct {
-        u32     base;
-        f32     speed;
+        u32 base;
+        f32 speed;
         Coord2f heading;
     } GAITS[] = {{AV_SEQ_WALK, SPEED_WALK, {0, 1}},          {AV_SEQ_RUN, SPEED_RUN, {0, 1}},
                  {AV_SEQ_BACK, SPEED_BACK, {0, -1}},         {AV_SEQ_SIDE_RIGHT, SPEED_SIDE, {1, 0}},
@@ -85,7 +85,7 @@ TEST_F(People, FeetStandStill) {
             ModelSeqPlay(body, AvSeqKey(gait.base, 'u'), MODEL_PLAY_CUT);
             for (const u32 foot : {AV_ATTACH_FOOT_RIGHT, AV_ATTACH_FOOT_LEFT}) {
                 std::vector<f32> speeds;
-                Coord3f          before = PointOf(body, foot);
+                Coord3f before = PointOf(body, foot);
                 for (u32 i = 0; i < 130; ++i) {
                     ModelAnimate(body, STEP, nullptr, 0);
                     const Coord3f now = PointOf(body, foot), way = (now - before) * (1 / STEP);
@@ -108,8 +108,8 @@ TEST_F(People, FeetStandStill) {
 TEST_F(People, MoveAsBodiesCan) {
     static constexpr u32 POINTS[] = {AV_ATTACH_CHEST,     AV_ATTACH_HEAD,       AV_ATTACH_HAND_RIGHT,
                                      AV_ATTACH_HAND_LEFT, AV_ATTACH_FOOT_RIGHT, AV_ATTACH_FOOT_LEFT};
-    const HModel         body = Load(BodyFile(MALE));
-    TArray<u32>          ids;
+    const HModel body = Load(BodyFile(MALE));
+    TArray<u32> ids;
     ModelSeqGetIds(body, &ids);
     for (u32 index = 0; index < ids.Count(); ++index) {
         SCOPED_TRACE(testing::Message() << std::hex << ids[index]);
@@ -127,7 +127,7 @@ TEST_F(People, MoveAsBodiesCan) {
     for (const u32 base :
          {AV_SEQ_IDLE, AV_SEQ_WALK, AV_SEQ_RUN, AV_SEQ_COMBAT_IDLE, AV_SEQ_LIE, AV_SEQ_SIT}) {
         const u32 index = IndexOf(body, AvSeqKey(base, 'u'));
-        Coord3f   ends[2];
+        Coord3f ends[2];
         for (u32 i = 0; i < 2; ++i) {
             ModelSeqPlayIndex(body, index, MODEL_PLAY_CUT | MODEL_PLAY_ONCE);
             ModelAnimate(body, i ? ModelSeqGetInfo(body, index).seconds : 0, nullptr, 0);
@@ -147,7 +147,7 @@ TEST_F(People, LookLikePeople) {
                     Dressed(sex, static_cast<Outfit>(i % OUTFITS), i % FACES, (i + 2) % HAIR_STYLES);
                 if (i > 3) {
                     static constexpr u32 WEAPONS[] = {27, 15, 26, 5};
-                    const HModel         weapon = Load(WeaponFile(WEAPONS[i - 4]));
+                    const HModel weapon = Load(WeaponFile(WEAPONS[i - 4]));
                     ModelLink(person, ModelGetAttachKey(weapon), weapon, 0);
                     HandleClose(weapon);
                     ModelSeqPlay(person, AvSeqKey(AV_SEQ_COMBAT_IDLE, "whcb"[i - 4]), MODEL_PLAY_CUT);
@@ -162,7 +162,7 @@ TEST_F(People, LookLikePeople) {
 // Every clip at eight moments.
 TEST_F(People, Clips) {
     const HModel person = Dressed(FEMALE, LEATHER, 1, 3);
-    TArray<u32>  ids;
+    TArray<u32> ids;
     ModelSeqGetIds(person, &ids);
     Begin(16, (ids.Count() + 1) / 2);
     for (u32 index = 0; index < ids.Count(); ++index)

@@ -60,8 +60,8 @@ protected:
         return places.IsEmpty() ? Coord3f{} : places[0];
     }
     static f32 ExecuteTime(HModel model,
-                           u32    id) {  // when the blow falls or the lid opens; below 0 it never does
-        u32                   count = 0;
+                           u32 id) {  // when the blow falls or the lid opens; below 0 it never does
+        u32 count = 0;
         const ModelSeqEvent * events = ModelSeqGetEvents(model, IndexOf(model, id), &count);
         for (u32 i = 0; i < count; ++i)
             if (events[i].key == AV_EVENT_EXECUTE) return events[i].time;
@@ -103,11 +103,11 @@ protected:
     }
 
 private:
-    const Coord2u    m_cell;
-    TestFolder       m_folder;
-    HArchive         m_archive = nullptr;
-    HGrLight         m_light = nullptr;
-    u32              m_columns = 1;
-    u32              m_next = 0;
+    const Coord2u m_cell;
+    TestFolder m_folder;
+    HArchive m_archive = nullptr;
+    HGrLight m_light = nullptr;
+    u32 m_columns = 1;
+    u32 m_next = 0;
     std::vector<u32> m_sheet;
 };

@@ -115,7 +115,7 @@ TEST_F(Things, Beasts) {  // six clips at four moments
     Begin(12, 2 * std::size(BEASTS));
     for (const u32 file : BEASTS) {
         const HModel beast = Load(file);
-        const f32    size = SizeOf(beast);
+        const f32 size = SizeOf(beast);
         for (const u32 clip : CLIPS)
             for (u32 i = 0; i < 4; ++i) {
                 const u32 index = IndexOf(beast, AvSeqKey(clip, 'u'));

@@ -80,7 +80,7 @@ public:
 
 private:
     struct Event {
-        u32             code;
+        u32 code;
         std::vector<u8> data;
     };
     template <class Record>
@@ -119,7 +119,7 @@ private:
     }
 
     static void Post(u32 code, const void * data, u32 bytes) {
-        const auto *        first = static_cast<const u8 *>(data);
+        const auto * first = static_cast<const u8 *>(data);
         const CritSectGuard guard(&s_lock);
         s_events.push_back({code, {first, first + bytes}});
     }
@@ -133,11 +133,11 @@ private:
             MsgConnHandle(event.code, event.data.data(), static_cast<u32>(event.data.size()));
     }
 
-    static inline CritSect                                    s_lock;
-    static inline std::vector<Event>                          s_events;
+    static inline CritSect s_lock;
+    static inline std::vector<Event> s_events;
     static inline std::map<u64, std::vector<std::vector<u8>>> s_heard;
-    static inline bool                                        s_isRegistered;
+    static inline bool s_isRegistered;
 
     TestFolder m_folder;
-    MsgConn *  m_conn;
+    MsgConn * m_conn;
 };

@@ -35,7 +35,7 @@ public:
                    : 0;
     }
     std::vector<u8> Index() {
-        std::vector<u8>   index, piece;
+        std::vector<u8> index, piece;
         FileMsgIndexPiece head = {1};
         while (index.size() < head.allBytes && Receive(&piece) == FILE_PACKET_INDEX) {
             std::memcpy(&head, piece.data(), sizeof(head));
@@ -46,9 +46,9 @@ public:
     }
     // Unpacked; empty when it does not come whole.
     std::vector<u8> Fetch(u32 id, const std::vector<u8> & older = {}, FileMsgHeader * header = nullptr) {
-        FileMsgHeader   own;
+        FileMsgHeader own;
         std::vector<u8> stored, body;
-        FileMsgRequest  request = {id, 0};
+        FileMsgRequest request = {id, 0};
         if (!header) header = &own;
         if (!older.empty()) std::memcpy(&request.version, PeerHash(older).data(), sizeof(request.version));
         Send(FILE_PACKET_REQUEST, request);
@@ -61,7 +61,7 @@ public:
         }
         if (header->packing == FILE_PACKING_RAW) return stored;
         std::vector<u8> data(header->fullBytes);
-        const bool      isDelta = header->packing == FILE_PACKING_DELTA;
+        const bool isDelta = header->packing == FILE_PACKING_DELTA;
         EXPECT_TRUE(CmpDecompress(data.data(), header->fullBytes, stored.data(), header->storedBytes,
                                   isDelta ? older.data() : nullptr,
                                   isDelta ? static_cast<u32>(older.size()) : 0));
@@ -70,7 +70,7 @@ public:
 
 private:
     int m_socket;
-    u8  m_sent = 0, m_received = 0;
+    u8 m_sent = 0, m_received = 0;
 };
 
 static std::vector<u8> Text(const char * line, u32 times) {
@@ -81,14 +81,14 @@ static std::vector<u8> Text(const char * line, u32 times) {
 
 TEST(PeerFiles, SendsWhatTheSignedIndexNames) {
     const PeerKey release(TestPeerKeys() + "/release.pem");
-    Peer          peer({.keys = TestPeerKeys()});
-    const auto    older = Text("line ", 300000), newer = Text("a line ", 300000);
+    Peer peer({.keys = TestPeerKeys()});
+    const auto older = Text("line ", 300000), newer = Text("a line ", 300000);
     peer.Run([&] {
         peer.Files().Put(70, older);
         peer.Files().Put(5, {1, 2, 3}, FILE_SET_START);
         for (u32 id = 1000; id < 2000; ++id) peer.Files().Put(id, {static_cast<u8>(id)});
     });
-    FileCaller            caller(peer.GetPort());
+    FileCaller caller(peer.GetPort());
     const std::vector<u8> index = caller.Index();
     ASSERT_EQ(index.size(), sizeof(FileIndexHeader) + 1002 * sizeof(FileIndexRow) + 256);
     FileIndexRow row;
@@ -121,7 +121,7 @@ TEST(PeerFiles, SendsWhatTheSignedIndexNames) {
 }
 
 TEST(PeerFiles, AnythingMayArrive) {
-    Peer       peer({.keys = TestPeerKeys()});
+    Peer peer({.keys = TestPeerKeys()});
     TestRandom random;
     for (u32 i = 0; i < 100; ++i) {
         FileCaller caller(peer.GetPort());
@@ -138,8 +138,8 @@ TEST(PeerFiles, AnythingMayArrive) {
 // --- the program
 
 TEST(PeerProgram, EndsWithItsClientAndServesOnce) {
-    const TestFolder  folder;
-    TestProcess       client("exec sleep 1000");
+    const TestFolder folder;
+    TestProcess client("exec sleep 1000");
     const std::string command = "exec build/check/qvpeer " + folder.File("state") + " " +
                                 folder.File("Qv.ini") + " " + folder.Path() + " none " +
                                 std::to_string(client.Id());

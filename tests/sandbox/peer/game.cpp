@@ -4,8 +4,8 @@
 #include "testlib/test.h"
 
 struct Client {  // reads what it is sent as the real one would
-    GameCharacter            character;
-    GamePlayer               player;
+    GameCharacter character;
+    GamePlayer player;
     std::vector<PeerMessage> heard;
 
     explicit Client(const char16_t * name) : character{name, {}} {
@@ -36,7 +36,7 @@ struct Client {  // reads what it is sent as the real one would
 
 TEST(PeerGame, ChatReachesWhomItIsFor) {
     PeerGame game;
-    Client   maren(u"Maren Tal"), oda(u"Oda Fen"), far(u"Far Away");
+    Client maren(u"Maren Tal"), oda(u"Oda Fen"), far(u"Far Away");
     game.Enter(&maren.player, {.map = 1});
     game.Enter(&oda.player, {.map = 1});
     game.Enter(&far.player, {.map = 2});

@@ -14,7 +14,7 @@ protected:
     }
     PeerLogin() { Restart(); }
 
-    TestFolder            m_folder;
+    TestFolder m_folder;
     std::unique_ptr<Peer> m_peer;
 };
 
@@ -22,8 +22,8 @@ TEST_F(PeerLogin, EachAccountMeetsWhatItIsThereFor) {
     const struct {
         const char * name;
         const char * password;
-        u32          result;
-        u32          characters;
+        u32 result;
+        u32 characters;
     } CASES[] = {
         {"player", "sandbox", NET_SUCCESS, 3},        {"PLAYER", "sandbox", NET_SUCCESS, 3},
         {"player", "Sandbox", NET_WRONG_PASSWORD, 0}, {"nobody", "sandbox", NET_WRONG_PASSWORD, 0},
@@ -61,7 +61,7 @@ TEST_F(PeerLogin, EachAccountMeetsWhatItIsThereFor) {
     }
     caller.SendLogin("two", "sandbox");
     AskGameAccount choice = {};
-    const auto     games = caller.Hear<TellGameAccounts>();
+    const auto games = caller.Hear<TellGameAccounts>();
     ASSERT_EQ(games.names.count, 2u);
     Put(choice.name, games.names.items[1].text);
     EXPECT_EQ(std::u16string(caller.Ask<TellLogin>(choice).accountName), choice.name);
@@ -69,7 +69,7 @@ TEST_F(PeerLogin, EachAccountMeetsWhatItIsThereFor) {
 
 TEST_F(PeerLogin, AccountsOutliveTheServer) {
     {
-        Caller           caller(*m_peer, MSG_PROTOCOL_LOGIN);
+        Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
         AskCreateAccount create = {};
         caller.Seal("new@sandbox.invalid:a:long secret", &create.credentials);
         EXPECT_EQ(caller.Ask<TellCreateAccount>(create).result, NET_SUCCESS);
@@ -77,7 +77,7 @@ TEST_F(PeerLogin, AccountsOutliveTheServer) {
         AskSavePrefs prefs = {.part0 = {512, {7}}, .part1 = {3, {1, 2, 3}}};
         EXPECT_EQ(caller.Done(prefs), NET_SUCCESS);
 
-        const NetKey       token = caller.Login("player").token;
+        const NetKey token = caller.Login("player").token;
         AskRenameCharacter rename = {.isPaid = 1};
         Put(rename.oldName, u"Josk Tarrow");
         Put(rename.newName, u"sorrel vane");
@@ -120,7 +120,7 @@ TEST_F(PeerLogin, AccountsOutliveTheServer) {
 }
 
 TEST_F(PeerLogin, TravelLeadsIntoAnInstance) {
-    Caller           login(*m_peer, MSG_PROTOCOL_LOGIN);
+    Caller login(*m_peer, MSG_PROTOCOL_LOGIN);
     AskPlayCharacter play = {};
     Put(play.name, u"Sorrel Vane");
     EXPECT_EQ(login.Ask<TellTravel>(AskTravel{.map = 5}).result, NET_SESSION_EXPIRED);
@@ -131,7 +131,7 @@ TEST_F(PeerLogin, TravelLeadsIntoAnInstance) {
     EXPECT_EQ(AddrGetPort(travel.server), m_peer->GetPort());
 
     const GameEnter enter = {.tokenA = travel.tokenA, .tokenB = travel.tokenB};
-    const auto      players = [&] {
+    const auto players = [&] {
         u32 count = 0;
         m_peer->Run([&] {
             for (const GameInstance & instance : m_peer->Game().Instances())
@@ -172,7 +172,7 @@ TEST_F(PeerLogin, TravelLeadsIntoAnInstance) {
 }
 
 TEST_F(PeerLogin, FaultsComeWhenTheyAreAskedFor) {
-    Caller           caller(*m_peer, MSG_PROTOCOL_LOGIN);
+    Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
     AskPlayCharacter play = {};
     Put(play.name, u"Sorrel Vane");
     caller.Login("player");

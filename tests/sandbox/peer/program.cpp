@@ -21,7 +21,7 @@ static std::vector<pid_t> FindAll(const std::string & program) {
     std::vector<pid_t> found;
     for (const auto & entry : std::filesystem::directory_iterator("/proc")) {
         std::error_code error;
-        const pid_t     process = std::atoi(entry.path().filename().c_str());
+        const pid_t process = std::atoi(entry.path().filename().c_str());
         if (process && std::filesystem::read_symlink(entry.path() / "exe", error) == program)
             found.push_back(process);
     }
@@ -42,12 +42,12 @@ static std::string Command(const TestFolder & folder, const Peer & peer) {
 }
 
 static void TryProgram(bool isDamaged) {
-    const TestFolder  folder;
+    const TestFolder folder;
     const std::string program = folder.File("Qv.exe"), built = "build/check/";
     std::filesystem::copy_file(built + "Qv.exe", program);
     std::filesystem::copy_file(built + "start.dat", folder.File("Qv.dat"));
     const std::vector<u8> former = Bytes(program);
-    std::vector<u8>       newer = former;
+    std::vector<u8> newer = former;
     newer.insert(newer.end(), 4096, 7);  // behind its end: another file that runs alike
 
     Peer peer({.keys = "build/check"});
@@ -57,7 +57,7 @@ static void TryProgram(bool isDamaged) {
         if (isDamaged) peer.Files().Spoil(FILE_ID_OF_PROGRAM, PEER_FILE_WRONG_BYTES);
     });
     TestProcess client(Command(folder, peer), Home(folder));
-    const auto  isLoggingIn = [&] {  // whoever it is by now has come to the login server
+    const auto isLoggingIn = [&] {  // whoever it is by now has come to the login server
         bool isThere = false;
         peer.Run([&] {
             for (const PeerClient & each : peer.Listener().Clients())
@@ -76,9 +76,9 @@ TEST(NewProgram, StartsInThePlaceOfTheFormerOne) { TryProgram(false); }
 TEST(NewProgram, IsLeftAloneWhenItIsDamaged) { TryProgram(true); }
 
 TEST(Download, IsWholeHoweverOftenTheClientIsKilled) {
-    constexpr u32    FILES = 400, FIRST = 5000000, KILLS = 5;
+    constexpr u32 FILES = 400, FIRST = 5000000, KILLS = 5;
     const TestFolder folder;
-    TestRandom       random;
+    TestRandom random;
     std::filesystem::copy_file("build/check/Qv.exe", folder.File("Qv.exe"));
     std::filesystem::copy_file("build/check/start.dat", folder.File("Qv.dat"));
     Peer peer({.keys = "build/check"});
@@ -94,7 +94,7 @@ TEST(Download, IsWholeHoweverOftenTheClientIsKilled) {
             peer.Files().sentFiles = 0;
         });
         TestProcess client(Command(folder, peer), Home(folder));
-        const u32   enough = random.Below(FILES);
+        const u32 enough = random.Below(FILES);
         EXPECT_TRUE(TestUntil([&] {
             u32 sent = 0;
             peer.Run([&] { sent = peer.Files().sentFiles; });
@@ -117,7 +117,7 @@ TEST(Download, IsWholeHoweverOftenTheClientIsKilled) {
     for (u32 i = 0; i < FILES; ++i) {
         const HandleOwner<HFile> file(FileOpenId(FIRST + i, FILE_OPEN_READ));
         ASSERT_TRUE(file) << i;
-        u32          bytes;
+        u32 bytes;
         const auto * data = static_cast<const u8 *>(FileLock(file, &bytes));
         EXPECT_TRUE(std::equal(data, data + bytes, files[i].begin(), files[i].end())) << i;
         FileUnlock(file, data);

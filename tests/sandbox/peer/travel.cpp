@@ -59,24 +59,24 @@ private:
     }
 
     static inline std::map<u32, u32> s_results;
-    TestFolder                       m_folder;
-    HArchive                         m_archive;
+    TestFolder m_folder;
+    HArchive m_archive;
 
 public:
     TopicBench bench;
 };
 
 TEST(Journey, EachTravelEndsSomewhere) {
-    Peer   peer({.keys = TestPeerKeys()});
+    Peer peer({.keys = TestPeerKeys()});
     Player player(peer);
     player.Login(u"player@sandbox.invalid", u"Sorrel Vane");
-    Heard<TravelBegan>   began;
-    Heard<TravelFailed>  failed;
-    Heard<GameLeft>      left;
+    Heard<TravelBegan> began;
+    Heard<TravelFailed> failed;
+    Heard<GameLeft> left;
     Heard<SummaryWanted> arrived;  // the last thing that an entry brings
-    TestRandom           random;
-    u32                  begins = 0, ends = 0, arrivals = 0;
-    const auto           cut = [&] {
+    TestRandom random;
+    u32 begins = 0, ends = 0, arrivals = 0;
+    const auto cut = [&] {
         peer.Run([&] {
             for (PeerClient & client : peer.Listener().Clients())
                 if (client.wire.Protocol() == MSG_PROTOCOL_GAME) client.Reset();

@@ -67,19 +67,19 @@ public:
         Send(say);
     }
     GameAgent & Own() { return *GameAgentOf(player); }
-    Coord2f     Where(u32 id) {
-            const PropContextScope scope(m_context);
-            const MapPos           point = AgentGetServerPoint(id);
-            return {point.x, point.y};
+    Coord2f Where(u32 id) {
+        const PropContextScope scope(m_context);
+        const MapPos point = AgentGetServerPoint(id);
+        return {point.x, point.y};
     }
 
-    GameCharacter      character;
-    GamePlayer         player;
-    std::set<u32>      seen;
+    GameCharacter character;
+    GamePlayer player;
+    std::set<u32> seen;
     std::map<u32, u32> statuses;
-    std::vector<u32>   updates;  // kinds
-    f32                damage = 0;
-    f32                energy = 0, energyRate = 0;  // as his client shows it
+    std::vector<u32> updates;  // kinds
+    f32 damage = 0;
+    f32 energy = 0, energyRate = 0;  // as his client shows it
 
 private:
     template <class Record>
@@ -115,7 +115,7 @@ private:
         }
     }
 
-    PeerGame &    m_game;
+    PeerGame & m_game;
     PropContext * m_context;
 };
 
@@ -124,14 +124,14 @@ static void Pass(PeerGame & game, u32 ms) {
 }
 
 TEST(PeerWorld, ClientsKnowWhereEverybodyIs) {
-    LogLines   lines;
-    PeerGame   game;
-    Visitor    one(game, u"Maren Tal", 5), other(game, u"Oda Fen", 5);
+    LogLines lines;
+    PeerGame game;
+    Visitor one(game, u"Maren Tal", 5), other(game, u"Oda Fen", 5);
     TestRandom random;
     for (u32 i = 0; i < 400; ++i) {
         const auto some = [&] { return static_cast<f32>(random.Below(1600)) - 800; };
-        Visitor &  who = random.OneIn(2) ? one : other;
-        const u32  kind = random.Below(8);
+        Visitor & who = random.OneIn(2) ? one : other;
+        const u32 kind = random.Below(8);
         if (kind == 0) who.Send(CharMoveTo{.position = {some(), some()}});
         if (kind == 1)
             who.Send(CharMoveDirection{.position = who.Where(who.player.agent),
@@ -156,8 +156,8 @@ TEST(PeerWorld, ClientsKnowWhereEverybodyIs) {
 
 TEST(PeerWorld, BeastsFightDieAndReturn) {
     PeerGame game;
-    Visitor  visitor(game, u"Maren Tal", 6);
-    auto &   agents = GameGetWorld(*visitor.player.instance).agents;
+    Visitor visitor(game, u"Maren Tal", 6);
+    auto & agents = GameGetWorld(*visitor.player.instance).agents;
     for (auto & [id, agent] : agents) agent.isStroller = false;
     u32 wolf = 0;
     for (auto & [id, agent] : agents)
@@ -195,9 +195,9 @@ TEST(PeerWorld, BeastsFightDieAndReturn) {
 }
 
 TEST(PeerWorld, WhoTalksWalksThereFirst) {
-    PeerGame    game;
-    Visitor     visitor(game, u"Maren Tal", 5);
-    u32         talks = 0;
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 5);
+    u32 talks = 0;
     GameAgent & keeper =
         GameAdd(*visitor.player.instance, GamePerson(CLASS_MERCHANT, u"Dorrin Vail", {600, 0}));
     keeper.onTalk = [&](GamePlayer & player, GameAgent & self) {
@@ -214,8 +214,8 @@ TEST(PeerWorld, WhoTalksWalksThereFirst) {
 
 TEST(PeerWorld, EnergyIsSeenToFallAndReturn) {
     PeerGame game;
-    Visitor  visitor(game, u"Maren Tal", 6);
-    u32      skill = 1;
+    Visitor visitor(game, u"Maren Tal", 6);
+    u32 skill = 1;
     while (skill < SKILLS &&
            (ConstSkillGet(skill).target != SKILL_TARGET_NONE || ConstSkillGet(skill).adrenaline ||
             !ConstSkillGetEnergy(ConstSkillGet(skill).energy)))
@@ -238,11 +238,11 @@ TEST(PeerWorld, EnergyIsSeenToFallAndReturn) {
 }
 
 TEST(PeerWorld, GoldLiesWhereItIsDropped) {
-    PeerGame         game;
-    Visitor          visitor(game, u"Maren Tal", 5), finder(game, u"Oda Fen", 5);
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 5), finder(game, u"Oda Fen", 5);
     GameBelongings & has = GameGetBelongings(visitor.player);
-    const u32        had = has.gold, others = GameGetBelongings(finder.player).gold;
-    const auto       before = visitor.seen;
+    const u32 had = has.gold, others = GameGetBelongings(finder.player).gold;
+    const auto before = visitor.seen;
     for (const u32 gold : {0u, had + 1, ~0u}) visitor.Send(ItemDropGold{.gold = gold});
     EXPECT_EQ(has.gold, had);
     EXPECT_EQ(visitor.seen, before);
@@ -259,11 +259,11 @@ TEST(PeerWorld, GoldLiesWhereItIsDropped) {
 }
 
 TEST(PeerWorld, APotOfFireGoesIntoTheCatapult) {
-    constexpr u32     CATAPULT = 4, POTS = 2;
-    PeerGame          game;
-    Visitor           visitor(game, u"Maren Tal", 6);
-    GameInstance &    here = *visitor.player.instance;
-    GameBelongings &  has = GameGetBelongings(visitor.player);
+    constexpr u32 CATAPULT = 4, POTS = 2;
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GameInstance & here = *visitor.player.instance;
+    GameBelongings & has = GameGetBelongings(visitor.player);
     const std::string command = "/item " + std::to_string(GAME_ITEM_FIRE_POT) + " " + std::to_string(POTS);
     visitor.Say(std::u16string(command.begin(), command.end()).c_str());
     const GameThing & pot = has.things.back();
@@ -273,7 +273,7 @@ TEST(PeerWorld, APotOfFireGoesIntoTheCatapult) {
         if (agent.def == GAME_GADGET && agent.ownerData == CATAPULT) catapult = &agent;
     ASSERT_TRUE(catapult);
     const Coord2f at = catapult->home;
-    const u32     beast = GameAdd(here, GameBeast(CLASS_WOLF, {at.x, at.y + 20})).id;
+    const u32 beast = GameAdd(here, GameBeast(CLASS_WOLF, {at.x, at.y + 20})).id;
     const auto drop = [&](u32 item) { visitor.Send(ItemDropOnAgent{.agent = catapult->id, .value = item}); };
     drop(pot.id);
     EXPECT_EQ(pot.quantity, POTS) << "from far away";

@@ -63,7 +63,7 @@ void GameBench::Hear() {
     while (!m_told.empty()) {
         const std::vector<u8> wire = m_told.front();
         m_told.pop_front();
-        const u32  number = static_cast<u32>(wire[0] | wire[1] << 8);
+        const u32 number = static_cast<u32>(wire[0] | wire[1] << 8);
         const auto IsOf = [=](Topic topic) {
             return number >= TopicMsg(topic, 0) && number <= TopicMsg(topic, 63);
         };
@@ -74,7 +74,7 @@ void GameBench::Hear() {
 }
 
 void GameBench::Say(const std::string & command) {
-    const usize       space = std::min(command.find(' '), command.size());
+    const usize space = std::min(command.find(' '), command.size());
     const std::string name = command.substr(0, space);
     for (const PeerTopic * const topic : PEER_TOPICS)
         for (const GameCommand & known : topic->commands)

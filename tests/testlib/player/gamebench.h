@@ -18,24 +18,24 @@ public:
     ~GameBench();
 
     GamePlayer & Player() { return m_player; }  // on the server's side
-    PeerGame &   Game() { return m_game; }      // where others may come, too
-    void         Answer();
-    void         Forget() { m_asked.clear(); }  // what was asked for since: the server never hears of it
-    void  Say(const std::string & command);     // into the chat, as "/command": the server answers at once
+    PeerGame & Game() { return m_game; }        // where others may come, too
+    void Answer();
+    void Forget() { m_asked.clear(); }      // what was asked for since: the server never hears of it
+    void Say(const std::string & command);  // into the chat, as "/command": the server answers at once
     usize Asked() const { return m_asked.size(); }
 
     bool Send(u32 bytes, const void * record);  // of the client
 
     FrameId Find(const std::string & text);  // the last visible frame that says it, or none
-    void    ClickOn(const std::string & text);
+    void ClickOn(const std::string & text);
 
 private:
     void Hear();
 
-    std::vector<Topic>          m_topics;
-    PeerGame                    m_game;
-    GameCharacter               m_character;
-    GamePlayer                  m_player;
-    std::deque<PeerMessage>     m_asked;
+    std::vector<Topic> m_topics;
+    PeerGame m_game;
+    GameCharacter m_character;
+    GamePlayer m_player;
+    std::deque<PeerMessage> m_asked;
     std::deque<std::vector<u8>> m_told;
 };

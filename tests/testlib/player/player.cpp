@@ -43,22 +43,22 @@ static constexpr u32 STEP_MS = 16;
 
 // --- the machine that the client believes to be on
 
-static std::atomic<u64>    s_clockMs = 1000;
+static std::atomic<u64> s_clockMs = 1000;
 static const ExeTimeSource CLOCK = {[] { return static_cast<u32>(s_clockMs); },
                                     [] { return TIME_EPOCH + s_clockMs * TIME_UNITS_PER_MS; },
                                     [] { return s_clockMs * 1000000; }, 1000000000};
 
 // Of a guest: the line to his host, who lets time pass. Before all else he tells where his servers are.
 constexpr int NOBODY = -1;
-static int    s_host = NOBODY;
+static int s_host = NOBODY;
 struct Address {
-    u16  port;
+    u16 port;
     char home[MAX_PATH];
 };
 
-static std::string   s_program;   // where its file lies
+static std::string s_program;     // where its file lies
 static PropContext * s_property;  // of its event context
-static bool          s_isUp;
+static bool s_isUp;
 
 extern "C" ssize_t readlink(const char * path, char * dest, usize bytes) noexcept {
     if (s_program.empty() || std::string(path) != "/proc/self/exe")
@@ -67,8 +67,8 @@ extern "C" ssize_t readlink(const char * path, char * dest, usize bytes) noexcep
 }
 
 // The client's socket thread rests in here. When it has come again twice, it has handed over all that was there before.
-static std::atomic<int>  s_poller = -1;
-static std::atomic<u32>  s_rests;
+static std::atomic<int> s_poller = -1;
+static std::atomic<u32> s_rests;
 static std::atomic<bool> s_isResting;
 
 extern "C" int epoll_wait(int poller, epoll_event * events, int capacity, int ms) {
@@ -83,8 +83,8 @@ extern "C" int epoll_wait(int poller, epoll_event * events, int capacity, int ms
 // The client's clock does not wait for the socket thread: on a busy machine his servers would seem silent to him, and he
 // would leave them.
 static void AwaitArrivals() {
-    const u32  before = s_rests;
-    pollfd     sockets = {s_poller, POLLIN, 0};
+    const u32 before = s_rests;
+    pollfd sockets = {s_poller, POLLIN, 0};
     const auto isBusy = [&] { return poll(&sockets, 1, 0) > 0 || !s_isResting; };
     while (s_isUp && sockets.fd >= 0 && s_rests - before < 2 && isBusy()) HostSleep(1);
 }
@@ -97,11 +97,11 @@ static std::filesystem::path BuildFolder() {  // of this program, which may be a
 // What a client has after it has run once, since it takes him long: its maps are prepared, and its files compared with the
 // servers' index.
 void MakeContent(const std::string & archivePath, Peer & servers) {
-    constexpr u32   STREAM_PREPARED = 1;
+    constexpr u32 STREAM_PREPARED = 1;
     std::vector<u8> index;
     servers.Run([&] { index = servers.Files().GetIndex(); });
     std::filesystem::copy_file(BuildFolder() / "sandbox.dat", archivePath);
-    const PropContextScope      scope(nullptr);
+    const PropContextScope scope(nullptr);
     const HandleOwner<HArchive> archive(
         FileOpenArchive(Inside(archivePath).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE));
     {
@@ -110,8 +110,8 @@ void MakeContent(const std::string & archivePath, Peer & servers) {
     }
     for (const auto & entry : std::filesystem::directory_iterator("build/release/topics/prepared")) {
         if (entry.path().has_extension()) continue;
-        const std::vector<u8>    map = TestReadFile(entry.path().string());
-        const u32                id = static_cast<u32>(std::stoul(entry.path().filename()));
+        const std::vector<u8> map = TestReadFile(entry.path().string());
+        const u32 id = static_cast<u32>(std::stoul(entry.path().filename()));
         const HandleOwner<HFile> file(FileOpenArchiveId(archive, id, STREAM_PREPARED, FILE_OPEN_WRITE));
         ASSERT_TRUE(FileWrite(file, map.data(), static_cast<u32>(map.size())));
     }
@@ -128,8 +128,8 @@ static u16 GoToHost(const std::string & home) {
 // The step that the host waits for is done. Now to the next one, when he has come so far.
 static void AwaitHost() {
     static bool s_isAwaited;
-    char        step = 0;
-    const bool  isHeard = !s_isAwaited || send(s_host, &step, 1, MSG_NOSIGNAL) == 1;
+    char step = 0;
+    const bool isHeard = !s_isAwaited || send(s_host, &step, 1, MSG_NOSIGNAL) == 1;
     s_isAwaited = true;
     if (!isHeard || read(s_host, &step, 1) != 1) _exit(1);  // he has gone
 }
@@ -163,7 +163,7 @@ u16 Player::Prepare(const PlayerOptions & options) {
 extern "C" [[gnu::weak]] void __sanitizer_print_stack_trace();  // benchmarks have none
 
 // What is thrown in a step would take the client out of its event loop for good, and nobody could end it: the process ends.
-static void              Turn() noexcept { PumpByHand(); }
+static void Turn() noexcept { PumpByHand(); }
 [[noreturn]] static void Abort(const char * expression, const char * file, u32 line) {
     std::fprintf(stderr, "%s(%u): ASSERT(%s)\n", file ? file : "", line, expression);
     if (__sanitizer_print_stack_trace) __sanitizer_print_stack_trace();
@@ -177,7 +177,7 @@ static void SetArgument(const std::string & argument) {
     if (argument == "noui") ParamSetFlag(PARAM_FLAG_NO_UI, 1);
     const usize split = argument.find('=');
     if (split == argument.npos) return;
-    const std::string    name = argument.substr(0, split), value = argument.substr(split + 1);
+    const std::string name = argument.substr(0, split), value = argument.substr(split + 1);
     const std::u16string wide(value.begin(), value.end());
     if (name == "email") ParamSetString(PARAM_STRING_EMAIL, wide.c_str());
     if (name == "password") ParamSetString(PARAM_STRING_PASSWORD, wide.c_str());
@@ -342,7 +342,7 @@ void Player::Wait(u32 ms) {
 // A busy machine takes long for little of his time: what he waits for does not come when both clocks say so.
 static bool Endures(const std::function<bool()> & condition) {
     constexpr u64 PATIENCE_MS = 120000;
-    const u64     start = s_clockMs;
+    const u64 start = s_clockMs;
     while (!TestUntil(condition))
         if (testing::Test::HasFailure() || s_clockMs - start >= PATIENCE_MS) return false;
     return true;
@@ -368,7 +368,7 @@ std::string Narrow(const char16_t * text) {
 
 static std::string WithoutMarks(const std::string & text) {
     std::string plain;
-    bool        isMark = false;
+    bool isMark = false;
     for (const char c : text) {
         if (c == '<') isMark = true;
         if (!isMark) plain += c;
@@ -406,13 +406,13 @@ static bool IsCalled(const Frame * frame, const std::string & name) {
 
 FrameId Player::Find(const std::string & what) {
     if (!s_isUp) return FRAME_NONE;
-    const usize          slash = what.find('/');
-    const Frame *        scope = FrameRoot();
-    std::string          rest = what;
+    const usize slash = what.find('/');
+    const Frame * scope = FrameRoot();
+    std::string rest = what;
     std::vector<FrameId> found;
     for (usize split = slash; split != rest.npos; split = rest.find('/')) {
         const std::string name = rest.substr(0, split);
-        const Frame *     next = nullptr;
+        const Frame * next = nullptr;
         Walk(scope, 0, [&](const Frame * frame, u32) { return IsCalled(frame, name) && (next = frame); });
         if (!next) return FRAME_NONE;
         scope = next;
@@ -478,7 +478,7 @@ void Player::Paint(const std::string & name) {
 // When letters and pictures are there: what is read in the background is drawn a little later.
 void Player::Picture(const std::string & name) {
     constexpr u32 LOOKS = 5, STEPS = 5;  // what one look asks for is there at the next one
-    LogLines      log;
+    LogLines log;
     for (u32 look = 0; look < LOOKS; ++look) {
         Look();
         Show(false);
@@ -491,7 +491,7 @@ void Player::Picture(const std::string & name) {
     Paint(name);
     Walk(FrameRoot(), 0, [&](const Frame * frame, u32) {
         const std::string text = TextOf(frame->id);
-        const usize       sign = text.find('#');
+        const usize sign = text.find('#');
         EXPECT_FALSE(sign != text.npos && sign + 1 < text.size() && std::isdigit(text[sign + 1]))
             << name << ": a text is missing: " << text;
         return false;
@@ -586,7 +586,7 @@ void Player::Choose(const std::string & list, const std::string & item) {
     const Rect2f room = FrameFind(popup)->client;
     for (f32 y = room.y1 - room.y0 - 1; y > 0; --y) {
         const Coord2f point = {(room.x1 - room.x0) / 2, y};
-        const u32     row = CtlListHitTest(popup, point).row;
+        const u32 row = CtlListHitTest(popup, point).row;
         if (row == CTLLIST_NONE || Narrow(CtlListGetCell(popup, row).shownText) != item) continue;
         return ClickPixel(PixelAt({room.x0 + point.x, room.y0 + point.y - 3}), FRAME_BUTTON_LEFT);
     }
@@ -647,8 +647,8 @@ void Player::Key(u32 key, u32 modifiers) {
 void Player::Resize(Coord2u screen) {
     m_screen = screen;
     constexpr Coord2u DISPLAY = {1024, 768};  // nothing larger can be seen on this machine
-    const bool        fits = screen.x <= DISPLAY.x && screen.y <= DISPLAY.y;
-    const u32         mode = fits ? GR_MODE_WINDOWED : GR_MODE_HIDDEN;
+    const bool fits = screen.x <= DISPLAY.x && screen.y <= DISPLAY.y;
+    const u32 mode = fits ? GR_MODE_WINDOWED : GR_MODE_HIDDEN;
     GrDeviceSetParam(nullptr, mode, GR_METRIC_CX, screen.x);
     GrDeviceSetParam(nullptr, mode, GR_METRIC_CY, screen.y);
     GrDeviceSetParam(nullptr, mode, GR_METRIC_BORDERLESS, 0);

@@ -27,10 +27,10 @@ class Player;
 class Guest;
 
 struct PlayerOptions {
-    Coord2u                  screen = {1024, 768};
+    Coord2u screen = {1024, 768};
     std::vector<std::string> arguments = {};  // switches of the program: "fps=30", "bmp"
-    std::string              home = {};       // of an earlier player; empty: a new one
-    bool    isNew = false;    // he has nothing but what the program comes with, and downloads the rest
+    std::string home = {};                    // of an earlier player; empty: a new one
+    bool isNew = false;       // he has nothing but what the program comes with, and downloads the rest
     Guest * guest = nullptr;  // who comes to his servers
     std::function<void()> onStart = {};  // the servers are there; now he starts the client
 };
@@ -59,8 +59,8 @@ private:
     void Invite(const Peer & servers, const std::string & home) const;
     void Step();
 
-    int  m_process = 0;  // until he has gone
-    int  m_line = -1;    // to him
+    int m_process = 0;  // until he has gone
+    int m_line = -1;    // to him
     bool m_hasFailed = false;
 };
 
@@ -70,7 +70,7 @@ public:
     ~Player();  // quits the client, as the player does
     Player(const Player &) = delete;
 
-    Peer &              Servers() { return *m_peer; }  // a guest has none
+    Peer & Servers() { return *m_peer; }  // a guest has none
     const std::string & Home() const { return m_home; }
 
     // --- time
@@ -80,12 +80,12 @@ public:
     bool IsOver() const;                                  // the client has ended
 
     // --- what he sees
-    FrameId            Find(const std::string & what);  // or none: nothing visible is called that, or says it
-    FrameId            Await(const std::string & what);  // until it is there, enabled and at rest
-    static std::string TextOf(FrameId frame);            // what it shows, without marks
-    bool               Sees(const std::string & text);   // anywhere, also within a longer text
-    void               Picture(const std::string & name);
-    std::string        Tree();  // all visible frames, with what they show
+    FrameId Find(const std::string & what);    // or none: nothing visible is called that, or says it
+    FrameId Await(const std::string & what);   // until it is there, enabled and at rest
+    static std::string TextOf(FrameId frame);  // what it shows, without marks
+    bool Sees(const std::string & text);       // anywhere, also within a longer text
+    void Picture(const std::string & name);
+    std::string Tree();  // all visible frames, with what they show
 
     // --- what he does
     void Click(const std::string & what, FrameButton button = FRAME_BUTTON_LEFT);
@@ -103,25 +103,25 @@ public:
     void Close();  // the window's own cross
 
 private:
-    u16     Prepare(const PlayerOptions & options);  // gives the servers' port
-    void    Step(u32 ms);
-    void    Show(bool isSeen);
-    void    Look();  // so that everything has its place
-    void    Pass();  // one step of waiting
-    void    Paint(const std::string & name);
-    void    Post(u32 type, Coord2i point, u32 code, u32 flag = 0);
-    void    Reach(FrameId frame);
+    u16 Prepare(const PlayerOptions & options);  // gives the servers' port
+    void Step(u32 ms);
+    void Show(bool isSeen);
+    void Look();  // so that everything has its place
+    void Pass();  // one step of waiting
+    void Paint(const std::string & name);
+    void Post(u32 type, Coord2i point, u32 code, u32 flag = 0);
+    void Reach(FrameId frame);
     Coord2i PixelOf(FrameId frame);
     Coord2i PixelAt(const Coord2f & point) const;  // of the screen, in units of the interface
-    void    ClickPixel(Coord2i pixel, FrameButton button);
-    void    Fail(const std::string & why);
+    void ClickPixel(Coord2i pixel, FrameButton button);
+    void Fail(const std::string & why);
 
     std::unique_ptr<TestFolder> m_folder;
-    std::unique_ptr<Peer>       m_peer;
-    Guest *                     m_guest;
-    std::string                 m_home;
-    Coord2u                     m_screen;
-    Coord2i                     m_mouse = {0, 0};
-    bool                        m_isSeen = true;
-    u32                         m_passed = 0;
+    std::unique_ptr<Peer> m_peer;
+    Guest * m_guest;
+    std::string m_home;
+    Coord2u m_screen;
+    Coord2i m_mouse = {0, 0};
+    bool m_isSeen = true;
+    u32 m_passed = 0;
 };

@@ -21,8 +21,8 @@ void MakeStrong(Player & player);
 FrameId FindFrame(
     FrameProc proc, const std::function<bool(FrameId)> & isWanted = [](FrameId) { return true; });
 
-u32     FindItem(u32 type, u32 after = 0);  // in his bags, of an ItemType, behind another one; 0: none
-FrameId PlaceOfItem(u32 item);              // in an open window
+u32 FindItem(u32 type, u32 after = 0);  // in his bags, of an ItemType, behind another one; 0: none
+FrameId PlaceOfItem(u32 item);          // in an open window
 
 // Keys and buttons that stay down for a while. Pixels count from the top left corner.
 void Hold(Player & player, u32 key, u32 ms);

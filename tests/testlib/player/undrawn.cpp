@@ -3,12 +3,12 @@
 #include <epoxy/gl.h>
 #include <utility>
 
-static bool                                     s_isUndrawn;
-static bool                                     s_isFull;
-static decltype(epoxy_glGetError)               s_getError;
-static decltype(epoxy_glClear)                  s_clear;
-static decltype(epoxy_glClearBufferfv)          s_clearBuffer;
-static decltype(epoxy_glDrawArrays)             s_drawArrays;
+static bool s_isUndrawn;
+static bool s_isFull;
+static decltype(epoxy_glGetError) s_getError;
+static decltype(epoxy_glClear) s_clear;
+static decltype(epoxy_glClearBufferfv) s_clearBuffer;
+static decltype(epoxy_glDrawArrays) s_drawArrays;
 static decltype(epoxy_glDrawElementsBaseVertex) s_drawElements;
 
 // The device draws its back buffer into a renderbuffer, and all else into textures. Framebuffer 0 is the window itself.

@@ -28,7 +28,7 @@ static const Files SOURCES = {
     {"7", std::string(5000, 'a')}, {"7.2", "side stream"}, {"12", ""}, {"links", "9 7\n30 12\n"}};
 
 TEST(Content, AFolderComesBackAsItWas) {
-    const TestFolder  folder;
+    const TestFolder folder;
     const std::string archive = folder.File("a.dat");
     WriteFiles(folder.File("in"), SOURCES);
     const Outcome made = Content("make " + folder.File("in") + " " + archive);
@@ -45,8 +45,8 @@ TEST(Content, AFolderComesBackAsItWas) {
 
 static void DamageFirstStream(const std::string & archive) {
     std::vector<u8> bytes = TestReadFile(archive);
-    ArchiveHeader   header;
-    MftEntry        entry;
+    ArchiveHeader header;
+    MftEntry entry;
     std::memcpy(&header, bytes.data(), sizeof(header));
     std::memcpy(&entry, bytes.data() + header.mftOffset + INDEX_FIRST_FILE * sizeof(entry), sizeof(entry));
     ++bytes[entry.offset];
@@ -55,7 +55,7 @@ static void DamageFirstStream(const std::string & archive) {
 
 // Status 1 and one line that names the cause; what was there before stays.
 TEST(Content, SaysWhatIsWrongInOneLine) {
-    const TestFolder  folder;
+    const TestFolder folder;
     const std::string good = folder.File("good.dat"), damaged = folder.File("damaged.dat");
     WriteFiles(folder.File("in"), SOURCES);
     WriteFiles(folder.File("named"), {{"7", "a"}, {"readme.txt", "b"}});

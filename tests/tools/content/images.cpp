@@ -10,26 +10,26 @@ static void Magick(const std::string & arguments) {
 
 static i32 WorstDifference(const TestFolder & folder, const std::string & a, const std::string & b) {
     const std::string raw = folder.File("pixels.rgba");
-    auto              read = [&](const std::string & name) {  // nobody sees the colour of holes
+    auto read = [&](const std::string & name) {  // nobody sees the colour of holes
         Magick(name + " -background black -alpha background -depth 8 " + raw);
         return TestReadFile(raw);
     };
     const std::vector<u8> first = read(a), second = read(b);
-    i32                   worst = first.size() == second.size() ? 0 : 256;
+    i32 worst = first.size() == second.size() ? 0 : 256;
     for (usize i = 0; i < std::min(first.size(), second.size()); i++)
         worst = std::max(worst, std::abs(first[i] - second[i]));
     return worst;
 }
 
 TEST(Content, PicturesComeBackFromTheClientsFiles) {
-    const TestFolder  folder;
+    const TestFolder folder;
     const std::string in = folder.File("in.png"), out = folder.File("out.png");
-    constexpr i32     OF_BLOCKS = 10;
+    constexpr i32 OF_BLOCKS = 10;
     const struct {
-        std::string  alpha;
+        std::string alpha;
         const char * file;
         const char * info;
-        i32          tolerance;
+        i32 tolerance;
     } CASES[] = {
         {"1", "opaque.ytex", "DXT1, 45 x 64 pixels, 7 of 7 levels\n", OF_BLOCKS},
         {"i>20", "holes.YTEX", "DXT1, 45 x 64 pixels, 7 of 7 levels\n", OF_BLOCKS},
@@ -63,7 +63,7 @@ TEST(Content, PicturesComeBackFromTheClientsFiles) {
 }
 
 TEST(Content, WhatCannotBeWrittenIsAFailure) {
-    const TestFolder  folder;
+    const TestFolder folder;
     const std::string image = folder.File("rose.bmp"), link = folder.File("link.png");
     Magick("rose: -type truecolor BMP3:" + image);
     const auto status = [](const std::string & before, const std::string & arguments) {

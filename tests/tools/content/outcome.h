@@ -6,7 +6,7 @@
 #include <sys/wait.h>
 
 struct Outcome {
-    int         status;
+    int status;
     std::string output;  // errors too
 };
 
@@ -16,10 +16,10 @@ inline std::string ContentProgram() {  // for a shell
 }
 
 inline Outcome Content(const std::string & arguments) {
-    const auto  command = ContentProgram() + " " + arguments + " 2>&1";
+    const auto command = ContentProgram() + " " + arguments + " 2>&1";
     std::FILE * pipe = popen(command.c_str(), "r");
-    Outcome     outcome;
-    char        text[256];
+    Outcome outcome;
+    char text[256];
     while (std::fgets(text, sizeof(text), pipe)) outcome.output += text;
     outcome.status = WEXITSTATUS(pclose(pipe));
     return outcome;

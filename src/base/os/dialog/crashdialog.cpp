@@ -15,8 +15,8 @@ enum : u16 {
     INCLUDE_ADDRESS = 1005,
     DETAILS = 1006,
 };
-constexpr Coord2u       SIZE = {420, 122};
-constexpr i32           DETAILS_HEIGHT = 130;  // what the report needs below
+constexpr Coord2u SIZE = {420, 122};
+constexpr i32 DETAILS_HEIGHT = 130;  // what the report needs below
 constexpr DialogControl CONTROLS[] = {
     {EXPLANATION, DIALOG_LABEL, 0, 10, 3, 399, 24},
     {THANKS, DIALOG_LABEL, 0, 10, 30, 399, 16},
@@ -30,7 +30,7 @@ constexpr DialogControl CONTROLS[] = {
      399, 126},
 };
 struct TextRow {
-    u16       control;
+    u16 control;
     ErrorText text;
 };
 constexpr TextRow TEXTS[] = {
@@ -69,7 +69,7 @@ public:
         if (!m_isSending) return;
         ShowSecondsLeft();
         const CrashMailState state = m_params.mail.poll();
-        const bool           isLate = ExeTimeDiff(m_deadline, ExeTimeGetMs()) <= 0;
+        const bool isLate = ExeTimeDiff(m_deadline, ExeTimeGetMs()) <= 0;
         if (state == CRASH_MAIL_SENDING && !isLate) return;
         StopMail();
         Show(DIALOG_OK, false);
@@ -117,10 +117,10 @@ private:
     }
 
     const CrashDialog & m_params;
-    char                m_notes[NOTES_CHARS * 3];
-    bool                m_isSending = false;
-    u32                 m_deadline = 0;
-    u32                 m_secondsShown = 0;
+    char m_notes[NOTES_CHARS * 3];
+    bool m_isSending = false;
+    u32 m_deadline = 0;
+    u32 m_secondsShown = 0;
 };
 
 }  // namespace

@@ -17,7 +17,7 @@ static constexpr char PROGRAM[] = "Qv.exe";
 static constexpr char ARGUMENT[] = "-crashreport";
 
 struct CrashLetter {  // from the failed process to the one that shows it; every text is terminated
-    u32  line;
+    u32 line;
     char title[64];
     char file[256];  // empty: the text is a plain message
     char replyAddress[128];
@@ -39,7 +39,7 @@ static bool IsStartedForReport() {
 void CrashSend(const ErrorPlace & place, const char * text, u32 bytes) {
     if (IsStartedForReport()) return;  // what fails here would fail in the next one too, without end
     static const char * const ARGUMENTS[] = {PROGRAM, ARGUMENT, nullptr};
-    CrashLetter * const       letter = static_cast<CrashLetter *>(HostPagesAlloc(sizeof(CrashLetter)));
+    CrashLetter * const letter = static_cast<CrashLetter *>(HostPagesAlloc(sizeof(CrashLetter)));
     if (!letter) return;
     letter->line = place.line;
     StrCopyA(letter->title, place.title, sizeof(letter->title));
@@ -59,7 +59,7 @@ static const char * FileNameOf(const char * path) {
 
 MailSend * CrashMailStart(const ProductMail & product, const ErrorPlace & place, const char * report,
                           const char * notes, const char * replyAddress) {
-    char         subject[512];
+    char subject[512];
     TArray<char> body;
     StrPrintfA(subject, sizeof(subject), "Error:%s %s (%s:%u)%s", place.title, PROGRAM,
                FileNameOf(place.file), place.line, *notes ? " (notes)" : "");
@@ -71,7 +71,7 @@ MailSend * CrashMailStart(const ProductMail & product, const ErrorPlace & place,
 }
 
 static std::unique_ptr<CrashLetter> s_letter;
-static MailSend *                   s_mail;
+static MailSend * s_mail;
 
 static void MailStartReport(const char * notes, bool includeAddress) {
     s_mail = CrashMailStart(ProductGetMail(), {s_letter->title, s_letter->file, s_letter->line},

@@ -52,11 +52,11 @@ static HostRect TrackOf(const HostRect & field) {
 }
 
 HostRect ScrollBar::GetThumb(const HostRect & field) const {
-    constexpr i64  SMALLEST = 16;
+    constexpr i64 SMALLEST = 16;
     const HostRect track = TrackOf(field);
-    const i64      height = track.Height();
-    const i64      size = std::min(height, std::max(SMALLEST, height * page / total));
-    const i32      y = track.top + static_cast<i32>((height - size) * top / (total - page));
+    const i64 height = track.Height();
+    const i64 size = std::min(height, std::max(SMALLEST, height * page / total));
+    const i32 y = track.top + static_cast<i32>((height - size) * top / (total - page));
     return {track.left + 2, y, track.right - 2, y + static_cast<i32>(size)};
 }
 
@@ -70,7 +70,7 @@ void ScrollBar::Paint(const OsPicture & picture, const HostRect & field) const {
 bool ScrollBar::OnMouse(DialogMouse action, Coord2i at, const HostRect & field) {
     if (isHeld) {
         const HostRect track = TrackOf(field), thumb = GetThumb(field);
-        const i64      room = std::max(1, track.Height() - thumb.Height());
+        const i64 room = std::max(1, track.Height() - thumb.Height());
         ScrollTo((i64{at.y} - m_grip - track.top) * (total - page) / room);
         isHeld = action == DialogMouse::DRAG;
         return true;
@@ -98,8 +98,8 @@ public:
     bool TakesFocus() const override { return false; }
     void Paint(const OsPicture & picture, const State & state) override {
         const LabelText label(Text());
-        const u32       chars = label.text.Count();
-        const u32       color = m_isEnabled ? look::TEXT : look::TEXT_DISABLED;
+        const u32 chars = label.text.Count();
+        const u32 color = m_isEnabled ? look::TEXT : look::TEXT_DISABLED;
         if (label.letter < chars) {
             label.Draw(picture, m_rect.left, m_rect.top, color, state.isAltHeld);
             return;
@@ -107,7 +107,7 @@ public:
         i32 y = m_rect.top;
         for (u32 at = 0; at < chars; y += look::LINE) {
             const char16_t * line = label.text.Data() + at;
-            const u32        fits = OsTextFit(look::FONT, line, chars - at, m_rect.Width());
+            const u32 fits = OsTextFit(look::FONT, line, chars - at, m_rect.Width());
             OsDrawText(picture, look::FONT, m_rect.left, y, line, fits, color);
             at += fits + OsTextSkipBreak(line + fits, chars - at - fits);
         }
@@ -123,17 +123,17 @@ public:
     }
     void Paint(const OsPicture & picture, const State & state) override {
         const bool isMarked = state.isFocused || state.isDefault;
-        const u32  fill = state.isPressed   ? look::ACCENT_LIGHT
-                          : state.isHovered ? look::ACCENT_PALE
-                                            : look::FIELD;
+        const u32 fill = state.isPressed   ? look::ACCENT_LIGHT
+                         : state.isHovered ? look::ACCENT_PALE
+                                           : look::FIELD;
         OsDrawRound(picture, m_rect, m_isEnabled ? fill : look::FIELD_DISABLED,
                     m_isEnabled && isMarked ? look::ACCENT : look::FRAME);
         if (state.isFocused) OsDrawFrame(picture, RectInset(m_rect, 1), look::ACCENT);
         // Some languages need more room than there is.
-        constexpr i32   MARGIN = 3;
-        constexpr u32   SMALLEST = 8;
+        constexpr i32 MARGIN = 3;
+        constexpr u32 SMALLEST = 8;
         const LabelText label(Text());
-        HostFont        font = look::FONT;
+        HostFont font = look::FONT;
         while (font.size > SMALLEST && static_cast<i32>(label.Width(font)) > m_rect.Width() - 2 * MARGIN)
             --font.size;
         const i32 x = m_rect.left + (m_rect.Width() - static_cast<i32>(label.Width(font))) / 2;
@@ -147,8 +147,8 @@ public:
     using CButton::CButton;
     void Paint(const OsPicture & picture, const State & state) override {
         const LabelText label(Text());
-        const i32       under = m_rect.top + look::LINE;
-        const i32       right = m_rect.left + static_cast<i32>(label.Width());
+        const i32 under = m_rect.top + look::LINE;
+        const i32 right = m_rect.left + static_cast<i32>(label.Width());
         label.Draw(picture, m_rect.left, m_rect.top, look::ACCENT, false);
         OsDrawFill(picture, {m_rect.left, under, right, under + (state.isFocused ? 2 : 1)},
                    state.isFocused || state.isHovered ? look::ACCENT : look::SELECTION);
@@ -166,17 +166,17 @@ public:
         if (action == DialogMouse::UP && RectContains(m_rect, at.x, at.y)) OnPress();
     }
     void Paint(const OsPicture & picture, const State & state) override {
-        constexpr i32  BOX = 15, GAP = 6;
-        const i32      top = m_rect.top + (m_rect.Height() - BOX) / 2;
+        constexpr i32 BOX = 15, GAP = 6;
+        const i32 top = m_rect.top + (m_rect.Height() - BOX) / 2;
         const HostRect box = {m_rect.left, top, m_rect.left + BOX, top + BOX};
-        const u32      accent = m_isEnabled ? look::ACCENT : look::TEXT_DISABLED;
-        const u32      empty = state.isHovered && m_isEnabled ? look::ACCENT_PALE : look::FIELD;
+        const u32 accent = m_isEnabled ? look::ACCENT : look::TEXT_DISABLED;
+        const u32 empty = state.isHovered && m_isEnabled ? look::ACCENT_PALE : look::FIELD;
         OsDrawRound(picture, box, m_isChecked ? accent : empty,
                     m_isChecked || state.isFocused ? accent : look::FRAME);
         if (m_isChecked)
             OsDrawText(picture, {HOST_FONT_SANS, 13}, box.left + 2, top, u"\u2713", 1, look::FIELD);
         const LabelText label(Text());
-        const i32       x = box.right + GAP, y = m_rect.top + (m_rect.Height() - look::LINE) / 2;
+        const i32 x = box.right + GAP, y = m_rect.top + (m_rect.Height() - look::LINE) / 2;
         label.Draw(picture, x, y, m_isEnabled ? look::TEXT : look::TEXT_DISABLED, state.isAltHeld);
         if (!state.isFocused) return;
         const i32 under = y + look::LINE;

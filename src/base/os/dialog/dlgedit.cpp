@@ -32,54 +32,54 @@ public:
         Layout();
     }
 
-    void     SetText(const char16_t * text) override;
-    void     Paint(const OsPicture & picture, const State & state) override;
-    bool     OnKey(u32 key, u32 modifiers) override;
-    void     OnChar(char16_t character) override { Replace(&character, 1, Change::TYPING); }
-    void     OnMouse(DialogMouse action, Coord2i at, u32 modifiers) override;
-    void     OnWheel(i32 lines) override { m_bar.ScrollTo(i64{m_bar.top} - lines); }
-    void     OnTabbed() override;
+    void SetText(const char16_t * text) override;
+    void Paint(const OsPicture & picture, const State & state) override;
+    bool OnKey(u32 key, u32 modifiers) override;
+    void OnChar(char16_t character) override { Replace(&character, 1, Change::TYPING); }
+    void OnMouse(DialogMouse action, Coord2i at, u32 modifiers) override;
+    void OnWheel(i32 lines) override { m_bar.ScrollTo(i64{m_bar.top} - lines); }
+    void OnTabbed() override;
     HostRect GetCaret() const override;
 
     u32 m_limit = 0x7FFFFFFF;
 
 private:
-    u32      Length() const { return m_text.Count() - 1; }
+    u32 Length() const { return m_text.Count() - 1; }
     HostRect Inner() const;
-    void     Layout();
-    u32      LineOf(u32 at) const;
-    i32      XOf(const Line & line, u32 at) const;
-    u32      At(Coord2i point) const;
-    u32      AtX(const Line & line, i32 x) const;
-    u32      Step(u32 at, i32 direction, bool byWord) const;
-    void     MoveTo(u32 at, bool selects);
-    void     MoveLines(i32 lines, bool selects);
-    void     ShowCaret();
-    void     Replace(const char16_t * text, u32 chars, Change change);
-    void     Delete(i32 direction, bool byWord);
-    void     Remember(Change change);
-    void     Undo();
-    void     Copy() const;
-    bool     OnShortcut(u32 key);
-    void     PaintLine(const OsPicture & picture, const Line & line, i32 x, i32 y, bool isFocused) const;
-    void     PaintCaret(const OsPicture & picture, const HostComposition & composition) const;
+    void Layout();
+    u32 LineOf(u32 at) const;
+    i32 XOf(const Line & line, u32 at) const;
+    u32 At(Coord2i point) const;
+    u32 AtX(const Line & line, i32 x) const;
+    u32 Step(u32 at, i32 direction, bool byWord) const;
+    void MoveTo(u32 at, bool selects);
+    void MoveLines(i32 lines, bool selects);
+    void ShowCaret();
+    void Replace(const char16_t * text, u32 chars, Change change);
+    void Delete(i32 direction, bool byWord);
+    void Remember(Change change);
+    void Undo();
+    void Copy() const;
+    bool OnShortcut(u32 key);
+    void PaintLine(const OsPicture & picture, const Line & line, i32 x, i32 y, bool isFocused) const;
+    void PaintCaret(const OsPicture & picture, const HostComposition & composition) const;
 
     u32 SelectionStart() const { return std::min(m_caret, m_anchor); }
     u32 SelectionEnd() const { return std::max(m_caret, m_anchor); }
 
-    const bool     m_isMultiline;
-    const bool     m_isReadOnly;
+    const bool m_isMultiline;
+    const bool m_isReadOnly;
     const HostFont m_font;
-    TArray<Line>   m_lines;
-    ScrollBar      m_bar;
-    i32            m_scrollX = 0;
-    u32            m_caret = 0;
-    u32            m_anchor = 0;    // the selection lies between the two
-    i32            m_columnX = -1;  // where moves over lines try to stay
+    TArray<Line> m_lines;
+    ScrollBar m_bar;
+    i32 m_scrollX = 0;
+    u32 m_caret = 0;
+    u32 m_anchor = 0;    // the selection lies between the two
+    i32 m_columnX = -1;  // where moves over lines try to stay
 
     TArray<char16_t> m_formerText;  // before the last change
-    u32              m_formerCaret = 0;
-    Change           m_lastChange = Change::NONE;
+    u32 m_formerCaret = 0;
+    Change m_lastChange = Change::NONE;
 };
 
 // What a field takes of text from outside. A single line ends where the first one does.
@@ -157,14 +157,14 @@ u32 CEdit::AtX(const Line & line, i32 x) const {
 
 u32 CEdit::At(Coord2i point) const {
     const HostRect inner = Inner();
-    const i32      row = std::max(point.y - inner.top, -look::LINE);
-    const i64      line = i64{m_bar.top} + (row < 0 ? -1 : row / look::LINE);
-    const i64      last = m_lines.Count() - 1;
+    const i32 row = std::max(point.y - inner.top, -look::LINE);
+    const i64 line = i64{m_bar.top} + (row < 0 ? -1 : row / look::LINE);
+    const i64 last = m_lines.Count() - 1;
     return AtX(m_lines[static_cast<u32>(std::clamp(line, i64{0}, last))], point.x - inner.left + m_scrollX);
 }
 
 u32 CEdit::Step(u32 at, i32 direction, bool byWord) const {
-    const u32  length = Length();
+    const u32 length = Length();
     const auto before = [&](u32 i) { return m_text[i - 1]; };
     if (direction < 0) {
         if (byWord) {
@@ -236,7 +236,7 @@ void CEdit::OnMouse(DialogMouse action, Coord2i at, u32 modifiers) {
 bool CEdit::OnKey(u32 key, u32 modifiers) {
     const bool ctrl = modifiers & DIALOG_CTRL, shift = modifiers & DIALOG_SHIFT;
     const Line line = m_lines[LineOf(m_caret)];
-    const i32  page = static_cast<i32>(m_bar.page);
+    const i32 page = static_cast<i32>(m_bar.page);
     switch (key) {
     case OS_KEY_LEFT:
         MoveTo(m_caret != m_anchor && !shift ? SelectionStart() : Step(m_caret, -1, ctrl), shift);
@@ -319,7 +319,7 @@ void CEdit::Copy() const {
 }
 
 bool CEdit::OnShortcut(u32 key) {
-    constexpr u32    PASTE_LIMIT = 1 << 16;
+    constexpr u32 PASTE_LIMIT = 1 << 16;
     TArray<char16_t> pasted;
     switch (key) {
     case 'A':
@@ -344,9 +344,9 @@ bool CEdit::OnShortcut(u32 key) {
 
 HostRect CEdit::GetCaret() const {
     const HostRect inner = Inner();
-    const u32      line = LineOf(m_caret);
-    const i32      x = inner.left + XOf(m_lines[line], m_caret) - m_scrollX;
-    const i32      y = inner.top + (static_cast<i32>(line) - static_cast<i32>(m_bar.top)) * look::LINE;
+    const u32 line = LineOf(m_caret);
+    const i32 x = inner.left + XOf(m_lines[line], m_caret) - m_scrollX;
+    const i32 y = inner.top + (static_cast<i32>(line) - static_cast<i32>(m_bar.top)) * look::LINE;
     return {x, y, x + 1, y + look::LINE};
 }
 
@@ -377,7 +377,7 @@ void CEdit::PaintCaret(const OsPicture & picture, const HostComposition & compos
 void CEdit::Paint(const OsPicture & picture, const State & state) {
     DrawField(picture, m_rect, m_isEnabled && !m_isReadOnly, state.isFocused);
     const HostRect inner = Inner();
-    OsPicture      text = picture;
+    OsPicture text = picture;
     text.clip = RectIntersect(picture.clip, {inner.left, m_rect.top + 1, inner.right + 1, m_rect.bottom - 1});
     const u32 end = std::min(m_bar.top + m_bar.page + 1, m_lines.Count());
     for (u32 i = m_bar.top; i < end; ++i) {

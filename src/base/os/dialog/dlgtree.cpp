@@ -5,12 +5,12 @@
 
 struct DialogTreeItem {
     DialogTreeItem * parent;
-    u32              level;
-    uptr             value;
-    std::u16string   text;
-    bool             hasChildren;
-    bool             isLoaded;
-    bool             isOpen;
+    u32 level;
+    uptr value;
+    std::u16string text;
+    bool hasChildren;
+    bool isLoaded;
+    bool isOpen;
 };
 
 uptr DialogTreeGetValue(const DialogTreeItem * item) { return item->value; }
@@ -31,25 +31,25 @@ public:
     void OnWheel(i32 lines) override { m_bar.ScrollTo(i64{m_bar.top} - lines); }
 
     DialogTreeItem * Add(DialogTreeItem * parent, const char16_t * text, uptr value, bool hasChildren);
-    void             SetOpen(DialogTreeItem * item, bool isOpen);
-    void             Select(DialogTreeItem * item);
+    void SetOpen(DialogTreeItem * item, bool isOpen);
+    void Select(DialogTreeItem * item);
 
 private:
     void Layout();
     void SelectRow(i64 row);
-    i64  RowOf(const DialogTreeItem * item) const;
+    i64 RowOf(const DialogTreeItem * item) const;
     void PaintRow(const OsPicture & picture, const DialogTreeItem & item, i32 y, const State & state) const;
 
     std::vector<std::unique_ptr<DialogTreeItem>> m_items;  // as they stand, closed ones too
-    std::vector<DialogTreeItem *>                m_rows;   // those that can be seen
-    DialogTreeItem *                             m_selected = nullptr;
-    ScrollBar                                    m_bar;
+    std::vector<DialogTreeItem *> m_rows;                  // those that can be seen
+    DialogTreeItem * m_selected = nullptr;
+    ScrollBar m_bar;
 };
 
 // Behind the parent and all that it holds already: children keep the order in which they come.
 DialogTreeItem * CTree::Add(DialogTreeItem * parent, const char16_t * text, uptr value, bool hasChildren) {
     const u32 level = parent ? parent->level + 1 : 0;
-    auto      at = m_items.begin();
+    auto at = m_items.begin();
     while (parent && at->get() != parent) ++at;
     if (parent) ++at;
     while (at != m_items.end() && (*at)->level >= level) ++at;
@@ -148,8 +148,8 @@ void CTree::OnMouse(DialogMouse action, Coord2i at, u32) {
     const u32 row = m_bar.top + static_cast<u32>(at.y - m_rect.top - 2) / ROW;
     if (row >= m_bar.total) return;
     DialogTreeItem * item = m_rows[row];
-    const i32        arrow = m_rect.left + 4 + static_cast<i32>(item->level) * INDENT;
-    const bool       isArrow = item->hasChildren && at.x >= arrow && at.x < arrow + INDENT;
+    const i32 arrow = m_rect.left + 4 + static_cast<i32>(item->level) * INDENT;
+    const bool isArrow = item->hasChildren && at.x >= arrow && at.x < arrow + INDENT;
     if (!isArrow) Select(item);
     if (isArrow || action == DialogMouse::DOUBLE) SetOpen(item, !item->isOpen);
 }

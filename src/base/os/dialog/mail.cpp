@@ -12,18 +12,18 @@ static constexpr u32 REPLY_BYTES = 1460;
 
 // Shared by the thread that sends and by whoever started it; the last one frees it.
 struct MailSend {
-    std::atomic<u32>       references{2};
+    std::atomic<u32> references{2};
     std::atomic<MailState> state{MAIL_SENDING};
-    std::atomic<bool>      isStopped{false};
-    char                   host[128] = {};
-    u32                    port = STANDARD_PORT;
-    TArray<char>           commands;  // before the text, each with its end of line
-    TArray<char>           message;   // with the line that ends it
+    std::atomic<bool> isStopped{false};
+    char host[128] = {};
+    u32 port = STANDARD_PORT;
+    TArray<char> commands;  // before the text, each with its end of line
+    TArray<char> message;   // with the line that ends it
 
     HostPoller * poller = nullptr;
-    HostSocket   socket = HostSocket::NONE;
-    char         reply[REPLY_BYTES];
-    u32          replyBytes = 0;
+    HostSocket socket = HostSocket::NONE;
+    char reply[REPLY_BYTES];
+    u32 replyBytes = 0;
 };
 
 static void MailRelease(MailSend * send) {
@@ -147,7 +147,7 @@ static bool Talk(MailSend * send) {
 }
 
 static bool Connect(MailSend * send, u32 address) {
-    const u16      port = static_cast<u16>((send->port << 8) | (send->port >> 8));
+    const u16 port = static_cast<u16>((send->port << 8) | (send->port >> 8));
     HostSocketAddr peer;
     send->socket = HostSocketOpen(0, 0);
     if (send->socket == HostSocket::NONE) return false;
@@ -163,9 +163,9 @@ static bool Connect(MailSend * send, u32 address) {
 
 static u32 MailMain(void * param) {
     MailSend * const send = static_cast<MailSend *>(param);
-    u32              addresses[ADDRESSES];
-    const u32        count = HostLookupName(send->host, addresses, ADDRESSES);
-    bool             isAccepted = false;
+    u32 addresses[ADDRESSES];
+    const u32 count = HostLookupName(send->host, addresses, ADDRESSES);
+    bool isAccepted = false;
     for (u32 i = 0; i < count && !send->isStopped; ++i) {
         if (!Connect(send, addresses[i])) continue;
         isAccepted = Talk(send);
@@ -180,9 +180,9 @@ static u32 MailMain(void * param) {
 // --- callers ---
 
 MailSend * MailStart(const MailText & text) {
-    MailSend * const   send = new MailSend;
+    MailSend * const send = new MailSend;
     const char * const colon = StrChrA(text.relay, ':');
-    const u32          hostBytes = colon ? static_cast<u32>(colon - text.relay) + 1 : sizeof(send->host);
+    const u32 hostBytes = colon ? static_cast<u32>(colon - text.relay) + 1 : sizeof(send->host);
     StrCopyA(send->host, text.relay, std::min<u32>(hostBytes, sizeof(send->host)));
     if (colon) send->port = StrToUnsignedA(colon + 1, nullptr, 0) & 0xFFFF;
 

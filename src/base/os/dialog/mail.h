@@ -24,5 +24,5 @@ struct MailText {
 };
 
 MailSend * MailStart(const MailText & text);  // copies it
-MailState  MailPoll(const MailSend * send);
-void       MailStop(MailSend * send);  // does not wait, whatever the state
+MailState MailPoll(const MailSend * send);
+void MailStop(MailSend * send);  // does not wait, whatever the state

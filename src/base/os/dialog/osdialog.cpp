@@ -24,7 +24,7 @@ void CDialogControl::Report(DialogReport report, void * value) {
 static std::atomic<u32> s_ends;
 
 void OsDialogEndAll() { ++s_ends; }
-u32  OsDialogGetEnds() { return s_ends; }
+u32 OsDialogGetEnds() { return s_ends; }
 
 // Before the window opens, which takes its time: a request that comes meanwhile is meant for it too.
 OsDialog::OsDialog() : m_endsBefore(s_ends), m_hadQuit(ExeHasQuit()) {}
@@ -35,7 +35,7 @@ OsDialog::~OsDialog() = default;
 // Dialog units to pixels.
 static i32 UnitsX(i32 units) {
     static constexpr char16_t LETTERS[] = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
-    static const i32          s_width = static_cast<i32>(HostFontGetWidth(look::FONT, LETTERS, 52));
+    static const i32 s_width = static_cast<i32>(HostFontGetWidth(look::FONT, LETTERS, 52));
     return units * s_width / (52 * 4);
 }
 static i32 UnitsY(i32 units) { return units * look::LINE / 8; }
@@ -44,8 +44,8 @@ void OsDialog::Create(const char * title, Coord2u units, const DialogControl * c
     m_size = units;
     for (u32 i = 0; i < count; ++i) {
         const DialogControl & desc = controls[i];
-        const HostRect        rect = {UnitsX(desc.x), UnitsY(desc.y), UnitsX(desc.x + desc.width),
-                                      UnitsY(desc.y + desc.height)};
+        const HostRect rect = {UnitsX(desc.x), UnitsY(desc.y), UnitsX(desc.x + desc.width),
+                               UnitsY(desc.y + desc.height)};
         m_controls.push_back(desc.type == DIALOG_EDIT   ? DialogCreateEdit(this, desc, rect)
                              : desc.type == DIALOG_TREE ? DialogCreateTree(this, desc, rect)
                                                         : DialogCreateSimple(this, desc, rect));
@@ -133,7 +133,7 @@ void OsDialog::MoveFocus(i32 step, bool amongButtons) {
     const u32 count = static_cast<u32>(m_controls.size());
     const u32 start = m_focus == NONE ? count - 1 : m_focus;
     for (u32 i = 1; i <= count; ++i) {
-        const u32              index = (start + (step > 0 ? i : count - i)) % count;
+        const u32 index = (start + (step > 0 ? i : count - i)) % count;
         const CDialogControl & control = *m_controls[index];
         if (!control.IsUsable() || !control.TakesFocus() || (amongButtons && !control.IsButton())) continue;
         SetFocus(index);
@@ -300,7 +300,7 @@ void OsDialog::FollowCaret() {
 }
 
 void OsDialog::OnPaint(u8 * bits, u32 width) {
-    const HostRect  all = {0, 0, UnitsX(static_cast<i32>(m_size.x)), UnitsY(static_cast<i32>(m_size.y))};
+    const HostRect all = {0, 0, UnitsX(static_cast<i32>(m_size.x)), UnitsY(static_cast<i32>(m_size.y))};
     const OsPicture picture = {bits, width, all};
     HostComposition composition;
     HostImeGetComposition(OsWindowGetHandle(this), &composition);
@@ -330,21 +330,21 @@ public:
         constexpr u32 TEXT = 100;
 
         TArray<char16_t> wide = StrAnsiToWide(text);
-        const u32        length = wide.Count() - 1;
-        const i16        width = url ? WIDTH_WITH_LINK : WIDTH;
-        const i16        inside = static_cast<i16>(width - 2 * MARGIN);
-        i32              lines = 0;
+        const u32 length = wide.Count() - 1;
+        const i16 width = url ? WIDTH_WITH_LINK : WIDTH;
+        const i16 inside = static_cast<i16>(width - 2 * MARGIN);
+        i32 lines = 0;
         for (u32 at = 0; at < length; ++lines) {
             at += OsTextFit(look::FONT, &wide[at], length - at, UnitsX(inside));
             at += OsTextSkipBreak(&wide[at], length - at);
         }
-        const i16           textHeight = static_cast<i16>(lines * LINE);
-        const i16           linkY = static_cast<i16>(textHeight + 2 * MARGIN);
-        const i16           buttonY = static_cast<i16>(url ? linkY + LINK_HEIGHT + MARGIN : linkY);
-        const i16           yesWidth = ButtonWidth(yes), noWidth = ButtonWidth(no ? no : "");
-        const i16           noX = static_cast<i16>(width - MARGIN - noWidth);
-        const i16           yesX = static_cast<i16>(no ? noX - GAP - yesWidth : width - MARGIN - yesWidth);
-        const u8            noFlags = no ? 0 : DIALOG_HIDDEN, linkFlags = url ? 0 : DIALOG_HIDDEN;
+        const i16 textHeight = static_cast<i16>(lines * LINE);
+        const i16 linkY = static_cast<i16>(textHeight + 2 * MARGIN);
+        const i16 buttonY = static_cast<i16>(url ? linkY + LINK_HEIGHT + MARGIN : linkY);
+        const i16 yesWidth = ButtonWidth(yes), noWidth = ButtonWidth(no ? no : "");
+        const i16 noX = static_cast<i16>(width - MARGIN - noWidth);
+        const i16 yesX = static_cast<i16>(no ? noX - GAP - yesWidth : width - MARGIN - yesWidth);
+        const u8 noFlags = no ? 0 : DIALOG_HIDDEN, linkFlags = url ? 0 : DIALOG_HIDDEN;
         const DialogControl controls[] = {
             {TEXT, DIALOG_LABEL, 0, MARGIN, MARGIN, inside, textHeight},
             {DIALOG_OK, DIALOG_BUTTON, 0, yesX, buttonY, yesWidth, BUTTON_HEIGHT},
@@ -381,8 +381,8 @@ private:
 
     static i16 ButtonWidth(const char * text) {
         constexpr i32 USUAL = 50, MOST = (WIDTH - 2 * MARGIN - GAP) / 2, AROUND = 8;
-        const i32     needed = static_cast<i32>(LabelText(StrAnsiToWide(text).Data()).Width());
-        i32           width = USUAL;
+        const i32 needed = static_cast<i32>(LabelText(StrAnsiToWide(text).Data()).Width());
+        i32 width = USUAL;
         while (width < MOST && UnitsX(width - AROUND) < needed) ++width;
         return static_cast<i16>(width);
     }

@@ -45,7 +45,7 @@ void OsDrawRound(const OsPicture & picture, const HostRect & rect, u32 fill, u32
     OsDrawFill(picture, {rect.left, rect.top + 2, rect.left + 1, rect.bottom - 2}, frame);
     OsDrawFill(picture, {rect.right - 1, rect.top + 2, rect.right, rect.bottom - 2}, frame);
     constexpr u32 CORNER = 150, BESIDE = 130;  // how much of the frame's colour the pixels there take
-    const auto    blend = [&](i32 x, i32 y, u32 coverage) {
+    const auto blend = [&](i32 x, i32 y, u32 coverage) {
         if (RectContains(picture.clip, x, y)) Blend(PixelAt(picture, x, y), frame, coverage);
     };
     for (const i32 x : {rect.left, rect.right - 1}) {
@@ -61,14 +61,14 @@ void OsDrawRound(const OsPicture & picture, const HostRect & rect, u32 fill, u32
 u32 OsDrawText(const OsPicture & picture, const HostFont & font, i32 x, i32 top, const char16_t * text,
                u32 chars, u32 color) {
     const HostFontLine line = HostFontGetLine(font);
-    const u32          width = HostFontGetWidth(font, text, chars);
+    const u32 width = HostFontGetWidth(font, text, chars);
     // Letters may reach a little beyond their own width.
-    constexpr i32  MARGIN = 2;
+    constexpr i32 MARGIN = 2;
     const HostRect whole = {x - MARGIN, top, x + static_cast<i32>(width) + MARGIN, top + line.height};
     const HostRect area = RectIntersect(whole, picture.clip);
     if (!area.Width()) return width;
 
-    const u32  columns = static_cast<u32>(area.Width()), rows = static_cast<u32>(area.Height());
+    const u32 columns = static_cast<u32>(area.Width()), rows = static_cast<u32>(area.Height());
     TArray<u8> coverage;
     coverage.SetCountZero(columns * rows);
     HostFontDraw(font, text, chars, x - area.left, top + line.ascent - area.top,
@@ -84,7 +84,7 @@ u32 OsDrawText(const OsPicture & picture, const HostFont & font, i32 x, i32 top,
 // Between two characters of a script without spaces. The user reads such scripts only if his settings say so.
 static bool BreaksBetween(char16_t before, char16_t behind) {
     constexpr char16_t FIRST_EAST_ASIAN = 0x2E80;
-    static const bool  s_readsThem = ImeGetUserLanguage() != IME_LANG_NONE;
+    static const bool s_readsThem = ImeGetUserLanguage() != IME_LANG_NONE;
     return s_readsThem && (before >= FIRST_EAST_ASIAN || behind >= FIRST_EAST_ASIAN);
 }
 

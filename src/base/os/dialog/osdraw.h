@@ -7,13 +7,13 @@
 #include "host/window/window.h"
 
 struct OsPicture {
-    u8 *     bits;
-    u32      width;  // rows lie width * 3 bytes apart
-    HostRect clip;   // inside the picture
+    u8 * bits;
+    u32 width;      // rows lie width * 3 bytes apart
+    HostRect clip;  // inside the picture
 };
 
-HostRect    RectIntersect(const HostRect & a, const HostRect & b);
-HostRect    RectInset(const HostRect & rect, i32 by);
+HostRect RectIntersect(const HostRect & a, const HostRect & b);
+HostRect RectInset(const HostRect & rect, i32 by);
 inline bool RectContains(const HostRect & rect, i32 x, i32 y) {
     return x >= rect.left && x < rect.right && y >= rect.top && y < rect.bottom;
 }

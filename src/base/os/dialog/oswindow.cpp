@@ -12,19 +12,19 @@ static constexpr u32 TIMER = 1;
 
 struct WindowFont {
     HostFont font;
-    u32      height;
-    bool     isUnderlined;
+    u32 height;
+    bool isUnderlined;
 };
 
 struct OsWindowData {
-    OsWindow *         owner;
-    HWindow            window = nullptr;  // null: not open
-    u32                width;
-    u32                height;
-    bool               isPainting = false;
-    TArray<u8>         bits;
+    OsWindow * owner;
+    HWindow window = nullptr;  // null: not open
+    u32 width;
+    u32 height;
+    bool isPainting = false;
+    TArray<u8> bits;
     TArray<WindowFont> fonts;
-    TLink              link;
+    TLink link;
 };
 
 static TList<OsWindowData, &OsWindowData::link> & Windows() {
@@ -91,7 +91,7 @@ static void HandInput(OsWindowData * data, const HostMessage & message) {
 
 static iptr WindowProc(HWindow window, u32 message, uptr wparam, iptr lparam) {
     auto * data = static_cast<OsWindowData *>(HostWindowGetData(window));
-    bool   isHandled = false;
+    bool isHandled = false;
     switch (message) {
     case WM_CREATE: data->window = window; break;
     case WM_DESTROY: data->window = nullptr; break;
@@ -123,9 +123,9 @@ void OsWindowCreate(OsWindow * window, const char * title, u32 width, u32 height
     char16_t wideTitle[256];
     StrAnsiToWide(wideTitle, title, ArrayLength(wideTitle));
     const HostRect screen = HostMonitorPrimary().rect;
-    const i32      clientWidth = static_cast<i32>(data->width), clientHeight = static_cast<i32>(data->height);
-    const i32      left = screen.left + (screen.Width() - clientWidth) / 2;
-    const i32      top = screen.top + (screen.Height() - clientHeight) / 2;
+    const i32 clientWidth = static_cast<i32>(data->width), clientHeight = static_cast<i32>(data->height);
+    const i32 left = screen.left + (screen.Width() - clientWidth) / 2;
+    const i32 top = screen.top + (screen.Height() - clientHeight) / 2;
     HostWindowCreate({wideTitle,
                       HOST_WINDOW_DIALOG,
                       {left, top, left + clientWidth, top + clientHeight},
@@ -156,12 +156,12 @@ HWindow OsWindowGetHandle(OsWindow * window) { return DataOf(window)->window; }
 
 void OsWindowResize(OsWindow * window, u32 width, u32 height) {
     OsWindowData * data = DataOf(window);
-    const i32      wider = static_cast<i32>(RoundUp4(width) - data->width);
-    const i32      higher = static_cast<i32>(RoundUp4(height) - data->height);
+    const i32 wider = static_cast<i32>(RoundUp4(width) - data->width);
+    const i32 higher = static_cast<i32>(RoundUp4(height) - data->height);
     data->width = RoundUp4(width);
     data->height = RoundUp4(height);
     const HostRect frame = HostWindowGetFrame(data->window);
-    const i32      left = frame.left - wider / 2, top = std::max(0, frame.top - higher / 2);
+    const i32 left = frame.left - wider / 2, top = std::max(0, frame.top - higher / 2);
     HostWindowMove(data->window, {left, top, left + frame.Width() + wider, top + frame.Height() + higher});
     Paint(data);
 }
@@ -203,8 +203,8 @@ bool OsWindowPump(bool wait) {
 
 u32 OsWindowAddFont(OsWindow * window, i32 height, bool bold, bool underline) {
     const HostFontFace face = bold ? HOST_FONT_SANS_BOLD : HOST_FONT_SANS;
-    const u32          size = static_cast<u32>(std::abs(height));
-    const HostFont     font = height < 0 ? HostFont{face, size} : HostFontForLine(face, size);
+    const u32 size = static_cast<u32>(std::abs(height));
+    const HostFont font = height < 0 ? HostFont{face, size} : HostFontForLine(face, size);
     return DataOf(window)->fonts.Add({font, size, underline});
 }
 
@@ -212,14 +212,14 @@ u32 OsWindowGetFontHeight(OsWindow * window, u32 font) { return DataOf(window)->
 
 u32 OsWindowGetLineGap(OsWindow * window, u32 font) {
     constexpr u32 SMALL = 12, MEDIUM = 18;
-    const u32     height = OsWindowGetFontHeight(window, font);
+    const u32 height = OsWindowGetFontHeight(window, font);
     if (!OsGetCodePageId()) return 0;
     return height < SMALL ? 1 : height < MEDIUM ? 2 : 3;
 }
 
 // Steps over as many code points of the UTF-8 as the wide characters are.
 static const char * SkipSame(const char * text, const char16_t * wide, u32 chars) {
-    const char *           end = text + StrLenA(text);
+    const char * end = text + StrLenA(text);
     const char16_t * const wideEnd = wide + chars;
     while (wide < wideEnd) {
         TextNext(&wide, wideEnd);
@@ -254,14 +254,14 @@ void OsWindowDrawText(OsWindow * window, u32 font, u32 color, const HostRect & r
     if (next) *next = text;
     if (!data->isPainting || font >= data->fonts.Count()) return;
     const WindowFont & look = data->fonts[font];
-    const bool         wraps = flags & OS_TEXT_WRAP;
+    const bool wraps = flags & OS_TEXT_WRAP;
 
     const TArray<char16_t> wide = StrAnsiToWide(text);
-    const u32              length = wide.Count() - 1;
-    const u32       chars = OsTextFit(look.font, wide.Data(), length, wraps ? rect.Width() : INT32_MAX);
-    const i32       width = static_cast<i32>(HostFontGetWidth(look.font, wide.Data(), chars));
-    const Coord2i   at = PlaceText(look, rect, flags, width);
-    const HostRect  all = {0, 0, static_cast<i32>(data->width), static_cast<i32>(data->height)};
+    const u32 length = wide.Count() - 1;
+    const u32 chars = OsTextFit(look.font, wide.Data(), length, wraps ? rect.Width() : INT32_MAX);
+    const i32 width = static_cast<i32>(HostFontGetWidth(look.font, wide.Data(), chars));
+    const Coord2i at = PlaceText(look, rect, flags, width);
+    const HostRect all = {0, 0, static_cast<i32>(data->width), static_cast<i32>(data->height)};
     const OsPicture picture = {data->bits.Data(), data->width, wraps ? all : RectIntersect(all, rect)};
     OsDrawText(picture, look.font, at.x, at.y, wide.Data(), chars, color);
     if (look.isUnderlined) {
@@ -281,8 +281,8 @@ static i32 CenterIn(i32 start, i32 size, i32 of) { return start + std::max(0, (s
 void WindowCenter(HWindow window) {
     const HostRect screen = HostMonitorPrimary().rect;
     const HostRect frame = HostWindowGetFrame(window);
-    const i32      left = CenterIn(screen.left, screen.Width(), frame.Width());
-    const i32      top = CenterIn(screen.top, screen.Height(), frame.Height());
+    const i32 left = CenterIn(screen.left, screen.Width(), frame.Width());
+    const i32 top = CenterIn(screen.top, screen.Height(), frame.Height());
     HostWindowMove(window, {left, top, left + frame.Width(), top + frame.Height()});
 }
 

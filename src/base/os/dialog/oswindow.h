@@ -26,15 +26,15 @@ public:
 
 // In the middle of the screen, its sides rounded up to multiples of 4. Without a screen there is no window:
 // the pump then says at once that none is left.
-void    OsWindowCreate(OsWindow * window, const char * title, u32 width, u32 height, bool closable);
-void    OsWindowDestroy(OsWindow * window);    // not while it is painted
-void    OsWindowClose(OsWindow * window);      // what the player sees is gone; fonts and picture stay
+void OsWindowCreate(OsWindow * window, const char * title, u32 width, u32 height, bool closable);
+void OsWindowDestroy(OsWindow * window);       // not while it is painted
+void OsWindowClose(OsWindow * window);         // what the player sees is gone; fonts and picture stay
 HWindow OsWindowGetHandle(OsWindow * window);  // null: not open, or the player has closed it
-void    OsWindowResize(OsWindow * window, u32 width, u32 height);  // around its middle
-bool    OsWindowPump(bool wait);            // one message, or idle time; false: no window is open
-void    OsWindowRedraw(OsWindow * window);  // now
-void    OsWindowSetTimer(OsWindow * window, u32 milliseconds);  // OS_INPUT_TIMER again and again
-void    OsWindowKillTimer(OsWindow * window);
+void OsWindowResize(OsWindow * window, u32 width, u32 height);  // around its middle
+bool OsWindowPump(bool wait);            // one message, or idle time; false: no window is open
+void OsWindowRedraw(OsWindow * window);  // now
+void OsWindowSetTimer(OsWindow * window, u32 milliseconds);  // OS_INPUT_TIMER again and again
+void OsWindowKillTimer(OsWindow * window);
 
 // Fonts of a window. A positive height is that of a line, a negative one that of its letters' square.
 u32 OsWindowAddFont(OsWindow * window, i32 height, bool bold, bool underline);  // gives its index

@@ -12,8 +12,8 @@
 #include <algorithm>
 
 static SystemInfoRecord s_system;
-static i32              s_zoneSeconds;
-static char             s_computer[128] = "*unknown*";
+static i32 s_zoneSeconds;
+static char s_computer[128] = "*unknown*";
 
 void CrashReportPrepare(const SystemInfoRecord & system) {
     char computer[sizeof(s_computer)];
@@ -23,7 +23,7 @@ void CrashReportPrepare(const SystemInfoRecord & system) {
 }
 
 CrashReport * CrashReportCreate() { return static_cast<CrashReport *>(HostPagesAlloc(sizeof(CrashReport))); }
-void          CrashReportDestroy(CrashReport * report) { HostPagesFree(report, sizeof(CrashReport)); }
+void CrashReportDestroy(CrashReport * report) { HostPagesFree(report, sizeof(CrashReport)); }
 
 // --- writing ---
 
@@ -74,11 +74,11 @@ void CrashWriteSystem(CrashReport * report) {
                ProductGetBuild(), now.month, now.day, now.year, now.hour, now.minute, now.second,
                OsGetAppFlags() ? 1u : 0u);
 
-    char      addresses[256] = "";
-    u32       found[12];  // so many fit
+    char addresses[256] = "";
+    u32 found[12];  // so many fit
     const u32 count = HostNetworkAddresses(found, ArrayLength(found));
     for (u32 i = 0; i < count; ++i) {
-        char16_t  address[16];
+        char16_t address[16];
         const u32 length = StrLenA(addresses);
         AddrToString({NET_ADDR_IPV4, 0, found[i], {}}, address, ArrayLength(address), ADDR_FORMAT_ADDRESS);
         StrPrintfA(addresses + length, sizeof(addresses) - length, "%s%S", i ? " " : "",
@@ -106,8 +106,8 @@ static bool ReadRow(u64 address, u32 (&words)[4]) {
 static void WriteAround(CrashReport * report, const char * label, u64 value) {
     static constexpr i32 FIRST = -32;
     static constexpr i32 END = 64;
-    const u64            aligned = value & ~u64{3};
-    u32                  words[4] = {};
+    const u64 aligned = value & ~u64{3};
+    u32 words[4] = {};
     for (i32 offset = FIRST; offset < END; offset += ROW) {
         const u64 address = aligned + static_cast<u64>(i64{offset});
         if (ReadRow(address, words))
@@ -119,7 +119,7 @@ static void WriteAround(CrashReport * report, const char * label, u64 value) {
 static void WriteRegisters(CrashReport * report, const HostCpuState & state) {
     static constexpr struct {
         const char * label;
-        u32          index;
+        u32 index;
     } ROWS[] = {
         {"rax=%016llx ", HOST_REG_AX},       {"rbx=%016llx ", HOST_REG_BX},
         {"rcx=%016llx ", HOST_REG_CX},       {"rdx=%016llx\r\n", HOST_REG_DX},
@@ -152,10 +152,10 @@ static void WriteCode(CrashReport * report, u64 code) {
 
 static void WriteTrace(CrashReport * report, const HostCpuState & state) {
     HostStackFrame frames[100];
-    const u32      count = HostStackWalk(state, frames, ArrayLength(frames));
+    const u32 count = HostStackWalk(state, frames, ArrayLength(frames));
     Heading(report, "Trace");
     for (u32 i = 0; i < count; ++i) {
-        u64       args[4] = {};  // what was passed on the stack lies behind the return address
+        u64 args[4] = {};  // what was passed on the stack lies behind the return address
         const u64 at = frames[i].frame + 2 * sizeof(u64);
         HostMemoryRead(reinterpret_cast<const void *>(at), args, sizeof(args));
         CrashPrint(report, "Pc:%016llx Fr:%016llx Rt:%016llx Arg:%016llx %016llx %016llx %016llx \r\n",
@@ -166,7 +166,7 @@ static void WriteTrace(CrashReport * report, const HostCpuState & state) {
 
 static void WriteStack(CrashReport * report, u64 stack) {
     static constexpr u32 BYTES = 1024;
-    u32                  words[4] = {};
+    u32 words[4] = {};
     Heading(report, "Stack");
     for (u64 address = stack; address != stack + BYTES && ReadRow(address, words); address += ROW) {
         CrashPrint(report, "%p  %08x %08x %08x %08x ", reinterpret_cast<void *>(address), words[0], words[1],
@@ -181,7 +181,7 @@ void CrashWriteThread(CrashReport * report, const char16_t * name, u32 id, const
                       bool withMemory) {
     static constexpr struct {
         const char * label;
-        u32          index;
+        u32 index;
     } POINTERS[] = {{"rax", HOST_REG_AX}, {"rbx", HOST_REG_BX},     {"rcx", HOST_REG_CX},
                     {"rdx", HOST_REG_DX}, {"rsi", HOST_REG_SOURCE}, {"rdi", HOST_REG_DEST}};
     CrashPrint(report, "*--> %SThread %#x <--*\r\n", name, id);
@@ -200,9 +200,9 @@ void CrashWriteThread(CrashReport * report, const char16_t * name, u32 id, const
 // Leaves out what one of the last four lines said already.
 void CrashWriteLines(CrashReport * report, LogReader * reader) {
     static constexpr u32 REMEMBERED = 4;
-    char16_t             last[REMEMBERED][LOG_CHARS] = {};
-    u32                  oldest = 0;
-    u32                  severity;
+    char16_t last[REMEMBERED][LOG_CHARS] = {};
+    u32 oldest = 0;
+    u32 severity;
     while (const char16_t * const line = LogQueueRead(reader, &severity)) {
         bool isRepeated = false;
         for (const auto & other : last) isRepeated |= !StrCmp(line, other);
@@ -225,15 +225,15 @@ void CrashWriteLog(CrashReport * report) {
 void CrashWriteDeadlock(CrashReport * report) {
     static constexpr u32 THREADS = 64;
     static constexpr u32 LONGEST_STOP_MS = 3000;  // one of them may hold what the stack walk needs
-    ExeThreadInfo        threads[THREADS];
-    u32                  count;
+    ExeThreadInfo threads[THREADS];
+    u32 count;
     Heading(report, "Crash");
     CrashPrint(report, "%s\r\n", "Check Deadlock");
     CrashWriteSystem(report);
     if (!ExeThreadList(threads, THREADS, &count)) CrashPrint(report, "The list of threads is in use.\r\n");
 
     HostCpuState states[THREADS];
-    bool         isFrozen[THREADS];
+    bool isFrozen[THREADS];
     HostDeadlineSet(LONGEST_STOP_MS, HostThreadThawAll);
     for (u32 i = 0; i < count; ++i)
         isFrozen[i] = threads[i].id != HostThreadCurrentId() && HostThreadFreeze(threads[i].id, &states[i]);

@@ -15,12 +15,12 @@ struct LogReader;
 struct CrashReport {
     static constexpr u32 CAPACITY = 524288;
 
-    u32  used;
+    u32 used;
     char text[CAPACITY + 1];  // always terminated
 };
 
 CrashReport * CrashReportCreate();  // null when the system has no memory left
-void          CrashReportDestroy(CrashReport * report);
+void CrashReportDestroy(CrashReport * report);
 void CrashReportPrepare(const SystemInfoRecord & system);  // at start: what is not safe to ask for later
 
 void CrashPrintRaw(CrashReport * report, const char * format, ...);

@@ -17,30 +17,30 @@ static constexpr u32 ADDRESSES = 64;
 static constexpr u32 LONGEST_NAME = 253;  // that a name server knows
 
 struct Question {
-    std::atomic<u32>  references;
+    std::atomic<u32> references;
     std::atomic<bool> isAnswered;
-    char              name[LONGEST_NAME + 1];
-    u32               count;
-    u32               addresses[ADDRESSES];
+    char name[LONGEST_NAME + 1];
+    u32 count;
+    u32 addresses[ADDRESSES];
 };
 
 struct Lookup {
-    TLink         link;
-    u32           cancelId;
+    TLink link;
+    u32 cancelId;
     ExeLookupProc proc;
-    void *        user;
-    u32           port;
-    bool          isCancelled;
-    Question *    question;  // null: it failed before it was asked
-    char16_t      name[NAME_CHARS];
+    void * user;
+    u32 port;
+    bool isCancelled;
+    Question * question;  // null: it failed before it was asked
+    char16_t name[NAME_CHARS];
 };
 
-static CritSect                     s_lock;  // over the list, the ids and the thread
+static CritSect s_lock;  // over the list, the ids and the thread
 static TList<Lookup, &Lookup::link> s_lookups;
-static u32                          s_lastCancelId = 1;
-static HostThread *                 s_thread;
-static HostEvent                    s_wake;
-static std::atomic<bool>            s_isEnding;
+static u32 s_lastCancelId = 1;
+static HostThread * s_thread;
+static HostEvent s_wake;
+static std::atomic<bool> s_isEnding;
 
 static void QuestionRelease(Question * question) {
     if (question && --question->references == 0) delete question;
@@ -58,10 +58,10 @@ static u32 AskMain(void * param) {
 // Null when the name cannot be asked for as it stands: a part of it would be another host.
 static Question * Ask(const char16_t * name, u32 * port) {
     const char16_t * const colon = StrChr(name, ':');
-    const u32              length = colon ? static_cast<u32>(colon - name) : StrLen(name);
-    char16_t               host[LONGEST_NAME + 2];
-    char                   narrow[sizeof(host) * 2];
-    const u32              ownPort = colon ? StrToUnsigned(colon + 1, nullptr, 0) : 0;
+    const u32 length = colon ? static_cast<u32>(colon - name) : StrLen(name);
+    char16_t host[LONGEST_NAME + 2];
+    char narrow[sizeof(host) * 2];
+    const u32 ownPort = colon ? StrToUnsigned(colon + 1, nullptr, 0) : 0;
     if (!length || length > LONGEST_NAME || ownPort > 65535) return nullptr;
     if (ownPort) *port = ownPort;
     StrCopy(host, name, length + 1);
@@ -96,9 +96,9 @@ static Lookup * TakeOver() {  // the first one that is over
 }
 
 static void Complete(Lookup * lookup) {
-    NetAddr    addrs[ADDRESSES];
+    NetAddr addrs[ADDRESSES];
     const bool hasAnswer = !lookup->isCancelled && lookup->question && lookup->question->isAnswered;
-    const u32  count = hasAnswer ? lookup->question->count : 0;
+    const u32 count = hasAnswer ? lookup->question->count : 0;
     for (u32 i = 0; i < count; ++i) {
         addrs[i] = {NET_ADDR_IPV4, 0, lookup->question->addresses[i], {}};
         AddrSetPort(lookup->port, &addrs[i]);

@@ -19,19 +19,19 @@ static constexpr u32 LAST_MOMENT_MS = 400;
 static constexpr u32 LOOK_PATIENCE_MS = 1000;
 
 struct ErrorSection {
-    const char *     title;
+    const char * title;
     ErrorSectionProc proc;
 };
 
-static CritSect          s_lock;       // over the rest; a reporter only tries to enter
-static TArray<char>      s_fixedText;  // sections as they stand in the report
-static ErrorSection      s_sections[ERROR_PROCS];
-static u32               s_sectionCount;
-static ErrorExitProc     s_exitSteps[ERROR_PROCS];
-static u32               s_exitStepCount;
-static ErrorSendProc     s_send;
-static std::atomic<u32>  s_failedThread;  // the first one that fails; 0: all is well
-static CrashReport       s_report;  // its place is taken early: the failure may be that no memory is left
+static CritSect s_lock;           // over the rest; a reporter only tries to enter
+static TArray<char> s_fixedText;  // sections as they stand in the report
+static ErrorSection s_sections[ERROR_PROCS];
+static u32 s_sectionCount;
+static ErrorExitProc s_exitSteps[ERROR_PROCS];
+static u32 s_exitStepCount;
+static ErrorSendProc s_send;
+static std::atomic<u32> s_failedThread;  // the first one that fails; 0: all is well
+static CrashReport s_report;  // its place is taken early: the failure may be that no memory is left
 static std::atomic<bool> s_isSaved;
 
 // --- the dialog's texts ---
@@ -83,13 +83,13 @@ void ErrorAddExitStep(ErrorExitProc proc) {
 
 // --- the end ---
 
-struct Failure {                 // the first one of the process
-    const HostFault *    fault;  // null: an assertion
+struct Failure {              // the first one of the process
+    const HostFault * fault;  // null: an assertion
     const HostCpuState * state;
-    ErrorPlace           place;
+    ErrorPlace place;
 };
-static Failure     s_failure;
-static bool        s_isLogStuck;
+static Failure s_failure;
+static bool s_isLogStuck;
 static LogReader * s_lastLines;  // what is logged after the report
 
 static void WriteSystem(u32) { CrashWriteSystem(&s_report); }
@@ -158,9 +158,9 @@ struct Step {
     u32 patienceMs;  // 0: as long as the process has
 };
 static constexpr u32 FIXED_STEPS = 9;
-static Step          s_steps[FIXED_STEPS + 2 * ERROR_PROCS];
-static u32           s_stepCount;
-static u32           s_nextStep;
+static Step s_steps[FIXED_STEPS + 2 * ERROR_PROCS];
+static u32 s_stepCount;
+static u32 s_nextStep;
 
 static void Plan(void (*take)(u32), u32 patienceMs = 0, u32 index = 0) {
     s_steps[s_stepCount++] = {take, index, patienceMs};
@@ -203,7 +203,7 @@ static void EndNow() {  // with what the report holds so far
 // The first thread that fails goes through, another one stops here.
 static void EnterOnce() {
     const u32 self = HostThreadCurrentId();
-    u32       none = 0;
+    u32 none = 0;
     if (s_failedThread.compare_exchange_strong(none, self)) {
         HostDeadlineSet(LAST_DEADLINE_MS, EndNow);
         return;
@@ -222,7 +222,7 @@ static void BeginReport(const Failure & failure) {
 
 void ErrorAssert(const char * expression, const char * file, u32 line) {
     HostCpuStorage storage;
-    HostCpuState   state;
+    HostCpuState state;
     HostCpuStateGet(&state, &storage);
     const ErrorPlace place = {"Assertion", file ? file : __FILE__, line};
     BeginReport({nullptr, &state, place});
@@ -234,7 +234,7 @@ void ErrorAssert(const char * expression, const char * file, u32 line) {
 ErrorFilterResult ErrorSkipBreakpoint(const HostFault & fault, const HostCpuState & state) {
     static constexpr u8 RETURN = 0xC3;
     static constexpr u8 BREAKPOINT = 0xCC;
-    u8                  next = 0;
+    u8 next = 0;
     if (fault.code != HOST_FAULT_BREAKPOINT) return ERROR_NOT_OURS;
     HostMemoryRead(reinterpret_cast<const void *>(state.registers[HOST_REG_CODE]), &next, sizeof(next));
     return next == RETURN || next == BREAKPOINT ? ERROR_NOT_OURS : ERROR_GO_ON;

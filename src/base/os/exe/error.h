@@ -19,14 +19,14 @@ struct SystemInfoRecord;
 struct ErrorPlace {
     const char * title;  // "Assertion", "Exception"
     const char * file;   // null: the text is a plain message
-    u32          line;
+    u32 line;
 };
 // Shows a finished text to the user, by a process that is well: crashsend.h.
 using ErrorSendProc = void (*)(const ErrorPlace & place, const char * text, u32 bytes);
 
 // From now on ASSERT and the processor's faults end in a report, which describes the machine as OsGetSystemInfo
 // does. Without a procedure nobody sees more than the files.
-void              ErrorInstall(const SystemInfoRecord & system, ErrorSendProc send);
+void ErrorInstall(const SystemInfoRecord & system, ErrorSendProc send);
 [[noreturn]] void ErrorAssert(const char * expression, const char * file, u32 line);  // the hook of ASSERT
 
 // A section of every later report: fixed text, or text made when the report is.
@@ -73,7 +73,7 @@ enum ErrorText : u32 {
     ERROR_TEXT_DETAILS,
     ERROR_TEXTS
 };
-void         ErrorSetText(u32 index, const char * text);
+void ErrorSetText(u32 index, const char * text);
 const char * ErrorGetText(u32 index);
 
 void ErrorDeadlockReport();  // every thread's stack, to the log alone; the program goes on

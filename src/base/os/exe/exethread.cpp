@@ -16,13 +16,13 @@
 // --- threads ---
 
 struct ExeThread {
-    TLink         link;
+    TLink link;
     ExeThreadProc proc;
-    void *        param;
+    void * param;
     ExeThreadInfo info;
 };
 
-static CritSect                           s_threadLock;
+static CritSect s_threadLock;
 static TList<ExeThread, &ExeThread::link> s_threads;
 
 static void ThreadUnlist(ExeThread * thread) {
@@ -77,10 +77,10 @@ bool ExeThreadList(ExeThreadInfo * threads, u32 capacity, u32 * count) {
 static constexpr u32 WATCHDOG_STEP_MS = 5000;
 static constexpr u32 WATCHDOG_CHORD[] = {'D', 'L', VK_MENU, VK_SHIFT, VK_CONTROL};
 
-static std::atomic<u32>  s_watchdogFlags;
+static std::atomic<u32> s_watchdogFlags;
 static std::atomic<bool> s_watchdogEnds;
-static HostThread *      s_watchdog;  // no part of the list that it reports
-static HostEvent         s_watchdogEvent;
+static HostThread * s_watchdog;  // no part of the list that it reports
+static HostEvent s_watchdogEvent;
 
 static u32 WatchdogMain(void *) {
     HostThreadRaise();  // what it looks for may leave the others no time
@@ -114,7 +114,7 @@ static void WatchdogStop(u32 ms) {
 void ExeShutdownThreads(u32 ms) {
     static constexpr u32 STEP_MS = 10;
     static constexpr u32 PATIENCE_MS = 10000;
-    static i32           s_stuck;  // reported by an earlier call: nobody waits for them again
+    static i32 s_stuck;  // reported by an earlier call: nobody waits for them again
     WatchdogStop(ms);
     for (u32 waited = 0; ExeIoPerfGet(IOPERF_THREADS) > s_stuck && waited < PATIENCE_MS; waited += STEP_MS)
         ExeSleep(STEP_MS);
@@ -138,10 +138,10 @@ ExeNoWaitScope::~ExeNoWaitScope() { s_mustNotWait = m_former; }
 
 static constexpr u32 IDLE_PROCS = 64;
 
-static CritSect         s_idleLock;
-static ExeIdleProc      s_idleProcs[IDLE_PROCS];
+static CritSect s_idleLock;
+static ExeIdleProc s_idleProcs[IDLE_PROCS];
 static std::atomic<u32> s_idleCount;
-static u32              s_idleAdded;  // counts, so that a pass sees that it missed one
+static u32 s_idleAdded;  // counts, so that a pass sees that it missed one
 
 void ExeIdleProcAdd(ExeIdleProc proc) {
     ExeIoInit();
@@ -155,7 +155,7 @@ void ExeIdleProcAdd(ExeIdleProc proc) {
 }
 
 void ExeIdleProcRemove(ExeIdleProc proc) {
-    CritSectGuard       guard(&s_idleLock);
+    CritSectGuard guard(&s_idleLock);
     ExeIdleProc * const end = s_idleProcs + s_idleCount;
     ExeIdleProc * const place = std::find(s_idleProcs, end, proc);
     if (place != end) *place = s_idleProcs[--s_idleCount];
@@ -166,8 +166,8 @@ u32 ExeIdleProcCount() { return s_idleCount; }
 // Calls a copy, so that nobody who adds or removes a procedure waits for a pass.
 u32 ExeRunIdleProcs(u32 nowMs, u32 worker) {
     ExeIdleProc procs[IDLE_PROCS];
-    u32         count;
-    u32         added;
+    u32 count;
+    u32 added;
     {
         CritSectGuard guard(&s_idleLock);
         count = s_idleCount;
@@ -175,7 +175,7 @@ u32 ExeRunIdleProcs(u32 nowMs, u32 worker) {
         std::copy_n(s_idleProcs, count, procs);
     }
     const PropContextScope scope(nullptr);
-    u32                    waitMs = IDLE_NEVER;
+    u32 waitMs = IDLE_NEVER;
     for (u32 i = 0; i < count; ++i) {
         waitMs = std::min(waitMs, procs[i](nowMs, worker));
         PropContextSet(nullptr);

@@ -19,11 +19,11 @@ using ExeThreadProc = u32 (*)(void * param);  // the result is the thread's exit
 
 HostThread * ThreadCreate(ExeThreadProc proc, void * param,
                           const char16_t * name);  // the name's first 15 characters
-void         ExeThreadWaitAndClose(HostThread * thread, u32 ms = HOST_FOREVER);
-void         ExeShutdownThreads(u32 ms);  // at exit: waits ten seconds, then reports who still lives
+void ExeThreadWaitAndClose(HostThread * thread, u32 ms = HOST_FOREVER);
+void ExeShutdownThreads(u32 ms);  // at exit: waits ten seconds, then reports who still lives
 
 constexpr u32 WATCHDOG_KEYS = 1;  // the keys ask for a deadlock report
-void          ExeWatchdogStart(u32 setFlags, u32 clearFlags);
+void ExeWatchdogStart(u32 setFlags, u32 clearFlags);
 
 void AssertCanWait();
 class ExeNoWaitScope {  // marks the thread while it runs a notification
@@ -37,7 +37,7 @@ private:
 
 struct ExeThreadInfo {
     char16_t name[16];
-    u32      id;  // the system's
+    u32 id;  // the system's
 };
 // Of the threads that live now; for the deadlock report. False when the list is in use.
 bool ExeThreadList(ExeThreadInfo * threads, u32 capacity, u32 * count);
@@ -52,5 +52,5 @@ using ExeIdleProc = u32 (*)(u32 nowMs, u32 worker);
 
 void ExeIdleProcAdd(ExeIdleProc proc);     // 64 at most; added twice it runs twice
 void ExeIdleProcRemove(ExeIdleProc proc);  // one of them; a pass that runs now still ends
-u32  ExeIdleProcCount();
-u32  ExeRunIdleProcs(u32 nowMs, u32 worker);  // for the workers: the shortest wish
+u32 ExeIdleProcCount();
+u32 ExeRunIdleProcs(u32 nowMs, u32 worker);  // for the workers: the shortest wish

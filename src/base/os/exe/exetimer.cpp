@@ -3,10 +3,10 @@
 #include "base/os/exe/ops.h"
 #include "base/os/exe/timerqueue.h"
 
-static CTimerQueue       s_timers;
-static CritSect          s_threadLock;
-static HostThread *      s_thread;
-static HostEvent         s_wake;
+static CTimerQueue s_timers;
+static CritSect s_threadLock;
+static HostThread * s_thread;
+static HostEvent s_wake;
 static std::atomic<bool> s_isEnding;
 
 static u32 TimerMain(void *) {

@@ -16,9 +16,9 @@ using ExeTimerProc = i32 (*)(void * param);  // gives the milliseconds until its
 void ExeTimerCreate(ExeTimer ** timer, ExeTimerProc proc, i32 delayMs, void * param, PropContext * context);
 
 constexpr u32 TIMER_ONLY_EARLIER = 1;
-void          ExeTimerSet(ExeTimer * timer, i32 delayMs, u32 flags = 0);
+void ExeTimerSet(ExeTimer * timer, i32 delayMs, u32 flags = 0);
 
 constexpr u32 TIMER_WAIT = 1;  // until its procedure has returned, unless the caller is that procedure
-void          ExeTimerDestroy(ExeTimer * timer, u32 flags = 0);  // never starts again after this call
+void ExeTimerDestroy(ExeTimer * timer, u32 flags = 0);  // never starts again after this call
 
 void ExeTimerShutdown(u32 ms);  // at exit, when every timer and idle procedure is gone

@@ -11,17 +11,17 @@
 // The host's file is closed as soon as its owner and every request are through with it, before the last
 // notification: who closes a file there may open it again at once.
 struct IoFile : WorkQueue {
-    HostFile *       host;
+    HostFile * host;
     std::atomic<u32> hostUsers;
     IoFileNotifyProc notifyProc;
-    void *           user;
-    u64              closeSize;   // for the end of the last request; IO_FILE_DONT_TRUNCATE: leave it
+    void * user;
+    u64 closeSize;                // for the end of the last request; IO_FILE_DONT_TRUNCATE: leave it
     std::atomic<u32> writeError;  // the first one since the last flush
 };
 
 struct IoFileItem : WorkItem {
-    u32           operation;
-    bool          notify;
+    u32 operation;
+    bool notify;
     IoFileRequest request;
 };
 
@@ -61,7 +61,7 @@ static u32 WriteNow(IoFile * file, u64 offset, const void * buffer, u32 bytes) {
         ErrorFatalExit("Error", "Disk full!");
     }
     const u32 error = ExeErrorFromWin32();
-    u32       none = IO_SUCCESS;
+    u32 none = IO_SUCCESS;
     if (file->writeError.compare_exchange_strong(none, error))
         LogMsg(LOG_ERROR, "Writing %u bytes at %llu failed [%#x]", bytes, offset, hostError);
     return error;
@@ -95,14 +95,14 @@ static void HostFileLeave(IoFile * file) {
 }
 
 static void FilePerform(WorkQueue * queue, WorkItem * workItem) {
-    IoFile * const     file = static_cast<IoFile *>(queue);
+    IoFile * const file = static_cast<IoFile *>(queue);
     IoFileItem * const item = static_cast<IoFileItem *>(workItem);
     item->request.result = PerformNow(file, *item);
     HostFileLeave(file);
 }
 
 static void FileNotify(WorkQueue * queue, WorkItem * workItem) {
-    IoFile * const     file = static_cast<IoFile *>(queue);
+    IoFile * const file = static_cast<IoFile *>(queue);
     IoFileItem * const item = static_cast<IoFileItem *>(workItem);
     if (!item->notify) return;
     item->request.id = item->id;

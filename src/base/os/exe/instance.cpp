@@ -13,8 +13,8 @@ static HNamedLock s_instance;  // held until the process ends
 bool OsSingleInstance(const char16_t * name, bool * timedOut) {
     constexpr i32 PATIENCE_MS = 60000;
     constexpr u32 STEP_MS = 250;
-    char16_t      lockName[MAX_PATH];
-    char16_t      socket[MAX_PATH];
+    char16_t lockName[MAX_PATH];
+    char16_t socket[MAX_PATH];
     StrPrintf(lockName, MAX_PATH, u"VL-Mutex-Window-%s", name);
     NamedLockGetPath(lockName, u".socket", socket);
 

@@ -54,12 +54,12 @@ static constexpr ExeOps HOST_OPS = {
 static std::atomic<const ExeOps *> s_ops = &HOST_OPS;
 
 const ExeOps & ExeOpsGet() { return *s_ops.load(std::memory_order_acquire); }
-void           ExeOpsSet(const ExeOps * ops) { s_ops = ops ? ops : &HOST_OPS; }
+void ExeOpsSet(const ExeOps * ops) { s_ops = ops ? ops : &HOST_OPS; }
 
 // --- process ---
 
 static CritSect s_initLock;
-static bool     s_isShuttingDown;  // a thread that is not stopped yet must not start the workers again
+static bool s_isShuttingDown;  // a thread that is not stopped yet must not start the workers again
 static std::atomic<void (*)()> s_lastRequests;
 
 void ExeIoInit() {

@@ -63,12 +63,12 @@ constexpr u64 IO_FILE_DONT_TRUNCATE = ~u64{0};  // as the size of a flush or a c
 
 struct IoFileRequest {  // what the notify procedure sees of a finished request
     void * user;        // as given with the request
-    u32    id;
-    u32    result;  // an IoError; a read that meets the end of the file succeeds
-    u64    offset;  // read, write
-    u64    size;    // flush: what the file was cut to, or IO_FILE_DONT_TRUNCATE
+    u32 id;
+    u32 result;     // an IoError; a read that meets the end of the file succeeds
+    u64 offset;     // read, write
+    u64 size;       // flush: what the file was cut to, or IO_FILE_DONT_TRUNCATE
     void * buffer;  // read, write
-    u32    bytes;   // read, write
+    u32 bytes;      // read, write
 };
 
 // fileUser points to the word given to IoFileOpen; the procedure may change it.
@@ -79,14 +79,14 @@ using IoFileNotifyProc = void (*)(IoFile * file, u32 operation, IoFileRequest * 
 // as ExeTimeGetUtc counts): null when not wanted.
 IoFile * IoFileOpen(const char16_t * path, IoFileNotifyProc notifyProc, u32 * error, u32 flags, void * user,
                     u64 * size, u64 * time);
-void     IoFileClose(IoFile * file, u64 size = IO_FILE_DONT_TRUNCATE);
+void IoFileClose(IoFile * file, u64 size = IO_FILE_DONT_TRUNCATE);
 
 // Each gives the request id, never 0, for IoWait; the buffer stays until the request is done.
-u32  IoFileRead(IoFile * file, void * buffer, u64 offset, u32 bytes, u32 flags, void * user);
-u32  IoFileWrite(IoFile * file, const void * buffer, u64 offset, u32 bytes, u32 flags, void * user);
-u32  IoFileFlush(IoFile * file, bool notify, u64 size, void * user);
-u32  IoFileNotify(IoFile * file, bool notify, void * user);  // a marker: does nothing, in its turn
-bool IoWait(IoFile * file, u32 id, u32 ms);                  // false: not done after ms; EXE_FOREVER waits
+u32 IoFileRead(IoFile * file, void * buffer, u64 offset, u32 bytes, u32 flags, void * user);
+u32 IoFileWrite(IoFile * file, const void * buffer, u64 offset, u32 bytes, u32 flags, void * user);
+u32 IoFileFlush(IoFile * file, bool notify, u64 size, void * user);
+u32 IoFileNotify(IoFile * file, bool notify, void * user);  // a marker: does nothing, in its turn
+bool IoWait(IoFile * file, u32 id, u32 ms);                 // false: not done after ms; EXE_FOREVER waits
 bool IoDeleteFile(const char16_t * path);
 
 // --- sockets ---
@@ -104,23 +104,23 @@ enum IoSocketCode : u32 {
 constexpr u32 SOCKET_RECEIVE_BYTES = 2920;  // the most that a notify procedure may leave unread
 
 struct IoSocketConnectBlock {
-    uptr    user;       // as given to IoSocketConnect
-    NetAddr local;      // zero
-    NetAddr peer;       // zero when unknown
-    u32     firstByte;  // of the initial data, 0 when there was none
+    uptr user;      // as given to IoSocketConnect
+    NetAddr local;  // zero
+    NetAddr peer;   // zero when unknown
+    u32 firstByte;  // of the initial data, 0 when there was none
 };
 
 struct IoSocketDataBlock {
-    uptr         user;      // write done: as given with the write
-    const void * data;      // received: what waits, the oldest first
-    u32          bytes;     //
-    u32          consumed;  // received: set by the notify procedure; the rest comes again with what follows
+    uptr user;          // write done: as given with the write
+    const void * data;  // received: what waits, the oldest first
+    u32 bytes;          //
+    u32 consumed;       // received: set by the notify procedure; the rest comes again with what follows
 };
 
 // What a code brings, null for SOCKET_DISCONNECTED.
 union IoSocketBlock {
     IoSocketConnectBlock connect;
-    IoSocketDataBlock    data;
+    IoSocketDataBlock data;
 };
 
 // socketUser points to a word of the owner, 0 at first.
@@ -128,10 +128,10 @@ using IoSocketNotifyProc = bool (*)(IoSocket * socket, u32 code, IoSocketBlock *
 
 // The initial data is sent first when the connection stands. sendBytes, receiveBytes: buffers of the system,
 // 0 for its own choice. Gives 0 or the system's error; the outcome is reported in either case.
-u32  IoSocketConnect(u32 * socketId, const NetAddr & addr, IoSocketNotifyProc notifyProc, uptr user,
-                     const void * data, u32 bytes, u32 sendBytes, u32 receiveBytes);
+u32 IoSocketConnect(u32 * socketId, const NetAddr & addr, IoSocketNotifyProc notifyProc, uptr user,
+                    const void * data, u32 bytes, u32 sendBytes, u32 receiveBytes);
 void IoSocketFlushConnect(IoSocketNotifyProc notifyProc,
-                          u32                socketId);                              // report now; 0: all of this procedure
+                          u32 socketId);                              // report now; 0: all of this procedure
 bool IoSocketWrite(IoSocket * socket, const void * data, u32 bytes);  // false: disconnected
 void IoSocketDisconnect(IoSocket * socket);                           // SOCKET_DISCONNECTED follows
 void IoSocketClose(IoSocket * socket);
@@ -193,7 +193,7 @@ struct ExeOps {
 };
 
 const ExeOps & ExeOpsGet();
-void           ExeOpsSet(const ExeOps * ops);  // null: the host's own; the table must stay
+void ExeOpsSet(const ExeOps * ops);  // null: the host's own; the table must stay
 
 // --- counters ---
 
@@ -204,5 +204,5 @@ enum ExeIoPerf : u32 {
     IOPERF_LOOKUPS = 14,
     IOPERF_LOOKUPS_STARTED = 15,
 };
-i32  ExeIoPerfGet(u32 id);
+i32 ExeIoPerfGet(u32 id);
 void ExeIoPerfAdd(u32 id, i32 change);

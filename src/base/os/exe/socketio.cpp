@@ -15,32 +15,32 @@
 // works on it.
 
 struct SocketDone {  // "write done", to be told
-    uptr         user;
+    uptr user;
     const void * data;
-    u32          bytes;
+    u32 bytes;
 };
 
 struct IoSocket {
-    THashLink          link;
-    u32                id;
-    HostSocket         host;
+    THashLink link;
+    u32 id;
+    HostSocket host;
     IoSocketNotifyProc notifyProc;
-    uptr               user;  // the owner's word
-    uptr               connectUser;
-    u32                firstByte;
-    std::atomic<u32>   references;
-    std::atomic<bool>  isConnected;     // told, and the owner has answered
-    std::atomic<bool>  isShut;          // by this side: what still arrives is not delivered
-    std::atomic<bool>  isDisconnected;  // being told, or told
-    std::atomic<bool>  isClosed;        // by its owner
+    uptr user;  // the owner's word
+    uptr connectUser;
+    u32 firstByte;
+    std::atomic<u32> references;
+    std::atomic<bool> isConnected;     // told, and the owner has answered
+    std::atomic<bool> isShut;          // by this side: what still arrives is not delivered
+    std::atomic<bool> isDisconnected;  // being told, or told
+    std::atomic<bool> isClosed;        // by its owner
 
-    CritSect           lock;       // over these three
-    TArray<u8>         unsent;     // what the system has not taken yet
-    u32                sentBytes;  // of it, from the front
+    CritSect lock;      // over these three
+    TArray<u8> unsent;  // what the system has not taken yet
+    u32 sentBytes;      // of it, from the front
     TArray<SocketDone> dones;
 
     u32 waiting;  // bytes that the owner left unread; the socket thread's, like the buffer
-    u8  received[SOCKET_RECEIVE_BYTES];
+    u8 received[SOCKET_RECEIVE_BYTES];
 };
 
 enum SocketOrder : u32 {
@@ -49,16 +49,16 @@ enum SocketOrder : u32 {
 };
 struct SocketCommand {
     SocketOrder order;
-    u32         id;
+    u32 id;
 };
 
-static CritSect                                        s_lock;  // over the table, the commands and the thread
+static CritSect s_lock;  // over the table, the commands and the thread
 static THash<IoSocket, &IoSocket::link, &IoSocket::id> s_sockets;
-static TArray<SocketCommand>                           s_commands;
-static u32                                             s_lastId;
-static HostPoller *                                    s_poller;  // stays: a late caller may still write
-static HostThread *                                    s_thread;
-static std::atomic<bool>                               s_isEnding;
+static TArray<SocketCommand> s_commands;
+static u32 s_lastId;
+static HostPoller * s_poller;  // stays: a late caller may still write
+static HostThread * s_thread;
+static std::atomic<bool> s_isEnding;
 
 // --- life ---
 
@@ -82,7 +82,7 @@ public:
     }
     SocketUse(const SocketUse &) = delete;
     SocketUse & operator=(const SocketUse &) = delete;
-    IoSocket *  Get() const { return m_socket; }
+    IoSocket * Get() const { return m_socket; }
 
 private:
     IoSocket * m_socket;
@@ -119,8 +119,8 @@ static void UnsentAdd(IoSocket * socket, const u8 * data, u32 bytes) {
 // An error is left to the socket thread, which meets it when it receives.
 static void UnsentSend(IoSocket * socket) {
     CritSectGuard guard(&socket->lock);
-    const u32     waiting = socket->unsent.Count() - socket->sentBytes;
-    const i32     sent =
+    const u32 waiting = socket->unsent.Count() - socket->sentBytes;
+    const i32 sent =
         waiting ? HostSocketSend(socket->host, socket->unsent.Data() + socket->sentBytes, waiting) : 0;
     socket->sentBytes += static_cast<u32>(std::max(0, sent));
     const bool isMore = socket->sentBytes < socket->unsent.Count() && sent >= 0;
@@ -136,7 +136,7 @@ bool SocketIoWrite(IoSocket * socket, const void * data, u32 bytes) {
     CritSectGuard guard(&socket->lock);
     if (socket->isDisconnected) return false;
     const bool isFirst = socket->isConnected && socket->unsent.IsEmpty();
-    const u32  sent = isFirst ? static_cast<u32>(std::max(0, HostSocketSend(socket->host, data, bytes))) : 0;
+    const u32 sent = isFirst ? static_cast<u32>(std::max(0, HostSocketSend(socket->host, data, bytes))) : 0;
     if (sent == bytes) return true;
     UnsentAdd(socket, static_cast<const u8 *>(data) + sent, bytes - sent);
     if (isFirst) HostPollerChange(s_poller, socket->host, socket->id, HOST_POLL_READ | HOST_POLL_WRITE);
@@ -200,7 +200,7 @@ static void TellConnectFailed(IoSocket * socket, IoSocketBlock * block) {
 
 static void FinishConnect(IoSocket * socket) {
     if (socket->isConnected) return;
-    IoSocketBlock  block = {.connect = {socket->connectUser, {}, {}, socket->firstByte}};
+    IoSocketBlock block = {.connect = {socket->connectUser, {}, {}, socket->firstByte}};
     HostSocketAddr peer;
     if (socket->isShut || HostSocketTakeError(socket->host) || !HostSocketGetPeer(socket->host, &peer)) {
         TellConnectFailed(socket, &block);
@@ -219,7 +219,7 @@ static void FinishConnect(IoSocket * socket) {
 // Many deliveries come out of one call of the system: its bytes lie behind those that were left unread, and
 // the owner sees a window of them that moves on by what he takes.
 static constexpr u32 BURST_BYTES = 65536;
-static u8            s_burst[SOCKET_RECEIVE_BYTES + BURST_BYTES];
+static u8 s_burst[SOCKET_RECEIVE_BYTES + BURST_BYTES];
 
 static void Deliver(IoSocket * socket, u32 bytes) {
     u32 taken = 0;
@@ -227,7 +227,7 @@ static void Deliver(IoSocket * socket, u32 bytes) {
     while (seen < bytes) {
         seen = std::min(taken + SOCKET_RECEIVE_BYTES, bytes);
         IoSocketBlock block = {.data = {0, s_burst + taken, seen - taken, 0}};
-        const bool    goOn = socket->notifyProc(socket, SOCKET_RECEIVED, &block, &socket->user);
+        const bool goOn = socket->notifyProc(socket, SOCKET_RECEIVED, &block, &socket->user);
         taken += std::min(block.data.consumed, seen - taken);
         const bool isFull = seen - taken == SOCKET_RECEIVE_BYTES;
         if (!goOn || isFull) Shut(socket);
@@ -248,7 +248,7 @@ static void Receive(IoSocket * socket) {
 }
 
 static void HandleEvent(const HostPollEvent & event) {
-    const SocketUse  use(event.key);
+    const SocketUse use(event.key);
     IoSocket * const socket = use.Get();
     if (!socket) return;
     if (!socket->isConnected) {
@@ -316,7 +316,7 @@ u32 SocketIoConnect(u32 * socketId, const NetAddr & addr, IoSocketNotifyProc not
     }
     socket->host = HostSocketOpen(sendBytes, receiveBytes);
     const bool isOpen = socket->host != HostSocket::NONE;
-    const u32  error = isOpen && HostSocketConnect(socket->host, {addr.address, addr.port}) ? 0 : HostError();
+    const u32 error = isOpen && HostSocketConnect(socket->host, {addr.address, addr.port}) ? 0 : HostError();
     SocketAdd(socket, socketId);
     // A connect that failed at once gets no event, but its outcome like every other.
     const bool isOnItsWay =

@@ -3,8 +3,8 @@
 #pragma once
 #include "base/os/exe/ops.h"
 
-u32  SocketIoConnect(u32 * socketId, const NetAddr & addr, IoSocketNotifyProc notifyProc, uptr user,
-                     const void * data, u32 bytes, u32 sendBytes, u32 receiveBytes);
+u32 SocketIoConnect(u32 * socketId, const NetAddr & addr, IoSocketNotifyProc notifyProc, uptr user,
+                    const void * data, u32 bytes, u32 sendBytes, u32 receiveBytes);
 void SocketIoFlushConnect(IoSocketNotifyProc notifyProc, u32 socketId);
 bool SocketIoWrite(IoSocket * socket, const void * data, u32 bytes);
 bool SocketIoWriteNotify(IoSocket * socket, const void * data, u32 bytes, uptr user);

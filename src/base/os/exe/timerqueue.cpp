@@ -33,7 +33,7 @@ bool CTimerQueue::Set(ExeTimer * timer, i32 delayMs, u32 flags) {
 
 void CTimerQueue::Destroy(ExeTimer * timer, bool wait) {
     bool isRunning;
-    u32  runs;
+    u32 runs;
     {
         CritSectGuard guard(&m_lock);
         ASSERT(!timer->isDestroyed);
@@ -48,7 +48,7 @@ void CTimerQueue::Destroy(ExeTimer * timer, bool wait) {
 }
 
 ExeTimer * CTimerQueue::Begin(u32 * waitMs) {
-    CritSectGuard    guard(&m_lock);
+    CritSectGuard guard(&m_lock);
     ExeTimer * const timer = m_queue.Head();
     *waitMs = NOTHING;
     if (!timer) return nullptr;

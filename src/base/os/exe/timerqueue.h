@@ -8,12 +8,12 @@
 #include <atomic>
 
 struct ExeTimer {
-    PriQLink      link;
-    ExeTimerProc  proc;
-    void *        param;
+    PriQLink link;
+    ExeTimerProc proc;
+    void * param;
     PropContext * context;
-    bool          hasLogged;    // that it asked for a negative time
-    bool          isDestroyed;  // while its procedure ran
+    bool hasLogged;    // that it asked for a negative time
+    bool isDestroyed;  // while its procedure ran
 };
 
 class CTimerQueue {
@@ -23,17 +23,17 @@ public:
     // True: the timer is the first one now, so a sleep until the former first one is too long.
     bool Set(ExeTimer * timer, i32 delayMs, u32 flags);
     void Destroy(ExeTimer * timer, bool wait);
-    u32  Run();  // gives the milliseconds until the next one, or NOTHING
+    u32 Run();  // gives the milliseconds until the next one, or NOTHING
     bool IsEmpty();
 
 private:
     ExeTimer * Begin(u32 * waitMs);
-    void       End(ExeTimer * timer, i32 delayMs);
-    i32        CheckDelay(ExeTimer * timer, i32 delayMs);
+    void End(ExeTimer * timer, i32 delayMs);
+    i32 CheckDelay(ExeTimer * timer, i32 delayMs);
 
-    CritSect                                  m_lock;
+    CritSect m_lock;
     PriQ<ExeTimer, &ExeTimer::link, PriQTime> m_queue;
-    ExeTimer *                                m_running = nullptr;
-    u32                                       m_runner = 0;  // thread of the running procedure
-    std::atomic<u32>                          m_runs{0};     // how many have ended
+    ExeTimer * m_running = nullptr;
+    u32 m_runner = 0;            // thread of the running procedure
+    std::atomic<u32> m_runs{0};  // how many have ended
 };

@@ -10,37 +10,37 @@ static constexpr u32 ITEM_SLOTS_MIN = 256;
 
 struct WorkWaiter {  // on the waiting thread's stack
     WorkWaiter * next;
-    HostEvent    event;
+    HostEvent event;
 };
 
 struct Worker {
     HostThread * thread;
-    HostEvent    wake;
-    Worker *     nextSleeper;
+    HostEvent wake;
+    Worker * nextSleeper;
 };
 
-static CritSect    s_lock;        // over everything up to the workers, and all queues
+static CritSect s_lock;           // over everything up to the workers, and all queues
 static WorkQueue * s_firstReady;  // targets whose first item a worker may begin, in turn
 static WorkQueue * s_lastReady;   //
 static WorkItem ** s_items;       // by the low bits of their ids; null: free
-static u32         s_itemSlots;   // a power of two
-static u32         s_itemCount;   //
-static u32         s_lastId;      //
-static bool        s_isDrained;   // nothing may be posted any more
-static Worker *    s_sleepers;    // who fell asleep last is woken first: his caches still hold the last work
-static bool        s_isWakeMissed;  // everybody was awake
+static u32 s_itemSlots;           // a power of two
+static u32 s_itemCount;           //
+static u32 s_lastId;              //
+static bool s_isDrained;          // nothing may be posted any more
+static Worker * s_sleepers;       // who fell asleep last is woken first: his caches still hold the last work
+static bool s_isWakeMissed;       // everybody was awake
 
-static Worker            s_workers[WORKERS];
+static Worker s_workers[WORKERS];
 static std::atomic<bool> s_isEnding;
 static std::atomic<bool> s_isIdleTurnTaken;   // by the one worker that runs the idle procedures
 static std::atomic<bool> s_isIdlePassMissed;  // by a worker that was woken during another's turn
 static std::atomic<bool> s_isQuitting;
-static HostEvent         s_quitEvent;
+static HostEvent s_quitEvent;
 
 // --- ids ---
 
 static void ItemsGrow() {
-    const u32         slots = s_itemSlots ? s_itemSlots * 2 : ITEM_SLOTS_MIN;
+    const u32 slots = s_itemSlots ? s_itemSlots * 2 : ITEM_SLOTS_MIN;
     WorkItem ** const items = static_cast<WorkItem **>(MemAlloc(slots * sizeof(WorkItem *), MEM_FLAG_ZERO));
     for (u32 i = 0; i < s_itemSlots; ++i)
         if (s_items[i]) items[s_items[i]->id & (slots - 1)] = s_items[i];
@@ -156,7 +156,7 @@ static bool QueueDropReference(WorkQueue * queue) {  // true: the caller destroy
 // --- items ---
 
 u32 WorkPost(WorkQueue * queue, WorkItem * item) {
-    u32  id;
+    u32 id;
     bool isReady;
     {
         CritSectGuard guard(&s_lock);
@@ -190,15 +190,15 @@ static void WakeWaiters(WorkItem * item) {
 }
 
 struct FinishResult {
-    WorkItem * next;     // performed meanwhile: the caller tells its owner
-    bool       isReady;  // the queue has something for a worker now
+    WorkItem * next;  // performed meanwhile: the caller tells its owner
+    bool isReady;     // the queue has something for a worker now
 };
 
 // Who waits for an item is woken after its owner was told, and finds what the notification left.
 static FinishResult Finish(WorkItem * item) {
     WorkQueue * const queue = item->queue;
-    FinishResult      result;
-    bool              isLast;
+    FinishResult result;
+    bool isLast;
     {
         CritSectGuard guard(&s_lock);
         ItemRemove(item);
@@ -242,7 +242,7 @@ enum TakeResult {
 };
 
 static TakeResult TakeNext(WorkItem ** item) {
-    CritSectGuard     guard(&s_lock);
+    CritSectGuard guard(&s_lock);
     WorkQueue * const queue = QueueTakeReady();
     if (!queue) return TAKE_NOTHING;
     if (IsLeftToPoster(queue->waiting.first)) {
@@ -257,8 +257,8 @@ static TakeResult TakeNext(WorkItem ** item) {
 
 static bool PerformNext() {
     static constexpr u32 PAUSES = 10;  // between two looks, so that the poster gets the lock
-    WorkItem *           item;
-    TakeResult           result;
+    WorkItem * item;
+    TakeResult result;
     while ((result = TakeNext(&item)) == TAKE_SOON)
         for (u32 i = 0; i < PAUSES; ++i) __builtin_ia32_pause();
     if (result == TAKE_NOTHING) return false;
@@ -267,7 +267,7 @@ static bool PerformNext() {
 }
 
 static bool WaiterUnlink(u32 id, const WorkWaiter * waiter) {
-    CritSectGuard    guard(&s_lock);
+    CritSectGuard guard(&s_lock);
     WorkItem * const item = ItemFind(id);
     if (!item) return false;
     for (WorkWaiter ** link = &item->waiters; *link; link = &(*link)->next) {
@@ -281,7 +281,7 @@ static bool WaiterUnlink(u32 id, const WorkWaiter * waiter) {
 bool WorkWait(u32 id, u32 ms) {
     WorkWaiter waiter = {};
     WorkItem * item;
-    bool       isOurs;
+    bool isOurs;
     {
         CritSectGuard guard(&s_lock);
         item = ItemFind(id);
@@ -354,13 +354,13 @@ static void WorkerSleep(Worker * worker, u32 ms) {
 }
 
 static u32 WorkerMain(void * param) {
-    Worker * const  worker = static_cast<Worker *>(param);
-    const u32       number = static_cast<u32>(worker - s_workers) + 1;
+    Worker * const worker = static_cast<Worker *>(param);
+    const u32 number = static_cast<u32>(worker - s_workers) + 1;
     ExePreciseClock clock;
-    bool            hasIdleTurn = false;
+    bool hasIdleTurn = false;
     ExePreciseClockInit(&clock);
     while (!s_isEnding) {
-        u32        waitMs = IDLE_NEVER;
+        u32 waitMs = IDLE_NEVER;
         const bool runsIdle = hasIdleTurn || TakeIdleTurn();
         if (runsIdle) {
             waitMs = ExeRunIdleProcs(ExePreciseClockRead(&clock), number);

@@ -21,13 +21,13 @@ struct WorkWaiter;
 struct WorkQueue;
 
 struct WorkItem {  // allocated with MemAlloc; freed when it is done
-    WorkQueue *  queue = nullptr;
-    WorkItem *   next = nullptr;
+    WorkQueue * queue = nullptr;
+    WorkItem * next = nullptr;
     WorkWaiter * waiters = nullptr;
-    u32          id = 0;
-    u64          postedAt = 0;  // in ticks of the processor
-    bool         isShared = false;
-    bool         isPerformed = false;  // and its owner not told yet
+    u32 id = 0;
+    u64 postedAt = 0;  // in ticks of the processor
+    bool isShared = false;
+    bool isPerformed = false;  // and its owner not told yet
 };
 
 struct WorkList {  // the oldest first
@@ -40,24 +40,24 @@ struct WorkQueue {
     using ItemProc = void (*)(WorkQueue * queue, WorkItem * item);
     using DestroyProc = void (*)(WorkQueue * queue);
 
-    ItemProc    perform = nullptr;
-    ItemProc    notify = nullptr;  // tells the owner that the item is done
+    ItemProc perform = nullptr;
+    ItemProc notify = nullptr;  // tells the owner that the item is done
     DestroyProc destroy = nullptr;
 
     // Under the lock of the workers. An item is under way until its owner has been told.
-    WorkList    waiting;  // nobody has begun them
-    WorkList    begun;    // and nobody tells their owner yet
+    WorkList waiting;  // nobody has begun them
+    WorkList begun;    // and nobody tells their owner yet
     WorkQueue * nextReady = nullptr;
-    u32         references = 1;
-    u32         sharers = 0;          // shared items under way
-    bool        isExclusive = false;  // one that is not shared is under way
-    bool        isReady = false;      // a worker may begin the first waiting item
-    bool        isNotifying = false;  // a thread tells the owner of an item
+    u32 references = 1;
+    u32 sharers = 0;           // shared items under way
+    bool isExclusive = false;  // one that is not shared is under way
+    bool isReady = false;      // a worker may begin the first waiting item
+    bool isNotifying = false;  // a thread tells the owner of an item
 };
 
-u32  WorkPost(WorkQueue * queue, WorkItem * item);  // gives the item's id, never 0
-bool WorkWait(u32 id, u32 ms);                      // true: done, or never heard of
-void WorkRelease(WorkQueue * queue);                // the owner's part
+u32 WorkPost(WorkQueue * queue, WorkItem * item);  // gives the item's id, never 0
+bool WorkWait(u32 id, u32 ms);                     // true: done, or never heard of
+void WorkRelease(WorkQueue * queue);               // the owner's part
 
 void WorkerInitialize();     // starts what is missing
 void WorkerDestroy(u32 ms);  // performs everything queued, then ends the threads

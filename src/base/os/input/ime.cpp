@@ -11,21 +11,21 @@ namespace {
 // The focused edit field, with what the host composes mixed in.
 struct Mirror {
     TArray<char16_t> text;
-    u32              start = 0;  // of the composition, or of the selection
-    u32              end = 0;
-    u32              caret = 0;
-    bool             isComposing = false;
-    TArray<ImeRun>   runs;
+    u32 start = 0;  // of the composition, or of the selection
+    u32 end = 0;
+    u32 caret = 0;
+    bool isComposing = false;
+    TArray<ImeRun> runs;
 };
 
 struct Ime {
-    HWindow     window = nullptr;
-    bool        isEnabled = false;
-    bool        hasServices = false;
+    HWindow window = nullptr;
+    bool isEnabled = false;
+    bool hasServices = false;
     ImeLanguage language = IME_LANG_NONE;
-    bool        isOpen = false;       // the player composes; else letters come as they are
-    bool        takesResult = false;  // the characters that come now are a finished composition
-    Mirror      mirror;
+    bool isOpen = false;       // the player composes; else letters come as they are
+    bool takesResult = false;  // the characters that come now are a finished composition
+    Mirror mirror;
 };
 
 Ime & State() {
@@ -38,7 +38,7 @@ Ime & State() {
 // Players also write other languages than their desktop's: the script tells.
 ImeLanguage LanguageOf(const HostComposition & composition, ImeLanguage former) {
     static constexpr struct {
-        char16_t    first, last;
+        char16_t first, last;
         ImeLanguage language;
     } SCRIPTS[] = {
         {0x1100, 0x11FF, IME_LANG_KOR},  // the letters of Korean
@@ -68,7 +68,7 @@ void SetStatus(bool isOpen, ImeLanguage language) {
 }
 
 void PostMirror() {
-    const Ime &    ime = State();
+    const Ime & ime = State();
     const Mirror & mirror = ime.mirror;
     ImePostComposition({mirror.text.Data(), mirror.text.Count(), mirror.start, mirror.end, mirror.caret,
                         mirror.isComposing, mirror.isComposing && ime.language == IME_LANG_KOR,
@@ -84,7 +84,7 @@ void ReplaceMarked(const char16_t * text, u32 chars) {
 
 // The clause that is being converted, and what lies on both sides of it.
 void ReadClauses(const HostComposition & composition) {
-    Mirror &  mirror = State().mirror;
+    Mirror & mirror = State().mirror;
     const u32 target = std::min(composition.targetStart, composition.length);
     const u32 targetEnd = target + std::min(composition.targetLength, composition.length - target);
     const u32 others = target < targetEnd ? ATTR_CONVERTED : ATTR_INPUT;
@@ -235,9 +235,9 @@ void ImeDisable(HWindow window) {
 }
 
 void ImeSetText(const char16_t * text, u32 chars) {
-    Mirror &     mirror = State().mirror;
+    Mirror & mirror = State().mirror;
     const auto * end = StrChr(text, 0, chars);
-    const u32    length = end ? static_cast<u32>(end - text) : chars;
+    const u32 length = end ? static_cast<u32>(end - text) : chars;
     if (State().hasServices) return TextClientSetText(text, length);
     mirror.text.Clear();
     mirror.text.AddArray(text, length);

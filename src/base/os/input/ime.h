@@ -45,9 +45,9 @@ void ImeSetSystemUi(bool on);  // the system may draw candidates over the window
 // what the player types still comes as characters.
 void ImeEnable(HWindow window);
 void ImeDisable(HWindow window);
-void ImeSetText(const char16_t * text, u32 chars);    // may count its terminator
-u32  ImeSetSelection(u32 caret, u32 start, u32 end);  // gives the end
-void ImeSetTextExt(const HostRect & rect);            // in the client area; candidates appear beside it
+void ImeSetText(const char16_t * text, u32 chars);   // may count its terminator
+u32 ImeSetSelection(u32 caret, u32 start, u32 end);  // gives the end
+void ImeSetTextExt(const HostRect & rect);           // in the client area; candidates appear beside it
 
 // What the player does with the candidates that the game draws.
 void ImeCloseCandidates(u32 list);

@@ -9,13 +9,13 @@ void ImePostStatus(bool isOpen, ImeLanguage language) {
 void ImePostClose(OsInputType type) { OsInputPostEvent({type, 0, 0, 0, 0, nullptr}); }
 
 void ImePostComposition(const ImeText & text) {
-    constexpr u32        CHAR_BYTES = sizeof(char16_t);
-    const u32            textBytes = (text.chars + 1) * CHAR_BYTES;
-    const u32            runBytes = text.runCount * static_cast<u32>(sizeof(ImeRun));
+    constexpr u32 CHAR_BYTES = sizeof(char16_t);
+    const u32 textBytes = (text.chars + 1) * CHAR_BYTES;
+    const u32 runBytes = text.runCount * static_cast<u32>(sizeof(ImeRun));
     const ImeComposition record = {text.start,     text.end,      text.caret, text.isComposing,
                                    text.isInterim, text.runCount, textBytes,  runBytes};
     auto * block = static_cast<u8 *>(MemAlloc(sizeof(record) + textBytes + runBytes, MEM_FLAG_ZERO));
-    u8 *   at = block + sizeof(record);
+    u8 * at = block + sizeof(record);
     MemCopy(block, &record, sizeof(record));
     MemCopy(at, text.text, text.chars * CHAR_BYTES);
     MemCopy(at + textBytes, text.runs, runBytes);
@@ -23,10 +23,10 @@ void ImePostComposition(const ImeText & text) {
 }
 
 void ImePostReading(const char16_t * text, u32 chars, i32 error, bool isHorizontal) {
-    constexpr u32          CELL = 2;  // the character and its terminator
-    const u32              bytes = chars * CELL * static_cast<u32>(sizeof(char16_t));
+    constexpr u32 CELL = 2;  // the character and its terminator
+    const u32 bytes = chars * CELL * static_cast<u32>(sizeof(char16_t));
     const ImeReadingString record = {isHorizontal, chars, error, bytes};
-    auto *                 block = static_cast<u8 *>(MemAlloc(sizeof(record) + bytes, MEM_FLAG_ZERO));
+    auto * block = static_cast<u8 *>(MemAlloc(sizeof(record) + bytes, MEM_FLAG_ZERO));
     MemCopy(block, &record, sizeof(record));
     for (u32 i = 0; i < chars; ++i) MemStore(block + sizeof(record) + i * CELL * sizeof(char16_t), text[i]);
     OsInputPostEvent({OS_INPUT_IME_READING, 0, 0, 0, 0, block});
@@ -41,10 +41,10 @@ void ImePage::Add(const char16_t * candidate, u32 chars) {
 }
 
 void ImePostCandidates(OsInputType type, const ImePage & page) {
-    const u32              bytes = page.strings.Count() * static_cast<u32>(sizeof(char16_t));
+    const u32 bytes = page.strings.Count() * static_cast<u32>(sizeof(char16_t));
     const ImeCandidateList record = {page.isVertical, page.total,    page.isPlainLayout, page.selected,
                                      page.first,      page.pageSize, page.count,         bytes};
-    auto *                 block = static_cast<u8 *>(MemAlloc(sizeof(record) + bytes));
+    auto * block = static_cast<u8 *>(MemAlloc(sizeof(record) + bytes));
     MemCopy(block, &record, sizeof(record));
     MemCopy(block + sizeof(record), page.strings.Data(), bytes);
     OsInputPostEvent({type, 0, 0, 0, 0, block});

@@ -11,14 +11,14 @@ void ImePostClose(OsInputType type);  // OS_INPUT_IME_CANDIDATES_CLOSE or _READI
 
 struct ImeText {
     const char16_t * text;  // the whole field's
-    u32              chars;
-    u32              start;  // the composition's, or the selection's
-    u32              end;
-    u32              caret;
-    bool             isComposing;
-    bool             isInterim;
-    const ImeRun *   runs;
-    u32              runCount;
+    u32 chars;
+    u32 start;  // the composition's, or the selection's
+    u32 end;
+    u32 caret;
+    bool isComposing;
+    bool isInterim;
+    const ImeRun * runs;
+    u32 runCount;
 };
 void ImePostComposition(const ImeText & text);
 
@@ -29,14 +29,14 @@ void ImePostReading(const char16_t * text, u32 chars, i32 error, bool isHorizont
 constexpr u32 IME_PAGE = 10;  // at most so many
 
 struct ImePage {
-    bool             isVertical;
-    bool             isPlainLayout;
-    u32              total;
-    i32              selected;  // -1: none
-    u32              first;
-    u32              pageSize;  // where the next page begins, though fewer may follow
-    TArray<char16_t> strings;   // one behind the other, each with its terminator
-    u32              count = 0;
+    bool isVertical;
+    bool isPlainLayout;
+    u32 total;
+    i32 selected;  // -1: none
+    u32 first;
+    u32 pageSize;              // where the next page begins, though fewer may follow
+    TArray<char16_t> strings;  // one behind the other, each with its terminator
+    u32 count = 0;
 
     void Add(const char16_t * candidate, u32 chars);
 };

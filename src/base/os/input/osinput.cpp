@@ -9,7 +9,7 @@ static constexpr u32 EXTENDED = 0x80000000;
 
 struct KeyRow {
     u32 virtualKey;
-    u8  code;
+    u8 code;
 };
 
 // What the program calls the keys, besides letters and digits, which keep their values. Twelve codes
@@ -160,9 +160,9 @@ static constexpr u32 CLOSE_NONE = ~0u;
 
 struct InputQueue {
     TArray<HostMessage> records;
-    u32                 read = 0;
-    u32                 close = CLOSE_NONE;  // index of a WM_CLOSE
-    u32                 mark = 0;            // how much had come by the last frame's end
+    u32 read = 0;
+    u32 close = CLOSE_NONE;  // index of a WM_CLOSE
+    u32 mark = 0;            // how much had come by the last frame's end
 };
 
 static InputQueue & Queue() {
@@ -191,15 +191,15 @@ void OsInputPostEvent(const OsInputEvent & event) {
 }
 
 static OsInputEvent TakeCarried(const HostMessage & message) {
-    auto *             carried = reinterpret_cast<OsInputEvent *>(message.lparam);
+    auto * carried = reinterpret_cast<OsInputEvent *>(message.lparam);
     const OsInputEvent event = *carried;
     MemFree(carried);
     return event;
 }
 
 bool OsInputWindowMessage(HWindow window, u32 message, uptr wparam, iptr lparam) {
-    HostMessage  record = {window, message, wparam, lparam};
-    const bool   isTaken = s_method && s_method->filter(&record);
+    HostMessage record = {window, message, wparam, lparam};
+    const bool isTaken = s_method && s_method->filter(&record);
     InputQueue & queue = Queue();
     if (message == WM_CLOSE) queue.close = queue.records.Count();
     queue.records.Add(record);
@@ -220,7 +220,7 @@ static bool QueuePop(HostMessage * message) {
 
 void OsInputCompact(HWindow window) {
     InputQueue & queue = Queue();
-    const u32    gone = std::max(queue.read, queue.mark);
+    const u32 gone = std::max(queue.read, queue.mark);
     for (u32 i = queue.read; i < gone; ++i)
         if (queue.records[i].message == OS_MSG_EVENT) MemFree(TakeCarried(queue.records[i]).extra);
     queue.records.Delete(0, gone);
@@ -244,7 +244,7 @@ static bool MustWait(const HostMessage & message) {
 
 bool OsPumpMessage(bool * quit) {
     static std::optional<HostMessage> s_waiting;  // until the next pump
-    HostMessage                       message;
+    HostMessage message;
     if (s_waiting) {
         message = *std::exchange(s_waiting, std::nullopt);
     } else if (!HostMessageTake(&message)) {
@@ -264,7 +264,7 @@ bool OsPumpMessage(bool * quit) {
 // --- the mouse ---
 
 static bool s_isMouseLocked;
-static u32  s_buttonsHeld;
+static u32 s_buttonsHeld;
 
 bool OsMouseLock() {
     HostMouseLock(true);
@@ -277,7 +277,7 @@ void OsMouseUnlock() {
 
 static bool TranslateButton(const HostMessage & message, OsInputEvent * event) {
     const u32 extra = message.wparam >> 16 == 2 ? 4 : 3;
-    bool      isDown = false;
+    bool isDown = false;
     switch (message.message) {
     case WM_LBUTTONDBLCLK:
     case WM_MBUTTONDBLCLK:

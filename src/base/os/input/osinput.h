@@ -76,11 +76,11 @@ enum OsInputType : u32 {                 // x, y; code; flag
 constexpr u32 OS_INPUT_REPEAT = 0x4000;  // the key was down already
 
 struct OsInputEvent {
-    u32    type;
-    i32    x;
-    i32    y;
-    u32    code;
-    u32    flag;
+    u32 type;
+    i32 x;
+    i32 y;
+    u32 code;
+    u32 flag;
     void * extra;  // a heap block that whoever took the event frees
 };
 
@@ -126,9 +126,9 @@ bool OsInputGetEvent(OsInputEvent * event);                              // fals
 bool OsInputConvert(const HostMessage & message, OsInputEvent * event);  // false: it says nothing to us
 void OsInputCompact(HWindow window);                                     // at the end of each frame
 
-bool     OsIsKeyDown(u32 key);  // Alt, Ctrl, Shift, Space or Right
-bool     OsIsShiftDown();
-bool     OsIsCapsLockOn();
+bool OsIsKeyDown(u32 key);  // Alt, Ctrl, Shift, Space or Right
+bool OsIsShiftDown();
+bool OsIsCapsLockOn();
 char16_t OsKeyToChar(u32 key);  // what the player's layout types there; 0: nothing
 
 // As if the player had pressed the key: the input method turns the page of its candidates.

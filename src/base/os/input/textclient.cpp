@@ -62,7 +62,7 @@ public:
     void OnEndEdit(const TextRange * changed, u32 count) override;
 
     ITextServices * m_services;
-    CTextStore      m_store;
+    CTextStore m_store;
 
 private:
     void PostStatus(u32 language);
@@ -79,8 +79,8 @@ private:
     bool m_isStopping = false;
     bool m_isSystemUi = false;
     bool m_isPlainLayout = true;
-    u32  m_element = 0;   // the candidates' last
-    u32  m_elements = 0;  // lists that have begun and not ended
+    u32 m_element = 0;   // the candidates' last
+    u32 m_elements = 0;  // lists that have begun and not ended
     bool m_isShown = false;
     bool m_isVertical = false;
 };
@@ -89,9 +89,9 @@ private:
 
 void CTextClient::PostStatus(u32 language) {
     const ImeLanguage known = ToImeLanguage(language);
-    i32               value = 0;
-    const bool        isKorean = known == IME_LANG_KOR;
-    const bool        isSet = m_services->GetSwitch(isKorean ? TEXT_SWITCH_KOREAN : TEXT_SWITCH_OPEN, &value);
+    i32 value = 0;
+    const bool isKorean = known == IME_LANG_KOR;
+    const bool isSet = m_services->GetSwitch(isKorean ? TEXT_SWITCH_KOREAN : TEXT_SWITCH_OPEN, &value);
     if (m_isOn && !m_isStopping) ImePostStatus(isSet && (isKorean ? value == 1 : value != 0), known);
 }
 
@@ -132,7 +132,7 @@ bool CTextClient::OnBeginElement(u32 element) {
 // Our pages hold nine, or ten when the processor's own do.
 void NormalizePages(ICandidates * candidates, u32 count) {
     constexpr u32 USUAL = 9, MOST_CANDIDATES = 1 << 16;
-    TArray<u32>   starts;
+    TArray<u32> starts;
     candidates->GetPages(&starts);
     u32 size = USUAL;
     for (u32 i = 0; i < starts.Count(); ++i) {
@@ -146,7 +146,7 @@ void NormalizePages(ICandidates * candidates, u32 count) {
 
 void CTextClient::PostCandidates(ICandidates * candidates) {
     constexpr u32 SMALLEST_PAGE = 9;
-    const u32     count = candidates->GetCount();
+    const u32 count = candidates->GetCount();
     if (candidates->AreStringsNew()) NormalizePages(candidates, count);
     TArray<u32> starts;
     candidates->GetPages(&starts);
@@ -154,7 +154,7 @@ void CTextClient::PostCandidates(ICandidates * candidates) {
     const u32 first = current < starts.Count() ? std::min(starts[current], count) : 0;
     const u32 next = current + 1 < starts.Count() ? std::clamp(starts[current + 1], first, count) : count;
 
-    u32     selected;
+    u32 selected;
     ImePage page = {m_isVertical, m_isPlainLayout, count, -1, first, 0, {}};
     if (candidates->GetSelection(&selected) && selected < count) page.selected = static_cast<i32>(selected);
     for (u32 i = first; i < next && page.count < IME_PAGE; ++i) {

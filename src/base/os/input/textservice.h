@@ -33,9 +33,9 @@ enum TextResult : u32 {
 };
 
 struct TextGuid {
-    u32  a;
-    u16  b, c;
-    u8   d[8];
+    u32 a;
+    u16 b, c;
+    u8 d[8];
     bool operator==(const TextGuid &) const = default;
 };
 
@@ -62,10 +62,10 @@ enum TextTold : u32 {  // what a sink wants to hear of
 };
 
 struct TextSelection {
-    i32           start;
-    i32           end;
+    i32 start;
+    i32 end;
     TextActiveEnd activeEnd;
-    bool          isInterim;
+    bool isInterim;
 };
 struct TextChange {
     i32 start;
@@ -78,13 +78,13 @@ struct TextExtent {
 };
 struct TextAttribute {
     TextGuid id;
-    i32      value;
+    i32 value;
 };
 
 class ITextSink {  // the input processor's ear
 public:
     virtual ~ITextSink() = default;
-    virtual u32  OnLockGranted(u32 lock) = 0;
+    virtual u32 OnLockGranted(u32 lock) = 0;
     virtual void OnTextChange(const TextChange & change) = 0;  // the player's own
     virtual void OnSelectionChange() = 0;
     virtual void OnLayoutChange() = 0;
@@ -140,8 +140,8 @@ public:
     virtual u32 RetrieveRequestedAttributes(TextAttribute * attributes, u32 count) = 0;  // gives how many
 
     virtual HWindow GetWindow() const = 0;
-    virtual u32     GetScreenExtent(HostRect * rect) const = 0;
-    virtual u32     GetTextExtent(i32 start, i32 end, HostRect * rect, bool * isClipped) const = 0;
+    virtual u32 GetScreenExtent(HostRect * rect) const = 0;
+    virtual u32 GetTextExtent(i32 start, i32 end, HostRect * rect, bool * isClipped) const = 0;
 
     // Compositions. An extent that the processor cannot tell is {-1, -1}.
     virtual bool OnStartComposition() = 0;
@@ -159,9 +159,9 @@ enum TextSwitch : u32 {  // what a processor keeps for all to see
 class ICandidates {
 public:
     virtual ~ICandidates() = default;
-    virtual u32  GetCount() = 0;
+    virtual u32 GetCount() = 0;
     virtual bool GetSelection(u32 * index) = 0;
-    virtual u32  GetCurrentPage() = 0;
+    virtual u32 GetCurrentPage() = 0;
     virtual void GetPages(TArray<u32> * starts) = 0;
     virtual void SetPages(const u32 * starts, u32 count) = 0;
     virtual bool AreStringsNew() = 0;
@@ -171,13 +171,13 @@ public:
 };
 struct TextReading {
     TArray<char16_t> text;
-    i32              error = -1;  // where it stops to make sense
-    bool             isVertical = false;
+    i32 error = -1;  // where it stops to make sense
+    bool isVertical = false;
 };
 
-struct TextProfile {       // the input method that the player has switched to
-    bool     isProcessor;  // false: a plain keyboard layout
-    u32      language;     // a Windows language id
+struct TextProfile {   // the input method that the player has switched to
+    bool isProcessor;  // false: a plain keyboard layout
+    u32 language;      // a Windows language id
     TextGuid id;
 };
 struct TextRange {  // of composed text, with how it is to be shown
@@ -200,16 +200,16 @@ public:
 class ITextServices {
 public:
     virtual ~ITextServices() = default;
-    virtual bool          Activate(ITextClient * client, ITextStore * store) = 0;
-    virtual void          Deactivate() = 0;            // both are let go before this returns
-    virtual void          SetFocus(bool onStore) = 0;  // false: nothing can be typed into
-    virtual bool          TakesKey(const HostMessage & message) = 0;
-    virtual void          EndComposition() = 0;
-    virtual bool          GetLanguage(u32 * language) = 0;
-    virtual bool          GetSwitch(TextSwitch which, i32 * value) = 0;  // false: it has no number
-    virtual ICandidates * GetCandidates(u32 element) = 0;                // null: another kind of element
-    virtual bool          GetReading(u32 element, TextReading * reading) = 0;
-    virtual TextGuid      GetElementId(u32 element) = 0;
+    virtual bool Activate(ITextClient * client, ITextStore * store) = 0;
+    virtual void Deactivate() = 0;            // both are let go before this returns
+    virtual void SetFocus(bool onStore) = 0;  // false: nothing can be typed into
+    virtual bool TakesKey(const HostMessage & message) = 0;
+    virtual void EndComposition() = 0;
+    virtual bool GetLanguage(u32 * language) = 0;
+    virtual bool GetSwitch(TextSwitch which, i32 * value) = 0;  // false: it has no number
+    virtual ICandidates * GetCandidates(u32 element) = 0;       // null: another kind of element
+    virtual bool GetReading(u32 element, TextReading * reading) = 0;
+    virtual TextGuid GetElementId(u32 element) = 0;
 };
 
 void TextServicesOffer(ITextServices * services);  // null: no longer

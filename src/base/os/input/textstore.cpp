@@ -19,7 +19,7 @@ void CTextStore::SetFieldText(const char16_t * text, u32 chars) {
 
 void CTextStore::SetFieldSelection(u32 caret, u32 start, u32 end) {
     if (m_lock) return;
-    const i32  newStart = Clamp(std::min(start, end)), newEnd = Clamp(std::max(start, end));
+    const i32 newStart = Clamp(std::min(start, end)), newEnd = Clamp(std::max(start, end));
     const bool isNew = newStart != m_start || newEnd != m_end;
     m_caret = Clamp(caret);
     m_start = newStart;
@@ -295,7 +295,7 @@ void CTextStore::ReadAttributes(const TextRange * changed, u32 count) {
 
 void CTextStore::PostText() const {
     TArray<ImeRun> runs;
-    const i32      end = m_hasAttributes ? Clamp(m_compositionEnd) : 0;
+    const i32 end = m_hasAttributes ? Clamp(m_compositionEnd) : 0;
     for (i32 at = m_compositionStart; at < end; ++at) {
         const u32 position = static_cast<u32>(at), attribute = m_attributes[at - m_compositionStart];
         if (!runs.IsEmpty() && runs.Top().attribute == attribute)

@@ -21,56 +21,56 @@ public:
     void StopComposing() { m_isComposing = false; }
     bool m_isHeard = false;  // a selection that a processor makes is posted
 
-    u32        AdviseSink(ITextSink * sink, u32 mask) override;
-    u32        UnadviseSink(ITextSink * sink) override;
-    u32        RequestLock(u32 lock, u32 * result) override;
+    u32 AdviseSink(ITextSink * sink, u32 mask) override;
+    u32 UnadviseSink(ITextSink * sink) override;
+    u32 RequestLock(u32 lock, u32 * result) override;
     TextStatus GetStatus() const override { return {0, TEXT_HAS_REGIONS}; }
-    u32     GetText(i32 start, i32 end, char16_t * dest, u32 chars, u32 * copied, i32 * next) const override;
-    u32     GetEnd(i32 * end) const override;
-    u32     GetFormattedText(i32 start, i32 end, std::unique_ptr<ITextData> * data) const override;
-    u32     GetSelection(TextSelection * selection) const override;
-    u32     SetSelection(const TextSelection & selection) override;
-    u32     QueryInsert(i32 start, i32 end, i32 * resultStart, i32 * resultEnd) const override;
-    u32     SetText(i32 start, i32 end, const char16_t * text, u32 chars, TextChange * change) override;
-    u32     InsertTextAtSelection(u32 flags, const char16_t * text, u32 chars, i32 * start, i32 * end,
-                                  TextChange * change) override;
-    u32     RequestSupportedAttributes(const TextGuid * ids, u32 count) override;
-    u32     RequestAttributesAt(i32 position, const TextGuid * ids, u32 count) override;
-    u32     RetrieveRequestedAttributes(TextAttribute * attributes, u32 count) override;
+    u32 GetText(i32 start, i32 end, char16_t * dest, u32 chars, u32 * copied, i32 * next) const override;
+    u32 GetEnd(i32 * end) const override;
+    u32 GetFormattedText(i32 start, i32 end, std::unique_ptr<ITextData> * data) const override;
+    u32 GetSelection(TextSelection * selection) const override;
+    u32 SetSelection(const TextSelection & selection) override;
+    u32 QueryInsert(i32 start, i32 end, i32 * resultStart, i32 * resultEnd) const override;
+    u32 SetText(i32 start, i32 end, const char16_t * text, u32 chars, TextChange * change) override;
+    u32 InsertTextAtSelection(u32 flags, const char16_t * text, u32 chars, i32 * start, i32 * end,
+                              TextChange * change) override;
+    u32 RequestSupportedAttributes(const TextGuid * ids, u32 count) override;
+    u32 RequestAttributesAt(i32 position, const TextGuid * ids, u32 count) override;
+    u32 RetrieveRequestedAttributes(TextAttribute * attributes, u32 count) override;
     HWindow GetWindow() const override { return m_window; }
-    u32     GetScreenExtent(HostRect * rect) const override;
-    u32     GetTextExtent(i32 start, i32 end, HostRect * rect, bool * isClipped) const override;
-    bool    OnStartComposition() override;
-    void    OnUpdateComposition(const TextExtent & former, const TextExtent & now) override;
-    void    OnEndComposition(const TextExtent & last) override;
+    u32 GetScreenExtent(HostRect * rect) const override;
+    u32 GetTextExtent(i32 start, i32 end, HostRect * rect, bool * isClipped) const override;
+    bool OnStartComposition() override;
+    void OnUpdateComposition(const TextExtent & former, const TextExtent & now) override;
+    void OnEndComposition(const TextExtent & last) override;
 
 private:
     static constexpr u32 COMPOSITION_CHARS = 255;
 
-    i32  Length() const { return static_cast<i32>(m_text.Count()); }
-    i32  Clamp(i64 position) const { return static_cast<i32>(std::clamp<i64>(position, 0, Length())); }
-    i32  EndOr(i32 start, i32 end) const { return end < start ? Length() : Clamp(end); }
+    i32 Length() const { return static_cast<i32>(m_text.Count()); }
+    i32 Clamp(i64 position) const { return static_cast<i32>(std::clamp<i64>(position, 0, Length())); }
+    i32 EndOr(i32 start, i32 end) const { return end < start ? Length() : Clamp(end); }
     void Insert(const char16_t * text, u32 chars, TextChange * change);
     void Unlock();
 
-    HWindow          m_window;
-    HostRect         m_rect = {};  // in the client area
-    TArray<char16_t> m_text;       // without a terminator
-    i32              m_start = 0;  // the selection
-    i32              m_end = 0;
-    i32              m_caret = 0;
-    bool             m_isInterim = false;
+    HWindow m_window;
+    HostRect m_rect = {};     // in the client area
+    TArray<char16_t> m_text;  // without a terminator
+    i32 m_start = 0;          // the selection
+    i32 m_end = 0;
+    i32 m_caret = 0;
+    bool m_isInterim = false;
 
     ITextSink * m_sink = nullptr;
-    u32         m_sinkMask = 0;
-    u32         m_lock = 0;  // TextLock; 0: none
-    bool        m_wantsWrite = false;
-    bool        m_layoutChanged = false;
-    u32         m_requested = 0;  // bit mask of attributes
+    u32 m_sinkMask = 0;
+    u32 m_lock = 0;  // TextLock; 0: none
+    bool m_wantsWrite = false;
+    bool m_layoutChanged = false;
+    u32 m_requested = 0;  // bit mask of attributes
 
     bool m_isComposing = false;
-    i32  m_compositionStart = 0;
-    i32  m_compositionEnd = 0;
+    i32 m_compositionStart = 0;
+    i32 m_compositionEnd = 0;
     bool m_hasAttributes = false;
-    u8   m_attributes[COMPOSITION_CHARS] = {};  // ImeAttribute, from the composition's start
+    u8 m_attributes[COMPOSITION_CHARS] = {};  // ImeAttribute, from the composition's start
 };

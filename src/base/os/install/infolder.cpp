@@ -36,12 +36,12 @@ public:
 
 private:
     CInFolder m_folder;
-    u32       m_error = 0;
+    u32 m_error = 0;
 };
 
 void InFolderTest(u32 chars, char16_t * path, char * reason, u32 reasonBytes) {
     char16_t full[MAX_PATH];
-    u32      error = HOST_ERROR_PATH_NOT_FOUND;
+    u32 error = HOST_ERROR_PATH_NOT_FOUND;
     *reason = 0;
     if (*path && !PathFromString(full, path, MAX_PATH))
         error = HOST_ERROR_NAME;
@@ -55,7 +55,7 @@ void InFolderTest(u32 chars, char16_t * path, char * reason, u32 reasonBytes) {
     }
     if (error) {
         const bool isName = error == HOST_ERROR_PATH_NOT_FOUND || error == HOST_ERROR_NAME;
-        char16_t   text[256];
+        char16_t text[256];
         OsGetErrorText(error, ArrayLength(text), text);
         StrPrintfA(reason, reasonBytes, "%s %S (%lu)",
                    InStrGet(isName ? IN_TEXT_INVALID_FOLDER : IN_TEXT_CREATE_ERROR), text, error);
@@ -113,14 +113,14 @@ enum : u16 {
     LOCATION = 103,
     FOLDERS = 104,
 };
-constexpr Coord2u       SIZE = {313, 178};
+constexpr Coord2u SIZE = {313, 178};
 constexpr DialogControl CONTROLS[] = {
     {LOCATION_LABEL, DIALOG_LABEL, 0, 6, 6, 244, 8}, {LOCATION, DIALOG_EDIT, 0, 6, 17, 244, 14},
     {FOLDERS_LABEL, DIALOG_LABEL, 0, 6, 36, 244, 8}, {FOLDERS, DIALOG_TREE, 0, 6, 47, 244, 127},
     {DIALOG_OK, DIALOG_BUTTON, 0, 257, 4, 50, 14},   {DIALOG_CANCEL, DIALOG_BUTTON, 0, 257, 22, 50, 14},
 };
 struct TextRow {
-    u16    control;
+    u16 control;
     InText text;
 };
 constexpr TextRow TEXTS[] = {
@@ -140,7 +140,7 @@ TArray<char16_t> AsPlayersKnowIt(const char16_t * path) {
 bool ExpandHome(char16_t (&path)[MAX_PATH]) {
     if (path[0] != '~' || (path[1] && path[1] != '/')) return true;
     const std::u16string below = path + 1;
-    const u32            length = HostFolderGetKnown(HOST_FOLDER_HOME, path, MAX_PATH);
+    const u32 length = HostFolderGetKnown(HOST_FOLDER_HOME, path, MAX_PATH);
     StrAppend(path, below.c_str(), MAX_PATH);
     return length && length + below.size() < MAX_PATH;
 }
@@ -205,7 +205,7 @@ private:
             if (HostDiskIsFixed(entry.path)) AddFolder(item, entry.path, PathGetFileName(entry.path));
     }
 
-    const char16_t *            m_opened;
+    const char16_t * m_opened;
     std::vector<std::u16string> m_paths;  // the tree's values are their indexes, from 1
 };
 

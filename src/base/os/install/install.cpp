@@ -13,8 +13,8 @@
 #include "host/system/relaunch.h"
 
 static const char * s_texts[IN_TEXTS];
-static char16_t     s_productName[MAX_PATH];
-static char16_t     s_key[MAX_PATH];  // of the registry, in either root
+static char16_t s_productName[MAX_PATH];
+static char16_t s_key[MAX_PATH];  // of the registry, in either root
 
 static constexpr char16_t MAKER_KEY[] = u"Software\\Velloran\\";
 static constexpr char16_t UNINSTALL_KEY[] = u"Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall\\";
@@ -78,8 +78,8 @@ void InGetCdPath(char16_t * dest, u32 chars) { ReadString(u"CD", chars, dest); }
 i32 InGetTerritory() {
     ASSERT(s_key[0]);
     for (const ScopeRoot & at : ROOTS) {
-        u32        territory;
-        HRegKey    key = OsRegOpenKey(at.root, s_key, REG_READ);
+        u32 territory;
+        HRegKey key = OsRegOpenKey(at.root, s_key, REG_READ);
         const bool found = OsRegGetDword(key, u"Territory", &territory);
         OsRegCloseKey(key);
         if (found) return static_cast<i32>(territory);
@@ -89,7 +89,7 @@ i32 InGetTerritory() {
 
 // The key where the installation stands, for writing; null when there is none.
 static HRegKey OpenInstalledKey() {
-    char16_t      path[MAX_PATH];
+    char16_t path[MAX_PATH];
     const InScope scope = ReadString(u"Path", MAX_PATH, path);
     for (const ScopeRoot & at : ROOTS)
         if (at.scope == scope) return OsRegOpenKey(at.root, s_key, REG_WRITE);
@@ -157,8 +157,8 @@ static std::string EntryForPage(const char * name, const char * address) {
 
 struct Menu {
     HostKnownFolder folder;
-    InScope         scope;
-    bool            isDesktop;  // no folder of its own there, and no pages
+    InScope scope;
+    bool isDesktop;  // no folder of its own there, and no pages
 };
 static constexpr Menu MENUS[] = {
     {HOST_FOLDER_COMMON_MENU, IN_SCOPE_ALL_USERS, false},
@@ -206,7 +206,7 @@ static void AddRegistry(InSteps * steps, const std::u16string & key, const std::
 // The highest folder that installing makes. Uninstalling goes up to there and no further: what lies above was
 // the player's before.
 static std::u16string HighestFolder(const char16_t * folder) {
-    HostFileInfo   info;
+    HostFileInfo info;
     std::u16string highest, level = folder;
     for (; !level.empty() && !HostPathGetInfo(level.c_str(), &info); level = InParentFolder(level))
         highest = level;
@@ -214,14 +214,14 @@ static std::u16string HighestFolder(const char16_t * folder) {
 
     char16_t known[MAX_PATH];  // an installation stands there
     ReadString(u"Folder", MAX_PATH, known);
-    const u32  length = StrLen(known);
+    const u32 length = StrLen(known);
     const bool isAbove = length && !StrCmpI(folder, known, length) && folder[length] == '\\';
     return isAbove ? known : folder;
 }
 
 // The menus' texts may have been others when the program was installed: in another language, say.
 static void AddOldEntries(InSteps * steps, const Menu & menu) {
-    char16_t          pattern[MAX_PATH];
+    char16_t pattern[MAX_PATH];
     TArray<PathFound> found;
     if (menu.isDesktop || !HostFolderGetKnown(menu.folder, pattern, MAX_PATH)) return;
     PathCombine(pattern, pattern, s_productName, MAX_PATH);
@@ -254,7 +254,7 @@ static void AddOldFiles(InSteps * steps, const char16_t * program) {
 }
 
 InSteps InBuildSteps(const char16_t * program, const char16_t * writePath, const void * image, u32 bytes) {
-    InSteps  steps;
+    InSteps steps;
     char16_t path[MAX_PATH];
     PathGetDir(path, program, MAX_PATH);
     const std::u16string highest = HighestFolder(path);
@@ -292,10 +292,10 @@ bool InInstall(const void * image, u32 bytes, const char16_t * target, bool imag
 }
 
 void InUninstall() {
-    char16_t      program[MAX_PATH];
+    char16_t program[MAX_PATH];
     const InScope scope = ReadString(u"Path", MAX_PATH, program);
     if (!PathFromString(program, program, MAX_PATH)) return;
-    HRegKey    key = OpenInstalledKey();
+    HRegKey key = OpenInstalledKey();
     const bool isAllowed = key;  // what was installed for all users, an administrator removes
     OsRegCloseKey(key);
     if (isAllowed) {
@@ -303,7 +303,7 @@ void InUninstall() {
         for (const ScopeRoot & at : ROOTS) OsRegDeleteKey(at.root, s_key);
     }
     char16_t refusal[256];
-    char     text[ArrayLength(refusal) * 3];
+    char text[ArrayLength(refusal) * 3];
     OsGetErrorText(HOST_ERROR_ACCESS_DENIED, ArrayLength(refusal), refusal);
     StrWideToAnsi(text, refusal, sizeof(text));
     const bool isGone = isAllowed && !PathIsFile(program);

@@ -37,8 +37,8 @@ enum InScope : u32 {
 // Once. The texts stay the caller's, as long as the process lives.
 void InInitialize(const char * const (&texts)[IN_TEXTS]);
 
-const char *     InStrGet(u32 index);
-char16_t *       InStrGetW(u32 index, u32 chars, char16_t * dest);
+const char * InStrGet(u32 index);
+char16_t * InStrGetW(u32 index, u32 chars, char16_t * dest);
 const char16_t * IInStrGetLocalizedGameName();
 
 // A text of the registry, the user's before the machine's. Gives where it stood; none: it is empty.
@@ -47,7 +47,7 @@ InScope InRegReadString(u32 chars, char16_t * dest, const char16_t * key, const 
 // What an earlier installation has left there.
 bool InGetInstallPath(u32 chars, char16_t * dest);  // the program's file
 void InGetCdPath(char16_t * dest, u32 chars);
-i32  InGetTerritory();  // -1: none
+i32 InGetTerritory();  // -1: none
 void InSetTerritory(u32 territory);
 void InSetChapterInstalled(u32 chapter);
 void InGetUserDataPath(char16_t * dest, u32 chars);  // for logs and pictures; empty when there is none

@@ -96,7 +96,7 @@ void CInOldFile::Remove() { PathDeleteFile(m_path.c_str()); }
 
 bool CInRegistry::Apply() {
     constexpr u32 MAX_CHARS = 2048;
-    HRegKey       key = OsRegOpenKey(Root(), m_key.c_str(), REG_READ);
+    HRegKey key = OsRegOpenKey(Root(), m_key.c_str(), REG_READ);
     m_keyExisted = key;
     OsRegCloseKey(key);
     key = OsRegCreateKey(Root(), m_key.c_str());

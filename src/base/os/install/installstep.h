@@ -20,7 +20,7 @@ public:
     virtual void Remove() = 0;
 
     const InScope m_scope;
-    const bool    m_optional;  // may fail
+    const bool m_optional;  // may fail
 };
 
 using InSteps = std::vector<std::unique_ptr<CInStep>>;
@@ -45,8 +45,8 @@ public:
     void Remove() override;
 
 private:
-    std::u16string              m_path;
-    std::u16string              m_highest;
+    std::u16string m_path;
+    std::u16string m_highest;
     std::vector<std::u16string> m_made;  // the lowest first
 };
 
@@ -64,12 +64,12 @@ public:
 
 private:
     std::u16string m_path;
-    std::string    m_text;
-    const void *   m_data;
-    u32            m_bytes;
-    TArray<u8>     m_former;
-    bool           m_applied = false;
-    bool           m_existed = false;
+    std::string m_text;
+    const void * m_data;
+    u32 m_bytes;
+    TArray<u8> m_former;
+    bool m_applied = false;
+    bool m_existed = false;
 };
 
 class CInRegistry : public CInStep {  // a key, or a text in it
@@ -87,8 +87,8 @@ private:
     std::u16string m_value;
     std::u16string m_text;
     std::u16string m_former;
-    bool           m_applied = false;
-    bool           m_keyExisted = false;
+    bool m_applied = false;
+    bool m_keyExisted = false;
 };
 
 class CInOldFile : public CInStep {  // nothing to install; goes with the rest

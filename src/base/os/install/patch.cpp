@@ -81,7 +81,7 @@ bool OsPatchAndRelaunch(const void * image, u32 bytes, const char16_t * target, 
 bool OsPatchRead(const char16_t * path, TArray<u8> * data) {
     const HostFileOwner file = HostFileOpen(path, HOST_FILE_READ | HOST_FILE_SHARE_READ);
     if (!file) return false;
-    u64        bytes = 0;
+    u64 bytes = 0;
     const bool fits = HostFileGetSize(file, &bytes) && bytes < MAX_ALLOC;
     if (fits) data->SetCount(static_cast<u32>(bytes));
     return fits && HostFileRead(file, 0, data->Data(), bytes) == bytes;
@@ -97,7 +97,7 @@ static bool ReplaceProgram(const char16_t * image) {
 
 static void ClearImages(const char16_t * program) {
     constexpr u32 MAX_LEFTOVERS = 100;
-    char16_t      path[MAX_PATH];
+    char16_t path[MAX_PATH];
     PathSetExt(path, program, u".tmp", MAX_PATH);
     OsPatchWrite(path, nullptr, 0);
     for (u32 i = 0; i < MAX_LEFTOVERS; ++i) {

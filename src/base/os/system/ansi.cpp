@@ -42,7 +42,7 @@ u32 StrFileToWide(char16_t * dest, const void * text, u32 bytes, u32 destChars) 
     if (!destChars) return 0;
     const char * source = static_cast<const char *>(text);
     const char * end = source + bytes;
-    const bool   isUtf8 = TextIsUtf8(source, end);
+    const bool isUtf8 = TextIsUtf8(source, end);
     if (isUtf8 && bytes >= 3 && source[0] == '\xEF' && source[1] == '\xBB' && source[2] == '\xBF')
         source += 3;
 

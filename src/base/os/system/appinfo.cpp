@@ -2,11 +2,11 @@
 #include "base/os/system/path.h"
 #include "base/rtl/str.h"
 
-static u32      s_flags;
+static u32 s_flags;
 static char16_t s_dataFolder[MAX_PATH];
 
 void OsSetAppInfo(u32 flags) { s_flags = flags; }
-u32  OsGetAppFlags() { return s_flags; }
+u32 OsGetAppFlags() { return s_flags; }
 
 void OsSetDataFolder(const char16_t * path) {
     if (*s_dataFolder) return;

@@ -3,7 +3,7 @@
 #include "host/types.h"
 
 void OsSetAppInfo(u32 flags);
-u32  OsGetAppFlags();  // 0 until it is set
+u32 OsGetAppFlags();  // 0 until it is set
 
 // Where the log and the dump go. The first call of either fixes the folder, and makes it: the path given, or
 // the program's own folder.

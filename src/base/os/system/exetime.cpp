@@ -4,13 +4,13 @@
 
 static constexpr ExeTimeSource HOST_SOURCE = {HostClockMs, HostClockUtc, HostCounter, HOST_COUNTER_FREQUENCY};
 static std::atomic<const ExeTimeSource *> s_source = &HOST_SOURCE;
-static std::atomic<u32>                   s_msOffset;  // 0: no reading yet
+static std::atomic<u32> s_msOffset;  // 0: no reading yet
 
 // Readings that race here compute offsets of the same kind; the first one stays.
 static u32 TimeFixOffset(u32 firstMs) {
     const u32 start = (~(firstMs << 24) & 0xFFFF0000) | (firstMs & 0xFFFF) | 0x7FFF0000;
     const u32 offset = (start - firstMs) | 1;
-    u32       held = 0;
+    u32 held = 0;
     return s_msOffset.compare_exchange_strong(held, offset) ? offset : held;
 }
 
@@ -37,8 +37,8 @@ void ExePreciseClockInit(ExePreciseClock * clock) {
 
 u32 ExePreciseClockRead(ExePreciseClock * clock) {
     static constexpr u32 TOLERANCE_MS = 100;
-    const u64            counter = s_source.load()->counter();
-    const u32            ms = ExeTimeGetMs();
+    const u64 counter = s_source.load()->counter();
+    const u32 ms = ExeTimeGetMs();
     // The product fits for five hours. Who has not read the clock for longer finds that the two disagree.
     const u32 byCounter = static_cast<u32>((counter - clock->baseCounter) * 1000 / clock->frequency);
     const u32 byMs = ms - clock->baseMs;

@@ -24,7 +24,7 @@ struct ExePreciseClock {
 };
 
 void ExePreciseClockInit(ExePreciseClock * clock);
-u32  ExePreciseClockRead(ExePreciseClock * clock);
+u32 ExePreciseClockRead(ExePreciseClock * clock);
 
 struct ExeTimeSource {
     u32 (*ms)();

@@ -14,8 +14,8 @@
 #include <atomic>
 
 struct CritSect {
-    std::atomic<i32>  state{0};  // 0 free, 1 held, 2 held and somebody may wait
-    u32               depth{0};  // written by the owner alone
+    std::atomic<i32> state{0};   // 0 free, 1 held, 2 held and somebody may wait
+    u32 depth{0};                // written by the owner alone
     std::atomic<uptr> owner{0};  // an address that only one living thread has
 };
 
@@ -26,7 +26,7 @@ void CritSectWake(CritSect * section);
 
 inline bool CritSectTryEnter(CritSect * section) {
     const uptr self = reinterpret_cast<uptr>(&s_critSectThread);
-    i32        free = 0;
+    i32 free = 0;
     if (section->owner.load(std::memory_order_relaxed) == self) {
         ++section->depth;
         return true;

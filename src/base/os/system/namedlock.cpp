@@ -21,7 +21,7 @@ void NamedLockGetPath(const char16_t * name, const char16_t * ext, char16_t (&pa
 
 HNamedLock NamedLockEnter(const char16_t * name, u32 waitMs) {
     constexpr u32 STEP_MS = 20;
-    char16_t      path[MAX_PATH];
+    char16_t path[MAX_PATH];
     NamedLockGetPath(name, u".lock", path);
     PathCreateDirectory(path, PATH_CREATE_ALL | PATH_OF_FILE);
     for (;;) {

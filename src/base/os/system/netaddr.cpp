@@ -35,7 +35,7 @@ bool AddrFromString(NetAddr * addr, const char16_t * text, u32 defaultPort) {
 u32 AddrToString(const NetAddr & addr, char16_t * dest, u32 destChars, u32 format) {
     ASSERT(format == ADDR_FORMAT_ADDRESS || format == ADDR_FORMAT_PORT);
     const u8 * const part = reinterpret_cast<const u8 *>(&addr.address);
-    const u32        length = StrPrintf(dest, destChars, u"%u.%u.%u.%u", part[0], part[1], part[2], part[3]);
+    const u32 length = StrPrintf(dest, destChars, u"%u.%u.%u.%u", part[0], part[1], part[2], part[3]);
     if (format == ADDR_FORMAT_ADDRESS || length >= destChars) return length;
     return length + StrPrintf(dest + length, destChars - length, u":%u", AddrGetPort(addr));
 }
@@ -46,5 +46,5 @@ i32 AddrCompare(const NetAddr & a, const NetAddr & b) {
 }
 
 bool AddrEqual(const NetAddr & a, const NetAddr & b) { return a.address == b.address; }
-u32  AddrGetPort(const NetAddr & addr) { return SwapPort(addr.port); }
+u32 AddrGetPort(const NetAddr & addr) { return SwapPort(addr.port); }
 void AddrSetPort(u32 port, NetAddr * addr) { addr->port = SwapPort(port); }

@@ -12,7 +12,7 @@ struct NetAddr {
     u16 family;   // NET_ADDR_IPV4, or 0 in an empty record
     u16 port;     // network order
     u32 address;  // network order
-    u8  zero[16];
+    u8 zero[16];
 };
 static_assert(sizeof(NetAddr) == 24);
 
@@ -22,10 +22,10 @@ enum AddrFormat : u32 {
 };
 
 bool AddrFromString(NetAddr * addr, const char16_t * text, u32 defaultPort);
-u32  AddrToString(const NetAddr & addr, char16_t * dest, u32 destChars,
-                  u32 format);  // gives the characters written
-i32  AddrCompare(const NetAddr & a,
-                 const NetAddr & b);  // -1, 0, 1 by the stored address, then the ports' difference
+u32 AddrToString(const NetAddr & addr, char16_t * dest, u32 destChars,
+                 u32 format);  // gives the characters written
+i32 AddrCompare(const NetAddr & a,
+                const NetAddr & b);  // -1, 0, 1 by the stored address, then the ports' difference
 bool AddrEqual(const NetAddr & a, const NetAddr & b);  // whatever the ports
-u32  AddrGetPort(const NetAddr & addr);
+u32 AddrGetPort(const NetAddr & addr);
 void AddrSetPort(u32 port, NetAddr * addr);

@@ -59,7 +59,7 @@ u64 DescToTime(const TimeDesc & desc) {
                        desc.second < 60;
     if (!valid) return 0;
     const u32 day = DayOfDate(desc.year, desc.month, desc.day);
-    TimeDesc  back;
+    TimeDesc back;
     DateOfDay(day, &back);
     if (back.day != desc.day) return 0;  // the month is shorter
     const u32 second = static_cast<u32>(desc.hour * 3600 + desc.minute * 60 + desc.second);

@@ -16,8 +16,8 @@ struct TimeDesc {
 
 void TimeToDesc(u64 time, TimeDesc * desc);       // UTC; all zero for a time that no calendar reaches
 void TimeToLocalDesc(u64 time, TimeDesc * desc);  // by the user's clock
-u64  DescToTime(const TimeDesc & desc);           // 0 when there is no such date; ignores the day of week
-u64  TimeFromDayMinute(u32 stamp);                // low half: days since 1900; high half: minutes of that day
+u64 DescToTime(const TimeDesc & desc);            // 0 when there is no such date; ignores the day of week
+u64 TimeFromDayMinute(u32 stamp);                 // low half: days since 1900; high half: minutes of that day
 
 u64 OsPerfCounter();  // for measuring: steady, and finer than the millisecond clock
 u64 OsPerfCounterToUs(u64 count);
@@ -26,4 +26,4 @@ u32 OsPerfCounterToMs(u64 count);
 constexpr u32 TIME_FORMAT_24_HOURS = 1;
 constexpr u32 TIME_FORMAT_MARKER = 2;      // AM and PM
 constexpr u32 TIME_FORMAT_TWO_DIGITS = 4;  // 07:30
-u32           OsGetTimeFormatFlags();
+u32 OsGetTimeFormatFlags();

@@ -12,8 +12,8 @@ static bool IsSlash(char16_t character) { return character == '\\' || character 
 struct Span {
     const char16_t * begin;
     const char16_t * end;
-    bool             IsEmpty() const { return begin == end; }
-    u32              Count() const { return static_cast<u32>(end - begin); }
+    bool IsEmpty() const { return begin == end; }
+    u32 Count() const { return static_cast<u32>(end - begin); }
 };
 
 static constexpr Span NOTHING = {nullptr, nullptr};
@@ -42,9 +42,9 @@ struct Parts {
 
 static Parts FindParts(const char16_t * path) {
     const char16_t * const drive = DriveEnd(path);
-    const char16_t *       name = drive;
-    const char16_t *       ext = nullptr;
-    const char16_t *       at = drive;
+    const char16_t * name = drive;
+    const char16_t * ext = nullptr;
+    const char16_t * at = drive;
     for (; *at; ++at) {
         if (IsSlash(*at)) {
             name = at + 1;
@@ -81,7 +81,7 @@ public:
 
 private:
     char16_t m_path[MAX_PATH];
-    u32      m_length = 0;
+    u32 m_length = 0;
 };
 
 static void Join(char16_t * dest, u32 chars, const Parts & parts) {
@@ -195,7 +195,7 @@ public:
         return m_length < MAX_PATH;
     }
     const char16_t * Text() const { return m_path; }
-    u32              Length() const { return m_length; }
+    u32 Length() const { return m_length; }
 
 private:
     static bool SameText(Span a, Span b) {
@@ -231,12 +231,12 @@ private:
     }
 
     char16_t m_path[MAX_PATH];
-    u32      m_length = 0;
-    u32      m_root = 0;
+    u32 m_length = 0;
+    u32 m_root = 0;
 };
 
 static bool CopyFull(char16_t * dest, const char16_t * source, u32 chars, const char16_t * base) {
-    CFullPath  path;
+    CFullPath path;
     const bool fits = path.Set(source, base) && path.Length() < chars;
     if (chars) StrCopy(dest, fits ? path.Text() : u"", chars);
     return fits;
@@ -244,7 +244,7 @@ static bool CopyFull(char16_t * dest, const char16_t * source, u32 chars, const 
 
 bool PathFromString(char16_t * dest, const char16_t * source, u32 chars) {
     ASSERT(dest && source);
-    char16_t   current[MAX_PATH] = u"C:\\";
+    char16_t current[MAX_PATH] = u"C:\\";
     const bool isFull = source[0] && source[1] == ':' && IsSlash(source[2]);
     if (isFull || HostFolderGetCurrent(current, MAX_PATH)) return CopyFull(dest, source, chars, current);
     if (chars) *dest = 0;
@@ -287,8 +287,8 @@ bool PathMakeRelative(char16_t * dest, u32 fromFlags, const char16_t * from, u32
 
     // The separator behind a bare drive belongs to the drive.
     const bool bareDrive = prefix == 2 && from[1] == ':' && from[2] && to[2];
-    const u32  folderLength = StrLen(folder);
-    const u32  common = std::min(prefix + bareDrive, folderLength);
+    const u32 folderLength = StrLen(folder);
+    const u32 common = std::min(prefix + bareDrive, folderLength);
     if (!folder[common]) {
         StrCopy(dest, u".", chars);
     } else {

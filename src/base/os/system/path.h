@@ -37,7 +37,7 @@ void PathCopyFileName(char16_t * dest, const char16_t * source, u32 chars);
 
 const char16_t * PathGetExt(const char16_t * path);       // the dot, or the terminator when there is none
 const char16_t * PathGetFileName(const char16_t * path);  // behind the last separator or ':'
-bool             PathIsRelative(const char16_t * path);   // neither a drive nor a leading separator
+bool PathIsRelative(const char16_t * path);               // neither a drive nor a leading separator
 
 // The full path: relative names stand below the current or the base folder, "." and ".." are worked out.
 bool PathFromString(char16_t * dest, const char16_t * source, u32 chars);  // dest may be the source
@@ -49,10 +49,10 @@ bool PathMakeRelative(char16_t * dest, u32 fromFlags, const char16_t * from, u32
                       u32 chars);
 
 // Places of the machine.
-bool PathGetModuleFile(char16_t * dest, u32 chars);   // this program's file
-void PathGetProgramDir(char16_t * dest, u32 chars);   // its folder, with a separator
-u32  PathGetPersonalDir(char16_t * dest, u32 chars);  // the user's documents; gives the length
-void PathGetTempDir(char16_t * dest, u32 chars);      // with a separator
+bool PathGetModuleFile(char16_t * dest, u32 chars);  // this program's file
+void PathGetProgramDir(char16_t * dest, u32 chars);  // its folder, with a separator
+u32 PathGetPersonalDir(char16_t * dest, u32 chars);  // the user's documents; gives the length
+void PathGetTempDir(char16_t * dest, u32 chars);     // with a separator
 void PathSetCurrentToProgramDir();
 
 // On the disk.
@@ -70,7 +70,7 @@ enum PathCreateResult : u32 {
     PATH_CREATE_EXISTS = 4,
 };
 
-u32  PathCreateDirectory(const char16_t * path, u32 flags);    // PathCreateResult, or an error number
+u32 PathCreateDirectory(const char16_t * path, u32 flags);     // PathCreateResult, or an error number
 void PathRemoveDirectories(const char16_t * path, u32 flags);  // as far as they are empty
 bool PathDeleteFile(const char16_t * path);
 bool PathIsFile(const char16_t * path);  // exists and is no folder
@@ -86,14 +86,14 @@ constexpr u32 PATH_FIND_SYSTEM = 8;
 constexpr u32 PATH_FIND_RECURSE = 0x10;  // so does a pattern with "**"
 
 struct PathFound {
-    u32      kind;  // PATH_FIND_FILES or _FOLDERS, with _HIDDEN and _SYSTEM
-    u64      size;
-    u64      lastWrite;  // 100 ns since 1601
+    u32 kind;  // PATH_FIND_FILES or _FOLDERS, with _HIDDEN and _SYSTEM
+    u64 size;
+    u64 lastWrite;  // 100 ns since 1601
     char16_t path[MAX_PATH];
 };
 void PathFindFiles(TArray<PathFound> * found, const char16_t * pattern, u32 flags);  // appends
 
 // Small services of the system around files and the process.
-void             OsGetErrorText(u32 error, u32 chars, char16_t * dest);  // one line
-u64              OsGetDiskFree(const char16_t * path);                   // bytes that we may use; 0: unknown
-const char16_t * OsGetCommandLine();  // program first, arguments quoted whole
+void OsGetErrorText(u32 error, u32 chars, char16_t * dest);  // one line
+u64 OsGetDiskFree(const char16_t * path);                    // bytes that we may use; 0: unknown
+const char16_t * OsGetCommandLine();                         // program first, arguments quoted whole

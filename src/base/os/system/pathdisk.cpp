@@ -73,7 +73,7 @@ static bool CutComponent(char16_t * path) {
     char16_t drive[MAX_PATH];
     PathSplit(path, drive, nullptr, nullptr, nullptr);
     const u32 root = StrLen(drive) + 1;
-    u32       length = StrLen(path);
+    u32 length = StrLen(path);
     while (length > root && path[length - 1] == '\\') --length;
     while (length > root && path[length - 1] != '\\') --length;
     while (length > root && path[length - 1] == '\\') --length;
@@ -95,12 +95,12 @@ static bool CreateFolder(char16_t * path, bool withParents) {
 u32 PathCreateDirectory(const char16_t * path, u32 flags) {
     ASSERT(path);
     const bool osError = flags & PATH_CREATE_OS_ERROR;
-    char16_t   full[MAX_PATH];
+    char16_t full[MAX_PATH];
     if (!PathFromString(full, path, MAX_PATH)) return osError ? u32{HOST_ERROR_NAME} : PATH_CREATE_FAILED;
     if (flags & PATH_OF_FILE) PathGetDir(full, full, MAX_PATH);
     if (CreateFolder(full, flags & PATH_CREATE_ALL)) return PATH_CREATED;
 
-    const u32  error = HostError();
+    const u32 error = HostError();
     const bool exists = error == HOST_ERROR_ALREADY_EXISTS || error == HOST_ERROR_FILE_EXISTS;
     const bool isFolder = exists && IsFolder(full);
     if (isFolder && !(flags & PATH_CREATE_NEW)) return PATH_CREATED;
@@ -148,11 +148,11 @@ static bool MatchesPattern(const char16_t * name, const char16_t * pattern) {
 }
 
 struct Search {
-    TArray<PathFound> *    found;
+    TArray<PathFound> * found;
     TArray<HostFileInfo> * folders;  // to search next, or null
-    const char16_t *       folder;
-    const char16_t *       pattern;
-    u32                    flags;
+    const char16_t * folder;
+    const char16_t * pattern;
+    u32 flags;
 };
 
 static bool JoinName(char16_t * dest, const char16_t * folder, const char16_t * name) {
@@ -162,8 +162,8 @@ static bool JoinName(char16_t * dest, const char16_t * folder, const char16_t * 
 
 static bool TakeEntry(const HostFileInfo & entry, void * param) {
     const Search * search = static_cast<const Search *>(param);
-    const bool     isFolder = entry.kind & HOST_KIND_FOLDER;
-    const bool     isHidden = entry.kind & HOST_KIND_HIDDEN;
+    const bool isFolder = entry.kind & HOST_KIND_FOLDER;
+    const bool isHidden = entry.kind & HOST_KIND_HIDDEN;
     const u32 kind = (isFolder ? PATH_FIND_FOLDERS : PATH_FIND_FILES) | (isHidden ? PATH_FIND_HIDDEN : 0);
     if (isHidden && !(search->flags & PATH_FIND_HIDDEN)) return true;
     if (search->folders && isFolder && !(entry.kind & HOST_KIND_LINK)) search->folders->Add(entry);
@@ -225,8 +225,8 @@ u64 OsGetDiskFree(const char16_t * path) {
 // Each argument stands in quotes, so that blanks stay inside; a quote of its own has no place there.
 static void BuildCommandLine(TArray<char16_t> * line) {
     for (u32 i = 0; i < HostProgramArgCount(); ++i) {
-        const char *     arg = HostProgramArg(i);
-        const u32        bytes = StrBytesA(arg);
+        const char * arg = HostProgramArg(i);
+        const u32 bytes = StrBytesA(arg);
         TArray<char16_t> text;
         text.SetCount(bytes);
         const u32 length = StrAnsiToWide(text.Data(), arg, bytes);

@@ -5,10 +5,10 @@
 
 static std::u16string ToWide(std::string_view text) {
     std::u16string wide;
-    const char *   at = text.data();
-    const char *   end = at + text.size();
+    const char * at = text.data();
+    const char * end = at + text.size();
     while (at != end) {
-        char16_t  form[2];
+        char16_t form[2];
         const u32 count = TextPut(form, TextNext(&at, end));
         wide.append(form, count);
     }
@@ -19,7 +19,7 @@ static void Append(std::string * dest, const std::u16string & text) {
     const char16_t * at = text.data();
     const char16_t * end = at + text.size();
     while (at != end) {
-        char      form[4];
+        char form[4];
         const u32 count = TextPut(form, TextNext(&at, end));
         dest->append(form, count);
     }
@@ -76,10 +76,10 @@ static void ParseValue(std::string_view line, RegFileKey * key) {
 }
 
 RegFile RegFileParse(const char * text, usize bytes) {
-    RegFile          file;
+    RegFile file;
     std::string_view rest(text, bytes);
     while (!rest.empty()) {
-        const usize      end = std::min(rest.find('\n'), rest.size());
+        const usize end = std::min(rest.find('\n'), rest.size());
         std::string_view line = rest.substr(0, end);
         rest.remove_prefix(std::min(end + 1, rest.size()));
         if (!line.empty() && line.back() == '\r') line.remove_suffix(1);

@@ -14,12 +14,12 @@
 struct RegFileValue {
     std::u16string name;
     std::u16string text;
-    u32            number;
-    bool           isNumber;
+    u32 number;
+    bool isNumber;
 };
 
 struct RegFileKey {
-    std::u16string            path;
+    std::u16string path;
     std::vector<RegFileValue> values;
 };
 
@@ -27,5 +27,5 @@ struct RegFile {
     std::vector<RegFileKey> keys;  // in the order they were made
 };
 
-RegFile     RegFileParse(const char * text, usize bytes);
+RegFile RegFileParse(const char * text, usize bytes);
 std::string RegFileWrite(const RegFile & file);

@@ -11,7 +11,7 @@
 
 struct RegKey {
     HostKnownFolder folder;  // where the root's file lies
-    std::u16string  path;    // empty: the root itself
+    std::u16string path;     // empty: the root itself
 };
 
 static RegKey s_machine{HOST_FOLDER_COMMON_SETTINGS, {}};
@@ -33,15 +33,15 @@ static bool GetFilePath(HostKnownFolder folder, const char16_t * name, char16_t 
 }
 
 static bool Load(HostKnownFolder folder,
-                 RegFile *       content) {  // false: there is something that cannot be read
+                 RegFile * content) {  // false: there is something that cannot be read
     char16_t path[MAX_PATH];
     *content = {};
     if (!GetFilePath(folder, u"registry.txt", path)) return false;
     HostFile * file = HostFileOpen(path, HOST_FILE_READ | HOST_FILE_SHARE_READ | HOST_FILE_SHARE_WRITE);
     if (!file) return HostError() == HOST_ERROR_FILE_NOT_FOUND || HostError() == HOST_ERROR_PATH_NOT_FOUND;
-    u64         bytes = 0;
+    u64 bytes = 0;
     std::string text;
-    bool        isRead = HostFileGetSize(file, &bytes) && bytes <= MAX_FILE_BYTES;
+    bool isRead = HostFileGetSize(file, &bytes) && bytes <= MAX_FILE_BYTES;
     if (isRead) {
         text.resize(bytes);
         isRead = HostFileRead(file, 0, text.data(), bytes) == bytes;
@@ -74,7 +74,7 @@ public:
     }
     ~CWriteLock() {
         if (!m_file) return;
-        char16_t   content[MAX_PATH];
+        char16_t content[MAX_PATH];
         const bool isEmpty = GetFilePath(m_folder, u"registry.txt", content) && !PathIsFile(content);
         if (isEmpty) PathDeleteFile(m_path);
         HostFileClose(m_file);
@@ -87,8 +87,8 @@ public:
 
 private:
     HostKnownFolder m_folder;
-    char16_t        m_path[MAX_PATH];
-    HostFile *      m_file = nullptr;
+    char16_t m_path[MAX_PATH];
+    HostFile * m_file = nullptr;
 };
 
 static bool Save(HostKnownFolder folder, const RegFile & content) {
@@ -101,7 +101,7 @@ static bool Save(HostKnownFolder folder, const RegFile & content) {
         return HostPathDelete(path);
     }
     const std::string text = RegFileWrite(content);
-    HostFile *        file = HostFileOpen(next, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY);
+    HostFile * file = HostFileOpen(next, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY);
     if (!file) return false;
     const bool written = HostFileWrite(file, 0, text.data(), text.size()) && HostFileFlush(file);
     HostFileClose(file);
@@ -113,7 +113,7 @@ template <class Change>
 static bool ChangeRoot(HostKnownFolder folder, Change change) {
     const CWriteLock lock(folder);
     if (!lock) return false;
-    RegFile    file;
+    RegFile file;
     const bool isRead = Load(folder, &file);  // else saving would lose what stands there
     if (isRead && !change(&file)) return false;
     if (isRead && Save(folder, file)) return true;
@@ -162,7 +162,7 @@ HRegKey OsRegOpenKey(HRegKey key, const char16_t * name, RegAccess access) {
     ASSERT(key);
     ASSERT(name);
     const std::u16string path = Join(key, name);
-    RegFile              file = Load(key->folder);
+    RegFile file = Load(key->folder);
     const auto exists = [&](const RegFileKey & k) { return IsSame(k.path, path) || IsBelow(k.path, path); };
     if (std::none_of(file.keys.begin(), file.keys.end(), exists)) return nullptr;
     if (access == REG_WRITE && !CWriteLock(key->folder)) return nullptr;
@@ -191,7 +191,7 @@ std::vector<std::u16string> OsRegEnumKeys(HRegKey key) {
     if (!key) return names;
     for (const RegFileKey & each : Load(key->folder).keys) {
         if (!key->path.empty() && !IsBelow(each.path, key->path)) continue;
-        const usize          start = key->path.empty() ? 0 : key->path.size() + 1;
+        const usize start = key->path.empty() ? 0 : key->path.size() + 1;
         const std::u16string name = each.path.substr(start, each.path.find(u'\\', start) - start);
         if (std::ranges::none_of(names, [&](const std::u16string & n) { return IsSame(n, name); }))
             names.push_back(name);
@@ -205,7 +205,7 @@ bool OsRegDeleteKey(HRegKey key, const char16_t * name) {
     const std::u16string path = Join(key, name);
     return ChangeRoot(key->folder, [&](RegFile * file) {
         const RegFileKey * found = FindKey(file, path);
-        const auto         isBelow = [&](const RegFileKey & k) { return IsBelow(k.path, path); };
+        const auto isBelow = [&](const RegFileKey & k) { return IsBelow(k.path, path); };
         if (!found || std::any_of(file->keys.begin(), file->keys.end(), isBelow)) return false;
         file->keys.erase(file->keys.begin() + (found - file->keys.data()));
         return true;
@@ -218,7 +218,7 @@ void OsRegDeleteValue(HRegKey key, const char16_t * value) {
     ASSERT(value);
     if (!key) return;
     ChangeRoot(key->folder, [&](RegFile * file) {
-        RegFileKey *         at = FindKey(file, key->path);
+        RegFileKey * at = FindKey(file, key->path);
         const RegFileValue * found = FindValue(at, value);
         if (!found) return false;
         at->values.erase(at->values.begin() + (found - at->values.data()));
@@ -232,7 +232,7 @@ void OsRegGetString(HRegKey key, const char16_t * value, u32 chars, char16_t * d
     ASSERT(dest);
     *dest = 0;
     if (!key) return;
-    RegFile              file = Load(key->folder);
+    RegFile file = Load(key->folder);
     const RegFileValue * found = FindValue(FindKey(&file, key->path), value);
     if (found && !found->isNumber && found->text.size() < chars) StrCopy(dest, found->text.c_str(), chars);
 }
@@ -242,7 +242,7 @@ bool OsRegGetDword(HRegKey key, const char16_t * value, u32 * result) {
     ASSERT(result);
     *result = 0;
     if (!key) return false;
-    RegFile              file = Load(key->folder);
+    RegFile file = Load(key->folder);
     const RegFileValue * found = FindValue(FindKey(&file, key->path), value);
     if (!found || !found->isNumber) return false;
     *result = found->number;
@@ -280,7 +280,7 @@ void OsRegGetProgramString(const char16_t * program, const char16_t * value, cha
     ASSERT(chars);
     *dest = 0;
     const std::u16string path = std::u16string(u"Software\\") + program;
-    HRegKey              key = OsRegOpenKey(REG_LOCAL_MACHINE, path.c_str(), REG_READ);
+    HRegKey key = OsRegOpenKey(REG_LOCAL_MACHINE, path.c_str(), REG_READ);
     if (!key) key = OsRegOpenKey(REG_CURRENT_USER, path.c_str(), REG_READ);
     if (!key) return;
     OsRegGetString(key, value, chars, dest);

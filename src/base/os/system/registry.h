@@ -25,7 +25,7 @@ enum RegAccess : u32 {
 // Null when the key does not exist, or may not be written.
 HRegKey OsRegOpenKey(HRegKey key, const char16_t * name, RegAccess access);
 HRegKey OsRegCreateKey(HRegKey key, const char16_t * name);  // opens it for writing when it exists
-void    OsRegCloseKey(HRegKey key);
+void OsRegCloseKey(HRegKey key);
 
 std::vector<std::u16string>
 OsRegEnumKeys(HRegKey key);  // the names of those just below, in the order they were made

@@ -23,8 +23,8 @@ static_assert(ToMb(u64{64} << 30) == 0xFFFF, "a large memory must not look like 
 
 struct FeatureBit {
     bool inEcx;
-    u8   bit;
-    u16  feature;
+    u8 bit;
+    u16 feature;
 };
 static constexpr FeatureBit FEATURE_BITS[] = {
     {false, 15, CPU_CMOV},           {true, 7, CPU_EIST},
@@ -37,7 +37,7 @@ static constexpr FeatureBit FEATURE_BITS[] = {
 void OsCpuId(u16 * features, char (&vendor)[12], u16 * signature) {
     constexpr u32 VENDOR_LEAF = 0, FEATURE_LEAF = 1, EXTENDED_LEAF = 0x80000001;
     constexpr u32 SIGNATURE_MASK = 0xFFF;
-    u32           eax, ebx, ecx, edx;
+    u32 eax, ebx, ecx, edx;
     __get_cpuid(VENDOR_LEAF, &eax, &ebx, &ecx, &edx);
     MemStore(vendor, ebx);
     MemStore(vendor + 4, edx);
@@ -57,9 +57,9 @@ void OsCpuId(u16 * features, char (&vendor)[12], u16 * signature) {
 struct SoundDevice {
     char device[sizeof(SystemInfoRecord::soundDevice)];
     char driver[sizeof(SystemInfoRecord::soundDriver)];
-    u32  word;
+    u32 word;
 };
-static CritSect    s_soundLock;
+static CritSect s_soundLock;
 static SoundDevice s_sound;
 
 void OsSetSoundDeviceInfo(const char * device, const char * driver, u32 a, u32 b, u32 c) {
@@ -82,7 +82,7 @@ bool OsHasDvdDrive(bool * found) { return HostHasDvdDrive(found); }
 bool OsGetInternetConnected(bool * byModem) { return HostIsDialedUp(byModem); }
 
 static u32 GetMachineFlags() {
-    bool      isDvd = false, isModem = false;
+    bool isDvd = false, isModem = false;
     const u32 dvd = !OsHasDvdDrive(&isDvd) ? SYSTEM_INFO_NO_DVD_DETECTION : isDvd ? SYSTEM_INFO_DVD : 0;
     const u32 modem = !OsGetInternetConnected(&isModem) ? SYSTEM_INFO_NO_CONNECTION_STATE
                       : isModem                         ? SYSTEM_INFO_MODEM
@@ -124,8 +124,8 @@ void OsGetSystemInfo(SystemInfoRecord * record) {
 struct LanguageRow {
     char name[4];
     char territory[4];  // empty: any
-    u8   language;      // of the program's texts
-    u8   codePage;
+    u8 language;        // of the program's texts
+    u8 codePage;
 };
 
 constexpr u8 WESTERN = 1;
@@ -186,7 +186,7 @@ static constexpr LanguageRow LANGUAGES[] = {
 
 static const LanguageRow & FindLanguage() {
     const HostLocale locale = HostGetLocale();
-    const auto       fits = [&](const LanguageRow & row) {
+    const auto fits = [&](const LanguageRow & row) {
         return !*row.name || (!StrCmpA(row.name, locale.language) &&
                               (!*row.territory || !StrCmpA(row.territory, locale.territory)));
     };
@@ -198,7 +198,7 @@ u32 OsGetCodePageId() { return FindLanguage().codePage; }
 
 i32 OsGetCountryGroup() {
     const HostLocale locale = HostGetLocale();
-    const auto       is = [&](const char * territory) { return !StrCmpA(locale.territory, territory); };
+    const auto is = [&](const char * territory) { return !StrCmpA(locale.territory, territory); };
     if (is("US") || is("CA")) return 0;
     return is("KR") ? 1 : -1;
 }

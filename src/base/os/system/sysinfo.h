@@ -28,27 +28,27 @@ enum SystemInfoFlag : u32 {
 struct SystemInfoRecord {
     static constexpr u8 VERSION = 3;
 
-    u8   version;
-    u8   unused1;
-    u16  bytes;
-    u8   processors;
-    u8   unused2;
-    u16  processorFeatures;
-    u16  processorMhz;
-    u16  processorSignature;   // stepping, model, family: four bits each
+    u8 version;
+    u8 unused1;
+    u16 bytes;
+    u8 processors;
+    u8 unused2;
+    u16 processorFeatures;
+    u16 processorMhz;
+    u16 processorSignature;    // stepping, model, family: four bits each
     char processorVendor[12];  // not terminated
-    u8   osMajor;
-    u8   osMinor;
-    u16  memoryMb;
-    u32  flags;
-    u32  displayDevice;
-    u32  displayDriverBuild;
-    u32  displayVendor;
-    u16  displayMemoryMb;
-    u16  directXLevel;
+    u8 osMajor;
+    u8 osMinor;
+    u16 memoryMb;
+    u32 flags;
+    u32 displayDevice;
+    u32 displayDriverBuild;
+    u32 displayVendor;
+    u16 displayMemoryMb;
+    u16 directXLevel;
     char soundDevice[24];
     char soundDriver[16];
-    u32  soundWord;
+    u32 soundWord;
 };
 static_assert(sizeof(SystemInfoRecord) == 92);
 

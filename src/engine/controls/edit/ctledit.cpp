@@ -8,7 +8,7 @@
 namespace {
 
 struct Highlights {
-    u32         count;
+    u32 count;
     const u32 * marks;
 };
 struct Selection {
@@ -17,7 +17,7 @@ struct Selection {
 };
 struct TextBlock {
     char16_t * text;
-    u32        chars;
+    u32 chars;
 };
 using IsReadOnly = CtlMsg<CtlEdit, 70, bool>;
 using GetText = CtlMsg<CtlEdit, 71, TextBlock>;
@@ -35,7 +35,7 @@ constexpr f32 CAPS_LOCK_SECONDS = 0.15f;  // in which its warning comes and goes
 }  // namespace
 
 void CtlEdit::OnClass(FrameMsgClassQuery & query) {
-    const u32  styles = *query.styles;
+    const u32 styles = *query.styles;
     const auto has = [styles](u32 which) { return (styles & which) != 0; };
     VERIFY(!has(CTL_EDIT_STYLE_ENABLE_IME) || !has(CTL_EDIT_STYLE_PASSWORD));
     VERIFY(!has(CTL_EDIT_STYLE_MULTIWORD) || has(CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_NUMERIC));
@@ -117,7 +117,7 @@ void CtlEdit::SetText(const char16_t * text) {
 
 // The blank that a next word would need is not told of.
 u32 CtlEdit::Length() const {
-    const u32  length = m_text.Length();
+    const u32 length = m_text.Length();
     const bool hasBlank =
         Has(CTL_EDIT_STYLE_MULTIWORD) && length && CtlEditIsBlank(m_text.Data()[length - 1]);
     return length - hasBlank;
@@ -275,7 +275,7 @@ void CtlEditGetText(FrameId edit, char16_t * text, u32 chars) {
     if (chars && VERIFY(text)) *text = 0;
     FrameSend(edit, GetText{{text, chars}});
 }
-u32  CtlEditGetTextLength(FrameId edit) { return FrameAsk<GetTextLength>(edit).value; }
+u32 CtlEditGetTextLength(FrameId edit) { return FrameAsk<GetTextLength>(edit).value; }
 void CtlEditSetMaxChars(FrameId edit, u32 chars) { FrameSend(edit, SetMaxChars{chars}); }
 void CtlEditSetSelection(FrameId edit, u32 caret, u32 anchor) {
     FrameSend(edit, SetSelection{{caret, anchor}});

@@ -38,7 +38,7 @@ void CtlEditProc(const FrameMsg & msg);  // no createParam
 
 void CtlEditSetText(FrameId edit, const char16_t * text);            // the caret stands behind it
 void CtlEditGetText(FrameId edit, char16_t * text, u32 chars);       // cut if it does not fit
-u32  CtlEditGetTextLength(FrameId edit);                             // without the terminator
+u32 CtlEditGetTextLength(FrameId edit);                              // without the terminator
 void CtlEditSetMaxChars(FrameId edit, u32 chars);                    // with the terminator
 void CtlEditSetSelection(FrameId edit, u32 caret, u32 anchor);       // two places in the text; equal: none
 void CtlEditSetHintText(FrameId edit, const CodedChar * codedText);  // stands in the empty field; null: none
@@ -61,17 +61,17 @@ enum CtlEditPart : u32 {  // FrameMsgContent::kind
 };
 struct CtlEditMsgText {  // paint a line
     static constexpr u32 ID = 79;
-    FrameText            text;
-    bool                 isHint;
+    FrameText text;
+    bool isHint;
 };
 struct CtlEditMsgCapsLock {  // what warns of Caps Lock in a password? Nothing without a text
     static constexpr u32 ID = 80;
-    const CodedChar *    text = nullptr;
-    FrameProc            proc = nullptr;  // on top of the text
+    const CodedChar * text = nullptr;
+    FrameProc proc = nullptr;  // on top of the text
 };
 struct CtlEditMsgProcs {  // what are its windows?
     static constexpr u32 ID = 81;
-    FrameProc            candidates;  // ctlime.h
-    FrameProc            reading;
-    FrameProc            scroll;
+    FrameProc candidates;  // ctlime.h
+    FrameProc reading;
+    FrameProc scroll;
 };

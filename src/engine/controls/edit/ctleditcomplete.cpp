@@ -11,7 +11,7 @@ namespace {
 
 class CtlEditComplete;
 struct Texts {
-    u32                       count;
+    u32 count;
     const CodedChar * const * texts;
 };
 using SetCandidates = CtlMsg<CtlEditComplete, 82, Texts>;
@@ -19,13 +19,13 @@ using SetCandidates = CtlMsg<CtlEditComplete, 82, Texts>;
 class CtlEditComplete : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlEditProc; }
-    void        OnMessage(const FrameMsg & msg);
+    void OnMessage(const FrameMsg & msg);
 
 private:
     static constexpr u32 CHILD_LIST = 10;  // beside those of the edit
 
     struct Candidate {
-        u32  code;  // of its line in the list
+        u32 code;  // of its line in the list
         bool isKept;
     };
     struct ByLetters {
@@ -35,9 +35,9 @@ private:
     };
     using Candidates = std::map<std::u16string, Candidate, ByLetters>;  // by their coded texts
 
-    FrameId                    List() const { return FrameGetChild(Id(), CHILD_LIST); }
+    FrameId List() const { return FrameGetChild(Id(), CHILD_LIST); }
     CtlEditAutoCompleteMsgList AskList() const;
-    std::u16string             Text() const;
+    std::u16string Text() const;
     bool ShowsAll() const { return FrameTestStyles(Id(), CTL_EDITAUTOCOMPLETE_STYLE_SHOW_ALL) != 0; }
 
     void Set(const Texts & texts);
@@ -55,11 +55,11 @@ private:
     void OnItem(const FrameNotifyMsg & item);
     void Take(const char16_t * text);
 
-    Candidates     m_candidates;
-    u32            m_nextCode = 0;
-    std::u16string m_typed;             // without what was added to it
-    bool           m_isAdding = false;  // the rest, also when the candidates' texts come later
-    bool           m_isTaking = false;
+    Candidates m_candidates;
+    u32 m_nextCode = 0;
+    std::u16string m_typed;   // without what was added to it
+    bool m_isAdding = false;  // the rest, also when the candidates' texts come later
+    bool m_isTaking = false;
 };
 
 }  // namespace
@@ -122,10 +122,10 @@ void CtlEditComplete::Place(const Rect2f & field) const {
     const FrameId list = List();
     if (!list) return;
     const CtlEditAutoCompleteMsgList look = AskList();
-    const f32                        width = std::max(0.0f, field.x1 - field.x0 - look.left + look.width);
-    const f32                        height = FrameCalcSize(list, {width, look.maxHeight}).y;
-    const Coord2f                    below = {field.x0 + look.left, field.y0 + look.below - height};
-    const bool                       hasRoom = FrameMapPoint(Id(), below, FRAME_ROOT).y >= 0;
+    const f32 width = std::max(0.0f, field.x1 - field.x0 - look.left + look.width);
+    const f32 height = FrameCalcSize(list, {width, look.maxHeight}).y;
+    const Coord2f below = {field.x0 + look.left, field.y0 + look.below - height};
+    const bool hasRoom = FrameMapPoint(Id(), below, FRAME_ROOT).y >= 0;
     FrameSetRect(list, {below.x, hasRoom ? below.y : field.y1 + look.above}, {width, height});
 }
 
@@ -133,7 +133,7 @@ void CtlEditComplete::Place(const Rect2f & field) const {
 
 void CtlEditComplete::ShowItem(const CtlFrameListItem & item, const std::u16string & typed) const {
     const char16_t * text = CtlTextSelectableGetText(item.frame);
-    const bool       fits = *text && !StrCmpI(text, typed.c_str(), static_cast<u32>(typed.size()));
+    const bool fits = *text && !StrCmpI(text, typed.c_str(), static_cast<u32>(typed.size()));
     CtlFrameListShowItem(List(), item.code, fits);
 }
 
@@ -176,8 +176,8 @@ void CtlEditComplete::Step(bool isForward) {
     const FrameId list = List();
     m_isAdding = false;
     if (!list) return;
-    u32                    code;
-    const bool             isOnLine = CtlFrameListGetSelection(list, &code);
+    u32 code;
+    const bool isOnLine = CtlFrameListGetSelection(list, &code);
     const CtlFrameListItem item =
         isOnLine ? CtlFrameListGetShownItem(list, isForward ? CTLFRAMELIST_AFTER : CTLFRAMELIST_BEFORE, code)
                  : CtlFrameListGetShownItem(list, isForward ? CTLFRAMELIST_FIRST : CTLFRAMELIST_LAST);
@@ -189,7 +189,7 @@ void CtlEditComplete::Step(bool isForward) {
     CtlFrameListSetSelection(list, item.code);
     CtlEditSetText(Id(), CtlTextSelectableGetText(item.frame));
     const FrameId page = CtlViewGetPage(list);
-    const Rect2f  rect = CtlFrameListGetItemRect(list, item.code);
+    const Rect2f rect = CtlFrameListGetItemRect(list, item.code);
     const Coord2f low = FrameMapPoint(FRAME_ROOT, {rect.x0, rect.y0}, page);
     const Coord2f high = FrameMapPoint(FRAME_ROOT, {rect.x1, rect.y1}, page);
     CtlViewMakeVisible(list, {low.x, low.y, high.x, high.y});

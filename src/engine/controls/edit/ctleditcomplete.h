@@ -17,11 +17,11 @@ void CtlEditAutoCompleteSetCandidates(FrameId edit, u32 count, const CodedChar *
 
 struct CtlEditAutoCompleteMsgList {  // what does the list look like?
     static constexpr u32 ID = 83;
-    FrameProc            item;
-    FrameProc            list;
-    f32                  left = 0;   // from the field's edge
-    f32                  width = 0;  // more than the field's
-    f32                  above = 0;  // from the field, when the list stands above it
-    f32                  below = 0;
-    f32                  maxHeight = 100;
+    FrameProc item;
+    FrameProc list;
+    f32 left = 0;   // from the field's edge
+    f32 width = 0;  // more than the field's
+    f32 above = 0;  // from the field, when the list stands above it
+    f32 below = 0;
+    f32 maxHeight = 100;
 };

@@ -17,20 +17,20 @@ CtlEdit::Shown CtlEdit::GetShown() {
 // At its left stands the sign of the input method, at its right the scroll bar.
 Rect2f CtlEdit::TextArea() const {
     constexpr f32 SIGN = 1.2f, GAP = 0.25f;  // lines
-    const f32     line = FrameGetFontHeight(Id());
+    const f32 line = FrameGetFontHeight(Id());
     const FrameId scroll = Child(CHILD_SCROLL);
-    const bool    hasScroll = scroll && FrameIsShown(scroll);
-    const f32     left = IsImeActive() ? std::min(SIGN * line, m_size.x) : 0;
-    const f32     taken = hasScroll ? FrameCalcSize(scroll, m_size).x + GAP * line : 0;
+    const bool hasScroll = scroll && FrameIsShown(scroll);
+    const f32 left = IsImeActive() ? std::min(SIGN * line, m_size.x) : 0;
+    const f32 taken = hasScroll ? FrameCalcSize(scroll, m_size).x + GAP * line : 0;
     return {left, 0, std::max(left, m_size.x - taken), m_size.y};
 }
 
 const CtlEditLines & CtlEdit::Lines() {
     if (!m_isSet) {
-        const bool   isMulti = Has(CTL_EDIT_STYLE_MULTILINE);
+        const bool isMulti = Has(CTL_EDIT_STYLE_MULTILINE);
         const Rect2f area = TextArea();
-        const u32    top = m_firstLine < m_lines.Count() ? m_lines[m_firstLine].start : 0;
-        const Shown  shown = GetShown();
+        const u32 top = m_firstLine < m_lines.Count() ? m_lines[m_firstLine].start : 0;
+        const Shown shown = GetShown();
         m_lines.Set(Id(), shown.text, shown.chars, area.x1 - area.x0, !isMulti);
         m_isSet = true;
         ScrollTo(static_cast<i32>(m_lines.LineOf(std::min(top, shown.chars), false)));
@@ -68,7 +68,7 @@ u32 CtlEdit::CaretPlace() const {
 // One line goes by steps, so that the text does not run under the caret.
 static f32 Shift(f32 scroll, f32 x, f32 width) {
     constexpr f32 STEP = 80;
-    const f32     step = std::max(1.0f, std::min(STEP, width / 2));
+    const f32 step = std::max(1.0f, std::min(STEP, width / 2));
     if (scroll + x > width) return scroll - step * std::ceil((scroll + x - width) / step);
     if (scroll + x < 0) return scroll + step * std::ceil(-(scroll + x) / step);
     return scroll;
@@ -77,8 +77,8 @@ static f32 Shift(f32 scroll, f32 x, f32 width) {
 void CtlEdit::ShowCaret() {
     if (!Has(CTL_EDIT_STYLE_MULTILINE)) {
         const Rect2f area = TextArea();
-        const f32    width = area.x1 - area.x0, text = m_lines.XOf(0, m_lines[0].end);
-        const f32    scroll = Shift(m_scroll, m_lines.XOf(0, CaretPlace()), width);
+        const f32 width = area.x1 - area.x0, text = m_lines.XOf(0, m_lines[0].end);
+        const f32 scroll = Shift(m_scroll, m_lines.XOf(0, CaretPlace()), width);
         m_scroll = std::clamp(scroll, std::min(0.0f, width - text), 0.0f);
         return;
     }
@@ -96,11 +96,11 @@ f32 CtlEdit::LineTop(u32 line) const {
 
 Rect2f CtlEdit::CaretRect() {
     Lines();
-    const f32    half = FrameGetPixelSize();
+    const f32 half = FrameGetPixelSize();
     const Rect2f area = TextArea();
-    const u32    line = CaretLine();
-    const f32    x = area.x0 + m_scroll + m_lines.XOf(line, CaretPlace()), top = LineTop(line);
-    const f32    middle = std::clamp(x, area.x0 + half, std::max(area.x0 + half, area.x1 - half));
+    const u32 line = CaretLine();
+    const f32 x = area.x0 + m_scroll + m_lines.XOf(line, CaretPlace()), top = LineTop(line);
+    const f32 middle = std::clamp(x, area.x0 + half, std::max(area.x0 + half, area.x1 - half));
     return {middle - half, top - m_lines.Height(), middle + half, top};
 }
 
@@ -125,7 +125,7 @@ CtlEdit::Place CtlEdit::PlaceAt(const Coord2f & point) {
 // --- painting -----------------------------------------------------------------------------------------
 
 Coord2f CtlEdit::Measure(const Coord2f & limit) {
-    const f32   line = FrameGetFontHeight(Id());
+    const f32 line = FrameGetFontHeight(Id());
     const Shown shown = GetShown();
     m_isSet = false;  // asterisks may have moved
     if (!shown.chars) return {line, line};
@@ -138,11 +138,11 @@ Coord2f CtlEdit::Measure(const Coord2f & limit) {
 
 // Of a line that is wider than the field only what is seen: a long paste would fill the graphics memory.
 void CtlEdit::DrawLine(u32 line) {
-    const Rect2f        area = TextArea();
+    const Rect2f area = TextArea();
     const CtlEditLine & at = m_lines[line];
-    const f32           top = LineTop(line);
-    u32                 first = at.start, end = at.shown;
-    f32                 x = area.x0 + m_scroll;
+    const f32 top = LineTop(line);
+    u32 first = at.start, end = at.shown;
+    f32 x = area.x0 + m_scroll;
     if (!Has(CTL_EDIT_STYLE_MULTILINE)) {
         first = m_lines.Fitting(line, -m_scroll);
         end = std::min(end, m_lines.Fitting(line, area.x1 - area.x0 - m_scroll) + 1);
@@ -164,8 +164,8 @@ void CtlEdit::DrawPart(u32 part, const Rect2f & rect, FrameLayer layer) const {
 // A part of the text, line by line.
 void CtlEdit::DrawMark(const Mark & mark, const FrameInsets & outset, FrameLayer layer) {
     const Rect2f area = TextArea();
-    const f32    left = area.x0 + m_scroll;
-    const u32    lines = std::min(m_lines.Count(), m_firstLine + CountFitting());
+    const f32 left = area.x0 + m_scroll;
+    const u32 lines = std::min(m_lines.Count(), m_firstLine + CountFitting());
     for (u32 line = m_firstLine; line < lines; ++line) {
         const u32 first = std::max(mark.first, m_lines[line].start),
                   end = std::min(mark.end, m_lines[line].shown);
@@ -194,7 +194,7 @@ void CtlEdit::DrawMarks(const FrameMsgDraw & draw) {
 
 void CtlEdit::DrawCaret(const FrameMsgDraw & draw) {
     const bool isHint = IsHintShown();
-    Mark       selected = {m_text.First(), m_text.End(), CTL_EDIT_PART_SELECTION};
+    Mark selected = {m_text.First(), m_text.End(), CTL_EDIT_PART_SELECTION};
     if (isHint) selected.end = m_hasFocus ? m_hint.Chars() : 0;
     if (m_isComposing && !m_isInterim) selected = FindTarget();
     const auto layer = m_isInterim ? FRAME_LAYER_CARET : FRAME_LAYER_OVER;
@@ -224,14 +224,14 @@ void CtlEdit::Draw(const FrameMsgDraw & draw) {
 }
 
 bool CtlEdit::OnContent(const FrameMsgContent & content) const {
-    constexpr u32        FOCUS = 0xFF555555;
+    constexpr u32 FOCUS = 0xFF555555;
     static constexpr u32 COLORS[CTL_EDIT_PARTS] = {0xFF464646, 0xFFF0F0F0, 0,          0x80FA3232, 0,
                                                    0x80C8C832, 0xFF64C864, 0x8064C864, 0xFF32C8C8, 0x80FA3232,
                                                    0x4032C8C8, 0x40C8C832, 0,          0x60A096DC};
     if (!VERIFY(content.kind < CTL_EDIT_PARTS)) return true;
-    const bool   isGround = content.kind == CTL_EDIT_PART_GROUND;
+    const bool isGround = content.kind == CTL_EDIT_PART_GROUND;
     const Rect2f rect = isGround ? MathRectAdd(content.rect, {1, 1, -1, -1}) : content.rect;
-    const u32    color = isGround && m_hasFocus && !m_isReadOnly ? FOCUS : COLORS[content.kind];
+    const u32 color = isGround && m_hasFocus && !m_isReadOnly ? FOCUS : COLORS[content.kind];
     if (color) FrameContentAddColor(Id(), rect, color, content.layer, content.model);
     return true;
 }

@@ -110,7 +110,7 @@ void CtlEdit::OnReading(const ImeReadingString * reading) {
 void CtlEdit::PlaceImeWindows() {
     if (!IsImeActive()) return;
     const Rect2f caret = CaretRect();
-    f32          x = caret.x0;
+    f32 x = caret.x0;
     for (const enum Child child : {CHILD_READING, CHILD_CANDIDATES}) {
         const FrameId window = Child(child);
         if (!window) continue;
@@ -120,7 +120,7 @@ void CtlEdit::PlaceImeWindows() {
         x += size.x;
     }
     if (!m_hasFocus || !Has(CTL_EDIT_STYLE_ENABLE_IME)) return;
-    const f32     pixel = FrameGetPixelSize(), height = FrameGetGeometry(FRAME_ROOT).size.y;
+    const f32 pixel = FrameGetPixelSize(), height = FrameGetGeometry(FRAME_ROOT).size.y;
     const Coord2f lower = FrameMapPoint(Id(), {caret.x0, caret.y0}, FRAME_ROOT);
     const Coord2f upper = FrameMapPoint(Id(), {caret.x1, caret.y1}, FRAME_ROOT);
     OsImeSetRect({MathRoundToInt(lower.x / pixel), MathRoundToInt((height - upper.y) / pixel),

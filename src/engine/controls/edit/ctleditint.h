@@ -13,7 +13,7 @@
 class CtlEdit : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query);
-    void        OnMessage(const FrameMsg & msg);
+    void OnMessage(const FrameMsg & msg);
 
 private:
     enum Child : u32 {
@@ -28,7 +28,7 @@ private:
         CHANGED_TEXT,
     };
     struct Place {
-        u32  at;
+        u32 at;
         bool isBehind = false;  // CtlEditLines::LineOf
     };
     struct Mark {
@@ -37,10 +37,10 @@ private:
         u32 part;
     };
 
-    bool            Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
-    FrameId         Child(enum Child child) const { return FrameGetChild(Id(), child); }
+    bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
+    FrameId Child(enum Child child) const { return FrameGetChild(Id(), child); }
     CtlEditMsgProcs AskProcs() const;
-    void            Refresh(Change change);
+    void Refresh(Change change);
 
     // --- ctledit.cpp
 
@@ -51,7 +51,7 @@ private:
     void SetReadOnly(bool isReadOnly);
     void SetHint(const CodedChar * text);
     void SetHighlights(u32 count, const u32 * marks);
-    u32  Length() const;  // as the program sees it
+    u32 Length() const;  // as the program sees it
     void Type(char16_t character);
     bool Changed();  // by the player; false: the frame is gone
     void ShowCapsLock();
@@ -82,73 +82,73 @@ private:
 
     struct Shown {
         const char16_t * text;
-        u32              chars;
+        u32 chars;
     };
-    Shown   GetShown();  // the text, asterisks, or the hint
-    bool    IsHintShown() const { return !m_text.Length() && !m_isComposing && m_hint.Chars(); }
-    Rect2f  TextArea() const;
+    Shown GetShown();  // the text, asterisks, or the hint
+    bool IsHintShown() const { return !m_text.Length() && !m_isComposing && m_hint.Chars(); }
+    Rect2f TextArea() const;
     Coord2f Measure(const Coord2f & limit);
-    void    Draw(const FrameMsgDraw & draw);
-    void    DrawLine(u32 line);
-    void    DrawMark(const Mark & mark, const FrameInsets & outset, FrameLayer layer);
-    void    DrawMarks(const FrameMsgDraw & draw);
-    void    DrawCaret(const FrameMsgDraw & draw);
-    void    DrawPart(u32 part, const Rect2f & rect, FrameLayer layer) const;
-    bool    OnContent(const FrameMsgContent & content) const;
+    void Draw(const FrameMsgDraw & draw);
+    void DrawLine(u32 line);
+    void DrawMark(const Mark & mark, const FrameInsets & outset, FrameLayer layer);
+    void DrawMarks(const FrameMsgDraw & draw);
+    void DrawCaret(const FrameMsgDraw & draw);
+    void DrawPart(u32 part, const Rect2f & rect, FrameLayer layer) const;
+    bool OnContent(const FrameMsgContent & content) const;
 
     const CtlEditLines & Lines();
-    void                 ShowCaret();
-    void                 ScrollTo(i32 line);  // becomes the first that is seen
-    void                 TellScroll();
-    u32                  CountFitting() const;  // lines
-    u32                  CaretLine() const { return m_lines.LineOf(CaretPlace(), m_isBehind); }
-    u32                  CaretPlace() const;
-    f32                  LineTop(u32 line) const;
-    Rect2f               CaretRect();
-    Place                PlaceAt(const Coord2f & point);
-    Place                PlaceIn(u32 line, f32 x);
+    void ShowCaret();
+    void ScrollTo(i32 line);  // becomes the first that is seen
+    void TellScroll();
+    u32 CountFitting() const;  // lines
+    u32 CaretLine() const { return m_lines.LineOf(CaretPlace(), m_isBehind); }
+    u32 CaretPlace() const;
+    f32 LineTop(u32 line) const;
+    Rect2f CaretRect();
+    Place PlaceAt(const Coord2f & point);
+    Place PlaceIn(u32 line, f32 x);
 
     // --- ctleditime.cpp
 
-    bool    IsImeActive() const { return m_input.language != 0; }
-    void    OpenIme();
-    void    CloseIme();
+    bool IsImeActive() const { return m_input.language != 0; }
+    void OpenIme();
+    void CloseIme();
     FrameId OpenWindow(enum Child child, FrameProc proc);
-    void    CloseWindow(enum Child child);
-    void    TellIme(bool hasNewText) const;
-    void    FinishComposing();  // what is composed stays as it is
-    void    OnComposition(const FrameMsgComposition & msg);
-    void    OnSelectionByIme(const EventWords & words);
-    void    OnInputLanguage(const EventInputLanguage & input);
-    void    OnCandidates(const ImeCandidateList * list, bool isNew);
-    void    OnReading(const ImeReadingString * reading);
-    void    PlaceImeWindows();
-    Mark    FindTarget() const;  // of a composition: the clauses that are being converted
+    void CloseWindow(enum Child child);
+    void TellIme(bool hasNewText) const;
+    void FinishComposing();  // what is composed stays as it is
+    void OnComposition(const FrameMsgComposition & msg);
+    void OnSelectionByIme(const EventWords & words);
+    void OnInputLanguage(const EventInputLanguage & input);
+    void OnCandidates(const ImeCandidateList * list, bool isNew);
+    void OnReading(const ImeReadingString * reading);
+    void PlaceImeWindows();
+    Mark FindTarget() const;  // of a composition: the clauses that are being converted
 
     CtlEditText m_text;
-    CtlCaption  m_hint;
+    CtlCaption m_hint;
     TArray<u32> m_highlights;  // by character, or none
-    bool        m_isReadOnly = false;
-    bool        m_hasFocus = false;
+    bool m_isReadOnly = false;
+    bool m_hasFocus = false;
 
     TArray<char16_t> m_asterisks;
-    CtlEditLines     m_lines;
-    Coord2f          m_size = {};
-    bool             m_isSet = false;          // m_lines are up to date,
-    bool             m_isCaretWanted = false;  // ... and show the caret
-    u32              m_firstLine = 0;          // that is seen
-    f32              m_scroll = 0;             // of one line, to the left: never above 0
-    bool             m_isBehind = false;       // of the caret
-    f32              m_column = -1;            // where Up and Down keep to; below 0: where the caret is
+    CtlEditLines m_lines;
+    Coord2f m_size = {};
+    bool m_isSet = false;          // m_lines are up to date,
+    bool m_isCaretWanted = false;  // ... and show the caret
+    u32 m_firstLine = 0;           // that is seen
+    f32 m_scroll = 0;              // of one line, to the left: never above 0
+    bool m_isBehind = false;       // of the caret
+    f32 m_column = -1;             // where Up and Down keep to; below 0: where the caret is
 
-    Place m_press = {};       // where the mouse was pressed,
-    u32   m_pressAnchor = 0;  // and what it selects from there
-    bool  m_isDragged = false;
+    Place m_press = {};     // where the mouse was pressed,
+    u32 m_pressAnchor = 0;  // and what it selects from there
+    bool m_isDragged = false;
 
     EventInputLanguage m_input = {};
-    bool               m_isImeOpen = false;
-    bool               m_isComposing = false;
-    bool               m_isInterim = false;  // a syllable that blinks until it is whole
-    u32                m_composedCaret = 0;
-    TArray<Mark>       m_clauses;
+    bool m_isImeOpen = false;
+    bool m_isComposing = false;
+    bool m_isInterim = false;  // a syllable that blinks until it is whole
+    u32 m_composedCaret = 0;
+    TArray<Mark> m_clauses;
 };

@@ -19,7 +19,7 @@ void CtlEditLines::Set(FrameId frame, const char16_t * text, u32 chars, f32 widt
 // The frame system sets a thousand lines at a time.
 void CtlEditLines::Break(f32 width) {
     static TArray<FrameTextLine> s_lines;
-    u32                          at = 0;
+    u32 at = 0;
     while (at < m_chars) {
         s_lines.Clear();
         FrameTextLayoutParams params = {.lines = &s_lines};
@@ -42,7 +42,7 @@ void CtlEditLines::Break(f32 width) {
 u32 CtlEditLines::LineOf(u32 place, bool isBehind) const {
     const auto next = std::upper_bound(m_lines.begin(), m_lines.end(), place,
                                        [](u32 at, const CtlEditLine & line) { return at < line.start; });
-    const u32  line = static_cast<u32>(next - m_lines.begin()) - 1;
+    const u32 line = static_cast<u32>(next - m_lines.begin()) - 1;
     return isBehind && line && m_lines[line].start == place ? line - 1 : line;
 }
 
@@ -63,7 +63,7 @@ f32 CtlEditLines::XOf(u32 line, u32 place) const {
 u32 CtlEditLines::Fitting(u32 line, f32 width) const {
     const CtlEditLine & at = m_lines[line];
     if (!(width > 0) || at.start == at.shown) return at.start;
-    u32                   fitting = 0;
+    u32 fitting = 0;
     FrameTextLayoutParams params = {.chars = &fitting};
     FrameTextLayout(m_frame,
                     {.text = m_text + at.start,

@@ -17,10 +17,10 @@ public:
     // The text stays the caller's, and stays as it is until the next call.
     void Set(FrameId frame, const char16_t * text, u32 chars, f32 width, bool isSingle);
 
-    u32                 Count() const { return m_lines.Count(); }
+    u32 Count() const { return m_lines.Count(); }
     const CtlEditLine & operator[](u32 line) const { return m_lines[line]; }
-    f32                 Height() const { return m_height; }  // of one,
-    f32                 Step() const { return m_step; }      // and from one to the next
+    f32 Height() const { return m_height; }  // of one,
+    f32 Step() const { return m_step; }      // and from one to the next
 
     // Where a line ends within a word, the place behind it is also where the next one begins: it is that one's, unless
     // isBehind says otherwise.
@@ -34,10 +34,10 @@ public:
 private:
     void Break(f32 width);
 
-    FrameId             m_frame = FRAME_NONE;
-    const char16_t *    m_text = nullptr;
-    u32                 m_chars = 0;
-    f32                 m_height = 0;
-    f32                 m_step = 0;
+    FrameId m_frame = FRAME_NONE;
+    const char16_t * m_text = nullptr;
+    u32 m_chars = 0;
+    f32 m_height = 0;
+    f32 m_step = 0;
     TArray<CtlEditLine> m_lines;
 };

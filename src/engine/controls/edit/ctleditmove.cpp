@@ -19,21 +19,21 @@ static bool IsByWord(u32 modifiers) { return modifiers & FRAME_MODIFIER_CTRL; }
 
 void CtlEdit::MoveLeft(u32 modifiers) {
     FinishComposing();
-    const u32  caret = m_text.Caret();
+    const u32 caret = m_text.Caret();
     const bool isLeaving = m_text.IsSelected() && !IsSelecting(modifiers);
-    const u32  place = IsByWord(modifiers) ? m_text.WordLeft(caret)
-                       : isLeaving         ? m_text.First()
-                                           : m_text.Left(caret);
+    const u32 place = IsByWord(modifiers) ? m_text.WordLeft(caret)
+                      : isLeaving         ? m_text.First()
+                                          : m_text.Left(caret);
     MoveTo({place}, IsSelecting(modifiers));
 }
 
 void CtlEdit::MoveRight(u32 modifiers) {
     FinishComposing();
-    const u32  caret = m_text.Caret();
+    const u32 caret = m_text.Caret();
     const bool isLeaving = m_text.IsSelected() && !IsSelecting(modifiers);
-    const u32  place = IsByWord(modifiers) ? m_text.WordRight(caret)
-                       : isLeaving         ? m_text.End()
-                                           : m_text.Right(caret);
+    const u32 place = IsByWord(modifiers) ? m_text.WordRight(caret)
+                      : isLeaving         ? m_text.End()
+                                          : m_text.Right(caret);
     MoveTo({place}, IsSelecting(modifiers));
 }
 
@@ -97,7 +97,7 @@ void CtlEdit::OnCommand(u32 letter) {
 }
 
 void CtlEdit::OnKey(const FrameKey & key) {
-    const u32  modifiers = key.modifiers;
+    const u32 modifiers = key.modifiers;
     const bool isMulti = Has(CTL_EDIT_STYLE_MULTILINE);
     if (modifiers & FRAME_MODIFIER_ALT) return;
     switch (key.key) {
@@ -141,7 +141,7 @@ void CtlEdit::OnPress(const FrameMouse & mouse) {
     m_isDragged = false;
     if (mouse.isDouble) {
         const bool isBehindWord = m_press.at == m_text.Length() || CtlEditIsBlank(m_text.Data()[m_press.at]);
-        const u32  start = m_text.WordLeft(isBehindWord ? m_press.at : m_press.at + 1);
+        const u32 start = m_text.WordLeft(isBehindWord ? m_press.at : m_press.at + 1);
         MoveTo({start}, false);
         MoveTo({m_text.WordRight(start)}, true);
     } else {

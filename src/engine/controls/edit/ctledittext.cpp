@@ -45,7 +45,7 @@ static char16_t FoldCase(u32 styles, char16_t c, char16_t before) {
 
 char16_t CtlEditText::Filter(char16_t c, char16_t before, char16_t behind) const {
     constexpr char16_t DELETED = 127;
-    const auto         has = [this](u32 styles) { return (m_styles & styles) != 0; };
+    const auto has = [this](u32 styles) { return (m_styles & styles) != 0; };
     if ((c < ' ' && !(c == '\n' && has(CTL_EDIT_STYLE_MULTILINE))) || c == DELETED) c = ' ';
     c = FoldCase(m_styles, c, before);
     if (c == '\n' && has(CTL_EDIT_STYLE_NO_NEWLINE)) return 0;

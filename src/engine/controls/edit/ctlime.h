@@ -16,17 +16,17 @@ void CtlImeReadingSet(FrameId window, const ImeReadingString & reading);
 
 struct CtlImeCandMsgParts {  // what is the window made of?
     static constexpr u32 ID = 71;
-    FrameProc            next;  // the buttons that turn the page
-    FrameProc            back;
-    FrameProc            entry;
-    FrameProc            scroll;
-    FrameProc            page;         // "2/5"
-    f32                  backGap = 2;  // what is free at the left of each
-    f32                  scrollGap = 0;
-    f32                  pageGap = 6;
-    f32                  rowNumber = 16;  // the width of a candidate's number, in a row
-    f32                  minWidth = 60;   // these two: one below the other
-    f32                  columnNumber = 24;
+    FrameProc next;  // the buttons that turn the page
+    FrameProc back;
+    FrameProc entry;
+    FrameProc scroll;
+    FrameProc page;   // "2/5"
+    f32 backGap = 2;  // what is free at the left of each
+    f32 scrollGap = 0;
+    f32 pageGap = 6;
+    f32 rowNumber = 16;  // the width of a candidate's number, in a row
+    f32 minWidth = 60;   // these two: one below the other
+    f32 columnNumber = 24;
 };
 void CtlImeCandNextBtnProc(const FrameMsg & msg);
 void CtlImeCandBackBtnProc(const FrameMsg & msg);
@@ -38,5 +38,5 @@ enum CtlImeReadingPart : u32 {  // FrameMsgContent::kind
 };
 struct CtlImeReadingMsgText {
     static constexpr u32 ID = 71;
-    FrameText            text;
+    FrameText text;
 };

@@ -28,16 +28,16 @@ using SetList = CtlMsg<CtlImeCand, 70, const ImeCandidateList *>;
 class CtlImeCand : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
-    void        OnMessage(const FrameMsg & msg);
+    void OnMessage(const FrameMsg & msg);
 
 private:
     struct List {  // as the input method gave it, but within its bounds
         bool isVertical = false;
-        u32  total = 0;
-        u32  first = 0;
-        u32  pageSize = 1;
-        u32  shown = 0;
-        i32  selected = -1;
+        u32 total = 0;
+        u32 first = 0;
+        u32 pageSize = 1;
+        u32 shown = 0;
+        i32 selected = -1;
     };
     struct Turner {  // what stands at the right, with what is free at its left
         u32 child;
@@ -46,21 +46,21 @@ private:
     using Turners = std::array<Turner, 4>;
 
     CtlImeCandMsgParts AskParts() const;
-    static Turners     GetTurners(const CtlImeCandMsgParts & parts);
+    static Turners GetTurners(const CtlImeCandMsgParts & parts);
 
-    void    OnCreated();
-    void    Set(const ImeCandidateList & list);
-    void    ShowEntries(u32 firstNumber, const char16_t * strings, const char16_t * end);
-    void    ShowTurners();
-    void    SelectEntry(i32 entry);
-    void    OnNotify(const FrameNotifyMsg & notify);
-    void    TurnTo(i32 first) const;
-    void    Place(const Coord2f & size);
+    void OnCreated();
+    void Set(const ImeCandidateList & list);
+    void ShowEntries(u32 firstNumber, const char16_t * strings, const char16_t * end);
+    void ShowTurners();
+    void SelectEntry(i32 entry);
+    void OnNotify(const FrameNotifyMsg & notify);
+    void TurnTo(i32 first) const;
+    void Place(const Coord2f & size);
     Coord2f Measure(const Coord2f & limit) const;
     FrameId Part(u32 child) const { return FrameGetChild(Id(), child); }
 
     List m_list;
-    i32  m_entry = -1;  // that is selected
+    i32 m_entry = -1;  // that is selected
 };
 
 }  // namespace
@@ -80,7 +80,7 @@ CtlImeCand::Turners CtlImeCand::GetTurners(const CtlImeCandMsgParts & parts) {
 void CtlImeCand::OnCreated() {
     constexpr u32 ENTRY = CTLTEXTSELECTABLE_STYLE_SINGLE_LINE | FRAME_STYLE_RELAYOUT_PARENT |
                           FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_HIDDEN;
-    constexpr u32            PAGE = CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_BOTTOM | FRAME_STYLE_HIDDEN;
+    constexpr u32 PAGE = CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_BOTTOM | FRAME_STYLE_HIDDEN;
     const CtlImeCandMsgParts parts = AskParts();
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN | FRAME_STYLE_HIDDEN, CHILD_NEXT, parts.next);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN | FRAME_STYLE_HIDDEN, CHILD_BACK, parts.back);
@@ -115,7 +115,7 @@ void CtlImeCand::SelectEntry(i32 entry) {
 
 void CtlImeCand::ShowEntries(u32 firstNumber, const char16_t * strings, const char16_t * end) {
     const CtlImeCandMsgParts parts = AskParts();
-    const f32                width = m_list.isVertical ? parts.columnNumber : parts.rowNumber;
+    const f32 width = m_list.isVertical ? parts.columnNumber : parts.rowNumber;
     for (u32 i = 0; i < PAGE_MAX; ++i) {
         const FrameId entry = Part(CHILD_ENTRIES + i);
         FrameShow(entry, i < m_list.pageSize);
@@ -130,8 +130,8 @@ void CtlImeCand::ShowEntries(u32 firstNumber, const char16_t * strings, const ch
 
 void CtlImeCand::ShowTurners() {
     constexpr u32 CHARS = 32;
-    const bool    isSelected = m_list.selected >= 0;
-    const u32     pages = (m_list.total + m_list.pageSize - 1) / m_list.pageSize;
+    const bool isSelected = m_list.selected >= 0;
+    const u32 pages = (m_list.total + m_list.pageSize - 1) / m_list.pageSize;
     FrameShow(Part(CHILD_NEXT), isSelected && !m_list.isVertical);
     FrameShow(Part(CHILD_BACK), isSelected && !m_list.isVertical);
     FrameShow(Part(CHILD_SCROLL), isSelected && m_list.isVertical);
@@ -203,7 +203,7 @@ void CtlImeCand::Place(const Coord2f & size) {
 
 Coord2f CtlImeCand::Measure(const Coord2f & limit) const {
     const CtlImeCandMsgParts parts = AskParts();
-    Coord2f                  size = {m_list.isVertical ? parts.minWidth : 0, 0};
+    Coord2f size = {m_list.isVertical ? parts.minWidth : 0, 0};
     for (u32 i = 0; i < m_list.pageSize; ++i) {
         const Coord2f entry = FrameCalcSize(Part(CHILD_ENTRIES + i), {limit.x, 0});
         if (m_list.isVertical)

@@ -13,19 +13,19 @@ using SetReading = CtlMsg<CtlImeReading, 70, const ImeReadingString *>;
 class CtlImeReading : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
-    void        OnMessage(const FrameMsg & msg);
+    void OnMessage(const FrameMsg & msg);
 
 private:
-    void    Set(const ImeReadingString & reading);
-    void    Refresh();
-    void    Draw(const FrameMsgDraw & draw) const;
-    void    DrawRow(const Coord2f & size) const;
-    void    DrawColumn(const Coord2f & size, bool hasGround) const;
+    void Set(const ImeReadingString & reading);
+    void Refresh();
+    void Draw(const FrameMsgDraw & draw) const;
+    void DrawRow(const Coord2f & size) const;
+    void DrawColumn(const Coord2f & size, bool hasGround) const;
     Coord2f Measure() const;
     Coord2f MeasureOne(const std::u16string & text) const;
 
-    bool                        m_isRow = false;
-    i32                         m_fault = -1;  // the first that makes no sense
+    bool m_isRow = false;
+    i32 m_fault = -1;  // the first that makes no sense
     std::vector<std::u16string> m_strings;
 };
 
@@ -40,8 +40,8 @@ void CtlImeReading::Refresh() {
 
 void CtlImeReading::Set(const ImeReadingString & reading) {
     constexpr u32 MOST = 20;
-    const auto *  text = reinterpret_cast<const char16_t *>(&reading + 1);
-    const auto *  end = text + reading.bytes / sizeof(char16_t);
+    const auto * text = reinterpret_cast<const char16_t *>(&reading + 1);
+    const auto * end = text + reading.bytes / sizeof(char16_t);
     m_isRow = reading.isHorizontal;
     m_fault = reading.error;
     m_strings.clear();
@@ -64,9 +64,9 @@ Coord2f CtlImeReading::MeasureOne(const std::u16string & text) const {
 // A column stays as high as four signs, so that it does not jump while somebody types.
 Coord2f CtlImeReading::Measure() const {
     constexpr usize LEAST = 4;
-    const f32       line = FrameGetFontHeight(Id());
-    const usize     count = m_strings.size();
-    Coord2f         size = m_isRow ? Coord2f{0, line} : Coord2f{line, 0};
+    const f32 line = FrameGetFontHeight(Id());
+    const usize count = m_strings.size();
+    Coord2f size = m_isRow ? Coord2f{0, line} : Coord2f{line, 0};
     for (const std::u16string & text : m_strings) {
         const Coord2f one = MeasureOne(text);
         size = m_isRow ? Coord2f{size.x + one.x, std::max(size.y, one.y)}
@@ -114,7 +114,7 @@ void CtlImeReading::Draw(const FrameMsgDraw & draw) const {
 
 void CtlImeReading::OnMessage(const FrameMsg & msg) {
     constexpr FrameInsets INSETS = {3, 2, 3, 2};
-    static constexpr u32  COLORS[] = {0x80000000, 0xC8C83232};  // by part
+    static constexpr u32 COLORS[] = {0x80000000, 0xC8C83232};  // by part
     switch (msg.id) {
     case FrameMsgContent::ID: {
         const auto & part = msg.Data<FrameMsgContent>();

@@ -12,15 +12,15 @@ namespace {
 
 struct NewItem {
     const CodedChar * text;
-    uptr              data;
-    bool              isDisabled;
+    uptr data;
+    bool isDisabled;
 };
 struct ItemData {
-    u32  index;
+    u32 index;
     uptr data;
 };
 struct ItemText {
-    u32              index;
+    u32 index;
     const char16_t * text;
 };
 
@@ -50,16 +50,16 @@ FrameId PopupOf(FrameId list) {  // none as soon as it closes
 constexpr u32 TYPED_TIMER = 0;
 
 struct Item {
-    u32        id;  // also the slot of its text
-    uptr       data;
-    bool       isDisabled;
+    u32 id;  // also the slot of its text
+    uptr data;
+    bool isDisabled;
     CtlCaption caption;
 };
 
 class CtlDropList : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
-    void        OnMessage(const FrameMsg & msg);
+    void OnMessage(const FrameMsg & msg);
 
 private:
     void OnCreate(const CodedChar * texts);
@@ -68,8 +68,8 @@ private:
     void OnLanguage(const FrameMsgLanguage & msg);
 
     // --- items
-    u32  Count() const { return static_cast<u32>(m_items.size()); }
-    u32  Selection() const;  // its index, or none
+    u32 Count() const { return static_cast<u32>(m_items.size()); }
+    u32 Selection() const;  // its index, or none
     void Add(const NewItem & given);
     void SetItems();  // there are others, or they lie elsewhere
     void Sort();
@@ -78,11 +78,11 @@ private:
 
     // --- the popup
     FrameId Popup() const { return PopupOf(Id()); }
-    void    OpenPopup();
-    void    ClosePopup();
-    void    FillPopup();
-    void    PlacePopup(const FrameMsgSize & size);
-    void    Choose(u32 row);
+    void OpenPopup();
+    void ClosePopup();
+    void FillPopup();
+    void PlacePopup(const FrameMsgSize & size);
+    void Choose(u32 row);
 
     // --- input
     bool OnKey(const FrameKey & key);  // false: not one of its keys
@@ -90,17 +90,17 @@ private:
     void OnMouse(const FrameMsg & msg);
     void OnChildNotify(const FrameNotifyMsg & notify);
 
-    bool    OnContent(const FrameMsgContent & content);
-    void    Draw(const FrameMsgDraw & draw);
+    bool OnContent(const FrameMsgContent & content);
+    void Draw(const FrameMsgDraw & draw);
     Coord2f Measure(const Coord2f & limit) const;
-    bool    Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
+    bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
 
-    std::vector<Item>   m_items;
-    u32                 m_lastId = NO_ITEM;
-    u32                 m_selected = NO_ITEM;  // an item's id: it stays with the item
+    std::vector<Item> m_items;
+    u32 m_lastId = NO_ITEM;
+    u32 m_selected = NO_ITEM;  // an item's id: it stays with the item
     CtlDropListSortProc m_sortHandler = nullptr;
-    f32                 m_extent = 2000;
-    std::u16string      m_typed;
+    f32 m_extent = 2000;
+    std::u16string m_typed;
 };
 
 }  // namespace
@@ -136,7 +136,7 @@ void CtlDropList::OnCreate(const CodedChar * texts) {
 // Those without a text yet stay where they are.
 void CtlDropList::Sort() {
     if (!m_sortHandler) return;
-    std::vector<u32>  places;
+    std::vector<u32> places;
     std::vector<Item> items;
     for (u32 i = 0; i < Count(); ++i) {
         if (!m_items[i].caption.IsShown()) continue;
@@ -212,7 +212,7 @@ void CtlDropList::FillPopup() {
 void CtlDropList::OpenPopup() {
     constexpr u32 STYLES = FRAME_STYLE_POPUP | FRAME_STYLE_EPHEMERAL | FRAME_STYLE_RELAYOUT_PARENT;
     if (Popup()) return;
-    const auto    skin = FrameAsk<CtlDropListMsgPopup>(Id());
+    const auto skin = FrameAsk<CtlDropListMsgPopup>(Id());
     const FrameId popup =
         FrameCreate(Id(), STYLES, CHILD_POPUP, skin.proc ? skin.proc : CtlDropListPopupProc);
     if (!popup) return;
@@ -230,11 +230,11 @@ void CtlDropList::ClosePopup() {
 void CtlDropList::PlacePopup(const FrameMsgSize & size) {
     const FrameId popup = Popup();
     if (!popup) return;
-    const auto     skin = FrameAsk<CtlDropListMsgPopup>(Id());
+    const auto skin = FrameAsk<CtlDropListMsgPopup>(Id());
     const Rect2f & box = size.outer;
-    const f32      width = box.x1 - box.x0, top = box.y0 + skin.below, bottom = box.y1 + skin.above;
-    const f32      roomBelow = FrameMapPoint(Id(), {box.x0, top}, FRAME_ROOT).y;
-    const f32      roomAbove =
+    const f32 width = box.x1 - box.x0, top = box.y0 + skin.below, bottom = box.y1 + skin.above;
+    const f32 roomBelow = FrameMapPoint(Id(), {box.x0, top}, FRAME_ROOT).y;
+    const f32 roomAbove =
         FrameGetGeometry(FRAME_ROOT).size.y - FrameMapPoint(Id(), {box.x0, bottom}, FRAME_ROOT).y;
     const f32 most = std::max(1.0f, std::min(m_extent, std::max(roomBelow, roomAbove)));
     const f32 height = FrameCalcSize(popup, {width, most}).y;
@@ -252,7 +252,7 @@ void CtlDropList::Choose(u32 row) {
 
 void CtlDropList::OnTyped(u32 key) {
     constexpr usize MOST = 32;
-    constexpr f32   SECONDS = 1;
+    constexpr f32 SECONDS = 1;
     if (m_typed.size() < MOST) m_typed += static_cast<char16_t>(key == OS_KEY_SPACE ? ' ' : key);
     FrameKillTimer(Id(), TYPED_TIMER);
     FrameSetTimer(Id(), TYPED_TIMER, SECONDS);
@@ -269,7 +269,7 @@ static bool IsArrow(u32 key) {
 }
 
 bool CtlDropList::OnKey(const FrameKey & key) {
-    const u32  selection = Selection();
+    const u32 selection = Selection();
     const bool isOpen = Popup() != FRAME_NONE;
     switch (key.key) {
     case OS_KEY_ESCAPE:
@@ -315,7 +315,7 @@ void CtlDropList::OnMouse(const FrameMsg & msg) {
         if (!IsGone()) Notify(CTLDROPLIST_NOTIFY_OPENED);
         return;
     }
-    const bool         isRelease = msg.id == FrameMsgMouseUp::ID;
+    const bool isRelease = msg.id == FrameMsgMouseUp::ID;
     const FrameMouse & mouse = isRelease ? static_cast<const FrameMouse &>(msg.Data<FrameMsgMouseUp>())
                                          : msg.Data<FrameMsgMouseMove>();
     if (!Popup() || (isRelease ? mouse.button != FRAME_BUTTON_LEFT : !(mouse.buttons & LEFT))) return;
@@ -350,7 +350,7 @@ void CtlDropList::OnChildNotify(const FrameNotifyMsg & notify) {
 bool CtlDropList::OnContent(const FrameMsgContent & content) {
     constexpr u32 BOX = 0xFF202020, BUTTON = 0xFF404040, BUTTON_OPEN = 0xFF8080FF;
     if (content.kind != CTLDROPLIST_PART_BOX) return false;
-    Rect2f    rect = content.rect;
+    Rect2f rect = content.rect;
     const f32 left = rect.x1 - (rect.y1 - rect.y0);
     if (left > rect.x0)
         FrameContentAddColor(Id(), {rect.x0, rect.y0, left, rect.y1}, BOX, content.layer, content.model);
@@ -370,7 +370,7 @@ void CtlDropList::Draw(const FrameMsgDraw & draw) {
 
 Coord2f CtlDropList::Measure(const Coord2f & limit) const {
     const f32 height = FrameGetFontHeight(Id());
-    f32       width = height;
+    f32 width = height;
     for (const Item & item : m_items) {
         if (!item.caption.Chars()) continue;
         const FrameText text = {
@@ -491,7 +491,7 @@ void CtlDropListAddItemDisabled(FrameId list, const CodedChar * text, uptr data)
     FrameSend(list, AddItem{{text, data, true}});
 }
 void CtlDropListClear(FrameId list) { FrameSend(list, Clear{}); }
-u32  CtlDropListGetCount(FrameId list) { return FrameAsk<GetCount>(list).value; }
+u32 CtlDropListGetCount(FrameId list) { return FrameAsk<GetCount>(list).value; }
 
 const char16_t * CtlDropListGetItemText(FrameId list, u32 index) {
     return FrameAsk(list, GetItemText{{index, u""}}).value.text;
@@ -503,7 +503,7 @@ void CtlDropListSetItemData(FrameId list, u32 index, uptr data) {
     FrameSend(list, SetItemData{{index, data}});
 }
 
-u32  CtlDropListGetSelection(FrameId list) { return FrameAsk(list, GetSelection{CTLDROPLIST_NONE}).value; }
+u32 CtlDropListGetSelection(FrameId list) { return FrameAsk(list, GetSelection{CTLDROPLIST_NONE}).value; }
 void CtlDropListSetSelection(FrameId list, u32 index) { FrameSend(list, SetSelection{index}); }
 void CtlDropListSetSortHandler(FrameId list, CtlDropListSortProc handler) {
     FrameSend(list, SetSortHandler{handler});

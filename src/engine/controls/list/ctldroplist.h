@@ -22,14 +22,14 @@ void CtlDropListProc(
 void CtlDropListAddItem(FrameId list, const CodedChar * text, uptr data = 0);
 void CtlDropListAddItemDisabled(FrameId list, const CodedChar * text, uptr data = 0);  // cannot be chosen
 void CtlDropListClear(FrameId list);
-u32  CtlDropListGetCount(FrameId list);
+u32 CtlDropListGetCount(FrameId list);
 
 const char16_t * CtlDropListGetItemText(FrameId list,
-                                        u32     index);  // empty while it is decoded; until it changes
-uptr             CtlDropListGetItemData(FrameId list, u32 index);
-void             CtlDropListSetItemData(FrameId list, u32 index, uptr data);
+                                        u32 index);  // empty while it is decoded; until it changes
+uptr CtlDropListGetItemData(FrameId list, u32 index);
+void CtlDropListSetItemData(FrameId list, u32 index, uptr data);
 
-u32  CtlDropListGetSelection(FrameId list);             // or none
+u32 CtlDropListGetSelection(FrameId list);              // or none
 void CtlDropListSetSelection(FrameId list, u32 index);  // tells nobody
 
 // True: `a` belongs behind `b`. Texts that are still decoded keep their places.
@@ -50,13 +50,13 @@ constexpr u32 CTLDROPLIST_PART_BOX = 0;  // FrameMsgContent::kind
 
 struct CtlDropListMsgPopup {
     static constexpr u32 ID = 75;
-    FrameProc            proc;
-    f32                  left;  // its edges, from those of the box
-    f32                  right;
-    f32                  below;  // its upper edge when it opens downwards,
-    f32                  above;  // the lower one when it opens upwards
+    FrameProc proc;
+    f32 left;  // its edges, from those of the box
+    f32 right;
+    f32 below;  // its upper edge when it opens downwards,
+    f32 above;  // the lower one when it opens upwards
 };
 struct CtlDropListMsgText {
     static constexpr u32 ID = 84;
-    FrameText            text;
+    FrameText text;
 };

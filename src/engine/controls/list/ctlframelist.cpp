@@ -8,25 +8,25 @@
 namespace {
 
 struct NewItem {
-    u32          styles;
-    u32          code;
-    FrameProc    proc;
+    u32 styles;
+    u32 code;
+    FrameProc proc;
     const void * param;
-    FrameId      item;  // the answer
+    FrameId item;  // the answer
 };
 struct Neighbour {
     CtlFrameListPlace place;
-    u32               siblingCode;
-    CtlFrameListItem  item;  // the answer
+    u32 siblingCode;
+    CtlFrameListItem item;  // the answer
 };
 struct ItemState {
-    u32    code;
-    bool   isShown;
+    u32 code;
+    bool isShown;
     Rect2f rect;
 };
 struct Selection {
     bool isThere;
-    u32  code;
+    u32 code;
 };
 
 class CtlFrameList;
@@ -59,20 +59,20 @@ public:
 private:
     void OnControlMessage(const FrameMsg & msg);
 
-    FrameId              Find(u32 code) const { return FrameGetChild(Id(), code); }
+    FrameId Find(u32 code) const { return FrameGetChild(Id(), code); }
     std::vector<FrameId> Items() const;  // that take part in the layout
-    void                 Lay(const FrameMsgSize & size);
-    void                 Measure(FrameMsgMeasure * measure);
-    void                 Show(u32 code, bool isShown);
+    void Lay(const FrameMsgSize & size);
+    void Measure(FrameMsgMeasure * measure);
+    void Show(u32 code, bool isShown);
 
     void Add(NewItem * given);
     void Move(FrameId item, CtlFrameListPlace place, FrameId sibling = FRAME_NONE);
     void Resort(FrameId item);
     void SortAll();
 
-    CtlFrameListLayoutProc  m_layoutHandler = nullptr;
+    CtlFrameListLayoutProc m_layoutHandler = nullptr;
     CtlFrameListMeasureProc m_measureHandler = nullptr;
-    CtlFrameListSortProc    m_sortHandler = nullptr;
+    CtlFrameListSortProc m_sortHandler = nullptr;
 };
 
 }  // namespace
@@ -80,7 +80,7 @@ private:
 // --- places -------------------------------------------------------------------------------------------
 
 std::vector<FrameId> CtlFrameList::Items() const {
-    const bool           areAll = FrameTestStyles(Id(), CTLFRAMELIST_STYLE_COUNT_HIDDEN) != 0;
+    const bool areAll = FrameTestStyles(Id(), CTLFRAMELIST_STYLE_COUNT_HIDDEN) != 0;
     std::vector<FrameId> items;
     for (const FrameId item : FrameGetChildren(Id()))
         if (areAll || FrameIsShown(item)) items.push_back(item);
@@ -99,7 +99,7 @@ void CtlFrameList::Lay(const FrameMsgSize & size) {
 }
 
 void CtlFrameList::Measure(FrameMsgMeasure * measure) {
-    constexpr f32              ENDLESS = 50000;  // who asks sets no limit
+    constexpr f32 ENDLESS = 50000;  // who asks sets no limit
     const std::vector<FrameId> items = Items();
     if (m_measureHandler) return m_measureHandler(static_cast<u32>(items.size()), items.data(), measure);
     Coord2f size = {0, 0};
@@ -146,7 +146,7 @@ void CtlFrameList::Resort(FrameId item) {
 }
 
 void CtlFrameList::SortAll() {
-    std::vector<FrameId>       items = FrameGetChildren(Id());
+    std::vector<FrameId> items = FrameGetChildren(Id());
     const std::vector<FrameId> before = items;
     std::ranges::stable_sort(items, [&](FrameId a, FrameId b) { return m_sortHandler(b, a); });
     if (items == before) return;
@@ -167,7 +167,7 @@ void CtlFrameList::Add(NewItem * given) {
 
 static CtlFrameListItem FindNeighbour(FrameId list, const Neighbour & asked, bool isShown) {
     const bool isForward = asked.place == CTLFRAMELIST_AFTER || asked.place == CTLFRAMELIST_FIRST;
-    FrameId    item = FRAME_NONE;
+    FrameId item = FRAME_NONE;
     if (asked.place == CTLFRAMELIST_AFTER || asked.place == CTLFRAMELIST_BEFORE) {
         const FrameId sibling = FrameGetChild(list, asked.siblingCode);
         if (!VERIFY(sibling)) return {};
@@ -217,8 +217,8 @@ void CtlFrameList::OnControlMessage(const FrameMsg & msg) {
     }
     case MoveItem::ID: {
         const Neighbour & asked = msg.Data<MoveItem>().value;
-        const bool        isBeside = asked.place == CTLFRAMELIST_AFTER || asked.place == CTLFRAMELIST_BEFORE;
-        const FrameId     sibling = isBeside ? Find(asked.siblingCode) : FRAME_NONE;
+        const bool isBeside = asked.place == CTLFRAMELIST_AFTER || asked.place == CTLFRAMELIST_BEFORE;
+        const FrameId sibling = isBeside ? Find(asked.siblingCode) : FRAME_NONE;
         if (VERIFY(Find(asked.item.code)) && VERIFY(sibling || !isBeside))
             Move(Find(asked.item.code), asked.place, sibling);
         return;
@@ -266,7 +266,7 @@ namespace {
 class CtlFrameListSel : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlFrameListProc; }
-    void        OnMessage(const FrameMsg & msg);
+    void OnMessage(const FrameMsg & msg);
 
 private:
     void OnChildNotify(const FrameMsg & msg);
@@ -276,7 +276,7 @@ private:
     void Repair();    // the selected item goes
 
     bool m_hasSelection = false;
-    u32  m_selected = 0;
+    u32 m_selected = 0;
 };
 
 }  // namespace
@@ -312,7 +312,7 @@ void CtlFrameListSel::Repair() {
 
 void CtlFrameListSel::OnChildNotify(const FrameMsg & msg) {
     const FrameNotifyMsg notify = msg.Data<FrameMsgChildNotify>().notify;
-    const bool           isSelected = m_hasSelection && notify.childCode == m_selected;
+    const bool isSelected = m_hasSelection && notify.childCode == m_selected;
     switch (notify.notifyId) {
     case CTLTEXTSELECTABLE_NOTIFY_SELECT: return Select(notify.childCode);
     case CTLTEXTSELECTABLE_NOTIFY_DESELECT:

@@ -25,13 +25,13 @@ void CtlFrameListProc(const FrameMsg & msg);
 void CtlFrameListSelProc(const FrameMsg & msg);
 
 FrameId CtlFrameListAddItem(FrameId list, u32 styles, u32 code, FrameProc proc, const void * param = nullptr);
-void    CtlFrameListRemoveItem(FrameId list, u32 code);
-void    CtlFrameListClear(FrameId list);
-void    CtlFrameListShowItem(FrameId list, u32 code, bool isShown);
+void CtlFrameListRemoveItem(FrameId list, u32 code);
+void CtlFrameListClear(FrameId list);
+void CtlFrameListShowItem(FrameId list, u32 code, bool isShown);
 
 struct CtlFrameListItem {
     FrameId frame = FRAME_NONE;  // none: there is no such item
-    u32     code = 0;
+    u32 code = 0;
 };
 enum CtlFrameListPlace : u32 {
     CTLFRAMELIST_AFTER,  // the sibling
@@ -41,11 +41,11 @@ enum CtlFrameListPlace : u32 {
 };
 CtlFrameListItem CtlFrameListGetItem(FrameId list, CtlFrameListPlace place, u32 siblingCode = 0);
 CtlFrameListItem CtlFrameListGetShownItem(FrameId list, CtlFrameListPlace place, u32 siblingCode = 0);
-FrameId          CtlFrameListGetItemFrameId(FrameId list, u32 code);  // or none
-Rect2f           CtlFrameListGetItemRect(FrameId list, u32 code);     // on the screen
-bool             CtlFrameListIsItemShown(FrameId list, u32 code);
-bool             CtlFrameListIsEmpty(FrameId list);
-void             CtlFrameListMoveItem(FrameId list, u32 code, CtlFrameListPlace place, u32 siblingCode = 0);
+FrameId CtlFrameListGetItemFrameId(FrameId list, u32 code);  // or none
+Rect2f CtlFrameListGetItemRect(FrameId list, u32 code);      // on the screen
+bool CtlFrameListIsItemShown(FrameId list, u32 code);
+bool CtlFrameListIsEmpty(FrameId list);
+void CtlFrameListMoveItem(FrameId list, u32 code, CtlFrameListPlace place, u32 siblingCode = 0);
 
 // True: `a` belongs behind `b`. Equal items keep their order.
 using CtlFrameListSortProc = bool (*)(FrameId a, FrameId b);

@@ -11,21 +11,21 @@
 namespace {
 
 struct CellRef {
-    u32           row;
-    u32           column;
+    u32 row;
+    u32 column;
     CtlListFields fields = {};
-    CtlListCell   cell = {};
+    CtlListCell cell = {};
 };
 struct NewRow {
     const CtlListCell * cells;
-    u32                 row;
+    u32 row;
 };
 struct RowMove {
     u32 from;
     u32 to;
 };
 struct Click {
-    u32     row;
+    u32 row;
     Coord2f point;
 };
 
@@ -56,29 +56,29 @@ u32 s_lastSlot = 0;  // tells the texts of all cells apart
 
 struct Cell {
     explicit Cell(const CtlListCell & given);
-    void        Set(FrameId list, CtlListFields fields, const CtlListCell & given);
-    bool        Matches(CtlListFields fields, const CtlListCell & other) const;
+    void Set(FrameId list, CtlListFields fields, const CtlListCell & given);
+    bool Matches(CtlListFields fields, const CtlListCell & other) const;
     CtlListCell Describe() const;
 
-    CtlCaption       caption{++s_lastSlot};
-    u32              state = 0;
-    uptr             value = 0;
+    CtlCaption caption{++s_lastSlot};
+    u32 state = 0;
+    uptr value = 0;
     std::vector<u32> images;
-    std::vector<u8>  data;
-    u32              color = 0;
-    u32              fontFlags = 0;
+    std::vector<u8> data;
+    u32 color = 0;
+    u32 fontFlags = 0;
 };
 
 struct Row {
     std::vector<Cell> cells;
-    f32               height = 0;    // for cells in a list of that width; both only known
-    f32               forWidth = 0;  // when this one is not 0
+    f32 height = 0;    // for cells in a list of that width; both only known
+    f32 forWidth = 0;  // when this one is not 0
 };
 
 class CtlList : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
-    void        OnMessage(const FrameMsg & msg);
+    void OnMessage(const FrameMsg & msg);
 
 private:
     // --- rows
@@ -89,32 +89,32 @@ private:
     void ClearRows();
     void Change(const CellRef & given);
     void InvalidateCells(u32 row, u32 column);
-    u32  Find(const CellRef & wanted) const;
+    u32 Find(const CellRef & wanted) const;
     void Refresh();  // rows, or their heights, are others
 
-    u32    RowCount() const { return static_cast<u32>(m_rows.size()); }
-    u32    HeaderRows() const { return Has(CTLLIST_STYLE_HEADER) ? 1 : 0; }
-    u32    DataRows() const { return RowCount() - std::min(RowCount(), HeaderRows()); }
-    bool   IsSelectable(u32 row) const { return !(m_rows[row].cells[0].state & CTLLIST_STATE_DISABLED); }
-    u32    NextSelectable(u32 row, bool isForward) const;
+    u32 RowCount() const { return static_cast<u32>(m_rows.size()); }
+    u32 HeaderRows() const { return Has(CTLLIST_STYLE_HEADER) ? 1 : 0; }
+    u32 DataRows() const { return RowCount() - std::min(RowCount(), HeaderRows()); }
+    bool IsSelectable(u32 row) const { return !(m_rows[row].cells[0].state & CTLLIST_STATE_DISABLED); }
+    u32 NextSelectable(u32 row, bool isForward) const;
     Cell * CellAt(u32 row, u32 column);
 
     // --- places
     CtlListMsgMetrics AskMetrics() const;
-    f32               MeasureCell(u32 row, u32 column, f32 limit, f32 * width);
-    Coord2f           MeasureRow(u32 row, f32 width);
-    f32               RowHeight(u32 row);
-    u32               CountPageRows();
-    void              Lay(const Coord2f & size);
-    Coord2f           Measure(const Coord2f & limit);
+    f32 MeasureCell(u32 row, u32 column, f32 limit, f32 * width);
+    Coord2f MeasureRow(u32 row, f32 width);
+    f32 RowHeight(u32 row);
+    u32 CountPageRows();
+    void Lay(const Coord2f & size);
+    Coord2f Measure(const Coord2f & limit);
     template <class Visit>
-    void         ForShownRows(const Visit & visit);
-    Rect2f       CellRect(const Rect2f & row, u32 column) const;
+    void ForShownRows(const Visit & visit);
+    Rect2f CellRect(const Rect2f & row, u32 column) const;
     CtlListPlace PlaceAt(const Coord2f & point);
     CtlListPlace PlaceOf(const FrameMouse & mouse);
-    bool         ScrollBy(i64 rows) { return SetTopRow(i64{m_topRow} + rows); }
-    bool         SetTopRow(i64 row);
-    void         ShowRow(u32 row);
+    bool ScrollBy(i64 rows) { return SetTopRow(i64{m_topRow} + rows); }
+    bool SetTopRow(i64 row);
+    void ShowRow(u32 row);
 
     // --- painting
     void Draw(const FrameMsgDraw & draw);
@@ -136,23 +136,23 @@ private:
     bool OnControlMessage(const FrameMsg & msg);  // false: it is none
 
     FrameId Scroll() const { return FrameGetChild(Id(), CHILD_SCROLL); }
-    bool    Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
+    bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
     template <class T>
     bool Tell(u32 notifyId, const T & record) {
         return Notify(notifyId, reinterpret_cast<uptr>(&record));
     }
 
-    std::vector<Row>             m_rows;
-    std::vector<f32>             m_widths;  // shares of the whole
+    std::vector<Row> m_rows;
+    std::vector<f32> m_widths;  // shares of the whole
     HandleOwner<HFrameImageList> m_images;
-    CtlListMsgMetrics            m_metrics = {};
-    Rect2f                       m_area = {};   // for the cells
-    u32                          m_topRow = 0;  // the first one below the header that is seen
-    u32                          m_pageRows = 1;
-    bool                         m_isPlaced = false;   // as the rows are now: their page is known
-    bool                         m_isShowDue = false;  // the selected one was not shown, as it was not
-    u32                          m_selection = CTLLIST_NONE;
-    CtlListPlace                 m_hover;
+    CtlListMsgMetrics m_metrics = {};
+    Rect2f m_area = {};  // for the cells
+    u32 m_topRow = 0;    // the first one below the header that is seen
+    u32 m_pageRows = 1;
+    bool m_isPlaced = false;   // as the rows are now: their page is known
+    bool m_isShowDue = false;  // the selected one was not shown, as it was not
+    u32 m_selection = CTLLIST_NONE;
+    CtlListPlace m_hover;
 };
 
 }  // namespace
@@ -238,7 +238,7 @@ void CtlList::OnCreate(const CtlListCreate * create) {
 void CtlList::Insert(const NewRow & given) {
     if (!VERIFY(given.cells) || !VERIFY(given.row >= HeaderRows() || m_rows.empty())) return;
     const u32 index = std::min(given.row, RowCount());
-    Row       row;
+    Row row;
     for (usize column = 0; column < m_widths.size(); ++column) row.cells.emplace_back(given.cells[column]);
     m_rows.insert(m_rows.begin() + index, std::move(row));
     if (m_selection != CTLLIST_NONE && m_selection >= index) ++m_selection;
@@ -351,11 +351,11 @@ f32 CtlList::MeasureCell(u32 row, u32 column, f32 limit, f32 * width) {
         return own.size.y;
     }
     const Cell & cell = m_rows[row].cells[column];
-    const f32    fontHeight = FrameGetFontHeight(Id());
+    const f32 fontHeight = FrameGetFontHeight(Id());
     *width = 0;
     if (!cell.caption.Coded()) return LINE_ROOM;
     const FrameText text = TextOf(cell, fontHeight, {0, 0, limit, ENDLESS});
-    const Coord2f   size = FrameMeasureText(Id(), text);
+    const Coord2f size = FrameMeasureText(Id(), text);
     *width = text.rect.x0 + size.x;
     return std::max(size.y, fontHeight);
 }
@@ -397,7 +397,7 @@ void CtlList::Lay(const Coord2f & size) {
     const FrameId scroll = Scroll();
     m_metrics = AskMetrics();
     const FrameInsets & borders = m_metrics.borders;
-    const f32           spacing = m_metrics.columnSpacing * static_cast<f32>(m_widths.size() - 1);
+    const f32 spacing = m_metrics.columnSpacing * static_cast<f32>(m_widths.size() - 1);
     m_area = {borders.left, borders.bottom, size.x - borders.right - spacing, size.y - borders.top};
     m_pageRows = CountPageRows();
     if (IsGone()) return;
@@ -405,8 +405,8 @@ void CtlList::Lay(const Coord2f & size) {
     FrameShow(scroll, isScrolled);
     if (isScrolled) {
         const bool isLeft = Has(CTLLIST_STYLE_SCROLL_LEFT);
-        const f32  width = FrameCalcSize(scroll, {0, size.y}).x;
-        const f32  reserve = width + SCROLL_GAP * FrameGetFontHeight(Id());
+        const f32 width = FrameCalcSize(scroll, {0, size.y}).x;
+        const f32 reserve = width + SCROLL_GAP * FrameGetFontHeight(Id());
         FrameSetRect(scroll, {isLeft ? 0 : size.x - width, 0}, {width, size.y});
         (isLeft ? m_area.x0 : m_area.x1) += isLeft ? reserve : -reserve;
         m_pageRows = CountPageRows();
@@ -422,14 +422,14 @@ void CtlList::Lay(const Coord2f & size) {
 
 Coord2f CtlList::Measure(const Coord2f & limit) {
     const CtlListMsgMetrics metrics = AskMetrics();
-    const FrameInsets &     borders = metrics.borders;
-    const Coord2f           rim = {borders.left + borders.right +
-                                       metrics.columnSpacing * static_cast<f32>(m_widths.size() - 1),
-                                   borders.bottom + borders.top};
-    Coord2f                 size = {0, 0};
+    const FrameInsets & borders = metrics.borders;
+    const Coord2f rim = {borders.left + borders.right +
+                             metrics.columnSpacing * static_cast<f32>(m_widths.size() - 1),
+                         borders.bottom + borders.top};
+    Coord2f size = {0, 0};
     for (u32 row = 0; row < RowCount(); ++row) {
         const Coord2f own = MeasureRow(row, std::max(1.0f, limit.x - rim.x));
-        const f32     height = size.y + own.y + (row ? metrics.rowSpacing : 0);
+        const f32 height = size.y + own.y + (row ? metrics.rowSpacing : 0);
         if (IsGone() || height > limit.y - rim.y + ROUNDING) break;
         size = {std::max(size.x, own.x), height};
     }
@@ -440,7 +440,7 @@ Coord2f CtlList::Measure(const Coord2f & limit) {
 template <class Visit>
 void CtlList::ForShownRows(const Visit & visit) {
     const bool isUpward = Has(CTLLIST_STYLE_ORIGIN_BOTTOM);
-    f32        at = 0;
+    f32 at = 0;
     for (u32 row = HeaderRows() ? 0 : m_topRow; row < RowCount();
          row = row < HeaderRows() ? HeaderRows() + m_topRow : row + 1) {
         const f32 height = RowHeight(row);
@@ -453,7 +453,7 @@ void CtlList::ForShownRows(const Visit & visit) {
 
 Rect2f CtlList::CellRect(const Rect2f & row, u32 column) const {
     const f32 width = row.x1 - row.x0;
-    f32       left = row.x0 + m_metrics.columnSpacing * static_cast<f32>(column);
+    f32 left = row.x0 + m_metrics.columnSpacing * static_cast<f32>(column);
     for (u32 i = 0; i < column; ++i) left += m_widths[i] * width;
     return {left, row.y0, left + m_widths[column] * width, row.y1};
 }
@@ -498,9 +498,9 @@ void CtlList::ShowRow(u32 row) {
 }
 
 void CtlList::OnScrollNotify(const FrameNotifyMsg & notify) {
-    const i64  page = std::max(1u, m_pageRows - 1);
+    const i64 page = std::max(1u, m_pageRows - 1);
     const bool isUpward = Has(CTLLIST_STYLE_ORIGIN_BOTTOM);
-    const i64  forward = isUpward ? -1 : 1;
+    const i64 forward = isUpward ? -1 : 1;
     switch (notify.notifyId) {
     case CTLSCROLL_NOTIFY_FORWARD: ScrollBy(forward); return;
     case CTLSCROLL_NOTIFY_BACK: ScrollBy(-forward); return;
@@ -530,7 +530,7 @@ void CtlList::DrawCell(u32 row, u32 column, const Rect2f & rect, const FrameMsgD
     }
     if (!draw.Has(FRAME_LAYER_TEXT)) return;
     const Cell & cell = m_rows[row].cells[column];
-    const f32    side = FrameGetFontHeight(Id());
+    const f32 side = FrameGetFontHeight(Id());
     if (!cell.caption.Coded())
         FrameContentAddColor(Id(), {rect.x0, rect.y0 + 1, rect.x1, rect.y0 + 2}, LINE_COLOR,
                              FRAME_LAYER_TEXT);
@@ -589,7 +589,7 @@ bool CtlList::Select(u32 row, bool notifies) {  // false: the list is gone
 void CtlList::OnKey(const FrameKey & key) {
     const bool isForward = key.key == OS_KEY_DOWN || key.key == OS_KEY_RIGHT;
     const bool isOwn = isForward || key.key == OS_KEY_UP || key.key == OS_KEY_LEFT;
-    const u32  row = isOwn ? NextSelectable(m_selection, isForward) : CTLLIST_NONE;
+    const u32 row = isOwn ? NextSelectable(m_selection, isForward) : CTLLIST_NONE;
     if (Select(row == CTLLIST_NONE ? m_selection : row, true) && !isOwn) FrameHandOnKey(Id(), key);
 }
 
@@ -734,7 +734,7 @@ void CtlListInsertRow(FrameId list, const CtlListCell * cells, u32 row) {
 void CtlListDeleteRow(FrameId list, u32 row) { FrameSend(list, DeleteRow{row}); }
 void CtlListMoveRow(FrameId list, u32 row, u32 to) { FrameSend(list, MoveRow{{row, to}}); }
 void CtlListClear(FrameId list) { FrameSend(list, Clear{}); }
-u32  CtlListGetRowCount(FrameId list) { return FrameAsk<GetRowCount>(list).value; }
+u32 CtlListGetRowCount(FrameId list) { return FrameAsk<GetRowCount>(list).value; }
 
 CtlListCell CtlListGetCell(FrameId list, u32 row, u32 column) {
     return FrameAsk(list, GetCell{{row, column}}).value.cell;
@@ -748,7 +748,7 @@ u32 CtlListFindRow(FrameId list, u32 column, CtlListFields fields, const CtlList
 void CtlListInvalidate(FrameId list, u32 row, u32 column) { FrameSend(list, Invalidate{{row, column}}); }
 void CtlListSetImageList(FrameId list, HFrameImageList images) { FrameSend(list, SetImageList{images}); }
 
-u32  CtlListGetSelection(FrameId list) { return FrameAsk(list, GetSelection{CTLLIST_NONE}).value; }
+u32 CtlListGetSelection(FrameId list) { return FrameAsk(list, GetSelection{CTLLIST_NONE}).value; }
 void CtlListSetSelection(FrameId list, u32 row) { FrameSend(list, SetSelection{row}); }
 void CtlListActivate(FrameId list, u32 row, const Coord2f & point) {
     FrameSend(list, Activate{{row, point}});
@@ -756,8 +756,8 @@ void CtlListActivate(FrameId list, u32 row, const Coord2f & point) {
 void CtlListRightClick(FrameId list, u32 row, const Coord2f & point) {
     FrameSend(list, RightClick{{row, point}});
 }
-u32          CtlListGetTopRow(FrameId list) { return FrameAsk<GetTopRow>(list).value; }
-void         CtlListScrollTo(FrameId list, u32 row) { FrameSend(list, ScrollTo{row}); }
+u32 CtlListGetTopRow(FrameId list) { return FrameAsk<GetTopRow>(list).value; }
+void CtlListScrollTo(FrameId list, u32 row) { FrameSend(list, ScrollTo{row}); }
 CtlListPlace CtlListHitTest(FrameId list, const Coord2f & point) {
     HitTest query;
     query.value.point = point;

@@ -26,15 +26,15 @@ constexpr u32 CTLLIST_STATE_SINGLE_LINE = 0x2;
 
 struct CtlListCell {
     const CodedChar * text = nullptr;  // null: a line across
-    u32               state = 0;
-    uptr              value = 0;  // the caller's own, as `data`
-    u32               imageCount = 0;
-    const u32 *       images = nullptr;  // of the image list, before the text
-    u32               dataBytes = 0;
-    const void *      data = nullptr;
-    u32               color = 0;  // ARGB; with these two 0 the skin chooses
-    u32               fontFlags = 0;
-    const char16_t *  shownText = u"";  // CtlListGetCell alone: empty while it is decoded
+    u32 state = 0;
+    uptr value = 0;  // the caller's own, as `data`
+    u32 imageCount = 0;
+    const u32 * images = nullptr;  // of the image list, before the text
+    u32 dataBytes = 0;
+    const void * data = nullptr;
+    u32 color = 0;  // ARGB; with these two 0 the skin chooses
+    u32 fontFlags = 0;
+    const char16_t * shownText = u"";  // CtlListGetCell alone: empty while it is decoded
 };
 enum CtlListFields : u32 {  // of a cell
     CTLLIST_DATA = 0x1,
@@ -47,8 +47,8 @@ enum CtlListFields : u32 {  // of a cell
 FRAME_BITS(CtlListFields)
 
 struct CtlListCreate {
-    u32                 columns = 1;
-    const f32 *         widths = nullptr;  // shares of the whole; the last column gets the rest
+    u32 columns = 1;
+    const f32 * widths = nullptr;          // shares of the whole; the last column gets the rest
     const CtlListCell * header = nullptr;  // CTLLIST_STYLE_HEADER: one a column
 };
 void CtlListProc(const FrameMsg & msg);  // createParam: a CtlListCreate, or null for one column
@@ -56,28 +56,28 @@ void CtlListProc(const FrameMsg & msg);  // createParam: a CtlListCreate, or nul
 // --- what the parent hears
 
 struct CtlListPlace {
-    u32     column = CTLLIST_NONE;
-    u32     row = CTLLIST_NONE;
+    u32 column = CTLLIST_NONE;
+    u32 row = CTLLIST_NONE;
     Coord2f point = {};      // of the mouse, in the parent
-    uptr    value = 0;       // of the cell; from here on 0 without one
+    uptr value = 0;          // of the cell; from here on 0 without one
     Coord2f cellPoint = {};  // of the mouse, in the cell
     Coord2f cellSize = {};
-    u32     buttons = 0;  // that are held
-    u32     modifiers = 0;
+    u32 buttons = 0;  // that are held
+    u32 modifiers = 0;
 };
 struct CtlListDrag {
     CtlListPlace place;
-    FrameDrag *  drag;  // the target's answer goes here
+    FrameDrag * drag;  // the target's answer goes here
 };
 struct CtlListOwnerDraw {  // CTLLIST_STYLE_OWNER_CELLS: paint it into the list, now
-    u32    row;
-    u32    column;
-    Rect2f rect;    // in the list
-    u32    layers;  // that are asked for, a bit each
+    u32 row;
+    u32 column;
+    Rect2f rect;  // in the list
+    u32 layers;   // that are asked for, a bit each
 };
 struct CtlListOwnerMeasure {
-    u32     row;
-    u32     column;
+    u32 row;
+    u32 column;
     Coord2f limit;
     Coord2f size;  // the answer
 };
@@ -105,24 +105,24 @@ void CtlListInsertRow(FrameId list, const CtlListCell * cells,
                       u32 row = CTLLIST_NONE);  // one a column; none: at the end
 void CtlListDeleteRow(FrameId list, u32 row);   // none: the selected one
 void CtlListMoveRow(FrameId list, u32 row, u32 to);
-void CtlListClear(FrameId list);        // but for the header
-u32  CtlListGetRowCount(FrameId list);  // with the header
+void CtlListClear(FrameId list);       // but for the header
+u32 CtlListGetRowCount(FrameId list);  // with the header
 
 // The pointers are good until the cell changes. A row of none is the selected one.
 CtlListCell CtlListGetCell(FrameId list, u32 row, u32 column = 0);
 // Takes the named fields alone. Images and data must fit where those of the insertion lay.
 void CtlListSetCell(FrameId list, u32 row, u32 column, CtlListFields fields, const CtlListCell & cell);
-u32  CtlListFindRow(FrameId list, u32 column, CtlListFields fields, const CtlListCell & cell);  // or none
-void CtlListInvalidate(FrameId list, u32 row = CTLLIST_NONE, u32 column = CTLLIST_NONE);        // none: all
+u32 CtlListFindRow(FrameId list, u32 column, CtlListFields fields, const CtlListCell & cell);  // or none
+void CtlListInvalidate(FrameId list, u32 row = CTLLIST_NONE, u32 column = CTLLIST_NONE);       // none: all
 void CtlListSetImageList(FrameId list, HFrameImageList images);  // keeps a handle of its own
 
-u32          CtlListGetSelection(FrameId list);           // or none
-void         CtlListSetSelection(FrameId list, u32 row);  // tells nobody
-void         CtlListActivate(FrameId list, u32 row,
-                             const Coord2f & point = {});  // as a click; none: the selected one
-void         CtlListRightClick(FrameId list, u32 row, const Coord2f & point = {});
-u32          CtlListGetTopRow(FrameId list);
-void         CtlListScrollTo(FrameId list, u32 row);
+u32 CtlListGetSelection(FrameId list);            // or none
+void CtlListSetSelection(FrameId list, u32 row);  // tells nobody
+void CtlListActivate(FrameId list, u32 row,
+                     const Coord2f & point = {});  // as a click; none: the selected one
+void CtlListRightClick(FrameId list, u32 row, const Coord2f & point = {});
+u32 CtlListGetTopRow(FrameId list);
+void CtlListScrollTo(FrameId list, u32 row);
 CtlListPlace CtlListHitTest(FrameId list, const Coord2f & point);
 
 // --- for skins
@@ -131,16 +131,16 @@ constexpr u32 CTLLIST_PART_SELECTION = 1;  // FrameMsgContent::kind
 
 struct CtlListMsgMetrics {
     static constexpr u32 ID = 78;
-    FrameProc            scrollClass;  // stands on the scroll bar
-    FrameInsets          borders;
-    f32                  rowSpacing;
-    f32                  columnSpacing;
+    FrameProc scrollClass;  // stands on the scroll bar
+    FrameInsets borders;
+    f32 rowSpacing;
+    f32 columnSpacing;
 };
 void CtlListSetScrollClass(FrameId list, FrameProc proc);
 
 struct CtlListMsgText {  // paint the text of a cell
     static constexpr u32 ID = 89;
-    FrameText            text;
-    bool                 isDisabled;
-    bool                 isSelected;
+    FrameText text;
+    bool isDisabled;
+    bool isSelected;
 };

@@ -15,7 +15,7 @@ struct Animation {
     u32 flags;
 };
 struct Length {
-    u32   id;
+    u32 id;
     f32 * seconds;
 };
 
@@ -30,18 +30,18 @@ using GetLength = CtlMsg<Ctl3dModel, 76, Length>;
 class Ctl3dModel : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_VIEWPORT; }
-    void        OnMessage(const FrameMsg & msg);
+    void OnMessage(const FrameMsg & msg);
 
 private:
     void Set(const Ctl3dLight & light);
     void Render(f32 seconds);
 
-    Coord3f                   m_eye = {0, 0, 0};
-    Coord3f                   m_target = {0, 0, 0};
-    HandleOwner<HModel>       m_model;
+    Coord3f m_eye = {0, 0, 0};
+    Coord3f m_target = {0, 0, 0};
+    HandleOwner<HModel> m_model;
     HandleOwner<HGrLightZone> m_zone;  // the model gets this light alone
-    HandleOwner<HGrLight>     m_light;
-    TArray<HGrModel>          m_drawn;
+    HandleOwner<HGrLight> m_light;
+    TArray<HGrModel> m_drawn;
 };
 
 }  // namespace
@@ -58,7 +58,7 @@ void Ctl3dModel::Set(const Ctl3dLight & light) {
 }
 
 void Ctl3dModel::Render(f32 seconds) {
-    constexpr f32     FOV = 0.5235988f, FAR = 1000;
+    constexpr f32 FOV = 0.5235988f, FAR = 1000;
     constexpr Coord3f UP = {0, 0, -1};
     const bool isBlind = m_eye.x == m_target.x && m_eye.y == m_target.y;  // it would look along the up vector
     if (!m_model || !m_light || isBlind) return;
@@ -99,7 +99,7 @@ void Ctl3dModel::OnMessage(const FrameMsg & msg) {
     case SetTarget::ID: m_target = msg.Data<SetTarget>().value; break;
     case GetLength::ID: {
         const Length & length = msg.Data<GetLength>().value;
-        u32            count = 0, first = 0;
+        u32 count = 0, first = 0;
         if (m_model && ModelSeqGetRange(m_model, length.id, &count, &first) && count)
             *length.seconds = ModelSeqGetInfo(m_model, first).seconds;
         break;

@@ -60,7 +60,7 @@ enum Kind : u8 {
 };
 constexpr struct {
     std::u16string_view name;
-    Kind                kind;
+    Kind kind;
 } PARAM_ROWS[PARAMS] = {
     {u"halign=", KIND_SIDE},      {u"artSize=", KIND_PAIR},    {u"consumeV=", KIND_NUMBER},
     {u"fileId=", KIND_NUMBER},    {u"color=", KIND_COLOR},     {u"size=", KIND_PAIR},
@@ -71,7 +71,7 @@ constexpr std::u16string_view SIDE_NAMES[] = {u"center", u"left", u"right"};  //
 
 constexpr struct {
     const char16_t * name;
-    u32              color;
+    u32 color;
 } COLORS[] = {
     {u"CinName", 0xFFFFD373},       {u"ItemBonus", 0xFFA0F5F8},    {u"ItemCommon", 0xFFFFFFFF},
     {u"ItemAssign", 0xFF6CC16D},    {u"ItemEnhance", 0xFFA0F5F8},  {u"ItemCustom", 0xFFA0A0A0},
@@ -82,20 +82,20 @@ constexpr struct {
 };
 
 struct Params {
-    u32                 given = 0;  // a bit each
-    u32                 number[PARAMS] = {};
-    Coord2f             pair[PARAMS] = {};
+    u32 given = 0;  // a bit each
+    u32 number[PARAMS] = {};
+    Coord2f pair[PARAMS] = {};
     std::u16string_view text;
 
-    bool    Has(Param param) const { return (given >> param & 1) != 0; }
-    u32     Number(Param param, u32 otherwise) const { return Has(param) ? number[param] : otherwise; }
+    bool Has(Param param) const { return (given >> param & 1) != 0; }
+    u32 Number(Param param, u32 otherwise) const { return Has(param) ? number[param] : otherwise; }
     Coord2f Pair(Param param, const Coord2f & otherwise) const {
         return Has(param) ? pair[param] : otherwise;
     }
 };
 
 struct OpenTag {
-    Tag    tag;
+    Tag tag;
     Params params;
 };
 
@@ -118,10 +118,10 @@ public:
 private:
     // --- characters
     char16_t Now() const { return m_at < m_end ? *m_at : u'\0'; }
-    bool     IsOver() const { return m_at == m_end; }
-    bool     Take(std::u16string_view word);
-    void     SkipBlanks() {
-            while (IsBlank(Now())) ++m_at;
+    bool IsOver() const { return m_at == m_end; }
+    bool Take(std::u16string_view word);
+    void SkipBlanks() {
+        while (IsBlank(Now())) ++m_at;
     }
     template <class Ends>
     std::u16string_view TakeUntil(const Ends & ends) {
@@ -132,13 +132,13 @@ private:
 
     // --- parameters
     Params ReadParams();
-    bool   ReadParam(Param param, Params * params);
-    bool   ReadValue(Param param, Params * params);
-    bool   ReadNumber(u32 * number);
-    bool   ReadHex(u32 most, u32 * number);
-    bool   ReadName(bool isColor, u32 * number);
-    bool   ReadPair(Coord2f * pair);
-    void   ReadText(std::u16string_view * text);
+    bool ReadParam(Param param, Params * params);
+    bool ReadValue(Param param, Params * params);
+    bool ReadNumber(u32 * number);
+    bool ReadHex(u32 most, u32 * number);
+    bool ReadName(bool isColor, u32 * number);
+    bool ReadPair(Coord2f * pair);
+    void ReadText(std::u16string_view * text);
 
     // --- tags
     void ReadTag();
@@ -151,17 +151,17 @@ private:
     bool FindPicture(const Params & params, HGrMaterial * material);
 
     CtlMarkup::Node & Add(CtlMarkup::Node::Type type);
-    void              Complain(const char16_t * what);
+    void Complain(const char16_t * what);
 
-    CtlMarkup &          m_markup;
+    CtlMarkup & m_markup;
     const CtlMaterials & m_pictures;
-    const char16_t *     m_at;
-    const char16_t *     m_end;
-    const char16_t *     m_tag = nullptr;  // where the present one begins
+    const char16_t * m_at;
+    const char16_t * m_end;
+    const char16_t * m_tag = nullptr;  // where the present one begins
     std::vector<OpenTag> m_open;
-    bool                 m_isFormatOld = false;
-    u32                  m_complaints = 0;
-    u32                  m_pictureCount = 0;
+    bool m_isFormatOld = false;
+    u32 m_complaints = 0;
+    u32 m_pictureCount = 0;
 };
 
 // What is wrong, with the tag in which it is.
@@ -193,9 +193,9 @@ bool CtlMarkupReader::ReadHex(u32 most, u32 * number) {  // false: not that many
 
 // Of a colour, or of a text style.
 bool CtlMarkupReader::ReadName(bool isColor, u32 * number) {
-    constexpr usize           MOST = 80;
+    constexpr usize MOST = 80;
     const std::u16string_view word = TakeUntil([](char16_t c) { return c == '>' || IsBlank(c); });
-    char16_t                  name[MOST];
+    char16_t name[MOST];
     if (word.size() >= MOST) return false;
     name[word.copy(name, word.size())] = 0;
     if (!isColor) {
@@ -340,7 +340,7 @@ Params CtlMarkupReader::ReadParams() {
 
 static u32 Brighter(u32 color) {
     constexpr u32 MORE = 30;
-    u32           result = color & 0xFF000000;
+    u32 result = color & 0xFF000000;
     for (const u32 shift : {0, 8, 16}) result |= std::min((color >> shift & 0xFF) + MORE, 0xFFu) << shift;
     return result;
 }
@@ -430,8 +430,8 @@ bool CtlMarkupReader::FindPicture(const Params & params, HGrMaterial * material)
             return true;
         }
         constexpr u32 MOST_CHARS = 200;
-        const u32     count = static_cast<u32>(m_pictures.size());
-        char16_t      text[MOST_CHARS];
+        const u32 count = static_cast<u32>(m_pictures.size());
+        char16_t text[MOST_CHARS];
         StrPrintf(
             text, MOST_CHARS,
             u"CtlTextMl::MarkupTagImage() ERROR: The image index of an image tag is %u, but only %u image "
@@ -449,7 +449,7 @@ bool CtlMarkupReader::FindPicture(const Params & params, HGrMaterial * material)
     const u32 file = params.number[PARAM_FILE];
     if (!file || file > FILE_ID_MAX || !FileExists(nullptr, file)) {
         constexpr u32 MOST_CHARS = 160;
-        char16_t      text[MOST_CHARS];
+        char16_t text[MOST_CHARS];
         StrPrintf(
             text, MOST_CHARS,
             u"CtlTextMl::MarkupTagImage() ERROR: The image file specified using file ID %u does not exist in "
@@ -500,7 +500,7 @@ void CtlMarkupReader::AddPicture(const Params & params) {
 void CtlMarkupReader::ReadTag() {
     m_tag = m_at++;
     const bool isClosing = Take(u"/");
-    u32        tag = isClosing ? TAG_LINK : 0;
+    u32 tag = isClosing ? TAG_LINK : 0;
     while (tag < TAGS && !Take(TAG_NAMES[tag])) ++tag;
     if (tag == TAGS) {
         Complain(u"CtlTextMl::Markup() ERROR: Invalid tag name detected.");

@@ -29,10 +29,10 @@ struct CtlMarkupFormat {
     u32 linkFontFlags = GR_FONT_UNDERLINE;
 
     // From here on only tags say something.
-    u32                 style = FRAME_TEXT_STYLE_DEFAULT;
-    u32                 indent = 0;
-    bool                isLink = false;
-    u32                 linkId = 0;
+    u32 style = FRAME_TEXT_STYLE_DEFAULT;
+    u32 indent = 0;
+    bool isLink = false;
+    u32 linkId = 0;
     std::u16string_view linkText;
 };
 
@@ -43,17 +43,17 @@ struct CtlMarkupPicture {
 
 struct CtlMarkupPlaces {  // rectangles from the text's top left corner: y is 0 and below
     struct Line {         // of one format; several may stand on one line of the text
-        std::u16string_view     text;
-        Rect2f                  rect;
+        std::u16string_view text;
+        Rect2f rect;
         const CtlMarkupFormat * format;
     };
     struct Picture {
-        CtlMarkupPicture        picture;
-        Rect2f                  rect;
+        CtlMarkupPicture picture;
+        Rect2f rect;
         const CtlMarkupFormat * format;
     };
-    Coord2f              size = {0, 0};
-    std::vector<Line>    lines;
+    Coord2f size = {0, 0};
+    std::vector<Line> lines;
     std::vector<Picture> pictures;
 };
 
@@ -75,14 +75,14 @@ public:
             LEFT,
             RIGHT,
         };
-        Type                type = TEXT;
-        Side                side = LEFT;
-        bool                isAlone = false;      // no text beside it
-        bool                textReturns = false;  // to the full width, below it
-        u32                 format = 0;
-        f32                 lines = 0;
-        Coord2f             size = {0, 0};
-        CtlMarkupPicture    picture;
+        Type type = TEXT;
+        Side side = LEFT;
+        bool isAlone = false;      // no text beside it
+        bool textReturns = false;  // to the full width, below it
+        u32 format = 0;
+        f32 lines = 0;
+        Coord2f size = {0, 0};
+        CtlMarkupPicture picture;
         std::u16string_view text;
     };
 
@@ -90,25 +90,25 @@ public:
     void Read(std::u16string_view text, const CtlMarkupFormat & base, const CtlMaterials & pictures);
     void Clear();
 
-    const std::vector<Node> &            Nodes() const { return m_nodes; }
+    const std::vector<Node> & Nodes() const { return m_nodes; }
     const std::vector<CtlMarkupFormat> & Formats() const { return m_formats; }
 
 private:
     friend class CtlMarkupReader;
-    std::vector<Node>            m_nodes;
+    std::vector<Node> m_nodes;
     std::vector<CtlMarkupFormat> m_formats;
-    CtlMaterials                 m_files;  // pictures that the text itself names
+    CtlMaterials m_files;  // pictures that the text itself names
 };
 
 struct CtlMarkupBullet {
     CtlMarkupPicture picture;
-    Coord2f          size = {0, 0};
-    Coord2f          offset = {0, 0};
+    Coord2f size = {0, 0};
+    Coord2f offset = {0, 0};
 };
 
 struct CtlMarkupOptions {
-    bool                    isSingleLine = false;
-    bool                    withoutLinks = false;
+    bool isSingleLine = false;
+    bool withoutLinks = false;
     const CtlMarkupBullet * bullet = nullptr;
 };
 // In the frame's text style.

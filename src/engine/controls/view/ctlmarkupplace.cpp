@@ -21,8 +21,8 @@ public:
 private:
     using Node = CtlMarkup::Node;
     struct Float {  // a picture that text stands beside
-        f32  bottom;
-        f32  edge;  // of the text beside it, without an indent
+        f32 bottom;
+        f32 edge;  // of the text beside it, without an indent
         bool isRight;
         bool textReturns;
     };
@@ -42,7 +42,7 @@ private:
     }
     bool PassFloats();  // false: the lines have passed none
     bool PlaceText(std::u16string_view text);
-    u32  PlaceLines(std::u16string_view text);
+    u32 PlaceLines(std::u16string_view text);
     void PlacePicture(const Node & node);
     void PlaceBullet(const Node & node);
     void Grow(f32 right, f32 bottom) {  // for what stands at the left
@@ -54,21 +54,21 @@ private:
     static constexpr f32 LINE_GAP = 2;  // as between the lines of any text: here in pixels,
     static constexpr f32 ROUNDING = 0.01f;
 
-    const CtlMarkup &        m_markup;
+    const CtlMarkup & m_markup;
     const CtlMarkupOptions & m_options;
-    CtlMarkupPlaces &        m_places;
-    FrameId                  m_frame;
-    f32                      m_bottom;
-    f32                      m_width;
-    f32                      m_left = 0;
-    f32                      m_right;
-    f32                      m_baseHeight;
-    f32                      m_step = 0;    // from line to line
-    f32                      m_height = 0;  // of the present font
-    f32                      m_x = 0;
-    f32                      m_y = 0;
-    const CtlMarkupFormat *  m_format = nullptr;
-    std::vector<Float>       m_floats;
+    CtlMarkupPlaces & m_places;
+    FrameId m_frame;
+    f32 m_bottom;
+    f32 m_width;
+    f32 m_left = 0;
+    f32 m_right;
+    f32 m_baseHeight;
+    f32 m_step = 0;    // from line to line
+    f32 m_height = 0;  // of the present font
+    f32 m_x = 0;
+    f32 m_y = 0;
+    const CtlMarkupFormat * m_format = nullptr;
+    std::vector<Float> m_floats;
 };
 
 }  // namespace
@@ -108,7 +108,7 @@ bool Placing::PassFloats() {
 
 void Placing::UseFormat(const CtlMarkupFormat & format) {
     const bool isOwn = format.style == FRAME_TEXT_STYLE_DEFAULT;
-    const f32  height = isOwn ? m_baseHeight : FrameTextStyleGetFontHeight(format.style);
+    const f32 height = isOwn ? m_baseHeight : FrameTextStyleGetFontHeight(format.style);
     if (height != m_height) BeginLine();
     const f32 before = m_format ? Indent() : 0;
     m_format = &format;
@@ -121,12 +121,12 @@ void Placing::UseFormat(const CtlMarkupFormat & format) {
 
 u32 Placing::PlaceLines(std::u16string_view text) {
     static TArray<FrameTextLine> s_lines;
-    const f32                    count = std::max(1.0f, std::ceil((m_y - Bottom()) / m_step - ROUNDING));
+    const f32 count = std::max(1.0f, std::ceil((m_y - Bottom()) / m_step - ROUNDING));
     const f32 height = count * (m_height + LINE_GAP) - LINE_GAP;  // in which that many have room
     const f32 left = Left();
 
-    u32                   chars = 0;
-    Coord2f               pen = {m_x, 0};
+    u32 chars = 0;
+    Coord2f pen = {m_x, 0};
     FrameTextLayoutParams out = {.chars = &chars, .lines = &s_lines, .pen = &pen};
     s_lines.Clear();
     FrameTextLayout(m_frame,
@@ -168,10 +168,10 @@ bool Placing::PlaceText(std::u16string_view text) {  // false: there is no more 
 void Placing::PlacePicture(const Node & node) {
     if (m_x > 0) EndLine(m_step);
     PassFloats();
-    const f32    left = Left(), right = Right();
-    const f32    x = node.side == Node::LEFT    ? left
-                     : node.side == Node::RIGHT ? right - node.size.x
-                                                : (left + right - node.size.x) / 2;
+    const f32 left = Left(), right = Right();
+    const f32 x = node.side == Node::LEFT    ? left
+                  : node.side == Node::RIGHT ? right - node.size.x
+                                             : (left + right - node.size.x) / 2;
     const Rect2f rect = {x, m_y - node.size.y, x + node.size.x, m_y};
     Grow(left + node.size.x, rect.y0);
     m_places.pictures.push_back({node.picture, rect, m_format});
@@ -189,8 +189,8 @@ void Placing::PlaceBullet(const Node & node) {
     const CtlMarkupBullet * bullet = m_options.bullet;
     if (!bullet || !bullet->picture.material) return;
     const Coord2f size = node.size.x > 0 ? node.size : bullet->size;
-    const f32     x = Left() + (INDENT - DISTANCE) * m_baseHeight - size.x + bullet->offset.x;
-    const f32     y = m_y - size.y + bullet->offset.y;
+    const f32 x = Left() + (INDENT - DISTANCE) * m_baseHeight - size.x + bullet->offset.x;
+    const f32 y = m_y - size.y + bullet->offset.y;
     m_places.pictures.push_back({bullet->picture, {x, y, x + size.x, y + size.y}, &m_markup.Formats()[0]});
 }
 

@@ -8,13 +8,13 @@ namespace {
 
 struct NewPage {
     const CodedChar * tab;
-    u32               styles;
-    i32               page;
-    FrameProc         proc;
-    const void *      param;
+    u32 styles;
+    i32 page;
+    FrameProc proc;
+    const void * param;
 };
 struct PageState {
-    i32  page;
+    i32 page;
     bool isEnabled;
 };
 
@@ -29,19 +29,19 @@ using SelectPage = CtlMsg<CtlPage, 77, i32>;
 constexpr i32 NO_PAGE = -1;
 
 // A page is the child with its own code, and its tab the child with the code's complement.
-constexpr u32  PageCode(i32 page) { return static_cast<u32>(page); }
-constexpr u32  TabCode(i32 page) { return static_cast<u32>(~page); }
+constexpr u32 PageCode(i32 page) { return static_cast<u32>(page); }
+constexpr u32 TabCode(i32 page) { return static_cast<u32>(~page); }
 constexpr bool IsTab(u32 childCode) { return static_cast<i32>(childCode) < 0; }
 
 struct CtlPageSkin {  // the class that a skin put on a page or a tab
-    u32       classIndex = 0;
+    u32 classIndex = 0;
     FrameProc proc = nullptr;
 };
 
 class CtlPage : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
-    void        OnMessage(const FrameMsg & msg);
+    void OnMessage(const FrameMsg & msg);
 
 private:
     bool OnControlMessage(const FrameMsg & msg);  // false: it is none
@@ -52,26 +52,26 @@ private:
     void Enable(i32 page, bool isEnabled);
     void Mark(i32 page, bool isCurrent);
 
-    FrameId              Page(i32 page) const { return FrameGetChild(Id(), PageCode(page)); }
-    FrameId              Tab(i32 page) const { return FrameGetChild(Id(), TabCode(page)); }
+    FrameId Page(i32 page) const { return FrameGetChild(Id(), PageCode(page)); }
+    FrameId Tab(i32 page) const { return FrameGetChild(Id(), TabCode(page)); }
     std::vector<FrameId> Children(bool areTabs) const;
-    bool                 Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
+    bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
     bool IsRowHidden() const { return Has(CTLPAGE_STYLE_HIDE_SINGLE) && Children(true).size() < 2; }
     CtlPageMsgMetrics AskMetrics() const;
-    void              DressAll();
+    void DressAll();
 
-    void    Lay(const Coord2f & size);
-    f32     PlaceTabs(const Coord2f & size, const CtlPageMsgMetrics & metrics);
+    void Lay(const Coord2f & size);
+    f32 PlaceTabs(const Coord2f & size, const CtlPageMsgMetrics & metrics);
     Coord2f Measure(const Coord2f & limit) const;
 
     struct Entry {
-        i32         page;
+        i32 page;
         CtlPageSkin pageSkin;
         CtlPageSkin tabSkin;
     };
     std::vector<Entry> m_entries;
-    i32                m_current = NO_PAGE;
-    f32                m_moreRows = 0;  // of tabs, beyond the first
+    i32 m_current = NO_PAGE;
+    f32 m_moreRows = 0;  // of tabs, beyond the first
 };
 
 }  // namespace
@@ -153,8 +153,8 @@ void CtlPage::Enable(i32 page, bool isEnabled) {
 // The widest tabs give way first. Gives how wide a tab may be at most.
 static f32 FitTabs(const std::vector<f32> & widths, f32 room, f32 gap) {
     constexpr f32 NO_CAP = 1e6f;
-    const f32     share = std::max(0.0f, room / static_cast<f32>(widths.size()));
-    const auto    sum = [&](f32 cap) {
+    const f32 share = std::max(0.0f, room / static_cast<f32>(widths.size()));
+    const auto sum = [&](f32 cap) {
         f32 width = 0;
         for (const f32 each : widths) width += std::min(each, cap) + gap;
         return width;
@@ -171,7 +171,7 @@ static f32 FitTabs(const std::vector<f32> & widths, f32 room, f32 gap) {
 }
 
 f32 CtlPage::PlaceTabs(const Coord2f & size, const CtlPageMsgMetrics & metrics) {  // gives where they end
-    const bool           hasRows = Has(CTLPAGE_STYLE_ROWS);
+    const bool hasRows = Has(CTLPAGE_STYLE_ROWS);
     std::vector<FrameId> tabs = Children(true);
     std::erase_if(tabs, [](FrameId tab) { return !FrameIsShown(tab); });
     std::vector<f32> widths;
@@ -191,7 +191,7 @@ f32 CtlPage::PlaceTabs(const Coord2f & size, const CtlPageMsgMetrics & metrics) 
 
 void CtlPage::Lay(const Coord2f & size) {
     const CtlPageMsgMetrics metrics = AskMetrics();
-    f32                     height = size.y;
+    f32 height = size.y;
     if (!metrics.isRowHidden) {
         const f32 end = PlaceTabs(size, metrics);
         height = std::max(0.0f, end - metrics.gapBelow);
@@ -205,9 +205,9 @@ void CtlPage::Lay(const Coord2f & size) {
 Coord2f CtlPage::Measure(const Coord2f & limit) const {
     const CtlPageMsgMetrics metrics = AskMetrics();
     const f32 rows = metrics.isRowHidden ? 0 : (1 + m_moreRows) * metrics.height + metrics.gapBelow;
-    Coord2f   size = {0, 0};
+    Coord2f size = {0, 0};
     for (const FrameId page : Children(false)) {
-        const bool    isCurrent = FrameGetChildId(page) == PageCode(m_current);
+        const bool isCurrent = FrameGetChildId(page) == PageCode(m_current);
         const Coord2f own = FrameCalcSize(page, {limit.x, std::max(1.0f, limit.y - rows)});
         if (isCurrent || !Has(CTLPAGE_STYLE_OWN_WIDTH)) size.x = std::max(size.x, own.x);
         if (isCurrent || !Has(CTLPAGE_STYLE_OWN_HEIGHT)) size.y = std::max(size.y, own.y);
@@ -235,7 +235,7 @@ bool CtlPage::OnControlMessage(const FrameMsg & msg) {
     case EnablePage::ID: Enable(msg.Data<EnablePage>().value, true); return true;
     case GetCurrent::ID: msg.Data<GetCurrent>().value = m_current; return true;
     case IsPageEnabled::ID: {
-        PageState &   state = msg.Data<IsPageEnabled>().value;
+        PageState & state = msg.Data<IsPageEnabled>().value;
         const FrameId tab = Tab(state.page);
         state.isEnabled = VERIFY(tab) && FrameIsEnabled(tab);
         return true;
@@ -270,7 +270,7 @@ FrameId CtlPageGetPageFrame(FrameId control, i32 page) {
     return VERIFY(page >= 0) ? FrameGetChild(control, PageCode(page)) : FRAME_NONE;
 }
 void CtlPageSelectPage(FrameId control, i32 page) { FrameSend(control, SelectPage{page}); }
-i32  CtlPageGetCurrent(FrameId control) { return FrameAsk(control, GetCurrent{NO_PAGE}).value; }
+i32 CtlPageGetCurrent(FrameId control) { return FrameAsk(control, GetCurrent{NO_PAGE}).value; }
 void CtlPageEnablePage(FrameId control, i32 page) { FrameSend(control, EnablePage{page}); }
 void CtlPageDisablePage(FrameId control, i32 page) { FrameSend(control, DisablePage{page}); }
 bool CtlPageIsPageEnabled(FrameId control, i32 page) {

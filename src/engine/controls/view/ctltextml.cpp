@@ -9,12 +9,12 @@
 namespace {
 
 struct WithPictures {
-    const CodedChar *        text;
-    u32                      count;
+    const CodedChar * text;
+    u32 count;
     const char16_t * const * filenames;
 };
 struct LinkText {
-    u32            link;
+    u32 link;
     std::u16string text;
 };
 
@@ -50,36 +50,36 @@ private:
     void HandOutLinks();
     void SetPictures(const WithPictures & given);
 
-    void    Forget();  // what was read: the text is about to change
-    void    Read();    // the text or its format is another one
-    void    Place(const Coord2f & size, CtlMarkupPlaces * places) const;
+    void Forget();  // what was read: the text is about to change
+    void Read();    // the text or its format is another one
+    void Place(const Coord2f & size, CtlMarkupPlaces * places) const;
     Coord2f Measure(const Coord2f & limit);
-    void    Lay(const Coord2f & size);
-    void    Draw(const FrameMsgDraw & draw);
-    void    MakeLinks();
+    void Lay(const Coord2f & size);
+    void Draw(const FrameMsgDraw & draw);
+    void MakeLinks();
     FrameId MakeChild(u32 styles, Child code, FrameProc proc, const CtlMarkupFormat & format);
 
     struct Key {  // what places depend on, besides the text
         Coord2f size = {-1, -1};
-        f32     pixel = 0;
-        f32     fontHeight = 0;
-        bool    operator==(const Key &) const = default;
+        f32 pixel = 0;
+        f32 fontHeight = 0;
+        bool operator==(const Key &) const = default;
     };
     Key KeyOf(const Coord2f & size) const { return {size, FrameGetPixelSize(), FrameGetFontHeight(Id())}; }
 
-    CtlCaption      m_caption;
+    CtlCaption m_caption;
     CtlMarkupFormat m_format;
-    CtlMaterials    m_pictures;
-    CtlMarkup       m_markup;
-    bool            m_isRewritten = false;
+    CtlMaterials m_pictures;
+    CtlMarkup m_markup;
+    bool m_isRewritten = false;
 
-    Key             m_measuredFor;
-    Coord2f         m_measured = {0, 0};
-    Key             m_placedFor;
+    Key m_measuredFor;
+    Coord2f m_measured = {0, 0};
+    Key m_placedFor;
     CtlMarkupPlaces m_places;
 };
 
-CtlMarkupBullet          s_bullet;
+CtlMarkupBullet s_bullet;
 HandleOwner<HGrMaterial> s_bulletMaterial;
 
 }  // namespace
@@ -168,7 +168,7 @@ void CtlTextMl::MakeLinks() {
     const u32 styles = FrameTestStyles(Id(), CTLTEXTML_STYLE_ON_PRESS) ? CTLTEXTBTN_STYLE_ON_PRESS : 0;
     for (const auto & line : m_places.lines) {
         const CtlMarkupFormat & format = *line.format;
-        const FrameId           piece =
+        const FrameId piece =
             format.isLink ? MakeChild(styles, CHILD_TEXT, CtlTextBtnProc, format) : FRAME_NONE;
         if (!piece) continue;
         CtlTextBtnSetTextFlags(piece, format.fontFlags | format.linkFontFlags);
@@ -196,7 +196,7 @@ void CtlTextMl::OnChildNotify(const FrameNotifyMsg & notify) {
 }
 
 void CtlTextMl::HandOutLinks() {
-    std::vector<LinkText>   texts;
+    std::vector<LinkText> texts;
     const CtlMarkupFormat * format = nullptr;
     for (const CtlMarkup::Node & node : m_markup.Nodes()) {
         if (node.type == CtlMarkup::Node::FORMAT) format = &m_markup.Formats()[node.format];
@@ -315,9 +315,9 @@ void CtlTextMlSetLinkHoverColor(FrameId text, u32 color) { FrameSend(text, SetLi
 void CtlTextMlSetLinkTextFlags(FrameId text, u32 fontFlags) { FrameSend(text, SetLinkTextFlags{fontFlags}); }
 
 const CodedChar * CtlTextMlGetCodedText(FrameId text) { return FrameAsk<GetCodedText>(text).value; }
-const char16_t *  CtlTextMlGetDecodedText(FrameId text) {
-     const char16_t * decoded = FrameAsk<GetDecodedText>(text).value;
-     return decoded ? decoded : u"";
+const char16_t * CtlTextMlGetDecodedText(FrameId text) {
+    const char16_t * decoded = FrameAsk<GetDecodedText>(text).value;
+    return decoded ? decoded : u"";
 }
 std::u16string CtlTextMlGetLinkText(FrameId text, u32 link) {
     return FrameAsk(text, GetLinkText{{link, {}}}).value.text;

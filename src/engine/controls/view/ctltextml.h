@@ -13,11 +13,11 @@ constexpr u32 CTLTEXTML_STYLE_HAND_OUT_LINKS = 0x4000;  // does not show them: t
 constexpr u32 CTLTEXTML_STYLE_ON_PRESS = 0x8000;        // links act when the button goes down, not up
 
 struct CtlTextMlLink {
-    u32              id;  // of its tag; the pieces of a link in two colours have the same
+    u32 id;  // of its tag; the pieces of a link in two colours have the same
     const char16_t * text;
 };
 struct CtlTextMlLinks {
-    u32                   count;
+    u32 count;
     const CtlTextMlLink * links;
 };
 
@@ -43,17 +43,17 @@ void CtlTextMlSetLinkColor(FrameId text, u32 color);
 void CtlTextMlSetLinkHoverColor(FrameId text, u32 color);
 void CtlTextMlSetLinkTextFlags(FrameId text, u32 fontFlags);
 
-const CodedChar * CtlTextMlGetCodedText(FrameId text);           // null without one; both until it changes
-const char16_t *  CtlTextMlGetDecodedText(FrameId text);         // with its tags; empty while it is not there
-std::u16string    CtlTextMlGetLinkText(FrameId text, u32 link);  // as it is shown
-std::u16string    CtlTextMlGetLinkParamText(FrameId text, u32 link);  // what its tag says in text="..."
+const CodedChar * CtlTextMlGetCodedText(FrameId text);        // null without one; both until it changes
+const char16_t * CtlTextMlGetDecodedText(FrameId text);       // with its tags; empty while it is not there
+std::u16string CtlTextMlGetLinkText(FrameId text, u32 link);  // as it is shown
+std::u16string CtlTextMlGetLinkParamText(FrameId text, u32 link);  // what its tag says in text="..."
 
 // The bullet before a "<li>", for all texts. A part of a file, in pixels; null: none.
 struct CtlTextMlBullet {
     const char16_t * filename = nullptr;
-    Coord2f          artSize = {};  // of the whole file
-    Coord2f          viewPosition = {};
-    Coord2f          viewSize = {};
-    Coord2f          offset = {};  // from the text's line
+    Coord2f artSize = {};  // of the whole file
+    Coord2f viewPosition = {};
+    Coord2f viewSize = {};
+    Coord2f offset = {};  // from the text's line
 };
 void CtlTextMlSetBulletArt(const CtlTextMlBullet & bullet);

@@ -41,20 +41,20 @@ private:
 
     FrameId Child(u32 code) const { return FrameGetChild(Id(), code); }
     FrameId Page() const;
-    bool    Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
-    bool    HasHeader() const { return Child(CHILD_HEADER) && FrameIsShown(Child(CHILD_HEADER)); }
+    bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
+    bool HasHeader() const { return Child(CHILD_HEADER) && FrameIsShown(Child(CHILD_HEADER)); }
 
     CtlViewState State() const;
-    Coord2f      MeasurePage(const Coord2f & room, bool isLevelFree, bool isUprightFree) const;
-    Coord2f      RoomBelowHeader(const Coord2f & size) const;
-    void         Lay(const Coord2f & size);
-    void         PlaceBar(u32 code, bool isNeeded, Rect2f * room);
-    void         PlacePage(const Rect2f & room, const Coord2f & page);
-    void         SetScrollPos(u32 code, i32 pos);
-    void         MoveClip();
-    void         ShowRect(const Rect2f & rect);
+    Coord2f MeasurePage(const Coord2f & room, bool isLevelFree, bool isUprightFree) const;
+    Coord2f RoomBelowHeader(const Coord2f & size) const;
+    void Lay(const Coord2f & size);
+    void PlaceBar(u32 code, bool isNeeded, Rect2f * room);
+    void PlacePage(const Rect2f & room, const Coord2f & page);
+    void SetScrollPos(u32 code, i32 pos);
+    void MoveClip();
+    void ShowRect(const Rect2f & rect);
 
-    i32  m_lineStep = 32;
+    i32 m_lineStep = 32;
     bool m_areBarsShown = true;
 };
 
@@ -101,7 +101,7 @@ static constexpr FrameMargins HEADER_PLACE =
 
 Coord2f CtlView::RoomBelowHeader(const Coord2f & size) const {
     if (!HasHeader()) return size;
-    Rect2f  room = {0, 0, size.x, size.y};
+    Rect2f room = {0, 0, size.x, size.y};
     Coord2f occupied = {};
     FrameMarginsMeasure(Child(CHILD_HEADER), HEADER_PLACE, &room, &occupied);
     return {size.x, std::max(0.0f, size.y - occupied.y)};
@@ -115,8 +115,8 @@ Coord2f CtlView::MeasurePage(const Coord2f & room, bool isLevelFree, bool isUpri
 // At its edge of the free space, with a gap between it and the page.
 void CtlView::PlaceBar(u32 code, bool isNeeded, Rect2f * room) {
     constexpr f32 GAP = 4;
-    const bool    isUpright = code == CHILD_BAR_V;
-    FrameId       bar = Child(code);
+    const bool isUpright = code == CHILD_BAR_V;
+    FrameId bar = Child(code);
     if (!isNeeded) {
         if (bar) FrameDestroy(bar);
         return;
@@ -149,10 +149,10 @@ void CtlView::Lay(const Coord2f & size) {
     constexpr f32 ROUNDING = 0.1f;
     if (!Page()) return;
     const CtlViewState before = State();
-    const bool         isLevel = Has(STYLE_SCROLL_H), isUpright = Has(STYLE_SCROLL_V);
-    const bool         isAlways = Has(CTLVIEW_STYLE_BARS_ALWAYS);
-    const Coord2f      whole = RoomBelowHeader(size);
-    Coord2f            page = MeasurePage(whole, isLevel, isUpright);
+    const bool isLevel = Has(STYLE_SCROLL_H), isUpright = Has(STYLE_SCROLL_V);
+    const bool isAlways = Has(CTLVIEW_STYLE_BARS_ALWAYS);
+    const Coord2f whole = RoomBelowHeader(size);
+    Coord2f page = MeasurePage(whole, isLevel, isUpright);
 
     Rect2f room = {0, 0, size.x, size.y};
     PlaceBar(CHILD_BAR_V, isUpright && (isAlways || page.y > whole.y + ROUNDING), &room);
@@ -310,12 +310,12 @@ FrameId CtlViewSetHeader(FrameId view, u32 styles, FrameProc proc, const void * 
     return FrameIsValid(view) ? CtlViewGetHeader(view) : FRAME_NONE;
 }
 FrameId CtlViewGetHeader(FrameId view) { return FrameAsk<GetHeader>(view).value; }
-void    CtlViewShowHeader(FrameId view, bool isShown) { FrameSend(view, ShowHeader{isShown}); }
-void    CtlViewShowBars(FrameId view, bool areShown) { FrameSend(view, ShowBars{areShown}); }
+void CtlViewShowHeader(FrameId view, bool isShown) { FrameSend(view, ShowHeader{isShown}); }
+void CtlViewShowBars(FrameId view, bool areShown) { FrameSend(view, ShowBars{areShown}); }
 
 CtlViewScroll CtlViewGetScrollDataH(FrameId view) { return FrameAsk<GetState>(view).value.horizontal; }
 CtlViewScroll CtlViewGetScrollDataV(FrameId view) { return FrameAsk<GetState>(view).value.vertical; }
-void          CtlViewSetScrollPosH(FrameId view, i32 pos) { FrameSend(view, SetScrollPosH{pos}); }
-void          CtlViewSetScrollPosV(FrameId view, i32 pos) { FrameSend(view, SetScrollPosV{pos}); }
-void          CtlViewSetLineStep(FrameId view, i32 units) { FrameSend(view, SetLineStep{units}); }
-void          CtlViewMakeVisible(FrameId view, const Rect2f & rect) { FrameSend(view, MakeVisible{rect}); }
+void CtlViewSetScrollPosH(FrameId view, i32 pos) { FrameSend(view, SetScrollPosH{pos}); }
+void CtlViewSetScrollPosV(FrameId view, i32 pos) { FrameSend(view, SetScrollPosV{pos}); }
+void CtlViewSetLineStep(FrameId view, i32 units) { FrameSend(view, SetLineStep{units}); }
+void CtlViewMakeVisible(FrameId view, const Rect2f & rect) { FrameSend(view, MakeVisible{rect}); }

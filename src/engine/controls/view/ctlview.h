@@ -18,19 +18,19 @@ constexpr u32 CTLVIEW_STYLE_SCROLL_TOP = 0x40000;
 constexpr u32 CTLVIEW_STYLE_BARS_ALWAYS = 0x80000;  // also while all of the page is seen
 
 struct CtlViewPage {
-    u32          styles;
-    FrameProc    proc;
+    u32 styles;
+    FrameProc proc;
     const void * param = nullptr;
 };
 void CtlViewProc(const FrameMsg & msg);  // createParam: a CtlViewPage, or null
 
 struct CtlViewScroll {  // of one direction; all 0 while it has no bar
-    u32      page;      // how much is seen
+    u32 page;           // how much is seen
     CtlRange range;
-    i32      pos;  // the first that is seen, from the left or the top
+    i32 pos;  // the first that is seen, from the left or the top
 };
 struct CtlViewState {
-    Coord2f       pageSize;
+    Coord2f pageSize;
     CtlViewScroll horizontal;
     CtlViewScroll vertical;
 };
@@ -47,19 +47,19 @@ FrameId CtlViewGetPage(FrameId view);
 // A frame above the page that does not scroll up and down with it.
 FrameId CtlViewSetHeader(FrameId view, u32 styles, FrameProc proc, const void * param = nullptr);
 FrameId CtlViewGetHeader(FrameId view);
-void    CtlViewShowHeader(FrameId view, bool isShown);
-void    CtlViewShowBars(FrameId view, bool areShown);
+void CtlViewShowHeader(FrameId view, bool isShown);
+void CtlViewShowBars(FrameId view, bool areShown);
 
 CtlViewScroll CtlViewGetScrollDataH(FrameId view);
 CtlViewScroll CtlViewGetScrollDataV(FrameId view);
-void          CtlViewSetScrollPosH(FrameId view, i32 pos);
-void          CtlViewSetScrollPosV(FrameId view, i32 pos);
-void          CtlViewSetLineStep(FrameId view, i32 units);  // of an arrow and the wheel; 32 at first
-void          CtlViewMakeVisible(FrameId view, const Rect2f & rect);  // of the page
+void CtlViewSetScrollPosH(FrameId view, i32 pos);
+void CtlViewSetScrollPosV(FrameId view, i32 pos);
+void CtlViewSetLineStep(FrameId view, i32 units);            // of an arrow and the wheel; 32 at first
+void CtlViewMakeVisible(FrameId view, const Rect2f & rect);  // of the page
 
 // --- for skins
 
 struct CtlViewMsgScrollClass {  // which class stands on the scroll bars?
     static constexpr u32 ID = 0x7FFFFFFD;
-    FrameProc            proc;
+    FrameProc proc;
 };

@@ -9,7 +9,7 @@
 namespace {
 
 struct BtnText {
-    DlgMsgBtn         btn;
+    DlgMsgBtn btn;
     const CodedChar * text;
 };
 
@@ -38,16 +38,16 @@ private:
     void OnChildNotify(const FrameNotifyMsg & notify);
 
     FrameId Child(u32 code) const { return FrameGetChild(Id(), code); }
-    bool    Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
-    bool    HasAll(u32 styles) const { return FrameTestStyles(Id(), styles) == styles; }
-    void    AddBtn(DlgMsgBtn btn, u32 keys);
-    void    AddBtns();
-    void    ShowIcon();
-    void    Dress();
-    void    Close(DlgMsgNotify notifyId, uptr param = 0);
+    bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
+    bool HasAll(u32 styles) const { return FrameTestStyles(Id(), styles) == styles; }
+    void AddBtn(DlgMsgBtn btn, u32 keys);
+    void AddBtns();
+    void ShowIcon();
+    void Dress();
+    void Close(DlgMsgNotify notifyId, uptr param = 0);
 
     Coord2f PlaceBtns(Rect2f room, bool isMeasured) const;
-    void    Lay(const Coord2f & size);
+    void Lay(const Coord2f & size);
     Coord2f Measure(const Coord2f & limit) const;
 };
 
@@ -65,7 +65,7 @@ void DlgMsg::AddBtn(DlgMsgBtn btn, u32 keys) {
 // The first one says yes to Enter and Space, the last one no to Escape.
 void DlgMsg::AddBtns() {
     constexpr u32 YES = CTLBTN_STYLE_DEFAULT, NO = CTLBTN_STYLE_CANCEL;
-    const bool    canCancel = Has(DLGMSG_STYLE_CANCEL);
+    const bool canCancel = Has(DLGMSG_STYLE_CANCEL);
     if (HasAll(DLGMSG_STYLE_OK | DLGMSG_STYLE_CANCEL)) {
         AddBtn(DLGMSG_BTN_OK, YES);
         AddBtn(DLGMSG_BTN_CANCEL, NO);
@@ -86,9 +86,9 @@ void DlgMsg::ShowIcon() {
     };
     if (!s_icons) return;
     const Icon icon = Has(DLGMSG_STYLE_WARNING) ? WARNING : Has(DLGMSG_STYLE_NOTICE) ? NOTICE : QUESTION;
-    CtlImage   image;
+    CtlImage image;
     const HandleOwner<HGrMaterial> material = FrameImageListGetTexture(s_icons, icon, &image.texels);
-    const Coord2u                  dims = FrameImageListGetDims(s_icons);
+    const Coord2u dims = FrameImageListGetDims(s_icons);
     image.material = material;
     image.size = {static_cast<f32>(dims.x), static_cast<f32>(dims.y)};
     CtlImgSetImage(Child(CHILD_ICON), image);
@@ -121,12 +121,12 @@ static constexpr f32 TOP_GAP = 10, CHECK_GAP = 10, GAP_ABOVE_CHECK = 16, GAP_ABO
 // Gives the size of the whole row.
 Coord2f DlgMsg::PlaceBtns(Rect2f room, bool isMeasured) const {
     constexpr FrameMargins PLACE = FRAME_MARGIN_BOTTOM | FRAME_MARGIN_RIGHT | FRAME_MARGIN_USE_WIDTH;
-    Coord2f                row = {0, 0};
+    Coord2f row = {0, 0};
     for (const u32 btn : {DLGMSG_BTN_CANCEL, DLGMSG_BTN_OK, DLGMSG_BTN_NO, DLGMSG_BTN_YES}) {
         if (!Child(btn)) continue;
         FrameMarginsParams params = {.inputMask = FrameMarginsParams::WIDTH_AT_LEAST,
                                      .given = {LEAST_BTN_WIDTH, 0}};
-        Coord2f            occupied = {};
+        Coord2f occupied = {};
         if (isMeasured)
             FrameMarginsMeasure(Child(btn), PLACE, &room, &occupied, &params);
         else
@@ -143,7 +143,7 @@ void DlgMsg::Lay(const Coord2f & size) {
         FrameMarginsParams params = {.inputMask =
                                          FrameMarginsParams::WIDTH_IS | FrameMarginsParams::HEIGHT_IS,
                                      .given = {ICON_SIDE, ICON_SIDE}};
-        Rect2f             below = room;
+        Rect2f below = room;
         FrameMarginsInset(TOP_GAP, FRAME_MARGIN_TOP, &below);
         FrameMarginsPlace(icon, FRAME_MARGIN_TOP | FRAME_MARGIN_LEFT, &below, &params);
     }
@@ -163,17 +163,17 @@ void DlgMsg::Lay(const Coord2f & size) {
 }
 
 Coord2f DlgMsg::Measure(const Coord2f & limit) const {
-    constexpr f32     WIDTH = 360, WIDE = 560, MORE_WITH_ICON = 40;
+    constexpr f32 WIDTH = 360, WIDE = 560, MORE_WITH_ICON = 40;
     constexpr Coord2f LEAST = {330, 130};
-    const bool        hasIcon = Child(CHILD_ICON) != FRAME_NONE;
-    const f32         width =
+    const bool hasIcon = Child(CHILD_ICON) != FRAME_NONE;
+    const f32 width =
         std::min(limit.x, (Has(DLGMSG_STYLE_WIDE) ? WIDE : WIDTH) + (hasIcon ? MORE_WITH_ICON : 0));
-    const f32     beside = hasIcon ? ICON_SIDE + ICON_GAP + ICON_MARGIN : 0;  // the text
+    const f32 beside = hasIcon ? ICON_SIDE + ICON_GAP + ICON_MARGIN : 0;  // the text
     const Coord2f btns = PlaceBtns({0, 0, limit.x, limit.y}, true);
     const Coord2f text = FrameCalcSize(Child(CHILD_TEXT), {std::max(1.0f, width - beside), 0});
-    const f32     check = Child(DLGMSG_BTN_CHECK)
-                              ? CHECK_GAP + FrameCalcSize(Child(DLGMSG_BTN_CHECK), {width, 0}).y + GAP_ABOVE_CHECK
-                              : GAP_ABOVE_BTNS;
+    const f32 check = Child(DLGMSG_BTN_CHECK)
+                          ? CHECK_GAP + FrameCalcSize(Child(DLGMSG_BTN_CHECK), {width, 0}).y + GAP_ABOVE_CHECK
+                          : GAP_ABOVE_BTNS;
     const Coord2f size = {std::max(btns.x, text.x + beside),
                           btns.y + check + std::max(text.y, hasIcon ? ICON_SIDE : 0) + TOP_GAP};
     return {std::min(limit.x, std::max(LEAST.x, size.x)), std::min(limit.y, std::max(LEAST.y, size.y))};

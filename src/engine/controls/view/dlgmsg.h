@@ -51,6 +51,6 @@ void DlgMsgSetImageList(HFrameImageList list);
 
 struct DlgMsgMsgClasses {  // which classes stand on its parts? Null: none
     static constexpr u32 ID = 70;
-    FrameProc            button;
-    FrameProc            text;  // on the view of it
+    FrameProc button;
+    FrameProc text;  // on the view of it
 };

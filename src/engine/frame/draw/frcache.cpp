@@ -17,17 +17,17 @@ struct Command {
         VIEWPORT,
         RENDER,  // the frame draws a scene of its own
     };
-    Type    type;
-    u32     first;  // among the cached models
-    u32     count;
+    Type type;
+    u32 first;  // among the cached models
+    u32 count;
     Frame * frame;
-    Rect2f  viewport;  // 0 to 1
+    Rect2f viewport;  // 0 to 1
 };
 
 struct Pass {  // layers that are cut at the same rectangle
     FrameClip clip;
-    u32       begin;
-    u32       end;
+    u32 begin;
+    u32 end;
 };
 constexpr Pass PASSES[] = {{FRAME_CLIP_OUTER, FRAME_LAYER_GROUND, FRAME_LAYER_FACE},
                            {FRAME_CLIP_CLIENT, FRAME_LAYER_FACE, FRAME_LAYER_TOP},
@@ -36,12 +36,12 @@ constexpr Pass PASSES[] = {{FRAME_CLIP_OUTER, FRAME_LAYER_GROUND, FRAME_LAYER_FA
 }  // namespace
 
 static std::vector<Frame *> s_list;
-static bool                 s_isListStale = true;
-static u32                  s_version;
+static bool s_isListStale = true;
+static u32 s_version;
 
-static TArray<Command>  s_commands;
+static TArray<Command> s_commands;
 static TArray<HGrModel> s_models;  // the renderer reports one that dies while it is here
-static bool             s_areCommandsStale = true;
+static bool s_areCommandsStale = true;
 
 void FrameCacheInvalidate() {
     s_isListStale = true;
@@ -71,7 +71,7 @@ static void Collect(Frame * frame, u32 order, u32 * highest) {
     if (frame->Is(FRAME_STATES_UNSEEN)) return;
     frame->cache.order = order;
     if (FrameIsUiShown() || !frame->Is(FRAME_STATE_HIDE_WITH_UI)) s_list.push_back(frame);
-    u32           reached = order, next = order + 1;
+    u32 reached = order, next = order + 1;
     const Frame * before = nullptr;
     for (Frame * child : frame->byDepth) {
         if (child->IsOnTop()) continue;
@@ -124,7 +124,7 @@ public:
         if (frame->cache.order != m_order) Flush();
         m_order = frame->cache.order;
         const FrameContentPart & content = frame->content;
-        const bool               isScene = frame->Has(FRAME_STYLE_VIEWPORT);
+        const bool isScene = frame->Has(FRAME_STYLE_VIEWPORT);
         if (content.models.IsEmpty() && !content.shade && !isScene) return;
         for (const Pass & pass : PASSES) {
             const bool draws = isScene && pass.clip == FRAME_CLIP_CLIENT;
@@ -173,10 +173,10 @@ private:
     static inline TArray<HGrModel> s_runs[1 + FRAME_CONTENT_LAYERS];
 
     const Coord2f m_screen = FrameGetRootSize();
-    u32           m_order = 0;
-    Rect2f        m_rect = {};
-    Rect2f        m_viewport = {};
-    bool          m_isOnScreen = false;
+    u32 m_order = 0;
+    Rect2f m_rect = {};
+    Rect2f m_viewport = {};
+    bool m_isOnScreen = false;
 };
 
 }  // namespace

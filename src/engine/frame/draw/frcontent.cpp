@@ -15,13 +15,13 @@ static constexpr u32 OUTER_LAYERS = FrameLayerBit(FRAME_LAYER_GROUND) | FrameLay
                                     FrameLayerBit(FRAME_LAYER_TOP);
 
 using PaintList = TList<FrameContentPart, &FrameContentPart::paintLink>;
-static PaintList                                             s_stale;
-static PaintList                                             s_staleNext;  // with the next picture
+static PaintList s_stale;
+static PaintList s_staleNext;  // with the next picture
 static TList<FrameContentPart, &FrameContentPart::placeLink> s_moved;
 
 static struct {
     Frame * frame = nullptr;
-    u32     layers = 0;
+    u32 layers = 0;
 } s_painting;
 
 // --- what is stale
@@ -58,8 +58,8 @@ void FrameContentOnLayout(Frame * frame, FrameLayoutChange change) {
 static void ReleaseLayers(FrameContentPart * content, u32 layers) {
     u32 kept = 0, begin = 0;
     for (u32 layer = 0; layer < FRAME_CONTENT_LAYERS; ++layer) {
-        const u32  end = std::exchange(content->ends[layer], kept);
-        const u32  count = end - begin;
+        const u32 end = std::exchange(content->ends[layer], kept);
+        const u32 count = end - begin;
         HGrModel * models = content->models.Data() + begin;
         begin = end;
         if (!count) continue;
@@ -81,7 +81,7 @@ void FrameLayerAdd(Frame * frame, FrameLayer layer, HGrModel model) {
         !VERIFY(frame == s_painting.frame && (s_painting.layers & FrameLayerBit(layer))))
         return HandleClose(model);
     FrameContentPart & content = frame->content;
-    const u8           alpha = FrameAlpha(content.effective);
+    const u8 alpha = FrameAlpha(content.effective);
     if (alpha != 0xFF && !frame->Is(FRAME_STATE_OWN_OPACITY)) GrModelSetAlpha(model, alpha);
     if (layer == FRAME_LAYER_CARET && !FrameShowsCaret(frame)) GrModelSetVisible(model, false);
     content.models.Insert(content.ends[layer], model);
@@ -94,7 +94,7 @@ void FrameLayerAdd(Frame * frame, FrameLayer layer, HGrModel model) {
 // Layers are placed by the transforms of their clip rectangle, in runs that lie side by side.
 static void PlaceLayers(Frame * frame, FrameClip clip, u32 layers) {
     FrameContentPart & content = frame->content;
-    const Rect2f       rect = FrameGetClip(frame, clip);
+    const Rect2f rect = FrameGetClip(frame, clip);
     if (rect != content.clips[clip]) FrameCacheInvalidateCommands();
     content.clips[clip] = rect;
     bool isPushed = false;
@@ -118,12 +118,12 @@ static void Place(Frame * frame, u32 layers) {
 
 static void AskForContent(Frame * frame, u32 layers) {
     const Rect2f & client = frame->client;
-    const Rect2f   outer = MathRectAdd(frame->outer, {-client.x0, -client.y0, -client.x0, -client.y0});
+    const Rect2f outer = MathRectAdd(frame->outer, {-client.x0, -client.y0, -client.x0, -client.y0});
     if (layers & FrameLayerBit(FRAME_LAYER_GROUND)) {
         FrameTell<FrameMsgContent>(frame, {0, 0, outer, FRAME_LAYER_GROUND, nullptr});
         if (frame->IsDead()) return;
     }
-    const Coord2f       size = {client.x1 - client.x0, client.y1 - client.y0};
+    const Coord2f size = {client.x1 - client.x0, client.y1 - client.y0};
     const FrameElements elements = FrameGetElements(frame);
     FrameTell<FrameMsgDraw>(frame,
                             {layers, size, {0, 0, size.x, size.y}, outer, elements.click, elements.track});

@@ -11,7 +11,7 @@ inline bool FrameChangedVisibility(const Frame * frame, u32 changedStates) {
 void FrameLayerAdd(Frame * frame, FrameLayer layer, HGrModel model);
 
 // What changes by itself (frfade.cpp)
-u8   FrameAlpha(f32 opacity);
+u8 FrameAlpha(f32 opacity);
 void FrameOpacityUpdate(f32 seconds);
 
 bool FrameShowsCaret(const Frame * frame);

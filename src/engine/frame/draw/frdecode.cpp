@@ -8,8 +8,8 @@ static void Forget(FrameDecode * decode) {
 }
 
 static void OnText(void * param, const char16_t * text) {
-    auto *     decode = static_cast<FrameDecode *>(param);
-    Frame *    frame = decode->frame;
+    auto * decode = static_cast<FrameDecode *>(param);
+    Frame * frame = decode->frame;
     const uptr frameParam = decode->param;
     Forget(decode);
     FrameTell<FrameMsgText>(frame, {frameParam, text});

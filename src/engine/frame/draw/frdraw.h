@@ -12,31 +12,31 @@
 struct Frame;
 
 struct FrameFadeState {
-    f32       source = 0;
-    f32       target = 0;
-    f32       seconds = 0;
-    f32       elapsed = 0;
+    f32 source = 0;
+    f32 target = 0;
+    f32 seconds = 0;
+    f32 elapsed = 0;
     FrameFade flags = FRAME_FADE_PLAIN;
 };
 struct FrameShade {  // what a modal frame darkens the rest with
     HGrModel model = nullptr;
-    f32      seconds = 0;  // since it began to darken
+    f32 seconds = 0;  // since it began to darken
 };
 
 struct FrameContentPart {
-    Frame *                         frame = nullptr;
-    TArray<HGrModel>                models;                           // layer by layer
-    u32                             ends[FRAME_CONTENT_LAYERS] = {};  // of the layers among the models
-    u32                             stale = FRAME_LAYERS_ALL;         // layers to be painted anew
-    f32                             opacity = 1;                      // its own
-    f32                             effective = 1;                    // with those that it lies in
-    Rect2f                          clips[2] = {};  // by FrameClip, as the models are placed
-    std::unique_ptr<FrameShade>     shade;          //
-    std::unique_ptr<FrameFadeState> fade;           //
-    TLink                           paintLink;      // among those to be painted,
-    TLink                           placeLink;      // placed,
-    TLink                           fadeLink;       // faded,
-    TLink                           shadeLink;      // or darkened
+    Frame * frame = nullptr;
+    TArray<HGrModel> models;               // layer by layer
+    u32 ends[FRAME_CONTENT_LAYERS] = {};   // of the layers among the models
+    u32 stale = FRAME_LAYERS_ALL;          // layers to be painted anew
+    f32 opacity = 1;                       // its own
+    f32 effective = 1;                     // with those that it lies in
+    Rect2f clips[2] = {};                  // by FrameClip, as the models are placed
+    std::unique_ptr<FrameShade> shade;     //
+    std::unique_ptr<FrameFadeState> fade;  //
+    TLink paintLink;                       // among those to be painted,
+    TLink placeLink;                       // placed,
+    TLink fadeLink;                        // faded,
+    TLink shadeLink;                       // or darkened
 
     u32 Begin(u32 layer) const { return layer ? ends[layer - 1] : 0; }
 };
@@ -45,11 +45,11 @@ struct FrameCachePart {
 };
 struct FrameDecode {  // a text that is on its way to the frame
     Frame * frame;
-    uptr    param;
-    TLink   link;
+    uptr param;
+    TLink link;
 };
 struct FrameTextPart {
-    u32                                    style = 0;
+    u32 style = 0;
     TList<FrameDecode, &FrameDecode::link> decodes;
 };
 
@@ -78,18 +78,18 @@ void FrameCacheDraw(f32 seconds);
 
 void FrameCacheInvalidate();          // who is drawn, or in which order, changed
 void FrameCacheInvalidateCommands();  // only what
-u32  FrameCacheGetDrawOrder(Frame * frame);
+u32 FrameCacheGetDrawOrder(Frame * frame);
 // Every visible frame in the order of drawing; until somebody calls FrameCacheInvalidate, which ends a walk over it.
 struct FrameDrawList {
     Frame * const * frames;
-    u32             count;
-    u32             version;  // another one: the list is stale
+    u32 count;
+    u32 version;  // another one: the list is stale
 };
 FrameDrawList FrameCacheGetDrawList();
-u32           FrameCacheGetVersion();
+u32 FrameCacheGetVersion();
 
 void FrameFontSetLanguageSet(u32 language);
 void FrameFontSetScale(i32 sizeClass);
-i32  FrameFontGetSizeClass();
+i32 FrameFontGetSizeClass();
 void FrameFontFlush();
 void FrameDrawShutdown();  // the caches of fonts and art

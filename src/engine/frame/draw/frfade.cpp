@@ -66,7 +66,7 @@ void FrameFadeOpacity(FrameId id, f32 source, f32 target, f32 seconds, FrameFade
     if (flags & FRAME_FADE_FROM_SOURCE) FrameSetOpacity(id, source);
     if (frame->IsDead()) return;
     FrameContentPart & content = frame->content;
-    FrameFadeState     fade = {source, target, seconds, 0, flags};
+    FrameFadeState fade = {source, target, seconds, 0, flags};
     fade.elapsed = ElapsedAt(fade, content.opacity);
     content.fade = std::make_unique<FrameFadeState>(fade);
     content.fadeLink.Unlink();
@@ -84,7 +84,7 @@ static void AdvanceFade(Frame * frame, f32 seconds) {
     FrameFadeState * fade = frame->content.fade.get();
     fade->elapsed += seconds;
     const bool isOver = fade->elapsed >= fade->seconds;
-    const f32  part = isOver ? 1 : std::max(0.0f, fade->elapsed / fade->seconds);
+    const f32 part = isOver ? 1 : std::max(0.0f, fade->elapsed / fade->seconds);
     s_fading.LinkTail(&frame->content);
     ApplyOwnOpacity(frame, isOver ? fade->target : fade->source + (fade->target - fade->source) * part);
     if (!isOver || frame->IsDead() || frame->content.fade.get() != fade) return;  // or it began another one
@@ -103,8 +103,8 @@ void FrameOpacityUpdate(f32 seconds) {
 
 static struct {
     const Frame * frame = nullptr;  // that has the keyboard
-    bool          isOn = false;
-    f32           seconds = 0;  // since it changed
+    bool isOn = false;
+    f32 seconds = 0;  // since it changed
 } s_caret;
 
 bool FrameShowsCaret(const Frame * frame) { return s_caret.frame == frame && s_caret.isOn; }
@@ -152,14 +152,14 @@ static constexpr f32 DARKENING_SECONDS = 0.25f;
 
 static u8 ShadeAlpha(f32 seconds) {
     constexpr f32 DARKEST = 0.2f;
-    const f32     left = std::max(0.0f, 1 - seconds / DARKENING_SECONDS);
+    const f32 left = std::max(0.0f, 1 - seconds / DARKENING_SECONDS);
     return FrameAlpha(DARKEST - DARKEST * left * left);
 }
 
 static HGrModel CreateShadeModel() {
-    constexpr f32     FAR = 1e5f;  // beyond every screen, wherever the frame lies
-    constexpr u32     BLACK = 0xFF000000, SORT_BELOW = 10;
-    const HGrTexture  texture = GrTextureCreateSolid(BLACK);
+    constexpr f32 FAR = 1e5f;  // beyond every screen, wherever the frame lies
+    constexpr u32 BLACK = 0xFF000000, SORT_BELOW = 10;
+    const HGrTexture texture = GrTextureCreateSolid(BLACK);
     const HGrMaterial material =
         FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES, SORT_BELOW);
     const HGrModel model = FrameModelQuad({-FAR, -FAR, FAR, FAR}, {}, material);

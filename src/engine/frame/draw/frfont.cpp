@@ -14,8 +14,8 @@ struct FontFile {
     std::u16string filename;
 };
 struct FontRecord {
-    u32                   fontFlags = 0;
-    Coord2u               cell = {};  // no height: not registered
+    u32 fontFlags = 0;
+    Coord2u cell = {};  // no height: not registered
     std::vector<FontFile> files;
 };
 using FontRecords = std::vector<FontRecord>;
@@ -23,15 +23,15 @@ using FontSizes = std::vector<FontRecords>;
 
 struct MadeFont {
     HGrFont handle = nullptr;
-    u32     pixels = 0;  // the height of a line
-    u32     fontFlags = 0;
+    u32 pixels = 0;  // the height of a line
+    u32 fontFlags = 0;
 };
 
 struct Fonts {
     std::vector<FontSizes> languages;
-    std::vector<MadeFont>  made;  // for the current language and size
-    u32                    language = 0;
-    i32                    sizeClass = 0;
+    std::vector<MadeFont> made;  // for the current language and size
+    u32 language = 0;
+    i32 sizeClass = 0;
 };
 Fonts s_fonts;
 
@@ -83,7 +83,7 @@ void FrameFontRegister(const FrameFontDesc & desc) {
 static const FontRecords & FindRecords(u32 language, i32 sizeClass) {
     static const FontRecords s_none;
     if (s_fonts.languages.empty()) return s_none;
-    const bool        isOwn = language < s_fonts.languages.size() && !s_fonts.languages[language].empty();
+    const bool isOwn = language < s_fonts.languages.size() && !s_fonts.languages[language].empty();
     const FontSizes & sizes = s_fonts.languages[isOwn ? language : 0];
     if (sizes.empty()) return s_none;
     return sizes[static_cast<u32>(std::clamp(sizeClass, 0, static_cast<i32>(sizes.size()) - 1))];
@@ -109,9 +109,9 @@ static const MadeFont & Get(u32 font) {
     constexpr u32 DEFAULT_HEIGHT = 14;
     if (font < s_fonts.made.size() && s_fonts.made[font].handle) return s_fonts.made[font];
     const FontRecords & records = FindRecords(s_fonts.language, s_fonts.sizeClass);
-    const FontRecord *  record = FindNearest(records, font);
-    const u32           nearest = record ? static_cast<u32>(record - records.data()) : 0;
-    MadeFont &          made = At(s_fonts.made, nearest);
+    const FontRecord * record = FindNearest(records, font);
+    const u32 nearest = record ? static_cast<u32>(record - records.data()) : 0;
+    MadeFont & made = At(s_fonts.made, nearest);
     if (!made.handle) made = record ? Make(*record) : MadeFont{GrFontCreateDefault(), DEFAULT_HEIGHT, 0};
     if (nearest == font || font >= MOST_NUMBERS) return made;
     const MadeFont stand = {HandleDuplicate(made.handle), made.pixels, 0};

@@ -14,8 +14,8 @@ static constexpr u32 MAX_SIDE = 512, MIN_SIDE = 4;  // of the textures that are 
 namespace {
 
 struct Page {
-    HGrTexture  textures[LAYERS] = {};  // made when first drawn into
-    HGrMaterial material = nullptr;     // made when first shown, and again when a texture was added
+    HGrTexture textures[LAYERS] = {};  // made when first drawn into
+    HGrMaterial material = nullptr;    // made when first shown, and again when a texture was added
 };
 
 class ImageList final : public CHandleObject {
@@ -34,38 +34,38 @@ public:
     }
 
     Coord2u ImageDims() const { return m_imageDims; }
-    void    AddLayer(const FrameImageKind & kind) {
-           if (VERIFY(m_layers < LAYERS)) m_kinds[m_layers++] = kind;
+    void AddLayer(const FrameImageKind & kind) {
+        if (VERIFY(m_layers < LAYERS)) m_kinds[m_layers++] = kind;
     }
 
-    u32  Alloc() { return m_freed.IsEmpty() ? m_count++ : m_freed.Pop(); }
+    u32 Alloc() { return m_freed.IsEmpty() ? m_count++ : m_freed.Pop(); }
     bool Has(u32 index) const {
         return index < m_count && std::find(m_freed.begin(), m_freed.end(), index) == m_freed.end();
     }
     void Free(u32 index) { m_freed.Add(index); }
 
-    void        SetArt(const char16_t * filename);
-    HGrMaterial Material(u32 index);                  // the list's own handle
-    HGrTexture  TextureToDraw(u32 index, u32 layer);  // also
-    HGrTexture  Texture(u32 index, u32 layer);        // null: nothing was drawn there
-    GrRectu     Place(u32 index) const;               // among the texels of its page
-    Coord2u     PageDims() const { return m_pageDims; }
+    void SetArt(const char16_t * filename);
+    HGrMaterial Material(u32 index);                 // the list's own handle
+    HGrTexture TextureToDraw(u32 index, u32 layer);  // also
+    HGrTexture Texture(u32 index, u32 layer);        // null: nothing was drawn there
+    GrRectu Place(u32 index) const;                  // among the texels of its page
+    Coord2u PageDims() const { return m_pageDims; }
 
 private:
-    u32    PerRow() const { return m_pageDims.x / m_imageDims.x; }
-    u32    PerPage() const { return PerRow() * (m_pageDims.y / m_imageDims.y); }
+    u32 PerRow() const { return m_pageDims.x / m_imageDims.x; }
+    u32 PerPage() const { return PerRow() * (m_pageDims.y / m_imageDims.y); }
     Page & PageOf(u32 index) {
         const u32 page = index / PerPage();
         if (page >= m_pages.size()) m_pages.resize(page + 1);
         return m_pages[page];
     }
 
-    FrameImageKind    m_kinds[LAYERS];
-    u32               m_layers = 1;
-    Coord2u           m_imageDims;
-    Coord2u           m_pageDims;
-    u32               m_count;  // indexes given out so far
-    TArray<u32>       m_freed;
+    FrameImageKind m_kinds[LAYERS];
+    u32 m_layers = 1;
+    Coord2u m_imageDims;
+    Coord2u m_pageDims;
+    u32 m_count;  // indexes given out so far
+    TArray<u32> m_freed;
     std::vector<Page> m_pages;
 };
 
@@ -95,8 +95,8 @@ HGrMaterial ImageList::Material(u32 index) {
     Page & page = PageOf(index);
     if (page.material) return page.material;
     HGrTexture textures[LAYERS];
-    u32        texOps[LAYERS], texFlags[LAYERS];
-    u32        count = 0;
+    u32 texOps[LAYERS], texFlags[LAYERS];
+    u32 count = 0;
     for (u32 layer = 0; layer < m_layers; ++layer) {
         if (!page.textures[layer]) continue;
         textures[count] = page.textures[layer];
@@ -184,7 +184,7 @@ HGrMaterial FrameImageListGetTexture(HFrameImageList handle, u32 image, FrameTex
 HGrTexture FrameImageListCopyToTexture(HFrameImageList handle, u32 image, FrameTexels * texels) {
     ImageList * list = FindWith(handle, image);
     if (!list || !VERIFY(texels)) return nullptr;
-    const Coord2u    size = list->ImageDims(), dims = {SideFor(size.x), SideFor(size.y)};
+    const Coord2u size = list->ImageDims(), dims = {SideFor(size.x), SideFor(size.y)};
     const HGrTexture copy = GrTextureCreateBlank(GR_FORMAT_ARGB8888, dims, 0, PAGE_FLAGS);
     for (u32 layer = 0; layer < LAYERS; ++layer) {
         if (const HGrTexture page = list->Texture(image, layer))

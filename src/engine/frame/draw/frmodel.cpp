@@ -27,7 +27,7 @@ struct ArtTexture {
 
     char16_t * filename;
     HGrTexture texture;
-    THashLink  link;
+    THashLink link;
 };
 using ArtTextures = THash<ArtTexture, &ArtTexture::link, &ArtTexture::filename>;
 
@@ -48,9 +48,9 @@ static HGrTexture FindTexture(const char16_t * filename) {
 }
 
 HGrMaterial FrameArtMaterial(const FrameArt & art) {
-    constexpr u32    SORT_MODULATED = 12;  // behind everything that covers or adds
+    constexpr u32 SORT_MODULATED = 12;  // behind everything that covers or adds
     const HGrTexture texture = FindTexture(art.filename);
-    const u32        texFlags = art.texFlags | (art.texFlags & GR_TEXFLAG_DXTL ? 0 : FRAME_TEXFLAGS_FADES);
+    const u32 texFlags = art.texFlags | (art.texFlags & GR_TEXFLAG_DXTL ? 0 : FRAME_TEXFLAGS_FADES);
     return FrameMaterialCreate(texture, art.texOp, texFlags,
                                art.texOp < GR_TEXOP_MODULATE ? GR_SORT_DEFAULT : SORT_MODULATED);
 }
@@ -61,8 +61,8 @@ namespace {
 
 struct Vertex {
     static constexpr GrFvf FVF = GR_FVF_POSITION | GR_FVF_TEXCOORDS(1);
-    f32                    x, y, z;
-    f32                    u, v;
+    f32 x, y, z;
+    f32 u, v;
 };
 static_assert(sizeof(Vertex) == GrFvfGetStride(Vertex::FVF));
 
@@ -72,7 +72,7 @@ static_assert(sizeof(Vertex) == GrFvfGetStride(Vertex::FVF));
 template <u32 SIDE>
 struct GridIndices {
     static constexpr u32 COUNT = (SIDE - 1) * (SIDE - 1) * 6;
-    u16                  indices[COUNT];
+    u16 indices[COUNT];
     constexpr GridIndices() : indices{} {
         u32 at = 0;
         for (u32 y = 0; y + 1 < SIDE; ++y) {
@@ -86,7 +86,7 @@ struct GridIndices {
 
 static HGrModel Build(u32 vertexCount, const Vertex * vertices, u32 indexCount, const u16 * indices,
                       HGrMaterial material) {
-    constexpr u32   TAG = HandleKey("frme"), RENDER_GROUP = 6;
+    constexpr u32 TAG = HandleKey("frme"), RENDER_GROUP = 6;
     const HGrGeoset geoset = GrGeosetCreate({vertexCount, Vertex::FVF, vertices, indexCount, indices}, 0);
     if (!geoset) return nullptr;
     const HGrModel model = GrModelCreate(geoset, material);
@@ -100,12 +100,12 @@ static HGrModel Build(u32 vertexCount, const Vertex * vertices, u32 indexCount, 
 
 HGrModel FrameModelQuad(const Rect2f & rect, const FrameTexels & texels, HGrMaterial material) {
     static constexpr GridIndices<2> s_grid;
-    const Coord2f                   top = texels.position;
-    const Coord2f                   end = {top.x + texels.size.x, top.y + texels.size.y};
-    const Vertex                    vertices[] = {{rect.x0, rect.y0, 0, top.x, end.y},
-                                                  {rect.x1, rect.y0, 0, end.x, end.y},
-                                                  {rect.x0, rect.y1, 0, top.x, top.y},
-                                                  {rect.x1, rect.y1, 0, end.x, top.y}};
+    const Coord2f top = texels.position;
+    const Coord2f end = {top.x + texels.size.x, top.y + texels.size.y};
+    const Vertex vertices[] = {{rect.x0, rect.y0, 0, top.x, end.y},
+                               {rect.x1, rect.y0, 0, end.x, end.y},
+                               {rect.x0, rect.y1, 0, top.x, top.y},
+                               {rect.x1, rect.y1, 0, end.x, top.y}};
     return Build(ArrayLength(vertices), vertices, s_grid.COUNT, s_grid.indices, material);
 }
 
@@ -113,7 +113,7 @@ HGrModel FrameModelQuad(const Rect2f & rect, const FrameTexels & texels, HGrMate
 HGrModel FrameModelArt(const Rect2f & rect, const FrameArt & art, const FrameArtRegion & region) {
     const HGrMaterial material = FrameArtMaterial(art);
     if (!material) return nullptr;
-    const f32         width = static_cast<f32>(art.dims.x), height = static_cast<f32>(art.dims.y);
+    const f32 width = static_cast<f32>(art.dims.x), height = static_cast<f32>(art.dims.y);
     const FrameTexels texels = {
         {(static_cast<f32>(region.position.x) + 0.5f) / width,
          (static_cast<f32>(region.position.y) + 0.5f) / height},
@@ -152,11 +152,11 @@ static Axis Slice(f32 start, f32 end, f32 startBorder, f32 endBorder, f32 texels
 
 HGrModel FrameModelArtSliced(const Rect2f & rect, const FrameArt & art, const FrameInsets & borders) {
     static constexpr GridIndices<LINES> s_grid;
-    const HGrMaterial                   material = FrameArtMaterial(art);
+    const HGrMaterial material = FrameArtMaterial(art);
     if (!material) return nullptr;
     const Axis x = Slice(rect.x0, rect.x1, borders.left, borders.right, static_cast<f32>(art.dims.x));
     const Axis y = Slice(rect.y0, rect.y1, borders.bottom, borders.top, static_cast<f32>(art.dims.y));
-    Vertex     vertices[LINES * LINES];
+    Vertex vertices[LINES * LINES];
     for (u32 i = 0; i < ArrayLength(vertices); ++i) {
         const u32 column = i % LINES, row = i / LINES;
         vertices[i] = {x.at[column], y.at[row], 0, x.texture[column], 1 - y.texture[row]};
@@ -181,7 +181,7 @@ static HGrMaterial WhiteMaterial(u32 alpha) {
 }
 
 HGrModel FrameModelColor(const Rect2f & rect, u32 color) {
-    constexpr u32  OPAQUE = 0xFF000000;
+    constexpr u32 OPAQUE = 0xFF000000;
     const HGrModel model = FrameModelQuad(rect, {}, WhiteMaterial(color >> 24));
     if (model) GrModelSetColor(model, color | OPAQUE);
     return model;
@@ -207,13 +207,13 @@ static constexpr u32 DASHES = 32;
 
 static HGrMaterial DashMaterial(u32 color, u32 dashes) {
     constexpr u32 ROWS = 4;  // the fewest that a texture has
-    u32           pixels[ROWS][DASHES];
+    u32 pixels[ROWS][DASHES];
     for (auto & row : pixels) {
         for (u32 i = 0; i < DASHES; ++i) row[i] = dashes >> i & 1 ? color : 0;
     }
-    u8 *              levels[] = {reinterpret_cast<u8 *>(pixels), nullptr};
-    const HGrTexture  texture = GrTextureCreate(levels, GR_FORMAT_ARGB8888, {DASHES, ROWS}, 1,
-                                                GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
+    u8 * levels[] = {reinterpret_cast<u8 *>(pixels), nullptr};
+    const HGrTexture texture = GrTextureCreate(levels, GR_FORMAT_ARGB8888, {DASHES, ROWS}, 1,
+                                               GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
     const HGrMaterial material =
         FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES | GR_TEXFLAG_CLAMP_V);
     HandleClose(texture);
@@ -223,18 +223,18 @@ static HGrMaterial DashMaterial(u32 color, u32 dashes) {
 HGrModel FrameModelOutline(const Rect2f & rect, f32 thickness, u32 color, u32 dashes) {
     const HGrMaterial material = DashMaterial(color, dashes);
     if (!material) return nullptr;
-    const f32    width = rect.x1 - rect.x0, height = rect.y1 - rect.y0;
+    const f32 width = rect.x1 - rect.x0, height = rect.y1 - rect.y0;
     const Rect2f edges[] = {{rect.x0, rect.y0, rect.x1, rect.y0 + thickness},
                             {rect.x0, rect.y1 - thickness, rect.x1, rect.y1},
                             {rect.x0, rect.y0, rect.x0 + thickness, rect.y1},
                             {rect.x1 - thickness, rect.y0, rect.x1, rect.y1}};
-    Vertex       vertices[4 * ArrayLength(edges)];
-    u16          indices[6 * ArrayLength(edges)];
+    Vertex vertices[4 * ArrayLength(edges)];
+    u16 indices[6 * ArrayLength(edges)];
     for (u32 i = 0; i < ArrayLength(edges); ++i) {
         const Rect2f & edge = edges[i];
-        const bool     isLevel = i < 2;
-        const f32      u = (isLevel ? width : height) / DASHES;
-        const u32      first = 4 * i;
+        const bool isLevel = i < 2;
+        const f32 u = (isLevel ? width : height) / DASHES;
+        const u32 first = 4 * i;
         vertices[first] = {edge.x0, edge.y0, 0, 0, 0};
         vertices[first + 1] = {edge.x1, edge.y0, 0, isLevel ? u : 0, 0};
         vertices[first + 2] = {edge.x0, edge.y1, 0, isLevel ? 0 : u, 0};

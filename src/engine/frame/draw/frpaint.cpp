@@ -58,7 +58,7 @@ void FrameContentAddMaterial(FrameId frame, const Rect2f & rect, HGrMaterial mat
 void FrameContentAddImage(FrameId frame, const Rect2f & rect, HFrameImageList list, u32 image,
                           FrameLayer layer, HGrModel * model) {
     if (model) *model = nullptr;
-    FrameTexels       texels;
+    FrameTexels texels;
     const HGrMaterial material = FrameImageListGetTexture(list, image, &texels);
     if (!material) return;
     FrameContentAddMaterial(frame, rect, material, texels, layer, model);

@@ -98,17 +98,17 @@ constexpr f32 LINE_GAP = 2;  // between lines
 
 struct Setting {  // how all lines of a text are set
     HGrFont font;
-    u32     fontFlags;
-    u32     color;
-    f32     height;  // of a line
-    f32     pixel;
+    u32 fontFlags;
+    u32 color;
+    f32 height;  // of a line
+    f32 pixel;
 };
 
 struct Line {
     const char16_t * text;
-    u32              drawn;
-    u32              consumed;
-    f32              width;
+    u32 drawn;
+    u32 consumed;
+    f32 width;
 };
 
 }  // namespace
@@ -131,7 +131,7 @@ static u32 SkipBreak(const char16_t * text, u32 chars, u32 at) {
 // indent: what another text took of the line before this one began.
 static Line FitLine(const Setting & setting, const char16_t * text, u32 chars, f32 maxWidth, f32 indent,
                     bool isSingle) {
-    Line      line = {text, 0, 0, 0};
+    Line line = {text, 0, 0, 0};
     const u32 fitting = Measure(setting, text, chars, maxWidth - indent, &line.width);
     line.drawn = line.consumed = fitting;
     if (isSingle) return line;
@@ -186,16 +186,16 @@ static u32 KeepOneEffect(u32 fontFlags) {
 }
 
 static Setting Prepare(const Frame * frame, const FrameText & text) {
-    const bool             isOwn = text.style == FRAME_TEXT_STYLE_DEFAULT;
+    const bool isOwn = text.style == FRAME_TEXT_STYLE_DEFAULT;
     const FrameTextStyle & style = FrameTextStyleGet(isOwn ? frame->text.style : text.style);
-    const FrameFont        font = FrameFontGet(style.font);
+    const FrameFont font = FrameFontGet(style.font);
     return {font.handle, KeepOneEffect(text.fontFlags | style.fontFlags | font.fontFlags),
             text.color & ALPHA ? text.color : style.color, font.height, FrameGetPixelSize()};
 }
 
 static f32 FirstLineY(const Rect2f & box, u32 layout, f32 lineHeight, u32 lines) {
     const f32 step = lineHeight + LINE_GAP, count = static_cast<f32>(lines);
-    f32       y = box.y1 - lineHeight;
+    f32 y = box.y1 - lineHeight;
     if (layout & FRAME_TEXT_BOTTOM)
         y = box.y0 + (count - 1) * step;
     else if (layout & FRAME_TEXT_MIDDLE)
@@ -215,7 +215,7 @@ static void Widen(Rect2f * bounds, const Rect2f & rect) {
 }
 
 static HGrModel BuildModel(const Setting & setting, const Line & line, const Rect2f & rect) {
-    constexpr f32    FAR = 1e6f;  // a line is never cut: captions may reach over their boxes
+    constexpr f32 FAR = 1e6f;  // a line is never cut: captions may reach over their boxes
     constexpr Rect2f EVERYWHERE = {-FAR, -FAR, FAR, FAR};
     return GrFontBuildModel(setting.font, line.text, line.drawn, setting.height, {rect.x0, rect.y0, 0},
                             EVERYWHERE, setting.color, setting.fontFlags);
@@ -238,15 +238,15 @@ static void Layout(const Frame * frame, const FrameText & text, const FrameTextL
     Rect2f box = text.rect;
     if (out.pen) box.y1 = std::max(box.y0, box.y1 + out.pen->y);
     const Coord2f size = MathRectIsValid(box) ? MathRectGetSize(box) : Coord2f{0, 0};
-    f32           indent = out.pen ? out.pen->x : 0;
-    const auto &  lines =
+    f32 indent = out.pen ? out.pen->x : 0;
+    const auto & lines =
         BreakLines(setting, text.text, text.chars, size, indent, text.layout & FRAME_TEXT_SINGLE_LINE);
 
     if (out.bounds) *out.bounds = {box.x1, box.y1, box.x0, box.y0};
     if (out.chars) *out.chars = 0;
-    const f32  step = setting.height + LINE_GAP * setting.pixel;
+    const f32 step = setting.height + LINE_GAP * setting.pixel;
     const auto snap = [&](f32 value) { return setting.pixel * std::nearbyint(value / setting.pixel); };
-    f32        y = FirstLineY(box, text.layout, setting.height, lines.Count());
+    f32 y = FirstLineY(box, text.layout, setting.height, lines.Count());
     for (const Line & line : lines) {
         const f32 start = LineX(box, text.layout, line.width);
         const f32 x = start + (text.layout & FRAME_TEXT_CENTRE ? indent / 2 : indent);
@@ -273,7 +273,7 @@ void FrameTextLayout(FrameId id, const FrameText & text, FrameTextLayoutParams *
 }
 
 Coord2f FrameMeasureText(FrameId id, const FrameText & text) {
-    Rect2f                bounds = {};
+    Rect2f bounds = {};
     FrameTextLayoutParams params = {.bounds = &bounds};
     FrameTextLayout(id, text, &params, nullptr);
     return MathRectIsEmpty(bounds) ? Coord2f{0, 0} : MathRectGetSize(bounds);

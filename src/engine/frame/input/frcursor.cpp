@@ -15,7 +15,7 @@ static constexpr u32 HARDWARE_CURSOR = 0x40;  // of GR_METRIC_CAPS
 
 struct FrameCursorArt {
     HGrTexture texture = nullptr;
-    Coord2i    hotSpot = {};
+    Coord2i hotSpot = {};
 
     FrameCursorArt() = default;
     FrameCursorArt(HGrTexture own, Coord2i point) : texture(own), hotSpot(point) {}
@@ -32,13 +32,13 @@ struct FrameCursorArt {
 };
 
 static FrameCursorArt s_system[FRAME_CURSORS];
-static FrameCursor    s_current = FRAME_CURSOR_ARROW;
-static const Frame *  s_owner;           // whose cursor is shown; none: the system's
-static i32            s_shown;           // below 0: hidden
-static bool           s_isStale = true;  // another picture is to be shown
-static HGrModel       s_model;           // where the device has no cursor of its own
-static Frame *        s_dragImage;
-static Coord2f        s_dragHotSpot;
+static FrameCursor s_current = FRAME_CURSOR_ARROW;
+static const Frame * s_owner;  // whose cursor is shown; none: the system's
+static i32 s_shown;            // below 0: hidden
+static bool s_isStale = true;  // another picture is to be shown
+static HGrModel s_model;       // where the device has no cursor of its own
+static Frame * s_dragImage;
+static Coord2f s_dragHotSpot;
 
 // --- the built-in arrow
 
@@ -50,7 +50,7 @@ static constexpr const char * ARROW[] = {
 
 static HGrTexture MakeArrow() {
     const ImgBits bits = GrImageAlloc(GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1, nullptr);
-    auto *        pixels = reinterpret_cast<u32 *>(bits[0]);
+    auto * pixels = reinterpret_cast<u32 *>(bits[0]);
     std::fill_n(pixels, SIDE * SIDE, 0u);
     for (u32 y = 0; y < ArrayLength(ARROW); ++y)
         for (u32 x = 0; ARROW[y][x]; ++x)
@@ -144,10 +144,10 @@ void FrameShowCursor(bool show) {
 
 static HGrModel MakeModel(const FrameCursorArt & art) {
     const HGrMaterial material = FrameMaterialCreate(art.texture, GR_TEXOP_BLEND_ALPHA, 0);
-    const f32         pixel = FrameGetPixelSize(), side = SIDE * pixel;
-    const f32         x = -(static_cast<f32>(art.hotSpot.x) + 0.5f) * pixel;
-    const f32         y = -(SIDE - 0.5f - static_cast<f32>(art.hotSpot.y)) * pixel;
-    const HGrModel    model = FrameModelQuad({x, y, x + side, y + side}, {}, material);
+    const f32 pixel = FrameGetPixelSize(), side = SIDE * pixel;
+    const f32 x = -(static_cast<f32>(art.hotSpot.x) + 0.5f) * pixel;
+    const f32 y = -(SIDE - 0.5f - static_cast<f32>(art.hotSpot.y)) * pixel;
+    const HGrModel model = FrameModelQuad({x, y, x + side, y + side}, {}, material);
     HandleClose(material);
     return model;
 }

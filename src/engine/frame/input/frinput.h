@@ -15,7 +15,7 @@ struct EventKey;
 struct EventMouse;
 
 struct FrameMousePart {
-    u32            buttons = 0;  // held on this frame
+    u32 buttons = 0;  // held on this frame
     FrameMouseBits flags = FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER;
 };
 
@@ -48,8 +48,8 @@ void FrameTitlesOnLanguage();
 // The two frames that the system makes itself lie above the popups.
 constexpr u32 FRAME_CHILD_TIP = ~0u;  // their codes below the root
 constexpr u32 FRAME_CHILD_DRAG_IMAGE = ~1u;
-bool          FrameIsTip(const Frame * frame);
-bool          FrameIsDragImage(const Frame * frame);
+bool FrameIsTip(const Frame * frame);
+bool FrameIsDragImage(const Frame * frame);
 
 // --- between the parts ---
 
@@ -59,11 +59,11 @@ bool FrameGiveFocus(Frame * frame);
 bool FrameIsCovered(Frame * frame);  // a modal frame stands between it and the player
 bool FrameMouseEscape();             // ends a drag, else closes the menu; false: there was neither
 
-Coord2f FrameGetPointer();                       // in units, on the screen
-void    FrameCursorMove();                       // the pointer did
-void    FrameCursorShowOf(const Frame * frame);  // that of the frame under the pointer; null: the system's
-void    FrameSelectSystemCursor(FrameCursor cursor);
-void    FrameTipShowOf(Frame * owner);  // null: none
+Coord2f FrameGetPointer();                    // in units, on the screen
+void FrameCursorMove();                       // the pointer did
+void FrameCursorShowOf(const Frame * frame);  // that of the frame under the pointer; null: the system's
+void FrameSelectSystemCursor(FrameCursor cursor);
+void FrameTipShowOf(Frame * owner);  // null: none
 
 // What of the frame is pressed, and what the pointer is over.
 struct FrameElements {

@@ -12,13 +12,13 @@ static constexpr u32 FIRST_F_KEY = 32, LAST_F_KEY = 43;
 
 struct Registration {
     Frame * frame;
-    u32     key;
-    u32     flags;
+    u32 key;
+    u32 flags;
 };
 struct Held {  // a press that a frame has got
     Frame * frame;
-    u32     key;
-    u32     sent;  // what it got
+    u32 key;
+    u32 sent;  // what it got
 };
 struct Modal {
     Frame * frame;
@@ -33,15 +33,15 @@ struct KeyMap {
 };
 
 static std::vector<Registration> s_registrations;  // in the order in which they came
-static std::vector<Held>         s_held;
-static std::vector<Modal>        s_modals;  // the upper one is the last
-static bool                      s_isDown[OS_KEYS];
-static Frame *                   s_focus;
-static KeyMap                    s_map;
-static u32                       s_language;  // of the input method
+static std::vector<Held> s_held;
+static std::vector<Modal> s_modals;  // the upper one is the last
+static bool s_isDown[OS_KEYS];
+static Frame * s_focus;
+static KeyMap s_map;
+static u32 s_language;  // of the input method
 
 static struct {  // where the last key went, and with it the text that it makes
-    u32           key = OS_KEYS;
+    u32 key = OS_KEYS;
     const Frame * frame = nullptr;
 } s_last;
 
@@ -131,8 +131,8 @@ void FrameRegisterChars(FrameId id, FrameKeyBits flags) {
 
 struct Target {
     Frame * frame = nullptr;
-    u32     flags = 0;
-    u32     sent = 0;
+    u32 flags = 0;
+    u32 sent = 0;
 };
 
 static bool IsBetter(const Target & current, const Target & other, u32 key) {
@@ -169,7 +169,7 @@ static Target BestOf(u32 wanted, u32 key, u32 modifiers) {
 }
 
 static Target FindTarget(const EventKey & event, Frame * focus) {
-    Target       target = {focus, 0, event.key};
+    Target target = {focus, 0, event.key};
     const Target registered = BestOf(event.key, event.key, event.modifiers);
     if (IsBetter(target, registered, event.key)) target = registered;
     const u32 action = event.key < OS_KEYS ? s_map.keys[event.key] : event.key;
@@ -200,7 +200,7 @@ void FramePressKey(const EventKey & event) {
 void FrameHandOnKey(FrameId id, const FrameKey & key) {
     if (!id || id != FrameGetFocus() || key.key >= OS_KEYS || key.key == OS_KEY_TAB) return;
     const EventKey event = {key.key, key.isRepeat, key.modifiers};
-    const Target   target = FindTarget(event, nullptr);
+    const Target target = FindTarget(event, nullptr);
     if (target.frame && target.frame != s_focus) Press(event, target);
 }
 
@@ -285,16 +285,16 @@ static void OnImeReserved(const EventHdr *, const void * data) {
     TellFocus<FrameMsgImeReserved>({*static_cast<const EventWords *>(data)});
 }
 static void OnComposition(const EventHdr *, const void * data) {
-    const auto *           event = static_cast<const EventComposition *>(data);
+    const auto * event = static_cast<const EventComposition *>(data);
     const ImeComposition & composition = event->composition;
-    const auto *           text = reinterpret_cast<const char16_t *>(event + 1);
-    const u8 *             runs = reinterpret_cast<const u8 *>(text) + composition.textBytes;
+    const auto * text = reinterpret_cast<const char16_t *>(event + 1);
+    const u8 * runs = reinterpret_cast<const u8 *>(text) + composition.textBytes;
     TellFocus<FrameMsgComposition>({composition, text, composition.textBytes / u32{sizeof(char16_t)},
                                     composition.runBytes ? runs : nullptr, composition.runBytes});
 }
 
 static constexpr struct {
-    u32              id;
+    u32 id;
     EventHandlerProc handler;
 } HANDLERS[] = {
     {EVENT_CHAR, OnChar},
@@ -363,7 +363,7 @@ static void EndModal(const Frame * frame) {
     const auto at = std::find_if(s_modals.begin(), s_modals.end(),
                                  [&](const Modal & modal) { return modal.frame == frame; });
     if (!VERIFY(at != s_modals.end())) return;
-    Frame *    focus = at->focus;
+    Frame * focus = at->focus;
     const auto above = s_modals.erase(at);
     if (above != s_modals.end())
         above->focus = focus;

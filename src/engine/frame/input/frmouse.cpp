@@ -13,27 +13,27 @@ static constexpr u32 KEY_OF_BUTTON = 107;  // and its number
 
 struct Press {
     Frame * frame;
-    u32     button;
+    u32 button;
 };
 
 struct Drag {
-    Frame *          source = nullptr;  // none: nothing is dragged
-    Frame *          target = nullptr;
-    u32              type = 0;
-    uptr             data = 0;
+    Frame * source = nullptr;  // none: nothing is dragged
+    Frame * target = nullptr;
+    u32 type = 0;
+    uptr data = 0;
     std::vector<u64> copy;  // what `data` points to
-    u32              button = 0;
-    bool             dropsAtPress = false;
-    u32              result = 0;
+    u32 button = 0;
+    bool dropsAtPress = false;
+    u32 result = 0;
 };
 
-static Frame *            s_focus;      // the client area under the pointer
-static Frame *            s_tracked;    // the frame under the pointer: its edges and caption may be used
-static Frame *            s_ephemeral;  // the innermost open menu
+static Frame * s_focus;      // the client area under the pointer
+static Frame * s_tracked;    // the frame under the pointer: its edges and caption may be used
+static Frame * s_ephemeral;  // the innermost open menu
 static std::vector<Press> s_presses;
-static Drag               s_drag;
-static EventMouse         s_mouse;  // as it was last
-static bool               s_isHoverStale;
+static Drag s_drag;
+static EventMouse s_mouse;  // as it was last
+static bool s_isHoverStale;
 
 static Coord2f PointOf(const EventMouse & event) {
     const Coord2f root = FrameGetRootSize();
@@ -53,7 +53,7 @@ static void Remember(const EventMouse & event) {
 // --- what lies under the pointer
 
 struct Hit {
-    Frame *      frame = nullptr;
+    Frame * frame = nullptr;
     FrameElement element = FRAME_ELEMENT_NONE;
 };
 
@@ -65,7 +65,7 @@ static bool Contains(const Rect2f & rect, const Coord2f & point) {
 static FrameElement HitFrame(Frame * frame, const Coord2f & point) {
     if (!Contains(FrameGetClip(frame, FRAME_CLIP_OUTER), point)) return FRAME_ELEMENT_NONE;
     const Rect2f & outer = frame->outer;
-    FrameElement   element = Contains(outer, point) ? FRAME_ELEMENT_CLIENT : FRAME_ELEMENT_NONE;
+    FrameElement element = Contains(outer, point) ? FRAME_ELEMENT_CLIENT : FRAME_ELEMENT_NONE;
     element = FrameTell<FrameMsgHit>(frame, {{point.x - outer.x0, point.y - outer.y0},
                                              {outer.x1 - outer.x0, outer.y1 - outer.y0},
                                              element})
@@ -80,7 +80,7 @@ static FrameElement HitFrame(Frame * frame, const Coord2f & point) {
 
 static Hit FindHit(const EventMouse & event, u32 flags) {
     if (!std::isfinite(event.x) || !std::isfinite(event.y)) return {};
-    const Coord2f       point = PointOf(event);
+    const Coord2f point = PointOf(event);
     const FrameDrawList list = FrameCacheGetDrawList();
     for (u32 index = list.count; index--;) {
         Frame * frame = list.frames[index];
@@ -98,8 +98,8 @@ static Hit FindHit(const EventMouse & event, u32 flags) {
 
 static Coord2f LocalPoint(const Frame * frame, const Coord2f & point) {
     const Rect2f & client = frame->client;
-    const Coord2f  local = {point.x - client.x0, point.y - client.y0};
-    const Coord2f  size = {client.x1 - client.x0, client.y1 - client.y0};
+    const Coord2f local = {point.x - client.x0, point.y - client.y0};
+    const Coord2f size = {client.x1 - client.x0, client.y1 - client.y0};
     if (!frame->Has(FRAME_STYLE_VIEWPORT) || MathRectIsEmpty(client)) return local;
     return {2 * local.x / size.x - 1, 2 * local.y / size.y - 1};
 }
@@ -179,7 +179,7 @@ static void EndDrag() {
     Frame * source = std::exchange(s_drag.source, nullptr);
     if (!source) return;
     const std::vector<u64> data = std::move(s_drag.copy);  // the source may look at it once more
-    const u32              result = s_drag.result;
+    const u32 result = s_drag.result;
     FrameTell<FrameMsgDragEnd>(source, {DescribeDrag(source)});
     if (s_drag.source) return;  // it drags the next thing already
     s_drag.result = result;
@@ -290,7 +290,7 @@ static void OnLeave(const EventHdr *, const void *) {
 
 static void OnWheel(const EventHdr *, const void * data) {
     const auto & event = *static_cast<const EventMouse *>(data);
-    Frame *      frame = IfEnabled(FindHit(event, FRAME_MOUSE_WHEEL).frame);
+    Frame * frame = IfEnabled(FindHit(event, FRAME_MOUSE_WHEEL).frame);
     if (!frame) return;
     FrameMouse mouse = Describe(frame, event, true);
     mouse.wheel = static_cast<i32>(std::exchange(mouse.button, 0));
@@ -324,7 +324,7 @@ static void OnPress(const EventHdr *, const void * data) {
     const Hit hit = FindHit(event, 1u << event.button);
     if (hit.frame) FrameActivateRecord(hit.frame);
     CloseMenuUnless(hit.frame);
-    Frame *    frame = hit.frame && !hit.frame->IsDead() ? hit.frame : nullptr;
+    Frame * frame = hit.frame && !hit.frame->IsDead() ? hit.frame : nullptr;
     const bool isOnlyOne = event.buttons == 1u << event.button;
     if (isOnlyOne) {
         Track(IfEnabled(frame));
@@ -423,7 +423,7 @@ void FrameIgnoreMouse(FrameId id) { FrameSetMouseFlags(id, FRAME_MOUSE_NONE, FRA
 FrameId FrameGetMouseFocus() { return s_focus ? s_focus->id : FRAME_NONE; }
 
 static constexpr struct {
-    u32              id;
+    u32 id;
     EventHandlerProc handler;
 } HANDLERS[] = {
     {EVENT_MOUSE_DRAG, OnDrag}, {EVENT_MOUSE_DOWN, OnPress}, {EVENT_MOUSE_LEAVE, OnLeave},

@@ -13,15 +13,15 @@ class FrameLabel {  // a coded text and what it reads
 public:
     ~FrameLabel() { TextDecodeCancel(OnText, this); }
 
-    void             Set(Frame * frame, const CodedChar * text);
-    void             Decode();
+    void Set(Frame * frame, const CodedChar * text);
+    void Decode();
     const char16_t * Read() const { return m_text.c_str(); }
 
 private:
     static void OnText(void * param, const char16_t * text);
 
-    Frame *        m_frame = nullptr;
-    TextBuffer     m_coded;
+    Frame * m_frame = nullptr;
+    TextBuffer m_coded;
     std::u16string m_text;
 };
 
@@ -93,18 +93,18 @@ void FrameTitleOnDestroy(Frame * frame) {
 // --- the frame under the pointer, and what of it is pressed
 
 static struct {
-    Frame *       frame = nullptr;
+    Frame * frame = nullptr;
     FrameElements elements = {};
-    Coord2f       press = {};     // on the screen
-    Coord2f       position = {};  // of the frame, from its parent's top
-    Coord2f       size = {};
-    bool          hasStarted = false;  // the pointer went far enough
-    FrameCursor   cursor = FRAME_CURSOR_ARROW;
+    Coord2f press = {};     // on the screen
+    Coord2f position = {};  // of the frame, from its parent's top
+    Coord2f size = {};
+    bool hasStarted = false;  // the pointer went far enough
+    FrameCursor cursor = FRAME_CURSOR_ARROW;
 } s_track;
 
-struct Edges {      // what a resizing element moves
-    i32         x;  // -1 the left edge, 1 the right one
-    i32         y;  // -1 the lower edge, 1 the upper one
+struct Edges {  // what a resizing element moves
+    i32 x;      // -1 the left edge, 1 the right one
+    i32 y;      // -1 the lower edge, 1 the upper one
     FrameCursor cursor;
 };
 
@@ -203,9 +203,9 @@ static f32 Bound(f32 size, f32 least, f32 most) {
 }
 
 static void Resize(const Coord2f & motion) {
-    Frame *       frame = s_track.frame;
-    const Edges   edges = EdgesOf(s_track.elements.click);
-    Coord2f       size = s_track.size, position = s_track.position;
+    Frame * frame = s_track.frame;
+    const Edges edges = EdgesOf(s_track.elements.click);
+    Coord2f size = s_track.size, position = s_track.position;
     const Coord2f least = FrameGetMinSizeOf(frame), most = frame->maxSize;
     if (edges.x) size.x = Bound(size.x + static_cast<f32>(edges.x) * motion.x, least.x, most.x);
     if (edges.y) size.y = Bound(size.y + static_cast<f32>(edges.y) * motion.y, least.y, most.y);
@@ -225,11 +225,11 @@ static void MoveFrame(const Coord2f & motion) {
 }
 
 void FrameTrackMove(const EventMouse & mouse, FrameElement element) {
-    constexpr f32      FAR_ENOUGH_SQ = 16;
+    constexpr f32 FAR_ENOUGH_SQ = 16;
     const FrameElement click = s_track.elements.click;
-    const Coord2f      point = OnScreen(mouse);
-    const Coord2f      motion = {point.x - s_track.press.x, point.y - s_track.press.y};
-    const bool         isDragged = Resizes(click) || click == FRAME_ELEMENT_CAPTION;
+    const Coord2f point = OnScreen(mouse);
+    const Coord2f motion = {point.x - s_track.press.x, point.y - s_track.press.y};
+    const bool isDragged = Resizes(click) || click == FRAME_ELEMENT_CAPTION;
     if (isDragged) {
         if (!s_track.hasStarted && motion.x * motion.x + motion.y * motion.y <= FAR_ENOUGH_SQ) return;
         if (Resizes(click))
@@ -244,7 +244,7 @@ void FrameTrackMove(const EventMouse & mouse, FrameElement element) {
 
 void FrameTrackRelease(const EventMouse & mouse, FrameElement element) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
-    Frame *    frame = s_track.frame;
+    Frame * frame = s_track.frame;
     const bool closes = s_track.elements.click == FRAME_ELEMENT_CLOSE && element == FRAME_ELEMENT_CLOSE;
     EndPress();
     if (s_track.frame != frame || (closes && FrameClose(frame->id)) || s_track.frame != frame) return;

@@ -5,9 +5,9 @@
 
 struct Timer {
     Frame * frame;  // null: killed while the timers ran
-    u32     code;
-    f32     seconds;
-    f32     elapsed;
+    u32 code;
+    f32 seconds;
+    f32 elapsed;
 };
 
 static std::vector<Timer> s_timers;

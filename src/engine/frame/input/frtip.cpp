@@ -3,13 +3,13 @@
 #include <utility>
 
 struct FrameTip {
-    u32              styles = 0;
-    FrameProc        proc = nullptr;
-    const void *     param = nullptr;  // the caller's, when nothing was copied
+    u32 styles = 0;
+    FrameProc proc = nullptr;
+    const void * param = nullptr;  // the caller's, when nothing was copied
     std::vector<u64> copy;
-    FrameTipAnchor   ownerAnchor = FRAME_TIP_RIGHT | FRAME_TIP_TOP;
-    FrameTipAnchor   tipAnchor = FRAME_TIP_LEFT | FRAME_TIP_BOTTOM;
-    Coord2f          offset = {};
+    FrameTipAnchor ownerAnchor = FRAME_TIP_RIGHT | FRAME_TIP_TOP;
+    FrameTipAnchor tipAnchor = FRAME_TIP_LEFT | FRAME_TIP_BOTTOM;
+    Coord2f offset = {};
 };
 
 static Frame * s_owner;  // the frame under the pointer, when it has a tip
@@ -27,20 +27,20 @@ static void Hide() {
 static f32 PointOn(f32 a, f32 b, bool isNear, bool isFar) { return isNear ? a : isFar ? b : (a + b) / 2; }
 
 static void Show() {
-    const Frame *    owner = s_owner;
+    const Frame * owner = s_owner;
     const FrameTip & tip = *owner->tip;
     if (!tip.proc) return;
-    const void *  param = tip.copy.empty() ? tip.param : tip.copy.data();
+    const void * param = tip.copy.empty() ? tip.param : tip.copy.data();
     const FrameId id =
         FrameCreate(FRAME_ROOT, tip.styles | FRAME_STYLE_POPUP, FRAME_CHILD_TIP, tip.proc, param);
     if (!id) return;
     FrameIgnoreMouse(id);
     const Coord2f size = FrameCalcSize(id, {});
     if (owner != s_owner || !FrameIsValid(id)) return;
-    const u32      at = tip.ownerAnchor, by = tip.tipAnchor;
+    const u32 at = tip.ownerAnchor, by = tip.tipAnchor;
     const Rect2f & rect = owner->outer;
-    const f32      x = PointOn(rect.x0, rect.x1, at & FRAME_TIP_LEFT, at & FRAME_TIP_RIGHT);
-    const f32      y = PointOn(rect.y0, rect.y1, at & FRAME_TIP_BOTTOM, at & FRAME_TIP_TOP);
+    const f32 x = PointOn(rect.x0, rect.x1, at & FRAME_TIP_LEFT, at & FRAME_TIP_RIGHT);
+    const f32 y = PointOn(rect.y0, rect.y1, at & FRAME_TIP_BOTTOM, at & FRAME_TIP_TOP);
     FrameMove(id, {x - PointOn(0, size.x, by & FRAME_TIP_LEFT, by & FRAME_TIP_RIGHT) + tip.offset.x,
                    y - PointOn(0, size.y, by & FRAME_TIP_BOTTOM, by & FRAME_TIP_TOP) + tip.offset.y});
 }

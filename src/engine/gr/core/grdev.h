@@ -28,12 +28,12 @@ enum : u32 {
 
 // interfaceId 0 takes the best that the machine has. Settings come from the source, when there is one.
 HGrDevice GrDeviceCreate(u32 interfaceId, u32 adapter, HGrDevice source);
-void      GrDeviceSetDefault(HGrDevice device);
-bool      GrDeviceIsCreated();
-u32       IGrDeviceGetCount();
-u32       GrDeviceGetDefaultId();  // or DDI_INVALID_ID
-u32       GrDeviceGetInterface(HGrDevice device);
-u32       GrDeviceGetResetCount(HGrDevice device);  // what the device held is lost when it moves
+void GrDeviceSetDefault(HGrDevice device);
+bool GrDeviceIsCreated();
+u32 IGrDeviceGetCount();
+u32 GrDeviceGetDefaultId();  // or DDI_INVALID_ID
+u32 GrDeviceGetInterface(HGrDevice device);
+u32 GrDeviceGetResetCount(HGrDevice device);  // what the device held is lost when it moves
 
 // Without a device. Names and numbers of what the machine has, until one of them gives false.
 bool GrDeviceGetAdapter(u32 interfaceId, u32 adapter, u32 nameChars, char16_t * name, u32 * caps,
@@ -43,28 +43,28 @@ bool GrDeviceGetDisplayMode(u32 interfaceId, u32 adapter, u32 index, u32 * width
 
 // --- Settings -------------------------------------------------------------------------------------
 
-u32  GrDeviceGetMetric(HGrDevice device, u32 metric);  // of the current mode; 0 when it has no value
-u32  GrDeviceGetParam(HGrDevice device, u32 mode, u32 metric);
+u32 GrDeviceGetMetric(HGrDevice device, u32 metric);  // of the current mode; 0 when it has no value
+u32 GrDeviceGetParam(HGrDevice device, u32 mode, u32 metric);
 void GrDeviceSetParam(HGrDevice device, u32 mode, u32 metric, u32 value);
-u32  GrDeviceGetMode(HGrDevice device);  // GR_MODES: none yet
+u32 GrDeviceGetMode(HGrDevice device);  // GR_MODES: none yet
 void GrDeviceSetMode(HGrDevice device, u32 mode);
-u32  GrDeviceGetShaderLevel(u32 device);  // by id
+u32 GrDeviceGetShaderLevel(u32 device);   // by id
 bool GrDeviceValidate(HGrDevice device);  // applies what is pending
 void GrDeviceDisableCaps(HGrDevice device, u32 caps);
 
 HWindow GrDeviceGetWindow(HGrDevice device);
-void    GrDeviceSetTitle(HGrDevice device, const char16_t * title);
-void    GrDeviceSetCursor(HGrDevice device, HGrTexture texture, const Coord2u & hotspot);  // null: none
-bool    GrDeviceImeCommand(HGrDevice device, u32 command, u32 argument1, u32 argument2);
+void GrDeviceSetTitle(HGrDevice device, const char16_t * title);
+void GrDeviceSetCursor(HGrDevice device, HGrTexture texture, const Coord2u & hotspot);  // null: none
+bool GrDeviceImeCommand(HGrDevice device, u32 command, u32 argument1, u32 argument2);
 
 // --- Drawing --------------------------------------------------------------------------------------
 
-void          GrDeviceClear(HGrDevice device, u32 flags, u32 color);  // DDI_CLEAR_...
-constexpr u32 GR_DRAW_KEEP_DEPTHS = 1;  // orders materials as in the call before
-constexpr u32 GR_DRAW_LAST_SORT = 2;    // sort group 16 alone; without it, all others
-void          GrDeviceDrawModels(HGrDevice device, u32 count, const HGrModel * models, u32 flags);
-bool          GrDeviceEndSubFrame(HGrDevice device);
-void          GrDeviceEndFrame(HGrDevice device);
+void GrDeviceClear(HGrDevice device, u32 flags, u32 color);  // DDI_CLEAR_...
+constexpr u32 GR_DRAW_KEEP_DEPTHS = 1;                       // orders materials as in the call before
+constexpr u32 GR_DRAW_LAST_SORT = 2;                         // sort group 16 alone; without it, all others
+void GrDeviceDrawModels(HGrDevice device, u32 count, const HGrModel * models, u32 flags);
+bool GrDeviceEndSubFrame(HGrDevice device);
+void GrDeviceEndFrame(HGrDevice device);
 
 void GrDeviceSetClipPlanes(HGrDevice device, u32 count, const GrFloat4 * planes);
 void GrDeviceSetViewport(HGrDevice device, const Rect2f & viewport);  // 0 to 1, y upwards
@@ -77,15 +77,15 @@ void GrDevicePushFog(HGrDevice device);
 void GrDevicePopFog(HGrDevice device);
 
 // A texture made as a render target, or null for the back buffer, which needs its depth buffer.
-void              GrDeviceSetRenderTarget(HGrDevice device, HGrTexture texture, bool useDepthBuffer);
+void GrDeviceSetRenderTarget(HGrDevice device, HGrTexture texture, bool useDepthBuffer);
 const GrTexture * GrDeviceGetRenderTarget(HGrDevice device);  // null: the back buffer
-bool              GrDeviceCopyBackBuffer(HGrDevice device, HGrTexture texture);
-bool              GrDeviceCaptureFrame(HGrDevice device, u32 format, const Coord2u & dims,
-                                       void * bits);  // no block format
+bool GrDeviceCopyBackBuffer(HGrDevice device, HGrTexture texture);
+bool GrDeviceCaptureFrame(HGrDevice device, u32 format, const Coord2u & dims,
+                          void * bits);  // no block format
 
 void GrDevicePreloadTextures(HGrDevice device, u32 count, const HGrTexture * textures);
 bool GrDeviceValidateMaterial(HGrDevice device, HGrMaterial material);  // can the device draw it?
-u32  GrDeviceReset(HGrDevice device);                                   // gives the back end's result
+u32 GrDeviceReset(HGrDevice device);                                    // gives the back end's result
 
 // --- Debug modes ----------------------------------------------------------------------------------
 
@@ -99,4 +99,4 @@ enum : u32 {
     GR_DEBUGS,
 };
 void GrDeviceSetDebugMode(HGrDevice device, u32 mode);
-u32  GrDeviceGetDebugMode(HGrDevice device);
+u32 GrDeviceGetDebugMode(HGrDevice device);

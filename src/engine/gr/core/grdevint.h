@@ -44,33 +44,33 @@ public:
     void SetMetric(u32 mode, u32 metric, u32 value, bool raiseDirty);
     void SetMode(u32 mode, bool allDirty);
 
-    GrQueues     m_queues;
+    GrQueues m_queues;
     DdiResidency m_residency;
 
-    u32              m_interface;
-    u32              m_metrics[GR_MODES][GR_METRICS] = {};
-    u32              m_valid[GR_MODES] = {};  // one bit a metric that has a value
-    u32              m_mode = GR_MODES;
-    u32              m_dirty = DDI_DIRTY_ALL;
-    TArray<char>     m_title;
+    u32 m_interface;
+    u32 m_metrics[GR_MODES][GR_METRICS] = {};
+    u32 m_valid[GR_MODES] = {};  // one bit a metric that has a value
+    u32 m_mode = GR_MODES;
+    u32 m_dirty = DDI_DIRTY_ALL;
+    TArray<char> m_title;
     TArray<GrFloat4> m_constants;  // by index of the registry of material constants
 
     bool m_inFrame = false;
     bool m_inSubFrame = false;
     bool m_wasReset = false;  // since the last end of frame
-    u32  m_resetCount = 0;
+    u32 m_resetCount = 0;
 
     TArray<GrFogState> m_fog;  // never empty
-    GrRef<GrTexture>   m_cursor;
-    GrRef<GrTexture>   m_renderTarget;
-    TArray<GrModel *>  m_models;  // drawn in this sub-frame; each holds a reference
+    GrRef<GrTexture> m_cursor;
+    GrRef<GrTexture> m_renderTarget;
+    TArray<GrModel *> m_models;  // drawn in this sub-frame; each holds a reference
 
-    u32  m_debugMode = GR_DEBUG_NONE;
+    u32 m_debugMode = GR_DEBUG_NONE;
     bool LightsAll() const { return m_debugMode >= GR_DEBUG_LIGHTS_CLEARED_1; }
     bool ClearsAlways() const { return LightsAll() && m_debugMode <= GR_DEBUG_LIGHTS_CLEARED_2; }
 
     GrPerfGraph * m_frameTimeGraph = nullptr;
-    u64           m_lastFrameTime = 0;
+    u64 m_lastFrameTime = 0;
 };
 
 GrDevice * GrDeviceDefault();                   // or null

@@ -7,20 +7,20 @@
 
 struct IdMgr {
     CritSect lock;
-    u32      firstFree = 0;  // 0: none
-    u32      used = 0;       // ids ever handed out
-    u32      count = 0;
+    u32 firstFree = 0;  // 0: none
+    u32 used = 0;       // ids ever handed out
+    u32 count = 0;
 };
 
-static constexpr u32             FIRST_CAPACITY = 64;
-static constinit IdMgr           s_idMgr[DDI_IDS];
+static constexpr u32 FIRST_CAPACITY = 64;
+static constinit IdMgr s_idMgr[DDI_IDS];
 constinit std::atomic<IdTable *> g_idTables[DDI_IDS];
 
 static uptr IdSlotFree(u32 next) { return uptr{next} << 1 | 1; }
 
 static IdTable * IdTableGrow(IdTable * older) {
     const u32 capacity = older ? older->capacity * 2 : FIRST_CAPACITY;
-    auto *    table = static_cast<IdTable *>(
+    auto * table = static_cast<IdTable *>(
         MemAlloc(sizeof(IdTable) + usize{capacity} * sizeof(std::atomic<uptr>), MEM_FLAG_ZERO));
     table->older = older;
     table->capacity = capacity;
@@ -29,10 +29,10 @@ static IdTable * IdTableGrow(IdTable * older) {
 }
 
 u32 IdMgrAdd(u32 type, GrIdObject * object) {
-    IdMgr &       mgr = s_idMgr[type];
+    IdMgr & mgr = s_idMgr[type];
     CritSectGuard guard(&mgr.lock);
-    IdTable *     table = g_idTables[type].load(std::memory_order_relaxed);
-    u32           id = mgr.firstFree;
+    IdTable * table = g_idTables[type].load(std::memory_order_relaxed);
+    u32 id = mgr.firstFree;
     if (id) {
         mgr.firstFree = static_cast<u32>(table->slots[id].load(std::memory_order_relaxed) >> 1);
     } else {
@@ -48,7 +48,7 @@ u32 IdMgrAdd(u32 type, GrIdObject * object) {
 }
 
 void IdMgrRemove(u32 type, u32 id) {
-    IdMgr &       mgr = s_idMgr[type];
+    IdMgr & mgr = s_idMgr[type];
     CritSectGuard guard(&mgr.lock);
     // A free id that was freed again would be handed out twice.
     if (!VERIFY(IdMgrGet(type, id))) return;

@@ -37,17 +37,17 @@ private:
 
 // --- The managers of ids, one a type --------------------------------------------------------------
 
-u32  IdMgrAdd(u32 type, GrIdObject * object);
+u32 IdMgrAdd(u32 type, GrIdObject * object);
 void IdMgrRemove(u32 type, u32 id);
-u32  IdMgrCount(u32 type);  // objects with an id
-u32  IdMgrLimit(u32 type);  // every id is below it
+u32 IdMgrCount(u32 type);  // objects with an id
+u32 IdMgrLimit(u32 type);  // every id is below it
 
 // A slot holds an object, or, with its lowest bit set, the next free id. Readers take no lock, so a full
 // table is replaced by a larger one and kept for those who still look at it: all old tables together are
 // no larger than the current one.
 struct IdTable {
-    IdTable *         older;
-    u32               capacity;
+    IdTable * older;
+    u32 capacity;
     std::atomic<uptr> slots[];
 };
 extern std::atomic<IdTable *> g_idTables[DDI_IDS];  // null before a type's first object
@@ -96,10 +96,10 @@ public:
     void Set(T * object) { *this = GrRef(object); }
     void Clear() { *this = GrRef(); }
 
-    T *      Get() const { return m_object; }
-    T *      operator->() const { return m_object; }
+    T * Get() const { return m_object; }
+    T * operator->() const { return m_object; }
     explicit operator bool() const { return m_object != nullptr; }
-    bool     operator==(const GrRef & other) const { return m_object == other.m_object; }
+    bool operator==(const GrRef & other) const { return m_object == other.m_object; }
 
 private:
     T * m_object = nullptr;

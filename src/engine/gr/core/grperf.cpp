@@ -12,7 +12,7 @@ struct GrPerfFrame {
 // The frames of the last second and the one before them, oldest first from s_oldest on. What lies before
 // it is dropped once it is half of the array.
 static TArray<GrPerfFrame> s_frames;
-static u32                 s_oldest;
+static u32 s_oldest;
 
 static constexpr u32 HISTORY_MS = 1000;
 
@@ -38,8 +38,8 @@ void GrPerfEndFrame() {
 u32 GrPerfGetCounter(u32 counter, u32 period) {
     if (!VERIFY(counter < GR_COUNTERS) || !VERIFY(period < GR_PERIODS)) return 0;
     const TArray<GrPerfFrame> & frames = Frames();
-    const u32 *                 newest = frames.Top().counters;
-    const u32 *                 oldest = frames[s_oldest].counters;
+    const u32 * newest = frames.Top().counters;
+    const u32 * oldest = frames[s_oldest].counters;
     switch (period) {
     case GR_PERIOD_AVERAGE: {
         const u32 count = newest[GR_COUNTER_FRAMES] - oldest[GR_COUNTER_FRAMES];

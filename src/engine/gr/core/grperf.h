@@ -24,27 +24,27 @@ enum : u32 {
 extern u32 g_grCounters[GR_COUNTERS];
 
 inline void GrPerfCount(u32 counter, u32 amount) { g_grCounters[counter] += amount; }
-u32         GrPerfGetCounter(u32 counter, u32 period);
-void        GrPerfEndFrame();
+u32 GrPerfGetCounter(u32 counter, u32 period);
+void GrPerfEndFrame();
 
 struct GrPerfGraphDef {
-    const char16_t *         title;
-    u32                      seriesCount;
+    const char16_t * title;
+    u32 seriesCount;
     const char16_t * const * seriesNames;
-    const u32 *              seriesColors;  // ARGB
-    f32                      minimum;
-    f32                      maximum;
-    u32                      toggleCount;  // at most 32 switches that the display offers
+    const u32 * seriesColors;  // ARGB
+    f32 minimum;
+    f32 maximum;
+    u32 toggleCount;  // at most 32 switches that the display offers
     const char16_t * const * toggleNames;
 };
 
 HGrPerfGraph GrPerfGraphCreate(const GrPerfGraphDef & def);
-void         GrPerfGraphSetValues(HGrPerfGraph graph, const f32 * values);  // one a series
-u32          GrPerfGraphGetToggles(HGrPerfGraph graph);
+void GrPerfGraphSetValues(HGrPerfGraph graph, const f32 * values);  // one a series
+u32 GrPerfGraphGetToggles(HGrPerfGraph graph);
 
 class GrPerfGraph;
 GrPerfGraph *
-     IGrPerfGraphCreate(const GrPerfGraphDef & def);  // the object, without a handle; null is reported
+IGrPerfGraphCreate(const GrPerfGraphDef & def);  // the object, without a handle; null is reported
 void IGrPerfGraphSetValues(GrPerfGraph * graph, const f32 * values);
 void IGrPerfGraphRelease(GrPerfGraph * graph);
 

@@ -28,13 +28,13 @@ public:
         seriesColors.AddArray(def.seriesColors, def.seriesCount);
     }
 
-    GrNames     title;
-    GrNames     seriesNames;
-    GrNames     toggleNames;
+    GrNames title;
+    GrNames seriesNames;
+    GrNames toggleNames;
     TArray<u32> seriesColors;
-    f32         minimum;
-    f32         maximum;
-    u32         toggles = ~0u;
+    f32 minimum;
+    f32 maximum;
+    u32 toggles = ~0u;
 };
 
 GrPerfGraph * IGrPerfGraphCreate(const GrPerfGraphDef & def) {
@@ -55,7 +55,7 @@ void IGrPerfGraphSetValues(GrPerfGraph * graph, const f32 * values) {
     if (!device) return;
     const u32 count = graph->seriesColors.Count();
     const u32 bytes = count * static_cast<u32>(sizeof(f32));
-    auto *    record = GrDeviceAllocCommand<DdiCmdPerfGraphValues>(device, GR_QUEUE_FRAME, bytes);
+    auto * record = GrDeviceAllocCommand<DdiCmdPerfGraphValues>(device, GR_QUEUE_FRAME, bytes);
     record->graph = graph->Id();
     record->count = count;
     MemCopy(record->Values(), values, bytes);

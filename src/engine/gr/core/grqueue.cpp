@@ -25,7 +25,7 @@ GrQueues::GrQueues() {
 
 GrCommand * GrQueues::Alloc(u32 queue, u32 type, u32 fixedBytes, u32 trailingBytes) {
     const u32 size = DdiRecordSize(fixedBytes, trailingBytes);
-    auto *    record = reinterpret_cast<GrCommand *>(bytes[Open(queue)].AddUninit(size));
+    auto * record = reinterpret_cast<GrCommand *>(bytes[Open(queue)].AddUninit(size));
     MemZero(record, fixedBytes);
     record->size = size;
     record->type = type;

@@ -22,7 +22,7 @@ enum : u32 {
 
 struct GrQueues {
     TArray<u8> bytes[GR_QUEUES];
-    u32        flushing = GR_QUEUES;  // the queue being sent
+    u32 flushing = GR_QUEUES;  // the queue being sent
 
     GrQueues();
     u32 Open(u32 queue) const { return queue == flushing ? (queue + 1) % GR_QUEUES : queue; }
@@ -34,8 +34,8 @@ struct GrQueues {
 
 class GrDevice;
 GrQueues * GrDeviceGetQueues(GrDevice * device);
-GrDevice * GrDeviceOfId(u32 device);          // reported when it names none
-bool       GrDeviceFlush(GrDevice * device);  // false: the back end refused the last command
+GrDevice * GrDeviceOfId(u32 device);    // reported when it names none
+bool GrDeviceFlush(GrDevice * device);  // false: the back end refused the last command
 
 template <class T>
 inline T * GrDeviceAllocCommand(GrDevice * device, u32 queue = GR_QUEUE_FRAME, u32 trailingBytes = 0) {

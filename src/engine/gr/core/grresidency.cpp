@@ -44,7 +44,7 @@ void DdiTextureUsedSend(GrDevice * device) {
     const TArray<u32> & words = device->m_residency.texturesUsed.words;
     if (words.IsEmpty()) return;
     const u32 bytes = words.Count() * static_cast<u32>(sizeof(u32));
-    auto *    used = GrDeviceAllocCommand<DdiCmdTexturesUsed>(device, GR_QUEUE_RESOURCES, bytes);
+    auto * used = GrDeviceAllocCommand<DdiCmdTexturesUsed>(device, GR_QUEUE_RESOURCES, bytes);
     used->wordCount = words.Count();
     MemCopy(used->Words(), words.Data(), bytes);
 }

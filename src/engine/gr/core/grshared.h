@@ -16,8 +16,8 @@ public:
     GrInterned(const GrInterned &) = delete;
     inline ~GrInterned();
 
-    void *    table = nullptr;  // while it is in one
-    u32       hash = 0;         // of the content as it came in: some of it may be completed later
+    void * table = nullptr;  // while it is in one
+    u32 hash = 0;            // of the content as it came in: some of it may be completed later
     THashLink link;
 };
 
@@ -32,7 +32,7 @@ class GrInternTable {
 public:
     // Gives the equal object that there is already, or this one. `isNew` tells which.
     GrRef<T> Intern(T * fresh, bool * isNew = nullptr) {
-        GrRef<T>  object(fresh);
+        GrRef<T> object(fresh);
         const u32 hash = fresh->ContentHash();
         for (GrInterned * at = m_table.Find(hash); at; at = m_table.FindNext(at)) {
             T * other = static_cast<T *>(at);

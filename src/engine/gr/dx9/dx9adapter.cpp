@@ -3,8 +3,8 @@
 #include "base/rtl/str.h"
 
 static struct {
-    IDirect3D9 *         direct3D = nullptr;
-    u32                  refCount = 0;
+    IDirect3D9 * direct3D = nullptr;
+    u32 refCount = 0;
     TArray<DxDeviceDesc> descs;
 } s_binding;
 
@@ -17,7 +17,7 @@ static u32 VideoMemory(u32 compatFlags) {
 }
 
 static u32 CapsOfTextures(const D3DCAPS9 & caps, u32 compatFlags) {
-    u32       flags = 0;
+    u32 flags = 0;
     const u32 filters = caps.TextureFilterCaps;
     if (filters & D3DPTFILTERCAPS_MINFANISOTROPIC && !(compatFlags & DX_COMPAT_NO_ANISOTROPY)) {
         if (caps.MaxAnisotropy >= 4) flags |= DX_CAP_ANISOTROPY_4;
@@ -59,7 +59,7 @@ static u32 CapsOfMultisampling(IDirect3D9 * direct3D, DxDeviceDesc * desc, bool 
     };
     static const u32 SAMPLES[] = {D3DMULTISAMPLE_2_SAMPLES, D3DMULTISAMPLE_3_SAMPLES,
                                   D3DMULTISAMPLE_4_SAMPLES, D3DMULTISAMPLE_8_SAMPLES};
-    u32              flags = 0;
+    u32 flags = 0;
     for (u32 i = 0; i < ArrayLength(SAMPLES); i++)
         if (check(SAMPLES[i], nullptr)) flags |= DX_CAP_MULTISAMPLE_1 << i;
     if (flags & (DX_CAP_MULTISAMPLE_1 | DX_CAP_MULTISAMPLE_2 | DX_CAP_MULTISAMPLE_3)) return flags;

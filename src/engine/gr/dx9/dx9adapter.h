@@ -69,41 +69,41 @@ constexpr u32 DxAnisotropy(u32 caps) {  // the finest that these capabilities al
 const u32 DX_MULTISAMPLE_LEVELS = 5;  // 0 none, then 2, 3, 4 and 8 samples
 
 struct DxDeviceDesc {
-    u32      adapter;
-    u32      compatFlags;
-    u32      deviceType;
-    u32      caps;
-    u32      deviceId;
-    u32      vendorId;
-    u32      clipPlanes;
-    u32      vertexConstants;  // 0 without vertex shaders
-    u32      vertexInstructions;
-    bool     nonMaskable;  // antialiasing goes by quality, not by samples
-    u8       quality[DX_MULTISAMPLE_LEVELS];
-    u32      vertexClass;  // how good the chip is at vertices and pixels: 0 to 2
-    u32      pixelClass;
-    u32      pixelShaderVersion;
-    u32      vertexShaderVersion;
-    u32      textureStages;
-    u32      videoMemory;  // bytes
-    u32      maxTextureWidth;
-    u32      maxTextureHeight;
+    u32 adapter;
+    u32 compatFlags;
+    u32 deviceType;
+    u32 caps;
+    u32 deviceId;
+    u32 vendorId;
+    u32 clipPlanes;
+    u32 vertexConstants;  // 0 without vertex shaders
+    u32 vertexInstructions;
+    bool nonMaskable;  // antialiasing goes by quality, not by samples
+    u8 quality[DX_MULTISAMPLE_LEVELS];
+    u32 vertexClass;  // how good the chip is at vertices and pixels: 0 to 2
+    u32 pixelClass;
+    u32 pixelShaderVersion;
+    u32 vertexShaderVersion;
+    u32 textureStages;
+    u32 videoMemory;  // bytes
+    u32 maxTextureWidth;
+    u32 maxTextureHeight;
     char16_t vendorName[32];
 };
 
 // Binds Direct3D and describes the adapters. Each success wants one release.
-bool         DxBindingAcquire();
-void         DxBindingRelease();
+bool DxBindingAcquire();
+void DxBindingRelease();
 IDirect3D9 * DxBindingGet();  // binds on demand, without a reference; null without Direct3D
-bool         DxAdapterGetDesc(u32 index, DxDeviceDesc * desc);
+bool DxAdapterGetDesc(u32 index, DxDeviceDesc * desc);
 
 // The chip's own entry of the tables (dx9chips.cpp).
 struct DxChip {
-    u32              compatFlags;
-    u32              vertexClass;
-    u32              pixelClass;
-    bool             qualityLevels;  // non-maskable antialiasing has one more usable step
+    u32 compatFlags;
+    u32 vertexClass;
+    u32 pixelClass;
+    bool qualityLevels;  // non-maskable antialiasing has one more usable step
     const char16_t * vendorName;
 };
-DxChip        DxChipFind(u32 vendorId, u32 deviceId, u64 driverVersion);
+DxChip DxChipFind(u32 vendorId, u32 deviceId, u64 driverVersion);
 constexpr u64 DxDriverVersion(u64 a, u64 b, u64 c, u64 d) { return a << 48 | b << 32 | c << 16 | d; }

@@ -22,8 +22,8 @@ public:
         return m_words + place / 4;
     }
     // Where the distance at `field` leads.
-    i64          Follow(i64 field) const { return field + static_cast<i32>(m_words[field / 4]); }
-    const u32 *  WordsBehind(i64 field, u64 count) const { return Words(Follow(field), count); }
+    i64 Follow(i64 field) const { return field + static_cast<i32>(m_words[field / 4]); }
+    const u32 * WordsBehind(i64 field, u64 count) const { return Words(Follow(field), count); }
     const char * NameBehind(i64 field) const {
         const i64 place = Follow(field);
         if (place < 0 || static_cast<u64>(place) >= m_bytes) return nullptr;
@@ -33,7 +33,7 @@ public:
 
 private:
     const u32 * m_words;
-    u64         m_bytes;
+    u64 m_bytes;
 };
 
 static bool ReadBlock(const Dx9sReader & reader, i64 field, u64 words, EDxStateKind kind, Dx9sBlock * block) {
@@ -45,7 +45,7 @@ static bool ReadBlock(const Dx9sReader & reader, i64 field, u64 words, EDxStateK
 static bool ReadSampler(const Dx9sReader & reader, i64 place, Dx9sFile * file) {
     const u32 * record = reader.Words(place, 3);
     if (!record || record[1] >= SHADER_SAMPLER_STATE_COUNT) return false;
-    Dx9sSampler      sampler = {record[0], {}};
+    Dx9sSampler sampler = {record[0], {}};
     static const u32 NONE = 0;
     sampler.states = {&NONE, 1};
     if (record[1] && !ReadBlock(reader, place + 8, record[1] + 1, DX_STATE_SAMPLER, &sampler.states))

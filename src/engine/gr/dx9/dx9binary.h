@@ -22,39 +22,39 @@ const u32 YMAT_DATA_CHUNK_PASS = 0x53534150;       // "PASS"
 
 struct Dx9sBlock {  // of states
     const u32 * words = nullptr;
-    u32         count = 0;
+    u32 count = 0;
 };
 
 struct Dx9sSampler {
-    u32       layer;
+    u32 layer;
     Dx9sBlock states;
 };
 
 struct Dx9sPass {
-    Dx9sBlock   states;
-    u32         samplerCount;
+    Dx9sBlock states;
+    u32 samplerCount;
     const u32 * samplers;  // indexes
-    u32         pixelProgram;
-    u32         vertexProgram;  // DX_NO_PROGRAM: a generated one
-    u32         coordCount;
+    u32 pixelProgram;
+    u32 vertexProgram;  // DX_NO_PROGRAM: a generated one
+    u32 coordCount;
     const u32 * coords;      // EVsTexWord
     const u32 * transforms;  // low byte: of the material's texture transforms; -1 none
-    u32         features;
-    u32         flags;  // EDxPass
+    u32 features;
+    u32 flags;  // EDxPass
 };
 
 struct Dx9sTechnique {
-    const char *          name;  // its first letter says for which quality: h, m or l
-    u32                   pixelVersion;
-    u32                   vertexVersion;
+    const char * name;  // its first letter says for which quality: h, m or l
+    u32 pixelVersion;
+    u32 vertexVersion;
     std::vector<Dx9sPass> passes;
 };
 
 struct Dx9sFile {
-    std::vector<u32>             data;  // everything below points into it
-    std::vector<Dx9sSampler>     samplers;
+    std::vector<u32> data;  // everything below points into it
+    std::vector<Dx9sSampler> samplers;
     std::vector<DxProgramSource> programs;
-    std::vector<Dx9sTechnique>   techniques;
+    std::vector<Dx9sTechnique> techniques;
 };
 
 bool Dx9sParse(const void * data, u32 bytes, Dx9sFile * file);

@@ -8,16 +8,16 @@ const u32 BUFFER_IDLE_FRAMES = 601;
 const u32 BUFFER_GUARD_RELEASED = 0xDEADBEEF;
 
 struct DxBuffer {
-    IDirect3DVertexBuffer9 *                         vertex = nullptr;  // one of the two
-    IDirect3DIndexBuffer9 *                          index = nullptr;
-    bool                                             dynamic = false;
-    bool                                             dedicated = false;
-    u32                                              bytes = 0;
-    u32                                              usedBytes = 0;  // allocated once, up to here
-    u32                                              liveBytes = 0;  // and not yet released
-    u32                                              usedFrame = 0;
-    u32                                              lockedFrame = 0;
-    TLink                                            link;
+    IDirect3DVertexBuffer9 * vertex = nullptr;  // one of the two
+    IDirect3DIndexBuffer9 * index = nullptr;
+    bool dynamic = false;
+    bool dedicated = false;
+    u32 bytes = 0;
+    u32 usedBytes = 0;  // allocated once, up to here
+    u32 liveBytes = 0;  // and not yet released
+    u32 usedFrame = 0;
+    u32 lockedFrame = 0;
+    TLink link;
     TList<DxBufferAlloc, &DxBufferAlloc::bufferLink> allocs;
 
     HRESULT Lock(u32 offset, u32 size, void ** data, u32 flags) {
@@ -27,11 +27,11 @@ struct DxBuffer {
 };
 
 struct DxBufferAllocator {
-    TList<DxBuffer, &DxBuffer::link>                  vertexBuffers;  // the newest first
-    TList<DxBuffer, &DxBuffer::link>                  indexBuffers;
+    TList<DxBuffer, &DxBuffer::link> vertexBuffers;  // the newest first
+    TList<DxBuffer, &DxBuffer::link> indexBuffers;
     TList<DxBufferAlloc, &DxBufferAlloc::releaseLink> released;  // at the end of the frame
-    MemPool                                           pool;
-    u32                                               frame = 1;  // never 0
+    MemPool pool;
+    u32 frame = 1;  // never 0
 };
 
 static DxBufferAllocator * Allocator(DxDeviceContext * context) {
@@ -89,8 +89,8 @@ static u32 Padding(u32 used, u32 stride) { return (stride - used % stride) % str
 
 static DxBuffer * FindRoom(DxDeviceContext * context, u32 bytes, u32 stride, bool vertices, bool dynamic) {
     DxBufferAllocator * allocator = Allocator(context);
-    auto &              buffers = vertices ? allocator->vertexBuffers : allocator->indexBuffers;
-    const bool          dedicated = bytes >= POOLED_REQUEST_BYTES;
+    auto & buffers = vertices ? allocator->vertexBuffers : allocator->indexBuffers;
+    const bool dedicated = bytes >= POOLED_REQUEST_BYTES;
     if (!dedicated) {
         for (DxBuffer * buffer = buffers.Head(); buffer; buffer = buffers.Next(buffer)) {
             if (buffer->dedicated || buffer->dynamic != dynamic) continue;
@@ -113,8 +113,8 @@ DxBufferAlloc * BufferAllocate(DxDeviceContext * context, u32 fvf, u32 stride, u
     if (!buffer) return nullptr;
 
     DxBufferAllocator * allocator = Allocator(context);
-    DxBufferAlloc *     alloc = new (MemPoolAlloc(&allocator->pool, sizeof(DxBufferAlloc))) DxBufferAlloc;
-    const u32           padding = Padding(buffer->usedBytes, stride);
+    DxBufferAlloc * alloc = new (MemPoolAlloc(&allocator->pool, sizeof(DxBufferAlloc))) DxBufferAlloc;
+    const u32 padding = Padding(buffer->usedBytes, stride);
     alloc->fvf = fvf;
     alloc->stride = stride;
     alloc->used = static_cast<u32>(bytes);
@@ -134,12 +134,12 @@ DxBufferAlloc * BufferAllocate(DxDeviceContext * context, u32 fvf, u32 stride, u
 void * BufferLock(DxDeviceContext * context, DxBufferAlloc * alloc) {
     if (!VERIFY(alloc && alloc->buffer)) return nullptr;
     DxBuffer * buffer = alloc->buffer;
-    const u32  frame = Allocator(context)->frame;
-    u32        flags = D3DLOCK_NOSYSLOCK | D3DLOCK_NOOVERWRITE;
+    const u32 frame = Allocator(context)->frame;
+    u32 flags = D3DLOCK_NOSYSLOCK | D3DLOCK_NOOVERWRITE;
     if (buffer->dynamic && buffer->lockedFrame != frame) flags = D3DLOCK_NOSYSLOCK | D3DLOCK_DISCARD;
     if (context->desc.compatFlags & DX_COMPAT_PLAIN_LOCKS) flags = 0;
 
-    void *        data = nullptr;
+    void * data = nullptr;
     const HRESULT result = buffer->Lock(alloc->offset, alloc->used, &data, flags);
     if (result == D3DERR_DRIVERINTERNALERROR) context->resetPending = true;
     if (FAILED(result)) return nullptr;

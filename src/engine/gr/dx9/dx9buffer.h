@@ -19,25 +19,25 @@ struct DxBuffer;
 const u32 BUFFER_GUARD_VALUE = 0xBFFBB0F0;
 
 struct DxBufferAlloc {
-    u32        guardValue = BUFFER_GUARD_VALUE;
-    u32        fvf = 0;     // the device's vertex format; 0 for indices
-    u32        offset = 0;  // a multiple of the stride
-    u32        stride = 0;
-    u32        used = 0;      // bytes
-    u32        reserved = 0;  // and what aligned them
-    u32        first = 0;     // offset and bytes in elements, as every draw needs them
-    u32        count = 0;
+    u32 guardValue = BUFFER_GUARD_VALUE;
+    u32 fvf = 0;     // the device's vertex format; 0 for indices
+    u32 offset = 0;  // a multiple of the stride
+    u32 stride = 0;
+    u32 used = 0;      // bytes
+    u32 reserved = 0;  // and what aligned them
+    u32 first = 0;     // offset and bytes in elements, as every draw needs them
+    u32 count = 0;
     DxBuffer * buffer = nullptr;
-    TLink      bufferLink;
-    TLink      releaseLink;
+    TLink bufferLink;
+    TLink releaseLink;
 };
 
 // What one draw needs.
 struct DxGeometry {
     DxBufferAlloc * vertices = nullptr;  // null: there is nothing to draw
     DxBufferAlloc * indices = nullptr;   // null: vertices in their order
-    u32             vertexCount = 0;
-    bool            worldSpace = false;  // the vertices are in the world already
+    u32 vertexCount = 0;
+    bool worldSpace = false;  // the vertices are in the world already
 };
 
 struct DxBufferAllocator;
@@ -45,16 +45,16 @@ struct DxBuffers {
     struct Geoset {
         DxBufferAlloc * vertices;
         DxBufferAlloc * indices;
-        u32             vertexCount;  // of the range that the indices use
+        u32 vertexCount;  // of the range that the indices use
     };
     DxBufferAllocator * bufferAllocator = nullptr;  // made on first use
-    TArray<Geoset>      geosets;                    // by the core's id
+    TArray<Geoset> geosets;                         // by the core's id
 };
 
 DxBufferAlloc * BufferAllocate(DxDeviceContext * context, u32 fvf, u32 stride, u32 count, bool dynamic);
-void *          BufferLock(DxDeviceContext * context, DxBufferAlloc * alloc);  // null: the device refuses
-void            BufferUnlock(DxBufferAlloc * alloc);
-void            BufferRelease(DxDeviceContext * context, DxBufferAlloc * alloc);  // at the end of the frame
+void * BufferLock(DxDeviceContext * context, DxBufferAlloc * alloc);  // null: the device refuses
+void BufferUnlock(DxBufferAlloc * alloc);
+void BufferRelease(DxDeviceContext * context, DxBufferAlloc * alloc);  // at the end of the frame
 
 void BufferSelectVertices(DxDeviceContext * context, DxBufferAlloc * alloc);
 void BufferSelectIndices(DxDeviceContext * context, DxBufferAlloc * alloc);

@@ -6,13 +6,13 @@
 #include <string>
 
 struct DxProgram {
-    u32           id;
-    u32           refs = 0;
-    u32           hash;
-    bool          isPixelShader;
-    TArray<u32>   tokens;
-    TArray<u32>   registers;
-    std::string   names;  // one after the other, each with its terminator
+    u32 id;
+    u32 refs = 0;
+    u32 hash;
+    bool isPixelShader;
+    TArray<u32> tokens;
+    TArray<u32> registers;
+    std::string names;  // one after the other, each with its terminator
     DxPixelShader pixel;
 };
 
@@ -92,7 +92,7 @@ void DxShaderCache::DestroyProgram(DxProgram * program) {
 
 DxProgram * DxShaderCache::FindProgram(const DxProgramSource & source, u32 hash) const {
     const std::string names = JoinNames(source);
-    const u32         constants = static_cast<u32>(source.names.size());
+    const u32 constants = static_cast<u32>(source.names.size());
     for (DxProgram * program : m_shaderData) {
         if (!program || program->hash != hash || program->names != names) continue;
         if (program->tokens.Count() != source.tokenCount || program->registers.Count() != constants) continue;
@@ -105,7 +105,7 @@ DxProgram * DxShaderCache::FindProgram(const DxProgramSource & source, u32 hash)
 
 u32 DxShaderCache::AddProgram(const DxProgramSource & source) {
     if (!VERIFY(source.tokenCount)) return DX_NO_PROGRAM;
-    const u32   hash = HashBytes(source.tokens, source.tokenCount * usize{4});
+    const u32 hash = HashBytes(source.tokens, source.tokenCount * usize{4});
     DxProgram * program = FindProgram(source, hash);
     if (!program) {
         program = new DxProgram;
@@ -213,8 +213,8 @@ static bool ReduceComplexity(u32 * keyWord) {
 // Stays under the key as asked, so that a reduced program is found at once the next time.
 void DxShaderCache::BuildGenerated(DxVertexShader * entry, u32 boneLimit) {
     const DxVertexKey & key = entry->key;
-    const DxCoords &    coords = m_coords[key.coords];
-    u32                 keyWord = key.keyWord;
+    const DxCoords & coords = m_coords[key.coords];
+    u32 keyWord = key.keyWord;
     do {
         HRESULT result = D3DERR_INVALIDCALL;
         if (VsGenerate(&m_tokens, &entry->constants, keyWord, key.format, coords.count, coords.words,

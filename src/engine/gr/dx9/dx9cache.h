@@ -19,7 +19,7 @@ using DxConstantTable = TArray<DxConstantRegister>;
 // A program as a material file holds it; the file's bytes have been checked.
 struct DxProgramSource {
     const u32 * tokens = nullptr;
-    u32         tokenCount = 0;
+    u32 tokenCount = 0;
     const u32 * registers = nullptr;  // a word a constant: count in the high half, first in the low
     std::vector<const char *> names;  // a name a constant
 
@@ -42,9 +42,9 @@ inline u32 HashKey(const DxVertexKey & key) {
 
 struct DxVertexShader {
     IDirect3DVertexShader9 * shader = nullptr;  // null: the device takes none for this key
-    DxConstantTable          constants;
-    bool                     done = false;
-    DxVertexKey              key;
+    DxConstantTable constants;
+    bool done = false;
+    DxVertexKey key;
 
     ~DxVertexShader() {
         if (shader) shader->Release();
@@ -62,25 +62,25 @@ public:
             if (!place.shader || place.key == key) return place.shader;
         }
     }
-    void                     Add(DxVertexShader * shader);
-    void                     Remove(const DxVertexShader * shader);
+    void Add(DxVertexShader * shader);
+    void Remove(const DxVertexShader * shader);
     TArray<DxVertexShader *> All() const;
 
 private:
     void Rebuild(u32 placeCount, const DxVertexShader * without);
 
     struct Place {
-        DxVertexKey      key;
+        DxVertexKey key;
         DxVertexShader * shader;
     };
     TArray<Place> m_places;  // a power of two
-    u32           m_count = 0;
+    u32 m_count = 0;
 };
 
 struct DxPixelShader {
     IDirect3DPixelShader9 * shader = nullptr;  // null: the device refuses it
-    DxConstantTable         constants;
-    bool                    done = false;  // false: the device had no answer yet; ask again
+    DxConstantTable constants;
+    bool done = false;  // false: the device had no answer yet; ask again
 };
 
 struct DxCoords {
@@ -95,11 +95,11 @@ public:
     ~DxShaderCache();
 
     // A program's id; the same content gives the same one. Each call wants one release.
-    u32                    AddProgram(const DxProgramSource & source);
-    void                   ReleaseProgram(u32 id);
-    const DxPixelShader *  GetPixelShader(u32 id);                   // null for a wrong id
-    bool                   ProgramWorks(u32 id);                     // the device takes it
-    u32                    AddCoords(u32 count, const u32 * words);  // equal words have one number
+    u32 AddProgram(const DxProgramSource & source);
+    void ReleaseProgram(u32 id);
+    const DxPixelShader * GetPixelShader(u32 id);  // null for a wrong id
+    bool ProgramWorks(u32 id);                     // the device takes it
+    u32 AddCoords(u32 count, const u32 * words);   // equal words have one number
     const DxVertexShader * GetVertexShader(const DxVertexKey & key, u32 boneLimit) {
         const DxVertexShader * found = m_vertexShaders.Find(key);
         return found && found->done ? found : MakeVertexShader(key, boneLimit);
@@ -110,14 +110,14 @@ private:
 
     DxProgram * Program(u32 id, bool pixel) const;
     DxProgram * FindProgram(const DxProgramSource & source, u32 hash) const;
-    void        BuildGenerated(DxVertexShader * entry, u32 boneLimit);
-    void        BuildFromProgram(DxVertexShader * entry);
-    void        DestroyProgram(DxProgram * program);
+    void BuildGenerated(DxVertexShader * entry, u32 boneLimit);
+    void BuildFromProgram(DxVertexShader * entry);
+    void DestroyProgram(DxProgram * program);
 
-    IDirect3DDevice9 *  m_device;
-    TArray<u32>         m_tokens;  // of the program being generated
-    TArray<DxCoords>    m_coords;
-    DxVertexTable       m_vertexShaders;
+    IDirect3DDevice9 * m_device;
+    TArray<u32> m_tokens;  // of the program being generated
+    TArray<DxCoords> m_coords;
+    DxVertexTable m_vertexShaders;
     TArray<DxProgram *> m_shaderData;  // by id; null: free
-    TArray<u32>         m_freeIds;     // the last freed is used first
+    TArray<u32> m_freeIds;             // the last freed is used first
 };

@@ -11,7 +11,7 @@ u32 DeviceCopyBackBuffer(DxDeviceContext * context, const DdiCmdCopyBackBuffer &
     DxSurface target;
     TextureGetSurface(context, command.texture, false, false, &target);
     const DxOwner<IDirect3DSurface9> owner = target.surface;
-    const D3DSURFACE_DESC &          back = context->backBufferDesc;
+    const D3DSURFACE_DESC & back = context->backBufferDesc;
     if (!owner) return DDI_NOT_POSSIBLE;
     HRESULT result = D3DERR_INVALIDCALL;
     if (target.width == back.Width && target.height == back.Height) {
@@ -56,11 +56,11 @@ static bool HoldCapture(DxDeviceContext * context) {
 
 // Several samples a pixel become one; gives the surface to read.
 static DxOwner<IDirect3DSurface9> Resolve(DxDeviceContext * context) {
-    const D3DSURFACE_DESC &    back = context->backBufferDesc;
+    const D3DSURFACE_DESC & back = context->backBufferDesc;
     DxOwner<IDirect3DSurface9> resolved;
-    auto                       create = [&] {
+    auto create = [&] {
         return context->device->CreateRenderTarget(back.Width, back.Height, back.Format, D3DMULTISAMPLE_NONE,
-                                                                         0, resolved.Out());
+                                                   0, resolved.Out());
     };
     HRESULT result = create();
     if (FAILED(result)) {
@@ -89,7 +89,7 @@ static u32 ReadBackBuffer(DxDeviceContext * context, DxSurface * out) {
     DxOwner<IDirect3DSurface9> resolved;
     if (context->multiSampleType && !(resolved = Resolve(context))) return DDI_OK;
     IDirect3DSurface9 * const source = resolved ? resolved.Get() : context->backBuffer;
-    const HRESULT             result = context->device->GetRenderTargetData(source, context->capture);
+    const HRESULT result = context->device->GetRenderTargetData(source, context->capture);
     if (result == D3DERR_DEVICELOST) return DDI_DEVICE_LOST;
     if (result == D3DERR_NOTAVAILABLE) return DDI_NOT_POSSIBLE;
     if (FAILED(result)) return DDI_UNKNOWN_COMMAND;
@@ -104,7 +104,7 @@ u32 DeviceCaptureFrame(DxDeviceContext * context, const DdiCmdCaptureFrame & com
     if (context->perfDisplay) PerfDraw(context);
 
     DxSurface source;
-    u32       result = DDI_OK;
+    u32 result = DDI_OK;
     if (context->devRenderTarget != DDI_INVALID_ID)
         result = TextureGetSurface(context, context->devRenderTarget, true, true, &source);
     else if (DeviceHoldBackBuffer(context))
@@ -113,7 +113,7 @@ u32 DeviceCaptureFrame(DxDeviceContext * context, const DdiCmdCaptureFrame & com
     if (result != DDI_OK || !source.width || !source.height) return result;
 
     D3DLOCKED_RECT locked = {};
-    const bool     readable =
+    const bool readable =
         source.surface && SUCCEEDED(source.surface->LockRect(&locked, nullptr, D3DLOCK_READONLY));
     command.proc(command.destBits, command.destFormat, command.destDims, readable ? locked.pBits : nullptr,
                  source.format, {source.width, source.height}, readable ? static_cast<u32>(locked.Pitch) : 0);

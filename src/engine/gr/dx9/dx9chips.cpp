@@ -14,8 +14,8 @@ enum EVendor : u8 {
 };
 
 static const struct {
-    u16              vendorId;
-    EVendor          vendor;
+    u16 vendorId;
+    EVendor vendor;
     const char16_t * name;
 } VENDORS[] = {
     {0x121A, VENDOR_3DFX, u""},         {0x3D3D, VENDOR_3DLABS, u"3dlabs"},
@@ -30,7 +30,7 @@ static const struct {
     u16 vendorId;
     u16 first;
     u16 last;
-    u8  chip;
+    u8 chip;
 } CHIPS[] = {
     {0x121A, 0x0003, 0x0004, 1},  {0x121A, 0x0005, 0x0005, 2},  {0x121A, 0x0007, 0x0007, 3},
     {0x121A, 0x0009, 0x0009, 4},
@@ -100,11 +100,11 @@ const u64 NEWEST = ~u64{0};
 // Every row that fits adds its flags. `end` is the first driver version that is well again.
 static const struct {
     EVendor vendor;
-    u8      firstChip;  // 0 to 255: any
-    u8      lastChip;
-    u64     begin;
-    u64     end;
-    u32     flags;
+    u8 firstChip;  // 0 to 255: any
+    u8 lastChip;
+    u64 begin;
+    u64 end;
+    u32 flags;
 } RULES[] = {
     {VENDOR_ATI, 8, 9, 0, NEWEST, DX_COMPAT_NO_32_BIT_TEXTURES},
     {VENDOR_NVIDIA, 38, 38, 0, NEWEST, 0x20},
@@ -160,8 +160,8 @@ static u32 FindChip(u32 vendorId, u32 deviceId) {
 }
 
 DxChip DxChipFind(u32 vendorId, u32 deviceId, u64 driverVersion) {
-    DxChip    found = {0, 2, 2, false, u""};
-    EVendor   vendor = VENDOR_ANY;
+    DxChip found = {0, 2, 2, false, u""};
+    EVendor vendor = VENDOR_ANY;
     const u32 chip = FindChip(vendorId, deviceId);
     for (const auto & row : VENDORS) {
         if (row.vendorId != vendorId) continue;

@@ -4,7 +4,7 @@
 
 struct ConstantName {
     std::string_view name;
-    u32              index;
+    u32 index;
 };
 
 // The rows of eight follow one another: "grTexTrans3" is the fourth of its row.
@@ -45,7 +45,7 @@ void SetVsConstant(DxDeviceContext * context, u32 first, const f32 value[4]) {
 static bool Remember(f32 (*shadow)[4], const f32 * values, u32 count) {
     __m128i differs = _mm_setzero_si128();
     for (u32 i = 0; i < count; i++) {
-        __m128i *     held = reinterpret_cast<__m128i *>(shadow[i]);
+        __m128i * held = reinterpret_cast<__m128i *>(shadow[i]);
         const __m128i value = _mm_loadu_si128(reinterpret_cast<const __m128i *>(values) + i);
         differs = _mm_or_si128(differs, _mm_xor_si128(_mm_loadu_si128(held), value));
         _mm_storeu_si128(held, value);

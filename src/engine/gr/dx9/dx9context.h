@@ -18,82 +18,82 @@
 
 struct DxFog {
     bool enabled;
-    u32  color;  // ARGB
-    f32  colorFloat[4];
-    f32  range[4];  // start, end, 1 / (end - start), end / (end - start)
+    u32 color;  // ARGB
+    f32 colorFloat[4];
+    f32 range[4];  // start, end, 1 / (end - start), end / (end - start)
     bool heightEnabled;
-    f32  height[4];  // low, 1 / (2 (high - low)), 1 / (high - low), high / (high - low)
+    f32 height[4];  // low, 1 / (2 (high - low)), 1 / (high - low), high / (high - low)
 };
 
 struct DxDeclaration {
-    u32                           fvf;
+    u32 fvf;
     IDirect3DVertexDeclaration9 * declaration;
 };
 
 struct DxDeviceContext {
-    u32                index = 0;
-    DxDeviceDesc       desc = {};
+    u32 index = 0;
+    DxDeviceDesc desc = {};
     IDirect3DDevice9 * device = nullptr;
-    bool               bound = false;  // this device holds a reference of the binding
-    bool               devLost = false;
-    bool               resetPending = false;  // the driver failed; the frame's end asks for a reset
-    bool               inScene = false;
-    bool               drawInBatch = false;
-    bool               stencil = false;
-    bool               softwareVertices = false;
-    bool               trilinear = false;
-    u32                frame = 1;       // never 0
-    u32                triedFrame = 0;  // the last one in which a lost device was asked to come back
-    u32                maxBones = 0;
-    u32                shaderLevel = 3;  // of quality, 0 to 3
-    u32                videoMemory = 0;
+    bool bound = false;  // this device holds a reference of the binding
+    bool devLost = false;
+    bool resetPending = false;  // the driver failed; the frame's end asks for a reset
+    bool inScene = false;
+    bool drawInBatch = false;
+    bool stencil = false;
+    bool softwareVertices = false;
+    bool trilinear = false;
+    u32 frame = 1;       // never 0
+    u32 triedFrame = 0;  // the last one in which a lost device was asked to come back
+    u32 maxBones = 0;
+    u32 shaderLevel = 3;  // of quality, 0 to 3
+    u32 videoMemory = 0;
 
     // scene
-    DxFog            fog = {};
-    DxLight          lights[GR_LIGHT_SLOTS] = {};
+    DxFog fog = {};
+    DxLight lights[GR_LIGHT_SLOTS] = {};
     TArray<GrFloat4> clipPlanes;
-    u32              clipState = DDI_INVALID_ID;  // the transform state that the device's planes belong to
+    u32 clipState = DDI_INVALID_ID;  // the transform state that the device's planes belong to
 
     // what the device holds
-    DxStates              states = {};
-    DxConstantShadow      constants = {};
-    DxSelected            selected = {};
-    DxShaders             shaders;
-    DxTextures            textures;
-    DxBuffers             buffers;
+    DxStates states = {};
+    DxConstantShadow constants = {};
+    DxSelected selected = {};
+    DxShaders shaders;
+    DxTextures textures;
+    DxBuffers buffers;
     TArray<DxDeclaration> declarations;
-    DxPerfDisplay *       perfDisplay = nullptr;
+    DxPerfDisplay * perfDisplay = nullptr;
 
     // targets
-    u32                 devRenderTarget = DDI_INVALID_ID;  // a texture; none: the back buffer
-    Rect2f              viewport = {0, 0, 1, 1};           // of the target, y upwards
-    bool                depthDisabled = false;             // the target has no depth buffer
-    IDirect3DSurface9 * backBuffer = nullptr;              // held while a frame needs them
+    u32 devRenderTarget = DDI_INVALID_ID;      // a texture; none: the back buffer
+    Rect2f viewport = {0, 0, 1, 1};            // of the target, y upwards
+    bool depthDisabled = false;                // the target has no depth buffer
+    IDirect3DSurface9 * backBuffer = nullptr;  // held while a frame needs them
     IDirect3DSurface9 * backBufferDepth = nullptr;
-    D3DSURFACE_DESC     backBufferDesc = {};
+    D3DSURFACE_DESC backBufferDesc = {};
     IDirect3DSurface9 * targetDepth = nullptr;  // for textures larger than the back buffer
-    u32                 targetDepthWidth = 0;
-    u32                 targetDepthHeight = 0;
+    u32 targetDepthWidth = 0;
+    u32 targetDepthHeight = 0;
     IDirect3DSurface9 * capture = nullptr;  // system memory, kept between screenshots
-    D3DSURFACE_DESC     captureDesc = {};
-    D3DFORMAT           depthFormat = D3DFMT_UNKNOWN;
-    u32                 multiSampleType = 0;
-    u32                 multiSampleQuality = 0;
+    D3DSURFACE_DESC captureDesc = {};
+    D3DFORMAT depthFormat = D3DFMT_UNKNOWN;
+    u32 multiSampleType = 0;
+    u32 multiSampleQuality = 0;
 
     // window
-    HWindow        devWindow = nullptr;
-    u32            devMode = GR_MODE_HIDDEN;
-    u32            windowUpdates = 0;  // DDI_DIRTY_... that could not be applied when they came
+    HWindow devWindow = nullptr;
+    u32 devMode = GR_MODE_HIDDEN;
+    u32 windowUpdates = 0;  // DDI_DIRTY_... that could not be applied when they came
     D3DDISPLAYMODE desktopMode = {};
     D3DDISPLAYMODE deviceMode = {};
-    HostRect       workArea = {};
-    HostRect       windowRect = {};  // of the client area
-    u32            monitor = 0;
-    HCursor        cursor = nullptr;
-    u32            cursorTexture = DDI_INVALID_ID;
-    Coord2i        cursorHotspot = {};
-    u64            lastPresent = 0;       // 100 ns
-    u32            minFrameInterval = 0;  // ms
+    HostRect workArea = {};
+    HostRect windowRect = {};  // of the client area
+    u32 monitor = 0;
+    HCursor cursor = nullptr;
+    u32 cursorTexture = DDI_INVALID_ID;
+    Coord2i cursorHotspot = {};
+    u64 lastPresent = 0;       // 100 ns
+    u32 minFrameInterval = 0;  // ms
 };
 
 extern DdiCallbackTable g_ddi;  // the core, as the last device was created with it

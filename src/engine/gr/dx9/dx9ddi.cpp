@@ -6,7 +6,7 @@
 DdiCallbackTable g_ddi;
 
 static TArray<DxDeviceContext *> s_contexts;  // by the core's index; ends with a living one
-static u32                       s_threadId;  // 0: there is no device, any thread may come
+static u32 s_threadId;                        // 0: there is no device, any thread may come
 
 bool DxReport(HRESULT result, const char * file, u32 line) {
     if (SUCCEEDED(result)) return true;
@@ -35,7 +35,7 @@ static u32 SetFog(DxDeviceContext * context, const DdiCmdFog & command) {
 
 static u32 SetHaze(DxDeviceContext * context, const DdiCmdHaze & command) {
     if (context->desc.compatFlags & DX_COMPAT_NO_HAZE) return DDI_OK;
-    DxFog *   fog = &context->fog;
+    DxFog * fog = &context->fog;
     const f32 depth = command.end - command.start;
     fog->heightEnabled = depth > 0;
     if (!fog->heightEnabled) return DDI_OK;
@@ -48,7 +48,7 @@ static u32 SetHaze(DxDeviceContext * context, const DdiCmdHaze & command) {
 
 static u32 SetLight(DxDeviceContext * context, const DdiCmdLight & command) {
     if (!VERIFY(command.slot < GR_LIGHT_SLOTS)) return DDI_OK;
-    const f32  range = std::min(command.farDistance, 1e19f);
+    const f32 range = std::min(command.farDistance, 1e19f);
     const bool omni = command.light == GR_LIGHT_OMNI;
     context->lights[command.slot] = {
         command.light,
@@ -139,8 +139,8 @@ static u32 DestroyDevice(u32 index) {
 }
 
 static u32 DescribeAdapter(const DdiCmdAdapter & command) {
-    IDirect3D9 *           direct3D = DxBindingGet();
-    DxDeviceDesc           desc;
+    IDirect3D9 * direct3D = DxBindingGet();
+    DxDeviceDesc desc;
     D3DADAPTER_IDENTIFIER9 identifier = {};
     if (!direct3D) return DDI_NO_DIRECT3D;
     if (!DxAdapterGetDesc(command.adapter, &desc)) return DDI_NO_DEVICE;
@@ -154,8 +154,8 @@ static u32 DescribeAdapter(const DdiCmdAdapter & command) {
 }
 
 static u32 DescribeMode(const DdiCmdDisplayMode & command) {
-    IDirect3D9 *   direct3D = DxBindingGet();
-    DxDeviceDesc   desc;
+    IDirect3D9 * direct3D = DxBindingGet();
+    DxDeviceDesc desc;
     D3DDISPLAYMODE mode = {};
     if (!direct3D) return DDI_NO_DIRECT3D;
     if (!DxAdapterGetDesc(command.adapter, &desc)) return DDI_NO_DEVICE;
@@ -246,11 +246,11 @@ static u32 Dx9DdiExecuteCommand(u32 index, const GrCommand * record) {
 }
 
 static u32 ExecuteAll(u32 device, u32 bytes, const void * records) {
-    u32        result = DDI_OK;
+    u32 result = DDI_OK;
     const u8 * cursor = static_cast<const u8 *>(records);
     while (bytes) {
         const GrCommand * record = reinterpret_cast<const GrCommand *>(cursor);
-        const u32         taken = CommandBytes(record, bytes);
+        const u32 taken = CommandBytes(record, bytes);
         if (!VERIFY(taken)) return DDI_UNKNOWN_COMMAND;
         result = Dx9DdiExecuteCommand(device, record);
         if (result == DDI_DEVICE_LOST || result == DDI_DRIVER_ERROR)

@@ -63,7 +63,7 @@ static void ReleaseForReset(DxDeviceContext * context) {
 
 static D3DFORMAT ChooseBackBufferFormat(DxDeviceContext * context) {
     if (context->devMode != GR_MODE_FULL_SCREEN) return context->desktopMode.Format;
-    const u32  desktop = TextureBitsPerPixel(context->desktopMode.Format) > 16 ? 32 : 16;
+    const u32 desktop = TextureBitsPerPixel(context->desktopMode.Format) > 16 ? 32 : 16;
     const bool deep = DeviceGetMetric(context, GR_METRIC_COLOR_DEPTH, desktop) > 16;
     DeviceSetMetric(context, GR_METRIC_COLOR_DEPTH, deep ? 32 : 16, false);
     return deep ? D3DFMT_X8R8G8B8 : D3DFMT_R5G6B5;
@@ -81,9 +81,9 @@ static void ChooseMultisampling(const DxDeviceContext * context, D3DPRESENT_PARA
 
 static D3DPRESENT_PARAMETERS ChoosePresentation(DxDeviceContext * context) {
     D3DPRESENT_PARAMETERS parameters = {};
-    const bool            fullScreen = context->devMode == GR_MODE_FULL_SCREEN;
-    const u32             unset = ~0u;
-    const u32             verticalSync = DeviceGetMetric(context, GR_METRIC_VERTICAL_SYNC, unset);
+    const bool fullScreen = context->devMode == GR_MODE_FULL_SCREEN;
+    const u32 unset = ~0u;
+    const u32 verticalSync = DeviceGetMetric(context, GR_METRIC_VERTICAL_SYNC, unset);
     parameters.BackBufferWidth = static_cast<u32>(std::max(context->windowRect.Width(), 1));
     parameters.BackBufferHeight = static_cast<u32>(std::max(context->windowRect.Height(), 1));
     parameters.BackBufferFormat = ChooseBackBufferFormat(context);
@@ -106,7 +106,7 @@ static bool TryReset(DxDeviceContext * context, D3DPRESENT_PARAMETERS parameters
 
 static bool TryCreate(DxDeviceContext * context, D3DPRESENT_PARAMETERS parameters) {
     const DxDeviceDesc & desc = context->desc;
-    const bool           software = desc.compatFlags & DX_COMPAT_DISABLE_HARDWARE_VERTEX_PROCESSING ||
+    const bool software = desc.compatFlags & DX_COMPAT_DISABLE_HARDWARE_VERTEX_PROCESSING ||
                           !(desc.caps & DX_CAP_VERTEX_SHADERS);
     const u32 chosen = software ? D3DCREATE_SOFTWARE_VERTEXPROCESSING : D3DCREATE_HARDWARE_VERTEXPROCESSING;
     const u32 behaviours[] = {D3DCREATE_PUREDEVICE | chosen, chosen, D3DCREATE_SOFTWARE_VERTEXPROCESSING};
@@ -124,8 +124,8 @@ static bool TryCreate(DxDeviceContext * context, D3DPRESENT_PARAMETERS parameter
 
 static void SetFirstStates(DxDeviceContext * context) {
     const D3DCOLORVALUE white = {1, 1, 1, 1}, none = {};
-    const D3DMATERIAL9  material = {white, white, none, none, 0};
-    const bool          transform = context->desc.caps & DX_CAP_HARDWARE_TRANSFORM;
+    const D3DMATERIAL9 material = {white, white, none, none, 0};
+    const bool transform = context->desc.caps & DX_CAP_HARDWARE_TRANSFORM;
     DxReport(context->device->SetRenderState(D3DRS_NORMALIZENORMALS, transform));
     DxReport(context->device->SetRenderState(D3DRS_DITHERENABLE,
                                              TextureBitsPerPixel(context->deviceMode.Format) == 16));
@@ -134,12 +134,12 @@ static void SetFirstStates(DxDeviceContext * context) {
 }
 
 static void ReportOnce(const DxDeviceContext * context) {
-    static bool            s_reported;
+    static bool s_reported;
     D3DADAPTER_IDENTIFIER9 identifier = {};
     if (std::exchange(s_reported, true)) return;
     DxReport(DxBindingGet()->GetAdapterIdentifier(context->desc.adapter, &identifier));
     const u64 version = identifier.DriverVersion;
-    char      text[1024];
+    char text[1024];
     StrPrintfA(text, ArrayLength(text),
                "VendorId    = 0x%04x\r\nDeviceId    = 0x%04x\r\nVersion     = %u.%u.%04u.%04u\r\nDescription "
                "= %s\r\n"
@@ -171,11 +171,11 @@ static void Announce(DxDeviceContext * context, bool created) {
 
 static bool ResetOrCreate(DxDeviceContext * context) {
     ReleaseForReset(context);
-    const bool            created = !context->device;
+    const bool created = !context->device;
     D3DPRESENT_PARAMETERS parameters = ChoosePresentation(context);
     ImeSetSystemUi(parameters.Windowed);
     const bool only16 = parameters.Windowed && context->desc.compatFlags & DX_COMPAT_WINDOWED_DEPTH_16;
-    bool       done = false;
+    bool done = false;
     for (const D3DFORMAT depth : {D3DFMT_D24S8, D3DFMT_D16}) {
         if (depth == D3DFMT_D24S8 && only16) continue;
         parameters.AutoDepthStencilFormat = depth;
@@ -253,7 +253,7 @@ static void ApplyLater(DxDeviceContext * context, u32 dirty) {
 static bool ReadSettings(DxDeviceContext * context) {
     const u32 rate = DeviceGetMetric(context, GR_METRIC_FRAME_RATE_CAP);
     context->minFrameInterval = rate ? 1000 / rate : 0;
-    const u32  level = DeviceGetMetric(context, GR_METRIC_SHADER_LEVEL, 3);
+    const u32 level = DeviceGetMetric(context, GR_METRIC_SHADER_LEVEL, 3);
     const bool trilinear =
         DeviceGetMetric(context, GR_METRIC_MIP_LINEAR) && context->desc.caps & DX_CAP_MIP_LINEAR;
     const bool differs = level != context->shaderLevel || trilinear != context->trilinear;

@@ -9,15 +9,15 @@ const u32 CHAIN_END = 0xFFFFFFFF;
 const u32 BINS = 4;
 
 struct DrawEntry {
-    const DdiCmdDraw *    item;
+    const DdiCmdDraw * item;
     const DdiCmdCollage * material;
-    const DdiCmdShader *  shader;
-    DxGeometry            geometry;
-    u32                   next;  // in drawing order
+    const DdiCmdShader * shader;
+    DxGeometry geometry;
+    u32 next;  // in drawing order
 };
 
 static TArray<DrawEntry> s_entries;  // of the batch that is drawn; its memory stays
-static u32               s_head;
+static u32 s_head;
 
 //===== the chain =====
 
@@ -72,9 +72,9 @@ static void CountVertices() {
 
 static void BuildChain(DxDeviceContext * context, const DdiCmdBatch & batch) {
     const DdiCmdCollage * material = nullptr;
-    const DdiCmdShader *  shader = nullptr;
-    Bins                  bins;
-    u32                   sequence = 0;
+    const DdiCmdShader * shader = nullptr;
+    Bins bins;
+    u32 sequence = 0;
     s_entries.Clear();
     s_head = CHAIN_END;
     const u8 * cursor = reinterpret_cast<const u8 *>(&batch) + batch.size;
@@ -114,7 +114,7 @@ public:
 
 private:
     bool Stopped() const { return m_context->resetPending || m_context->devLost; }
-    u32  DrawRun(u32 index, const DxPass & pass);
+    u32 DrawRun(u32 index, const DxPass & pass);
     void DrawItem(const DrawEntry & entry);
 
     bool SelectKind(const DrawEntry & entry);
@@ -127,35 +127,35 @@ private:
     void SelectTransform(u32 state);
     void FoldClipPlane();
 
-    void        LoadConstants(const DrawEntry & entry);
+    void LoadConstants(const DrawEntry & entry);
     const f32 * LightConstant(u32 index) const;
     const f32 * VectorConstant(u32 index) const;
     const f32 * MaterialConstant(const DrawEntry & entry, u32 index) const;
-    void        LoadMatrix(const DrawEntry & entry, const DxConstantRegister & constant);
-    void        LoadBones(const DrawEntry & entry, const DxConstantRegister & constant);
-    void        FetchGroups(const DrawEntry & entry);
-    void        LoadTexTransform(const DrawEntry & entry, const DxConstantRegister & constant);
-    void        LoadPixelConstants(const DrawEntry & entry);
-    void        LoadPerturbation(const DrawEntry & entry);
-    void        SetRender(u32 * held, u32 state, u32 value);
+    void LoadMatrix(const DrawEntry & entry, const DxConstantRegister & constant);
+    void LoadBones(const DrawEntry & entry, const DxConstantRegister & constant);
+    void FetchGroups(const DrawEntry & entry);
+    void LoadTexTransform(const DrawEntry & entry, const DxConstantRegister & constant);
+    void LoadPixelConstants(const DrawEntry & entry);
+    void LoadPerturbation(const DrawEntry & entry);
+    void SetRender(u32 * held, u32 state, u32 value);
 
-    DxDeviceContext *  m_context;
-    DxSelected &       m_selected;
+    DxDeviceContext * m_context;
+    DxSelected & m_selected;
     IDirect3DDevice9 * m_device;
-    f32                m_time[4];
+    f32 m_time[4];
 
-    const DxPass *        m_pass = nullptr;
-    u32                   m_passIndex = 0;
+    const DxPass * m_pass = nullptr;
+    u32 m_passIndex = 0;
     const DdiCmdCollage * m_material = nullptr;  // whose textures are bound for this pass
 
     // Within a pass, this alone decides on lights, vertex program, fog and depth; neighbours mostly share it.
     struct Kind {
-        u32  flags, format, lightMask;
+        u32 flags, format, lightMask;
         bool operator==(const Kind &) const = default;
     };
-    Kind                   m_kind = {};
+    Kind m_kind = {};
     const DxVertexShader * m_program = nullptr;  // null: no kind is selected
-    const DrawEntry *      m_loaded = nullptr;   // of this kind, whose values the device holds
+    const DrawEntry * m_loaded = nullptr;        // of this kind, whose values the device holds
 
     u32 m_dirLights[DX_MAX_LIGHTS];  // slots
     u32 m_omniLights[DX_MAX_LIGHTS];
@@ -163,17 +163,17 @@ private:
     u32 m_omniCount = 0;
     f32 m_ambientSum[4] = {};
 
-    u32                 m_argb = 0;  // the draw's own colour
-    f32                 m_color[4] = {};
+    u32 m_argb = 0;  // the draw's own colour
+    f32 m_color[4] = {};
     const GrMatrix3x4 * m_groups = nullptr;
-    u32                 m_groupCount = 0;
+    u32 m_groupCount = 0;
 
     u32 m_drawCalls = 0;
     u32 m_materials = 0;
     u32 m_materialPasses = 0;
 };
 
-static const f32         ZERO[4] = {};
+static const f32 ZERO[4] = {};
 static const GrMatrix3x4 IDENTITY = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};
 
 static bool SameShader(const DdiCmdShader * a, const DdiCmdShader * b) {
@@ -196,8 +196,8 @@ u32 Batch::DrawRun(u32 index, const DxPass & pass) {
 void Batch::Draw() {
     for (u32 run = s_head; run != CHAIN_END && !Stopped();) {
         const DdiCmdShader * shader = s_entries[run].shader;
-        u32                  behind = s_entries[run].next;  // when there is no pass
-        bool                 lastPass = false;
+        u32 behind = s_entries[run].next;  // when there is no pass
+        bool lastPass = false;
         for (m_passIndex = 0; !lastPass && !Stopped(); m_passIndex++) {
             const DxPass * pass = ShaderBeginPass(m_context, shader->shader, m_passIndex, &lastPass);
             if (!pass) break;
@@ -254,7 +254,7 @@ void Batch::DrawItem(const DrawEntry & entry) {
 
     BufferSelectVertices(m_context, geometry.vertices);
     const u32 first = geometry.vertices->first;
-    HRESULT   result = D3D_OK;
+    HRESULT result = D3D_OK;
     if (geometry.indices) {
         BufferSelectIndices(m_context, geometry.indices);
         result = m_device->DrawIndexedPrimitive(D3DPT_TRIANGLELIST, static_cast<i32>(first), 0,
@@ -291,9 +291,9 @@ void Batch::LoadValues(const DrawEntry & entry) {
 }
 
 void Batch::SelectTextures(const DrawEntry & entry) {
-    u32         count = 0;
+    u32 count = 0;
     const u32 * textures = nullptr;
-    u32         ids[SHADER_MAX_STAGES];
+    u32 ids[SHADER_MAX_STAGES];
     if (!g_ddi.collageGetTextures(entry.material->collage, &count, &textures)) count = 0;
     for (u32 i = 0; i < m_pass->samplerCount; i++) {
         const u32 layer = m_pass->layers[i];
@@ -308,12 +308,12 @@ void Batch::SelectTextures(const DrawEntry & entry) {
 // The slots of the draw's mask, from the highest. All of them light the surroundings.
 void Batch::SelectLights(const DrawEntry & entry) {
     const bool lit = entry.shader->flags & GR_SHADER_LIT && !(entry.geometry.vertices->fvf & D3DFVF_DIFFUSE);
-    const u32  mask = lit ? entry.item->lightMask : 0;
+    const u32 mask = lit ? entry.item->lightMask : 0;
     const bool directional = !(entry.item->flags & GR_MATERIAL_NO_DIRECTIONAL_LIGHT);
     m_dirCount = m_omniCount = 0;
     MemZero(m_ambientSum, sizeof(m_ambientSum));
     for (u32 left = mask; left;) {
-        const u32       slot = 31 - std::countl_zero(left);
+        const u32 slot = 31 - std::countl_zero(left);
         const DxLight & light = m_context->lights[slot];
         left &= ~(1u << slot);
         for (u32 i = 0; i < 3; i++) m_ambientSum[i] += light.ambient[i];
@@ -369,10 +369,10 @@ void Batch::SelectFog(u32 drawFlags) {
 // unless it is drawn in order without having its triangles sorted.
 void Batch::SelectDepth(const DrawEntry & entry) {
     const u32 drawFlags = entry.item->flags, shaderFlags = entry.shader->flags, passFlags = m_pass->flags;
-    u32       func =
+    u32 func =
         m_passIndex && !(passFlags & DX_PASS_DEPTH_LESS_EQUAL || drawFlags & GR_MATERIAL_NO_DEPTH_WRITE)
-                  ? D3DCMP_EQUAL
-                  : D3DCMP_LESSEQUAL;
+            ? D3DCMP_EQUAL
+            : D3DCMP_LESSEQUAL;
     if (drawFlags & GR_MATERIAL_DEPTH_EQUAL) func = D3DCMP_EQUAL;
     if (m_context->depthDisabled) func = D3DCMP_ALWAYS;
     const bool ordered = shaderFlags & GR_SHADER_ORDERED && !(drawFlags & GR_MATERIAL_SORT_MASK);
@@ -395,10 +395,10 @@ void Batch::SelectDepth(const DrawEntry & entry) {
 
 // Only what lies on the plane's positive side is drawn: the plane takes the place of the near one.
 void Batch::FoldClipPlane() {
-    const f32        scale = 0.25f;  // keeps high points near the eye before the far plane
-    const DxMatrix   inverse = DxMatrixInverse(DxMatrixMul(m_selected.projection, m_selected.view));
+    const f32 scale = 0.25f;  // keeps high points near the eye before the far plane
+    const DxMatrix inverse = DxMatrixInverse(DxMatrixMul(m_selected.projection, m_selected.view));
     const GrFloat4 & plane = m_context->clipPlanes[0];
-    DxMatrix         fold = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 0, 0}, {0, 0, 0, 1}}};
+    DxMatrix fold = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 0, 0}, {0, 0, 0, 1}}};
     for (u32 j = 0; j < 4; j++)
         for (u32 i = 0; i < 4; i++) fold.m[2][j] += scale * plane.v[i] * inverse.m[i][j];
     m_selected.projection = DxMatrixMul(fold, m_selected.projection);
@@ -406,7 +406,7 @@ void Batch::FoldClipPlane() {
 
 void Batch::SelectTransform(u32 state) {
     GrMatrix4x4 view = {}, projection = {};
-    Coord3f     eye = {};
+    Coord3f eye = {};
     g_ddi.getViewProjection(state, &view, &projection, &eye);
     m_selected.transformId = state;
     m_selected.view = DxMatrixFromRows(view);
@@ -420,7 +420,7 @@ void Batch::SelectTransform(u32 state) {
     m_selected.viewProj = DxMatrixMul(m_selected.projection, m_selected.view);
     if (!clips || folds || m_context->clipState == state) return;
     const DxMatrix inverse = DxMatrixInverse(m_selected.viewProj);
-    GrMatrix4x4    rows;
+    GrMatrix4x4 rows;
     MemCopy(rows.m, inverse.m, sizeof(rows.m));
     DeviceApplyClipPlanes(m_context, state, &rows);
 }
@@ -428,8 +428,8 @@ void Batch::SelectTransform(u32 state) {
 //===== constants =====
 
 const f32 * Batch::LightConstant(u32 index) const {
-    const u32  light = (index - DX_CONST_LIGHT_DIR_DIFFUSE) % 8;
-    const u32  row = (index - DX_CONST_LIGHT_DIR_DIFFUSE) / 8;
+    const u32 light = (index - DX_CONST_LIGHT_DIR_DIFFUSE) % 8;
+    const u32 row = (index - DX_CONST_LIGHT_DIR_DIFFUSE) / 8;
     const bool omni = index >= DX_CONST_LIGHT_PT_DIFFUSE;
     if (light >= (omni ? m_omniCount : m_dirCount)) return ZERO;
     const DxLight & slot = m_context->lights[omni ? m_omniLights[light] : m_dirLights[light]];
@@ -456,7 +456,7 @@ const f32 * Batch::MaterialConstant(const DrawEntry & entry, u32 index) const {
     const DdiConstant * own = std::partition_point(
         begin, end, [=](const DdiConstant & constant) { return constant.index < index; });
     if (own != end && own->index == index) return own->value;
-    u32              count = 0;
+    u32 count = 0;
     const GrFloat4 * values = g_ddi.deviceGetConstants(m_context->index, &count);
     return index < count ? values[index].v : nullptr;
 }
@@ -478,7 +478,7 @@ void Batch::LoadConstants(const DrawEntry & entry) {
 }
 
 void Batch::LoadMatrix(const DrawEntry & entry, const DxConstantRegister & constant) {
-    const u32        count = std::min(constant.Count(), 4u);
+    const u32 count = std::min(constant.Count(), 4u);
     const DxMatrix * fixed = constant.index == DX_CONST_VIEW         ? &m_selected.view
                              : constant.index == DX_CONST_PROJECTION ? &m_selected.projection
                              : constant.index == DX_CONST_VIEW_PROJ  ? &m_selected.viewProj
@@ -486,10 +486,10 @@ void Batch::LoadMatrix(const DrawEntry & entry, const DxConstantRegister & const
     if (fixed) return SetVsConstants(m_context, constant.First(), fixed->m[0], count);
     if (!m_groups) FetchGroups(entry);
     static const DxMatrix UNIT = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
-    const DxMatrix &      behind = constant.index == DX_CONST_WORLD        ? UNIT
-                                   : constant.index == DX_CONST_WORLD_VIEW ? m_selected.view
-                                                                           : m_selected.viewProj;
-    const DxMatrix        matrix = DxMatrixMulAffine(behind, m_groups[0].m);
+    const DxMatrix & behind = constant.index == DX_CONST_WORLD        ? UNIT
+                              : constant.index == DX_CONST_WORLD_VIEW ? m_selected.view
+                                                                      : m_selected.viewProj;
+    const DxMatrix matrix = DxMatrixMulAffine(behind, m_groups[0].m);
     SetVsConstants(m_context, constant.First(), matrix.m[0], count);
 }
 
@@ -513,7 +513,7 @@ void Batch::FetchGroups(const DrawEntry & entry) {
 void Batch::LoadTexTransform(const DrawEntry & entry, const DxConstantRegister & constant) {
     const u32 stage = constant.index - DX_CONST_TEX_TRANS;
     if (stage >= m_pass->coordCount || m_pass->transforms[stage] == DDI_INVALID_ID) return;
-    const u32           full = m_pass->coords[stage] & VS_TEX_MATRIX_3D;
+    const u32 full = m_pass->coords[stage] & VS_TEX_MATRIX_3D;
     const GrMatrix4x4 * matrix =
         g_ddi.getTexTransformMatrices(entry.item->model, 1, &m_pass->transforms[stage], &full);
     if (!matrix) return;
@@ -524,7 +524,7 @@ void Batch::LoadTexTransform(const DrawEntry & entry, const DxConstantRegister &
 // For whoever writes materials. Once a constant: the log has room for other things too.
 static void ReportMissing(u32 constant, u32 model) {
     static TArray<u8> s_reported;
-    u8 *              reported = DxSlot(&s_reported, constant);
+    u8 * reported = DxSlot(&s_reported, constant);
     if (!reported || std::exchange(*reported, u8{1})) return;
     LogMsg(LOG_INFO, "Shader constant %u (\"%s\") has not been set (model=0x%x).", constant,
            g_ddi.materialConstantGetName(constant), g_ddi.modelGetTag(model));
@@ -590,7 +590,7 @@ static IDirect3DVertexDeclaration9 * GetDeclaration(DxDeviceContext * context, u
     for (const DxDeclaration & known : context->declarations)
         if (known.fvf == fvf) return known.declaration;
     D3DVERTEXELEMENT9 elements[DX_FVF_MAX_ELEMENTS];
-    DxDeclaration     made = {fvf, nullptr};
+    DxDeclaration made = {fvf, nullptr};
     DxFvfGetElements(fvf, elements);
     if (!DxReport(context->device->CreateVertexDeclaration(elements, &made.declaration))) return nullptr;
     context->declarations.Add(made);

@@ -33,22 +33,22 @@ struct DxSelected {
     u32 fogFlags;  // GR_MATERIAL_NO_FOG and GR_MATERIAL_NO_MULTISAMPLE, as the device has them
 
     // programs and buffers
-    u32                      vertexFormat;
-    IDirect3DPixelShader9 *  pixelShader;
+    u32 vertexFormat;
+    IDirect3DPixelShader9 * pixelShader;
     IDirect3DVertexShader9 * vertexShader;
     IDirect3DVertexBuffer9 * vertexBuffer;
-    u32                      vertexStride;
-    IDirect3DIndexBuffer9 *  indexBuffer;
+    u32 vertexStride;
+    IDirect3DIndexBuffer9 * indexBuffer;
 
     // the transform state, and what follows from it
-    u32      transformId;
-    f32      cameraPosition[4];
+    u32 transformId;
+    f32 cameraPosition[4];
     DxMatrix view;
     DxMatrix projection;
     DxMatrix viewProj;
 };
 
-u32  DrawBatchExecute(DxDeviceContext * context, const DdiCmdBatch & batch);
+u32 DrawBatchExecute(DxDeviceContext * context, const DdiCmdBatch & batch);
 void DrawSelectedReset(DxDeviceContext * context);           // the device has its default state
 void DrawPlainState(DxDeviceContext * context);              // all colours, no depth, no fog
 void DrawForgetVertexFormat(DxDeviceContext * context);      // somebody else has set it

@@ -104,7 +104,7 @@ static u32 BindTarget(DxDeviceContext * context, IDirect3DSurface9 * target, IDi
 
 static u32 BindTexture(DxDeviceContext * context, const DdiCmdRenderTarget & command) {
     DxSurface target;
-    u32       result = TextureGetSurface(context, command.texture, false, true, &target);
+    u32 result = TextureGetSurface(context, command.texture, false, true, &target);
     if (result != DDI_OK) return result;
     IDirect3DSurface9 * depth = nullptr;
     result = ChooseDepth(context, target, command.useDepthBuffer, &depth);
@@ -150,8 +150,8 @@ void DeviceApplyViewport(DxDeviceContext * context) {
         return static_cast<u32>(std::lrint(std::isnan(at) ? 0 : at));
     };
     const Rect2f & view = context->viewport;
-    const u32      left = place(view.x0, width), right = place(view.x1, width);
-    const u32      top = place(1 - view.y1, height), bottom = place(1 - view.y0, height);
+    const u32 left = place(view.x0, width), right = place(view.x1, width);
+    const u32 top = place(1 - view.y1, height), bottom = place(1 - view.y0, height);
     if (right < left || bottom < top) {
         LogMsg(LOG_ERROR, "rt 0x%x, width %u, height %u, bb width %u, bb height %u", context->devRenderTarget,
                width, height, context->backBufferDesc.Width, context->backBufferDesc.Height);
@@ -176,7 +176,7 @@ bool DeviceApplyClipPlanes(DxDeviceContext * context, u32 state, const GrMatrix4
     context->clipState = state;
     if (context->desc.compatFlags & DX_COMPAT_NO_CLIP_PLANES) return true;
     bool done = true;
-    u32  index = 0;
+    u32 index = 0;
     for (const GrFloat4 & plane : context->clipPlanes) {
         GrFloat4 moved = plane;
         for (u32 j = 0; matrix && j < 4; j++) {

@@ -3,7 +3,7 @@
 u32 DxFvfFromGr(GrFvf grfvf) {
     static const struct {
         GrFvf grfvf;
-        u32   format;
+        u32 format;
     } BITS[] = {
         {GR_FVF_POSITION | GR_FVF_GROUP, D3DFVF_XYZB1 | D3DFVF_LASTBETA_D3DCOLOR},
         {GR_FVF_POSITION, D3DFVF_XYZ},
@@ -27,8 +27,8 @@ u32 DxFvfFromGr(GrFvf grfvf) {
 u32 DxFvfGetElements(u32 format, D3DVERTEXELEMENT9 elements[DX_FVF_MAX_ELEMENTS]) {
     static const struct {
         u32 formatBits;
-        u8  type;
-        u8  usage;
+        u8 type;
+        u8 usage;
     } ELEMENTS[] = {
         {D3DFVF_XYZ, D3DDECLTYPE_FLOAT3, D3DDECLUSAGE_POSITION},
         {D3DFVF_LASTBETA_D3DCOLOR, D3DDECLTYPE_D3DCOLOR, D3DDECLUSAGE_BLENDINDICES},
@@ -40,8 +40,8 @@ u32 DxFvfGetElements(u32 format, D3DVERTEXELEMENT9 elements[DX_FVF_MAX_ELEMENTS]
         {D3DFVF_TANGENT_FRAME, D3DDECLTYPE_D3DCOLOR, D3DDECLUSAGE_TANGENT},
         {D3DFVF_TANGENT_FRAME, D3DDECLTYPE_D3DCOLOR, D3DDECLUSAGE_BINORMAL},
     };
-    u32  count = 0;
-    u16  offset = 0;
+    u32 count = 0;
+    u16 offset = 0;
     auto add = [&](u8 type, u8 usage, u8 usageIndex) {
         elements[count++] = {0, offset, type, 0, usage, usageIndex};
         offset += type == D3DDECLTYPE_FLOAT3 ? 12 : type == D3DDECLTYPE_FLOAT2 ? 8 : 4;

@@ -20,4 +20,4 @@ constexpr u32 DxFvfTexCount(u32 format) { return (format & D3DFVF_TEXCOUNT_MASK)
 u32 DxFvfFromGr(GrFvf grfvf);
 // The elements of a vertex with their offsets, D3DDECL_END included; gives their count.
 constexpr u32 DX_FVF_MAX_ELEMENTS = 16;
-u32           DxFvfGetElements(u32 format, D3DVERTEXELEMENT9 elements[DX_FVF_MAX_ELEMENTS]);
+u32 DxFvfGetElements(u32 format, D3DVERTEXELEMENT9 elements[DX_FVF_MAX_ELEMENTS]);

@@ -30,7 +30,7 @@ static f32 TriangleDepth(u32 mode, f32 a, f32 b, f32 c) {
 template <u32 BITS>
 static SortItem * RadixSort(SortItem * items, SortItem * other, u32 count) {
     const u32 buckets = 1 << BITS, passes = (32 + BITS - 1) / BITS;
-    u32       starts[passes][buckets] = {};
+    u32 starts[passes][buckets] = {};
     for (u32 i = 0; i < count; i++)
         for (u32 pass = 0; pass < passes; pass++)
             starts[pass][items[i].key >> (pass * BITS) & (buckets - 1)]++;
@@ -46,14 +46,14 @@ static SortItem * RadixSort(SortItem * items, SortItem * other, u32 count) {
 
 void BufferSortTriangles(u32 mode, u32 indexCount, u16 * indices, const f32 * depths) {
     static TArray<SortItem> s_items;
-    static TArray<u16>      s_copy;
-    const u32               triangles = indexCount / 3;
+    static TArray<u16> s_copy;
+    const u32 triangles = indexCount / 3;
     if (triangles < 2) return;
     s_items.SetCount(triangles * 2);
     s_copy.SetCount(triangles * 3);
     MemCopy(s_copy.Data(), indices, triangles * usize{6});
     const u16 * copy = s_copy.Data();
-    SortItem *  items = s_items.Data();
+    SortItem * items = s_items.Data();
     for (u32 i = 0; i < triangles; i++) {
         const u16 * t = copy + i * 3;
         items[i] = {FarFirst(TriangleDepth(mode, depths[t[0]], depths[t[1]], depths[t[2]])), i};
@@ -86,26 +86,26 @@ static GrFvf ChooseFormat(GrFvf fvf, u32 shaderFlags) {
 }
 
 static u32 HighestGroup(const void * vertices, u32 count, GrFvf fvf) {
-    const u32  stride = GrFvfGetStride(fvf);
+    const u32 stride = GrFvfGetStride(fvf);
     const u8 * group = static_cast<const u8 *>(vertices) + 12;  // behind the position
-    u32        highest = 0;
+    u32 highest = 0;
     for (u32 i = 0; i < count; i++, group += stride) highest = std::max<u32>(highest, *group);
     return highest;
 }
 
 struct Indices {
-    u32         count = 0;
+    u32 count = 0;
     const u16 * data = nullptr;
-    u32         vertexCount = 0;
+    u32 vertexCount = 0;
 };
 
 static void BuildVertices(DxDeviceContext * context, const DdiCmdDraw & draw, u32 shaderFlags,
                           const Indices & indices, DxGeometry * geometry) {
-    u32          count = 0;
+    u32 count = 0;
     const void * source = nullptr;
-    GrFvf        sourceFvf = 0;
+    GrFvf sourceFvf = 0;
     if (!g_ddi.geosetGetVertices(draw.geometry, &count, &source, &sourceFvf) || !count) return;
-    GrFvf            fvf = ChooseFormat(sourceFvf, shaderFlags);
+    GrFvf fvf = ChooseFormat(sourceFvf, shaderFlags);
     const GrMatrix * matrices = nullptr;
     if (fvf & GR_FVF_GROUP) {
         const bool tooMany = HighestGroup(source, count, sourceFvf) >= context->maxBones;
@@ -117,7 +117,7 @@ static void BuildVertices(DxDeviceContext * context, const DdiCmdDraw & draw, u3
         }
     }
     DxBufferAlloc * alloc = BufferAllocate(context, DxFvfFromGr(fvf), GrFvfGetStride(fvf), count, matrices);
-    void *          dest = alloc ? BufferLock(context, alloc) : nullptr;
+    void * dest = alloc ? BufferLock(context, alloc) : nullptr;
     if (!dest) {
         if (!matrices) BufferRelease(context, alloc);
         return;
@@ -130,7 +130,7 @@ static void BuildVertices(DxDeviceContext * context, const DdiCmdDraw & draw, u3
 
 static DxBufferAlloc * WriteIndices(DxDeviceContext * context, const u16 * indices, u32 count, bool dynamic) {
     DxBufferAlloc * alloc = BufferAllocate(context, 0, sizeof(u16), count, dynamic);
-    void *          dest = alloc ? BufferLock(context, alloc) : nullptr;
+    void * dest = alloc ? BufferLock(context, alloc) : nullptr;
     if (!dest) {
         if (!dynamic) BufferRelease(context, alloc);
         return nullptr;
@@ -142,9 +142,9 @@ static DxBufferAlloc * WriteIndices(DxDeviceContext * context, const u16 * indic
 
 static DxBufferAlloc * BuildSortedIndices(DxDeviceContext * context, const DdiCmdDraw & draw,
                                           const Indices & indices) {
-    u32              count = 0;
-    const void *     vertices = nullptr;
-    GrFvf            fvf = 0;
+    u32 count = 0;
+    const void * vertices = nullptr;
+    GrFvf fvf = 0;
     const GrFloat4 * planes = g_ddi.getGroupDepthRows(draw.state, draw.model, draw.submodel);
     s_sortedIndices.SetCount(indices.count);
     MemCopy(s_sortedIndices.Data(), indices.data, indices.count * sizeof(u16));
@@ -208,8 +208,8 @@ void BufferFreeGeoset(DxDeviceContext * context, u32 geoset) {
 
 void BufferGetDynaset(DxDeviceContext * context, const DdiCmdDraw & draw, DxGeometry * geometry) {
     const GrFvf fvf = g_ddi.dynasetGetFvf(draw.geometry);
-    const u32   vertexCount = g_ddi.dynasetGetVertexCount(draw.geometry);
-    const u32   indexCount = g_ddi.dynasetGetIndexCount(draw.geometry);
+    const u32 vertexCount = g_ddi.dynasetGetVertexCount(draw.geometry);
+    const u32 indexCount = g_ddi.dynasetGetIndexCount(draw.geometry);
     if (!vertexCount || !fvf) return;
     DxBufferAlloc * vertices =
         BufferAllocate(context, DxFvfFromGr(fvf), GrFvfGetStride(fvf), vertexCount, true);
@@ -219,7 +219,7 @@ void BufferGetDynaset(DxDeviceContext * context, const DdiCmdDraw & draw, DxGeom
 
     void * vertexData = BufferLock(context, vertices);
     void * indexData = vertexData && indices ? BufferLock(context, indices) : nullptr;
-    bool   written = false;
+    bool written = false;
     if (vertexData && (indexData || !indices))
         written = g_ddi.dynasetOutputVertices(vertexCount, vertexData, fvf, indexCount,
                                               static_cast<u16 *>(indexData), draw.geometry, draw.state,

@@ -27,7 +27,7 @@ static f64 Cofactor(const DxMatrix & matrix, u32 i, u32 j) {
 
 DxMatrix DxMatrixInverse(const DxMatrix & matrix) {
     DxMatrix out = {};
-    f64      determinant = 0;
+    f64 determinant = 0;
     for (u32 j = 0; j < 4; j++) determinant += matrix.m[0][j] * Cofactor(matrix, 0, j);
     if (!(determinant > SMALLEST_DETERMINANT)) return out;
     for (u32 i = 0; i < 4; i++)

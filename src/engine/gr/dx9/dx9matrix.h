@@ -21,7 +21,7 @@ inline DxMatrix DxMatrixFromRows(const GrMatrix4x4 & rows) {  // transposes
 inline DxMatrix DxMatrixMulAffine(const DxMatrix & a, const f32 (*rows)[4]) {
     const __m128 b0 = _mm_loadu_ps(rows[0]), b1 = _mm_loadu_ps(rows[1]), b2 = _mm_loadu_ps(rows[2]);
     const __m128 b3 = _mm_setr_ps(0, 0, 0, 1);
-    DxMatrix     out;
+    DxMatrix out;
     for (u32 i = 0; i < 4; i++) {
         const __m128 row = _mm_load_ps(a.m[i]);
         const __m128 xy = _mm_add_ps(_mm_mul_ps(_mm_shuffle_ps(row, row, 0x00), b0),

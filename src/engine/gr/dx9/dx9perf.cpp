@@ -23,13 +23,13 @@ struct LineVertex {
 };
 struct TextVertex {
     LineVertex at;
-    f32        u, v;
+    f32 u, v;
 };
 static_assert(sizeof(LineVertex) == 20 && sizeof(TextVertex) == 28);
 
 struct TextBlock {  // rows of text in one texture, and where they are shown
-    IDirect3DTexture9 *     texture = nullptr;
-    u32                     height = 1;
+    IDirect3DTexture9 * texture = nullptr;
+    u32 height = 1;
     std::vector<TextVertex> quads;
 
     ~TextBlock() { DxRelease(&texture); }
@@ -38,23 +38,23 @@ struct TextBlock {  // rows of text in one texture, and where they are shown
 };
 
 struct PerfGraph {
-    u32                                  id;
-    u32                                  position = 0;  // of the next value
-    Coord2u                              dims = {};     // of the picture that it is laid out for
-    bool                                 stale = true;
-    f32                                  minimum, maximum;
-    f32                                  top = 0, bottom = 0;
-    std::vector<u32>                     colors;
+    u32 id;
+    u32 position = 0;   // of the next value
+    Coord2u dims = {};  // of the picture that it is laid out for
+    bool stale = true;
+    f32 minimum, maximum;
+    f32 top = 0, bottom = 0;
+    std::vector<u32> colors;
     std::vector<std::vector<LineVertex>> series;
-    std::vector<LineVertex>              lines;  // two a line
-    u32                                  toggleCount, toggles;
-    TextBlock                            headers, scale, names, switches;
+    std::vector<LineVertex> lines;  // two a line
+    u32 toggleCount, toggles;
+    TextBlock headers, scale, names, switches;
 };
 
 struct DxPerfDisplay {
-    bool                                    visible = true;
-    u32                                     shown = 0;  // 0: none yet
-    std::vector<std::unique_ptr<PerfGraph>> graphs;     // by the core's id
+    bool visible = true;
+    u32 shown = 0;                                   // 0: none yet
+    std::vector<std::unique_ptr<PerfGraph>> graphs;  // by the core's id
 };
 
 //===== text =====
@@ -82,7 +82,7 @@ void TextBlock::Show(u32 row, f32 x, f32 y, u32 color) {
     y = std::floor(y) - 0.5f;
     const f32 v0 = static_cast<f32>(row * ROW) / static_cast<f32>(height),
               v1 = static_cast<f32>(row * ROW + ROW) / static_cast<f32>(height);
-    const f32        right = x + TEXT_WIDTH, bottom = y + ROW;
+    const f32 right = x + TEXT_WIDTH, bottom = y + ROW;
     const TextVertex corners[] = {{{x, y, 0, 1, color}, 0, v0},
                                   {{right, y, 0, 1, color}, 1, v0},
                                   {{x, bottom, 0, 1, color}, 0, v1},
@@ -113,9 +113,9 @@ static std::unique_ptr<PerfGraph> MakeGraph(DxDeviceContext * context, u32 id) {
         graph->switches.Build(context->device, CopyNames(description.toggleNames, graph->toggleCount));
     graph->headers.Build(context->device, {description.title, u"Legend", u"Toggles"});
     std::vector<std::u16string> labels;
-    const f32                   range = graph->maximum - graph->minimum;
+    const f32 range = graph->maximum - graph->minimum;
     for (u32 row = 0; row < 10; row++) {
-        char16_t  text[32];
+        char16_t text[32];
         const f64 value = graph->minimum + range * static_cast<f32>(row + 1) / 10;
         if (std::fmod(range, 10.0f) < 0.01f)
             StrPrintf(text, ArrayLength(text), u"%0.0f", value);
@@ -149,7 +149,7 @@ u32 PerfAddValues(DxDeviceContext * context, const DdiCmdPerfGraphValues & comma
 
 void PerfShowNext(DxDeviceContext * context, bool previous) {
     DxPerfDisplay * display = context->perfDisplay;
-    const u32       count = display ? static_cast<u32>(display->graphs.size()) : 0;
+    const u32 count = display ? static_cast<u32>(display->graphs.size()) : 0;
     for (u32 i = 1; i <= count; i++) {
         const u32 index = (display->shown + (previous ? count - i : i)) % count;
         if (!display->graphs[index]) continue;
@@ -168,7 +168,7 @@ static PerfGraph * Shown(DxDeviceContext * context) {
 
 void PerfToggle(DxDeviceContext * context, u32 key) {
     PerfGraph * graph = Shown(context);
-    const bool  digit = key >= '0' && key <= '9', letter = key >= 'a' && key <= 'z';
+    const bool digit = key >= '0' && key <= '9', letter = key >= 'a' && key <= 'z';
     if (!graph || (!digit && !letter)) return;
     graph->toggles ^= 1u << (digit ? key - '0' : (key - 'a' + 10) % 32);
     graph->stale = true;
@@ -204,7 +204,7 @@ static void LaySwitches(PerfGraph * graph, f32 left, f32 top) {
     AddBox(graph, left, top, left + LEGEND_WIDTH, top + static_cast<f32>(SWITCH_ROW * graph->toggleCount));
     graph->headers.Show(2, left + 1, top - ROW, WHITE);
     for (u32 i = 0; i < graph->toggleCount; i++) {
-        const f32  x = left + 2, y = top + 2 + static_cast<f32>(SWITCH_ROW * i);
+        const f32 x = left + 2, y = top + 2 + static_cast<f32>(SWITCH_ROW * i);
         const bool on = graph->toggles >> i & 1;
         AddBox(graph, x, y, x + 16, y + 16);
         if (on) {

@@ -17,8 +17,8 @@ public:
 
 private:
     const Dx9sTechnique * ChooseTechnique(const Dx9sFile & file) const;
-    void                  PreparePass(const Dx9sFile & file, const Dx9sPass & source, const DdiChunk & chunk);
-    void                  PrepareSamplers(const Dx9sFile & file, const Dx9sPass & source, DxPass * pass);
+    void PreparePass(const Dx9sFile & file, const Dx9sPass & source, const DdiChunk & chunk);
+    void PrepareSamplers(const Dx9sFile & file, const Dx9sPass & source, DxPass * pass);
 
     struct Prepared {
         u32 pixelProgram;
@@ -26,7 +26,7 @@ private:
         u32 renderWords;  // of the block in m_states, then a block a sampler
         u32 states;
     };
-    Prepared    m_prepared[SHADER_MAX_PASSES];
+    Prepared m_prepared[SHADER_MAX_PASSES];
     TArray<u32> m_states;
 };
 
@@ -61,8 +61,8 @@ DxPrecompiledShader::~DxPrecompiledShader() {
 
 // The first that the quality setting allows; failing that the last that the device can do.
 const Dx9sTechnique * DxPrecompiledShader::ChooseTechnique(const Dx9sFile & file) const {
-    const DxDeviceDesc &  desc = m_context->desc;
-    const u32             level = m_context->shaderLevel;
+    const DxDeviceDesc & desc = m_context->desc;
+    const u32 level = m_context->shaderLevel;
     const Dx9sTechnique * candidate = nullptr;
     if (!level) return nullptr;
     for (const Dx9sTechnique & technique : file.techniques) {
@@ -86,10 +86,10 @@ const Dx9sTechnique * DxPrecompiledShader::ChooseTechnique(const Dx9sFile & file
 void DxPrecompiledShader::PreparePass(const Dx9sFile & file, const Dx9sPass & source,
                                       const DdiChunk & chunk) {
     DxShaderCache * cache = m_context->shaders.cache;
-    DxPass *        pass = &m_passes[m_passCount];
-    Prepared *      prepared = &m_prepared[m_passCount++];
-    const u32       flags = chunk.shaderFlags;
-    const u32       known =
+    DxPass * pass = &m_passes[m_passCount];
+    Prepared * prepared = &m_prepared[m_passCount++];
+    const u32 flags = chunk.shaderFlags;
+    const u32 known =
         VS_FEATURE_COLOR | VS_FEATURE_DUAL | VS_FEATURE_FACING | VS_FEATURE_WRAPPED | VS_FEATURE_HALF_COLOR;
 
     prepared->pixelProgram = cache->AddProgram(file.programs[source.pixelProgram]);
@@ -129,7 +129,7 @@ void DxPrecompiledShader::PreparePass(const Dx9sFile & file, const Dx9sPass & so
 // A sampler that is meant to be coarse keeps its filters, and so do all behind it.
 static bool Sharpen(DxBlockWriter * block, u32 anisotropy) {
     const DxStateBank & bank = block->banks[0];
-    auto                set = [&](u32 state) { return bank.changed >> state & 1; };
+    auto set = [&](u32 state) { return bank.changed >> state & 1; };
     if (set(D3DSAMP_MINFILTER) && bank.values[D3DSAMP_MINFILTER] == D3DTEXF_POINT) return false;
     if (set(D3DSAMP_MIPFILTER) && bank.values[D3DSAMP_MIPFILTER] <= D3DTEXF_POINT) return false;
     if (set(D3DSAMP_MAXANISOTROPY) && bank.values[D3DSAMP_MAXANISOTROPY] > anisotropy) return false;
@@ -141,7 +141,7 @@ static bool Sharpen(DxBlockWriter * block, u32 anisotropy) {
 
 void DxPrecompiledShader::PrepareSamplers(const Dx9sFile & file, const Dx9sPass & source, DxPass * pass) {
     const u32 caps = DeviceGetMetric(m_context, GR_METRIC_CAPS);
-    bool      sharpen = DeviceGetMetric(m_context, GR_METRIC_ANISOTROPIC) == 1 && caps & DX_CAP_ANISOTROPY_4;
+    bool sharpen = DeviceGetMetric(m_context, GR_METRIC_ANISOTROPIC) == 1 && caps & DX_CAP_ANISOTROPY_4;
     pass->samplerCount = source.samplerCount;
     for (u32 i = 0; i < source.samplerCount; i++) {
         const Dx9sSampler & sampler = file.samplers[source.samplers[i]];
@@ -174,8 +174,8 @@ static u32 ChooseFogColor(u32 passFlags, u32 sceneColor) {
 
 void DxPrecompiledShader::SetPassStates(u32 index) {
     const Prepared & prepared = m_prepared[index];
-    DxPass *         pass = &m_passes[index];
-    const u32 *      block = m_states.Data() + prepared.states;
+    DxPass * pass = &m_passes[index];
+    const u32 * block = m_states.Data() + prepared.states;
     static const u32 NONE[2] = {};
     if (prepared.renderWords)
         ApplyRenderStates(m_context, prepared.renderWords, block);

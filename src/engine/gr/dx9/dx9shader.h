@@ -33,33 +33,33 @@ enum EDxPass : u32 {  // flags of a pass; files use the same numbers
 const u32 DX_TEX_TRANSFORM_PERTURBS = 0x100;  // in a transform word, beside the transform's index
 
 struct DxPass {
-    u32                     flags = 0;
-    u32                     features = 0;  // EVsFeature
-    u32                     vertexProgram = DX_NO_PROGRAM;
-    u32                     samplerCount = 0;
-    u32                     coordCount = 0;
-    u32                     layers[SHADER_MAX_STAGES];      // textures of the collage, or -1
-    u32                     coords[SHADER_MAX_STAGES];      // EVsTexWord
-    u32                     coordsId = 0;                   // of these, in the cache
-    u32                     transforms[SHADER_MAX_STAGES];  // texture transforms of the model, or -1
-    const DxConstantTable * pixelConstants = nullptr;       // of the pixel program, once the pass has begun
+    u32 flags = 0;
+    u32 features = 0;  // EVsFeature
+    u32 vertexProgram = DX_NO_PROGRAM;
+    u32 samplerCount = 0;
+    u32 coordCount = 0;
+    u32 layers[SHADER_MAX_STAGES];                     // textures of the collage, or -1
+    u32 coords[SHADER_MAX_STAGES];                     // EVsTexWord
+    u32 coordsId = 0;                                  // of these, in the cache
+    u32 transforms[SHADER_MAX_STAGES];                 // texture transforms of the model, or -1
+    const DxConstantTable * pixelConstants = nullptr;  // of the pixel program, once the pass has begun
 };
 
 class DxShader {
 public:
     virtual ~DxShader() = default;
-    virtual bool   IsValid() = 0;                // the device can draw all of it
-    virtual void   SetPassStates(u32 pass) = 0;  // pass: below PassCount
-    u32            PassCount() const { return m_passCount; }
+    virtual bool IsValid() = 0;                // the device can draw all of it
+    virtual void SetPassStates(u32 pass) = 0;  // pass: below PassCount
+    u32 PassCount() const { return m_passCount; }
     const DxPass * Pass(u32 pass) const { return &m_passes[pass]; }
 
 protected:
     DxShader(DxDeviceContext * context, u32 shaderId) : m_context(context), m_shaderId(shaderId) {}
 
     DxDeviceContext * m_context;
-    const u32         m_shaderId;
-    u32               m_passCount = 0;
-    DxPass            m_passes[SHADER_MAX_PASSES];
+    const u32 m_shaderId;
+    u32 m_passCount = 0;
+    DxPass m_passes[SHADER_MAX_PASSES];
 };
 
 DxShader * DxStageShaderCreate(DxDeviceContext * context, u32 shaderId);
@@ -67,14 +67,14 @@ DxShader * DxPrecompiledShaderCreate(DxDeviceContext * context, u32 shaderId);  
 
 struct DxShaders {
     TArray<DxShader *> shaderArray;  // by the core's id
-    DxShaderCache *    cache = nullptr;
+    DxShaderCache * cache = nullptr;
 };
 
 DxShader * ShaderGet(DxDeviceContext * context, u32 shaderId);  // makes it on first use
-u32        ShaderValidate(DxDeviceContext * context, u32 shaderId);
-void       ShaderFree(DxDeviceContext * context, u32 shaderId);
-void       ShaderDestroyAll(DxDeviceContext * context);
-void       ShaderStateReset(DxDeviceContext * context);  // after the device was made or reset
+u32 ShaderValidate(DxDeviceContext * context, u32 shaderId);
+void ShaderFree(DxDeviceContext * context, u32 shaderId);
+void ShaderDestroyAll(DxDeviceContext * context);
+void ShaderStateReset(DxDeviceContext * context);  // after the device was made or reset
 
 // The pass that now holds on the device; null: the material has no such pass.
 const DxPass * ShaderBeginPass(DxDeviceContext * context, u32 shaderId, u32 pass, bool * lastPass);

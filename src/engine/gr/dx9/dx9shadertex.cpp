@@ -5,9 +5,9 @@ const u32 MAX_COLOR_OUT = 2;
 
 // One stage's coordinates on their way through the steps that its word asks for.
 struct Dx9shadergen::Coords {
-    u32  reg;
-    bool three;           // three components count, not two
-    u32  own = REG_NONE;  // a temporary of this word alone
+    u32 reg;
+    bool three;          // three components count, not two
+    u32 own = REG_NONE;  // a temporary of this word alone
 };
 
 static u32 WordVector(u32 word) { return word & 0xF; }
@@ -34,8 +34,8 @@ void Dx9shadergen::VsTexCoords(u32 count, const u32 * words) {
 }
 
 void Dx9shadergen::WriteCoords(u32 index, u32 word, u32 to, bool toColor) {
-    const u32  vector = WordVector(word);
-    const u32  space = WordSpace(word);
+    const u32 vector = WordVector(word);
+    const u32 space = WordSpace(word);
     const bool missingSet = vector < VS_VECTOR_EYE && vector >= DxFvfTexCount(m_format);
     if (word == VS_TEX_NONE || missingSet) {
         Emit(SHADER_MOV, To(to, toColor ? MASK_XYZW : MASK_XY), From(Literal(0)));
@@ -82,9 +82,9 @@ void Dx9shadergen::MapToUnitSquare(Coords * coords) {
 // The stage's texture matrix applied to (x, y, 1, 1) or (x, y, z, 1).
 void Dx9shadergen::Transform(Coords * coords, u32 index, u32 word) {
     const bool flat = word & VS_TEX_MATRIX_2D;
-    const u32  matrix = ConstReg(DX_CONST_TEX_TRANS + index, 3);
-    const u32  source = AllocTemp();
-    const u32  t = coords->own == REG_NONE ? AllocTemp() : coords->own;
+    const u32 matrix = ConstReg(DX_CONST_TEX_TRANS + index, 3);
+    const u32 source = AllocTemp();
+    const u32 t = coords->own == REG_NONE ? AllocTemp() : coords->own;
     Emit(SHADER_MOV, To(source, flat ? MASK_XY : MASK_XYZ), From(coords->reg));
     Emit(SHADER_MOV, To(source, flat ? MASK_ZW : MASK_W), From(Literal(1)));
     if (flat) coords->three = false;

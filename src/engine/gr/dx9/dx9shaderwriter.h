@@ -13,9 +13,9 @@ const u32 REG_NONE = 0xFFFFFFFF;
 const u32 LITERAL_FIRST = 512;
 
 constexpr u32 Reg(ShaderFile type, u32 number) { return type << 28 | number; }
-const u32     REG_POSITION_OUT = Reg(SHADER_RASTER, 0);
-const u32     REG_FOG_OUT = Reg(SHADER_RASTER, 1);
-const u32     REG_ADDRESS = Reg(SHADER_ADDRESS, 0);
+const u32 REG_POSITION_OUT = Reg(SHADER_RASTER, 0);
+const u32 REG_FOG_OUT = Reg(SHADER_RASTER, 1);
+const u32 REG_ADDRESS = Reg(SHADER_ADDRESS, 0);
 
 enum EVsInput : u32 {
     VS_INPUT_POSITION = Reg(SHADER_INPUT, 0),
@@ -58,9 +58,9 @@ public:
 
 private:
     // registers
-    u32  ConstReg(u32 constant, u32 count);
-    u32  Literal(f32 value);
-    u32  AllocTemp();
+    u32 ConstReg(u32 constant, u32 count);
+    u32 Literal(f32 value);
+    u32 AllocTemp();
     void FreeTemp(u32 reg);
     void Emit(ShaderOp op, u32 to, u32 a);
     void Emit(ShaderOp op, u32 to, u32 a, u32 b);
@@ -73,7 +73,7 @@ private:
     void Declare(u32 input, u32 usage, u32 usageIndex = 0);
     void ReadGroup();
     void ReadTangentFrame();
-    u32  FrameVector(u32 formatBit, u32 input);
+    u32 FrameVector(u32 formatBit, u32 input);
     void WritePosition(bool keepClip);
     void WriteColors();
     void WriteLitColors(u32 features);
@@ -87,20 +87,20 @@ private:
     void FogByHeight();
 
     // shared values (dx9shadertex.cpp)
-    u32  Vector(u32 vector, u32 space);
-    u32  Unhandled(u32 vector, u32 space);
-    u32  EyeVector(u32 space);
-    u32  HalfAngleVector(u32 space);
-    u32  ToLightVector(u32 space);
-    u32  NormalVector(u32 space);
-    u32  PositionVector(u32 space);
-    u32  DepthVector(u32 space);
-    u32  WorldRows();
+    u32 Vector(u32 vector, u32 space);
+    u32 Unhandled(u32 vector, u32 space);
+    u32 EyeVector(u32 space);
+    u32 HalfAngleVector(u32 space);
+    u32 ToLightVector(u32 space);
+    u32 NormalVector(u32 space);
+    u32 PositionVector(u32 space);
+    u32 DepthVector(u32 space);
+    u32 WorldRows();
     void ToObject(u32 to, u32 worldVector);
     void ToTangent(u32 vector);
     void Normalize(u32 reg);
-    u32  Facing();
-    u32  ViewDepth();
+    u32 Facing();
+    u32 ViewDepth();
     static u32 (Dx9shadergen::*const COMPUTE[])(u32 space);  // by vector, from VS_VECTOR_EYE on
 
     // texture coordinates (dx9shadertex.cpp)
@@ -112,21 +112,21 @@ private:
     void Transform(Coords * coords, u32 index, u32 word);
 
     // A program may ask for more than the vertex has.
-    u32  OrZero(u32 reg) { return reg == REG_NONE ? Literal(0) : reg; }
+    u32 OrZero(u32 reg) { return reg == REG_NONE ? Literal(0) : reg; }
     bool HasNormal() const { return m_format & (D3DFVF_NORMAL | D3DFVF_TANGENT_FRAME); }
 
-    TArray<u32> *                m_tokens;
+    TArray<u32> * m_tokens;
     TArray<DxConstantRegister> * m_constants;
-    const u32                    m_keyWord;
-    const u32                    m_format;
-    const u32                    m_boneLimit;
-    const bool                   m_skinned;
-    bool                         m_failed = false;
-    u32                          m_constRegIndex = 0;
-    u32                          m_tempRegisters = 0;
-    u32                          m_constRegs[DX_CONSTS];
-    TArray<f32>                  m_literals;
-    TArray<u32>                  m_literalTokens;  // where the program names one
+    const u32 m_keyWord;
+    const u32 m_format;
+    const u32 m_boneLimit;
+    const bool m_skinned;
+    bool m_failed = false;
+    u32 m_constRegIndex = 0;
+    u32 m_tempRegisters = 0;
+    u32 m_constRegs[DX_CONSTS];
+    TArray<f32> m_literals;
+    TArray<u32> m_literalTokens;  // where the program names one
 
     struct {
         u32 normal;  // the vertex's own, in object space; it may have none

@@ -42,10 +42,10 @@ static const StageOp OPS[GR_TEXOPS] = {
 // How a pass meets the frame buffer. Fog must leave alone what a pass adds or multiplies: it takes the
 // colour that changes nothing there.
 struct BlendOp {
-    u8   source;  // D3DBLEND
-    u8   dest;
+    u8 source;  // D3DBLEND
+    u8 dest;
     bool alphaTest;
-    u8   fog;
+    u8 fog;
 };
 enum : u8 {
     FOG_SCENE,
@@ -82,7 +82,7 @@ static const BlendOp BLENDS[GR_TEXOPS] = {
 };
 
 // Coordinate words for GR_COORDS_POSITION, NORMAL and REFLECT: all as seen from the eye.
-const u32        IN_VIEW = VS_SPACE_VIEW << 4;
+const u32 IN_VIEW = VS_SPACE_VIEW << 4;
 static const u32 GENERATED[] = {IN_VIEW | VS_VECTOR_POSITION, IN_VIEW | VS_VECTOR_NORMAL,
                                 IN_VIEW | VS_VECTOR_EYE | VS_TEX_REFLECT};
 
@@ -113,9 +113,9 @@ private:
     void CompileRenderStates(const GrStageDef & terminal, u32 shaderFlags, bool hardAlpha);
 
     TArray<u32> m_states;  // of all passes, block behind block
-    u32         m_stateOffset[SHADER_MAX_PASSES];
-    u32         m_stageCount[SHADER_MAX_PASSES] = {};  // with the terminator
-    u8          m_fog[SHADER_MAX_PASSES];
+    u32 m_stateOffset[SHADER_MAX_PASSES];
+    u32 m_stageCount[SHADER_MAX_PASSES] = {};  // with the terminator
+    u8 m_fog[SHADER_MAX_PASSES];
 };
 
 DxShader * DxStageShaderCreate(DxDeviceContext * context, u32 shaderId) {
@@ -139,7 +139,7 @@ bool DxStageShader::BuildPass(u32 pass, bool * lastPass) {
     for (u32 limit = std::min(deviceStages + 1, SHADER_MAX_STAGES); limit >= 2;
          limit = m_stageCount[pass] - 1) {
         GrStageDef stages[SHADER_MAX_STAGES];
-        u32        shaderFlags = 0;
+        u32 shaderFlags = 0;
         m_stageCount[pass] = limit;
         if (!g_ddi.shaderGetPass(m_shaderId, pass, m_stageCount, stages, &shaderFlags, lastPass))
             return false;
@@ -253,7 +253,7 @@ bool DxStageShader::CompileStage(u32 index, const GrStageDef & stage) {
 }
 
 void DxStageShader::CompileSampler(u32 index, const GrStageDef & stage) {
-    const u32  caps = m_context->desc.caps;
+    const u32 caps = m_context->desc.caps;
     const bool fine = DeviceGetMetric(m_context, GR_METRIC_ANISOTROPIC) == 1;
     const bool bumpEnv = stage.colorOp == GR_TEXOP_BUMP_ENV || stage.alphaOp == GR_TEXOP_BUMP_ENV;
     const bool anisotropic =
@@ -278,7 +278,7 @@ void DxStageShader::CompileSampler(u32 index, const GrStageDef & stage) {
 static void SetAlphaTest(DxBlockWriter * block, u32 blend, bool hardAlpha) {
     const bool keepsTransparent = blend == GR_TEXOP_LOAD_IF_NOT_ALPHA || blend == GR_TEXOP_BLEND_INV_ALPHA;
     const bool allOrNothing = blend == GR_TEXOP_LOAD_IF_ALPHA || blend == GR_TEXOP_LOAD_IF_NOT_ALPHA;
-    const u32  reference = hardAlpha ? 0xC0 : allOrNothing ? 0x80 : 1;
+    const u32 reference = hardAlpha ? 0xC0 : allOrNothing ? 0x80 : 1;
     block->Set(D3DRS_ALPHATESTENABLE, 1);
     if (blend == GR_TEXOP_ADD_CURRENT_BY_ALPHA) {
         block->Set(D3DRS_ALPHAFUNC, D3DCMP_GREATEREQUAL);
@@ -290,7 +290,7 @@ static void SetAlphaTest(DxBlockWriter * block, u32 blend, bool hardAlpha) {
 
 void DxStageShader::CompileRenderStates(const GrStageDef & terminal, u32 shaderFlags, bool hardAlpha) {
     const BlendOp & blend = BLENDS[terminal.colorOp];
-    DxBlockWriter   block = {DX_STATE_RENDER};
+    DxBlockWriter block = {DX_STATE_RENDER};
     if (terminal.colorOp) {
         block.Set(D3DRS_ALPHABLENDENABLE, 1);
         block.Set(D3DRS_SRCBLEND, blend.source);
@@ -325,7 +325,7 @@ void DxStageShader::SetPassStates(u32 pass) {
     ApplyRenderStates(m_context, 2 + std::popcount(block[0]) + std::popcount(block[1]), block);
 
     static const u32 FOG_COLORS[] = {0, 0, 0xFF7F7F7F, 0xFFFFFFFF};
-    const DxFog &    fog = m_context->fog;
+    const DxFog & fog = m_context->fog;
     if (fog.enabled) DxSetFogColor(m_context, m_fog[pass] == FOG_SCENE ? fog.color : FOG_COLORS[m_fog[pass]]);
     DxSetPixelShader(m_context, nullptr);
 }

@@ -138,7 +138,7 @@ void ApplyStageStates(DxDeviceContext * context, u32 stage, u32 wordCount, const
 static void SetCached(DxDeviceContext * context, EDxStateKind kind, u32 stage, DxStateBank * banks, u32 state,
                       u32 value) {
     DxStateBank * bank = &banks[state / 32];
-    const u32     bit = 1u << (state % 32);
+    const u32 bit = 1u << (state % 32);
     if (value == DxStateDefault(kind, stage, state))
         bank->changed &= ~bit;
     else

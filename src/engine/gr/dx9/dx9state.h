@@ -36,7 +36,7 @@ enum EDxStateKind : u32 {
     DX_STATE_STAGE
 };
 
-u32  DxStateDefault(EDxStateKind kind, u32 stage, u32 state);  // or DX_NODEF
+u32 DxStateDefault(EDxStateKind kind, u32 stage, u32 state);  // or DX_NODEF
 bool DxBlockIsValid(EDxStateKind kind, u32 wordCount, const u32 * block);
 
 void ApplyRenderStates(DxDeviceContext * context, u32 wordCount, const u32 * block);
@@ -55,8 +55,8 @@ void ShaderPlainState(DxDeviceContext * context);  // one texture times the vert
 // Collects the states of a stage or pass that differ from their defaults, and writes them as a block.
 struct DxBlockWriter {
     EDxStateKind kind;
-    u32          stage = 0;
-    DxStateBank  banks[2] = {};
+    u32 stage = 0;
+    DxStateBank banks[2] = {};
 
     void Set(u32 state, u32 value) {
         if (value == DxStateDefault(kind, stage, state)) return;

@@ -13,7 +13,7 @@ const u32 TEXTURE_FLAG_ALPHA = 0x80;
 
 static const struct {
     D3DFORMAT format;
-    bool      alpha;
+    bool alpha;
 } FORMATS[GR_FORMATS] = {
     {D3DFMT_A8R8G8B8, true},   // ARGB8888
     {D3DFMT_X8R8G8B8, false},  // XRGB8888
@@ -80,9 +80,9 @@ static bool IsAvailable(HRESULT result) {
 }
 
 static void ReadFormats(DxDeviceContext * context) {
-    IDirect3D9 *         direct3D = DxBindingGet();
+    IDirect3D9 * direct3D = DxBindingGet();
     const DxDeviceDesc & desc = context->desc;
-    D3DDISPLAYMODE       mode = {};
+    D3DDISPLAYMODE mode = {};
     DxReport(direct3D->GetAdapterDisplayMode(desc.adapter, &mode));
     DxTextures * textures = &context->textures;
     textures->formats = textures->texSupportedRenderTargets = 0;
@@ -139,7 +139,7 @@ static HRESULT CreateOnDevice(DxDeviceContext * context, DxTexture * texture, u3
     const u32 usage = IsTarget(texture) ? D3DUSAGE_RENDERTARGET : 0;
     if (texture->type == DDI_TEXTURE_CUBE) {
         IDirect3DCubeTexture9 * cube = nullptr;
-        const HRESULT           result =
+        const HRESULT result =
             context->device->CreateCubeTexture(texture->width, levels, usage, format, texture->pool, &cube);
         texture->texture = cube;
         return result;
@@ -297,7 +297,7 @@ DxTexture * TextureGet(DxDeviceContext * context, u32 id) {
 
 void TextureGetSize(DxDeviceContext * context, u32 id, u32 * width, u32 * height) {
     const TArray<DxTexture *> & all = context->textures.texArray;
-    const DxTexture *           texture = id < all.Count() ? all[id] : nullptr;
+    const DxTexture * texture = id < all.Count() ? all[id] : nullptr;
     *width = texture ? texture->width : 0;
     *height = texture ? texture->height : 0;
 }
@@ -429,9 +429,9 @@ void TextureUpdateRect(DxDeviceContext * context, u32 id, const GrRectu & rect) 
     if (area.x0 >= area.x1 || area.y0 >= area.y1) return;
 
     const u32 maxLevels = 32;
-    void *    bits[maxLevels];
-    u32       pitches[maxLevels];
-    u32       locked = 0;
+    void * bits[maxLevels];
+    u32 pitches[maxLevels];
+    u32 locked = 0;
     for (; locked < std::min(texture->levels, maxLevels); locked++) {
         D3DLOCKED_RECT lock = {};
         if (!DxReport(Flat(texture)->LockRect(locked, &lock, nullptr, D3DLOCK_NO_DIRTY_UPDATE))) break;
@@ -443,7 +443,7 @@ void TextureUpdateRect(DxDeviceContext * context, u32 id, const GrRectu & rect) 
                              pitches, area, locked);
     for (u32 level = 0; level < locked; level++) DxReport(Flat(texture)->UnlockRect(level));
     if (locked < texture->levels) texture->ready = false;  // the next frame fills it whole
-    const u32      block = 4;                              // compressed formats know whole blocks alone
+    const u32 block = 4;                                   // compressed formats know whole blocks alone
     const HostRect dirty = {
         static_cast<i32>(area.x0 & ~(block - 1)), static_cast<i32>(area.y0 & ~(block - 1)),
         static_cast<i32>(std::min((area.x1 + block - 1) & ~(block - 1), texture->width)),
@@ -500,8 +500,8 @@ static void Restore(DxDeviceContext * context, u64 total) {
 
 void TextureEndFrame(DxDeviceContext * context, u64 otherBytes) {
     DxTextures * textures = &context->textures;
-    const u64    budget = context->videoMemory;
-    const u64    total = otherBytes + textures->frameBytes;
+    const u64 budget = context->videoMemory;
+    const u64 total = otherBytes + textures->frameBytes;
     if (!budget || otherBytes >= budget / 8 * 7) return;
     if (total > budget) {
         textures->reducedFrame = context->frame;

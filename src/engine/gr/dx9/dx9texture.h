@@ -14,42 +14,42 @@
 struct DxDeviceContext;
 
 struct DxTexture {
-    u32                     id;
-    u32                     type;    // DDI_TEXTURE_...
-    u32                     flags;   // GR_TEXTURE_...
-    u32                     format;  // GR_FORMAT_..., GR_FORMATS when nothing fits
-    u32                     bitsPerPixel;
-    u32                     width;
-    u32                     height;
-    u32                     levels;
-    u32                     skip;       // finest levels that are not used
-    u32                     bytes;      // of the levels in use
-    u32                     usedFrame;  // 0: never
-    u32                     triedFrame;
-    bool                    ready;     // the device has it, with all pixels
-    f32                     priority;  // the nearest depth at which this frame draws it
-    D3DPOOL                 pool;
+    u32 id;
+    u32 type;    // DDI_TEXTURE_...
+    u32 flags;   // GR_TEXTURE_...
+    u32 format;  // GR_FORMAT_..., GR_FORMATS when nothing fits
+    u32 bitsPerPixel;
+    u32 width;
+    u32 height;
+    u32 levels;
+    u32 skip;       // finest levels that are not used
+    u32 bytes;      // of the levels in use
+    u32 usedFrame;  // 0: never
+    u32 triedFrame;
+    bool ready;    // the device has it, with all pixels
+    f32 priority;  // the nearest depth at which this frame draws it
+    D3DPOOL pool;
     IDirect3DBaseTexture9 * texture;  // null: the device has refused it
-    IDirect3DTexture9 *     staging;  // system memory, for what lies in the default pool
+    IDirect3DTexture9 * staging;      // system memory, for what lies in the default pool
 };
 
 struct DxTextures {
-    TArray<DxTexture *> texArray;                       // by the core's id
-    u32                 formats = 0;                    // GR formats for textures, a bit each
-    u32                 texSupportedRenderTargets = 0;  // ... and for render targets
-    u32                 bias = 0;                       // finest levels that the player does without
-    u32                 reducedCount = 0;               // textures that go without more than that
-    u32                 reducedFrame = 0;               // when the last one was reduced
-    u32                 frameBytes = 0;                 // used in this frame
-    u32                 boundCount = 0;
-    u32                 bound[SHADER_MAX_STAGES];  // ids; DDI_INVALID_ID: none
+    TArray<DxTexture *> texArray;       // by the core's id
+    u32 formats = 0;                    // GR formats for textures, a bit each
+    u32 texSupportedRenderTargets = 0;  // ... and for render targets
+    u32 bias = 0;                       // finest levels that the player does without
+    u32 reducedCount = 0;               // textures that go without more than that
+    u32 reducedFrame = 0;               // when the last one was reduced
+    u32 frameBytes = 0;                 // used in this frame
+    u32 boundCount = 0;
+    u32 bound[SHADER_MAX_STAGES];  // ids; DDI_INVALID_ID: none
 };
 
 DxTexture * TextureGet(DxDeviceContext * context, u32 id);  // makes it on first use
-void        TextureGetSize(DxDeviceContext * context, u32 id, u32 * width,
-                           u32 * height);  // 0 when there is none yet
-void        TextureDestroy(DxDeviceContext * context, u32 id);
-void        TextureDestroyAll(DxDeviceContext * context);
+void TextureGetSize(DxDeviceContext * context, u32 id, u32 * width,
+                    u32 * height);  // 0 when there is none yet
+void TextureDestroy(DxDeviceContext * context, u32 id);
+void TextureDestroyAll(DxDeviceContext * context);
 
 void TextureBind(DxDeviceContext * context, u32 count, const u32 * ids, f32 priority);
 void TextureUnbindAll(DxDeviceContext * context);
@@ -59,9 +59,9 @@ void TextureUpdateRect(DxDeviceContext * context, u32 id, const GrRectu & rect);
 // A texture's finest level as a surface, which the caller releases; for reading, a copy in system memory.
 struct DxSurface {
     IDirect3DSurface9 * surface = nullptr;
-    u32                 format = GR_FORMATS;
-    u32                 width = 0;
-    u32                 height = 0;
+    u32 format = GR_FORMATS;
+    u32 width = 0;
+    u32 height = 0;
 };
 u32 TextureGetSurface(DxDeviceContext * context, u32 id, bool toRead, bool mustBeTarget, DxSurface * surface);
 
@@ -71,5 +71,5 @@ void TextureEndFrame(DxDeviceContext * context, u64 otherBytes);  // video memor
 void TextureSetBias(DxDeviceContext * context, u32 bias);
 
 D3DFORMAT TextureDeviceFormat(u32 grFormat);  // D3DFMT_UNKNOWN: none
-u32       TextureBitsPerPixel(D3DFORMAT format);
-u32       TextureSurfaceBytes(const D3DSURFACE_DESC & desc);
+u32 TextureBitsPerPixel(D3DFORMAT format);
+u32 TextureSurfaceBytes(const D3DSURFACE_DESC & desc);

@@ -237,7 +237,7 @@ static iptr ToPicture(const DxDeviceContext * context, const HostRect & client, 
 static iptr InPicturePixels(const DxDeviceContext * context, u32 message, uptr wparam, iptr lparam) {
     if (context->devMode != GR_MODE_FULL_SCREEN) return lparam;
     const HostRect client = HostWindowGetClient(context->devWindow);
-    const i32      x = MessageX(lparam), y = MessageY(lparam);
+    const i32 x = MessageX(lparam), y = MessageY(lparam);
     if (client.Width() <= 0 || client.Height() <= 0) return lparam;
     if (message == WM_SIZE && wparam != SIZE_MINIMIZED)
         return MessagePoint(context->windowRect.Width(), context->windowRect.Height());
@@ -262,7 +262,7 @@ static iptr WindowProc(HWindow window, u32 message, uptr wparam, iptr lparam) {
 }
 
 bool WindowCreate(DxDeviceContext * context) {
-    const HostRect       work = HostMonitorPrimary().work;
+    const HostRect work = HostMonitorPrimary().work;
     const HostWindowDesc desc = {u"", HOST_WINDOW_FRAMED, work, false, true, WindowProc, context};
     ImeInitialize();
     if (!HostWindowCreate(desc)) return false;
@@ -306,11 +306,11 @@ void WindowBuildCursor(DxDeviceContext * context) {
     if (!context->devWindow) return;  // it has gone, and takes no cursor any more
     if (context->cursorTexture == DDI_INVALID_ID || !g_ddi.textureIsValid(context->cursorTexture)) return;
     Coord2u dims = {};
-    u32     levels = 0, flags = 0;
+    u32 levels = 0, flags = 0;
     g_ddi.textureGetDescription(context->cursorTexture, &dims, &levels, &flags);
     if (!dims.x || !dims.y || dims.x > MAX_CURSOR_ART || dims.y > MAX_CURSOR_ART) return;
     TArray<u32> art;
-    u32         pixels[CURSOR_SIZE * CURSOR_SIZE];
+    u32 pixels[CURSOR_SIZE * CURSOR_SIZE];
     art.SetCountZero(dims.x * dims.y);
     g_ddi.textureBlt(context->cursorTexture, art.Data(), GR_FORMAT_ARGB8888, dims.x * 4, 0);
     MakeCursorPixels(art.Data(), dims, pixels);
@@ -322,7 +322,7 @@ void WindowSetGamma(DxDeviceContext * context) {
     const u32 unset = ~0u;
     const u32 value = DeviceGetMetric(context, GR_METRIC_GAMMA, unset);
     if (value == unset || !(context->desc.caps & DX_CAP_GAMMA)) return;
-    const f64    gamma = value ? value / 65536.0 : 1.0;
+    const f64 gamma = value ? value / 65536.0 : 1.0;
     D3DGAMMARAMP ramp;
     for (u32 i = 0; i < 256; i++)
         ramp.red[i] = ramp.green[i] = ramp.blue[i] = static_cast<u16>(65535 * std::pow(i / 255.0, 1 / gamma));

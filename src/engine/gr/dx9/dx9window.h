@@ -18,5 +18,5 @@ void WindowPlace(DxDeviceContext * context, u32 dirty);  // computes windowRect 
 void WindowMove(DxDeviceContext * context);
 void WindowBuildCursor(DxDeviceContext * context);
 void WindowSetGamma(DxDeviceContext * context);
-u32  WindowControlIme(DxDeviceContext * context, const DdiCmdIme & command);
+u32 WindowControlIme(DxDeviceContext * context, const DdiCmdIme & command);
 void WindowCountVisible(i32 change);  // the program ends with the last visible window

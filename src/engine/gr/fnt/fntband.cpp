@@ -22,7 +22,7 @@ FontRect FontBands::Whole() const {
 }
 
 FontBand FontBands::Band(u32 index) const {
-    FontBand  band;
+    FontBand band;
     const i32 step = static_cast<i32>(m_dims.x - BORDER);
     band.rect = m_visible;
     band.rect.left += static_cast<i32>(index) * step - static_cast<i32>(BORDER);

@@ -8,18 +8,18 @@ constexpr u32 MAX_AGE = 6000;  // frames
 constexpr u32 CHANNELS = 3;    // blue, green, red
 
 struct RampKey {
-    u32            format;
-    u32            color;
+    u32 format;
+    u32 color;
     FontThresholds thresholds;
-    bool           operator==(const RampKey &) const = default;
+    bool operator==(const RampKey &) const = default;
 };
 u32 HashKey(const RampKey & key) { return HashBytes(&key, sizeof(key)); }
 
 struct Ramp {
-    RampKey   key;
-    u32       age = 0;
+    RampKey key;
+    u32 age = 0;
     THashLink link = {};
-    u32       entries[FONT_RAMP_ENTRIES];
+    u32 entries[FONT_RAMP_ENTRIES];
 };
 using RampTable = THash<Ramp, &Ramp::link, &Ramp::key>;
 
@@ -45,7 +45,7 @@ static u32 Blend(u32 a, u32 b, u32 value, u32 first, u32 last) {
 static Color ColorOfGrey(u32 grey, u32 color, const u8 (&t)[4]) {
     const u32 alpha = color >> 24;
     const u32 text[CHANNELS] = {color & 0xFF, color >> 8 & 0xFF, color >> 16 & 0xFF};
-    Color     result;
+    Color result;
     result.alpha = grey <= t[0] ? 0 : grey < t[1] ? alpha * (grey - t[0]) / (t[1] - t[0]) : alpha;
     for (u32 i = 0; i < CHANNELS; ++i) {
         const u32 dark = text[i] * std::min(t[1], t[2]) / std::max<u32>(1, t[2]);
@@ -79,14 +79,14 @@ static u32 ToPixel(u32 format, const Color & color) {
 
 static void BuildRamp(Ramp * ramp) {
     const RampKey & key = ramp->key;
-    Color           greys[FONT_RAMP_GREYS];
+    Color greys[FONT_RAMP_GREYS];
     for (u32 i = 0; i < FONT_RAMP_GREYS; ++i) {
         greys[i] = ColorOfGrey(i, key.color, key.thresholds.value);
         ramp->entries[FONT_RAMP_NORMAL + i] = ToPixel(key.format, greys[i]);
     }
     for (u32 black = 0; black < FONT_RAMP_BLACKS; ++black) {
         const u32 strength = greys[black * FONT_RAMP_GREYS / FONT_RAMP_BLACKS].alpha;
-        u32 *     entries = ramp->entries + FONT_RAMP_BLENDED_BLACK + black * FONT_RAMP_GREYS;
+        u32 * entries = ramp->entries + FONT_RAMP_BLENDED_BLACK + black * FONT_RAMP_GREYS;
         for (u32 i = 0; i < FONT_RAMP_GREYS; ++i)
             entries[i] = ToPixel(key.format, OverBlack(greys[i], strength));
     }
@@ -94,7 +94,7 @@ static void BuildRamp(Ramp * ramp) {
 
 const u32 * FontGetRamp(u32 format, u32 color, const FontThresholds & thresholds) {
     const RampKey key = {format, color, thresholds};
-    Ramp *        ramp = Ramps().Find(key);
+    Ramp * ramp = Ramps().Find(key);
     if (!ramp) {
         ramp = new Ramp{key};
         BuildRamp(ramp);

@@ -12,7 +12,7 @@
 #include "host/types.h"
 
 struct FontThresholds {
-    u8   value[4];
+    u8 value[4];
     bool operator==(const FontThresholds &) const = default;
 };
 constexpr FontThresholds FONT_PLAIN = {{0, 255, 255, 255}};  // grey is opacity
@@ -32,4 +32,4 @@ FontPixelProc FontSetPixelProc(FontPixelProc proc);  // gives the former one
 
 void FontAgeRamps();   // once a frame: drops those that nobody asked for since 6000 frames
 void FontDropRamps();  // all
-u32  FontRampCount();
+u32 FontRampCount();

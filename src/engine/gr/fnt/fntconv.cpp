@@ -54,11 +54,11 @@ namespace {
 
 struct Job {
     const FontGreys & greys;
-    i32               left;
-    i32               columns;
-    const u32 *       ramp;
-    u8 *              dest;
-    u32               destPitch;
+    i32 left;
+    i32 columns;
+    const u32 * ramp;
+    u8 * dest;
+    u32 destPitch;
 };
 using ConvertProc = void (*)(const Job & job);
 
@@ -84,7 +84,7 @@ static void Convert(const Job & job) {
     Pixel * row = reinterpret_cast<Pixel *>(job.dest);
     for (i32 y = 0; y < job.greys.Height(); ++y, row += job.destPitch) {
         const u8 * greys = job.greys.At(job.left, y);
-        i32        x = 0;
+        i32 x = 0;
         for (; x + BLOCK <= job.columns; x += BLOCK)
             WriteBlock(EFFECT(greys + x, job.greys.Pitch()), job.ramp, row + x);
         if (x == job.columns) continue;
@@ -95,8 +95,8 @@ static void Convert(const Job & job) {
 }
 
 static constexpr struct {
-    u32         effect;
-    u32         bytesPerPixel;
+    u32 effect;
+    u32 bytesPerPixel;
     ConvertProc convert;
 } s_converters[] = {
     {0, 1, Convert<Plain, u8>},
@@ -125,7 +125,7 @@ void FontConvert(const FontGreys * greys, i32 left, i32 columns, u32 flags, cons
                  const FontPage & page, Coord2u at) {
     static constexpr u32 EFFECTS = GR_FONT_BOLD | GR_FONT_INVERSE | GR_FONT_OUTLINE | GR_FONT_SHADOW |
                                    GR_FONT_SHADOW_ABOVE | GR_FONT_GLOW;
-    const u32   effect = flags & EFFECTS;
+    const u32 effect = flags & EFFECTS;
     ConvertProc convert = FindConverter(effect, page.bytesPerPixel);
     if (!convert) {
         LogMsgAtW(LOG_ERROR, __FILE__, __LINE__, u"FontConvert(): No converter available for effects 0x%x",

@@ -17,23 +17,23 @@ public:
 
     FontGreys(i32 width, i32 height);  // all 0
 
-    u8 *       At(i32 x, i32 y) { return m_data.Data() + (y + BORDER) * m_pitch + x + BORDER; }
+    u8 * At(i32 x, i32 y) { return m_data.Data() + (y + BORDER) * m_pitch + x + BORDER; }
     const u8 * At(i32 x, i32 y) const { return m_data.Data() + (y + BORDER) * m_pitch + x + BORDER; }
-    i32        Width() const { return m_pitch - 2 * BORDER; }
-    i32        Height() const { return m_height; }
-    i32        Pitch() const { return m_pitch; }
+    i32 Width() const { return m_pitch - 2 * BORDER; }
+    i32 Height() const { return m_height; }
+    i32 Pitch() const { return m_pitch; }
 
 private:
     TArray<u8> m_data;
-    i32        m_pitch;
-    i32        m_height;
+    i32 m_pitch;
+    i32 m_height;
 };
 
 struct FontPage {         // coloured pixels, and the same again at half the size, a quarter ...
     u8 * const * levels;  // without gaps between the rows
-    u32          levelCount;
-    u32          width;  // of the largest
-    u32          bytesPerPixel;
+    u32 levelCount;
+    u32 width;  // of the largest
+    u32 bytesPerPixel;
 };
 
 // Converts `columns` of the picture, from the column `left` on and from top to bottom, to this place of the page.

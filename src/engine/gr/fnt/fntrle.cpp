@@ -2,8 +2,8 @@
 #include <bit>
 
 static constexpr u32 UNIT_MAX = 15;
-static constexpr u8  s_greys[UNIT_MAX + 1] = {0x00, 0x66, 0x79, 0x8D, 0x97, 0xA5, 0xAF, 0xBD,
-                                              0xC6, 0xCE, 0xD6, 0xDE, 0xE7, 0xEF, 0xF7, 0xFF};
+static constexpr u8 s_greys[UNIT_MAX + 1] = {0x00, 0x66, 0x79, 0x8D, 0x97, 0xA5, 0xAF, 0xBD,
+                                             0xC6, 0xCE, 0xD6, 0xDE, 0xE7, 0xEF, 0xF7, 0xFF};
 
 static constexpr bool IsRun(u32 unit) { return unit == 0 || unit == UNIT_MAX; }
 
@@ -31,13 +31,13 @@ public:
         while (unit == UNIT_MAX);
         return length;
     }
-    u64  At() const { return m_at; }
+    u64 At() const { return m_at; }
     bool IsPastEnd() const { return m_at > m_end; }
 
 private:
     const u8 * m_data;
-    u64        m_end;
-    u64        m_at;
+    u64 m_end;
+    u64 m_at;
 };
 
 }  // namespace
@@ -73,7 +73,7 @@ struct GreySteps {
 
     constexpr GreySteps() {
         for (u32 i = 0; i < 256; ++i) {
-            const u32  first = i & UNIT_MAX, second = i >> 4;
+            const u32 first = i & UNIT_MAX, second = i >> 4;
             const bool isRun = IsRun(first), isPair = !isRun && !IsRun(second);
             for (u8 & pixel : pixels[i]) pixel = s_greys[first];
             if (isPair) pixels[i][1] = s_greys[second];
@@ -94,19 +94,19 @@ public:
         return word >> (m_at % 2 * 4);
     }
     void Skip(u32 units) { m_at += units; }
-    u32  RunLength() {
-         u32 length = 1, unit;
-         do {
-             unit = m_data[m_at / 2] >> (m_at % 2 * 4) & UNIT_MAX;
-             length += unit;
-             ++m_at;
+    u32 RunLength() {
+        u32 length = 1, unit;
+        do {
+            unit = m_data[m_at / 2] >> (m_at % 2 * 4) & UNIT_MAX;
+            length += unit;
+            ++m_at;
         } while (unit == UNIT_MAX);
-         return length;
+        return length;
     }
 
 private:
     const u8 * m_data;
-    u64        m_at;
+    u64 m_at;
 };
 
 }  // namespace
@@ -175,7 +175,7 @@ public:
 
 private:
     TArray<u8> * m_data;
-    bool         m_isHalf = false;
+    bool m_isHalf = false;
 };
 
 }  // namespace

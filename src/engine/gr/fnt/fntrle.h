@@ -18,10 +18,10 @@ enum : u8 {
 
 struct FontGlyph {
     u32 pixels;  // the unit where they start
-    u8  top;     // empty rows above
-    u8  width;   // 0: no glyph
-    u8  height;
-    u8  type;
+    u8 top;      // empty rows above
+    u8 width;    // 0: no glyph
+    u8 height;
+    u8 type;
 };
 
 constexpr u32 FONT_GLYPH_MAX_SIDE = 128;

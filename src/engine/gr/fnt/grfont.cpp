@@ -40,7 +40,7 @@ static u8 * Decode(const u8 * data, const FontGlyph & glyph) {
 // no say: those that are not loaded, blank ones, black and white ones.
 void GrFont::CalcThresholds() {
     static constexpr u32 LAST = 255;
-    u32                  edge = 0, body = LAST, light = 0;
+    u32 edge = 0, body = LAST, light = 0;
     for (const GrFontRange & range : m_ranges) {
         FontHistogram histogram;
         for (const GrGlyph & glyph : range.glyphs)
@@ -102,7 +102,7 @@ void GrFont::SetData(GrFontRange * range, const u8 * data, u32 bytes) {
     MemCopy(range->data.Data(), data, bytes);
     GrFontForgetPixels();
     const u32 number = static_cast<u32>(range - m_ranges.data());
-    u32       tooHigh = 0;
+    u32 tooHigh = 0;
     for (u32 at = 0, c = range->first; at < bytes && c < range->term; ++c) {
         GrGlyph glyph = {};
         at = FontRleParse(data, bytes, at, &glyph.code);
@@ -137,8 +137,8 @@ void GrFont::LoadIfNeeded(GrFontRange * range) {
 }
 
 void GrFont::Load(GrFontRange * range) {
-    HFile        file = FileOpen(range->filename.Data(), FILE_OPEN_READ);
-    u32          bytes = 0;
+    HFile file = FileOpen(range->filename.Data(), FILE_OPEN_READ);
+    u32 bytes = 0;
     const void * data = file ? FileLock(file, &bytes) : nullptr;
     if (bytes) {
         range->state = GrFontRange::LOADED;
@@ -158,7 +158,7 @@ const GrGlyph * GrFont::FindIn(u32 number, char16_t c) {
     GrFontRange & range = m_ranges[number];
     LoadIfNeeded(&range);
     range.lastUse = s_frameTime;
-    const u32       index = c - range.first;
+    const u32 index = c - range.first;
     const GrGlyph * glyph = index < range.glyphs.Count() ? &range.glyphs[index] : nullptr;
     return glyph && glyph->code.width ? glyph : nullptr;
 }
@@ -224,11 +224,11 @@ void GrFontMeasure(HGrFont handle, const char16_t * text, u32 charCount, f32 max
                    u32 * chars, f32 * width) {
     GrFont * font = FontOfHandle(handle);
     if (!font || !VERIFY(text) || !VERIFY(height > 0) || !VERIFY(chars || width)) return;
-    const f32          lineHeight = static_cast<f32>(font->Height());
-    const f32          pixels = (lineHeight * maxWidth + 0.5f * height) / height;
-    const i32          limit = !(pixels > 0)                ? 0
-                               : pixels < GR_FONT_MAX_WIDTH ? static_cast<i32>(pixels)
-                                                            : GR_FONT_MAX_WIDTH;
+    const f32 lineHeight = static_cast<f32>(font->Height());
+    const f32 pixels = (lineHeight * maxWidth + 0.5f * height) / height;
+    const i32 limit = !(pixels > 0)                ? 0
+                      : pixels < GR_FONT_MAX_WIDTH ? static_cast<i32>(pixels)
+                                                   : GR_FONT_MAX_WIDTH;
     const GrFontExtent extent = GrFontLayout(font, text, charCount, limit, flags, nullptr);
     if (chars) *chars = extent.chars;
     if (width) *width = static_cast<f32>(extent.width) * height / lineHeight;
@@ -247,8 +247,8 @@ static void ReportFrequentBuilds(u32 now) {
     static constexpr u32 MANY = 50;  // in a frame
     static constexpr u32 TOO_MANY = 800;
     static constexpr u32 PAUSE_MS = 100;
-    static u32           s_busyFrames, s_score;
-    const u32            builds = std::exchange(s_builds, 0);
+    static u32 s_busyFrames, s_score;
+    const u32 builds = std::exchange(s_builds, 0);
     if (s_busyFrames) s_score += builds;
     if (builds > MANY)
         ++s_busyFrames;

@@ -37,7 +37,7 @@ constexpr u32 GR_FONT_UNDERLINE = 0x100;
 HGrFont GrFontCreate(bool automatic, Coord2u cell);
 HGrFont GrFontCreateDefault();
 // Characters from `first` up to, but without, `term`. The file is not opened yet.
-void    GrFontAddRange(HGrFont font, u32 first, u32 term, const char16_t * filename);
+void GrFontAddRange(HGrFont font, u32 first, u32 term, const char16_t * filename);
 Coord2u GrFontGetMetrics(HGrFont font);  // the cell
 
 // How many characters fit into maxWidth, and how wide these are; either output may be null. A text ends at its

@@ -13,9 +13,9 @@
 #include <vector>
 
 struct GrGlyph {
-    FontGlyph   code;
+    FontGlyph code;
     FontProfile profile;
-    u32         range;  // which one of the font holds its pixels
+    u32 range;  // which one of the font holds its pixels
 };
 
 struct GrFontRange {  // characters from first up to term
@@ -29,14 +29,14 @@ struct GrFontRange {  // characters from first up to term
     };
     bool Contains(char16_t c) const { return first <= c && c < term; }
 
-    State            state = NOT_LOADED;
-    u32              first = 0;
-    u32              term = 0;
-    u32              lastUse = 0;  // ms
-    u32              lastTry = 0;  // to read it, while it is awaited
+    State state = NOT_LOADED;
+    u32 first = 0;
+    u32 term = 0;
+    u32 lastUse = 0;  // ms
+    u32 lastTry = 0;  // to read it, while it is awaited
     TArray<char16_t> filename;
-    TArray<u8>       data;
-    TArray<GrGlyph>  glyphs;  // by character; those without width are missing
+    TArray<u8> data;
+    TArray<GrGlyph> glyphs;  // by character; those without width are missing
 };
 
 class GrFont final : public CHandleObject {
@@ -52,42 +52,42 @@ public:
     void PurgeRanges(u32 now);
 
     const GrGlyph * Find(char16_t c);  // null: none. Reads the range when it must
-    const u8 *      Data(const GrGlyph & glyph) const { return m_ranges[glyph.range].data.Data(); }
-    void            RefreshMeasures();                   // once it is dirty
-    bool            IsDirty() const { return m_dirty; }  // glyphs came
+    const u8 * Data(const GrGlyph & glyph) const { return m_ranges[glyph.range].data.Data(); }
+    void RefreshMeasures();                   // once it is dirty
+    bool IsDirty() const { return m_dirty; }  // glyphs came
 
-    Coord2u                Cell() const { return m_cell; }
-    i32                    Height() const { return static_cast<i32>(m_cell.y); }
-    i32                    Spacing() const { return m_spacing; }  // between letters
-    i32                    SpaceWidth() const { return m_spaceWidth; }
+    Coord2u Cell() const { return m_cell; }
+    i32 Height() const { return static_cast<i32>(m_cell.y); }
+    i32 Spacing() const { return m_spacing; }  // between letters
+    i32 SpaceWidth() const { return m_spaceWidth; }
     const FontThresholds & Thresholds() const { return m_thresholds; }
 
     TLink link;  // every font
 
 private:
-    GrFontRange *   AddRange(u32 first);
-    void            LoadIfNeeded(GrFontRange * range);
-    void            Load(GrFontRange * range);
-    void            SetData(GrFontRange * range, const u8 * data, u32 bytes);
+    GrFontRange * AddRange(u32 first);
+    void LoadIfNeeded(GrFontRange * range);
+    void Load(GrFontRange * range);
+    void SetData(GrFontRange * range, const u8 * data, u32 bytes);
     const GrGlyph * FindIn(u32 range, char16_t c);
-    void            CalcThresholds();
+    void CalcThresholds();
 
     std::vector<GrFontRange> m_ranges;
-    u32                      m_recent[2];  // ranges that were asked last
-    Coord2u                  m_cell;
-    i32                      m_spacing;
-    i32                      m_spaceWidth;
-    FontThresholds           m_thresholds = FONT_PLAIN;
-    bool                     m_isAutomatic;
-    bool                     m_dirty = true;
+    u32 m_recent[2];  // ranges that were asked last
+    Coord2u m_cell;
+    i32 m_spacing;
+    i32 m_spaceWidth;
+    FontThresholds m_thresholds = FONT_PLAIN;
+    bool m_isAutomatic;
+    bool m_dirty = true;
 };
 
 // --- A line of text -----------------------------------------------------------------------------------
 
 struct GrFontItem {  // a glyph in its place
     const GrGlyph * glyph;
-    i32             x;
-    bool            isMarked;  // the accelerator
+    i32 x;
+    bool isMarked;  // the accelerator
 };
 
 struct GrFontExtent {
@@ -111,4 +111,4 @@ void GrFontCountBuild();  // a text became a model
 
 // The sheets of pixels that all texts share.
 void GrFontReleaseSheets();  // the last font is gone
-u32  GrFontSheetCount();
+u32 GrFontSheetCount();

@@ -5,12 +5,12 @@
 
 static GrFontExtent Layout(GrFont * font, const char16_t * text, u32 count, i32 maxWidth, u32 flags,
                            TArray<GrFontItem> * items) {
-    const i32    boldness = flags & GR_FONT_BOLD ? 1 : 0;
-    const i32    spacing = font->Spacing() + boldness;
-    FontCursor   cursor;
-    bool         atInk = true;     // behind a letter or a blank
-    bool         isMark = false;   // the character before was one
-    bool         hasLine = false;  // only the first accelerator gets one
+    const i32 boldness = flags & GR_FONT_BOLD ? 1 : 0;
+    const i32 spacing = font->Spacing() + boldness;
+    FontCursor cursor;
+    bool atInk = true;     // behind a letter or a blank
+    bool isMark = false;   // the character before was one
+    bool hasLine = false;  // only the first accelerator gets one
     GrFontExtent extent = {0, 0};
     for (u32 i = 0; i < count && text[i]; ++i) {
         if (text[i] == '_' && flags & GR_FONT_ACCELERATOR && !isMark) {
@@ -19,7 +19,7 @@ static GrFontExtent Layout(GrFont * font, const char16_t * text, u32 count, i32 
             continue;
         }
         const GrGlyph * glyph = font->Find(text[i]);
-        i32             x, end;
+        i32 x, end;
         if (glyph) {
             const bool isLetter = glyph->profile.isLetter;
             x = cursor.Place(glyph->profile, isLetter && !atInk ? spacing : 0, atInk);
@@ -75,8 +75,8 @@ namespace {
 
 struct DrawnGlyph {
     static constexpr u32 MAX_PIXELS = 24 * 24;
-    uptr                 place;
-    u8                   pixels[MAX_PIXELS + FONT_GLYPH_SLACK];
+    uptr place;
+    u8 pixels[MAX_PIXELS + FONT_GLYPH_SLACK];
 };
 DrawnGlyph s_drawn[128];
 
@@ -92,7 +92,7 @@ static const u8 * GlyphPixels(const u8 * data, const FontGlyph & glyph) {
         FontRleDecode(data, glyph, s_large);
         return s_large;
     }
-    const uptr   place = reinterpret_cast<uptr>(data) * 2 + glyph.pixels;  // there are two units in a byte
+    const uptr place = reinterpret_cast<uptr>(data) * 2 + glyph.pixels;  // there are two units in a byte
     DrawnGlyph & drawn = s_drawn[place * 0x9E3779B97F4A7C15 >> 32 & (ArrayLength(s_drawn) - 1)];
     if (drawn.place != place) {
         drawn.place = place;
@@ -104,9 +104,9 @@ static const u8 * GlyphPixels(const u8 * data, const FontGlyph & glyph) {
 static void DrawGlyph(const u8 * data, const FontGlyph & glyph, i32 x, const FontRect & rect,
                       FontGreys * greys) {
     const u8 * pixels = GlyphPixels(data, glyph);
-    const i32  left = std::max(x, rect.left), right = std::min(x + glyph.width, rect.right);
-    const i32  top = std::max<i32>(glyph.top, rect.top);
-    const i32  bottom = std::min(glyph.top + glyph.height, rect.bottom);
+    const i32 left = std::max(x, rect.left), right = std::min(x + glyph.width, rect.right);
+    const i32 top = std::max<i32>(glyph.top, rect.top);
+    const i32 bottom = std::min(glyph.top + glyph.height, rect.bottom);
     for (i32 y = top; y < bottom; ++y)
         Brighten(greys->At(left - rect.left, y - rect.top), pixels + (y - glyph.top) * glyph.width + left - x,
                  right - left);

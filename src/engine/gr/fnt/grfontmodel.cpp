@@ -16,7 +16,7 @@ static std::vector<std::unique_ptr<GrTextureSheet>> & Sheets() {
 }
 
 void GrFontReleaseSheets() { Sheets().clear(); }
-u32  GrFontSheetCount() { return static_cast<u32>(Sheets().size()); }
+u32 GrFontSheetCount() { return static_cast<u32>(Sheets().size()); }
 
 // The first sheet with room takes the pixels: the top left part of an image.
 static GrRef<GrTexture> AddToSheets(Coord2u dims, ImgBits image, Coord2u imageDims, GrRectu * rect) {
@@ -35,17 +35,17 @@ namespace {
 
 struct Vertex {
     static constexpr GrFvf FVF = GR_FVF_POSITION | GR_FVF_TEXCOORDS(1);
-    f32                    x, y, z;
-    f32                    u, v;
+    f32 x, y, z;
+    f32 u, v;
 };
 static_assert(sizeof(Vertex) == GrFvfGetStride(Vertex::FVF));
 constexpr u32 QUAD_VERTICES = 4;
 constexpr u32 QUAD_INDICES = 6;
 
 struct Place {  // of a line, in the caller's units
-    f32     height;
+    f32 height;
     Coord3f position;
-    Rect2f  clip;
+    Rect2f clip;
 
     f32 Left() const { return std::max(position.x, clip.x0); }
     f32 Bottom() const { return std::max(position.y, clip.y0); }
@@ -59,12 +59,12 @@ static i32 ClampPixels(f32 pixels, i32 limit) {
 
 // The part of a text of these pixels that lies inside the clip rectangle; all 0 when nothing does.
 static FontRect ClipText(i32 columns, i32 rows, const Place & place) {
-    const f32       lines = static_cast<f32>(rows);
-    const f32       scale = lines / place.height;  // pixels a unit
-    const f32       width = static_cast<f32>(columns) / scale;
+    const f32 lines = static_cast<f32>(rows);
+    const f32 scale = lines / place.height;  // pixels a unit
+    const f32 width = static_cast<f32>(columns) / scale;
     const Coord3f & at = place.position;
-    const Rect2f &  clip = place.clip;
-    FontRect        rect = {0, 0, columns, rows};
+    const Rect2f & clip = place.clip;
+    FontRect rect = {0, 0, columns, rows};
     if (at.x < clip.x0) rect.left = ClampPixels((clip.x0 - at.x) * scale, columns);
     if (at.x + width > clip.x1) rect.right = ClampPixels(std::ceil((clip.x1 - at.x) * scale), columns);
     if (at.y < clip.y0) rect.bottom = rows - ClampPixels((clip.y0 - at.y) * scale, rows);
@@ -76,9 +76,9 @@ static FontRect ClipText(i32 columns, i32 rows, const Place & place) {
 static void WriteQuad(const FontBand & band, f32 left, const Place & place, f32 scale, const GrRectu & rect,
                       Vertex * quad) {
     static constexpr f32 TEXEL = 1.0f / FONT_MAX_CX;
-    const f32            columns = static_cast<f32>(band.Columns()), rows = static_cast<f32>(band.Rows());
-    const f32            x[] = {left, left + scale * (columns - 1)};
-    const f32            y[] = {place.Bottom() + scale * rows, place.Bottom()};
+    const f32 columns = static_cast<f32>(band.Columns()), rows = static_cast<f32>(band.Rows());
+    const f32 x[] = {left, left + scale * (columns - 1)};
+    const f32 y[] = {place.Bottom() + scale * rows, place.Bottom()};
     const f32 u = static_cast<f32>(rect.x0) + 0.5f, v = static_cast<f32>(rect.y0 + band.row) + 0.5f;
     for (u32 i = 0; i < QUAD_VERTICES; ++i) {
         const u32 right = i % 2, below = i / 2;
@@ -89,7 +89,7 @@ static void WriteQuad(const FontBand & band, f32 left, const Place & place, f32 
 
 static GrRef<GrGeoset> CreateQuads(const TArray<Vertex> & vertices) {
     static constexpr u16 quad[QUAD_INDICES] = {0, 1, 2, 2, 1, 3};
-    TArray<u16>          indices;
+    TArray<u16> indices;
     for (u32 first = 0; first < vertices.Count(); first += QUAD_VERTICES) {
         for (const u16 corner : quad) indices.Add(static_cast<u16>(first + corner));
     }
@@ -110,8 +110,8 @@ static GrRef<GrMaterial> CreateMaterial(GrTexture * texture) {
 namespace {
 
 struct Text {  // drawn, and how it is to be coloured
-    FontGreys   greys;
-    u32         flags;
+    FontGreys greys;
+    u32 flags;
     const u32 * ramp;
 };
 
@@ -128,19 +128,19 @@ static GrRef<GrTexture> CreatePage(const Text & text, const FontBands & bands, u
     }
     // A single band takes only the rows it needs, and one more for effects.
     static constexpr u32 STEP = 4;
-    const u32            rows = static_cast<u32>(bands.Band(0).Rows());
-    const u32            used = bands.Count() == 1 ? std::min(dims.y, (rows + STEP) / STEP * STEP) : dims.y;
-    GrRef<GrTexture>     texture = AddToSheets({dims.x, used}, image, dims, rect);
+    const u32 rows = static_cast<u32>(bands.Band(0).Rows());
+    const u32 used = bands.Count() == 1 ? std::min(dims.y, (rows + STEP) / STEP * STEP) : dims.y;
+    GrRef<GrTexture> texture = AddToSheets({dims.x, used}, image, dims, rect);
     MemFree(image);
     return texture;
 }
 
 static GrModel * CreateModel(const Text & text, const FontBands & bands, const Place & place, f32 scale) {
-    f32                            left = place.Left();
-    std::vector<GrRef<GrGeoset>>   quads;
+    f32 left = place.Left();
+    std::vector<GrRef<GrGeoset>> quads;
     std::vector<GrRef<GrMaterial>> materials;
-    TArray<GrIdObject *>           modelGeometry;
-    TArray<GrMaterial *>           modelMaterials;
+    TArray<GrIdObject *> modelGeometry;
+    TArray<GrMaterial *> modelMaterials;
     for (u32 page = 0; page < bands.PageCount(); ++page) {
         GrRectu rect;
         materials.push_back(CreateMaterial(CreatePage(text, bands, page, &rect).Get()));
@@ -160,17 +160,17 @@ static GrModel * CreateModel(const Text & text, const FontBands & bands, const P
 HGrModel GrFontBuildModel(HGrFont handle, const char16_t * text, u32 charCount, f32 height,
                           const Coord3f & position, const Rect2f & clip, u32 color, u32 flags) {
     static constexpr u32 RENDER_GROUP = 6;
-    auto *               font = HandleGetObject<GrFont>(handle, GrFont::ACCESS_KEY);
+    auto * font = HandleGetObject<GrFont>(handle, GrFont::ACCESS_KEY);
     if (!VERIFY(font) || !VERIFY(text) || !VERIFY(height > 0)) return nullptr;
     GrFontCountBuild();
     TArray<GrFontItem> items;
     const GrFontExtent extent = GrFontLayout(font, text, charCount, GR_FONT_MAX_WIDTH, flags, &items);
-    const Place        place = {height, position, clip};
-    const FontBands    bands(ClipText(extent.width, font->Height(), place));
-    const FontRect     rect = bands.Whole();
-    Text               drawn = {{rect.right - rect.left, rect.bottom - rect.top + 1},
-                                flags,
-                                FontGetRamp(FORMAT, color, font->Thresholds())};
+    const Place place = {height, position, clip};
+    const FontBands bands(ClipText(extent.width, font->Height(), place));
+    const FontRect rect = bands.Whole();
+    Text drawn = {{rect.right - rect.left, rect.bottom - rect.top + 1},
+                  flags,
+                  FontGetRamp(FORMAT, color, font->Thresholds())};
     GrFontDrawLine(*font, items, flags, rect, &drawn.greys);
 
     GrModel * model = CreateModel(drawn, bands, place, height / static_cast<f32>(font->Height()));

@@ -19,12 +19,12 @@ GrCloth::GrCloth(const GrClothDef & def)
     : GrDynamicGeometry(def.groupCount, def.groupTransformCounts, def.transformIndexCount,
                         def.transformIndices),
       m_texSets(def.texSets), m_flags(def.flags), m_numLocked(def.numLocked) {
-    const u32  stride = GrFvfGetStride(GR_FVF_POSITION | GR_FVF_TEXCOORDS(m_texSets));
+    const u32 stride = GrFvfGetStride(GR_FVF_POSITION | GR_FVF_TEXCOORDS(m_texSets));
     const u8 * vertex = static_cast<const u8 *>(def.vertices);
-    const u32  grouped = m_flags & GR_CLOTH_SOFT_LOCK ? def.vertexCount : m_numLocked;
+    const u32 grouped = m_flags & GR_CLOTH_SOFT_LOCK ? def.vertexCount : m_numLocked;
     for (u32 i = 0; i < def.vertexCount; ++i, vertex += stride) {
         const auto position = MemLoad<Coord3f>(vertex);
-        const u32  group = def.groups && i < grouped ? def.groups[i] : 0;
+        const u32 group = def.groups && i < grouped ? def.groups[i] : 0;
         m_rest.Add(position);
         m_levels[0].positions.Add(position);
         m_levels[0].former.Add(position);
@@ -57,11 +57,11 @@ static void PutInOrder(TArray<GrClothConstraint> * constraints, u32 particleCoun
                   return a.a != b.a ? a.a < b.a : a.b < b.b;
               });
     struct Entry {
-        u32               key;  // the round
+        u32 key;  // the round
         GrClothConstraint constraint;
     };
     TArray<Entry> entries, scratch;
-    TArray<u32>   nextRounds;  // of each particle
+    TArray<u32> nextRounds;  // of each particle
     nextRounds.SetCountZero(particleCount);
     for (const GrClothConstraint & each : *constraints) {
         const u32 round = std::max(nextRounds[each.a], nextRounds[each.b]);
@@ -78,8 +78,8 @@ void GrCloth::SetConstraints(u32 index, u32 count, const GrClothConstraint * con
     level.constraints.Clear();
     for (u32 i = 0; i < count; ++i) {
         const GrClothConstraint & each = constraints[i];
-        const u32                 limit = level.positions.Count();
-        const bool                hasLength = each.length > 0 && std::isfinite(each.length);
+        const u32 limit = level.positions.Count();
+        const bool hasLength = each.length > 0 && std::isfinite(each.length);
         if (each.a < limit && each.b < limit && each.a != each.b && hasLength) level.constraints.Add(each);
     }
     PutInOrder(&level.constraints, level.positions.Count());
@@ -107,15 +107,15 @@ void GrCloth::SetLod(u32 index) {
     index = std::min(index, m_levelCount - 1);
     if (index == m_level) return;
     const GrClothLevel & from = Current();
-    GrClothLevel &       to = m_levels[index];
-    const u32            shared = std::min(from.positions.Count(), to.positions.Count());
+    GrClothLevel & to = m_levels[index];
+    const u32 shared = std::min(from.positions.Count(), to.positions.Count());
     MemCopy(to.positions.Data(), from.positions.Data(), shared * sizeof(GrClothPoint));
     MemCopy(to.former.Data(), from.former.Data(), shared * sizeof(GrClothPoint));
     m_normals.SetCount(to.positions.Count());
     m_formerNormals.SetCount(to.positions.Count());
     for (u32 i = shared; i < to.positions.Count(); ++i) {
         const GrClothLodParent & parent = m_lodParents[i - shared];
-        Coord3f                  position = {}, normal = {};
+        Coord3f position = {}, normal = {};
         for (u32 corner = 0; corner < 3; ++corner) {
             position = position + Coord3f(from.positions[parent.parent[corner]]) * parent.weight[corner];
             normal = normal + m_normals[parent.parent[corner]] * parent.weight[corner];
@@ -158,9 +158,9 @@ bool GrCloth::OutputVertices(GrDynasetOutput * out) {
         return false;
     if (!out->vertexCount) return true;  // cloth is switched off
     const GrClothLevel & level = Level();
-    const u32            count = ParticleCount();
-    const GrMatrix *     groups = out->groupMatrices;
-    const f32            passed = 1 - m_toStep / STEP;  // of the way from the former step to the last one
+    const u32 count = ParticleCount();
+    const GrMatrix * groups = out->groupMatrices;
+    const f32 passed = 1 - m_toStep / STEP;  // of the way from the former step to the last one
     // From where the model was then to where it is now
     const GrMatrix follow =
         GrMatrixMultiply(groups[m_groups[0]], GrMatrixInvert(Mix(m_formerAnchor, m_anchor, passed)));
@@ -169,8 +169,8 @@ bool GrCloth::OutputVertices(GrDynasetOutput * out) {
     s_normals.SetCount(count);
     for (u32 i = 0; i < count; ++i) {
         const bool isLocked = i < m_numLocked;
-        const f32  locked = isLocked ? 1 : m_softLock.IsEmpty() ? 0 : m_softLock.Data()[i - m_numLocked];
-        Coord3f    position = {};
+        const f32 locked = isLocked ? 1 : m_softLock.IsEmpty() ? 0 : m_softLock.Data()[i - m_numLocked];
+        Coord3f position = {};
         if (!isLocked)
             position = GrMatrixPoint(follow, Mix(level.former.Data()[i], level.positions.Data()[i], passed));
         if (locked)

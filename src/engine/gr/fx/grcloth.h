@@ -16,19 +16,19 @@ constexpr u32 GR_CLOTH_UNIT_NORMALS = 0x2;
 constexpr u32 GR_CLOTH_SOFT_LOCK = 0x4;  // free vertices may follow the skeleton in part
 
 struct GrClothDef {
-    u32          texSets;  // 1 to 4
-    u32          vertexCount;
+    u32 texSets;  // 1 to 4
+    u32 vertexCount;
     const void * vertices;  // a position and texSets pairs of coordinates each
-    u32          indexCount;
-    const u16 *  indices;
-    u32          numLocked;  // the first vertices
-    const u32 *  groups;     // of the locked ones, with SOFT_LOCK of all; null: the first
+    u32 indexCount;
+    const u16 * indices;
+    u32 numLocked;       // the first vertices
+    const u32 * groups;  // of the locked ones, with SOFT_LOCK of all; null: the first
     // Groups and their transforms, as for a geometry set
-    u32         groupCount;
+    u32 groupCount;
     const u32 * groupTransformCounts;
-    u32         transformIndexCount;
+    u32 transformIndexCount;
     const u32 * transformIndices;
-    u32         flags;
+    u32 flags;
 };
 HGrCloth GrClothCreate(const GrClothDef & def);  // null when indices lead outside
 
@@ -55,11 +55,11 @@ enum : u32 {
     GR_CLOTH_COLLIDERS,
 };
 struct GrClothCollider {
-    u32     type;
-    u32     transform;  // of the model: moves with it
+    u32 type;
+    u32 transform;  // of the model: moves with it
     Coord3f position;
     Coord3f direction;
-    f32     radius;
+    f32 radius;
 };
 void GrClothAddCollider(HGrCloth cloth, const GrClothCollider & collider);
 // For each free vertex, how far it follows the skeleton: 0 not at all, 1 wholly.

@@ -12,11 +12,11 @@ struct alignas(16) GrClothPoint {  // loaded and stored as a whole
 };
 
 struct GrClothLevel {
-    TArray<GrClothPoint>      positions;  // in the world once simulated; before, as the cloth was made
-    TArray<GrClothPoint>      former;     // a step earlier
+    TArray<GrClothPoint> positions;  // in the world once simulated; before, as the cloth was made
+    TArray<GrClothPoint> former;     // a step earlier
     TArray<GrClothConstraint> constraints;
-    TArray<u16>               indices;  // of both sides
-    u32                       frontIndexCount = 0;
+    TArray<u16> indices;  // of both sides
+    u32 frontIndexCount = 0;
 };
 
 class GrCloth final : public GrDynamicGeometry {
@@ -26,11 +26,11 @@ public:
 
     explicit GrCloth(const GrClothDef & def);
 
-    u32   GetTag() const override { return m_modelTag; }
+    u32 GetTag() const override { return m_modelTag; }
     GrFvf GetFvf() const override { return GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(m_texSets); }
-    u32   GetIndexCount() const override;
-    u32   GetVertexCount() const override;
-    bool  OutputVertices(GrDynasetOutput * out) override;
+    u32 GetIndexCount() const override;
+    u32 GetVertexCount() const override;
+    bool OutputVertices(GrDynasetOutput * out) override;
 
     void SetConstraints(u32 level, u32 count, const GrClothConstraint * constraints);
     void AddLod(u32 vertexCount, u32 indexCount, const u16 * indices, const GrClothLodParent * parents);
@@ -45,9 +45,9 @@ public:
 
 private:
     GrClothLevel & Current() { return m_levels[m_level]; }
-    u32            ParticleCount() const { return m_levels[m_level].positions.Count(); }
-    bool           IsTwoSided() const { return m_flags & GR_CLOTH_TWO_SIDED; }
-    void           SetTriangles(GrClothLevel * level, u32 indexCount, const u16 * indices);
+    u32 ParticleCount() const { return m_levels[m_level].positions.Count(); }
+    bool IsTwoSided() const { return m_flags & GR_CLOTH_TWO_SIDED; }
+    void SetTriangles(GrClothLevel * level, u32 indexCount, const u16 * indices);
 
     bool Follow(const GrMatrix & anchor);
     void Place(const GrMatrix & anchor);
@@ -60,26 +60,26 @@ private:
     void FindNormals();
     void FindBound();
 
-    u32                      m_texSets;
-    u32                      m_flags;
-    u32                      m_numLocked;
-    u32                      m_modelTag = 0;
-    GrClothLevel             m_levels[LEVELS];
-    u32                      m_levelCount = 1;
-    u32                      m_level = 0;
+    u32 m_texSets;
+    u32 m_flags;
+    u32 m_numLocked;
+    u32 m_modelTag = 0;
+    GrClothLevel m_levels[LEVELS];
+    u32 m_levelCount = 1;
+    u32 m_level = 0;
     TArray<GrClothLodParent> m_lodParents;  // of the vertices that only the fine level has
-    TArray<Coord3f>          m_rest;        // positions as given
-    TArray<u32>              m_groups;      // of the skeleton, one a vertex
-    TArray<f32>              m_softLock;    // one a free vertex, or none
-    TArray<f32>              m_texCoords;
-    TArray<Coord3f>          m_normals;
-    TArray<Coord3f>          m_formerNormals;
+    TArray<Coord3f> m_rest;                 // positions as given
+    TArray<u32> m_groups;                   // of the skeleton, one a vertex
+    TArray<f32> m_softLock;                 // one a free vertex, or none
+    TArray<f32> m_texCoords;
+    TArray<Coord3f> m_normals;
+    TArray<Coord3f> m_formerNormals;
 
-    bool     m_isPlaced = false;
-    f32      m_toStep = 0;                   // seconds
+    bool m_isPlaced = false;
+    f32 m_toStep = 0;                        // seconds
     GrMatrix m_anchor = GR_MATRIX_IDENTITY;  // of the first locked vertex's group, at the last step
     GrMatrix m_formerAnchor = GR_MATRIX_IDENTITY;
-    f32      m_scale = 1;
+    f32 m_scale = 1;
 };
 
 extern bool g_grClothIsEnabled;

@@ -9,7 +9,7 @@
 static constexpr f32 EPSILON = 1e-8f;
 
 static __m128 Load(const GrClothPoint & p) { return _mm_load_ps(&p.x); }
-static void   Store(GrClothPoint * p, __m128 value) { _mm_store_ps(&p->x, value); }
+static void Store(GrClothPoint * p, __m128 value) { _mm_store_ps(&p->x, value); }
 
 // --- Where the model takes it -----------------------------------------------------------------------------
 
@@ -49,16 +49,16 @@ static __m128 SumOfSquares(__m128 v) {  // in every lane
 // method that starts at the wanted length r: with S = r * r + d * d it is S / 2r. So both ends come to lie
 // r * r / S of the way d from the middle, without a root. Ends that lie very close are pushed apart gently.
 void GrCloth::Relax() {
-    const __m128   half = _mm_set1_ps(0.5f);
+    const __m128 half = _mm_set1_ps(0.5f);
     GrClothPoint * points = Current().positions.Data();
     for (const GrClothConstraint & constraint : Current().constraints) {
-        const f32    rest = constraint.length;
+        const f32 rest = constraint.length;
         const __m128 a = Load(points[constraint.a]);
         const __m128 b = Load(points[constraint.b]);
         const __m128 way = _mm_sub_ps(b, a);  // its last lane is zero, and takes r for the sum
         const __m128 sum = SumOfSquares(_mm_or_ps(way, _mm_set_ps(rest, 0, 0, 0)));
         const __m128 middle = _mm_mul_ps(_mm_add_ps(a, b), half);
-        __m128       offset = _mm_mul_ps(_mm_mul_ps(way, _mm_set1_ps(rest * rest)), _mm_rcp_ps(sum));
+        __m128 offset = _mm_mul_ps(_mm_mul_ps(way, _mm_set1_ps(rest * rest)), _mm_rcp_ps(sum));
         if (_mm_cvtss_f32(sum) < 2 * rest) [[unlikely]]
             offset = _mm_mul_ps(way, _mm_set1_ps(0.5f * (1 + rest - _mm_cvtss_f32(sum) / (2 * rest))));
         Store(&points[constraint.a], _mm_sub_ps(middle, offset));
@@ -68,15 +68,15 @@ void GrCloth::Relax() {
 
 void GrCloth::Collide(const GrModel & model) {
     GrClothPoint * points = Current().positions.Data();
-    const u32      count = ParticleCount();
+    const u32 count = ParticleCount();
     for (const GrClothCollider & collider : colliders) {
         if (collider.transform >= model.combiner.TransformCount()) continue;
         const GrMatrix & matrix = model.combiner.Transform(collider.transform);
-        const Coord3f    center = GrMatrixPoint(matrix, collider.position);
-        const f32        radius = collider.radius * GrMatrixMaxScale(matrix);
-        const Coord3f    turned = GrMatrixVector(matrix, collider.direction);
-        const f32        turnedSq = MathLengthSq3(turned);
-        const Coord3f    along = turnedSq > 0 ? turned * MathFastRecipSqrt(turnedSq) : Coord3f{};
+        const Coord3f center = GrMatrixPoint(matrix, collider.position);
+        const f32 radius = collider.radius * GrMatrixMaxScale(matrix);
+        const Coord3f turned = GrMatrixVector(matrix, collider.direction);
+        const f32 turnedSq = MathLengthSq3(turned);
+        const Coord3f along = turnedSq > 0 ? turned * MathFastRecipSqrt(turnedSq) : Coord3f{};
         // To the surface from an axis or a centre; the distance again by one step of Newton's method
         const auto push = [=](GrClothPoint * point, const Coord3f & from, const Coord3f & out) {
             const f32 distanceSq = MathLengthSq3(out);
@@ -85,7 +85,7 @@ void GrCloth::Collide(const GrModel & model) {
         };
         for (u32 i = m_numLocked; i < count; ++i) {
             const Coord3f out = Coord3f(points[i]) - center;
-            const f32     depth = MathDot3(out, along);
+            const f32 depth = MathDot3(out, along);
             switch (collider.type) {
             case GR_CLOTH_CYLINDER:
                 if (depth >= 0) push(&points[i], center + along * depth, out - along * depth);
@@ -109,7 +109,7 @@ void GrCloth::Pin(const GrMatrix * groups) {
 // Gives whether the cloth was put there, and so starts at rest: at first, and when the model has jumped.
 bool GrCloth::Follow(const GrMatrix & anchor) {
     static constexpr f32 JUMP = 40;  // farther than anything moves in a step
-    bool                 isAtRest = !m_isPlaced;
+    bool isAtRest = !m_isPlaced;
     if (!m_isPlaced) Place(anchor);
     const Coord3f way = GrMatrixTranslation(anchor) - GrMatrixTranslation(m_anchor);
     if (MathLengthSq3(way) > JUMP * JUMP) {
@@ -125,7 +125,7 @@ bool GrCloth::Follow(const GrMatrix & anchor) {
 // Each particle goes on as it went in the step before. The new places overwrite the oldest ones.
 void GrCloth::Move(const Coord3f & acceleration) {
     GrClothLevel & level = Current();
-    const __m128   change = Load(GrClothPoint(acceleration * (STEP * STEP)));
+    const __m128 change = Load(GrClothPoint(acceleration * (STEP * STEP)));
     for (u32 i = 0; i < ParticleCount(); ++i) {
         const __m128 now = Load(level.positions.Data()[i]);
         const __m128 before = Load(level.former.Data()[i]);
@@ -146,7 +146,7 @@ void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submode
     // All groups of the cloth must be there: it may be told the wrong part of the model.
     if (!VERIFY(submodel < model->SubmodelCount() && combined.GroupCount(submodel) >= GroupCount())) return;
     const GrMatrix * groups = combined.Matrices(submodel);
-    const bool       isAtRest = Follow(groups[m_groups[0]]);
+    const bool isAtRest = Follow(groups[m_groups[0]]);
     // The cloth stays behind when its wearer moves.
     const Coord3f way = GrMatrixTranslation(m_anchor) - GrMatrixTranslation(m_formerAnchor);
     Move(acceleration - way * (1 / (STEP * (mass ? mass : EPSILON))));
@@ -164,7 +164,7 @@ void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submode
 
 void GrCloth::FindBound() {  // in the space of the group that the model places it by
     const GrMatrix back = GrMatrixInvert(m_anchor);
-    GrEffectBox    box;
+    GrEffectBox box;
     for (const GrClothPoint & point : Current().positions) box.Add(GrMatrixPoint(back, point));
     if (!box.IsEmpty()) SetBound(box.min, box.max);
 }
@@ -182,7 +182,7 @@ void GrCloth::FindNormals() {
     m_normals.Swap(m_formerNormals);
     MemZero(m_normals.Data(), usize{m_normals.Count()} * sizeof(Coord3f));
     for (u32 i = 0; i + 3 <= level.frontIndexCount; i += 3) {
-        const u16 *   corner = level.indices.Data() + i;
+        const u16 * corner = level.indices.Data() + i;
         const Coord3f first = level.positions.Data()[corner[0]];
         const Coord3f normal = MathVecCross(Coord3f(level.positions.Data()[corner[1]]) - first,
                                             Coord3f(level.positions.Data()[corner[2]]) - first);

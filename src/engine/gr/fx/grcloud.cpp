@@ -30,8 +30,8 @@ GrCloud::GrCloud(const GrCloudDef & def, GrCloud * rebirth)
 void GrCloud::Step(u32 first, f32 seconds, GrEffectBox * box) {
     for (u32 i = m_particles.Count(); i-- > first;) {
         GrCloudParticle & particle = m_particles.Data()[i];
-        const Coord3f     position = particle.position;
-        const Coord3f     velocity = particle.velocity;
+        const Coord3f position = particle.position;
+        const Coord3f velocity = particle.velocity;
         particle.age += seconds;
         bool isAlive = !(particle.lifetime < particle.age);
         if (isAlive) {
@@ -55,8 +55,8 @@ bool GrCloud::Collide(GrCloudParticle * particle, f32 seconds, const Coord3f & o
     Coord3f & velocity = particle->velocity;
     for (const GrCloudObstacle & obstacle : obstacles) {
         const Coord3f & n = obstacle.plane.n;
-        const f32       now = MathDot3(n, position) + obstacle.plane.d;
-        const f32       before = MathDot3(n, oldPosition) + obstacle.plane.d;
+        const f32 now = MathDot3(n, position) + obstacle.plane.d;
+        const f32 before = MathDot3(n, oldPosition) + obstacle.plane.d;
         if (now > 0 || !(before > 0)) continue;  // only the way out of the free side counts
         if (obstacle.type == GR_CLOUD_OBSTACLE_KILL) return false;
 
@@ -110,8 +110,8 @@ struct GrCloudPoints {  // the vertices of a model's part, one at a time in its 
 
     explicit GrCloudPoints(const GrCloudEmitter & emitter) {
         if (emitter.shape != GR_CLOUD_SHAPE_MODEL || !emitter.model || emitter.submodels.IsEmpty()) return;
-        const u32    submodel = emitter.submodels[EffectRandom() % emitter.submodels.Count()];
-        GrModel *    model = emitter.model.Get();
+        const u32 submodel = emitter.submodels[EffectRandom() % emitter.submodels.Count()];
+        GrModel * model = emitter.model.Get();
         GrSubmodel * part = model->Submodel(submodel);
         if (!part || !part->geoset || !part->geoset->Data().vertexTotal) return;
         geoset = part->geoset.Get();
@@ -119,7 +119,7 @@ struct GrCloudPoints {  // the vertices of a model's part, one at a time in its 
     }
     Point Get(u32 index) const {
         const GrGeosetData & data = geoset->Data();
-        Point                point = {};
+        Point point = {};
         ConvertFvf(&point, 0, GR_FVF_POSITION | GR_FVF_NORMAL,
                    data.vertices.Data() + usize{index} * data.stride, data.fvf, 1, matrices, true);
         return point;
@@ -128,10 +128,10 @@ struct GrCloudPoints {  // the vertices of a model's part, one at a time in its 
 
 // Where a particle starts, as an offset from the emitter's way. `start` is that way's point.
 static Coord3f PlaceParticle(const GrCloudEmitter & emitter, const GrCloudPoints & points, Coord3f * start) {
-    const auto &  m = emitter.transform.m;
+    const auto & m = emitter.transform.m;
     const Coord3f x = {m[0][0], m[0][1], m[0][2]};
     const Coord3f y = {m[1][0], m[1][1], m[1][2]};
-    const bool    isOff = emitter.extent.IsOff();
+    const bool isOff = emitter.extent.IsOff();
     if (points.geoset) {
         const GrCloudPoints::Point point = points.Get(EffectRandom() % points.geoset->Data().vertexTotal);
         *start = point.at;
@@ -158,31 +158,31 @@ static Coord3f PlaceParticle(const GrCloudEmitter & emitter, const GrCloudPoints
 // share: how much of the frame had passed at its birth. The order of the random draws is part of the picture.
 GrCloudParticle GrCloud::Bear(const GrCloudEmitter & emitter, const GrCloudPoints & points,
                               const GrHermite & way, f32 share, f32 seconds) const {
-    Coord3f       start = way.At(share);
+    Coord3f start = way.At(share);
     const Coord3f offset = PlaceParticle(emitter, points, &start);
-    Coord3f       velocity = emitter.velocity;
+    Coord3f velocity = emitter.velocity;
     if (!emitter.inherit.IsOff())
         velocity = velocity + way.SpeedAt(share) * (GrRangeRandom(emitter.inherit) / seconds);
     if (!emitter.offsetSpeed.IsOff()) velocity = velocity + offset * GrRangeRandom(emitter.offsetSpeed);
     if (!emitter.randomVelocity.IsOff()) velocity = velocity + GrRangeRandomVector(emitter.randomVelocity);
     const Coord3f acceleration = m_force * (1 / GrRangeRandom(emitter.mass)) + m_acceleration;
-    const f32     lifetime = GrRangeRandom(m_lifetime);
+    const f32 lifetime = GrRangeRandom(m_lifetime);
     return {start + offset, velocity, acceleration, 0, lifetime, EffectRandom() % GR_CLOUD_ROTATIONS};
 }
 
 void GrCloud::Emit(GrCloudEmitter * emitter, f32 seconds, GrEffectBox * box) {
     emitter->accumulator += seconds;
     if (emitter->period > emitter->accumulator) return;
-    const Coord3f       position = GrMatrixTranslation(emitter->transform);
-    const Coord3f       velocity = (position - emitter->formerPosition) * (1 / seconds);
+    const Coord3f position = GrMatrixTranslation(emitter->transform);
+    const Coord3f velocity = (position - emitter->formerPosition) * (1 / seconds);
     const GrCloudPoints points(*emitter);
-    const GrHermite     way(emitter->formerPosition, position, emitter->formerVelocity * seconds,
-                            velocity * seconds);
+    const GrHermite way(emitter->formerPosition, position, emitter->formerVelocity * seconds,
+                        velocity * seconds);
 
     emitter->accumulator = GrEffectSkipUnborn(emitter->accumulator, MaxLife(), emitter->period);
     while (emitter->accumulator >= emitter->period) {
         emitter->accumulator -= emitter->period;
-        const f32             age = emitter->accumulator;
+        const f32 age = emitter->accumulator;
         const GrCloudParticle particle = Bear(*emitter, points, way, (seconds - age) / seconds, seconds);
         if (m_particles.Count() < MAX_PARTICLES) Step(m_particles.Add(particle), age, box);
     }
@@ -200,7 +200,7 @@ bool GrCloud::Update(f32 seconds, u32 enableCount, const u32 * enable) {
     for (u32 i = std::min(enableCount, static_cast<u32>(emitters.size())); i--;) {
         if (enable[i]) Emit(&emitters[i], seconds, &box);
     }
-    const f32     grow = m_size * MARGIN;
+    const f32 grow = m_size * MARGIN;
     const Coord3f margin = {grow, grow, grow};
     if (box.IsEmpty())
         ClearBound();
@@ -277,7 +277,7 @@ void GrCloudSetScaleRamp(HGrCloud handle, u32 keyCount, const f32 * times, const
 
 void GrCloudSetFlipbook(HGrCloud handle, u32 columns, u32 rows, u32 first, u32 count, f32 fps) {
     static constexpr u32 MOST = 65536;  // pictures
-    GrCloud *            cloud = CloudOfHandle(handle);
+    GrCloud * cloud = CloudOfHandle(handle);
     if (cloud && VERIFY(columns && rows && count && count <= MOST))
         cloud->SetFlipbook(columns, rows, first, count, fps);
 }

@@ -17,15 +17,15 @@ constexpr u32 GR_CLOUD_QUAD_GEOMETRY = 0x1;  // quads in place of triangles
 constexpr u32 GR_CLOUD_FLAT_QUADS = 0x2;     // ... that lie in the world's x-y plane
 
 struct GrCloudDef {
-    u32     transform;  // of the model, which places the cloud
-    f32     size;       // of a particle, in world units
-    Coord3f force;      // moves light particles more
+    u32 transform;  // of the model, which places the cloud
+    f32 size;       // of a particle, in world units
+    Coord3f force;  // moves light particles more
     Coord3f acceleration;
-    f32     drag;         // share of the velocity lost in a second
-    f32     lifetime[2];  // seconds, above 0
-    u32     flags;
+    f32 drag;         // share of the velocity lost in a second
+    f32 lifetime[2];  // seconds, above 0
+    u32 flags;
     // A probability needs a cloud, which then lives as long as this one. No particle is reborn into it.
-    f32      rebirthProbability = 0;
+    f32 rebirthProbability = 0;
     HGrCloud rebirthCloud = nullptr;
 };
 HGrCloud GrCloudCreate(const GrCloudDef & def);  // null when it breaks these rules
@@ -39,20 +39,20 @@ enum : u32 {  // where particles start, around the emitter's way
     GR_CLOUD_SHAPES,
 };
 struct GrCloudEmitterDef {
-    u32     shape;
-    f32     period;             // seconds from one particle to the next
-    f32     extent[2];          // size of the shape; {0, 0}: a point
-    Coord3f velocity;           // of every particle at its start
-    f32     inherit[2];         // ... with so much of the emitter's own
-    f32     offsetSpeed[2];     // ... and so much of the offset
-    f32     randomVelocity[2];  // ... and so fast in any direction
-    f32     mass[2];            // above 0
+    u32 shape;
+    f32 period;             // seconds from one particle to the next
+    f32 extent[2];          // size of the shape; {0, 0}: a point
+    Coord3f velocity;       // of every particle at its start
+    f32 inherit[2];         // ... with so much of the emitter's own
+    f32 offsetSpeed[2];     // ... and so much of the offset
+    f32 randomVelocity[2];  // ... and so fast in any direction
+    f32 mass[2];            // above 0
 };
 constexpr u32 GR_CLOUD_NO_EMITTER = ~0u;
-u32           GrCloudAddEmitter(HGrCloud cloud, const GrCloudEmitterDef & def);  // its index, or NO_EMITTER
-void          GrCloudSetEmitterTransform(HGrCloud cloud, u32 emitter);  // the current model transform
-void          GrCloudSetEmitterModel(HGrCloud cloud, u32 emitter, HGrModel model, u32 submodelCount,
-                                     const u32 * submodels);
+u32 GrCloudAddEmitter(HGrCloud cloud, const GrCloudEmitterDef & def);  // its index, or NO_EMITTER
+void GrCloudSetEmitterTransform(HGrCloud cloud, u32 emitter);          // the current model transform
+void GrCloudSetEmitterModel(HGrCloud cloud, u32 emitter, HGrModel model, u32 submodelCount,
+                            const u32 * submodels);
 
 enum : u32 {  // what a plane does to a particle that comes from its free side
     GR_CLOUD_OBSTACLE_BOUNCE,
@@ -63,8 +63,8 @@ enum : u32 {  // what a plane does to a particle that comes from its free side
 };
 struct GrCloudObstacle {
     GrPlane plane;  // the normal points to the free side
-    u32     type;
-    f32     friction;  // share of the velocity lost
+    u32 type;
+    f32 friction;  // share of the velocity lost
 };
 void GrCloudSetObstacles(HGrCloud cloud, u32 count, const GrCloudObstacle * obstacles);
 
@@ -76,4 +76,4 @@ void GrCloudSetFlipbook(HGrCloud cloud, u32 columns, u32 rows, u32 first, u32 co
 
 // enable: one flag an emitter; those behind the end are idle. True while there are particles.
 bool GrCloudUpdate(HGrCloud cloud, f32 seconds, u32 enableCount, const u32 * enable);
-f32  GrCloudStop(HGrCloud cloud);  // no more particles; seconds until the last one is gone
+f32 GrCloudStop(HGrCloud cloud);  // no more particles; seconds until the last one is gone

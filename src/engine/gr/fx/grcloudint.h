@@ -16,32 +16,32 @@ struct GrCloudParticle {
     Coord3f position;  // in the space of the emitters
     Coord3f velocity;
     Coord3f acceleration;
-    f32     age;
-    f32     lifetime;
-    u32     rotation;  // of a flat quad
+    f32 age;
+    f32 lifetime;
+    u32 rotation;  // of a flat quad
 };
 
 struct GrCloudEmitter {
-    u32            shape;
-    f32            accumulator;  // seconds since the last particle
-    f32            period;
-    GrRange        extent;
-    Coord3f        velocity;
-    GrRange        inherit;
-    GrRange        offsetSpeed;
-    GrRange        randomVelocity;
-    GrRange        mass;
-    Coord3f        formerPosition = {};  // when it last released something
-    Coord3f        formerVelocity = {};
-    GrMatrix       transform = GR_MATRIX_IDENTITY;
+    u32 shape;
+    f32 accumulator;  // seconds since the last particle
+    f32 period;
+    GrRange extent;
+    Coord3f velocity;
+    GrRange inherit;
+    GrRange offsetSpeed;
+    GrRange randomVelocity;
+    GrRange mass;
+    Coord3f formerPosition = {};  // when it last released something
+    Coord3f formerVelocity = {};
+    GrMatrix transform = GR_MATRIX_IDENTITY;
     GrRef<GrModel> model;
-    TArray<u32>    submodels;
+    TArray<u32> submodels;
 };
 
 struct GrCloudFlipbook {
-    u32             first = 0;
-    u32             count = 0;
-    f32             fps = 0;
+    u32 first = 0;
+    u32 count = 0;
+    f32 fps = 0;
     TArray<Coord2f> corners;  // four a picture
 };
 
@@ -50,49 +50,49 @@ public:
     explicit GrCloud(const GrCloudDef & def, GrCloud * rebirth = nullptr);
 
     GrFvf GetFvf() const override { return GrEffectVertex::FVF; }
-    u32   GetIndexCount() const override { return IsQuads() ? m_particles.Count() * 6 : 0; }
-    u32   GetVertexCount() const override { return m_particles.Count() * (IsQuads() ? 4 : 3); }
-    bool  OutputVertices(GrDynasetOutput * out) override;
+    u32 GetIndexCount() const override { return IsQuads() ? m_particles.Count() * 6 : 0; }
+    u32 GetVertexCount() const override { return m_particles.Count() * (IsQuads() ? 4 : 3); }
+    bool OutputVertices(GrDynasetOutput * out) override;
 
-    u32  AddEmitter(const GrCloudEmitterDef & def);
+    u32 AddEmitter(const GrCloudEmitterDef & def);
     bool Update(f32 seconds, u32 enableCount, const u32 * enable);
-    f32  Stop();
+    f32 Stop();
     void SetColorRamp(u32 keyCount, const f32 * times, const u32 * colors);
     void SetScaleRamp(u32 keyCount, const f32 * times, const f32 * scales);
     void SetFlipbook(u32 columns, u32 rows, u32 first, u32 count, f32 fps);
 
-    std::vector<GrCloudEmitter>     emitters;
-    TArray<GrCloudObstacle>         obstacles;
-    bool                            isUpdated = false;
+    std::vector<GrCloudEmitter> emitters;
+    TArray<GrCloudObstacle> obstacles;
+    bool isUpdated = false;
     const TArray<GrCloudParticle> & Particles() const { return m_particles; }
 
 private:
     bool IsQuads() const { return m_flags & GR_CLOUD_QUAD_GEOMETRY; }
-    f32  MaxLife() const { return m_lifetime.min + m_lifetime.span; }
-    u32  SetRampRate();  // gives the sample count
+    f32 MaxLife() const { return m_lifetime.min + m_lifetime.span; }
+    u32 SetRampRate();  // gives the sample count
 
-    void            Step(u32 first, f32 seconds, GrEffectBox * box);
-    bool            Collide(GrCloudParticle * particle, f32 seconds, const Coord3f & oldPosition,
-                            Coord3f oldVelocity) const;
+    void Step(u32 first, f32 seconds, GrEffectBox * box);
+    bool Collide(GrCloudParticle * particle, f32 seconds, const Coord3f & oldPosition,
+                 Coord3f oldVelocity) const;
     GrCloudParticle Bear(const GrCloudEmitter & emitter, const GrCloudPoints & points, const GrHermite & way,
                          f32 share, f32 seconds) const;
-    void            Emit(GrCloudEmitter * emitter, f32 seconds, GrEffectBox * box);
+    void Emit(GrCloudEmitter * emitter, f32 seconds, GrEffectBox * box);
 
     void WriteQuads(const GrDynasetOutput & out, const u32 * order) const;
     void WriteTriangles(const GrDynasetOutput & out, const u32 * order) const;
-    u32  ColorOf(const GrCloudParticle & particle, u32 drawFlags) const;
-    f32  ScaleOf(const GrCloudParticle & particle) const;
+    u32 ColorOf(const GrCloudParticle & particle, u32 drawFlags) const;
+    f32 ScaleOf(const GrCloudParticle & particle) const;
 
-    Coord3f                 m_force;
-    Coord3f                 m_acceleration;
-    f32                     m_drag;
-    GrRange                 m_lifetime;
-    u32                     m_flags;
-    f32                     m_size;
-    GrRef<GrCloud>          m_rebirth;
-    f32                     m_rampRate = 0;  // samples a second of age
-    TArray<u32>             m_colors;        // never empty
-    TArray<f32>             m_scales;        // empty: all have m_size
+    Coord3f m_force;
+    Coord3f m_acceleration;
+    f32 m_drag;
+    GrRange m_lifetime;
+    u32 m_flags;
+    f32 m_size;
+    GrRef<GrCloud> m_rebirth;
+    f32 m_rampRate = 0;    // samples a second of age
+    TArray<u32> m_colors;  // never empty
+    TArray<f32> m_scales;  // empty: all have m_size
     TArray<GrCloudParticle> m_particles;
-    GrCloudFlipbook         m_flipbook;
+    GrCloudFlipbook m_flipbook;
 };

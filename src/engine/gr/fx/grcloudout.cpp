@@ -11,14 +11,14 @@ static constexpr u32 LAST_PICTURE = 1u << 24;  // of a flipbook: a float counts 
 
 u32 GrCloud::SetRampRate() {
     static constexpr f32 MOST_SAMPLES = 256;
-    const f32            count = GrEffectSampleCount(MaxLife(), MOST_SAMPLES);
+    const f32 count = GrEffectSampleCount(MaxLife(), MOST_SAMPLES);
     m_rampRate = (count - 1) / MaxLife();
     return static_cast<u32>(count);
 }
 
 void GrCloud::SetColorRamp(u32 keyCount, const f32 * times, const u32 * colors) {
     const bool isOneForAll = keyCount == 1 && m_scales.IsEmpty();
-    const u32  count = isOneForAll ? 1 : SetRampRate();
+    const u32 count = isOneForAll ? 1 : SetRampRate();
     m_colors.SetCount(count);
     if (isOneForAll) m_rampRate = 0;
     if (count == 1)
@@ -83,15 +83,15 @@ struct GrParticleKey {
 static const u32 * FindOrder(const TArray<GrCloudParticle> & particles, const GrDynasetOutput & out) {
     static TArray<GrParticleKey> s_keys;
     static TArray<GrParticleKey> s_scratch;
-    static TArray<u32>           s_order;
-    const u32                    count = particles.Count();
+    static TArray<u32> s_order;
+    const u32 count = particles.Count();
     s_order.SetCount(count);
     if (!(out.drawFlags & GR_MATERIAL_SORT_MASK)) {
         for (u32 i = 0; i < count; ++i) s_order.Data()[i] = i;
         return s_order.Data();
     }
     // The direction of growing depth, in the space of the particles
-    const auto &  world = out.groupMatrices->m;
+    const auto & world = out.groupMatrices->m;
     const Coord3f depth = {out.view->m[2][0], out.view->m[2][1], out.view->m[2][2]};
     const Coord3f along = {world[0][0] * depth.x + world[1][0] * depth.y + world[2][0] * depth.z,
                            world[0][1] * depth.x + world[1][1] * depth.y + world[2][1] * depth.z,
@@ -121,24 +121,24 @@ static constexpr Coord2f s_circle[GR_CLOUD_ROTATIONS] = {
 
 void GrCloud::WriteQuads(const GrDynasetOutput & out, const u32 * order) const {
     static constexpr Coord2f whole[CORNERS] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
-    static constexpr u16     triangles[] = {0, 1, 3, 3, 1, 2};
-    const GrMatrix &         world = *out.groupMatrices;
-    const f32                size = WorldScale(world);
-    const f32                half = size / 2;
-    const Coord3f            facing[CORNERS] = {GrMatrixUntransformVector(*out.view, {-half, half, 0}),
-                                                GrMatrixUntransformVector(*out.view, {half, half, 0}),
-                                                GrMatrixUntransformVector(*out.view, {half, -half, 0}),
-                                                GrMatrixUntransformVector(*out.view, {-half, -half, 0})};
-    const bool               isFlat = m_flags & GR_CLOUD_FLAT_QUADS;
+    static constexpr u16 triangles[] = {0, 1, 3, 3, 1, 2};
+    const GrMatrix & world = *out.groupMatrices;
+    const f32 size = WorldScale(world);
+    const f32 half = size / 2;
+    const Coord3f facing[CORNERS] = {GrMatrixUntransformVector(*out.view, {-half, half, 0}),
+                                     GrMatrixUntransformVector(*out.view, {half, half, 0}),
+                                     GrMatrixUntransformVector(*out.view, {half, -half, 0}),
+                                     GrMatrixUntransformVector(*out.view, {-half, -half, 0})};
+    const bool isFlat = m_flags & GR_CLOUD_FLAT_QUADS;
 
     auto * vertex = static_cast<GrEffectVertex *>(out.vertices);
-    u16 *  index = out.indices;
+    u16 * index = out.indices;
     for (u32 i = 0; i < m_particles.Count(); ++i) {
         const GrCloudParticle & particle = m_particles.Data()[order[i]];
-        const Coord3f           center = GrMatrixPoint(world, particle.position);
-        const u32               color = ColorOf(particle, out.drawFlags);
-        const f32               scale = ScaleOf(particle);
-        const Coord2f *         texture = whole;
+        const Coord3f center = GrMatrixPoint(world, particle.position);
+        const u32 color = ColorOf(particle, out.drawFlags);
+        const f32 scale = ScaleOf(particle);
+        const Coord2f * texture = whole;
         if (m_flipbook.count) {
             const u32 shown = GrEffectSample(m_flipbook.fps * particle.age, LAST_PICTURE);
             texture =
@@ -146,7 +146,7 @@ void GrCloud::WriteQuads(const GrDynasetOutput & out, const u32 * order) const {
         }
         for (u32 corner = 0; corner < CORNERS; ++corner) {
             const Coord2f & flat = s_circle[(particle.rotation + corner * QUARTER_TURN) % GR_CLOUD_ROTATIONS];
-            const Coord3f   offset = isFlat ? Coord3f{flat.x * size, flat.y * size, 0} : facing[corner];
+            const Coord3f offset = isFlat ? Coord3f{flat.x * size, flat.y * size, 0} : facing[corner];
             *vertex++ = {center + offset * scale, color, texture[corner]};
         }
         for (const u16 triangle : triangles) *index++ = static_cast<u16>(i * CORNERS + triangle);
@@ -156,17 +156,17 @@ void GrCloud::WriteQuads(const GrDynasetOutput & out, const u32 * order) const {
 void GrCloud::WriteTriangles(const GrDynasetOutput & out, const u32 * order) const {
     // The triangle holds the whole texture in its middle.
     static constexpr Coord2f texture[] = {{0.5f, -1}, {1.5f, 1}, {-0.5f, 1}};
-    const GrMatrix &         world = *out.groupMatrices;
-    const f32                size = WorldScale(world);
-    const Coord3f            corners[] = {GrMatrixUntransformVector(*out.view, {0, 1.5f * size, 0}),
-                                          GrMatrixUntransformVector(*out.view, {size, -0.5f * size, 0}),
-                                          GrMatrixUntransformVector(*out.view, {-size, -0.5f * size, 0})};
-    auto *                   vertex = static_cast<GrEffectVertex *>(out.vertices);
+    const GrMatrix & world = *out.groupMatrices;
+    const f32 size = WorldScale(world);
+    const Coord3f corners[] = {GrMatrixUntransformVector(*out.view, {0, 1.5f * size, 0}),
+                               GrMatrixUntransformVector(*out.view, {size, -0.5f * size, 0}),
+                               GrMatrixUntransformVector(*out.view, {-size, -0.5f * size, 0})};
+    auto * vertex = static_cast<GrEffectVertex *>(out.vertices);
     for (u32 i = 0; i < m_particles.Count(); ++i) {
         const GrCloudParticle & particle = m_particles.Data()[order[i]];
-        const Coord3f           center = GrMatrixPoint(world, particle.position);
-        const u32               color = ColorOf(particle, out.drawFlags);
-        const f32               scale = ScaleOf(particle);
+        const Coord3f center = GrMatrixPoint(world, particle.position);
+        const u32 color = ColorOf(particle, out.drawFlags);
+        const f32 scale = ScaleOf(particle);
         for (u32 corner = 0; corner < 3; ++corner)
             *vertex++ = {center + corners[corner] * scale, color, texture[corner]};
     }

@@ -11,7 +11,7 @@ struct GrEffectVertex {
     static constexpr GrFvf FVF = GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1);
 
     Coord3f at;
-    u32     color;  // ARGB
+    u32 color;  // ARGB
     Coord2f texture;
 };
 static_assert(sizeof(GrEffectVertex) == 24);
@@ -68,8 +68,8 @@ template <class T>
 void GrEffectSampleKeys(u32 keyCount, const f32 * times, const T * values, f32 samplesPerSecond,
                         TArray<T> * samples) {
     const f32 step = 1 / samplesPerSecond;
-    f32       time = 0;
-    u32       next = 0;
+    f32 time = 0;
+    u32 next = 0;
     for (T & sample : *samples) {
         while (next < keyCount && times[next] < time) ++next;
         if (!next || next == keyCount) {

@@ -9,7 +9,7 @@ static constexpr f32 SHORTEST_PERIOD = 0.01f;
 static constexpr u32 MAX_SEGMENTS = 1024;
 
 struct GrLightningPlace {
-    u32     shape;
+    u32 shape;
     GrRange range;
     Coord3f position;
 
@@ -19,19 +19,19 @@ struct GrLightningPlace {
 
 struct GrLightningSource {
     GrLightningPlace place;
-    f32              accumulator;  // seconds since the last bolt
-    f32              period;
-    u32              targetMask;
+    f32 accumulator;  // seconds since the last bolt
+    f32 period;
+    u32 targetMask;
 };
 
 struct GrLightningBolt {
     Coord3f start;
     Coord3f end;
-    f32     age;
-    f32     lifetime;
-    f32     phase;
-    u32     source;
-    u32     target;
+    f32 age;
+    f32 lifetime;
+    f32 phase;
+    u32 source;
+    u32 target;
 };
 
 class GrLightning final : public GrDynamicGeometry {
@@ -42,9 +42,9 @@ public:
     }
 
     GrFvf GetFvf() const override { return GrEffectVertex::FVF; }
-    u32   GetIndexCount() const override { return m_bolts.Count() * m_def.numSegments * 6; }
-    u32   GetVertexCount() const override { return m_bolts.Count() * VerticesOfBolt(); }
-    bool  OutputVertices(GrDynasetOutput * out) override;
+    u32 GetIndexCount() const override { return m_bolts.Count() * m_def.numSegments * 6; }
+    u32 GetVertexCount() const override { return m_bolts.Count() * VerticesOfBolt(); }
+    bool OutputVertices(GrDynasetOutput * out) override;
 
     bool Update(f32 seconds, u32 sourceMask, u32 targetMask);
     void MoveSource(u32 index, const Coord3f & position);
@@ -52,11 +52,11 @@ public:
     void SetColorRamp(u32 keyCount, const f32 * times, const u32 * colors);
 
     TArray<GrLightningSource> sources;
-    TArray<GrLightningPlace>  targets;
+    TArray<GrLightningPlace> targets;
 
 private:
-    u32       VerticesOfBolt() const { return m_def.numSegments * 2 + 2; }
-    u32       OffsetsOfBolt() const { return m_def.numSegments + 2; }  // both ends, which stay where they are
+    u32 VerticesOfBolt() const { return m_def.numSegments * 2 + 2; }
+    u32 OffsetsOfBolt() const { return m_def.numSegments + 2; }  // both ends, which stay where they are
     Coord2f * Offsets(u32 bolt) { return m_offsets.Data() + usize{bolt} * OffsetsOfBolt(); }
 
     void Age(f32 seconds);
@@ -65,13 +65,13 @@ private:
     void Subdivide(Coord2f * offsets, u32 first, u32 last);
     void WriteBolt(u32 bolt, const Coord3f & eye, u32 drawFlags, GrEffectVertex * vertex);
 
-    GrLightningDef          m_def;
+    GrLightningDef m_def;
     TArray<GrLightningBolt> m_bolts;
     TArray<Coord2f> m_offsets;  // of all bolts, one behind the other: sideways, in lengths of the bolt
-    TArray<u32>     m_colors;
-    f32             m_rampRate = 0;
-    f32             m_toStrike = 0;  // seconds
-    f32             m_jitter = 0;    // moves all textures at a strike
+    TArray<u32> m_colors;
+    f32 m_rampRate = 0;
+    f32 m_toStrike = 0;  // seconds
+    f32 m_jitter = 0;    // moves all textures at a strike
 };
 
 static f32 RandomSigned() { return static_cast<f32>(EffectRandom()) * (2.0f / EFFECT_RANDOM_MAX) - 1; }
@@ -92,14 +92,14 @@ static Coord3f FindEnd(const GrLightningPlace & place, const Coord3f & towards) 
 
 void GrLightning::Spawn(u32 sourceIndex, u32 targetMask) {
     const GrLightningSource & source = sources[sourceIndex];
-    u32                       reachable = source.targetMask & targetMask;
+    u32 reachable = source.targetMask & targetMask;
     if (!reachable || GetVertexCount() + VerticesOfBolt() > GR_MAX_VERTICES) return;
     for (u32 skip = EffectRandom() % MathBitCount(reachable); skip; --skip) reachable &= reachable - 1;
 
-    const u32                index = MathLowBitPos(reachable);
+    const u32 index = MathLowBitPos(reachable);
     const GrLightningPlace & target = targets[index];
-    const Coord3f            way = target.position - source.place.position;
-    GrLightningBolt          bolt = {};
+    const Coord3f way = target.position - source.place.position;
+    GrLightningBolt bolt = {};
     bolt.source = sourceIndex;
     bolt.target = index;
     bolt.end = FindEnd(target, -way);
@@ -194,7 +194,7 @@ void GrLightning::MoveTarget(u32 index, const Coord3f & position) {
 
 void GrLightning::SetColorRamp(u32 keyCount, const f32 * times, const u32 * colors) {
     static constexpr f32 MOST_SAMPLES = 16;
-    const f32            count = keyCount == 1 ? 1 : GrEffectSampleCount(m_def.life[1], MOST_SAMPLES);
+    const f32 count = keyCount == 1 ? 1 : GrEffectSampleCount(m_def.life[1], MOST_SAMPLES);
     m_colors.SetCount(static_cast<u32>(count));
     m_rampRate = 0;
     if (count == 1) {
@@ -207,13 +207,13 @@ void GrLightning::SetColorRamp(u32 keyCount, const f32 * times, const u32 * colo
 
 void GrLightning::WriteBolt(u32 index, const Coord3f & eye, u32 drawFlags, GrEffectVertex * vertex) {
     const GrLightningBolt & bolt = m_bolts[index];
-    const Coord2f *         offsets = Offsets(index);
-    const u32               inner = m_def.numSegments;
-    const Coord3f           way = bolt.end - bolt.start;
-    const f32               length = std::sqrt(MathLengthSq3(way));
-    const Coord3f           along = length ? way * (1 / length) : Coord3f{};
-    const Coord3f           across = MathVecCross(eye - bolt.start, along);
-    const f32               acrossSq = MathLengthSq3(across);
+    const Coord2f * offsets = Offsets(index);
+    const u32 inner = m_def.numSegments;
+    const Coord3f way = bolt.end - bolt.start;
+    const f32 length = std::sqrt(MathLengthSq3(way));
+    const Coord3f along = length ? way * (1 / length) : Coord3f{};
+    const Coord3f across = MathVecCross(eye - bolt.start, along);
+    const f32 acrossSq = MathLengthSq3(across);
     const Coord3f side = acrossSq > 0 ? across * (MathFastRecipSqrt(acrossSq) * m_def.halfWidth) : Coord3f{};
     // The plane of the zigzag. A bolt that runs straight up has none and stays straight.
     const Coord3f u = {along.y, -along.x, 0};
@@ -229,7 +229,7 @@ void GrLightning::WriteBolt(u32 index, const Coord3f & eye, u32 drawFlags, GrEff
 
     *vertex++ = {bolt.start, color, {texture, 0.5f}};
     for (u32 i = 1; i <= inner; ++i) {
-        const f32     at = static_cast<f32>(i);
+        const f32 at = static_cast<f32>(i);
         const Coord3f bend = (v * offsets[i].x + u * offsets[i].y) * length;
         const Coord3f point = bolt.start + way * (at * share) + bend;
         *vertex++ = {point + side, color, {texture + textureStep * at, 0}};
@@ -259,7 +259,7 @@ bool GrLightning::OutputVertices(GrDynasetOutput * out) {
     const Coord3f eye =
         GrMatrixUntransformPoint(*out->groupMatrices, GrMatrixUntransformPoint(*out->view, {}));
     auto * vertex = static_cast<GrEffectVertex *>(out->vertices);
-    u16 *  index = out->indices;
+    u16 * index = out->indices;
     for (u32 i = 0; i < m_bolts.Count(); ++i) {
         WriteBolt(i, eye, out->drawFlags, vertex + usize{i} * VerticesOfBolt());
         index = WriteBoltIndices(i * VerticesOfBolt(), m_def.numSegments, index);

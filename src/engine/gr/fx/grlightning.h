@@ -33,17 +33,17 @@ enum : u32 {                     // how the end of a bolt strays from its source
     GR_LIGHTNING_EPS,
 };
 struct GrLightningEndpoint {
-    u32     shape;
-    f32     range[2];
+    u32 shape;
+    f32 range[2];
     Coord3f position;
 };
 
 HGrLightning GrLightningCreate(const GrLightningDef & def);  // null with no segments or far too many
 // period: seconds from bolt to bolt. targetMask: bit n for target n. Both give the new one's index,
 // or NO_ENDPOINT for a shape that is none and for a target too many.
-u32  GrLightningAddSource(HGrLightning lightning, const GrLightningEndpoint & place, f32 period,
-                          u32 targetMask);
-u32  GrLightningAddTarget(HGrLightning lightning, const GrLightningEndpoint & place);
+u32 GrLightningAddSource(HGrLightning lightning, const GrLightningEndpoint & place, f32 period,
+                         u32 targetMask);
+u32 GrLightningAddTarget(HGrLightning lightning, const GrLightningEndpoint & place);
 void GrLightningSetSource(HGrLightning lightning, u32 index, const GrLightningEndpoint & place, f32 period,
                           u32 targetMask);
 void GrLightningSetTarget(HGrLightning lightning, u32 index, const GrLightningEndpoint & place);

@@ -7,8 +7,8 @@
 
 struct GrStreakDrop {  // a cross-section that was left behind
     GrStreakEnds ends;
-    f32          fade;  // 1 at its birth
-    f32          time;
+    f32 fade;  // 1 at its birth
+    f32 time;
 
     void Move(f32 step) {
         ends.a = ends.a + ends.velocityA * step;
@@ -24,29 +24,29 @@ public:
     }
 
     void Update(f32 seconds, const GrStreakEnds & ends);
-    u32  Count() const { return m_count; }
-    u32  Capacity() const { return m_drops.Count(); }
+    u32 Count() const { return m_count; }
+    u32 Capacity() const { return m_drops.Count(); }
     void Write(u32 drawFlags, GrEffectVertex * vertices) const;
 
-    u32         color = 0xFFFFFFFF;
+    u32 color = 0xFFFFFFFF;
     GrEffectBox box;
 
 private:
-    GrStreakDrop &       Drop(u32 index) { return m_drops.Data()[(m_start + index) % m_drops.Count()]; }
+    GrStreakDrop & Drop(u32 index) { return m_drops.Data()[(m_start + index) % m_drops.Count()]; }
     const GrStreakDrop & Drop(u32 index) const { return m_drops.Data()[(m_start + index) % m_drops.Count()]; }
-    void                 AgeDrops(f32 step);
+    void AgeDrops(f32 step);
 
-    f32                  m_lifeTime;
-    f32                  m_period;
-    f32                  m_textureScale;
-    u32                  m_flags;
-    f32                  m_accumulator = 0;  // since the last regular drop
-    f32                  m_time = 0;         // of that drop
-    bool                 m_isFresh = true;
-    GrStreakEnds         m_former[2] = {};  // as given one and two updates ago
-    TArray<GrStreakDrop> m_drops;           // a ring, oldest first from m_start
-    u32                  m_start = 0;
-    u32                  m_count = 0;
+    f32 m_lifeTime;
+    f32 m_period;
+    f32 m_textureScale;
+    u32 m_flags;
+    f32 m_accumulator = 0;  // since the last regular drop
+    f32 m_time = 0;         // of that drop
+    bool m_isFresh = true;
+    GrStreakEnds m_former[2] = {};  // as given one and two updates ago
+    TArray<GrStreakDrop> m_drops;   // a ring, oldest first from m_start
+    u32 m_start = 0;
+    u32 m_count = 0;
 };
 
 // A smooth way from the middle point to the last one, leaving it as if it came from the first.
@@ -84,7 +84,7 @@ void GrStreakEmitter::Update(f32 seconds, const GrStreakEnds & ends) {
     while (m_accumulator >= m_period && m_count + 1 < m_drops.Count()) {
         m_time += m_period;
         m_accumulator -= m_period;
-        const f32      share = (step - m_accumulator) / step;
+        const f32 share = (step - m_accumulator) / step;
         GrStreakDrop & drop = Drop(m_count++);
         drop = {ends, std::max(0.0f, 1 - m_accumulator / m_lifeTime), m_time};
         drop.ends.a = Curve(share, m_former[1].a, m_former[0].a, ends.a);
@@ -98,13 +98,13 @@ void GrStreakEmitter::Update(f32 seconds, const GrStreakEnds & ends) {
 }
 
 void GrStreakEmitter::Write(u32 drawFlags, GrEffectVertex * vertex) const {
-    const f32  scale = m_textureScale / m_lifeTime;
+    const f32 scale = m_textureScale / m_lifeTime;
     const bool isFixed = m_flags & GR_STREAK_TEXTURE_FIXED;
-    const f32  alpha = static_cast<f32>(color >> 24);
+    const f32 alpha = static_cast<f32>(color >> 24);
     for (u32 i = 0; i < m_count; ++i) {
         const GrStreakDrop & drop = Drop(i);
-        const u32            shown = m_flags & GR_STREAK_OPAQUE ? 255 : static_cast<u32>(drop.fade * alpha);
-        const u32            mixed = GrEffectColor((color & 0xFFFFFF) | shown << 24, drawFlags);
+        const u32 shown = m_flags & GR_STREAK_OPAQUE ? 255 : static_cast<u32>(drop.fade * alpha);
+        const u32 mixed = GrEffectColor((color & 0xFFFFFF) | shown << 24, drawFlags);
         const f32 u = isFixed ? drop.time * scale : (drop.time - (m_time + m_accumulator)) * scale + 1;
         *vertex++ = {drop.ends.a, mixed, {u, 0}};
         *vertex++ = {drop.ends.b, mixed, {u, 1}};
@@ -116,7 +116,7 @@ public:
     explicit GrStreak(u32 transform) : GrDynamicGeometry(transform) {}
 
     GrFvf GetFvf() const override { return GrEffectVertex::FVF; }
-    u32   GetVertexCount() const override {
+    u32 GetVertexCount() const override {
         u32 drops = 0;
         for (const GrStreakEmitter & emitter : emitters) drops += emitter.Count();
         return drops * 2;
@@ -127,15 +127,15 @@ public:
         return pieces * 6;
     }
     bool OutputVertices(GrDynasetOutput * out) override;
-    u32  AddEmitter(f32 lifeTime, f32 period, f32 textureScale, u32 flags);
+    u32 AddEmitter(f32 lifeTime, f32 period, f32 textureScale, u32 flags);
 
     std::vector<GrStreakEmitter> emitters;
 };
 
 u32 GrStreak::AddEmitter(f32 lifeTime, f32 period, f32 textureScale, u32 flags) {
     static constexpr f32 SPARE = 3;  // the head, one that fades, and a rounded one
-    const f32            capacity = std::ceil(lifeTime / period) + SPARE;
-    f32                  drops = capacity;
+    const f32 capacity = std::ceil(lifeTime / period) + SPARE;
+    f32 drops = capacity;
     for (const GrStreakEmitter & emitter : emitters) drops += static_cast<f32>(emitter.Capacity());
     if (!VERIFY(drops * 2 <= GR_MAX_VERTICES)) return GR_STREAK_NO_EMITTER;
     emitters.emplace_back(lifeTime, period, textureScale, flags, static_cast<u32>(capacity));
@@ -147,8 +147,8 @@ bool GrStreak::OutputVertices(GrDynasetOutput * out) {
         !VERIFY(out->indexCount == GetIndexCount()))
         return false;
     auto * vertices = static_cast<GrEffectVertex *>(out->vertices);
-    u16 *  index = out->indices;
-    u32    first = 0;
+    u16 * index = out->indices;
+    u32 first = 0;
     for (const GrStreakEmitter & emitter : emitters) {
         emitter.Write(out->drawFlags, vertices + first);
         for (u32 i = 1; i < emitter.Count(); ++i, first += 2) {

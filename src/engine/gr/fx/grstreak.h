@@ -25,7 +25,7 @@ struct GrStreakEnds {
 
 HGrStreak GrStreakCreate(u32 transform);  // of the model, which places the streak
 // period: from one copy to the next. The new trail's index, or NO_EMITTER when it would hold far too many.
-u32  GrStreakAddEmitter(HGrStreak streak, f32 lifeTime, f32 period, f32 textureScale, u32 flags);
+u32 GrStreakAddEmitter(HGrStreak streak, f32 lifeTime, f32 period, f32 textureScale, u32 flags);
 void GrStreakUpdateEmitter(HGrStreak streak, u32 emitter, f32 seconds, const GrStreakEnds & ends);
 void GrStreakSetEmitterColor(HGrStreak streak, u32 emitter, u32 color);  // ARGB
 void GrStreakUpdateBounds(HGrStreak streak);                             // when all trails are updated

@@ -51,8 +51,8 @@ const Reader * FindReader(const ImgFileData & file, ImgFileInfo * info) {
 // A P 8 image in the format of `info`, which needs no palette.
 ImgBits Depalettise(ImgBits image, const u32 * palette, const ImgFileInfo & info) {
     ImgBits result = ImgAlloc(info.format, info.dims, 0, nullptr);
-    u32     passes = ImgBlt({result, nullptr, info.format, nullptr}, {image, palette, GR_FORMAT_P8, nullptr},
-                            info.dims, info.levels, 0);
+    u32 passes = ImgBlt({result, nullptr, info.format, nullptr}, {image, palette, GR_FORMAT_P8, nullptr},
+                        info.dims, info.levels, 0);
     GrImageReportSlow("Depalettize()", passes, info.format, GR_FORMAT_P8, 0);
     return result;
 }
@@ -79,8 +79,8 @@ bool GrImageDecode(const void * data, usize bytes, ImgBits * bits, u32 ** palett
     Give(levels, 0u);
     if (!data || !bytes) return false;
 
-    ImgFileData    file(data, bytes);
-    ImgFileInfo    info;
+    ImgFileData file(data, bytes);
+    ImgFileInfo info;
     const Reader * reader = FindReader(file, &info);
     if (!reader) return false;
 
@@ -88,7 +88,7 @@ bool GrImageDecode(const void * data, usize bytes, ImgBits * bits, u32 ** palett
     if (dissolvesPalette && !ImgFileFits(GR_FORMAT_ARGB8888, info.dims, 1)) return false;
 
     if (bits || (format && dissolvesPalette)) {  // the format then depends on what the palette holds
-        u32 *   filePalette = nullptr;
+        u32 * filePalette = nullptr;
         ImgBits image =
             ImgAlloc(info.format, info.dims, 0, &filePalette, reader->writesAll ? 0 : MEM_FLAG_ZERO);
         reader->decode(file, info, image, filePalette);
@@ -107,10 +107,10 @@ bool GrImageDecode(const void * data, usize bytes, ImgBits * bits, u32 ** palett
 
 bool GrImageLoad(const char16_t * fileName, ImgBits * bits, u32 ** palette, u32 * format, Coord2u * dims,
                  u32 * levels) {
-    HFile        file = FileOpen(fileName, FILE_OPEN_READ);
-    u32          bytes = 0;
+    HFile file = FileOpen(fileName, FILE_OPEN_READ);
+    u32 bytes = 0;
     const void * data = file ? FileLock(file, &bytes) : nullptr;
-    bool         decoded = GrImageDecode(data, bytes, bits, palette, format, dims, levels);
+    bool decoded = GrImageDecode(data, bytes, bits, palette, format, dims, levels);
     if (data) FileUnlock(file, data);
     if (file) HandleClose(file);
     return decoded;
@@ -205,7 +205,7 @@ void GrImageBuildMips(ImgBits bits, const u32 * palette, u32 format, Coord2u dim
     levels = ImgCutLevels(dims, levels);
     if (levelsProvided >= levels) return;
 
-    bool    inPlace = format == GR_FORMAT_ARGB8888;
+    bool inPlace = format == GR_FORMAT_ARGB8888;
     ImgBits work = inPlace ? bits : ImgAlloc(GR_FORMAT_ARGB8888, dims, levels, nullptr);
     if (!work) return;
     u32 last = levelsProvided - 1;  // the others are made from it
@@ -228,8 +228,8 @@ void GrImageScale(u8 * dest, const u32 * destPalette, u32 destFormat, Coord2u de
         !VERIFY(sourceFormat < GR_FORMATS) || !VERIFY(sourceDims.x && sourceDims.y))
         return;
     constexpr u32 ARGB = GR_FORMAT_ARGB8888;
-    ImgBits       from = sourceFormat == ARGB ? nullptr : ImgAlloc(ARGB, sourceDims, 1, nullptr);
-    ImgBits       to = destFormat == ARGB ? nullptr : ImgAlloc(ARGB, destDims, 1, nullptr);
+    ImgBits from = sourceFormat == ARGB ? nullptr : ImgAlloc(ARGB, sourceDims, 1, nullptr);
+    ImgBits to = destFormat == ARGB ? nullptr : ImgAlloc(ARGB, destDims, 1, nullptr);
     if ((from || sourceFormat == ARGB) && (to || destFormat == ARGB)) {
         if (from)
             ImgBlt({from, nullptr, ARGB, nullptr}, {&source, sourcePalette, sourceFormat, nullptr},

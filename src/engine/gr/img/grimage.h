@@ -21,7 +21,7 @@ constexpr u64 IMG_MAX_BYTES = u64{1} << 29;
 inline ImgBits GrImageAlloc(u32 format, Coord2u dims, u32 levels, u32 ** palette) {
     return ImgAlloc(format, dims, levels, palette);
 }
-inline u32  GrImageCalcLevelCount(Coord2u dims) { return ImgCalcLevelCount(dims); }
+inline u32 GrImageCalcLevelCount(Coord2u dims) { return ImgCalcLevelCount(dims); }
 inline void GrImageFree(ImgBits image) { MemFree(image); }
 inline void GrImageFreeCube(ImgCubeBits cube) { MemFree(cube); }
 

@@ -73,8 +73,8 @@ ImgBits CubeFace(ImgCubeBits cube, u32 face, u64 faceBytes) {
 
 u32 ImgCalcLevelCount(Coord2u dims) {
     if (!VERIFY(dims.x) || !VERIFY(dims.y)) return 0;
-    u32  side = std::max(dims.x, dims.y);
-    u32  bits = static_cast<u32>(std::bit_width(side));
+    u32 side = std::max(dims.x, dims.y);
+    u32 bits = static_cast<u32>(std::bit_width(side));
     bool roundsUp = bits > 1 && (side >> (bits - 2) & 1);
     return std::min(bits + roundsUp, MAX_LEVEL_COUNT);
 }
@@ -90,9 +90,9 @@ Coord2u ImgCalcLevelDims(Coord2u dims, u32 level) {
 
 u64 ImgCalcLevelSize(u32 bitCount, Coord2u blockSize, Coord2u dims, u32 level) {
     constexpr u64 TOO_LARGE = u64{1} << 56;  // no heap holds it, and no sum of levels wraps
-    Coord2u       levelDims = ImgCalcLevelDims(dims, level);
-    u64           width = AlignUp(levelDims.x, blockSize.x);
-    u64           height = AlignUp(levelDims.y, blockSize.y);
+    Coord2u levelDims = ImgCalcLevelDims(dims, level);
+    u64 width = AlignUp(levelDims.x, blockSize.x);
+    u64 height = AlignUp(levelDims.y, blockSize.y);
     if (width > TOO_LARGE / height / bitCount) return TOO_LARGE;
     return width * height * bitCount / 8;
 }
@@ -114,7 +114,7 @@ ImgBits ImgAlloc(u32 format, Coord2u dims, u32 levels, u32 ** palette, u32 memFl
     levels = ImgCutLevels(dims, levels);
     if (!levels) return nullptr;
 
-    bool   hasPalette = palette && ImgFmtIsPaletted(format);
+    bool hasPalette = palette && ImgFmtIsPaletted(format);
     Layout layout = MakeFreshLayout(format, dims, levels, hasPalette);
     if (!VERIFY(layout.bytes < MAX_ALLOC)) return nullptr;
     ImgBits image = static_cast<ImgBits>(MemAlloc(layout.bytes, memFlags));
@@ -129,8 +129,8 @@ ImgCubeBits ImgAllocCube(u32 format, Coord2u dims, u32 levels, u32 memFlags) {
     if (!levels) return nullptr;
 
     Layout layout = MakeFreshLayout(format, dims, levels, false);
-    u64    faceBytes = CubeFaceBytes(layout);
-    u64    bytes = IMG_CUBE_FACES * (sizeof(ImgBits) + faceBytes);
+    u64 faceBytes = CubeFaceBytes(layout);
+    u64 bytes = IMG_CUBE_FACES * (sizeof(ImgBits) + faceBytes);
     if (!VERIFY(bytes < MAX_ALLOC)) return nullptr;
     ImgCubeBits cube = static_cast<ImgCubeBits>(MemAlloc(bytes, memFlags));
     for (u32 face = 0; face < IMG_CUBE_FACES; face++) {
@@ -190,11 +190,11 @@ bool ImgValidateCube(ImgCubeBits cube, u32 format, Coord2u dims, u32 levels) {
     if (!levels || IMG_CUBE_FACES * sizeof(ImgBits) + (levels + 1) * sizeof(u8 *) >= size) return false;
 
     ImgBits first = CubeFace(cube, 0, 0);
-    u32     slots = SlotsBefore(first, first[levels - 1], false);
+    u32 slots = SlotsBefore(first, first[levels - 1], false);
     if (slots <= levels) return false;
     Layout layout = MakeLayout(format, dims, levels, slots, false);
-    u64    faceBytes = CubeFaceBytes(layout);
-    u64    bytes = IMG_CUBE_FACES * (sizeof(ImgBits) + faceBytes);
+    u64 faceBytes = CubeFaceBytes(layout);
+    u64 bytes = IMG_CUBE_FACES * (sizeof(ImgBits) + faceBytes);
     if (size < bytes || size > bytes + MAX_SLACK) return false;
     for (u32 face = 0; face < IMG_CUBE_FACES; face++)
         if (cube[face] != CubeFace(cube, face, faceBytes) ||

@@ -19,18 +19,18 @@ constexpr u32 MAX_LEVEL_COUNT = 16;  // no chain is longer
 
 // Levels of the full chain: the larger side's logarithm rounded to the nearest, plus one. So a side
 // of 3 pixels has the levels 3, 1 and 1, and only sides that are powers of two halve evenly.
-u32     ImgCalcLevelCount(Coord2u dims);
+u32 ImgCalcLevelCount(Coord2u dims);
 Coord2u ImgCalcLevelDims(Coord2u dims, u32 level);
-u64     ImgCalcLevelSize(u32 bitCount, Coord2u blockSize, Coord2u dims, u32 level);  // bytes
-u64     ImgCalcFormatLevelSize(u32 format, Coord2u dims, u32 level);
-u64     ImgCalcChainSize(u32 format, Coord2u dims, u32 levels);  // of the first so many levels
+u64 ImgCalcLevelSize(u32 bitCount, Coord2u blockSize, Coord2u dims, u32 level);  // bytes
+u64 ImgCalcFormatLevelSize(u32 format, Coord2u dims, u32 level);
+u64 ImgCalcChainSize(u32 format, Coord2u dims, u32 levels);  // of the first so many levels
 
 // In all that follow, 0 levels stand for the full chain, and more than that are cut to it.
 u32 ImgCutLevels(Coord2u dims, u32 levels);
 
 // The pixels are cleared with MEM_FLAG_ZERO alone. The palette of a P 8 image is made if asked for, and
 // given back there; other formats give null. Null if the image were larger than the heap allows.
-ImgBits     ImgAlloc(u32 format, Coord2u dims, u32 levels, u32 ** palette, u32 memFlags = 0);
+ImgBits ImgAlloc(u32 format, Coord2u dims, u32 levels, u32 ** palette, u32 memFlags = 0);
 ImgCubeBits ImgAllocCube(u32 format, Coord2u dims, u32 levels, u32 memFlags = 0);  // no P 8
 
 // The same image with more or fewer levels; `dims` are those of its new level 0, and the levels that

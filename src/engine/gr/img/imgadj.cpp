@@ -90,7 +90,7 @@ Ends AdjustEnds(const ImgDxtColorHalf & half, const FixedMatrix & matrix) {
 ImgDxtColorHalf AdjustDxt1Half(const ImgDxtColorHalf & half, const FixedMatrix & matrix) {
     bool fourColors = half.color0 > half.color1;
     Ends ends = AdjustEnds(half, matrix);
-    u32  indices = half.indices;
+    u32 indices = half.indices;
     if (fourColors ? ends.color0 < ends.color1 : ends.color0 >= ends.color1) {
         std::swap(ends.color0, ends.color1);
         u32 endIndices =
@@ -103,7 +103,7 @@ ImgDxtColorHalf AdjustDxt1Half(const ImgDxtColorHalf & half, const FixedMatrix &
 
 ImgDxtColorHalf AdjustOpaqueHalf(const ImgDxtColorHalf & half, const FixedMatrix & matrix) {
     Ends ends = AdjustEnds(half, matrix);
-    u32  indices = half.indices;
+    u32 indices = half.indices;
     if (ends.color0 < ends.color1) {
         std::swap(ends.color0, ends.color1);
         indices ^= ODD_BITS;
@@ -193,11 +193,11 @@ void ImgMatrixScale(f32 blue, f32 green, f32 red, ImgColorMatrix * matrix) {
 
 void ImgMatrixHueSaturation(f32 angle, f32 saturation, f32 intensity, ImgColorMatrix * matrix) {
     // Turns the grey axis up, so that hue is an angle around it and saturation the distance from it.
-    constexpr f32            A = 0.70710678f, B = 0.40824829f, C = 0.57735027f;  // 1 / sqrt of 2, 6 and 3
+    constexpr f32 A = 0.70710678f, B = 0.40824829f, C = 0.57735027f;  // 1 / sqrt of 2, 6 and 3
     constexpr ImgColorMatrix TO_GREY_AXIS = {{{A, 0, -A, 0}, {-B, 2 * B, -B, 0}, {C, C, C, 0}}};
     constexpr ImgColorMatrix BACK = {{{A, -B, C, 0}, {0, 2 * B, C, 0}, {-A, -B, C, 0}}};
-    f32                      cosine = saturation * std::cos(angle);
-    f32                      sine = saturation * std::sin(angle);
+    f32 cosine = saturation * std::cos(angle);
+    f32 sine = saturation * std::sin(angle);
     ImgMatrixConcat(TO_GREY_AXIS, matrix);
     ImgMatrixConcat({{{cosine, sine, 0, 0}, {-sine, cosine, 0, 0}, {0, 0, intensity, 0}}}, matrix);
     ImgMatrixConcat(BACK, matrix);

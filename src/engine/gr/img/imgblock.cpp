@@ -15,7 +15,7 @@ constexpr u32 DXT1 = GR_FORMAT_DXT1, DXT2 = GR_FORMAT_DXT2, DXT3 = GR_FORMAT_DXT
               DXT5 = GR_FORMAT_DXT5, DXTA = GR_FORMAT_DXTA, DXTL = GR_FORMAT_DXTL, DXTN = GR_FORMAT_DXTN,
               ARGB = GR_FORMAT_ARGB8888;
 
-constexpr u32  BlockBytes(u32 format) { return format == DXT1 || format == DXTA ? 8 : 16; }
+constexpr u32 BlockBytes(u32 format) { return format == DXT1 || format == DXTA ? 8 : 16; }
 constexpr bool HasExplicitAlpha(u32 format) { return format == DXT2 || format == DXT3; }
 constexpr bool IsPremultiplied(u32 format) { return format == DXT2 || format == DXT4; }
 
@@ -52,7 +52,7 @@ template <class Visit>  // Visit(dest, source) with the addresses of a block's f
 void ForEachBlock(const ImgConversion & c, u32 destStep, u32 sourceStep, u32 destRows, u32 sourceRows,
                   Visit visit) {
     for (u32 y = 0; y < BlocksAcross(c.dims.y); y++) {
-        u8 *       dest = c.destBits + y * destRows * c.destPitch;
+        u8 * dest = c.destBits + y * destRows * c.destPitch;
         const u8 * source = c.sourceBits + y * sourceRows * c.sourcePitch;
         for (u32 x = 0; x < BlocksAcross(c.dims.x); x++, dest += destStep, source += sourceStep)
             visit(dest, source, Coord2u{std::min(c.dims.x - 4 * x, 4u), std::min(c.dims.y - 4 * y, 4u)});
@@ -134,7 +134,7 @@ void MixPixels(const ImgConversion & c) {
                      for (u32 y = 0; y < covered.y; y++)
                          for (u32 x = 0; x < covered.x; x++) {
                              const u8 * pixel = source + y * c.sourcePitch + x * ImgPixel<SOURCE>::BYTES;
-                             u32 &      under = pixels[4 * y + x];
+                             u32 & under = pixels[4 * y + x];
                              under = Mix<FLAGS>(ImgPixel<SOURCE>::Read(pixel, nullptr), under);
                          }
                      EncodeFromArgb<DEST>(dest, pixels);
@@ -150,7 +150,7 @@ void BlendWide(const ImgConversion & c) {
         row.sourceBits += y * c.sourcePitch;
         row.dims.y = std::min(c.dims.y - y, 4u);
         while (row.dims.y == 4 && row.dims.x >= 4 * GROUP) {
-            u32  texels[4][4 * GROUP];
+            u32 texels[4][4 * GROUP];
             u8 * bits = reinterpret_cast<u8 *>(texels);
             if (!ImgWideDecodeDxt(DEST, bits, sizeof texels[0], row.destBits, GROUP)) break;
             for (u32 i = 0; i < 4; i++)
@@ -211,8 +211,8 @@ ImgDxtColorHalf ToDxt1(ImgDxtColorHalf half) {
 // Their middle has no index then; a block that shows it must be encoded again.
 bool ToFourColors(ImgDxtColorHalf * half) {
     if (half->color0 > half->color1) return true;
-    u32  high = half->indices >> 1 & 0x55555555;
-    u32  low = half->indices & 0x55555555;
+    u32 high = half->indices >> 1 & 0x55555555;
+    u32 low = half->indices & 0x55555555;
     bool showsMiddle = (high & ~low) != 0;
     if (half->color0 == half->color1) {
         half->indices = 0;
@@ -234,7 +234,7 @@ void Reencode(u8 * dest, const u8 * source) {
 template <u32 DEST>
 void Dxt1ToAlphaFormat(u8 * dest, const u8 * source) {
     ImgDxtColorHalf half = LoadColors(source, DXT1);
-    u64             alpha = HasExplicitAlpha(DEST) ? ALPHA4_OPAQUE : ALPHA8_OPAQUE;
+    u64 alpha = HasExplicitAlpha(DEST) ? ALPHA4_OPAQUE : ALPHA8_OPAQUE;
     if (half.color0 <= half.color1) {
         if (!ToFourColors(&half)) return Reencode<DEST, DXT1>(dest, source);
         u32 pixels[TEXELS];

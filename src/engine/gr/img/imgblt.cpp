@@ -59,10 +59,10 @@ private:
     // The pixels between the two converters stay in the processor's cache: few rows at a time.
     void RunInBands(const ImgConversion & whole) {
         constexpr usize BAND_BYTES = 65536;
-        const u32       destBlockRows = ImgFmtGetBlockSize(m_destFormat).y;
-        const u32       sourceBlockRows = ImgFmtGetBlockSize(m_sourceFormat).y;
-        usize           pitch = usize{whole.dims.x} * sizeof(u32);
-        u32   bandRows = std::max(static_cast<u32>(BAND_BYTES / pitch) / DXT_BLOCK_CY, 1u) * DXT_BLOCK_CY;
+        const u32 destBlockRows = ImgFmtGetBlockSize(m_destFormat).y;
+        const u32 sourceBlockRows = ImgFmtGetBlockSize(m_sourceFormat).y;
+        usize pitch = usize{whole.dims.x} * sizeof(u32);
+        u32 bandRows = std::max(static_cast<u32>(BAND_BYTES / pitch) / DXT_BLOCK_CY, 1u) * DXT_BLOCK_CY;
         usize bandBytes = std::max(BAND_BYTES, pitch * DXT_BLOCK_CY);
         if (!m_band && !VERIFY(bandBytes < MAX_ALLOC)) return;
         if (!m_band) m_band = static_cast<u8 *>(MemAlloc(bandBytes));
@@ -83,14 +83,14 @@ private:
         }
     }
 
-    u32                m_destFormat;
-    u32                m_sourceFormat;
-    const u32 *        m_destPalette;
-    const u32 *        m_sourcePalette;
+    u32 m_destFormat;
+    u32 m_sourceFormat;
+    const u32 * m_destPalette;
+    const u32 * m_sourcePalette;
     const ImgInverse * m_inverse = nullptr;
-    ImgConvertProc     m_first = nullptr;
-    ImgConvertProc     m_second = nullptr;
-    u8 *               m_band = nullptr;
+    ImgConvertProc m_first = nullptr;
+    ImgConvertProc m_second = nullptr;
+    u8 * m_band = nullptr;
 };
 
 class Pitches {  // the caller's, or those of rows without padding
@@ -99,13 +99,13 @@ public:
         if (!given) ImgBltCalcLevelPitches(format, width, levels, m_own);
     }
     Pitches(const Pitches &) = delete;
-    Pitches &   operator=(const Pitches &) = delete;
-    u32         operator[](u32 level) const { return m_used[level]; }
+    Pitches & operator=(const Pitches &) = delete;
+    u32 operator[](u32 level) const { return m_used[level]; }
     const u32 * From(u32 level) const { return m_used + level; }
 
 private:
     const u32 * m_used;
-    u32         m_own[MAX_LEVEL_COUNT];
+    u32 m_own[MAX_LEVEL_COUNT];
 };
 
 bool ArePalettesThere(const ImgBltDest & dest, const ImgBltSource & source) {
@@ -123,26 +123,26 @@ struct Span {
 
     // What a level can copy, and the blocks around it that it covers in part.
     struct Level {
-        u32  outerStart, outerEnd;  // destination blocks, touched
-        u32  start, end;            // destination blocks, copied
-        u32  sourceStart;           // source blocks
+        u32 outerStart, outerEnd;  // destination blocks, touched
+        u32 start, end;            // destination blocks, copied
+        u32 sourceStart;           // source blocks
         bool copies;
     };
 
     Level At(u32 level) const {
-        u64   destUnit = u64{destBlock} << level;
-        u64   sourceUnit = u64{sourceBlock} << level;
-        u64   fine = std::min(destUnit, sourceUnit);
-        u64   coarse = std::max(destUnit, sourceUnit);
-        u64   coarseStart = destUnit == coarse ? destStart : sourceStart;
-        u64   skipped = (coarse - coarseStart % coarse) % coarse;  // up to the next whole block of both
+        u64 destUnit = u64{destBlock} << level;
+        u64 sourceUnit = u64{sourceBlock} << level;
+        u64 fine = std::min(destUnit, sourceUnit);
+        u64 coarse = std::max(destUnit, sourceUnit);
+        u64 coarseStart = destUnit == coarse ? destStart : sourceStart;
+        u64 skipped = (coarse - coarseStart % coarse) % coarse;  // up to the next whole block of both
         Level at = {static_cast<u32>(destStart / destUnit),
                     static_cast<u32>((destEnd + destUnit - 1) / destUnit),
                     static_cast<u32>((destStart + skipped) / destUnit),
                     static_cast<u32>(destEnd / destUnit),
                     static_cast<u32>((sourceStart + skipped) / sourceUnit),
                     false};
-        bool  inPhase = destStart % fine == sourceStart % fine;
+        bool inPhase = destStart % fine == sourceStart % fine;
         at.copies = inPhase && at.start < at.end;
         return at;
     }
@@ -150,10 +150,10 @@ struct Span {
 
 struct DestLevels {
     const ImgBltDest & dest;
-    Coord2u            dims;
-    const Pitches &    pitches;
-    Coord2u            block;
-    u32                blockBytes;
+    Coord2u dims;
+    const Pitches & pitches;
+    Coord2u block;
+    u32 blockBytes;
 
     u8 * Address(u32 level, u32 x, u32 y) const {
         return dest.bits[level] + usize{x} * blockBytes + usize{y} * pitches[level];
@@ -165,8 +165,8 @@ struct DestLevels {
         Coord2u above = ImgCalcLevelDims(dims, level - 1);
         Coord2u size = {std::min((blocks.x1 - blocks.x0) * block.x * 2, above.x),
                         std::min((blocks.y1 - blocks.y0) * block.y * 2, above.y)};
-        u8 *    pair[2] = {Address(level - 1, blocks.x0 * 2, blocks.y0 * 2),
-                           Address(level, blocks.x0, blocks.y0)};
+        u8 * pair[2] = {Address(level - 1, blocks.x0 * 2, blocks.y0 * 2),
+                        Address(level, blocks.x0, blocks.y0)};
         if (ImgMipHasFilter(dest.format))
             ImgMipGenerate(pair, dest.format, size, pitches.From(level - 1), 1, 2);
         else
@@ -215,7 +215,7 @@ bool AreFlagsPossible(u32 destFormat, u32 bltFlags) {
 
 void ImgBltCalcLevelPitches(u32 format, u32 width, u32 levels, u32 pitches[]) {
     const Coord2u block = ImgFmtGetBlockSize(format);
-    const u64     columnBits = ImgFmtGetBitCount(format) * block.y;  // of a row of blocks, one pixel wide
+    const u64 columnBits = ImgFmtGetBitCount(format) * block.y;  // of a row of blocks, one pixel wide
     for (u32 level = 0; level < levels; level++) {
         u32 covered = (ImgCalcLevelDims({width, 1}, level).x + block.x - 1) & ~(block.x - 1);
         pitches[level] = static_cast<u32>(covered * columnBits / 8);
@@ -249,8 +249,8 @@ u32 ImgBltRect(const ImgBltDest & dest, Coord2u destPos, Coord2u destDims, const
 
     Coord2u destBlock = ImgFmtGetBlockSize(dest.format);
     Coord2u sourceBlock = ImgFmtGetBlockSize(source.format);
-    u32     width = std::min(std::min(sourceRect.x1, sourceDims.x) - sourceRect.x0, destDims.x - destPos.x);
-    u32     height = std::min(std::min(sourceRect.y1, sourceDims.y) - sourceRect.y0, destDims.y - destPos.y);
+    u32 width = std::min(std::min(sourceRect.x1, sourceDims.x) - sourceRect.x0, destDims.x - destPos.x);
+    u32 height = std::min(std::min(sourceRect.y1, sourceDims.y) - sourceRect.y0, destDims.y - destPos.y);
     GrRectu destRect = {destPos.x, destPos.y, destPos.x + width, destPos.y + height};
     if (!IsOnBlocks({0, 0, destDims.x, destDims.y}, destBlock) ||
         !IsOnBlocks({0, 0, sourceDims.x, sourceDims.y}, sourceBlock) || !IsOnBlocks(destRect, destBlock) ||
@@ -262,12 +262,12 @@ u32 ImgBltRect(const ImgBltDest & dest, Coord2u destPos, Coord2u destDims, const
     if (!VERIFY(converters.Passes())) return 0;
     if (width == 0 || height == 0) return converters.Passes();
 
-    Pitches    destPitches(dest.pitches, dest.format, destDims.x, levels);
-    Pitches    sourcePitches(source.pitches, source.format, sourceDims.x, levels);
+    Pitches destPitches(dest.pitches, dest.format, destDims.x, levels);
+    Pitches sourcePitches(source.pitches, source.format, sourceDims.x, levels);
     DestLevels destLevels = {dest, destDims, destPitches, destBlock, BlockBytes(dest.format)};
-    Span       spanX = {destRect.x0, destRect.x1, sourceRect.x0, destBlock.x, sourceBlock.x};
-    Span       spanY = {destRect.y0, destRect.y1, sourceRect.y0, destBlock.y, sourceBlock.y};
-    bool       copies = true;
+    Span spanX = {destRect.x0, destRect.x1, sourceRect.x0, destBlock.x, sourceBlock.x};
+    Span spanY = {destRect.y0, destRect.y1, sourceRect.y0, destBlock.y, sourceBlock.y};
+    bool copies = true;
     for (u32 level = 0; level < levels; level++) {
         if (!VERIFY(dest.bits[level])) break;
         Span::Level x = spanX.At(level);

@@ -15,17 +15,17 @@ constexpr u32 GR_BLT_PRESERVE_DEST_ALPHA = 2;  // writes colour only
 constexpr u32 GR_BLT_PRESERVE_DEST_RGB = 4;    // writes alpha only
 
 struct ImgBltDest {
-    u8 * const * bits;     // one pointer a level, as in the level table of an image
-    const u32 *  palette;  // of a P 8 image, else null; the pixels become the nearest entries
-    u32          format;
-    const u32 *  pitches;  // one a level: bytes from one row of blocks to the next; null: no padding
+    u8 * const * bits;    // one pointer a level, as in the level table of an image
+    const u32 * palette;  // of a P 8 image, else null; the pixels become the nearest entries
+    u32 format;
+    const u32 * pitches;  // one a level: bytes from one row of blocks to the next; null: no padding
 };
 
 struct ImgBltSource {
     const u8 * const * bits;
-    const u32 *        palette;
-    u32                format;
-    const u32 *        pitches;
+    const u32 * palette;
+    u32 format;
+    const u32 * pitches;
 };
 
 // Whole levels; both images have these dims.

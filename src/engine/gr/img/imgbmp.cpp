@@ -56,7 +56,7 @@ Header ReadHeader(const ImgFileData & file) {  // what a short one lacks is zero
 }
 
 bool IsSound(const Header & header, u64 fileBytes) {
-    u32  bits = header.bitCount;
+    u32 bits = header.bitCount;
     bool bitsKnown = bits == 8 || bits == 16 || bits == 24 || bits == 32;
     bool compressionKnown = header.compression == PLAIN || header.compression == BIT_FIELDS ||
                             (header.compression == RLE8 && bits == 8);
@@ -70,7 +70,7 @@ u32 FormatOf(const ImgFileData & file, const Header & header) {
         return header.bitCount == 8    ? GR_FORMAT_P8
                : header.bitCount == 16 ? GR_FORMAT_RGB555
                                        : GR_FORMAT_RGB888;
-    Masks    colors = file.Get<Masks>(sizeof header);
+    Masks colors = file.Get<Masks>(sizeof header);
     ImgMasks masks = {colors.blue, colors.green, colors.red, 0};
     if (header.infoBytes >= INFO_BYTES_WITH_ALPHA_MASK)
         masks.alpha = file.Get<u32>(sizeof header + sizeof colors);
@@ -121,12 +121,12 @@ private:
         }
     }
 
-    u8 *    m_bits;
+    u8 * m_bits;
     Coord2u m_dims;
-    u32     m_codedWidth;
-    u32     m_x = 0;
-    u32     m_y = 0;
-    bool    m_rowEnded = false;
+    u32 m_codedWidth;
+    u32 m_x = 0;
+    u32 m_y = 0;
+    bool m_rowEnded = false;
 };
 
 // Some writers also code the bytes that fill each row to a multiple of 4. Their first line gives them away.
@@ -143,11 +143,11 @@ u32 FindCodedWidth(const ImgFileData & file, u64 offset, u32 width) {
 
 void DecodeRle8(const ImgFileData & file, u64 offset, u8 * bits, Coord2u dims) {
     constexpr u8 MISSING = 255;
-    const u32    codedWidth = FindCodedWidth(file, offset, dims.x);
-    Rows         rows(bits, dims, codedWidth);
+    const u32 codedWidth = FindCodedWidth(file, offset, dims.x);
+    Rows rows(bits, dims, codedWidth);
     while (!rows.IsFull() && offset < file.Size()) {
         u32 count = file.Get<u8>(offset);
-        u8  value = file.Get<u8>(offset + 1);
+        u8 value = file.Get<u8>(offset + 1);
         offset += 2;
         if (count) {
             rows.Fill(count, value);
@@ -172,8 +172,8 @@ public:
 
     void WriteRow(const u8 * row, u32 width) {
         constexpr u32 LONGEST_LITERAL = 254, SHORTEST_RUN = 4;
-        u32           literal = 0;  // where it begins
-        u32           x = 0;
+        u32 literal = 0;  // where it begins
+        u32 x = 0;
         while (x < width) {
             u32 run = 1;
             while (run < 255 && x + run < width && row[x + run] == row[x]) run++;
@@ -213,9 +213,9 @@ private:
         m_left--;
     }
 
-    u8 *  m_out;
+    u8 * m_out;
     usize m_left;
-    bool  m_fits = true;
+    bool m_fits = true;
 };
 
 // ---- Writing ----
@@ -223,15 +223,15 @@ private:
 struct Layout {
     bool paletted;
     bool hasMasks;
-    u32  bitCount;
-    u32  headerBytes;  // with masks and palette
-    u32  offset;       // of plain rows
-    u64  pixelRow;     // bytes in memory
-    u64  fileRow;
+    u32 bitCount;
+    u32 headerBytes;  // with masks and palette
+    u32 offset;       // of plain rows
+    u64 pixelRow;     // bytes in memory
+    u64 fileRow;
 };
 
 bool MakeLayout(const ImgFileImage & image, Layout * layout) {
-    u32  kinds = ImgFmtClassify(image.format);
+    u32 kinds = ImgFmtClassify(image.format);
     bool packed = kinds & IMG_FMT_PACKED_COLOR;
     bool paletted = kinds & IMG_FMT_PALETTED;
     if (image.levels != 1 || !(packed || paletted) || (packed && (kinds & IMG_FMT_ALPHA))) return false;
@@ -299,11 +299,11 @@ bool WriteBmp(const ImgFileImage & image, bool compress, TArray<u8> * file) {
     u8 * out = file->Data();
     WriteMasksAndPalette(image, layout, out + sizeof(Header));
 
-    u64         packedBytes = compress && layout.paletted
-                                  ? WritePackedRows(image, layout, out + layout.headerBytes, dataBytes - 1)
-                                  : 0;
+    u64 packedBytes = compress && layout.paletted
+                          ? WritePackedRows(image, layout, out + layout.headerBytes, dataBytes - 1)
+                          : 0;
     Compression compression = packedBytes ? RLE8 : layout.hasMasks ? BIT_FIELDS : PLAIN;
-    u32         offset = packedBytes ? layout.headerBytes : layout.offset;
+    u32 offset = packedBytes ? layout.headerBytes : layout.offset;
     if (packedBytes)
         dataBytes = packedBytes;
     else
@@ -346,7 +346,7 @@ void ImgBmpDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits im
     u32 destBytes = ImgFmtGetBitCount(info.format) / 8;
     for (u32 y = 0; y < info.dims.y; y++) {
         u8 * dest = image[0] + usize{info.dims.y - 1 - y} * info.dims.x * destBytes;
-        u64  row = header.offset + y * header.RowBytes();
+        u64 row = header.offset + y * header.RowBytes();
         if (!file.Has(row, u64{info.dims.x} * sourceBytes)) return;
         const u8 * source = file.At(row);
         if (sourceBytes == destBytes)

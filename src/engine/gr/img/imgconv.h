@@ -6,23 +6,23 @@
 #pragma once
 #include "engine/gr/img/imgpal.h"
 
-struct ImgConversion {            // one area of one level
-    u8 *               destBits;  // the first pixel or block
-    const u32 *        destPalette;
-    const ImgInverse * inverse;    // of destPalette
-    usize              destPitch;  // bytes from one row of blocks to the next
-    const u8 *         sourceBits;
-    const u32 *        sourcePalette;
-    usize              sourcePitch;
-    Coord2u            dims;  // pixels
+struct ImgConversion {  // one area of one level
+    u8 * destBits;      // the first pixel or block
+    const u32 * destPalette;
+    const ImgInverse * inverse;  // of destPalette
+    usize destPitch;             // bytes from one row of blocks to the next
+    const u8 * sourceBits;
+    const u32 * sourcePalette;
+    usize sourcePitch;
+    Coord2u dims;  // pixels
 };
 
 using ImgConvertProc = void (*)(const ImgConversion & conversion);
 
 struct ImgConverter {
-    u8             destFormat;
-    u8             sourceFormat;
-    u8             bltFlags;
+    u8 destFormat;
+    u8 sourceFormat;
+    u8 bltFlags;
     ImgConvertProc convert;
 };
 
@@ -43,7 +43,7 @@ public:
     }
     ImgConvertProc Find(u32 dest, u32 source, u32 flags) const {
         bool known = dest < GR_FORMATS && source < GR_FORMATS && flags < FLAGS;
-        u32  place = known ? m_places[dest][source][flags] : 0;
+        u32 place = known ? m_places[dest][source][flags] : 0;
         return place ? m_converters[place - 1].convert : nullptr;
     }
 
@@ -51,5 +51,5 @@ private:
     static constexpr u32 FLAGS = 8;
 
     const ImgConverter * m_converters;
-    u8                   m_places[GR_FORMATS][GR_FORMATS][FLAGS] = {};  // from 1
+    u8 m_places[GR_FORMATS][GR_FORMATS][FLAGS] = {};  // from 1
 };

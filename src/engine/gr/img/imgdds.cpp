@@ -110,8 +110,8 @@ void ImgDdsDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits im
 
 void ImgDdsDecodeCube(const ImgFileData & file, const ImgFileInfo & info, ImgCubeBits cube) {
     Header header = file.Get<Header>(0);
-    u64    offset = u64{header.headerBytes} + sizeof header.magic;
-    u64    faceBytes = ImgCalcChainSize(info.format, info.dims, DeclaredLevels(header));
+    u64 offset = u64{header.headerBytes} + sizeof header.magic;
+    u64 faceBytes = ImgCalcChainSize(info.format, info.dims, DeclaredLevels(header));
     for (u32 face = 0; face < IMG_CUBE_FACES; face++)
         DecodeFace(file, offset + face * faceBytes, info, cube[face]);
 }
@@ -121,11 +121,11 @@ bool ImgDdsWrite(const ImgFileImage & image, TArray<u8> * file) {
     u64 bytes = sizeof(Header) + ImgCalcChainSize(image.format, image.dims, image.levels);
     if ((kinds & IMG_FMT_PALETTED) || bytes >= MAX_ALLOC) return false;
 
-    bool     blocks = kinds & IMG_FMT_COMPRESSED;
-    bool     chain = image.levels > 1;
-    u32      bitCount = ImgFmtGetBitCount(image.format);
+    bool blocks = kinds & IMG_FMT_COMPRESSED;
+    bool chain = image.levels > 1;
+    u32 bitCount = ImgFmtGetBitCount(image.format);
     ImgMasks masks = ImgFmtGetMasks(image.format);
-    Header   header = {};
+    Header header = {};
     header.magic = MAGIC;
     header.headerBytes = HEADER_BYTES;
     header.flags = FLAGS_NEEDED | FLAG_CAPS | (blocks ? FLAG_BYTES : FLAG_PITCH) | (chain ? FLAG_LEVELS : 0);

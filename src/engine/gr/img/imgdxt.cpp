@@ -48,9 +48,9 @@ u32 ShiftAndClamp(i64 value) { return static_cast<u32>(std::clamp<i64>(value >> 
 
 Rgb24 DxtYccToRgb(const Ycc & color) {
     constexpr i64 RED = 0xC9'8E600000, GREEN = 0x53'E8400000, BLUE = 0xED'86500000;
-    i64           y = i64{color.y} * 65536;
-    i64           cb = color.cb;
-    i64           cr = color.cr;
+    i64 y = i64{color.y} * 65536;
+    i64 cb = color.cb;
+    i64 cr = color.cr;
     return {ShiftAndClamp(y + 103197 * cr - RED), ShiftAndClamp(y - 12272 * cb - 30688 * cr + GREEN),
             ShiftAndClamp(y + 121613 * cb - BLUE)};
 }
@@ -76,15 +76,15 @@ Ycc4 ToYcc(__m128i pixels) {
 
 // What the search for the end colours needs to know of the 16 pixels.
 struct Tile {
-    Ycc4    colors[4];
-    __m128i opaque[4];    // all bits set where a pixel counts
-    u32     transparent;  // index 3 where a pixel does not
-    u32     count;        // of opaque pixels
-    i32     sums[3];      // of their blue, green and red
+    Ycc4 colors[4];
+    __m128i opaque[4];  // all bits set where a pixel counts
+    u32 transparent;    // index 3 where a pixel does not
+    u32 count;          // of opaque pixels
+    i32 sums[3];        // of their blue, green and red
 };
 
 Tile MakeTile(const u32 pixels[TEXELS], u32 threshold) {
-    Tile    tile = {};
+    Tile tile = {};
     __m128i bluesAndReds = _mm_setzero_si128();  // two sums of 16 bits in each lane
     __m128i greens = _mm_setzero_si128();
     __m128i limit = _mm_set1_epi32(static_cast<i32>(threshold));
@@ -99,7 +99,7 @@ Tile MakeTile(const u32 pixels[TEXELS], u32 threshold) {
         greens = _mm_add_epi16(greens, _mm_and_si128(_mm_srli_epi32(counted, 8), _mm_set1_epi32(0xFF)));
     }
     __m128i bytes = _mm_packs_epi16(_mm_packs_epi32(masks[0], masks[1]), _mm_packs_epi32(masks[2], masks[3]));
-    u32     opaque = static_cast<u32>(_mm_movemask_epi8(bytes));
+    u32 opaque = static_cast<u32>(_mm_movemask_epi8(bytes));
     tile.count = static_cast<u32>(std::popcount(opaque));
     for (u32 i = 0; i < TEXELS; i++) tile.transparent |= (~opaque >> i & 1) * 3u << (2 * i);
 
@@ -126,9 +126,9 @@ Line DxtFitEndpoints(const Tile & tile) {
     u32 count = 0;
     for (u32 i = 0; i < TEXELS; i++) {
         const Ycc4 & four = tile.colors[i / 4];
-        const u32 *  y2 = reinterpret_cast<const u32 *>(&four.y2);
-        const u32 *  cb = reinterpret_cast<const u32 *>(&four.cb);
-        const u32 *  cr = reinterpret_cast<const u32 *>(&four.cr);
+        const u32 * y2 = reinterpret_cast<const u32 *>(&four.y2);
+        const u32 * cb = reinterpret_cast<const u32 *>(&four.cb);
+        const u32 * cr = reinterpret_cast<const u32 *>(&four.cr);
         channels[0][count] = y2[i % 4] / 2;
         channels[1][count] = cb[i % 4];
         channels[2][count] = cr[i % 4];
@@ -166,9 +166,9 @@ Line DxtFitEndpoints(const Tile & tile) {
             otherSum += channels[other][i];
         }
         constexpr f64 STEEPEST = 100;
-        bool          steady = squares >= 1 && std::abs(products / squares) <= STEEPEST;
-        f64           slope = steady ? products / squares : 0;
-        f64           intercept = (otherSum - slope * sum) / n;
+        bool steady = squares >= 1 && std::abs(products / squares) <= STEEPEST;
+        f64 slope = steady ? products / squares : 0;
+        f64 intercept = (otherSum - slope * sum) / n;
         low[other] = Extrapolate(slope * lows[major] + intercept);
         high[other] = Extrapolate(slope * highs[major] + intercept);
     }
@@ -185,11 +185,11 @@ Ends OrderEnds(Ends ends, bool threeColors) {
 }
 
 Ends FirstEnds(const Tile & tile) {
-    Line  line = DxtFitEndpoints(tile);
+    Line line = DxtFitEndpoints(tile);
     Rgb24 down = DxtYccToRgb(line.low);
     Rgb24 up = DxtYccToRgb(line.high);
-    u32   low = Make565(down.red * 31 / 255, down.green * 63 / 255, down.blue * 31 / 255);
-    u32   high = Make565((up.red * 31 + 254) / 255, (up.green * 63 + 254) / 255, (up.blue * 31 + 254) / 255);
+    u32 low = Make565(down.red * 31 / 255, down.green * 63 / 255, down.blue * 31 / 255);
+    u32 high = Make565((up.red * 31 + 254) / 255, (up.green * 63 + 254) / 255, (up.blue * 31 + 254) / 255);
     if (low == high) {
         if ((high & 31) == 31)
             low--;
@@ -217,22 +217,22 @@ u32 PackIndices(const __m128i indices[4]) {
 // Gives every opaque pixel its nearest colour, the first of equals. In three-colour mode the fourth
 // colour equals the third, so that no opaque pixel takes it.
 Fit DxtAssignIndices(const Tile & tile, const u32 palette[4]) {
-    Ycc4    ends = ToYcc(_mm_loadu_si128(reinterpret_cast<const __m128i *>(palette)));
-    Ycc4    entries[4] = {{_mm_shuffle_epi32(ends.y2, 0x00), _mm_shuffle_epi32(ends.cb, 0x00),
-                           _mm_shuffle_epi32(ends.cr, 0x00)},
-                          {_mm_shuffle_epi32(ends.y2, 0x55), _mm_shuffle_epi32(ends.cb, 0x55),
-                           _mm_shuffle_epi32(ends.cr, 0x55)},
-                          {_mm_shuffle_epi32(ends.y2, 0xAA), _mm_shuffle_epi32(ends.cb, 0xAA),
-                           _mm_shuffle_epi32(ends.cr, 0xAA)},
-                          {_mm_shuffle_epi32(ends.y2, 0xFF), _mm_shuffle_epi32(ends.cb, 0xFF),
-                           _mm_shuffle_epi32(ends.cr, 0xFF)}};
+    Ycc4 ends = ToYcc(_mm_loadu_si128(reinterpret_cast<const __m128i *>(palette)));
+    Ycc4 entries[4] = {{_mm_shuffle_epi32(ends.y2, 0x00), _mm_shuffle_epi32(ends.cb, 0x00),
+                        _mm_shuffle_epi32(ends.cr, 0x00)},
+                       {_mm_shuffle_epi32(ends.y2, 0x55), _mm_shuffle_epi32(ends.cb, 0x55),
+                        _mm_shuffle_epi32(ends.cr, 0x55)},
+                       {_mm_shuffle_epi32(ends.y2, 0xAA), _mm_shuffle_epi32(ends.cb, 0xAA),
+                        _mm_shuffle_epi32(ends.cr, 0xAA)},
+                       {_mm_shuffle_epi32(ends.y2, 0xFF), _mm_shuffle_epi32(ends.cb, 0xFF),
+                        _mm_shuffle_epi32(ends.cr, 0xFF)}};
     __m128i indices[4];
     __m128i error = _mm_setzero_si128();
     for (u32 i = 0; i < 4; i++) {
         auto distance = [&](const Ycc4 & entry) {
             const Ycc4 & colors = tile.colors[i];
-            __m128i      chroma = _mm_add_epi32(_mm_abs_epi32(_mm_sub_epi32(colors.cb, entry.cb)),
-                                                _mm_abs_epi32(_mm_sub_epi32(colors.cr, entry.cr)));
+            __m128i chroma = _mm_add_epi32(_mm_abs_epi32(_mm_sub_epi32(colors.cb, entry.cb)),
+                                           _mm_abs_epi32(_mm_sub_epi32(colors.cr, entry.cr)));
             return _mm_add_epi32(chroma, _mm_abs_epi32(_mm_sub_epi32(colors.y2, entry.y2)));
         };
         __m128i best = distance(entries[0]);
@@ -279,12 +279,12 @@ ImgDxtColorHalf DxtEncodeColor(const u32 pixels[TEXELS], u32 threshold) {
     constexpr u32 MOVES = 6;  // blue, green and red of either end
     constexpr u32 STEPS[3] = {0x1, 0x20, 0x800};
     constexpr u32 FIELDS[3] = {0x1F, 0x7E0, 0xF800};
-    bool          threeColors = tile.count < TEXELS;
-    u32           goodEnough = tile.count << 19;
-    Ends          candidate = FirstEnds(tile);
-    Ends          best = candidate;
-    Fit           bestFit = {0xFFFFFFFF, 0};
-    u32           bestPalette[4] = {};
+    bool threeColors = tile.count < TEXELS;
+    u32 goodEnough = tile.count << 19;
+    Ends candidate = FirstEnds(tile);
+    Ends best = candidate;
+    Fit bestFit = {0xFFFFFFFF, 0};
+    u32 bestPalette[4] = {};
     for (u32 move = 0;; move++) {
         u32 palette[4];
         ImgDxtGetPalette(palette,
@@ -343,7 +343,7 @@ u32 ImgDxtEncodeBlock(u8 * block, const u32 source[TEXELS], ImgDxtCoding coding)
     u32 bytes = 0;
     if (coding.alpha >= IMG_DXT_ALPHA_EXPLICIT) {
         bool explicitAlpha = coding.alpha == IMG_DXT_ALPHA_EXPLICIT;
-        u64  half = explicitAlpha ? ImgDxtEncodeAlpha4(pixels) : ImgDxtEncodeAlpha8(pixels);
+        u64 half = explicitAlpha ? ImgDxtEncodeAlpha4(pixels) : ImgDxtEncodeAlpha8(pixels);
         std::memcpy(block, &half, sizeof half);
         bytes = sizeof half;
         if (coding.color == IMG_DXT_COLOR_NONE) return bytes;
@@ -361,7 +361,7 @@ u32 ImgDxtEncodeBlock(u8 * block, const u32 source[TEXELS], ImgDxtCoding coding)
             if (Alpha(pixel) == 0) pixel = 0;
     }
 
-    constexpr u32   TRANSPARENT_BELOW = 128;
+    constexpr u32 TRANSPARENT_BELOW = 128;
     ImgDxtColorHalf half =
         DxtEncodeColor(pixels, coding.alpha == IMG_DXT_ALPHA_INDEX ? TRANSPARENT_BELOW : 0);
     std::memcpy(block + bytes, &half, sizeof half);
@@ -371,7 +371,7 @@ u32 ImgDxtEncodeBlock(u8 * block, const u32 source[TEXELS], ImgDxtCoding coding)
 void ImgDxtGetPalette(u32 palette[4], const ImgDxtColorHalf & half) {
     // Each channel in a lane of 10 bits, so that all three are weighted at once.
     constexpr u32 ONES = 0x100401;
-    auto          widen = [](u32 color) {
+    auto widen = [](u32 color) {
         u32 red = color >> 11, green = color >> 5 & 63, blue = color & 31;
         return (red << 3 | red >> 2) << 20 | (green << 2 | green >> 4) << 10 | (blue << 3 | blue >> 2);
     };
@@ -464,12 +464,12 @@ u64 ImgDxtEncodeAlpha8(const u32 pixels[TEXELS]) {
     u64 indices = 0;
     if (inner1 > inner0 && 5 * (high - low) <= 7 * (inner1 - inner0)) {
         constexpr u8 REMAP[8] = {1, 7, 6, 5, 4, 3, 2, 0};
-        u32          range = high - low;
+        u32 range = high - low;
         for (u32 i = 0; i < TEXELS; i++)
             indices |= u64{REMAP[(Alpha(pixels[i]) - low + range / 14) * 7 / range]} << (3 * i);
         return high | low << 8 | indices << 16;
     }
-    constexpr u8  REMAP[6] = {0, 2, 3, 4, 5, 1};
+    constexpr u8 REMAP[6] = {0, 2, 3, 4, 5, 1};
     constexpr u64 INDEX_OF_0 = 6, INDEX_OF_255 = 7;
     low = std::min(inner0, 254u);
     high = std::max(low + 1, inner1);
@@ -493,7 +493,7 @@ void ImgDxtDecodeAlpha8(u32 pixels[TEXELS], u64 half) {
 
 u32 ImgDxtGetAlphaValue(u64 half) {
     constexpr u64 ONE_EACH = 0x249249249249;  // an index of 1 for every pixel
-    u64           indices = half >> 16;
+    u64 indices = half >> 16;
     if (indices != (indices & 7) * ONE_EACH) return IMG_DXT_MIXED;
     u8 palette[8];
     ImgDxtGetAlphaPalette(palette, half & 0xFF, half >> 8 & 0xFF);
@@ -515,8 +515,8 @@ struct Channel {
 
 Channel SplitChannel(u32 value, u32 bits) {
     auto widen = [=](u32 code) { return code << (8 - bits) | code >> (2 * bits - 8); };
-    u32  code = (value - (value >> bits)) >> (8 - bits);  // the largest that does not exceed the value
-    u32  position = (value - widen(code)) * TWELFTHS / (widen(code + 1) - widen(code));
+    u32 code = (value - (value >> bits)) >> (8 - bits);  // the largest that does not exceed the value
+    u32 position = (value - widen(code)) * TWELFTHS / (widen(code + 1) - widen(code));
     if (position < 2) return {code, code, 0};
     if (position < 6) return {code, code + 1, position};
     if (position < 10) return {code + 1, code, TWELFTHS - position};
@@ -529,8 +529,8 @@ ImgDxtColorHalf ImgDxtEncodeSolid(u32 color, bool threeColors) {
     Channel blue = SplitChannel(Blue(color), 5);
     Channel green = SplitChannel(Green(color), 6);
     Channel red = SplitChannel(Red(color), 5);
-    u32     color0 = Make565(red.first, green.first, blue.first);
-    u32     color1 = Make565(red.second, green.second, blue.second);
+    u32 color0 = Make565(red.first, green.first, blue.first);
+    u32 color1 = Make565(red.second, green.second, blue.second);
 
     u32 sum = 0, between = 0;
     for (const Channel & channel : {blue, green, red}) {
@@ -538,7 +538,7 @@ ImgDxtColorHalf ImgDxtEncodeSolid(u32 color, bool threeColors) {
         sum += channel.position;
         between++;
     }
-    u32  position = between ? (sum + between / 2) / between : 0;
+    u32 position = between ? (sum + between / 2) / between : 0;
     bool middle = position == 5 || position == 6 || between == 0;
     threeColors = threeColors && middle;
     if (between == 0 && !threeColors) {  // equal ends would mean three colours

@@ -20,9 +20,9 @@
 #include "engine/gr/img/imgfmt.h"
 
 struct ImgDxtColorHalf {
-    u16  color0;  // RGB 565
-    u16  color1;
-    u32  indices;
+    u16 color0;  // RGB 565
+    u16 color1;
+    u32 indices;
     bool operator==(const ImgDxtColorHalf &) const = default;
 };
 static_assert(sizeof(ImgDxtColorHalf) == 8);
@@ -47,7 +47,7 @@ struct ImgDxtCoding {
 
 ImgDxtCoding ImgDxtGetCoding(u32 format);  // a block format
 
-u32  ImgDxtEncodeBlock(u8 * block, const u32 pixels[16], ImgDxtCoding coding);  // bytes written: 8 or 16
+u32 ImgDxtEncodeBlock(u8 * block, const u32 pixels[16], ImgDxtCoding coding);  // bytes written: 8 or 16
 void ImgDxtDecodeBlock(u32 pixels[16], const u8 * block, ImgDxtCoding coding);
 
 // The colours of the four indices. Alpha is 255, and 0 for the transparent index 3; the 16-byte formats
@@ -58,15 +58,15 @@ void ImgDxtGetAlphaPalette(u8 palette[8], u32 alpha0, u32 alpha1);
 
 // The alpha that all pixels of an interpolated half share, or IMG_DXT_MIXED.
 constexpr u32 IMG_DXT_MIXED = 256;
-u32           ImgDxtGetAlphaValue(u64 half);
+u32 ImgDxtGetAlphaValue(u64 half);
 
 // The alpha halves alone, from and to the top bytes of the pixels.
-u64  ImgDxtEncodeAlpha4(const u32 pixels[16]);
-u64  ImgDxtEncodeAlpha8(const u32 pixels[16]);
+u64 ImgDxtEncodeAlpha4(const u32 pixels[16]);
+u64 ImgDxtEncodeAlpha8(const u32 pixels[16]);
 void ImgDxtDecodeAlpha4(u32 pixels[16], u64 half);
 void ImgDxtDecodeAlpha8(u32 pixels[16], u64 half);
 
 // A half of one colour or alpha for all pixels. The three-colour mode comes closer to some colours, but
 // only DXT1 may use it: hardware knows it nowhere else.
 ImgDxtColorHalf ImgDxtEncodeSolid(u32 color, bool threeColors);
-u64             ImgDxtSolidAlpha(u32 alpha);
+u64 ImgDxtSolidAlpha(u32 alpha);

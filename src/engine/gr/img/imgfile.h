@@ -19,7 +19,7 @@ public:
     T Get(u64 offset) const {
         return Has(offset, sizeof(T)) ? MemLoad<T>(m_data + offset) : T{};
     }
-    bool       Has(u64 offset, u64 bytes) const { return offset <= m_bytes && bytes <= m_bytes - offset; }
+    bool Has(u64 offset, u64 bytes) const { return offset <= m_bytes && bytes <= m_bytes - offset; }
     const u8 * At(u64 offset) const { return m_data + offset; }  // the caller asked Has
 
     u64 Copy(void * dest, u64 offset, u64 bytes) const {  // as much as there is
@@ -35,21 +35,21 @@ public:
 
 private:
     const u8 * m_data;
-    u64        m_bytes;
+    u64 m_bytes;
 };
 
 struct ImgFileInfo {
-    u32     format = GR_FORMATS;
+    u32 format = GR_FORMATS;
     Coord2u dims = {};
-    u32     levels = 0;
+    u32 levels = 0;
 };
 
 struct ImgFileImage {  // to write
     u8 * const * bits;
-    const u32 *  palette;  // of P 8
-    u32          format;
-    Coord2u      dims;
-    u32          levels;
+    const u32 * palette;  // of P 8
+    u32 format;
+    Coord2u dims;
+    u32 levels;
 
     bool HasSidesOf16Bits() const { return dims.x <= 0xFFFF && dims.y <= 0xFFFF; }
 };

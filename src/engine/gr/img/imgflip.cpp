@@ -54,7 +54,7 @@ void FlipPixels(u8 * bits, usize pixelBytes, Coord2u dims, Flip flip) {
 template <u32 BITS>
 u64 MirrorIndices(u64 indices, Coord2u area, Flip flip) {
     constexpr u64 MASK = (1 << BITS) - 1;
-    u64           result = indices;
+    u64 result = indices;
     for (u32 y = 0; y < area.y; y++)
         for (u32 x = 0; x < area.x; x++) {
             u32 from = BITS * (4 * y + x);
@@ -109,12 +109,12 @@ private:
         MemStore(indices, static_cast<u32>(MirrorIndices<2>(MemLoad<u32>(indices), m_area, m_flip)));
     }
 
-    ImgDxtCoding    m_coding;
-    Flip            m_flip;
-    Coord2u         m_area;  // texels that count: fewer than 4 x 4 where a level is smaller than a block
-    usize           m_bytes;
-    usize           m_across;
-    usize           m_down;
+    ImgDxtCoding m_coding;
+    Flip m_flip;
+    Coord2u m_area;  // texels that count: fewer than 4 x 4 where a level is smaller than a block
+    usize m_bytes;
+    usize m_across;
+    usize m_down;
     ImgExchangeProc m_exchangeWide = nullptr;
 };
 

@@ -11,10 +11,10 @@ constexpr u32 DXT = IMG_FMT_COMPRESSED;
 
 struct Format {
     const char16_t * name;
-    u8               bitCount;
-    u8               alphaBits;  // what callers go by; XRGB 8888 promises 8 without having the field
-    u8               widths[4];  // of blue, green, red and alpha, from bit 0 upward
-    u16              flags;
+    u8 bitCount;
+    u8 alphaBits;  // what callers go by; XRGB 8888 promises 8 without having the field
+    u8 widths[4];  // of blue, green, red and alpha, from bit 0 upward
+    u16 flags;
 };
 
 constexpr Format FORMATS[GR_FORMATS] = {

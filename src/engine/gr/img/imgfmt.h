@@ -52,19 +52,19 @@ constexpr u32 DXT_BLOCK_CX = 4;
 constexpr u32 DXT_BLOCK_CY = 4;
 
 struct ImgMasks {  // the bits of each channel in a pixel; all zero for formats without packed fields
-    u32  blue;
-    u32  green;
-    u32  red;
-    u32  alpha;
+    u32 blue;
+    u32 green;
+    u32 red;
+    u32 alpha;
     bool operator==(const ImgMasks &) const = default;
 };
 
-u32              ImgFmtClassify(u32 format);  // IMG_FMT_*
-u32              ImgFmtGetBitCount(u32 format);
-u32              ImgFmtGetAlphaBits(u32 format);
-const char16_t * ImgFmtGetName(u32 format);       // for people: u"ARGB 8888"
-Coord2u          ImgFmtGetBlockSize(u32 format);  // {4, 4} for the DXT formats, else {1, 1}
-ImgMasks         ImgFmtGetMasks(u32 format);
+u32 ImgFmtClassify(u32 format);  // IMG_FMT_*
+u32 ImgFmtGetBitCount(u32 format);
+u32 ImgFmtGetAlphaBits(u32 format);
+const char16_t * ImgFmtGetName(u32 format);  // for people: u"ARGB 8888"
+Coord2u ImgFmtGetBlockSize(u32 format);      // {4, 4} for the DXT formats, else {1, 1}
+ImgMasks ImgFmtGetMasks(u32 format);
 
 inline bool ImgFmtIsPaletted(u32 format) { return ImgFmtClassify(format) & IMG_FMT_PALETTED; }
 

@@ -8,11 +8,11 @@
 namespace {
 
 struct Step {  // from one level to the next
-    u8 *       dest;
-    usize      destPitch;
-    Coord2u    destDims;
+    u8 * dest;
+    usize destPitch;
+    Coord2u destDims;
     const u8 * source;
-    usize      sourcePitch;
+    usize sourcePitch;
 };
 
 using ShrinkProc = void (*)(const Step & step);
@@ -26,8 +26,8 @@ struct Builder {  // null where a format has no filter
 // ---- Filters ----
 
 struct Field {
-    u32           shift;
-    u32           width;
+    u32 shift;
+    u32 width;
     constexpr u32 Get(u32 pixel) const { return pixel >> shift & ((1u << width) - 1); }
 };
 
@@ -94,9 +94,9 @@ using Filter8Bit = Filter<1, NO_ALPHA, Field{0, 8}>;
 template <class FILTER, u32 STEP_X, u32 STEP_Y>
 void ShrinkPixels(const Step & step) {
     for (u32 y = 0; y < step.destDims.y; y++) {
-        u8 *       dest = step.dest + y * step.destPitch;
+        u8 * dest = step.dest + y * step.destPitch;
         const u8 * source = step.source + y * STEP_Y * step.sourcePitch;
-        u32        x = 0;
+        u32 x = 0;
         if constexpr (std::is_same_v<FILTER, FilterArgb8888> && STEP_X * STEP_Y == 4)
             x = ImgWideHalveArgb(dest, source, source + step.sourcePitch, step.destDims.x);
         for (; x < step.destDims.x; x++) {
@@ -151,9 +151,9 @@ constexpr ImgDxtCoding Encoding() {
 // the edge of the level repeat what was decoded last.
 template <u32 FORMAT, u32 STEP_X, u32 STEP_Y>
 void ShrinkBlocks(const Step & step) {
-    constexpr u32          BLOCK_BYTES = FORMAT == GR_FORMAT_DXT1 || FORMAT == GR_FORMAT_DXTA ? 8 : 16;
-    constexpr u32          PART_X = 4 / STEP_X;
-    constexpr u32          PART_Y = 4 / STEP_Y;
+    constexpr u32 BLOCK_BYTES = FORMAT == GR_FORMAT_DXT1 || FORMAT == GR_FORMAT_DXTA ? 8 : 16;
+    constexpr u32 PART_X = 4 / STEP_X;
+    constexpr u32 PART_Y = 4 / STEP_Y;
     constexpr ImgDxtCoding ENCODING = Encoding<FORMAT>();
     constexpr ImgDxtCoding DECODING = {ENCODING.alpha,
                                        FORMAT == GR_FORMAT_DXTA ? IMG_DXT_COLOR_NONE : IMG_DXT_COLOR_PLAIN};
@@ -186,8 +186,8 @@ void ShrinkBlocks(const Step & step) {
 // Where whole groups of blocks halve in both directions, rows of texels take the wide forms.
 template <u32 FORMAT>
 void ShrinkBlocksXY(const Step & step) {
-    constexpr u32          BLOCK_BYTES = FORMAT == GR_FORMAT_DXT1 ? 8 : 16;
-    constexpr u32          GROUP = 4;  // blocks made at a time, from twice as many above in two rows
+    constexpr u32 BLOCK_BYTES = FORMAT == GR_FORMAT_DXT1 ? 8 : 16;
+    constexpr u32 GROUP = 4;  // blocks made at a time, from twice as many above in two rows
     constexpr ImgDxtCoding ENCODING = Encoding<FORMAT>();
 
     u32 groups = step.destDims.x / (4 * GROUP);

@@ -7,11 +7,11 @@
 struct ImgMipJob {
     ImgBits image;  // in the file's format
     ImgBits work;   // ARGB 8888
-    u32     format;
+    u32 format;
     Coord2u dims;
-    u32     levels;     // of the full chain
-    u32     scaled;     // levels that are there in `work`
-    u32     converted;  // levels that are there in `image`
+    u32 levels;     // of the full chain
+    u32 scaled;     // levels that are there in `work`
+    u32 converted;  // levels that are there in `image`
 };
 
 namespace {

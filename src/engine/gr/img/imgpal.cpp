@@ -15,7 +15,7 @@ constexpr u32 MAX_CELLS_PER_ENTRY = 8;
 
 struct Entry {
     i32 channels[3];  // red, green, blue
-    u8  index;
+    u8 index;
 };
 
 constexpr i32 Square(i32 value) { return value * value; }
@@ -43,11 +43,11 @@ public:
         u32 cell = (CellNextTo(red) * CELLS + CellNextTo(green)) * CELLS + CellNextTo(blue);
         u32 first = m_starts[cell], end = m_starts[cell + 1];
         if (end == first + 1) return m_entries[m_candidates[first]].index;  // as in most cells
-        u8  nearest = 0;
+        u8 nearest = 0;
         i32 least = 0x7FFFFFFF;
         for (u32 i = first; i < end; i++) {
             const Entry & entry = m_entries[m_candidates[i]];
-            i32           distance = Distance(entry, red, green, blue);
+            i32 distance = Distance(entry, red, green, blue);
             if (distance >= least) continue;
             least = distance;
             nearest = entry.index;
@@ -93,7 +93,7 @@ private:
     // place in the palette, counted from its end, so that one comparison decides.
     void FillEmptyCells(const u16 counts[CELLS * CELLS * CELLS]) {
         constexpr i32 FAR = 1 << 28;
-        i32           toMiddle[3][CELLS][IMG_PALETTE_ENTRIES];
+        i32 toMiddle[3][CELLS][IMG_PALETTE_ENTRIES];
         for (u32 c = 0; c < 3; c++)
             for (u32 step = 0; step < CELLS; step++)
                 for (u32 i = 0; i < IMG_PALETTE_ENTRIES; i++) {
@@ -116,15 +116,15 @@ private:
     }
 
     Entry m_entries[IMG_PALETTE_ENTRIES];
-    u32   m_count = 0;
-    u16   m_starts[CELLS * CELLS * CELLS + 1];  // of each cell in the candidates
-    u8    m_candidates[IMG_PALETTE_ENTRIES * MAX_CELLS_PER_ENTRY + CELLS * CELLS * CELLS];
+    u32 m_count = 0;
+    u16 m_starts[CELLS * CELLS * CELLS + 1];  // of each cell in the candidates
+    u8 m_candidates[IMG_PALETTE_ENTRIES * MAX_CELLS_PER_ENTRY + CELLS * CELLS * CELLS];
 };
 
 void BuildInverse(const u32 palette[IMG_PALETTE_ENTRIES], ImgInverse * inverse) {
     const CellGrid grid(palette);
-    const u32 *    widen5 = g_imgPrecTable.data() + IMG_PREC_5_TO_8;
-    const u32 *    widen6 = g_imgPrecTable.data() + IMG_PREC_6_TO_8;
+    const u32 * widen5 = g_imgPrecTable.data() + IMG_PREC_5_TO_8;
+    const u32 * widen6 = g_imgPrecTable.data() + IMG_PREC_6_TO_8;
     for (u32 code = 0; code < 65536; code++)
         inverse->entries[code] =
             grid.FindNearest(static_cast<i32>(widen5[code >> 11]), static_cast<i32>(widen6[code >> 5 & 63]),
@@ -136,8 +136,8 @@ void BuildInverse(const u32 palette[IMG_PALETTE_ENTRIES], ImgInverse * inverse) 
 
 struct Shared {
     ImgInverse inverse;  // first, so that its address is ours
-    u32        palette[IMG_PALETTE_ENTRIES];
-    u32        users;
+    u32 palette[IMG_PALETTE_ENTRIES];
+    u32 users;
 };
 
 CritSect s_lock;

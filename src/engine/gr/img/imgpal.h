@@ -12,6 +12,6 @@ struct ImgInverse {
 };
 
 const ImgInverse * ImgPalCreateInverse(const u32 palette[IMG_PALETTE_ENTRIES]);
-void               ImgPalDestroyInverse(const ImgInverse * inverse);
+void ImgPalDestroyInverse(const ImgInverse * inverse);
 
 bool ImgPalHasAlpha(const u32 palette[IMG_PALETTE_ENTRIES]);  // some entry is not opaque

@@ -5,26 +5,26 @@
 namespace {
 
 struct Header {
-    u8  manufacturer;
-    u8  version;
-    u8  encoding;
-    u8  bitsPerPlane;
+    u8 manufacturer;
+    u8 version;
+    u8 encoding;
+    u8 bitsPerPlane;
     u16 minX, minY, maxX, maxY;
     u16 resolutionX, resolutionY;
-    u8  colors[48];
-    u8  reserved;
-    u8  planes;
+    u8 colors[48];
+    u8 reserved;
+    u8 planes;
     u16 rowBytes;
     u16 paletteInfo;
-    u8  filler[58];
+    u8 filler[58];
 };
 static_assert(sizeof(Header) == 128);
 
-constexpr u8  MANUFACTURER = 10, VERSION = 5, RUN_LENGTHS = 1;
+constexpr u8 MANUFACTURER = 10, VERSION = 5, RUN_LENGTHS = 1;
 constexpr u16 COLORS = 1, GREYS = 2;  // paletteInfo
-constexpr u8  PALETTE_MARK = 12;
+constexpr u8 PALETTE_MARK = 12;
 constexpr u32 PALETTE_BYTES = 1 + 3 * IMG_PALETTE_ENTRIES;
-constexpr u8  RUN = 0xC0;
+constexpr u8 RUN = 0xC0;
 constexpr u32 LONGEST_RUN = 63;
 
 u32 FormatOf(const ImgFileData & file, const Header & header) {
@@ -39,7 +39,7 @@ u32 FormatOf(const ImgFileData & file, const Header & header) {
 void DecodePlaneRow(const ImgFileData & pixels, u64 * offset, u8 * dest, u32 width, u32 step) {
     u32 x = 0;
     while (x < width && *offset < pixels.Size()) {
-        u8  value = pixels.Get<u8>((*offset)++);
+        u8 value = pixels.Get<u8>((*offset)++);
         u32 run = 1;
         if (value >= RUN) {
             run = value - RUN;
@@ -51,7 +51,7 @@ void DecodePlaneRow(const ImgFileData & pixels, u64 * offset, u8 * dest, u32 wid
 
 void EncodePlaneRow(const u8 * source, u32 width, u32 step, TArray<u8> * file) {
     for (u32 x = 0; x < width;) {
-        u8  value = source[x * step];
+        u8 value = source[x * step];
         u32 run = 1;
         while (run < LONGEST_RUN && x + run < width && source[(x + run) * step] == value) run++;
         if (run > 1 || value >= RUN) file->Add(static_cast<u8>(RUN | run));
@@ -64,7 +64,7 @@ void WritePalette(const ImgFileImage & image, TArray<u8> * file) {
     file->Add(PALETTE_MARK);
     for (u32 i = 0; i < IMG_PALETTE_ENTRIES; i++) {
         u32 color = image.format == GR_FORMAT_P8 ? image.palette[i] : i * 0x010101;
-        u8  rgb[3] = {static_cast<u8>(color >> 16), static_cast<u8>(color >> 8), static_cast<u8>(color)};
+        u8 rgb[3] = {static_cast<u8>(color >> 16), static_cast<u8>(color >> 8), static_cast<u8>(color)};
         file->AddArray(rgb, sizeof rgb);
     }
 }
@@ -89,14 +89,14 @@ bool ImgPcxProbe(const ImgFileData & file, ImgFileInfo * info) {
 
 void ImgPcxDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette) {
     bool hasPalette = info.format == GR_FORMAT_P8;
-    u64  end = file.Size() - (hasPalette ? PALETTE_BYTES : 0);
+    u64 end = file.Size() - (hasPalette ? PALETTE_BYTES : 0);
     for (u32 i = 0; palette && hasPalette && i < IMG_PALETTE_ENTRIES; i++)
         palette[i] = 0xFF000000 | u32{file.Get<u8>(end + 1 + 3 * i)} << 16 |
                      u32{file.Get<u8>(end + 2 + 3 * i)} << 8 | file.Get<u8>(end + 3 + 3 * i);
 
     ImgFileData pixels = file.Part(0, end);
-    u64         offset = sizeof(Header);
-    u32         planes = ImgFmtGetBitCount(info.format) / 8;
+    u64 offset = sizeof(Header);
+    u32 planes = ImgFmtGetBitCount(info.format) / 8;
     for (u32 y = 0; y < info.dims.y; y++)
         for (u32 plane = planes; plane--;)  // red first, and it is the last byte of a pixel
             DecodePlaneRow(pixels, &offset, image[0] + usize{y} * info.dims.x * planes + plane, info.dims.x,

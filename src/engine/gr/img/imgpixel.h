@@ -59,13 +59,13 @@ struct ImgPixelBytes {
 
 template <>
 struct ImgPixel<GR_FORMAT_ARGB8888> : ImgPixelBytes<4> {
-    static u32  Read(const u8 * bits, const u32 *) { return MemLoad<u32>(bits); }
+    static u32 Read(const u8 * bits, const u32 *) { return MemLoad<u32>(bits); }
     static void Write(u8 * bits, u32 pixel, const ImgInverse *) { MemStore(bits, pixel); }
 };
 
 template <>
 struct ImgPixel<GR_FORMAT_XRGB8888> : ImgPixelBytes<4> {
-    static u32  Read(const u8 * bits, const u32 *) { return MemLoad<u32>(bits) | 0xFF000000; }
+    static u32 Read(const u8 * bits, const u32 *) { return MemLoad<u32>(bits) | 0xFF000000; }
     static void Write(u8 * bits, u32 pixel, const ImgInverse *) { MemStore(bits, pixel); }
 };
 
@@ -92,7 +92,7 @@ struct ImgPixel<GR_FORMAT_RGB555> : ImgPixelBytes<2> {
         return ImgWidth<8, 5>(pixel >> 16 & 0xFF) << 10 | ImgWidth<8, 5>(pixel >> 8 & 0xFF) << 5 |
                ImgWidth<8, 5>(pixel & 0xFF);
     }
-    static u32  Read(const u8 * bits, const u32 *) { return ReadColor(MemLoad<u16>(bits)) | 0xFF000000; }
+    static u32 Read(const u8 * bits, const u32 *) { return ReadColor(MemLoad<u16>(bits)) | 0xFF000000; }
     static void Write(u8 * bits, u32 pixel, const ImgInverse *) {
         MemStore(bits, static_cast<u16>(WriteColor(pixel)));
     }
@@ -111,7 +111,7 @@ struct ImgPixel<GR_FORMAT_ARGB1555> : ImgPixelBytes<2> {
 
 template <>
 struct ImgPixel<GR_FORMAT_RGB888> : ImgPixelBytes<3> {
-    static u32  Read(const u8 * bits, const u32 *) { return ImgArgb(0xFF, bits[2], bits[1], bits[0]); }
+    static u32 Read(const u8 * bits, const u32 *) { return ImgArgb(0xFF, bits[2], bits[1], bits[0]); }
     static void Write(u8 * bits, u32 pixel, const ImgInverse *) {
         MemStore(bits, static_cast<u16>(pixel));
         bits[2] = static_cast<u8>(pixel >> 16);
@@ -141,7 +141,7 @@ struct ImgPixel<GR_FORMAT_R32F> : ImgPixelBytes<4> {  // nothing is written into
 
 template <>
 struct ImgPixel<GR_FORMAT_AL88> : ImgPixelBytes<2> {
-    static u32  Read(const u8 * bits, const u32 *) { return ImgGrey(bits[1], bits[0]); }
+    static u32 Read(const u8 * bits, const u32 *) { return ImgGrey(bits[1], bits[0]); }
     static void Write(u8 * bits, u32 pixel, const ImgInverse *) {
         bits[0] = static_cast<u8>(ImgLuminance(pixel));
         bits[1] = static_cast<u8>(pixel >> 24);
@@ -150,7 +150,7 @@ struct ImgPixel<GR_FORMAT_AL88> : ImgPixelBytes<2> {
 
 template <>
 struct ImgPixel<GR_FORMAT_AL44> : ImgPixelBytes<1> {
-    static u32  Read(const u8 * bits, const u32 *) { return ImgGrey((*bits >> 4) * 17u, (*bits & 15) * 17u); }
+    static u32 Read(const u8 * bits, const u32 *) { return ImgGrey((*bits >> 4) * 17u, (*bits & 15) * 17u); }
     static void Write(u8 * bits, u32 pixel, const ImgInverse *) {
         *bits = static_cast<u8>(ImgWidth<8, 4>(pixel >> 24) << 4 | ImgWidth<8, 4>(ImgLuminance(pixel)));
     }
@@ -158,7 +158,7 @@ struct ImgPixel<GR_FORMAT_AL44> : ImgPixelBytes<1> {
 
 template <>
 struct ImgPixel<GR_FORMAT_AL8> : ImgPixelBytes<1> {
-    static u32  Read(const u8 * bits, const u32 *) { return ImgGrey(*bits, *bits); }
+    static u32 Read(const u8 * bits, const u32 *) { return ImgGrey(*bits, *bits); }
     static void Write(u8 * bits, u32 pixel, const ImgInverse *) {
         *bits = static_cast<u8>(ImgLuminance(pixel));
     }
@@ -166,7 +166,7 @@ struct ImgPixel<GR_FORMAT_AL8> : ImgPixelBytes<1> {
 
 template <>
 struct ImgPixel<GR_FORMAT_L8> : ImgPixelBytes<1> {
-    static u32  Read(const u8 * bits, const u32 *) { return ImgGrey(0xFF, *bits); }
+    static u32 Read(const u8 * bits, const u32 *) { return ImgGrey(0xFF, *bits); }
     static void Write(u8 * bits, u32 pixel, const ImgInverse *) {
         *bits = static_cast<u8>(ImgLuminance(pixel));
     }
@@ -174,13 +174,13 @@ struct ImgPixel<GR_FORMAT_L8> : ImgPixelBytes<1> {
 
 template <>
 struct ImgPixel<GR_FORMAT_A8> : ImgPixelBytes<1> {
-    static u32  Read(const u8 * bits, const u32 *) { return ImgGrey(*bits, 0xFF); }
+    static u32 Read(const u8 * bits, const u32 *) { return ImgGrey(*bits, 0xFF); }
     static void Write(u8 * bits, u32 pixel, const ImgInverse *) { *bits = static_cast<u8>(pixel >> 24); }
 };
 
 template <>
 struct ImgPixel<GR_FORMAT_P8> : ImgPixelBytes<1> {
-    static u32  Read(const u8 * bits, const u32 * palette) { return palette[*bits]; }
+    static u32 Read(const u8 * bits, const u32 * palette) { return palette[*bits]; }
     static void Write(u8 * bits, u32 pixel, const ImgInverse * inverse) {
         *bits = pixel >> 31 ? inverse->entries[ImgTo565(pixel)] : inverse->transparent;
     }

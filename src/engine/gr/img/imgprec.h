@@ -34,7 +34,7 @@ constexpr u32 ImgPrecNarrow(u32 from, u32 to, u32 value) {
 
 constexpr std::array<u32, IMG_PREC_ENTRIES> ImgPrecMakeTable() {
     std::array<u32, IMG_PREC_ENTRIES> table = {};
-    u32                               entry = 1;
+    u32 entry = 1;
     for (u32 from : {4u, 5u, 6u, 8u})
         for (u32 to : {4u, 5u, 6u, 8u})
             for (u32 value = 0; value < 1u << from && to != from; value++)

@@ -25,7 +25,7 @@ using Big32 = BigEndian<u32>;
 struct Header {
     Big32 signature;
     Big16 version;
-    u8    reserved[6];
+    u8 reserved[6];
     Big16 channels;
     Big32 height, width;
     Big16 depth;
@@ -68,7 +68,7 @@ u32 FormatOf(u16 mode, u16 channels) {
 
 void DecodePackedRow(const ImgFileData & row, u8 * dest, u32 width, u32 step) {
     constexpr u8 NOTHING = 128;
-    u64          offset = 0;
+    u64 offset = 0;
     for (u32 x = 0; x < width && offset < row.Size();) {
         u8 head = row.Get<u8>(offset++);
         if (head == NOTHING) continue;
@@ -112,17 +112,17 @@ bool ImgPsdProbe(const ImgFileData & file, ImgFileInfo * info) {
 
 void ImgPsdDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette) {
     if (palette) ReadPalette(file, palette);
-    u64        offset = FindCompression(file);
+    u64 offset = FindCompression(file);
     const bool packed = file.Get<Big16>(offset) == PACK_BITS;
     offset += sizeof(Big16);
 
     const u32 pixelBytes = ImgFmtGetBitCount(info.format) / 8;  // further channels are left out
-    u64       nextCount = offset;                               // bytes of every row of every channel
+    u64 nextCount = offset;                                     // bytes of every row of every channel
     if (packed) offset += u64{file.Get<Header>(0).channels} * info.dims.y * sizeof(Big16);
     for (u32 channel = 0; channel < pixelBytes; channel++)
         for (u32 y = 0; y < info.dims.y && offset < file.Size(); y++, nextCount += sizeof(Big16)) {
             u8 * dest = image[0] + usize{y} * info.dims.x * pixelBytes + ByteOfChannel(channel, pixelBytes);
-            u32  bytes = packed ? u32{file.Get<Big16>(nextCount)} : info.dims.x;
+            u32 bytes = packed ? u32{file.Get<Big16>(nextCount)} : info.dims.x;
             if (packed)
                 DecodePackedRow(file.Part(offset, bytes), dest, info.dims.x, pixelBytes);
             else

@@ -24,7 +24,7 @@ void Convert(const ImgConversion & conversion) {
     using Source = ImgPixel<SOURCE>;
     const ImgConversion c = JoinRows(conversion, Dest::BYTES, Source::BYTES);
     for (u32 y = 0; y < c.dims.y; y++) {
-        u8 *       dest = c.destBits + y * c.destPitch;
+        u8 * dest = c.destBits + y * c.destPitch;
         const u8 * source = c.sourceBits + y * c.sourcePitch;
         for (u32 x = ImgWideConvert<DEST, SOURCE>(dest, source, c.dims.x); x < c.dims.x; x++)
             Dest::Write(dest + usize{x} * Dest::BYTES,
@@ -38,11 +38,11 @@ void Blend(const ImgConversion & conversion) {
     using Source = ImgPixel<SOURCE>;
     const ImgConversion c = JoinRows(conversion, Dest::BYTES, Source::BYTES);
     for (u32 y = 0; y < c.dims.y; y++) {
-        u8 *       dest = c.destBits + y * c.destPitch;
+        u8 * dest = c.destBits + y * c.destPitch;
         const u8 * source = c.sourceBits + y * c.sourcePitch;
         for (u32 x = ImgWideBlend<DEST, SOURCE>(dest, source, c.dims.x); x < c.dims.x; x++) {
             u8 * pixel = dest + usize{x} * Dest::BYTES;
-            u32  over = Source::Read(source + usize{x} * Source::BYTES, c.sourcePalette);
+            u32 over = Source::Read(source + usize{x} * Source::BYTES, c.sourcePalette);
             Dest::Write(pixel, ImgBlend(over, Dest::Read(pixel, c.destPalette)), c.inverse);
         }
     }
@@ -53,7 +53,7 @@ void BlendPaletted(const ImgConversion & c) {
     for (u32 y = 0; y < c.dims.y; y++)
         for (u32 x = 0; x < c.dims.x; x++) {
             u8 * pixel = c.destBits + y * c.destPitch + x;
-            u32  over = c.sourcePalette[c.sourceBits[y * c.sourcePitch + x]];
+            u32 over = c.sourcePalette[c.sourceBits[y * c.sourcePitch + x]];
             ImgPixel<GR_FORMAT_P8>::Write(pixel, over >> 31 ? over : c.destPalette[*pixel], c.inverse);
         }
 }

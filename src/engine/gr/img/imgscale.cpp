@@ -47,7 +47,7 @@ u32 ToPixel(const Sums & sums) {
     __m128 full = Broadcast(255);
     __m128 alpha =
         _mm_min_ps(_mm_max_ps(_mm_shuffle_ps(sums.plain, sums.plain, 0xFF), _mm_setzero_ps()), full);
-    i32    rounded = _mm_cvtss_si32(alpha);
+    i32 rounded = _mm_cvtss_si32(alpha);
     __m128 colors = rounded == 0 || rounded == 255 ? sums.plain : _mm_div_ps(sums.weighted, alpha);
     colors = _mm_min_ps(_mm_max_ps(colors, _mm_setzero_ps()), full);
     __m128i channels = _mm_cvtps_epi32(colors);
@@ -98,7 +98,7 @@ private:
     };
 
     const Sums * FilteredRow(i64 row) {
-        u32    slot = static_cast<u32>(row & (TAPS - 1));
+        u32 slot = static_cast<u32>(row & (TAPS - 1));
         Sums * filtered = m_rows + usize{slot} * m_width;
         if (m_held[slot] == row) return filtered;
         m_held[slot] = row;
@@ -107,8 +107,8 @@ private:
             Sums sums = {_mm_setzero_ps(), _mm_setzero_ps()};
             for (u32 i = 0; i < TAPS; i++) {
                 __m128i bytes = _mm_cvtsi32_si128(static_cast<i32>(source[m_columns[x].source[i]]));
-                __m128  pixel = _mm_cvtepi32_ps(_mm_cvtepu8_epi32(bytes));
-                __m128  share = _mm_mul_ps(pixel, Broadcast(m_columns[x].weights[i]));
+                __m128 pixel = _mm_cvtepi32_ps(_mm_cvtepu8_epi32(bytes));
+                __m128 share = _mm_mul_ps(pixel, Broadcast(m_columns[x].weights[i]));
                 sums.plain = _mm_add_ps(sums.plain, share);
                 sums.weighted = AddTimes(sums.weighted, share, _mm_shuffle_ps(pixel, pixel, 0xFF));
             }
@@ -120,11 +120,11 @@ private:
     static constexpr i64 NO_ROW = -1000;  // rows begin at -2
 
     const u32 * m_source;
-    Coord2u     m_sourceDims;
-    u32         m_width;
-    Sums *      m_rows;
-    Column *    m_columns;
-    i64         m_held[TAPS] = {NO_ROW, NO_ROW, NO_ROW, NO_ROW};
+    Coord2u m_sourceDims;
+    u32 m_width;
+    Sums * m_rows;
+    Column * m_columns;
+    i64 m_held[TAPS] = {NO_ROW, NO_ROW, NO_ROW, NO_ROW};
 };
 
 // ---- Unpacking ----
@@ -142,7 +142,7 @@ void UnpackArgb8888(u8 * bits, Coord2u dims, bool lower) {
 
 void UnpackDxt5(u8 * bits, Coord2u dims, bool lower) {
     constexpr u32 BLOCK_BYTES = 16;
-    usize         blocks = usize{(dims.x + 3) / 4} * ((dims.y + 3) / 4);
+    usize blocks = usize{(dims.x + 3) / 4} * ((dims.y + 3) / 4);
     for (usize i = 0; i < blocks; i++, bits += BLOCK_BYTES) {
         u64 half = MemLoad<u64>(bits);
         if (half == 0) continue;  // transparent, and stays so
@@ -166,13 +166,13 @@ u32 ImgSampleAlpha(const u8 * bits, u32 format, Coord2u dims, Coord2f uv) {
     if (!VERIFY(bits) || !VERIFY(format == GR_FORMAT_DXT5) || !VERIFY(dims.x && dims.y) ||
         !VERIFY(uv.x >= 0 && uv.x <= 1 && uv.y >= 0 && uv.y <= 1))
         return 255;
-    u32   x = static_cast<u32>(uv.x * static_cast<f32>(dims.x - 1));
-    u32   y = static_cast<u32>(uv.y * static_cast<f32>(dims.y - 1));
+    u32 x = static_cast<u32>(uv.x * static_cast<f32>(dims.x - 1));
+    u32 y = static_cast<u32>(uv.y * static_cast<f32>(dims.y - 1));
     usize block = usize{y / 4} * ((dims.x + 3) / 4) + x / 4;
-    u64   half = MemLoad<u64>(bits + block * 16);
-    u32   alpha0 = half & 0xFF;
-    u32   alpha1 = half >> 8 & 0xFF;
-    u32   index = half >> (16 + 3 * (y % 4 * 4 + x % 4)) & 7;
+    u64 half = MemLoad<u64>(bits + block * 16);
+    u32 alpha0 = half & 0xFF;
+    u32 alpha1 = half >> 8 & 0xFF;
+    u32 index = half >> (16 + 3 * (y % 4 * 4 + x % 4)) & 7;
     if (alpha0 <= alpha1 && index > 1 && index < 6)  // rounds with 3 where the block decoder has 2
         return ((6 - index) * alpha0 + (index - 1) * alpha1 + 3) / 5;
     u8 palette[8];

@@ -9,20 +9,20 @@ namespace {
 
 #pragma pack(push, 1)
 struct Header {
-    u8  idBytes;
-    u8  hasPalette;
-    u8  type;
+    u8 idBytes;
+    u8 hasPalette;
+    u8 type;
     u16 firstEntry;
     u16 entries;
-    u8  entryBits;
+    u8 entryBits;
     u16 originX, originY;
     u16 width, height;
-    u8  bitCount;
-    u8  descriptor;
+    u8 bitCount;
+    u8 descriptor;
 };
 struct Footer {
-    u32  extensionOffset;
-    u32  developerOffset;
+    u32 extensionOffset;
+    u32 developerOffset;
     char signature[18];
 };
 #pragma pack(pop)
@@ -31,8 +31,8 @@ static_assert(sizeof(Header) == 18 && sizeof(Footer) == 26);
 constexpr char SIGNATURE[18] = {'T', 'R', 'U', 'E', 'V', 'I', 'S', 'I', 'O',
                                 'N', '-', 'X', 'F', 'I', 'L', 'E', '.', 0};
 
-constexpr u8  INDEXED = 1, TRUE_COLOR = 2, GREYS = 3, RUN_LENGTHS = 8;
-constexpr u8  ALPHA_BITS = 0x0F, RIGHT_TO_LEFT = 0x10, TOP_TO_BOTTOM = 0x20;
+constexpr u8 INDEXED = 1, TRUE_COLOR = 2, GREYS = 3, RUN_LENGTHS = 8;
+constexpr u8 ALPHA_BITS = 0x0F, RIGHT_TO_LEFT = 0x10, TOP_TO_BOTTOM = 0x20;
 constexpr u32 LONGEST_PACKET = 128;
 
 u32 BytesOf(u32 bits) { return (bits + 7) / 8; }
@@ -79,7 +79,7 @@ u64 EndOfPixels(const ImgFileData & file) {
 u32 PaletteEntry(const ImgFileData & file, u64 offset, u32 bits) {
     if (bits == 32) return file.Get<u32>(offset);
     if (bits == 24) return 0xFF000000 | file.Get<u16>(offset) | u32{file.Get<u8>(offset + 2)} << 16;
-    u32  entry = file.Get<u16>(offset);
+    u32 entry = file.Get<u16>(offset);
     auto widen = [=](u32 shift) { return g_imgPrecTable[IMG_PREC_5_TO_8 + (entry >> shift & 31)]; };
     bool opaque = bits == 15 || entry >> 15;
     return (opaque ? 0xFF000000 : 0) | widen(10) << 16 | widen(5) << 8 | widen(0);
@@ -111,12 +111,12 @@ public:
     }
 
 private:
-    u8 *    m_bits;
+    u8 * m_bits;
     Coord2u m_dims;
-    u32     m_pixelBytes;
-    u8      m_descriptor;
-    u32     m_x = 0;
-    u32     m_y = 0;
+    u32 m_pixelBytes;
+    u8 m_descriptor;
+    u32 m_x = 0;
+    u32 m_y = 0;
 };
 
 void DecodePlain(const ImgFileData & pixels, Canvas * canvas, u32 pixelBytes) {
@@ -126,7 +126,7 @@ void DecodePlain(const ImgFileData & pixels, Canvas * canvas, u32 pixelBytes) {
 
 void DecodePackets(const ImgFileData & pixels, Canvas * canvas, u32 pixelBytes) {
     for (u64 offset = 0; !canvas->IsFull() && offset < pixels.Size();) {
-        u8   head = pixels.Get<u8>(offset++);
+        u8 head = pixels.Get<u8>(offset++);
         bool repeats = head & 0x80;
         for (u32 count = (head & 0x7F) + 1; count && !canvas->IsFull(); count--) {
             if (!pixels.Has(offset, pixelBytes)) return;
@@ -150,7 +150,7 @@ public:
         };
         for (u64 i = 0; i < count;) {
             bool repeats = equalsNext(i);
-            u32  length = 1;
+            u32 length = 1;
             while (length < LONGEST_PACKET && i + length < count && equalsNext(i + length - 1) == repeats &&
                    (repeats || !equalsNext(i + length)))
                 length++;
@@ -168,7 +168,7 @@ public:
 
 private:
     u8 * m_out;
-    u64  m_left;
+    u64 m_left;
 };
 
 bool IsWritten(u32 format) {
@@ -209,19 +209,19 @@ bool ImgTgaProbe(const ImgFileData & file, ImgFileInfo * info) {
 void ImgTgaDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette) {
     Header header = file.Get<Header>(0);
     if (palette) ReadPalette(file, header, palette);
-    u32         pixelBytes = BytesOf(header.bitCount);
-    u64         start = PixelOffset(header);
-    u64         end = std::max(EndOfPixels(file), start);
+    u32 pixelBytes = BytesOf(header.bitCount);
+    u64 start = PixelOffset(header);
+    u64 end = std::max(EndOfPixels(file), start);
     ImgFileData pixels = file.Part(start, end - start);
-    Canvas      canvas(image[0], info.dims, pixelBytes, header.descriptor);
+    Canvas canvas(image[0], info.dims, pixelBytes, header.descriptor);
     (header.type & RUN_LENGTHS ? DecodePackets : DecodePlain)(pixels, &canvas, pixelBytes);
 }
 
 bool ImgTgaWrite(const ImgFileImage & image, TArray<u8> * file) {
     if (image.levels != 1 || !IsWritten(image.format)) return false;
     if (!image.HasSidesOf16Bits()) return false;
-    bool   paletted = image.format == GR_FORMAT_P8;
-    u32    pixelBytes = ImgFmtGetBitCount(image.format) / 8;
+    bool paletted = image.format == GR_FORMAT_P8;
+    u32 pixelBytes = ImgFmtGetBitCount(image.format) / 8;
     Header header = {};
     header.width = static_cast<u16>(image.dims.x);
     header.height = static_cast<u16>(image.dims.y);
@@ -243,9 +243,9 @@ bool ImgTgaWrite(const ImgFileImage & image, TArray<u8> * file) {
                     BytesOf(header.entryBits));
 
     usize rowBytes = usize{image.dims.x} * pixelBytes;
-    u8 *  out = file->Data() + start;
-    auto  rowAt = [&](u64 fromBottom) { return image.bits[0] + (image.dims.y - 1 - fromBottom) * rowBytes; };
-    auto  pixelAt = [&](u64 i) { return rowAt(i / image.dims.x) + i % image.dims.x * pixelBytes; };
+    u8 * out = file->Data() + start;
+    auto rowAt = [&](u64 fromBottom) { return image.bits[0] + (image.dims.y - 1 - fromBottom) * rowBytes; };
+    auto pixelAt = [&](u64 i) { return rowAt(i / image.dims.x) + i % image.dims.x * pixelBytes; };
     PacketWriter packets(out, count ? count * pixelBytes - 1 : 0);
     if (packets.Write(count, pixelBytes, pixelAt)) {
         header.type |= RUN_LENGTHS;

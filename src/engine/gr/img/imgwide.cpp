@@ -50,12 +50,12 @@ IMG_AVX2 u32 ConvertRow(u8 * dest, const u8 * source, u32 width) {
 // Narrowing a channel to 5 bits is (31 * channel + 159) / 256, to 6 bits (63 * channel + 191) / 256.
 IMG_AVX2_INLINE void To565(u8 * dest, const u8 * source) {
     const __m256i order = InEachLane(_mm_setr_epi8(0, 1, 4, 5, 8, 9, 12, 13, 2, -1, 6, -1, 10, -1, 14, -1));
-    __m256i       first = _mm256_shuffle_epi8(Load(source), order);
-    __m256i       second = _mm256_shuffle_epi8(Load(source + 32), order);
-    __m256i       blueGreen = _mm256_unpacklo_epi64(first, second);
-    __m256i       blue = _mm256_add_epi16(_mm256_maddubs_epi16(blueGreen, Words(31)), Words(159));
-    __m256i       green = _mm256_add_epi16(_mm256_maddubs_epi16(blueGreen, Words(63 << 8)), Words(191));
-    __m256i       red = _mm256_mullo_epi16(_mm256_unpackhi_epi64(first, second), Words(31 << 3));
+    __m256i first = _mm256_shuffle_epi8(Load(source), order);
+    __m256i second = _mm256_shuffle_epi8(Load(source + 32), order);
+    __m256i blueGreen = _mm256_unpacklo_epi64(first, second);
+    __m256i blue = _mm256_add_epi16(_mm256_maddubs_epi16(blueGreen, Words(31)), Words(159));
+    __m256i green = _mm256_add_epi16(_mm256_maddubs_epi16(blueGreen, Words(63 << 8)), Words(191));
+    __m256i red = _mm256_mullo_epi16(_mm256_unpackhi_epi64(first, second), Words(31 << 3));
     blue = _mm256_srli_epi16(blue, 8);
     green = _mm256_and_si256(_mm256_srli_epi16(green, 3), Words(0x07E0));
     red = _mm256_and_si256(_mm256_add_epi16(red, Words(159 << 3)), Words(0xF800));
@@ -119,12 +119,12 @@ IMG_LINES u32 ArgbTo888Lines(u8 * dest, const u8 * source, u32 width) {
     const __m512i first = _mm512_load_si512(COLOR_PLACES.of[0]);
     const __m512i second = _mm512_load_si512(COLOR_PLACES.of[1]);
     const __m512i third = _mm512_load_si512(COLOR_PLACES.of[2]);
-    u32           x = 0;
+    u32 x = 0;
     for (; width - x >= PIXELS; x += PIXELS) {
         const u8 * pixels = source + usize{x} * 4;
-        u8 *       colors = dest + usize{x} * 3;
-        __m512i    a = _mm512_loadu_si512(pixels), b = _mm512_loadu_si512(pixels + 64);
-        __m512i    c = _mm512_loadu_si512(pixels + 128), d = _mm512_loadu_si512(pixels + 192);
+        u8 * colors = dest + usize{x} * 3;
+        __m512i a = _mm512_loadu_si512(pixels), b = _mm512_loadu_si512(pixels + 64);
+        __m512i c = _mm512_loadu_si512(pixels + 128), d = _mm512_loadu_si512(pixels + 192);
         _mm512_storeu_si512(colors, _mm512_permutex2var_epi8(a, first, b));
         _mm512_storeu_si512(colors + 64, _mm512_permutex2var_epi8(b, second, c));
         _mm512_storeu_si512(colors + 128, _mm512_permutex2var_epi8(c, third, d));
@@ -197,7 +197,7 @@ IMG_AVX2 u32 BlendArgb(u8 * dest, const u8 * source, u32 width) {
                                                0, -1, 0, -1, 0, -1, 4, -1, 4, -1, 4, -1, 4, -1);
     const __m256i highPixels = _mm256_setr_epi8(8, -1, 8, -1, 8, -1, 8, -1, 12, -1, 12, -1, 12, -1, 12, -1, 8,
                                                 -1, 8, -1, 8, -1, 8, -1, 12, -1, 12, -1, 12, -1, 12, -1);
-    u32           x = 0;
+    u32 x = 0;
     for (; x + 8 <= width; x += 8) {
         __m256i over = Load(source + usize{x} * 4);
         __m256i under = Load(dest + usize{x} * 4);
@@ -233,10 +233,10 @@ struct Pairs {
 
 IMG_AVX2_INLINE Pairs PairUp(const __m256i (&row)[2]) {
     const __m256i order = InEachLane(_mm_setr_epi8(0, 1, 4, 5, 8, 9, 12, 13, 2, 3, 6, 7, 10, 11, 14, 15));
-    __m256i       first = _mm256_shuffle_epi8(row[0], order);
-    __m256i       second = _mm256_shuffle_epi8(row[1], order);
-    __m256i       blueGreen = _mm256_unpacklo_epi64(first, second);
-    __m256i       redAlpha = _mm256_unpackhi_epi64(first, second);
+    __m256i first = _mm256_shuffle_epi8(row[0], order);
+    __m256i second = _mm256_shuffle_epi8(row[1], order);
+    __m256i blueGreen = _mm256_unpacklo_epi64(first, second);
+    __m256i redAlpha = _mm256_unpackhi_epi64(first, second);
     return {_mm256_and_si256(blueGreen, Words(0xFF)), _mm256_srli_epi16(blueGreen, 8),
             _mm256_and_si256(redAlpha, Words(0xFF)), _mm256_srli_epi16(redAlpha, 8)};
 }
@@ -253,7 +253,7 @@ IMG_AVX2_INLINE __m256i Weigh(__m256i colors0, __m256i alphas0, __m256i colors1,
 
 IMG_AVX2_INLINE __m256i AverageWeighted(const Pairs & a, const Pairs & b) {
     __m256i alphas = _mm256_madd_epi16(_mm256_add_epi16(a.alpha, b.alpha), Words(1));
-    __m256  factor = _mm256_div_ps(_mm256_set1_ps(ABOVE_ONE), _mm256_cvtepi32_ps(alphas));
+    __m256 factor = _mm256_div_ps(_mm256_set1_ps(ABOVE_ONE), _mm256_cvtepi32_ps(alphas));
     __m256i blue = Weigh(a.blue, a.alpha, b.blue, b.alpha, factor);
     __m256i green = Weigh(a.green, a.alpha, b.green, b.alpha, factor);
     __m256i red = Weigh(a.red, a.alpha, b.red, b.alpha, factor);
@@ -286,10 +286,10 @@ IMG_AVX2_INLINE Even AverageEvenly(const Square & square) {
 }
 
 struct Halving {
-    u8 *       dest;
+    u8 * dest;
     const u8 * upper;
     const u8 * lower;
-    u32        width;
+    u32 width;
 
     bool HasMore(u32 x) const { return x + 8 <= width; }
 
@@ -319,13 +319,13 @@ IMG_AVX2 u32 HalveEven(const Halving halving, u32 x) {
 
 IMG_AVX2 u32 HalveSoft(const Halving halving, u32 x) {
     while (halving.HasMore(x)) {
-        Square  square = halving.LoadSquare(x);
-        Pairs   upper = PairUp(square.upper);
-        Pairs   lower = PairUp(square.lower);
+        Square square = halving.LoadSquare(x);
+        Pairs upper = PairUp(square.upper);
+        Pairs lower = PairUp(square.lower);
         __m256i weighted = AverageWeighted(upper, lower);
         __m256i maybeEqual = _mm256_cmpeq_epi32(upper.alpha, lower.alpha);
         if (!_mm256_testz_si256(maybeEqual, maybeEqual)) {
-            Even    even = AverageEvenly(square);
+            Even even = AverageEvenly(square);
             __m256i equal =
                 _mm256_cmpeq_epi32(_mm256_srli_epi32(even.differences, 24), _mm256_setzero_si256());
             halving.StoreAverage(x, _mm256_blendv_epi8(weighted, even.average, equal));
@@ -372,13 +372,13 @@ IMG_LINES_INLINE __m512i WeighLine(const Row & upper, const Row & lower, u32 cha
 IMG_LINES u32 HalveSoftLines(const Halving halving, u32 x) {
     constexpr u32 PIXELS = 16;
     for (; x + PIXELS <= halving.width; x += PIXELS) {
-        const Row     upper = Row::Load(halving.upper + usize{x} * 8);
-        const Row     lower = Row::Load(halving.lower + usize{x} * 8);
+        const Row upper = Row::Load(halving.upper + usize{x} * 8);
+        const Row lower = Row::Load(halving.lower + usize{x} * 8);
         const __m512i upperAlphas = upper.Channel(3), lowerAlphas = lower.Channel(3);
         if (_mm512_cmpeq_epi32_mask(upperAlphas, lowerAlphas)) break;
         const __m512i alphas =
             _mm512_madd_epi16(_mm512_add_epi16(upperAlphas, lowerAlphas), _mm512_set1_epi16(1));
-        const __m512  factor = _mm512_div_ps(_mm512_set1_ps(ABOVE_ONE), _mm512_cvtepi32_ps(alphas));
+        const __m512 factor = _mm512_div_ps(_mm512_set1_ps(ABOVE_ONE), _mm512_cvtepi32_ps(alphas));
         const __m512i blue = WeighLine(upper, lower, 0, upperAlphas, lowerAlphas, factor);
         const __m512i green = WeighLine(upper, lower, 1, upperAlphas, lowerAlphas, factor);
         const __m512i red = WeighLine(upper, lower, 2, upperAlphas, lowerAlphas, factor);
@@ -392,8 +392,8 @@ IMG_LINES u32 HalveSoftLines(const Halving halving, u32 x) {
 
 u32 HalveArgb(u8 * dest, const u8 * upper, const u8 * lower, u32 width) {
     const Halving halving = {dest, upper, lower, width};
-    const bool    hasLines = ImgCpuUses(IMG_CPU_LINES);
-    u32           x = 0;
+    const bool hasLines = ImgCpuUses(IMG_CPU_LINES);
+    u32 x = 0;
     while (halving.HasMore(x)) {
         x = HalveEven(halving, x);
         if (hasLines) x = HalveSoftLines(halving, x);

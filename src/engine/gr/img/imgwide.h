@@ -27,8 +27,8 @@ bool ImgWideDecodeDxt(u32 format, u8 * dest, usize pitch, const u8 * blocks, u32
 // x, the first of one run takes the place of the last of the other. Null without AVX2.
 using ImgExchangeProc = usize (*)(u8 * first, u8 * last, usize count);
 ImgExchangeProc ImgWideFindBlockExchange(u32 format, bool flipX, bool flipY);
-ImgExchangeProc ImgWideFindPixelExchange(u32 bytes);                // in x
-usize           ImgWideExchangeBytes(u8 * a, u8 * b, usize count);  // as they are
+ImgExchangeProc ImgWideFindPixelExchange(u32 bytes);      // in x
+usize ImgWideExchangeBytes(u8 * a, u8 * b, usize count);  // as they are
 
 template <u32 DEST, u32 SOURCE>
 u32 ImgWideConvert(u8 * dest, const u8 * source, u32 width) {

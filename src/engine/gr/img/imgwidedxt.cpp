@@ -31,8 +31,8 @@ IMG_AVX2_INLINE __m256i ThirdOfWords(__m256i near, __m256i far) {  // (2 * near 
 
 IMG_AVX2_INLINE __m256i Third(__m256i near, __m256i far) {  // of every channel
     const __m256i even = Dwords(0x00FF00FF);
-    __m256i       redBlue = ThirdOfWords(_mm256_and_si256(near, even), _mm256_and_si256(far, even));
-    __m256i       green = ThirdOfWords(_mm256_srli_epi16(near, 8), _mm256_srli_epi16(far, 8));
+    __m256i redBlue = ThirdOfWords(_mm256_and_si256(near, even), _mm256_and_si256(far, even));
+    __m256i green = ThirdOfWords(_mm256_srli_epi16(near, 8), _mm256_srli_epi16(far, 8));
     return _mm256_or_si256(redBlue, _mm256_slli_epi16(green, 8));
 }
 
@@ -90,25 +90,25 @@ struct Texels {
 };
 
 IMG_AVX2_INLINE Texels InterpolatedAlpha(u64 half) {
-    u32               alpha0 = half & 0xFF;
-    u32               alpha1 = half >> 8 & 0xFF;
+    u32 alpha0 = half & 0xFF;
+    u32 alpha1 = half >> 8 & 0xFF;
     const AlphaMode & mode = alpha0 > alpha1 ? EIGHT_VALUES : SIX_VALUES;
-    __m256i           sums = _mm256_madd_epi16(Dwords(alpha0 | alpha1 << 16),
-                                               _mm256_load_si256(reinterpret_cast<const __m256i *>(mode.weights)));
-    __m256i           values =
+    __m256i sums = _mm256_madd_epi16(Dwords(alpha0 | alpha1 << 16),
+                                     _mm256_load_si256(reinterpret_cast<const __m256i *>(mode.weights)));
+    __m256i values =
         _mm256_mulhi_epu16(_mm256_add_epi32(sums, Dwords(mode.rounding)), Dwords(mode.reciprocal));
     __m256i palette = _mm256_or_si256(_mm256_slli_epi32(values, 24),
                                       _mm256_load_si256(reinterpret_cast<const __m256i *>(mode.added)));
 
     const __m256i places = _mm256_setr_epi32(0, 3, 6, 9, 12, 15, 18, 21);
-    __m256i       upper = _mm256_srlv_epi32(Dwords(static_cast<u32>(half >> 16)), places);
-    __m256i       lower = _mm256_srlv_epi32(Dwords(static_cast<u32>(half >> 40)), places);
+    __m256i upper = _mm256_srlv_epi32(Dwords(static_cast<u32>(half >> 16)), places);
+    __m256i lower = _mm256_srlv_epi32(Dwords(static_cast<u32>(half >> 40)), places);
     return {_mm256_permutevar8x32_epi32(palette, upper), _mm256_permutevar8x32_epi32(palette, lower)};
 }
 
 IMG_AVX2_INLINE __m256i ExplicitAlphas(u32 nibbles) {
     const __m256i places = _mm256_setr_epi32(0, 4, 8, 12, 16, 20, 24, 28);
-    __m256i       alphas = _mm256_slli_epi32(_mm256_srlv_epi32(Dwords(nibbles), places), 28);
+    __m256i alphas = _mm256_slli_epi32(_mm256_srlv_epi32(Dwords(nibbles), places), 28);
     return _mm256_or_si256(alphas, _mm256_srli_epi32(alphas, 4));
 }
 
@@ -124,9 +124,9 @@ IMG_AVX2_INLINE void StoreTexels(u8 * dest, usize pitch, const Texels & texels) 
 
 template <u32 FORMAT>
 IMG_AVX2_INLINE void DecodeGroup(u8 * dest, usize pitch, const u8 * blocks) {
-    constexpr bool  HAS_ALPHA_HALF = FORMAT != GR_FORMAT_DXT1;
-    constexpr u32   BYTES = HAS_ALPHA_HALF ? 16 : 8;
-    const u8 *      halves = blocks + BYTES - 8;
+    constexpr bool HAS_ALPHA_HALF = FORMAT != GR_FORMAT_DXT1;
+    constexpr u32 BYTES = HAS_ALPHA_HALF ? 16 : 8;
+    const u8 * halves = blocks + BYTES - 8;
     alignas(32) u32 ends[GROUP];
     for (u32 i = 0; i < GROUP; i++) ends[i] = MemLoad<u32>(halves + i * BYTES);
     Palettes palettes;
@@ -135,13 +135,13 @@ IMG_AVX2_INLINE void DecodeGroup(u8 * dest, usize pitch, const u8 * blocks) {
     const __m256i upperPlaces = _mm256_setr_epi32(0, 2, 4, 6, 8, 10, 12, 14);
     const __m256i lowerPlaces = _mm256_setr_epi32(16, 18, 20, 22, 24, 26, 28, 30);
     for (u32 i = 0; i < GROUP; i++) {
-        __m256  palette = _mm256_broadcast_ps(reinterpret_cast<const __m128 *>(palettes.colors[i]));
+        __m256 palette = _mm256_broadcast_ps(reinterpret_cast<const __m128 *>(palettes.colors[i]));
         __m256i indices = Dwords(MemLoad<u32>(halves + i * BYTES + 4));
-        Texels  texels = {
-             _mm256_castps_si256(_mm256_permutevar_ps(palette, _mm256_srlv_epi32(indices, upperPlaces))),
-             _mm256_castps_si256(_mm256_permutevar_ps(palette, _mm256_srlv_epi32(indices, lowerPlaces)))};
+        Texels texels = {
+            _mm256_castps_si256(_mm256_permutevar_ps(palette, _mm256_srlv_epi32(indices, upperPlaces))),
+            _mm256_castps_si256(_mm256_permutevar_ps(palette, _mm256_srlv_epi32(indices, lowerPlaces)))};
         if constexpr (HAS_ALPHA_HALF) {
-            u64    half = MemLoad<u64>(blocks + i * BYTES);
+            u64 half = MemLoad<u64>(blocks + i * BYTES);
             Texels alphas = FORMAT == GR_FORMAT_DXT3 ? ExplicitAlpha(half) : InterpolatedAlpha(half);
             texels = {_mm256_or_si256(texels.upper, alphas.upper),
                       _mm256_or_si256(texels.lower, alphas.lower)};

@@ -16,7 +16,7 @@ IMG_AVX2_INLINE __m256i Reorder(__m256i bytes, const ByteOrder & order) {  // in
 template <u32 BYTES_>
 struct MirrorPixels {
     static constexpr usize BYTES = BYTES_;
-    static constexpr bool  FLIP_X = true;
+    static constexpr bool FLIP_X = true;
 
     static constexpr ByteOrder MakeOrder() {
         ByteOrder order = {};
@@ -56,14 +56,14 @@ constexpr HalfShape COLORS = {2, 32}, EXPLICIT_ALPHAS = {4, 0}, INTERPOLATED_ALP
 template <HalfShape FIRST, HalfShape SECOND, usize BYTES_, bool FLIP_X_, bool FLIP_Y>
 struct MirrorBlocks {
     static constexpr usize BYTES = BYTES_;
-    static constexpr bool  FLIP_X = FLIP_X_;
+    static constexpr bool FLIP_X = FLIP_X_;
 
     static constexpr ByteOrder MakeOrder() {
         constexpr HalfShape SHAPES[2] = {FIRST, SECOND};
-        ByteOrder           order = {};
+        ByteOrder order = {};
         for (u32 i = 0; i < 16; i++) {
             const HalfShape & shape = SHAPES[i / 8];
-            u32               byte = i % 8;
+            u32 byte = i % 8;
             if (FLIP_X) byte = shape.Exchange(byte, 2);
             if (FLIP_Y) byte = shape.Exchange(shape.Exchange(byte, 4), 8);
             order[i] = static_cast<u8>(i / 8 * 8 + byte);
@@ -102,7 +102,7 @@ struct MirrorBlocks {
 
     static IMG_AVX2_INLINE __m256i Apply(__m256i blocks) {
         constexpr bool COLORS_ALONE = FIRST.texelBits == COLORS.texelBits;
-        __m256i        mirrored = FLIP_Y || FIRST.AreBytes(2) ? Reorder(blocks, ORDER) : blocks;
+        __m256i mirrored = FLIP_Y || FIRST.AreBytes(2) ? Reorder(blocks, ORDER) : blocks;
         if constexpr (FLIP_X)
             mirrored = COLORS_ALONE ? MirrorRowsOfColors(mirrored) : SwapBits<2>(SwapBits<1>(mirrored));
         if constexpr (FLIP_Y) mirrored = SwapBits<4>(mirrored);
@@ -115,7 +115,7 @@ struct MirrorBlocks {
 
 struct KeepBytes {
     static constexpr usize BYTES = 1;
-    static constexpr bool  FLIP_X = false;
+    static constexpr bool FLIP_X = false;
 
     static IMG_AVX2_INLINE __m256i Apply(__m256i bytes) { return bytes; }
 };
@@ -123,7 +123,7 @@ struct KeepBytes {
 template <class MIRROR>
 IMG_AVX2 usize Exchange(u8 * first, u8 * last, usize count) {
     constexpr usize AT_ONCE = 32 / MIRROR::BYTES;
-    usize           i = 0;
+    usize i = 0;
     for (; i + AT_ONCE <= count; i += AT_ONCE) {
         __m256i * a = reinterpret_cast<__m256i *>(first + i * MIRROR::BYTES);
         __m256i * b =
@@ -171,7 +171,7 @@ struct Triples {
     template <u32 TO, u32 FROM>
     IMG_AVX2_INLINE __m256i Take(__m256i taken) const {
         constexpr ByteOrder ORDER = TRIPLE_ORDERS.to[TO][FROM];
-        constexpr bool      TAKES_ANY = std::ranges::any_of(ORDER, [](u8 place) { return place < 16; });
+        constexpr bool TAKES_ANY = std::ranges::any_of(ORDER, [](u8 place) { return place < 16; });
         if constexpr (!TAKES_ANY) return taken;
         return _mm256_or_si256(taken, Reorder(v[FROM], ORDER));
     }
@@ -190,7 +190,7 @@ struct MirroredPlaces {
 };
 
 constexpr MirroredPlaces MakeMirroredPlaces() {
-    constexpr u32  FIRST_OF_TWO[3] = {LINE, LINE, 0};
+    constexpr u32 FIRST_OF_TWO[3] = {LINE, LINE, 0};
     MirroredPlaces places = {};
     for (u32 i = 0; i < 3 * LINE; i++)
         places.of[i / LINE][i % LINE] = static_cast<u8>((LINE - 1 - i / TRIPLE_BYTES) * TRIPLE_BYTES +
@@ -222,8 +222,8 @@ struct Lines {
 IMG_LINES usize ExchangeLines(u8 * first, u8 * last, usize count) {
     usize i = 0;
     for (; i + LINE <= count; i += LINE) {
-        u8 *        a = first + i * TRIPLE_BYTES;
-        u8 *        b = last + (count - LINE - i) * TRIPLE_BYTES;
+        u8 * a = first + i * TRIPLE_BYTES;
+        u8 * b = last + (count - LINE - i) * TRIPLE_BYTES;
         const Lines fromA = Lines::Load(a), fromB = Lines::Load(b);
         fromA.StoreMirrored(b);
         fromB.StoreMirrored(a);
@@ -234,8 +234,8 @@ IMG_LINES usize ExchangeLines(u8 * first, u8 * last, usize count) {
 IMG_AVX2 usize ExchangeTriples(u8 * first, u8 * last, usize count) {
     usize i = ImgCpuUses(IMG_CPU_LINES) ? ExchangeLines(first, last, count) : 0;
     for (; i + TRIPLES <= count; i += TRIPLES) {
-        u8 *          a = first + i * TRIPLE_BYTES;
-        u8 *          b = last + (count - TRIPLES - i) * TRIPLE_BYTES;
+        u8 * a = first + i * TRIPLE_BYTES;
+        u8 * b = last + (count - TRIPLES - i) * TRIPLE_BYTES;
         const Triples pixels = Triples::Load(a, b);
         pixels.StoreMirrored<0>(b, a);
         pixels.StoreMirrored<1>(b, a);

@@ -56,10 +56,10 @@ public:
         MemZero(m_words.Data(), m_words.Count() * sizeof(u64));
         if (blocks % 64) m_words.Top() = ~u64{0} << blocks % 64;  // behind the last block nothing is open
     }
-    void        Add(u32 block) { m_words.Data()[block / 64] |= u64{1} << block % 64; }
-    void        AddMany(u32 word, u64 blocks) { m_words.Data()[word] |= blocks; }
+    void Add(u32 block) { m_words.Data()[block / 64] |= u64{1} << block % 64; }
+    void AddMany(u32 word, u64 blocks) { m_words.Data()[word] |= blocks; }
     const u64 * Words() const { return m_words.Data(); }
-    u32         WordCount() const { return m_words.Count(); }
+    u32 WordCount() const { return m_words.Count(); }
 
     u32 CountOpen() const {
         u32 open = 0;
@@ -79,7 +79,7 @@ public:
     }
 
     bool More() const { return m_open != 0; }
-    u32  Word() const { return m_word; }
+    u32 Word() const { return m_word; }
     // The next blocks of the current word, `wanted` at most; the others are those of the next call.
     u64 Take(u32 * wanted) {
         u64 rest = m_open;
@@ -101,9 +101,9 @@ public:
 
 private:
     const u64 * m_words;
-    u32         m_count;
-    u32         m_word = 0;
-    u64         m_open;
+    u32 m_count;
+    u32 m_word = 0;
+    u64 m_open;
 };
 
 class Halves {  // of all blocks, alpha or colour
@@ -112,31 +112,31 @@ public:
     u8 * operator[](u32 block) const { return m_first + block * m_step; }
 
 private:
-    u8 *  m_first;
+    u8 * m_first;
     usize m_step;
 };
 
 // ---- One level ----
 
 struct Shape {  // what a format's blocks are made of
-    u32         blockBytes;
+    u32 blockBytes;
     ImgDxtAlpha alphaKind;
-    bool        hasAlphaHalf;
-    bool        hasColorHalf;
+    bool hasAlphaHalf;
+    bool hasColorHalf;
 };
 
 Shape ShapeOf(u32 format) {
     ImgDxtCoding coding = ImgDxtGetCoding(format);
-    bool         hasAlphaHalf = coding.alpha != IMG_DXT_ALPHA_INDEX;
-    bool         hasColorHalf = coding.color != IMG_DXT_COLOR_NONE;
+    bool hasAlphaHalf = coding.alpha != IMG_DXT_ALPHA_INDEX;
+    bool hasColorHalf = coding.color != IMG_DXT_COLOR_NONE;
     return {hasAlphaHalf && hasColorHalf ? 16u : 8u, coding.alpha, hasAlphaHalf, hasColorHalf};
 }
 
 struct Pass {
     PassFlag flag;
-    u32      parameterBits;
-    u32      kinds;  // 2: hit or not; 3: also which of two replacements
-    bool     ofColor;
+    u32 parameterBits;
+    u32 kinds;  // 2: hit or not; 3: also which of two replacements
+    bool ofColor;
 };
 
 constexpr Pass PASSES[] = {
@@ -184,9 +184,9 @@ public:
         m_isTerrain = dims == TERRAIN_DIMS && (format == GR_FORMAT_DXT2 || format == GR_FORMAT_DXT3);
     }
 
-    u32              Format() const { return m_format; }
-    const Shape &    GetShape() const { return m_shape; }
-    bool             IsTerrain() const { return m_isTerrain; }
+    u32 Format() const { return m_format; }
+    const Shape & GetShape() const { return m_shape; }
+    bool IsTerrain() const { return m_isTerrain; }
     const BlockSet & Done(bool ofColor) const { return ofColor ? m_colorDone : m_alphaDone; }
 
     Halves GetHalves(bool ofColor) const {
@@ -212,10 +212,10 @@ public:
         ForEachBorderBlock([&](u32 x, u32 y) {
             bool flipX = IsBorder(x);
             bool flipY = IsBorder(y);
-            u32  source = (flipY ? y ^ 3 : y) * m_across + (flipX ? x ^ 3 : x);
-            u32  block = y * m_across + x;
-            u64  alpha = MemLoad<u64>(alphas[source]);
-            u64  color = MemLoad<u64>(colors[source]);
+            u32 source = (flipY ? y ^ 3 : y) * m_across + (flipX ? x ^ 3 : x);
+            u32 block = y * m_across + x;
+            u64 alpha = MemLoad<u64>(alphas[source]);
+            u64 color = MemLoad<u64>(colors[source]);
             if (flipX) {
                 alpha = Exchange(Exchange(alpha, 0x0F0F0F0F0F0F0F0F, 4), 0x00FF00FF00FF00FF, 8);
                 color = (color & 0xFFFFFFFF) | Exchange(Exchange(color >> 32, 0x33333333, 2), 0x0F0F0F0F, 4)
@@ -233,11 +233,11 @@ public:
 
 private:
     static constexpr Coord2u TERRAIN_DIMS = {256, 256};
-    static constexpr u32     TERRAIN_BORDERS = 0xC0000003;  // of 32 blocks in a row
+    static constexpr u32 TERRAIN_BORDERS = 0xC0000003;  // of 32 blocks in a row
 
     static bool IsBorder(u32 place) { return TERRAIN_BORDERS >> (place & 31) & 1; }
-    static u64  Exchange(u64 value, u64 mask, u32 distance) {
-         return (value & mask) << distance | (value >> distance & mask);
+    static u64 Exchange(u64 value, u64 mask, u32 distance) {
+        return (value & mask) << distance | (value >> distance & mask);
     }
     template <class Visit>
     void ForEachBorderBlock(Visit visit) {
@@ -246,11 +246,11 @@ private:
                 if (IsBorder(x) || IsBorder(y)) visit(x, y);
     }
 
-    u32      m_format = GR_FORMATS;
-    Shape    m_shape = {};
-    u8 *     m_blocks = nullptr;
-    u32      m_across = 0;
-    bool     m_isTerrain = false;
+    u32 m_format = GR_FORMATS;
+    Shape m_shape = {};
+    u8 * m_blocks = nullptr;
+    u32 m_across = 0;
+    bool m_isTerrain = false;
     BlockSet m_alphaDone;
     BlockSet m_colorDone;
 };
@@ -282,9 +282,9 @@ public:
 
 private:
     ImgFileData m_words;
-    u64         m_rack = 0;  // from the top
-    u32         m_held = 0;
-    u32         m_taken = 0;
+    u64 m_rack = 0;  // from the top
+    u32 m_held = 0;
+    u32 m_taken = 0;
 };
 
 constexpr u32 LONGEST_RUN = 18;
@@ -310,8 +310,8 @@ u32 ReadKind(BitSource * stream, const Pass & pass) {  // 0, 1; or 0, 10, 11
 
 void ReadPass(Level * level, const Pass & pass, BitSource * stream) {
     Replacements replacements = MakeReplacements(pass, stream->Read(pass.parameterBits), level->Format());
-    OpenBlocks   open(level->Done(pass.ofColor));
-    Halves       halves = level->GetHalves(pass.ofColor);
+    OpenBlocks open(level->Done(pass.ofColor));
+    Halves halves = level->GetHalves(pass.ofColor);
     while (open.More()) {
         u32 length = ReadRunLength(stream);
         u32 kind = ReadKind(stream, pass);
@@ -333,7 +333,7 @@ void ReadPass(Level * level, const Pass & pass, BitSource * stream) {
 template <class Visit>
 void ForEachOpen(const BlockSet & set, Visit visit) {
     const u64 * words = set.Words();
-    u32         blocks = set.WordCount() * 64;
+    u32 blocks = set.WordCount() * 64;
     for (u32 first = 0; first < blocks; first += 64) {
         u64 open = ~*words++;
         if (open == ~u64{0}) {
@@ -346,11 +346,11 @@ void ForEachOpen(const BlockSet & set, Visit visit) {
 
 void ReadWords(Level * level, const ImgFileData & stored) {
     const Shape & shape = level->GetShape();
-    u64           alphaBlocks = shape.hasAlphaHalf ? level->Done(false).CountOpen() : 0;
-    u64           colorBlocks = shape.hasColorHalf ? level->Done(true).CountOpen() : 0;
-    u64           bytes = (alphaBlocks + colorBlocks) * 8;
-    TArray<u8>    completed;
-    const u8 *    words = stored.At(0);
+    u64 alphaBlocks = shape.hasAlphaHalf ? level->Done(false).CountOpen() : 0;
+    u64 colorBlocks = shape.hasColorHalf ? level->Done(true).CountOpen() : 0;
+    u64 bytes = (alphaBlocks + colorBlocks) * 8;
+    TArray<u8> completed;
+    const u8 * words = stored.At(0);
     if (stored.Size() < bytes) {  // a damaged level: zeros follow
         completed.SetCountZero(static_cast<u32>(bytes));
         stored.Copy(completed.Data(), 0, stored.Size() & ~u64{3});
@@ -419,7 +419,7 @@ bool ImgYtexProbe(const ImgFileData & file, ImgFileInfo * info) {
 void ImgYtexDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette) {
     if (!VERIFY(!palette)) return;
     Level level;
-    u64   offset = sizeof(FileHeader);
+    u64 offset = sizeof(FileHeader);
     for (u32 i = 0; i < info.levels; i++) {
         LevelHeader header = file.Get<LevelHeader>(offset);
         level.Begin(info.format, ImgCalcLevelDims(info.dims, i), image[i]);
@@ -456,12 +456,12 @@ private:
     }
 
     u8 * m_next;
-    u64  m_rack = 0;
-    u32  m_held = 0;
+    u64 m_rack = 0;
+    u32 m_held = 0;
 };
 
 struct SolidColor {
-    u32  color;  // ARGB 8888
+    u32 color;  // ARGB 8888
     bool isSolid;
 };
 
@@ -492,7 +492,7 @@ u32 AlphaValueOf(const Pass & pass, u64 half) {  // IMG_DXT_MIXED if the pixels 
 }
 
 u32 FindBestAlpha(const Level & level, const Pass & pass) {
-    Leader     leader;
+    Leader leader;
     OpenBlocks open(level.Done(false));
     for (u32 block; open.Next(&block);) {
         u32 value = AlphaValueOf(pass, MemLoad<u64>(level.GetHalves(false)[block]));
@@ -515,7 +515,7 @@ void SortColors(TArray<u32> * colors) {  // by their lower three bytes
 
 u32 FindBestColor(const Level & level) {  // 0 if no block is solid
     TArray<u32> colors;
-    OpenBlocks  open(level.Done(true));
+    OpenBlocks open(level.Done(true));
     for (u32 block; open.Next(&block);) {
         SolidColor solid = SolidColorOf(MemLoad<ImgDxtColorHalf>(level.GetHalves(true)[block]));
         if (solid.isSolid && solid.color >> 24) colors.Add(solid.color);
@@ -599,7 +599,7 @@ private:
     template <class Visit>
     void ForEachRun(Visit visit) const {
         OpenBlocks open(m_level->Done(m_pass.ofColor));
-        u32        length = 0, kind = 0;
+        u32 length = 0, kind = 0;
         for (u32 block; open.Next(&block);) {
             u32 next = KindOf(block);
             if (length && (next != kind || length == LONGEST_RUN)) {
@@ -612,10 +612,10 @@ private:
         if (length) visit(length, kind);
     }
 
-    Level *      m_level;
+    Level * m_level;
     const Pass & m_pass;
-    u32          m_best = 0;  // what blocks are compared with
-    u32          m_parameter = 0;
+    u32 m_best = 0;  // what blocks are compared with
+    u32 m_parameter = 0;
 };
 
 u8 * WriteWords(const Level & level, u8 * words) {

@@ -99,9 +99,9 @@ void GrMaterial::MarkTexturesUsed(GrDevice * device, u32 shaderLevel) {
 // False: the material cannot be drawn with what its maker gave it.
 static bool CheckHeader(const GrFileShader & shader, const GrMaterialHeader & header, u32 textures,
                         u32 cubeMask) {
-    const u32        transforms = shader.TexTransforms().Count();
+    const u32 transforms = shader.TexTransforms().Count();
     const char16_t * name = shader.Data().name;
-    char16_t         text[LOG_CHARS] = u"";
+    char16_t text[LOG_CHARS] = u"";
     if (name) FileRefGetName(name, text, LOG_CHARS);
     const char16_t * shown = name ? text : u"(embedded)";
     if (header.textureCount != textures)
@@ -285,7 +285,7 @@ HGrMaterial GrMaterialCreateMultipass(const GrMaterialPasses & passes, u32 flags
     if (!VERIFY(stages == passes.stageTotalCount)) return nullptr;
 
     TArray<GrTexture *> textures;
-    TArray<i32>         slots;
+    TArray<i32> slots;
     for (u32 i = 0; i < stages; ++i) {
         auto * texture = HandleGetObject<GrTexture>(passes.texture[i], GrTexture::ACCESS_KEY);
         slots.Add(texture ? static_cast<i32>(textures.Add(texture)) : -1);
@@ -299,10 +299,10 @@ HGrMaterial GrMaterialCreateMultipass(const GrMaterialPasses & passes, u32 flags
 
 HGrMaterial GrMaterialCreateStages(std::span<const GrMaterialStage> stages, u32 bufferOp, u32 flags,
                                    u32 sortOrder) {
-    const u32          count = static_cast<u32>(stages.size());
+    const u32 count = static_cast<u32>(stages.size());
     TArray<HGrTexture> textures;
-    TArray<u32>        args, colorOps, alphaOps, texFlags;
-    TArray<i32>        arrays, transforms;
+    TArray<u32> args, colorOps, alphaOps, texFlags;
+    TArray<i32> arrays, transforms;
     for (const GrMaterialStage & stage : stages) {
         textures.Add(stage.texture);
         args.Add(stage.texArg), colorOps.Add(stage.texColorOp), alphaOps.Add(stage.texAlphaOp);
@@ -320,7 +320,7 @@ HGrMaterial GrMaterialCreateFromProgram(const GrMaterialPrograms & programs, u32
         !VERIFY(programs.texture) || !VERIFY(programs.frameBlend))
         return nullptr;
     TArray<GrMaterialProgram *> pixel, vertex;
-    u32                         textureCount = 0;
+    u32 textureCount = 0;
     for (u32 i = 0; i < programs.passCount; ++i) {
         const HGrMaterialProgram handle = programs.vertexProgram ? programs.vertexProgram[i] : nullptr;
         pixel.Add(
@@ -374,7 +374,7 @@ HGrMaterial GrMaterialCreateFromData(u32 bytes, const void * data, u32 textureCo
 }
 
 bool GrDeviceValidateMaterial(HGrDevice deviceHandle, HGrMaterial handle) {
-    GrDevice *   device = GrDeviceOfHandle(deviceHandle);
+    GrDevice * device = GrDeviceOfHandle(deviceHandle);
     GrMaterial * material = GrMaterialOfHandle(handle);
     if (!device || !material || !VERIFY(!device->m_inSubFrame)) return false;
     // Before its file is there the device would build a shader of nothing, and keep it.

@@ -29,42 +29,42 @@ inline HGrMaterial GrMaterialCreate(HGrTexture texture, u32 texOp, u32 texFlags,
 }
 
 struct GrMaterialPasses {
-    u32                passCount;
-    const u32 *        bufferOp;    // one a pass: how it meets the frame buffer
-    const u32 *        stageCount;  // one a pass
-    u32                stageTotalCount;
-    const u32 *        texArg;   // from here on one a stage
+    u32 passCount;
+    const u32 * bufferOp;    // one a pass: how it meets the frame buffer
+    const u32 * stageCount;  // one a pass
+    u32 stageTotalCount;
+    const u32 * texArg;          // from here on one a stage
     const HGrTexture * texture;  // null entries: a stage without one
-    const u32 *        texColorOp;
-    const u32 *        texAlphaOp;
-    const u32 *        texFlags;
-    const i32 *        texArray;
-    const i32 *        texTransform;
+    const u32 * texColorOp;
+    const u32 * texAlphaOp;
+    const u32 * texFlags;
+    const i32 * texArray;
+    const i32 * texTransform;
 };
 HGrMaterial GrMaterialCreateMultipass(const GrMaterialPasses & passes, u32 flags, u32 sortOrder);
 
 struct GrMaterialStage {  // of a single pass
-    u32        texArg;
+    u32 texArg;
     HGrTexture texture;
-    u32        texColorOp;
-    u32        texAlphaOp;
-    u32        texFlags = 0;
-    i32        texArray = 0;
-    i32        texTransform = 0;
+    u32 texColorOp;
+    u32 texAlphaOp;
+    u32 texFlags = 0;
+    i32 texArray = 0;
+    i32 texTransform = 0;
 };
 HGrMaterial GrMaterialCreateStages(std::span<const GrMaterialStage> stages, u32 bufferOp, u32 flags,
                                    u32 sortOrder);
 
 struct GrMaterialPrograms {
-    u32                        passCount;
+    u32 passCount;
     const HGrMaterialProgram * pixelProgram;   // one a pass, like the next two
     const HGrMaterialProgram * vertexProgram;  // may be null, and so may each
-    const u32 *                textureCount;
-    const HGrTexture *         texture;  // of all passes
-    const u32 *                texFlags;
-    const i32 *                texArray;
-    const i32 *                texTransform;
-    const u32 *                frameBlend;  // one a pass
+    const u32 * textureCount;
+    const HGrTexture * texture;  // of all passes
+    const u32 * texFlags;
+    const i32 * texArray;
+    const i32 * texTransform;
+    const u32 * frameBlend;  // one a pass
 };
 HGrMaterial GrMaterialCreateFromProgram(const GrMaterialPrograms & programs, u32 flags, u32 sortOrder);
 

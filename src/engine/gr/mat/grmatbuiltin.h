@@ -10,7 +10,7 @@
 
 struct GrBuiltinMaterial {
     const void * data;
-    u32          bytes;
+    u32 bytes;
 };
 #define GR_BUILTIN_MATERIAL(name) extern const GrBuiltinMaterial g_material_##name
 

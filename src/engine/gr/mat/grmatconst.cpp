@@ -60,21 +60,21 @@ bool DdiVertexProgramGet(u32 id, DdiProgram * description) {
 struct GrConstantKey {  // narrow names, compared with case
     const char * name;
 };
-static u32  HashKey(const GrConstantKey & key) { return StrHashA(key.name); }
+static u32 HashKey(const GrConstantKey & key) { return StrHashA(key.name); }
 static bool HashKeyEqual(const GrConstantKey & a, const GrConstantKey & b) {
     return !StrCmpA(a.name, b.name);
 }
 
 struct GrMaterialConstant {
     GrConstantKey key;
-    u32           index;
-    u32           registers;
-    THashLink     link;
+    u32 index;
+    u32 registers;
+    THashLink link;
 };
 
 struct GrMaterialConstants {  // entries live as long as the process
     THash<GrMaterialConstant, &GrMaterialConstant::link, &GrMaterialConstant::key> byName;
-    TArray<GrMaterialConstant *>                                                   byIndex;
+    TArray<GrMaterialConstant *> byIndex;
 };
 
 static GrMaterialConstants & Constants() {
@@ -84,7 +84,7 @@ static GrMaterialConstants & Constants() {
 
 u32 GrMaterialConstantRegister(const char * name, u32 registers) {
     GrMaterialConstants & all = Constants();
-    GrMaterialConstant *  constant = all.byName.Find(GrConstantKey{name});
+    GrMaterialConstant * constant = all.byName.Find(GrConstantKey{name});
     if (!constant) {
         constant = new GrMaterialConstant{{StrDupA(name)}, all.byIndex.Count(), registers, {}};
         all.byName.Add(constant);

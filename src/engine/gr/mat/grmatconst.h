@@ -17,9 +17,9 @@ constexpr u32 GR_PROGRAM_VERTEX = 1;
 HGrMaterialProgram GrMaterialProgramCreate(u32 kind, u32 bytes, const void * code, u32 constantCount,
                                            const char * const * constants);
 
-u32          GrMaterialConstantGetIndex(const char * name);
-u32          GrMaterialConstantRegister(const char * name, u32 registers);  // how many in a row it fills
-const char * GrMaterialConstantGetName(u32 index);                          // "" for none
+u32 GrMaterialConstantGetIndex(const char * name);
+u32 GrMaterialConstantRegister(const char * name, u32 registers);  // how many in a row it fills
+const char * GrMaterialConstantGetName(u32 index);                 // "" for none
 
 // --- For the renderer's own modules ---------------------------------------------------------------
 
@@ -31,14 +31,14 @@ public:
                       const char * const * constants);
     ~GrMaterialProgram() override;
 
-    u32  ContentHash() const;
+    u32 ContentHash() const;
     bool IsSame(const GrMaterialProgram & other) const;
-    u32  Type() const { return m_kind == GR_PROGRAM_PIXEL ? DDI_ID_PIXEL_PROGRAM : DDI_ID_VERTEX_PROGRAM; }
+    u32 Type() const { return m_kind == GR_PROGRAM_PIXEL ? DDI_ID_PIXEL_PROGRAM : DDI_ID_VERTEX_PROGRAM; }
     void Describe(DdiProgram * description) const;
 
 private:
-    u32                  m_kind;
-    TArray<u8>           m_code;
+    u32 m_kind;
+    TArray<u8> m_code;
     TArray<const char *> m_constants;  // owned
 };
 

@@ -23,10 +23,10 @@ struct ChunkHead {
     u32 bytes;
 };
 struct HeaderChunk {
-    u8  texArrayRange;
-    u8  textureCount;
-    u8  texTransformRange;
-    u8  sortCode;
+    u8 texArrayRange;
+    u8 textureCount;
+    u8 texTransformRange;
+    u8 sortCode;
     u16 flags;
     u16 cubeMask;
     u32 textureUse[GR_SHADER_LEVELS];
@@ -37,8 +37,8 @@ static_assert(sizeof(HeaderChunk) == 24);
 
 struct GrMaterialFiles {
     THash<GrMaterialData, &GrMaterialData::nameLink, &GrMaterialData::name> byName;
-    TList<GrMaterialData, &GrMaterialData::pendingLink>                     pending;
-    GrInternTable<GrMaterialData>                                           images;
+    TList<GrMaterialData, &GrMaterialData::pendingLink> pending;
+    GrInternTable<GrMaterialData> images;
 };
 static GrMaterialFiles s_files;
 
@@ -69,7 +69,7 @@ void GrMaterialData::Load(bool wait) {
         return;
     }
     if (!wait && !FileIsLoaded(m_file)) return;
-    u32          bytes = 0;
+    u32 bytes = 0;
     const void * image = FileLock(m_file, &bytes);
     Accept(image, bytes);
     if (image) FileUnlock(m_file, image);
@@ -119,7 +119,7 @@ static u32 ShaderFlagsOfHeader(u16 flags) {
                                     GR_SHADER_GENERATED_COORDS,
                                     GR_SHADER_TRANSLUCENT,
                                     GR_SHADER_ORDERED};
-    u32                  shader = 0;
+    u32 shader = 0;
     for (u32 i = 0; i < ArrayLength(table); ++i) shader |= flags >> i & 1 ? table[i] : 0;
     return shader;
 }
@@ -127,7 +127,7 @@ static u32 ShaderFlagsOfHeader(u16 flags) {
 bool GrMaterialData::ReadHeader(GrMaterialHeader * header) const {
     static constexpr u8 sortOrders[] = {1, 2, 3, 4, 7, 5, 6, 10, 11, 15, 16, 9};
     static constexpr u8 otherSortOrder = 2;
-    DdiChunk            chunk;
+    DdiChunk chunk;
     if (!FindChunk(CHUNK_HEADER, &chunk) || chunk.bytes < sizeof(HeaderChunk)) return false;
     const auto file = MemLoad<HeaderChunk>(chunk.data);
     if (file.texArrayRange >= RANGE_LIMIT) {
@@ -187,7 +187,7 @@ static u32 FlagsOfFile(u32 file) {
     constexpr u32 same = 0x3;
     constexpr u32 moved = 0x7FFC | 0x30000 | 0x100000;  // these stand one bit lower in files
     constexpr u32 modulate2x = 0x200000;
-    u32           flags = (file & same) | (file & moved) << 1;
+    u32 flags = (file & same) | (file & moved) << 1;
     if (file & modulate2x) flags |= GR_TEXFLAG_MODULATE_2X_ARG;
 
     // What contradicts itself says nothing.
@@ -215,7 +215,7 @@ static_assert(sizeof(StagesChunk) == 24);
 template <class T>
 static bool ReadArray(const DdiChunk & chunk, u32 field, u32 count, T * out) {
     const u8 * data = static_cast<const u8 *>(chunk.data);
-    const u64  at = u64{field} + MemLoad<u32>(data + field);
+    const u64 at = u64{field} + MemLoad<u32>(data + field);
     if (at + u64{count} * sizeof(T) > chunk.bytes) return false;
     MemCopy(out, data + at, usize{count} * sizeof(T));
     return true;
@@ -271,7 +271,7 @@ bool GrFileShader::IsSame(const GrFileShader & other) const {
 GrRef<GrFileShader> GrShaderCreateFile(GrMaterialData * data, u32 texTransformCount, const i32 * texTransform,
                                        u32 flags) {
     static GrInternTable<GrFileShader> s_shaders;
-    bool                               isNew;
+    bool isNew;
     auto shader = s_shaders.Intern(new GrFileShader(data, texTransformCount, texTransform, flags), &isNew);
     if (isNew) shader->AssignId(GrMaterialShader::ID_TYPE);
     return shader;
@@ -291,7 +291,7 @@ u32 GrFileShader::GetTextureUseMask(u32 level) const {
 }
 
 bool GrFileShader::GetPassStages(u32 pass, u32 * stageCount, GrStageDef * out, bool * lastPass) const {
-    DdiChunk   chunk;
+    DdiChunk chunk;
     FileLayers layers = {};
     if (!m_hasHeader || !m_data->FindChunk(CHUNK_STAGES, &chunk) ||
         !ReadLayers(chunk, m_header, m_texTransform.Count(), &layers) ||

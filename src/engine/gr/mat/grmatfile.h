@@ -27,7 +27,7 @@ public:
     GrMaterialData(const void * image, u32 bytes);
     ~GrMaterialData() override;
 
-    u32  ContentHash() const { return GrContentHash().Add(m_image).value; }
+    u32 ContentHash() const { return GrContentHash().Add(m_image).value; }
     bool IsSame(const GrMaterialData & other) const { return GrIsSameArray(m_image, other.m_image); }
 
     void Load(bool wait);  // harmless when it is done
@@ -36,13 +36,13 @@ public:
     bool ReadHeader(GrMaterialHeader * header) const;
 
     char16_t * name = nullptr;  // owned; null: given in memory
-    THashLink  nameLink;
-    TLink      pendingLink;  // not read yet
+    THashLink nameLink;
+    TLink pendingLink;  // not read yet
 
 private:
     void Accept(const void * image, u32 bytes);
 
-    TArray<u8>        m_image;
+    TArray<u8> m_image;
     struct HFileRec * m_file = nullptr;  // while it is read
 };
 
@@ -53,23 +53,23 @@ class GrFileShader : public GrMaterialShader, public GrInterned {
 public:
     GrFileShader(GrMaterialData * data, u32 texTransformCount, const i32 * texTransform, u32 creationFlags);
 
-    u32  ContentHash() const;
+    u32 ContentHash() const;
     bool IsSame(const GrFileShader & other) const;
 
     bool GetPassStages(u32 pass, u32 * stageCount, GrStageDef * out, bool * lastPass) const override;
-    u32  GetTextureUseMask(u32 level) const override;
+    u32 GetTextureUseMask(u32 level) const override;
     bool IsBinary() const override { return true; }
 
-    GrMaterialData &         Data() const { return *m_data.Get(); }
-    const TArray<i32> &      TexTransforms() const { return m_texTransform; }
+    GrMaterialData & Data() const { return *m_data.Get(); }
+    const TArray<i32> & TexTransforms() const { return m_texTransform; }
     const GrMaterialHeader * Resolve();  // null: the data is bad, or not there
 
 private:
     GrRef<GrMaterialData> m_data;
-    TArray<i32>           m_texTransform;
-    u32                   m_creationFlags;
-    GrMaterialHeader      m_header = {};
-    bool                  m_hasHeader = false;
+    TArray<i32> m_texTransform;
+    u32 m_creationFlags;
+    GrMaterialHeader m_header = {};
+    bool m_hasHeader = false;
 };
 
 GrRef<GrFileShader> GrShaderCreateFile(GrMaterialData * data, u32 texTransformCount, const i32 * texTransform,

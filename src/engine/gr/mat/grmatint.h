@@ -13,19 +13,19 @@ public:
     explicit GrCollage(const TArray<GrTexture *> & textures);
     ~GrCollage() override;
 
-    u32  ContentHash() const { return GrContentHash().Add(m_textures).value; }
+    u32 ContentHash() const { return GrContentHash().Add(m_textures).value; }
     bool IsSame(const GrCollage & other) const { return GrIsSameArray(m_textures, other.m_textures); }
 
     const TArray<u32> & TextureIds();
-    u32                 CubeMask() const { return m_cubeMask; }  // texture i in bit i & 31
-    bool                IsLoaded();
+    u32 CubeMask() const { return m_cubeMask; }  // texture i in bit i & 31
+    bool IsLoaded();
 
 private:
     TArray<GrTexture *> m_textures;
-    TArray<u32>         m_ids;
-    u32                 m_idsAt;  // the copy count when they were read
-    u32                 m_cubeMask = 0;
-    bool                m_isLoaded = false;
+    TArray<u32> m_ids;
+    u32 m_idsAt;  // the copy count when they were read
+    u32 m_cubeMask = 0;
+    bool m_isLoaded = false;
 };
 
 class GrMaterial : public CHandleObject, public GrInterned {
@@ -35,7 +35,7 @@ public:
     GrMaterial(const GrRef<GrCollage> & collage, const GrRef<GrMaterialShader> & shader, u32 flags,
                u32 sortOrder);
 
-    u32  ContentHash() const;
+    u32 ContentHash() const;
     bool IsSame(const GrMaterial & other) const;
 
     // What a material file says holds from here on. False: the file is not there yet, try again later.
@@ -47,19 +47,19 @@ public:
     }  // false: its file is no use, or wants more than it was given
 
     GrMaterialShader & Shader() const { return *m_shader.Get(); }
-    GrCollage &        Collage() const { return *m_collage.Get(); }
-    u32                Flags() const { return m_flags; }
-    u32                SortOrder() const { return m_sortOrder; }
+    GrCollage & Collage() const { return *m_collage.Get(); }
+    u32 Flags() const { return m_flags; }
+    u32 SortOrder() const { return m_sortOrder; }
 
     void MarkTexturesUsed(GrDevice * device, u32 shaderLevel);
 
 private:
-    GrRef<GrCollage>        m_collage;
+    GrRef<GrCollage> m_collage;
     GrRef<GrMaterialShader> m_shader;
-    u32                     m_flags;
-    u32                     m_sortOrder;
-    bool                    m_isResolved;
-    bool                    m_isEnabled = true;
+    u32 m_flags;
+    u32 m_sortOrder;
+    bool m_isResolved;
+    bool m_isEnabled = true;
 };
 
 GrMaterial * GrMaterialOfHandle(HGrMaterial handle);  // null is reported

@@ -66,7 +66,7 @@ public:
         for (u32 i = 0; i < defs.count; ++i) {
             const u32 op = defs.texOp[i];
             const i32 coordinates = defs.texArray ? defs.texArray[i] : 0;
-            u32       flags = CoordinateFlags(defs.texFlags ? defs.texFlags[i] : 0, coordinates);
+            u32 flags = CoordinateFlags(defs.texFlags ? defs.texFlags[i] : 0, coordinates);
             if (!TestsAlpha(op)) flags &= ~GR_TEXFLAG_HARD_ALPHA;
             m_texOp.Add(op);
             m_texFlags.Add(flags);
@@ -102,7 +102,7 @@ public:
         if (!IsTranslucent()) return;
         m_flags |= GR_SHADER_TRANSLUCENT;
         // Sums and products come out the same in any order, as long as there is nothing else.
-        const u32  op = m_texOp[0];
+        const u32 op = m_texOp[0];
         const bool isUniform =
             std::all_of(m_texOp.begin(), m_texOp.end(), [=](u32 other) { return other == op; });
         if (!g_grTexOps[op].isCommutative || !isUniform) m_flags |= GR_SHADER_ORDERED;
@@ -197,7 +197,7 @@ static bool IsTerminator(const GrStageDef & stage) { return stage.alphaOp == GR_
 // Both other kinds hold their records as the back end gets them, pass after pass.
 class GrRecordShader : public GrMaterialShader, public GrInterned {
 public:
-    u32  ContentHash() const { return GrContentHash().Add(m_givenFlags).Add(m_stages).value; }
+    u32 ContentHash() const { return GrContentHash().Add(m_givenFlags).Add(m_stages).value; }
     bool IsSame(const GrRecordShader & other) const {
         return m_givenFlags == other.m_givenFlags && GrIsSameArray(m_stages, other.m_stages);
     }
@@ -231,7 +231,7 @@ protected:
     TArray<GrStageDef> m_stages;  // with the terminators
 
 private:
-    u32         m_givenFlags;
+    u32 m_givenFlags;
     TArray<u32> m_passEnds;
 };
 
@@ -250,7 +250,7 @@ static u32 ShaderFlagsOfStage(const GrStageDef & stage) {
 
 // How passes meet the frame buffer.
 static u32 ShaderFlagsOfPasses(const TArray<GrStageDef> & stages) {
-    u32  bufferOps = 0;
+    u32 bufferOps = 0;
     bool isTranslucent = false;
     bool isHard = false;  // of the last stage of the pass that has an alpha
     for (const GrStageDef & stage : stages) {
@@ -298,7 +298,7 @@ private:
         const u32 colorOp = defs.texColorOp[at];
         const u32 alphaOp = defs.texAlphaOp[at];
         const i32 texArray = defs.texArray ? defs.texArray[at] : 0;
-        u32       flags = CoordinateFlags((defs.texFlags ? defs.texFlags[at] : 0) | *shared, texArray);
+        u32 flags = CoordinateFlags((defs.texFlags ? defs.texFlags[at] : 0) | *shared, texArray);
         if (colorOp == GR_TEXOP_BUMP_ENV || alphaOp == GR_TEXOP_BUMP_ENV) flags |= GR_TEXFLAG_BUMP_ENV;
         *shared = flags & (GR_TEXFLAG_WIREFRAME | GR_TEXFLAG_DEPTH_EQUAL);
         Add({defs.texArg[at], colorOp, alphaOp, flags, defs.slot[at], texArray,
@@ -356,7 +356,7 @@ private:
 
     void AddStage(const GrProgramDefs & defs, u32 at) {
         const i32 texArray = defs.texArray ? defs.texArray[at] : 0;
-        u32       flags = defs.texFlags ? defs.texFlags[at] : 0;
+        u32 flags = defs.texFlags ? defs.texFlags[at] : 0;
         if (texArray < 0) flags |= DDI_TEXFLAG_PROCEDURAL_3D;
         Add({GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA, GR_TEXOP_LOAD, GR_TEXOP_KEEP, flags,
              static_cast<i32>(at), texArray, TransformOf(flags, defs.texTransform, at), DDI_INVALID_ID,

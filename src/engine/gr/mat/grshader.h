@@ -23,7 +23,7 @@ public:
     static constexpr u32 CREATION_FLAGS = 0x3381B9FE;
 
     virtual bool GetPassStages(u32 pass, u32 * stageCount, GrStageDef * out, bool * lastPass) const = 0;
-    virtual u32  GetTextureUseMask(u32 level) const { return ~0u; }  // of the collage, at a shader level
+    virtual u32 GetTextureUseMask(u32 level) const { return ~0u; }  // of the collage, at a shader level
     virtual bool IsBinary() const { return false; }  // brings compiled techniques for the back end
 
     u32 Flags() const { return m_flags; }
@@ -45,7 +45,7 @@ private:
 };
 
 struct GrLayerDefs {  // missing arrays: no flags, coordinate set 0, transform 0
-    u32         count;
+    u32 count;
     const u32 * texOp;
     const u32 * texFlags;
     const i32 * texArray;
@@ -54,10 +54,10 @@ struct GrLayerDefs {  // missing arrays: no flags, coordinate set 0, transform 0
 GrRef<GrMaterialShader> GrShaderCreateLayered(const GrLayerDefs & layers, u32 creationFlags);
 
 struct GrMultipassDefs {
-    u32         passCount;
+    u32 passCount;
     const u32 * bufferOp;    // one a pass
     const u32 * stageCount;  // one a pass
-    u32         stageTotalCount;
+    u32 stageTotalCount;
     const u32 * texArg;  // from here on one a stage: GR_STAGE_...
     const i32 * slot;    // -1: without a texture
     const u32 * texColorOp;
@@ -69,14 +69,14 @@ struct GrMultipassDefs {
 GrRef<GrMaterialShader> GrShaderCreateMultipass(const GrMultipassDefs & defs, u32 creationFlags);
 
 struct GrProgramDefs {
-    u32                         passCount;
+    u32 passCount;
     GrMaterialProgram * const * pixelProgram;
     GrMaterialProgram * const * vertexProgram;  // may be null, and so may each
-    const u32 *                 textureCount;   // one a pass
-    const u32 *                 texFlags;       // one a texture; may be null, like the next two
-    const i32 *                 texArray;
-    const i32 *                 texTransform;
-    const u32 *                 frameBlend;  // one a pass: how it meets the frame buffer
+    const u32 * textureCount;                   // one a pass
+    const u32 * texFlags;                       // one a texture; may be null, like the next two
+    const i32 * texArray;
+    const i32 * texTransform;
+    const u32 * frameBlend;  // one a pass: how it meets the frame buffer
 };
 GrRef<GrMaterialShader> GrShaderCreateProgram(const GrProgramDefs & defs, u32 flags);
 

@@ -33,7 +33,7 @@ u32 GrTexOpForBuffer(u32 op) {
     static constexpr u8 plain[] = {GR_TEXOP_LOAD_IF_ALPHA, GR_TEXOP_LOAD_IF_NOT_ALPHA,
                                    GR_TEXOP_ADD_BY_ALPHA,  GR_TEXOP_ADD_CURRENT_BY_ALPHA,
                                    GR_TEXOP_BLEND_ALPHA,   GR_TEXOP_BLEND_INV_ALPHA};
-    const u32           first = GR_TEXOP_LOAD_IF_NOT_ALPHA_REV;
+    const u32 first = GR_TEXOP_LOAD_IF_NOT_ALPHA_REV;
     return op >= first && op < first + ArrayLength(plain) ? plain[op - first] : op;
 }
 
@@ -54,16 +54,16 @@ static u32 ArgOp(u32 flags) {  // how a layer's texture meets the layer's argume
 // A set of layers that may share passes. Bit i stands for layer first + i; a bit goes when its part of the
 // layer has a stage.
 struct GrLayerGroup {
-    u32  first;
-    u32  count;
+    u32 first;
+    u32 count;
     bool startsByLoading;
     bool endsAtWireframe;
-    u32  texture;
-    u32  identity;        // layers that are their argument alone
-    u32  argument;        // of texture layers
-    u32  nonCommutative;  // at most one: its argument must be applied before anything else of the pass
+    u32 texture;
+    u32 identity;        // layers that are their argument alone
+    u32 argument;        // of texture layers
+    u32 nonCommutative;  // at most one: its argument must be applied before anything else of the pass
 
-    u32  Others() const { return (texture | identity) & ~nonCommutative; }
+    u32 Others() const { return (texture | identity) & ~nonCommutative; }
     bool IsDone() const { return !(texture | identity | argument); }
 };
 
@@ -128,8 +128,8 @@ public:
     }
 
 private:
-    u32  Op(u32 bit) const { return m_layers.ops[m_group.first + bit]; }
-    u32  Flags(u32 bit) const { return m_layers.flags[m_group.first + bit]; }
+    u32 Op(u32 bit) const { return m_layers.ops[m_group.first + bit]; }
+    u32 Flags(u32 bit) const { return m_layers.flags[m_group.first + bit]; }
     bool HasRoom() const { return m_stage + 1 < m_stageCount[m_pass]; }  // for one more before the terminator
 
     void Write(u32 colorOp, u32 alphaOp, u32 flags, i32 slot) {
@@ -144,14 +144,14 @@ private:
         const u32 candidates = m_group.texture & m_group.argument;
         if (m_stage || !candidates) return;
         const u32 bit = MathLowBitPos(m_group.nonCommutative ? m_group.nonCommutative : candidates);
-        u32       reversedOp = m_reversedOp;
+        u32 reversedOp = m_reversedOp;
         if (bit && m_group.startsByLoading) {
             reversedOp = g_grTexOps[Op(bit)].reversed;
             // What it is laid on comes in the next stage, which must find room.
             if (reversedOp >= GR_TEXOP_FIRST_EFFECT && m_stageCount[m_pass] < 2) return;
             m_reversedOp = reversedOp;
         }
-        const u32  op = ArgOp(Flags(bit));
+        const u32 op = ArgOp(Flags(bit));
         const bool needsAlpha = (reversedOp && NeedsAlpha(reversedOp)) || NeedsAlpha(m_groupOp);
         Write(op, needsAlpha ? op : u32{GR_TEXOP_KEEP}, Flags(bit), static_cast<i32>(m_group.first + bit));
         m_group.texture &= ~(1u << bit);
@@ -165,7 +165,7 @@ private:
         const u32 op = Op(bit);
         if (m_stage == 1 && m_reversedOp && !GrTexOpIsLoad(op)) return;
         const bool isTexture = m_group.texture >> bit & 1;
-        const i32  slot = isTexture ? static_cast<i32>(m_group.first + bit) : -1;
+        const i32 slot = isTexture ? static_cast<i32>(m_group.first + bit) : -1;
         if (!m_stage)
             Write(GR_TEXOP_LOAD, NeedsAlpha(m_groupOp) ? GR_TEXOP_LOAD : GR_TEXOP_KEEP, Flags(bit), slot);
         else
@@ -190,7 +190,7 @@ private:
     }
 
     bool IsPassFull() const {
-        const u32  open = m_group.argument | m_group.texture;
+        const u32 open = m_group.argument | m_group.texture;
         const bool isLast = m_group.first + m_group.count == m_layers.count;
         if (!HasRoom() || m_passFlags & GR_TEXFLAG_WIREFRAME) return true;
         if (m_group.nonCommutative && !(open & ~m_group.nonCommutative)) return true;
@@ -209,16 +209,16 @@ private:
         m_groupOp = m_layers.ops[m_group.first + m_group.count - 1];
     }
 
-    GrLayers     m_layers;
-    u32          m_wantedPass;
-    u32 *        m_stageCount;
+    GrLayers m_layers;
+    u32 m_wantedPass;
+    u32 * m_stageCount;
     GrStageDef * m_out;
     GrLayerGroup m_group = {};
-    u32          m_pass = 0;
-    u32          m_stage = 0;
-    u32          m_groupOp = GR_TEXOP_LOAD;     // how the pass will meet the frame buffer
-    u32          m_reversedOp = GR_TEXOP_LOAD;  // how a layer goes below the first stage; LOAD: no such thing
-    u32          m_passFlags = 0;               // what all later stages of the pass share
+    u32 m_pass = 0;
+    u32 m_stage = 0;
+    u32 m_groupOp = GR_TEXOP_LOAD;     // how the pass will meet the frame buffer
+    u32 m_reversedOp = GR_TEXOP_LOAD;  // how a layer goes below the first stage; LOAD: no such thing
+    u32 m_passFlags = 0;               // what all later stages of the pass share
 };
 
 bool GrStagePack(const GrLayers & layers, u32 pass, u32 * stageCount, GrStageDef * out, bool * lastPass) {

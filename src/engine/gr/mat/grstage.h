@@ -9,7 +9,7 @@
 #include "engine/gr/ddi.h"
 
 struct GrTexOpInfo {
-    u8   reversed;       // the operation with tex and cur exchanged; GR_TEXOPS: there is none
+    u8 reversed;         // the operation with tex and cur exchanged; GR_TEXOPS: there is none
     bool accumulates;    // a, then b, then c: the later ones may share a pass
     bool isCommutative;  // ... in any order and grouping
 };
@@ -24,7 +24,7 @@ constexpr u32 GR_MAX_LAYERS = 32;
 constexpr u32 GR_MAX_PASSES = 8;
 
 struct GrLayers {
-    u32         count;  // up to GR_MAX_LAYERS
+    u32 count;  // up to GR_MAX_LAYERS
     const u32 * ops;
     const u32 * flags;  // GR_TEXFLAG_...
 };

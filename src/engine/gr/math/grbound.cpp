@@ -22,15 +22,15 @@ GrBound GrBoundFromBox(const Coord3f & min, const Coord3f & max) {
 GrBound GrBoundFromPoints(u32 count, const void * positions, u32 stride) {
     if (!count) return {};
     const u8 * const source = static_cast<const u8 *>(positions);
-    Coord3f          min = MemLoad<Coord3f>(source);
-    Coord3f          max = min;
+    Coord3f min = MemLoad<Coord3f>(source);
+    Coord3f max = min;
     for (u32 i = 1; i < count; ++i) {
         const auto point = MemLoad<Coord3f>(source + usize{i} * stride);
         min = Min(min, point);
         max = Max(max, point);
     }
     const Coord3f center = (min + max) * 0.5f;
-    f32           farthest = 0;
+    f32 farthest = 0;
     for (u32 i = 0; i < count; ++i)
         farthest = std::max(farthest, MathLengthSq3(MemLoad<Coord3f>(source + usize{i} * stride) - center));
     return {center, Root(farthest), max - center};
@@ -39,10 +39,10 @@ GrBound GrBoundFromPoints(u32 count, const void * positions, u32 stride) {
 GrBound GrBoundFromSpheres(u32 count, const GrSphere * spheres) {
     if (!VERIFY(count)) return {};
     constexpr f32 infinity = std::numeric_limits<f32>::infinity();
-    Coord3f       min = {infinity, infinity, infinity};
-    Coord3f       max = -min;
+    Coord3f min = {infinity, infinity, infinity};
+    Coord3f max = -min;
     for (u32 i = 0; i < count; ++i) {
-        const f32     radius = spheres[i].radius;
+        const f32 radius = spheres[i].radius;
         const Coord3f reach = {radius, radius, radius};
         min = Min(min, spheres[i].center - reach);
         max = Max(max, spheres[i].center + reach);
@@ -69,14 +69,14 @@ struct RayMiss {
 
 static RayMiss MeasureRay(const GrBound & bound, const Coord3f & origin, const Coord3f & direction) {
     const Coord3f toCenter = bound.center - origin;
-    const f32     along = MathDot3(toCenter, direction);
+    const f32 along = MathDot3(toCenter, direction);
     if (along <= 0) return {0, MathLengthSq3(toCenter)};
     return {along, MathLengthSq3(toCenter - direction * along)};
 }
 
 f32 GrBoundRayDistance(const GrBound & bound, const Coord3f & origin, const Coord3f & direction) {
     const RayMiss miss = MeasureRay(bound, origin, direction);
-    const f32     halfSq = bound.sphereRadius * bound.sphereRadius - miss.distanceSq;
+    const f32 halfSq = bound.sphereRadius * bound.sphereRadius - miss.distanceSq;
     if (!(halfSq >= 0)) return std::numeric_limits<f32>::infinity();
     return std::max(0.0f, miss.along - Root(halfSq));
 }
@@ -91,7 +91,7 @@ bool GrBoundIntersectCone(const GrBound & bound, const Coord3f & origin, const C
 static bool IsBoxOutside(const GrBound & bound, const GrPlane & plane) {
     const Coord3f & n = plane.n;
     const Coord3f & e = bound.boxExtent;
-    const Coord3f   corner =
+    const Coord3f corner =
         bound.center + Coord3f{n.x > 0 ? -e.x : e.x, n.y > 0 ? -e.y : e.y, n.z > 0 ? -e.z : e.z};
     return MathDot3(n, corner) + plane.d > 0;
 }
@@ -110,9 +110,9 @@ static bool IsHidden(const GrBound & bound, const GrFrustum & frustum) {
 
 bool GrBoundCull(const GrBound & bound, const GrFrustum & frustum, f32 * depth) {
     static constexpr u32 FAR_PLANE = 4;
-    const f32            radius = bound.sphereRadius;
-    const f32            minExtent = std::min({bound.boxExtent.x, bound.boxExtent.y, bound.boxExtent.z});
-    u32                  straddled = 0;  // planes that cut the sphere: the box must be looked at
+    const f32 radius = bound.sphereRadius;
+    const f32 minExtent = std::min({bound.boxExtent.x, bound.boxExtent.y, bound.boxExtent.z});
+    u32 straddled = 0;  // planes that cut the sphere: the box must be looked at
     *depth = 0;
 
     const f32 toFar = GrBoundPlaneDistance(bound, frustum.planes[FAR_PLANE]);

@@ -11,11 +11,11 @@ GrBound GrBoundFromBox(const Coord3f & min, const Coord3f & max);
 GrBound GrBoundFromPoints(u32 count, const void * positions, u32 stride);  // bytes from one to the next
 GrBound GrBoundFromSpheres(u32 count, const GrSphere * spheres);
 
-f32  GrBoundPlaneDistance(const GrBound & bound, const GrPlane & plane);  // of the centre
+f32 GrBoundPlaneDistance(const GrBound & bound, const GrPlane & plane);  // of the centre
 bool GrBoundOverlapsBox(const GrBound & bound, const Coord3f & min, const Coord3f & max);
 
 // Along a unit direction: how far the sphere is, 0 from inside, infinity when it is missed.
-f32  GrBoundRayDistance(const GrBound & bound, const Coord3f & origin, const Coord3f & direction);
+f32 GrBoundRayDistance(const GrBound & bound, const Coord3f & origin, const Coord3f & direction);
 bool GrBoundIntersectCone(const GrBound & bound, const Coord3f & origin, const Coord3f & direction,
                           f32 slope);
 
@@ -23,8 +23,8 @@ bool GrBoundIntersectCone(const GrBound & bound, const Coord3f & origin, const C
 // distance from the near end to the far plane, and things that hide others, five planes each.
 struct GrFrustum {
     const GrPlane * planes;
-    f32             depth;
-    u32             occluderPlaneCount;
+    f32 depth;
+    u32 occluderPlaneCount;
     const GrPlane * occluderPlanes;
 };
 

@@ -5,10 +5,10 @@
 #include <smmintrin.h>
 #include <type_traits>
 
-static constexpr u32   VECTOR_BYTES = 12;
-static constexpr u32   WORD_BYTES = 4;
-static constexpr u32   TEXCOORD_BYTES = 8;
-static constexpr u32   GROUP_OFFSET = VECTOR_BYTES;  // a format with groups has a position before them
+static constexpr u32 VECTOR_BYTES = 12;
+static constexpr u32 WORD_BYTES = 4;
+static constexpr u32 TEXCOORD_BYTES = 8;
+static constexpr u32 GROUP_OFFSET = VECTOR_BYTES;  // a format with groups has a position before them
 static constexpr GrFvf VECTORS = GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BITANGENT;
 
 // --- matrices -----------------------------------------------------------------------------------------
@@ -35,8 +35,8 @@ public:
 
 private:
     const GrMatrix * m_matrices;
-    u32              m_group = ~0u;
-    __m128           m_columns[4];
+    u32 m_group = ~0u;
+    __m128 m_columns[4];
 };
 
 // Three floats. With another vertex behind this one a fourth may be read and written along: components are
@@ -79,8 +79,8 @@ template <bool IS_LAST, class Dest, class Source, class Transform>
 static inline void ConvertRun(Dest destType, Source sourceType, Transform transformType, u8 *& dest,
                               const u8 *& source, u32 count, const GrMatrix * matrices) {
     const GrFvf to = destType, from = sourceType;
-    const bool  transform = transformType;
-    Placement   placement(matrices);
+    const bool transform = transformType;
+    Placement placement(matrices);
     if (transform && count) placement.Select(0);
 
     for (; count; --count) {
@@ -126,7 +126,7 @@ static inline void ConvertRun(Dest destType, Source sourceType, Transform transf
                  [](u8 * out, const u8 * in) { std::memcpy(out, in, VECTOR_BYTES); });
         }
         const auto takeTwoSets = [&](GrFvf first) __attribute__((always_inline)) {
-            const auto  copy = [](u8 * out, const u8 * in) { std::memcpy(out, in, TEXCOORD_BYTES); };
+            const auto copy = [](u8 * out, const u8 * in) { std::memcpy(out, in, TEXCOORD_BYTES); };
             const GrFvf both = first | first << 1;
             if ((to & from & both) == both) {
                 MemStore(dest, MemLoad<__m128i>(source));
@@ -155,7 +155,7 @@ static inline void Convert(Dest destFvf, Source sourceFvf, Transform transform, 
 struct Converter {
     GrFvf dest;
     GrFvf source;
-    bool  transform;
+    bool transform;
     void (*convert)(u8 * dest, const u8 * source, u32 count, const GrMatrix * matrices);
 };
 
@@ -183,8 +183,8 @@ static constexpr Converter CONVERTERS[] = {
 
 void ConvertFvf(void * dest, u32 destFirst, GrFvf destFvf, const void * source, GrFvf sourceFvf, u32 count,
                 const GrMatrix * matrices, bool transform) {
-    const u32  stride = GrFvfGetStride(destFvf);
-    u8 *       out = static_cast<u8 *>(dest) + usize{destFirst} * stride;
+    const u32 stride = GrFvfGetStride(destFvf);
+    u8 * out = static_cast<u8 *>(dest) + usize{destFirst} * stride;
     const u8 * in = static_cast<const u8 *>(source);
     if (destFvf == sourceFvf && !transform) return MemCopy(out, in, usize{count} * stride);
     transform |= sourceFvf & GR_FVF_GROUP && !(destFvf & GR_FVF_GROUP);
@@ -215,7 +215,7 @@ u32 GrFvfTexCoordOffset(GrFvf fvf, u32 texSet) {
 
 void GrVertexPack(void * dest, const Coord3f * positions, const Coord3f * normals, const f32 * texCoords,
                   u32 texSets, bool backFace, u32 count) {
-    u8 *      out = static_cast<u8 *>(dest);
+    u8 * out = static_cast<u8 *>(dest);
     const u32 texBytes = TEXCOORD_BYTES * texSets;
     for (u32 i = 0; i < count; ++i) {
         const Coord3f & n = normals[i];
@@ -233,10 +233,10 @@ void GrFvfTransformTexCoords(void * vertices, u32 first, GrFvf fvf, u32 texSet, 
     const f32(&m)[3][4] = matrix.m;
     if (!matrix.flags && m[0][3] == 0 && m[1][3] == 0) return;
     const u32 stride = GrFvfGetStride(fvf);
-    u8 *      at = static_cast<u8 *>(vertices) + usize{first} * stride + GrFvfTexCoordOffset(fvf, texSet);
+    u8 * at = static_cast<u8 *>(vertices) + usize{first} * stride + GrFvfTexCoordOffset(fvf, texSet);
     for (; count; --count, at += stride) {
         const Coord2f uv = MemLoad<Coord2f>(at);
-        Coord2f       moved;
+        Coord2f moved;
         if (!matrix.flags)
             moved = {uv.x + m[0][3], uv.y + m[1][3]};
         else if (matrix.flags == GR_MATRIX_SCALE)
@@ -249,7 +249,7 @@ void GrFvfTransformTexCoords(void * vertices, u32 first, GrFvf fvf, u32 texSet, 
 
 void DdiVertexPlaneDistances(f32 * out, const void * vertices, GrFvf fvf, u32 count,
                              const GrFloat4 * planes) {
-    const u32  stride = GrFvfGetStride(fvf);
+    const u32 stride = GrFvfGetStride(fvf);
     const u8 * at = static_cast<const u8 *>(vertices);
     for (u32 i = 0; i < count; ++i, at += stride) {
         const Coord3f p = MemLoad<Coord3f>(at);

@@ -19,8 +19,8 @@ void GrVertexPack(void * dest, const Coord3f * positions, const Coord3f * normal
                   u32 texSets, bool backFace, u32 count);
 
 GrFvf GrFvfFromCounts(bool hasNormals, u32 texSets, u32 groupCount);
-u32   GrFvfTexCoordOffset(GrFvf fvf, u32 texSet);  // bytes from the start of a vertex
-u32   GrVectorPack(const Coord3f & v);             // -1..1 in a byte each, as tangent frames hold them
+u32 GrFvfTexCoordOffset(GrFvf fvf, u32 texSet);  // bytes from the start of a vertex
+u32 GrVectorPack(const Coord3f & v);             // -1..1 in a byte each, as tangent frames hold them
 
 // Texture set texSet of some vertices through the first two rows of a matrix.
 void GrFvfTransformTexCoords(void * vertices, u32 first, GrFvf fvf, u32 texSet, u32 count,

@@ -19,11 +19,11 @@ static void CopyPart(u8 * dest, u32 destStride, const u8 * source, u32 sourceStr
 }
 
 static void CopyParts(u8 * dest, GrFvf destFvf, const u8 * source, GrFvf sourceFvf, u32 count) {
-    static constexpr u8                     NOTHING[12] = {};
+    static constexpr u8 NOTHING[12] = {};
     static constexpr decltype(&CopyPart<0>) COPY[] = {CopyPart<0>, CopyPart<4>, CopyPart<8>, CopyPart<12>};
     const u32 destStride = GrFvfGetStride(destFvf), sourceStride = GrFvfGetStride(sourceFvf);
     for (GrFvf bit = 1; bit <= LAST_BIT; bit <<= 1) {
-        const u32  bytes = GrFvfGetStride(bit);
+        const u32 bytes = GrFvfGetStride(bit);
         const bool isThere = sourceFvf & bit;
         if (destFvf & bit) {
             COPY[bytes / WORD_BYTES](dest, destStride, isThere ? source : NOTHING, isThere ? sourceStride : 0,
@@ -66,11 +66,11 @@ struct Period {
 
 // What one load of the source serves of a vector: its lanes from a given one up to `end`.
 struct Window {
-    i32  from;  // the first word that is loaded
-    i32  end;
-    i32  zeros;         // a bit a lane
-    bool isInPlace;     // each word is loaded into its lane
-    i32  order[LANES];  // else: the loaded word of each lane
+    i32 from;  // the first word that is loaded
+    i32 end;
+    i32 zeros;         // a bit a lane
+    bool isInPlace;    // each word is loaded into its lane
+    i32 order[LANES];  // else: the loaded word of each lane
 };
 
 // first: the word of the destination in lane 0, as everywhere below.
@@ -94,7 +94,7 @@ template <class Map>
 constexpr Window FindWindow(i32 first, i32 lane) {
     i32 used = lane;
     while (used < LANES - 1 && Map::Source(first + used) == NOWHERE) ++used;
-    const i32    from = Map::Source(first + used);
+    const i32 from = Map::Source(first + used);
     const Window inPlace = OpenWindow<Map>(first, lane, from - used, true);
     const Window moved = OpenWindow<Map>(first, lane, from, false);
     return inPlace.end >= moved.end ? inPlace : moved;
@@ -104,8 +104,8 @@ constexpr Window FindWindow(i32 first, i32 lane) {
 template <class Map, i32 FIRST, i32 LANE = 0>
 WIDE_INLINE __m256i Assemble(const u8 * source) {
     static constexpr Window WINDOW = FindWindow<Map>(FIRST, LANE);
-    constexpr auto &        ORDER = WINDOW.order;
-    constexpr i32           BYTES = WORD_BYTES;
+    constexpr auto & ORDER = WINDOW.order;
+    constexpr i32 BYTES = WORD_BYTES;
     __m256i words = _mm256_loadu_si256(reinterpret_cast<const __m256i *>(source + WINDOW.from * BYTES));
     if constexpr (!WINDOW.isInPlace)
         words = _mm256_permutevar8x32_epi32(words, _mm256_setr_epi32(ORDER[0], ORDER[1], ORDER[2], ORDER[3],
@@ -152,7 +152,7 @@ void Stream(u8 * dest, const u8 * source, u32 count) {
     using Map = Period<TO, FROM>;
     static constexpr u32 TO_BYTES = GrFvfGetStride(TO), FROM_BYTES = GrFvfGetStride(FROM);
     static constexpr u32 MARGIN = (VECTOR_BYTES - WORD_BYTES + FROM_BYTES - 1) / FROM_BYTES;
-    const auto           copy = [&](u32 vertices) {
+    const auto copy = [&](u32 vertices) {
         CopyVertices<Map>(dest, source, vertices, std::make_integer_sequence<i32, Map::TO_WORDS>());
         dest += usize{vertices} * TO_BYTES;
         source += usize{vertices} * FROM_BYTES;

@@ -19,7 +19,7 @@ GrMatrix GrMatrixMultiply(const GrMatrix & a, const GrMatrix & b) {
     const __m128 b0 = _mm_loadu_ps(b.m[0]);
     const __m128 b1 = _mm_loadu_ps(b.m[1]);
     const __m128 b2 = _mm_loadu_ps(b.m[2]);
-    GrMatrix     out;
+    GrMatrix out;
     for (u32 row = 0; row < 3; ++row) {
         const __m128 a0 = _mm_loadu_ps(a.m[row]);
         const __m128 product = _mm_add_ps(_mm_add_ps(_mm_mul_ps(_mm_shuffle_ps(a0, a0, 0x00), b0),
@@ -52,8 +52,8 @@ GrMatrix GrMatrixInvert(const GrMatrix & m) {
     static constexpr f32 SMALLEST_DETERMINANT = 1e-8f;
     const Coord3f cofactors[3] = {MathVecCross(Row(m, 1), Row(m, 2)), MathVecCross(Row(m, 2), Row(m, 0)),
                                   MathVecCross(Row(m, 0), Row(m, 1))};
-    const f32     determinant = MathDot3(Row(m, 0), cofactors[0]);
-    GrMatrix      out = {{}, m.flags};
+    const f32 determinant = MathDot3(Row(m, 0), cofactors[0]);
+    GrMatrix out = {{}, m.flags};
     if (!(determinant > SMALLEST_DETERMINANT)) return out;
     const f32 scale = 1 / determinant;
     SetRow(&out, 0, Coord3f{cofactors[0].x, cofactors[1].x, cofactors[2].x} * scale);
@@ -66,7 +66,7 @@ GrMatrix GrMatrixInvert(const GrMatrix & m) {
 GrMatrix GrMatrixInvertUniform(const GrMatrix & m) {
     VERIFY(!(m.flags & (GR_MATRIX_NON_UNIFORM_SCALE | GR_MATRIX_SHEAR)));
     const f32 scale = 1 / MathLengthSq3(Row(m, 0));
-    GrMatrix  out = {{}, m.flags};
+    GrMatrix out = {{}, m.flags};
     for (u32 row = 0; row < 3; ++row) SetRow(&out, row, Column(m, row) * scale);
     GrMatrixSetTranslation(&out, -GrMatrixVector(out, GrMatrixTranslation(m)));
     return out;
@@ -128,7 +128,7 @@ GrMatrix GrMatrixFromTexAxes(const Coord3f & u, const Coord3f & v) {
 GrMatrix GrMatrixRayFrame(const Coord3f & origin, const Coord3f & direction, const Coord3f & up) {
     const Coord3f x = MathNormalizeCopy(MathVecCross(up, direction));
     const Coord3f y = MathNormalizeCopy(MathVecCross(direction, x));
-    GrMatrix      out = {{}, GR_MATRIX_ROTATION};
+    GrMatrix out = {{}, GR_MATRIX_ROTATION};
     SetRow(&out, 0, x);
     SetRow(&out, 1, y);
     SetRow(&out, 2, direction);

@@ -12,7 +12,7 @@
 constexpr GrMatrix GR_MATRIX_IDENTITY = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, 0};
 
 inline Coord3f GrMatrixVector(const GrMatrix & m,
-                              const Coord3f &  v) {  // a direction: without the translation
+                              const Coord3f & v) {  // a direction: without the translation
     return {m.m[0][0] * v.x + m.m[0][1] * v.y + m.m[0][2] * v.z,
             m.m[1][0] * v.x + m.m[1][1] * v.y + m.m[1][2] * v.z,
             m.m[2][0] * v.x + m.m[2][1] * v.y + m.m[2][2] * v.z};
@@ -36,12 +36,12 @@ Coord3f GrMatrixUntransformVector(const GrMatrix & m, const Coord3f & v);
 
 GrMatrix GrMatrixInvert(const GrMatrix & m);         // all zero for a mirror or a flat matrix
 GrMatrix GrMatrixInvertUniform(const GrMatrix & m);  // rigid or uniformly scaled ones
-f32      GrMatrixMaxScale(const GrMatrix & m);
+f32 GrMatrixMaxScale(const GrMatrix & m);
 
 constexpr u32 GR_STRIP_TRANSLATION = 0x1;
 constexpr u32 GR_STRIP_ROTATION = 0x2;
 constexpr u32 GR_STRIP_SCALE = 0x4;
-void          GrMatrixStrip(GrMatrix * m, u32 what);
+void GrMatrixStrip(GrMatrix * m, u32 what);
 
 // Builders that find out the flags
 GrMatrix GrMatrixFromRows(const f32 (&rows)[3][4]);

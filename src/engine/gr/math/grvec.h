@@ -10,4 +10,4 @@ constexpr Coord3f operator-(const Coord3f & a, const Coord3f & b) {
 }
 constexpr Coord3f operator*(const Coord3f & a, f32 scale) { return {a.x * scale, a.y * scale, a.z * scale}; }
 constexpr Coord3f operator-(const Coord3f & a) { return {-a.x, -a.y, -a.z}; }
-inline f32        MathLengthSq3(const Coord3f & a) { return MathDot3(a, a); }
+inline f32 MathLengthSq3(const Coord3f & a) { return MathDot3(a, a); }

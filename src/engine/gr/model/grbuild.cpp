@@ -17,13 +17,13 @@ static_assert(sizeof(BuildVertex) == GrFvfGetStride(BUILD_FVF));
 
 static constexpr Coord3f UP = {0, 0, 1};
 static constexpr Coord3f DOWN = {0, 0, -1};
-static constexpr f32     FULL_CIRCLE = 6.2831855f;
-static constexpr u32     SEGMENTS_MIN = 3;
-static constexpr u32     SEGMENTS_MAX = 16000;  // what 16-bit indices reach
+static constexpr f32 FULL_CIRCLE = 6.2831855f;
+static constexpr u32 SEGMENTS_MIN = 3;
+static constexpr u32 SEGMENTS_MAX = 16000;  // what 16-bit indices reach
 
 struct BuildShape {
     TArray<BuildVertex> vertices;
-    TArray<u16>         indices;
+    TArray<u16> indices;
 
     void Triangle(u32 a, u32 b, u32 c) {
         indices.Add(static_cast<u16>(a));
@@ -47,7 +47,7 @@ static HGrModel MakeModel(HGrGeoset geoset, HGrMaterial material) {
 // --- box ----------------------------------------------------------------------------------------------
 
 struct BoxCorner {  // 0: the least, 1: the greatest, 2: the middle
-    u8      x, y, z;
+    u8 x, y, z;
     Coord3f normal;
     Coord2f uv;
 };
@@ -88,9 +88,9 @@ static constexpr u16 BOX_INDICES[] = {0,  2,  1,  0,  3,  2,  0,  4,  3,  0,  1,
 
 HGrGeoset GrBuildBoxGeoset(const Coord3f & min, const Coord3f & max) {
     if (!VERIFY(max.x >= min.x && max.y >= min.y && max.z >= min.z)) return nullptr;
-    const f32  x[] = {min.x, max.x, (min.x + max.x) * 0.5f};
-    const f32  y[] = {min.y, max.y, (min.y + max.y) * 0.5f};
-    const f32  z[] = {min.z, max.z};
+    const f32 x[] = {min.x, max.x, (min.x + max.x) * 0.5f};
+    const f32 y[] = {min.y, max.y, (min.y + max.y) * 0.5f};
+    const f32 z[] = {min.z, max.z};
     BuildShape shape;
     for (const BoxCorner & corner : BOX_CORNERS)
         shape.vertices.Add({{x[corner.x], y[corner.y], z[corner.z]}, corner.normal, corner.uv});
@@ -103,13 +103,13 @@ HGrGeoset GrBuildBoxGeoset(const Coord3f & min, const Coord3f & max) {
 HGrModel GrBuildDisc(const Coord3f & center, f32 radius, u32 segments, GrBuildUv uv, HGrMaterial material) {
     if (!VERIFY(segments >= SEGMENTS_MIN && segments <= SEGMENTS_MAX)) return nullptr;
     const bool covers = uv == GR_BUILD_UV_COVER;
-    const f32  middle = covers ? 0.5f : 0;
-    const f32  step = FULL_CIRCLE / static_cast<f32>(segments);
+    const f32 middle = covers ? 0.5f : 0;
+    const f32 step = FULL_CIRCLE / static_cast<f32>(segments);
     BuildShape shape;
     shape.vertices.Add({center, DOWN, {middle, middle}});
     f32 angle = 0;
     for (u32 i = 0; i < segments; ++i, angle += step) {
-        const f32     x = std::cos(angle), y = std::sin(angle);
+        const f32 x = std::cos(angle), y = std::sin(angle);
         const Coord2f at = covers ? Coord2f{0.5f + 0.5f * x, 0.5f - 0.5f * y} : Coord2f{x, y};
         shape.vertices.Add({{center.x + radius * x, center.y + radius * y, center.z}, DOWN, at});
         shape.Triangle(0, (i + 1) % segments + 1, i + 1);
@@ -120,10 +120,10 @@ HGrModel GrBuildDisc(const Coord3f & center, f32 radius, u32 segments, GrBuildUv
 HGrGeoset GrBuildCylinderGeoset(const Coord2f & center, f32 radius, f32 z0, f32 z1, u32 segments) {
     if (!VERIFY(segments >= SEGMENTS_MIN && segments <= SEGMENTS_MAX)) return nullptr;
     constexpr f32 PI = 3.1415927f;
-    const f32     band = std::atan2(std::abs(z1 - z0) / 2, radius) / PI;  // of the texture, for the side
-    const f32     vTop = 0.5f + band, vBottom = 0.5f - band;
-    const f32     step = FULL_CIRCLE / static_cast<f32>(segments);
-    const u32     rim = segments + 2;  // vertices of an end: its middle, then the rim with its seam
+    const f32 band = std::atan2(std::abs(z1 - z0) / 2, radius) / PI;  // of the texture, for the side
+    const f32 vTop = 0.5f + band, vBottom = 0.5f - band;
+    const f32 step = FULL_CIRCLE / static_cast<f32>(segments);
+    const u32 rim = segments + 2;  // vertices of an end: its middle, then the rim with its seam
 
     BuildShape shape;
     shape.vertices.SetCount(2 * rim + 2 * (segments + 1));
@@ -133,8 +133,8 @@ HGrGeoset GrBuildCylinderGeoset(const Coord2f & center, f32 radius, f32 z0, f32 
     f32 angle = 0;
     for (u32 i = 0; i <= segments; ++i, angle += step) {
         if (i == segments) angle = 0;  // the seam closes exactly
-        const f32     x = std::cos(angle), y = std::sin(angle);
-        const f32     u = static_cast<f32>(i) / static_cast<f32>(segments);
+        const f32 x = std::cos(angle), y = std::sin(angle);
+        const f32 u = static_cast<f32>(i) / static_cast<f32>(segments);
         const Coord3f top = {center.x + radius * x, center.y + radius * y, z1};
         const Coord3f bottom = {top.x, top.y, z0};
         v[1 + i] = {top, UP, {u, vTop}};
@@ -160,8 +160,8 @@ HGrModel GrBuildCylinder(const Coord2f & center, f32 radius, f32 z0, f32 z1, u32
 
 HGrGeoset GrBuildQuadGeoset(const Rect2f & rect, f32 z, GrBuildUv uv) {
     const bool covers = uv == GR_BUILD_UV_COVER;
-    const f32  low = covers ? 0 : -1;
-    const f32  v0 = covers ? 1 : -1, v1 = covers ? 0 : 1;
+    const f32 low = covers ? 0 : -1;
+    const f32 v0 = covers ? 1 : -1, v1 = covers ? 0 : 1;
     BuildShape shape;
     shape.vertices.Add({{rect.x0, rect.y0, z}, DOWN, {low, v0}});
     shape.vertices.Add({{rect.x0, rect.y1, z}, DOWN, {low, v1}});
@@ -179,7 +179,7 @@ HGrModel GrBuildQuad(const Rect2f & rect, f32 z, GrBuildUv uv, HGrMaterial mater
 // --- plain colours ------------------------------------------------------------------------------------
 
 static constexpr Coord2u SOLID_DIMS = {4, 4};
-static constexpr u32     SOLID_LEVELS = 3;
+static constexpr u32 SOLID_LEVELS = 3;
 
 // One block of the colour, which serves every level. Gives its format.
 static u32 MakeSolidBlock(u32 color, u8 (&block)[16]) {
@@ -198,17 +198,17 @@ static u32 MakeSolidBlock(u32 color, u8 (&block)[16]) {
 HGrTexture GrTextureCreateSolid(u32 color) { return GrTextureCreateSolidEx(color, 0); }
 
 HGrTexture GrTextureCreateSolidEx(u32 color, u32 textureFlags) {
-    u8        block[16];
+    u8 block[16];
     const u32 format = MakeSolidBlock(color, block);
-    u8 *      levels[] = {block, block, block, nullptr};
+    u8 * levels[] = {block, block, block, nullptr};
     return GrTextureCreate(levels, format, SOLID_DIMS, SOLID_LEVELS, textureFlags);
 }
 
 HGrTextureCube GrTextureCubeCreateSolid(u32 color, u32 textureFlags) {
-    u8        block[16];
+    u8 block[16];
     const u32 format = MakeSolidBlock(color, block);
-    u8 *      levels[] = {block, block, block, nullptr};
-    u8 **     faces[] = {levels, levels, levels, levels, levels, levels};
+    u8 * levels[] = {block, block, block, nullptr};
+    u8 ** faces[] = {levels, levels, levels, levels, levels, levels};
     return GrTextureCubeCreate(faces, format, SOLID_DIMS, SOLID_LEVELS, textureFlags);
 }
 

@@ -22,7 +22,7 @@ HGrModel GrBuildCylinder(const Coord2f & center, f32 radius, f32 z0, f32 z1, u32
 HGrModel GrBuildQuad(const Rect2f & rect, f32 z, GrBuildUv uv, HGrMaterial material);
 
 // 4 x 4 pixels of one ARGB colour.
-HGrTexture     GrTextureCreateSolid(u32 color);
-HGrTexture     GrTextureCreateSolidEx(u32 color, u32 textureFlags);
+HGrTexture GrTextureCreateSolid(u32 color);
+HGrTexture GrTextureCreateSolidEx(u32 color, u32 textureFlags);
 HGrTextureCube GrTextureCubeCreateSolid(u32 color, u32 textureFlags);
-HGrMaterial    GrMaterialCreateSolid(u32 color, u32 materialFlags = 0, u32 textureFlags = 0);
+HGrMaterial GrMaterialCreateSolid(u32 color, u32 materialFlags = 0, u32 textureFlags = 0);

@@ -63,7 +63,7 @@ void GrCombiner::AddDynamic(const GrDynamicGeometry & geometry) {
 // What is no number, or far outside any map, would spread to bounds and to the order of drawing.
 static bool IsSound(const GrMatrix & m) {
     static constexpr f32 FARTHEST = 1000000;
-    constexpr f32        infinity = std::numeric_limits<f32>::infinity();
+    constexpr f32 infinity = std::numeric_limits<f32>::infinity();
     for (const auto & row : m.m) {
         if (!(row[0] * row[0] + row[1] * row[1] + row[2] * row[2] < infinity) ||
             !(std::fabs(row[3]) < FARTHEST))
@@ -74,7 +74,7 @@ static bool IsSound(const GrMatrix & m) {
 
 static void Report(u32 index, const GrMatrix & m, u32 tag) {
     static constexpr u32 MAX_REPORTS = 8;
-    static u32           s_reports;
+    static u32 s_reports;
     if (s_reports >= MAX_REPORTS) return;
     ++s_reports;
     f64 lengths[3];
@@ -99,14 +99,14 @@ void GrCombiner::SetTransform(u32 index, const GrMatrix & matrix, u32 tag) {
 
 static GrMatrix Average(const GrMatrix * world, u32 count, const u32 * transforms) {
     __m128 rows[3] = {_mm_setzero_ps(), _mm_setzero_ps(), _mm_setzero_ps()};
-    u32    flags = 0;
+    u32 flags = 0;
     for (u32 i = 0; i < count; ++i) {
         const GrMatrix & source = world[transforms[i]];
         for (u32 row = 0; row < 3; ++row) rows[row] = _mm_add_ps(rows[row], _mm_loadu_ps(source.m[row]));
         flags |= source.flags;
     }
     const __m128 share = _mm_set1_ps(1.0f / static_cast<f32>(count));
-    GrMatrix     out;
+    GrMatrix out;
     for (u32 row = 0; row < 3; ++row) _mm_storeu_ps(out.m[row], _mm_mul_ps(rows[row], share));
     out.flags = flags;
     return out;
@@ -114,7 +114,7 @@ static GrMatrix Average(const GrMatrix * world, u32 count, const u32 * transform
 
 void GrCombiner::Combine() {
     const GrMatrix * world = m_world.Data();
-    GrMatrix *       combined = m_combined.Data();
+    GrMatrix * combined = m_combined.Data();
     for (const Group & group : m_groups) {
         *combined++ =
             group.count == 1 ? world[group.transforms[0]] : Average(world, group.count, group.transforms);
@@ -132,10 +132,10 @@ void GrCombiner::Update() {
             m_bounds.Data()[dynamic.group + i] = dynamic.geometry->Bound();
     }
     const GrMatrix * matrix = m_combined.Data();
-    const GrBound *  bound = m_bounds.Data();
+    const GrBound * bound = m_bounds.Data();
     for (GrSphere & sphere : m_spheres) {
         const GrMatrix & m = *matrix++;
-        const GrBound &  local = *bound++;
+        const GrBound & local = *bound++;
         if (IsMoveAlone(m))
             sphere = {local.center + GrMatrixTranslation(m), local.sphereRadius};
         else

@@ -17,17 +17,17 @@ public:
     void AddGeoset(const GrGeoset & geoset);
     void AddDynamic(const GrDynamicGeometry & geometry);
 
-    u32              TransformCount() const { return m_transformCount; }
+    u32 TransformCount() const { return m_transformCount; }
     const GrMatrix & Transform(u32 index) const { return m_world[index]; }
-    void             SetTransform(u32 index, const GrMatrix & matrix, u32 tag);  // tag: for reports
+    void SetTransform(u32 index, const GrMatrix & matrix, u32 tag);  // tag: for reports
 
     bool NeedsUpdate() const { return m_isDirty || !m_dynamics.IsEmpty(); }
     void Update();
 
     // Up to date after Update
     u32 GroupCount(u32 submodel) const { return FirstGroup(submodel + 1) - FirstGroup(submodel); }
-    const GrMatrix *         Matrices(u32 submodel) const { return m_combined.Data() + FirstGroup(submodel); }
-    GrBound                  SubmodelBound(u32 submodel) const;     // in the world
+    const GrMatrix * Matrices(u32 submodel) const { return m_combined.Data() + FirstGroup(submodel); }
+    GrBound SubmodelBound(u32 submodel) const;                      // in the world
     const TArray<GrSphere> & Spheres() const { return m_spheres; }  // one a group, in the world
 
 private:
@@ -37,7 +37,7 @@ private:
     };
     struct Dynamic {
         const GrDynamicGeometry * geometry;
-        u32                       group;
+        u32 group;
     };
 
     u32 FirstGroup(u32 submodel) const {
@@ -47,12 +47,12 @@ private:
     void Combine();
 
     TArray<GrMatrix> m_world;  // as the game set them; may hold more than the parts use now
-    u32              m_transformCount = 0;
-    TArray<Group>    m_groups;    // of all submodels
+    u32 m_transformCount = 0;
+    TArray<Group> m_groups;       // of all submodels
     TArray<GrMatrix> m_combined;  // one a group
-    TArray<GrBound>  m_bounds;    // one a group, before its matrix
+    TArray<GrBound> m_bounds;     // one a group, before its matrix
     TArray<GrSphere> m_spheres;
-    TArray<u32>      m_firstGroup;  // of each submodel
-    TArray<Dynamic>  m_dynamics;    // their bounds change by themselves
-    bool             m_isDirty = true;
+    TArray<u32> m_firstGroup;    // of each submodel
+    TArray<Dynamic> m_dynamics;  // their bounds change by themselves
+    bool m_isDirty = true;
 };

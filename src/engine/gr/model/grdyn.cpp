@@ -124,12 +124,12 @@ u32 DdiDynasetGetVertexCount(u32 id) {
 bool DdiDynasetOutputVertices(u32 vertexCount, void * vertices, GrFvf fvf, u32 indexCount, u16 * indices,
                               u32 id, u32 stateId, const GrMatrix * groupMatrices, bool * transformed,
                               u32 drawFlags) {
-    GrDynamicGeometry *      geometry = GeometryOf(id);
+    GrDynamicGeometry * geometry = GeometryOf(id);
     const GrTransformState * state = GrIdDerefId<GrTransformState>(stateId);
     if (!geometry || !state) return false;
     GrDynasetOutput out = {vertexCount,   vertices,       fvf,       indexCount, indices,
                            groupMatrices, &state->View(), drawFlags, false};
-    const bool      isWritten = geometry->OutputVertices(&out);
+    const bool isWritten = geometry->OutputVertices(&out);
     *transformed = out.transformed;
     return isWritten;
 }

@@ -10,7 +10,7 @@
 HGrDynaset GrDynasetCreate(GrFvf fvf, u32 transform);  // transform: of the model, which places the set
 
 void * GrDynasetLockVertices(HGrDynaset set, u32 vertexCount);  // keeps what the array held
-void   GrDynasetUnlockVertices(HGrDynaset set, const Coord3f & min, const Coord3f & max);
-u16 *  GrDynasetLockIndices(HGrDynaset set, u32 indexCount);
-void   GrDynasetUnlockIndices(HGrDynaset set);
-void   GrDynasetSetIndices(HGrDynaset set, u32 indexCount, const u16 * indices);
+void GrDynasetUnlockVertices(HGrDynaset set, const Coord3f & min, const Coord3f & max);
+u16 * GrDynasetLockIndices(HGrDynaset set, u32 indexCount);
+void GrDynasetUnlockIndices(HGrDynaset set);
+void GrDynasetSetIndices(HGrDynaset set, u32 indexCount, const u16 * indices);

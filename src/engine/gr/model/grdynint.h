@@ -4,15 +4,15 @@
 #include "engine/gr/model/grgeoint.h"
 
 struct GrDynasetOutput {  // what the device wants written, exactly as counted
-    u32              vertexCount;
-    void *           vertices;
-    GrFvf            fvf;
-    u32              indexCount;
-    u16 *            indices;
+    u32 vertexCount;
+    void * vertices;
+    GrFvf fvf;
+    u32 indexCount;
+    u16 * indices;
     const GrMatrix * groupMatrices;  // of the model that is drawn
     const GrMatrix * view;           // of its transform state
-    u32              drawFlags;
-    bool             transformed;  // out: the group matrices are in the vertices already
+    u32 drawFlags;
+    bool transformed;  // out: the group matrices are in the vertices already
 };
 
 class GrDynamicGeometry : public GrIdObject {
@@ -20,16 +20,16 @@ public:
     static constexpr u32 ID_TYPE = DDI_ID_DYNASET;
     static constexpr u32 ACCESS_KEY = GR_GEOMETRY_KEY;
 
-    virtual u32   GetTag() const { return 0; }  // what it is, where models must know
+    virtual u32 GetTag() const { return 0; }  // what it is, where models must know
     virtual GrFvf GetFvf() const = 0;
-    virtual u32   GetIndexCount() const { return 0; }
-    virtual u32   GetVertexCount() const = 0;
-    virtual bool  OutputVertices(GrDynasetOutput * out) = 0;  // false: nothing was written
+    virtual u32 GetIndexCount() const { return 0; }
+    virtual u32 GetVertexCount() const = 0;
+    virtual bool OutputVertices(GrDynasetOutput * out) = 0;  // false: nothing was written
 
     const GrBound & Bound() const { return m_bound; }
-    void            SetBound(const Coord3f & min, const Coord3f & max);  // a huge box stands for none
-    void            ClearBound() { m_bound = {}; }
-    u32             GroupCount() const { return m_transforms.counts.Count(); }
+    void SetBound(const Coord3f & min, const Coord3f & max);  // a huge box stands for none
+    void ClearBound() { m_bound = {}; }
+    u32 GroupCount() const { return m_transforms.counts.Count(); }
     const GrGroupTransforms & GroupTransforms() const { return m_transforms; }
 
 protected:
@@ -38,7 +38,7 @@ protected:
     GrDynamicGeometry(u32 groupCount, const u32 * transformCounts, u32 indexCount, const u32 * indices);
 
 private:
-    GrBound           m_bound = {};
+    GrBound m_bound = {};
     GrGroupTransforms m_transforms;
 };
 
@@ -47,29 +47,29 @@ public:
     GrDynaset(GrFvf fvf, u32 transform);
 
     GrFvf GetFvf() const override { return m_fvf; }
-    u32   GetIndexCount() const override { return m_indices.Count(); }
-    u32   GetVertexCount() const override { return m_vertexCount; }
-    bool  OutputVertices(GrDynasetOutput * out) override;
+    u32 GetIndexCount() const override { return m_indices.Count(); }
+    u32 GetVertexCount() const override { return m_vertexCount; }
+    bool OutputVertices(GrDynasetOutput * out) override;
 
     void * LockVertices(u32 vertexCount);
-    void   UnlockVertices(const Coord3f & min, const Coord3f & max);
-    u16 *  LockIndices(u32 indexCount);
-    void   UnlockIndices();
-    void   SetIndices(u32 indexCount, const u16 * indices);
+    void UnlockVertices(const Coord3f & min, const Coord3f & max);
+    u16 * LockIndices(u32 indexCount);
+    void UnlockIndices();
+    void SetIndices(u32 indexCount, const u16 * indices);
 
 private:
-    GrFvf       m_fvf;
-    u32         m_vertexCount = 0;
-    TArray<u8>  m_vertices;
+    GrFvf m_fvf;
+    u32 m_vertexCount = 0;
+    TArray<u8> m_vertices;
     TArray<u16> m_indices;
-    bool        m_verticesLocked = false;
-    bool        m_indicesLocked = false;
+    bool m_verticesLocked = false;
+    bool m_indicesLocked = false;
 };
 
 // For the device back end (ddi.h).
 GrFvf DdiDynasetGetFvf(u32 dynaset);
-u32   DdiDynasetGetIndexCount(u32 dynaset);
-u32   DdiDynasetGetVertexCount(u32 dynaset);
-bool  DdiDynasetOutputVertices(u32 vertexCount, void * vertices, GrFvf fvf, u32 indexCount, u16 * indices,
-                               u32 dynaset, u32 state, const GrMatrix * groupMatrices, bool * transformed,
-                               u32 drawFlags);
+u32 DdiDynasetGetIndexCount(u32 dynaset);
+u32 DdiDynasetGetVertexCount(u32 dynaset);
+bool DdiDynasetOutputVertices(u32 vertexCount, void * vertices, GrFvf fvf, u32 indexCount, u16 * indices,
+                              u32 dynaset, u32 state, const GrMatrix * groupMatrices, bool * transformed,
+                              u32 drawFlags);

@@ -70,7 +70,7 @@ static bool TakeIndices(GrGeosetData * data, const u16 * indices, u32 count, u32
     if (!Take(&data->indices, indices, count, flags & GR_GEOSET_OWN_INDICES)) return false;
     for (u32 first = 0; first < count; first += GrGeosetData::RUN_INDICES) {
         const u16 * at = data->indices.Data() + first;
-        const auto  ends = std::minmax_element(at, at + std::min(GrGeosetData::RUN_INDICES, count - first));
+        const auto ends = std::minmax_element(at, at + std::min(GrGeosetData::RUN_INDICES, count - first));
         data->runs.Add({first, *ends.first, *ends.second});
         if (*ends.second >= data->vertexCount) return false;
     }
@@ -78,7 +78,7 @@ static bool TakeIndices(GrGeosetData * data, const u16 * indices, u32 count, u32
 }
 
 static bool Build(GrGeosetData * data, const GrGeosetDesc & desc, u32 flags) {
-    const u32  groupCount = std::max(desc.groupCount, 1u);
+    const u32 groupCount = std::max(desc.groupCount, 1u);
     const bool isPossible =
         desc.fvf & GR_FVF_POSITION && groupCount <= GROUPS_MAX && desc.vertexCount <= GR_MAX_VERTICES;
     data->fvf = desc.fvf;
@@ -120,9 +120,9 @@ HGrGeoset GrGeosetCreate(const GrGeosetDesc & desc, u32 flags) {
 HGrGeoset GrGeosetCreateWithIndices(HGrGeoset handle, u32 indexCount, const u16 * indices, u32 flags) {
     const GrGeoset * geoset = GrIdDeref<GrGeoset>(handle);
     if (!geoset) return nullptr;
-    const GrGeosetData &      source = geoset->Data();
+    const GrGeosetData & source = geoset->Data();
     const GrGroupTransforms & transforms = source.transforms;
-    GrGeosetData              data;
+    GrGeosetData data;
     data.fvf = source.fvf;
     data.stride = source.stride;
     data.vertexTotal = source.vertexTotal;
@@ -156,7 +156,7 @@ static bool FindKeptGroups(const GrGeosetData & data, u32 vertexCount, GrKeptGro
 void GrGeoset::SetIndices(u32 indexCount, const u16 * indices, u32 vertexCount, u32 flags) {
     GrKeptGroups kept;
     GrGeosetData triangles;
-    const bool   hasGroups = FindKeptGroups(m_data, vertexCount, &kept);
+    const bool hasGroups = FindKeptGroups(m_data, vertexCount, &kept);
     triangles.vertexCount = std::min(vertexCount, kept.vertices);
     if (!TakeIndices(&triangles, indices, indexCount, flags) || !hasGroups)
         return LogRefusal(vertexCount, indexCount);
@@ -199,7 +199,7 @@ void GrGeoset::FillTexCoords(void * vertices, GrFvf fvf, const Coord2f & uv, u32
     const u32 ownSets = m_data.fvf & GR_FVF_TEXCOORD_MASK ? GR_FVF_TEXCOORD_COUNT(m_data.fvf) : 0;
     if (texSet < ownSets) return;
     if (!VERIFY(fvf & GR_FVF_TEXCOORD_MASK && texSet < GR_FVF_TEXCOORD_COUNT(fvf))) return;
-    u8 *      at = static_cast<u8 *>(vertices) + GrFvfTexCoordOffset(fvf, texSet);
+    u8 * at = static_cast<u8 *>(vertices) + GrFvfTexCoordOffset(fvf, texSet);
     const u32 stride = GrFvfGetStride(fvf);
     for (u32 i = 0; i < m_data.vertexTotal; ++i, at += stride) MemStore(at, uv);
 }

@@ -17,15 +17,15 @@ constexpr u32 GR_GEOSET_OWN_INDICES = 1;
 constexpr u32 GR_GEOSET_OWN_VERTICES = 2;
 
 struct GrGeosetDesc {
-    u32          vertexCount;
-    GrFvf        fvf;  // with a position
+    u32 vertexCount;
+    GrFvf fvf;  // with a position
     const void * vertices;
-    u32          indexCount;
-    const u16 *  indices;
-    u32          groupCount = 0;                  // 0: one, and no groups in the format
-    const u32 *  groupTransformCounts = nullptr;  // null: one each
-    u32          transformIndexCount = 0;         // at least the sum of the counts
-    const u32 *  transformIndices = nullptr;      // null: the first transform places all
+    u32 indexCount;
+    const u16 * indices;
+    u32 groupCount = 0;                          // 0: one, and no groups in the format
+    const u32 * groupTransformCounts = nullptr;  // null: one each
+    u32 transformIndexCount = 0;                 // at least the sum of the counts
+    const u32 * transformIndices = nullptr;      // null: the first transform places all
 };
 
 // All three log and refuse an index, a group or a transform that lies outside: such data comes from damaged files.

@@ -18,7 +18,7 @@ bool GrAreGroupsPlaced(u32 groupCount, const u32 * counts, u32 indexCount, const
 struct GrGroupTransforms {  // which transforms of a model place each group of vertices
     TArray<u32> counts;     // one a group
     TArray<u32> indices;    // group behind group
-    u32         range = 0;  // how many transforms a model must have for them
+    u32 range = 0;          // how many transforms a model must have for them
 
     // False, and the first transform places all, unless GrAreGroupsPlaced.
     bool Set(u32 groupCount, const u32 * newCounts, u32 indexCount, const u32 * newIndices);
@@ -31,15 +31,15 @@ struct GrGeosetData {  // every index names a vertex in use, every stored vertex
         u16 lowest;
         u16 highest;
     };
-    TArray<u16>       indices;
-    TArray<Run>       runs;
-    TArray<u8>        vertices;
-    TArray<u32>       groupVertexCounts;
+    TArray<u16> indices;
+    TArray<Run> runs;
+    TArray<u8> vertices;
+    TArray<u32> groupVertexCounts;
     GrGroupTransforms transforms;
-    GrFvf             fvf = 0;
-    u32               stride = 0;
-    u32               vertexTotal = 0;  // stored
-    u32               vertexCount = 0;  // in use
+    GrFvf fvf = 0;
+    u32 stride = 0;
+    u32 vertexTotal = 0;  // stored
+    u32 vertexCount = 0;  // in use
 
     u32 GroupCount() const { return groupVertexCounts.Count(); }
 };
@@ -53,9 +53,9 @@ public:
     explicit GrGeoset(GrGeosetData && data) : GrIdObject(ID_TYPE), m_data(std::move(data)) {}
 
     const GrGeosetData & Data() const { return m_data; }
-    void                 SetIndices(u32 indexCount, const u16 * indices, u32 vertexCount,
-                                    u32 flags);                    // devices read it again
-    void                 CalcGroupBounds(GrBound * bounds) const;  // one a group
+    void SetIndices(u32 indexCount, const u16 * indices, u32 vertexCount,
+                    u32 flags);                    // devices read it again
+    void CalcGroupBounds(GrBound * bounds) const;  // one a group
 
     // Adds the set to a combined one: its vertices at *vertexBase, its triangles at *indexBase.
     void Append(void * vertices, GrFvf fvf, u16 * indices, u32 * vertexBase, u32 * indexBase,

@@ -14,11 +14,11 @@ static constexpr f32 INFINITE = std::numeric_limits<f32>::infinity();
 namespace {
 
 struct Beam {
-    f32  slope;   // half the width a unit of depth
-    f32  radius;  // or all along
+    f32 slope;   // half the width a unit of depth
+    f32 radius;  // or all along
     bool IsRay() const { return slope == 0 && radius == 0; }
     bool IsCone() const { return slope != 0; }
-    f32  Width(f32 depth) const { return IsCone() ? slope * depth : radius; }
+    f32 Width(f32 depth) const { return IsCone() ? slope * depth : radius; }
 };
 
 enum Beyond : u8 {
@@ -37,8 +37,8 @@ constexpr u32 BLOCKS_LOOKED = 8;  // at most for a run of triangles
 // The vertices of the set at hand, in the space of the beam, with room for whole blocks. One thread asks.
 struct Scratch {
     TArray<f32> x, y, z;
-    TArray<u8>  beyond;
-    TArray<u8>  shared;  // by all vertices of a block
+    TArray<u8> beyond;
+    TArray<u8> shared;  // by all vertices of a block
 
     Coord3f Point(u32 i) const { return {x.Data()[i], y.Data()[i], z.Data()[i]}; }
 };
@@ -73,19 +73,19 @@ __m128 Row(const f32 (&m)[4], const Lanes & p) {
 // triangle that it hits has corners on both.
 __m128i Beyonds(const Beam & beam, const Lanes & p, f32 farthest) {
     const __m128 zero = _mm_setzero_ps();
-    const auto   bit = [](__m128 mask, u32 value) {
+    const auto bit = [](__m128 mask, u32 value) {
         return _mm_and_si128(_mm_castps_si128(mask), _mm_set1_epi32(static_cast<i32>(value)));
     };
     const __m128 behind = _mm_cmplt_ps(p.z, zero);
     const __m128 notAhead = _mm_cmple_ps(p.z, zero);
-    __m128       width = beam.IsCone() ? _mm_mul_ps(_mm_set1_ps(beam.slope), p.z) : _mm_set1_ps(beam.radius);
+    __m128 width = beam.IsCone() ? _mm_mul_ps(_mm_set1_ps(beam.slope), p.z) : _mm_set1_ps(beam.radius);
     if (beam.IsCone()) width = _mm_andnot_ps(notAhead, width);
     const __m128 opposite = _mm_sub_ps(zero, width);
     // Where the sides meet, the middle counts as beyond one of them.
     const __m128 meets = beam.IsRay()    ? _mm_castsi128_ps(_mm_set1_epi32(-1))
                          : beam.IsCone() ? notAhead
                                          : zero;
-    const auto   above = [&](__m128 v) {
+    const auto above = [&](__m128 v) {
         return _mm_or_ps(_mm_cmpgt_ps(v, width), _mm_and_ps(meets, _mm_cmpge_ps(v, zero)));
     };
     __m128i beyond = bit(_mm_cmplt_ps(p.x, opposite), LEFT);
@@ -101,10 +101,10 @@ __m128i Beyonds(const Beam & beam, const Lanes & p, f32 farthest) {
 void MoveVertices(const GrMatrix & matrix, const u8 * vertices, u32 stride, u32 first, u32 count,
                   const Beam & beam, f32 farthest) {
     Scratch & scratch = GetScratch();
-    f32 *     x = scratch.x.Data() + first;
-    f32 *     y = scratch.y.Data() + first;
-    f32 *     z = scratch.z.Data() + first;
-    u8 *      beyond = scratch.beyond.Data() + first;
+    f32 * x = scratch.x.Data() + first;
+    f32 * y = scratch.y.Data() + first;
+    f32 * z = scratch.z.Data() + first;
+    u8 * beyond = scratch.beyond.Data() + first;
     for (u32 i = 0; i < count; i += LANES, vertices += LANES * stride) {
         // The last vertices go through a copy: a load of four floats would read past them.
         f32 last[LANES][4] = {};
@@ -125,7 +125,7 @@ void MoveVertices(const GrMatrix & matrix, const u8 * vertices, u32 stride, u32 
 // False: all vertices lie beyond one side.
 bool ShareBeyonds(u32 vertexCount) {
     Scratch & scratch = GetScratch();
-    u8 *      beyond = scratch.beyond.Data();
+    u8 * beyond = scratch.beyond.Data();
     std::memset(beyond + vertexCount, 0xFF, scratch.beyond.Count() - vertexCount);
     scratch.shared.SetCount(scratch.beyond.Count() / BLOCK);
     u64 ofAll = ~u64{0};
@@ -150,13 +150,13 @@ GrMatrix BeamSpace(const Coord3f & origin, const Coord3f & direction) {
 bool MoveIntoBeam(const GrGeosetData & data, const GrMatrix * placements, bool isOneForAll,
                   const Coord3f & origin, const Coord3f & direction, const Beam & beam, f32 farthest) {
     const GrMatrix space = BeamSpace(origin, direction);
-    Scratch &      scratch = GetScratch();
-    const u32      room = (data.vertexCount + LANES + BLOCK - 1) / BLOCK * BLOCK;
+    Scratch & scratch = GetScratch();
+    const u32 room = (data.vertexCount + LANES + BLOCK - 1) / BLOCK * BLOCK;
     for (TArray<f32> * axis : {&scratch.x, &scratch.y, &scratch.z}) axis->SetCount(room);
     scratch.beyond.SetCount(room);
     u32 done = 0;
     for (u32 group = 0; group < data.GroupCount() && done < data.vertexCount; ++group) {
-        const u32      count = std::min(data.groupVertexCounts[group], data.vertexCount - done);
+        const u32 count = std::min(data.groupVertexCounts[group], data.vertexCount - done);
         const GrMatrix matrix = GrMatrixMultiply(space, placements[isOneForAll ? 0 : group]);
         MoveVertices(matrix, data.vertices.Data() + usize{done} * data.stride, data.stride, done, count, beam,
                      farthest);
@@ -179,10 +179,10 @@ bool FacesOrigin(const Coord3f & a, const Coord3f & b, const Coord3f & c) {
 
 void RayTriangle(const Coord3f & a, const Coord3f & b, const Coord3f & c, f32 * distance) {
     if (!IsInside(a, b, c, 0, 0)) return;
-    const f32     nearest = std::min({a.z, b.z, c.z});
+    const f32 nearest = std::min({a.z, b.z, c.z});
     const Coord3f cross = MathVecCross(c - b, a - b);
     const Coord3f normal = cross * MathFastRecipSqrt(MathDot3(cross, cross));
-    f32           depth = nearest;
+    f32 depth = nearest;
     if (normal.z != 0)
         depth = std::min(std::max(MathDot3(normal, a) / normal.z, nearest), std::max({a.z, b.z, c.z}));
     if (depth < *distance) *distance = depth;  // a triangle without a surface has no depth: NaN is not less
@@ -203,11 +203,11 @@ void BeamEdge(const Beam & beam, const Coord3f & start, const Coord3f & edge, f3
         if (c <= 0) *distance = std::min(*distance, start.z + std::min(edge.z, 0.0f));
         return;
     }
-    const f64  first = a == 0 ? 2 * c / ((b > 0 ? -root : root) - b) : (-b - root) / (2 * a);
-    const f64  second = a == 0 ? first : (root - b) / (2 * a);
-    const f64  low = std::min(first, second), high = std::max(first, second);
+    const f64 first = a == 0 ? 2 * c / ((b > 0 ? -root : root) - b) : (-b - root) / (2 * a);
+    const f64 second = a == 0 ? first : (root - b) / (2 * a);
+    const f64 low = std::min(first, second), high = std::max(first, second);
     const bool hasLow = low >= 0 && low <= 1, hasHigh = high >= 0 && high <= 1;
-    f64        at;
+    f64 at;
     if (hasLow && hasHigh)
         at = edge.z > 0 ? low : high;
     else if (hasLow)
@@ -226,7 +226,7 @@ bool BeamPlane(const Beam & beam, const Plane3f & plane, Coord2f * at, f32 * dep
     *at = {0, 0};
     *depth = -plane.d / n.z;
     if (n.x == 0 && n.y == 0) return true;
-    const f32     tilt = std::sqrt(n.x * n.x + n.y * n.y);
+    const f32 tilt = std::sqrt(n.x * n.x + n.y * n.y);
     const Coord2f toward = {-n.x / tilt, -n.y / tilt};
     if (beam.IsCone()) {
         const f32 rise = tilt / n.z;
@@ -255,7 +255,7 @@ void BeamTriangle(const Beam & beam, const Coord3f & a, const Coord3f & b, const
     const Coord3f cross = MathVecCross(c - b, a - b);
     if (MathDot3(cross, cross) == 0) return;  // no surface
     Coord2f at;
-    f32     depth;
+    f32 depth;
     if (BeamPlane(beam, MathPlaneFromPoints(a, b, c), &at, &depth)) {
         if (depth >= *distance) return;
         if (IsInside(a, b, c, at.x, at.y)) {
@@ -279,8 +279,8 @@ bool AreBeyond(const Scratch & scratch, u32 first, u32 last) {
 template <class F>
 void ForTrianglesInBeam(const GrGeosetData & data, const F & visit) {
     const Scratch & scratch = GetScratch();
-    const u8 *      beyond = scratch.beyond.Data();
-    const u16 *     indices = data.indices.Data();
+    const u8 * beyond = scratch.beyond.Data();
+    const u16 * indices = data.indices.Data();
     for (const GrGeosetData::Run & run : data.runs) {
         const u32 end = std::min(run.firstIndex + GrGeosetData::RUN_INDICES, data.indices.Count());
         if (AreBeyond(scratch, run.lowest, run.highest)) continue;
@@ -337,7 +337,7 @@ void GrGeosetCollectTriangles(HGrGeoset handle, const Coord3f & origin, const Co
     const GrGeoset * geoset = GrIdDeref<GrGeoset>(handle);
     if (!geoset) return;
     const GrGeosetData & data = geoset->Data();
-    const Beam           beam = {0, radius};
+    const Beam beam = {0, radius};
     if (!MoveIntoBeam(data, &GrTransformGetMatrix(GR_TRANSFORM_MODEL), true, origin, direction, beam,
                       INFINITE))
         return;

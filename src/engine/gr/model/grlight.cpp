@@ -9,12 +9,12 @@
 static constexpr f32 UNATTENUATING = std::numeric_limits<f32>::infinity();
 
 struct GrLightValues {  // what the device is told
-    u32        type;
+    u32 type;
     GrColorBgr color;
     GrColorBgr secondary = {};
-    Coord3f    place = {};  // direction or position
-    f32        nearDistance = UNATTENUATING;
-    f32        farDistance = UNATTENUATING;
+    Coord3f place = {};  // direction or position
+    f32 nearDistance = UNATTENUATING;
+    f32 farDistance = UNATTENUATING;
 };
 
 class GrLight : public CHandleObject {
@@ -29,15 +29,15 @@ public:
     void Changed();  // the device must hear of it again
     void Place();    // where the zone finds it
 
-    GrLightValues  values;
-    bool           isEnabled = true;
-    u32            slot = 0;  // the last one it had
-    TLink          link;      // of the zone's list
-    PartitionEntry entry;     // ... or of its grid
+    GrLightValues values;
+    bool isEnabled = true;
+    u32 slot = 0;          // the last one it had
+    TLink link;            // of the zone's list
+    PartitionEntry entry;  // ... or of its grid
 
 private:
     GrLightZone * m_zone;
-    bool          m_isOfZone;  // belongs to the zone, and so does not hold it
+    bool m_isOfZone;  // belongs to the zone, and so does not hold it
 };
 
 class GrLightZone : public CHandleObject {
@@ -58,11 +58,11 @@ public:
                             [&](PartitionEntry * entry) { visit(PartitionOwner(entry, &GrLight::entry)); });
     }
 
-    u32                            flags;
-    u32                            tilesPerCell = 0;
+    u32 flags;
+    u32 tilesPerCell = 0;
     TList<GrLight, &GrLight::link> lights;  // enabled and not on the grid: directional ones first
-    Partition                      partition;
-    TArray<GrLight *>              own;  // copies that came with a clone
+    Partition partition;
+    TArray<GrLight *> own;  // copies that came with a clone
 };
 
 static GrLightZone * s_default;  // stays once it is there
@@ -72,20 +72,20 @@ static GrLightZone * s_current;
 
 struct GrLightSlot {
     GrLight * owner = nullptr;
-    TLink     link;
+    TLink link;
 };
 
 struct GrLightSlots {
-    GrLightSlot                            slot[GR_LIGHT_SLOTS];
+    GrLightSlot slot[GR_LIGHT_SLOTS];
     TList<GrLightSlot, &GrLightSlot::link> byUse;  // longest unused first
-    const GrDevice *                       device = nullptr;
+    const GrDevice * device = nullptr;
 
     GrLightSlots() {
         for (GrLightSlot & each : slot) byUse.LinkTail(&each);
     }
 };
 static GrLightSlots s_slots;
-static u32          s_mostLights;  // of one thing, since the last end of frame
+static u32 s_mostLights;  // of one thing, since the last end of frame
 
 void GrLightResetSlots() {
     for (GrLightSlot & slot : s_slots.slot) slot.owner = nullptr;
@@ -131,7 +131,7 @@ static bool Reaches(const GrLight & light, const GrBound & bound) {
 
 static bool GatherZone(GrDevice * device, GrLightZone * zone, const GrBound & bound, u32 * mask,
                        u32 * usedSlots) {
-    bool       isComplete = true;
+    bool isComplete = true;
     const auto take = [&](GrLight * light) {
         if (!isComplete || !Reaches(*light, bound)) return;
         const u32 slot = TakeSlot(device, light, *usedSlots);
@@ -142,8 +142,8 @@ static bool GatherZone(GrDevice * device, GrLightZone * zone, const GrBound & bo
     for (GrLight * light : zone->lights) take(light);
     if (zone->HasPartition() && isComplete) {
         const Coord3f & center = bound.center;
-        const f32       radius = bound.sphereRadius;
-        const Rect2f    square = {center.x - radius, center.y - radius, center.x + radius, center.y + radius};
+        const f32 radius = bound.sphereRadius;
+        const Rect2f square = {center.x - radius, center.y - radius, center.x + radius, center.y + radius};
         PartitionQueryCells(zone->partition, PartitionGetCellRect(zone->partition, square),
                             [&](PartitionEntry * entry) { take(PartitionOwner(entry, &GrLight::entry)); });
     }
@@ -201,7 +201,7 @@ void GrLight::Place() {
 }
 
 static GrColorBgr ToColor(u32 color, f32 intensity) {
-    const f32  scale = intensity / 255;
+    const f32 scale = intensity / 255;
     const auto channel = [&](u32 shift) { return static_cast<f32>(color >> shift & 0xFF) * scale; };
     return {channel(0), channel(8), channel(16)};
 }

@@ -26,9 +26,9 @@ void GrLightEnable(HGrLight light);
 void GrLightDisable(HGrLight light);
 
 constexpr u32 GR_LIGHT_ZONE_EXCLUSIVE = 1;  // its models do not get the default zone's lights
-HGrLightZone  GrLightZoneCreate(u32 flags);
-void          GrLightZoneSetCurrent(HGrLightZone zone);
-void          GrLightZoneResetCurrent();  // to the default one
+HGrLightZone GrLightZoneCreate(u32 flags);
+void GrLightZoneSetCurrent(HGrLightZone zone);
+void GrLightZoneResetCurrent();  // to the default one
 // Lays the grid, or lays it anew. Null: of the default zone.
 void GrLightZoneSetPartition(HGrLightZone zone, const Rect2f & rect, u32 tilesPerCell);
 
@@ -40,8 +40,8 @@ class GrLightZone;
 GrLightZone * GrLightZoneOfHandle(HGrLightZone zone);      // null is reported
 GrLightZone * GrLightZoneGetCurrent();                     // or null
 GrLightZone * GrLightZoneClone(const GrLightZone & zone);  // with copies of its lights
-void          GrLightZoneAddRef(GrLightZone * zone);       // both ignore null
-void          GrLightZoneRelease(GrLightZone * zone);
+void GrLightZoneAddRef(GrLightZone * zone);                // both ignore null
+void GrLightZoneRelease(GrLightZone * zone);
 
 // Finds slots for the lights that reach a thing. mask: the slots of its lights; usedSlots: those of all
 // things since it was empty, which keep theirs. False: there were not enough.

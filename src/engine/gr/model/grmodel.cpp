@@ -64,7 +64,7 @@ GrModel::GrModel(const GrModel & source)
                                       source.m_texTransforms[set].Count());
     for (u32 i = 0; i < m_submodelCount; ++i) {
         const GrSubmodel & from = source.m_submodels[i];
-        GrSubmodel &       to = m_submodels[i];
+        GrSubmodel & to = m_submodels[i];
         to.model = this;
         to.index = i;
         to.isVisible = from.isVisible;
@@ -163,7 +163,7 @@ void GrModel::AddToRender(GrDevice * device, u32 shaderLevel, u32 groupMask, u32
     if (!VERIFY(state)) return;  // never bound to a camera
     Combined();
     const GrFrustum frustum = state->Frustum();
-    const bool      wantsLast = drawFlags & GR_DRAW_LAST_SORT;
+    const bool wantsLast = drawFlags & GR_DRAW_LAST_SORT;
     for (GrSubmodel * submodel = m_submodels.get(); submodel != m_submodels.get() + m_submodelCount;
          ++submodel) {
         if (!submodel->isVisible) continue;
@@ -227,7 +227,7 @@ HGrModel GrModelCreate(u32 count, const HGrGeoset * geosets, const HGrMaterial *
 }
 
 static void FillHeights(const GrGeoset & geoset, f32 ground, void * vertices, GrFvf fvf, u32 set) {
-    u8 *      at = static_cast<u8 *>(vertices);
+    u8 * at = static_cast<u8 *>(vertices);
     const u32 stride = GrFvfGetStride(fvf), place = GrFvfTexCoordOffset(fvf, set);
     for (u32 i = 0; i < geoset.Data().vertexTotal; ++i, at += stride)
         MemStore(at + place, Coord2f{ground - MemLoad<Coord3f>(at).z, 0});
@@ -250,9 +250,9 @@ HGrModel GrModelCreateCombined(u32 count, const GrModelPart * parts, HGrMaterial
     GrMaterial * material = GrMaterialOfHandle(materialHandle);
     if (!material || !VERIFY(parts)) return nullptr;
     TArray<const GrGeoset *> geosets;
-    u64                      vertexCount = 0;
-    u64                      indexCount = 0;
-    u32                      partSets = 0;
+    u64 vertexCount = 0;
+    u64 indexCount = 0;
+    u32 partSets = 0;
     for (u32 i = 0; i < count; ++i) {
         const auto * geoset = GrIdDeref<GrGeoset>(parts[i].geoset);
         if (!geoset || !VERIFY(geoset->Data().GroupCount() <= 1)) return nullptr;
@@ -265,10 +265,10 @@ HGrModel GrModelCreateCombined(u32 count, const GrModelPart * parts, HGrMaterial
 
     const u32 modeSets = texSetModes ? MathHighBitPos(texSetModes) / 4 + 1 : 0;
     // Nobody knows yet what a material wants whose file is still to come: the parts keep all they have.
-    const u32   materialSets = material->Resolve(true) ? material->Shader().TexArrayRange() : partSets;
+    const u32 materialSets = material->Resolve(true) ? material->Shader().TexArrayRange() : partSets;
     const GrFvf fvf = GrFvfFromCounts(true, std::max(materialSets, modeSets), 1);
-    const u32   stride = GrFvfGetStride(fvf);
-    TArray<u8>  vertices;
+    const u32 stride = GrFvfGetStride(fvf);
+    TArray<u8> vertices;
     TArray<u16> indices;
     vertices.SetCountZero(static_cast<u32>(vertexCount) * stride);
     indices.SetCount(static_cast<u32>(indexCount));
@@ -276,16 +276,16 @@ HGrModel GrModelCreateCombined(u32 count, const GrModelPart * parts, HGrMaterial
     u32 indexBase = 0;
     for (u32 i = 0; i < count; ++i) {
         const GrMatrix world = GrMatrixFromRows(parts[i].world);
-        u8 * const     start = vertices.Data() + usize{vertexBase} * stride;
+        u8 * const start = vertices.Data() + usize{vertexBase} * stride;
         geosets[i]->Append(vertices.Data(), fvf, indices.Data(), &vertexBase, &indexBase, &world,
                            GrMatrixFromTexAxes(parts[i].textureU, parts[i].textureV));
         FillMissingTexCoords(*geosets[i], world, texSetModes, start, fvf);
     }
     GrGeosetDesc desc = {vertexBase, fvf, vertices.Detach(), indexBase, indices.Detach()};
-    GrGeoset *   combined = GrGeoset::Create(desc, GR_GEOSET_OWN_INDICES | GR_GEOSET_OWN_VERTICES);
+    GrGeoset * combined = GrGeoset::Create(desc, GR_GEOSET_OWN_INDICES | GR_GEOSET_OWN_VERTICES);
     if (!combined) return nullptr;
     GrRef<GrIdObject> held(combined);
-    GrIdObject *      geometry = combined;
+    GrIdObject * geometry = combined;
     return GrModelMakeHandle(new GrModel(1, &geometry, &material, nullptr, nullptr));
 }
 
@@ -342,7 +342,7 @@ static void ForSubmodels(HGrModel handle, const F & change) {
 
 template <class F>
 static void ForSubmodel(HGrModel handle, u32 index, const F & change) {
-    GrModel *    model = GrModelOfHandle(handle);
+    GrModel * model = GrModelOfHandle(handle);
     GrSubmodel * submodel = model ? model->Submodel(index) : nullptr;
     if (submodel) change(*submodel);
 }
@@ -376,13 +376,13 @@ void GrModelSetSubmodelMaterial(HGrModel model, u32 index, HGrMaterial handle) {
 }
 
 void GrModelSetSubmodelGeoset(HGrModel handle, u32 index, HGrGeoset geoset) {
-    GrModel *    model = GrModelOfHandle(handle);
+    GrModel * model = GrModelOfHandle(handle);
     GrIdObject * geometry = GeometryOfHandle(geoset);
     if (model && geometry) model->SetGeometry(index, 1, &geometry);
 }
 void GrModelSetGeosets(HGrModel handle, u32 count, const HGrGeoset * geosets) {
     if (!VERIFY(count) || !VERIFY(geosets)) return;
-    GrModel *            model = GrModelOfHandle(handle);
+    GrModel * model = GrModelOfHandle(handle);
     TArray<GrIdObject *> geometry;
     for (u32 i = 0; i < count; ++i) {
         geometry.Add(GeometryOfHandle(geosets[i]));
@@ -394,7 +394,7 @@ void GrModelSetGeosets(HGrModel handle, u32 count, const HGrGeoset * geosets) {
 void GrModelSetSubmodelConstant(HGrModel model, u32 index, u32 constant, const GrFloat4 & value) {
     ForSubmodel(model, index, [&](GrSubmodel & submodel) {
         TArray<DdiConstant> & all = submodel.constants;
-        u32                   place;
+        u32 place;
         if (!ArrayFindSorted(all, &DdiConstant::index, constant, &place)) all.Insert(place, {constant, {}});
         MemCopy(all[place].value, value.v, sizeof(value.v));
     });
@@ -429,7 +429,7 @@ void GrModelsReleaseCached(u32 count, const HGrModel * models) {
 bool GrModelIntersectRay(HGrModel handle, const Coord3f & origin, const Coord3f & direction, f32 slope,
                          f32 * distance, u32 flags) {
     static constexpr f32 TOLERANCE = 0.02f;
-    GrModel *            model = GrModelOfHandle(handle);
+    GrModel * model = GrModelOfHandle(handle);
     if (!model) return false;
     if (std::fabs(MathLengthSq3(direction) - 1) > TOLERANCE) {
         LogMsg(LOG_ERROR, "(%g, %g, %g) magnitude %g", f64{direction.x}, f64{direction.y}, f64{direction.z},
@@ -437,7 +437,7 @@ bool GrModelIntersectRay(HGrModel handle, const Coord3f & origin, const Coord3f 
         VERIFY(!"Invalid unit vector");
     }
     const GrCombiner & combined = model->Combined();
-    bool               isHit = false;
+    bool isHit = false;
     for (u32 i = model->SubmodelCount(); i--;) {
         const GrSubmodel & submodel = *model->Submodel(i);
         if (!submodel.isVisible || !submodel.geoset) continue;
@@ -451,7 +451,7 @@ bool GrModelIntersectRay(HGrModel handle, const Coord3f & origin, const Coord3f 
 }
 
 GrModelsExtent GrModelsGetExtent(u32 count, const HGrModel * models, const Coord2f & center) {
-    constexpr f32  infinity = std::numeric_limits<f32>::infinity();
+    constexpr f32 infinity = std::numeric_limits<f32>::infinity();
     GrModelsExtent extent = {0, infinity, -infinity};
     ForModels(count, models, [&](GrModel & model) {
         for (const GrSphere & sphere : model.Combined().Spheres()) {

@@ -16,8 +16,8 @@
 #include "engine/gr/grtypes.h"
 
 // visible, colors (ARGB): null for all visible and white.
-HGrModel        GrModelCreate(u32 count, const HGrGeoset * geosets, const HGrMaterial * materials,
-                              const bool * visible = nullptr, const u32 * colors = nullptr);
+HGrModel GrModelCreate(u32 count, const HGrGeoset * geosets, const HGrMaterial * materials,
+                       const bool * visible = nullptr, const u32 * colors = nullptr);
 inline HGrModel GrModelCreate(HGrGeoset geoset, HGrMaterial material) {
     return GrModelCreate(1, &geoset, &material);
 }
@@ -25,9 +25,9 @@ inline HGrModel GrModelCreate(HGrGeoset geoset, HGrMaterial material) {
 // Many small sets become one, each put in its place: one draw in place of many.
 struct GrModelPart {
     HGrGeoset geoset;  // with one group
-    f32       world[3][4];
-    Coord3f   textureU;  // factors of u and v, then the offset
-    Coord3f   textureV;
+    f32 world[3][4];
+    Coord3f textureU;  // factors of u and v, then the offset
+    Coord3f textureV;
 };
 enum : u32 {  // what fills a texture set that a part lacks; four bits a set, from the lowest
     GR_COMBINE_TEXCOORDS_KEEP,

@@ -23,7 +23,7 @@ const GrMatrix * DdiGetGroupMatrixArray(u32 model, u32 submodel) {
 // The device reads each array before it asks for the next one of the same kind.
 const GrMatrix3x4 * DdiGetGroupMatrices3x4(u32 model, u32 submodel, u32 * count) {
     static TArray<GrMatrix3x4> s_out;
-    const GrMatrix *           matrices = GroupMatrices(model, submodel, count);
+    const GrMatrix * matrices = GroupMatrices(model, submodel, count);
     s_out.SetCount(*count);
     for (u32 i = 0; i < *count; ++i) MemCopy(s_out[i].m, matrices[i].m, sizeof(matrices[i].m));
     return s_out.Data();
@@ -31,7 +31,7 @@ const GrMatrix3x4 * DdiGetGroupMatrices3x4(u32 model, u32 submodel, u32 * count)
 
 const GrMatrix4x4 * DdiGetGroupMatrices4x4(u32 model, u32 submodel, u32 * count) {
     static TArray<GrMatrix4x4> s_out;
-    const GrMatrix *           matrices = GroupMatrices(model, submodel, count);
+    const GrMatrix * matrices = GroupMatrices(model, submodel, count);
     s_out.SetCount(*count);
     for (u32 i = 0; i < *count; ++i) s_out[i] = GrMatrixToRowVectors(matrices[i]);
     return s_out.Data();
@@ -39,9 +39,9 @@ const GrMatrix4x4 * DdiGetGroupMatrices4x4(u32 model, u32 submodel, u32 * count)
 
 const GrFloat4 * DdiGetGroupDepthRows(u32 stateId, u32 model, u32 submodel) {
     static TArray<GrFloat4> s_out;
-    const auto *            state = GrIdDerefId<GrTransformState>(stateId);
-    u32                     count;
-    const GrMatrix *        matrices = GroupMatrices(model, submodel, &count);
+    const auto * state = GrIdDerefId<GrTransformState>(stateId);
+    u32 count;
+    const GrMatrix * matrices = GroupMatrices(model, submodel, &count);
     if (!state) return nullptr;
     // The camera's third row gives the depth of what the view has placed before the eye.
     const GrMatrix toDepth = GrMatrixMultiply(state->Camera(), state->View());
@@ -60,7 +60,7 @@ static void ForTexTransforms(u32 id, u32 set, u32 count, const u32 * indices, co
     for (u32 i = 0; model && i < count; ++i) {
         if (indices[i] == DDI_INVALID_ID) continue;
         const TArray<GrMatrix> & transforms = model->TexTransforms(set);
-        const u32                index = indices[i] & 0xFF;
+        const u32 index = indices[i] & 0xFF;
         write(i, VERIFY(index < transforms.Count()) ? transforms[index] : GR_MATRIX_IDENTITY);
     }
 }

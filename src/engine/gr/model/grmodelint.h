@@ -17,37 +17,37 @@ enum : u32 {  // sets of texture transforms
 
 struct GrSubmodel {
     // What sorting and drawing read, copied from the material so that nobody needs to visit it
-    u32     sortOrder = 0;
-    f32     depth = 0;  // of the last time it was seen
-    u32     shaderId = DDI_INVALID_ID;
-    u32     collageId = DDI_INVALID_ID;
-    u32     shaderFlags = 0;
-    u32     materialFlags = 0;
-    u32     color = 0xFFFFFFFF;
-    u32     lightMask = 0;  // slots of its lights, in the batch that it is drawn in
-    u32     index = 0;
-    bool    isVisible = true;
-    bool    isResolved = false;  // the copies are final
-    GrBound bound = {};          // in the world
+    u32 sortOrder = 0;
+    f32 depth = 0;  // of the last time it was seen
+    u32 shaderId = DDI_INVALID_ID;
+    u32 collageId = DDI_INVALID_ID;
+    u32 shaderFlags = 0;
+    u32 materialFlags = 0;
+    u32 color = 0xFFFFFFFF;
+    u32 lightMask = 0;  // slots of its lights, in the batch that it is drawn in
+    u32 index = 0;
+    bool isVisible = true;
+    bool isResolved = false;  // the copies are final
+    GrBound bound = {};       // in the world
 
-    GrModel *                model = nullptr;
-    GrRef<GrMaterial>        material;
-    GrRef<GrGeoset>          geoset;     // either this
-    GrRef<GrDynamicGeometry> dynaset;    // ... or this
-    TArray<DdiConstant>      constants;  // by index
+    GrModel * model = nullptr;
+    GrRef<GrMaterial> material;
+    GrRef<GrGeoset> geoset;            // either this
+    GrRef<GrDynamicGeometry> dynaset;  // ... or this
+    TArray<DdiConstant> constants;     // by index
 
     void SetGeometry(GrIdObject * geometry);
     void SetMaterial(GrMaterial * newMaterial);
     void CopyMaterial(bool wait);  // for its file
-    u32  TriangleCount() const;
-    u32  VertexCount() const { return dynaset ? dynaset->GetVertexCount() : geoset->Data().vertexCount; }
+    u32 TriangleCount() const;
+    u32 VertexCount() const { return dynaset ? dynaset->GetVertexCount() : geoset->Data().vertexCount; }
 };
 
 struct GrDrawable {  // a submodel that is seen, with what sorting needs close at hand
-    f32          depth;
-    u32          shader;
-    u32          collage;
-    u32          state;
+    f32 depth;
+    u32 shader;
+    u32 collage;
+    u32 state;
     GrSubmodel * submodel;
 };
 
@@ -62,7 +62,7 @@ public:
     GrModel(const GrModel & source);
     ~GrModel() override;
 
-    u32          SubmodelCount() const { return m_submodelCount; }
+    u32 SubmodelCount() const { return m_submodelCount; }
     GrSubmodel * Submodel(u32 index) {
         return VERIFY(index < m_submodelCount) ? &m_submodels[index] : nullptr;
     }
@@ -72,7 +72,7 @@ public:
     void CaptureTransform();
     void SetLightZone(GrLightZone * zone);
 
-    const GrCombiner &       Combined();  // up to date
+    const GrCombiner & Combined();  // up to date
     const TArray<GrMatrix> & TexTransforms(u32 set) const { return m_texTransforms[set]; }
 
     // Draws wait for it: only what the device may see change does.
@@ -82,13 +82,13 @@ public:
                      TArray<GrDrawable> * groups);
     void EndRender();
 
-    u32                     tag = 0;
-    u32                     renderGroup = 0;
-    u32                     cachedCount = 0;
-    GrCombiner              combiner;
+    u32 tag = 0;
+    u32 renderGroup = 0;
+    u32 cachedCount = 0;
+    GrCombiner combiner;
     GrRef<GrTransformState> state;
-    GrLightZone *           lightZone = nullptr;
-    GrLightZone *           privateLights = nullptr;
+    GrLightZone * lightZone = nullptr;
+    GrLightZone * privateLights = nullptr;
 
 private:
     void BuildCombiner();
@@ -96,20 +96,20 @@ private:
     bool CompleteMaterial(GrSubmodel * submodel);
 
     std::unique_ptr<GrSubmodel[]> m_submodels;
-    u32                           m_submodelCount;
-    u32                           m_renderRefCount = 0;
-    TArray<GrMatrix>              m_texTransforms[GR_TEX_TRANSFORM_SETS];
+    u32 m_submodelCount;
+    u32 m_renderRefCount = 0;
+    TArray<GrMatrix> m_texTransforms[GR_TEX_TRANSFORM_SETS];
 };
 
 inline GrModel * GrModelOfHandle(HGrModel handle) { return GrIdDeref<GrModel>(handle); }
-HGrModel         GrModelMakeHandle(GrModel * model);
+HGrModel GrModelMakeHandle(GrModel * model);
 
 void GrModelsReleaseRender(GrDevice * device);  // the sub-frame is sent
 
-u32                 DdiModelGetTag(u32 model);
+u32 DdiModelGetTag(u32 model);
 const GrMatrix3x4 * DdiGetGroupMatrices3x4(u32 model, u32 submodel, u32 * count);
-const GrFloat4 *    DdiGetGroupDepthRows(u32 state, u32 model, u32 submodel);
-const GrMatrix *    DdiGetGroupMatrixArray(u32 model, u32 submodel);
+const GrFloat4 * DdiGetGroupDepthRows(u32 state, u32 model, u32 submodel);
+const GrMatrix * DdiGetGroupMatrixArray(u32 model, u32 submodel);
 const GrMatrix4x4 * DdiGetGroupMatrices4x4(u32 model, u32 submodel, u32 * count);
-const GrFloat4 *    DdiGetTexTransforms2x2(u32 model, u32 count, const u32 * indices);
+const GrFloat4 * DdiGetTexTransforms2x2(u32 model, u32 count, const u32 * indices);
 const GrMatrix4x4 * DdiGetTexTransformMatrices(u32 model, u32 count, const u32 * indices, const u32 * full);

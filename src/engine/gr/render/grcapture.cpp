@@ -4,7 +4,7 @@
 
 struct Capture {
     void * bits;
-    bool   isTaken;  // a lost device takes none, and says nothing
+    bool isTaken;  // a lost device takes none, and says nothing
 };
 
 static void ConvertCapture(void * dest, u32 destFormat, const Coord2u & destDims, const void * sourceBits,
@@ -16,8 +16,8 @@ static void ConvertCapture(void * dest, u32 destFormat, const Coord2u & destDims
         MemZero(taken->bits, usize{destPitch} * destDims.y);
         return;
     }
-    u8 *          pixels = static_cast<u8 *>(taken->bits);
-    const u8 *    source = static_cast<const u8 *>(sourceBits);
+    u8 * pixels = static_cast<u8 *>(taken->bits);
+    const u8 * source = static_cast<const u8 *>(sourceBits);
     const Coord2u dims = {std::min(destDims.x, sourceDims.x), std::min(destDims.y, sourceDims.y)};
     ImgBlt({&pixels, nullptr, destFormat, &destPitch}, {&source, nullptr, sourceFormat, &sourcePitch}, dims,
            1, 0);
@@ -31,7 +31,7 @@ bool GrDeviceCaptureFrame(HGrDevice handle, u32 format, const Coord2u & dims, vo
     if (!device) return false;
     if (device->m_inSubFrame) GrDeviceCloseSubFrame(device);
     Capture taken = {bits, false};
-    auto *  capture = GrDeviceAllocCommand<DdiCmdCaptureFrame>(device);
+    auto * capture = GrDeviceAllocCommand<DdiCmdCaptureFrame>(device);
     capture->proc = ConvertCapture;
     capture->destBits = &taken;
     capture->destFormat = format;

@@ -14,7 +14,7 @@
 static constexpr u32 DEFAULT_SHADER_LEVEL = 3;
 
 static GrDevice * s_default;
-static u32        s_deviceCount;
+static u32 s_deviceCount;
 
 GrDevice * GrDeviceDefault() { return s_default; }
 
@@ -77,8 +77,8 @@ bool GrDeviceCloseSubFrame(GrDevice * device) {
 static f32 SmoothFrameTime(f32 seconds) {
     static constexpr f32 LONG_FRAME = 0.25f;
     static constexpr f32 SHARE = 0.125f;
-    static f32           s_average;
-    static f32           s_carry;
+    static f32 s_average;
+    static f32 s_carry;
     if (!(seconds < LONG_FRAME)) return seconds + std::exchange(s_carry, 0.0f);
     s_average += (seconds - s_average) * SHARE;
     const f32 smooth = s_average + s_carry * SHARE;
@@ -117,7 +117,7 @@ void GrDeviceEndFrame(HGrDevice handle) {
 static u32 ChooseInterface() {
     static constexpr u32 CAPS_REFERENCE = 0x40000;  // a software stand-in for tests of drivers
     static constexpr u32 order[] = {GR_INTERFACE_STUB, GR_INTERFACE_DX9};
-    static u32           s_chosen;
+    static u32 s_chosen;
     for (u32 i = 0; !s_chosen && i < ArrayLength(order); ++i) {
         u32 caps = 0;
         if (GrDeviceGetAdapter(order[i], 0, 0, nullptr, &caps, nullptr) && !(caps & CAPS_REFERENCE))
@@ -129,7 +129,7 @@ static u32 ChooseInterface() {
 
 static GrPerfGraph * CreateFrameTimeGraph() {
     static const char16_t * const names[] = {u"Time", u"Smooth time"};
-    static constexpr u32          colors[] = {0xFF4040FF, 0xFFFFFF00};
+    static constexpr u32 colors[] = {0xFF4040FF, 0xFFFFFF00};
     return IGrPerfGraphCreate({u"Frame Time (ms)", 2, names, colors, 0, 100, 0, nullptr});
 }
 
@@ -157,7 +157,7 @@ GrDevice::~GrDevice() {
 HGrDevice GrDeviceCreate(u32 interfaceId, u32 adapter, HGrDevice sourceHandle) {
     VERIFY(PropIsInteractive());
     const GrDevice * source = sourceHandle ? GrIdDeref<GrDevice>(sourceHandle) : nullptr;
-    GrRef<GrDevice>  device(new GrDevice(interfaceId ? interfaceId : ChooseInterface()));
+    GrRef<GrDevice> device(new GrDevice(interfaceId ? interfaceId : ChooseInterface()));
     if (source) {
         MemCopy(device->m_metrics, source->m_metrics, sizeof(source->m_metrics));
         MemCopy(device->m_valid, source->m_valid, sizeof(source->m_valid));
@@ -177,8 +177,8 @@ void GrDeviceSetDefault(HGrDevice handle) {
 }
 
 bool GrDeviceIsCreated() { return s_default; }
-u32  IGrDeviceGetCount() { return s_deviceCount; }
-u32  GrDeviceGetDefaultId() { return s_default ? s_default->Id() : DDI_INVALID_ID; }
+u32 IGrDeviceGetCount() { return s_deviceCount; }
+u32 GrDeviceGetDefaultId() { return s_default ? s_default->Id() : DDI_INVALID_ID; }
 
 u32 GrDeviceGetInterface(HGrDevice handle) {
     const GrDevice * device = GrDeviceOfHandle(handle);
@@ -278,7 +278,7 @@ static GrDevice * UpToDate(GrDevice * device) {
 
 u32 GrDeviceGetMetric(HGrDevice handle, u32 metric) {
     const GrDevice * device = VERIFY(metric < GR_METRICS) ? UpToDate(GrDeviceOfHandle(handle)) : nullptr;
-    u32              value = 0;
+    u32 value = 0;
     if (device) device->GetMetric(device->m_mode, metric, &value);
     return value;
 }
@@ -286,7 +286,7 @@ u32 GrDeviceGetMetric(HGrDevice handle, u32 metric) {
 u32 GrDeviceGetParam(HGrDevice handle, u32 mode, u32 metric) {
     if (!VERIFY(mode < GR_MODES) || !VERIFY(metric < GR_METRICS)) return 0;
     const GrDevice * device = UpToDate(GrDeviceOfHandle(handle));
-    u32              value = 0;
+    u32 value = 0;
     if (device) device->GetMetric(mode, metric, &value);
     return value;
 }
@@ -310,7 +310,7 @@ void GrDeviceSetMode(HGrDevice handle, u32 mode) {
 
 u32 GrDeviceGetShaderLevel(u32 id) {
     const GrDevice * device = GrDeviceOfId(id);
-    u32              level = DEFAULT_SHADER_LEVEL;
+    u32 level = DEFAULT_SHADER_LEVEL;
     if (device) device->GetMetric(device->m_mode, GR_METRIC_SHADER_LEVEL, &level);
     return level;
 }
@@ -386,8 +386,8 @@ void GrDeviceClear(HGrDevice handle, u32 flags, u32 color) {
     if (!device) return;
     GrDeviceBeginSubFrame(device);
     static constexpr u32 DEBUG_COLOR = 0x80;
-    const bool           isForced = device->ClearsAlways();
-    auto *               clear = GrDeviceAllocCommand<DdiCmdClear>(device);
+    const bool isForced = device->ClearsAlways();
+    auto * clear = GrDeviceAllocCommand<DdiCmdClear>(device);
     clear->flags = isForced ? flags | DDI_CLEAR_COLOR : flags;
     clear->color = isForced ? DEBUG_COLOR : color;
 }
@@ -396,7 +396,7 @@ void GrDeviceSetClipPlanes(HGrDevice handle, u32 count, const GrFloat4 * planes)
     GrDevice * device = GrDeviceOfHandle(handle);
     if (!device) return;
     const u32 bytes = count * static_cast<u32>(sizeof(GrFloat4));
-    auto *    clip = GrDeviceAllocCommand<DdiCmdClipPlanes>(device, GR_QUEUE_FRAME, bytes);
+    auto * clip = GrDeviceAllocCommand<DdiCmdClipPlanes>(device, GR_QUEUE_FRAME, bytes);
     clip->inFrame = device->m_inFrame;
     clip->count = count;
     MemCopy(clip->Planes(), planes, bytes);
@@ -423,7 +423,7 @@ void GrDeviceSetMaterialConstant(HGrDevice handle, u32 index, const GrFloat4 & v
 
 static void SendFog(GrDevice * device) {
     const GrFogState & state = device->m_fog.Top();
-    auto *             fog = GrDeviceAllocCommand<DdiCmdFog>(device);
+    auto * fog = GrDeviceAllocCommand<DdiCmdFog>(device);
     fog->color = state.color;
     fog->start = state.fogStart;
     fog->end = state.fogEnd;
@@ -433,7 +433,7 @@ static void SendFog(GrDevice * device) {
 
 static void SendHaze(GrDevice * device) {
     const GrFogState & state = device->m_fog.Top();
-    auto *             haze = GrDeviceAllocCommand<DdiCmdHaze>(device);
+    auto * haze = GrDeviceAllocCommand<DdiCmdHaze>(device);
     haze->start = state.hazeStart;
     haze->end = state.hazeEnd;
     haze->inFrame = device->m_inFrame;
@@ -495,7 +495,7 @@ const GrTexture * GrDeviceGetRenderTarget(HGrDevice handle) {
 
 bool GrDeviceCopyBackBuffer(HGrDevice handle, HGrTexture textureHandle) {
     const GrTexture * texture = GrTextureOfHandle(textureHandle);
-    GrDevice *        device = texture ? OutsideSubFrame(handle) : nullptr;
+    GrDevice * device = texture ? OutsideSubFrame(handle) : nullptr;
     if (!device) return false;
     GrDeviceAllocCommand<DdiCmdCopyBackBuffer>(device)->texture = texture->Id();
     return GrDeviceFlush(device);
@@ -519,7 +519,7 @@ u32 GrDeviceReset(HGrDevice handle) {
     if (!device) return DDI_NO_DEVICE;
     GrDeviceFlush(device);
     const auto record = DirectCommand<DdiCmdResetDevice>();
-    const u32  result = DdiExecute(device->m_interface, device->Id(), &record);
+    const u32 result = DdiExecute(device->m_interface, device->Id(), &record);
     ++device->m_resetCount;
     return result;
 }

@@ -62,8 +62,8 @@ private:
 };
 
 static TArray<GrDrawable> s_groups[GR_SORTS];
-static GrNearestDepths    s_shaderDepths;
-static GrNearestDepths    s_collageDepths;
+static GrNearestDepths s_shaderDepths;
+static GrNearestDepths s_collageDepths;
 
 static void FindNearestDepths(bool keep) {
     if (!keep) {
@@ -100,7 +100,7 @@ static void RankNearest() {
 // --- Order ----------------------------------------------------------------------------------------
 
 struct GrDrawItem {
-    u64          key;  // what decides first
+    u64 key;  // what decides first
     GrSubmodel * submodel;
 };
 
@@ -137,13 +137,13 @@ static void SortByDepth(GrDrawItem * items, u32 count) {
         u32 Count() const { return high - low; }
     };
     Range stack[32];  // of the larger parts: enough for any count
-    u32   depth = 0;
+    u32 depth = 0;
     Range range = {0, count};
     while (range.Count() >= 2) {
         std::swap(items[range.low], items[range.low + range.Count() / 2]);
         const GrDrawItem pivot = items[range.low];
-        u32              i = range.low;
-        u32              j = range.high;
+        u32 i = range.low;
+        u32 j = range.high;
         for (;;) {
             do ++i;
             while (i < range.high && !IsAfter(items[i], pivot));
@@ -168,7 +168,7 @@ static bool HasEqualKeys(const GrDrawItem * items, u32 count) {
 }
 
 static void SortGroup(const TArray<GrDrawable> & group, GrSortType type, GrDrawItem * items) {
-    const u32  count = group.Count();
+    const u32 count = group.Count();
     const auto fill = [&] {
         for (u32 i = 0; i < count; ++i) items[i] = {MakeKey(group.Data()[i], type), group.Data()[i].submodel};
     };
@@ -219,7 +219,7 @@ static u32 LightBatch(GrDevice * device, const TArray<GrDrawItem> & items, u32 f
 static void WriteDraw(GrDevice * device, const GrSubmodel & item, u32 sequence) {
     const u32 bytes = item.constants.Count() * static_cast<u32>(sizeof(DdiConstant));
     const u32 type = item.dynaset ? DDI_CMD_DRAW_DYNASET : DDI_CMD_DRAW_GEOSET;
-    auto *    draw =
+    auto * draw =
         static_cast<DdiCmdDraw *>(device->m_queues.Alloc(GR_QUEUE_FRAME, type, sizeof(DdiCmdDraw), bytes));
     draw->model = item.model->Id();
     draw->submodel = item.index;
@@ -235,11 +235,11 @@ static void WriteDraw(GrDevice * device, const GrSubmodel & item, u32 sequence) 
 
 static void WriteBatch(GrDevice * device, const GrDrawItem * items, u32 count) {
     TArray<u8> & queue = device->m_queues.bytes[device->m_queues.Open(GR_QUEUE_FRAME)];
-    const u32    start = queue.Count();
-    u32          shader = DDI_INVALID_ID;
-    u32          collage = DDI_INVALID_ID;
-    u32          group = 0;
-    u32          sequence = 0;
+    const u32 start = queue.Count();
+    u32 shader = DDI_INVALID_ID;
+    u32 collage = DDI_INVALID_ID;
+    u32 group = 0;
+    u32 sequence = 0;
     GrDeviceAllocCommand<DdiCmdBatch>(device);
     for (u32 i = 0; i < count; ++i) {
         const GrSubmodel & item = *items[i].submodel;
@@ -263,7 +263,7 @@ static void WriteBatch(GrDevice * device, const GrDrawItem * items, u32 count) {
 
 void GrDeviceDrawModels(HGrDevice handle, u32 count, const HGrModel * models, u32 flags) {
     static constexpr u32 ALL_GROUPS = ~0u;
-    GrDevice *           device = GrDeviceOfHandle(handle);
+    GrDevice * device = GrDeviceOfHandle(handle);
     if (!device) return;
     GrDeviceBeginSubFrame(device);
     GrPerfCount(GR_COUNTER_DRAWS, 1);

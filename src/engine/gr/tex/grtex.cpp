@@ -2,7 +2,7 @@
 
 static u32 s_copyCount;
 
-u32  GrTextureGetCopyCount() { return s_copyCount; }
+u32 GrTextureGetCopyCount() { return s_copyCount; }
 void GrTextureCountCopy() { ++s_copyCount; }
 
 GrTexture::GrTexture(GrTextureData * data, bool readOnly) : m_data(data) { data->AddOwner(this, readOnly); }

@@ -17,18 +17,18 @@ class GrTextureData : public GrIdObject {
 public:
     static constexpr u32 ID_TYPE = DDI_ID_TEXTURE;
 
-    virtual void            AddOwner(GrTexture * texture, bool readOnly) = 0;  // takes a reference
-    virtual void            RemoveOwner(GrTexture * texture) = 0;
-    virtual void            DiscardBits() = 0;  // the device has them
+    virtual void AddOwner(GrTexture * texture, bool readOnly) = 0;  // takes a reference
+    virtual void RemoveOwner(GrTexture * texture) = 0;
+    virtual void DiscardBits() = 0;  // the device has them
     virtual GrTextureData * Clone(u32 flags) = 0;
-    virtual void            Update() = 0;  // finishes a read in progress and all queued modifications
-    virtual void            GetDescription(Coord2u * dims, u32 * levels, u32 * flags) = 0;
-    virtual u32             GetFlags() const = 0;
-    virtual u32             GetFormat() = 0;
-    virtual u32             GetType() const = 0;  // DDI_TEXTURE_2D or DDI_TEXTURE_CUBE
-    virtual bool            IsReady() const = 0;
-    virtual bool            MakeExclusive() = 0;  // false: others own it too
-    virtual bool            Save(const char16_t * filename) = 0;
+    virtual void Update() = 0;  // finishes a read in progress and all queued modifications
+    virtual void GetDescription(Coord2u * dims, u32 * levels, u32 * flags) = 0;
+    virtual u32 GetFlags() const = 0;
+    virtual u32 GetFormat() = 0;
+    virtual u32 GetType() const = 0;  // DDI_TEXTURE_2D or DDI_TEXTURE_CUBE
+    virtual bool IsReady() const = 0;
+    virtual bool MakeExclusive() = 0;  // false: others own it too
+    virtual bool Save(const char16_t * filename) = 0;
 
 protected:
     GrTextureData() : GrIdObject(ID_TYPE) {}
@@ -44,18 +44,18 @@ public:
     ~GrTexture() override;
 
     GrTextureData * Data() const { return m_data; }
-    u32             Id() const { return m_data->Id(); }
-    void            SetData(GrTextureData * data, bool readOnly);  // leaves the former
-    void            SetReleaseProc(GrTextureReleaseProc proc, uptr user) { m_release = proc, m_user = user; }
+    u32 Id() const { return m_data->Id(); }
+    void SetData(GrTextureData * data, bool readOnly);  // leaves the former
+    void SetReleaseProc(GrTextureReleaseProc proc, uptr user) { m_release = proc, m_user = user; }
 
 private:
-    GrTextureData *      m_data;
+    GrTextureData * m_data;
     GrTextureReleaseProc m_release = nullptr;  // called as the object dies
-    uptr                 m_user = 0;
+    uptr m_user = 0;
 };
 
 GrTexture * GrTextureOfHandle(HGrTexture handle);  // null is reported
 
 // How often an owner got data, and so an id, of its own.
-u32  GrTextureGetCopyCount();
+u32 GrTextureGetCopyCount();
 void GrTextureCountCopy();

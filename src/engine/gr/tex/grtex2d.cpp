@@ -79,7 +79,7 @@ void GrTexture2dData::SetBlank(u32 format, Coord2u dims, u32 levelsWanted) {
 
 const char16_t * GrTexture2dData::TakeFile(const void * data, u32 bytes) {
     ImgBits bits;
-    u32     format, levels;
+    u32 format, levels;
     Coord2u dims;
     if (!GrImageDecode(data, bytes, &bits, nullptr, &format, &dims, &levels)) return u"format unrecognized";
     const char16_t * problem = FindDimsProblem(dims);
@@ -204,7 +204,7 @@ static bool IsUsableFormat(u32 format) {
 }
 
 HGrTexture GrTextureCreate(ImgBits bits, u32 format, Coord2u dims, u32 levels, u32 flags) {
-    auto *     data = new GrTexture2dData(flags);
+    auto * data = new GrTexture2dData(flags);
     const bool isSound =
         VERIFY(bits && IsUsableFormat(format)) && VERIFY(GrStoredTexture::CheckDims(dims)) && VERIFY(levels);
     const bool isOurs = flags & GR_TEXTURE_TRANSFER_OWNERSHIP;
@@ -216,7 +216,7 @@ HGrTexture GrTextureCreate(ImgBits bits, u32 format, Coord2u dims, u32 levels, u
 }
 
 HGrTexture GrTextureCreateBlank(u32 format, Coord2u dims, u32 levels, u32 flags) {
-    auto *     data = new GrTexture2dData(flags | GR_TEXTURE_ENABLE_MODIFICATION);
+    auto * data = new GrTexture2dData(flags | GR_TEXTURE_ENABLE_MODIFICATION);
     const bool isSound = VERIFY(IsUsableFormat(format)) && VERIFY(GrStoredTexture::CheckDims(dims)) &&
                          VERIFY(!levels || flags & GR_TEXTURE_FORCE_MIP_LEVELS);
     if (isSound) data->SetBlank(format, dims, levels);
@@ -238,10 +238,10 @@ HGrTexture GrTextureCreateRenderTarget(Coord2u dims, bool withAlpha) {
 HGrTexture GrTextureCreateFromFile(const char16_t * filename, u32 flags) {
     VERIFY(!(flags & GR_TEXTURE_TRANSFER_OWNERSHIP));
     if (!VERIFY(filename)) return nullptr;
-    const bool      isModifiable = flags & GR_TEXTURE_ENABLE_MODIFICATION;
+    const bool isModifiable = flags & GR_TEXTURE_ENABLE_MODIFICATION;
     GrTextureFile * file = Files().Find(filename, flags);
-    auto *          data = file ? static_cast<GrTexture2dData *>(file->data) : new GrTexture2dData(flags);
-    const GrRef     keep(data);
+    auto * data = file ? static_cast<GrTexture2dData *>(file->data) : new GrTexture2dData(flags);
+    const GrRef keep(data);
     if (file) data->MergeFlags(flags);
     if (!(data->GetFlags() & DDI_TEXTURE_TRANSFER_DEVICE)) data->NeedBits(false);
     GrTexture * texture = isModifiable ? nullptr : data->ReadOnlyTexture();
@@ -274,7 +274,7 @@ HGrTexture GrTextureDuplicate(HGrTexture texture) {
 
 // Before a change: an object that shares its data with others gets data of its own.
 static GrTexture2dData * DataToChange(HGrTexture texture) {
-    GrTexture *       object = GrTextureOfHandle(texture);
+    GrTexture * object = GrTextureOfHandle(texture);
     GrTexture2dData * data = DataOf(object);
     if (!data || !VERIFY(data->GetFlags() & GR_TEXTURE_ENABLE_MODIFICATION)) return nullptr;
     if (data->MakeExclusive()) return data;
@@ -293,7 +293,7 @@ void GrTextureBltRect(HGrTexture dest, Coord2u destPos, HGrTexture source, const
                       u32 sourceLevel, u32 bltFlags) {
     GrTexture2dData * sourceData = DataOf(source);
     GrTexture2dData * destData = sourceData ? DataToChange(dest) : nullptr;
-    const GrModBlt    blt = {destPos, sourceRect, sourceLevel, bltFlags};
+    const GrModBlt blt = {destPos, sourceRect, sourceLevel, bltFlags};
     if (destData) destData->Submit({.type = GrModType::BLT, .blt = blt}, sourceData);
 }
 
@@ -312,7 +312,7 @@ void GrTextureUnpack(HGrTexture texture, u32 key) {
 }
 
 u32 GrTextureSampleAlpha(HGrTexture texture, Coord2f uv, u32 level) {
-    constexpr u32     OPAQUE = 255;
+    constexpr u32 OPAQUE = 255;
     GrTexture2dData * data = DataOf(texture);
     if (!data) return OPAQUE;
     data->NeedBits(true);

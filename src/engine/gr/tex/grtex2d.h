@@ -22,7 +22,7 @@ HGrTexture GrTextureCreateBlank(u32 format, Coord2u dims, u32 levels, u32 flags)
 HGrTexture GrTextureCreateFromFile(const char16_t * filename, u32 flags);
 HGrTexture GrTextureCreateRenderTarget(Coord2u dims, bool withAlpha);
 HGrTexture GrTextureCreateRenderTargetFormat(Coord2u dims, u32 format, bool preload);
-void       GrTextureSetRenderTargetDims(HGrTexture texture, Coord2u dims, u32 format);
+void GrTextureSetRenderTargetDims(HGrTexture texture, Coord2u dims, u32 format);
 HGrTexture GrTextureDuplicate(HGrTexture texture);
 
 // --- Changing -----------------------------------------------------------------------------------------
@@ -45,5 +45,5 @@ void GrTextureSetModificationBudget(bool isLimited);         // off while a load
 
 // --- Reading ------------------------------------------------------------------------------------------
 
-u32  GrTextureSampleAlpha(HGrTexture texture, Coord2f uv, u32 level);  // 0..255; waits for the pixels
+u32 GrTextureSampleAlpha(HGrTexture texture, Coord2f uv, u32 level);  // 0..255; waits for the pixels
 bool GrTextureSave(HGrTexture texture, const char16_t * filename);

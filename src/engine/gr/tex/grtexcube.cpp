@@ -23,7 +23,7 @@ static const char16_t * FindFaceProblem(Coord2u dims) {
 // The six faces in a block of our own.
 static ImgCubeBits CopyFaces(ImgCubeBits faces, u32 format, Coord2u dims, u32 levelsGiven, u32 levels) {
     ImgCubeBits copy = ImgAllocCube(format, dims, levels);
-    const u32   copied = std::min(levels, levelsGiven);
+    const u32 copied = std::min(levels, levelsGiven);
     for (u32 face = 0; copy && face < IMG_CUBE_FACES; ++face)
         ImgBlt({copy[face], nullptr, format, nullptr}, {faces[face], nullptr, format, nullptr}, dims, copied,
                0);
@@ -51,8 +51,8 @@ void GrTextureCubeData::SetBits(ImgCubeBits faces, u32 format, Coord2u dims, u32
 
 const char16_t * GrTextureCubeData::TakeFile(const void * data, u32 bytes) {
     ImgCubeBits faces;
-    u32         format, levels;
-    Coord2u     dims;
+    u32 format, levels;
+    Coord2u dims;
     if (!GrImageDecodeCube(data, bytes, &faces, &format, &dims, &levels)) return u"format unrecognized";
     const char16_t * problem = FindFaceProblem(dims);
     if (problem)
@@ -65,7 +65,7 @@ const char16_t * GrTextureCubeData::TakeFile(const void * data, u32 bytes) {
 void GrTextureCubeData::TakePlaceholder() {
     u8 block[8];
     MemCopy(block, g_grPlaceholderBlock, sizeof(block));
-    u8 *  levels[] = {block, nullptr};
+    u8 * levels[] = {block, nullptr};
     u8 ** faces[] = {levels, levels, levels, levels, levels, levels};
     SetBits(faces, GR_PLACEHOLDER_FORMAT, GR_PLACEHOLDER_DIMS, 1, 0, false);
 }
@@ -93,7 +93,7 @@ static HGrTextureCube MakeHandle(GrTexture * texture) {
 }
 
 HGrTextureCube GrTextureCubeCreate(ImgCubeBits faces, u32 format, Coord2u dims, u32 levels, u32 flags) {
-    auto *     data = new GrTextureCubeData(flags & ~GR_TEXTURE_ENABLE_MODIFICATION);
+    auto * data = new GrTextureCubeData(flags & ~GR_TEXTURE_ENABLE_MODIFICATION);
     const bool isSound =
         VERIFY(faces && format < GR_FORMATS && !(ImgFmtClassify(format) & IMG_FMT_PALETTED)) &&
         VERIFY(!FindFaceProblem(dims)) && VERIFY(levels) && VERIFY(!(flags & GR_TEXTURE_ENABLE_MODIFICATION));
@@ -111,10 +111,10 @@ HGrTextureCube GrTextureCubeCreateFromFile(const char16_t * filename, u32 flags)
     if (!VERIFY(filename)) return nullptr;
     if (!VERIFY(!(flags & REFUSED))) flags &= ~REFUSED;
     GrTextureFile * file = Files().Find(filename, flags);
-    auto *          data = file ? static_cast<GrTextureCubeData *>(file->data) : new GrTextureCubeData(flags);
-    const GrRef     keep(data);
+    auto * data = file ? static_cast<GrTextureCubeData *>(file->data) : new GrTextureCubeData(flags);
+    const GrRef keep(data);
     if (file) data->MergeFlags(flags);
-    GrTexture *    texture = data->ReadOnlyTexture() ? data->ReadOnlyTexture() : new GrTexture(data, true);
+    GrTexture * texture = data->ReadOnlyTexture() ? data->ReadOnlyTexture() : new GrTexture(data, true);
     HGrTextureCube handle = MakeHandle(texture);
     if (!file) Files().Add(data, filename, flags);
     return handle;

@@ -8,23 +8,23 @@ public:
     explicit GrTextureCubeData(u32 flags) : GrStoredTexture(flags) {}
     ~GrTextureCubeData() override;
 
-    void             DiscardBits() override {}
-    GrTextureData *  Clone(u32 flags) override;
-    void             Update() override {}
-    void             GetDescription(Coord2u * dims, u32 * levels, u32 * flags) override;
-    u32              GetFormat() override { return m_bits ? m_format : GR_PLACEHOLDER_FORMAT; }
-    u32              GetType() const override { return DDI_TEXTURE_CUBE; }
-    bool             IsReady() const override { return m_ready; }
-    bool             MakeExclusive() override { return false; }
-    bool             Save(const char16_t *) override { return false; }
+    void DiscardBits() override {}
+    GrTextureData * Clone(u32 flags) override;
+    void Update() override {}
+    void GetDescription(Coord2u * dims, u32 * levels, u32 * flags) override;
+    u32 GetFormat() override { return m_bits ? m_format : GR_PLACEHOLDER_FORMAT; }
+    u32 GetType() const override { return DDI_TEXTURE_CUBE; }
+    bool IsReady() const override { return m_ready; }
+    bool MakeExclusive() override { return false; }
+    bool Save(const char16_t *) override { return false; }
     const char16_t * TakeFile(const void * data, u32 bytes) override;
-    void             TakePlaceholder() override;
+    void TakePlaceholder() override;
 
-    void        SetBits(ImgCubeBits faces, u32 format, Coord2u dims, u32 levelsGiven, u32 levelsWanted,
-                        bool transfer);
+    void SetBits(ImgCubeBits faces, u32 format, Coord2u dims, u32 levelsGiven, u32 levelsWanted,
+                 bool transfer);
     GrTexture * ReadOnlyTexture() const { return m_readOnlyTexture; }
-    const u8 *  GetLevel(u32 face, u32 level) const;  // null without pixels
-    Coord2u     Dims() const { return m_dims; }
+    const u8 * GetLevel(u32 face, u32 level) const;  // null without pixels
+    Coord2u Dims() const { return m_dims; }
 
 private:
     ImgCubeBits m_bits = nullptr;

@@ -17,8 +17,8 @@ void DdiTextureDiscardBits(u32 texture) {
 static void WriteLevel(const char * operation, const u8 * pixels, u32 sourceFormat, Coord2u sourceDims,
                        u32 level, void * dest, u32 format, u32 pitch) {
     const u8 * const from[] = {pixels ? pixels : g_grPlaceholderBlock, nullptr};
-    u8 * const       to[] = {static_cast<u8 *>(dest), nullptr};
-    const Coord2u    dims = ImgCalcLevelDims(pixels ? sourceDims : GR_PLACEHOLDER_DIMS, level);
+    u8 * const to[] = {static_cast<u8 *>(dest), nullptr};
+    const Coord2u dims = ImgCalcLevelDims(pixels ? sourceDims : GR_PLACEHOLDER_DIMS, level);
     if (!pixels) sourceFormat = GR_PLACEHOLDER_FORMAT;
     const u32 passes =
         ImgBlt({to, nullptr, format, &pitch}, {from, nullptr, sourceFormat, nullptr}, dims, 1, 0);
@@ -35,7 +35,7 @@ void DdiTextureBlt(u32 texture, void * dest, u32 format, u32 pitch, u32 level) {
 void DdiTextureCubeBlt(u32 texture, u32 face, void * dest, u32 format, u32 pitch, u32 level) {
     GrTextureData * data = DataOf(texture);
     if (!data || !VERIFY(data->GetType() == DDI_TEXTURE_CUBE)) return;
-    auto *     cube = static_cast<GrTextureCubeData *>(data);
+    auto * cube = static_cast<GrTextureCubeData *>(data);
     const u8 * pixels = cube->GetLevel(face, level);
     WriteLevel("DdiTextureCubeBlt()", pixels, cube->GetFormat(), cube->Dims(), level, dest, format, pitch);
 }
@@ -105,7 +105,7 @@ u32 GrTextureCandidateFormat(u32 format, u32 candidate) {
 
 bool DdiTextureGetFormat(u32 texture, u32 candidate, u32 * format, u32 * bitsPerPixel) {
     GrTextureData * data = DataOf(texture);
-    const u32       own = data ? data->GetFormat() : u32{GR_FORMATS};
+    const u32 own = data ? data->GetFormat() : u32{GR_FORMATS};
     *format = own == GR_FORMATS || !candidate ? own : GrTextureCandidateFormat(own, candidate);
     *bitsPerPixel = *format == GR_FORMATS ? 0 : ImgFmtGetBitCount(*format);
     return *format != GR_FORMATS;

@@ -14,7 +14,7 @@ void DdiTextureBltRect(u32 texture, void * const * destLevels, u32 format, const
 void DdiTextureCubeBlt(u32 texture, u32 face, void * dest, u32 format, u32 pitch, u32 level);
 void DdiTextureGetDescription(u32 texture, Coord2u * dims, u32 * levels, u32 * flags);
 bool DdiTextureGetFormat(u32 texture, u32 candidate, u32 * format, u32 * bitsPerPixel);
-u32  DdiTextureGetType(u32 texture);
+u32 DdiTextureGetType(u32 texture);
 bool DdiTextureIsValid(u32 texture);
 
 // Candidate n > 0 for a format, GR_FORMATS past the end.

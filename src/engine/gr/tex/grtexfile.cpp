@@ -136,8 +136,8 @@ void GrTextureFiles::Load(GrTextureFile * file, bool wait, u32 * decodedBytes) {
     }
     if (!wait && !FileIsLoaded(file->file)) return;
 
-    u32              bytes;
-    const void *     data = FileLock(file->file, &bytes);
+    u32 bytes;
+    const void * data = FileLock(file->file, &bytes);
     const char16_t * problem = file->data->TakeFile(data, bytes);
     if (decodedBytes) *decodedBytes += bytes;
     FileUnlock(file->file, data);

@@ -20,18 +20,18 @@ class GrStoredTexture : public GrTextureData {  // texture data with pixels in m
 public:
     // Both sides are powers of two, at least 4; else what is wrong with them.
     static const char16_t * FindDimsProblem(Coord2u dims);
-    static bool             CheckDims(Coord2u dims) { return !FindDimsProblem(dims); }
+    static bool CheckDims(Coord2u dims) { return !FindDimsProblem(dims); }
 
     void RemoveOwner(GrTexture * texture) override;
     void AddOwner(GrTexture * texture, bool readOnly) override;
-    u32  GetFlags() const override { return m_flags; }
+    u32 GetFlags() const override { return m_flags; }
     void MergeFlags(u32 flags);  // another user of the same file
     bool IsRenderTarget() const { return m_flags & DDI_TEXTURE_RENDER_TARGET; }
     void MarkStale();  // devices drop their copy and ask again
 
     // The file's bytes. Gives what is wrong with them ("format unrecognized"), or null.
     virtual const char16_t * TakeFile(const void * data, u32 bytes) = 0;
-    virtual void             TakePlaceholder() = 0;  // the file cannot be shown
+    virtual void TakePlaceholder() = 0;  // the file cannot be shown
 
 protected:
     friend class GrTextureFiles;
@@ -42,33 +42,33 @@ protected:
     void Describe(u32 format, Coord2u dims, u32 levelsGiven, u32 levelsWanted);
     void FinishRead();  // waits for a read in progress; then the last who held this may be gone
 
-    Coord2u         m_dims = {};
-    u32             m_flags;
-    u32             m_format = GR_FORMATS;
-    u32             m_levels = 0;
-    u32             m_ownerCount = 0;
-    bool            m_ready = false;      // pixels, or the description of a texture without, are final
-    bool            m_stale = false;      // devices were told to drop it and have not asked since
-    bool            m_hasContent = true;  // false: a placeholder, which nothing modifies
-    GrTexture *     m_readOnlyTexture = nullptr;  // shared by all who only read
-    GrTextureFile * m_file = nullptr;             // where the pixels come from
+    Coord2u m_dims = {};
+    u32 m_flags;
+    u32 m_format = GR_FORMATS;
+    u32 m_levels = 0;
+    u32 m_ownerCount = 0;
+    bool m_ready = false;                     // pixels, or the description of a texture without, are final
+    bool m_stale = false;                     // devices were told to drop it and have not asked since
+    bool m_hasContent = true;                 // false: a placeholder, which nothing modifies
+    GrTexture * m_readOnlyTexture = nullptr;  // shared by all who only read
+    GrTextureFile * m_file = nullptr;         // where the pixels come from
 };
 
 struct GrTextureFileKey {
     char16_t name[MAX_PATH];
-    bool     withMips;
+    bool withMips;
 };
-u32  HashKey(const GrTextureFileKey & key);
+u32 HashKey(const GrTextureFileKey & key);
 bool HashKeyEqual(const GrTextureFileKey & a, const GrTextureFileKey & b);
 
 struct GrTextureFile {
-    GrTextureFileKey  key;
-    GrTextureFiles *  files;
+    GrTextureFileKey key;
+    GrTextureFiles * files;
     GrStoredTexture * data;
-    HFile             file = nullptr;   // while it is being read
-    u32               lastAttempt = 0;  // frame
-    THashLink         hash;
-    TLink             pending;  // not loaded yet
+    HFile file = nullptr;  // while it is being read
+    u32 lastAttempt = 0;   // frame
+    THashLink hash;
+    TLink pending;  // not loaded yet
 };
 
 class GrTextureFiles {  // one for each kind of texture
@@ -77,11 +77,11 @@ public:
     ~GrTextureFiles();
 
     GrTextureFile * Find(const char16_t * name, u32 flags) const;
-    void            Add(GrStoredTexture * data, const char16_t * name, u32 flags);  // and tries to load it
-    void            LoadAgain(GrTextureFile * file);
-    void            Forget(GrTextureFile * file);  // nobody shares its data from now on
-    void            Destroy(GrTextureFile * file);
-    void            ProcessFrame();
+    void Add(GrStoredTexture * data, const char16_t * name, u32 flags);  // and tries to load it
+    void LoadAgain(GrTextureFile * file);
+    void Forget(GrTextureFile * file);  // nobody shares its data from now on
+    void Destroy(GrTextureFile * file);
+    void ProcessFrame();
     // Without waiting, a file that is still being read stays pending. Afterwards the entry may be gone, and
     // its data too, if only changes in line held it.
     void Load(GrTextureFile * file, bool wait, u32 * decodedBytes = nullptr);
@@ -89,13 +89,13 @@ public:
 private:
     void Report(GrTextureFile * file, const char16_t * problem);
 
-    const char16_t *                                                m_kind;
+    const char16_t * m_kind;
     THash<GrTextureFile, &GrTextureFile::hash, &GrTextureFile::key> m_files;
-    TList<GrTextureFile, &GrTextureFile::pending>                   m_pending;
-    u32                                                             m_frame = 0;
+    TList<GrTextureFile, &GrTextureFile::pending> m_pending;
+    u32 m_frame = 0;
 };
 
 // What is shown in the place of an image that is missing: 4 x 4 transparent pixels in DXT1.
-extern const u8   g_grPlaceholderBlock[8];
+extern const u8 g_grPlaceholderBlock[8];
 constexpr Coord2u GR_PLACEHOLDER_DIMS = {4, 4};
-constexpr u32     GR_PLACEHOLDER_FORMAT = GR_FORMAT_DXT1;
+constexpr u32 GR_PLACEHOLDER_FORMAT = GR_FORMAT_DXT1;

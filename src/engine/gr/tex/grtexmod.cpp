@@ -90,7 +90,7 @@ void GrTexture2dData::ProcessMods(bool force) {
 // Whoever is done leaves the list, also by another's turn. Who is not keeps its place for the next frame.
 void GrTexture2dData::ProcessWaiting() {
     WithMods & waiting = WithModsList();
-    WithMods   served;
+    WithMods served;
     while (!waiting.IsEmpty() && s_work < s_budget) {
         GrTexture2dData * data = waiting.Head();
         served.LinkTail(data);
@@ -102,9 +102,9 @@ void GrTexture2dData::ProcessWaiting() {
 // The last owner goes: changes that nobody can see any more do not run.
 void GrTexture2dData::DropUnseenMods() {
     while (GrTextureMod::Place * place = m_mods.Tail()) {
-        GrTextureMod *          mod = place->mod;
+        GrTextureMod * mod = place->mod;
         const GrTexture2dData * target = mod->target.data;
-        const bool              isUnseen =
+        const bool isUnseen =
             target == this || (!target->m_ownerCount && target->m_mods.Tail() == &mod->target);
         if (!isUnseen) return;
         delete mod;
@@ -121,7 +121,7 @@ bool GrTexture2dData::CanModify() const {
 void GrTexture2dData::RunAdjust(const GrColorAdjustment & adjustment) {
     if (!CanModify() || !m_bits) return;
     const GrColorAdjustment none;
-    ImgColorMatrix          matrix;
+    ImgColorMatrix matrix;
     ImgMatrixIdentity(&matrix);
     if (adjustment.brightness != none.brightness || adjustment.contrast != none.contrast)
         ImgMatrixBrightnessContrast(adjustment.brightness, adjustment.contrast, &matrix);
@@ -161,15 +161,15 @@ void GrTexture2dData::RunBlt(GrTexture2dData * source, GrModBlt blt) {
     }
 
     const GrRectu & rect = blt.sourceRect;
-    const bool      coversAll = m_dims == sourceDims && rect == GrRectu{0, 0, sourceDims.x, sourceDims.y};
-    const bool      isFirst = !m_bits;
+    const bool coversAll = m_dims == sourceDims && rect == GrRectu{0, 0, sourceDims.x, sourceDims.y};
+    const bool isFirst = !m_bits;
     if (isFirst && !AllocBits(coversAll && !blt.bltFlags ? 0 : MEM_FLAG_ZERO)) return;
-    const ImgBltDest   to = {m_bits, nullptr, m_format, nullptr};
+    const ImgBltDest to = {m_bits, nullptr, m_format, nullptr};
     const ImgBltSource from = {source->m_bits + blt.sourceLevel, nullptr, source->m_format, nullptr};
-    const u32          levels = std::min(source->m_levels - blt.sourceLevel, m_levels);
-    const u32          passes =
+    const u32 levels = std::min(source->m_levels - blt.sourceLevel, m_levels);
+    const u32 passes =
         coversAll ? ImgBlt(to, from, m_dims, levels, blt.bltFlags)
-                           : ImgBltRect(to, blt.destPos, m_dims, from, rect, sourceDims, m_levels, blt.bltFlags);
+                  : ImgBltRect(to, blt.destPos, m_dims, from, rect, sourceDims, m_levels, blt.bltFlags);
     if (coversAll && levels < m_levels) ImgMipGenerate(m_bits, m_format, m_dims, nullptr, levels, m_levels);
     GrImageReportSlow("ProcessBlt()", passes, m_format, source->m_format, blt.bltFlags);
 

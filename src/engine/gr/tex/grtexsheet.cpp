@@ -24,9 +24,9 @@ GrRectangleSheet::Node * GrRectangleSheet::MakeNode(Node * parent, const GrRectu
 // The first child becomes as high or as wide as what is placed there. Rows of equal height fill up.
 void GrRectangleSheet::Split(Node * node, Coord2u dims) {
     const GrRectu & rect = node->rect;
-    const bool      isFirstChild = node->parent && node->parent->child[0] == node;
-    const bool      isVertical = dims.y == Height(rect) || (isFirstChild && dims.x != Width(rect));
-    GrRectu         first = rect, second = rect;
+    const bool isFirstChild = node->parent && node->parent->child[0] == node;
+    const bool isVertical = dims.y == Height(rect) || (isFirstChild && dims.x != Width(rect));
+    GrRectu first = rect, second = rect;
     if (isVertical)
         first.x1 = second.x0 = rect.x0 + dims.x;
     else
@@ -43,7 +43,7 @@ GrRectangleSheet::Node * GrRectangleSheet::Find(Node * node, Coord2u dims) {
         node = node->child[0];
     }
     const bool firstFirst = dims.y == Height(node->child[0]->rect);
-    Node *     found = Find(node->child[!firstFirst], dims);
+    Node * found = Find(node->child[!firstFirst], dims);
     return found ? found : Find(node->child[firstFirst], dims);
 }
 
@@ -123,7 +123,7 @@ GrTexture * GrTextureSheet::AllocBits(Coord2u dataDims, const u8 * const * bits,
     if (!VERIFY(!(m_flags & GR_TEXTURE_NO_MIPS) || levels == 1)) return nullptr;
     GrTexture * texture = Alloc(dataDims, rect);
     if (!texture) return nullptr;
-    auto *     data = static_cast<GrTexture2dData *>(m_texture->Data());
+    auto * data = static_cast<GrTexture2dData *>(m_texture->Data());
     const bool isFirst = !data->Bits();
     if (isFirst && !data->AllocBits(MEM_FLAG_ZERO)) return texture;
     const u32 passes = ImgBltRect({data->Bits(), nullptr, m_format, nullptr}, {rect->x0, rect->y0}, m_dims,
@@ -154,7 +154,7 @@ HGrTextureSheet GrTextureSheetCreate(Coord2u dims) {
 
 HGrTexture GrTextureSheetAlloc(HGrTextureSheet handle, Coord2u dims, GrRectu * rect) {
     GrTextureSheet * sheet = SheetOf(handle);
-    GrTexture *      texture = sheet ? sheet->Alloc(dims, rect) : nullptr;
+    GrTexture * texture = sheet ? sheet->Alloc(dims, rect) : nullptr;
     return texture ? GrTextureMakeHandle(texture) : nullptr;
 }
 

@@ -7,38 +7,38 @@
 #include "engine/gr/grhandle.h"
 #include "engine/gr/tex/grtex2dint.h"
 
-HGrTextureSheet GrTextureSheetCreate(Coord2u dims);                                        // to be drawn into
-HGrTexture      GrTextureSheetAlloc(HGrTextureSheet sheet, Coord2u dims, GrRectu * rect);  // null: no room
-HGrTexture      GrTextureSheetGetTexture(HGrTextureSheet sheet);                           // the whole of it
-bool            GrTextureSheetCanFit(HGrTextureSheet sheet, Coord2u dims);
-bool            GrTextureSheetIsFull(HGrTextureSheet sheet);
+HGrTextureSheet GrTextureSheetCreate(Coord2u dims);                                   // to be drawn into
+HGrTexture GrTextureSheetAlloc(HGrTextureSheet sheet, Coord2u dims, GrRectu * rect);  // null: no room
+HGrTexture GrTextureSheetGetTexture(HGrTextureSheet sheet);                           // the whole of it
+bool GrTextureSheetCanFit(HGrTextureSheet sheet, Coord2u dims);
+bool GrTextureSheetIsFull(HGrTextureSheet sheet);
 
 class GrRectangleSheet {  // cuts a rectangle into smaller ones, side to side
 public:
     struct Node {
-        Node *  parent;
-        Node *  child[2];  // both or none
-        bool    isUsed;
+        Node * parent;
+        Node * child[2];  // both or none
+        bool isUsed;
         GrRectu rect;
     };
 
     explicit GrRectangleSheet(Coord2u dims);
     ~GrRectangleSheet();
     Node * Alloc(Coord2u dims);  // null: no room
-    void   Free(Node * node);
-    bool   CanFit(Coord2u dims);
-    u32    FreeTexels() const { return m_freeTexels; }
-    bool   IsWhole() const { return !m_root->child[0] && !m_root->isUsed; }
+    void Free(Node * node);
+    bool CanFit(Coord2u dims);
+    u32 FreeTexels() const { return m_freeTexels; }
+    bool IsWhole() const { return !m_root->child[0] && !m_root->isUsed; }
 
 private:
     Node * Find(Node * node, Coord2u dims);
     Node * MakeNode(Node * parent, const GrRectu & rect);
-    void   Split(Node * node, Coord2u dims);
-    void   Join(Node * node);  // free siblings become their parent
+    void Split(Node * node, Coord2u dims);
+    void Join(Node * node);  // free siblings become their parent
 
     MemPool m_nodes;
-    Node *  m_root;
-    u32     m_freeTexels;
+    Node * m_root;
+    u32 m_freeTexels;
 };
 
 class GrTextureSheet final : public CHandleObject {
@@ -57,16 +57,16 @@ public:
 
 private:
     struct Place {  // a rectangle that somebody holds; may live longer than the sheet
-        GrTextureSheet *         sheet;
+        GrTextureSheet * sheet;
         GrRectangleSheet::Node * node;
-        TLink                    link;
+        TLink link;
     };
     static void Release(GrTexture * texture, uptr place);
 
-    GrRectangleSheet           m_places;
-    Coord2u                    m_dims;
-    u32                        m_format;
-    u32                        m_flags;
-    GrRef<GrTexture>           m_texture;  // made on first use
+    GrRectangleSheet m_places;
+    Coord2u m_dims;
+    u32 m_format;
+    u32 m_flags;
+    GrRef<GrTexture> m_texture;  // made on first use
     TList<Place, &Place::link> m_held;
 };

@@ -17,8 +17,8 @@ struct GrCullCorner {
 
 static u32 GetCorners(const GrTransformState & state, GrCullCorner * corners) {
     const Coord3f * points = state.Points();
-    u32             count = 0;
-    const auto      add = [&](const Coord3f & p) { corners[count++] = {p.x, p.y}; };
+    u32 count = 0;
+    const auto add = [&](const Coord3f & p) { corners[count++] = {p.x, p.y}; };
     for (u32 i = 1; i < GrTransformState::POINTS; ++i) add(points[i]);
     if (state.Camera().flags & GR_MATRIX_ORTHOGRAPHIC) {
         const Coord3f farCenter = (points[1] + points[3]) * 0.5f;
@@ -41,7 +41,7 @@ static u32 FindOutline(u32 count, GrCullCorner * corners, GrCullCorner (&outline
     std::sort(corners, corners + count, [](const GrCullCorner & a, const GrCullCorner & b) {
         return a.x != b.x ? a.x < b.x : a.y < b.y;
     });
-    u32        found = 0;
+    u32 found = 0;
     const auto add = [&](const GrCullCorner & corner, u32 fixed) {
         while (found > fixed && Turn(outline[found - 2], outline[found - 1], corner) <= 0) --found;
         outline[found++] = corner;
@@ -71,9 +71,9 @@ static GrCullSpan FindSpan(std::span<const GrCullCorner> outline, f64 left, f64 
         if (p.y == q.y) continue;  // narrows no row
         // An edge that goes up bounds the right side, and lies farthest out at one end of the row.
         const bool isRight = q.y > p.y;
-        const f64  slope = (q.x - p.x) / (q.y - p.y);
-        const f64  atY = (y + ((slope > 0) == isRight)) * f64{step.y};
-        const f64  x = p.x + (atY - p.y) * slope;
+        const f64 slope = (q.x - p.x) / (q.y - p.y);
+        const f64 atY = (y + ((slope > 0) == isRight)) * f64{step.y};
+        const f64 x = p.x + (atY - p.y) * slope;
         if (isRight)
             right = std::min(right, x);
         else
@@ -88,14 +88,14 @@ void GrCullGrid(const Coord2f & step, const GrCullSpan & range, GrCullSpan * row
     if (bounds) std::fill_n(*bounds, 4, 0);
     if (!VERIFY(step.x > 0 && step.y > 0) || !VERIFY(rows || (bounds && range.start == range.end))) return;
     GrCullCorner corners[MAX_CORNERS];
-    const u32    count = GetCorners(*GrTransformCurrentState(), corners);
+    const u32 count = GetCorners(*GrTransformCurrentState(), corners);
     // A camera without width or depth sees nothing.
     if (!VERIFY(std::all_of(corners, corners + count, IsFinite))) return;
 
     GrCullCorner outline[MAX_CORNERS + 2];
-    const u32    outlineCount = FindOutline(count, corners, outline);
-    const f64    minX = corners[0].x;
-    const f64    maxX = corners[count - 1].x;
+    const u32 outlineCount = FindOutline(count, corners, outline);
+    const f64 minX = corners[0].x;
+    const f64 maxX = corners[count - 1].x;
     const auto [minY, maxY] = std::minmax_element(
         corners, corners + count, [](const GrCullCorner & a, const GrCullCorner & b) { return a.y < b.y; });
     const i32 y0 = FloorCell(minY->y / step.y);

@@ -9,13 +9,13 @@ static constexpr u32 MATRIX_COUNT = 96;
 static constexpr u32 CAMERA_INVERSE = GR_TRANSFORMS;  // in step with the camera's stack, slot by slot
 
 struct GrTransformStack {
-    u32      marks[PUSH_COUNT];  // the slot that each push protects, with all below it
-    u32      pushIndex;
-    u32      matrixIndex;
+    u32 marks[PUSH_COUNT];  // the slot that each push protects, with all below it
+    u32 pushIndex;
+    u32 matrixIndex;
     GrMatrix matrices[MATRIX_COUNT];
 
     const GrMatrix & Current() const { return matrices[matrixIndex]; }
-    bool             IsProtected() const { return matrixIndex == marks[pushIndex]; }
+    bool IsProtected() const { return matrixIndex == marks[pushIndex]; }
 
     bool Append(const GrMatrix & matrix) {
         if (!VERIFY(matrixIndex + 1 < MATRIX_COUNT)) return false;
@@ -56,7 +56,7 @@ struct GrTransformStacks {
         for (GrTransformStack & each : stack) each.matrices[0] = GR_MATRIX_IDENTITY;
     }
 };
-static GrTransformStacks  s_stacks;
+static GrTransformStacks s_stacks;
 static GrTransformState * s_state;  // of the current camera and view, or null
 
 static GrTransformStack * Stack(u32 transform) {
@@ -141,12 +141,12 @@ void GrTransformTranslate(u32 transform, const Coord3f & offset) {
 
 void GrTransformRotate(u32 transform, f32 angle, const Coord3f & axis) {
     VERIFY(std::fabs(MathLengthSq3(axis) - 1) < 0.02f);
-    const f32      c = static_cast<f32>(std::cos(f64{angle}));
-    const f32      s = static_cast<f32>(std::sin(f64{angle}));
-    const Coord3f  k = axis * (1 - c);
-    const Coord3f  rows[] = {{c + k.x * axis.x, k.x * axis.y + s * axis.z, k.x * axis.z - s * axis.y},
-                             {k.x * axis.y - s * axis.z, c + k.y * axis.y, k.y * axis.z + s * axis.x},
-                             {k.x * axis.z + s * axis.y, k.y * axis.z - s * axis.x, c + k.z * axis.z}};
+    const f32 c = static_cast<f32>(std::cos(f64{angle}));
+    const f32 s = static_cast<f32>(std::sin(f64{angle}));
+    const Coord3f k = axis * (1 - c);
+    const Coord3f rows[] = {{c + k.x * axis.x, k.x * axis.y + s * axis.z, k.x * axis.z - s * axis.y},
+                            {k.x * axis.y - s * axis.z, c + k.y * axis.y, k.y * axis.z + s * axis.x},
+                            {k.x * axis.z + s * axis.y, k.y * axis.z - s * axis.x, c + k.z * axis.z}};
     const GrMatrix factor = Rigid(rows[0], rows[1], rows[2], {});
     Compose(transform, factor, [&] {
         return Rigid({rows[0].x, rows[1].x, rows[2].x}, {rows[0].y, rows[1].y, rows[2].y},
@@ -166,8 +166,8 @@ static void ComposeScale(u32 transform, const Coord3f & scale, const Coord3f & o
 
 static u32 ScaleFlags(const Coord3f & scale) {
     static constexpr f32 TOLERANCE_SQ = 0.0001f;
-    const f32            xy = scale.x - scale.y;
-    const f32            yz = scale.y - scale.z;
+    const f32 xy = scale.x - scale.y;
+    const f32 yz = scale.y - scale.z;
     return xy * xy + yz * yz < TOLERANCE_SQ ? GR_MATRIX_SCALE : GR_MATRIX_SCALE | GR_MATRIX_NON_UNIFORM_SCALE;
 }
 
@@ -243,7 +243,7 @@ const GrMatrix & GrTransformGetMatrix(u32 transform) {
 static void Transform(u32 transform, bool inverse, u32 count, Coord3f * values,
                       Coord3f (*apply)(const GrMatrix &, const Coord3f &),
                       Coord3f (*undo)(const GrMatrix &, const Coord3f &)) {
-    const bool       isCamera = transform == GR_TRANSFORM_CAMERA;
+    const bool isCamera = transform == GR_TRANSFORM_CAMERA;
     const GrMatrix & matrix =
         inverse && isCamera ? CameraInverse().Current() : GrTransformGetMatrix(transform);
     const auto change = inverse && !isCamera ? undo : apply;
@@ -304,7 +304,7 @@ void GrTransformMapRectToRect(u32 transform, const Rect2f & from, const Rect2f &
 
     // Behind a perspective the offset grows with the depth: it stands in the third column.
     const u32 column = projective ? 2 : 3;
-    GrMatrix  factor = ScaleAndOffset({sx, sy, 1}, {}, flags);
+    GrMatrix factor = ScaleAndOffset({sx, sy, 1}, {}, flags);
     factor.m[0][column] = tx;
     factor.m[1][column] = ty;
     Compose(transform, factor, [&] {
@@ -318,8 +318,8 @@ void GrTransformMapRectToRect(u32 transform, const Rect2f & from, const Rect2f &
 void GrTransformPerspective(u32 transform, f32 fov, f32 depth, f32 aspect, EGrPerspectiveType type) {
     // Wider pictures keep the height of this one and show more at the sides.
     static constexpr f32 WIDEST = 1.777778f;
-    const f32            reach = depth * static_cast<f32>(std::tan(f64{fov} * 0.5));
-    f32                  height = reach;
+    const f32 reach = depth * static_cast<f32>(std::tan(f64{fov} * 0.5));
+    f32 height = reach;
     switch (type) {
     case GR_PERSPECTIVE_DIAGONAL: {
         const f32 clamped = std::fmin(aspect, WIDEST);
@@ -363,7 +363,7 @@ Coord3f GrTransformViewToWorldPoint(f32 x, f32 y, bool far) {
     const f32 depth = far ? 1 : GR_NEAR_DEPTH;
     // The sides of an orthographic picture do not close in towards the eye.
     const bool isOrtho = GrTransformGetMatrix(GR_TRANSFORM_CAMERA).flags & GR_MATRIX_ORTHOGRAPHIC;
-    const f32  spread = isOrtho ? 1 : depth;
+    const f32 spread = isOrtho ? 1 : depth;
     return GrMatrixUntransformPoint(
         GrTransformGetMatrix(GR_TRANSFORM_VIEW),
         GrMatrixPoint(CameraInverse().Current(), {x * spread, y * spread, depth}));

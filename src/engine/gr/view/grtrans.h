@@ -57,8 +57,8 @@ void GrTransformPopInverse(u32 transform);           // the inverse of all since
 void GrTransformMultiplyInverseView(u32 transform);  // from the eye's space back to the world
 
 const GrMatrix & GrTransformGetMatrix(u32 transform);  // until the next operation on it
-void             GrTransformPoints(u32 transform, bool inverse, u32 count, Coord3f * points);
-void             GrTransformVectors(u32 transform, bool inverse, u32 count, Coord3f * vectors);
+void GrTransformPoints(u32 transform, bool inverse, u32 count, Coord3f * points);
+void GrTransformVectors(u32 transform, bool inverse, u32 count, Coord3f * vectors);
 
 // --- Projections ----------------------------------------------------------------------------------
 
@@ -78,7 +78,7 @@ void GrTransformPerspectiveDevice(u32 transform, f32 fov, f32 depth, EGrPerspect
 // Shows a part of the picture in another place. projective: behind a perspective.
 void GrTransformMapRectToRect(u32 transform, const Rect2f & from, const Rect2f & to, const Coord2f & offset,
                               const Coord2f & scale, bool projective);
-f32  GrTransformConvertFov(f32 fov, f32 aspect, EGrPerspectiveType from, EGrPerspectiveType to);
+f32 GrTransformConvertFov(f32 fov, f32 aspect, EGrPerspectiveType from, EGrPerspectiveType to);
 
 // From the picture, -1 to 1 each way, back to the world
 Coord2f GrTransformViewExtent();                              // the tangents of half the angles
@@ -95,7 +95,7 @@ void GrTransformProjectPoints(u32 count, GrFloat4 * points);
 class GrTransformState;
 
 GrTransformState * GrTransformCurrentState();  // take a reference to keep it
-void               GrTransformFlushSpares();   // the last device is gone
+void GrTransformFlushSpares();                 // the last device is gone
 
 // Hides what lies behind these quads, for everything drawn with the current state.
 void GrTransformSetOccluders(u32 quadCount, const Coord3f (*quads)[4]);
@@ -103,8 +103,8 @@ void GrTransformSetOccluders(u32 quadCount, const Coord3f (*quads)[4]);
 // Cells of a grid on the ground that the camera sees. rows: one span {start, end} a row of the range, {0, 0}
 // for one not reached; bounds: {x0, y0, x1, y1} of all. Either may be null.
 struct GrCullSpan {
-    i32  start;
-    i32  end;
+    i32 start;
+    i32 end;
     bool operator==(const GrCullSpan &) const = default;
 };
 void GrCullGrid(const Coord2f & gridStep, const GrCullSpan & rowRange, GrCullSpan * rows, i32 (*bounds)[4]);

@@ -48,9 +48,9 @@ void GrTransformState::Build(const GrMatrix & view, const GrMatrix & camera, con
 
     // All sides of a perspective meet in the eye; those of an orthographic camera stand on its near corners.
     const Coord3f * p = m_points;
-    const bool      isOrtho = camera.flags & GR_MATRIX_ORTHOGRAPHIC;
+    const bool isOrtho = camera.flags & GR_MATRIX_ORTHOGRAPHIC;
     for (u32 i = 0; i < 4; ++i) {
-        const u32     before = i ? i : 4;
+        const u32 before = i ? i : 4;
         const Coord3f apex = isOrtho ? toWorld({corners[before].x, corners[before].y, 0}) : p[0];
         m_planes[i] = GrPlaneFromPoints(p[i + 1], p[before], apex);
     }
@@ -66,12 +66,12 @@ void GrTransformState::SetOccluders(u32 quadCount, const Coord3f (*quads)[4]) {
     for (u32 i = 0; i < quadCount; ++i) {
         const Coord3f * quad = quads[i];
         // Every plane faces the eye's side or outwards: what lies inside all five is hidden.
-        GrPlane   front = GrPlaneFromPoints(quad[0], quad[1], quad[2]);
+        GrPlane front = GrPlaneFromPoints(quad[0], quad[1], quad[2]);
         const f32 side = MathDot3(front.n, eye - quad[0]) < 0 ? -1.0f : 1.0f;
         m_occluders.Add({front.n * side, front.d * side});
         for (u32 corner = 0; corner < 4; ++corner) {
             const Coord3f & a = quad[corner];
-            const Coord3f   n = MathNormalize3(MathVecCross(quad[(corner + 1) % 4] - a, eye - a)) * side;
+            const Coord3f n = MathNormalize3(MathVecCross(quad[(corner + 1) % 4] - a, eye - a)) * side;
             m_occluders.Add({n, -MathDot3(n, eye)});
         }
     }

@@ -20,28 +20,28 @@ public:
 
     const GrMatrix & View() const { return m_view; }
     const GrMatrix & Camera() const { return m_camera; }
-    const Coord3f *  Points() const { return m_points; }  // the eye, then the far corners
-    Coord3f          Eye() const { return GrMatrixUntransformPoint(m_view, {}); }
-    GrFrustum        Frustum() const { return {m_planes, m_depth, m_occluders.Count(), m_occluders.Data()}; }
+    const Coord3f * Points() const { return m_points; }  // the eye, then the far corners
+    Coord3f Eye() const { return GrMatrixUntransformPoint(m_view, {}); }
+    GrFrustum Frustum() const { return {m_planes, m_depth, m_occluders.Count(), m_occluders.Data()}; }
 
 private:
     friend GrTransformState * GrTransformStateCreate();
-    friend void               GrTransformStateFreeSpares();
+    friend void GrTransformStateFreeSpares();
 
-    GrMatrix           m_view;
-    GrMatrix           m_camera;
-    GrPlane            m_planes[PLANES];
-    Coord3f            m_points[POINTS];
-    f32                m_depth;      // from the near end to the far plane
-    TArray<GrPlane>    m_occluders;  // five a quad
+    GrMatrix m_view;
+    GrMatrix m_camera;
+    GrPlane m_planes[PLANES];
+    Coord3f m_points[POINTS];
+    f32 m_depth;                  // from the near end to the far plane
+    TArray<GrPlane> m_occluders;  // five a quad
     GrTransformState * m_nextSpare = nullptr;
 };
 
 GrTransformState * GrTransformStateCreate();  // one reference, for the caller; no id before Build
-void               GrTransformStateFreeSpares();
+void GrTransformStateFreeSpares();
 
 // Quick: the normal is a little shorter than 1, never longer.
 GrPlane GrPlaneFromPoints(const Coord3f & a, const Coord3f & b, const Coord3f & c);
 
-void        DdiGetViewProjection(u32 state, GrMatrix4x4 * view, GrMatrix4x4 * projection, Coord3f * eye);
+void DdiGetViewProjection(u32 state, GrMatrix4x4 * view, GrMatrix4x4 * projection, Coord3f * eye);
 GrMatrix4x4 GrMatrixToRowVectors(const GrMatrix & m);

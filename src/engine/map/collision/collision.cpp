@@ -2,18 +2,18 @@
 
 struct CollisionPoint {
     Coord2f point;
-    u8      flags;  // COLLISION_... of the edge to the next point
+    u8 flags;  // COLLISION_... of the edge to the next point
 };
 constexpr u8 COLLISION_ONE_WAY = 0x1;
 constexpr u8 COLLISION_OTHER_WAY = 0x2;
 
 struct CollisionLayer {
-    TArray<u32>            polygons;  // how many points each has
+    TArray<u32> polygons;  // how many points each has
     TArray<CollisionPoint> points;
 };
 
 CollisionLayer * CollisionCreate() { return new CollisionLayer; }
-void             CollisionDestroy(CollisionLayer * collision) { delete collision; }
+void CollisionDestroy(CollisionLayer * collision) { delete collision; }
 
 static bool Load(MsReader data, CollisionLayer * collision) {
     constexpr u32 MAGIC = 0xFA9A8550;
@@ -45,7 +45,7 @@ void CollisionToSegments(const CollisionLayer * collision, TArray<PathPoint> * o
     for (u32 i = 0, polygon = 0; polygon < collision->polygons.Count(); ++polygon) {
         for (const u32 end = i + collision->polygons[polygon]; i < end; ++i) {
             const CollisionPoint & at = collision->points[i];
-            PathPoint              point = {at.point.x, at.point.y, 0, 0, 0, 0, 0};
+            PathPoint point = {at.point.x, at.point.y, 0, 0, 0, 0, 0};
             if (i + 1 == end) {
                 point.flags = PATH_POINT_END;
             } else if (at.flags & (COLLISION_ONE_WAY | COLLISION_OTHER_WAY)) {

@@ -7,7 +7,7 @@
 
 CollisionLayer * CollisionCreate();
 CollisionLayer * CollisionLoad(MsReader data);  // null: damaged
-void             CollisionDestroy(CollisionLayer * collision);
+void CollisionDestroy(CollisionLayer * collision);
 
 // Appends; nothing for null. Lines are pairs of points that cut the ground at an edge.
 void CollisionToSegments(const CollisionLayer * collision, TArray<PathPoint> * outlines,

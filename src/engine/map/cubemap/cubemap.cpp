@@ -8,13 +8,13 @@
 constexpr u32 SAMPLE_GLOBAL = 0x1;  // what people mirror, wherever they are
 
 struct CubeMapSample {
-    Coord3f        position;
-    u32            flags;
+    Coord3f position;
+    u32 flags;
     HGrTextureCube texture;
 };
 struct CubeMapLayer {
     TArray<CubeMapSample> samples;
-    HGrTextureCube        plain = nullptr;  // where the map has none
+    HGrTextureCube plain = nullptr;  // where the map has none
 };
 
 CubeMapLayer * CubeMapsCreate() { return new CubeMapLayer; }
@@ -28,8 +28,8 @@ void CubeMapsDestroy(CubeMapLayer * cubeMaps) {
 
 static HGrTextureCube MakeTexture(MsReader picture) {
     ImgCubeBits faces;
-    u32         format, levels;
-    Coord2u     dims;
+    u32 format, levels;
+    Coord2u dims;
     if (GrImageDecodeCube(picture.Data(), picture.Left(), &faces, &format, &dims, &levels)) {
         const HGrTextureCube texture = GrTextureCubeCreate(faces, format, dims, levels, 0);
         GrImageFreeCube(faces);
@@ -44,7 +44,7 @@ static bool Import(MsReader data, CubeMapLayer * cubeMaps) {
     if (data.Get<u32>() != MAGIC || data.Get<u32>() != 2 || !MsTagRead(&data, 0)) return false;
     for (u32 left = data.Get<u16>(); left; --left) {
         CubeMapSample sample;
-        const u32     bytes = data.Get<u32>();
+        const u32 bytes = data.Get<u32>();
         sample.position = data.Get<Coord3f>();
         sample.flags = data.Get<u32>();
         const MsReader picture = data.Part(bytes);
@@ -63,12 +63,12 @@ CubeMapLayer * CubeMapsImport(MsReader data) {
 }
 
 HGrTexture CubeMapsFind(CubeMapLayer * cubeMaps, const Coord3f & point) {
-    constexpr u32         GREY = 0xFF808080;
+    constexpr u32 GREY = 0xFF808080;
     const CubeMapSample * nearest = nullptr;
-    f32                   least = std::numeric_limits<f32>::infinity();
+    f32 least = std::numeric_limits<f32>::infinity();
     for (const CubeMapSample & each : cubeMaps->samples) {
         const Coord3f gap = MathSub3(each.position, point);
-        const f32     distanceSq = MathDot3(gap, gap);
+        const f32 distanceSq = MathDot3(gap, gap);
         if (!(distanceSq < least)) continue;
         nearest = &each;
         least = distanceSq;

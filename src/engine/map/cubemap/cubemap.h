@@ -4,8 +4,8 @@
 
 CubeMapLayer * CubeMapsCreate();
 CubeMapLayer * CubeMapsImport(MsReader data);  // null: damaged
-void           CubeMapsDestroy(CubeMapLayer * cubeMaps);
+void CubeMapsDestroy(CubeMapLayer * cubeMaps);
 
-HGrTexture CubeMapsFind(CubeMapLayer *  cubeMaps,
+HGrTexture CubeMapsFind(CubeMapLayer * cubeMaps,
                         const Coord3f & point);                 // the nearest; stays the layer's own
 HGrTexture CubeMapsGet(CubeMapLayer * cubeMaps, u32 selector);  // a new handle, or null

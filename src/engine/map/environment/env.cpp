@@ -25,7 +25,7 @@ static void SendHaze(const EnvSettings & settings) {
 static Environment * Create(const Rect2f & rect, EnvData && data, const TerrainRecord * terrain,
                             MapWater * water) {
     constexpr u32 TILES_PER_CELL = 16;
-    auto *        env = new Environment(rect, data.global);
+    auto * env = new Environment(rect, data.global);
     env->names = std::move(data.names);
     env->regions = std::move(data.regions);
     env->tags = std::move(data.tags);
@@ -88,14 +88,14 @@ static f32 WeightOf(const EnvRegion & region, const Coord2f & point) {
 
 static EnvSettings MixAt(Environment * env, const Coord2f & point) {
     constexpr f32 REACH = 16;
-    EnvMix        mix(env->everywhere);
+    EnvMix mix(env->everywhere);
     EnvSelection &plane = env->plane.selection, &sky = env->sky.selection;
     plane.Clear(), sky.Clear();
     const PartitionRect cells =
         PartitionGetCellRect(env->partition, {point.x, point.y, point.x + REACH, point.y + REACH});
     PartitionQueryCells(env->partition, cells, [&](PartitionEntry * entry) {
         const EnvRegion & region = *PartitionOwner(entry, &EnvRegion::entry);
-        const f32         weight = WeightOf(region, point);
+        const f32 weight = WeightOf(region, point);
         if (!(weight >= 0)) return;
         mix.Add(region.settings, region.groups, weight);
         plane.Add(region.groups & ENV_GROUP_PLANE ? &region.settings : &env->everywhere, weight);
@@ -111,7 +111,7 @@ static EnvSettings MixAt(Environment * env, const Coord2f & point) {
 // --- A frame ----------------------------------------------------------------------------------------
 
 static void UpdateWind(Environment * env, f32 seconds, const EnvSettings & now) {
-    constexpr f32       UNITS_PER_METRE = 40;
+    constexpr f32 UNITS_PER_METRE = 40;
     const EnvSettings & former = env->current;
     const bool isSame = now.windAzimuth == former.windAzimuth && now.windElevation == former.windElevation &&
                         now.windStrength == former.windStrength && now.windGust == former.windGust &&
@@ -120,12 +120,12 @@ static void UpdateWind(Environment * env, f32 seconds, const EnvSettings & now) 
     env->windClock += seconds + 1e-6f;
     const Coord3f wander = MathNormalizeCopy(
         {std::sin(2.223f * env->windClock), std::sin(3.223f * env->windClock + 0.1243123f), 0});
-    const f32     flat = std::cos(now.windElevation);
+    const f32 flat = std::cos(now.windElevation);
     const Coord3f way = {flat * std::cos(now.windAzimuth), flat * std::sin(now.windAzimuth),
                          std::sin(now.windElevation)};
     env->windDirection = way;
     const Coord3f wind = MathNormalizeCopy(MathLerp3(way, wander, now.windGust));
-    const f32     strength = now.windStrength / UNITS_PER_METRE;
+    const f32 strength = now.windStrength / UNITS_PER_METRE;
     ModelSetWind({wind.x * strength, wind.y * strength, wind.z * strength});
 }
 
@@ -136,8 +136,8 @@ static void UpdateWater(Environment * env, MapWater * water, f32 seconds, const 
     if (now.perturbTexture != env->current.perturbTexture)
         MapWaterSetPerturbTexture(water, now.perturbTexture);
     const Coord3f & wind = env->windDirection;
-    const f32       length = std::hypot(wind.x, wind.y);
-    MapWaterLook    look = now.water;
+    const f32 length = std::hypot(wind.x, wind.y);
+    MapWaterLook look = now.water;
     look.farDistance = ENV_FAR;
     look.wind = length > 0 ? Coord2f{wind.x / length, wind.y / length} : Coord2f{1, 0};
     u32 sun = 0;
@@ -234,18 +234,18 @@ MapEnvLight EnvGetLight(const Environment * env, MapLightKind kind) {
     return {from.ambientColor, from.ambientIntensity, from.sunColor, from.sunIntensity, from.sunAngle};
 }
 Coord3f EnvGetSunDirection(const Environment * env) { return env->light.SunDirection(); }
-u32     EnvGetFogColor(const Environment * env) { return env->current.fogColor; }
-f32     EnvGetFarDistance(const Environment * env) {
-        constexpr f32 BEYOND = 0.5f;  // who sees farther than usual sees things sooner
-        const f32     scale = env->distanceScale;
-        return env->current.fogEnd * (scale > 1 ? scale + BEYOND : scale);
+u32 EnvGetFogColor(const Environment * env) { return env->current.fogColor; }
+f32 EnvGetFarDistance(const Environment * env) {
+    constexpr f32 BEYOND = 0.5f;  // who sees farther than usual sees things sooner
+    const f32 scale = env->distanceScale;
+    return env->current.fogEnd * (scale > 1 ? scale + BEYOND : scale);
 }
 f32 EnvGetWindStrength(const Environment * env) {
     constexpr f32 STORM = 800;
     return env->current.windStrength / STORM;
 }
-f32  EnvGetWaterHeight(const Environment * env) { return env->current.water.height; }
-u32  EnvGetWaterTechnique(const Environment * env) { return env->current.technique; }
-u32  EnvGetWaterFlags(const Environment * env) { return env->current.waterFlags; }
-u32  EnvGetWaterState(const Environment * env) { return env->waterState; }
+f32 EnvGetWaterHeight(const Environment * env) { return env->current.water.height; }
+u32 EnvGetWaterTechnique(const Environment * env) { return env->current.technique; }
+u32 EnvGetWaterFlags(const Environment * env) { return env->current.waterFlags; }
+u32 EnvGetWaterState(const Environment * env) { return env->waterState; }
 void EnvSelectLightZone(Environment * env, u32 zone) { env->light.SelectZone(zone); }

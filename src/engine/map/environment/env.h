@@ -9,7 +9,7 @@
 Environment * EnvCreateDefault(const Rect2f & mapRect);
 Environment * EnvLoad(const Rect2f & mapRect, MsReader data, const MapNames & names, TerrainRecord * terrain,
                       MapWater * water);  // null: damaged
-void          EnvDestroy(Environment * environment);
+void EnvDestroy(Environment * environment);
 
 void EnvUpdate(Environment * environment, MapWater * water, f32 seconds, const Coord3f & focus,
                const Coord3f & direction);
@@ -21,15 +21,15 @@ void EnvFireworksStop(Environment * environment);
 
 // What holds where the camera is.
 MapEnvLight EnvGetLight(const Environment * environment, MapLightKind kind);
-Coord3f     EnvGetSunDirection(const Environment * environment);
-u32         EnvGetFogColor(const Environment * environment);  // ARGB
-f32         EnvGetFarDistance(const Environment * environment);
-f32         EnvGetWindStrength(const Environment * environment);  // 0 to 1
-f32         EnvGetWaterHeight(const Environment * environment);   // above the zero plane: upward
-u32         EnvGetWaterTechnique(const Environment * environment);
+Coord3f EnvGetSunDirection(const Environment * environment);
+u32 EnvGetFogColor(const Environment * environment);  // ARGB
+f32 EnvGetFarDistance(const Environment * environment);
+f32 EnvGetWindStrength(const Environment * environment);  // 0 to 1
+f32 EnvGetWaterHeight(const Environment * environment);   // above the zero plane: upward
+u32 EnvGetWaterTechnique(const Environment * environment);
 u32 EnvGetWaterFlags(const Environment * environment);  // what is mirrored: 1 models, 2 things, 4 ground
 u32 EnvGetWaterState(const Environment * environment);  // 0: nothing is mirrored
 
 constexpr u32 ENV_LIGHT_ZONES = 3;
-void          EnvSelectLightZone(Environment * environment, u32 zone);  // what is made and drawn next
-void          EnvSetDistanceScale(f32 scale);                           // of fog and sight, on all maps
+void EnvSelectLightZone(Environment * environment, u32 zone);  // what is made and drawn next
+void EnvSetDistanceScale(f32 scale);                           // of fog and sight, on all maps

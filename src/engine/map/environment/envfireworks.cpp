@@ -26,7 +26,7 @@ static Coord3f AnyDirection() {
 // On a half circle before the camera's ground, well above the horizon.
 static Coord3f AnyPlace() {
     constexpr f32 FAR = 14036;
-    const f32     around = Between(-PI, 0), up = Between(PI / 16, 2 * PI / 5);
+    const f32 around = Between(-PI, 0), up = Between(PI / 16, 2 * PI / 5);
     return {FAR * std::cos(around), FAR * std::sin(around), -FAR * std::sin(up)};
 }
 
@@ -39,14 +39,14 @@ EnvFireworks::EnvFireworks(const MapFireworks & show)
     constexpr u32 COLORED = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR | GR_TEXFLAG_VERTEX_ALPHA |
                             GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
     GrLightSetDirection(m_light, {0, 0, 1}, false);
-    HGrGeoset     geosets[KINDS];
-    HGrMaterial   materials[KINDS];
+    HGrGeoset geosets[KINDS];
+    HGrMaterial materials[KINDS];
     MaterialOwner owners[KINDS];
     for (u32 kind = 0; kind < KINDS; ++kind) {
-        const char16_t *   name = show.textures[kind];
+        const char16_t * name = show.textures[kind];
         const TextureOwner texture = GrTextureCreateFromFile(name ? name : u"", 0);
-        const HGrTexture   textures[] = {texture};
-        const u32          op = kind == KIND_SMOKE ? GR_TEXOP_BLEND_ALPHA : GR_TEXOP_ADD_BY_ALPHA;
+        const HGrTexture textures[] = {texture};
+        const u32 op = kind == KIND_SMOKE ? GR_TEXOP_BLEND_ALPHA : GR_TEXOP_ADD_BY_ALPHA;
         m_sets[kind] = GrDynasetCreate(ENV_VERTEX, 0);
         owners[kind] = GrMaterialCreate(1, textures, &op, &COLORED, nullptr, nullptr, FLAGS,
                                         kind == KIND_SMOKE ? SMOKE_SORT : SPARK_SORT);
@@ -81,7 +81,7 @@ bool EnvFireworks::MoveShell(Shell * shell, f32 seconds) {
     if (shell->burst == BURST_FLASH) return BurstFlash(shell->target), false;
     shell->age += seconds;
     shell->sinceSmoke += seconds;
-    const f32     way = std::min(shell->age / RISE, 1.0f);
+    const f32 way = std::min(shell->age / RISE, 1.0f);
     const Coord3f at = {shell->target.x, shell->target.y, shell->target.z * way};
     if (shell->sinceSmoke > SMOKE_EVERY) {
         shell->sinceSmoke = 0;
@@ -111,7 +111,7 @@ void EnvFireworks::BurstFlash(const Coord3f & at) {
 void EnvFireworks::BurstRing(const Coord3f & at) {
     constexpr u32 SPARKS = 59;
     constexpr f32 ALONG = 0.95f;  // of the axis: no way out of the ring
-    const f32     size = EffectRandomShare(), speed = 1200 + 1300 * size;
+    const f32 size = EffectRandomShare(), speed = 1200 + 1300 * size;
     const Coord3f axis = AnyDirection();
     m_sparks[KIND_FLASH].Add(
         {at, {}, 0.6f, {250, 5000 * (0.8f + 0.7f * size)}, WHITE, Between(0.05f, 0.15f), Between(0, 0.6f)});
@@ -128,7 +128,7 @@ void EnvFireworks::BurstRing(const Coord3f & at) {
 void EnvFireworks::BurstBall(const Coord3f & at) {
     constexpr u32 SPARKS = 99;
     constexpr f32 SPEED = 2000;
-    const u32     color = PickColor();
+    const u32 color = PickColor();
     for (u32 i = 0; i < SPARKS; ++i)
         m_sparks[KIND_BALL].Add({at, AnyDirection() * SPEED, BURST_LIFE, {100, 1000}, color, 0.1f, 0.3f});
     AddLight(KIND_BALL, {at, {}, BURST_LIFE, {0, 0}, color, 0.1f, 0.3f});
@@ -159,10 +159,10 @@ void EnvFireworks::ShineFrom(const Spark & spark, f32 strength) {
 
 void EnvFireworks::Draw(Kind kind, const Coord3f & right, const Coord3f & up) {
     const TArray<Spark> & sparks = m_sparks[kind];
-    const u32             count = std::min(sparks.Count(), 0x10000u / 4);
-    auto *                vertex = static_cast<EnvVertex *>(GrDynasetLockVertices(m_sets[kind], 4 * count));
-    u16 *                 index = GrDynasetLockIndices(m_sets[kind], 6 * count);
-    Coord3f               low = {}, high = {};
+    const u32 count = std::min(sparks.Count(), 0x10000u / 4);
+    auto * vertex = static_cast<EnvVertex *>(GrDynasetLockVertices(m_sets[kind], 4 * count));
+    u16 * index = GrDynasetLockIndices(m_sets[kind], 6 * count);
+    Coord3f low = {}, high = {};
     for (u32 i = 0; i < count; ++i) {
         const Spark & spark = sparks[i];
         const f32 share = std::clamp(spark.age / spark.life, 0.0f, 1.0f), full = spark.fadeIn + spark.hold;
@@ -170,9 +170,9 @@ void EnvFireworks::Draw(Kind kind, const Coord3f & right, const Coord3f & up) {
                              : share < full       ? 1
                                                   : 1 - (share - full) / (1 - full);
         if (spark.isLight) ShineFrom(spark, strength);
-        const u32     alpha = (spark.color >> 24) * static_cast<u32>(255 * strength) / 255;
-        const u32     color = (spark.color & 0xFFFFFF) | alpha << 24;
-        const f32     size = spark.sizes[0] + share * (spark.sizes[1] - spark.sizes[0]);
+        const u32 alpha = (spark.color >> 24) * static_cast<u32>(255 * strength) / 255;
+        const u32 color = (spark.color & 0xFFFFFF) | alpha << 24;
+        const f32 size = spark.sizes[0] + share * (spark.sizes[1] - spark.sizes[0]);
         const Coord3f at = spark.position, x = right * size, y = up * size;
         *vertex++ = {at + y - x, color, {0, 0}};
         *vertex++ = {at + y + x, color, {1, 0}};
@@ -193,7 +193,7 @@ void EnvFireworks::Update(f32 seconds, const Coord3f & view) {
     for (u32 i = m_shells.Count(); i--;)
         if (!MoveShell(&m_shells[i], seconds)) m_shells.DeleteUnordered(i);
 
-    const f32     length = std::hypot(view.x, view.y);
+    const f32 length = std::hypot(view.x, view.y);
     const Coord3f right = length > 1e-4f ? Coord3f{view.y / length, -view.x / length, 0} : Coord3f{1, 0, 0};
     const Coord3f up = MathVecCross(view, right);
     for (u32 kind = 0; kind < KINDS; ++kind) Draw(static_cast<Kind>(kind), right * 0.5f, up * 0.5f);

@@ -29,19 +29,19 @@ private:
     struct Spark {
         Coord3f position;
         Coord3f velocity;
-        f32     life;
-        f32     sizes[2];  // at its birth and at its end
-        u32     color;
-        f32     fadeIn;  // shares of its life
-        f32     hold;
-        f32     age = 0;
-        bool    isLight = false;  // the land is lit by it
+        f32 life;
+        f32 sizes[2];  // at its birth and at its end
+        u32 color;
+        f32 fadeIn;  // shares of its life
+        f32 hold;
+        f32 age = 0;
+        bool isLight = false;  // the land is lit by it
     };
     struct Shell {
-        Burst   burst;
+        Burst burst;
         Coord3f target;
-        f32     age;
-        f32     sinceSmoke;
+        f32 age;
+        f32 sinceSmoke;
     };
 
     void Launch(f32 seconds);
@@ -51,17 +51,17 @@ private:
     void BurstRing(const Coord3f & at);
     void BurstBall(const Coord3f & at);
     void AddLight(Kind kind, Spark spark);  // unseen, in the middle of a burst
-    u32  PickColor() const;
+    u32 PickColor() const;
     void Draw(Kind kind, const Coord3f & right, const Coord3f & up);
     void ShineFrom(const Spark & spark, f32 strength);
 
     HandleOwner<HGrDynaset> m_sets[KINDS];
-    TArray<Spark>           m_sparks[KINDS];
-    TArray<Shell>           m_shells;
-    f32                     m_waits[BURSTS] = {};  // seconds until the next one
-    HandleOwner<HGrLight>   m_light;
-    bool                    m_isLit = false;
-    ModelOwner              m_model;
-    HSound                  m_sound = nullptr;
-    const u32               m_palette;
+    TArray<Spark> m_sparks[KINDS];
+    TArray<Shell> m_shells;
+    f32 m_waits[BURSTS] = {};  // seconds until the next one
+    HandleOwner<HGrLight> m_light;
+    bool m_isLit = false;
+    ModelOwner m_model;
+    HSound m_sound = nullptr;
+    const u32 m_palette;
 };

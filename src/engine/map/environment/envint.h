@@ -28,9 +28,9 @@ struct EnvSettings {
     f32 planeOpacity = 1;
     f32 planeFadeBand =
         0;  // how far below the plane the ground begins to come out of it, a share of its height
-    f32     planeHeight = 1600;
-    f32     planeTiling = 4;
-    f32     planeSpeed = 0.5f;
+    f32 planeHeight = 1600;
+    f32 planeTiling = 4;
+    f32 planeSpeed = 0.5f;
     EnvFile planeTexture = nullptr;
     // The finished picture
     f32 bloom = 0;
@@ -50,17 +50,17 @@ struct EnvSettings {
     f32 sunIntensity = 0.8f;
     f32 sunAngle = 0.7853982f;
     // Sky
-    f32     cloudDomeScale = 1;
-    f32     hazeOffset = 0;
-    f32     hazeDistance = 0;  // how high the fog reaches up the sky, a share of its height
+    f32 cloudDomeScale = 1;
+    f32 hazeOffset = 0;
+    f32 hazeDistance = 0;  // how high the fog reaches up the sky, a share of its height
     EnvFile rampTexture = nullptr;
     EnvFile cloudTexture[2] = {};
-    f32     cloudScroll[2] = {};
-    f32     sunSize = 0;
+    f32 cloudScroll[2] = {};
+    f32 sunSize = 0;
     EnvFile sunTexture = nullptr;
     // Water
-    u32          technique = 1;
-    u32          waterFlags = 7;
+    u32 technique = 1;
+    u32 waterFlags = 7;
     MapWaterLook water = {.waveHeight = 1,
                           .patternScale = 1,
                           .perturbStrength = 1,
@@ -72,8 +72,8 @@ struct EnvSettings {
                           .highlightSize = 0.5f,
                           .absorptionColor = 0xC080B0D0,
                           .surfaceColor = 0x60808080};
-    EnvFile      patternTexture = nullptr;
-    EnvFile      perturbTexture = nullptr;
+    EnvFile patternTexture = nullptr;
+    EnvFile perturbTexture = nullptr;
     // Wind: angles in radians
     f32 windAzimuth = 0;
     f32 windElevation = 0;
@@ -87,7 +87,7 @@ constexpr u32 ENV_SHOWN = 2;  // settings that are seen at a time
 
 struct EnvChoice {
     const EnvSettings * settings;
-    f32                 weight;
+    f32 weight;
 };
 
 class EnvSelection {
@@ -98,13 +98,13 @@ public:
     bool Settle();
     void Forget() { m_formerCount = 0; }  // the next Settle finds others
 
-    u32               Count() const { return m_choices.Count(); }
+    u32 Count() const { return m_choices.Count(); }
     const EnvChoice & operator[](u32 index) const { return m_choices[index]; }
 
 private:
-    TArray<EnvChoice>   m_choices;
+    TArray<EnvChoice> m_choices;
     const EnvSettings * m_former[ENV_SHOWN] = {};
-    u32                 m_formerCount = 0;
+    u32 m_formerCount = 0;
 };
 
 // --- Small things -----------------------------------------------------------------------------------

@@ -37,7 +37,7 @@ void EnvLight::Update(const Coord3f & view, const EnvSettings & former, const En
 
     // It comes from 60 degrees beside the eye. Who looks straight down or up has no side: any will do.
     constexpr f32 LEAN = 1.0471976f;
-    const f32     length = std::hypot(view.x, view.y);
+    const f32 length = std::hypot(view.x, view.y);
     const Coord3f axis = length > 1e-4f ? Coord3f{view.y / length, -view.x / length, 0} : Coord3f{1, 0, 0};
     GrLightSetDirection(m_fill, MathRotateAxis({-view.x, -view.y, -view.z}, axis, LEAN), false);
 }

@@ -15,7 +15,7 @@
 constexpr f32 RADIUS = 28072, SIZE = 2 * RADIUS;
 
 static HGrGeoset CreateDisc() {
-    constexpr u32     RINGS = 7;
+    constexpr u32 RINGS = 7;
     TArray<EnvVertex> vertices;
     for (u32 ring = 0; ring < RINGS; ++ring) {
         const f32 share = static_cast<f32>(ring) / (RINGS - 1);
@@ -35,10 +35,10 @@ static HGrGeoset CreateDisc() {
 
 static HGrTexture CreateGroundTexture(const TerrainRecord * terrain, f32 height, f32 fadeBand) {
     const GrRectu corners = TrnGetVertexRect(terrain);
-    const u32     columns = corners.x1 - corners.x0, rows = corners.y1 - corners.y0;
+    const u32 columns = corners.x1 - corners.x0, rows = corners.y1 - corners.y0;
     const Coord2u dims = {std::max(4u, std::bit_ceil(columns) / 2), std::max(4u, std::bit_ceil(rows) / 2)};
-    const u32     levels = GrImageCalcLevelCount(dims);
-    const f32     band = 2 * fadeBand * height, lowest = height - band;
+    const u32 levels = GrImageCalcLevelCount(dims);
+    const f32 band = 2 * fadeBand * height, lowest = height - band;
     const ImgBits bits = GrImageAlloc(GR_FORMAT_A8, dims, levels, nullptr);
     TTileGridIter<const f32> heights = TrnHeights(terrain, corners);
     for (u32 y = 0; y < dims.y; ++y) {
@@ -66,9 +66,9 @@ void EnvPlane::AddGround(const TerrainRecord * terrain, const EnvSettings & sett
 
 // The clouds thin out by the disc's rim, by the ground, then by the model's alpha. ground: may be null.
 static HGrMaterial CreateMaterial(HGrTexture clouds, HGrTexture ground) {
-    constexpr u32                TEXTURE = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA;
-    constexpr u32                CLAMP = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V | GR_TEXFLAG_TRANSFORM;
-    constexpr u32                FLAGS = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_DISABLE_CULLING, SORT = 8;
+    constexpr u32 TEXTURE = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA;
+    constexpr u32 CLAMP = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V | GR_TEXFLAG_TRANSFORM;
+    constexpr u32 FLAGS = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_DISABLE_CULLING, SORT = 8;
     std::vector<GrMaterialStage> stages = {{TEXTURE | GR_STAGE_VERTEX_ALPHA, clouds, GR_TEXOP_MODULATE,
                                             GR_TEXOP_MODULATE, GR_TEXFLAG_TRANSFORM}};
     if (ground) stages.push_back({TEXTURE, ground, GR_TEXOP_KEEP, GR_TEXOP_MODULATE, CLAMP, 0, 1});
@@ -86,7 +86,7 @@ void EnvPlane::ChooseMaterials() {
         HGrTexture ground = nullptr;
         for (u32 at = 0; at < m_groundCount; ++at)
             if (m_grounds[at].height == settings->planeHeight) ground = m_grounds[at].texture;
-        const TextureOwner  clouds = GrTextureCreateFromFile(settings->planeTexture, 0);
+        const TextureOwner clouds = GrTextureCreateFromFile(settings->planeTexture, 0);
         const MaterialOwner material = CreateMaterial(clouds, ground);
         if (!material) continue;
         m_models[i] = GrModelCreate(m_disc, material);
@@ -114,13 +114,13 @@ static void SetTexture(HGrModel model, u32 index, const Coord2f & scale, const C
 
 void EnvPlane::Render(const Rect2f & mapRect, const Coord3f & eye, TArray<HGrModel> * models) {
     constexpr f32 NEAR = 500;  // from here on it thins out for who comes to its height
-    const f32     width = mapRect.x1 - mapRect.x0, height = mapRect.y1 - mapRect.y0;
+    const f32 width = mapRect.x1 - mapRect.x0, height = mapRect.y1 - mapRect.y0;
     for (u32 i = 0; i < selection.Count(); ++i) {
-        const HGrModel      model = m_models[i];
+        const HGrModel model = m_models[i];
         const EnvSettings & settings = *selection[i].settings;
-        const f32           far = std::min(1.0f, std::abs(-eye.z - settings.planeHeight) / NEAR);
-        const f32           opacity = far * far * settings.planeOpacity * selection[i].weight;
-        const u32           alpha = static_cast<u32>(std::clamp(opacity, 0.0f, 1.0f) * 255);
+        const f32 far = std::min(1.0f, std::abs(-eye.z - settings.planeHeight) / NEAR);
+        const f32 opacity = far * far * settings.planeOpacity * selection[i].weight;
+        const u32 alpha = static_cast<u32>(std::clamp(opacity, 0.0f, 1.0f) * 255);
         if (!model || !alpha) continue;
         const f32 tiling = settings.planeTiling;
         SetTexture(model, 0, {tiling, tiling},

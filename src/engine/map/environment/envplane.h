@@ -19,13 +19,13 @@ private:
     void ChooseMaterials();
 
     struct Ground {
-        f32          height;
+        f32 height;
         TextureOwner texture;  // its alpha is how much of the clouds is left
     };
     static constexpr u32 GROUNDS = 5;
-    Ground               m_grounds[GROUNDS];
-    u32                  m_groundCount = 0;
-    GeosetOwner          m_disc;
-    ModelOwner           m_models[ENV_SHOWN];  // null: that setting has no clouds here
-    Coord2f              m_drift = {};
+    Ground m_grounds[GROUNDS];
+    u32 m_groundCount = 0;
+    GeosetOwner m_disc;
+    ModelOwner m_models[ENV_SHOWN];  // null: that setting has no clouds here
+    Coord2f m_drift = {};
 };

@@ -38,26 +38,26 @@ public:
 private:
     struct Rows {
         const u8 * first;
-        u32        count;
-        u32        bytes;  // a row
+        u32 count;
+        u32 bytes;  // a row
     };
 
-    f32     Share() { return static_cast<f32>(m_row.Get<u8>()) / 256; }
-    f32     Angle(MsReader * from) { return static_cast<f32>(from->Get<u8>()) * 2 * PI / 256; }
-    f32     Scroll() { return static_cast<f32>(m_row.Get<u16>()) / 32768 - 1; }
-    f32     Float() { return m_row.GetFloat(-FARTHEST, FARTHEST); }
+    f32 Share() { return static_cast<f32>(m_row.Get<u8>()) / 256; }
+    f32 Angle(MsReader * from) { return static_cast<f32>(from->Get<u8>()) * 2 * PI / 256; }
+    f32 Scroll() { return static_cast<f32>(m_row.Get<u16>()) / 32768 - 1; }
+    f32 Float() { return m_row.GetFloat(-FARTHEST, FARTHEST); }
     EnvFile File();
-    u32     Color();
-    u32     ColorAlpha() { return m_row.Get<u32>(); }  // blue comes first in both
-    void    ReadRow(Table table, EnvSettings * settings);
-    u32     ReadSettings(EnvSettings * settings);  // gives the groups
-    void    ReadRegion();
-    void    ReadTag();
-    void    ReadCorners();
+    u32 Color();
+    u32 ColorAlpha() { return m_row.Get<u32>(); }  // blue comes first in both
+    void ReadRow(Table table, EnvSettings * settings);
+    u32 ReadSettings(EnvSettings * settings);  // gives the groups
+    void ReadRegion();
+    void ReadTag();
+    void ReadCorners();
 
-    MsReader  m_data;
-    MsReader  m_row;
-    Rows      m_rows[TABLES] = {};
+    MsReader m_data;
+    MsReader m_row;
+    Rows m_rows[TABLES] = {};
     EnvData * m_out;
 };
 
@@ -145,7 +145,7 @@ u32 Reader::ReadSettings(EnvSettings * settings) {
     u32 groups = 0;
     for (u32 table = 0; table < TABLES; ++table) {
         const Rows & rows = m_rows[table];
-        const u32    row = m_data.GetBelow<u16>(rows.count);
+        const u32 row = m_data.GetBelow<u16>(rows.count);
         if (!m_data.IsGood()) return 0;
         m_row = MsReader(rows.first + row * rows.bytes, rows.bytes);
         ReadRow(static_cast<Table>(table), settings);
@@ -168,7 +168,7 @@ void Reader::ReadRegion() {
 
 void Reader::ReadTag() {
     constexpr u32 DISABLED = 1;
-    const u32     id = m_data.Get<u16>(), index = m_data.Get<u16>(), flags = m_data.Get<u8>();
+    const u32 id = m_data.Get<u16>(), index = m_data.Get<u16>(), flags = m_data.Get<u8>();
     if (index == 0xFFFF) return m_out->tags.push_back({id, ENV_EVERYWHERE});
     if (index >= m_out->regions.size()) return static_cast<void>(m_data.Fail());
     m_out->tags.push_back({id, index});
@@ -191,8 +191,8 @@ void Reader::ReadCorners() {
 
 bool Reader::Read() {
     if (m_data.Get<u32>() != MAGIC || m_data.Get<u16>() != VERSION) return false;
-    const u32  skyBytes = m_data.Get<u16>() ? 16 : 15;
-    const u32  bytes[TABLES] = {10, 6, 19, 8, 2, skyBytes, 57, 4};
+    const u32 skyBytes = m_data.Get<u16>() ? 16 : 15;
+    const u32 bytes[TABLES] = {10, 6, 19, 8, 2, skyBytes, 57, 4};
     const auto each = [this](u32 tag, const auto & read) {
         if (!MsTagRead(&m_data, tag)) return m_data.Fail();
         for (u32 left = m_data.Get<u16>(); left && m_data.IsGood(); --left) read();

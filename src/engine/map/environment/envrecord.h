@@ -10,13 +10,13 @@
 
 struct EnvRegion {  // a place with its own weather
     EnvSettings settings;
-    u32         groups = 0;  // ENV_GROUP_...: what is its own; the rest is as everywhere
-    Coord2f     centre = {};
-    f32         innerSq = 0;  // radius of full weight; of an area with corners: how far its edge fades
-    f32         outerSq = 0;
-    std::vector<Coord2f> corners;             // none: a circle
-    bool                 isDisabled = false;  // no place, but a weather that the game can call
-    PartitionEntry       entry;
+    u32 groups = 0;  // ENV_GROUP_...: what is its own; the rest is as everywhere
+    Coord2f centre = {};
+    f32 innerSq = 0;  // radius of full weight; of an area with corners: how far its edge fades
+    f32 outerSq = 0;
+    std::vector<Coord2f> corners;  // none: a circle
+    bool isDisabled = false;       // no place, but a weather that the game can call
+    PartitionEntry entry;
 };
 
 constexpr u32 ENV_EVERYWHERE = ~0u;
@@ -29,31 +29,31 @@ struct Environment {
     Environment(const Rect2f & rect, const EnvSettings & settings)
         : mapRect(rect), global(settings), everywhere(settings), current(settings), light(rect, settings) {}
 
-    Rect2f                                  mapRect;
-    MapNames                                names;  // settings point at them
-    EnvSettings                             global;
-    EnvSettings                             everywhere;  // the same, but for a night with fireworks
-    EnvSettings                             current;     // the mix of the last update
+    Rect2f mapRect;
+    MapNames names;  // settings point at them
+    EnvSettings global;
+    EnvSettings everywhere;  // the same, but for a night with fireworks
+    EnvSettings current;     // the mix of the last update
     std::vector<std::unique_ptr<EnvRegion>> regions;
-    std::vector<EnvTag>                     tags;
-    Partition                               partition;
+    std::vector<EnvTag> tags;
+    Partition partition;
 
-    f32     distanceScale = 1;  // as the fog has it
+    f32 distanceScale = 1;  // as the fog has it
     Coord3f windDirection = {1, 0, 0};
-    f32     windClock = 0;
-    u32     waterState = 0;
+    f32 windClock = 0;
+    u32 waterState = 0;
 
-    EnvLight                      light;
-    EnvSky                        sky;
-    EnvPlane                      plane;
+    EnvLight light;
+    EnvSky sky;
+    EnvPlane plane;
     std::unique_ptr<EnvFireworks> fireworks;
-    MapName                       nightSky = {};
+    MapName nightSky = {};
 };
 
 struct EnvData {  // what a file says
-    MapNames                                names;
-    EnvSettings                             global;
+    MapNames names;
+    EnvSettings global;
     std::vector<std::unique_ptr<EnvRegion>> regions;
-    std::vector<EnvTag>                     tags;
+    std::vector<EnvTag> tags;
 };
 bool EnvRead(MsReader data, const MapNames & names, EnvData * out);

@@ -19,7 +19,7 @@ bool EnvSelection::Settle() {
     for (EnvChoice & choice : m_choices) choice.weight = total > 0 ? choice.weight / total : 1;
 
     const u32 count = m_choices.Count();
-    bool      isSame = count == m_formerCount;
+    bool isSame = count == m_formerCount;
     for (u32 i = 0; i < count; ++i)
         isSame &= std::exchange(m_former[i], m_choices[i].settings) == m_choices[i].settings;
     m_formerCount = count;

@@ -10,7 +10,7 @@ constexpr u32 ENV_SIDES = 24;   // vertices of a ring; the last one lies on the 
 
 struct EnvVertex {
     Coord3f position;
-    u32     color;
+    u32 color;
     Coord2f texture;
 };
 constexpr GrFvf ENV_VERTEX = GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1);

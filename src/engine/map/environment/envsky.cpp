@@ -45,7 +45,7 @@ static HGrGeoset CreateDome() {
     for (const Ring & ring : RINGS)
         for (u32 i = 0; i < ENV_SIDES; ++i) {
             const Coord2f around = EnvSide(i);
-            const f32     radius = ring.radius * ENV_FAR;
+            const f32 radius = ring.radius * ENV_FAR;
             vertices.Add({{radius * around.x, radius * around.y, -ring.height * ENV_FAR},
                           {1 - static_cast<f32>(i) / (ENV_SIDES - 1), ring.v}});
         }
@@ -58,7 +58,7 @@ static HGrGeoset CreateDome() {
 
 void EnvSky::Build() {
     m_nothing = GrTextureCreateSolid(0);
-    const GeosetOwner   dome = CreateDome();
+    const GeosetOwner dome = CreateDome();
     const MaterialOwner none = GrMaterialCreateSolid(0);
     for (ModelOwner & each : m_domes) {
         each = GrModelCreate(dome, none);
@@ -83,7 +83,7 @@ void EnvSky::Preload(const EnvSettings & settings) {
 }
 
 void EnvSky::ChooseMaterials() {
-    const u32  count = selection.Count();
+    const u32 count = selection.Count();
     HGrTexture sky[2 * ENV_SHOWN], clouds[ENV_SHOWN];
     m_hasClouds = false;
     for (u32 i = 0; i < count; ++i) {
@@ -96,7 +96,7 @@ void EnvSky::ChooseMaterials() {
     }
     const auto set = [](HGrModel dome, const GrBuiltinMaterial & data, u32 textures,
                         const HGrTexture * texture) {
-        constexpr i32       SCROLL = 0;
+        constexpr i32 SCROLL = 0;
         const MaterialOwner material =
             GrMaterialCreateFromData(data.bytes, data.data, textures, texture, 1, &SCROLL, SKY_FLAGS);
         if (material) GrModelSetMaterial(dome, material);
@@ -112,20 +112,20 @@ void EnvSky::BuildSun(const EnvSettings & settings, const Coord3f & sun) {
     m_sunSize = settings.sunSize, m_sunTexture = settings.sunTexture, m_sunDirection = sun;
     m_sun.Close();
     if (!m_sunTexture || !m_sunSize) return;
-    const f32            half = m_sunSize * LARGEST;
-    const Coord3f        up = -sun, centre = up * ENV_FAR;
-    const Coord3f        right = MathNormalizeCopy({up.y, -up.x, 0}) * half;
-    const Coord3f        top = MathNormalizeCopy(MathVecCross(right, up)) * half;
-    const EnvVertex      corners[] = {{centre - right + top, 0xFFFFFFFF, {0, 0}},
-                                      {centre + right + top, 0xFFFFFFFF, {1, 0}},
-                                      {centre - right - top, 0xFFFFFFFF, {0, 1}},
-                                      {centre + right - top, 0xFFFFFFFF, {1, 1}}};
+    const f32 half = m_sunSize * LARGEST;
+    const Coord3f up = -sun, centre = up * ENV_FAR;
+    const Coord3f right = MathNormalizeCopy({up.y, -up.x, 0}) * half;
+    const Coord3f top = MathNormalizeCopy(MathVecCross(right, up)) * half;
+    const EnvVertex corners[] = {{centre - right + top, 0xFFFFFFFF, {0, 0}},
+                                 {centre + right + top, 0xFFFFFFFF, {1, 0}},
+                                 {centre - right - top, 0xFFFFFFFF, {0, 1}},
+                                 {centre + right - top, 0xFFFFFFFF, {1, 1}}};
     static constexpr u16 INDICES[] = {0, 1, 2, 2, 1, 3};
-    const GeosetOwner    disc = GrGeosetCreate({4, ENV_VERTEX, corners, ArrayLength(INDICES), INDICES}, 0);
-    const TextureOwner   texture = GrTextureCreateFromFile(m_sunTexture, 0);
-    constexpr u32        SORT = 4;
-    const MaterialOwner  material = GrMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA,
-                                                     GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V, SKY_FLAGS, SORT);
+    const GeosetOwner disc = GrGeosetCreate({4, ENV_VERTEX, corners, ArrayLength(INDICES), INDICES}, 0);
+    const TextureOwner texture = GrTextureCreateFromFile(m_sunTexture, 0);
+    constexpr u32 SORT = 4;
+    const MaterialOwner material = GrMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA,
+                                                    GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V, SKY_FLAGS, SORT);
     m_sun = GrModelCreate(disc, material);
     GrModelSetRenderGroup(m_sun, RENDER_GROUP);
 }
@@ -147,7 +147,7 @@ void EnvSky::Update(f32 seconds, const EnvSettings & settings, const Coord3f & s
 
 void EnvSky::Render(const EnvSettings & settings, TArray<HGrModel> * models) {
     static const u32 s_haze = GrMaterialConstantGetIndex("skyHaze");
-    constexpr f32    WITHOUT = 1e8f, MOST_SCALE = 0.95f;
+    constexpr f32 WITHOUT = 1e8f, MOST_SCALE = 0.95f;
     if (!m_domes[DOME_SKY]) return;
     const f32 reach = settings.hazeDistance;
     const f32 second = selection.Count() > 1 ? selection[1].weight : 0;

@@ -21,13 +21,13 @@ private:
         DOME_CLOUDS,
         DOMES,
     };
-    void       Build();
-    void       ChooseMaterials();
-    void       BuildSun(const EnvSettings & settings, const Coord3f & sun);
+    void Build();
+    void ChooseMaterials();
+    void BuildSun(const EnvSettings & settings, const Coord3f & sun);
     HGrTexture Find(EnvFile file) const;
 
     struct Picture {
-        EnvFile    file;
+        EnvFile file;
         HGrTexture texture;
     };
     struct Pictures : TArray<Picture> {
@@ -36,14 +36,14 @@ private:
         }
     };
 
-    Pictures     m_pictures;
+    Pictures m_pictures;
     TextureOwner m_nothing;  // clear
-    ModelOwner   m_domes[DOMES];
-    bool         m_hasClouds = false;  // of the second kind
-    f32          m_turns[DOMES] = {0, 0.25f};
+    ModelOwner m_domes[DOMES];
+    bool m_hasClouds = false;  // of the second kind
+    f32 m_turns[DOMES] = {0, 0.25f};
 
     ModelOwner m_sun;
-    f32        m_sunSize = 0;
-    EnvFile    m_sunTexture = nullptr;
-    Coord3f    m_sunDirection = {};
+    f32 m_sunSize = 0;
+    EnvFile m_sunTexture = nullptr;
+    Coord3f m_sunDirection = {};
 };

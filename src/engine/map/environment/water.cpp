@@ -18,24 +18,24 @@ constexpr f32 TURN = 6.2831853f;
 constexpr u32 RIPPLES = 32;  // pictures of what moves on water that lies still
 
 struct MapWater {
-    MapNames     ripples;      // all or none
-    u32          quality = 0;  // of what is mirrored
-    MapName      pattern = {}, perturb = {};
+    MapNames ripples;  // all or none
+    u32 quality = 0;   // of what is mirrored
+    MapName pattern = {}, perturb = {};
     MapWaterLook look = {};
-    Coord3f      sunDirection = {0, 0, 1};
-    u32          sunColor = 0;
+    Coord3f sunDirection = {0, 0, 1};
+    u32 sunColor = 0;
 
-    f32     phases[3] = {};  // of the swell
-    f32     surfaceZ = 0;
+    f32 phases[3] = {};  // of the swell
+    f32 surfaceZ = 0;
     Coord2f perturbDrift = {}, patternDrift = {};
-    bool    isVisible = true;
+    bool isVisible = true;
 
-    Coord2u       mirrorDims = {};
-    TextureOwner  mirror;
-    ModelOwner    model;
+    Coord2u mirrorDims = {};
+    TextureOwner mirror;
+    ModelOwner model;
     MaterialOwner materials[RIPPLES + 1];  // one a picture, and one without
-    u32           shown = RIPPLES;
-    f32           ripple = 0;
+    u32 shown = RIPPLES;
+    f32 ripple = 0;
 };
 
 // --- Making -----------------------------------------------------------------------------------------
@@ -44,9 +44,9 @@ MapWater * MapWaterCreateDefault() { return new MapWater; }
 
 MapWater * MapWaterLoad(MsReader data, const MapNames & names) {
     constexpr u32 VERSION = 1;
-    auto *        water = new MapWater;
+    auto * water = new MapWater;
     if (data.IsAtEnd()) water->quality = 1;
-    const u32  version = data.Get<u32>();
+    const u32 version = data.Get<u32>();
     const bool isFine = data.Get<u8>();
     if (version == VERSION && data.IsGood()) water->quality = isFine;
     for (u32 i = 0; i < RIPPLES && names.Count() >= RIPPLES; ++i)
@@ -95,8 +95,8 @@ static bool PrepareMirror(MapWater * water) {
 }
 
 static void CreateModel(MapWater * water) {
-    constexpr u32      WHITE = 0xFFFFFFFF, GREY = 0xFF808080, RENDER_GROUP = 7;
-    const auto &       pattern = water->pattern.path, &perturb = water->perturb.path;
+    constexpr u32 WHITE = 0xFFFFFFFF, GREY = 0xFF808080, RENDER_GROUP = 7;
+    const auto &pattern = water->pattern.path, &perturb = water->perturb.path;
     const TextureOwner waves = perturb[0] ? GrTextureCreateFromFile(perturb, 0) : WaterCreateWaves();
     const TextureOwner floating =
         pattern[0] ? GrTextureCreateFromFile(pattern, 0) : GrTextureCreateSolid(WHITE);
@@ -105,7 +105,7 @@ static void CreateModel(MapWater * water) {
         const TextureOwner ripples =
             i < RIPPLES ? GrTextureCreateFromFile(water->ripples[i], 0) : GrTextureCreateSolid(GREY);
         const HGrTexture textures[] = {waves, water->mirror, floating, ripples};
-        constexpr i32    TRANSFORMS[] = {0, 1, 2, 3};
+        constexpr i32 TRANSFORMS[] = {0, 1, 2, 3};
         water->materials[i] = GrMaterialCreateFromData(
             g_material_waterfull.bytes, g_material_waterfull.data, ArrayLength(textures), textures,
             ArrayLength(TRANSFORMS), TRANSFORMS, GR_MATERIAL_DISABLE_CULLING);
@@ -124,9 +124,9 @@ static void Drift(Coord2f * at, const Coord2f & wind, f32 way) {
 
 // Where there are neither waves nor a view into the depth, the surface moves by itself.
 static void ShowRipples(MapWater * water, f32 seconds) {
-    constexpr f32        SECONDS = 3;  // for all of them
+    constexpr f32 SECONDS = 3;  // for all of them
     const MapWaterLook & look = water->look;
-    const bool           isStill = !(look.perturbStrength > 0 || look.fresnel > 0) && look.patternScale != 0;
+    const bool isStill = !(look.perturbStrength > 0 || look.fresnel > 0) && look.patternScale != 0;
     water->ripple = std::fmod(water->ripple + seconds * RIPPLES / SECONDS, f32{RIPPLES});
     const u32 wanted = isStill && water->ripples.Count() ? static_cast<u32>(water->ripple) : RIPPLES;
     if (std::exchange(water->shown, wanted) != wanted)
@@ -136,8 +136,8 @@ static void ShowRipples(MapWater * water, f32 seconds) {
 u32 MapWaterUpdate(MapWater * water, f32 seconds, const Coord3f &, const Coord3f & sunDirection, u32 sunColor,
                    const MapWaterLook & look) {
     static constexpr f32 SPEEDS[] = {2.327106f, 0.933609f, 0.286120f}, SHARES[] = {0.25f, 0.5f, 0.75f};
-    constexpr f32        PERTURB_SPEED = 0.01f, PATTERN_SPEED = 0.02f;
-    f32                  swell = 0;
+    constexpr f32 PERTURB_SPEED = 0.01f, PATTERN_SPEED = 0.02f;
+    f32 swell = 0;
     for (u32 i = 0; i < 3; ++i) {
         water->phases[i] = std::fmod(water->phases[i] + seconds * SPEEDS[i], TURN);
         swell += SHARES[i] * std::sin(water->phases[i]);
@@ -184,14 +184,14 @@ static void SetMirror(HGrModel model, u32 index) {
 
 static void SetConstants(const MapWater & water, const Coord3f & eye) {
     const MapWaterLook & look = water.look;
-    const auto           set = [&](const char * name, const Coord3f & xyz, f32 w) {
+    const auto set = [&](const char * name, const Coord3f & xyz, f32 w) {
         GrModelSetSubmodelConstant(water.model, 0, GrMaterialConstantGetIndex(name),
-                                             {{xyz.x, xyz.y, xyz.z, w}});
+                                   {{xyz.x, xyz.y, xyz.z, w}});
     };
     constexpr f32 STEEP = 0.3f, BEND = 0.12f, CLEAR_WAVES = 1500, NARROW = 90, LEAST_SIZE = 0.05f;
     constexpr f32 EVEN_MIRROR = 0.5f, DEEP_MIRROR = 0.04f, DEEP = 0.25f;  // from this fresnel on
-    const f32     strength = std::clamp(look.perturbStrength, 0.0f, 4.0f);
-    const f32     size = std::max(look.highlightSize, LEAST_SIZE);
+    const f32 strength = std::clamp(look.perturbStrength, 0.0f, 4.0f);
+    const f32 size = std::max(look.highlightSize, LEAST_SIZE);
     const Coord2f drift = water.perturbDrift;
     set("waterAbsorption", EnvColorShares(look.absorptionColor),
         static_cast<f32>(look.absorptionColor >> 24) / 255);

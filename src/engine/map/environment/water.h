@@ -3,25 +3,25 @@
 #include "engine/map/mapint.h"
 
 struct MapWaterLook {  // what the weather says of it
-    f32     height;
-    f32     farDistance;
-    f32     waveHeight;
-    f32     patternScale;
-    f32     perturbStrength;
-    f32     patternSpeed;
-    f32     perturbScale;
-    f32     perturbSpeed;
-    f32     fresnel;
-    f32     specular;
-    f32     highlightSize;
-    Coord2f wind;             // of length 1
-    u32     absorptionColor;  // ARGB
-    u32     surfaceColor;
+    f32 height;
+    f32 farDistance;
+    f32 waveHeight;
+    f32 patternScale;
+    f32 perturbStrength;
+    f32 patternSpeed;
+    f32 perturbScale;
+    f32 perturbSpeed;
+    f32 fresnel;
+    f32 specular;
+    f32 highlightSize;
+    Coord2f wind;         // of length 1
+    u32 absorptionColor;  // ARGB
+    u32 surfaceColor;
 };
 
 MapWater * MapWaterCreateDefault();
 MapWater * MapWaterLoad(MsReader data, const MapNames & names);  // null: damaged
-void       MapWaterDestroy(MapWater * water);
+void MapWaterDestroy(MapWater * water);
 
 void MapWaterSetReflectQuality(MapWater * water, u32 quality);  // 0 or 1
 void MapWaterSetPatternTexture(MapWater * water, const char16_t * name);

@@ -20,8 +20,8 @@ HGrTexture WaterCreateWaves() {
     std::array<f32, SIDE> circle;
     for (u32 i = 0; i < SIDE; ++i) circle[i] = std::sin(TURN * static_cast<f32>(i) / SIDE);
     std::array<Wave, WAVES> waves;
-    u32                     random = 12345;
-    const auto              next = [&random](u32 limit) {
+    u32 random = 12345;
+    const auto next = [&random](u32 limit) {
         random = random * 1664525 + 1013904223;
         return (random >> 16) % limit;
     };
@@ -38,7 +38,7 @@ HGrTexture WaterCreateWaves() {
     }
 
     std::vector<Coord2f> slopes(SIDE * SIDE);
-    f32                  steepest = 0;
+    f32 steepest = 0;
     for (u32 y = 0; y < SIDE; ++y)
         for (u32 x = 0; x < SIDE; ++x) {
             Coord2f sum = {};
@@ -52,8 +52,8 @@ HGrTexture WaterCreateWaves() {
         }
 
     constexpr Coord2u DIMS = {SIDE, SIDE};
-    const u32         levels = GrImageCalcLevelCount(DIMS);
-    const ImgBits     bits = GrImageAlloc(GR_FORMAT_VU88, DIMS, levels, nullptr);
+    const u32 levels = GrImageCalcLevelCount(DIMS);
+    const ImgBits bits = GrImageAlloc(GR_FORMAT_VU88, DIMS, levels, nullptr);
     for (u32 level = 0, side = SIDE; level < levels; ++level, side /= 2) {
         for (u32 i = 0; i < side * side; ++i) {
             bits[level][2 * i] = static_cast<u8>(MathRoundToInt(slopes[i].x / steepest * 127));
@@ -70,9 +70,9 @@ HGrTexture WaterCreateWaves() {
 }
 
 HGrGeoset WaterCreateDisc(f32 radius) {
-    constexpr u32   RINGS = 16;
+    constexpr u32 RINGS = 16;
     TArray<Coord3f> vertices;  // each with its normal, which points up
-    TArray<u16>     indices;
+    TArray<u16> indices;
     for (u32 ring = 0; ring < RINGS; ++ring) {
         const f32 share = static_cast<f32>(ring) / (RINGS - 1), out = share * share * radius;
         for (u32 i = 0; i < ENV_SIDES; ++i) {

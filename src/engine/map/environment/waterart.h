@@ -4,4 +4,4 @@
 
 // How steep the surface is in each direction; repeats at its edges.
 HGrTexture WaterCreateWaves();
-HGrGeoset  WaterCreateDisc(f32 radius);  // finer towards its middle
+HGrGeoset WaterCreateDisc(f32 radius);  // finer towards its middle

@@ -4,13 +4,13 @@
 
 struct MapLightRecord {
     Coord3f position;
-    u32     color;      // ARGB
-    f32     intensity;  // below 0 it darkens
-    f32     rangeStart;
-    f32     rangeEnd;
+    u32 color;      // ARGB
+    f32 intensity;  // below 0 it darkens
+    f32 rangeStart;
+    f32 rangeEnd;
 };
 
 MapLightLayer * MapLightCreate();
-void            MapLightDestroy(MapLightLayer * lights);
-bool            MapLightLoad(MapLightLayer * lights, MsReader data);
-u32             MapLightAdd(MapLightLayer * lights, const MapLightRecord & light);  // gives its index
+void MapLightDestroy(MapLightLayer * lights);
+bool MapLightLoad(MapLightLayer * lights, MsReader data);
+u32 MapLightAdd(MapLightLayer * lights, const MapLightRecord & light);  // gives its index

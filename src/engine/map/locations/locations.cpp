@@ -4,13 +4,13 @@
 constexpr u32 MAGIC = 0x090923F8;
 
 LocationLayer * LocationsCreate() { return new LocationLayer; }
-void            LocationsDestroy(LocationLayer * locations) { delete locations; }
+void LocationsDestroy(LocationLayer * locations) { delete locations; }
 
 static bool Load(MsReader data, LocationLayer * locations) {
     if (data.Get<u32>() != MAGIC || data.Get<u32>() != 0) return false;
     for (;;) {
         MsReader body;
-        u32      tag;
+        u32 tag;
         if (!MsChunkReadNext(&data, &tag, &body)) return false;
         if (tag == MS_TAG_END) return true;
         if (tag >= ArrayLength(locations->lists)) return false;

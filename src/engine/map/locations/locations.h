@@ -14,5 +14,5 @@ struct LocationLayer {
 
 LocationLayer * LocationsCreate();
 LocationLayer * LocationsLoad(MsReader data);  // null: damaged
-void            LocationsDestroy(LocationLayer * locations);
-bool            LocationsBloat(MsReader data, TArray<u8> * output);
+void LocationsDestroy(LocationLayer * locations);
+bool LocationsBloat(MsReader data, TArray<u8> * output);

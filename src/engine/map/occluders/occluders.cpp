@@ -12,14 +12,14 @@ struct OccluderLayer {
 };
 
 OccluderLayer * OccludersCreate() { return new OccluderLayer; }
-void            OccludersDestroy(OccluderLayer * occluders) { delete occluders; }
+void OccludersDestroy(OccluderLayer * occluders) { delete occluders; }
 
 static bool Import(MsReader data, OccluderLayer * occluders) {
     constexpr u32 MAGIC = 0x46554342;
     if (data.Get<u32>() != MAGIC || data.Get<u32>() != 1 || !MsTagRead(&data, 0)) return false;
     for (u32 left = data.Get<u16>(); left && data.IsGood(); --left) {
         TArray<Coord3f> points;
-        const u32       count = data.Get<u8>(), value = data.Get<u32>();
+        const u32 count = data.Get<u8>(), value = data.Get<u32>();
         if (data.GetArray(&points, count)) OccludersAdd(occluders, count, points.Data(), value);
     }
     return MsTagRead(&data, MS_TAG_END);
@@ -47,7 +47,7 @@ u32 OccludersAdd(OccluderLayer * occluders, u32 count, const Coord3f * points, u
 
 u32 OccludersCollect(const OccluderLayer * occluders, const Coord3f & eye, TArray<Coord3f> * points) {
     constexpr f32 FARTHEST = 20000;
-    u32           count = 0;
+    u32 count = 0;
     if (!occluders) return 0;
     for (const Occluder & each : occluders->occluders) {
         const Coord3f gap = MathSub3(each.centre, eye);

@@ -4,7 +4,7 @@
 
 OccluderLayer * OccludersCreate();
 OccluderLayer * OccludersImport(MsReader data);  // null: damaged
-void            OccludersDestroy(OccluderLayer * occluders);
+void OccludersDestroy(OccluderLayer * occluders);
 
 u32 OccludersAdd(OccluderLayer * occluders, u32 count, const Coord3f * points, u32 value);
 // Four points each, appended. Gives their number.

@@ -20,7 +20,7 @@ bool PathIsUpToDate(const PathState * path) { return path->isUpToDate; }
 // --- Planes of things -------------------------------------------------------------------------------
 
 u32 PathFindPropMap(const PathState * path, u32 prop, u32 layer) {
-    const u32  key = prop << 16 | layer;
+    const u32 key = prop << 16 | layer;
     const auto found =
         std::lower_bound(path->propPlanes.begin(), path->propPlanes.end(), key,
                          [](const PathPropPlane & each, u32 wanted) { return each.key < wanted; });

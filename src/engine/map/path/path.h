@@ -12,13 +12,13 @@
 // Without planes, for a map without data.
 PathState * PathCreate(const MapParams & params, u32 startCount, const Coord2f * starts);
 PathState * PathLoad(const MapParams & params, MsReader data, MapProgress * progress);  // null: damaged
-void        PathDestroy(PathState * path);
+void PathDestroy(PathState * path);
 bool PathBloat(const MapBloatState & state, MsReader data, MapProgress * progress, TArray<u8> * output);
 bool PathIsUpToDate(const PathState * path);  // false: it was computed from other things than the map's
 
 // --- Planes of things -------------------------------------------------------------------------------
 
-u32  PathFindPropMap(const PathState * path, u32 prop, u32 layer);  // 0: it has none
+u32 PathFindPropMap(const PathState * path, u32 prop, u32 layer);  // 0: it has none
 bool PathGetProp(const PathState * path, u32 plane, u32 * prop,
                  u32 * layer);                                          // false: the ground, or unknown
 void PathSetPlaneEnabled(PathState * path, u32 plane, bool isEnabled);  // whether its portals are open
@@ -31,12 +31,12 @@ void PathQueryDir(PathState * path, const MapPos & from, const Coord2f & unitDir
                   bool stops, u32 maxCount, u32 * count, MapPos * points);
 bool PathIsPositionOpen(PathState * path, const MapPos & pos);
 bool PathIsPositionNear(PathState * path, const MapPos & pos);
-f32  PathQueryObstacle(const PathState * path, const MapPos & from, const Coord2f & velocity, f32 radius,
-                       const Rect2f & search, Coord2f * centre, f32 * obstacleRadius);
+f32 PathQueryObstacle(const PathState * path, const MapPos & from, const Coord2f & velocity, f32 radius,
+                      const Rect2f & search, Coord2f * centre, f32 * obstacleRadius);
 
 // --- For who looks for faults -----------------------------------------------------------------------
 
 // One byte a tile: 1 where one can walk.
 const u8 * PathQueryTileMap(PathState * path, Coord2u * dims);
-void       PathToggleDebugModel(PathState * path, u32 color);
-void       PathAddDebugModel(PathState * path, TArray<HGrModel> * models);
+void PathToggleDebugModel(PathState * path, u32 color);
+void PathAddDebugModel(PathState * path, TArray<HGrModel> * models);

@@ -10,8 +10,8 @@ constexpr f32 WALL_REACH = 100;  // above the ground and below it
 constexpr u32 MAX_INDICES = 60000;
 
 struct WallMaker {
-    TArray<Coord3f>   vertices;
-    TArray<u16>       indices;
+    TArray<Coord3f> vertices;
+    TArray<u16> indices;
     TArray<HGrGeoset> geosets;
 
     void Add(const Coord2f & a, const Coord2f & b) {
@@ -37,11 +37,11 @@ struct WallMaker {
 // What of a level border no neighbour shares.
 static void AddLevel(const PathState & path, const PathTrapezoid & t, bool isTop, WallMaker * walls) {
     const f32 y = isTop ? t.top : t.bottom;
-    f32       reached = isTop ? t.topLeft : t.bottomLeft;
+    f32 reached = isTop ? t.topLeft : t.bottomLeft;
     for (const u32 neighbour : isTop ? t.above : t.below) {
         if (neighbour == PATH_NONE) continue;
         const PathTrapezoid & next = path.trapezoids[neighbour];
-        const f32             left = isTop ? next.bottomLeft : next.topLeft;
+        const f32 left = isTop ? next.bottomLeft : next.topLeft;
         if (left > reached) walls->Add({reached, y}, {left, y});
         reached = MathMax(reached, isTop ? next.bottomRight : next.topRight);
     }
@@ -65,12 +65,12 @@ void PathToggleDebugModel(PathState * path, u32 color) {
     walls.Close();
     for (const PathObstacle & each : path->obstacles.obstacles) {
         constexpr u32 SEGMENTS = 16;
-        const f32     z = MapGetAltitude({each.x, each.y});
+        const f32 z = MapGetAltitude({each.x, each.y});
         walls.geosets.Add(GrBuildCylinderGeoset({each.x, each.y}, each.radius, z - WALL_REACH, z, SEGMENTS));
     }
     if (walls.geosets.IsEmpty()) return;
 
-    const HGrMaterial   material = GrMaterialCreateSolid(color, GR_MATERIAL_DISABLE_CULLING);
+    const HGrMaterial material = GrMaterialCreateSolid(color, GR_MATERIAL_DISABLE_CULLING);
     TArray<HGrMaterial> materials;
     for (u32 i = 0; i < walls.geosets.Count(); ++i) materials.Add(material);
     path->debugModel = GrModelCreate(walls.geosets.Count(), walls.geosets.Data(), materials.Data());

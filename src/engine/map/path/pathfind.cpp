@@ -24,7 +24,7 @@ static Stretch SharedLevel(const PathTrapezoid & from, const PathTrapezoid & to,
 
 // Of a portal in a wall, from its top to its bottom; the other trapezoid touches it with its opposite wall.
 static Stretch SharedWall(const PathTrapezoid & from, const PathTrapezoid & to, PathWall wall) {
-    const bool    isLeft = wall == PATH_LEFT;
+    const bool isLeft = wall == PATH_LEFT;
     const Coord2f ownTop = {isLeft ? from.topLeft : from.topRight, from.top};
     const Coord2f ownBottom = {isLeft ? from.bottomLeft : from.bottomRight, from.bottom};
     const Coord2f farTop = {isLeft ? to.topRight : to.topLeft, to.top};
@@ -49,22 +49,22 @@ public:
     u32 Run(const Coord2f & start, u32 startTrapezoid);
 
 private:
-    u32  IndexOf(const PathStep * step) const { return static_cast<u32>(step - m_path.steps.Data()); }
+    u32 IndexOf(const PathStep * step) const { return static_cast<u32>(step - m_path.steps.Data()); }
     bool IsClosed(u32 trapezoid) const {
         const PathStep & step = m_path.steps[trapezoid];
         return step.query == m_query && step.isClosed;
     }
-    u32  TurnAround(u32 last);
+    u32 TurnAround(u32 last);
     void CrossLevel(u32 from, u32 to, bool isAbove);
     void CrossPortal(u32 from, PathWall wall);
-    f32  Estimate(const PathTrapezoid & trapezoid) const;
+    f32 Estimate(const PathTrapezoid & trapezoid) const;
     void Offer(u32 from, u32 to, const Coord2f & entry);
 
     PathState & m_path;
-    Coord2f     m_goal;
-    u32         m_goalTrapezoid;
-    f32         m_limit;
-    u32         m_query;
+    Coord2f m_goal;
+    u32 m_goalTrapezoid;
+    f32 m_limit;
+    u32 m_query;
 };
 }  // namespace
 
@@ -80,7 +80,7 @@ u32 PathSearch::Run(const Coord2f & start, u32 startTrapezoid) {
         const u32 at = IndexOf(step);
         if (at == m_goalTrapezoid) return TurnAround(at);
         const PathTrapezoid & trapezoid = m_path.trapezoids[at];
-        const f32             distance = PathDistanceSq(trapezoid, m_goal);
+        const f32 distance = PathDistanceSq(trapezoid, m_goal);
         if (distance < nearestDistance) {
             nearest = at;
             nearestDistance = distance;
@@ -114,10 +114,10 @@ void PathSearch::CrossLevel(u32 from, u32 to, bool isAbove) {
     if (to == PATH_NONE || IsClosed(to)) return;
     const Stretch border = SharedLevel(m_path.trapezoids[from], m_path.trapezoids[to], isAbove);
     const Coord2f entry = m_path.steps[from].entry;
-    const f32     y = border.a.y, left = border.a.x, right = border.b.x;
-    const f32     t = entry.y == m_goal.y ? -1 : (y - entry.y) * MathFastRecip(m_goal.y - entry.y);
-    const f32     x = t >= 0 ? Clamp(entry.x + (m_goal.x - entry.x) * t, left, right)
-                             : Between(Clamp(entry.x, left, right), Clamp(m_goal.x, left, right));
+    const f32 y = border.a.y, left = border.a.x, right = border.b.x;
+    const f32 t = entry.y == m_goal.y ? -1 : (y - entry.y) * MathFastRecip(m_goal.y - entry.y);
+    const f32 x = t >= 0 ? Clamp(entry.x + (m_goal.x - entry.x) * t, left, right)
+                         : Between(Clamp(entry.x, left, right), Clamp(m_goal.x, left, right));
     Offer(from, to, {x, y});
 }
 
@@ -133,10 +133,10 @@ void PathSearch::CrossPortal(u32 from, PathWall wall) {
         if (border.b.y > border.a.y) continue;  // they touch different parts of the portal
         const Coord2f entry = m_path.steps[from].entry;
         const Coord2f way = {border.b.x - border.a.x, border.b.y - border.a.y};
-        f32           t, s;
+        f32 t, s;
         if (!MathLineIntersect(border.a, way, entry, {m_goal.x - entry.x, m_goal.y - entry.y}, &t, &s) ||
             t < 0) {
-            const f32  lengthSq = way.x * way.x + way.y * way.y;
+            const f32 lengthSq = way.x * way.x + way.y * way.y;
             const auto project = [&](const Coord2f & point) {
                 const f32 along = (point.x - border.a.x) * way.x + (point.y - border.a.y) * way.y;
                 return lengthSq ? Clamp(along * MathFastRecip(lengthSq), 0, 1) : 0;
@@ -161,10 +161,10 @@ f32 PathSearch::Estimate(const PathTrapezoid & t) const {
 
 void PathSearch::Offer(u32 from, u32 to, const Coord2f & entry) {
     const PathStep & former = m_path.steps[from];
-    const f32        dx = entry.x - former.entry.x, dy = entry.y - former.entry.y;
-    const f32        cost = former.cost + MathFastSqrt(dx * dx + dy * dy);
+    const f32 dx = entry.x - former.entry.x, dy = entry.y - former.entry.y;
+    const f32 cost = former.cost + MathFastSqrt(dx * dx + dy * dy);
     if (!(m_limit > cost)) return;
-    const f32  total = cost + Estimate(m_path.trapezoids[to]);
+    const f32 total = cost + Estimate(m_path.trapezoids[to]);
     PathStep & step = m_path.steps[to];
     if (step.query == m_query) {
         if (total > m_path.open.GetKey(&step)) return;
@@ -182,13 +182,13 @@ void PathSearch::Offer(u32 from, u32 to, const Coord2f & entry) {
 namespace {
 struct Crossing {  // a portal that lies between two corners
     Stretch border;
-    u32     trapezoid;  // entered
+    u32 trapezoid;  // entered
 };
 struct FunnelSide {
     Coord2f point;
-    u32     trapezoid;  // behind the border that the point ends
-    u32     crossings;  // that lie before it
-    Coord2f vector;     // from the apex
+    u32 trapezoid;   // behind the border that the point ends
+    u32 crossings;   // that lie before it
+    Coord2f vector;  // from the apex
 };
 
 class PathFunnel {
@@ -204,12 +204,12 @@ private:
     void Write(const Coord2f & point, u32 trapezoid);
 
     PathState & m_path;
-    u32         m_max;
-    MapPos *    m_points;
-    u32         m_count = 0;
-    Coord2f     m_apex = {};
-    FunnelSide  m_left = {};
-    FunnelSide  m_right = {};
+    u32 m_max;
+    MapPos * m_points;
+    u32 m_count = 0;
+    Coord2f m_apex = {};
+    FunnelSide m_left = {};
+    FunnelSide m_right = {};
     MapPos m_last = {std::numeric_limits<f32>::infinity(), std::numeric_limits<f32>::infinity(), PATH_NONE};
     TArray<Crossing> m_crossings;
 };
@@ -218,7 +218,7 @@ private:
 // Which side of b a lies on: above 0 to its right. What is nearly in line counts as in line.
 static f32 CrossSide(const Coord2f & a, const Coord2f & b) {
     constexpr f32 TOLERANCE = 0.01f;
-    const f32     cross = a.x * b.y - a.y * b.x;
+    const f32 cross = a.x * b.y - a.y * b.x;
     if (std::abs(cross) < TOLERANCE) return 0;
     if (std::abs(cross) >= 1) return cross;
     const f32 unit = cross / (std::sqrt(a.x * a.x + a.y * a.y) * std::sqrt(b.x * b.x + b.y * b.y));
@@ -227,7 +227,7 @@ static f32 CrossSide(const Coord2f & a, const Coord2f & b) {
 
 static bool Touches(const PathState & path, u32 portal, u32 trapezoid) {
     const PathPortal & each = path.portals[portal];
-    const u32 *        first = path.portalTrapezoids.Data() + each.firstTrapezoid;
+    const u32 * first = path.portalTrapezoids.Data() + each.firstTrapezoid;
     return std::find(first, first + each.trapezoidCount, trapezoid) != first + each.trapezoidCount;
 }
 
@@ -263,10 +263,10 @@ u32 PathFunnel::Run(const Coord2f & start, u32 startTrapezoid, const Coord2f & g
     u32 at = startTrapezoid;
     for (u32 i = 0; i < MAX_STEPS; ++i) {
         const u32 next = at == goalTrapezoid ? PATH_NONE : m_path.steps[at].to;
-        Stretch   border = {goal, goal};
+        Stretch border = {goal, goal};
         if (next == PATH_NONE) {
             const Coord2f way = {goal.x - m_apex.x, goal.y - m_apex.y};
-            const bool    isBeyondLeft = CrossSide(way, m_left.vector) < 0;
+            const bool isBeyondLeft = CrossSide(way, m_left.vector) < 0;
             if (!isBeyondLeft && !(CrossSide(way, m_right.vector) > 0)) {
                 Emit(goal, at);
                 return m_count;
@@ -295,7 +295,7 @@ u32 PathFunnel::Run(const Coord2f & start, u32 startTrapezoid, const Coord2f & g
             continue;
         }
         const bool isLeftMoved = left.point != m_left.point, isRightMoved = right.point != m_right.point;
-        bool       isLeftCorner = !isLeftMoved;
+        bool isLeftCorner = !isLeftMoved;
         if (isLeftMoved && isRightMoved) {
             const auto lengthSq = [](const Coord2f & v) { return v.x * v.x + v.y * v.y; };
             isLeftCorner = lengthSq(right.vector) > lengthSq(left.vector);
@@ -323,8 +323,8 @@ void PathFunnel::Emit(const Coord2f & point, u32 trapezoid) {
     constexpr f32 TOLERANCE = 0.01f;
     for (const Crossing & crossing : m_crossings) {
         const Stretch & border = crossing.border;
-        const Coord2f   along = {border.b.x - border.a.x, border.b.y - border.a.y};
-        f32             t, s;
+        const Coord2f along = {border.b.x - border.a.x, border.b.y - border.a.y};
+        f32 t, s;
         if (!MathLineIntersect(m_apex, {point.x - m_apex.x, point.y - m_apex.y}, border.a, along, &t, &s))
             s = 0;
         if (s < -TOLERANCE) s = 0;
@@ -350,7 +350,7 @@ void PathFind(PathState * path, const MapPos & from, const MapPos & to, f32 limi
     *count = 0;
     const u32 start = PathFindNear(path, from);
     if (start == PATH_NONE) return;
-    Coord2f   goal;
+    Coord2f goal;
     const u32 goalTrapezoid = PathLocate(path, to, &goal);
     if (goalTrapezoid == start) {
         points[0] = PathMakePos(*path, goal, start);
@@ -358,13 +358,13 @@ void PathFind(PathState * path, const MapPos & from, const MapPos & to, f32 limi
         return;
     }
     const Coord2f origin = {from.x, from.y};
-    const u32     end = PathSearch(path, goal, goalTrapezoid, limit).Run(origin, start);
+    const u32 end = PathSearch(path, goal, goalTrapezoid, limit).Run(origin, start);
     if (end != PATH_NONE) {
         *count = PathFunnel(path, maxCount, points).Run(origin, start, goal, end);
         return;
     }
     const Coord2f way = {goal.x - from.x, goal.y - from.y};
-    const f32     lengthSq = way.x * way.x + way.y * way.y;
+    const f32 lengthSq = way.x * way.x + way.y * way.y;
     if (!(lengthSq > 0 && lengthSq < std::numeric_limits<f32>::infinity())) return;
     const f32 scale = MathFastRecipSqrt(lengthSq);
     PathWalk(path, from, {way.x * scale, way.y * scale}, limit, true, maxCount, count, points);

@@ -46,7 +46,7 @@ struct PathPortal {
     u32 farPlane;
     u32 firstTrapezoid;  // of PathState::portalTrapezoids: those of this plane that touch it, from the top
     u32 trapezoidCount;
-    u8  flags;
+    u8 flags;
 };
 
 constexpr u32 PATH_LEAF = 0x80000000;  // of a child: the rest is a trapezoid
@@ -60,11 +60,11 @@ struct PathNode {
 };
 
 struct PathPlane {
-    u32  root;
-    u32  prop;   // PROP_NONE: the ground
-    u32  layer;  // of the prop, from 0
-    u32  trapezoidEnd;
-    u32  trapezoidCount;
+    u32 root;
+    u32 prop;   // PROP_NONE: the ground
+    u32 layer;  // of the prop, from 0
+    u32 trapezoidEnd;
+    u32 trapezoidCount;
     bool isOff;  // its portals are shut
 };
 struct PathPropPlane {
@@ -74,33 +74,33 @@ struct PathPropPlane {
 
 struct PathStep {  // how the present search came to a trapezoid
     PriQLink link;
-    u32      query;  // the search that it belongs to
-    f32      cost;   // so far
-    Coord2f  entry;
-    u32      from;
-    u32      to;  // on the way that was found
-    bool     isClosed;
+    u32 query;  // the search that it belongs to
+    f32 cost;   // so far
+    Coord2f entry;
+    u32 from;
+    u32 to;  // on the way that was found
+    bool isClosed;
 };
 
 struct PathState {
-    MapParams             params = {};
-    TArray<PathPlane>     planes;
+    MapParams params = {};
+    TArray<PathPlane> planes;
     TArray<PathPropPlane> propPlanes;  // by key
     TArray<PathTrapezoid> trapezoids;
-    TArray<PathPortal>    portals;
-    TArray<u32>           portalTrapezoids;
-    TArray<PathNode>      nodes;
-    PathObstacleGrid      obstacles;
-    TArray<Coord2f>       starts;  // of a map without planes
-    bool                  isUpToDate = true;
-    HGrModel              debugModel = {};
+    TArray<PathPortal> portals;
+    TArray<u32> portalTrapezoids;
+    TArray<PathNode> nodes;
+    PathObstacleGrid obstacles;
+    TArray<Coord2f> starts;  // of a map without planes
+    bool isUpToDate = true;
+    HGrModel debugModel = {};
 
     // Scratch of the queries
-    u32                                             query = 0;
-    TArray<PathStep>                                steps;  // one a trapezoid
+    u32 query = 0;
+    TArray<PathStep> steps;  // one a trapezoid
     PriQ<PathStep, &PathStep::link, PriQLeastFloat> open;
-    TArray<u32>                                     stack;
-    TArray<u8>                                      tileMap;
+    TArray<u32> stack;
+    TArray<u8> tileMap;
 };
 
 // The map's hint of a position counts trapezoids from 1.
@@ -116,7 +116,7 @@ inline bool PathCanPass(const PathState & path, u32 portal) {  // to the plane b
 constexpr f32 PATH_NEAR = 50;  // how far beside the free area one may stand
 
 bool PathContains(const PathTrapezoid & trapezoid, const Coord2f & point);  // walls do, top and bottom don't
-f32  PathDistanceSq(const PathTrapezoid & trapezoid, const Coord2f & point);
+f32 PathDistanceSq(const PathTrapezoid & trapezoid, const Coord2f & point);
 // All three give a trapezoid of the position's plane, or PATH_NONE.
 u32 PathFindExact(PathState * path, const MapPos & pos);
 u32 PathFindNear(PathState * path, const MapPos & pos);  // or the nearest one

@@ -25,23 +25,23 @@ struct PortalKey {
     u32 portal;
 };
 struct PlaneReader {
-    PathState *         path;
-    u32                 plane;
-    PlaneCounts         counts;
-    u32                 firstTrapezoid;
-    u32                 firstPortal;
-    u32                 firstPortalTrapezoid;
-    u32                 firstNode;
-    TArray<Coord2f>     vertices;
-    TArray<u32>         leaves;
+    PathState * path;
+    u32 plane;
+    PlaneCounts counts;
+    u32 firstTrapezoid;
+    u32 firstPortal;
+    u32 firstPortalTrapezoid;
+    u32 firstNode;
+    TArray<Coord2f> vertices;
+    TArray<u32> leaves;
     TArray<PortalKey> * portalKeys;
 
     bool Read(MsReader * data);
 
 private:
-    u32  Trapezoid(MsReader * data, bool mayLack);
-    u32  Portal(MsReader * data);
-    u32  Node(u32 index, bool * isGood) const;
+    u32 Trapezoid(MsReader * data, bool mayLack);
+    u32 Portal(MsReader * data);
+    u32 Node(u32 index, bool * isGood) const;
     bool ReadCounts(MsReader data);
     bool ReadVertices(MsReader data);
     bool ReadTrapezoids(MsReader data);
@@ -119,7 +119,7 @@ bool PlaneReader::ReadTrapezoids(MsReader data) {
 // The root is the first one of its kind.
 bool PlaneReader::ReadRoot(MsReader data) {
     constexpr u32 FIRST[] = {0, PATH_FILE_FIRST_POINT, PATH_FILE_FIRST_LEAF};
-    const u32     kind = data.GetBelow<u8>(ArrayLength(FIRST));
+    const u32 kind = data.GetBelow<u8>(ArrayLength(FIRST));
     path->planes[plane].root = FIRST[kind];  // resolved when the leaves are known
     return data.IsGood();
 }
@@ -127,7 +127,7 @@ bool PlaneReader::ReadRoot(MsReader data) {
 bool PlaneReader::ReadLines(MsReader data) {
     for (u32 i = 0; i < counts.lines && data.IsGood(); ++i) {
         const u32 a = data.GetBelow<u32>(counts.vertices), b = data.GetBelow<u32>(counts.vertices);
-        PathNode  node = {};
+        PathNode node = {};
         for (u32 & each : node.children) each = data.Get<u32>();
         if (!data.IsGood()) break;
         node.point = vertices[a];
@@ -140,7 +140,7 @@ bool PlaneReader::ReadLines(MsReader data) {
 bool PlaneReader::ReadPoints(MsReader data) {
     for (u32 i = 0; i < counts.points && data.IsGood(); ++i) {
         const u32 vertex = data.GetBelow<u32>(counts.vertices);
-        PathNode  node = {};
+        PathNode node = {};
         for (u32 & each : node.children) each = data.Get<u32>();
         if (!data.IsGood()) break;
         node.point = vertices[vertex];
@@ -231,8 +231,8 @@ static void JoinPortals(PathState * path, TArray<PortalKey> * keys) {
 }
 
 static bool ReadPlanes(PathState * path, MsReader data, MapProgress * progress) {
-    constexpr u32     LEAST_PLANE_BYTES = 50;
-    const u32         count = data.Get<u32>();
+    constexpr u32 LEAST_PLANE_BYTES = 50;
+    const u32 count = data.Get<u32>();
     TArray<PortalKey> portalKeys;
     if (!count || count > 0xFFFF || count > data.Left() / LEAST_PLANE_BYTES) return false;
     path->planes.SetCountZero(count);

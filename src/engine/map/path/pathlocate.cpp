@@ -15,8 +15,8 @@ bool PathContains(const PathTrapezoid & t, const Coord2f & point) {
 
 static f32 DistanceSqToSide(const Coord2f & point, const Coord2f & a, const Coord2f & b) {
     const Coord2f side = {b.x - a.x, b.y - a.y};
-    const f32     lengthSq = side.x * side.x + side.y * side.y;
-    f32           x = point.x - a.x, y = point.y - a.y;
+    const f32 lengthSq = side.x * side.x + side.y * side.y;
+    f32 x = point.x - a.x, y = point.y - a.y;
     if (lengthSq > 0) {
         const f32 t = std::clamp((x * side.x + y * side.y) * MathFastRecip(lengthSq), 0.0f, 1.0f);
         x -= side.x * t;
@@ -60,7 +60,7 @@ u32 PathFindExact(PathState * path, const MapPos & pos) {
         if (at == PATH_NONE) continue;
         if (at & PATH_LEAF) return at & ~PATH_LEAF;
         const PathNode & node = path->nodes[at];
-        f32              side;  // below 0: the first child; 0: both
+        f32 side;  // below 0: the first child; 0: both
         if (IsLine(node))
             side = CrossLine(node, pos);
         else
@@ -76,9 +76,9 @@ u32 PathFindExact(PathState * path, const MapPos & pos) {
 u32 PathFindNear(PathState * path, const MapPos & pos) {
     if (!BeginSearch(path, pos)) return PATH_NONE;
     TArray<u32> & stack = path->stack;
-    const u32     search = ++path->query;
-    u32           best = PATH_NONE;
-    f32           bestDistance = PATH_NEAR * PATH_NEAR;
+    const u32 search = ++path->query;
+    u32 best = PATH_NONE;
+    f32 bestDistance = PATH_NEAR * PATH_NEAR;
     for (u32 visits = 0; !stack.IsEmpty(); ++visits) {
         if (visits == MAX_VISITS) {
             LogMsg(LOG_NOTICE, "Path: FindBufferTrapezoid loop count exceeded");
@@ -124,8 +124,8 @@ static Coord2f ClosestOnWall(const Coord2f & point, const Coord2f & top, const C
 
 static Coord2f MoveInto(const PathTrapezoid & t, const Coord2f & point) {
     constexpr f32 MARGIN = 0.01f;
-    const f32     top = t.topRight - t.topLeft < 2 * MARGIN ? 0 : MARGIN;
-    const f32     bottom = t.bottomRight - t.bottomLeft < 2 * MARGIN ? 0 : MARGIN;
+    const f32 top = t.topRight - t.topLeft < 2 * MARGIN ? 0 : MARGIN;
+    const f32 bottom = t.bottomRight - t.bottomLeft < 2 * MARGIN ? 0 : MARGIN;
     const Coord2f candidates[] = {
         {std::clamp(point.x, t.topLeft, t.topRight), t.top},
         {std::clamp(point.x, t.bottomLeft, t.bottomRight), t.bottom},
@@ -133,7 +133,7 @@ static Coord2f MoveInto(const PathTrapezoid & t, const Coord2f & point) {
         ClosestOnWall(point, {t.topLeft + top, t.top}, {t.bottomLeft + bottom, t.bottom}),
     };
     Coord2f best = point;
-    f32     bestDistance = std::numeric_limits<f32>::infinity();
+    f32 bestDistance = std::numeric_limits<f32>::infinity();
     for (const Coord2f & each : candidates) {
         const f32 x = each.x - point.x, y = each.y - point.y, distance = x * x + y * y;
         if (!(distance < bestDistance)) continue;

@@ -99,7 +99,7 @@ bool PathObstaclesContain(const PathObstacleGrid & grid, const Rect2f & mapRect,
     const PathObstacleCell & cell = grid.cells[y * grid.columns + x];
     for (u32 i = cell.first; i < cell.first + cell.count; ++i) {
         const PathObstacle & each = grid.obstacles[i];
-        const f32            dx = each.x - point.x, dy = each.y - point.y;
+        const f32 dx = each.x - point.x, dy = each.y - point.y;
         if (each.radius * each.radius > dx * dx + dy * dy) return true;
     }
     return false;
@@ -108,8 +108,8 @@ bool PathObstaclesContain(const PathObstacleGrid & grid, const Rect2f & mapRect,
 // Seconds until two circles touch that are `reach` apart at the centres then; infinity: never.
 static f32 TimeToTouch(const Coord2f & fromCentre, const Coord2f & velocity, f32 reach) {
     constexpr f32 NEVER = std::numeric_limits<f32>::infinity();
-    const f32     along = fromCentre.x * velocity.x + fromCentre.y * velocity.y;
-    const f32     rest = fromCentre.x * fromCentre.x + fromCentre.y * fromCentre.y - reach * reach;
+    const f32 along = fromCentre.x * velocity.x + fromCentre.y * velocity.y;
+    const f32 rest = fromCentre.x * fromCentre.x + fromCentre.y * fromCentre.y - reach * reach;
     if (along >= 0) return NEVER;
     if (rest < 0) return 0;
     const f32 speedSq = velocity.x * velocity.x + velocity.y * velocity.y;
@@ -123,14 +123,14 @@ f32 PathQueryObstacle(const PathState * path, const MapPos & from, const Coord2f
     *centre = {NEVER, NEVER};
     *obstacleRadius = 0;
     const PathObstacleGrid & grid = path->obstacles;
-    GridWalk                 walk;
+    GridWalk walk;
     GridWalkInit(&walk, path->params.rect, CELL);
     if (!(velocity.x || velocity.y) || !GridWalkBeginClipped(&walk, {from.x, from.y}, velocity, search))
         return NEVER;
     do {
         if (walk.column >= grid.columns || walk.row >= grid.rows) continue;
         const PathObstacleCell & cell = grid.cells[walk.row * grid.columns + walk.column];
-        f32                      least = NEVER;
+        f32 least = NEVER;
         for (u32 i = cell.first; i < cell.first + cell.count; ++i) {
             const PathObstacle & each = grid.obstacles[i];
             const f32 time = TimeToTouch({from.x - each.x, from.y - each.y}, velocity, radius + each.radius);

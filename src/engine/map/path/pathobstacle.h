@@ -14,10 +14,10 @@ struct PathObstacleCell {
     u32 count;
 };
 struct PathObstacleGrid {
-    u32                      columns = 0;
-    u32                      rows = 0;  // from the top
+    u32 columns = 0;
+    u32 rows = 0;  // from the top
     TArray<PathObstacleCell> cells;
-    TArray<PathObstacle>     obstacles;  // those of a cell lie together; one may be there for several
+    TArray<PathObstacle> obstacles;  // those of a cell lie together; one may be there for several
 };
 
 // False: more than the file can hold.

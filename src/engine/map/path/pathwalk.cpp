@@ -17,7 +17,7 @@ enum Side : u32 {
     SIDES,
 };
 constexpr bool IsLevel(u32 side) { return side == SIDE_TOP || side == SIDE_BOTTOM; }
-constexpr u32  Opposite(u32 side) { return (side + 2) % SIDES; }
+constexpr u32 Opposite(u32 side) { return (side + 2) % SIDES; }
 
 struct Line {
     Coord2f a;
@@ -27,8 +27,8 @@ struct Line {
 struct Piece {  // of a wall
     Coord2f a;  // the free area lies to the right of a -> b
     Coord2f b;
-    u32     side;
-    u32     trapezoid;
+    u32 side;
+    u32 trapezoid;
 };
 enum Outcome {
     OUTCOME_FAILED,
@@ -49,44 +49,44 @@ public:
 
 private:
     const PathTrapezoid & Here() const { return m_path.trapezoids[m_trapezoid]; }
-    Line                  SideOf(const PathTrapezoid & t, u32 side) const;
-    void                  Enter(u32 trapezoid, u32 entrySide);
+    Line SideOf(const PathTrapezoid & t, u32 side) const;
+    void Enter(u32 trapezoid, u32 entrySide);
 
     Outcome Straight();
-    bool    FindExit(u32 * side, f32 * distance) const;
-    u32     ChooseAtCorner(u32 count, const u32 * sides) const;
-    void    MoveToExit(u32 side, f32 distance);
-    u32     FindBehindLevel(u32 trapezoid, u32 side, bool isRightward, bool isSliding, Piece * wall) const;
-    u32     FindBehindPortal(u32 side) const;
+    bool FindExit(u32 * side, f32 * distance) const;
+    u32 ChooseAtCorner(u32 count, const u32 * sides) const;
+    void MoveToExit(u32 side, f32 distance);
+    u32 FindBehindLevel(u32 trapezoid, u32 side, bool isRightward, bool isSliding, Piece * wall) const;
+    u32 FindBehindPortal(u32 side) const;
 
     Outcome Slide();
-    bool    MoveAlong(const Piece & piece);
-    bool    FindNextPiece(const Piece & piece, Piece * next) const;
-    u32     SlideThroughPortal(u32 trapezoid, u32 side) const;
+    bool MoveAlong(const Piece & piece);
+    bool FindNextPiece(const Piece & piece, Piece * next) const;
+    u32 SlideThroughPortal(u32 trapezoid, u32 side) const;
 
     void Write();
 
     PathState & m_path;
-    Coord2f     m_direction;
-    f32         m_left;  // to walk
-    u32         m_max;
-    MapPos *    m_points;
-    u32         m_count = 0;
+    Coord2f m_direction;
+    f32 m_left;  // to walk
+    u32 m_max;
+    MapPos * m_points;
+    u32 m_count = 0;
 
     Coord2f m_at = {};
-    u32     m_trapezoid = PATH_NONE;
-    u32     m_entrySide = SIDES;  // of the present trapezoid; SIDES: one began within it
-    Piece   m_wall = {};
-    bool    m_isBackward = false;  // along the wall, from b to a
+    u32 m_trapezoid = PATH_NONE;
+    u32 m_entrySide = SIDES;  // of the present trapezoid; SIDES: one began within it
+    Piece m_wall = {};
+    bool m_isBackward = false;  // along the wall, from b to a
 };
 }  // namespace
 
-static f32     Dot(const Coord2f & a, const Coord2f & b) { return a.x * b.x + a.y * b.y; }
-static f32     Cross(const Coord2f & a, const Coord2f & b) { return a.x * b.y - a.y * b.x; }
+static f32 Dot(const Coord2f & a, const Coord2f & b) { return a.x * b.x + a.y * b.y; }
+static f32 Cross(const Coord2f & a, const Coord2f & b) { return a.x * b.y - a.y * b.x; }
 static Coord2f Sub(const Coord2f & a, const Coord2f & b) { return {a.x - b.x, a.y - b.y}; }
-static f32     Length(const Coord2f & v) { return std::sqrt(Dot(v, v)); }
-static bool    IsNear(const Coord2f & a, const Coord2f & b) {
-       return std::abs(a.x - b.x) <= NEAR && std::abs(a.y - b.y) <= NEAR;
+static f32 Length(const Coord2f & v) { return std::sqrt(Dot(v, v)); }
+static bool IsNear(const Coord2f & a, const Coord2f & b) {
+    return std::abs(a.x - b.x) <= NEAR && std::abs(a.y - b.y) <= NEAR;
 }
 static f32 Clamp(f32 value, f32 low, f32 high) { return MathMin(MathMax(value, low), high); }
 
@@ -116,18 +116,18 @@ void PathWalker::Write() {
 // Where several sides are met at once, in a corner: the one along which the direction leads best.
 u32 PathWalker::ChooseAtCorner(u32 count, const u32 * sides) const {
     const PathTrapezoid & t = Here();
-    const bool            isBottom = std::abs(m_at.y - t.bottom) <= std::abs(m_at.y - t.top);
-    const f32     left = isBottom ? t.bottomLeft : t.topLeft, right = isBottom ? t.bottomRight : t.topRight;
+    const bool isBottom = std::abs(m_at.y - t.bottom) <= std::abs(m_at.y - t.top);
+    const f32 left = isBottom ? t.bottomLeft : t.topLeft, right = isBottom ? t.bottomRight : t.topRight;
     const Coord2f corner = {std::abs(m_at.x - left) < std::abs(m_at.x - right) ? left : right,
                             isBottom ? t.bottom : t.top};
     const bool isFlat = t.top == t.bottom;
-    u32        best = sides[0];
-    f32        bestScore = -std::numeric_limits<f32>::infinity();
+    u32 best = sides[0];
+    f32 bestScore = -std::numeric_limits<f32>::infinity();
     for (u32 i = 0; i < count; ++i) {
         if (isFlat && !IsLevel(sides[i])) continue;
         const Line line = SideOf(t, sides[i]);
-        const f32  along = Dot(m_direction, line.vector) / Length(line.vector);
-        const f32  score = IsNear(line.a, corner) ? along : -along;
+        const f32 along = Dot(m_direction, line.vector) / Length(line.vector);
+        const f32 score = IsNear(line.a, corner) ? along : -along;
         if (!(score > bestScore)) continue;
         best = sides[i];
         bestScore = score;
@@ -138,14 +138,14 @@ u32 PathWalker::ChooseAtCorner(u32 count, const u32 * sides) const {
 bool PathWalker::FindExit(u32 * exit, f32 * distance) const {
     constexpr f32 BESIDE = 0.001f;  // of a side's length
     constexpr f32 ENDLESS = std::numeric_limits<f32>::infinity();
-    const u32     candidates[] = {m_direction.y > 0 ? SIDE_TOP : SIDE_BOTTOM, SIDE_LEFT, SIDE_RIGHT};
-    f32           times[SIDES];
-    u32           tied[SIDES], tiedCount = 0, nearest = SIDES;
-    f32           best = -ENDLESS, leastMiss = ENDLESS;
+    const u32 candidates[] = {m_direction.y > 0 ? SIDE_TOP : SIDE_BOTTOM, SIDE_LEFT, SIDE_RIGHT};
+    f32 times[SIDES];
+    u32 tied[SIDES], tiedCount = 0, nearest = SIDES;
+    f32 best = -ENDLESS, leastMiss = ENDLESS;
     for (const u32 side : candidates) {
         if (m_entrySide != SIDES && side == m_entrySide) continue;
         const Line line = SideOf(Here(), side);
-        f32        along;
+        f32 along;
         if (!MathLineIntersect(line.a, line.vector, m_at, m_direction, &along, &times[side])) continue;
         const f32 miss = along < -BESIDE ? -along : along > 1 + BESIDE ? along - 1 : 0;
         if (miss) {
@@ -170,11 +170,11 @@ bool PathWalker::FindExit(u32 * exit, f32 * distance) const {
 
 void PathWalker::MoveToExit(u32 side, f32 distance) {
     const PathTrapezoid & t = Here();
-    Coord2f               exit = {m_at.x + m_direction.x * distance, m_at.y + m_direction.y * distance};
-    bool                  isClamped;
+    Coord2f exit = {m_at.x + m_direction.x * distance, m_at.y + m_direction.y * distance};
+    bool isClamped;
     if (IsLevel(side)) {
         const bool isTop = side == SIDE_TOP;
-        const f32  x = Clamp(exit.x, isTop ? t.topLeft : t.bottomLeft, isTop ? t.topRight : t.bottomRight);
+        const f32 x = Clamp(exit.x, isTop ? t.topLeft : t.bottomLeft, isTop ? t.topRight : t.bottomRight);
         isClamped = x != exit.x;
         exit = {x, isTop ? t.top : t.bottom};
     } else {
@@ -198,9 +198,9 @@ void PathWalker::MoveToExit(u32 side, f32 distance) {
 u32 PathWalker::FindBehindLevel(u32 trapezoid, u32 side, bool isRightward, bool isSliding,
                                 Piece * wall) const {
     const PathTrapezoid & t = m_path.trapezoids[trapezoid];
-    const bool            isTop = side == SIDE_TOP;
-    const f32             y = isTop ? t.top : t.bottom;
-    const f32             ends[2] = {isTop ? t.topLeft : t.bottomLeft, isTop ? t.topRight : t.bottomRight};
+    const bool isTop = side == SIDE_TOP;
+    const f32 y = isTop ? t.top : t.bottom;
+    const f32 ends[2] = {isTop ? t.topLeft : t.bottomLeft, isTop ? t.topRight : t.bottomRight};
     struct Part {
         f32 left;
         f32 right;
@@ -211,8 +211,8 @@ u32 PathWalker::FindBehindLevel(u32 trapezoid, u32 side, bool isRightward, bool 
     for (const u32 neighbour : isTop ? t.above : t.below) {
         if (neighbour == PATH_NONE) continue;
         const PathTrapezoid & next = m_path.trapezoids[neighbour];
-        const f32             left = MathMax(reached, isTop ? next.bottomLeft : next.topLeft);
-        const f32             right = MathMin(ends[1], isTop ? next.bottomRight : next.topRight);
+        const f32 left = MathMax(reached, isTop ? next.bottomLeft : next.topLeft);
+        const f32 right = MathMin(ends[1], isTop ? next.bottomRight : next.topRight);
         if (left > reached + NEAR) parts[count++] = {reached, left, PATH_NONE};
         if (right < left) continue;
         parts[count++] = {left, right, neighbour};
@@ -246,10 +246,10 @@ u32 PathWalker::FindBehindPortal(u32 side) const {
     if (portal == PATH_NONE || !PathCanPass(m_path, portal)) return PATH_NONE;
     const PathPortal & pair = m_path.portals[m_path.portals[portal].pair];
     for (u32 i = 0; i < pair.trapezoidCount; ++i) {
-        const u32  trapezoid = m_path.portalTrapezoids[pair.firstTrapezoid + i];
+        const u32 trapezoid = m_path.portalTrapezoids[pair.firstTrapezoid + i];
         const Line wall = SideOf(m_path.trapezoids[trapezoid], Opposite(side));
-        const f32  lengthSq = Dot(wall.vector, wall.vector);
-        const f32  along = lengthSq ? Dot(Sub(m_at, wall.a), wall.vector) / lengthSq : 0;
+        const f32 lengthSq = Dot(wall.vector, wall.vector);
+        const f32 along = lengthSq ? Dot(Sub(m_at, wall.a), wall.vector) / lengthSq : 0;
         if (along >= -NEAR && along <= 1 + NEAR) return trapezoid;
     }
     return PATH_NONE;
@@ -268,7 +268,7 @@ Outcome PathWalker::Straight() {
                 Write();
             return OUTCOME_ENDED;
         }
-        Piece     wall;
+        Piece wall;
         const u32 next = IsLevel(side) ? FindBehindLevel(m_trapezoid, side, m_direction.x > 0, false, &wall)
                                        : FindBehindPortal(side);
         if (next == PATH_NONE) {
@@ -292,7 +292,7 @@ Outcome PathWalker::Straight() {
 // To the end of a piece; false when nothing is left to walk.
 bool PathWalker::MoveAlong(const Piece & piece) {
     const Coord2f end = m_isBackward ? piece.a : piece.b;
-    Coord2f       way = Sub(end, m_at);
+    Coord2f way = Sub(end, m_at);
     if (IsLevel(piece.side)) way.y = 0;
     const f32 length = Length(way);
     if (length > m_left) {
@@ -309,9 +309,9 @@ bool PathWalker::MoveAlong(const Piece & piece) {
 u32 PathWalker::SlideThroughPortal(u32 trapezoid, u32 side) const {
     const u32 portal = m_path.trapezoids[trapezoid].portals[side == SIDE_LEFT ? PATH_LEFT : PATH_RIGHT];
     if (portal == PATH_NONE || !PathCanPass(m_path, portal)) return PATH_NONE;
-    const bool         isDownward = (side == SIDE_LEFT) == m_isBackward;
+    const bool isDownward = (side == SIDE_LEFT) == m_isBackward;
     const PathPortal & pair = m_path.portals[m_path.portals[portal].pair];
-    u32                level = PATH_NONE;
+    u32 level = PATH_NONE;
     for (u32 i = 0; i < pair.trapezoidCount; ++i) {
         const u32 next = m_path.portalTrapezoids[pair.firstTrapezoid + i];
         const f32 bottom = m_path.trapezoids[next].bottom;
@@ -328,9 +328,9 @@ bool PathWalker::FindNextPiece(const Piece & piece, Piece * next) const {
     constexpr u32 NEXT_BACKWARD[SIDES] = {SIDE_RIGHT, SIDE_BOTTOM, SIDE_LEFT, SIDE_TOP};
     const u32(&order)[SIDES] = m_isBackward ? NEXT_BACKWARD : NEXT_FORWARD;
 
-    u32                   trapezoid = piece.trapezoid;
+    u32 trapezoid = piece.trapezoid;
     const PathTrapezoid & t = m_path.trapezoids[trapezoid];
-    u32                   side = (piece.side + (m_isBackward ? SIDES - 1 : 1)) % SIDES;
+    u32 side = (piece.side + (m_isBackward ? SIDES - 1 : 1)) % SIDES;
     if (side == SIDE_TOP && t.above[0] == PATH_NONE && !(t.topRight > t.topLeft)) side = Opposite(piece.side);
     if (side == SIDE_BOTTOM && t.below[0] == PATH_NONE && !(t.bottomRight > t.bottomLeft))
         side = Opposite(piece.side);
@@ -359,7 +359,7 @@ bool PathWalker::FindNextPiece(const Piece & piece, Piece * next) const {
 }
 
 Outcome PathWalker::Slide() {
-    Piece   piece = m_wall;
+    Piece piece = m_wall;
     Coord2f former = Sub(piece.b, piece.a);
     for (u32 i = 0; i < MAX_ROUNDS; ++i) {
         if (!MoveAlong(piece)) {
@@ -370,9 +370,9 @@ Outcome PathWalker::Slide() {
         Piece next;
         if (!FindNextPiece(piece, &next)) return OUTCOME_FAILED;
         const Coord2f way = Sub(next.b, next.a);
-        const f32     length = Length(way);
+        const f32 length = Length(way);
         if (length >= NEAR) {
-            const f32  turn = Cross(way, m_direction) / length, along = Dot(way, m_direction) / length;
+            const f32 turn = Cross(way, m_direction) / length, along = Dot(way, m_direction) / length;
             const bool isAgainst = (m_isBackward ? -along : along) < 0;
             const bool isElsewhere = m_path.trapezoids[next.trapezoid].plane != Here().plane;
             if (turn < 0 || isAgainst || isElsewhere) {
@@ -419,7 +419,7 @@ static Coord2f OffAxis(const Coord2f & d) {
 void PathWalk(PathState * path, const MapPos & from, const Coord2f & unitDirection, f32 distance, bool stops,
               u32 maxCount, u32 * count, MapPos * points) {
     *count = 0;
-    Coord2f   start;
+    Coord2f start;
     const u32 trapezoid = PathLocate(path, from, &start);
     if (trapezoid == PATH_NONE || !(distance >= 0) || !std::isfinite(unitDirection.x + unitDirection.y))
         return;

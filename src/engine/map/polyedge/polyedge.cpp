@@ -14,10 +14,10 @@ constexpr i32 SEARCH_RANGE = 50000;  // up and down
 }  // namespace
 
 struct PeObject {
-    ErrorLog  errors;
-    PeRoot *  root = nullptr;
+    ErrorLog errors;
+    PeRoot * root = nullptr;
     PeShape * shape = nullptr;  // of who walks
-    PeMesh *  mesh = nullptr;
+    PeMesh * mesh = nullptr;
 };
 
 static PeEntry s_entry = nullptr;
@@ -26,7 +26,7 @@ void PeRegister(PeEntry entry) { s_entry = entry; }
 
 PeObject * PeCreate() {
     constexpr i32 HEXAGON[] = {0, 10, 10, 3, 10, -3, 0, -10, -10, -3, -10, 3};
-    auto *        polyEdge = new PeObject;
+    auto * polyEdge = new PeObject;
     if (s_entry) polyEdge->root = s_entry(&polyEdge->errors);
     if (polyEdge->root) polyEdge->shape = polyEdge->root->MakeShape(ArrayLength(HEXAGON) / 2, HEXAGON);
     return polyEdge;
@@ -105,7 +105,7 @@ static i32 ToWhole(f64 value) { return MathRoundToInt(static_cast<f32>(value)); 
 static PePosition Touch(const PePosition & from, const Way & to, const Edge & edge) {
     const Way way = {to.x - from.x, to.y - from.y};
     const f64 across = edge.vector.x * way.y - edge.vector.y * way.x;
-    Way       hit = {f64(from.x), f64(from.y)};
+    Way hit = {f64(from.x), f64(from.y)};
     if (across) {
         const f64 t = (way.x * (edge.start.y - from.y) - way.y * (edge.start.x - from.x)) / across;
         hit = {std::trunc(edge.start.x + edge.vector.x * t), std::trunc(edge.start.y + edge.vector.y * t)};
@@ -121,11 +121,11 @@ void PeQueryPathDir(PeObject * polyEdge, const MapPos & from, const Coord2f & di
                     u32 maxCount, u32 * count, MapPos * points) {
     constexpr u32 MAX_LEGS = 2;  // to a wall, and along it
     *count = 0;
-    Way        left = {direction.x, direction.y};
+    Way left = {direction.x, direction.y};
     PePosition at = Find(*polyEdge, from.x, from.y);
     for (u32 leg = 0; leg < MAX_LEGS && at.cell != -1 && *count < maxCount; ++leg) {
-        const i32     x = ToWhole(at.x + left.x), y = ToWhole(at.y + left.y);
-        i32           cell = -1;
+        const i32 x = ToWhole(at.x + left.x), y = ToWhole(at.y + left.y);
+        i32 cell = -1;
         PeCollision * collision = polyEdge->mesh->FirstCollision(polyEdge->shape, at, x, y, &cell);
         if (!collision) {
             points[(*count)++] = ToMapPos(x, y);
@@ -133,7 +133,7 @@ void PeQueryPathDir(PeObject * polyEdge, const MapPos & from, const Coord2f & di
         }
         const PeEdge hit = collision->Edge();
         collision->Release();
-        const Edge       edge = {{f64(hit.x0), f64(hit.y0)}, {f64(hit.x1) - hit.x0, f64(hit.y1) - hit.y0}};
+        const Edge edge = {{f64(hit.x0), f64(hit.y0)}, {f64(hit.x1) - hit.x0, f64(hit.y1) - hit.y0}};
         const PePosition touched = Touch(at, {f64(x), f64(y)}, edge);
         points[(*count)++] = ToMapPos(touched.x, touched.y);
         if (stops) return;

@@ -27,9 +27,9 @@ protected:
 };
 class PePath {
 public:
-    virtual u32                Size() = 0;
+    virtual u32 Size() = 0;
     virtual const PePosition * Positions() = 0;  // the start is the first
-    virtual void               Release() = 0;
+    virtual void Release() = 0;
 
 protected:
     ~PePath() = default;
@@ -37,7 +37,7 @@ protected:
 class PeCollision {
 public:
     virtual PeEdge Edge() = 0;
-    virtual void   Release() = 0;
+    virtual void Release() = 0;
 
 protected:
     ~PeCollision() = default;
@@ -45,13 +45,13 @@ protected:
 class PeShape;  // of who walks; known to the library alone
 class PeMesh {
 public:
-    virtual void          PrepareCollision(PeShape * shape) = 0;
-    virtual void          PreparePaths(PeShape * shape) = 0;
-    virtual PePosition    FindPosition(i32 x, i32 y, i32 range) = 0;
-    virtual f32           Height(const PePosition & position) = 0;  // counts upward
+    virtual void PrepareCollision(PeShape * shape) = 0;
+    virtual void PreparePaths(PeShape * shape) = 0;
+    virtual PePosition FindPosition(i32 x, i32 y, i32 range) = 0;
+    virtual f32 Height(const PePosition & position) = 0;  // counts upward
     virtual PeCollision * FirstCollision(PeShape * shape, const PePosition & from, i32 x, i32 y,
                                          i32 * cell) = 0;  // null: the way is free
-    virtual PePath *      ShortestPath(PeShape * shape, const PePosition & from, const PePosition & to) = 0;
+    virtual PePath * ShortestPath(PeShape * shape, const PePosition & from, const PePosition & to) = 0;
 
 protected:
     ~PeMesh() = default;
@@ -59,8 +59,8 @@ protected:
 class PeRoot {
 public:
     virtual PeShape * MakeShape(u32 pointCount, const i32 * coordinates) = 0;
-    virtual PeMesh *  LoadMesh(const char * format, const void * data, u32 bytes) = 0;  // null: it failed
-    virtual void      Release() = 0;                                                    // all that it made
+    virtual PeMesh * LoadMesh(const char * format, const void * data, u32 bytes) = 0;  // null: it failed
+    virtual void Release() = 0;                                                        // all that it made
 
 protected:
     ~PeRoot() = default;
@@ -70,10 +70,10 @@ void PeRegister(PeEntry entry);  // null: there is no library
 
 PeObject * PeCreate();
 PeObject * PeLoad(MsReader data);  // null: there is a mesh, and it could not be loaded
-void       PeDestroy(PeObject * polyEdge);
-bool       PeIsActive(const PeObject * polyEdge);
-bool       PeQueryAltitude(PeObject * polyEdge, const Coord2f & point, f32 * altitude);
-void       PeQueryPath(PeObject * polyEdge, const MapPos & from, const MapPos & to, u32 maxCount, u32 * count,
-                       MapPos * points);
-void       PeQueryPathDir(PeObject * polyEdge, const MapPos & from, const Coord2f & direction, bool stops,
-                          u32 maxCount, u32 * count, MapPos * points);
+void PeDestroy(PeObject * polyEdge);
+bool PeIsActive(const PeObject * polyEdge);
+bool PeQueryAltitude(PeObject * polyEdge, const Coord2f & point, f32 * altitude);
+void PeQueryPath(PeObject * polyEdge, const MapPos & from, const MapPos & to, u32 maxCount, u32 * count,
+                 MapPos * points);
+void PeQueryPathDir(PeObject * polyEdge, const MapPos & from, const Coord2f & direction, bool stops,
+                    u32 maxCount, u32 * count, MapPos * points);

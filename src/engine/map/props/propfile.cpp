@@ -7,7 +7,7 @@
 
 namespace {
 constexpr u32 MAGIC = 0x39583392;
-constexpr u8  VERSION = 17, SAME_VERSION = 18;  // both are read alike
+constexpr u8 VERSION = 17, SAME_VERSION = 18;  // both are read alike
 
 enum PropChunk : u32 {
     PROP_CHUNK_PROPS = 0,
@@ -19,14 +19,14 @@ enum PropChunk : u32 {
 };
 
 struct Record {  // as it is stored when prepared
-    u16     file;
+    u16 file;
     Coord3f position;
     Coord3f up;
     Coord3f forward;
-    f32     scale;
-    f32     radius;
-    u8      flags;
-    u8      corners;  // of a footprint, which follow
+    f32 scale;
+    f32 radius;
+    u8 flags;
+    u8 corners;  // of a footprint, which follow
 };
 struct IdPair {
     u16 id;
@@ -53,7 +53,7 @@ static Coord3f GetVector(MsReader * data, f32 largest) {
 
 static void ReadProp(MsReader * data, PropsLayer * props, Prop * prop) {
     constexpr f32 FARTHEST = 1e6f, LONGEST_AXIS = 1.01f, LARGEST = 10000, UNKNOWN_RADIUS = 200;
-    const u32     file = data->GetBelow<u16>(props->files.Count());
+    const u32 file = data->GetBelow<u16>(props->files.Count());
     prop->position = GetVector(data, FARTHEST);
     prop->up = GetVector(data, LONGEST_AXIS);
     prop->forward = GetVector(data, LONGEST_AXIS);
@@ -79,7 +79,7 @@ static bool ReadPathData(MsReader * data, u32 tag, bool isKept, TArray<T> * arra
 }
 
 static bool ReadIds(MsReader * data, PropsLayer * props) {
-    MsReader       body;
+    MsReader body;
     TArray<IdPair> pairs;
     if (!MsChunkRead(data, PROP_CHUNK_IDS, &body) || !body.GetArray(&pairs, body.Get<u16>())) return false;
     for (const IdPair & pair : pairs) {
@@ -93,7 +93,7 @@ static bool ReadIds(MsReader * data, PropsLayer * props) {
 }
 
 static bool ReadTextures(MsReader * data, PropsLayer * props) {
-    MsReader            body;
+    MsReader body;
     TArray<TexturePair> pairs;
     if (!MsChunkRead(data, PROP_CHUNK_TEXTURES, &body)) return true;
     if (body.Get<u8>() != 0 || !body.GetArray(&pairs, body.Get<u16>())) return false;
@@ -139,7 +139,7 @@ struct Axes {
 };
 static Axes AxesOfAngles(const u8 (&angles)[3]) {
     constexpr f64 STEP = 6.2831854820251465 / 256;
-    f32           s[3], c[3];
+    f32 s[3], c[3];
     for (u32 i = 0; i < 3; ++i) {
         const f64 angle = static_cast<f32>(angles[i] * STEP);
         s[i] = static_cast<f32>(std::sin(angle));
@@ -162,8 +162,8 @@ static void Write(const Record & record, const TArray<Coord2f> & corners, TArray
 static bool BloatProp(MsReader * data, u32 index, u32 nameCount, PropOutlines * outlines,
                       TArray<u8> * output) {
     constexpr f32 SCALE_STEP = 1.9921875f / 256, SCALE_LEAST = 0.0078125f, FARTHEST = 1e6f;
-    Record        record;
-    u8            angles[3];
+    Record record;
+    u8 angles[3];
     record.file = static_cast<u16>(data->GetBelow<u16>(nameCount));
     record.position = GetVector(data, FARTHEST);
     for (u8 & angle : angles) angle = data->Get<u8>();
@@ -210,7 +210,7 @@ static void WritePathData(const PropOutlines & outlines, TArray<u8> * output) {
 
 // A count and pairs of numbers, which go over as they are.
 static bool CopyPairs(MsReader * data, TArray<u8> * output) {
-    const u16  count = data->Get<u16>();
+    const u16 count = data->Get<u16>();
     const u8 * pairs = data->Take(count * sizeof(IdPair));
     if (!data->IsGood()) return false;
     MsWrite(output, count);
@@ -224,8 +224,8 @@ bool PropsBloat(MsReader data, const MapNames & names, MapProgress * progress, T
     MsWrite(output, MAGIC);
     MsWrite(output, VERSION);
     PropOutlines outlines(names);
-    u32          place = MsChunkWriteBegin(output, PROP_CHUNK_PROPS);
-    const u32    count = data.Get<u16>();
+    u32 place = MsChunkWriteBegin(output, PROP_CHUNK_PROPS);
+    const u32 count = data.Get<u16>();
     MsWrite(output, static_cast<u16>(count));
     for (u32 i = 0; i < count; ++i) {
         if (!BloatProp(&data, i, names.Count(), &outlines, output)) return false;

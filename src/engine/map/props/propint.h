@@ -9,37 +9,37 @@
 #include <vector>
 
 struct PropFile {  // what all props of a model file share
-    MapName       name;
+    MapName name;
     ModelCylinder bounds;  // zero until one of them is loaded
-    bool          isKnown;
-    bool          neverFades;
-    bool          holdsCamera;  // off: one sees nothing through it
+    bool isKnown;
+    bool neverFades;
+    bool holdsCamera;  // off: one sees nothing through it
 };
 
 struct Prop {
-    PartitionEntry  entry;  // where it is looked for; those that are always listed have none
-    PropFile *      file;
+    PartitionEntry entry;  // where it is looked for; those that are always listed have none
+    PropFile * file;
     const MapName * texture = nullptr;  // its own, or null
-    Coord3f         position;
-    Coord3f         forward;
-    Coord3f         up;
-    f32             scale;
-    u32             id = PROP_NONE;
-    u32             flags;
+    Coord3f position;
+    Coord3f forward;
+    Coord3f up;
+    f32 scale;
+    u32 id = PROP_NONE;
+    u32 flags;
 
-    HModel model = nullptr;    // from the first time that it is in view on
-    bool   isSettled = false;  // the model's file is there, and was asked for what depends on it
-    u32    frame = 0;          // in which it was last moved on
-    u32    pass = 0;           // in which it was last drawn, and what of it
-    u32    firstPart = 0;
-    u32    partCount = 0;
+    HModel model = nullptr;  // from the first time that it is in view on
+    bool isSettled = false;  // the model's file is there, and was asked for what depends on it
+    u32 frame = 0;           // in which it was last moved on
+    u32 pass = 0;            // in which it was last drawn, and what of it
+    u32 firstPart = 0;
+    u32 partCount = 0;
 
-    u32               sequence = 0;
-    u32               sequenceFlags = 0;
-    bool              isTinted = false;
+    u32 sequence = 0;
+    u32 sequenceFlags = 0;
+    bool isTinted = false;
     GrColorAdjustment color;
-    u32               team = 0;
-    MapTeamPainter    teamPainter = nullptr;
+    u32 team = 0;
+    MapTeamPainter teamPainter = nullptr;
 
     ViewFade fade;
 };
@@ -61,25 +61,25 @@ struct PropId {
 };
 
 struct PropsLayer {
-    TArray<PropFile>  files;  // one a name of the map's list
-    Partition         partition;
+    TArray<PropFile> files;  // one a name of the map's list
+    Partition partition;
     std::vector<Prop> props;
-    TArray<PropId>    ids;     // sorted
-    TArray<Prop *>    always;  // whatever the camera sees
+    TArray<PropId> ids;     // sorted
+    TArray<Prop *> always;  // whatever the camera sees
 
-    f32              farthest;  // what stands farther away is not drawn
-    u32              visMode = PROP_VIS_NORMAL;
-    bool             fades = true;
-    HGrTexture       scene = nullptr;  // what is mirrored by those that show the scene
-    ViewLine         view;
-    TArray<Prop *>   listed[MAP_VIEWS];
-    u32              pass = 0;
+    f32 farthest;  // what stands farther away is not drawn
+    u32 visMode = PROP_VIS_NORMAL;
+    bool fades = true;
+    HGrTexture scene = nullptr;  // what is mirrored by those that show the scene
+    ViewLine view;
+    TArray<Prop *> listed[MAP_VIEWS];
+    u32 pass = 0;
     TArray<HGrModel> parts;  // of the last pass
 
     // Only while a map is prepared
     TArray<PathPoint> outlines;
-    TArray<Coord2f>   portals;
-    TArray<u16>       planeOwners;
+    TArray<Coord2f> portals;
+    TArray<u16> planeOwners;
 };
 
 // Its look follows from its file and from what the game asked for: when it gets its model, and when that changes.

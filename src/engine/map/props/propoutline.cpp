@@ -27,7 +27,7 @@ static void Simplify(const TArray<MdlOutlinePoint> & from, TArray<MdlOutlinePoin
 
 const PropOutlines::Model & PropOutlines::Read(u32 file) {
     constexpr u32 RADIUS_KEY = 0;
-    Model &       model = m_models[file];
+    Model & model = m_models[file];
     if (std::exchange(model.isRead, true)) return model;
     const u32 fileId = ExtractArchiveFileId(m_names[file]);
     if (!FileExists(nullptr, fileId, 0)) {
@@ -36,7 +36,7 @@ const PropOutlines::Model & PropOutlines::Read(u32 file) {
         return model;
     }
     const HandleOwner<HFile> handle = ModelOpenCollision(m_names[file]);
-    ModelCollision           collision;
+    ModelCollision collision;
     if (!handle || !ModelReadCollisionData(handle, &collision)) return model;
     Simplify(collision.outline, &model.outline);
     for (const MdlRadius & each : collision.radii) {
@@ -57,10 +57,10 @@ void PropOutlines::AddFootprint(u32 count, const Coord2f * corners) {
 
 bool PropOutlines::Add(u32 prop, const PropPlace & place) {
     constexpr u32 MAX_NUMBER = 0xFFFF, BREAKS = PATH_POINT_START | PATH_POINT_END;
-    const f32     forwardX = place.scale * place.forward.x, forwardY = place.scale * place.forward.y;
-    const u32     firstPlane = m_planeOwners.IsEmpty() ? 0 : m_planeOwners.Count() - 1;
-    u32           planes = 0, portals = 0;
-    PathPoint *   last = nullptr;
+    const f32 forwardX = place.scale * place.forward.x, forwardY = place.scale * place.forward.y;
+    const u32 firstPlane = m_planeOwners.IsEmpty() ? 0 : m_planeOwners.Count() - 1;
+    u32 planes = 0, portals = 0;
+    PathPoint * last = nullptr;
     for (const MdlOutlinePoint & each : Read(place.file).outline) {
         PathPoint point = {};
         point.x = MathRound(place.position.x + forwardY * each.place.x + forwardX * each.place.y);

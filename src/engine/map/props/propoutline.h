@@ -8,17 +8,17 @@
 #include <vector>
 
 struct PropPlace {
-    u32     file;
+    u32 file;
     Coord3f position;
     Coord3f forward;
-    f32     scale;
+    f32 scale;
 };
 
 class PropOutlines {
 public:
     explicit PropOutlines(const MapNames & names) : m_names(names), m_models(names.Count()) {}
 
-    f32  GetRadius(u32 file);                               // of its model; 0: none is known
+    f32 GetRadius(u32 file);                                // of its model; 0: none is known
     void AddFootprint(u32 count, const Coord2f * corners);  // a wall on the ground
     bool Add(u32 prop, const PropPlace & place);            // false: more planes than fit
     bool IsModelMissing() const { return m_isModelMissing; }
@@ -26,23 +26,23 @@ public:
     // Those of the ground come first.
     const TArray<PathPoint> & Ground() const { return m_ground; }
     const TArray<PathPoint> & Floors() const { return m_floors; }
-    const TArray<u16> &       PlaneOwners() const { return m_planeOwners; }  // entry 0 is nobody's
+    const TArray<u16> & PlaneOwners() const { return m_planeOwners; }  // entry 0 is nobody's
     // The edges through which one steps from the ground onto a floor, two points each.
     void GetPortals(TArray<Coord2f> * portals) const;
 
 private:
     struct Model {
-        bool                    isRead = false;
-        f32                     radius = 0;
+        bool isRead = false;
+        f32 radius = 0;
         TArray<MdlOutlinePoint> outline;  // without the points on straight edges
     };
     const Model & Read(u32 file);
 
-    const MapNames &   m_names;
+    const MapNames & m_names;
     std::vector<Model> m_models;
-    bool               m_isModelMissing = false;
-    TArray<PathPoint>  m_ground;
-    TArray<PathPoint>  m_floors;
-    TArray<u16>        m_planeOwners;
-    u32                m_portals = 0;
+    bool m_isModelMissing = false;
+    TArray<PathPoint> m_ground;
+    TArray<PathPoint> m_floors;
+    TArray<u16> m_planeOwners;
+    u32 m_portals = 0;
 };

@@ -130,11 +130,11 @@ bool PropsQueryAltitude(const PropsLayer * props, u32 index, u32 layer, const Co
 bool PropsIntersectBounds(const PropsLayer * props, u32 index, const Coord3f & origin,
                           const Coord3f & direction, f32 distance) {
     constexpr f32 SHORTEST = 0.1f;
-    const Prop *  prop = PropAt(props, index);
-    f32           enter, leave;
+    const Prop * prop = PropAt(props, index);
+    f32 enter, leave;
     if (!prop || !(distance >= SHORTEST)) return false;
     const ModelCylinder & bounds = prop->file->bounds;
-    const Coord3f &       place = prop->position;
+    const Coord3f & place = prop->position;
     if (!MathSegmentCircle({{place.x, place.y}, prop->scale * bounds.radius}, {origin.x, origin.y},
                            {direction.x * distance, direction.y * distance}, &enter, &leave))
         return false;
@@ -146,7 +146,7 @@ bool PropsIntersectBounds(const PropsLayer * props, u32 index, const Coord3f & o
 bool PropsIntersectModels(const PropsLayer * props, u32 index, const Coord3f & origin,
                           const Coord3f & direction, f32 * distance) {
     const Prop * prop = PropAt(props, index);
-    bool         isHit = false;
+    bool isHit = false;
     if (!prop || prop->pass != props->pass) return false;  // else its parts are no longer there
     for (u32 i = 0; i < prop->partCount; ++i)
         isHit |= GrModelIntersectRay(props->parts[prop->firstPart + i], origin, direction, 0, distance, 0);
@@ -184,7 +184,7 @@ void PropsGetPathData(const PropsLayer * props, TArray<PathPoint> * outlines, TA
 }
 const u16 * PropsGetPolygonOwners(const PropsLayer * props, u32 * count) {
     static constexpr u16 GROUND = 0;
-    const bool           isFlat = !VERIFY(props) || props->planeOwners.IsEmpty();
+    const bool isFlat = !VERIFY(props) || props->planeOwners.IsEmpty();
     *count = isFlat ? 1 : props->planeOwners.Count();
     return isFlat ? &GROUND : props->planeOwners.Data();
 }

@@ -22,7 +22,7 @@ constexpr u32 PROP_FLAG_NO_SIGHT = 0x80;      // one sees and shoots through it
 
 PropsLayer * PropsCreate(const Rect2f & mapRect);
 PropsLayer * PropsImport(const Rect2f & mapRect, MsReader data, const MapNames & names, bool isForBloat);
-void         PropsDestroy(PropsLayer * props);
+void PropsDestroy(PropsLayer * props);
 // isModelMissing: the outline of some file was not there yet.
 bool PropsBloat(MsReader data, const MapNames & names, MapProgress * progress, TArray<u8> * output,
                 bool * isModelMissing);
@@ -37,15 +37,15 @@ void PropsSetLodFactor(u32 factor);  // of all maps made from now on; 0 means 1
 
 // --- One prop ---------------------------------------------------------------------------------------
 
-u32              PropsFindById(const PropsLayer * props, u32 id);  // PROP_NONE: there is none
-u32              PropsGetCount(const PropsLayer * props);
+u32 PropsFindById(const PropsLayer * props, u32 id);  // PROP_NONE: there is none
+u32 PropsGetCount(const PropsLayer * props);
 const char16_t * PropsGetModelName(const PropsLayer * props, u32 prop);  // null: not loaded
-HModel           PropsGetModel(const PropsLayer * props, u32 prop);      // a new handle, or null
-void             PropsRestoreBlit(PropsLayer * props, u32 prop, u32 blit);
-void             PropsPlayAnim(PropsLayer * props, u32 prop, u32 sequence, u32 flags);
-void             PropsSetColor(PropsLayer * props, u32 prop, const GrColorAdjustment & color);
-void             PropsSetTeamColor(PropsLayer * props, u32 prop, u32 team, MapTeamPainter painter);
-void             PropsCycleVisMode(PropsLayer * props);
+HModel PropsGetModel(const PropsLayer * props, u32 prop);                // a new handle, or null
+void PropsRestoreBlit(PropsLayer * props, u32 prop, u32 blit);
+void PropsPlayAnim(PropsLayer * props, u32 prop, u32 sequence, u32 flags);
+void PropsSetColor(PropsLayer * props, u32 prop, const GrColorAdjustment & color);
+void PropsSetTeamColor(PropsLayer * props, u32 prop, u32 team, MapTeamPainter painter);
+void PropsCycleVisMode(PropsLayer * props);
 
 // --- Queries ----------------------------------------------------------------------------------------
 
@@ -65,13 +65,13 @@ bool PropsPickLayer(const PropsLayer * props, const Coord3f & origin, const Coor
 
 struct PropPlacement {
     const char16_t * file;  // one pointer a model
-    Coord3f          position;
-    Coord3f          forward;
-    Coord3f          up;
-    f32              scale;
-    u32              id;     // PROP_NONE: it has none
-    u32              flags;  // PROP_FLAG_...
-    u32              prop;
+    Coord3f position;
+    Coord3f forward;
+    Coord3f up;
+    f32 scale;
+    u32 id;     // PROP_NONE: it has none
+    u32 flags;  // PROP_FLAG_...
+    u32 prop;
 };
 void PropsGetPlacements(const PropsLayer * props, TArray<PropPlacement> * placements);  // appends
 // Outlines, the edges of portals (two points each), and whose prop each plane is; entry 0 is nobody's.

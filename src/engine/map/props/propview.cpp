@@ -29,7 +29,7 @@ void PropsUpdate(PropsLayer * props, const Coord3f & eye, const Coord3f & target
 
 static void Load(const PropsLayer & props, Prop * prop) {
     HandleOwner<HGrTexture> texture;
-    HGrTexture              textures[MODEL_BLITS] = {};
+    HGrTexture textures[MODEL_BLITS] = {};
     if (prop->texture) {
         texture = GrTextureCreateFromFile(prop->texture->path, 0);
         textures[MODEL_BLIT_PROP] = texture;
@@ -73,7 +73,7 @@ static void Animate(PropsLayer * props, Prop * prop, f32 seconds, u32 frame, TAr
 
 static ViewCover CoverBy(const PropsLayer & props, const Prop & prop) {
     const PropFile & file = *prop.file;
-    const Circle2f   circle = {{prop.position.x, prop.position.y}, file.bounds.radius * prop.scale};
+    const Circle2f circle = {{prop.position.x, prop.position.y}, file.bounds.radius * prop.scale};
     if (!props.fades || file.neverFades || file.bounds.top <= VIEW_FADE_LOWEST) return VIEW_COVER_NONE;
     if (!file.holdsCamera && ViewIsWithin(props.view, prop.position, file.bounds, prop.scale))
         return VIEW_COVER_AROUND;

@@ -1,7 +1,7 @@
 #include "engine/map/services/mschunk.h"
 
 bool MsChunkReadNext(MsReader * reader, u32 * tag, MsReader * body) {
-    MsReader  at = *reader;
+    MsReader at = *reader;
     const u32 found = at.Get<u8>();
     *body = at.Part(at.Get<u32>());
     if (!at.IsGood()) return false;
@@ -12,7 +12,7 @@ bool MsChunkReadNext(MsReader * reader, u32 * tag, MsReader * body) {
 
 bool MsChunkRead(MsReader * reader, u32 tag, MsReader * body) {
     MsReader at = *reader;
-    u32      found;
+    u32 found;
     if (!MsChunkReadNext(&at, &found, body) || found != tag) return false;
     *reader = at;
     return true;

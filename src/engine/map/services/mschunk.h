@@ -22,11 +22,11 @@ public:
     MsReader() = default;
     MsReader(const void * data, u32 bytes) : m_at(static_cast<const u8 *>(data)), m_end(m_at + bytes) {}
 
-    bool       IsGood() const { return m_isGood; }
-    bool       IsAtEnd() const { return m_at == m_end; }
-    u32        Left() const { return static_cast<u32>(m_end - m_at); }
+    bool IsGood() const { return m_isGood; }
+    bool IsAtEnd() const { return m_at == m_end; }
+    u32 Left() const { return static_cast<u32>(m_end - m_at); }
     const u8 * Data() const { return m_at; }  // what is left
-    bool       Fail() {                       // what was read makes no sense: nothing more comes
+    bool Fail() {                             // what was read makes no sense: nothing more comes
         m_at = m_end;
         return m_isGood = false;
     }
@@ -38,7 +38,7 @@ public:
     }
     MsReader Part(u64 bytes) {  // the same, with bounds of its own
         const u8 * data = Take(bytes);
-        MsReader   part(data, data ? static_cast<u32>(bytes) : 0);
+        MsReader part(data, data ? static_cast<u32>(bytes) : 0);
         part.m_isGood = m_isGood;
         return part;
     }
@@ -73,7 +73,7 @@ public:
 private:
     const u8 * m_at = nullptr;
     const u8 * m_end = nullptr;
-    bool       m_isGood = true;
+    bool m_isGood = true;
 };
 
 // A chunk with its length. False: there is none, it has another tag, or its body is cut off; the reader then stays
@@ -84,7 +84,7 @@ bool MsChunkReadNext(MsReader * reader, u32 * tag, MsReader * body);
 bool MsTagRead(MsReader * reader, u32 tag);
 
 // The body is what is appended between begin and end. A chunk may lie in another one's body.
-u32  MsChunkWriteBegin(TArray<u8> * output, u32 tag);  // gives the place of the length
+u32 MsChunkWriteBegin(TArray<u8> * output, u32 tag);  // gives the place of the length
 void MsChunkWriteEnd(TArray<u8> * output, u32 place);
 void MsChunkWrite(TArray<u8> * output, u32 tag, const void * body, u32 bytes);
 void MsTagWrite(TArray<u8> * output, u32 tag);

@@ -22,8 +22,8 @@ bool ViewIsBlocked(const ViewLine & view, const Circle2f & circle, u32 count, co
 
 bool ViewIsWithin(const ViewLine & view, const Coord3f & position, const ModelCylinder & bounds, f32 scale) {
     constexpr f32 MARGIN = 50;  // a bough as near as this fills a corner of the picture
-    const f32     reach = bounds.radius * scale + MARGIN, height = position.z - view.eye.z;
-    const f32     x = view.eye.x - position.x, y = view.eye.y - position.y;
+    const f32 reach = bounds.radius * scale + MARGIN, height = position.z - view.eye.z;
+    const f32 x = view.eye.x - position.x, y = view.eye.y - position.y;
     return x * x + y * y < reach * reach && height < bounds.top * scale + MARGIN &&
            height > bounds.bottom * scale - MARGIN;
 }

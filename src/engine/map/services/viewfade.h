@@ -7,8 +7,8 @@
 
 struct ViewLine {
     Coord3f eye = {};
-    Coord3f way = {};    // to what it looks at
-    f32     length = 0;  // of that
+    Coord3f way = {};  // to what it looks at
+    f32 length = 0;    // of that
 };
 ViewLine ViewLineBetween(const Coord3f & eye, const Coord3f & target);
 
@@ -28,7 +28,7 @@ enum ViewCover : u32 {
 
 class ViewFade {
 public:
-    f32  Opacity() const { return m_opacity; }
+    f32 Opacity() const { return m_opacity; }
     void Update(ViewCover cover, f32 seconds);
 
 private:

@@ -14,28 +14,28 @@ constexpr i32 REACH = 5;  // cells around the camera that have surf
 constexpr i32 SIDE = 11;
 
 struct ShoreCell {
-    i32         x = -1, y = -1;  // of the map's chunks, rows upward; none at first
-    TArray<f32> periods;         // one a line; seconds, 0: it stands
-    ModelOwner  waves[WAVES];    // null: there is no shore
+    i32 x = -1, y = -1;       // of the map's chunks, rows upward; none at first
+    TArray<f32> periods;      // one a line; seconds, 0: it stands
+    ModelOwner waves[WAVES];  // null: there is no shore
 };
 
 struct ShoreChain {
     ShoreLine line;
-    Rect2f    bound;
-    MapName   texture;
-    Coord2u   dims = {};  // of its picture; 0: not known yet
+    Rect2f bound;
+    MapName texture;
+    Coord2u dims = {};  // of its picture; 0: not known yet
 };
 
 // A cell of the world always lies at the same place of the window, so that those that stay need no move.
 struct ShoreLayer {
-    Rect2f                  mapRect;
+    Rect2f mapRect;
     std::vector<ShoreChain> chains;
-    ShoreCell               cells[SIDE][SIDE];
-    i32                     columns, rows;  // of the map
-    Coord2i                 centre = {-100, -100};
-    Coord3f                 eye = {};
-    f32                     seconds = 0;
-    u32                     color = 0xFFFFFF;
+    ShoreCell cells[SIDE][SIDE];
+    i32 columns, rows;  // of the map
+    Coord2i centre = {-100, -100};
+    Coord3f eye = {};
+    f32 seconds = 0;
+    u32 color = 0xFFFFFF;
 };
 
 ShoreLayer * ShoreCreate(const Rect2f & mapRect) {
@@ -100,7 +100,7 @@ static void FindDims(ShoreChain * chain) {
 static HGrMaterial CreateMaterial(const ShoreChain & chain, u32 place) {
     constexpr u32 OP = GR_TEXOP_BLEND_ALPHA, SORT = 6;
     constexpr u32 FLAGS = GR_TEXFLAG_CLAMP_V | GR_TEXFLAG_TRANSFORM | GR_TEXFLAG_ANISOTROPIC;
-    const i32     transform = static_cast<i32>(place);
+    const i32 transform = static_cast<i32>(place);
 
     const TextureOwner texture = GrTextureCreateFromFile(chain.texture.path, 0);
     // The vertices' alpha first, then the colour of the light with the wave's own alpha.
@@ -111,15 +111,15 @@ static HGrMaterial CreateMaterial(const ShoreChain & chain, u32 place) {
     MaterialOwner material = GrMaterialCreateStages(stages, OP, GR_MATERIAL_NO_DEPTH_WRITE, SORT);
     if (material && GrDeviceValidateMaterial(nullptr, material)) return material.Take();
     const HGrTexture textures[] = {texture};
-    constexpr u32    PLAIN = FLAGS | GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_ALPHA;
+    constexpr u32 PLAIN = FLAGS | GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_ALPHA;
     return GrMaterialCreate(1, textures, &OP, &PLAIN, nullptr, &transform, GR_MATERIAL_NO_DEPTH_WRITE, SORT);
 }
 
 static void BuildCell(ShoreLayer * shore, ShoreCell * cell) {
     const f32 x = shore->mapRect.x0 + static_cast<f32>(cell->x) * MAP_CHUNK,
               y = shore->mapRect.y0 + static_cast<f32>(cell->y) * MAP_CHUNK;
-    const Rect2f               square = {x, y, x + MAP_CHUNK, y + MAP_CHUNK};
-    std::vector<GeosetOwner>   geosets;
+    const Rect2f square = {x, y, x + MAP_CHUNK, y + MAP_CHUNK};
+    std::vector<GeosetOwner> geosets;
     std::vector<MaterialOwner> materials;
     cell->periods.Clear();
     for (ModelOwner & wave : cell->waves) wave.Close();
@@ -138,8 +138,8 @@ static void BuildCell(ShoreLayer * shore, ShoreCell * cell) {
         cell->periods.Add(chain.line.frequency > 0 ? 1 / chain.line.frequency : 0);
     }
     if (geosets.empty()) return;
-    const u32           count = cell->periods.Count();
-    TArray<HGrGeoset>   shapes;
+    const u32 count = cell->periods.Count();
+    TArray<HGrGeoset> shapes;
     TArray<HGrMaterial> surfaces;
     for (u32 i = 0; i < count; ++i) shapes.Add(geosets[i]), surfaces.Add(materials[i]);
     cell->waves[0] = GrModelCreate(count, shapes.Data(), surfaces.Data());
@@ -176,8 +176,8 @@ static bool IsNear(const ShoreLayer & shore, const ShoreCell & cell) {
 // A wave runs up the beach and grows, then slides back and fades. phase: 0 to 1.
 static void ShowWave(const ShoreLayer & shore, HGrModel model, u32 line, u32 wave, f32 phase) {
     constexpr f32 PI = 3.14159265f, ASIDE = -0.65f;
-    const bool    runs = phase < 0.5f;
-    const f32     way = runs ? std::sin(phase * PI) : std::cos((phase - 0.5f) * PI / 2);
+    const bool runs = phase < 0.5f;
+    const f32 way = runs ? std::sin(phase * PI) : std::cos((phase - 0.5f) * PI / 2);
     const f32 alpha = runs ? std::pow(2 * phase, 8.0f) * 0.4f + 0.5f : std::cos((phase - 0.5f) * PI) * 0.9f;
     GrTransformPush(GR_TRANSFORM_TEXTURE);
     GrTransformIdentity(GR_TRANSFORM_TEXTURE);
@@ -209,8 +209,8 @@ void ShoreUpdate(ShoreLayer * shore, f32 seconds, f32 waterZ, const Coord3f & ey
 void ShoreSetLight(ShoreLayer * shore, const Coord3f & sunDirection, const MapEnvLight & light) {
     if (!VERIFY(shore)) return;
     const Coord3f sun = EnvColorShares(light.sunColor), ambient = EnvColorShares(light.ambientColor);
-    const f32     strength = sunDirection.z * light.sunIntensity;
-    const auto    byte = [&](f32 Coord3f::*channel) {
+    const f32 strength = sunDirection.z * light.sunIntensity;
+    const auto byte = [&](f32 Coord3f::*channel) {
         const f32 sum = strength * sun.*channel + light.ambientIntensity * ambient.*channel;
         return static_cast<u32>(std::clamp(sum * 255, 0.0f, 255.0f));
     };
@@ -220,7 +220,7 @@ void ShoreSetLight(ShoreLayer * shore, const Coord3f & sunDirection, const MapEn
 void ShoreRender(ShoreLayer * shore, TArray<HGrModel> * models) {
     constexpr u32 LEVEL = 4;  // a cell of it is a chunk
     if (!VERIFY(shore)) return;
-    const u32 *   visible = MapVisGetBits(MAP_VIEW_NORMAL, LEVEL);
+    const u32 * visible = MapVisGetBits(MAP_VIEW_NORMAL, LEVEL);
     const Coord2i first = MapVisGetFirstChunk();
     for (const auto & row : shore->cells)
         for (const ShoreCell & cell : row) {

@@ -4,7 +4,7 @@
 
 ShoreLayer * ShoreCreate(const Rect2f & mapRect);
 ShoreLayer * ShoreImport(const Rect2f & mapRect, MsReader data, const MapNames & names);  // null: damaged
-void         ShoreDestroy(ShoreLayer * shore);
+void ShoreDestroy(ShoreLayer * shore);
 
 void ShoreUpdate(ShoreLayer * shore, f32 seconds, f32 waterZ, const Coord3f & eye);
 void ShoreSetLight(ShoreLayer * shore, const Coord3f & sunDirection, const MapEnvLight & light);

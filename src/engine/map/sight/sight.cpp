@@ -37,22 +37,22 @@ struct Key {
 }  // namespace
 
 struct StSight {
-    TArray<Node>              nodes;
-    TArray<u32>               indices;
+    TArray<Node> nodes;
+    TArray<u32> indices;
     mutable TArray<Placement> placements;
-    TArray<Solid>             solids;
-    TArray<GrPlane>           planes;
-    TArray<Key>               keys;  // sorted
-    mutable u32               query = 0;
+    TArray<Solid> solids;
+    TArray<GrPlane> planes;
+    TArray<Key> keys;  // sorted
+    mutable u32 query = 0;
 };
 
 StSight * SightCreate() { return new StSight; }
-void      SightDestroy(StSight * sight) { delete sight; }
+void SightDestroy(StSight * sight) { delete sight; }
 
 // --- Loading ----------------------------------------------------------------------------------------
 
 static bool ReadModels(MsReader data, StSight * sight, TArray<Model> * models) {
-    const u8 *  begin = data.Data();
+    const u8 * begin = data.Data();
     TArray<u32> offsets;
     while (data.IsGood() && !data.IsAtEnd()) {
         Model model = {static_cast<u32>(data.Data() - begin), sight->solids.Count(), data.Get<u32>()};
@@ -74,10 +74,10 @@ static bool ReadModels(MsReader data, StSight * sight, TArray<Model> * models) {
 static bool ReadPlacements(MsReader data, TArray<Model> * models, StSight * sight) {
     if (data.Left() % sizeof(SightPlacement)) return false;
     while (!data.IsAtEnd()) {
-        const auto    stored = data.Get<SightPlacement>();
-        u32           place;
+        const auto stored = data.Get<SightPlacement>();
+        u32 place;
         const Model * model = ArrayFindSorted(*models, &Model::offset, stored.model, &place);
-        Placement     placement = {};
+        Placement placement = {};
         if (!model) return false;
         for (u32 i = 0; i < 12; ++i) {
             const f32 value = stored.toModel[i / 4][i % 4];
@@ -101,10 +101,10 @@ static bool ReadNodes(MsReader data, StSight * sight) {
         u32 offset;
         u32 depth;  // 0: nobody has named it yet
     };
-    const u8 *    begin = data.Data();
+    const u8 * begin = data.Data();
     TArray<Place> places;
     while (data.IsGood() && !data.IsAtEnd()) {
-        const u32  offset = static_cast<u32>(data.Data() - begin);
+        const u32 offset = static_cast<u32>(data.Data() - begin);
         const auto head = data.Get<SightNodeHead>();
         sight->nodes.Add(
             {{head.children[0], head.children[1]}, head.split, sight->indices.Count(), head.count});
@@ -115,7 +115,7 @@ static bool ReadNodes(MsReader data, StSight * sight) {
         if (index >= sight->placements.Count()) return false;
     for (u32 i = 0; i < sight->nodes.Count(); ++i) {
         for (u32 & child : sight->nodes[i].children) {
-            u32     index = NONE;
+            u32 index = NONE;
             Place * place = child ? ArrayFindSorted(places, &Place::offset, child, &index) : nullptr;
             // A node has one parent, before it: the walk ends, and soon.
             if (child && (!place || index <= i || place->depth || !places[i].depth)) return false;
@@ -127,7 +127,7 @@ static bool ReadNodes(MsReader data, StSight * sight) {
 }
 
 static bool Read(MsReader data, StSight * sight) {
-    MsReader      nodes, placements, solids, end;
+    MsReader nodes, placements, solids, end;
     TArray<Model> models;
     return data.Get<u32>() == SIGHT_MAGIC && data.Get<u32>() == SIGHT_VERSION &&
            MsChunkRead(&data, SIGHT_CHUNK_NODES, &nodes) &&
@@ -154,7 +154,7 @@ public:
 
     // The part of the line from begin to end lies in the node, or close enough.
     void Walk(u32 index, bool isY, f32 begin, f32 end);
-    f32  Fraction() const { return m_fraction; }
+    f32 Fraction() const { return m_fraction; }
 
 private:
     void Test(const Placement & placement);
@@ -162,11 +162,11 @@ private:
                    f32 * fraction) const;
 
     const StSight & m_sight;
-    Coord3f         m_from;
-    Coord3f         m_to;
-    u32             m_mask;
-    f32             m_radius;
-    f32             m_fraction = 1;
+    Coord3f m_from;
+    Coord3f m_to;
+    u32 m_mask;
+    f32 m_radius;
+    f32 m_fraction = 1;
 };
 }  // namespace
 
@@ -207,7 +207,7 @@ void Query::Test(const Placement & placement) {
     constexpr u32 STATES = MODEL_SOLID_CLOSED | MODEL_SOLID_OPEN;
     for (u32 i = 0; i < placement.count; ++i) {
         const Solid & solid = m_sight.solids[placement.first + i];
-        f32           fraction;
+        f32 fraction;
         if (solid.flags & m_mask && !(solid.flags & STATES & ~state) &&
             TestSolid(solid, from, to, radius, &fraction))
             m_fraction = std::min(m_fraction, fraction);
@@ -217,12 +217,12 @@ void Query::Test(const Placement & placement) {
 // Without a radius, who begins inside sees out; with one, he is stuck there.
 bool Query::TestSolid(const Solid & solid, const Coord3f & from, const Coord3f & to, f32 radius,
                       f32 * fraction) const {
-    f32  enter = -1, leave = 2;
+    f32 enter = -1, leave = 2;
     bool startsOutside = false;
     for (u32 i = 0; i < solid.count; ++i) {
         const GrPlane & plane = m_sight.planes[solid.first + i];
-        const f32       start = MathDot3(plane.n, from) + plane.d - radius;
-        const f32       end = MathDot3(plane.n, to) + plane.d - radius;
+        const f32 start = MathDot3(plane.n, from) + plane.d - radius;
+        const f32 end = MathDot3(plane.n, to) + plane.d - radius;
         if (start > 0) {
             if (end > 0) return false;
             startsOutside = true;

@@ -7,7 +7,7 @@
 
 StSight * SightCreate();
 StSight * SightLoad(MsReader data);  // null: damaged
-void      SightDestroy(StSight * sight);
+void SightDestroy(StSight * sight);
 // isModelMissing: the solids of some file were not there yet.
 bool SightBloat(const MapBloatState & state, MsReader data, TArray<u8> * output, bool * isModelMissing);
 

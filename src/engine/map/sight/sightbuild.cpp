@@ -14,26 +14,26 @@ namespace {
 constexpr u32 NOT_WRITTEN = ~0u;
 
 struct Solids {  // of a model
-    TArray<u32>     flags;
-    TArray<u32>     planeCounts;
+    TArray<u32> flags;
+    TArray<u32> planeCounts;
     TArray<GrPlane> planes;
     TArray<Coord3f> corners;  // empty: the model is no use
-    u32             offset = NOT_WRITTEN;
+    u32 offset = NOT_WRITTEN;
 };
 struct Placement {
     Solids * solids;
-    f32      toWorld[3][4];
-    Rect2f   bounds;
-    u32      key;
-    u32      index = NOT_WRITTEN;
+    f32 toWorld[3][4];
+    Rect2f bounds;
+    u32 key;
+    u32 index = NOT_WRITTEN;
 };
 struct Node {
-    Rect2f           rect;
-    bool             isY;
-    u32              depth;
+    Rect2f rect;
+    bool isY;
+    u32 depth;
     std::vector<u32> placements;
-    u32              children[2] = {0, 0};
-    u32              offset = 0;
+    u32 children[2] = {0, 0};
+    u32 offset = 0;
 
     f32 Split() const { return isY ? (rect.y0 + rect.y1) / 2 : (rect.x0 + rect.x1) / 2; }
 };
@@ -49,13 +49,13 @@ public:
 
 private:
     Solids * Read(const char16_t * file);
-    void     Insert(u32 node, u32 placement);
-    void     Descend(u32 node, u32 placement);
+    void Insert(u32 node, u32 placement);
+    void Descend(u32 node, u32 placement);
 
     std::unordered_map<const char16_t *, Solids> m_models;  // a file has one name
-    std::vector<Placement>                       m_placements;
-    std::vector<Node>                            m_nodes;  // parents before their children
-    bool                                         m_isModelMissing = false;
+    std::vector<Placement> m_placements;
+    std::vector<Node> m_nodes;  // parents before their children
+    bool m_isModelMissing = false;
 };
 }  // namespace
 
@@ -64,7 +64,7 @@ private:
 static bool Intersect(const GrPlane & a, const GrPlane & b, const GrPlane & c, Coord3f * point) {
     constexpr f32 PARALLEL = 0.01f;
     const Coord3f bc = MathVecCross(b.n, c.n), ca = MathVecCross(c.n, a.n), ab = MathVecCross(a.n, b.n);
-    const f32     det = MathDot3(a.n, bc);
+    const f32 det = MathDot3(a.n, bc);
     *point = (bc * a.d + ca * b.d + ab * c.d) * (-1 / det);
     return std::abs(det) >= PARALLEL;
 }
@@ -72,8 +72,8 @@ static bool Intersect(const GrPlane & a, const GrPlane & b, const GrPlane & c, C
 // False: the planes hold nothing.
 static bool AddCorners(u32 count, const GrPlane * planes, TArray<Coord3f> * corners) {
     constexpr f32 CLOSE = 0.01f;
-    const u32     first = corners->Count();
-    const auto    isInside = [&](const Coord3f & point) {
+    const u32 first = corners->Count();
+    const auto isInside = [&](const Coord3f & point) {
         return std::all_of(planes, planes + count, [&](const GrPlane & plane) {
             return MathDot3(plane.n, point) + plane.d <= CLOSE;
         });
@@ -111,7 +111,7 @@ Solids * Builder::Read(const char16_t * file) {
 void Builder::Add(const char16_t * file, const Coord3f & position, const ModelRows & rows, f32 scale,
                   u32 key) {
     constexpr f32 INF = std::numeric_limits<f32>::infinity();
-    Solids *      solids = Read(file);
+    Solids * solids = Read(file);
     if (solids->corners.IsEmpty()) return;
     Placement placement = {solids, {}, {INF, INF, -INF, -INF}, key};
     ModelBuildTransform(position, rows.forward, rows.up, scale, placement.toWorld);
@@ -121,7 +121,7 @@ void Builder::Add(const char16_t * file, const Coord3f & position, const ModelRo
             return row[0] * corner.x + row[1] * corner.y + row[2] * corner.z + row[3];
         };
         const f32 x = along(0), y = along(1);
-        Rect2f &  bounds = placement.bounds;
+        Rect2f & bounds = placement.bounds;
         bounds = {std::min(bounds.x0, x), std::min(bounds.y0, y), std::max(bounds.x1, x),
                   std::max(bounds.y1, y)};
     }
@@ -135,16 +135,16 @@ static f32 Area(const Rect2f & rect) { return (rect.x1 - rect.x0) * (rect.y1 - r
 void Builder::Insert(u32 index, u32 placement) {
     constexpr u32 FEW = 4;
     constexpr f32 LARGE = 0.25f;
-    const Node &  node = m_nodes[index];
-    const bool    isSmall = Area(m_placements[placement].bounds) <= Area(node.rect) * LARGE;
-    const bool    isFull = node.placements.size() > FEW && node.depth < SIGHT_MAX_DEPTH;
+    const Node & node = m_nodes[index];
+    const bool isSmall = Area(m_placements[placement].bounds) <= Area(node.rect) * LARGE;
+    const bool isFull = node.placements.size() > FEW && node.depth < SIGHT_MAX_DEPTH;
     if (!isSmall || !(node.children[0] || isFull)) {
         m_nodes[index].placements.push_back(placement);
         return;
     }
     if (!node.children[0]) {
         const f32 split = node.Split();
-        Node      below = {node.rect, !node.isY, node.depth + 1, {}}, above = below;
+        Node below = {node.rect, !node.isY, node.depth + 1, {}}, above = below;
         (node.isY ? below.rect.y1 : below.rect.x1) = split;
         (node.isY ? above.rect.y0 : above.rect.x0) = split;
         const u32 first = static_cast<u32>(m_nodes.size());
@@ -158,10 +158,10 @@ void Builder::Insert(u32 index, u32 placement) {
 }
 
 void Builder::Descend(u32 index, u32 placement) {
-    const Node     node = {m_nodes[index].rect, m_nodes[index].isY, 0, {}};
-    const u32      below = m_nodes[index].children[0], above = m_nodes[index].children[1];
+    const Node node = {m_nodes[index].rect, m_nodes[index].isY, 0, {}};
+    const u32 below = m_nodes[index].children[0], above = m_nodes[index].children[1];
     const Rect2f & bounds = m_placements[placement].bounds;
-    const f32      split = node.Split();
+    const f32 split = node.Split();
     if ((node.isY ? bounds.y0 : bounds.x0) < split) Insert(below, placement);
     if ((node.isY ? bounds.y1 : bounds.x1) > split || (node.isY ? bounds.y0 : bounds.x0) >= split)
         Insert(above, placement);
@@ -192,8 +192,8 @@ static void Invert(const f32 (&rows)[3][4], f32 (&inverse)[3][4]) {
     const Coord3f x = {rows[0][0], rows[0][1], rows[0][2]}, y = {rows[1][0], rows[1][1], rows[1][2]},
                   z = {rows[2][0], rows[2][1], rows[2][2]};
     const Coord3f columns[3] = {MathVecCross(y, z), MathVecCross(z, x), MathVecCross(x, y)};
-    const f32     det = MathDot3(x, columns[0]);
-    const auto    part = [](const Coord3f & v, u32 i) { return i == 0 ? v.x : i == 1 ? v.y : v.z; };
+    const f32 det = MathDot3(x, columns[0]);
+    const auto part = [](const Coord3f & v, u32 i) { return i == 0 ? v.x : i == 1 ? v.y : v.z; };
     for (u32 i = 0; i < 3; ++i) {
         inverse[i][3] = 0;
         for (u32 j = 0; j < 3; ++j) {
@@ -220,7 +220,7 @@ void Builder::Write(TArray<u8> * nodes, TArray<u8> * placements, TArray<u8> * mo
     }
     for (const Node & node : m_nodes) {
         const auto child = [&](u32 i) { return node.children[i] ? m_nodes[node.children[i]].offset : 0; };
-        u8 *       at = nodes->Data() + node.offset;
+        u8 * at = nodes->Data() + node.offset;
         MemStore(at,
                  SightNodeHead{{child(0), child(1)}, node.Split(), static_cast<u32>(node.placements.size())});
         at += sizeof(SightNodeHead);
@@ -237,7 +237,7 @@ static void AddAll(const MapBloatState & state, Builder * builder) {
     for (const PropPlacement & each : props)
         if (!(each.flags & PROP_FLAG_NO_SIGHT))
             builder->Add(each.file, each.position, {each.forward, each.up}, each.scale, each.id);
-    constexpr u32         LOWEST_LEVEL = 1;
+    constexpr u32 LOWEST_LEVEL = 1;
     TArray<ZonePlacement> plants;
     if (state.zones) ZonesGetPlacements(state.zones, LOWEST_LEVEL, true, &plants);
     for (const ZonePlacement & each : plants)

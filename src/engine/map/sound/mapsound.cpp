@@ -13,34 +13,34 @@ constexpr u32 MAX_PLAYING = 4;
 
 struct Emitter {
     Coord2f position;
-    f32     innerSq;
-    f32     middleSq;
-    f32     outerSq;
-    u32     blended;  // names
-    u32     exclusive;
+    f32 innerSq;
+    f32 middleSq;
+    f32 outerSq;
+    u32 blended;  // names
+    u32 exclusive;
 };
 struct Request {
-    u32    emitter;
-    u32    name;
-    u32    frame;  // of the last time
-    f32    volume;
-    HSound sound;    // null until it plays
-    u32    nextTry;  // a frame: its file may be on its way
+    u32 emitter;
+    u32 name;
+    u32 frame;  // of the last time
+    f32 volume;
+    HSound sound;  // null until it plays
+    u32 nextTry;   // a frame: its file may be on its way
 };
 struct Mixer {
-    bool            isOn = true;
-    u32             frame = 0;
+    bool isOn = true;
+    u32 frame = 0;
     TArray<Request> requests;
 };
 }  // namespace
 
 struct MapSoundLayer {
     TArray<MapName> names;
-    u32             blended = NO_SOUND;  // of the map
-    u32             exclusive = NO_SOUND;
+    u32 blended = NO_SOUND;  // of the map
+    u32 exclusive = NO_SOUND;
     TArray<Emitter> emitters;
-    Mixer           blendedMixer;
-    Mixer           exclusiveMixer;
+    Mixer blendedMixer;
+    Mixer exclusiveMixer;
 };
 
 MapSoundLayer * MapSoundCreate() { return new MapSoundLayer; }
@@ -121,7 +121,7 @@ static void Start(Request * request, const MapName & name, u32 flags) {
 
 // The loudest play. Together they are no louder than one.
 static void Play(const MapSoundLayer & sound, Mixer * mixer, u32 flags) {
-    constexpr u32     FADE_MS = 1000;
+    constexpr u32 FADE_MS = 1000;
     TArray<Request> & all = mixer->requests;
     std::stable_sort(all.begin(), all.end(), [&](const Request & a, const Request & b) {
         if (a.frame != b.frame) return a.frame == mixer->frame;
@@ -154,7 +154,7 @@ void MapSoundUpdate(MapSoundLayer * sound, const Coord3f & listener) {
     u32 best = DEFAULT, bestZone = 0;
     for (u32 i = 0; i < sound->emitters.Count(); ++i) {
         const Emitter & each = sound->emitters[i];
-        const f32       x = listener.x - each.position.x, y = listener.y - each.position.y,
+        const f32 x = listener.x - each.position.x, y = listener.y - each.position.y,
                   distance = x * x + y * y;
         if (!(distance <= each.outerSq)) continue;
         if (each.blended != NO_SOUND) {
@@ -185,7 +185,7 @@ void MapSoundUpdate(MapSoundLayer * sound, const Coord3f & listener) {
 
 void MapSoundEnable(MapSoundLayer * sound, bool isExclusiveOn, bool isBlendedOn) {
     constexpr u32 FADE_MS = 500;
-    const auto    enable = [](Mixer * mixer, bool isOn) {
+    const auto enable = [](Mixer * mixer, bool isOn) {
         mixer->isOn = isOn;
         if (isOn) return;
         for (const Request & each : mixer->requests) Stop(each, FADE_MS);

@@ -4,7 +4,7 @@
 
 MapSoundLayer * MapSoundCreate();
 MapSoundLayer * MapSoundImport(MsReader data, const MapNames & names);  // null: damaged
-void            MapSoundDestroy(MapSoundLayer * sound);
+void MapSoundDestroy(MapSoundLayer * sound);
 
 void MapSoundUpdate(MapSoundLayer * sound, const Coord3f & listener);
 // Of places of which only the nearest one is heard, and of those that mix.

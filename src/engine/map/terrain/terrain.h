@@ -30,8 +30,8 @@ enum TrnPurpose : u32 {
 TerrainRecord * TrnCreateEmpty(const Rect2f & mapRect, u32 mapFlags);
 TerrainRecord * TrnCreateFromData(const Rect2f & mapRect, u32 mapFlags, MsReader data, const MapNames & names,
                                   MapProgress * progress, TrnPurpose purpose);  // null: damaged
-void            TrnDestroy(TerrainRecord * terrain);
-bool            TrnBloat(const Rect2f & mapRect, MsReader data, MapProgress * progress, TArray<u8> * output);
+void TrnDestroy(TerrainRecord * terrain);
+bool TrnBloat(const Rect2f & mapRect, MsReader data, MapProgress * progress, TArray<u8> * output);
 // A texture file of one type of ground; see MapBloatTerrainTexture.
 bool TrnBloatTileFile(u32 bytes, const void * data, TArray<u8> * output);
 
@@ -47,7 +47,7 @@ void TrnSetUpdatesEnabled(TerrainRecord * terrain, bool isEnabled);
 // --- Looks ------------------------------------------------------------------------------------------
 
 void TrnPrefSet(MapPref pref, u32 value);  // of reflections and texture quality, for all terrains
-u32  TrnPrefGet(MapPref pref);
+u32 TrnPrefGet(MapPref pref);
 void TrnApplyPrefs(TerrainRecord * terrain);
 void TrnSetDetailFactor(u32 factor);  // how much farther the ground reaches; 0 means 1
 void TrnSetLodDistance(TerrainRecord * terrain, f32 factor);  // how much farther it is fine; null: later ones
@@ -60,13 +60,13 @@ enum TrnDisplay : u32 {
     TRN_DISPLAY_NORMAL,
     TRN_DISPLAY_OVERLAY,
 };
-void        TrnTexSetDisplayMode(TerrainRecord * terrain, TrnDisplay mode);
+void TrnTexSetDisplayMode(TerrainRecord * terrain, TrnDisplay mode);
 const u16 * TrnTexGetTileColors(const TerrainRecord * terrain, u32 * count);  // 5:6:5, one a type
 
 // A chunk's light: its alpha is the darkness. A new handle, or null. The chunk is that of a tile; the texture's side is
 // 256 >> level.
 HGrTexture TrnGetChunkTexture(const TerrainRecord * terrain, Coord2u tile, u32 * level);
-bool       TrnQueryTexelOpaque(const TerrainRecord * terrain, const Coord2f & point);  // in full shadow
+bool TrnQueryTexelOpaque(const TerrainRecord * terrain, const Coord2f & point);  // in full shadow
 
 // --- The grid ---------------------------------------------------------------------------------------
 //
@@ -78,17 +78,17 @@ bool TrnQueryVertexRect(const TerrainRecord * terrain, const Rect2f & rect, u32 
                         Coord2u * centre, Coord2u * size);
 bool TrnWorldToVertex(const TerrainRecord * terrain, const Coord2f & point, Coord2u * vertex);  // the nearest
 TTileGridIter<const f32> TrnHeights(const TerrainRecord * terrain, const GrRectu & vertices);
-TTileGridIter<const u8>  TrnTileIds(const TerrainRecord * terrain, const GrRectu & vertices);
-void        TrnCopyHeights(const TerrainRecord * terrain, TArray<f32> * heights);  // one a tile, row by row
-u32         TrnTileKindAt(const TerrainRecord * terrain, Coord2u vertex);          // TRN_KIND_...
+TTileGridIter<const u8> TrnTileIds(const TerrainRecord * terrain, const GrRectu & vertices);
+void TrnCopyHeights(const TerrainRecord * terrain, TArray<f32> * heights);  // one a tile, row by row
+u32 TrnTileKindAt(const TerrainRecord * terrain, Coord2u vertex);           // TRN_KIND_...
 const u32 * TrnGetTileKinds(const TerrainRecord * terrain, u32 * count);
 
 // --- Queries ----------------------------------------------------------------------------------------
 
 // The highest point within a circle of at least 1 unit, and the mean normal. Either may be null; false sets them to 0.
-bool    TrnQueryAltitude(const TerrainRecord * terrain, const Circle2f & circle, f32 * altitude,
-                         Coord3f * normal);
-bool    TrnQueryMeshAltitude(const TerrainRecord * terrain, const Circle2f & circle, f32 * altitude);
+bool TrnQueryAltitude(const TerrainRecord * terrain, const Circle2f & circle, f32 * altitude,
+                      Coord3f * normal);
+bool TrnQueryMeshAltitude(const TerrainRecord * terrain, const Circle2f & circle, f32 * altitude);
 Coord3f TrnQueryNormal(const TerrainRecord * terrain, const Circle2f & circle);  // smooth
 Coord3f TrnQueryPointNormal(const TerrainRecord * terrain, const Coord2f & point);
 

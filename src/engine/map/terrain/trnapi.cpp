@@ -76,14 +76,14 @@ HGrTexture TrnGetChunkTexture(const TerrainRecord * terrain, Coord2u tile, u32 *
 bool TrnQueryTexelOpaque(const TerrainRecord * terrain, const Coord2f & point) {
     if (!VERIFY(terrain)) return false;
     const Rect2f & rect = terrain->rect;
-    const f32      right = (point.x - rect.x0) / MAP_CHUNK, down = (rect.y1 - point.y) / MAP_CHUNK;
+    const f32 right = (point.x - rect.x0) / MAP_CHUNK, down = (rect.y1 - point.y) / MAP_CHUNK;
     if (!(point.x >= rect.x0 && point.x < rect.x1 && point.y > rect.y0 && point.y <= rect.y1)) return false;
-    const u32  x = MathFloorToUnsigned(right), y = MathFloorToUnsigned(down);
-    u32        level;
+    const u32 x = MathFloorToUnsigned(right), y = MathFloorToUnsigned(down);
+    u32 level;
     HGrTexture light = TrnGetChunkTexture(terrain, {x * MAP_CHUNK_TILES, y * MAP_CHUNK_TILES}, &level);
     if (!light) return false;
     const Coord2f at = {right - static_cast<f32>(x), down - static_cast<f32>(y)};
-    const bool    isOpaque = GrTextureSampleAlpha(light, at, level < 2 ? 2 - level : 0) == 255;
+    const bool isOpaque = GrTextureSampleAlpha(light, at, level < 2 ? 2 - level : 0) == 255;
     HandleClose(light);
     return isOpaque;
 }

@@ -16,7 +16,7 @@ static TerrainRecord * Build(u32 mapFlags, const Rect2f & rect, const MapNames &
 
     const Coord2u chunks = terrain->data.Chunks();
     for (u32 i = 0; i < chunks.x * chunks.y; ++i) {
-        constexpr f32  ENDLESS = std::numeric_limits<f32>::infinity();
+        constexpr f32 ENDLESS = std::numeric_limits<f32>::infinity();
         TrnHeightRange range = {ENDLESS, -ENDLESS};
         for (u32 n = 0; n < 33 * 33; ++n) {
             const f32 z = terrain->data.heights.At(i % chunks.x * MAP_CHUNK_TILES + n % 33,
@@ -48,7 +48,7 @@ static u32 WholeChunks(f32 side) {
 }
 
 TerrainRecord * TrnCreateEmpty(const Rect2f & mapRect, u32 mapFlags) {
-    TrnData       ground;
+    TrnData ground;
     const Coord2u dims = {WholeChunks(mapRect.x1 - mapRect.x0), WholeChunks(mapRect.y1 - mapRect.y0)};
     ground.Create(dims);
     for (u32 y = 0; y <= dims.y; ++y)

@@ -10,8 +10,8 @@ GrRectu TrnGetVertexRect(const TerrainRecord * terrain) {
 bool TrnWorldToVertex(const TerrainRecord * terrain, const Coord2f & point, Coord2u * vertex) {
     if (!VERIFY(terrain)) return false;
     constexpr f32 HALF = MAP_TILE / 2;
-    const f32     right = point.x - terrain->rect.x0, down = terrain->rect.y1 - point.y;
-    const auto    isNear = [](f32 distance, u32 tiles) {
+    const f32 right = point.x - terrain->rect.x0, down = terrain->rect.y1 - point.y;
+    const auto isNear = [](f32 distance, u32 tiles) {
         return distance >= -HALF && distance < MAP_TILE * static_cast<f32>(tiles) + HALF;
     };
     if (!isNear(right, terrain->data.dims.x) || !isNear(down, terrain->data.dims.y)) return false;
@@ -27,9 +27,9 @@ bool TrnQueryVertexRect(const TerrainRecord * terrain, const Rect2f & rect, u32 
     if (!VERIFY(terrain && vertices && MathIsPow2(alignment)) || !MathRectIsValid(rect)) return false;
     const Rect2f & ground = terrain->rect;
     // The middle goes to the nearest corner, so that a moving rectangle keeps its size.
-    const f32  halfX = (rect.x1 - rect.x0) / 2, halfY = (rect.y1 - rect.y0) / 2;
-    const f32  x = RoundToTile(rect.x0 + halfX), y = RoundToTile(rect.y0 + halfY);
-    const f32  x0 = x - halfX, x1 = x + halfX, y0 = y - halfY, y1 = y + halfY;
+    const f32 halfX = (rect.x1 - rect.x0) / 2, halfY = (rect.y1 - rect.y0) / 2;
+    const f32 x = RoundToTile(rect.x0 + halfX), y = RoundToTile(rect.y0 + halfY);
+    const f32 x0 = x - halfX, x1 = x + halfX, y0 = y - halfY, y1 = y + halfY;
     const auto corner = [](f32 distance) { return MathRoundToUnsigned(distance / MAP_TILE); };
     if (size) {
         const auto span = [](f32 low, f32 high) {

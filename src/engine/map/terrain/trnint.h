@@ -13,12 +13,12 @@ struct TrnHeightRange {  // z; the highest is the smallest
 };
 
 struct TerrainRecord {
-    TrnPurpose               purpose = TRN_FOR_VIEW;
-    u32                      flags = 0;  // MAP_FLAG_...
-    Rect2f                   rect = {};  // what the ground covers
-    TrnData                  data;
-    TArray<TrnHeightRange>   ranges;  // a chunk each, with its last corners
-    std::unique_ptr<TrnView> view;    // null: nothing is drawn
+    TrnPurpose purpose = TRN_FOR_VIEW;
+    u32 flags = 0;     // MAP_FLAG_...
+    Rect2f rect = {};  // what the ground covers
+    TrnData data;
+    TArray<TrnHeightRange> ranges;  // a chunk each, with its last corners
+    std::unique_ptr<TrnView> view;  // null: nothing is drawn
 
     Coord2f CornerPosition(u32 x, u32 y) const {
         return {rect.x0 + MAP_TILE * static_cast<f32>(x), rect.y1 - MAP_TILE * static_cast<f32>(y)};

@@ -45,7 +45,7 @@ void TrnMesh::AddSide(TrnSide side, u64 added) {
 
 const TrnCornerNumbers g_trnCorners = [] {
     TrnCornerNumbers corners = {};
-    u32              count = 0;
+    u32 count = 0;
     for (u32 step = MAP_CHUNK_TILES; step; step /= 2) {
         for (u32 y = 0; y <= MAP_CHUNK_TILES; y += step) {
             for (u32 x = 0; x <= MAP_CHUNK_TILES; x += step) {
@@ -62,7 +62,7 @@ const TrnCornerNumbers g_trnCorners = [] {
 }();
 
 u32 TrnMeshGetIndices(const TrnMesh & mesh, TArray<u16> * indices) {
-    u32        highest = 0;
+    u32 highest = 0;
     const auto number = [&](const TrnCornerPlace & corner) {
         const u16 found = g_trnCorners.number[corner.y][corner.x];
         highest = std::max<u32>(highest, found);
@@ -94,7 +94,7 @@ static void FindErrors(const f32 (&heights)[TRN_CORNERS_PER_SIDE][TRN_CORNERS_PE
     };
     const f32 upperX = upperRight - upperLeft, upperY = lowerLeft - upperLeft;
     const f32 lowerX = lowerRight - lowerLeft, lowerY = lowerRight - upperRight;
-    f32       upperSum = 0, lowerSum = 0;
+    f32 upperSum = 0, lowerSum = 0;
     for (u32 row = 0; row <= size; ++row) {
         for (u32 column = 0; column <= size; ++column) {
             const f32 right = static_cast<f32>(column) / static_cast<f32>(size);
@@ -122,7 +122,7 @@ void TrnFindErrors(const f32 (&heights)[TRN_CORNERS_PER_SIDE][TRN_CORNERS_PER_SI
 
 f32 TrnDistanceWeight(f32 distance, f32 scale) {
     constexpr f32 FINE = 5000, FADES = 1e-13f;
-    const f32     square = distance * distance;
+    const f32 square = distance * distance;
     return (distance + FADES * square * square) * scale / FINE;
 }
 

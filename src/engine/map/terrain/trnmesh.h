@@ -33,7 +33,7 @@ struct TrnMesh {
     void Cut(u32 box) { cut[box / 64] |= u64{1} << box % 64; }
     void CutAll();
     void FindCorners();  // of its own boxes; forgets those of neighbours
-    u64  GetSide(TrnSide side) const;
+    u64 GetSide(TrnSide side) const;
     void AddSide(TrnSide side, u64 added);
 };
 
@@ -53,8 +53,8 @@ void TrnVisitTriangles(const TrnMesh & mesh, const Filter & takes, const F & vis
     }
     // Once around it, clockwise.
     TrnCornerPlace around[4 * MAP_CHUNK_TILES + 1];
-    u32            count = 0;
-    const auto     add = [&](u32 cornerX, u32 cornerY) {
+    u32 count = 0;
+    const auto add = [&](u32 cornerX, u32 cornerY) {
         if (mesh.corners[cornerY] >> cornerX & 1) around[count++] = {cornerX, cornerY};
     };
     for (u32 i = 0; i < size; ++i) add(x + i, y);
@@ -74,7 +74,7 @@ void TrnVisitTriangles(const TrnMesh & mesh, const Filter & takes, const F & vis
 // Corners are numbered so that a coarse mesh has low numbers: the device then moves few vertices.
 struct TrnCornerNumbers {
     u16 number[TRN_CORNERS_PER_SIDE][TRN_CORNERS_PER_SIDE];  // by row, then column
-    u8  place[TRN_CORNERS_PER_CHUNK][2];                     // column and row
+    u8 place[TRN_CORNERS_PER_CHUNK][2];                      // column and row
 };
 extern const TrnCornerNumbers g_trnCorners;
 
@@ -90,4 +90,4 @@ void TrnFindErrors(const f32 (&heights)[TRN_CORNERS_PER_SIDE][TRN_CORNERS_PER_SI
 // Cuts what is near enough, or rough. weights: of the chunk's corners, upper left and right, lower left and right,
 // from TrnDistanceWeight.
 void TrnCutByDistance(const TrnErrors & errors, const f32 (&weights)[4], TrnMesh * mesh);
-f32  TrnDistanceWeight(f32 distance, f32 scale);
+f32 TrnDistanceWeight(f32 distance, f32 scale);

@@ -25,16 +25,16 @@ static void VisitTriangles(const TerrainRecord & terrain, const Rect2f & rect, c
     if (!TrnFindTiles(terrain, rect, &tiles)) return;
     for (u32 chunkY = tiles.y0 / MAP_CHUNK_TILES; chunkY * MAP_CHUNK_TILES < tiles.y1; ++chunkY) {
         for (u32 chunkX = tiles.x0 / MAP_CHUNK_TILES; chunkX * MAP_CHUNK_TILES < tiles.x1; ++chunkX) {
-            const u32        x0 = chunkX * MAP_CHUNK_TILES, y0 = chunkY * MAP_CHUNK_TILES;
+            const u32 x0 = chunkX * MAP_CHUNK_TILES, y0 = chunkY * MAP_CHUNK_TILES;
             const TrnChunk * chunk = terrain.view ? terrain.view->Find(chunkX, chunkY) : nullptr;
-            const auto       place = [&](const TrnCornerPlace & corner) {
+            const auto place = [&](const TrnCornerPlace & corner) {
                 const Coord2f at = terrain.CornerPosition(x0 + corner.x, y0 + corner.y);
                 return Coord3f{at.x, at.y, terrain.data.heights.At(x0 + corner.x, y0 + corner.y)};
             };
             TrnVisitTriangles(
                 chunk && chunk->model ? chunk->mesh : s_allTiles,
                 [&](u32 x, u32 y, u32 size) {
-                    const f32     half = MAP_TILE / 2 * static_cast<f32>(size);
+                    const f32 half = MAP_TILE / 2 * static_cast<f32>(size);
                     const Coord2f corner = terrain.CornerPosition(x0 + x, y0 + y);
                     return x0 + x < tiles.x1 && x0 + x + size > tiles.x0 && y0 + y < tiles.y1 &&
                            y0 + y + size > tiles.y0 && takes({corner.x + half, corner.y - half}, half * 1.5f);
@@ -58,8 +58,8 @@ bool TrnQueryMeshAltitude(const TerrainRecord * terrain, const Circle2f & circle
     *altitude = 0;
     if (!VERIFY(terrain)) return false;
     const Circle2f area = {circle.centre, std::max(circle.radius, 1.0f)};
-    f32            highest = std::numeric_limits<f32>::infinity();
-    bool           isFound = false;
+    f32 highest = std::numeric_limits<f32>::infinity();
+    bool isFound = false;
     VisitTriangles(*terrain, Around(area), [&](const Coord3f & a, const Coord3f & b, const Coord3f & c) {
         isFound |= TrnTriangleCircle(From(area.centre, a), From(area.centre, b), From(area.centre, c),
                                      area.radius, &highest, nullptr);
@@ -105,7 +105,7 @@ static bool IsApart(const Coord2f (&a)[A], const Coord2f (&b)[B]) {
     for (u32 i = 0; i < A; ++i) {
         const Coord2f & from = a[i];
         const Coord2f & to = a[(i + 1) % A];
-        const auto      side = [&](const Coord2f & p) {
+        const auto side = [&](const Coord2f & p) {
             return (to.x - from.x) * (p.y - from.y) - (to.y - from.y) * (p.x - from.x);
         };
         const f32 inside = side(a[(i + 2) % A]);
@@ -166,8 +166,8 @@ void CrossTriangle(const Coord2f & from, const Coord2f & way, const Coord3f (&p)
 
 bool TrnQueryLine(const TerrainRecord * terrain, const Coord2f & from, const Coord2f & to,
                   TArray<Coord3f> * points) {
-    constexpr f32                         SAME = 0.1f;
-    const Coord2f                         way = {to.x - from.x, to.y - from.y};
+    constexpr f32 SAME = 0.1f;
+    const Coord2f way = {to.x - from.x, to.y - from.y};
     static thread_local TArray<LinePoint> found;
     found.Clear();
     const Rect2f rect = {std::min(from.x, to.x) - 1, std::min(from.y, to.y) - 1, std::max(from.x, to.x) + 1,

@@ -4,18 +4,18 @@
 #include <cmath>
 #include <limits>
 
-constexpr f32     ENDLESS = std::numeric_limits<f32>::infinity();
+constexpr f32 ENDLESS = std::numeric_limits<f32>::infinity();
 constexpr Coord3f UP = {0, 0, -1};
-constexpr f32     LEAST_RADIUS = 1;
-constexpr f32     LONGEST_RAY = 40000;
+constexpr f32 LEAST_RADIUS = 1;
+constexpr f32 LONGEST_RAY = 40000;
 
 // --- Under a circle ---------------------------------------------------------------------------------
 
 bool TrnFindTiles(const TerrainRecord & terrain, const Rect2f & rect, GrRectu * tiles) {
-    const Rect2f &  ground = terrain.rect;
+    const Rect2f & ground = terrain.rect;
     const Coord2u & dims = terrain.data.dims;
-    const f32       x0 = std::max(rect.x0, ground.x0), x1 = std::min(rect.x1, ground.x1);
-    const f32       y0 = std::max(rect.y0, ground.y0), y1 = std::min(rect.y1, ground.y1);
+    const f32 x0 = std::max(rect.x0, ground.x0), x1 = std::min(rect.x1, ground.x1);
+    const f32 y0 = std::max(rect.y0, ground.y0), y1 = std::min(rect.y1, ground.y1);
     if (!(x0 < x1 && y0 < y1)) return false;
     tiles->x0 = std::min(MathFloorToUnsigned((x0 - ground.x0) / MAP_TILE), dims.x - 1);
     tiles->y0 = std::min(MathFloorToUnsigned((ground.y1 - y1) / MAP_TILE), dims.y - 1);
@@ -33,11 +33,11 @@ static bool EdgeCircle(const Coord3f & a, const Coord3f & b, f32 radiusSq, f32 *
         return true;
     }
     const Coord3f way = MathSub3(b, a);
-    const f32     p = way.x * way.x + way.y * way.y, q = 2 * (a.x * way.x + a.y * way.y);
-    const f32     inner = q * q - 4 * p * (aSq - radiusSq);
+    const f32 p = way.x * way.x + way.y * way.y, q = 2 * (a.x * way.x + a.y * way.y);
+    const f32 inner = q * q - 4 * p * (aSq - radiusSq);
     if (!(inner >= 0 && p > 0)) return false;
     const f32 root = std::sqrt(inner);
-    bool      isCrossed = false;
+    bool isCrossed = false;
     for (const f32 t : {(-q + root) / (2 * p), (-q - root) / (2 * p)}) {
         if (!(t >= 0 && t <= 1)) continue;
         *altitude = std::min(*altitude, a.z + t * way.z);
@@ -61,8 +61,8 @@ static Coord3f TriangleNormal(const Coord3f & a, const Coord3f & b, const Coord3
 bool TrnTriangleCircle(const Coord3f & a, const Coord3f & b, const Coord3f & c, f32 radius, f32 * altitude,
                        Coord3f * normalSum) {
     const f32 radiusSq = radius * radius;
-    f32       edges = ENDLESS;
-    bool      isCrossed = EdgeCircle(a, b, radiusSq, &edges);
+    f32 edges = ENDLESS;
+    bool isCrossed = EdgeCircle(a, b, radiusSq, &edges);
     isCrossed |= EdgeCircle(b, c, radiusSq, &edges);
     isCrossed |= EdgeCircle(c, a, radiusSq, &edges);
     if (!isCrossed && !IsInside(a, b, c, {0, 0})) return false;
@@ -90,23 +90,23 @@ bool TrnQueryAltitude(const TerrainRecord * terrain, const Circle2f & circle, f3
     if (normal) *normal = {};
     if (!VERIFY(terrain)) return false;
     const Coord2f & centre = circle.centre;
-    const f32       radius = std::max(circle.radius, LEAST_RADIUS);
-    GrRectu         tiles;
+    const f32 radius = std::max(circle.radius, LEAST_RADIUS);
+    GrRectu tiles;
     if (!TrnFindTiles(*terrain, {centre.x - radius, centre.y - radius, centre.x + radius, centre.y + radius},
                       &tiles))
         return false;
 
-    f32       highest = ENDLESS;
-    Coord3f   normalSum = {};
-    f32 *     z = altitude ? &highest : nullptr;
+    f32 highest = ENDLESS;
+    Coord3f normalSum = {};
+    f32 * z = altitude ? &highest : nullptr;
     Coord3f * sum = normal ? &normalSum : nullptr;
-    bool      isFound = false;
+    bool isFound = false;
     for (u32 y = tiles.y0; y < tiles.y1; ++y) {
         for (u32 x = tiles.x0; x < tiles.x1; ++x) {
             const Coord2f corner = terrain->CornerPosition(x, y);
             const TrnTile tile = TrnTileAt(terrain->data.heights, x, y);
-            const f32     x0 = corner.x - centre.x, y1 = corner.y - centre.y;
-            const f32     x1 = x0 + MAP_TILE, y0 = y1 - MAP_TILE;
+            const f32 x0 = corner.x - centre.x, y1 = corner.y - centre.y;
+            const f32 x1 = x0 + MAP_TILE, y0 = y1 - MAP_TILE;
             const Coord3f upperRight = {x1, y1, tile.upperRight}, lowerLeft = {x0, y0, tile.lowerLeft};
             isFound |= TrnTriangleCircle({x0, y1, tile.upperLeft}, upperRight, lowerLeft, radius, z, sum);
             isFound |= TrnTriangleCircle(upperRight, {x1, y0, tile.lowerRight}, lowerLeft, radius, z, sum);
@@ -131,9 +131,9 @@ Coord3f TrnQueryPointNormal(const TerrainRecord * terrain, const Coord2f & point
         *within = from - MAP_TILE * static_cast<f32>(tile);
         return tile;
     };
-    f32           right, down;
-    const u32     x = place(point.x - terrain->rect.x0, terrain->data.dims.x, &right);
-    const u32     y = place(terrain->rect.y1 - point.y, terrain->data.dims.y, &down);
+    f32 right, down;
+    const u32 x = place(point.x - terrain->rect.x0, terrain->data.dims.x, &right);
+    const u32 y = place(terrain->rect.y1 - point.y, terrain->data.dims.y, &down);
     const TrnTile tile = TrnTileAt(terrain->data.heights, x, y);
     if (right + down > MAP_TILE)
         return MathNormalizeCopy(
@@ -145,8 +145,8 @@ Coord3f TrnQueryPointNormal(const TerrainRecord * terrain, const Coord2f & point
 Coord3f TrnQueryNormal(const TerrainRecord * terrain, const Circle2f & circle) {
     if (!VERIFY(terrain)) return UP;
     const Coord2f & centre = circle.centre;
-    const f32       radius = circle.radius;
-    GrRectu         corners;
+    const f32 radius = circle.radius;
+    GrRectu corners;
     if (!(radius >= MAP_TILE) ||
         !TrnFindTiles(*terrain, {centre.x - radius, centre.y - radius, centre.x + radius, centre.y + radius},
                       &corners))
@@ -154,12 +154,12 @@ Coord3f TrnQueryNormal(const TerrainRecord * terrain, const Circle2f & circle) {
 
     // Only corners with four neighbours.
     const Coord2u & dims = terrain->data.dims;
-    const auto &    heights = terrain->data.heights;
-    Coord3f         sum = {};
+    const auto & heights = terrain->data.heights;
+    Coord3f sum = {};
     for (u32 y = std::max(corners.y0, 1u); y < std::min(corners.y1, dims.y - 1); ++y) {
         for (u32 x = std::max(corners.x0, 1u); x < std::min(corners.x1, dims.x - 1); ++x) {
             const Coord2f at = terrain->CornerPosition(x, y);
-            const f32     distanceSq =
+            const f32 distanceSq =
                 (at.x - centre.x) * (at.x - centre.x) + (at.y - centre.y) * (at.y - centre.y);
             const f32 weight = 1 - distanceSq / (radius * radius);
             if (!(weight > 0)) continue;
@@ -178,7 +178,7 @@ namespace {
 struct Line {
     Coord3f from;
     Coord3f way;
-    f64     length;  // seen from above
+    f64 length;  // seen from above
 
     f64 X(f64 t) const { return from.x + way.x * t; }
     f64 Y(f64 t) const { return from.y + way.y * t; }
@@ -203,7 +203,7 @@ public:
         return true;
     }
     void Skip(f64 t) { m_t = t, m_above = -1; }  // all of it lies below
-    f64  At() const { return m_t; }
+    f64 At() const { return m_t; }
 
 private:
     f64 m_t = 0;
@@ -225,7 +225,7 @@ bool PassTile(const TerrainRecord & terrain, u32 x, u32 y, const Line & line, f6
     const Coord2f corner = terrain.CornerPosition(x, y);
     // right + down from the corner grows or shrinks steadily along the line: where it is one tile, the diagonal lies.
     const auto along = [&](f64 t) { return line.X(t) - corner.x + corner.y - line.Y(t) - MAP_TILE; };
-    const f64  first = along(enters), last = along(leaves);
+    const f64 first = along(enters), last = along(leaves);
     const bool isCut = (first > 0) != (last > 0) && first != last;
     if (finder->Pass(enters, HeightAbove(tile, corner, line, enters, first > 0))) return true;
     if (isCut) {
@@ -262,9 +262,9 @@ static bool CrossesGround(const TerrainRecord & terrain, const Line & line, Dive
         return false;
     f64 enters = line.EntersAt(walk);
     do {
-        const f64            leaves = std::max(enters, line.LeavesAt(walk));
+        const f64 leaves = std::max(enters, line.LeavesAt(walk));
         const TrnHeightRange range = terrain.ranges[walk.row * terrain.data.Chunks().x + walk.column];
-        const f64            z0 = line.Z(enters), z1 = line.Z(leaves);
+        const f64 z0 = line.Z(enters), z1 = line.Z(leaves);
         if (std::max(z0, z1) < range.highest)
             finder->Pass(leaves, 1);
         else if (std::min(z0, z1) > range.lowest)
@@ -283,10 +283,10 @@ bool TrnQuerySegment(const TerrainRecord * terrain, const Coord3f & from, const 
     Line line = {from, MathSub3(to, from), 0};
     line.length = std::hypot(f64{line.way.x}, f64{line.way.y});
     DiveFinder finder;
-    f64        first = CrossesGround(*terrain, line, &finder) ? finder.At() : 2;
+    f64 first = CrossesGround(*terrain, line, &finder) ? finder.At() : 2;
 
     if (terrain->flags & MAP_FLAG_FLOODED && from.z <= 0 && to.z > 0) {  // the water holds it up
-        const f64      t = from.z / (f64{from.z} - to.z);
+        const f64 t = from.z / (f64{from.z} - to.z);
         const Rect2f & rect = terrain->rect;
         if (line.X(t) >= rect.x0 && line.X(t) < rect.x1 && line.Y(t) >= rect.y0 && line.Y(t) < rect.y1)
             first = std::min(first, t);
@@ -299,7 +299,7 @@ bool TrnQuerySegment(const TerrainRecord * terrain, const Coord3f & from, const 
 bool TrnQueryRay(const TerrainRecord * terrain, const Coord3f & origin, const Coord3f & direction,
                  f32 * length) {
     const f32 reach = std::min(*length, LONGEST_RAY);
-    f32       fraction;
+    f32 fraction;
     if (!TrnQuerySegment(
             terrain, origin,
             {origin.x + reach * direction.x, origin.y + reach * direction.y, origin.z + reach * direction.z},

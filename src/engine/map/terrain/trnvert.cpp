@@ -23,14 +23,14 @@ static_assert(sizeof(FarVertex) == GrFvfGetStride(FAR_FVF) && sizeof(NearVertex)
 
 // The pictures' first and last texels lie on the edges of the chunk.
 constexpr f32 HALF_TEXEL = 1 / 2048.0f;
-static f32    Coord(u32 corner) {
-       return HALF_TEXEL + (1 - 2 * HALF_TEXEL) * static_cast<f32>(corner) / MAP_CHUNK_TILES;
+static f32 Coord(u32 corner) {
+    return HALF_TEXEL + (1 - 2 * HALF_TEXEL) * static_cast<f32>(corner) / MAP_CHUNK_TILES;
 }
 
 static Coord3f CornerNormal(const TrnGrid<f32> & heights, u32 x, u32 y) {
     const Coord2u last = heights.Tiles();
-    const f32     right = heights.At(std::min(x + 1, last.x), y), left = heights.At(x ? x - 1 : x, y);
-    const f32     upper = heights.At(x, y ? y - 1 : y), lower = heights.At(x, std::min(y + 1, last.y));
+    const f32 right = heights.At(std::min(x + 1, last.x), y), left = heights.At(x ? x - 1 : x, y);
+    const f32 upper = heights.At(x, y ? y - 1 : y), lower = heights.At(x, std::min(y + 1, last.y));
     return MathNormalizeCopy({right - left, upper - lower, -2 * MAP_TILE});
 }
 
@@ -53,7 +53,7 @@ HGrGeoset TrnCreateFarGeoset(const TerrainRecord & terrain, Coord2u chunk, const
 }
 
 HGrGeoset TrnCreateNearGeoset(const TerrainRecord & terrain, const TrnAtlas & atlas, Coord2u chunk) {
-    constexpr u32       TILES = MAP_CHUNK_TILES * MAP_CHUNK_TILES;
+    constexpr u32 TILES = MAP_CHUNK_TILES * MAP_CHUNK_TILES;
     static const auto * s_indices = [] {
         static u16 indices[TILES][6];
         for (u32 i = 0; i < TILES; ++i) {
@@ -70,7 +70,7 @@ HGrGeoset TrnCreateNearGeoset(const TerrainRecord & terrain, const TrnAtlas & at
         TrnAtlas::Coords coords;
         atlas.GetCoords(look[i], &coords);
         for (u32 corner = 0; corner < TRN_CORNERS; ++corner) {
-            const u32    x = i % MAP_CHUNK_TILES + corner % 2, y = i / MAP_CHUNK_TILES + corner / 2;
+            const u32 x = i % MAP_CHUNK_TILES + corner % 2, y = i / MAP_CHUNK_TILES + corner / 2;
             NearVertex & vertex = vertices[4 * i + corner];
             PlaceVertex(terrain, chunk.x * MAP_CHUNK_TILES + x, chunk.y * MAP_CHUNK_TILES + y, &vertex);
             vertex.light = {Coord(x), Coord(y)};
@@ -89,11 +89,11 @@ constexpr u32 RIM_COLOR = 0x600F0FFF;  // through the chunks next to those at th
 // From a corner over a chunk's length to the right or down, a little above the ground.
 static void AddBand(const TerrainRecord & terrain, Coord2u from, bool isDown, TArray<Coord3f> * corners) {
     constexpr f32 HALF_WIDTH = 12, ABOVE = 50;
-    const f32     x = isDown ? HALF_WIDTH : 0, y = isDown ? 0 : HALF_WIDTH;
+    const f32 x = isDown ? HALF_WIDTH : 0, y = isDown ? 0 : HALF_WIDTH;
     for (u32 i = 0; i <= MAP_CHUNK_TILES; ++i) {
         const Coord2u at = {from.x + (isDown ? 0 : i), from.y + (isDown ? i : 0)};
         const Coord2f place = terrain.CornerPosition(at.x, at.y);
-        const f32     z = terrain.data.heights.At(at.x, at.y) - ABOVE;
+        const f32 z = terrain.data.heights.At(at.x, at.y) - ABOVE;
         corners->Add({place.x - x, place.y + y, z});
         corners->Add({place.x + x, place.y - y, z});
     }
@@ -113,8 +113,8 @@ HGrModel TrnCreateBands(const TerrainRecord & terrain, Coord2u chunk) {
     constexpr u32 HALF = MAP_CHUNK_TILES / 2;
     const Coord2u chunks = terrain.data.Chunks(),
                   corner = {chunk.x * MAP_CHUNK_TILES, chunk.y * MAP_CHUNK_TILES};
-    const auto      isInner = [](u32 at, u32 end) { return at > 0 && at + 1 < end; };
-    const auto      isNextToRim = [](u32 at, u32 end) { return at == 1 || at + 2 == end; };
+    const auto isInner = [](u32 at, u32 end) { return at > 0 && at + 1 < end; };
+    const auto isNextToRim = [](u32 at, u32 end) { return at == 1 || at + 2 == end; };
     TArray<Coord3f> edges, rim;
     AddBand(terrain, corner, false, &edges);
     AddBand(terrain, corner, true, &edges);
@@ -123,11 +123,11 @@ HGrModel TrnCreateBands(const TerrainRecord & terrain, Coord2u chunk) {
     if (isNextToRim(chunk.x, chunks.x) && isInner(chunk.y, chunks.y))
         AddBand(terrain, {corner.x + HALF, corner.y}, true, &rim);
 
-    const u32         count = rim.IsEmpty() ? 1 : 2;
-    const HGrGeoset   geosets[] = {CreateBandGeoset(edges), rim.IsEmpty() ? nullptr : CreateBandGeoset(rim)};
+    const u32 count = rim.IsEmpty() ? 1 : 2;
+    const HGrGeoset geosets[] = {CreateBandGeoset(edges), rim.IsEmpty() ? nullptr : CreateBandGeoset(rim)};
     const HGrMaterial materials[] = {GrMaterialCreateSolid(EDGE_COLOR, GR_MATERIAL_DISABLE_CULLING),
                                      GrMaterialCreateSolid(RIM_COLOR, GR_MATERIAL_DISABLE_CULLING)};
-    const HGrModel    model = GrModelCreate(count, geosets, materials);
+    const HGrModel model = GrModelCreate(count, geosets, materials);
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     GrModelSetTransform(model, 0);
     for (u32 i = 0; i < 2; ++i) {

@@ -97,11 +97,11 @@ bool TrnView::Update(const Coord3f & eye, bool runs) {
         m_isMoved = true;
         const u32 view =
             std::max(LEAST_DISTANCE, MathRoundToUnsigned(m_terrain.data.viewDistance / MAP_CHUNK));
-        const i32  reach = static_cast<i32>(std::min(view * g_trnSettings.detailFactor, MOST_DISTANCE));
+        const i32 reach = static_cast<i32>(std::min(view * g_trnSettings.detailFactor, MOST_DISTANCE));
         const auto clip = [](i32 at, u32 end) {
             return static_cast<u32>(std::clamp(at, 0, static_cast<i32>(end)));
         };
-        const i32     x = half.x >> 1, y = half.y >> 1;
+        const i32 x = half.x >> 1, y = half.y >> 1;
         const GrRectu rect = {clip(x - reach, m_dims.x), clip(y - reach, m_dims.y),
                               clip(x + reach + 1, m_dims.x), clip(y + reach + 1, m_dims.y)};
         SetRect(rect.x0 < rect.x1 && rect.y0 < rect.y1 ? rect : GrRectu{});
@@ -130,11 +130,11 @@ void TrnView::RelookAll() {
 // How far the eye is from the square of a chunk decides what it is made of.
 void TrnView::Classify(TrnChunk * chunk) {
     constexpr f32 SLACK = 0.30712890625f;  // who stands on the line stands inside
-    const bool    isFine = g_trnSettings.texQuality >= NEAR_QUALITY;
+    const bool isFine = g_trnSettings.texQuality >= NEAR_QUALITY;
     const Coord2f corner =
         m_terrain.CornerPosition(chunk->place.x * MAP_CHUNK_TILES, chunk->place.y * MAP_CHUNK_TILES);
     const auto outside = [](f32 at, f32 low) { return std::max({low - at, at - low - MAP_CHUNK, 0.0f}); };
-    const f32  distance =
+    const f32 distance =
         std::max(outside(m_waveEye.x, corner.x), outside(m_waveEye.y, corner.y - MAP_CHUNK)) *
         g_trnSettings.distanceScale;
     const f32 near = (isFine ? MAP_CHUNK : HALF_CHUNK) - SLACK;
@@ -199,8 +199,8 @@ bool TrnView::StepWave(i32 * budget) {
 }
 
 TrnChunk * TrnView::Neighbour(const TrnChunk & chunk, TrnSide side) const {
-    const u32  x = chunk.place.x + (side == TRN_RIGHT) - (side == TRN_LEFT);
-    const u32  y = chunk.place.y + (side == TRN_LOWER) - (side == TRN_UPPER);
+    const u32 x = chunk.place.x + (side == TRN_RIGHT) - (side == TRN_LEFT);
+    const u32 y = chunk.place.y + (side == TRN_LOWER) - (side == TRN_UPPER);
     TrnChunk * found = x < m_dims.x && y < m_dims.y ? m_chunks[y * m_dims.x + x] : nullptr;
     return found && found->isInWave ? found : nullptr;
 }
@@ -208,7 +208,7 @@ TrnChunk * TrnView::Neighbour(const TrnChunk & chunk, TrnSide side) const {
 bool TrnView::Cut(TrnChunk * chunk, i32 * budget) {
     const bool isNew = !chunk->model && chunk->wantsShape;
     if (!TrnSpend(budget, isNew ? CUT_COST + ERRORS_COST : CUT_COST)) return false;
-    const u32    x0 = chunk->place.x * MAP_CHUNK_TILES, y0 = chunk->place.y * MAP_CHUNK_TILES;
+    const u32 x0 = chunk->place.x * MAP_CHUNK_TILES, y0 = chunk->place.y * MAP_CHUNK_TILES;
     const auto & heights = m_terrain.data.heights;
     if (isNew) {
         f32 own[TRN_CORNERS_PER_SIDE][TRN_CORNERS_PER_SIDE];
@@ -222,7 +222,7 @@ bool TrnView::Cut(TrnChunk * chunk, i32 * budget) {
     }
     f32 weights[4];
     for (u32 i = 0; i < 4; ++i) {
-        const u32     x = x0 + i % 2 * MAP_CHUNK_TILES, y = y0 + i / 2 * MAP_CHUNK_TILES;
+        const u32 x = x0 + i % 2 * MAP_CHUNK_TILES, y = y0 + i / 2 * MAP_CHUNK_TILES;
         const Coord2f at = m_terrain.CornerPosition(x, y);
         const Coord3f way = MathSub3({at.x, at.y, heights.At(x, y)}, m_waveEye);
         weights[i] = TrnDistanceWeight(std::sqrt(MathDot3(way, way)), g_trnSettings.distanceScale);
@@ -262,7 +262,7 @@ bool TrnView::Look(TrnChunk * chunk, i32 * budget) {
         const Coord2f corner =
             m_terrain.CornerPosition(chunk->place.x * MAP_CHUNK_TILES, chunk->place.y * MAP_CHUNK_TILES);
         const TrnHeightRange & range = m_terrain.ranges[chunk->place.y * m_dims.x + chunk->place.x];
-        const TrnShine &       shine = m_terrain.data.shine;
+        const TrnShine & shine = m_terrain.data.shine;
         const bool isWet = m_terrain.data.hasShine && shine.strength && -range.lowest <= shine.height;
         m_looks.Begin(m_terrain.data, chunk->place, chunk->level, chunk->isNear, isWet,
                       {corner.x, corner.y, range.lowest});
@@ -329,12 +329,12 @@ void TrnView::PlaceOverlay(const TrnChunk & chunk) const {
 // --- Drawing ----------------------------------------------------------------------------------------
 
 void TrnView::Render(MapView view, TArray<HGrModel> * models) {
-    const u32 *   bits = MapVisGetBits(view, MAP_VIS_LEVELS - 1);  // a chunk each
+    const u32 * bits = MapVisGetBits(view, MAP_VIS_LEVELS - 1);  // a chunk each
     const Coord2i first = MapVisGetFirstChunk();
     for (u32 y = m_rect.y0; y < m_rect.y1; ++y) {
         for (u32 x = m_rect.x0; x < m_rect.x1; ++x) {
             TrnChunk & chunk = *m_chunks[y * m_dims.x + x];
-            const u32  column = x - static_cast<u32>(first.x), row = y - static_cast<u32>(first.y);
+            const u32 column = x - static_cast<u32>(first.x), row = y - static_cast<u32>(first.y);
             const bool isSeen =
                 !bits || (column < MAP_VIS_CHUNKS && row < MAP_VIS_CHUNKS && bits[row] >> column & 1);
             if (!isSeen || !chunk.model) continue;

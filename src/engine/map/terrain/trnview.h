@@ -20,29 +20,29 @@ struct TrnSettings {  // of all terrains
 extern TrnSettings g_trnSettings;
 
 struct TrnChunk {
-    Coord2u     place = {};
-    TrnErrors   errors = {};
-    u32         level = ~0u;     // 0 near, 3 far; not known yet
-    bool        isNear = false;  // tiles have vertices of their own, and are blended while they are drawn
-    bool        wantsShape = true;
-    bool        wantsLook = true;
-    bool        isInWave = false;
-    TrnMesh     mesh;  // shown
-    HGrGeoset   geoset = nullptr;
+    Coord2u place = {};
+    TrnErrors errors = {};
+    u32 level = ~0u;      // 0 near, 3 far; not known yet
+    bool isNear = false;  // tiles have vertices of their own, and are blended while they are drawn
+    bool wantsShape = true;
+    bool wantsLook = true;
+    bool isInWave = false;
+    TrnMesh mesh;  // shown
+    HGrGeoset geoset = nullptr;
     HGrMaterial material = nullptr;
-    HGrTexture  light = nullptr;
-    u32         lightLevel = 0;
-    HGrModel    model = nullptr;
-    HGrModel    bands = nullptr;  // its edges, for who looks for faults
+    HGrTexture light = nullptr;
+    u32 lightLevel = 0;
+    HGrModel model = nullptr;
+    HGrModel bands = nullptr;  // its edges, for who looks for faults
 
     // Made by the wave, not shown yet
-    TrnMesh     nextMesh;
-    HGrGeoset   nextGeoset = nullptr;
+    TrnMesh nextMesh;
+    HGrGeoset nextGeoset = nullptr;
     TArray<u16> nextIndices;
-    u32         nextVertexCount = 0;
+    u32 nextVertexCount = 0;
     HGrMaterial nextMaterial = nullptr;
-    HGrTexture  nextLight = nullptr;
-    u32         nextLightLevel = 0;
+    HGrTexture nextLight = nullptr;
+    u32 nextLightLevel = 0;
 
     TrnChunk() = default;
     ~TrnChunk();
@@ -66,7 +66,7 @@ public:
     void SetEnabled(bool isEnabled) { m_isEnabled = isEnabled; }
 
     const TrnChunk * Find(u32 x, u32 y) const { return m_chunks[y * m_dims.x + x]; }  // null: not drawn
-    TrnLooks &       Looks() { return m_looks; }
+    TrnLooks & Looks() { return m_looks; }
     const TrnLooks & Looks() const { return m_looks; }
 
     bool showsBands = false;
@@ -79,42 +79,42 @@ private:
         STAGE_LOOK,
     };
 
-    void       SetRect(const GrRectu & rect);
-    void       Remove(TrnChunk * chunk);
-    void       Classify(TrnChunk * chunk);
-    bool       Run(i32 budget);
-    bool       StartWave();
-    bool       StepWave(i32 * budget);
-    bool       Cut(TrnChunk * chunk, i32 * budget);
-    bool       Mesh(TrnChunk * chunk, i32 * budget);
-    bool       Look(TrnChunk * chunk, i32 * budget);
-    bool       Install();  // true: a mesh changed
-    void       PlaceOverlay(const TrnChunk & chunk) const;
+    void SetRect(const GrRectu & rect);
+    void Remove(TrnChunk * chunk);
+    void Classify(TrnChunk * chunk);
+    bool Run(i32 budget);
+    bool StartWave();
+    bool StepWave(i32 * budget);
+    bool Cut(TrnChunk * chunk, i32 * budget);
+    bool Mesh(TrnChunk * chunk, i32 * budget);
+    bool Look(TrnChunk * chunk, i32 * budget);
+    bool Install();  // true: a mesh changed
+    void PlaceOverlay(const TrnChunk & chunk) const;
     TrnChunk * Neighbour(const TrnChunk & chunk, TrnSide side) const;
 
     const TerrainRecord & m_terrain;
-    TrnLooks              m_looks;
-    Coord2u               m_dims;    // chunks
-    TArray<TrnChunk *>    m_chunks;  // all places; owned
-    GrRectu               m_rect = {};
+    TrnLooks m_looks;
+    Coord2u m_dims;               // chunks
+    TArray<TrnChunk *> m_chunks;  // all places; owned
+    GrRectu m_rect = {};
 
     Coord3f m_eye;
     Coord2i m_halfCell;
-    u32     m_quality = g_trnSettings.texQuality;  // that of all looks
-    bool    m_isEnabled = true;
-    bool    m_isMoved = true;  // detail is to be looked at again
-    u32     m_boost = 0;       // in this frame the budget is at least that many thousand units
-    bool    m_wasSkipped = false;
-    bool    m_isNearWaiting = false;  // for its detail
+    u32 m_quality = g_trnSettings.texQuality;  // that of all looks
+    bool m_isEnabled = true;
+    bool m_isMoved = true;  // detail is to be looked at again
+    u32 m_boost = 0;        // in this frame the budget is at least that many thousand units
+    bool m_wasSkipped = false;
+    bool m_isNearWaiting = false;  // for its detail
 
-    Stage              m_stage = STAGE_IDLE;
+    Stage m_stage = STAGE_IDLE;
     TArray<TrnChunk *> m_wave;  // null: gone meanwhile
-    u32                m_at = 0;
-    Coord3f            m_waveEye = {};
-    TrnChunk *         m_looking = nullptr;  // whose looks are being made
+    u32 m_at = 0;
+    Coord3f m_waveEye = {};
+    TrnChunk * m_looking = nullptr;  // whose looks are being made
 };
 
 // The two kinds of vertices. Near ones: four a tile.
 HGrGeoset TrnCreateNearGeoset(const TerrainRecord & terrain, const TrnAtlas & atlas, Coord2u chunk);
-HGrModel  TrnCreateBands(const TerrainRecord & terrain, Coord2u chunk);  // along its edges
+HGrModel TrnCreateBands(const TerrainRecord & terrain, Coord2u chunk);  // along its edges
 HGrGeoset TrnCreateFarGeoset(const TerrainRecord & terrain, Coord2u chunk, const TArray<u16> & indices);

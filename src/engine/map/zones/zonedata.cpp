@@ -36,14 +36,14 @@ private:
     bool ReadCovers();
     bool ReadArea();
     bool ReadAreas();
-    u32  AddModel(const char16_t * name);
+    u32 AddModel(const char16_t * name);
 
-    MsReader                     m_data;
-    const MapNames &             m_names;
-    ZoneData &                   m_zones;
-    TArray<Kind>                 m_kinds;
+    MsReader m_data;
+    const MapNames & m_names;
+    ZoneData & m_zones;
+    TArray<Kind> m_kinds;
     std::unordered_map<u32, u32> m_modelOfFile;
-    TArray<u32>                  m_modelOfName;  // of those that were named
+    TArray<u32> m_modelOfName;  // of those that were named
 };
 }  // namespace
 
@@ -51,7 +51,7 @@ private:
 
 static u32 LevelOfRadius(f32 radius) {
     constexpr f32 SMALLEST = 9.6f;  // a tenth of a tile; each level is twice as large
-    u32           level = 0;
+    u32 level = 0;
     for (f32 limit = SMALLEST; level + 1 < ZONE_LEVEL_COUNT && !(radius < limit); limit *= 2) ++level;
     return level;
 }
@@ -75,7 +75,7 @@ bool Reader::ReadLayers(u32 layerCount, u32 entryCount) {
     constexpr f32 LARGEST = 10000, WIDEST_SPREAD = 0.5f;
     if (u64{layerCount} * LAYER_BYTES + u64{entryCount} * ENTRY_BYTES > m_data.Left()) return false;
     ZoneLayer * const layers = m_zones.layers.AddUninit(layerCount);
-    const auto        each = [&](const auto & read) { std::for_each_n(layers, layerCount, read); };
+    const auto each = [&](const auto & read) { std::for_each_n(layers, layerCount, read); };
     each([&](ZoneLayer & layer) { layer.band = m_data.Get<u32>(); });
     each([&](ZoneLayer & layer) {
         layer.radius = m_data.GetFloat(0, LARGEST);
@@ -124,7 +124,7 @@ bool Reader::ReadKinds() {
 }
 
 bool Reader::ReadCovers() {
-    MsReader    body;
+    MsReader body;
     TArray<u32> names;
     if (!MsChunkRead(&m_data, ZONE_CHUNK_COVERS, &body) || !body.GetArray(&names, body.Get<u8>()))
         return false;
@@ -141,8 +141,8 @@ bool Reader::ReadCovers() {
 bool Reader::ReadArea() {
     constexpr u32 MIN_CORNERS = 3, MAX_CORNERS = 100;
     constexpr f32 ALTITUDE_STEP = 50000.0f / 65536, LOWEST = -25000;
-    const u32     id = m_data.Get<u32>();
-    ZoneArea      area = {};
+    const u32 id = m_data.Get<u32>();
+    ZoneArea area = {};
     area.seed = m_data.Get<u8>();
     area.altitude = MathRound(static_cast<f32>(m_data.Get<u16>()) * ALTITUDE_STEP + LOWEST);
     area.firstCorner = m_zones.corners.Count();
@@ -190,7 +190,7 @@ bool ZoneDataRead(MsReader data, const MapNames & names, ZoneData * zones) {
 void ZoneModelRead(ZoneModel * model) {
     if (std::exchange(model->isRead, true) || !FileExists(nullptr, model->fileId)) return;
     const HandleOwner<HFile> file = ModelOpenCollision(model->name.path);
-    ModelCollision           collision;
+    ModelCollision collision;
     if (!file || !ModelReadCollisionData(file, &collision)) return;
     model->neverFades = collision.flags & MDL_FLAG_NEVER_FADES;
     model->holdsCamera = ModelStopsSight(file);
@@ -208,8 +208,8 @@ static bool Meets(const Coord2f & a, const Coord2f & b, const Rect2f & rect) {
         return false;
     // All corners on one side of the line: they pass each other.
     const auto side = [&](f32 x, f32 y) { return (b.x - a.x) * (y - a.y) - (b.y - a.y) * (x - a.x); };
-    const f32  sides[] = {side(rect.x0, rect.y0), side(rect.x1, rect.y0), side(rect.x0, rect.y1),
-                          side(rect.x1, rect.y1)};
+    const f32 sides[] = {side(rect.x0, rect.y0), side(rect.x1, rect.y0), side(rect.x0, rect.y1),
+                         side(rect.x1, rect.y1)};
     const auto [low, high] = std::minmax_element(std::begin(sides), std::end(sides));
     return *low <= 0 && *high >= 0;
 }

@@ -22,13 +22,13 @@ constexpr u32 ZONE_ONLY_SMALLER = 0x800;  // its size varies downward alone
 
 struct ZoneModel {
     MapName name;
-    u32     fileId;
-    u32     sizeCode;  // of its texture, for ground cover
-    f32     radius;    // of what one runs into; known after ZoneModelRead
-    f32     height;
-    bool    isRead;
-    bool    neverFades;
-    bool    holdsCamera;  // off: one sees nothing through it
+    u32 fileId;
+    u32 sizeCode;  // of its texture, for ground cover
+    f32 radius;    // of what one runs into; known after ZoneModelRead
+    f32 height;
+    bool isRead;
+    bool neverFades;
+    bool holdsCamera;  // off: one sees nothing through it
 };
 struct ZoneEntry {  // one of the models of a layer
     f32 chance;     // that it is this one or one before
@@ -47,21 +47,21 @@ struct ZoneLayer {  // plants of one size
     u32 entryCount;
 };
 struct ZoneArea {
-    u32    firstLayer;
-    u32    layerCount;
-    u32    seed;
-    f32    altitude;  // z of its water
+    u32 firstLayer;
+    u32 layerCount;
+    u32 seed;
+    f32 altitude;  // z of its water
     Rect2f bounds;
-    u32    firstCorner;
-    u32    cornerCount;
+    u32 firstCorner;
+    u32 cornerCount;
 };
 
 struct ZoneData {
     TArray<ZoneModel> models;  // each file once
     TArray<ZoneEntry> entries;
     TArray<ZoneLayer> layers;
-    TArray<ZoneArea>  areas;
-    TArray<Coord2f>   corners;
+    TArray<ZoneArea> areas;
+    TArray<Coord2f> corners;
 };
 
 bool ZoneDataRead(MsReader data, const MapNames & names, ZoneData * zones);  // false: damaged
@@ -73,4 +73,4 @@ enum ZoneCover : u32 {
     ZONE_INSIDE,
 };
 ZoneCover ZoneAreaCovers(const ZoneData & zones, const ZoneArea & area, const Rect2f & rect);
-bool      ZoneAreaHolds(const ZoneData & zones, const ZoneArea & area, const Circle2f & circle);
+bool ZoneAreaHolds(const ZoneData & zones, const ZoneArea & area, const Circle2f & circle);

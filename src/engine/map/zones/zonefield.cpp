@@ -22,12 +22,12 @@ void ZoneField::SetTerrain(const TerrainRecord * terrain) {
 }
 
 const ZoneCell & ZoneField::At(u32 level, const Coord2i & place) {
-    Level &    grid = m_levels[level];
-    const u32  column = static_cast<u32>(place.x) & grid.mask, row = static_cast<u32>(place.y) & grid.mask;
+    Level & grid = m_levels[level];
+    const u32 column = static_cast<u32>(place.x) & grid.mask, row = static_cast<u32>(place.y) & grid.mask;
     ZoneCell & cell = grid.cells[row * (grid.mask + 1) + column];
     if (cell.place.x == place.x && cell.place.y == place.y) return cell;
     ZonePlant plants[ZONE_CELL_PLANTS];
-    ZoneCell  grown;
+    ZoneCell grown;
     Grow(level, place, &grown, plants);
     if (grown.count) {
         grown.plants = std::make_unique<ZonePlant[]>(grown.count);
@@ -44,7 +44,7 @@ constexpr u32 NOISE_SIDE = 16;
 static constexpr std::array<f32, NOISE_SIDE * NOISE_SIDE> NOISE = [] {
     constexpr f32 FIRST[] = {0.0607f, 0.5044f, 0.0287f, 0.6449f, 0.9366f, 0.6452f, 0.6232f, 0.2550f};
     std::array<f32, NOISE_SIDE * NOISE_SIDE> noise = {};
-    u32                                      state = 0x2545F491;
+    u32 state = 0x2545F491;
     for (f32 & value : noise) {
         state = state * 1664525 + 1013904223;
         value = static_cast<f32>(state >> 8) / 16777216;
@@ -54,9 +54,9 @@ static constexpr std::array<f32, NOISE_SIDE * NOISE_SIDE> NOISE = [] {
 }();
 
 static f32 Noise(const Coord2i & place, f32 scale) {
-    const f32  u = scale * static_cast<f32>(place.x), v = scale * static_cast<f32>(place.y);
-    const i32  column = MathFloorToInt(u), row = MathFloorToInt(v);
-    const f32  fu = u - static_cast<f32>(column), fv = v - static_cast<f32>(row);
+    const f32 u = scale * static_cast<f32>(place.x), v = scale * static_cast<f32>(place.y);
+    const i32 column = MathFloorToInt(u), row = MathFloorToInt(v);
+    const f32 fu = u - static_cast<f32>(column), fv = v - static_cast<f32>(row);
     const auto at = [&](i32 x, i32 y) {
         constexpr u32 MASK = NOISE_SIDE - 1;
         return NOISE[(static_cast<u32>(row + y) & MASK) * NOISE_SIDE + (static_cast<u32>(column + x) & MASK)];
@@ -79,12 +79,12 @@ static f32 PatternAt(u32 pattern, const Coord2i & place, RandomStream * random) 
 
 bool ZoneField::IsNearLarger(const Spot & spot) {
     constexpr u32 LOWER_LEFT = 0, LOWER_RIGHT = 1, ANY = ~0u;
-    const auto    isNear = [&](u32 level, const Coord2i & place, u32 which) {
+    const auto isNear = [&](u32 level, const Coord2i & place, u32 which) {
         const ZoneCell & cell = At(level, place);
         for (u32 i = 0; i < cell.count; ++i) {
             const ZonePlant & plant = cell.plants[i];
-            const f32         x = plant.position.x - spot.point.x, y = plant.position.y - spot.point.y;
-            const f32         least = spot.radius + plant.layer->clearance;
+            const f32 x = plant.position.x - spot.point.x, y = plant.position.y - spot.point.y;
+            const f32 least = spot.radius + plant.layer->clearance;
             if ((which == ANY || plant.place == which) && x * x + y * y < least * least) return true;
         }
         return false;
@@ -105,20 +105,20 @@ bool ZoneField::IsGroundGood(const Spot & spot) const {
     constexpr f32 DEPTH = 120, DRY = 16;                 // units from the area's altitude
     constexpr f32 FLAT = 2.9929001f, CLIFF = 0.332929f;  // squares of the slope's cotangent
     const Coord2f point = spot.point;
-    const Rect2f  map = m_mapRect;
+    const Rect2f map = m_mapRect;
     if (!(point.x >= map.x0 && point.x < map.x1 && point.y >= map.y0 && point.y < map.y1)) return false;
-    const auto    down = [](f32 from, f32 to) { return MathFloorToUnsigned((to - from) / MAP_TILE); };
-    const auto    up = [](f32 from, f32 to) { return MathCeilToUnsigned((to - from) / MAP_TILE); };
-    const f32     reach = spot.radius + MAP_TILE;
+    const auto down = [](f32 from, f32 to) { return MathFloorToUnsigned((to - from) / MAP_TILE); };
+    const auto up = [](f32 from, f32 to) { return MathCeilToUnsigned((to - from) / MAP_TILE); };
+    const f32 reach = spot.radius + MAP_TILE;
     const GrRectu tiles = {down(map.x0, std::max(point.x - spot.radius, map.x0)),
                            down(std::min(point.y + spot.radius, map.y1), map.y1),
                            up(map.x0, std::min(point.x + reach, map.x1)),
                            up(std::max(point.y - reach, map.y0), map.y1)};
 
-    u32         kindCount;
+    u32 kindCount;
     const u32 * kinds = TrnGetTileKinds(m_terrain, &kindCount);
-    const u32   count = (tiles.x1 - tiles.x0) * (tiles.y1 - tiles.y0);
-    auto        id = TrnTileIds(m_terrain, tiles);
+    const u32 count = (tiles.x1 - tiles.x0) * (tiles.y1 - tiles.y0);
+    auto id = TrnTileIds(m_terrain, tiles);
     for (u32 i = 0; i < count; ++i, ++id) {
         const u32 kind = *id < kindCount ? kinds[*id] : 0;
         if (kind & TRN_KIND_BARE && !(spot.flags & ZONE_ON_BARE)) return false;
@@ -133,14 +133,14 @@ bool ZoneField::IsGroundGood(const Spot & spot) const {
     }
     if (!(spot.flags & (ZONE_ON_FLAT | ZONE_ON_CLIFFS))) return true;
     const Coord3f n = TrnQueryPointNormal(m_terrain, point);
-    const f32     lean = n.x * n.x + n.y * n.y, upright = n.z * n.z;
+    const f32 lean = n.x * n.x + n.y * n.y, upright = n.z * n.z;
     return spot.flags & ZONE_ON_FLAT ? upright >= FLAT * lean : upright <= CLIFF * lean;
 }
 
 // --- How it stands ----------------------------------------------------------------------------------
 
 static ModelRows FindRows(const TerrainRecord * terrain, const Coord2f & point, u32 flags, f32 angle) {
-    constexpr f32   LEAN = 0.35f;
+    constexpr f32 LEAN = 0.35f;
     const ModelRows upright = {{std::sin(angle), std::cos(angle), 0}, {0, 0, -1}};
     if (!(flags & (ZONE_ON_CLIFFS | ZONE_TILTED | ZONE_LEANS))) return upright;
     Coord3f normal = TrnQueryPointNormal(terrain, point);
@@ -171,9 +171,9 @@ void ZoneField::Grow(u32 level, const Coord2i & place, ZoneCell * cell, ZonePlan
         {0.6f, 0.8f}, {0.8f, 0.2f}, {0.4f, 0.4f}, {0, 0.6f}, {0.2f, 0}};
     constexpr f32 ROOM = 0.4f, TURN = 6.2831855f;
     constexpr u32 ORDERED = 4;  // a pattern in which nothing is moved by chance
-    const f32     size = ZoneCellSize(level);
+    const f32 size = ZoneCellSize(level);
     const Coord2f corner = {static_cast<f32>(place.x) * size, static_cast<f32>(place.y) * size};
-    const Rect2f  rect = {corner.x, corner.y, corner.x + size, corner.y + size};
+    const Rect2f rect = {corner.x, corner.y, corner.x + size, corner.y + size};
     cell->place = place;
     cell->count = 0;
     u32 used = 0;  // a bit for each of the five places
@@ -184,24 +184,24 @@ void ZoneField::Grow(u32 level, const Coord2i & place, ZoneCell * cell, ZonePlan
         for (u32 i = 0; i < area.layerCount; ++i) {
             const ZoneLayer & layer = m_data.layers[area.firstLayer + i];
             if (layer.level != level || !layer.entryCount) continue;
-            const u32    x = static_cast<u32>(place.x), y = static_cast<u32>(place.y);
+            const u32 x = static_cast<u32>(place.x), y = static_cast<u32>(place.y);
             RandomStream random;
             RandomStreamInit(&random, (((((x << 4) ^ y) << 8) ^ level) << 12) ^ area.seed);
             const Coord2i seeded = {place.x ^ static_cast<i32>(area.seed),
                                     place.y ^ static_cast<i32>(area.seed)};
-            const f32     room = ROOM * size - 2 * layer.radius;
+            const f32 room = ROOM * size - 2 * layer.radius;
             for (u32 at = 0; at < ZONE_CELL_PLANTS; ++at) {
                 if (used >> at & 1) continue;
                 const f32 share = PatternAt(layer.pattern, seeded, &random);
                 if (share > 1 || layer.density * share < RandomStreamFloat(&random)) continue;
-                const f32     right = layer.pattern == ORDERED ? room : RandomStreamFloat(&random) * room;
-                const f32     up = layer.pattern == ORDERED ? room : RandomStreamFloat(&random) * room;
+                const f32 right = layer.pattern == ORDERED ? room : RandomStreamFloat(&random) * room;
+                const f32 up = layer.pattern == ORDERED ? room : RandomStreamFloat(&random) * room;
                 const Coord2f point = {corner.x + size * PLACES[at].x + right + layer.radius,
                                        corner.y + size * PLACES[at].y + up + layer.radius};
-                Spot          spot = {level, place, point, layer.radius, area.altitude, 0};
+                Spot spot = {level, place, point, layer.radius, area.altitude, 0};
                 if (cover != ZONE_INSIDE && !ZoneAreaHolds(m_data, area, {point, layer.radius})) continue;
                 if (IsNearLarger(spot)) continue;
-                const f32         chance = RandomStreamFloat(&random);
+                const f32 chance = RandomStreamFloat(&random);
                 const ZoneEntry * entry = m_data.entries.Data() + layer.firstEntry;
                 for (u32 left = layer.entryCount - 1; left && entry->chance < chance; --left) ++entry;
                 spot.flags = entry->flags;

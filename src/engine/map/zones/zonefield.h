@@ -15,23 +15,23 @@ constexpr u32 ZONE_CELL_PLANTS = 5;
 constexpr f32 ZoneCellSize(u32 level) { return MAP_TILE * static_cast<f32>(1u << level); }
 
 struct ZonePlant {
-    Coord3f           position;
-    ModelRows         rows;
-    f32               scale;
-    u32               place;  // which of the five
+    Coord3f position;
+    ModelRows rows;
+    f32 scale;
+    u32 place;  // which of the five
     const ZoneLayer * layer;
     const ZoneEntry * entry;
 
     // Of what one sees
     HandleOwner<HModel> model;  // null until it is first in view
-    ViewFade            fade;
-    u32                 alpha = 255;
-    u32                 frame = 0;  // in which it was last moved on
+    ViewFade fade;
+    u32 alpha = 255;
+    u32 frame = 0;  // in which it was last moved on
 };
 
 struct ZoneCell {
-    Coord2i                      place = {INT32_MIN, INT32_MIN};  // rows count up; none yet
-    u32                          count = 0;
+    Coord2i place = {INT32_MIN, INT32_MIN};  // rows count up; none yet
+    u32 count = 0;
     std::unique_ptr<ZonePlant[]> plants;
 };
 
@@ -40,29 +40,29 @@ public:
     // window: how many cells of a level are looked at together, on each side.
     ZoneField(const Rect2f & mapRect, const ZoneData & data, const u32 (&windows)[ZONE_LEVEL_COUNT]);
 
-    void             SetTerrain(const TerrainRecord * terrain);  // what grew on another one is forgotten
+    void SetTerrain(const TerrainRecord * terrain);         // what grew on another one is forgotten
     const ZoneCell & At(u32 level, const Coord2i & place);  // stays until cells farther off are asked for
     // Without remembering: plants has room for five.
     void Grow(u32 level, const Coord2i & place, ZoneCell * cell, ZonePlant * plants);
 
 private:
     struct Spot {  // which is tried
-        u32     level;
+        u32 level;
         Coord2i cell;
         Coord2f point;
-        f32     radius;
-        f32     altitude;  // of the area
-        u32     flags;
+        f32 radius;
+        f32 altitude;  // of the area
+        u32 flags;
     };
     bool IsNearLarger(const Spot & spot);
     bool IsGroundGood(const Spot & spot) const;
 
     struct Level {
-        u32                   mask = 0;  // of a power of two a side
+        u32 mask = 0;  // of a power of two a side
         std::vector<ZoneCell> cells;
     };
-    Rect2f                m_mapRect;
-    const ZoneData &      m_data;
+    Rect2f m_mapRect;
+    const ZoneData & m_data;
     const TerrainRecord * m_terrain = nullptr;
-    Level                 m_levels[ZONE_LEVEL_COUNT];
+    Level m_levels[ZONE_LEVEL_COUNT];
 };

@@ -44,10 +44,10 @@ Rect2f ZoneGrass::RectOf(const Coord2i & square) {
 
 u32 ZoneGrass::FadeAt(const Coord2i & square, const Coord3f & eye) const {
     constexpr f32 BAND = 768, NEAR = 1000, NEAR_BAND = 256;
-    const Rect2f  rect = RectOf(square);
-    const f32     x = (rect.x0 + rect.x1) / 2 - eye.x, y = (rect.y0 + rect.y1) / 2 - eye.y;
-    const f32     way = std::sqrt(x * x + y * y);
-    const f32     left = s_isNear ? (NEAR - way) / NEAR_BAND : (m_farthest - way) / BAND;
+    const Rect2f rect = RectOf(square);
+    const f32 x = (rect.x0 + rect.x1) / 2 - eye.x, y = (rect.y0 + rect.y1) / 2 - eye.y;
+    const f32 way = std::sqrt(x * x + y * y);
+    const f32 left = s_isNear ? (NEAR - way) / NEAR_BAND : (m_farthest - way) / BAND;
     return MathRoundToUnsigned(std::clamp(left, 0.0f, 1.0f) * 255);
 }
 
@@ -68,8 +68,8 @@ static Coord2u PlaceOfPiece(u32 area) {
 }
 
 void ZoneGrass::LoadCovers() {
-    constexpr u32            LARGEST = 16;  // code of the atlas
-    TArray<u32>              used;          // models
+    constexpr u32 LARGEST = 16;  // code of the atlas
+    TArray<u32> used;            // models
     TArray<const char16_t *> files;
     for (const ZoneLayer & layer : m_data.layers)
         for (u32 i = 0; i < layer.entryCount && !layer.level; ++i) {
@@ -79,12 +79,12 @@ void ZoneGrass::LoadCovers() {
             files.Add(m_data.models[model].name.path);
         }
     TArray<ModelGroundCover> covers;
-    TArray<HGrTexture>       textures;
+    TArray<HGrTexture> textures;
     ModelLoadGroundCover(files.Count(), files.Data(), &covers, &textures);
 
     struct Piece {
-        u32     code;
-        u32     texture;
+        u32 code;
+        u32 texture;
         Coord2u place;
     };
     TArray<Piece> pieces;
@@ -106,7 +106,7 @@ void ZoneGrass::LoadCovers() {
         code = LARGEST;
     }
     const Coord2u dims = SizeOfCode(code);
-    const u32     levels = sorted.IsEmpty() ? 1 : sorted.Top().code / 2 + 2;  // until a piece is one block
+    const u32 levels = sorted.IsEmpty() ? 1 : sorted.Top().code / 2 + 2;  // until a piece is one block
     m_atlas = GrTextureCreateBlank(GR_FORMAT_DXT3, dims, levels, GR_TEXTURE_FORCE_MIP_LEVELS);
     for (const Piece & piece : pieces) {
         const HandleOwner<HGrTexture> texture = textures[piece.texture];
@@ -119,7 +119,7 @@ void ZoneGrass::LoadCovers() {
         const Coord2u size = SizeOfCode(piece.code);
         const auto along = [](u32 from, u32 length, u32 whole) {  // its share of the atlas, and where that is
             constexpr f32 EDGE = 1.0f / 32;  // stays unused, or neighbours shine through from afar
-            const f32     share = static_cast<f32>(length) / static_cast<f32>(whole);
+            const f32 share = static_cast<f32>(length) / static_cast<f32>(whole);
             return Coord2f{share * (1 - 2 * EDGE),
                            static_cast<f32>(from) / static_cast<f32>(whole) + share * EDGE};
         };
@@ -139,7 +139,7 @@ void ZoneGrass::Grow(Square * square, ZoneField * field) {
     TArray<GrModelPart> parts;
     for (i32 i = 0; i < SQUARE_CELLS * SQUARE_CELLS; ++i) {
         ZonePlant plants[ZONE_CELL_PLANTS];
-        ZoneCell  cell;
+        ZoneCell cell;
         field->Grow(0,
                     {square->place.x * SQUARE_CELLS + i % SQUARE_CELLS,
                      square->place.y * SQUARE_CELLS + i / SQUARE_CELLS},
@@ -153,8 +153,8 @@ void ZoneGrass::Grow(Square * square, ZoneField * field) {
         }
     }
     if (parts.IsEmpty()) return;
-    constexpr u32                  SETS = GR_COMBINE_TEXCOORDS_PLACE << 4 | GR_COMBINE_TEXCOORDS_HEIGHT << 8;
-    const HandleOwner<HGrTexture>  noShadow = GrTextureCreateSolid(0);
+    constexpr u32 SETS = GR_COMBINE_TEXCOORDS_PLACE << 4 | GR_COMBINE_TEXCOORDS_HEIGHT << 8;
+    const HandleOwner<HGrTexture> noShadow = GrTextureCreateSolid(0);
     const HandleOwner<HGrMaterial> material = MakeMaterial(m_atlas, noShadow);
     square->model = GrModelCreateCombined(parts.Count(), parts.Data(), material, SETS);
     if (!square->model) return;
@@ -163,7 +163,7 @@ void ZoneGrass::Grow(Square * square, ZoneField * field) {
 }
 
 bool ZoneGrass::Light(Square * square, const TerrainRecord * terrain) const {
-    const Rect2f  rect = RectOf(square->place);
+    const Rect2f rect = RectOf(square->place);
     const Coord2f middle = {(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2};
     const Coord2u dims = TrnGetDims(terrain);
     const Coord2u tile = {MathFloorToUnsigned((middle.x - m_mapRect.x0) / MAP_TILE),
@@ -180,7 +180,7 @@ void ZoneGrass::Draw(const Coord2i & place, ZoneField * field, const TerrainReco
                      const Coord3f & eye, TArray<HGrModel> * models) {
     if (!std::exchange(m_isLoaded, true)) LoadCovers();
     const u32 column = static_cast<u32>(place.x) & m_mask, row = static_cast<u32>(place.y) & m_mask;
-    Square &  square = m_squares[row * (m_mask + 1) + column];
+    Square & square = m_squares[row * (m_mask + 1) + column];
     if (square.place.x != place.x || square.place.y != place.y) {
         square = Square();
         square.place = place;

@@ -31,35 +31,35 @@ public:
 
 private:
     struct Square {
-        Coord2i               place = {INT32_MIN, INT32_MIN};  // none yet
-        HandleOwner<HGrModel> model;                           // null: nothing grows there
-        u32                   alpha = 255;
-        bool                  isLit = false;  // the ground had its light already
+        Coord2i place = {INT32_MIN, INT32_MIN};  // none yet
+        HandleOwner<HGrModel> model;             // null: nothing grows there
+        u32 alpha = 255;
+        bool isLit = false;  // the ground had its light already
     };
     struct Cover {                      // how a model becomes part of a square
         HandleOwner<HGrGeoset> geoset;  // null: it is no use
-        Coord3f                textureU;
-        Coord3f                textureV;
+        Coord3f textureU;
+        Coord3f textureV;
     };
 
     static Coord2i SquareAt(const Coord2f & point);
-    static Rect2f  RectOf(const Coord2i & square);
-    u32            FadeAt(const Coord2i & square, const Coord3f & eye) const;  // 0 to 255
-    void           LoadCovers();
-    void           Grow(Square * square, ZoneField * field);
-    bool           Light(Square * square, const TerrainRecord * terrain) const;
+    static Rect2f RectOf(const Coord2i & square);
+    u32 FadeAt(const Coord2i & square, const Coord3f & eye) const;  // 0 to 255
+    void LoadCovers();
+    void Grow(Square * square, ZoneField * field);
+    bool Light(Square * square, const TerrainRecord * terrain) const;
     void Draw(const Coord2i & place, ZoneField * field, const TerrainRecord * terrain, const Coord3f & eye,
               TArray<HGrModel> * models);
 
-    Rect2f                  m_mapRect;
-    const ZoneData &        m_data;
-    bool                    m_hasPlants = false;
-    f32                     m_farthest;
-    i32                     m_reach;  // squares
-    std::vector<Square>     m_squares;
-    u32                     m_mask;
-    f32                     m_phase = 0;
-    bool                    m_isLoaded = false;
-    std::vector<Cover>      m_covers;  // by model
+    Rect2f m_mapRect;
+    const ZoneData & m_data;
+    bool m_hasPlants = false;
+    f32 m_farthest;
+    i32 m_reach;  // squares
+    std::vector<Square> m_squares;
+    u32 m_mask;
+    f32 m_phase = 0;
+    bool m_isLoaded = false;
+    std::vector<Cover> m_covers;  // by model
     HandleOwner<HGrTexture> m_atlas;
 };

@@ -27,14 +27,14 @@ struct ZonesLayer {
     ZonesLayer(const Rect2f & rect, u32 detailWanted)
         : mapRect(rect), detail(detailWanted), field(rect, data, WindowsOf(detailWanted).cells) {}
 
-    Rect2f                     mapRect;
-    u32                        detail;
-    ZoneData                   data;
-    ZoneField                  field;
+    Rect2f mapRect;
+    u32 detail;
+    ZoneData data;
+    ZoneField field;
     std::unique_ptr<ZoneGrass> grass;
-    const TerrainRecord *      terrain = nullptr;
-    bool                       fades = true;
-    ViewLine                   view;
+    const TerrainRecord * terrain = nullptr;
+    bool fades = true;
+    ViewLine view;
 };
 
 // --- Making -----------------------------------------------------------------------------------------
@@ -100,11 +100,11 @@ public:
 
 private:
     const u32 * m_bits;
-    u32         m_words;
-    u32         m_side;
-    f32         m_size;
-    f32         m_left;
-    f32         m_top;
+    u32 m_words;
+    u32 m_side;
+    f32 m_size;
+    f32 m_left;
+    f32 m_top;
 };
 }  // namespace
 
@@ -112,7 +112,7 @@ private:
 
 static void Load(ZonesLayer * zones, ZonePlant * plant) {
     constexpr f32 LARGEST_SHADED = 76.8f;  // what is larger stands out of the shadow
-    ZoneModel &   model = zones->data.models[plant->entry->model];
+    ZoneModel & model = zones->data.models[plant->entry->model];
     ZoneModelRead(&model);
     const bool isShaded = plant->layer->radius <= LARGEST_SHADED &&
                           TrnQueryTexelOpaque(zones->terrain, {plant->position.x, plant->position.y});
@@ -131,7 +131,7 @@ static f32 NearOf(const ZoneLayer & layer, f32 farthest) {
 static ViewCover CoverBy(const ZonesLayer & zones, const ZonePlant & plant, u32 count,
                          const HGrModel * models) {
     const ZoneModel & model = zones.data.models[plant.entry->model];
-    const Circle2f    circle = {{plant.position.x, plant.position.y}, plant.layer->radius * plant.scale};
+    const Circle2f circle = {{plant.position.x, plant.position.y}, plant.layer->radius * plant.scale};
     if (!zones.fades || model.neverFades || model.height <= VIEW_FADE_LOWEST) return VIEW_COVER_NONE;
     if (!model.holdsCamera &&
         ViewIsWithin(zones.view, plant.position, ModelGetAxisBounds(plant.model, 0), plant.scale))
@@ -143,7 +143,7 @@ static ViewCover CoverBy(const ZonesLayer & zones, const ZonePlant & plant, u32 
 static void Fade(const ZonesLayer & zones, ZonePlant * plant, f32 distance, f32 farthest, f32 seconds,
                  u32 count, const HGrModel * models) {
     const f32 nearest = NearOf(*plant->layer, farthest);
-    f32       opacity = 1;
+    f32 opacity = 1;
     if (distance > nearest) {
         opacity = std::clamp((farthest - distance) / (farthest - nearest), 0.0f, 1.0f);
     } else if (plant->layer->level > 1) {
@@ -176,11 +176,11 @@ static void RenderLevel(ZonesLayer * zones, u32 level, MapView view, f32 seconds
                         TArray<HGrModel> * models) {
     // Trees of one kind do not sway as one.
     static constexpr f32 SPEEDS[] = {1.0f, 1.01f, 0.99f, 1.005f};
-    const f32            size = ZoneCellSize(level);
-    const i32            reach = static_cast<i32>(zones->detail * REACH[level] / static_cast<u32>(size)) + 1;
-    const Coord3f &      eye = zones->view.eye;
-    const Coord2i        middle = {MathFloorToInt(eye.x / size), MathFloorToInt(eye.y / size)};
-    const VisibleCells   visible(zones->mapRect, view, level - 1);
+    const f32 size = ZoneCellSize(level);
+    const i32 reach = static_cast<i32>(zones->detail * REACH[level] / static_cast<u32>(size)) + 1;
+    const Coord3f & eye = zones->view.eye;
+    const Coord2i middle = {MathFloorToInt(eye.x / size), MathFloorToInt(eye.y / size)};
+    const VisibleCells visible(zones->mapRect, view, level - 1);
     for (i32 y = middle.y - reach; y < middle.y + reach; ++y)
         for (i32 x = middle.x - reach; x < middle.x + reach; ++x) {
             if (!visible.Has({(static_cast<f32>(x) + 0.5f) * size, (static_cast<f32>(y) + 0.5f) * size}))
@@ -201,7 +201,7 @@ void ZonesRender(ZonesLayer * zones, MapView view, f32 seconds, f32 wind, u32 fr
     for (u32 level = ZONE_LEVEL_COUNT - 1; level; --level)
         RenderLevel(zones, level, view, seconds, frame, models);
 
-    constexpr u32      SQUARE_LEVEL = 1;
+    constexpr u32 SQUARE_LEVEL = 1;
     const VisibleCells visible(zones->mapRect, view, SQUARE_LEVEL);
     zones->grass->Render(
         &zones->field, zones->terrain, eye,
@@ -228,8 +228,8 @@ void ZonesGetPlacements(ZonesLayer * zones, u32 lowestLevel, bool hasRadius,
             {model.name.path, plant.position, plant.rows.forward, plant.rows.up, radius, plant.scale});
     };
     for (u32 level = lowestLevel; level < ZONE_LEVEL_COUNT; ++level) {
-        const f32     size = ZoneCellSize(level);
-        const Rect2f  rect = zones->mapRect;
+        const f32 size = ZoneCellSize(level);
+        const Rect2f rect = zones->mapRect;
         const Coord2i low = {MathFloorToInt(rect.x0 / size), MathFloorToInt(rect.y0 / size)};
         const Coord2i high = {MathCeilToInt(rect.x1 / size), MathCeilToInt(rect.y1 / size)};
         for (i32 y0 = low.y; y0 < high.y; y0 += BLOCK)

@@ -9,7 +9,7 @@ constexpr u32 ZONE_LEVEL_COUNT = 5;  // 0 grass, 4 what is seen from farthest aw
 
 ZonesLayer * ZonesCreate(const Rect2f & mapRect, u32 mapFlags);
 ZonesLayer * ZonesCreateFromData(const Rect2f & mapRect, u32 mapFlags, MsReader data, const MapNames & names);
-void         ZonesDestroy(ZonesLayer * zones);
+void ZonesDestroy(ZonesLayer * zones);
 bool ZonesAreModelsThere(const ZonesLayer * zones);  // the files of what one runs into are in the archive
 
 void ZonesSetTerrain(ZonesLayer * zones, TerrainRecord * terrain);  // on which it grows
@@ -24,11 +24,11 @@ void ZonesRender(ZonesLayer * zones, MapView view, f32 seconds, f32 wind, u32 fr
 
 struct ZonePlacement {
     const char16_t * file;
-    Coord3f          position;
-    Coord3f          forward;
-    Coord3f          up;
-    f32              radius;  // of what one runs into
-    f32              scale;
+    Coord3f position;
+    Coord3f forward;
+    Coord3f up;
+    f32 radius;  // of what one runs into
+    f32 scale;
 };
 // Of the whole map, appended: those of a level or above; hasRadius: only what one runs into.
 void ZonesGetPlacements(ZonesLayer * zones, u32 lowestLevel, bool hasRadius,

@@ -8,11 +8,11 @@
 // --- Files --------------------------------------------------------------------------------------------
 
 HFile ModelOpenCollision(const char16_t * file, u32 * status) {
-    char16_t   path[FILE_ID_MAX_PATH];
-    const u32  fileId = ExtractArchiveFileId(file);
+    char16_t path[FILE_ID_MAX_PATH];
+    const u32 fileId = ExtractArchiveFileId(file);
     const bool hasOwn = fileId && FileExists(nullptr, fileId, MDL_COLLISION_STREAM);
     if (hasOwn) FileIdStreamToPath(fileId, MDL_COLLISION_STREAM, path);
-    u32         error;
+    u32 error;
     const HFile handle = FileOpen(hasOwn ? path : file, FILE_OPEN_READ, &error);
     if (status) *status = error;
     if (handle) return handle;
@@ -24,9 +24,9 @@ HFile ModelOpenCollision(const char16_t * file, u32 * status) {
 }
 
 static bool Read(HFile file, MdlFile * out) {
-    u32                bytes;
+    u32 bytes;
     const void * const data = FileLock(file, &bytes);
-    const char *       error = MdlFileReadCollision(bytes, data, out);
+    const char * error = MdlFileReadCollision(bytes, data, out);
     FileUnlock(file, data);
     if (error) LogMsg(LOG_ERROR, "Model: collision data is no use: %s", error);
     return !error;
@@ -63,7 +63,7 @@ bool ModelReadSolids(HFile handle, TArray<u32> * flags, TArray<u32> * planeCount
 }
 
 bool ModelStopsSight(HFile handle) {
-    TArray<u32>     flags, planeCounts;
+    TArray<u32> flags, planeCounts;
     TArray<GrPlane> planes;
     return ModelReadSolids(handle, &flags, &planeCounts, &planes) &&
            std::any_of(flags.begin(), flags.end(), [](u32 solid) { return solid & MODEL_SOLID_SIGHT; });
@@ -80,7 +80,7 @@ public:
     ~CPlaced() { GrTransformPop(GR_TRANSFORM_MODEL); }
     CPlaced(const CPlaced &) = delete;
 
-    u32       FloorCount() const { return Data() ? Data()->File().floors.Count() : 0; }
+    u32 FloorCount() const { return Data() ? Data()->File().floors.Count() : 0; }
     HGrGeoset Floor(u32 layer) const {  // from 1
         return layer && layer <= FloorCount() ? Data()->Floor(layer - 1) : nullptr;
     }
@@ -94,7 +94,7 @@ private:
 bool ModelIntersectLayers(HModel model, const Coord3f & origin, const Coord3f & direction, f32 radius,
                           f32 * distance, u32 * layer) {
     const CPlaced placed(model);
-    bool          isHit = false;
+    bool isHit = false;
     for (u32 i = 1; i <= placed.FloorCount(); ++i) {
         if (!placed.Floor(i) ||
             !GrGeosetIntersectCylinder(placed.Floor(i), origin, direction, radius, distance))
@@ -105,14 +105,14 @@ bool ModelIntersectLayers(HModel model, const Coord3f & origin, const Coord3f & 
     return isHit;
 }
 
-static constexpr f32     ABOVE = 12000;  // everything
+static constexpr f32 ABOVE = 12000;  // everything
 static constexpr Coord3f DOWN = {0, 0, 1};
 
 bool ModelQueryAltitude(HModel model, const Coord3f & point, u32 layer, f32 radius, f32 * height) {
-    const CPlaced   placed(model);
+    const CPlaced placed(model);
     const HGrGeoset floor = placed.Floor(layer);
-    const Coord3f   origin = {point.x, point.y, point.z - ABOVE};
-    f32             distance = 2 * ABOVE;
+    const Coord3f origin = {point.x, point.y, point.z - ABOVE};
+    f32 distance = 2 * ABOVE;
     if (!floor || (!GrGeosetIntersectCylinder(floor, origin, DOWN, 0, &distance) &&
                    !GrGeosetIntersectCylinder(floor, origin, DOWN, radius, &distance)))
         return false;
@@ -123,8 +123,8 @@ bool ModelQueryAltitude(HModel model, const Coord3f & point, u32 layer, f32 radi
 bool ModelQueryGeometryCircle(HModel model, const Coord3f & point, u32 layer, f32 radius, HGrGeoset * geoset,
                               u32 * key) {
     static constexpr f32 STEP = 36;  // what lies higher above the point is another flight of the stairs
-    const CPlaced        placed(model);
-    TArray<Coord3f>      corners;
+    const CPlaced placed(model);
+    TArray<Coord3f> corners;
     if (const HGrGeoset floor = placed.Floor(layer))
         GrGeosetCollectTriangles(floor, {point.x, point.y, point.z - STEP}, DOWN, radius, &corners);
     GrTransformPoints(GR_TRANSFORM_MODEL, false, corners.Count(), corners.Data());
@@ -144,14 +144,14 @@ bool ModelQueryGeometryCircle(HModel model, const Coord3f & point, u32 layer, f3
 
 void ModelLoadGroundCover(u32 count, const char16_t * const * files, TArray<ModelGroundCover> * covers,
                           TArray<HGrTexture> * textures) {
-    const u32   first = textures->Count();
+    const u32 first = textures->Count();
     TArray<u32> fileIds;  // of the textures from there on
     for (u32 i = 0; i < count; ++i) {
         const GrRef<ModelData> data = ModelDataOfFile(files[i]);
-        const MdlFile &        file = data->File();
-        const bool             isStiff = !file.meshes.IsEmpty() && file.meshes[0].groupCount <= 1;
-        const HGrGeoset        geoset = isStiff ? data->Geoset(0) : nullptr;
-        const u32              texture =
+        const MdlFile & file = data->File();
+        const bool isStiff = !file.meshes.IsEmpty() && file.meshes[0].groupCount <= 1;
+        const HGrGeoset geoset = isStiff ? data->Geoset(0) : nullptr;
+        const u32 texture =
             geoset ? file.layers[data->FirstLayer(file.meshes[0].material)].texture : MDL_NONE;
         if (texture == MDL_NONE) {
             fileIds.Add(FILE_ID_UNUSED);

@@ -16,10 +16,10 @@
 HFile ModelOpenCollision(const char16_t * file, u32 * status = nullptr);
 
 struct ModelCollision {
-    u32                     flags = 0;  // MDL_FLAG_...
+    u32 flags = 0;  // MDL_FLAG_...
     TArray<MdlOutlinePoint> outline;
-    TArray<MdlRadius>       radii;
-    TArray<MdlShape>        shapes;
+    TArray<MdlRadius> radii;
+    TArray<MdlShape> shapes;
 };
 bool ModelReadCollisionData(HFile file, ModelCollision * collision);  // appends
 
@@ -47,9 +47,9 @@ bool ModelQueryGeometryCircle(HModel model, const Coord3f & point, u32 layer, f3
 // --- Ground cover -----------------------------------------------------------------------------------
 
 struct ModelGroundCover {
-    HGrGeoset geoset;   // a new handle; null when the file is no use
-    u32       texture;  // its place in the list
-    u32       flags;    // MDL_FLAG_...
+    HGrGeoset geoset;  // a new handle; null when the file is no use
+    u32 texture;       // its place in the list
+    u32 flags;         // MDL_FLAG_...
 };
 // One a file, appended, and the different textures that they use: new handles too, null for a file that is no use.
 void ModelLoadGroundCover(u32 count, const char16_t * const * files, TArray<ModelGroundCover> * covers,

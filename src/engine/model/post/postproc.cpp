@@ -35,14 +35,14 @@ static PostColors Mix(const PostColors & a, const PostColors & b, f32 share) {
     return out;
 }
 
-struct PostDaze {          // what happens to the player
-    f32        share = 0;  // of its colours; the rest are the map's
+struct PostDaze {   // what happens to the player
+    f32 share = 0;  // of its colours; the rest are the map's
     PostColors colors;
-    f32        lingers = 0;
-    f32        growth = 1;
-    f32        sway = 0;
-    f32        speed = 0;
-    f32        ratio = 0;
+    f32 lingers = 0;
+    f32 growth = 1;
+    f32 sway = 0;
+    f32 speed = 0;
+    f32 ratio = 0;
 };
 
 static PostDaze Mix(const PostDaze & a, const PostDaze & b, f32 share) {
@@ -52,24 +52,24 @@ static PostDaze Mix(const PostDaze & a, const PostDaze & b, f32 share) {
 }
 
 struct PostState {
-    f32        bloom = 0;
-    u32        bloomMode = POST_BLOOM_ADD;
+    f32 bloom = 0;
+    u32 bloomMode = POST_BLOOM_ADD;
     PostColors map;
-    PostDaze   wanted;  // when the effects begin
-    PostDaze   from;
-    PostDaze   to;
-    f32        passed = 0;  // of the way, in seconds
-    f32        length = 0;
-    f32        turns = 0;    // of the sway
-    f32        elapsed = 0;  // since the last picture
+    PostDaze wanted;  // when the effects begin
+    PostDaze from;
+    PostDaze to;
+    f32 passed = 0;  // of the way, in seconds
+    f32 length = 0;
+    f32 turns = 0;    // of the sway
+    f32 elapsed = 0;  // since the last picture
 
     PostDaze Daze() const { return Mix(from, to, passed < length ? passed / length : 1); }
-    void     Go(const PostDaze & target, f32 seconds) {
-            from = Daze();
-            if (!from.share) from.colors = target.colors;  // it had none to come from
+    void Go(const PostDaze & target, f32 seconds) {
+        from = Daze();
+        if (!from.share) from.colors = target.colors;  // it had none to come from
         to = target;
-            passed = 0;
-            length = seconds;
+        passed = 0;
+        length = seconds;
     }
 };
 static PostState s_state;
@@ -126,28 +126,28 @@ public:
     CPostChain(const CPostChain &) = delete;
 
     HGrTexture Scene() const { return m_scene; }
-    void       Fit();  // to the size of the screen
-    bool       Copy(HGrTexture texture) {
-              GrDeviceEndSubFrame(nullptr);
-              return GrDeviceCopyBackBuffer(nullptr, texture);
+    void Fit();  // to the size of the screen
+    bool Copy(HGrTexture texture) {
+        GrDeviceEndSubFrame(nullptr);
+        return GrDeviceCopyBackBuffer(nullptr, texture);
     }
     void Finish(const PostState & state);
 
 private:
     HGrModel CreateQuad(const GrBuiltinMaterial & material, std::initializer_list<HGrTexture> textures);
-    void     Pass(HGrModel quad, HGrTexture target);
-    void     Spread();
+    void Pass(HGrModel quad, HGrTexture target);
+    void Spread();
 
-    Coord2u    m_dims = {};
-    Coord2u    m_smallDims = {};  // of what spreads
+    Coord2u m_dims = {};
+    Coord2u m_smallDims = {};  // of what spreads
     HGrTexture m_scene;
     HGrTexture m_former;  // the last picture, while it lingers
     HGrTexture m_shine[2];
-    HGrModel   m_bright;
-    HGrModel   m_across;
-    HGrModel   m_down;
-    HGrModel   m_final;
-    bool       m_hasFormer = false;
+    HGrModel m_bright;
+    HGrModel m_across;
+    HGrModel m_down;
+    HGrModel m_final;
+    bool m_hasFormer = false;
 };
 
 static CPostChain * s_chain;
@@ -164,8 +164,8 @@ enum PostConstant : u32 {
 static void SetConstant(PostConstant constant, const GrFloat4 & value) {
     static constexpr const char * NAMES[CONSTANTS] = {"postStep", "postHalf", "postSway", "postTint",
                                                       "postLook"};
-    static u32                    s_indexes[CONSTANTS];  // 0 has an owner of its own
-    u32 &                         index = s_indexes[constant];
+    static u32 s_indexes[CONSTANTS];  // 0 has an owner of its own
+    u32 & index = s_indexes[constant];
     if (!index) index = GrMaterialConstantRegister(NAMES[constant], 1);
     GrDeviceSetMaterialConstant(nullptr, index, value);
 }
@@ -187,12 +187,12 @@ CPostChain::~CPostChain() {
 }
 
 // Covers the target exactly, whatever the camera does.
-HGrModel CPostChain::CreateQuad(const GrBuiltinMaterial &         source,
+HGrModel CPostChain::CreateQuad(const GrBuiltinMaterial & source,
                                 std::initializer_list<HGrTexture> textures) {
     const HGrMaterial material = GrMaterialCreateBuiltin(source, static_cast<u32>(textures.size()),
                                                          textures.begin(), GR_MATERIAL_NO_FOG);
-    const HGrModel    quad = GrBuildQuad({-GR_NEAR_DEPTH, -GR_NEAR_DEPTH, GR_NEAR_DEPTH, GR_NEAR_DEPTH},
-                                         GR_NEAR_DEPTH, GR_BUILD_UV_COVER, material);
+    const HGrModel quad = GrBuildQuad({-GR_NEAR_DEPTH, -GR_NEAR_DEPTH, GR_NEAR_DEPTH, GR_NEAR_DEPTH},
+                                      GR_NEAR_DEPTH, GR_BUILD_UV_COVER, material);
     HandleClose(material);
     const GrSceneScope scope;
     GrModelSetTransform(quad, 0);
@@ -226,7 +226,7 @@ void CPostChain::Pass(HGrModel quad, HGrTexture target) {
 
 void CPostChain::Spread() {
     static constexpr u32 ROUNDS = 2;
-    const GrFloat4       texel = Texel(m_smallDims);
+    const GrFloat4 texel = Texel(m_smallDims);
     SetConstant(CONSTANT_STEP, Texel(m_dims));
     Pass(m_bright, m_shine[0]);
     for (u32 i = 0; i < ROUNDS; ++i) {
@@ -248,7 +248,7 @@ void CPostChain::Finish(const PostState & state) {
 
     // The share that lingers is meant for so many pictures a second; it fades as fast at any rate.
     const PostDaze daze = state.Daze();
-    const f32      kept = std::clamp(daze.lingers, 0.0f, MOST);
+    const f32 kept = std::clamp(daze.lingers, 0.0f, MOST);
     const f32 lingers = m_hasFormer && kept > 0 ? std::pow(kept, state.elapsed * PICTURES_PER_SECOND) : 0;
     const f32 angle = state.turns * TURN;
     SetConstant(CONSTANT_SWAY,

@@ -25,8 +25,8 @@ void PostProcUpdate(f32 seconds);  // moves on towards what was asked for
 void PostProcRender(u32 count, const HGrModel * models, u32 secondCount, const HGrModel * secondModels,
                     bool clear, u32 clearColor);
 
-constexpr u32 POST_TARGET_SCENE = 3;          // what the first list looks like
-HGrTexture    PostProcGetTarget(u32 target);  // the owner's handle; null while it does not run
+constexpr u32 POST_TARGET_SCENE = 3;       // what the first list looks like
+HGrTexture PostProcGetTarget(u32 target);  // the owner's handle; null while it does not run
 
 // --- How the map looks ------------------------------------------------------------------------------
 

@@ -22,11 +22,11 @@ static constexpr const char * NAMES[] = {"ComposerInitialize", "ComposerDestroy"
                                          "ComposerGetData",    "ComposerGetVolume"};
 static_assert(sizeof(Composer) == sizeof(void *) * std::size(NAMES));
 
-static HostLibrary *    s_library;
-static Composer         s_composer;
-static ComposerState    s_state;
+static HostLibrary * s_library;
+static Composer s_composer;
+static ComposerState s_state;
 static std::atomic<u32> s_instance;  // that plays; 0: none
-static u32              s_lastInstance;
+static u32 s_lastInstance;
 
 static bool Resolve() {
     void * found[std::size(NAMES)];

@@ -22,12 +22,12 @@ struct ComposerParams {  // the library reads it where it lies
     i32 values[3] = {};  // of the script that plays it
 };
 
-bool          ComposerLoad();
-void          ComposerUnload();
+bool ComposerLoad();
+void ComposerUnload();
 ComposerState ComposerGetState();
-u32           ComposerStart(
-              const ComposerParams * params);  // an instance, which ends the one before; 0: it does not want to
+u32 ComposerStart(
+    const ComposerParams * params);  // an instance, which ends the one before; 0: it does not want to
 void ComposerStop(u32 instance);
 bool ComposerGetFormat(u32 instance, SndWaveFormat * format);
-u32  ComposerGetData(u32 instance, void * data, u32 bytes);  // as many bytes as it had
-i32  ComposerGetVolume(u32 instance);
+u32 ComposerGetData(u32 instance, void * data, u32 bytes);  // as many bytes as it had
+i32 ComposerGetVolume(u32 instance);

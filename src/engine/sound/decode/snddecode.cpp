@@ -35,7 +35,7 @@ static bool ReadAmp(const void * data, u32 bytes, Amp * amp) {
 
 bool SndShouldStream(const void * data, u32 bytes, u32 flags) {
     constexpr u32 SHORT_BYTES = 0x40000;
-    Amp           amp;
+    Amp amp;
     if (bytes <= SHORT_BYTES) return false;
     const bool isExact = ReadAmp(data, bytes, &amp) && (amp.lead || amp.trail);
     return !(isExact && flags & (SND_FLAG_LOOPING | SND_FLAG_TIMED));
@@ -55,17 +55,17 @@ public:
     }
     u32 Decode(u8 * dest) {  // a frame: its bytes, 0 at the end
         u8 * end = dest;
-        u32  room = MP3_MAX_FRAME_BYTES;
+        u32 room = MP3_MAX_FRAME_BYTES;
         return Mp3Decode(&m_stream, &end, &room) == MP3_DECODED ? static_cast<u32>(end - dest) : 0;
     }
     const Amp & GetAmp() const { return m_amp; }
 
 private:
     HandleOwner<HFile> m_file;
-    const void *       m_data = nullptr;
-    u32                m_bytes = 0;
-    Amp                m_amp;
-    Mp3Stream          m_stream = {};
+    const void * m_data = nullptr;
+    u32 m_bytes = 0;
+    Amp m_amp;
+    Mp3Stream m_stream = {};
 };
 
 // --- Whole files --------------------------------------------------------------------------------------
@@ -81,7 +81,7 @@ public:
 private:
     static constexpr u32 MOST_BYTES = 64 << 20;
 
-    u32  GetIntervalMs() const override { return 1; }
+    u32 GetIntervalMs() const override { return 1; }
     bool Run() override {
         if (!m_isOpen) {
             if (!m_source.Open(&format)) return Finish();
@@ -99,8 +99,8 @@ private:
 
     bool Finish() {
         const Amp & amp = m_source.GetAmp();
-        const u64   frame = std::max<u32>(format.blockAlign, 1);
-        const u64   lead = u64{amp.lead} * 2 / frame * frame, trail = u64{amp.trail} * 2 / frame * frame;
+        const u64 frame = std::max<u32>(format.blockAlign, 1);
+        const u64 lead = u64{amp.lead} * 2 / frame * frame, trail = u64{amp.trail} * 2 / frame * frame;
         if (m_isOpen && lead + trail < m_samples.Count()) {
             u8 * const first = m_samples.Data() + lead;
             bytes = static_cast<u32>(m_samples.Count() - lead - trail);
@@ -116,11 +116,11 @@ private:
         return false;
     }
 
-    Source                     m_source;
-    u32                        m_flags;
+    Source m_source;
+    u32 m_flags;
     std::shared_ptr<SndFilter> m_filter;
-    bool                       m_isOpen = false;
-    TArray<u8>                 m_samples;
+    bool m_isOpen = false;
+    TArray<u8> m_samples;
 };
 
 // --- Streams ------------------------------------------------------------------------------------------
@@ -133,14 +133,14 @@ protected:
     StreamTask(u32 flags, const std::shared_ptr<SndFilter> & filter)
         : m_flags(flags | SND_FLAG_STREAMING), m_filter(filter) {}
 
-    virtual bool Open() = 0;                          // sets format, bytes and m_step
-    virtual u32  Fill(u8 * data, u32 dataBytes) = 0;  // less than that: it has no more
+    virtual bool Open() = 0;                         // sets format, bytes and m_step
+    virtual u32 Fill(u8 * data, u32 dataBytes) = 0;  // less than that: it has no more
 
     u32 m_flags;
     u32 m_step = 0;  // no shorter piece is written
 
 private:
-    u32  GetIntervalMs() const override { return INTERVAL_MS; }
+    u32 GetIntervalMs() const override { return INTERVAL_MS; }
     bool Run() override {
         if (m_isReady) return Refill();
         if (!Open()) return false;
@@ -189,10 +189,10 @@ private:
     virtual bool IsLive() const { return false; }  // a pause is not its end
 
     std::shared_ptr<SndFilter> m_filter;
-    bool                       m_hasPlayed = false;
-    bool                       m_isAtEnd = false;
-    u64                        m_written = 0;  // all in all
-    u64                        m_lastSound = 0;
+    bool m_hasPlayed = false;
+    bool m_isAtEnd = false;
+    u64 m_written = 0;  // all in all
+    u64 m_lastSound = 0;
 };
 
 class FileStreamTask : public StreamTask {
@@ -228,9 +228,9 @@ private:
     }
 
     Source m_source;
-    u8     m_frame[MP3_MAX_FRAME_BYTES];
-    u32    m_frameBytes = 0;
-    u32    m_frameAt = 0;
+    u8 m_frame[MP3_MAX_FRAME_BYTES];
+    u32 m_frameBytes = 0;
+    u32 m_frameAt = 0;
 };
 
 class PluginStreamTask : public StreamTask {
@@ -245,7 +245,7 @@ private:
         m_step = bytes / STEPS / format.blockAlign * format.blockAlign;
         return true;
     }
-    u32  Fill(u8 * data, u32 dataBytes) override { return ComposerGetData(m_instance, data, dataBytes); }
+    u32 Fill(u8 * data, u32 dataBytes) override { return ComposerGetData(m_instance, data, dataBytes); }
     bool IsLive() const override { return true; }
 
     u32 m_instance;
@@ -263,7 +263,7 @@ public:
     }
 
 private:
-    u32  GetIntervalMs() const override { return 50; }
+    u32 GetIntervalMs() const override { return 50; }
     bool Run() override {
         const u32 passed = static_cast<u32>(std::max(ExeTimeDiff(ExeTimeGetMs(), m_startMs), 0));
         const f32 left = passed < m_ms ? 1 - static_cast<f32>(passed) / static_cast<f32>(m_ms) : 0;
@@ -279,11 +279,11 @@ private:
 // --- The thread ---------------------------------------------------------------------------------------
 
 struct SndTaskQueue {
-    CritSect                lock;
+    CritSect lock;
     std::vector<SndTaskRef> tasks;
-    HostEvent               wake;
-    HostThread *            thread = nullptr;
-    std::atomic<bool>       isRunning = false;
+    HostEvent wake;
+    HostThread * thread = nullptr;
+    std::atomic<bool> isRunning = false;
 
     static u32 Thread(void * param) {
         SndTaskQueue * const queue = static_cast<SndTaskQueue *>(param);
@@ -295,14 +295,14 @@ struct SndTaskQueue {
     // A task that only this queue still knows of is not wanted any more.
     static bool RunOne(const SndTaskRef & task) {
         constexpr long OWN_REFERENCES = 2;  // the queue's, and that of this turn
-        const bool     isWanted = !task->m_needsOwner || task.use_count() > OWN_REFERENCES;
+        const bool isWanted = !task->m_needsOwner || task.use_count() > OWN_REFERENCES;
         if (isWanted && task->Run()) return true;
         task->m_isReady = true;
         return false;
     }
 
     u32 RunAll() {
-        u32                     wait = HOST_FOREVER;
+        u32 wait = HOST_FOREVER;
         std::vector<SndTaskRef> turn;
         {
             const CritSectGuard guard(&lock);
@@ -361,7 +361,7 @@ SndTaskRef SndDecodeStream(HFile file, u32 flags, const std::shared_ptr<SndFilte
     return Add<FileStreamTask>(file, flags, filter);
 }
 SndTaskRef SndDecodePlugin(u32 instance) { return Add<PluginStreamTask>(instance); }
-void       SndFadeOut(SndDeviceSound * sound, u32 ms, i32 volume) { Add<FadeTask>(sound, ms, volume); }
+void SndFadeOut(SndDeviceSound * sound, u32 ms, i32 volume) { Add<FadeTask>(sound, ms, volume); }
 
-u32  SndDecodesRunning() { return s_decodes; }
+u32 SndDecodesRunning() { return s_decodes; }
 void SndDecodeSetSteps(u32 frames) { s_steps = frames; }

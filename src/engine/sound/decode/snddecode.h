@@ -21,15 +21,15 @@ public:
     bool IsReady() const { return m_isReady; }  // then the rest stays as it is
 
     SndDeviceSound * sound = nullptr;  // belongs to the task
-    u32              bytes = 0;
-    SndWaveFormat    format = {};
+    u32 bytes = 0;
+    SndWaveFormat format = {};
 
 protected:
     friend struct SndTaskQueue;
     virtual bool Run() = 0;  // false: it is done
-    virtual u32  GetIntervalMs() const = 0;
+    virtual u32 GetIntervalMs() const = 0;
 
-    bool              m_needsOwner = true;
+    bool m_needsOwner = true;
     std::atomic<bool> m_isReady = false;
 };
 using SndTaskRef = std::shared_ptr<SndTask>;
@@ -37,10 +37,10 @@ using SndTaskRef = std::shared_ptr<SndTask>;
 void SndDecodeStart();  // when the device is there
 void SndDecodeStop();   // what is left undone stays so
 
-bool       SndShouldStream(const void * data, u32 bytes, u32 flags);
+bool SndShouldStream(const void * data, u32 bytes, u32 flags);
 SndTaskRef SndDecodeWhole(HFile file, u32 flags, const std::shared_ptr<SndFilter> & filter);
 SndTaskRef SndDecodeStream(HFile file, u32 flags, const std::shared_ptr<SndFilter> & filter);
 SndTaskRef SndDecodePlugin(u32 instance);
 void SndFadeOut(SndDeviceSound * sound, u32 ms, i32 volume);  // from this volume; keeps the sound meanwhile
-u32  SndDecodesRunning();                                     // of whole files
+u32 SndDecodesRunning();                                      // of whole files
 void SndDecodeSetSteps(u32 frames);                           // of a file, before others have their turn

@@ -18,7 +18,7 @@ void SndFilter::Configure(const SndWaveFormat & format, u32 slots) {
 }
 
 void SndFilter::Process(const void * data, u32 bytes) {
-    constexpr f32       SHARE = 0.9f / 32768, FALL = -0.00004f, RISE = 0.00009f, MOST = 0.4f;
+    constexpr f32 SHARE = 0.9f / 32768, FALL = -0.00004f, RISE = 0.00009f, MOST = 0.4f;
     const CritSectGuard guard(&m_lock);
     if (m_levels.empty()) return;
     for (u32 at = 0; at + 2 <= bytes; at += 2) {

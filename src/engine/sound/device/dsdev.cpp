@@ -70,9 +70,9 @@ public:
 
     // The device's own mixer takes no part of another's samples: it gets a copy.
     SndDeviceSound * DuplicateSound(SndDeviceSound * from) override {
-        const DirectSound &   original = Get(from);
+        const DirectSound & original = Get(from);
         const SndHardwareMode mode = SndGetHardwareMode();
-        const bool            wantsHardware =
+        const bool wantsHardware =
             mode == SND_HARDWARE_FULL || (mode == SND_HARDWARE_PARTIAL && original.Has(DS_CAPS_3D));
         if (wantsHardware && m_hardwareCount < MOST_HARDWARE)
             if (SndDeviceSound * const copy = CopyToHardware(from)) return copy;
@@ -108,7 +108,7 @@ public:
             SetFrequency(sound,
                          static_cast<u32>(static_cast<f32>(format.samplesPerSecond) * params.pitchScale));
         if (params.flags & SND_FLAG_3D) {
-            const f32  scale = params.flags & SND_FLAG_SCALE ? params.distanceScale : m_defaultScale;
+            const f32 scale = params.flags & SND_FLAG_SCALE ? params.distanceScale : m_defaultScale;
             DsBuffer3D place;
             place.position = params.position;
             place.minDistance = m_minFactor * scale;
@@ -163,13 +163,13 @@ public:
     void SetEnvironment(const SndRoomEnvironment & environment) override;
     void SetSoundEnvironment(SndDeviceSound * sound, const SndSoundEnvironment & environment) override;
 
-    u32          GetHardwareSoundCount() override { return m_hardwareCount; }
-    u32          Get2dChannelCount() override { return m_channels2d; }
-    u32          Get3dChannelCount() override { return m_channels3d; }
-    u32          GetEaxVersion() override { return m_eaxFound; }
+    u32 GetHardwareSoundCount() override { return m_hardwareCount; }
+    u32 Get2dChannelCount() override { return m_channels2d; }
+    u32 Get3dChannelCount() override { return m_channels3d; }
+    u32 GetEaxVersion() override { return m_eaxFound; }
     const char * GetDeviceName() override { return m_name; }
-    void         SetForceStereo(bool isOn) override { m_forceStereo = isOn; }
-    u32          GetSpeakerMode() override { return m_speakerMode; }
+    void SetForceStereo(bool isOn) override { m_forceStereo = isOn; }
+    u32 GetSpeakerMode() override { return m_speakerMode; }
 
 private:
     static u32 GetSpeakerCode(AudioSpeakerMode speakers) {
@@ -189,7 +189,7 @@ private:
     }
 
     DirectSound * Create(const DsBufferDescription & description) {
-        DsBuffer *     buffer = nullptr;
+        DsBuffer * buffer = nullptr;
         const DsResult result = m_device ? m_device->CreateBuffer(description, &buffer) : DS_FAILED;
         if (!IsOk(result)) {
             if (result != DS_OUT_OF_MEMORY)  // else it only mixes as many as it can
@@ -218,28 +218,28 @@ private:
 
     void FindRoom();
 
-    DsDevice *        m_device = nullptr;
-    DsBuffer *        m_room = nullptr;  // silent: what belongs to the listener is said through it
-    char              m_name[128] = "Unknown Device";
+    DsDevice * m_device = nullptr;
+    DsBuffer * m_room = nullptr;  // silent: what belongs to the listener is said through it
+    char m_name[128] = "Unknown Device";
     std::atomic<bool> m_isLost = false;
-    std::atomic<u32>  m_hardwareCount = 0;
-    u32               m_channels2d = 0;
-    u32               m_channels3d = 0;
-    bool              m_forceStereo = false;
-    u32               m_speakerMode = 0;
-    u32               m_eaxFound = 0;
-    u32               m_eaxUsed = 0;  // 0, 2 or 3
-    f32               m_rolloff = 1;
-    f32               m_minFactor = 0.15f;
-    f32               m_maxFactor = 15;
-    f32               m_defaultScale = 600;
+    std::atomic<u32> m_hardwareCount = 0;
+    u32 m_channels2d = 0;
+    u32 m_channels3d = 0;
+    bool m_forceStereo = false;
+    u32 m_speakerMode = 0;
+    u32 m_eaxFound = 0;
+    u32 m_eaxUsed = 0;  // 0, 2 or 3
+    f32 m_rolloff = 1;
+    f32 m_minFactor = 0.15f;
+    f32 m_maxFactor = 15;
+    f32 m_defaultScale = 600;
 };
 
 // --- Rooms --------------------------------------------------------------------------------------------
 
 void DirectDevice::FindRoom() {
     constexpr u32 MOST_USED = 3, PROBE_BYTES = 16, RATE = 44100;
-    const auto    has = [&](const AudioGuid & set, u32 property = EAX_ALL) {
+    const auto has = [&](const AudioGuid & set, u32 property = EAX_ALL) {
         return m_room->HasProperty(set, property);
     };
     const auto hasSlots = [&](const AudioGuid(&slots)[4]) {
@@ -263,9 +263,9 @@ void DirectDevice::FindRoom() {
 
 static ReverbProperties ToReverb(const SndRoomEnvironment & environment) {
     constexpr u32 FLAGS = 0x20;  // the highs that the air swallows are limited
-    const auto &  f = environment.fields;
-    const auto    level = [&](SndRoomField field) { return static_cast<i32>(f[field]); };
-    const auto    vector = [&](SndRoomField field) { return Coord3f{f[field], f[field + 1], f[field + 2]}; };
+    const auto & f = environment.fields;
+    const auto level = [&](SndRoomField field) { return static_cast<i32>(f[field]); };
+    const auto vector = [&](SndRoomField field) { return Coord3f{f[field], f[field + 1], f[field + 2]}; };
     ReverbProperties to;
     to.environment = 0;
     to.environmentDiffusion = f[SND_ROOM_DIFFUSION];
@@ -293,7 +293,7 @@ static ReverbProperties ToReverb(const SndRoomEnvironment & environment) {
 
 void DirectDevice::SetEnvironment(const SndRoomEnvironment & environment) {
     const ReverbProperties properties = ToReverb(environment);
-    DsResult               result = DS_OK;
+    DsResult result = DS_OK;
     if (m_eaxUsed == 2) {
         const Eax2Listener record = EaxToListener2(properties);
         result = m_room->SetProperty(EAX2_LISTENER, EAX_ALL, &record, sizeof(record));

@@ -6,11 +6,11 @@
 #include <vector>
 
 struct MuteSound : SndDeviceSound {
-    TLink           link;
-    SndWaveFormat   format;
-    bool            playing = false;
-    bool            loops = false;
-    u32             position = 0;
+    TLink link;
+    SndWaveFormat format;
+    bool playing = false;
+    bool loops = false;
+    u32 position = 0;
     std::vector<u8> samples;  // nobody hears them, but a stream writes them
 };
 
@@ -33,7 +33,7 @@ public:
     }
 
     SndDeviceSound * DuplicateSound(SndDeviceSound * sound) override {
-        const MuteSound &   from = *static_cast<MuteSound *>(sound);
+        const MuteSound & from = *static_cast<MuteSound *>(sound);
         const CritSectGuard guard(&m_lock);
         return CreateSound(from.loops ? SND_FLAG_LOOPING : 0, from.format,
                            static_cast<u32>(from.samples.size()), nullptr);
@@ -46,7 +46,7 @@ public:
 
     bool LockSound(SndDeviceSound * sound, u32 offset, u32 bytes, SndRegions * regions) override {
         std::vector<u8> & samples = static_cast<MuteSound *>(sound)->samples;
-        const u32         size = static_cast<u32>(samples.size());
+        const u32 size = static_cast<u32>(samples.size());
         if (!VERIFY(offset < size && bytes <= size)) return false;
         const u32 first = std::min(bytes, size - offset);
         *regions = {samples.data() + offset, bytes > first ? samples.data() : nullptr, first, bytes - first};
@@ -90,9 +90,9 @@ public:
     }
 
 private:
-    CritSect                           m_lock;
+    CritSect m_lock;
     TList<MuteSound, &MuteSound::link> m_sounds;
-    u32                                m_last = 0;
+    u32 m_last = 0;
 };
 
 SndDevice * SndDeviceMute() {

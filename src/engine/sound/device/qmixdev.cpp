@@ -12,7 +12,7 @@ constexpr f32 UNITS_PER_METRE = 0.0254f;  // as the mixer counts them: the world
 
 struct MixerSound : SndDeviceSound {
     std::shared_ptr<AudioSound> samples;  // with its duplicates
-    AudioChannel                channel = AUDIO_NO_CHANNEL;
+    AudioChannel channel = AUDIO_NO_CHANNEL;
 };
 
 static MixerSound & Get(SndDeviceSound * sound) { return *static_cast<MixerSound *>(sound); }
@@ -49,7 +49,7 @@ public:
         const CritSectGuard guard(&m_lock);
         if (!m_system) return nullptr;
         const std::vector<u8> silence(data ? 0 : bytes);
-        AudioExtraInfo        info;
+        AudioExtraInfo info;
         info.length = bytes;
         info.channels = format.channels;
         info.frequency = format.samplesPerSecond;
@@ -67,7 +67,7 @@ public:
 
     SndDeviceSound * DuplicateSound(SndDeviceSound * from) override {
         const CritSectGuard guard(&m_lock);
-        MixerSound * const  sound = new MixerSound;
+        MixerSound * const sound = new MixerSound;
         sound->samples = Get(from).samples;
         return sound;
     }
@@ -92,7 +92,7 @@ public:
     void PlaySound(const SndPlayParams & params, const SndWaveFormat & format,
                    SndDeviceSound * sound) override {
         const CritSectGuard guard(&m_lock);
-        AudioChannel &      channel = Get(sound).channel;
+        AudioChannel & channel = Get(sound).channel;
         if (!m_system) return;
         if (channel) AudioChannelStop(channel);
         if (AudioSystemPlaySound(m_system, AUDIO_ANY_CHANNEL, Get(sound).samples.get(), true, &channel))
@@ -112,7 +112,7 @@ public:
 
     bool IsPlaying(SndDeviceSound * sound) override {
         const CritSectGuard guard(&m_lock);
-        bool                playing = false;
+        bool playing = false;
         return Get(sound).channel && !AudioChannelIsPlaying(Get(sound).channel, &playing) && playing;
     }
     bool GetPlayPosition(SndDeviceSound * sound, u32 * bytes) override {
@@ -140,13 +140,13 @@ public:
     }
     void SetPosition(SndDeviceSound * sound, const Coord3f & position) override {
         const CritSectGuard guard(&m_lock);
-        const Coord3f       still = {};
+        const Coord3f still = {};
         AudioChannelSet3DAttributes(Get(sound).channel, &position, &still);
     }
 
     void UpdateListener(const Coord3f & position, const Coord3f & forward) override {
         const CritSectGuard guard(&m_lock);
-        const Coord3f       still = {}, up = {0, 0, -1};
+        const Coord3f still = {}, up = {0, 0, -1};
         if (m_system) AudioSystemSet3DListener(m_system, 0, &position, &still, &forward, &up);
     }
     void Set3dSettings(f32 rolloff, f32 minFactor, f32 maxFactor, f32 defaultScale) override {
@@ -158,13 +158,13 @@ public:
     }
 
     void SetForceStereo(bool isOn) override { m_forceStereo = isOn; }
-    u32  Get2dChannelCount() override { return m_channels2d; }
-    u32  Get3dChannelCount() override { return m_channels3d; }
-    u32  GetSpeakerMode() override { return m_speakerMode; }
+    u32 Get2dChannelCount() override { return m_channels2d; }
+    u32 Get3dChannelCount() override { return m_channels3d; }
+    u32 GetSpeakerMode() override { return m_speakerMode; }
 
 private:
     bool Start() {
-        u32              caps = 0;
+        u32 caps = 0;
         AudioSpeakerMode speakers = AUDIO_SPEAKERS_STEREO;
         if (SndGetGlobalVar(SND_VAR_WINMM))
             AudioSystemSelectOutput(m_system, AUDIO_OUTPUT_WINMM);  // or the usual one
@@ -177,7 +177,7 @@ private:
         AudioSystemSetSpeakerMode(m_system, m_forceStereo ? AUDIO_SPEAKERS_STEREO : speakers);
         // Better quality answers sooner.
         static constexpr u32 BLOCKS[SND_QUALITIES] = {8, 8, 6, 4, 4};
-        u32                  blocks = BLOCKS[std::min(SndGetQuality(), SND_QUALITIES - 1)];
+        u32 blocks = BLOCKS[std::min(SndGetQuality(), SND_QUALITIES - 1)];
         if (SndGetGlobalVar(SND_VAR_FAST_BUFFER)) blocks = 4;
         if (caps & AUDIO_CAPS_EMULATED || SndGetGlobalVar(SND_VAR_WINMM)) blocks = 10;
         AudioSystemSetMixBuffer(m_system, BLOCK_SAMPLES, blocks);
@@ -185,15 +185,15 @@ private:
         return AudioSystemGetHardwareChannels(m_system, &m_channels2d, &m_channels3d, nullptr) == RESULT_OK;
     }
 
-    CritSect      m_lock;
+    CritSect m_lock;
     AudioSystem * m_system = nullptr;
-    f32           m_minFactor = 0.15f;
-    f32           m_maxFactor = 15;
-    f32           m_defaultScale = 600;
-    bool          m_forceStereo = false;
-    u32           m_speakerMode = 0;
-    u32           m_channels2d = 0;
-    u32           m_channels3d = 0;
+    f32 m_minFactor = 0.15f;
+    f32 m_maxFactor = 15;
+    f32 m_defaultScale = 600;
+    bool m_forceStereo = false;
+    u32 m_speakerMode = 0;
+    u32 m_channels2d = 0;
+    u32 m_channels3d = 0;
 };
 
 SndDevice * SndDeviceMixer() {

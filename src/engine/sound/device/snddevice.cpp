@@ -10,8 +10,8 @@ SndDevice * SndDeviceNull() {
 
 void SndDeviceReport(SndDevice & device, u32 deviceCount) {
     static constexpr const char * EAX_NAMES[] = {"None", "EAX 1", "EAX 2", "EAX 3", "EAX 4", "EAX 5"};
-    static bool                   s_isReported;
-    char                          text[512];
+    static bool s_isReported;
+    char text[512];
     if (std::exchange(s_isReported, true)) return;
     StrPrintfA(text, sizeof(text),
                "Description  = %s\r\n3D channels  = %i\r\n2D channels  = %i\r\nEAX support  = %s\r\nDevice "

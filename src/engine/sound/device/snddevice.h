@@ -21,11 +21,11 @@ constexpr u32 SND_FLAGS_ROUND = SND_FLAG_LOOPING | SND_FLAG_TIMED | SND_FLAG_STR
 constexpr i32 SND_SILENT = -10000;  // hundredths of a decibel, as all levels here; 0 is the loudest
 
 struct SndPlayParams {
-    u32     flags = 0;
-    i32     effectiveVolume = 0;
-    f32     pan = 0;  // -1 to 1
-    f32     pitchScale = 1;
-    f32     distanceScale = 0;
+    u32 flags = 0;
+    i32 effectiveVolume = 0;
+    f32 pan = 0;  // -1 to 1
+    f32 pitchScale = 1;
+    f32 distanceScale = 0;
     Coord3f position = {};
 };
 
@@ -52,7 +52,7 @@ enum SndRoomField : u32 {  // levels in hundredths of a decibel, times in second
     SND_ROOM_FIELDS,
 };
 struct SndRoomEnvironment {  // how the room sounds around the listener
-    f32  fields[SND_ROOM_FIELDS];
+    f32 fields[SND_ROOM_FIELDS];
     bool operator==(const SndRoomEnvironment &) const = default;
 };
 struct SndSoundEnvironment {  // and what lies between him and a sound
@@ -69,8 +69,8 @@ public:
 struct SndRegions {  // of a locked sound; the second begins at its start
     void * data1;
     void * data2;
-    u32    bytes1;
-    u32    bytes2;
+    u32 bytes1;
+    u32 bytes2;
 };
 
 class SndDevice {
@@ -90,7 +90,7 @@ public:
     virtual SndDeviceSound * DuplicateSound(SndDeviceSound * sound) {
         return nullptr;
     }  // plays the same samples by itself
-    void         AddRefSound(SndDeviceSound * sound) { ++sound->references; }
+    void AddRefSound(SndDeviceSound * sound) { ++sound->references; }
     virtual void ReleaseSound(SndDeviceSound * sound) {}
     virtual bool LockSound(SndDeviceSound * sound, u32 offset, u32 bytes, SndRegions * regions) {
         return false;
@@ -112,12 +112,12 @@ public:
     virtual void SetEnvironment(const SndRoomEnvironment & environment) {}
     virtual void Set3dSettings(f32 rolloff, f32 minFactor, f32 maxFactor, f32 defaultScale) {}
 
-    virtual void         SetForceStereo(bool isOn) {}  // for the next Init
-    virtual u32          GetHardwareSoundCount() { return 0; }
-    virtual u32          Get2dChannelCount() { return 0; }
-    virtual u32          Get3dChannelCount() { return 0; }
-    virtual u32          GetEaxVersion() { return 0; }
-    virtual u32          GetSpeakerMode() { return 0; }
+    virtual void SetForceStereo(bool isOn) {}  // for the next Init
+    virtual u32 GetHardwareSoundCount() { return 0; }
+    virtual u32 Get2dChannelCount() { return 0; }
+    virtual u32 Get3dChannelCount() { return 0; }
+    virtual u32 GetEaxVersion() { return 0; }
+    virtual u32 GetSpeakerMode() { return 0; }
     virtual const char * GetDeviceName() { return "Unknown Device"; }
     virtual const char * GetVendorName() { return "Unknown Vendor"; }
 };

@@ -55,8 +55,8 @@ static void ReadGranuleInfo(bool mpeg1, Mp3Bits * bits, Mp3Granule * granule) {
 // What stands between a header and its main data.
 static bool ReadSideInfo(Mp3Stream * stream) {
     const Mp3Header & header = stream->header;
-    const bool        mono = header.mode == MODE_MONO, mpeg1 = header.mpeg1;
-    const u32         bytes = mpeg1 ? mono ? 17 : 32 : mono ? 9 : 17;
+    const bool mono = header.mode == MODE_MONO, mpeg1 = header.mpeg1;
+    const u32 bytes = mpeg1 ? mono ? 17 : 32 : mono ? 9 : 17;
     if (stream->sourceBytes - stream->position < bytes) return false;
     u8 info[32 + 8] = {};
     std::memcpy(info, stream->source + stream->position, bytes);

@@ -29,28 +29,28 @@ struct Mp3Header {
     bool mpeg1;  // else the shorter frames of MPEG-2, with one granule
     bool mpeg25;
     bool crc;
-    u32  bitrateIndex;
-    u32  rateIndex;
-    u32  padding;
-    u32  mode;
-    u32  modeExtension;
+    u32 bitrateIndex;
+    u32 rateIndex;
+    u32 padding;
+    u32 mode;
+    u32 modeExtension;
 };
 
 struct Mp3Granule {  // how the spectrum of one channel is stored
-    u32  bits;       // scale factors and spectrum
-    u32  pairs;
-    u32  globalGain;
-    u32  scaleCompress;
+    u32 bits;        // scale factors and spectrum
+    u32 pairs;
+    u32 globalGain;
+    u32 scaleCompress;
     bool windowSwitching;
-    u32  blockType;
+    u32 blockType;
     bool mixed;
-    u32  tables[3];
-    u32  windowGain[3];
-    u32  region0Count;
-    u32  region1Count;
+    u32 tables[3];
+    u32 windowGain[3];
+    u32 region0Count;
+    u32 region1Count;
     bool preflag;
-    u32  scaleShift;
-    u32  quadrupleTable;
+    u32 scaleShift;
+    u32 quadrupleTable;
 };
 
 struct Mp3ScaleFactors {
@@ -62,27 +62,27 @@ struct Mp3ScaleFactors {
 
 struct Mp3Stream {
     const u8 * source;
-    u32        sourceBytes;
-    u32        position;
+    u32 sourceBytes;
+    u32 position;
 
-    bool      opened;
+    bool opened;
     Mp3Header first;  // later frames have the same version and rate
     Mp3Header header;
-    u32       sampleRate;
-    u32       channels;        // of this frame
-    u32       outputChannels;  // of the first frame, and so of all samples
-    u32       granules;
-    u32       frameBytes;  // of main data that follow the header
+    u32 sampleRate;
+    u32 channels;        // of this frame
+    u32 outputChannels;  // of the first frame, and so of all samples
+    u32 granules;
+    u32 frameBytes;  // of main data that follow the header
 
-    u32             mainDataBegin;
-    bool            sharedScales[2][4];
-    Mp3Granule      granule[2][2];
+    u32 mainDataBegin;
+    bool sharedScales[2][4];
+    Mp3Granule granule[2][2];
     Mp3ScaleFactors scales[2][2];
-    bool            wideIntensity;  // in MPEG-2: its positions lie twice as far apart
+    bool wideIntensity;  // in MPEG-2: its positions lie twice as far apart
 
     // Main data of several frames: a frame's own may begin before its header. Zeros follow, for what reads on.
     u32 storedBytes;
-    u8  store[8192 + 4096];
+    u8 store[8192 + 4096];
 
     f32 overlap[2][MP3_SUBBANDS][20];  // what the last granule adds to the next
     f32 history[2][15 + 20][64];  // what the synthesis window reaches back to, and the slots of a granule
@@ -90,7 +90,7 @@ struct Mp3Stream {
 
 void Mp3Startup();  // once, before the first stream
 
-bool      Mp3Open(Mp3Stream * stream, const void * data, u32 bytes,
-                  SndWaveFormat * format);                                 // format: may be null
+bool Mp3Open(Mp3Stream * stream, const void * data, u32 bytes,
+             SndWaveFormat * format);                                      // format: may be null
 Mp3Result Mp3Decode(Mp3Stream * stream, u8 ** output, u32 * outputBytes);  // moves both behind what it wrote
-u32       Mp3GetFrameBytes(u32 sampleRate, u32 channels, u32 bytesPerSample);
+u32 Mp3GetFrameBytes(u32 sampleRate, u32 channels, u32 bytesPerSample);

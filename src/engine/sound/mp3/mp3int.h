@@ -15,7 +15,7 @@ constexpr u32 MP3_FIRST_MIXED_BAND = 3;  // and its short bands with this
 // Reads the highest bits first. Whoever uses it sees to it that eight bytes can be read at the position.
 struct Mp3Bits {
     const u8 * data;
-    u32        position;
+    u32 position;
 
     u64 Peek() const {  // 57 bits at least, from the highest down
         u64 bytes;

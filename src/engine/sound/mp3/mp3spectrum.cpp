@@ -5,8 +5,8 @@
 // A code is looked up eight bits at first, then four at a time.
 struct CodeEntry {
     u16 next;  // where the longer codes go on, or 0
-    u8  bits;  // of the code that belong to this step
-    u8  value;
+    u8 bits;   // of the code that belong to this step
+    u8 value;
 };
 constexpr u32 ROOT_BITS = 8, STEP_BITS = 4;
 constexpr u32 CODE_ENTRIES = 8304;  // what the codes take, exactly
@@ -15,9 +15,9 @@ constexpr i32 MAX_VALUE = 15 + (1 << 13) - 1;
 constexpr i32 LOWEST_GAIN = -400;  // in quarters of a power of two, as all gains here
 
 static CodeEntry s_codes[CODE_ENTRIES];
-static u32       s_books[MP3_BOOKS];           // the root of each
-static f32       s_powers[2 * MAX_VALUE + 1];  // value^(4/3), from -MAX_VALUE up
-static f32       s_gains[512];
+static u32 s_books[MP3_BOOKS];           // the root of each
+static f32 s_powers[2 * MAX_VALUE + 1];  // value^(4/3), from -MAX_VALUE up
+static f32 s_gains[512];
 
 static u32 AddCode(u32 root, const Mp3Code & code, u32 used) {
     u32 at = root, width = ROOT_BITS, left = code.bits;
@@ -84,8 +84,8 @@ static void DecodePairs(const Mp3PairTable & table, Mp3Bits * bits, i16 * values
     }
     const u32 root = s_books[table.book];
     for (u32 i = 0; i < count; i += 2) {
-        u64       window = bits->Peek();
-        u32       used = 0;
+        u64 window = bits->Peek();
+        u32 used = 0;
         const u32 pair = DecodeCode(root, &window, &used);
         values[i] = DecodeValue(pair >> 4, table.extraBits, &window, &used);
         values[i + 1] = DecodeValue(pair & 15, table.extraBits, &window, &used);
@@ -113,7 +113,7 @@ static u32 DecodeQuadruples(bool plainCodes, Mp3Bits * bits, u32 end, i16 * valu
 static u32 DecodeValues(const Mp3Granule & granule, const Mp3Bands & bands, Mp3Bits * bits, u32 end,
                         i16 values[MP3_LINES + 4]) {
     const u32 pairLines = std::min(granule.pairs * 2, MP3_LINES);
-    u32       region1, region2 = pairLines;
+    u32 region1, region2 = pairLines;
     if (!granule.windowSwitching) {
         region1 = bands.longBand[std::min(granule.region0Count + 1, 22u)];
         region2 = bands.longBand[std::min(granule.region0Count + granule.region1Count + 2, 22u)];
@@ -132,7 +132,7 @@ static u32 DecodeValues(const Mp3Granule & granule, const Mp3Bands & bands, Mp3B
 static void ReadScales(const Mp3Stream & stream, u32 granule, u32 channel, Mp3Bits * bits,
                        Mp3ScaleFactors * scales) {
     const Mp3Granule & info = stream.granule[granule][channel];
-    const u8 * const   sizes = MP3_SCALE_BITS[info.scaleCompress];
+    const u8 * const sizes = MP3_SCALE_BITS[info.scaleCompress];
     std::memset(scales->longNone, 7, sizeof(scales->longNone));
     std::memset(scales->shortNone, 7, sizeof(scales->shortNone));
 
@@ -177,7 +177,7 @@ static ScaleLayout GetIntensityLayout(u32 compress) {
 
 static void ReadScalesMpeg2(Mp3Stream * stream, u32 channel, Mp3Bits * bits, Mp3ScaleFactors * scales) {
     Mp3Granule & info = stream->granule[0][channel];
-    const bool   intensity = channel == 1 && stream->header.modeExtension & 1;
+    const bool intensity = channel == 1 && stream->header.modeExtension & 1;
     if (intensity)
         stream->wideIntensity = info.scaleCompress & 1;
     else
@@ -185,13 +185,13 @@ static void ReadScalesMpeg2(Mp3Stream * stream, u32 channel, Mp3Bits * bits, Mp3
 
     const ScaleLayout layout =
         intensity ? GetIntensityLayout(info.scaleCompress / 2) : GetScaleLayout(info.scaleCompress);
-    const bool       isShort = info.blockType == MP3_SHORT;
+    const bool isShort = info.blockType == MP3_SHORT;
     const u8 * const counts = MP3_SCALE_COUNTS[layout.row][!isShort ? 0 : info.mixed ? 2 : 1];
-    u32              longBands = !isShort ? 21 : info.mixed ? 6 : 0, longBand = 0;
-    u32              shortBand = info.mixed ? MP3_FIRST_MIXED_BAND : 0, window = 0;
+    u32 longBands = !isShort ? 21 : info.mixed ? 6 : 0, longBand = 0;
+    u32 shortBand = info.mixed ? MP3_FIRST_MIXED_BAND : 0, window = 0;
     for (u32 part = 0; part < 4; ++part) {
         const u32 size = layout.bits[part];
-        const u8  none = static_cast<u8>((1u << size) - 1);
+        const u8 none = static_cast<u8>((1u << size) - 1);
         for (u32 i = 0; i < counts[part]; ++i) {
             const u8 scale = static_cast<u8>(bits->Read(size));
             if (longBand < longBands) {
@@ -213,9 +213,9 @@ static void Requantize(const i16 * values, u32 start, u32 end, i32 gain, f32 * s
 
 static void RequantizeAll(const Mp3Granule & granule, const Mp3ScaleFactors & scales, const Mp3Bands & bands,
                           const i16 * values, u32 lines, f32 * spectrum) {
-    const i32  gain = static_cast<i32>(granule.globalGain) - 210, step = granule.scaleShift ? 4 : 2;
+    const i32 gain = static_cast<i32>(granule.globalGain) - 210, step = granule.scaleShift ? 4 : 2;
     const bool isShort = granule.blockType == MP3_SHORT;
-    const u32  longLines = !isShort ? lines : granule.mixed ? std::min(lines, MP3_MIXED_LINES) : 0;
+    const u32 longLines = !isShort ? lines : granule.mixed ? std::min(lines, MP3_MIXED_LINES) : 0;
     for (u32 band = 0; band < 22 && bands.longBand[band] < longLines; ++band) {
         const i32 scale = scales.longBand[band] + (granule.preflag ? MP3_PREEMPHASIS[band] : 0);
         Requantize(values, bands.longBand[band], std::min<u32>(bands.longBand[band + 1], longLines),
@@ -238,9 +238,9 @@ static void RequantizeAll(const Mp3Granule & granule, const Mp3ScaleFactors & sc
 
 u32 Mp3ReadSpectrum(Mp3Stream * stream, u32 granule, u32 channel, Mp3Bits * bits, f32 spectrum[MP3_LINES]) {
     const Mp3Granule & info = stream->granule[granule][channel];
-    const Mp3Bands &   bands = Mp3GetBands(stream->header);
-    Mp3ScaleFactors *  scales = &stream->scales[granule][channel];
-    const u32          end = bits->position + info.bits;
+    const Mp3Bands & bands = Mp3GetBands(stream->header);
+    Mp3ScaleFactors * scales = &stream->scales[granule][channel];
+    const u32 end = bits->position + info.bits;
 
     *scales = {};
     if (stream->header.mpeg1)
@@ -248,7 +248,7 @@ u32 Mp3ReadSpectrum(Mp3Stream * stream, u32 granule, u32 channel, Mp3Bits * bits
     else
         ReadScalesMpeg2(stream, channel, bits, scales);
 
-    i16       values[MP3_LINES + 4];  // the last quadruple may end behind the spectrum
+    i16 values[MP3_LINES + 4];  // the last quadruple may end behind the spectrum
     const u32 lines = DecodeValues(info, bands, bits, end, values);
     bits->position = end;
     RequantizeAll(info, *scales, bands, values, lines, spectrum);

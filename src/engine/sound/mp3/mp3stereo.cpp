@@ -5,7 +5,7 @@
 
 // Intensity stereo stores one spectrum for both channels and, for each band, the position between them. The
 // positions stand in place of the right channel's scale factors, where that channel has nothing but zeros.
-constexpr u8  NO_POSITION = 0xFF;
+constexpr u8 NO_POSITION = 0xFF;
 constexpr u32 POSITIONS_MPEG1 = 7, POSITIONS = 32;
 
 struct Gains {
@@ -37,7 +37,7 @@ static void MarkLongBands(const Mp3ScaleFactors & scales, const Mp3Bands & bands
         while (bands.longBand[band] <= last) ++band;
     for (; band < 22 && bands.longBand[band] < end; ++band) {
         const u32 start = bands.longBand[band], bandEnd = std::min<u32>(bands.longBand[band + 1], end);
-        u8        position = scales.longBand[band];
+        u8 position = scales.longBand[band];
         if (band == 21)
             position = positions[start - 1];  // it has no scale factor of its own
         else if (position >= scales.longNone[band])
@@ -75,9 +75,9 @@ static bool MarkShortBands(const Mp3ScaleFactors & scales, const Mp3Bands & band
 
 static void FindPositions(const Mp3Stream & stream, u32 granule, const f32 * right, u8 * positions) {
     std::fill_n(positions, MP3_LINES, NO_POSITION);
-    const Mp3Granule &      left = stream.granule[granule][0];
+    const Mp3Granule & left = stream.granule[granule][0];
     const Mp3ScaleFactors & scales = stream.scales[granule][1];
-    const Mp3Bands &        bands = Mp3GetBands(stream.header);
+    const Mp3Bands & bands = Mp3GetBands(stream.header);
     if (left.blockType != MP3_SHORT)
         MarkLongBands(scales, bands, right, MP3_LINES, false, positions);
     else if (!left.mixed)
@@ -88,9 +88,9 @@ static void FindPositions(const Mp3Stream & stream, u32 granule, const f32 * rig
 
 void Mp3Stereo(const Mp3Stream & stream, u32 granule, f32 left[MP3_LINES], f32 right[MP3_LINES]) {
     constexpr u32 JOINT = 1, INTENSITY = 1, MIDDLE_AND_SIDE = 2;
-    const u32     joint = stream.header.mode == JOINT ? stream.header.modeExtension : 0;
-    u8            positions[MP3_LINES];
-    f32           middle[MP3_LINES];
+    const u32 joint = stream.header.mode == JOINT ? stream.header.modeExtension : 0;
+    u8 positions[MP3_LINES];
+    f32 middle[MP3_LINES];
     if (joint & INTENSITY) {
         FindPositions(stream, granule, right, positions);
         std::copy_n(left, MP3_LINES, middle);
@@ -102,7 +102,7 @@ void Mp3Stereo(const Mp3Stream & stream, u32 granule, f32 left[MP3_LINES], f32 r
             right[line] = difference * (std::numbers::sqrt2_v<f32> / 2);
         }
     if (joint & INTENSITY) {
-        Gains     gains[POSITIONS];
+        Gains gains[POSITIONS];
         const u32 count = stream.header.mpeg1 ? POSITIONS_MPEG1 : POSITIONS;
         for (u32 position = 0; position < count; ++position) gains[position] = GetGains(stream, position);
         for (u32 line = 0; line < MP3_LINES; ++line)

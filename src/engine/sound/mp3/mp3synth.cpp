@@ -12,7 +12,7 @@ constexpr u32 HISTORY = 15;            // slots that the window reaches back
 constexpr f64 PI = std::numbers::pi;
 
 static bool s_useVectors = true;
-static f32  s_aliasKeep[8], s_aliasCross[8];
+static f32 s_aliasKeep[8], s_aliasCross[8];
 // From the lines of a subband to its slots, and behind them to what it adds to the next granule. Windows are
 // in it, and the odd subbands' change of sign. By that, and by block type.
 static f32 s_subband[2][4][LINES][2 * PADDED];
@@ -101,7 +101,7 @@ template <class V>
 static void TransformSubband(const f32 * lines, const f32 (*factors)[2 * PADDED], f32 * overlap,
                              f32 * slots) {
     constexpr u32 WIDTH = sizeof(V) / sizeof(f32), COUNT = PADDED / WIDTH;
-    V             sums[2 * COUNT] = {};
+    V sums[2 * COUNT] = {};
     for (u32 line = 0; line < LINES; ++line)
         for (u32 i = 0; i < 2 * COUNT; ++i)
             sums[i] += Repeat<V>(lines[line]) * Load<V>(factors[line] + i * WIDTH);
@@ -116,7 +116,7 @@ template <u32 N, class V>
 static inline void TransformCosine(V * values) {
     if constexpr (N > 1) {
         constexpr u32 HALF = N / 2;
-        V             sums[HALF], differences[HALF];
+        V sums[HALF], differences[HALF];
         for (u32 i = 0; i < HALF; ++i) {
             sums[i] = values[i] + values[N - 1 - i];
             differences[i] = (values[i] - values[N - 1 - i]) * Repeat<V>(s_halves[HALF + i]);
@@ -155,7 +155,7 @@ static void StoreSamples(i16 * samples, const __m128 * sums) {
 template <class V>
 static void WindowSlot(const f32 (*newest)[64], i16 samples[32]) {
     constexpr u32 WIDTH = sizeof(V) / sizeof(f32), COUNT = 32 / WIDTH;
-    V             sums[COUNT] = {};
+    V sums[COUNT] = {};
     for (i32 age = 0; age <= static_cast<i32>(HISTORY); ++age) {
         const f32 * const values = newest[-age] + (age & 1) * 32;
         const f32 * const weights = s_window + age * 32;
@@ -168,7 +168,7 @@ template <class V>
 static void Synthesize(const Mp3Granule & granule, const f32 * spectrum, u32 subbands, f32 (*overlap)[PADDED],
                        f32 (*history)[64], i16 * samples) {
     constexpr u32 WIDTH = sizeof(V) / sizeof(f32);
-    f32           slots[MP3_SUBBANDS][PADDED];
+    f32 slots[MP3_SUBBANDS][PADDED];
     for (u32 subband = 0; subband < MP3_SUBBANDS; ++subband) {
         if (subband < subbands) {
             const u32 type = granule.mixed && subband < 2 ? 0 : granule.blockType;
@@ -196,7 +196,7 @@ static void Synthesize(const Mp3Granule & granule, const f32 * spectrum, u32 sub
 void Mp3Synthesize(Mp3Stream * stream, u32 granule, u32 channel, f32 spectrum[MP3_LINES], u32 lines,
                    i16 samples[MP3_LINES]) {
     const Mp3Granule & info = stream->granule[granule][channel];
-    u32                subbands = MP3_SUBBANDS;
+    u32 subbands = MP3_SUBBANDS;
     if (info.blockType == MP3_SHORT) {
         OrderShortLines(Mp3GetBands(stream->header), info.mixed, spectrum);
         if (info.mixed) ReduceAliases(spectrum, 1);

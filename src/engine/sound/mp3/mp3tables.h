@@ -4,20 +4,20 @@
 
 // A prefix code for pairs of values (x << 4 | y) or for quadruples of bits (v << 3 | w << 2 | x << 1 | y).
 struct Mp3Code {
-    u8  value;
-    u8  bits;
+    u8 value;
+    u8 bits;
     u32 code;
 };
 struct Mp3CodeBook {
     const Mp3Code * codes;
-    u32             count;
+    u32 count;
 };
 enum : u32 {
     MP3_BOOK_QUADRUPLES = 15,
     MP3_BOOKS
 };
 
-extern const i32         MP3_WINDOW[512];  // of the synthesis, 65536 times
+extern const i32 MP3_WINDOW[512];  // of the synthesis, 65536 times
 extern const Mp3CodeBook MP3_CODE_BOOKS[MP3_BOOKS];
 
 constexpr u8 MP3_NO_BOOK = 0xFF;  // all values are 0
@@ -36,7 +36,7 @@ extern const Mp3Bands MP3_BANDS[3][3];  // MPEG-1, MPEG-2, MPEG-2.5; by rate
 
 extern const u16 MP3_RATES[3][3];
 extern const u16 MP3_BITRATES[2][15];  // kbit/s; MPEG-2, MPEG-1
-extern const u8  MP3_SCALE_BITS[16][2];
-extern const u8  MP3_PREEMPHASIS[22];
+extern const u8 MP3_SCALE_BITS[16][2];
+extern const u8 MP3_PREEMPHASIS[22];
 // Scale factors in each of four parts of MPEG-2: by layout; long, short or mixed.
 extern const u8 MP3_SCALE_COUNTS[6][3][4];

@@ -150,8 +150,8 @@ const AvAnimationRow & AvAnimationGet(u32 animation) {
 
 // --- Classes ------------------------------------------------------------------------------------------
 
-constexpr char      LETTERS[ANIM_CLASSES + 1] = "uswhbtprcdya";
-constexpr u32       TRIED_FIRST = 8;  // then all others
+constexpr char LETTERS[ANIM_CLASSES + 1] = "uswhbtprcdya";
+constexpr u32 TRIED_FIRST = 8;  // then all others
 static constexpr u8 ORDER[ANIM_CLASSES][TRIED_FIRST] = {
     {0, 1, 9, 5, 3, 4, 8, 7}, {1, 9, 5, 0, 3, 4, 8, 7}, {2, 1, 9, 5, 0, 3, 4, 7},  {3, 4, 2, 1, 9, 0, 8, 7},
     {4, 1, 2, 9, 0, 3, 8, 7}, {5, 1, 7, 8, 0, 4, 3, 9}, {6, 3, 4, 0, 1, 8, 7, 9},  {7, 1, 2, 8, 9, 0, 4, 3},
@@ -172,21 +172,21 @@ public:
     u16 Find(u32 id) const;
     u16 Search(AvAnimClass animClass, const AvAnimationRow & row) const;
 
-    char16_t    file[260];
+    char16_t file[260];
     TArray<Run> runs;
     TArray<u32> idles;
     TArray<u32> attachKeys;
-    u16         found[ANIMATIONS][ANIM_CLASSES] = {};
-    u32         users = 0;
-    u32         releaseTime = 0;
-    TLink       link;
+    u16 found[ANIMATIONS][ANIM_CLASSES] = {};
+    u32 users = 0;
+    u32 releaseTime = 0;
+    TLink link;
 };
 
 static TList<CAvAnimData, &CAvAnimData::link> s_cache;
 
 CAvAnimData::CAvAnimData(HModel model, const char16_t * name, bool hasIdles) {
     static constexpr u32 IDLES[] = {0x3036F616, 0x313AC9D1, 0x358F8A7B, 0x48A1B171, 0x5E4178FF, 0xBEC590C6};
-    TArray<u32>          ids;
+    TArray<u32> ids;
     StrCopy(file, name, ArrayLength(file));
     ModelSeqGetIds(model, &ids);
     ModelGetAttachKeys(model, &attachKeys);
@@ -228,8 +228,8 @@ u16 CAvAnimData::Search(AvAnimClass animClass, const AvAnimationRow & row) const
 
 CAvAnimData * AvAnimDataGet(HModel model, bool hasIdles) {
     constexpr u32 KEPT_MS = 60000;
-    const u32     now = TimeGetMs();
-    char16_t      file[260];
+    const u32 now = TimeGetMs();
+    char16_t file[260];
     if (!model || !ModelIsLoaded(model)) return nullptr;
     ModelGetFileName(model, ArrayLength(file), file);
     CAvAnimData * found = nullptr;
@@ -259,7 +259,7 @@ AvSequence AvAnimDataResolve(CAvAnimData * data, AvAnimClass animClass, u32 anim
     if (found == CAvAnimData::UNKNOWN) found = data->Search(animClass, AvAnimationGet(animation));
     if (found == CAvAnimData::MISSING) return {};
     const CAvAnimData::Run & run = data->runs[found - 1u];
-    const u32                any = run.count > 1 ? RandomUnsigned() % run.count : 0;
+    const u32 any = run.count > 1 ? RandomUnsigned() % run.count : 0;
     return {run.id, static_cast<i32>(run.first + any)};
 }
 

@@ -80,16 +80,16 @@ constexpr u32 ANIM_IS_READY = 0x20;  // the weapon: the next blow needs no swing
 constexpr u32 ANIM_WAITS = 0x400;    // nothing else begins before the blow has landed
 
 struct AvAnimationRow {
-    u32  sequence;  // a base id, or SEQ_NONE: it is chosen otherwise
-    u32  other;     // when there is none of those
-    u32  priority;  // what is less does not replace it
-    u32  sets;      // ANIM_...
+    u32 sequence;  // a base id, or SEQ_NONE: it is chosen otherwise
+    u32 other;     // when there is none of those
+    u32 priority;  // what is less does not replace it
+    u32 sets;      // ANIM_...
     bool keepsReady;
     bool isOfOwnClass;  // no other weapon's will do, while a model has any
-    u32  playFlags;
+    u32 playFlags;
 };
 const AvAnimationRow & AvAnimationGet(u32 animation);
-const char16_t *       AvAnimationGetName(u32 animation);  // for developers
+const char16_t * AvAnimationGetName(u32 animation);  // for developers
 
 // --- What one holds, as far as movements are concerned ----------------------------------------------
 
@@ -120,9 +120,9 @@ struct AvSequence {
 
 // Null while the model is missing. hasIdles: its kind has idle habits of its own.
 CAvAnimData * AvAnimDataGet(HModel model, bool hasIdles);
-void          AvAnimDataRelease(CAvAnimData * data);
-AvSequence    AvAnimDataResolve(CAvAnimData * data, AvAnimClass animClass, u32 animation);
-AvSequence    AvAnimDataFindSkill(const CAvAnimData * data, AvAnimClass animClass, u32 base);
-bool          AvAnimDataHasAttachKey(const CAvAnimData * data, u32 key);
-u32           AvAnimDataRandomIdle(const CAvAnimData * data);  // SEQ_NONE: none
-void          AvAnimDataShutdown();
+void AvAnimDataRelease(CAvAnimData * data);
+AvSequence AvAnimDataResolve(CAvAnimData * data, AvAnimClass animClass, u32 animation);
+AvSequence AvAnimDataFindSkill(const CAvAnimData * data, AvAnimClass animClass, u32 base);
+bool AvAnimDataHasAttachKey(const CAvAnimData * data, u32 key);
+u32 AvAnimDataRandomIdle(const CAvAnimData * data);  // SEQ_NONE: none
+void AvAnimDataShutdown();

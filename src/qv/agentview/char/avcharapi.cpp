@@ -9,7 +9,7 @@
 static CAvChar * Find(u32 agent) { return ManagerFind<CAvChar>(agent); }
 
 static const AvCharData & DataOf(u32 agent) {
-    static const AvCharData  NONE;
+    static const AvCharData NONE;
     const AvCharData * const data = AvCharDataFind(agent);
     return data ? *data : NONE;
 }
@@ -25,10 +25,10 @@ static f32 Sound(f32 value) { return std::isfinite(value) ? value : 0; }
 
 AvBar AvGetEnergy(u32 agent) { return ShownOf(agent).Bar(AV_STAT_ENERGY); }
 AvBar AvGetHealth(u32 agent) { return ShownOf(agent).Bar(AV_STAT_HEALTH); }
-u32   AvGetCharValue(u32 agent) { return ShownOf(agent).charValue; }
-u32   AvGetCharFlags(u32 agent) { return ShownOf(agent).status; }
-u32   AvGetTeamColor(u32 agent) { return DataOf(agent).teamColor; }
-bool  AvIsCharKnown(u32 agent) { return Find(agent) || DataOf(agent).charValue != AV_CHAR_VALUE_UNKNOWN; }
+u32 AvGetCharValue(u32 agent) { return ShownOf(agent).charValue; }
+u32 AvGetCharFlags(u32 agent) { return ShownOf(agent).status; }
+u32 AvGetTeamColor(u32 agent) { return DataOf(agent).teamColor; }
+bool AvIsCharKnown(u32 agent) { return Find(agent) || DataOf(agent).charValue != AV_CHAR_VALUE_UNKNOWN; }
 
 u32 AvGetNameColor(u32 agent, bool isLight) {
     const CAvChar * const view = Find(agent);
@@ -45,7 +45,7 @@ void AvGetProfessions(u32 agent, u32 * primary, u32 * secondary) {
     *secondary = ShownOf(agent).secondary;
 }
 CharAllegiance AvGetAllegiance(u32 agent) {
-    constexpr auto        NONE = static_cast<CharAllegiance>(7);
+    constexpr auto NONE = static_cast<CharAllegiance>(7);
     const CAvChar * const view = Find(agent);
     return view ? view->Allegiance() : NONE;
 }
@@ -88,8 +88,8 @@ void AvCharBindComposite(u32 agent) { Push(agent, AV_ACTION_BIND); }
 
 // The next blow only: who tells of one must not be told twice.
 static bool s_isAttackPending;
-void        AvCharSetPendingAttack(u32 agent) {
-           if (Find(agent)) s_isAttackPending = true;
+void AvCharSetPendingAttack(u32 agent) {
+    if (Find(agent)) s_isAttackPending = true;
 }
 void AvCharAttack(u32 agent, u32 target) {
     AvAction * action = Push(agent, AV_ACTION_ATTACK);
@@ -233,7 +233,7 @@ void AvCharSetStatShown(u32 agent, AvStat stat, f32 value) {
 
 static void SetStatus(u32 agent, u32 status, bool isDeadAtOnce) {
     AvCharData * data = AvCharDataGet(agent);
-    const u32    changed = data->status ^ status;
+    const u32 changed = data->status ^ status;
     data->SetStatus(status);
     CAvChar * const view = Find(agent);
     if (!view) {

@@ -21,8 +21,8 @@ struct Vertex {  // x looks at the camera, y to the right, z up
 constexpr GrFvf FVF = GR_FVF_POSITION | GR_FVF_TEXCOORDS(1);
 
 static HGrMaterial s_barMaterial;
-static HGrModel    s_pointer;
-static f32         s_bob;
+static HGrModel s_pointer;
+static f32 s_bob;
 
 // --- What all share -----------------------------------------------------------------------------------
 
@@ -51,14 +51,14 @@ static void WriteQuads(HGrDynaset set, u32 count,
 }
 
 void AvCharBarStartup() {
-    constexpr u32                  FILE_BAR = 95099, FILE_POINTER = 104587;
-    constexpr f32                  HALF = 6;
-    constexpr Vertex               QUAD[] = {{{0, -HALF, HALF}, {0, 0}},
-                                             {{0, HALF, HALF}, {1, 0}},
-                                             {{0, -HALF, -HALF}, {0, 1}},
-                                             {{0, HALF, -HALF}, {1, 1}}};
+    constexpr u32 FILE_BAR = 95099, FILE_POINTER = 104587;
+    constexpr f32 HALF = 6;
+    constexpr Vertex QUAD[] = {{{0, -HALF, HALF}, {0, 0}},
+                               {{0, HALF, HALF}, {1, 0}},
+                               {{0, -HALF, -HALF}, {0, 1}},
+                               {{0, HALF, -HALF}, {1, 1}}};
     const HandleOwner<HGrMaterial> material = MakeMaterial(FILE_POINTER);
-    const HandleOwner<HGrDynaset>  set = GrDynasetCreate(FVF, 0);
+    const HandleOwner<HGrDynaset> set = GrDynasetCreate(FVF, 0);
     WriteQuads(set, 1, QUAD);
     s_barMaterial = MakeMaterial(FILE_BAR);
     s_pointer = GrModelCreate(set, material);
@@ -110,7 +110,7 @@ void CAvCharBar::Fill() {
     constexpr f32 WIDE = 27, HALF_HIGH = 1.5f, CAP = 1 / 63.0f, ART_WIDE = 256, ART_HIGH = 128, ROW = 32,
                   EDGE = 2;
     constexpr u32 ROW_EMPTY = 3;
-    const f32     f = m_fraction, cap = std::min(CAP, f / 2);
+    const f32 f = m_fraction, cap = std::min(CAP, f / 2);
     const struct {
         f32 start;
         f32 width;
@@ -119,7 +119,7 @@ void CAvCharBar::Fill() {
                  {cap, f - 2 * cap, m_isSelected},
                  {f - cap, cap, m_isSelected},
                  {f, 1 - f, ROW_EMPTY}};
-    Vertex   vertices[ArrayLength(parts) * 4];
+    Vertex vertices[ArrayLength(parts) * 4];
     Vertex * out = vertices;
     for (const auto & part : parts)
         for (const f32 z : {HALF_HIGH, -HALF_HIGH})

@@ -20,8 +20,8 @@ private:
     void Fill();
 
     HGrDynaset m_set = nullptr;
-    HGrModel   m_bar = nullptr;
-    HGrModel   m_pointer = nullptr;
-    f32        m_fraction = 1;
-    bool       m_isSelected = false;
+    HGrModel m_bar = nullptr;
+    HGrModel m_pointer = nullptr;
+    f32 m_fraction = 1;
+    bool m_isSelected = false;
 };

@@ -68,7 +68,7 @@ static TArray<AvCharData *> s_data;  // by agent
 const AvCharData * AvCharDataFind(u32 agent) { return agent < s_data.Count() ? s_data[agent] : nullptr; }
 
 AvCharData * AvCharDataGet(u32 agent) {
-    constexpr u32     AGENTS = 1 << 16;
+    constexpr u32 AGENTS = 1 << 16;
     static AvCharData s_nobody;  // whom no server can mean
     if (!agent || agent >= AGENTS) {
         s_nobody = {};

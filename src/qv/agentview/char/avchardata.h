@@ -13,29 +13,29 @@ struct AvStatBlock {
     f32 shownRate = 0;
     u32 max = 0;  // points; 0: unknown
 
-    f32  Shown() const { return shown < value ? shown : value; }
+    f32 Shown() const { return shown < value ? shown : value; }
     void Advance(f32 seconds);
-    f32  Change(f32 change);  // of what is shown; gives what was left of it
+    f32 Change(f32 change);  // of what is shown; gives what was left of it
     void SetMax(u32 points);
 };
 
 struct AvCharData {
-    u32         guild = 0;
-    u32         primary = 0;  // professions
-    u32         secondary = 0;
-    u32         charValue = AV_CHAR_VALUE_UNKNOWN;
-    u32         teamColor = 0;
-    u32         stance = 0;  // 1 to 5
+    u32 guild = 0;
+    u32 primary = 0;  // professions
+    u32 secondary = 0;
+    u32 charValue = AV_CHAR_VALUE_UNKNOWN;
+    u32 teamColor = 0;
+    u32 stance = 0;  // 1 to 5
     AvStatBlock stats[AV_STATS];
-    u32         status = 0;
+    u32 status = 0;
 
-    bool  IsDead() const { return status & CHAR_STATUS_DEAD; }
+    bool IsDead() const { return status & CHAR_STATUS_DEAD; }
     AvBar Bar(AvStat stat) const;
-    void  Reset();             // but for the stance
-    void  SetStatus(u32 now);  // the dead have nothing
+    void Reset();             // but for the stance
+    void SetStatus(u32 now);  // the dead have nothing
 };
 
-AvCharData *       AvCharDataGet(u32 agent);   // made when it is missing
+AvCharData * AvCharDataGet(u32 agent);         // made when it is missing
 const AvCharData * AvCharDataFind(u32 agent);  // null: nothing is known
-void               AvCharDataUpdate(f32 seconds);
-void               AvCharDataShutdown();
+void AvCharDataUpdate(f32 seconds);
+void AvCharDataShutdown();

@@ -60,9 +60,9 @@ void CAvChar::StartStreak(u32 streak, f32 seconds) {
 void CAvChar::TimeAttack(u32 animation, const AvSequence & sequence, f32 seconds, u32 streak, bool isSlow,
                          f32 * impactSeconds) {
     constexpr f32 SOON = 0.05f, REACTS_BEFORE = 0.05f, SLOW_LANDS = 0.4f, LANDS = 0.5f, SLOW_RECOVERS = 0.3f;
-    const auto    event = [&](AvEventKey key) { return AvSeqGetEventTime(m_model, sequence.index, key); };
-    const f32     impact = seconds * (isSlow ? SLOW_LANDS : LANDS);
-    const f32     swing =
+    const auto event = [&](AvEventKey key) { return AvSeqGetEventTime(m_model, sequence.index, key); };
+    const f32 impact = seconds * (isSlow ? SLOW_LANDS : LANDS);
+    const f32 swing =
         std::isfinite(event(AV_EVENT_EXECUTE)) ? std::max(event(AV_EVENT_EXECUTE), 0.001f) : 0.001f;
     f32 arrow = m_handTypes[0] == ITEM_BOW ? event(AV_EVENT_ARROW) : NATURAL;
     f32 recovers = event(AV_EVENT_RECOVER);
@@ -90,7 +90,7 @@ void CAvChar::TimeAttack(u32 animation, const AvSequence & sequence, f32 seconds
 
 void CAvChar::PlayStored(const AvTrigger & trigger) {
     const AvStoredSequence & stored = trigger.sequence;
-    const bool               isSameBody = stored.isTransformed == (m_transformClass != 0);
+    const bool isSameBody = stored.isTransformed == (m_transformClass != 0);
     SetAnimation(stored.animation,
                  isSameBody ? AvSequence{stored.id, stored.index} : Resolve(stored.animation), NATURAL);
     const AvTrigger * const impact = FindTrigger(AV_TRIGGER_IMPACT);
@@ -101,9 +101,9 @@ constexpr f32 SLOW = 1.25f;  // how much longer such a blow takes
 
 void CAvChar::Attack(AvAction * action) {
     constexpr u32 STREAK = 1, MISSILE_STREAK = 2, BLADE_OF_LIGHT = 2;
-    const bool    isSlow = action->flags;
-    const f32     seconds = (m_attackSeconds ? m_attackSeconds : 1) * m_attackModifier * (isSlow ? SLOW : 1);
-    u32           streak = STREAK,
+    const bool isSlow = action->flags;
+    const f32 seconds = (m_attackSeconds ? m_attackSeconds : 1) * m_attackModifier * (isSlow ? SLOW : 1);
+    u32 streak = STREAK,
         missile = m_handTypes[0] == ITEM_BOW || m_handTypes[0] == ITEM_THROWN ? MISSILE_STREAK : 0;
     if ((m_shown.status >> 24 & 0x7F) == BLADE_OF_LIGHT) {
         static constexpr u32 STREAKS[][2] = {{ITEM_SPEAR, 10}, {27, 10}, {35, 9}, {15, 11}};
@@ -114,7 +114,7 @@ void CAvChar::Attack(AvAction * action) {
     const u32 animation = isSlow                        ? ANIM_ATTACK_SLOW
                           : m_animFlags & ANIM_IS_READY ? ANIM_ATTACK_AGAIN
                                                         : ANIM_ATTACK;
-    f32       impact;
+    f32 impact;
     TimeAttack(animation, Resolve(animation), seconds, streak, isSlow, &impact);
     m_missileStreak = missile;
     if (CAvChar * target = ManagerFind<CAvChar>(action->target)) target->EnterCombat();
@@ -140,8 +140,8 @@ static void Preload(const ConstSkill & skill) {
 
 // What shows that somebody uses a skill, before anything has come of it.
 void CAvChar::CastEffects(u32 skill, f32 seconds) {
-    constexpr u32      EFFECT_ATTACK = 620, EFFECT_RITUAL = 1587, EFFECT_LONG_RITUAL = 1588;
-    constexpr f32      LONG = 1.5f;
+    constexpr u32 EFFECT_ATTACK = 620, EFFECT_RITUAL = 1587, EFFECT_LONG_RITUAL = 1588;
+    constexpr f32 LONG = 1.5f;
     const ConstSkill & row = SkillOf(skill);
     if (row.type == SKILL_TYPE_RITUAL && (m_player || Class().flags & OTHER_FIGHTERS))
         LinkGhost(AvCharEffectFile(seconds < LONG ? EFFECT_RITUAL : EFFECT_LONG_RITUAL), m_agent);
@@ -150,10 +150,10 @@ void CAvChar::CastEffects(u32 skill, f32 seconds) {
 }
 
 void CAvChar::SkillAttack(AvAction * action) {
-    constexpr u32      MISSILE_STREAK = 2;
+    constexpr u32 MISSILE_STREAK = 2;
     const ConstSkill & row = SkillOf(m_skill = action->id);
-    const bool         isSlow = action->flags;
-    f32                seconds = row.activation, impact = seconds;
+    const bool isSlow = action->flags;
+    f32 seconds = row.activation, impact = seconds;
     Preload(row);
     CastEffects(m_skill, seconds);
     if (row.type == SKILL_TYPE_ATTACK) {
@@ -175,11 +175,11 @@ void CAvChar::SkillAttack(AvAction * action) {
 }
 
 void CAvChar::SkillActivate(AvAction * action) {
-    constexpr f32      AT_ONCE = 0.1f, SHORT = 0.667f, MEDIUM = 1.5f;
+    constexpr f32 AT_ONCE = 0.1f, SHORT = 0.667f, MEDIUM = 1.5f;
     const ConstSkill & row = SkillOf(m_skill = action->id);
-    const f32          told = AvCharTakeSkillDuration();
-    const f32          seconds = std::isfinite(told) && told >= 0 ? told : row.activation;
-    const bool         isOther = action->target && action->target != m_agent,
+    const f32 told = AvCharTakeSkillDuration();
+    const f32 seconds = std::isfinite(told) && told >= 0 ? told : row.activation;
+    const bool isOther = action->target && action->target != m_agent,
                isGlobal = row.type == SKILL_TYPE_GLOBAL;
     Preload(row);
     CastEffects(m_skill, seconds);
@@ -218,8 +218,8 @@ void CAvChar::SkillActivate(AvAction * action) {
 void CAvChar::LaunchMissile(const AvAction & action) {
     constexpr u32 EFFECT_OWN_SPEAR = 143;
     constexpr f32 PROBE = 5, CHEST = 24, SHORT = 0.25f;
-    Coord3f       from = GetActionPoint(
-              AvAnimDataHasAttachKey(AnimData(), AV_ATTACH_LAUNCH) ? AV_ATTACH_LAUNCH : AV_ATTACH_HAND_RIGHT);
+    Coord3f from = GetActionPoint(
+        AvAnimDataHasAttachKey(AnimData(), AV_ATTACH_LAUNCH) ? AV_ATTACH_LAUNCH : AV_ATTACH_HAND_RIGHT);
     from.z = std::min(from.z, MapGetAltitude({from.x, from.y}, PROBE) - 1);
     const Coord3f to = {action.point.x, action.point.y, MapGetAltitude(action.point, PROBE) - CHEST};
     Unlink(AV_LINK_ARROW, 0);
@@ -246,9 +246,9 @@ void CAvChar::Flash() {
 }
 
 void CAvChar::ShowHealthChange(u32 source, f32 change, f32 applied, u32 skill, bool isGain) {
-    constexpr u32         GAIN = 0xFF00FFFF, OWN = 0xFFFF8080, FOE = 0xFFFFFF00;
-    AvStatBlock &         health = m_shown.stats[AV_STAT_HEALTH];
-    const bool            isObserver = MissionCliIsObserver();
+    constexpr u32 GAIN = 0xFF00FFFF, OWN = 0xFFFF8080, FOE = 0xFFFFFF00;
+    AvStatBlock & health = m_shown.stats[AV_STAT_HEALTH];
+    const bool isObserver = MissionCliIsObserver();
     const CAvChar * const other = ManagerFind<CAvChar>(source);
     if (m_isControlled || (isObserver && m_isFocus) || (other && other->IsControlled())) {
         const i32 points = MathRoundToInt(change * static_cast<f32>(health.max));
@@ -265,7 +265,7 @@ void CAvChar::ShowHealthChange(u32 source, f32 change, f32 applied, u32 skill, b
 
 void CAvChar::PlayDamage(const AvEffect & effect) {
     static constexpr AvSoundKey PAINS[] = {AV_SOUND_PAIN_2, AV_SOUND_PAIN_3, AV_SOUND_PAIN_4};
-    const f32                   amount = effect.amount;
+    const f32 amount = effect.amount;
     if (!(effect.flags & AV_HIT_SILENT))
         ShowHealthChange(effect.source, amount, effect.applied, effect.id, false);
     Flash();
@@ -279,22 +279,22 @@ void CAvChar::PlayDamage(const AvEffect & effect) {
                             m_position, m_isFocus);
 
     const AvAction * const action = effect.action;
-    CAvChar * const        attacker = action ? ManagerFind<CAvChar>(action->agent) : nullptr;
+    CAvChar * const attacker = action ? ManagerFind<CAvChar>(action->agent) : nullptr;
     if (!attacker) return;
     attacker->EnterCombat();
     if (attacker->m_isKept != m_isKept) AvMusicResetCombatTimer();
     if (effect.flags & AV_HIT_IS_SHOWN) return;
     const bool isMissile = action->code == AV_ACTION_PROJECTILE_HIT;
-    const u32  flags = effect.flags | (action->code == AV_ACTION_SKILL_HIT ? AV_HIT_OF_SKILL : 0) |
+    const u32 flags = effect.flags | (action->code == AV_ACTION_SKILL_HIT ? AV_HIT_OF_SKILL : 0) |
                       (isMissile ? AV_HIT_OF_MISSILE : 0);
     attacker->HitReaction(m_agent, flags, isMissile ? action->value : 0);
 }
 
 void CAvChar::HitReaction(u32 victim, u32 flags, u32 damageKind) {
-    constexpr f32   FAR_SOUND = 2000;  // of one's own shots, which land far away
+    constexpr f32 FAR_SOUND = 2000;  // of one's own shots, which land far away
     CAvChar * const other = ManagerFind<CAvChar>(victim);
     if (!other) return;
-    const bool         isHeavy = flags & AV_HIT_HEAVY;
+    const bool isHeavy = flags & AV_HIT_HEAVY;
     const AvCharData * data = AvCharDataFind(victim);
     const AvHitSound sound = {flags & AV_HIT_OF_MISSILE ? AvSoundHitClassFromDamage(damageKind) : m_hitClass,
                               other->AnyMaterials(), isHeavy,
@@ -306,7 +306,7 @@ void CAvChar::HitReaction(u32 victim, u32 flags, u32 damageKind) {
                        m_isFocus || other->m_isFocus);
     other->Spark(this, isHeavy ? AV_FILE_SPARK_HEAVY : AV_FILE_SPARK);
     if (flags & AV_HIT_IS_LAST || other->m_animFlags & ANIM_CHANNELS || other->m_isDead) return;
-    constexpr u32    STATUS_KNEELS = 0x4000;
+    constexpr u32 STATUS_KNEELS = 0x4000;
     const AvSequence flinch =
         other->Resolve(other->m_shown.status & STATUS_KNEELS ? ANIM_KNEEL_FLINCH : ANIM_FLINCH);
     if (flinch.index == SEQ_INDEX_UNDEFINED) return;
@@ -315,10 +315,10 @@ void CAvChar::HitReaction(u32 victim, u32 flags, u32 damageKind) {
 }
 
 void CAvChar::Spark(const CAvChar * other, u32 file) {  // on the side from which the blow came
-    constexpr f32    HIGH = 0.45f;
-    const Coord3f    away = other->m_position - m_position;
-    const f32        length = std::hypot(away.x, away.y), half = Radius() * 0.5f;
-    const Coord2f    side = length > 0 ? Coord2f{away.x / length, away.y / length} : Coord2f{1, 0};
+    constexpr f32 HIGH = 0.45f;
+    const Coord3f away = other->m_position - m_position;
+    const f32 length = std::hypot(away.x, away.y), half = Radius() * 0.5f;
+    const Coord2f side = length > 0 ? Coord2f{away.x / length, away.y / length} : Coord2f{1, 0};
     AvGhostRequest * spark = RequestGhost(file);
     spark->isPlaced = true;
     spark->position = {m_position.x + side.x * half, m_position.y + side.y * half,
@@ -347,7 +347,7 @@ void CAvChar::PlayStatChange(const AvEffect & effect) {
 void CAvChar::PlayDefence(const AvEffect & effect) {
     static constexpr TextId TEXTS[] = {TextId{471}, TextId{473}, TextId{475},
                                        TextId{476}, TextId{478}, TextId{480}};
-    constexpr u32           YELLOW = 0xFFFFFF00, STYLE = 9, KIND = 2;
+    constexpr u32 YELLOW = 0xFFFFFF00, STYLE = 9, KIND = 2;
     EnterCombat();
     if (CAvChar * source = ManagerFind<CAvChar>(effect.source)) {
         source->EnterCombat();
@@ -363,7 +363,7 @@ void CAvChar::PlayDefence(const AvEffect & effect) {
 
 void CAvChar::PlayStatus(u32 status) {
     constexpr u32 TINTED = 0x4, HAS_MARKER = 0x200, CARRIES = 0x7FFF0000, STOWED = 0x8000;
-    const u32     changed = std::exchange(m_shown.status, status) ^ status;
+    const u32 changed = std::exchange(m_shown.status, status) ^ status;
     if (!changed) return;
     if (changed & TINTED)
         (status & TINTED ? ModelEffectAdd : ModelEffectRemove)(m_model, MODEL_EFFECT_STATUS);

@@ -100,7 +100,7 @@ void CAvChar::SetMarker(u32 marker) {
     constexpr u32 MARKERS = 8, MERCHANT = 0x40, GUIDE = 0x80;
     if (marker >= MARKERS) return;
     const ConstNpcBang & row = ConstNpcBangGet(marker);
-    const u32            flags = Class().flags;
+    const u32 flags = Class().flags;
     for (u32 other = 0; other < MARKERS; ++other)
         if (other != marker) Unlink(AV_LINK_MARKER, other);
     Link(AV_LINK_MARKER, marker,
@@ -122,7 +122,7 @@ void CAvChar::ClearMarker() {
 // --- Around it ----------------------------------------------------------------------------------------
 
 static TList<AvGhostRequest, &AvGhostRequest::link> s_requests;  // whose files are on their way
-static u32                                          s_requestCount;
+static u32 s_requestCount;
 
 static void Forget(AvGhostRequest * request) {
     --s_requestCount;
@@ -140,7 +140,7 @@ void CAvChar::LinkGhost(u32 file, u32 other) {
 
 void CAvChar::QueueGhost(AvGhostRequest * request) {
     constexpr u32 MOST = 1000;  // effects that a server tells while their file does not come
-    const bool    isThere = !request->file || ModelPreload(FilePath(request->file));
+    const bool isThere = !request->file || ModelPreload(FilePath(request->file));
     if (!isThere && s_requestCount < MOST) {
         ++s_requestCount;
         return s_requests.LinkTail(request);
@@ -163,9 +163,9 @@ void AvCharForgetRequests(const CAvChar * owner) {
 
 void CAvChar::MakeGhost(const AvGhostRequest & request) {
     constexpr f32 USUAL_RADIUS = 14;
-    const HModel  model = ModelLoad(FilePath(request.file), request.position, 0);
-    const u32     key = ModelGetAttachKey(model), fileFlags = ModelGetFileFlags(model);
-    const bool    isBeam = ModelGetFlags(model) & 0x200;
+    const HModel model = ModelLoad(FilePath(request.file), request.position, 0);
+    const u32 key = ModelGetAttachKey(model), fileFlags = ModelGetFileFlags(model);
+    const bool isBeam = ModelGetFlags(model) & 0x200;
     ModelSetCategory(model, MODEL_CATEGORY_AGENT);
     if (request.isLinked && key && !isBeam && m_model) {
         if (key == AV_ATTACH_BOTH_HANDS) {
@@ -238,8 +238,8 @@ void CAvChar::UpdateSounds() {
 // --- Steps --------------------------------------------------------------------------------------------
 
 void CAvChar::Footstep(u32 foot) {
-    constexpr u32        GROUND = 4, WOOD = 12, WATER = 32, DEEP_WATER = 36, DRY_MAP = 677;
-    constexpr f32        AHEAD = 0.06f;
+    constexpr u32 GROUND = 4, WOOD = 12, WATER = 32, DEEP_WATER = 36, DRY_MAP = 677;
+    constexpr f32 AHEAD = 0.06f;
     static constexpr u32 PUFFS[][2] = {
         {4, AV_FILE_STEP_EARTH}, {44, AV_FILE_STEP_SNOW}, {24, AV_FILE_STEP_SAND}, {48, AV_FILE_STEP_ASH}};
     u32 surface = MapQuerySurface(MapPosition());

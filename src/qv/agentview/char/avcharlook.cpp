@@ -43,8 +43,8 @@ void CAvChar::Rebuild() {
     AvAnimDataRelease(std::exchange(m_animData, nullptr));
     HandleCloseSafe(std::exchange(m_composite, nullptr));
     const CharOverride * const other = CharCliAgentGetModelOverride(m_agent);
-    HModel                     model;
-    f32                        scale;
+    HModel model;
+    f32 scale;
     if (other || m_player) {
         const HCompositePlayer person =
             CpsCreatePlayer(0, false, other ? other->look : Class().appearance, m_position, &model, &scale);
@@ -81,8 +81,8 @@ void CAvChar::RebuildAppearance() {
 
 void CAvChar::Transform(u32 charClass) {
     constexpr u32 CLASS_HAS_IDLES = 0x200;
-    HModel        model;
-    f32           scale;
+    HModel model;
+    f32 scale;
     m_transformClass = charClass;
     UnlinkAll(true);
     AvAnimDataRelease(std::exchange(m_transformAnimData, nullptr));
@@ -141,8 +141,8 @@ void CAvChar::SetEquipment(u32 main, u32 off) {
                    {15, ANIM_CLASS_HAMMER, 3},  {22, ANIM_CLASS_ROD, 0},    {26, ANIM_CLASS_STAFF, 0},
                    {27, ANIM_CLASS_SWORD, 7},   {28, ANIM_CLASS_THROWN, 0}, {42, ANIM_CLASS_THROWN, 0},
                    {32, ANIM_CLASS_DAGGERS, 4}, {35, ANIM_CLASS_SCYTHE, 5}, {36, ANIM_CLASS_SPEAR, 6}};
-    constexpr u32     SHIELD = 24, WAND = 22, STAFF = 26, SPEAR = 36;
-    const auto        type = [](u32 item) { return item ? u32{ItemCliGetData(item).type} : NO_ITEM_TYPE; };
+    constexpr u32 SHIELD = 24, WAND = 22, STAFF = 26, SPEAR = 36;
+    const auto type = [](u32 item) { return item ? u32{ItemCliGetData(item).type} : NO_ITEM_TYPE; };
     const AvAnimClass before = m_animClass;
     m_hands[0] = main, m_hands[1] = off;
     m_handTypes[0] = type(main), m_handTypes[1] = type(off);
@@ -206,9 +206,9 @@ void CAvChar::ShowHands() {
 // Things that scenes and quests put into hands, in the place of weapons.
 void CAvChar::ShowCarried() {
     static constexpr struct {
-        u32         main;
-        u32         off;  // 0: what is in the hand
-        AvLinkKind  offKind;
+        u32 main;
+        u32 off;  // 0: what is in the hand
+        AvLinkKind offKind;
         AvAnimClass animClass;
     } ROWS[] = {{0, 0, AV_LINK_LEFT, ANIM_CLASSES},
                 {369360, 0, AV_LINK_LEFT, ANIM_CLASS_SPEAR},
@@ -217,8 +217,8 @@ void CAvChar::ShowCarried() {
                 {14392, 158394, AV_LINK_LEFT, ANIM_CLASS_DAGGERS},
                 {14392, 0, AV_LINK_LEFT, ANIM_CLASS_SWORD}};
     constexpr u32 AXE = 2, SWORD = 27, ANY_HAND = 5, ONE_HAND = 3;
-    const u32     status = m_shown.status;
-    u32           carried = CarriedMain(status);
+    const u32 status = m_shown.status;
+    u32 carried = CarriedMain(status);
     for (const AvLinkKind kind : {AV_LINK_PAIR, AV_LINK_LEFT, AV_LINK_RIGHT, AV_LINK_SHIELD}) Unlink(kind, 0);
     if (!m_hands[0] && !m_hands[1] && carried != ANY_HAND) return;
     if (m_handTypes[0] == BUNDLE || !(status & STATUS_CARRIES)) {
@@ -243,9 +243,9 @@ void CAvChar::ShowCarried() {
 
 void CAvChar::ShowStowed() {
     static constexpr struct {
-        u32        type;
+        u32 type;
         AvLinkKind kind;
-        u32        file;
+        u32 file;
     } ROWS[] = {{2, AV_LINK_RIGHT, 153621},  {5, AV_LINK_LEFT, 153624},   {15, AV_LINK_LEFT, 153627},
                 {22, AV_LINK_RIGHT, 153630}, {26, AV_LINK_RIGHT, 153633}, {27, AV_LINK_RIGHT, 153636},
                 {32, AV_LINK_PAIR, 164529},  {35, AV_LINK_LEFT, 265607},  {36, AV_LINK_RIGHT, 265608}};
@@ -274,9 +274,9 @@ void CAvChar::ApplyColors() {
     if (!IsPosed()) return;
     const bool hasTeams = AvGetMapFlags() & MAP_TEAMS;
     const bool isShown = !m_hidesColors || (hasTeams && data.teamColor);
-    const u32  team = isShown && hasTeams ? data.teamColor : 0;
+    const u32 team = isShown && hasTeams ? data.teamColor : 0;
     if (m_player) {
-        const auto                person = static_cast<HCompositePlayer>(m_composite);
+        const auto person = static_cast<HCompositePlayer>(m_composite);
         const GuildTabard * const tabard = isShown && data.guild ? GuildCliGetTabard(data.guild) : nullptr;
         if (tabard || team)
             CpsSetTabard(person, tabard, team);

@@ -27,7 +27,7 @@ u32 CAvChar::FindMovement() const {
         ANIM_BACK,       ANIM_BACK_LEFT,        ANIM_SIDE_LEFT,  ANIM_COMBAT_RUN_LEFT};
     static constexpr u8 WALKING[] = {ANIM_WALK, ANIM_WALK,      ANIM_WALK, ANIM_BACK_RIGHT,
                                      ANIM_BACK, ANIM_BACK_LEFT, ANIM_WALK, ANIM_WALK};
-    constexpr f32       SPRINTS = 315, RUNS = 150, STEP = 0.78539816f;
+    constexpr f32 SPRINTS = 315, RUNS = 150, STEP = 0.78539816f;
 
     const f32 speed = std::hypot(m_velocity.x, m_velocity.y);
     if (speed == 0)
@@ -249,9 +249,9 @@ void CAvChar::PlayEmote(AvAction * action) {
     static constexpr u32 DANCE_PROPS[] = {272500, 272495};
     static constexpr u32 DANCERS[2][2] = {{193187, 193192},
                                           {193193, 193194}};  // to whom a man, or a woman, shows
-    const u32            flags = action->flags, shown = Profession(), own = Class().profession;
-    const bool           isLoop = flags & AV_EMOTE_REPEAT, goesOn = flags & AV_EMOTE_GO_ON;
-    u32                  sequence = action->id;
+    const u32 flags = action->flags, shown = Profession(), own = Class().profession;
+    const bool isLoop = flags & AV_EMOTE_REPEAT, goesOn = flags & AV_EMOTE_GO_ON;
+    u32 sequence = action->id;
     if (Priority() > AvAnimationGet(ANIM_EMOTE).priority) return;
     if (isLoop && goesOn && sequence == m_sequence.id) return;
     if (isLoop && !goesOn) m_isRestarted = true;
@@ -285,14 +285,14 @@ void CAvChar::PlayEmote(AvAction * action) {
 }
 
 void CAvChar::PlayProfessionEmote(AvAction * action) {
-    constexpr u32        USUAL = 0x3730E013, NOBODY = 0x3730E023, LIGHT = 352171, GREAT_LIGHT = 352174;
+    constexpr u32 USUAL = 0x3730E013, NOBODY = 0x3730E023, LIGHT = 352171, GREAT_LIGHT = 352174;
     static constexpr u32 WOMEN[] = {NOBODY,     USUAL,      USUAL,      0x4EF90442, 0x352AB742, 0x4FA342D5,
                                     0x51A96BB6, 0x3730E015, 0x3730E015, 0xD18C4B39, 0xD559E6F2};
     static constexpr u32 MEN[] = {NOBODY, NOBODY,     USUAL,      0x51A96BA6, USUAL,     0x352AB742,
                                   USUAL,  0x352AB742, 0x3730E015, 0xD18C4B3A, 0xD559E6F2};
-    const u32            profession = Class().profession < ArrayLength(MEN) ? Class().profession : 0;
-    const u32            sequence = (m_isWoman ? WOMEN : MEN)[profession];
-    const i32            index = AvSeqPickIndex(m_model, sequence, 0);
+    const u32 profession = Class().profession < ArrayLength(MEN) ? Class().profession : 0;
+    const u32 sequence = (m_isWoman ? WOMEN : MEN)[profession];
+    const i32 index = AvSeqPickIndex(m_model, sequence, 0);
     if (index != SEQ_INDEX_UNDEFINED) SetAnimation(ANIM_EMOTE, {sequence, index}, NATURAL);
     if (action->value) LinkGhost(action->value == 1 ? LIGHT : GREAT_LIGHT, m_agent);
 }
@@ -305,7 +305,7 @@ void CAvChar::Channel(f32 seconds) {
     const AvSequence fall = Resolve(ANIM_FALL), up = Resolve(ANIM_GET_UP);
     if (fall.index == SEQ_INDEX_UNDEFINED || up.index == SEQ_INDEX_UNDEFINED)
         return SetAnimation(ANIM_GET_UP, up, seconds);
-    f32       falls = AvSeqGetDuration(m_model, fall.index), rises = AvSeqGetDuration(m_model, up.index);
+    f32 falls = AvSeqGetDuration(m_model, fall.index), rises = AvSeqGetDuration(m_model, up.index);
     const f32 scale = std::min(seconds / (falls + rises), 1.0f);
     falls *= scale;
     rises *= scale;

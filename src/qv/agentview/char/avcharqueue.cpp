@@ -32,7 +32,7 @@ struct ActionRow {
 };
 static const ActionRow & RowOf(u32 code) {
     constexpr AvTriggerType NONE = AV_TRIGGER_CHARS;
-    static constexpr auto   ROWS = [] {
+    static constexpr auto ROWS = [] {
         struct {
             ActionRow rows[AV_ACTIONS];
         } table = {};
@@ -73,8 +73,8 @@ AvEffect * CAvChar::PushEffect(AvEffectCode code) {
     AvEffect * effect = AvEffectAlloc(code, m_agent);
     m_effects.LinkTail(effect);
     const CAvChar * const cause = s_last.agent ? ManagerFind<CAvChar>(s_last.agent) : AvCharNobody();
-    constexpr u32         FAR = 1000;  // a line that long is none that anybody waits for
-    AvAction *            action = cause ? cause->m_actions.Tail() : nullptr;
+    constexpr u32 FAR = 1000;  // a line that long is none that anybody waits for
+    AvAction * action = cause ? cause->m_actions.Tail() : nullptr;
     for (u32 i = 0; action && i < FAR; ++i, action = cause->m_actions.Prev(action)) {
         if (action->code != s_last.code) continue;
         effect->action = action;
@@ -216,7 +216,7 @@ void CAvChar::OnReaction(AvTrigger * trigger) {
 void CAvChar::OnImpactReaction(AvTrigger * trigger) {
     if (trigger->actions.IsEmpty()) return;
     AvEffect * damage = nullptr;
-    bool       isLast = false;
+    bool isLast = false;
     for (AvAction * action : trigger->actions)
         for (AvEffect * effect : action->effects) {
             if (effect->code == AV_EFFECT_DAMAGE) damage = effect;
@@ -274,7 +274,7 @@ void CAvChar::PlayGesture(AvAction * action) {
     static constexpr u32 FIVE[] = {143808, 143811, 151825, 157995, 345363};
     static constexpr u32 TWELVE[] = {344776, 344787, 344798, 344801, 344804, 344807,
                                      344810, 344813, 344816, 344819, 344822, 344825};
-    const i32            index = AvSeqPickIndex(m_model, action->id, 0);
+    const i32 index = AvSeqPickIndex(m_model, action->id, 0);
     if (index != SEQ_INDEX_UNDEFINED) SetAnimation(ANIM_EMOTE, {action->id, index}, AV_GHOST_FOR_EVER);
     const u32 rank = action->value;
     if (action->code == AV_ACTION_EMOTE_MODEL)
@@ -396,7 +396,7 @@ void CAvChar::RunMissile(u32 key) {
 // Who dies of a blow, or falls, does not flinch.
 void CAvChar::MarkLast(AvEffect * last) {
     AvEffect * damage = nullptr;
-    bool       isLast = false;
+    bool isLast = false;
     for (AvEffect * effect : m_effects) {
         if (effect->code == AV_EFFECT_DAMAGE) damage = effect;
         isLast |= effect->code == AV_EFFECT_CHANNEL ||
@@ -443,9 +443,9 @@ u32 AvCharEffectFile(u32 effect) {
 
 void CAvChar::PlayEffect(AvEffect * effect) {
     static constexpr u32 KIND_COLORS[] = {0xFF0000FF, 0xFFFF0000, 0xFFFADC46, 0xFF7D6E96, 0xFFFFFFFF};
-    constexpr TextId     TEXT_NUMBER{1149}, TEXT_KIND_NUMBER{1150};
-    constexpr u32        SPEECH = 2, SPEECH_STYLE = 8;
-    AvStatBlock &        stat = m_shown.stats[effect->id < AV_STATS ? effect->id : 0];
+    constexpr TextId TEXT_NUMBER{1149}, TEXT_KIND_NUMBER{1150};
+    constexpr u32 SPEECH = 2, SPEECH_STYLE = 8;
+    AvStatBlock & stat = m_shown.stats[effect->id < AV_STATS ? effect->id : 0];
     effect->queueLink.Unlink();
     switch (effect->code) {
     case AV_EFFECT_AURA:

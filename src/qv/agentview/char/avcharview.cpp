@@ -68,14 +68,14 @@ void CAvChar::OnRemove() {
 
 const CharClass & CAvChar::Class() const {
     static constexpr CharClass NONE = {};
-    const CharClass * const    known = CharCliClassGetData(m_class);
+    const CharClass * const known = CharCliClassGetData(m_class);
     return known ? *known : NONE;
 }
 
 // Whose records stay when they are out of sight: the player's party, and in towns all players.
 void CAvChar::UpdateParty() {
     const u32 flags = Class().flags;
-    bool      isKept;
+    bool isKept;
     if (AvGetMapKind() != AV_MAP_GAME)
         isKept = m_player || flags & CHAR_CLASS_HENCHMAN;
     else if (m_player)
@@ -105,10 +105,10 @@ u32 CAvChar::Profession() const {
 
 u32 CAvChar::NameColor(bool isLight) const {
     constexpr u32 GRAY = 0xFFA0A0A0, TEAMS = 0x40000;
-    u32           color = m_isDead                       ? GRAY
-                          : m_allegiance == CHAR_ENEMY   ? 0xFFFF0000
-                          : m_allegiance == CHAR_NEUTRAL ? 0xFFA0FF00
-                                                         : 0xFF00FF00;
+    u32 color = m_isDead                       ? GRAY
+                : m_allegiance == CHAR_ENEMY   ? 0xFFFF0000
+                : m_allegiance == CHAR_NEUTRAL ? 0xFFA0FF00
+                                               : 0xFF00FF00;
     if (m_player && AvGetMapKind() == AV_MAP_OUTPOST)
         return m_isControlled                            ? 0xFF40FF40
                : CharCliPlayerGetPartySize(m_player) < 2 ? 0xFF9BBEFF
@@ -122,10 +122,10 @@ u32 CAvChar::NameColor(bool isLight) const {
 }
 
 const CodedChar * CAvChar::GetName() const {
-    constexpr TextId        WITH_TAG{2067}, WITH_OWN_TAG{2068}, WITH_ALLIED_TAG{32577}, CORPSE{2027};
+    constexpr TextId WITH_TAG{2067}, WITH_OWN_TAG{2068}, WITH_ALLIED_TAG{32577}, CORPSE{2027};
     const CodedChar * const name = CharCliAgentGetName(m_agent);
     if (!m_player) return m_isDead && name ? TextEncode(CORPSE, {{TEXT_CODED1, name}}) : name;
-    const u32              guild = m_shown.guild;
+    const u32 guild = m_shown.guild;
     const char16_t * const tag = guild ? GuildCliGetTag(guild) : nullptr;
     if (!name || !tag || !*tag || (m_isControlled && CharCliGetOwnTagHidden())) return name;
     TextId text = WITH_TAG;
@@ -140,7 +140,7 @@ const CodedChar * CAvChar::GetName() const {
 
 AvSelectInfo CAvChar::GetSelectInfo(bool isTarget) {
     constexpr u32 TEAMS = 0x40000;
-    const bool    isFoe = AvGetMapFlags() & TEAMS && m_allegiance == CHAR_ENEMY;
+    const bool isFoe = AvGetMapFlags() & TEAMS && m_allegiance == CHAR_ENEMY;
     return {(NameColor(false) & 0xFFFFFF) | (isTarget ? 192u : 96u) << 24, isFoe ? 0u : 1u};
 }
 
@@ -196,7 +196,7 @@ void CAvChar::UpdateWater() {
         u32 splash;
         u32 wake;
     } FILES[] = {{FILE_SPLASH, FILE_WAKE}, {FILE_SPLASH, FILE_WAKE}, {FILE_SPLASH, FILE_WAKE}, {0, 0}};
-    const f32  water = MapGetWaterHeight();
+    const f32 water = MapGetWaterHeight();
     const bool isIn = m_position.z > water;
     m_isDeep = m_position.z > water + DEEP;
     if (std::exchange(m_isInWater, isIn) == isIn) return;
@@ -216,7 +216,7 @@ void CAvChar::UpdateWater() {
 }
 
 void CAvChar::UpdateMovement() {
-    const u32       movement = FindMovement();
+    const u32 movement = FindMovement();
     AvGhost * const wake = m_isInWater ? AvGhostFindWaterEffect(m_agent) : nullptr;
     if (movement == ANIMATIONS) {
         if (m_animFlags & ANIM_MOVES) {
@@ -282,8 +282,8 @@ void CAvChar::Update(f32 seconds) {
 
 bool CAvChar::AnimateBody(bool isCulled, f32 seconds, f32 rate, TArray<HGrModel> * shapes) {
     constexpr u32 STATUS_BELOW_GROUND = 0x1000;
-    const f32     distance = AvCameraDistance(m_position);
-    const bool    hasShadow = !isCulled && !(ModelGetFlags(m_model) & 0x20) && Height() > 0 &&
+    const f32 distance = AvCameraDistance(m_position);
+    const bool hasShadow = !isCulled && !(ModelGetFlags(m_model) & 0x20) && Height() > 0 &&
                            distance < AvShadowMaxDistance() && !(m_shown.status & STATUS_BELOW_GROUND);
     f32 step = seconds * rate;
     if (!hasShadow) {
@@ -299,7 +299,7 @@ bool CAvChar::AnimateBody(bool isCulled, f32 seconds, f32 rate, TArray<HGrModel>
 void CAvChar::DrawBar(TArray<HGrModel> * shapes) {
     constexpr f32 NEAREST = 100, FARTHEST = 3000;
     if (m_isDead || m_isControlled || AvGetMapKind() == AV_MAP_OUTPOST || !AvIsShown()) return;
-    const f32  distance = AvCameraDistance(m_position);
+    const f32 distance = AvCameraDistance(m_position);
     const bool isSelected = m_flags & AV_FLAGS_SELECTED;
     if (distance < NEAREST || distance > FARTHEST || (!isSelected && HealthShown() >= 1)) return;
     m_bar.Draw({m_position.x, m_position.y, m_position.z - Height()}, isSelected, m_flags & AV_FLAG_TARGET,
@@ -328,7 +328,7 @@ bool CAvChar::Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) {
 // --- All of them --------------------------------------------------------------------------------------
 
 static CAvChar * s_nobody;
-CAvChar *        AvCharNobody() { return s_nobody; }
+CAvChar * AvCharNobody() { return s_nobody; }
 
 void AvCharStartup() {
     AvCharBarStartup();

@@ -96,18 +96,18 @@ class CAvChar;
 
 struct AvGhostRequest {  // an effect whose file may still be on its way
     CAvChar * owner;
-    u32       file;
-    u32       sequence = 0;
-    f32       seconds = 0;  // 0: as long as its sequence
-    u32       teamColor = 0;
-    u32       ghostFlags = 0;
-    Coord3f   position = {};
-    u32       other = 0;         // an agent that it reaches or faces
-    bool      isLinked = false;  // to the owner's model, where it has a place for it
-    bool      isScaled = false;  // as large as the owner
-    bool      isFollowing = false;
-    bool      isPlaced = false;  // at the position
-    TLink     link = {};
+    u32 file;
+    u32 sequence = 0;
+    f32 seconds = 0;  // 0: as long as its sequence
+    u32 teamColor = 0;
+    u32 ghostFlags = 0;
+    Coord3f position = {};
+    u32 other = 0;          // an agent that it reaches or faces
+    bool isLinked = false;  // to the owner's model, where it has a place for it
+    bool isScaled = false;  // as large as the owner
+    bool isFollowing = false;
+    bool isPlaced = false;  // at the position
+    TLink link = {};
 };
 
 class CAvChar final : public CAvView {
@@ -118,42 +118,42 @@ public:
     ~CAvChar() override;
 
     AvSelectInfo GetSelectInfo(bool isTarget) override;
-    void         GetLabels(AvLabel * first, AvLabel * second) override;
-    void         Update(f32 seconds) override;
-    void         OnRemove() override;
-    bool         Intersect(const AvRay & ray, f32 * distance) override;
-    bool         Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) override;
-    bool         Filter(AvMask mask, f32 * penalty) override;
-    void         OnAction(AvTrigger * trigger) override;
+    void GetLabels(AvLabel * first, AvLabel * second) override;
+    void Update(f32 seconds) override;
+    void OnRemove() override;
+    bool Intersect(const AvRay & ray, f32 * distance) override;
+    bool Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) override;
+    bool Filter(AvMask mask, f32 * penalty) override;
+    void OnAction(AvTrigger * trigger) override;
 
-    u32                Player() const { return m_player; }
-    CharAllegiance     Allegiance() const { return m_allegiance; }
-    u32                MarkerValue() const { return m_markerValue; }
+    u32 Player() const { return m_player; }
+    CharAllegiance Allegiance() const { return m_allegiance; }
+    u32 MarkerValue() const { return m_markerValue; }
     const AvCharData & Shown() const { return m_shown; }
-    const CharClass &  Class() const;
-    u32                Profession() const;
-    u32                NameColor(bool isLight) const;
-    f32                HealthShown() const { return m_shown.stats[AV_STAT_HEALTH].Shown(); }
-    bool               IsControlled() const { return m_isControlled; }
-    bool               IsDead() const { return m_isDead; }
-    bool               IsOfParty() const { return m_isKept; }
-    bool               IsGlowing() const { return m_isGlowing; }
-    void               SetFocus(bool isOn) { m_isFocus = isOn; }
-    void               FadeTo(f32 opacity, u32 ms);
-    void               UpdateParty();
+    const CharClass & Class() const;
+    u32 Profession() const;
+    u32 NameColor(bool isLight) const;
+    f32 HealthShown() const { return m_shown.stats[AV_STAT_HEALTH].Shown(); }
+    bool IsControlled() const { return m_isControlled; }
+    bool IsDead() const { return m_isDead; }
+    bool IsOfParty() const { return m_isKept; }
+    bool IsGlowing() const { return m_isGlowing; }
+    void SetFocus(bool isOn) { m_isFocus = isOn; }
+    void FadeTo(f32 opacity, u32 ms);
+    void UpdateParty();
 
     // Queues (avcharqueue.cpp)
     AvAction * PushAction(AvActionCode code);
     AvEffect * PushEffect(AvEffectCode code);
-    void       RunMissile(u32 key);  // of the view of nobody: what was to happen when it lands
-    void       SetCharValue(u32 value);
-    void       SetProfessions(u32 primary, u32 secondary);
-    void       SetMarkerValue(u32 value);
-    void       SetStatShown(AvStat stat, f32 value) { m_shown.stats[stat].shown = value; }
-    void       SetDeadNow(bool isDead);  // it lies down at once; how it died is shown in time
+    void RunMissile(u32 key);  // of the view of nobody: what was to happen when it lands
+    void SetCharValue(u32 value);
+    void SetProfessions(u32 primary, u32 secondary);
+    void SetMarkerValue(u32 value);
+    void SetStatShown(AvStat stat, f32 value) { m_shown.stats[stat].shown = value; }
+    void SetDeadNow(bool isDead);  // it lies down at once; how it died is shown in time
 
     // Animations (avcharplay.cpp)
-    i32  PlayScripted(u32 sequence, bool isHeld, u32 variant);
+    i32 PlayScripted(u32 sequence, bool isHeld, u32 variant);
     void EndScripted();
     void StartLayer(u32 sequence, bool isOnce);
     void StopLayer(u32 sequence);
@@ -185,56 +185,56 @@ private:
 
     struct Linked {
         AvLinkKind kind;
-        u32        key;
-        bool       isFading;
-        HModel     models[2];
+        u32 key;
+        bool isFading;
+        HModel models[2];
     };
 
     // avcharview.cpp
     const CodedChar * GetName() const;
-    void              UpdateWater();
-    void              UpdateFadeTo(f32 seconds);
-    void              UpdateMovement();
-    void              UpdateBar();
-    bool              AnimateBody(bool isCulled, f32 seconds, f32 rate, TArray<HGrModel> * shapes);
-    void              DrawBar(TArray<HGrModel> * shapes);
-    void              RecolorBar();
+    void UpdateWater();
+    void UpdateFadeTo(f32 seconds);
+    void UpdateMovement();
+    void UpdateBar();
+    bool AnimateBody(bool isCulled, f32 seconds, f32 rate, TArray<HGrModel> * shapes);
+    void DrawBar(TArray<HGrModel> * shapes);
+    void RecolorBar();
 
     // avcharqueue.cpp
-    void        RunQueue();
-    void        ProcessActions();
-    void        Dispatch(AvAction * action);
-    void        AttachToTrigger(AvAction * action);
-    void        Sideline(AvAction * action, bool isLeaving);
-    void        RemoveAction(AvAction * action);
-    void        PlayActionEffects(AvAction * action);
-    void        PlayEffectsUntil(AvEffect * last);
-    void        PlayDueEffects();
-    void        PlayEffect(AvEffect * effect);
-    void        MarkLast(AvEffect * last);
-    void        Flush();
-    void        SettleTriggers();
+    void RunQueue();
+    void ProcessActions();
+    void Dispatch(AvAction * action);
+    void AttachToTrigger(AvAction * action);
+    void Sideline(AvAction * action, bool isLeaving);
+    void RemoveAction(AvAction * action);
+    void PlayActionEffects(AvAction * action);
+    void PlayEffectsUntil(AvEffect * last);
+    void PlayDueEffects();
+    void PlayEffect(AvEffect * effect);
+    void MarkLast(AvEffect * last);
+    void Flush();
+    void SettleTriggers();
     AvTrigger * AddTrigger(AvTriggerType type, f32 delay);
     AvTrigger * FindTrigger(AvTriggerType type) const;
-    AvTrigger * NeedTrigger(AvTriggerType type);     // made for now when there is none
-    void        CancelTriggers(AvTriggerType type);  // but for those that carry actions
-    void        CancelFirstTrigger(AvTriggerType type);
-    void        OnImpact(AvTrigger * trigger);
-    void        OnReaction(AvTrigger * trigger);
-    void        OnImpactReaction(AvTrigger * trigger);
-    void        Stop(AvAction * action, bool isFlash);
-    void        EndSkill();
-    void        PlayGesture(AvAction * action);
+    AvTrigger * NeedTrigger(AvTriggerType type);  // made for now when there is none
+    void CancelTriggers(AvTriggerType type);      // but for those that carry actions
+    void CancelFirstTrigger(AvTriggerType type);
+    void OnImpact(AvTrigger * trigger);
+    void OnReaction(AvTrigger * trigger);
+    void OnImpactReaction(AvTrigger * trigger);
+    void Stop(AvAction * action, bool isFlash);
+    void EndSkill();
+    void PlayGesture(AvAction * action);
 
     // avcharplay.cpp
     CAvAnimData * AnimData() const { return m_transformAnimData ? m_transformAnimData : m_animData; }
-    AvSequence    Resolve(u32 animation) { return AvAnimDataResolve(AnimData(), m_animClass, animation); }
-    u32           Priority() const { return AvAnimationGet(m_animation).priority; }
-    u32           FindMovement() const;  // ANIMATIONS: it stands
-    u32           FindIdle() const;
-    u32           FindMoveOrIdle() const;
-    void          Play(u32 animation);
-    void          PlayTimed(u32 animation, f32 seconds);
+    AvSequence Resolve(u32 animation) { return AvAnimDataResolve(AnimData(), m_animClass, animation); }
+    u32 Priority() const { return AvAnimationGet(m_animation).priority; }
+    u32 FindMovement() const;  // ANIMATIONS: it stands
+    u32 FindIdle() const;
+    u32 FindMoveOrIdle() const;
+    void Play(u32 animation);
+    void PlayTimed(u32 animation, f32 seconds);
     void SetAnimation(u32 animation, const AvSequence & sequence, f32 seconds);  // infinity: its own time
     void PlaySequence(const AvSequence & sequence, f32 seconds);
     void ApplySequence();
@@ -262,8 +262,8 @@ private:
     void ShowCarried();
     void ShowStowed();
     void ShowHands();  // whatever of these holds
-    u32  Materials(u32 slot) const;
-    u32  AnyMaterials() const;
+    u32 Materials(u32 slot) const;
+    u32 AnyMaterials() const;
 
     // avcharfight.cpp
     void EnterCombat();
@@ -290,103 +290,103 @@ private:
     void Rise();
 
     // avcharlink.cpp
-    u32              LinkKey(AvLinkKind kind, u32 index, HModel model) const;
-    void             Link(AvLinkKind kind, u32 key, u32 file, f32 scale);
-    void             RemoveLinked(u32 index);
-    void             Unlink(AvLinkKind kind, u32 key);
-    void             UnlinkAll(bool isAtOnce, bool keepsAuras = false);
-    void             OnUnlink(AvLinkKind kind, u32 key);
+    u32 LinkKey(AvLinkKind kind, u32 index, HModel model) const;
+    void Link(AvLinkKind kind, u32 key, u32 file, f32 scale);
+    void RemoveLinked(u32 index);
+    void Unlink(AvLinkKind kind, u32 key);
+    void UnlinkAll(bool isAtOnce, bool keepsAuras = false);
+    void OnUnlink(AvLinkKind kind, u32 key);
     AvGhostRequest * RequestGhost(u32 file);
-    void             QueueGhost(AvGhostRequest * request);
-    void             LinkGhost(u32 file, u32 other);  // an effect on the body
-    void             MakeGhost(const AvGhostRequest & request);
-    void             UpdateSounds();
-    void             Footstep(u32 foot);
-    void             DestroyDancer();
+    void QueueGhost(AvGhostRequest * request);
+    void LinkGhost(u32 file, u32 other);  // an effect on the body
+    void MakeGhost(const AvGhostRequest & request);
+    void UpdateSounds();
+    void Footstep(u32 foot);
+    void DestroyDancer();
 
-    TList<AvAction, &AvAction::queueLink>   m_actions;
-    TList<AvAction, &AvAction::queueLink>   m_aside;  // until a trigger fires
-    TList<AvEffect, &AvEffect::queueLink>   m_effects;
+    TList<AvAction, &AvAction::queueLink> m_actions;
+    TList<AvAction, &AvAction::queueLink> m_aside;  // until a trigger fires
+    TList<AvEffect, &AvEffect::queueLink> m_effects;
     TList<AvTrigger, &AvTrigger::ownerLink> m_triggers;
 
-    u32            m_class;
-    u32            m_player;
+    u32 m_class;
+    u32 m_player;
     CharAllegiance m_allegiance;
-    AvCharData     m_shown;  // the record as far as it has been shown
-    u32            m_markerValue = 0;
-    AvEffect *     m_nextMarker = nullptr;  // its next value, among the effects
-    bool           m_isControlled = false;
-    bool           m_isFocus = false;
-    bool           m_isDead = false;
-    bool           m_isDeathDue = false;
-    bool           m_isKept = false;  // of the player's party: his record stays when he goes
-    bool           m_isWoman = false;
-    bool           m_hasMarker = false;
-    bool           m_isInWater = false;
-    bool           m_isDeep = false;
+    AvCharData m_shown;  // the record as far as it has been shown
+    u32 m_markerValue = 0;
+    AvEffect * m_nextMarker = nullptr;  // its next value, among the effects
+    bool m_isControlled = false;
+    bool m_isFocus = false;
+    bool m_isDead = false;
+    bool m_isDeathDue = false;
+    bool m_isKept = false;  // of the player's party: his record stays when he goes
+    bool m_isWoman = false;
+    bool m_hasMarker = false;
+    bool m_isInWater = false;
+    bool m_isDeep = false;
 
     // What he does
     CAvAnimData * m_animData = nullptr;
     CAvAnimData * m_transformAnimData = nullptr;
-    u32           m_animation = ANIMATIONS;
-    u32           m_animFlags = 0;  // ANIM_...
-    AvSequence    m_sequence;
-    f32           m_sequenceSeconds = 0;
-    f32           m_rate = 1;
-    bool          m_isRepeating = false;  // the sequence goes on when it is asked for again
-    bool          m_isNewSequence = false;
-    bool          m_isRestarted = false;
-    bool          m_hasStance = false;
-    bool          m_isMonitored = false;
+    u32 m_animation = ANIMATIONS;
+    u32 m_animFlags = 0;  // ANIM_...
+    AvSequence m_sequence;
+    f32 m_sequenceSeconds = 0;
+    f32 m_rate = 1;
+    bool m_isRepeating = false;  // the sequence goes on when it is asked for again
+    bool m_isNewSequence = false;
+    bool m_isRestarted = false;
+    bool m_hasStance = false;
+    bool m_isMonitored = false;
 
     // Looks
-    HComposite  m_composite = nullptr;
-    HComposite  m_transformComposite = nullptr;
-    u32         m_transformClass = 0;
-    u32         m_hands[2] = {};  // items
-    u32         m_handTypes[2];   // of theirs
+    HComposite m_composite = nullptr;
+    HComposite m_transformComposite = nullptr;
+    u32 m_transformClass = 0;
+    u32 m_hands[2] = {};  // items
+    u32 m_handTypes[2];   // of theirs
     AvAnimClass m_animClass = ANIM_CLASS_UNARMED;
-    bool        m_hasTeamGlow = false;
-    bool        m_isGlowing = false;
-    bool        m_hidesColors = false;
+    bool m_hasTeamGlow = false;
+    bool m_isGlowing = false;
+    bool m_hidesColors = false;
 
     // Fights
     bool m_isInCombat = false;
     bool m_isFlashing = false;
-    f32  m_attackSeconds = 0;
-    f32  m_attackModifier = 1;
-    u32  m_skill = 0;
-    u32  m_missileStreak = 0;
-    u32  m_hitClass = 0;
+    f32 m_attackSeconds = 0;
+    f32 m_attackModifier = 1;
+    u32 m_skill = 0;
+    u32 m_missileStreak = 0;
+    u32 m_hitClass = 0;
 
     // Around the body
     TArray<Linked> m_linked;
-    HSound         m_voice = nullptr;
-    HSound         m_lipSync = nullptr;
-    HShadow        m_shadow = nullptr;
-    AvGhost *      m_dancer = nullptr;
-    bool           m_hasProp = false;
+    HSound m_voice = nullptr;
+    HSound m_lipSync = nullptr;
+    HShadow m_shadow = nullptr;
+    AvGhost * m_dancer = nullptr;
+    bool m_hasProp = false;
 
-    f32        m_alpha = 1;
-    f32        m_alphaRate = 0;
-    f32        m_alphaTarget = 1;
+    f32 m_alpha = 1;
+    f32 m_alphaRate = 0;
+    f32 m_alphaTarget = 1;
     CAvCharBar m_bar;
 };
 
 // --- All of them ------------------------------------------------------------------------------------
 
-void      AvCharStartup();
-void      AvCharShutdown();
-void      AvCharUpdateAll(f32 seconds);  // records, and a line of actions that is stuck
-void      AvCharPollGhosts();            // effects whose files have come
-void      AvCharSetFocus(u32 agent, bool isOn);
+void AvCharStartup();
+void AvCharShutdown();
+void AvCharUpdateAll(f32 seconds);  // records, and a line of actions that is stuck
+void AvCharPollGhosts();            // effects whose files have come
+void AvCharSetFocus(u32 agent, bool isOn);
 CAvChar * AvCharNobody();  // null before AvCharStartup
 
 void AvCharMarkAction(u32 agent, u32 code);  // what comes of it is told next
 void AvCharPushCallback(void (*callback)());
 void AvCharClearSequence();
 void AvCharForgetRequests(const CAvChar * owner);
-u32  AvCharEffectFile(u32 effect);  // 0: there is none
+u32 AvCharEffectFile(u32 effect);  // 0: there is none
 void AvCharPreloadEffect(u32 effect);
-f32  AvCharTakeSkillDuration();  // infinity: the skill's own; good for one skill
+f32 AvCharTakeSkillDuration();  // infinity: the skill's own; good for one skill
 void AvCharSetSkillDuration(f32 seconds);

@@ -31,26 +31,26 @@ constexpr f32 CELL = MAP_CHUNK;
 constexpr u32 MOST_CELLS = 256, MOST_VERTICES = 512;
 
 struct Cell {
-    i32                     x;
-    i32                     y;
+    i32 x;
+    i32 y;
     HandleOwner<HGrDynaset> set;
-    HandleOwner<HGrModel>   drawn;
-    TArray<u32>             prints;    // vertices of each, the oldest first
-    TArray<Vertex>          vertices;  // three a triangle
-    TLink                   link;
+    HandleOwner<HGrModel> drawn;
+    TArray<u32> prints;       // vertices of each, the oldest first
+    TArray<Vertex> vertices;  // three a triangle
+    TLink link;
 };
 
-static HGrMaterial              s_material;
-static bool                     s_isLit;  // the material lights what is pressed in
+static HGrMaterial s_material;
+static bool s_isLit;                      // the material lights what is pressed in
 static TList<Cell, &Cell::link> s_cells;  // the one drawn last comes last
-static u32                      s_cellCount;
-static Coord3f                  s_last;  // of all walkers
-static TArray<Vertex>           s_print;
+static u32 s_cellCount;
+static Coord3f s_last;  // of all walkers
+static TArray<Vertex> s_print;
 
 static struct {
-    Rect2f      rect = {};
-    u32         width = 0;
-    u32         height = 0;
+    Rect2f rect = {};
+    u32 width = 0;
+    u32 height = 0;
     TArray<u16> cells = {};
 } s_explored;
 
@@ -61,10 +61,10 @@ constexpr f32 EXPLORED_STEP = 1152;
 // Plain prints are darker or brighter than the ground, wherever the sun is.
 static HGrMaterial MakeMaterial(bool isLit) {
     constexpr u32 FILE_PLAIN = 87548, FILE_LIT = 191423, SORT = 4;
-    char16_t      path[FILE_ID_MAX_PATH];
+    char16_t path[FILE_ID_MAX_PATH];
     FileIdToPath(isLit ? FILE_LIT : FILE_PLAIN, path);
     const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(path, GR_TEXTURE_NO_DETAIL_REDUCTION);
-    const HGrTexture              textures[] = {texture};
+    const HGrTexture textures[] = {texture};
     if (isLit) return GrMaterialCreateBuiltin(g_material_footprint, 1, textures, GR_MATERIAL_NO_DEPTH_WRITE);
     return GrMaterialCreate(texture, GR_TEXOP_MODULATE_2X, GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V,
                             GR_MATERIAL_NO_DEPTH_WRITE, SORT);
@@ -101,11 +101,11 @@ static void Cut(TArray<Vertex> * polygon, f32 a, f32 b, f32 c) {
     for (u32 i = 0; i < whole.Count(); ++i) {
         const Vertex & p = whole[i];
         const Vertex & q = whole[(i + 1) % whole.Count()];
-        const f32      atP = a * p.at.x + b * p.at.y + c, atQ = a * q.at.x + b * q.at.y + c;
+        const f32 atP = a * p.at.x + b * p.at.y + c, atQ = a * q.at.x + b * q.at.y + c;
         if (atP >= 0) polygon->Add(p);
         if ((atP < 0) == (atQ < 0)) continue;
         const f32 share = atP / (atP - atQ);
-        Vertex    cut = p;
+        Vertex cut = p;
         cut.at = p.at + (q.at - p.at) * share;
         cut.art = {p.art.x + (q.art.x - p.art.x) * share, p.art.y + (q.art.y - p.art.y) * share};
         polygon->Add(cut);
@@ -114,7 +114,7 @@ static void Cut(TArray<Vertex> * polygon, f32 a, f32 b, f32 c) {
 
 // Adds the part that lies on one triangle of a tile, which is flat.
 static void AddPiece(const Vertex (&quad)[4], f32 x, f32 y, f32 side) {
-    constexpr f32  ABOVE_GROUND = 1;
+    constexpr f32 ABOVE_GROUND = 1;
     TArray<Vertex> piece;
     piece.AddArray(quad, ArrayLength(quad));
     Cut(&piece, 1, 0, -x);
@@ -136,7 +136,7 @@ struct Ground {
 static Ground GroundOf(u32 surface) {
     constexpr Ground LIT[] = {{0, 0}, {1, 0}, {1, 0}, {4, 0}, {4, 0},     {1, 0}, {0.1f, 0},
                               {4, 0}, {1, 0}, {1, 0}, {2, 0}, {0.15f, 0}, {4, 1}};
-    constexpr u32    SOFT[] = {24, 44, 48};
+    constexpr u32 SOFT[] = {24, 44, 48};
     if (!s_isLit) return {1, std::find(std::begin(SOFT), std::end(SOFT), surface) == std::end(SOFT)};
     return surface / 4 < ArrayLength(LIT) ? LIT[surface / 4] : Ground{1, 0};
 }
@@ -151,15 +151,15 @@ static void MakePrint(const Coord3f & position, const Coord2f & facing, const Co
     const f32 first =
         (foot <= AV_STEP_WOMAN_RIGHT ? 0.5f : 0) + COLUMN * static_cast<f32>(RandomUnsigned() & 1);
     const bool isMirrored = foot & 1;
-    const f32  ua = isMirrored ? first + COLUMN : first, ub = isMirrored ? first : first + COLUMN;
-    const f32  front = ground.row ? ROW : 0, back = front + ROW;
+    const f32 ua = isMirrored ? first + COLUMN : first, ub = isMirrored ? first : first + COLUMN;
+    const f32 front = ground.row ? ROW : 0, back = front + ROW;
     const auto across = side * (isMirrored ? -ground.flatness : ground.flatness),
                along = length * -ground.flatness;
     const Vertex quad[4] = {{position - side + length, normal, across, along, {ua, front}},
                             {position + side + length, normal, across, along, {ub, front}},
                             {position + side - length, normal, across, along, {ub, back}},
                             {position - side - length, normal, across, along, {ua, back}}};
-    f32          x0 = position.x, x1 = x0, y0 = position.y, y1 = y0;
+    f32 x0 = position.x, x1 = x0, y0 = position.y, y1 = y0;
     for (const Vertex & corner : quad) {
         x0 = std::min(x0, corner.at.x), x1 = std::max(x1, corner.at.x);
         y0 = std::min(y0, corner.at.y), y1 = std::max(y1, corner.at.y);
@@ -207,15 +207,15 @@ void AvFootprintAdd(const MapPos & pos, const Coord3f & position, const Coord2f 
                     AvStepFoot foot) {
     constexpr u32 WITHOUT[] = {8, 12, 28, 40};
     constexpr f32 MARGIN = 7, NEAREST = 3;
-    const Rect2f  rect = MapGetRect();
-    const f32     margin = MARGIN * scale;
+    const Rect2f rect = MapGetRect();
+    const f32 margin = MARGIN * scale;
     // Written so that what is no number leaves nothing
     const bool isInside = position.x > rect.x0 + margin && position.x < rect.x1 - margin &&
                           position.y > rect.y0 + margin && position.y < rect.y1 - margin;
     const Coord3f way = position - s_last;
     if (!isInside || !s_material || MathDot3(way, way) < NEAREST * NEAREST) return;
     s_last = position;
-    const u32    surface = MapQuerySurface(pos);
+    const u32 surface = MapQuerySurface(pos);
     const Ground ground = GroundOf(surface);
     if (pos.plane || !ground.flatness || std::count(std::begin(WITHOUT), std::end(WITHOUT), surface)) return;
 
@@ -224,7 +224,7 @@ void AvFootprintAdd(const MapPos & pos, const Coord3f & position, const Coord2f 
     MakePrint(position, facing, normal, scale, foot, ground);
     if (s_print.IsEmpty() || s_print.Count() > MOST_VERTICES) return;
     const i32 x = MathFloorToInt(position.x / CELL), y = MathFloorToInt(position.y / CELL);
-    Cell *    cell = Find(x, y);
+    Cell * cell = Find(x, y);
     if (!cell) cell = Make(x, y);
     while (cell->vertices.Count() + s_print.Count() > MOST_VERTICES) {
         cell->vertices.Delete(0, cell->prints[0]);
@@ -260,7 +260,7 @@ static Coord2f MarkerAt(u32 x, u32 y) {
 
 void AvFootprintMarkExplored(const Coord2f & position) {
     const Rect2f & rect = s_explored.rect;
-    const Coord2f  at = {position.x - rect.x0, position.y - rect.y0};
+    const Coord2f at = {position.x - rect.x0, position.y - rect.y0};
     if (!(at.x >= 0 && at.y >= 0 && position.x <= rect.x1 && position.y <= rect.y1)) return;
     const u32 column = static_cast<u32>(at.x / EXPLORED_STEP), row = static_cast<u32>(at.y / EXPLORED_STEP);
     if (column >= s_explored.width || row >= s_explored.height) return;

@@ -8,20 +8,20 @@
 #include <cmath>
 
 struct AvGhost {
-    u32                                     flags;
-    HModel                                  model;
-    Coord3f                                 position;
-    Coord2f                                 facing = {1, 0};
-    u32                                     agent = 0;  // that it follows
-    u32                                     attachKey = 0;
-    u32                                     beamTo = 0;  // these two: other agents
-    u32                                     looksAt = 0;
-    bool                                    isMoved = true;  // its model must hear of it
-    bool                                    isDying = false;
-    bool                                    isEnding = false;  // a water effect that is none any more
+    u32 flags;
+    HModel model;
+    Coord3f position;
+    Coord2f facing = {1, 0};
+    u32 agent = 0;  // that it follows
+    u32 attachKey = 0;
+    u32 beamTo = 0;  // these two: other agents
+    u32 looksAt = 0;
+    bool isMoved = true;  // its model must hear of it
+    bool isDying = false;
+    bool isEnding = false;  // a water effect that is none any more
     TList<AvTrigger, &AvTrigger::ownerLink> triggers;
-    TLink                                   link;
-    AvGhost **                              keeper = nullptr;
+    TLink link;
+    AvGhost ** keeper = nullptr;
 };
 
 static TList<AvGhost, &AvGhost::link> s_ghosts;
@@ -61,7 +61,7 @@ static void OnTrigger(AvTrigger * trigger) {
 static AvGhost * Create(HModel ownModel, u32 sequence, f32 seconds, const Coord3f & position, u32 flags) {
     VERIFY(!(flags & AV_GHOST_CENTERED) || !(flags & AV_GHOST_WATER));
     auto * ghost = new AvGhost{flags, ownModel, position};
-    u32    count, first = 0;
+    u32 count, first = 0;
     if (!ModelSeqGetRange(ownModel, sequence, &count, &first)) first = 0;
     if (seconds == 0) {
         seconds = ModelSeqGetInfo(ownModel, first).seconds;
@@ -84,7 +84,7 @@ static Coord3f PlaceAt(const CAvView & view, u32 flags) {
 
 AvGhost * AvGhostCreateAtAgent(HModel model, u32 sequence, f32 seconds, u32 agent, u32 flags) {
     const CAvView * view = ManagerFindAgent(agent);
-    const Coord3f   position = view ? PlaceAt(*view, flags) : Coord3f{};
+    const Coord3f position = view ? PlaceAt(*view, flags) : Coord3f{};
     if (view) ModelSetPositionDefault(model, position);
     return AvGhostCreate(model, sequence, seconds, position, flags);
 }
@@ -176,7 +176,7 @@ static void Turn(AvGhost * ghost) {
         return;
     }
     const Coord2f away = {other->Position().x - ghost->position.x, other->Position().y - ghost->position.y};
-    const f32     length = std::hypot(away.x, away.y);
+    const f32 length = std::hypot(away.x, away.y);
     ghost->facing = length > 0 ? Coord2f{away.x / length, away.y / length} : Coord2f{1, 0};
 }
 

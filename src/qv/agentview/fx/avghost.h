@@ -24,9 +24,9 @@ AvGhost * AvGhostCreate(HModel model, u32 sequence, f32 seconds, const Coord3f &
 AvGhost * AvGhostCreateAtAgent(HModel model, u32 sequence, f32 seconds, u32 agent, u32 flags);
 // Null: the file is still to come.
 AvGhost * AvGhostCreateFromFile(u32 fileId, u32 sequence, f32 seconds, const Coord3f & position, u32 flags);
-void      AvGhostDestroy(AvGhost * ghost);                       // at once
-void      AvGhostEnd(AvGhost * ghost, f32 delay);                // as it would by itself
-void      AvGhostSetKeeper(AvGhost * ghost, AvGhost ** keeper);  // becomes null when it goes
+void AvGhostDestroy(AvGhost * ghost);                       // at once
+void AvGhostEnd(AvGhost * ghost, f32 delay);                // as it would by itself
+void AvGhostSetKeeper(AvGhost * ghost, AvGhost ** keeper);  // becomes null when it goes
 
 void AvGhostFollowAgent(AvGhost * ghost, u32 agent);
 void AvGhostLinkAgents(AvGhost * ghost, u32 other);  // a beam from the followed agent to this one

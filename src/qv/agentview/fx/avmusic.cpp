@@ -14,9 +14,9 @@ constexpr u32 CALLBACK_LEAVE = 0x4F262824;
 constexpr f32 LONG_QUIET = 30;  // seconds: nobody believes in a fight any more
 
 static struct {
-    f32  sinceWeighed = 0;
-    f32  intensity = 0;
-    f32  quiet = LONG_QUIET;  // since somebody of the player's side fought
+    f32 sinceWeighed = 0;
+    f32 intensity = 0;
+    f32 quiet = LONG_QUIET;  // since somebody of the player's side fought
     bool isFight = false;
 } s_music;
 
@@ -36,10 +36,10 @@ void AvMusicResetCombatTimer() { s_music.quiet = 0; }
 
 // Those against the player who are near, by their levels, against those of his side who fight.
 static f32 Weigh(bool * isHeavy) {
-    constexpr AvMask   OWN = 0x1F981, OTHERS = 0x1F808;
-    constexpr f32      FAR = 2400, NEAR = 1200;
+    constexpr AvMask OWN = 0x1F981, OTHERS = 0x1F808;
+    constexpr f32 FAR = 2400, NEAR = 1200;
     static TArray<u32> s_agents;
-    u32                own = 0, others = 0;
+    u32 own = 0, others = 0;
     s_agents.Clear();
     AvEnumAgents(OWN, &s_agents);
     for (const u32 agent : s_agents) {
@@ -50,10 +50,10 @@ static f32 Weigh(bool * isHeavy) {
     AvEnumAgents(OTHERS, &s_agents);
     for (const u32 agent : s_agents) {
         const CAvChar * character = ManagerFind<CAvChar>(agent);
-        const f32       distance = character ? AvCameraDistance(character->Position()) : FAR;
+        const f32 distance = character ? AvCameraDistance(character->Position()) : FAR;
         if (distance >= FAR) continue;
         const bool isStrong = character->IsGlowing();
-        const u32  weight = AvGetCharValue(agent) * (isStrong ? 4 : 1);
+        const u32 weight = AvGetCharValue(agent) * (isStrong ? 4 : 1);
         others += distance > NEAR ? weight / 3 : weight;
         *isHeavy |= isStrong;
     }
@@ -62,7 +62,7 @@ static f32 Weigh(bool * isHeavy) {
 
 void AvMusicUpdate(f32 seconds) {
     constexpr f32 PAUSE = 1, SHORT_QUIET = 5, BEGINS = 0.5f, ENDS = 0.1f, INTENSE = 1.5f;
-    bool          isHeavy = false;
+    bool isHeavy = false;
     s_music.sinceWeighed += seconds;
     s_music.quiet += seconds;
     if (AvGetMapKind() == AV_MAP_OUTPOST) {
@@ -92,7 +92,7 @@ void AvMusicPlayTheme(u32 theme) {
                                      0x38AD32DA, 0x746F4345, 0x8F7126FE, 0x9CF5CEBB, 0x30028B4E, 0xF87CE8BA,
                                      0x36E8942E, 0x30034C44, 0x30079165, 0x300BD686, 0x36F128D3, 0x3FC40204,
                                      0x4896DB35, 0x5169B466, 0x5A3C8D97, 0x5443E1CD};
-    constexpr u32        AMBIENT_TRACK = 0x3000074B;  // the last theme gives the world its own music back
+    constexpr u32 AMBIENT_TRACK = 0x3000074B;  // the last theme gives the world its own music back
     if (theme < ArrayLength(THEMES)) return SndSetMusic(MODE_THEME, static_cast<i32>(THEMES[theme]));
     if (theme == ArrayLength(THEMES)) SndSetMusic(MODE_AMBIENT, AMBIENT_TRACK);
 }

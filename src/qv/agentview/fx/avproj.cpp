@@ -12,16 +12,16 @@
 
 // z grows downward: a missile climbs while its speed along z is below 0.
 struct AvProjectile {
-    HModel  model = nullptr;
+    HModel model = nullptr;
     Coord3f start;
-    f32     seconds;
+    f32 seconds;
     Coord2f velocity = {};
-    f32     climb = 0;  // speed along z at the start
-    f32     gravity = 0;
-    f32     age = 0;
-    u32     streakClass = 0;
-    bool    isBackwards;
-    TLink   link = {};
+    f32 climb = 0;  // speed along z at the start
+    f32 gravity = 0;
+    f32 age = 0;
+    u32 streakClass = 0;
+    bool isBackwards;
+    TLink link = {};
 
     Coord3f At(f32 t) const {
         return {start.x + velocity.x * t, start.y + velocity.y * t, start.z + t * (climb + gravity * t)};
@@ -29,17 +29,17 @@ struct AvProjectile {
 };
 
 static TList<AvProjectile, &AvProjectile::link> s_projectiles;
-static u32                                      s_count;  // of them
+static u32 s_count;  // of them
 
 // --- The arc ------------------------------------------------------------------------------------------
 
 // Raises the arc over each point of the ground that it would run through. False: none is sensible.
 static bool PlanArc(AvProjectile * missile, const Coord3f & end) {
-    constexpr f32   USUAL_GRAVITY = 720, MOST_GRAVITY = 7200, MOST_CLIMB = 5000, SHORT_FLIGHT = 0.25f;
+    constexpr f32 USUAL_GRAVITY = 720, MOST_GRAVITY = 7200, MOST_CLIMB = 5000, SHORT_FLIGHT = 0.25f;
     const Coord3f & start = missile->start;
     TArray<Coord3f> ground;
-    const Coord2f   across = {end.x - start.x, end.y - start.y};
-    const f32       distance = std::hypot(across.x, across.y), time = missile->seconds;
+    const Coord2f across = {end.x - start.x, end.y - start.y};
+    const f32 distance = std::hypot(across.x, across.y), time = missile->seconds;
     if (!MapQueryTerrainLine({start.x, start.y}, {end.x, end.y}, &ground) || ground.IsEmpty()) return false;
     const f32 speed = distance / time, drop = std::min(ground.Top().z - start.z, end.z - start.z);
     missile->gravity = USUAL_GRAVITY;
@@ -59,8 +59,8 @@ AvProjectile * AvProjCreate(u32 fileId, const Coord3f & start, const Coord3f & e
                             bool isBackwards) {
     constexpr f32 NEAREST = 12, FARTHEST = 5000;
     constexpr u32 MOST = 256;  // they fly with the pictures: in a window that is minimised they would pile up
-    const f32     distance = std::hypot(end.x - start.x, end.y - start.y);
-    char16_t      path[FILE_ID_MAX_PATH];
+    const f32 distance = std::hypot(end.x - start.x, end.y - start.y);
+    char16_t path[FILE_ID_MAX_PATH];
     FileIdToPath(fileId, path);
     // Written so that what is no number is refused
     if (!(seconds > 0 && distance >= NEAREST && distance <= FARTHEST) || !std::isfinite(start.z + end.z) ||
@@ -94,7 +94,7 @@ static void Remove(AvProjectile * missile) {
 }
 
 static void Place(const AvProjectile & missile) {  // its nose along the way
-    const f32     sign = missile.isBackwards ? -1.0f : 1.0f;
+    const f32 sign = missile.isBackwards ? -1.0f : 1.0f;
     const Coord3f nose = MathNormalizeCopy(
         Coord3f{missile.velocity.x, missile.velocity.y, missile.climb + 2 * missile.gravity * missile.age} *
         sign);

@@ -10,6 +10,6 @@ struct AvProjectile;
 // Null: the file is still to come, or there is no sensible arc. The pointer is good until the next frame.
 AvProjectile * AvProjCreate(u32 fileId, const Coord3f & start, const Coord3f & end, f32 seconds,
                             bool isBackwards = false);
-void           AvProjSetStreak(AvProjectile * projectile, u32 streakClass);
-void           AvProjAnimateAll(f32 seconds, TArray<HGrModel> * renderables);
-void           AvProjShutdown();
+void AvProjSetStreak(AvProjectile * projectile, u32 streakClass);
+void AvProjAnimateAll(f32 seconds, TArray<HGrModel> * renderables);
+void AvProjShutdown();

@@ -30,11 +30,11 @@ public:
     bool IsFading() const { return m_fadeRate != 0; }
     bool IsGone() const { return isLeaving && m_fade == 0; }
 
-    u32  Texture() const { return m_texture; }
+    u32 Texture() const { return m_texture; }
     void SetTexture(u32 texture);
     void GiveBack();
 
-    f32  rank = 0;           // by its distance
+    f32 rank = 0;            // by its distance
     bool isTrading = false;  // it waits until it has faded, to change its texture
     bool isLeaving = false;  // it fades, and stays away
 
@@ -45,12 +45,12 @@ private:
     void DrawBody(HModel model, const Coord3f & position, f32 seconds);
 
     HMapOverlay m_overlay = nullptr;
-    u32         m_texture = NO_TEXTURE;
-    f32         m_fade = 1;
-    f32         m_fadeRate = 0;  // a second; above 0 it vanishes
-    bool        m_isFocus;
-    bool        m_isStale = true;  // its overlay has the size of what it was before
-    Coord3f     m_position;
+    u32 m_texture = NO_TEXTURE;
+    f32 m_fade = 1;
+    f32 m_fadeRate = 0;  // a second; above 0 it vanishes
+    bool m_isFocus;
+    bool m_isStale = true;  // its overlay has the size of what it was before
+    Coord3f m_position;
 
     // What the sun sees, with some room: it grows at once, and shrinks when it was quiet for long.
     struct Size {
@@ -59,7 +59,7 @@ private:
     };
     Size m_size;
     Size m_most;
-    u32  m_quietFrames = 0;
+    u32 m_quietFrames = 0;
 
     friend void AvShadowUpdateProximity(const Coord3f & focus);
 };
@@ -67,17 +67,17 @@ private:
 // --- What all share -----------------------------------------------------------------------------------
 
 static struct {
-    u32                detail = 3;
-    bool               isOn = false;
-    HGrTexture         blob = nullptr;
-    HGrTexture         target = nullptr;  // where bodies are drawn before they are made smaller
-    HGrModel           copy = nullptr;
-    f32                sunCos = 0;
-    f32                sunSin = 1;
+    u32 detail = 3;
+    bool isOn = false;
+    HGrTexture blob = nullptr;
+    HGrTexture target = nullptr;  // where bodies are drawn before they are made smaller
+    HGrModel copy = nullptr;
+    f32 sunCos = 0;
+    f32 sunSin = 1;
     TArray<HGrTexture> textures;
-    TArray<u32>        free;
-    TArray<CShadow *>  shadows;  // of all models that are small enough
-    TArray<HGrModel>   body;
+    TArray<u32> free;
+    TArray<CShadow *> shadows;  // of all models that are small enough
+    TArray<HGrModel> body;
 } s_pool;
 
 static void MakePool() {
@@ -119,8 +119,8 @@ static void FreePool() {
 void AvShadowInit() {
     constexpr f32 LOWEST = 0.69813174f, HIGHEST_SUN = 1.4835298f;  // else shadows have no end, or no length
     constexpr u32 FILE_BLOB = 9087;
-    const f32     angle = std::clamp(MapGetEnvLight(MAP_LIGHT_GLOBAL).sunAngle, LOWEST, HIGHEST_SUN);
-    char16_t      path[FILE_ID_MAX_PATH];
+    const f32 angle = std::clamp(MapGetEnvLight(MAP_LIGHT_GLOBAL).sunAngle, LOWEST, HIGHEST_SUN);
+    char16_t path[FILE_ID_MAX_PATH];
     FileIdToPath(FILE_BLOB, path);
     s_pool.sunCos = std::cos(angle);
     s_pool.sunSin = std::sin(angle);
@@ -151,7 +151,7 @@ void AvShadowSetDetail(u32 detail) {
 CShadow::CShadow(HModel model, const Coord3f & position, bool isFocus)
     : m_isFocus(isFocus), m_position(position) {
     const ModelCylinder outline = ModelGetAxisBounds(model, 0);
-    const f32           scale = ModelGetScale(model);
+    const f32 scale = ModelGetScale(model);
     const bool isSmall = scale * outline.radius < WIDEST && scale * (outline.top - outline.bottom) < HIGHEST;
     if (!isSmall) return;
     s_pool.shadows.Add(this);
@@ -191,8 +191,8 @@ void CShadow::MakeBlob(HModel model) {
 }
 
 void CShadow::Fit() {
-    constexpr f32        ROOM = 10;
-    constexpr u32        LONG_QUIET = 500;
+    constexpr f32 ROOM = 10;
+    constexpr u32 LONG_QUIET = 500;
     const GrModelsExtent extent =
         GrModelsGetExtent(s_pool.body.Count(), s_pool.body.Data(), {m_position.x, m_position.y});
     const Size now = {std::clamp(extent.radius, 0.0f, WIDEST),
@@ -210,7 +210,7 @@ void CShadow::Fit() {
     m_isStale = false;
     m_quietFrames = 0;
     m_most = {};
-    const f32    far = m_size.height * s_pool.sunCos / s_pool.sunSin;
+    const f32 far = m_size.height * s_pool.sunCos / s_pool.sunSin;
     const Rect2f rect = {-m_size.radius, -m_size.radius, m_size.radius + far, m_size.radius};
     if (m_overlay)
         MapOverlaySetRect(m_overlay, rect);
@@ -220,13 +220,13 @@ void CShadow::Fit() {
 
 // The stronger the sun, the darker the shadow; it takes the colour of the light that is left.
 void CShadow::Shine(f32 visible) {
-    constexpr f32     LIGHTEST = 0.75f;
+    constexpr f32 LIGHTEST = 0.75f;
     const MapEnvLight light = MapGetEnvLight(MAP_LIGHT_HERE);
-    const auto        channel = [](u32 color, u32 shift) { return static_cast<f32>(color >> shift & 0xFF); };
-    const f32         sun = 0.212671f * channel(light.sunColor, 16) + 0.71516f * channel(light.sunColor, 8) +
+    const auto channel = [](u32 color, u32 shift) { return static_cast<f32>(color >> shift & 0xFF); };
+    const f32 sun = 0.212671f * channel(light.sunColor, 16) + 0.71516f * channel(light.sunColor, 8) +
                     0.072169f * channel(light.sunColor, 0);
     const f32 left = std::clamp(1 - sun * light.sunIntensity / 255 + light.ambientIntensity, 0.0f, LIGHTEST);
-    u32       color = 0xFF;
+    u32 color = 0xFF;
     for (const u32 shift : {16u, 8u, 0u})
         color = color << 8 |
                 std::min(static_cast<u32>((255 - left * channel(light.ambientColor, shift)) * visible + 0.5f),
@@ -235,16 +235,16 @@ void CShadow::Shine(f32 visible) {
 }
 
 void CShadow::DrawBody(HModel model, const Coord3f & position, f32 seconds) {
-    constexpr f32    FAR = 25000, BORDER = 0.01015625f;  // clear, so that nothing smears beyond the texture
+    constexpr f32 FAR = 25000, BORDER = 0.01015625f;  // clear, so that nothing smears beyond the texture
     constexpr Rect2f INSET = {BORDER, BORDER, 1 - BORDER, 1 - BORDER};
-    constexpr u32    WHITE = 0xFFFFFFFF;
+    constexpr u32 WHITE = 0xFFFFFFFF;
     s_pool.body.Clear();
     ModelAnimate(model, seconds, &s_pool.body, MODEL_ANIMATE_SECOND_VIEW | MODEL_ANIMATE_SOLID);
     Fit();
     if (!m_overlay) return;
 
-    const f32     middle = m_size.height * 0.5f;
-    const f32     side = m_size.radius * s_pool.sunSin + middle * s_pool.sunCos;
+    const f32 middle = m_size.height * 0.5f;
+    const f32 side = m_size.radius * s_pool.sunSin + middle * s_pool.sunCos;
     const Coord3f target = {position.x, position.y, position.z - middle};
     const Coord3f sun = Coord3f{s_pool.sunCos, 0, s_pool.sunSin} * (FAR / 2);
     GrTransformPush(GR_TRANSFORM_CAMERA);
@@ -276,7 +276,7 @@ void CShadow::DrawBody(HModel model, const Coord3f & position, f32 seconds) {
 bool CShadow::Update(HModel model, const Coord3f & position, u32 plane, f32 seconds, f32 animationSeconds,
                      f32 cameraDistance) {
     constexpr f32 NEAR = 1000;
-    const f32     far = AvShadowMaxDistance();
+    const f32 far = AvShadowMaxDistance();
     m_position = position;
     f32 visible = cameraDistance > NEAR ? std::max((far - cameraDistance) / (far - NEAR), 0.0f) : 1;
     m_fade = std::clamp(m_fade - m_fadeRate * seconds, 0.0f, 1.0f);
@@ -320,7 +320,7 @@ void AvShadowUpdateProximity(const Coord3f & focus) {
 // All of them together, when the last one has faded: the far ones give, then the near ones take.
 void AvShadowUpdate() {
     constexpr f32 FADE_RATE = 4;
-    bool          isAny = false;
+    bool isAny = false;
     for (const CShadow * shadow : s_pool.shadows) {
         if (shadow->isTrading && shadow->IsFading()) return;
         isAny |= shadow->isTrading;

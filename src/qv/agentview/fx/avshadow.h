@@ -14,9 +14,9 @@ void AvShadowInit();
 void AvShadowShutdown();
 
 constexpr u32 AV_SHADOW_DETAILS = 5;  // 0 and 1: blobs alone
-u32           AvShadowGetDetail();
-void          AvShadowSetDetail(u32 detail);
-f32           AvShadowMaxDistance();  // from the camera; beyond there are none
+u32 AvShadowGetDetail();
+void AvShadowSetDetail(u32 detail);
+f32 AvShadowMaxDistance();  // from the camera; beyond there are none
 
 HShadow AvShadowCreate(HModel model, const Coord3f & position, bool isFocus);
 // animationSeconds: what the model moves on by. True: the shadow has moved it on already.

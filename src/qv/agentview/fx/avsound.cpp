@@ -62,7 +62,7 @@ void AvSoundPlayFootstep(HModel model, u32 foot, u32 stepClass, u32 tileType, co
 u32 AvSoundMaterialOf(u32 modelFlags) {
     static constexpr u32 BITS[][2] = {{0x1, 0x1},  {0x800, 0x2}, {0x400, 0x4},   {0x2000, 0x10}, {0x10, 0x20},
                                       {0x8, 0x40}, {0x80, 0x80}, {0x100, 0x100}, {0x4000, 0x200}};
-    u32                  materials = 0;
+    u32 materials = 0;
     for (const auto & [from, to] : BITS)
         if (modelFlags & from) materials |= to;
     return materials ? materials : AV_SOUND_PLAIN;
@@ -72,7 +72,7 @@ void AvSoundPlayGear(u32 foot, u32 materials, const Coord3f & position, bool isF
     static constexpr u32 ORDER[] = {AV_SOUND_METAL, AV_SOUND_LEATHER, AV_SOUND_CLOTH, AV_SOUND_CHAIN};
     static constexpr u32 FILES[2][ArrayLength(ORDER)] = {{230139, 230040, 230106, 230073},
                                                          {230128, 230029, 230095, 230062}};
-    constexpr u32        FOCUS_QUALITY = 1, OTHERS_QUALITY = 2;
+    constexpr u32 FOCUS_QUALITY = 1, OTHERS_QUALITY = 2;
     if (SndGetQuality() < (isFocus ? FOCUS_QUALITY : OTHERS_QUALITY) || !VERIFY(foot < 2)) return;
     for (u32 i = 0; i < ArrayLength(ORDER); ++i)
         if (materials & ORDER[i]) return Play(FILES[foot][i], position, 0, isFocus);
@@ -96,7 +96,7 @@ static u32 HitFile(HModel attacker, u32 hitClass, u32 material) {
                                                       {0x300F55E9, 0x314AC299}, {0x4C0EC2AB, 0x32F8E42D}};
     // Of kinds of damage that sound alike on everything
     static constexpr u32 OTHERS[] = {111858, 107746, 111859, 107738, 111861, 107742, 111860};
-    constexpr u32        LIKE_FISTS = 3;
+    constexpr u32 LIKE_FISTS = 3;
     if (!hitClass) {
         for (const u32 key : {KEYS[material][0], KEYS[material][1], u32{AV_SOUND_FIST}})
             if (const u32 file = AvSoundPickFile(attacker, key)) return file;
@@ -132,7 +132,7 @@ void AvSoundInit() { s_blows = {}; }
 void AvSoundPlayHit(HModel attacker, const AvHitSound & hit, const Coord3f & position, f32 distanceScale,
                     bool isFocus) {
     static constexpr u32 CROWDS[AV_HIT_WEAPONS + 1] = {0, 0, 78952, 78953, 175227, 205545, 0, 35027};
-    constexpr u32        MANY = 16, SELDOM = 6, VAR_HEAVY = 0xD2064289, VAR_FATAL = 0xD204D98E;
+    constexpr u32 MANY = 16, SELDOM = 6, VAR_HEAVY = 0xD2064289, VAR_FATAL = 0xD204D98E;
     if (s_blows.Count(AvTriggerClock()) >= MANY && hit.hitClass <= AV_HIT_WEAPONS && CROWDS[hit.hitClass] &&
         RandomUnsigned() % SELDOM == 0)
         Play(CROWDS[hit.hitClass], position, distanceScale, false);
@@ -144,7 +144,7 @@ void AvSoundPlayIncoming(f32 secondsToImpact, const Coord3f & attacker, const Co
                          bool isFocus) {
     constexpr u32 FILE_INCOMING = 301114, VAR_MS = 0xF604410C;
     constexpr f32 NEAR_TARGET = 0.9f, OWN_SECONDS = 0.22f;
-    const i32     ms = MathFloorToInt((secondsToImpact - OWN_SECONDS) * 1000);
+    const i32 ms = MathFloorToInt((secondsToImpact - OWN_SECONDS) * 1000);
     PlayScript(FILE_INCOMING, attacker + (target - attacker) * NEAR_TARGET, 0, isFocus,
                {{VAR_MS, std::max(ms, 100)}});
 }

@@ -22,13 +22,13 @@ constexpr u32 AV_SOUND_LEATHER = 0x2;
 constexpr u32 AV_SOUND_METAL = 0x20;
 constexpr u32 AV_SOUND_CHAIN = 0x40;
 constexpr u32 AV_SOUND_CLOTH = 0x200;
-u32           AvSoundMaterialOf(u32 modelFlags);  // MDL_FLAG_..., or those of a composite
+u32 AvSoundMaterialOf(u32 modelFlags);  // MDL_FLAG_..., or those of a composite
 
 void AvSoundPlayGear(u32 foot, u32 materials, const Coord3f & position, bool isFocus);
 
 struct AvHitSound {
-    u32  hitClass = 0;  // 0: what the model itself sounds like, 1 to 7 weapons, more by kinds of damage
-    u32  materials = AV_SOUND_PLAIN;
+    u32 hitClass = 0;  // 0: what the model itself sounds like, 1 to 7 weapons, more by kinds of damage
+    u32 materials = AV_SOUND_PLAIN;
     bool isHeavy = false;
     bool isFatal = false;
 };

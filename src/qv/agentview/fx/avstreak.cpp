@@ -17,7 +17,7 @@
 
 struct Vertex {
     Coord3f at;
-    u32     color;  // the alpha alone
+    u32 color;  // the alpha alone
     Coord2f art;
 };
 struct Edge {  // from the hilt to the point, or across a missile
@@ -27,9 +27,9 @@ struct Edge {  // from the hilt to the point, or across a missile
 struct Node {  // a quad between two edges, and how strong they still are
     Edge older;
     Edge newer;
-    f32  olderAlpha[2];
-    f32  newerAlpha[2];
-    f32  number;
+    f32 olderAlpha[2];
+    f32 newerAlpha[2];
+    f32 number;
 };
 
 class CStreak {
@@ -45,16 +45,16 @@ private:
     bool Grow(u32 target);
     void Write();
 
-    const ConstStreak &     m_look;
-    HandleOwner<HModel>     m_model;
+    const ConstStreak & m_look;
+    HandleOwner<HModel> m_model;
     HandleOwner<HGrDynaset> m_vertices;
-    HandleOwner<HGrModel>   m_drawn;
-    f32                     m_nodesPerSecond;
-    f32                     m_age = 0;
-    u32                     m_made = 0;
-    Edge                    m_previous;
-    Edge                    m_current;
-    TArray<Node>            m_nodes;  // the newest last
+    HandleOwner<HGrModel> m_drawn;
+    f32 m_nodesPerSecond;
+    f32 m_age = 0;
+    u32 m_made = 0;
+    Edge m_previous;
+    Edge m_current;
+    TArray<Node> m_nodes;  // the newest last
 };
 
 static TList<CStreak, &CStreak::link> s_streaks;
@@ -67,7 +67,7 @@ static bool ReadEdge(HModel model, Edge * edge) {
 }
 
 static HGrMaterial MakeMaterial(const ConstStreak & look) {
-    constexpr u32           PLAIN = 0xFFC04040;
+    constexpr u32 PLAIN = 0xFFC04040;
     HandleOwner<HGrTexture> texture;
     if (look.file) {
         char16_t path[FILE_ID_MAX_PATH];
@@ -75,7 +75,7 @@ static HGrMaterial MakeMaterial(const ConstStreak & look) {
         texture = GrTextureCreateFromFile(path, GR_TEXTURE_ENABLE_MODIFICATION);
     } else {
         constexpr Coord2u SIDE = {4, 4};
-        const ImgBits     image = GrImageAlloc(GR_FORMAT_ARGB8888, SIDE, 1, nullptr);
+        const ImgBits image = GrImageAlloc(GR_FORMAT_ARGB8888, SIDE, 1, nullptr);
         std::fill_n(reinterpret_cast<u32 *>(image[0]), SIDE.x * SIDE.y, PLAIN);
         texture = GrTextureCreate(image, GR_FORMAT_ARGB8888, SIDE, 1,
                                   GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_ENABLE_MODIFICATION |
@@ -91,7 +91,7 @@ CStreak::CStreak(const ConstStreak & look, HModel model, f32 seconds, const Edge
     : m_look(look), m_model(HandleDuplicate(model)),
       m_vertices(GrDynasetCreate(GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1), 0)),
       m_nodesPerSecond(static_cast<f32>(look.nodes) / seconds), m_previous(edge), m_current(edge) {
-    constexpr u32                  RENDER_GROUP = 2;
+    constexpr u32 RENDER_GROUP = 2;
     const HandleOwner<HGrMaterial> material = MakeMaterial(look);
     m_drawn = GrModelCreate(m_vertices, material);
     GrModelResetTransform(m_drawn, 0);
@@ -108,17 +108,17 @@ static Coord3f Curve(const Coord3f & p0, const Coord3f & p1, const Coord3f & p2,
 bool CStreak::Grow(u32 target) {
     Edge now;
     if (!ReadEdge(m_model, &now)) return false;
-    const f32  alpha = m_look.alpha;
+    const f32 alpha = m_look.alpha;
     const Node first = {{}, m_current, {}, {alpha, alpha}, 0};
-    const u32  count = target - m_made;
+    const u32 count = target - m_made;
     for (u32 i = 1; i <= count; ++i, ++m_made) {
-        const f32  t = static_cast<f32>(i) / static_cast<f32>(count);
+        const f32 t = static_cast<f32>(i) / static_cast<f32>(count);
         const Node before = m_nodes.IsEmpty() ? first : m_nodes.Top();
-        Node       node = {before.newer,
-                           now,
-                           {before.newerAlpha[0], before.newerAlpha[1]},
-                           {alpha, alpha},
-                           static_cast<f32>(m_made)};
+        Node node = {before.newer,
+                     now,
+                     {before.newerAlpha[0], before.newerAlpha[1]},
+                     {alpha, alpha},
+                     static_cast<f32>(m_made)};
         if (i < count) {
             node.newer = {Curve(m_previous.a, m_current.a, now.a, t),
                           Curve(m_previous.b, m_current.b, now.b, t)};
@@ -135,11 +135,11 @@ bool CStreak::Grow(u32 target) {
 void CStreak::Write() {
     constexpr f32 ART_STEP = 0.1f;
     constexpr u32 CORNERS = 6;
-    const u32     count = m_nodes.Count();
-    auto *        out = static_cast<Vertex *>(GrDynasetLockVertices(m_vertices, count * CORNERS));
-    Coord3f       min = m_current.a, max = m_current.a;
+    const u32 count = m_nodes.Count();
+    auto * out = static_cast<Vertex *>(GrDynasetLockVertices(m_vertices, count * CORNERS));
+    Coord3f min = m_current.a, max = m_current.a;
     for (const Node & node : m_nodes) {
-        const f32  u = node.number * ART_STEP;
+        const f32 u = node.number * ART_STEP;
         const auto corner = [](const Coord3f & at, f32 alpha, f32 x, f32 y) {
             return Vertex{at, static_cast<u32>(alpha) << 24 | 0xFFFFFF, {x, y}};
         };
@@ -181,7 +181,7 @@ bool CStreak::Update(f32 seconds) {
 
 void AvStreakCreate(u32 streakClass, HModel model, f32 seconds) {
     constexpr f32 LONGEST = 60;
-    Edge          edge;
+    Edge edge;
     if (!VERIFY(streakClass < STREAK_CLASSES && seconds < LONGEST) || !model || !(seconds > 0)) return;
     const ConstStreak & look = ConstStreakGet(streakClass);
     if (look.nodes && ReadEdge(model, &edge)) s_streaks.LinkTail(new CStreak(look, model, seconds, edge));

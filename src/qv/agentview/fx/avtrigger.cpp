@@ -29,11 +29,11 @@ void AvEffectFree(AvEffect * effect) { delete effect; }
 // --- Triggers -----------------------------------------------------------------------------------------
 
 static PriQ<AvTrigger, &AvTrigger::queueLink, AvTrigger::Order> s_queue;
-static f64                                                      s_clock;
-static u64                                                      s_serial;
+static f64 s_clock;
+static u64 s_serial;
 
-f64  AvTriggerClock() { return s_clock; }
-u64  AvTriggerSerial() { return s_serial; }
+f64 AvTriggerClock() { return s_clock; }
+u64 AvTriggerSerial() { return s_serial; }
 void AvTriggerResetClock() { s_clock = 0; }
 
 static AvTrigger * Create(AvTriggerType type, f32 delay, u32 agent, AvTrigger::Proc callback) {

@@ -21,45 +21,45 @@ struct AvAction;
 // --- Effects ----------------------------------------------------------------------------------------
 
 struct AvEffect {
-    u32        code;  // of the character view
-    u32        agent;
+    u32 code;  // of the character view
+    u32 agent;
     AvAction * action = nullptr;  // what it waits for
-    TLink      queueLink;
-    TLink      actionLink;
+    TLink queueLink;
+    TLink actionLink;
 
-    u32    source = 0;  // an agent
-    u32    id = 0;      // of an aura, an effect or a skill
-    u32    value = 0;
-    u32    flags = 0;
-    f32    amount = 0;
-    f32    applied = 0;  // ... of it
+    u32 source = 0;  // an agent
+    u32 id = 0;      // of an aura, an effect or a skill
+    u32 value = 0;
+    u32 flags = 0;
+    f32 amount = 0;
+    f32 applied = 0;  // ... of it
     MapPos point = {};
 };
 
 // --- Actions ----------------------------------------------------------------------------------------
 
 struct AvAction {
-    u32                                    code;  // of the character view
-    u32                                    agent;
-    f64                                    time;  // when it was queued
-    TLink                                  queueLink;
-    TLink                                  sequenceLink;
-    TLink                                  triggerLink;
+    u32 code;  // of the character view
+    u32 agent;
+    f64 time;  // when it was queued
+    TLink queueLink;
+    TLink sequenceLink;
+    TLink triggerLink;
     TList<AvEffect, &AvEffect::actionLink> effects;
 
-    u32    target = 0;  // an agent
-    u32    id = 0;      // of a skill, an item, a sequence or a projectile
-    u32    value = 0;
-    u32    flags = 0;
-    f32    seconds = 0;
+    u32 target = 0;  // an agent
+    u32 id = 0;      // of a skill, an item, a sequence or a projectile
+    u32 value = 0;
+    u32 flags = 0;
+    f32 seconds = 0;
     MapPos point = {};
     void (*callback)() = nullptr;
 };
 
 AvAction * AvActionAlloc(u32 code, u32 agent);
-void       AvActionFree(AvAction * action);  // its effects stay, and wait for nothing
+void AvActionFree(AvAction * action);  // its effects stay, and wait for nothing
 AvEffect * AvEffectAlloc(u32 code, u32 agent);
-void       AvEffectFree(AvEffect * effect);
+void AvEffectFree(AvEffect * effect);
 
 // --- Triggers ---------------------------------------------------------------------------------------
 
@@ -92,10 +92,10 @@ enum AvTriggerType : u32 {
 };
 
 struct AvStoredSequence {  // to be played later
-    u32  id = 0;
-    i32  index = -1;
-    u32  animation = 0;
-    u32  streak = 0;
+    u32 id = 0;
+    i32 index = -1;
+    u32 animation = 0;
+    u32 streak = 0;
     bool isTransformed = false;  // its model was that of the transformation
 };
 
@@ -111,29 +111,29 @@ struct AvTrigger {
     };
     using Proc = void (*)(AvTrigger * trigger);
 
-    PriQLink                                queueLink;
-    TLink                                   ownerLink;
-    AvTriggerType                           type;
-    u32                                     agent;  // 0: the callback is meant
-    bool                                    isFired = false;
-    f64                                     time;
-    u64                                     serial;
-    Proc                                    callback = nullptr;
+    PriQLink queueLink;
+    TLink ownerLink;
+    AvTriggerType type;
+    u32 agent;  // 0: the callback is meant
+    bool isFired = false;
+    f64 time;
+    u64 serial;
+    Proc callback = nullptr;
     TList<AvAction, &AvAction::triggerLink> actions;
 
-    AvGhost *        ghost = nullptr;
-    u32              number = 0;  // an animation, a foot, an agent, a projectile's key, a kind of thing
-    u32              key = 0;
-    f32              seconds = 0;
+    AvGhost * ghost = nullptr;
+    u32 number = 0;  // an animation, a foot, an agent, a projectile's key, a kind of thing
+    u32 key = 0;
+    f32 seconds = 0;
     AvStoredSequence sequence = {};
 };
 
 AvTrigger * AvTriggerCreate(AvTriggerType type, f32 delay, u32 agent);
 AvTrigger * AvTriggerCreateCallback(AvTriggerType type, f32 delay, AvTrigger::Proc callback);
-void        AvTriggerFire(AvTrigger * trigger);    // now
-void        AvTriggerCancel(AvTrigger * trigger);  // with its actions; also from its own handler
-void        AvTriggerUpdate(f32 seconds);
-f64         AvTriggerClock();
-u64         AvTriggerSerial();  // of the next trigger: those made before have a smaller one
-void        AvTriggerResetClock();
-void        AvTriggerShutdown();  // after all views and ghosts
+void AvTriggerFire(AvTrigger * trigger);    // now
+void AvTriggerCancel(AvTrigger * trigger);  // with its actions; also from its own handler
+void AvTriggerUpdate(f32 seconds);
+f64 AvTriggerClock();
+u64 AvTriggerSerial();  // of the next trigger: those made before have a smaller one
+void AvTriggerResetClock();
+void AvTriggerShutdown();  // after all views and ghosts

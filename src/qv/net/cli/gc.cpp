@@ -21,21 +21,21 @@ static constexpr f32 TIMER_SECONDS = 0.25f;
 static constexpr u32 LAST_WORDS_MS = 1000;
 
 struct ConnEvent {
-    u32             code;
+    u32 code;
     std::vector<u8> data;
 };
 
-static EventContext *        s_context;   // null: not initialised
-static NetAddr               s_authAddr;  // empty: the built-in server
-static CritSect              s_lock;      // over the next
-static std::deque<ConnEvent> s_waiting;   // the oldest first
-static u32                   s_timerMs;   // the last time
-static u32                   s_listenedMs;
+static EventContext * s_context;         // null: not initialised
+static NetAddr s_authAddr;               // empty: the built-in server
+static CritSect s_lock;                  // over the next
+static std::deque<ConnEvent> s_waiting;  // the oldest first
+static u32 s_timerMs;                    // the last time
+static u32 s_listenedMs;
 
 // --- events ---
 
 static void Post(u32 code, const void * data, u32 bytes) {  // on the socket thread
-    const auto *        first = static_cast<const u8 *>(data);
+    const auto * first = static_cast<const u8 *>(data);
     const CritSectGuard guard(&s_lock);
     s_waiting.push_back({code, {first, first + bytes}});
     EventPost(s_context, false, code, data, bytes);
@@ -66,12 +66,12 @@ static void OnAppEvent(const EventHdr *, const void * data) {
     Handle(event->code, event + 1, event->bytes);
 }
 
-u32  GcGetListenedMs() { return s_listenedMs; }
+u32 GcGetListenedMs() { return s_listenedMs; }
 bool GcIsSilent(u32 sinceMs) { return s_listenedMs - sinceMs >= GC_PATIENCE_MS; }
 
 static void Listen() {
     constexpr u32 LONGEST_MS = 1000;
-    const u32     nowMs = TimeGetMs();
+    const u32 nowMs = TimeGetMs();
     s_listenedMs += std::min(nowMs - std::exchange(s_timerMs, nowMs), LONGEST_MS);
 }
 
@@ -91,7 +91,7 @@ void GcMsgQueueFlush(u32 ms) {
 
 void GcSetAuthServer(const char16_t * address) {
     constexpr u32 DEFAULT_PORT = 6112;
-    NetAddr       addr;
+    NetAddr addr;
     if (!AddrFromString(&addr, address, DEFAULT_PORT)) return;
     s_authAddr = addr;
     LogMsg(LOG_NOTICE, "AuthSrv (%S)", address);
@@ -104,7 +104,7 @@ bool GcGetAuthServer(NetAddr * addr) {
 
 static void SetServer(u16 clientPort) {
     char16_t host[256] = {};
-    NetAddr  addr = s_authAddr;
+    NetAddr addr = s_authAddr;
     if (!addr.family) {
         const u32 flags = ParamGetFlag(PARAM_FLAG_FQDN) ? DNS_NAME_ABSOLUTE : 0;
         DnsNameBuild(PRODUCT_DOMAIN_SERVICE, u"Auth", 1, 1, ArrayLength(host), host, flags);

@@ -52,8 +52,8 @@ enum GcRequest : u32 {  // what the player can cancel: it ends with NET_CANCELLE
 void GcCancel(u32 request);  // nothing when none is under way
 
 bool GcIsLoginConnected();  // with an account
-i32  GcGetAuthTerritory(
-     i32 * territory);             // -1 while connecting, 0 connected, else failed, and the territory is -1
+i32 GcGetAuthTerritory(
+    i32 * territory);              // -1 while connecting, 0 connected, else failed, and the territory is -1
 void GcSetLanguage(u32 language);  // 0 to 10; the server's texts follow it
 
 // --- the account ---
@@ -75,25 +75,25 @@ void GcResendValidationMail();
 void GcRequestPasswordReset(const char16_t * address);
 
 void GcGetAccountName(char16_t * name, u32 chars);
-u32  GcGetAccountType();
-i32  GcGetAccountTerritory();        // 0 to 6, -1 when the account has none
-i32  GcGetTerritory();               // where the player is now: the same, or TERRITORY_INTERNATIONAL
+u32 GcGetAccountType();
+i32 GcGetAccountTerritory();         // 0 to 6, -1 when the account has none
+i32 GcGetTerritory();                // where the player is now: the same, or TERRITORY_INTERNATIONAL
 void GcSetTerritory(i32 territory);  // by the map instance that he enters
-u64  GcGetAccessMask(u32 reserved);  // 0
-u64  GcGetAccessMask2(u32 reserved);
-u32  GcGetAccountFeatureCount(u32 feature);
+u64 GcGetAccessMask(u32 reserved);   // 0
+u64 GcGetAccessMask2(u32 reserved);
+u32 GcGetAccountFeatureCount(u32 feature);
 void GcGetAccountPrefBlob(TArray<u8> * record);           // as it came with the login
 bool GcSendAccountPrefs(u32 bytes, const void * record);  // at most ACCOUNT_PREFS_BYTES; false: not connected
 
 // --- characters ---
 
 struct CharacterSummary {
-    u32      deletion;  // not 0: waits to be deleted
-    NetKey   key;
-    u32      summaryBytes;
+    u32 deletion;  // not 0: waits to be deleted
+    NetKey key;
+    u32 summaryBytes;
     char16_t name[CHARACTER_NAME_CHARS];
-    u8       summary[SUMMARY_BYTES];
-    u32      restriction;  // 0, or the NetResult of a try to play it
+    u8 summary[SUMMARY_BYTES];
+    u32 restriction;  // 0, or the NetResult of a try to play it
 };
 static_assert(sizeof(CharacterSummary) == 132 && offsetof(CharacterSummary, name) == 24);
 
@@ -104,28 +104,28 @@ void GcDeleteCharacter(const char16_t * name);
 void GcRenameCharacter(const char16_t * oldName, const char16_t * newName);
 void GcPaidRenameCharacter(const char16_t * oldName, const char16_t * newName);
 void GcCountRenameUsed();
-u32  GcGetRenamesUsed();  // paid ones, since the login
+u32 GcGetRenamesUsed();  // paid ones, since the login
 void GcSendCharacterSummary(const char16_t * name, const NetKey & key, u32 bytes, const void * summary);
 bool GcFriendsAvailable();
 
 // --- the game server ---
 
 struct GcTravelTarget {
-    u32    gameType;
-    u32    map;
-    u32    territory;
-    u32    district;
-    u32    language;
-    u32    data;
+    u32 gameType;
+    u32 map;
+    u32 territory;
+    u32 district;
+    u32 language;
+    u32 data;
     NetKey key;  // of a guild hall or a district
 };
 void GcTravel(const GcTravelTarget & target);  // finds a game server: GC_EVENT_TRAVEL
 // Enters the server that keeps a place for these tokens, and leaves the former one: GC_EVENT_GAME_STANDS, and one
 // day GC_EVENT_GAME_ENDED.
-void      GcEnterGame(const NetAddr & server, u32 tokenA, u32 tokenB);
-void      GcDisconnect();                             // leaves the game server
-MsgConn * GcGetGameConnection();                      // null when there is none that takes messages
-void      GcMsgQueueFlush(u32 ms);                    // each frame: sends what waits for longer than that
-void      GcGetPingStats(u32 * last, u32 * average);  // milliseconds
-void      GcGetServerCpu(f32 * load);                 // 0 to 1
-void      GcQueueDistrictCounts(u32 gameType, u32 map, u32 key);
+void GcEnterGame(const NetAddr & server, u32 tokenA, u32 tokenB);
+void GcDisconnect();                             // leaves the game server
+MsgConn * GcGetGameConnection();                 // null when there is none that takes messages
+void GcMsgQueueFlush(u32 ms);                    // each frame: sends what waits for longer than that
+void GcGetPingStats(u32 * last, u32 * average);  // milliseconds
+void GcGetServerCpu(f32 * load);                 // 0 to 1
+void GcQueueDistrictCounts(u32 gameType, u32 map, u32 key);

@@ -6,21 +6,21 @@
 #include <vector>
 
 static constexpr usize MOST_CHARACTERS = 127;
-static constexpr u32   DELETION = 3600;  // what a character has that has just been deleted
+static constexpr u32 DELETION = 3600;  // what a character has that has just been deleted
 
 static struct {
     std::vector<CharacterSummary> all;
     std::vector<CharacterSummary> next;  // of a login whose reply has not come yet
-    bool                          isExpecting;
-    char16_t                      current[CHARACTER_NAME_CHARS];
-    u32                           renamesUsed;
+    bool isExpecting;
+    char16_t current[CHARACTER_NAME_CHARS];
+    u32 renamesUsed;
 } s_state;
 
 void GcCleanName(char16_t * name) {
     const char16_t * const end = name + StrLen(name);
     for (const char16_t * at = name; at != end;) {
         const char16_t * next = at;
-        const char32_t   point = TextNext(&next, end);
+        const char32_t point = TextNext(&next, end);
         if (point < ' ' || (point >= 0x7F && point < 0xA0) || point == TEXT_INVALID) name[at - name] = '#';
         at = next;
     }
@@ -111,7 +111,7 @@ static void ApplyPlay(const void *, void * event) {
 
 void GcPlayCharacter(const char16_t * name) {
     static constexpr GcRequestKind PLAY = {GC_REQUEST_PLAY, GC_EVENT_PLAY, ApplyPlay};
-    GcPlayReply                    event = {};
+    GcPlayReply event = {};
     StrCopy(event.name, name, ArrayLength(event.name));
     SetCurrent(u"");
     GcTransact(PLAY, MakeAsk<AskPlayCharacter>(event.name), event);
@@ -126,7 +126,7 @@ static void ApplyDelete(const void *, void * event) {
 
 void GcDeleteCharacter(const char16_t * name) {
     static constexpr GcRequestKind DELETE = {GC_REQUEST_DELETE, GC_EVENT_DELETE, ApplyDelete};
-    GcCharacterDone                event = {};
+    GcCharacterDone event = {};
     StrCopy(event.name, name, ArrayLength(event.name));
     GcTransact(DELETE, MakeAsk<AskDeleteCharacter>(event.name), event);
 }
@@ -144,7 +144,7 @@ static void ApplyRename(const void *, void * event) {
 static void Rename(const GcRequestKind & kind, const char16_t * oldName, const char16_t * newName,
                    bool isPaid) {
     AskRenameCharacter ask = {.isPaid = isPaid};
-    GcRenameReply      event = {};
+    GcRenameReply event = {};
     StrCopy(ask.oldName, oldName, ArrayLength(ask.oldName));
     StrCopy(ask.newName, newName, ArrayLength(ask.newName));
     StrCopy(event.oldName, oldName, ArrayLength(event.oldName));
@@ -163,7 +163,7 @@ void GcPaidRenameCharacter(const char16_t * oldName, const char16_t * newName) {
 }
 
 void GcCountRenameUsed() { ++s_state.renamesUsed; }
-u32  GcGetRenamesUsed() { return s_state.renamesUsed; }
+u32 GcGetRenamesUsed() { return s_state.renamesUsed; }
 
 void GcSendCharacterSummary(const char16_t * name, const NetKey & key, u32 bytes, const void * summary) {
     static constexpr GcRequestKind SUMMARY = {GC_REQUEST_NONE, 0, nullptr, GC_SAVES};

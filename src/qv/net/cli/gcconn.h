@@ -14,7 +14,7 @@
 constexpr u32 GC_PATIENCE_MS = 30000;  // for a server that says nothing
 
 // The time in which a server could have been heard: a frame that takes long, on a slow machine, is no fault of his.
-u32  GcGetListenedMs();
+u32 GcGetListenedMs();
 bool GcIsSilent(u32 sinceMs);  // of this clock: longer than anybody waits
 
 MsgConnPostProc GcGetPostProc();  // for MsgConnOpen
@@ -46,21 +46,21 @@ enum GcSession : u32 {
     GC_SESSION_ASKED,
     GC_SESSION_STANDS,  // on this connection
 };
-void      GcSessionRegister();
+void GcSessionRegister();
 GcSession GcSessionGet();
-bool      GcSessionResume();   // false: there is none that could be
-void      GcSessionOnAsked();  // for a login
-void      GcSessionOnConnLost();
-void      GcSessionOnSaved();  // nothing waits any more that the server must keep
+bool GcSessionResume();   // false: there is none that could be
+void GcSessionOnAsked();  // for a login
+void GcSessionOnConnLost();
+void GcSessionOnSaved();  // nothing waits any more that the server must keep
 
 // --- characters
 
-void                     GcCharactersRegister();
-void                     GcCharactersExpect();  // a login has been asked for: its characters come first
-void                     GcCharactersAccept(const char16_t * current);
-void                     GcCharactersClear();
+void GcCharactersRegister();
+void GcCharactersExpect();  // a login has been asked for: its characters come first
+void GcCharactersAccept(const char16_t * current);
+void GcCharactersClear();
 const CharacterSummary * GcCharacterFind(const char16_t * name);  // null: the current one
-void                     GcFriendsChanged();
+void GcFriendsChanged();
 
 // --- the game connection
 

@@ -54,19 +54,19 @@ struct GcTerritory {
 constexpr u32 MATRIX_CELLS = 81;  // of the card with codes that some players have
 
 struct LoginReply {
-    u32       result;
-    char16_t  accountName[ACCOUNT_NAME_CHARS];
-    char16_t  character[CHARACTER_NAME_CHARS];  // the current one
-    char16_t  securityCharacter[CHARACTER_NAME_CHARS];
-    NetKey    account;
-    NetAddr   server;  // that gave this answer
-    i32       territory;
-    u32       suspendedMinutes;  // with NET_SUSPENDED; 0: nobody says how long
-    u32       suspensionKind;
+    u32 result;
+    char16_t accountName[ACCOUNT_NAME_CHARS];
+    char16_t character[CHARACTER_NAME_CHARS];  // the current one
+    char16_t securityCharacter[CHARACTER_NAME_CHARS];
+    NetKey account;
+    NetAddr server;  // that gave this answer
+    i32 territory;
+    u32 suspendedMinutes;  // with NET_SUSPENDED; 0: nobody says how long
+    u32 suspensionKind;
     NetReport report;
-    u32       eulaVersion;  // the licence that was accepted last
-    u32       hasMatrixCard;
-    u32       matrixCells[3];  // those asked for, 0 to 80
+    u32 eulaVersion;  // the licence that was accepted last
+    u32 hasMatrixCard;
+    u32 matrixCells[3];  // those asked for, 0 to 80
 };
 
 struct GcEmailStatus {
@@ -74,17 +74,17 @@ struct GcEmailStatus {
 };
 
 struct GcAccountCreated {
-    u32      result;
+    u32 result;
     char16_t accountName[ACCOUNT_NAME_CHARS];
-    NetAddr  server;
+    NetAddr server;
 };
 struct GcEmailChanged {
-    u32      result;
+    u32 result;
     char16_t oldAddress[ACCOUNT_NAME_CHARS];
     char16_t newAddress[ACCOUNT_NAME_CHARS];
 };
 struct GcPasswordReset {
-    u32      result;
+    u32 result;
     char16_t address[ACCOUNT_NAME_CHARS];
 };
 struct GcFeature {
@@ -100,34 +100,34 @@ struct GcDistrictCounts {
     u32 players[DISTRICT_LANGUAGES];
 };
 struct GcTravelReply {
-    u32     result;
-    u32     map;
+    u32 result;
+    u32 map;
     NetAddr server;
-    u32     tokenA;  // with the server, what a reconnect needs
-    u32     tokenB;
+    u32 tokenA;  // with the server, what a reconnect needs
+    u32 tokenB;
 };
 struct GcGameConnection {
-    u32     result;  // of the end; NET_SUCCESS: the client has closed it
+    u32 result;  // of the end; NET_SUCCESS: the client has closed it
     NetAddr server;
 };
 
 struct GcCharacterDone {
-    u32      result;
+    u32 result;
     char16_t name[CHARACTER_NAME_CHARS];
 };
 struct GcPlayReply {
-    u32      result;
+    u32 result;
     char16_t name[CHARACTER_NAME_CHARS];
-    NetAddr  server;
-    NetKey   key;
+    NetAddr server;
+    NetKey key;
 };
 struct GcCharacterCreated {
-    u32      result;
+    u32 result;
     char16_t name[CHARACTER_NAME_CHARS];
-    NetKey   key;
+    NetKey key;
 };
 struct GcRenameReply {
-    u32      result;
+    u32 result;
     char16_t newName[CHARACTER_NAME_CHARS];
     char16_t oldName[CHARACTER_NAME_CHARS];
 };
@@ -136,8 +136,8 @@ struct GcFriends {
     u32 isAvailable;
 };
 struct GcFriendDone {  // whatever was asked about a friend
-    u32      result;
-    u32      isRename;
+    u32 result;
+    u32 isRename;
     char16_t name[CHARACTER_NAME_CHARS];
 };
 struct GcNews {

@@ -10,14 +10,14 @@ static constexpr u32 PINGS = 10;
 
 static struct {
     MsgConn * conn;
-    NetAddr   server;
-    u32       tokenA;
-    u32       tokenB;
-    u32       sinceMs;  // heard last, or begun
-    u32       pingMs;   // sent last
-    u32       pings[PINGS];
-    u32       pingCount;
-    f32       load;
+    NetAddr server;
+    u32 tokenA;
+    u32 tokenB;
+    u32 sinceMs;  // heard last, or begun
+    u32 pingMs;   // sent last
+    u32 pings[PINGS];
+    u32 pingCount;
+    f32 load;
 } s_game;
 
 MsgConn * GcGetGameConnection() {
@@ -34,7 +34,7 @@ void GcFriendsChanged() { GcPost(GC_EVENT_FRIENDS, GcFriends{GcFriendsAvailable(
 
 static void ApplyTravel(const void * reply, void * event) {
     const auto * message = static_cast<const TellTravel *>(reply);
-    auto *       travel = static_cast<GcTravelReply *>(event);
+    auto * travel = static_cast<GcTravelReply *>(event);
     travel->map = message->map;
     travel->server = message->server;
     travel->tokenA = message->tokenA;
@@ -56,7 +56,7 @@ void GcTravel(const GcTravelTarget & target) {
 
 static void ApplyDistrictCounts(const void * reply, void * event) {
     const auto * message = static_cast<const TellDistrictCounts *>(reply);
-    auto *       counts = static_cast<GcDistrictCounts *>(event);
+    auto * counts = static_cast<GcDistrictCounts *>(event);
     counts->map = message->map;
     counts->key = message->key;
     MemCopy(counts->players, message->players.items, sizeof(counts->players));

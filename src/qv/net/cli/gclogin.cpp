@@ -10,25 +10,25 @@
 
 static struct {
     GcSession session;
-    NetKey    token;      // resumes the session on another connection
-    bool      isLeaving;  // he has logged out, but the server has not got all yet that it must keep
-    bool      isServerKnown;
-    i32       serverTerritory;
-    i32       language = -1;  // of the server's texts; -1: nobody has said
-    u32       passwordChars;
+    NetKey token;    // resumes the session on another connection
+    bool isLeaving;  // he has logged out, but the server has not got all yet that it must keep
+    bool isServerKnown;
+    i32 serverTerritory;
+    i32 language = -1;  // of the server's texts; -1: nobody has said
+    u32 passwordChars;
 } s_state;
 
 static struct Account {
-    char16_t                     name[ACCOUNT_NAME_CHARS];
-    u32                          type;
-    i32                          territory = TERRITORY_NONE;
-    i32                          currentTerritory;
-    u64                          accessMask;
-    u64                          accessMask2;
-    std::vector<AccountFeature>  features;
-    std::vector<u8>              prefs;
-    std::vector<u8>              sentPrefs;  // what the server has, or will have
-    std::vector<GameAccountName> choices;    // the login goes on with one of them
+    char16_t name[ACCOUNT_NAME_CHARS];
+    u32 type;
+    i32 territory = TERRITORY_NONE;
+    i32 currentTerritory;
+    u64 accessMask;
+    u64 accessMask2;
+    std::vector<AccountFeature> features;
+    std::vector<u8> prefs;
+    std::vector<u8> sentPrefs;             // what the server has, or will have
+    std::vector<GameAccountName> choices;  // the login goes on with one of them
 } s_account;
 
 GcSession GcSessionGet() { return s_state.session; }
@@ -91,7 +91,7 @@ static void FillReply(const TellLogin & reply, LoginReply * event) {
 }
 
 static void ApplyLogin(const void * reply, void * event) {
-    TellLogin    message = *static_cast<const TellLogin *>(reply);
+    TellLogin message = *static_cast<const TellLogin *>(reply);
     LoginReply * login = static_cast<LoginReply *>(event);
     GcTransactionsAwaitPerson(false);
     for (char16_t * text : {message.accountName, message.character, message.securityCharacter})
@@ -136,7 +136,7 @@ void GcLoginPortal(const char16_t * account, const char16_t * password, const ch
                    const char16_t * securityCharacter) {
     static constexpr GcRequestKind LOGIN = {GC_REQUEST_LOGIN, GC_EVENT_LOGIN, ApplyLogin,
                                             GC_WITHOUT_SESSION | GC_LOGS_IN};
-    const bool                     hasAccount = account && account[0];
+    const bool hasAccount = account && account[0];
     GcTransactionsRun();
     GcTransactionsEnd(NET_CANCELLED);
     if (s_state.session == GC_SESSION_ASKED)
@@ -144,7 +144,7 @@ void GcLoginPortal(const char16_t * account, const char16_t * password, const ch
     if (s_state.isLeaving) ClearAccount();
     s_account.choices.clear();
 
-    AskLogin   ask = MakeAskLogin();
+    AskLogin ask = MakeAskLogin();
     LoginReply event = {};
     if (character) StrCopy(ask.character, character, ArrayLength(ask.character));
     if (securityCharacter)
@@ -166,7 +166,7 @@ void GcLogout() {
     GcTransactionsRun();
     if (s_state.isLeaving) return;
     GcTransactionsKeepSaving(NET_CANCELLED);
-    const NetKey    token = s_state.token;
+    const NetKey token = s_state.token;
     const GcSession session = s_state.session;
     ClearAccount();
     s_state.token = token;
@@ -224,7 +224,7 @@ void GcSendSecurityCode(const char16_t * code, bool remember) {
 
 void GcSendMatrixAnswer(const char16_t * answer) {
     static constexpr GcRequestKind MATRIX = {GC_REQUEST_LOGIN, GC_EVENT_MATRIX_CARD, nullptr};
-    AskMatrixAnswer                ask = {};
+    AskMatrixAnswer ask = {};
     StrCopy(ask.answer, answer, ArrayLength(ask.answer));
     GcTransact(MATRIX, ask, GcDone{});
 }
@@ -256,7 +256,7 @@ static bool OnNews(const TellNews &) {
 
 i32 GcGetAuthTerritory(i32 * territory) {
     constexpr i32 CONNECTING = -1, CONNECTED = 0, FAILED = 1;
-    const bool    isKnown = GcLoginGetConn() && s_state.isServerKnown;
+    const bool isKnown = GcLoginGetConn() && s_state.isServerKnown;
     *territory = isKnown ? s_state.serverTerritory : -1;
     return isKnown ? CONNECTED : GcLoginIsOpen() ? CONNECTING : FAILED;
 }
@@ -300,9 +300,9 @@ static bool OnAccess(const TellAccess & message) {
 }
 
 void GcGetAccountName(char16_t * name, u32 chars) { StrCopy(name, s_account.name, chars); }
-u32  GcGetAccountType() { return s_account.type; }
-i32  GcGetAccountTerritory() { return s_account.territory; }
-i32  GcGetTerritory() { return s_account.currentTerritory; }
+u32 GcGetAccountType() { return s_account.type; }
+i32 GcGetAccountTerritory() { return s_account.territory; }
+i32 GcGetTerritory() { return s_account.currentTerritory; }
 void GcSetTerritory(i32 territory) {
     if (VERIFY(territory == TERRITORY_INTERNATIONAL || static_cast<u32>(territory) < TERRITORIES))
         s_account.currentTerritory = territory;
@@ -325,9 +325,9 @@ static void ApplyPrefs(const void *, void * event) {
 
 bool GcSendAccountPrefs(u32 bytes, const void * record) {
     static constexpr GcRequestKind PREFS = {GC_REQUEST_NONE, 0, ApplyPrefs, GC_SAVES};
-    constexpr u32                  PART = ACCOUNT_PREFS_BYTES / 4;
+    constexpr u32 PART = ACCOUNT_PREFS_BYTES / 4;
     if (!VERIFY(bytes <= ACCOUNT_PREFS_BYTES) || s_state.token == NetKey{} || s_state.isLeaving) return false;
-    const auto *    data = static_cast<const u8 *>(record);
+    const auto * data = static_cast<const u8 *>(record);
     std::vector<u8> now(data, data + bytes);
     if (now == s_account.sentPrefs) return true;
 
@@ -358,8 +358,8 @@ static void ApplyCreateAccount(const void * reply, void * event) {
 void GcCreateAccount(const char16_t * address, const char16_t * password) {
     static constexpr GcRequestKind CREATE = {GC_REQUEST_CREATE_ACCOUNT, GC_EVENT_ACCOUNT_CREATED,
                                              ApplyCreateAccount, GC_WITHOUT_SESSION};
-    GcSecret                       credentials(address, password);
-    GcAccountCreated               event = {};
+    GcSecret credentials(address, password);
+    GcAccountCreated event = {};
     StrCopy(event.accountName, address, ArrayLength(event.accountName));
     GcTransact(CREATE, AskCreateAccount{.language = static_cast<u32>(std::max(s_state.language, 0))}, event,
                &credentials, &AskCreateAccount::credentials);
@@ -367,7 +367,7 @@ void GcCreateAccount(const char16_t * address, const char16_t * password) {
 
 void GcSetAccountAddress(const GcAddress & address) {
     static constexpr GcRequestKind ADDRESS = {GC_REQUEST_NONE, GC_EVENT_ADDRESS_SET, nullptr, GC_SAVES};
-    AskAccountAddress              ask = {};
+    AskAccountAddress ask = {};
     StrCopy(ask.firstName, address.firstName, ArrayLength(ask.firstName));
     StrCopy(ask.lastName, address.lastName, ArrayLength(ask.lastName));
     StrCopy(ask.line1, address.line1, ArrayLength(ask.line1));
@@ -386,9 +386,9 @@ static void ApplyChangeEmail(const void *, void * event) {
 void GcChangeEmail(const char16_t * address, const char16_t * password) {
     static constexpr GcRequestKind CHANGE = {GC_REQUEST_CHANGE_EMAIL, GC_EVENT_EMAIL_CHANGED,
                                              ApplyChangeEmail};
-    GcSecret                       secret(password);
-    AskChangeEmail                 ask = {};
-    GcEmailChanged                 event = {};
+    GcSecret secret(password);
+    AskChangeEmail ask = {};
+    GcEmailChanged event = {};
     StrCopy(ask.address, address, ArrayLength(ask.address));
     StrCopy(event.newAddress, address, ArrayLength(event.newAddress));
     StrCopy(event.oldAddress, s_account.name, ArrayLength(event.oldAddress));
@@ -403,8 +403,8 @@ void GcResendValidationMail() {
 void GcRequestPasswordReset(const char16_t * address) {
     static constexpr GcRequestKind RESET = {GC_REQUEST_MAIL, GC_EVENT_PASSWORD_RESET, nullptr,
                                             GC_WITHOUT_SESSION};
-    AskPasswordReset               ask = {};
-    GcPasswordReset                event = {};
+    AskPasswordReset ask = {};
+    GcPasswordReset event = {};
     StrCopy(ask.address, address, ArrayLength(ask.address));
     StrCopy(event.address, address, ArrayLength(event.address));
     GcTransact(RESET, ask, event);

@@ -58,9 +58,9 @@ void GcShopClose() {
 template <u32 NUMBER>
 static void ApplyCatalog(const void * reply, void * event) {
     const auto & told = *static_cast<const TellShopCatalog<NUMBER> *>(reply);
-    auto *       catalog = static_cast<GcShopCatalog *>(event);
+    auto * catalog = static_cast<GcShopCatalog *>(event);
     if (told.result) return;
-    const u32  count = told.codes.count;
+    const u32 count = told.codes.count;
     const auto isWhole = [&](const auto & prices) {
         return prices.count == count && std::all_of(prices.begin(), prices.end(), [](const ShopPrices & row) {
                    return std::all_of(std::begin(row.amounts), std::end(row.amounts),
@@ -98,12 +98,12 @@ void GcShopGetCatalogGuest() {
 void GcShopCreateAccount(const GcShopAccount & account) {
     static constexpr GcRequestKind CREATE = {GC_REQUEST_NONE, GC_EVENT_STORE_OPENED,
                                              ApplyOpened<AskShopCreateAccount::ID>, GC_IS_PRIVATE};
-    GcSecret                       password(account.password);
-    AskShopCreateAccount           ask = {.birthYear = account.birthYear,
-                                          .birthMonth = account.birthMonth,
-                                          .birthDay = account.birthDay,
-                                          .isFirstOption = account.isFirstOption,
-                                          .isChecked = account.isChecked};
+    GcSecret password(account.password);
+    AskShopCreateAccount ask = {.birthYear = account.birthYear,
+                                .birthMonth = account.birthMonth,
+                                .birthDay = account.birthDay,
+                                .isFirstOption = account.isFirstOption,
+                                .isChecked = account.isChecked};
     CopyText(ask.login, account.login);
     CopyText(ask.question, account.question);
     CopyText(ask.answer, account.answer);
@@ -126,8 +126,8 @@ void GcShopCreateAccount(const GcShopAccount & account) {
 void GcShopLinkAccount(const GcShopLogin & login) {
     static constexpr GcRequestKind LINK = {GC_REQUEST_NONE, GC_EVENT_STORE_OPENED,
                                            ApplyOpened<AskShopLinkAccount::ID>, GC_IS_PRIVATE};
-    GcSecret                       password(login.password);
-    AskShopLinkAccount             ask = {};
+    GcSecret password(login.password);
+    AskShopLinkAccount ask = {};
     CopyText(ask.login, login.login);
     GcTransact(LINK, ask, GcShopOpened{}, &password, &AskShopLinkAccount::password);
     MemWipe(&ask, sizeof ask);
@@ -144,7 +144,7 @@ static void TakeCart(const GcShopCart & cart, Ask * ask) {
 
 static void ApplySubtotal(const void * reply, void * event) {
     const auto & told = *static_cast<const TellShopSubtotal *>(reply);
-    auto *       subtotal = static_cast<GcShopSubtotal *>(event);
+    auto * subtotal = static_cast<GcShopSubtotal *>(event);
     subtotal->detail = told.detail;
     if (told.result) return;
     const u32 request = subtotal->request;
@@ -160,8 +160,8 @@ static void ApplySubtotal(const void * reply, void * event) {
 
 u32 GcShopGetSubtotal(const GcShopCart & cart) {
     static constexpr GcRequestKind SUBTOTAL = {GC_REQUEST_NONE, GC_EVENT_STORE_SUBTOTAL, ApplySubtotal};
-    static u32                     s_request;
-    AskShopSubtotal                ask = {};
+    static u32 s_request;
+    AskShopSubtotal ask = {};
     TakeCart(cart, &ask);
     GcTransact(SUBTOTAL, ask, GcShopSubtotal{.request = ++s_request});
     return s_request;
@@ -170,7 +170,7 @@ u32 GcShopGetSubtotal(const GcShopCart & cart) {
 template <u32 NUMBER>
 static void ApplyPurchase(const void * reply, void * event) {
     const auto & told = *static_cast<const TellShopPurchase<NUMBER> *>(reply);
-    auto *       purchased = static_cast<GcShopPurchased *>(event);
+    auto * purchased = static_cast<GcShopPurchased *>(event);
     purchased->detail = told.detail;
     if (told.result) return;
     purchased->order = told.order;
@@ -181,13 +181,13 @@ static void ApplyPurchase(const void * reply, void * event) {
 void GcShopPurchase(const GcShopPayment & payment) {
     static constexpr GcRequestKind PURCHASE = {GC_REQUEST_NONE, GC_EVENT_STORE_PURCHASE,
                                                ApplyPurchase<AskShopPurchase::ID>, GC_IS_PRIVATE};
-    constexpr u32                  SHOWN_DIGITS = 4;
-    GcSecret                       card(payment.number, payment.securityCode);
-    AskShopPurchase                ask = {.cardType = payment.cardType,
-                                          .issueNumber = payment.issueNumber,
-                                          .startMonth = payment.startMonth,
-                                          .startYear = payment.startYear};
-    const u32                      digits = StrLen(payment.number);
+    constexpr u32 SHOWN_DIGITS = 4;
+    GcSecret card(payment.number, payment.securityCode);
+    AskShopPurchase ask = {.cardType = payment.cardType,
+                           .issueNumber = payment.issueNumber,
+                           .startMonth = payment.startMonth,
+                           .startYear = payment.startYear};
+    const u32 digits = StrLen(payment.number);
     if (digits > SHOWN_DIGITS) CopyText(ask.lastDigits, payment.number + digits - SHOWN_DIGITS);
     CopyText(ask.name, payment.name);
     CopyText(ask.street, payment.street);
@@ -210,7 +210,7 @@ void GcShopPurchase(const GcShopPayment & payment) {
 
 static void ApplyQuote(const void * reply, void * event) {
     const auto & told = *static_cast<const TellShopPhoneQuote *>(reply);
-    auto *       quote = static_cast<GcShopPhoneQuote *>(event);
+    auto * quote = static_cast<GcShopPhoneQuote *>(event);
     if (told.result) return;
     if (told.currency >= SHOP_CURRENCIES) return Refuse(quote);
     quote->currency = told.currency;
@@ -227,7 +227,7 @@ void GcShopGetPhoneQuote(u32 code, bool isFirstCountry) {
 void GcShopPhonePurchase(u32 code, bool isFirstCountry, const char16_t * phone) {
     static constexpr GcRequestKind PURCHASE = {GC_REQUEST_NONE, GC_EVENT_PHONE_PURCHASE,
                                                ApplyPurchase<AskShopPhonePurchase::ID>, GC_IS_PRIVATE};
-    AskShopPhonePurchase           ask = {.code = code, .isFirstCountry = isFirstCountry, .count = 1};
+    AskShopPhonePurchase ask = {.code = code, .isFirstCountry = isFirstCountry, .count = 1};
     CopyText(ask.phone, phone);
     GcTransact(PURCHASE, ask, GcShopPurchased{});
     MemWipe(&ask, sizeof ask);

@@ -31,10 +31,10 @@ struct GcShopItem {
     f32 phoneThird[SHOP_CURRENCIES];
 };
 struct GcShopCatalog {  // GC_EVENT_STORE_CATALOG
-    u32        result;
-    u32        currency;
-    u32        discount;
-    u32        itemCount;
+    u32 result;
+    u32 currency;
+    u32 discount;
+    u32 itemCount;
     GcShopItem items[SHOP_ITEMS];
 };
 void GcShopGetCatalog();
@@ -43,11 +43,11 @@ void GcShopGetCatalogGuest();  // for who has no account to pay with
 // --- the account to pay with: both end in GC_EVENT_STORE_OPENED
 
 struct GcShopAccount {
-    u32      birthYear = 0;
-    u32      birthMonth = 0;  // 1 to 12
-    u32      birthDay = 0;
-    bool     isFirstOption = false;
-    bool     isChecked = false;
+    u32 birthYear = 0;
+    u32 birthMonth = 0;  // 1 to 12
+    u32 birthDay = 0;
+    bool isFirstOption = false;
+    bool isChecked = false;
     char16_t login[36] = {};
     char16_t password[16] = {};
     char16_t question[256] = {};
@@ -108,44 +108,44 @@ enum GcShopCardType : u32 {
     SHOP_CARD_CREDIT = 13,  // what the account still has: there is nothing to type
 };
 struct GcShopSubtotal {  // GC_EVENT_STORE_SUBTOTAL
-    u32          result;
-    u32          detail;
-    u32          request;  // as GcShopGetSubtotal gave it
+    u32 result;
+    u32 detail;
+    u32 request;  // as GcShopGetSubtotal gave it
     GcShopTotals totals;
-    u32          cardCount;
-    ShopCard     cards[SHOP_CARDS];
+    u32 cardCount;
+    ShopCard cards[SHOP_CARDS];
 };
 u32 GcShopGetSubtotal(const GcShopCart & cart);
 
 struct GcShopPayment {
     GcShopCart cart;
-    u32        cardType = SHOP_CARD_NONE;
-    u32        issueNumber = 0;
-    u32        startMonth = 0;  // 1 to 12, 0: none
-    u32        startYear = 0;   // two digits
-    char16_t   securityCode[6] = {};
-    char16_t   number[20] = {};
-    char16_t   expiry[8] = {};  // "MM/YYYY"
-    char16_t   name[65] = {};
-    char16_t   street[64] = {};
-    char16_t   city[29] = {};
-    char16_t   state[4] = {};
-    char16_t   otherState[33] = {};
-    char16_t   country[4] = {};
-    char16_t   otherRegion[29] = {};
-    char16_t   postalCode[13] = {};
-    char16_t   extra0[65] = {};
-    char16_t   extra1[65] = {};
-    char16_t   extra2[10] = {};
+    u32 cardType = SHOP_CARD_NONE;
+    u32 issueNumber = 0;
+    u32 startMonth = 0;  // 1 to 12, 0: none
+    u32 startYear = 0;   // two digits
+    char16_t securityCode[6] = {};
+    char16_t number[20] = {};
+    char16_t expiry[8] = {};  // "MM/YYYY"
+    char16_t name[65] = {};
+    char16_t street[64] = {};
+    char16_t city[29] = {};
+    char16_t state[4] = {};
+    char16_t otherState[33] = {};
+    char16_t country[4] = {};
+    char16_t otherRegion[29] = {};
+    char16_t postalCode[13] = {};
+    char16_t extra0[65] = {};
+    char16_t extra1[65] = {};
+    char16_t extra2[10] = {};
 
     GcShopPayment() = default;
     GcShopPayment(const GcShopPayment &) = delete;
     ~GcShopPayment() { MemWipe(this, sizeof *this); }
 };
 struct GcShopPurchased {  // GC_EVENT_STORE_PURCHASE and GC_EVENT_PHONE_PURCHASE
-    u32          result;
-    u32          detail;
-    u32          order;
+    u32 result;
+    u32 detail;
+    u32 order;
     GcShopTotals totals;
 };
 void GcShopPurchase(const GcShopPayment & payment);
@@ -153,8 +153,8 @@ void GcShopPurchase(const GcShopPayment & payment);
 // --- by phone, one product, in one of two countries
 
 struct GcShopPhoneQuote {  // GC_EVENT_PHONE_QUOTE
-    u32      result;
-    u32      currency;
+    u32 result;
+    u32 currency;
     char16_t country[4];
     char16_t number[20];
     char16_t keyword[16];

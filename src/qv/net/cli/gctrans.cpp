@@ -27,7 +27,7 @@ void GcSecret::MoveTo(GcSecret * other) {
 }
 
 void GcSecret::Seal(MsgConn * conn, MsgArray<u8, SEALED_BYTES> * field) const {
-    u8         plain[MAX_BYTES];
+    u8 plain[MAX_BYTES];
     TArray<u8> blocks;
     for (u32 i = 0; i < m_bytes; ++i) plain[i] = m_data[i] ^ m_mask[i];
     MsgConnSeal(conn, plain, m_bytes, &blocks);  // in a playback there is nobody to seal it for
@@ -40,23 +40,23 @@ void GcSecret::Seal(MsgConn * conn, MsgArray<u8, SEALED_BYTES> * field) const {
 
 namespace {
 struct Transaction {
-    TLink                 link;
-    u32                   serial;
+    TLink link;
+    u32 serial;
     const GcRequestKind * kind;
-    u32                   sinceMs;
-    bool                  isSent;
-    bool                  isOver;    // its event is posted; a reply may come yet
-    bool                  isSecond;  // try to save: there is no third one
-    TArray<u8>            ask;
-    TArray<u8>            event;
-    GcSecret              secret;
-    u32                   secretAt;
+    u32 sinceMs;
+    bool isSent;
+    bool isOver;    // its event is posted; a reply may come yet
+    bool isSecond;  // try to save: there is no third one
+    TArray<u8> ask;
+    TArray<u8> event;
+    GcSecret secret;
+    u32 secretAt;
 };
 }  // namespace
 
 static TList<Transaction, &Transaction::link> s_transactions;
-static u32                                    s_lastSerial;
-static bool                                   s_isAwaitingPerson;
+static u32 s_lastSerial;
+static bool s_isAwaitingPerson;
 
 // All but the number, which finds the reply.
 static void WipePrivate(Transaction * transaction) {
@@ -115,11 +115,11 @@ static void Send(Transaction * transaction, MsgConn * conn) {
 static constexpr u32 LOGIN_HOST_CHARS = 256;
 
 static struct {
-    char16_t  host[LOGIN_HOST_CHARS];  // empty: the address
-    NetAddr   addr;
+    char16_t host[LOGIN_HOST_CHARS];  // empty: the address
+    NetAddr addr;
     MsgConn * conn;
-    u32       sinceMs;   // it is being made
-    bool      hasStood;  // the connection: it can be made again
+    u32 sinceMs;    // it is being made
+    bool hasStood;  // the connection: it can be made again
 } s_login;
 
 void GcLoginSetServer(const char16_t * host, const NetAddr & addr) {
@@ -206,7 +206,7 @@ void GcLoginOnConn(u32 code) {
 void GcLoginOnTimer() {
     if (!s_login.conn) return;
     const bool isConnecting = MsgConnGetMode(s_login.conn) == MSGCONN_MODE_CONNECTING;
-    bool       isSilent = isConnecting && GcIsSilent(s_login.sinceMs);
+    bool isSilent = isConnecting && GcIsSilent(s_login.sinceMs);
     for (Transaction * one : s_transactions) {
         if (one->isOver || s_isAwaitingPerson || !GcIsSilent(one->sinceMs)) continue;
         isSilent |= one->isSent;

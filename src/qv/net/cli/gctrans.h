@@ -28,10 +28,10 @@ enum GcRequestFlags : u32 {
 };
 
 struct GcRequestKind {
-    u32         request;  // GcRequest, for GcCancel
-    u32         event;    // GcEvent; 0: nobody is told
-    GcApplyProc apply;    // may be null
-    u32         flags = 0;
+    u32 request;        // GcRequest, for GcCancel
+    u32 event;          // GcEvent; 0: nobody is told
+    GcApplyProc apply;  // may be null
+    u32 flags = 0;
 };
 
 constexpr u32 GC_EVENT_MAX_BYTES = 4096;
@@ -54,8 +54,8 @@ private:
     static constexpr u32 MAX_BYTES = 380;  // two blocks
 
     u32 m_bytes = 0;
-    u8  m_data[MAX_BYTES];
-    u8  m_mask[MAX_BYTES];
+    u8 m_data[MAX_BYTES];
+    u8 m_mask[MAX_BYTES];
 };
 
 // secretAt: where the message has the field for the sealed secret.

@@ -10,8 +10,8 @@ constexpr u32 QUESTS_AT_ONCE = 256;  // as many objectives, too
 
 struct QuestPlace {  // where a quest leads; an infinite point: nowhere yet
     Coord2f point;
-    u32     plane;
-    u32     map;
+    u32 plane;
+    u32 map;
 };
 
 struct QuestTell {  // a new one, or it has changed

@@ -40,8 +40,8 @@ struct ItemTellGone {
     MSG_U32(item);
 };
 
-struct
-    ItemTellLying {  // of an item on the ground: before its agent comes, and when it belongs to somebody else
+// Of an item on the ground: before its agent comes, and when it belongs to somebody else.
+struct ItemTellLying {
     MSG_ID(TopicMsg(TOPIC_ITCLI, 3));
     MSG_U32(agent);
     MSG_U32(maker);  // an agent who drops it when he falls, or opens; 0: it lies there already

@@ -4,11 +4,11 @@
 #include "qv/state/topics.h"
 
 struct PvpPiece {
-    u8   slot;
-    u8   dye;
-    u16  item;        // 0: none of these
-    u16  unlocks[3];  // 0: none
-    u16  reserved[3];
+    u8 slot;
+    u8 dye;
+    u16 item;        // 0: none of these
+    u16 unlocks[3];  // 0: none
+    u16 reserved[3];
     bool operator==(const PvpPiece &) const = default;
 };
 static_assert(sizeof(PvpPiece) == 16);

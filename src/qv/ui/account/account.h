@@ -15,7 +15,7 @@ void ActFrLoginProc(const FrameMsg & msg);  // no createParam
 
 struct ActLoginNow {  // with the account that stands there
     static constexpr u32 ID = 70;
-    const char16_t *     password;
+    const char16_t * password;
 };
 
 // --- what follows
@@ -30,7 +30,7 @@ void ActFrCreateProc(const FrameMsg & msg);  // createParam: const i32 *, the re
 
 constexpr u32 ACT_EDIT_STYLE_PASSWORD = 0x2000;  // which page comes first; without one the menu
 constexpr u32 ACT_EDIT_STYLE_CONTENT = 0x4000;   // what the account owns
-void          ActFrEditProc(const FrameMsg & msg);
+void ActFrEditProc(const FrameMsg & msg);
 
 void ActDlgAuthProc(const FrameMsg & msg);  // asks who is logged in for his password again
 

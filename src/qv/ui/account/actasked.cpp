@@ -16,9 +16,9 @@
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/uiapi.h"
 
-static constexpr u32    PAGE_ACCOUNTS = 10;
+static constexpr u32 PAGE_ACCOUNTS = 10;
 static constexpr TextId TEXT_CANCEL{24}, TEXT_LOG_IN{173};
-static constexpr u32    BTN_OK = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT,
+static constexpr u32 BTN_OK = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT,
                      BTN_CANCEL = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL;
 static constexpr f32 BTN_WIDTH = 100;
 
@@ -40,11 +40,11 @@ private:
     void OnCreate(const void *) override;
 
     FrameId List() const { return CtlViewGetPage(Child(CHILD_LIST)); }
-    void    Choose() {
-           u32 chosen;
-           if (!CtlFrameListGetSelection(List(), &chosen)) return;
+    void Choose() {
+        u32 chosen;
+        if (!CtlFrameListGetSelection(List(), &chosen)) return;
         char16_t name[ACCOUNT_NAME_CHARS];
-           if (GcGetGameAccounts(chosen, name)) Notify(ACT_STEP_DONE, reinterpret_cast<uptr>(name));
+        if (GcGetGameAccounts(chosen, name)) Notify(ACT_STEP_DONE, reinterpret_cast<uptr>(name));
     }
     void OnItem(const FrameNotifyMsg & notify) {  // a double click
         const auto & item = *reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
@@ -60,11 +60,11 @@ private:
 
 void CChoose::OnCreate(const void *) {
     constexpr CtlViewPage PAGE = {CTLFRAMELIST_STYLE_AUTO_SELECT, CtlFrameListSelProc};
-    const UiChild         CHILDREN[] = {
-                {CHILD_TEXT, nullptr, CtlTextMlProc, TextId{88097}},
-                {.code = CHILD_LIST, .proc = UiCtlViewProc, .styles = CTLVIEW_STYLE_SCROLL_RIGHT, .param = &PAGE},
-                {CHILD_OK, nullptr, UiCtlBtnProc, TEXT_LOG_IN, BTN_OK},
-                {CHILD_CANCEL, nullptr, UiCtlBtnProc, TEXT_CANCEL, BTN_CANCEL},
+    const UiChild CHILDREN[] = {
+        {CHILD_TEXT, nullptr, CtlTextMlProc, TextId{88097}},
+        {.code = CHILD_LIST, .proc = UiCtlViewProc, .styles = CTLVIEW_STYLE_SCROLL_RIGHT, .param = &PAGE},
+        {CHILD_OK, nullptr, UiCtlBtnProc, TEXT_LOG_IN, BTN_OK},
+        {CHILD_CANCEL, nullptr, UiCtlBtnProc, TEXT_CANCEL, BTN_CANCEL},
     };
     if (!CreateChildren(CHILDREN)) return;
     When(CHILD_TEXT, CTLTEXTML_NOTIFY_LINK, &CChoose::OpenPage);
@@ -129,14 +129,14 @@ private:
 }  // namespace
 
 void CCode::OnCreate(const void * kind) {
-    constexpr uptr   FROM_APP = 4;
+    constexpr uptr FROM_APP = 4;
     constexpr TextId TEXT_FROM_APP{26201}, TEXT_FROM_MAIL{88922}, TEXT_PAGE{100278}, TEXT_REMEMBER{100277};
-    constexpr u32    EDIT = CTL_EDIT_STYLE_NO_WHITESPACE;
-    char             address[URL_CHARS];
-    char16_t         page[URL_CHARS];
+    constexpr u32 EDIT = CTL_EDIT_STYLE_NO_WHITESPACE;
+    char address[URL_CHARS];
+    char16_t page[URL_CHARS];
     UrlGet(PAGE_ACCOUNTS, ArrayLength(address), address);
     StrFromUtf8(page, address, ArrayLength(page));
-    const bool    isFromApp = reinterpret_cast<uptr>(kind) == FROM_APP;
+    const bool isFromApp = reinterpret_cast<uptr>(kind) == FROM_APP;
     const UiChild children[] = {
         {CHILD_TEXT, nullptr, CtlTextMlProc, isFromApp ? TEXT_FROM_APP : TEXT_FROM_MAIL},
         {CHILD_LABEL, nullptr, UiCtlLabelProc, TextId{100276}},

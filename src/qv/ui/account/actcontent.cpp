@@ -40,7 +40,7 @@ private:
     };
     struct Target {
         CContent * self;
-        u32        list;
+        u32 list;
     };
 
     void OnCreate(const void *) override;
@@ -61,12 +61,12 @@ private:
 
 void CContent::OnCreate(const void *) {
     constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
-    const auto            List = [&](u32 code, const char16_t * name) -> UiChild {
+    const auto List = [&](u32 code, const char16_t * name) -> UiChild {
         return {.code = code,
-                           .name = name,
-                           .proc = UiCtlViewProc,
-                           .styles = CTLVIEW_STYLE_SCROLL_RIGHT,
-                           .param = &PAGE};
+                .name = name,
+                .proc = UiCtlViewProc,
+                .styles = CTLVIEW_STYLE_SCROLL_RIGHT,
+                .param = &PAGE};
     };
     const UiChild children[] = {
         {CHILD_CAMPAIGNS, u"Campaigns", ActCampaignsProc},
@@ -85,7 +85,7 @@ void CContent::OnCreate(const void *) {
     constexpr TextId TEXT_BONUS_ALONE{125}, TEXT_NOTHING_MORE{124}, TEXT_BILLED{59770}, TEXT_TRIAL{82857},
         TEXT_TRIAL_2{91381}, TEXT_NOTHING{123};
     constexpr u32 FEATURE_TRIAL = 68, FEATURE_TRIAL_2 = 70;
-    const bool    hasMajor = AddContent(CHILD_MAJOR, CONTENT_MAJOR);
+    const bool hasMajor = AddContent(CHILD_MAJOR, CONTENT_MAJOR);
     AddContent(CHILD_MINOR, CONTENT_MINOR);
     const bool hasBonus = AddContent(CHILD_MINOR, CONTENT_BONUS);
     AddFeatures();
@@ -102,7 +102,7 @@ void CContent::OnCreate(const void *) {
 bool CContent::AddContent(u32 list, ConstContentTable table) {
     const ConstContentAccount account = {static_cast<u32>(GcGetAccountTerritory()), GcGetAccountType(),
                                          GcGetAccessMask(0), GcGetAccessMask2(0)};
-    Target                    target = {this, list};
+    Target target = {this, list};
     return ConstContentFeatureEnum(
         table, account,
         [](const ConstContent & row, void * param) {
@@ -118,7 +118,7 @@ bool CContent::AddContent(u32 list, ConstContentTable table) {
 void CContent::AddFeatures() {
     constexpr TextId TEXT_COUNTED{120};
     for (u32 feature = 1; feature <= ACCOUNT_FEATURES; ++feature) {
-        const u32                   count = GcGetAccountFeatureCount(feature);
+        const u32 count = GcGetAccountFeatureCount(feature);
         const ConstAccountFeature & row = ConstContentFeatureGet(feature);
         if (!count || row.nameText == TEXT_NONE) continue;
         const CodedChar * name = TextEncode(row.nameText);
@@ -140,8 +140,8 @@ private:
     void OnCreate(const void *) override {
         constexpr TextId TEXT_TITLE{53526};
         static constexpr struct {
-            u64    access, access2;
-            u32    file;
+            u64 access, access2;
+            u32 file;
             TextId name;
         } ROWS[] = {{0x2, 0, 164429, TextId{91}},
                     {0x4, 0, 164431, TextId{92}},
@@ -158,7 +158,7 @@ private:
             FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, m_count, CtlTextProc, TextEncode(row.name));
         }
     }
-    f32    Gap() const { return FrameGetFontHeight(Id()) / 2; }
+    f32 Gap() const { return FrameGetFontHeight(Id()) / 2; }
     Rect2f Emblem(u32 badge, f32 height) const {
         const f32 top =
             height - FrameCalcSize(Child(0), {0, 0}).y - Gap() - static_cast<f32>(badge) * (EMBLEM + Gap());

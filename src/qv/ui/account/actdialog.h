@@ -40,7 +40,7 @@ private:
     void StopWaiting();
     void ComeBack();
 
-    u32       m_event = 0;  // 0: it asks for nothing
+    u32 m_event = 0;  // 0: it asks for nothing
     GcRequest m_request = GC_REQUEST_NONE;
-    bool      m_isRetrying = false;
+    bool m_isRetrying = false;
 };

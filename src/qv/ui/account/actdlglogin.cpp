@@ -26,7 +26,7 @@
 
 namespace {
 
-constexpr u32    WRONG_CHARACTER_TYPED = 3039;  // the login library's own number for it
+constexpr u32 WRONG_CHARACTER_TYPED = 3039;  // the login library's own number for it
 constexpr TextId TEXT_NO_ADDRESS{1276};
 
 class CLoginBase : public ActDialog {
@@ -53,7 +53,7 @@ public:
     };
     struct Tell {
         static constexpr u32 ID = 72;
-        const CodedChar *    text;
+        const CodedChar * text;
     };
 
 private:
@@ -109,25 +109,25 @@ private:
 void CDlgLogin::OnCreate(const void *) {
     constexpr f32 LIST_HEIGHT = 100;
     constexpr u32 COLOR = 0xFFFFEAB8, HOVER = 0xFFFFF5DF, LINK_SUPPORT = 13;
-    const bool    isKnown = PrefGetFlag(PREF_FLAG_EMAIL_ADDRESS);
-    const auto    First = [&](u32 param, u32 pref) {
+    const bool isKnown = PrefGetFlag(PREF_FLAG_EMAIL_ADDRESS);
+    const auto First = [&](u32 param, u32 pref) {
         const char16_t * given = ParamGetString(param);
         return *given ? given : isKnown ? PrefGetString(pref) : u"";
     };
     const ActFormParam first = {First(PARAM_STRING_EMAIL, PREF_STRING_EMAIL),
                                 First(PARAM_STRING_CHARACTER, PREF_STRING_SECURITY_CHARACTER_NAME)};
-    const UiChild      children[] = {
-             {.code = CHILD_FORM, .name = u"Login", .proc = ActFormProc, .param = &first},
-             {CHILD_LOGIN, u"BtnLogin", UiCtlBtnProc, TextId{173}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
-             {CHILD_TERRITORY_LABEL, u"TxtTerritory", UiCtlSmallLabelProc, TextId{47364}, CTLTEXT_STYLE_MIDDLE},
-             {CHILD_TERRITORY, u"DrpTerritory", UiCtlDropListProc, {}, CTL_STYLE_TAB_STOP},
-             {CHILD_CREATE, u"BtnCreate", CtlTextBtnProc, TextId{174}},
-             {CHILD_FORGOT, u"BtnForgot", CtlTextBtnProc, TextId{177}},
-             {CHILD_DIAGNOSE, u"BtnNetDiag", CtlTextBtnProc, TextId{82770}},
-             {.code = CHILD_SUPPORT,
-              .name = u"UrlSupport",
-              .proc = UiCtlUrlProc,
-              .param = reinterpret_cast<const void *>(uptr{LINK_SUPPORT})},
+    const UiChild children[] = {
+        {.code = CHILD_FORM, .name = u"Login", .proc = ActFormProc, .param = &first},
+        {CHILD_LOGIN, u"BtnLogin", UiCtlBtnProc, TextId{173}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
+        {CHILD_TERRITORY_LABEL, u"TxtTerritory", UiCtlSmallLabelProc, TextId{47364}, CTLTEXT_STYLE_MIDDLE},
+        {CHILD_TERRITORY, u"DrpTerritory", UiCtlDropListProc, {}, CTL_STYLE_TAB_STOP},
+        {CHILD_CREATE, u"BtnCreate", CtlTextBtnProc, TextId{174}},
+        {CHILD_FORGOT, u"BtnForgot", CtlTextBtnProc, TextId{177}},
+        {CHILD_DIAGNOSE, u"BtnNetDiag", CtlTextBtnProc, TextId{82770}},
+        {.code = CHILD_SUPPORT,
+         .name = u"UrlSupport",
+         .proc = UiCtlUrlProc,
+         .param = reinterpret_cast<const void *>(uptr{LINK_SUPPORT})},
     };
     When(CHILD_FORM, ACT_FORM_NOTIFY_COMPLETE, &CDlgLogin::OnComplete);
     When(CHILD_FORM, ACT_FORM_NOTIFY_ENTER, &CDlgLogin::OnEnter);
@@ -154,18 +154,18 @@ void CDlgLogin::OnCreate(const void *) {
 
 void CDlgLogin::ChooseTerritory(i32 language) {
     constexpr struct {
-        TextId            text;
+        TextId text;
         ActLoginTerritory login;
-        i32               account;
+        i32 account;
     } ROWS[] = {{TextId{47369}, ACT_LOGIN_WORLD, TERRITORIES},
                 {TextId{47368}, ACT_LOGIN_CHINA, TERRITORY_CHINA},
                 {TextId{47759}, ACT_LOGIN_CHINA_2, TERRITORY_CHINA_2}};
     const auto IsChina = [](i32 territory) {
         return territory == TERRITORY_CHINA || territory == TERRITORY_CHINA_2;
     };
-    const bool    isChinese = UiLanguageIsSimplifiedChinese(static_cast<u32>(language));
+    const bool isChinese = UiLanguageIsSimplifiedChinese(static_cast<u32>(language));
     const FrameId list = Child(CHILD_TERRITORY);
-    i32           wanted = TERRITORIES;
+    i32 wanted = TERRITORIES;
     GcGetAuthTerritory(&wanted);
     if (isChinese) wanted = TERRITORY_CHINA;
     if (!CtlDropListGetCount(list))
@@ -182,7 +182,7 @@ void CDlgLogin::ChooseTerritory(i32 language) {
 
 void CDlgLogin::OnTerritory() {
     const FrameId list = Child(CHILD_TERRITORY);
-    const u32     chosen = CtlDropListGetSelection(list);
+    const u32 chosen = CtlDropListGetSelection(list);
     if (chosen == CTLDROPLIST_NONE) return;
     ActFormSetTerritory(Child(CHILD_FORM),
                         static_cast<ActLoginTerritory>(CtlDropListGetItemData(list, chosen)));
@@ -192,7 +192,7 @@ void CDlgLogin::OnTerritory() {
 
 void CDlgLogin::Login(const char16_t * password) {
     ActCredentials who;
-    char16_t       checked[ACCOUNT_NAME_CHARS];
+    char16_t checked[ACCOUNT_NAME_CHARS];
     ActFormRead(Child(CHILD_FORM), &who);
     if (GmValidateEmail(checked, who.account, ArrayLength(checked), GM_MAIL_NO_DOT | GM_MAIL_BACKSLASH))
         return ShowText(
@@ -204,7 +204,7 @@ void CDlgLogin::Login(const char16_t * password) {
 
 void CDlgLogin::OnGranted(const FrameMsgAppEvent & answer) {
     const ActLoginDone done = {*static_cast<const LoginReply *>(answer.data), m_mailStatus};
-    const bool         isKept = PrefGetFlag(PREF_FLAG_EMAIL_ADDRESS);
+    const bool isKept = PrefGetFlag(PREF_FLAG_EMAIL_ADDRESS);
     PrefSetString(PREF_STRING_EMAIL, isKept ? done.reply.accountName : u"");
     PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME, isKept ? done.reply.securityCharacter : u"");
     MissionCliResetChapterMasks();
@@ -282,19 +282,19 @@ void CDlgAuth::OnCreate(const void *) {
     char16_t account[ACCOUNT_NAME_CHARS], character[CHARACTER_NAME_CHARS];
     GcGetAccountName(account, ArrayLength(account));
     OwnCharacter(character);
-    const bool         isPlaying = character[0] != 0;
+    const bool isPlaying = character[0] != 0;
     const ActFormParam first = {account,
                                 isPlaying ? character : PrefGetString(PREF_STRING_SECURITY_CHARACTER_NAME)};
-    const u32          fixed = ACT_FORM_FIXED_ACCOUNT | (isPlaying ? ACT_FORM_FIXED_CHARACTER : 0);
-    const UiChild      children[] = {
-             {CHILD_TITLE, u"TxtTitle", CtlTextProc, TextId{343}},
-             {.code = CHILD_FORM,
-              .name = u"CtlLogin",
-              .proc = ActFormProc,
-              .styles = ACT_FORM_NO_REMEMBER | fixed,
-              .param = &first},
-             {CHILD_LOGIN, u"BtnLogin", UiCtlBtnProc, TextId{344}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
-             {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TextId{345}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
+    const u32 fixed = ACT_FORM_FIXED_ACCOUNT | (isPlaying ? ACT_FORM_FIXED_CHARACTER : 0);
+    const UiChild children[] = {
+        {CHILD_TITLE, u"TxtTitle", CtlTextProc, TextId{343}},
+        {.code = CHILD_FORM,
+         .name = u"CtlLogin",
+         .proc = ActFormProc,
+         .styles = ACT_FORM_NO_REMEMBER | fixed,
+         .param = &first},
+        {CHILD_LOGIN, u"BtnLogin", UiCtlBtnProc, TextId{344}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
+        {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TextId{345}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
     };
     When(CHILD_FORM, ACT_FORM_NOTIFY_COMPLETE, &CDlgAuth::OnComplete);
     When(CHILD_FORM, ACT_FORM_NOTIFY_ENTER, &CDlgAuth::OnEnter);

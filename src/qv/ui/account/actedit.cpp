@@ -77,7 +77,7 @@ private:
     };
 
     void OnCreate(const void *) override;
-    u32  FirstPage() const;
+    u32 FirstPage() const;
     void Choose() { SetNext(PAGE_WEB); }
     void GoOn() {
         if (m_way.GetNext() == PAGE_WEB) UiOpenUrlId(PAGE_ACCOUNT);
@@ -98,7 +98,7 @@ void CEdit::OnCreate(const void *) {
     constexpr u32 MENU = 1 << PAGE_MENU,
                   MENUS = MENU | 1 << PAGE_MENU_COIN | 1 << PAGE_MENU_COIN_2 | 1 << PAGE_MENU_PARTNER,
                   CONTENT = 1 << PAGE_CONTENT | 1 << PAGE_CONTENT_BILLED, ALL = ~0u;
-    constexpr u32          CHOICE = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_RADIO;
+    constexpr u32 CHOICE = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_RADIO;
     static constexpr Child CHILDREN[] = {
         {{CHILD_EXPLAIN, u"TypeExplainText", UiCtlLabelProc, TextId{136}}, MENUS},
         {{CHILD_NAME, u"TypeAccountNameBtn", UiCtlBtnProc, TextId{137}, CHOICE | CTLBTN_STYLE_GROUP}, MENU},

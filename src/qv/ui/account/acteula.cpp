@@ -55,15 +55,15 @@ private:
 
 void CEula::OnCreate(const void * territory) {
     constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
-    const UiChild         CHILDREN[] = {
-                {CHILD_TITLE, u"TxtTitle", UiCtlLabelProc, TextId{82}},
-                {.code = CHILD_TEXT,
-                 .name = u"TxtEula",
-                 .proc = UiCtlViewProc,
-                 .styles = CTLVIEW_STYLE_SCROLL_RIGHT,
-                 .param = &PAGE},
-                {CHILD_ACCEPT, u"BtnAccept", UiCtlBtnProc, TextId{83}, CTLBTN_STYLE_PLAIN},
-                {CHILD_DECLINE, u"BtnDecline", UiCtlBtnProc, TextId{84}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
+    const UiChild CHILDREN[] = {
+        {CHILD_TITLE, u"TxtTitle", UiCtlLabelProc, TextId{82}},
+        {.code = CHILD_TEXT,
+         .name = u"TxtEula",
+         .proc = UiCtlViewProc,
+         .styles = CTLVIEW_STYLE_SCROLL_RIGHT,
+         .param = &PAGE},
+        {CHILD_ACCEPT, u"BtnAccept", UiCtlBtnProc, TextId{83}, CTLBTN_STYLE_PLAIN},
+        {CHILD_DECLINE, u"BtnDecline", UiCtlBtnProc, TextId{84}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
     };
     m_territory = static_cast<u32>(reinterpret_cast<uptr>(territory));
     if (!VERIFY(m_territory < TERRITORIES) || !CreateChildren(CHILDREN, u"ActDlgEula")) return;
@@ -77,9 +77,9 @@ void CEula::OnCreate(const void * territory) {
 // A frame a paragraph: only those that are seen are painted.
 void CEula::Load() {
     const ConstEula & eula = ConstEulaGet(m_territory);
-    const u32         language = std::min(static_cast<u32>(UiLanguageGetEffective(UI_LANGUAGE_TEXT)),
-                                          static_cast<u32>(ArrayLength(eula.files)));
-    const u32         id = eula.files[language < ArrayLength(eula.files) ? language : 0];
+    const u32 language = std::min(static_cast<u32>(UiLanguageGetEffective(UI_LANGUAGE_TEXT)),
+                                  static_cast<u32>(ArrayLength(eula.files)));
+    const u32 id = eula.files[language < ArrayLength(eula.files) ? language : 0];
     m_version = eula.version;
     const FrameId list = CtlViewGetPage(Child(CHILD_TEXT));
     CtlFrameListClear(list);
@@ -95,7 +95,7 @@ void CEula::Load() {
     FrameEnable(Child(CHILD_ACCEPT), !text.empty());
     u32 count = 0;
     for (usize at = 0; at < text.size();) {
-        const usize    end = std::min(text.find(u'\n', at), text.size());
+        const usize end = std::min(text.find(u'\n', at), text.size());
         std::u16string paragraph = text.substr(at, end - at);
         if (!paragraph.empty() && paragraph.back() == u'\r') paragraph.pop_back();
         CtlFrameListAddItem(list, paragraph.empty() ? CTLTEXT_STYLE_SINGLE_LINE : 0, count++, CtlTextProc,

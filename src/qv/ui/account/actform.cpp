@@ -101,7 +101,7 @@ private:
     void ForgetIt() { PrefSetFlag(PREF_FLAG_EMAIL_ADDRESS, 0); }
 
     ActLoginTerritory m_territory = ACT_LOGIN_TERRITORIES;
-    u32               m_suffix = NO_SUFFIX;
+    u32 m_suffix = NO_SUFFIX;
 };
 
 constexpr u32 CHILD_SUFFIX = 0x100;  // of the account's field
@@ -109,7 +109,7 @@ constexpr u32 CHILD_SUFFIX = 0x100;  // of the account's field
 }  // namespace
 
 void CForm::OnCreate(const void * param) {
-    constexpr u32    PASSWORD_TYPED_CHARS = 404;
+    constexpr u32 PASSWORD_TYPED_CHARS = 404;
     constexpr TextId TEXT_REMEMBER{89051};
     Handle<Read>(&CForm::OnRead);
     Handle<IsCompleteNow>(&CForm::OnIsComplete);
@@ -160,8 +160,8 @@ void CForm::OnNotify(const FrameNotifyMsg & notify) {
 
 void CForm::OnAccountChanged() {
     char16_t name[ACCOUNT_NAME_CHARS];
-    u32      marks[ACCOUNT_NAME_CHARS];
-    u32      count = 0;
+    u32 marks[ACCOUNT_NAME_CHARS];
+    u32 count = 0;
     CtlEditGetText(Child(CHILD_ACCOUNT), name, ArrayLength(name));
     for (; name[count]; ++count)
         marks[count] = !GmIsEmailChar(CharToLowerAscii(name[count]), GM_MAIL_BACKSLASH);
@@ -174,7 +174,7 @@ void CForm::ShowSuffix() {
     constexpr u32 PALE = 0x60FFFFFF;
     constexpr f32 GAP = 4;
     const FrameId field = Child(CHILD_ACCOUNT);
-    char16_t      name[ACCOUNT_NAME_CHARS];
+    char16_t name[ACCOUNT_NAME_CHARS];
     CtlEditGetText(field, name, ArrayLength(name));
     m_suffix = StrChr(name, u'@') ? NO_SUFFIX : SuffixFor(m_territory);
     FrameId label = FrameGetChild(field, CHILD_SUFFIX);

@@ -34,7 +34,7 @@ enum Step : u32 {
 };
 constexpr struct {
     const char16_t * name;
-    FrameProc        proc;
+    FrameProc proc;
 } STEPS[] = {{u"Eula", ActDlgEulaProc},
              {u"Login", ActDlgLoginProc},
              {u"MatrixCard", ActDlgMatrixProc},
@@ -82,10 +82,10 @@ private:
     void OnNotify(const FrameNotifyMsg & notify) override;
 
     FrameId Login() const { return Child(CHILD_STEPS + STEP_LOGIN); }
-    void    Open(Step step, const void * param = nullptr);
-    void    EndStep();
-    void    ShowLogin();
-    void    ShowRating();
+    void Open(Step step, const void * param = nullptr);
+    void EndStep();
+    void ShowLogin();
+    void ShowRating();
     i32 Region() const { return m_authTerritory != TERRITORY_NONE ? m_authTerritory : OsGetCountryGroup(); }
 
     void BackToLogin() {
@@ -112,20 +112,20 @@ private:
     }
 
     LoginReply m_login = {};
-    FrameId    m_step = FRAME_NONE;  // beside the login's own dialog; it is hidden then
-    i32        m_authTerritory = TERRITORY_NONE;
+    FrameId m_step = FRAME_NONE;  // beside the login's own dialog; it is hidden then
+    i32 m_authTerritory = TERRITORY_NONE;
 };
 
 }  // namespace
 
 void CLogin::OnCreate(const void *) {
     constexpr TextId TEXT_OPTIONS{1345};
-    const UiChild    children[] = {
-           {CHILD_BAR, u"BottomBar", BottomBarProc},
-           {CHILD_HIDE_UI, u"HideUi", UiCtlHideUiProc},
-           {CHILD_STEPS + STEP_LOGIN, STEPS[STEP_LOGIN].name, ActDlgLoginProc},
-           {CHILD_OPTIONS, u"OptionsBtn", UiCtlBtnProc, TEXT_OPTIONS, CTLBTN_STYLE_PLAIN},
-           {CHILD_MOTD, u"Motd", ActMotdProc},
+    const UiChild children[] = {
+        {CHILD_BAR, u"BottomBar", BottomBarProc},
+        {CHILD_HIDE_UI, u"HideUi", UiCtlHideUiProc},
+        {CHILD_STEPS + STEP_LOGIN, STEPS[STEP_LOGIN].name, ActDlgLoginProc},
+        {CHILD_OPTIONS, u"OptionsBtn", UiCtlBtnProc, TEXT_OPTIONS, CTLBTN_STYLE_PLAIN},
+        {CHILD_MOTD, u"Motd", ActMotdProc},
     };
     When(CHILD_OPTIONS, &CLogin::OpenOptions);
     Handle<ActLoginNow>(&CLogin::LoginNow);
@@ -145,12 +145,12 @@ void CLogin::OnDraw(const FrameMsgDraw & draw) {
     constexpr u32 TRADITIONAL_CHINESE = 6, SIMPLIFIED_CHINESE = 7;
     constexpr struct {
         SkinArt art;
-        f32     raise;  // over the upper edge
+        f32 raise;  // over the upper edge
     } LOGOS[] = {{SkinWhole(134737, {512, 128}), -18},
                  {SkinWhole(164309, {512, 256}), 0},
                  {SkinWhole(199311, {512, 256}), 26}};
     if (!draw.Has(FRAME_LAYER_GROUND)) return;
-    const u32  text = static_cast<u32>(UiLanguageGetEffective(UI_LANGUAGE_TEXT)), own = OsGetUserLanguage();
+    const u32 text = static_cast<u32>(UiLanguageGetEffective(UI_LANGUAGE_TEXT)), own = OsGetUserLanguage();
     const auto IsEither = [&](u32 language) { return text == language || own == language; };
     const auto & [art, raise] = LOGOS[IsEither(TRADITIONAL_CHINESE)  ? 1
                                       : IsEither(SIMPLIFIED_CHINESE) ? 2
@@ -162,7 +162,7 @@ void CLogin::OnDraw(const FrameMsgDraw & draw) {
 
 void CLogin::ShowRating() {
     constexpr TextId TEXT_RATING{73187};
-    const bool       isWanted = Region() == TERRITORY_KOREA;
+    const bool isWanted = Region() == TERRITORY_KOREA;
     if (isWanted == (Child(CHILD_RATING) != FRAME_NONE)) return;
     if (!isWanted) {
         FrameDestroy(Child(CHILD_RATING));
@@ -279,7 +279,7 @@ void CLogin::OnMail(const FrameNotifyMsg & notify) {
 }
 
 void CLogin::OnMailChanged(const GcEmailChanged & changed) {
-    constexpr TextId     TEXT_CHANGED{315};
+    constexpr TextId TEXT_CHANGED{315};
     const GcEmailChanged kept = changed;  // the dialog goes
     LogOut();
     ActDlgLoginTell(Login(), TextEncode(TEXT_CHANGED, {{TEXT_STR1, kept.oldAddress},

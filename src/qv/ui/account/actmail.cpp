@@ -45,7 +45,7 @@ void CMail::OnCreate(const void * param) {
     constexpr u32 COLOR = 0xFFF0F0F0, LINK = 0xFFFFEAB8, HOVER = 0xFFFFF5DF;
     if (!VERIFY(param)) return;
     const LoginReply & reply = *static_cast<const ActMailProblem *>(param)->reply;
-    const CodedChar *  text =
+    const CodedChar * text =
         TextEncode(TextId{334}, {{TEXT_STR1, reply.accountName}, {TEXT_NUM1, StrLen(reply.accountName)}});
     const UiChild children[] = {
         {.code = CHILD_TEXT, .proc = CtlTextMlProc, .param = text},
@@ -122,19 +122,19 @@ private:
 
 void CChangeMail::OnCreate(const void *) {
     constexpr u32 COLOR = 0xFFFFEAB8, EDIT = CTL_EDIT_STYLE_NO_WHITESPACE;
-    char16_t      account[ACCOUNT_NAME_CHARS];
+    char16_t account[ACCOUNT_NAME_CHARS];
     GcGetAccountName(account, ArrayLength(account));
     const CodedChar * title = TextEncode(TextId{310}, {{TEXT_STR1, account}});
-    const UiChild     children[] = {
-            {.code = CHILD_TITLE, .name = u"TxtTitle", .proc = CtlTextProc, .param = title},
-            {CHILD_ADDRESS_LABEL, u"TxtEmail1", CtlTextProc, TextId{312}},
-            {CHILD_ADDRESS, u"EditEmail1", UiCtlEditProc, {}, EDIT},
-            {CHILD_REPEATED_LABEL, u"TxtEmail2", CtlTextProc, TextId{313}},
-            {CHILD_REPEATED, u"EditEmail2", UiCtlEditProc, {}, EDIT},
-            {CHILD_PASSWORD_LABEL, u"TxtPass", CtlTextProc, TextId{172}},
-            {CHILD_PASSWORD, u"EditPass", UiCtlEditProc, {}, CTL_EDIT_STYLE_PASSWORD},
-            {CHILD_SUBMIT, u"BtnSubmit", UiCtlBtnProc, TextId{33}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
-            {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TextId{24}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
+    const UiChild children[] = {
+        {.code = CHILD_TITLE, .name = u"TxtTitle", .proc = CtlTextProc, .param = title},
+        {CHILD_ADDRESS_LABEL, u"TxtEmail1", CtlTextProc, TextId{312}},
+        {CHILD_ADDRESS, u"EditEmail1", UiCtlEditProc, {}, EDIT},
+        {CHILD_REPEATED_LABEL, u"TxtEmail2", CtlTextProc, TextId{313}},
+        {CHILD_REPEATED, u"EditEmail2", UiCtlEditProc, {}, EDIT},
+        {CHILD_PASSWORD_LABEL, u"TxtPass", CtlTextProc, TextId{172}},
+        {CHILD_PASSWORD, u"EditPass", UiCtlEditProc, {}, CTL_EDIT_STYLE_PASSWORD},
+        {CHILD_SUBMIT, u"BtnSubmit", UiCtlBtnProc, TextId{33}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
+        {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TextId{24}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
     };
     if (!CreateChildren(children, u"ActCtlChangeEmail")) return;
     for (const u32 label : {CHILD_ADDRESS_LABEL, CHILD_REPEATED_LABEL, CHILD_PASSWORD_LABEL})
@@ -150,7 +150,7 @@ void CChangeMail::OnCreate(const void *) {
 
 void CChangeMail::Submit() {
     constexpr TextId TEXT_NO_ADDRESS{1276}, TEXT_NOT_REPEATED{316}, TEXT_SAME{317};
-    char16_t         address[ACCOUNT_NAME_CHARS], repeated[ACCOUNT_NAME_CHARS], present[ACCOUNT_NAME_CHARS],
+    char16_t address[ACCOUNT_NAME_CHARS], repeated[ACCOUNT_NAME_CHARS], present[ACCOUNT_NAME_CHARS],
         checked[ACCOUNT_NAME_CHARS];
     CtlEditGetText(Child(CHILD_ADDRESS), address, ArrayLength(address));
     CtlEditGetText(Child(CHILD_REPEATED), repeated, ArrayLength(repeated));

@@ -18,7 +18,7 @@
 
 namespace {
 
-constexpr u32     SIDE = 9;  // cells of the card, without its labels
+constexpr u32 SIDE = 9;  // cells of the card, without its labels
 constexpr SkinArt CELL_FRAME = SkinWhole(282827, {32, 32});
 
 // --- the card: its labels, and the cells that are asked for
@@ -37,11 +37,11 @@ private:
     }
     void DrawCell(const FrameMsgDraw & draw, u32 row, u32 column) {
         constexpr u32 LABEL = 0x7F0000FF, WANTED = 0x7F00FF00;
-        const f32     width = draw.size.x / (SIDE + 1), height = draw.size.y / (SIDE + 1);
+        const f32 width = draw.size.x / (SIDE + 1), height = draw.size.y / (SIDE + 1);
         const f32 left = static_cast<f32>(column) * width, top = draw.size.y - static_cast<f32>(row) * height;
         const Rect2f rect = {left, top - height, left + width, top};
-        const u32    cell = (row - 1) * SIDE + column - 1;
-        const u32    asked =
+        const u32 cell = (row - 1) * SIDE + column - 1;
+        const u32 asked =
             row && column ? static_cast<u32>(std::find(m_asked, m_asked + ASKED, cell) - m_asked) : ASKED;
         const bool isLabel = !row != !column;
         if (draw.Has(FRAME_LAYER_FACE)) {
@@ -86,8 +86,8 @@ private:
         if (notify.childCode == CLEAR) return Notify(KEYPAD_NOTIFY_CLEAR);
         Notify(KEYPAD_NOTIFY_DIGIT, notify.childCode);
     }
-    f32  Step() const { return KEY + Gap(); }
-    f32  Gap() const { return FrameGetFontHeight(Id()) / 2; }
+    f32 Step() const { return KEY + Gap(); }
+    f32 Gap() const { return FrameGetFontHeight(Id()) / 2; }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {COLUMNS * KEY + (COLUMNS - 1) * Gap(), 4 * KEY + 3 * Gap()};
     }
@@ -169,7 +169,7 @@ void CMatrix::OnCreate(const void * cells) {
     FrameEnable(Child(CHILD_SEND), false);
 
     constexpr f32 BTN_WIDTH = 120;
-    const f32     gap = FrameGetFontHeight(Id()) / 2;
+    const f32 gap = FrameGetFontHeight(Id()) / 2;
     m_layout.BeginColumn();
     m_layout.AddFrame(CHILD_TEXT, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
     m_layout.AddSpace(gap);

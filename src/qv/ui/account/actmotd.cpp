@@ -37,7 +37,7 @@ static constexpr u32 TERRITORY_BIT = 0x10000;
 static u32 ParseFlags(const char16_t * text) {  // ~0: there is an unknown one
     static constexpr struct {
         const char16_t * name;
-        u32              bit;
+        u32 bit;
     } FLAGS[] = {{u"LangEnglish", 0x1},  {u"LangKorean", 0x2},    {u"LangFrench", 0x4},
                  {u"LangGerman", 0x8},   {u"LangItalian", 0x10},  {u"LangSpanish", 0x20},
                  {u"LangCHT", 0x40},     {u"LangCHS", 0x80},      {u"LangJPN", 0x100},
@@ -45,7 +45,7 @@ static u32 ParseFlags(const char16_t * text) {  // ~0: there is an unknown one
                  {u"LocKorea", 0x20000}, {u"LocEurope", 0x40000}, {u"LocCHT", 0x80000},
                  {u"LocJPN", 0x100000},  {u"LocCHS", 0x200000},   {u"LocCHN", 0x400000}};
     TArray<char16_t> token;
-    u32              flags = 0;
+    u32 flags = 0;
     while (StrTokenArray(&text, &token, u" \t")) {
         const auto * row = std::find_if(std::begin(FLAGS), std::end(FLAGS),
                                         [&](const auto & flag) { return !StrCmpI(flag.name, token.Data()); });
@@ -66,7 +66,7 @@ namespace {
 struct Announcement {
     const CodedChar * header;
     const CodedChar * body;
-    bool              isOpen;
+    bool isOpen;
 };
 
 class CEntry final : public UiCtlInstance {
@@ -83,7 +83,7 @@ private:
 
     void OnCreate(const void * param) override {
         if (!VERIFY(param)) return;
-        const auto &  entry = *static_cast<const Announcement *>(param);
+        const auto & entry = *static_cast<const Announcement *>(param);
         const UiChild children[] = {
             {CHILD_OPEN, nullptr, UiCtlBtnExpandProc},
             {.code = CHILD_HEADER, .proc = CtlTextMlProc, .param = entry.header},
@@ -147,13 +147,13 @@ private:
     };
     void OnCreate(const void *) override {
         constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
-        const UiChild         CHILDREN[] = {
-                    {CHILD_TITLE, u"Announce", UiCtlLabelProc, TextId{33250}},
-                    {.code = CHILD_LIST,
-                     .name = u"List",
-                     .proc = UiCtlViewProc,
-                     .styles = CTLVIEW_STYLE_SCROLL_RIGHT,
-                     .param = &PAGE},
+        const UiChild CHILDREN[] = {
+            {CHILD_TITLE, u"Announce", UiCtlLabelProc, TextId{33250}},
+            {.code = CHILD_LIST,
+             .name = u"List",
+             .proc = UiCtlViewProc,
+             .styles = CTLVIEW_STYLE_SCROLL_RIGHT,
+             .param = &PAGE},
         };
         if (!CreateChildren(CHILDREN, u"Motd")) return;
         FrameSubscribe<FrameMsgLanguage>(Id());
@@ -196,7 +196,7 @@ void CMotd::Rebuild() {
 }
 
 void CMotd::AddFromFile(u32 reader) {
-    constexpr u32  NEWS_FILE = 10;
+    constexpr u32 NEWS_FILE = 10;
     const HProfile news = ProfileCreate();
     ProfileAddFile(news, UiArtFile(NEWS_FILE));
     const HProfSectionEnum sections = ProfileEnumSections(news);
@@ -225,7 +225,7 @@ void CMotd::AddFromCalendar() {
     static constexpr struct {
         Moment start, end;
         TextId header;
-        i32    endsYearsLater = 0;
+        i32 endsYearsLater = 0;
     } FEASTS[] = {
         {{1, 24, 20}, {2, 7, 20}, TextId{99835}},   {{6, 20, 19}, {7, 4, 19}, TextId{99845}},
         {{10, 11, 19}, {11, 2, 20}, TextId{99855}}, {{12, 12, 20}, {1, 2, 20}, TextId{99859}, 1},
@@ -236,9 +236,9 @@ void CMotd::AddFromCalendar() {
         {{10, 1, 7}, {11, 1, 8}, TextId{99853}},    {{11, 14, 20}, {11, 28, 20}, TextId{99857}},
     };
     constexpr sys_days FIRST = year{2001} / January / 1;
-    const sys_seconds  now = FIRST + seconds(TimeGetSeconds());
-    const year         thisYear = year_month_day(floor<days>(now)).year();
-    const auto         At = [](year y, const Moment & at) {
+    const sys_seconds now = FIRST + seconds(TimeGetSeconds());
+    const year thisYear = year_month_day(floor<days>(now)).year();
+    const auto At = [](year y, const Moment & at) {
         return sys_days(y / month{at.month} / day{at.day}) + hours(at.hour);
     };
     for (const auto & feast : FEASTS)
@@ -248,7 +248,7 @@ void CMotd::AddFromCalendar() {
 
 void CMotd::AddOfWeek() {
     static constexpr struct {
-        u32    value;
+        u32 value;
         TextId header;
     } FIRST[] = {{24, TextId{100075}},  {12, TextId{100069}},  {25, TextId{100073}},
                  {23, TextId{100081}},  {128, TextId{100085}}, {129, TextId{100079}},

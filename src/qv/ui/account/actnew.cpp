@@ -21,12 +21,12 @@
 
 void ActDecorProc(const FrameMsg & msg) {
     constexpr SkinArt PICTURES[] = {SkinWhole(2212000, {256, 256}), SkinWhole(2212001, {256, 256})};
-    constexpr u32     PLAIN = 0x30C8B48C, WARM = 0x38E0B070, COLD = 0x3090B0D0;
-    constexpr f32     SIDE = 190, RIGHT = 0;
+    constexpr u32 PLAIN = 0x30C8B48C, WARM = 0x38E0B070, COLD = 0x3090B0D0;
+    constexpr f32 SIDE = 190, RIGHT = 0;
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND_3)) {
         const Rect2f & rect = msg.Data<FrameMsgDraw>().client;
-        const f32      side = std::min({SIDE, rect.y1, rect.x1 - RIGHT}), x = rect.x1 - RIGHT;
-        HGrModel       model = nullptr;
+        const f32 side = std::min({SIDE, rect.y1, rect.x1 - RIGHT}), x = rect.x1 - RIGHT;
+        HGrModel model = nullptr;
         UiArtDraw(msg.frame, {x - side, rect.y1 - side, x, rect.y1},
                   PICTURES[msg.classFlags & ACT_DECOR_SECOND], FRAME_LAYER_GROUND_3, UI_ART_COLORED, &model);
         if (model) {
@@ -105,12 +105,12 @@ private:
 }  // namespace
 
 void CEmail::OnCreate(const void *) {
-    constexpr u32    ADDRESS = CTL_EDIT_STYLE_NO_WHITESPACE, PASSWORD = CTL_EDIT_STYLE_PASSWORD;
+    constexpr u32 ADDRESS = CTL_EDIT_STYLE_NO_WHITESPACE, PASSWORD = CTL_EDIT_STYLE_PASSWORD;
     constexpr TextId TEXT_PASSWORD_LEAST{297};
     constexpr struct {
         const char16_t * name;
         const char16_t * mark;
-        TextId           text;
+        TextId text;
     } ERRORS[CHECKS] = {{u"ErrorEmail", u"ErrorEmailImg", TextId{52}},
                         {u"ErrorEmailVerify", u"ErrorEmailVerifyImg", TextId{129}},
                         {u"ErrorPassword", u"ErrorPasswordImg", TEXT_PASSWORD_LEAST},
@@ -196,9 +196,9 @@ private:
     struct Field {
         const char16_t * label;
         const char16_t * edit;
-        TextId           text;
-        bool             isNeeded;
-        u32              chars;
+        TextId text;
+        bool isNeeded;
+        u32 chars;
         char16_t * (*in)(GcAddress & address);
     };
     static const Field FIELDS[6];
@@ -234,11 +234,11 @@ const CAddress::Field CAddress::FIELDS[] = {
 // The countries with most players come first, the others by their names.
 bool IsBehind(const char16_t * textA, uptr a, const char16_t * textB, uptr b) {
     constexpr const char16_t * FIRST[] = {u"CA", u"FR", u"DE", u"IT", u"ES", u"GB", u"US"};
-    const auto                 Rank = [&](uptr country) {
+    const auto Rank = [&](uptr country) {
         const char16_t * code = ConstCountryGetCode(static_cast<u32>(country));
         if (!code) return -1;  // none is chosen
         return static_cast<i32>(std::find_if(std::begin(FIRST), std::end(FIRST),
-                                                             [&](const char16_t * each) { return !StrCmp(each, code); }) -
+                                             [&](const char16_t * each) { return !StrCmp(each, code); }) -
                                 std::begin(FIRST));
     };
     const i32 rankA = Rank(a), rankB = Rank(b);
@@ -248,8 +248,8 @@ bool IsBehind(const char16_t * textA, uptr a, const char16_t * textB, uptr b) {
 }  // namespace
 
 void CAddress::OnCreate(const void *) {
-    constexpr f32     LIST_HEIGHT = 160;
-    constexpr TextId  TEXT_CHOOSE{79};
+    constexpr f32 LIST_HEIGHT = 160;
+    constexpr TextId TEXT_CHOOSE{79};
     constexpr UiChild CHILDREN[] = {
         {CHILD_EXPLAIN, u"AddressExplainText", UiCtlLabelProc, TextId{44}},
         {CHILD_COUNTRY_LABEL, u"CountryText", UiCtlSmallLabelProc, TextId{51}},
@@ -290,7 +290,7 @@ void CAddress::OnNotify(const FrameNotifyMsg & notify) {
 
 void CAddress::Check(bool isChanged) {
     const auto Has = [&](u32 field) { return CtlEditGetTextLength(Child(CHILD_EDITS + field)) != 0; };
-    bool       holds = Country() != NO_COUNTRY && (Has(FIELD_LINE_1) || Has(FIELD_LINE_2));
+    bool holds = Country() != NO_COUNTRY && (Has(FIELD_LINE_1) || Has(FIELD_LINE_2));
     for (u32 i = 0; i < ArrayLength(FIELDS); ++i) holds = holds && (Has(i) || !FIELDS[i].isNeeded);
     SetMark(CHILD_MARK, holds);
     Notify(holds && isChanged ? ACT_PAGE_NOTIFY_COMPLETE : ACT_PAGE_NOTIFY_INCOMPLETE);
@@ -306,7 +306,7 @@ void CAddress::OnRead(Read & msg) {
 }
 
 void CAddress::OnWrite(const Write & msg) {
-    GcAddress     address = *msg.value;
+    GcAddress address = *msg.value;
     const FrameId list = Child(CHILD_COUNTRY);
     for (u32 i = 0; i < ArrayLength(FIELDS); ++i)
         CtlEditSetText(Child(CHILD_EDITS + i), FIELDS[i].in(address));
@@ -371,7 +371,7 @@ private:
 
 void CCreate::OnCreate(const void *) {
     using Child = ActWizardChild;
-    constexpr u32          ADDRESS = 1 << PAGE_ADDRESS, EMAIL = 1 << PAGE_EMAIL;
+    constexpr u32 ADDRESS = 1 << PAGE_ADDRESS, EMAIL = 1 << PAGE_EMAIL;
     static constexpr Child CHILDREN[] = {
         {{CHILD_ADDRESS, u"Address", ActAddressProc}, ADDRESS, Child::FORM},
         {{CHILD_EMAIL, u"Email", ActEmailProc}, EMAIL, Child::FORM},
@@ -406,7 +406,7 @@ void CCreate::Create() {
 
 void CCreate::OnGranted(const FrameMsgAppEvent &) {
     constexpr TextId TEXT_CREATED{298};
-    GcAddress        address;
+    GcAddress address;
     ActAddressRead(Child(CHILD_ADDRESS), &address);
     GcSetAccountAddress(address);
     m_isDone = true;

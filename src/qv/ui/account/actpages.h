@@ -30,4 +30,4 @@ void ActCampaignsProc(const FrameMsg & msg);  // its campaigns, as badges; hidde
 constexpr u32 ACT_DECOR_SECOND = 0x1;  // class flags: the other picture,
 constexpr u32 ACT_DECOR_WARM = 0x4;    // and another tint; of these two the first holds
 constexpr u32 ACT_DECOR_COLD = 0x8;
-void          ActDecorProc(const FrameMsg & msg);
+void ActDecorProc(const FrameMsg & msg);

@@ -25,9 +25,9 @@ private:
         CHILD_FULL,
     };
     void OnCreate(const void *) override {
-        constexpr u32     SAMPLE = 345;
+        constexpr u32 SAMPLE = 345;
         const CodedChar * name = TextEncode(ConstSkillGet(SAMPLE).nameText);
-        const auto        Sample = [&](TextId text, bool isConcise) {
+        const auto Sample = [&](TextId text, bool isConcise) {
             return TextEncode(text, {{TEXT_CODED1, name},
                                      {TEXT_CODED2, GmSkillGetDescriptionFullConcise(SAMPLE, isConcise)}});
         };

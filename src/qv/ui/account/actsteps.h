@@ -13,7 +13,7 @@ enum ActStepNotify : u32 {
 // The login itself. While it is under way, the server may ask for more: the dialog then waits until the answer is sent.
 struct ActLoginDone {
     LoginReply reply;
-    u32        mailStatus;  // NetMailStatus
+    u32 mailStatus;  // NetMailStatus
 };
 enum ActDlgLoginNotify : u32 {  // ACT_STEP_DONE: a const ActLoginDone *
     ACT_DLG_LOGIN_CREATE = ACT_STEP_OTHER,
@@ -30,7 +30,7 @@ void ActDlgCodeProc(const FrameMsg & msg);    // createParam: the code's kind, a
 // After the login.
 struct ActMailProblem {  // createParam
     const LoginReply * reply;
-    u32                status;
+    u32 status;
 };
 enum ActDlgMailNotify : u32 {  // ACT_STEP_DONE: he goes on as it is
     ACT_DLG_MAIL_CHANGE = ACT_STEP_OTHER,

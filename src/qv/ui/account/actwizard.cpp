@@ -16,7 +16,7 @@ void ActWizard::Begin(std::span<const ActWizardChild> children, std::span<const 
 }
 
 void ActWizard::Refresh() {
-    const u32              page = m_way.Get();
+    const u32 page = m_way.Get();
     const ActWizardChild * form = nullptr;
     for (const ActWizardChild & each : m_children) {
         const auto & [code, name, proc, text, styles, classFlags, param] = each.child;

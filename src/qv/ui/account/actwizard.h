@@ -18,11 +18,11 @@ struct ActWizardChild {
         FORM,        // in a frame of its own; gets the keys
     };
     UiChild child;
-    u32     pages;  // a bit each
-    Use     use = PLAIN;
+    u32 pages;  // a bit each
+    Use use = PLAIN;
 };
 struct ActWizardPage {
-    TextId           title;
+    TextId title;
     const char16_t * form;
 };
 
@@ -52,7 +52,7 @@ private:
     void EnableButtons();
 
     std::span<const ActWizardChild> m_children;
-    std::span<const ActWizardPage>  m_pages;
+    std::span<const ActWizardPage> m_pages;
 };
 
 constexpr u32 ACT_WIZARD_TITLE = 0x20000;  // the child that shows the page's title

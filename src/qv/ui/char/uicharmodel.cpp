@@ -9,16 +9,16 @@
 // --- light ----------------------------------------------------------------------------------------------
 
 static constexpr struct {
-    u32     color;
-    f32     intensity;
+    u32 color;
+    f32 intensity;
     Coord3f direction;
-    u32     secondColor;
+    u32 secondColor;
 } LIGHTS[] = {{0xFF86A4D1, 0.347f, {0.219465f, -0.845841f, 0.484308f}, 0xFF706262},
               {0xFFFFCD7D, 0.323232f, {0, -1, 0}, 0xFF000000}};
 
-static u32          s_lightCount;
+static u32 s_lightCount;
 static HGrLightZone s_zone;
-static HGrLight     s_lights[ArrayLength(LIGHTS)];
+static HGrLight s_lights[ArrayLength(LIGHTS)];
 
 void UiCharModelAddLightRef() {
     if (s_lightCount++) return;
@@ -66,7 +66,7 @@ static const char * StancesOf(u32 itemType) {  // letters of AvSeqKey, the best 
 void UiCharModelPlayStance(HModel model, u32 item, bool isCut) {
     if (!VERIFY(model)) return;
     constexpr u32 NO_WEAPON = 46;
-    u32           count = 0, index = 0;
+    u32 count = 0, index = 0;
     for (const char * letter = StancesOf(item ? ItemCliGetData(item).type : NO_WEAPON); *letter && !count;
          ++letter)
         ModelSeqGetRange(model, AvSeqKey(AV_SEQ_IDLE, *letter), &count, &index);
@@ -87,7 +87,7 @@ void UiCharModelSetSlot(HComposite composite, HModel model, const u32 (&items)[C
     if (isHidden) return set(slot, 0);
     if (slot > CPS_SLOT_OFF_HAND) return set(slot, valid(slot));
 
-    const u32  inMain = valid(CPS_SLOT_MAIN_HAND), inOff = valid(CPS_SLOT_OFF_HAND);
+    const u32 inMain = valid(CPS_SLOT_MAIN_HAND), inOff = valid(CPS_SLOT_OFF_HAND);
     const bool needsBoth = inMain && ItemCliGetData(inMain).flags & ITEM_TWO_HANDS;
     set(CPS_SLOT_OFF_HAND, needsBoth ? 0 : inOff);
     set(CPS_SLOT_MAIN_HAND, inMain);

@@ -14,12 +14,12 @@ namespace {
 
 struct SetName {
     static constexpr u32 ID = 75;
-    const char16_t *     name;
+    const char16_t * name;
 };
 struct GetSummary {
     static constexpr u32 ID = 74;
-    CharSummary *        summary;
-    bool                 isValid = false;
+    CharSummary * summary;
+    bool isValid = false;
 };
 
 class CCharInfo final : public UiCtlLaidOut {
@@ -54,7 +54,7 @@ class CCharInfo final : public UiCtlLaidOut {
     }
 
     CharSummary m_summary;
-    bool        m_isValid = false;
+    bool m_isValid = false;
 };
 
 void CCharInfo::OnCreate(const void * createParam) {
@@ -78,7 +78,7 @@ void CCharInfo::OnCreate(const void * createParam) {
 void CCharInfo::Show(const char16_t * name) {
     constexpr TextId TEXT_NOTHING_KNOWN{460};
     CharacterSummary character = {};
-    const bool       isThere = name && GcGetCharacterByName(name, &character);
+    const bool isThere = name && GcGetCharacterByName(name, &character);
     m_summary = {};
     m_isValid = isThere && CharSummaryRead(character.summaryBytes, character.summary, &m_summary);
     for (const u32 code : {CHILD_PROFESSIONS, CHILD_KIND, CHILD_CHAPTER, CHILD_LEVEL, CHILD_LOCATION})
@@ -92,8 +92,8 @@ void CCharInfo::ShowSummary() {
     constexpr TextId TEXT_PVE{456}, TEXT_PVP{457}, TEXT_LEVEL{458}, TEXT_LAST_SEEN{455}, TEXT_GUILD_HALL{511},
         TEXT_TWO_PROFESSIONS{767};
     const auto & s = m_summary;
-    const u32    first = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, s.appearance);
-    const auto   professionName = [](u32 profession) {
+    const u32 first = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, s.appearance);
+    const auto professionName = [](u32 profession) {
         return TextEncode(ConstCharGetProfessionName(profession));
     };
     Set(CHILD_PROFESSIONS,

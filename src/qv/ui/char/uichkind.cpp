@@ -22,14 +22,14 @@ namespace {
 constexpr u32 KIND_PVE = 0, KIND_PVP = 1, KINDS = 2;  // also the cards
 struct KindLook {
     const SkinArt & art;
-    TextId          name;
-    TextId          why;  // it cannot be made
+    TextId name;
+    TextId why;  // it cannot be made
 };
 constexpr KindLook LOOKS[KINDS] = {{PREGAME_CARD_PVE, TextId{380}, TextId{384}},
                                    {PREGAME_CARD_PVP, TextId{382}, TextId{85988}}};
 
 HGrMaterial MaterialOf(const SkinArt & art, bool isAvailable) {
-    constexpr GrColorAdjustment   PALE = {.saturation = 0.3f, .value = 0.8f};
+    constexpr GrColorAdjustment PALE = {.saturation = 0.3f, .value = 0.8f};
     const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(
         UiArtFile(art.file), GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);
     if (!isAvailable) GrTextureAdjustColor(texture, PALE);
@@ -76,13 +76,13 @@ class CKind final : public UiCtlInstance {
 
 void CKind::OnCreate(const void *) {
     static constexpr UiCardSelectParams TRACK = {{0.6f, 0.6f}, -0.2f, 0, 4};
-    static constexpr UiChild            CHILDREN[] = {
-                   {CHILD_TITLE, u"Title", UiCtlTitleProc, TextId{379}, CTLTEXT_STYLE_CENTRE},
-                   {CHILD_CARDS, u"Cards", UiCardSelectProc, TEXT_EMPTY, FRAME_STYLE_FILL_PARENT, 0, &TRACK},
-                   {CHILD_BACK, u"Back", UiCtlBtnProc, TextId{27}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
-                   {CHILD_NEXT, u"Next", UiCtlBtnProc, TextId{28}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
-                   {CHILD_WHY + KIND_PVE, u"TxtPvmRestrict", CtlTextProc, LOOKS[KIND_PVE].why, CTLTEXT_STYLE_CENTRE},
-                   {CHILD_WHY + KIND_PVP, u"TxtPvpRestrict", CtlTextProc, LOOKS[KIND_PVP].why, CTLTEXT_STYLE_CENTRE},
+    static constexpr UiChild CHILDREN[] = {
+        {CHILD_TITLE, u"Title", UiCtlTitleProc, TextId{379}, CTLTEXT_STYLE_CENTRE},
+        {CHILD_CARDS, u"Cards", UiCardSelectProc, TEXT_EMPTY, FRAME_STYLE_FILL_PARENT, 0, &TRACK},
+        {CHILD_BACK, u"Back", UiCtlBtnProc, TextId{27}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
+        {CHILD_NEXT, u"Next", UiCtlBtnProc, TextId{28}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
+        {CHILD_WHY + KIND_PVE, u"TxtPvmRestrict", CtlTextProc, LOOKS[KIND_PVE].why, CTLTEXT_STYLE_CENTRE},
+        {CHILD_WHY + KIND_PVP, u"TxtPvpRestrict", CtlTextProc, LOOKS[KIND_PVP].why, CTLTEXT_STYLE_CENTRE},
     };
     FrameIgnoreMouse(Id());
     CreateChildren(CHILDREN, u"CharCreate-PvpPvm");
@@ -107,7 +107,7 @@ void CKind::OnCreate(const void *) {
 
 void CKind::OnHover(const FrameNotifyMsg & notify) {
     constexpr f32 SECONDS = 0.5f;
-    const u32     kind = static_cast<u32>(notify.param2);
+    const u32 kind = static_cast<u32>(notify.param2);
     if (kind >= KINDS || m_isAvailable[kind]) return;
     const FrameId why = Child(CHILD_WHY + kind);
     FrameFadeOpacity(why, FrameGetOpacity(why), notify.param1 ? 1 : 0, SECONDS);

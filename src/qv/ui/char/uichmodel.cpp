@@ -29,9 +29,9 @@ void UiCharPreviewModel::SetAppearance(u32 appearance) {
     m_appearance = appearance;
     if (m_composite && CpsUpdateAppearance(m_composite, appearance, nullptr)) return;
     constexpr u32 KIND_SCREEN = 3;
-    const bool    isNew = !m_model;
-    const f32     time = m_time;
-    HModel        model = nullptr;
+    const bool isNew = !m_model;
+    const f32 time = m_time;
+    HModel model = nullptr;
     m_composite = CpsCreatePlayer(KIND_SCREEN, false, appearance, m_position, &model, nullptr);
     m_model = model;
     if (s_defaultPlayer == this) CpsSetDefaultPlayer(m_composite);
@@ -68,7 +68,7 @@ void UiCharPreviewModel::DressStarter(u32 chapter, u32 color) {
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, m_appearance);
     ClearItems();
     for (const ConstStarterType type : {STARTER_TORSO, STARTER_LEGS, STARTER_FEET, STARTER_HANDS}) {
-        u32       own;
+        u32 own;
         const u32 composite = ConstItemGetStarter(chapter, profession, type, &own);
         if (composite) EquipItem({composite, color, CPS_MATERIAL_DEFAULT});
     }
@@ -133,8 +133,8 @@ f32 UiCharPreviewModel::GetHeight() const {
 
 UiHeightRange UiCharPreviewModel::GetHeights() const {
     constexpr u32 SMALLEST = static_cast<u32>(-8), LARGEST = 7;
-    const u32     others = m_appearance & ~CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ~0u);
-    const auto    scaleAt = [&](u32 height) {
+    const u32 others = m_appearance & ~CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ~0u);
+    const auto scaleAt = [&](u32 height) {
         return CpsScaleOf(others | CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, height));
     };
     const f32 now = GetHeight(), unscaled = now / CpsScaleOf(m_appearance);

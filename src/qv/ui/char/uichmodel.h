@@ -37,27 +37,27 @@ public:
     void ClearItems();
     void SetPart(u32 item, u32 slot);
 
-    void                     Update(f32 seconds);
+    void Update(f32 seconds);
     const TArray<HGrModel> & Renderables() const { return m_renderables; }  // until the next update
 
-    bool          GetAttachPoint(u32 key, Coord3f * place, Coord3f * direction) const;  // false: he has none
-    f32           GetScale() const { return m_model ? ModelGetScale(m_model) : 1; }
-    f32           GetHeight() const;  // 0: he is not there yet
+    bool GetAttachPoint(u32 key, Coord3f * place, Coord3f * direction) const;  // false: he has none
+    f32 GetScale() const { return m_model ? ModelGetScale(m_model) : 1; }
+    f32 GetHeight() const;  // 0: he is not there yet
     UiHeightRange GetHeights() const;
 
 private:
     void Play(u32 flags);
     void DropRenderables();
 
-    u32                           m_appearance = 0;
+    u32 m_appearance = 0;
     HandleOwner<HCompositePlayer> m_composite;
-    HandleOwner<HModel>           m_model;
-    TArray<HGrModel>              m_renderables;
-    u32                           m_items[CPS_SLOTS] = {};
-    Coord3f                       m_position = {};
-    Coord3f                       m_forward = {0, 1, 0};
-    f32                           m_time = 0;  // since the sequence began
-    f32                           m_sequenceSeconds = 0;
-    bool                          m_startsAnywhere = false;
+    HandleOwner<HModel> m_model;
+    TArray<HGrModel> m_renderables;
+    u32 m_items[CPS_SLOTS] = {};
+    Coord3f m_position = {};
+    Coord3f m_forward = {0, 1, 0};
+    f32 m_time = 0;  // since the sequence began
+    f32 m_sequenceSeconds = 0;
+    bool m_startsAnywhere = false;
 };
 using UiCharModelRef = std::shared_ptr<UiCharPreviewModel>;

@@ -25,16 +25,16 @@ struct Limit {  // not for who has so many of a feature
     u32 count = 1;
 };
 struct Rule {  // of the masks, any bit is enough
-    u32   offer;
-    u64   owned = 0;
-    u64   owned2 = 0;
-    u64   missing = 0;
-    u64   missing2 = 0;
-    u32   feature = 0;  // that he must have
+    u32 offer;
+    u64 owned = 0;
+    u64 owned2 = 0;
+    u64 missing = 0;
+    u64 missing2 = 0;
+    u32 feature = 0;  // that he must have
     Limit limits[4] = {};
 };
 
-constexpr u64  ANY = 0x7;  // of the first campaigns
+constexpr u64 ANY = 0x7;  // of the first campaigns
 constexpr Rule RULES[] = {
     {.offer = 31, .missing = 0x1, .missing2 = 0x3F80},
     {.offer = 14, .missing = 0x4},
@@ -58,7 +58,7 @@ constexpr Rule RULES[] = {
 constexpr u32 OFFER_NONE = 100;
 
 bool Fits(const Rule & rule) {
-    const u64  has = GcGetAccessMask(0), has2 = GcGetAccessMask2(0);
+    const u64 has = GcGetAccessMask(0), has2 = GcGetAccessMask2(0);
     const auto any = [](u64 wanted, u64 there) { return !wanted || wanted & there; };
     return any(rule.owned, has) && any(rule.owned2, has2) && any(rule.missing, ~has) &&
            any(rule.missing2, ~has2) && (!rule.feature || GcGetAccountFeatureCount(rule.feature)) &&
@@ -93,7 +93,7 @@ constexpr OwnLook OWN[] = {
 struct ServerLook : Look {
     u32 flags;  // any of them
 };
-constexpr u32        FLAG_GRAND = 0x4, FLAG_EXPANSION = 0x100;
+constexpr u32 FLAG_GRAND = 0x4, FLAG_EXPANSION = 0x100;
 constexpr ServerLook FROM_SERVER[] = {
     // the first one holds
     {{347724, 78771, 78769}, FLAG_GRAND},
@@ -128,7 +128,7 @@ const Look * FindServerLook(u32 flags) {
 
 struct SetFlags {
     static constexpr u32 ID = 70;
-    u32                  flags;
+    u32 flags;
 };
 
 class COffer final : public UiCtlLaidOut {
@@ -153,12 +153,12 @@ class COffer final : public UiCtlLaidOut {
     void OnFlags(const SetFlags & set);
     void Open() { Notify(FRAME_NOTIFY_EX); }
 
-    u32          m_offer = ChooseOffer();
+    u32 m_offer = ChooseOffer();
     const Look * m_look = nullptr;
 };
 
 void COffer::OnCreate(const void *) {
-    constexpr f32            AIR = 16, GAP = 6;
+    constexpr f32 AIR = 16, GAP = 6;
     static constexpr UiChild CHILDREN[] = {
         {CHILD_HEADLINE, u"Headline", CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_CENTRE},
         {CHILD_LINE, u"Line", CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_CENTRE},

@@ -44,10 +44,10 @@ bool UiCharPortrait::Make(Coord2u dims) {
 void UiCharPortrait::Draw(const UiCharPreviewModel & figure, HGrModel ground,
                           const UiCharPortraitView & view) const {
     constexpr Coord3f UP = {0, 0, -1};
-    constexpr f32     DEPTH = 1000;
-    const f32         half = std::tan(view.halfAngle) * DEPTH;
-    const f32         high = half * static_cast<f32>(m_dims.y) / static_cast<f32>(m_dims.x);
-    Coord3f           at = view.usual;
+    constexpr f32 DEPTH = 1000;
+    const f32 half = std::tan(view.halfAngle) * DEPTH;
+    const f32 high = half * static_cast<f32>(m_dims.y) / static_cast<f32>(m_dims.x);
+    Coord3f at = view.usual;
     figure.GetAttachPoint(view.key, &at, nullptr);
     const auto from = [&](const Coord3f & way) { return Coord3f{at.x + way.x, at.y + way.y, at.z + way.z}; };
 

@@ -17,7 +17,7 @@
 
 u32 UiCharGetRenamesLeft() {
     constexpr u32 FEATURE_RENAMES = 89;
-    const u32     bought = GcGetAccountFeatureCount(FEATURE_RENAMES), used = GcGetRenamesUsed();
+    const u32 bought = GcGetAccountFeatureCount(FEATURE_RENAMES), used = GcGetRenamesUsed();
     return bought > used ? bought - used : 0;
 }
 
@@ -57,7 +57,7 @@ protected:
     virtual void CreateTexts() = 0;
     virtual void Describe() = 0;  // what stands above the buttons
     virtual bool MayRename() const { return true; }
-    virtual u32  Event() const { return GC_EVENT_RENAME; }
+    virtual u32 Event() const { return GC_EVENT_RENAME; }
     virtual void Ask() { Send(); }
     virtual void Count() {}
 
@@ -81,8 +81,8 @@ private:
 
 void CRename::OnCreate(const void * createParam) {
     static constexpr GmNameKind KIND = NAME_KIND_CHARACTER;
-    constexpr f32               AIR = 12, GAP = 8, BTN_WIDTH = 100;
-    constexpr TextId            TEXT_CANCEL{444}, TEXT_RENAME{445};
+    constexpr f32 AIR = 12, GAP = 8, BTN_WIDTH = 100;
+    constexpr TextId TEXT_CANCEL{444}, TEXT_RENAME{445};
     if (!VERIFY(createParam)) return;
     StrCopy(m_names.oldName, static_cast<const char16_t *>(createParam), CHARACTER_NAME_CHARS);
     CreateTexts();
@@ -109,7 +109,7 @@ void CRename::OnCreate(const void * createParam) {
 void CRename::Refresh() {
     if (!Child(CHILD_RENAME)) return;
     const bool isEnabled = FrameIsEnabled(Id());
-    char16_t   name[CHARACTER_NAME_CHARS] = {};
+    char16_t name[CHARACTER_NAME_CHARS] = {};
     UiNameCreatorGetText(Child(CHILD_NEW_NAME), name, CHARACTER_NAME_CHARS);
     FrameEnable(Child(CHILD_CANCEL), isEnabled);
     FrameEnable(Child(CHILD_RENAME), isEnabled && UiNameCreatorIsValid(Child(CHILD_NEW_NAME)) &&
@@ -177,15 +177,15 @@ public:
 
     struct Set {
         static constexpr u32 ID = 70;
-        bool                 holds;
-        TextId               text;
+        bool holds;
+        TextId text;
     };
 
 private:
     enum ChildCode : u32 {
         CHILD_TEXT,
     };
-    static constexpr f32    MARK = 20, GAP = 6;
+    static constexpr f32 MARK = 20, GAP = 6;
     static inline UiArtList s_marks{SKIN_MARK};
 
     void OnCreate(const void *) override {
@@ -217,7 +217,7 @@ class CPaidRename final : public CRename {
     void CreateTexts() override;
     void Describe() override;
     bool MayRename() const override;
-    u32  Event() const override { return GC_EVENT_PAID_RENAME; }
+    u32 Event() const override { return GC_EVENT_PAID_RENAME; }
     void Ask() override;
     void Count() override { GcCountRenameUsed(); }
     void OnNotify(const FrameNotifyMsg & notify) override {
@@ -265,7 +265,7 @@ bool CPaidRename::MayRename() const { return IsPresentName() && UiCharGetRenames
 
 void CPaidRename::OnTyped() {
     constexpr TextId TEXT_SAME{87736}, TEXT_OTHER{87735};
-    const bool       isSame = IsPresentName();
+    const bool isSame = IsPresentName();
     FrameSend(Child(CHILD_MATCH), CCondition::Set{isSame, isSame ? TEXT_SAME : TEXT_OTHER});
     Refresh();
 }

@@ -39,7 +39,7 @@ namespace {
 constexpr f32 FADE = 0.25f;  // seconds
 
 struct Status {
-    TextId       text;
+    TextId text;
     FriendStatus status;
 };
 constexpr Status STATUSES[] = {{TextId{71971}, FRIEND_ONLINE},
@@ -60,9 +60,9 @@ const CodedChar * AccountRestrictText() {
 // Why the account cannot play this character; null: it can.
 const CodedChar * CharacterRestrictText(const CharSummary & summary) {
     constexpr TextId TEXT_CAMPAIGN_MISSING{1260}, TEXT_CORE_MISSING{85984}, TEXT_THIS_MISSING{459};
-    const u32        profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, summary.appearance);
-    const u32        chapter = summary.isPvp ? ConstCharGetProfessionChapter(profession) : summary.chapter;
-    const u32        owned = summary.isPvp ? MissionCliGetPvpChapters() : MissionCliGetPvmChapters();
+    const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, summary.appearance);
+    const u32 chapter = summary.isPvp ? ConstCharGetProfessionChapter(profession) : summary.chapter;
+    const u32 owned = summary.isPvp ? MissionCliGetPvpChapters() : MissionCliGetPvmChapters();
     if (chapter >= CHAPTERS) return TextEncode(TEXT_CAMPAIGN_MISSING);
     if (owned >> chapter & 1) return nullptr;
     if (!chapter) return TextEncode(TEXT_CORE_MISSING);
@@ -71,7 +71,7 @@ const CodedChar * CharacterRestrictText(const CharSummary & summary) {
 
 struct GetPlace {
     static constexpr u32 ID = 70;
-    u32                  place = 0;
+    u32 place = 0;
 };
 
 class CSelect final : public UiCtlInstance {
@@ -165,15 +165,15 @@ class CSelect final : public UiCtlInstance {
     }
 
     std::vector<CharacterSummary> m_slots;  // as they are shown
-    u32                           m_place = UI_CARD_NONE;
-    u32                           m_offer = 0;
+    u32 m_place = UI_CARD_NONE;
+    u32 m_offer = 0;
 };
 
 // --- the screen -------------------------------------------------------------------------------------------
 
 void CSelect::OnCreate(const void *) {
-    constexpr u32            BTN = CTLBTN_STYLE_PLAIN, FIRST = BTN | CTLBTN_STYLE_DEFAULT_LAST;
-    constexpr TextId         TEXT_PLAY{451}, TEXT_CREATE{27200};
+    constexpr u32 BTN = CTLBTN_STYLE_PLAIN, FIRST = BTN | CTLBTN_STYLE_DEFAULT_LAST;
+    constexpr TextId TEXT_PLAY{451}, TEXT_CREATE{27200};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_SELECTOR, nullptr, UiCharSelectorProc},
         {CHILD_TITLE, u"Title", UiCtlTitleProc, TextId{452}, CTLTEXT_STYLE_CENTRE},
@@ -279,8 +279,8 @@ void CSelect::Choose(u32 place) {
 }
 
 void CSelect::ShowRestriction() {
-    CharSummary       summary;
-    const bool        isKnown = Chosen() && UiCharInfoGetSummary(Child(CHILD_INFO), &summary);
+    CharSummary summary;
+    const bool isKnown = Chosen() && UiCharInfoGetSummary(Child(CHILD_INFO), &summary);
     const CodedChar * text = isKnown && HasCampaign() ? CharacterRestrictText(summary) : nullptr;
     CtlTextSetCodedText(Child(CHILD_CHARACTER_RESTRICTED), text);
     FrameShow(Child(CHILD_CHARACTER_RESTRICTED), text != nullptr);
@@ -292,8 +292,8 @@ void CSelect::Refresh() {
         for (const u32 child : children) FrameEnable(Child(child), isOn);
     };
     constexpr TextId TEXT_SLOTS{41843};
-    const bool       isOn = FrameIsEnabled(Id()), hasCampaign = HasCampaign(), isChosen = Chosen() != nullptr;
-    const u32        places = UiCharSlotsCount();
+    const bool isOn = FrameIsEnabled(Id()), hasCampaign = HasCampaign(), isChosen = Chosen() != nullptr;
+    const u32 places = UiCharSlotsCount();
     for (const u32 child : {CHILD_PLAY, CHILD_CREATE}) FrameShow(Child(child), isChosen);
     for (const u32 child : {CHILD_PLAY_NOBODY, CHILD_CREATE_NOBODY}) FrameShow(Child(child), !isChosen);
     enable({CHILD_CREATE, CHILD_CREATE_NOBODY}, isOn && hasCampaign && Characters() < places);
@@ -324,7 +324,7 @@ void CSelect::OnNotify(const FrameNotifyMsg & notify) {
 }
 
 void CSelect::OnCard(const FrameNotifyMsg & notify) {
-    const u32  place = static_cast<u32>(notify.param2);
+    const u32 place = static_cast<u32>(notify.param2);
     const bool isDouble = notify.param1 != 0;
     if (!VERIFY(place < m_slots.size())) return;
     if (place != m_place) Choose(place);
@@ -362,8 +362,8 @@ void CSelect::OnPlayReply(const FrameMsgAppEvent & msg) {
 void CSelect::Enter() {
     if (!Chosen()) return;
     const CharacterSummary & character = *Chosen();
-    const u32                status = CtlDropListGetSelection(Child(CHILD_STATUS));
-    UiPlayRecord             record = {.key = character.key, .summaryBytes = character.summaryBytes};
+    const u32 status = CtlDropListGetSelection(Child(CHILD_STATUS));
+    UiPlayRecord record = {.key = character.key, .summaryBytes = character.summaryBytes};
     StrCopy(record.name, character.name, CHARACTER_NAME_CHARS);
     MemCopy(record.summary, character.summary, sizeof record.summary);
     record.friendStatus = STATUSES[status < ArrayLength(STATUSES) ? status : 0].status;
@@ -373,7 +373,7 @@ void CSelect::Enter() {
 void CSelect::OnDelete() {
     constexpr TextId TEXT_QUESTION{469}, TEXT_DELETE{448};
     if (!Chosen()) return;
-    const char16_t *    name = Chosen()->name;
+    const char16_t * name = Chosen()->name;
     const UiConfirmName param = {name, TextEncode(TEXT_QUESTION, {{TEXT_STR1, name}}), TEXT_DELETE};
     OpenDialog(CHILD_CONFIRM_DELETE, UiConfirmNameProc, &param);
 }
@@ -433,4 +433,4 @@ void CSelect::OnAppEvent(const FrameMsgAppEvent & msg) {
 }  // namespace
 
 void UiCharSelectProc(const FrameMsg & msg) { UiCtlInstanceProc<CSelect>(msg); }
-u32  UiCharSelectGetPlace(FrameId screen) { return FrameAsk<GetPlace>(screen).place; }
+u32 UiCharSelectGetPlace(FrameId screen) { return FrameAsk<GetPlace>(screen).place; }

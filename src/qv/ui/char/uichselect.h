@@ -10,7 +10,7 @@ void UiCharSelectProc(const FrameMsg & msg);  // no createParam
 
 struct UiCharListed {
     const CharacterSummary * character;  // null: the place is empty
-    UiCharModelRef           figure;     // to be made up and placed
+    UiCharModelRef figure;               // to be made up and placed
 };
 enum UiCharSelectNotify : u32 {
     UI_CHAR_SELECT_EDIT_ACCOUNT = FRAME_NOTIFY_EX,

@@ -16,13 +16,13 @@ constexpr u32 PORTRAITS = 8;  // as many as are seen at a time
 // --- cards ------------------------------------------------------------------------------------------------
 
 struct Card {
-    UiCharModelRef        figure;  // null: nobody stands there
+    UiCharModelRef figure;  // null: nobody stands there
     HandleOwner<HGrModel> land;
 };
 
 HGrModel MakeLand(const CharacterSummary & character) {
     CharSummary summary;
-    u32         region = PREGAME_REGION_UNKNOWN;
+    u32 region = PREGAME_REGION_UNKNOWN;
     if (CharSummaryRead(character.summaryBytes, character.summary, &summary) && summary.map < MISSIONS)
         region = ConstMissionGet(summary.map).region;
     if (region >= ArrayLength(PREGAME_REGIONS)) region = PREGAME_REGION_UNKNOWN;
@@ -34,7 +34,7 @@ HGrModel MakeLand(const CharacterSummary & character) {
 class CSelector;
 struct NewCard {
     const CharacterSummary * character;
-    const UiCharModelRef *   figure;
+    const UiCharModelRef * figure;
 };
 using AddCard = CtlMsg<CSelector, 70, NewCard>;
 using ClearCards = CtlMsg<CSelector, 71, u32>;
@@ -67,9 +67,9 @@ private:
         Notify(UI_CHAR_SELECTOR_NOTIFY_CHOSEN, notify.param1, notify.param2);
     }
 
-    UiCharPortrait    m_portraits[PORTRAITS];
+    UiCharPortrait m_portraits[PORTRAITS];
     std::vector<Card> m_cards;
-    bool              m_hasPortraits = UiCharPortraitsPossible();
+    bool m_hasPortraits = UiCharPortraitsPossible();
 };
 
 void CSelector::OnCreate(const void *) {

@@ -19,7 +19,7 @@ constexpr i32 NOWHERE = -1;
 
 struct Placed {
     CharacterSummary character;
-    i32              place = NOWHERE;
+    i32 place = NOWHERE;
 };
 using PlacedList = std::vector<Placed>;
 
@@ -31,7 +31,7 @@ static bool IsByName(const Placed & a, const Placed & b) {
 
 static PlacedList Characters() {
     PlacedList list;
-    Placed     each;
+    Placed each;
     for (u32 i = 0; GcGetCharacter(i, &each.character); ++i)
         if (!each.character.deletion) list.push_back(each);
     std::sort(list.begin(), list.end(), IsByName);
@@ -41,8 +41,8 @@ static PlacedList Characters() {
 // Those who have no place of their own get the lowest free ones. False: what was stored makes no sense.
 static bool AssignPlaces(PlacedList * list, u32 places) {
     std::vector<bool> isTaken(std::max<usize>(places, list->size()));
-    bool              isValid = true;
-    const char16_t *  order = PrefGetString(PREF_STRING_SLOT_ORDER);
+    bool isValid = true;
+    const char16_t * order = PrefGetString(PREF_STRING_SLOT_ORDER);
     for (usize i = 0; i < list->size(); ++i) {
         const u32 byte = order[i / 2] >> i % 2 * 8 & 255;
         if (!byte) break;
@@ -63,7 +63,7 @@ static bool AssignPlaces(PlacedList * list, u32 places) {
 }
 
 static void SavePlaces(const PlacedList & list) {
-    char16_t    order[PREF_STRING_CHARS] = {};
+    char16_t order[PREF_STRING_CHARS] = {};
     const usize count = std::min<usize>(list.size(), MOST_PLACES);
     for (usize i = 0; i < count; ++i)
         order[i / 2] |= static_cast<char16_t>(std::min<u32>(static_cast<u32>(list[i].place) + 1, MOST_PLACES)
@@ -76,7 +76,7 @@ static void SavePlaces(const PlacedList & list) {
 static bool IsPvpFirst(const Placed & a, const Placed & b) {
     const auto rank = [](const Placed & each) {
         CharSummary summary;
-        const bool  isKnown = CharSummaryRead(each.character.summaryBytes, each.character.summary, &summary);
+        const bool isKnown = CharSummaryRead(each.character.summaryBytes, each.character.summary, &summary);
         return !isKnown ? 2 : summary.isPvp ? 0 : 1;
     };
     const i32 rankA = rank(a), rankB = rank(b);
@@ -84,8 +84,8 @@ static bool IsPvpFirst(const Placed & a, const Placed & b) {
 }
 
 std::vector<CharacterSummary> UiCharSlotsGet(UiCharSort sort) {
-    const u32                     places = UiCharSlotsCount();
-    PlacedList                    list = Characters();
+    const u32 places = UiCharSlotsCount();
+    PlacedList list = Characters();
     std::vector<CharacterSummary> slots(std::max<usize>(places, list.size()));
     if (sort == UI_CHAR_SORT_NAME || sort == UI_CHAR_SORT_PVP_FIRST) {
         if (sort == UI_CHAR_SORT_PVP_FIRST) std::sort(list.begin(), list.end(), IsPvpFirst);

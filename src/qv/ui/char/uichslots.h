@@ -19,7 +19,7 @@ u32 UiCharSlotsCount();  // that the account has
 
 // One for each place, and one for each character if there are more. Without a name: nobody stands there.
 std::vector<CharacterSummary> UiCharSlotsGet(UiCharSort sort);
-u32                           UiCharSlotsGetCharacters();  // how many there are
+u32 UiCharSlotsGetCharacters();  // how many there are
 
 void UiCharSlotsAdd(const char16_t * name, u32 place);
 void UiCharSlotsRename(const char16_t * oldName, const char16_t * newName);

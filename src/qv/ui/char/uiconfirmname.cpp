@@ -62,7 +62,7 @@ void CConfirmName::OnCreate(const void * createParam) {
 
 void CConfirmName::Describe() {
     constexpr f32 WIDTH = 300, BTN_WIDTH = 120, AIR = 12, GAP = 8;
-    const f32     line = FrameGetFontHeight(Id());
+    const f32 line = FrameGetFontHeight(Id());
     m_layout.BeginColumn().SetMargins({AIR, AIR, AIR, AIR});
     m_layout.AddFrame(CHILD_TEXT, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize({WIDTH, 0});
     m_layout.AddSpace(line);

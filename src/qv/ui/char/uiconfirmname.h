@@ -9,9 +9,9 @@
 #include "engine/text/text.h"
 
 struct UiConfirmName {  // createParam
-    const char16_t *  name;
+    const char16_t * name;
     const CodedChar * text;
-    TextId            button;
+    TextId button;
 };
 enum UiConfirmNameNotify : u32 {            // the dialog closes with either
     UI_CONFIRM_NAME_YES = FRAME_NOTIFY_EX,  // param1: const char16_t *, the name

@@ -27,10 +27,10 @@ void UiPregameCamera::SetView(UiPregameView view) {
 }
 
 UiPregameCamera::Place UiPregameCamera::PlaceOf(f32 MathSpring::*part, const Coord2f & framing) const {
-    const f32     yaw = m_yaw.*part, pitch = m_pitch.*part, distance = m_distance.*part;
+    const f32 yaw = m_yaw.*part, pitch = m_pitch.*part, distance = m_distance.*part;
     const Coord3f target = {m_focus.x + framing.x * std::sin(yaw), m_focus.y + framing.x * std::cos(yaw),
                             m_focus.z - framing.y};
-    const f32     level = distance * std::cos(pitch);
+    const f32 level = distance * std::cos(pitch);
     return {{target.x + level * std::sin(yaw), target.y + level * std::cos(yaw),
              target.z - distance * std::sin(pitch)},
             target};
@@ -119,8 +119,8 @@ void UiPregameCamera::GetSpan(FrameId frame, const UiHeightRange & heights, f32 
     *lower = *upper = 0;
     if (!heights.smallest && !heights.largest) return;
     const Place place = PlaceOf(&MathSpring::target, m_framing.target);
-    Coord3f     heads[] = {{m_focus.x, m_focus.y, m_focus.z - heights.smallest},
-                           {m_focus.x, m_focus.y, m_focus.z - heights.largest}};
+    Coord3f heads[] = {{m_focus.x, m_focus.y, m_focus.z - heights.smallest},
+                       {m_focus.x, m_focus.y, m_focus.z - heights.largest}};
     LoadTargets(frame, place, place.target);
     GrTransformPoints(GR_TRANSFORM_VIEW, false, ArrayLength(heads), heads);
     GrFloat4 points[] = {{{heads[0].x, heads[0].y, heads[0].z, 1}},

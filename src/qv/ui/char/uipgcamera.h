@@ -28,9 +28,9 @@ public:
     void SetFrame(FrameId frame, const UiHeightRange & heights);  // that it draws into, and whom it shows
     UiPregameView View() const { return m_view; }
 
-    void  Update(f32 seconds);
+    void Update(f32 seconds);
     Place Now() const { return PlaceOf(&MathSpring::value, m_framing.value); }
-    void  Load(FrameId frame) const;  // onto the transform stacks
+    void Load(FrameId frame) const;  // onto the transform stacks
 
     void Orbit(const Coord2f & way);  // units of the interface
     void Zoom(f32 distance);
@@ -42,18 +42,18 @@ public:
     f32 Pitch() const { return m_pitch.value; }
 
 private:
-    static constexpr f32     WIDE = 1.308997f, NARROW = 0.8726647f;  // fields of view
+    static constexpr f32 WIDE = 1.308997f, NARROW = 0.8726647f;  // fields of view
     static constexpr Coord2f FAR_FRAMING = {-50, 75};
 
     Place PlaceOf(f32 MathSpring::*part, const Coord2f & framing) const;
-    void  SetPerspective(FrameId frame, f32 fov) const;
-    void  LoadTargets(FrameId frame, const Place & place, const Coord3f & lookAt) const;
+    void SetPerspective(FrameId frame, f32 fov) const;
+    void LoadTargets(FrameId frame, const Place & place, const Coord3f & lookAt) const;
 
     UiPregameView m_view = UI_PREGAME_VIEW_FAR;
-    Coord3f       m_focus = {};
-    MathSpring    m_pitch = {1, 0, 0, 0};
-    MathSpring    m_yaw = {1, 0, 0, 0};
-    MathSpring    m_distance = {1, 100, 100, 0};
-    MathSpring    m_fov = {1, WIDE, WIDE, 0};
+    Coord3f m_focus = {};
+    MathSpring m_pitch = {1, 0, 0, 0};
+    MathSpring m_yaw = {1, 0, 0, 0};
+    MathSpring m_distance = {1, 100, 100, 0};
+    MathSpring m_fov = {1, WIDE, WIDE, 0};
     MathSpring2 m_framing = {1, FAR_FRAMING, FAR_FRAMING, {}};  // how far beside and above the focus it looks
 };

@@ -78,7 +78,7 @@ void UiPregameStage::SetShown(const UiCharModelRef & figure) {
 
 void UiPregameStage::PlaceSelection() {
     constexpr Coord3f USUAL_HEAD = {0, 0, -60};
-    Coord3f           head = USUAL_HEAD, direction = {0, 1, 0};
+    Coord3f head = USUAL_HEAD, direction = {0, 1, 0};
     if (!m_shown) return;
     m_shown->GetAttachPoint(AV_ATTACH_HEAD, &head, &direction);
     ModelSetPositionForward(m_things[SELECTION], head, direction);
@@ -131,7 +131,7 @@ void UiPregameStage::Render(f32 seconds) {
     m_windTime += seconds;
     ModelSetWind(WindAt(m_windTime));
     const UiPregameCamera::Place place = camera.Now();
-    const Coord3f                direction = MathNormalizeCopy(MathSub3(place.target, place.eye));
+    const Coord3f direction = MathNormalizeCopy(MathSub3(place.target, place.eye));
     SndSetListener(place.eye, direction);
     GrDeviceEndSubFrame(nullptr);
 

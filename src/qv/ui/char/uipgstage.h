@@ -39,15 +39,15 @@ private:
     void PlaceSelection();
     void Add(Thing thing, f32 seconds) { ModelAnimate(m_things[thing], seconds, &m_drawn, 0); }
 
-    FrameId                   m_frame = FRAME_NONE;
-    HandleOwner<HModel>       m_things[THINGS];
-    HandleOwner<HGrLight>     m_sun, m_fill, m_key;
+    FrameId m_frame = FRAME_NONE;
+    HandleOwner<HModel> m_things[THINGS];
+    HandleOwner<HGrLight> m_sun, m_fill, m_key;
     HandleOwner<HGrLightZone> m_zone;  // of the figures
-    TArray<HGrModel>          m_drawn, m_mirrors;
-    UiCharModelRef            m_shown;
-    Coord3f                   m_focus = {};
-    Coord3f                   m_facing = {0, 1, 0};
-    HGrTexture                m_scene = nullptr;  // post-processing's own
-    f32                       m_height = 0;       // of who is shown, as the camera knows it
-    f32                       m_windTime = 0;
+    TArray<HGrModel> m_drawn, m_mirrors;
+    UiCharModelRef m_shown;
+    Coord3f m_focus = {};
+    Coord3f m_facing = {0, 1, 0};
+    HGrTexture m_scene = nullptr;  // post-processing's own
+    f32 m_height = 0;              // of who is shown, as the camera knows it
+    f32 m_windTime = 0;
 };

@@ -42,7 +42,7 @@ private:
     };
     struct Undressed {  // the files of his things are on their way
         UiCharModelRef figure;
-        CharSummary    summary;
+        CharSummary summary;
     };
 
     void OnCreate(const void * accountName) override;
@@ -65,8 +65,8 @@ private:
     // --- the screens
     UiState State() const;
     FrameId Screen() const;  // of that state
-    void    Drop(u32 child) {
-           if (Child(child)) FrameDestroy(Child(child));
+    void Drop(u32 child) {
+        if (Child(child)) FrameDestroy(Child(child));
     }
     void Login(const void * accountName);
     void BackToLogin();
@@ -113,14 +113,14 @@ private:
     }
     void PlayMusic();
 
-    UiPregameStage              m_stage;
-    std::vector<UiCharModelRef> m_figures;             // one for each place; null: nobody stands there
-    std::vector<Undressed>      m_undressed;           // of the figures
-    UiCharModelRef              m_newcomer;            // who is being made; also among the figures
-    u32                         m_shown = NONE;        // a place
-    u32                         m_shownBefore = NONE;  // while the select screen is hidden
-    u32                         m_createPlace = NONE;
-    u32                         m_newcomerPlace = NONE;
+    UiPregameStage m_stage;
+    std::vector<UiCharModelRef> m_figures;  // one for each place; null: nobody stands there
+    std::vector<Undressed> m_undressed;     // of the figures
+    UiCharModelRef m_newcomer;              // who is being made; also among the figures
+    u32 m_shown = NONE;                     // a place
+    u32 m_shownBefore = NONE;               // while the select screen is hidden
+    u32 m_createPlace = NONE;
+    u32 m_newcomerPlace = NONE;
 };
 
 // --- the scene --------------------------------------------------------------------------------------------

@@ -33,11 +33,11 @@ enum UiPregameNotify : u32 {
 };
 
 struct UiPlayRecord {  // whom the player enters the world with
-    NetKey   key;
+    NetKey key;
     char16_t name[CHARACTER_NAME_CHARS];
-    u32      summaryBytes;  // 0: none is known
-    u8       summary[SUMMARY_BYTES];
-    u32      friendStatus;  // how friends see him; 4: as they usually do
+    u32 summaryBytes;  // 0: none is known
+    u8 summary[SUMMARY_BYTES];
+    u32 friendStatus;  // how friends see him; 4: as they usually do
 };
 
 // --- Messages to the scene
@@ -50,53 +50,53 @@ struct UiPregameBeginCreation {  // shows the figure that the player forms
 };
 struct UiPregameGetHeight {  // of that figure; 0: there is none
     static constexpr u32 ID = 72;
-    f32                  height = 0;
+    f32 height = 0;
 };
-struct
-    UiPregameGetSpan {  // where its head would be at the least and at the greatest height: on the screen, -1 to 1.
-    static constexpr u32 ID = 73;  // Both 0: nowhere
-    f32                  lower = 0;
-    f32                  upper = 0;
+// Where its head would be at the least and at the greatest height: on the screen, -1 to 1. Both 0: nowhere.
+struct UiPregameGetSpan {
+    static constexpr u32 ID = 73;
+    f32 lower = 0;
+    f32 upper = 0;
 };
 struct UiPregameSetAppearance {
     static constexpr u32 ID = 74;
-    u32                  appearance;  // CharLook
+    u32 appearance;  // CharLook
 };
 struct UiPregameSetItem {
     static constexpr u32 ID = 75;
-    u32                  item;  // 0: none
-    u32                  slot;  // CpsSlot
+    u32 item;  // 0: none
+    u32 slot;  // CpsSlot
 };
 struct UiPregameShowCreation {
     static constexpr u32 ID = 76;
-    bool                 isShown;
+    bool isShown;
 };
 struct UiPregameGetCreationSlot {
     static constexpr u32 ID = 77;
-    u32                  slot = ~0u;  // none
+    u32 slot = ~0u;  // none
 };
 struct UiPregameGetState {
     static constexpr u32 ID = 78;
-    UiState              state = UI_STATE_PREGAME;
+    UiState state = UI_STATE_PREGAME;
 };
 struct UiPregameLogin {  // at once, as the program was told at its start
     static constexpr u32 ID = 79;
-    const char16_t *     account;
-    const char16_t *     password;
-    const char16_t *     character;
+    const char16_t * account;
+    const char16_t * password;
+    const char16_t * character;
 };
 struct UiPregameLoginDone {  // on to the characters
     static constexpr u32 ID = 80;
-    const LoginReply *   reply;
+    const LoginReply * reply;
 };
 struct UiPregameSetCamera {
     static constexpr u32 ID = 81;
-    UiPregameView        view;
+    UiPregameView view;
 };
 struct UiPregameStoreClosed {
     static constexpr u32 ID = 82;
 };
 struct UiPregameShowScreen {  // hidden while something else is in its place
     static constexpr u32 ID = 83;
-    bool                 isShown;
+    bool isShown;
 };

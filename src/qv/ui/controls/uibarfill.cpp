@@ -44,13 +44,13 @@ void UiBarFill::Close() { HandleCloseSafe(std::exchange(m_material, nullptr)); }
 
 void UiBarFill::Draw(FrameId frame, const Rect2f & client, f32 share, FrameLayer layer,
                      UiModels * models) const {
-    const bool   isUpright = CtlProgressRectIsVertical(client);
+    const bool isUpright = CtlProgressRectIsVertical(client);
     const Rect2f rect = isUpright ? CtlProgressTurnRect(client) : client;
-    const f32    texels = static_cast<f32>(m_art.dims.x), rows = static_cast<f32>(m_art.dims.y);
-    const f32    start = static_cast<f32>(m_columns.start), end = static_cast<f32>(m_columns.end);
-    const f32    first = std::nearbyint(rect.x0 + share * (rect.x1 - rect.x0 - (end - start))) - start;
-    const f32    last = first + texels;
-    const auto   column = [=](f32 x) {  // the edges of the picture go on beyond it
+    const f32 texels = static_cast<f32>(m_art.dims.x), rows = static_cast<f32>(m_art.dims.y);
+    const f32 start = static_cast<f32>(m_columns.start), end = static_cast<f32>(m_columns.end);
+    const f32 first = std::nearbyint(rect.x0 + share * (rect.x1 - rect.x0 - (end - start))) - start;
+    const f32 last = first + texels;
+    const auto column = [=](f32 x) {  // the edges of the picture go on beyond it
         const f32 within = std::clamp((x - first) / texels, 0.0f, 1.0f);
         return (0.5f + within * (texels - 1)) / texels;
     };
@@ -70,9 +70,9 @@ void UiBarFill::Draw(FrameId frame, const Rect2f & client, f32 share, FrameLayer
 
 void UiBarDrawPlain(FrameId frame, const Rect2f & client, f32 share, FrameLayer layer, UiModels * models) {
     constexpr u32 FULL = 0xFFFF00FF, EMPTY = 0xFF800080;
-    const bool    isUpright = CtlProgressRectIsVertical(client);
-    const Rect2f  rect = isUpright ? CtlProgressTurnRect(client) : client;
-    const f32     end = rect.x0 + share * (rect.x1 - rect.x0);
+    const bool isUpright = CtlProgressRectIsVertical(client);
+    const Rect2f rect = isUpright ? CtlProgressTurnRect(client) : client;
+    const f32 end = rect.x0 + share * (rect.x1 - rect.x0);
     for (const auto & [x0, x1, color] : {std::tuple{rect.x0, end, FULL}, std::tuple{end, rect.x1, EMPTY}}) {
         HGrModel model = nullptr;
         if (x0 >= x1) continue;
@@ -102,7 +102,7 @@ void UiBarDrawRates(FrameId frame, const Rect2f & client, const UiArtList & arro
     f32 at = std::min((client.x1 - client.x0) / 2 - width * (arrowCount + 1), spread);
     for (f32 i = 0; i < arrowCount; ++i, at += width) {
         const f32 inner = middle + side * at, outer = inner + side * width;
-        HGrModel  model = nullptr;
+        HGrModel model = nullptr;
         if (std::min(inner, outer) < client.x0 || std::max(inner, outer) > client.x1) return;
         arrows.Draw(frame, {std::min(inner, outer), y - height / 2, std::max(inner, outer), y + height / 2},
                     count > 0 ? SKIN_RATE_RIGHT : SKIN_RATE_LEFT, layer, &model);
@@ -134,7 +134,7 @@ bool UiFadingColor::Advance(f32 seconds) {
 
 u32 UiFadingColor::Now() const {
     const f32 share = UiSmoothStep(m_left, SECONDS);
-    u32       color = 0;
+    u32 color = 0;
     for (u32 shift = 0; shift < 32; shift += 8) {
         const f32 from = static_cast<f32>(m_from >> shift & 0xFF),
                   to = static_cast<f32>(m_to >> shift & 0xFF);

@@ -33,8 +33,8 @@ public:
     void Draw(FrameId frame, const Rect2f & client, f32 share, FrameLayer layer, UiModels * models) const;
 
 private:
-    SkinArt     m_art;
-    SkinFill    m_columns;
+    SkinArt m_art;
+    SkinFill m_columns;
     HGrMaterial m_material = nullptr;
 };
 
@@ -53,11 +53,11 @@ class UiFadingColor {
 public:
     bool Set(u32 color);        // false: it is that one already
     bool Advance(f32 seconds);  // false: nothing changes
-    u32  Now() const;
+    u32 Now() const;
 
 private:
     static constexpr f32 SECONDS = 0.5f;
-    u32                  m_from = 0xFFFFFFFF;
-    u32                  m_to = 0xFFFFFFFF;
-    f32                  m_left = 0;
+    u32 m_from = 0xFFFFFFFF;
+    u32 m_to = 0xFFFFFFFF;
+    f32 m_left = 0;
 };

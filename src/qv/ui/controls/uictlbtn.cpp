@@ -32,10 +32,10 @@ static void DrawFace(const FrameMsg & msg, const FrameMsgContent & part) {
 
 static void DrawMark(const FrameMsg & msg, const FrameMsgContent & part) {
     const bool isOn = CtlBtnIsChecked(msg.frame), isPushed = CtlBtnIsPushed(msg.frame);
-    const u32  mark = !FrameIsEnabled(msg.frame) ? isOn ? SKIN_CHECK_ON_DISABLED : SKIN_CHECK_OFF_DISABLED
-                      : isPushed                 ? isOn ? SKIN_CHECK_ON_PRESSED : SKIN_CHECK_OFF_PRESSED
-                      : isOn                     ? SKIN_CHECK_ON
-                                                 : SKIN_CHECK_OFF;
+    const u32 mark = !FrameIsEnabled(msg.frame) ? isOn ? SKIN_CHECK_ON_DISABLED : SKIN_CHECK_OFF_DISABLED
+                     : isPushed                 ? isOn ? SKIN_CHECK_ON_PRESSED : SKIN_CHECK_OFF_PRESSED
+                     : isOn                     ? SKIN_CHECK_ON
+                                                : SKIN_CHECK_OFF;
     s_marks.Draw(msg.frame, part.rect, mark, part.layer, part.model);
 }
 
@@ -49,7 +49,7 @@ static FrameInsets Insets(const FrameMsg & msg) {
 
 static void DrawCaption(const FrameMsg & msg, const CtlBtnMsgText & caption) {
     constexpr u32 COLOR = 0xFFFFFFFF;
-    FrameText     text = caption.text;
+    FrameText text = caption.text;
     text.fontFlags |= GR_FONT_GLOW;
     text.color = caption.isHidden || !FrameIsEnabled(msg.frame) ? DISABLED : COLOR;
     FrameContentAddText(msg.frame, text);
@@ -154,10 +154,10 @@ void UiCtlBtnExpandProc(const FrameMsg & msg) {
     case FrameMsgClassShutdown::ID: s_expand.Close(); return;
     case FrameMsgContent::ID: {
         const auto & part = msg.Data<FrameMsgContent>();
-        const bool   isHot = FrameHasMouseFocus(msg.frame);
-        const u32    arrow = CtlBtnIsChecked(msg.frame) ? isHot ? SKIN_EXPAND_OPEN_HOT : SKIN_EXPAND_OPEN
-                             : isHot                    ? SKIN_EXPAND_CLOSED_HOT
-                                                        : SKIN_EXPAND_CLOSED;
+        const bool isHot = FrameHasMouseFocus(msg.frame);
+        const u32 arrow = CtlBtnIsChecked(msg.frame) ? isHot ? SKIN_EXPAND_OPEN_HOT : SKIN_EXPAND_OPEN
+                          : isHot                    ? SKIN_EXPAND_CLOSED_HOT
+                                                     : SKIN_EXPAND_CLOSED;
         if (part.kind == CTLBTN_PART_FACE) s_expand.Draw(msg.frame, part.rect, arrow, part.layer, part.model);
         return;
     }
@@ -186,7 +186,7 @@ void UiCtlTipBtnProc(const FrameMsg & msg) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlTipProc; return;
     case FrameMsgCreate::ID: {
         constexpr u32 OF_FRAMES = FRAME_STYLE_EX - 1;
-        const u32     styles = (msg.styles & ~OF_FRAMES) | FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT;
+        const u32 styles = (msg.styles & ~OF_FRAMES) | FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT;
         const FrameId btn =
             FrameCreate(msg.frame, styles, CHILD_BTN, UiCtlBtnProc, msg.Data<FrameMsgCreate>().param);
         if (btn) FrameSubclassFlags(btn, UiCtlBtnProc, UI_BTN_LIGHT, 0);

@@ -6,7 +6,7 @@
 constexpr u32 UI_BTN_LIGHT = 0x1;  // class flags: a smaller, quieter one,
 constexpr u32 UI_BTN_WIDE = 0x2;   // one at least 100 wide,
 constexpr u32 UI_BTN_WIDER = 0x4;  // or 120
-void          UiCtlBtnProc(const FrameMsg & msg);
+void UiCtlBtnProc(const FrameMsg & msg);
 
 void UiCtlFlatBtnProc(const FrameMsg & msg);  // has a face only while something happens to it
 void UiCtlPlusBtnProc(const FrameMsg & msg);  // "+"

@@ -46,7 +46,7 @@ static const SkinArt & BodyArt(const FrameMsg & msg) {
 
 static void DrawTitled(const FrameMsg & msg, const FrameMsgDraw & draw, const Rect2f & art) {
     constexpr f32 STRIP = 32, SIDE = 10, BELOW = 14;  // of the art; what of the body is rim
-    const Rect2f  body = {art.x0, art.y0, art.x1, art.y1 - STRIP};
+    const Rect2f body = {art.x0, art.y0, art.x1, art.y1 - STRIP};
     if (draw.Has(FRAME_LAYER_GROUND) && UiCtlHasTint(msg))
         FrameContentAddColor(msg.frame, {body.x0 + SIDE, body.y0 + BELOW, body.x1 - SIDE, body.y1},
                              static_cast<u32>(*msg.param), FRAME_LAYER_GROUND);
@@ -57,7 +57,7 @@ static void DrawTitled(const FrameMsg & msg, const FrameMsgDraw & draw, const Re
 
 static void DrawBare(const FrameMsg & msg, const Rect2f & art) {
     constexpr u32 FADED = 0x50FFFFFF;
-    HGrModel      model;
+    HGrModel model;
     UiArtDraw(msg.frame, art, SKIN_WINDOW_BARE, FRAME_LAYER_GROUND_2, UI_ART_BLEND, &model);
     if (!model) return;
     if (msg.classFlags & UI_DLG_FADED) GrModelSetColor(model, FADED);
@@ -90,9 +90,9 @@ private:
                 .color = 0xFFDCDCDC};
     }
 
-    FrameId          m_frame;
+    FrameId m_frame;
     const char16_t * m_text;
-    char16_t         m_both[64];
+    char16_t m_both[64];
 };
 
 static constexpr f32 TITLE_SIDE = 16, TITLE_SIDE_AT_CLOSE = 28;
@@ -104,7 +104,7 @@ f32 UiDlgGetTitleWidth(FrameId dlg) {
 static void Draw(const FrameMsg & msg, const FrameMsgDraw & draw) {
     const Rect2f & outer = draw.outer;
     constexpr auto OVER = SKIN_WINDOW_OVERHANG;
-    const Rect2f   art = MathRectAdd(outer, {-OVER.left, -OVER.bottom, OVER.right, OVER.top});
+    const Rect2f art = MathRectAdd(outer, {-OVER.left, -OVER.bottom, OVER.right, OVER.top});
     if (HasTitle(msg))
         DrawTitled(msg, draw, art);
     else if (draw.Has(FRAME_LAYER_GROUND_2))

@@ -23,18 +23,18 @@ constexpr u32 UI_DLG_TITLE = 0x40;
 constexpr u32 UI_DLG_FADED = 0x80;  // without a title bar alone
 
 void UiCtlDlgProc(const FrameMsg & msg);
-f32  UiDlgGetTitleWidth(FrameId dlg);  // of a window in which no letter of its title is cut
+f32 UiDlgGetTitleWidth(FrameId dlg);  // of a window in which no letter of its title is cut
 
 struct UiDlgPlaced {  // broadcast: the player moved or sized a window
     static constexpr u32 ID = FRAME_EVENTS + 0x83;
-    FrameId              frame;
+    FrameId frame;
 };
 
 // The ground of a window or a tip in a colour of its own, ARGB; without alpha it has none.
 struct UiMsgSetTint {
     static constexpr u32 ID = 0x7FFFFFFF;
-    u32                  color;
+    u32 color;
 };
 inline void UiCtlSetTint(FrameId frame, u32 color) { FrameSend(frame, UiMsgSetTint{color}); }
-void        UiCtlOnTint(const FrameMsg & msg);  // for classes that have one: it is the class's own word
+void UiCtlOnTint(const FrameMsg & msg);  // for classes that have one: it is the class's own word
 inline bool UiCtlHasTint(const FrameMsg & msg) { return (*msg.param >> 24 & 0xFF) != 0; }

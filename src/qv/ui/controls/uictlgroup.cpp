@@ -73,7 +73,7 @@ void UiCtlFadePanelProc(const FrameMsg & msg) {
         break;
     case FrameMsgMouseFocusMoved::ID: {
         const auto & moved = msg.Data<FrameMsgMouseFocusMoved>();
-        const auto   isIn = [&](FrameId focus) {
+        const auto isIn = [&](FrameId focus) {
             return FrameIsValid(focus) && FrameIsDescendant(msg.frame, focus);
         };
         const bool was = isIn(moved.before), is = isIn(moved.now);

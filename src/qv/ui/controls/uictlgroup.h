@@ -12,9 +12,9 @@ enum UiGroupNotify : u32 {
 };
 void UiCtlGroupHeaderProc(const FrameMsg & msg);  // createParam: its name, coded
 
-bool             UiCtlGroupHeaderIsOpen(FrameId header);
-void             UiCtlGroupHeaderSetOpen(FrameId header, bool isOpen);  // tells nobody
-void             UiCtlGroupHeaderSetName(FrameId header, const CodedChar * name);
+bool UiCtlGroupHeaderIsOpen(FrameId header);
+void UiCtlGroupHeaderSetOpen(FrameId header, bool isOpen);  // tells nobody
+void UiCtlGroupHeaderSetName(FrameId header, const CodedChar * name);
 const char16_t * UiCtlGroupHeaderGetName(FrameId header);  // empty while it is not there
 
 void UiCtlFadePanelProc(const FrameMsg & msg);

@@ -17,7 +17,7 @@ namespace {
 
 struct ArmMsg {
     static constexpr u32 ID = FRAME_MSG_EX + 0x100;  // behind the button's own
-    bool                 isArmed;
+    bool isArmed;
 };
 
 class CHideUi final : public UiCtlInstance {
@@ -35,10 +35,10 @@ private:
     void OnOwnNotify(FrameMsgNotify & msg) override;
     void OnArm(const ArmMsg & msg) { Arm(msg.isArmed); }
 
-    void        Arm(bool isArmed);
-    void        Rest();  // the player does something: it counts from the start, in a moment
-    void        Hide(bool isHidden);
-    void        ShowCaption();
+    void Arm(bool isArmed);
+    void Rest();  // the player does something: it counts from the start, in a moment
+    void Hide(bool isHidden);
+    void ShowCaption();
     static void OnInput(const EventHdr *, const void *) {
         if (VERIFY(s_instance)) s_instance->Rest();
     }
@@ -48,7 +48,7 @@ private:
 
     static inline CHideUi * s_instance;
 
-    f32  m_left = 0;  // seconds until it hides; 0: it does not count
+    f32 m_left = 0;  // seconds until it hides; 0: it does not count
     bool m_isArmed = false;
     bool m_isHidden = false;
 };
@@ -122,7 +122,7 @@ void CHideUi::ShowCaption() {
     const CodedChar * caption = TextEncode(TEXT_HIDE_INTERFACE);
     if (m_left > 0) {
         const u32 left = static_cast<u32>(std::ceil(m_left));
-        char16_t  minutes[12], seconds[12];
+        char16_t minutes[12], seconds[12];
         StrPrintf(minutes, ArrayLength(minutes), u"%02u", left / 60);
         StrPrintf(seconds, ArrayLength(seconds), u"%02u", left % 60);
         caption = TextConcat(TextAppend(caption, TEXT_PLAIN, {{TEXT_STR1, u" "}}),

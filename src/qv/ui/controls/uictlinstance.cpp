@@ -95,8 +95,8 @@ bool UiCtlInstance::CreateChildren(const UiChild * children, usize count, const 
     const FrameId frame = m_frameId;
     for (usize i = 0; i < count; ++i) {
         const UiChild & child = children[i];
-        const void *    param = child.text == TEXT_EMPTY ? child.param : TextEncode(child.text);
-        const FrameId   made = FrameCreate(frame, child.styles, child.code, child.proc, param, child.name);
+        const void * param = child.text == TEXT_EMPTY ? child.param : TextEncode(child.text);
+        const FrameId made = FrameCreate(frame, child.styles, child.code, child.proc, param, child.name);
         if (!FrameIsValid(frame)) return false;
         if (made && child.classFlags) FrameSubclassFlags(made, child.proc, child.classFlags, 0);
     }

@@ -39,13 +39,13 @@
 #include <vector>
 
 struct UiChild {
-    u32              code;
+    u32 code;
     const char16_t * name;  // by which the form places it
-    FrameProc        proc;
-    TextId           text = TEXT_EMPTY;  // what it shows
-    u32              styles = 0;
-    u32              classFlags = 0;   // of `proc`
-    const void *     param = nullptr;  // in place of a text
+    FrameProc proc;
+    TextId text = TEXT_EMPTY;  // what it shows
+    u32 styles = 0;
+    u32 classFlags = 0;            // of `proc`
+    const void * param = nullptr;  // in place of a text
 };
 
 class UiCtlInstance {
@@ -56,7 +56,7 @@ public:
     virtual ~UiCtlInstance() = default;
 
     FrameId Id() const { return m_frameId; }
-    bool    IsGone() const { return m_isGone || !FrameIsValid(m_frameId); }
+    bool IsGone() const { return m_isGone || !FrameIsValid(m_frameId); }
 
     // For all windows of a class; a class that has its own hides these.
     static void OnClass(FrameMsgClassQuery &) {}  // names the class that it stands on
@@ -116,10 +116,10 @@ protected:
     bool CreateChildren(const UiChild (&children)[N], const char16_t * form = nullptr) {
         return CreateChildren(children, N, form);
     }
-    bool    CreateChildren(const UiChild * children, usize count, const char16_t * form);
+    bool CreateChildren(const UiChild * children, usize count, const char16_t * form);
     FrameId Child(u32 code) const { return FrameGetChild(m_frameId, code); }
-    void    Notify(u32 notifyId, uptr param1 = 0, uptr param2 = 0) {
-           FrameNotify(m_frameId, notifyId, param1, param2);
+    void Notify(u32 notifyId, uptr param1 = 0, uptr param2 = 0) {
+        FrameNotify(m_frameId, notifyId, param1, param2);
     }
     void Close() { FrameClose(m_frameId); }
 
@@ -149,16 +149,16 @@ private:
     static constexpr u32 CHILD_NONE = ~0u;
 
     struct Handler {
-        u32          id;  // of the message, or of the child's notification
-        u32          childCode;
+        u32 id;  // of the message, or of the child's notification
+        u32 childCode;
         const void * type;
         void (*call)(UiCtlInstance * self, const Handler & handler, void * data);
         alignas(void *) char member[2 * sizeof(void *)] = {};
     };
     struct Current {  // a message that is being handled
         const FrameMsg & msg;
-        Current *        outer;
-        bool             isDone = false;  // the class below knows, or shall not
+        Current * outer;
+        bool isDone = false;  // the class below knows, or shall not
     };
 
     template <class M, class T, class... Args>
@@ -176,9 +176,9 @@ private:
     bool CallHandler(u32 id, u32 childCode, const void * type, void * data);
     void Route(const FrameMsg & msg);
 
-    FrameId              m_frameId = FRAME_NONE;
-    Current *            m_current = nullptr;
-    bool                 m_isGone = false;
+    FrameId m_frameId = FRAME_NONE;
+    Current * m_current = nullptr;
+    bool m_isGone = false;
     std::vector<Handler> m_handlers;
 };
 

@@ -16,7 +16,7 @@
 // --- the program's own links
 
 static constexpr struct {
-    u32    url;
+    u32 url;
     TextId text;
 } LINKS[UI_LINKS] = {
     {26, TextId{40153}}, {27, TextId{13}},    {28, TextId{14}},    {29, TextId{16}},    {30, TextId{15}},
@@ -29,7 +29,7 @@ static constexpr struct {
 
 struct LinkMsg {
     static constexpr u32 ID = FRAME_MSG_EX + 0x100;  // behind the text button's own
-    u32                  link;
+    u32 link;
 };
 
 static bool IsLink(uptr link) { return VERIFY(link < UI_LINKS); }
@@ -37,7 +37,7 @@ static bool IsLink(uptr link) { return VERIFY(link < UI_LINKS); }
 void UiCtlUrlProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: {
-        auto &     query = msg.Data<FrameMsgClassQuery>();
+        auto & query = msg.Data<FrameMsgClassQuery>();
         const uptr link = reinterpret_cast<uptr>(query.createParam);
         query.baseProc = CtlTextBtnProc;
         query.baseParam = IsLink(link) ? TextEncode(LINKS[link].text) : nullptr;
@@ -67,14 +67,14 @@ namespace {
 
 struct PageMsg {
     static constexpr u32 ID = FRAME_MSG_EX;
-    u32                  urlId;
-    const char *         page;  // of the wiki, encoded; "" for none
+    u32 urlId;
+    const char * page;  // of the wiki, encoded; "" for none
 };
 
 constexpr u32 CHILD_TEXT = 0;
 
 class CWebLink final : public UiCtlInstance {
-    static constexpr u32          URL_GAME = 4;
+    static constexpr u32 URL_GAME = 4;
     static constexpr FrameMargins TEXT_AT =
         FRAME_MARGIN_LEFT | FRAME_MARGIN_FILL_HEIGHT | FRAME_MARGIN_USE_WIDTH;
 
@@ -112,7 +112,7 @@ class CWebLink final : public UiCtlInstance {
     void OnDecoded(const FrameNotifyMsg & notify) { Notify(UI_WEB_LINK_NOTIFY_DECODED, notify.param1); }
     void ShowTip();
 
-    u32         m_urlId = URL_GAME;
+    u32 m_urlId = URL_GAME;
     std::string m_page;
 };
 
@@ -120,7 +120,7 @@ class CWebLink final : public UiCtlInstance {
 
 // Where it leads: the address without what every address has, and of the wiki its host alone.
 void CWebLink::ShowTip() {
-    char     url[URL_CHARS];
+    char url[URL_CHARS];
     char16_t shown[URL_CHARS];
     UrlGetPage(m_urlId, m_page.c_str(), ArrayLength(url), url);
     std::string_view place = url;
@@ -164,8 +164,8 @@ void UiCtlWebLinkSetProfession(FrameId link, u32 profession) {
 void UiCtlWebLinkSetGuild(FrameId link, const char16_t * name) {
     if (!VERIFY(name && *name)) return;
     constexpr char KIND[] = "Guild:";
-    constexpr u32  KIND_CHARS = sizeof KIND - 1;
-    char           utf8[URL_CHARS], page[URL_CHARS];
+    constexpr u32 KIND_CHARS = sizeof KIND - 1;
+    char utf8[URL_CHARS], page[URL_CHARS];
     StrWideToAnsi(utf8, name, ArrayLength(utf8));
     std::replace(utf8, utf8 + std::strlen(utf8), ' ', '_');
     StrCopyA(page, KIND, ArrayLength(page));

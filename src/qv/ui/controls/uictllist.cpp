@@ -24,7 +24,7 @@ void UiCtlListProc(const FrameMsg & msg) {
     case CtlListMsgText::ID: {
         if (!msg.Is<CtlListMsgText>()) break;
         const auto & cell = msg.Data<CtlListMsgText>();
-        FrameText    text = cell.text;
+        FrameText text = cell.text;
         if (!text.color) text.color = cell.isDisabled ? DISABLED : cell.isSelected ? SELECTED : PLAIN;
         text.fontFlags |= GR_FONT_SHADOW;
         FrameContentAddText(msg.frame, text);
@@ -37,7 +37,7 @@ void UiCtlListProc(const FrameMsg & msg) {
 // --- drop list
 
 static void DrawBox(const FrameMsg & msg, const FrameMsgContent & part) {
-    constexpr f32   RIM = 3;
+    constexpr f32 RIM = 3;
     const SkinArt & art = CtlDropListIsOpen(msg.frame) ? SKIN_DROP_LIST_OPEN
                           : FrameIsEnabled(msg.frame)  ? SKIN_DROP_LIST
                                                        : SKIN_DROP_LIST_DISABLED;

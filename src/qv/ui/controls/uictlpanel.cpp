@@ -7,17 +7,17 @@
 // --- panels
 
 static void DrawPanel(const FrameMsg & msg, const FrameMsgDraw & draw) {
-    constexpr u32   FADED = 0x80FFFFFF;
-    const u32       look = msg.classFlags;
-    const bool      isOver = look & UI_PANEL_RIM, glows = look & UI_PANEL_GLOW;
-    const auto      layer = isOver ? FRAME_LAYER_TOP : FRAME_LAYER_GROUND;
+    constexpr u32 FADED = 0x80FFFFFF;
+    const u32 look = msg.classFlags;
+    const bool isOver = look & UI_PANEL_RIM, glows = look & UI_PANEL_GLOW;
+    const auto layer = isOver ? FRAME_LAYER_TOP : FRAME_LAYER_GROUND;
     const SkinArt & art = isOver                   ? SKIN_PANEL_RIM
                           : glows                  ? SKIN_PANEL_GLOW
                           : look & UI_PANEL_RAISED ? SKIN_PANEL_RAISED
                           : look & UI_PANEL_INPUT  ? SKIN_PANEL_INPUT
                           : look & UI_PANEL_PLAIN  ? SKIN_PANEL_PLAIN
                                                    : SKIN_PANEL_WELL;
-    HGrModel        model;
+    HGrModel model;
     if (!draw.Has(layer)) return;
     UiArtDraw(msg.frame, draw.outer, art, layer, glows && !isOver ? UI_ART_ADD : UI_ART_BLEND, &model);
     if (!model) return;
@@ -38,11 +38,11 @@ void UiCtlPanelSkinProc(const FrameMsg & msg) {
 }
 
 static void DrawTitledPanel(const FrameMsg & msg, const FrameMsgDraw & draw) {
-    constexpr f32  STRIP = 32, STRIP_INSET = 8, BAR = 20, TITLE_INSET = 32;
-    constexpr u32  COLOR = 0xFFDCDCDC;
+    constexpr f32 STRIP = 32, STRIP_INSET = 8, BAR = 20, TITLE_INSET = 32;
+    constexpr u32 COLOR = 0xFFDCDCDC;
     constexpr auto OVER = SKIN_WINDOW_OVERHANG;
     const Rect2f & outer = draw.outer;
-    const f32      top = outer.y1 + OVER.top, side = OVER.left - STRIP_INSET;
+    const f32 top = outer.y1 + OVER.top, side = OVER.left - STRIP_INSET;
     if (draw.Has(FRAME_LAYER_GROUND))
         UiArtDraw(msg.frame, {outer.x0 - side, top - STRIP, outer.x1 + side, top}, SKIN_PANEL_TITLE,
                   FRAME_LAYER_GROUND);
@@ -79,8 +79,8 @@ static void Upend(HGrModel model) {
 
 static void DrawSeparator(const FrameMsg & msg, const FrameMsgDraw & draw) {
     const bool isUpright = msg.styles & UI_SEPARATOR_UPRIGHT;
-    Rect2f     rect = draw.client;
-    HGrModel   model;
+    Rect2f rect = draw.client;
+    HGrModel model;
     if (isUpright) rect = {0, 0, draw.size.y, draw.size.x};
     if (msg.styles & UI_SEPARATOR_THICK) {
         UiArtDraw(msg.frame, MathRectAdd(rect, {-7, 0, 8, 0}), SKIN_LINE_THICK, FRAME_LAYER_GROUND,
@@ -96,7 +96,7 @@ static void DrawSeparator(const FrameMsg & msg, const FrameMsgDraw & draw) {
 
 void UiCtlSeparatorProc(const FrameMsg & msg) {
     const bool isUpright = msg.styles & UI_SEPARATOR_UPRIGHT, isThick = msg.styles & UI_SEPARATOR_THICK;
-    const f32  pixel = FrameGetPixelSize();
+    const f32 pixel = FrameGetPixelSize();
     switch (msg.id) {
     case FrameMsgCreate::ID: FrameIgnoreMouse(msg.frame); break;
     case FrameMsgDraw::ID:

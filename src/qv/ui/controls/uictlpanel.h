@@ -9,11 +9,11 @@ constexpr u32 UI_PANEL_INPUT = 0x4;   // an input method's window
 constexpr u32 UI_PANEL_GLOW = 0x8;
 constexpr u32 UI_PANEL_PLAIN = 0x10;
 constexpr u32 UI_PANEL_FADED = 0x20;  // half transparent, with any of them
-void          UiCtlPanelSkinProc(const FrameMsg & msg);
+void UiCtlPanelSkinProc(const FrameMsg & msg);
 
 void UiCtlTitledPanelProc(const FrameMsg & msg);  // FrameSetTitle gives the title
 
 constexpr u32 UI_SEPARATOR_STRONG = FRAME_STYLE_EX;  // styles
 constexpr u32 UI_SEPARATOR_THICK = FRAME_STYLE_EX << 1;
 constexpr u32 UI_SEPARATOR_UPRIGHT = FRAME_STYLE_EX << 2;
-void          UiCtlSeparatorProc(const FrameMsg & msg);
+void UiCtlSeparatorProc(const FrameMsg & msg);

@@ -22,7 +22,7 @@ static constexpr struct {  // as shares of the handle's size, from its lower lef
 
 static Rect2f GripRect(u32 grip, const Coord2f & size) {
     constexpr f32 REACH = 4;
-    const f32     x = GRIPS[grip - FIRST_GRIP].x * size.x, y = GRIPS[grip - FIRST_GRIP].y * size.y;
+    const f32 x = GRIPS[grip - FIRST_GRIP].x * size.x, y = GRIPS[grip - FIRST_GRIP].y * size.y;
     return {x - REACH, y - REACH, x + REACH, y + REACH};
 }
 
@@ -57,15 +57,15 @@ private:
     void OnEnd() { FrameDestroy(Id()); }
 
     FrameId Window() const { return FrameGetChild(FrameGetParent(Id()), m_param.window); }
-    void    Follow();
-    void    Wait(bool waits);
-    void    Place(FrameId frame, const Coord2f & position, const Coord2f & size, const Coord2f & parentSize);
-    void    Save();
+    void Follow();
+    void Wait(bool waits);
+    void Place(FrameId frame, const Coord2f & position, const Coord2f & size, const Coord2f & parentSize);
+    void Save();
 
     UiPlaceParam m_param = {};
-    PrefWindow   m_before = {};  // what a double click takes back
+    PrefWindow m_before = {};  // what a double click takes back
     FrameElement m_pressed = FRAME_ELEMENT_NONE;
-    bool         m_isWaiting = false;  // for the window to have a size
+    bool m_isWaiting = false;  // for the window to have a size
 
     std::optional<Coord2f> m_nudged;  // where keys have put it since it was last laid out
 };
@@ -101,9 +101,9 @@ void CPlace::Wait(bool waits) {
 }
 
 void CPlace::Follow() {
-    const FrameId       window = Window();
+    const FrameId window = Window();
     const FrameGeometry there = window ? FrameGetGeometry(window) : FrameGeometry{};
-    const bool          hasSize = there.size.x != 0 || there.size.y != 0;
+    const bool hasSize = there.size.x != 0 || there.size.y != 0;
     if (hasSize) Place(Id(), there.position, there.size, there.parentSize);
     Wait(!hasSize);
 }
@@ -144,7 +144,7 @@ void CPlace::OnPlaced() {
 
 void CPlace::Save() {
     const FrameId window = Window();
-    PrefWindow    record = m_before;
+    PrefWindow record = m_before;
     if (!window) return;
     PrefWindowFromPlacement(m_param.pref, FrameGetPosition(window), &record);
     PrefSetWindow(m_param.pref, record);
@@ -152,8 +152,8 @@ void CPlace::Save() {
 
 void CPlace::OnKeyDown(const FrameMsgKeyDown & down) {
     const FrameId window = Window();
-    const f32     pixel = FrameGetPixelSize();
-    Coord2f       by = {0, 0};
+    const f32 pixel = FrameGetPixelSize();
+    Coord2f by = {0, 0};
     switch (down.key.key) {
     case OS_KEY_DOWN: by.y = -pixel; break;
     case OS_KEY_LEFT: by.x = -pixel; break;
@@ -163,8 +163,8 @@ void CPlace::OnKeyDown(const FrameMsgKeyDown & down) {
     }
     if (!window) return;
     const FrameGeometry there = FrameGetGeometry(window);
-    const Coord2f       from = m_nudged.value_or(there.position);
-    const Coord2f       at = {from.x + by.x, from.y + by.y};
+    const Coord2f from = m_nudged.value_or(there.position);
+    const Coord2f at = {from.x + by.x, from.y + by.y};
     m_nudged = at;
     Place(window, at, there.size, there.parentSize);
     Place(Id(), at, there.size, there.parentSize);
@@ -202,10 +202,10 @@ void CPlace::OnDraw(const FrameMsgDraw & draw) {
     if (!window) return;
     const bool hasFocus = FrameHasFocus(Id());
     if (draw.Has(FRAME_LAYER_GROUND)) {
-        const u32           color = hasFocus ? FOCUSED : draw.track ? TRACKED : PLAIN;
+        const u32 color = hasFocus ? FOCUSED : draw.track ? TRACKED : PLAIN;
         const FrameGeometry there = FrameGetGeometry(window);
-        const Coord2f       at = FrameMapPoint(FrameGetParent(window), there.position, Id());
-        const f32           dx = there.size.x - draw.size.x, dy = there.size.y - draw.size.y;
+        const Coord2f at = FrameMapPoint(FrameGetParent(window), there.position, Id());
+        const f32 dx = there.size.x - draw.size.x, dy = there.size.y - draw.size.y;
         FrameContentAddOutline(Id(), MathRectFromPosSize(at, there.size), color, SOLID, FRAME_LAYER_GROUND);
         if (dx * dx + dy * dy > NOTICED * NOTICED)
             FrameContentAddOutline(Id(), draw.outer, color, DASHED, FRAME_LAYER_GROUND);

@@ -16,5 +16,5 @@ struct UiPlaceEnd {  // broadcast: all handles go
 };
 struct UiPlaceShow {  // broadcast
     static constexpr u32 ID = FRAME_EVENTS + 0x175;
-    bool                 isShown;
+    bool isShown;
 };

@@ -20,7 +20,7 @@ namespace {
 template <u32 Id, class T>
 struct Msg {  // one for each function of the header
     static constexpr u32 ID = Id;
-    T                    value;
+    T value;
 };
 
 class CBar : public UiCtlInstance {
@@ -41,7 +41,7 @@ protected:
     }
     void DrawText(const char16_t * text, const Rect2f & client, f32 overhang, u32 fontFlags, FrameLayer layer,
                   UiModels * models) {
-        constexpr u32    COLOR = 0xFFF0F0F0;
+        constexpr u32 COLOR = 0xFFF0F0F0;
         TArray<HGrModel> made;
         FrameContentAddText(
             Id(),
@@ -102,11 +102,11 @@ private:
 
     UiActionSkin m_skin = UI_ACTION_PLAIN;
     UiActionSkin m_before = UI_ACTION_PLAIN;
-    f32          m_fade = 0;       // seconds that `m_before` is still seen
-    f32          m_flash = FLASH;  // seconds since it began
-    bool         m_isFlashDone = false;
-    f32          m_opacity = 1;
-    UiModels     m_fill, m_fillBefore, m_text, m_rim, m_flashModels;
+    f32 m_fade = 0;       // seconds that `m_before` is still seen
+    f32 m_flash = FLASH;  // seconds since it began
+    bool m_isFlashDone = false;
+    f32 m_opacity = 1;
+    UiModels m_fill, m_fillBefore, m_text, m_rim, m_flashModels;
 };
 
 }  // namespace
@@ -177,8 +177,8 @@ void CAction::DrawFill(const CtlProgressMsgDraw & bar, UiActionSkin skin, FrameL
 
 void CAction::OnBar(const CtlProgressMsgDraw & bar) {
     const Rect2f & client = bar.draw.client;
-    const Rect2f   rim = Around(client, 3, 3, 4, 2);
-    const auto     art = [&](const SkinArt & drawn, UiArtMode mode, FrameLayer layer, UiModels * models) {
+    const Rect2f rim = Around(client, 3, 3, 4, 2);
+    const auto art = [&](const SkinArt & drawn, UiArtMode mode, FrameLayer layer, UiModels * models) {
         HGrModel model;
         UiArtDraw(Id(), rim, drawn, layer, mode, &model);
         models->Add(model);
@@ -262,17 +262,17 @@ private:
     }
     void OnBar(const CtlProgressMsgDraw & bar);
 
-    i32           m_rate = 0;
+    i32 m_rate = 0;
     UiFadingColor m_rimColor, m_fillColor;
-    UiModels      m_rim, m_fill;
+    UiModels m_rim, m_fill;
 };
 
 }  // namespace
 
 void CMarker::OnBar(const CtlProgressMsgDraw & bar) {
     const Rect2f & client = bar.draw.client;
-    const f32      share = UiBarShare(bar.value, bar.max);
-    UiModels       others;
+    const f32 share = UiBarShare(bar.value, bar.max);
+    UiModels others;
     if (bar.draw.Has(FRAME_LAYER_FACE)) {
         m_fill.Clear();
         s_mission.Draw(Id(), client, share, FRAME_LAYER_FACE, &m_fill);
@@ -310,7 +310,7 @@ using SmoothColorMsg = Msg<81, u32>;
 class CSmooth final : public CBar {
 public:
     static void OnClassInit() {
-        const HGrTexture  texture = GrTextureCreateSolid(0xFFFFFFFF);
+        const HGrTexture texture = GrTextureCreateSolid(0xFFFFFFFF);
         const HGrMaterial white = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED);
         s_white = GrBuildQuad({0, 0, 1, 1}, 0, GR_BUILD_UV_COVER, white);
         HandleClose(white);
@@ -367,11 +367,11 @@ private:
     void ShowColors();
     void ShowValue();
 
-    HGrModel   m_ground = nullptr;
-    HGrModel   m_bar = nullptr;
-    Coord2f    m_size = {0, 0};
-    u32        m_color = 0xFFFFFFFF;
-    f32        m_opacity = 1;
+    HGrModel m_ground = nullptr;
+    HGrModel m_bar = nullptr;
+    Coord2f m_size = {0, 0};
+    u32 m_color = 0xFFFFFFFF;
+    f32 m_opacity = 1;
     MathSpring m_flash = {0.5f, 0, 0, 0};  // how white it is
 };
 
@@ -387,7 +387,7 @@ void CSmooth::OnTime(const FrameMsgTime & time) {
 
 void CSmooth::ShowColors() {
     const u32 alpha = static_cast<u32>(m_opacity * m_opacity * 255) << 24;
-    u32       color = alpha;
+    u32 color = alpha;
     for (u32 shift = 0; shift < 24; shift += 8) {
         const f32 channel = static_cast<f32>(m_color >> shift & 0xFF),
                   flash = std::clamp(m_flash.value, 0.0f, 1.0f);
@@ -399,7 +399,7 @@ void CSmooth::ShowColors() {
 
 void CSmooth::ShowValue() {
     static constexpr f32 NOTHING = 0.001f;  // no transform may have a side of 0
-    const f32            pixel = FrameGetPixelSize(),
+    const f32 pixel = FrameGetPixelSize(),
               share = UiBarShare(CtlProgressGetValue(Id()), CtlProgressGetMax(Id()));
     const f32 width = std::nearbyint(m_size.x / pixel) * pixel,
               height = std::nearbyint(m_size.y / pixel) * pixel;
@@ -425,7 +425,7 @@ static constexpr u32 FILL_TEAM_FIRST = SKIN_STATS, FILLS_OF_STATS = FILL_TEAM_FI
                      FILL_PLAIN = FILLS_OF_STATS;
 
 static std::vector<UiBarFill> s_stats;
-static UiArtList              s_statRates(SKIN_RATE);
+static UiArtList s_statRates(SKIN_RATE);
 
 static u32 StatFill(UiStatSkin skin, u32 team) {
     if (team != UI_STAT_TEAMLESS) return skin == UI_STAT_HEALTH ? FILL_TEAM_FIRST + team : FILL_PLAIN;
@@ -487,16 +487,16 @@ private:
     static constexpr f32 FADE = 0.2f;
 
     UiStatSkin m_skin = UI_STAT_PLAIN;
-    u32        m_team = UI_STAT_TEAMLESS;
-    u32        m_fill = FILL_PLAIN;
-    u32        m_fillBefore = FILL_PLAIN;
-    f32        m_fade = 0;
-    u32        m_available = ~0u;
-    i32        m_rate = 0;
-    f32        m_widestText = 0;  // so that the arrows stand still
-    bool       m_isHot = false;
-    bool       m_isSelected = false;
-    UiModels   m_before;
+    u32 m_team = UI_STAT_TEAMLESS;
+    u32 m_fill = FILL_PLAIN;
+    u32 m_fillBefore = FILL_PLAIN;
+    f32 m_fade = 0;
+    u32 m_available = ~0u;
+    i32 m_rate = 0;
+    f32 m_widestText = 0;  // so that the arrows stand still
+    bool m_isHot = false;
+    bool m_isSelected = false;
+    UiModels m_before;
 };
 
 }  // namespace
@@ -578,13 +578,13 @@ void CStat::DrawArt(const Rect2f & rect, const SkinArt & art, FrameLayer layer, 
 }
 
 void CStat::DrawOver(const CtlProgressMsgDraw & bar, UiModels * models) {
-    constexpr f32  ANYWHERE = 5000;
+    constexpr f32 ANYWHERE = 5000;
     const Rect2f & client = bar.draw.client;
-    const bool     always = FrameTestStyles(Id(), UI_STAT_TEXT_ALWAYS);
+    const bool always = FrameTestStyles(Id(), UI_STAT_TEXT_ALWAYS);
     if (bar.text && (always || HasTextRoom(client))) {
         DrawText(bar.text, client, always ? ANYWHERE : 0, GR_FONT_SHADOW, FRAME_LAYER_OVER, models);
         const Rect2f free = {0, 0, ANYWHERE, ANYWHERE};
-        const f32    width =
+        const f32 width =
             FrameMeasureText(Id(), {.text = bar.text, .rect = free, .layout = FRAME_TEXT_SINGLE_LINE}).x;
         m_widestText = std::max(m_widestText, width);
     }
@@ -593,9 +593,9 @@ void CStat::DrawOver(const CtlProgressMsgDraw & bar, UiModels * models) {
 }
 
 void CStat::OnBar(const CtlProgressMsgDraw & bar) {
-    constexpr f32  GHOST = 60 / 255.0f;
+    constexpr f32 GHOST = 60 / 255.0f;
     const Rect2f & client = bar.draw.client;
-    UiModels       others;
+    UiModels others;
     if (bar.draw.Has(FRAME_LAYER_FACE)) DrawFill(bar, bar.value, m_fill, FRAME_LAYER_FACE, &others);
     if (bar.draw.Has(FRAME_LAYER_IMAGE)) {
         m_before.Clear();

@@ -8,7 +8,7 @@ void UiCtlSliderProc(const FrameMsg & msg) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlSliderProc; return;
     case FrameMsgContent::ID: {
         const auto & part = msg.Data<FrameMsgContent>();
-        const bool   isEnabled = FrameIsEnabled(msg.frame);
+        const bool isEnabled = FrameIsEnabled(msg.frame);
         if (part.kind != CTLSLIDER_PART_TRACK && part.kind != CTLSLIDER_PART_THUMB) break;
         const SkinArt & art = part.kind == CTLSLIDER_PART_TRACK
                                   ? isEnabled ? SKIN_SLIDER : SKIN_SLIDER_DISABLED
@@ -32,9 +32,9 @@ void UiCtlSliderProc(const FrameMsg & msg) {
 static UiArtList s_upright(SKIN_SCROLL_ARROWS_UPRIGHT), s_level(SKIN_SCROLL_ARROWS_LEVEL);
 
 bool UiCtlScrollDraw(const FrameMsg & msg, const UiScrollArt & art) {
-    const auto &           part = msg.Data<FrameMsgContent>();
+    const auto & part = msg.Data<FrameMsgContent>();
     const CtlScrollElement pressed = CtlScrollGetElement(msg.frame);
-    const auto             draw = [&](const SkinArt & drawn) {
+    const auto draw = [&](const SkinArt & drawn) {
         UiArtDraw(msg.frame, part.rect, drawn, part.layer, UI_ART_BLEND, part.model);
         return true;
     };

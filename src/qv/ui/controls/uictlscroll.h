@@ -9,7 +9,7 @@ void UiCtlScrollProc(const FrameMsg & msg);
 // A scroll bar of other looks stands on UiCtlScrollProc, and draws its parts with pictures of its own.
 struct UiScrollArt {
     const UiArtList & arrows;  // a cell for each SkinArrow
-    const SkinArt &   track;
-    const SkinArt &   thumb;
+    const SkinArt & track;
+    const SkinArt & thumb;
 };
 bool UiCtlScrollDraw(const FrameMsg & msg, const UiScrollArt & art);  // false: it is no such part

@@ -5,4 +5,4 @@
 #include "engine/frame/frame.h"
 
 constexpr u32 UI_SELECTION_LARGE = FRAME_STYLE_EX;  // around large frames: a thinner line, and slower
-void          UiCtlAnimSelectionProc(const FrameMsg & msg);
+void UiCtlAnimSelectionProc(const FrameMsg & msg);

@@ -89,7 +89,7 @@ namespace {
 
 struct ShyMsgWatch {
     static constexpr u32 ID = 78;
-    u32                  childCode;
+    u32 childCode;
 };
 
 class CTextShy final : public UiCtlInstance {
@@ -123,7 +123,7 @@ private:
     }
 
     static constexpr u32 NOBODY = ~0u;
-    u32                  m_watched = NOBODY;
+    u32 m_watched = NOBODY;
 };
 
 }  // namespace

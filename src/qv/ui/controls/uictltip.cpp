@@ -21,7 +21,7 @@ static void OnElement(const FrameMsg & msg) {
 // --- tips
 
 static constexpr Coord2f TIP_CLOSE_AT = {4, 4};
-static UiArtList         s_tipClose(SKIN_CLOSE);
+static UiArtList s_tipClose(SKIN_CLOSE);
 
 static void DrawTip(const FrameMsg & msg, const FrameMsgDraw & draw) {
     constexpr f32 RIM = 2;
@@ -56,7 +56,7 @@ void UiCtlTipProc(const FrameMsg & msg) {
 // --- hints
 
 static constexpr Coord2f HINT_CLOSE_AT = {2, 10};
-static UiArtList         s_hintClose(SKIN_HINT_CLOSE), s_hintCloseWarning(SKIN_HINT_CLOSE_WARNING);
+static UiArtList s_hintClose(SKIN_HINT_CLOSE), s_hintCloseWarning(SKIN_HINT_CLOSE_WARNING);
 
 static void DrawHint(const FrameMsg & msg, const FrameMsgDraw & draw) {
     const bool isWarning = msg.classFlags & UI_HINT_WARNING, isQuiet = msg.classFlags & UI_HINT_QUIET;

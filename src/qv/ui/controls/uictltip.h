@@ -6,9 +6,9 @@
 #include "engine/frame/frame.h"
 
 constexpr u32 UI_TIP_CLOSE = 0x1;  // a close box
-void          UiCtlTipProc(const FrameMsg & msg);
+void UiCtlTipProc(const FrameMsg & msg);
 
 constexpr u32 UI_HINT_CLOSE = 0x1;
 constexpr u32 UI_HINT_WARNING = 0x2;
 constexpr u32 UI_HINT_QUIET = 0x4;  // of things that the player may well ignore
-void          UiCtlHintProc(const FrameMsg & msg);
+void UiCtlHintProc(const FrameMsg & msg);

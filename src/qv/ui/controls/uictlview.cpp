@@ -65,7 +65,7 @@ void UiCtlPageProc(const FrameMsg & msg) {
     } else if (msg.id == FrameMsgInsets::ID) {
         msg.Data<FrameMsgInsets>().insets = {0, 0, 0, 0};
     } else if (msg.Is<CtlPageMsgMetrics>()) {
-        auto &     metrics = msg.Data<CtlPageMsgMetrics>();
+        auto & metrics = msg.Data<CtlPageMsgMetrics>();
         const bool isHidden = metrics.isRowHidden;
         metrics = isHidden ? CtlPageMsgMetrics{true, nullptr, nullptr, 0, 0, 0, 0, 0}
                            : CtlPageMsgMetrics{false, PageProc, TabProc, 8, 0, -2, 26, 0};

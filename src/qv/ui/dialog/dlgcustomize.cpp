@@ -78,7 +78,7 @@ public:
 
 private:
     struct Entry {
-        u32        pref;
+        u32 pref;
         PrefWindow former;  // when the page was opened
     };
 
@@ -98,18 +98,18 @@ private:
 };
 
 void CCustomize::OnCreate(const void *) {
-    constexpr u32           BTN = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER;
-    const InterfaceLayout   none = {};
-    const auto              ask = FrameAskAll<InterfaceLayoutAsk>();
+    constexpr u32 BTN = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER;
+    const InterfaceLayout none = {};
+    const auto ask = FrameAskAll<InterfaceLayoutAsk>();
     const InterfaceLayout & layout = ask.layout ? *ask.layout : none;
-    const CtlViewPage       windows = {0, UiCtlInstanceProc<CWindowList>, &layout};
-    const UiChild           CHILDREN[] = {
-                  {CHILD_HEADER, nullptr, CtlTextProc, TextId{38704}},
-                  {CHILD_NOTE, nullptr, CtlTextProc, TextId{758}},
-                  {CHILD_NOTE_2, nullptr, CtlTextProc, TextId{760}},
-                  {CHILD_DEFAULTS, nullptr, UiCtlBtnProc, TextId{41930}, BTN},
-                  {CHILD_UNDO, nullptr, UiCtlBtnProc, TextId{41982}, BTN},
-                  {CHILD_WINDOWS, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &windows}};
+    const CtlViewPage windows = {0, UiCtlInstanceProc<CWindowList>, &layout};
+    const UiChild CHILDREN[] = {
+        {CHILD_HEADER, nullptr, CtlTextProc, TextId{38704}},
+        {CHILD_NOTE, nullptr, CtlTextProc, TextId{758}},
+        {CHILD_NOTE_2, nullptr, CtlTextProc, TextId{760}},
+        {CHILD_DEFAULTS, nullptr, UiCtlBtnProc, TextId{41930}, BTN},
+        {CHILD_UNDO, nullptr, UiCtlBtnProc, TextId{41982}, BTN},
+        {CHILD_WINDOWS, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &windows}};
     if (!CreateChildren(CHILDREN)) return;
     FrameSubclass(Child(CHILD_WINDOWS), UiCtlPanelSkinProc);
     FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
@@ -141,7 +141,7 @@ void CCustomize::Describe() {
 void CCustomize::CreateHandles(const InterfaceLayout & layout) {
     for (u32 i = 0; i < layout.count; ++i) {
         const InterfaceWindow & window = layout.windows[i];
-        const UiPlaceParam      handle = {window.code, window.pref};
+        const UiPlaceParam handle = {window.code, window.pref};
         m_entries.push_back({window.pref, WindowOf(window.pref)});
         FrameCreate(layout.parent, FRAME_STYLE_HIDDEN, layout.firstHandle + i, UiCtlPlaceProc, &handle);
     }

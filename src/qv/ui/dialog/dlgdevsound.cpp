@@ -11,8 +11,8 @@ namespace {
 
 struct Setting {
     const char16_t * name;
-    CtlRange         range;
-    i32              value;
+    CtlRange range;
+    i32 value;
 };
 enum SettingId : u32 {  // in percent, but for the last
     FALL_OFF,
@@ -87,7 +87,7 @@ void CDevSound::AddSlider(u32 child, const char16_t * name, const CtlRange & ran
 
 void CDevSound::Describe() {
     constexpr f32 NAME = 64, SLIDER = 256, VALUE = 64, ROW = 20;
-    const auto    Add = [&](u32 child) {
+    const auto Add = [&](u32 child) {
         m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetExactSize({0, ROW});
         m_layout.AddFrame(child, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetExactSize({NAME, 0});
         m_layout.AddFrame(child + 1, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetExactSize({SLIDER, 0});
@@ -106,8 +106,8 @@ void CDevSound::Describe() {
 
 void CDevSound::ShowSettings() {
     constexpr f32 INCHES = 12;
-    const auto    Share = [](u32 setting) { return static_cast<f32>(s_settings[setting].value) / 100; };
-    const f32     distance = static_cast<f32>(s_settings[DISTANCE].value);
+    const auto Share = [](u32 setting) { return static_cast<f32>(s_settings[setting].value) / 100; };
+    const f32 distance = static_cast<f32>(s_settings[DISTANCE].value);
     Show(CHILD_SETTINGS + FALL_OFF * PARTS + 2, u"%.2f", static_cast<f64>(Share(FALL_OFF)));
     Show(CHILD_SETTINGS + LEAST * PARTS + 2, u"%d%%", s_settings[LEAST].value);
     Show(CHILD_SETTINGS + MOST * PARTS + 2, u"%d%%", s_settings[MOST].value);

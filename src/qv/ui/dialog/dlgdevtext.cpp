@@ -42,8 +42,8 @@ std::u16string EffectsText(u32 flags) {
 
 std::u16string Describe(u32 index) {
     const ConstTextStyle & style = *ConstTextStyleGet(index);
-    char16_t               text[512];
-    const u32              red = style.red, green = style.green, blue = style.blue;
+    char16_t text[512];
+    const u32 red = style.red, green = style.green, blue = style.blue;
     StrPrintf(text, ArrayLength(text), u"    * Style: %s (%d)\n    * Font: %s (%d)\n    * Effects: %#x",
               NameOf(STYLES, index), index, NameOf(FONTS, style.font), style.font, style.flags);
     std::u16string all = text + EffectsText(style.flags);
@@ -61,7 +61,7 @@ public:
     }
     void OnCreate(const void *) override {
         constexpr CtlViewPage LIST = {0, CtlFrameListProc};
-        const FrameId         view =
+        const FrameId view =
             FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,
                         0, UiCtlViewProc, &LIST);
         FrameSetTitle(Id(), TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"DlgDevText"}}));
@@ -73,7 +73,7 @@ public:
 private:
     void AddStyle(FrameId list, u32 style) {
         constexpr TextId TEXT_SAMPLE{41};
-        constexpr u32    DESCRIPTION_COLOR = 0xFFC7F0FE;
+        constexpr u32 DESCRIPTION_COLOR = 0xFFC7F0FE;
         FrameSetTextStyle(CtlFrameListAddItem(list, 0, 2 * style, CtlTextProc, TextEncode(TEXT_SAMPLE)),
                           style);
         const FrameId text = CtlFrameListAddItem(list, 0, 2 * style + 1, CtlTextProc);
@@ -82,8 +82,8 @@ private:
     }
     void AddColor(FrameId list, const char16_t * color) {
         const std::u16string name = color, text = u"<c=" + name + u">" + name + u"</c>";
-        const FrameId        item = CtlFrameListAddItem(list, 0, m_nextCode++, CtlTextMlProc,
-                                                        TextEncode(TEXT_PLAIN, {{TEXT_STR1, text.c_str()}}));
+        const FrameId item = CtlFrameListAddItem(list, 0, m_nextCode++, CtlTextMlProc,
+                                                 TextEncode(TEXT_PLAIN, {{TEXT_STR1, text.c_str()}}));
         FrameSetTextStyle(item, CONST_STYLE_BANNER_SUB);
     }
 

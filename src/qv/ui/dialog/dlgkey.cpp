@@ -23,7 +23,7 @@ class CKeyCapture : public UiCtlInstance {  // on top of an edit
 public:
     void OnCreate(const void *) override { Handle<FrameMsgFocus>(&CKeyCapture::OnFocus); }
     void OnKeyDown(const FrameMsgKeyDown & msg) override {
-        const u32  key = msg.key.key;
+        const u32 key = msg.key.key;
         const bool hasText = CtlEditGetTextLength(Id()) != 0;
         if (key == OS_KEY_UNKNOWN) return KeepFromBase();
         if (hasText && (key == OS_KEY_ESCAPE || key == OS_KEY_ENTER || key == OS_KEY_TAB)) return;
@@ -44,7 +44,7 @@ public:
 
 private:
     static constexpr uptr TEXT_OF_KEY = 0x4B657920;
-    static constexpr u32  KEY_F1 = 0x20, KEY_F12 = 0x2B;
+    static constexpr u32 KEY_F1 = 0x20, KEY_F12 = 0x2B;
 
     void OnFocus(FrameMsgFocus & msg) {  // keys that others would take first
         const auto Take = msg.hasFocus ? FrameRegisterKey : FrameUnregisterKey;
@@ -99,7 +99,7 @@ private:
     void SetMap(const u32 * map);
 
     FrameId ActionList() const { return CtlViewGetPage(Child(CHILD_ACTIONS)); }
-    bool    IsMap(const u32 * map) const { return std::equal(m_map, m_map + OS_KEYS, map); }
+    bool IsMap(const u32 * map) const { return std::equal(m_map, m_map + OS_KEYS, map); }
 
     u32 m_map[OS_KEYS];
     u32 m_firstMap[OS_KEYS];  // when the page was opened
@@ -108,22 +108,22 @@ private:
 };
 
 void CKeyPage::OnCreate(const void *) {
-    constexpr u32         BTN = CTLBTN_STYLE_PLAIN | CTL_STYLE_TAB_STOP;
+    constexpr u32 BTN = CTLBTN_STYLE_PLAIN | CTL_STYLE_TAB_STOP;
     constexpr CtlViewPage ACTIONS = {CTLFRAMELIST_STYLE_AUTO_SELECT, CtlFrameListSelProc};
-    const UiChild         CHILDREN[] = {
-                {CHILD_HEADER, nullptr, CtlTextProc, TextId{38703}},
-                {CHILD_ACTIONS_LABEL, nullptr, UiCtlLabelProc, TextId{167}},
-                {CHILD_ACTIONS, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ACTIONS},
-                {CHILD_DESCRIPTION, nullptr, CtlTextProc},
-                {CHILD_KEYS_LABEL, nullptr, UiCtlLabelProc, TextId{169}},
-                {CHILD_KEYS, nullptr, UiCtlListProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP},
-                {CHILD_CAPTURE_LABEL, nullptr, UiCtlLabelProc, TextId{168}},
-                {CHILD_STATUS, nullptr, CtlTextProc},
-                {CHILD_CAPTURE, u"EdtKey", UiCtlEditProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP},
-                {CHILD_ASSIGN, nullptr, UiCtlBtnProc, TextId{20}, BTN},
-                {CHILD_REMOVE, nullptr, UiCtlBtnProc, TextId{21}, BTN},
-                {CHILD_DEFAULTS, nullptr, UiCtlBtnProc, TextId{41930}, BTN},
-                {CHILD_UNDO, nullptr, UiCtlBtnProc, TextId{41982}, BTN}};
+    const UiChild CHILDREN[] = {
+        {CHILD_HEADER, nullptr, CtlTextProc, TextId{38703}},
+        {CHILD_ACTIONS_LABEL, nullptr, UiCtlLabelProc, TextId{167}},
+        {CHILD_ACTIONS, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ACTIONS},
+        {CHILD_DESCRIPTION, nullptr, CtlTextProc},
+        {CHILD_KEYS_LABEL, nullptr, UiCtlLabelProc, TextId{169}},
+        {CHILD_KEYS, nullptr, UiCtlListProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP},
+        {CHILD_CAPTURE_LABEL, nullptr, UiCtlLabelProc, TextId{168}},
+        {CHILD_STATUS, nullptr, CtlTextProc},
+        {CHILD_CAPTURE, u"EdtKey", UiCtlEditProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP},
+        {CHILD_ASSIGN, nullptr, UiCtlBtnProc, TextId{20}, BTN},
+        {CHILD_REMOVE, nullptr, UiCtlBtnProc, TextId{21}, BTN},
+        {CHILD_DEFAULTS, nullptr, UiCtlBtnProc, TextId{41930}, BTN},
+        {CHILD_UNDO, nullptr, UiCtlBtnProc, TextId{41982}, BTN}};
     std::copy_n(PrefGetKeyMap(), OS_KEYS, m_map);
     std::copy_n(m_map, OS_KEYS, m_firstMap);
     if (!CreateChildren(CHILDREN)) return;

@@ -32,23 +32,23 @@ enum ChildCode : u32 {
 };
 
 struct Volume {
-    SndType   type;
+    SndType type;
     PrefValue pref;
-    TextId    text;
+    TextId text;
 };
 constexpr Volume VOLUMES[] = {{SND_TYPE_MUSIC, PREF_VALUE_VOL_MUSIC, TextId{1413}},
                               {SND_TYPE_BACKGROUND, PREF_VALUE_VOL_BACKGROUND, TextId{1411}},
                               {SND_TYPE_EFFECT, PREF_VALUE_VOL_EFFECT, TextId{1412}},
                               {SND_TYPE_DIALOG, PREF_VALUE_VOL_DIALOG, TextId{38705}},
                               {SND_TYPE_UI, PREF_VALUE_VOL_UI, TextId{38706}}};
-constexpr u32    LabelOf(usize volume) { return CHILD_VOLUMES + static_cast<u32>(volume) * 2; }
-constexpr u32    SliderOf(usize volume) { return LabelOf(volume) + 1; }
-u32              Percent(f32 share) { return static_cast<u32>(std::lround(share * 100)); }
+constexpr u32 LabelOf(usize volume) { return CHILD_VOLUMES + static_cast<u32>(volume) * 2; }
+constexpr u32 SliderOf(usize volume) { return LabelOf(volume) + 1; }
+u32 Percent(f32 share) { return static_cast<u32>(std::lround(share * 100)); }
 
 const CodedChar * SpeakerText() {
     constexpr TextId TEXT_SPEAKERS{83470};
-    constexpr u32    TEXT_FIRST = 83471, LAST = 4;  // unknown, then one a mode
-    const u32        mode = SndGetSpeakerMode();
+    constexpr u32 TEXT_FIRST = 83471, LAST = 4;  // unknown, then one a mode
+    const u32 mode = SndGetSpeakerMode();
     return TextEncode(TEXT_SPEAKERS,
                       {{TEXT_CODED1, TextEncode(TextId{TEXT_FIRST + (mode <= LAST ? mode : 0)})}});
 }
@@ -58,7 +58,7 @@ class CPluginState : public UiCtlInstance {
 public:
     static void OnClassInit() { s_signs.Open(); }
     static void OnClassShutdown() { s_signs.Close(); }
-    void        OnCreate(const void *) override {
+    void OnCreate(const void *) override {
         if (!State()) return;
         const CodedChar * text = TextEncode(STATES[State()].tip);
         FrameSetTip(Id(), 0, UiTipTextProc, text, UiTipBytes(text));
@@ -72,7 +72,7 @@ public:
 
 private:
     static constexpr struct {
-        u32    image;
+        u32 image;
         TextId tip;
     } STATES[] = {{0, TEXT_EMPTY}, {1, TextId{481}}, {3, TextId{482}}, {0, TextId{483}}};
     static u32 State() { return SndGetPluginState() < std::size(STATES) ? SndGetPluginState() : 0; }

@@ -39,7 +39,7 @@ enum ChildCode : u32 {
 };
 
 struct Item {
-    u32    value;
+    u32 value;
     TextId text;
 };
 constexpr Item TERRAIN[] = {{1, TextId{1389}}, {2, TextId{1390}}, {3, TextId{1391}}};
@@ -51,12 +51,12 @@ constexpr Item SHADERS[] = {{1, TextId{44169}}, {2, TextId{44170}}, {3, TextId{4
 constexpr Item FPS[] = {{0, TextId{1360}}, {1, TextId{78866}}, {2, TextId{78867}}, {3, TextId{78868}}};
 
 struct List {
-    u32              child;
+    u32 child;
     const char16_t * labelName;
-    TextId           label;
+    TextId label;
     const char16_t * name;
-    const Item *     items;
-    usize            count;
+    const Item * items;
+    usize count;
 };
 constexpr List LISTS[] = {
     {CHILD_TERRAIN, u"TxtTerrainQlty", TextId{1388}, u"CboTerrainQlty", TERRAIN, std::size(TERRAIN)},
@@ -102,7 +102,7 @@ private:
     }
     void Select(u32 list, u32 value) {  // or what is nearest: settings may lie beyond what can be chosen here
         const FrameId frame = Child(list);
-        const auto    Away = [&](u32 i) {
+        const auto Away = [&](u32 i) {
             return std::abs(static_cast<i32>(CtlDropListGetItemData(frame, i)) - static_cast<i32>(value));
         };
         u32 best = 0;
@@ -116,19 +116,19 @@ private:
 
 void COptDetails::OnCreate(const void *) {
     constexpr CtlRange GAMMA = {0, static_cast<i32>(GAMMA_STEPS)};
-    constexpr u32      BOX = PART | CTLBTN_STYLE_TOGGLE | CTL_STYLE_TAB_STOP;
-    constexpr TextId   TEXT_INTERFACE{1370}, TEXT_DIRECT3D{1372};
-    const UiChild      CHILDREN[] = {
-             {CHILD_HEADER, u"TxtHeader", CtlTextProc, TextId{1366}, PART},
-             {CHILD_GAMMA_LABEL, u"TxtGamma", CtlTextProc, TextId{1368}, PART | CTLTEXT_STYLE_MIDDLE},
-             {CHILD_GAMMA, u"SliderGamma", UiCtlSliderProc, TEXT_EMPTY, PART | CTL_STYLE_TAB_STOP, 0, &GAMMA},
-             {CHILD_VSYNC, u"ChkVsync", UiCtlBtnProc, TextId{1369}, BOX},
-             {CHILD_POST_PROCESS, u"ChkPostProcess", UiCtlBtnProc, TextId{1365}, BOX},
-             {CHILD_FILTERING, u"ChkForceFiltering", UiCtlBtnProc, TextId{73189}, BOX},
-             {CHILD_NO_LOD, u"ChkNoLod", UiCtlBtnProc, TextId{78869}, BOX},
-             {CHILD_BEST_PLAYER, u"ChkPlayerResolution", UiCtlBtnProc, TextId{94122}, BOX},
-             {CHILD_AUTO_DETECT, u"BtnAutoDetect", UiCtlBtnProc, TextId{1367},
-              PART | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER | CTL_STYLE_TAB_STOP}};
+    constexpr u32 BOX = PART | CTLBTN_STYLE_TOGGLE | CTL_STYLE_TAB_STOP;
+    constexpr TextId TEXT_INTERFACE{1370}, TEXT_DIRECT3D{1372};
+    const UiChild CHILDREN[] = {
+        {CHILD_HEADER, u"TxtHeader", CtlTextProc, TextId{1366}, PART},
+        {CHILD_GAMMA_LABEL, u"TxtGamma", CtlTextProc, TextId{1368}, PART | CTLTEXT_STYLE_MIDDLE},
+        {CHILD_GAMMA, u"SliderGamma", UiCtlSliderProc, TEXT_EMPTY, PART | CTL_STYLE_TAB_STOP, 0, &GAMMA},
+        {CHILD_VSYNC, u"ChkVsync", UiCtlBtnProc, TextId{1369}, BOX},
+        {CHILD_POST_PROCESS, u"ChkPostProcess", UiCtlBtnProc, TextId{1365}, BOX},
+        {CHILD_FILTERING, u"ChkForceFiltering", UiCtlBtnProc, TextId{73189}, BOX},
+        {CHILD_NO_LOD, u"ChkNoLod", UiCtlBtnProc, TextId{78869}, BOX},
+        {CHILD_BEST_PLAYER, u"ChkPlayerResolution", UiCtlBtnProc, TextId{94122}, BOX},
+        {CHILD_AUTO_DETECT, u"BtnAutoDetect", UiCtlBtnProc, TextId{1367},
+         PART | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER | CTL_STYLE_TAB_STOP}};
     if (!CreateChildren(CHILDREN)) return;
     for (usize i = 0; i < std::size(LISTS); ++i) {
         const List & list = LISTS[i];
@@ -187,7 +187,7 @@ void COptDetails::Refresh() {
 
 void COptDetails::Apply(u32 child) {
     const auto Keep = [](PrefEnum pref, u32 value) { PrefSetEnum(pref, static_cast<i32>(value)); };
-    const u32  value = child >= CHILD_TERRAIN && child < CHILD_GAMMA ? Value(child) : 0;
+    const u32 value = child >= CHILD_TERRAIN && child < CHILD_GAMMA ? Value(child) : 0;
     switch (child) {
     case CHILD_TERRAIN:
         MapSetPref(MAP_PREF_TEX_QUALITY, value);

@@ -42,9 +42,9 @@ enum ChildCode : u32 {
 
 struct Box {  // a switch over a preference
     const char16_t * name;
-    PrefFlag         pref;
-    TextId           text;
-    bool             isInverted = false;  // ticked while the preference is off
+    PrefFlag pref;
+    TextId text;
+    bool isInverted = false;  // ticked while the preference is off
 };
 constexpr Box BOXES[] = {
     // in the order in which they lie
@@ -88,10 +88,10 @@ private:
     void CreateBoxes();
     void FillChoices(bool isPregame);
 
-    void              AskNativeNames();
-    bool              HasNativeNames() const;
+    void AskNativeNames();
+    bool HasNativeNames() const;
     const CodedChar * NameOf(u32 language) const;
-    void              FillLanguages();
+    void FillLanguages();
     void AddLanguage(u32 list, u32 language) { CtlDropListAddItem(Child(list), NameOf(language), language); }
     void SelectLanguage(u32 list, uptr language);
     void ChooseText(u32 language);
@@ -103,24 +103,24 @@ private:
 
 void COptGeneral::OnCreate(const void * isPregame) {
     constexpr CtlRange PERCENT = {0, 100}, FOV = {50, 100}, SPEED = {25, 175};
-    constexpr u32      LABEL = PART | CTLTEXT_STYLE_MIDDLE, CONTROL = PART | CTL_STYLE_TAB_STOP;
-    const UiChild      CHILDREN[] = {
-             {CHILD_HEADER, u"HeaderText", CtlTextProc, TextId{38702}, PART},
-             {CHILD_TEXT_LABEL, u"LanguagesText", CtlTextProc, TextId{1377}, LABEL},
-             {CHILD_TEXT, u"LanguagesDropList", UiCtlDropListProc, TEXT_EMPTY, CONTROL | FRAME_STYLE_DISABLED},
-             {CHILD_AUDIO_LABEL, u"LanguagesAudioText", CtlTextProc, TextId{56290}, LABEL},
-             {CHILD_AUDIO, u"LanguagesAudioDropList", UiCtlDropListProc, TEXT_EMPTY,
-              CONTROL | FRAME_STYLE_DISABLED},
-             {CHILD_FILTER_LABEL, u"FilterText", CtlTextProc, TextId{1378}, LABEL},
-             {CHILD_FILTER, u"FilterDropList", UiCtlDropListProc, TEXT_EMPTY, CONTROL},
-             {CHILD_CLOCK_LABEL, u"ClockText", CtlTextProc, TextId{78873}, LABEL},
-             {CHILD_CLOCK, u"ClockDropList", UiCtlDropListProc, TEXT_EMPTY, CONTROL},
-             {CHILD_FLOATER_LABEL, u"FloaterScaleLabel", CtlTextProc, TextId{31686}, LABEL},
-             {CHILD_FLOATER, u"FloaterScaleSlider", UiCtlSliderProc, TEXT_EMPTY, CONTROL, 0, &PERCENT},
-             {CHILD_FOV_LABEL, u"CameraFovLabel", CtlTextProc, TextId{100272}, LABEL},
-             {CHILD_FOV, u"CameraFovSlider", UiCtlSliderProc, TEXT_EMPTY, CONTROL, 0, &FOV},
-             {CHILD_ROTATE_LABEL, u"CameraRotateLabel", CtlTextProc, TextId{100273}, LABEL},
-             {CHILD_ROTATE, u"CameraRotateSlider", UiCtlSliderProc, TEXT_EMPTY, CONTROL, 0, &SPEED}};
+    constexpr u32 LABEL = PART | CTLTEXT_STYLE_MIDDLE, CONTROL = PART | CTL_STYLE_TAB_STOP;
+    const UiChild CHILDREN[] = {
+        {CHILD_HEADER, u"HeaderText", CtlTextProc, TextId{38702}, PART},
+        {CHILD_TEXT_LABEL, u"LanguagesText", CtlTextProc, TextId{1377}, LABEL},
+        {CHILD_TEXT, u"LanguagesDropList", UiCtlDropListProc, TEXT_EMPTY, CONTROL | FRAME_STYLE_DISABLED},
+        {CHILD_AUDIO_LABEL, u"LanguagesAudioText", CtlTextProc, TextId{56290}, LABEL},
+        {CHILD_AUDIO, u"LanguagesAudioDropList", UiCtlDropListProc, TEXT_EMPTY,
+         CONTROL | FRAME_STYLE_DISABLED},
+        {CHILD_FILTER_LABEL, u"FilterText", CtlTextProc, TextId{1378}, LABEL},
+        {CHILD_FILTER, u"FilterDropList", UiCtlDropListProc, TEXT_EMPTY, CONTROL},
+        {CHILD_CLOCK_LABEL, u"ClockText", CtlTextProc, TextId{78873}, LABEL},
+        {CHILD_CLOCK, u"ClockDropList", UiCtlDropListProc, TEXT_EMPTY, CONTROL},
+        {CHILD_FLOATER_LABEL, u"FloaterScaleLabel", CtlTextProc, TextId{31686}, LABEL},
+        {CHILD_FLOATER, u"FloaterScaleSlider", UiCtlSliderProc, TEXT_EMPTY, CONTROL, 0, &PERCENT},
+        {CHILD_FOV_LABEL, u"CameraFovLabel", CtlTextProc, TextId{100272}, LABEL},
+        {CHILD_FOV, u"CameraFovSlider", UiCtlSliderProc, TEXT_EMPTY, CONTROL, 0, &FOV},
+        {CHILD_ROTATE_LABEL, u"CameraRotateLabel", CtlTextProc, TextId{100273}, LABEL},
+        {CHILD_ROTATE, u"CameraRotateSlider", UiCtlSliderProc, TEXT_EMPTY, CONTROL, 0, &SPEED}};
     if (!CreateChildren(CHILDREN)) return;
     FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
     const auto Show = [&](u32 slider, PrefValue pref, const CtlRange & range) {
@@ -150,7 +150,7 @@ void COptGeneral::CreateBoxes() {
 void COptGeneral::FillChoices(bool isPregame) {
     constexpr TextId CLOCKS[CLOCK_MODES] = {TextId{78874}, TextId{78875}, TextId{78876}};
     constexpr TextId FILTERS[FILTER_LEVELS] = {TextId{1379}, TextId{1380}, TextId{1381}};
-    const i32        territory = GcGetAccountTerritory();
+    const i32 territory = GcGetAccountTerritory();
     for (const TextId text : CLOCKS) CtlDropListAddItem(Child(CHILD_CLOCK), TextEncode(text));
     for (const TextId text : FILTERS) CtlDropListAddItem(Child(CHILD_FILTER), TextEncode(text));
     CtlDropListSetSelection(Child(CHILD_CLOCK),
@@ -203,7 +203,7 @@ bool COptGeneral::HasNativeNames() const {
 }
 
 const CodedChar * COptGeneral::NameOf(u32 language) const {
-    constexpr TextId  TEXT_BOTH{71289};
+    constexpr TextId TEXT_BOTH{71289};
     const CodedChar * name = TextEncode(LangGetNameTextId(language));
     if (language == static_cast<u32>(UiLanguageGet(UI_LANGUAGE_TEXT)) || language >= LANGUAGES_NAMED ||
         m_nativeNames[language].empty())
@@ -247,8 +247,8 @@ void COptGeneral::ChooseText(u32 language) {
 }
 
 void COptGeneral::ChooseAudio(uptr choice) {
-    const bool       follows = choice == FOLLOWS_TEXT;
-    const bool       followed = PrefGetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT) != 0;
+    const bool follows = choice == FOLLOWS_TEXT;
+    const bool followed = PrefGetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT) != 0;
     UiLanguageReason reason;
     if (follows && followed) return;
     const u32 text = static_cast<u32>(UiLanguageGet(UI_LANGUAGE_TEXT));
@@ -275,7 +275,7 @@ void COptGeneral::Refuse(u32 language, UiLanguageReason reason) {
 // --- the player's choices
 
 void COptGeneral::OnNotify(const FrameNotifyMsg & notify) {
-    const u32  child = notify.childCode, id = notify.notifyId;
+    const u32 child = notify.childCode, id = notify.notifyId;
     const auto Item = [&] { return CtlDropListGetItemData(Child(child), static_cast<u32>(notify.param1)); };
     if (child >= CHILD_BOXES && child < CHILD_BOXES_TERM) {
         const Box & box = BOXES[child - CHILD_BOXES];

@@ -43,10 +43,10 @@ enum ChildCode : u32 {
 };
 
 struct Display {
-    u32              mode = GR_MODE_WINDOWED;
-    u32              borderless = 0;  // of the window
-    u32              width = 0;       // of the full screen
-    u32              height = 0;
+    u32 mode = GR_MODE_WINDOWED;
+    u32 borderless = 0;  // of the window
+    u32 width = 0;       // of the full screen
+    u32 height = 0;
     std::vector<u32> rates = {0};  // 0: the usual one
 
     bool IsFull() const { return mode == GR_MODE_FULL_SCREEN; }
@@ -59,7 +59,7 @@ struct Choice {       // all that a change of the display may have to take back
 };
 
 struct Preset {
-    u32  terrain, reflections, shader, filter, isBestPlayer, shadows, textures;
+    u32 terrain, reflections, shader, filter, isBestPlayer, shadows, textures;
     bool hasPostProcess;
 };
 constexpr Preset PRESETS[] = {{1, 0, 1, 0, 0, 1, 1, false},
@@ -74,9 +74,9 @@ void SetInBoth(u32 metric, u32 value) {
 
 // The windows, then what the screen can do.
 std::vector<Display> ListDisplays() {
-    constexpr u32        LEAST_BITS = 24, LEAST_WIDTH = 800, LEAST_HEIGHT = 600, WINDOWS = 3;
+    constexpr u32 LEAST_BITS = 24, LEAST_WIDTH = 800, LEAST_HEIGHT = 600, WINDOWS = 3;
     std::vector<Display> list, full;
-    u32                  width, height, bits, rate;
+    u32 width, height, bits, rate;
     for (u32 i = 0; i < WINDOWS; ++i) list.push_back({.borderless = i});
     for (u32 i = 0; GrDeviceGetDisplayMode(0, 0, i, &width, &height, &bits, &rate); ++i) {
         if (bits < LEAST_BITS || width < LEAST_WIDTH || height < LEAST_HEIGHT) continue;
@@ -120,39 +120,39 @@ private:
         CHANGES_SCREEN,  // works, as far as the device can tell
         FAILS,
     };
-    Choice  Chosen() const;
-    void    Choose(const Choice & choice);
+    Choice Chosen() const;
+    void Choose(const Choice & choice);
     Outcome Apply(const Choice & choice);
-    void    Try();
-    void    Accept();
-    void    RollBack();
+    void Try();
+    void Accept();
+    void RollBack();
 
     void SetQuality(u32 preset);
     void SetScale(u32 index);
 
     std::vector<Display> m_displays;
-    Choice               m_accepted;
-    bool                 m_isAsking = false;  // whether the player sees the new one
+    Choice m_accepted;
+    bool m_isAsking = false;  // whether the player sees the new one
 };
 
 void COptGraphics::OnCreate(const void *) {
     constexpr CtlRange QUALITIES = {0, std::size(PRESETS) - 1};
-    constexpr u32      LABEL = PART | CTLTEXT_STYLE_MIDDLE, CONTROL = PART | CTL_STYLE_TAB_STOP;
-    const UiChild      CHILDREN[] = {
-             {CHILD_HEADER, u"TxtHeader", CtlTextProc, TextId{1349}, PART},
-             {CHILD_DISPLAY_LABEL, u"TxtResolution", CtlTextProc, TextId{1350}, LABEL},
-             {CHILD_DISPLAY, u"DropResolution", UiCtlDropListProc, TEXT_EMPTY, CONTROL},
-             {CHILD_REFRESH_LABEL, u"TxtRefresh", CtlTextProc, TextId{1353}, LABEL},
-             {CHILD_REFRESH, u"DropRefresh", UiCtlDropListProc, TEXT_EMPTY, CONTROL},
-             {CHILD_SAMPLES_LABEL, u"TxtMultiSample", CtlTextProc, TextId{1364}, LABEL},
-             {CHILD_SAMPLES, u"DropMultiSample", UiCtlDropListProc, TEXT_EMPTY, CONTROL},
-             {CHILD_SCALE_LABEL, u"TxtScale", CtlTextProc, TextId{1395}, LABEL},
-             {CHILD_SCALE, u"DropScale", UiCtlDropListProc, TEXT_EMPTY, CONTROL},
-             {CHILD_QUALITY_LABEL, u"TxtQualityLabel", CtlTextProc, TextId{1357}, LABEL},
-             {CHILD_LOW, u"TxtQualityLow", CtlTextProc, TextId{1358}, PART},
-             {CHILD_HIGH, u"TxtQualityHigh", CtlTextProc, TextId{1359}, PART | CTLTEXT_STYLE_RIGHT},
-             {CHILD_QUALITY, u"SliderQuality", UiCtlSliderProc, TEXT_EMPTY, CONTROL, 0, &QUALITIES},
-             {CHILD_DETAILS, u"Advanced", DlgOptDetailsProc, TEXT_EMPTY, PART}};
+    constexpr u32 LABEL = PART | CTLTEXT_STYLE_MIDDLE, CONTROL = PART | CTL_STYLE_TAB_STOP;
+    const UiChild CHILDREN[] = {
+        {CHILD_HEADER, u"TxtHeader", CtlTextProc, TextId{1349}, PART},
+        {CHILD_DISPLAY_LABEL, u"TxtResolution", CtlTextProc, TextId{1350}, LABEL},
+        {CHILD_DISPLAY, u"DropResolution", UiCtlDropListProc, TEXT_EMPTY, CONTROL},
+        {CHILD_REFRESH_LABEL, u"TxtRefresh", CtlTextProc, TextId{1353}, LABEL},
+        {CHILD_REFRESH, u"DropRefresh", UiCtlDropListProc, TEXT_EMPTY, CONTROL},
+        {CHILD_SAMPLES_LABEL, u"TxtMultiSample", CtlTextProc, TextId{1364}, LABEL},
+        {CHILD_SAMPLES, u"DropMultiSample", UiCtlDropListProc, TEXT_EMPTY, CONTROL},
+        {CHILD_SCALE_LABEL, u"TxtScale", CtlTextProc, TextId{1395}, LABEL},
+        {CHILD_SCALE, u"DropScale", UiCtlDropListProc, TEXT_EMPTY, CONTROL},
+        {CHILD_QUALITY_LABEL, u"TxtQualityLabel", CtlTextProc, TextId{1357}, LABEL},
+        {CHILD_LOW, u"TxtQualityLow", CtlTextProc, TextId{1358}, PART},
+        {CHILD_HIGH, u"TxtQualityHigh", CtlTextProc, TextId{1359}, PART | CTLTEXT_STYLE_RIGHT},
+        {CHILD_QUALITY, u"SliderQuality", UiCtlSliderProc, TEXT_EMPTY, CONTROL, 0, &QUALITIES},
+        {CHILD_DETAILS, u"Advanced", DlgOptDetailsProc, TEXT_EMPTY, PART}};
     m_displays = ListDisplays();
     if (!CreateChildren(CHILDREN)) return;
     FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
@@ -194,8 +194,8 @@ void COptGraphics::OnSize(const FrameMsgSize & msg) {
 // --- what there is
 
 struct Samples {
-    u32    value;
-    u32    cap;  // of the device; 0: none is needed
+    u32 value;
+    u32 cap;  // of the device; 0: none is needed
     TextId text;
 };
 constexpr Samples SAMPLES[] = {{0, 0, TextId{1360}},
@@ -204,14 +204,14 @@ constexpr Samples SAMPLES[] = {{0, 0, TextId{1360}},
                                {3, 0x1000, TextId{1363}},
                                {4, 0x2000, TextId{100268}}};
 struct Scale {
-    i32    value;
+    i32 value;
     TextId text;
 };
 constexpr Scale SCALES[] = {{-1, TextId{1397}}, {0, TextId{1396}}, {1, TextId{1398}}, {2, TextId{1399}}};
 
 void COptGraphics::FillLists() {
     constexpr TextId WINDOWS[] = {TextId{1351}, TextId{78864}, TextId{100267}}, TEXT_SIZE{1352};
-    const u32        caps = GrDeviceGetMetric(nullptr, GR_METRIC_CAPS);
+    const u32 caps = GrDeviceGetMetric(nullptr, GR_METRIC_CAPS);
     for (const Display & each : m_displays) {
         char16_t size[32];
         StrPrintf(size, ArrayLength(size), u"%u x %u", each.width, each.height);
@@ -226,7 +226,7 @@ void COptGraphics::FillLists() {
 
 void COptGraphics::FillRates(u32 display) {
     constexpr TextId TEXT_RATE{1354}, TEXT_USUAL{1355};
-    const FrameId    list = Child(CHILD_REFRESH);
+    const FrameId list = Child(CHILD_REFRESH);
     CtlDropListClear(list);
     for (const u32 rate : m_displays[display].rates)
         CtlDropListAddItem(list, rate ? TextEncode(TEXT_RATE, {{TEXT_NUM1, rate}}) : TextEncode(TEXT_USUAL),
@@ -253,7 +253,7 @@ void COptGraphics::ShowCurrent() {
         return each.IsFull() ? mode == each.mode && each.width == width && each.height == height
                              : mode == each.mode && each.borderless == borderless;
     });
-    const u32  display = found == m_displays.end() ? 0 : static_cast<u32>(found - m_displays.begin());
+    const u32 display = found == m_displays.end() ? 0 : static_cast<u32>(found - m_displays.begin());
     CtlDropListSetSelection(Child(CHILD_DISPLAY), display);
     FillRates(display);
     SelectData(Child(CHILD_REFRESH), GrDeviceGetMetric(nullptr, GR_METRIC_REFRESH_RATE));
@@ -263,7 +263,7 @@ void COptGraphics::ShowCurrent() {
 
 void COptGraphics::ShowQuality() {
     const u32 terrain = std::clamp(MapGetPref(MAP_PREF_TEX_QUALITY), 1u, 3u);
-    u32       preset = terrain - 1;
+    u32 preset = terrain - 1;
     if (PostProcIsInitialized()) preset = std::max(preset, 2u);
     if (MapGetPref(MAP_PREF_REFLECTIONS) == 3 && AvPrefGet(AV_PREF_SHADOWS) == 4) preset = 3;
     CtlSliderSetValue(Child(CHILD_QUALITY), static_cast<i32>(preset));
@@ -272,7 +272,7 @@ void COptGraphics::ShowQuality() {
 // On a small screen only the smallest text leaves room for the windows.
 void COptGraphics::ShowScale() {
     constexpr u32 SMALL_WIDTH = 800, SMALL_HEIGHT = 600;
-    const bool    isLarge = GrDeviceGetMetric(nullptr, GR_METRIC_CX) > SMALL_WIDTH &&
+    const bool isLarge = GrDeviceGetMetric(nullptr, GR_METRIC_CX) > SMALL_WIDTH &&
                          GrDeviceGetMetric(nullptr, GR_METRIC_CY) > SMALL_HEIGHT;
     u32 index = 0;
     for (u32 i = 0; isLarge && i < std::size(SCALES); ++i)
@@ -306,8 +306,8 @@ void COptGraphics::Accept() {
 
 COptGraphics::Outcome COptGraphics::Apply(const Choice & choice) {
     const Display & display = m_displays[choice.display];
-    bool            isNew = false;
-    const auto      SetFull = [&](u32 metric, u32 value) {
+    bool isNew = false;
+    const auto SetFull = [&](u32 metric, u32 value) {
         if (GrDeviceGetParam(nullptr, GR_MODE_FULL_SCREEN, metric) == value) return;
         GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, metric, value);
         isNew = true;
@@ -333,7 +333,7 @@ COptGraphics::Outcome COptGraphics::Apply(const Choice & choice) {
 }
 
 void COptGraphics::Try() {
-    constexpr u32    SECONDS = 15;
+    constexpr u32 SECONDS = 15;
     constexpr TextId TEXT_KEEP{1373}, TEXT_FAILED{1356}, TEXT_YES{30}, TEXT_BACK{1374};
     switch (Apply(Chosen())) {
     case WORKS: return Accept();

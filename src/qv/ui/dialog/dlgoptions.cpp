@@ -38,7 +38,7 @@ private:
     };
 
     bool IsPregame() const { return FrameTestStyles(Id(), DLG_OPTIONS_PREGAME) != 0; }
-    u32  Window() const { return IsPregame() ? PREF_WINDOW_OPTIONS_PREGAME : PREF_WINDOW_OPTIONS; }
+    u32 Window() const { return IsPregame() ? PREF_WINDOW_OPTIONS_PREGAME : PREF_WINDOW_OPTIONS; }
 
     void AddPages();
     void AddScrolled(Page page, TextId tab, FrameProc proc, const void * param = nullptr);
@@ -50,7 +50,7 @@ private:
 
 void COptions::OnCreate(const void *) {
     constexpr TextId TEXT_VERSION{1346};
-    char16_t         build[16];  // as it stands, without the dots of a number
+    char16_t build[16];  // as it stands, without the dots of a number
     StrPrintf(build, ArrayLength(build), u"%u", ProductGetBuild());
     FrameCreate(Id(), CTLTEXT_STYLE_RIGHT, CHILD_VERSION, CtlTextProc,
                 TextEncode(TEXT_VERSION, {{TEXT_STR1, ProductGetName()}, {TEXT_STR2, build}}));
@@ -80,7 +80,7 @@ void COptions::AddPages() {
     constexpr TextId TEXT_GENERAL{38697}, TEXT_GRAPHICS{38700}, TEXT_AUDIO{38701}, TEXT_KEYS{38699},
         TEXT_CUSTOMIZE{38698};
     const FrameId pages = Child(CHILD_PAGES);
-    const bool    isPregame = IsPregame();
+    const bool isPregame = IsPregame();
     AddScrolled(PAGE_GENERAL, TEXT_GENERAL, DlgOptGeneralProc, &isPregame);
     AddScrolled(PAGE_GRAPHICS, TEXT_GRAPHICS, DlgOptGraphicsProc);
     AddScrolled(PAGE_AUDIO, TEXT_AUDIO, DlgOptAudioProc);
@@ -94,7 +94,7 @@ void COptions::AddPages() {
 
 void COptions::ShowFirstPage() {
     const FrameId pages = Child(CHILD_PAGES);
-    const i32     page = FrameTestStyles(Id(), DLG_OPTIONS_CUSTOMIZE) ? PAGE_CUSTOMIZE : s_lastPage;
+    const i32 page = FrameTestStyles(Id(), DLG_OPTIONS_CUSTOMIZE) ? PAGE_CUSTOMIZE : s_lastPage;
     if (!CtlPageIsPageEnabled(pages, page)) return;
     CtlPageSelectPage(pages, page);
     FrameBroadcast(UiPlaceShow{page == PAGE_CUSTOMIZE});
@@ -118,7 +118,7 @@ void COptions::RestorePlace() {
 
 void COptions::KeepPlace() {
     const FrameGeometry at = FrameGetGeometry(Id());
-    const f32           top = at.parentSize.y - at.position.y;  // counts down
+    const f32 top = at.parentSize.y - at.position.y;  // counts down
     PrefSetWindow(Window(), {PREF_WINDOW_LEFT | PREF_WINDOW_TOP |
                                  (PrefGetWindowVisible(Window()) ? PREF_WINDOW_SHOWN : 0),
                              at.position.x, top - at.size.y, at.position.x + at.size.x, top});
@@ -128,8 +128,8 @@ void COptions::KeepPlace() {
 
 FrameId DlgOptionsCreate(FrameId root, u32 childCode, u32 styles) {
     constexpr TextId TEXT_OPTIONS{1345};
-    const FrameId    dialog = FrameCreate(root, FRAME_STYLE_POPUP | styles, childCode,
-                                          UiCtlInstanceProc<COptions>, nullptr, u"Options");
+    const FrameId dialog = FrameCreate(root, FRAME_STYLE_POPUP | styles, childCode,
+                                       UiCtlInstanceProc<COptions>, nullptr, u"Options");
     if (!dialog) return FRAME_NONE;
     FrameSubclass(dialog, UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE | UI_DLG_SIZE);
     FrameSetTitle(dialog, TextEncode(TEXT_OPTIONS));

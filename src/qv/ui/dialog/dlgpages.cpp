@@ -16,7 +16,7 @@ void COptionPage::OnMeasure(FrameMsgMeasure & msg) {
 
 void COptionPage::AddRows(std::initializer_list<Row> rows) {
     constexpr f32 BETWEEN = 12;
-    f32           width = 0;
+    f32 width = 0;
     for (const Row & row : rows)
         if (Child(row.label)) width = std::max(width, FrameCalcSize(Child(row.label), {0, 0}).x);
     for (const Row & row : rows) {

@@ -37,8 +37,8 @@ private:
 
 struct Begin {
     static constexpr u32 ID = 0x7FFFFFF0;
-    const CodedChar *    question;
-    u32                  seconds;
+    const CodedChar * question;
+    u32 seconds;
 };
 
 void TimeoutProc(const FrameMsg & msg) {

@@ -41,7 +41,7 @@ u32 RegionFile(u32 region) {
 void RenderScene(const Coord2u & screen) {
     constexpr f32 FOV = 1.308997f, FAR = 48000;
     const Coord3f up = {0, 0, -1};
-    Coord3f       eye, direction;
+    Coord3f eye, direction;
     MapMissionGetCamera(&eye, &direction);
     const Coord3f target = {eye.x + direction.x, eye.y + direction.y, eye.z + direction.z};
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
@@ -65,7 +65,7 @@ HGrTexture TakeStill(const Coord2u & screen) {
                           std::min(std::bit_ceil(screen.y), MOST_SIDE)};
     const ImgBits picture = GrImageAlloc(GR_FORMAT_ARGB8888, screen, 1, nullptr);
     const ImgBits scaled = GrImageAlloc(GR_FORMAT_ARGB8888, dims, 1, nullptr);
-    HGrTexture    still = nullptr;
+    HGrTexture still = nullptr;
     if (GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, screen, picture[0])) {
         GrImageScale(scaled[0], nullptr, GR_FORMAT_ARGB8888, dims, picture[0], nullptr, GR_FORMAT_ARGB8888,
                      screen, 0);
@@ -90,8 +90,8 @@ FrameId CreateImage(FrameId parent, u32 childCode) {
 
 void ShowRegion(FrameId image, u32 map) {
     // The file's 1024 x 512 texels hold a picture of this shape; the half of one at its edges belongs to nobody.
-    constexpr Coord2f              SHAPE = {1024, 768}, TEXEL = {1.0f / 1024, 1.0f / 512};
-    const u32                      region = map < MISSIONS ? ConstMissionGet(map).region : 0;
+    constexpr Coord2f SHAPE = {1024, 768}, TEXEL = {1.0f / 1024, 1.0f / 512};
+    const u32 region = map < MISSIONS ? ConstMissionGet(map).region : 0;
     const HandleOwner<HGrMaterial> material = CtlMarkupOpenPicture(UiArtFile(RegionFile(region)));
     CtlImgSetImage(image, {material, SHAPE, {{TEXEL.x / 2, TEXEL.y / 2}, {1 - TEXEL.x, 1 - TEXEL.y}}});
 }
@@ -129,9 +129,9 @@ private:
     void TellProgress(const DnProgress & progress);
     void FadeOut();
 
-    u32  m_frameRateCap = 0;  // that the player has chosen
-    u32  m_signature = 0;
-    u32  m_toldMs = 0;
+    u32 m_frameRateCap = 0;  // that the player has chosen
+    u32 m_signature = 0;
+    u32 m_toldMs = 0;
     bool m_isFading = false;
 };
 
@@ -179,20 +179,20 @@ void CLoading::CreatePicture(const LdFrameParam & param) {
 
 void CLoading::CreateTexts(u32 map) {
     constexpr TextId TEXT_WAITS{680};
-    const TextId     name = map < MISSIONS ? ConstMissionGet(map).nameText : TEXT_EMPTY;
-    const UiChild    CHILDREN[] = {
-           {CHILD_SERVER, u"ServerIp", CtlTextProc, TEXT_EMPTY, FRAME_STYLE_HIDDEN},
-           {CHILD_MISSION, u"Mission", CtlTextProc, name, CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE},
-           {CHILD_PROGRESS, nullptr, UiCtlProgressActionProc, TEXT_EMPTY, FRAME_STYLE_RELAYOUT_PARENT},
-           {CHILD_STATUS, nullptr, CtlTextProc, TEXT_WAITS,
-            FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_SINGLE_LINE},
-           {CHILD_FILES, nullptr, CtlTextProc, TEXT_EMPTY, FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_RIGHT},
-           {CHILD_GLOW, nullptr, UiCtlInstanceProc<CGlow>, TEXT_EMPTY, FRAME_STYLE_FILL_PARENT},
-           {CHILD_BAND, nullptr, CtlImgProc, TEXT_EMPTY, FRAME_STYLE_RELAYOUT_PARENT}};
+    const TextId name = map < MISSIONS ? ConstMissionGet(map).nameText : TEXT_EMPTY;
+    const UiChild CHILDREN[] = {
+        {CHILD_SERVER, u"ServerIp", CtlTextProc, TEXT_EMPTY, FRAME_STYLE_HIDDEN},
+        {CHILD_MISSION, u"Mission", CtlTextProc, name, CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE},
+        {CHILD_PROGRESS, nullptr, UiCtlProgressActionProc, TEXT_EMPTY, FRAME_STYLE_RELAYOUT_PARENT},
+        {CHILD_STATUS, nullptr, CtlTextProc, TEXT_WAITS,
+         FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_SINGLE_LINE},
+        {CHILD_FILES, nullptr, CtlTextProc, TEXT_EMPTY, FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_RIGHT},
+        {CHILD_GLOW, nullptr, UiCtlInstanceProc<CGlow>, TEXT_EMPTY, FRAME_STYLE_FILL_PARENT},
+        {CHILD_BAND, nullptr, CtlImgProc, TEXT_EMPTY, FRAME_STYLE_RELAYOUT_PARENT}};
     if (!CreateChildren(CHILDREN, u"Loading")) return;
-    constexpr u32                  BAND_FILE = 205453;
+    constexpr u32 BAND_FILE = 205453;
     const HandleOwner<HGrMaterial> band = CtlMarkupOpenPicture(UiArtFile(BAND_FILE));
-    constexpr Coord2f              BAND_SIZE = {8, 32};  // half a texel less: the other end would shine in
+    constexpr Coord2f BAND_SIZE = {8, 32};  // half a texel less: the other end would shine in
     CtlImgSetImage(Child(CHILD_BAND), {band, BAND_SIZE, {{0, 0.5f / BAND_SIZE.y}, {1, 1 - 1 / BAND_SIZE.y}}});
     UiCtlProgressActionSetSkin(Child(CHILD_PROGRESS), UI_ACTION_LOADING);
     FrameSetTextStyle(Child(CHILD_SERVER), CONST_STYLE_DEEMPHASIS);
@@ -211,9 +211,9 @@ void CLoading::OnSize(const FrameMsgSize & msg) {
     const Coord2f size = msg.size;
     const FrameId bar = Child(CHILD_PROGRESS), status = Child(CHILD_STATUS), files = Child(CHILD_FILES);
     if (!bar || !Child(CHILD_BAND)) return;
-    const f32     width = std::round(size.x * WIDTH_SHARE), height = FrameCalcSize(bar, {width, 0}).y;
+    const f32 width = std::round(size.x * WIDTH_SHARE), height = FrameCalcSize(bar, {width, 0}).y;
     const Coord2f at = {(size.x - width) / 2, size.y * BOTTOM_SHARE};
-    const f32     textY = at.y + height + GAP;
+    const f32 textY = at.y + height + GAP;
     const Coord2f statusSize = FrameCalcSize(status, size), filesSize = FrameCalcSize(files, size);
     FrameSetRect(bar, at, {width, height});
     FrameSetRect(status, {at.x, textY}, statusSize);
@@ -247,9 +247,9 @@ void CLoading::TellServer() {
 void CLoading::TellProgress(const DnProgress & progress) {
     constexpr TextId TEXT_WAITS{680}, TEXT_KILOBYTES{681}, TEXT_MEGABYTES{682}, TEXT_WRITES{683},
         TEXT_LOADS{684}, TEXT_CONNECTS{685}, TEXT_FILES{686}, TEXT_NO_FILES{1};
-    constexpr u32     KILOBYTE = 1024, CONNECTING = 5;
-    const u32         kilobytes = progress.bytesReceived / KILOBYTE;
-    const u32         rate = (progress.bytesPerSecond + KILOBYTE / 2) / KILOBYTE;
+    constexpr u32 KILOBYTE = 1024, CONNECTING = 5;
+    const u32 kilobytes = progress.bytesReceived / KILOBYTE;
+    const u32 rate = (progress.bytesPerSecond + KILOBYTE / 2) / KILOBYTE;
     const CodedChar * status = TextEncode(TEXT_WAITS);
     switch (progress.state) {
     case DN_STATE_IDLE: break;

@@ -5,7 +5,7 @@
 #include "engine/frame/frame.h"
 
 struct LdFrameParam {
-    u32  map;
+    u32 map;
     bool showsScene;  // the map stays: a still of it is shown
     bool isTracked;   // what is downloaded counts from here
 };

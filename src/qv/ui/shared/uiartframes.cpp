@@ -61,9 +61,9 @@ void UiCaptionButtonProc(const FrameMsg & msg) {
     case FrameMsgClassShutdown::ID: s_caption.Close(); return;
     case FrameMsgContent::ID: {
         const auto & part = msg.Data<FrameMsgContent>();
-        const u32    cell = msg.styles & UI_CAPTION_MINIMIZE  ? SKIN_CAPTION_MINIMIZE
-                            : msg.styles & UI_CAPTION_RESTORE ? SKIN_CAPTION_RESTORE
-                                                              : SKIN_CAPTION_EXIT;
+        const u32 cell = msg.styles & UI_CAPTION_MINIMIZE  ? SKIN_CAPTION_MINIMIZE
+                         : msg.styles & UI_CAPTION_RESTORE ? SKIN_CAPTION_RESTORE
+                                                           : SKIN_CAPTION_EXIT;
         if (part.layer == FRAME_LAYER_GROUND)
             s_caption.Draw(msg.frame, part.rect, cell + CtlBtnIsPushed(msg.frame), part.layer, part.model);
         return;

@@ -9,4 +9,4 @@ void UiCheckImageProc(const FrameMsg & msg);  // on top of a button: a switch in
 // The buttons in the corner of the whole interface: it closes the program,
 constexpr u32 UI_CAPTION_MINIMIZE = 0x800000;  // ... unless one of these styles says otherwise
 constexpr u32 UI_CAPTION_RESTORE = 0x1000000;
-void          UiCaptionButtonProc(const FrameMsg & msg);
+void UiCaptionButtonProc(const FrameMsg & msg);

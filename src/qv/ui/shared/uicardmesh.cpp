@@ -16,9 +16,9 @@ namespace {
 
 struct Vertex {
     static constexpr GrFvf FVF = GR_FVF_POSITION | GR_FVF_TEXCOORDS(2);
-    f32                    x, y, z;
-    f32                    u, v;            // along the rim, and across
-    f32                    lightU, lightV;  // as the surface looks
+    f32 x, y, z;
+    f32 u, v;            // along the rim, and across
+    f32 lightU, lightV;  // as the surface looks
 };
 static_assert(sizeof(Vertex) == GrFvfGetStride(Vertex::FVF));
 
@@ -36,9 +36,9 @@ constexpr u32 RING_VERTICES = 4 * (CORNER_STEPS + 1) + 1;  // the last one lies 
 
 static void AddRing(const Coord2f & card, const Ring & ring, f32 across, std::vector<Vertex> * vertices) {
     constexpr f32 REPEAT = 0.2f;  // of the picture, along the rim
-    const f32     x = card.x / 2 + ring.outset - ring.corner, y = card.y / 2 + ring.outset - ring.corner;
-    const f32     side[] = {1, 1, -1, -1, 1}, up[] = {1, -1, -1, 1, 1};
-    const usize   first = vertices->size();
+    const f32 x = card.x / 2 + ring.outset - ring.corner, y = card.y / 2 + ring.outset - ring.corner;
+    const f32 side[] = {1, 1, -1, -1, 1}, up[] = {1, -1, -1, 1, 1};
+    const usize first = vertices->size();
     for (u32 i = 0; i < RING_VERTICES; ++i) {
         const u32 corner = i / (CORNER_STEPS + 1) % 4,
                   step = i == RING_VERTICES - 1 ? 0 : i % (CORNER_STEPS + 1);
@@ -62,7 +62,7 @@ static void AddRing(const Coord2f & card, const Ring & ring, f32 across, std::ve
 // rows: how much of the picture lies across.
 static HGrGeoset Build(const Coord2f & card, const Ring * rings, u32 count, f32 rows) {
     std::vector<Vertex> vertices;
-    std::vector<u16>    indices;
+    std::vector<u16> indices;
     for (u32 i = 0; i < count; ++i)
         AddRing(card, rings[i], rows * static_cast<f32>(i) / static_cast<f32>(count - 1), &vertices);
     for (u32 ring = 0; ring + 1 < count; ++ring) {
@@ -101,7 +101,7 @@ static HGrTexture Load(const SkinArt & art) {
 // A spot of light, which the bent rim shows where it faces the eye's side.
 static HGrTexture CreateSpot() {
     constexpr u32 SIDE = 32, BRIGHTEST = 120;
-    u32           pixels[SIDE][SIDE];
+    u32 pixels[SIDE][SIDE];
     for (u32 y = 0; y < SIDE; ++y) {
         for (u32 x = 0; x < SIDE; ++x) {
             const f32 dx = (static_cast<f32>(x) + 0.5f) * 2 / SIDE - 1,
@@ -120,7 +120,7 @@ HGrMaterial UiCardCreateRimMaterial() {
     constexpr u32 FLAGS[] = {0, GR_TEXFLAG_TRANSFORM | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V};
     constexpr i32 COORDS[] = {0, 1};
     const HandleOwner<HGrTexture> rim = Load(SKIN_CARD_RIM), spot = CreateSpot();
-    const HGrTexture              textures[] = {rim, spot};
+    const HGrTexture textures[] = {rim, spot};
     return GrMaterialCreate(2, textures, OPS, FLAGS, COORDS, nullptr, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
 }
 

@@ -20,29 +20,29 @@
 
 namespace {
 
-constexpr f32     PI = 3.1415927f;
+constexpr f32 PI = 3.1415927f;
 constexpr Coord3f EYE = {0, 0, -1.3032253f};  // from here a view of 75 degrees is 2 wide at the track
 
 struct NewCard {
-    bool        isEnabled;
+    bool isEnabled;
     HGrMaterial material;
     FrameTexels texels;
 };
 struct CardEnabled {
-    u32  card;
+    u32 card;
     bool isEnabled;
 };
 struct CardMaterial {
-    u32         card;
+    u32 card;
     HGrMaterial material;
 };
 struct CardLabel {
-    u32               card;
+    u32 card;
     const CodedChar * text;
-    bool              isUpright;
+    bool isUpright;
 };
 struct CardVisible {
-    u32  card;
+    u32 card;
     bool isVisible;  // the answer
 };
 
@@ -65,31 +65,31 @@ struct Card {
         label.Clear();
     }
 
-    bool                  isEnabled;
-    bool                  isHot = false;
-    bool                  isChosen = false;
-    bool                  isUpright = false;  // its label
-    bool                  isSeen = false;
-    bool                  hasCome = false;
-    MathSpring            scale = {0.1f, 1, 1, 0};
-    MathSpring            rise = {0.2f, 0, 1, 0};
+    bool isEnabled;
+    bool isHot = false;
+    bool isChosen = false;
+    bool isUpright = false;  // its label
+    bool isSeen = false;
+    bool hasCome = false;
+    MathSpring scale = {0.1f, 1, 1, 0};
+    MathSpring rise = {0.2f, 0, 1, 0};
     HandleOwner<HGrModel> picture, rim, glow;
-    CtlCaption            caption;
-    TArray<HGrModel>      label;
-    f32                   labelLength = 1;
+    CtlCaption caption;
+    TArray<HGrModel> label;
+    f32 labelLength = 1;
 };
 using CardList = std::vector<std::unique_ptr<Card>>;
 
 class Cards final : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_VIEWPORT; }
-    void        OnMessage(const FrameMsg & msg);
+    void OnMessage(const FrameMsg & msg);
 
 private:
-    bool   OnControlMessage(const FrameMsg & msg);  // false: it is none
-    void   OnCreate(const void * param);
-    void   OnKey(u32 key);
-    void   OnPress(const FrameMouse & mouse);
+    bool OnControlMessage(const FrameMsg & msg);  // false: it is none
+    void OnCreate(const void * param);
+    void OnKey(u32 key);
+    void OnPress(const FrameMouse & mouse);
     Card * Find(u32 index) const { return VERIFY(index < m_cards.size()) ? m_cards[index].get() : nullptr; }
 
     void Add(const NewCard & added);
@@ -102,11 +102,11 @@ private:
         for (const auto & card : m_cards) BuildLabel(card.get());
     }
 
-    void    Choose(u32 index, bool isDouble);
-    void    Mark(u32 index);
-    u32     NextEnabled(u32 from, i32 step) const;
-    void    ScrollTo(u32 index);
-    f32     TrackOf(u32 index) const;  // what is from 0 to 1 is seen
+    void Choose(u32 index, bool isDouble);
+    void Mark(u32 index);
+    u32 NextEnabled(u32 from, i32 step) const;
+    void ScrollTo(u32 index);
+    f32 TrackOf(u32 index) const;  // what is from 0 to 1 is seen
     Coord3f TrackPoint(f32 track, Coord3f * tangent) const;
 
     void Lay(const Coord2f & size);
@@ -115,25 +115,25 @@ private:
     void Rise(f32 seconds);
     void Place(Card * card, f32 track) const;
     void Hover();
-    u32  CardAt(const Coord2f & point) const;
+    u32 CardAt(const Coord2f & point) const;
     void LookAtTrack() const;  // within a GrSceneScope
     void Render() const;
     void Draw(const Card & card) const;
 
-    UiCardSelectParams       m_params = {};
-    HandleOwner<HGrGeoset>   m_rimGeoset, m_glowGeoset;
+    UiCardSelectParams m_params = {};
+    HandleOwner<HGrGeoset> m_rimGeoset, m_glowGeoset;
     HandleOwner<HGrMaterial> m_rimMaterial, m_glowMaterial;
-    CardList                 m_cards;
-    std::vector<Coord3f>     m_track;
-    Coord2f                  m_size = {1, 1};
-    f32                      m_viewWidth = 2;  // at the track
-    f32                      m_fov = 1;
-    u32                      m_selected = UI_CARD_NONE;
-    MathSpring               m_scroll = {0.5f, 0, 0, 0};
-    Coord2f                  m_mouse = {};
-    u32                      m_pictures = 0;  // since the cards began to come
-    f32                      m_seconds = 0;   // likewise
-    f32                      m_shine = 0;
+    CardList m_cards;
+    std::vector<Coord3f> m_track;
+    Coord2f m_size = {1, 1};
+    f32 m_viewWidth = 2;  // at the track
+    f32 m_fov = 1;
+    u32 m_selected = UI_CARD_NONE;
+    MathSpring m_scroll = {0.5f, 0, 0, 0};
+    Coord2f m_mouse = {};
+    u32 m_pictures = 0;  // since the cards began to come
+    f32 m_seconds = 0;   // likewise
+    f32 m_shine = 0;
 };
 
 bool IsWrittenDown() { return UiLanguageGetEffective(UI_LANGUAGE_TEXT) == TEXT_CHINESE_SIMPLIFIED; }
@@ -146,7 +146,7 @@ void Cards::Lay(const Coord2f & size) {
     constexpr f32 AIR = 1.2f, WIDEST_FOV = 1.308997f, HALF_TAN = 0.3836635f;  // of an angle over a width
     if (!(size.x > 0) || !(size.y > 0)) return;
     m_size = size;
-    const f32  aspect = size.x / size.y, height = AIR * m_params.card.y;
+    const f32 aspect = size.x / size.y, height = AIR * m_params.card.y;
     const bool isWide = 2 / aspect > height;
     m_viewWidth = isWide ? 2 : aspect * height;
     m_fov = isWide ? WIDEST_FOV : 2 * std::atan(m_viewWidth * HALF_TAN);
@@ -170,13 +170,13 @@ f32 Cards::TrackOf(u32 index) const {
 
 // A curve through all points.
 Coord3f Cards::TrackPoint(f32 track, Coord3f * tangent) const {
-    const i32     last = static_cast<i32>(m_track.size()) - 1;
-    const f32     place = std::clamp(track, 0.0f, 1.0f) * static_cast<f32>(last);
-    const i32     from = static_cast<i32>(place);
-    const f32     u = place - static_cast<f32>(from);
-    const auto    at = [&](i32 i) { return m_track[static_cast<usize>(std::clamp(i, 0, last))]; };
+    const i32 last = static_cast<i32>(m_track.size()) - 1;
+    const f32 place = std::clamp(track, 0.0f, 1.0f) * static_cast<f32>(last);
+    const i32 from = static_cast<i32>(place);
+    const f32 u = place - static_cast<f32>(from);
+    const auto at = [&](i32 i) { return m_track[static_cast<usize>(std::clamp(i, 0, last))]; };
     const Coord3f p0 = at(from - 1), p1 = at(from), p2 = at(from + 1), p3 = at(from + 2);
-    const auto    blend = [&](f32 Coord3f::*axis, f32 * slope) {
+    const auto blend = [&](f32 Coord3f::*axis, f32 * slope) {
         const f32 a = p0.*axis, b = p1.*axis, c = p2.*axis, d = p3.*axis;
         const f32 cubic = (3 * (b - c) + d - a) / 2, square = a - 2.5f * b + 2 * c - d / 2,
                   line = (c - a) / 2;
@@ -194,7 +194,7 @@ void Cards::ScrollTo(u32 index) {
     constexpr f32 EDGE = 0.1f;
     if (index >= m_cards.size()) return;
     const f32 track = TrackOf(index), step = 1 / static_cast<f32>(m_params.visibleCards - 1);
-    u32       first = 0;
+    u32 first = 0;
     while (first + 1 < m_cards.size() && TrackOf(first) < 0) ++first;
     if (track > 1 - EDGE)
         m_scroll.target =
@@ -260,7 +260,7 @@ void Cards::Enable(u32 index, bool isEnabled) {
 // `from` none: the first one or the last.
 u32 Cards::NextEnabled(u32 from, i32 step) const {
     const i32 count = static_cast<i32>(m_cards.size());
-    i32       at = from != UI_CARD_NONE ? static_cast<i32>(from) : step > 0 ? -1 : count;
+    i32 at = from != UI_CARD_NONE ? static_cast<i32>(from) : step > 0 ? -1 : count;
     for (i32 i = 0; i < count; ++i) {
         at = (at + step + count) % count;
         if (m_cards[static_cast<usize>(at)]->isEnabled) return static_cast<u32>(at);
@@ -293,14 +293,14 @@ void Cards::SetCardLabel(const CardLabel & set) {
 // Letters have their size on the screen, or less where the card is too narrow. Chinese is written downwards, other
 // scripts are turned. The text stands on the edge that Place puts it to.
 void Cards::BuildLabel(Card * card) const {
-    constexpr u32  ENABLED = 0xFFFFFFFF, DISABLED = 0xFFA0A0A0;
-    constexpr f32  ROOM = 1000;
+    constexpr u32 ENABLED = 0xFFFFFFFF, DISABLED = 0xFFA0A0A0;
+    constexpr f32 ROOM = 1000;
     std::u16string text = card->caption.Text();
-    const bool     isDown = card->isUpright && IsWrittenDown();
+    const bool isDown = card->isUpright && IsWrittenDown();
     card->CloseLabel();
     if (text.empty()) return;
     for (usize i = text.size(); isDown && --i;) text.insert(i, 1, u'\n');
-    Rect2f                bounds = {};
+    Rect2f bounds = {};
     FrameTextLayoutParams params = {.bounds = &bounds};
     FrameTextLayout(Id(),
                     {.text = text.c_str(),
@@ -331,7 +331,7 @@ void Cards::Rise(f32 seconds) {
 // The pointer near an end of the control pulls what lies beyond.
 void Cards::Scroll(f32 seconds) {
     constexpr f32 RESTS = 0.001f, EDGE = 0.75f, SPEED = 8;
-    const f32     places = static_cast<f32>(m_params.visibleCards), count = static_cast<f32>(m_cards.size());
+    const f32 places = static_cast<f32>(m_params.visibleCards), count = static_cast<f32>(m_cards.size());
     MathSmoothDamp(&m_scroll, seconds);
     if (FrameHasMouseFocus(Id()) && std::abs(m_scroll.value - m_scroll.target) < RESTS) {
         const f32 over = std::max(0.0f, std::abs(m_mouse.x) - EDGE) * 4,
@@ -348,14 +348,14 @@ void Cards::Scroll(f32 seconds) {
 // Puts all that a card is made of into its place.
 void Cards::Place(Card * card, f32 track) const {
     constexpr f32 PICTURE_Z = -0.005f, LABEL_Z = -0.02f, INSIDE = 0.9f;
-    Coord3f       along;
+    Coord3f along;
     const Coord3f at = TrackPoint(track, &along);
-    const f32     turned[3][4] = {{along.x, 0, -along.z, at.x}, {0, 1, 0, at.y}, {along.z, 0, along.x, at.z}};
-    const f32     nearness = (at.z - EYE.z) / (-EYE.z * card->scale.value);
-    const f32     alike = m_viewWidth / m_size.x * nearness;  // as large on the screen as all others
-    const f32     room = (card->isUpright ? m_params.card.y : m_params.card.x) * INSIDE;
-    const f32     letters = std::min(alike, room / card->labelLength);
-    const auto    put = [](HGrModel model) {
+    const f32 turned[3][4] = {{along.x, 0, -along.z, at.x}, {0, 1, 0, at.y}, {along.z, 0, along.x, at.z}};
+    const f32 nearness = (at.z - EYE.z) / (-EYE.z * card->scale.value);
+    const f32 alike = m_viewWidth / m_size.x * nearness;  // as large on the screen as all others
+    const f32 room = (card->isUpright ? m_params.card.y : m_params.card.x) * INSIDE;
+    const f32 letters = std::min(alike, room / card->labelLength);
+    const auto put = [](HGrModel model) {
         if (model) GrModelSetTransform(model, 0);
     };
     GrTransformPush(GR_TRANSFORM_MODEL);
@@ -392,7 +392,7 @@ void Cards::Update(f32 seconds) {
     Scroll(seconds);
     m_shine = std::fmod(m_shine + SHINE * seconds, 1.0f);
     for (u32 i = 0; i < m_cards.size(); ++i) {
-        Card &    card = *m_cards[i];
+        Card & card = *m_cards[i];
         const f32 track = TrackOf(i);
         card.isSeen = track >= 0 && track <= 1 && card.rise.value > 0;
         card.scale.target = card.isChosen ? CHOSEN : card.isHot ? HOT : 1;
@@ -405,9 +405,9 @@ void Cards::Update(f32 seconds) {
 // --- the player -----------------------------------------------------------------------------------------
 
 u32 Cards::CardAt(const Coord2f & point) const {
-    constexpr f32      AROUND = 0.01f;
-    f32                distance = 1e6f;
-    u32                found = UI_CARD_NONE;
+    constexpr f32 AROUND = 0.01f;
+    f32 distance = 1e6f;
+    u32 found = UI_CARD_NONE;
     const GrSceneScope scope;
     LookAtTrack();
     const Coord3f direction = GrTransformViewToWorld(point.x, point.y);
@@ -547,7 +547,7 @@ void UiCardSelectSetLabel(FrameId cards, u32 card, const CodedChar * text, bool 
     FrameSend(cards, SetLabel{{card, text, isUpright}});
 }
 void UiCardSelectSelect(FrameId cards, u32 card) { FrameSend(cards, SelectCard{card}); }
-u32  UiCardSelectGetSelected(FrameId cards) { return FrameAsk<GetSelected>(cards).value; }
+u32 UiCardSelectGetSelected(FrameId cards) { return FrameAsk<GetSelected>(cards).value; }
 bool UiCardSelectIsVisible(FrameId cards, u32 card) {
     return FrameAsk(cards, IsVisible{{card, false}}).value.isVisible;
 }

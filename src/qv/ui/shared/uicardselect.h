@@ -7,9 +7,9 @@
 
 struct UiCardSelectParams {  // createParam; sizes in units of a view that is at least 2 wide
     Coord2f card;
-    f32     trackNear;     // how far away the ends of the track are,
-    f32     trackFar;      // and its middle
-    u32     visibleCards;  // places, at least 2
+    f32 trackNear;     // how far away the ends of the track are,
+    f32 trackFar;      // and its middle
+    u32 visibleCards;  // places, at least 2
 };
 void UiCardSelectProc(const FrameMsg & msg);
 
@@ -27,6 +27,6 @@ void UiCardSelectEnable(FrameId cards, u32 card,
 void UiCardSelectSetMaterial(FrameId cards, u32 card, HGrMaterial material);
 void UiCardSelectSetLabel(FrameId cards, u32 card, const CodedChar * text, bool isUpright = false);
 void UiCardSelectSelect(FrameId cards, u32 card);  // and scrolls it into view; tells nobody
-u32  UiCardSelectGetSelected(FrameId cards);       // or none
+u32 UiCardSelectGetSelected(FrameId cards);        // or none
 bool UiCardSelectIsVisible(FrameId cards, u32 card);
 void UiCardSelectFadeIn(FrameId cards);  // all cards come anew

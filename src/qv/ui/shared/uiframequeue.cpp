@@ -10,7 +10,7 @@ namespace {
 class Queue;
 struct NewItem {
     UiPlacementItem item;
-    FrameId         made = FRAME_NONE;  // the answer
+    FrameId made = FRAME_NONE;  // the answer
 };
 using Clear = CtlMsg<Queue, 73, u32>;
 using Dismiss = CtlMsg<Queue, 74, u32>;
@@ -19,24 +19,24 @@ using Enqueue = CtlMsg<Queue, 75, NewItem>;
 class Queue final : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiPlacementContainerProc; }
-    void        OnMessage(const FrameMsg & msg);
+    void OnMessage(const FrameMsg & msg);
 
 private:
-    void    OnCreate(const void * priority) const;
-    void    OnItem(const FrameNotifyMsg & notify);
+    void OnCreate(const void * priority) const;
+    void OnItem(const FrameNotifyMsg & notify);
     FrameId Add(const UiPlacementItem & item) const;
-    void    DismissItem(u32 childCode) const;
-    void    OnItemGone(FrameId item) const;
+    void DismissItem(u32 childCode) const;
+    void OnItemGone(FrameId item) const;
 };
 
 struct Entry {
     FrameId queue;
-    u32     priority;
+    u32 priority;
 };
 struct {
     std::vector<Entry> queues;  // the highest priority first
-    FrameId            active = FRAME_NONE;
-    u32                nextNumber = 0;
+    FrameId active = FRAME_NONE;
+    u32 nextNumber = 0;
 } s_all;
 
 }  // namespace
@@ -73,7 +73,7 @@ static FrameId FirstOf(FrameId queue) {
 
 static void ActivateNext() {
     FrameId next = FRAME_NONE;
-    u32     priority = 0;
+    u32 priority = 0;
     s_all.active = FRAME_NONE;
     for (const Entry & entry : s_all.queues) {
         if (next && entry.priority != priority) break;
@@ -101,8 +101,8 @@ static bool IsSiblingQueued(FrameId item) {
 
 static bool IsFull(FrameId queue) {
     constexpr u32 MOST = 1024;  // more than an hour's reading
-    u32           count = 0;
-    FrameId       item = FrameGetRelative(queue, FRAME_FIRST);
+    u32 count = 0;
+    FrameId item = FrameGetRelative(queue, FRAME_FIRST);
     for (; item && count < MOST; ++count) item = FrameGetRelative(queue, FRAME_NEXT, item);
     return count == MOST;
 }
@@ -156,7 +156,7 @@ void Queue::OnItemGone(FrameId item) const {
 
 void Queue::OnItem(const FrameNotifyMsg & notify) {
     const FrameId item = notify.frame;
-    const bool    isActive = item == s_all.active;
+    const bool isActive = item == s_all.active;
     switch (notify.notifyId) {
     case FRAME_NOTIFY_DESTROYING: OnItemGone(item); break;
     case UI_FRAME_QUEUE_NOTIFY_LEAVE:
@@ -203,8 +203,8 @@ void UiFrameQueueProc(const FrameMsg & msg) { CtlInstanceProc<Queue>(msg); }
 FrameId UiFrameQueueAdd(FrameId queue, const UiPlacementItem & item) {
     return FrameAsk(queue, Enqueue{{item}}).value.made;
 }
-void    UiFrameQueueDismiss(FrameId queue, u32 childCode) { FrameSend(queue, Dismiss{childCode}); }
-void    UiFrameQueueClear(FrameId queue) { FrameSend(queue, Clear{}); }
+void UiFrameQueueDismiss(FrameId queue, u32 childCode) { FrameSend(queue, Dismiss{childCode}); }
+void UiFrameQueueClear(FrameId queue) { FrameSend(queue, Clear{}); }
 FrameId UiFrameQueueGetItem(FrameId queue, u32 childCode) {
     return UiPlacementContainerGetItem(queue, childCode);
 }

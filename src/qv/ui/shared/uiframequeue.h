@@ -10,8 +10,8 @@ constexpr u32 UI_FRAME_QUEUE_CLOSE_EMPTY = FRAME_STYLE_EX;  // goes with its las
 void UiFrameQueueProc(const FrameMsg & msg);  // createParam: its priority, a u32 *
 
 FrameId UiFrameQueueAdd(FrameId queue, const UiPlacementItem & item);  // none: too many wait
-void    UiFrameQueueDismiss(FrameId queue, u32 childCode);
-void    UiFrameQueueClear(FrameId queue);
+void UiFrameQueueDismiss(FrameId queue, u32 childCode);
+void UiFrameQueueClear(FrameId queue);
 FrameId UiFrameQueueGetItem(FrameId queue, u32 childCode);  // or none
 
 constexpr uptr UI_FRAME_QUEUE_OUT =
@@ -30,7 +30,7 @@ struct UiFrameQueueMsgStart {  // these three to an item: it is shown now
 };
 struct UiFrameQueueMsgDismiss {  // it shall go; may refuse to be hidden at once
     static constexpr u32 ID = 71;
-    bool                 isHidden = true;
+    bool isHidden = true;
 };
 struct UiFrameQueueMsgBehind {  // another one waits behind it
     static constexpr u32 ID = 72;

@@ -38,17 +38,17 @@ public:
 
 private:
     struct Icon {
-        u64                     key;
+        u64 key;
         HandleOwner<HGrTexture> texture;
     };
     std::vector<Icon>::iterator Find(u64 key) { return std::ranges::find(m_icons, key, &Icon::key); }
 
-    usize             m_most;
+    usize m_most;
     std::vector<Icon> m_icons;
 };
 
-IconCache               s_items(54), s_pvpItems(54), s_unlocks(54), s_skills(64);
-UiArtList               s_frames(SKIN_SKILL_FRAMES);
+IconCache s_items(54), s_pvpItems(54), s_unlocks(54), s_skills(64);
+UiArtList s_frames(SKIN_SKILL_FRAMES);
 HandleOwner<HGrTexture> s_lock;
 
 }  // namespace
@@ -90,7 +90,7 @@ void UiIconClearAll() {
 // --- icons of skills ------------------------------------------------------------------------------------
 
 HFrameImageList UiIconCreate(u32 images) {
-    const FrameImageKind  kind;
+    const FrameImageKind kind;
     const HFrameImageList list = FrameImageListCreate(kind, {UI_ICON_SIZE, UI_ICON_SIZE});
     FrameImageListAddLayer(list, kind);  // its frames
     for (u32 i = 0; i < images; ++i) FrameImageListAlloc(list);
@@ -98,15 +98,15 @@ HFrameImageList UiIconCreate(u32 images) {
 }
 
 static void Grey(HFrameImageList list, u32 image) {
-    constexpr f32                 SATURATION = 0.25f;
-    FrameTexels                   texels;
+    constexpr f32 SATURATION = 0.25f;
+    FrameTexels texels;
     const HandleOwner<HGrTexture> copy = FrameImageListCopyToTexture(list, image, &texels);
     GrTextureAdjustColor(copy, {.saturation = SATURATION});
     FrameImageListBlt(list, image, copy);
 }
 
 void UiIconDrawSkill(HFrameImageList list, u32 image, u32 skill, UiIconFlags flags) {
-    constexpr u32  EDGE = 4;  // of the file: what is within it shows
+    constexpr u32 EDGE = 4;  // of the file: what is within it shows
     constexpr auto ON_TOP = FRAME_IMAGE_BLT_LAYER_2 | FRAME_IMAGE_BLT_BLEND;
     if (!VERIFY(s_frames.Get())) return;
     const auto frame = [&](SkinSkillFrame which, FrameImageBlt how) {

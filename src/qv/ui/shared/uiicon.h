@@ -10,8 +10,8 @@ constexpr u32 UI_ICON_SIZE = 56;
 HGrTexture UiIconGetItemTexture(u32 item);
 HGrTexture UiIconGetPvpTexture(u32 pvpItem, u32 variant);
 HGrTexture UiIconGetUnlockTexture(u32 unlock);
-void       UiIconInvalidateItem(u32 item);  // it looks different now: ItemIconChanged
-void       UiIconForgetItem(u32 item);
+void UiIconInvalidateItem(u32 item);  // it looks different now: ItemIconChanged
+void UiIconForgetItem(u32 item);
 
 // While a screen with skills is open.
 void UiIconCreateOverlays();

@@ -18,7 +18,7 @@ namespace {
 
 struct SetMap {
     static constexpr u32 ID = 70;
-    u32                  map;
+    u32 map;
 };
 
 class CMapThumb final : public UiCtlInstance {
@@ -35,7 +35,7 @@ private:
 }  // namespace
 
 void CMapThumb::OnCreate(const void * param) {
-    constexpr u32    COLOR = 0xFFE6E6E6;
+    constexpr u32 COLOR = 0xFFE6E6E6;
     constexpr TextId TEXT_ON_ITS_WAY{691};
     Handle<SetMap>(&CMapThumb::Show);
     FrameIgnoreMouse(Id());
@@ -57,7 +57,7 @@ void CMapThumb::OnCreate(const void * param) {
 void CMapThumb::Show(const SetMap & set) {
     constexpr u32 WHOLE_WORLD = 164483, MISSING = 0xFFFF00FF, SIDE = 256;
     if (!VERIFY(set.map < MISSIONS)) return;
-    const u32                file = set.map ? ConstMissionGet(set.map).thumbnailFile : WHOLE_WORLD;
+    const u32 file = set.map ? ConstMissionGet(set.map).thumbnailFile : WHOLE_WORLD;
     HandleOwner<HGrMaterial> material;
     if (file) {
         DnRequestFiles(1, &file, DN_REQUEST_FIRST);

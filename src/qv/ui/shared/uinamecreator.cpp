@@ -24,7 +24,7 @@ enum Limit : u32 {  // rules that name a number
     LIMIT_LEAST,
 };
 
-constexpr u32  TEXT_TAG_IN_KOREAN = 1203;
+constexpr u32 TEXT_TAG_IN_KOREAN = 1203;
 constexpr Rule RULES[] = {
     {NAME_RULE_TOO_LONG, 1179, {}},
     {NAME_RULE_TOO_SHORT, 1181, {}},
@@ -77,16 +77,16 @@ private:
 
 struct GetText {
     static constexpr u32 ID = 70;
-    char16_t *           text;
-    u32                  chars;
+    char16_t * text;
+    u32 chars;
 };
 struct GetLength {
     static constexpr u32 ID = 71;
-    u32                  length = 0;
+    u32 length = 0;
 };
 struct GetValid {
     static constexpr u32 ID = 72;
-    bool                 isValid = false;
+    bool isValid = false;
 };
 
 class CNameCreator final : public UiCtlLaidOut {
@@ -120,13 +120,13 @@ private:
     void CreateParts();
     void BuildLayout();
     void FillModes();
-    u32  Mode() const;
+    u32 Mode() const;
     void ShowMode();  // its description and its rules
     void Check();
     void ShowStatus(u32 broken, u32 left);
 
     GmNameKind m_kind = NAME_KIND_CHARACTER;
-    bool       m_isValid = false;
+    bool m_isValid = false;
 };
 
 }  // namespace
@@ -154,7 +154,7 @@ void CNameCreator::OnEnable(const FrameMsgEnable & msg) {
 
 void CNameCreator::CreateParts() {
     constexpr TextId TEXT_WRITING{1165};
-    constexpr u32    NAME =
+    constexpr u32 NAME =
         CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_NUMERIC | CTL_EDIT_STYLE_MULTIWORD | CTL_EDIT_STYLE_ENABLE_IME;
     constexpr u32 CAPITALS = CTL_EDIT_STYLE_LOWER_CASE | CTL_EDIT_STYLE_UPPER_CASE;
     const UiChild children[] = {
@@ -173,8 +173,8 @@ void CNameCreator::CreateParts() {
 
 void CNameCreator::BuildLayout() {
     constexpr f32 WIDTH = 250;
-    const f32     line = FrameGetFontHeight(Id());
-    const auto    add = [&](u32 part, f32 gap) {
+    const f32 line = FrameGetFontHeight(Id());
+    const auto add = [&](u32 part, f32 gap) {
         return &m_layout.AddFrame(part, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMargins({0, 0, 0, gap});
     };
     m_layout.BeginColumn();
@@ -193,8 +193,8 @@ void CNameCreator::BuildLayout() {
 
 void CNameCreator::FillModes() {
     constexpr u32 TEXT_MODES = 1166;
-    u32           count = 0;
-    const u8 *    modes = GmNameGetModes(m_kind, GcGetAccountTerritory(), &count);
+    u32 count = 0;
+    const u8 * modes = GmNameGetModes(m_kind, GcGetAccountTerritory(), &count);
     for (u32 i = 0; i < count; ++i)
         CtlDropListAddItem(Child(PART_MODES), TextEncode(TextId{TEXT_MODES + modes[i]}), modes[i]);
     CtlDropListSetSelection(Child(PART_MODES), 0);
@@ -204,15 +204,15 @@ void CNameCreator::FillModes() {
 
 u32 CNameCreator::Mode() const {
     const FrameId modes = Child(PART_MODES);
-    const u32     selected = CtlDropListGetSelection(modes);
+    const u32 selected = CtlDropListGetSelection(modes);
     return selected == CTLDROPLIST_NONE ? u32{NAME_MODE_LATIN}
                                         : static_cast<u32>(CtlDropListGetItemData(modes, selected));
 }
 
 void CNameCreator::ShowMode() {
     constexpr u32 TEXT_DESCRIPTIONS = 1174;  // of the second mode and those behind it
-    const u32     mode = Mode(), rules = GmNameGetRuleFlags(m_kind, mode);
-    const bool    isDescribed = mode && m_kind != NAME_KIND_TAG;
+    const u32 mode = Mode(), rules = GmNameGetRuleFlags(m_kind, mode);
+    const bool isDescribed = mode && m_kind != NAME_KIND_TAG;
     FrameShow(Child(PART_DESCRIPTION), isDescribed);
     if (isDescribed)
         CtlTextSetCodedText(Child(PART_DESCRIPTION), TextEncode(TextId{TEXT_DESCRIPTIONS + mode}));
@@ -231,13 +231,13 @@ void CNameCreator::ShowStatus(u32 broken, u32 left) {
 
 void CNameCreator::Check() {
     constexpr u32 CHARS = 33;
-    char16_t      name[CHARS], vetted[CHARS] = {};
-    u32           marks[CHARS], left = 0;
-    const u32     mode = Mode();
+    char16_t name[CHARS], vetted[CHARS] = {};
+    u32 marks[CHARS], left = 0;
+    const u32 mode = Mode();
     CtlEditGetText(Child(PART_EDIT), name, CHARS);
     const u32 broken = GmNameCheck(m_kind, mode, name, vetted, CHARS, &left);
     const u32 length = std::min(CtlEditGetTextLength(Child(PART_EDIT)), CHARS);
-    bool      hasEnded = false;
+    bool hasEnded = false;
     for (u32 i = 0; i < length; ++i) {
         hasEnded |= !vetted[i];
         marks[i] = hasEnded || vetted[i] == '#';
@@ -247,7 +247,7 @@ void CNameCreator::Check() {
     m_isValid = !broken;
     for (u32 i = 0; i < ArrayLength(RULES); ++i) {
         const FrameId line = Child(PART_RULES + i);
-        const bool    isKept = !(RULES[i].broken & broken);
+        const bool isKept = !(RULES[i].broken & broken);
         CtlImageListSetImage(FrameGetChild(line, CRuleLine::PART_MARK), s_marks.Get(),
                              isKept ? SKIN_MARK_TICK : SKIN_MARK_CROSS);
         CtlTextSetCodedText(FrameGetChild(line, CRuleLine::PART_TEXT), RuleText(i, m_kind, mode, isKept));
@@ -259,5 +259,5 @@ void UiNameCreatorProc(const FrameMsg & msg) { UiCtlInstanceProc<CNameCreator>(m
 void UiNameCreatorGetText(FrameId creator, char16_t * text, u32 chars) {
     if (VERIFY(text)) FrameSend(creator, GetText{text, chars});
 }
-u32  UiNameCreatorGetTextLength(FrameId creator) { return FrameAsk<GetLength>(creator).length; }
+u32 UiNameCreatorGetTextLength(FrameId creator) { return FrameAsk<GetLength>(creator).length; }
 bool UiNameCreatorIsValid(FrameId creator) { return FrameAsk<GetValid>(creator).isValid; }

@@ -7,10 +7,10 @@ namespace {
 class Container;
 struct NewItem {
     UiPlacementItem item;
-    FrameId         made = FRAME_NONE;  // the answer
+    FrameId made = FRAME_NONE;  // the answer
 };
 struct FindItem {
-    u32     childCode;
+    u32 childCode;
     FrameId found = FRAME_NONE;  // the answer
 };
 using AddItem = CtlMsg<Container, 70, NewItem>;

@@ -6,11 +6,11 @@
 void UiPlacementContainerProc(const FrameMsg & msg);
 
 struct UiPlacementItem {
-    u32          styles;
-    u32          childCode;
-    FrameProc    proc;
+    u32 styles;
+    u32 childCode;
+    FrameProc proc;
     const void * param = nullptr;
 };
 FrameId UiPlacementContainerAddItem(FrameId container, const UiPlacementItem & item);
-void    UiPlacementContainerRemoveItem(FrameId container, u32 childCode);
+void UiPlacementContainerRemoveItem(FrameId container, u32 childCode);
 FrameId UiPlacementContainerGetItem(FrameId container, u32 childCode);  // or none

@@ -16,8 +16,8 @@ constexpr u32 STATES = 4;  // of each sign: normal, hot, pressed, both
 
 class Icon;
 struct Model {
-    Coord2f  size;
-    Coord2f  offset;
+    Coord2f size;
+    Coord2f offset;
     HGrModel model = nullptr;  // the answer
 };
 using GetModel = CtlMsg<Icon, 81, Model>;
@@ -32,18 +32,18 @@ public:
     void OnMessage(const FrameMsg & msg);
 
 private:
-    void     OnCreate(const void * item);
-    void     OnPointer(bool isOver);
-    void     OnMove(const FrameMouse & mouse);
-    void     OnDragEnd(const FrameDrag & drag);
-    void     PlaceTip(const FrameMsgMoved & moved) const;
-    void     Draw(const Coord2f & size) const;
+    void OnCreate(const void * item);
+    void OnPointer(bool isOver);
+    void OnMove(const FrameMouse & mouse);
+    void OnDragEnd(const FrameDrag & drag);
+    void PlaceTip(const FrameMsgMoved & moved) const;
+    void Draw(const Coord2f & size) const;
     HGrModel MakeModel(const Coord2f & size, const Coord2f & offset) const;
 
     StartMenuItem m_item = START_MENU_ITEMS;
-    bool          m_isOpen = false;
-    Coord2f       m_press = {};
-    bool          m_isDragged = false;
+    bool m_isOpen = false;
+    Coord2f m_press = {};
+    bool m_isDragged = false;
 };
 
 UiArtList s_signs(SKIN_START_MENU);
@@ -77,7 +77,7 @@ void Icon::Draw(const Coord2f & size) const {
 // A little smaller than its cell, whose edge is a shadow.
 HGrModel Icon::MakeModel(const Coord2f & size, const Coord2f & offset) const {
     constexpr f32 SHARE = 0.875f;
-    FrameTexels   texels;
+    FrameTexels texels;
     if (m_item >= START_MENU_ITEMS) return nullptr;
     const HandleOwner<HGrMaterial> material =
         FrameImageListGetTexture(s_signs.Get(), SignOf(m_item), &texels);
@@ -87,9 +87,9 @@ HGrModel Icon::MakeModel(const Coord2f & size, const Coord2f & offset) const {
 }
 
 void Icon::OnMove(const FrameMouse & mouse) {
-    constexpr f32     FAR = 8, SIDE = 24;
+    constexpr f32 FAR = 8, SIDE = 24;
     constexpr Coord2f SIZE = {SIDE, SIDE}, MIDDLE = {SIDE / 2, SIDE / 2};
-    const f32         x = mouse.point.x - m_press.x, y = mouse.point.y - m_press.y;
+    const f32 x = mouse.point.x - m_press.x, y = mouse.point.y - m_press.y;
     if (m_isDragged || !(mouse.buttons & 1u << FRAME_BUTTON_LEFT) || x * x + y * y < FAR * FAR) return;
     const HandleOwner<HGrModel> model = MakeModel(SIZE, {0, 0});
     m_isDragged = true;
@@ -163,7 +163,7 @@ void StartMenuIconProc(const FrameMsg & msg) {
     CtlInstanceProc<Icon>(msg);
 }
 
-void     StartMenuIconSetOpen(FrameId icon, bool isOpen) { FrameSend(icon, SetOpen{isOpen}); }
+void StartMenuIconSetOpen(FrameId icon, bool isOpen) { FrameSend(icon, SetOpen{isOpen}); }
 HGrModel StartMenuIconGetModel(FrameId icon, const Coord2f & size, const Coord2f & offset) {
     return FrameAsk(icon, GetModel{{size, offset}}).value.model;
 }

@@ -15,6 +15,6 @@ enum StartMenuIconNotify : u32 {  // besides those of a button
 };
 void StartMenuIconProc(const FrameMsg & msg);  // createParam: a StartMenuItem *
 
-void     StartMenuIconSetOpen(FrameId icon, bool isOpen);  // its window is
+void StartMenuIconSetOpen(FrameId icon, bool isOpen);  // its window is
 HGrModel StartMenuIconGetModel(FrameId icon, const Coord2f & size,
                                const Coord2f & offset);  // the caller closes it

@@ -19,10 +19,10 @@
 namespace {
 
 struct Key {
-    u32         team;
-    bool        hasTabard;
-    bool        isSmall;
-    bool        isCloth;
+    u32 team;
+    bool hasTabard;
+    bool isSmall;
+    bool isCloth;
     GuildTabard tabard;
 
     bool operator==(const Key & other) const {
@@ -32,7 +32,7 @@ struct Key {
 };
 
 struct Picture {
-    Key                      key;
+    Key key;
     HandleOwner<HGrMaterial> material;  // made when it is first drawn
 };
 using SharedPicture = std::shared_ptr<Picture>;
@@ -118,7 +118,7 @@ void TabardFrame::OnCreate(const void * param) {
 
 void UiTabardDrawUpright(FrameId frame, const Rect2f & rect, HGrMaterial picture) {
     constexpr f32 UPRIGHT[3][4] = {{0, -1, 0, 0}, {1, 0, 0, 0}, {0, 0, 1, 0}};
-    HGrModel      model;
+    HGrModel model;
     FrameContentAddMaterial(frame, rect, picture, {}, FRAME_LAYER_IMAGE, &model);
     if (!model) return;
     GrTransformPush(GR_TRANSFORM_TEXTURE);
@@ -144,7 +144,7 @@ void TabardFrame::OnMessage(const FrameMsg & msg) {
         if (m_picture && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_IMAGE)) Draw(msg.Data<FrameMsgDraw>().size);
         break;
     case FrameMsgMeasure::ID: {
-        auto &    measure = msg.Data<FrameMsgMeasure>();
+        auto & measure = msg.Data<FrameMsgMeasure>();
         const f32 width = std::min({measure.limit.x, measure.limit.y / 2, WIDEST});
         measure.size = {width, 2 * width};
         break;

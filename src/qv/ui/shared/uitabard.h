@@ -9,7 +9,7 @@ constexpr u32 UI_TABARD_SMALL = FRAME_STYLE_EX << 1;  // painted with less detai
 constexpr u32 UI_TABARD_CLOTH = FRAME_STYLE_EX << 2;  // with folds and a hem
 
 struct UiTabard {
-    u32                 team = 0;  // whose colour it has besides
+    u32 team = 0;  // whose colour it has besides
     const GuildTabard * tabard = nullptr;
 };
 void UiCtlTabardProc(const FrameMsg & msg);  // createParam: a UiTabard, or null

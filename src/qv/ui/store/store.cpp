@@ -66,10 +66,10 @@ struct Page {  // a row for each child code
         PAPER = 4,       // lies on paper
     };
     const char16_t * name;
-    FrameProc        proc;
-    u32              states;  // in which it is shown, a bit each
-    i32              depth;
-    u8               use = PLAIN;
+    FrameProc proc;
+    u32 states;  // in which it is shown, a bit each
+    i32 depth;
+    u8 use = PLAIN;
 };
 constexpr Page PAGE[PAGES] = {
     {u"BtnCancel", StoreCancelBtnProc, 0x30, 1},
@@ -184,18 +184,18 @@ private:
         if (Child(child)) FrameDestroy(Child(child));
     }
 
-    StoreBackdrop    m_backdrop;
-    StoreCart        m_cart;
+    StoreBackdrop m_backdrop;
+    StoreCart m_cart;
     UiInterfaceState m_way{STORE_STATES, STORE_STATE_LINK};
-    u32              m_shownState = STORE_STATES;
-    u32              m_product = STORE_PRODUCT_NONE;
-    u32              m_context = 0;
-    Account          m_account = ACCOUNT_NONE;
-    bool             m_isLoginReady = false;
-    bool             m_isByPhone = false;
-    bool             m_opensPromo = false;
-    bool             m_isLanguageBorrowed = false;
-    bool             m_isOver = false;
+    u32 m_shownState = STORE_STATES;
+    u32 m_product = STORE_PRODUCT_NONE;
+    u32 m_context = 0;
+    Account m_account = ACCOUNT_NONE;
+    bool m_isLoginReady = false;
+    bool m_isByPhone = false;
+    bool m_opensPromo = false;
+    bool m_isLanguageBorrowed = false;
+    bool m_isOver = false;
 };
 
 }  // namespace
@@ -254,9 +254,9 @@ void CStore::ListenToPages() {
 }
 
 void CStore::CheckLanguage() {
-    constexpr u32    CHILD_LANGUAGE = 32;
+    constexpr u32 CHILD_LANGUAGE = 32;
     constexpr TextId TEXT_NOT_HERE{40930};
-    const u32        language = static_cast<u32>(UiLanguageGetEffective(UI_LANGUAGE_TEXT));
+    const u32 language = static_cast<u32>(UiLanguageGetEffective(UI_LANGUAGE_TEXT));
     UiLanguageReason reason;
     if (UiLanguageIsAllowed(language, UI_LANGUAGE_TEXT, &reason)) return;
     m_isLanguageBorrowed = true;
@@ -310,7 +310,7 @@ void CStore::OnBeforeRender(const FrameMsgBeforeRender &) {
 
 void CStore::ShowPage(u32 page) {
     const Page & row = PAGE[page];
-    const bool   isNew = !Child(page);
+    const bool isNew = !Child(page);
     if (isNew) {
         const FrameId made = FrameCreate(Id(), 0, page, row.proc, nullptr, row.name);
         if (!made || IsGone()) return;
@@ -395,7 +395,7 @@ void CStore::Refresh() {
 void CStore::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.notifyId != FRAME_NOTIFY_EX) return;
     const bool isComplete = notify.param1 != 0;
-    const u32  send = isComplete ? u32{STORE_STATE_SEND} : UiInterfaceState::NONE;
+    const u32 send = isComplete ? u32{STORE_STATE_SEND} : UiInterfaceState::NONE;
     switch (notify.childCode) {  // forms
     case CHILD_CHECKOUT:
         if (IsIn(STORE_STATE_CHECKOUT)) SetNext(send);
@@ -457,7 +457,7 @@ void CStore::LeavePage() {
 
 void CStore::TellCartPlace(const FrameNotifyMsg & ask) {
     if (!Child(CHILD_BAR)) return;
-    const Rect2f  rect = StoreNavBarGetCartRect(Child(CHILD_BAR));
+    const Rect2f rect = StoreNavBarGetCartRect(Child(CHILD_BAR));
     const Coord2f low = FrameMapPoint(Child(CHILD_BAR), {rect.x0, rect.y0}, Child(CHILD_CATALOG));
     ask.Answer<Rect2f>() = {low.x, low.y, low.x + rect.x1 - rect.x0, low.y + rect.y1 - rect.y0};
 }
@@ -603,7 +603,7 @@ void CStore::OnCatalog(const FrameMsgAppEvent & msg) {
 // Without an answer nobody knows whether it was bought: he shall not pay twice.
 void CStore::OnPurchased(const FrameMsgAppEvent & msg) {
     constexpr TextId TEXT_NOT_ANSWERED{27482};
-    const auto &     purchased = *static_cast<const GcShopPurchased *>(msg.data);
+    const auto & purchased = *static_cast<const GcShopPurchased *>(msg.data);
     Drop(CHILD_WAIT_PURCHASE);
     if (purchased.result) {
         m_isByPhone = msg.code == GC_EVENT_PHONE_PURCHASE;

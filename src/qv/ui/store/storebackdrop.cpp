@@ -21,14 +21,14 @@ constexpr Theme THEMES[STORE_STATES] = {
 };
 
 struct Group {  // of products: what belongs to one chapter
-    u8    first;
-    u8    last;
+    u8 first;
+    u8 last;
     Theme theme;
-    u32   music;
+    u32 music;
 };
 constexpr Theme FIRST = {0, 97, 16, 4}, SECOND = {1, 22, 66, 95}, THIRD = {3, 106, 63, 113},
                 ADDITION = {2, 39, 25, 60};
-constexpr u32   MUSIC_FIRST = 0xA916DEDA, MUSIC_SECOND = 0x41BDBC26, MUSIC_THIRD = 0x6838B489;
+constexpr u32 MUSIC_FIRST = 0xA916DEDA, MUSIC_SECOND = 0x41BDBC26, MUSIC_THIRD = 0x6838B489;
 constexpr Group GROUPS[] = {
     {0, 6, FIRST, MUSIC_FIRST},   {27, 27, FIRST, MUSIC_FIRST},  {31, 36, FIRST, MUSIC_FIRST},
     {43, 48, FIRST, MUSIC_FIRST}, {7, 13, SECOND, MUSIC_SECOND}, {28, 28, SECOND, MUSIC_SECOND},
@@ -62,7 +62,7 @@ StoreBackdrop::~StoreBackdrop() { PlayMusic(STORE_MUSIC); }
 void StoreBackdrop::Choose(u32 state, u32 product) {
     if (!VERIFY(state < STORE_STATES)) return;
     m_state = state;
-    const Theme *       theme = &THEMES[state];
+    const Theme * theme = &THEMES[state];
     const Group * const group = std::find_if(std::begin(GROUPS), std::end(GROUPS), [=](const Group & each) {
         return product >= each.first && product <= each.last;
     });
@@ -82,19 +82,19 @@ void StoreBackdrop::Update(f32 seconds) {
 
 // On the pages of products its upper part alone.
 void StoreBackdrop::DrawPaper(FrameId frame, const FrameMsgDraw & draw) const {
-    constexpr f32     HIDDEN = 105;
+    constexpr f32 HIDDEN = 105;
     constexpr Coord2u DIMS = {256, 256};
     if (m_state == STORE_STATE_PROMO || m_state == STORE_STATE_START || draw.size.y <= HIDDEN) return;
     const bool isCatalog = m_state == STORE_STATE_CATEGORY_0 || m_state == STORE_STATE_CATEGORY_1;
-    const f32  seen = 1 - (isCatalog ? HIDDEN : 0) / draw.size.y;
+    const f32 seen = 1 - (isCatalog ? HIDDEN : 0) / draw.size.y;
     UiArtDrawPart(frame, draw.client, SkinWhole(STORE_PAPER_FILE, DIMS),
                   {{0, 0}, {DIMS.x, static_cast<u32>(seen * static_cast<f32>(DIMS.y))}}, FRAME_LAYER_GROUND);
 }
 
 void StoreBackdrop::Render(FrameId frame, f32 seconds) {
-    constexpr f32     FOV = 1.309f, FAR = 1000, MOST_ALPHA = 0.4f * 255;
+    constexpr f32 FOV = 1.309f, FAR = 1000, MOST_ALPHA = 0.4f * 255;
     constexpr Coord3f EYE = {-60, 0, 0}, TARGET = {0, 0, 0}, UP = {0, 0, -1};
-    constexpr u32     OPAQUE = 0xFF000000;
+    constexpr u32 OPAQUE = 0xFF000000;
     const auto channel = [&](u32 i) { return static_cast<u32>(std::clamp(m_color[i].value, 0.0f, 255.0f)); };
     GrDeviceClear(nullptr, DDI_CLEAR_DEPTH | DDI_CLEAR_COLOR,
                   OPAQUE | channel(0) << 16 | channel(1) << 8 | channel(2));

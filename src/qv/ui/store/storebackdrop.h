@@ -22,11 +22,11 @@ public:
     void Render(FrameId frame, f32 seconds);
 
 private:
-    HandleOwner<HModel>       m_models[STORE_MODELS];
-    MathSpring                m_weights[STORE_MODELS];
-    MathSpring                m_color[3];  // 0 to 255
+    HandleOwner<HModel> m_models[STORE_MODELS];
+    MathSpring m_weights[STORE_MODELS];
+    MathSpring m_color[3];  // 0 to 255
     HandleOwner<HGrLightZone> m_zone;
-    HandleOwner<HGrLight>     m_light;
-    TArray<HGrModel>          m_drawn;
-    u32                       m_state = 0;
+    HandleOwner<HGrLight> m_light;
+    TArray<HGrModel> m_drawn;
+    u32 m_state = 0;
 };

@@ -19,10 +19,10 @@ struct Place {
 struct Banner {
     TextId headline = TEXT_NONE;
     TextId second = TEXT_NONE;
-    Place  place = {0.625f, 0.35f, 0.5f};
-    bool   isLarge = false;  // its headline
-    bool   isOrange = false;
-    bool   hasButton = false;
+    Place place = {0.625f, 0.35f, 0.5f};
+    bool isLarge = false;  // its headline
+    bool isOrange = false;
+    bool hasButton = false;
 };
 static constexpr Place RIGHT = {0.575f, 0.4f, 0.47f}, BESIDE = {0.66667f, 0.28333f, 0.6f};
 
@@ -64,7 +64,7 @@ private:
     }
     void OnMeasure(FrameMsgMeasure & measure) override {
         constexpr f32 LEAST = 120;
-        const f32     line = FrameGetFontHeight(Id());
+        const f32 line = FrameGetFontHeight(Id());
         const Coord2f text = FrameCalcSize(Child(0), {0, 0});
         measure.size = {std::max(text.x, LEAST) + line, text.y + line};
         KeepFromBase();
@@ -122,9 +122,9 @@ void CBanner::OnCreate(const void * kind) {
 
 void CBanner::AddPicture(u32 childCode, u32 file, Coord2u dims, i32 depth) {
     const HandleOwner<HGrMaterial> material = file ? StoreMaterialFromFile(file) : nullptr;
-    const CtlImage                 image = {.material = material,
-                                            .size = {static_cast<f32>(dims.x), static_cast<f32>(dims.y)}};
-    const FrameId                  picture = FrameCreate(Id(), 0, childCode, CtlImgProc, &image);
+    const CtlImage image = {.material = material,
+                            .size = {static_cast<f32>(dims.x), static_cast<f32>(dims.y)}};
+    const FrameId picture = FrameCreate(Id(), 0, childCode, CtlImgProc, &image);
     FrameIgnoreMouse(picture);
     FrameSetDepth(picture, depth);
 }
@@ -152,8 +152,8 @@ void CBanner::OnSize(const FrameMsgSize & size) {
     FrameSetRect(Child(CHILD_LEFT), {0, 0}, {side, HEIGHT});
     FrameSetRect(Child(CHILD_RIGHT), {size.size.x - side, 0}, {side, HEIGHT});
     const Place & place = Look().place;
-    const f32     x = left + place.left * WIDTH, width = std::min(place.width * WIDTH, size.size.x - x);
-    f32           y = place.top * HEIGHT;
+    const f32 x = left + place.left * WIDTH, width = std::min(place.width * WIDTH, size.size.x - x);
+    f32 y = place.top * HEIGHT;
     for (const u32 child : {CHILD_HEADLINE, CHILD_SECOND}) {
         if (!Child(child)) continue;
         const f32 height = FrameCalcSize(Child(child), {width, 0}).y;

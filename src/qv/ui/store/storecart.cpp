@@ -35,8 +35,8 @@ u32 StoreFindVariant(u32 product) {
 
 // Chapters, of which one is paid in full while others are cheaper; the first one that is there counts.
 static constexpr u32 CHAPTERS[] = {14, 7, 8, 9, 10, 11, 12, 31, 32, 33, 34, 35, 36};
-static bool          IsChapter(u32 product) {
-             return std::find(std::begin(CHAPTERS), std::end(CHAPTERS), product) != std::end(CHAPTERS);
+static bool IsChapter(u32 product) {
+    return std::find(std::begin(CHAPTERS), std::end(CHAPTERS), product) != std::end(CHAPTERS);
 }
 
 // --- what is in it
@@ -85,8 +85,8 @@ void StoreCart::Remove(u32 product) {
     static constexpr u32 DEPENDENTS[] = {87, 88, 89, 84, 80, 85, 81, 82, 86, 83, 74, 75, 76,
                                          77, 78, 79, 73, 71, 72, 70, 68, 69, 61, 58, 59, 60,
                                          62, 19, 56, 17, 49, 50, 51, 52, 53, 55, 57};
-    const auto           entry = std::find_if(m_entries.begin(), m_entries.end(),
-                                              [=](const Entry & each) { return each.product == product; });
+    const auto entry = std::find_if(m_entries.begin(), m_entries.end(),
+                                    [=](const Entry & each) { return each.product == product; });
     if (!VERIFY(entry != m_entries.end())) return;
     *entry = m_entries.back();
     m_entries.pop_back();
@@ -107,7 +107,7 @@ void StoreCart::SetCount(u32 product, u32 count) {
 
 void StoreCart::Clear() {
     constexpr u32 DISCOUNT_NEW_CART = 2;
-    const auto    entries = std::move(m_entries);
+    const auto entries = std::move(m_entries);
     m_entries.clear();
     for (const Entry & entry : entries) FrameBroadcast(StoreCartRemoved{entry.product});
     FrameBroadcast(StoreCartRemoved{STORE_PRODUCT_NONE});
@@ -257,8 +257,8 @@ StorePrice StoreCart::GetDetailsPrice(u32 product) const {
 
 const CodedChar * StorePriceFormat(u32 currency, f32 amount) {
     constexpr TextId TEXT_DOLLARS{33142}, TEXT_EUROS{34889}, TEXT_POUNDS{34891};
-    constexpr u32    CURRENCY_EUROS = 2, CURRENCY_POUNDS = 3;
-    char16_t         printed[128];
+    constexpr u32 CURRENCY_EUROS = 2, CURRENCY_POUNDS = 3;
+    char16_t printed[128];
     StrPrintf(printed, ArrayLength(printed), u"%.2f", static_cast<f64>(amount));
     if (currency == CURRENCY_EUROS) std::replace(printed, printed + StrLen(printed), u'.', u',');
     const TextId text = currency == CURRENCY_EUROS    ? TEXT_EUROS

@@ -61,10 +61,10 @@ public:
 
     // --- what is in it
     const std::vector<Entry> & Entries() const { return m_entries; }
-    u32                        GetCount(u32 product) const;  // 0 when absent
-    bool                       Has(u32 product) const;       // also with a count of 0
-    bool                       HasGroup(u32 groups) const;
-    bool                       CanCheckout() const;
+    u32 GetCount(u32 product) const;  // 0 when absent
+    bool Has(u32 product) const;      // also with a count of 0
+    bool HasGroup(u32 groups) const;
+    bool CanCheckout() const;
 
     void Add(u32 product);  // one more; ask CanAdd first
     void Remove(u32 product);
@@ -73,16 +73,16 @@ public:
     void RematchRegion();  // the player's language has changed
 
     StoreRefusal CanAdd(u32 product) const;
-    u32          GetMaximum(u32 product) const;  // that the cart may hold, whatever it holds of it now
+    u32 GetMaximum(u32 product) const;  // that the cart may hold, whatever it holds of it now
 
     // --- offers and prices
     void SetOffers(u32 offers) { m_offers = offers; }
-    u32  TestOffers(u32 offers) const { return m_offers & offers; }
+    u32 TestOffers(u32 offers) const { return m_offers & offers; }
     bool IsPromoted(u32 product, bool withCart) const;
     bool LoadPrices(const GcShopCatalog & catalog);  // false: it is no good, and nothing changes
     bool HasCatalog() const { return m_hasCatalog; }
     bool IsInCatalog(u32 product) const;
-    u32  GetCurrency() const { return m_currency; }
+    u32 GetCurrency() const { return m_currency; }
     void NotePurchase(const GcShopTotals & totals);
 
     StorePrice GetEntryPrice(u32 product) const;    // as the cart's list shows it,
@@ -90,40 +90,40 @@ public:
 
     // --- the one product that is paid by phone
     void SelectPhoneProduct(u32 product);
-    u32  GetPhoneProduct() const { return m_phoneProduct; }
+    u32 GetPhoneProduct() const { return m_phoneProduct; }
     void GetPhonePrices(f32 (&second)[SHOP_CURRENCIES], f32 (&third)[SHOP_CURRENCIES]) const;
 
 private:
     StorePrice ListPrice(u32 product) const;
     struct Prices {
-        f32  list[SHOP_CURRENCIES] = {};
-        f32  second[SHOP_CURRENCIES] = {};
-        f32  third[SHOP_CURRENCIES] = {};
+        f32 list[SHOP_CURRENCIES] = {};
+        f32 second[SHOP_CURRENCIES] = {};
+        f32 third[SHOP_CURRENCIES] = {};
         bool isKnown = false;
     };
 
-    u32  Units(u32 product, bool countsItself) const;  // how many more; or in all, as if it had none
-    f32  RegularPrice(f32 price) const;
+    u32 Units(u32 product, bool countsItself) const;  // how many more; or in all, as if it had none
+    f32 RegularPrice(f32 price) const;
     void ChooseFullPriceProduct();
 
-    StoreAccount       m_account;
+    StoreAccount m_account;
     std::vector<Entry> m_entries;
-    Prices             m_prices[STORE_ENTRIES];
-    u32                m_offers = 0;
-    u32                m_currency = 0;
-    u32                m_discount = 0;
-    u32                m_phoneProduct = 0;
-    u32                m_fullPriceProduct = STORE_PRODUCT_NONE;  // beside it others are cheaper
-    bool               m_hadPromotion = false;
-    bool               m_hasCatalog = false;
+    Prices m_prices[STORE_ENTRIES];
+    u32 m_offers = 0;
+    u32 m_currency = 0;
+    u32 m_discount = 0;
+    u32 m_phoneProduct = 0;
+    u32 m_fullPriceProduct = STORE_PRODUCT_NONE;  // beside it others are cheaper
+    bool m_hadPromotion = false;
+    bool m_hasCatalog = false;
 };
 
 StoreCart * StoreGetCart();  // null: no shop is open
 
-u32  StoreProductCode(u32 product);  // the server's name of it; what differs by region alone shares one
-u32  StoreGetRegion();               // in which the player buys
-u32  StoreFindVariant(u32 product);  // what this region sells in its place; STORE_PRODUCT_NONE: nothing
-bool StoreIsSoldHere(u32 product);   // in that region
+u32 StoreProductCode(u32 product);  // the server's name of it; what differs by region alone shares one
+u32 StoreGetRegion();               // in which the player buys
+u32 StoreFindVariant(u32 product);  // what this region sells in its place; STORE_PRODUCT_NONE: nothing
+bool StoreIsSoldHere(u32 product);  // in that region
 
 const CodedChar * StorePriceText(const StorePrice & price);
 const CodedChar * StorePriceFormat(u32 currency, f32 amount);

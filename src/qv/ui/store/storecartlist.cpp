@@ -18,11 +18,11 @@ class CCartEntry final : public UiCtlLaidOut {
 public:
     struct AskProduct {
         static constexpr u32 ID = 70;
-        u32                  product = STORE_PRODUCT_NONE;
+        u32 product = STORE_PRODUCT_NONE;
     };
     struct SetCount {
         static constexpr u32 ID = 71;
-        u32                  count;
+        u32 count;
     };
 
 private:
@@ -43,7 +43,7 @@ private:
     void Follow(const StoreCartVariant & variant);
     void Remove();
     void TakeCount();
-    u32  TypedCount() const;
+    u32 TypedCount() const;
 
     u32 m_product = STORE_PRODUCT_NONE;
 };
@@ -52,7 +52,7 @@ private:
 
 void CCartEntry::OnCreate(const void * product) {
     constexpr TextId TEXT_REMOVE{40824}, TEXT_HOW_MANY{34888};
-    constexpr u32    MOST_CHARS = 3;  // with the terminator: no product has a maximum of 100
+    constexpr u32 MOST_CHARS = 3;  // with the terminator: no product has a maximum of 100
     if (!VERIFY(product)) return;
     m_product = *static_cast<const u32 *>(product);
     FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_REMOVE, UiCtlBtnProc,
@@ -81,7 +81,7 @@ void CCartEntry::OnCreate(const void * product) {
 
 void CCartEntry::Lay() {
     constexpr f32 COUNT_WIDTH = 60, DIVIDER = 4;
-    const f32     gap = FrameGetFontHeight(Id()) / 2;
+    const f32 gap = FrameGetFontHeight(Id()) / 2;
     m_layout.BeginColumn();
     m_layout.AddFrame(CHILD_DIVIDER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM).SetExactSize({0, DIVIDER});
     if (FrameTestStyles(Id(), STORE_CART_LIST_COMPACT)) {
@@ -110,7 +110,7 @@ void CCartEntry::Lay() {
 
 u32 CCartEntry::TypedCount() const {
     char16_t text[4];
-    u32      count = 0;
+    u32 count = 0;
     CtlEditGetText(Child(CHILD_COUNT), text, ArrayLength(text));
     for (const char16_t * at = text; *at >= u'0' && *at <= u'9'; ++at)
         count = 10 * count + static_cast<u32>(*at - u'0');
@@ -170,13 +170,13 @@ private:
 
     FrameId AddEntry(u32 product);
     FrameId FindEntry(u32 product) const;
-    void    OnAdded(const StoreCartAdded & added);
-    void    OnRemoved(const StoreCartRemoved & removed);
-    void    OnChanged(const StoreCartChanged & changed);
-    void    TellCart(bool tellsParent);
-    void    Checkout();
-    void    GoBack();
-    bool    IsCompact() const { return FrameTestStyles(Id(), STORE_CART_LIST_COMPACT) != 0; }
+    void OnAdded(const StoreCartAdded & added);
+    void OnRemoved(const StoreCartRemoved & removed);
+    void OnChanged(const StoreCartChanged & changed);
+    void TellCart(bool tellsParent);
+    void Checkout();
+    void GoBack();
+    bool IsCompact() const { return FrameTestStyles(Id(), STORE_CART_LIST_COMPACT) != 0; }
 
     u32 m_nextCode = 0;
 };
@@ -184,7 +184,7 @@ private:
 }  // namespace
 
 void CCartList::OnCreate(const void *) {
-    constexpr TextId             TEXT_CHECKOUT{38536}, TEXT_BACK{40};
+    constexpr TextId TEXT_CHECKOUT{38536}, TEXT_BACK{40};
     static constexpr CtlViewPage ENTRIES = {0, CtlFrameListProc};
     FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT | (IsCompact() ? 0 : CTLVIEW_STYLE_BARS_ALWAYS), CHILD_VIEW,
                 UiCtlViewProc, &ENTRIES);

@@ -35,19 +35,19 @@ private:
 
     MathSpring m_list = {0.125f, 0, 0, 0};
     MathSpring m_panes[PANES] = {{0.25f, 0, 0, 0}, {0.25f, 0, 0, 0}};
-    u32        m_front = 1;
-    u32        m_category = ~0u;  // nothing was opened yet; STORE_CATEGORIES: none is open
-    u32        m_shown = STORE_PRODUCT_NONE;
+    u32 m_front = 1;
+    u32 m_category = ~0u;  // nothing was opened yet; STORE_CATEGORIES: none is open
+    u32 m_shown = STORE_PRODUCT_NONE;
 };
 
 }  // namespace
 
 // What is looked for in a category when it opens, in this order.
-static constexpr u32       FIRST_CATEGORY[] = {17, 66, 14, 65, 7, 8, 9, 10, 11, 12, 64, 31, 32,
-                                               33, 34, 35, 36, 0, 1, 2, 3,  4,  5,  67, 63};
-static constexpr u32       SECOND_CATEGORY[] = {90, 91, 92, 87, 88, 89, 83, 86, 84, 80, 85, 81, 82, 76,
-                                                74, 75, 79, 77, 78, 73, 71, 72, 70, 68, 69, 61, 58, 59,
-                                                60, 62, 56, 49, 54, 55, 37, 38, 39, 40, 41, 42, 19};
+static constexpr u32 FIRST_CATEGORY[] = {17, 66, 14, 65, 7, 8, 9, 10, 11, 12, 64, 31, 32,
+                                         33, 34, 35, 36, 0, 1, 2, 3,  4,  5,  67, 63};
+static constexpr u32 SECOND_CATEGORY[] = {90, 91, 92, 87, 88, 89, 83, 86, 84, 80, 85, 81, 82, 76,
+                                          74, 75, 79, 77, 78, 73, 71, 72, 70, 68, 69, 61, 58, 59,
+                                          60, 62, 56, 49, 54, 55, 37, 38, 39, 40, 41, 42, 19};
 static constexpr ConstSpan CATEGORIES[STORE_CATEGORIES] = {{FIRST_CATEGORY, ArrayLength(FIRST_CATEGORY)},
                                                            {SECOND_CATEGORY, ArrayLength(SECOND_CATEGORY)}};
 
@@ -72,7 +72,7 @@ void CCatalog::Open(const StoreCategoryOpened & opened) {
     if (std::exchange(m_category, opened.category) == opened.category) return;
     m_list.target = 0;
     if (opened.category >= STORE_CATEGORIES) return;
-    const ConstSpan    products = CATEGORIES[opened.category];
+    const ConstSpan products = CATEGORIES[opened.category];
     const auto * const first = std::find_if(products.begin(), products.end(), [](u32 product) {
         return StoreIsSoldHere(product) && StoreIsOffered(product);
     });
@@ -106,7 +106,7 @@ void CCatalog::GoToStart() {
 
 void CCatalog::OnBeforeRender(const FrameMsgBeforeRender & render) {
     constexpr f32 STILL = 0.0005f;
-    bool          isMoving = false;
+    bool isMoving = false;
     for (MathSpring * spring : {&m_list, &m_panes[0], &m_panes[1]}) {
         if (spring->value == spring->target) continue;
         isMoving = true;
@@ -126,7 +126,7 @@ void CCatalog::Place(const Coord2f & size) {
     for (u32 i = 0; i < PANES; ++i) {
         const FrameId pane = Child(CHILD_PANE + i);
         const Coord2f wanted = FrameCalcSize(pane, room);
-        const f32     height = std::clamp(wanted.y, 1.0f, room.y);
+        const f32 height = std::clamp(wanted.y, 1.0f, room.y);
         FrameShow(pane, m_panes[i].value > 0 || m_panes[i].target > 0);
         FrameSetRect(pane, {(1 - m_panes[i].value) * size.x + PANE_LEFT, size.y - height - PANE_TOP},
                      {room.x, height});
@@ -139,7 +139,7 @@ void CCatalog::LetFly(const FrameNotifyMsg & added) {
     constexpr i32 ABOVE = 3;
     if (!VERIFY(added.param1)) return;
     StoreFlight flight = *reinterpret_cast<const StoreFlight *>(added.param1);
-    Rect2f      cart = {};
+    Rect2f cart = {};
     FrameNotifyAsk(Id(), STORE_CATALOG_NOTIFY_CART, 0, &cart);
     if (IsGone()) return;
     const f32 side = cart.y1 - cart.y0;

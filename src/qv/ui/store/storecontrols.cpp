@@ -20,8 +20,8 @@
 void StorePlayClick() { UiPlaySound(STORE_SOUND_CLICK); }
 
 HGrMaterial StoreMaterialFromFile(u32 file, bool isGrey) {
-    constexpr GrColorAdjustment   GREY = {.saturation = 0.3f, .value = 0.8f};
-    constexpr u32                 FLAT = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS;
+    constexpr GrColorAdjustment GREY = {.saturation = 0.3f, .value = 0.8f};
+    constexpr u32 FLAT = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS;
     const HandleOwner<HGrTexture> texture =
         GrTextureCreateFromFile(UiArtFile(file), FLAT | (isGrey ? GR_TEXTURE_ENABLE_MODIFICATION : 0));
     if (isGrey) GrTextureAdjustColor(texture, GREY);
@@ -31,11 +31,11 @@ HGrMaterial StoreMaterialFromFile(u32 file, bool isGrey) {
 static FrameId CreateImage(FrameId parent, u32 styles, u32 childCode, const SkinArt & art,
                            const Coord2u & part) {
     const HandleOwner<HGrMaterial> material = StoreMaterialFromFile(art.file);
-    const Coord2f                  size = {static_cast<f32>(part.x), static_cast<f32>(part.y)};
-    const CtlImage                 image = {
-                        .material = material,
-                        .size = size,
-                        .texels = {.size = {size.x / static_cast<f32>(art.dims.x), size.y / static_cast<f32>(art.dims.y)}}};
+    const Coord2f size = {static_cast<f32>(part.x), static_cast<f32>(part.y)};
+    const CtlImage image = {
+        .material = material,
+        .size = size,
+        .texels = {.size = {size.x / static_cast<f32>(art.dims.x), size.y / static_cast<f32>(art.dims.y)}}};
     const FrameId made = FrameCreate(parent, styles, childCode, CtlImgProc, &image);
     FrameIgnoreMouse(made);
     return made;
@@ -68,7 +68,7 @@ void StorePanelProc(const FrameMsg & msg) {
     }
     if (msg.id == FrameMsgDraw::ID && (msg.Data<FrameMsgDraw>().layers & LAYERS) == LAYERS) {
         constexpr SkinOverhang OVER = STORE_PANEL_OVERHANG;
-        const bool             isRaised = msg.classFlags & STORE_PANEL_RAISED;
+        const bool isRaised = msg.classFlags & STORE_PANEL_RAISED;
         UiArtDraw(
             msg.frame,
             MathRectAdd(msg.Data<FrameMsgDraw>().outer, {-OVER.left, -OVER.bottom, OVER.right, OVER.top}),
@@ -92,13 +92,13 @@ void StoreHoverFrameProc(const FrameMsg & msg) {
 namespace {
 struct SetPrice {
     static constexpr u32 ID = 78;
-    StorePrice           price;
+    StorePrice price;
 };
 }  // namespace
 
 void StorePriceTextProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgClassQuery::ID) {
-        auto &             query = msg.Data<FrameMsgClassQuery>();
+        auto & query = msg.Data<FrameMsgClassQuery>();
         const auto * const price = static_cast<const StorePrice *>(query.createParam);
         query.baseProc = CtlTextMlProc;
         query.baseParam = price ? StorePriceText(*price) : nullptr;
@@ -121,11 +121,11 @@ public:
     };
     struct SetGlow {
         static constexpr u32 ID = 71;
-        bool                 isGlowing;
+        bool isGlowing;
     };
     struct SetChecked {
         static constexpr u32 ID = 72;
-        bool                 isChecked;
+        bool isChecked;
     };
     ~CTabBtn() noexcept override {}
     static void OnClassInit() {
@@ -159,11 +159,11 @@ private:
 
     static UiArtList s_signs[STORE_SIGNS];
 
-    MathSpring            m_spring = {0.5f, 0, 1, 0};
+    MathSpring m_spring = {0.5f, 0, 1, 0};
     HandleOwner<HGrModel> m_glow;
-    u32                   m_sign = 0;
-    bool                  m_isGlowing = false;
-    bool                  m_isChecked = false;
+    u32 m_sign = 0;
+    bool m_isGlowing = false;
+    bool m_isChecked = false;
 };
 
 UiArtList CTabBtn::s_signs[STORE_SIGNS] = {
@@ -200,14 +200,14 @@ void CTabBtn::OnSize(const FrameMsgSize & size) {
 
 void CTabBtn::OnDraw(const FrameMsgDraw & draw) {
     constexpr u32 PALE = 0x8F8F8F8F;
-    const f32     side = std::min(draw.size.x, draw.size.y), left = IsSignLeft() ? 0 : draw.size.x - side;
-    const Rect2f  rect = {left, draw.size.y - side, left + side, draw.size.y};
-    const bool    isEnabled = FrameIsEnabled(Id());
+    const f32 side = std::min(draw.size.x, draw.size.y), left = IsSignLeft() ? 0 : draw.size.x - side;
+    const Rect2f rect = {left, draw.size.y - side, left + side, draw.size.y};
+    const bool isEnabled = FrameIsEnabled(Id());
     if (draw.Has(FRAME_LAYER_GROUND)) {
         HandleOwner<HGrModel> model;
-        const StoreSign       sign = isEnabled && FrameHasMouseFocus(Id()) ? STORE_SIGN_HOT
-                                     : isEnabled && m_isChecked && IsTab() ? STORE_SIGN_CHOSEN
-                                                                           : STORE_SIGN_NORMAL;
+        const StoreSign sign = isEnabled && FrameHasMouseFocus(Id()) ? STORE_SIGN_HOT
+                               : isEnabled && m_isChecked && IsTab() ? STORE_SIGN_CHOSEN
+                                                                     : STORE_SIGN_NORMAL;
         s_signs[m_sign].Draw(Id(), rect, sign, FRAME_LAYER_GROUND, model.Out());
         if (!isEnabled && model) GrModelSetColor(model, PALE);
     }
@@ -271,8 +271,8 @@ private:
 
     void OnCreate(const void * isOther) override {
         constexpr TextId TEXT_NEW{88096}, TEXT_REDUCED{80522};
-        const FrameId    text = FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, 0, CtlTextProc,
-                                            TextEncode(isOther ? TEXT_REDUCED : TEXT_NEW));
+        const FrameId text = FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, 0, CtlTextProc,
+                                         TextEncode(isOther ? TEXT_REDUCED : TEXT_NEW));
         CtlTextSetTextFlags(text, GR_FONT_OUTLINE);
     }
     void OnMeasure(FrameMsgMeasure & measure) override {
@@ -302,7 +302,7 @@ private:
     void Place();
 
     StoreFlight m_flight = {};
-    MathSpring  m_way = {0.25f, 0, 1, 0};
+    MathSpring m_way = {0.25f, 0, 1, 0};
 };
 }  // namespace
 
@@ -322,9 +322,9 @@ void CFlyingPicture::OnDraw(const FrameMsgDraw & draw) {
 
 // In a loop, ever smaller.
 void CFlyingPicture::Place() {
-    const f32  share = m_way.value, turn = 2 * std::numbers::pi_v<f32> * share;
+    const f32 share = m_way.value, turn = 2 * std::numbers::pi_v<f32> * share;
     const auto between = [=](f32 start, f32 end) { return start + (end - start) * share; };
-    const f32  aside = std::sin(turn) / 2;
+    const f32 aside = std::sin(turn) / 2;
     FrameSetRect(Id(),
                  {between(m_flight.start.x, m_flight.end.x) - aside * m_flight.startSize.x,
                   between(m_flight.start.y, m_flight.end.y) + aside * m_flight.startSize.y},
@@ -350,14 +350,14 @@ class CTotals final : public UiCtlLaidOut {
 public:
     struct Set {
         static constexpr u32 ID = 70;
-        GcShopTotals         totals;
+        GcShopTotals totals;
     };
 
 private:
     static constexpr struct {
         TextId label;
         f32 GcShopTotals::*amount;
-        bool               isAlwaysShown;
+        bool isAlwaysShown;
     } ROWS[] = {
         {TextId{34880}, &GcShopTotals::subtotal, true},   {TextId{34885}, &GcShopTotals::discount, false},
         {TextId{34893}, &GcShopTotals::promotion, false}, {TextId{34883}, &GcShopTotals::tax, false},
@@ -388,7 +388,7 @@ void CTotals::OnCreate(const void *) {
 
 void CTotals::Show(const Set & set) {
     for (u32 row = 0; row < LABELS; ++row) {
-        const f32  amount = set.totals.*ROWS[row].amount;
+        const f32 amount = set.totals.*ROWS[row].amount;
         const bool isShown = ROWS[row].isAlwaysShown || amount > 0;
         CtlTextSetCodedText(Child(row), StorePriceFormat(set.totals.currency, amount));
         FrameShow(Child(row), isShown);
@@ -408,7 +408,7 @@ class CErrorLine final : public UiCtlInstance {
 public:
     struct Set {
         static constexpr u32 ID = 70;
-        bool                 isWrong;
+        bool isWrong;
     };
     static void OnClassInit() { s_marks.Open(); }
     static void OnClassShutdown() { s_marks.Close(); }
@@ -429,9 +429,9 @@ private:
     void Show(const Set & set) {
         CtlImageListSetIndex(Child(CHILD_MARK), set.isWrong ? SKIN_MARK_CROSS : SKIN_MARK_TICK);
     }
-    f32  TextStart() const { return SIDE + FrameGetFontHeight(Id()) / 2; }
+    f32 TextStart() const { return SIDE + FrameGetFontHeight(Id()) / 2; }
     void OnMeasure(FrameMsgMeasure & measure) override {
-        const f32     room = measure.limit.x ? std::max(1.0f, measure.limit.x - TextStart()) : 0;
+        const f32 room = measure.limit.x ? std::max(1.0f, measure.limit.x - TextStart()) : 0;
         const Coord2f text = FrameCalcSize(Child(CHILD_TEXT), {room, 0});
         measure.size = {TextStart() + text.x, std::max(SIDE, text.y)};
         KeepFromBase();

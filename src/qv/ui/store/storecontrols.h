@@ -4,18 +4,18 @@
 #include "qv/net/cli/gcshop.h"
 #include "qv/ui/store/storecart.h"
 
-void        StorePlayClick();                                      // of every button, tab and tile
+void StorePlayClick();                                             // of every button, tab and tile
 HGrMaterial StoreMaterialFromFile(u32 file, bool isGrey = false);  // the caller closes it
-FrameId     StoreDividerCreate(FrameId parent, u32 childCode);     // a line, as wide as it is made
-FrameId     StorePictureCreate(FrameId parent, u32 childCode, const SkinArt & art,
-                               const Coord2u & part);  // from the file's top left; in the frame's middle
+FrameId StoreDividerCreate(FrameId parent, u32 childCode);         // a line, as wide as it is made
+FrameId StorePictureCreate(FrameId parent, u32 childCode, const SkinArt & art,
+                           const Coord2u & part);  // from the file's top left; in the frame's middle
 
 // --- classes to push on others with FrameSubclass
 
-void          StoreEditFilterProc(const FrameMsg & msg);  // on an edit: no "<" and ">"
-constexpr u32 STORE_PANEL_RAISED = 0x1;                   // class flag: a brighter one
-void          StorePanelProc(const FrameMsg & msg);       // the paper that pages lie on
-void          StoreHoverFrameProc(const FrameMsg & msg);  // a rim while the pointer is over it
+void StoreEditFilterProc(const FrameMsg & msg);  // on an edit: no "<" and ">"
+constexpr u32 STORE_PANEL_RAISED = 0x1;          // class flag: a brighter one
+void StorePanelProc(const FrameMsg & msg);       // the paper that pages lie on
+void StoreHoverFrameProc(const FrameMsg & msg);  // a rim while the pointer is over it
 
 // --- controls
 
@@ -29,15 +29,15 @@ constexpr u32 STORE_TAB_CLOSE = 0x2000;
 constexpr u32 STORE_TAB_CART = 0x4000;
 constexpr u32 STORE_TAB_CHECKOUT = 0x8000;
 constexpr u32 STORE_TAB_CATEGORY_1 = 0x10000;
-void          StoreTabBtnProc(const FrameMsg & msg);
-void          StoreTabBtnClick(FrameId btn);
-void          StoreTabBtnSetGlow(FrameId btn, bool isGlowing);
-void          StoreTabBtnSetChecked(FrameId btn, bool isChecked);
+void StoreTabBtnProc(const FrameMsg & msg);
+void StoreTabBtnClick(FrameId btn);
+void StoreTabBtnSetGlow(FrameId btn, bool isGlowing);
+void StoreTabBtnSetChecked(FrameId btn, bool isChecked);
 
 void StoreCaptionBadgeProc(const FrameMsg & msg);  // createParam: null, or a word that is not 0 for the other
 
 struct StoreFlight {  // a picture on its way into the cart, in the parent's coordinates
-    u32     file;
+    u32 file;
     Coord2f start;
     Coord2f startSize;
     Coord2f end;

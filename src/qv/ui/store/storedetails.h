@@ -16,5 +16,5 @@ struct StoreSkillCounts {
     u32 core;  // of all chapters
     u32 chapter;
 };
-void             StoreSkillListProc(const FrameMsg & msg);
+void StoreSkillListProc(const FrameMsg & msg);
 StoreSkillCounts StoreSkillListShow(FrameId list, u32 product);

@@ -7,7 +7,7 @@
 namespace {
 struct Entry {
     HFile file = nullptr;  // open while its content is still to come
-    bool  isAvailable = false;
+    bool isAvailable = false;
 };
 }  // namespace
 

@@ -16,9 +16,9 @@ private:
 
     void OnCreate(const void *) override {
         constexpr TextId TEXT_SHOP{33141};
-        constexpr u32    WHITE = 0xFFFFFFFF;
-        const FrameId    text = FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, 0, CtlTextProc,
-                                            TextEncode(TEXT_SHOP));
+        constexpr u32 WHITE = 0xFFFFFFFF;
+        const FrameId text = FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, 0, CtlTextProc,
+                                         TextEncode(TEXT_SHOP));
         FrameSetTextStyle(text, CONST_STYLE_HEADER_1);
         CtlTextSetColor(text, WHITE);
         CtlTextSetTextFlags(text, GR_FONT_SHADOW);

@@ -19,21 +19,21 @@ constexpr u32 STORE_PRODUCT_NONE = STORE_ENTRIES;
 
 struct StoreCartAdded {  // a product is in it that was not
     static constexpr u32 ID = STORE_MSG + 0;
-    u32                  product;
+    u32 product;
 };
 struct StoreCartRemoved {  // STORE_PRODUCT_NONE, after those of all products: it was emptied
     static constexpr u32 ID = STORE_MSG + 0xA;
-    u32                  product;
+    u32 product;
 };
 struct StoreCartChanged {
     static constexpr u32 ID = STORE_MSG + 0xB;
-    u32                  product;
-    u32                  count;
+    u32 product;
+    u32 count;
 };
 struct StoreCartVariant {  // in the place of a product stands the one that this region sells
     static constexpr u32 ID = STORE_MSG + 0xE;
-    u32                  before;
-    u32                  now;
+    u32 before;
+    u32 now;
 };
 struct StoreCartRematched {  // all of them do
     static constexpr u32 ID = STORE_MSG + 0xF;
@@ -43,15 +43,15 @@ struct StoreCartRematched {  // all of them do
 
 struct StoreOpenCategory {  // a request to the window,
     static constexpr u32 ID = STORE_MSG + 0xC;
-    u32                  category;
+    u32 category;
 };
 struct StoreCategoryOpened {  // which it has followed
     static constexpr u32 ID = STORE_MSG + 1;
-    u32                  category;
+    u32 category;
 };
 struct StoreProductShown {
     static constexpr u32 ID = STORE_MSG + 7;
-    u32                  product;
+    u32 product;
 };
 struct StoreShowPromo {
     static constexpr u32 ID = STORE_MSG + 0xD;
@@ -61,18 +61,18 @@ struct StoreCatalogClosed {  // the pages of products are at their start again
 };
 struct StoreFileReady {  // a picture has come
     static constexpr u32 ID = STORE_MSG + 6;
-    u32                  file;
+    u32 file;
 };
 
 // --- paying
 
 struct StorePurchaseDone {
     static constexpr u32 ID = STORE_MSG + 2;
-    bool                 isGood;
+    bool isGood;
 };
 struct StorePhoneCheckout {  // this one product, by phone
     static constexpr u32 ID = STORE_MSG + 8;
-    u32                  product;
+    u32 product;
 };
 struct StorePhoneSubmitted {
     static constexpr u32 ID = STORE_MSG + 9;
@@ -85,9 +85,9 @@ struct StoreLinkShown {  // the pages that link an account
 
 struct StoreAskCart {
     static constexpr u32 ID = STORE_MSG + 4;
-    StoreCart *          cart = nullptr;
+    StoreCart * cart = nullptr;
 };
 struct StoreAskCategory {
     static constexpr u32 ID = STORE_MSG + 5;
-    u32                  category = STORE_CATEGORIES;  // none is open
+    u32 category = STORE_CATEGORIES;  // none is open
 };

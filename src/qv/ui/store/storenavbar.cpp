@@ -80,14 +80,14 @@ class CNavBar final : public UiCtlInstance {
 public:
     struct AskCartRect {
         static constexpr u32 ID = 71;
-        Rect2f               rect = {};
+        Rect2f rect = {};
     };
     struct Leave {
         static constexpr u32 ID = 72;
     };
     struct SetGlow {
         static constexpr u32 ID = 73;
-        bool                 isGlowing;
+        bool isGlowing;
     };
 
 private:
@@ -115,7 +115,7 @@ private:
     void PlaceList(const Coord2f & size);
 
     MathSpring m_drop = {0.25f, 0, 0, 0};
-    bool       m_isListSeen = false;
+    bool m_isListSeen = false;
 };
 }  // namespace
 
@@ -182,8 +182,8 @@ void CNavBar::OnSize(const FrameMsgSize & size) {
 
 void CNavBar::PlaceList(const Coord2f & size) {
     constexpr Coord2f LIST = {375, 370};
-    constexpr f32     FROM_RIGHT = 385, BELOW = 61;
-    const f32         height = LIST.y * m_drop.value;
+    constexpr f32 FROM_RIGHT = 385, BELOW = 61;
+    const f32 height = LIST.y * m_drop.value;
     FrameShow(Child(CHILD_LIST), height >= 1);
     if (height >= 1)
         FrameSetRect(Child(CHILD_LIST), {size.x - FROM_RIGHT, -BELOW - height}, {LIST.x, height});
@@ -201,7 +201,7 @@ void CNavBar::OnBeforeRender(const FrameMsgBeforeRender & render) {
         FrameFadeOpacity(Child(CHILD_LIST), isSeen ? 0.0f : 1.0f, isSeen ? 1.0f : 0.0f, FADE);
 }
 
-void   StoreNavBarProc(const FrameMsg & msg) { UiCtlInstanceProc<CNavBar>(msg); }
+void StoreNavBarProc(const FrameMsg & msg) { UiCtlInstanceProc<CNavBar>(msg); }
 Rect2f StoreNavBarGetCartRect(FrameId bar) { return FrameAsk<CNavBar::AskCartRect>(bar).rect; }
-void   StoreNavBarClose(FrameId bar) { FrameSend(bar, CNavBar::Leave{}); }
-void   StoreNavBarSetGlow(FrameId bar, bool isGlowing) { FrameSend(bar, CNavBar::SetGlow{isGlowing}); }
+void StoreNavBarClose(FrameId bar) { FrameSend(bar, CNavBar::Leave{}); }
+void StoreNavBarSetGlow(FrameId bar, bool isGlowing) { FrameSend(bar, CNavBar::SetGlow{isGlowing}); }

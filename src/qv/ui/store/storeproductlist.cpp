@@ -26,7 +26,7 @@ class CListHeader final : public UiCtlInstance {
 public:
     struct SetCategory {
         static constexpr u32 ID = 70;
-        u32                  category;  // STORE_CATEGORIES: it goes
+        u32 category;  // STORE_CATEGORIES: it goes
     };
 
 private:
@@ -44,9 +44,9 @@ private:
         Handle<SetCategory>(&CListHeader::Show);
     }
     void Show(const SetCategory & set) {
-        constexpr f32    FADE = 0.125f;
+        constexpr f32 FADE = 0.125f;
         constexpr TextId TEXT_NAMES[STORE_CATEGORIES] = {TextId{32943}, TextId{32944}};
-        const FrameId    name = Child(CHILD_NAME);
+        const FrameId name = Child(CHILD_NAME);
         if (set.category >= STORE_CATEGORIES) return FrameFadeOpacity(name, 1, 0, FADE);
         CtlTextSetCodedText(name, TextEncode(TEXT_NAMES[set.category]));
         FrameFadeOpacity(name, 0, 1, FADE);
@@ -79,9 +79,9 @@ private:
     void Place();
 
     MathSpring m_rise = {0.125f, 0, 0, 0};
-    Coord2f    m_size = {1, 1};
-    u32        m_category = STORE_CATEGORIES;
-    u32        m_shown = STORE_PRODUCT_NONE;
+    Coord2f m_size = {1, 1};
+    u32 m_category = STORE_CATEGORIES;
+    u32 m_shown = STORE_PRODUCT_NONE;
 };
 
 }  // namespace
@@ -114,7 +114,7 @@ void CProductList::Open(const StoreCategoryOpened & opened) {
 void CProductList::Fill() {
     if (m_category >= STORE_CATEGORIES) return;
     const FrameId view = Child(0);
-    const i32     scrolled = CtlViewGetScrollDataV(view).pos;
+    const i32 scrolled = CtlViewGetScrollDataV(view).pos;
     CtlFrameListClear(view);
     for (const u32 product : StoreGetCategory(m_category))
         if (StoreIsSoldHere(product) && StoreIsOffered(product))
@@ -138,7 +138,7 @@ void CProductList::OnBeforeRender(const FrameMsgBeforeRender & render) {
 
 void CProductList::Place() {
     constexpr f32 LEFT = 10;
-    const f32     screen = FrameGetGeometry(FRAME_ROOT).size.y;
+    const f32 screen = FrameGetGeometry(FRAME_ROOT).size.y;
     FrameSetRect(Child(0), {LEFT, (m_rise.value - 1) * std::max(screen, m_size.y)},
                  {std::max(1.0f, m_size.x - LEFT), std::max(1.0f, m_size.y)});
 }

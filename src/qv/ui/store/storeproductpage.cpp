@@ -20,7 +20,7 @@ class CDetails final : public UiCtlInstance {
 public:
     struct SetProduct {
         static constexpr u32 ID = 70;
-        u32                  product;
+        u32 product;
     };
 
 private:
@@ -64,12 +64,12 @@ private:
     void CloseSkills(const FrameNotifyMsg & close);
 
     const ConstStore & Row() const { return ConstStoreGet(m_product); }
-    bool               HasProduct() const { return m_product != STORE_PRODUCT_NONE; }
+    bool HasProduct() const { return m_product != STORE_PRODUCT_NONE; }
 
-    CtlLayout        m_layout;
+    CtlLayout m_layout;
     StoreSkillCounts m_skills = {0, 0};
-    u32              m_product = STORE_PRODUCT_NONE;
-    u32              m_files = 0;  // that are there, a bit each
+    u32 m_product = STORE_PRODUCT_NONE;
+    u32 m_files = 0;  // that are there, a bit each
 };
 
 }  // namespace
@@ -77,10 +77,10 @@ private:
 // --- its parts --------------------------------------------------------------------------------------------------
 
 void CDetails::OnCreate(const void *) {
-    constexpr u32     RED = 0xFFFC423B;
-    constexpr TextId  TEXT_ADD{32948}, TEXT_PHONE{71948}, TEXT_NOT_AVAILABLE{54242}, TEXT_SKILLS{54218};
+    constexpr u32 RED = 0xFFFC423B;
+    constexpr TextId TEXT_ADD{32948}, TEXT_PHONE{71948}, TEXT_NOT_AVAILABLE{54242}, TEXT_SKILLS{54218};
     const StoreCart * cart = StoreGetCart();
-    StorePrice        price;
+    StorePrice price;
     price.currency = cart ? cart->GetCurrency() : 0;
     const u32 other = 1;
 
@@ -131,7 +131,7 @@ void CDetails::LayControls(CtlLayoutX side, std::initializer_list<u32> controls)
 
 void CDetails::Lay(u32 layout) {
     constexpr f32 FROM_RIGHT = 30, PICTURE = 128;
-    const f32     gap = FrameGetFontHeight(Id()) / 2;
+    const f32 gap = FrameGetFontHeight(Id()) / 2;
     m_layout.Clear();
     m_layout.BeginColumn().SetMargins({gap, gap, gap, gap});
     m_layout.AddFrame(CHILD_TEXT, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP)
@@ -239,7 +239,7 @@ void CDetails::ShowControls() {
     const StoreCart * cart = StoreGetCart();
     if (!cart || !HasProduct()) return;
     const StoreRefusal refusal = cart->IsInCatalog(m_product) ? cart->CanAdd(m_product) : STORE_NOT_AVAILABLE;
-    const bool         isAllowed = refusal == STORE_MAY_ADD;
+    const bool isAllowed = refusal == STORE_MAY_ADD;
     FrameEnable(Child(CHILD_ADD), isAllowed);
     FrameEnable(Child(CHILD_PHONE), isAllowed);
     FrameShow(Child(CHILD_PHONE), StoreIsOffered(m_product));
@@ -268,8 +268,8 @@ void CDetails::Rematch() {
     if (!HasProduct() || !Row().region || Row().region == StoreGetRegion()) return;
     const u32 variant = StoreFindVariant(m_product);
     if (variant != STORE_PRODUCT_NONE) return Show({variant});
-    const ConstSpan    category = StoreGetCategory(Row().category);
-    const u32          region = Row().region;
+    const ConstSpan category = StoreGetCategory(Row().category);
+    const u32 region = Row().region;
     const auto * const first = std::find_if(category.begin(), category.end(), [=](u32 product) {
         return !ConstStoreGet(product).region || ConstStoreGet(product).region == region;
     });
@@ -284,9 +284,9 @@ void CDetails::Add() {
         return;
     StorePlayClick();
     const FrameGeometry text = FrameGetGeometry(Child(CHILD_TEXT));
-    const f32           side = std::min(text.size.x, text.size.y);
-    const Coord2f       start = {text.position.x, text.position.y + text.size.y - side};
-    StoreFlight         flight = {Row().files[0], start, {side, side}, {}, {}};
+    const f32 side = std::min(text.size.x, text.size.y);
+    const Coord2f start = {text.position.x, text.position.y + text.size.y - side};
+    StoreFlight flight = {Row().files[0], start, {side, side}, {}, {}};
     Notify(STORE_DETAILS_NOTIFY_ADDED, reinterpret_cast<uptr>(&flight));
     cart->Add(m_product);
 }

@@ -33,18 +33,18 @@ private:
 
 struct Line {
     TextId texts[SHOP_CURRENCIES];
-    u32    styles = 0;
-    u32    textStyle = CONST_STYLE_BODY;
-    bool   isMarked = false;  // by a light behind it
+    u32 styles = 0;
+    u32 textStyle = CONST_STYLE_BODY;
+    bool isMarked = false;  // by a light behind it
 };
 constexpr TextId Text(u32 id) { return TextId{id}; }
-constexpr Line   One(u32 id, u32 textStyle = CONST_STYLE_BODY, u32 styles = 0, bool isMarked = false) {
-      return {{Text(id), Text(id), Text(id), Text(id)}, styles, textStyle, isMarked};
+constexpr Line One(u32 id, u32 textStyle = CONST_STYLE_BODY, u32 styles = 0, bool isMarked = false) {
+    return {{Text(id), Text(id), Text(id), Text(id)}, styles, textStyle, isMarked};
 }
 
 }  // namespace
 
-static constexpr u32  FIRST_LINE = 5;  // its child code
+static constexpr u32 FIRST_LINE = 5;  // its child code
 static constexpr Line LINES[] = {
     One(63737, CONST_STYLE_HEADER_2, CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE),
     One(75236, CONST_STYLE_BANNER_SUB, CTLTEXT_STYLE_CENTRE),
@@ -63,8 +63,8 @@ static constexpr Line LINES[] = {
 static void MarkProc(const FrameMsg & msg) {
     constexpr FrameTexels MIRRORED = {{1, 3.0f / 64}, {-1, 58.0f / 64}};
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND)) {
-        const f32                      around = FrameGetFontHeight(msg.frame) / 4;
-        const UiArtFile                file(STORE_ART_HIGHLIGHT.file);
+        const f32 around = FrameGetFontHeight(msg.frame) / 4;
+        const UiArtFile file(STORE_ART_HIGHLIGHT.file);
         const HandleOwner<HGrMaterial> material = FrameArtMaterial({file, STORE_ART_HIGHLIGHT.dims});
         if (material)
             FrameContentAddMaterial(msg.frame,
@@ -79,7 +79,7 @@ void CPromo::OnCreate(const void *) {
     AddPicture(CHILD_PICTURE, STORE_ART_PROMO_PICTURE);
     for (u32 i = 0; i < BULLETS; ++i) AddPicture(CHILD_BULLETS + i, STORE_ART_PROMO_BULLET);
     const StoreCart * cart = StoreGetCart();
-    const u32         currency = cart ? cart->GetCurrency() : 0;
+    const u32 currency = cart ? cart->GetCurrency() : 0;
     for (u32 i = 0; i < ArrayLength(LINES); ++i) {
         const FrameId text = FrameCreate(Id(), LINES[i].styles, FIRST_LINE + i, CtlTextProc,
                                          TextEncode(LINES[i].texts[currency]));
@@ -96,8 +96,8 @@ void CPromo::OnCreate(const void *) {
 
 void CPromo::AddPicture(u32 childCode, const SkinArt & art) {
     const HandleOwner<HGrMaterial> material = StoreMaterialFromFile(art.file);
-    const CtlImage                 image = {.material = material,
-                                            .size = {static_cast<f32>(art.dims.x), static_cast<f32>(art.dims.y)}};
+    const CtlImage image = {.material = material,
+                            .size = {static_cast<f32>(art.dims.x), static_cast<f32>(art.dims.y)}};
     FrameIgnoreMouse(FrameCreate(Id(), 0, childCode, CtlImgProc, &image));
 }
 
@@ -107,8 +107,8 @@ static constexpr f32 UNITS = 1024, STRIP = 256, BAND = 24;
 
 void CPromo::OnSize(const FrameMsgSize & size) {
     constexpr f32 PICTURE = 256, LEFT = 28;
-    const f32     unit = size.size.x / UNITS, top = size.size.y, bottom = (STRIP + BAND) * unit;
-    const auto    place = [&](u32 child, f32 x, f32 y, f32 width, f32 height) {
+    const f32 unit = size.size.x / UNITS, top = size.size.y, bottom = (STRIP + BAND) * unit;
+    const auto place = [&](u32 child, f32 x, f32 y, f32 width, f32 height) {
         FrameSetRect(Child(child), {x * unit, y * unit}, {width * unit, height * unit});
     };
     place(CHILD_ENTER, 720, 179, 220, 34);
@@ -124,14 +124,14 @@ void CPromo::OnSize(const FrameMsgSize & size) {
 void CPromo::PlaceLines(const Rect2f & room, f32 unit) {
     constexpr f32 BULLET = 32, INDENT = 44, LEAST = 16;
     static constexpr struct {
-        u32  child;
+        u32 child;
         bool hasBullet;
     } ORDER[] = {{12, false}, {8, true},   {9, true},   {10, true}, {11, true},
                  {14, false}, {13, false}, {16, false}, {15, false}};
     const f32 row = std::max(1.0f, (room.y1 - room.y0) / (static_cast<f32>(ArrayLength(ORDER)) + 1));
     const f32 bullet = std::clamp(row * 0.8f, LEAST, BULLET);
-    f32       middle = room.y1 - row;
-    u32       bullets = CHILD_BULLETS;
+    f32 middle = room.y1 - row;
+    u32 bullets = CHILD_BULLETS;
     for (const auto & line : ORDER) {
         const f32 left = room.x0 + (line.hasBullet ? INDENT * unit : 0),
                   width = std::max(1.0f, room.x1 - left);
@@ -156,7 +156,7 @@ void CPromo::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
     StorePlayClick();
     const FrameGeometry enter = FrameGetGeometry(Child(CHILD_ENTER));
-    const Coord2f       at = {mouse.point.x - enter.position.x, mouse.point.y - enter.position.y};
+    const Coord2f at = {mouse.point.x - enter.position.x, mouse.point.y - enter.position.y};
     if (at.x >= 0 && at.y >= 0 && at.x < enter.size.x && at.y < enter.size.y)
         Notify(STORE_PROMO_NOTIFY_ENTER);
 }

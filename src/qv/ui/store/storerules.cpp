@@ -12,7 +12,7 @@ struct Part {
 };
 struct Pack {
     Part pack;
-    u8   leastMissing;  // parts, or it is not worth its price
+    u8 leastMissing;  // parts, or it is not worth its price
     bool isInBundle;
     Part parts[3];
 };
@@ -43,7 +43,7 @@ enum Feature : u32 {
 };
 
 static bool IsIn(u32 product, u32 first, u32 last) { return first <= product && product <= last; }
-static u32  Left(u32 maximum, u32 taken) { return maximum > taken ? maximum - taken : 0; }
+static u32 Left(u32 maximum, u32 taken) { return maximum > taken ? maximum - taken : 0; }
 
 // --- one judgement
 
@@ -57,14 +57,14 @@ public:
           m_extras(account.accessMask2(0)), m_count(Count(product)), m_feature(Feature(m_rule.feature)),
           m_maximum(ConstStoreGet(product).maximum) {}
 
-    u32          Units() const;
+    u32 Units() const;
     StoreRefusal Refusal() const;
 
 private:
-    u32  Count(u32 product) const { return product == m_without ? 0 : m_cart.GetCount(product); }
+    u32 Count(u32 product) const { return product == m_without ? 0 : m_cart.GetCount(product); }
     bool Has(u32 product) const { return Count(product) != 0; }
     bool HasGroup(u32 groups) const;
-    u32  Feature(u32 feature) const { return feature ? m_account.featureCount(feature) : 0; }
+    u32 Feature(u32 feature) const { return feature ? m_account.featureCount(feature) : 0; }
     bool HasPart(const Part & part) const { return Feature(part.feature) || Has(part.product); }
     bool HasAnyChapter() const { return m_owned || HasGroup(STORE_GROUP_ANY); }
     bool OpensWhatIsThere() const;
@@ -83,23 +83,23 @@ private:
     u32 BundleUnits() const;
 
     const StoreAccount & m_account;
-    const StoreCart &    m_cart;
-    u32                  m_product;
-    u32                  m_without;
-    const StoreRule &    m_rule;
-    u32                  m_owned;
-    u64                  m_extras;
-    u32                  m_count;
-    u32                  m_feature;
-    u32                  m_maximum;
+    const StoreCart & m_cart;
+    u32 m_product;
+    u32 m_without;
+    const StoreRule & m_rule;
+    u32 m_owned;
+    u64 m_extras;
+    u32 m_count;
+    u32 m_feature;
+    u32 m_maximum;
 };
 
 }  // namespace
 
 static constexpr struct {
     StoreGroup group;
-    u8         products[8];
-    u32        count;
+    u8 products[8];
+    u32 count;
 } GROUPS[] = {
     {STORE_GROUP_FIRST, {18, 31, 32, 33, 34, 35, 36, 63}, 8},
     {STORE_GROUP_FIRST, {64, 67}, 2},
@@ -252,7 +252,7 @@ u32 Judge::BundleUnits() const {
 
 StoreRefusal Judge::Refusal() const {
     constexpr u32 CHAPTERS = STORE_GROUP_FIRST | STORE_GROUP_SECOND | STORE_GROUP_THIRD;
-    const auto    unless = [](bool isMet, StoreRefusal refusal) {
+    const auto unless = [](bool isMet, StoreRefusal refusal) {
         return isMet ? STORE_NOT_AVAILABLE : refusal;
     };
     const auto withItsChapter = [&](bool isOwned, u32 group) {
@@ -282,7 +282,7 @@ u32 StoreRuleUnits(const StoreAccount & account, const StoreCart & cart, u32 pro
 
 StoreRefusal StoreRuleCanAdd(const StoreAccount & account, const StoreCart & cart, u32 product) {
     constexpr u32 MOST_UNITS = 128;
-    u32           units = 0;
+    u32 units = 0;
     for (const StoreCart::Entry & entry : cart.Entries()) units += entry.count;
     if (units >= MOST_UNITS) return STORE_CART_FULL;
     if (product >= STORE_ENTRIES) return STORE_NOT_AVAILABLE;

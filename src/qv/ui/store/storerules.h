@@ -5,6 +5,6 @@
 #include "qv/ui/store/storecart.h"
 
 // How many the cart may hold beside what it holds now; with `without`, as if it held none of that product.
-u32          StoreRuleUnits(const StoreAccount & account, const StoreCart & cart, u32 product,
-                            u32 without = STORE_PRODUCT_NONE);
+u32 StoreRuleUnits(const StoreAccount & account, const StoreCart & cart, u32 product,
+                   u32 without = STORE_PRODUCT_NONE);
 StoreRefusal StoreRuleCanAdd(const StoreAccount & account, const StoreCart & cart, u32 product);

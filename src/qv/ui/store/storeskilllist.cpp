@@ -22,9 +22,9 @@
 namespace {
 
 struct Skill {
-    u32            id;
+    u32 id;
     std::u16string name;
-    bool           isNamed = false;
+    bool isNamed = false;
 };
 
 // --- the head of a group ------------------------------------------------------------------------------------------
@@ -39,7 +39,7 @@ private:
         static constexpr TextId TEXT_NAMES[CHAR_PROFESSIONS] = {
             TextId{57818}, TextId{2041}, TextId{2042}, TextId{2043},  TextId{2044}, TextId{2045},
             TextId{2046},  TextId{2047}, TextId{2048}, TextId{31548}, TextId{31549}};
-        const u32     which = *static_cast<const u32 *>(profession);
+        const u32 which = *static_cast<const u32 *>(profession);
         const FrameId name =
             FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextProc, TextEncode(TEXT_NAMES[which]));
         FrameSetTextStyle(name, CONST_STYLE_HEADER_2);
@@ -52,7 +52,7 @@ private:
     }
     void OnSize(const FrameMsgSize & size) override {
         constexpr f32 DIVIDER = 4;
-        const f32     line = FrameGetFontHeight(Id());
+        const f32 line = FrameGetFontHeight(Id());
         const Coord2f name = FrameCalcSize(Child(CHILD_NAME), {0, 0});
         FrameSetRect(Child(CHILD_NAME), {(size.size.x - name.x) / 2, size.size.y - line - name.y}, name);
         FrameSetRect(Child(CHILD_DIVIDER), {line / 2, line / 2},
@@ -66,8 +66,8 @@ class CSkillRow final : public UiCtlInstance {
 public:
     struct SetSkills {
         static constexpr u32 ID = 70;
-        const Skill *        skills;
-        u32                  count;  // 1 or 2
+        const Skill * skills;
+        u32 count;  // 1 or 2
     };
     ~CSkillRow() noexcept override {}
     static void OnClassInit() { s_frames.Open(); }
@@ -89,8 +89,8 @@ private:
     static UiArtList s_frames;
 
     HandleOwner<HFrameImageList> m_icons;
-    u32                          m_skills[HALVES] = {0, 0};
-    bool                         m_hasIcon[HALVES] = {false, false};
+    u32 m_skills[HALVES] = {0, 0};
+    bool m_hasIcon[HALVES] = {false, false};
 };
 UiArtList CSkillRow::s_frames(SKIN_SKILL_FRAMES);
 
@@ -133,8 +133,8 @@ void CSkillRow::PollIcons() {
 }
 
 void CSkillRow::PaintIcon(u32 half) {
-    constexpr u32                 EDGE = 4;  // of the file: what is within it shows
-    constexpr auto                ON_TOP = FRAME_IMAGE_BLT_LAYER_2 | FRAME_IMAGE_BLT_BLEND;
+    constexpr u32 EDGE = 4;  // of the file: what is within it shows
+    constexpr auto ON_TOP = FRAME_IMAGE_BLT_LAYER_2 | FRAME_IMAGE_BLT_BLEND;
     const HandleOwner<HGrTexture> icon = GrTextureCreateFromFile(
         UiArtFile(UiSkillGetIconFileId(m_skills[half])), GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
     FrameImageListBlt(m_icons, half, icon, {EDGE, EDGE});
@@ -174,8 +174,8 @@ class CSkillList final : public UiCtlInstance {
 public:
     struct SetProduct {
         static constexpr u32 ID = 70;
-        u32                  product;
-        StoreSkillCounts     counts = {0, 0};
+        u32 product;
+        StoreSkillCounts counts = {0, 0};
     };
 
 private:
@@ -198,21 +198,21 @@ private:
     void Show(SetProduct & set);
     void Fill();
     void AddGroup(u32 chapter, u32 profession, bool hasCore);
-    u32  AddSkills(u32 chapter, u32 profession);
+    u32 AddSkills(u32 chapter, u32 profession);
     void ShowRows(const Group & group);
 
     std::vector<Skill> m_skills;
     std::vector<Group> m_groups;
-    StoreSkillCounts   m_counts = {0, 0};
-    u32                m_product = STORE_PRODUCT_NONE;
-    u32                m_nextItem = 0;
+    StoreSkillCounts m_counts = {0, 0};
+    u32 m_product = STORE_PRODUCT_NONE;
+    u32 m_nextItem = 0;
 };
 
 }  // namespace
 
 void CSkillList::OnCreate(const void *) {
-    constexpr TextId             TEXT_SKILLS{353};
-    constexpr u32                GOLDEN = 0xFFFFEAB8;
+    constexpr TextId TEXT_SKILLS{353};
+    constexpr u32 GOLDEN = 0xFFFFEAB8;
     static constexpr CtlViewPage ROWS = {0, CtlFrameListProc};
     const FrameId caption = FrameCreate(Id(), 0, CHILD_CAPTION, CtlTextProc, TextEncode(TEXT_SKILLS));
     FrameSetTextStyle(caption, CONST_STYLE_HEADER_2);
@@ -238,9 +238,9 @@ void CSkillList::Show(SetProduct & set) {
 
 void CSkillList::Fill() {
     static constexpr struct {
-        u32  product;
-        u32  chapter;
-        u32  professions;
+        u32 product;
+        u32 chapter;
+        u32 professions;
         bool hasCore;  // and the skills of chapter 0
     } PACKS[] = {
         {27, 1, 7, true},  {28, 2, 9, true},  {29, 3, 11, true},  {49, 0, 7, false},
@@ -261,7 +261,7 @@ void CSkillList::Fill() {
 
 u32 CSkillList::AddSkills(u32 chapter, u32 profession) {
     constexpr u32 LEFT_OUT = SKILL_THREE_AT_MOST | SKILL_NOT_FOR_HEROES;
-    u32           count = 0, skill = 0;
+    u32 count = 0, skill = 0;
     while ((skill = StoreSkillNext(chapter, profession, skill)) != 0) {
         if (ConstSkillGet(skill).flags & LEFT_OUT) continue;
         m_skills.push_back({skill, {}});
@@ -272,7 +272,7 @@ u32 CSkillList::AddSkills(u32 chapter, u32 profession) {
 
 void CSkillList::AddGroup(u32 chapter, u32 profession, bool hasCore) {
     const FrameId list = Child(CHILD_LIST);
-    const u32     header = m_nextItem++, first = static_cast<u32>(m_skills.size());
+    const u32 header = m_nextItem++, first = static_cast<u32>(m_skills.size());
     CtlFrameListAddItem(list, 0, header, UiCtlInstanceProc<CGroupHeader>, &profession);
     if (hasCore) m_counts.core += AddSkills(0, profession);
     m_counts.chapter += AddSkills(chapter, profession);
@@ -302,7 +302,7 @@ void CSkillList::ShowRows(const Group & group) {
                                                  std::min(2u, group.count - 2 * row)});
 }
 
-void             StoreSkillListProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillList>(msg); }
+void StoreSkillListProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillList>(msg); }
 StoreSkillCounts StoreSkillListShow(FrameId list, u32 product) {
     return FrameAsk(list, CSkillList::SetProduct{product}).counts;
 }

@@ -95,7 +95,7 @@ static constexpr struct {
 template <class T>
 static Coord2f WrapTiles(u32 count, const FrameId * tiles, f32 width, T place) {
     Coord2f at = {0, 0}, size = {1, 1};
-    f32     rowHeight = 0;
+    f32 rowHeight = 0;
     for (u32 i = 0; i < count; ++i) {
         const Coord2f tile = FrameCalcSize(tiles[i], {0, 0});
         if (at.x > 0 && at.x + tile.x > width) at = {0, at.y + rowHeight}, rowHeight = 0;
@@ -149,10 +149,10 @@ void CSection::OnCreate(const void * category) {
 }
 
 void CSection::Fill() {
-    const FrameId     row = Child(CHILD_ROW);
+    const FrameId row = Child(CHILD_ROW);
     const StoreCart * cart = StoreGetCart();
-    const u32 *       products = FIRST_ROW;
-    u32               count = ArrayLength(FIRST_ROW), style = STORE_TILE_COMPACT | STORE_TILE_TALL;
+    const u32 * products = FIRST_ROW;
+    u32 count = ArrayLength(FIRST_ROW), style = STORE_TILE_COMPACT | STORE_TILE_TALL;
     if (m_category == 1) {
         const auto & shown =
             *std::find_if(std::begin(SECOND_ROWS), std::end(SECOND_ROWS), [&](const auto & each) {
@@ -173,8 +173,8 @@ void CSection::Fill() {
 static constexpr u64 HAS_ADDITION = 0x20000;  // of the account's second mask: then it is not advertised
 
 struct Offer {
-    u32  offer;
-    u32  value;
+    u32 offer;
+    u32 value;
     bool isForAddition = false;
 };
 static constexpr Offer BANNER_KINDS[] = {
@@ -190,7 +190,7 @@ static constexpr Offer BANNER_PRODUCTS[] = {
 template <usize N>
 static u32 FirstOffer(const Offer (&offers)[N], u32 otherwise) {
     const StoreCart * cart = StoreGetCart();
-    const bool        hasAddition = GcGetAccessMask2(0) & HAS_ADDITION;
+    const bool hasAddition = GcGetAccessMask2(0) & HAS_ADDITION;
     for (const Offer & offer : offers)
         if (cart && cart->TestOffers(offer.offer) && !(offer.isForAddition && hasAddition))
             return offer.value;
@@ -224,11 +224,11 @@ private:
 }  // namespace
 
 void CStartPage::OnCreate(const void *) {
-    constexpr TextId             TEXT_HEADING{73491};
-    constexpr u32                KIND_USUAL = 12;
-    constexpr f32                BAR = 24;
+    constexpr TextId TEXT_HEADING{73491};
+    constexpr u32 KIND_USUAL = 12;
+    constexpr f32 BAR = 24;
     static constexpr CtlViewPage SECTIONS = {0, CtlFrameListProc};
-    const u32                    kind = FirstOffer(BANNER_KINDS, KIND_USUAL);
+    const u32 kind = FirstOffer(BANNER_KINDS, KIND_USUAL);
     AddText(Id(), CHILD_HEADING, TEXT_HEADING, CONST_STYLE_BANNER_SUB);
     FrameCreate(Id(), 0, CHILD_BAR, UiCtlInstanceProc<CCaptionBar>);
     FrameCreate(Id(), 0, CHILD_BANNER, StoreBannerProc, &kind);

@@ -16,7 +16,7 @@ class CTile final : public UiCtlLaidOut {
 public:
     struct SetShown {
         static constexpr u32 ID = 71;
-        u32                  product;
+        u32 product;
     };
 
 private:
@@ -37,7 +37,7 @@ private:
     void ShowPicture();
 
     Coord2f PictureSize() const;
-    bool    IsCompact() const { return FrameTestStyles(Id(), STORE_TILE_COMPACT) != 0; }
+    bool IsCompact() const { return FrameTestStyles(Id(), STORE_TILE_COMPACT) != 0; }
 
     u32 m_product = STORE_PRODUCT_NONE;
 };
@@ -68,9 +68,9 @@ Coord2f CTile::PictureSize() const {
 
 void CTile::Lay() {
     constexpr f32 HEIGHT = 128, TALL = 200, DIVIDER = 4;
-    const f32     gap = FrameGetFontHeight(Id()) / 2;
+    const f32 gap = FrameGetFontHeight(Id()) / 2;
     const Coord2f picture = PictureSize();
-    const f32     height = FrameTestStyles(Id(), STORE_TILE_TALL) ? TALL : HEIGHT;
+    const f32 height = FrameTestStyles(Id(), STORE_TILE_TALL) ? TALL : HEIGHT;
     const Coord2f size = {height * picture.x / picture.y, height};
     if (IsCompact()) {
         m_layout.BeginColumn().SetMargins({gap, 0, gap, gap});
@@ -94,8 +94,8 @@ void CTile::OnFile(const StoreFileReady & ready) {
 }
 
 void CTile::ShowPicture() {
-    constexpr f32                  SIDE = STORE_PICTURE_SIDE;
-    const Coord2f                  size = PictureSize();
+    constexpr f32 SIDE = STORE_PICTURE_SIDE;
+    const Coord2f size = PictureSize();
     const HandleOwner<HGrMaterial> material = StoreMaterialFromFile(ConstStoreGet(m_product).files[0]);
     CtlImgSetImage(Child(CHILD_PICTURE), {material, size, {{0, 0}, {size.x / SIDE, size.y / SIDE}}});
 }

@@ -13,7 +13,7 @@ class Relay {
 public:
     explicit Relay(std::vector<std::string> replies) : m_replies(std::move(replies)) {
         sockaddr_in addr = {};
-        socklen_t   bytes = sizeof(addr);
+        socklen_t bytes = sizeof(addr);
         addr.sin_family = AF_INET;
         addr.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
         m_listener = socket(AF_INET, SOCK_STREAM, 0);
@@ -31,14 +31,14 @@ public:
         shutdown(m_listener, SHUT_RDWR);  // else it would wait for a sender that never came
         if (m_thread.joinable()) m_thread.join();
     }
-    std::string              name;
+    std::string name;
     std::vector<std::string> lines;    // the commands
     std::vector<std::string> message;  // as it was before it travelled
 
 private:
     static bool ReadLine(FILE * peer, std::string * line) {
-        char *     text = nullptr;
-        usize      size = 0;
+        char * text = nullptr;
+        usize size = 0;
         const bool isRead = getline(&text, &size, peer) > 0;
         if (isRead) *line = text;
         free(text);
@@ -50,7 +50,7 @@ private:
         const int fd = accept(m_listener, nullptr, nullptr);
         if (fd < 0) return;
         FILE * const peer = fdopen(fd, "r");
-        std::string  line;
+        std::string line;
         for (const std::string & reply : m_replies) {
             if (send(fd, reply.data(), reply.size(), MSG_NOSIGNAL) < 0) break;
             if (reply.starts_with("354"))
@@ -62,8 +62,8 @@ private:
         fclose(peer);
     }
 
-    int                      m_listener;
-    std::thread              m_thread;
+    int m_listener;
+    std::thread m_thread;
     std::vector<std::string> m_replies;
 };
 
@@ -131,13 +131,13 @@ TEST(Mail, OfACrashNamesThePlaceAndThePlayer) {
 }
 
 TEST(Mail, StoppedItWaitsForNobody) {
-    const int   listener = socket(AF_INET, SOCK_STREAM, 0);  // takes the connection and stays silent
+    const int listener = socket(AF_INET, SOCK_STREAM, 0);  // takes the connection and stays silent
     sockaddr_in addr = {};
-    socklen_t   bytes = sizeof(addr);
+    socklen_t bytes = sizeof(addr);
     listen(listener, 1);
     getsockname(listener, reinterpret_cast<sockaddr *>(&addr), &bytes);
     const std::string name = "127.0.0.1:" + std::to_string(ntohs(addr.sin_port));
-    MailSend * const  send = MailStart({name.c_str(), "a", "b", "c", "d", "e"});
+    MailSend * const send = MailStart({name.c_str(), "a", "b", "c", "d", "e"});
     EXPECT_EQ(MailPoll(send), MAIL_SENDING);
     MailStop(send);
     close(listener);

@@ -100,14 +100,14 @@ private:
         TestWritePicture(name.c_str(), screen.Read({0, 0, 1280, 800}).data(), 1280, 800);
     }
 
-    std::string       m_active;
+    std::string m_active;
     std::atomic<bool> m_isOver{false};
-    std::thread       m_thread;
+    std::thread m_thread;
 };
 
-std::string         s_notes;
-bool                s_hasAddress;
-u32                 s_polls, s_stops;
+std::string s_notes;
+bool s_hasAddress;
+u32 s_polls, s_stops;
 constexpr CrashMail MAIL = {
     [](const char * notes, bool includeAddress) {
         s_notes = notes;
@@ -139,7 +139,7 @@ TEST(NativeDialogs, AFolderIsChosen) {
     ASSERT_TRUE(screen.Works());
     InInitialize(INSTALL_TEXTS);
     const std::string dialog = "await Select installation folder", box = "await Invalid folder name";
-    const TestFolder  home;
+    const TestFolder home;
     std::filesystem::create_directories(home.File("games"));
     setenv("HOME", home.Path().c_str(), 1);
     char16_t path[MAX_PATH] = u"C:\\Games";
@@ -171,7 +171,7 @@ TEST(NativeDialogs, AQuestionIsAnswered) {
     struct {
         const char * title;
         const char * keys;
-        bool         answer;
+        bool answer;
     } const boxes[] = {
         {"First", "key Tab Return", false}, {"Second", "key Return", true}, {"Third", "key Escape", false}};
     for (const auto & box : boxes) {
@@ -183,7 +183,7 @@ TEST(NativeDialogs, AQuestionIsAnswered) {
 TEST(NativeDialogs, APageThatHelpsIsOneClickAway) {
     const TestScreen screen;
     ASSERT_TRUE(screen.Works());
-    const TestFolder  folder;
+    const TestFolder folder;
     const std::string opener = "#!/bin/sh\necho \"$1\" >> '" + folder.File("opened") + "'\n";
     TestWriteFile(folder.File("xdg-open"), opener.data(), opener.size());
     std::filesystem::permissions(folder.File("xdg-open"), std::filesystem::perms::owner_all);
@@ -222,7 +222,7 @@ TEST(NativeDialogs, ARequestToEndReachesOneThatStillOpens) {
     TestWithoutScreen();
     for (void (*const end)() : {OsDialogEndAll, ExeQuit}) {
         constexpr DialogControl BUTTON = {DIALOG_OK, DIALOG_BUTTON, 0, 0, 0, 50, 14};
-        CStubborn               dialog;
+        CStubborn dialog;
         dialog.Create("Slow", {50, 14}, &BUTTON, 1);
         end();
         EXPECT_EQ(dialog.Run(), 0u);

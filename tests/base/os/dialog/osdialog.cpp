@@ -70,8 +70,8 @@ public:
         return text;
     }
     void Picture(const char * name) {
-        const u32        width = 800, height = 400;
-        std::vector<u8>  bits(width * height * 3, 0xF0);
+        const u32 width = 800, height = 400;
+        std::vector<u8> bits(width * height * 3, 0xF0);
         std::vector<u32> pixels(width * height);
         OnPaint(bits.data(), width);
         for (u32 i = 0; i < pixels.size(); ++i)
@@ -80,7 +80,7 @@ public:
     }
 
     std::vector<u32> pressed;
-    uptr             selected = 0;
+    uptr selected = 0;
 };
 
 TEST(OsDialog, Picture) {
@@ -101,10 +101,10 @@ TEST(OsDialog, Picture) {
 
 // A text field under random keys does what a plain string does.
 TEST(OsDialog, TextFieldsFollowTheKeys) {
-    CTestDialog    dialog;
-    TestRandom     random;
+    CTestDialog dialog;
+    TestRandom random;
     std::u16string text, copied;
-    usize          caret = 0, anchor = 0;
+    usize caret = 0, anchor = 0;
     dialog.SetLimit(NAME, 24);
     dialog.Focus(NAME);
     const auto replace = [&](const std::u16string & by) {
@@ -114,7 +114,7 @@ TEST(OsDialog, TextFieldsFollowTheKeys) {
         caret = anchor = start + std::min(room, by.size());
     };
     for (u32 i = 0; i < 3000; ++i) {
-        const bool                       shift = random.OneIn(3);
+        const bool shift = random.OneIn(3);
         const std::initializer_list<u32> with = {OS_KEY_SHIFT}, ctrl = {OS_KEY_CTRL};
         const auto key = [&](u32 code) { shift ? dialog.Key(code, with) : dialog.Key(code); };
         const auto move = [&](usize to) {
@@ -194,7 +194,7 @@ TEST(OsDialog, LongTextBreaksIntoLinesThatTheCaretCrosses) {
 
 TEST(OsDialog, KeysAndMousePressWhatPeopleExpect) {
     CTestDialog dialog;
-    const auto  pressed = [&] { return std::exchange(dialog.pressed, {}); };
+    const auto pressed = [&] { return std::exchange(dialog.pressed, {}); };
     using Ids = std::vector<u32>;
     dialog.Focus(NAME);
     dialog.Key(OS_KEY_ENTER);

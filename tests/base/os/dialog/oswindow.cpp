@@ -24,12 +24,12 @@ public:
     }
 
     std::function<void(u8 * bits, u32 width)> paint;
-    std::vector<u32>                          input;
-    u32                                       idle = 0;
+    std::vector<u32> input;
+    u32 idle = 0;
 };
 
 TEST(OsWindow, LivesUntilItIsClosed) {
-    CTestWindow   first(601, 203), second(100, 100);
+    CTestWindow first(601, 203), second(100, 100);
     const HWindow handle = OsWindowGetHandle(&first);
     ASSERT_TRUE(handle);
     EXPECT_EQ(HostWindowGetClient(handle).Width(), 604);
@@ -87,9 +87,9 @@ Ink FindInk(const u8 * bits, u32 width, u32 height) {
 }
 
 TEST(OsWindow, TextIsAsWideAsItSaysAndStandsWhereItShould) {
-    CTestWindow    window(400, 80);
+    CTestWindow window(400, 80);
     const HostRect rect = {20, 10, 380, 70};
-    const u32      font = OsWindowAddFont(&window, -22, true, false);
+    const u32 font = OsWindowAddFont(&window, -22, true, false);
     EXPECT_EQ(OsWindowGetFontHeight(&window, font), 22u);
     EXPECT_EQ(OsWindowGetTextWidth(&window, font, "Outside a paint"), 0u);
     EXPECT_ASSERT(OsWindowGetFontHeight(&window, font + 1));
@@ -115,8 +115,8 @@ TEST(OsWindow, TextIsAsWideAsItSaysAndStandsWhereItShould) {
 
 TEST(OsWindow, ParagraphsBreakBetweenWords) {
     CTestWindow window(400, 80);
-    const u32   font = OsWindowAddFont(&window, -12, false, false);
-    const auto  lines = [&](const char * text, i32 width, u32 flags) {
+    const u32 font = OsWindowAddFont(&window, -12, false, false);
+    const auto lines = [&](const char * text, i32 width, u32 flags) {
         std::vector<std::string> found;
         window.Paint([&](u8 *, u32) {
             for (const char *at = text, *next; *at; at = next) {

@@ -29,7 +29,7 @@ TEST(NetAddr, ReadsWhatPlayersWrite) {
         {u"", nullptr},
     };
     for (const auto & test : cases) {
-        NetAddr  addr;
+        NetAddr addr;
         char16_t text[64] = u"";
         EXPECT_EQ(AddrFromString(&addr, test.text, 80), test.expected != nullptr);
         if (!test.expected) continue;
@@ -54,9 +54,9 @@ TEST(NetAddr, HostsAreEqualWhateverTheirPort) {
 FUZZ_TARGET(AddrFromString) {
     std::string text(reinterpret_cast<const char *>(data), std::min<usize>(bytes, 100));
     text.resize(std::min(text.size(), text.find('\0')));
-    NetAddr    addr;
+    NetAddr addr;
     const bool isRead = AddrFromString(&addr, Wide(text).c_str(), 80);
-    in_addr    expected;
+    in_addr expected;
     if (std::count(text.begin(), text.end(), '.') != 3 ||
         text.find_first_not_of("0123456789abcdefxABCDEFX.") != text.npos)
         return;
@@ -67,8 +67,8 @@ FUZZ_TARGET(AddrFromString) {
 
 struct Answer {
     std::atomic<u32> calls{0};
-    u32              count = 0;
-    NetAddr          first = {};
+    u32 count = 0;
+    NetAddr first = {};
 
     static void Take(void * user, const char16_t *, u32 count, const NetAddr * addrs) {
         Answer * const answer = static_cast<Answer *>(user);
@@ -82,13 +82,13 @@ struct Answer {
 };
 
 TEST(ExeLookup, AgreesWithTheSystemsTool) {
-    char       expected[64] = "";
-    FILE *     tool = popen("getent ahostsv4 localhost", "r");
+    char expected[64] = "";
+    FILE * tool = popen("getent ahostsv4 localhost", "r");
     const bool isKnown = fscanf(tool, "%63s", expected) == 1;  // a bare system knows no names at all
     pclose(tool);
     struct {
         std::u16string name;
-        u32            port;  // 0: no answer
+        u32 port;  // 0: no answer
     } const cases[] = {
         {u"localhost", 80},
         {u"localhost:7000", 7000},
@@ -99,7 +99,7 @@ TEST(ExeLookup, AgreesWithTheSystemsTool) {
     };
     for (const auto & test : cases) {
         Answer answer;
-        u32    id;
+        u32 id;
         ExeLookupStart(&id, Answer::Take, test.name.c_str(), 80, &answer);
         answer.Await();
         EXPECT_EQ(answer.count != 0, isKnown && test.port != 0);
@@ -111,8 +111,8 @@ TEST(ExeLookup, AgreesWithTheSystemsTool) {
 
 TEST(ExeLookup, CancelledAtAnyMomentItAnswersOnce) {
     TestRandom random;
-    Answer     answers[100];
-    u32        ids[100];
+    Answer answers[100];
+    u32 ids[100];
     for (u32 i = 0; i < 100; ++i) {
         ExeLookupStart(&ids[i], Answer::Take, random.OneIn(2) ? u"localhost" : u"no.such.host.invalid", 80,
                        &answers[i]);

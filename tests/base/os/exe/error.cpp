@@ -25,7 +25,7 @@
 // The sanitizers would report these first.
 #define UNCHECKED __attribute__((noinline, no_sanitize("address", "undefined", "thread")))
 
-static void           FailAssert() { ASSERT(1 + 1 == 3); }
+static void FailAssert() { ASSERT(1 + 1 == 3); }
 UNCHECKED static void FailRead() {
     u32 value;
     asm volatile("movl 16, %0" : "=r"(value));
@@ -44,7 +44,7 @@ static void FailDeep() {
 
 // The C library's own heap, whichever the sanitizer has put in its place.
 extern "C" void * __libc_malloc(usize bytes);
-extern "C" void   __libc_free(void * block);
+extern "C" void __libc_free(void * block);
 
 static void FailHeap() {
     void * const volatile block = __libc_malloc(5000);
@@ -67,7 +67,7 @@ static void FailTwice() {  // a second thread fails while the first one reports
 
 using FailProc = void (*)();
 static FailProc s_fail;
-static int      s_savedFile;  // what the last step writes to
+static int s_savedFile;  // what the last step writes to
 
 static void Wait() { HostSleep(600000); }
 
@@ -92,7 +92,7 @@ static void OnPump() {
     ExeRun();
 }
 static void OnNotify() {
-    u32      error;
+    u32 error;
     char16_t path[HOST_PATH_CHARS];
     OsGetDataFolder(path, HOST_PATH_CHARS);
     IoFile * const file = IoFileOpen((std::u16string(path) + u"\\file").c_str(),
@@ -192,7 +192,7 @@ struct ErrorReport : testing::Test {
         const std::string command =
             "lldb-14 -b -o 'thread list' -o 'bt 8' -c " + folder.File("Crash.dmp") + " 2>&1";
         std::string output;
-        FILE *      debugger = popen(command.c_str(), "r");
+        FILE * debugger = popen(command.c_str(), "r");
         for (int c; (c = fgetc(debugger)) != EOF;) output += static_cast<char>(c);
         pclose(debugger);
         return output;
@@ -326,7 +326,7 @@ TEST_F(ErrorReport, AThreadThatStaysIsReportedAtTheEnd) {
 
 TEST(CrashReport, CutsWhatDoesNotFit) {
     CrashReport * const report = CrashReportCreate();
-    const std::string   text(600000, 'x');
+    const std::string text(600000, 'x');
     CrashPrint(report, "a\nb\r\nc\n%s", "\nd");
     EXPECT_STREQ(report->text, "a b\r\nc  d");
     CrashAppend(report, text.data(), 400000);

@@ -26,12 +26,12 @@ struct FileIo : testing::Test {
     TestFolder folder;
 
     std::u16string Path(const char * name) const { return Inside(folder.File(name)); }
-    IoFile *       Open(const char * name, u32 flags, u32 * error, IoFileNotifyProc proc = Ignore,
-                        void * user = nullptr) {
-              return IoFileOpen(Path(name).c_str(), proc, error, flags, user, nullptr, nullptr);
+    IoFile * Open(const char * name, u32 flags, u32 * error, IoFileNotifyProc proc = Ignore,
+                  void * user = nullptr) {
+        return IoFileOpen(Path(name).c_str(), proc, error, flags, user, nullptr, nullptr);
     }
     IoFile * Open(const char * name) {
-        u32            error;
+        u32 error;
         IoFile * const file = Open(name, IO_OPEN_WRITE, &error);
         EXPECT_TRUE(file);
         return file;
@@ -48,9 +48,9 @@ TEST_F(FileIo, OpeningSaysWhyAFileIsMissingOrReadOnly) {
          HostFileOpen(Path("read elsewhere").c_str(), HOST_FILE_READ | HOST_FILE_SHARE_READ));
     struct {
         const char * name;
-        u32          flags;
-        bool         opens;
-        u32          error;
+        u32 flags;
+        bool opens;
+        u32 error;
     } const cases[] = {
         {"there", 0, true, IO_SUCCESS},
         {"there", IO_OPEN_SHARED_READ, true, IO_ERROR_SHARING},
@@ -65,7 +65,7 @@ TEST_F(FileIo, OpeningSaysWhyAFileIsMissingOrReadOnly) {
         {"pipe", 0, false, IO_ERROR_NOT_FOUND},
     };
     for (const auto & test : cases) {
-        u32            error = 99;
+        u32 error = 99;
         IoFile * const file = Open(test.name, test.flags, &error);
         EXPECT_EQ(file != nullptr, test.opens) << test.name << test.flags;
         EXPECT_EQ(error, test.error) << test.name << test.flags;
@@ -114,11 +114,11 @@ TEST_F(FileIo, ManyThreadsRequestsAreAnsweredOnceAndInOrder) {
         std::atomic<u32> wrong;
     };
     static std::atomic<u8> s_answered[THREADS][REQUESTS];
-    static u8              s_read[THREADS][REQUESTS];
-    Answers                answers[FILES] = {};
-    IoFile *               files[FILES];
-    const auto             notify = [](IoFile *, u32, IoFileRequest * request, void ** fileUser) {
-        Answers * const   answer = static_cast<Answers *>(*fileUser);
+    static u8 s_read[THREADS][REQUESTS];
+    Answers answers[FILES] = {};
+    IoFile * files[FILES];
+    const auto notify = [](IoFile *, u32, IoFileRequest * request, void ** fileUser) {
+        Answers * const answer = static_cast<Answers *>(*fileUser);
         std::atomic<u8> * mark = static_cast<std::atomic<u8> *>(request->user);
         answer->wrong += request->id <= answer->lastId || mark->exchange(1);
         answer->lastId = request->id;
@@ -135,11 +135,11 @@ TEST_F(FileIo, ManyThreadsRequestsAreAnsweredOnceAndInOrder) {
             TestRandom random(thread + 1);
             for (u32 i = 0; i < REQUESTS; ++i) {
                 IoFile * const file = files[random.Below(FILES)];
-                void * const   user = &s_answered[thread][i];
-                const u32      kind = random.Below(16);
-                const u32      id = kind == 0  ? IoFileWrite(file, "x", random.Below(100), 1, IO_NOTIFY, user)
-                                    : kind < 8 ? IoFileRead(file, &s_read[thread][i], 0, 1, IO_NOTIFY, user)
-                                               : IoFileNotify(file, true, user);
+                void * const user = &s_answered[thread][i];
+                const u32 kind = random.Below(16);
+                const u32 id = kind == 0  ? IoFileWrite(file, "x", random.Below(100), 1, IO_NOTIFY, user)
+                               : kind < 8 ? IoFileRead(file, &s_read[thread][i], 0, 1, IO_NOTIFY, user)
+                                          : IoFileNotify(file, true, user);
                 // Who waits often finds the queues short, and his own request the next.
                 if (!random.OneIn(i % 5000 < 100 ? 2 : 500)) continue;
                 while (!IoWait(file, id, random.OneIn(2) ? EXE_FOREVER : random.Below(2))) {
@@ -161,15 +161,15 @@ TEST_F(FileIo, ManyThreadsRequestsAreAnsweredOnceAndInOrder) {
 // Reads go on at the same time, but never pass a change, nor a change them.
 TEST_F(FileIo, RandomRequestsLeaveWhatAPlainBufferHolds) {
     static constexpr u32 BYTES = 20000;
-    std::vector<u8>      model;
-    IoFile * const       file = Open("random");
-    TestRandom           random;
+    std::vector<u8> model;
+    IoFile * const file = Open("random");
+    TestRandom random;
     struct Read {
         std::vector<u8> expected;
         std::vector<u8> buffer;
-        u32             id;
+        u32 id;
     };
-    std::vector<std::unique_ptr<Read>>            reads;
+    std::vector<std::unique_ptr<Read>> reads;
     std::vector<std::unique_ptr<std::vector<u8>>> written;
     for (u32 step = 0; step < 3000; ++step) {
         const u32 offset = random.Below(BYTES);
@@ -230,7 +230,7 @@ TEST_F(FileIo, AWriteThatFailsShowsInTheNextFlush) {
         signal(SIGXFSZ, SIG_IGN);
         const rlimit limit = {1000, 1000};
         setrlimit(RLIMIT_FSIZE, &limit);
-        u32            error;
+        u32 error;
         IoFile * const file = Open(
             "small", IO_OPEN_WRITE, &error,
             [](IoFile *, u32 operation, IoFileRequest * request, void ** fileUser) {
@@ -254,14 +254,14 @@ TEST_F(FileIo, AWriteThatFailsShowsInTheNextFlush) {
 // What the program would go on to write is lost anyway, and it must not say otherwise.
 TEST_F(FileIo, AFullDiskEndsTheProgram) {
     constexpr int NO_DISK = 77;  // only an administrator makes one
-    const pid_t   child = fork();
+    const pid_t child = fork();
     if (!child) {
         if (unshare(CLONE_NEWNS) || mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) ||
             mount("none", folder.Path().c_str(), "tmpfs", 0, "size=64k"))
             _exit(NO_DISK);
         OsSetDataFolder(Path("").c_str());
         static const u8 s_data[1 << 20] = {};
-        IoFile * const  file = Open("file");
+        IoFile * const file = Open("file");
         IoWait(file, IoFileWrite(file, s_data, 0, sizeof(s_data), 0, nullptr), EXE_FOREVER);
         _exit(0);
     }
@@ -273,14 +273,14 @@ TEST_F(FileIo, AFullDiskEndsTheProgram) {
 
 TEST_F(FileIo, AFileClosedInItsNotificationOpensAgainAtOnce) {
     struct Turn {
-        std::u16string    path;
-        std::atomic<u32>  opened{0};
+        std::u16string path;
+        std::atomic<u32> opened{0};
         std::atomic<bool> isOver{false};
     } turn;
     turn.path = Path("file");
     const IoFileNotifyProc reopen = [](IoFile * file, u32, IoFileRequest * request, void **) {
         Turn * const shared = static_cast<Turn *>(request->user);
-        u32          error;
+        u32 error;
         IoFileClose(file);
         IoFile * const again =
             IoFileOpen(shared->path.c_str(), Ignore, &error, IO_OPEN_WRITE, nullptr, nullptr, nullptr);
@@ -314,7 +314,7 @@ TEST_F(FileIo, FilesAreServedWhileAnIdleProcedureKeepsItsWorker) {
     static std::atomic<u32> s_passes;
     static std::atomic<u32> s_inside;
     static std::atomic<u32> s_together;
-    const ExeIdleProc       busy = [](u32, u32) {
+    const ExeIdleProc busy = [](u32, u32) {
         s_together += s_inside++ != 0;
         ++s_passes;
         --s_inside;
@@ -332,11 +332,11 @@ TEST_F(FileIo, FilesAreServedWhileAnIdleProcedureKeepsItsWorker) {
 
 // Else a program whose first context comes at the wrong moment never begins.
 TEST(Workers, AWakeDuringAnIdlePassBringsAnother) {
-    static std::atomic<u32>  s_news;
-    static std::atomic<u32>  s_seen;
+    static std::atomic<u32> s_news;
+    static std::atomic<u32> s_seen;
     static std::atomic<bool> s_hasLooked;
     static std::atomic<bool> s_mayEnd;
-    const ExeIdleProc        proc = [](u32, u32) {
+    const ExeIdleProc proc = [](u32, u32) {
         const u32 seen = s_news;
         s_hasLooked = true;
         while (!s_mayEnd) HostSleep(1);
@@ -356,11 +356,11 @@ TEST(Workers, AWakeDuringAnIdlePassBringsAnother) {
 // A wake that comes when its worker is up already ends that worker's next sleep at once. The others must not be
 // forgotten over it: with the event pump on the one that is left, nobody would serve the files.
 TEST_F(FileIo, NoWorkerSleepsForGoodAfterAWakeThatCameTooLate) {
-    static constexpr u32     WORKERS = 3;
-    static constexpr u32     PATIENCE_MS = 240000;
+    static constexpr u32 WORKERS = 3;
+    static constexpr u32 PATIENCE_MS = 240000;
     static std::atomic<bool> s_isInPass;
-    static std::atomic<u32>  s_arrived;
-    const ExeIdleProc        slow = [](u32, u32) {
+    static std::atomic<u32> s_arrived;
+    const ExeIdleProc slow = [](u32, u32) {
         s_isInPass = true;
         HostSleep(5);
         return IDLE_NEVER;
@@ -381,7 +381,7 @@ TEST_F(FileIo, NoWorkerSleepsForGoodAfterAWakeThatCameTooLate) {
         s_arrived = 0;
         u32 ids[WORKERS];
         for (u32 i = 0; i < WORKERS; ++i) {
-            u32            error;
+            u32 error;
             IoFile * const file = Open(std::to_string(i).c_str(), IO_OPEN_WRITE, &error, meet);
             ids[i] = IoFileNotify(file, true, nullptr);
             IoFileClose(file);
@@ -406,9 +406,9 @@ TEST(Workers, TheEndDoesNotStartThemAgain) {
 
 TEST(ExeTimerThread, RunsProceduresAndWaitsForTheOneItDestroys) {
     struct State {
-        std::atomic<u32>  runs{0};
+        std::atomic<u32> runs{0};
         std::atomic<bool> isInside{false};
-        ExeTimer *        timer;
+        ExeTimer * timer;
     } state;
     const ExeTimerProc proc = [](void * param) {
         State * const shared = static_cast<State *>(param);

@@ -48,7 +48,7 @@ public:
     }
 
 private:
-    int   m_ready[2];
+    int m_ready[2];
     pid_t m_process;
 };
 
@@ -62,7 +62,7 @@ struct SingleInstance : testing::Test {
 
 TEST_F(SingleInstance, SecondStartShowsTheFirstOnesWindow) {
     FirstInstance other(u"The Game");
-    bool          timedOut = true;
+    bool timedOut = true;
     EXPECT_TRUE(OsSingleInstance(u"The Game", &timedOut));
     EXPECT_FALSE(timedOut);
     EXPECT_FALSE(OsSingleInstance(u"Another Game", &timedOut));
@@ -70,11 +70,11 @@ TEST_F(SingleInstance, SecondStartShowsTheFirstOnesWindow) {
 
 TEST_F(SingleInstance, TakesThePlaceOfOneThatEnds) {
     FirstInstance other(nullptr);
-    std::thread   end([&] {
+    std::thread end([&] {
         usleep(300000);  // by then the second one waits
         other.End();
     });
-    bool          timedOut = true;
+    bool timedOut = true;
     EXPECT_FALSE(OsSingleInstance(u"The Game", &timedOut));
     EXPECT_FALSE(timedOut);
     end.join();
@@ -91,7 +91,7 @@ TEST_F(SingleInstance, GivesUpOnOneThatHangs) {
         ASSERT_TRUE(hasRoom || errno == EAGAIN);
         close(asker);
     }
-    static u32                     s_ms;
+    static u32 s_ms;
     static constexpr ExeTimeSource HASTY = {[] { return s_ms += 40000; }, [] { return u64{0}; },
                                             [] { return u64{0}; }, 1000};
     ExeTimeSetSource(&HASTY);
@@ -109,7 +109,7 @@ TEST_F(SingleInstance, StartsWhereNoLockCanBeMade) {
 
 TEST_F(SingleInstance, WaitsNoLongerWhenAskedToQuit) {
     FirstInstance other(nullptr);
-    bool          timedOut = true;
+    bool timedOut = true;
     ExeQuit();
     EXPECT_TRUE(OsSingleInstance(u"The Game", &timedOut));
     EXPECT_FALSE(timedOut);

@@ -14,15 +14,15 @@
 // pieces of random size.
 class Peer {
 public:
-    static constexpr u8  ECHO = 'e';
-    static constexpr u8  GIVE = 'g';   // sends GIVEN bytes and closes at once
-    static constexpr u8  RESET = 'r';  // breaks the connection off
+    static constexpr u8 ECHO = 'e';
+    static constexpr u8 GIVE = 'g';   // sends GIVEN bytes and closes at once
+    static constexpr u8 RESET = 'r';  // breaks the connection off
     static constexpr u32 GIVEN = 300000;
 
     Peer() {
         m_listener = socket(AF_INET, SOCK_STREAM, 0);
         sockaddr_in addr = Address(0);
-        socklen_t   bytes = sizeof(addr);
+        socklen_t bytes = sizeof(addr);
         bind(m_listener, reinterpret_cast<sockaddr *>(&addr), bytes);
         getsockname(m_listener, reinterpret_cast<sockaddr *>(&addr), &bytes);
         listen(m_listener, 600);
@@ -34,7 +34,7 @@ public:
         m_thread.join();
         close(m_listener);
     }
-    const NetAddr &    Addr() const { return m_addr; }
+    const NetAddr & Addr() const { return m_addr; }
     static sockaddr_in Address(u16 port) {
         sockaddr_in addr = {};
         addr.sin_family = AF_INET;
@@ -45,10 +45,10 @@ public:
 
 private:
     struct Connection {
-        int             fd;
+        int fd;
         std::vector<u8> unsent;
-        bool            isStarted = false;
-        bool            isEnding = false;
+        bool isStarted = false;
+        bool isEnding = false;
     };
 
     void Run() {
@@ -73,7 +73,7 @@ private:
     }
 
     bool Serve(Connection & one) {
-        u8            buffer[5000];
+        u8 buffer[5000];
         const ssize_t bytes =
             one.unsent.size() < 100000 ? recv(one.fd, buffer, 1 + m_random.Below(sizeof(buffer)), 0) : -1;
         if (bytes == 0) return false;
@@ -92,30 +92,30 @@ private:
                 one.unsent.insert(one.unsent.end(), buffer, buffer + bytes);
             }
         }
-        const usize   part = std::min<usize>(one.unsent.size(), 1 + m_random.Below(20000));
+        const usize part = std::min<usize>(one.unsent.size(), 1 + m_random.Below(20000));
         const ssize_t sent = part ? send(one.fd, one.unsent.data(), part, MSG_NOSIGNAL) : 0;
         if (sent > 0) one.unsent.erase(one.unsent.begin(), one.unsent.begin() + sent);
         return !one.isEnding || !one.unsent.empty();
     }
 
-    int         m_listener;
-    NetAddr     m_addr;
+    int m_listener;
+    NetAddr m_addr;
     std::thread m_thread;
-    TestRandom  m_random;
+    TestRandom m_random;
 };
 
 // What one connection's owner sees; checks the order of the notifications.
 struct Client {
-    std::vector<u8>   sent;
-    std::vector<u8>   received;
-    u32               consumeLimit = SOCKET_RECEIVE_BYTES;  // 0: leaves everything unread
-    std::atomic<u32>  connected{0};
-    std::atomic<u32>  failed{0};
-    std::atomic<u32>  disconnected{0};
-    std::atomic<u32>  written{0};
+    std::vector<u8> sent;
+    std::vector<u8> received;
+    u32 consumeLimit = SOCKET_RECEIVE_BYTES;  // 0: leaves everything unread
+    std::atomic<u32> connected{0};
+    std::atomic<u32> failed{0};
+    std::atomic<u32> disconnected{0};
+    std::atomic<u32> written{0};
     std::atomic<bool> isOver{false};
-    bool              refuses = false;
-    TestRandom        random;
+    bool refuses = false;
+    TestRandom random;
 
     void Connect(const NetAddr & addr, u8 kind, u32 * id = nullptr) {
         u32 ownId;
@@ -185,7 +185,7 @@ struct Client {
 
 TEST(SocketIo, FiveHundredConnectionsInTurnGetBackWhatTheySend) {
     static constexpr u32 BATCH = 50;
-    Peer                 peer;
+    Peer peer;
     for (u32 batch = 0; batch < 10; ++batch) {
         std::vector<std::unique_ptr<Client>> clients;
         for (u32 i = 0; i < BATCH; ++i) {
@@ -207,11 +207,11 @@ TEST(SocketIo, FiveHundredConnectionsInTurnGetBackWhatTheySend) {
 // The game writes from its own thread, faster than the line takes it: what waits keeps its order.
 TEST(SocketIo, WritesOfAnotherThreadWaitTheirTurn) {
     static std::atomic<IoSocket *> s_socket;
-    static std::atomic<usize>      s_echoed;
-    static std::vector<u8>         s_sent(4'000'000);
-    constexpr usize                MOST_AHEAD = 400'000;
-    constexpr u32                  SMALL_BUFFER = 8192;
-    const auto                     notify = [](IoSocket * socket, u32 code, IoSocketBlock * block, uptr *) {
+    static std::atomic<usize> s_echoed;
+    static std::vector<u8> s_sent(4'000'000);
+    constexpr usize MOST_AHEAD = 400'000;
+    constexpr u32 SMALL_BUFFER = 8192;
+    const auto notify = [](IoSocket * socket, u32 code, IoSocketBlock * block, uptr *) {
         if (code == SOCKET_CONNECTED) s_socket = socket;
         if (code == SOCKET_DISCONNECTED) s_socket = nullptr;
         if (code != SOCKET_RECEIVED) return true;
@@ -220,9 +220,9 @@ TEST(SocketIo, WritesOfAnotherThreadWaitTheirTurn) {
                !std::memcmp(block->data.data, &s_sent[s_echoed], bytes) &&
                (s_echoed += bytes) < s_sent.size();
     };
-    Peer       peer;
+    Peer peer;
     TestRandom random;
-    u32        id;
+    u32 id;
     random.Fill(s_sent.data(), s_sent.size());
     s_sent[0] = Peer::ECHO;
     IoSocketConnect(&id, peer.Addr(), notify, 0, nullptr, 0, SMALL_BUFFER, 0);
@@ -245,10 +245,10 @@ TEST(SocketIo, EndsOfAConnectionAreToldOnce) {
     Peer peer;
     struct {
         const char * what;
-        u8           kind;
-        u32          consumeLimit;
-        bool         refuses;
-        usize        received;
+        u8 kind;
+        u32 consumeLimit;
+        bool refuses;
+        usize received;
     } const cases[] = {
         {"data followed at once by a close", Peer::GIVE, SOCKET_RECEIVE_BYTES, false, Peer::GIVEN},
         {"reset", Peer::RESET, SOCKET_RECEIVE_BYTES, false, 0},
@@ -269,22 +269,22 @@ TEST(SocketIo, EndsOfAConnectionAreToldOnce) {
 
 TEST(SocketIo, EachFailingConnectHasOneOutcome) {
     const sockaddr_in closed = Peer::Address(htons(TestFreePort()));
-    const NetAddr     refusing = {NET_ADDR_IPV4, closed.sin_port, closed.sin_addr.s_addr, {}};
-    const NetAddr     broadcast = {NET_ADDR_IPV4, closed.sin_port, 0xFFFFFFFF, {}};  // fails at once
-    Client            clients[2];
+    const NetAddr refusing = {NET_ADDR_IPV4, closed.sin_port, closed.sin_addr.s_addr, {}};
+    const NetAddr broadcast = {NET_ADDR_IPV4, closed.sin_port, 0xFFFFFFFF, {}};  // fails at once
+    Client clients[2];
     clients[0].Connect(refusing, Peer::ECHO);
     clients[1].Connect(broadcast, Peer::ECHO);
     for (const Client & client : clients) client.Await();
 
     // A listener whose queue is full answers nobody: connects hang until somebody asks for their outcome.
-    const int   listener = socket(AF_INET, SOCK_STREAM, 0);
+    const int listener = socket(AF_INET, SOCK_STREAM, 0);
     sockaddr_in addr = Peer::Address(0);
-    socklen_t   bytes = sizeof(addr);
+    socklen_t bytes = sizeof(addr);
     bind(listener, reinterpret_cast<sockaddr *>(&addr), bytes);
     getsockname(listener, reinterpret_cast<sockaddr *>(&addr), &bytes);
     listen(listener, 0);
     const NetAddr silent = {NET_ADDR_IPV4, addr.sin_port, addr.sin_addr.s_addr, {}};
-    int           fillers[4];
+    int fillers[4];
     for (int & filler : fillers) {
         filler = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0);
         connect(filler, reinterpret_cast<sockaddr *>(&addr), sizeof(addr));
@@ -292,7 +292,7 @@ TEST(SocketIo, EachFailingConnectHasOneOutcome) {
     pollfd full = {listener, POLLIN, 0};
     EXPECT_EQ(poll(&full, 1, -1), 1);
     Client hanging[3];
-    u32    ids[3];
+    u32 ids[3];
     for (u32 i = 0; i < 3; ++i) hanging[i].Connect(silent, Peer::ECHO, &ids[i]);
     IoSocketFlushConnect(Client::Notify, ids[1]);
     hanging[1].Await();

@@ -4,7 +4,7 @@
 #include "testlib/test.h"
 #include <map>
 
-static u32                 s_ms;
+static u32 s_ms;
 static const ExeTimeSource SOURCE = {[] { return s_ms; }, [] { return u64{0}; }, [] { return u64{0}; }, 1};
 
 // Every timer of the queue, and when it is due, counted without a wrap. The procedures check themselves
@@ -12,19 +12,19 @@ static const ExeTimeSource SOURCE = {[] { return s_ms; }, [] { return u64{0}; },
 struct Model {
     struct Entry {
         ExeTimer * timer;
-        u64        due;
+        u64 due;
     };
     static constexpr u64 NOT_QUEUED = ~u64{0};
 
-    CTimerQueue          queue;
-    TestRandom           random;
-    u64                  now = 0;
+    CTimerQueue queue;
+    TestRandom random;
+    u64 now = 0;
     std::map<u32, Entry> entries;  // by a number that the procedure gets
-    u32                  lastNumber = 0;
-    u32                  fired = 0;
+    u32 lastNumber = 0;
+    u32 fired = 0;
     struct Param {
         Model * model;
-        u32     number;
+        u32 number;
     };
     std::vector<std::unique_ptr<Param>> params;
 
@@ -34,7 +34,7 @@ struct Model {
         entries[lastNumber] = {timer, NOT_QUEUED};
         Set(lastNumber, RandomDelay(), 0);
     }
-    i32  RandomDelay() { return random.OneIn(10) ? TIMER_NEVER : static_cast<i32>(random.Below(20000)); }
+    i32 RandomDelay() { return random.OneIn(10) ? TIMER_NEVER : static_cast<i32>(random.Below(20000)); }
     void Set(u32 number, i32 delayMs, u32 flags) {
         Entry & entry = entries[number];
         if (delayMs == TIMER_NEVER) {
@@ -91,7 +91,7 @@ TEST_F(TimerQueue, FiresLikeAListSortedByTimeAcrossBothWraps) {
         s_ms = firstMs;
         ExeTimeSetSource(&SOURCE);
         const u32 start = ExeTimeGetMs();
-        Model     model;
+        Model model;
         for (u32 step = 0; step < 4000; ++step) {
             if (model.entries.size() < 40) model.Create();
             if (model.random.OneIn(3))
@@ -118,7 +118,7 @@ TEST_F(TimerQueue, ANegativeWishRunsAgainTwoMinutesLaterAndIsLoggedOnce) {
     ExeTimeSetSource(&SOURCE);
     ASSERT_TRUE(LogAddHandler(handler));
     CTimerQueue queue;
-    ExeTimer *  timer = new ExeTimer{{}, [](void *) { return -5; }, nullptr, nullptr, false, false};
+    ExeTimer * timer = new ExeTimer{{}, [](void *) { return -5; }, nullptr, nullptr, false, false};
     queue.Set(timer, 0, 0);
     for (u32 i = 0; i < 3; ++i) {
         EXPECT_EQ(queue.Run(), 120000u);

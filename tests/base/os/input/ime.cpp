@@ -19,11 +19,11 @@ iptr Procedure(HWindow window, u32 message, uptr wparam, iptr lparam) {
 }
 
 struct Seen {
-    OsInputEvent        event;
-    std::u16string      text;  // of a composition, candidates or a reading
-    ImeComposition      composition;
-    ImeCandidateList    candidates;
-    ImeReadingString    reading;
+    OsInputEvent event;
+    std::u16string text;  // of a composition, candidates or a reading
+    ImeComposition composition;
+    ImeCandidateList candidates;
+    ImeReadingString reading;
     std::vector<ImeRun> runs;
 };
 
@@ -77,9 +77,9 @@ protected:
         while (OsPumpMessage(&quit)) {
         }
         std::vector<Seen> all;
-        OsInputEvent      event;
+        OsInputEvent event;
         while (OsInputGetEvent(&event)) {
-            Seen         seen = {event};
+            Seen seen = {event};
             const auto * block = static_cast<const u8 *>(event.extra);
             if (event.type == OS_INPUT_IME_COMPOSITION) {
                 seen.composition = MemLoad<ImeComposition>(block);
@@ -163,7 +163,7 @@ TEST_F(Ime, AKeyThatEndsACompositionComesBehindIt) {
     Compose("\uc548", 1, 0);
     Take();
     SDL_Event events[3] = {};
-    u32       window = 1;
+    u32 window = 1;
     while (!SDL_GetWindowFromID(window)) ++window;
     events[0].key = {.type = SDL_KEYDOWN,
                      .windowID = window,
@@ -249,8 +249,8 @@ public:
         const i32 a = static_cast<i32>(random.Below(text.size() + 1)),
                   b = static_cast<i32>(random.Below(text.size() + 1));
         const std::u16string added(random.Below(4), static_cast<char16_t>('a' + random.Below(26)));
-        TextChange           change;
-        i32                  from, to;
+        TextChange change;
+        i32 from, to;
         switch (random.Below(4)) {
         case 0:
             EXPECT_EQ(m_store->SetText(std::min(a, b), std::max(a, b), added.data(),
@@ -286,9 +286,9 @@ public:
     }
 
     void Check() {
-        char16_t       buffer[8];
-        u32            copied;
-        i32            next = 0, length;
+        char16_t buffer[8];
+        u32 copied;
+        i32 next = 0, length;
         std::u16string read;
         while (m_store->GetText(next, -1, buffer, ArrayLength(buffer), &copied, &next) == TEXT_OK && copied)
             read.append(buffer, copied);
@@ -301,7 +301,7 @@ public:
         EXPECT_EQ(selection.start, start);
         EXPECT_EQ(selection.end, end);
         std::unique_ptr<ITextData> data;
-        TArray<u8>                 block;
+        TArray<u8> block;
         EXPECT_EQ(m_store->GetFormattedText(0, -1, &data), TEXT_OK);
         EXPECT_EQ(data->QueryGetData({1, 1, 1}), TEXT_E_MEDIUM);   // narrow text
         EXPECT_EQ(data->QueryGetData({13, 4, 1}), TEXT_E_ASPECT);  // an icon
@@ -311,20 +311,20 @@ public:
     }
 
     std::u16string text;
-    i32            start = 0, end = 0;
-    TestRandom     random;
-    bool           wantsWrite = false;
-    u32            locks = 0, selectionsTold = 0, layoutsTold = 0;
-    i32            textTold = 0;
+    i32 start = 0, end = 0;
+    TestRandom random;
+    bool wantsWrite = false;
+    u32 locks = 0, selectionsTold = 0, layoutsTold = 0;
+    i32 textTold = 0;
 
 private:
     CTextStore * m_store;
-    bool         m_isInside = false;
+    bool m_isInside = false;
 };
 
 TEST(TextStore, FollowsAProcessorUnderItsLocks) {
     CTextStore store(nullptr);
-    u32        result;
+    u32 result;
     EXPECT_EQ(store.RequestLock(TEXT_LOCK_READ, &result), TEXT_E_UNEXPECTED);
     CProcessor processor(&store), second(&store);
     EXPECT_EQ(store.UnadviseSink(&second), TEXT_E_NO_SINK);
@@ -438,8 +438,8 @@ TEST_F(Ime, AChineseWordGoesFromItsReadingIntoTheField) {
     OsImeSetRect({10, 20, 400, 40});
     CLocked::Do(store, [&] {
         const HostRect client = HostWindowGetClient(m_window);
-        HostRect       rect;
-        bool           isClipped = false;
+        HostRect rect;
+        bool isClipped = false;
         EXPECT_EQ(store->GetTextExtent(0, 0, &rect, &isClipped), TEXT_OK);
         EXPECT_EQ(rect.left - client.left, 10);
         EXPECT_EQ(rect.bottom - client.top, 40);
@@ -492,8 +492,8 @@ TEST(TextStore, TellsTheAttributesThatWereAskedForOnce) {
     constexpr TextGuid VERTICAL = {
         0x6BBA8195, 0x046F, 0x4EA9, {0xB3, 0x11, 0x97, 0xFD, 0x66, 0xC4, 0x27, 0x4B}};
     const TextGuid asked[] = {{}, VERTICAL};
-    CTextStore     store(nullptr);
-    TextAttribute  told[3];
+    CTextStore store(nullptr);
+    TextAttribute told[3];
     EXPECT_EQ(store.RequestAttributesAt(1, asked, 2), TEXT_E_POSITION);
     EXPECT_EQ(store.RequestAttributesAt(0, asked, 2), TEXT_OK);
     ASSERT_EQ(store.RetrieveRequestedAttributes(told, 3), 1u);

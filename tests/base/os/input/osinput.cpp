@@ -17,7 +17,7 @@ HWindow Create() {
 
 std::vector<OsInputEvent> Take() {
     std::vector<OsInputEvent> all;
-    OsInputEvent              event;
+    OsInputEvent event;
     while (OsInputGetEvent(&event)) all.push_back(event);
     return all;
 }
@@ -27,12 +27,12 @@ constexpr iptr Key(u32 scanCode, u32 flags = 0) {
 }
 
 struct Case {
-    u32  message;
+    u32 message;
     uptr wparam;
     iptr lparam;
-    i64  type;  // -1: no event
-    u32  code;
-    u32  flag;
+    i64 type;  // -1: no event
+    u32 code;
+    u32 flag;
 };
 constexpr Case CASES[] = {
     // The place of the key counts, not what the player's layout has there.
@@ -119,8 +119,8 @@ bool PumpUntil(u32 type, std::vector<OsInputEvent> * events) {
 
 // Looking around: every pixel of the way counts once, also beyond the screen's edge.
 TEST(OsInput, TheLockedMouseTellsItsWay) {
-    const TestScreen          screen;
-    const HWindow             window = Create();
+    const TestScreen screen;
+    const HWindow window = Create();
     std::vector<OsInputEvent> events;
     ASSERT_TRUE(PumpUntil(OS_INPUT_FOCUS_GAINED, &events));
     // The drag begins with a second press, before the program has seen the first.
@@ -131,7 +131,7 @@ TEST(OsInput, TheLockedMouseTellsItsWay) {
     OsInputWindowMessage(window, WM_MOUSEMOVE, MK_RBUTTON, MessagePoint(90, 70));  // on its way already
     ASSERT_TRUE(OsMouseLock());
     const Coord2i before = HostMouseGetPosition();
-    std::string   moves;
+    std::string moves;
     for (u32 i = 1; i <= 30; ++i) moves += "mousemove_relative -- " + std::to_string(5 * i) + " -3 ";
     screen.Command(moves + "mouseup 3");
     std::erase_if(events, [](const OsInputEvent & event) { return event.type == OS_INPUT_MOUSE_MOVE; });
@@ -154,7 +154,7 @@ TEST(OsInput, KeysKeepTheirPlaceOnEveryLayout) {
     ASSERT_TRUE(screen.Works());
     ASSERT_EQ(std::system("setxkbmap fr"), 0);
     const HWindow window = Create();
-    const auto    comes = [](u32 type, u32 code) {  // a former one of its type may still have been on its way
+    const auto comes = [](u32 type, u32 code) {  // a former one of its type may still have been on its way
         std::vector<OsInputEvent> events;
         while (PumpUntil(type, &events))
             if (std::ranges::any_of(events, [&](const OsInputEvent & event) {

@@ -21,7 +21,7 @@ TEST(InFolder, ATestLeavesNothingBehindAndTakesNothingAway) {
     std::filesystem::create_directories(folder.File("games/empty"));
     TestWriteFile(folder.File("file"), "", 0);
     constexpr u64 REQUIRED = 3600'000'000;
-    const bool    hasRoom = OsGetDiskFree(Inside(folder.Path()).c_str()) >= REQUIRED;
+    const bool hasRoom = OsGetDiskFree(Inside(folder.Path()).c_str()) >= REQUIRED;
     struct Case {
         const char * name;  // null: an empty path
         const char * reason;
@@ -30,8 +30,8 @@ TEST(InFolder, ATestLeavesNothingBehindAndTakesNothingAway) {
                            Case{"games/../games/empty", hasRoom ? "" : "Needs 3600, has "},
                            Case{"file/Thalvenar", "Invalid The system cannot find the path specified. (3)"},
                            Case{nullptr, "Invalid The system cannot find the path specified. (3)"}}) {
-        char16_t             path[MAX_PATH] = {};
-        char                 reason[256];
+        char16_t path[MAX_PATH] = {};
+        char reason[256];
         const std::u16string given = c.name ? Inside(folder.File(c.name)) : std::u16string();
         given.copy(path, MAX_PATH - 1);
         InFolderTest(MAX_PATH, path, reason, sizeof(reason));

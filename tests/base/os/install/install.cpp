@@ -83,8 +83,8 @@ protected:
     }
 
     const TestFolder m_folder;
-    std::u16string   m_program;
-    usize            m_steps = 0;
+    std::u16string m_program;
+    usize m_steps = 0;
 };
 
 TEST_F(Install, AFailureAtAnyStepTakesBackAll) {
@@ -94,7 +94,7 @@ TEST_F(Install, AFailureAtAnyStepTakesBackAll) {
             ASSERT_TRUE(Apply("the older program"));
         }
         const auto before = Snapshot();
-        usize      step = 0;
+        usize step = 0;
         do {
             ASSERT_FALSE(Apply("the program", step));
             ASSERT_EQ(Snapshot(), before) << "step " << step << " older " << older;
@@ -153,7 +153,7 @@ TEST_F(Install, OnlyWhoMayRemovesIt) {
 TEST_F(Install, MenuEntryStartsAndUninstallsTheProgram) {
     ASSERT_TRUE(Apply("#!/bin/sh\nprintf \"started $1\"\n"));
     const std::string entry = Snapshot()["/share/applications/Thalvenar/Thalvenar.desktop"];
-    usize             at = 0;
+    usize at = 0;
     for (const char * expected : {"started ", "started -uninstall"}) {
         std::string command;
         for (at = entry.find("\nExec=", at) + 6; entry[at] != '\n'; ++at) {
@@ -161,7 +161,7 @@ TEST_F(Install, MenuEntryStartsAndUninstallsTheProgram) {
             command += entry[at];
         }
         FILE * output = popen(command.c_str(), "r");
-        char   text[32] = {};
+        char text[32] = {};
         EXPECT_NE(std::fread(text, 1, sizeof(text) - 1, output), 0u);
         pclose(output);
         EXPECT_STREQ(text, expected);

@@ -26,12 +26,12 @@ std::string ReadText(const std::string & path) {
 
 // The writer is killed at every system call in turn.
 TEST(Patch, AKilledWriterLeavesAWholeProgram) {
-    const TestFolder      folder;
-    const std::string     file = folder.File("program.exe");
-    const std::u16string  path = Inside(file);
+    const TestFolder folder;
+    const std::string file = folder.File("program.exe");
+    const std::u16string path = Inside(file);
     const std::vector<u8> former(100000, 1);
     const std::vector<u8> next(150000, 2);
-    u32                   leftFormer = 0;
+    u32 leftFormer = 0;
     for (u32 calls = 1;; ++calls) {
         TestWriteFile(file, former.data(), former.size());
         const pid_t writer = fork();
@@ -79,7 +79,7 @@ TEST(Patch, SaysWhichFileItCannotWriteOrStart) {
     TestWriteFile(folder.File("program.exe"), "no program", 10);
     mkdir(folder.File("program.tmp").c_str(), 0700);
     const std::vector<u8> image = TestReadFile("/proc/self/exe");
-    const auto            failure = [&](usize bytes) {
+    const auto failure = [&](usize bytes) {
         try {
             OsPatchAndRelaunch(image.data(), static_cast<u32>(bytes), target.c_str(), false);
         } catch (const AssertFailure & failed) {
@@ -97,7 +97,7 @@ TEST(Patch, SaysWhichFileItCannotWriteOrStart) {
 
 void Note(const std::string & line) {
     const std::string file = std::string(std::getenv("TEST_PATCH_FOLDER")) + "/notes";
-    FILE *            notes = std::fopen(file.c_str(), "ae");
+    FILE * notes = std::fopen(file.c_str(), "ae");
     std::fputs((line + "\n").c_str(), notes);
     std::fclose(notes);
 }
@@ -105,7 +105,7 @@ void Note(const std::string & line) {
 TEST(Patch, Program) {  // what each process of the chain does
     if (!std::getenv("TEST_PATCH_FOLDER")) return;
     const std::string folder = std::getenv("TEST_PATCH_FOLDER");
-    char              self[4096] = {};
+    char self[4096] = {};
     ASSERT_GT(readlink("/proc/self/exe", self, sizeof(self) - 1), 0);
     const std::string name = self + folder.size() + 1;
     const std::string secret = HostProgramArg(1);
@@ -114,7 +114,7 @@ TEST(Patch, Program) {  // what each process of the chain does
 
     if (!OsPatchApply()) return Note(name + " starts the program");
     const std::vector<u8> image = TestReadFile(self);
-    const bool            isNext = image.back() == 'N';
+    const bool isNext = image.back() == 'N';
     Note(name + (isNext ? " runs the next one with " : " runs the former one with ") + secret + " " +
          HostProgramArg(HostProgramArgCount() - 1));
     if (isNext) return;
@@ -149,7 +149,7 @@ public:
     bool HasFormer() const { return TestReadFile(program) == m_former; }
     bool HasNext() const { return TestReadFile(program) == m_next; }
 
-    const TestFolder  folder;
+    const TestFolder folder;
     const std::string program = folder.File("program.exe");
 
 private:
@@ -161,7 +161,7 @@ TEST(Patch, ReplacesTheRunningProgram) {
     const PatchChain chain;
     TestWriteFile(chain.folder.File("program.000"), "left over", 9);
     const pid_t first = chain.Start();
-    int         status;
+    int status;
     waitpid(first, &status, 0);
     EXPECT_EQ(status, 0);
 
@@ -169,7 +169,7 @@ TEST(Patch, ReplacesTheRunningProgram) {
                                        "program.exe ends\n"
                                        "program.tmp starts the program\n"
                                        "program.exe runs the next one with secret -image\n";
-    std::string           notes;
+    std::string notes;
     EXPECT_TRUE(TestUntil([&] {
         notes = ReadText(chain.folder.File("notes"));
         return notes.size() >= sizeof(EXPECTED) - 1;
@@ -202,16 +202,16 @@ bool RunAndKill(const PatchChain & chain, u32 number) {
     constexpr long OPTIONS = PTRACE_O_TRACESYSGOOD | PTRACE_O_TRACEFORK | PTRACE_O_TRACEVFORK |
                              PTRACE_O_TRACECLONE | PTRACE_O_EXITKILL;
     constexpr int SYSCALL_STOP = SIGTRAP | 0x80;
-    pid_t         process = chain.Start(true);
-    int           status;
-    u32           changes = 0;
+    pid_t process = chain.Start(true);
+    int status;
+    u32 changes = 0;
     waitpid(process, &status, __WALL);
     ptrace(PTRACE_SETOPTIONS, process, nullptr, OPTIONS);
     ptrace(PTRACE_SYSCALL, process, nullptr, nullptr);
     while ((process = waitpid(-1, &status, __WALL | __WNOTHREAD)) > 0) {
         if (!WIFSTOPPED(status)) continue;
         __ptrace_syscall_info call = {};
-        int                   signal = WSTOPSIG(status);
+        int signal = WSTOPSIG(status);
         if (signal == SYSCALL_STOP) ptrace(PTRACE_GET_SYSCALL_INFO, process, sizeof(call), &call);
         if (IsChange(call) && ++changes == number) kill(process, SIGKILL);
         if (signal == SYSCALL_STOP || signal == SIGTRAP || signal == SIGSTOP) signal = 0;
@@ -221,14 +221,14 @@ bool RunAndKill(const PatchChain & chain, u32 number) {
 }
 
 TEST(Patch, AKilledChainLeavesAWholeProgram) {
-    constexpr u32            WORKERS = 3;
-    std::atomic<u32>         next = 1, former = 0, killed = 0;
+    constexpr u32 WORKERS = 3;
+    std::atomic<u32> next = 1, former = 0, killed = 0;
     std::vector<std::thread> workers;
     for (u32 i = 0; i < WORKERS; ++i)
         workers.emplace_back([&] {
             for (;;) {
                 const PatchChain chain;
-                const u32        number = next++;
+                const u32 number = next++;
                 if (!RunAndKill(chain, number)) return;
                 const bool isFormer = chain.HasFormer();
                 former += isFormer;
@@ -250,7 +250,7 @@ TEST(NamedLock, EndsWithItsProcess) {
     const pid_t other = fork();
     if (!other) {
         const HNamedLock lock = NamedLockEnter(u"a name/with a slash", 0);
-        const char       held = lock != nullptr;
+        const char held = lock != nullptr;
         if (write(pipes[1], &held, 1) == 1) pause();
         _exit(0);
     }
@@ -259,7 +259,7 @@ TEST(NamedLock, EndsWithItsProcess) {
     EXPECT_TRUE(held);
     EXPECT_EQ(NamedLockEnter(u"a name/with a slash", 30), nullptr);
     EXPECT_EQ(HostError(), HOST_ERROR_SHARED);
-    std::thread      killer([&] {
+    std::thread killer([&] {
         usleep(50000);
         kill(other, SIGKILL);
         waitpid(other, nullptr, 0);

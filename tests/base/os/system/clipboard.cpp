@@ -7,7 +7,7 @@ TEST(Clipboard, CutsWhatIsTooLong) {
     setenv("SDL_VIDEODRIVER", "offscreen", 1);
     OsClipboardSetText(u"caf\u00E9 \U0001F600");
     struct Case {
-        u32            maxChars;
+        u32 maxChars;
         std::u16string text;
     } cases[] = {{1, u""}, {4, u"caf"}, {8, u"caf\u00E9 \U0001F600"}, {100, u"caf\u00E9 \U0001F600"}};
     for (const Case & c : cases) {
@@ -24,9 +24,9 @@ TEST(Clipboard, CutsWhatIsTooLong) {
 // Another program reads what we have put there, and we what it has.
 TEST(Clipboard, TravelsBetweenPrograms) {
     static constexpr char16_t OURS[] = u"caf\u00E9 \U0001F600\nline";
-    const TestScreen          screen;
+    const TestScreen screen;
     ASSERT_TRUE(screen.Works());
-    const TestFolder  folder;
+    const TestFolder folder;
     const std::string file = folder.File("text"), tool = "timeout 60 xclip -selection clipboard ";
     OsClipboardSetText(OURS);
     ASSERT_EQ(std::system((tool + "-o > " + file).c_str()), 0);

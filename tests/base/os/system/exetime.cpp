@@ -1,8 +1,8 @@
 #include "base/os/system/exetime.h"
 #include "testlib/test.h"
 
-static u32                 s_ms;
-static u64                 s_counter;
+static u32 s_ms;
+static u64 s_counter;
 static const ExeTimeSource SOURCE = {[] { return s_ms; }, [] { return u64{0}; }, [] { return s_counter; },
                                      1'000'000};
 
@@ -12,8 +12,8 @@ static void Advance(u32 msOfClock, u32 msOfCounter) {
 }
 
 struct ExeTime : testing::Test {
-    void        SetUp() override { Start(0x1234); }
-    void        TearDown() override { ExeTimeSetSource(nullptr); }
+    void SetUp() override { Start(0x1234); }
+    void TearDown() override { ExeTimeSetSource(nullptr); }
     static void Start(u32 ms) {
         s_ms = ms;
         s_counter = 77;

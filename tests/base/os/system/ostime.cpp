@@ -10,7 +10,7 @@ static constexpr u64 UNITS_TO_1970 = 116444736000000000;
 TEST(OsTime, AgreesWithTheLibrary) {
     TestRandom random;
     for (u32 i = 0; i < 100000; ++i) {
-        const u64    time = random.Next() % (900ull * 366 * 86400) * 10000000;
+        const u64 time = random.Next() % (900ull * 366 * 86400) * 10000000;
         const time_t seconds =
             static_cast<time_t>(time / 10000000) - static_cast<time_t>(UNITS_TO_1970 / 10000000);
         tm expected;

@@ -20,22 +20,22 @@
 namespace {
 
 std::u16string Wide(const std::string & text) { return {text.begin(), text.end()}; }
-std::string    Narrow(const std::u16string & text) { return {text.begin(), text.end()}; }
+std::string Narrow(const std::u16string & text) { return {text.begin(), text.end()}; }
 
 struct Path {  // room for one result
-    char16_t    text[MAX_PATH] = {};
-                operator char16_t *() { return text; }
+    char16_t text[MAX_PATH] = {};
+    operator char16_t *() { return text; }
     std::string Text() const { return Narrow(text); }
 };
 
 // paths.txt: base folder, path, the full path and the drive that Python's ntpath makes of them.
 TEST(Path, AgreesWithPython) {
     std::ifstream file("tests/base/os/system/paths.txt");
-    std::string   line;
-    u32           lines = 0;
+    std::string line;
+    u32 lines = 0;
     for (; std::getline(file, line); ++lines) {
         std::array<std::string, 4> fields;
-        std::istringstream         columns(line);
+        std::istringstream columns(line);
         for (std::string & field : fields) std::getline(columns, field, '\t');
         const auto & [base, source, full, sourceDrive] = fields;
         SCOPED_TRACE(line);
@@ -70,7 +70,7 @@ TEST(Path, AgreesWithPython) {
 
 TEST(Path, MakesRelative) {
     struct Case {
-        u32         flags;
+        u32 flags;
         const char *from, *to, *result;
     } cases[] = {
         {2, "C:\\a\\x", "C:\\a\\b\\c", "..\\b\\c"},
@@ -126,10 +126,10 @@ TEST(Path, PartsAreChangedAndFound) {
 }
 
 TEST(Path, CreatesAndRemovesFolders) {
-    const TestFolder     folder;
+    const TestFolder folder;
     const std::u16string top = Inside(folder.Path());
     const std::u16string deep = top + u"\\a\\b\\c";
-    const auto           create = [](const std::u16string & path, u32 flags) {
+    const auto create = [](const std::u16string & path, u32 flags) {
         return PathCreateDirectory(path.c_str(), flags);
     };
     EXPECT_EQ(create(deep, 0), PATH_CREATE_FAILED);
@@ -157,7 +157,7 @@ TEST(Path, CreatesAndRemovesFolders) {
 }
 
 TEST(Path, FindsFiles) {
-    const TestFolder     folder;
+    const TestFolder folder;
     const std::u16string top = Inside(folder.Path());
     PathCreateDirectory((top + u"\\Sub\\Deep").c_str(), PATH_CREATE_ALL);
     for (const char * name :
@@ -167,8 +167,8 @@ TEST(Path, FindsFiles) {
 
     struct Case {
         const char16_t * pattern;
-        u32              flags;
-        const char *     names;
+        u32 flags;
+        const char * names;
     } cases[] = {
         {u"\\*.txt", PATH_FIND_FILES, "one.txt two.TXT "},
         {u"\\*.txt", PATH_FIND_FILES | PATH_FIND_HIDDEN, ".hidden.txt one.txt two.TXT "},
@@ -225,9 +225,9 @@ FUZZ_TARGET(PathCalls) {  // two texts, with a zero between them, and buffers of
     std::memcpy(text.data(), data, text.size() * 2);
     const std::u16string one = text.c_str();
     const std::u16string other = one.size() < text.size() ? text.c_str() + one.size() + 1 : u"";
-    const u32            chars = static_cast<u32>(one.size()) + 2;
-    const auto           result = std::make_unique<char16_t[]>(chars);
-    Path                 drive, dir, name, ext, full, again;
+    const u32 chars = static_cast<u32>(one.size()) + 2;
+    const auto result = std::make_unique<char16_t[]>(chars);
+    Path drive, dir, name, ext, full, again;
     PathSplit(one.c_str(), drive, dir, name, ext);
     PathCombine(result.get(), one.c_str(), other.c_str(), chars);
     PathSetExt(result.get(), one.c_str(), other.c_str(), chars);
@@ -241,17 +241,17 @@ FUZZ_TARGET(PathCalls) {  // two texts, with a zero between them, and buffers of
 
 TEST(Ansi, CutsAtWholeCharacters) {
     const std::u16string wide = u"a\u00E9\u20AC\U0001F600z";
-    const std::string    narrow = "a\u00E9\u20AC\U0001F600z";
+    const std::string narrow = "a\u00E9\u20AC\U0001F600z";
     for (u32 bound = 1; bound <= narrow.size() + 2; ++bound) {
         std::vector<char> text(bound);
-        const u32         length = StrWideToAnsi(text.data(), wide.c_str(), bound);
+        const u32 length = StrWideToAnsi(text.data(), wide.c_str(), bound);
         ASSERT_EQ(std::string(text.data()), narrow.substr(0, length));
         ASSERT_TRUE(length == narrow.size() || (narrow[length] & 0xC0) != 0x80);
         ASSERT_LT(std::min<usize>(bound, narrow.size() + 1) - length, 5u);
     }
     for (u32 bound = 1; bound <= wide.size() + 2; ++bound) {
         std::vector<char16_t> text(bound);
-        const u32             length = StrAnsiToWide(text.data(), narrow.c_str(), bound);
+        const u32 length = StrAnsiToWide(text.data(), narrow.c_str(), bound);
         ASSERT_EQ(std::u16string(text.data()), wide.substr(0, length));
         ASSERT_TRUE(length == wide.size() || (wide[length] & 0xFC00) != 0xDC00);
     }
@@ -262,12 +262,12 @@ TEST(Ansi, CutsAtWholeCharacters) {
 
 // The C library's own conversion of the whole text; empty when it refuses.
 std::string Convert(const char * to, const char * from, const std::string & text) {
-    std::string   result(text.size() * 4, 0);
-    char *        source = const_cast<char *>(text.data());
-    char *        dest = result.data();
-    usize         sourceBytes = text.size(), destBytes = result.size();
+    std::string result(text.size() * 4, 0);
+    char * source = const_cast<char *>(text.data());
+    char * dest = result.data();
+    usize sourceBytes = text.size(), destBytes = result.size();
     const iconv_t converter = iconv_open(to, from);
-    const bool    isDone = iconv(converter, &source, &sourceBytes, &dest, &destBytes) != ~usize{0};
+    const bool isDone = iconv(converter, &source, &sourceBytes, &dest, &destBytes) != ~usize{0};
     iconv_close(converter);
     return isDone ? result.substr(0, result.size() - destBytes) : std::string();
 }
@@ -305,7 +305,7 @@ TEST(Ansi, AgreesWithTheSystemsConversions) {
 
 TEST(Ansi, ReadsFilesOfEitherKind) {
     struct Case {
-        std::string    file;
+        std::string file;
         std::u16string text;
     } cases[] = {{"\xEF\xBB\xBF\u20AC", u"\u20AC"},
                  {"caf\xE9 \x80", u"caf\u00E9 \u20AC"},
@@ -320,8 +320,8 @@ TEST(Ansi, ReadsFilesOfEitherKind) {
 }
 
 TEST(CritSect, OneThreadAtATimeAsOftenAsItLikes) {
-    static CritSect          s_section;
-    static u64               s_count;
+    static CritSect s_section;
+    static u64 s_count;
     std::vector<std::thread> threads;
     for (u32 i = 0; i < 4; ++i)
         threads.emplace_back([] {

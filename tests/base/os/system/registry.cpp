@@ -105,7 +105,7 @@ TEST_F(Registry, WhatCannotBeReadIsNotReplaced) {
 // Processes and threads change the root at once; a killed one leaves all of its last change or nothing.
 TEST_F(Registry, SurvivesKillsAndOthers) {
     constexpr u32 VALUES = 20;
-    int           pipes[2];
+    int pipes[2];
     ASSERT_EQ(pipe(pipes), 0);
     const auto write = [&](char16_t writer, u32 count) {
         HRegKey key = OsRegCreateKey(REG_CURRENT_USER, u"Software\\Test");
@@ -129,12 +129,12 @@ TEST_F(Registry, SurvivesKillsAndOthers) {
         waitpid(child, nullptr, 0);
         other.join();
 
-        u32       confirmed = 0;
+        u32 confirmed = 0;
         const u32 end = 0;
         ASSERT_EQ(::write(pipes[1], &end, sizeof(end)), static_cast<ssize_t>(sizeof(end)));
         for (u32 i; read(pipes[0], &i, sizeof(i)) == sizeof(i) && i;) confirmed = i;
         HRegKey key = OsRegOpenKey(REG_CURRENT_USER, u"Software\\Test", REG_READ);
-        u32     number;
+        u32 number;
         for (u32 i = 11; i <= 30; ++i) {
             const char16_t name[] = {'T', static_cast<char16_t>('a' + i % VALUES), 0};
             ASSERT_TRUE(OsRegGetDword(key, name, &number));

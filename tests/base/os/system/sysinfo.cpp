@@ -30,8 +30,8 @@ TEST(SysInfo, ComparesVersions) {
 TEST(SysInfo, KnowsTheUsersLanguage) {
     static constexpr struct {
         const char * locale;
-        u32          language, codePage;
-        i32          country;
+        u32 language, codePage;
+        i32 country;
     } CASES[] = {
         {"de_AT.UTF-8", 3, 1, -1}, {"zh_HK", 6, 3, -1}, {"zh_SG.UTF-8", 7, 4, -1}, {"eu_ES@euro", 5, 1, -1},
         {"ko_KR.eucKR", 1, 2, 1},  {"en_US", 0, 1, 0},  {"C.UTF-8", 0, 1, -1},     {"uk_UA", 0, 7, -1},

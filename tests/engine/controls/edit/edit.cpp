@@ -4,7 +4,7 @@
 
 TEST(CtlEdit, IsWorkedByKeys) {
     struct {
-        u32              styles;
+        u32 styles;
         const char16_t * keys;
         const char16_t * text;
     } const CASES[] = {
@@ -43,7 +43,7 @@ TEST(CtlEdit, TakesWhatItsStylesAllow) {
     constexpr u32 WORDS = CTL_EDIT_STYLE_MULTIWORD | CTL_EDIT_STYLE_ALPHA;
     constexpr u32 CAPITALS = CTL_EDIT_STYLE_LOWER_CASE | CTL_EDIT_STYLE_UPPER_CASE;
     struct {
-        u32              styles;
+        u32 styles;
         const char16_t * typed;
         const char16_t * text;
     } const CASES[] = {
@@ -158,12 +158,12 @@ TEST(CtlEdit, CopiesAndPastes) {
 }
 
 TEST(CtlEdit, IsWorkedByTheMouse) {
-    FrameBench    bench;
+    FrameBench bench;
     const FrameId edit = FrameCreate(FRAME_ROOT, 0, 1, CtlEditProc);
     FrameSetRect(edit, {100, 100}, {400, 30});
     CtlEditSetText(edit, u"mmmm mmmm mmmm");
     bench.Step();
-    const f32  letter = FrameMeasureText(edit, {.text = u"mmmm", .rect = {0, 0, 999, 99}}).x / 4;
+    const f32 letter = FrameMeasureText(edit, {.text = u"mmmm", .rect = {0, 0, 999, 99}}).x / 4;
     const auto at = [&](f32 letters) { return Coord2f{104 + letters * letter, 115}; };
     const auto text = [&] {
         char16_t now[64];

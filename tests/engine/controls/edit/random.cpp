@@ -76,11 +76,11 @@ TEST(CtlEdit, DoesAsAnotherEditDoes) {
                 {DOWN, OS_KEY_DOWN, 0},
                 {TEXT_START, OS_KEY_HOME, FRAME_MODIFIER_CTRL},
                 {TEXT_END, OS_KEY_END, FRAME_MODIFIER_CTRL}};
-    Typist     typist;
+    Typist typist;
     TestRandom random;
     for (const bool isSingle : {true, false}) {
         typist.Begin(isSingle ? 0 : u32{CTL_EDIT_STYLE_MULTILINE}, {2000, 60});
-        Buffer            text;
+        Buffer text;
         STB_TexteditState state;
         stb_textedit_initialize_state(&state, isSingle);
         for (u32 i = 0; i < 4000; ++i) {
@@ -95,10 +95,10 @@ TEST(CtlEdit, DoesAsAnotherEditDoes) {
                 stb_textedit_key(&text, &state, c);
             } else {
                 const auto & key = KEYS[random.Below(ArrayLength(KEYS))];
-                const bool   isShifted = random.OneIn(2) && key.key != DELETE;
-                const bool   isUpright = key.key == UP || key.key == DOWN;
-                const bool   isLevel = key.key == HOME || key.key == END;
-                const bool   isLastLine = text.find('\n', static_cast<usize>(state.cursor)) == Buffer::npos;
+                const bool isShifted = random.OneIn(2) && key.key != DELETE;
+                const bool isUpright = key.key == UP || key.key == DOWN;
+                const bool isLevel = key.key == HOME || key.key == END;
+                const bool isLastLine = text.find('\n', static_cast<usize>(state.cursor)) == Buffer::npos;
                 // The two leave a selection at different ends, and the other one loses its way in the last line.
                 if ((isUpright && isSingle) || (isUpright && isLastLine) ||
                     ((isUpright || isLevel) && isSelected && !isShifted))

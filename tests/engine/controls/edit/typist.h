@@ -20,7 +20,7 @@ public:
     void Type(const char16_t * keys) {
         static constexpr struct {
             char16_t sign;
-            OsKey    key;
+            OsKey key;
         } KEYS[] = {{'<', OS_KEY_LEFT},      {'>', OS_KEY_RIGHT},  {'[', OS_KEY_HOME},
                     {']', OS_KEY_END},       {'{', OS_KEY_UP},     {'}', OS_KEY_DOWN},
                     {'-', OS_KEY_BACKSPACE}, {'+', OS_KEY_DELETE}, {'\n', OS_KEY_ENTER}};

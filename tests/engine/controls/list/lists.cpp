@@ -26,14 +26,14 @@ static std::vector<u32> Codes(FrameId list) {
 }
 
 TEST(FrameList, KeepsItsItemsInOrder) {
-    Hand             hand(CtlTextProc);
-    const FrameId    list = hand.Add(CtlFrameListProc, 0, nullptr, {200, 0});
+    Hand hand(CtlTextProc);
+    const FrameId list = hand.Add(CtlFrameListProc, 0, nullptr, {200, 0});
     std::vector<u32> model;
-    TestRandom       random;
-    bool             isSorted = false;
-    const auto       isBefore = [](u32 a, u32 b) { return a / 10 < b / 10; };
+    TestRandom random;
+    bool isSorted = false;
+    const auto isBefore = [](u32 a, u32 b) { return a / 10 < b / 10; };
     for (u32 round = 0; round < 400; ++round) {
-        const u32  code = 1 + random.Below(500);
+        const u32 code = 1 + random.Below(500);
         const auto at = std::ranges::find(model, code);
         switch (random.Below(6)) {
         case 0:
@@ -85,7 +85,7 @@ TEST(FrameList, KeepsItsItemsInOrder) {
 }
 
 TEST(FrameList, SelectionFollowsWhatIsThere) {
-    Hand       hand(CtlTextProc);
+    Hand hand(CtlTextProc);
     const auto make = [&](u32 styles) {
         const FrameId list = hand.Add(CtlFrameListSelProc, styles, nullptr, {200, 200});
         for (const u32 code : {1u, 2u, 3u, 4u}) CtlFrameListAddItem(list, 0, code, CtlTextSelectableProc);
@@ -149,15 +149,15 @@ protected:
     }
     void Click(const Coord2f & point) { hand.bench.Click(FrameMapPoint(list, point, FRAME_ROOT)); }
 
-    Hand    hand{CtlTextProc};
+    Hand hand{CtlTextProc};
     FrameId list;
 };
 
 TEST_F(Table, FollowsAVector) {
     Make();
     std::vector<uptr> model;
-    uptr              selected = 0;  // its value
-    TestRandom        random;
+    uptr selected = 0;  // its value
+    TestRandom random;
     for (u32 round = 0; round < 500; ++round) {
         const u32 count = static_cast<u32>(model.size()), row = random.Below(count + 1);
         switch (random.Below(6)) {
@@ -227,8 +227,8 @@ TEST_F(Table, ScrollsToWhatIsSelected) {
 }
 
 TEST_F(Table, TellsOfClicksInItsCells) {
-    constexpr f32       WIDTHS[] = {0.5f, 0.3f};
-    const CtlListCell   header[3] = {{.value = 90}, {.value = 91}, {.value = 92}};
+    constexpr f32 WIDTHS[] = {0.5f, 0.3f};
+    const CtlListCell header[3] = {{.value = 90}, {.value = 91}, {.value = 92}};
     const CtlListCreate create = {3, WIDTHS, header};
     Make(CTLLIST_STYLE_HEADER, {200, 100}, &create);
     const CtlListCell cells[3] = {{.text = TextEncode(TEXT_EMPTY), .value = 1}, {.value = 2}, {.value = 3}};
@@ -283,7 +283,7 @@ protected:
         return CtlTextSelectableCompareNatural(a, b) > 0;
     }
 
-    Hand    hand{CtlTextProc};
+    Hand hand{CtlTextProc};
     FrameId list;
 };
 
@@ -354,7 +354,7 @@ TEST_F(DropList, IsOperatedByTheMouse) {
     Add(u"two", 2, true);
     Add(u"three", 3);
     const Coord2f box = FrameMapPoint(list, {5, 5}, FRAME_ROOT);
-    const auto    row = [&](u32 index) {  // a point in the popup
+    const auto row = [&](u32 index) {  // a point in the popup
         const f32 height = FrameGetFontHeight(list);
         return Coord2f{box.x,
                        FrameMapPoint(list, {0, 0}, FRAME_ROOT).y - (static_cast<f32>(index) + 0.5f) * height};
@@ -395,7 +395,7 @@ TEST_F(DropList, LongOnesLeaveTheirBoxFree) {
     EXPECT_EQ(hand.Heard(), "8 ");
     ASSERT_TRUE(CtlDropListIsOpen(list));
     const FrameId popup = FrameGetRelative(list, FRAME_FIRST);
-    const f32     row = FrameGetFontHeight(list), low = FrameMapPoint(popup, {0, 0}, FRAME_ROOT).y;
+    const f32 row = FrameGetFontHeight(list), low = FrameMapPoint(popup, {0, 0}, FRAME_ROOT).y;
     EXPECT_TRUE(low > box.y || low + FrameGetGeometry(popup).size.y < box.y);
     CtlListScrollTo(popup, ITEMS - 1);
     hand.bench.Step();

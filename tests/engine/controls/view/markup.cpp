@@ -25,7 +25,7 @@ protected:
     // What stands on each line, with '|' between lines and "(n)" where n lines are left free.
     std::string Lines(const std::u16string & text, const Coord2f & size = ROOMY) {
         std::string result;
-        f32         top = 0;
+        f32 top = 0;
         for (const auto & line : Place(text, size).lines) {
             const f32 lines = std::round((top - line.rect.y1) / height * 2) / 2;
             if (lines > 0) result += '|';
@@ -36,14 +36,14 @@ protected:
         return result;
     }
     const CtlMarkupFormat & Format(const std::u16string & text) { return *Place(text).lines.back().format; }
-    f32                     Width(const char16_t * text) {
-                            return FrameMeasureText(hand.control, {.text = text, .rect = {0, 0, 1e4f, 1e4f}}).x;
+    f32 Width(const char16_t * text) {
+        return FrameMeasureText(hand.control, {.text = text, .rect = {0, 0, 1e4f, 1e4f}}).x;
     }
 
-    Hand            hand{CtlTextMlProc};
-    f32             height, step;
-    CtlMaterials    pictures;
-    CtlMarkup       markup;
+    Hand hand{CtlTextMlProc};
+    f32 height, step;
+    CtlMaterials pictures;
+    CtlMarkup markup;
     CtlMarkupBullet bullet;
     CtlMarkupPlaces places;
 
@@ -84,8 +84,8 @@ TEST_F(Markup, KeepsFormatsWhileTagsAreOpen) {
 }
 
 TEST_F(Markup, SetsTextBesidePictures) {
-    const f32  side = 2 * step;
-    char16_t   tag[64];
+    const f32 side = 2 * step;
+    char16_t tag[64];
     const auto picture = [&](const char16_t * more) {
         StrPrintf(tag, 64, u"<img=0 size=(50,%u)%s>", static_cast<u32>(side), more);
         return std::u16string(tag);
@@ -117,7 +117,7 @@ TEST_F(Markup, SetsTextBesidePictures) {
 TEST_F(Markup, NamesWhatIsWrong) {
     constexpr struct {
         const char16_t * text;
-        const char *     complaint;
+        const char * complaint;
     } CASES[] = {
         {u"<i>", "Invalid tag name"},
         {u"<blink>", "Invalid parameter name"},
@@ -147,13 +147,13 @@ TEST_F(Markup, NamesWhatIsWrong) {
 
 // What was measured has room in itself, and nothing lies outside of it.
 FUZZ_TARGET(MarkupPlace) {
-    static Hand         s_hand(CtlTextMlProc);
+    static Hand s_hand(CtlTextMlProc);
     static CtlMaterials s_pictures;
     if (s_pictures.empty()) s_pictures.emplace_back(GrMaterialCreateSolid(0xFF00FF00));
     if (bytes < 2) return;
     std::u16string text(data + 2, data + bytes);
     std::erase(text, u'\0');
-    CtlMarkup       markup;
+    CtlMarkup markup;
     CtlMarkupPlaces places, again;
     markup.Read(text, {}, s_pictures);
     CtlMarkupPlace(markup, s_hand.control, {static_cast<f32>(data[0] * 4), static_cast<f32>(data[1] * 8)}, {},

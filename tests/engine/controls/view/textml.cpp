@@ -18,7 +18,7 @@ protected:
         return pieces;
     }
 
-    Hand    hand{CtlTextMlProc};
+    Hand hand{CtlTextMlProc};
     FrameId text = FRAME_NONE;
 };
 

@@ -30,14 +30,14 @@ protected:
     }
     Coord2f PagePlace() const {  // of its top left corner, in the view's
         const FrameGeometry page = FrameGetGeometry(CtlViewGetPage(view));
-        const Coord2f       at = FrameMapPoint(CtlViewGetPage(view), {0, page.size.y}, view);
+        const Coord2f at = FrameMapPoint(CtlViewGetPage(view), {0, page.size.y}, view);
         return {at.x, FrameGetGeometry(view).size.y - at.y};
     }
     void Settle() {
         for (u32 i = 0; i < 30; ++i) hand.bench.Step();
     }
 
-    Hand    hand{CtlTextProc};
+    Hand hand{CtlTextProc};
     FrameId view;
 };
 
@@ -129,14 +129,14 @@ protected:
         std::string widths;
         for (i32 page = 0; const FrameId tab = FrameGetChild(pages, static_cast<u32>(~page)); ++page) {
             const FrameGeometry at = FrameGetGeometry(tab);
-            char                text[32];
+            char text[32];
             std::snprintf(text, sizeof text, "%g,%g ", at.size.x, at.position.y);
             widths += text;
         }
         return widths;
     }
 
-    Hand    hand{CtlTextProc};
+    Hand hand{CtlTextProc};
     FrameId pages;
 };
 
@@ -189,8 +189,8 @@ TEST_F(Pages, FitTheirTabsIntoTheRow) {
 
 TEST(MessageBox, TellsTheAnswerAndCloses) {
     constexpr struct {
-        u32          styles;
-        OsKey        key;
+        u32 styles;
+        OsKey key;
         const char * heard;
     } CASES[] = {
         {0, OS_KEY_ENTER, "7 "},
@@ -222,7 +222,7 @@ TEST(MessageBox, TellsTheAnswerAndCloses) {
 }
 
 TEST(MessageBox, HasACheckBox) {
-    Hand          hand(CtlTextProc);
+    Hand hand(CtlTextProc);
     const FrameId box = FrameCreate(hand.parent, DLGMSG_STYLE_CHECK | DLGMSG_STYLE_NOTICE, 1, DlgMsgProc);
     hand.bench.Step();
     CtlBtnClick(FrameGetChild(box, DLGMSG_BTN_CHECK));

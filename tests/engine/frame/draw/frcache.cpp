@@ -14,20 +14,20 @@ protected:
 namespace {
 
 struct Patch {  // a plain rectangle in a layer, from the client corner
-    u32    layer;
+    u32 layer;
     Rect2f rect;
-    u32    color;
+    u32 color;
 };
 
 struct Node {
-    Painted                            painted;
-    FrameId                            id;
-    Rect2f                             rect;  // in the parent's client area
-    u32                                styles = 0;
-    i32                                depth = 0;
-    bool                               isHidden = false;
-    std::vector<Patch>                 patches;
-    Node *                             parent = nullptr;
+    Painted painted;
+    FrameId id;
+    Rect2f rect;  // in the parent's client area
+    u32 styles = 0;
+    i32 depth = 0;
+    bool isHidden = false;
+    std::vector<Patch> patches;
+    Node * parent = nullptr;
     std::vector<std::unique_ptr<Node>> children;
 };
 
@@ -41,10 +41,10 @@ public:
         const Rect2f outer = MathRectAdd(node.rect, {corner.x, corner.y, corner.x, corner.y});
         if (node.isHidden || MathRectIsEmpty(Meet(outer, clip))) return;
         const FrameInsets & in = node.painted.insets;
-        const Rect2f        client = {outer.x0 + in.left, outer.y0 + in.bottom, outer.x1 - in.right,
-                                      outer.y1 - in.top};
-        const Rect2f        inner = node.styles & FRAME_STYLE_VIEWPORT ? Meet(client, clip) : clip;
-        const Coord2f       origin = {client.x0, client.y0};
+        const Rect2f client = {outer.x0 + in.left, outer.y0 + in.bottom, outer.x1 - in.right,
+                               outer.y1 - in.top};
+        const Rect2f inner = node.styles & FRAME_STYLE_VIEWPORT ? Meet(client, clip) : clip;
+        const Coord2f origin = {client.x0, client.y0};
         for (u32 layer = 0; layer < FRAME_CONTENT_LAYERS; ++layer) {
             const bool isInner = layer >= FRAME_LAYER_FACE && layer <= FRAME_LAYER_OVER;
             for (const Patch & patch : node.patches) {
@@ -115,7 +115,7 @@ private:
         std::ranges::sort(top, {}, &Node::depth);
         return top;
     }
-    f32    Whole(u32 below) { return static_cast<f32>(m_random.Below(below)); }
+    f32 Whole(u32 below) { return static_cast<f32>(m_random.Below(below)); }
     Rect2f Place(u32 least) {
         const f32 x = Whole(WIDTH * 3 / 4) - 100, y = Whole(HEIGHT * 3 / 4) - 100;
         return {x, y, x + static_cast<f32>(least) + Whole(500), y + static_cast<f32>(least) + Whole(500)};
@@ -176,9 +176,9 @@ private:
                       [&](const auto & each) { return each.get() == node; });
     }
 
-    FrameId                            m_root;
-    TestRandom                         m_random;
-    i32                                m_depth = 0;
+    FrameId m_root;
+    TestRandom m_random;
+    i32 m_depth = 0;
     std::vector<std::unique_ptr<Node>> m_top;
 };
 
@@ -187,7 +187,7 @@ TEST_F(FramePictures, AreThoseOfANaivePainter) {
     for (u32 step = 0; step < 60; ++step) {
         Draw("frames-random");
         const std::vector<u32> expected = tree.Paint();
-        u32                    wrong = 0;
+        u32 wrong = 0;
         for (u32 i = 0; i < expected.size(); ++i) wrong += expected[i] != pixels[i];
         if (wrong) TestWritePicture("frames-expected", expected.data(), WIDTH, HEIGHT);
         ASSERT_EQ(wrong, 0u) << "step " << step << ", seed " << TestSeed();

@@ -24,7 +24,7 @@ protected:
 };
 
 TEST_F(FrameContents, ArePaintedOnceForAllChanges) {
-    Painted       a, b;
+    Painted a, b;
     const FrameId first = Make(FRAME_ROOT, &a, {10, 10, 100, 100});
     Make(first, &b, {0, 0, 50, 50});
     Tick();
@@ -72,7 +72,7 @@ TEST_F(FrameContents, MayChangeWhileTheyArePainted) {
 TEST_F(FrameContents, LieAboveEachOther) {
     Painted low = Color(0xFFFF0000), high = Color(0xFF00FF00), popup = Color(0xFF0000FF),
             overlay = Color(0xFFFFFFFF);
-    Painted      face = Color(0xFF808080, FRAME_LAYER_FACE);
+    Painted face = Color(0xFF808080, FRAME_LAYER_FACE);
     const Rect2f place = {100, 100, 200, 200};
     Make(FRAME_ROOT, &face, place);
     const FrameId first = Make(FRAME_ROOT, &low, place);
@@ -96,7 +96,7 @@ TEST_F(FrameContents, LieAboveEachOther) {
 }
 
 TEST_F(FrameContents, Fade) {
-    Painted       outer = Color(0xFFFF0000), inner = Color(0xFF00FF00);
+    Painted outer = Color(0xFFFF0000), inner = Color(0xFF00FF00);
     const FrameId frame = Make(FRAME_ROOT, &outer, {0, 0, 100, 100});
     const FrameId child = Make(frame, &inner, {50, 0, 100, 100});
     FrameSetOpacity(frame, 0.5f);
@@ -123,7 +123,7 @@ TEST_F(FrameContents, Fade) {
 }
 
 TEST_F(FrameContents, BlinkAndDarken) {
-    Painted       field = Color(0xFFFFFFFF, FRAME_LAYER_CARET), ground = Color(0xFFFFFFFF), box;
+    Painted field = Color(0xFFFFFFFF, FRAME_LAYER_CARET), ground = Color(0xFFFFFFFF), box;
     const FrameId edit = Make(FRAME_ROOT, &field, {0, 0, 10, 10});
     Make(FRAME_ROOT, &ground, {500, 500, 600, 600});
     Tick();
@@ -162,22 +162,22 @@ TEST_F(FrameContents, SurviveTheirScenes) {
 }
 
 TEST_F(FrameContents, ShowArt) {
-    TestFolder           folder;
+    TestFolder folder;
     const std::u16string file = Inside(folder.File("panel.dds"));
-    u32                  panel[32][32];  // red corners, green edges, the middle blue
+    u32 panel[32][32];  // red corners, green edges, the middle blue
     for (u32 y = 0; y < 32; ++y) {
         for (u32 x = 0; x < 32; ++x) {
             const bool isSide = x < 8 || x >= 24, isEnd = y < 8 || y >= 24;
             panel[y][x] = isSide && isEnd ? 0xFFFF0000 : isSide || isEnd ? 0xFF00FF00 : 0xFF0000FF;
         }
     }
-    u8 *             levels[] = {reinterpret_cast<u8 *>(panel), nullptr};
+    u8 * levels[] = {reinterpret_cast<u8 *>(panel), nullptr};
     const HGrTexture texture = GrTextureCreate(levels, GR_FORMAT_ARGB8888, {32, 32}, 1, GR_TEXTURE_NO_MIPS);
     ASSERT_TRUE(GrTextureSave(texture, file.c_str()));
 
-    const FrameArt        art = {file.c_str(), {32, 32}};
+    const FrameArt art = {file.c_str(), {32, 32}};
     const HFrameImageList list = FrameImageListCreate({}, {40, 20});
-    const u32             first = FrameImageListAlloc(list), icon = FrameImageListAlloc(list);
+    const u32 first = FrameImageListAlloc(list), icon = FrameImageListAlloc(list);
     FrameImageListBlt(list, icon, texture);
     Painted painted;
     painted.draw = [&](FrameId frame, const FrameMsgDraw &) {

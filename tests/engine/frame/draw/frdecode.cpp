@@ -12,7 +12,7 @@ static void Listen(const FrameMsg & msg) {
 
 TEST(FrameDecodes, AreThoseAskedForLast) {
     constexpr TextId ONE{20}, TWO{21}, THREE{22};
-    TestTexts        texts("20\tone\n21\ttwo\n22\tthree");
+    TestTexts texts("20\tone\n21\ttwo\n22\tthree");
     FrameMakeRoot();
     const FrameId frame = FrameCreate(FRAME_ROOT, 0, 0, Listen),
                   other = FrameCreate(FRAME_ROOT, 0, 0, Listen);

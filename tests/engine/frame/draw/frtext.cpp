@@ -65,9 +65,9 @@ TEST_F(FrameTexts, FillTheirLines) {
         std::u16string text;
         for (u32 i = 1 + random.Below(200); i; --i)
             text += u"etaoin ( ,-\n\u3042\u3001\u300C"[random.Below(15)];
-        const f32                        width = 30 + 100 * random.Unit();
+        const f32 width = 30 + 100 * random.Unit();
         const std::vector<FrameTextLine> lines = Lines(text, {0, 0, width, 99999});
-        const char16_t *                 at = text.c_str();
+        const char16_t * at = text.c_str();
         for (usize i = 0; i < lines.size(); ++i) {
             const FrameTextLine & line = lines[i];
             ASSERT_EQ(line.text, at);
@@ -83,7 +83,7 @@ TEST_F(FrameTexts, FillTheirLines) {
 }
 
 TEST_F(FrameTexts, StandWhereTheyAreTold) {
-    const f32  height = FrameGetFontHeight(frame), step = height + 2;
+    const f32 height = FrameGetFontHeight(frame), step = height + 2;
     const auto bottoms = [&](FrameTextLayoutFlags layout) {
         std::vector<f32> y;
         for (const FrameTextLine & line : Lines(u"a\nb\nc", {10, 100, 210, 300}, layout))
@@ -102,10 +102,10 @@ TEST_F(FrameTexts, StandWhereTheyAreTold) {
     EXPECT_NEAR(Lines(u"word", {10, 0, 210, 50}, FRAME_TEXT_CENTRE)[0].rect.x0, 110 - width / 2, 0.51f);
 
     // One text goes on where another ended.
-    Coord2f               pen = {};
+    Coord2f pen = {};
     TArray<FrameTextLine> lines;
     FrameTextLayoutParams params = {.lines = &lines, .pen = &pen};
-    const f32             room = Width(u"red and green");
+    const f32 room = Width(u"red and green");
     for (const char16_t * text : {u"red and ", u"green and blue"})
         FrameTextLayout(frame, {.text = text, .rect = {0, 0, room + 3, 500}}, &params, nullptr);
     ASSERT_EQ(lines.Count(), 3u);

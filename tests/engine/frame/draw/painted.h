@@ -7,10 +7,10 @@
 
 struct Painted {  // what a test frame does; may be changed at any time
     std::function<void(FrameId, const FrameMsgDraw &)> draw;
-    std::function<void(FrameId)>                       render;
-    FrameInsets                                        insets = {};
-    u32                                                paints = 0;  // so far
-    u32                                                layers = 0;  // of the last one
+    std::function<void(FrameId)> render;
+    FrameInsets insets = {};
+    u32 paints = 0;  // so far
+    u32 layers = 0;  // of the last one
 };
 
 inline void PaintedProc(const FrameMsg & msg) {

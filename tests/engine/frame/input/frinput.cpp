@@ -13,7 +13,7 @@
 static std::string s_log;
 
 static void Note(const char * format, ...) {
-    char    text[100];
+    char text[100];
     va_list arguments;
     va_start(arguments, format);
     std::vsnprintf(text, sizeof(text), format, arguments);
@@ -22,7 +22,7 @@ static void Note(const char * format, ...) {
 }
 static std::string Log() { return std::exchange(s_log, ""); }
 
-static FrameElement                                         s_edge;  // what lies at the frames' edge
+static FrameElement s_edge;  // what lies at the frames' edge
 static std::map<u32, std::function<void(const FrameMsg &)>> s_on;
 
 // Notes what it hears under its child code, a letter.
@@ -62,7 +62,7 @@ static void NoteProc(const FrameMsg & msg) {
     case FrameMsgDragEnd::ID: Note("%c dropped %u", name, msg.Data<FrameMsgDragEnd>().result); break;
     case FrameMsgHit::ID: {
         constexpr f32 EDGE = 10;
-        auto &        hit = msg.Data<FrameMsgHit>();
+        auto & hit = msg.Data<FrameMsgHit>();
         if (hit.element && s_edge && hit.point.x > hit.size.x - EDGE) hit.element = s_edge;
         break;
     }
@@ -90,7 +90,7 @@ protected:
         s_edge = FRAME_ELEMENT_NONE;
     }
     FrameBench bench;
-    FrameId    a = FRAME_NONE, b = FRAME_NONE;
+    FrameId a = FRAME_NONE, b = FRAME_NONE;
 };
 
 // --- keys
@@ -271,10 +271,10 @@ TEST_F(FrameInput, ThingsAreDragged) {
 
 TEST_F(FrameInput, WindowsMoveAndSizeByTheirEdges) {
     const FrameId window = Make(FRAME_ROOT, 'W', {400, 400, 500, 500}, FRAME_STYLE_POPUP);
-    const auto    drag = [&](FrameElement edge, const Coord2f & by) {
+    const auto drag = [&](FrameElement edge, const Coord2f & by) {
         s_edge = edge;
         const FrameGeometry at = FrameGetGeometry(window);
-        const Coord2f       grip = {at.position.x + at.size.x - 5, at.position.y + 50};
+        const Coord2f grip = {at.position.x + at.size.x - 5, at.position.y + 50};
         bench.Move(grip);
         bench.Press();
         bench.Move({grip.x + by.x, grip.y + by.y});
@@ -375,7 +375,7 @@ TEST_F(FrameInput, TimersFireOnce) {
 
 TEST_F(FrameInput, TheDeviceShowsTheCursor) {
     const auto * device = static_cast<DxDeviceContext *>(HostWindowGetData(GrDeviceGetWindow(nullptr)));
-    const u32    arrow = device->cursorTexture;
+    const u32 arrow = device->cursorTexture;
     EXPECT_NE(arrow, DDI_INVALID_ID);
     FrameSetCursor(a, FRAME_CURSOR_HAND);
     bench.Step();
@@ -396,17 +396,17 @@ TEST_F(FrameInput, TheDeviceShowsTheCursor) {
 // Where the device has no cursor of its own, it is a model over everything.
 TEST(FrameCursors, ShowThatOfTheFrameBelow) {
     constexpr u32 WHITE = 0xFFFFFFFF, RED = 0xFFFF0000, HARDWARE = 0x40, SIDE = 32;
-    FrameBench    bench({640, 480}, FrameBench::DRAWS);
+    FrameBench bench({640, 480}, FrameBench::DRAWS);
     GrDeviceSetParam(nullptr, GR_MODE_HIDDEN, GR_METRIC_CAPS,
                      GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & ~HARDWARE);
     FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 0, FrameDefProc);  // black
     const FrameId frame = Make(FRAME_ROOT, 'A', {0, 0, 400, 300});
-    const auto    colorAt = [&](const Coord2f & point, const char * name) {  // just inside of the arrow's tip
+    const auto colorAt = [&](const Coord2f & point, const char * name) {  // just inside of the arrow's tip
         bench.Move(point);
         bench.Step();
         const Coord2f root = FrameGetGeometry(FRAME_ROOT).size;
-        const u32     x = static_cast<u32>(point.x / root.x * 640) + 3;
-        const u32     y = static_cast<u32>((1 - point.y / root.y) * 480) + 8;
+        const u32 x = static_cast<u32>(point.x / root.x * 640) + 3;
+        const u32 y = static_cast<u32>((1 - point.y / root.y) * 480) + 8;
         return bench.Picture(name)[y * 640 + x];
     };
     EXPECT_EQ(colorAt({600, 400}, "cursor_arrow"), WHITE);

@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <set>
 
-static std::vector<FrameId>          s_frames, s_modals;
+static std::vector<FrameId> s_frames, s_modals;
 static std::set<std::pair<u32, u32>> s_buttons, s_keys;  // held, by frame
-static u32                           s_presses, s_releases;
+static u32 s_presses, s_releases;
 
 static void Forget(FrameId frame) {
     const auto isIts = [frame](const auto & entry) { return entry.first == frame; };
@@ -67,8 +67,8 @@ static void Disturb(TestRandom & random) {
                                          FRAME_STYLE_POPUP,
                                          FRAME_STYLE_MODAL | FRAME_STYLE_POPUP,
                                          FRAME_STYLE_EPHEMERAL | FRAME_STYLE_POPUP};
-        const u32            styles = STYLES[random.Below(ArrayLength(STYLES))];
-        const FrameId        made = FrameCreate(random.OneIn(2) ? FRAME_ROOT : frame, styles, 0, WatchProc);
+        const u32 styles = STYLES[random.Below(ArrayLength(STYLES))];
+        const FrameId made = FrameCreate(random.OneIn(2) ? FRAME_ROOT : frame, styles, 0, WatchProc);
         if (!made) return;
         s_frames.push_back(made);
         if (styles & FRAME_STYLE_MODAL) s_modals.push_back(made);

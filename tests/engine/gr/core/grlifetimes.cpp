@@ -43,23 +43,23 @@ private:
     void Draw(u32 device, const GrCommand * command) {
         const DdiCallbackTable & ask = *m_ddi->callbacks;
         if (command->type == DDI_CMD_SHADER) {
-            const u32  shader = static_cast<const DdiCmdShader *>(command)->shader;
-            u32        count = 7, flags;
+            const u32 shader = static_cast<const DdiCmdShader *>(command)->shader;
+            u32 count = 7, flags;
             GrStageDef stages[7];
-            bool       last;
+            bool last;
             EXPECT_TRUE(ask.shaderGetPass(shader, 0, &count, stages, &flags, &last));
             Hold(device, DDI_ID_SHADER, shader, HashBytes(stages, count * sizeof(GrStageDef)));
             return;
         }
         if (command->type == DDI_CMD_COLLAGE) {
-            u32         count;
+            u32 count;
             const u32 * textures;
             ASSERT_TRUE(ask.collageGetTextures(static_cast<const DdiCmdCollage *>(command)->collage, &count,
                                                &textures));
             for (u32 i = 0; i < count; ++i) {
                 EXPECT_TRUE(ask.textureIsValid(textures[i]));
                 Coord2u dims;
-                u32     levels, flags;
+                u32 levels, flags;
                 ask.textureGetDescription(textures[i], &dims, &levels, &flags);
                 std::vector<u32> pixels(dims.x * dims.y);
                 if (!(flags & DDI_TEXTURE_RENDER_TARGET))
@@ -69,14 +69,14 @@ private:
             return;
         }
         const auto * draw = static_cast<const DdiCmdDraw *>(command);
-        u32          count;
+        u32 count;
         ++draws;
         EXPECT_NE(ask.getGroupMatrices3x4(draw->model, draw->submodel, &count), nullptr);
         if (command->type == DDI_CMD_DRAW_GEOSET) {
             const void * vertices;
-            const u16 *  indices;
-            GrFvf        fvf;
-            u32          indexCount, used;
+            const u16 * indices;
+            GrFvf fvf;
+            u32 indexCount, used;
             ASSERT_TRUE(ask.geosetGetVertices(draw->geometry, &count, &vertices, &fvf));
             ASSERT_TRUE(ask.geosetGetIndices(draw->geometry, &indexCount, &indices, &used));
             Hold(device, DDI_ID_GEOSET, draw->geometry,
@@ -84,17 +84,17 @@ private:
                      HashBytes(indices, indexCount * sizeof(u16)));
             return;
         }
-        std::vector<u8>  vertices(ask.dynasetGetVertexCount(draw->geometry) *
-                                  GrFvfGetStride(ask.dynasetGetFvf(draw->geometry)));
+        std::vector<u8> vertices(ask.dynasetGetVertexCount(draw->geometry) *
+                                 GrFvfGetStride(ask.dynasetGetFvf(draw->geometry)));
         std::vector<u16> indices(ask.dynasetGetIndexCount(draw->geometry));
-        bool             transformed;
+        bool transformed;
         EXPECT_TRUE(ask.dynasetOutputVertices(
             ask.dynasetGetVertexCount(draw->geometry), vertices.data(), ask.dynasetGetFvf(draw->geometry),
             static_cast<u32>(indices.size()), indices.data(), draw->geometry, draw->state,
             ask.getGroupMatrixArray(draw->model, draw->submodel), &transformed, draw->flags));
     }
 
-    FakeDdi *                          m_ddi;
+    FakeDdi * m_ddi;
     std::map<std::pair<u32, u32>, u32> m_copies;
 };
 
@@ -107,21 +107,21 @@ static H Any(TestRandom & random, const std::vector<H> & all) {
 // and in the end nothing is left.
 TEST(GrLifetimes, NothingIsStaleAndNothingIsLeft) {
     TestRandom random;
-    FakeDdi    ddi;
-    HGrDevice  device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
-    u32        draws = 0;
+    FakeDdi ddi;
+    HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    u32 draws = 0;
     {
-        HoldingDevice            holder(&ddi);
-        std::vector<HGrTexture>  textures;
-        std::vector<HGrGeoset>   geosets;
+        HoldingDevice holder(&ddi);
+        std::vector<HGrTexture> textures;
+        std::vector<HGrGeoset> geosets;
         std::vector<HGrMaterial> materials;
-        std::vector<HGrModel>    models;
-        std::vector<HGrLight>    lights;
-        const u32                code = 0xFFFF0101;
+        std::vector<HGrModel> models;
+        std::vector<HGrLight> lights;
+        const u32 code = 0xFFFF0101;
         const HGrMaterialProgram program = GrMaterialProgramCreate(GR_PROGRAM_PIXEL, 4, &code, 0, nullptr);
-        HGrTextureSheet          sheet = GrTextureSheetCreate({64, 64});
-        HGrLightZone             zone = GrLightZoneCreate(0);
-        const auto               canChange = [](HGrTexture texture) {
+        HGrTextureSheet sheet = GrTextureSheetCreate({64, 64});
+        HGrLightZone zone = GrLightZoneCreate(0);
+        const auto canChange = [](HGrTexture texture) {
             constexpr u32 MASK = GR_TEXTURE_ENABLE_MODIFICATION | DDI_TEXTURE_RENDER_TARGET;
             return (GrTextureOfHandle(texture)->Data()->GetFlags() & MASK) == GR_TEXTURE_ENABLE_MODIFICATION;
         };
@@ -146,7 +146,7 @@ TEST(GrLifetimes, NothingIsStaleAndNothingIsLeft) {
             }
             case 1: {
                 const Coord3f corners[] = {{static_cast<f32>(step), 0, 0}, {10, 0, 0}, {10, 10, 0}};
-                const u16     indices[] = {0, 1, 2};
+                const u16 indices[] = {0, 1, 2};
                 if (random.OneIn(3)) {
                     const HGrDynaset set = GrDynasetCreate(GR_FVF_POSITION, 0);
                     MemCopy(GrDynasetLockVertices(set, 3), corners, sizeof(corners));
@@ -160,15 +160,15 @@ TEST(GrLifetimes, NothingIsStaleAndNothingIsLeft) {
             }
             case 2: {
                 const HGrTexture layers[] = {Any(random, textures), Any(random, textures)};
-                const u32        ops[] = {random.Below(16), GR_TEXOP_MODULATE};
-                const u32        lit[] = {GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR, 0};
+                const u32 ops[] = {random.Below(16), GR_TEXOP_MODULATE};
+                const u32 lit[] = {GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR, 0};
                 materials.push_back(GrMaterialCreate(1 + random.Below(2), layers, ops,
                                                      random.OneIn(2) ? lit : nullptr, nullptr, nullptr,
                                                      random.Below(2) * GR_MATERIAL_NO_FOG, 0));
                 break;
             }
             case 3: {
-                const HGrGeoset   parts[] = {Any(random, geosets), Any(random, geosets)};
+                const HGrGeoset parts[] = {Any(random, geosets), Any(random, geosets)};
                 const HGrMaterial surfaces[] = {Any(random, materials), Any(random, materials)};
                 models.push_back(GrModelCreate(2, parts, surfaces, nullptr, nullptr));
                 GrModelResetTransform(models.back(), 0);
@@ -200,12 +200,12 @@ TEST(GrLifetimes, NothingIsStaleAndNothingIsLeft) {
             case 13: textures.push_back(GrTextureDuplicate(Any(random, textures))); break;
             case 14: {
                 const HGrTexture from = Any(random, textures), to = Any(random, textures);
-                const bool       isSame = GrTextureOfHandle(from) == GrTextureOfHandle(to);
+                const bool isSame = GrTextureOfHandle(from) == GrTextureOfHandle(to);
                 if (!isSame && canChange(to) && canChange(from)) GrTextureBlt(to, {0, 0}, from, 0);
                 break;
             }
             case 15: {
-                GrRectu    rect;
+                GrRectu rect;
                 HGrTexture texture = GrTextureSheetAlloc(sheet, {8 + random.Below(9), 16}, &rect);
                 if (texture)
                     textures.push_back(texture);
@@ -215,14 +215,14 @@ TEST(GrLifetimes, NothingIsStaleAndNothingIsLeft) {
             }
             case 16: {
                 const HGrTexture texture = Any(random, textures);
-                const u32        one = 1, blend = GR_TEXOP_LOAD;
+                const u32 one = 1, blend = GR_TEXOP_LOAD;
                 materials.push_back(GrMaterialCreateFromProgram(
                     {1, &program, nullptr, &one, &texture, nullptr, nullptr, nullptr, &blend}, 0, 0));
                 break;
             }
             case 17: {
                 const HGrGeoset geoset = Any(random, geosets);
-                const u16       indices[] = {1, 2, 0};
+                const u16 indices[] = {1, 2, 0};
                 if (HandleGetObject<GrIdObject>(geoset, GR_GEOMETRY_KEY)->IdType() == DDI_ID_GEOSET)
                     GrGeosetSetIndices(geoset, 3, indices, 3, 0);
                 break;

@@ -11,13 +11,13 @@ struct TestObject : GrIdObject {
 
 // Ids are unique among living objects, the last one given back comes first, 0 never appears.
 TEST(GrInt, IdsFollowAStack) {
-    TestRandom                                 random;
-    std::vector<u32>                           given;  // free ids in the order of their return
+    TestRandom random;
+    std::vector<u32> given;  // free ids in the order of their return
     std::map<u32, std::unique_ptr<TestObject>> living;
-    u32                                        highest = 0;
+    u32 highest = 0;
     for (u32 i = 0; i < 20000; ++i) {
         if (random.Below(100) < 52) {
-            auto      object = std::make_unique<TestObject>();
+            auto object = std::make_unique<TestObject>();
             const u32 expected = given.empty() ? ++highest : given.back();
             if (!given.empty()) given.pop_back();
             ASSERT_EQ(object->Id(), expected);
@@ -25,7 +25,7 @@ TEST(GrInt, IdsFollowAStack) {
             living[expected] = std::move(object);
         } else if (!living.empty()) {
             const auto it = std::next(living.begin(), random.Below(static_cast<u32>(living.size())));
-            const u32  id = it->first;
+            const u32 id = it->first;
             living.erase(it);
             given.push_back(id);
             ASSERT_EQ(IdMgrGet(DDI_ID_GEOSET, id), nullptr);
@@ -37,9 +37,9 @@ TEST(GrInt, IdsFollowAStack) {
 }
 
 TEST(GrInt, LookUpsRunBesideGrowth) {
-    TestObject                               first;
-    std::atomic<bool>                        stop = false;
-    std::thread                              reader([&] {
+    TestObject first;
+    std::atomic<bool> stop = false;
+    std::thread reader([&] {
         while (!stop) EXPECT_EQ(IdMgrGet(DDI_ID_GEOSET, first.Id()), &first);
     });
     std::vector<std::unique_ptr<TestObject>> objects;
@@ -50,7 +50,7 @@ TEST(GrInt, LookUpsRunBesideGrowth) {
 
 TEST(GrInt, MistakesAreReportedAndHarmless) {
     TestObject object;
-    const u32  id = object.Id();
+    const u32 id = object.Id();
     EXPECT_VERIFY(EXPECT_EQ(GrIdDerefId<TestObject>(id + 1), nullptr));
     object.DropId();
     EXPECT_VERIFY(IdMgrRemove(DDI_ID_GEOSET, id));  // twice: the id must not be handed out twice
@@ -60,10 +60,10 @@ TEST(GrInt, MistakesAreReportedAndHarmless) {
 
 // Two devices hold an object; its death reaches both before anything that reuses the id.
 TEST(GrInt, EveryHolderIsTold) {
-    FakeDdi   ddi;
+    FakeDdi ddi;
     HGrDevice devices[] = {GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr),
                            GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr)};
-    auto      object = std::make_unique<TestObject>();
+    auto object = std::make_unique<TestObject>();
     const u32 id = object->Id();
     for (HGrDevice device : devices)
         ddi.callbacks->idMarkResident(GrIdDeref<GrDevice>(device)->Id(), TestObject::ID_TYPE, id);
@@ -83,10 +83,10 @@ TEST(GrInt, EveryHolderIsTold) {
 }
 
 TEST(GrInt, TexturesUsedAreSentAtEveryFlush) {
-    FakeDdi    ddi;
-    HGrDevice  handle = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    FakeDdi ddi;
+    HGrDevice handle = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     GrDevice * device = GrIdDeref<GrDevice>(handle);
-    const u32  textures[] = {3, 70, DDI_INVALID_ID, 5};
+    const u32 textures[] = {3, 70, DDI_INVALID_ID, 5};
     DdiTextureMarkUsed(device, 3, textures, 0b101);
     DdiTextureMarkUsed(device, 1, textures + 3, 1);
     GrDeviceFlush(device);

@@ -32,13 +32,13 @@ TEST(GrPerf, Periods) {
 }
 
 TEST(GrPerf, Graphs) {
-    FakeDdi                ddi;
-    HGrDevice              device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    FakeDdi ddi;
+    HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     const char16_t * const names[] = {u"Sent", u"Received"};
-    const u32              colors[] = {1, 2};
-    GrPerfGraphDef         def = {u"Network", 2, names, colors, 0, 10, 1, names};
-    HGrPerfGraph           graph = GrPerfGraphCreate(def);
-    const f32              values[] = {3, 4};
+    const u32 colors[] = {1, 2};
+    GrPerfGraphDef def = {u"Network", 2, names, colors, 0, 10, 1, names};
+    HGrPerfGraph graph = GrPerfGraphCreate(def);
+    const f32 values[] = {3, 4};
     GrPerfGraphSetValues(graph, values);
     GrDeviceEndSubFrame(nullptr);
 

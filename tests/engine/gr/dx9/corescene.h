@@ -26,8 +26,8 @@ protected:
 // Three lit boxes with art on a table.
 struct Scene {
     std::vector<HGrModel> models;
-    HGrLight              sun = GrLightCreate(GR_LIGHT_DIRECTIONAL, 0xFFFFFFFF, 0.9f);
-    HGrLight              lamp = GrLightCreate(GR_LIGHT_OMNI, 0xFFFF8020, 1);
+    HGrLight sun = GrLightCreate(GR_LIGHT_DIRECTIONAL, 0xFFFFFFFF, 0.9f);
+    HGrLight lamp = GrLightCreate(GR_LIGHT_OMNI, 0xFFFF8020, 1);
 
     Scene() {
         GrLightSetDirection(sun, {0.48f, 0.6f, -0.64f}, false);
@@ -50,11 +50,11 @@ struct Scene {
         ImgBits art = ImgAlloc(GR_FORMAT_ARGB8888, {64, 64}, 1, nullptr);
         for (u32 i = 0; i < 64 * 64; i++)
             reinterpret_cast<u32 *>(art[0])[i] = (i / 8 ^ i / 512) & 1 ? 0xFFFFFFFF : color;
-        HGrTexture  texture = GrTextureCreate(art, GR_FORMAT_ARGB8888, {64, 64}, 1, 0);
-        const u32   op = GR_TEXOP_LOAD, flags = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR;
+        HGrTexture texture = GrTextureCreate(art, GR_FORMAT_ARGB8888, {64, 64}, 1, 0);
+        const u32 op = GR_TEXOP_LOAD, flags = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR;
         HGrMaterial material = GrMaterialCreate(1, &texture, &op, &flags, nullptr, nullptr, 0, 0);
-        HGrGeoset   box = GrBuildBoxGeoset(min, max);
-        HGrModel    model = GrModelCreate(1, &box, &material, nullptr, nullptr);
+        HGrGeoset box = GrBuildBoxGeoset(min, max);
+        HGrModel model = GrModelCreate(1, &box, &material, nullptr, nullptr);
         GrTransformPush(GR_TRANSFORM_MODEL);
         GrTransformTranslate(GR_TRANSFORM_MODEL, {x, 0, 0});
         GrTransformRotate(GR_TRANSFORM_MODEL, angle, {0, 0, 1});

@@ -7,7 +7,7 @@
 TEST(Dx9Fvf, DeclarationsFollowTheCoresLayout) {
     static const struct {
         GrFvf bit;
-        u8    usage;
+        u8 usage;
     } COMPONENTS[] = {{GR_FVF_POSITION, D3DDECLUSAGE_POSITION},   {GR_FVF_GROUP, D3DDECLUSAGE_BLENDINDICES},
                       {GR_FVF_NORMAL, D3DDECLUSAGE_NORMAL},       {GR_FVF_DIFFUSE, D3DDECLUSAGE_COLOR},
                       {GR_FVF_TANGENT, D3DDECLUSAGE_TANGENT},     {GR_FVF_BITANGENT, D3DDECLUSAGE_BINORMAL},
@@ -18,8 +18,8 @@ TEST(Dx9Fvf, DeclarationsFollowTheCoresLayout) {
             if (fvf & GR_FVF_TANGENT_FRAME && fvf & (GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BITANGENT))
                 continue;
             D3DVERTEXELEMENT9 elements[DX_FVF_MAX_ELEMENTS];
-            const u32         count = DxFvfGetElements(DxFvfFromGr(fvf), elements);
-            auto              offset = [&](u8 usage, u8 index) {
+            const u32 count = DxFvfGetElements(DxFvfFromGr(fvf), elements);
+            auto offset = [&](u8 usage, u8 index) {
                 for (u32 i = 0; i + 1 < count; i++)
                     if (elements[i].Usage == usage && elements[i].UsageIndex == index)
                         return u32{elements[i].Offset};
@@ -40,10 +40,10 @@ TEST(Dx9Fvf, DeclarationsFollowTheCoresLayout) {
 TEST(Dx9Chips, TablesKnowTheTroubledOnes) {
     const u64 newest = DxDriverVersion(32, 0, 0, 0);
     const struct {
-        u32              vendor, device;
-        u64              version;
-        u32              flags;
-        u32              vertexClass, pixelClass;
+        u32 vendor, device;
+        u64 version;
+        u32 flags;
+        u32 vertexClass, pixelClass;
         const char16_t * name;
     } CASES[] = {
         {0x10DE, 0x0322, DxDriverVersion(6, 14, 10, 5670),
@@ -73,9 +73,9 @@ TEST(Dx9Adapters, CapabilitiesFollowTheReport) {
     auto caps = [](auto change) {
         DeviceRecordStart();
         change(DeviceRecordGetAdapter());
-        FakeCore        core;
-        Commands        commands;
-        u32             found = 0;
+        FakeCore core;
+        Commands commands;
+        u32 found = 0;
         DdiCmdAdapter * adapter = commands.Add<DdiCmdAdapter>();
         adapter->caps = &found;
         EXPECT_TRUE(DxBindingAcquire());  // with the last reference the description goes

@@ -46,7 +46,7 @@ static Dx9sSource::Pass TintPass() {
 
 static std::vector<u8> ToBytes(const Dx9sSource & source) {
     const std::vector<u32> words = Dx9sWrite(source);
-    const u8 *             bytes = reinterpret_cast<const u8 *>(words.data());
+    const u8 * bytes = reinterpret_cast<const u8 *>(words.data());
     return {bytes, bytes + words.size() * 4};
 }
 
@@ -57,7 +57,7 @@ static std::vector<u8> TintFile(const std::vector<Dx9sSource::Technique> & techn
 
 // Whatever the parser accepts can be read to its last word.
 static u64 ReadAll(const Dx9sFile & file) {
-    u64  sum = 0;
+    u64 sum = 0;
     auto add = [&](const u32 * words, u32 count) {
         for (u32 i = 0; i < count; i++) sum += words[i];
     };
@@ -97,7 +97,7 @@ FUZZ_TARGET(Dx9sParse) {
 
 TEST(Dx9Binary, EveryWordOfABlockCounts) {
     const std::vector<u8> valid = TintFile({{"high", 0x200, 0x101, {TintPass()}}});
-    Dx9sFile              file;
+    Dx9sFile file;
     ASSERT_TRUE(Dx9sParse(valid.data(), static_cast<u32>(valid.size()), &file));
     ASSERT_EQ(file.techniques.size(), 1u);
     EXPECT_STREQ(file.programs[0].names[0], "grModelColor");
@@ -138,12 +138,12 @@ protected:
 
 TEST_F(Dx9Techniques, QualityAndDeviceChoose) {
     const Dx9sSource::Pass pass = TintPass();
-    const u32              all = AddMaterial({{"high", 0x200, 0x101, {pass, pass, pass}},
-                                              {"medium", 0x200, 0x101, {pass, pass}},
-                                              {"low", 0x200, 0x101, {pass}}});
-    const u32              onlyFirst = AddMaterial({{"high", 0x200, 0x101, {pass, pass, pass}},
-                                                    {"low", 0x300, 0x101, {pass}},
-                                                    {"medium", 0x200, 0x300, {pass}}});
+    const u32 all = AddMaterial({{"high", 0x200, 0x101, {pass, pass, pass}},
+                                 {"medium", 0x200, 0x101, {pass, pass}},
+                                 {"low", 0x200, 0x101, {pass}}});
+    const u32 onlyFirst = AddMaterial({{"high", 0x200, 0x101, {pass, pass, pass}},
+                                       {"low", 0x300, 0x101, {pass}},
+                                       {"medium", 0x200, 0x300, {pass}}});
     const u32 odd = AddMaterial({{"x", 0x200, 0x101, {pass, pass}}, {"low", 0x200, 0x101, {pass}}});
     const struct {
         u32 material, level, passes;
@@ -170,7 +170,7 @@ TEST_F(Dx9Techniques, ARefusedProgramMakesItsMaterialInvalid) {
 
 // Programs of the same content are one, whoever adds and releases them in whatever order.
 TEST_F(Dx9Techniques, ProgramsAreSharedAndCounted) {
-    DxShaderCache *  cache = context->shaders.cache;
+    DxShaderCache * cache = context->shaders.cache;
     std::vector<u32> tokens[3] = {TintProgram(), TintProgram(), TintProgram()};
     tokens[1][2] |= 1, tokens[2][2] |= 2;
     auto add = [&](u32 i) {
@@ -178,7 +178,7 @@ TEST_F(Dx9Techniques, ProgramsAreSharedAndCounted) {
         source.tokens = tokens[i].data(), source.tokenCount = static_cast<u32>(tokens[i].size());
         return cache->AddProgram(source);
     };
-    TestRandom                       random;
+    TestRandom random;
     std::vector<std::pair<u32, u32>> held;  // program, id
     for (u32 round = 0; round < 2000; round++) {
         if (random.OneIn(2) && !held.empty()) {

@@ -7,8 +7,8 @@ using Dx9Buffers = Dx9Device;
 struct Piece {
     DxBufferAlloc * alloc;
     std::vector<u8> bytes;
-    bool            dynamic;
-    bool            indices;
+    bool dynamic;
+    bool indices;
 };
 
 // What the device would read for it.
@@ -36,10 +36,10 @@ static void ExpectAlone(const std::vector<Piece> & pieces) {
 }
 
 TEST_F(Dx9Buffers, PiecesKeepTheirBytes) {
-    static const u32   STRIDES[] = {12, 20, 24, 32, 36, 2};
-    TestRandom         random;
+    static const u32 STRIDES[] = {12, 20, 24, 32, 36, 2};
+    TestRandom random;
     std::vector<Piece> pieces;
-    u32                orphans = 0;
+    u32 orphans = 0;
     for (u32 round = 0; round < 4000 && !HasFailure(); round++) {
         if (random.OneIn(12)) {  // the frame's end takes what was dynamic or released
             BufferEndFrame(context);
@@ -50,7 +50,7 @@ TEST_F(Dx9Buffers, PiecesKeepTheirBytes) {
             BufferRelease(context, pieces[index].alloc);
             pieces.erase(pieces.begin() + index);
         } else {
-            Piece     piece = {nullptr, {}, random.OneIn(2), false};
+            Piece piece = {nullptr, {}, random.OneIn(2), false};
             const u32 stride = STRIDES[random.Below(ArrayLength(STRIDES))];
             const u32 count = 1 + random.Below(random.OneIn(10) ? 9000 : 600);
             piece.indices = stride == 2;
@@ -107,7 +107,7 @@ TEST_F(Dx9Buffers, IdleBuffersGoAndTheirGeosetsAreMadeAgain) {
 TEST(Dx9Geosets, TrianglesGoFromBackToFront) {
     TestRandom random;
     for (u32 round = 0; round < 300; round++) {
-        const u32        mode = 0x20000u << random.Below(3), vertices = 3 + random.Below(400);
+        const u32 mode = 0x20000u << random.Below(3), vertices = 3 + random.Below(400);
         std::vector<f32> depths(vertices);
         for (f32 & depth : depths) depth = static_cast<f32>(static_cast<i32>(random.Below(40)) - 20) / 4;
         std::vector<u16> indices(3 * (round ? random.Below(900) : 6000));  // many are sorted in fewer passes

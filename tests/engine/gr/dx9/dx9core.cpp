@@ -29,14 +29,14 @@ TEST_F(GrOverDx9, BoxesOnATable) {
 
 // What is drawn into a texture later, as letters are, reaches the device's copy: that area, on every level.
 TEST_F(GrOverDx9, ChangedAreasOfATextureArrive) {
-    HGrTexture  sheet = GrTextureCreateBlank(GR_FORMAT_ARGB8888, {64, 64}, 0, GR_TEXTURE_ENABLE_MODIFICATION);
-    HGrTexture  red = GrTextureCreateSolid(0xFFFF0000), green = GrTextureCreateSolid(0xFF00FF00);
-    const u32   op = GR_TEXOP_LOAD;
+    HGrTexture sheet = GrTextureCreateBlank(GR_FORMAT_ARGB8888, {64, 64}, 0, GR_TEXTURE_ENABLE_MODIFICATION);
+    HGrTexture red = GrTextureCreateSolid(0xFFFF0000), green = GrTextureCreateSolid(0xFF00FF00);
+    const u32 op = GR_TEXOP_LOAD;
     HGrMaterial material =
         GrMaterialCreate(1, &sheet, &op, nullptr, nullptr, nullptr, GR_MATERIAL_DISABLE_CULLING, 0);
     GrTransformOrtho(GR_TRANSFORM_CAMERA, {0, 0, 1, 1}, 10);
     HGrModel quad = GrBuildQuad({0, 0, 1, 1}, 5, GR_BUILD_UV_COVER, material);
-    auto     draw = [&](const char * name) {
+    auto draw = [&](const char * name) {
         GrModelResetTransform(quad, 0);
         GrModelCaptureTransform(quad);
         GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF0000FF);
@@ -71,7 +71,7 @@ TEST_F(GrOverDx9, ChangedAreasOfATextureArrive) {
 // Mirrors and portraits are drawn into a texture, and a screen that fades is copied into one. Shown over the
 // whole picture, each gives back what was drawn.
 TEST_F(GrOverDx9, PicturesComeBackFromTextures) {
-    Scene      scene;
+    Scene scene;
     const auto drawScene = [&] {
         GrTransformIdentity(GR_TRANSFORM_CAMERA);
         GrTransformPerspectiveDevice(GR_TRANSFORM_CAMERA, 1.0f, 100, GR_PERSPECTIVE_HORIZONTAL);
@@ -80,12 +80,12 @@ TEST_F(GrOverDx9, PicturesComeBackFromTextures) {
     drawScene();
     const std::vector<u32> direct = Capture("dx9_core_direct");
 
-    HGrTexture  target = GrTextureCreateRenderTarget({16, 16}, false);
-    const u32   op = GR_TEXOP_LOAD;
+    HGrTexture target = GrTextureCreateRenderTarget({16, 16}, false);
+    const u32 op = GR_TEXOP_LOAD;
     HGrMaterial material = GrMaterialCreate(1, &target, &op, nullptr, nullptr, nullptr, 0, 0);
-    const f32   left = -0.5f / WIDTH, up = 0.5f / HEIGHT;  // the middles of pixels lie on whole coordinates
-    HGrModel    screen = GrBuildQuad({left, up, 1 + left, 1 + up}, 5, GR_BUILD_UV_COVER, material);
-    const auto  differences = [&](const char * name) {
+    const f32 left = -0.5f / WIDTH, up = 0.5f / HEIGHT;  // the middles of pixels lie on whole coordinates
+    HGrModel screen = GrBuildQuad({left, up, 1 + left, 1 + up}, 5, GR_BUILD_UV_COVER, material);
+    const auto differences = [&](const char * name) {
         GrTransformIdentity(GR_TRANSFORM_CAMERA);
         GrTransformOrtho(GR_TRANSFORM_CAMERA, {0, 0, 1, 1}, 10);
         GrModelResetTransform(screen, 0);
@@ -130,7 +130,7 @@ TEST_F(GrOverDx9, PicturesComeBackFromTextures) {
 // Each shows in the next frame, and leaves no trace when it is taken back.
 TEST_F(GrOverDx9, SettingsChangeInPlay) {
     GrTransformPerspectiveDevice(GR_TRANSFORM_CAMERA, 1.0f, 100, GR_PERSPECTIVE_HORIZONTAL);
-    Scene      scene;
+    Scene scene;
     const auto drawWith = [&](u32 metric, u32 value) {
         GrDeviceSetParam(device, GrDeviceGetMode(device), metric, value);
         scene.Draw(device, 5);
@@ -149,7 +149,7 @@ TEST_F(GrOverDx9, SettingsChangeInPlay) {
 // What the options screen asks.
 TEST_F(GrOverDx9, TheMachineDescribesItself) {
     char16_t name[8];
-    u32      caps, memory;
+    u32 caps, memory;
     ASSERT_TRUE(GrDeviceGetAdapter(0, 0, ArrayLength(name), name, &caps, &memory));
     EXPECT_EQ(std::u16string(name).size(), ArrayLength(name) - 1);
     EXPECT_EQ(memory, GrDeviceGetMetric(device, GR_METRIC_VIDEO_MEMORY));

@@ -30,7 +30,7 @@ TEST(Dx9Entry, DevicesComeAndGoInAnyOrder) {
     DeviceRecordStart();
     FakeCore core;
     Commands commands;
-    u32      width = 0;
+    u32 width = 0;
     std::thread([&] {
         commands.Add<DdiCmdDisplayMode>()->width = &width;
         EXPECT_EQ(core.Execute(&commands), DDI_OK);
@@ -47,7 +47,7 @@ TEST(Dx9Entry, DevicesComeAndGoInAnyOrder) {
 
 TEST_F(Dx9Commands, FogAndHazeBecomeWhatProgramsRead) {
     const struct {
-        f32  start, end;
+        f32 start, end;
         bool enabled;
     } CASES[] = {{5, 0, false}, {2, 10, true}, {10, 2, false}, {4, 4, true}};
     for (const auto & row : CASES) {
@@ -68,8 +68,8 @@ TEST_F(Dx9Commands, FogAndHazeBecomeWhatProgramsRead) {
 }
 
 TEST_F(Dx9Commands, AdaptersAndModesAreDescribed) {
-    char16_t        name[8];
-    u32             caps = 0, memory = 0, width = 0, bits = 0;
+    char16_t name[8];
+    u32 caps = 0, memory = 0, width = 0, bits = 0;
     DdiCmdAdapter * adapter = commands.Add<DdiCmdAdapter>();
     adapter->name = name, adapter->nameChars = ArrayLength(name), adapter->caps = &caps,
     adapter->videoMemory = &memory;
@@ -92,7 +92,7 @@ TEST_F(Dx9Commands, AdaptersAndModesAreDescribed) {
 TEST_F(Dx9Commands, DrawsOfOneSequenceComeTogetherByFormat) {
     const u32 plain = core.AddShader({FakePlainPass()});
     const u32 collage = core.AddCollage({core.AddTexture({4, 4}, GR_FORMAT_ARGB8888)});
-    u32       quads[5];
+    u32 quads[5];
     for (u32 i = 0; i < 5; i++)
         quads[i] = core.AddQuad(0, 0, 1, 1, 0, GR_FVF_POSITION | GR_FVF_TEXCOORDS(i + 1));
     TestRandom random;
@@ -101,7 +101,7 @@ TEST_F(Dx9Commands, DrawsOfOneSequenceComeTogetherByFormat) {
             u32 format, sequence, color;
         };
         std::vector<Draw> draws, expected;
-        FakeBatch         batch(&commands);
+        FakeBatch batch(&commands);
         batch.Collage(collage);
         batch.Shader(plain, GR_SHADER_USES_CONSTANT);
         u32 sequence = 0;
@@ -112,7 +112,7 @@ TEST_F(Dx9Commands, DrawsOfOneSequenceComeTogetherByFormat) {
         }
         batch.Finish();
         for (u32 s = 0; s <= sequence; s++) {  // the rule, told again
-            std::vector<u32>  bins;
+            std::vector<u32> bins;
             std::vector<Draw> grouped[4];
             for (const Draw & draw : draws) {
                 if (draw.sequence != s) continue;
@@ -142,7 +142,7 @@ TEST_F(Dx9Commands, PassesAreDrawnOverTheWholeRun) {
     for (u32 i = 0; i < 3; i++) batch.Draw(quad, 0, 0, i)->color = i;
     batch.Finish();
     struct Seen {
-        u32  color, func, bias;
+        u32 color, func, bias;
         bool operator==(const Seen &) const = default;
     };
     std::vector<Seen> seen;
@@ -152,7 +152,7 @@ TEST_F(Dx9Commands, PassesAreDrawnOverTheWholeRun) {
     });
     core.Execute(&commands);
     DeviceRecordOnDraw(nullptr);
-    const u32               bias = std::bit_cast<u32>(-1.0f / 65535);
+    const u32 bias = std::bit_cast<u32>(-1.0f / 65535);
     const std::vector<Seen> expected = {{0, D3DCMP_LESSEQUAL, 0}, {1, D3DCMP_LESSEQUAL, 0},
                                         {2, D3DCMP_LESSEQUAL, 0}, {0, D3DCMP_EQUAL, bias},
                                         {1, D3DCMP_EQUAL, bias},  {2, D3DCMP_EQUAL, bias}};
@@ -213,8 +213,8 @@ TEST_F(Dx9Commands, StrayRecordsDoNoHarm) {
                                            DDI_CMD_VALIDATE_SHADER,
                                            DDI_CMD_TEXTURES_USED,
                                            DDI_CMD_TEXTURE_RECT};
-    TestRandom       random;
-    TestVerifyScope  expected;
+    TestRandom random;
+    TestVerifyScope expected;
     for (u32 round = 0; round < 20000; round++) {
         std::vector<u64> words(2 + random.Below(24));
         for (u64 & word : words)
@@ -264,7 +264,7 @@ TEST_F(Dx9Commands, BatchesLeaveNothingBehind) {
                              random.OneIn(4) ? GR_MATERIAL_NO_FOG : 0, random.Below(8), i / 3});
         auto pictures = [&](u32 cut) {  // a new batch from this sequence on
             std::vector<u64> seen;
-            u32              next = 0;
+            u32 next = 0;
             for (const u32 end : {cut, 4u}) {
                 FakeBatch batch(&commands);
                 for (; next < draws.size() && draws[next].sequence < end; next++) {

@@ -37,14 +37,14 @@ protected:
 
     u32 AddPrecompiled(const Dx9sSource & source) {
         const std::vector<u32> words = Dx9sWrite(source);
-        const u8 *             bytes = reinterpret_cast<const u8 *>(words.data());
-        const u32              id = core.AddShader({FakePlainPass()});
+        const u8 * bytes = reinterpret_cast<const u8 *>(words.data());
+        const u32 id = core.AddShader({FakePlainPass()});
         core.shaders[id].dx9s.assign(bytes, bytes + words.size() * sizeof(u32));
         return id;
     }
 
     static Dx9sSource::Program Program(const char * text) {
-        const ShaderText    assembled = ShaderAssemble(text);
+        const ShaderText assembled = ShaderAssemble(text);
         Dx9sSource::Program program = {assembled.tokens, {}};
         EXPECT_EQ(assembled.error, "");
         for (const ShaderUse & use : assembled.uses)
@@ -52,18 +52,18 @@ protected:
         return program;
     }
 
-    u32               collage = 0, geoset = 0;
-    DeviceState       state = {};
+    u32 collage = 0, geoset = 0;
+    DeviceState state = {};
     DeviceRecordBound bound = {};
 };
 
 TEST_F(Dx9Draws, DepthFollowsMaterialAndDraw) {
     const u32 ordered = GR_SHADER_TRANSLUCENT | GR_SHADER_ORDERED;
     const struct {
-        u32  passes, shaderFlags, drawFlags;
-        u32  func;
+        u32 passes, shaderFlags, drawFlags;
+        u32 func;
         bool write, test;
-        u32  colors;
+        u32 colors;
     } CASES[] = {
         {1, 0, 0, D3DCMP_LESSEQUAL, true, true, 15},
         {1, 0, GR_MATERIAL_DEPTH_EQUAL, D3DCMP_EQUAL, true, true, 15},
@@ -90,7 +90,7 @@ TEST_F(Dx9Draws, DepthFollowsMaterialAndDraw) {
 TEST_F(Dx9Draws, ADrawInheritsNothingFromTheOneBeforeIt) {
     const u32 flags[] = {GR_MATERIAL_DEPTH_EQUAL, GR_MATERIAL_NO_DIRECTIONAL_LIGHT};
     const u32 geosets[] = {geoset, core.AddQuad(0, 0, 1, 1, 0, GR_FVF_POSITION | GR_FVF_DIFFUSE)};
-    FakePass  pass = FakePlainPass();
+    FakePass pass = FakePlainPass();
     pass.stages[0].flags = GR_TEXFLAG_VERTEX_COLOR;
     const u32 lit = core.AddShader({pass}, GR_SHADER_LIT);
     core.models.resize(2);
@@ -221,7 +221,7 @@ TEST_F(Dx9Draws, NothingIsDrawnWithoutItsVertexFormat) {
     DeviceRecordClear();
     Draw(plain);
     const std::vector<DeviceCall> & calls = DeviceRecordCalls();
-    const auto                      format =
+    const auto format =
         std::find_if(calls.begin(), calls.end(), [](auto & c) { return !strcmp(c.name, "SetFVF"); });
     DeviceRecordFail(static_cast<u32>(format - calls.begin()) + 1, D3DERR_INVALIDCALL);
     EXPECT_VERIFY(EXPECT_EQ(Draw(plain), 0u));
@@ -229,14 +229,14 @@ TEST_F(Dx9Draws, NothingIsDrawnWithoutItsVertexFormat) {
 }
 
 TEST_F(Dx9Draws, ARefusedProgramLosesOmniLightsThenOthersThenHaze) {
-    const u32        format = D3DFVF_XYZ | D3DFVF_NORMAL;
-    DxShaderCache *  cache = context->shaders.cache;
-    const u32        order[][3] = {{2, 3, VS_HAZE_HEIGHT}, {2, 2, VS_HAZE_HEIGHT}, {2, 1, VS_HAZE_HEIGHT},
-                                   {2, 0, VS_HAZE_HEIGHT}, {1, 0, VS_HAZE_HEIGHT}, {0, 0, VS_HAZE_HEIGHT},
-                                   {0, 0, VS_HAZE_NONE}};
+    const u32 format = D3DFVF_XYZ | D3DFVF_NORMAL;
+    DxShaderCache * cache = context->shaders.cache;
+    const u32 order[][3] = {{2, 3, VS_HAZE_HEIGHT}, {2, 2, VS_HAZE_HEIGHT}, {2, 1, VS_HAZE_HEIGHT},
+                            {2, 0, VS_HAZE_HEIGHT}, {1, 0, VS_HAZE_HEIGHT}, {0, 0, VS_HAZE_HEIGHT},
+                            {0, 0, VS_HAZE_NONE}};
     std::vector<i64> expected, asked;
     for (const auto & [dir, omni, haze] : order) {
-        TArray<u32>     tokens;
+        TArray<u32> tokens;
         DxConstantTable constants;
         VsGenerate(&tokens, &constants, VsKeyWord(dir, omni, haze, VS_FEATURE_COLOR), format, 0, nullptr, 67);
         expected.push_back(tokens.Count());
@@ -306,7 +306,7 @@ TEST_F(Dx9Draws, DamagedMaterialsAreDrawnOrFallBack) {
                                         .coords = {0, VS_VECTOR_EYE | VS_SPACE_VIEW << 4},
                                         .transforms = {0, ~0u}};
     source.techniques = {{"high", 0x200, 0x101, {generated, {.vertexProgram = 1}}}};
-    const u32             material = AddPrecompiled(source);
+    const u32 material = AddPrecompiled(source);
     const std::vector<u8> valid = core.shaders[material].dx9s;
     core.shaders[material].texTransforms = {0};
     TestRandom random;

@@ -20,7 +20,7 @@ protected:
         DeviceRecordStop();
     }
 
-    FakeCore          core;
-    Commands          commands;
+    FakeCore core;
+    Commands commands;
     DxDeviceContext * context = nullptr;
 };

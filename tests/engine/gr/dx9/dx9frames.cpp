@@ -40,7 +40,7 @@ protected:
                            {ShaderAssemble("vs_1_1\n mov oPos, c0").tokens, {}}};
         source.techniques = {{"high", 0x200, 0x101, {{.samplers = {0}, .vertexProgram = 1}}}};
         const std::vector<u32> words = Dx9sWrite(source);
-        const u8 *             bytes = reinterpret_cast<const u8 *>(words.data());
+        const u8 * bytes = reinterpret_cast<const u8 *>(words.data());
         programs = core.AddShader({FakePlainPass()});
         core.shaders[programs].dx9s.assign(bytes, bytes + words.size() * sizeof(u32));
     }
@@ -114,10 +114,10 @@ protected:
 
     FakeCore core;
     Commands records;
-    u32      big = 0, target = 0, copy = 0;       // textures
-    u32      both = 0, mirror = 0;                // collages
-    u32      plain = 0, twice = 0, programs = 0;  // materials
-    u32      quad = 0, litQuad = 0, colorQuad = 0, skinnedQuad = 0;
+    u32 big = 0, target = 0, copy = 0;       // textures
+    u32 both = 0, mirror = 0;                // collages
+    u32 plain = 0, twice = 0, programs = 0;  // materials
+    u32 quad = 0, litQuad = 0, colorQuad = 0, skinnedQuad = 0;
 };
 
 TEST_F(Dx9Frames, AFrameIsDrawnAndNothingIsLeft) {
@@ -143,7 +143,7 @@ TEST_P(Dx9Failures, EveryCallMayFailOnce) {
     ASSERT_TRUE(core.Start(64, 64));
     Pictures();
     const std::vector<u64> undisturbed = Pictures();
-    u32                    failures = 0;
+    u32 failures = 0;
     for (u32 n = 1; !HasFailure(); n++) {
         SCOPED_TRACE(::testing::Message()
                      << "call " << n << " fails with 0x" << std::hex << static_cast<u32>(code));

@@ -30,8 +30,8 @@ TEST_F(GrOverDx9, AMaterialBringsItsOwnProgram) {
     const MaterialText glass = MaterialCompile(GLASS);
     ASSERT_EQ(glass.error, "");
     GrTransformPerspectiveDevice(GR_TRANSFORM_CAMERA, 1.0f, 100, GR_PERSPECTIVE_HORIZONTAL);
-    Scene       scene;
-    HGrTexture  white = GrTextureCreateSolid(0xFFFFFFFF);
+    Scene scene;
+    HGrTexture white = GrTextureCreateSolid(0xFFFFFFFF);
     HGrMaterial material = GrMaterialCreateFromData(static_cast<u32>(glass.image.size()), glass.image.data(),
                                                     1, &white, 0, nullptr, 0);
     ASSERT_TRUE(material);
@@ -100,9 +100,9 @@ TEST_F(GrOverDx9, PassesDoWhatTheirFieldsSay) {
     };
     static constexpr struct {
         const char * passes;
-        Air          air;
-        u32          wanted;
-        u32          shaderLevel = 3;
+        Air air;
+        u32 wanted;
+        u32 shaderLevel = 3;
     } CASES[] = {
         {"pass pixel model", CLEAR, MODEL},
         {"pass vertex place pixel given", CLEAR, 0x204080},
@@ -124,7 +124,7 @@ TEST_F(GrOverDx9, PassesDoWhatTheirFieldsSay) {
     };
     u32 halves[4 * 4];
     for (u32 i = 0; i < 4 * 4; i++) halves[i] = i % 4 < 2 ? LEFT : RIGHT;
-    u8 *       levels[] = {reinterpret_cast<u8 *>(halves), nullptr};
+    u8 * levels[] = {reinterpret_cast<u8 *>(halves), nullptr};
     HGrTexture texture = GrTextureCreate(levels, GR_FORMAT_XRGB8888, {4, 4}, 1, GR_TEXTURE_NO_MIPS);
     GrTransformOrtho(GR_TRANSFORM_CAMERA, {0, 0, 1, 1}, 10);
     GrTransformTranslate(GR_TRANSFORM_TEXTURE, {0.5f, 0, 0});
@@ -132,10 +132,10 @@ TEST_F(GrOverDx9, PassesDoWhatTheirFieldsSay) {
         const MaterialText text = MaterialCompile(std::string(PROGRAMS) + each.passes);
         ASSERT_EQ(text.error, "") << each.passes;
         GrDeviceSetParam(device, GrDeviceGetMode(device), GR_METRIC_SHADER_LEVEL, each.shaderLevel);
-        const i32   first = 0;
+        const i32 first = 0;
         HGrMaterial material = GrMaterialCreateFromData(static_cast<u32>(text.image.size()),
                                                         text.image.data(), 1, &texture, 1, &first, 0);
-        HGrModel    square = GrBuildQuad({0, 0, 1, 1}, 5, GR_BUILD_UV_COVER, material);
+        HGrModel square = GrBuildQuad({0, 0, 1, 1}, 5, GR_BUILD_UV_COVER, material);
         EXPECT_TRUE(GrDeviceValidateMaterial(device, material)) << each.passes;
         GrModelResetTransform(square, 0);
         GrModelSetTexTransform(square, 0);

@@ -12,8 +12,8 @@ const u32 SIZE = 256;
 
 struct Picture {
     std::vector<u32> pixels;
-    Coord2u          dims;
-    u32              At(f32 x, f32 y) const {  // 0 to 1, from the top left corner; without alpha
+    Coord2u dims;
+    u32 At(f32 x, f32 y) const {  // 0 to 1, from the top left corner; without alpha
         return pixels[static_cast<u32>(y * static_cast<f32>(dims.y)) * dims.x +
                       static_cast<u32>(x * static_cast<f32>(dims.x))] &
                0xFFFFFF;
@@ -93,7 +93,7 @@ TEST_P(Dx9Corners, StayWhereTheyAre) {
     const u32 copy = core.AddTexture({SIZE, SIZE}, GR_FORMAT_ARGB8888, 1, DDI_TEXTURE_RENDER_TARGET);
     const u32 plain = core.AddShader({FakePlainPass()});
     const u32 quad = core.AddQuad(-1, -1, 1, 1, 0.5f);
-    auto      draw = [&](u32 texture) { DrawOne(quad, plain, texture); };
+    auto draw = [&](u32 texture) { DrawOne(quad, plain, texture); };
     Clear(0xFF808080);
     draw(art);
     ExpectFourCorners(Capture("dx9_corners_texture"));
@@ -122,7 +122,7 @@ TEST_F(Dx9Pictures, ArtIsDrawnTexelForTexel) {
     Clear(0xFF808080);
     DrawOne(quad, plain, art);
     const Picture picture = Capture("dx9_texels");
-    u32           wrong = 0;
+    u32 wrong = 0;
     for (u32 y = 0; y < SIZE; y++)
         for (u32 x = 0; x < SIZE; x++)
             wrong +=
@@ -145,20 +145,20 @@ static GrMatrix3x4 Turned(f32 x, f32 y, f32 z, f32 angle, f32 tilt) {
 // A ball: many small triangles at every angle.
 static u32 AddBall(FakeCore * core, f32 radius, u32 rings) {
     FakeGeoset ball = {GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(1), {}, {}};
-    const f32  pi = 3.14159265f;
+    const f32 pi = 3.14159265f;
     for (u32 i = 0; i <= rings; i++) {
         for (u32 j = 0; j <= rings * 2; j++) {
             const f32 a = pi * static_cast<f32>(i) / static_cast<f32>(rings),
                       b = pi * static_cast<f32>(j) / static_cast<f32>(rings);
-            const f32  n[3] = {std::sin(a) * std::cos(b), std::cos(a), std::sin(a) * std::sin(b)};
-            const f32  vertex[8] = {n[0] * radius,
-                                    n[1] * radius,
-                                    n[2] * radius,
-                                    n[0],
-                                    n[1],
-                                    n[2],
-                                    static_cast<f32>(j) / static_cast<f32>(rings) * 2,
-                                    static_cast<f32>(i) / static_cast<f32>(rings) * 2};
+            const f32 n[3] = {std::sin(a) * std::cos(b), std::cos(a), std::sin(a) * std::sin(b)};
+            const f32 vertex[8] = {n[0] * radius,
+                                   n[1] * radius,
+                                   n[2] * radius,
+                                   n[0],
+                                   n[1],
+                                   n[2],
+                                   static_cast<f32>(j) / static_cast<f32>(rings) * 2,
+                                   static_cast<f32>(i) / static_cast<f32>(rings) * 2};
             const u8 * bytes = reinterpret_cast<const u8 *>(vertex);
             ball.vertices.insert(ball.vertices.end(), bytes, bytes + sizeof(vertex));
             if (i == rings || j == rings * 2) continue;
@@ -207,7 +207,7 @@ TEST_F(Dx9Pictures, LaterPassesMeetEveryPixelOfTheFirst) {
     }
     batch.Finish();
     const Picture picture = Capture("dx9_equal_depth");
-    u32           drawn = 0, missed = 0;
+    u32 drawn = 0, missed = 0;
     for (const u32 pixel : picture.pixels)
         drawn += pixel & 0xFFFF00 ? 1 : 0, missed += (pixel & 0xFFFF00) != 0xFFFF00 && pixel & 0xFFFF00;
     EXPECT_GT(drawn, SIZE * SIZE / 4);
@@ -257,14 +257,14 @@ TEST_F(Dx9Pictures, ASmallWorld) {
     core.models[1].groups[0].m[0][0] = 0.5f;
     batch.Draw(quad, 1, 0, 1)->flags = GR_MATERIAL_SORT_CENTER;  // new indices in every frame
     batch.Finish();
-    Commands      again = commands;
+    Commands again = commands;
     const Picture picture = Capture("dx9_world");
     EXPECT_NE(picture.At(0.5f, 0.5f), 0x304050u);
     commands.Add<DdiCmdEndFrame>();
     EXPECT_EQ(core.Execute(&commands), DDI_OK);
 
     // Now that all is there, a frame makes no program and waits for no buffer.
-    static u32        s_maps;
+    static u32 s_maps;
     static const auto s_map = epoxy_glMapBufferRange;
     epoxy_glMapBufferRange = [](GLenum target, GLintptr offset, GLsizeiptr bytes, GLbitfield access) {
         EXPECT_TRUE(access & GL_MAP_UNSYNCHRONIZED_BIT);
@@ -325,7 +325,7 @@ TEST_F(Dx9Pictures, AClipPlaneCutsOnlyWhatLiesBehindIt) {
     batch.Draw(core.AddQuad(-9, -9, 9, 9, 4));
     batch.Finish();
     const Picture picture = Capture("dx9_clip_plane");
-    const f32     edge = 0.5f - 1.0f / 16;
+    const f32 edge = 0.5f - 1.0f / 16;
     EXPECT_EQ(picture.At(0.5f, 0.01f), 0xFFFFFFu);
     EXPECT_EQ(picture.At(0.5f, edge - 0.01f), 0xFFFFFFu);
     EXPECT_EQ(picture.At(0.5f, edge + 0.01f), 0u);
@@ -370,13 +370,13 @@ TEST_F(Dx9Pictures, MeasurementsLieOverThePicture) {
     }
     Clear(0xFF203040);
     const Picture picture = Capture("dx9_performance");
-    u32           yellow = 0;
+    u32 yellow = 0;
     for (const u32 pixel : picture.pixels) yellow += (pixel & 0xFFFFFF) == 0xFFFF00;
     EXPECT_GT(yellow, 150u);
 
     // The title, white on the background, texel for pixel.
     constexpr u32 LEFT = 5, TOP = 56, WIDTH = 128, HEIGHT = 16, RED = 0x20;
-    u8            coverage[WIDTH * HEIGHT] = {};
+    u8 coverage[WIDTH * HEIGHT] = {};
     HostTextDraw(u"Frame time", HEIGHT, coverage, WIDTH, WIDTH);
     for (u32 i = 0; i < WIDTH * HEIGHT; i++)
         ASSERT_NEAR(picture.pixels[(TOP + i / WIDTH) * 640 + LEFT + i % WIDTH] >> 16 & 0xFF,

@@ -75,16 +75,16 @@ protected:
         screen.Command("keydown alt key Tab");
         screen.Command("keyup alt");
     }
-    u32  Pixel(i32 x, i32 y) const { return screen.Read({x, y, x + 1, y + 1})[0]; }
+    u32 Pixel(i32 x, i32 y) const { return screen.Read({x, y, x + 1, y + 1})[0]; }
     bool Shows(i32 x, i32 y) const { return Pixel(x, y) == COLOR; }
     bool CoversAll() const { return Shows(2, 2) && Shows(1277, 797) && Shows(850, 600); }
 
     static constexpr u32 COLOR = 0xFF2060A0;
-    const TestScreen     screen;
-    const OtherProgram   other;
-    FakeCore             core;
-    Commands             commands;
-    HWindow              window = nullptr;
+    const TestScreen screen;
+    const OtherProgram other;
+    FakeCore core;
+    Commands commands;
+    HWindow window = nullptr;
 };
 
 TEST_F(Dx9Screens, FullScreenIsLeftAndFoundAgain) {
@@ -135,12 +135,12 @@ TEST_F(Dx9Screens, ADragEndsWithTheFocus) {
 // The player pulls at the window while the program draws: at rest the picture has the window's size, pixel
 // for pixel.
 TEST_F(Dx9Screens, ThePictureFollowsTheWindow) {
-    auto *     context = static_cast<DxDeviceContext *>(HostWindowGetData(window));
+    auto * context = static_cast<DxDeviceContext *>(HostWindowGetData(window));
     TestRandom random;
     const auto fits = [&] {
-        const HostRect          client = HostWindowGetClient(window);
+        const HostRect client = HostWindowGetClient(window);
         const D3DSURFACE_DESC & back = context->backBufferDesc;
-        const bool              full = context->devMode == GR_MODE_FULL_SCREEN;
+        const bool full = context->devMode == GR_MODE_FULL_SCREEN;
         return (full || (static_cast<i32>(back.Width) == client.Width() &&
                          static_cast<i32>(back.Height) == client.Height())) &&
                Shows(client.left + 1, client.top + 1) && Shows(client.right - 2, client.bottom - 2);
@@ -231,13 +231,13 @@ class Dx9Life : public ::testing::TestWithParam<bool> {
 protected:
     struct Picture {
         Coord2u dims;
-        u32     color;
+        u32 color;
     };
     // Until a frame of a new colour has this size, and the player sees it.
     bool Draws(const Coord2u & dims) {
         m_color += 0x101010;
         return TestUntil([&] {
-            const Picture  picture = Frame();
+            const Picture picture = Frame();
             const HostRect client = HostWindowGetClient(window);
             const HostRect corner = {client.right - 1, client.bottom - 1, client.right, client.bottom};
             return picture.dims == dims && picture.color == m_color &&
@@ -251,7 +251,7 @@ protected:
         DdiCmdClear * clear = commands.Add<DdiCmdClear>();
         clear->flags = DDI_CLEAR_COLOR;
         clear->color = m_color;
-        Picture              picture = {};
+        Picture picture = {};
         DdiCmdCaptureFrame * capture = commands.Add<DdiCmdCaptureFrame>();
         capture->destBits = &picture;
         capture->proc = [](void * dest, u32, const Coord2u &, const void * bits, u32, const Coord2u & dims,
@@ -269,9 +269,9 @@ protected:
     }
 
     std::optional<TestScreen> screen;
-    FakeCore                  core;
-    Commands                  commands;
-    HWindow                   window = nullptr;
+    FakeCore core;
+    Commands commands;
+    HWindow window = nullptr;
 
 private:
     u32 m_color = 0xFF102030;

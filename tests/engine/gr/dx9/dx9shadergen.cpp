@@ -9,15 +9,15 @@
 const u32 BONES = 67;
 
 struct Program {
-    std::vector<u32>                tokens;
+    std::vector<u32> tokens;
     std::vector<DxConstantRegister> constants;
-    bool                            ok;
+    bool ok;
 };
 
 static Program Generate(u32 keyWord, u32 format, const std::vector<u32> & words = {}, u32 bones = BONES) {
-    TArray<u32>                tokens;
+    TArray<u32> tokens;
     TArray<DxConstantRegister> constants;
-    const bool                 ok =
+    const bool ok =
         VsGenerate(&tokens, &constants, keyWord, format, static_cast<u32>(words.size()), words.data(), bones);
     return {{tokens.begin(), tokens.end()}, {constants.begin(), constants.end()}, ok};
 }
@@ -64,10 +64,10 @@ static Vec RotateBack(const Vec & p, const Matrix & m) {  // by the transpose
 
 struct Scene {
     Matrix world, view, projection, bone, texTrans[8];
-    u32    group;
-    Vec    camera, ambient, hazeParams, hazeHeight;
-    Vec    dirDir[8], dirDiffuse[8], ptPos[8], ptDiffuse[8];
-    Vec    position, normal, tangent, bitangent, color, sets[8];
+    u32 group;
+    Vec camera, ambient, hazeParams, hazeHeight;
+    Vec dirDir[8], dirDiffuse[8], ptPos[8], ptDiffuse[8];
+    Vec position, normal, tangent, bitangent, color, sets[8];
 
     explicit Scene(TestRandom & random) {
         auto unit = [&] { return random.Unit() * 2 - 1.0; };
@@ -113,7 +113,7 @@ static void LoadConstants(VsMachine * machine, const Scene & scene,
     };
     for (const DxConstantRegister & constant : constants) {
         const u32 i = constant.index, at = constant.First(), count = constant.Count();
-        auto      within = [&](u32 first) { return i >= first && i < first + 8; };
+        auto within = [&](u32 first) { return i >= first && i < first + 8; };
         if (i == DX_CONST_VIEW)
             matrix(at, count, scene.view);
         else if (i == DX_CONST_VIEW_PROJ)
@@ -151,7 +151,7 @@ static void LoadConstants(VsMachine * machine, const Scene & scene,
 
 static void LoadVertex(VsMachine * machine, const Scene & scene, u32 format) {
     const bool packed = format & D3DFVF_TANGENT_FRAME;
-    auto       direction = [&](const Vec & v) { return ToFloat(packed ? v * 0.5 + Vec(0.5, 0.5, 0.5) : v); };
+    auto direction = [&](const Vec & v) { return ToFloat(packed ? v * 0.5 + Vec(0.5, 0.5, 0.5) : v); };
     machine->inputs[0] = ToFloat(scene.position);
     machine->inputs[1].v[2] = static_cast<f32>(scene.group) / 255;
     machine->inputs[2] = direction(scene.normal);
@@ -164,31 +164,31 @@ static void LoadVertex(VsMachine * machine, const Scene & scene, u32 format) {
 // What a program must give, from its key alone.
 struct Expected {
     const Scene & scene;
-    const u32     format;
-    const bool    skinned = DxFvfIsSkinned(format);
-    const Matrix  model = scene.Model(skinned);
-    const bool    frame = format & D3DFVF_TANGENT_FRAME;
-    const Vec     normal = frame || format & D3DFVF_NORMAL ? scene.normal : Vec(0, 0, 0);
-    const Vec     tangent = frame || format & D3DFVF_TANGENT ? scene.tangent : Vec(0, 0, 0);
-    const Vec     bitangent = frame || format & D3DFVF_BITANGENT ? scene.bitangent : Vec(0, 0, 0);
-    const Vec     world = Apply(scene.position, model);
-    const Vec     clip = Apply(world, scene.view * scene.projection);
-    const Vec     eye = Normal(scene.camera + -world);
+    const u32 format;
+    const bool skinned = DxFvfIsSkinned(format);
+    const Matrix model = scene.Model(skinned);
+    const bool frame = format & D3DFVF_TANGENT_FRAME;
+    const Vec normal = frame || format & D3DFVF_NORMAL ? scene.normal : Vec(0, 0, 0);
+    const Vec tangent = frame || format & D3DFVF_TANGENT ? scene.tangent : Vec(0, 0, 0);
+    const Vec bitangent = frame || format & D3DFVF_BITANGENT ? scene.bitangent : Vec(0, 0, 0);
+    const Vec world = Apply(scene.position, model);
+    const Vec clip = Apply(world, scene.view * scene.projection);
+    const Vec eye = Normal(scene.camera + -world);
 
     static Vec Unit(const Vec & v) { return Dot(v, v) ? Normal(v) : Vec(0, 0, 0); }
-    Vec        WorldNormal() const { return Unit(Rotate(normal, model)); }
-    Vec        OntoTangent(const Vec & v) const {
-               const Vec object = RotateBack(v, model);
-               return {Dot(tangent, object), Dot(bitangent, object), Dot(normal, object)};
+    Vec WorldNormal() const { return Unit(Rotate(normal, model)); }
+    Vec OntoTangent(const Vec & v) const {
+        const Vec object = RotateBack(v, model);
+        return {Dot(tangent, object), Dot(bitangent, object), Dot(normal, object)};
     }
     f64 Facing(const Vec & toLight, u32 features) const {
         const Vec n = WorldNormal();
-        f64       light = Dot(n, toLight);
+        f64 light = Dot(n, toLight);
         return features & VS_FEATURE_FACING ? light * Dot(n, eye) : std::fmax(light, 0);
     }
 
     void Colors(u32 keyWord, Vec out[2]) const {
-        const u32  features = VsKeyFeatures(keyWord);
+        const u32 features = VsKeyFeatures(keyWord);
         const bool dual = features & VS_FEATURE_DUAL;
         if (format & D3DFVF_DIFFUSE || !(frame || format & D3DFVF_NORMAL)) {
             out[0] = out[1] = format & D3DFVF_DIFFUSE ? scene.color : Vec(1, 1, 1, 1);
@@ -197,7 +197,7 @@ struct Expected {
         Vec first(0, 0, 0), rest = scene.ambient;
         for (u32 i = 0; i < VsKeyDirLights(keyWord); i++) {
             const Vec toLight = -scene.dirDir[i];
-            f64       light = Dot(WorldNormal(), toLight);
+            f64 light = Dot(WorldNormal(), toLight);
             if (features & VS_FEATURE_WRAPPED) light = (light * 0.5 + 0.5) * (light * 0.5 + 0.5);
             light = features & VS_FEATURE_FACING ? light * Dot(WorldNormal(), eye) : std::fmax(light, 0);
             Vec & sum = i ? rest : first;
@@ -210,7 +210,7 @@ struct Expected {
             rest = rest + scene.ptDiffuse[i] * light;
         }
         const f64 scale = features & VS_FEATURE_HALF_COLOR ? 0.5 : 1;
-        Vec       shade(std::fmin(rest.v[0], 0), std::fmin(rest.v[1], 0), std::fmin(rest.v[2], 0));
+        Vec shade(std::fmin(rest.v[0], 0), std::fmin(rest.v[1], 0), std::fmin(rest.v[2], 0));
         if (VsKeyDirLights(keyWord) + VsKeyOmniLights(keyWord) == 1) shade = {0, 0, 0};
         out[0] = (first + (dual ? shade : rest)) * scale;
         out[1] = rest * scale;
@@ -296,7 +296,7 @@ static void CheckProgram(const Program & program, const Scene & scene, u32 keyWo
     Vec colors[2];
     expected.Colors(keyWord, colors);
     bool inColor = false;
-    u32  out = 0;
+    u32 out = 0;
     for (u32 i = 0; i < words.size(); i++) {
         const bool missing =
             words[i] != VS_TEX_NONE && (words[i] & 15) < 8 && (words[i] & 15) >= DxFvfTexCount(format);
@@ -332,7 +332,7 @@ static u32 RandomWord(TestRandom & random) {
     if (random.OneIn(12)) return VS_TEX_NONE;
     if (random.OneIn(12)) return VS_VECTOR_DEPTH;
     const u32 vector = random.Below(VS_VECTOR_DEPTH);
-    u32       word = vector | random.Below(VS_SPACES) << 4;
+    u32 word = vector | random.Below(VS_SPACES) << 4;
     const u32 missing[] = {0x08, 0x09, 0x2A};  // no meaning: tested by name
     for (const u32 other : missing)
         if ((word & 0xFF) == other) word ^= 0x10;
@@ -344,8 +344,8 @@ static u32 RandomWord(TestRandom & random) {
 
 TEST(Dx9ShaderGen, ProgramsComputeWhatTheirKeySays) {
     TestRandom random;
-    u32        refused = 0;
-    const u32  rounds = 4000;
+    u32 refused = 0;
+    const u32 rounds = 4000;
     for (u32 round = 0; round < rounds && !::testing::Test::HasFailure(); round++) {
         const u32 format = RandomFormat(random);
         const u32 keyWord = VsKeyWord(random.Below(8), random.Below(8), random.Below(3), random.Below(32));
@@ -367,7 +367,7 @@ TEST(Dx9ShaderGen, ProgramsComputeWhatTheirKeySays) {
 }
 
 TEST(Dx9ShaderGen, PlainPositionIsExactlyThis) {
-    const Program          program = Generate(0, D3DFVF_XYZ);
+    const Program program = Generate(0, D3DFVF_XYZ);
     const std::vector<u32> expected = {
         0xFFFE0101, 31,         0x80000000, 0x900F0000,              // dcl_position v0
         20,         0xC00F0000, 0x90E40000, 0xA0E40000,              // m4x4 oPos, v0, c0
@@ -400,7 +400,7 @@ TEST(Dx9ShaderGen, CombinationsWithoutMeaningGiveZero) {
     for (const u32 word : {0x08u, 0x09u, 0x2Au, 0x4Bu, 0xFCu}) {
         ASSERT_TRUE(VsTexWordsAreValid(1, &word));
         const Program program = Generate(VsKeyWord(0, 0, VS_HAZE_NONE, 0), D3DFVF_XYZ, {word});
-        VsMachine     machine;
+        VsMachine machine;
         machine.coords[0].v[0] = 7;
         machine.Run(program.tokens);
         EXPECT_EQ(machine.coords[0].v[0], 0) << std::hex << word;

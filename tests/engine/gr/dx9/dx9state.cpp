@@ -7,7 +7,7 @@ using Dx9States = Dx9Device;
 
 // A random block of states that have a default, and what it says.
 struct RandomBlock {
-    std::vector<u32>   words;
+    std::vector<u32> words;
     std::map<u32, u32> values;
 
     RandomBlock(TestRandom & random, EDxStateKind kind, u32 stage) {
@@ -26,7 +26,7 @@ struct RandomBlock {
 TEST_F(Dx9States, BlocksGiveTheirStatesAndAllOthersTheirDefaults) {
     TestRandom random;
     for (u32 round = 0; round < 3000 && !HasFailure(); round++) {
-        const u32         stage = random.Below(SHADER_MAX_STAGES);
+        const u32 stage = random.Below(SHADER_MAX_STAGES);
         const RandomBlock render(random, DX_STATE_RENDER, 0), sampler(random, DX_STATE_SAMPLER, stage),
             texture(random, DX_STATE_STAGE, stage);
         auto apply = [&] {
@@ -57,9 +57,9 @@ TEST_F(Dx9States, BlocksGiveTheirStatesAndAllOthersTheirDefaults) {
 
 TEST_F(Dx9States, BlocksOfFilesAreChecked) {
     const struct {
-        EDxStateKind     kind;
+        EDxStateKind kind;
         std::vector<u32> words;
-        bool             valid;
+        bool valid;
     } CASES[] = {
         {DX_STATE_RENDER, {1u << D3DRS_ALPHABLENDENABLE, 0, 1}, true},
         {DX_STATE_RENDER, {0, 1u << (D3DRS_FOGCOLOR - 32), 5}, true},
@@ -77,7 +77,7 @@ TEST_F(Dx9States, BlocksOfFilesAreChecked) {
 }
 
 TEST_F(Dx9States, ConstantsReachTheDeviceOnceAndWhole) {
-    TestRandom       random;
+    TestRandom random;
     std::vector<f32> expected(256 * 4);
     MemCopy(expected.data(), DeviceRecordGetState().vertexConstants, expected.size() * 4);
     for (u32 round = 0; round < 3000; round++) {
@@ -102,7 +102,7 @@ TEST_F(Dx9States, ConstantsReachTheDeviceOnceAndWhole) {
 TEST_F(Dx9States, SceneConstantsAreKnownByName) {
     const struct {
         const char * name;
-        u32          index;
+        u32 index;
     } CASES[] = {{"grProjection", 0},
                  {"grView", 1},
                  {"grWorldViewProj", 5},

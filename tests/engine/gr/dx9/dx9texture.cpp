@@ -89,7 +89,7 @@ TEST_F(Dx9Textures, TheBudgetHoldsWithoutThrashing) {
 
 TEST_F(Dx9Textures, OnlyTheChangedAreaIsWritten) {
     const u32 id = core.AddTexture({64, 32}, GR_FORMAT_ARGB8888);
-    u32       written = 0;
+    u32 written = 0;
     TextureGet(context, id);
     core.textures[id].pixel = [&](u32 x, u32 y, u32) {
         EXPECT_TRUE(x >= 60 && x < 64 && y >= 5 && y < 7) << x << ", " << y;
@@ -113,7 +113,7 @@ TEST_F(Dx9Textures, ThePlayersSettingDropsTheFinestLevels) {
     const u32 oneLess = 0x8;
     const struct {
         Coord2u dims;
-        u32     levels, flags, skip;
+        u32 levels, flags, skip;
     } CASES[] = {{{64, 64}, 7, 0, 2}, {{64, 64}, 7, oneLess, 1},
                  {{64, 64}, 2, 0, 1}, {{64, 64}, 7, GR_TEXTURE_NO_DETAIL_REDUCTION, 0},
                  {{4, 4}, 3, 0, 0},   {{5, 4}, 3, 0, 2}};

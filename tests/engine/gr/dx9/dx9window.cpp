@@ -15,7 +15,7 @@ protected:
     void PressAltEnter() { HostMessageSend(context->devWindow, WM_SYSCHAR, VK_RETURN, KEY_ALT_HELD); }
     void ExpectSameSize(const char * what) {
         const D3DPRESENT_PARAMETERS & device = DeviceRecordGetPresentation();
-        const HostRect                client = HostWindowGetClient(context->devWindow);
+        const HostRect client = HostWindowGetClient(context->devWindow);
         ASSERT_EQ(device.Windowed, context->devMode == GR_MODE_WINDOWED) << what;
         if (!device.Windowed) return;  // the picture is scaled to the monitor
         ASSERT_EQ(device.BackBufferWidth, static_cast<u32>(client.Width())) << what;
@@ -66,9 +66,9 @@ TEST_F(Dx9Windows, TheBackBufferFollowsTheWindow) {
 
 // A picture of half the monitor's size: the game knows only the picture.
 TEST_F(Dx9Windows, FullScreenCountsInThePicturesPixels) {
-    const HWindow  window = context->devWindow;
+    const HWindow window = context->devWindow;
     const HostRect monitor = HostMonitorPrimary().rect;
-    const Coord2i  picture = {monitor.Width() / 2, monitor.Height() / 2};
+    const Coord2i picture = {monitor.Width() / 2, monitor.Height() / 2};
     core.metrics[{GR_MODE_FULL_SCREEN, GR_METRIC_CX}] = static_cast<u32>(picture.x);
     core.metrics[{GR_MODE_FULL_SCREEN, GR_METRIC_CY}] = static_cast<u32>(picture.y);
     PressAltEnter();
@@ -132,7 +132,7 @@ TEST_F(Dx9Windows, TheGameLearnsTheSizeOfAShownWindow) {
 
 TEST_F(Dx9Windows, AnotherPlaceNeedsNoReset) {
     const u32 resets = core.resets;
-    HostRect  places[2];
+    HostRect places[2];
     for (u32 i = 0; i < 2; i++) {
         core.metrics[{core.mode, GR_METRIC_WINDOW_X}] = 100 + 30 * i;
         core.metrics[{core.mode, GR_METRIC_WINDOW_Y}] = 100 + 20 * i;

@@ -32,12 +32,12 @@ static bool DeviceGetMode(u32, u32 * mode) {
     *mode = s_core->mode;
     return true;
 }
-static HWindow      DeviceGetParentWindow(u32) { return nullptr; }
+static HWindow DeviceGetParentWindow(u32) { return nullptr; }
 static const char * DeviceGetTitle(u32) { return "Device test"; }
-static void         DeviceSetMetric(u32, u32 mode, u32 metric, u32 value, bool raiseDirty) {
-            s_core->metrics[{mode, metric}] = value;
-            const bool place = metric == GR_METRIC_WINDOW_X || metric == GR_METRIC_WINDOW_Y;
-            if (raiseDirty) s_core->dirty |= place ? DDI_DIRTY_WINDOW_POSITION : DDI_DIRTY_DIMS;
+static void DeviceSetMetric(u32, u32 mode, u32 metric, u32 value, bool raiseDirty) {
+    s_core->metrics[{mode, metric}] = value;
+    const bool place = metric == GR_METRIC_WINDOW_X || metric == GR_METRIC_WINDOW_Y;
+    if (raiseDirty) s_core->dirty |= place ? DDI_DIRTY_WINDOW_POSITION : DDI_DIRTY_DIMS;
 }
 static void DeviceSetMode(u32, u32 mode, bool) { s_core->mode = mode; }
 static void DeviceNoteReset(u32) { s_core->resets++; }
@@ -74,7 +74,7 @@ static void VertexPlaneDistances(f32 * out, const void * vertices, GrFvf fvf, u3
 // Copies what both formats have; a packed frame is filled with marks.
 static void ConvertVertices(void * dest, GrFvf destFvf, const void * source, GrFvf sourceFvf, u32 count,
                             const GrMatrix *) {
-    u8 *       to = static_cast<u8 *>(dest);
+    u8 * to = static_cast<u8 *>(dest);
     const u8 * from = static_cast<const u8 *>(source);
     for (u32 i = 0; i < count; i++) {
         for (GrFvf bit = 1; bit < 0x10000; bit <<= 1) {
@@ -107,7 +107,7 @@ static bool GeosetGetVertices(u32 geoset, u32 * vertexCount, const void ** verti
 }
 
 static void IdMarkResident(u32, u32 idType, u32 id) { s_core->resident.emplace_back(idType, id); }
-static u32  ModelGetTag(u32) { return 0; }
+static u32 ModelGetTag(u32) { return 0; }
 static void PerfAddCounter(u32 counter, u32 amount) { s_core->counters[counter] += amount; }
 static void PerfGraphGetDescription(u32 graph, DdiPerfGraph * description) {
     *description = {};
@@ -140,11 +140,11 @@ static u32 MaterialConstantRegister(const char * name, u32) {
     return s_core->constantNames.emplace(name, static_cast<u32>(s_core->constantNames.size())).first->second;
 }
 static const char * MaterialConstantGetName(u32) { return ""; }
-static bool         ShaderGetChunk(u32 shader, u32, DdiChunk * chunk) {
-            const FakeShader & found = s_core->shaders[shader];
-            *chunk = {found.dx9s.data(), static_cast<u32>(found.dx9s.size()), found.flags,
-                      static_cast<u32>(found.texTransforms.size()), found.texTransforms.data()};
-            return !found.dx9s.empty();
+static bool ShaderGetChunk(u32 shader, u32, DdiChunk * chunk) {
+    const FakeShader & found = s_core->shaders[shader];
+    *chunk = {found.dx9s.data(), static_cast<u32>(found.dx9s.size()), found.flags,
+              static_cast<u32>(found.texTransforms.size()), found.texTransforms.data()};
+    return !found.dx9s.empty();
 }
 static bool ProgramGet(u32, DdiProgram *) { return false; }
 static bool ShaderIsBinary(u32 shader) {
@@ -192,7 +192,7 @@ static bool TextureGetFormat(u32 id, u32 candidate, u32 * format, u32 * bitsPerP
     *bitsPerPixel = 32;
     return true;
 }
-static u32  TextureGetType(u32 id) { return s_core->textures[id].type; }
+static u32 TextureGetType(u32 id) { return s_core->textures[id].type; }
 static bool TextureIsValid(u32 id) { return id < s_core->textures.size(); }
 
 static void GetViewProjection(u32 state, GrMatrix4x4 * view, GrMatrix4x4 * projection, Coord3f * eye) {
@@ -210,9 +210,9 @@ static const GrMatrix * GetGroupMatrixArray(u32, u32) {
     return unit;
 }
 static const GrMatrix4x4 * GetGroupMatrices4x4(u32, u32, u32 *) { return nullptr; }
-static const GrFloat4 *    GetTexTransforms2x2(u32, u32, const u32 *) {
-       static const GrFloat4 matrix = {{0.5f, 0, 0, 0.5f}};
-       return &matrix;
+static const GrFloat4 * GetTexTransforms2x2(u32, u32, const u32 *) {
+    static const GrFloat4 matrix = {{0.5f, 0, 0, 0.5f}};
+    return &matrix;
 }
 static const GrMatrix4x4 * GetTexTransformMatrices(u32 model, u32, const u32 *, const u32 *) {
     return model < s_core->models.size() ? &s_core->models[model].texTransform : nullptr;
@@ -292,9 +292,9 @@ u32 FakeCore::AddQuad(f32 x0, f32 y0, f32 x1, f32 y1, f32 z, GrFvf fvf, u32 colo
         const f32 position[3] = {i & 1 ? x1 : x0, i & 2 ? y0 : y1, z},
                   uv[2] = {i & 1 ? 1.0f : 0.0f, i & 2 ? 1.0f : 0.0f};
         const f32 normal[3] = {0, 0, -1};
-        auto      add = [&](const void * data, usize bytes) {
+        auto add = [&](const void * data, usize bytes) {
             set.vertices.insert(set.vertices.end(), static_cast<const u8 *>(data),
-                                     static_cast<const u8 *>(data) + bytes);
+                                static_cast<const u8 *>(data) + bytes);
         };
         add(position, 12);
         if (fvf & GR_FVF_GROUP) set.vertices.insert(set.vertices.end(), 4, 0);
@@ -309,7 +309,7 @@ u32 FakeCore::AddQuad(f32 x0, f32 y0, f32 x1, f32 y1, f32 z, GrFvf fvf, u32 colo
 
 u32 FakeCore::AddSkinnedQuad(f32 x0, f32 y0, f32 x1, f32 y1, f32 z, const u8 (&groups)[4]) {
     const GrFvf fvf = GR_FVF_POSITION | GR_FVF_GROUP | GR_FVF_TEXCOORDS(1);
-    const u32   quad = AddQuad(x0, y0, x1, y1, z, fvf);
+    const u32 quad = AddQuad(x0, y0, x1, y1, z, fvf);
     for (u32 i = 0; i < 4; i++) geosets[quad].vertices[i * GrFvfGetStride(fvf) + sizeof(Coord3f)] = groups[i];
     return quad;
 }

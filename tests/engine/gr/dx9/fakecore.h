@@ -18,22 +18,22 @@
 #include <vector>
 
 struct FakeTexture {
-    Coord2u                                     dims;
-    GrFormat                                    format;
-    u32                                         levels = 1;
-    u32                                         flags = 0;
-    u32                                         type = DDI_TEXTURE_2D;
-    u32                                         uploads = 0;
-    u32                                         discards = 0;
-    std::vector<GrFormat>                       standIns;
+    Coord2u dims;
+    GrFormat format;
+    u32 levels = 1;
+    u32 flags = 0;
+    u32 type = DDI_TEXTURE_2D;
+    u32 uploads = 0;
+    u32 discards = 0;
+    std::vector<GrFormat> standIns;
     std::function<u32(u32 x, u32 y, u32 level)> pixel;  // ARGB
 };
 
 struct FakeGeoset {
-    GrFvf            fvf;
-    std::vector<u8>  vertices;
+    GrFvf fvf;
+    std::vector<u8> vertices;
     std::vector<u16> indices;
-    u32              Count() const { return static_cast<u32>(vertices.size()) / GrFvfGetStride(fvf); }
+    u32 Count() const { return static_cast<u32>(vertices.size()) / GrFvfGetStride(fvf); }
 };
 
 struct FakePass {
@@ -41,30 +41,30 @@ struct FakePass {
 };
 
 struct FakeShader {
-    u32                   flags = GR_SHADER_CULL_NONE;
+    u32 flags = GR_SHADER_CULL_NONE;
     std::vector<FakePass> passes;
-    std::vector<u8>       dx9s;  // a material file's block; empty: stages alone
-    std::vector<i32>      texTransforms;
+    std::vector<u8> dx9s;  // a material file's block; empty: stages alone
+    std::vector<i32> texTransforms;
 };
 
 struct FakeModel {
     std::vector<GrMatrix3x4> groups = {{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}}};
-    GrMatrix4x4              texTransform = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
+    GrMatrix4x4 texTransform = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
 };
 
 struct FakeGraph {
-    std::u16string                title;
+    std::u16string title;
     std::vector<const char16_t *> series;
-    std::vector<u32>              colors;
+    std::vector<u32> colors;
     std::vector<const char16_t *> switches;
-    f32                           minimum = 0, maximum = 100;
-    u32                           toggles = 0;
+    f32 minimum = 0, maximum = 100;
+    u32 toggles = 0;
 };
 
 struct FakeState {  // a camera
     GrMatrix4x4 view = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
     GrMatrix4x4 projection = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
-    Coord3f     eye = {0, 0, 0};
+    Coord3f eye = {0, 0, 0};
 };
 
 class Commands {  // a buffer of records
@@ -80,9 +80,9 @@ public:
         record->type = type;
         return record;
     }
-    u32    Bytes() const { return static_cast<u32>(m_words.size() * 8); }
+    u32 Bytes() const { return static_cast<u32>(m_words.size() * 8); }
     void * Data() { return m_words.data(); }
-    void   Clear() { m_words.clear(); }
+    void Clear() { m_words.clear(); }
 
 private:
     template <class C>
@@ -100,21 +100,21 @@ public:
     FakeCore();
     ~FakeCore();  // destroys the device
 
-    std::vector<FakeTexture>           textures;
-    std::vector<FakeGeoset>            geosets;
-    std::vector<FakeShader>            shaders;
-    std::vector<FakeModel>             models{1};
-    std::vector<FakeState>             states{1};
-    std::vector<std::vector<u32>>      collages;
-    std::vector<FakeGraph>             graphs;
-    std::vector<GrFloat4>              constants;
-    std::map<std::string, u32>         constantNames;
+    std::vector<FakeTexture> textures;
+    std::vector<FakeGeoset> geosets;
+    std::vector<FakeShader> shaders;
+    std::vector<FakeModel> models{1};
+    std::vector<FakeState> states{1};
+    std::vector<std::vector<u32>> collages;
+    std::vector<FakeGraph> graphs;
+    std::vector<GrFloat4> constants;
+    std::map<std::string, u32> constantNames;
     std::map<std::pair<u32, u32>, u32> metrics;  // by mode and metric
-    std::map<u32, u32>                 counters;
-    std::vector<std::pair<u32, u32>>   resident;
-    u32                                mode = GR_MODE_WINDOWED;
-    u32                                resets = 0;
-    u32                                dirty = 0;  // DDI_DIRTY_..., raised by the player
+    std::map<u32, u32> counters;
+    std::vector<std::pair<u32, u32>> resident;
+    u32 mode = GR_MODE_WINDOWED;
+    u32 resets = 0;
+    u32 dirty = 0;  // DDI_DIRTY_..., raised by the player
 
     u32 AddTexture(Coord2u dims, GrFormat format, u32 levels = 1, u32 flags = 0);
     u32 AddCollage(std::vector<u32> textures);
@@ -123,7 +123,7 @@ public:
     u32 AddSkinnedQuad(f32 x0, f32 y0, f32 x1, f32 y1, f32 z, const u8 (&groups)[4]);  // one a corner
     u32 AddShader(std::vector<FakePass> passes, u32 flags = GR_SHADER_CULL_NONE);
 
-    u32  Execute(Commands * commands);  // and empties them
+    u32 Execute(Commands * commands);   // and empties them
     bool Start(u32 width, u32 height);  // creates the device and applies all parameters
     void Stop();
 
@@ -131,7 +131,7 @@ public:
 
 private:
     Commands m_commands;
-    bool     m_started = false;
+    bool m_started = false;
 };
 
 // One texture times nothing, over what is there as `blend` says.
@@ -141,13 +141,13 @@ FakePass FakePlainPass(u32 colorOp = GR_TEXOP_LOAD, u32 blend = GR_TEXOP_LOAD);
 class FakeBatch {
 public:
     explicit FakeBatch(Commands * commands);
-    void         Shader(u32 shader, u32 flags);
-    void         Collage(u32 collage, f32 depth = 1);
+    void Shader(u32 shader, u32 flags);
+    void Collage(u32 collage, f32 depth = 1);
     DdiCmdDraw * Draw(u32 geoset, u32 model = 0, u32 state = 0, u32 sequence = 0);
-    void         Finish();
+    void Finish();
 
 private:
-    Commands *    m_commands;
-    u32           m_start;
+    Commands * m_commands;
+    u32 m_start;
     DdiCmdBatch * m_batch;
 };

@@ -6,14 +6,14 @@
 TEST(FontBands, CoverTheTextWithinTheirPages) {
     TestRandom random;
     for (u32 round = 0; round < 3000; ++round) {
-        const i32       left = static_cast<i32>(random.Below(3) * random.Below(1000));
-        const i32       width = static_cast<i32>(random.Below(random.OneIn(9) ? 20000 : 800));
-        const i32       height = 1 + static_cast<i32>(random.Below(random.OneIn(3) ? 255 : 30));
+        const i32 left = static_cast<i32>(random.Below(3) * random.Below(1000));
+        const i32 width = static_cast<i32>(random.Below(random.OneIn(9) ? 20000 : 800));
+        const i32 height = 1 + static_cast<i32>(random.Below(random.OneIn(3) ? 255 : 30));
         const FontBands bands({left, 0, left + width, height});
-        i32             next = left - 1;
+        i32 next = left - 1;
         for (u32 i = 0; i < bands.Count(); ++i) {
             const FontBand band = bands.Band(i);
-            const Coord2u  page = bands.PageDims(band.page);
+            const Coord2u page = bands.PageDims(band.page);
             ASSERT_EQ(band.rect.left, next);
             ASSERT_LE(static_cast<u32>(band.Columns()), band.dims.x);
             ASSERT_LE(static_cast<u32>(band.Rows()), band.dims.y);

@@ -18,7 +18,7 @@ static u32 Around(const FontGreys & greys, i32 x, i32 y, i32 reach) {
 }
 
 static u32 Expected(const FontGreys & greys, i32 x, i32 y, u32 effect) {
-    const u32  grey = At(greys, x, y);
+    const u32 grey = At(greys, x, y);
     const auto overBlack = [=](u32 black) {
         return (black ? 1 + std::min(255u, black) / 16 : 0) * 256 + grey;
     };
@@ -42,7 +42,7 @@ TEST(FontConvert, EffectsFollowTheirFormulas) {
                                       GR_FONT_SHADOW_ABOVE,
                                       GR_FONT_GLOW,
                                       GR_FONT_BOLD | GR_FONT_OUTLINE};
-    u32                  ramp[FONT_RAMP_ENTRIES];
+    u32 ramp[FONT_RAMP_ENTRIES];
     for (u32 i = 0; i < FONT_RAMP_ENTRIES; ++i) ramp[i] = i * 0x01010101 + 7;
     TestRandom random;
     for (u32 round = 0; round < 300; ++round) {
@@ -56,15 +56,15 @@ TEST(FontConvert, EffectsFollowTheirFormulas) {
             }
         }
         // Of pixels with one or four bytes only some effects exist; the others are plain.
-        const u32  bytes = 1u << random.Below(3), effect = effects[random.Below(ArrayLength(effects))];
+        const u32 bytes = 1u << random.Below(3), effect = effects[random.Below(ArrayLength(effects))];
         const bool isKnown = effect == 0 || effect == GR_FONT_INVERSE || effect == GR_FONT_SHADOW ||
                              (bytes == 2 && MathIsPow2(effect));
         const i32 left = static_cast<i32>(random.Below(static_cast<u32>(width))), columns = width - left;
         // Somewhere in a page, whose second level is half as large.
-        const Coord2u   at = {random.Below(9), random.Below(9)};
-        const u32       pageWidth = at.x + static_cast<u32>(columns) + 1 + random.Below(9);
+        const Coord2u at = {random.Below(9), random.Below(9)};
+        const u32 pageWidth = at.x + static_cast<u32>(columns) + 1 + random.Below(9);
         std::vector<u8> pixels[2];
-        u8 *            levels[2];
+        u8 * levels[2];
         for (u32 i = 0; i < 2; ++i) {
             pixels[i].resize(usize{std::max(1u, pageWidth >> i)} * (at.y + 22) * bytes);
             levels[i] = pixels[i].data();
@@ -75,7 +75,7 @@ TEST(FontConvert, EffectsFollowTheirFormulas) {
             const u32 pitch = std::max(1u, pageWidth >> i);
             for (i32 y = 0; y < greys[i].Height(); ++y) {
                 for (i32 x = 0; x < std::max(1, columns >> i); ++x) {
-                    const u32  wanted = ramp[Expected(greys[i], (left >> i) + x, y, isKnown ? effect : 0)];
+                    const u32 wanted = ramp[Expected(greys[i], (left >> i) + x, y, isKnown ? effect : 0)];
                     const auto pixel =
                         ((at.y >> i) + static_cast<u32>(y)) * pitch + (at.x >> i) + static_cast<u32>(x);
                     ASSERT_EQ(memcmp(levels[i] + pixel * bytes, &wanted, bytes), 0)
@@ -88,7 +88,7 @@ TEST(FontConvert, EffectsFollowTheirFormulas) {
 
 TEST(FontRamp, PlainFontsShowTheColorItself) {
     static constexpr u32 COLOR = 0xC0FF8020;
-    const u32 *          ramp = FontGetRamp(GR_FORMAT_ARGB8888, COLOR, {{0, 255, 255, 255}});
+    const u32 * ramp = FontGetRamp(GR_FORMAT_ARGB8888, COLOR, {{0, 255, 255, 255}});
     for (u32 i = 0; i < 256; ++i) {
         ASSERT_EQ(ramp[i], (0xC0 * i / 255) << 24 | (COLOR & 0xFFFFFF));
         ASSERT_EQ(ramp[FONT_RAMP_BLENDED_BLACK + i], ramp[i]);  // over no black

@@ -9,8 +9,8 @@
 #include "tools/compile/fntcompile.h"
 #include <algorithm>
 
-static constexpr u32    WIDTH = 640, HEIGHT = 480;
-static constexpr u32    BACKGROUND = 0xFF506880;
+static constexpr u32 WIDTH = 640, HEIGHT = 480;
+static constexpr u32 BACKGROUND = 0xFF506880;
 static constexpr Rect2f SCREEN = {0, 0, WIDTH, HEIGHT};
 
 class TextScene {
@@ -32,7 +32,7 @@ public:
         GrDeviceDrawModels(device, static_cast<u32>(lines.size()), lines.data(), 0);
     }
 
-    std::vector<HGrFont>  fonts;
+    std::vector<HGrFont> fonts;
     std::vector<HGrModel> lines;
 
 private:
@@ -46,7 +46,7 @@ private:
 
 void TextScene::AddEffects() {
     static constexpr struct {
-        u32              flags;
+        u32 flags;
         const char16_t * text;
     } effects[] = {
         {0, u"Plain: the quick brown fox jumps over the lazy dog"},
@@ -86,14 +86,14 @@ void TextScene::AddEffects() {
 void TextScene::AddOwnFonts() {
     static constexpr const char * typefaces[] = {"DejaVuSans", "DejaVuSerif", "DejaVuSansMono",
                                                  "DejaVuSans-Bold"};
-    MemOps                        disk;
-    f32                           y = HEIGHT;
+    MemOps disk;
+    f32 y = HEIGHT;
     for (const char * typeface : typefaces) {
         for (const u32 height : {13u, 16u, 21u, 32u}) {
             char16_t path[64];
             StrPrintf(path, ArrayLength(path), u"c:\\%u", static_cast<u32>(fonts.size()));
             const std::string file = std::string("/usr/share/fonts/truetype/dejavu/") + typeface + ".ttf";
-            FontCompiled      range;
+            FontCompiled range;
             ASSERT_TRUE(FontCompile({file.c_str(), height, 0x21, 0x180}, &range));
             disk.File(path).SetContent(range.data.Data(), range.data.Count());
             fonts.push_back(GrFontCreate(true, {height, height}));
@@ -146,7 +146,7 @@ struct TextVertex {
 };
 
 static std::vector<u16> ReadSheet(const DdiCallbackTable & core, u32 collage) {
-    u32         count = 0;
+    u32 count = 0;
     const u32 * textures = nullptr;
     EXPECT_TRUE(core.collageGetTextures(collage, &count, &textures) && count == 1);
     std::vector<u16> sheet(FONT_MAX_CX * FONT_MAX_CY);
@@ -171,16 +171,16 @@ static void ExpectInkOnScreen(const TextVertex & topLeft, const TextVertex & bot
 TEST(FontRecording, TheSameScenes) {
     constexpr u32 QUAD = 4, LEAST_INK = 100;  // texels; the shortest line has four letters
     for (const auto add : {&TextScene::AddEffects, &TextScene::AddOwnFonts}) {
-        FakeDdi            ddi;
+        FakeDdi ddi;
         std::map<u32, u32> ink;  // by model
-        GrBatchReader      reader;
+        GrBatchReader reader;
         reader.onDraw = [&](const GrReadDraw & read) {
-            u32          count;
+            u32 count;
             const void * data;
-            GrFvf        fvf;
+            GrFvf fvf;
             ASSERT_TRUE(ddi.callbacks->geosetGetVertices(read.draw->geometry, &count, &data, &fvf));
             ASSERT_TRUE(GrFvfGetStride(fvf) == sizeof(TextVertex) && count % QUAD == 0);
-            const auto *           vertices = static_cast<const TextVertex *>(data);
+            const auto * vertices = static_cast<const TextVertex *>(data);
             const std::vector<u16> sheet = ReadSheet(*ddi.callbacks, read.item->collageId);
             for (u32 i = 0; i < count; i += QUAD)
                 ExpectInkOnScreen(vertices[i], vertices[i + QUAD - 1], sheet, &ink[read.draw->model]);

@@ -6,15 +6,15 @@ static constexpr u8 GREYS[] = {0x00, 0x66, 0x79, 0x8D, 0x97, 0xA5, 0xAF, 0xBD,
                                0xC6, 0xCE, 0xD6, 0xDE, 0xE7, 0xEF, 0xF7, 0xFF};
 
 struct Picture {
-    u32             top, width, height;
+    u32 top, width, height;
     std::vector<u8> pixels;
 };
 
 static Picture RandomPicture(TestRandom & random) {
-    Picture    picture = {random.Below(128),
-                          1 + random.Below(random.OneIn(20) ? 128 : 24),
-                          1 + random.Below(random.OneIn(20) ? 128 : 24),
-                          {}};
+    Picture picture = {random.Below(128),
+                       1 + random.Below(random.OneIn(20) ? 128 : 24),
+                       1 + random.Below(random.OneIn(20) ? 128 : 24),
+                       {}};
     const bool isGrey = random.OneIn(2);
     while (picture.pixels.size() < picture.width * picture.height) {
         const u8 grey = isGrey && random.OneIn(2) ? GREYS[random.Below(16)] : random.OneIn(2) ? 0 : 255;
@@ -25,9 +25,9 @@ static Picture RandomPicture(TestRandom & random) {
 }
 
 TEST(FontRle, RoundTrip) {
-    TestRandom           random;
+    TestRandom random;
     std::vector<Picture> pictures;
-    TArray<u8>           data;
+    TArray<u8> data;
     for (u32 i = 0; i < 3000; ++i) {
         pictures.push_back(RandomPicture(random));
         const Picture & picture = pictures.back();
@@ -56,7 +56,7 @@ TEST(FontRle, StoredForm) {
     blackAndWhite.resize(20, 255);
     const struct {
         std::vector<u8> data;
-        u32             top;
+        u32 top;
         std::vector<u8> pixels;  // none: refused
     } cases[] = {
         {{0x00, 0x10, 0x0F}, 0, {255}},                         // one white pixel
@@ -67,7 +67,7 @@ TEST(FontRle, StoredForm) {
     };
     for (const auto & test : cases) {
         std::vector<u8> data = test.data;
-        const u32       bytes = static_cast<u32>(data.size());
+        const u32 bytes = static_cast<u32>(data.size());
         data.resize(bytes + FONT_GLYPH_DATA_PAD);
         FontGlyph glyph;
         ASSERT_EQ(FontRleParse(data.data(), bytes, 0, &glyph), test.pixels.empty() ? 0 : bytes);
@@ -81,7 +81,7 @@ TEST(FontRle, StoredForm) {
 }
 
 FUZZ_TARGET(FontRange) {
-    const u32  size = static_cast<u32>(bytes);
+    const u32 size = static_cast<u32>(bytes);
     TArray<u8> padded;
     padded.AddArray(data, size);
     padded.SetCountZero(size + FONT_GLYPH_DATA_PAD);

@@ -37,8 +37,8 @@ protected:
     }
 
     static constexpr f32 HEIGHT = 21;
-    HGrFont              handle = GrFontCreateDefault();
-    GrFont *             font = HandleGetObject<GrFont>(handle, GrFont::ACCESS_KEY);
+    HGrFont handle = GrFontCreateDefault();
+    GrFont * font = HandleGetObject<GrFont>(handle, GrFont::ACCESS_KEY);
 
 private:
     PropContext * m_context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
@@ -56,10 +56,10 @@ TEST_F(GrFontTest, WhatFitsFits) {
     TestRandom random;
     for (u32 round = 0; round < 2000; ++round) {
         const std::u16string text = RandomText(random, 60);
-        const u32            flags = random.Below(4);
-        const f32            limit = random.Unit() * 400;
-        f32                  width;
-        u32                  chars;
+        const u32 flags = random.Below(4);
+        const f32 limit = random.Unit() * 400;
+        f32 width;
+        u32 chars;
         GrFontMeasure(handle, text.c_str(), ALL, limit, HEIGHT, flags, &chars, &width);
         ASSERT_LE(width, limit + 0.5f);
         ASSERT_EQ(width, Width(text.c_str(), chars, flags));
@@ -81,10 +81,10 @@ TEST_F(GrFontTest, LettersInterlockButNeverTouch) {
     EXPECT_LT(Width(u"AV"), Width(u"A") + Width(u"V"));
     for (u32 round = 0; round < 500; ++round) {
         const std::u16string text = RandomText(random, 30);
-        TArray<GrFontItem>   items;
-        const GrFontExtent   extent = GrFontLayout(font, text.c_str(), ALL, 10000, 0, &items);
-        FontGreys            greys(extent.width + 20, 21);
-        i32                  inkEnd = 0;
+        TArray<GrFontItem> items;
+        const GrFontExtent extent = GrFontLayout(font, text.c_str(), ALL, 10000, 0, &items);
+        FontGreys greys(extent.width + 20, 21);
+        i32 inkEnd = 0;
         for (const GrFontItem & item : items) {
             TArray<GrFontItem> alone;
             alone.Add(item);
@@ -132,7 +132,7 @@ TEST_F(GrFontTest, LargeLettersAreDrawnToo) {
     Art art(40, std::string(30, '#'));
     for (u32 y = 1; y < 29; ++y) art[y][y] = '.';
     const HGrFont headings = GrFontCreate(false, {30, 40});
-    GrFont *      large = HandleGetObject<GrFont>(headings, GrFont::ACCESS_KEY);
+    GrFont * large = HandleGetObject<GrFont>(headings, GrFont::ACCESS_KEY);
     AddGlyph(large, 'N', 0, art);
     EXPECT_EQ(GrFontGetMetrics(headings), (Coord2u{30, 40}));
     EXPECT_EQ(DrawArt(large, u"N", 0, {0, 0, 30, 40}), art);
@@ -182,12 +182,12 @@ struct Vertex {
 
 // As a device draws it, one pixel a texel: rows from the top, columns from the left of the screen.
 static std::vector<u16> DrawModel(HGrModel handle, f32 top) {
-    GrModel *        model = HandleGetObject<GrModel>(handle, GrModel::ACCESS_KEY);
+    GrModel * model = HandleGetObject<GrModel>(handle, GrModel::ACCESS_KEY);
     std::vector<u16> canvas(CANVAS * 21);
     for (u32 i = 0; i < model->SubmodelCount(); ++i) {
         const GrGeosetData & data = model->Submodel(i)->geoset->Data();
-        const u32            texture = model->Submodel(i)->material->Collage().TextureIds()[0];
-        std::vector<u16>     sheet(256 * 256);
+        const u32 texture = model->Submodel(i)->material->Collage().TextureIds()[0];
+        std::vector<u16> sheet(256 * 256);
         DdiTextureBlt(texture, sheet.data(), GR_FORMAT_ARGB4444, 256 * 2, 0);
         const auto * quads = reinterpret_cast<const Vertex *>(data.vertices.Data());
         for (const Vertex * quad = quads; quad < quads + data.vertexCount; quad += 4) {
@@ -213,11 +213,11 @@ static std::vector<u16> DrawWhole(GrFont * font, const std::u16string & text, u3
     TArray<GrFontItem> items;
     GrFontLayout(font, text.c_str(), ALL, GR_FONT_MAX_WIDTH, flags, &items);
     const FontRect rect = {visible.left - 1, visible.top, visible.right + 1, visible.bottom};
-    const i32      columns = rect.right - rect.left, rows = rect.bottom - rect.top;
-    FontGreys      greys(columns, rows);
+    const i32 columns = rect.right - rect.left, rows = rect.bottom - rect.top;
+    FontGreys greys(columns, rows);
     GrFontDrawLine(*font, items, flags, rect, &greys);
     std::vector<u16> pixels(static_cast<usize>(columns * rows)), canvas(CANVAS * 21);
-    u8 * const       page = reinterpret_cast<u8 *>(pixels.data());
+    u8 * const page = reinterpret_cast<u8 *>(pixels.data());
     FontConvert(&greys, 0, columns, flags, FontGetRamp(GR_FORMAT_ARGB4444, color, font->Thresholds()),
                 {&page, 1, static_cast<u32>(columns), 2}, {0, 0});
     for (i32 y = 0; y < rows; ++y)
@@ -227,18 +227,18 @@ static std::vector<u16> DrawWhole(GrFont * font, const std::u16string & text, u3
 }
 
 TEST_F(GrFontTest, PiecesLookLikeOneLine) {
-    static constexpr f32  Y = 100;
-    TestRandom            random;
+    static constexpr f32 Y = 100;
+    TestRandom random;
     std::vector<HGrModel> others;
     for (u32 round = 0; round < 150; ++round) {
         const std::u16string text = RandomText(random, random.OneIn(5) ? 400 : 60);
-        const u32            flags =
+        const u32 flags =
             (random.OneIn(3) ? 0u : 1u << random.Below(9)) | (random.OneIn(4) ? GR_FONT_STRIKE : 0);
         const u32 color = static_cast<u32>(random.Next());
         const i32 width = static_cast<i32>(Width(text.c_str(), ALL, flags));
         const f32 x = static_cast<f32>(random.Below(20));
-        Rect2f    clip = {0, 0, 1e6f, 1e6f};
-        FontRect  visible = {0, 0, width, 21};
+        Rect2f clip = {0, 0, 1e6f, 1e6f};
+        FontRect visible = {0, 0, width, 21};
         if (random.OneIn(2)) {
             const i32 cut[] = {static_cast<i32>(random.Below(300)), static_cast<i32>(random.Below(12)),
                                static_cast<i32>(random.Below(300)), static_cast<i32>(random.Below(12))};
@@ -275,7 +275,7 @@ TEST_F(GrFontTest, WhatIsOutsideOfTheFrameIsEmpty) {
 // A line of 100 x 21 pixels takes 128 x 24 of a sheet, and gives them back.
 TEST_F(GrFontTest, LinesShareSheets) {
     std::vector<HGrModel> lines;
-    const auto            build = [&] {
+    const auto build = [&] {
         return GrFontBuildModel(handle, u"a line that is wider", ALL, HEIGHT, {}, {0, 0, 100, 21}, ~0u, 0);
     };
     while (GrFontSheetCount() < 2) lines.push_back(build());
@@ -357,7 +357,7 @@ TEST_F(GrFontTest, RangesOutOfUseAreReadAgain) {
     TimeStartContext(TIME_EPOCH, 1000);
     GrFontFrameEnd();
     GrFontAddRange(handle, 0x2000, 0x205F, u"C:\\latin");
-    u32        reads = 0;
+    u32 reads = 0;
     const auto use = [&](u32 laterMs) {  // whether the file was read for it
         TimeAdvance(laterMs);
         GrFontFrameEnd();
@@ -373,8 +373,8 @@ TEST_F(GrFontTest, RangesOutOfUseAreReadAgain) {
 
 TEST_F(GrFontTest, RangesOfTheArchiveMayComeLater) {
     static constexpr u32 FILE_ID = 77;
-    MemOps               disk;
-    HArchive             archive;
+    MemOps disk;
+    HArchive archive;
     {
         const PropContextScope scope(nullptr);
         archive = FileOpenArchive(u"c:\\game.dat", FILE_OPEN_READ | FILE_OPEN_WRITE);
@@ -439,11 +439,11 @@ FUZZ_TARGET(GrFontFile) {
     static constexpr u32 HEAD = 4, FIRST = '0', TERM = 'z' + 1;
     if (bytes < HEAD || !data[0]) return;
     static PropContext * const s_context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
-    const PropContextScope     scope(s_context);
-    MemOps                     disk;
+    const PropContextScope scope(s_context);
+    MemOps disk;
     disk.File(u"c:\\range").SetContent(data + HEAD, bytes - HEAD);
-    const f32     height = data[0];
-    const u32     flags = data[1] | (data[2] & 1) << 8;
+    const f32 height = data[0];
+    const u32 flags = data[1] | (data[2] & 1) << 8;
     const HGrFont font = GrFontCreate(data[2] & 2, {data[0], data[0]});
     GrFontAddRange(font, FIRST, TERM, u"C:\\range");
     std::u16string text;

@@ -11,10 +11,10 @@ class GrClothTest : public ::testing::Test {
 };
 
 struct ClothScene {  // a sheet of SIDE x SIDE, held by its upper edge
-    static constexpr u32           SIDE = 16;
+    static constexpr u32 SIDE = 16;
     std::vector<GrClothConstraint> constraints;
-    HGrCloth                       cloth;
-    HGrModel                       model;
+    HGrCloth cloth;
+    HGrModel model;
 
     explicit ClothScene(u32 flags = 0, u32 group = 0) {  // of two, which go by a transform each
         struct Vertex {
@@ -22,7 +22,7 @@ struct ClothScene {  // a sheet of SIDE x SIDE, held by its upper edge
             Coord2f texture;
         };
         std::vector<Vertex> vertices;
-        std::vector<u16>    indices;
+        std::vector<u16> indices;
         for (u32 i = 0; i < SIDE * SIDE; ++i) {
             const u32 x = i % SIDE, y = i / SIDE;
             vertices.push_back({{static_cast<f32>(x), -static_cast<f32>(y), 0},
@@ -35,15 +35,15 @@ struct ClothScene {  // a sheet of SIDE x SIDE, held by its upper edge
             }
         }
         const std::vector<u32> groups(SIDE * SIDE, group);
-        static constexpr u32   transformCounts[] = {1, 1}, transforms[] = {0, 1};
+        static constexpr u32 transformCounts[] = {1, 1}, transforms[] = {0, 1};
         cloth =
             GrClothCreate({1, SIDE * SIDE, vertices.data(), static_cast<u32>(indices.size()), indices.data(),
                            SIDE, groups.data(), 2, transformCounts, 2, transforms, flags});
         GrClothSetConstraints(cloth, 0, static_cast<u32>(constraints.size()), constraints.data());
-        const u32         op = 0;
-        const HGrTexture  texture = FakeTextureCreate();
+        const u32 op = 0;
+        const HGrTexture texture = FakeTextureCreate();
         const HGrMaterial material = GrMaterialCreate(1, &texture, &op, nullptr, nullptr, nullptr, 0, 0);
-        const HGrGeoset   geometry = cloth;
+        const HGrGeoset geometry = cloth;
         model = GrModelCreate(1, &geometry, &material, nullptr, nullptr);
         HandleClose(material);
         HandleClose(texture);
@@ -54,11 +54,11 @@ struct ClothScene {  // a sheet of SIDE x SIDE, held by its upper edge
         GrTransformIdentity(GR_TRANSFORM_MODEL);
     }
     GrCloth & Object() { return *static_cast<GrCloth *>(GrIdDeref<GrDynamicGeometry>(cloth)); }
-    void      Move(const Coord3f & at, f32 angle, f32 scale = 1) {
-             GrTransformIdentity(GR_TRANSFORM_MODEL);
-             GrTransformTranslate(GR_TRANSFORM_MODEL, at);
-             GrTransformRotate(GR_TRANSFORM_MODEL, angle, {0, 1, 0});
-             if (scale != 1) GrTransformScaleUniform(GR_TRANSFORM_MODEL, scale);
+    void Move(const Coord3f & at, f32 angle, f32 scale = 1) {
+        GrTransformIdentity(GR_TRANSFORM_MODEL);
+        GrTransformTranslate(GR_TRANSFORM_MODEL, at);
+        GrTransformRotate(GR_TRANSFORM_MODEL, angle, {0, 1, 0});
+        if (scale != 1) GrTransformScaleUniform(GR_TRANSFORM_MODEL, scale);
         GrModelSetTransform(model, 0);
     }
 };
@@ -68,11 +68,11 @@ using Points = std::vector<Coord3f>;
 static Points PointsOf(const TArray<GrClothPoint> & points) { return {points.begin(), points.end()}; }
 
 static void PlainRelax(Points * points, const GrClothConstraint & constraint, f32 scale) {
-    Coord3f &     a = (*points)[constraint.a];
-    Coord3f &     b = (*points)[constraint.b];
+    Coord3f & a = (*points)[constraint.a];
+    Coord3f & b = (*points)[constraint.b];
     const Coord3f way = b - a;
-    const f32     rest = constraint.length * scale;
-    const f32     length = (rest * rest + MathLengthSq3(way)) / (2 * rest);
+    const f32 rest = constraint.length * scale;
+    const f32 length = (rest * rest + MathLengthSq3(way)) / (2 * rest);
     const Coord3f change = way * (0.5f * std::min(1.0f, 1 / length) * (length - rest));
     a = a + change;
     b = b - change;
@@ -81,35 +81,35 @@ static void PlainRelax(Points * points, const GrClothConstraint & constraint, f3
 static Coord3f PlainCollide(const Coord3f & p, const GrClothCollider & collider, const GrMatrix & world) {
     const Coord3f center = GrMatrixPoint(world, collider.position);
     const Coord3f axis = MathNormalize3(GrMatrixVector(world, collider.direction));
-    const f32     depth = MathDot3(p - center, axis), radius = collider.radius * GrMatrixMaxScale(world);
+    const f32 depth = MathDot3(p - center, axis), radius = collider.radius * GrMatrixMaxScale(world);
     if (collider.type == GR_CLOTH_PLANE) return p - axis * std::min(0.0f, depth);
     if (collider.type == GR_CLOTH_CYLINDER && depth < 0) return p;
     const Coord3f core = collider.type == GR_CLOTH_SPHERE ? center : center + axis * depth;
-    const f32     inside = MathLengthSq3(p - core) / (radius * radius);
+    const f32 inside = MathLengthSq3(p - core) / (radius * radius);
     return inside < 1 ? core + (p - core) * (2 / (1 + inside)) : p;
 }
 
 // Each step starts from where the cloth is, so that roundings do not grow. The wearer walks, grows and jumps.
 TEST_F(GrClothTest, StepsFollowThePlainForm) {
-    static constexpr u32             PASSES = 3;
-    static constexpr f32             MASS = 2;
-    static constexpr Coord3f         WIND = {10, -60, 20};
+    static constexpr u32 PASSES = 3;
+    static constexpr f32 MASS = 2;
+    static constexpr Coord3f WIND = {10, -60, 20};
     static constexpr GrClothCollider COLLIDERS[] = {{GR_CLOTH_CYLINDER, 0, {7.5f, -4, 0.5f}, {3, 0, 0}, 2},
                                                     {GR_CLOTH_PLANE, 0, {0, -13, 0}, {0, 2, 0}, 0},
                                                     {GR_CLOTH_SPHERE, 0, {3, -8, 1}, {1, 0, 0}, 3}};
-    ClothScene                       scene;
+    ClothScene scene;
     for (const GrClothCollider & collider : COLLIDERS) GrClothAddCollider(scene.cloth, collider);
     scene.Move({}, 0);
     GrClothSimulate(scene.cloth, 0, 0, scene.model, 0, {}, MASS);
     Coord3f at = {};
     for (u32 step = 1; step < 40; ++step) {
-        const bool    jumps = step == 30;
+        const bool jumps = step == 30;
         const Coord3f way = {jumps ? 41 : 0.5f, 0, 0};
         at = at + way;
         scene.Move(at, static_cast<f32>(step) * 0.02f, step < 10 ? 1 : step < 20 ? 2 : 0.4f);
         const GrMatrix & world = GrTransformGetMatrix(GR_TRANSFORM_MODEL);
-        Points           points = PointsOf(scene.Object().Level().positions);
-        const Points     former = PointsOf(scene.Object().Level().former);
+        Points points = PointsOf(scene.Object().Level().positions);
+        const Points former = PointsOf(scene.Object().Level().former);
         for (u32 i = 0; i < points.size(); ++i)
             points[i] = jumps ? former[i] + way + WIND * (1.0f / 900)
                               : points[i] * 2 - former[i] + (WIND - way * (30 / MASS)) * (1.0f / 900);
@@ -133,12 +133,12 @@ TEST_F(GrClothTest, StepsFollowThePlainForm) {
 TEST_F(GrClothTest, IsDrawnBetweenItsSteps) {
     static constexpr u32 LAST = ClothScene::SIDE * ClothScene::SIDE - 1;
     static constexpr f32 FRAME = 0.007f, G = 90;
-    ClothScene           scene;
+    ClothScene scene;
     scene.Move({}, 0);
     GrClothSimulate(scene.cloth, 0, 0, scene.model, 0, {}, 1);
     for (u32 frame = 1; frame < 50; ++frame) {
         GrClothSimulate(scene.cloth, FRAME, 0, scene.model, 0, {0, 0, G}, 1);
-        const f32  steps = static_cast<f32>(frame) * FRAME * 30, whole = std::floor(steps);
+        const f32 steps = static_cast<f32>(frame) * FRAME * 30, whole = std::floor(steps);
         const auto fallen = [](f32 count) { return G / 900 * count * (count + 1) / 2; };
         EXPECT_NEAR(Output(scene.cloth).Position(LAST).z,
                     std::lerp(fallen(whole - 1), fallen(whole), steps - whole), 1e-3f)
@@ -147,13 +147,13 @@ TEST_F(GrClothTest, IsDrawnBetweenItsSteps) {
 }
 
 TEST_F(GrClothTest, HoldsTogether) {
-    ClothScene            scene;
+    ClothScene scene;
     const GrClothCollider ball = {GR_CLOTH_SPHERE, 0, {8, -8, 2}, {}, 3};
     GrClothAddCollider(scene.cloth, ball);
     GrClothAddCollider(scene.cloth, {GR_CLOTH_COLLIDERS, 0, {}, {}, 1});  // no such thing
     GrClothAddCollider(scene.cloth, {GR_CLOTH_SPHERE, 99, {}, {}, 1});    // no such bone
     TestRandom random;
-    Coord3f    at = {};
+    Coord3f at = {};
     for (u32 step = 0; step < 2000; ++step) {
         const bool isQuiet = step >= 1600;
         if (!isQuiet) at = at + Coord3f{random.Unit() - 0.5f, random.Unit() - 0.5f, random.Unit() - 0.5f};
@@ -171,7 +171,7 @@ TEST_F(GrClothTest, HoldsTogether) {
         }
     }
     const GrClothLevel & level = scene.Object().Level();
-    f64                  longest = 0;
+    f64 longest = 0;
     for (const GrClothConstraint & each : level.constraints)
         longest =
             std::max(longest, std::fabs(std::sqrt(f64{MathLengthSq3(Coord3f(level.positions[each.a]) -
@@ -185,14 +185,14 @@ TEST_F(GrClothTest, HoldsTogether) {
 // Vertices may follow the skeleton in part: in the middle of the sheet not at all, at its lower edge wholly.
 TEST_F(GrClothTest, SoftLocks) {
     static constexpr u32 SIDE = ClothScene::SIDE;
-    ClothScene           scene(GR_CLOTH_SOFT_LOCK);
-    std::vector<f32>     weights(SIDE * (SIDE - 1));
+    ClothScene scene(GR_CLOTH_SOFT_LOCK);
+    std::vector<f32> weights(SIDE * (SIDE - 1));
     std::fill(weights.end() - SIDE, weights.end(), 1.0f);
     GrClothSetSoftLock(scene.cloth, static_cast<u32>(weights.size()), weights.data());
     scene.Move({5, 0, 0}, 0);
     for (u32 i = 0; i < 60; ++i) GrClothSimulate(scene.cloth, 1.0f / 30, 15, scene.model, 0, {0, 0, 50}, 1);
     const GrMatrix world = GrTransformGetMatrix(GR_TRANSFORM_MODEL);
-    const Output   out(scene.cloth, 0, &world);
+    const Output out(scene.cloth, 0, &world);
     EXPECT_GT(out.Position(8 * SIDE + 8).z, 2);  // blown away
     EXPECT_LT(MathLengthSq3(out.Position((SIDE - 1) * SIDE + 8) - Coord3f{13, 1.0f - SIDE, 0}), 1e-6f);
 }
@@ -211,20 +211,20 @@ TEST_F(GrClothTest, StaysWithItsGroup) {
 
 TEST_F(GrClothTest, LevelsAndSides) {
     ClothScene scene(GR_CLOTH_TWO_SIDED);
-    GrCloth &  cloth = scene.Object();
+    GrCloth & cloth = scene.Object();
     EXPECT_EQ(cloth.GetVertexCount(), 512u);
     EXPECT_EQ(cloth.GetIndexCount(), 15u * 15 * 12);
     scene.Move({5, 0, 0}, 0);
     GrClothSimulate(scene.cloth, 0, 1, scene.model, 0, {}, 1);
     const GrMatrix world = GrTransformGetMatrix(GR_TRANSFORM_MODEL);
-    const Output   out(scene.cloth, 0, &world);
-    const auto *   vertices = reinterpret_cast<const f32 *>(out.vertices.data() + Output::GUARD);
+    const Output out(scene.cloth, 0, &world);
+    const auto * vertices = reinterpret_cast<const f32 *>(out.vertices.data() + Output::GUARD);
     EXPECT_NEAR(vertices[0], 5, 1e-3f);
     EXPECT_GT(std::fabs(vertices[5]), 0.5f);         // lit from the first picture on
     EXPECT_EQ(vertices[5], -vertices[256 * 8 + 5]);  // the back looks the other way
 
     // The coarse level: the upper half. The lower half comes back between its parents.
-    std::vector<u16>              triangle = {0, 1, 16, 17};  // and a rest
+    std::vector<u16> triangle = {0, 1, 16, 17};  // and a rest
     std::vector<GrClothLodParent> parents(128, {{0.5f, 0.5f, 0}, {0, 16, 1}});
     GrClothAddLod(scene.cloth, 128, 4, triangle.data(), parents.data());
     GrClothSetLod(scene.cloth, 7);
@@ -239,8 +239,8 @@ TEST_F(GrClothTest, LevelsAndSides) {
     GrClothSetEnabled(true);
 
     // Damaged data: a triangle and constraints that lead outside.
-    const u16  bad[] = {0, 1, 300};
-    const f32  vertex[5] = {};
+    const u16 bad[] = {0, 1, 300};
+    const f32 vertex[5] = {};
     GrClothDef def = {1, 1, vertex, 3, bad, 0, nullptr, 1, nullptr, 0, nullptr, 0};
     EXPECT_EQ(GrClothCreate(def), nullptr);
     const GrClothConstraint constraints[] = {{0, 999, 1}, {0, 1, 0}, {0, 1, INFINITY},

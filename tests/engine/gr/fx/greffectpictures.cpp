@@ -16,8 +16,8 @@ protected:
 
 static HGrTexture Glow() {  // a soft disc
     static constexpr u32 SIDE = 64;
-    ImgBits              image = ImgAlloc(GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1, nullptr);
-    u32 *                pixel = reinterpret_cast<u32 *>(image[0]);
+    ImgBits image = ImgAlloc(GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1, nullptr);
+    u32 * pixel = reinterpret_cast<u32 *>(image[0]);
     for (u32 y = 0; y < SIDE; ++y) {
         for (u32 x = 0; x < SIDE; ++x) {
             const f32 dx = static_cast<f32>(x) - 31.5f, dy = static_cast<f32>(y) - 31.5f;
@@ -53,9 +53,9 @@ static HGrLightning Bolts() {
 }
 
 static HGrCloth Flag() {  // held at its left edge, which comes first
-    static constexpr u32           COLUMNS = 22, ROWS = 14;
-    std::vector<f32>               vertices;
-    std::vector<u16>               indices;
+    static constexpr u32 COLUMNS = 22, ROWS = 14;
+    std::vector<f32> vertices;
+    std::vector<u16> indices;
     std::vector<GrClothConstraint> constraints;
     for (u32 i = 0; i < COLUMNS * ROWS; ++i) {
         const u32 column = i / ROWS, row = i % ROWS;
@@ -113,7 +113,7 @@ private:
     static constexpr f32 FRAME = 1.0f / 60;
 
     void Add(HGrGeoset geometry, HGrTexture texture, u32 op, u32 flags, const Coord3f & at) {
-        const u32         lit = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR | GR_TEXFLAG_VERTEX_ALPHA;
+        const u32 lit = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR | GR_TEXFLAG_VERTEX_ALPHA;
         const HGrMaterial material = GrMaterialCreate(1, &texture, &op, &lit, nullptr, nullptr, flags, 0);
         m_models.push_back(GrModelCreate(1, &geometry, &material, nullptr, nullptr));
         Place(m_models.back(), at, 1);
@@ -121,7 +121,7 @@ private:
         HandleClose(texture);
     }
     void Update(f32 time) {
-        const u32     on = 1;
+        const u32 on = 1;
         const Coord3f blade = {std::cos(time * 5), std::sin(time * 5), 0};
         GrCloudUpdate(m_cloud, FRAME, 1, &on);
         GrLightningUpdate(m_lightning, FRAME, 1, 3);
@@ -130,11 +130,11 @@ private:
         GrClothSimulate(m_cloth, FRAME, 20, m_models.back(), 0, {70, -8, 190 * std::sin(time * 9)}, 1);
     }
 
-    HGrCloud              m_cloud = Fountain();
-    HGrLightning          m_lightning = Bolts();
-    HGrStreak             m_streak = GrStreakCreate(0);
-    HGrCloth              m_cloth = Flag();
-    HGrLight              m_sun = GrLightCreate(GR_LIGHT_DIRECTIONAL, 0xFFFFFFFF, 0.9f);
+    HGrCloud m_cloud = Fountain();
+    HGrLightning m_lightning = Bolts();
+    HGrStreak m_streak = GrStreakCreate(0);
+    HGrCloth m_cloth = Flag();
+    HGrLight m_sun = GrLightCreate(GR_LIGHT_DIRECTIONAL, 0xFFFFFFFF, 0.9f);
     std::vector<HGrModel> m_models;
 };
 
@@ -153,17 +153,17 @@ TEST_F(GrEffectPictures, EachInItsQuarter) {
 
 // A back end knows ids and callbacks alone. By them it gets whole triangles of each of the four.
 TEST(GrEffectRecording, TheSameScene) {
-    FakeDdi       ddi;
-    u32           draws = 0;
+    FakeDdi ddi;
+    u32 draws = 0;
     GrBatchReader reader;
     reader.onDraw = [&](const GrReadDraw & read) {
         const DdiCallbackTable & core = *ddi.callbacks;
-        const DdiCmdDraw &       draw = *read.draw;
-        const GrFvf              fvf = core.dynasetGetFvf(draw.geometry);
-        const u32                count = core.dynasetGetVertexCount(draw.geometry);
-        std::vector<u8>          vertices(count * GrFvfGetStride(fvf), 0xFF);  // no numbers
-        std::vector<u16>         indices(core.dynasetGetIndexCount(draw.geometry), 0xFFFF);
-        bool                     isTransformed;
+        const DdiCmdDraw & draw = *read.draw;
+        const GrFvf fvf = core.dynasetGetFvf(draw.geometry);
+        const u32 count = core.dynasetGetVertexCount(draw.geometry);
+        std::vector<u8> vertices(count * GrFvfGetStride(fvf), 0xFF);  // no numbers
+        std::vector<u16> indices(core.dynasetGetIndexCount(draw.geometry), 0xFFFF);
+        bool isTransformed;
         ASSERT_TRUE(core.dynasetOutputVertices(
             count, vertices.data(), fvf, static_cast<u32>(indices.size()), indices.data(), draw.geometry,
             draw.state, core.getGroupMatrixArray(draw.model, draw.submodel), &isTransformed, draw.flags));
@@ -197,17 +197,17 @@ TEST_F(GrEffectPictures, Forms) {
     GrTransformTranslate(GR_TRANSFORM_VIEW, {0, 0, 500});
 
     std::vector<HGrModel> models;
-    const auto            add = [&](HGrGeoset geometry, HGrTexture texture, u32 op) {
+    const auto add = [&](HGrGeoset geometry, HGrTexture texture, u32 op) {
         const u32 flags = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR | GR_TEXFLAG_VERTEX_ALPHA |
                           (op == GR_TEXOP_ADD_BY_ALPHA ? GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V : 0);
         const HGrMaterial material =
             GrMaterialCreate(1, &texture, &op, &flags, nullptr, nullptr,
-                                        GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE, 0);
+                             GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE, 0);
         const u32 field = static_cast<u32>(models.size());
         models.push_back(GrModelCreate(1, &geometry, &material, nullptr, nullptr));
         Place(models.back(),
-                         {static_cast<f32>(field % FIELDS) + 0.5f, FIELDS - 0.5f - static_cast<f32>(field / FIELDS), 0},
-                         1);
+              {static_cast<f32>(field % FIELDS) + 0.5f, FIELDS - 0.5f - static_cast<f32>(field / FIELDS), 0},
+              1);
         HandleClose(material);
         HandleClose(geometry);
         HandleClose(texture);
@@ -233,7 +233,7 @@ TEST_F(GrEffectPictures, Forms) {
         GrStreakAddEmitter(streak, 1, 0.05f, 1, flags);
         GrStreakSetEmitterColor(streak, 0, 0xFFFFFFFF);
         for (u32 frame = 0; frame < 25; ++frame) {
-            const f32     angle = static_cast<f32>(frame) / 5;
+            const f32 angle = static_cast<f32>(frame) / 5;
             const Coord3f at = {std::cos(angle), std::sin(angle), 0};
             GrStreakUpdateEmitter(streak, 0, 1.0f / 25, {at * 0.45f, {}, at * 0.25f, {}});
         }

@@ -11,7 +11,7 @@
 class GrEffects : public ::testing::Test {
 protected:
     FakeDdi ddi;
-    u32     on[4] = {1, 1, 1, 1};
+    u32 on[4] = {1, 1, 1, 1};
 
     static HGrCloud Cloud(f32 life, u32 flags = 0, f32 size = 2) {
         return GrCloudCreate({0, size, {}, {}, 0, {life, life}, flags});
@@ -66,9 +66,9 @@ TEST_F(GrEffects, BirthsDoNotDependOnFrames) {
 // An emitter at (100, 0, 0), twice its size and turned: its first row points along y.
 TEST_F(GrEffects, ShapesFillTheirExtent) {
     static constexpr struct {
-        u32     shape;
+        u32 shape;
         Coord3f min, max;
-        f32     hole;
+        f32 hole;
     } CASES[] = {
         {GR_CLOUD_SHAPE_DISC, {-6, -6, 0}, {6, 6, 0}, 2},
         {GR_CLOUD_SHAPE_LINE, {0, 2, 0}, {0, 6, 0}, 2},
@@ -109,11 +109,11 @@ TEST_F(GrEffects, ParticlesStartAsTheirRangesSay) {
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     const GrCloudParticle & particle = Of(cloud).Particles().Top();
     EffectRandomSeed(1);
-    const f32     offset = 1 + 2 * EffectRandomShare();
-    const f32     inherited = 10 * (0.5f + 0.5f * EffectRandomShare());
-    const f32     outwards = offset * (2 + EffectRandomShare());
+    const f32 offset = 1 + 2 * EffectRandomShare();
+    const f32 inherited = 10 * (0.5f + 0.5f * EffectRandomShare());
+    const f32 outwards = offset * (2 + EffectRandomShare());
     const Coord3f velocity = Coord3f{inherited + outwards, 5, 0} + GrRangeRandomVector(GrRange({0, 2}));
-    const f32     mass = 2 + 4 * EffectRandomShare();
+    const f32 mass = 2 + 4 * EffectRandomShare();
     EXPECT_NEAR(particle.position.x, 20 + offset, 1e-4f);
     EXPECT_LT(MathLengthSq3(particle.velocity - velocity), 1e-8f);
     EXPECT_LT(MathLengthSq3(particle.acceleration - Coord3f{0, -3, 12 / mass}), 1e-8f);
@@ -125,7 +125,7 @@ TEST_F(GrEffects, ParticlesStartAsTheirRangesSay) {
 // Against the air a falling particle comes to the speed g / drag, as the exponential function tells.
 TEST_F(GrEffects, ParticlesFallThroughTheAir) {
     static constexpr f32 G = 10, DRAG = 2, SECONDS = 1.5f;
-    HGrCloud             cloud = GrCloudCreate({0, 1, {}, {0, 0, G}, DRAG, {2, 2}, 0});
+    HGrCloud cloud = GrCloudCreate({0, 1, {}, {0, 0, G}, DRAG, {2, 2}, 0});
     GrCloudAddEmitter(cloud, Emitter(100));  // far rarer than a life is long, and still it bears
     for (u32 i = 0; i < 1000; ++i) GrCloudUpdate(cloud, SECONDS / 1000, 1, on);
     ASSERT_EQ(Of(cloud).Particles().Count(), 1u);
@@ -156,7 +156,7 @@ TEST_F(GrEffects, ParticlesMeetPlanes) {
                                      {GR_CLOUD_OBSTACLE_STICK, 0, 0, 0},
                                      {GR_CLOUD_OBSTACLE_KILL, 0, -1, 0}};
     for (const Case & each : cases) {
-        HGrCloud          cloud = Cloud(5);
+        HGrCloud cloud = Cloud(5);
         GrCloudEmitterDef emitter = Emitter(4);
         emitter.velocity = {0, 0, -10};
         GrCloudAddEmitter(cloud, emitter);
@@ -182,13 +182,13 @@ TEST_F(GrEffects, ParticlesMeetPlanes) {
 
 // Sparks from the corners of a model, where they are in its present pose; the model lives as long as they need it.
 TEST_F(GrEffects, ParticlesStartAtAModel) {
-    const HGrGeoset   box = GrBuildBoxGeoset({-1, -1, -1}, {1, 1, 1});
+    const HGrGeoset box = GrBuildBoxGeoset({-1, -1, -1}, {1, 1, 1});
     const HGrMaterial material = GrMaterialCreateSolid(0xFFFFFFFF);
-    HGrModel          model = GrModelCreate(1, &box, &material, nullptr, nullptr);
+    HGrModel model = GrModelCreate(1, &box, &material, nullptr, nullptr);
     GrTransformTranslate(GR_TRANSFORM_MODEL, {100, 0, 0});
     GrModelSetTransform(model, 0);
     GrTransformIdentity(GR_TRANSFORM_MODEL);
-    HGrCloud          cloud = Cloud(5);
+    HGrCloud cloud = Cloud(5);
     GrCloudEmitterDef emitter = Emitter(0.01f);
     emitter.shape = GR_CLOUD_SHAPE_MODEL;
     GrCloudAddEmitter(cloud, emitter);
@@ -210,7 +210,7 @@ TEST_F(GrEffects, ParticlesStartAtAModel) {
 }
 
 TEST_F(GrEffects, CloudVertices) {
-    HGrCloud          cloud = Cloud(2);
+    HGrCloud cloud = Cloud(2);
     GrCloudEmitterDef emitter = Emitter(0.1f);
     emitter.velocity = {0, 0, 5};
     GrCloudAddEmitter(cloud, emitter);
@@ -245,7 +245,7 @@ TEST_F(GrEffects, RampsOfOneKeyHoldAtEveryAge) {
     const u32 colors[] = {0xFF000000, 0xFF0000FF};
     for (u32 i = 0; i < 8; ++i) {
         const u32 colorKeys = 1 + (i & 1), scaleKeys = 1 + (i >> 1 & 1);
-        HGrCloud  cloud = Cloud(2, GR_CLOUD_QUAD_GEOMETRY, 7);
+        HGrCloud cloud = Cloud(2, GR_CLOUD_QUAD_GEOMETRY, 7);
         GrCloudAddEmitter(cloud, Emitter(100));
         if (i & 4) GrCloudSetScaleRamp(cloud, scaleKeys, times, scales);
         GrCloudSetColorRamp(cloud, colorKeys, times, colors);
@@ -264,7 +264,7 @@ TEST_F(GrEffects, CloudsAreSortedOnBothSidesOfTheirOrigin) {
     GrCloudAddEmitter(cloud, {GR_CLOUD_SHAPE_BALL, 0.005f, {0, 50}, {}, {0, 0}, {0, 0}, {0, 0}, {1, 1}});
     GrCloudUpdate(cloud, 1, 1, on);
     const GrMatrix world = GrMatrixFromRows({{0, 0, 1, 0}, {1, 0, 0, 0}, {0, 1, 0, 0}});
-    const Output   out(cloud, GR_MATERIAL_SORT_CENTER, &world);
+    const Output out(cloud, GR_MATERIAL_SORT_CENTER, &world);
     ASSERT_GT(out.Count(), 500u);
     for (u32 i = 3; i < out.Count(); i += 3) ASSERT_LE(out[i].at.z, out[i - 3].at.z);
     HandleClose(cloud);
@@ -272,7 +272,7 @@ TEST_F(GrEffects, CloudsAreSortedOnBothSidesOfTheirOrigin) {
 
 // A particle that dips through the floor while it already rises again goes on along it.
 TEST_F(GrEffects, GrazingParticlesStayOnThePlane) {
-    HGrCloud          cloud = GrCloudCreate({0, 1, {}, {2, 0, 18}, 0, {5, 5}, 0});
+    HGrCloud cloud = GrCloudCreate({0, 1, {}, {2, 0, 18}, 0, {5, 5}, 0});
     GrCloudEmitterDef emitter = Emitter(4);
     emitter.velocity = {0, 0, -10};
     GrCloudAddEmitter(cloud, emitter);
@@ -286,7 +286,7 @@ TEST_F(GrEffects, GrazingParticlesStayOnThePlane) {
 }
 
 TEST(GrEffectRamp, MeetsItsKeysAndRunsStraightBetween) {
-    const f32   times[] = {0.5f, 1, 2}, values[] = {1, 5, 3};
+    const f32 times[] = {0.5f, 1, 2}, values[] = {1, 5, 3};
     TArray<f32> samples;
     samples.SetCount(6);
     GrEffectSampleKeys(3, times, values, 2, &samples);
@@ -296,7 +296,7 @@ TEST(GrEffectRamp, MeetsItsKeysAndRunsStraightBetween) {
 
 TEST_F(GrEffects, LightningStaysBetweenItsEnds) {
     const GrLightningDef def = {0, {0.2f, 0.4f}, 4, 9, 1, 10, 0.5f, 0.1f, 0};
-    HGrLightning         lightning = GrLightningCreate(def);
+    HGrLightning lightning = GrLightningCreate(def);
     GrLightningAddSource(lightning, {GR_LIGHTNING_EP_BALL, {0, 0}, {0, 0, 0}}, 0, 0b1011);
     for (u32 i = 0; i < 4; ++i)
         GrLightningAddTarget(lightning, {GR_LIGHTNING_EP_BALL, {0, 0}, {100, 10 * static_cast<f32>(i), 0}});
@@ -304,7 +304,7 @@ TEST_F(GrEffects, LightningStaysBetweenItsEnds) {
     for (u32 frame = 0; frame < 100; ++frame) {
         EXPECT_TRUE(GrLightningUpdate(lightning, 0.02f, 1, 0b1111));
         const Output out(lightning);
-        const u32    perBolt = 20;
+        const u32 perBolt = 20;
         ASSERT_EQ(out.Count() % perBolt, 0u);
         for (u32 bolt = 0; bolt < out.Count(); bolt += perBolt) {
             EXPECT_EQ(out[bolt].at, (Coord3f{0, 0, 0}));
@@ -315,7 +315,7 @@ TEST_F(GrEffects, LightningStaysBetweenItsEnds) {
     EXPECT_EQ(reached, (std::set<f32>{0, 10, 30}));  // target 2 is not allowed
     GrLightningSetTarget(lightning, 0, {GR_LIGHTNING_EP_BALL, {0, 0}, {100, 500, 0}});
     const Output moved(lightning);
-    u32          follow = 0;
+    u32 follow = 0;
     for (u32 i = 0; i < moved.Count(); ++i) follow += moved[i].at.y == 500;
     EXPECT_GT(follow, 0u);
     EXPECT_TRUE(GrLightningUpdate(lightning, 0.1f, 0, 0));

@@ -16,14 +16,14 @@
 namespace {
 
 struct Picture {  // ARGB 8888
-    Coord2u          dims;
+    Coord2u dims;
     std::vector<u32> pixels;
 };
 
 // Runs, ramps and noise, so that every way of packing is met.
 Picture MakePicture(TestRandom & random, Coord2u dims) {
     Picture picture = {dims, std::vector<u32>(dims.x * dims.y)};
-    u32     color = 0xFF102030;
+    u32 color = 0xFF102030;
     for (u32 & pixel : picture.pixels) {
         if (random.OneIn(3)) color = static_cast<u32>(random.Next());
         if (random.OneIn(60)) color |= 0xFF000000;
@@ -35,8 +35,8 @@ Picture MakePicture(TestRandom & random, Coord2u dims) {
 
 Picture ToPicture(const ImgBits image, u32 level, const u32 * palette, u32 format, Coord2u dims) {
     Picture picture = {dims, std::vector<u32>(dims.x * dims.y)};
-    u8 *    pixels = reinterpret_cast<u8 *>(picture.pixels.data());
-    u32     passes =
+    u8 * pixels = reinterpret_cast<u8 *>(picture.pixels.data());
+    u32 passes =
         ImgBlt({&pixels, nullptr, ARGB, nullptr}, {image + level, palette, format, nullptr}, dims, 1, 0);
     EXPECT_EQ(passes, 1u);
     return picture;
@@ -61,7 +61,7 @@ Picture MagickRead(TestFolder & folder, const std::string & path, Coord2u dims, 
     std::string raw = folder.File("read.rgba");
     Shell("convert '" + path + page + "' -auto-orient -depth 8 '" + raw + "'");
     std::vector<u8> bytes = TestReadFile(raw);
-    Picture         picture = {dims, std::vector<u32>(bytes.size() / 4)};
+    Picture picture = {dims, std::vector<u32>(bytes.size() / 4)};
     std::memcpy(picture.pixels.data(), bytes.data(), bytes.size());
     SwapRedAndBlue(&picture);
     return picture;
@@ -87,10 +87,10 @@ u32 WorstDifference(const Picture & a, const Picture & b) {
 
 struct Image {  // frees itself
     ImgBits bits = nullptr;
-    u32 *   palette = nullptr;
-    u32     format = GR_FORMATS;
+    u32 * palette = nullptr;
+    u32 format = GR_FORMATS;
     Coord2u dims = {};
-    u32     levels = 0;
+    u32 levels = 0;
     ~Image() { GrImageFree(bits); }
 };
 
@@ -109,7 +109,7 @@ void Convert(const Picture & picture, u32 format, u32 levels, Image * image) {
     if (image->palette)
         for (u32 i = 0; i < 256; i++) image->palette[i] = 0xFF000000 | static_cast<u32>(random.Next());
     for (u32 level = 0; level < levels; level++) {
-        Coord2u    dims = ImgCalcLevelDims(picture.dims, level);
+        Coord2u dims = ImgCalcLevelDims(picture.dims, level);
         const u8 * pixels = reinterpret_cast<const u8 *>(picture.pixels.data());
         ImgBlt({image->bits + level, image->palette, format, nullptr}, {&pixels, nullptr, ARGB, nullptr},
                dims, 1, 0);
@@ -135,7 +135,7 @@ u32 RoundingOf(u32 format) { return format >= GR_FORMAT_DXT1 || ImgFmtGetBitCoun
 TEST(GrImage, ImageMagickReadsWhatWeWrite) {
     const struct {
         const char16_t * ending;
-        const char *     path;
+        const char * path;
         std::vector<u32> formats;
     } cases[] = {
         {u"bmp",
@@ -179,10 +179,10 @@ TEST(GrImage, ImageMagickReadsWhatWeWrite) {
 TEST(GrImage, ReadsWhatImageMagickWrites) {
     const std::string palette = "-alpha off -type palette -colors 40 ", grey = "-alpha off -colorspace gray ";
     const struct {
-        std::string  options;
+        std::string options;
         const char * path;
-        u32          width;
-        u32          format;
+        u32 width;
+        u32 format;
     } cases[] = {
         {"BMP:", "a.bmp", 13, ARGB},
         {"-alpha off BMP3:", "a.bmp", 13, GR_FORMAT_RGB888},
@@ -211,7 +211,7 @@ TEST(GrImage, ReadsWhatImageMagickWrites) {
     for (const auto & c : cases) {
         SCOPED_TRACE(c.options + c.path + " of width " + std::to_string(c.width));
         const std::string path = folder.File(c.path);
-        Picture           picture = MakePicture(random, {c.width, 9});
+        Picture picture = MakePicture(random, {c.width, 9});
         if (c.format == ARGB) MakeOpaqueOrClear(&picture);
         MagickWrite(folder, picture, c.options, path);
         Image image;
@@ -226,9 +226,9 @@ TEST(GrImage, ReadsWhatImageMagickWrites) {
 // It writes these and fails to read them, so they have few colours and must come back as they were.
 TEST(GrImage, ReadsWhatImageMagickOnlyWrites) {
     const struct {
-        const char *     options;
+        const char * options;
         const char16_t * ending;
-        u32              width;
+        u32 width;
     } cases[] = {
         {"PSD:", u"psd", 13},
         {"-compress RLE BMP3:", u"rle", 2},  // it packs the padding too, which here is as long as a row
@@ -252,8 +252,8 @@ TEST(GrImage, ReadsWhatImageMagickOnlyWrites) {
 }
 
 TEST(GrImage, LevelsAreThoseOfImageMagick) {
-    TestRandom        random;
-    TestFolder        folder;
+    TestRandom random;
+    TestFolder folder;
     const std::string ours = folder.File("ours.dcx"), theirs = folder.File("theirs.dcx");
     for (u32 format : {GR_FORMAT_RGB888, GR_FORMAT_P8}) {  // a page a level, there and back again
         Image image, back;
@@ -264,7 +264,7 @@ TEST(GrImage, LevelsAreThoseOfImageMagick) {
         ASSERT_TRUE(Decode(TestReadFile(theirs), &back));
         ASSERT_EQ(back.levels, image.levels);
         for (u32 level = 0; level < image.levels; level++) {
-            const Picture     expected = ToPicture(image, level);
+            const Picture expected = ToPicture(image, level);
             const std::string page = "[" + std::to_string(level) + "]";
             EXPECT_EQ(MagickRead(folder, ours, expected.dims, page.c_str()).pixels, expected.pixels) << level;
             EXPECT_EQ(ToPicture(back, level).pixels, expected.pixels) << level;
@@ -300,7 +300,7 @@ TEST(GrImage, LevelsAreThoseOfImageMagick) {
 TEST(GrImage, LevelsSurviveTheirFiles) {
     TestRandom random;
     for (u32 i = 0; i < 200; i++) {
-        u32  format = random.Below(GR_FORMATS);
+        u32 format = random.Below(GR_FORMATS);
         bool blocks = format >= GR_FORMAT_DXT1;
         bool packs = format == GR_FORMAT_RGB888 || format == GR_FORMAT_L8 || format == GR_FORMAT_P8;
         bool premultiplied = format == GR_FORMAT_DXT2 || format == GR_FORMAT_DXT4;  // small changes grow
@@ -308,9 +308,9 @@ TEST(GrImage, LevelsSurviveTheirFiles) {
         const char16_t * ending = blocks && !premultiplied && random.OneIn(2)            ? u"ytex"
                                   : format == GR_FORMAT_P8 || (packs && random.OneIn(2)) ? u"dcx"
                                                                                          : u"dds";
-        Coord2u          dims = {1 + random.Below(50), 1 + random.Below(50)};
-        u32              levels = 1 + random.Below(ImgCalcLevelCount(dims));
-        Image            image, back;
+        Coord2u dims = {1 + random.Below(50), 1 + random.Below(50)};
+        u32 levels = 1 + random.Below(ImgCalcLevelCount(dims));
+        Image image, back;
         Convert(MakePicture(random, dims), format, levels, &image);
         TArray<u8> file;
         ASSERT_TRUE(GrImageEncode(&file, ending, image.bits, image.palette, format, dims, levels));
@@ -330,7 +330,7 @@ TEST(GrImage, LevelsSurviveTheirFiles) {
 // Two files written out by hand: stored textures must stay readable.
 TEST(GrImage, TextureFilesBitByBit) {
     auto encode = [](u32 format, Coord2u dims, std::vector<u32> blocks) {
-        u8 *       bits[2] = {reinterpret_cast<u8 *>(blocks.data()), nullptr};
+        u8 * bits[2] = {reinterpret_cast<u8 *>(blocks.data()), nullptr};
         TArray<u8> file;
         EXPECT_TRUE(GrImageEncode(&file, u"ytex", bits, nullptr, format, dims, 1));
         std::vector<u32> words(file.Count() / 4);
@@ -410,7 +410,7 @@ TEST(GrImage, RareKindsOfFiles) {
 // Tiles of 128 pixels whose outer 8 are not stored: they mirror the next 8.
 TEST(GrImage, TerrainMirrorsItsTileBorders) {
     TestRandom random;
-    Image      image, back;
+    Image image, back;
     Convert(MakePicture(random, {256, 256}), GR_FORMAT_DXT3, 1, &image);
     TArray<u8> terrain, plain;
     ASSERT_TRUE(GrImageEncode(&terrain, u"yttx", image.bits, nullptr, GR_FORMAT_DXT3, {256, 256}, 1));
@@ -420,7 +420,7 @@ TEST(GrImage, TerrainMirrorsItsTileBorders) {
     ASSERT_TRUE(Decode({terrain.begin(), terrain.end()}, &back));
     Picture before = ToPicture(image.bits, 0, nullptr, GR_FORMAT_DXT3, image.dims);
     Picture after = ToPicture(back.bits, 0, nullptr, GR_FORMAT_DXT3, image.dims);
-    auto    inside = [](u32 place) {
+    auto inside = [](u32 place) {
         u32 inTile = place % 128;
         return place - inTile + (inTile < 8 ? 15 - inTile : inTile >= 120 ? 239 - inTile : inTile);
     };
@@ -437,8 +437,8 @@ TEST(GrImage, PalettesAreKeptOrDissolved) {
         TArray<u8> file;
         ASSERT_TRUE(GrImageEncode(&file, u"picture.TGA", image.bits, image.palette, GR_FORMAT_P8, {2, 2}, 1));
         std::vector<u8> data(file.begin(), file.end());
-        Image           plain;
-        u32             format;
+        Image plain;
+        u32 format;
         ASSERT_TRUE(Decode(data, &plain, false));
         EXPECT_EQ(plain.format, u32{alpha == 0xFF ? GR_FORMAT_RGB888 : GR_FORMAT_ARGB8888});
         EXPECT_TRUE(GrImageDecode(data.data(), data.size(), nullptr, nullptr, &format, nullptr, nullptr));
@@ -460,12 +460,12 @@ TEST(GrImage, ScalesEveryFormat) {
         return picture;
     };
     constexpr Coord2u DIMS = {192, 40}, OTHER = {101, 33};
-    constexpr u32     TOLERANCE = 12;  // of blocks and 5 bits
+    constexpr u32 TOLERANCE = 12;  // of blocks and 5 bits
     for (u32 format : {u32{ARGB}, u32{GR_FORMAT_RGB565}, u32{GR_FORMAT_L8}, u32{GR_FORMAT_DXT5}}) {
         SCOPED_TRACE(format);
         Image image;
         image.bits = GrImageAlloc(format, DIMS, 0, nullptr);
-        Picture    largest = ring(DIMS);
+        Picture largest = ring(DIMS);
         const u8 * pixels = reinterpret_cast<const u8 *>(largest.pixels.data());
         ImgBlt({image.bits, nullptr, format, nullptr}, {&pixels, nullptr, ARGB, nullptr}, DIMS, 1, 0);
         GrImageBuildMips(image.bits, nullptr, format, DIMS, 1, 0, 1);
@@ -476,7 +476,7 @@ TEST(GrImage, ScalesEveryFormat) {
                 << "level " << level;
         }
         std::vector<u8> scaled(ImgCalcFormatLevelSize(GR_FORMAT_DXT1, OTHER, 0));
-        u8 *            bits = scaled.data();
+        u8 * bits = scaled.data();
         GrImageScale(bits, nullptr, GR_FORMAT_DXT1, OTHER, image.bits[0], nullptr, format, DIMS, 1);
         EXPECT_LE(WorstDifference(ToPicture(&bits, 0, nullptr, GR_FORMAT_DXT1, OTHER), ring(OTHER)),
                   TOLERANCE);
@@ -490,8 +490,8 @@ TEST(GrImage, ScalesEveryFormat) {
 // As many levels as the smaller image has; the source's rectangle lies on the destination's blocks.
 TEST(GrImage, RectanglesReachEveryLevel) {
     constexpr Coord2u DIMS = {32, 32}, PATCH = {8, 8};
-    constexpr u32     RED = 0xFFFF0000;
-    Image             sheet, patch;
+    constexpr u32 RED = 0xFFFF0000;
+    Image sheet, patch;
     Convert({DIMS, std::vector<u32>(DIMS.x * DIMS.y, 0xFF0000FF)}, GR_FORMAT_DXT1, 6, &sheet);
     Convert({PATCH, std::vector<u32>(PATCH.x * PATCH.y, RED)}, ARGB, 4, &patch);
     const auto blt = [&](Coord2u at, const GrRectu & rect) {
@@ -511,7 +511,7 @@ TEST(GrImage, RectanglesReachEveryLevel) {
 
 TEST(GrImage, SlowConversionsAreNamedInTheLog) {
     static std::string s_lines;
-    LogHandler         handler = [](u32, const char16_t * text) {
+    LogHandler handler = [](u32, const char16_t * text) {
         for (; *text; text++) s_lines += static_cast<char>(*text);
     };
     LogAddHandler(handler);
@@ -529,13 +529,13 @@ TEST(GrImage, SlowConversionsAreNamedInTheLog) {
 
 TEST(GrImage, ChainsAreCompletedInSteps) {
     TestRandom random;
-    Image      image, back;
+    Image image, back;
     Convert(MakePicture(random, {64, 32}), GR_FORMAT_DXT5, 1, &image);
     TArray<u8> file, atOnce, inSteps;
     ASSERT_TRUE(GrImageEncode(&file, u"ytex", image.bits, nullptr, GR_FORMAT_DXT5, image.dims, 1));
     ASSERT_TRUE(GrImageCompleteYtexMips(file.Data(), file.Count(), &atOnce, nullptr));
     ImgMipJob * job = nullptr;
-    u32         steps = 0;
+    u32 steps = 0;
     do {
         ASSERT_TRUE(GrImageCompleteYtexMips(file.Data(), file.Count(), &inSteps, &job));
         steps++;
@@ -560,7 +560,7 @@ TEST(GrImage, HostileHeadersAreRefused) {
              "no-palette.psd",
          }) {
         const std::vector<u8> file = TestReadFile(std::string("tests/corpus/GrImageDecode/") + name);
-        Image                 image;
+        Image image;
         ASSERT_FALSE(file.empty()) << name;
         EXPECT_FALSE(Decode(file, &image, false)) << name;
         EXPECT_EQ(image.format, u32{GR_FORMATS}) << name;
@@ -571,7 +571,7 @@ TEST(GrImage, HostileHeadersAreRefused) {
     EXPECT_EQ(pages.levels, 1u);
 
     // 24 bytes for 128 MiB of blocks, which to filter would take eight times as much.
-    const u32  blocks[] = {ImgFourCc("YTEX"), ImgFourCc("DXT1"), IMG_MAX_SIDE | IMG_MAX_SIDE << 16, 12, 0, 0};
+    const u32 blocks[] = {ImgFourCc("YTEX"), ImgFourCc("DXT1"), IMG_MAX_SIDE | IMG_MAX_SIDE << 16, 12, 0, 0};
     TArray<u8> completed;
     ImgMipJob * job = nullptr;
     EXPECT_FALSE(GrImageCompleteYtexMips(blocks, sizeof blocks, &completed, &job));
@@ -584,7 +584,7 @@ TEST(GrImage, WhatACutFileLacksIsZero) {
     for (u32 i = 0; i < picture.pixels.size(); i++) picture.pixels[i] = ImgGrey(0xFF, 1 + i / 4 % 100);
     const struct {
         const char16_t * ending;
-        u32              format;
+        u32 format;
     } cases[] = {{u"tga", GR_FORMAT_RGB888},
                  {u"pcx", GR_FORMAT_RGB888},
                  {u"psd", GR_FORMAT_RGB888},
@@ -599,7 +599,7 @@ TEST(GrImage, WhatACutFileLacksIsZero) {
             MemStore(&file[12], static_cast<u32>(file.size() - 12));  // the level's size
         ASSERT_TRUE(Decode(file, &back));
         const u64 bytes = ImgCalcFormatLevelSize(c.format, picture.dims, 0);
-        u64       missing = 0;
+        u64 missing = 0;
         for (u64 i = 0; i < bytes; i++) {
             if (back.bits[0][i] == image.bits[0][i]) continue;
             ASSERT_EQ(back.bits[0][i], 0) << "at " << i;
@@ -613,7 +613,7 @@ TEST(GrImage, SidesThatAFileCannotHoldAreRefused) {
     for (const char16_t * ending : {u"pcx", u"dcx", u"tga", u"ytex"})
         for (u32 side : {65535u, 65536u})
             for (Coord2u dims : {Coord2u{side, 1}, Coord2u{1, side}}) {
-                Image      image;
+                Image image;
                 TArray<u8> file;
                 image.format = ending[0] == 'y' ? GR_FORMAT_DXT1 : GR_FORMAT_L8;
                 image.bits = ImgAlloc(image.format, dims, 1, nullptr, MEM_FLAG_ZERO);
@@ -638,18 +638,18 @@ TEST(GrImage, WhatFollowsTheLastLevelIsIgnored) {
 
 TEST(GrImage, CubesNeedSixFaces) {
     TestRandom random;
-    Image      image;
+    Image image;
     Convert(MakePicture(random, {16, 16}), GR_FORMAT_DXT1, 5, &image);
     TArray<u8> face;
     ASSERT_TRUE(GrImageEncode(&face, u"dds", image.bits, nullptr, GR_FORMAT_DXT1, {16, 16}, 5));
     std::vector<u8> file(face.begin(), face.end());
-    u32             faceBytes = face.Count() - 128;
+    u32 faceBytes = face.Count() - 128;
     for (u32 i = 1; i < 6; i++) file.insert(file.end(), face.begin() + 128, face.end());
     MemStore(file.data() + 112, u32{0xFE00});
     file[128 + 3 * faceBytes] ^= 0xFF;  // the fourth face differs
 
     ImgCubeBits cube;
-    u32         levels;
+    u32 levels;
     ASSERT_TRUE(GrImageDecodeCube(file.data(), file.size(), &cube, nullptr, nullptr, &levels));
     EXPECT_EQ(levels, 5u);
     for (u32 i = 0; i < 6; i++) EXPECT_EQ(cube[i][0][0] == image.bits[0][0], i != 3) << "face " << i;
@@ -665,7 +665,7 @@ TEST(GrImage, CubesNeedSixFaces) {
 
 TEST(GrImage, ScreenshotsAreJpeg) {
     TestFolder folder;
-    Picture    picture = {{33, 17}, std::vector<u32>(33 * 17)};
+    Picture picture = {{33, 17}, std::vector<u32>(33 * 17)};
     for (u32 i = 0; i < 33 * 17; i++) picture.pixels[i] = 0xFF000000 | (i % 33 * 7) << 16 | (i / 33 * 15);
     Image image;
     Convert(picture, GR_FORMAT_XRGB8888, 1, &image);
@@ -678,8 +678,8 @@ TEST(GrImage, ScreenshotsAreJpeg) {
 
 TEST(GrImage, SavedFilesAreLoaded) {
     TestRandom random;
-    MemOps     disk;
-    Image      image, back;
+    MemOps disk;
+    Image image, back;
     Convert(MakePicture(random, {40, 30}), GR_FORMAT_RGB888, 1, &image);
     constexpr const char16_t * PATH = u"C:\\shot.tga";
     ASSERT_TRUE(GrImageSave(PATH, image.bits, nullptr, image.format, image.dims, 1));
@@ -695,11 +695,11 @@ TEST(GrImage, SavedFilesAreLoaded) {
 TEST(GrImage, AFileThatWasNotWrittenWholeIsRemoved) {
     TestRandom random;
     TestFolder folder;
-    Image      image;
+    Image image;
     Convert(MakePicture(random, {40, 30}), GR_FORMAT_RGB888, 1, &image);
     auto save = [&] {
         const std::string name = folder.File("shot.bmp");
-        char16_t          path[HOST_PATH_CHARS];
+        char16_t path[HOST_PATH_CHARS];
         HostPathFromSystem(path, HOST_PATH_CHARS, name.c_str());
         const rlimit limit = {1000, 1000};
         std::signal(SIGXFSZ, SIG_IGN);
@@ -717,10 +717,10 @@ FUZZ_TARGET(GrImageDecode) {
     constexpr u64 MOST_TO_DECODE = 1 << 16;  // pixels; more take long and find nothing new
     constexpr u64 MOST_TO_FILTER = 1 << 10;
 
-    ImgBits     bits;
-    u32 *       palette;
-    u32         format, levels;
-    Coord2u     dims;
+    ImgBits bits;
+    u32 * palette;
+    u32 format, levels;
+    Coord2u dims;
     ImgCubeBits cube;
     if (!GrImageDecode(data, bytes, nullptr, nullptr, nullptr, &dims, nullptr)) return;
     const u64 pixels = u64{dims.x} * dims.y;

@@ -20,7 +20,7 @@ TEST(ImgFmt, MasksAndPixels) {
 TEST(Img, LevelCountsAndSizes) {
     struct {
         Coord2u dims;
-        u32     levels;
+        u32 levels;
     } counts[] = {{{1, 1}, 1},     {{4, 3}, 3},     {{6, 1}, 4},     {{384, 2}, 10},
                   {{256, 256}, 9}, {{3072, 1}, 13}, {{16384, 1}, 15}};
     for (const auto & c : counts)
@@ -38,7 +38,7 @@ TEST(Img, LevelCountsAndSizes) {
 
 TEST(Img, BlocksHoldTheSmallestLevelFirst) {
     ImgBits image = ImgAlloc(GR_FORMAT_ARGB8888, {4, 4}, 0, nullptr);
-    u8 *    start = reinterpret_cast<u8 *>(image) + 12 * sizeof(u8 *);
+    u8 * start = reinterpret_cast<u8 *>(image) + 12 * sizeof(u8 *);
     EXPECT_EQ(image[2], start);
     EXPECT_EQ(image[1], start + 4);
     EXPECT_EQ(image[0], start + 20);
@@ -73,10 +73,10 @@ TEST(Img, BlocksHoldTheSmallestLevelFirst) {
 TEST(Img, ValidateKnowsItsOwnBlocksOnly) {
     TestRandom random;
     for (u32 i = 0; i < 300; i++) {
-        u32     format = random.Below(GR_FORMATS);
+        u32 format = random.Below(GR_FORMATS);
         Coord2u dims = {1 + random.Below(70), 1 + random.Below(70)};
-        u32     levels = random.Below(9);
-        u32 *   palette = nullptr;
+        u32 levels = random.Below(9);
+        u32 * palette = nullptr;
         ImgBits image = ImgAlloc(format, dims, levels, &palette);
         ASSERT_EQ(palette != nullptr, format == GR_FORMAT_P8);
         EXPECT_TRUE(ImgValidate(image, format, dims, levels, palette))

@@ -11,10 +11,10 @@ namespace {
 
 // Every level in a piece of its own, so that the sanitizer sees each step outside.
 struct Levels {
-    u32                          format;
-    Coord2u                      dims;
+    u32 format;
+    Coord2u dims;
     std::vector<std::vector<u8>> bytes;
-    std::vector<u8 *>            bits;
+    std::vector<u8 *> bits;
 
     Levels(u32 format_, Coord2u dims_, u32 count) : format(format_), dims(dims_), bytes(count), bits(count) {
         for (u32 i = 0; i < count; i++) {
@@ -43,7 +43,7 @@ u32 TableEntry(u32 weight, u32 value) {
 TEST(ImgBlt, SixteenBitsSurviveWidening) {
     for (u32 format : {GR_FORMAT_ARGB4444, GR_FORMAT_ARGB1555, GR_FORMAT_RGB565, GR_FORMAT_RGB555}) {
         Levels all(format, {256, 256}, 1), wide(ARGB, {256, 256}, 1), back(format, {256, 256}, 1);
-        u16 *  values = reinterpret_cast<u16 *>(all.bits[0]);
+        u16 * values = reinterpret_cast<u16 *>(all.bits[0]);
         for (u32 i = 0; i < 65536; i++)
             values[i] = static_cast<u16>(format == GR_FORMAT_RGB555 ? i & 0x7FFF : i);
         Convert(wide, all);
@@ -57,7 +57,7 @@ TEST(ImgBlt, SixteenBitsSurviveWidening) {
 // Whole rows take the wide converters, single pixels the plain ones. Rows begin anywhere and may be padded.
 TEST(ImgBlt, RowsEqualTheirPixels) {
     TestRandom random;
-    u32        palette[256];
+    u32 palette[256];
     random.Fill(palette, sizeof palette);
     auto hasConverter = [](u32 dest, u32 source, u32 flags) {
         if (dest == GR_FORMAT_R32F || source == GR_FORMAT_R32F) return false;
@@ -69,15 +69,15 @@ TEST(ImgBlt, RowsEqualTheirPixels) {
         u32 flags = random.OneIn(2) ? GR_BLT_ALPHA_BLEND : 0;
         if (!hasConverter(dest, source, flags)) continue;
         Coord2u dims = {1 + random.Below(150), 1 + random.Below(3)};
-        u32     lead = random.Below(32), padding = random.OneIn(2) ? 1 + random.Below(9) : 0;
-        u32     destBytes = ImgFmtGetBitCount(dest) / 8, sourceBytes = ImgFmtGetBitCount(source) / 8;
-        u32     destPitch = dims.x * destBytes + padding, sourcePitch = dims.x * sourceBytes + padding;
+        u32 lead = random.Below(32), padding = random.OneIn(2) ? 1 + random.Below(9) : 0;
+        u32 destBytes = ImgFmtGetBitCount(dest) / 8, sourceBytes = ImgFmtGetBitCount(source) / 8;
+        u32 destPitch = dims.x * destBytes + padding, sourcePitch = dims.x * sourceBytes + padding;
         std::vector<u8> from(lead + sourcePitch * dims.y), rows(lead + destPitch * dims.y);
         random.Fill(from.data(), from.size());
         random.Fill(rows.data(), rows.size());
         std::vector<u8> pixels = rows;
-        u8 *            to = &rows[lead];
-        const u8 *      at = &from[lead];
+        u8 * to = &rows[lead];
+        const u8 * at = &from[lead];
         ImgBlt({&to, palette, dest, &destPitch}, {&at, palette, source, &sourcePitch}, dims, 1, flags);
         for (u32 pixel = 0; pixel < dims.x * dims.y; pixel++) {
             u32 x = pixel % dims.x, y = pixel / dims.x;
@@ -92,8 +92,8 @@ TEST(ImgBlt, RowsEqualTheirPixels) {
 
 TEST(ImgBlt, BlendsByFourBitsOfAlpha) {
     Levels source(ARGB, {256, 256}, 1), dest(ARGB, {256, 256}, 1);
-    u32 *  over = reinterpret_cast<u32 *>(source.bits[0]);
-    u32 *  under = reinterpret_cast<u32 *>(dest.bits[0]);
+    u32 * over = reinterpret_cast<u32 *>(source.bits[0]);
+    u32 * under = reinterpret_cast<u32 *>(dest.bits[0]);
     for (u32 weight = 0; weight < 16; weight++) {
         for (u32 i = 0; i < 65536; i++) {
             over[i] = weight * 17 << 24 | (i & 255) * 0x010101;
@@ -120,8 +120,8 @@ TEST(ImgBlt, KnownPixels) {
         {ARGB, GR_FORMAT_R32F, 0x7FC00000, 0xFF000000},
     };
     for (const auto & c : cases) {
-        u32        out = 0;
-        u8 *       to = reinterpret_cast<u8 *>(&out);
+        u32 out = 0;
+        u8 * to = reinterpret_cast<u8 *>(&out);
         const u8 * from = reinterpret_cast<const u8 *>(&c.in);
         ImgBlt({&to, nullptr, c.dest, nullptr}, {&from, nullptr, c.source, nullptr}, {1, 1}, 1, 0);
         EXPECT_EQ(out, c.out) << c.dest << " <- " << c.source;
@@ -144,7 +144,7 @@ TEST(ImgBlt, TheLongestChainsAreConverted) {
 
 TEST(ImgBlt, LargeImagesPassInBands) {
     TestRandom random;
-    Levels     source(GR_FORMAT_RGB565, {1000, 130}, 1), blocks(GR_FORMAT_DXT5, {1000, 130}, 1),
+    Levels source(GR_FORMAT_RGB565, {1000, 130}, 1), blocks(GR_FORMAT_DXT5, {1000, 130}, 1),
         direct(GR_FORMAT_DXT5, {1000, 130}, 1), wide(ARGB, {1000, 130}, 1);
     random.Fill(source.bits[0], source.bytes[0].size());
     EXPECT_EQ(ImgBlt({blocks.bits.data(), nullptr, GR_FORMAT_DXT5, nullptr},
@@ -157,9 +157,9 @@ TEST(ImgBlt, LargeImagesPassInBands) {
 
 TEST(ImgBlt, PalettesFindTheNearestEntry) {
     constexpr f64 CELL = 56;  // where a cell is empty, what is nearest to its middle
-    TestRandom    random;
-    u32           palette[256];
-    auto          distanceTo = [&](u32 i, u32 color) {
+    TestRandom random;
+    u32 palette[256];
+    auto distanceTo = [&](u32 i, u32 color) {
         u32 distance = 0;
         for (u32 c = 0; c < 24; c += 8) {
             i32 d = static_cast<i32>(palette[i] >> c & 0xFF) - static_cast<i32>(color >> c & 0xFF);
@@ -198,10 +198,10 @@ TEST(ImgBlt, IndicesFollowTheirColoursIntoAnotherPalette) {
         palettes[0][i] = 0xFF000000 | i * 0x010000;
         palettes[1][i] = 0xFF000000 | (255 - i) * 0x010000;
     }
-    u8         from = 8, into = 0;
-    u8 *       to = &into;
+    u8 from = 8, into = 0;
+    u8 * to = &into;
     const u8 * at = &from;
-    auto       convert = [&](const u32 * dest, const u32 * source) {
+    auto convert = [&](const u32 * dest, const u32 * source) {
         return ImgBlt({&to, dest, GR_FORMAT_P8, nullptr}, {&at, source, GR_FORMAT_P8, nullptr}, {1, 1}, 1, 0);
     };
     EXPECT_EQ(convert(palettes[1], palettes[0]), 2u);
@@ -216,15 +216,15 @@ TEST(ImgBltRect, KeepsChainsWhole) {
     for (u32 i = 0; i < 400; i++) {
         u32 format =
             (u32[]){ARGB, GR_FORMAT_RGB565, GR_FORMAT_L8, GR_FORMAT_DXT1, GR_FORMAT_DXT5}[random.Below(5)];
-        u32     block = ImgFmtGetBlockSize(format).x;
+        u32 block = ImgFmtGetBlockSize(format).x;
         Coord2u destDims = {block << random.Below(6), block << random.Below(6)};
         Coord2u sourceDims = {block << random.Below(6), block << random.Below(6)};
-        u32     levels = std::min(ImgCalcLevelCount(destDims), ImgCalcLevelCount(sourceDims));
-        Levels  dest(format, destDims, levels), source(format, sourceDims, levels), expected = dest;
+        u32 levels = std::min(ImgCalcLevelCount(destDims), ImgCalcLevelCount(sourceDims));
+        Levels dest(format, destDims, levels), source(format, sourceDims, levels), expected = dest;
         dest.FillWithMips(random);
         source.FillWithMips(random);
 
-        auto    place = [&](u32 side) { return random.Below(side / block + 1) * block; };
+        auto place = [&](u32 side) { return random.Below(side / block + 1) * block; };
         Coord2u pos = {place(destDims.x), place(destDims.y)};
         GrRectu rect = {place(sourceDims.x), place(sourceDims.y), 0, 0};
         rect.x1 = rect.x0 + place(2 * sourceDims.x);  // may end outside
@@ -261,8 +261,8 @@ TEST(ImgBltRect, KeepsChainsWhole) {
 // Between pixels and blocks the smaller levels are cut at the coarser grid. Explicit alphas show where each landed.
 TEST(ImgBltRect, KeepsChainsWholeBetweenPixelsAndBlocks) {
     constexpr Coord2u DIMS = {64, 32};
-    constexpr u32     LEVELS = 4, ROUNDING = 10;  // to 4 bits, on each level
-    TestRandom        random;
+    constexpr u32 LEVELS = 4, ROUNDING = 10;  // to 4 bits, on each level
+    TestRandom random;
     for (u32 i = 0; i < 100; i++) {
         Levels dest(i % 2 ? ARGB : GR_FORMAT_DXT3, DIMS, LEVELS),
             source(i % 2 ? GR_FORMAT_DXT3 : ARGB, DIMS, LEVELS);
@@ -289,9 +289,9 @@ TEST(ImgBltRect, KeepsChainsWholeBetweenPixelsAndBlocks) {
 // Palette indices have no mean: their smaller levels are filtered as the colours that they stand for.
 TEST(ImgBltRect, PalettedChainsAreThoseOfTheirColours) {
     constexpr Coord2u DIMS = {32, 32};
-    constexpr u32     LEVELS = 6;
-    TestRandom        random;
-    u32               greys[256];  // backwards, so that an index is no grey
+    constexpr u32 LEVELS = 6;
+    TestRandom random;
+    u32 greys[256];  // backwards, so that an index is no grey
     for (u32 i = 0; i < 256; i++) greys[i] = 0xFF000000 | (255 - i) * 0x010101;
     for (u32 i = 0; i < 40; i++) {
         Levels dest(GR_FORMAT_L8, DIMS, LEVELS), source(GR_FORMAT_L8, DIMS, LEVELS);
@@ -319,9 +319,9 @@ TEST(ImgBltRect, PalettedChainsAreThoseOfTheirColours) {
 
 TEST(ImgBltRect, RefusesWhatLiesBetweenBlocks) {
     Levels blocks(GR_FORMAT_DXT1, {16, 16}, 1), pixels(ARGB, {16, 16}, 1);
-    auto   blt = [&](Coord2u pos, GrRectu rect) {
+    auto blt = [&](Coord2u pos, GrRectu rect) {
         return ImgBltRect({blocks.bits.data(), nullptr, GR_FORMAT_DXT1, nullptr}, pos, {16, 16},
-                            {pixels.bits.data(), nullptr, ARGB, nullptr}, rect, {16, 16}, 1, 0);
+                          {pixels.bits.data(), nullptr, ARGB, nullptr}, rect, {16, 16}, 1, 0);
     };
     EXPECT_EQ(blt({4, 8}, {3, 1, 11, 5}), 1u);
     EXPECT_VERIFY(EXPECT_EQ(blt({2, 0}, {0, 0, 4, 4}), 0u));
@@ -360,17 +360,17 @@ TEST(ImgBlocks, TranslationsKeepTheirPixels) {
         } cases[] = {{GR_FORMAT_DXT3, GR_FORMAT_DXT5, 9}, {GR_FORMAT_DXT5, GR_FORMAT_DXTA, 0},
                      {GR_FORMAT_DXT3, GR_FORMAT_DXT1, 0}, {GR_FORMAT_DXT5, GR_FORMAT_DXT1, 0},
                      {GR_FORMAT_DXT1, GR_FORMAT_DXT3, 0}, {GR_FORMAT_DXT1, GR_FORMAT_DXTL, 0}};
-        const auto &    c = cases[i % ArrayLength(cases)];
+        const auto & c = cases[i % ArrayLength(cases)];
         std::vector<u8> source = RandomBlock(random, c.source);
         if (c.dest == GR_FORMAT_DXT1) std::fill_n(source.data(), 8, random.OneIn(2) ? 0xFF : 0);
         std::vector<u8> dest(ImgFmtGetBitCount(c.dest) * 2);
-        u8 *            to = dest.data();
-        const u8 *      from = source.data();
+        u8 * to = dest.data();
+        const u8 * from = source.data();
         ImgBlt({&to, nullptr, c.dest, nullptr}, {&from, nullptr, c.source, nullptr}, {4, 4}, 1, 0);
 
         ImgDxtColorHalf half = MemLoad<ImgDxtColorHalf>(source.data() + source.size() - 8);
-        bool            threeColors = c.source != GR_FORMAT_DXTA && half.color0 <= half.color1;
-        bool            showsMiddle = false;
+        bool threeColors = c.source != GR_FORMAT_DXTA && half.color0 <= half.color1;
+        bool showsMiddle = false;
         for (u32 k = 0; k < 16; k++) showsMiddle |= (half.indices >> (2 * k) & 3) == 2;
         bool encodedAgain =
             threeColors && showsMiddle && c.source == GR_FORMAT_DXT1 && half.color0 != half.color1;
@@ -393,7 +393,7 @@ TEST(ImgBlocks, MasksTouchTheirHalfAlone) {
             random.OneIn(2) ? GR_BLT_PRESERVE_DEST_RGB : GR_BLT_ALPHA_BLEND | GR_BLT_PRESERVE_DEST_ALPHA;
         if (format == GR_FORMAT_DXT5 && random.OneIn(3))
             flags = GR_BLT_ALPHA_BLEND | GR_BLT_PRESERVE_DEST_RGB;
-        u8 *       to = dest.data();
+        u8 * to = dest.data();
         const u8 * from = source.data();
         ASSERT_EQ(
             ImgBlt({&to, nullptr, format, nullptr}, {&from, nullptr, format, nullptr}, {4, 4}, 1, flags), 1u);
@@ -415,7 +415,7 @@ TEST(ImgBlocks, MasksTouchTheirHalfAlone) {
 // Masks of emblems come as pixels or as alpha blocks.
 TEST(ImgBlocks, MasksOfOtherFormatsTouchTheAlphaHalfAlone) {
     constexpr Coord2u DIMS = {8, 4};
-    TestRandom        random;
+    TestRandom random;
     for (u32 i = 0; i < 400; i++) {
         Levels dest(i & 1 ? GR_FORMAT_DXT3 : GR_FORMAT_DXT5, DIMS, 1),
             mask(i & 2 ? ARGB : GR_FORMAT_DXTA, DIMS, 1);
@@ -436,8 +436,8 @@ namespace {
 
 u32 MixByFlags(u32 over, u32 under, u32 flags) {
     const bool blends = flags & GR_BLT_ALPHA_BLEND;
-    const u32  weight = blends ? ((over >> 24) * 15 + 128) / 255 : 15;
-    u32        mixed = (blends ? std::max(over, under) : over) & 0xFF000000;
+    const u32 weight = blends ? ((over >> 24) * 15 + 128) / 255 : 15;
+    u32 mixed = (blends ? std::max(over, under) : over) & 0xFF000000;
     for (u32 c = 0; c < 24; c += 8)
         mixed |= (TableEntry(weight, over >> c & 0xFF) + TableEntry(15 - weight, under >> c & 0xFF)) << c;
     const u32 kept = flags & GR_BLT_PRESERVE_DEST_ALPHA ? 0xFF000000
@@ -478,7 +478,7 @@ TEST(ImgBlocks, MixesAreThoseOfTheirPixels) {
     TestRandom random;
     for (u32 i = 0; i < 200 * cases.size(); i++) {
         const Case & c = cases[i % cases.size()];
-        Levels       source(c.source, {4, 4}, 1), dest(c.dest, {4, 4}, 1), mixed(ARGB, {4, 4}, 1),
+        Levels source(c.source, {4, 4}, 1), dest(c.dest, {4, 4}, 1), mixed(ARGB, {4, 4}, 1),
             encoded(c.dest, {4, 4}, 1);
         std::ranges::copy(RandomBlock(random, c.source), source.bits[0]);
         std::ranges::copy(RandomBlock(random, c.dest), dest.bits[0]);
@@ -505,7 +505,7 @@ TEST(ImgBlocks, GroupsBlendLikeSingleBlocks) {
         Convert(whole, source, GR_BLT_ALPHA_BLEND);
         u32 bytes = format == GR_FORMAT_DXT1 ? 8 : 16, pitch = 76 * 4;
         for (u32 i = 0; i < 2 * 19; i++) {
-            u8 *       to = &single[i * bytes];
+            u8 * to = &single[i * bytes];
             const u8 * from = source.bits[0] + i / 19 * 4 * pitch + i % 19 * 16;
             ImgBlt({&to, nullptr, format, nullptr}, {&from, nullptr, ARGB, &pitch}, {4, 4}, 1,
                    GR_BLT_ALPHA_BLEND);

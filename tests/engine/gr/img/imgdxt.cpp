@@ -74,7 +74,7 @@ TEST(ImgDxt, KnownBlocks) {
 
 TEST(ImgDxt, SolidColoursComeBack) {
     for (u32 color = 0; color < 0x1000000; color += 7) {
-        u32             palette[4];
+        u32 palette[4];
         ImgDxtColorHalf half = ImgDxtEncodeSolid(color, false);
         ASSERT_GT(half.color0, half.color1);
         ImgDxtGetPalette(palette, half);
@@ -127,13 +127,13 @@ TEST(ImgDxt, ScaledColoursKeepDarkGreys) {
 TEST(ImgDxt, ImagesDecodeLikeTheirBlocks) {
     TestRandom random;
     for (u32 i = 0; i < 300; i++) {
-        u32             format = (u32[]){GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}[i % 3];
-        Coord2u         dims = {1 + random.Below(90), 1 + random.Below(10)};
+        u32 format = (u32[]){GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}[i % 3];
+        Coord2u dims = {1 + random.Below(90), 1 + random.Below(10)};
         std::vector<u8> blocks(ImgCalcFormatLevelSize(format, dims, 0));
         random.Fill(blocks.data(), blocks.size());
         std::vector<u32> pixels(dims.x * dims.y);
-        u8 *             to = reinterpret_cast<u8 *>(pixels.data());
-        const u8 *       from = blocks.data();
+        u8 * to = reinterpret_cast<u8 *>(pixels.data());
+        const u8 * from = blocks.data();
         ImgBlt({&to, nullptr, GR_FORMAT_ARGB8888, nullptr}, {&from, nullptr, format, nullptr}, dims, 1, 0);
         u32 across = (dims.x + 3) / 4;
         for (u32 block = 0; block < blocks.size() / (format == GR_FORMAT_DXT1 ? 8 : 16); block++) {

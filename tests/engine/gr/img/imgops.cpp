@@ -27,7 +27,7 @@ TEST(ImgMip, ArgbByItsRule) {
         for (u32 & pixel : above)  // equal alphas, opaque, or any
             if (i % 3)
                 pixel = (pixel & 0xFFFFFF) | (i % 3 == 1 ? 0xFF000000 : random.OneIn(9) ? 0 : 0x40000000);
-        Coord2u          next = ImgCalcLevelDims(dims, 1);
+        Coord2u next = ImgCalcLevelDims(dims, 1);
         std::vector<u32> level(next.x * next.y);
         u8 * levels[2] = {reinterpret_cast<u8 *>(above.data()), reinterpret_cast<u8 *>(level.data())};
         ImgMipGenerate(levels, ARGB, dims, nullptr, 1, 2);
@@ -35,9 +35,9 @@ TEST(ImgMip, ArgbByItsRule) {
         u32 stepX = dims.x / next.x, stepY = dims.y / next.y, n = stepX * stepY;
         for (u32 y = 0; y < next.y; y++)
             for (u32 x = 0; x < next.x; x++) {
-                u32  alphas = 0, sums[3] = {}, weighted[3] = {};
+                u32 alphas = 0, sums[3] = {}, weighted[3] = {};
                 bool equal = true;
-                u32  first = above[y * stepY * dims.x + x * stepX];
+                u32 first = above[y * stepY * dims.x + x * stepX];
                 for (u32 k = 0; k < n; k++) {
                     u32 pixel = above[(y * stepY + k / stepX) * dims.x + x * stepX + k % stepX];
                     alphas += pixel >> 24;
@@ -67,7 +67,7 @@ TEST(ImgMip, EachFormatIsAMean) {
         }
         std::vector<u32> pixels(32 * 32);  // a smooth picture, its colours on a line
         for (u32 i = 0; i < pixels.size(); i++) pixels[i] = 0xFF000000 | (i % 32 + i / 32) * 0x040402;
-        u8 *       to = above.data();
+        u8 * to = above.data();
         const u8 * from = reinterpret_cast<const u8 *>(pixels.data());
         ImgBlt({&to, nullptr, format, nullptr}, {&from, nullptr, ARGB, nullptr}, {32, 32}, 1, 0);
         ImgMipGenerate(levels, format, {32, 32}, nullptr, 1, 2);
@@ -84,7 +84,7 @@ TEST(ImgMip, EachFormatIsAMean) {
             }
     }
     std::vector<u8> odd(6 * 6 * 4);
-    u8 *            levels[3] = {odd.data(), odd.data(), odd.data()};
+    u8 * levels[3] = {odd.data(), odd.data(), odd.data()};
     EXPECT_VERIFY(ImgMipGenerate(levels, ARGB, {6, 6}, nullptr, 1, 3));  // 3 pixels do not halve
 }
 
@@ -98,7 +98,7 @@ TEST(ImgMip, TransparentPixelsDoNotBleed) {
         for (u32 i = 0; i < pixels.size(); i++) pixels[i] = i % 2 ? 0x00FFFFFF : 0xFF004000;
         std::vector<u8> above(ImgCalcFormatLevelSize(format, DIMS, 0)),
             level(ImgCalcFormatLevelSize(format, DIMS, 1));
-        u8 *       levels[2] = {above.data(), level.data()};
+        u8 * levels[2] = {above.data(), level.data()};
         const u8 * from = reinterpret_cast<const u8 *>(pixels.data());
         ImgBlt({levels, nullptr, format, nullptr}, {&from, nullptr, ARGB, nullptr}, DIMS, 1, 0);
         ImgMipGenerate(levels, format, DIMS, nullptr, 1, 2);
@@ -114,12 +114,12 @@ TEST(ImgMip, GroupsOfBlocksEqualSingleOnes) {
     TestRandom random;
     for (u32 format : {GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}) {
         constexpr Coord2u DIMS = {128, 16}, SLICE = {8, 16};
-        std::vector<u8>   above(ImgCalcFormatLevelSize(format, DIMS, 0)),
+        std::vector<u8> above(ImgCalcFormatLevelSize(format, DIMS, 0)),
             whole(ImgCalcFormatLevelSize(format, DIMS, 1));
         random.Fill(above.data(), above.size());
         for (usize i = 0; i < above.size(); i += 40) std::fill_n(&above[i], 8, 0xFF);
         std::vector<u8> sliced = whole;
-        u8 *            levels[2] = {above.data(), whole.data()};
+        u8 * levels[2] = {above.data(), whole.data()};
         ImgMipGenerate(levels, format, DIMS, nullptr, 1, 2);
         u32 bytes = format == GR_FORMAT_DXT1 ? 8 : 16, pitches[2] = {DIMS.x / 4 * bytes, DIMS.x / 8 * bytes};
         for (u32 i = 0; i < DIMS.x / SLICE.x; i++) {
@@ -133,19 +133,19 @@ TEST(ImgMip, GroupsOfBlocksEqualSingleOnes) {
 TEST(ImgFlip, MirrorsWhatIsSeen) {
     TestRandom random;
     for (u32 i = 0; i < 4000; i++) {
-        u32  format = random.Below(GR_FORMATS);
+        u32 format = random.Below(GR_FORMATS);
         bool blocks = ImgFmtClassify(format) & IMG_FMT_COMPRESSED;
         auto side = [&] {
             return blocks && random.OneIn(2) ? 4 * (1 + random.Below(20)) : 1 + random.Below(blocks ? 4 : 90);
         };
-        Coord2u         dims = {side(), side()};
-        bool            flipX = random.OneIn(2), flipY = random.OneIn(2);
+        Coord2u dims = {side(), side()};
+        bool flipX = random.OneIn(2), flipY = random.OneIn(2);
         std::vector<u8> bytes(ImgCalcFormatLevelSize(format, dims, 0));
         random.Fill(bytes.data(), bytes.size());
         if (format == GR_FORMAT_P8) format = GR_FORMAT_L8;
         if (format == GR_FORMAT_R32F) format = ARGB;
         std::vector<u32> before = ToArgb(bytes, format, dims);
-        u8 *             bits = bytes.data();
+        u8 * bits = bytes.data();
         ImgFlip(&bits, format, dims, 1, flipX, flipY);
         std::vector<u32> after = ToArgb(bytes, format, dims);
         for (u32 y = 0; y < dims.y; y++)
@@ -157,7 +157,7 @@ TEST(ImgFlip, MirrorsWhatIsSeen) {
 }
 
 TEST(ImgFlip, LevelsTurnByTheirOwnSides) {
-    u8   largest[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}, next[] = {1, 2}, last[] = {1};
+    u8 largest[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}, next[] = {1, 2}, last[] = {1};
     u8 * levels[] = {largest, next, last};
     ImgFlip(levels, GR_FORMAT_L8, {4, 3}, 3, true, true);
     for (u8 i = 0; i < 12; i++) EXPECT_EQ(largest[i], 12 - i);
@@ -169,8 +169,8 @@ TEST(ImgFlip, CutBlocksAreEncodedAgain) {
     std::vector<u32> pixels(36);
     for (u32 i = 0; i < 36; i++) pixels[i] = 0xFF000000 | (i % 6 * 40) << 8;
     std::vector<u8> bytes(ImgCalcFormatLevelSize(GR_FORMAT_DXT1, {6, 6}, 0));
-    u8 *            bits = bytes.data();
-    const u8 *      from = reinterpret_cast<const u8 *>(pixels.data());
+    u8 * bits = bytes.data();
+    const u8 * from = reinterpret_cast<const u8 *>(pixels.data());
     ImgBlt({&bits, nullptr, GR_FORMAT_DXT1, nullptr}, {&from, nullptr, ARGB, nullptr}, {6, 6}, 1, 0);
     ImgFlip(&bits, GR_FORMAT_DXT1, {6, 6}, 1, true, false);
     std::vector<u32> after = ToArgb(bytes, GR_FORMAT_DXT1, {6, 6});
@@ -178,14 +178,14 @@ TEST(ImgFlip, CutBlocksAreEncodedAgain) {
 }
 
 TEST(ImgAdjust, FollowsTheMatrix) {
-    TestRandom     random;
+    TestRandom random;
     ImgColorMatrix matrix;
     ImgMatrixIdentity(&matrix);
     ImgMatrixHueSaturation(0.7f, 1.3f, 0.9f, &matrix);
     ImgMatrixBrightnessContrast3(0.1f, -0.05f, 0, 1.2f, &matrix);
     ImgMatrixScale(1, 0.8f, 1.1f, &matrix);
     std::vector<u32> pixels = RandomPixels(random, {50, 50}), before = pixels;
-    u8 *             bits = reinterpret_cast<u8 *>(pixels.data());
+    u8 * bits = reinterpret_cast<u8 *>(pixels.data());
     ImgAdjustColors(&bits, ARGB, {50, 50}, 1, matrix);
     for (u32 i = 0; i < pixels.size(); i++) {
         for (u32 row = 0; row < 3; row++) {
@@ -202,19 +202,19 @@ TEST(ImgAdjust, FollowsTheMatrix) {
         std::vector<u8> bytes(ImgCalcFormatLevelSize(format, {16, 16}, 0));
         random.Fill(bytes.data(), bytes.size());
         std::vector<u32> was = format == GR_FORMAT_P8 ? std::vector<u32>() : ToArgb(bytes, format, {16, 16});
-        u8 *             level = bytes.data();
+        u8 * level = bytes.data();
         if (format == GR_FORMAT_R32F || format == GR_FORMAT_A8 || format == GR_FORMAT_P8 ||
             format == GR_FORMAT_VU88 || format == GR_FORMAT_DXTA) {
             EXPECT_VERIFY(ImgAdjustColors(&level, format, {16, 16}, 1, matrix));
             continue;
         }
         std::vector<u8> next(ImgCalcFormatLevelSize(format, {16, 16}, 1));  // the sanitizer sees its end
-        u8 *            levels[] = {level, next.data()};
+        u8 * levels[] = {level, next.data()};
         ImgAdjustColors(levels, format, {16, 16}, 2, matrix);
         if (format <= GR_FORMAT_DXT1) EXPECT_EQ(ToArgb(bytes, format, {16, 16}), was) << format;
     }
     ImgMatrixHueSaturation(2, 0.5f, 1, &matrix);
-    u32  grey = 0xFF808080;
+    u32 grey = 0xFF808080;
     u8 * level = reinterpret_cast<u8 *>(&grey);
     ImgAdjustColors(&level, ARGB, {1, 1}, 1, matrix);
     for (u32 c = 0; c < 3; c++) EXPECT_NEAR(Channel(grey, c), 0x80, 1);
@@ -237,17 +237,17 @@ TEST(ImgAdjust, BlocksKeepTheirMode) {
 
 // A negative turns the order of the end colours round.
 TEST(ImgAdjust, BlocksTurnIntoTheirNegatives) {
-    TestRandom     random;
+    TestRandom random;
     ImgColorMatrix negative;
     ImgMatrixIdentity(&negative);
     ImgMatrixBrightnessContrast(0, -1, &negative);
     for (u32 i = 0; i < 1000; i++) {
-        u32             format = (u32[]){GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}[i % 3];
+        u32 format = (u32[]){GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}[i % 3];
         std::vector<u8> block(ImgFmtGetBitCount(format) * 2);
         random.Fill(block.data(), block.size());
         if (block.size() == 16) block[9] |= 0x80, block[11] &= 0x7F;  // four colours, as hardware reads it
         std::vector<u32> was = ToArgb(block, format, {4, 4});
-        u8 *             bits = block.data();
+        u8 * bits = block.data();
         ImgAdjustColors(&bits, format, {4, 4}, 1, negative);
         std::vector<u32> is = ToArgb(block, format, {4, 4});
         for (u32 k = 0; k < 16; k++) {
@@ -267,8 +267,8 @@ TEST(ImgAdjust, BrightnessHalvesFollow) {
     std::vector<u32> greys(8 * 4);
     for (u32 i = 0; i < greys.size(); i++) greys[i] = 0xFF000000 | (40 + 2 * i) * 0x010101;
     std::vector<u8> blocks(2 * 16);
-    u8 *            bits = blocks.data();
-    const u8 *      from = reinterpret_cast<const u8 *>(greys.data());
+    u8 * bits = blocks.data();
+    const u8 * from = reinterpret_cast<const u8 *>(greys.data());
     ImgBlt({&bits, nullptr, GR_FORMAT_DXTL, nullptr}, {&from, nullptr, GR_FORMAT_ARGB8888, nullptr}, {8, 4},
            1, 0);
     ImgAdjustColors(&bits, GR_FORMAT_DXTL, {8, 4}, 1, negative);
@@ -280,7 +280,7 @@ TEST(ImgAdjust, BrightnessHalvesFollow) {
 // Sixteen weights a pixel, in doubles.
 TEST(ImgScale, EqualsThePlainForm) {
     TestRandom random;
-    auto       weights = [](f64 t, f64 a, f64 w[4]) {
+    auto weights = [](f64 t, f64 a, f64 w[4]) {
         w[0] = -a * t * t * t + 2 * a * t * t - a * t;
         w[1] = (2 - a) * t * t * t + (a - 3) * t * t + 1;
         w[2] = (a - 2) * t * t * t + (3 - 2 * a) * t * t + a * t;
@@ -291,7 +291,7 @@ TEST(ImgScale, EqualsThePlainForm) {
                 to = {1 + random.Below(40), 1 + random.Below(40)};
         if (i % 2) from = {32, 16}, to = {16, 8};
         std::vector<u32> source = RandomPixels(random, from), dest(to.x * to.y);
-        f32              sharpness = random.Unit();
+        f32 sharpness = random.Unit();
         ImgScale(dest.data(), to, source.data(), from, sharpness);
         for (u32 y = 0; y < to.y; y++)
             for (u32 x = 0; x < to.x; x++) {
@@ -326,11 +326,11 @@ TEST(ImgUnpack, StretchesOneOfTwoMasks) {
             std::vector<u32> pixels(16, 0x64112233);     // 100
             std::fill_n(pixels.begin(), 8, 0xC8112233);  // 200
             std::vector<u8> bytes(64);
-            u8 *            bits = bytes.data();
-            const u8 *      from = reinterpret_cast<const u8 *>(pixels.data());
+            u8 * bits = bytes.data();
+            const u8 * from = reinterpret_cast<const u8 *>(pixels.data());
             ImgBlt({&bits, nullptr, format, nullptr}, {&from, nullptr, ARGB, nullptr}, {4, 4}, 1, 0);
             std::vector<u8> next(ImgCalcFormatLevelSize(format, {4, 4}, 1));
-            u8 *            levels[] = {bits, next.data()};
+            u8 * levels[] = {bits, next.data()};
             ImgUnpack(levels, format, {4, 4}, 2, lower);
             std::vector<u32> after = ToArgb(bytes, format, {4, 4});
             EXPECT_EQ(after[0] >> 24, lower ? 255u : 144u);

@@ -55,9 +55,9 @@ TEST_P(ImgWide, TheLimitChoosesTheForm) {
 
 TEST_P(ImgWide, ConvertsAndBlends) {
     auto compare = [&](u32 dest, u32 source, u32 flags, Coord2u dims) {
-        const u32             lead = m_random.Below(64);
+        const u32 lead = m_random.Below(64);
         const std::vector<u8> from = RandomLevel(source, dims, lead);
-        const u8 *            bits = from.data() + lead;
+        const u8 * bits = from.data() + lead;
         return IsLikePlain(RandomLevel(dest, dims, lead), lead, [&](u8 * to) {
             ImgBlt({&to, nullptr, dest, nullptr}, {&bits, nullptr, source, nullptr}, dims, 1, flags);
         });
@@ -80,7 +80,7 @@ TEST_P(ImgWide, Halves) {
     for (u32 i = 0; i < 1200; i++) {
         const u32 format =
             i % 20 ? ARGB : (u32[]){GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}[i / 20 % 3];
-        const Coord2u   dims = {2 + 2 * m_random.Below(WIDEST), format == ARGB ? 2u : 10u};
+        const Coord2u dims = {2 + 2 * m_random.Below(WIDEST), format == ARGB ? 2u : 10u};
         std::vector<u8> above = RandomLevel(format, dims);
         for (u32 x = 0; format == ARGB && x < dims.x; x += m_random.Below(WIDEST)) {
             const u8 alpha = m_random.OneIn(2) ? 0 : static_cast<u8>(m_random.Next());
@@ -98,9 +98,9 @@ TEST_P(ImgWide, Halves) {
 
 TEST_P(ImgWide, Flips) {
     for (u32 i = 0; i < 60 * GR_FORMATS; i++) {
-        const u32     format = i % GR_FORMATS, block = ImgFmtGetBlockSize(format).x;
+        const u32 format = i % GR_FORMATS, block = ImgFmtGetBlockSize(format).x;
         const Coord2u dims = {block * (1 + m_random.Below(WIDEST / block)), block * (1 + m_random.Below(3))};
-        const bool    flipX = i % 3 != 0, flipY = i % 3 != 1;
+        const bool flipX = i % 3 != 0, flipY = i % 3 != 1;
         ASSERT_TRUE(IsLikePlain(RandomLevel(format, dims), 0,
                                 [&](u8 * bits) { ImgFlip(&bits, format, dims, 1, flipX, flipY); }))
             << "format " << format << ", " << dims.x << " x " << dims.y << ", flips " << flipX << flipY;

@@ -19,8 +19,8 @@ inline u32 Difference(u32 a, u32 b) {  // of the channel that differs most
 
 inline std::vector<u32> ToArgb(const std::vector<u8> & bytes, u32 format, Coord2u dims = {4, 4}) {
     std::vector<u32> pixels(dims.x * dims.y);
-    u8 *             to = reinterpret_cast<u8 *>(pixels.data());
-    const u8 *       from = bytes.data();
+    u8 * to = reinterpret_cast<u8 *>(pixels.data());
+    const u8 * from = bytes.data();
     ImgBlt({&to, nullptr, ARGB, nullptr}, {&from, nullptr, format, nullptr}, dims, 1, 0);
     return pixels;
 }

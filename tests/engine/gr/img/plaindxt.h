@@ -48,7 +48,7 @@ inline Colors EncodeColors(const u32 pixels[16], u32 threshold) {
         if (pixels[i] >> 24 >= threshold) opaque[n++] = i;
     if (n == 0) {
         auto narrow = [](u32 c, u32 bits) { return (c - (c >> bits) + (1 << (7 - bits))) >> (8 - bits); };
-        u32  v = narrow(Channel(pixels[0], 2), 5) << 11 | narrow(Channel(pixels[0], 1), 6) << 5 |
+        u32 v = narrow(Channel(pixels[0], 2), 5) << 11 | narrow(Channel(pixels[0], 1), 6) << 5 |
                 narrow(Channel(pixels[0], 0), 5);
         return v ? Colors{v - 1, v, ~0u} : Colors{0, 1, ~0u};
     }
@@ -92,12 +92,12 @@ inline Colors EncodeColors(const u32 pixels[16], u32 threshold) {
     }
     u32 codes[2];
     for (u32 e = 0; e < 2; e++) {
-        i64  y = ends[e].c[0], cb = ends[e].c[1], cr = ends[e].c[2];
+        i64 y = ends[e].c[0], cb = ends[e].c[1], cr = ends[e].c[2];
         auto clamp = [](i64 v) { return static_cast<u32>(std::clamp<i64>(v >> 32, 0, 255)); };
-        u32  r = clamp(y * 65536 + 103197 * cr - (0xC9 * (i64{1} << 32) + 0x8E600000));
-        u32  g = clamp(y * 65536 - 12272 * cb - 30688 * cr + (0x53 * (i64{1} << 32) + 0xE8400000));
-        u32  b = clamp(y * 65536 + 121613 * cb - (0xED * (i64{1} << 32) + 0x86500000));
-        u32  up = e ? 254 : 0;
+        u32 r = clamp(y * 65536 + 103197 * cr - (0xC9 * (i64{1} << 32) + 0x8E600000));
+        u32 g = clamp(y * 65536 - 12272 * cb - 30688 * cr + (0x53 * (i64{1} << 32) + 0xE8400000));
+        u32 b = clamp(y * 65536 + 121613 * cb - (0xED * (i64{1} << 32) + 0x86500000));
+        u32 up = e ? 254 : 0;
         codes[e] = (r * 31 + up) / 255 << 11 | (g * 63 + up) / 255 << 5 | (b * 31 + up) / 255;
     }
     if (codes[0] == codes[1]) (codes[1] & 31) == 31 ? codes[0]-- : codes[1]++;
@@ -105,9 +105,9 @@ inline Colors EncodeColors(const u32 pixels[16], u32 threshold) {
     if ((n < 16) != (pair[0] < pair[1])) std::swap(pair[0], pair[1]);
 
     Colors best = {pair[0], pair[1], 0};
-    u32    bestError = ~0u;
-    i32    bestSums[3] = {};
-    u32    s = 0;
+    u32 bestError = ~0u;
+    i32 bestSums[3] = {};
+    u32 s = 0;
     for (;;) {
         u32 palette[4];
         Palette(palette, pair[0], pair[1]);
@@ -147,7 +147,7 @@ inline Colors EncodeColors(const u32 pixels[16], u32 threshold) {
         pair[0] = best.c0;
         pair[1] = best.c1;
         u32 & moved = pair[s % 2];
-        u32   f = s / 2;
+        u32 f = s / 2;
         moved = (moved & ~MASKS[f]) | ((moved + (bestSums[f] > 0 ? DELTAS[f] : 0 - DELTAS[f])) & MASKS[f]);
         if ((pair[0] < pair[1]) != (n < 16)) std::swap(pair[0], pair[1]);
         s++;

@@ -33,7 +33,7 @@ TEST(GrMat, FlagsAndSortOrders) {
                          BLENDS = GR_SHADER_BLENDS_BUFFER;
     struct Case {
         std::vector<u32> ops, flags;
-        u32              materialFlags, sortOrder, shaderFlags, finalSortOrder;
+        u32 materialFlags, sortOrder, shaderFlags, finalSortOrder;
     };
     const Case cases[] = {
         {{0}, {}, 0, 0, 0, 2},
@@ -49,12 +49,12 @@ TEST(GrMat, FlagsAndSortOrders) {
         {{7, 0, 13}, {}, 0, 0, 0, 2},  // hidden below layer 1
         {{0}, {}, GR_MATERIAL_STENCIL_DECR, 0, GR_SHADER_STENCIL_DECR, 13},
     };
-    FakeDdi  ddi;
+    FakeDdi ddi;
     Textures textures;
     for (const Case & each : cases) {
         HGrMaterial handle = Layered(textures, each.ops, each.flags, each.materialFlags, each.sortOrder);
         const GrMaterial * material = GrMaterialOfHandle(handle);
-        const u32          cull =
+        const u32 cull =
             each.materialFlags & GR_MATERIAL_STENCIL_DECR ? GR_SHADER_CULL_CW : GR_SHADER_CULL_CCW;
         EXPECT_EQ(material->Shader().Flags(), each.shaderFlags | cull)
             << each.ops[0] << ' ' << each.sortOrder;
@@ -68,8 +68,8 @@ TEST(GrMat, FlagsAndSortOrders) {
 
 static GrStageDef FirstStage(HGrMaterial material) {
     GrStageDef stages[7];
-    u32        count = ArrayLength(stages), flags;
-    bool       last;
+    u32 count = ArrayLength(stages), flags;
+    bool last;
     EXPECT_TRUE(
         DdiShaderGetPass(GrMaterialOfHandle(material)->Shader().Id(), 0, &count, stages, &flags, &last));
     return stages[0];
@@ -77,20 +77,20 @@ static GrStageDef FirstStage(HGrMaterial material) {
 
 // Icons pick their cell of a sheet by a transform that they never name.
 TEST(GrMat, LayersFindTheirTransforms) {
-    FakeDdi   ddi;
-    Textures  textures;
+    FakeDdi ddi;
+    Textures textures;
     const i32 fifth = 4, absurd = 0x7FFFFFFF;
     struct Case {
-        u32         flags;
+        u32 flags;
         const i32 * given;
-        i32         transform;
-        u32         range;
+        i32 transform;
+        u32 range;
     };
-    const Case               cases[] = {{GR_TEXFLAG_TRANSFORM, nullptr, 0, 1},
-                                        {GR_TEXFLAG_TRANSFORM, &fifth, 4, 5},
-                                        {0, &fifth, -1, 0},
-                                        {GR_TEXFLAG_TRANSFORM, &absurd, absurd, GR_MAX_TEX_TRANSFORMS}};
-    const u32                load = GR_TEXOP_LOAD, one = 1;
+    const Case cases[] = {{GR_TEXFLAG_TRANSFORM, nullptr, 0, 1},
+                          {GR_TEXFLAG_TRANSFORM, &fifth, 4, 5},
+                          {0, &fifth, -1, 0},
+                          {GR_TEXFLAG_TRANSFORM, &absurd, absurd, GR_MAX_TEX_TRANSFORMS}};
+    const u32 load = GR_TEXOP_LOAD, one = 1;
     const HGrMaterialProgram program =
         GrMaterialProgramCreate(GR_PROGRAM_PIXEL, sizeof(one), &one, 0, nullptr);
     for (const Case & each : cases) {
@@ -125,10 +125,10 @@ TEST(GrMat, PassesSayWhetherTheyAreTranslucent) {
         {{GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA}, 0, ORDERED},
         {{GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA}, GR_TEXFLAG_HARD_ALPHA, BLENDS},
     };
-    FakeDdi  ddi;
+    FakeDdi ddi;
     Textures textures;
     for (const Case & each : cases) {
-        const u32         ones[] = {1, 1}, loads[] = {0, 0}, flags[] = {each.texFlags, each.texFlags};
+        const u32 ones[] = {1, 1}, loads[] = {0, 0}, flags[] = {each.texFlags, each.texFlags};
         const HGrMaterial handle = GrMaterialCreateMultipass(
             {2, each.bufferOps, ones, 2, ones, textures.all, loads, loads, flags, nullptr, nullptr}, 0, 0);
         EXPECT_EQ(GrMaterialOfHandle(handle)->Shader().Flags(), each.wanted | GR_SHADER_CULL_CCW)
@@ -139,11 +139,11 @@ TEST(GrMat, PassesSayWhetherTheyAreTranslucent) {
 
 // Equal requests give one object, whatever comes and goes; in the end nothing is left.
 TEST(GrMat, EqualRequestsAreOneObject) {
-    FakeDdi    ddi;
+    FakeDdi ddi;
     TestRandom random;
     {
-        Textures                                              textures;
-        std::map<std::vector<u32>, GrMaterial *>              known;
+        Textures textures;
+        std::map<std::vector<u32>, GrMaterial *> known;
         std::vector<std::pair<std::vector<u32>, HGrMaterial>> open;
         for (u32 i = 0; i < 20000; ++i) {
             if (!open.empty() && random.OneIn(2)) {
@@ -156,16 +156,16 @@ TEST(GrMat, EqualRequestsAreOneObject) {
                     known.erase(key);
                 continue;
             }
-            const u32              op = random.Below(4) + 3;
+            const u32 op = random.Below(4) + 3;
             const std::vector<u32> ops = {0, op}, flags = {0, random.OneIn(2) ? 0u : 0x9u};
-            const u32        materialFlags = random.OneIn(2) ? GR_MATERIAL_NO_FOG : 0, kind = random.Below(3);
-            HGrMaterial      handle;
+            const u32 materialFlags = random.OneIn(2) ? GR_MATERIAL_NO_FOG : 0, kind = random.Below(3);
+            HGrMaterial handle;
             std::vector<u32> key = {kind, op, flags[1], materialFlags};
             if (kind == 0) {
                 handle = Layered(textures, ops, flags, materialFlags);
             } else {
-                const u32        buffer = 0, count = 2, args[] = {1, 1}, alphaOps[] = {16, 16};
-                const i32        sets[] = {0, 0};
+                const u32 buffer = 0, count = 2, args[] = {1, 1}, alphaOps[] = {16, 16};
+                const i32 sets[] = {0, 0};
                 GrMaterialPasses passes = {
                     1,          &buffer,  &count,       2,    args,   textures.all + kind,
                     ops.data(), alphaOps, flags.data(), sets, nullptr};
@@ -173,7 +173,7 @@ TEST(GrMat, EqualRequestsAreOneObject) {
             }
             ASSERT_NE(handle, nullptr);
             GrMaterial * material = GrMaterialOfHandle(handle);
-            const auto   found = known.emplace(key, material);
+            const auto found = known.emplace(key, material);
             ASSERT_EQ(found.first->second, material) << i;
             open.emplace_back(key, handle);
         }
@@ -183,11 +183,11 @@ TEST(GrMat, EqualRequestsAreOneObject) {
 }
 
 TEST(GrMat, MultipassAndPrograms) {
-    FakeDdi  ddi;
+    FakeDdi ddi;
     Textures textures;
     // A stage whose texture does not exist has none; the buffer's operation takes its plain form.
     const HGrTexture texture[] = {textures.all[0], nullptr, textures.all[7]};
-    const u32        buffer[] = {GR_TEXOP_BLEND_INV_ALPHA_REV, GR_TEXOP_ADD}, counts[] = {2, 1},
+    const u32 buffer[] = {GR_TEXOP_BLEND_INV_ALPHA_REV, GR_TEXOP_ADD}, counts[] = {2, 1},
               args[] = {0x1, 0x10, 0x1}, ops[] = {0, 13, 0}, alpha[] = {0, 16, 16};
     HGrMaterial handle = GrMaterialCreateMultipass(
         {2, buffer, counts, 3, args, texture, ops, alpha, nullptr, nullptr, nullptr}, 0, 0);
@@ -195,9 +195,9 @@ TEST(GrMat, MultipassAndPrograms) {
     EXPECT_EQ(material->Collage().TextureIds().Count(), 2u);
     EXPECT_EQ(material->Collage().CubeMask(), 2u);
     EXPECT_TRUE(material->Shader().Flags() & GR_SHADER_LIT);
-    u32        count[2] = {7, 7}, flags;
+    u32 count[2] = {7, 7}, flags;
     GrStageDef stages[8];
-    bool       last;
+    bool last;
     ASSERT_TRUE(DdiShaderGetPass(material->Shader().Id(), 0, count, stages, &flags, &last));
     EXPECT_EQ(count[0], 3u);
     EXPECT_FALSE(last);
@@ -213,7 +213,7 @@ TEST(GrMat, MultipassAndPrograms) {
     HandleClose(handle);
 
     // Programs are told apart by their constants too.
-    const u32          code[] = {0xFFFF0101, 0x0000FFFF};
+    const u32 code[] = {0xFFFF0101, 0x0000FFFF};
     const char * const names[2][1] = {{"grFogColor"}, {"grCamera"}};
     HGrMaterialProgram programs[] = {GrMaterialProgramCreate(GR_PROGRAM_PIXEL, 8, code, 1, names[0]),
                                      GrMaterialProgramCreate(GR_PROGRAM_PIXEL, 8, code, 1, names[0]),
@@ -278,8 +278,8 @@ static std::vector<u8> MaterialFile(const std::vector<std::array<i32, 5>> & laye
 }
 
 TEST(GrMat, Files) {
-    FakeDdi   ddi;
-    Textures  textures;
+    FakeDdi ddi;
+    Textures textures;
     const i32 transforms[] = {6};
     // op, coordinates, transform, flags, slot
     const std::vector<u8> file = MaterialFile({{6, 0, 0, 0x400, 1}, {13, -5, -1, 0x1 | 0x4 | 0x10, 0}});
@@ -287,16 +287,16 @@ TEST(GrMat, Files) {
         return GrMaterialCreateFromData(static_cast<u32>(image.size()), image.data(), textureCount,
                                         textures.all, transformCount, transforms, 0);
     };
-    HGrMaterial  handle = create(file, 2);
+    HGrMaterial handle = create(file, 2);
     GrMaterial * material = GrMaterialOfHandle(handle);
     EXPECT_TRUE(material->IsReady());
     EXPECT_EQ(material->SortOrder(), 7u);
     EXPECT_EQ(material->Shader().Flags(), GR_SHADER_TRANSLUCENT);
     EXPECT_EQ(material->Shader().GetTextureUseMask(0), 1u);
     EXPECT_EQ(material->Shader().GetTextureUseMask(77), 3u);
-    u32        count = 7, flags;
+    u32 count = 7, flags;
     GrStageDef stages[8];
-    bool       last;
+    bool last;
     ASSERT_TRUE(DdiShaderGetPass(material->Shader().Id(), 0, &count, stages, &flags, &last));
     EXPECT_EQ(stages[0].slot, 1);  // the file's slot, not the layer
     EXPECT_EQ(stages[0].texTransform, 6);
@@ -320,9 +320,9 @@ TEST(GrMat, Files) {
     old[4] = 3;
     struct Case {
         std::vector<u8> image;
-        u32             textures, transforms;
-        bool            ready;
-        const char *    logged;
+        u32 textures, transforms;
+        bool ready;
+        const char * logged;
     };
     const Case cases[] = {
         {file, 3, 1, true, "Material expected 2 textures but got 3.|"},
@@ -342,11 +342,11 @@ TEST(GrMat, Files) {
 
 // Layers that name what the material lacks give the plain pass.
 TEST(GrMat, LayersOfFilesStayInTheirBounds) {
-    FakeDdi                  ddi;
-    Textures                 textures;
-    const i32                transform = 0;
+    FakeDdi ddi;
+    Textures textures;
+    const i32 transform = 0;
     const std::array<i32, 5> sound = {0, 0, 0, 0, 1};  // op, coordinates, transform, flags, slot
-    auto                     cut = MaterialFile({sound}), far = cut;
+    auto cut = MaterialFile({sound}), far = cut;
     cut.pop_back();
     far[52] = 200;  // where the operations lie
     const std::vector<u8> images[] = {MaterialFile({sound}),
@@ -360,9 +360,9 @@ TEST(GrMat, LayersOfFilesStayInTheirBounds) {
     for (const std::vector<u8> & image : images) {
         const HGrMaterial handle = GrMaterialCreateFromData(static_cast<u32>(image.size()), image.data(), 2,
                                                             textures.all, 1, &transform, 0);
-        GrStageDef        stages[7];
-        u32               count = ArrayLength(stages), flags;
-        bool              last;
+        GrStageDef stages[7];
+        u32 count = ArrayLength(stages), flags;
+        bool last;
         EXPECT_EQ(
             DdiShaderGetPass(GrMaterialOfHandle(handle)->Shader().Id(), 0, &count, stages, &flags, &last),
             &image == images)
@@ -372,12 +372,12 @@ TEST(GrMat, LayersOfFilesStayInTheirBounds) {
 }
 
 TEST(GrMat, FilesThatAreNoUseSayWhy) {
-    MemOps          disk;
-    FakeDdi         ddi;
-    Textures        textures;
-    LogLines        log;
-    const i32       transform = 0;
-    const auto      sound = MaterialFile({{0, 0, 0, 0, 1}});
+    MemOps disk;
+    FakeDdi ddi;
+    Textures textures;
+    LogLines log;
+    const i32 transform = 0;
+    const auto sound = MaterialFile({{0, 0, 0, 0, 1}});
     std::vector<u8> old = sound, other = sound;
     old[4] = 3;
     other[0] = 'X';
@@ -410,15 +410,15 @@ TEST(GrMat, FilesThatAreNoUseSayWhy) {
 // model needs it.
 TEST(GrMat, FilesArriveLater) {
     static constexpr u32 FILE_ID = 77;
-    MemOps               disk;
-    const HArchive       archive = FileOpenArchive(u"c:\\game.dat", FILE_OPEN_READ | FILE_OPEN_WRITE);
+    MemOps disk;
+    const HArchive archive = FileOpenArchive(u"c:\\game.dat", FILE_OPEN_READ | FILE_OPEN_WRITE);
     FileSetDefaultArchive(archive);
     {
-        FakeDdi   ddi;
+        FakeDdi ddi;
         HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
-        Textures  textures;
+        Textures textures;
         const i32 transforms[] = {6};
-        auto      image = MaterialFile({{0, 0, 0, 0x400, 1}});
+        auto image = MaterialFile({{0, 0, 0, 0x400, 1}});
         image[16 + 4] = 1;  // bump maps
         disk.File(u"c:\\surface").SetContent(image.data(), image.size());
 
@@ -426,8 +426,8 @@ TEST(GrMat, FilesArriveLater) {
             Coord3f at;
             Coord2f texture;
         };
-        const Vertex    corners[] = {{{0, 0, 5}, {0, 0}}, {{0, 1, 5}, {0, 1}}, {{1, 1, 5}, {1, 1}}};
-        const u16       indices[] = {0, 1, 2};
+        const Vertex corners[] = {{{0, 0, 5}, {0, 0}}, {{0, 1, 5}, {0, 1}}, {{1, 1, 5}, {1, 1}}};
+        const u16 indices[] = {0, 1, 2};
         const HGrGeoset geoset =
             GrGeosetCreate({3, GR_FVF_POSITION | GR_FVF_TEXCOORDS(1), corners, 3, indices}, 0);
         char16_t path[FILE_ID_MAX_PATH];
@@ -443,11 +443,11 @@ TEST(GrMat, FilesArriveLater) {
 
         // The parts put together keep the coordinates that the material will want.
         const GrModelPart part = {geoset, {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, {1, 0, 0}, {0, 1, 0}};
-        HGrModel          models[] = {GrModelCreate(1, &geoset, materials, nullptr, nullptr),
-                                      GrModelCreate(1, &geoset, materials + 1, nullptr, nullptr),
-                                      GrModelCreate(1, &geoset, materials + 2, nullptr, nullptr),
-                                      GrModelCreateCombined(1, &part, materials[0], 0),
-                                      GrModelCreateCombined(1, &part, materials[1], 0)};
+        HGrModel models[] = {GrModelCreate(1, &geoset, materials, nullptr, nullptr),
+                             GrModelCreate(1, &geoset, materials + 1, nullptr, nullptr),
+                             GrModelCreate(1, &geoset, materials + 2, nullptr, nullptr),
+                             GrModelCreateCombined(1, &part, materials[0], 0),
+                             GrModelCreateCombined(1, &part, materials[1], 0)};
         GrTransformPerspective(GR_TRANSFORM_CAMERA, 1.2f, 1000, 1, GR_PERSPECTIVE_VERTICAL);
         GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 0, 0}, {0, 0, 1}, {0, 1, 0});
         GrTransformIdentity(GR_TRANSFORM_MODEL);
@@ -486,16 +486,16 @@ TEST(GrMat, FilesArriveLater) {
 }
 
 FUZZ_TARGET(GrMaterialFile) {
-    static Textures  textures;
+    static Textures textures;
     static const i32 transforms[8] = {0, 1, 2, 3, 4, 5, 6, 7};
     if (!bytes) return;
-    FakeDdi     ddi;
+    FakeDdi ddi;
     HGrMaterial handle =
         GrMaterialCreateFromData(static_cast<u32>(bytes), data, 8, textures.all, 8, transforms, 0);
     const u32 shader = GrMaterialOfHandle(handle)->Shader().Id();
-    DdiChunk  chunk;
+    DdiChunk chunk;
     if (DdiShaderGetChunk(shader, 0x53395844, &chunk)) HashBytes(chunk.data, chunk.bytes);
-    u32  counts[GR_MAX_PASSES + 1] = {7, 7, 7, 7, 7, 7, 7, 7, 7}, flags;
+    u32 counts[GR_MAX_PASSES + 1] = {7, 7, 7, 7, 7, 7, 7, 7, 7}, flags;
     bool last = !GrMaterialIsLoaded(handle);  // no device hears of it then
     for (u32 pass = 0; !last; ++pass) {
         GrStageDef stages[7];

@@ -8,13 +8,13 @@ using Records = std::vector<std::array<i32, 4>>;  // colorOp, alphaOp, flags, sl
 
 struct PackedPass {
     Records records;
-    bool    last;
+    bool last;
 };
 
 static std::vector<PackedPass> Pack(const std::vector<u32> & ops, std::vector<u32> flags, u32 room) {
     flags.resize(ops.size());
     std::vector<PackedPass> passes;
-    u32                     counts[GR_MAX_PASSES + 1];
+    u32 counts[GR_MAX_PASSES + 1];
     std::fill(std::begin(counts), std::end(counts), room);
     bool last = false;
     for (u32 pass = 0; !last; ++pass) {
@@ -35,12 +35,12 @@ static std::vector<PackedPass> Pack(const std::vector<u32> & ops, std::vector<u3
 
 TEST(GrStage, KnownStacks) {
     struct Case {
-        std::vector<u32>     ops;
-        std::vector<u32>     flags;
-        u32                  room;
+        std::vector<u32> ops;
+        std::vector<u32> flags;
+        u32 room;
         std::vector<Records> passes;
     };
-    const u32  wire = GR_TEXFLAG_WIREFRAME;
+    const u32 wire = GR_TEXFLAG_WIREFRAME;
     const Case cases[] = {
         {{7}, {}, 7, {{{0, 0, 0, 0}, {7, 24, 0, -1}}}},
         {{0, 13}, {}, 7, {{{0, 16, 0, 0}, {13, 16, 0, 1}, {0, 24, 0, -1}}}},
@@ -79,7 +79,7 @@ static f64 DrawPasses(const std::vector<PackedPass> & passes, const std::vector<
                 break;
             }
             const Color tex = slot < 0 ? LayerArgument(flags) : layers[slot].tex;
-            const bool  isFirst = &pass.records[0][0] == &colorOp;
+            const bool isFirst = &pass.records[0][0] == &colorOp;
             cur.c = Apply(colorOp, isFirst ? LayerArgument(flags) : cur, tex);
             if (alphaOp != GR_TEXOP_KEEP) cur.a = tex.a;
         }
@@ -92,10 +92,10 @@ TEST(GrStage, PackedPassesGiveTheSamePicture) {
     static constexpr u32 first[] = {0, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
     static constexpr u32 later[] = {3, 4, 5, 6, 7, 8, 13, 14, 15};
     static constexpr u32 arguments[] = {0, 0, 0, 0x9, 0xA, 0xC, 0x21, 0x22, 0x24};
-    TestRandom           random;
+    TestRandom random;
     for (u32 i = 0; i < 60000; ++i) {
         std::vector<Layer> layers(1 + random.Below(6));
-        std::vector<u32>   ops, flags;
+        std::vector<u32> ops, flags;
         for (Layer & layer : layers) {
             const bool isFirst = &layer == &layers[0];
             layer.op =

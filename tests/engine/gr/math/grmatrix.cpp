@@ -13,7 +13,7 @@ static f32 Length(const Coord3f & v) { return std::sqrt(MathLengthSq3(v)); }
 
 // A turn and a move, each row scaled by its own factor.
 static GrMatrix RandomPlacement(TestRandom & random, const Coord3f & scale) {
-    const Coord3f  direction = MathNormalizeCopy(RandomPoint(random, 1));
+    const Coord3f direction = MathNormalizeCopy(RandomPoint(random, 1));
     const GrMatrix rigid = GrMatrixRayFrame(RandomPoint(random, 50), direction, {0.6f, 0.8f, 0});
     const GrMatrix scaling = {{{scale.x, 0, 0, 0}, {0, scale.y, 0, 0}, {0, 0, scale.z, 0}}, 0};
     return GrMatrixFromRows(GrMatrixMultiply(scaling, rigid).m);
@@ -23,16 +23,16 @@ TEST(GrMatrix, FlagsAreFoundAndInversesLeadBack) {
     static constexpr u32 SCALED = GR_MATRIX_ROTATION | GR_MATRIX_SCALE;
     struct Case {
         Coord3f scale;
-        u32     flags;
+        u32 flags;
     };
     static constexpr Case cases[] = {{{1, 1, 1}, GR_MATRIX_ROTATION},
                                      {{2, 2, 2}, SCALED},
                                      {{1, 2, 1}, SCALED | GR_MATRIX_NON_UNIFORM_SCALE}};
-    TestRandom            random;
+    TestRandom random;
     for (u32 round = 0; round < 300; ++round) {
-        const Case &   each = cases[round % ArrayLength(cases)];
+        const Case & each = cases[round % ArrayLength(cases)];
         const GrMatrix m = RandomPlacement(random, each.scale);
-        const Coord3f  from = RandomPoint(random, 50), to = GrMatrixPoint(m, from);
+        const Coord3f from = RandomPoint(random, 50), to = GrMatrixPoint(m, from);
         ASSERT_EQ(m.flags, each.flags);
         ASSERT_NEAR(GrMatrixMaxScale(m), each.scale.y, 0.01f);
         ASSERT_LT(Length(GrMatrixPoint(GrMatrixInvert(m), to) - from), 0.01f);
@@ -46,11 +46,11 @@ TEST(GrMatrix, FlagsAreFoundAndInversesLeadBack) {
 // Whatever meets a point must meet the bound around it, and no later.
 TEST(GrBound, HoldsWhatItWasMadeOf) {
     static constexpr f32 ROUNDING = 1e-3f;
-    TestRandom           random;
+    TestRandom random;
     for (u32 round = 0; round < 2000; ++round) {
         const Coord3f middle = RandomPoint(random, 100);
-        Coord3f       points[4];
-        GrSphere      spheres[4];
+        Coord3f points[4];
+        GrSphere spheres[4];
         for (u32 i = 0; i < 4; ++i) {
             points[i] = middle + RandomPoint(random, 10);
             spheres[i] = {points[i], random.Unit()};

@@ -9,11 +9,11 @@
 
 // A closed shape: every edge is walked once each way, so no hole and no face the wrong way round.
 static void ExpectClosed(HGrGeoset handle, u32 vertices, u32 indices) {
-    const GrGeosetData &                               data = GrIdDeref<GrGeoset>(handle)->Data();
+    const GrGeosetData & data = GrIdDeref<GrGeoset>(handle)->Data();
     std::map<std::pair<std::string, std::string>, i32> edges;
-    const auto                                         at = [&](u32 i) {  // the seam repeats places
+    const auto at = [&](u32 i) {  // the seam repeats places
         const auto p = MemLoad<Coord3f>(data.vertices.Data() + data.indices[i] * data.stride);
-        char       text[64];
+        char text[64];
         std::snprintf(text, sizeof(text), "%.3f %.3f %.3f", p.x + 0.0f, p.y + 0.0f, p.z + 0.0f);
         return std::string(text);
     };
@@ -56,7 +56,7 @@ TEST(GrBuild, ModelsCarryTheirMaterial) {
 TEST(GrBuild, PlainColoursAreWhatWasAskedFor) {
     for (const u32 color : {0x00FF0000u, 0x80FF0000u, 0xFFFF0000u, 0xFF3060C0u}) {
         HGrTexture texture = GrTextureCreateSolid(color);
-        u32        pixels[16];
+        u32 pixels[16];
         DdiTextureBlt(GrTextureOfHandle(texture)->Id(), pixels, GR_FORMAT_ARGB8888, 16, 0);
         if (color >> 24 == 0x80) EXPECT_NEAR(GrTextureSampleAlpha(texture, {0.4f, 0.9f}, 7), 0x80, 1);
         for (const u32 pixel : pixels)

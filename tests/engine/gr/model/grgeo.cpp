@@ -17,13 +17,13 @@ static GrMatrix RandomMatrix(TestRandom & random) {
 
 struct PlainVertex {  // every component, by its bit
     Coord3f position, vectors[3];
-    u32     group, diffuse, frame[3];
+    u32 group, diffuse, frame[3];
     Coord2f uv[8];
 };
 
 static PlainVertex ReadVertex(const u8 * at, GrFvf fvf) {
     PlainVertex v = {};
-    const auto  read = [&](auto & value, GrFvf bit) {
+    const auto read = [&](auto & value, GrFvf bit) {
         if (!(fvf & bit)) return;
         std::memcpy(&value, at, sizeof(value));
         at += sizeof(value);
@@ -42,7 +42,7 @@ static PlainVertex ReadVertex(const u8 * at, GrFvf fvf) {
 static u32 PlainPack(const Coord3f & v) {
     const auto byte = [](f32 value) {
         const f32 shifted = value * (0.5f - 0x1p-21f) + 1.5f;
-        u32       bits;
+        u32 bits;
         std::memcpy(&bits, &shifted, 4);
         return bits >> 15 & 0xFF;
     };
@@ -50,21 +50,21 @@ static u32 PlainPack(const Coord3f & v) {
 }
 
 TEST(GrFvf, ConversionsAgreeWithThePlainOne) {
-    TestRandom            random;
+    TestRandom random;
     std::vector<GrMatrix> palette;
     for (u32 i = 0; i < 256; ++i) palette.push_back(RandomMatrix(random));
     static constexpr GrFvf COMMON[] = {0x0001, 0x0101, 0x0301, 0x0701, 0x0F01, 0x0F05, 0x0005, 0x0105,
                                        0x0305, 0x0705, 0x0107, 0x0307, 0x0707, 0x0F07, 0x0337, 0x0737,
                                        0x0F37, 0x0341, 0x0741, 0x0F41, 0x0343, 0x0743};
     for (u32 round = 0; round < 3000; ++round) {
-        const bool      isCommon = random.OneIn(2);
-        const GrFvf     from = isCommon ? COMMON[random.Below(ArrayLength(COMMON))]
-                                        : GR_FVF_POSITION | (random.Below(0x10000) & 0xFF7F);
-        const GrFvf     to = isCommon ? COMMON[random.Below(ArrayLength(COMMON))]
-                                      : GR_FVF_POSITION | (random.Below(0x10000) & 0xFF7F);
-        const bool      transform = random.OneIn(2) && !(to & GR_FVF_GROUP);
-        const u32       count = random.Below(random.OneIn(4) ? 100 : 9);
-        const u32       fromStride = GrFvfGetStride(from), toStride = GrFvfGetStride(to);
+        const bool isCommon = random.OneIn(2);
+        const GrFvf from = isCommon ? COMMON[random.Below(ArrayLength(COMMON))]
+                                    : GR_FVF_POSITION | (random.Below(0x10000) & 0xFF7F);
+        const GrFvf to = isCommon ? COMMON[random.Below(ArrayLength(COMMON))]
+                                  : GR_FVF_POSITION | (random.Below(0x10000) & 0xFF7F);
+        const bool transform = random.OneIn(2) && !(to & GR_FVF_GROUP);
+        const u32 count = random.Below(random.OneIn(4) ? 100 : 9);
+        const u32 fromStride = GrFvfGetStride(from), toStride = GrFvfGetStride(to);
         std::vector<u8> source(count * fromStride), dest((count + 1) * toStride, 0xCD);
         for (u32 i = 0; i < count * fromStride / 4; ++i) {
             const f32 value = random.Unit() * 2 - 1;
@@ -107,7 +107,7 @@ TEST(GrFvf, ConversionsAgreeWithThePlainOne) {
 struct Ceiling {
     static constexpr u32 SIDE = 24;
     std::vector<Coord3f> vertices;
-    std::vector<u16>     indices;
+    std::vector<u16> indices;
     explicit Ceiling(TestRandom & random) {
         for (u32 y = 0; y < SIDE; ++y)
             for (u32 x = 0; x < SIDE; ++x)
@@ -160,18 +160,18 @@ struct Ceiling {
 };
 
 TEST(GrGeoset, RaysHitWhatTheyHitInDoublePrecision) {
-    TestRandom    random;
+    TestRandom random;
     const Ceiling ceiling(random);
-    HGrGeoset     geoset = ceiling.Make();
-    f64           margin;
-    u32           hits = 0;
+    HGrGeoset geoset = ceiling.Make();
+    f64 margin;
+    u32 hits = 0;
     for (u32 round = 0; round < 2000; ++round) {
         const Coord3f from = {random.Unit() * 24, random.Unit() * 24, -20};
         const Coord3f slanted = {random.Unit() - 0.5f, random.Unit() - 0.5f, 1};
         const Coord3f toward = slanted * (1 / std::sqrt(MathDot3(slanted, slanted)));
-        const f64     expected = ceiling.RayDistance(from, toward, &margin);
+        const f64 expected = ceiling.RayDistance(from, toward, &margin);
         if (margin < 1e-4) continue;  // too close to an edge to say
-        f32        distance = 1000;
+        f32 distance = 1000;
         const bool isHit = GrGeosetIntersectCone(geoset, from, toward, 0, &distance);
         ASSERT_EQ(isHit, std::isfinite(expected)) << round;
         if (!isHit) continue;
@@ -189,15 +189,15 @@ TEST(GrGeoset, RaysHitWhatTheyHitInDoublePrecision) {
 TEST(GrGeoset, BeamsHitWhereTheirRaysDo) {
     static constexpr f32 RADIUS = 0.6f, SLOPE = 0.03f, FAR_AWAY = 1000;
     static constexpr u32 RINGS = 16, SPOKES = 96;  // so dense that the steepest slope rises little between
-    TestRandom           random;
-    const Ceiling        ceiling(random);
-    HGrGeoset            geoset = ceiling.Make();
+    TestRandom random;
+    const Ceiling ceiling(random);
+    HGrGeoset geoset = ceiling.Make();
     for (u32 round = 0; round < 30; ++round) {
         const Coord3f from = {6 + random.Unit() * 11, 6 + random.Unit() * 11, -20};  // clear of its rim
         const Coord3f slanted = {random.Unit() * 0.4f - 0.2f, random.Unit() * 0.4f - 0.2f, 1};
         const Coord3f toward = slanted * (1 / std::sqrt(MathDot3(slanted, slanted)));
         const Coord3f aside = MathVecCross(toward, {0, 1, 0}), across = MathVecCross(toward, aside);
-        f32           cylinder = FAR_AWAY, cone = FAR_AWAY, byRays = FAR_AWAY, byFan = FAR_AWAY;
+        f32 cylinder = FAR_AWAY, cone = FAR_AWAY, byRays = FAR_AWAY, byFan = FAR_AWAY;
         GrGeosetIntersectCylinder(geoset, from, toward, RADIUS, &cylinder);
         GrGeosetIntersectCone(geoset, from, toward, SLOPE, &cone);
         for (u32 i = 0; i < RINGS * SPOKES; ++i) {
@@ -206,8 +206,8 @@ TEST(GrGeoset, BeamsHitWhereTheirRaysDo) {
             const Coord3f offset = (aside * std::cos(angle) + across * std::sin(angle)) * out;
             GrGeosetIntersectCone(geoset, from + offset * RADIUS, toward, 0, &byRays);
             const Coord3f fan = toward + offset * SLOPE;
-            const f32     length = std::sqrt(MathDot3(fan, fan));
-            f32           distance = byFan * length;
+            const f32 length = std::sqrt(MathDot3(fan, fan));
+            f32 distance = byFan * length;
             GrGeosetIntersectCone(geoset, from, fan * (1 / length), 0, &distance);
             byFan = std::min(byFan, distance / length);
         }
@@ -224,8 +224,8 @@ TEST(GrGeoset, CylindersMeetWallsAndCrumbs) {
     static constexpr f32 MISSED = 100;
     static constexpr struct {
         const char * what;
-        Coord3f      corners[3];
-        f32          distance;
+        Coord3f corners[3];
+        f32 distance;
     } CASES[] = {
         {"a wall whose end is in the beam", {{0.5f, 0, 7}, {0.5f, 0, 3}, {9, 0, 7}}, 3},
         {"a wall across a corner, far from it", {{10, 0, 7}, {10, 0, 3}, {0, 10, 7}}, MISSED},
@@ -235,7 +235,7 @@ TEST(GrGeoset, CylindersMeetWallsAndCrumbs) {
     const u16 indices[] = {0, 1, 2};
     for (const auto & each : CASES) {
         const HGrGeoset geoset = GrGeosetCreate({3, GR_FVF_POSITION, each.corners, 3, indices}, 0);
-        f32             distance = MISSED;
+        f32 distance = MISSED;
         GrGeosetIntersectCylinder(geoset, {0, 0, 0}, {0, 0, 1}, 1, &distance);
         EXPECT_NEAR(distance, each.distance, 1e-3f) << each.what;
         HandleClose(geoset);
@@ -245,13 +245,13 @@ TEST(GrGeoset, CylindersMeetWallsAndCrumbs) {
 TEST(GrGeoset, RefusesIndicesAndGroupsOutside) {
     struct Vertex {
         Coord3f position;
-        u32     group;
+        u32 group;
     } vertices[3] = {{{0, 0, 0}, 0}, {{1, 0, 0}, 1}, {{0, 1, 0}, 1}};
-    const u16    indices[] = {0, 1, 2}, outside[] = {0, 1, 3};
-    const u32    counts[] = {2, 1};
-    u32          transforms[] = {3, 4, 0};
+    const u16 indices[] = {0, 1, 2}, outside[] = {0, 1, 3};
+    const u32 counts[] = {2, 1};
+    u32 transforms[] = {3, 4, 0};
     GrGeosetDesc desc = {3, GR_FVF_POSITION | GR_FVF_GROUP, vertices, 3, indices, 2, counts, 3, transforms};
-    GrGeoset *   geoset = GrGeoset::Create(desc, 0);
+    GrGeoset * geoset = GrGeoset::Create(desc, 0);
     ASSERT_TRUE(geoset);
     EXPECT_EQ(geoset->Data().transforms.range, 5u);
     EXPECT_EQ(geoset->Data().groupVertexCounts[1], 2u);
@@ -283,13 +283,13 @@ TEST(GrGeoset, RefusesIndicesAndGroupsOutside) {
 TEST(GrGeoset, DropsGroupsThatNobodyUses) {
     struct Vertex {
         Coord3f position;
-        u32     group;
+        u32 group;
     } vertices[30] = {};
     for (u32 i = 0; i < 30; ++i) vertices[i].group = i / 10;
-    const u16          indices[] = {0, 14, 1}, more[] = {0, 14, 19}, gone[] = {0, 14, 20};
+    const u16 indices[] = {0, 14, 1}, more[] = {0, 14, 19}, gone[] = {0, 14, 20};
     const GrGeosetDesc desc = {30, GR_FVF_POSITION | GR_FVF_GROUP, vertices, 3, indices, 3};
-    GrGeoset *         geoset = GrGeoset::Create(desc, 0);
-    HGrGeoset          handle = GrGeosetMakeHandle(geoset);
+    GrGeoset * geoset = GrGeoset::Create(desc, 0);
+    HGrGeoset handle = GrGeosetMakeHandle(geoset);
     GrGeosetSetIndices(handle, 3, indices, 20, 0);
     EXPECT_EQ(geoset->Data().GroupCount(), 3u);
     GrGeosetSetIndices(handle, 3, indices, 15, 0);
@@ -318,7 +318,7 @@ TEST(GrDynaset, GivesTheDeviceItsLastState) {
     HGrDynaset set = GrDynasetCreate(0x109, 0);
     struct Vertex {
         Coord3f position;
-        u32     color;
+        u32 color;
         Coord2f uv;
     };
     auto * vertices = static_cast<Vertex *>(GrDynasetLockVertices(set, 4));
@@ -330,8 +330,8 @@ TEST(GrDynaset, GivesTheDeviceItsLastState) {
     EXPECT_GT(geometry->Bound().sphereRadius, 1);
     EXPECT_VERIFY(EXPECT_FALSE(GrGeosetCreateWithIndices(set, 0, nullptr, 0)));  // the same key, another type
 
-    Coord3f         positions[4];
-    u16             written[6];
+    Coord3f positions[4];
+    u16 written[6];
     GrDynasetOutput out = {4, positions, GR_FVF_POSITION, 6, written, nullptr, nullptr, 0, false};
     EXPECT_TRUE(geometry->OutputVertices(&out));
     EXPECT_EQ(positions[3], (Coord3f{3, 0, 0}));

@@ -12,10 +12,10 @@ static HGrGeoset Box(f32 size, u32 groupCount = 1, const std::vector<u32> & coun
                      const std::vector<u32> & transforms = {}) {
     struct Vertex {
         Coord3f at;
-        u32     group;
+        u32 group;
     };
     std::vector<Vertex> vertices;
-    std::vector<u16>    indices;
+    std::vector<u16> indices;
     for (u32 group = 0; group < groupCount; ++group) {
         for (u32 i = 0; i < 8; ++i)
             vertices.push_back({{i & 1 ? size : -size, i & 2 ? size : -size, i & 4 ? size : -size}, group});
@@ -33,10 +33,10 @@ static HGrGeoset Box(f32 size, u32 groupCount = 1, const std::vector<u32> & coun
 }
 
 struct World {  // a device, a camera that looks along z, and materials of every kind of sort group
-    FakeDdi                  ddi;
-    HGrDevice                device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    FakeDdi ddi;
+    HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     std::vector<HGrMaterial> materials;
-    std::vector<HGrTexture>  textures;
+    std::vector<HGrTexture> textures;
 
     World() {
         GrTransformIdentity(GR_TRANSFORM_CAMERA);
@@ -46,7 +46,7 @@ struct World {  // a device, a camera that looks along z, and materials of every
         for (u32 i = 0; i < 4; ++i) textures.push_back(FakeTextureCreate());
         for (u32 i = 0; i < 16; ++i) {
             const bool isTranslucent = i & 1;
-            const u32  op = isTranslucent ? 7 + (i & 4 ? 1 : 0) : 0,
+            const u32 op = isTranslucent ? 7 + (i & 4 ? 1 : 0) : 0,
                       flags = i & 2 ? 0x22 : 0;  // 0x22: takes the vertex colour, so lights
             const u32 sortOrder = isTranslucent ? (i & 8 ? 5 : 16) : (i & 8 ? 1 : 12);
             materials.push_back(
@@ -72,9 +72,9 @@ struct World {  // a device, a camera that looks along z, and materials of every
 };
 
 struct Lamp {
-    u32     color;
+    u32 color;
     Coord3f at;
-    f32     range;  // 0: a directional one
+    f32 range;  // 0: a directional one
 };
 
 // Whether the lights in a draw's slots are those that reach it.
@@ -118,14 +118,14 @@ static void CheckNearestFirst(const std::vector<GrReadDraw> & drawn) {
 }
 
 TEST(GrModel, EveryBatchIsInOrderAndLit) {
-    World      world;
+    World world;
     TestRandom random;
-    usize      mostBatches = 0;
+    usize mostBatches = 0;
     for (u32 scene = 0; scene < 40; ++scene) {
-        std::vector<Lamp>     lamps;
+        std::vector<Lamp> lamps;
         std::vector<HGrLight> lights;
-        const bool            isOnGrid = scene & 1;
-        HGrLightZone          zone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
+        const bool isOnGrid = scene & 1;
+        HGrLightZone zone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
         if (isOnGrid) GrLightZoneSetPartition(zone, {-2000, -2000, 2000, 2000}, 2);
         for (u32 i = 0, count = random.Below(200); i < count; ++i) {
             Lamp lamp = {i,
@@ -139,18 +139,18 @@ TEST(GrModel, EveryBatchIsInOrderAndLit) {
             }
             lamps.push_back(lamp);
         }
-        HGrGeoset             geoset = Box(10);
+        HGrGeoset geoset = Box(10);
         std::vector<HGrModel> models;
-        u32                   visible = 0;
+        u32 visible = 0;
         for (u32 i = 0; i < 300; ++i) {
             const Coord3f at = {random.Unit() * 800 - 400, random.Unit() * 800 - 400,
                                 random.Unit() * 900 + 50};
             models.push_back(world.Model(at, random.Below(16), geoset));
         }
         GrModelSetLightZone(300, models.data(), zone);
-        std::vector<GrReadDraw>      drawn;
+        std::vector<GrReadDraw> drawn;
         std::set<const GrSubmodel *> once;
-        GrBatchReader                reader;
+        GrBatchReader reader;
         reader.onDraw = [&](const GrReadDraw & read) {
             CheckLights(world.ddi, lamps, read);
             drawn.push_back(read);
@@ -162,7 +162,7 @@ TEST(GrModel, EveryBatchIsInOrderAndLit) {
         GrDeviceDrawModels(nullptr, 300, models.data(), 0);
         for (HGrModel handle : models) {
             GrModel * model = GrModelOfHandle(handle);
-            f32       depth;
+            f32 depth;
             visible += model->Submodel(0)->sortOrder != 16 &&
                        GrBoundCull(model->Submodel(0)->bound, model->state->Frustum(), &depth);
         }
@@ -184,11 +184,11 @@ TEST(GrModel, EveryBatchIsInOrderAndLit) {
 
 // A thing in more lights than there are slots keeps those that it got; a light is sent when it is new to its slot.
 TEST(GrModel, LightsAreSentWhenTheyTakeASlot) {
-    World                 world;
-    const HGrGeoset       geoset = Box(1);
-    const HGrModel        models[] = {world.Model({0, 0, 10}, 2, geoset), world.Model({0, 0, 20}, 2, geoset)};
+    World world;
+    const HGrGeoset geoset = Box(1);
+    const HGrModel models[] = {world.Model({0, 0, 10}, 2, geoset), world.Model({0, 0, 20}, 2, geoset)};
     std::vector<HGrLight> lights = {GrLightCreate(GR_LIGHT_OMNI, ~0u, 1)};
-    const auto            sentByDrawing = [&] {  // in one sub-frame
+    const auto sentByDrawing = [&] {  // in one sub-frame
         world.ddi.log.clear();
         GrDeviceDrawModels(nullptr, 2, models, 0);
         GrDeviceFlush(GrDeviceDefault());
@@ -213,8 +213,8 @@ TEST(GrModel, WhatIsDrawnGetsItsTexturesAndLights) {
     static constexpr u32 UNLIT = 4, LIT = 6;  // materials, both of the second texture
     struct Case {
         GrFvf fvf;
-        u32   material, debugMode;
-        bool  isLit;
+        u32 material, debugMode;
+        bool isLit;
     };
     static constexpr Case cases[] = {
         {GR_FVF_POSITION | GR_FVF_NORMAL, LIT, GR_DEBUG_NONE, true},
@@ -222,7 +222,7 @@ TEST(GrModel, WhatIsDrawnGetsItsTexturesAndLights) {
         {GR_FVF_POSITION | GR_FVF_NORMAL, UNLIT, GR_DEBUG_PERFORMANCE, false},
         {GR_FVF_POSITION | GR_FVF_NORMAL, UNLIT, GR_DEBUG_LIGHTS_2, true},
     };
-    World          world;
+    World world;
     const HGrLight light = GrLightCreate(GR_LIGHT_DIRECTIONAL, ~0u, 1);
     for (const Case & each : cases) {
         const HGrDynaset set = GrDynasetCreate(each.fvf, 0);
@@ -246,8 +246,8 @@ TEST(GrModel, WhatIsDrawnGetsItsTexturesAndLights) {
 
 // Which zones shine on a model; a zone of its own is copied with the model.
 TEST(GrModel, ZonesAddUp) {
-    World              world;
-    const HGrGeoset    geoset = Box(10);
+    World world;
+    const HGrGeoset geoset = Box(10);
     const HGrLightZone shared = GrLightZoneCreate(0), exclusive = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
     GrLightZoneSetPartition(shared, {5000, 5000, 6000, 6000}, 2);  // of the map before
     const HGrLight lights[] = {GrLightCreate(GR_LIGHT_DIRECTIONAL, 1, 1),
@@ -256,11 +256,11 @@ TEST(GrModel, ZonesAddUp) {
     GrLightSetPosition(lights[1], {0, 0, 100}, false);
     GrLightSetRange(lights[1], 1, 50);
     GrLightZoneSetPartition(shared, {-1000, -1000, 1000, 1000}, 2);
-    HGrModel   model = world.Model({0, 0, 100}, 2, geoset);
+    HGrModel model = world.Model({0, 0, 100}, 2, geoset);
     const auto shine = [&] {  // the sum of the lights' colours
         GrDeviceDrawModels(nullptr, 1, &model, 0);
         GrDeviceEndSubFrame(nullptr);
-        f32       sum = 0;
+        f32 sum = 0;
         const u32 mask = GrModelOfHandle(model)->Submodel(0)->lightMask;
         for (u32 slot = 0; slot < GR_LIGHT_SLOTS; ++slot)
             sum += mask >> slot & 1 ? world.ddi.lights[slot].color.b : 0;
@@ -300,10 +300,10 @@ TEST(GrModel, ZonesAddUp) {
 }
 
 TEST(GrModel, OrderOfEqualsAndDepthsThatStay) {
-    World                 world;
-    HGrGeoset             geoset = Box(1);
+    World world;
+    HGrGeoset geoset = Box(1);
     std::vector<HGrModel> models;
-    const auto            draw = [&](u32 flags) {
+    const auto draw = [&](u32 flags) {
         world.ddi.log.clear();
         GrDeviceDrawModels(nullptr, static_cast<u32>(models.size()), models.data(), flags);
         GrDeviceEndSubFrame(nullptr);
@@ -320,7 +320,7 @@ TEST(GrModel, OrderOfEqualsAndDepthsThatStay) {
         for (u32 & id : order) {
             id = static_cast<u32>(
                 std::find_if(models.begin(), models.end(),
-                                        [=](HGrModel model) { return GrModelOfHandle(model)->Id() == id; }) -
+                             [=](HGrModel model) { return GrModelOfHandle(model)->Id() == id; }) -
                 models.begin());
         }
         return order;
@@ -355,9 +355,9 @@ TEST(GrModel, OrderOfEqualsAndDepthsThatStay) {
 
 // A model may die, and its constants may change, between the call that draws it and the frame's end.
 TEST(GrModel, WhatIsQueuedStays) {
-    World     world;
+    World world;
     HGrGeoset geoset = Box(1);
-    HGrModel  model = world.Model({0, 0, 10}, 0, geoset);
+    HGrModel model = world.Model({0, 0, 10}, 0, geoset);
     for (const u32 index : {5u, 1u, 3u, 1u})
         GrModelSetSubmodelConstant(model, 0, index, {{static_cast<f32>(index), 0, 0, 0}});
     GrDeviceDrawModels(nullptr, 1, &model, 0);
@@ -385,11 +385,11 @@ TEST(GrModel, WhatIsQueuedStays) {
 // A device that is closed in mid-frame draws what it was given while the models are still there, and knows
 // nothing of the lights that another one got.
 TEST(GrModel, EachDeviceIsToldForItself) {
-    World           world;
+    World world;
     const HGrDevice second = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
-    const HGrLight  light = GrLightCreate(GR_LIGHT_DIRECTIONAL, ~0u, 1);
+    const HGrLight light = GrLightCreate(GR_LIGHT_DIRECTIONAL, ~0u, 1);
     const HGrGeoset geoset = Box(1);
-    const HGrModel  model = world.Model({0, 0, 10}, 2, geoset);
+    const HGrModel model = world.Model({0, 0, 10}, 2, geoset);
     GrDeviceDrawModels(nullptr, 1, &model, 0);
     GrDeviceDrawModels(nullptr, 1, &model, 0);
     GrDeviceDrawModels(second, 1, &model, 0);
@@ -405,22 +405,22 @@ TEST(GrModel, EachDeviceIsToldForItself) {
 
 // Three walls behind each other along z, and dynamic geometry before them, which no ray meets.
 TEST(GrModel, RaysFindTheNearestPartThatCounts) {
-    World             world;
-    const HGrDynaset  set = GrDynasetCreate(GR_FVF_POSITION, 0);
-    const auto        wall = [](f32 z) { return GrBuildQuadGeoset({-1, -1, 1, 1}, z, GR_BUILD_UV_COVER); };
-    const HGrGeoset   parts[] = {wall(1), wall(3), wall(2), set};
+    World world;
+    const HGrDynaset set = GrDynasetCreate(GR_FVF_POSITION, 0);
+    const auto wall = [](f32 z) { return GrBuildQuadGeoset({-1, -1, 1, 1}, z, GR_BUILD_UV_COVER); };
+    const HGrGeoset parts[] = {wall(1), wall(3), wall(2), set};
     const HGrMaterial opaque = world.materials[0], materials[] = {world.materials[1], opaque, opaque, opaque};
-    const HGrModel    model = GrModelCreate(4, parts, materials, nullptr, nullptr);
+    const HGrModel model = GrModelCreate(4, parts, materials, nullptr, nullptr);
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     GrTransformTranslate(GR_TRANSFORM_MODEL, {100, 0, 10});
     GrTransformScaleUniform(GR_TRANSFORM_MODEL, 2);
     GrModelSetTransform(model, 0);
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     struct Case {
-        f32  x, slope, toBeat;
-        u32  flags;
+        f32 x, slope, toBeat;
+        u32 flags;
         bool isThirdVisible;
-        f32  wanted;
+        f32 wanted;
     };
     static constexpr Case cases[] = {
         {100.5f, 0, 50, 0, true, 12},
@@ -439,7 +439,7 @@ TEST(GrModel, RaysFindTheNearestPartThatCounts) {
         EXPECT_EQ(isHit, each.wanted < each.toBeat) << &each - cases;
     }
     LogLines log;
-    f32      distance = 50;
+    f32 distance = 50;
     EXPECT_VERIFY(GrModelIntersectRay(model, {100, 0, 0}, {0, 0, 2}, 0, &distance, 0));
     EXPECT_EQ(log.Take(), "(0, 0, 2) magnitude 2|");
     HandleClose(model);
@@ -453,16 +453,16 @@ TEST(GrModel, CombinedPartsLieInTheirPlaces) {
     };
     static constexpr u32 MODES =
         GR_COMBINE_TEXCOORDS_ZERO | GR_COMBINE_TEXCOORDS_PLACE << 4 | GR_COMBINE_TEXCOORDS_ZERO << 8;
-    World             world;
-    const HGrGeoset   quad = GrBuildQuadGeoset({0, 0, 1, 2}, 0, GR_BUILD_UV_COVER);
+    World world;
+    const HGrGeoset quad = GrBuildQuadGeoset({0, 0, 1, 2}, 0, GR_BUILD_UV_COVER);
     const GrModelPart plain = {quad, {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, {1, 0, 0}, {0, 1, 0}};
     const GrModelPart turned = {
         quad, {{0, 0, 1, 10}, {0, 1, 0, 20}, {-1, 0, 0, 30}}, {0.5f, 0, 0.25f}, {0, 1, 3}};
     std::vector<GrModelPart> parts = {plain, turned};
-    const auto               combine = [&] {
+    const auto combine = [&] {
         return GrModelCreateCombined(static_cast<u32>(parts.size()), parts.data(), world.materials[0], MODES);
     };
-    const HGrModel       model = combine();
+    const HGrModel model = combine();
     const GrGeosetData & data = GrModelOfHandle(model)->Submodel(0)->geoset->Data();
     ASSERT_EQ(data.stride, sizeof(Vertex));
     ASSERT_EQ(data.indices.Count(), 12u);
@@ -485,12 +485,12 @@ TEST(GrModel, CombinedPartsLieInTheirPlaces) {
 }
 
 TEST(GrModel, ChangesKeepWhatTheyDoNotName) {
-    World             world;
-    const HGrGeoset   geoset = Box(1);
-    const HGrModel    model = world.Model({0, 0, 10}, 0, geoset);
-    GrModel &         object = *GrModelOfHandle(model);
-    const u32         op = GR_TEXOP_LOAD, flags = GR_TEXFLAG_TRANSFORM;
-    const i32         fifth = 4;
+    World world;
+    const HGrGeoset geoset = Box(1);
+    const HGrModel model = world.Model({0, 0, 10}, 0, geoset);
+    GrModel & object = *GrModelOfHandle(model);
+    const u32 op = GR_TEXOP_LOAD, flags = GR_TEXFLAG_TRANSFORM;
+    const i32 fifth = 4;
     const HGrMaterial moving = GrMaterialCreate(1, &world.textures[0], &op, &flags, nullptr, &fifth, 0, 0);
     GrModelSetColor(model, 0x11223344);
     GrModelSetAlpha(model, 0x80);
@@ -520,14 +520,14 @@ TEST(GrModel, ChangesKeepWhatTheyDoNotName) {
 
 // Random bones, set now and then, against the plain average in double precision; clones and new geometry.
 TEST(GrModel, GroupsFollowTheirTransforms) {
-    World      world;
+    World world;
     TestRandom random;
     for (u32 round = 0; round < 200; ++round) {
         struct Layout {
             std::vector<u32> counts, transforms;
-            HGrGeoset        geoset;
+            HGrGeoset geoset;
         };
-        u32        bones = 0;
+        u32 bones = 0;
         const auto make = [&](u32 groups) {
             Layout layout;
             for (u32 i = 0; i < groups; ++i) {
@@ -538,9 +538,9 @@ TEST(GrModel, GroupsFollowTheirTransforms) {
             layout.geoset = Box(1, groups, layout.counts, layout.transforms);
             return layout;
         };
-        Layout                layout = make(2 + random.Below(6));
+        Layout layout = make(2 + random.Below(6));
         std::vector<GrMatrix> wanted(12, GrMatrix{});
-        HGrModel              model = GrModelCreate(1, &layout.geoset, &world.materials[0], nullptr, nullptr);
+        HGrModel model = GrModelCreate(1, &layout.geoset, &world.materials[0], nullptr, nullptr);
         for (u32 step = 0; step < 20; ++step) {
             for (u32 i = 0; i < bones; ++i) {
                 if (!random.OneIn(3)) continue;
@@ -578,9 +578,9 @@ TEST(GrModel, GroupsFollowTheirTransforms) {
 }
 
 TEST(GrModel, BadTransformsStayOut) {
-    World     world;
+    World world;
     HGrGeoset geoset = Box(1);
-    HGrModel  model = world.Model({0, 0, 10}, 0, geoset);
+    HGrModel model = world.Model({0, 0, 10}, 0, geoset);
     for (const f32 bad : {NAN, INFINITY, 1e6f}) {
         GrMatrix matrix = GR_MATRIX_IDENTITY;
         matrix.m[0][3] = bad;

@@ -5,10 +5,10 @@
 
 // What a device does, in fifty lines: when the queues travel, what they hold, which calls are refused.
 struct DeviceModel {
-    bool             inFrame = false;
-    bool             inSubFrame = false;
-    u32              dirty = DDI_DIRTY_ALL;
-    u32              mode = GR_MODES;
+    bool inFrame = false;
+    bool inSubFrame = false;
+    u32 dirty = DDI_DIRTY_ALL;
+    u32 mode = GR_MODES;
     std::vector<u32> queued;
     std::vector<u32> sent;
 
@@ -38,9 +38,9 @@ struct DeviceModel {
 };
 
 TEST(GrDev, FrameRules) {
-    FakeDdi     ddi;
-    HGrDevice   device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
-    TestRandom  random;
+    FakeDdi ddi;
+    HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    TestRandom random;
     DeviceModel model;
     ddi.log.clear();
     const auto refusedInSubFrame = [&](const std::function<void()> & call) {
@@ -142,7 +142,7 @@ TEST(GrDev, FrameRules) {
 }
 
 TEST(GrDev, Settings) {
-    FakeDdi   ddi;
+    FakeDdi ddi;
     HGrDevice device = GrDeviceCreate(0, 0, nullptr);  // the stub refuses, so interface 1 is chosen
     EXPECT_EQ(GrDeviceGetInterface(nullptr), u32{GR_INTERFACE_DX9});
     EXPECT_EQ(GrDeviceGetMode(nullptr), u32{GR_MODES});
@@ -190,7 +190,7 @@ TEST(GrDev, Settings) {
 }
 
 TEST(GrDev, FogStack) {
-    FakeDdi   ddi;
+    FakeDdi ddi;
     HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     GrDeviceSetFog(nullptr, 0xFF112233, 10, 20);
     GrDevicePushFog(nullptr);
@@ -207,8 +207,8 @@ TEST(GrDev, FogStack) {
 
 // A back end that frees something while a queue is sent: the record goes into the next queue.
 TEST(GrDev, CommandsDuringAFlush) {
-    FakeDdi    ddi;
-    HGrDevice  handle = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    FakeDdi ddi;
+    HGrDevice handle = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     GrDevice * device = GrIdDeref<GrDevice>(handle);
     ddi.log.clear();
     const auto causes = [&](u32 type, u32 queue) {
@@ -239,10 +239,10 @@ TEST(GrDev, CommandsDuringAFlush) {
 }
 
 TEST(GrDev, RenderTargets) {
-    FakeDdi          ddi;
-    HGrDevice        device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    FakeDdi ddi;
+    HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     const HGrTexture texture = FakeTextureCreate();
-    const u32        id = GrTextureOfHandle(texture)->Id();
+    const u32 id = GrTextureOfHandle(texture)->Id();
     GrDeviceSetRenderTarget(nullptr, texture, false);
     EXPECT_VERIFY(GrDeviceSetRenderTarget(nullptr, texture, false));  // its sub-frame is open
     EXPECT_VERIFY(GrDeviceSetRenderTarget(nullptr, nullptr, false));
@@ -260,7 +260,7 @@ TEST(GrDev, RenderTargets) {
 }
 
 TEST(GrDev, Capture) {
-    FakeDdi   ddi;
+    FakeDdi ddi;
     HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     // Without pixels the picture is black, as large as its format says and no larger.
     std::vector<u8> bits(4 * 3 * 2 + 1, 0xAA);
@@ -279,7 +279,7 @@ TEST(GrDev, Capture) {
 }
 
 TEST(GrDev, DebugModes) {
-    FakeDdi   ddi;
+    FakeDdi ddi;
     HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     struct Case {
         u32 mode, display, flags, color;

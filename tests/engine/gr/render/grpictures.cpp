@@ -27,8 +27,8 @@ static constexpr GrFvf FVF = GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(
 
 static HGrGeoset Sphere() {
     static constexpr u32 STEPS = 24;
-    std::vector<Vertex>  vertices;
-    std::vector<u16>     indices;
+    std::vector<Vertex> vertices;
+    std::vector<u16> indices;
     for (u32 row = 0; row <= STEPS; ++row) {
         for (u32 column = 0; column <= STEPS; ++column) {
             const f32 up = static_cast<f32>(row) / STEPS * 3.14159265f,
@@ -59,13 +59,13 @@ TEST_F(GrPictures, LitSpheres) {
     GrLightSetPosition(lights[1], {4, -2, -3}, false);
     GrLightSetRange(lights[1], 1, 6);
 
-    const HGrGeoset       sphere = Sphere();
-    const HGrTexture      texture = Checkers(0xFFFFFFFF, 0xFF80A0FF);
-    const u32             op = GR_TEXOP_LOAD, lit = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR;
+    const HGrGeoset sphere = Sphere();
+    const HGrTexture texture = Checkers(0xFFFFFFFF, 0xFF80A0FF);
+    const u32 op = GR_TEXOP_LOAD, lit = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR;
     std::vector<HGrModel> models;
     for (const u32 flags : {0u, 0u, GR_MATERIAL_WRAPPED_LIGHT, GR_MATERIAL_NO_DIRECTIONAL_LIGHT}) {
         const HGrMaterial material = GrMaterialCreate(1, &texture, &op, &lit, nullptr, nullptr, flags, 0);
-        const u32         at = static_cast<u32>(models.size());
+        const u32 at = static_cast<u32>(models.size());
         models.push_back(GrModelCreate(1, &sphere, &material, nullptr, nullptr));
         Place(models.back(), {at & 1 ? 2.0f : -2.0f, at & 2 ? -1.5f : 1.5f, 0}, 1.3f);
         HandleClose(material);
@@ -91,7 +91,7 @@ static HGrTexture Solid(u32 color) { return Checkers(color, color, 4); }
 
 struct Tile {
     std::vector<u32> ops, flags;
-    u32              materialFlags = 0;
+    u32 materialFlags = 0;
     std::vector<u32> textures = {0xC0906030, 0x40D080FF, 0xFF4060A0};
 };
 
@@ -99,7 +99,7 @@ struct Tile {
 // each must have the colour that its layers say.
 TEST_F(GrPictures, EveryOperation) {
     static constexpr u32 SIDE = 8, BACKGROUND = 0xFF6090C0, CONSTANT = 0xFFB0D070, VERTEX = 0xFF80FF40;
-    std::vector<Tile>    tiles;
+    std::vector<Tile> tiles;
     for (u32 op = 0; op < GR_TEXOP_FIRST_EFFECT; ++op) tiles.push_back({{op}, {0}});
     for (u32 op = 0; op < GR_TEXOP_FIRST_EFFECT; ++op)
         tiles.push_back({{op}, {0}, 0, {0x40906030}});  // below half
@@ -116,7 +116,7 @@ TEST_F(GrPictures, EveryOperation) {
     GrTransformOrtho(GR_TRANSFORM_CAMERA, {0, 0, SIDE, SIDE}, 10);
     struct Corner {
         Coord3f at;
-        u32     color;
+        u32 color;
         Coord2f texture;
     };
     const auto quad = [](f32 x, f32 y, f32 size, f32 z) {
@@ -124,17 +124,17 @@ TEST_F(GrPictures, EveryOperation) {
                                   {{x, y + size, z}, VERTEX, {0, 1}},
                                   {{x + size, y + size, z}, VERTEX, {1, 1}},
                                   {{x + size, y, z}, VERTEX, {1, 0}}};
-        const u16    indices[] = {0, 1, 2, 0, 2, 3};
+        const u16 indices[] = {0, 1, 2, 0, 2, 3};
         return GrGeosetCreate(
             {4, GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1), corners, 6, indices}, 0);
     };
     std::vector<HGrModel> models;
-    const auto            add = [&](HGrGeoset geoset, const Tile & tile) {
+    const auto add = [&](HGrGeoset geoset, const Tile & tile) {
         std::vector<HGrTexture> textures;
         for (u32 i = 0; i < tile.ops.size(); ++i) textures.push_back(Solid(tile.textures[i]));
         const HGrMaterial material =
             GrMaterialCreate(static_cast<u32>(tile.ops.size()), textures.data(), tile.ops.data(),
-                                        tile.flags.data(), nullptr, nullptr, tile.materialFlags, 0);
+                             tile.flags.data(), nullptr, nullptr, tile.materialFlags, 0);
         models.push_back(GrModelCreate(1, &geoset, &material, nullptr, &CONSTANT));
         GrModelResetTransform(models.back(), 0);
         GrModelCaptureTransform(models.back());
@@ -151,7 +151,7 @@ TEST_F(GrPictures, EveryOperation) {
 
     for (u32 i = 0; i < tiles.size(); ++i) {
         const Tile & tile = tiles[i];
-        const u32    got =
+        const u32 got =
             At((static_cast<f32>(i % SIDE) + 0.5f) / SIDE, 1 - (static_cast<f32>(i / SIDE) + 0.5f) / SIDE);
         for (u32 shift = 0; shift < 24; shift += 8) {
             const auto channel = [=](u32 color) {
@@ -173,20 +173,20 @@ TEST_F(GrPictures, EveryOperation) {
 
 // One square of a tile; the squares of a tile lie behind each other.
 struct Square {
-    u32  color;  // of the texture's left half; the right half has the opposite
-    f32  z;
-    u32  flags = 0;
-    u32  sortOrder = 2;
-    u32  layerFlags = 0;
-    u32  op = GR_TEXOP_LOAD;
-    f32  u = 0;  // the middle of the half that starts here
+    u32 color;  // of the texture's left half; the right half has the opposite
+    f32 z;
+    u32 flags = 0;
+    u32 sortOrder = 2;
+    u32 layerFlags = 0;
+    u32 op = GR_TEXOP_LOAD;
+    f32 u = 0;  // the middle of the half that starts here
     bool isTurned = false;
-    f32  behind = 0;  // how far behind it the other half is drawn, by the same draw, later
+    f32 behind = 0;  // how far behind it the other half is drawn, by the same draw, later
 };
 
 static HGrTexture Halves(u32 color) {
     static constexpr u32 SIDE = 8;
-    ImgBits              image = ImgAlloc(GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1, nullptr);
+    ImgBits image = ImgAlloc(GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1, nullptr);
     for (u32 i = 0; i < SIDE * SIDE; ++i)
         reinterpret_cast<u32 *>(image[0])[i] = i % SIDE < SIDE / 2 ? color : color ^ 0xFFFFFF;
     return GrTextureCreate(image, GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1, GR_TEXTURE_TRANSFER_OWNERSHIP);
@@ -197,11 +197,11 @@ TEST_F(GrPictures, EveryFlag) {
     static constexpr u32 SIDE = 6, BACK = 0xFF404850, RED = 0xFFD02020, GREEN = 0xFF20B020,
                          CONSTANT = 0xFF80A0C0;
     struct Case {
-        const char *        what;
+        const char * what;
         std::vector<Square> squares;
-        u32                 wanted;
+        u32 wanted;
     };
-    const u32  identity = GR_TEXFLAG_TEXTURE_IDENTITY | GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR;
+    const u32 identity = GR_TEXFLAG_TEXTURE_IDENTITY | GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR;
     const auto twoDeep = [](u32 flags) {
         return Square{0x80D02020, 4, flags, 5, 0, GR_TEXOP_BLEND_ALPHA, 0, false, 1};
     };
@@ -242,13 +242,13 @@ TEST_F(GrPictures, EveryFlag) {
     GrTransformIdentity(GR_TRANSFORM_TEXTURE);
     GrTransformTranslate(GR_TRANSFORM_TEXTURE, {0.5f, 0, 0});
     std::vector<HGrModel> models;
-    const auto            add = [&](f32 x, f32 y, f32 size, const Square & square) {
+    const auto add = [&](f32 x, f32 y, f32 size, const Square & square) {
         struct Corner {
             Coord3f at;
             Coord2f texture;
         };
-        const f32    u0 = square.u + 0.1f, u1 = square.u + 0.4f;
-        const f32    z = square.z, far = z + square.behind, v0 = u0 + 0.5f, v1 = u1 + 0.5f;
+        const f32 u0 = square.u + 0.1f, u1 = square.u + 0.4f;
+        const f32 z = square.z, far = z + square.behind, v0 = u0 + 0.5f, v1 = u1 + 0.5f;
         const Corner corners[] = {{{x, y, z}, {u0, 0}},
                                   {{x, y + size, z}, {u0, 1}},
                                   {{x + size, y + size, z}, {u1, 1}},
@@ -257,13 +257,13 @@ TEST_F(GrPictures, EveryFlag) {
                                   {{x, y + size, far}, {v0, 1}},
                                   {{x + size, y + size, far}, {v1, 1}},
                                   {{x + size, y, far}, {v1, 0}}};
-        const u16    front[] = {0, 1, 2, 0, 2, 3, 4, 5, 6, 4, 6, 7}, back[] = {2, 1, 0, 3, 2, 0};
-        const u32    indices = square.behind ? 12 : 6;
-        HGrGeoset    geoset = GrGeosetCreate(
-                          {8, GR_FVF_POSITION | GR_FVF_TEXCOORDS(1), corners, indices, square.isTurned ? back : front}, 0);
-        HGrTexture  texture = Halves(square.color);
+        const u16 front[] = {0, 1, 2, 0, 2, 3, 4, 5, 6, 4, 6, 7}, back[] = {2, 1, 0, 3, 2, 0};
+        const u32 indices = square.behind ? 12 : 6;
+        HGrGeoset geoset = GrGeosetCreate(
+            {8, GR_FVF_POSITION | GR_FVF_TEXCOORDS(1), corners, indices, square.isTurned ? back : front}, 0);
+        HGrTexture texture = Halves(square.color);
         HGrMaterial material = GrMaterialCreate(1, &texture, &square.op, &square.layerFlags, nullptr, nullptr,
-                                                           square.flags, square.sortOrder);
+                                                square.flags, square.sortOrder);
         models.push_back(GrModelCreate(1, &geoset, &material, nullptr, &CONSTANT));
         GrModelResetTransform(models.back(), 0);
         GrModelSetTexTransform(models.back(), 0);
@@ -306,7 +306,7 @@ protected:
 
     struct Corner {
         Coord3f at;
-        u32     group;
+        u32 group;
         Coord3f normal;
         Coord2f first, second;
     };
@@ -330,7 +330,7 @@ protected:
     void SetUp() override {
         GrPictures::SetUp();
         static constexpr u32 WIDTH = 32;
-        u32                  texels[4 * WIDTH];
+        u32 texels[4 * WIDTH];
         for (u32 i = 0; i < 4 * WIDTH; ++i) texels[i] = 0xFF000000 | STRIPES[i % WIDTH * 4 / WIDTH];
         u8 * levels[] = {reinterpret_cast<u8 *>(texels), nullptr};
         stripes = Keep(GrTextureCreate(levels, GR_FORMAT_ARGB8888, {WIDTH, 4}, 1, GR_TEXTURE_NO_MIPS));
@@ -373,11 +373,11 @@ protected:
     }
 
     HGrTexture stripes;
-    HGrGeoset  squares;
+    HGrGeoset squares;
 
 private:
-    std::vector<HandleRec *>                  m_kept;
-    std::vector<HGrModel>                     m_models;
+    std::vector<HandleRec *> m_kept;
+    std::vector<HGrModel> m_models;
     std::vector<std::pair<const char *, u32>> m_wanted;
 };
 
@@ -399,16 +399,16 @@ TEST_F(GrStripes, EveryKindOfCoordinates) {
     GrModelSetTexTransform(
         Tile("projected", STRIPES[3], squares, Layer(stripes, projected, GR_COORDS_POSITION)), 0);
 
-    std::vector<u32>     dark(4 * 4, 0xFF101010), purple(4 * 4, 0xFFC060C0);
-    u8 *                 others[] = {reinterpret_cast<u8 *>(dark.data()), nullptr};
-    u8 *                 towardsEye[] = {reinterpret_cast<u8 *>(purple.data()), nullptr};
-    u8 **                faces[] = {others, others, others, others, others, towardsEye};
+    std::vector<u32> dark(4 * 4, 0xFF101010), purple(4 * 4, 0xFFC060C0);
+    u8 * others[] = {reinterpret_cast<u8 *>(dark.data()), nullptr};
+    u8 * towardsEye[] = {reinterpret_cast<u8 *>(purple.data()), nullptr};
+    u8 ** faces[] = {others, others, others, others, others, towardsEye};
     const HGrTextureCube cube =
         Keep(GrTextureCubeCreate(faces, GR_FORMAT_ARGB8888, {4, 4}, 1, GR_TEXTURE_NO_MIPS));
     Tile("a cube by the normal", 0xC060C0, squares, Layer(cube, 0, GR_COORDS_NORMAL));
 
     std::vector<u16> bump(4 * 4, 64 << 8);  // half a texture along v, which the second transform turns into u
-    u8 *             bumpLevels[] = {reinterpret_cast<u8 *>(bump.data()), nullptr};
+    u8 * bumpLevels[] = {reinterpret_cast<u8 *>(bump.data()), nullptr};
     const HGrTexture textures[] = {
         Keep(GrTextureCreate(bumpLevels, GR_FORMAT_VU88, {4, 4}, 1, GR_TEXTURE_NO_MIPS)), stripes};
     const u32 bufferOp = GR_TEXOP_LOAD, stages = 2;
@@ -440,7 +440,7 @@ TEST_F(GrStripes, EveryKindOfPart) {
         GrModelSetAlpha(Tile("faded away", BACK, squares, fading), 0);
     }
 
-    const HGrDynaset    set = Keep(GrDynasetCreate(FVF, 0));
+    const HGrDynaset set = Keep(GrDynasetCreate(FVF, 0));
     std::vector<Corner> corners = Corners();
     for (Corner & corner : corners) corner.group = 0;
     MemCopy(GrDynasetLockVertices(set, 8), corners.data(), 8 * sizeof(Corner));

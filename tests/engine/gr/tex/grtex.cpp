@@ -11,9 +11,9 @@
 
 using Pixels = std::vector<u32>;
 
-static constexpr u32     SIDE = 32;
+static constexpr u32 SIDE = 32;
 static constexpr Coord2u DIMS = {SIDE, SIDE};
-static constexpr u32     FLAGS = GR_TEXTURE_ENABLE_MODIFICATION | GR_TEXTURE_NO_MIPS;
+static constexpr u32 FLAGS = GR_TEXTURE_ENABLE_MODIFICATION | GR_TEXTURE_NO_MIPS;
 
 static Pixels RandomPixels(TestRandom & random) {
     Pixels pixels(SIDE * SIDE);
@@ -30,28 +30,28 @@ static u32 IdOf(HGrTexture texture) { return GrTextureOfHandle(texture)->Id(); }
 
 static Pixels Read(HGrTexture texture) {  // as a device would
     Coord2u dims;
-    u32     levels, flags;
+    u32 levels, flags;
     DdiTextureGetDescription(IdOf(texture), &dims, &levels, &flags);
     Pixels pixels(dims.x * dims.y);
     DdiTextureBlt(IdOf(texture), pixels.data(), GR_FORMAT_ARGB8888, dims.x * 4, 0);
     return pixels;
 }
 
-static ImgBltDest   To(u8 ** levels) { return {levels, nullptr, GR_FORMAT_ARGB8888, nullptr}; }
+static ImgBltDest To(u8 ** levels) { return {levels, nullptr, GR_FORMAT_ARGB8888, nullptr}; }
 static ImgBltSource From(u8 ** levels) { return {levels, nullptr, GR_FORMAT_ARGB8888, nullptr}; }
 
 TEST(GrTexture, ChangesInLineLookAsIfDoneAtOnce) {
-    TestRandom              random;
+    TestRandom random;
     std::vector<HGrTexture> textures;
-    std::vector<Pixels>     models;
+    std::vector<Pixels> models;
     for (u32 i = 0; i < 12; ++i) {
         models.push_back(RandomPixels(random));
         textures.push_back(Make(models.back()));
     }
     for (u32 step = 0; step < 4000; ++step) {
         const u32 to = random.Below(12), from = random.Below(12);
-        u8 *      toLevels[] = {reinterpret_cast<u8 *>(models[to].data()), nullptr};
-        u8 *      fromLevels[] = {reinterpret_cast<u8 *>(models[from].data()), nullptr};
+        u8 * toLevels[] = {reinterpret_cast<u8 *>(models[to].data()), nullptr};
+        u8 * fromLevels[] = {reinterpret_cast<u8 *>(models[from].data()), nullptr};
         switch (random.Below(8)) {
         case 0: {  // one more owner, and the former goes: the next change copies
             HGrTexture copy = GrTextureDuplicate(textures[from]);
@@ -79,7 +79,7 @@ TEST(GrTexture, ChangesInLineLookAsIfDoneAtOnce) {
             const Coord2u at = {random.Below(SIDE), random.Below(SIDE)};
             const GrRectu rect = {random.Below(16), random.Below(16), 17 + random.Below(16),
                                   17 + random.Below(16)};
-            const u32     flags = random.OneIn(2) ? GR_BLT_ALPHA_BLEND : 0;
+            const u32 flags = random.OneIn(2) ? GR_BLT_ALPHA_BLEND : 0;
             GrTextureBltRect(textures[to], at, textures[from], rect, 0, flags);
             GrRectu clipped = rect;
             clipped.x1 = std::min(rect.x1, SIDE + rect.x0 - at.x);
@@ -95,10 +95,10 @@ TEST(GrTexture, ChangesInLineLookAsIfDoneAtOnce) {
 
 TEST(GrTexture, SharedPixelsAreCopiedByTheFirstChange) {
     TestRandom random;
-    Pixels     pixels = RandomPixels(random);
+    Pixels pixels = RandomPixels(random);
     HGrTexture first = Make(pixels);
     HGrTexture second = GrTextureDuplicate(first);
-    const u32  copies = GrTextureGetCopyCount();
+    const u32 copies = GrTextureGetCopyCount();
     EXPECT_EQ(IdOf(first), IdOf(second));
     GrTextureAdjustColor(second, {.brightness = 1});
     EXPECT_NE(IdOf(first), IdOf(second));
@@ -114,7 +114,7 @@ TEST(GrTexture, SharedPixelsAreCopiedByTheFirstChange) {
 // Sixty changes a frame, and who asked first is done first.
 TEST(GrTexture, ChangesBeyondTheBudgetWait) {
     TestRandom random;
-    Pixels     pixels = RandomPixels(random);
+    Pixels pixels = RandomPixels(random);
     HGrTexture first = Make(pixels), second = Make(pixels);
     const auto isReady = [](HGrTexture texture) { return GrTextureOfHandle(texture)->Data()->IsReady(); };
     const auto adjust = [](HGrTexture texture, u32 times) {
@@ -151,8 +151,8 @@ static u32 CopyingBackEnd(u32, u32 bytes, const void * records) {
             s_copies.erase(static_cast<const DdiCmdFree *>(command)->id);
         } else if (command->type == DdiCmdTextureRect::TYPE) {
             const auto & changed = *static_cast<const DdiCmdTextureRect *>(command);
-            Pixels &     copy = s_copies.at(changed.texture);
-            void *       levels[] = {copy.data()};
+            Pixels & copy = s_copies.at(changed.texture);
+            void * levels[] = {copy.data()};
             DdiTextureBltRect(changed.texture, levels, GR_FORMAT_ARGB8888, {changed.rect.x0, changed.rect.y0},
                               DIMS, nullptr, changed.rect, 1);
         }
@@ -163,8 +163,8 @@ static u32 CopyingBackEnd(u32, u32 bytes, const void * records) {
 
 TEST(GrTexture, DeviceThatHearsOfChangesHoldsTheSamePixels) {
     DdiSetBackEnd(CopyingBackEnd);
-    HGrDevice               device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
-    TestRandom              random;
+    HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    TestRandom random;
     std::vector<HGrTexture> textures;
     for (u32 i = 0; i < 6; ++i) {
         Pixels pixels = RandomPixels(random);
@@ -207,7 +207,7 @@ TEST(GrTexture, AlphaIsSampledFromTheLevelAskedFor) {
 
 TEST(GrTexture, FormatsThatStandIn) {
     static const struct {
-        u32              format;
+        u32 format;
         std::vector<u32> candidates;
     } CASES[] = {
         {GR_FORMAT_DXT1, {GR_FORMAT_DXT3, GR_FORMAT_ARGB1555, GR_FORMAT_ARGB4444, GR_FORMAT_ARGB8888}},
@@ -227,12 +227,12 @@ TEST(GrTexture, FormatsThatStandIn) {
 }
 
 TEST(GrTextureSheet, PlacesNeverOverlapAndJoinAgain) {
-    GrRectangleSheet                      sheet({256, 256});
+    GrRectangleSheet sheet({256, 256});
     std::vector<GrRectangleSheet::Node *> held;
-    std::vector<u8>                       texels(256 * 256);
-    TestRandom                            random;
-    u32                                   taken = 0;
-    const auto                            fill = [&](const GrRectu & rect, u8 from, u8 to) {
+    std::vector<u8> texels(256 * 256);
+    TestRandom random;
+    u32 taken = 0;
+    const auto fill = [&](const GrRectu & rect, u8 from, u8 to) {
         for (u32 y = rect.y0; y < rect.y1; ++y)
             for (u32 x = rect.x0; x < rect.x1; ++x) {
                 ASSERT_EQ(texels[y * 256 + x], from);
@@ -244,8 +244,8 @@ TEST(GrTextureSheet, PlacesNeverOverlapAndJoinAgain) {
     for (u32 step = 0; step < 100000; ++step) {
         if (random.OneIn(2)) {
             const Coord2u dims = {1 + random.Below(40), 1 + random.Below(40)};
-            const bool    fits = sheet.CanFit(dims);
-            auto *        node = sheet.Alloc(dims);
+            const bool fits = sheet.CanFit(dims);
+            auto * node = sheet.Alloc(dims);
             ASSERT_EQ(fits, node != nullptr);
             if (!node) continue;
             fill(node->rect, 0, 1);
@@ -264,7 +264,7 @@ TEST(GrTextureSheet, PlacesNeverOverlapAndJoinAgain) {
 
 // Lines of text have few heights: they stand in rows, and nothing is lost between them.
 TEST(GrTextureSheet, EqualHeightsFillTheirRow) {
-    GrRectangleSheet         sheet({256, 256});
+    GrRectangleSheet sheet({256, 256});
     static constexpr GrRectu PLACES[] = {{0, 0, 128, 24},    {0, 24, 256, 124}, {128, 0, 192, 24},
                                          {0, 124, 100, 256}, {192, 0, 256, 24}, {100, 124, 256, 256}};
     for (const GrRectu & place : PLACES) {
@@ -277,8 +277,8 @@ TEST(GrTextureSheet, EqualHeightsFillTheirRow) {
 
 TEST(GrTextureSheet, RectanglesOutliveTheirSheet) {
     HGrTextureSheet sheet = GrTextureSheetCreate({256, 256});
-    HGrTexture      parts[4];
-    GrRectu         rect;
+    HGrTexture parts[4];
+    GrRectu rect;
     for (HGrTexture & part : parts) part = GrTextureSheetAlloc(sheet, {128, 128}, &rect);
     EXPECT_TRUE(GrTextureSheetIsFull(sheet));
     HGrTexture whole = GrTextureSheetGetTexture(sheet);

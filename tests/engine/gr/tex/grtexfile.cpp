@@ -46,7 +46,7 @@ protected:
 
     static inline std::u16string s_lastError;
 
-    MemOps   m_disk;
+    MemOps m_disk;
     HArchive m_archive;
 };
 
@@ -65,12 +65,12 @@ static u32 IdOf(HGrTexture texture) { return GrTextureOfHandle(texture)->Id(); }
 // Every level, as a device would read them. Empty: not all that it is made of is there yet.
 static std::vector<u32> Read(HGrTexture texture) {
     Coord2u dims;
-    u32     levels, flags;
+    u32 levels, flags;
     DdiTextureGetDescription(IdOf(texture), &dims, &levels, &flags);
     std::vector<u32> pixels;
     if (!DataOf(texture)->IsReady()) return pixels;
     for (u32 level = 0; level < levels; ++level) {
-        const Coord2u    size = ImgCalcLevelDims(dims, level);
+        const Coord2u size = ImgCalcLevelDims(dims, level);
         std::vector<u32> read(size.x * size.y);
         DdiTextureBlt(IdOf(texture), read.data(), GR_FORMAT_ARGB8888, size.x * 4, level);
         pixels.insert(pixels.end(), read.begin(), read.end());
@@ -79,7 +79,7 @@ static std::vector<u32> Read(HGrTexture texture) {
 }
 
 struct Picture {
-    ImgBits    bits;
+    ImgBits bits;
     TArray<u8> file;
 
     explicit Picture(TestRandom * random, Coord2u dims = {SIDE, SIDE})
@@ -97,8 +97,8 @@ struct Picture {
 // Each texture of a file has a twin whose pixels are there from the start. Both go through the same changes.
 struct Twins {
     HGrTexture late = nullptr, early = nullptr;
-    void       Close() {
-              if (late) HandleClose(late);
+    void Close() {
+        if (late) HandleClose(late);
         if (early) HandleClose(early);
         *this = {};
     }
@@ -133,7 +133,7 @@ static void ChangeAtRandom(std::vector<Twins> & all, TestRandom * random) {
         if (to == from) break;
         const Coord2u at = {random->Below(12), random->Below(12)};
         const GrRectu rect = {random->Below(6), random->Below(6), 7 + random->Below(9), 7 + random->Below(9)};
-        const u32     flags = random->OneIn(2) ? GR_BLT_ALPHA_BLEND : 0;
+        const u32 flags = random->OneIn(2) ? GR_BLT_ALPHA_BLEND : 0;
         GrTextureBltRect(all[to].late, at, all[from].late, rect, 0, flags);
         GrTextureSetModificationBudget(false);
         GrTextureBltRect(all[to].early, at, all[from].early, rect, 0, flags);
@@ -143,7 +143,7 @@ static void ChangeAtRandom(std::vector<Twins> & all, TestRandom * random) {
 
 TEST_F(GrTextureFileTest, LateFilesEndAsIfTheyHadAlwaysBeenThere) {
     static constexpr u32 FLAGS = GR_TEXTURE_ENABLE_MODIFICATION;
-    TestRandom           random;
+    TestRandom random;
     for (u32 round = 0, fileId = 1; round < 40; ++round, fileId += 8) {
         std::deque<Picture> pictures;
         for (u32 i = 0; i < 8; ++i) pictures.emplace_back(&random);
@@ -154,7 +154,7 @@ TEST_F(GrTextureFileTest, LateFilesEndAsIfTheyHadAlwaysBeenThere) {
         std::vector<Twins> all;
         for (u32 i = 0; i < 8; ++i) all.push_back(open(i));
         HGrTexture untouched = GrTextureCreateFromFile(PathOf(fileId).c_str(), 0);
-        u32        missing = 0xFF;
+        u32 missing = 0xFF;
         for (u32 step = 0; missing || step < 100; ++step) {
             ChangeAtRandom(all, &random);
             const u32 pick = random.Below(8);
@@ -187,7 +187,7 @@ TEST_F(GrTextureFileTest, LateFilesEndAsIfTheyHadAlwaysBeenThere) {
 
 // Files are looked at again after ten frames, and a frame decodes no other behind a large one.
 TEST_F(GrTextureFileTest, DecodingIsSpreadOverFrames) {
-    TestRandom    random;
+    TestRandom random;
     const Picture large(&random, {128, 128});
     for (const char16_t * path : {u"c:\\a", u"c:\\b"})
         m_disk.File(path).SetContent(large.file.Data(), large.file.Count());
@@ -203,7 +203,7 @@ TEST_F(GrTextureFileTest, DecodingIsSpreadOverFrames) {
 
 // A device that holds all pixels may let the core forget them; whoever needs them gets them from the file.
 TEST_F(GrTextureFileTest, PixelsComeBackFromTheirFile) {
-    TestRandom    random;
+    TestRandom random;
     const Picture picture(&random);
     Arrive(1, picture.file);
     HGrTexture original = picture.Make(0);
@@ -221,7 +221,7 @@ TEST_F(GrTextureFileTest, PixelsComeBackFromTheirFile) {
     HGrTexture kept = GrTextureCreateFromFile(PathOf(1).c_str(), GR_TEXTURE_BLIT_SOURCE);
     EXPECT_EQ(IdOf(kept), IdOf(texture));
     while (Read(kept) != Read(original)) Frames(1);
-    u32     levels, flags;
+    u32 levels, flags;
     Coord2u dims;
     DdiTextureGetDescription(IdOf(kept), &dims, &levels, &flags);
     EXPECT_FALSE(flags & DDI_TEXTURE_TRANSFER_DEVICE);  // the device does not ask to forget them any more
@@ -231,9 +231,9 @@ TEST_F(GrTextureFileTest, PixelsComeBackFromTheirFile) {
 // A file may hold a part of its levels, and the texture as many; the largest one goes without the others moving.
 TEST_F(GrTextureFileTest, LargestLevelGoes) {
     static constexpr u32 FLAGS = GR_TEXTURE_ENABLE_MODIFICATION | GR_TEXTURE_FORCE_MIP_LEVELS;
-    TestRandom           random;
-    const Picture        picture(&random);
-    TArray<u8>           file;
+    TestRandom random;
+    const Picture picture(&random);
+    TArray<u8> file;
     ASSERT_TRUE(GrImageEncode(&file, u"dds", picture.bits, nullptr, GR_FORMAT_ARGB8888, {SIDE, SIDE}, 3));
     Arrive(1, file);
     HGrTexture texture = GrTextureCreateFromFile(PathOf(1).c_str(), FLAGS);
@@ -261,10 +261,10 @@ TEST_F(GrTextureFileTest, LargestLevelGoes) {
 
 // What comes from a texture of one level has smaller levels where it lands.
 TEST_F(GrTextureFileTest, OneLevelFillsAllLevelsOfAnother) {
-    static constexpr u32   COLOR = 0xFF336699;
+    static constexpr u32 COLOR = 0xFF336699;
     const std::vector<u32> pixels(SIDE * SIDE, COLOR);
-    TArray<u8>             file;
-    ImgBits                bits = ImgAlloc(GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1, nullptr);
+    TArray<u8> file;
+    ImgBits bits = ImgAlloc(GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1, nullptr);
     std::copy(pixels.begin(), pixels.end(), reinterpret_cast<u32 *>(bits[0]));
     ASSERT_TRUE(GrImageEncode(&file, u"tga", bits, nullptr, GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1));
     GrImageFree(bits);
@@ -289,7 +289,7 @@ TEST_F(GrTextureFileTest, WhatCannotBeShownIsTransparent) {
     TestRandom random;
     const auto image = [&](Coord2u dims, const char16_t * kind) {
         TArray<u8> file;
-        ImgBits    bits = ImgAlloc(GR_FORMAT_ARGB8888, dims, 1, nullptr);
+        ImgBits bits = ImgAlloc(GR_FORMAT_ARGB8888, dims, 1, nullptr);
         random.Fill(bits[0], ImgCalcFormatLevelSize(GR_FORMAT_ARGB8888, dims, 0));
         EXPECT_TRUE(GrImageEncode(&file, kind, bits, nullptr, GR_FORMAT_ARGB8888, dims, 1));
         GrImageFree(bits);
@@ -300,9 +300,9 @@ TEST_F(GrTextureFileTest, WhatCannotBeShownIsTransparent) {
     Arrive(3, image({64, 64}, u"raw"));
     Arrive(4, image({64, 64}, u"tga"));
     const struct {
-        std::u16string   path;
-        u32              flags;
-        u32              levels;
+        std::u16string path;
+        u32 flags;
+        u32 levels;
         const char16_t * error;
     } CASES[] = {
         {u"C:\\none.tga", 0, 3, u"Texture 'C:\\none.tga' file not found"},
@@ -316,7 +316,7 @@ TEST_F(GrTextureFileTest, WhatCannotBeShownIsTransparent) {
         if (c.flags & GR_TEXTURE_ENABLE_MODIFICATION) GrTextureAdjustColor(texture, {.brightness = 1});
         Frames(11);
         Coord2u dims;
-        u32     levels, flags;
+        u32 levels, flags;
         DdiTextureGetDescription(IdOf(texture), &dims, &levels, &flags);
         EXPECT_EQ(dims, GR_PLACEHOLDER_DIMS);
         EXPECT_EQ(levels, c.levels);
@@ -332,7 +332,7 @@ TEST_F(GrTextureFileTest, WhatCannotBeShownIsTransparent) {
 
 static TArray<u8> CubeFile(const std::deque<Picture> & faces) {
     static constexpr u32 CAPS2 = 112, HEADER = 128, CUBE_WITH_ALL_FACES = 0xFE00;
-    TArray<u8>           file;
+    TArray<u8> file;
     file.AddArray(faces[0].file.Data(), HEADER);
     for (const Picture & face : faces) file.AddArray(face.file.Data() + HEADER, face.file.Count() - HEADER);
     MemStore(file.Data() + CAPS2, CUBE_WITH_ALL_FACES);
@@ -340,7 +340,7 @@ static TArray<u8> CubeFile(const std::deque<Picture> & faces) {
 }
 
 static std::deque<Picture> CubeFaces(Coord2u dims) {
-    TestRandom          random;
+    TestRandom random;
     std::deque<Picture> faces;
     for (u32 face = 0; face < IMG_CUBE_FACES; ++face) faces.emplace_back(&random, dims);
     return faces;
@@ -348,15 +348,15 @@ static std::deque<Picture> CubeFaces(Coord2u dims) {
 
 TEST_F(GrTextureFileTest, CubesHaveSixFaces) {
     const std::deque<Picture> faces = CubeFaces({SIDE, SIDE});
-    HGrTextureCube            cube = GrTextureCubeCreateFromFile(PathOf(1).c_str(), 0);
-    HGrTextureCube            same = GrTextureCubeCreateFromFile(PathOf(1).c_str(), 0);
+    HGrTextureCube cube = GrTextureCubeCreateFromFile(PathOf(1).c_str(), 0);
+    HGrTextureCube same = GrTextureCubeCreateFromFile(PathOf(1).c_str(), 0);
     Arrive(1, CubeFile(faces));
     GrTexture * texture = HandleGetObject<GrTexture>(cube, GrTexture::ACCESS_KEY);
     EXPECT_EQ(texture, HandleGetObject<GrTexture>(same, GrTexture::ACCESS_KEY));
     while (!texture->Data()->IsReady()) Frames(1);
     for (u32 face = 0; face < IMG_CUBE_FACES; ++face)
         for (u32 level = 0; level < 6; ++level) {
-            const Coord2u    dims = ImgCalcLevelDims({SIDE, SIDE}, level);
+            const Coord2u dims = ImgCalcLevelDims({SIDE, SIDE}, level);
             std::vector<u32> pixels(dims.x * dims.y);
             DdiTextureCubeBlt(texture->Id(), face, pixels.data(), GR_FORMAT_ARGB8888, dims.x * 4, level);
             EXPECT_EQ(memcmp(pixels.data(), faces[face].bits[level], pixels.size() * 4), 0) << face << level;
@@ -375,8 +375,8 @@ TEST_F(GrTextureFileTest, WhatIsNoCubeIsTransparent) {
                                                   u"Cube texture '0x000003' format unrecognized"};
     for (u32 i = 0; i < ArrayLength(ERRORS); ++i) {
         HGrTextureCube cube = GrTextureCubeCreateFromFile(PathOf(i + 1).c_str(), 0);
-        Coord2u        dims;
-        u32            levels, flags;
+        Coord2u dims;
+        u32 levels, flags;
         DdiTextureGetDescription(IdOf(cube), &dims, &levels, &flags);
         EXPECT_EQ(s_lastError, ERRORS[i]);
         ASSERT_EQ(dims, GR_PLACEHOLDER_DIMS);

@@ -8,13 +8,13 @@ protected:
     ~GrTrans() override { HandleClose(m_device); }
 
 private:
-    FakeDdi   m_ddi;
+    FakeDdi m_ddi;
     HGrDevice m_device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);  // frees the states when it goes
 };
 
 // Everything here is compared with the same mathematics in double precision, written plainly.
 struct Matrix64 {
-    f64             m[4][4];
+    f64 m[4][4];
     static Matrix64 Identity() { return Matrix64({{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}); }
     explicit Matrix64(const f64 (&values)[4][4]) { std::memcpy(m, values, sizeof(m)); }
     explicit Matrix64(const GrMatrix & source) : Matrix64(Identity().m) {
@@ -64,7 +64,7 @@ TEST_F(GrTrans, StacksFollowAPlainModel) {
         const bool scales = transform != GR_TRANSFORM_VIEW;
         for (u32 step = 0; step < 20000; ++step) {
             Matrix64 & current = levels.back().back();
-            u32        operation = random.Below(12);
+            u32 operation = random.Below(12);
             if (GrTransformGetMatrix(transform).flags & GR_MATRIX_SCALE && random.OneIn(8)) operation = 4;
             if (step % 40 == 39) operation = 4;  // slots are limited
             switch (operation) {
@@ -86,7 +86,7 @@ TEST_F(GrTrans, StacksFollowAPlainModel) {
             }
             case 3: {
                 const Coord3f axis = RandomUnit(random);
-                const f32     angle = random.Unit() * 6;
+                const f32 angle = random.Unit() * 6;
                 GrTransformRotate(transform, angle, axis);
                 current = current * Rotation(axis, angle);
                 break;
@@ -143,7 +143,7 @@ TEST_F(GrTrans, StacksFollowAPlainModel) {
             }
             case 9: {
                 Matrix64 factor = Rotation(RandomUnit(random), random.Unit() * 6);
-                f32      rows[3][4];
+                f32 rows[3][4];
                 for (u32 i = 0; i < 3; ++i) factor.m[i][3] = random.Unit() * 8 - 4;
                 for (u32 i = 0; i < 12; ++i) rows[i / 4][i % 4] = static_cast<f32>(factor.m[i / 4][i % 4]);
                 GrTransformMultiply(transform, rows);
@@ -152,7 +152,7 @@ TEST_F(GrTrans, StacksFollowAPlainModel) {
             }
             case 10: {  // twice as wide, half as high, and moved; behind a perspective by the depth
                 if (!scales) break;
-                const f64  x = random.Unit(), y = random.Unit();
+                const f64 x = random.Unit(), y = random.Unit();
                 const bool projective = random.OneIn(2);
                 GrTransformMapRectToRect(transform, {0, 0, 1, 2}, {0, 0, 2, 1},
                                          {static_cast<f32>(x), static_cast<f32>(y)}, {1, 1}, projective);
@@ -171,7 +171,7 @@ TEST_F(GrTrans, StacksFollowAPlainModel) {
                 << transform << " operation " << operation << " at " << step;
             if (transform == GR_TRANSFORM_CAMERA) {
                 const Coord3f p = RandomVector(random, 1);
-                Coord3f       back = p;
+                Coord3f back = p;
                 GrTransformPoints(transform, false, 1, &back);
                 GrTransformPoints(transform, true, 1, &back);
                 ASSERT_LT(MathLengthSq3(back - p), 1e-4f) << operation << " at " << step;
@@ -185,7 +185,7 @@ TEST_F(GrTrans, StacksFollowAPlainModel) {
 // A thing twice its size, a quarter turned and moved: what is left of each, and the way back.
 TEST_F(GrTrans, StrippedPlacements) {
     static constexpr struct {
-        u32     what;
+        u32 what;
         Coord3f point, vector;  // what becomes of (1, 0, 0)
     } CASES[] = {
         {0, {10, 2, 0}, {0, 2, 0}},
@@ -227,7 +227,7 @@ TEST_F(GrTrans, LimitsHold) {
 static f32 RandomCamera(TestRandom & random) {
     const f32 depth = 100 + random.Unit() * 5000;
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
-    const f32    x = (random.Unit() - 0.5f) * depth, y = (random.Unit() - 0.5f) * depth;
+    const f32 x = (random.Unit() - 0.5f) * depth, y = (random.Unit() - 0.5f) * depth;
     const Rect2f rect = {x - depth * 0.6f, y - depth * 0.4f, x + depth * 0.6f, y + depth * 0.4f};
     switch (random.Below(3)) {
     case 0:
@@ -239,7 +239,7 @@ static f32 RandomCamera(TestRandom & random) {
     }
     GrTransformIdentity(GR_TRANSFORM_VIEW);
     const Coord3f eye = RandomVector(random, 1000);
-    Coord3f       up = RandomUnit(random), forward = RandomUnit(random);
+    Coord3f up = RandomUnit(random), forward = RandomUnit(random);
     while (std::fabs(MathDot3(up, forward)) > 0.9f) forward = RandomUnit(random);
     GrTransformLookAt(GR_TRANSFORM_VIEW, eye, eye + forward * 10, up);
     return depth;
@@ -247,7 +247,7 @@ static f32 RandomCamera(TestRandom & random) {
 
 static Coord3f Project(const Coord3f & p) {  // to -1..1, -1..1, 0..1 as the device does it
     GrMatrix4x4 view, projection;
-    Coord3f     eye;
+    Coord3f eye;
     DdiGetViewProjection(GrTransformCurrentState()->Id(), &view, &projection, &eye);
     f64 at[4] = {p.x, p.y, p.z, 1};
     for (const GrMatrix4x4 * m : {&view, &projection}) {
@@ -274,7 +274,7 @@ TEST_F(GrTrans, PictureToWorldAndBack) {
         if (GrTransformGetMatrix(GR_TRANSFORM_CAMERA).flags & GR_MATRIX_ORTHOGRAPHIC) continue;
         // And by the ways that the game goes: along the ray from the eye, into the eye's space, to the picture.
         const Coord3f world = GrTransformCurrentState()->Eye() + GrTransformViewToWorld(x, y) * 50;
-        Coord3f       p = world;
+        Coord3f p = world;
         GrTransformPoints(GR_TRANSFORM_VIEW, false, 1, &p);
         GrFloat4 projected = {{p.x, p.y, p.z, 1}};
         GrTransformProjectPoints(1, &projected);
@@ -294,13 +294,13 @@ static bool IsInside(const Coord3f & projected) {
 // Nothing that can be seen is culled: neither a bound that holds a visible point nor the cell below one.
 TEST_F(GrTrans, CullingLosesNothing) {
     TestRandom random;
-    u32        seen = 0, culled = 0;
+    u32 seen = 0, culled = 0;
     for (u32 i = 0; i < 400; ++i) {
-        const f32            depth = RandomCamera(random);
+        const f32 depth = RandomCamera(random);
         static constexpr i32 ROWS = 400;
-        const Coord2f        step = {20 + random.Unit() * 100, 20 + random.Unit() * 100};
-        GrCullSpan           rows[ROWS];
-        i32                  bounds[4];
+        const Coord2f step = {20 + random.Unit() * 100, 20 + random.Unit() * 100};
+        GrCullSpan rows[ROWS];
+        i32 bounds[4];
         GrCullGrid(step, {-ROWS / 2, ROWS / 2}, rows, &bounds);
         for (u32 sample = 0; sample < 40; ++sample) {
             const Coord3f center =
@@ -309,8 +309,8 @@ TEST_F(GrTrans, CullingLosesNothing) {
                 RandomVector(random, depth * 0.3f);
             const Coord3f extent = {random.Unit() * 200, random.Unit() * 200, random.Unit() * 200};
             const GrBound bound = GrBoundFromBox(center - extent, center + extent);
-            f32           near;
-            const bool    isVisible = GrBoundCull(bound, GrTransformCurrentState()->Frustum(), &near);
+            f32 near;
+            const bool isVisible = GrBoundCull(bound, GrTransformCurrentState()->Frustum(), &near);
             culled += !isVisible;
             for (u32 j = 0; j < 20; ++j) {
                 const Coord3f offset = RandomVector(random, 1);
@@ -341,7 +341,7 @@ TEST_F(GrTrans, GridSpansAreTight) {
     GrTransformIdentity(GR_TRANSFORM_VIEW);
     GrTransformLookAt(GR_TRANSFORM_VIEW, {7, 5, 0}, {7, 6, 0}, {0, 0, 1});
     std::vector<GrCullSpan> rows(6);
-    i32                     bounds[4];
+    i32 bounds[4];
     GrCullGrid({10, 10}, {-1, 5}, rows.data(), &bounds);
     EXPECT_EQ(rows, (std::vector<GrCullSpan>{{0, 0}, {0, 2}, {-1, 3}, {-2, 4}, {-3, 4}, {0, 0}}));
     EXPECT_EQ(std::vector<i32>(bounds, bounds + 4), (std::vector<i32>{-3, 0, 4, 4}));
@@ -396,7 +396,7 @@ TEST_F(GrTrans, Perspectives) {
     for (u32 from = 0; from < 3; ++from) {
         for (u32 to = 0; to < 3; ++to) {
             const auto a = static_cast<EGrPerspectiveType>(from), b = static_cast<EGrPerspectiveType>(to);
-            const f32  fov = GrTransformConvertFov(1.2f, 1.6f, a, b);
+            const f32 fov = GrTransformConvertFov(1.2f, 1.6f, a, b);
             EXPECT_NEAR(GrTransformConvertFov(fov, 1.6f, b, a), 1.2f, 1e-5f);
             GrMatrix cameras[2];
             for (u32 i = 0; i < 2; ++i) {  // both describe one picture

@@ -51,7 +51,7 @@ static MapNames TwoNames() {
 }
 
 TEST(Weather, ComesFromItsFile) {
-    EnvData          data;
+    EnvData data;
     const TArray<u8> file = WeatherFile();
     ASSERT_TRUE(EnvRead({file.Data(), file.Count()}, TwoNames(), &data));
     const EnvSettings & global = data.global;
@@ -80,7 +80,7 @@ TEST(Weather, ComesFromItsFile) {
     EXPECT_EQ(data.tags[0].region, ENV_EVERYWHERE);
 
     const TArray<u8> older = WeatherFile(0);
-    EnvData          former;
+    EnvData former;
     ASSERT_TRUE(EnvRead({older.Data(), older.Count()}, TwoNames(), &former));
     EXPECT_EQ(former.global.hazeOffset, 0);
 }
@@ -116,9 +116,9 @@ TEST(Weather, MixesWhereRegionsMeet) {
 }
 
 TEST(Weather, TheTwoHeaviestSkiesAreShown) {
-    EnvSettings  places[3];
+    EnvSettings places[3];
     EnvSelection shown;
-    const auto   settle = [&](std::initializer_list<f32> weights) {
+    const auto settle = [&](std::initializer_list<f32> weights) {
         shown.Clear();
         u32 place = 0;
         for (const f32 weight : weights) shown.Add(&places[place++], weight);

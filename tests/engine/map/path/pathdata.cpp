@@ -9,10 +9,10 @@
 TEST(PathData, OneWalksNeitherUpCliffsNorIntoDeepWater) {
     struct Case {
         const char * what;
-        f32          inside;  // z within a square in the middle; around it the ground is at -100
-        u32          rim;     // corners from one height to the other
-        u32          flags;
-        bool         isReached;
+        f32 inside;  // z within a square in the middle; around it the ground is at -100
+        u32 rim;     // corners from one height to the other
+        u32 flags;
+        bool isReached;
     } static constexpr CASES[] = {
         {"a cliff", -500, 1, 0, false},
         {"a gentle slope", -300, 6, 0, true},
@@ -37,7 +37,7 @@ TEST(PathData, OneWalksNeitherUpCliffsNorIntoDeepWater) {
         EXPECT_TRUE(PathIsPositionOpen(path, {-2000, 1500}));
         EXPECT_EQ(PathIsPositionOpen(path, {10, 20}), each.isReached);
 
-        Coord2u    dims;
+        Coord2u dims;
         const u8 * tiles = PathQueryTileMap(path, &dims);
         ASSERT_EQ(dims, (Coord2u{64, 64}));
         EXPECT_EQ(tiles[32 * 64 + 32], each.isReached);
@@ -58,13 +58,13 @@ TEST(PathData, AMapWithoutGroundToStandOnFails) {
 
 TEST(PathData, TheChecksumTellsWhetherThingsHaveChanged) {
     PathMapMaker maker;
-    TArray<u8>   file;
+    TArray<u8> file;
     maker.starts = {{10.6f, -10.6f}};
     ASSERT_TRUE(maker.Bloat(&file));
     EXPECT_FALSE(PathIsUpToDate(PathScope(maker.Load())));
     // The checksum is that of planes and obstacles, as they lie in the file.
     MsReader reader(file.Data() + 12, file.Count() - 12), body;
-    u32      tag;
+    u32 tag;
     while (MsChunkReadNext(&reader, &tag, &body) && tag != MS_TAG_END)
         if (tag == PATH_CHUNK_PLANES || tag == PATH_CHUNK_OBSTACLES)
             maker.checksum ^= Crc32(0, body.Data(), body.Left());
@@ -74,24 +74,24 @@ TEST(PathData, TheChecksumTellsWhetherThingsHaveChanged) {
 }
 
 TEST(PathData, ObstaclesAreFoundWhereOneWouldRunIntoThem) {
-    TestRandom           random;
+    TestRandom random;
     TArray<PathObstacle> trees;
     for (u32 i = 0; i < 300; ++i)
         trees.Add({5800 * random.Unit() - 2900, 5800 * random.Unit() - 2900, 5 + 90 * random.Unit()});
-    PathScope        path(PathCreate({{-3072, -3072, 3072, 3072}, 0, {}}, 0, nullptr));
-    TArray<u8>       file;
+    PathScope path(PathCreate({{-3072, -3072, 3072, 3072}, 0, {}}, 0, nullptr));
+    TArray<u8> file;
     PathObstacleGrid grid;
     ASSERT_TRUE(PathObstaclesBuild(path->params.rect, trees, &grid));
     PathObstaclesWrite(grid, &file);
     ASSERT_TRUE(PathObstaclesRead({file.Data(), file.Count()}, &path->obstacles));
 
     const f32 radius = 12;
-    u32       hits = 0;
+    u32 hits = 0;
     for (u32 i = 0; i < 2000; ++i) {
-        const MapPos  from = {5800 * random.Unit() - 2900, 5800 * random.Unit() - 2900};
+        const MapPos from = {5800 * random.Unit() - 2900, 5800 * random.Unit() - 2900};
         const Coord2f velocity = {400 * random.Unit() - 200, 400 * random.Unit() - 200};
-        const f32     reach = 600;
-        f32           expected = std::numeric_limits<f32>::infinity();
+        const f32 reach = 600;
+        f32 expected = std::numeric_limits<f32>::infinity();
         for (const PathObstacle & each : trees) {  // in small steps
             const f32 x = from.x - each.x, y = from.y - each.y, sum = radius + each.radius;
             const f32 a = velocity.x * velocity.x + velocity.y * velocity.y,
@@ -100,8 +100,8 @@ TEST(PathData, ObstaclesAreFoundWhereOneWouldRunIntoThem) {
             if (b < 0 && (c < 0 || inner > 0))
                 expected = std::min(expected, c < 0 ? 0 : (-b - std::sqrt(inner)) / a);
         }
-        Coord2f   centre;
-        f32       size;
+        Coord2f centre;
+        f32 size;
         const f32 time = PathQueryObstacle(path, from, velocity, radius,
                                            {from.x - reach, from.y - reach, from.x + reach, from.y + reach},
                                            &centre, &size);
@@ -123,8 +123,8 @@ TEST(PathData, ObstaclesAreFoundWhereOneWouldRunIntoThem) {
 // Each six bytes change a word of a prepared map.
 FUZZ_TARGET(PathLoad) {
     static const TArray<u8> s_file = [] {
-        TArray<u8>   file;
-        TestRandom   random(5);
+        TArray<u8> file;
+        TestRandom random(5);
         PathMapMaker maker(4, &random);
         maker.Bloat(&file);
         return file;
@@ -136,14 +136,14 @@ FUZZ_TARGET(PathLoad) {
         MemStore(file.Data() + at, patches.Get<u32>());
     }
     MapProgress progress;
-    PathScope   path(PathLoad({{-3072, -3072, 3072, 3072}, 0, {}}, {file.Data(), file.Count()}, &progress));
+    PathScope path(PathLoad({{-3072, -3072, 3072, 3072}, 0, {}}, {file.Data(), file.Count()}, &progress));
     if (!path.path) return;
     TestRandom random(3);
     for (u32 i = 0; i < 20; ++i) {
-        const auto   place = [&] { return MapPos{6000 * random.Unit() - 3000, 6000 * random.Unit() - 3000}; };
+        const auto place = [&] { return MapPos{6000 * random.Unit() - 3000, 6000 * random.Unit() - 3000}; };
         const MapPos from = place(), to = place();
-        MapPos       points[8];
-        u32          count;
+        MapPos points[8];
+        u32 count;
         PathQueryPath(path, from, to, 1e5f, 8, &count, points);
         PathQueryDir(path, from, {0.6f, 0.8f}, 3000, i % 2, 8, &count, points);
         PathIsPositionOpen(path, to);
@@ -161,12 +161,12 @@ TEST(PathData, NoPlaceIsAFault) {
     for (const f32 x : wild) {
         for (const f32 y : wild) {
             for (const u32 plane : {0u, 1u, ~0u}) {
-                MapPos       points[4];
-                Coord2f      centre;
-                f32          radius;
-                u32          count;
+                MapPos points[4];
+                Coord2f centre;
+                f32 radius;
+                u32 count;
                 const MapPos here = {100, 100}, there = {x, y, plane, 77};
-                const bool   isPlace = x == 0 && y == 0 && plane == 0;
+                const bool isPlace = x == 0 && y == 0 && plane == 0;
                 EXPECT_EQ(PathIsPositionOpen(path, there), isPlace);
                 EXPECT_EQ(PathIsPositionNear(path, there), isPlace);
                 PathQueryPath(path, there, here, 1e6f, 4, &count, points);
@@ -181,28 +181,28 @@ TEST(PathData, NoPlaceIsAFault) {
 
 static f32 SlopeAt(const GroundMaker & ground, const Coord2f & point) {
     const Rect2f rect = ground.Rect();
-    const f32    x = (point.x - rect.x0) / 96, y = (rect.y1 - point.y) / 96;
-    const u32    column = static_cast<u32>(x), row = static_cast<u32>(y);
-    const auto   z = [&](u32 dx, u32 dy) { return ground.data.heights.At(column + dx, row + dy); };
-    const bool   isLower = x - std::floor(x) + y - std::floor(y) > 1;
-    const f32    overX = isLower ? z(1, 1) - z(0, 1) : z(1, 0) - z(0, 0);
-    const f32    overY = isLower ? z(1, 1) - z(1, 0) : z(0, 1) - z(0, 0);
+    const f32 x = (point.x - rect.x0) / 96, y = (rect.y1 - point.y) / 96;
+    const u32 column = static_cast<u32>(x), row = static_cast<u32>(y);
+    const auto z = [&](u32 dx, u32 dy) { return ground.data.heights.At(column + dx, row + dy); };
+    const bool isLower = x - std::floor(x) + y - std::floor(y) > 1;
+    const f32 overX = isLower ? z(1, 1) - z(0, 1) : z(1, 0) - z(0, 0);
+    const f32 overY = isLower ? z(1, 1) - z(1, 0) : z(0, 1) - z(0, 0);
     return std::atan(std::hypot(overX, overY) / 96) * 57.29578f;
 }
 
 TEST(PathData, PlanesOfHillsHoldGentleGroundAlone) {
     for (u32 i = 0; i < 20; ++i) {
         SCOPED_TRACE(i);
-        TestRandom   random(TestSeed() * 100 + i);
+        TestRandom random(TestSeed() * 100 + i);
         PathMapMaker maker({96, 64});
-        const f32    a = 5 + 6 * random.Unit(), b = 5 + 6 * random.Unit();
+        const f32 a = 5 + 6 * random.Unit(), b = 5 + 6 * random.Unit();
         maker.ground.Heights([&](u32 x, u32 y) {
             const f32 hill =
                 std::sin(f32(x) / a) * std::cos(f32(y) / b) + 0.4f * std::sin(f32(x + 2 * y) / 4);
             return std::round(-700 + 400 * hill);
         });
         const Rect2f rect = maker.ground.Rect();
-        const auto   place = [&] {
+        const auto place = [&] {
             return Coord2f{rect.x0 + 200 + (rect.x1 - rect.x0 - 400) * random.Unit(),
                            rect.y0 + 200 + (rect.y1 - rect.y0 - 400) * random.Unit()};
         };
@@ -213,7 +213,7 @@ TEST(PathData, PlanesOfHillsHoldGentleGroundAlone) {
         u32 openCount = 0, steepCount = 0;
         for (u32 n = 0; n < 3000; ++n) {
             const Coord2f point = place();
-            const bool    isAtStart =
+            const bool isAtStart =
                 std::any_of(maker.starts.begin(), maker.starts.end(), [&](const Coord2f & start) {
                     return std::hypot(start.x - point.x, start.y - point.y) < 150;
                 });

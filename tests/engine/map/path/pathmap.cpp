@@ -2,14 +2,14 @@
 #include <cmath>
 
 static Outline RandomWall(TestRandom * random, u32 scene) {
-    const i32  grid = scene % 3 == 0   ? 96
-                      : scene % 3 == 1 ? 8
-                                       : 1;  // some meet in many corners and along edges
+    const i32 grid = scene % 3 == 0   ? 96
+                     : scene % 3 == 1 ? 8
+                                      : 1;  // some meet in many corners and along edges
     const auto place = [&](i32 reach) {
         return (static_cast<i32>(random->Below(static_cast<u32>(reach))) - reach / 2) / grid * grid;
     };
     const Coord2i centre = {place(2800), place(2800)};
-    Outline       wall;
+    Outline wall;
     if (random->OneIn(2)) {
         const i32 w = std::abs(place(900)) + grid, h = std::abs(place(900)) + grid;
         wall = {{0, 0}, {w, 0}, {w, h}, {0, h}};
@@ -37,7 +37,7 @@ PathMapMaker::PathMapMaker(u32 scene, TestRandom * random) : PathMapMaker() {
 
 bool PathMapMaker::Bloat(TArray<u8> * file) const {
     TArray<u8> drawn, stripped;
-    u32        pointCount = 0;
+    u32 pointCount = 0;
     for (const Outline & wall : walls) pointCount += static_cast<u32>(wall.size());
     MsWrite(&drawn, 0xFA9A8550);
     MsWrite(&drawn, u8{0});
@@ -61,9 +61,9 @@ bool PathMapMaker::Bloat(TArray<u8> * file) const {
     MsWrite(&stripped, u8{0});
     MsTagWrite(&stripped, MS_TAG_END);
 
-    MapProgress   progress;
+    MapProgress progress;
     MapBloatState state;
-    TerrainScope  terrain(ground.Load(0, TRN_FOR_BLOAT));
+    TerrainScope terrain(ground.Load(0, TRN_FOR_BLOAT));
     state.params = {ground.Rect(), flags, {}};
     state.terrain = terrain;
     state.props = props;
@@ -74,7 +74,7 @@ bool PathMapMaker::Bloat(TArray<u8> * file) const {
 }
 
 PathState * PathMapMaker::Load() const {
-    TArray<u8>  file;
+    TArray<u8> file;
     MapProgress progress;
     if (!Bloat(&file)) return nullptr;
     return PathLoad({ground.Rect(), flags, {}}, {file.Data(), file.Count()}, &progress);
@@ -143,13 +143,13 @@ f64 GeosArea::Area() const {
 
 bool GeosArea::Contains(const Coord2f & point) const {
     GEOSGeometry * each = Point(point);
-    const bool     isInside = GEOSContains(m_area, each);
+    const bool isInside = GEOSContains(m_area, each);
     GEOSGeom_destroy(each);
     return isInside;
 }
 
 f64 GeosArea::DistanceToBorder(const Coord2f & point) const {
-    f64            distance;
+    f64 distance;
     GEOSGeometry * each = Point(point);
     GEOSDistance(m_border, each, &distance);
     GEOSGeom_destroy(each);
@@ -158,7 +158,7 @@ f64 GeosArea::DistanceToBorder(const Coord2f & point) const {
 
 bool GeosArea::Allows(const Coord2f & from, const Coord2f & to, bool isRough) const {
     GEOSGeometry * line = Line({from, to});
-    const bool     isFree = GEOSCovers(m_wide[isRough], line);
+    const bool isFree = GEOSCovers(m_wide[isRough], line);
     GEOSGeom_destroy(line);
     return isFree;
 }

@@ -9,19 +9,19 @@
 using Outline = std::vector<Coord2i>;  // closed: the last corner is the first one
 
 struct PathMapMaker {
-    GroundMaker          ground;
+    GroundMaker ground;
     std::vector<Coord2f> starts;
     std::vector<Outline> walls;
-    PropsLayer *         props = nullptr;
-    u32                  flags = 0;
-    u32                  checksum = 0;
+    PropsLayer * props = nullptr;
+    u32 flags = 0;
+    u32 checksum = 0;
 
     explicit PathMapMaker(Coord2u tiles = {64, 64}) : ground(tiles) {
         ground.Heights([](u32, u32) { return -100.0f; });
     }
-    PathMapMaker(u32          scene,
+    PathMapMaker(u32 scene,
                  TestRandom * random);  // boxes and polygons that cross, overlap and touch; one start
-    bool        Bloat(TArray<u8> * file) const;
+    bool Bloat(TArray<u8> * file) const;
     PathState * Load() const;  // null: it failed
 };
 
@@ -32,7 +32,7 @@ struct PathScope {
         if (path) PathDestroy(path);
     }
     PathScope(const PathScope &) = delete;
-                operator PathState *() const { return path; }
+    operator PathState *() const { return path; }
     PathState * operator->() const { return path; }
 };
 
@@ -44,9 +44,9 @@ public:
     GeosArea(const Rect2f & rect, const std::vector<Outline> & walls, const std::vector<Coord2f> & starts);
     ~GeosArea();
     GeosArea(const GeosArea &) = delete;
-    f64  Area() const;
+    f64 Area() const;
     bool Contains(const Coord2f & point) const;
-    f64  DistanceToBorder(const Coord2f & point) const;
+    f64 DistanceToBorder(const Coord2f & point) const;
     bool Allows(const Coord2f & from, const Coord2f & to,
                 bool isRough) const;  // but for a tenth of a unit, or seven
 

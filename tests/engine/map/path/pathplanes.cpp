@@ -5,7 +5,7 @@
 
 // The things of the map that is prepared: outlines as models give them.
 static std::vector<PathPoint> s_outlines;
-static std::vector<u16>       s_owners;
+static std::vector<u16> s_owners;
 
 void PropsGetPathData(const PropsLayer *, TArray<PathPoint> * outlines, TArray<Coord2f> * portals) {
     for (u32 i = 0; i < s_outlines.size(); ++i) {
@@ -35,7 +35,7 @@ struct River {
     void Add(u32 plane, const std::vector<Coord2f> & corners, i32 portalAt, u16 number, u16 farPlane) const {
         for (u32 i = 0; i <= corners.size(); ++i) {
             const Coord2f at = At(corners[i % corners.size()].x, corners[i % corners.size()].y);
-            const bool    isPortal = static_cast<i32>(i) == portalAt;
+            const bool isPortal = static_cast<i32>(i) == portalAt;
             s_outlines.push_back({at.x, at.y, 0, plane, isPortal ? PATH_POINT_PORTAL : 0,
                                   isPortal ? number : u16{0}, isPortal ? farPlane : u16{0}});
         }
@@ -52,7 +52,7 @@ struct River {
         s_outlines[s_outlines.size() - 3].portal = 2;
         s_outlines.push_back({0, 0, 0, DECK, PATH_POINT_START, 0, 0});
         PathMapMaker maker;
-        static u8    s_something;
+        static u8 s_something;
         maker.props = reinterpret_cast<PropsLayer *>(&s_something);  // only handed on
         maker.starts = {{At(400, -1000).x, At(400, -1000).y}, {At(400, 1000).x, At(400, 1000).y}};
         return maker.Load();
@@ -64,7 +64,7 @@ TEST(PathPlanes, OneWalksOverABridgeWhileItIsOpen) {
     for (const f32 degrees : {0.0f, 90.0f, 30.0f, 180.0f, -45.0f}) {
         SCOPED_TRACE(degrees);
         const River river = {degrees * 3.14159265f / 180};
-        PathScope   path(river.Load());
+        PathScope path(river.Load());
         ASSERT_TRUE(path.path);
         u32 prop, layer, count;
         EXPECT_EQ(PathFindPropMap(path, BRIDGE, 0), DECK);
@@ -74,9 +74,9 @@ TEST(PathPlanes, OneWalksOverABridgeWhileItIsOpen) {
 
         TestRandom random;
         for (u32 i = 0; i < 60; ++i) {
-            MapPos       points[32];
-            const f32    side = i % 2 ? 1 : -1;
-            const f32    x0 = 1500 * random.Unit() - 750, x1 = 1500 * random.Unit() - 750;
+            MapPos points[32];
+            const f32 side = i % 2 ? 1 : -1;
+            const f32 x0 = 1500 * random.Unit() - 750, x1 = 1500 * random.Unit() - 750;
             const MapPos from = river.Place(x0, side * (350 + 900 * random.Unit()));
             const MapPos to = river.Place(x1, -side * (350 + 900 * random.Unit()));
             PathQueryPath(path, from, to, 1e6f, 32, &count, points);
@@ -97,9 +97,9 @@ TEST(PathPlanes, OneWalksOverABridgeWhileItIsOpen) {
                 << "longer than over the middle of the bridge";
 
             // Straight over the deck, from one bank to the other, also a little aslant.
-            const f32     aslant = 0.1f * random.Unit() - 0.05f;
+            const f32 aslant = 0.1f * random.Unit() - 0.05f;
             const Coord2f ahead = river.At(aslant, -side);
-            const f32     scale = 1 / std::hypot(ahead.x, ahead.y);
+            const f32 scale = 1 / std::hypot(ahead.x, ahead.y);
             PathQueryDir(path, river.Place(50 * random.Unit() - 25, side * 400),
                          {ahead.x * scale, ahead.y * scale}, 850, i % 4 < 2, 32, &count, points);
             ASSERT_GE(count, 3u);
@@ -107,7 +107,7 @@ TEST(PathPlanes, OneWalksOverABridgeWhileItIsOpen) {
             EXPECT_EQ(points[count - 1].plane, 0u);
         }
         const MapPos from = river.Place(0, -500), to = river.Place(0, 500);
-        MapPos       points[32];
+        MapPos points[32];
         PathSetPlaneEnabled(path, DECK, false);
         PathQueryPath(path, from, to, 1e6f, 32, &count, points);
         ASSERT_EQ(count, 1u) << "one goes as far as the bridge";

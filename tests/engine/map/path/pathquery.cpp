@@ -15,7 +15,7 @@ static Coord2f RandomPlace(TestRandom * random, const GeosArea & area, bool isIn
 // Who walks straight slips past a corner that he would just touch.
 static f32 CheckLegs(const GeosArea & area, const Coord2f & from, u32 count, const MapPos * points,
                      bool isWalk) {
-    f32     length = 0;
+    f32 length = 0;
     Coord2f at = from;
     for (u32 i = 0; i < count; ++i) {
         const Coord2f next = {points[i].x, points[i].y};
@@ -29,10 +29,10 @@ static f32 CheckLegs(const GeosArea & area, const Coord2f & from, u32 count, con
 
 TEST(PathQuery, WaysAndSlidesCrossNoWall) {
     for (u32 scene = 0; scene < 60; ++scene) {
-        TestRandom         random(TestSeed() * 1000 + scene);
+        TestRandom random(TestSeed() * 1000 + scene);
         const PathMapMaker maker(scene, &random);
-        const GeosArea     area(maker.ground.Rect(), maker.walls, maker.starts);
-        PathScope          path(maker.Load());
+        const GeosArea area(maker.ground.Rect(), maker.walls, maker.starts);
+        PathScope path(maker.Load());
         ASSERT_TRUE(path.path);
         for (u32 i = 0; i < 40 && !::testing::Test::HasFailure(); ++i) {
             const Coord2f from = RandomPlace(&random, area, true),
@@ -40,7 +40,7 @@ TEST(PathQuery, WaysAndSlidesCrossNoWall) {
             SCOPED_TRACE(::testing::Message() << "scene " << scene << " from " << from.x << "," << from.y
                                               << " to " << to.x << "," << to.y);
             MapPos points[MAX_POINTS];
-            u32    count;
+            u32 count;
             PathQueryPath(path, {from.x, from.y}, {to.x, to.y}, 1e6f, MAX_POINTS, &count, points);
             CheckLegs(area, from, count, points, !area.Contains(to));
             if (area.Contains(to)) {

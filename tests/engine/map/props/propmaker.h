@@ -6,14 +6,14 @@
 
 struct PropMaker {
     struct Prop {
-        u16                              file;  // in the list of names
-        Coord3f                          position;
-        u8                               angles[3] = {};
-        u8                               scale = 127;  // close to 1
-        u8                               flags = 0;
+        u16 file;  // in the list of names
+        Coord3f position;
+        u8 angles[3] = {};
+        u8 scale = 127;  // close to 1
+        u8 flags = 0;
         std::vector<std::pair<i16, i16>> footprint = {};
     };
-    std::vector<Prop>                props;
+    std::vector<Prop> props;
     std::vector<std::pair<u16, u16>> ids;  // id, prop
 
     std::vector<u8> Strip() const {
@@ -53,12 +53,12 @@ constexpr Rect2f MAP_RECT = {-3072, -3072, 3072, 3072};
 
 struct BloatedProps {  // and what was told about them
     std::vector<u8> bytes;
-    bool            isGood = false;
-    bool            isModelMissing = false;
+    bool isGood = false;
+    bool isModelMissing = false;
 };
 inline BloatedProps Bloat(const std::vector<u8> & stripped, const MapNames & names) {
-    MapProgress  progress;
-    TArray<u8>   output;
+    MapProgress progress;
+    TArray<u8> output;
     BloatedProps result;
     result.isGood = PropsBloat(ReaderOf(stripped), names, &progress, &output, &result.isModelMissing);
     result.bytes = {output.begin(), output.end()};

@@ -48,15 +48,15 @@ protected:
         PropsGetPlacements(props, &placements);
     }
     std::vector<u16> Owners() const {
-        u32         count;
+        u32 count;
         const u16 * owners = PropsGetPolygonOwners(props, &count);
         return {owners, owners + count};
     }
 
-    BloatedProps          bloated;
-    PropsLayer *          props = nullptr;
-    TArray<PathPoint>     outlines;
-    TArray<Coord2f>       portals;
+    BloatedProps bloated;
+    PropsLayer * props = nullptr;
+    TArray<PathPoint> outlines;
+    TArray<Coord2f> portals;
     TArray<PropPlacement> placements;
 };
 
@@ -108,7 +108,7 @@ TEST_F(Props, FloorsAreCountedOverTheWholeMap) {
 }
 
 TEST_F(Props, AModelThatHasNotComeYetIsToldOfOnce) {
-    LogLines  log;
+    LogLines log;
     PropMaker maker;
     maker.props = {{0, {0, 0, 0}}, {0, {9, 9, 0}}, {1, {50, 0, 0}}};
     Load(maker, {FILE_MISSING, FILE_CRATE});
@@ -123,9 +123,9 @@ TEST_F(Props, DamagedFilesAreRefused) {
     PropMaker maker;
     maker.props = {{0, {1, 2, 3}, {64, 0, 0}, 128, 0, {{1, 1}}}};
     maker.ids = {{3, 0}};
-    const MapNames        names = NamesOf({FILE_CRATE});
+    const MapNames names = NamesOf({FILE_CRATE});
     const std::vector<u8> stripped = maker.Strip();
-    const BloatedProps    whole = Bloat(stripped, names);
+    const BloatedProps whole = Bloat(stripped, names);
     ASSERT_TRUE(whole.isGood);
     for (usize bytes = 0; bytes < stripped.size(); ++bytes)
         EXPECT_FALSE(Bloat({stripped.begin(), stripped.begin() + static_cast<i64>(bytes)}, names).isGood)
@@ -144,10 +144,10 @@ TEST_F(Props, DamagedFilesAreRefused) {
 }
 
 FUZZ_TARGET(PropsImport) {
-    const MapNames               names = NamesOf({FILE_MISSING});
+    const MapNames names = NamesOf({FILE_MISSING});
     static const std::vector<u8> s_file = [&] {
         const ModelFiles files;
-        PropMaker        maker;
+        PropMaker maker;
         maker.props = {{0, {1, 2, 3}, {64, 0, 0}, 128, 0, {{1, 1}}}, {0, {99, 2, 3}}};
         maker.ids = {{3, 0}, {4, 1}};
         return Bloat(maker.Strip(), names).bytes;

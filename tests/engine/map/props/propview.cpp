@@ -59,8 +59,8 @@ TEST_F(PropView, WhatIsInTheWayFadesAfterAWhileAndComesBack) {
     EXPECT_GT(Red(See(EYE, BEHIND, 3)), 240u);
     MapCinematicEnd();
 
-    u32     plane, prop = 7;
-    f32     length = 2000;
+    u32 plane, prop = 7;
+    f32 length = 2000;
     Coord3f point;
     EXPECT_TRUE(MapQueryPropRay(EYE, {0, 1, 0}, &length, &prop));
     EXPECT_EQ(prop, 0u);

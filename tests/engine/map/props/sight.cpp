@@ -9,8 +9,8 @@
 constexpr u32 FIRST_MODEL = 700, MODELS = 6;
 
 struct ModelSolids {
-    TArray<u32>     flags;
-    TArray<u32>     planeCounts;
+    TArray<u32> flags;
+    TArray<u32> planeCounts;
     TArray<GrPlane> planes;
 };
 
@@ -21,7 +21,7 @@ static void WriteModels(TestRandom * random) {
         Figure figure = Thing();
         for (u32 solid = 0; solid < 1 + i % 3; ++solid) {
             const Coord3f centre = {between(-30, 30), between(-30, 30), between(-60, 0)};
-            const auto    add = [&](Coord3f normal, f32 distance) {
+            const auto add = [&](Coord3f normal, f32 distance) {
                 MathNormalize(&normal);
                 figure.file.planes.Add({normal, -MathDot3(normal, centre) - distance});
             };
@@ -46,7 +46,7 @@ protected:
         PropMaker maker;
         for (u16 i = 0; i < 400; ++i) {
             const bool isCrowd = i % 2;  // many in one place
-            const f32  reach = isCrowd ? 400 : 6000;
+            const f32 reach = isCrowd ? 400 : 6000;
             maker.props.push_back(
                 {static_cast<u16>(random.Below(MODELS)),
                  {reach * (random.Unit() - 0.5f), reach * (random.Unit() - 0.5f), -50 * random.Unit()},
@@ -57,7 +57,7 @@ protected:
             maker.ids.push_back({i, i});
         }
         const BloatedProps bloated = Bloat(maker.Strip(), names);
-        MapBloatState      state;
+        MapBloatState state;
         state.params.rect = MAP_RECT;
         state.props = PropsImport(MAP_RECT, ReaderOf(bloated.bytes), names, true);
         PropsGetPlacements(state.props, &placements);
@@ -66,8 +66,8 @@ protected:
             MsWrite(out, 2);
             MsTagWrite(out, MS_TAG_END);
         });
-        TArray<u8>            output;
-        bool                  isModelMissing = false;
+        TArray<u8> output;
+        bool isModelMissing = false;
         EXPECT_TRUE(SightBloat(state, ReaderOf(stripped), &output, &isModelMissing));
         EXPECT_FALSE(isModelMissing);
         file = {output.begin(), output.end()};
@@ -91,13 +91,13 @@ protected:
             ModelBuildTransform(each.position, each.forward, each.up, each.scale, rows);
             const GrPlane * plane = models[i].planes.Data();
             for (u32 solid = 0; solid < models[i].flags.Count(); ++solid) {
-                const u32       flags = models[i].flags[solid];
+                const u32 flags = models[i].flags[solid];
                 const GrPlane * end = plane + models[i].planeCounts[solid];
-                f64             enter = -1, leave = 2;
-                bool            isInside = true;
+                f64 enter = -1, leave = 2;
+                bool isInside = true;
                 for (; plane < end; ++plane) {
                     const f64 s = f64(each.scale) * each.scale;
-                    f64       n[3], d = f64(plane->d) * each.scale - radius, a = 0, b = 0;
+                    f64 n[3], d = f64(plane->d) * each.scale - radius, a = 0, b = 0;
                     const f64 at[3] = {each.position.x, each.position.y, each.position.z};
                     for (u32 k = 0; k < 3; ++k) {
                         n[k] = (f64(rows[k][0]) * plane->n.x + f64(rows[k][1]) * plane->n.y +
@@ -124,9 +124,9 @@ protected:
         return nearest;
     }
 
-    TestRandom               random;
-    std::vector<u8>          file;
-    TArray<PropPlacement>    placements;
+    TestRandom random;
+    std::vector<u8> file;
+    TArray<PropPlacement> placements;
     std::vector<ModelSolids> models;
 };
 
@@ -135,7 +135,7 @@ TEST_F(Sight, FindsTheFirstOfAllSolids) {
     ASSERT_TRUE(sight);
     u32 hits = 0;
     for (u32 i = 0; i < 1500; ++i) {
-        const f32  reach = i % 3 ? 500 : 6000, radius = i % 2 ? 0.0f : 12.0f;
+        const f32 reach = i % 3 ? 500 : 6000, radius = i % 2 ? 0.0f : 12.0f;
         const auto point = [&] {
             return Coord3f{reach * (random.Unit() - 0.5f), reach * (random.Unit() - 0.5f),
                            -90 * random.Unit()};
@@ -144,10 +144,10 @@ TEST_F(Sight, FindsTheFirstOfAllSolids) {
         if (i % 500 == 0)
             for (u32 id = 0; id < 400; ++id) SightSetPlacementState(sight, id, state);
         const Coord3f from = point(), to = i % 50 ? point() : Coord3f{from.x, from.y, from.z - 200};
-        const u32     mask = i % 5 ? MODEL_SOLID_SIGHT : MODEL_SOLID_SHOT;
+        const u32 mask = i % 5 ? MODEL_SOLID_SIGHT : MODEL_SOLID_SHOT;
         const std::optional<f64> expected = Trace(from, to, mask, radius, state);
-        f32                      fraction = 7;
-        const bool               isHit = SightQueryLine(sight, from, to, mask, &fraction, radius);
+        f32 fraction = 7;
+        const bool isHit = SightQueryLine(sight, from, to, mask, &fraction, radius);
         if (expected && *expected > 0.999) continue;
         ASSERT_EQ(isHit, expected.has_value()) << i << " " << fraction << " " << expected.value_or(-1);
         ASSERT_NEAR(fraction, expected.value_or(1), 2e-3) << i;
@@ -160,7 +160,7 @@ TEST_F(Sight, FindsTheFirstOfAllSolids) {
 
 TEST_F(Sight, NothingHidesNothing) {
     StSight * sight = SightCreate();
-    f32       fraction = 7;
+    f32 fraction = 7;
     EXPECT_FALSE(SightQueryLine(sight, {0, 0, 0}, {1, 1, 1}, 4, &fraction, 0));
     EXPECT_EQ(fraction, 7);
     SightSetPlacementState(sight, 1, 1);
@@ -173,7 +173,7 @@ TEST_F(Sight, DamageIsFoundWhenItIsLoaded) {
     u32 refused = 0;
     for (u32 i = 0; i < 4000; ++i) {
         std::vector<u8> broken = file;
-        const u32       near = i % 2 ? 400 : static_cast<u32>(file.size());
+        const u32 near = i % 2 ? 400 : static_cast<u32>(file.size());
         broken[random.Below(near)] = static_cast<u8>(random.Below(256));
         StSight * sight = SightLoad(ReaderOf(broken));
         refused += !sight;

@@ -40,8 +40,8 @@ TEST(MsChunk, WhatIsCutOffIsNotRead) {
 }
 
 TEST(MsReader, RemembersThatSomethingWasMissing) {
-    const u8    bytes[] = {1, 0, 2, 0, 3};
-    MsReader    reader(bytes, sizeof(bytes));
+    const u8 bytes[] = {1, 0, 2, 0, 3};
+    MsReader reader(bytes, sizeof(bytes));
     TArray<u16> words;
     EXPECT_TRUE(reader.GetArray(&words, 2));
     EXPECT_EQ(words[1], 2);

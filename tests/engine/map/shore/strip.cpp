@@ -4,7 +4,7 @@
 #include "testlib/fuzz.h"
 #include "testlib/test.h"
 
-constexpr Rect2f  SQUARE = {0, 0, 3072, 3072};
+constexpr Rect2f SQUARE = {0, 0, 3072, 3072};
 constexpr Coord2u DIMS = {112, 112};  // a picture of 96 units
 
 static ShoreStrip Build(const std::vector<Coord2f> & points, bool isLoop = false,
@@ -26,8 +26,8 @@ TEST(ShoreStrip, LiesOnTheLeft) {
 
 TEST(ShoreStrip, GoesOnInTheNextSquare) {
     const std::vector<Coord2f> line = {{2900, 100}, {3000, 100}, {3100, 100}, {3200, 100}};
-    const Rect2f               next = {3072, 0, 6144, 3072};
-    const ShoreStrip           left = Build(line), right = Build(line, false, next);
+    const Rect2f next = {3072, 0, 6144, 3072};
+    const ShoreStrip left = Build(line), right = Build(line, false, next);
     ASSERT_EQ(left.vertices.Count(), 6u);
     ASSERT_EQ(right.vertices.Count(), 4u);
     EXPECT_EQ(left.vertices[5].position, right.vertices[1].position);
@@ -35,7 +35,7 @@ TEST(ShoreStrip, GoesOnInTheNextSquare) {
     EXPECT_EQ(left.vertices[5].color >> 24, 127u);
 
     const std::vector<Coord2f> pond = {{100, 100}, {200, 100}, {200, 200}, {100, 200}};
-    const ShoreStrip           ring = Build(pond, true);
+    const ShoreStrip ring = Build(pond, true);
     EXPECT_EQ(ring.indices.Count(), 24u);
     for (u32 i = 1; i < ring.vertices.Count(); i += 2) EXPECT_EQ(ring.vertices[i].color >> 24, 127u);
     EXPECT_TRUE(Build({{-10, -10}, {-20, -20}}).vertices.IsEmpty());

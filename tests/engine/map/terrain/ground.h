@@ -30,7 +30,7 @@ struct GroundMaker {
         });
     }
     TerrainRecord * Load(u32 mapFlags, TrnPurpose purpose, const MapNames & names = {}) const {
-        TArray<u8>  stripped, bloated;
+        TArray<u8> stripped, bloated;
         MapProgress progress;
         TrnDataWrite(data, &stripped);
         if (!TrnBloat(Rect(), {stripped.Data(), stripped.Count()}, &progress, &bloated)) return nullptr;
@@ -47,5 +47,5 @@ struct TerrainScope {
     }
     TerrainScope(const TerrainScope &) = delete;
     TerrainRecord * operator->() const { return terrain; }
-                    operator TerrainRecord *() const { return terrain; }
+    operator TerrainRecord *() const { return terrain; }
 };

@@ -29,10 +29,10 @@ protected:
     // A file for each colour; grass, sand...
     MapNames AddTypes(std::initializer_list<u32> colors) {
         MapNames names;
-        u32      id = 500;
+        u32 id = 500;
         for (const u32 color : colors) {
             const std::vector<u8> file = MakeTileFile(color, 0.35f);
-            TArray<u8>            bytes;
+            TArray<u8> bytes;
             bytes.AddArray(file.data(), static_cast<u32>(file.size()));
             ModelFiles::Write(id, bytes);
             names.Add(id++);
@@ -61,5 +61,5 @@ protected:
     }
 
     std::unique_ptr<ModelFiles> files;
-    TerrainRecord *             terrain = nullptr;
+    TerrainRecord * terrain = nullptr;
 };

@@ -17,9 +17,9 @@ inline f32 TileCover(u32 quarter, f32 x, f32 y) {
 
 inline std::vector<u8> MakeTileFile(u32 color, f32 grain) {
     constexpr Coord2u DIMS = {256, 256};
-    ImgBits           pixels = GrImageAlloc(GR_FORMAT_ARGB8888, DIMS, 1, nullptr);
-    ImgBits           blocks = GrImageAlloc(GR_FORMAT_DXT3, DIMS, 0, nullptr);
-    TestRandom        random(color);
+    ImgBits pixels = GrImageAlloc(GR_FORMAT_ARGB8888, DIMS, 1, nullptr);
+    ImgBits blocks = GrImageAlloc(GR_FORMAT_DXT3, DIMS, 0, nullptr);
+    TestRandom random(color);
     for (u32 i = 0; i < 256 * 256; ++i) {
         const u32 x = i % 256, y = i / 256;
         // The outer 8 texels mirror what lies inside of them.
@@ -28,7 +28,7 @@ inline std::vector<u8> MakeTileFile(u32 color, f32 grain) {
         };
         const f32 cover = TileCover(x / 128 + y / 128 * 2, place(x), place(y));
         const f32 light = 1 + grain * (random.Unit() - 0.5f);
-        u32       pixel = static_cast<u32>(255 * cover) << 24;
+        u32 pixel = static_cast<u32>(255 * cover) << 24;
         for (u32 shift = 0; shift < 24; shift += 8)
             pixel |=
                 static_cast<u32>(std::clamp(static_cast<f32>(color >> shift & 255) * light, 0.0f, 255.0f))

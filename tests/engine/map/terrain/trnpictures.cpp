@@ -7,15 +7,15 @@
 #include <gmock/gmock.h>
 
 static HGrTexture s_sky = nullptr;
-HGrTexture        MapCubeMapFind(const Coord3f &) { return s_sky; }  // in the place of the map's
+HGrTexture MapCubeMapFind(const Coord3f &) { return s_sky; }  // in the place of the map's
 
 class TrnPictures : public TerrainStage {
 protected:
     // Hills around a valley with a river and a road; a cliff.
     void MakeValley(Coord2u tiles, bool isWet = false) {
         GroundMaker maker(tiles);
-        TrnData &   data = maker.data;
-        const auto  height = [&](f32 x, f32 y) {
+        TrnData & data = maker.data;
+        const auto height = [&](f32 x, f32 y) {
             const f32 river = std::abs(y - 60 - 9 * std::sin(x / 14));
             const f32 hills = 900 * std::pow(0.5f + 0.5f * std::sin(x / 17 + 1) * std::cos(y / 21), 2.0f) +
                               40 * std::sin(x / 3) * std::sin(y / 4);
@@ -29,7 +29,7 @@ protected:
             for (u32 x = 0; x < tiles.x; ++x) {
                 const f32 z = data.heights.At(x, y);
                 const f32 slope = std::hypot(data.heights.At(x + 1, y) - z, data.heights.At(x, y + 1) - z);
-                u8        type = slope > 70 ? 3 : z > -40 ? 0 : 1;
+                u8 type = slope > 70 ? 3 : z > -40 ? 0 : 1;
                 if (std::abs(static_cast<f32>(y) - 75 - 5 * std::sin(static_cast<f32>(x) / 9)) < 1.2f)
                     type = 2;
                 data.tileIds.At(x, y) = type;
@@ -64,7 +64,7 @@ protected:
 TEST_F(TrnPictures, AValley) {
     MakeValley({160, 128});
     const Rect2f rect = terrain->rect;
-    const auto   at = [&](f32 x, f32 y, f32 above) {
+    const auto at = [&](f32 x, f32 y, f32 above) {
         f32 z;
         TrnQueryAltitude(terrain, {{rect.x0 + 96 * x, rect.y1 - 96 * y}, 0}, &z, nullptr);
         return Coord3f{rect.x0 + 96 * x, rect.y1 - 96 * y, z - above};

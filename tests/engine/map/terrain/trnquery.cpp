@@ -49,12 +49,12 @@ f64 GroundAt(const std::vector<Triangle> & all, f64 x, f64 y) {
 }  // namespace
 
 TEST(TrnQuery, AltitudeIsTheHighestPointUnderTheCircle) {
-    TestRandom  random;
+    TestRandom random;
     GroundMaker maker({32, 32});
     maker.Rough(90, &random);
     TerrainScope terrain(maker.Load(0, TRN_FOR_BLOAT));
     ASSERT_TRUE(terrain);
-    const auto   all = AllTriangles(*terrain.terrain);
+    const auto all = AllTriangles(*terrain.terrain);
     const Rect2f rect = maker.Rect();
     for (u32 i = 0; i < 300; ++i) {
         Circle2f circle = {{rect.x0 + random.Unit() * 3072, rect.y0 + random.Unit() * 3072},
@@ -64,8 +64,8 @@ TEST(TrnQuery, AltitudeIsTheHighestPointUnderTheCircle) {
         if (i % 7 == 0) circle.centre.y = rect.y1 - 96 * static_cast<f32>(random.Below(33));
         if (i % 3 == 0) circle.radius = 0;
         // What lies on the rim must be found; nothing that lies higher than all of the circle may be.
-        const f64             radius = std::max(1.0, f64{circle.radius});
-        f64                   rim = INFINITY, disc = INFINITY;
+        const f64 radius = std::max(1.0, f64{circle.radius});
+        f64 rim = INFINITY, disc = INFINITY;
         std::vector<Triangle> near;
         for (const Triangle & triangle : all)
             if (std::hypot(triangle.p[0].x - circle.centre.x, triangle.p[0].y - circle.centre.y) < 300)
@@ -83,7 +83,7 @@ TEST(TrnQuery, AltitudeIsTheHighestPointUnderTheCircle) {
             for (const Point & p : triangle.p)
                 if (std::hypot(p.x - circle.centre.x, p.y - circle.centre.y) <= radius)
                     disc = std::min(disc, p.z);
-        f32     altitude;
+        f32 altitude;
         Coord3f normal;
         ASSERT_TRUE(TrnQueryAltitude(terrain, circle, &altitude, &normal));
         EXPECT_LE(altitude, rim + 0.01) << i;
@@ -99,7 +99,7 @@ TEST(TrnQuery, NormalsFaceUpFromTheGround) {
         [](u32 x, u32 y) { return -1000 + 24 * static_cast<f32>(x) - 48 * static_cast<f32>(y % 8); });
     TerrainScope terrain(maker.Load(0, TRN_FOR_BLOAT));
     const Rect2f rect = maker.Rect();
-    const auto   expect = [](const Coord3f & normal, f64 slopeRight, f64 slopeDown) {
+    const auto expect = [](const Coord3f & normal, f64 slopeRight, f64 slopeDown) {
         const f64 length = std::hypot(slopeRight, slopeDown, 1);
         EXPECT_NEAR(normal.x, slopeRight / length, 1e-5);
         EXPECT_NEAR(normal.y, -slopeDown / length, 1e-5);
@@ -123,7 +123,7 @@ TEST(TrnQuery, WildPositionsFindNothing) {
     maker.Heights([](u32 x, u32) { return x < 10 ? 12.0f : -50.0f; });
     TerrainScope flooded(maker.Load(MAP_FLAG_FLOODED, TRN_FOR_BLOAT)), dry(maker.Load(0, TRN_FOR_BLOAT));
     const Rect2f rect = maker.Rect();
-    f32          z = 5, fraction;
+    f32 z = 5, fraction;
     for (const Coord2f & centre : {Coord2f{NAN, 0}, {0, INFINITY}, {3e38f, -3e38f}, {rect.x1 + 1, rect.y0}}) {
         EXPECT_FALSE(TrnQueryAltitude(dry, {centre, 0}, &z, nullptr));
         EXPECT_EQ(z, 0);
@@ -143,13 +143,13 @@ TEST(TrnQuery, WildPositionsFindNothing) {
 }
 
 TEST(TrnQuery, LinesMeetTheGroundFromAbove) {
-    TestRandom  random;
+    TestRandom random;
     GroundMaker maker({64, 64});
     maker.Rough(60, &random);
     TerrainScope terrain(maker.Load(0, TRN_FOR_BLOAT));
-    const auto   all = AllTriangles(*terrain.terrain);
+    const auto all = AllTriangles(*terrain.terrain);
     const Rect2f rect = maker.Rect();
-    u32          hits = 0;
+    u32 hits = 0;
     for (u32 i = 0; i < 400; ++i) {
         const auto pick = [&](u32 end) {
             Coord3f p = {rect.x0 - 500 + random.Unit() * 7144, rect.y0 - 500 + random.Unit() * 7144,
@@ -160,7 +160,7 @@ TEST(TrnQuery, LinesMeetTheGroundFromAbove) {
             return p;
         };
         const Coord3f from = pick(0);
-        Coord3f       to = pick(1);
+        Coord3f to = pick(1);
         if (i % 16 == 5) to.x = from.x, to.y = from.y;     // straight down
         if (i % 16 == 6) to.y = from.y - (to.x - from.x);  // along a diagonal
         f64 first = 2;
@@ -172,7 +172,7 @@ TEST(TrnQuery, LinesMeetTheGroundFromAbove) {
             if (triangle.Contains(from.x + t * (to.x - from.x), from.y + t * (to.y - from.y), 1e-5))
                 first = std::min(first, t);
         }
-        f32        fraction;
+        f32 fraction;
         const bool isHit = TrnQuerySegment(terrain, from, to, &fraction);
         ASSERT_EQ(isHit, first <= 1) << i << " " << first;
         if (isHit) ASSERT_NEAR(fraction, first, 2e-4) << i;
@@ -180,7 +180,7 @@ TEST(TrnQuery, LinesMeetTheGroundFromAbove) {
     }
     EXPECT_GT(hits, 100u);
 
-    f32           length = 100000;
+    f32 length = 100000;
     const Coord3f above = {0, 0, -20000 + static_cast<f32>(GroundAt(all, 0, 0))};
     EXPECT_TRUE(TrnQueryRay(terrain, above, {0, 0, 1}, &length));
     EXPECT_NEAR(length, 20000, 1);
@@ -195,7 +195,7 @@ TEST(TrnGrid, RectanglesSnapToCorners) {
     maker.data.tileIds.At(5, 7) = 2;
     TerrainScope terrain(maker.Load(0, TRN_FOR_BLOAT));
     const Rect2f rect = maker.Rect();
-    const auto   at = [&](f32 x, f32 y) { return Coord2f{rect.x0 + x, rect.y1 - y}; };
+    const auto at = [&](f32 x, f32 y) { return Coord2f{rect.x0 + x, rect.y1 - y}; };
 
     Coord2u vertex;
     EXPECT_TRUE(TrnWorldToVertex(terrain, at(-47, 96 * 7), &vertex));
@@ -203,8 +203,8 @@ TEST(TrnGrid, RectanglesSnapToCorners) {
     EXPECT_FALSE(TrnWorldToVertex(terrain, at(-49, 0), &vertex));
     EXPECT_EQ(TrnTileKindAt(terrain, {5, 7}), 0x40u);
 
-    GrRectu    cells;
-    Coord2u    centre, size;
+    GrRectu cells;
+    Coord2u centre, size;
     const auto a = at(96 * 10 - 30, 96 * 9 + 20), b = at(96 * 14 - 30, 96 * 5 + 20);
     EXPECT_TRUE(TrnQueryVertexRect(terrain, {a.x, a.y, b.x, b.y}, 1, &cells, &centre, &size));
     EXPECT_EQ(cells, (GrRectu{10, 5, 15, 10}));

@@ -9,9 +9,9 @@
 
 // What the map takes for visible, in its place: all of it where a test says nothing.
 static const u32 * s_visible = nullptr;
-static Coord2i     s_firstChunk = {};
-const u32 *        MapVisGetBits(MapView, u32, const u32 **) { return s_visible; }
-Coord2i            MapVisGetFirstChunk() { return s_firstChunk; }
+static Coord2i s_firstChunk = {};
+const u32 * MapVisGetBits(MapView, u32, const u32 **) { return s_visible; }
+Coord2i MapVisGetFirstChunk() { return s_firstChunk; }
 
 namespace {
 using Corner = std::pair<u32, u32>;
@@ -20,7 +20,7 @@ using Edge = std::pair<Corner, Corner>;
 // Every edge belongs to two triangles, but for those where the drawn ground ends.
 void ExpectNoCracks(const TerrainRecord & terrain) {
     const Coord2u chunks = terrain.data.Chunks();
-    const auto    isDrawn = [&](u32 x, u32 y) {
+    const auto isDrawn = [&](u32 x, u32 y) {
         return x < chunks.x && y < chunks.y && terrain.view->Find(x, y) && terrain.view->Find(x, y)->model;
     };
     std::map<Edge, u32> edges;
@@ -56,7 +56,7 @@ void ExpectNoCracks(const TerrainRecord & terrain) {
 class TrnViewTest : public ModelTest {
 protected:
     TrnViewTest() {
-        TestRandom  random;
+        TestRandom random;
         GroundMaker maker({256, 192});
         maker.Rough(30, &random);
         for (u32 i = 0; i < 256 * 192; ++i)
@@ -71,9 +71,9 @@ protected:
 
 TEST_F(TrnViewTest, HasNoCracks) {
     TestRandom random;
-    Coord3f    eye = {0, 0, -900};
-    f32        angle = 0;
-    u32        changes = 0;
+    Coord3f eye = {0, 0, -900};
+    f32 angle = 0;
+    u32 changes = 0;
     TrnUpdate(terrain, eye, {}, true);
     ExpectNoCracks(*terrain);
     for (u32 i = 0; i < terrain->data.Chunks().x * terrain->data.Chunks().y; ++i) {
@@ -105,8 +105,8 @@ TEST_F(TrnViewTest, WhatLiesOnTheGroundFollowsItsMesh) {
     TrnUpdate(terrain, {-8000, 6000, -500}, {}, true);
     TrnSetDetailFactor(1);
     const Circle2f ring = {{3000, -2000}, 70};
-    HGrGeoset      geoset = nullptr;
-    u32            key = 0;
+    HGrGeoset geoset = nullptr;
+    u32 key = 0;
     EXPECT_TRUE(TrnQueryGeometryCircle(terrain, ring, &geoset, &key));
     const HGrGeoset first = geoset;
     EXPECT_FALSE(TrnQueryGeometryCircle(terrain, ring, &geoset, &key)) << "nothing has moved";
@@ -115,9 +115,9 @@ TEST_F(TrnViewTest, WhatLiesOnTheGroundFollowsItsMesh) {
     // A ray down through each place of the ring meets the geometry at the mesh's height.
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     for (u32 i = 0; i < 12; ++i) {
-        const f32     angle = static_cast<f32>(i) * 0.5f;
+        const f32 angle = static_cast<f32>(i) * 0.5f;
         const Coord2f at = {ring.centre.x + 60 * std::cos(angle), ring.centre.y + 60 * std::sin(angle)};
-        f32           z, distance = 20000;
+        f32 z, distance = 20000;
         ASSERT_TRUE(TrnQueryMeshAltitude(terrain, {at, 0}, &z));
         EXPECT_TRUE(GrGeosetIntersectCone(geoset, {at.x, at.y, -10000}, {0, 0, 1}, 0, &distance));
         EXPECT_NEAR(distance - 10000, z, 3);
@@ -163,20 +163,20 @@ TEST_F(TrnViewTest, DrawsWhatTheMapTakesForVisible) {
 }
 
 TEST_F(TrnViewTest, TellsWhatLiesInFullShadow) {
-    GroundMaker     maker({96, 96});
+    GroundMaker maker({96, 96});
     TrnShadowBitmap dark;
     maker.Heights([](u32, u32) { return -50.0f; });
     MemSet(&dark, 0xFF, sizeof(dark));
     for (u32 i = 0; i < 9; ++i) maker.data.shadows.Add(i == 4 ? dark : TrnShadowBitmap{});
     const TerrainScope ground(maker.Load(0, TRN_FOR_VIEW));
-    const Coord2f      middle = {1500, 1500},
+    const Coord2f middle = {1500, 1500},
                   beside = {-1500, 1500};  // chunk (1, 1) lies right of and above the origin
     EXPECT_FALSE(TrnQueryTexelOpaque(ground, middle)) << "nothing is drawn yet";
     TrnUpdate(ground, {1500, 1500, -500}, {}, true);
     EXPECT_TRUE(TrnQueryTexelOpaque(ground, middle));
     EXPECT_FALSE(TrnQueryTexelOpaque(ground, beside));
     EXPECT_FALSE(TrnQueryTexelOpaque(ground, {1e9f, NAN}));
-    u32              level = 9;
+    u32 level = 9;
     const HGrTexture light = TrnGetChunkTexture(ground, {40, 40}, &level);
     ASSERT_TRUE(light);
     EXPECT_EQ(level, 0u);
@@ -184,15 +184,15 @@ TEST_F(TrnViewTest, TellsWhatLiesInFullShadow) {
 }
 
 TEST(TrnMesh, CutsWhatIsNearAndMergesWhatIsFlat) {
-    f32        heights[TRN_CORNERS_PER_SIDE][TRN_CORNERS_PER_SIDE] = {};
-    TrnErrors  errors;
-    TrnMesh    mesh;
+    f32 heights[TRN_CORNERS_PER_SIDE][TRN_CORNERS_PER_SIDE] = {};
+    TrnErrors errors;
+    TrnMesh mesh;
     const auto countTriangles = [&](f32 distance) {
         const f32 weight = TrnDistanceWeight(distance, 1);
         TrnFindErrors(heights, &errors);
         TrnCutByDistance(errors, {weight, weight, weight, weight}, &mesh);
         TArray<u16> indices;
-        const u32   vertices = TrnMeshGetIndices(mesh, &indices);
+        const u32 vertices = TrnMeshGetIndices(mesh, &indices);
         for (const u16 index : indices) EXPECT_LT(index, vertices);
         return indices.Count() / 3;
     };

@@ -15,25 +15,25 @@ enum : u32 {
 
 struct GrowthMaker {
     struct Plant {
-        f32              radius;
-        f32              density = 1;
-        f32              clearance = 0;
-        u8               pattern = 0;
-        f32              spread = 0;
+        f32 radius;
+        f32 density = 1;
+        f32 clearance = 0;
+        u8 pattern = 0;
+        f32 spread = 0;
         std::vector<u32> flags = {0};  // one a file
     };
     struct Kind {
-        u32                id;
+        u32 id;
         std::vector<Plant> plants;
     };
     struct Area {
-        u32                  id;
-        u8                   seed;
+        u32 id;
+        u8 seed;
         std::vector<Coord2f> corners;
-        u16                  altitude = 32768;  // 0
+        u16 altitude = 32768;  // 0
     };
     std::vector<Kind> kinds;
-    std::vector<u32>  covers;  // names
+    std::vector<u32> covers;  // names
     std::vector<Area> areas;
 
     std::vector<u8> Strip() const {
@@ -123,17 +123,17 @@ static bool IsSame(const ZoneCell & a, const ZoneCell & b) {
 
 TEST_F(Zones, APlaceGrowsTheSameFromWhereverOneComes) {
     const TerrainScope terrain(ground.Load(0, TRN_FOR_BLOAT));
-    ZoneData           data;
+    ZoneData data;
     ASSERT_TRUE(ZoneDataRead(ReaderOf(Woods().Strip()), WoodNames(), &data));
     ZoneField whole(MAP_RECT, data, {0, 64, 64, 32, 32}), small(MAP_RECT, data, {0, 3, 3, 3, 3});
     whole.SetTerrain(terrain), small.SetTerrain(terrain);
     TestRandom random;
-    u32        plants = 0, atNegative = 0;
+    u32 plants = 0, atNegative = 0;
     for (u32 i = 0; i < 6000; ++i) {
-        const u32        level = 1 + random.Below(4);
-        const i32        side = 64 >> level;
-        const Coord2i    place = {static_cast<i32>(random.Below(static_cast<u32>(side))) - side / 2,
-                                  static_cast<i32>(random.Below(static_cast<u32>(side))) - side / 2};
+        const u32 level = 1 + random.Below(4);
+        const i32 side = 64 >> level;
+        const Coord2i place = {static_cast<i32>(random.Below(static_cast<u32>(side))) - side / 2,
+                               static_cast<i32>(random.Below(static_cast<u32>(side))) - side / 2};
         const ZoneCell & cell = whole.At(level, place);
         ASSERT_TRUE(IsSame(cell, small.At(level, place))) << level << " " << place.x << " " << place.y;
         plants += cell.count;
@@ -145,7 +145,7 @@ TEST_F(Zones, APlaceGrowsTheSameFromWhereverOneComes) {
 
 TEST_F(Zones, PlantsStandWhereTheyMay) {
     const TerrainScope terrain(ground.Load(0, TRN_FOR_BLOAT));
-    ZoneData           data;
+    ZoneData data;
     ASSERT_TRUE(ZoneDataRead(ReaderOf(Woods().Strip()), WoodNames(), &data));
     ZonesLayer * zones = ZonesCreateFromData(MAP_RECT, 0, ReaderOf(Woods().Strip()), WoodNames());
     ASSERT_TRUE(zones);
@@ -181,9 +181,9 @@ TEST_F(Zones, PlantsStandWhereTheyMay) {
 }
 
 TEST_F(Zones, DamagedFilesAreRefused) {
-    const MapNames        names = WoodNames();
+    const MapNames names = WoodNames();
     const std::vector<u8> whole = Woods().Strip();
-    const auto            isGood = [&](const std::vector<u8> & bytes, const MapNames & list) {
+    const auto isGood = [&](const std::vector<u8> & bytes, const MapNames & list) {
         ZoneData data;
         return ZoneDataRead(ReaderOf(bytes), list, &data);
     };
@@ -261,8 +261,8 @@ protected:
 
 TEST_F(ZonesView, GrassSways) {
     const Coord3f eye = {-900, -2100, -230}, target = {-500, -1200, -120};
-    const auto    first = See("zones", eye, target, 1), second = See("zones_later", eye, target, 0.5f);
-    u32           green = 0, changed = 0;
+    const auto first = See("zones", eye, target, 1), second = See("zones_later", eye, target, 0.5f);
+    u32 green = 0, changed = 0;
     for (usize i = first.size() / 2; i < first.size(); ++i) {
         const u32 pixel = first[i];
         green += (pixel >> 8 & 0xFF) > 2 * (pixel >> 16 & 0xFF) && (pixel >> 8 & 0xFF) > 90;

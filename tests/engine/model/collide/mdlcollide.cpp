@@ -44,7 +44,7 @@ protected:
         // Leans to the east by a little, looks south-east, and is twice as large.
         const Coord3f forward = MathNormalizeCopy({0.6f, -0.8f, 0.1f});
         const Coord3f right = MathNormalizeCopy(MathVecCross(forward, {0.1f, 0, 1}));
-        const auto    rows = ModelRowsFromAxes(forward, MathVecCross(forward, right));
+        const auto rows = ModelRowsFromAxes(forward, MathVecCross(forward, right));
         ModelSetPosition(model, {1000, 2000, -300}, rows.forward, rows.up);
         ModelSetScale(model, 2);
         f32 matrix[3][4];
@@ -53,14 +53,14 @@ protected:
     }
     ~Collision() override { HandleClose(model); }
 
-    HModel   model;
+    HModel model;
     GrMatrix place;
 };
 
 TEST_F(Collision, FloorsLieWhereTheModelIsDrawn) {
     for (const Coord3f & local : {Coord3f{0, 4, -1}, {-6, 44, -11}, {6, 91, -22.75f}}) {
         const Coord3f on = GrMatrixPoint(place, local);
-        f32           height = 0;
+        f32 height = 0;
         ASSERT_TRUE(ModelQueryAltitude(model, {on.x, on.y, on.z + 55}, 1, 3, &height));
         EXPECT_NEAR(height, on.z, 0.05f);
         ASSERT_TRUE(ModelQueryAltitude(model, on, 2, 3, &height));
@@ -83,7 +83,7 @@ TEST_F(Collision, FloorsLieWhereTheModelIsDrawn) {
         EXPECT_FALSE(ModelIntersectLayers(model, on + Coord3f{0, 0, 50}, {0, 0, -1}, 0, &distance, &layer));
     }
     const Coord3f gap = GrMatrixPoint(place, {0, 49, -12.25f});
-    f32           height;
+    f32 height;
     EXPECT_FALSE(ModelQueryAltitude(model, gap, 1, 0, &height));
     EXPECT_TRUE(ModelQueryAltitude(model, gap, 1, 4, &height));
     EXPECT_NEAR(height, gap.z, 4);
@@ -93,8 +93,8 @@ TEST_F(Collision, FloorsLieWhereTheModelIsDrawn) {
 
 TEST_F(Collision, ACircleGetsTheTrianglesBeneathIt) {
     const Coord3f at = GrMatrixPoint(place, {0, 44, -11});
-    HGrGeoset     geoset = nullptr;
-    u32           key = 0;
+    HGrGeoset geoset = nullptr;
+    u32 key = 0;
     ASSERT_TRUE(ModelQueryGeometryCircle(model, at, 1, 12, &geoset, &key));
     ASSERT_TRUE(geoset);
     const GrGeosetData & data = GrIdDeref<GrGeoset>(geoset)->Data();
@@ -113,7 +113,7 @@ TEST_F(Collision, ACircleGetsTheTrianglesBeneathIt) {
 
 TEST_F(Collision, FilesGiveWhatTheMapIsMadeOf) {
     const std::u16string path = ModelFiles::PathOf(FILE_BRIDGE);
-    const auto           read = [&](ModelCollision * collision) {
+    const auto read = [&](ModelCollision * collision) {
         const HFile file = ModelOpenCollision(path.c_str());
         EXPECT_TRUE(ModelReadCollisionData(file, collision));
         HandleClose(file);
@@ -126,8 +126,8 @@ TEST_F(Collision, FilesGiveWhatTheMapIsMadeOf) {
     EXPECT_EQ(collision.radii[0].radius, 44);
     EXPECT_EQ(collision.shapes[0].b, 100);
 
-    const HFile     file = ModelOpenCollision(path.c_str());
-    TArray<u32>     flags, counts;
+    const HFile file = ModelOpenCollision(path.c_str());
+    TArray<u32> flags, counts;
     TArray<GrPlane> planes;
     ASSERT_TRUE(ModelReadSolids(file, &flags, &counts, &planes));
     HandleClose(file);
@@ -140,7 +140,7 @@ TEST_F(Collision, FilesGiveWhatTheMapIsMadeOf) {
     small.file.bones.Add({MDL_NONE, {}});
     char16_t stream[FILE_ID_MAX_PATH];
     FileIdStreamToPath(FILE_BRIDGE, MDL_COLLISION_STREAM, stream);
-    const HFile      out = FileOpen(stream, FILE_OPEN_WRITE);
+    const HFile out = FileOpen(stream, FILE_OPEN_WRITE);
     const TArray<u8> bytes = small.Bytes();
     ASSERT_TRUE(FileWrite(out, bytes.Data(), bytes.Count()));
     HandleClose(out);
@@ -149,7 +149,7 @@ TEST_F(Collision, FilesGiveWhatTheMapIsMadeOf) {
     EXPECT_EQ(own.radii[0].radius, 7);
 
     LogLines log;
-    u32      status;
+    u32 status;
     EXPECT_EQ(ModelOpenCollision(ModelFiles::PathOf(99).c_str(), &status), nullptr);
     EXPECT_EQ(status, FILE_ERROR_NOT_FOUND);
     EXPECT_NE(log.Take().find("collision data for model file"), std::string::npos);
@@ -165,9 +165,9 @@ TEST_F(Collision, GroundCoverSharesItsTextures) {
     }
     const std::u16string paths[] = {ModelFiles::PathOf(60), ModelFiles::PathOf(99), ModelFiles::PathOf(61),
                                     ModelFiles::PathOf(62)};
-    const char16_t *     names[] = {paths[0].c_str(), paths[1].c_str(), paths[2].c_str(), paths[3].c_str()};
+    const char16_t * names[] = {paths[0].c_str(), paths[1].c_str(), paths[2].c_str(), paths[3].c_str()};
     TArray<ModelGroundCover> covers;
-    TArray<HGrTexture>       textures;
+    TArray<HGrTexture> textures;
     ModelLoadGroundCover(4, names, &covers, &textures);
     ASSERT_EQ(covers.Count(), 4u);
     ASSERT_EQ(textures.Count(), 3u);

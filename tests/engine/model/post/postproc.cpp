@@ -83,13 +83,13 @@ TEST_F(PostPictures, ThePlayerSeesWhatWasAskedFor) {
 // A pane that shows the scene behind it: the copy holds the first list alone, where it stands.
 TEST_F(PostPictures, ASecondListShowsTheFirst) {
     const std::vector<u32> plain = Take("post_plain");
-    const HGrTexture       scene = PostProcGetTarget(POST_TARGET_SCENE);
+    const HGrTexture scene = PostProcGetTarget(POST_TARGET_SCENE);
     ASSERT_TRUE(scene);
-    const u32         op = GR_TEXOP_LOAD;
+    const u32 op = GR_TEXOP_LOAD;
     const HGrMaterial material = GrMaterialCreate(1, &scene, &op, nullptr, nullptr, nullptr,
                                                   GR_MATERIAL_NO_FOG | GR_MATERIAL_NO_DEPTH_TEST, 0);
-    const HGrModel    pane = GrBuildQuad({-GR_NEAR_DEPTH, -GR_NEAR_DEPTH, GR_NEAR_DEPTH, GR_NEAR_DEPTH},
-                                         GR_NEAR_DEPTH, GR_BUILD_UV_COVER, material);
+    const HGrModel pane = GrBuildQuad({-GR_NEAR_DEPTH, -GR_NEAR_DEPTH, GR_NEAR_DEPTH, GR_NEAR_DEPTH},
+                                      GR_NEAR_DEPTH, GR_BUILD_UV_COVER, material);
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
     GrTransformIdentity(GR_TRANSFORM_VIEW);
     GrTransformIdentity(GR_TRANSFORM_MODEL);
@@ -98,7 +98,7 @@ TEST_F(PostPictures, ASecondListShowsTheFirst) {
     Look({0, 230, -90}, {0, 0, -36});
     // An ordinary quad reads between the pixels: sharp edges differ, and nothing moves.
     const std::vector<u32> shown = Take("post_pane", pane);
-    u64                    difference = 0;
+    u64 difference = 0;
     for (usize i = 0; i < shown.size(); ++i)
         difference += static_cast<u64>(
             std::abs(static_cast<i32>(shown[i] >> 8 & 0xFF) - static_cast<i32>(plain[i] >> 8 & 0xFF)));

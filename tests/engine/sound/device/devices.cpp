@@ -17,7 +17,7 @@ TEST(SndDevice, MuteSoundsKeepTheTime) {
     SndDevice & device = *SndDeviceMute();
     ASSERT_TRUE(device.Init());
     const struct {
-        u32  flags, ms, position;
+        u32 flags, ms, position;
         bool playing;
     } cases[] = {{0, 50, 1000, true}, {0, 150, 1999, false}, {SND_FLAG_TIMED, 150, 1000, true}};
     for (const auto & [flags, ms, position, playing] : cases) {
@@ -58,7 +58,7 @@ static void PlayAround(SndDevice & device) {
     params.flags = SND_FLAG_3D | SND_FLAG_LOOPING;
     params.position = {200, 100, 0};
     device.PlaySound(params, MONO, sound);
-    f32        frames[2 * 512];
+    f32 frames[2 * 512];
     const auto hears = [&](f32 left, f32 right) {
         return TestUntil([&] {
             device.Update();
@@ -88,7 +88,7 @@ TEST(SndDevice, TheDirectDevicePlaysAroundTheListener) { PlayAround(*SndDeviceDi
 
 // Who wants two loudspeakers hears what is behind him from the front, whichever device plays.
 TEST(SndDevice, StereoCanBeWantedOnEveryDevice) {
-    const HostAudioDevice     speakers = {"Loudspeakers", {48000, 6}};
+    const HostAudioDevice speakers = {"Loudspeakers", {48000, 6}};
     const HostAudioSimulation simulation = {{&speakers, nullptr}, {1, 0}, 0, false};
     HostAudioSimulate(&simulation);
     for (SndDevice * const device : {SndDeviceMixer(), SndDeviceDirect()})
@@ -122,7 +122,7 @@ TEST(SndDevice, StereoCanBeWantedOnEveryDevice) {
 
 // A short sound in a hall, and in the open; a wall takes the highs first.
 TEST(SndDevice, TheDirectDeviceHasRoomsAndWalls) {
-    const HostAudioDevice     speakers = {"Loudspeakers", {44100, 2}};
+    const HostAudioDevice speakers = {"Loudspeakers", {44100, 2}};
     const HostAudioSimulation simulation = {{&speakers, nullptr}, {1, 0}, 0, false};
     HostAudioSimulate(&simulation);
     SndSetHardware3d(true);
@@ -130,8 +130,8 @@ TEST(SndDevice, TheDirectDeviceHasRoomsAndWalls) {
     ASSERT_TRUE(device.Init());
     EXPECT_EQ(device.GetEaxVersion(), 3u);
     constexpr SndWaveFormat FORMAT = {SND_FORMAT_PCM, 1, 44100, 88200, 2, 16, 0};
-    std::vector<i16>        hiss(4410);
-    TestRandom              random;
+    std::vector<i16> hiss(4410);
+    TestRandom random;
     for (i16 & each : hiss) each = static_cast<i16>(random.Below(20000) - 10000);
     SndDeviceSound * const original = device.CreateSound(SND_FLAG_3D, FORMAT, 8820, hiss.data());
     struct Energy {
@@ -144,7 +144,7 @@ TEST(SndDevice, TheDirectDeviceHasRoomsAndWalls) {
         room.fields[SND_ROOM_DECAY_HIGH] = 1;
         device.SetEnvironment(room);
         SndDeviceSound * const sound = device.DuplicateSound(original);
-        SndPlayParams          params;
+        SndPlayParams params;
         params.flags = SND_FLAG_3D;
         device.SetSoundEnvironment(sound, {0, occlusion});
         device.PlaySound(params, FORMAT, sound);

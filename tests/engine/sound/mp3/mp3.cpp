@@ -9,11 +9,11 @@ using Bytes = std::vector<u8>;
 
 static std::vector<i16> Decode(const Bytes & data, SndWaveFormat * format = nullptr) {
     Mp3Startup();
-    const auto       stream = std::make_unique<Mp3Stream>();
+    const auto stream = std::make_unique<Mp3Stream>();
     std::vector<i16> samples;
     if (!Mp3Open(stream.get(), data.data(), static_cast<u32>(data.size()), format)) return samples;
     for (;;) {
-        u8  frame[MP3_MAX_FRAME_BYTES], *output = frame;
+        u8 frame[MP3_MAX_FRAME_BYTES], *output = frame;
         u32 room = sizeof(frame);
         if (Mp3Decode(stream.get(), &output, &room) != MP3_DECODED) return samples;
         const i16 * const from = reinterpret_cast<const i16 *>(frame);
@@ -28,7 +28,7 @@ static void ExpectAsJudged(const Bytes & data, const std::string & what) {
     ASSERT_EQ(ours.size(), judged.size()) << what;
     ASSERT_FALSE(ours.empty()) << what;
     EXPECT_GT(*std::max_element(ours.begin(), ours.end()), 1000) << what << " is silent";
-    f32   worst = 0;
+    f32 worst = 0;
     usize at = 0;
     for (usize i = 0; i < ours.size(); ++i) {
         const f32 distance = std::abs(ours[i] - std::clamp(judged[i] * 32767, -32768.0f, 32767.0f));
@@ -43,7 +43,7 @@ static void ExpectAsJudged(const Bytes & data, const std::string & what) {
 
 // A tune with clicks, hiss and silence: long and short blocks, and bits saved for later.
 static std::vector<f32> Tune(u32 rate, f32 pitch) {
-    TestRandom       random;
+    TestRandom random;
     std::vector<f32> samples(rate);
     for (u32 i = 0; i < rate; ++i) {
         const f32 time = static_cast<f32>(i) / static_cast<f32>(rate);
@@ -60,7 +60,7 @@ TEST(Mp3, DecodesWhatIsEncodedElsewhere) {
     for (const i32 rate : {44100, 48000, 32000, 22050, 24000, 16000, 11025, 12000, 8000}) {
         const std::vector<f32> left = Tune(static_cast<u32>(rate), 440),
                                right = Tune(static_cast<u32>(rate), 330);
-        const i32              kbits = rate >= 32000 ? 128 : rate >= 16000 ? 64 : 32;
+        const i32 kbits = rate >= 32000 ? 128 : rate >= 16000 ? 64 : 32;
         const Mp3EncodeOptions cases[] = {
             {rate, 1, MONO, kbits / 2},
             {rate, 2, STEREO, kbits},
@@ -74,7 +74,7 @@ TEST(Mp3, DecodesWhatIsEncodedElsewhere) {
 }
 
 TEST(Mp3, DecodesWhatEncodersNeverWrite) {
-    TestRandom           random;
+    TestRandom random;
     static constexpr u32 STEREO = 0, JOINT = 1, MONO = 3;
     static constexpr u32 MODES[][2] = {{MONO, 0}, {STEREO, 0}, {JOINT, 1}, {JOINT, 2}, {JOINT, 3}};
     for (u32 rate = 0; rate < 9; ++rate)
@@ -140,7 +140,7 @@ TEST(Mp3, UnusedTablesReadAsTheirNeighbours) {
         std::vector<i16> samples[2];
         for (const u32 table : {unused, neighbour}) {
             TestRandom random(1);
-            Mp3Part    parts[2][2] = {};
+            Mp3Part parts[2][2] = {};
             parts[0][0].info = {.pairs = 20, .globalGain = 180, .tables = {table, table, table}};
             for (u32 i = 0; i < 1000; ++i) parts[0][0].data.Write(random.Below(2), 1);
             samples[table == neighbour] = Decode(Mp3WriteFrame(MONO_SHAPE, parts));
@@ -152,7 +152,7 @@ TEST(Mp3, UnusedTablesReadAsTheirNeighbours) {
 
 // The last four values may reach into the next granule's data, which begins where the length says.
 TEST(Mp3, AGranuleEndsWhereItsLengthSays) {
-    constexpr u32    FOUR_ONES = 0b0000, SIGNS = 0b0011;
+    constexpr u32 FOUR_ONES = 0b0000, SIGNS = 0b0011;
     std::vector<i16> samples[2];
     for (const u32 missing : {0u, 4u}) {  // bits of the first granule's signs, and they are those that follow
         Mp3Part parts[2][2] = {};
@@ -169,9 +169,9 @@ TEST(Mp3, AGranuleEndsWhereItsLengthSays) {
 // MPEG-2 stores the right channel's scale factors as positions wherever a header says so, also without joint stereo.
 TEST(Mp3, PositionsAreReadInPlainStereoToo) {
     constexpr u32 SIZES_2_1_1 = 2 * (36 * 2 + 6 * 1 + 1), BITS = 7 * (2 + 1 + 1);
-    Mp3Part       right = Lines({5, 40});
+    Mp3Part right = Lines({5, 40});
     const Mp3Part alone[2][2] = {{right}, {}};
-    Mp3BitWriter  data;
+    Mp3BitWriter data;
     data.Write(0, BITS);
     data.Append(right.data);
     right.data = data;
@@ -183,16 +183,16 @@ TEST(Mp3, PositionsAreReadInPlainStereoToo) {
 
 TEST(Mp3, FindsFramesAmongOtherData) {
     const Mp3Part parts[2][2] = {{Lines({5}), Lines({9})}, {Lines({7}), {}}};
-    const Bytes   mono = Mp3WriteFrame(MONO_SHAPE, parts),
+    const Bytes mono = Mp3WriteFrame(MONO_SHAPE, parts),
                 stereo = Mp3WriteFrame({0, 0, 0, 0, MP3_BLOCKS_LONG}, parts);
     const Bytes otherRate = Mp3WriteFrame({0, 1, 3, 0, MP3_BLOCKS_LONG}, parts);
     const Bytes cut = Mp3WriteFrame(MONO_SHAPE, parts, 1);
-    Bytes       freeRate = mono;
+    Bytes freeRate = mono;
     freeRate[2] &= 0x0F;
     const struct {
         const char * what;
-        Bytes        data;
-        u32          samples;
+        Bytes data;
+        u32 samples;
     } cases[] = {
         {"nothing", {}, 0},
         {"half a header", Bytes(mono.begin(), mono.begin() + 3), 0},
@@ -220,11 +220,11 @@ TEST(Mp3, FindsFramesAmongOtherData) {
 
 TEST(Mp3, AFrameWithoutRoomIsLostAlone) {
     const Mp3Part parts[2][2] = {{Lines({5})}, {Lines({7})}};
-    const Bytes   frame = Mp3WriteFrame(MONO_SHAPE, parts), data = Join({frame, frame});
-    const auto    stream = std::make_unique<Mp3Stream>();
+    const Bytes frame = Mp3WriteFrame(MONO_SHAPE, parts), data = Join({frame, frame});
+    const auto stream = std::make_unique<Mp3Stream>();
     Mp3Startup();
     ASSERT_TRUE(Mp3Open(stream.get(), data.data(), static_cast<u32>(data.size()), nullptr));
-    u8  samples[2304], *output = samples;
+    u8 samples[2304], *output = samples;
     u32 room = 2303;
     EXPECT_EQ(Mp3Decode(stream.get(), &output, &room), MP3_NO_ROOM);
     EXPECT_TRUE(output == samples && room == 2303);

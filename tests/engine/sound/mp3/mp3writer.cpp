@@ -16,8 +16,8 @@ static void WriteScale(u32 bits, bool intensity, TestRandom * random, Mp3BitWrit
 
 static void WriteScales(const Mp3FrameShape & shape, u32 channel, TestRandom * random, Mp3Part * part) {
     Mp3Granule & info = part->info;
-    const bool   intensity = IsIntensity(shape, channel);
-    const u32    kind = info.blockType != 2 ? 0 : info.mixed ? 2 : 1;
+    const bool intensity = IsIntensity(shape, channel);
+    const u32 kind = info.blockType != 2 ? 0 : info.mixed ? 2 : 1;
     if (shape.version == 0) {
         info.scaleCompress = intensity ? 15 : random->Below(16);
         static constexpr u32 COUNTS[3][2] = {{11, 10}, {18, 18}, {17, 18}};
@@ -48,8 +48,8 @@ static void WriteScales(const Mp3FrameShape & shape, u32 channel, TestRandom * r
 
 static void WriteCode(u32 book, u32 value, Mp3BitWriter * data) {
     const Mp3CodeBook & codes = MP3_CODE_BOOKS[book];
-    const Mp3Code *     code = std::find_if(codes.codes, codes.codes + codes.count,
-                                            [&](const Mp3Code & c) { return c.value == value; });
+    const Mp3Code * code = std::find_if(codes.codes, codes.codes + codes.count,
+                                        [&](const Mp3Code & c) { return c.value == value; });
     ASSERT_TRUE(code != codes.codes + codes.count);
     data->Write(code->code, code->bits);
 }
@@ -57,7 +57,7 @@ static void WriteCode(u32 book, u32 value, Mp3BitWriter * data) {
 static u32 GetHighest(const Mp3PairTable & table) {
     if (table.book == MP3_NO_BOOK) return 0;
     const Mp3CodeBook & codes = MP3_CODE_BOOKS[table.book];
-    u32                 highest = 0;
+    u32 highest = 0;
     for (u32 i = 0; i < codes.count; ++i) highest = std::max<u32>(highest, codes.codes[i].value & 15);
     return highest + (1u << table.extraBits) - 1;
 }
@@ -65,7 +65,7 @@ static u32 GetHighest(const Mp3PairTable & table) {
 static void WritePair(const Mp3PairTable & table, TestRandom * random, Mp3BitWriter * data) {
     if (table.book == MP3_NO_BOOK) return;
     const u32 highest = GetHighest(table);
-    u32       values[2];
+    u32 values[2];
     for (u32 & value : values)
         value = random->OneIn(3) ? random->Below(std::min(highest, 2u) + 1) : random->Below(highest + 1);
     WriteCode(table.book, std::min(values[0], 15u) << 4 | std::min(values[1], 15u), data);
@@ -76,9 +76,9 @@ static void WritePair(const Mp3PairTable & table, TestRandom * random, Mp3BitWri
 }
 
 static void WriteSpectrum(const Mp3FrameShape & shape, u32 channel, TestRandom * random, Mp3Part * part) {
-    Mp3Granule &     info = part->info;
+    Mp3Granule & info = part->info;
     const Mp3Bands & bands = MP3_BANDS[shape.version][shape.rateIndex];
-    u32              highest = 1;
+    u32 highest = 1;
     for (u32 i = 0; i < (info.windowSwitching ? 2 : 3); ++i) {
         do info.tables[i] = random->Below(32);
         while (info.tables[i] == 4 || info.tables[i] == 14);
@@ -133,8 +133,8 @@ static Mp3Part MakePart(const Mp3FrameShape & shape, u32 channel, Mp3Blocks bloc
 
 std::vector<u8> Mp3WriteFrame(const Mp3FrameShape & shape, const Mp3Part (*parts)[2], u32 mainDataBegin) {
     const bool mpeg1 = shape.version == 0, mono = shape.mode == 3;
-    const u32  channels = mono ? 1 : 2, granules = mpeg1 ? 2 : 1;
-    const u32  rate = MP3_RATES[shape.version][shape.rateIndex];
+    const u32 channels = mono ? 1 : 2, granules = mpeg1 ? 2 : 1;
+    const u32 rate = MP3_RATES[shape.version][shape.rateIndex];
 
     Mp3BitWriter frame;
     frame.Write(0x7FF, 11);
@@ -189,7 +189,7 @@ std::vector<u8> Mp3WriteFrames(const Mp3FrameShape & shape, u32 frames, TestRand
             const Mp3Blocks blocks =
                 shape.blocks == MP3_BLOCKS_ANY ? static_cast<Mp3Blocks>(random->Below(3)) : shape.blocks;
             static constexpr u32 LONG_TYPES[] = {0, 0, 1, 3};
-            const u32            longType = LONG_TYPES[random->Below(4)];
+            const u32 longType = LONG_TYPES[random->Below(4)];
             for (u32 channel = 0; channel < 2; ++channel)
                 granule[channel] = MakePart(shape, channel, blocks, longType, random);
         }

@@ -5,7 +5,7 @@
 
 struct Mp3BitWriter {
     std::vector<u8> data;
-    u32             bits = 0;
+    u32 bits = 0;
 
     void Write(u32 value, u32 count) {
         for (; count; --count, ++bits) {
@@ -26,10 +26,10 @@ enum Mp3Blocks {
 };
 
 struct Mp3FrameShape {
-    u32       version;  // MPEG-1, MPEG-2, MPEG-2.5
-    u32       rateIndex;
-    u32       mode;
-    u32       modeExtension;
+    u32 version;  // MPEG-1, MPEG-2, MPEG-2.5
+    u32 rateIndex;
+    u32 mode;
+    u32 modeExtension;
     Mp3Blocks blocks;
 };
 
@@ -38,7 +38,7 @@ std::vector<u8> Mp3WriteFrames(const Mp3FrameShape & shape, u32 frames, TestRand
 
 // A frame around main data of the caller's own.
 struct Mp3Part {
-    Mp3Granule   info;
+    Mp3Granule info;
     Mp3BitWriter data;
 };
 std::vector<u8> Mp3WriteFrame(const Mp3FrameShape & shape, const Mp3Part (*parts)[2], u32 mainDataBegin = 0);

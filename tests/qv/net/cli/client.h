@@ -14,7 +14,7 @@
 #include <map>
 
 struct Notice {  // an event of the client
-    u32             code;
+    u32 code;
     std::vector<u8> record;
 
     u32 Result() const { return MemLoad<u32>(record.data()); }
@@ -31,7 +31,7 @@ class TestPeer : public Peer {  // the program trusts it, or the owner of anothe
 public:
     explicit TestPeer(const char16_t * trusted = nullptr) : Peer({.keys = "build/check"}) {
         const std::u16string wide = trusted ? trusted : u"";
-        const std::string    other(wide.begin(), wide.end());
+        const std::string other(wide.begin(), wide.end());
         Trust(trusted ? "[Auth]\nServerKey = " + other + "\n" : GetConfig());
     }
     void Trust(const std::string & config) {
@@ -39,7 +39,7 @@ public:
         NetConfigSetPath(Inside(m_folder.File("Qv.ini")).c_str());
     }
     std::u16string Address() const { return u"127.0.0.1:" + Digits(GetPort()); }
-    PeerAccount &  Player() { return *Accounts().Find("player@sandbox.invalid"); }  // on its own thread
+    PeerAccount & Player() { return *Accounts().Find("player@sandbox.invalid"); }  // on its own thread
 
     static std::u16string Digits(u32 number) {
         const std::string text = std::to_string(number);
@@ -116,7 +116,7 @@ public:
         Do([=] { GcLoginPortal(account, password, nullptr, nullptr); });
     }
     static std::vector<Notice> & Notices() { return s_notices; }
-    static bool                  IsUp() { return s_isUp; }
+    static bool IsUp() { return s_isUp; }
 
     static inline std::function<void()> atEnd;  // before the client shuts down
     static inline std::function<void()> atCreation;
@@ -140,8 +140,8 @@ private:
         if (atCreation) atCreation();
     }
 
-    static inline std::atomic<u64>      s_clockMs = 1000;
-    static inline bool                  s_isUp;
+    static inline std::atomic<u64> s_clockMs = 1000;
+    static inline bool s_isUp;
     static inline std::function<void()> s_order;
-    static inline std::vector<Notice>   s_notices;
+    static inline std::vector<Notice> s_notices;
 };

@@ -5,9 +5,9 @@
 
 // What the client knows at the end of a session.
 static std::string State() {
-    std::string      state;
+    std::string state;
     CharacterSummary one;
-    const auto       add = [&](const char16_t * text) {
+    const auto add = [&](const char16_t * text) {
         for (; *text; ++text) state += static_cast<char>(*text);
         state += '/';
     };
@@ -25,7 +25,7 @@ static std::string State() {
 static void PlayThrough() {
     static const auto play = [](const EventHdr *, const void * data) {
         const auto * event = static_cast<const EventApp *>(data);
-        const u32    result = event->bytes ? MemLoad<u32>(event + 1) : 0;
+        const u32 result = event->bytes ? MemLoad<u32>(event + 1) : 0;
         switch (event->code) {
         case GC_EVENT_TERRITORY:
             GcLoginPortal(u"player@sandbox.invalid", u"sandbox", nullptr, nullptr);
@@ -68,9 +68,9 @@ static void Live(const char16_t * recordFile) {
 }
 
 TEST(GcGame, ARecordedSessionRepeatsWithoutAServer) {
-    const TestFolder     folder;
+    const TestFolder folder;
     const std::u16string path = Inside(folder.File("session.rec"));
-    int                  results[2];
+    int results[2];
     ASSERT_EQ(pipe(results), 0);
     if (const pid_t child = fork(); !child) {
         Live(path.c_str());
@@ -82,7 +82,7 @@ TEST(GcGame, ARecordedSessionRepeatsWithoutAServer) {
         waitpid(child, &status, 0);
         ASSERT_EQ(status, 0);
     }
-    char          state[4096] = {};
+    char state[4096] = {};
     const ssize_t bytes = read(results[0], state, sizeof(state) - 1);
     ASSERT_GT(bytes, 50);
 
@@ -91,16 +91,16 @@ TEST(GcGame, ARecordedSessionRepeatsWithoutAServer) {
     Client played(u"", path.c_str(), true);
     while (Client::IsUp()) Client::Pump();
     EXPECT_EQ(s_state, state);
-    const std::vector<u8>  file = TestReadFile(folder.File("session.rec"));
+    const std::vector<u8> file = TestReadFile(folder.File("session.rec"));
     const std::string_view text(reinterpret_cast<const char *>(file.data()), file.size());
     EXPECT_EQ(text.find("secret"), text.npos);
 }
 
 TEST(GcGame, EachEndIsToldOnce) {
-    TestPeer      peer;
-    Client        client(peer.Address());
+    TestPeer peer;
+    Client client(peer.Address());
     GcTravelReply place;
-    const auto    enter = [&] {
+    const auto enter = [&] {
         Client::Do([&] { GcEnterGame(place.server, place.tokenA, place.tokenB); });
         EXPECT_EQ(Client::Next(GC_EVENT_GAME_STANDS).Result(), 0u);
     };

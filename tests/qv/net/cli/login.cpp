@@ -27,8 +27,8 @@ TEST(Gc, ALoginBringsTheAccount) {
 
     Client::Do([] {
         CharacterSummary one;
-        i32              territory;
-        TArray<u8>       prefs;
+        i32 territory;
+        TArray<u8> prefs;
         EXPECT_TRUE(GcIsLoginConnected());
         EXPECT_EQ(GcGetAuthTerritory(&territory), 0);
         EXPECT_EQ(GcGetAccountTerritory(), 2);
@@ -50,7 +50,7 @@ TEST(Gc, ALoginBringsTheAccount) {
 
 TEST(Gc, TheAccountCanBeChanged) {
     TestPeer peer;
-    Client   client(peer.Address());
+    Client client(peer.Address());
     Client::Do([] { GcCreateAccount(u"new@sandbox.invalid", u"pass:word"); });
     const auto created = Client::Next(GC_EVENT_ACCOUNT_CREATED).As<GcAccountCreated>();
     EXPECT_EQ(created.result, 0u);
@@ -73,14 +73,14 @@ TEST(Gc, TheAccountCanBeChanged) {
 
 // Searches all memory that the process may write.
 static u32 CountInMemory(const std::string & masked, u8 mask) {
-    u32    found = 0;
+    u32 found = 0;
     FILE * maps = fopen("/proc/self/maps", "r");
     FILE * memory = fopen("/proc/self/mem", "r");
-    char   line[512];
+    char line[512];
     while (fgets(line, sizeof(line), maps)) {
         constexpr usize MOST = 256 << 20;  // larger ones are the sanitizers' own
-        unsigned long   first, end;
-        char            rights[5];
+        unsigned long first, end;
+        char rights[5];
         if (sscanf(line, "%lx-%lx %4s", &first, &end, rights) != 3 || rights[1] != 'w' || end - first > MOST)
             continue;
         std::string block(end - first, 0);
@@ -96,7 +96,7 @@ static u32 CountInMemory(const std::string & masked, u8 mask) {
 
 TEST(Gc, APasswordLeavesNoTrace) {
     constexpr u8 MASK = 0x55;  // the test itself keeps it only so
-    std::string  masked = "Zw3#kQ9!";
+    std::string masked = "Zw3#kQ9!";
     for (char & byte : masked) byte = static_cast<char>(byte ^ MASK);
     TestPeer peer;
     peer.Run([&] {
@@ -120,7 +120,7 @@ TEST(Gc, APasswordLeavesNoTrace) {
 TEST(Gc, EachFailureHasItsResult) {
     TestPeer peer;
     peer.Trust("");
-    Client     client(u"127.0.0.1:" + TestPeer::Digits(TestFreePort()));
+    Client client(u"127.0.0.1:" + TestPeer::Digits(TestFreePort()));
     const auto login = [] {
         Client::Login();
         return Client::Next(GC_EVENT_LOGIN).Result();
@@ -136,7 +136,7 @@ TEST(Gc, EachFailureHasItsResult) {
 // Half a minute for one frame: the server has answered meanwhile, but nobody could hear it.
 TEST(Gc, ASlowMachineHearsItsServer) {
     TestPeer peer;
-    Client   client(peer.Address());
+    Client client(peer.Address());
     for (const u32 lateMs : {0, 50}) {
         peer.Run([&] { peer.Fail({.message = AskLogin::ID, .kind = PeerFault::LATE, .value = lateMs}); });
         Client::Login();
@@ -147,8 +147,8 @@ TEST(Gc, ASlowMachineHearsItsServer) {
 
 TEST(Gc, AnotherServerHearsNothing) {
     const PeerKey other;
-    TestPeer      peer(other.PublicText().c_str());
-    Client        client(peer.Address());
+    TestPeer peer(other.PublicText().c_str());
+    Client client(peer.Address());
     Client::Login();
     EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), NET_NO_CONNECTION);
     peer.Run([&] {
@@ -166,7 +166,7 @@ TEST(Gc, PreferencesArriveBeforeTheEnd) {
     std::vector<u8> record(1700);
     TestRandom().Fill(record.data(), record.size());
     TestPeer peer;
-    Client   client(peer.Address());
+    Client client(peer.Address());
     Client::Login();
     EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), 0u);
     Client::atEnd = [&] { EXPECT_TRUE(GcSendAccountPrefs(static_cast<u32>(record.size()), record.data())); };
@@ -177,8 +177,8 @@ TEST(Gc, PreferencesArriveBeforeTheEnd) {
 // The connection may be gone for long when somebody logs out: his session comes back for this alone.
 TEST(Gc, PreferencesArriveAfterALogout) {
     const std::vector<u8> record = {7, 7, 7};
-    TestPeer              peer;
-    Client                client(peer.Address());
+    TestPeer peer;
+    Client client(peer.Address());
     Client::Login();
     EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), 0u);
     peer.Run([&] { peer.Listener().Clients().back().Reset(); });
@@ -202,7 +202,7 @@ TEST(Gc, PreferencesArriveAfterALogout) {
 // The line may have been dead for long when they are sent: that shows only then, or by the server's silence.
 TEST(Gc, PreferencesArriveAfterALostConnection) {
     TestPeer peer;
-    Client   client(peer.Address());
+    Client client(peer.Address());
     Client::Login();
     EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), 0u);
     for (const PeerFault::Kind kind : {PeerFault::CUT, PeerFault::SILENT}) {
@@ -216,9 +216,9 @@ TEST(Gc, PreferencesArriveAfterALostConnection) {
 
 TEST(Gc, EqualPreferencesAreSentOnceAConnection) {
     const std::vector<u8> saved = {'a', 'b', 'c'}, marked = {1};
-    TestPeer              peer;
-    Client                client(peer.Address());
-    const auto            save = [] { Client::Do([] { EXPECT_TRUE(GcSendAccountPrefs(3, "abc")); }); };
+    TestPeer peer;
+    Client client(peer.Address());
+    const auto save = [] { Client::Do([] { EXPECT_TRUE(GcSendAccountPrefs(3, "abc")); }); };
     Client::Login();
     Client::Next(GC_EVENT_LOGIN);
     save();
@@ -239,7 +239,7 @@ TEST(Gc, EqualPreferencesAreSentOnceAConnection) {
 
 TEST(Gc, ThePlayerHasAllTheTimeForAnAnswer) {
     TestPeer peer;
-    Client   client(peer.Address());
+    Client client(peer.Address());
     Client::Login(u"code@sandbox.invalid");
     Client::Next(GC_EVENT_SECURITY_CODE);
     Client::Wait(100000);
@@ -270,7 +270,7 @@ TEST(Gc, ThePlayerHasAllTheTimeForAnAnswer) {
 // A server may say anything: a long record in the place of a short one, and the reverse.
 TEST(Gc, AReplyOfAnotherKindIsNone) {
     TestPeer peer;
-    Client   client(peer.Address());
+    Client client(peer.Address());
     Client::Login();
     Client::Next(GC_EVENT_LOGIN);
     peer.Run([&] {
@@ -310,7 +310,7 @@ public:
                  {GC_REQUEST_RENAME, GC_EVENT_RENAME}};
 
     void Ask(TestRandom * random) {
-        const auto &     kind = KINDS[random->Below(ArrayLength(KINDS))];
+        const auto & kind = KINDS[random->Below(ArrayLength(KINDS))];
         CharacterSummary one;
         if (!GcGetCharacter(random->Below(6), &one)) return;
         const char16_t letters[] = {static_cast<char16_t>('a' + m_names / 26 % 26),
@@ -335,7 +335,7 @@ public:
 
 private:
     std::map<u32, u32> m_asked, m_ended;
-    u32                m_names = 0;
+    u32 m_names = 0;
 };
 
 TEST(Gc, EveryRequestEndsOnceAndTheListStaysTrue) {
@@ -348,14 +348,14 @@ TEST(Gc, EveryRequestEndsOnceAndTheListStaysTrue) {
     Client client(peer.Address());
     Client::Login();
     ASSERT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), 0u);
-    Model      model;
+    Model model;
     TestRandom random;
     for (u32 step = 0; step < 200; ++step) {
         static constexpr PeerFault FAULTS[] = {{0, PeerFault::CUT},
                                                {0, PeerFault::CUT_AFTER},
                                                {0, PeerFault::SILENT},
                                                {0, PeerFault::REFUSE, NET_NAME_TAKEN}};
-        const u32                  fault = random.Below(30);
+        const u32 fault = random.Below(30);
         if (fault < ArrayLength(FAULTS)) peer.Run([&] { peer.Fail(FAULTS[fault]); });
         Client::Do([&] { model.Ask(&random); });
         if (random.OneIn(3)) Client::Wait(100 * random.Below(5));

@@ -27,8 +27,8 @@ public:
 
 static bool Holds(const PeerMessage & message, const std::u16string & text) {
     const auto * bytes = reinterpret_cast<const char *>(message.record.data());
-    const usize  count = message.record.size() * sizeof(u32);
-    const auto   has = [&](const char * data, usize size) {
+    const usize count = message.record.size() * sizeof(u32);
+    const auto has = [&](const char * data, usize size) {
         return std::search(bytes, bytes + count, data, data + size) != bytes + count;
     };
     const std::string narrow(text.begin(), text.end());
@@ -38,7 +38,7 @@ static bool Holds(const PeerMessage & message, const std::u16string & text) {
 
 TEST(GcShop, ACardTravelsSealed) {
     WatchingPeer peer;
-    Client       client(peer.Address());
+    Client client(peer.Address());
     Client::Login();
     Client::Next(GC_EVENT_LOGIN);
     Client::Do([] {

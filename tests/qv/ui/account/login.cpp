@@ -14,7 +14,7 @@ static void LogIn(Player & player, const std::string & account, const std::strin
 
 TEST(Login, LeadsToTheAccount) {
     Player player;
-    Stage  stage(ActFrLoginProc);
+    Stage stage(ActFrLoginProc);
     player.Wait(500);
     for (const Coord2u screen : {Coord2u{800, 600}, Coord2u{1920, 1080}, Coord2u{1024, 768}}) {
         player.Resize(screen);
@@ -37,11 +37,11 @@ TEST(Login, LeadsToTheAccount) {
 // Each is asked for something more. Whoever gives it is in; whoever does not is back at the login, and can go on.
 TEST(Login, AsksForWhatIsMissing) {
     Player player;
-    Stage  stage(ActFrLoginProc);
+    Stage stage(ActFrLoginProc);
     const struct {
-        const char *          account;
-        const char *          question;  // part of it
-        const char *          no;
+        const char * account;
+        const char * question;  // part of it
+        const char * no;
         std::function<void()> yes;
     } CASES[] = {
         {"licence", "The agreement of the sandbox", "I do not accept", [&] { player.Click("I accept"); }},
@@ -83,7 +83,7 @@ TEST(Login, AsksForWhatIsMissing) {
 // In the middle of everything he is asked for his password once more.
 TEST(Login, AsksAgain) {
     Player player;
-    Stage  stage(ActFrLoginProc);
+    Stage stage(ActFrLoginProc);
     LogIn(player, "player");
     player.Until([&] { return stage.heard == ACT_LOGIN_NOTIFY_DONE; });
     FrameDestroy(stage.screen);
@@ -103,7 +103,7 @@ TEST(Login, AsksAgain) {
 // Whatever becomes of the request, the player can go on.
 TEST(Login, SurvivesBadServers) {
     Player player;
-    Stage  stage(ActFrLoginProc);
+    Stage stage(ActFrLoginProc);
     for (const PeerFault::Kind kind : {PeerFault::REFUSE, PeerFault::SILENT, PeerFault::CUT}) {
         player.Servers().Run(
             [&] { player.Servers().Fail({.message = AskLogin::ID, .kind = kind, .value = NET_SUSPENDED}); });

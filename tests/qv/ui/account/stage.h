@@ -24,10 +24,10 @@ public:
         screen = FrameCreate(frame, styles & OWN_SIZE ? 0 : FRAME_STYLE_FILL_PARENT | styles, 0, proc, param);
     }
 
-    FrameId                   frame;
-    FrameId                   screen;
-    u32                       heard = 0;  // the last notification of the screen
-    std::function<void(uptr)> onParam;    // ... and what came with it
+    FrameId frame;
+    FrameId screen;
+    u32 heard = 0;                      // the last notification of the screen
+    std::function<void(uptr)> onParam;  // ... and what came with it
 
 private:
     static void Proc(const FrameMsg & msg) {

@@ -22,7 +22,7 @@ static void FillAccount(Player & player, const std::string & name) {
 
 TEST(CreateAccount, MakesOneToLogInWith) {
     Player player;
-    Stage  stage(ActFrCreateProc);
+    Stage stage(ActFrCreateProc);
     player.Wait(300);
     player.Picture("account_address");
     EXPECT_FALSE(FrameIsEnabled(player.Find("BtnNext")));
@@ -55,7 +55,7 @@ TEST(CreateAccount, MakesOneToLogInWith) {
 
 TEST(EditAccount, LeadsOn) {
     Player player;
-    Stage  stage(ActFrLoginProc);
+    Stage stage(ActFrLoginProc);
     player.Type("EditAccount", "player@sandbox.invalid");
     player.Type("EditPassword", "sandbox");
     player.Key(ENTER);

@@ -31,7 +31,7 @@ TEST(CharCreate, LeadsIntoTheWorld) {
     player.Key(OS_KEY_ENTER);
     player.Until([] { return UiGetState() == UI_STATE_LOADING; });
     const CharacterSummary made = UiCharSlotsGet(UI_CHAR_SORT_PLACE)[0];
-    CharSummary            summary;
+    CharSummary summary;
     EXPECT_EQ(Narrow(made.name), "Maren Holt");
     ASSERT_TRUE(CharSummaryRead(made.summaryBytes, made.summary, &summary));
     EXPECT_TRUE(summary.isPvp);

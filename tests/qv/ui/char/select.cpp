@@ -21,7 +21,7 @@ protected:
         });
         m_player.Wait(600);
     }
-    static u32         Places() { return static_cast<u32>(UiCharSlotsGet(UI_CHAR_SORT_PLACE).size()); }
+    static u32 Places() { return static_cast<u32>(UiCharSlotsGet(UI_CHAR_SORT_PLACE).size()); }
     static std::string NameAt(u32 place) { return Narrow(UiCharSlotsGet(UI_CHAR_SORT_PLACE)[place].name); }
 
     Player m_player{{.screen = {800, 600}}};
@@ -36,7 +36,7 @@ TEST_F(CharSelect, ChoosesByKeysAndPlays) {
         m_player.Picture("select_" + std::to_string(screen.x));
     }
     const std::string names[] = {NameAt(0), NameAt(1), NameAt(2)};
-    u32               seen = 0;
+    u32 seen = 0;
     for (u32 i = 0; i < 6; ++i) {
         m_player.Key(OS_KEY_RIGHT);
         m_player.Wait(100);
@@ -70,7 +70,7 @@ TEST_F(CharSelect, DeletesNobodyElse) {
     while (!m_player.Sees(gone)) m_player.Key(OS_KEY_RIGHT);
     m_player.Click("Delete");
     m_player.Type("EdtName", gone);
-    TellCharacter        told = {.deletion = 1};
+    TellCharacter told = {.deletion = 1};
     TellCreatedCharacter created = {};
     std::ranges::copy(gone, told.name), std::ranges::copy(gone, created.name);
     TopicBench::Receive(told, MSG_PROTOCOL_LOGIN);
@@ -148,8 +148,8 @@ TEST_F(CharSelect, GoesOnWhateverTheServerDoes) {
         m_player.Click("BtnYes");
     };
     const struct {
-        const char *          what;
-        u32                   message;
+        const char * what;
+        u32 message;
         std::function<void()> ask;
     } REQUESTS[] = {{"play", 15, play}, {"delete", 14, erase}};
     const std::pair<PeerFault::Kind, const char *> FAULTS[] = {

@@ -31,9 +31,9 @@ static FrameId Make(FrameProc proc, u32 classFlags, u32 code = 1) {
 TEST(UiCtlDlg, KnowsWhatThePlayerTakesHoldOf) {
     constexpr u32 ALL = UI_DLG_CLOSE | UI_DLG_SIZE;
     static constexpr struct {
-        FrameProc    proc;
-        u32          flags;
-        Coord2f      point;  // of 300 x 200
+        FrameProc proc;
+        u32 flags;
+        Coord2f point;  // of 300 x 200
         FrameElement element;
     } CASES[] = {
         {UiCtlDlgProc, ALL, {299, 23}, FRAME_ELEMENT_BOTTOM_RIGHT},
@@ -63,7 +63,7 @@ TEST(UiCtlDlg, KnowsWhatThePlayerTakesHoldOf) {
 }
 
 TEST(UiCtlDlg, LeavesRoomForWhatItDraws) {
-    UiBench    bench;
+    UiBench bench;
     const auto top = [](u32 flags) { return Tell(Make(UiCtlDlgProc, flags), FrameMsgInsets{}).insets.top; };
     EXPECT_EQ(top(0), 10);
     EXPECT_EQ(top(UI_DLG_TITLE), 30);
@@ -75,7 +75,7 @@ TEST(UiCtlDlg, LeavesRoomForWhatItDraws) {
 static u32 s_placed;
 
 TEST(UiCtlDlg, TellsWhereThePlayerPutIt) {
-    UiBench       bench;
+    UiBench bench;
     const FrameId listener = FrameCreate(FRAME_ROOT, 0, 9, [](const FrameMsg & msg) {
         if (msg.id == UiDlgPlaced::ID) s_placed = msg.Data<UiDlgPlaced>().frame;
     });
@@ -88,7 +88,7 @@ TEST(UiCtlDlg, TellsWhereThePlayerPutIt) {
 }
 
 TEST(UiCtlDlg, ClosesByItsBoxAndByEscape) {
-    UiBench    bench;
+    UiBench bench;
     const auto window = [&] {
         const FrameId made = Make(UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE);
         bench.Step();
@@ -112,7 +112,7 @@ TEST(UiCtlDlg, ClosesByItsBoxAndByEscape) {
 // --- the switch that hides the interface
 
 TEST(UiCtlHideUi, HidesWhileNobodyPlays) {
-    UiBench       bench;
+    UiBench bench;
     const FrameId btn = FrameCreate(FRAME_ROOT, 0, 1, UiCtlHideUiProc);
     FrameSetRect(btn, {100, 100}, {200, 30});
     bench.Step();
@@ -147,12 +147,12 @@ TEST(UiCtlHideUi, HidesWhileNobodyPlays) {
 
 TEST(UiCtlPlace, MovesItsWindowAndKeepsThePlace) {
     constexpr u32 WINDOW = 5, PREF = 3;
-    UiBench       bench;
+    UiBench bench;
     const FrameId window = FrameCreate(FRAME_ROOT, 0, WINDOW, PlainProc);
-    const auto    place = [&] { return FrameGetGeometry(window).position; };
+    const auto place = [&] { return FrameGetGeometry(window).position; };
 
     const UiPlaceParam param = {WINDOW, PREF};
-    const FrameId      handle = FrameCreate(FRAME_ROOT, 0, 6, UiCtlPlaceProc, &param);
+    const FrameId handle = FrameCreate(FRAME_ROOT, 0, 6, UiCtlPlaceProc, &param);
     bench.Step();
     constexpr FrameAnchors FAR_CORNER = FRAME_ANCHOR_RIGHT | FRAME_ANCHOR_TOP;
     FrameSetRectAnchored(window, {100, 100}, {200, 150}, FAR_CORNER);  // it had no size until now
@@ -183,7 +183,7 @@ TEST(UiCtlPlace, MovesItsWindowAndKeepsThePlace) {
 
 TEST(UiApi, WindowsKeepToTheNearestEdge) {
     constexpr Coord2f SIZE = {100, 50}, SCREEN = {1000, 800};
-    const auto        anchor = [&](const Coord2f & at, bool noCentre) {
+    const auto anchor = [&](const Coord2f & at, bool noCentre) {
         return static_cast<u32>(UiCalcPlacementAnchor(at, SIZE, SCREEN, noCentre));
     };
     EXPECT_EQ(anchor({0, 0}, false), FRAME_ANCHOR_LEFT | FRAME_ANCHOR_BOTTOM);
@@ -228,7 +228,7 @@ static void OwnerProc(const FrameMsg & msg) {
 }
 
 TEST(UiCtlGroupHeader, OpensByItsNameToo) {
-    UiBench       bench;
+    UiBench bench;
     const FrameId owner = FrameCreate(FRAME_ROOT, 0, 1, OwnerProc);
     const FrameId header = FrameCreate(owner, 0, 1, UiCtlGroupHeaderProc, TextEncode(TEXT_UNKNOWN));
     const FrameId name = FrameGetRelative(header, FRAME_LAST);
@@ -252,11 +252,11 @@ TEST(UiCtlGroupHeader, OpensByItsNameToo) {
 }
 
 TEST(UiCtlWebLink, LeadsToThePageOfWhatItNames) {
-    UiBench       bench;
+    UiBench bench;
     const FrameId owner = FrameCreate(FRAME_ROOT, 0, 1, OwnerProc);
     FrameSubscribe<UiOpenPage>(owner);
     const FrameId link = FrameCreate(owner, 0, 1, UiCtlWebLinkProc);
-    const auto    page = [&] {
+    const auto page = [&] {
         CtlTextBtnClick(FrameGetRelative(link, FRAME_FIRST));
         return s_heard.substr(s_heard.find("/wiki/") + 6);
     };

@@ -20,7 +20,7 @@ static void GroundProc(const FrameMsg & msg) {
 }
 
 static FrameId Make(FrameId parent, FrameProc proc, u32 flags, const Rect2f & rect) {
-    static u32    s_code = 100;
+    static u32 s_code = 100;
     const FrameId frame = FrameCreate(parent, 0, ++s_code, [](const FrameMsg &) {});
     FrameSubclass(frame, proc, flags);
     FrameSetRect(frame, {rect.x0, rect.y0}, {rect.x1 - rect.x0, rect.y1 - rect.y0});
@@ -28,7 +28,7 @@ static FrameId Make(FrameId parent, FrameProc proc, u32 flags, const Rect2f & re
 }
 
 TEST(UiControlsGallery, Windows) {
-    UiBench       bench;
+    UiBench bench;
     const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
     const FrameId window =
         Make(ground, UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE | UI_DLG_SIZE, {20, 400, 320, 740});
@@ -49,9 +49,9 @@ TEST(UiControlsGallery, Windows) {
 }
 
 TEST(UiControlsGallery, Panels) {
-    UiBench       bench;
+    UiBench bench;
     const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
-    f32           x = 20;
+    f32 x = 20;
     for (const u32 look :
          {0u, UI_PANEL_RAISED, UI_PANEL_INPUT, UI_PANEL_PLAIN, UI_PANEL_RIM, UI_PANEL_GLOW}) {
         Make(ground, UiCtlPanelSkinProc, look, {x, 640, x + 140, 740});
@@ -83,7 +83,7 @@ static FrameId Put(FrameId parent, FrameProc proc, u32 styles, const Rect2f & re
 static const CodedChar * Text(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
 
 TEST(UiControlsGallery, Buttons) {
-    UiBench       bench;
+    UiBench bench;
     const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
     const FrameId window = FrameCreate(ground, 0, 2, [](const FrameMsg &) {});
     FrameSubclass(window, UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE);
@@ -115,7 +115,7 @@ TEST(UiControlsGallery, Buttons) {
     y -= 50;
     for (const bool isEnabled : {true, false}) {
         const CtlRange range = {0, 10};
-        const FrameId  slider = Put(window, UiCtlSliderProc, 0, {20, y, 220, y + 32}, &range);
+        const FrameId slider = Put(window, UiCtlSliderProc, 0, {20, y, 220, y + 32}, &range);
         CtlSliderSetValue(slider, 3);
         FrameEnable(slider, isEnabled);
         y -= 35;
@@ -140,7 +140,7 @@ TEST(UiControlsGallery, Buttons) {
     const char16_t * const names[] = {u"Ember Lance", u"Stone Vow", u"Grey Mantle", u"Salt Circle",
                                       u"Long Echo"};
     for (u32 i = 0; i < ArrayLength(names); ++i) {
-        const f32     at = static_cast<f32>(90 - 22 * i);
+        const f32 at = static_cast<f32>(90 - 22 * i);
         const FrameId item = Put(well, UiCtlTextSelectableProc, 0, {2, at, 226, at + 20}, Text(names[i]));
         if (i == 1) CtlTextSelectableSelect(item);
         if (i == 3) FrameEnable(item, false);
@@ -166,9 +166,9 @@ TEST(UiControlsGallery, Buttons) {
 }
 
 TEST(UiControlsGallery, Bars) {
-    UiBench       bench;
+    UiBench bench;
     const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
-    f32           y = 700;
+    f32 y = 700;
     for (u32 skin = 0; skin <= UI_ACTION_PLAIN; ++skin, y -= 30) {
         const FrameId bar = Put(ground, UiCtlProgressActionProc, 0, {20, y, 260, y + 22});
         CtlProgressSetValue(bar, 20 + 20 * skin);
@@ -188,7 +188,7 @@ TEST(UiControlsGallery, Bars) {
     }
     y = 700;
     for (u32 team = 0; team < UI_STAT_TEAMLESS; ++team, y -= 26) {
-        const u32     styles = UI_STAT_WIDE | (team > 5 ? UI_STAT_GHOST : 0);
+        const u32 styles = UI_STAT_WIDE | (team > 5 ? UI_STAT_GHOST : 0);
         const FrameId bar = Put(ground, UiCtlProgressStatProc, styles, {520, y, 640, y + 20});
         CtlProgressSetValue(bar, 70);
         UiCtlProgressStatSetSkin(bar, UI_STAT_HEALTH);

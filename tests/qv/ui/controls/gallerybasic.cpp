@@ -53,8 +53,8 @@ private:
     static inline Page * s_page;
 
     CtlLayout m_layout;
-    bool      m_isWhole = false;
-    u32       m_codes = 0;
+    bool m_isWhole = false;
+    u32 m_codes = 0;
 };
 
 static void Hover(FrameId frame) {
@@ -64,7 +64,7 @@ static void Hover(FrameId frame) {
 
 TEST(UiControlsGallery, Basic) {
     UiBench bench;
-    Page &  page = *Page::Make();
+    Page & page = *Page::Make();
 
     page.BeginLine(u"CtlText");
     CtlTextSetText(page.Add(CtlTextProc), u"As wide as it is");

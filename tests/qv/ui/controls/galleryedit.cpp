@@ -31,17 +31,17 @@ public:
 
 private:
     FrameId m_ground;
-    u32     m_codes = 0;
+    u32 m_codes = 0;
 };
 
 static bool s_isCapsLockOn;
-bool        OsIsCapsLockOn() { return s_isCapsLockOn; }  // in the place of the keyboard's own
+bool OsIsCapsLockOn() { return s_isCapsLockOn; }  // in the place of the keyboard's own
 
 static const CodedChar * Text(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
 
 TEST(UiControlsGallery, Edits) {
-    Fields     fields;
-    f32        y = 700;
+    Fields fields;
+    f32 y = 700;
     const auto line = [&] { return Rect2f{60, y -= 40, 360, y + 26}; };
     fields.Add(UiCtlEditProc, 0, line(), u"The road to the lake");
     FrameEnable(fields.Add(UiCtlEditProc, 0, line(), u"Not now"), false);
@@ -49,7 +49,7 @@ TEST(UiControlsGallery, Edits) {
     const UiLabeledEdit labeled = {0, Text(u"Guild")};
     fields.Add(UiCtlLabeledEditProc, 0, line(), u"Keepers of the Salt", &labeled);
     const FrameId marked = fields.Add(UiCtlEditProc, 0, line(), u"Wrong let7ers 9");
-    const u32     marks[] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+    const u32 marks[] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
     CtlEditSetHighlights(marked, ArrayLength(marks), marks);
     fields.Add(UiCtlEditProc, CTL_EDIT_STYLE_PASSWORD, line(), u"secret");
     fields.Add(CtlEditProc, 0, line(), u"without the skin");
@@ -71,9 +71,9 @@ TEST(UiControlsGallery, Edits) {
 }
 
 TEST(UiCtlEditAutoComplete, KnowsWhatThePlayerMeans) {
-    Fields        fields;
+    Fields fields;
     const FrameId field = fields.Add(UiCtlEditAutoCompleteProc, 0, {360, 600, 660, 626}, u"");
-    const auto    set = [&](std::initializer_list<const char16_t *> names) {
+    const auto set = [&](std::initializer_list<const char16_t *> names) {
         std::vector<const CodedChar *> texts;
         for (const char16_t * name : names) texts.push_back(Text(name));
         CtlEditAutoCompleteSetCandidates(field, static_cast<u32>(texts.size()), texts.data());
@@ -115,9 +115,9 @@ TEST(UiCtlEditAutoComplete, KnowsWhatThePlayerMeans) {
 }
 
 TEST(UiControlsGallery, CapsLockWarnsInAPassword) {
-    Fields        fields;
+    Fields fields;
     const FrameId field = fields.Add(UiCtlEditProc, CTL_EDIT_STYLE_PASSWORD, {360, 600, 660, 626}, u"SECRET");
-    const auto    warns = [&] { return FrameGetRelative(field, FRAME_FIRST) != FRAME_NONE; };
+    const auto warns = [&] { return FrameGetRelative(field, FRAME_FIRST) != FRAME_NONE; };
     s_isCapsLockOn = true;
     fields.Focus(field);
     EXPECT_TRUE(warns());
@@ -147,9 +147,9 @@ struct ListOf : ImeCandidateList {
 
 TEST(UiControlsGallery, InputMethod) {
     constexpr u32 CANDIDATES = 1, READING = 2;
-    Offer         offer;
-    Fields        fields;
-    CServices &   services = offer.services;
+    Offer offer;
+    Fields fields;
+    CServices & services = offer.services;
     ImeSetSystemUi(false);  // as in full screen: the game draws it all
     const FrameId field = fields.Add(UiCtlEditProc, CTL_EDIT_STYLE_ENABLE_IME | CTL_EDIT_STYLE_KEEP_SELECTION,
                                      {60, 600, 360, 626}, u"To the !");
@@ -175,7 +175,7 @@ TEST(UiControlsGallery, InputMethod) {
     for (const i32 selected : {-1, 10}) {  // the same in a row
         ListOf list = {{0, 12, 1, selected, 9, 9, 3, 18}, u"one\0two\0three"};
         list.bytes = 28;
-        const f32     y = selected < 0 ? 500.0f : 440;
+        const f32 y = selected < 0 ? 500.0f : 440;
         const FrameId row = fields.Add(UiCtlImeCandProc, 0, {500, y, 900, y + 30}, nullptr);
         CtlImeCandSet(row, list);
         FrameSetSize(row, FrameCalcSize(row, {0, 0}));

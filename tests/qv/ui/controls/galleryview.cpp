@@ -30,7 +30,7 @@ static constexpr char16_t STORY[] = u"<font=$Header2>The ferry at Harrow Ford</f
                                     u"It is rung once for a passenger, twice for a cart, and never for fun.";
 
 TEST(UiControlsGallery, Views) {
-    UiBench       bench;
+    UiBench bench;
     const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
 
     const FrameId window = FrameCreate(ground, 0, 2, [](const FrameMsg &) {});
@@ -67,17 +67,17 @@ TEST(UiControlsGallery, Views) {
 }
 
 TEST(UiControlsGallery, Lists) {
-    UiBench       bench;
+    UiBench bench;
     const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
     const FrameId window = FrameCreate(ground, 0, 2, [](const FrameMsg &) {});
     FrameSubclass(window, UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE);
     FrameSetRect(window, {20, 240}, {560, 500});
     FrameSetTitle(window, Text(u"Scores"));
 
-    constexpr f32       WIDTHS[] = {0.6f};
-    const CtlListCell   header[] = {{.text = Text(u"Name")}, {.text = Text(u"Score")}};
+    constexpr f32 WIDTHS[] = {0.6f};
+    const CtlListCell header[] = {{.text = Text(u"Name")}, {.text = Text(u"Score")}};
     const CtlListCreate table = {2, WIDTHS, header};
-    const FrameId       list =
+    const FrameId list =
         FrameCreate(window, CTLLIST_STYLE_HEADER | CTL_STYLE_TAB_STOP, 1, UiCtlListProc, &table);
     FrameSubclass(list, UiCtlPanelSkinProc, 0);
     FrameSetRect(list, {0, 200}, {360, 240});

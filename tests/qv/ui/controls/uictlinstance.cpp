@@ -8,14 +8,14 @@ static std::string s_heard;
 
 struct MsgAsk {
     static constexpr u32 ID = FRAME_MSG_EX;
-    u32                  answer = 0;
+    u32 answer = 0;
 };
 struct MsgOther {  // of another control, by the same number
     static constexpr u32 ID = FRAME_MSG_EX;
 };
 struct GoldChanged {
     static constexpr u32 ID = FRAME_EVENTS + 7;
-    u32                  gold = 0;
+    u32 gold = 0;
 };
 
 static void BaseProc(const FrameMsg & msg) {
@@ -42,7 +42,7 @@ public:
     ~CWindow() { s_heard += "freed"; }
 
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = BaseProc; }
-    void        OnCreate(const void * param) override {
+    void OnCreate(const void * param) override {
         if (param) s_heard += "created, ";
         EXPECT_TRUE(CreateChildren(CHILDREN));
         When(CHILD_OK, &CWindow::OnOk);
@@ -89,7 +89,7 @@ protected:
     }
 
     FrameBench m_bench;
-    FrameId    m_window = FRAME_NONE;
+    FrameId m_window = FRAME_NONE;
 };
 
 TEST_F(UiCtlInstanceTest, TheWindowHearsFirstAndDecidesAboutItsBase) {

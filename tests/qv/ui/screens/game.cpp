@@ -37,7 +37,7 @@ TEST(Game, GoesIntoTheWorldAndBack) {
 
 // Servers and players do everything in any order.
 TEST(Game, EndsSomewhereWhateverComes) {
-    Player     player;
+    Player player;
     TestRandom random;
     const auto Once = [&] {
         switch (random.Below(12)) {

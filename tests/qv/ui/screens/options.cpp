@@ -72,8 +72,8 @@ TEST(Options, OutliveARestart) {
 }
 
 TEST(Options, ADisplayThatNobodySeesGoesBack) {
-    static u32    s_answer;
-    Player        player;
+    static u32 s_answer;
+    Player player;
     const FrameId parent = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 5, [](const FrameMsg & msg) {
         if (msg.id == FrameMsgChildNotify::ID)
             s_answer = std::max(s_answer, msg.Data<FrameMsgChildNotify>().notify.notifyId);

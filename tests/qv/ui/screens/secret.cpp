@@ -16,9 +16,9 @@ static std::string Read(const std::filesystem::path & path) {
 TEST(Secret, NoFileHoldsThePassword) {
     namespace fs = std::filesystem;
     const std::string password = "Quillfeather9";
-    std::string       wide;
+    std::string wide;
     for (const char c : password) (wide += c) += '\0';
-    const fs::path   built = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
+    const fs::path built = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
     const TestFolder home;
     TestWithoutScreen();
     for (const char * file : {"Qv.exe", "sandbox.dat"}) fs::copy_file(built / file, home.File(file));

@@ -38,7 +38,7 @@ static std::string TextOf(const CodedChar * text) {
 }
 
 TEST(Errors, EveryNumberHasASentence) {
-    Player     player;
+    Player player;
     LoginReply reply = {};
     for (u32 code = 2; code < 256; ++code) {
         u32 shown = 0;
@@ -48,14 +48,14 @@ TEST(Errors, EveryNumberHasASentence) {
         EXPECT_EQ(shown, code);
     }
     const struct {
-        u32    event, result, detail;
+        u32 event, result, detail;
         TextId text;
-        u32    code;
+        u32 code;
     } SHOP[] = {{GC_EVENT_STORE_PURCHASE, 175, 1050, TextId{1272}, 1751050},
                 {GC_EVENT_STORE_PURCHASE, 179, 1002, TextId{39380}, 1791002},
                 {GC_EVENT_STORE_OPENED, 173, 1002, TextId{40825}, 173}};
     for (const auto & each : SHOP) {
-        u32       shown = 0;
+        u32 shown = 0;
         const u32 record[] = {each.result, each.detail};
         EXPECT_EQ(TextOf(UiErrorGetEventText(each.event, record, &shown)), TextOf(TextEncode(each.text)));
         EXPECT_EQ(shown, each.code);
@@ -76,7 +76,7 @@ TEST(Errors, SuspensionsCountHours) {
 }
 
 TEST(Errors, DialogsLeadOn) {
-    Player     player;
+    Player player;
     LoginReply reply = {};
     reply.server = player.Servers().GetAddress();
     reply.report = {3, {1, 2, 4}};
@@ -94,14 +94,14 @@ TEST(Errors, DialogsLeadOn) {
 
 TEST(Reconnect, WaitsForTheServer) {
     static std::vector<u32> s_answers;
-    Player                  player;
+    Player player;
     const FrameId parent = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 5, [](const FrameMsg & msg) {
         if (msg.id == FrameMsgChildNotify::ID)
             s_answers.push_back(msg.Data<FrameMsgChildNotify>().notify.notifyId);
         FrameCallBaseProc(msg);
     });
     const UiReconnectParam param = {true, TextEncode(TextId{47343})};
-    const FrameId          dialog = FrameCreate(parent, FRAME_STYLE_POPUP, 9, UiReconnectProc, &param);
+    const FrameId dialog = FrameCreate(parent, FRAME_STYLE_POPUP, 9, UiReconnectProc, &param);
     player.Picture("reconnect");
     EXPECT_TRUE(player.Sees("00:0"));
     EXPECT_FALSE(FrameIsEnabled(FrameGetChild(dialog, 3)));
@@ -116,9 +116,9 @@ TEST(Reconnect, WaitsForTheServer) {
 // --- pictures of the screen
 
 TEST(Screenshot, TakesTheNextFreeNumber) {
-    Player            player;
+    Player player;
     const std::string folder = player.Home() + "/Documents/Thalvenar/Screens/";
-    const auto        Shoot = [&] {
+    const auto Shoot = [&] {
         player.Key(16);  // Print
         player.Wait(100);
     };

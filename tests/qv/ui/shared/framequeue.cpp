@@ -17,9 +17,9 @@ static FrameId MakeQueue(u32 priority, u32 styles = 0) {
 static std::string Log() { return std::exchange(s_log, {}); }
 
 TEST(UiFrameQueue, ShowsOneAfterTheOther) {
-    FrameBench    bench;
+    FrameBench bench;
     const FrameId queue = MakeQueue(1, UI_FRAME_QUEUE_CLOSE_EMPTY), urgent = MakeQueue(5);
-    FrameId       items[5];
+    FrameId items[5];
     for (u32 i = 1; i < 4; ++i) items[i] = UiFrameQueueAdd(queue, {0, i, ItemProc});
     items[4] = UiFrameQueueAdd(urgent, {0, 4, ItemProc});
     EXPECT_EQ(Log(), "s1 b b ");
@@ -49,9 +49,9 @@ TEST(UiFrameQueue, ShowsOneAfterTheOther) {
 // A server can say more than anybody will read.
 TEST(UiFrameQueue, IsFullInTheEnd) {
     constexpr u32 FLOOD = 5000;
-    FrameBench    bench;
+    FrameBench bench;
     const FrameId queue = MakeQueue(1);
-    u32           count = 0;
+    u32 count = 0;
     while (count < FLOOD && UiFrameQueueAdd(queue, {0, count + 1, ItemProc})) ++count;
     EXPECT_LT(count, FLOOD);
     UiFrameQueueDismiss(queue, 2);
@@ -63,15 +63,15 @@ TEST(UiFrameQueue, IsFullInTheEnd) {
 TEST(UiFrameQueue, NeverForgetsTheNext) {
     struct Item {
         FrameId queue, frame;
-        u32     priority;
-        u32     number;
+        u32 priority;
+        u32 number;
     };
-    FrameBench           bench;
-    TestRandom           random;
+    FrameBench bench;
+    TestRandom random;
     std::vector<FrameId> queues(3);
-    std::list<Item>      waiting;  // the first one is shown
-    u32                  number = 0;
-    const auto           sort = [&](FrameId shown) {
+    std::list<Item> waiting;  // the first one is shown
+    u32 number = 0;
+    const auto sort = [&](FrameId shown) {
         waiting.sort([&](const Item & a, const Item & b) {
             if ((a.frame == shown) != (b.frame == shown)) return a.frame == shown;
             return a.priority != b.priority ? a.priority > b.priority : a.number < b.number;
@@ -82,7 +82,7 @@ TEST(UiFrameQueue, NeverForgetsTheNext) {
         FrameId & queue = queues[which];
         if (!queue) queue = MakeQueue(priority);
         const FrameId shown = waiting.empty() ? FRAME_NONE : waiting.front().frame;
-        const auto    at = std::next(waiting.begin(), random.Below(static_cast<u32>(waiting.size()) + 1));
+        const auto at = std::next(waiting.begin(), random.Below(static_cast<u32>(waiting.size()) + 1));
         if (random.OneIn(2) || at == waiting.end()) {
             const FrameId frame = UiFrameQueueAdd(queue, {0, ++number, ItemProc});
             waiting.push_back({queue, frame, priority, number});
@@ -105,7 +105,7 @@ TEST(UiFrameQueue, NeverForgetsTheNext) {
 }
 
 TEST(UiPlacementContainer, KeepsToTheEdgeThatIsNear) {
-    FrameBench    bench;
+    FrameBench bench;
     const FrameId container = FrameCreate(FRAME_ROOT, 0, 0, UiPlacementContainerProc);
     const FrameId item =
         UiPlacementContainerAddItem(container, {0, 7, [](const FrameMsg & msg) {
@@ -113,7 +113,7 @@ TEST(UiPlacementContainer, KeepsToTheEdgeThatIsNear) {
                                                         msg.Data<FrameMsgMeasure>().size = {40, 20};
                                                 }});
     EXPECT_EQ(UiPlacementContainerGetItem(container, 7), item);
-    const Coord2f                     root = FrameGetGeometry(FRAME_ROOT).size;
+    const Coord2f root = FrameGetGeometry(FRAME_ROOT).size;
     const std::pair<Coord2f, Coord2f> CASES[] = {{{0, 0}, {0, 0}},
                                                  {{root.x - 200, root.y - 100}, {160, 80}},
                                                  {{root.x / 2 - 100, root.y / 2 - 50}, {80, 40}}};

@@ -43,10 +43,10 @@ private:
 static const CodedChar * Text(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
 
 TEST(UiSharedGallery, Cards) {
-    Shared                   shared;
+    Shared shared;
     const UiCardSelectParams params = {{0.333f, 1.3f}, 0, 0.989f, 8};
-    const FrameId            cards = shared.Add(UiCardSelectProc, 0, {0, 150, 1024, 650}, &params);
-    const char16_t * const   names[] = {u"Warden", u"Ranger", u"Weaver", u"Healer", u"Caller"};
+    const FrameId cards = shared.Add(UiCardSelectProc, 0, {0, 150, 1024, 650}, &params);
+    const char16_t * const names[] = {u"Warden", u"Ranger", u"Weaver", u"Healer", u"Caller"};
     for (u32 i = 0; i < ArrayLength(names); ++i) {
         const HGrMaterial material = GrMaterialCreateSolid(0xFF204060 + i * 0x201008, FRAME_MATERIAL_FLAGS);
         UiCardSelectAdd(cards, i != 3, material);
@@ -70,10 +70,10 @@ TEST(UiSharedGallery, Cards) {
 }
 
 TEST(UiSharedGallery, Names) {
-    Shared           shared;
+    Shared shared;
     const GmNameKind character = NAME_KIND_CHARACTER, tag = NAME_KIND_TAG;
-    const FrameId    wrong = shared.Add(UiNameCreatorProc, 0, {40, 300, 440, 740}, &character);
-    const FrameId    right = shared.Add(UiNameCreatorProc, 0, {520, 300, 920, 740}, &character);
+    const FrameId wrong = shared.Add(UiNameCreatorProc, 0, {40, 300, 440, 740}, &character);
+    const FrameId right = shared.Add(UiNameCreatorProc, 0, {520, 300, 920, 740}, &character);
     shared.Add(UiNameCreatorProc, 0, {40, 40, 440, 280}, &tag);
     shared.bench.Settle();
     FrameSetFocus(FrameGetChild(wrong, 1));
@@ -92,8 +92,8 @@ TEST(UiSharedGallery, Names) {
 TEST(UiSharedGallery, Small) {
     Shared shared;
     for (u32 i = 0; i < START_MENU_ITEMS; ++i) {
-        const auto    item = static_cast<StartMenuItem>(i);
-        const f32     x = 40 + 28.0f * static_cast<f32>(i);
+        const auto item = static_cast<StartMenuItem>(i);
+        const f32 x = 40 + 28.0f * static_cast<f32>(i);
         const FrameId icon = shared.Add(StartMenuIconProc, 0, {x, 700, x + 24, 724}, &item);
         if (i % 5 == 4) StartMenuIconSetOpen(icon, true);
     }
@@ -103,7 +103,7 @@ TEST(UiSharedGallery, Small) {
         shared.Add(UiCaptionButtonProc, style, {x, 700, x + 21, 721});
     }
     const GuildTabard guild = {0x25, 0x63, 0x11, 7, 1, 12, 0};
-    const UiTabard    tabard = {0, &guild}, plain = {1, nullptr};
+    const UiTabard tabard = {0, &guild}, plain = {1, nullptr};
     shared.Add(UiCtlTabardProc, 0, {280, 530, 344, 658}, &tabard);
     shared.Add(UiCtlTabardProc, UI_TABARD_CLOTH, {360, 530, 424, 658}, &tabard);
     shared.Add(UiCtlTabardProc, UI_TABARD_CLOTH | UI_TABARD_SMALL, {440, 530, 504, 658}, &plain);
@@ -113,12 +113,12 @@ TEST(UiSharedGallery, Small) {
 
     UiIconCreateOverlays();
     const HFrameImageList icons = UiIconCreate(6);
-    const UiIconFlags     flags[] = {UI_ICON_PLAIN,  UI_ICON_PLAIN,  UI_ICON_GREY,
-                                     UI_ICON_LOCKED, UI_ICON_MARK_A, UI_ICON_MARK_B};
+    const UiIconFlags flags[] = {UI_ICON_PLAIN,  UI_ICON_PLAIN,  UI_ICON_GREY,
+                                 UI_ICON_LOCKED, UI_ICON_MARK_A, UI_ICON_MARK_B};
     for (u32 i = 0; i < ArrayLength(flags); ++i) {
         UiIconDrawSkill(icons, i, i != 1, flags[i]);
         const CtlListImage image = {icons, i};
-        const f32          x = 440 + 64.0f * static_cast<f32>(i);
+        const f32 x = 440 + 64.0f * static_cast<f32>(i);
         shared.Add(CtlImageListProc, 0, {x, 380, x + 56, 436}, &image);
     }
     HandleClose(icons);
@@ -128,7 +128,7 @@ TEST(UiSharedGallery, Small) {
 }
 
 TEST(UiSharedGallery, Waiting) {
-    Shared        shared;
+    Shared shared;
     const FrameId dialog = shared.Add(DlgNetCancelProc, 0, {});
     shared.bench.Run(2900);
     EXPECT_FALSE(FrameIsShown(dialog));

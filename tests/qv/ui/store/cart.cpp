@@ -8,7 +8,7 @@
 #include <string>
 
 // An account whose belongings the test chooses.
-static u64                s_access, s_access2;
+static u64 s_access, s_access2;
 static std::map<u32, u32> s_features;
 
 static constexpr StoreAccount ACCOUNT = {
@@ -29,13 +29,13 @@ static void Own(u64 access, u64 access2 = 0, std::map<u32, u32> features = {}) {
 TEST(StoreCart, KnowsWhatGoesTogether) {
     constexpr u64 ADDITION = 0x20000;
     struct Case {
-        const char *       what;
-        u64                access, access2;
+        const char * what;
+        u64 access, access2;
         std::map<u32, u32> features;
-        std::vector<u32>   cart;
-        u32                product;
-        StoreRefusal       refusal;
-        u32                maximum;
+        std::vector<u32> cart;
+        u32 product;
+        StoreRefusal refusal;
+        u32 maximum;
     };
     const Case cases[] = {
         {"a chapter for a new account", 0, 0, {}, {}, 0, STORE_MAY_ADD, 1},
@@ -163,7 +163,7 @@ TEST(StoreCart, TellsWhatAnOfferSaves) {
 }
 
 TEST(StoreCart, RefusesACatalogThatIsNone) {
-    StoreCart     cart(ACCOUNT);
+    StoreCart cart(ACCOUNT);
     GcShopCatalog bad[5];
     for (GcShopCatalog & catalog : bad) catalog = Catalog(1, {{87, 4.99f}});
     bad[0].currency = SHOP_CURRENCIES;

@@ -26,9 +26,9 @@ public:
         TOTALS,
     };
     static inline CShop * s_shop;
-    StoreCart             cart{ACCOUNT};
-    u32                   category = STORE_CATEGORIES;
-    u32                   checkouts = 0;
+    StoreCart cart{ACCOUNT};
+    u32 category = STORE_CATEGORIES;
+    u32 checkouts = 0;
 
 private:
     void OnCreate(const void * offers) override {
@@ -36,7 +36,7 @@ private:
         GcShopCatalog catalog = {.currency = 1};
         for (u32 product = 0; product < STORE_ENTRIES && catalog.itemCount < SHOP_ITEMS; ++product) {
             const u32 code = StoreProductCode(product);
-            bool      isThere = false;
+            bool isThere = false;
             for (u32 i = 0; i < catalog.itemCount; ++i) isThere = isThere || catalog.items[i].code == code;
             if (isThere) continue;
             const f32 price = product < 19 ? 39.99f : 7.49f;
@@ -75,7 +75,7 @@ private:
         FrameBroadcast(StoreCategoryOpened{category});
     }
     void TellPlace(const FrameNotifyMsg & ask) {
-        const Rect2f  rect = StoreNavBarGetCartRect(Child(BAR));
+        const Rect2f rect = StoreNavBarGetCartRect(Child(BAR));
         const Coord2f low = FrameMapPoint(Child(BAR), {rect.x0, rect.y0}, Child(CATALOG));
         ask.Answer<Rect2f>() = {low.x, low.y, low.x + rect.x1 - rect.x0, low.y + rect.y1 - rect.y0};
     }
@@ -89,10 +89,10 @@ protected:
         bench.Settle();
     }
     StoreCart & Cart() { return CShop::s_shop->cart; }
-    FrameId     Child(u32 code) const { return FrameGetChild(shop, code); }
-    void        Click(FrameId frame, FrameId within) {
-               const FrameGeometry place = FrameGetGeometry(frame);
-               bench.Click(FrameMapPoint(frame, {place.size.x / 2, place.size.y / 2}, within));
+    FrameId Child(u32 code) const { return FrameGetChild(shop, code); }
+    void Click(FrameId frame, FrameId within) {
+        const FrameGeometry place = FrameGetGeometry(frame);
+        bench.Click(FrameMapPoint(frame, {place.size.x / 2, place.size.y / 2}, within));
     }
     void ClickChild(FrameId parent, u32 code) { Click(FrameGetChild(parent, code), FRAME_ROOT); }
 

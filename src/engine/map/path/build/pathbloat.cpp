@@ -68,7 +68,7 @@ static bool AddOutlines(const TArray<PathPoint> & outlines, u32 * at, PathPlaneI
 static bool BuildPlanes(const MapBloatState & state, const TArray<Coord2f> & starts, MapProgress * progress,
                         TArray<u8> * output) {
     TArray<PathPoint> outlines;
-    TArray<Coord2f>   cuts;
+    TArray<Coord2f> cuts;
     CollisionToSegments(state.collision, &outlines, &cuts);
     u32 ownerCount = 1;
     if (state.props) {
@@ -81,7 +81,7 @@ static bool BuildPlanes(const MapBloatState & state, const TArray<Coord2f> & sta
     const u32 place = output->Count();
     MsWrite(output, u32{0});
     PathSpans spans;
-    u32       count = 0;
+    u32 count = 0;
     for (u32 at = 0; count == 0 || at < outlines.Count(); ++count) {
         PathPlaneInput input;
         input.plane = count;
@@ -106,9 +106,9 @@ static bool BuildPlanes(const MapBloatState & state, const TArray<Coord2f> & sta
 }
 
 static bool WriteObstacles(const MapBloatState & state, TArray<u8> * output) {
-    constexpr u32         LOWEST_LEVEL = 2;
+    constexpr u32 LOWEST_LEVEL = 2;
     TArray<ZonePlacement> placements;
-    TArray<PathObstacle>  obstacles;
+    TArray<PathObstacle> obstacles;
     if (state.zones) ZonesGetPlacements(state.zones, LOWEST_LEVEL, true, &placements);
     for (const ZonePlacement & each : placements)
         obstacles.Add({each.position.x, each.position.y, each.radius});
@@ -156,10 +156,10 @@ bool PathBloat(const MapBloatState & state, MsReader data, MapProgress * progres
                       [&] { return BuildPlanes(state, starts, progress, output); }))
         return false;
 
-    u32         ownerCount = 1;
-    const u16   ground = 0;
+    u32 ownerCount = 1;
+    const u16 ground = 0;
     const u16 * owners = state.props ? PropsGetPolygonOwners(state.props, &ownerCount) : &ground;
-    const u32   props = MsChunkWriteBegin(output, PATH_CHUNK_PROPS);
+    const u32 props = MsChunkWriteBegin(output, PATH_CHUNK_PROPS);
     MsWrite(output, static_cast<u16>(ownerCount));
     for (u32 i = 0; i < ownerCount; ++i) MsWrite(output, owners[i]);
     MsChunkWriteEnd(output, props);

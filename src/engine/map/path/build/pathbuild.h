@@ -14,15 +14,15 @@ constexpr f64 PATH_TOLERANCE = 0.01;  // of heights, and of a place beside a lin
 constexpr u32 PATH_ABSENT = ~0u;
 
 struct Coord2d {
-    f64  x;
-    f64  y;
+    f64 x;
+    f64 y;
     bool operator==(const Coord2d &) const = default;
 };
 inline Coord2d operator+(const Coord2d & a, const Coord2d & b) { return {a.x + b.x, a.y + b.y}; }
 inline Coord2d operator-(const Coord2d & a, const Coord2d & b) { return {a.x - b.x, a.y - b.y}; }
 inline Coord2d operator*(const Coord2d & a, f64 t) { return {a.x * t, a.y * t}; }
-inline f64     Cross(const Coord2d & a, const Coord2d & b) { return a.x * b.y - a.y * b.x; }
-inline f64     Dot(const Coord2d & a, const Coord2d & b) { return a.x * b.x + a.y * b.y; }
+inline f64 Cross(const Coord2d & a, const Coord2d & b) { return a.x * b.y - a.y * b.x; }
+inline f64 Dot(const Coord2d & a, const Coord2d & b) { return a.x * b.x + a.y * b.y; }
 // Points on a level line are in order too: the right one is the upper one.
 inline bool IsAbove(const Coord2d & a, const Coord2d & b) { return a.y > b.y || (a.y == b.y && a.x > b.x); }
 
@@ -30,7 +30,7 @@ struct PathSegment {  // of an outline
     Coord2d start;    // the upper end
     Coord2d end;
     Coord2d vector;
-    u32     portal;  // of the plane's; PATH_ABSENT: a wall
+    u32 portal;  // of the plane's; PATH_ABSENT: a wall
 };
 inline PathSegment PathMakeSegment(const Coord2d & a, const Coord2d & b,
                                    u32 portal) {  // not from a point to itself
@@ -48,15 +48,15 @@ struct PathPortalDef {
 };
 
 struct PathPlaneInput {
-    u32                   plane = 0;
-    TArray<PathSegment>   segments;
+    u32 plane = 0;
+    TArray<PathSegment> segments;
     TArray<PathPortalDef> portals;
-    TArray<Coord2d>       starts;
+    TArray<Coord2d> starts;
 };
 
 // Where the portals of the planes built so far begin and end: the later side of a portal is cut to fit the first.
 struct PathSpan {
-    u32     key;  // plane << 16 | number
+    u32 key;  // plane << 16 | number
     Coord2d top;
     Coord2d bottom;
 };
@@ -69,10 +69,10 @@ bool PathBuildPlane(const PathPlaneInput & input, PathSpans * spans, MapProgress
 // --- pathflood ---
 
 struct PathFloodInput {
-    Rect2f                  rect;
-    Coord2u                 tiles;
-    const TArray<f32> &     heights;  // one a tile, row by row, at its upper left corner
-    u32                     flags;    // MAP_FLAG_...
+    Rect2f rect;
+    Coord2u tiles;
+    const TArray<f32> & heights;  // one a tile, row by row, at its upper left corner
+    u32 flags;                    // MAP_FLAG_...
     const TArray<Coord2f> & starts;
     const TArray<Coord2f> & cuts;  // pairs: lines that an outline must not cut short
 };

@@ -16,7 +16,7 @@ void PathCutter::AddRange(f64 low, f64 high) {
 
 bool PathCutter::Meet(const PathSegment & segment, const Node & node, TArray<PathCut> * cuts) {
     const Coord2d & w = segment.vector;
-    const f64       across = Cross(w, node.vector);
+    const f64 across = Cross(w, node.vector);
     if (across == 0) {
         if ((node.end.x - segment.start.x) * w.y != w.x * (node.end.y - segment.start.y)) return false;
         const bool isLevel = std::abs(w.x) > std::abs(w.y);
@@ -30,7 +30,7 @@ bool PathCutter::Meet(const PathSegment & segment, const Node & node, TArray<Pat
         return false;
     }
     const Coord2d gap = segment.start - node.start;
-    const f64     t = (gap.y * node.vector.x - gap.x * node.vector.y) / across;
+    const f64 t = (gap.y * node.vector.x - gap.x * node.vector.y) / across;
     if (!(t > 0 && t < 1)) return false;
     const f64 onNode = (w.x * gap.y - w.y * gap.x) / across;
     if (!(onNode >= 0 && onNode <= 1)) return true;
@@ -46,9 +46,9 @@ void PathCutter::FindCuts(const PathSegment & segment, TArray<PathCut> * cuts) {
     m_stack.Clear();
     m_stack.Add(0);
     while (!m_stack.IsEmpty()) {
-        const u32    at = m_stack.Pop();
+        const u32 at = m_stack.Pop();
         const Node & node = m_nodes[at];
-        bool         isReached[2] = {true, true};
+        bool isReached[2] = {true, true};
         if (!Meet(segment, node, cuts)) {
             const f64 start = Cross(segment.start - node.start, node.vector);
             const f64 end = Cross(segment.end - node.start, node.vector);

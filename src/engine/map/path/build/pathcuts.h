@@ -23,7 +23,7 @@ private:
         Coord2d start;
         Coord2d end;
         Coord2d vector;
-        u32     children[2];
+        u32 children[2];
     };
     struct Range {
         f64 low;
@@ -35,8 +35,8 @@ private:
               TArray<PathCut> * cuts);  // true: both sides matter
     void AddRange(f64 low, f64 high);
 
-    TArray<Node>  m_nodes;
+    TArray<Node> m_nodes;
     TArray<Range> m_covered;  // of the present segment; apart, in order
-    TArray<u32>   m_slots;    // node * 2 + side: empty places that it reached
-    TArray<u32>   m_stack;
+    TArray<u32> m_slots;      // node * 2 + side: empty places that it reached
+    TArray<u32> m_stack;
 };

@@ -20,11 +20,11 @@ struct SlopeLimits {  // radians
     f32 blocked;
     f32 step;
 };
-constexpr f32         DEGREE = 3.14159265f / 180;
+constexpr f32 DEGREE = 3.14159265f / 180;
 constexpr SlopeLimits LIMITS[] = {{30 * DEGREE, 35 * DEGREE, 15 * DEGREE},
                                   {40 * DEGREE, 45 * DEGREE, 10 * DEGREE}};
-constexpr u32         STEEP_LEVEL = 2;  // from this level of a map on, the second ones hold
-constexpr f32         WADING_DEPTH = 40;
+constexpr u32 STEEP_LEVEL = 2;  // from this level of a map on, the second ones hold
+constexpr f32 WADING_DEPTH = 40;
 
 // Ways from a corner of the grid to another; kind and way back are neighbours.
 enum Way : u8 {
@@ -60,7 +60,7 @@ constexpr Beside RIGHT[WAYS] = {{0, 0, 0}, {-1, -1, 1}, {0, -1, 0}, {-1, 0, 1}, 
 
 struct Corner {  // of an outline
     Coord2d pos;
-    u8      flags;
+    u8 flags;
 };
 
 class Flood {
@@ -71,38 +71,38 @@ public:
 private:
     struct Triangle {
         f32 slope;
-        u8  flags;
+        u8 flags;
     };
 
     Triangle & At(u32 x, u32 y, u32 half) { return m_triangles[(y * m_columns + x) * 2 + half]; }
-    void       Classify();
-    u8         Judge(const Coord3f (&corners)[3], f32 * slope) const;
-    void       CloseBorder();
-    void       Keep(u32 x, u32 y);
-    void       KeepLines();
-    u32        Seed(const Coord2f & start) const;
-    bool       Fill(u32 seed);
-    u8         FlagsBeside(u32 x, u32 y, const Beside & side);
-    u8         FlagsLeft(u32 x, u32 y, u32 way);
-    void       CollectEdges();
-    void       TraceAll();
-    void       Trace(u32 x, u32 y, Way way);
-    void       Simplify();
-    bool       IsShortcut(u32 from, u32 to);
-    bool       CrossesKept(const Coord2d & from, const Coord2d & to);
-    void       Ease();
-    void       AddLoop();
+    void Classify();
+    u8 Judge(const Coord3f (&corners)[3], f32 * slope) const;
+    void CloseBorder();
+    void Keep(u32 x, u32 y);
+    void KeepLines();
+    u32 Seed(const Coord2f & start) const;
+    bool Fill(u32 seed);
+    u8 FlagsBeside(u32 x, u32 y, const Beside & side);
+    u8 FlagsLeft(u32 x, u32 y, u32 way);
+    void CollectEdges();
+    void TraceAll();
+    void Trace(u32 x, u32 y, Way way);
+    void Simplify();
+    bool IsShortcut(u32 from, u32 to);
+    bool CrossesKept(const Coord2d & from, const Coord2d & to);
+    void Ease();
+    void AddLoop();
 
     const PathFloodInput & m_input;
-    TArray<PathSegment> *  m_segments;
-    u32                    m_columns;  // with a ring around the map
-    u32                    m_rows;
-    Coord2f                m_corner;  // upper left
-    TArray<Triangle>       m_triangles;
-    TArray<u32>            m_queue;
-    TArray<u8>             m_edges;  // of each corner: ways of outlines that begin there
-    TArray<Corner>         m_loop;
-    TArray<Corner>         m_simple;
+    TArray<PathSegment> * m_segments;
+    u32 m_columns;  // with a ring around the map
+    u32 m_rows;
+    Coord2f m_corner;  // upper left
+    TArray<Triangle> m_triangles;
+    TArray<u32> m_queue;
+    TArray<u8> m_edges;  // of each corner: ways of outlines that begin there
+    TArray<Corner> m_loop;
+    TArray<Corner> m_simple;
 };
 }  // namespace
 
@@ -119,7 +119,7 @@ u8 Flood::Judge(const Coord3f (&corners)[3], f32 * slope) const {
     *slope = std::acos(std::clamp(-plane.c, -1.0f, 1.0f));
     if (m_input.flags & MAP_FLAG_FLOODED && corners[0].z >= 0) return 0;
     const SlopeLimits & limits = LIMITS[(m_input.flags >> MAP_MATERIAL_LEVEL_SHIFT) >= STEEP_LEVEL ? 1 : 0];
-    const bool          isDeep = std::min({corners[0].z, corners[1].z, corners[2].z}) > WADING_DEPTH;
+    const bool isDeep = std::min({corners[0].z, corners[1].z, corners[2].z}) > WADING_DEPTH;
     if (isDeep || *slope > limits.blocked) return CELL_BLOCKED;
     return *slope > limits.steep ? CELL_STEEP : 0;
 }
@@ -134,7 +134,7 @@ void Flood::Classify() {
     for (u32 y = 0; y < lastY; ++y) {
         for (u32 x = 0; x < lastX; ++x) {
             const Coord3f right = corner(x + 1, y), below = corner(x, y + 1);
-            Triangle &    upper = At(x + 1, y + 1, 0), &lower = At(x + 1, y + 1, 1);
+            Triangle &upper = At(x + 1, y + 1, 0), &lower = At(x + 1, y + 1, 1);
             upper.flags = Judge({corner(x, y), right, below}, &upper.slope);
             lower.flags = Judge({right, corner(x + 1, y + 1), below}, &lower.slope);
         }
@@ -166,8 +166,8 @@ static u32 CellOf(f32 distance, u32 count) {
 }
 
 void Flood::KeepLines() {
-    GridWalk     walk;
-    const f32    width = MAP_TILE * static_cast<f32>(m_columns), height = MAP_TILE * static_cast<f32>(m_rows);
+    GridWalk walk;
+    const f32 width = MAP_TILE * static_cast<f32>(m_columns), height = MAP_TILE * static_cast<f32>(m_rows);
     const Rect2f rect = {m_corner.x, m_corner.y - height, m_corner.x + width, m_corner.y};
     GridWalkInit(&walk, rect, MAP_TILE);
     for (u32 i = 0; i + 1 < m_input.cuts.Count(); i += 2) {
@@ -199,12 +199,12 @@ bool Flood::Fill(u32 seed) {
     m_queue.Clear();
     m_queue.Add(seed);
     for (u32 head = 0; head < m_queue.Count(); ++head) {
-        const u32  at = m_queue[head];
+        const u32 at = m_queue[head];
         Triangle & here = m_triangles[at];
         if (here.flags & CELL_FLOODED) continue;
         here.flags |= CELL_FLOODED;
         const bool isLower = at & 1;
-        const u32  row = 2 * m_columns;
+        const u32 row = 2 * m_columns;
         for (const u32 next : {isLower ? at + 1 : at - 1, at ^ 1, isLower ? at - 1 + row : at + 1 - row}) {
             const Triangle & there = m_triangles[next];
             if (there.flags & (CELL_BLOCKED | CELL_FLOODED)) continue;
@@ -263,7 +263,7 @@ void Flood::Trace(u32 x, u32 y, Way way) {
 }
 
 bool Flood::CrossesKept(const Coord2d & from, const Coord2d & to) {
-    GridWalk  walk;
+    GridWalk walk;
     const f32 width = MAP_TILE * static_cast<f32>(m_columns), height = MAP_TILE * static_cast<f32>(m_rows);
     GridWalkInit(&walk, {m_corner.x, m_corner.y - height, m_corner.x + width, m_corner.y}, MAP_TILE);
     if (!GridWalkBegin(&walk, {static_cast<f32>(from.x), static_cast<f32>(from.y)},
@@ -281,15 +281,15 @@ bool Flood::CrossesKept(const Coord2d & from, const Coord2d & to) {
 bool Flood::IsShortcut(u32 from, u32 to) {
     constexpr f64 FARTHEST = 136, FARTHEST_SUM = 300;
     const Coord2d a = m_loop[from].pos, way = m_loop[to].pos - a;
-    const f64     lengthSq = Dot(way, way);
-    f64           sum = 0;
-    bool          isAtKept = false;
+    const f64 lengthSq = Dot(way, way);
+    f64 sum = 0;
+    bool isAtKept = false;
     for (u32 i = from + 1; i < to; ++i) {
         const Coord2d gap = m_loop[i].pos - a;
         if (Cross(way, gap) < 0) return false;
-        const f64     t = lengthSq ? std::clamp(Dot(gap, way) / lengthSq, 0.0, 1.0) : 0;
+        const f64 t = lengthSq ? std::clamp(Dot(gap, way) / lengthSq, 0.0, 1.0) : 0;
         const Coord2d off = gap - way * t;
-        const f64     distanceSq = Dot(off, off);
+        const f64 distanceSq = Dot(off, off);
         if (distanceSq > FARTHEST * FARTHEST) return false;
         if (distanceSq > 0 && m_loop[i].flags & CELL_KEPT)
             return false;  // or a start point would lie outside
@@ -330,8 +330,8 @@ void Flood::Ease() {
         if (m_simple[i].flags & CELL_AT_KEPT) continue;
         const Coord2d v = m_simple[i].pos;
         const Coord2d a = m_simple[(i + count - 1) % count].pos - v, b = m_simple[(i + 1) % count].pos - v;
-        const f64     dot = Dot(a, b), aSq = Dot(a, a), bSq = Dot(b, b), cosSq = dot * dot / (aSq * bSq);
-        const bool    isShort = std::min(aSq, bSq) <= SHORT * SHORT;
+        const f64 dot = Dot(a, b), aSq = Dot(a, a), bSq = Dot(b, b), cosSq = dot * dot / (aSq * bSq);
+        const bool isShort = std::min(aSq, bSq) <= SHORT * SHORT;
         if (!(dot > 0 && (cosSq > SHARP || (isShort && cosSq > SHARP_SHORT)))) continue;
         const Coord2d eased = aSq <= bSq ? v + b * (dot / bSq) : v + a * (dot / aSq);
         m_simple[i].pos = {std::round(eased.x), std::round(eased.y)};

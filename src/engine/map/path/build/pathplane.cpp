@@ -8,9 +8,9 @@
 namespace {
 struct Portal {
     PathPortalDef def;
-    TArray<u32>   trapezoids[SIDES];  // to its left and to its right
-    u32           first = 0;          // of PlaneBuilder::m_touching, once it has only one side
-    u32           count = 0;
+    TArray<u32> trapezoids[SIDES];  // to its left and to its right
+    u32 first = 0;                  // of PlaneBuilder::m_touching, once it has only one side
+    u32 count = 0;
 };
 
 class PlaneBuilder {
@@ -27,7 +27,7 @@ private:
 
     // Pruning
     bool IsFlat(u32 trapezoid) const;
-    u32  FindBeside(u32 trapezoid, u32 (Trapezoid::*links)[2]) const;
+    u32 FindBeside(u32 trapezoid, u32 (Trapezoid::*links)[2]) const;
     bool RemoveFlat();
     void Remove(u32 trapezoid);
     void Flood();
@@ -39,16 +39,16 @@ private:
 
     // Writing
     void Number();
-    u32  VertexOf(const Coord2d & point) const;
-    u32  NumberOf(u32 node) const { return node == PATH_ABSENT ? PATH_ABSENT : m_numbers[node]; }
+    u32 VertexOf(const Coord2d & point) const;
+    u32 NumberOf(u32 node) const { return node == PATH_ABSENT ? PATH_ABSENT : m_numbers[node]; }
     bool WriteTrapezoid(u32 trapezoid, TArray<u8> * output) const;
 
     const PathPlaneInput & m_input;
-    PathSpans *            m_spans;
-    PathTrapezoids         m_map;
-    std::vector<Portal>    m_portals;
-    TArray<u32>            m_wallPortals;  // of each trapezoid, left and right
-    TArray<u32>            m_touching;
+    PathSpans * m_spans;
+    PathTrapezoids m_map;
+    std::vector<Portal> m_portals;
+    TArray<u32> m_wallPortals;  // of each trapezoid, left and right
+    TArray<u32> m_touching;
 
     TArray<u64> m_vertices;  // sorted
     TArray<u32> m_indexes;   // of trapezoids in the file
@@ -58,8 +58,8 @@ private:
 }  // namespace
 
 bool PlaneBuilder::Cut(MapProgress * progress) {
-    PathCutter      cutter;
-    PathSegment     line;
+    PathCutter cutter;
+    PathSegment line;
     TArray<PathCut> cuts;
     for (u32 i = 0; i < m_input.segments.Count(); ++i) {
         const PathSegment & segment = m_input.segments[i];
@@ -94,7 +94,7 @@ u32 PlaneBuilder::FindBeside(u32 trapezoid, u32 (Trapezoid::*links)[2]) const {
 
 void PlaneBuilder::Remove(u32 trapezoid) {
     Trapezoid & t = m_map.trapezoids[trapezoid];
-    const auto  join = [&](u32 at, u32(Trapezoid::*links)[2], u32 beyond) {
+    const auto join = [&](u32 at, u32(Trapezoid::*links)[2], u32 beyond) {
         if (at == PATH_ABSENT) return;
         u32(&own)[2] = m_map.trapezoids[at].*links;
         for (u32 & each : own)
@@ -128,7 +128,7 @@ bool PlaneBuilder::RemoveFlat() {
 
 // Children lie behind their parents in the array, but for leaves: one walk from the end tells what is left.
 void PlaneBuilder::Flood() {
-    TArray<u8>  isReached;
+    TArray<u8> isReached;
     TArray<u32> stack;
     isReached.SetCountZero(m_map.trapezoids.Count());
     const auto reach = [&](u32 trapezoid) {
@@ -178,9 +178,9 @@ void PlaneBuilder::FitWall(u32 trapezoid, PathBuildSide side) {
     const u32 index = m_map.GetPortal(m_map.trapezoids[trapezoid], side);
     if (index == PATH_ABSENT) return;
     const PathPortalDef & def = m_input.portals[index];
-    const u32             key = def.farPlane << 16 | def.number;
-    const auto            span = std::find_if(m_spans->begin(), m_spans->end(),
-                                              [&](const PathSpan & each) { return each.key == key; });
+    const u32 key = def.farPlane << 16 | def.number;
+    const auto span = std::find_if(m_spans->begin(), m_spans->end(),
+                                   [&](const PathSpan & each) { return each.key == key; });
     if (span == m_spans->end()) return;
 
     const Trapezoid former = m_map.trapezoids[trapezoid];
@@ -203,7 +203,7 @@ void PlaneBuilder::FitWall(u32 trapezoid, PathBuildSide side) {
 // A portal within one plane is two: one for each side. Marks say from which side it can be walked through.
 void PlaneBuilder::Divide(u32 portal) {
     const u32 flags = m_portals[portal].def.flags, marks = flags & PATH_MARK_ONE_WAY;
-    Portal    copy;
+    Portal copy;
     copy.def = m_portals[portal].def;
     copy.trapezoids[SIDE_RIGHT].Swap(m_portals[portal].trapezoids[SIDE_RIGHT]);
     for (const u32 each : copy.trapezoids[SIDE_RIGHT])
@@ -215,9 +215,9 @@ void PlaneBuilder::Divide(u32 portal) {
 }
 
 void PlaneBuilder::Settle(u32 index) {
-    Portal &            portal = m_portals[index];
+    Portal & portal = m_portals[index];
     const PathBuildSide side = portal.trapezoids[SIDE_LEFT].IsEmpty() ? SIDE_RIGHT : SIDE_LEFT;
-    TArray<u32> &       touching = portal.trapezoids[side];
+    TArray<u32> & touching = portal.trapezoids[side];
     if (touching.IsEmpty()) return;
     const auto & all = m_map.trapezoids;
     std::sort(touching.begin(), touching.end(),
@@ -233,7 +233,7 @@ void PlaneBuilder::Settle(u32 index) {
 
     if (portal.def.farPlane == m_input.plane) return;
     const PathBuildSide wall = side == SIDE_LEFT ? SIDE_RIGHT : SIDE_LEFT;  // of the trapezoids
-    const Trapezoid &   top = all[touching[0]], &bottom = all[touching[portal.count - 1]];
+    const Trapezoid &top = all[touching[0]], &bottom = all[touching[portal.count - 1]];
     m_spans->Add({m_input.plane << 16 | portal.def.number,
                   {top.topX[wall], top.high.y},
                   {bottom.bottomX[wall], bottom.low.y}});

@@ -112,7 +112,7 @@ void PathTrapezoids::Replace(u32 (PathBuildTrapezoid::*links)[2], u32 trapezoid,
 
 void PathTrapezoids::Split(u32 trapezoid, const Coord2d & point, u32 * upper, u32 * lower) {
     const PathBuildTrapezoid former = trapezoids[trapezoid];
-    PathBuildTrapezoid       high = former, low = former;
+    PathBuildTrapezoid high = former, low = former;
     high.low = low.high = point;
     *upper = AddTrapezoid(high);
     *lower = AddTrapezoid(low);
@@ -152,7 +152,7 @@ constexpr f64 FROM_END = 0.1;  // of the piece: there it surely lies within a tr
 
 u32 PathTrapezoids::FindUpperEnd(const PathSegment & piece) const {
     const Coord2d & a = piece.start;
-    u32             at = Find(a + piece.vector * FROM_END);
+    u32 at = Find(a + piece.vector * FROM_END);
     for (u32 next; (next = Step(piece, at, true)) != PATH_ABSENT; at = next) {
         const Coord2d & low = trapezoids[next].low;
         if (!(IsSameHeight(low.y, a.y) ? low.x < a.x : low.y <= a.y)) break;
@@ -162,7 +162,7 @@ u32 PathTrapezoids::FindUpperEnd(const PathSegment & piece) const {
 
 u32 PathTrapezoids::FindLowerEnd(const PathSegment & piece) const {
     const Coord2d & b = piece.end;
-    u32             at = Find(b - piece.vector * FROM_END);
+    u32 at = Find(b - piece.vector * FROM_END);
     for (u32 next; (next = Step(piece, at, false)) != PATH_ABSENT; at = next) {
         const Coord2d & high = trapezoids[next].high;
         if (!(IsSameHeight(high.y, b.y) ? high.x > b.x : high.y >= b.y)) break;
@@ -198,11 +198,11 @@ void PathTrapezoids::CutRun(u32 wall) {
 void PathTrapezoids::LinkEnd(const Run & run, bool isTop) {
     const auto links = isTop ? &PathBuildTrapezoid::above : &PathBuildTrapezoid::below;
     const auto back = isTop ? &PathBuildTrapezoid::below : &PathBuildTrapezoid::above;
-    const u32  beyond[2] = {(trapezoids[run.former].*links)[0], (trapezoids[run.former].*links)[1]};
-    bool       isWide[SIDES];
+    const u32 beyond[2] = {(trapezoids[run.former].*links)[0], (trapezoids[run.former].*links)[1]};
+    bool isWide[SIDES];
     for (const PathBuildSide side : {SIDE_LEFT, SIDE_RIGHT}) {
         const PathBuildTrapezoid & part = trapezoids[run.parts[side]];
-        const auto &               x = isTop ? part.topX : part.bottomX;
+        const auto & x = isTop ? part.topX : part.bottomX;
         isWide[side] = !(x[SIDE_RIGHT] - x[SIDE_LEFT] <= PATH_TOLERANCE);
     }
     u32 touching[2][SIDES];  // of each neighbour: the parts that it touches
@@ -233,7 +233,7 @@ void PathTrapezoids::LinkRun() {
             (trapezoids[from.parts[side]].*links)[0] = to.parts[side];
         if (former[1] == PATH_ABSENT) return;
         const PathBuildSide side = former[1] == to.former ? SIDE_LEFT : SIDE_RIGHT;  // of the other neighbour
-        const u32           other = former[side == SIDE_LEFT ? 0 : 1];
+        const u32 other = former[side == SIDE_LEFT ? 0 : 1];
         u32(&own)[2] = trapezoids[from.parts[side]].*links;
         own[0] = side == SIDE_LEFT ? other : to.parts[side];
         own[1] = side == SIDE_LEFT ? to.parts[side] : other;
@@ -249,7 +249,7 @@ void PathTrapezoids::LinkRun() {
 
 // Two parts between the same walls become one, when nothing else lies between them.
 bool PathTrapezoids::Join(u32 lower, u32 upper) {
-    PathBuildTrapezoid &       low = trapezoids[lower];
+    PathBuildTrapezoid & low = trapezoids[lower];
     const PathBuildTrapezoid & high = trapezoids[upper];
     for (u32 i = 0; i < SIDES; ++i)
         if (low.walls[i] != high.walls[i]) return false;
@@ -284,7 +284,7 @@ void PathTrapezoids::GrowTree(const PathSegment & line) {
 }
 
 bool PathTrapezoids::Insert(const PathSegment & piece, const PathSegment & line) {
-    u32       upper, lower;
+    u32 upper, lower;
     const u32 top = FindUpperEnd(piece);
     if (trapezoids[top].high != piece.start) Split(top, piece.start, &upper, &lower);
     u32 lowest = FindLowerEnd(piece);

@@ -13,7 +13,7 @@ public:
     u32 BytesRead() const { return static_cast<u32>((m_at + 7) / 8); }  // begun ones count
     u32 Peek(u32 bits) const {                                          // 1 to 32
         const u32 byte = static_cast<u32>(m_at / 8);
-        u64       word = 0;
+        u64 word = 0;
         if (m_bytes - byte >= sizeof(word)) [[likely]]
             word = __builtin_bswap64(MemLoad<u64>(m_data + byte));
         else
@@ -21,18 +21,18 @@ public:
         return static_cast<u32>(word << m_at % 8 >> (64 - bits));
     }
     void Skip(u32 bits) { m_at = std::min(m_at + bits, m_bits); }
-    u32  Read(u32 bits) {
-         const u32 value = Peek(bits);
-         Skip(bits);
-         return value;
+    u32 Read(u32 bits) {
+        const u32 value = Peek(bits);
+        Skip(bits);
+        return value;
     }
     void Align() { m_at = (m_at + 7) & ~u64{7}; }  // to the next whole byte
 
 private:
     const u8 * m_data;
-    u32        m_bytes;
-    u64        m_bits;
-    u64        m_at = 0;
+    u32 m_bytes;
+    u64 m_bits;
+    u64 m_at = 0;
 };
 
 class TrnBitWriter {  // appends; bits that are no whole byte yet reach the array with Align
@@ -46,6 +46,6 @@ public:
 
 private:
     TArray<u8> * m_output;
-    u64          m_word = 0;
-    u32          m_held = 0;  // below 8 between writes
+    u64 m_word = 0;
+    u32 m_held = 0;  // below 8 between writes
 };

@@ -85,7 +85,7 @@ bool ReadGrid(MsReader data, const TrnData & ground, TrnGrid<T> * grid) {
 bool ReadShadows(MsReader * data, TrnData * ground) {
     ground->shadows.Clear();
     ForEachChunk(*ground, [&](u32, u32) {
-        const u32  bytes = data->Get<u32>();
+        const u32 bytes = data->Get<u32>();
         const u8 * coded = data->Take(bytes);
         const auto mask = data->Get<TrnShadowMask>();
         if (data->IsGood()) ground->shadows.Add(bytes, coded, mask);
@@ -104,7 +104,7 @@ TrnShine ReadShine(MsReader * data) {
 bool AreHeightsSound(const TrnGrid<f32> & heights, Coord2u chunks) {
     for (u32 page = 0; page < chunks.x * chunks.y; ++page) {
         const f32 * z = heights.Page(page % chunks.x, page / chunks.x);
-        bool        isSound = true;
+        bool isSound = true;
         for (u32 i = 0; i < TRN_CHUNK_VERTICES; ++i) isSound &= std::abs(z[i]) <= MAX_HEIGHT;
         if (!isSound) return false;
     }
@@ -168,7 +168,7 @@ void BeginFile(TArray<u8> * output) {
 bool BloatList(MsReader * data, u32 tag, TArray<u8> * output) {
     if (!MsTagRead(data, tag)) return false;
     TrnBitReader bits(data->Data(), data->Left());
-    const u32    count = bits.Read(8), width = bits.Read(SIZE_BITS);
+    const u32 count = bits.Read(8), width = bits.Read(SIZE_BITS);
     if (!count || !width || bits.Left() < count * width) return false;
     TArray<u8> list;
     list.Add(static_cast<u8>(count));
@@ -217,7 +217,7 @@ bool BloatHeights(MsReader * data, MapProgress * progress, TrnData * ground, TAr
     const Coord2u chunks = ground->Chunks();
     if (data->Left() / LEAST_BYTES < chunks.x * chunks.y) return false;
     ground->heights.Create(ground->dims);
-    const u32    place = MsChunkWriteBegin(output, TAG_HEIGHTS);
+    const u32 place = MsChunkWriteBegin(output, TAG_HEIGHTS);
     TrnBitReader bits(data->Data(), data->Left());
     for (u32 i = 0; i < chunks.x * chunks.y; ++i) {
         f32 page[TRN_CHUNK_VERTICES];
@@ -312,9 +312,9 @@ void TrnDataWrite(const TrnData & ground, TArray<u8> * output) {
     if (!ground.shadows.Count()) light.Add(TrnShadowBitmap{});
     for (u32 i = 0; i < chunks.x * chunks.y; ++i) {
         const TrnShadows & shadows = ground.shadows.Count() ? ground.shadows : light;
-        const u32          chunk = ground.shadows.Count() ? i : 0;
-        u32                bytes;
-        const u8 *         coded = shadows.Coded(chunk, &bytes);
+        const u32 chunk = ground.shadows.Count() ? i : 0;
+        u32 bytes;
+        const u8 * coded = shadows.Coded(chunk, &bytes);
         MsWrite(output, bytes);
         output->AddArray(coded, bytes);
         MsWrite(output, shadows.Mask(chunk));
@@ -331,7 +331,7 @@ void TrnDataWrite(const TrnData & ground, TArray<u8> * output) {
 
 void TrnDataRoundHeights(TrnData * ground) {
     ForEachChunk(*ground, [&](u32 x, u32 y) {
-        f32        page[TRN_CHUNK_VERTICES];
+        f32 page[TRN_CHUNK_VERTICES];
         TArray<u8> coded;
         MemCopy(page, ground->heights.Page(x, y), sizeof(page));
         TrnHeightEncodeChunk(page, &coded);

@@ -26,25 +26,25 @@ struct TrnShine {  // what lies low mirrors the sky: wet ground
 };
 
 struct TrnData {
-    Coord2u      dims = {};  // tiles
-    f32          viewDistance = 8 * MAP_CHUNK;
-    f32          sunAngle = 0.6981317f;  // 40 degrees; the light falls toward +x
-    u16          shadowColor = 0;        // 5:6:5
-    f32          ambient = 0.55f;
-    f32          diffuse = 0.7f;
-    TrnGrid<f32> heights;     // z: land is negative, water lies at 0
-    TrnGrid<u8>  tileIds;     // the type of ground at each corner
-    TrnGrid<u8>  light;       // at each corner; computed
-    TArray<u8>   priorities;  // one a type: the higher lies on top. Equal ones belong to the same type
-    TArray<u32>  kinds;       // one a type, TRN_KIND_...
-    TArray<u8>   variants;    // two bits a tile, row by row, the first tile lowest; 0: any
-    TrnShadows   shadows;     // a chunk each
-    bool         hasShine = false;
-    TrnShine     shine;
+    Coord2u dims = {};  // tiles
+    f32 viewDistance = 8 * MAP_CHUNK;
+    f32 sunAngle = 0.6981317f;  // 40 degrees; the light falls toward +x
+    u16 shadowColor = 0;        // 5:6:5
+    f32 ambient = 0.55f;
+    f32 diffuse = 0.7f;
+    TrnGrid<f32> heights;   // z: land is negative, water lies at 0
+    TrnGrid<u8> tileIds;    // the type of ground at each corner
+    TrnGrid<u8> light;      // at each corner; computed
+    TArray<u8> priorities;  // one a type: the higher lies on top. Equal ones belong to the same type
+    TArray<u32> kinds;      // one a type, TRN_KIND_...
+    TArray<u8> variants;    // two bits a tile, row by row, the first tile lowest; 0: any
+    TrnShadows shadows;     // a chunk each
+    bool hasShine = false;
+    TrnShine shine;
 
-    void    Create(Coord2u tiles);  // whole chunks; zeros, without types and shadows
+    void Create(Coord2u tiles);  // whole chunks; zeros, without types and shadows
     Coord2u Chunks() const { return {dims.x / MAP_CHUNK_TILES, dims.y / MAP_CHUNK_TILES}; }
-    u32     Variant(u32 x, u32 y) const { return variants[(y * dims.x + x) / 4] >> x % 4 * 2 & 3; }
+    u32 Variant(u32 x, u32 y) const { return variants[(y * dims.x + x) / 4] >> x % 4 * 2 & 3; }
 };
 
 bool TrnDataRead(const Rect2f & mapRect, MsReader data, MapProgress * progress,

@@ -24,11 +24,11 @@ public:
         for (u32 x = 0; x <= m_tiles.x; ++x) At(x, m_tiles.y) = At(x, m_tiles.y - 1);
     }
 
-    Coord2u   Tiles() const { return m_tiles; }
-    bool      IsEmpty() const { return m_pages.IsEmpty(); }
-    T *       Page(u32 x, u32 y) { return m_cells.Data() + (y * m_pagesPerRow + x) * SIDE * SIDE; }
+    Coord2u Tiles() const { return m_tiles; }
+    bool IsEmpty() const { return m_pages.IsEmpty(); }
+    T * Page(u32 x, u32 y) { return m_cells.Data() + (y * m_pagesPerRow + x) * SIDE * SIDE; }
     const T * Page(u32 x, u32 y) const { return m_cells.Data() + (y * m_pagesPerRow + x) * SIDE * SIDE; }
-    T &       At(u32 x, u32 y) { return Page(x / SIDE, y / SIDE)[y % SIDE * SIDE + x % SIDE]; }
+    T & At(u32 x, u32 y) { return Page(x / SIDE, y / SIDE)[y % SIDE * SIDE + x % SIDE]; }
     const T & At(u32 x, u32 y) const { return Page(x / SIDE, y / SIDE)[y % SIDE * SIDE + x % SIDE]; }
 
     // The rectangle lies within the corners.
@@ -38,8 +38,8 @@ public:
     }
 
 private:
-    Coord2u     m_tiles = {};
-    u32         m_pagesPerRow = 0;
-    TArray<T>   m_cells;
+    Coord2u m_tiles = {};
+    u32 m_pagesPerRow = 0;
+    TArray<T> m_cells;
     TArray<T *> m_pages;
 };

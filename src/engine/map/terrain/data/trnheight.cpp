@@ -35,7 +35,7 @@ Range ReadRange(TrnBitReader * reader) {
     return {base, reader->Read(WIDTH_BITS) + 1};
 }
 Range WriteRange(i32 lowest, i32 highest, TrnBitWriter * writer) {
-    const u32   span = static_cast<u32>(highest - lowest);
+    const u32 span = static_cast<u32>(highest - lowest);
     const Range range = {lowest, span ? MathHighBitPos(span) + 1 : 1};
     writer->Write(BASE_BITS, static_cast<u16>(lowest));
     writer->Write(WIDTH_BITS, range.bits - 1);
@@ -87,7 +87,7 @@ void TrnHeightEncodeChunk(const f32 (&heights)[TRN_CHUNK_VERTICES], TArray<u8> *
     i32 lowestMean = INT32_MAX, highestMean = INT32_MIN, lowestEscape = 0, highestEscape = 0;
     for (u32 block = 0; block < BLOCKS * BLOCKS; ++block) {
         const f32 * corner = heights + block / BLOCKS * BLOCK * MAP_CHUNK_TILES + block % BLOCKS * BLOCK;
-        f32         v[BLOCK * BLOCK], rows[BLOCK * BLOCK], u[BLOCK * BLOCK];
+        f32 v[BLOCK * BLOCK], rows[BLOCK * BLOCK], u[BLOCK * BLOCK];
         for (u32 i = 0; i < BLOCK * BLOCK; ++i)
             v[i] = std::clamp(corner[i / BLOCK * MAP_CHUNK_TILES + i % BLOCK], -TRN_MAX_CODED_HEIGHT,
                               TRN_MAX_CODED_HEIGHT);
@@ -107,10 +107,10 @@ void TrnHeightEncodeChunk(const f32 (&heights)[TRN_CHUNK_VERTICES], TArray<u8> *
         }
     }
 
-    TrnBitWriter      writer(output);
+    TrnBitWriter writer(output);
     TrnHuffmanEncoder code;
-    const Range       means = WriteRange(lowestMean, highestMean, &writer);
-    const Range       escapes = WriteRange(lowestEscape, highestEscape, &writer);
+    const Range means = WriteRange(lowestMean, highestMean, &writer);
+    const Range escapes = WriteRange(lowestEscape, highestEscape, &writer);
     writer.Align();
     code.Write(counts, &writer);
     for (const auto & block : c) {

@@ -58,7 +58,7 @@ struct Node {  // a set of symbols that share the bits of their codes so far
 // The lengths of the best code: the two lightest sets are joined, again and again.
 void FindLengths(const TArray<u32> & symbols, const u32 * counts, u32 halvings, u8 * bits, u32 * longest) {
     TArray<Node> nodes;
-    TArray<u32>  open;
+    TArray<u32> open;
     for (const u32 symbol : symbols) {
         const u32 halved = std::max(1u, counts[symbol] >> halvings);
         open.Add(nodes.Add({halved, {-1, -1}, symbol}));

@@ -12,12 +12,12 @@ constexpr u32 TRN_CODE_BITS = 18;  // the longest one
 class TrnHuffmanDecoder {
 public:
     bool Read(TrnBitReader * reader);  // false: no code
-    u32  Decode(TrnBitReader * reader) const {
-         const Short found = m_short[reader->Peek(SHORT_BITS)];
-         if (!found.bits) [[unlikely]]
+    u32 Decode(TrnBitReader * reader) const {
+        const Short found = m_short[reader->Peek(SHORT_BITS)];
+        if (!found.bits) [[unlikely]]
             return DecodeLong(reader);
         reader->Skip(found.bits);
-         return found.symbol;
+        return found.symbol;
     }
 
 private:
@@ -29,10 +29,10 @@ private:
     u32 DecodeLong(TrnBitReader * reader) const;
 
     Short m_short[1 << SHORT_BITS];
-    u32   m_first[TRN_CODE_BITS + 1];   // the first code of each length
-    u32   m_counts[TRN_CODE_BITS + 1];  // how many have it
-    u32   m_places[TRN_CODE_BITS + 1];  // where they begin among the symbols
-    u16   m_symbols[TRN_SYMBOLS];
+    u32 m_first[TRN_CODE_BITS + 1];   // the first code of each length
+    u32 m_counts[TRN_CODE_BITS + 1];  // how many have it
+    u32 m_places[TRN_CODE_BITS + 1];  // where they begin among the symbols
+    u16 m_symbols[TRN_SYMBOLS];
 };
 
 class TrnHuffmanEncoder {
@@ -42,6 +42,6 @@ public:
     void Encode(u32 symbol, TrnBitWriter * writer) const { writer->Write(m_bits[symbol], m_codes[symbol]); }
 
 private:
-    u8  m_bits[TRN_SYMBOLS];
+    u8 m_bits[TRN_SYMBOLS];
     u32 m_codes[TRN_SYMBOLS];
 };

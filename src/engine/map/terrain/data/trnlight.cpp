@@ -3,9 +3,9 @@
 
 static u8 LightCorner(const TrnGrid<f32> & heights, u32 x, u32 y, f32 cosSun, f32 sinSun) {
     const Coord2u last = heights.Tiles();
-    const f32     z = heights.At(x, y);
-    const f32     left = heights.At(x ? x - 1 : x, y) - z, right = z - heights.At(std::min(x + 1, last.x), y);
-    const f32     up = heights.At(x, y ? y - 1 : y) - z, down = z - heights.At(x, std::min(y + 1, last.y));
+    const f32 z = heights.At(x, y);
+    const f32 left = heights.At(x ? x - 1 : x, y) - z, right = z - heights.At(std::min(x + 1, last.x), y);
+    const f32 up = heights.At(x, y ? y - 1 : y) - z, down = z - heights.At(x, std::min(y + 1, last.y));
 
     // The mean of the slopes of the four triangles around the corner. They face the light's way: down.
     Coord3f normal = {};

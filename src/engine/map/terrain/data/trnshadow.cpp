@@ -2,7 +2,7 @@
 
 // Runs of light and shadow in turn, from light on; every row begins anew. A run that goes on after 254 bits is
 // written as GOES_ON.
-constexpr u8  GOES_ON = 255;
+constexpr u8 GOES_ON = 255;
 constexpr u32 LONGEST_RUN = 254;
 
 void TrnShadowEncode(const TrnShadowBitmap & bitmap, TArray<u8> * output) {
@@ -29,10 +29,10 @@ bool TrnShadowDecode(u32 bytes, const u8 * data, TrnShadowBitmap * bitmap) {
     MemZero(bitmap, sizeof(*bitmap));
     for (auto & row : bitmap->rows) {
         bool isShadow = false;
-        u32  x = 0;
+        u32 x = 0;
         while (x < TRN_SHADOW_SIDE) {
             if (data == end) return false;
-            const u8  code = *data++;
+            const u8 code = *data++;
             const u32 run = std::min<u32>(code, LONGEST_RUN);
             if (run > TRN_SHADOW_SIDE - x) return false;
             if (isShadow) SetBits(row, x, x + run);
@@ -50,7 +50,7 @@ TrnShadowMask TrnShadowFindFullTiles(const TrnShadowBitmap & bitmap) {
             // One bit more around it: as far as the blur reaches.
             const u32 x0 = TRN_SHADOW_BORDER + tileX * TRN_SHADOW_BITS_PER_TILE - 1;
             const u32 y0 = TRN_SHADOW_BORDER + tileY * TRN_SHADOW_BITS_PER_TILE - 1;
-            bool      isFull = true;
+            bool isFull = true;
             for (u32 i = 0; isFull && i < 100; ++i) isFull = bitmap.Get(x0 + i % 10, y0 + i / 10);
             if (isFull) mask.rows[tileY][tileX / 8] |= static_cast<u8>(0x80 >> tileX % 8);
         }
@@ -77,7 +77,7 @@ const u8 * TrnShadows::Coded(u32 chunk, u32 * bytes) const {
     return m_data.Data() + m_chunks[chunk].offset;
 }
 bool TrnShadows::Decode(u32 chunk, TrnShadowBitmap * bitmap) const {
-    u32        bytes;
+    u32 bytes;
     const u8 * coded = Coded(chunk, &bytes);
     return TrnShadowDecode(bytes, coded, bitmap);
 }

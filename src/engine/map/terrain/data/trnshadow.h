@@ -32,17 +32,17 @@ public:
     void Add(const TrnShadowBitmap & bitmap);
     void Clear();
 
-    u32                   Count() const { return m_chunks.Count(); }
-    const u8 *            Coded(u32 chunk, u32 * bytes) const;
+    u32 Count() const { return m_chunks.Count(); }
+    const u8 * Coded(u32 chunk, u32 * bytes) const;
     const TrnShadowMask & Mask(u32 chunk) const { return m_chunks[chunk].mask; }
-    bool                  Decode(u32 chunk, TrnShadowBitmap * bitmap) const;
+    bool Decode(u32 chunk, TrnShadowBitmap * bitmap) const;
 
 private:
     struct Chunk {
-        u32           offset;
-        u32           bytes;
+        u32 offset;
+        u32 bytes;
         TrnShadowMask mask;
     };
     TArray<Chunk> m_chunks;
-    TArray<u8>    m_data;
+    TArray<u8> m_data;
 };

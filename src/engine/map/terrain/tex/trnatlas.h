@@ -13,7 +13,7 @@ public:
     ~TrnAtlas();
     TrnAtlas(const TrnAtlas &) = delete;
 
-    void       Create(u32 count, TrnTileArt * const * arts);  // takes their pictures; type i is arts[i]
+    void Create(u32 count, TrnTileArt * const * arts);  // takes their pictures; type i is arts[i]
     HGrTexture Texture() const { return m_texture; }
 
     // Types behind the last one look like that one.
@@ -27,6 +27,6 @@ private:
     void GetQuarter(u32 cell, const TrnQuarter & quarter, Coord2f (&coords)[TRN_CORNERS]) const;
 
     HGrTexture m_texture = nullptr;
-    u32        m_count = 0;
-    Coord2u    m_cells = {1, 1};  // a side; the first cell is empty
+    u32 m_count = 0;
+    Coord2u m_cells = {1, 1};  // a side; the first cell is empty
 };

@@ -5,7 +5,7 @@
 // --- Colours ----------------------------------------------------------------------------------------
 
 constexpr u32 ROWS_PER_STEP[TRN_PIECE_LEVELS] = {1, 4, 16, 32};
-constexpr u8  WHOLE_PIECES[4] = {12, 2, 5, 8};  // the quarters of the picture as they are
+constexpr u8 WHOLE_PIECES[4] = {12, 2, 5, 8};  // the quarters of the picture as they are
 
 void TrnColorBaker::Begin(u32 level) {
     Cancel();
@@ -17,7 +17,7 @@ void TrnColorBaker::Begin(u32 level) {
 
 void TrnColorBaker::BakeTile(const TrnTileLook & look, TrnTileArt * const * arts, u32 x, u32 y) {
     const TrnAlphaBlock * layers[TRN_BLOCK_LAYERS];
-    u32                   steps[TRN_BLOCK_LAYERS];  // an empty layer stays on its one block
+    u32 steps[TRN_BLOCK_LAYERS];  // an empty layer stays on its one block
     for (u32 i = 0; i < TRN_BLOCK_LAYERS; ++i) {
         const TrnTileLook::Layer & layer = look.layers[i];
         steps[i] = i < look.layerCount;
@@ -26,7 +26,7 @@ void TrnColorBaker::BakeTile(const TrnTileLook & look, TrnTileArt * const * arts
                         : &g_trnClearBlock;
     }
     const u32 side = 8 >> m_level, stride = side * MAP_CHUNK_TILES;
-    auto *    block =
+    auto * block =
         reinterpret_cast<TrnColorBlock *>(m_image[m_level - m_chunkLevel]) + y * side * stride + x * side;
     for (u32 row = 0; row < side; ++row, block += stride) {
         for (u32 i = 0; i < side; ++i) {
@@ -39,9 +39,9 @@ void TrnColorBaker::BakeTile(const TrnTileLook & look, TrnTileArt * const * arts
 void TrnColorBaker::Reduce() {
     for (u32 level = TRN_PIECE_LEVELS - m_chunkLevel; m_image[level]; ++level) {
         const auto * from = reinterpret_cast<const TrnColorBlock *>(m_image[level - 1]);
-        auto *       to = reinterpret_cast<TrnColorBlock *>(m_image[level]);
-        const auto   blocks = [&](u32 at) { return std::max(1u, TrnColorSide(m_chunkLevel) / 4 >> at); };
-        const u32    side = blocks(level), fromSide = blocks(level - 1), next = fromSide > 1;
+        auto * to = reinterpret_cast<TrnColorBlock *>(m_image[level]);
+        const auto blocks = [&](u32 at) { return std::max(1u, TrnColorSide(m_chunkLevel) / 4 >> at); };
+        const u32 side = blocks(level), fromSide = blocks(level - 1), next = fromSide > 1;
         for (u32 y = 0; y < side; ++y) {
             for (u32 x = 0; x < side; ++x) {
                 const TrnColorBlock * upper = from + (2 * y * fromSide + 2 * x) * next;
@@ -80,7 +80,7 @@ void CountShadows(const TrnShadowBitmap & bitmap, u32 level, ShadowField * field
     for (u32 y = 0; y < places; ++y) {
         for (u32 x = 0; x < places; ++x) {
             const u32 bit = TRN_SHADOW_BORDER - size + x * size;
-            u32       count = 0;
+            u32 count = 0;
             for (u32 i = 0; i < size; ++i) {
                 const u8 byte = bitmap.rows[TRN_SHADOW_BORDER - size + y * size + i][bit / 8];
                 count += static_cast<u32>(std::popcount(byte >> (8 - size - bit % 8) & mask));
@@ -96,7 +96,7 @@ u32 CountLight(const ShadowField & field, u32 level, u32 x, u32 y) {
     if (level == 3) return 64 - c[y + 1][x + 1];
     if (level == 2) return 64 - 4 * c[y + 1][x + 1];
     const auto row = [&](u32 at) { return u32{c[at][x]} + 2u * c[at][x + 1] + c[at][x + 2]; };
-    const u32  blurred = row(y) + 2 * row(y + 1) + row(y + 2);
+    const u32 blurred = row(y) + 2 * row(y + 1) + row(y + 2);
     return 64 - (level ? blurred : 4 * blurred);
 }
 
@@ -117,20 +117,20 @@ u32 SlopeLight(const u8 * tile, i32 x, i32 y, i32 shift) {
 }
 
 struct LightBlock {  // DXT5
-    u8            alphas[2];
-    u8            indices[6];
+    u8 alphas[2];
+    u8 indices[6];
     TrnColorBlock color;
 };
 
 LightBlock EncodeLight(const u8 * light, u32 stride, u32 side, u16 color) {
     constexpr u8 INDEX_OF_STEP[] = {0, 2, 3, 4, 5, 6, 7, 1};  // from the darkest to the lightest
-    u8           texels[16];
+    u8 texels[16];
     for (u32 i = 0; i < 16; ++i) texels[i] = light[(i / 4 & (side - 1)) * stride + (i & 3 & (side - 1))];
     const auto [dark, bright] = std::minmax_element(texels, texels + 16);
     LightBlock block = {
         {static_cast<u8>(255 - *dark), static_cast<u8>(255 - *bright)}, {}, {{color, color}, 0}};
     const u32 range = static_cast<u32>(*bright - *dark), scale = range ? 0x70000 / range : 0;
-    u64       indices = 0;
+    u64 indices = 0;
     for (u32 i = 0; i < 16; ++i)
         indices |= u64{INDEX_OF_STEP[(static_cast<u32>(texels[i] - *dark) * scale + 0x8000) >> 16]} << 3 * i;
     MemCopy(block.indices, &indices, sizeof(block.indices));
@@ -149,29 +149,29 @@ void Halve(u8 * light, u32 side) {  // in place
 
 ImgBits TrnBakeLight(const TrnData & ground, Coord2u chunk, u32 level) {
     TrnShadowBitmap bitmap;
-    const u32       index = chunk.y * ground.Chunks().x + chunk.x;
+    const u32 index = chunk.y * ground.Chunks().x + chunk.x;
     if (!ground.shadows.Decode(index, &bitmap)) {
         LogMsg(LOG_ERROR, "Shadow decompression failure");
         MemZero(&bitmap, sizeof(bitmap));
     }
     const TrnShadowMask & mask = ground.shadows.Mask(index);
-    ShadowField           field;
+    ShadowField field;
     CountShadows(bitmap, level, &field);
 
-    u8        corners[CORNERS][CORNERS];
+    u8 corners[CORNERS][CORNERS];
     const u32 x0 = chunk.x * MAP_CHUNK_TILES, y0 = chunk.y * MAP_CHUNK_TILES;
     for (u32 i = 0; i < CORNERS * CORNERS; ++i)
         corners[i / CORNERS][i % CORNERS] = ground.light.At(x0 + i % CORNERS, y0 + i / CORNERS);
 
     const i32 shift = 3 - static_cast<i32>(level);
     const u32 side = TrnLightSide(level);
-    u8        light[MAX_SIDE * MAX_SIDE];
+    u8 light[MAX_SIDE * MAX_SIDE];
     for (u32 row = 0; row < side; ++row) {
         // There is one place more than texels, since the last one lies on the edge: one in the middle is left out.
         const u32 y = row + (row >= side / 2), tileY = std::min(y >> shift, MAP_CHUNK_TILES - 1);
         for (u32 column = 0; column < side; ++column) {
             const u32 x = column + (column >= side / 2), tileX = std::min(x >> shift, MAP_CHUNK_TILES - 1);
-            u8 &      texel = light[row * side + column];
+            u8 & texel = light[row * side + column];
             texel = 0;
             if (mask.Get(tileX, tileY)) continue;
             const u32 slope = SlopeLight(&corners[tileY][tileX], static_cast<i32>(x - (tileX << shift)),

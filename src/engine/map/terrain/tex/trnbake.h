@@ -17,19 +17,19 @@ constexpr u32 TrnLightSide(u32 level) { return 256 >> level; }
 class TrnColorBaker {  // in steps of about the same work
 public:
     ~TrnColorBaker() { Cancel(); }
-    void    Begin(u32 level);
-    bool    Step(const TrnChunkLook & look, TrnTileArt * const * arts);  // true: it is done
-    ImgBits Take() { return std::exchange(m_image, nullptr); }           // DXT1; the caller frees it
-    void    Cancel() { MemFree(Take()); }
+    void Begin(u32 level);
+    bool Step(const TrnChunkLook & look, TrnTileArt * const * arts);  // true: it is done
+    ImgBits Take() { return std::exchange(m_image, nullptr); }        // DXT1; the caller frees it
+    void Cancel() { MemFree(Take()); }
 
 private:
     void BakeTile(const TrnTileLook & look, TrnTileArt * const * arts, u32 x, u32 y);
     void Reduce();
 
     ImgBits m_image = nullptr;
-    u32     m_chunkLevel = 0;
-    u32     m_level = 0;  // of the pieces that are being laid out
-    u32     m_row = 0;    // of tiles
+    u32 m_chunkLevel = 0;
+    u32 m_level = 0;  // of the pieces that are being laid out
+    u32 m_row = 0;    // of tiles
 };
 
 ImgBits TrnBakeLight(const TrnData & ground, Coord2u chunk, u32 level);  // DXT5; the caller frees it

@@ -70,8 +70,8 @@ Extreme FindLeast(__m128i low, __m128i high) {
 }
 
 // 3 / range in twelfths of a bit: what makes steps from 0 to 3 of the way from one end to the other.
-constexpr u32  KEY_SHIFT = 12;
-constexpr u32  KEYS = 440;
+constexpr u32 KEY_SHIFT = 12;
+constexpr u32 KEYS = 440;
 constexpr auto STEPS = [] {
     std::array<u16, KEYS> steps = {};
     for (u32 i = 1; i < KEYS; ++i) steps[i] = static_cast<u16>((3 * (1 << KEY_SHIFT) + i / 2) / i);
@@ -81,7 +81,7 @@ constexpr auto STEPS = [] {
 // Texels lie between two of them, the darkest and the brightest, by a key that is mostly their brightness.
 TrnColorBlock Encode(const Texels & texels) {
     const __m128i zero = _mm_setzero_si128(), weights = _mm_set1_epi16(5 << 8 | 1);
-    const auto    key = [&](__m128i blueGreen, __m128i red) {
+    const auto key = [&](__m128i blueGreen, __m128i red) {
         return _mm_add_epi16(_mm_maddubs_epi16(blueGreen, weights), _mm_mullo_epi16(red, _mm_set1_epi16(3)));
     };
     const __m128i low =
@@ -91,25 +91,25 @@ TrnColorBlock Encode(const Texels & texels) {
     const __m128i flip = _mm_set1_epi16(-1);
     const Extreme dark = FindLeast(low, high);
     const Extreme bright = FindLeast(_mm_xor_si128(low, flip), _mm_xor_si128(high, flip));
-    const u32     range = 0xFFFF - bright.key - dark.key;
+    const u32 range = 0xFFFF - bright.key - dark.key;
 
     alignas(16) u8 blue[16], green[16], red[16];
     _mm_store_si128(reinterpret_cast<__m128i *>(blue), texels.blue);
     _mm_store_si128(reinterpret_cast<__m128i *>(green), texels.green);
     _mm_store_si128(reinterpret_cast<__m128i *>(red), texels.red);
     const auto color = [&](u32 i) { return static_cast<u16>(blue[i] | green[i] << 5 | red[i] << 11); };
-    const u16  darkColor = color(dark.texel), brightColor = color(bright.texel);
+    const u16 darkColor = color(dark.texel), brightColor = color(bright.texel);
     if (!range) return {{darkColor, darkColor}, 0};
 
     const __m128i from = _mm_set1_epi16(static_cast<i16>(dark.key));
     const __m128i scale = _mm_set1_epi16(static_cast<i16>(STEPS[range]));
     const __m128i half = _mm_set1_epi16(1 << (KEY_SHIFT - 1));
-    const auto    steps = [&](__m128i keys) {
+    const auto steps = [&](__m128i keys) {
         return _mm_srli_epi16(_mm_add_epi16(_mm_mullo_epi16(_mm_sub_epi16(keys, from), scale), half),
-                                 KEY_SHIFT);
+                              KEY_SHIFT);
     };
     // The larger colour comes first; that makes the palette one of four.
-    const bool    isDarkFirst = darkColor > brightColor;
+    const bool isDarkFirst = darkColor > brightColor;
     const __m128i codeOfStep = _mm_cvtsi32_si128(isDarkFirst ? 0x01030200 : 0x00020301);
     const __m128i codes = _mm_shuffle_epi8(codeOfStep, _mm_packus_epi16(steps(low), steps(high)));
     const __m128i pairs = _mm_maddubs_epi16(codes, _mm_set1_epi16(4 << 8 | 1));
@@ -136,7 +136,7 @@ TrnColorBlock TrnBlockCompose(const TrnAlphaBlock * const (&layers)[TRN_BLOCK_LA
     Texels texels = Decode(layers[first]->color);
     for (u32 i = first + 1; i <= last; ++i) {
         if (!layers[i]->alpha) continue;
-        const Texels  over = Decode(layers[i]->color);
+        const Texels over = Decode(layers[i]->color);
         const __m128i alpha = DecodeAlpha(layers[i]->alpha);
         texels = {Blend(texels.blue, over.blue, alpha), Blend(texels.green, over.green, alpha),
                   Blend(texels.red, over.red, alpha)};
@@ -146,9 +146,9 @@ TrnColorBlock TrnBlockCompose(const TrnAlphaBlock * const (&layers)[TRN_BLOCK_LA
 
 TrnColorBlock TrnBlockReduce(const TrnColorBlock (&upper)[2], const TrnColorBlock (&lower)[2]) {
     const Texels quarters[4] = {Decode(upper[0]), Decode(upper[1]), Decode(lower[0]), Decode(lower[1])};
-    const auto   reduce = [&](__m128i Texels::*channel) {
+    const auto reduce = [&](__m128i Texels::*channel) {
         const __m128i ones = _mm_set1_epi8(1);
-        __m128i       means[4];  // the two rows of each quarter, two words a row
+        __m128i means[4];  // the two rows of each quarter, two words a row
         for (u32 i = 0; i < 4; ++i) {
             const __m128i pairs = _mm_maddubs_epi16(quarters[i].*channel, ones);  // two a row, four rows
             const __m128i sums = _mm_add_epi16(pairs, _mm_srli_epi64(pairs, 32));
@@ -156,7 +156,7 @@ TrnColorBlock TrnBlockReduce(const TrnColorBlock (&upper)[2], const TrnColorBloc
             means[i] = _mm_srli_epi16(_mm_add_epi16(_mm_shuffle_epi32(sums, 0x08), _mm_set1_epi16(2)), 2);
         }
         return _mm_packus_epi16(_mm_unpacklo_epi32(means[0], means[1]),
-                                  _mm_unpacklo_epi32(means[2], means[3]));
+                                _mm_unpacklo_epi32(means[2], means[3]));
     };
     return Encode({reduce(&Texels::blue), reduce(&Texels::green), reduce(&Texels::red)});
 }

@@ -9,12 +9,12 @@ struct TrnColorBlock {  // DXT1
     u16 colors[2];      // 5:6:5
     u32 codes;          // two bits a texel, row by row
 };
-struct TrnAlphaBlock {    // DXT3
-    u64           alpha;  // four bits a texel
+struct TrnAlphaBlock {  // DXT3
+    u64 alpha;          // four bits a texel
     TrnColorBlock color;
 };
 
-constexpr u32              TRN_BLOCK_LAYERS = 3;
+constexpr u32 TRN_BLOCK_LAYERS = 3;
 extern const TrnAlphaBlock g_trnClearBlock;  // for a layer that is not there
 
 // The lowest layer counts as opaque.

@@ -12,8 +12,8 @@ struct TrnTileLook {
         u8 corners;  // a bit each, see TrnCorner
     };
     Layer layers[TRN_BLOCK_LAYERS];  // from the lowest
-    u8    layerCount;
-    u8    variant;  // 0 to 3: the quarter of the picture that fills the tile
+    u8 layerCount;
+    u8 variant;  // 0 to 3: the quarter of the picture that fills the tile
 };
 using TrnChunkLook = TrnTileLook[MAP_CHUNK_TILES * MAP_CHUNK_TILES];  // row by row
 

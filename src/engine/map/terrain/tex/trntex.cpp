@@ -94,7 +94,7 @@ bool TrnLooks::Step(const TrnData & ground, i32 * budget) {
     case PHASE_MATERIAL: {
         if (!TrnSpend(budget, MATERIAL_COST)) return false;
         HGrTexture colors = m_atlas.Texture();
-        const u32  side = TrnColorSide(m_level);
+        const u32 side = TrnColorSide(m_level);
         if (!m_isNear)
             colors =
                 GrTextureCreate(m_baker.Take(), GR_FORMAT_DXT1, {side, side}, ImgCalcLevelCount({side, side}),
@@ -115,25 +115,25 @@ HGrMaterial TrnLooks::MakeMaterial(HGrTexture colors) const {
         constexpr u32 CLAMPED = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V,
                       OVERLAY = CLAMPED | GR_TEXFLAG_TRANSFORM;
         const HGrTexture textures[] = {colors, colors, colors, m_overlay};
-        constexpr u32    OPS[] = {GR_TEXOP_LOAD, GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA, GR_TEXOP_ADD};
-        constexpr u32    FLAGS[] = {CLAMPED, CLAMPED, CLAMPED, OVERLAY};
-        constexpr i32    SETS[] = {1, 2, 3, 0}, FAR_SETS[] = {0, 0}, TRANSFORMS[] = {-1, -1, -1, 0};
-        constexpr u32    FAR_OPS[] = {GR_TEXOP_LOAD, GR_TEXOP_ADD}, FAR_FLAGS[] = {CLAMPED, OVERLAY};
+        constexpr u32 OPS[] = {GR_TEXOP_LOAD, GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA, GR_TEXOP_ADD};
+        constexpr u32 FLAGS[] = {CLAMPED, CLAMPED, CLAMPED, OVERLAY};
+        constexpr i32 SETS[] = {1, 2, 3, 0}, FAR_SETS[] = {0, 0}, TRANSFORMS[] = {-1, -1, -1, 0};
+        constexpr u32 FAR_OPS[] = {GR_TEXOP_LOAD, GR_TEXOP_ADD}, FAR_FLAGS[] = {CLAMPED, OVERLAY};
         if (m_isNear) return GrMaterialCreate(4, textures, OPS, FLAGS, SETS, TRANSFORMS, 0, GR_SORT_DEFAULT);
         return GrMaterialCreate(2, textures + 2, FAR_OPS, FAR_FLAGS, FAR_SETS, TRANSFORMS + 2, 0,
                                 GR_SORT_DEFAULT);
     }
     // Lamps light the ground; the sun is in the picture of its light already.
-    constexpr u32    FLAGS = GR_MATERIAL_NO_DIRECTIONAL_LIGHT;
+    constexpr u32 FLAGS = GR_MATERIAL_NO_DIRECTIONAL_LIGHT;
     const HGrTexture sky = m_isWet ? MapCubeMapFind(m_place) : nullptr;
     if (!sky) {
         const HGrTexture textures[] = {colors, m_light};
         return GrMaterialCreateBuiltin(m_isNear ? g_material_terrainnear : g_material_terrainfar, 2, textures,
                                        FLAGS);
     }
-    const bool        hasWaves = m_waves && TrnPrefGet(MAP_PREF_TEX_QUALITY) >= WAVES_QUALITY;
-    const HGrTexture  waves = hasWaves ? HandleDuplicate(m_waves) : GrTextureCreateSolid(FLAT_SURFACE);
-    const HGrTexture  textures[] = {colors, m_light, sky, waves};
+    const bool hasWaves = m_waves && TrnPrefGet(MAP_PREF_TEX_QUALITY) >= WAVES_QUALITY;
+    const HGrTexture waves = hasWaves ? HandleDuplicate(m_waves) : GrTextureCreateSolid(FLAT_SURFACE);
+    const HGrTexture textures[] = {colors, m_light, sky, waves};
     const HGrMaterial material = GrMaterialCreateBuiltin(
         m_isNear ? g_material_terrainnearshine : g_material_terrainfarshine, 4, textures, FLAGS);
     HandleClose(waves);

@@ -28,18 +28,18 @@ public:
     TrnLooks(const TrnLooks &) = delete;
 
     const TrnAtlas & Atlas() const { return m_atlas; }
-    const u16 *      Colors(u32 * count) const;  // the mean one of each type, 5:6:5
+    const u16 * Colors(u32 * count) const;  // the mean one of each type, 5:6:5
 
-    void        Begin(const TrnData & ground, Coord2u chunk, u32 level, bool isNear, bool isWet,
-                      const Coord3f & place);
-    bool        Step(const TrnData & ground, i32 * budget);  // false: the budget is spent, or it is done
-    bool        IsDone() const { return m_phase == PHASE_NONE; }
-    void        Cancel();
+    void Begin(const TrnData & ground, Coord2u chunk, u32 level, bool isNear, bool isWet,
+               const Coord3f & place);
+    bool Step(const TrnData & ground, i32 * budget);  // false: the budget is spent, or it is done
+    bool IsDone() const { return m_phase == PHASE_NONE; }
+    void Cancel();
     HGrMaterial TakeMaterial() { return std::exchange(m_material, nullptr); }
-    HGrTexture  TakeLight() { return std::exchange(m_light, nullptr); }
+    HGrTexture TakeLight() { return std::exchange(m_light, nullptr); }
 
     TrnDisplay display = TRN_DISPLAY_NORMAL;
-    void       SetOverlay(HGrTexture texture);  // keeps a handle of its own
+    void SetOverlay(HGrTexture texture);  // keeps a handle of its own
 
 private:
     enum Phase : u32 {
@@ -51,23 +51,23 @@ private:
     HGrMaterial MakeMaterial(HGrTexture colors) const;
 
     std::unique_ptr<TrnTileArt[]> m_artStore;
-    TArray<TrnTileArt *>          m_arts;  // by type
-    TArray<u16>                   m_colors;
-    TrnAtlas                      m_atlas;
-    HGrTexture                    m_waves = nullptr;  // how the surface of wet ground leans
-    HGrTexture                    m_overlay = nullptr;
+    TArray<TrnTileArt *> m_arts;  // by type
+    TArray<u16> m_colors;
+    TrnAtlas m_atlas;
+    HGrTexture m_waves = nullptr;  // how the surface of wet ground leans
+    HGrTexture m_overlay = nullptr;
 
     // The chunk that is worked on
-    Phase         m_phase = PHASE_NONE;
-    Coord2u       m_chunk = {};
-    u32           m_level = 0;
-    bool          m_isNear = false;
-    bool          m_isWet = false;
-    Coord3f       m_place = {};
-    TrnChunkLook  m_look;
+    Phase m_phase = PHASE_NONE;
+    Coord2u m_chunk = {};
+    u32 m_level = 0;
+    bool m_isNear = false;
+    bool m_isWet = false;
+    Coord3f m_place = {};
+    TrnChunkLook m_look;
     TrnColorBaker m_baker;
-    HGrTexture    m_light = nullptr;
-    HGrMaterial   m_material = nullptr;
+    HGrTexture m_light = nullptr;
+    HGrMaterial m_material = nullptr;
 };
 
 void TrnSetShineConstants(const TrnShine & shine);

@@ -18,20 +18,20 @@ struct Trailer {
 constexpr u32 TRAILER_TAG = 'Y' << 24 | 'T' << 16 | 'T' << 8 | 'X';
 
 constexpr Coord2u PICTURE = {TRN_TILE_SIDE, TRN_TILE_SIDE};
-constexpr u32     CELL = 32;                     // texels of a piece on its largest level
+constexpr u32 CELL = 32;                         // texels of a piece on its largest level
 constexpr Coord2u SHEET = {4 * CELL, 4 * CELL};  // all pieces, as they are stored
-constexpr u32     PIECE_SOURCE_LEVEL = 2;        // of the picture: 64 x 64, four pieces
+constexpr u32 PIECE_SOURCE_LEVEL = 2;            // of the picture: 64 x 64, four pieces
 
 using ImageOwner = Owner<u8 *, [](u8 ** image) { MemFree(image); }>;
 
 constexpr TrnQuarter NONE = {-1, false};
 constexpr TrnQuarter Plain(i8 quarter) { return {quarter, false}; }
 constexpr TrnQuarter Turned(i8 quarter) { return {quarter, true}; }
-const TrnQuarter     g_trnPieces[TRN_PIECES][2] = {
-        {Turned(0), Plain(0)}, {Turned(3), NONE},     {Plain(1), NONE},      {Turned(0), NONE},
-        {Turned(1), NONE},     {Plain(2), NONE},      {Turned(1), Plain(1)}, {Plain(2), Plain(1)},
-        {Plain(3), NONE},      {Turned(3), Plain(3)}, {Turned(2), NONE},     {Turned(0), Plain(3)},
-        {Plain(0), NONE},      {Plain(0), Turned(3)}, {Plain(0), Plain(1)},  {Turned(2), Plain(2)},
+const TrnQuarter g_trnPieces[TRN_PIECES][2] = {
+    {Turned(0), Plain(0)}, {Turned(3), NONE},     {Plain(1), NONE},      {Turned(0), NONE},
+    {Turned(1), NONE},     {Plain(2), NONE},      {Turned(1), Plain(1)}, {Plain(2), Plain(1)},
+    {Plain(3), NONE},      {Turned(3), Plain(3)}, {Turned(2), NONE},     {Turned(0), Plain(3)},
+    {Plain(0), NONE},      {Plain(0), Turned(3)}, {Plain(0), Plain(1)},  {Turned(2), Plain(2)},
 };
 
 static constexpr u32 BlocksBefore(u32 level) {  // of all pieces, on the larger levels
@@ -67,8 +67,8 @@ bool TrnTileHasPieces(u32 bytes, const void * data) {
 
 static ImageOwner DecodePicture(u32 bytes, const void * data, Coord2u dims, u32 levels) {
     ImageOwner image;
-    u32        format, found;
-    Coord2u    size;
+    u32 format, found;
+    Coord2u size;
     if (!GrImageDecode(data, bytes, image.Out(), nullptr, &format, &size, &found) ||
         format != GR_FORMAT_DXT3 || size != dims || found < levels)
         return nullptr;
@@ -78,15 +78,15 @@ static ImageOwner DecodePicture(u32 bytes, const void * data, Coord2u dims, u32 
 bool TrnTileArt::Read(u32 bytes, const void * data) {
     if (!TrnTileHasPieces(bytes, data)) return false;
     const u8 * file = static_cast<const u8 *>(data);
-    const u32  end = bytes - sizeof(Trailer), begin = MemLoad<Trailer>(file + end).offset;
+    const u32 end = bytes - sizeof(Trailer), begin = MemLoad<Trailer>(file + end).offset;
     if (RiffGetType(end - begin, file + begin) != RIFF_TYPE_TERRAIN_TEXTURE) return false;
     const HandleOwner<HRiff> riff = RiffOpen(RIFF_OPEN_SHARED, end - begin, file + begin);
-    u32                      pieceBytes, colorBytes;
-    const void *             pieces = RiffLockChunk(riff, CHUNK_PIECES, &pieceBytes);
-    const void *             color = RiffLockChunk(riff, CHUNK_COLOR, &colorBytes);
+    u32 pieceBytes, colorBytes;
+    const void * pieces = RiffLockChunk(riff, CHUNK_PIECES, &pieceBytes);
+    const void * color = RiffLockChunk(riff, CHUNK_COLOR, &colorBytes);
     if (!pieces || !color || colorBytes != sizeof(m_color)) return false;
     const ImageOwner sheet = DecodePicture(pieceBytes, pieces, SHEET, TRN_PIECE_LEVELS);
-    ImageOwner       picture = DecodePicture(bytes, data, PICTURE, TRN_TILE_LEVELS);
+    ImageOwner picture = DecodePicture(bytes, data, PICTURE, TRN_TILE_LEVELS);
     if (!sheet || !picture) return false;
 
     m_pieces.SetCount(BlocksBefore(TRN_PIECE_LEVELS));
@@ -100,13 +100,13 @@ bool TrnTileArt::Read(u32 bytes, const void * data) {
 }
 
 void TrnTileArt::Load(const char16_t * file) {
-    const u32  id = ExtractArchiveFileId(file);  // no other name is ever written to
+    const u32 id = ExtractArchiveFileId(file);  // no other name is ever written to
     TArray<u8> bloated;
     if (const HandleOwner<HFile> source = id ? FileOpen(file, FILE_OPEN_READ) : nullptr) {
-        u32          bytes;
+        u32 bytes;
         const void * data = FileLock(source, &bytes);
-        const bool   isReady = TrnTileHasPieces(bytes, data);
-        const bool   isRead = isReady && Read(bytes, data);
+        const bool isReady = TrnTileHasPieces(bytes, data);
+        const bool isRead = isReady && Read(bytes, data);
         if (!isReady) {
             LogMsg(LOG_NOTICE, "Bloating terrain texture: '%#08x'", id);
             TrnTileBloat(bytes, data, &bloated);
@@ -143,7 +143,7 @@ static ImageOwner TurnQuarters(ImgBits picture) {
     for (u32 level = 0; level < TRN_PIECE_LEVELS; ++level) {
         const u32 side = 2 * CELL / 4 >> level;
         for (u32 i = 0; i < side * side; ++i) {
-            const u32  x = (side / 2 - 1 - i % side) % side, y = (side / 2 - 1 - i / side) % side;
+            const u32 x = (side / 2 - 1 - i % side) % side, y = (side / 2 - 1 - i / side) % side;
             const auto block = MemLoad<TrnAlphaBlock>(picture[level] + i * sizeof(TrnAlphaBlock));
             MemStore(turned[level] + (y * side + x) * sizeof(TrnAlphaBlock), TurnBlock(block));
         }
@@ -166,9 +166,9 @@ static void SortPieces(ImgBits sheet) {
 
 static ImageOwner MakePieces(ImgBits picture) {
     constexpr Coord2u SOURCE = {2 * CELL, 2 * CELL};
-    const ImgBits     plain = picture + PIECE_SOURCE_LEVEL;
-    const ImageOwner  turned = TurnQuarters(plain);
-    ImageOwner        sheet = ImgAlloc(GR_FORMAT_DXT3, SHEET, TRN_PIECE_LEVELS, nullptr);
+    const ImgBits plain = picture + PIECE_SOURCE_LEVEL;
+    const ImageOwner turned = TurnQuarters(plain);
+    ImageOwner sheet = ImgAlloc(GR_FORMAT_DXT3, SHEET, TRN_PIECE_LEVELS, nullptr);
     for (u32 i = 0; i < TRN_PIECES; ++i) {
         for (u32 n = 0; n < 2; ++n) {
             const TrnQuarter & part = g_trnPieces[i][n];
@@ -218,11 +218,11 @@ bool TrnTileBloat(u32 bytes, const void * data, TArray<u8> * output) {
     if (!GrImageEncode(output, u"yttx", picture, nullptr, GR_FORMAT_DXT3, PICTURE, TRN_TILE_LEVELS))
         return false;
 
-    const Trailer            trailer = {output->Count() - begin, 0, TRAILER_TAG};
+    const Trailer trailer = {output->Count() - begin, 0, TRAILER_TAG};
     const HandleOwner<HRiff> riff = RiffCreate(RIFF_TYPE_TERRAIN_TEXTURE);
-    const ImageOwner         pieces = MakePieces(picture);
-    TArray<u8> *             chunk = RiffWriteChunkBegin(riff, CHUNK_PIECES);
-    const bool               isWritten =
+    const ImageOwner pieces = MakePieces(picture);
+    TArray<u8> * chunk = RiffWriteChunkBegin(riff, CHUNK_PIECES);
+    const bool isWritten =
         GrImageEncode(chunk, u"dds", pieces, nullptr, GR_FORMAT_DXT3, SHEET, TRN_PIECE_LEVELS);
     RiffWriteChunkEnd(riff, CHUNK_PIECES);
     MemStore(RiffWriteChunkBegin(riff, CHUNK_COLOR)->AddUninit(sizeof(u16)), FindMeanColor(picture));

@@ -26,7 +26,7 @@ enum TrnCorner : u32 {
 
 // What a piece is made of: a quarter of the picture, as it is or turned by 180 degrees, and another one over it.
 struct TrnQuarter {
-    i8   quarter;  // TrnCorner; -1: none
+    i8 quarter;  // TrnCorner; -1: none
     bool isTurned;
 };
 extern const TrnQuarter g_trnPieces[TRN_PIECES][2];
@@ -43,14 +43,14 @@ public:
     void Load(const char16_t * file);
 
     ImgBits TakePicture() { return std::exchange(m_picture, nullptr); }  // the caller frees it
-    u16     Color() const { return m_color; }                            // the mean one, 5:6:5
+    u16 Color() const { return m_color; }                                // the mean one, 5:6:5
     // 8 >> level blocks a side, row by row.
     const TrnAlphaBlock * Piece(u32 piece, u32 level) const;
 
 private:
-    ImgBits               m_picture = nullptr;
+    ImgBits m_picture = nullptr;
     TArray<TrnAlphaBlock> m_pieces;
-    u16                   m_color = 0xFFFF;
+    u16 m_color = 0xFFFF;
 };
 
 bool TrnTileHasPieces(u32 bytes, const void * data);

@@ -21,7 +21,7 @@ static void DrawInput(const FrameMsg & msg, const FrameMsgContent & part) {
     const auto [status, language] = EventGetInputLanguage();
     if (!FrameHasFocus(msg.frame) || !language || language >= UNKNOWN) return;
     const u32 mode = std::min(status >> MODE_SHIFT, MODES);
-    u32       cell = status ? language : u32{SKIN_INPUT_LATIN};
+    u32 cell = status ? language : u32{SKIN_INPUT_LATIN};
     if (mode && language == IME_LANG_CHT) cell = SKIN_INPUT_TRADITIONAL_MODE + mode;
     if (mode && language == IME_LANG_CHS) cell = SKIN_INPUT_SIMPLIFIED_MODE + mode;
     s_input.Draw(msg.frame, part.rect, cell, part.layer, part.model);
@@ -48,7 +48,7 @@ static bool DrawPart(const FrameMsg & msg, const FrameMsgContent & part) {
 }
 
 void UiCtlEditBoxProc(const FrameMsg & msg) {
-    constexpr u32    COLOR = 0xFFF0F0F0, PALE = 0xFFA0A0A0;
+    constexpr u32 COLOR = 0xFFF0F0F0, PALE = 0xFFA0A0A0;
     constexpr TextId TEXT_CAPS_LOCK{42};
     switch (msg.id) {
     case FrameMsgClassInit::ID: s_input.Open(); return;
@@ -61,7 +61,7 @@ void UiCtlEditBoxProc(const FrameMsg & msg) {
     case CtlEditMsgText::ID: {
         if (!msg.Is<CtlEditMsgText>()) break;
         const auto & line = msg.Data<CtlEditMsgText>();
-        FrameText    text = line.text;
+        FrameText text = line.text;
         text.color = FrameIsEnabled(msg.frame) && !line.isHint ? COLOR : PALE;
         return FrameContentAddText(msg.frame, text);
     }
@@ -141,8 +141,8 @@ private:
         CHILD_EDIT,
         CHILD_LABEL,
     };
-    void    OnCreate(const void * param) const;
-    void    Place(const Coord2f & size) const;
+    void OnCreate(const void * param) const;
+    void Place(const Coord2f & size) const;
     Coord2f SizeOf(Child child, const Coord2f & limit = {0, 0}) const {
         return FrameCalcSize(FrameGetChild(Id(), child), limit);
     }
@@ -162,7 +162,7 @@ void CLabeledEdit::OnCreate(const void * param) const {
 // The middle of the name stands level with that of the field.
 void CLabeledEdit::Place(const Coord2f & size) const {
     const f32 gap = FrameGetFontHeight(Id()) / 2;
-    Rect2f    margins = {0, 0, size.x, size.y - (SizeOf(CHILD_EDIT).y - SizeOf(CHILD_LABEL).y) / 2};
+    Rect2f margins = {0, 0, size.x, size.y - (SizeOf(CHILD_EDIT).y - SizeOf(CHILD_LABEL).y) / 2};
     FrameMarginsPlace(FrameGetChild(Id(), CHILD_LABEL),
                       FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP | FRAME_MARGIN_USE_WIDTH, &margins);
     margins = {margins.x0 + gap, 0, margins.x1, size.y};
@@ -199,6 +199,6 @@ void CLabeledEdit::OnMessage(const FrameMsg & msg) {
     FrameCallBaseProc(msg);
 }
 
-void    UiCtlLabeledEditProc(const FrameMsg & msg) { CtlInstanceProc<CLabeledEdit>(msg); }
+void UiCtlLabeledEditProc(const FrameMsg & msg) { CtlInstanceProc<CLabeledEdit>(msg); }
 Coord2f UiCtlLabeledEditGetLabelSize(FrameId edit) { return FrameAsk<GetLabelSize>(edit).value; }
-void    UiCtlLabeledEditSetLabelColor(FrameId edit, u32 color) { FrameSend(edit, SetLabelColor{color}); }
+void UiCtlLabeledEditSetLabelColor(FrameId edit, u32 color) { FrameSend(edit, SetLabelColor{color}); }

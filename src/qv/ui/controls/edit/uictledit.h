@@ -9,10 +9,10 @@ void UiCtlEditAutoCompleteProc(const FrameMsg & msg);  // with the functions of 
 void UiCtlEditBoxProc(const FrameMsg & msg);           // the skin alone, on top of an edit
 
 // A field with its name at the left. It takes an edit's functions, and notifies as one.
-struct UiLabeledEdit {         // createParam
-    u32               styles;  // of the edit
+struct UiLabeledEdit {  // createParam
+    u32 styles;         // of the edit
     const CodedChar * label;
 };
-void    UiCtlLabeledEditProc(const FrameMsg & msg);
+void UiCtlLabeledEditProc(const FrameMsg & msg);
 Coord2f UiCtlLabeledEditGetLabelSize(FrameId edit);
-void    UiCtlLabeledEditSetLabelColor(FrameId edit, u32 color);  // ARGB
+void UiCtlLabeledEditSetLabelColor(FrameId edit, u32 color);  // ARGB

@@ -15,7 +15,7 @@ constexpr TextId TEXT_REALLY_TRAVEL{1144}, TEXT_YES{25}, TEXT_NO{26}, TEXT_OTHER
 
 struct SetDistrict {
     static constexpr u32 ID = 70;
-    UiDistrict           district;
+    UiDistrict district;
 };
 
 class CDistrict final : public UiCtlInstance {
@@ -36,9 +36,9 @@ class CDistrict final : public UiCtlInstance {
             OTHERS,  // opens the dialog
         };
         Kind kind = DISTRICT;
-        i32  territory = TERRITORIES;
-        u32  language = LANGUAGES;
-        i32  number = UI_DISTRICT_ANY;
+        i32 territory = TERRITORIES;
+        u32 language = LANGUAGES;
+        i32 number = UI_DISTRICT_ANY;
         bool operator==(const Entry &) const = default;
     };
 
@@ -51,10 +51,10 @@ class CDistrict final : public UiCtlInstance {
     void OnNotify(const FrameNotifyMsg & notify) override;
 
     FrameId List() const { return Child(CHILD_LIST); }
-    void    Lock() { FrameEnable(List(), FrameIsEnabled(Id()) && !m_waits); }
-    void    Wait(u32 wait) {
-           m_waits |= wait;
-           Lock();
+    void Lock() { FrameEnable(List(), FrameIsEnabled(Id()) && !m_waits); }
+    void Wait(u32 wait) {
+        m_waits |= wait;
+        Lock();
     }
     void EndWait(u32 wait) {
         m_waits &= ~wait;
@@ -91,10 +91,10 @@ class CDistrict final : public UiCtlInstance {
     void OnQuestion(const FrameNotifyMsg & notify);
     void Report(UiDistrict district);
 
-    UiDistrict         m_current;  // as the parent set it
-    UiDistrict         m_shown;    // as it is selected in the list
+    UiDistrict m_current;  // as the parent set it
+    UiDistrict m_shown;    // as it is selected in the list
     std::vector<Entry> m_entries;
-    u32                m_waits = 0;
+    u32 m_waits = 0;
 };
 
 }  // namespace
@@ -133,7 +133,7 @@ void CDistrict::AddEntry(const Entry & entry) {
 
 // In those that the player reads.
 void CDistrict::AddOtherLanguages() {
-    u32        count;
+    u32 count;
     const u8 * languages = GmTerritoryGetLanguages(m_current.territory, &count);
     for (u32 i = 0; i < count; ++i)
         if (languages[i] == TEXT_ENGLISH || languages[i] == TextGetLanguage())
@@ -171,7 +171,7 @@ void CDistrict::AddOtherTerritories() {
 }
 
 void CDistrict::Fill() {
-    const u32   selection = CtlDropListGetSelection(List());
+    const u32 selection = CtlDropListGetSelection(List());
     const Entry before = selection < m_entries.size() ? m_entries[selection] : EntryOf(m_current);
     CtlDropListClear(List());
     m_entries.clear();

@@ -15,7 +15,7 @@ constexpr TextId TEXT_TRAVEL{687}, TEXT_ACCEPT{35}, TEXT_CANCEL{24};
 
 struct SetDistrict {
     static constexpr u32 ID = 70;
-    UiDistrict           district;
+    UiDistrict district;
 };
 
 enum Part : u32 {
@@ -40,14 +40,14 @@ private:
     void OnMeasure(FrameMsgMeasure & measure) override;
 
     // --- the lists. Data of their items: a UiRegion, a language, a number
-    u32  Selected(Part list, u32 none) const;
+    u32 Selected(Part list, u32 none) const;
     bool Select(Part list, u32 data);  // false: it has no such item
     template <class Fill>
-    void       Refill(Part list, u32 otherwise, const Fill & fill);
-    void       FillRegions();
-    void       FillLanguages();
-    void       FillNumbers(i32 wanted = UI_DISTRICT_ANY);
-    void       Lock();
+    void Refill(Part list, u32 otherwise, const Fill & fill);
+    void FillRegions();
+    void FillLanguages();
+    void FillNumbers(i32 wanted = UI_DISTRICT_ANY);
+    void Lock();
     UiDistrict Read() const;
 
     // --- what happens
@@ -64,16 +64,16 @@ private:
         Notify(notifyId, reinterpret_cast<uptr>(&district));
     }
 
-    u32  m_map = MISSIONS;
-    bool m_isWaiting = false;   // for the counts
-    f32  m_widths[PARTS] = {};  // of the lists, which never get narrower
+    u32 m_map = MISSIONS;
+    bool m_isWaiting = false;  // for the counts
+    f32 m_widths[PARTS] = {};  // of the lists, which never get narrower
 };
 
 }  // namespace
 
 void CDistrictDlg::OnCreate(const void *) {
     constexpr f32 EXTENT = 150;
-    const TextId  accept = FrameTestStyles(Id(), UI_DISTRICT_DLG_TRAVELS) ? TEXT_TRAVEL : TEXT_ACCEPT;
+    const TextId accept = FrameTestStyles(Id(), UI_DISTRICT_DLG_TRAVELS) ? TEXT_TRAVEL : TEXT_ACCEPT;
     const UiChild children[] = {
         {CHILD_ACCEPT, u"BtnAccept", UiCtlBtnProc, accept, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT,
          UI_BTN_WIDE},
@@ -99,7 +99,7 @@ void CDistrictDlg::OnCreate(const void *) {
 
 u32 CDistrictDlg::Selected(Part list, u32 none) const {
     const FrameId frame = Child(list);
-    const u32     selection = CtlDropListGetSelection(frame);
+    const u32 selection = CtlDropListGetSelection(frame);
     return selection == CTLDROPLIST_NONE ? none : static_cast<u32>(CtlDropListGetItemData(frame, selection));
 }
 
@@ -117,7 +117,7 @@ bool CDistrictDlg::Select(Part list, u32 data) {
 template <class Fill>
 void CDistrictDlg::Refill(Part list, u32 otherwise, const Fill & fill) {
     const FrameId frame = Child(list);
-    const u32     before = Selected(list, otherwise);
+    const u32 before = Selected(list, otherwise);
     CtlDropListClear(frame);
     fill([&](const CodedChar * text, u32 data) { CtlDropListAddItem(frame, text, data); });
     if (!Select(list, before) && !Select(list, otherwise) && CtlDropListGetCount(frame))
@@ -153,10 +153,10 @@ void CDistrictDlg::FillRegions() {
 
 void CDistrictDlg::FillLanguages() {
     const u32 region = Selected(CHILD_REGION, UI_REGIONS);
-    u32       found = 0;  // a bit each
+    u32 found = 0;  // a bit each
     for (const i32 territory : TERRITORY_LIST) {
         if (UiRegionOf(territory) != region || !UiDistrictIsMine(territory)) continue;
-        u32        count;
+        u32 count;
         const u8 * languages = GmTerritoryGetLanguages(territory, &count);
         for (u32 i = 0; i < count; ++i) found |= 1u << UiTerritoryGetLanguage(territory, languages[i]);
     }
@@ -178,7 +178,7 @@ void CDistrictDlg::FillNumbers(i32 wanted) {
 }
 
 UiDistrict CDistrictDlg::Read() const {
-    const u32  region = Selected(CHILD_REGION, UI_REGIONS), language = Selected(CHILD_LANGUAGE, LANGUAGES);
+    const u32 region = Selected(CHILD_REGION, UI_REGIONS), language = Selected(CHILD_LANGUAGE, LANGUAGES);
     UiDistrict district = {.map = m_map, .number = static_cast<i32>(Selected(CHILD_NUMBER, UI_DISTRICT_ANY))};
     if (region == UI_REGIONS || language == LANGUAGES) return district;
     district.territory = UiTerritoryFind(static_cast<UiRegion>(region), language);
@@ -210,7 +210,7 @@ void CDistrictDlg::OnLanguageChosen() {
 }
 
 void CDistrictDlg::OnNumbersOpened() {
-    const FrameId    list = Child(CHILD_NUMBER);
+    const FrameId list = Child(CHILD_NUMBER);
     const UiDistrict district = Read();
     CtlDropListClose(list);
     if (DistrictCountsGetStatus(district.map, district.territory) == DISTRICT_COUNTS_ASKED) {

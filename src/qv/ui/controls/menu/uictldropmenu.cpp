@@ -15,15 +15,15 @@ namespace {
 // Numbers that no other control has: an entry's picture may be a frame of any kind.
 struct SetHot {
     static constexpr u32 ID = 0x7FFFFF70;
-    bool                 isHot;
+    bool isHot;
 };
 struct SetValue {
     static constexpr u32 ID = 0x7FFFFF71;
-    uptr                 value;
+    uptr value;
 };
 struct SetOpen {
     static constexpr u32 ID = 0x7FFFFF72;
-    bool                 isOpen;
+    bool isOpen;
 };
 
 enum BtnNotify : u32 {
@@ -63,7 +63,7 @@ void CDropMenuBtn::OnCreate(const void * param) {
 
 void CDropMenuBtn::OnMeasure(FrameMsgMeasure & measure) {
     constexpr f32 MOST = 24;
-    const f32     side = std::min({measure.limit.x, measure.limit.y, MOST});
+    const f32 side = std::min({measure.limit.x, measure.limit.y, MOST});
     measure.size = {side, side};
 }
 
@@ -110,7 +110,7 @@ class CDropMenuEntry final : public UiCtlInstance {
     void OnMeasure(FrameMsgMeasure & measure) override;
     void Refresh();
 
-    static constexpr f32          INSET = 2, GAP = 4;
+    static constexpr f32 INSET = 2, GAP = 4;
     static constexpr FrameMargins SIDES = FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT;
 };
 
@@ -118,7 +118,7 @@ class CDropMenuEntry final : public UiCtlInstance {
 
 void CDropMenuEntry::OnCreate(const void * param) {
     if (!VERIFY(param)) return;
-    const auto &    entry = *static_cast<const UiDropMenuEntry *>(param);
+    const auto & entry = *static_cast<const UiDropMenuEntry *>(param);
     const FrameProc icon = entry.icon.proc;
     if (icon)
         FrameCreate(Id(), FRAME_STYLE_SIZED | UI_DROP_MENU_BTN_STILL, CHILD_ICON, icon,
@@ -134,7 +134,7 @@ void CDropMenuEntry::OnCreate(const void * param) {
 
 void CDropMenuEntry::Refresh() {
     constexpr u32 NORMAL = 0xFFF0F0F0, HOT = 0xFFFFEAB8, DISABLED = 0xFFA0A0A0;
-    const bool    isEnabled = FrameIsEnabled(Id()), isHot = isEnabled && FrameHasMouseFocus(Id());
+    const bool isEnabled = FrameIsEnabled(Id()), isHot = isEnabled && FrameHasMouseFocus(Id());
     if (const FrameId label = Child(CHILD_LABEL))
         CtlTextSetColor(label, !isEnabled ? DISABLED : isHot ? HOT : NORMAL);
     if (const FrameId icon = Child(CHILD_ICON)) FrameSend(icon, SetHot{isHot});
@@ -165,10 +165,10 @@ void CDropMenuEntry::OnMeasure(FrameMsgMeasure & measure) {
 namespace {
 
 struct NewRow {
-    static constexpr u32    ID = 70;
+    static constexpr u32 ID = 70;
     const UiDropMenuEntry * entry;  // null: no choice
-    FrameProc               proc;
-    bool                    isEnabled;
+    FrameProc proc;
+    bool isEnabled;
 };
 struct Refill {
     static constexpr u32 ID = 74;
@@ -245,8 +245,8 @@ void CDropMenu::Open() {
 void CDropMenu::OnSize(const FrameMsgSize & size) {
     if (!List()) return;
     const Rect2f & btn = size.outer;
-    const Coord2f  wanted = FrameCalcSize(List(), {0, 0}), below = {btn.x0, btn.y0 - wanted.y};
-    const bool     hasRoom = FrameMapPoint(Id(), below, FRAME_ROOT).y >= 0;
+    const Coord2f wanted = FrameCalcSize(List(), {0, 0}), below = {btn.x0, btn.y0 - wanted.y};
+    const bool hasRoom = FrameMapPoint(Id(), below, FRAME_ROOT).y >= 0;
     FrameSetRect(List(), {below.x, hasRoom ? below.y : btn.y1}, wanted);
 }
 
@@ -285,7 +285,7 @@ void CDropMenu::Add(const NewRow & row) {
         return;
     }
     const FrameProc proc = row.entry->proc ? row.entry->proc : UiCtlInstanceProc<CDropMenuEntry>;
-    const FrameId   item = CtlFrameListAddItem(List(), 0, CODE_ENTRY, proc, row.entry);
+    const FrameId item = CtlFrameListAddItem(List(), 0, CODE_ENTRY, proc, row.entry);
     if (!item) return;
     FrameSetUserData(item, row.entry->value);
     if (!row.isEnabled) FrameEnable(item, false);

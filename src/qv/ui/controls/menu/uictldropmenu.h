@@ -20,22 +20,22 @@ enum UiDropMenuNotify : u32 {
 
 struct UiDropMenuIcon {
     FrameProc proc = nullptr;  // null: none
-    uptr      value = 0;       // its createParam: what the picture shows
+    uptr value = 0;            // its createParam: what the picture shows
 };
 void UiCtlDropMenuProc(const FrameMsg & msg);  // createParam: a UiDropMenuIcon
 
 // While it is open.
 struct UiDropMenuEntry {
-    uptr              value;
-    UiDropMenuIcon    icon;
+    uptr value;
+    UiDropMenuIcon icon;
     const CodedChar * text = nullptr;
-    FrameProc         proc = nullptr;  // in place of the usual look; its createParam is this entry
+    FrameProc proc = nullptr;  // in place of the usual look; its createParam is this entry
 };
 void UiCtlDropMenuAddEntry(FrameId menu, const UiDropMenuEntry & entry, bool isEnabled = true);
 void UiCtlDropMenuAddRow(FrameId menu, FrameProc proc = nullptr);  // that is no choice; null: a line
 void UiCtlDropMenuRefill(FrameId menu);                            // asks for its entries again
 
-void    UiCtlDropMenuSetValue(FrameId menu, uptr value);  // what the button shows
+void UiCtlDropMenuSetValue(FrameId menu, uptr value);  // what the button shows
 FrameId UiCtlDropMenuGetBtn(FrameId menu);
 
 // --- for pictures

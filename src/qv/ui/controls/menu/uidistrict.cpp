@@ -8,9 +8,9 @@
 static constexpr TextId TEXT_ANY_DISTRICT{68155}, TEXT_DISTRICT_NUMBER{68157}, TEXT_REGION_LANGUAGE{68160};
 
 static constexpr struct {
-    i32      territory;
+    i32 territory;
     UiRegion region;
-    u32      language;  // that it is called after; LANGUAGES: it has several, or none
+    u32 language;  // that it is called after; LANGUAGES: it has several, or none
 } TERRITORY_ROWS[] = {
     {TERRITORY_AMERICA, UI_REGION_AMERICA, LANGUAGES},
     {TERRITORY_KOREA, UI_REGION_ASIA, TEXT_KOREAN},
@@ -59,7 +59,7 @@ bool UiDistrictIsMine(i32 territory) { return GmTerritoryMatch(GcGetAccountTerri
 
 const CodedChar * UiDistrictGetName(i32 territory, u32 language) {
     const UiRegion region = UiRegionOf(territory);
-    const TextId   name = UiRegionGetName(region);
+    const TextId name = UiRegionGetName(region);
     if (region == UI_REGION_INTERNATIONAL) return TextEncode(name);
     const TextId languageName = LangGetNameTextId(UiTerritoryGetLanguage(territory, language));
     return TextEncode(TEXT_REGION_LANGUAGE,

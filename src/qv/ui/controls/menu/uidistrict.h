@@ -5,18 +5,18 @@
 #include "qv/const/constmission.h"
 
 struct UiDistrict {
-    u32  map = MISSIONS;
-    i32  territory = TERRITORIES;  // none; or TERRITORY_INTERNATIONAL
-    u32  language = LANGUAGES;     // none
-    i32  number = -1;              // none; 0: any
+    u32 map = MISSIONS;
+    i32 territory = TERRITORIES;  // none; or TERRITORY_INTERNATIONAL
+    u32 language = LANGUAGES;     // none
+    i32 number = -1;              // none; 0: any
     bool operator==(const UiDistrict &) const = default;
 };
 
 constexpr i32 UI_DISTRICT_ANY = 0;
 constexpr i32 UI_DISTRICT_MOST = 4095;  // whatever a server says
 
-i32  UiDistrictCount(const UiDistrict & district);  // of its map, territory and language; at least 1
-bool UiDistrictIsMine(i32 territory);               // the player's account may go there
+i32 UiDistrictCount(const UiDistrict & district);  // of its map, territory and language; at least 1
+bool UiDistrictIsMine(i32 territory);              // the player's account may go there
 
 const CodedChar * UiDistrictGetName(i32 territory, u32 language);  // "Europe (French)"
 const CodedChar * UiDistrictGetNumberName(i32 number);             // "District 3", "Any district"
@@ -32,7 +32,7 @@ enum UiRegion : u32 {
     UI_REGIONS,
 };
 UiRegion UiRegionOf(i32 territory);  // none for a number that no territory has
-TextId   UiRegionGetName(UiRegion region);
-u32      UiTerritoryGetLanguage(i32 territory,
-                                u32 language);  // what it is called after: its own one, or the given
-i32      UiTerritoryFind(UiRegion region, u32 language);  // TERRITORIES: none
+TextId UiRegionGetName(UiRegion region);
+u32 UiTerritoryGetLanguage(i32 territory,
+                           u32 language);            // what it is called after: its own one, or the given
+i32 UiTerritoryFind(UiRegion region, u32 language);  // TERRITORIES: none

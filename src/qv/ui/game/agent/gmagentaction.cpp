@@ -15,18 +15,18 @@
 namespace {
 
 struct Choice {
-    u32      allowed;  // a bit for each GmAction
+    u32 allowed;  // a bit for each GmAction
     GmAction first;
 };
 
-constexpr u32    Bit(GmAction action) { return 1u << action; }
+constexpr u32 Bit(GmAction action) { return 1u << action; }
 constexpr Choice GO_ONLY = {Bit(GM_ACTION_GO), GM_ACTION_NONE};
 
 bool IsDead(u32 agent) { return AvIsCharKnown(agent) && (AvGetCharFlags(agent) & CHAR_STATUS_DEAD); }
 
 // With a weapon in the hand, and nothing else.
 bool CanAttack() {
-    bool      isShown = false;
+    bool isShown = false;
     const u32 weapon = ItemCliInventoryGetEquipped(ItemCliInventoryGetPlayer(), EQUIP_MAIN_HAND, &isShown);
     return weapon && !CharCliAgentGetModeValue(CharCliAgentGetControlled()) &&
            (ItemCliGetData(weapon).flags & ITEM_ATTACKS);
@@ -141,17 +141,17 @@ class CAgentAction final : public UiCtlInstance {
 void GmAgentActionProc(const FrameMsg & msg) { UiCtlInstanceProc<CAgentAction>(msg); }
 
 void CAgentAction::Fill() {
-    constexpr TextId   TEXT_NOTHING{38889}, TEXT_CALL{38888}, TEXT_WALK_TO{38891};
-    constexpr TextId   TEXTS[] = {TextId{38887}, TextId{38890}, TextId{38892},
-                                  TextId{38893}, TextId{38894}, TextId{38895}};  // of each GmAction
+    constexpr TextId TEXT_NOTHING{38889}, TEXT_CALL{38888}, TEXT_WALK_TO{38891};
+    constexpr TextId TEXTS[] = {TextId{38887}, TextId{38890}, TextId{38892},
+                                TextId{38893}, TextId{38894}, TextId{38895}};  // of each GmAction
     constexpr GmAction ORDER[] = {GM_ACTION_ATTACK, GM_ACTION_PICK_UP, GM_ACTION_USE,
                                   GM_ACTION_GO,     GM_ACTION_TALK,    GM_ACTION_TRADE};
-    const FrameId      menu = Child(CHILD_MENU);
+    const FrameId menu = Child(CHILD_MENU);
     if (!AvValidate(m_agent) || MissionCliIsObserver())
         return UiCtlDropMenuAddEntry(menu, {.value = MENU_NOTHING, .text = TextEncode(TEXT_NOTHING)}, false);
     const Choice choice = ChoiceOf(m_agent);
-    const bool   isAlive = AvGetType(m_agent) == AV_TYPE_CHAR && !IsDead(m_agent);
-    const auto   add = [&](GmAction action) {
+    const bool isAlive = AvGetType(m_agent) == AV_TYPE_CHAR && !IsDead(m_agent);
+    const auto add = [&](GmAction action) {
         const TextId text = action == GM_ACTION_GO && !isAlive ? TEXT_WALK_TO : TEXTS[action];
         UiCtlDropMenuAddEntry(menu, {.value = MENU_FIRST + action, .text = TextEncode(text)});
     };

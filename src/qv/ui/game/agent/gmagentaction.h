@@ -2,12 +2,12 @@
 #pragma once
 #include "qv/ui/game/view/gmwindows.h"
 
-GmAction GmAgentGetAction(u32 agent);                                 // what a click does
-void     GmAgentAct(GmAction action, u32 agent, bool isSingleClick);  // does it
+GmAction GmAgentGetAction(u32 agent);                             // what a click does
+void GmAgentAct(GmAction action, u32 agent, bool isSingleClick);  // does it
 
 void GmAgentActionProc(const FrameMsg & msg);  // the menu's button. No createParam
 
 struct GmAgentActionSetAgent {  // 0: nobody
     static constexpr u32 ID = 70;
-    u32                  agent;
+    u32 agent;
 };

@@ -88,7 +88,7 @@ class CAgentName final : public UiCtlInstance {
         if (event.agent == m_agent && m_agent) Update();
     }
 
-    u32  m_agent = 0, m_player = 0;
+    u32 m_agent = 0, m_player = 0;
     bool m_isEnabled = true;
 };
 
@@ -130,7 +130,7 @@ void CAgentName::OnMeasure(FrameMsgMeasure & measure) {
     for (const u32 child : {CHILD_LINE, CHILD_NAME}) {
         if (!Child(child) || !FrameIsShown(Child(child))) continue;
         const Coord2f size = FrameCalcSize(Child(child), measure.limit);
-        const bool    isLine = child == CHILD_LINE && size.x > 0;
+        const bool isLine = child == CHILD_LINE && size.x > 0;
         measure.size = {measure.size.x + size.x + (isLine ? GAP : 0), std::max(measure.size.y, size.y)};
     }
 }
@@ -139,7 +139,7 @@ void CAgentName::OnSize(const FrameMsgSize & size) {
     for (const u32 child : {CHILD_LINE, CHILD_NAME}) {
         if (!Child(child) || !FrameIsShown(Child(child))) continue;
         const Coord2f own = FrameCalcSize(Child(child), {0, 0});
-        const f32     width = std::min(own.x, std::max(size.size.x - x, 0.0f));
+        const f32 width = std::min(own.x, std::max(size.size.x - x, 0.0f));
         FrameSetRect(Child(child), {x, (size.size.y - own.y) / 2 - 1}, {width, own.y});
         if (own.x > 0) x += own.x + GAP;
     }

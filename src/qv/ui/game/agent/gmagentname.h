@@ -15,35 +15,35 @@ void GmAgentNameProc(const FrameMsg & msg);  // no createParam
 
 struct GmAgentNameSetAgent {  // 0: nobody
     static constexpr u32 ID = 70;
-    u32                  agent;
+    u32 agent;
 };
 struct GmAgentNameSetColor {  // ARGB
     static constexpr u32 ID = 71;
-    u32                  color;
+    u32 color;
 };
 struct GmAgentNameEnable {  // else it keeps what it shows
     static constexpr u32 ID = 72;
-    bool                 isEnabled;
+    bool isEnabled;
 };
 struct GmAgentNameSetTextFlags {  // GR_FONT_...
     static constexpr u32 ID = 73;
-    u32                  fontFlags;
+    u32 fontFlags;
 };
 struct GmAgentNameSetPlayer {
     static constexpr u32 ID = 74;
-    u32                  player;
+    u32 player;
 };
 struct GmAgentNameSetName {
     static constexpr u32 ID = 75;
-    const CodedChar *    name;
+    const CodedChar * name;
 };
 struct GmAgentNameSetProfessions {
     static constexpr u32 ID = 76;
-    u32                  primary;
-    u32                  secondary;
-    u32                  level;
+    u32 primary;
+    u32 secondary;
+    u32 level;
 };
 
-constexpr u32     GM_NO_LEVEL = ~0u;
+constexpr u32 GM_NO_LEVEL = ~0u;
 const CodedChar * GmAgentProfessionText(u32 primary, u32 secondary, u32 level);  // "W/P12"
 const CodedChar * GmAgentGetProfessionText(u32 agent, bool withLevel);

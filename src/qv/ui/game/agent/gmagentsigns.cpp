@@ -77,14 +77,14 @@ void CAgentSigns::OnCreate(const void *) {
 
 void CAgentSigns::OnMeasure(FrameMsgMeasure & msg) {
     const f32 side = msg.limit.y > 0 ? std::min(msg.limit.y, SIDE) : SIDE;
-    u32       shown = 0;
+    u32 shown = 0;
     for (u32 child = 0; child < CHILDREN; ++child) shown += FrameIsShown(Child(child));
     msg.size = {side * static_cast<f32>(shown), side};
 }
 
 void CAgentSigns::OnSize(const FrameMsgSize & msg) {
     const f32 side = std::min(msg.size.y, SIDE);
-    f32       x = msg.size.x;
+    f32 x = msg.size.x;
     for (u32 child = 0; child < CHILDREN; ++child)
         if (FrameIsShown(Child(child)))
             FrameSetRect(Child(child), {x -= side, (msg.size.y - side) / 2}, {side, side});

@@ -6,5 +6,5 @@ void GmAgentSignsProc(const FrameMsg & msg);  // no createParam
 
 struct GmAgentSignsSetAgent {  // 0: nobody
     static constexpr u32 ID = 70;
-    u32                  agent;
+    u32 agent;
 };

@@ -23,12 +23,12 @@ constexpr i32 NO_NUMBER = -1;
 
 struct Bar {  // what a bar shows
     UiStatSkin skin = UI_STAT_PLAIN;
-    u32        value = 0;
-    u32        available = BAR_UNITS;
-    i32        number = NO_NUMBER;
-    i32        rate = 0;
-    u32        team = UI_STAT_TEAMLESS;
-    bool       operator==(const Bar &) const = default;
+    u32 value = 0;
+    u32 available = BAR_UNITS;
+    i32 number = NO_NUMBER;
+    i32 rate = 0;
+    u32 team = UI_STAT_TEAMLESS;
+    bool operator==(const Bar &) const = default;
 };
 
 class CAgentStatus final : public UiCtlInstance {
@@ -66,9 +66,9 @@ class CAgentStatus final : public UiCtlInstance {
     }
 
     // How he is
-    Bar  Energy() const;
-    Bar  Health() const;
-    Bar  Fill(const AvBar & stat, UiStatSkin skin, f32 pointsAnArrow, f32 leastPoints, f32 scale = 1) const;
+    Bar Energy() const;
+    Bar Health() const;
+    Bar Fill(const AvBar & stat, UiStatSkin skin, f32 pointsAnArrow, f32 leastPoints, f32 scale = 1) const;
     void ShowBars();
     void ShowBar(u32 child, Bar * shown, const Bar & bar);
     void ShowHighlight();
@@ -97,9 +97,9 @@ class CAgentStatus final : public UiCtlInstance {
         if (const FrameId frame = Child(child)) FrameSend(frame, msg);
     }
 
-    u32  m_agent = 0, m_player = 0;
+    u32 m_agent = 0, m_player = 0;
     bool m_isEnabled = true, m_isDead = false, m_isHot = false, m_isAbsent = false, m_isSelected = false;
-    Bar  m_energy, m_health;
+    Bar m_energy, m_health;
 };
 
 bool IsTown() { return MissionCliGetMap() == MISSION_MAP_OUTPOST; }
@@ -202,8 +202,8 @@ void CAgentStatus::OnEnabled(const GmAgentStatusEnable & set) {
 Bar CAgentStatus::Fill(const AvBar & stat, UiStatSkin skin, f32 pointsAnArrow, f32 leastPoints,
                        f32 scale) const {
     const bool isDead = stat.status & CHAR_STATUS_DEAD;
-    const f32  most = isDead ? 1 : std::clamp(stat.value, 0.0f, 1.0f);  // he cannot have more now
-    const f32  part = std::min(stat.fraction, most), points = static_cast<f32>(stat.max);
+    const f32 most = isDead ? 1 : std::clamp(stat.value, 0.0f, 1.0f);  // he cannot have more now
+    const f32 part = std::min(stat.fraction, most), points = static_cast<f32>(stat.max);
     const auto units = [](f32 of) { return static_cast<u32>(std::lround(of * static_cast<f32>(BAR_UNITS))); };
     Bar bar = {.skin = skin, .value = units(part * scale), .available = units(scale < 1 ? scale : most)};
     if (!Has(GM_AGENT_STATUS_VALUES)) return bar;
@@ -285,7 +285,7 @@ void CAgentStatus::ShowColor() {
 
 // In towns, for the others of the own party.
 void CAgentStatus::ShowReady() {
-    u32        index = 0;
+    u32 index = 0;
     const bool isWanted = m_player && m_player != MissionCliGetPlayerId() && IsTown() &&
                           !MissionCliIsObserver() && PartyCliGetPartyId() &&
                           PartyCliFindPlayer(0, m_player, &index);
@@ -356,7 +356,7 @@ void CAgentStatus::OnMouseDown(const FrameMsgMouseDown & mouse) {
 void CAgentStatus::OnMeasure(FrameMsgMeasure & msg) {
     constexpr f32 SLIM_PART = 0.08f, SLIM_LEAST = 4, HEIGHT = 22, SECOND_BAR = 12;
     const Coord2f limit = msg.limit;
-    const auto    thin = [=](f32 length, f32 room) {
+    const auto thin = [=](f32 length, f32 room) {
         return std::max(room > 0 ? std::min(length * SLIM_PART, room) : length * SLIM_PART, SLIM_LEAST);
     };
     if (!Has(GM_AGENT_STATUS_SLIM))

@@ -25,27 +25,27 @@ void GmAgentStatusProc(const FrameMsg & msg);  // createParam: the agent, as a w
 
 struct GmAgentStatusSetAgent {
     static constexpr u32 ID = 70;
-    u32                  agent;
+    u32 agent;
 };
 struct GmAgentStatusEnable {
     static constexpr u32 ID = 71;
-    bool                 isEnabled;
+    bool isEnabled;
 };
 struct GmAgentStatusSetPlayer {  // his character, wherever he is
     static constexpr u32 ID = 72;
-    u32                  player;
+    u32 player;
 };
 struct GmAgentStatusSetSelected {
     static constexpr u32 ID = 73;
-    bool                 isSelected;
+    bool isSelected;
 };
 struct GmAgentStatusSetName {  // in place of the agent's own
     static constexpr u32 ID = 74;
-    const CodedChar *    name;
+    const CodedChar * name;
 };
 struct GmAgentStatusSetProfessions {
     static constexpr u32 ID = 75;
-    u32                  primary;
-    u32                  secondary;
-    u32                  number;
+    u32 primary;
+    u32 secondary;
+    u32 number;
 };

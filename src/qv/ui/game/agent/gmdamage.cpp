@@ -20,12 +20,12 @@ f32 LineHeight(FrameId frame) { return FrameGetFontHeight(frame) / 2 + ICON; }
 
 struct LineSetHit {
     static constexpr u32 ID = 70;
-    u32                  skill;
+    u32 skill;
 };
 struct LineGetState {
     static constexpr u32 ID = 71;
-    u32                  skill = 0;  // 0: it has faded
-    f32                  idleSeconds = 0;
+    u32 skill = 0;  // 0: it has faded
+    f32 idleSeconds = 0;
 };
 
 class CLine final : public UiCtlInstance {
@@ -68,8 +68,8 @@ private:
 
     static constexpr GmPop POP = {.from = 0.25f, .peak = 1.5f, .rises = 0.05f, .settles = 0.1f};
 
-    u32     m_skill = 0, m_count = 0;
-    f32     m_idle = 0;
+    u32 m_skill = 0, m_count = 0;
+    f32 m_idle = 0;
     Coord2f m_icon = {0, 0};  // its lower left corner at rest
 };
 
@@ -111,8 +111,8 @@ void CLine::PlaceIcon() {
 void CLine::OnSize(const FrameMsgSize & msg) {
     constexpr f32 COUNT_WIDTH = 25, LEAST_NAME = 100;
     if (msg.size.x <= 0 || msg.size.y <= 0) return;
-    const bool         isRight = IsAtRight();
-    const f32          air = FrameGetFontHeight(Id()) / 2;
+    const bool isRight = IsAtRight();
+    const f32 air = FrameGetFontHeight(Id()) / 2;
     const FrameMargins start = isRight ? FRAME_MARGIN_RIGHT : FRAME_MARGIN_LEFT;
     m_icon = {isRight ? msg.size.x - ICON : 0, msg.size.y - ICON};
     PlaceIcon();
@@ -159,11 +159,11 @@ class CDamageMonitor final : public UiCtlInstance {
     // The skill's own, or one that has faded, or a new one while there is room, or the one that waits longest.
     FrameId LineFor(u32 skill) {
         const FrameId list = Child(CHILD_LINES);
-        FrameId       free = FRAME_NONE, oldest = FRAME_NONE;
-        f32           longest = -1;
+        FrameId free = FRAME_NONE, oldest = FRAME_NONE;
+        f32 longest = -1;
         for (u32 i = 0; i < m_lines; ++i) {
             const FrameId line = CtlFrameListGetItemFrameId(list, i);
-            const auto    state = FrameAsk<LineGetState>(line);
+            const auto state = FrameAsk<LineGetState>(line);
             if (state.skill == skill) return line;
             if (!state.skill && !free) free = line;
             if (state.idleSeconds > longest) longest = state.idleSeconds, oldest = line;

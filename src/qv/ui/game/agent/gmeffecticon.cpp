@@ -73,7 +73,7 @@ protected:
 private:
     void PlaceImage() {
         const Coord2f size = FrameGetGeometry(Id()).size;
-        const f32     scale = IsPopping() ? m_pop.Scale(m_popped) : 1, margin = (1 - scale) / 2;
+        const f32 scale = IsPopping() ? m_pop.Scale(m_popped) : 1, margin = (1 - scale) / 2;
         FrameSetRect(Child(CHILD_IMAGE), {size.x * margin, size.y * margin},
                      {size.x * scale, size.y * scale});
         FrameSetOpacity(Child(CHILD_IMAGE), IsPopping() ? m_pop.Opacity(m_popped) : 1);
@@ -87,7 +87,7 @@ private:
     }
 
     GmPop m_pop = {.peak = 4};
-    f32   m_popped = 1;
+    f32 m_popped = 1;
 };
 
 // --- effects of skills --------------------------------------------------------------------------------------
@@ -107,17 +107,17 @@ class CSkillEffect final : public CEffectIcon {
     void SetBlink() { m_nextBlink -= std::clamp(m_nextBlink / 8, 0.0625f, 0.333f); }
 
     usize m_count = 0;  // of buffs by this skill
-    u32   m_level = 0;
-    f32   m_left = 0;  // seconds
-    f32   m_total = 0;
-    f32   m_nextBlink = 0;  // when so much is left
+    u32 m_level = 0;
+    f32 m_left = 0;  // seconds
+    f32 m_total = 0;
+    f32 m_nextBlink = 0;  // when so much is left
 };
 
 void CSkillEffect::Update(GmEffectIconUpdate & update) {
     constexpr u32 LAST_HOLDS = 100;
-    usize         count = 0;
-    u32           level = 0;
-    f32           left = 0;
+    usize count = 0;
+    u32 level = 0;
+    f32 left = 0;
     for (const BuffTarget & buff : CharCliAgentGetBuffs(m_effect.agent)) {
         if (buff.skill != m_effect.id) continue;
         ++count;
@@ -169,8 +169,8 @@ void CSkillEffect::ShowTip() {
 
 void CSkillEffect::Press(bool isDouble) {
     constexpr u32 SKILL_CALLED_BY_NAME = 2854;
-    const u32     agent = m_effect.agent, skill = m_effect.id;
-    u32           source = 0;  // who brought it last, of those that are there
+    const u32 agent = m_effect.agent, skill = m_effect.id;
+    u32 source = 0;  // who brought it last, of those that are there
     for (const BuffTarget & buff : CharCliAgentGetBuffs(agent))
         if (buff.skill == skill && AvValidate(buff.source)) source = buff.source;
     constexpr u32 SELECTS = SELECT_BY_CLICK | SELECT_NO_ACTION;
@@ -196,7 +196,7 @@ class CUpkeep final : public CEffectIcon {
     }
     const BuffSource * Find() const {
         const std::span<const BuffSource> upkeeps = CharCliAgentGetUpkeeps(m_effect.agent);
-        const auto                        found = std::ranges::find(upkeeps, m_effect.id, &BuffSource::buff);
+        const auto found = std::ranges::find(upkeeps, m_effect.id, &BuffSource::buff);
         return found == upkeeps.end() ? nullptr : &*found;
     }
     void Update(GmEffectIconUpdate & update) override { update.isGone = !Find(); }
@@ -216,7 +216,7 @@ class CUpkeep final : public CEffectIcon {
             return;
         }
         const BuffSource upkeep = m_upkeep;
-        const u32        agent = m_effect.agent;
+        const u32 agent = m_effect.agent;
         if (AvValidate(upkeep.target)) AvSelectSetTarget(upkeep.target);
         if (GmChatIsCallKeyDown()) CharCliCallUpkeep(agent, upkeep.buff);
     }
@@ -268,7 +268,7 @@ private:
     }
     void ShowTip() override {
         constexpr TextId TEXT_OTHERS_UP{50500}, TEXT_UP{50501}, TEXT_OTHERS_DOWN{50502}, TEXT_DOWN{50503};
-        const bool       isUp = m_morale > MORALE_NEUTRAL;
+        const bool isUp = m_morale > MORALE_NEUTRAL;
         SetTip(IsOwn() ? TextEncode(isUp ? TEXT_UP : TEXT_DOWN)
                        : TextEncode(isUp ? TEXT_OTHERS_UP : TEXT_OTHERS_DOWN,
                                     {{TEXT_CODED1, CharCliAgentGetName(m_effect.agent)}}));
@@ -276,7 +276,7 @@ private:
     void Press(bool) override { Call(CHAR_CALL_MORALE); }
 
     static inline UiArtList s_up{AGENT_ART_MORALE_UP}, s_down{AGENT_ART_MORALE_DOWN};
-    u32                     m_morale = MORALE_NEUTRAL;
+    u32 m_morale = MORALE_NEUTRAL;
 };
 
 class CCounter final : public CNumberEffect {
@@ -305,7 +305,7 @@ private:
     void Press(bool) override { Call(CHAR_CALL_COUNTER); }
 
     static inline UiArtList s_art{AGENT_ART_COUNTER};
-    u32                     m_value = 0;
+    u32 m_value = 0;
 };
 
 enum MissionState {
@@ -345,10 +345,10 @@ private:
     }
     void Update(GmEffectIconUpdate & update) override {
         constexpr u32 DONE_COLOR = 0xFFCCAA00, COLOR = 0xFFCC0000;
-        const auto    buffs = CharCliAgentGetBuffs(m_effect.agent);
+        const auto buffs = CharCliAgentGetBuffs(m_effect.agent);
         update.isGone =
             std::ranges::none_of(buffs, [](const BuffTarget & buff) { return buff.skill == SKILL; });
-        const u32  done = CharCliMissionGetObjectiveDone(), left = CharCliMissionGetObjectiveLeft();
+        const u32 done = CharCliMissionGetObjectiveDone(), left = CharCliMissionGetObjectiveLeft();
         const bool isDone = IsOver(left);
         CtlImageListSetIndex(Child(CHILD_IMAGE), isDone);
         const FrameId meter = Child(CHILD_METER);
@@ -369,18 +369,18 @@ private:
         return state == MISSION_OPEN_END || state == MISSION_DONE;
     }
     static bool IsFactionMap() { return MissionCliGetMapFlags() & MISSION_SHOWS_FACTION; }
-    void        ShowTip() override {
+    void ShowTip() override {
         constexpr TextId TEXT_ALL{64879}, TEXT_SOME{64880};
         constexpr TextId TEXTS[] = {TextId{64878}, TextId{64877}, TextId{64876}, TextId{64875}};
-        const TextArgs   count = {{TEXT_NUM1, m_done}};
+        const TextArgs count = {{TEXT_NUM1, m_done}};
         SetTip(IsFactionMap() ? TextEncode(CharCliMissionGetObjectiveLeft() ? TEXT_SOME : TEXT_ALL, count)
-                                     : TextEncode(TEXTS[GetMissionState(MissionCliGetMapId())]));
+                              : TextEncode(TEXTS[GetMissionState(MissionCliGetMapId())]));
     }
     void Press(bool) override { Call(CHAR_CALL_MISSION); }
 
-    static constexpr u32    SKILL = 1912;
+    static constexpr u32 SKILL = 1912;
     static inline UiArtList s_art{AGENT_ART_MISSION};
-    u32                     m_done = 0;
+    u32 m_done = 0;
 };
 
 }  // namespace

@@ -11,8 +11,8 @@ struct GmEffect {  // createParam
         SKILL,   // id: the skill
     };
     Kind kind;
-    u32  id;
-    u32  agent;
+    u32 id;
+    u32 agent;
 };
 constexpr u32 GM_EFFECT_ICON_COMPACT = FRAME_STYLE_EX;  // a style
 
@@ -20,14 +20,14 @@ FrameProc GmEffectIconProcOf(GmEffect::Kind kind);
 
 struct GmEffectIconUpdate {  // something about the agent has changed
     static constexpr u32 ID = 70;
-    bool                 isGone = false;    // the answers: it has no reason any more,
-    bool                 hasRisen = false;  // or a new one
+    bool isGone = false;    // the answers: it has no reason any more,
+    bool hasRisen = false;  // or a new one
 };
 struct GmEffectIconPop {  // it is new: it leaps out and settles
     static constexpr u32 ID = 71;
 };
 struct GmEffectIconSetTips {  // where they open
     static constexpr u32 ID = 72;
-    FrameTipAnchor       owner;
-    FrameTipAnchor       tip;
+    FrameTipAnchor owner;
+    FrameTipAnchor tip;
 };

@@ -25,7 +25,7 @@ u32 GroupOf(u32 code) {  // they stand in this order
     constexpr SkillType ORDER[] = {SKILL_TYPE_KNACK, SKILL_TYPE_BANE,    SKILL_TYPE_GLOBAL,
                                    SKILL_TYPE_OATH,  SKILL_TYPE_SPELL,   SKILL_TYPE_FOOTING,
                                    SKILL_TYPE_PLAIN, SKILL_TYPE_PITFALL, SKILL_TYPE_VOW};
-    const SkillType     type = ConstSkillGet(code & ((1u << KIND_SHIFT) - 1)).type;
+    const SkillType type = ConstSkillGet(code & ((1u << KIND_SHIFT) - 1)).type;
     return GmEffect::SKILL + static_cast<u32>(std::ranges::find(ORDER, type) - std::begin(ORDER));
 }
 
@@ -66,21 +66,21 @@ class CEffects final : public UiCtlInstance {
         skill == SKILL_MISSION ? Update(GmEffect::MISSION, 0) : Update(GmEffect::SKILL, skill);
         if (skill < SKILLS && ConstSkillGet(skill).type != SKILL_TYPE_KNACK) HelpGuideNoteSkill(skill);
     }
-    void    Update(GmEffect::Kind kind, u32 id);
-    void    UpdateAll(GmEffect::Kind kind);
-    void    UpdateIcon(FrameId icon, bool isNew);
-    void    Place(FrameId icon, bool isNew);
+    void Update(GmEffect::Kind kind, u32 id);
+    void UpdateAll(GmEffect::Kind kind);
+    void UpdateIcon(FrameId icon, bool isNew);
+    void Place(FrameId icon, bool isNew);
     FrameId Next(FrameId icon) const { return FrameGetRelative(Id(), FRAME_NEXT, icon); }
 
-    f32  Side(const Coord2f & room) const { return std::max(std::min({room.x, room.y, m_iconSize}), 1.0f); }
+    f32 Side(const Coord2f & room) const { return std::max(std::min({room.x, room.y, m_iconSize}), 1.0f); }
     void ShowTips(FrameId icon);
     bool Has(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
 
-    u32    m_agent = 0;
-    f32    m_iconSize = 52;
-    i32    m_depth = 0;
+    u32 m_agent = 0;
+    f32 m_iconSize = 52;
+    i32 m_depth = 0;
     GmSide m_side = {};
-    bool   m_isTall = false;
+    bool m_isTall = false;
 };
 
 }  // namespace
@@ -122,11 +122,11 @@ void CEffects::SetAgent(const GmSetAgent & set) {
 // --- squares come, change, and go ---------------------------------------------------------------------------
 
 void CEffects::Update(GmEffect::Kind kind, u32 id) {
-    const u32     code = CodeOf(kind, id);
+    const u32 code = CodeOf(kind, id);
     const FrameId present = Child(code);
     if (present) return UpdateIcon(present, false);
     const GmEffect effect = {kind, id, m_agent};
-    const u32      styles = FRAME_STYLE_SIZED | (Has(GM_EFFECTS_COMPACT) ? GM_EFFECT_ICON_COMPACT : 0);
+    const u32 styles = FRAME_STYLE_SIZED | (Has(GM_EFFECTS_COMPACT) ? GM_EFFECT_ICON_COMPACT : 0);
     UpdateIcon(FrameCreate(Id(), styles, code, GmEffectIconProcOf(kind), &effect), true);
 }
 
@@ -146,7 +146,7 @@ void CEffects::UpdateIcon(FrameId icon, bool isNew) {
 // Behind the others of its group. What stands there already needs no attention.
 void CEffects::Place(FrameId icon, bool isNew) {
     const u32 group = GroupOf(FrameGetChildId(icon));
-    FrameId   behind = FrameGetRelative(Id(), FRAME_FIRST);
+    FrameId behind = FrameGetRelative(Id(), FRAME_FIRST);
     while (behind && GroupOf(FrameGetChildId(behind)) <= group) behind = Next(behind);
     const bool isMoved = behind != Next(icon);
     if (isMoved) {
@@ -171,7 +171,7 @@ void CEffects::ShowTips(FrameId icon) {
 
 void CEffects::OnMoved(const FrameMsgMoved & moved) {
     const GmSide side = GmSideOf(Id());
-    const bool   isTall = moved.size.x < moved.size.y;
+    const bool isTall = moved.size.x < moved.size.y;
     if (side.isRight == m_side.isRight && side.isUpper == m_side.isUpper && isTall == m_isTall) return;
     m_side = side;
     m_isTall = isTall;
@@ -181,10 +181,10 @@ void CEffects::OnMoved(const FrameMsgMoved & moved) {
 
 // From the corner that is nearest to the screen's, along the longer side first.
 void CEffects::OnSize(const FrameMsgSize & msg) {
-    const f32  side = Side(msg.size);
+    const f32 side = Side(msg.size);
     const bool isTall = msg.size.x < msg.size.y;
-    const u32  line = std::max(MathFloorToUnsigned((isTall ? msg.size.y : msg.size.x) / side), 1u);
-    u32        index = 0;
+    const u32 line = std::max(MathFloorToUnsigned((isTall ? msg.size.y : msg.size.x) / side), 1u);
+    u32 index = 0;
     for (const FrameId icon : FrameGetChildren(Id())) {
         const f32 along = static_cast<f32>(index % line) * side,
                   across = static_cast<f32>(index / line) * side;
@@ -202,11 +202,11 @@ void CEffects::OnMeasure(FrameMsgMeasure & msg) {
         msg.size = msg.limit;
         return;
     }
-    const f32  side = Side(msg.limit);
+    const f32 side = Side(msg.limit);
     const bool isTall = msg.limit.x < msg.limit.y;
-    const u32  count = static_cast<u32>(FrameGetChildren(Id()).size());
-    const u32  line = std::max(MathFloorToUnsigned((isTall ? msg.limit.y : msg.limit.x) / side), 1u);
-    const f32  along = side * static_cast<f32>(std::min(count, line));
-    const f32  across = side * static_cast<f32>((count + line - 1) / line);
+    const u32 count = static_cast<u32>(FrameGetChildren(Id()).size());
+    const u32 line = std::max(MathFloorToUnsigned((isTall ? msg.limit.y : msg.limit.x) / side), 1u);
+    const f32 along = side * static_cast<f32>(std::min(count, line));
+    const f32 across = side * static_cast<f32>((count + line - 1) / line);
     msg.size = isTall ? Coord2f{across, along} : Coord2f{along, across};
 }

@@ -13,5 +13,5 @@ void GmEffectsProc(const FrameMsg & msg);  // no createParam
 
 struct GmEffectsSetIconSize {
     static constexpr u32 ID = 71;
-    f32                  size;
+    f32 size;
 };

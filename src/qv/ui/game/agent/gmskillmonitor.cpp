@@ -24,7 +24,7 @@ class CWarmup final : public UiCtlInstance {
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 SHAPE = 0.08f, LEAST = 20;
-        const f32     height = msg.limit.x * SHAPE;
+        const f32 height = msg.limit.x * SHAPE;
         msg.size = {msg.limit.x, std::max(msg.limit.y > 0 ? std::min(height, msg.limit.y) : height, LEAST)};
     }
 
@@ -89,7 +89,7 @@ class CMonitorAgent final : public UiCtlInstance {
     void DropOldest() {  // nobody reads more than so many
         constexpr u32 MOST = 64;
         for (const u32 how : {0u, AT_ONCE}) {
-            const u32     code = (m_last - MOST) | how;
+            const u32 code = (m_last - MOST) | how;
             const FrameId row = Child(code);
             if (!row) continue;
             FrameKillTimer(Id(), code);
@@ -98,9 +98,9 @@ class CMonitorAgent final : public UiCtlInstance {
     }
     void Add(u32 skill, f32 told) {
         constexpr f32 STAYS = 5, FADES = 0.1f, LONGEST = 1000;
-        const f32     seconds = std::isfinite(told) ? std::clamp(told, 0.0f, LONGEST) : LONGEST;
+        const f32 seconds = std::isfinite(told) ? std::clamp(told, 0.0f, LONGEST) : LONGEST;
         DropOldest();
-        const u32     code = ++m_last | (seconds > 0 ? 0 : AT_ONCE);
+        const u32 code = ++m_last | (seconds > 0 ? 0 : AT_ONCE);
         const FrameId row = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, code, GmSkillProgressProc, &skill);
         FrameSetUserData(row, skill);
         if (seconds > 0) {
@@ -157,7 +157,7 @@ class CMonitor final : public UiCtlInstance {
     }
     void OnTarget(const TargetChanged & event) {
         constexpr f32 FADES = 0.1f;
-        const u32     before = std::exchange(m_target, event.manual);
+        const u32 before = std::exchange(m_target, event.manual);
         if (before == m_target) return;
         if (const FrameId frame = Child(before); before && frame) FrameFadeOpacity(frame, 1, 0, FADES);
         if (const FrameId frame = Child(m_target); m_target && frame) {

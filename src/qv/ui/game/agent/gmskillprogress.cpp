@@ -15,9 +15,9 @@ namespace {
 
 struct Flash {
     const SkinArt * art;
-    f32             risesSeconds;
-    f32             peak;
-    f32             fadesSeconds;
+    f32 risesSeconds;
+    f32 peak;
+    f32 fadesSeconds;
 };
 constexpr Flash FLASHES[] = {
     {&AGENT_ART_FLASH_DONE, 0.2f, 0.8f, 1.1f},
@@ -57,7 +57,7 @@ class CSkillProgress final : public UiCtlInstance {
 
     void Run(const GmSkillProgressRun & run) {
         constexpr u32 LONGEST = 1000;  // seconds
-        const f32     seconds =
+        const f32 seconds =
             std::isfinite(run.seconds) ? std::clamp(run.seconds, 0.001f, f32{LONGEST}) : LONGEST;
         CtlProgressSetMax(Bar(), static_cast<u32>(std::ceil(seconds * 1000)));
         CtlProgressSetValue(Bar(), 0);
@@ -95,7 +95,7 @@ class CSkillProgress final : public UiCtlInstance {
     }
 
     FrameId Bar() const { return Child(CHILD_BAR); }
-    bool    HasIcon() const { return !FrameTestStyles(Id(), GM_SKILL_PROGRESS_NO_ICON); }
+    bool HasIcon() const { return !FrameTestStyles(Id(), GM_SKILL_PROGRESS_NO_ICON); }
 
     bool m_isUpper = false;
 };
@@ -130,9 +130,9 @@ void CSkillProgress::OnCreate(const void * param) {
 void CSkillProgress::OnSize(const FrameMsgSize & msg) {
     constexpr f32 WIDE = 1.2f;
     const Coord2f size = msg.size;
-    const f32     side = HasIcon() ? std::min(size.x, size.y) : 0;
-    const f32     barHeight = FrameCalcSize(Bar(), size).y;
-    Rect2f        icon = {0, size.y - side, side, size.y}, bar = {};
+    const f32 side = HasIcon() ? std::min(size.x, size.y) : 0;
+    const f32 barHeight = FrameCalcSize(Bar(), size).y;
+    Rect2f icon = {0, size.y - side, side, size.y}, bar = {};
     if (size.x >= WIDE * size.y) {
         const f32 height = std::min(barHeight, size.y), low = (size.y - height) / 2;
         bar = {side, low, size.x, low + height};

@@ -21,5 +21,5 @@ struct GmSkillProgressInterrupted {
 };
 struct GmSkillProgressRun {
     static constexpr u32 ID = 73;
-    f32                  seconds;
+    f32 seconds;
 };

@@ -47,7 +47,7 @@ class CTarget final : public UiCtlInstance {
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 1, 0, 2}; }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 SHAPE = 0.2f;
-        const f32     height = msg.limit.x * SHAPE;
+        const f32 height = msg.limit.x * SHAPE;
         msg.size = {msg.limit.x, msg.limit.y > 0 ? std::min(height, msg.limit.y) : height};
     }
     void OnSize(const FrameMsgSize & msg) override;
@@ -85,8 +85,8 @@ void CTarget::OnCreate(const void *) {
 
 void CTarget::Show() {
     constexpr f32 PALE = 0.65f, SECONDS = 0.25f;
-    const u32     target = AvSelectGetTarget();
-    const bool    isShown = target && AvSelectGetManualTarget();
+    const u32 target = AvSelectGetTarget();
+    const bool isShown = target && AvSelectGetManualTarget();
     const FrameId status = Child(CHILD_STATUS);
     FrameSend(status, GmAgentStatusSetAgent{target});
     if (isShown) {
@@ -100,7 +100,7 @@ void CTarget::Show() {
 
 void CTarget::OnSize(const FrameMsgSize & msg) {
     constexpr f32 SIDE = 7, EDGE = 9;
-    GmPlace       place(msg);
+    GmPlace place(msg);
     place.AddSpace(SIDE, FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT);
     place.AddSpace(EDGE, FRAME_MARGIN_TOP | FRAME_MARGIN_BOTTOM);
     place.Add(Child(CHILD_CLEAR), GM_PLACE_RIGHT);

@@ -24,7 +24,7 @@ f32 CAgentText::CameraDistanceSquared() const {
 bool CAgentText::Project() {
     constexpr f32 ABOVE = 12, BELOW = 2, BREAST = 0.75f;
     if (!AvValidate(m_agent)) return false;
-    Coord3f   point = AvGetPosition(m_agent);
+    Coord3f point = AvGetPosition(m_agent);
     const f32 height = AvGetHeight(m_agent);
     point.z += m_height == ABOVE_HEAD  ? -(height + ABOVE)
                : m_height == AT_BREAST ? -(BREAST * height + ABOVE)
@@ -40,15 +40,15 @@ bool CAgentText::Project() {
 // Never beyond the sides of the view.
 void CAgentText::PlaceBox(const Coord2f & size) {
     const Coord2f middle = {m_anchor.x + m_offset.x, m_anchor.y + m_offset.y};
-    const f32     most = std::max(GmViewGetSize().x - 1 - size.x, 1.0f);
-    const f32     x = std::clamp(middle.x - size.x / 2, 1.0f, most), y = middle.y - size.y / 2;
+    const f32 most = std::max(GmViewGetSize().x - 1 - size.x, 1.0f);
+    const f32 x = std::clamp(middle.x - size.x / 2, 1.0f, most), y = middle.y - size.y / 2;
     m_rect = {x, y, x + size.x, y + size.y};
 }
 
 bool CAgentText::Place() {
     constexpr f32 AROUND = 3;
     const Coord2f size = BoxSize();
-    const bool    isSeen = size.x > 0 && Project();
+    const bool isSeen = size.x > 0 && Project();
     SetSeen(isSeen);
     if (isSeen) PlaceBox({size.x + AROUND, size.y + AROUND});
     return isSeen;
@@ -63,7 +63,7 @@ void AtSpread(u32 count, Rect2f * const * rects) {
     static std::vector<Rect2f> s_placed;
     s_placed.clear();
     for (u32 i = 0; i < count; ++i) {
-        Rect2f &  rect = *rects[i];
+        Rect2f & rect = *rects[i];
         const f32 height = rect.y1 - rect.y0;
         for (const Rect2f & other : s_placed) {
             if (other.y0 >= rect.y1) break;
@@ -78,7 +78,7 @@ void AtSpread(u32 count, Rect2f * const * rects) {
 
 void AgentTextUpdate() {
     static std::vector<CAgentText *> s_seen;
-    static std::vector<Rect2f *>     s_rects;
+    static std::vector<Rect2f *> s_rects;
     s_seen.clear(), s_rects.clear();
     for (CAgentText * text : s_texts) {
         if (text->IsGone() || !text->Place()) continue;

@@ -14,7 +14,7 @@ public:
     virtual bool MakesRoom() const { return true; }
     virtual bool Place();  // finds its rectangle; false: it is not seen
     virtual void Apply();  // moves the frame there
-    Rect2f &     Rect() { return m_rect; }
+    Rect2f & Rect() { return m_rect; }
 
 protected:
     enum Height : u8 {
@@ -27,12 +27,12 @@ protected:
     bool Project();  // the agent's point on the screen: m_anchor
     void PlaceBox(const Coord2f & size);
     void SetSeen(bool isSeen);
-    f32  CameraDistanceSquared() const;
+    f32 CameraDistanceSquared() const;
 
-    u32     m_agent = 0;
-    Height  m_height = AT_FEET;
+    u32 m_agent = 0;
+    Height m_height = AT_FEET;
     Coord2f m_anchor = {}, m_offset = {};  // in the view; from there to the middle of the rectangle
-    Rect2f  m_rect = {};
+    Rect2f m_rect = {};
 };
 
 // Each rectangle is lifted above those before it that it would cover. They come sorted by their middles, the lowest first.

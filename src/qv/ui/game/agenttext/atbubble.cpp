@@ -29,12 +29,12 @@ class CBubble final : public CAgentText {
     void Apply() override;
 
     Coord2f TextSize();
-    void    Write();  // what is in it, as the censor leaves it
+    void Write();  // what is in it, as the censor leaves it
 
     std::u16string m_said, m_text;
-    Coord2f        m_size = {};
-    f32            m_tail = 0;  // where it begins
-    bool           m_isPlayer = false, m_hasTime = false;
+    Coord2f m_size = {};
+    f32 m_tail = 0;  // where it begins
+    bool m_isPlayer = false, m_hasTime = false;
 };
 
 }  // namespace
@@ -93,13 +93,13 @@ void CBubble::Apply() {
 void CBubble::OnDraw(const FrameMsgDraw & draw) {
     constexpr u32 COLUMNS[] = {0, 4, 28, 36, 60, 64},
                   ROWS[] = {0, 4, 54, 64};  // in texels, from the top left
-    const Rect2f &  r = draw.outer;
-    const f32       x[] = {r.x0, r.x0 + RIM, r.x0 + m_tail, r.x0 + m_tail + TAIL, r.x1 - RIM, r.x1};
-    const f32       y[] = {r.y1, r.y1 - RIM, r.y0 + TAIL_HEIGHT, r.y0};
+    const Rect2f & r = draw.outer;
+    const f32 x[] = {r.x0, r.x0 + RIM, r.x0 + m_tail, r.x0 + m_tail + TAIL, r.x1 - RIM, r.x1};
+    const f32 y[] = {r.y1, r.y1 - RIM, r.y0 + TAIL_HEIGHT, r.y0};
     const UiArtFile file(AT_ART_BUBBLE.file);
     for (u32 row = 0; draw.Has(FRAME_LAYER_GROUND) && row < 3; ++row)
         for (u32 column = 0; column < 5; ++column) {
-            const Rect2f         part = {x[column], y[row + 1], x[column + 1], y[row]};
+            const Rect2f part = {x[column], y[row + 1], x[column + 1], y[row]};
             const FrameArtRegion region = {
                 {COLUMNS[column], ROWS[row]},
                 {COLUMNS[column + 1] - COLUMNS[column], ROWS[row + 1] - ROWS[row]}};

@@ -12,8 +12,8 @@ f32 AtCurveGet(const AtCurve & curve, f32 seconds) {
     if (next == keys.begin()) return keys.front().value;
     if (next == keys.end()) return keys.back().value;
     const usize i = static_cast<usize>(next - keys.begin());
-    const f32   f = (seconds - keys[i - 1].seconds) / (keys[i].seconds - keys[i - 1].seconds);
-    const f32   p1 = keys[i - 1].value, p2 = keys[i].value;
+    const f32 f = (seconds - keys[i - 1].seconds) / (keys[i].seconds - keys[i - 1].seconds);
+    const f32 p1 = keys[i - 1].value, p2 = keys[i].value;
     if (!curve.isSmooth) return p1 + f * (p2 - p1);
     const f32 p0 = keys[i > 1 ? i - 2 : 0].value, p3 = keys[std::min(i + 1, keys.size() - 1)].value;
     return p1 +

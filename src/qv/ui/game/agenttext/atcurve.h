@@ -8,14 +8,14 @@ struct AtKey {
 };
 struct AtCurve {
     std::span<const AtKey> keys;
-    bool                   isSmooth = false;
+    bool isSmooth = false;
 };
 f32 AtCurveGet(const AtCurve & curve, f32 seconds);  // before the first key and after the last one, theirs
 
 struct AtMotion {
     AtCurve scale, alpha, rise;  // rise: units of the interface
-    f32     seconds;
-    bool    isScaled = true;  // by distance, and the player's wish
+    f32 seconds;
+    bool isScaled = true;  // by distance, and the player's wish
 };
 extern const AtMotion AT_MOTION_GAIN, AT_MOTION_LOSS, AT_MOTION_WORDS;  // numbers; what skills say
 extern const AtMotion AT_MOTION_SLOW, AT_MOTION_QUICK;                  // what agents say

@@ -33,8 +33,8 @@ protected:
     void OnDraw(const FrameMsgDraw & draw) override { Paint(draw, m_scale); }
 
     virtual Coord2f Size() = 0;  // at a scale of 1; {0, 0}: not known yet
-    virtual void    Paint(const FrameMsgDraw & draw, f32 scale) = 0;
-    Coord2f         BoxSize() override {
+    virtual void Paint(const FrameMsgDraw & draw, f32 scale) = 0;
+    Coord2f BoxSize() override {
         const Coord2f size = Size();
         return {size.x * m_scale, size.y * m_scale};
     }
@@ -43,13 +43,13 @@ protected:
 private:
     void StepAside();
 
-    static inline std::vector<CFloat *> s_floats;     // that have their place
-    static inline u32                   s_count = 0;  // of all
-    static inline bool                  s_goesLeft = false;
+    static inline std::vector<CFloat *> s_floats;  // that have their place
+    static inline u32 s_count = 0;                 // of all
+    static inline bool s_goesLeft = false;
 
     const AtMotion * m_motion = nullptr;
-    f32              m_spacing = 0, m_elapsed = 0, m_baseScale = 1, m_scale = 1;
-    bool             m_hasPlace = false;
+    f32 m_spacing = 0, m_elapsed = 0, m_baseScale = 1, m_scale = 1;
+    bool m_hasPlace = false;
 };
 
 }  // namespace
@@ -72,9 +72,9 @@ void CFloat::Begin(u32 agent, const AtMotion & motion, f32 spacing, Height heigh
 // Smaller when it is far away, and as the player likes it.
 f32 CFloat::BaseScale() const {
     constexpr f32 LEAST = 0.5f, RANGE = 3000 * 1000;
-    const f32     wish = static_cast<f32>(std::min(PrefGetValue(PREF_VALUE_FLOATER_SCALE), 100u)) / 100;
-    const f32     scale = std::min(1.0f, 1 / FrameFontGetScale()) * (wish * 0.8f + 0.7f);
-    const f32     far = AvValidate(m_agent) ? 1.1f - 0.3f * CameraDistanceSquared() / RANGE : 1;
+    const f32 wish = static_cast<f32>(std::min(PrefGetValue(PREF_VALUE_FLOATER_SCALE), 100u)) / 100;
+    const f32 scale = std::min(1.0f, 1 / FrameFontGetScale()) * (wish * 0.8f + 0.7f);
+    const f32 far = AvValidate(m_agent) ? 1.1f - 0.3f * CameraDistanceSquared() / RANGE : 1;
     return std::max(LEAST, scale * far);  // also when it is nowhere
 }
 
@@ -89,7 +89,7 @@ void CFloat::OnTick(const FrameMsgTick & tick) {
 
 bool CFloat::Place() {
     const Coord2f size = Size();
-    const bool    isSeen = size.x > 0 && Project();
+    const bool isSeen = size.x > 0 && Project();
     SetSeen(isSeen);
     if (!isSeen) return false;
     if (!m_hasPlace) {  // it has room to grow
@@ -139,7 +139,7 @@ protected:
         FrameContentClear(Id());
     }
     Coord2f Size() override { return m_size; }
-    void    Paint(const FrameMsgDraw & draw, f32 scale) override {
+    void Paint(const FrameMsgDraw & draw, f32 scale) override {
         if (draw.Has(FRAME_LAYER_TEXT) && !m_text.empty()) PaintText({0, 0}, scale);
     }
     void PaintText(const Coord2f & at, f32 scale) const {
@@ -158,7 +158,7 @@ protected:
     }
 
     std::u16string m_text;
-    Coord2f        m_size = {};
+    Coord2f m_size = {};
 
 private:
     u32 m_color = 0, m_style = 0;
@@ -167,7 +167,7 @@ private:
 class CFloatText final : public CWords {
     void OnCreate(const void * param) override {
         constexpr f32 SPACING = 4;
-        const auto &  text = *static_cast<const FloatText *>(param);
+        const auto & text = *static_cast<const FloatText *>(param);
         Begin(text.agent, text.variant ? AT_MOTION_QUICK : AT_MOTION_SLOW, SPACING, ABOVE_HEAD);
         Write(text.text, text.color, text.style);
     }
@@ -176,7 +176,7 @@ class CFloatText final : public CWords {
 class CFloatModelText final : public CWords {
     void OnCreate(const void * param) override {
         constexpr f32 SPACING = 10;
-        const auto &  text = *static_cast<const FloatModelText *>(param);
+        const auto & text = *static_cast<const FloatModelText *>(param);
         Begin(text.agent, AT_MOTION_WORDS, SPACING, AT_BREAST);
         Write(text.text, text.color, text.style);
     }
@@ -205,19 +205,19 @@ private:
     static inline UiArtList s_digits[LOOKS] = {UiArtList(AT_ART_HEALED), UiArtList(AT_ART_GAINED),
                                                UiArtList(AT_ART_HURT_BY_FOE), UiArtList(AT_ART_HURT),
                                                UiArtList(AT_ART_PLAIN)};
-    static constexpr f32    ADVANCE = 16, CELL = 32, ICON = 32, ICON_GAP = 10;
+    static constexpr f32 ADVANCE = 16, CELL = 32, ICON = 32, ICON_GAP = 10;
 
-    void    OnCreate(const void * param) override;
+    void OnCreate(const void * param) override;
     Coord2f Size() override {
         const f32 width = DigitsWidth() + (m_icon ? ICON_GAP + ICON : 0);
         return {std::max(width, m_size.x), CELL + m_size.y};
     }
-    f32  DigitsWidth() const { return ADVANCE * static_cast<f32>(m_cells.size()); }
+    f32 DigitsWidth() const { return ADVANCE * static_cast<f32>(m_cells.size()); }
     void Paint(const FrameMsgDraw & draw, f32 scale) override;
 
     std::vector<u32> m_cells;
-    Look             m_look = PLAIN;
-    u32              m_icon = 0;  // a file
+    Look m_look = PLAIN;
+    u32 m_icon = 0;  // a file
 };
 
 }  // namespace
@@ -226,8 +226,8 @@ void CFloatNumber::OnCreate(const void * param) {
     constexpr u32 MOST_DIGITS = 5, GAIN = 2, WITH_ICON = 1, WITH_NAME = 2;
     constexpr u32 YELLOW = 0xFFFFFF00, RED = 0xFFFF8080;
     constexpr f32 SPACING = 10;
-    const auto &  event = *static_cast<const FloatNumber *>(param);
-    const bool    isByOthers = !AvValidate(event.source) || AvGetAllegiance(event.source) == CHAR_ENEMY;
+    const auto & event = *static_cast<const FloatNumber *>(param);
+    const bool isByOthers = !AvValidate(event.source) || AvGetAllegiance(event.source) == CHAR_ENEMY;
     if (event.kind == 0) m_look = event.number > 0 ? HEALED : isByOthers ? HURT_BY_FOE : HURT;
     if (event.kind == GAIN) m_look = GAINED;
 
@@ -244,9 +244,9 @@ void CFloatNumber::OnCreate(const void * param) {
 
 void CFloatNumber::Paint(const FrameMsgDraw & draw, f32 scale) {
     constexpr Coord2u ICON_DIMS = {64, 64};
-    const f32         width = Size().x, icon = m_icon ? ICON_GAP + ICON : 0;
-    f32               x = (width - DigitsWidth() - icon) / 2;
-    const auto        square = [&](f32 left) {
+    const f32 width = Size().x, icon = m_icon ? ICON_GAP + ICON : 0;
+    f32 x = (width - DigitsWidth() - icon) / 2;
+    const auto square = [&](f32 left) {
         return Rect2f{left * scale, m_size.y * scale, (left + CELL) * scale, (m_size.y + CELL) * scale};
     };
     for (usize i = 0; draw.Has(FRAME_LAYER_IMAGE) && i < m_cells.size(); ++i)

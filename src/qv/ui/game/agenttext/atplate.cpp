@@ -55,9 +55,9 @@ class CNamePlate final : public CClickableText {
     void OnNotify(const FrameNotifyMsg &) override { m_isSizeOld = true; }
 
     Coord2f BoxSize() override;
-    bool    Place() override;
-    void    Apply() override;
-    bool    IsOnName(const Coord2f & point, const Coord2f & size) const override {
+    bool Place() override;
+    void Apply() override;
+    bool IsOnName(const Coord2f & point, const Coord2f & size) const override {
         constexpr f32 AROUND = 10;
         return !HasMore() || (point.y > size.y - m_nameSize.y - AROUND && point.x < m_nameSize.x + AROUND);
     }
@@ -69,12 +69,12 @@ class CNamePlate final : public CClickableText {
         constexpr u32 IS_MARKED = 0x80000000;
         if (std::exchange(m_isMarked, (flags & IS_MARKED) != 0) != m_isMarked) FrameContentClear(Id());
     }
-    bool    HasMore() const { return FrameIsShown(Child(CHILD_MORE)); }
+    bool HasMore() const { return FrameIsShown(Child(CHILD_MORE)); }
     Coord2f SizeOf(u32 child, f32 width) const { return FrameCalcSize(Child(child), {width, 0}); }
 
-    bool    m_hasGround = false, m_isMarked = false, m_isSizeOld = true;
+    bool m_hasGround = false, m_isMarked = false, m_isSizeOld = true;
     Coord2f m_nameSize = {};
-    f32     m_below = 0;  // of the name: what else is there
+    f32 m_below = 0;  // of the name: what else is there
 };
 
 constexpr f32 NAME_WIDTH = 400, GAP = 5;
@@ -114,15 +114,15 @@ void CNamePlate::Show(const NamePlate & plate) {
 }
 
 void CNamePlate::OnMeasure(FrameMsgMeasure & measure) {
-    const f32     width = measure.limit.x > 0 ? std::min(measure.limit.x, NAME_WIDTH) : NAME_WIDTH;
+    const f32 width = measure.limit.x > 0 ? std::min(measure.limit.x, NAME_WIDTH) : NAME_WIDTH;
     const Coord2f name = SizeOf(CHILD_NAME, width),
                   more = HasMore() ? SizeOf(CHILD_MORE, width) : Coord2f{0, 0};
     measure.size = {std::max(name.x, more.x) + 2, name.y + more.y + 1 + (more.y > 0 ? GAP : 0)};
 }
 void CNamePlate::OnSize(const FrameMsgSize & size) {
-    const f32     width = std::min(size.size.x - 2, NAME_WIDTH);
+    const f32 width = std::min(size.size.x - 2, NAME_WIDTH);
     const Coord2f name = SizeOf(CHILD_NAME, width);
-    const f32     y = size.size.y - name.y - 1;
+    const f32 y = size.size.y - name.y - 1;
     FrameSetRect(Child(CHILD_NAME), {1, y}, name);
     if (HasMore()) FrameSetRect(Child(CHILD_MORE), {1, 1}, {width, std::max(y - GAP, 0.0f)});
 }
@@ -149,8 +149,8 @@ bool CNamePlate::Place() {
 void CNamePlate::Apply() { FrameMove(Id(), {m_rect.x0, m_rect.y0 - m_below}); }
 
 void CNamePlate::OnDraw(const FrameMsgDraw & draw) {
-    constexpr u32  GROUND = 0x40000000;
-    constexpr f32  BESIDE = 7, ABOVE = 9;
+    constexpr u32 GROUND = 0x40000000;
+    constexpr f32 BESIDE = 7, ABOVE = 9;
     const Rect2f & r = draw.client;
     if (m_isMarked && draw.Has(FRAME_LAYER_IMAGE))
         UiArtDraw(Id(), {r.x1 - 2, r.y0 - 3, r.x1 + r.y1 - r.y0 + 8, r.y1 + 7}, AT_ART_MARKER,
@@ -174,7 +174,7 @@ public:
 
 private:
     static inline UiArtList s_icons{AT_ART_PARTY};
-    static constexpr f32    ICON = 16, ICON_GAP = 3, AROUND = 2;
+    static constexpr f32 ICON = 16, ICON_GAP = 3, AROUND = 2;
 
     void OnCreate(const void * param) override;
     void OnNotify(const FrameNotifyMsg &) override { m_size = {0, 0}; }
@@ -183,7 +183,7 @@ private:
         if (const FrameId name = Child(CHILD_NAME))
             FrameSetRect(name, {AROUND, AROUND}, {size.size.x - 2 * AROUND, size.size.y - 2 * AROUND});
     }
-    void    OnDraw(const FrameMsgDraw & draw) override;
+    void OnDraw(const FrameMsgDraw & draw) override;
     Coord2f BoxSize() override;
 
     FrameText Number() const {
@@ -195,8 +195,8 @@ private:
     }
 
     std::u16string m_number;  // empty: he is alone, and his name stands there
-    u32            m_color = 0;
-    Coord2f        m_size = {};
+    u32 m_color = 0;
+    Coord2f m_size = {};
 };
 
 }  // namespace

@@ -27,7 +27,7 @@ private:
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextMlProc);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ABOUT, CtlTextMlProc);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_HEADING, UiCtlLabelProc, TextEncode(TEXT_HEADING));
-        const FrameId     points = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_POINTS, UiCtlStatProc);
+        const FrameId points = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_POINTS, UiCtlStatProc);
         const CodedChar * tip = TextEncode(TEXT_ABOUT_POINTS);
         UiCtlStatSetName(points, TextEncode(TEXT_POINTS));
         FrameSetMouseFlags(points, FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
@@ -42,9 +42,9 @@ private:
         ShowUnlocks();
     }
     void ShowAccount() {
-        constexpr TextId    TEXT_NAME{59947};
+        constexpr TextId TEXT_NAME{59947};
         const AccountName * account = CharCliGetAccountNameData();
-        const bool          hasName = account && account->name[0];
+        const bool hasName = account && account->name[0];
         FrameShow(Child(CHILD_NAME), hasName);
         if (hasName)
             CtlTextMlSetCodedText(Child(CHILD_NAME), TextEncode(TEXT_NAME, {{TEXT_STR1, account->name}}));

@@ -78,7 +78,7 @@ class CFactionRow final : public AttribRow {
     }
     void Refresh() {
         constexpr TextId TEXT_OF{31262};  // %num1% of %num2%
-        const u32        value = CharCliStatGet(FACTIONS[m_kind].stat), most = FACTIONS[m_kind].most();
+        const u32 value = CharCliStatGet(FACTIONS[m_kind].stat), most = FACTIONS[m_kind].most();
         CtlProgressSetMax(Child(CHILD_BAR), most);
         CtlProgressSetValue(Child(CHILD_BAR), value);
         CtlProgressSetCodedText(Child(CHILD_BAR),
@@ -106,7 +106,7 @@ class CFactionsPage final : public UiCtlInstance {
     }
     void ShowRows() {
         constexpr u32 THEIR_WORLD = 2;
-        bool          areShown = MissionCliGetMapWorld() == THEIR_WORLD;
+        bool areShown = MissionCliGetMapWorld() == THEIR_WORLD;
         for (u32 kind = 0; kind < CHAR_FACTION_KINDS; ++kind)
             areShown |= kind != ALWAYS_SHOWN && CharCliStatGet(FACTIONS[kind].total);
         for (u32 kind = 0; kind < CHAR_FACTION_KINDS; ++kind)

@@ -46,7 +46,7 @@ public:
     }
 
     const CodedChar * GetCodedText() override;
-    void              Subscribe(FrameId tip) override {
+    void Subscribe(FrameId tip) override {
         FrameSubscribe<AttribPointsChanged>(tip);
         FrameSubscribe<AttribChanged>(tip);
     }
@@ -59,18 +59,18 @@ public:
 
 private:
     TipKind m_kind;
-    Key     m_key;
+    Key m_key;
 };
 
 const CodedChar * CAttribTip::GetCodedText() {
     constexpr TextId TEXT_LEVEL{707}, TEXT_LEVEL_CHANGED{708}, TEXT_DECREASE{709}, TEXT_NOT_HERE{710},
         TEXT_INCREASE{711}, TEXT_TOO_FEW{712};
-    const CodedChar *    name = TextEncode(ConstAttribGetName(m_key.attribute));
+    const CodedChar * name = TextEncode(ConstAttribGetName(m_key.attribute));
     const AttribRecord * found = CharCliAttribGet(m_key.agent, m_key.attribute);
     if (m_kind == TIP_NAME || !found)
         return TextAppend(TextAppend(name, TEXT_LINE_BREAK), ConstAttribGetDescription(m_key.attribute));
     const AttribRecord & record = *found;
-    const u32            level = static_cast<u32>(std::max(record.level, 0));
+    const u32 level = static_cast<u32>(std::max(record.level, 0));
     if (m_kind == TIP_LEVEL)
         return TextEncode(level == record.base ? TEXT_LEVEL : TEXT_LEVEL_CHANGED,
                           {{TEXT_NUM1, record.base}, {TEXT_NUM2, level}, {TEXT_CODED1, name}});
@@ -85,7 +85,7 @@ const CodedChar * CAttribTip::GetCodedText() {
                                                         {TEXT_NUM2, record.base},
                                                         {TEXT_NUM3, record.base + 1},
                                                         {TEXT_CODED1, name}});
-    const u32         available = CharCliAttribGetPointsAvail(m_key.agent);
+    const u32 available = CharCliAttribGetPointsAvail(m_key.agent);
     return available >= record.nextCost
                ? text
                : TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_TOO_FEW,
@@ -109,9 +109,9 @@ UiArtList s_steps(ATTRIB_ART_STEPS);
 bool IsHot(FrameId btn) { return FrameHasMouseFocus(btn) || FrameHasFocus(btn); }
 
 void DrawStep(const FrameMsg & msg, const FrameMsgContent & part) {
-    constexpr Coord2f    DIMS = {32, 32};
-    const Rect2f &       rect = part.rect;
-    const f32            x = (rect.x0 + rect.x1 - DIMS.x) / 2, y = (rect.y0 + rect.y1 - DIMS.y) / 2;
+    constexpr Coord2f DIMS = {32, 32};
+    const Rect2f & rect = part.rect;
+    const f32 x = (rect.x0 + rect.x1 - DIMS.x) / 2, y = (rect.y0 + rect.y1 - DIMS.y) / 2;
     const AttribStepLook look = !FrameIsEnabled(msg.frame)  ? ATTRIB_STEP_DISABLED
                                 : CtlBtnIsPushed(msg.frame) ? ATTRIB_STEP_PRESSED
                                 : IsHot(msg.frame)          ? ATTRIB_STEP_HOT
@@ -123,9 +123,9 @@ void DrawStep(const FrameMsg & msg, const FrameMsgContent & part) {
 // The number lies on the picture's face, which moves when it is pressed.
 void DrawCost(const FrameMsg & msg, FrameText text) {
     constexpr u32 PLAIN = 0xFFF0F0F0, HOT = 0xFFFFF5DF, DISABLED = 0xFFA0A0A0;
-    const bool    isEnabled = FrameIsEnabled(msg.frame), isUp = msg.classFlags & IS_UP;
-    const f32     x = (IsHot(msg.frame) ? -1.0f : 0) - (isEnabled ? 0 : 1);
-    const f32     y = !isUp ? -1.0f : (CtlBtnIsPushed(msg.frame) ? -3.0f : -2.0f) - (isEnabled ? 0 : 1);
+    const bool isEnabled = FrameIsEnabled(msg.frame), isUp = msg.classFlags & IS_UP;
+    const f32 x = (IsHot(msg.frame) ? -1.0f : 0) - (isEnabled ? 0 : 1);
+    const f32 y = !isUp ? -1.0f : (CtlBtnIsPushed(msg.frame) ? -3.0f : -2.0f) - (isEnabled ? 0 : 1);
     text.rect = {text.rect.x0 + x, text.rect.y0 + y, text.rect.x1 + x, text.rect.y1 + y};
     text.layout = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE;
     text.fontFlags |= GR_FONT_GLOW;
@@ -177,7 +177,7 @@ private:
 };
 
 void CAttribRow::OnCreate(const void * param) {
-    constexpr u32            GOLDEN = 0xFFFFEAB8;
+    constexpr u32 GOLDEN = 0xFFFFEAB8;
     constexpr FrameTipAnchor BESIDE = FRAME_TIP_RIGHT | FRAME_TIP_BOTTOM;
     static constexpr UiChild CHILDREN[] = {
         {CHILD_DECREASE, u"BtnDec", StepProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN},
@@ -203,11 +203,11 @@ void CAttribRow::OnCreate(const void * param) {
 }
 
 void CAttribRow::Refresh() {
-    constexpr u32        LOWERED = 0xFFE65046, RAISED = 0xFF4BB3F6, PLAIN = 0xFFF0F0F0;
+    constexpr u32 LOWERED = 0xFFE65046, RAISED = 0xFF4BB3F6, PLAIN = 0xFFF0F0F0;
     const AttribRecord * found = CharCliAttribGet(m_key.agent, m_key.attribute);
     if (!found) return;
     const AttribRecord record = *found;
-    const auto         number = [](u32 value) { return TextEncode(TEXT_NUMBER, {{TEXT_NUM1, value}}); };
+    const auto number = [](u32 value) { return TextEncode(TEXT_NUMBER, {{TEXT_NUM1, value}}); };
 
     FrameShow(Child(CHILD_DECREASE), record.base != 0);
     FrameEnable(Child(CHILD_DECREASE), CanDecreaseHere());
@@ -231,7 +231,7 @@ class CAttribList final : public UiCtlInstance {
     void OnCreate(const void *) override {
         constexpr u32 STYLES = CTLVIEW_STYLE_SCROLL_RIGHT | FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT;
         static constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
-        const FrameId                view = FrameCreate(Id(), STYLES, CHILD_VIEW, UiCtlViewProc, &PAGE);
+        const FrameId view = FrameCreate(Id(), STYLES, CHILD_VIEW, UiCtlViewProc, &PAGE);
         if (!FrameTestStyles(Id(), ATTRIB_LIST_NO_FRAME)) FrameSubclass(view, UiCtlPanelSkinProc);
         Handle<AttribListSetAgent>(&CAttribList::OnSetAgent);
         Listen<AttribRemoved>(&CAttribList::OnRemoved);

@@ -9,8 +9,8 @@ static constexpr f32 BESIDE = 4;
 
 struct AttribRow::SetEdges {
     static constexpr u32 ID = 70;
-    bool                 isFirst;
-    bool                 isLast;
+    bool isFirst;
+    bool isLast;
 };
 
 FrameId AttribListCreate(FrameId page, u32 childCode, CtlFrameListSortProc sort) {
@@ -58,16 +58,16 @@ f32 AttribRow::TextHeight(f32 width) const {
 
 void AttribRow::OnMeasure(FrameMsgMeasure & msg) {
     const Coord2f mark = FrameCalcSize(Child(CHILD_MARK), {0, 0});
-    const f32     line = m_isLast ? 0 : AIR + FrameCalcSize(Child(CHILD_LINE), {msg.limit.x, 0}).y;
-    const f32     beside = TextHeight(std::max(msg.limit.x - mark.x - BESIDE, 1.0f));
+    const f32 line = m_isLast ? 0 : AIR + FrameCalcSize(Child(CHILD_LINE), {msg.limit.x, 0}).y;
+    const f32 beside = TextHeight(std::max(msg.limit.x - mark.x - BESIDE, 1.0f));
     msg.size = {msg.limit.x, (m_isFirst ? 0 : AIR) + std::max(mark.y, beside) + line};
 }
 
 void AttribRow::OnSize(const FrameMsgSize & msg) {
     const Coord2f mark = FrameCalcSize(Child(CHILD_MARK), {0, 0});
-    const f32     left = mark.x + BESIDE, width = std::max(msg.size.x - left, 1.0f);
-    const f32     name = FrameCalcSize(Child(CHILD_NAME), {width, 0}).y, all = TextHeight(width);
-    const f32     top = msg.size.y - (m_isFirst ? 0 : AIR);
+    const f32 left = mark.x + BESIDE, width = std::max(msg.size.x - left, 1.0f);
+    const f32 name = FrameCalcSize(Child(CHILD_NAME), {width, 0}).y, all = TextHeight(width);
+    const f32 top = msg.size.y - (m_isFirst ? 0 : AIR);
     FrameSetRect(Child(CHILD_MARK), {0, top - mark.y}, mark);
     FrameSetRect(Child(CHILD_NAME), {left, top - name}, {width, name});
     FrameSetRect(Child(CHILD_BAR), {left, top - all}, {width, all - name});

@@ -13,7 +13,7 @@ void AttribTitlesPageProc(const FrameMsg & msg);
 void AttribAccountPageProc(const FrameMsg & msg);
 
 FrameId AttribListCreate(FrameId page, u32 childCode, CtlFrameListSortProc sort = nullptr);  // a view of rows
-void    AttribRowsMarkEdges(FrameId list);
+void AttribRowsMarkEdges(FrameId list);
 
 class AttribRow : public UiCtlInstance {
 public:
@@ -37,7 +37,7 @@ private:
     void OnSetEdges(const SetEdges & edges);
     void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & msg) override;
-    f32  TextHeight(f32 width) const;
+    f32 TextHeight(f32 width) const;
 
     bool m_isFirst = false;
     bool m_isLast = true;  // it has no line yet

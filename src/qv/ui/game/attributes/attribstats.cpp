@@ -15,8 +15,8 @@ class CStatTip final : public UiTipContent {
 public:
     explicit CStatTip(uptr stat) : m_stat(static_cast<CharStat>(stat)) {}
     const CodedChar * GetCodedText() override;
-    void              Subscribe(FrameId tip) override { FrameSubscribe<StatChanged>(tip); }
-    bool              OnMsg(const FrameMsg & msg) override {
+    void Subscribe(FrameId tip) override { FrameSubscribe<StatChanged>(tip); }
+    bool OnMsg(const FrameMsg & msg) override {
         if (msg.id != StatChanged::ID) return false;
         const u32 changed = msg.Data<StatChanged>().stat;
         return changed == m_stat ||
@@ -36,7 +36,7 @@ const CodedChar * CStatTip::GetCodedText() {
         return TextEncode(TEXT_SKILL_POINTS, {{TEXT_NUM1, all - std::min(left, all)}, {TEXT_NUM2, all}});
     }
     const u32 experience = CharCliStatGet(CHAR_STAT_EXPERIENCE);
-    u32       first = 0, term = 0;
+    u32 first = 0, term = 0;
     CharCliGetLevelRange(experience, &first, &term);
     return TextEncode(CharCliStatGet(CHAR_STAT_LEVEL) < CHAR_LEVELS ? TEXT_TO_NEXT : TEXT_TO_SKILL_POINT,
                       {{TEXT_NUM1, term == NO_END ? 0 : term - std::min(experience, term)}});
@@ -75,8 +75,8 @@ class CStats final : public UiCtlInstance {
     }
     void Refresh() {
         constexpr TextId TEXT_EXPERIENCE{776};
-        const u32        experience = CharCliStatGet(CHAR_STAT_EXPERIENCE);
-        u32              first = 0, term = 0;
+        const u32 experience = CharCliStatGet(CHAR_STAT_EXPERIENCE);
+        u32 first = 0, term = 0;
         CharCliGetLevelRange(experience, &first, &term);
         CtlProgressSetMax(Child(CHILD_EXPERIENCE), term == NO_END ? 1 : term - first);
         CtlProgressSetValue(Child(CHILD_EXPERIENCE), term == NO_END ? 1 : experience - first);
@@ -88,12 +88,12 @@ class CStats final : public UiCtlInstance {
     }
 
     Coord2f SizeOf(u32 child, f32 width) const { return FrameCalcSize(Child(child), {width, 0}); }
-    void    OnMeasure(FrameMsgMeasure & msg) override {
+    void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {msg.limit.x, SizeOf(CHILD_EXPERIENCE, msg.limit.x).y + GAP +
-                                        std::max(SizeOf(CHILD_LEVEL, 0).y, SizeOf(CHILD_SKILL_POINTS, 0).y)};
+                                     std::max(SizeOf(CHILD_LEVEL, 0).y, SizeOf(CHILD_SKILL_POINTS, 0).y)};
     }
     void OnSize(const FrameMsgSize & msg) override {
-        const f32     bar = SizeOf(CHILD_EXPERIENCE, msg.size.x).y, top = msg.size.y - bar - GAP;
+        const f32 bar = SizeOf(CHILD_EXPERIENCE, msg.size.x).y, top = msg.size.y - bar - GAP;
         const Coord2f level = SizeOf(CHILD_LEVEL, 0), points = SizeOf(CHILD_SKILL_POINTS, 0);
         FrameSetRect(Child(CHILD_EXPERIENCE), {0, msg.size.y - bar}, {msg.size.x, bar});
         FrameSetRect(Child(CHILD_LEVEL), {0, top - level.y}, level);

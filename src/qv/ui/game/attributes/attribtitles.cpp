@@ -37,8 +37,8 @@ class CTitleTip final : public UiTipContent {
 public:
     explicit CTitleTip(uptr title) : m_title(static_cast<u32>(title)) {}
     const CodedChar * GetCodedText() override;
-    void              Subscribe(FrameId tip) override { FrameSubscribe<TitleChanged>(tip); }
-    bool              OnMsg(const FrameMsg & msg) override {
+    void Subscribe(FrameId tip) override { FrameSubscribe<TitleChanged>(tip); }
+    bool OnMsg(const FrameMsg & msg) override {
         return msg.id == TitleChanged::ID && msg.Data<TitleChanged>().title == m_title;
     }
 
@@ -47,8 +47,8 @@ private:
 };
 
 const CodedChar * CTitleTip::GetCodedText() {
-    constexpr TextId    TEXT_REACHED{27531};  // %str1% a tier, %str2% the title
-    constexpr TextId    TEXT_SHOWN_FROM{32619};
+    constexpr TextId TEXT_REACHED{27531};  // %str1% a tier, %str2% the title
+    constexpr TextId TEXT_SHOWN_FROM{32619};
     const TitleRecord * title = CharCliTitleGet(m_title);
     if (!title) return TextEncode(ConstTitleGetName(m_title));
     if (IsComplete(*title))
@@ -106,8 +106,8 @@ class CTitleRow final : public AttribRow {
 };
 
 void CTitleRow::Refresh() {
-    constexpr TextId    TEXT_OF{32924};       // %num1% of %num2%
-    constexpr TextId    TEXT_NO_TIER{30909};  // %str1% the title
+    constexpr TextId TEXT_OF{32924};       // %num1% of %num2%
+    constexpr TextId TEXT_NO_TIER{30909};  // %str1% the title
     const TitleRecord * title = CharCliTitleGet(m_title);
     if (!title) return;
     const bool canShow = title->tier >= title->firstShownTier;
@@ -119,8 +119,8 @@ void CTitleRow::Refresh() {
     const Progress progress = ProgressOf(*title);
     CtlProgressSetMax(Child(CHILD_BAR), progress.most);
     CtlProgressSetValue(Child(CHILD_BAR), progress.value);
-    const bool        showsNext = (title->flags & (TITLE_IN_TENTHS | TITLE_SHOWS_NEXT)) == TITLE_SHOWS_NEXT;
-    const u32         next = IsComplete(*title) ? title->tierPoints : title->nextTierPoints;
+    const bool showsNext = (title->flags & (TITLE_IN_TENTHS | TITLE_SHOWS_NEXT)) == TITLE_SHOWS_NEXT;
+    const u32 next = IsComplete(*title) ? title->tierPoints : title->nextTierPoints;
     const CodedChar * points = showsNext
                                    ? TextEncode(TEXT_OF, {{TEXT_NUM1, title->points}, {TEXT_NUM2, next}})
                                    : CharCliTitleFormatPoints(title->flags, title->points);
@@ -140,14 +140,14 @@ void CTitleRow::Refresh() {
 bool SortTitles(FrameId a, FrameId b) {
     struct Key {
         bool isOpen;
-        u32  category;
-        i64  rank;
-        f32  progress;
+        u32 category;
+        i64 rank;
+        f32 progress;
         auto operator<=>(const Key &) const = default;
     };
     const auto keyOf = [](FrameId row) -> Key {
         const TitleRecord * title = CharCliTitleGet(static_cast<u32>(FrameGetUserData(row)));
-        const TitleTier *   tier = title ? CharCliTitleTierGet(title->tier) : nullptr;
+        const TitleTier * tier = title ? CharCliTitleTierGet(title->tier) : nullptr;
         if (!tier) return {true, 3, 0, 0};
         return {!IsComplete(*title), !tier->rank ? 2 : title->flags & TITLE_IN_TENTHS, -i64{tier->rank},
                 -ProgressOf(*title).Share()};

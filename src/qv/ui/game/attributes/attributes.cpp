@@ -38,9 +38,9 @@ class CAttributes final : public UiCtlInstance {
 };
 
 void CAttributes::OnCreate(const void *) {
-    constexpr u32    LAID = FRAME_STYLE_RELAYOUT_PARENT;
-    constexpr u32    WHOLE = 14;
-    const FrameId    doll = FrameCreate(Id(), LAID | GM_AGENT_DOLL_BUTTON, CHILD_PORTRAIT, GmAgentDollProc);
+    constexpr u32 LAID = FRAME_STYLE_RELAYOUT_PARENT;
+    constexpr u32 WHOLE = 14;
+    const FrameId doll = FrameCreate(Id(), LAID | GM_AGENT_DOLL_BUTTON, CHILD_PORTRAIT, GmAgentDollProc);
     const char16_t * name = CharCliPlayerGetCharName(MissionCliGetPlayerId());
     FrameSend(doll, GmAgentDollSetAgent{CharCliAgentGetControlled()});
     FrameSend(doll, GmAgentDollSetCamera{0, true});
@@ -58,9 +58,9 @@ void CAttributes::OnCreate(const void *) {
 }
 
 void CAttributes::AddPages() {
-    constexpr TextId             TEXT_FACTIONS{27539}, TEXT_TITLES{27540}, TEXT_ACCOUNT{61659};
+    constexpr TextId TEXT_FACTIONS{27539}, TEXT_TITLES{27540}, TEXT_ACCOUNT{61659};
     static constexpr CtlViewPage ACCOUNT = {0, AttribAccountPageProc};
-    const FrameId                pages = FrameCreate(Id(), 0, CHILD_PAGES, UiCtlPageProc);
+    const FrameId pages = FrameCreate(Id(), 0, CHILD_PAGES, UiCtlPageProc);
     CtlPageAddPage(pages, TextEncode(TEXT_FACTIONS), 0, PAGE_FACTIONS, AttribFactionsPageProc);
     CtlPageAddPage(pages, TextEncode(TEXT_TITLES), 0, PAGE_TITLES, AttribTitlesPageProc);
     CtlPageAddPage(pages, TextEncode(TEXT_ACCOUNT), CTLVIEW_STYLE_SCROLL_RIGHT, PAGE_ACCOUNT, UiCtlViewProc,
@@ -70,11 +70,11 @@ void CAttributes::AddPages() {
 
 void CAttributes::ShowProfessions() {
     constexpr TextId TEXT_BOTH{767};  // %str1% / %str2%
-    const u32        own = CharCliAgentGetControlled();
-    const auto       nameOf = [](u32 profession) -> const CodedChar * {
+    const u32 own = CharCliAgentGetControlled();
+    const auto nameOf = [](u32 profession) -> const CodedChar * {
         return profession == PROFESSION_NONE || profession >= CHAR_PROFESSIONS
-                         ? nullptr
-                         : TextEncode(ConstCharGetProfessionName(profession));
+                   ? nullptr
+                   : TextEncode(ConstCharGetProfessionName(profession));
     };
     const CodedChar * primary = nameOf(CharCliAgentGetProfessionPrimary(own));
     const CodedChar * secondary = nameOf(CharCliAgentGetProfessionSecondary(own));
@@ -87,12 +87,12 @@ void CAttributes::ShowProfessions() {
 void CAttributes::OnSize(const FrameMsgSize & msg) {
     constexpr f32 PORTRAIT = 52, BESIDE = 10, ABOVE = 8, BETWEEN = 6, GAP = 2, GAP_PAGES = 4;
     const Coord2f all = msg.size;
-    const f32     left = PORTRAIT + BESIDE, width = std::max(all.x - left, 1.0f);
-    const f32     name = FrameCalcSize(Child(CHILD_NAME), {width, 0}).y;
-    const f32     professions = FrameCalcSize(Child(CHILD_PROFESSIONS), {width, 0}).y;
-    const f32     head = std::max(PORTRAIT, ABOVE + name + BETWEEN + professions);
-    const f32     stats = FrameCalcSize(Child(CHILD_STATS), {all.x, 0}).y;
-    f32           y = all.y - ABOVE - name;
+    const f32 left = PORTRAIT + BESIDE, width = std::max(all.x - left, 1.0f);
+    const f32 name = FrameCalcSize(Child(CHILD_NAME), {width, 0}).y;
+    const f32 professions = FrameCalcSize(Child(CHILD_PROFESSIONS), {width, 0}).y;
+    const f32 head = std::max(PORTRAIT, ABOVE + name + BETWEEN + professions);
+    const f32 stats = FrameCalcSize(Child(CHILD_STATS), {all.x, 0}).y;
+    f32 y = all.y - ABOVE - name;
     FrameSetRect(Child(CHILD_PORTRAIT), {0, all.y - PORTRAIT}, {PORTRAIT, PORTRAIT});
     FrameSetRect(Child(CHILD_NAME), {left, y}, {width, name});
     FrameSetRect(Child(CHILD_PROFESSIONS), {left, y - BETWEEN - professions}, {width, professions});

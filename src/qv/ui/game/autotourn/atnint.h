@@ -6,8 +6,8 @@
 
 struct AtnSet {  // to all parts
     static constexpr u32 ID = 71;
-    u32                  tournament;
-    u32                  instance = 0;
+    u32 tournament;
+    u32 instance = 0;
 };
 struct AtnRefresh {  // something has changed
     static constexpr u32 ID = 70;

@@ -89,7 +89,7 @@ const CodedChar * About(const Tournament & tournament) {
         {39732, 22066, 41160, 41564, 10696}, {41564, 10702, 22084, 22072, 39732},
         {22084, 22072, 10678, 41160, 22078}, {39732, 10666, 10690, 10660, 10696}};
     constexpr TextId TEXT_THREE{88057};
-    const auto       text = [](u32 id) { return TextEncode(TextId{id}); };
+    const auto text = [](u32 id) { return TextEncode(TextId{id}); };
     if (tournament.description == TEXT_NONE) return nullptr;
     if (!tournament.isOfGuilds)
         return TextEncode(
@@ -97,7 +97,7 @@ const CodedChar * About(const Tournament & tournament) {
             {{TEXT_CODED1, text(76871)}, {TEXT_CODED2, text(76873)}, {TEXT_CODED3, text(76875)}});
     TimeDesc desc;
     TimeToDesc(TimeSecondsToRealTime(tournament.endTime), &desc);
-    const u32    month = static_cast<u32>(desc.month);
+    const u32 month = static_cast<u32>(desc.month);
     const Maps & maps = MONTHS[month - 1 < ArrayLength(MONTHS) ? month - 1 : 0];
     return TextEncode(tournament.description,
                       {{TEXT_CODED1, text(maps.first)},
@@ -112,7 +112,7 @@ const CodedChar * Times(const Tournament & it) {
         TEXT_CANCELED{59879}, TEXT_ALL{62465};
     const CodedChar * const round = TextEncode(ConstTournamentFormatRound(it.roundKind),
                                                {{TEXT_NUM1, it.roundCount}, {TEXT_NUM2, it.round}});
-    const CodedChar *       times = nullptr;
+    const CodedChar * times = nullptr;
     switch (it.period) {
     case TOURNAMENT_COMES:
         times = TextEncode(TEXT_COMES, {{TEXT_CODED1, ClockOf(it.startTime)},
@@ -132,7 +132,7 @@ const CodedChar * Times(const Tournament & it) {
 }
 
 void CDetail::Refresh() {
-    constexpr TextId         TEXT_SIZE{59856}, TEXT_SIZE_OF_GUILDS{61748}, TEXT_PRIZE{63452}, TEXT_FEE{69946};
+    constexpr TextId TEXT_SIZE{59856}, TEXT_SIZE_OF_GUILDS{61748}, TEXT_PRIZE{63452}, TEXT_FEE{69946};
     const Tournament * const it = MissionCliGetTournament(m_tournament);
     if (!it) return;
     Show(CHILD_NAME, NameOf(*it));
@@ -171,7 +171,7 @@ class CLine final : public GmRow {
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, 32}; }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 ENDS = 4;
-        GmPlace       place(msg);
+        GmPlace place(msg);
         place.AddSpace(ENDS, FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT);
         place.Add(Child(CHILD_IN_IT), GM_PLACE_RIGHT);
         place.Add(Child(CHILD_NAME), GM_PLACE_REST);
@@ -181,9 +181,9 @@ class CLine final : public GmRow {
 };
 
 void CLine::Refresh() {
-    constexpr TextId         TEXT_IN_IT{65453};
+    constexpr TextId TEXT_IN_IT{65453};
     const Tournament * const it = MissionCliGetTournament(m_tournament);
-    const bool               isIn = MissionCliTournamentGetOwnInstance(m_tournament);
+    const bool isIn = MissionCliTournamentGetOwnInstance(m_tournament);
     if (it) CtlTextSetCodedText(Child(CHILD_NAME), NameOf(*it));
     if (!isIn && Child(CHILD_IN_IT)) FrameDestroy(Child(CHILD_IN_IT));
     if (!isIn || Child(CHILD_IN_IT)) return;
@@ -218,7 +218,7 @@ class CList final : public UiCtlInstance {
 };
 
 void CList::OnCreate(const void *) {
-    constexpr TextId         TEXT_HEADING{59773}, TEXT_VIEW{59774}, TEXT_CLOSE{40};
+    constexpr TextId TEXT_HEADING{59773}, TEXT_VIEW{59774}, TEXT_CLOSE{40};
     static const CtlViewPage PAGE = {CTLFRAMELIST_STYLE_KEEP_SELECTION, CtlFrameListSelProc};
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_CLOSE, UiCtlBtnProc, TextEncode(TEXT_CLOSE));
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_VIEW, UiCtlBtnProc, TextEncode(TEXT_VIEW));
@@ -228,7 +228,7 @@ void CList::OnCreate(const void *) {
     FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_DETAIL, AtnDetailProc);
     FrameEnable(Child(CHILD_VIEW), false);
     CtlFrameListSetSortHandler(lines, [](FrameId a, FrameId b) {  // the next one first
-        const Tournament *const        first = MissionCliGetTournament(FrameGetChildId(a)),
+        const Tournament *const first = MissionCliGetTournament(FrameGetChildId(a)),
                                 *const second = MissionCliGetTournament(FrameGetChildId(b));
         if (!first || !second) return false;
         return first->startTime != second->startTime ? first->startTime > second->startTime
@@ -242,10 +242,10 @@ void CList::OnCreate(const void *) {
 
 // Lines stay where they are; what is new comes, what is over goes.
 void CList::Refresh() {
-    const FrameId          lines = Child(CHILD_LINES);
+    const FrameId lines = Child(CHILD_LINES);
     const std::vector<u32> all = MissionCliGetTournaments();
-    const bool             wasEmpty = CtlFrameListIsEmpty(lines);
-    std::vector<u32>       gone;
+    const bool wasEmpty = CtlFrameListIsEmpty(lines);
+    std::vector<u32> gone;
     for (CtlFrameListItem line = CtlFrameListGetItem(lines, CTLFRAMELIST_FIRST); line.frame;
          line = CtlFrameListGetItem(lines, CTLFRAMELIST_AFTER, line.code))
         if (!std::ranges::count(all, line.code)) gone.push_back(line.code);
@@ -282,17 +282,17 @@ void CList::OnNotify(const FrameNotifyMsg & notify) {
 void CList::OnSize(const FrameMsgSize & msg) {
     constexpr GmPlace::Params BUTTON = GmPlace::LeastWidth(120);
     const f32 font = FrameGetFontHeight(Id()), height = FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y;
-    GmPlace   buttons(FrameMsgSize{{msg.size.x, height}});
+    GmPlace buttons(FrameMsgSize{{msg.size.x, height}});
     buttons.Add(Child(CHILD_CLOSE), GM_PLACE_RIGHT, BUTTON);
     buttons.Add(Child(CHILD_VIEW), GM_PLACE_RIGHT, BUTTON);
     GmPlace place(msg);
     place.Add(Child(CHILD_HEADING), GM_PLACE_TOP_ROW);
     place.AddSpace(font / 2, FRAME_MARGIN_TOP);
     place.AddSpace(height + font / 2, FRAME_MARGIN_BOTTOM);
-    const Rect2f  room = place.Free();
+    const Rect2f room = place.Free();
     const FrameId detail = Child(CHILD_DETAIL);
-    const f32     wanted = FrameCalcSize(detail, {room.x1 - room.x0, 0}).y;
-    const bool    fits = m_chosen && wanted <= (room.y1 - room.y0) * 0.6f;
+    const f32 wanted = FrameCalcSize(detail, {room.x1 - room.x0, 0}).y;
+    const bool fits = m_chosen && wanted <= (room.y1 - room.y0) * 0.6f;
     FrameShow(detail, fits);
     if (fits) {
         FrameSetRect(detail, {room.x0, room.y0}, {room.x1 - room.x0, wanted});

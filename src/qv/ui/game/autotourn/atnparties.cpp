@@ -57,7 +57,7 @@ constexpr f32 WIDTHS[COLUMNS] = {40, 0, 80, 80, 100};
 
 void PlaceColumns(FrameId row, const Coord2f & size) {
     constexpr f32 ENDS = 4, GAP = 2;
-    GmPlace       place(FrameMsgSize{{size.x, size.y}});
+    GmPlace place(FrameMsgSize{{size.x, size.y}});
     place.AddSpace(ENDS, FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT);
     for (const Column column : {COLUMN_RANK, COLUMN_STATUS, COLUMN_RECORD, COLUMN_RATING}) {
         const FrameId cell = FrameGetChild(row, column);
@@ -79,7 +79,7 @@ class CHeader final : public UiCtlInstance {
           GUILDS = {59849, 61749};
         const bool isOfGuilds = param && *static_cast<const bool *>(param);
         for (u32 column = 0; column < COLUMNS; ++column) {
-            const auto &  it = isOfGuilds && column == COLUMN_NAME ? GUILDS : TEXTS[column];
+            const auto & it = isOfGuilds && column == COLUMN_NAME ? GUILDS : TEXTS[column];
             const FrameId cell = FrameCreate(
                 Id(), CTLTEXT_STYLE_SINGLE_LINE | (column == COLUMN_NAME ? 0 : CTLTEXT_STYLE_CENTRE), column,
                 CtlTextProc, TextEncode(TextId{it.text}));
@@ -110,10 +110,10 @@ struct Row {  // createParam
         ALONE,
     };
     const TournamentParty * party;
-    Group                   group;
-    Stage                   stage;
-    Pair                    pair;
-    bool                    isPale;  // every other pair is
+    Group group;
+    Stage stage;
+    Pair pair;
+    bool isPale;  // every other pair is
 };
 
 const CodedChar * StatusOf(u32 status) {
@@ -131,7 +131,7 @@ private:
 
     void OnCreate(const void * param) override;
     void AddCell(Column column, const CodedChar * text, u32 color) {
-        const u32     centre = column == COLUMN_NAME ? 0 : CTLTEXT_STYLE_CENTRE;
+        const u32 centre = column == COLUMN_NAME ? 0 : CTLTEXT_STYLE_CENTRE;
         const FrameId cell = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_MIDDLE | centre,
                                          column, CtlTextProc, text);
         CtlTextSetColor(cell, color);
@@ -146,7 +146,7 @@ private:
     void OnSize(const FrameMsgSize & msg) override { PlaceColumns(Id(), msg.size); }
 
     Row::Pair m_pair = Row::ALONE;
-    bool      m_isPale = false;
+    bool m_isPale = false;
 };
 
 void CParty::OnCreate(const void * param) {
@@ -154,9 +154,9 @@ void CParty::OnCreate(const void * param) {
         TEXT_RECORD{59857}, TEXT_RATING{59855};
     constexpr u32 GREY = 0xFFA0A0A0, COLOR = 0xFFF0F0F0;
     if (!VERIFY(param)) return;
-    const Row &             row = *static_cast<const Row *>(param);
+    const Row & row = *static_cast<const Row *>(param);
     const TournamentParty & party = *row.party;
-    const u32               color = row.group == GROUP_FINAL && row.stage == STAGE_FINALS ? GREY : COLOR;
+    const u32 color = row.group == GROUP_FINAL && row.stage == STAGE_FINALS ? GREY : COLOR;
     m_pair = row.pair;
     m_isPale = row.isPale;
     FrameIgnoreMouse(Id());
@@ -171,7 +171,7 @@ void CParty::OnCreate(const void * param) {
     AddCell(COLUMN_NAME, name, color);
     if (row.stage == STAGE_REGISTERS) return;
     const TournamentScore & score = row.group == GROUP_ACTIVE ? party.rounds : party.final;
-    char16_t                points[12];
+    char16_t points[12];
     StrPrintf(points, ArrayLength(points), u"%03u", score.points);
     AddCell(COLUMN_RANK,
             party.rank ? TextEncode(TEXT_NUMBER, {{TEXT_NUM1, party.rank}}) : TextEncode(TEXT_NO_RANK),
@@ -191,7 +191,7 @@ void CParty::OnDraw(const FrameMsgDraw & draw) {
     constexpr f32 BRACKET = 48, RIM = 3, ENDS = 4;
     if (m_pair == Row::ALONE) return;
     const Rect2f & rect = draw.outer;
-    const bool     isFirst = m_pair == Row::FIRST;
+    const bool isFirst = m_pair == Row::FIRST;
     if (draw.Has(FRAME_LAYER_GROUND))
         FrameContentAddColor(Id(), {rect.x0 + ENDS, rect.y0, rect.x1 - ENDS, rect.y1},
                              m_isPale ? PALE : STRONG, FRAME_LAYER_GROUND);
@@ -215,7 +215,7 @@ void SortIconProc(const FrameMsg & msg) {
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {24, 24}; return;
     case FrameMsgContent::ID: {
         const auto & part = msg.Data<FrameMsgContent>();
-        const u32    icon = part.value == ATN_SORT_BY_RANK ? 0 : 2;
+        const u32 icon = part.value == ATN_SORT_BY_RANK ? 0 : 2;
         switch (part.kind) {
         case UI_DROP_MENU_PART_GROUND_OPEN:
             s_sortGrounds.Draw(msg.frame, part.rect, 2, part.layer, part.model);
@@ -263,9 +263,9 @@ class CParties final : public UiCtlInstance {
     void ShowInstances(const Tournament & it);
     void ShowParties(const Tournament & it);
 
-    void    AddFlat(Group group, Stage stage);
-    void    AddPairs(Group group, Stage stage);
-    void    Add(const Row & row);
+    void AddFlat(Group group, Stage stage);
+    void AddPairs(Group group, Stage stage);
+    void Add(const Row & row);
     FrameId ListOf(Group group, Stage stage);
 
     void OnBack() { Notify(ATN_PARTIES_NOTIFY_BACK); }
@@ -283,8 +283,8 @@ class CParties final : public UiCtlInstance {
 };
 
 void CParties::OnCreate(const void *) {
-    constexpr TextId            TEXT_BACK{27}, TEXT_CLOSE{40};
-    static const CtlViewPage    PARTIES = {0, CtlFrameListProc}, NOBODY = {0, CtlTextProc};
+    constexpr TextId TEXT_BACK{27}, TEXT_CLOSE{40};
+    static const CtlViewPage PARTIES = {0, CtlFrameListProc}, NOBODY = {0, CtlTextProc};
     static const UiDropMenuIcon ICON = {SortIconProc, ATN_SORT_BY_MATCH};
     FrameCreate(Id(), PART, CHILD_DETAIL, AtnDetailProc);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_BACK, UiCtlBtnProc, TextEncode(TEXT_BACK));
@@ -331,10 +331,10 @@ void CParties::Refresh() {
 }
 
 void CParties::ShowState(const Tournament & it) {
-    constexpr TextId        TEXT_WAITS{59860}, TEXT_REGISTERS{59858}, TEXT_ROUND{73505};
+    constexpr TextId TEXT_WAITS{59860}, TEXT_REGISTERS{59858}, TEXT_ROUND{73505};
     const CodedChar * const round = TextEncode(ConstTournamentFormatRound(it.roundKind),
                                                {{TEXT_NUM1, it.roundCount}, {TEXT_NUM2, it.round}});
-    const bool              waits = it.period == TOURNAMENT_COMES || it.period == TOURNAMENT_CANCELED;
+    const bool waits = it.period == TOURNAMENT_COMES || it.period == TOURNAMENT_CANCELED;
     CtlTextSetCodedText(Child(CHILD_STATE), waits ? TextEncode(TEXT_WAITS)
                                             : it.period == TOURNAMENT_REGISTERS
                                                 ? TextEncode(TEXT_REGISTERS)
@@ -343,9 +343,9 @@ void CParties::ShowState(const Tournament & it) {
 
 void CParties::ShowInstances(const Tournament & it) {
     constexpr TextId TEXT_OWN{63060}, TEXT_OTHER{63059}, TEXT_REGISTERS{63454};
-    const FrameId    instances = Child(CHILD_INSTANCES);
-    const bool       registers = StageOf(it) == STAGE_REGISTERS;
-    const u32        own = MissionCliTournamentGetOwnInstance(it.id);
+    const FrameId instances = Child(CHILD_INSTANCES);
+    const bool registers = StageOf(it) == STAGE_REGISTERS;
+    const u32 own = MissionCliTournamentGetOwnInstance(it.id);
     FrameShow(instances, it.instanceCount != 0);
     FrameShow(Child(CHILD_SORT), !registers && it.instanceCount);
     UiCtlDropMenuSetValue(Child(CHILD_SORT), IsFlat() ? ATN_SORT_BY_RANK : ATN_SORT_BY_MATCH);
@@ -361,7 +361,7 @@ void CParties::ShowInstances(const Tournament & it) {
 
 void CParties::FillSorts() {
     constexpr TextId TEXT_BY_RANK{64053}, TEXT_BY_MATCH{64051};
-    const FrameId    menu = Child(CHILD_SORT);
+    const FrameId menu = Child(CHILD_SORT);
     UiCtlDropMenuAddEntry(menu,
                           {ATN_SORT_BY_RANK, {SortIconProc, ATN_SORT_BY_RANK}, TextEncode(TEXT_BY_RANK)});
     UiCtlDropMenuAddEntry(menu,
@@ -372,8 +372,8 @@ void CParties::FillSorts() {
 
 void CParties::ShowParties(const Tournament & it) {
     constexpr TextId TEXT_NOBODY_YET{61758}, TEXT_NOBODY{61759};
-    const Stage      stage = StageOf(it);
-    const bool       hasParties = MissionCliGetTournamentPartyCount(m_tournament, m_instance) != 0;
+    const Stage stage = StageOf(it);
+    const bool hasParties = MissionCliGetTournamentPartyCount(m_tournament, m_instance) != 0;
     CtlFrameListClear(Child(CHILD_PARTIES));
     FrameShow(Child(CHILD_PARTIES), hasParties);
     FrameShow(Child(CHILD_NOBODY), !hasParties);
@@ -402,12 +402,12 @@ void CParties::AddPairs(Group group, Stage stage) {
     constexpr u32 STATUS_BYE = 5;
     const auto get = [&](u32 index) { return MissionCliGetTournamentParty(m_tournament, m_instance, index); };
     std::vector<bool> isPlaced(MissionCliGetTournamentPartyCount(m_tournament, m_instance));
-    std::vector<u32>  alone;
-    bool              isPale = false;
+    std::vector<u32> alone;
+    bool isPale = false;
     for (u32 i = 0; i < isPlaced.size(); ++i) {
         const TournamentParty * const party = get(i);
         if (isPlaced[i] || (group == GROUP_ACTIVE && !party->isActive)) continue;
-        const u32                     other = static_cast<u32>(party->opponent);
+        const u32 other = static_cast<u32>(party->opponent);
         const TournamentParty * const opponent = party->opponent >= 0 && other != i ? get(other) : nullptr;
         const bool rests = opponent && party->status == STATUS_BYE && opponent->status == STATUS_BYE;
         if (!opponent || opponent->opponent != static_cast<i32>(i) || rests) {
@@ -434,7 +434,7 @@ PrefFlag FlagOf(u32 group) { return static_cast<PrefFlag>(group - GROUP_ACTIVE);
 
 FrameId CParties::ListOf(Group group, Stage stage) {
     constexpr TextId TEXT_ACTIVE{73507}, TEXT_SO_FAR{73509}, TEXT_FINAL{73508};
-    const FrameId    all = Child(CHILD_PARTIES);
+    const FrameId all = Child(CHILD_PARTIES);
     if (const FrameId made = CtlFrameListGetItemFrameId(all, group))
         return group == GROUP_ALL ? made : GmGroupGetList(made);
     if (group == GROUP_ALL) return CtlFrameListAddItem(all, 0, group, CtlFrameListProc);
@@ -454,21 +454,21 @@ void CParties::OnGroup(const FrameNotifyMsg & notify) {
 void CParties::OnSize(const FrameMsgSize & msg) {
     constexpr GmPlace::Params BUTTON = GmPlace::LeastWidth(120);
     const f32 half = FrameGetFontHeight(Id()) / 2, foot = FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y;
-    GmPlace   buttons(FrameMsgSize{{msg.size.x, foot}});
+    GmPlace buttons(FrameMsgSize{{msg.size.x, foot}});
     buttons.Add(Child(CHILD_CLOSE), GM_PLACE_RIGHT, BUTTON);
     buttons.Add(Child(CHILD_BACK), GM_PLACE_RIGHT, BUTTON);
     GmPlace place(msg);
     place.Add(Child(CHILD_DETAIL), GM_PLACE_TOP_ROW);
     place.AddSpace(half, FRAME_MARGIN_TOP);
     const f32 top = place.Free().y1;
-    f32       height = 0;
+    f32 height = 0;
     for (const u32 code : {CHILD_STATE, CHILD_INSTANCES, CHILD_SORT})
         if (FrameIsShown(Child(code))) height = std::max(height, FrameCalcSize(Child(code), {0, 0}).y);
     f32 right = msg.size.x;
     for (const u32 code : {CHILD_SORT, CHILD_INSTANCES, CHILD_STATE}) {
         if (!FrameIsShown(Child(code))) continue;
         const Coord2f size = FrameCalcSize(Child(code), {0, 0});
-        const f32     x = code == CHILD_STATE ? 0 : right - size.x;
+        const f32 x = code == CHILD_STATE ? 0 : right - size.x;
         FrameSetRect(Child(code), {x, top - (height + size.y) / 2}, size);
         right = x - half;
     }

@@ -42,8 +42,8 @@ class CTournaments final : public UiCtlInstance {
 };
 
 void CTournaments::OnCreate(const void * param) {
-    constexpr TextId  TEXT_TITLE{63120};
-    const auto *      opened = static_cast<const TournamentOpened *>(param);
+    constexpr TextId TEXT_TITLE{63120};
+    const auto * opened = static_cast<const TournamentOpened *>(param);
     const CodedChar * name = opened ? CharCliAgentGetName(opened->agent) : nullptr;
     FrameSetTitle(Id(), name ? name : TextEncode(TEXT_TITLE));
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PARTIES, AtnPartiesProc);

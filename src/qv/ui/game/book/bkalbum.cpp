@@ -64,9 +64,9 @@ class CTile final : public UiCtlInstance {
     void OnDragMove(const FrameMsgDragMove & drag) { UiDragShowTarget(Id(), drag.result); }
     void OnDragEnd(const FrameMsgDragEnd &) { GmDragEnd(Id()); }
 
-    u32          m_page = BK_CONTENTS;
+    u32 m_page = BK_CONTENTS;
     GmDragSource m_drag;
-    GmDragPage   m_dragged = {};
+    GmDragPage m_dragged = {};
 };
 
 void CTile::OnPage(const BkSetPage & msg) {
@@ -80,7 +80,7 @@ void CTile::OnPage(const BkSetPage & msg) {
 
 void CTile::ShowTip(const BkPage & page) const {
     const CodedChar * const title = page.isFound ? BkGetTitle(page) : nullptr;
-    const GmTipItem         held = {page.held};
+    const GmTipItem held = {page.held};
     if (title)
         FrameSetTip(Id(), 0, UiTipTextProc, title, UiTipBytes(title));
     else if (page.held)
@@ -184,7 +184,7 @@ class CLetter final : public BkView {
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {SIZE.x, SIZE.y}; }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr Coord2f CLOSE = {391, 450};
-        constexpr f32     ENDS = 80, SIDES = 30;
+        constexpr f32 ENDS = 80, SIDES = 30;
         FrameSetRect(Child(CHILD_CLOSE), CLOSE, FrameCalcSize(Child(CHILD_CLOSE), {0, 0}));
         FrameSetRect(Child(CHILD_TEXT), {SIDES, ENDS}, {msg.size.x - 2 * SIDES, msg.size.y - 2 * ENDS});
     }

@@ -5,7 +5,7 @@
 static BkBook s_book;
 
 const BkBook & BkGet() { return s_book; }
-void           BkSetView(FrameId view) { s_book.view = view; }
+void BkSetView(FrameId view) { s_book.view = view; }
 
 void BkOpen(u32 item) {
     const FrameId view = s_book.view;
@@ -22,7 +22,7 @@ void BkOpen(u32 item) {
 BkPage BkGetPage(u32 page) {
     if (page == BK_CONTENTS || !VERIFY(page < s_book.pageCount)) return {BK_CONTENTS, true, 0, nullptr};
     const ConstBookPage * const def = ItemBookPageGet(s_book.book, page - 1);
-    const bool                  isItem = def && def->itemDef != ~0u;
+    const bool isItem = def && def->itemDef != ~0u;
     return {page, (s_book.pages >> (page - 1) & 1) != 0,
             isItem ? ItemCliFindNextItemOfDef(def->itemDef, 0) : 0, def};
 }

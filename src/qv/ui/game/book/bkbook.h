@@ -11,29 +11,29 @@ constexpr u32 BK_CONTENTS = 0;
 constexpr u32 BK_NO_PAGE = ~0u;
 
 struct BkBook {
-    FrameId  view = FRAME_NONE;  // that shows it
-    u32      item = 0;
-    u32      book = ITEM_BOOKS;
+    FrameId view = FRAME_NONE;  // that shows it
+    u32 item = 0;
+    u32 book = ITEM_BOOKS;
     BookType type = BOOK_TYPES;
-    u32      pageCount = 0;  // with the contents
-    u32      pages = 0;      // a bit for each that is in it, from page 1 on
+    u32 pageCount = 0;  // with the contents
+    u32 pages = 0;      // a bit for each that is in it, from page 1 on
 };
 const BkBook & BkGet();
-void           BkOpen(u32 item);  // 0: none any more
-void           BkSetView(FrameId view);
+void BkOpen(u32 item);  // 0: none any more
+void BkSetView(FrameId view);
 
 struct BkPage {
-    u32                   page;
-    bool                  isFound;
-    u32                   held;  // an item of the player's that is this page; 0: none
-    const ConstBookPage * def;   // null: the contents
+    u32 page;
+    bool isFound;
+    u32 held;                   // an item of the player's that is this page; 0: none
+    const ConstBookPage * def;  // null: the contents
 };
-BkPage            BkGetPage(u32 page);
+BkPage BkGetPage(u32 page);
 const CodedChar * BkGetTitle(const BkPage & page);  // null: it has none
 const CodedChar * BkGetBody(const BkPage & page);
 const CodedChar * BkGetNote(const BkPage & page);
-const CodedChar * BkGetName();           // the book's
-u32               BkFindPage(u32 item);  // that the item would be; or none
+const CodedChar * BkGetName();  // the book's
+u32 BkFindPage(u32 item);       // that the item would be; or none
 
 struct BkRequest {
     enum Kind : u32 {
@@ -44,8 +44,8 @@ struct BkRequest {
         GO_TO,  // the view's own affair
     };
     static constexpr u32 ID = 90;
-    Kind                 kind;
-    u32                  page = BK_CONTENTS;
+    Kind kind;
+    u32 page = BK_CONTENTS;
 };
 void BkAsk(BkRequest::Kind kind, u32 page = BK_CONTENTS);
 
@@ -56,14 +56,14 @@ struct BkChanged {  // to the view
         BELONGINGS,  // the player has other items
     };
     static constexpr u32 ID = 70;
-    Kind                 kind;
+    Kind kind;
 };
 
 constexpr u32 BK_NOTIFY_REQUEST = FRAME_NOTIFY_EX;  // of a view. param1: a const BkRequest *
 
 class BkView : public UiCtlInstance {
 protected:
-    void         OnCreate(const void *) override;
+    void OnCreate(const void *) override;
     virtual void OnChanged(const BkChanged & changed) = 0;
     virtual void OnRequest(const BkRequest & request) { PassOn(request); }
     void PassOn(const BkRequest & request) { Notify(BK_NOTIFY_REQUEST, reinterpret_cast<uptr>(&request)); }

@@ -44,7 +44,7 @@ private:
     void OnSize(const FrameMsgSize & msg) override;
     void OnIcon() { BkAsk(BkRequest::INSERT, m_page); }
     void OnTitle() { BkAsk(BkRequest::GO_TO, m_page); }
-    f32  TitleHeight() const { return 2 * FrameGetFontHeight(Child(CHILD_TITLE)); }  // at most
+    f32 TitleHeight() const { return 2 * FrameGetFontHeight(Child(CHILD_TITLE)); }  // at most
 
     u32 m_page = BK_NO_PAGE;
 };
@@ -66,9 +66,9 @@ void CRow::OnCreate(const void *) {
 }
 
 void CRow::OnPage(const BkSetPage & msg) {
-    const BkPage  page = BkGetPage(msg.page);
-    const bool    isScroll = BkGet().type == BOOK_SCROLL, canPut = !page.isFound && page.held;
-    const u32     put = isScroll ? BOOK_ICON_PUT_ON_SCROLL : BOOK_ICON_PUT_IN;
+    const BkPage page = BkGetPage(msg.page);
+    const bool isScroll = BkGet().type == BOOK_SCROLL, canPut = !page.isFound && page.held;
+    const u32 put = isScroll ? BOOK_ICON_PUT_ON_SCROLL : BOOK_ICON_PUT_IN;
     const FrameId icon = Child(CHILD_ICON);
     m_page = msg.page;
     BkIconBtnSetIcon(icon,
@@ -89,9 +89,9 @@ void CRow::OnPage(const BkSetPage & msg) {
 // The icon, the title, dots as far as there is room, and the number at the right edge.
 void CRow::OnSize(const FrameMsgSize & msg) {
     constexpr f32 GAP = 2, SPACE = 4;
-    const f32     font = FrameGetFontHeight(Id());
+    const f32 font = FrameGetFontHeight(Id());
     const FrameId number = Child(CHILD_NUMBER), dots = Child(CHILD_DOTS);
-    GmPlace       place(msg);
+    GmPlace place(msg);
     place.Add(Child(CHILD_ICON), GM_PLACE_LEFT);
     place.AddSpace(GAP, FRAME_MARGIN_LEFT);
     if (FrameIsShown(number)) {
@@ -107,7 +107,7 @@ void CRow::OnSize(const FrameMsgSize & msg) {
 
 void CRow::OnMeasure(FrameMsgMeasure & msg) {
     constexpr f32 GAP = 2, SPACE = 4;
-    GmPlace       place(&msg);
+    GmPlace place(&msg);
     place.Add(Child(CHILD_ICON), GM_PLACE_LEFT);
     place.AddSpace(GAP, FRAME_MARGIN_LEFT);
     if (FrameIsShown(Child(CHILD_NUMBER))) {
@@ -164,7 +164,7 @@ private:
 
 void CContents::OnRange(const BkSetRange & msg) {
     const ConstBook & def = ItemBookDefGet(BkGet().book);
-    const bool        isEmpty = msg.first >= msg.term;
+    const bool isEmpty = msg.first >= msg.term;
     m_isRight = msg.isRight;
     SetPaper(m_isRight ? BkPaper::RIGHT : BkPaper::LEFT);
     CtlFrameListClear(Child(CHILD_ROWS));
@@ -225,7 +225,7 @@ private:
 void CLeftPage::OnPage(const BkSetPage & msg) {
     m_page = msg.page;
     const BkPage page = BkGetPage(m_page);
-    const bool   hasPicture = page.isFound && page.def && page.def->file;
+    const bool hasPicture = page.isFound && page.def && page.def->file;
     CtlTextSetCodedText(Child(CHILD_NAME), BkGetName());
     FrameShow(Child(CHILD_PICTURE), hasPicture);
     if (hasPicture)
@@ -276,7 +276,7 @@ private:
 };
 
 void CRightPage::OnCreate(const void *) {
-    constexpr TextId         TEXT_INSERT{69948}, TEXT_MISSING{69949};
+    constexpr TextId TEXT_INSERT{69948}, TEXT_MISSING{69949};
     static const CtlViewPage PAGE = {0, BkTextProc};
     FrameCreate(Id(), PART, CHILD_INSERT, BkIconBtnProc);
     BkIconBtnSetIcon(Child(CHILD_INSERT), BOOK_ICON_PUT_IN);
@@ -293,8 +293,8 @@ void CRightPage::OnCreate(const void *) {
 }
 
 void CRightPage::OnPage(const BkSetPage & msg) {
-    const bool              isOther = std::exchange(m_page, msg.page) != msg.page;
-    const BkPage            page = BkGetPage(m_page);
+    const bool isOther = std::exchange(m_page, msg.page) != msg.page;
+    const BkPage page = BkGetPage(m_page);
     const CodedChar * const body = page.isFound ? BkGetBody(page) : nullptr;
     CtlTextMlSetCodedText(CtlViewGetPage(Child(CHILD_TEXT)), body);
     if (isOther) CtlViewSetScrollPosV(Child(CHILD_TEXT), 0);

@@ -4,9 +4,9 @@
 
 struct BkSetRange {  // to a page of the contents: the pages that it lists
     static constexpr u32 ID = 73;
-    u32                  first;
-    u32                  term;
-    bool                 isRight;
+    u32 first;
+    u32 term;
+    bool isRight;
 };
 void BkContentsProc(const FrameMsg & msg);  // hears BkSetRange
 void BkLeftPageProc(const FrameMsg & msg);  // these two hear BkSetPage (bkparts.h)

@@ -16,7 +16,7 @@
 
 void BkDrawArt(FrameId frame, const Rect2f & rect, const SkinArt & art, const Coord2u & part,
                FrameLayer layer) {
-    const Coord2f     dims = {static_cast<f32>(art.dims.x), static_cast<f32>(art.dims.y)};
+    const Coord2f dims = {static_cast<f32>(art.dims.x), static_cast<f32>(art.dims.y)};
     const FrameTexels texels = {
         {0.5f / dims.x, 0.5f / dims.y},
         {(static_cast<f32>(part.x) - 1) / dims.x, (static_cast<f32>(part.y) - 1) / dims.y}};
@@ -52,14 +52,14 @@ static void PictureBtn(const FrameMsg & msg, UiArtList * art) {
 }
 
 static UiArtList s_close(BOOK_ART_CLOSE), s_contents(BOOK_ART_CONTENTS);
-void             BkCloseBtnProc(const FrameMsg & msg) { PictureBtn(msg, &s_close); }
-void             BkContentsBtnProc(const FrameMsg & msg) { PictureBtn(msg, &s_contents); }
+void BkCloseBtnProc(const FrameMsg & msg) { PictureBtn(msg, &s_close); }
+void BkContentsBtnProc(const FrameMsg & msg) { PictureBtn(msg, &s_contents); }
 
 // The icon is larger than the button, whose word has its number; the highest bit: it does not follow the mouse.
 struct BkMsgIcon {
     static constexpr u32 ID = 90;
-    u32                  icon;
-    bool                 isFixed;
+    u32 icon;
+    bool isFixed;
 };
 static UiArtList s_icons(BOOK_ART_ICONS);
 
@@ -73,8 +73,8 @@ void BkIconBtnProc(const FrameMsg & msg) {
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {22, 22}; return;
     case FrameMsgContent::ID: {
         const auto & part = msg.Data<FrameMsgContent>();
-        const u32    icon = static_cast<u32>(*msg.param & ~FIXED);
-        const u32    state = *msg.param & FIXED ? BOOK_BUTTON_PLAIN : StateOf(msg.frame);
+        const u32 icon = static_cast<u32>(*msg.param & ~FIXED);
+        const u32 state = *msg.param & FIXED ? BOOK_BUTTON_PLAIN : StateOf(msg.frame);
         if (part.kind == CTLBTN_PART_FACE && icon < BOOK_ICONS)
             s_icons.Draw(msg.frame, MathRectAdd(part.rect, {-5, -5, 6, 6}), icon * BOOK_BUTTON_STATES + state,
                          part.layer, part.model);
@@ -165,7 +165,7 @@ void BkPictureSetFile(FrameId picture, u32 file, BkPictureSize size) {
 void BkPictureSet(FrameId picture, const BkPage & page, BkPictureSize size, bool isGrey) {
     constexpr GrColorAdjustment GREY = {.saturation = 0.3f, .value = 0.8f};
     if (!page.def || !page.def->file) return SetTexture(picture, nullptr, size);
-    const bool                    isComposite = page.def->flags & BOOK_PAGE_IS_COMPOSITE;
+    const bool isComposite = page.def->flags & BOOK_PAGE_IS_COMPOSITE;
     const HandleOwner<HGrTexture> texture(
         isComposite ? CpsLoadUiTexture(page.def->file)
                     : GrTextureCreateFromFile(UiArtFile(page.def->file),
@@ -199,7 +199,7 @@ void BkPaperPage::OnDraw(const FrameMsgDraw & draw) {
                                                              : BOOK_ART_SCROLL;
     BkDrawArt(Id(), draw.outer, art, BOOK_PAGE);
     if (!HasCorner()) return;
-    const f32    y = draw.outer.y0 + RISES;
+    const f32 y = draw.outer.y0 + RISES;
     const Rect2f right = {draw.outer.x1 - CORNER, y, draw.outer.x1, y + CORNER};
     const Rect2f left = {draw.outer.x0 + CORNER, y, draw.outer.x0, y + CORNER};  // mirrored
     UiArtDrawPart(Id(), m_paper == BkPaper::RIGHT ? right : left, BOOK_ART_CORNER,

@@ -44,9 +44,9 @@ class BkPaperPage : public GmPlaced {  // 256 by 450
 protected:
     explicit BkPaperPage(BkPaper paper) : m_paper(paper) {}
 
-    void         OnInsets(FrameMsgInsets & msg) override;
-    void         OnDraw(const FrameMsgDraw & draw) override;
-    void         OnMeasure(FrameMsgMeasure & msg) override;
+    void OnInsets(FrameMsgInsets & msg) override;
+    void OnDraw(const FrameMsgDraw & draw) override;
+    void OnMeasure(FrameMsgMeasure & msg) override;
     virtual bool HasCorner() const { return false; }  // by which the page is turned
 
     void SetPaper(BkPaper paper);
@@ -60,10 +60,10 @@ private:
 };
 
 // Shows as much of a page as it is wide, from the left edge; FrameSetScrollOffset moves the page in it.
-void    BkHolderProc(const FrameMsg & msg);
+void BkHolderProc(const FrameMsg & msg);
 FrameId BkHolderSetPage(FrameId holder, FrameProc proc);  // or none. One of the same kind stays
 
 struct BkSetPage {  // to a page
     static constexpr u32 ID = 72;
-    u32                  page;
+    u32 page;
 };

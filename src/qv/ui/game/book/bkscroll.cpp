@@ -28,7 +28,7 @@ constexpr u32 PART = FRAME_STYLE_RELAYOUT_PARENT;
 
 struct SetOffer {  // what the player has dropped onto the scroll; 0: nothing
     static constexpr u32 ID = 75;
-    u32                  item;
+    u32 item;
 };
 struct OfferGone {  // to the scroll: he has dragged it away again
     static constexpr u32 ID = 76;
@@ -49,7 +49,7 @@ private:
     };
 
     void OnCreate(const void *) override {
-        constexpr TextId         TEXT_TAKE_OUT{69950};
+        constexpr TextId TEXT_TAKE_OUT{69950};
         static const CtlViewPage PAGE = {0, BkTextProc};
         FrameCreate(Id(), PART | CTLBTN_STYLE_PLAIN, CHILD_TAKE_OUT, UiCtlBtnProc, TextEncode(TEXT_TAKE_OUT));
         FrameCreate(Id(), PART, CHILD_LINE, UiCtlSeparatorProc);
@@ -59,7 +59,7 @@ private:
         When(CHILD_TAKE_OUT, &CScrollPage::OnTakeOut);
     }
     void OnPage(const BkSetPage & msg) {
-        const BkPage           page = BkGetPage(msg.page);
+        const BkPage page = BkGetPage(msg.page);
         const CodedChar *const title = BkGetTitle(page), *const body = BkGetBody(page);
         m_page = msg.page;
         FrameShow(Child(CHILD_TITLE), title != nullptr);
@@ -83,7 +83,7 @@ private:
 // --- what it could hold: a place for the thing, out of which the player can take it again
 
 class COffer final : public UiCtlInstance {
-    static constexpr u32     CHILD_PICTURE = 0;
+    static constexpr u32 CHILD_PICTURE = 0;
     static constexpr Coord2f SIZE = {64, 64};
 
     void OnCreate(const void *) override {
@@ -100,8 +100,8 @@ class COffer final : public UiCtlInstance {
     void OnOffer(const SetOffer & offer) { m_item = offer.item; }
     void OnPage(const BkSetPage & msg) {
         constexpr f32 PALE = 0.5f;
-        const BkPage  page = BkGetPage(msg.page);
-        const bool    isGrey = !page.isFound && !m_item;
+        const BkPage page = BkGetPage(msg.page);
+        const bool isGrey = !page.isFound && !m_item;
         BkPictureSet(Child(CHILD_PICTURE), page, BK_PICTURE_SMALL, isGrey);
         FrameSetOpacity(Child(CHILD_PICTURE), isGrey ? PALE : 1);
     }
@@ -123,7 +123,7 @@ class COffer final : public UiCtlInstance {
     }
 
     GmDragSource m_drag;
-    u32          m_item = 0;
+    u32 m_item = 0;
 };
 
 class CChoice final : public BkPaperPage {
@@ -141,7 +141,7 @@ private:
     };
 
     void OnCreate(const void *) override {
-        constexpr TextId         TEXT_QUESTION{77603};
+        constexpr TextId TEXT_QUESTION{77603};
         static const CtlViewPage PAGE = {0, CtlFrameListProc};
         FrameCreate(Id(), PART, CHILD_HINT, BkTextProc);
         FrameCreate(Id(), PART, CHILD_LINE, UiCtlSeparatorProc);
@@ -156,7 +156,7 @@ private:
     void OnOffer(const SetOffer & offer);
     void Place(GmPlace & place) override {
         constexpr f32 LEFT = 20, RIGHT = 10, FOOT = 32;
-        const f32     half = FrameGetFontHeight(Id()) / 2;
+        const f32 half = FrameGetFontHeight(Id()) / 2;
         place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
         place.Add(Child(CHILD_LINE), GM_PLACE_TOP_ROW);
         place.AddSpace(half, FRAME_MARGIN_TOP);
@@ -176,8 +176,8 @@ private:
 // Of several pages that the thing can be, the last one tells of it.
 void CChoice::OnOffer(const SetOffer & offer) {
     constexpr TextId TEXT_HINT{72194};
-    const u32        def = offer.item ? ItemCliGetItemDef(offer.item) : 0;
-    u32              last = std::min(1u, BkGet().pageCount - 1);
+    const u32 def = offer.item ? ItemCliGetItemDef(offer.item) : 0;
+    u32 last = std::min(1u, BkGet().pageCount - 1);
     CtlFrameListClear(Child(CHILD_ROWS));
     for (u32 page = 1; def && page < BkGet().pageCount; ++page) {
         const ConstBookPage * const row = BkGetPage(page).def;
@@ -200,7 +200,7 @@ void CChoice::OnOffer(const SetOffer & offer) {
 void StripProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND)) {
         const Rect2f rect = msg.Data<FrameMsgDraw>().client;
-        const u32    seen = static_cast<u32>(std::clamp(rect.x1 - rect.x0, 1.0f, 128.0f));
+        const u32 seen = static_cast<u32>(std::clamp(rect.x1 - rect.x0, 1.0f, 128.0f));
         BkDrawArt(msg.frame, rect, BOOK_ART_STRIP, {seen, BOOK_PAGE.y});
     }
     FrameCallBaseProc(msg);
@@ -215,7 +215,7 @@ class CScrollBook final : public BkView {
         CHILD_STRIP,
     };
     static constexpr Coord2f SIZE = {512, 490};
-    static constexpr f32     PAGE_WIDTH = 256, STRIP_WIDTH = 128, RIM = 20;
+    static constexpr f32 PAGE_WIDTH = 256, STRIP_WIDTH = 128, RIM = 20;
 
     void OnCreate(const void * param) override;
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = SIZE; }
@@ -245,16 +245,16 @@ class CScrollBook final : public BkView {
     void ShowWhatIsThere();
     void Place();
 
-    u32        m_offer = 0;
-    u32        m_page = BK_CONTENTS;  // that it shall hold
-    bool       m_isOpen = true;
-    f32        m_waits = 0;            // seconds, for the server
+    u32 m_offer = 0;
+    u32 m_page = BK_CONTENTS;  // that it shall hold
+    bool m_isOpen = true;
+    f32 m_waits = 0;                   // seconds, for the server
     MathSpring m_roll = {1, 1, 1, 0};  // 0: all of it is on the roller
 };
 
 void CScrollBook::OnCreate(const void * param) {
     constexpr Coord3f EYE = {0, 39.5f, 0};
-    constexpr f32     COMES = 0.5f;
+    constexpr f32 COMES = 0.5f;
     BkView::OnCreate(param);
     FrameSetDepth(FrameCreate(Id(), 0, CHILD_CLOSE, BkCloseBtnProc), 2);
     const FrameId roller = FrameCreate(Id(), 0, CHILD_ROLLER, Ctl3dModelProc);
@@ -334,7 +334,7 @@ void CScrollBook::Unroll() {
 
 void CScrollBook::OnTime(const FrameMsgTime & time) {
     constexpr f32 ROLLED = 0.1f, PATIENCE = 5;  // then the server has refused
-    const f32     before = m_roll.value;
+    const f32 before = m_roll.value;
     MathSmoothDamp(&m_roll, time.seconds);
     m_waits += time.seconds;
     if (!m_isOpen && m_roll.value < ROLLED && (!m_page == !Held() || m_waits > PATIENCE)) Unroll();
@@ -344,9 +344,9 @@ void CScrollBook::OnTime(const FrameMsgTime & time) {
 // First the page comes out of the roller, then the strip beside it.
 void CScrollBook::Place() {
     constexpr f32 PAGE_OPEN = 0.75f, LEAST = 0.1f, CLOSE_X = 11, CLOSE_Y = 400;
-    const f32     roll = std::clamp(m_roll.value, 0.0f, 1.0f);
-    const f32     page = std::min(roll / PAGE_OPEN, 1.0f), strip = std::max(0.0f, (roll - PAGE_OPEN) * 4);
-    const f32     height = SIZE.y - 2 * RIM, x = STRIP_WIDTH + STRIP_WIDTH * strip - 0.5f;
+    const f32 roll = std::clamp(m_roll.value, 0.0f, 1.0f);
+    const f32 page = std::min(roll / PAGE_OPEN, 1.0f), strip = std::max(0.0f, (roll - PAGE_OPEN) * 4);
+    const f32 height = SIZE.y - 2 * RIM, x = STRIP_WIDTH + STRIP_WIDTH * strip - 0.5f;
     FrameSetRect(Child(CHILD_ROLLER), {0, 0}, {2 * STRIP_WIDTH, SIZE.y});
     FrameShow(Child(CHILD_STRIP), strip >= LEAST);
     if (strip >= LEAST) FrameSetRect(Child(CHILD_STRIP), {STRIP_WIDTH, RIM}, {STRIP_WIDTH * strip, height});

@@ -48,7 +48,7 @@ BkSound BkTurner::GoTo(u32 page) {
     m_isHeard = distance < TURNS;
     if (!distance) return BkSound::TURN;
     const bool wasAtRest = IsAtRest();
-    const f32  edge = m_edge.value;
+    const f32 edge = m_edge.value;
     Begin(isForward ? FORWARD : BACK);
     if (!wasAtRest) m_edge.value = edge;  // it goes on from where it is
     return m_isHeard ? BkSound::TURN : BkSound::RIFFLE;
@@ -102,7 +102,7 @@ void BkTurner::Drag(f32 x) {
 BkSound BkTurner::Release(const Coord2f & point, u32 ms) {
     constexpr f32 FAR_BACK = 0.35f * BOOK.x, FAR_FORWARD = 0.65f * BOOK.x;
     constexpr i32 QUICK_MS = 1000;
-    const Part    pressed = std::exchange(m_pressed, PARTS);
+    const Part pressed = std::exchange(m_pressed, PARTS);
     if (pressed == PARTS) return BkSound::NONE;
     const bool isForward = m_way == FORWARD;
     const bool isClick = IsCorner(pressed) && PartAt(point) == pressed;

@@ -20,7 +20,7 @@ public:
         NOWHERE,
     };
     static constexpr Coord2f BOOK = {512, 450};
-    static constexpr u32     NO_PAGE = ~0u;
+    static constexpr u32 NO_PAGE = ~0u;
 
     void Open(u32 pageCount);  // at its contents
     void SetPageCount(u32 pageCount);
@@ -28,8 +28,8 @@ public:
     BkSound GoTo(u32 page);  // from far away, the last three pages turn
     BkSound Tick(f32 seconds);
 
-    bool    Press(const Coord2f & point, u32 ms);  // false: it takes no page there
-    void    Drag(f32 x);
+    bool Press(const Coord2f & point, u32 ms);  // false: it takes no page there
+    void Drag(f32 x);
     BkSound Release(const Coord2f & point, u32 ms);
 
     u32 Front() const { return m_front; }      // the page that lies open,
@@ -56,12 +56,12 @@ private:
     bool IsAtRest() const { return m_edge.value == m_edge.target; }
 
     MathSpring m_edge = {0.15f, 0, 0, 0};
-    Way        m_way = NOWHERE;
-    Part       m_pressed = PARTS;  // where the player holds the page
-    u32        m_pressMs = 0;
-    u32        m_pageCount = 0;
-    u32        m_front = 0;
-    u32        m_target = 0;
-    u32        m_turning = NO_PAGE;
-    bool       m_isHeard = false;  // each page by itself
+    Way m_way = NOWHERE;
+    Part m_pressed = PARTS;  // where the player holds the page
+    u32 m_pressMs = 0;
+    u32 m_pageCount = 0;
+    u32 m_front = 0;
+    u32 m_target = 0;
+    u32 m_turning = NO_PAGE;
+    bool m_isHeard = false;  // each page by itself
 };

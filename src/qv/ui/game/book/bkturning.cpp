@@ -20,7 +20,7 @@ constexpr Coord2f PAGE = {BkTurner::BOOK.x / 2, BkTurner::BOOK.y};
 // Strips along the fold; a class's word says whether it is mirrored.
 struct SetMirrored {
     static constexpr u32 ID = 70;
-    bool                 isMirrored;
+    bool isMirrored;
 };
 template <const SkinArt & ART>
 void StripProc(const FrameMsg & msg) {
@@ -43,9 +43,9 @@ void StripProc(const FrameMsg & msg) {
 
 struct SetFold {
     static constexpr u32 ID = 71;
-    f32                  edge;
-    bool                 isFront;
-    BkTurner::Way        way;
+    f32 edge;
+    bool isFront;
+    BkTurner::Way way;
 };
 
 class CSheet final : public UiCtlInstance {
@@ -85,7 +85,7 @@ void CSheet::OnPage(const BkSetPage & msg) {
         for (const u32 code : {CHILD_LEFT, CHILD_RIGHT}) BkHolderSetPage(Child(code), nullptr);
         return;
     }
-    const bool    isContents = m_page == BK_CONTENTS;
+    const bool isContents = m_page == BK_CONTENTS;
     const FrameId left = BkHolderSetPage(Child(CHILD_LEFT), isContents ? BkContentsProc : BkLeftPageProc),
                   right = BkHolderSetPage(Child(CHILD_RIGHT), isContents ? BkContentsProc : BkRightPageProc);
     const u32 count = BkGet().pageCount;
@@ -100,11 +100,11 @@ void CSheet::OnPage(const BkSetPage & msg) {
 
 void CSheet::OnFold(const SetFold & fold) {
     constexpr f32 LEAST = 8;
-    const f32     edge = fold.edge;
-    const bool    isForward = fold.way == BkTurner::FORWARD;
+    const f32 edge = fold.edge;
+    const bool isForward = fold.way == BkTurner::FORWARD;
     // How much is seen of each half, where they begin, and what the right one is moved by.
-    const f32  width = fold.isFront ? PAGE.x : (isForward ? BkTurner::BOOK.x - edge : edge) / 2;
-    const f32  left = fold.isFront || !isForward ? 0 : edge, right = left + width;
+    const f32 width = fold.isFront ? PAGE.x : (isForward ? BkTurner::BOOK.x - edge : edge) / 2;
+    const f32 left = fold.isFront || !isForward ? 0 : edge, right = left + width;
     const bool isSeen =
         fold.isFront || (fold.way != BkTurner::NOWHERE && m_page != BK_NO_PAGE && width > LEAST);
     for (const u32 code : {CHILD_LEFT, CHILD_RIGHT}) FrameShow(Child(code), isSeen);
@@ -119,7 +119,7 @@ void CSheet::OnFold(const SetFold & fold) {
 // They fade away where the sheet comes to lie flat.
 void CSheet::PlaceStrips(const SetFold & fold, f32 at, f32 width) {
     constexpr f32 WIDEST = 128, FLAT = 20, FADES = 64;
-    const bool    isForward = fold.way == BkTurner::FORWARD;
+    const bool isForward = fold.way == BkTurner::FORWARD;
     const FrameId before = Child(isForward ? CHILD_FOLD : CHILD_BENEATH),
                   behind = Child(isForward ? CHILD_BENEATH : CHILD_FOLD);
     const f32 strip = std::min(width, WIDEST);
@@ -169,7 +169,7 @@ class CTurningBook final : public BkView {
     void ShowPages();
 
     BkTurner m_turner;
-    u32      m_pages[SHEETS] = {BK_NO_PAGE, BK_NO_PAGE};
+    u32 m_pages[SHEETS] = {BK_NO_PAGE, BK_NO_PAGE};
 };
 
 void CTurningBook::OnCreate(const void * param) {
@@ -216,7 +216,7 @@ void CTurningBook::OnTime(const FrameMsgTime & time) {
 
 void CTurningBook::Assign() {
     const u32 front = m_turner.Front(), turning = m_turner.Turning();
-    u32       sheet = m_pages[1] == front || (m_pages[0] == turning && m_pages[0] != front);  // of the front
+    u32 sheet = m_pages[1] == front || (m_pages[0] == turning && m_pages[0] != front);  // of the front
     const u32 wanted[SHEETS] = {sheet ? turning : front, sheet ? front : turning};
     for (u32 i = 0; i < SHEETS; ++i) {
         if (std::exchange(m_pages[i], wanted[i]) != wanted[i]) FrameSend(Child(i), BkSetPage{wanted[i]});

@@ -16,8 +16,8 @@ constexpr SkinArt BOOK_ART_BENEATH = SkinWhole(332768, {128, 512});  // and on t
 constexpr SkinArt BOOK_ART_SCROLL = SkinOwn(332762, {256, 512});
 constexpr SkinArt BOOK_ART_STRIP = SkinOwn(329763, {128, 512});  // beside the scroll's page
 constexpr SkinArt BOOK_ART_SLOT = SkinWhole(335309, {64, 64});   // of the page that it holds
-constexpr u32     BOOK_FILE_ROLLER = 329762;                     // a model
-constexpr u32     BOOK_ROLLER_ROLLS = 810560450;                 // its sequence
+constexpr u32 BOOK_FILE_ROLLER = 329762;                         // a model
+constexpr u32 BOOK_ROLLER_ROLLS = 810560450;                     // its sequence
 
 constexpr SkinArt BOOK_ART_ALBUM = SkinOwn(332773, {256, 512});  // the upper half
 constexpr SkinArt BOOK_ART_TILE = SkinWhole(332775, {64, 64});

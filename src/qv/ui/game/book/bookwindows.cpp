@@ -61,8 +61,8 @@ class CBookWindow final : public UiCtlInstance {
         if (notify.childCode == CHILD_VIEW && notify.notifyId == BK_NOTIFY_REQUEST)
             Ask(*reinterpret_cast<const BkRequest *>(notify.param1));
     }
-    void        Ask(const BkRequest & request);
-    void        Open(u32 item, BkChanged::Kind kind);
+    void Ask(const BkRequest & request);
+    void Open(u32 item, BkChanged::Kind kind);
     static void PlaySound(u32 sound) {  // heard from the character
         if (sound) AvCharPlayVoice(CharCliAgentGetControlled(), UiArtFile(sound), 0);
     }
@@ -80,7 +80,7 @@ void CBookWindow::Open(u32 item, BkChanged::Kind kind) {
     BkOpen(item);
     if (BkGet().book == ITEM_BOOKS) return Close();
     const FrameProc proc = VIEWS[BkGet().type];
-    FrameId         view = Child(CHILD_VIEW);
+    FrameId view = Child(CHILD_VIEW);
     if (view && !FrameHasClass(view, proc)) {
         FrameDestroy(view);
         view = FRAME_NONE;
@@ -92,7 +92,7 @@ void CBookWindow::Open(u32 item, BkChanged::Kind kind) {
 
 void CBookWindow::Ask(const BkRequest & request) {
     const BkBook & book = BkGet();
-    const bool     isPage = request.page != BK_CONTENTS && request.page < book.pageCount;
+    const bool isPage = request.page != BK_CONTENTS && request.page < book.pageCount;
     switch (request.kind) {
     case BkRequest::CLOSE: return Close();
     case BkRequest::ACT: ItemCliBookAction(book.item); return;

@@ -11,28 +11,28 @@ namespace {
 constexpr f32 DEGREE = 0.017453292f;
 
 struct Shake {
-    f32     seconds = 0;  // left
-    f32     magnitude = 0;
-    f32     period = 0;  // 0: a new direction each frame, else smoothly from one key to the next
-    f32     phase = 0;   // 0 to 1, between the second key and the third
+    f32 seconds = 0;  // left
+    f32 magnitude = 0;
+    f32 period = 0;  // 0: a new direction each frame, else smoothly from one key to the next
+    f32 phase = 0;   // 0 to 1, between the second key and the third
     Coord3f keys[3] = {};
 };
 
 struct Camera {
-    CamState                       state;
-    CamSettings                    settings;
+    CamState state;
+    CamSettings settings;
     std::unique_ptr<CamController> controller;
-    CamKind                        kind = CAM_KIND_FOLLOW;
-    bool                           modes[CAM_MODES] = {};
-    CamSubject                     subject = {};
-    Coord2f                        rotateRate = {0, 0};
-    bool                           isReversed = false;
-    Shake                          shake;
-    std::map<u32, u32>             effects;         // skills by their buffs
-    u32                            fadedAgent = 0;  // the one who is too near to be seen whole
-    u32                            fadedAlpha = 255;
-    Coord3f                        lastEye = {1, 1, 1};  // that had a direction
-    Coord3f                        lastTarget = {0, 0, 0};
+    CamKind kind = CAM_KIND_FOLLOW;
+    bool modes[CAM_MODES] = {};
+    CamSubject subject = {};
+    Coord2f rotateRate = {0, 0};
+    bool isReversed = false;
+    Shake shake;
+    std::map<u32, u32> effects;  // skills by their buffs
+    u32 fadedAgent = 0;          // the one who is too near to be seen whole
+    u32 fadedAlpha = 255;
+    Coord3f lastEye = {1, 1, 1};  // that had a direction
+    Coord3f lastTarget = {0, 0, 0};
 };
 
 Camera & Get() {
@@ -88,7 +88,7 @@ void Rebuild() {
 
 Coord3f RandomOffset(f32 magnitude) {
     const auto Part = [&] { return (RandomFloat() - 0.5f) * magnitude; };
-    const f32  x = Part(), y = Part();
+    const f32 x = Part(), y = Part();
     return {x, y, Part()};
 }
 
@@ -115,7 +115,7 @@ Coord3f ShakeOffset(const Shake & shake) {
     if (shake.seconds <= 0) return {0, 0, 0};
     if (shake.period <= 0) return RandomOffset(shake.magnitude);
     const f32 t = shake.phase, bend = 0.75f * t * t - 0.25f * t * t * t;
-    Coord3f   offset = CamAdd({0, 0, 0}, shake.keys[2], 0.5f * t + bend);
+    Coord3f offset = CamAdd({0, 0, 0}, shake.keys[2], 0.5f * t + bend);
     offset = CamAdd(offset, shake.keys[1], 1 - 2 * bend);
     return CamAdd(offset, shake.keys[0], bend - 0.5f * t);
 }
@@ -123,12 +123,12 @@ Coord3f ShakeOffset(const Shake & shake) {
 // --- what is shown
 
 CamView GetOutputs(bool isReversible) {
-    Camera &      camera = Get();
-    const bool    isReversed = isReversible && camera.isReversed;
+    Camera & camera = Get();
+    const bool isReversed = isReversible && camera.isReversed;
     const Coord3f offset = ShakeOffset(camera.shake);
     const Coord3f eye = isReversed ? camera.state.reverseEye.current : camera.state.eye.current;
-    CamView       view = {CamAdd(eye, offset), CamAdd(camera.state.target.current, offset), camera.state.fov};
-    const bool    hasDirection = std::isfinite(view.eye.x) && std::isfinite(view.target.x) &&
+    CamView view = {CamAdd(eye, offset), CamAdd(camera.state.target.current, offset), camera.state.fov};
+    const bool hasDirection = std::isfinite(view.eye.x) && std::isfinite(view.target.x) &&
                               !(view.eye.x == view.target.x && view.eye.y == view.target.y);
     if (!hasDirection) return {camera.lastEye, camera.lastTarget, view.fov};
     camera.lastEye = view.eye;
@@ -145,12 +145,12 @@ void FadeAgent(u32 agent, u32 alpha) {
 // Who stands before the lens vanishes, so that one sees past him.
 void FadeNear(const CamView & view) {
     constexpr f32 GONE = 55, WHOLE = 65, OPAQUE = 255;
-    Camera &      camera = Get();
+    Camera & camera = Get();
     const Coord3f d = MathSub3(view.target, view.eye);
-    const f32     distance = std::sqrt(MathDot3(d, d));
-    const bool    isNear = distance < WHOLE;
-    const u32     agent = isNear ? AvGetFocusAgent() : 0;
-    const u32     alpha =
+    const f32 distance = std::sqrt(MathDot3(d, d));
+    const bool isNear = distance < WHOLE;
+    const u32 agent = isNear ? AvGetFocusAgent() : 0;
+    const u32 alpha =
         isNear ? std::min(MathRoundToUnsigned((distance - GONE) / (WHOLE - GONE) * OPAQUE), 255u) : 255;
     if (agent == camera.fadedAgent && alpha == camera.fadedAlpha) return;
     if (camera.fadedAgent && camera.fadedAgent != agent) FadeAgent(camera.fadedAgent, 255);
@@ -180,11 +180,11 @@ const CamSettings & CamGetSettings() { return Get().settings; }
 
 bool CamUpdate(f32 seconds, CamView * view) {
     constexpr f32 PIXELS_A_SECOND = 1600;  // a full stick turns as this much of a drag
-    Camera &      camera = Get();
+    Camera & camera = Get();
     UpdateShake(&camera.shake, seconds);
     if (!camera.controller) return false;
     if (camera.rotateRate.x != 0 || camera.rotateRate.y != 0) {
-        const f32     way = seconds * PIXELS_A_SECOND;
+        const f32 way = seconds * PIXELS_A_SECOND;
         const Coord2f delta = {camera.rotateRate.x * way, camera.rotateRate.y * way};
         if (camera.state.IsPlaced()) camera.controller->OnDrag(&camera.state, CAM_DRAG_ROTATE, delta);
         camera.state.sinceInput = 0;
@@ -204,7 +204,7 @@ Coord3f CamGetLookDir(bool isReversible) {
 
 void CamPreviewView(const Coord2f & spawn, f32 facing, Coord3f * eye, Coord3f * target) {
     constexpr f32 LIFT = 80, DISTANCE = 400, PITCH = 0.224f;
-    const f32     level = DISTANCE * std::cos(PITCH);
+    const f32 level = DISTANCE * std::cos(PITCH);
     *target = {spawn.x, spawn.y, MapQueryTerrainAltitude(spawn) - LIFT};
     *eye = {target->x - level * std::cos(facing), target->y - level * std::sin(facing),
             target->z - DISTANCE * std::sin(PITCH)};
@@ -273,8 +273,8 @@ bool CamGetMode(CamMode mode) { return VERIFY(mode < CAM_MODES) && Get().modes[m
 // --- what the player does with it ---------------------------------------------------------------------
 
 void CamDrag(u32 buttons, const Coord2f & delta) {
-    Camera &   camera = Get();
-    const f32  sign = camera.state.flags & CAM_FLAG_INVERT_Y ? -1.0f : 1.0f;
+    Camera & camera = Get();
+    const f32 sign = camera.state.flags & CAM_FLAG_INVERT_Y ? -1.0f : 1.0f;
     const bool isMotion = std::isfinite(delta.x) && std::isfinite(delta.y);
     if (camera.controller && camera.state.IsPlaced() && isMotion)
         camera.controller->OnDrag(&camera.state, buttons, {delta.x, delta.y * sign});
@@ -331,7 +331,7 @@ void CamShakeSmooth(f32 magnitude, f32 keySeconds, f32 seconds) {
 
 void CamAddEffect(u32 skill, u32 buff) {
     constexpr usize MOST = 1024;  // whatever a server sends
-    Camera &        camera = Get();
+    Camera & camera = Get();
     if (camera.effects.size() >= MOST) return;
     if (IsPairEffect(skill)) CamSetMode(CAM_MODE_PAIR, true);
     camera.effects[buff] = skill;
@@ -339,7 +339,7 @@ void CamAddEffect(u32 skill, u32 buff) {
 }
 
 void CamRemoveEffect(u32 buff) {
-    Camera &   camera = Get();
+    Camera & camera = Get();
     const auto found = camera.effects.find(buff);
     if (found == camera.effects.end()) return;
     const u32 skill = found->second;

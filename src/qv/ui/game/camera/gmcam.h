@@ -16,10 +16,10 @@ struct BuffTarget;
 struct CamView {
     Coord3f eye;
     Coord3f target;
-    f32     fov;  // radians
+    f32 fov;  // radians
 };
 
-bool    CamUpdate(f32 seconds, CamView * view);  // false leaves the view as it was: nobody is followed yet
+bool CamUpdate(f32 seconds, CamView * view);  // false leaves the view as it was: nobody is followed yet
 CamView CamGetView();
 Coord3f
 CamGetLookDir(bool isReversible = false);  // target - eye. isReversible: as it is seen, see CamSetReverse
@@ -58,18 +58,18 @@ bool CamGetMode(CamMode mode);
 
 constexpr u32 CAM_DRAG_ZOOM = 0x2;  // the buttons that are held
 constexpr u32 CAM_DRAG_ROTATE = 0x4;
-void          CamDrag(u32 buttons, const Coord2f & delta);  // delta.y of a zoom: parts of the screen's height
-void          CamZoom(i32 steps);                           // positive: nearer
-void          CamSetRotateRate(const Coord2f & rate);       // goes on until it is 0, 0
-void          CamSetHold(bool isOn);                        // turning the camera does not turn him
-bool          CamIsHoldSet();
-void          CamSetInvertY(bool isOn);
-void          CamSetReverse(bool isOn);  // sees him from the front
-void          CamResetMoveTimer();  // these three: when he last turned by keys, clicked to go, chose a target
-void          CamResetClickTimer();
-void          CamResetSelectTimer();
-void          CamSetFov(f32 degrees);         // of the settings
-void          CamSetRotateSpeed(f32 factor);  // 1: the usual one
+void CamDrag(u32 buttons, const Coord2f & delta);  // delta.y of a zoom: parts of the screen's height
+void CamZoom(i32 steps);                           // positive: nearer
+void CamSetRotateRate(const Coord2f & rate);       // goes on until it is 0, 0
+void CamSetHold(bool isOn);                        // turning the camera does not turn him
+bool CamIsHoldSet();
+void CamSetInvertY(bool isOn);
+void CamSetReverse(bool isOn);  // sees him from the front
+void CamResetMoveTimer();       // these three: when he last turned by keys, clicked to go, chose a target
+void CamResetClickTimer();
+void CamResetSelectTimer();
+void CamSetFov(f32 degrees);         // of the settings
+void CamSetRotateSpeed(f32 factor);  // 1: the usual one
 
 // The free camera's keys. True: it was one of them.
 void CamRegisterFreeKeys(FrameId frame);

@@ -51,5 +51,5 @@ void CamSetYawGoal(CamState * state, f32 yaw);
 void CamAddYaw(CamState * state, f32 delta, bool isNow);
 void CamAddPitch(CamState * state, f32 delta, bool isNow);
 void CamAddDistance(CamState * state, f32 delta, bool isNow);
-f32  CamClampPitch(f32 pitch);
-f32  CamGetShownYaw(const CamState & state);  // in which it is seen now
+f32 CamClampPitch(f32 pitch);
+f32 CamGetShownYaw(const CamState & state);  // in which it is seen now

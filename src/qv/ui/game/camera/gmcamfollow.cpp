@@ -14,7 +14,7 @@ constexpr f32 TOUCHED_SECONDS = 0.25f;
 // Looking with his eyes. Whoever zooms as near as it goes gets there, and leaves by three quick steps back.
 struct FirstPerson {
     bool isOn = false;
-    f32  stepsBack = 0;
+    f32 stepsBack = 0;
 } s_firstPerson;
 
 void FaceYaw(const CamState & state) { CharCliSetFacing({std::cos(state.yawGoal), std::sin(state.yawGoal)}); }
@@ -121,7 +121,7 @@ protected:
 
     Coord3f LookAt(u32 agent, f32 share = HEAD) const {
         constexpr f32 AHEAD = 150, FAR_LIFT = 180, RAISED_LIFT = 80;
-        Coord3f       point = AvGetPosition(agent);
+        Coord3f point = AvGetPosition(agent);
         if (m_isFar) {
             const Coord2f facing = AvGetFacing(agent);
             return {point.x + facing.x * AHEAD, point.y + facing.y * AHEAD, point.z - FAR_LIFT};
@@ -198,7 +198,7 @@ public:
         UpdateFirstPerson(state, seconds);
         const Coord3f lookAt = LookAt(agent, AvGetCharFlags(agent) & IS_LOW ? LOW : HEAD);
         const Coord2f facing = AvGetFacing(agent);
-        f32           tension = TENSION;
+        f32 tension = TENSION;
         if (!TurnToAgent(state, agent, m_lookAtAgent, &tension)) {
             const bool isLed = IsLedByKeys(*state);
             m_isBehind = (isLed && m_isBehind) || IsBehindHim(*state);
@@ -221,7 +221,7 @@ public:
     }
 
 private:
-    u32  m_lookAtAgent;
+    u32 m_lookAtAgent;
     bool m_isBehind = true;
 };
 
@@ -237,7 +237,7 @@ public:
         constexpr f32 BEHIND = 0.7f, STEERED = 8;
         if (!AvValidate(agent)) return false;
         const Coord2f facing = AvGetFacing(agent);
-        f32           tension = BEHIND;
+        f32 tension = BEHIND;
         if (!TurnToAgent(state, agent, m_lookAtAgent, &tension)) {
             const bool isSteered = IsSteered(*state);
             if (isSteered) {
@@ -264,7 +264,7 @@ private:
         return PrefGetFlag(PREF_FLAG_CAMERA_STAYS) || state.sinceInput < 1 || state.age < 1;
     }
 
-    u32  m_lookAtAgent;
+    u32 m_lookAtAgent;
     bool m_isSteered = false;
 };
 
@@ -324,9 +324,9 @@ public:
     bool Update(CamState * state, f32 seconds, u32 agent) override {
         constexpr f32 TENSION = 6, ANGLE = -0.20071286f, NEAR = 600, FAR = 800;
         if (!AvValidate(agent)) return false;
-        const f32     lift = HEAD * AvGetHeight(agent);
+        const f32 lift = HEAD * AvGetHeight(agent);
         const Coord2f facing = AvGetFacing(agent);
-        Coord3f       lookAt = AvGetPosition(agent);
+        Coord3f lookAt = AvGetPosition(agent);
         lookAt.z -= lift;
         const bool isLed = IsLedByKeys(*state);
         m_isBehind = (isLed && m_isBehind) || IsBehindHim(*state);
@@ -370,7 +370,7 @@ private:
         return m_found.IsEmpty() ? 0 : m_found[0];
     }
 
-    bool        m_isBehind = false;
+    bool m_isBehind = false;
     TArray<u32> m_found;
 };
 

@@ -10,7 +10,7 @@ constexpr f32 CEILING = -20;  // the lowest that anything stands; z points down
 f32 Lerp(f32 from, f32 to, f32 share) { return from + (to - from) * share; }
 
 f32 LerpAngle(f32 from, f32 to, f32 share) {
-    f32       a = CamWrapAngle(from);
+    f32 a = CamWrapAngle(from);
     const f32 b = CamWrapAngle(to);
     if (b - a > PI) a += 2 * PI;
     if (a - b > PI) a -= 2 * PI;
@@ -56,7 +56,7 @@ void CamSmoothPoint::Follow(f32 seconds, f32 maxSpeed, f32 rate, const Coord3f &
     if (current.x == CAM_NOWHERE || (hasCuts && IsJump(goal, newGoal))) return Set(newGoal);
     goal = newGoal;
     const Coord3f step = MathSub3(MathLerp3(current, goal, CamShare(rate, seconds)), current);
-    const f32     length = std::sqrt(MathDot3(step, step)), most = seconds * maxSpeed;
+    const f32 length = std::sqrt(MathDot3(step, step)), most = seconds * maxSpeed;
     current = CamAdd(current, step, length > most ? most / length : 1);
 }
 
@@ -66,15 +66,15 @@ void CamSmoothPoint::FollowAround(f32 seconds, const Coord3f & newGoal, const Co
     };
     const auto PlaceOf = [&](const Coord3f & point) -> Place {
         const Coord3f d = MathSub3(point, centre);
-        const f32     radius = std::sqrt(MathDot3(d, d));
+        const f32 radius = std::sqrt(MathDot3(d, d));
         return {radius, std::atan2(d.y, d.x),
                 radius > 0 ? std::asin(std::fmin(1.0f, std::fmax(-1.0f, d.z / radius))) : 0.0f};
     };
     if (current.x == CAM_NOWHERE || IsJump(goal, newGoal)) return Set(newGoal);
     goal = newGoal;
     const Place from = PlaceOf(current), to = PlaceOf(goal);
-    const f32   share = CamShare(SHOWN_RATE, seconds);
-    const f32   radius = Lerp(from.radius, to.radius, share),
+    const f32 share = CamShare(SHOWN_RATE, seconds);
+    const f32 radius = Lerp(from.radius, to.radius, share),
               azimuth = LerpAngle(from.azimuth, to.azimuth, share);
     const f32 elevation = Lerp(from.elevation, to.elevation, share), level = radius * std::cos(elevation);
     current = {centre.x + level * std::cos(azimuth), centre.y + level * std::sin(azimuth),
@@ -93,9 +93,9 @@ void CamStateReset(CamState * state, f32 fov) {
 // From near and level to far and high: steeply at first.
 f32 CamPitchForDistance(const CamState & state, f32 distance) {
     constexpr f32 EXPONENT = 0.35f;
-    const auto    Bend = [&](f32 d) { return std::pow(std::fmax(d + 1 - state.nearDistance, 1), EXPONENT); };
-    const f32     here = Bend(distance) - 1, all = Bend(state.farDistance) - 1;
-    const f32     share = all > 0 ? std::fmin(here / all, 1) : here > 0 ? 1 : 0;
+    const auto Bend = [&](f32 d) { return std::pow(std::fmax(d + 1 - state.nearDistance, 1), EXPONENT); };
+    const f32 here = Bend(distance) - 1, all = Bend(state.farDistance) - 1;
+    const f32 share = all > 0 ? std::fmin(here / all, 1) : here > 0 ? 1 : 0;
     return Lerp(state.nearPitch, state.farPitch, share);
 }
 
@@ -122,7 +122,7 @@ f32 SlopeAtCircle(const ProfilePoint & a, const ProfilePoint & b, f32 slope, f32
 }
 
 f32 LimitSlope(CamState * state, const Coord2f & away, f32 slope, f32 distance, const Coord3f & target) {
-    constexpr f32     CLEARANCE = 40, NEAREST = 25;
+    constexpr f32 CLEARANCE = 40, NEAREST = 25;
     TArray<Coord3f> & profile = state->profile;
     profile.Clear();
     if (!MapQueryTerrainLine({target.x, target.y},
@@ -131,14 +131,14 @@ f32 LimitSlope(CamState * state, const Coord2f & away, f32 slope, f32 distance, 
         return slope;
     const auto At = [&](u32 i) -> ProfilePoint {
         const Coord3f & point = profile[i];
-        const f32       h = std::hypot(point.x - target.x, point.y - target.y);
+        const f32 h = std::hypot(point.x - target.x, point.y - target.y);
         return {h, point.z - CLEARANCE * h / distance - target.z};
     };
     ProfilePoint before = At(0);
-    const f32    wanted = slope;
+    const f32 wanted = slope;
     for (u32 i = 1; i < profile.Count(); ++i) {
         ProfilePoint point = At(i);
-        const f32    z = std::fmin(wanted * point.h, point.z);
+        const f32 z = std::fmin(wanted * point.h, point.z);
         if (point.h * point.h + z * z >= distance * distance) {
             while (!(point.h > before.h)) {
                 if (++i == profile.Count()) return slope;
@@ -165,19 +165,19 @@ f32 LimitPitch(CamState * state, const Coord2f & direction, f32 pitch, f32 dista
 // How far a ball falls until it touches a corner or an edge; infinite: it misses.
 f32 DropOnPoint(const Coord3f & centre, f32 radius, const Coord3f & point) {
     const Coord3f d = MathSub3(point, centre);
-    const f32     root = radius * radius - d.x * d.x - d.y * d.y;
+    const f32 root = radius * radius - d.x * d.x - d.y * d.y;
     return root >= 0 ? d.z - std::sqrt(root) : INFINITY;
 }
 
 f32 DropOnEdge(const Coord3f & centre, f32 radius, const Coord3f & from, const Coord3f & to) {
     const Coord3f edge = MathSub3(to, from), m = MathSub3(centre, from), down = {0, 0, 1};
-    const f32     length = std::sqrt(MathDot3(edge, edge));
+    const f32 length = std::sqrt(MathDot3(edge, edge));
     const Coord3f along = {edge.x / length, edge.y / length, edge.z / length};
     const Coord3f aside = MathVecCross(m, along), fall = MathVecCross(down, along);
-    const f32     a = MathDot3(fall, fall), b = MathDot3(aside, fall),
+    const f32 a = MathDot3(fall, fall), b = MathDot3(aside, fall),
               c = MathDot3(aside, aside) - radius * radius;
     const f32 root = b * b - a * c;
-    f32       first = std::fmin(DropOnPoint(centre, radius, from), DropOnPoint(centre, radius, to));
+    f32 first = std::fmin(DropOnPoint(centre, radius, from), DropOnPoint(centre, radius, to));
     if (!(a > 0) || root < 0) return first;
     const f32 t = (-b - std::sqrt(root)) / a, place = MathDot3(m, along) + t * along.z;
     return place >= 0 && place <= length ? std::fmin(first, t) : first;
@@ -186,7 +186,7 @@ f32 DropOnEdge(const Coord3f & centre, f32 radius, const Coord3f & from, const C
 f32 DropOnTriangle(const Coord3f & centre, f32 radius, const Coord3f (&corners)[3], f32 most) {
     const Coord3f side = MathSub3(corners[1], corners[0]), other = MathSub3(corners[2], corners[0]);
     const Coord3f normal = MathNormalizeCopy(MathVecCross(side, other));
-    const f32     above = MathDot3(normal, MathSub3(centre, corners[0])), fall = -normal.z;
+    const f32 above = MathDot3(normal, MathSub3(centre, corners[0])), fall = -normal.z;
     if (above < radius || !(fall > 0)) return most;
     const f32 length = (above - radius) / fall;
     if (!(length < most)) return most;
@@ -194,8 +194,8 @@ f32 DropOnTriangle(const Coord3f & centre, f32 radius, const Coord3f (&corners)[
     contact.z += length;
     // Its place by the two sides: all of this lies over the ground, so x and y tell.
     const Coord3f d = MathSub3(contact, corners[0]);
-    const f32     area = side.x * other.y - side.y * other.x;
-    const f32     u = (d.x * other.y - d.y * other.x) / area, w = (side.x * d.y - side.y * d.x) / area;
+    const f32 area = side.x * other.y - side.y * other.x;
+    const f32 u = (d.x * other.y - d.y * other.x) / area, w = (side.x * d.y - side.y * d.x) / area;
     if (u >= 0 && w >= 0 && u + w < 1) return length;
     for (u32 i = 0; i < 3; ++i)
         most = std::fmin(most, DropOnEdge(centre, radius, corners[i], corners[(i + 1) % 3]));
@@ -206,7 +206,7 @@ f32 DropOnTriangle(const Coord3f & centre, f32 radius, const Coord3f (&corners)[
 
 Coord3f CamClearTerrain(const Coord3f & point, f32 radius) {
     constexpr f32 ABOVE = 10000;
-    const Rect2f  map = MapGetRect();
+    const Rect2f map = MapGetRect();
     if (!(point.x >= map.x0 && point.x < map.x1 && point.y >= map.y0 && point.y < map.y1)) return point;
     const GrRectu all = MapGetTerrainVertexRect();
     if (all.x1 < all.x0 + 2 || all.y1 < all.y0 + 2) return point;
@@ -225,14 +225,14 @@ Coord3f CamClearTerrain(const Coord3f & point, f32 radius) {
     x1 = std::min(x1, x0 + MOST - 1);
     y1 = std::min(y1, y0 + MOST - 1);
     Coord3f corners[MOST][MOST];
-    auto    height = MapQueryTerrainGrid({x0, y0, x1 + 1, y1 + 1});
+    auto height = MapQueryTerrainGrid({x0, y0, x1 + 1, y1 + 1});
     for (u32 y = y0; y <= y1; ++y)
         for (u32 x = x0; x <= x1; ++x, ++height)
             corners[y - y0][x - x0] = {map.x0 + static_cast<f32>(x) * MAP_TILE,
                                        map.y1 - static_cast<f32>(y) * MAP_TILE, *height};
 
     const Coord3f top = {point.x, point.y, point.z - ABOVE};
-    f32           fall = ABOVE;
+    f32 fall = ABOVE;
     for (u32 y = 0; y < y1 - y0; ++y)
         for (u32 x = 0; x < x1 - x0; ++x) {
             const Coord3f upper[3] = {corners[y][x], corners[y][x + 1], corners[y + 1][x]};
@@ -249,7 +249,7 @@ namespace {
 
 void MoveToGoals(CamState * state, f32 seconds) {
     constexpr f32 DEEPEST = 60, LEAST_SINE = 0.001f;
-    const f32     share = CamShare(state->tension, seconds);
+    const f32 share = CamShare(state->tension, seconds);
     state->distanceGoal = std::fmin(std::fmax(state->distanceGoal, state->minDistance), state->maxDistance);
     if (!state->isPitchFree) state->pitchGoal = CamPitchForDistance(*state, state->distanceGoal);
     state->yaw = LerpAngle(state->yaw, state->yawGoal, share);
@@ -268,9 +268,9 @@ void Shift(f32 * deepest, const Coord3f & eye) { *deepest = std::fmin(*deepest, 
 // of himself, so it climbs there until he has room.
 Coord3f BeforeWalls(const Coord3f & target, const Coord3f & wanted, const Coord2f & direction, f32 distance) {
     constexpr f32 ROOM = 140, NEARLY_ALL = 0.9f, STEP = 0.1f, HIGHEST = 1.3f, WORTH_IT = 1.1f;
-    const f32     enough = std::min(ROOM / distance, NEARLY_ALL);
-    Coord3f       best = wanted, eye = wanted;
-    f32           pitch = std::asin(std::clamp((target.z - wanted.z) / distance, -1.0f, 1.0f)), most = 0;
+    const f32 enough = std::min(ROOM / distance, NEARLY_ALL);
+    Coord3f best = wanted, eye = wanted;
+    f32 pitch = std::asin(std::clamp((target.z - wanted.z) / distance, -1.0f, 1.0f)), most = 0;
     for (;; eye = Behind(target, distance, direction, pitch)) {
         f32 fraction = 1;
         if (!MapQueryLineOfSight(target, eye, MAP_SIGHT_SIGHT, &fraction)) return eye;
@@ -286,7 +286,7 @@ Coord3f BeforeWalls(const Coord3f & target, const Coord3f & wanted, const Coord2
 void PlaceEyes(CamState * state, const Coord3f & lookAt, Coord3f * eye, Coord3f * reverseEye,
                Coord3f * target) {
     constexpr f32 ABOVE_GROUND = 100, PULLED_FROM = 55, BALL = 50;
-    const f32     distance = state->distance;
+    const f32 distance = state->distance;
     const Coord2f direction = {std::cos(state->yaw), std::sin(state->yaw)},
                   back = {-direction.x, -direction.y};
     const bool hasGround = !(state->flags & CAM_FLAG_NO_GROUND),

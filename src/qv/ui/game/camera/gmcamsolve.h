@@ -30,11 +30,11 @@ enum CamFlag : u32 {
 };
 
 struct CamState {
-    bool isPitchFree = true;     // or the distance decides it:
-    f32  farPitch = 0.5235988f;  // from here
-    f32  nearPitch = -0.3926991f;
-    f32  farDistance = 900;
-    f32  nearDistance = 25;
+    bool isPitchFree = true;    // or the distance decides it:
+    f32 farPitch = 0.5235988f;  // from here
+    f32 nearPitch = -0.3926991f;
+    f32 farDistance = 900;
+    f32 nearDistance = 25;
 
     f32 yaw = CAM_NOWHERE;
     f32 pitch = 0;
@@ -63,8 +63,8 @@ struct CamState {
     CamSmoothPoint eye;
     CamSmoothPoint reverseEye;  // on the other side of the target
     CamSmoothPoint target;
-    f32            fov = 0;
-    f32            fovGoal = 0;
+    f32 fov = 0;
+    f32 fovGoal = 0;
 
     TArray<Coord3f> profile;  // of the ground below the line of sight: kept for its memory
 
@@ -75,12 +75,12 @@ void CamStateReset(CamState * state, f32 fov);  // unplaced: the next step stand
 void CamSolve(CamState * state, f32 seconds, f32 tension, const Coord3f & lookAt, const Coord2f & direction,
               f32 fov);
 
-f32     CamPitchForDistance(const CamState & state, f32 distance);
+f32 CamPitchForDistance(const CamState & state, f32 distance);
 Coord3f CamClearTerrain(const Coord3f & point,
-                        f32             radius);  // lifted until a ball around it touches no ground
+                        f32 radius);  // lifted until a ball around it touches no ground
 
-f32        CamWrapAngle(f32 angle);         // into -pi to pi
-void       CamUnwrapYaw(CamState * state);  // the way to its goal is the shorter one
+f32 CamWrapAngle(f32 angle);          // into -pi to pi
+void CamUnwrapYaw(CamState * state);  // the way to its goal is the shorter one
 inline f32 CamYawOf(const Coord2f & direction) { return std::atan2(direction.y, direction.x); }
 inline f32 CamShare(f32 rate, f32 seconds) {  // of a way, done in this time
     const f32 share = rate * seconds;

@@ -42,7 +42,7 @@ public:
         SceneCamera camera;
         if (!CinematicCliGetCamera(&camera) || !VERIFY(camera.fov != 0)) return false;
         const Coord3f &eye = camera.eye, &target = camera.target;
-        const Coord3f  reverse = {2 * target.x - eye.x, 2 * target.y - eye.y, eye.z};
+        const Coord3f reverse = {2 * target.x - eye.x, 2 * target.y - eye.y, eye.z};
         if (camera.glides) {
             constexpr f32 RATE = 10;
             state->eye.FollowAround(seconds, eye, target);
@@ -68,7 +68,7 @@ public:
 class Orbit final : public CamController {
 public:
     Orbit(CamState * state, u32 agent) {
-        constexpr f32   NEAR = 150;
+        constexpr f32 NEAR = 150;
         constexpr Curve CURVE = {NEAR, 700, 15 * DEGREE, 45 * DEGREE, 700};
         // Towards where he looks, the shorter way.
         const f32 yaw = CamGetShownYaw(*state), facing = CamYawOf(AvGetFacing(agent));
@@ -106,9 +106,9 @@ private:
         state->isPitchFree = true;
     }
 
-    f32  m_direction;
+    f32 m_direction;
     bool m_turns = true;
-    f32  m_height = 0;
+    f32 m_height = 0;
 };
 
 // --- the free one
@@ -134,8 +134,8 @@ struct FreeKeyRow {
     u32 clears;  // its opposite
     f32 speed;   // times this
 };
-constexpr u32        KEY_MINUS = 0x07, KEY_EQUALS = 0x08;
-constexpr f32        FREE_SLOWER = 0.75f;
+constexpr u32 KEY_MINUS = 0x07, KEY_EQUALS = 0x08;
+constexpr f32 FREE_SLOWER = 0.75f;
 constexpr FreeKeyRow FREE_KEYS[] = {
     {'W', FREE_FORWARD, FREE_BACK, 1},        {'A', FREE_LEFT, FREE_RIGHT, 1},
     {'S', FREE_BACK, FREE_FORWARD, 1},        {'D', FREE_RIGHT, FREE_LEFT, 1},
@@ -156,8 +156,8 @@ const FreeKeyRow * FindFreeKey(u32 key) {
 
 void ReportPosition(const CamState & state) {
     const Coord3f &eye = state.eye.current, &target = state.target.current, d = MathSub3(target, eye);
-    const f32      length = std::sqrt(MathDot3(d, d));
-    f32            yaw = (CamYawOf({d.x, d.y}) - PI) / DEGREE;
+    const f32 length = std::sqrt(MathDot3(d, d));
+    f32 yaw = (CamYawOf({d.x, d.y}) - PI) / DEGREE;
     if (yaw < 0) yaw += 360;
     char text[256];
     std::snprintf(text, sizeof text,
@@ -223,7 +223,7 @@ private:
     }
     void Turn(CamState * state, f32 seconds) const {
         constexpr f32 PER_UNIT = 0.05f * DEGREE;
-        const f32     step = seconds * m_turnSpeed * PER_UNIT;
+        const f32 step = seconds * m_turnSpeed * PER_UNIT;
         CamAddYaw(state, Way(FREE_YAW_UP, FREE_YAW_DOWN) * step, true);
         CamAddPitch(state, Way(FREE_PITCH_UP, FREE_PITCH_DOWN) * step, true);
     }
@@ -231,16 +231,16 @@ private:
         constexpr f32 CLIMB = 0.2f;
         if (!state.IsPlaced()) return;
         const Coord3f look = MathNormalizeCopy(MathSub3(state.target.current, state.eye.current));
-        const f32     step = m_speed * seconds, side = Way(FREE_LEFT, FREE_RIGHT) * step;
+        const f32 step = m_speed * seconds, side = Way(FREE_LEFT, FREE_RIGHT) * step;
         m_position = CamAdd(m_position, look, Way(FREE_FORWARD, FREE_BACK) * step);
         m_position = CamAdd(m_position, {-look.y, look.x, 0}, side);
         m_position.z -= Way(FREE_UP, FREE_DOWN) * step * CLIMB;
     }
 
     Coord3f m_position;
-    f32     m_speed = SLOWEST;
-    f32     m_turnSpeed = SLOWEST;
-    bool    m_hasReported = false;
+    f32 m_speed = SLOWEST;
+    f32 m_turnSpeed = SLOWEST;
+    bool m_hasReported = false;
 };
 
 // --- observers
@@ -250,8 +250,8 @@ constexpr f32 ABOVE_GROUND = 100;
 class Observe : public CamController {
 public:
     struct Limits {
-        f32   nearest;
-        f32   farthest;
+        f32 nearest;
+        f32 farthest;
         Curve curve;
     };
     static constexpr Limits LIMITS = {150, 1400, {150, 1400, 15 * DEGREE, 36 * DEGREE, 700}};
@@ -279,10 +279,10 @@ public:
 protected:
     // Whom it watches may have gone: it stays there.
     Coord3f GetGoal(u32 agent) const { return AvValidate(agent) ? GetPoint(agent) : m_lookAt.goal; }
-    bool    Solve(CamState * state, f32 seconds) const {
-           constexpr f32 TENSION = 6;
-           CamSolve(state, seconds, TENSION, m_lookAt.current, {0, 1}, CamGetSettings().fov);
-           return true;
+    bool Solve(CamState * state, f32 seconds) const {
+        constexpr f32 TENSION = 6;
+        CamSolve(state, seconds, TENSION, m_lookAt.current, {0, 1}, CamGetSettings().fov);
+        return true;
     }
 
     CamSmoothPoint m_lookAt;
@@ -310,21 +310,21 @@ public:
     bool Update(CamState * state, f32 seconds, u32 agent) override {
         constexpr f32 GROUP = 168, OTHERS_FROM = 1000, OTHERS_TO = 2000, FAR_AWAY = 2000;
         const Coord2f eye = {state->eye.current.x, state->eye.current.y};
-        Coord3f       centre = Average(AvValidate(agent) ? AvGetPosition(agent) : m_lookAt.goal, 0, GROUP, 0);
+        Coord3f centre = Average(AvValidate(agent) ? AvGetPosition(agent) : m_lookAt.goal, 0, GROUP, 0);
         if (centre != m_lookAt.goal) centre.z -= ABOVE_GROUND;
         const Coord3f others =
             Average(centre, OTHERS_FROM, OTHERS_TO, AvValidate(agent) ? AgentGetTeamToken(agent) : 0);
         const Coord2f lead = LeadTo({others.x - centre.x, others.y - centre.y});
         const Coord3f away = MathSub3(centre, m_lookAt.current);
-        const f32     wantedYaw = CamYawOf({centre.x + lead.x - eye.x, centre.y + lead.y - eye.y});
-        const f32     wantedDistance = MathDot3(away, away) < FAR_AWAY * FAR_AWAY ? NEAR : FAR;
+        const f32 wantedYaw = CamYawOf({centre.x + lead.x - eye.x, centre.y + lead.y - eye.y});
+        const f32 wantedDistance = MathDot3(away, away) < FAR_AWAY * FAR_AWAY ? NEAR : FAR;
         if (state->IsPlaced()) Steer(state, seconds, wantedYaw, wantedDistance);
         Follow(state, seconds, centre, MathDot3(away, away) > GROUP * GROUP);
         return Solve(state, seconds);
     }
 
 private:
-    static constexpr f32    NEAR = 500, FAR = 2250;
+    static constexpr f32 NEAR = 500, FAR = 2250;
     static constexpr Limits LIMITS_OF_GROUPS = {NEAR, FAR, {NEAR, FAR, 22.5f * DEGREE, 45 * DEGREE, NEAR}};
 
     static Coord2f LeadTo(const Coord2f & d) {  // in one of eight directions
@@ -341,11 +341,11 @@ private:
         AvEnumAgentsInRect({centre.x - outer, centre.y - outer, centre.x + outer, centre.y + outer}, FIGHTERS,
                            &m_found);
         Coord3f sum = {0, 0, 0};
-        f32     count = 0;
+        f32 count = 0;
         for (const u32 agent : m_found) {
             if (team && AgentGetTeamToken(agent) == team) continue;
             const Coord3f point = AvGetPosition(agent);
-            const f32     distance = std::hypot(point.x - centre.x, point.y - centre.y);
+            const f32 distance = std::hypot(point.x - centre.x, point.y - centre.y);
             if (distance < inner || distance > outer) continue;
             sum = CamAdd(sum, point);
             ++count;
@@ -355,7 +355,7 @@ private:
 
     void Steer(CamState * state, f32 seconds, f32 wantedYaw, f32 wantedDistance) {
         constexpr f32 SMALL_TURN = 11.25f * DEGREE, PASSIVE = 2, ALONE = 7, GROWTH = 0.2f, FASTEST = 2;
-        const f32     yaw = CamWrapAngle(wantedYaw - state->yawGoal);
+        const f32 yaw = CamWrapAngle(wantedYaw - state->yawGoal);
         m_turn = std::abs(yaw) > SMALL_TURN ? std::fmin(m_turn + seconds, FASTEST)
                                             : std::fmax(m_turn - seconds, 0);
         const f32 say = state->sinceInput >= ALONE ? 1 : std::fmax(state->sinceInput - PASSIVE, 0) * GROWTH;
@@ -372,8 +372,8 @@ private:
         m_lookAt.Follow(seconds, std::fmin(far * far, MOST) * SPEED, m_follow * RATE, centre, false);
     }
 
-    f32         m_turn = 1;
-    f32         m_follow = 1;
+    f32 m_turn = 1;
+    f32 m_follow = 1;
     TArray<u32> m_found;
 };
 

@@ -34,40 +34,40 @@ struct Keys {
 
 struct Cursor {  // he goes where the pointer is
     Coord2f point = {0, 0};
-    u32     since = 0;  // ms; 0: no time runs
-    bool    isSteering = false;
+    u32 since = 0;  // ms; 0: no time runs
+    bool isSteering = false;
 };
 
 struct Steps {  // what the keys asked for in the last frame
-    i32  forward = 0;
-    i32  strafe = 0;
-    f32  turn = 0;
+    i32 forward = 0;
+    i32 strafe = 0;
+    f32 turn = 0;
     bool IsNone() const { return !forward && !strafe && turn == 0; }
 };
 
 constexpr MapPoint NO_DEST = {INF, INF, 0};
-constexpr u32      PLANE_OF_DIRECTIONS = ~0u;
+constexpr u32 PLANE_OF_DIRECTIONS = ~0u;
 
 struct Walk {
-    u32  player = 0;
+    u32 player = 0;
     bool hasDoubleTap = false;
     bool isSuspended = false;  // something else moves him, until a key or a button is touched
 
-    Keys    keys;
-    bool    isTapped[TAPS] = {};
-    Cursor  cursor;
-    u32     buttons = 0;
+    Keys keys;
+    bool isTapped[TAPS] = {};
+    Cursor cursor;
+    u32 buttons = 0;
     Coord2f steer = {0, 0};
-    u32     steerSent = 0;  // ms; 0: not yet
-    bool    isTurnAsked = false;
-    u32     turnAsked = 0;  // ms; 0: long ago
+    u32 steerSent = 0;  // ms; 0: not yet
+    bool isTurnAsked = false;
+    u32 turnAsked = 0;  // ms; 0: long ago
 
     MapPoint dest = NO_DEST;  // these three: as the character's client was told
-    f32      rotation = 0;
-    u32      sent = 0;  // ms
+    f32 rotation = 0;
+    u32 sent = 0;  // ms
 
     Steps last;
-    f32   turnHeld = 0;  // seconds; infinite when he stood as he began to turn
+    f32 turnHeld = 0;  // seconds; infinite when he stood as he began to turn
 
     bool isCamKeys = false;  // these two: modes of the camera that stand
     bool isCamSteered = false;
@@ -152,12 +152,12 @@ bool FindGround(const Coord2f & point, Coord3f * hit, u32 * plane) {
 
 bool UpdateCursor(const Coord2f & from) {
     constexpr i32 HELD_MS = 750, AGAIN_MS = 100;
-    Cursor &      cursor = s_walk.cursor;
+    Cursor & cursor = s_walk.cursor;
     if ((s_walk.buttons & BUTTONS) != BUTTON_LEFT || !cursor.since) return false;
     const i32 held = static_cast<i32>(Now() - cursor.since);
     if (held < (cursor.isSteering ? AGAIN_MS : HELD_MS)) return true;
     Coord3f hit;
-    u32     plane;
+    u32 plane;
     if (!s_walk.isSuspended && FindGround(cursor.point, &hit, &plane))
         SendDirection(from, {hit.x - from.x, hit.y - from.y}, FAR_AHEAD, 1, 0, true);
     if (!cursor.isSteering) CamSetMode(CAM_MODE_CURSOR, true);
@@ -178,14 +178,14 @@ bool UpdateTurnAround(const Coord2f & from) {
 }
 
 bool UpdateSteer(const Coord2f & from) {
-    constexpr i32   LEAST_MS = 16;
+    constexpr i32 LEAST_MS = 16;
     const Coord2f & steer = s_walk.steer;
-    const bool      isNone = steer.x == 0 && steer.y == 0;
+    const bool isNone = steer.x == 0 && steer.y == 0;
     if (isNone && !s_walk.isCamSteered) return false;
     const bool isDue = !s_walk.steerSent || static_cast<i32>(Now() - s_walk.steerSent) >= LEAST_MS;
     if (!s_walk.isSuspended && isDue && !isNone) {
         const Coord2f look = CameraDir();
-        const f32     angle = std::atan2(look.y, look.x) + std::atan2(steer.y, steer.x) - PI / 2;
+        const f32 angle = std::atan2(look.y, look.x) + std::atan2(steer.y, steer.x) - PI / 2;
         SendDirection(from, {std::cos(angle), std::sin(angle)}, FAR_AHEAD, 1, 0, true);
         s_walk.steerSent = Now();
     }
@@ -206,10 +206,10 @@ bool UpdateSteer(const Coord2f & from) {
 
 Steps ReadKeys(u32 agent) {
     const Keys & keys = s_walk.keys;
-    const bool   turnsStrafe = (s_walk.buttons & BUTTON_RIGHT) && !CamIsHoldSet();
-    const bool   areBothHeld = (s_walk.buttons & BUTTON_LEFT) && (s_walk.buttons & BUTTON_RIGHT);
-    const i32    turn = i32{keys.turnLeft} - i32{keys.turnRight};
-    Steps        steps;
+    const bool turnsStrafe = (s_walk.buttons & BUTTON_RIGHT) && !CamIsHoldSet();
+    const bool areBothHeld = (s_walk.buttons & BUTTON_LEFT) && (s_walk.buttons & BUTTON_RIGHT);
+    const i32 turn = i32{keys.turnLeft} - i32{keys.turnRight};
+    Steps steps;
     steps.forward = i32{keys.runsOn || keys.forward || areBothHeld} - i32{keys.backward};
     steps.strafe = i32{keys.strafeRight} - i32{keys.strafeLeft} - (turnsStrafe ? turn : 0);
     if (turnsStrafe || !turn) return steps;
@@ -240,7 +240,7 @@ f32 ScaleTurn(const Steps & steps, f32 seconds) {
 }
 
 Coord2f DirectionOf(const Steps & steps, const Coord2f & facing) {
-    const f32     forward = static_cast<f32>(steps.forward), strafe = static_cast<f32>(steps.strafe);
+    const f32 forward = static_cast<f32>(steps.forward), strafe = static_cast<f32>(steps.strafe);
     const Coord2f ahead = {facing.x * forward, facing.y * forward},
                   aside = {facing.y * strafe, -facing.x * strafe};
     if (!steps.forward) return MathNormalizeCopy2(aside);
@@ -252,7 +252,7 @@ Coord2f DirectionOf(const Steps & steps, const Coord2f & facing) {
 f32 MissOf(const Coord2f & direction, const Coord2f & from) {  // how far he has left the way that was told
     if (!std::isfinite(s_walk.dest.x) || !std::isfinite(s_walk.dest.y)) return INF;
     const Coord2f told = MathNormalizeCopy2({s_walk.dest.x - from.x, s_walk.dest.y - from.y});
-    const f32     x = direction.x - told.x, y = direction.y - told.y;
+    const f32 x = direction.x - told.x, y = direction.y - told.y;
     return x * x + y * y;
 }
 constexpr f32 SMALL_MISS = 0.0003f;
@@ -275,8 +275,8 @@ bool MustSend(const Steps & steps, const Coord2f & direction, const Coord2f & fr
 
 void TellSteps(const Steps & steps, const Coord2f & direction, const Coord2f & from) {
     constexpr u32 CORRECT_MS = 50;
-    const bool    mustSend = MustSend(steps, direction, from), isTurnNew = steps.turn != s_walk.rotation;
-    const bool    isMoving = steps.forward || steps.strafe;
+    const bool mustSend = MustSend(steps, direction, from), isTurnNew = steps.turn != s_walk.rotation;
+    const bool isMoving = steps.forward || steps.strafe;
     if (isTurnNew) SetRotation(steps.turn);
     if (mustSend && isMoving)
         SendDirection(from, direction, FAR_AHEAD, steps.forward, steps.strafe, true);
@@ -290,7 +290,7 @@ void TellSteps(const Steps & steps, const Coord2f & direction, const Coord2f & f
 // False: the keys did nothing, and did nothing before.
 bool UpdateKeys(u32 agent, const Coord2f & from, f32 seconds, bool * isMoving) {
     constexpr f32 TURN_A_SECOND = 2.0943952f;  // 120 degrees
-    Steps         steps = ReadKeys(agent);
+    Steps steps = ReadKeys(agent);
     if (steps.IsNone() && s_walk.last.IsNone()) return false;
     if (steps.turn != 0 && s_walk.last.turn == 0) CamResetMoveTimer();
     *isMoving = !steps.IsNone();
@@ -353,7 +353,7 @@ void GmWalkUpdate(f32 seconds) {
     const u32 agent = CharCliPlayerGetAgent(s_walk.player);
     if (!AvValidate(agent)) return;
     const Coord2f from = AgentGetPosition(agent);
-    bool          isMoving = false;
+    bool isMoving = false;
     if (!UpdateCursor(from) && !UpdateTurnAround(from) && !UpdateSteer(from) &&
         !UpdateKeys(agent, from, seconds, &isMoving) && !s_walk.turnAsked)
         return;
@@ -398,12 +398,12 @@ void GmWalkApproach(const MapPoint & point) {
 
 void GmWalkMoveToScreenPoint(const Coord2f & point) {
     Coord3f hit;
-    u32     plane;
+    u32 plane;
     if (s_walk.player && FindGround(point, &hit, &plane)) CharCliMoveToPoint({hit.x, hit.y, plane});
 }
 
 void GmWalkMoveToLocation(u32 index) {
-    constexpr u32    STARTS = 1;
+    constexpr u32 STARTS = 1;
     const MapStart * start = s_walk.player ? MapMissionGetStart(STARTS, index) : nullptr;
     if (start) CharCliMoveToPoint({start->x, start->y, 0});
 }
@@ -458,10 +458,10 @@ bool GmWalkKeyDown(u32 action) {
 // Of two opposite keys the later one wins; when it is let go, the other one counts again.
 bool GmWalkKeyUp(u32 action) {
     struct Pair {
-        u32   action, opposite;
+        u32 action, opposite;
         bool *key, *oppositeKey;
     };
-    Keys &     keys = s_walk.keys;
+    Keys & keys = s_walk.keys;
     const Pair PAIRS[] = {
         {CONST_KEY_STRAFE_LEFT, CONST_KEY_STRAFE_RIGHT, &keys.strafeLeft, &keys.strafeRight},
         {CONST_KEY_TURN_LEFT, CONST_KEY_TURN_RIGHT, &keys.turnLeft, &keys.turnRight},
@@ -495,7 +495,7 @@ void GmWalkMouseDown(const Coord2f & point) {
     s_walk.isTurnAsked = false;
     s_walk.turnAsked = 0;
     Coord3f hit;
-    u32     plane;
+    u32 plane;
     if (!FindGround(point, &hit, &plane)) return;
     const MapPos place = {hit.x, hit.y, plane};
     AvSelectSetCursor(&place);
@@ -515,8 +515,8 @@ void GmWalkMouseChord() {
 
 void GmWalkMouseMove(const Coord2f & point) {
     constexpr f32 STILL_SQ = 0.001f;
-    Cursor &      cursor = s_walk.cursor;
-    const f32     x = point.x - cursor.point.x, y = point.y - cursor.point.y;
+    Cursor & cursor = s_walk.cursor;
+    const f32 x = point.x - cursor.point.x, y = point.y - cursor.point.y;
     if (!(x * x + y * y >= STILL_SQ)) return;
     cursor.point = point;
     if (!(s_walk.buttons & BUTTON_LEFT)) return;

@@ -50,7 +50,7 @@ class CCharCreate final : public UiCtlInstance {
     };
     struct Part {
         UiChild child;
-        u32     steps;  // in which it is seen
+        u32 steps;  // in which it is seen
     };
     static const Part PARTS[];
 
@@ -104,16 +104,16 @@ class CCharCreate final : public UiCtlInstance {
     void TellPending(IsCreationPending & ask) { ask.answer = m_isPending; }
 
     std::unique_ptr<CrContext> m_context;
-    UiPlayRecord               m_record = {};
-    u32                        m_map = 0;
-    f32                        m_sinceLook = 0;    // seconds, at the files
-    bool                       m_wasNear = false;  // the camera
-    bool                       m_isBusy = false;   // the server makes him
-    bool                       m_isCanceled = false;
-    bool                       m_isPending = false;  // he is made, and about to play
+    UiPlayRecord m_record = {};
+    u32 m_map = 0;
+    f32 m_sinceLook = 0;     // seconds, at the files
+    bool m_wasNear = false;  // the camera
+    bool m_isBusy = false;   // the server makes him
+    bool m_isCanceled = false;
+    bool m_isPending = false;  // he is made, and about to play
 };
 
-constexpr u32           BTN = CTLBTN_STYLE_PLAIN;
+constexpr u32 BTN = CTLBTN_STYLE_PLAIN;
 const CCharCreate::Part CCharCreate::PARTS[] = {
     {{CHILD_CHAPTER, u"Chapter", CrChapterProc, {}, FRAME_STYLE_FILL_PARENT}, On(CR_STEP_CHAPTER)},
     {{CHILD_PROFESSION, u"Profession", CrProfessionProc, {}, FRAME_STYLE_FILL_PARENT},
@@ -178,8 +178,8 @@ void CCharCreate::OnCreate(const void * createParam) {
 // The steps stand in a row between the buttons at both ends.
 void CCharCreate::OnSize(const FrameMsgSize & msg) {
     constexpr f32 BAR = 64, GAP = 4;
-    Coord2f       sizes[CR_STEPS];
-    f32           width = -GAP;
+    Coord2f sizes[CR_STEPS];
+    f32 width = -GAP;
     for (u32 i = 0; i < CR_STEPS; ++i) {
         sizes[i] = FrameCalcSize(Child(CHILD_STEPS + i), {0, 0});
         width += sizes[i].x + GAP;
@@ -196,14 +196,14 @@ void CCharCreate::OnDestroy() { CpsReleaseCaches(); }
 // --- steps ----------------------------------------------------------------------------------------------------
 
 void CCharCreate::ShowStep() {
-    constexpr u32           TITLES[CR_STEPS] = {362, 364, 366, 360, 361, 365};
+    constexpr u32 TITLES[CR_STEPS] = {362, 364, 366, 360, 361, 365};
     constexpr UiPregameView VIEWS[CR_STEPS] = {UI_PREGAME_VIEW_FAR,    UI_PREGAME_VIEW_FAR,
                                                UI_PREGAME_VIEW_FAR,    UI_PREGAME_VIEW_NEAR,
                                                UI_PREGAME_VIEW_HEIGHT, UI_PREGAME_VIEW_WHOLE};
-    const CrStep            step = m_context->Step();
+    const CrStep step = m_context->Step();
     for (const Part & part : PARTS) {
         const UiChild & child = part.child;
-        const bool      isSeen = (part.steps & On(step)) != 0;
+        const bool isSeen = (part.steps & On(step)) != 0;
         if (isSeen && !Child(child.code)) {
             const void * param = child.text != TEXT_EMPTY ? static_cast<const void *>(TextEncode(child.text))
                                                           : m_context.get();

@@ -3,7 +3,7 @@
 #include "engine/frame/frame.h"
 
 struct CharCreateParam {
-    bool    isPvp;
+    bool isPvp;
     FrameId scene;  // which shows the figure: qv/ui/char/uipregame.h
 };
 void CharCreateProc(const FrameMsg & msg);  // createParam: CharCreateParam

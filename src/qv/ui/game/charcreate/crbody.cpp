@@ -33,7 +33,7 @@ protected:
         Begin();
     }
     virtual void Begin() = 0;
-    CrContext *  m_context = nullptr;
+    CrContext * m_context = nullptr;
 };
 
 // --- height: the slider reaches from where the head would be at the least to where it would be at the greatest ----
@@ -77,9 +77,9 @@ class CHeightPage final : public CPage {
     void Place() {
         constexpr f32 WIDTH = 28, LEAST_HEIGHT = 120, BESIDE = 0.62f, GAP = 6;
         const Coord2f size = FrameGetGeometry(Id()).size;
-        const f32     low = (m_lower + 1) / 2 * size.y, high = (m_upper + 1) / 2 * size.y;
-        const f32     middle = (low + high) / 2, half = std::max(LEAST_HEIGHT, high - low) / 2;
-        const f32     x = size.x * BESIDE;
+        const f32 low = (m_lower + 1) / 2 * size.y, high = (m_upper + 1) / 2 * size.y;
+        const f32 middle = (low + high) / 2, half = std::max(LEAST_HEIGHT, high - low) / 2;
+        const f32 x = size.x * BESIDE;
         FrameSetRect(Child(CHILD_SLIDER), {x, middle - half}, {WIDTH, 2 * half});
         const Coord2f label = FrameCalcSize(Child(CHILD_LABEL), {0, 0});
         FrameSetRect(Child(CHILD_LABEL), {x + WIDTH / 2 - label.x / 2, middle + half + GAP}, label);
@@ -169,8 +169,8 @@ class CColorsPage final : public UiCtlLaidOutOn<CPage> {
 
 struct GetName {
     static constexpr u32 ID = 70;
-    char16_t *           name;
-    u32                  chars;
+    char16_t * name;
+    u32 chars;
 };
 
 class CNamePage final : public UiCtlLaidOutOn<CPage> {
@@ -218,7 +218,7 @@ void CrNameGet(FrameId page, char16_t * name, u32 chars) { FrameSend(page, GetNa
 namespace {
 
 class CCameraHelp final : public UiCtlInstance {
-    static constexpr u32     CHILD_TEXT = 0;
+    static constexpr u32 CHILD_TEXT = 0;
     static constexpr Coord2f PICTURE = {32, 64};
 
     void OnCreate(const void * text) override {
@@ -227,12 +227,12 @@ class CCameraHelp final : public UiCtlInstance {
     }
     void OnSize(const FrameMsgSize & layout) override {
         constexpr f32 GAP = 8;
-        const f32     x = PICTURE.x + GAP;
+        const f32 x = PICTURE.x + GAP;
         FrameSetRect(Child(CHILD_TEXT), {x, 0}, {std::max(1.0f, layout.size.x - x), layout.size.y});
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (!draw.Has(FRAME_LAYER_FACE)) return;
-        const f32         top = draw.client.y1;
+        const f32 top = draw.client.y1;
         const HGrMaterial material =
             FrameArtMaterial({.filename = UiArtFile(PREGAME_MOUSE.file), .dims = PREGAME_MOUSE.dims});
         FrameContentAddMaterial(Id(), {0, top - PICTURE.y, PICTURE.x, top}, material, {}, FRAME_LAYER_FACE);

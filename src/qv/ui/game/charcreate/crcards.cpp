@@ -50,7 +50,7 @@ protected:
         FrameSetTextStyle(Child(CHILD_CARDS), CONST_STYLE_BANNER_SUB);
     }
     void AddCard(const SkinArt & art, bool isEnabled, TextId label, bool isUpright = false) {
-        constexpr GrColorAdjustment   PALE = {.saturation = 0.3f, .value = 0.8f};
+        constexpr GrColorAdjustment PALE = {.saturation = 0.3f, .value = 0.8f};
         const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(
             UiArtFile(art.file), GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);
         if (!isEnabled) GrTextureAdjustColor(texture, PALE);
@@ -62,7 +62,7 @@ protected:
     virtual void Choose(u32 card) = 0;
 
     CrContext * m_context = nullptr;
-    u32         m_count = 0;  // of the cards
+    u32 m_count = 0;  // of the cards
 };
 
 // --- campaigns ------------------------------------------------------------------------------------------------
@@ -147,8 +147,8 @@ class CProfessionPage final : public CCardPage {
         Describe();
     }
     void Describe() {
-        constexpr u32     TEXTS[CHAR_PROFESSIONS] = {0, 425, 428, 429, 430, 431, 432, 426, 427, 31546, 31547};
-        const u32         profession = m_context->Profession();
+        constexpr u32 TEXTS[CHAR_PROFESSIONS] = {0, 425, 428, 429, 430, 431, 432, 426, 427, 31546, 31547};
+        const u32 profession = m_context->Profession();
         const CodedChar * name = TextEncode(ConstCharGetProfessionName(profession));
         CtlTextSetCodedText(Child(CHILD_NAME), name);
         CtlTextSetCodedText(Child(CHILD_DESCRIPTION),
@@ -176,7 +176,7 @@ private:
     void OnDestroy() override { UiCharModelReleaseLightRef(); }
     void Build() override {
         static constexpr UiCardSelectParams TRACK = {{0.4f, 0.8f}, -0.2f, 0, 4};
-        constexpr TextId                    LABELS[] = {TextId{421}, TextId{420}};
+        constexpr TextId LABELS[] = {TextId{421}, TextId{420}};
         MakeCards(TRACK);
         for (u32 sex = 0; sex < 2; ++sex) {
             AddCard(PREGAME_SEX[sex], true, LABELS[sex]);
@@ -210,11 +210,11 @@ private:
         UiCharPortraitsEnd();
     }
 
-    UiCharModelRef        m_figures[2];
-    UiCharPortrait        m_portraits[2];
+    UiCharModelRef m_figures[2];
+    UiCharPortrait m_portraits[2];
     HandleOwner<HGrModel> m_grounds[2];
-    u32                   m_resets = 0;
-    bool                  m_isLive = UiCharPortraitsPossible();
+    u32 m_resets = 0;
+    bool m_isLive = UiCharPortraitsPossible();
 };
 
 }  // namespace

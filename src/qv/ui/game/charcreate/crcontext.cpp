@@ -61,7 +61,7 @@ void CrContext::SetSex(u32 sex) {
 }
 
 void CrContext::SetLook(CharAppearance slot, u32 value) {
-    u32 &     look = m_looks[m_race][m_sex][m_profession];
+    u32 & look = m_looks[m_race][m_sex][m_profession];
     const u32 former = look;
     look = (look & ~CharCliAppearanceMakeSlot(slot, ~0u)) | CharCliAppearanceMakeSlot(slot, value);
     if (look != former) FrameBroadcast(CrLookChanged{slot});
@@ -173,7 +173,7 @@ void CrContext::OnItem(u32 item) {
 }
 
 u32 CrContext::Item(u32 slot) const {
-    bool      isShown = false;
+    bool isShown = false;
     const u32 inventory = ItemCliInventoryGetPlayer();
     const u32 item = inventory ? ItemCliInventoryGetEquipped(inventory, slot, &isShown) : 0;
     return isShown ? item : 0;

@@ -24,7 +24,7 @@ enum CrStep : u32 {
 
 struct CrLookChanged {  // these are broadcast
     static constexpr u32 ID = 0x20000000;
-    u32                  slot;  // CharAppearance
+    u32 slot;  // CharAppearance
 };
 struct CrSexChanged {
     static constexpr u32 ID = 0x20000001;
@@ -37,7 +37,7 @@ struct CrReadyChanged {
 };
 struct CrItemChanged {
     static constexpr u32 ID = 0x20000004;
-    u32                  slot;  // ItemEquipSlot
+    u32 slot;  // ItemEquipSlot
 };
 struct CrProfessionChanged {
     static constexpr u32 ID = 0x20000006;
@@ -51,19 +51,19 @@ public:
     CrContext(FrameId scene, bool isPvp);
 
     FrameId Scene() const { return m_scene; }
-    bool    IsPvp() const { return m_isPvp; }
-    bool    ShowsHead() const { return m_showsHead; }  // what he wears on it
-    CrStep  Step() const { return m_step; }
-    u32     Chapter() const { return m_chapter; }
-    u32     Profession() const { return m_profession; }
-    u32     Sex() const { return m_sex; }
-    u32     Race() const { return m_race; }
-    u32     Look() const { return LookOf(m_sex); }  // an appearance word
-    u32     LookOf(u32 sex) const { return m_looks[m_race][sex][m_profession]; }
-    u32     Color(u32 slot) const { return m_colors[slot]; }
-    u32     Item(u32 slot) const;  // that the figure wears there; 0: nothing
-    bool    IsWaiting(u32 slot) const { return (m_waitingColors >> slot & 1) != 0; }
-    bool    IsReady() const;  // the character can be made
+    bool IsPvp() const { return m_isPvp; }
+    bool ShowsHead() const { return m_showsHead; }  // what he wears on it
+    CrStep Step() const { return m_step; }
+    u32 Chapter() const { return m_chapter; }
+    u32 Profession() const { return m_profession; }
+    u32 Sex() const { return m_sex; }
+    u32 Race() const { return m_race; }
+    u32 Look() const { return LookOf(m_sex); }  // an appearance word
+    u32 LookOf(u32 sex) const { return m_looks[m_race][sex][m_profession]; }
+    u32 Color(u32 slot) const { return m_colors[slot]; }
+    u32 Item(u32 slot) const;  // that the figure wears there; 0: nothing
+    bool IsWaiting(u32 slot) const { return (m_waitingColors >> slot & 1) != 0; }
+    bool IsReady() const;  // the character can be made
 
     void SetStep(CrStep step);
     void SetChapter(u32 chapter);
@@ -88,19 +88,19 @@ private:
     void Change(Act && change);  // and tells whether the character can be made now
 
     FrameId m_scene;
-    bool    m_isPvp;
-    bool    m_showsHead = false;
-    bool    m_isNameAccepted = false;
-    bool    m_isMade = false;
-    bool    m_isAsking = false;
-    CrStep  m_step = CR_STEPS;
-    u32     m_chapter = 0;
-    u32     m_race = 0;
-    u32     m_profession = PROFESSION_SHIELDSWORN;
-    u32     m_sex;
-    u32     m_wantedProfession = PROFESSION_NONE;        // not asked for yet
-    u32     m_waitingColors = (1u << CREATE_SLOTS) - 1;  // a bit for each slot
-    u32     m_askedMs = 0;                               // when the player last wanted something
-    u32     m_colors[ITEM_EQUIP_SLOTS];
-    u32     m_looks[CONST_RACES][2][CHAR_PROFESSIONS];
+    bool m_isPvp;
+    bool m_showsHead = false;
+    bool m_isNameAccepted = false;
+    bool m_isMade = false;
+    bool m_isAsking = false;
+    CrStep m_step = CR_STEPS;
+    u32 m_chapter = 0;
+    u32 m_race = 0;
+    u32 m_profession = PROFESSION_SHIELDSWORN;
+    u32 m_sex;
+    u32 m_wantedProfession = PROFESSION_NONE;        // not asked for yet
+    u32 m_waitingColors = (1u << CREATE_SLOTS) - 1;  // a bit for each slot
+    u32 m_askedMs = 0;                               // when the player last wanted something
+    u32 m_colors[ITEM_EQUIP_SLOTS];
+    u32 m_looks[CONST_RACES][2][CHAR_PROFESSIONS];
 };

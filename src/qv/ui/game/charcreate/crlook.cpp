@@ -19,15 +19,15 @@ constexpr u32 COLUMNS = 4, MOST_HEADS = 16;
 constexpr f32 CELL = 73, HEAD = 68, TITLE = 23, RIM = 8;
 
 struct PickerParam {
-    CrContext *    context;
+    CrContext * context;
     CharAppearance slot;
-    u32            view;  // DollView, of the heads
-    TextId         title;
+    u32 view;  // DollView, of the heads
+    TextId title;
 };
 
 struct Open {  // a picker
     static constexpr u32 ID = 70;
-    bool                 isOpen;
+    bool isOpen;
 };
 
 class CPicker final : public UiCtlInstance {
@@ -65,8 +65,8 @@ class CPicker final : public UiCtlInstance {
             ConstCharGetAppearanceCount(m_param.slot, context.Race(), context.Profession(), context.Sex()),
             MOST_HEADS);
     }
-    u32    Rows() const { return (Count() + COLUMNS - 1) / COLUMNS; }
-    u32    Chosen() const { return CharCliAppearanceGetSlot(m_param.slot, m_param.context->Look()); }
+    u32 Rows() const { return (Count() + COLUMNS - 1) / COLUMNS; }
+    u32 Chosen() const { return CharCliAppearanceGetSlot(m_param.slot, m_param.context->Look()); }
     Rect2f CellOf(u32 head) const {
         const f32 x = static_cast<f32>(head % COLUMNS) * CELL + RIM;
         const f32 y = m_height - TITLE - static_cast<f32>(head / COLUMNS + 1) * CELL;
@@ -74,9 +74,9 @@ class CPicker final : public UiCtlInstance {
     }
 
     PickerParam m_param = {};
-    f32         m_height = 0;
-    u32         m_filled = 0;
-    bool        m_isOpen = false;
+    f32 m_height = 0;
+    u32 m_filled = 0;
+    bool m_isOpen = false;
 };
 
 void CPicker::OnCreate(const void * createParam) {
@@ -149,7 +149,7 @@ void CPicker::OnNotify(const FrameNotifyMsg & notify) {
 // Around the grid: from the last row to the first one in the same column, and through the rows.
 void CPicker::OnKeyDown(const FrameMsgKeyDown & msg) {
     const u32 count = Count(), at = std::min(Chosen(), count - 1);
-    u32       next = at;
+    u32 next = at;
     if (!m_isOpen || !count) return;
     switch (msg.key.key) {
     case OS_KEY_LEFT: next = (at + count - 1) % count; break;
@@ -177,7 +177,7 @@ class CLookPage final : public UiCtlInstance {
 
     void OnCreate(const void * createParam) override {
         constexpr u32 VIEW_HAIR = 5, VIEW_FACE = 4;
-        auto *        context = static_cast<CrContext *>(const_cast<void *>(createParam));
+        auto * context = static_cast<CrContext *>(const_cast<void *>(createParam));
         if (!VERIFY(context)) return;
         const PickerParam pickers[CHILDREN] = {
             {context, CHAR_APPEARANCE_HAIR_STYLE, VIEW_HAIR, TextId{415}},
@@ -204,9 +204,9 @@ class CLookPage final : public UiCtlInstance {
     // One column at each side: the figure stands between them.
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 EDGE = 12, TOP = 84, GAP = 8;
-        f32           y[2] = {msg.size.y - TOP, msg.size.y - TOP};
+        f32 y[2] = {msg.size.y - TOP, msg.size.y - TOP};
         for (u32 i = 0; i < CHILDREN; ++i) {
-            const u32     column = i / 2;
+            const u32 column = i / 2;
             const Coord2f size = FrameCalcSize(Child(i), {0, 0});
             y[column] -= size.y;
             FrameSetRect(Child(i), {column ? msg.size.x - size.x - EDGE : EDGE, y[column]}, size);

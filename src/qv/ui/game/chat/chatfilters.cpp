@@ -9,8 +9,8 @@ namespace {
 
 constexpr struct {
     ChatChannel channel;
-    TextId      text;
-    TextId      observerText;
+    TextId text;
+    TextId observerText;
 } FILTERS[] = {
     {CHAT_ALL, TextId{718}, TextId{718}},          {CHAT_GUILD, TextId{717}, TextId{717}},
     {CHAT_TEAM, TextId{720}, TextId{719}},         {CHAT_TRADE, TextId{721}, TextId{721}},

@@ -48,7 +48,7 @@ std::u16string ChatBuildLine(ChatTab tab, const char16_t * name, const char16_t 
 namespace {
 
 struct Words {
-    ChatTab          tab;
+    ChatTab tab;
     const char16_t * name;  // of whom is whispered with
     const char16_t * rest;  // behind the command
 };

@@ -14,12 +14,12 @@ enum ChatTab : u32 {  // as preferences keep it
 };
 struct ChatTabInfo {
     ChatChannel channel;
-    char16_t    sign;  // begins a line of the channel
-    u32         key;   // with Shift, selects it
-    u32         color;
+    char16_t sign;  // begins a line of the channel
+    u32 key;        // with Shift, selects it
+    u32 color;
 };
 const ChatTabInfo & ChatTabGet(ChatTab tab);
-ChatTab             ChatTabOfSign(char16_t sign);  // CHAT_TABS: it is none
+ChatTab ChatTabOfSign(char16_t sign);  // CHAT_TABS: it is none
 
 constexpr u32 CHAT_LINE_CHARS = 120;
 

@@ -20,12 +20,12 @@ constexpr f32 SHOWN_SECONDS = 18.5f, FADE_SECONDS = 2.5f;
 namespace {
 
 struct Line {
-    FrameId                   frame = FRAME_NONE;
-    ChatChannel               channel = CHAT_ALL;
-    u64                       time = 0;
-    TextBuffer                text;
-    bool                      isOld = false;  // its time is over
-    bool                      isEmpty = false;
+    FrameId frame = FRAME_NONE;
+    ChatChannel channel = CHAT_ALL;
+    u64 time = 0;
+    TextBuffer text;
+    bool isOld = false;  // its time is over
+    bool isEmpty = false;
     std::vector<ChatTemplate> templates;
 };
 
@@ -37,7 +37,7 @@ class CChatLog final : public UiCtlInstance {
 
     void AskKinds();
     void Add(ChatChannel channel, const CodedChar * text, u64 time, bool isOld);
-    u32  TakeLine();
+    u32 TakeLine();
     void Write(Line * line);
     void Show(const Line & line);
     void ShowAll() {
@@ -62,9 +62,9 @@ class CChatLog final : public UiCtlInstance {
     void OnLink(const Line & line, u32 link, bool isSelecting);
 
     std::vector<Line> m_lines;  // by the code of their items
-    u32               m_oldest = 0;
-    bool              m_isOpen = false;
-    std::u16string    m_kinds[TEMPLATE_NONE];
+    u32 m_oldest = 0;
+    bool m_isOpen = false;
+    std::u16string m_kinds[TEMPLATE_NONE];
 };
 
 }  // namespace
@@ -134,7 +134,7 @@ u32 CChatLog::TakeLine() {
     const FrameId view = Child(CHILD_VIEW);
     if (m_lines.size() < CHAT_LOG_SIZE) {
         const u32 code = static_cast<u32>(m_lines.size());
-        Line &    line = m_lines.emplace_back();
+        Line & line = m_lines.emplace_back();
         line.frame = CtlFrameListAddItem(view, STYLES, code, LineProc);
         FrameIgnoreMouse(line.frame);
         CtlTextMlSetTextFlags(line.frame, LETTERS);
@@ -143,7 +143,7 @@ u32 CChatLog::TakeLine() {
         CtlTextMlSetDecodeNotify(line.frame, true);
         return code;
     }
-    const u32           code = std::exchange(m_oldest, (m_oldest + 1) % CHAT_LOG_SIZE);
+    const u32 code = std::exchange(m_oldest, (m_oldest + 1) % CHAT_LOG_SIZE);
     const CtlViewScroll scroll = CtlViewGetScrollDataV(view);
     const bool isScrolledBack = m_isOpen && scroll.pos + static_cast<i32>(scroll.page) <= scroll.range.max;
     if (isScrolledBack && FrameIsShown(m_lines[code].frame))  // what is being read stays where it is
@@ -155,7 +155,7 @@ u32 CChatLog::TakeLine() {
 void CChatLog::Add(ChatChannel channel, const CodedChar * text, u64 time, bool isOld) {
     if (channel == CHAT_ERROR || !text) return;
     const u32 code = TakeLine();
-    Line &    line = m_lines[code];
+    Line & line = m_lines[code];
     line.channel = channel;
     line.time = time;
     line.isOld = isOld;
@@ -167,9 +167,9 @@ void CChatLog::Add(ChatChannel channel, const CodedChar * text, u64 time, bool i
 }
 
 void CChatLog::Write(Line * line) {
-    constexpr TextId   TEXT_TIME{100270}, TEXT_STAFF{57736};  // %str1% a colour, %str2% the time
+    constexpr TextId TEXT_TIME{100270}, TEXT_STAFF{57736};  // %str1% a colour, %str2% the time
     constexpr char16_t PALE[] = u"0xC8FFFFFF";
-    const CodedChar *  text = nullptr;
+    const CodedChar * text = nullptr;
     if (PrefGetFlag(PREF_FLAG_CHAT_TIMES)) {
         const CodedChar * clock = ConstTimeFormatClock(line->time, OsGetTimeFormatFlags());
         text = TextConcat(TextEncode(TEXT_TIME, {{TEXT_STR1, PALE}, {TEXT_CODED2, clock}}),
@@ -271,7 +271,7 @@ static i32 EndOf(const CtlViewScroll & scroll) {
 
 // Who has not scrolled back goes on seeing what is new.
 void CChatLog::OnPageSize(const FrameNotifyMsg & notify) {
-    const auto &          change = *reinterpret_cast<const CtlViewChange *>(notify.param1);
+    const auto & change = *reinterpret_cast<const CtlViewChange *>(notify.param1);
     const CtlViewScroll & before = change.before.vertical;
     if (!m_isOpen || !before.page || before.pos >= EndOf(before))
         CtlViewSetScrollPosV(Child(CHILD_VIEW), EndOf(change.now.vertical));

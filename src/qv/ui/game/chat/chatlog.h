@@ -9,7 +9,7 @@ void GmChatLogProc(const FrameMsg & msg);  // no createParam
 
 struct ChatLogShow {
     static constexpr u32 ID = 70;
-    bool                 isOpen;
+    bool isOpen;
 };
 constexpr u32 CHAT_LOG_NOTIFY_NAME =
     FRAME_NOTIFY_EX;  // a sender was clicked. param1: his name, const char16_t *

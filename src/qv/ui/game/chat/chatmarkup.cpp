@@ -3,7 +3,7 @@
 #include "qv/ui/game/chat/gmchat.h"
 
 constexpr std::u16string_view QUOTE = u"<quote>", PARAGRAPH = u"<p>";
-constexpr u32                 LINK_FIRST = 2;
+constexpr u32 LINK_FIRST = 2;
 
 namespace {
 
@@ -51,24 +51,24 @@ std::u16string ChatMarkUpLine(std::u16string_view line, const ChatMarkup & marku
     if (marker == std::u16string_view::npos) return std::u16string(line);
 
     const std::u16string_view written = line.substr(marker + QUOTE.size());
-    const std::u16string      said =
+    const std::u16string said =
         markup.channel == CHAT_TEAM ? WithoutParagraphs(written) : std::u16string(written);
     std::u16string shown = said;
     ChatFilterApply(shown.data(), markup.censorLevel);
 
     std::u16string result(line.substr(0, marker));
-    const auto     part = [&](usize from, usize to) {
+    const auto part = [&](usize from, usize to) {
         return std::u16string_view(shown).substr(from, to - from);
     };
     const bool hasTemplates = markup.channel != CHAT_ALL && markup.channel != CHAT_TRADE;
-    usize      at = 0;
+    usize at = 0;
     for (Place place; hasTemplates && FindTemplate(said, at, &place); at = place.end + 1) {
         const std::u16string code = said.substr(place.middle + 1, place.end - place.middle - 1);
-        const TemplateType   type = AcctCliTemplateCodeGetType(code.c_str());
+        const TemplateType type = AcctCliTemplateCodeGetType(code.c_str());
         if (type >= TEMPLATE_NONE || markup.kinds[type].empty()) break;
         const std::u16string_view name = part(place.begin + 1, place.middle);
-        const u32                 link = LINK_FIRST + static_cast<u32>(markup.templates->size());
-        const std::u16string      sign = LinkTag(link, u"@Quest");
+        const u32 link = LINK_FIRST + static_cast<u32>(markup.templates->size());
+        const std::u16string sign = LinkTag(link, u"@Quest");
         result += Quoted(part(at, place.begin)) + sign + u"[" + markup.kinds[type] + u"</a>" +
                   LinkTag(link, Number(GmChatGetChannelColor(markup.channel))) + Quoted(name) + u"</a>" +
                   sign + u"]</a>";
@@ -79,8 +79,8 @@ std::u16string ChatMarkUpLine(std::u16string_view line, const ChatMarkup & marku
 
 std::u16string ChatGetBubbleText(std::u16string_view said, u32 censorLevel, bool isShort) {
     constexpr usize MOST = 31, KEPT = 28;
-    std::u16string  text(said);
-    usize           at = 0;
+    std::u16string text(said);
+    usize at = 0;
     for (Place place; FindTemplate(text, at, &place); at = place.middle + 1)
         text.erase(place.middle, place.end - place.middle);
     text = WithoutParagraphs(text);

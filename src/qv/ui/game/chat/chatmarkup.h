@@ -11,14 +11,14 @@
 #include <vector>
 
 struct ChatTemplate {
-    u32            link;  // in the line's markup; 1 is the sender
-    TemplateType   type;
+    u32 link;  // in the line's markup; 1 is the sender
+    TemplateType type;
     std::u16string code, name;
 };
 
 struct ChatMarkup {
-    ChatChannel            channel = CHAT_ALL;
-    u32                    censorLevel = 0;  // PrefGetChatFilter
+    ChatChannel channel = CHAT_ALL;
+    u32 censorLevel = 0;                     // PrefGetChatFilter
     const std::u16string * kinds = nullptr;  // the words before each type of template; empty: not there yet
     std::vector<ChatTemplate> * templates = nullptr;  // those of the line
 };

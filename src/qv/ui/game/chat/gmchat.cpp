@@ -79,7 +79,7 @@ void EditProc(const FrameMsg & msg) {  // on top of an edit's skin
 
 struct SetButton {
     static constexpr u32 ID = 0x1000;
-    bool                 isOpen;
+    bool isOpen;
 };
 
 class CStateButton final : public GmBareBtn {
@@ -144,28 +144,28 @@ class CGmChat final : public UiCtlInstance {
     }
 
     // --- Its state
-    void  Set(State state, ChatTab tab);
+    void Set(State state, ChatTab tab);
     State OpenState() const { return m_state == CLOSED ? OPEN_FOR_ONE : m_state; }
-    void  MakeTabs();
-    void  RefreshTabs();
-    bool  HasTab(ChatTab tab) const { return CtlPageIsPageEnabled(Child(CHILD_TABS), static_cast<i32>(tab)); }
+    void MakeTabs();
+    void RefreshTabs();
+    bool HasTab(ChatTab tab) const { return CtlPageIsPageEnabled(Child(CHILD_TABS), static_cast<i32>(tab)); }
     ChatTab ChooseTab(ChatTab tab) const;
-    void    SelectTab(ChatTab tab);
-    void    OpenWhisper(const char16_t * name);
-    bool    ShowsFirstHint() const {
-           return MissionCliGetMap() == MISSION_MAP_OUTPOST && PrefGetFlag(PREF_FLAG_FIRST_CHAT);
+    void SelectTab(ChatTab tab);
+    void OpenWhisper(const char16_t * name);
+    bool ShowsFirstHint() const {
+        return MissionCliGetMap() == MISSION_MAP_OUTPOST && PrefGetFlag(PREF_FLAG_FIRST_CHAT);
     }
 
     // --- What is written
     std::u16string Text(u32 child) const;
-    void           SetMessage(const char16_t * text);
-    void           SetLimit();
-    void           CheckText();
-    void           Warn(TextId text);
-    void           Send();
-    void           Leave();  // gives the keys back to the game
-    void           Restore();
-    void           RefreshNames();
+    void SetMessage(const char16_t * text);
+    void SetLimit();
+    void CheckText();
+    void Warn(TextId text);
+    void Send();
+    void Leave();  // gives the keys back to the game
+    void Restore();
+    void RefreshNames();
 
     // --- What happens to it
     void OnMessageKey(const FrameNotifyMsg & notify);
@@ -199,10 +199,10 @@ class CGmChat final : public UiCtlInstance {
     void OnGuild() { m_isInGuild = true, RefreshTabs(); }
     void OnNoGuild() { m_isInGuild = false, RefreshTabs(); }
 
-    State   m_state = STATES;
+    State m_state = STATES;
     ChatTab m_tab = CHAT_TABS;
-    u32     m_failures = 0;  // of the text: it cannot be sent
-    bool    m_isInGuild = GuildCliGetPlayerGuildId() != 0;
+    u32 m_failures = 0;  // of the text: it cannot be sent
+    bool m_isInGuild = GuildCliGetPlayerGuildId() != 0;
 };
 
 }  // namespace
@@ -213,7 +213,7 @@ void CGmChat::OnCreate(const void *) {
                                                  CTL_EDIT_STYLE_UPPER_CASE | CTL_EDIT_STYLE_ENABLE_IME |
                                                  CTL_EDIT_STYLE_MULTIWORD | CTL_EDIT_STYLE_NUMERIC |
                                                  CTL_EDITAUTOCOMPLETE_STYLE_SHOW_ALL;
-    constexpr TextId         TEXT_NAME{730};
+    constexpr TextId TEXT_NAME{730};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_STATE, u"BtnStateSwitch", UiCtlInstanceProc<CStateButton>, TEXT_EMPTY, CTLBTN_STYLE_ON_PRESS},
         {CHILD_MESSAGE, u"EditMessage", UiCtlEditProc, TEXT_EMPTY, MESSAGE_STYLES},
@@ -263,7 +263,7 @@ void CGmChat::OnCreate(const void *) {
 
 // As it was on the last map, with what was not sent there.
 void CGmChat::Restore() {
-    char16_t   message[CHAT_EDIT_CHARS], name[CHAT_EDIT_CHARS];
+    char16_t message[CHAT_EDIT_CHARS], name[CHAT_EDIT_CHARS];
     const bool wroteMessage = ChatEditGetMessage(message), wroteName = ChatEditGetName(name);
     CtlEditSetText(Child(CHILD_MESSAGE), message);
     const char16_t * last = ChatEditGetLastWhisperName();
@@ -318,7 +318,7 @@ void CGmChat::MakeTabs() {
     constexpr TextId WATCHERS{724};
     static constexpr struct {
         ChatTab tab;
-        TextId  text;
+        TextId text;
     } TABS[] = {{CHAT_TAB_ALL, TextId{722}},        {CHAT_TAB_GUILD, TextId{723}},
                 {CHAT_TAB_TEAM, TextId{725}},       {CHAT_TAB_TRADE, TextId{726}},
                 {CHAT_TAB_ALLIANCE, TextId{16194}}, {CHAT_TAB_WHISPER, TextId{727}}};
@@ -334,7 +334,7 @@ void CGmChat::RefreshTabs() {
     const FrameId tabs = Child(CHILD_TABS);
     for (u32 i = 0; i < CHAT_TABS; ++i) {
         const ChatTab tab = static_cast<ChatTab>(i);
-        const bool    isPublic = tab == CHAT_TAB_ALL || tab == CHAT_TAB_TRADE,
+        const bool isPublic = tab == CHAT_TAB_ALL || tab == CHAT_TAB_TRADE,
                    isOfGuild = tab == CHAT_TAB_GUILD || tab == CHAT_TAB_ALLIANCE;
         const bool isAble = !(isPublic && MissionCliIsObserver()) && !(isOfGuild && !m_isInGuild);
         (isAble ? CtlPageEnablePage : CtlPageDisablePage)(tabs, static_cast<i32>(i));
@@ -404,17 +404,17 @@ void CGmChat::SetLimit() {
 // Marks what the others could not read. It cannot be sent.
 void CGmChat::CheckText() {
     if (m_tab >= CHAT_TABS) return;
-    constexpr TextId     TEXT_NO_TEXT{715}, TEXT_OTHER_SCRIPT{714};
+    constexpr TextId TEXT_NO_TEXT{715}, TEXT_OTHER_SCRIPT{714};
     const std::u16string text = Text(CHILD_MESSAGE);
-    const ChatChannel    channel = ChatTabGet(m_tab).channel;
-    const bool           isOfDistrict = channel == CHAT_ALL || channel == CHAT_TEAM || channel == CHAT_TRADE;
+    const ChatChannel channel = ChatTabGet(m_tab).channel;
+    const bool isOfDistrict = channel == CHAT_ALL || channel == CHAT_TEAM || channel == CHAT_TRADE;
     const bool everyScript = !isOfDistrict || MissionCliIsObserver() || MissionCliIsScriptFreeDistrict();
-    char16_t   copy[CHAT_EDIT_CHARS];
-    u32        failures = 0;
+    char16_t copy[CHAT_EDIT_CHARS];
+    u32 failures = 0;
     GmChatTextSanitize(copy, text.c_str(), ArrayLength(copy), GcGetTerritory(), everyScript, &failures);
 
     std::vector<u32> marks(text.size());
-    const usize      checked = StrLen(copy);
+    const usize checked = StrLen(copy);
     for (usize i = 0; i < marks.size(); ++i) marks[i] = i >= checked || copy[i] != text[i];
     const bool isMarked = std::ranges::find(marks, 1u) != marks.end();
     CtlEditSetHighlights(Child(CHILD_MESSAGE), isMarked ? static_cast<u32>(marks.size()) : 0, marks.data());
@@ -428,7 +428,7 @@ void CGmChat::Warn(TextId text) {
     if (const FrameId former = Child(CHILD_WARNING)) FrameDestroy(former);
     if (text == TEXT_NONE) return;
     const FrameGeometry tabs = FrameGetGeometry(Child(CHILD_TABS));
-    const FrameId       tip = FrameCreate(Id(), 0, CHILD_WARNING, UiTipTextProc, TextEncode(text));
+    const FrameId tip = FrameCreate(Id(), 0, CHILD_WARNING, UiTipTextProc, TextEncode(text));
     FrameIgnoreMouse(tip);
     FrameSetDepth(tip, 1);
     FrameMove(tip, {tabs.position.x, tabs.position.y + tabs.size.y + 2});
@@ -443,7 +443,7 @@ void CGmChat::Leave() {
 
 void CGmChat::Send() {
     const std::u16string text = Text(CHILD_MESSAGE), name = Text(CHILD_NAME);
-    const bool           isPlain = text[0] != '/' && ChatTabOfSign(text[0]) == CHAT_TABS;
+    const bool isPlain = text[0] != '/' && ChatTabOfSign(text[0]) == CHAT_TABS;
     if (!text.empty() && isPlain && m_tab == CHAT_TAB_WHISPER && name.empty()) return OnFocus();
     const std::u16string line = ChatBuildLine(m_tab, name.c_str(), text.c_str());
     if (!line.empty()) {
@@ -494,7 +494,7 @@ void CGmChat::OnKeyDown(const FrameMsgKeyDown & key) {
 
 void CGmChat::OnEditChar(const FrameNotifyMsg & notify) {
     const ChatTab tab = ChatTabOfSign(static_cast<char16_t>(notify.param1));
-    const bool    isSign = tab < CHAT_TABS && !CtlEditGetTextLength(notify.frame);
+    const bool isSign = tab < CHAT_TABS && !CtlEditGetTextLength(notify.frame);
     notify.Answer<bool>() = isSign;
     if (isSign) SelectTab(tab);
 }
@@ -521,7 +521,7 @@ void CGmChat::OnMessageKey(const FrameNotifyMsg & notify) {
 }
 
 void CGmChat::OnNameKey(const FrameNotifyMsg & notify) {
-    const u32  key = static_cast<u32>(notify.param1);
+    const u32 key = static_cast<u32>(notify.param1);
     const bool isEnter = key == OS_KEY_ENTER || key == OS_KEY_PAD_ENTER;
     if (CtlEditIsComposing(notify.frame) || (!isEnter && key != OS_KEY_TAB && key != OS_KEY_ESCAPE)) return;
     notify.Answer<bool>() = true;

@@ -16,7 +16,7 @@ struct GmChatFocus {  // the player writes now
 };
 struct GmChatIsClosed {
     static constexpr u32 ID = 72;
-    bool                 answer = true;
+    bool answer = true;
 };
 struct GmChatOpen {
     static constexpr u32 ID = 73;
@@ -26,7 +26,7 @@ struct GmChatOpenForOne {  // until a line is sent
 };
 struct GmChatWhisper {  // null: to nobody yet
     static constexpr u32 ID = 75;
-    const char16_t *     name;
+    const char16_t * name;
 };
 
 // While the player holds the key for it, a click calls the target to his team. Never for observers.

@@ -98,19 +98,19 @@ private:
         if (m_agents->Quest() == quest.quest) ClearQuest();
     }
 
-    CompassView    m_view;
-    Coord2f        m_look = {0, 1};  // of the camera, level
-    MathSpring2    m_centre = {0.5f, {}, {}, {}};
-    u32            m_active = COMPASS_FLAGS;
-    u32            m_pending = COMPASS_FLAGS;  // a key was pressed: perhaps twice
-    bool           m_wantsDrag = false;
-    u32            m_hotMarker = 0;
+    CompassView m_view;
+    Coord2f m_look = {0, 1};  // of the camera, level
+    MathSpring2 m_centre = {0.5f, {}, {}, {}};
+    u32 m_active = COMPASS_FLAGS;
+    u32 m_pending = COMPASS_FLAGS;  // a key was pressed: perhaps twice
+    bool m_wantsDrag = false;
+    u32 m_hotMarker = 0;
     CompassMarkers m_markers;
 
-    std::unique_ptr<CompassMap>    m_map;
+    std::unique_ptr<CompassMap> m_map;
     std::unique_ptr<CompassCanvas> m_canvas;
     std::unique_ptr<CompassAgents> m_agents;
-    std::unique_ptr<CompassFlags>  m_flags;
+    std::unique_ptr<CompassFlags> m_flags;
 };
 
 }  // namespace
@@ -200,7 +200,7 @@ void CCompass::FollowCamera(f32 seconds) {
 
     constexpr f32 STEEP = 0.0316f;
     const Coord3f look = CamGetLookDir();
-    const f32     length = std::hypot(look.x, look.y);
+    const f32 length = std::hypot(look.x, look.y);
     if (length > STEEP && std::isfinite(length)) m_look = {look.x / length, look.y / length};
     m_view.direction = PrefGetFlag(PREF_FLAG_COMPASS_LOCKED) ? Coord2f{0, 1} : m_look;
 }
@@ -219,14 +219,14 @@ void CCompass::Update(f32 seconds) {
     m_flags->Update(m_view, m_markers);
     if (const FrameId burst = Child(CHILD_BURST)) {
         const Coord2f & at = m_agents->QuestPoint();
-        const Coord2f   size = FrameGetGeometry(burst).size;
+        const Coord2f size = FrameGetGeometry(burst).size;
         FrameMove(burst, {at.x - size.x / 2, at.y - size.y / 2});
     }
 }
 
 void CCompass::ShowQuest(const QuestMarker & marker, bool isNew) {
     constexpr f32 SIZE = 65;
-    QuestMarker   active;
+    QuestMarker active;
     if (CharCliQuestGetActive(&active) && active.quest != marker.quest) return;
     if (!std::isfinite(marker.point.x) || !std::isfinite(marker.point.y)) return ClearQuest();
     m_agents->SetQuest(marker.quest, {marker.point.x, marker.point.y});
@@ -262,8 +262,8 @@ void CCompass::OnWorldDrop(CompassDrop & drop) {
     if (!drop.isTaken) return;
     const Coord3f from = GrTransformViewToWorldPoint(drop.point.x, drop.point.y, false);
     const Coord3f way = GrTransformViewToWorldPoint(drop.point.x, drop.point.y, true) - from;
-    Coord3f       ground;
-    u32           plane;
+    Coord3f ground;
+    u32 plane;
     if (MapIsCreated() && MapQueryRayHit(from, MathNormalizeCopy(way), &ground, &plane))
         Place({ground.x, ground.y, plane});
     else
@@ -335,7 +335,7 @@ void CCompass::OnMouseUp(const FrameMsgMouseUp & mouse) {
 void CCompass::OnDragMove(FrameMsgDragMove & drag) {
     constexpr Coord2i FOOT = {8, 30};
     if (drag.type != COMPASS_DRAG) return;
-    const u32       hero = m_active - 1;
+    const u32 hero = m_active - 1;
     const SkinArt & art = m_active == 0 || m_active >= COMPASS_FLAGS ? COMPASS_CURSOR_PARTY
                           : hero < ArrayLength(COMPASS_CURSOR_HERO)  ? COMPASS_CURSOR_HERO[hero]
                                                                      : COMPASS_CURSOR_HERO[0];
@@ -363,13 +363,13 @@ void CCompass::OnDragOver(FrameMsgDragOver & drag) {
 // Its name opens towards the middle of the screen.
 void CCompass::HoverMarker(u32 number) {
     constexpr f32 ASIDE = 12;
-    MapMarker     marker;
+    MapMarker marker;
     if (std::exchange(m_hotMarker, number) == number) return;
     m_markers.SetHot(number);
     FrameClearTip(Id());
     if (!number || !CharCliMarkerGet(number, &marker) || !marker.name) return;
     const Coord2f origin = FrameMapPoint(Id(), {0, 0}, FRAME_ROOT), root = FrameGetGeometry(FRAME_ROOT).size;
-    const bool    isLeft = origin.x < root.x / 2, isLow = origin.y < root.y / 2;
+    const bool isLeft = origin.x < root.x / 2, isLow = origin.y < root.y / 2;
     const Coord2f at =
         m_view.Point(CompassPullIn(m_view.Offset({marker.point.x, marker.point.y}), COMPASS_RADIUS));
     FrameSetTip(Id(), 0, UiTipTextProc, marker.name, UiTipBytes(marker.name));
@@ -383,7 +383,7 @@ void CCompass::OnDrop(FrameMsgDrop & drop) {
     if (drop.type != COMPASS_DRAG) return;
     drop.result = 1;
     const CompassHit hit = CompassMayCommand() ? m_flags->Find(drop.point, m_view.Size()) : CompassHit{};
-    const u32        active = m_active;
+    const u32 active = m_active;
     if (hit.isClear || drop.isDouble) {
         CompassFlagRemove(hit.isClear ? COMPASS_FLAGS : hit.button);
         return SetActive(COMPASS_FLAGS);

@@ -25,7 +25,7 @@ enum DotStyle : u8 {
     DOT_RING,  // the second picture
 };
 struct DotKind {
-    AvMask   mask;
+    AvMask mask;
     DotStyle style;
 };
 // In the order of drawing: the dead lie below, the player is above all.
@@ -36,8 +36,8 @@ static constexpr DotKind KINDS[] = {{0xFC0008, DOT_DIM}, {0x140900, DOT_DIM},  {
 void CompassAgents::ShowDots(const CompassView & view, bool isLocked) {
     constexpr f32 HALF = 6, TARGET = 9, DOT_HEIGHT = 0.484375f;
     constexpr u32 YELLOW = 0xFFFFFF00;
-    const u32     focus = AvGetFocusAgent();
-    const u32     target = MissionCliIsObserver() ? focus : AvSelectGetTarget();
+    const u32 focus = AvGetFocusAgent();
+    const u32 target = MissionCliIsObserver() ? focus : AvSelectGetTarget();
     for (const DotKind & kind : KINDS) {
         m_agents.Clear();
         AvEnumAgents(kind.mask, &m_agents);
@@ -46,8 +46,8 @@ void CompassAgents::ShowDots(const CompassView & view, bool isLocked) {
             const Coord2f offset = view.Offset({place.x, place.y});
             if ((isLocked && agent == focus) || !(std::hypot(offset.x, offset.y) <= COMPASS_RADIUS)) continue;
             const Coord2f at = view.Point(offset);
-            const f32     u = kind.style == DOT_RING ? 0.5f : 0;
-            u32           color = AvGetNameColor(agent, false) | 0xFF000000;
+            const f32 u = kind.style == DOT_RING ? 0.5f : 0;
+            u32 color = AvGetNameColor(agent, false) | 0xFF000000;
             if (kind.style == DOT_DIM) color = 0xFF000000 | (color >> 1 & 0x7F7F7F);
             m_dots.Add(at, view.Pixels(HALF), color, {u, 0, u + 0.5f, DOT_HEIGHT});
             if (agent == target) m_target.Add(at, view.Pixels(TARGET), YELLOW);
@@ -63,7 +63,7 @@ void CompassAgents::ShowQuest(const CompassView & view, f32 seconds) {
     if (!HasQuest()) return;
     m_spin = std::fmod(m_spin + seconds * TURNS * 2 * PI, 2 * PI);
     const Coord2f offset = view.Offset(m_questPlace);
-    const f32     far = std::hypot(offset.x, offset.y), angle = std::atan2(offset.y, offset.x);
+    const f32 far = std::hypot(offset.x, offset.y), angle = std::atan2(offset.y, offset.x);
     m_questPoint = view.Point(CompassPullIn(offset, COMPASS_RADIUS));
     if (far > COMPASS_RADIUS) {
         const f32 size = 1.5f + 0.1f * std::sin(m_spin * 12);
@@ -78,7 +78,7 @@ void CompassAgents::ShowQuest(const CompassView & view, f32 seconds) {
 
 void CompassAgents::Update(const CompassView & view, const Coord2f & look, bool isLocked, f32 seconds) {
     constexpr f32 ARROW = 9.6f;
-    const u32     focus = AvGetFocusAgent();
+    const u32 focus = AvGetFocusAgent();
     ShowDots(view, isLocked);
     ShowQuest(view, seconds);
     if (isLocked && focus && AvValidate(focus)) {

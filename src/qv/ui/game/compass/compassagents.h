@@ -12,17 +12,17 @@ public:
     void SetQuest(u32 quest, const Coord2f & place) { m_quest = quest, m_questPlace = place; }
     void ClearQuest() { m_questPlace = {INFINITY, INFINITY}; }
     bool HasQuest() const { return std::isfinite(m_questPlace.x) && std::isfinite(m_questPlace.y); }
-    u32  Quest() const { return m_quest; }
+    u32 Quest() const { return m_quest; }
     const Coord2f & QuestPoint() const { return m_questPoint; }  // of the frame
 
 private:
     void ShowDots(const CompassView & view, bool isLocked);
     void ShowQuest(const CompassView & view, f32 seconds);
 
-    u32         m_quest = ~0u;
-    Coord2f     m_questPlace = {INFINITY, INFINITY};
-    Coord2f     m_questPoint = {};
-    f32         m_spin = 0;
+    u32 m_quest = ~0u;
+    Coord2f m_questPlace = {INFINITY, INFINITY};
+    Coord2f m_questPoint = {};
+    f32 m_spin = 0;
     TArray<u32> m_agents;  // scratch
-    GmSprites   m_dots, m_target, m_arrow, m_mark;
+    GmSprites m_dots, m_target, m_arrow, m_mark;
 };

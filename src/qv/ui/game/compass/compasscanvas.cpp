@@ -30,7 +30,7 @@ void CompassCanvas::AddContent() const {
 
 static Coord2i KnotAt(const Coord2f & place) {
     constexpr f32 FARTHEST = 32767;
-    const auto    part = [=](f32 at) { return MathRoundToInt(std::clamp(at / KNOT, -FARTHEST, FARTHEST)); };
+    const auto part = [=](f32 at) { return MathRoundToInt(std::clamp(at / KNOT, -FARTHEST, FARTHEST)); };
     return {part(place.x), part(place.y)};
 }
 
@@ -116,7 +116,7 @@ void CompassCanvas::ShowLine(const CompassView & view, const Line & line) {
     constexpr f32 HALF_WIDTH = 1.92f;
     struct Shown {
         Coord2f at;
-        f32     strength;
+        f32 strength;
     };
     std::vector<Shown> points;
     for (const Point & point : line.points) {
@@ -127,15 +127,15 @@ void CompassCanvas::ShowLine(const CompassView & view, const Line & line) {
     }
     const usize count = points.size();
     if (count < 2) return;
-    Coord2f    former = {};
-    u32        pairs = 0;
+    Coord2f former = {};
+    u32 pairs = 0;
     const auto add = [&](const Coord2f & offset, Coord2f way, f32 strength, f32 v) {
         way = MathNormalizeCopy2(way);
         if (way.x * former.x + way.y * former.y < 0) way = {-way.x, -way.y};
         former = way;
         const Coord2f at = view.Point(CompassPullIn(offset, REACH));
-        const u32     alpha = static_cast<u32>(std::clamp(strength, 0.0f, 1.0f) * 255);
-        const u32     color = (line.color & 0xFFFFFF) | alpha << 24, first = m_ribbon.VertexCount();
+        const u32 alpha = static_cast<u32>(std::clamp(strength, 0.0f, 1.0f) * 255);
+        const u32 color = (line.color & 0xFFFFFF) | alpha << 24, first = m_ribbon.VertexCount();
         m_ribbon.AddVertex({at.x + way.y * HALF_WIDTH, at.y - way.x * HALF_WIDTH}, color, {0, v});
         m_ribbon.AddVertex({at.x - way.y * HALF_WIDTH, at.y + way.x * HALF_WIDTH}, color, {0.5f, v});
         if (pairs++) {
@@ -156,7 +156,7 @@ void CompassCanvas::ShowLine(const CompassView & view, const Line & line) {
         const bool isLast = i + 1 == count;
         for (u32 step = 0; step < (isLast ? 1 : STEPS); ++step) {
             const f32 s = static_cast<f32>(step) / STEPS;
-            Coord2f   way;
+            Coord2f way;
             const f32 x = curve(&Coord2f::x, s, &way.x), y = curve(&Coord2f::y, s, &way.y);
             const f32 next = points[std::min(i + 1, count - 1)].strength;
             add({x, y}, way, points[i].strength + s * (next - points[i].strength),
@@ -171,9 +171,9 @@ void CompassCanvas::ShowPings(const CompassView & view) {
     constexpr f32 DOT = 9.6f, DOT_FADES = 2, FIRST_SIZE = COMPASS_RADIUS * 0.8f,
                   NEXT_SIZE = FIRST_SIZE * 0.4f;
     for (const Ping & ping : m_pings) {
-        const f32     part = ping.age - std::floor(ping.age), left = 1 - part * part;
+        const f32 part = ping.age - std::floor(ping.age), left = 1 - part * part;
         const Coord2f at = view.Point(CompassPullIn(view.Offset(ping.place), REACH));
-        const auto    color = [&](f32 strength) {
+        const auto color = [&](f32 strength) {
             return (ping.color & 0xFFFFFF) | static_cast<u32>(static_cast<f32>(ping.color >> 24) * strength)
                                                  << 24;
         };
@@ -192,7 +192,7 @@ void CompassCanvas::Update(const CompassView & view, f32 seconds) {
     }
     for (auto each = m_lines.begin(); each != m_lines.end();) {
         std::vector<Point> & points = each->second.points;
-        const bool           isDrawn = m_isDrawing && each->first == LineId{0, m_ownPath};
+        const bool isDrawn = m_isDrawing && each->first == LineId{0, m_ownPath};
         for (Point & point : points) point.age += seconds;
         if (isDrawn && !points.empty()) points.back().age = 0;  // the pointer holds it
         const auto young = std::find_if(points.begin(), points.end(),

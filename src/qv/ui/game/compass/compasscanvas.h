@@ -27,34 +27,34 @@ public:
 private:
     struct Point {
         Coord2f place;
-        f32     age;  // negative: not drawn yet
+        f32 age;  // negative: not drawn yet
     };
     struct Line {
-        u32                color;
+        u32 color;
         std::vector<Point> points;
     };
     struct Ping {
         Coord2f place;
-        u32     color;
-        u32     agent;
-        f32     age;
+        u32 color;
+        u32 agent;
+        f32 age;
     };
     using LineId = std::pair<u32, u32>;  // who draws, 0 the player; and his number for it
 
-    void   Send();
-    void   Queue(const Coord2f & place);
-    bool   HasRoom() const;
-    void   ShowLine(const CompassView & view, const Line & line);
-    void   ShowPings(const CompassView & view);
+    void Send();
+    void Queue(const Coord2f & place);
+    bool HasRoom() const;
+    void ShowLine(const CompassView & view, const Line & line);
+    void ShowPings(const CompassView & view);
     Line & Own() { return m_lines[{0, m_ownPath}]; }
 
-    FrameId                m_frame;
+    FrameId m_frame;
     std::map<LineId, Line> m_lines;
-    std::list<Ping>        m_pings;
-    bool                   m_isDrawing = false;
-    u32                    m_ownPath = 0;
-    f32                    m_sinceKnot = 0;  // seconds
-    f32                    m_sinceSend = 0;
-    std::vector<Coord2i>   m_unsent;
-    GmSprites              m_ribbon, m_dots, m_waves;
+    std::list<Ping> m_pings;
+    bool m_isDrawing = false;
+    u32 m_ownPath = 0;
+    f32 m_sinceKnot = 0;  // seconds
+    f32 m_sinceSend = 0;
+    std::vector<Coord2i> m_unsent;
+    GmSprites m_ribbon, m_dots, m_waves;
 };

@@ -25,8 +25,8 @@ public:
         const f32 part = MathMin(m_age, 1);
         m_swell.target = part < 0.5f ? 1 : SMALL;
         MathSmoothDamp(&m_swell, frame.seconds);
-        const f32     light = MathMax(MathMin(MathMin(part / EDGE, (1 - part) / EDGE), 1), 0);
-        const u32     color = 0xFF8019 | static_cast<u32>(light * STRENGTH * 255) << 24;
+        const f32 light = MathMax(MathMin(MathMin(part / EDGE, (1 - part) / EDGE), 1), 0);
+        const u32 color = 0xFF8019 | static_cast<u32>(light * STRENGTH * 255) << 24;
         const Coord2f size = FrameGetGeometry(Id()).size;
         for (u32 i = 0; i < 2; ++i)
             m_light->Add({size.x / 2, size.y / 2}, m_size * m_swell.value * SIZES[i], color, {0, 0, 1, 1},
@@ -36,9 +36,9 @@ public:
     }
 
 private:
-    f32                        m_size = 65;
-    f32                        m_age = 0;
-    MathSpring                 m_swell = {0.5f, 1e-4f, 1, 0};
+    f32 m_size = 65;
+    f32 m_age = 0;
+    MathSpring m_swell = {0.5f, 1e-4f, 1, 0};
     std::unique_ptr<GmSprites> m_light =
         std::make_unique<GmSprites>(COMPASS_ART_BURST, GR_TEXOP_ADD_BY_ALPHA);
 };

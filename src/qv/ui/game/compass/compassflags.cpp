@@ -100,8 +100,8 @@ void CompassFlags::AddContent(FrameId frame, f32 size, u32 active) const {
 CompassHit CompassFlags::Find(const Coord2f & point, f32 size) const {
     constexpr f32 INNER_SQ = 0.129150390625f, OUTER_SQ = 0.234619140625f;
     constexpr f32 EDGES[] = {-0.520667f, -0.251113f, 0.0528229f, 0.337979f, 0.619561f, 0.887481f};
-    const f32     u = point.x / size - 0.5f, v = point.y / size - 0.5f, far = u * u + v * v;
-    CompassHit    hit;
+    const f32 u = point.x / size - 0.5f, v = point.y / size - 0.5f, far = u * u + v * v;
+    CompassHit hit;
     if (!(far > INNER_SQ && far < OUTER_SQ && v < 0)) return hit;
     hit.isRing = true;
     const f32 turn = u / std::sqrt(far);
@@ -167,9 +167,9 @@ void CompassFlags::Update(const CompassView & view, const CompassMarkers & marke
     for (u32 flag = 0; flag < COMPASS_FLAGS; ++flag) {
         if (!CompassFlagIsPlaced(flag)) continue;
         const MapPoint point = CompassFlagGet(flag);
-        const Coord2f  place = {point.x, point.y};
-        const f32      u = CELL * static_cast<f32>(flag < PICTURES ? flag : HERO);
-        const f32      v = markers.FindNear(place) ? 0.5f : 0;  // with a ring
+        const Coord2f place = {point.x, point.y};
+        const f32 u = CELL * static_cast<f32>(flag < PICTURES ? flag : HERO);
+        const f32 v = markers.FindNear(place) ? 0.5f : 0;  // with a ring
         m_flags.Add(view.Point(CompassPullIn(view.Offset(place), COMPASS_RADIUS)), view.Pixels(HALF),
                     0xFFFFFFFF, {u, v, u + CELL, v + 0.5f});
     }

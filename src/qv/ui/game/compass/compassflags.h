@@ -12,16 +12,16 @@ class CompassMarkers;
 
 constexpr u32 COMPASS_BUTTONS = 4;
 
-bool     CompassMayCommand();               // anybody at all
-bool     CompassFlagIsAvailable(u32 flag);  // there is somebody who would go
+bool CompassMayCommand();               // anybody at all
+bool CompassFlagIsAvailable(u32 flag);  // there is somebody who would go
 MapPoint CompassFlagGet(u32 flag);
-bool     CompassFlagIsPlaced(u32 flag);
-bool     CompassFlagAnyPlaced();
-void     CompassFlagPlace(u32 flag, const MapPoint & point);
-void     CompassFlagRemove(u32 flag);  // COMPASS_FLAGS: all
+bool CompassFlagIsPlaced(u32 flag);
+bool CompassFlagAnyPlaced();
+void CompassFlagPlace(u32 flag, const MapPoint & point);
+void CompassFlagRemove(u32 flag);  // COMPASS_FLAGS: all
 
 struct CompassHit {  // what of the buttons lies under a point
-    u32  button = COMPASS_FLAGS;
+    u32 button = COMPASS_FLAGS;
     bool isClear = false;
     bool isRing = false;  // between them
     bool operator==(const CompassHit &) const = default;
@@ -30,16 +30,16 @@ struct CompassHit {  // what of the buttons lies under a point
 class CompassFlags {
 public:
     CompassFlags();
-    void       AddContent(FrameId frame, f32 size, u32 active) const;  // size: of the disc
-    void       AddFlags(FrameId frame) const;
-    void       Update(const CompassView & view, const CompassMarkers & markers);
+    void AddContent(FrameId frame, f32 size, u32 active) const;  // size: of the disc
+    void AddFlags(FrameId frame) const;
+    void Update(const CompassView & view, const CompassMarkers & markers);
     CompassHit Find(const Coord2f & point, f32 size) const;
-    bool       SetHot(const CompassHit & hit);  // true: it is another one
-    void       ShowTip(FrameId frame, f32 size);
+    bool SetHot(const CompassHit & hit);  // true: it is another one
+    void ShowTip(FrameId frame, f32 size);
 
 private:
-    CompassHit                   m_hot;
-    u32                          m_tip = ~0u;  // what the tip tells
+    CompassHit m_hot;
+    u32 m_tip = ~0u;  // what the tip tells
     HandleOwner<HFrameImageList> m_buttons;
-    GmSprites                    m_flags;
+    GmSprites m_flags;
 };

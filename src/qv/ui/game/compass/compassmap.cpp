@@ -24,9 +24,9 @@ constexpr f32 PIXEL = 96;
 // --- Pictures ---------------------------------------------------------------------------------------
 
 CompassMap::Image CompassMap::Load(u32 file) {
-    Image   image;
+    Image image;
     ImgBits bits = nullptr;
-    u32     format = 0, levels = 0;
+    u32 format = 0, levels = 0;
     if (file && !FileExists(nullptr, file)) {
         DnRequestFiles(1, &file, 0);
         return {.late = file};
@@ -44,7 +44,7 @@ CompassMap::Image CompassMap::Load(u32 file) {
 CompassMap::CompassMap()
     : m_unknown(Load(COMPASS_ART_UNKNOWN.file)), m_rose(COMPASS_ART_ROSE), m_rim(COMPASS_ART_RIM),
       m_shade(COMPASS_ART_SHADE, GR_TEXOP_MODULATE_2X) {
-    constexpr u32                  SEGMENTS = 32, BLACK = 0xFF000000;
+    constexpr u32 SEGMENTS = 32, BLACK = 0xFF000000;
     const HandleOwner<HGrMaterial> black = GrMaterialCreateSolid(BLACK, FRAME_MATERIAL_FLAGS);
     m_disc = GrBuildDisc({}, COMPASS_RADIUS, SEGMENTS, GR_BUILD_UV_CENTERED, black);
     m_mapRect = MapIsCreated() ? MapGetRect() : Rect2f{};
@@ -67,7 +67,7 @@ const CompassMap::Image * CompassMap::FindChunk(const Coord2i & chunk) {
         }
         if (each.used < oldest->used) oldest = &each;
     }
-    const u32     world = MissionCliGetMapWorld();
+    const u32 world = MissionCliGetMapWorld();
     const Coord2u chunks = ConstWorldGet(world).chunks;
     const Coord2u at = {static_cast<u32>(chunk.x), static_cast<u32>(chunk.y)};
     GrImageFree(oldest->bits);
@@ -105,10 +105,10 @@ const u8 * CompassMap::BlockAt(i32 x, i32 y) {
     const u32 column = static_cast<u32>(x), row = static_cast<u32>(y);
     if (m_own.bits) return BlockIn(m_own.bits, m_own.dims, column, row);
     const ConstMission & mission = ConstMissionGet(MissionCliGetMapId());
-    const ConstRect &    rect =
+    const ConstRect & rect =
         MissionCliGetMap() == MISSION_MAP_OUTPOST ? mission.outpostRect : mission.gameRect;
     if (rect.x0 == rect.x1) return nullptr;
-    const i32     worldX = rect.x0 + x, worldY = rect.y0 + y;
+    const i32 worldX = rect.x0 + x, worldY = rect.y0 + y;
     const Image * chunk = FindChunk({worldX / static_cast<i32>(CHUNK), worldY / static_cast<i32>(CHUNK)});
     if (!chunk->bits || worldX < 0 || worldY < 0) return nullptr;
     return BlockIn(chunk->bits, chunk->dims, static_cast<u32>(worldX) % CHUNK,
@@ -118,9 +118,9 @@ const u8 * CompassMap::BlockAt(i32 x, i32 y) {
 // Blocks are copied as they are: the whole piece costs less than the texture that is made of it.
 void CompassMap::Fill(const Coord2i & corner) {
     constexpr Coord2u DIMS = {SIDE, SIDE};
-    constexpr u64     CLEAR = 0xFFFFFFFF00000000;  // the block of transparent pixels
-    const ImgBits     bits = GrImageAlloc(GR_FORMAT_DXT1, DIMS, 1, nullptr);
-    u8 *              to = bits[0];
+    constexpr u64 CLEAR = 0xFFFFFFFF00000000;  // the block of transparent pixels
+    const ImgBits bits = GrImageAlloc(GR_FORMAT_DXT1, DIMS, 1, nullptr);
+    u8 * to = bits[0];
     for (i32 y = 0; y < static_cast<i32>(SIDE); y += BLOCK)
         for (i32 x = 0; x < static_cast<i32>(SIDE); x += BLOCK, to += BLOCK_BYTES) {
             const u8 * block = BlockAt(corner.x + x, corner.y + y);
@@ -150,15 +150,15 @@ void CompassMap::AddContent(FrameId frame) const {
 
 void CompassMap::Update(const CompassView & view, f32 seconds) {
     constexpr i32 STEP = 32;  // the piece moves by so many pixels, not with every step of the player
-    const f32     x = (view.centre.x - m_mapRect.x0) / PIXEL, y = (m_mapRect.y1 - view.centre.y) / PIXEL;
-    const auto    corner = [](f32 at) { return MathFloorToInt((at - COMPASS_REACH / PIXEL) / STEP) * STEP; };
+    const f32 x = (view.centre.x - m_mapRect.x0) / PIXEL, y = (m_mapRect.y1 - view.centre.y) / PIXEL;
+    const auto corner = [](f32 at) { return MathFloorToInt((at - COMPASS_REACH / PIXEL) / STEP) * STEP; };
     const Coord2i wanted = {corner(std::clamp(x, -1e6f, 1e6f)), corner(std::clamp(y, -1e6f, 1e6f))};
     TakeLate(seconds);
     if (wanted.x != m_corner.x || wanted.y != m_corner.y) Fill(wanted);
 
     // Coordinates of the disc run from -1 to 1 around its middle.
-    const f32       reach = COMPASS_REACH / PIXEL / SIDE;
-    const f32       u = (x - static_cast<f32>(wanted.x)) / SIDE, v = (y - static_cast<f32>(wanted.y)) / SIDE;
+    const f32 reach = COMPASS_REACH / PIXEL / SIDE;
+    const f32 u = (x - static_cast<f32>(wanted.x)) / SIDE, v = (y - static_cast<f32>(wanted.y)) / SIDE;
     const Coord2f & up = view.direction;
     GrTransformPush(GR_TRANSFORM_TEXTURE);
     GrTransformLoad(GR_TRANSFORM_TEXTURE, GrMatrixFromRows({{up.y * reach, up.x * reach, 0, u},
@@ -176,7 +176,7 @@ void CompassMap::Update(const CompassView & view, f32 seconds) {
     }
 
     constexpr u32 WHITE = 0xFFFFFFFF;
-    const f32     half = view.Size() / 2;
+    const f32 half = view.Size() / 2;
     for (GmSprites * each : {&m_shade, &m_rim}) each->Add(middle, half, WHITE), each->Show();
     m_rose.Add(middle, half, WHITE, {0, 0, 1, 1}, std::atan2(up.x, up.y));
     m_rose.Show();

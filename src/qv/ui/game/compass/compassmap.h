@@ -17,24 +17,24 @@ private:
     struct Image {  // DXT1
         ImgBits bits = nullptr;
         Coord2u dims = {};
-        u32     late = 0;  // its file, while that is still to come
+        u32 late = 0;  // its file, while that is still to come
         Coord2i chunk = {-1, -1};
-        u32     used = 0;
+        u32 used = 0;
     };
-    static Image  Load(u32 file);
-    void          TakeLate(f32 seconds);
+    static Image Load(u32 file);
+    void TakeLate(f32 seconds);
     const Image * FindChunk(const Coord2i & chunk);
-    const u8 *    BlockAt(i32 x, i32 y);
-    void          Fill(const Coord2i & corner);
+    const u8 * BlockAt(i32 x, i32 y);
+    void Fill(const Coord2i & corner);
 
-    Image                    m_unknown;
-    Image                    m_own;  // of the mission alone
-    Image                    m_chunks[CHUNKS];
-    u32                      m_clock = 0;
-    Rect2f                   m_mapRect = {};
+    Image m_unknown;
+    Image m_own;  // of the mission alone
+    Image m_chunks[CHUNKS];
+    u32 m_clock = 0;
+    Rect2f m_mapRect = {};
     static constexpr Coord2i NOWHERE = {0x7FFFFFFF, 0};
-    Coord2i                  m_corner = NOWHERE;  // of the piece, in pixels of the map
-    f32                      m_sinceLook = 0;     // for late files
-    HandleOwner<HGrModel>    m_disc;
-    GmSprites                m_rose, m_rim, m_shade;
+    Coord2i m_corner = NOWHERE;  // of the piece, in pixels of the map
+    f32 m_sinceLook = 0;         // for late files
+    HandleOwner<HGrModel> m_disc;
+    GmSprites m_rose, m_rim, m_shade;
 };

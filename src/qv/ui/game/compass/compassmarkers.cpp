@@ -43,15 +43,15 @@ static u32 AlphaAt(f32 length) {
 }
 
 bool CompassMarkers::Update(const CompassView & view) {
-    constexpr f32   HALF = 16;
+    constexpr f32 HALF = 16;
     constexpr usize MOST_PICTURES = 256;
-    const bool      isFull = !m_isKnown && m_pictures.size() > MOST_PICTURES;
+    const bool isFull = !m_isKnown && m_pictures.size() > MOST_PICTURES;
     if (isFull) m_pictures.clear();  // those of markers that are long gone
     const usize pictures = m_pictures.size();
     if (!m_isKnown) Collect();
     for (Marker & marker : m_markers) {
         const Coord2f offset = view.Offset(marker.place);
-        const u32     alpha = marker.id == m_hot ? 255 : AlphaAt(std::hypot(offset.x, offset.y));
+        const u32 alpha = marker.id == m_hot ? 255 : AlphaAt(std::hypot(offset.x, offset.y));
         marker.offset = CompassPullIn(offset, COMPASS_RADIUS);
         marker.sprites->Add(view.Point(marker.offset), view.Pixels(HALF), 0xFFFFFF | alpha << 24);
     }
@@ -65,8 +65,8 @@ constexpr f32 TOUCH = 0.046875f;  // parts of the disc
 
 u32 CompassMarkers::FindAt(const CompassView & view, const Coord2f & point) const {
     const Coord2f at = view.OffsetOf(point);
-    f32           nearest = TOUCH;
-    u32           found = 0;
+    f32 nearest = TOUCH;
+    u32 found = 0;
     for (const Marker & marker : m_markers) {
         const f32 far = std::hypot(marker.offset.x - at.x, marker.offset.y - at.y);
         if (far < nearest) nearest = far, found = marker.id;

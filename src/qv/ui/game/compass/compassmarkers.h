@@ -12,22 +12,22 @@ public:
     bool Update(const CompassView & view);
     void Forget() { m_isKnown = false; }  // a marker changed, or what is explored
 
-    u32  FindAt(const CompassView & view, const Coord2f & point) const;  // of the frame; 0: none
-    u32  FindNear(const Coord2f & place) const;                          // of the world
+    u32 FindAt(const CompassView & view, const Coord2f & point) const;  // of the frame; 0: none
+    u32 FindNear(const Coord2f & place) const;                          // of the world
     void SetHot(u32 marker) { m_hot = marker; }
 
 private:
     struct Marker {
-        u32         id;
-        Coord2f     place;
+        u32 id;
+        Coord2f place;
         GmSprites * sprites;
-        Coord2f     offset;  // where it was shown last
+        Coord2f offset;  // where it was shown last
     };
     void Collect();
 
     using Picture = std::pair<u32, u32>;  // file, team
     std::map<Picture, std::unique_ptr<GmSprites>> m_pictures;
-    std::vector<Marker>                           m_markers;  // those that are seen
-    u32                                           m_hot = 0;
-    bool                                          m_isKnown = false;
+    std::vector<Marker> m_markers;  // those that are seen
+    u32 m_hot = 0;
+    bool m_isKnown = false;
 };

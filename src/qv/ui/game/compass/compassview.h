@@ -12,15 +12,15 @@ constexpr f32 COMPASS_REACH = 4500;       // and in the world
 constexpr f32 COMPASS_ART_SIZE = 256;     // the disc for which its pictures are painted
 
 struct CompassView {
-    Rect2f  disc = {};  // in the frame
+    Rect2f disc = {};  // in the frame
     Coord2f centre = {};
     Coord2f direction = {0, 1};  // what is up; of length 1
 
-    f32     Size() const { return MathMin(disc.x1 - disc.x0, disc.y1 - disc.y0); }
-    f32     Pixels(f32 texels) const { return Size() * texels / COMPASS_ART_SIZE; }
+    f32 Size() const { return MathMin(disc.x1 - disc.x0, disc.y1 - disc.y0); }
+    f32 Pixels(f32 texels) const { return Size() * texels / COMPASS_ART_SIZE; }
     Coord2f Offset(const Coord2f & place) const {
         constexpr f32 SCALE = COMPASS_RADIUS / COMPASS_REACH;
-        const f32     x = (place.x - centre.x) * SCALE, y = (place.y - centre.y) * SCALE;
+        const f32 x = (place.x - centre.x) * SCALE, y = (place.y - centre.y) * SCALE;
         return {direction.y * x - direction.x * y, direction.x * x + direction.y * y};
     }
     Coord2f Point(const Coord2f & offset) const {

@@ -18,8 +18,8 @@ namespace {
 // --- one swatch -------------------------------------------------------------------------------------------
 
 struct SetTint {
-    static constexpr u32      ID = 170;  // above the button's own
-    const GrColorAdjustment * tint;      // null: blank
+    static constexpr u32 ID = 170;   // above the button's own
+    const GrColorAdjustment * tint;  // null: blank
 };
 
 class CSwatch final : public GmBareBtn {
@@ -37,7 +37,7 @@ private:
         CELL_RIM = 0,
         CELL_RIM_HOT = 2,
     };
-    static constexpr f32    SMALL = 0.85f;
+    static constexpr f32 SMALL = 0.85f;
     static inline UiArtList s_rims{GM_SWATCH_RIMS};
 
     void OnCreate(const void *) override {
@@ -54,7 +54,7 @@ private:
         FrameContentClear(Id());
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        const f32    x = draw.size.x * (1 - m_scale.value) / 2, y = draw.size.y * (1 - m_scale.value) / 2;
+        const f32 x = draw.size.x * (1 - m_scale.value) / 2, y = draw.size.y * (1 - m_scale.value) / 2;
         const Rect2f rect = {x, y, draw.size.x - x, draw.size.y - y};
         if (draw.Has(FRAME_LAYER_GROUND) && m_picture)
             FrameContentAddMaterial(Id(), rect, m_picture, {}, FRAME_LAYER_GROUND);
@@ -63,8 +63,8 @@ private:
     }
 
     HandleOwner<HGrMaterial> m_picture;
-    MathSpring               m_scale = {0.075f, SMALL, SMALL, 0};
-    bool                     m_isLarge = false;
+    MathSpring m_scale = {0.075f, SMALL, SMALL, 0};
+    bool m_isLarge = false;
 };
 
 void CSwatch::OnTint(const SetTint & set) {
@@ -83,7 +83,7 @@ void CSwatch::OnTint(const SetTint & set) {
 class CColorPick;
 struct NewColors {
     const u32 * colors;
-    u32         selected;
+    u32 selected;
 };
 using GetSelected = CtlMsg<CColorPick, 70, u32>;
 using Select = CtlMsg<CColorPick, 71, u32>;
@@ -125,7 +125,7 @@ class CColorPick final : public UiCtlInstance {
     }
     void OnSetColors(const SetColors & msg) {
         for (u32 i = 0; i < m_param.count; ++i) {
-            const u32               color = msg.value.colors[i];
+            const u32 color = msg.value.colors[i];
             const GrColorAdjustment tint = m_param.areOfGuild
                                                ? ConstColorGuildGetAdjust(ConstColorGuildUnpack(color))
                                                : ConstItemColorGetShift(color, ITEM_FLAG_DYEABLE);
@@ -145,7 +145,7 @@ class CColorPick final : public UiCtlInstance {
 }  // namespace
 
 void GmColorPickProc(const FrameMsg & msg) { UiCtlInstanceProc<CColorPick>(msg); }
-u32  GmColorPickGetSelected(FrameId pick) { return FrameAsk<GetSelected>(pick).value; }
+u32 GmColorPickGetSelected(FrameId pick) { return FrameAsk<GetSelected>(pick).value; }
 void GmColorPickSelect(FrameId pick, u32 index) { FrameSend(pick, Select{index}); }
 void GmColorPickSetColors(FrameId pick, const u32 * colors, u32 selected) {
     FrameSend(pick, SetColors{{colors, selected}});

@@ -4,15 +4,15 @@
 
 struct GmColorPick {     // createParam
     const u32 * colors;  // dyes, or packed guild colours
-    u32         count;
-    u32         rows = 1;
-    u32         selected = ~0u;  // an index; none
-    bool        areOfGuild = false;
-    bool        isFirstBlank = false;  // it stands for "no colour"
+    u32 count;
+    u32 rows = 1;
+    u32 selected = ~0u;  // an index; none
+    bool areOfGuild = false;
+    bool isFirstBlank = false;  // it stands for "no colour"
 };
 constexpr u32 GM_COLOR_PICK_NOTIFY_PICKED = FRAME_NOTIFY_EX;  // param1: its index
-void          GmColorPickProc(const FrameMsg & msg);
+void GmColorPickProc(const FrameMsg & msg);
 
-u32  GmColorPickGetSelected(FrameId pick);
+u32 GmColorPickGetSelected(FrameId pick);
 void GmColorPickSelect(FrameId pick, u32 index);  // as if the player had; tells the parent
 void GmColorPickSetColors(FrameId pick, const u32 * colors, u32 selected);  // as many as before

@@ -7,7 +7,7 @@ void GmDragSource::Press(const FrameMouse & mouse) {
 
 bool GmDragSource::Begins(const FrameMouse & mouse) {
     constexpr f32 CLICK = 3;  // units that a hand moves without meaning it
-    const f32     x = mouse.point.x - m_point.x, y = mouse.point.y - m_point.y;
+    const f32 x = mouse.point.x - m_point.x, y = mouse.point.y - m_point.y;
     if (!m_isPressed || x * x + y * y < CLICK * CLICK) return false;
     m_isPressed = false;
     return true;

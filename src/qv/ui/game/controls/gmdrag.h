@@ -60,7 +60,7 @@ public:
 
 private:
     Coord2f m_point = {0, 0};
-    bool    m_isPressed = false;
+    bool m_isPressed = false;
 };
 
 // The image hangs at the pointer by its middle.

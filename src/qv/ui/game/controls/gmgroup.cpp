@@ -23,7 +23,7 @@ private:
     void OnCreate(const void * param) override {
         if (!VERIFY(param)) return;
         const GmGroup & group = *static_cast<const GmGroup *>(param);
-        const FrameId   header =
+        const FrameId header =
             FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_HEADER, UiCtlGroupHeaderProc, group.name);
         const FrameId list = FrameCreate(Id(), FRAME_STYLE_SIZED | (group.isOpen ? 0 : FRAME_STYLE_HIDDEN),
                                          CHILD_LIST, group.list);
@@ -50,9 +50,9 @@ private:
 
 }  // namespace
 
-void             GmGroupProc(const FrameMsg & msg) { UiCtlInstanceProc<CGroup>(msg); }
-FrameId          GmGroupGetList(FrameId group) { return FrameGetChild(group, CHILD_LIST); }
-bool             GmGroupIsOpen(FrameId group) { return FrameIsShown(GmGroupGetList(group)); }
+void GmGroupProc(const FrameMsg & msg) { UiCtlInstanceProc<CGroup>(msg); }
+FrameId GmGroupGetList(FrameId group) { return FrameGetChild(group, CHILD_LIST); }
+bool GmGroupIsOpen(FrameId group) { return FrameIsShown(GmGroupGetList(group)); }
 const char16_t * GmGroupGetName(FrameId group) {
     return UiCtlGroupHeaderGetName(FrameGetChild(group, CHILD_HEADER));
 }

@@ -12,10 +12,10 @@
 constexpr u32 GM_GROUP_FLUSH = FRAME_STYLE_EX;  // a style: its items are not further in than its name
 
 struct GmGroup {  // createParam
-    const CodedChar *    name;
-    bool                 isOpen = true;
+    const CodedChar * name;
+    bool isOpen = true;
     CtlFrameListSortProc sort = nullptr;
-    FrameProc            list = CtlFrameListProc;  // or CtlFrameListSelProc
+    FrameProc list = CtlFrameListProc;  // or CtlFrameListSelProc
 };
 enum GmGroupNotify : u32 {
     GM_GROUP_NOTIFY_OPENED = FRAME_NOTIFY_EX,  // by the player. param1: bool, or it was closed
@@ -24,8 +24,8 @@ enum GmGroupNotify : u32 {
 };
 void GmGroupProc(const FrameMsg & msg);
 
-FrameId          GmGroupGetList(FrameId group);
-bool             GmGroupIsOpen(FrameId group);
-void             GmGroupSetOpen(FrameId group, bool isOpen);  // tells nobody
-void             GmGroupSetName(FrameId group, const CodedChar * name);
+FrameId GmGroupGetList(FrameId group);
+bool GmGroupIsOpen(FrameId group);
+void GmGroupSetOpen(FrameId group, bool isOpen);  // tells nobody
+void GmGroupSetName(FrameId group, const CodedChar * name);
 const char16_t * GmGroupGetName(FrameId group);  // empty while it is not there

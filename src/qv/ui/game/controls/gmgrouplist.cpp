@@ -10,11 +10,11 @@ namespace {
 
 struct GetSelection {
     static constexpr u32 ID = 0x7000;  // the view's page has smaller ones
-    u32                  code = 0;
+    u32 code = 0;
 };
 struct SetSelection {
     static constexpr u32 ID = 0x7001;
-    u32                  code;
+    u32 code;
 };
 enum ChildCode : u32 {
     CHILD_VIEW
@@ -23,8 +23,8 @@ enum ChildCode : u32 {
 class CGroupList final : public UiCtlInstance {
     void OnCreate(const void * sort) override {
         constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
-        const FrameId         view = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,
-                                                 CHILD_VIEW, UiCtlViewProc, &PAGE);
+        const FrameId view = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,
+                                         CHILD_VIEW, UiCtlViewProc, &PAGE);
         FrameSubclass(view, UiCtlPanelSkinProc);
         if (sort)
             CtlFrameListSetSortHandler(view,
@@ -78,8 +78,8 @@ class CGroupList final : public UiCtlInstance {
     }
 
     FrameId m_group = FRAME_NONE;  // that has the selected item
-    u32     m_selected = 0;
-    bool    m_isQuiet = false;
+    u32 m_selected = 0;
+    bool m_isQuiet = false;
 };
 
 FrameId Groups(FrameId list) { return FrameGetChild(list, CHILD_VIEW); }
@@ -147,9 +147,9 @@ FrameId GmGroupListGetItem(FrameId list, u32 code) {
 FrameId GmGroupListGetGroup(FrameId list, u32 group) {
     return CtlFrameListGetItemFrameId(Groups(list), group);
 }
-u32  GmGroupListGetGroupOf(FrameId list, u32 code) { return GroupWith(list, code).code; }
+u32 GmGroupListGetGroupOf(FrameId list, u32 code) { return GroupWith(list, code).code; }
 void GmGroupListForEach(FrameId list, void (*proc)(u32 group, u32 code, FrameId item, void * param),
-                        void *  param) {
+                        void * param) {
     ForEachGroup(list, [&](const CtlFrameListItem & group) {
         const FrameId items = GmGroupGetList(group.frame);
         for (CtlFrameListItem item = CtlFrameListGetItem(items, CTLFRAMELIST_FIRST); item.frame;
@@ -159,7 +159,7 @@ void GmGroupListForEach(FrameId list, void (*proc)(u32 group, u32 code, FrameId 
     });
 }
 
-u32  GmGroupListGetSelection(FrameId list) { return FrameAsk<GetSelection>(list).code; }
+u32 GmGroupListGetSelection(FrameId list) { return FrameAsk<GetSelection>(list).code; }
 void GmGroupListSelect(FrameId list, u32 code) { FrameSend(list, SetSelection{code}); }
 void GmGroupListSelectFirst(FrameId list) {
     CtlFrameListItem first;

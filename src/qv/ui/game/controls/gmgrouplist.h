@@ -16,21 +16,21 @@ enum GmGroupListNotify : u32 {
 void GmGroupListProc(const FrameMsg & msg);  // createParam: a CtlFrameListSortProc for the groups, or null
 
 struct GmGroupOf {
-    u32     code;
+    u32 code;
     GmGroup group;
 };
 FrameId GmGroupListAddItem(FrameId list, const GmGroupOf & group, u32 code, FrameProc proc,
                            const void * param = nullptr);
-void    GmGroupListRemoveItem(FrameId list, u32 code);
-void    GmGroupListShowItem(FrameId list, u32 code, bool isShown);
-void    GmGroupListResortItem(FrameId list, u32 code);
+void GmGroupListRemoveItem(FrameId list, u32 code);
+void GmGroupListShowItem(FrameId list, u32 code, bool isShown);
+void GmGroupListResortItem(FrameId list, u32 code);
 
 FrameId GmGroupListGetItem(FrameId list, u32 code);    // or none
 FrameId GmGroupListGetGroup(FrameId list, u32 group);  // likewise
-u32     GmGroupListGetGroupOf(FrameId list, u32 code);
-void    GmGroupListForEach(FrameId list, void (*proc)(u32 group, u32 code, FrameId item, void * param),
-                           void *  param);
+u32 GmGroupListGetGroupOf(FrameId list, u32 code);
+void GmGroupListForEach(FrameId list, void (*proc)(u32 group, u32 code, FrameId item, void * param),
+                        void * param);
 
-u32  GmGroupListGetSelection(FrameId list);      // 0: none
+u32 GmGroupListGetSelection(FrameId list);       // 0: none
 void GmGroupListSelect(FrameId list, u32 code);  // 0: none. Tells nobody
 void GmGroupListSelectFirst(FrameId list);       // of those that are shown; likewise

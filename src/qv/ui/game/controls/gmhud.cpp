@@ -13,8 +13,8 @@ GmGrid GmGridFit(const Coord2f & size, u32 cells, f32 overlap) {
     if (!VERIFY(cells)) return {1, 1, 0, 0};
     if (!(size.x > 0 && size.y > 0)) return {cells, 1, 0, 0};
     const f32 shape = size.x / size.y;
-    u32       best = 1;
-    f32       bestMiss = INFINITY;
+    u32 best = 1;
+    f32 bestMiss = INFINITY;
     for (u32 columns = 1; columns <= cells; columns *= 2) {
         const f32 n = static_cast<f32>(columns), miss = std::abs(shape - n * n / static_cast<f32>(cells));
         if (miss >= bestMiss) continue;
@@ -67,7 +67,7 @@ u32 GmKeyGetLabel(u32 key) {
 
 GmSide GmSideOf(FrameId frame) {
     const FrameGeometry place = FrameGetGeometry(frame), screen = FrameGetGeometry(FRAME_ROOT);
-    const Coord2f       middle = FrameMapPoint(frame, {place.size.x / 2, place.size.y / 2}, FRAME_ROOT);
+    const Coord2f middle = FrameMapPoint(frame, {place.size.x / 2, place.size.y / 2}, FRAME_ROOT);
     return {middle.x > screen.size.x / 2, middle.y > screen.size.y / 2};
 }
 

@@ -12,17 +12,17 @@ struct GmGrid {
     f32 side;  // 0: there is no room
     f32 step;  // from one to the next
 };
-GmGrid  GmGridFit(const Coord2f & size, u32 cells, f32 overlap = 0);  // cells: a power of two
+GmGrid GmGridFit(const Coord2f & size, u32 cells, f32 overlap = 0);  // cells: a power of two
 Coord2f GmGridSize(const GmGrid & grid);
 Coord2f GmGridPosition(const GmGrid & grid, u32 cell, f32 height);  // cell 0 lies in the top left corner
 
 // --- The key that does something
 
-u32  GmKeyOf(u32 action);         // ConstKeyAction; OS_KEYS: none is bound
+u32 GmKeyOf(u32 action);          // ConstKeyAction; OS_KEYS: none is bound
 bool GmIsActionHeld(u32 action);  // one of its keys is down
 
 constexpr u32 GM_KEY_NO_LABEL = ~0u;
-u32           GmKeyGetLabel(u32 key);  // a cell of GM_ART_KEYS, or none
+u32 GmKeyGetLabel(u32 key);  // a cell of GM_ART_KEYS, or none
 
 // --- Where a frame is on the screen
 
@@ -31,4 +31,4 @@ struct GmSide {
     bool isUpper;
 };
 GmSide GmSideOf(FrameId frame);
-void   GmTipPlaceBeside(FrameId owner);  // to the left or the right, where there is more room
+void GmTipPlaceBeside(FrameId owner);  // to the left or the right, where there is more room

@@ -41,15 +41,15 @@ public:
     static void OnClassShutdown() { s_art.Close(); }
 
 protected:
-    virtual u32  Cell() = 0;  // of the picture
+    virtual u32 Cell() = 0;  // of the picture
     virtual void Press() {}
-    void         Refresh() { FrameContentClear(Id()); }
+    void Refresh() { FrameContentClear(Id()); }
 
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = Dims(); }
     void OnDraw(const FrameMsgDraw & draw) override {
         const Coord2f dims = Dims();
-        const f32     x = (draw.size.x - dims.x) / 2, y = (draw.size.y - dims.y) / 2;
-        const Rect2f  rect = {x, y, x + dims.x, y + dims.y};
+        const f32 x = (draw.size.x - dims.x) / 2, y = (draw.size.y - dims.y) / 2;
+        const Rect2f rect = {x, y, x + dims.x, y + dims.y};
         if (draw.Has(FRAME_LAYER_GROUND)) s_art.Draw(Id(), rect, Cell(), FRAME_LAYER_GROUND);
         if (draw.Has(FRAME_LAYER_IMAGE) && FrameHasMouseFocus(Id()) && FrameIsEnabledInTree(Id()))
             GmIconDrawHot(Id(), rect, FRAME_LAYER_IMAGE);

@@ -156,7 +156,7 @@ private:
     }
     void OnSetFlags(const GmItemImageSetFlags & msg) {
         constexpr u32 TIP = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_TIP | GM_ITEM_IMAGE_TIP_BESIDE;
-        const bool    isTipOther = ((m_flags ^ msg.flags) & TIP) != 0;
+        const bool isTipOther = ((m_flags ^ msg.flags) & TIP) != 0;
         m_flags = msg.flags;
         if (isTipOther) ShowTip();
         FrameContentClear(Id());
@@ -171,11 +171,11 @@ private:
         FrameRecalcSize(Id());
     }
 
-    GmItemImageFlags   m_flags = GM_ITEM_IMAGE_PLAIN;
+    GmItemImageFlags m_flags = GM_ITEM_IMAGE_PLAIN;
     GmItemImageSetItem m_item;
-    u32                m_count = GM_ITEM_IMAGE_OWN_COUNT;
-    u32                m_key = 0;
-    Coord2f            m_size = {1, 1};
+    u32 m_count = GM_ITEM_IMAGE_OWN_COUNT;
+    u32 m_key = 0;
+    Coord2f m_size = {1, 1};
 };
 
 }  // namespace
@@ -213,8 +213,8 @@ void CItemImage::ShowTip() {
 }
 
 void CItemImage::SetTip() {
-    constexpr FrameProc  PROCS[] = {GmTipItemProc, GmTipItemPvpProc, GmTipItemUnlockProc};
-    const GmTipItem      tip = {m_item.item};
+    constexpr FrameProc PROCS[] = {GmTipItemProc, GmTipItemPvpProc, GmTipItemUnlockProc};
+    const GmTipItem tip = {m_item.item};
     const GmTipItemValue stack = {m_item.item, m_count};
     if (m_item.type >= GM_ITEM_IMAGE_TYPES) return;
     if (m_item.type == GM_ITEM_IMAGE_ITEM && m_count && m_count != GM_ITEM_IMAGE_OWN_COUNT)
@@ -226,8 +226,8 @@ void CItemImage::SetTip() {
 
 void CItemImage::OnDraw(const FrameMsgDraw & draw) {
     constexpr Rect2f KEY = {28, -2, 54, 24}, SMALL_BADGE = {28, 4, 48, 24}, LARGE_BADGE = {20, 0, 52, 32};
-    constexpr u32    BADGE = 11;
-    const Rect2f &   whole = draw.client;
+    constexpr u32 BADGE = 11;
+    const Rect2f & whole = draw.client;
     if (draw.Has(FRAME_LAYER_GROUND_2) && !(m_flags & GM_ITEM_IMAGE_NO_GROUND)) DrawGround(whole);
     if (draw.Has(FRAME_LAYER_FACE)) {
         const u32 over = m_flags & GM_ITEM_IMAGE_INACTIVE    ? GM_ITEM_OVER_INACTIVE
@@ -256,7 +256,7 @@ void CItemImage::DrawGround(const Rect2f & rect) {
     const u32 ground = m_flags & GM_ITEM_IMAGE_TAKEN      ? GM_ITEM_GROUND_TAKEN
                        : m_flags & GM_ITEM_IMAGE_INACTIVE ? GM_ITEM_GROUND_INACTIVE
                                                           : GM_ITEM_GROUND;
-    HGrModel  model = nullptr;
+    HGrModel model = nullptr;
     s_grounds.Draw(Id(), rect, ground, FRAME_LAYER_GROUND_2, &model);
     if (!model) return;
     if (m_item.item && ground == GM_ITEM_GROUND) GrModelSetColor(model, RarityColor(SourceOf(m_item).flags));
@@ -265,7 +265,7 @@ void CItemImage::DrawGround(const Rect2f & rect) {
 
 void CItemImage::DrawIcon(const Rect2f & rect) {
     constexpr FrameTexels LEFT_COLUMNS = {{0, 0}, {52.0f / 64, 1}};
-    constexpr u32         FADED = 0xC0FFFFFF;
+    constexpr u32 FADED = 0xC0FFFFFF;
     if (m_flags & GM_ITEM_IMAGE_GENERIC)
         return UiArtDraw(Id(), rect, GM_ART_ITEM_GENERIC, FRAME_LAYER_GROUND_3);
     const HandleOwner<HGrTexture> texture(TextureOf(m_item));

@@ -29,40 +29,40 @@ FRAME_BITS(GmItemImageFlags)
 
 struct GmItemImage {  // createParam, or null
     GmItemImageFlags flags = GM_ITEM_IMAGE_PLAIN;
-    u32              color = 0;  // of an item for fights between players
-    u32              item = 0;   // 0: an empty place
-    GmItemImageType  type = GM_ITEM_IMAGE_ITEM;
+    u32 color = 0;  // of an item for fights between players
+    u32 item = 0;   // 0: an empty place
+    GmItemImageType type = GM_ITEM_IMAGE_ITEM;
 };
 void GmItemImageProc(const FrameMsg & msg);
 
 constexpr u32 GM_ITEM_IMAGE_OWN_COUNT = ~0u;
 struct GmItemImageGetItem {
     static constexpr u32 ID = 70;
-    u32                  item = 0;
+    u32 item = 0;
 };
 struct GmItemImageGetCount {
     static constexpr u32 ID = 71;
-    u32                  count = 0;
+    u32 count = 0;
 };
 struct GmItemImageSetCount {  // in place of the stack's
     static constexpr u32 ID = 72;
-    u32                  count;
+    u32 count;
 };
 struct GmItemImageSetFlags {
     static constexpr u32 ID = 73;
-    GmItemImageFlags     flags;
+    GmItemImageFlags flags;
 };
 struct GmItemImageSetKey {  // that uses it; 0: none
     static constexpr u32 ID = 74;
-    u32                  key;
+    u32 key;
 };
 struct GmItemImageSetItem {
     static constexpr u32 ID = 75;
-    u32                  color = 0;
-    u32                  item = 0;
-    GmItemImageType      type = GM_ITEM_IMAGE_ITEM;
+    u32 color = 0;
+    u32 item = 0;
+    GmItemImageType type = GM_ITEM_IMAGE_ITEM;
 };
 struct GmItemImageSetSize {  // that it asks for
     static constexpr u32 ID = 76;
-    Coord2f              size;
+    Coord2f size;
 };

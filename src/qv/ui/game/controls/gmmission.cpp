@@ -10,7 +10,7 @@ u32 GmMapGetMissionKind(u32 map) {
     if (map == GATHERING)
         return std::ranges::all_of(FIRST_STEPS, CharCliMissionWasDone) ? GATHERING_OPEN
                                                                        : MISSION_TYPE_OUTPOST;
-    constexpr u32        WORLDS_BY_QUEST[] = {4, 5};
+    constexpr u32 WORLDS_BY_QUEST[] = {4, 5};
     const ConstMission & mission = ConstMissionGet(map);
     const bool isByQuest = std::ranges::count(WORLDS_BY_QUEST, mission.world) && mission.quest != QUESTS &&
                            (mission.flags & MISSION_KIND_BY_QUEST);

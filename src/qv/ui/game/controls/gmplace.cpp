@@ -32,7 +32,7 @@ Coord2f GmPlace::Limit() const {  // what is left; 0: there is none
 }
 
 void GmPlace::Measure(FrameId child, FrameMargins flags, const Params & params) {
-    Coord2f   limit = Limit(), size = params.given;
+    Coord2f limit = Limit(), size = params.given;
     const u32 mask = params.inputMask;
     if (mask & Params::WIDTH_IS) limit.x = size.x;
     if (mask & Params::HEIGHT_IS) limit.y = size.y;

@@ -54,17 +54,17 @@ public:
     }
     void AddSpace(f32 distance, FrameMargins edges);
 
-    bool           IsMeasure() const { return m_measure != nullptr; }
+    bool IsMeasure() const { return m_measure != nullptr; }
     const Rect2f & Free() const { return m_free; }  // while it places
 
 private:
-    void    Measure(FrameId child, FrameMargins flags, const Params & params);
-    void    Grow(const Coord2f & size);
+    void Measure(FrameId child, FrameMargins flags, const Params & params);
+    void Grow(const Coord2f & size);
     Coord2f Limit() const;
 
-    Rect2f            m_free = {0, 0, 0, 0};
+    Rect2f m_free = {0, 0, 0, 0};
     FrameMsgMeasure * m_measure = nullptr;
-    Coord2f           m_used = {0, 0};  // of the edges, by those that came before
+    Coord2f m_used = {0, 0};  // of the edges, by those that came before
 };
 
 // A window that is laid out so. Who wants more than its children need goes on from what these two do.
@@ -74,7 +74,7 @@ protected:
     using Base::Base;
 
     virtual void Place(GmPlace & place) = 0;
-    void         OnSize(const FrameMsgSize & msg) override {
+    void OnSize(const FrameMsgSize & msg) override {
         GmPlace place(msg);
         Place(place);
     }

@@ -15,14 +15,14 @@
 
 class GmQueuedText : public UiCtlInstance {
 protected:
-    void        OnCreate(const void *) override;
-    void        OnTimer(const FrameMsgTimer &) override;
+    void OnCreate(const void *) override;
+    void OnTimer(const FrameMsgTimer &) override;
     virtual f32 OnShown(f32 seconds) = 0;  // gives how long it stays
 
     void SetSeconds(f32 seconds) { m_seconds = seconds; }  // 0: as long as one reads
     void OnDecoded(const char16_t * text);
 
-    f32  m_leastSeconds = 0;
+    f32 m_leastSeconds = 0;
     bool m_hasText = false;  // without one, and without seconds, it goes when its turn comes
 
 private:

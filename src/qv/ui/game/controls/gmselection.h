@@ -30,9 +30,9 @@ public:
     }
 
 protected:
-    void         OnCreate(const void *) override;
-    void         OnMouseDown(const FrameMsgMouseDown & mouse) override;
-    void         OnMouseFocus(const FrameMsgMouseFocus & focus) override;
+    void OnCreate(const void *) override;
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override;
+    void OnMouseFocus(const FrameMsgMouseFocus & focus) override;
     virtual void OnDoublePress() {}  // the parent hears of it too: CTLTEXTSELECTABLE_NOTIFY_ACT
     virtual void OnSelected(bool) {}
 

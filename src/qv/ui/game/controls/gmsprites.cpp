@@ -9,7 +9,7 @@
 #include <cmath>
 
 constexpr GrFvf FORMAT = GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1);
-constexpr u32   MOST_VERTICES = 0xFFFF;
+constexpr u32 MOST_VERTICES = 0xFFFF;
 
 GmSprites::GmSprites(u32 file, u32 op, u32 team) : m_set(GrDynasetCreate(FORMAT, 0)) {
     const HandleOwner<HGrTexture> texture =
@@ -34,7 +34,7 @@ void GmSprites::AddTriangle(u32 a, u32 b, u32 c) {
 void GmSprites::Add(const Coord2f & at, f32 half, u32 color, const Rect2f & part, f32 angle) {
     const u32 first = m_vertices.Count();
     if (first + 4 > MOST_VERTICES) return;
-    const f32  x = half * std::cos(angle), y = half * std::sin(angle);
+    const f32 x = half * std::cos(angle), y = half * std::sin(angle);
     const auto corner = [&](f32 right, f32 up, f32 u, f32 v) {
         AddVertex({at.x + right * x - up * y, at.y + right * y + up * x}, color, {u, v});
     };

@@ -9,7 +9,7 @@ class GmSprites {
 public:
     struct Vertex {
         Coord3f position;
-        u32     color;
+        u32 color;
         Coord2f texture;
     };
     // op: GR_TEXOP_...; color: of a team.
@@ -22,12 +22,12 @@ public:
     void Add(const Coord2f & at, f32 half, u32 color, const Rect2f & part = {0, 0, 1, 1}, f32 angle = 0);
     void AddVertex(const Coord2f & at, u32 color, const Coord2f & texture);
     void AddTriangle(u32 a, u32 b, u32 c);
-    u32  VertexCount() const { return m_vertices.Count(); }
+    u32 VertexCount() const { return m_vertices.Count(); }
     void Show();  // what was added since the last time
 
 private:
-    TArray<Vertex>          m_vertices;
-    TArray<u16>             m_indices;
+    TArray<Vertex> m_vertices;
+    TArray<u16> m_indices;
     HandleOwner<HGrDynaset> m_set;
-    HandleOwner<HGrModel>   m_model;
+    HandleOwner<HGrModel> m_model;
 };

@@ -4,7 +4,7 @@
 #include <string_view>
 
 const CodedChar * GmQuote(const char16_t * text) {
-    constexpr TextId          TEXT_QUOTE{26200};  // the next so many characters are no marks
+    constexpr TextId TEXT_QUOTE{26200};  // the next so many characters are no marks
     const std::u16string_view all = text ? text : u"";
     const auto chars = std::ranges::count_if(all, [](char16_t c) { return c >= ' ' || c == '\n'; });
     return chars ? TextEncode(TEXT_QUOTE, {{TEXT_NUM1, static_cast<u32>(chars)}, {TEXT_STR1, text}})

@@ -11,4 +11,4 @@ const CodedChar * GmQuote(const char16_t * text);
 constexpr u32 GM_EDIT_KEEPS_ENTER = 0x1;
 constexpr u32 GM_EDIT_KEEPS_ESCAPE = 0x2;
 constexpr u32 GM_EDIT_KEEPS_TAB = 0x4;
-void          GmEditProc(const FrameMsg & msg);
+void GmEditProc(const FrameMsg & msg);

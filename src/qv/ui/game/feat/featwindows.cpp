@@ -60,8 +60,8 @@ private:
         CHILD_OTHERS,  // from here on
     };
     static constexpr Coord2f MEDAL = {64, 96};
-    static constexpr f32     GAP = 4, WIDTH = 224;
-    static inline UiArtList  s_medals{FEAT_ART_MEDALS};
+    static constexpr f32 GAP = 4, WIDTH = 224;
+    static inline UiArtList s_medals{FEAT_ART_MEDALS};
 
     void OnCreate(const void * param) override;
     void AddLine(u32 code, const CodedChar * text, u32 textStyle) {
@@ -71,7 +71,7 @@ private:
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr u32 OTHERS = 3;
-        const Rect2f  rect = {0, draw.size.y - MEDAL.y, MEDAL.x, draw.size.y};
+        const Rect2f rect = {0, draw.size.y - MEDAL.y, MEDAL.x, draw.size.y};
         if (draw.Has(FRAME_LAYER_IMAGE))
             s_medals.Draw(Id(), rect, std::min(m_rank, OTHERS), FRAME_LAYER_IMAGE);
     }
@@ -80,7 +80,7 @@ private:
         msg.size = {MEDAL.x + GAP + width, std::max(MEDAL.y, Place(width, 0, false))};
     }
     void OnSize(const FrameMsgSize & msg) override { Place(msg.size.x - MEDAL.x - GAP, msg.size.y, true); }
-    f32  Place(f32 width, f32 top, bool isMoved);
+    f32 Place(f32 width, f32 top, bool isMoved);
 
     u32 m_rank = 0;
     u32 m_others = 0;
@@ -89,7 +89,7 @@ private:
 void CFeatTip::OnCreate(const void * param) {
     constexpr TextId TEXT_LINE{34034};
     if (!VERIFY(param)) return;
-    const FeatPlace &       place = *static_cast<const FeatPlace *>(param);
+    const FeatPlace & place = *static_cast<const FeatPlace *>(param);
     const FeatEntry * const entry = EntryOf(place);
     if (!entry) return;
     m_rank = place.rank;
@@ -106,9 +106,9 @@ void CFeatTip::OnCreate(const void * param) {
 // The map, the line, and the names one after the other, as many in a row as fit. Gives the height.
 f32 CFeatTip::Place(f32 width, f32 top, bool isMoved) {
     constexpr f32 BETWEEN = 2, APART = 14;
-    const f32     begin = top, left = MEDAL.x + GAP;
-    f32           x = 0, row = 0;
-    const auto    put = [&](FrameId child) {
+    const f32 begin = top, left = MEDAL.x + GAP;
+    f32 x = 0, row = 0;
+    const auto put = [&](FrameId child) {
         const Coord2f size = FrameCalcSize(child, {0, 0});
         if (x > 0 && x + size.x > width) {
             top -= row + BETWEEN;
@@ -143,8 +143,8 @@ private:
         CHILD_SCORE,
         CHILD_NAME,
     };
-    static constexpr u32    ICONS = 3;
-    static constexpr f32    RANK_WIDTH = 44, SCORE_WIDTH = 90, GAP = 4;
+    static constexpr u32 ICONS = 3;
+    static constexpr f32 RANK_WIDTH = 44, SCORE_WIDTH = 90, GAP = 4;
     static inline UiArtList s_icons{FEAT_ART_ICONS};
 
     void OnCreate(const void * param) override;
@@ -200,7 +200,7 @@ void CFeatEntry::OnDraw(const FrameMsgDraw & draw) {
 
 struct ShowList {
     static constexpr u32 ID = 70;
-    u32                  board;
+    u32 board;
 };
 
 class CFeatList final : public GmPlaced {
@@ -270,7 +270,7 @@ class CFeatBoard final : public UiCtlInstance {
     void OnTimer(const FrameMsgTimer &) override { Ask(); }
     void Ask() {
         constexpr f32 AGAIN = 30;
-        const i32     list = CtlPageGetCurrent(Child(CHILD_LISTS));
+        const i32 list = CtlPageGetCurrent(Child(CHILD_LISTS));
         FrameSetTimer(Id(), 0, AGAIN);
         if (m_board < FEAT_BOARDS && list >= 0) MissionCliFeatRequest(m_board, static_cast<u32>(list));
     }

@@ -66,7 +66,7 @@ void CAlly::OnCreate(const void * param) {
 }
 
 void CAlly::Show() {
-    constexpr TextId    TEXT_FACTION{34456}, TEXT_JOINED{566}, TEXT_INVITED{31678};
+    constexpr TextId TEXT_FACTION{34456}, TEXT_JOINED{566}, TEXT_INVITED{31678};
     const GuildRecord * guild = GuildCliGet(m_guild);
     if (!guild) return;
     const GuildTabard * tabard = GuildCliGetTabard(m_guild);
@@ -109,14 +109,14 @@ private:
     FrameId List() const { return Child(CHILD_GUILDS); }
     FrameId GroupOf(u32 role) const { return CtlFrameListGetItemFrameId(List(), role); }
     FrameId Group(u32 role);
-    void    Add(const GuildRecord & guild);
-    void    Remove(u32 guild);
-    void    Count(u32 role);
-    void    Select(u32 guild, u32 role);
-    void    OfferInvite();
-    void    ShowButtons();
-    void    ShowTabard();
-    void    ShowInvitations();
+    void Add(const GuildRecord & guild);
+    void Remove(u32 guild);
+    void Count(u32 role);
+    void Select(u32 guild, u32 role);
+    void OfferInvite();
+    void ShowButtons();
+    void ShowTabard();
+    void ShowInvitations();
 
     void OnAlly(const AllyChanged & changed);
     void OnAllyGone(const AllyRemoved & removed) { Remove(removed.guild); }
@@ -151,7 +151,7 @@ bool IsGroupBehind(FrameId a, FrameId b) {
     return FrameGetUserData(a) < FrameGetUserData(b);
 }  // the leader first
 bool IsGuildBehind(FrameId a, FrameId b) {
-    const uptr          first = FrameGetUserData(a), second = FrameGetUserData(b);
+    const uptr first = FrameGetUserData(a), second = FrameGetUserData(b);
     const GuildRecord * left = first < ITEM_HINT ? GuildCliGet(static_cast<u32>(first)) : nullptr;
     const GuildRecord * right = second < ITEM_HINT ? GuildCliGet(static_cast<u32>(second)) : nullptr;
     if (!left || !right) return !left && (right || first > second);
@@ -162,14 +162,14 @@ bool IsGuildBehind(FrameId a, FrameId b) {
 
 void CAlliance::OnCreate(const void *) {
     static constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
-    static constexpr UiChild     CHILDREN[] = {
-            {CHILD_GUILDS, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &PAGE},
-            {CHILD_TABARD, nullptr, UiCtlTabardProc, TEXT_EMPTY, UI_TABARD_SMALL},
-            {CHILD_REMOVE, nullptr, UiCtlBtnProc, TextId{507}, CTLBTN_STYLE_PLAIN},
-            {CHILD_LEAVE, nullptr, UiCtlBtnProc, TextId{565}, CTLBTN_STYLE_PLAIN},
-            {CHILD_LEAVE_HALL, nullptr, UiCtlBtnProc, TextId{512}, CTLBTN_STYLE_PLAIN},
-            {CHILD_CANCEL_INVITE, nullptr, UiCtlBtnProc, TextId{509}, CTLBTN_STYLE_PLAIN},
-            {CHILD_VISIT, nullptr, UiCtlBtnProc, TextId{508}, CTLBTN_STYLE_PLAIN}};
+    static constexpr UiChild CHILDREN[] = {
+        {CHILD_GUILDS, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &PAGE},
+        {CHILD_TABARD, nullptr, UiCtlTabardProc, TEXT_EMPTY, UI_TABARD_SMALL},
+        {CHILD_REMOVE, nullptr, UiCtlBtnProc, TextId{507}, CTLBTN_STYLE_PLAIN},
+        {CHILD_LEAVE, nullptr, UiCtlBtnProc, TextId{565}, CTLBTN_STYLE_PLAIN},
+        {CHILD_LEAVE_HALL, nullptr, UiCtlBtnProc, TextId{512}, CTLBTN_STYLE_PLAIN},
+        {CHILD_CANCEL_INVITE, nullptr, UiCtlBtnProc, TextId{509}, CTLBTN_STYLE_PLAIN},
+        {CHILD_VISIT, nullptr, UiCtlBtnProc, TextId{508}, CTLBTN_STYLE_PLAIN}};
     if (!CreateChildren(CHILDREN)) return;
     CtlFrameListSetSortHandler(List(), IsGroupBehind);
     FrameSubclass(List(), UiCtlPanelSkinProc);
@@ -197,14 +197,14 @@ void CAlliance::OnCreate(const void *) {
 void CAlliance::OnSize(const FrameMsgSize & size) {
     constexpr f32 WIDTH = 150, GAP = 6, INVITATIONS = 130;
     constexpr u32 BUTTONS[] = {CHILD_VISIT, CHILD_LEAVE_HALL, CHILD_LEAVE, CHILD_REMOVE, CHILD_CANCEL_INVITE};
-    GmPlace       place(size);
+    GmPlace place(size);
     if (const FrameId invitations = Child(CHILD_INVITATIONS)) {
         place.Add(invitations, GM_PLACE_TOP_ROW, GmPlace::Height(INVITATIONS));
         place.AddSpace(GAP, FRAME_MARGIN_TOP);
     }
     const Rect2f free = place.Free();
-    const f32    left = free.x1 - WIDTH;
-    f32          top = free.y1;
+    const f32 left = free.x1 - WIDTH;
+    f32 top = free.y1;
     if (const FrameId tabard = Child(CHILD_TABARD); FrameIsShown(tabard)) {
         FrameSetRect(tabard, {left, top - WIDTH / 2}, {WIDTH, WIDTH / 2});
         top -= WIDTH / 2 + GAP;
@@ -223,7 +223,7 @@ void CAlliance::OnSize(const FrameMsgSize & size) {
 
 FrameId CAlliance::Group(u32 role) {
     if (const FrameId there = GroupOf(role)) return there;
-    const bool    isOpen = !(GuildContextGet().closedRoles >> role & 1);
+    const bool isOpen = !(GuildContextGet().closedRoles >> role & 1);
     const GmGroup group = {TextEncode(TEXT_EMPTY), isOpen, IsGuildBehind, CtlFrameListSelProc};
     const FrameId made = CtlFrameListAddItem(List(), 0, role, GmGroupProc, &group);
     FrameSetUserData(made, role);
@@ -232,9 +232,9 @@ FrameId CAlliance::Group(u32 role) {
 }
 
 void CAlliance::Count(u32 role) {
-    constexpr u32    NAMES[ROLES] = {3, 506, 505, 504};
+    constexpr u32 NAMES[ROLES] = {3, 506, 505, 504};
     constexpr TextId WITH_TOTAL{33692};
-    u32              cursor = 0, total = 0;
+    u32 cursor = 0, total = 0;
     while (const GuildRecord * guild = GuildCliNextAllianceGuild(&cursor)) total += guild->role == role;
     const CodedChar * name = TextEncode(TextId{NAMES[role]});
     if (const FrameId group = GroupOf(role))
@@ -263,8 +263,8 @@ void CAlliance::Remove(u32 guild) {
 
 void CAlliance::OnAlly(const AllyChanged & changed) {
     const GuildRecord & guild = *changed.guild;
-    const FrameId       group = GroupOf(guild.role), list = group ? GmGroupGetList(group) : FRAME_NONE;
-    const FrameId       item = list ? CtlFrameListGetItemFrameId(list, guild.guild) : FRAME_NONE;
+    const FrameId group = GroupOf(guild.role), list = group ? GmGroupGetList(group) : FRAME_NONE;
+    const FrameId item = list ? CtlFrameListGetItemFrameId(list, guild.guild) : FRAME_NONE;
     if (item) {
         FrameSend(item, CAlly::Refresh{});
     } else {
@@ -297,8 +297,8 @@ void CAlliance::Select(u32 guild, u32 role) {
 void CAlliance::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.childCode != CHILD_GUILDS || notify.notifyId != CTLFRAMELIST_NOTIFY_ITEM) return;
     const auto & item = *reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
-    const u32    role = static_cast<u32>(FrameGetUserData(item.frame)), bit = 1u << (role & 31);
-    u32 &        closed = GuildContextGet().closedRoles;
+    const u32 role = static_cast<u32>(FrameGetUserData(item.frame)), bit = 1u << (role & 31);
+    u32 & closed = GuildContextGet().closedRoles;
     if (item.notifyId == GM_GROUP_NOTIFY_OPENED) closed = item.param1 ? closed & ~bit : closed | bit;
     if (item.notifyId != GM_GROUP_NOTIFY_LIST) return;
     const auto & inner = *reinterpret_cast<const FrameNotifyMsg *>(item.param1);
@@ -318,12 +318,12 @@ void CAlliance::OfferInvite() {
         OPEN
     };
     constexpr u32 HINTS[] = {33164, 33165, 33162, 514};
-    const bool    isLeader = GuildCliIsAllianceLeader();
+    const bool isLeader = GuildCliIsAllianceLeader();
     if (MissionCliIsObserver() || (!isLeader && !GroupOf(GUILD_ALLY_INVITED))) return;
-    const Hint    hint = !isLeader                                          ? NOT_LEADER
-                         : GuildCliGetStatus(0) < GUILD_HAS_TABARD          ? TOO_SMALL
-                         : GuildCliGetSummary().faction >= GUILD_NO_FACTION ? NO_FACTION
-                                                                            : OPEN;
+    const Hint hint = !isLeader                                          ? NOT_LEADER
+                      : GuildCliGetStatus(0) < GUILD_HAS_TABARD          ? TOO_SMALL
+                      : GuildCliGetSummary().faction >= GUILD_NO_FACTION ? NO_FACTION
+                                                                         : OPEN;
     const FrameId list = GmGroupGetList(Group(GUILD_ALLY_INVITED));
     GuildListRemove(list, ITEM_HINT), GuildListRemove(list, ITEM_INVITE);
     const auto add = [=](u32 code, FrameProc proc, const void * param) {
@@ -348,8 +348,8 @@ void CAlliance::ShowTabard() {
 
 void CAlliance::ShowInvitations() {
     static constexpr GuildInviteKind KIND = GUILD_INVITE_ALLIANCE;
-    u32                              cursor = 0;
-    bool                             hasAny = false;
+    u32 cursor = 0;
+    bool hasAny = false;
     while (const GuildInvitation * invitation = GuildCliNextInvitation(&cursor))
         hasAny |= invitation->kind == KIND;
     const FrameId there = Child(CHILD_INVITATIONS);
@@ -362,13 +362,13 @@ void CAlliance::ShowInvitations() {
 }
 
 void CAlliance::ShowButtons() {
-    constexpr u32       HOMELESS_WORLD = 1;
+    constexpr u32 HOMELESS_WORLD = 1;
     const GuildRecord * guild = m_selected ? GuildCliGet(m_selected) : nullptr;
-    const bool          isOwn = guild && guild->guild == GuildCliGetPlayerGuildId();
-    const bool          isFree = guild && !m_pending, leads = GuildCliIsAllianceLeader();
-    const bool          isInvited = guild && guild->role == GUILD_ALLY_INVITED;
-    const bool          isLeader = GuildCliGetPlayerRank() == GUILD_LEADER, isAtHome = GuildIsInHall();
-    const auto          show = [this](u32 code, bool isShown, bool isEnabled) {
+    const bool isOwn = guild && guild->guild == GuildCliGetPlayerGuildId();
+    const bool isFree = guild && !m_pending, leads = GuildCliIsAllianceLeader();
+    const bool isInvited = guild && guild->role == GUILD_ALLY_INVITED;
+    const bool isLeader = GuildCliGetPlayerRank() == GUILD_LEADER, isAtHome = GuildIsInHall();
+    const auto show = [this](u32 code, bool isShown, bool isEnabled) {
         FrameShow(Child(code), isShown), FrameEnable(Child(code), isShown && isEnabled);
     };
     show(CHILD_VISIT, MissionCliGetMapWorld() != HOMELESS_WORLD && !(isOwn && isAtHome),
@@ -391,10 +391,10 @@ void CAlliance::Ask(GuildRequest request) {
 void CAlliance::OnConfirmed() {
     const GuildRecord * guild = m_selected ? GuildCliGet(m_selected) : nullptr;
     const GuildRecord * leader = GuildCliGetAllianceLeader();
-    const auto          request = static_cast<GuildRequest>(std::exchange(m_asked, 0));
+    const auto request = static_cast<GuildRequest>(std::exchange(m_asked, 0));
     if (!request || !guild) return;
     const GuildRecord named = request == GUILD_LEAVE_ALLIANCE && leader ? *leader : *guild;
-    const u32         pending = GuildRequestStart(request, named.name, named.guild);
+    const u32 pending = GuildRequestStart(request, named.name, named.guild);
     if (IsGone()) return;
     m_pending = pending;
     ShowButtons();

@@ -35,5 +35,5 @@ void GuildListRemove(FrameId list, u32 code);  // if it is there
 
 const CodedChar * GuildNameText(const char16_t * name,
                                 const char16_t * tag);  // as it was typed, in a marked-up text
-bool              GuildIsInHall();                      // the player, in that of his guild
-void              GuildTravelToHall(const u8 (&key)[16]);
+bool GuildIsInHall();                                   // the player, in that of his guild
+void GuildTravelToHall(const u8 (&key)[16]);

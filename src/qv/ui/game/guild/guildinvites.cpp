@@ -53,7 +53,7 @@ void CInvitation::OnCreate(const void * param) {
     constexpr TextId TEXT_INVITER{522};
     GmRow::OnCreate(param);
     m_index = *static_cast<const u32 *>(param);
-    const GuildInvitation *  invitation = GuildCliGetInvitation(m_index);
+    const GuildInvitation * invitation = GuildCliGetInvitation(m_index);
     static constexpr UiChild CHILDREN[] = {{CHILD_GUILD, u"TxtGuild", CtlTextMlProc},
                                            {CHILD_INVITER, u"TxtInviter", CtlTextMlProc},
                                            {CHILD_TIME, u"TxtTime", CtlTextMlProc}};
@@ -68,9 +68,9 @@ void CInvitation::OnCreate(const void * param) {
 }
 
 void CInvitation::ShowTime() {  // guests are invited for a while
-    constexpr u32           LASTS = 480, HOUR = 60, MINUTE_MS = 60000;
-    constexpr TextId        TEXT_HOURS{519}, TEXT_MINUTES{520};
-    constexpr f32           PERIOD = 30;
+    constexpr u32 LASTS = 480, HOUR = 60, MINUTE_MS = 60000;
+    constexpr TextId TEXT_HOURS{519}, TEXT_MINUTES{520};
+    constexpr f32 PERIOD = 30;
     const GuildInvitation * invitation = GuildCliGetInvitation(m_index);
     if (!invitation) return;
     const u32 age = invitation->minutes + (TimeGetMs() - invitation->cameMs) / MINUTE_MS;
@@ -130,16 +130,16 @@ private:
     }
     void Answer(GuildRequest request);
 
-    u32              m_kind = GUILD_INVITE_ALLIANCE;
-    u32              m_pending = 0, m_pendingIndex = 0;
+    u32 m_kind = GUILD_INVITE_ALLIANCE;
+    u32 m_pending = 0, m_pendingIndex = 0;
     const char16_t * m_form = nullptr;
 };
 
 }  // namespace
 
 void CInviteList::OnCreate(const void * param) {
-    constexpr u32                HEADERS[GUILD_INVITE_KINDS] = {517, 530, 27727};
-    constexpr TextId             TEXT_ACCEPT{528}, TEXT_VISIT{518}, TEXT_DECLINE{529};
+    constexpr u32 HEADERS[GUILD_INVITE_KINDS] = {517, 530, 27727};
+    constexpr TextId TEXT_ACCEPT{528}, TEXT_VISIT{518}, TEXT_DECLINE{529};
     static constexpr CtlViewPage PAGE = {CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT,
                                          CtlFrameListSelProc};
     m_kind = *static_cast<const GuildInviteKind *>(param);
@@ -219,10 +219,10 @@ class CInvites final : public UiCtlInstance {
     };
 
     void OnCreate(const void *) override {
-        constexpr TextId                 TEXT_CREATE_TITLE{526}, TEXT_CREATE{527};
+        constexpr TextId TEXT_CREATE_TITLE{526}, TEXT_CREATE{527};
         static constexpr GuildInviteKind GUEST = GUILD_INVITE_GUEST, MEMBER = GUILD_INVITE_MEMBER;
-        static constexpr UiChild         ALWAYS[] = {
-                    {CHILD_GUEST, u"InviteGuest", GuildInviteListProc, TEXT_EMPTY, 0, 0, &GUEST}};
+        static constexpr UiChild ALWAYS[] = {
+            {CHILD_GUEST, u"InviteGuest", GuildInviteListProc, TEXT_EMPTY, 0, 0, &GUEST}};
         static constexpr UiChild WITHOUT_GUILD[] = {
             {CHILD_CREATE_TITLE, u"TxtCreateTitle", CtlTextProc, TEXT_CREATE_TITLE},
             {CHILD_CREATE, u"TxtCreate", CtlTextProc, TEXT_CREATE},
@@ -247,9 +247,9 @@ namespace {
 
 struct Invite {
     GuildRequest request;
-    u32          gold;
-    u32          tooPoor, question;  // texts
-    u32          chars;
+    u32 gold;
+    u32 tooPoor, question;  // texts
+    u32 chars;
 };
 constexpr Invite INVITES[] = {{GUILD_INVITE_GUILD, 1000, 28231, 523, GUILD_NAME},
                               {GUILD_INVITE_AS_MEMBER, 100, 28232, 524, GUILD_PERSON},
@@ -277,15 +277,15 @@ private:
     void Send();
 
     const Invite * m_invite = &INVITES[0];
-    char16_t       m_name[GUILD_NAME] = {};
+    char16_t m_name[GUILD_NAME] = {};
 };
 
 }  // namespace
 
 void CInviteEdit::OnCreate(const void * param) {
     constexpr TextId TEXT_INVITE{521};
-    const auto       request = *static_cast<const GuildRequest *>(param);
-    const Invite *   found = std::ranges::find(INVITES, request, &Invite::request);
+    const auto request = *static_cast<const GuildRequest *>(param);
+    const Invite * found = std::ranges::find(INVITES, request, &Invite::request);
     if (!VERIFY(found != std::end(INVITES))) return;
     m_invite = found;
     static constexpr UiChild CHILDREN[] = {
@@ -306,7 +306,7 @@ void CInviteEdit::Ask() {
     for (const u32 child : {CHILD_QUESTION, CHILD_ERROR})
         if (const FrameId open = Child(child)) FrameDestroy(open);
     CtlEditGetText(Child(CHILD_NAME), m_name, m_invite->chars);
-    const u32         gold = ItemCliGetGold();
+    const u32 gold = ItemCliGetGold();
     const CodedChar * name = GmQuote(m_name);
     if (gold < m_invite->gold) {
         const CodedChar * missing = ItemCliFormatGold(m_invite->gold - gold);
@@ -322,7 +322,7 @@ void CInviteEdit::Ask() {
 
 void CInviteEdit::Send() {
     const GuildRequest request = m_invite->request;
-    char16_t           name[GUILD_NAME];
+    char16_t name[GUILD_NAME];
     std::ranges::copy(m_name, name);
     CtlEditSetText(Child(CHILD_NAME), u"");
     OnTyped();

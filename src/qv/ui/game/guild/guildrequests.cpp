@@ -84,13 +84,13 @@ constexpr Refusal REFUSALS[] = {
 };
 
 struct Pending {
-    u32            number;
-    GuildRequest   request;
+    u32 number;
+    GuildRequest request;
     std::u16string name;
 };
 struct Requests {
-    FrameId              window = FRAME_NONE;
-    u32                  last = 0;  // counts on over all windows: a late answer is nobody else's
+    FrameId window = FRAME_NONE;
+    u32 last = 0;  // counts on over all windows: a late answer is nobody else's
     std::vector<Pending> pending;
 } s_requests;
 
@@ -114,9 +114,9 @@ u32 GuildRequestStart(GuildRequest request, const char16_t * name, u32 number) {
 }
 
 static const CodedChar * Explain(const Pending & pending, u32 result) {
-    constexpr TextId  TEXT_OTHER{617};
+    constexpr TextId TEXT_OTHER{617};
     const CodedChar * name = GmQuote(pending.name.c_str());
-    const auto        found = std::ranges::find_if(REFUSALS, [&](const Refusal & each) {
+    const auto found = std::ranges::find_if(REFUSALS, [&](const Refusal & each) {
         return each.requests & Of(pending.request) && (each.result == result || each.result == ANY);
     });
     if (found != std::end(REFUSALS)) return TextEncode(TextId{found->text}, {{TEXT_CODED1, name}});
@@ -127,7 +127,7 @@ static const CodedChar * Explain(const Pending & pending, u32 result) {
 
 void GuildRequestAnswered(const GuildAnswered & answer) {
     constexpr u32 SOUND_JOINED = 122703;
-    const auto *  found = Find(answer.transaction);
+    const auto * found = Find(answer.transaction);
     if (!found) return;
     const Pending pending = *found;
     std::erase_if(s_requests.pending, [&](const Pending & each) { return each.number == pending.number; });
@@ -144,8 +144,8 @@ void GuildRequestAnswered(const GuildAnswered & answer) {
 
 FrameId GuildAskPlayer(FrameId parent, u32 childCode, const CodedChar * question) {
     constexpr TextId TEXT_YES{25}, TEXT_NO{26};
-    const FrameId    dialog = FrameCreate(parent, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
-                                          childCode, UiCtlDlgMsgProc, question);
+    const FrameId dialog = FrameCreate(parent, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
+                                       childCode, UiCtlDlgMsgProc, question);
     FrameSubclass(dialog, UiCtlDlgProc);
     DlgMsgSetBtnText(dialog, DLGMSG_BTN_YES, TextEncode(TEXT_YES));
     DlgMsgSetBtnText(dialog, DLGMSG_BTN_NO, TextEncode(TEXT_NO));

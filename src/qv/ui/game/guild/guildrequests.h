@@ -11,7 +11,7 @@ void GuildRequestsBegin(FrameId window);  // errors lie over it
 void GuildRequestsEnd();
 
 // name: whom it is about; number: as GuildCliAsk takes it. 0: it is answered already, and the caller's window may be gone.
-u32  GuildRequestStart(GuildRequest request, const char16_t * name, u32 number = 0);
+u32 GuildRequestStart(GuildRequest request, const char16_t * name, u32 number = 0);
 void GuildRequestAnswered(const GuildAnswered & answer);
 
 // Asks the player first. His answer comes as DLGMSG_NOTIFY_YES of the child.

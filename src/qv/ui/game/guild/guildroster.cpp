@@ -92,10 +92,10 @@ private:
 
 void CMember::OnCreate(const void * param) {
     static constexpr UiDropMenuIcon MENU = {UiCtlInstanceProc<CMenuIcon>, 0};
-    const UiChild                   CHILDREN[] = {
-                          {CHILD_MENU, nullptr, UiCtlDropMenuProc, TEXT_EMPTY, 0, 0, &MENU},
-                          {CHILD_NAME, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_SINGLE_LINE},
-                          {CHILD_STATUS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_RIGHT}};
+    const UiChild CHILDREN[] = {
+        {CHILD_MENU, nullptr, UiCtlDropMenuProc, TEXT_EMPTY, 0, 0, &MENU},
+        {CHILD_NAME, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_SINGLE_LINE},
+        {CHILD_STATUS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_RIGHT}};
     m_member = *static_cast<const u32 *>(param);
     FrameSetUserData(Id(), m_member);
     if (!CreateChildren(CHILDREN)) return;
@@ -109,12 +109,12 @@ void CMember::OnCreate(const void * param) {
 
 void CMember::Show() {
     static constexpr u32 STATUS[] = {493, 494, 492, 491};
-    const GuildMember *  member = GuildCliGetMember(m_member);
+    const GuildMember * member = GuildCliGetMember(m_member);
     if (!member) return;
-    const u32         rank = GuildCliGetPlayerRank();
-    const bool        isHere = member->status != FRIEND_OFFLINE;
-    const bool        isGuest = member->rank == GUILD_GUEST;
-    const u32         color = isHere || isGuest ? PALE : GREY;
+    const u32 rank = GuildCliGetPlayerRank();
+    const bool isHere = member->status != FRIEND_OFFLINE;
+    const bool isGuest = member->rank == GUILD_GUEST;
+    const u32 color = isHere || isGuest ? PALE : GREY;
     const CodedChar * status =
         isHere || !member->minutes
             ? TextEncode(TextId{STATUS[std::min<u32>(member->status, ArrayLength(STATUS) - 1)]})
@@ -130,10 +130,10 @@ void CMember::Show() {
 
 void CMember::ShowTip(const GuildMember & member, const CodedChar * status) {
     constexpr u32 TEXT_PLAYS = 559, TEXT_INVITED = 553, TEXT_JOINED = 554, TEXT_BY = 555, TEXT_STATUS = 557;
-    constexpr TextId  TEXT_LINE{2};
-    const bool        isFull = member.rank >= GUILD_MEMBER;
+    constexpr TextId TEXT_LINE{2};
+    const bool isFull = member.rank >= GUILD_MEMBER;
     const CodedChar * tip = GmQuote(member.accountName);
-    const auto        add = [&tip](const CodedChar * line) {
+    const auto add = [&tip](const CodedChar * line) {
         if (line) tip = tip ? TextConcat(TextAppend(tip, TEXT_LINE), line) : line;
     };
     const auto quoted = [](u32 text, const char16_t * name) {
@@ -155,7 +155,7 @@ void CMember::ShowTip(const GuildMember & member, const CodedChar * status) {
 // --- What the player may do about him ---------------------------------------------------------------
 
 void CMember::AddOwnEntries(const GuildMember & member) {
-    constexpr u32    TEXT_LEAVE = 564, TEXT_DISBAND = 567, TEXT_LEADS_OTHERS = 1852, TEXT_HAS_MEMBERS = 641;
+    constexpr u32 TEXT_LEAVE = 564, TEXT_DISBAND = 567, TEXT_LEADS_OTHERS = 1852, TEXT_HAS_MEMBERS = 641;
     const char16_t * guild = GuildCliGetName(0);
     const GuildRecord * leader = GuildCliGetAllianceLeader();
     if (member.rank == GUILD_MEMBER || member.rank == GUILD_OFFICER)
@@ -172,7 +172,7 @@ void CMember::AddOwnEntries(const GuildMember & member) {
 void CMember::AddOthersEntries(const GuildMember & member) {
     constexpr u32 TEXT_CANCEL_GUEST = 548, TEXT_PROMOTE = 568, TEXT_CANCEL = 563, TEXT_KICK = 562,
                   TEXT_SET_LEADER = 561, TEXT_DEMOTE = 560;
-    const u32        rank = GuildCliGetPlayerRank();
+    const u32 rank = GuildCliGetPlayerRank();
     const char16_t * name = member.accountName;
     if (rank < GUILD_OFFICER) return;
     if (member.rank == GUILD_GUEST) AddEntry(GUILD_CANCEL_GUEST, Named(TEXT_CANCEL_GUEST, name));
@@ -186,7 +186,7 @@ void CMember::AddOthersEntries(const GuildMember & member) {
 }
 
 void CMember::FillMenu() {
-    constexpr u32       TEXT_WHISPER = 443;
+    constexpr u32 TEXT_WHISPER = 443;
     const GuildMember * member = GuildCliGetMember(m_member);
     if (!member) return;
     if (member->status != FRIEND_OFFLINE) AddEntry(WHISPER, Named(TEXT_WHISPER, member->accountName));
@@ -199,7 +199,7 @@ void CMember::FillMenu() {
 void CMember::OnChosen(const FrameNotifyMsg & notify) {
     constexpr struct {
         GuildRequest request;
-        u32          question;
+        u32 question;
     } QUESTIONS[] = {{GUILD_DEMOTE, 608},        {GUILD_SET_LEADER, 609},  {GUILD_DISBAND, 640},
                      {GUILD_CANCEL_INVITE, 611}, {GUILD_KICK, 613},        {GUILD_LEAVE, 614},
                      {GUILD_PROMOTE, 615},       {GUILD_CANCEL_GUEST, 616}};
@@ -215,8 +215,8 @@ void CMember::OnChosen(const FrameNotifyMsg & notify) {
 
 void CMember::OnConfirmed() {
     const GuildMember * member = GuildCliGetMember(m_member);
-    const auto          request = static_cast<GuildRequest>(std::exchange(m_asked, 0));
-    const bool          isOwn = request == GUILD_DISBAND || request == GUILD_LEAVE;
+    const auto request = static_cast<GuildRequest>(std::exchange(m_asked, 0));
+    const bool isOwn = request == GUILD_DISBAND || request == GUILD_LEAVE;
     if (request && member) GuildRequestStart(request, isOwn ? GuildCliGetName(0) : member->accountName);
 }
 
@@ -239,18 +239,18 @@ private:
         CHILD_TABARD
     };
 
-    void    OnCreate(const void *) override;
-    void    OnTimer(const FrameMsgTimer & timer) override;
-    void    OnNotify(const FrameNotifyMsg & notify) override;
+    void OnCreate(const void *) override;
+    void OnTimer(const FrameMsgTimer & timer) override;
+    void OnNotify(const FrameNotifyMsg & notify) override;
     FrameId List() const { return Child(CHILD_MEMBERS); }
     FrameId GroupOf(u32 rank) const { return CtlFrameListGetItemFrameId(List(), rank); }
     FrameId Group(u32 rank);  // made if need be
-    void    Add(const GuildMember & member);
-    void    Remove(u32 member);
-    void    Count(u32 rank);
-    void    OfferInvites();
-    void    OfferInvite(u32 invited);
-    void    ShowTabard();
+    void Add(const GuildMember & member);
+    void Remove(u32 member);
+    void Count(u32 rank);
+    void OfferInvites();
+    void OfferInvite(u32 invited);
+    void ShowTabard();
 
     void OnAdded(const GuildMemberAdded & added) {
         Add(*added.member);
@@ -275,7 +275,7 @@ bool IsGroupBehind(FrameId a, FrameId b) {
 
 // Who is there first, by name; then who was there last.
 bool IsMemberBehind(FrameId a, FrameId b) {
-    const uptr          first = FrameGetUserData(a), second = FrameGetUserData(b);
+    const uptr first = FrameGetUserData(a), second = FrameGetUserData(b);
     const GuildMember * left = GuildCliGetMember(static_cast<u32>(first));
     const GuildMember * right = GuildCliGetMember(static_cast<u32>(second));
     if (!left || !right) return !left && (right || first > second);
@@ -290,11 +290,11 @@ bool IsMemberBehind(FrameId a, FrameId b) {
 }  // namespace
 
 void CRoster::OnCreate(const void *) {
-    constexpr f32                A_MINUTE = 60;
+    constexpr f32 A_MINUTE = 60;
     static constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
-    static constexpr UiChild     CHILDREN[] = {
-            {CHILD_MEMBERS, u"Members", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &PAGE},
-            {CHILD_TABARD, u"Tabard", UiCtlTabardProc, TEXT_EMPTY, UI_TABARD_OWN | UI_TABARD_SMALL}};
+    static constexpr UiChild CHILDREN[] = {
+        {CHILD_MEMBERS, u"Members", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &PAGE},
+        {CHILD_TABARD, u"Tabard", UiCtlTabardProc, TEXT_EMPTY, UI_TABARD_OWN | UI_TABARD_SMALL}};
     if (!CreateChildren(CHILDREN, u"GuildRoster")) return;
     FrameSetDepth(Child(CHILD_TABARD), -1);
     CtlFrameListSetSortHandler(List(), IsGroupBehind);
@@ -316,7 +316,7 @@ void CRoster::ShowTabard() { FrameShow(Child(CHILD_TABARD), GuildCliGetTabard(0)
 
 FrameId CRoster::Group(u32 rank) {
     if (const FrameId there = GroupOf(rank)) return there;
-    const bool    isOpen = !(GuildContextGet().closedRanks >> rank & 1);
+    const bool isOpen = !(GuildContextGet().closedRanks >> rank & 1);
     const GmGroup group = {TextEncode(TEXT_EMPTY), isOpen, IsMemberBehind};
     const FrameId made = CtlFrameListAddItem(List(), 0, rank, GmGroupProc, &group);
     FrameSetUserData(made, rank);
@@ -345,8 +345,8 @@ void CRoster::Remove(u32 member) {
 
 void CRoster::OnChanged(const GuildMemberChanged & changed) {
     const GuildMember & member = *changed.member;
-    const FrameId       group = GroupOf(member.rank), list = group ? GmGroupGetList(group) : FRAME_NONE;
-    const FrameId       item = list ? CtlFrameListGetItemFrameId(list, member.member) : FRAME_NONE;
+    const FrameId group = GroupOf(member.rank), list = group ? GmGroupGetList(group) : FRAME_NONE;
+    const FrameId item = list ? CtlFrameListGetItemFrameId(list, member.member) : FRAME_NONE;
     if (item) {
         FrameSend(item, CMember::Refresh{});
         CtlFrameListResortItem(list, member.member);
@@ -359,9 +359,9 @@ void CRoster::OnChanged(const GuildMemberChanged & changed) {
 }
 
 void CRoster::Count(u32 rank) {
-    constexpr u32    NAMES[GUILD_RANKS] = {3, 35881, 36692, 36696, 36699, 36697};
+    constexpr u32 NAMES[GUILD_RANKS] = {3, 35881, 36692, 36696, 36699, 36697};
     constexpr TextId WITH_TOTAL{33692}, WITH_ONLINE{35880};
-    const FrameId    group = GroupOf(rank);
+    const FrameId group = GroupOf(rank);
     if (!group) return;
     u32 cursor = 0, total = 0, online = 0;
     while (const GuildMember * member = GuildCliNextMember(&cursor))
@@ -382,18 +382,18 @@ void CRoster::OfferInvites() {
 // Officers invite guests, and new members once there is a hall for them. Others see only who is there.
 void CRoster::OfferInvite(u32 invited) {
     constexpr u32 HINTS[2][3] = {{36693, 516, 516}, {36694, 36695, 515}};  // may not, cannot yet, does
-    const bool    isObserver = MissionCliIsObserver(), isMember = invited == GUILD_INVITED;
-    const bool    mayInvite = GuildCliGetPlayerRank() >= GUILD_OFFICER && !isObserver;
-    const bool    isPossible = !isMember || GuildCliGetStatus(0) >= GUILD_HAS_HALL;
-    u32           cursor = 0;
-    bool          hasRows = false;
+    const bool isObserver = MissionCliIsObserver(), isMember = invited == GUILD_INVITED;
+    const bool mayInvite = GuildCliGetPlayerRank() >= GUILD_OFFICER && !isObserver;
+    const bool isPossible = !isMember || GuildCliGetStatus(0) >= GUILD_HAS_HALL;
+    u32 cursor = 0;
+    bool hasRows = false;
     while (const GuildMember * member = GuildCliNextMember(&cursor))
         hasRows |= member->rank == invited && GroupOf(invited) &&
                    CtlFrameListGetItemFrameId(GmGroupGetList(GroupOf(invited)), member->member);
     if (!mayInvite && !hasRows) return GuildListRemove(List(), invited);
-    const u32     hint = isObserver ? 0 : HINTS[isMember][mayInvite ? 1 + isPossible : 0];
+    const u32 hint = isObserver ? 0 : HINTS[isMember][mayInvite ? 1 + isPossible : 0];
     const FrameId list = GmGroupGetList(Group(invited));
-    const bool    isThere = CtlFrameListGetItemFrameId(list, ITEM_HINT) != FRAME_NONE;
+    const bool isThere = CtlFrameListGetItemFrameId(list, ITEM_HINT) != FRAME_NONE;
     if (std::exchange(m_hints[invited], hint) == hint && isThere) return;  // a name may be half typed
     GuildListRemove(list, ITEM_HINT), GuildListRemove(list, ITEM_INVITE);
     if (!hint) return;
@@ -421,8 +421,8 @@ void CRoster::OnTimer(const FrameMsgTimer & timer) {
 void CRoster::OnNotify(const FrameNotifyMsg & notify) {  // a group was opened or closed
     if (notify.childCode != CHILD_MEMBERS || notify.notifyId != CTLFRAMELIST_NOTIFY_ITEM) return;
     const auto & item = *reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
-    const u32    bit = 1u << (FrameGetUserData(item.frame) & 31);
-    u32 &        closed = GuildContextGet().closedRanks;
+    const u32 bit = 1u << (FrameGetUserData(item.frame) & 31);
+    u32 & closed = GuildContextGet().closedRanks;
     if (item.notifyId == GM_GROUP_NOTIFY_OPENED) closed = item.param1 ? closed & ~bit : closed | bit;
 }
 

@@ -51,8 +51,8 @@ private:
 }  // namespace
 
 void CMotd::OnCreate(const void *) {
-    constexpr TextId         TEXT_TITLE{580}, TEXT_EDIT{18}, TEXT_CANCEL{24}, TEXT_SUBMIT{23};
-    constexpr u32            BUTTON = CTLBTN_STYLE_PLAIN;
+    constexpr TextId TEXT_TITLE{580}, TEXT_EDIT{18}, TEXT_CANCEL{24}, TEXT_SUBMIT{23};
+    constexpr u32 BUTTON = CTLBTN_STYLE_PLAIN;
     static constexpr UiChild CHILDREN[] = {{CHILD_TITLE, u"TxtTitle", CtlTextProc, TEXT_TITLE},
                                            {CHILD_AUTHOR, u"TxtAuthor", CtlTextMlProc},
                                            {CHILD_MESSAGE, u"EditMessage", GmEditProc, TEXT_EMPTY,
@@ -76,7 +76,7 @@ void CMotd::OnCreate(const void *) {
 
 void CMotd::ShowMessage() {
     constexpr TextId TEXT_AUTHOR{579}, TEXT_EDITING{578};
-    const GuildMotd  motd = GuildCliGetMotd();
+    const GuildMotd motd = GuildCliGetMotd();
     CtlEditSetText(Child(CHILD_MESSAGE), motd.text);
     CtlTextMlSetCodedText(Child(CHILD_AUTHOR),
                           m_isEditing    ? TextEncode(TEXT_EDITING)
@@ -119,11 +119,11 @@ private:
     };
 
     void OnCreate(const void *) override {
-        constexpr TextId             TEXT_TITLE{577};
+        constexpr TextId TEXT_TITLE{577};
         static constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
-        static constexpr UiChild     CHILDREN[] = {
-                {CHILD_TITLE, u"TxtTitle", CtlTextProc, TEXT_TITLE},
-                {CHILD_EVENTS, u"ListEvents", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &PAGE}};
+        static constexpr UiChild CHILDREN[] = {
+            {CHILD_TITLE, u"TxtTitle", CtlTextProc, TEXT_TITLE},
+            {CHILD_EVENTS, u"ListEvents", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &PAGE}};
         if (!CreateChildren(CHILDREN, u"GuildHistory")) return;
         FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
         FrameSubclass(Child(CHILD_EVENTS), UiCtlPanelSkinProc);
@@ -133,7 +133,7 @@ private:
     }
     void OnAdded(const GuildHistoryAdded & added) { Add(added.time, added.text); }
     void Add(u64 time, const CodedChar * text) {  // the latest on top
-        constexpr TextId  TEXT_ENTRY{31279};
+        constexpr TextId TEXT_ENTRY{31279};
         const CodedChar * line = TextEncode(
             TEXT_ENTRY, {{TEXT_CODED1, ConstTimeFormatDate(time, CONST_DATE_SHORT)}, {TEXT_CODED2, text}});
         const u32 code = m_count++;

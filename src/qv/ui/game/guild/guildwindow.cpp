@@ -72,7 +72,7 @@ private:
 
 void CGuildPages::OnCreate(const void *) {
     static constexpr struct {
-        u32       text;
+        u32 text;
         FrameProc proc;
     } PAGES[] = {
         {535, GuildRosterProc}, {536, GuildStatusProc}, {534, GuildInvitesProc}, {533, GuildAllianceProc}};
@@ -107,8 +107,8 @@ void CGuildPages::ShowName() {
 
 void CGuildPages::ShowSummary() {
     const GuildSummary summary = GuildCliGetSummary();
-    const TextId       place = UiTerritoryGetTextId(summary.territory);
-    const auto         number = [](u32 value) {
+    const TextId place = UiTerritoryGetTextId(summary.territory);
+    const auto number = [](u32 value) {
         return value ? TextEncode(TEXT_NUMBER, {{TEXT_NUM1, value}}) : TextEncode(TEXT_NONE_YET);
     };
     const CodedChar * faction = TextEncode(
@@ -125,7 +125,7 @@ void CGuildPages::ShowSummary() {
 
 void CGuildPages::ShowTravel() {
     constexpr u32 HOMELESS_WORLD = 1;  // where nobody has left for the wide world yet
-    const u32     world = ConstMissionGet(std::min(MissionCliGetOwnMapId(), MISSIONS - 1)).world;
+    const u32 world = ConstMissionGet(std::min(MissionCliGetOwnMapId(), MISSIONS - 1)).world;
     const FrameId button = Child(CHILD_TRAVEL);
     CtlBtnSetCodedText(button, TextEncode(GuildIsInHall() ? TEXT_LEAVE : TEXT_VISIT));
     FrameShow(button, world != HOMELESS_WORLD && GuildCliGetStatus(0) >= GUILD_HAS_HALL);

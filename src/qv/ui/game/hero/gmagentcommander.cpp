@@ -21,7 +21,7 @@ static void SetTip(FrameId frame, const CodedChar * text) {
     text ? FrameSetTip(frame, 0, UiTipTextProc, text, UiTipBytes(text)) : FrameClearTip(frame);
 }
 static const CodedChar * NameOf(u32 agent) {
-    constexpr TextId        TEXT_NAMELESS{704};
+    constexpr TextId TEXT_NAMELESS{704};
     const CodedChar * const name = AvValidate(agent) ? CharCliAgentGetName(agent) : nullptr;
     return name ? name : TextEncode(TEXT_NAMELESS);
 }
@@ -33,7 +33,7 @@ static bool IsFoe(u32 agent) {
 // What would happen to whom he has in mind. Of pets too.
 static const CodedChar * TargetTip(u32 agent, u32 locked) {
     constexpr TextId TEXT_LOCK{56285}, TEXT_LOCKED{56286}, TEXT_NOBODY{56287};
-    const u32        target = AvSelectGetTarget();
+    const u32 target = AvSelectGetTarget();
     if (locked) return TextEncode(TEXT_LOCKED, {{TEXT_CODED1, NameOf(agent)}, {TEXT_CODED2, NameOf(locked)}});
     if (IsFoe(target))
         return TextEncode(TEXT_LOCK, {{TEXT_CODED1, NameOf(agent)}, {TEXT_CODED2, NameOf(target)}});
@@ -150,7 +150,7 @@ protected:
     }
     void PlaceEffects(f32 width, f32 iconSize) {
         constexpr f32 BELOW = 9, GAP = 3, MOST = 26;
-        f32           y = -BELOW;
+        f32 y = -BELOW;
         for (const u32 child : {CHILD_UPKEEP, CHILD_EFFECTS}) {
             FrameSend(Child(child),
                       GmEffectsSetIconSize{child == CHILD_UPKEEP ? std::min(iconSize, MOST) : iconSize});
@@ -201,8 +201,8 @@ class CHeroCommander final : public CCommander {
         if (event.agent == m_agent) ShowTitle();
     }
     void ShowTitle() {
-        constexpr TextId          TEXT_NUMBERED{50497}, TEXT_PLAIN_TITLE{44155};
-        const HeroEntry * const   hero = CharCliHeroGetByAgent(m_agent);
+        constexpr TextId TEXT_NUMBERED{50497}, TEXT_PLAIN_TITLE{44155};
+        const HeroEntry * const hero = CharCliHeroGetByAgent(m_agent);
         const GmCommander * const commander = hero ? GmHeroCommanderFind(hero->hero) : nullptr;
         const CodedChar *const line = GmAgentGetProfessionText(m_agent, true), *const name = NameOf(m_agent);
         FrameSetTitle(Id(), commander
@@ -216,9 +216,9 @@ class CHeroCommander final : public CCommander {
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {290, 86}; }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 FLAG = 32, GAP = 3;
-        const f32     w = msg.size.x, h = msg.size.y;
+        const f32 w = msg.size.x, h = msg.size.y;
         const Coord2f skills = FrameCalcSize(Child(CHILD_SKILLS), {std::max(w - FLAG - GAP, 1.0f), 0});
-        const f32     low = std::max(FLAG, skills.y), high = std::max(h - low - GAP, 8.0f);
+        const f32 low = std::max(FLAG, skills.y), high = std::max(h - low - GAP, 8.0f);
         FrameSetRect(Child(CHILD_FLAG), {0, (low - FLAG) / 2}, {FLAG, FLAG});
         FrameSetRect(Child(CHILD_SKILLS), {FLAG + GAP, (low - skills.y) / 2}, {w - FLAG - GAP, skills.y});
         FrameSetRect(Child(CHILD_DOLL), {0, h - high}, {high, high});
@@ -240,7 +240,7 @@ class CHeroCommander final : public CCommander {
 
 struct SetPet {
     static constexpr u32 ID = 71;
-    u32                  pet;
+    u32 pet;
 };
 
 class CPetModeBtn final : public GmIconBtn<HERO_ART_PET_MODES> {
@@ -254,9 +254,9 @@ class CPetModeBtn final : public GmIconBtn<HERO_ART_PET_MODES> {
     }
     void OnPet(const SetPet & set) { m_pet = set.pet, Show(); }
     void Show() {
-        constexpr TextId      TEXTS[CHAR_AI_MODES] = {TextId{58774}, TextId{58775}, TextId{58776}};
+        constexpr TextId TEXTS[CHAR_AI_MODES] = {TextId{58774}, TextId{58775}, TextId{58776}};
         const PetData * const pet = CharCliPetGet(m_pet);
-        const u32             locked = pet ? pet->target : 0;
+        const u32 locked = pet ? pet->target : 0;
         if (!m_mode) FrameEnable(Id(), pet && (locked || IsFoe(AvSelectGetTarget())));
         SetTip(Id(), !pet ? nullptr : m_mode ? TextEncode(TEXTS[m_mode]) : TargetTip(m_pet, locked));
         Refresh();
@@ -268,7 +268,7 @@ class CPetModeBtn final : public GmIconBtn<HERO_ART_PET_MODES> {
     void Press() override {  // the first one also lets a locked target go
         const PetData * const pet = CharCliPetGet(m_pet);
         if (!pet) return;
-        const u32  locked = pet->target, former = pet->mode, wanted = m_mode ? 0 : AvSelectGetTarget();
+        const u32 locked = pet->target, former = pet->mode, wanted = m_mode ? 0 : AvSelectGetTarget();
         const bool unlocks = !m_mode && (!wanted || wanted == locked);
         CharCliHeroLockTarget(m_pet, unlocks ? 0 : wanted);
         CharCliHeroSetAiMode(m_pet, unlocks ? former : m_mode);
@@ -303,9 +303,9 @@ class CPetCommander final : public CCommander {
         if (changed.pet == m_pet) ShowTitle();
     }
     void ShowTitle() {
-        constexpr TextId      TEXT_TITLE{63271}, TEXT_NAMELESS{704};
+        constexpr TextId TEXT_TITLE{63271}, TEXT_NAMELESS{704};
         const PetData * const pet = CharCliPetGet(m_pet);
-        TextBuffer            name;
+        TextBuffer name;
         TextBufferSet(&name, pet && pet->name ? pet->name : TextEncode(TEXT_NAMELESS));
         FrameSetTitle(Id(), TextEncode(TEXT_TITLE, {{TEXT_NUM1, FrameAskAll(PetNumberAsk{m_pet}).number},
                                                     {TEXT_CODED1, name.Data()}}));
@@ -313,7 +313,7 @@ class CPetCommander final : public CCommander {
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {170, 54}; }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 GAP = 3, HEALTH = 20, EFFECTS = 26;
-        const f32     h = msg.size.y, side = std::clamp(h - HEALTH - 2, 1.0f, 32.0f), left = h + 2 * GAP;
+        const f32 h = msg.size.y, side = std::clamp(h - HEALTH - 2, 1.0f, 32.0f), left = h + 2 * GAP;
         FrameSetRect(Child(CHILD_DOLL), {GAP, 0}, {h, h});
         for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode)
             FrameSetRect(Child(CHILD_MODES + mode), {left + side * static_cast<f32>(mode), h - side},

@@ -92,10 +92,10 @@ class CAgentDoll final : public UiCtlInstance {
     void OnPressed(const FrameNotifyMsg & notify) { Notify(GM_AGENT_DOLL_NOTIFY_PRESSED, notify.param1); }
     void OnHover(const FrameNotifyMsg & notify) { Notify(GM_AGENT_DOLL_NOTIFY_HOVER, notify.param1); }
 
-    u32                        m_agent = 0;
-    u32                        m_hidden = 0;  // parts of his body
+    u32 m_agent = 0;
+    u32 m_hidden = 0;  // parts of his body
     std::optional<GuildTabard> m_tabard;
-    bool                       m_isChosen = false, m_isHot = false;
+    bool m_isChosen = false, m_isHot = false;
 };
 
 }  // namespace
@@ -131,7 +131,7 @@ void CAgentDoll::OnCreate(const void *) {
 
 void CAgentDoll::OnDraw(const FrameMsgDraw & draw) {
     constexpr f32 AROUND = 4;
-    const Rect2f  around = MathRectAdd(draw.outer, {-AROUND, -AROUND, AROUND, AROUND});
+    const Rect2f around = MathRectAdd(draw.outer, {-AROUND, -AROUND, AROUND, AROUND});
     if (draw.Has(FRAME_LAYER_GROUND) && FrameTestStyles(Id(), GM_AGENT_DOLL_BUTTON))
         UiArtDraw(Id(), draw.outer, SKIN_BTN_UP, FRAME_LAYER_GROUND);
     if (draw.Has(FRAME_LAYER_GROUND_2) && m_isChosen)
@@ -167,7 +167,7 @@ void CAgentDoll::Dress() {
 void CAgentDoll::ShowLook() {
     Tell(DollSetHiddenParts{m_hidden});
     const HeroEntry * const hero = CharCliHeroGetByAgent(m_agent);
-    const HeroData * const  data = hero ? CharCliHeroDataGet(hero->hero) : nullptr;
+    const HeroData * const data = hero ? CharCliHeroDataGet(hero->hero) : nullptr;
     if (const CharOverride * const look = IsSelf() ? nullptr : CharCliAgentGetModelOverride(m_agent))
         return ShowOverride(*look);
     if (!IsSelf() && !(data && !data->model[0])) return ShowComposite();
@@ -185,7 +185,7 @@ void CAgentDoll::ShowOverride(const CharOverride & look) {
 
 // A copy of the one in the world.
 void CAgentDoll::ShowComposite() {
-    HModel     model = nullptr;
+    HModel model = nullptr;
     HComposite composite = nullptr;
     AvCharGetDollModels(m_agent, &model, &composite);
     if (composite) Tell(DollSetComposite{composite});

@@ -17,30 +17,30 @@ void GmAgentDollProc(const FrameMsg & msg);  // no createParam
 
 struct GmAgentDollSetAgent {  // 0: none
     static constexpr u32 ID = 84;
-    u32                  agent;
+    u32 agent;
 };
 struct GmAgentDollSetBackground {
     static constexpr u32 ID = 85;
-    u32                  color;  // ARGB
+    u32 color;  // ARGB
 };
 struct GmAgentDollSetChosen {  // a rim around it
     static constexpr u32 ID = 86;
-    bool                 isOn;
+    bool isOn;
 };
 struct GmAgentDollSetHot {  // another one, over it
     static constexpr u32 ID = 87;
-    bool                 isOn;
+    bool isOn;
 };
 struct GmAgentDollSetView {
     static constexpr u32 ID = 88;
-    u32                  a, b, view;
+    u32 a, b, view;
 };
 struct GmAgentDollSetTabard {  // null: his own
     static constexpr u32 ID = 89;
-    const GuildTabard *  tabard;
+    const GuildTabard * tabard;
 };
 struct GmAgentDollSetCamera {
     static constexpr u32 ID = 90;
-    u32                  view;
-    bool                 isOn;
+    u32 view;
+    bool isOn;
 };

@@ -7,9 +7,9 @@
 
 const GmCommander * GmHeroCommanderFind(u32 hero);  // null: he has none
 const GmCommander * GmHeroCommanderGetBySlot(u32 slot);
-void                GmHeroCommanderAddPartyHero(u32 hero);
-void                GmHeroCommanderRemove(u32 hero);
-void                GmHeroCommanderSync();  // the party is another one
+void GmHeroCommanderAddPartyHero(u32 hero);
+void GmHeroCommanderRemove(u32 hero);
+void GmHeroCommanderSync();  // the party is another one
 
 void GmAgentCommanderProc(const FrameMsg & msg);  // hears GmSetAgent
 void GmPetCommanderProc(const FrameMsg & msg);    // createParam: const u32 *, the pet; hears GmPetIs

@@ -18,7 +18,7 @@ u32 GmDressGetOwnLook() {
 
 void GmDressSetItems(FrameId doll, u32 inventory, u32 slots) {
     for (u32 slot = 0; slot < DOLL_SLOTS; ++slot) {
-        bool      isShown = false;
+        bool isShown = false;
         const u32 item =
             inventory && slots >> slot & 1 ? ItemCliInventoryGetEquipped(inventory, slot, &isShown) : 0;
         FrameSend(doll, DollSetItem{isShown ? item : 0, slot, 0});
@@ -28,8 +28,8 @@ void GmDressSetItems(FrameId doll, u32 inventory, u32 slots) {
 void GmDressSetCapeAndMore(FrameId doll, bool isPlayer) {
     constexpr u32 FLAGS[DISPLAY_PIECES] = {DOLL_FLAG_OWN_COLORS, DOLL_FLAG_HIDE_HEAD, DOLL_FLAG_HIDE_COSTUME,
                                            DOLL_FLAG_HIDE_COSTUME_HEAD};
-    const u32     here = MissionCliGetMap() == MISSION_MAP_OUTPOST ? DISPLAY_IN_TOWNS : DISPLAY_OUTSIDE;
-    u32           flags = 0;
+    const u32 here = MissionCliGetMap() == MISSION_MAP_OUTPOST ? DISPLAY_IN_TOWNS : DISPLAY_OUTSIDE;
+    u32 flags = 0;
     for (u32 piece = 0; isPlayer && piece < DISPLAY_PIECES; ++piece)
         if (!(CharCliGetDisplayFlags() & DisplayBits(piece, here))) flags |= FLAGS[piece];
     const bool isTeamMap =
@@ -60,7 +60,7 @@ namespace {
 
 struct PortraitSetChosen {
     static constexpr u32 ID = DOLL_MSG_EX;
-    bool                 isChosen;
+    bool isChosen;
 };
 
 class CPortrait final : public UiCtlInstance {
@@ -131,8 +131,8 @@ class CPortraits final : public UiCtlInstance {
 
     void OnCreate(const void * param) override {
         constexpr CtlViewPage PAGE = {CTLFRAMELIST_STYLE_NATURAL_WIDTH, CtlFrameListProc};
-        const FrameId         list = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_BOTTOM,
-                                                 CHILD_LIST, UiCtlViewProc, &PAGE, u"Icons");
+        const FrameId list = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_BOTTOM,
+                                         CHILD_LIST, UiCtlViewProc, &PAGE, u"Icons");
         CtlFrameListSetLayoutHandler(list, LayRow);
         CtlFrameListSetMeasureHandler(list, MeasureRow);
         When(CHILD_LIST, CTLFRAMELIST_NOTIFY_ITEM, &CPortraits::OnItem);
@@ -175,7 +175,7 @@ class CPortraits final : public UiCtlInstance {
 
     GmPortraits m_portraits = {};
     GmDressFade m_fade;
-    u32         m_chosen = ~0u;
+    u32 m_chosen = ~0u;
 };
 
 }  // namespace

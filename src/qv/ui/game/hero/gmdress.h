@@ -3,7 +3,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/panels/gmdoll.h"
 
-u32  GmDressGetOwnLook();  // the player's character's appearance
+u32 GmDressGetOwnLook();  // the player's character's appearance
 void GmDressSetItems(FrameId doll, u32 inventory,
                      u32 slots);                          // what is worn there, in these slots; else nothing
 void GmDressSetCapeAndMore(FrameId doll, bool isPlayer);  // what the player wants to be seen where he is
@@ -15,7 +15,7 @@ class GmDressFade {
 public:
     void Start(FrameId owner, u32 timer);
     bool OnTimer(FrameId owner, u32 timer, f32 seconds);  // true: `Alpha` has changed
-    f32  Alpha() const { return m_alpha; }
+    f32 Alpha() const { return m_alpha; }
 
 private:
     f32 m_alpha = 1;
@@ -29,14 +29,14 @@ struct GmPortraits {  // createParam
     uptr data;
 };
 constexpr u32 GM_PORTRAITS_NOTIFY_CHOSEN = FRAME_NOTIFY_EX;  // param1: its index
-void          GmPortraitsProc(const FrameMsg & msg);
+void GmPortraitsProc(const FrameMsg & msg);
 
 struct GmPortraitsSet {  // other figures, or as many others
     static constexpr u32 ID = 90;
-    GmPortraits          portraits;
+    GmPortraits portraits;
 };
 struct GmPortraitsChoose {
     static constexpr u32 ID = 91;
-    u32                  index;
-    bool                 scrollsThere = false;
+    u32 index;
+    bool scrollsThere = false;
 };

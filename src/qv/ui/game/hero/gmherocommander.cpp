@@ -55,7 +55,7 @@ void GmHeroCommanderAddPartyHero(u32 hero) {
     if (Get(hero)) Renumber();
 }
 void GmHeroCommanderRemove(u32 hero) {
-    GmContext * const         context = GmContextGet();
+    GmContext * const context = GmContextGet();
     const GmCommander * const gone = Find(hero);
     if (!gone) return;
     context->heroCommanderSlot[gone->slot] = 0;
@@ -64,9 +64,9 @@ void GmHeroCommanderRemove(u32 hero) {
 }
 
 void GmHeroCommanderSync() {
-    constexpr u32          PREFS[GM_HEROES] = {51, 52, 53, 94, 95, 96, 97};  // of the windows' places
+    constexpr u32 PREFS[GM_HEROES] = {51, 52, 53, 94, 95, 96, 97};  // of the windows' places
     const std::vector<u32> heroes = PartyHeroes();
-    const GmContext *      context = GmContextGet();
+    const GmContext * context = GmContextGet();
     for (u32 i = context ? context->commanders.Count() : 0; i--;)
         if (const u32 hero = context->commanders[i].hero; std::ranges::find(heroes, hero) == heroes.end())
             GmHeroCommanderRemove(hero);

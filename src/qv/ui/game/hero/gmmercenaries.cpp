@@ -70,7 +70,7 @@ private:
     }
     void Place(GmPlace & place) override {
         const GmPlace::Params WIDE = GmPlace::LeastWidth(120);
-        const f32             gap = FrameGetFontHeight(Id());
+        const f32 gap = FrameGetFontHeight(Id());
         place.Add(Child(CHILD_TEXT), GM_PLACE_TOP_ROW);
         place.AddSpace(gap, FRAME_MARGIN_TOP);
         place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
@@ -106,7 +106,7 @@ class CMercenaries final : public UiCtlInstance {
     enum Timer : u32 {
         TIMER_FADE
     };
-    static constexpr u32     PLAIN = CTLBTN_STYLE_PLAIN;
+    static constexpr u32 PLAIN = CTLBTN_STYLE_PLAIN;
     static constexpr UiChild CHILDREN[] = {
         {CHILD_RELEASE, u"Apply", UiCtlBtnProc, TextId{93651}, PLAIN},
         {CHILD_CANCEL, u"Cancel", UiCtlBtnProc, TextId{24}, PLAIN},
@@ -179,7 +179,7 @@ class CMercenaries final : public UiCtlInstance {
             FrameSend(Child(CHILD_PREVIEW), DollSetAlpha{m_fade.Alpha()});
     }
 
-    u32         m_slots = 0, m_slot = 0, m_voice = 0;
+    u32 m_slots = 0, m_slot = 0, m_voice = 0;
     GmDressFade m_fade;
 };
 
@@ -209,11 +209,11 @@ void CMercenaries::OnCreate(const void *) {
 
 void CMercenaries::Choose(u32 slot) {
     constexpr TextId TEXT_IS_ONE{93733}, TEXT_CAN_BE{93734};
-    constexpr u32    CLOTHES = 0x1FC;  // everything but weapons
-    const FrameId    preview = Child(CHILD_PREVIEW);
+    constexpr u32 CLOTHES = 0x1FC;  // everything but weapons
+    const FrameId preview = Child(CHILD_PREVIEW);
     m_slot = slot;
     const HeroData * const data = Used(slot);
-    const bool             canCreate = !data && m_slots && !IsRegistered();
+    const bool canCreate = !data && m_slots && !IsRegistered();
     FrameSend(Child(CHILD_PICKER), GmPortraitsChoose{slot});
     if (data) {
         Dress(preview, *data);

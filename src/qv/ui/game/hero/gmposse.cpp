@@ -31,11 +31,11 @@ class CPosse final : public UiCtlInstance {
     }
 
     FrameId Doll(u32 agent) const { return agent ? Child(FIRST_DOLL + agent) : FRAME_NONE; }
-    void    AddDoll(u32 agent) {
-           if (!agent || Doll(agent)) return;
+    void AddDoll(u32 agent) {
+        if (!agent || Doll(agent)) return;
         const FrameId doll = MakeDoll(FIRST_DOLL + agent, GM_AGENT_DOLL_NAME_TIP);
-           FrameSend(doll, GmAgentDollSetAgent{agent});
-           ShowChosen(agent, agent == m_agent);
+        FrameSend(doll, GmAgentDollSetAgent{agent});
+        ShowChosen(agent, agent == m_agent);
     }
     FrameId MakeDoll(u32 code, u32 styles = 0) {
         constexpr u32 ALL = FRAME_STYLE_RELAYOUT_PARENT | GM_AGENT_DOLL_BACKGROUND | GM_AGENT_DOLL_BUTTON;
@@ -97,10 +97,10 @@ class CPosse final : public UiCtlInstance {
     }
 
     // Higher than wide, side by side.
-    usize   Count() const { return FrameGetChildren(Id()).size(); }
+    usize Count() const { return FrameGetChildren(Id()).size(); }
     Coord2f DollSize(f32 width) const {
         constexpr f32 WIDEST = 45, HEIGHT = 1.5f;
-        const f32     each =
+        const f32 each =
             width > 0 ? std::min(width / static_cast<f32>(std::max(Count(), usize{1})), WIDEST) : WIDEST;
         return {each, HEIGHT * each};
     }
@@ -110,7 +110,7 @@ class CPosse final : public UiCtlInstance {
     }
     void OnSize(const FrameMsgSize & msg) override {
         const Coord2f size = DollSize(msg.size.x);
-        f32           x = 0;
+        f32 x = 0;
         for (const FrameId doll : FrameGetChildren(Id())) {
             FrameSetRect(doll, {x, msg.size.y - size.y}, size);
             x += size.x;

@@ -66,27 +66,27 @@ class CStylist final : public UiCtlInstance {
     };
     static constexpr CharAppearance PICKED[] = {CHAR_APPEARANCE_HAIR_STYLE, CHAR_APPEARANCE_HAIR_COLOR,
                                                 CHAR_APPEARANCE_FACE, CHAR_APPEARANCE_SKIN_COLOR};
-    static constexpr u32            PLAIN = CTLBTN_STYLE_PLAIN, CHECK = CTLBTN_STYLE_TOGGLE;
-    static constexpr CtlRange       HEIGHTS = {0, 15};
-    static constexpr UiChild        CHILDREN[] = {
-               {CHILD_APPLY, u"Apply", UiCtlBtnProc, TextId{87740}, PLAIN},
-               {CHILD_CANCEL, u"Cancel", UiCtlBtnProc, TextId{24}, PLAIN},
-               {CHILD_RANDOM, u"Random", UiCtlBtnProc, TextId{34}, PLAIN},
-               {CHILD_PREVIEW, u"Preview", GmDollProc, TEXT_EMPTY, DOLL_STYLE_BACKGROUND},
-               {CHILD_COLOR_LABEL, u"ColorLabel", UiCtlSmallLabelProc, TextId{84435}},
-               {CHILD_STYLE_LABEL, u"StyleLabel", UiCtlSmallLabelProc, TextId{84434}},
-               {CHILD_SIZE_LABEL, u"ScaleLabel", UiCtlSmallLabelProc, TextId{84438}},
-               {CHILD_SKIN_LABEL, u"SkinColorLabel", UiCtlSmallLabelProc, TextId{84437}},
-               {CHILD_FACE_LABEL, u"FaceLabel", UiCtlSmallLabelProc, TextId{84436}},
-               {CHILD_INFO, u"InfoText", CtlTextMlProc},
-               {CHILD_COST, u"CostText", CtlTextMlProc},
-               {CHILD_SEX, u"CheckboxGender", UiCtlBtnProc, TextId{84439}, CHECK},
-               {CHILD_HELM, u"CheckboxHelm", UiCtlBtnProc, TextId{84440}, CHECK},
-               {CHILD_PICKERS, u"HairStylePicker", GmPortraitsProc},
-               {CHILD_PICKERS + 1, u"HairColorPicker", GmPortraitsProc},
-               {CHILD_PICKERS + 2, u"FacePicker", GmPortraitsProc},
-               {CHILD_PICKERS + 3, u"SkinColorPicker", GmPortraitsProc},
-               {CHILD_SIZE, u"SizeSlider", UiCtlSliderProc, TEXT_EMPTY, 0, 0, &HEIGHTS},
+    static constexpr u32 PLAIN = CTLBTN_STYLE_PLAIN, CHECK = CTLBTN_STYLE_TOGGLE;
+    static constexpr CtlRange HEIGHTS = {0, 15};
+    static constexpr UiChild CHILDREN[] = {
+        {CHILD_APPLY, u"Apply", UiCtlBtnProc, TextId{87740}, PLAIN},
+        {CHILD_CANCEL, u"Cancel", UiCtlBtnProc, TextId{24}, PLAIN},
+        {CHILD_RANDOM, u"Random", UiCtlBtnProc, TextId{34}, PLAIN},
+        {CHILD_PREVIEW, u"Preview", GmDollProc, TEXT_EMPTY, DOLL_STYLE_BACKGROUND},
+        {CHILD_COLOR_LABEL, u"ColorLabel", UiCtlSmallLabelProc, TextId{84435}},
+        {CHILD_STYLE_LABEL, u"StyleLabel", UiCtlSmallLabelProc, TextId{84434}},
+        {CHILD_SIZE_LABEL, u"ScaleLabel", UiCtlSmallLabelProc, TextId{84438}},
+        {CHILD_SKIN_LABEL, u"SkinColorLabel", UiCtlSmallLabelProc, TextId{84437}},
+        {CHILD_FACE_LABEL, u"FaceLabel", UiCtlSmallLabelProc, TextId{84436}},
+        {CHILD_INFO, u"InfoText", CtlTextMlProc},
+        {CHILD_COST, u"CostText", CtlTextMlProc},
+        {CHILD_SEX, u"CheckboxGender", UiCtlBtnProc, TextId{84439}, CHECK},
+        {CHILD_HELM, u"CheckboxHelm", UiCtlBtnProc, TextId{84440}, CHECK},
+        {CHILD_PICKERS, u"HairStylePicker", GmPortraitsProc},
+        {CHILD_PICKERS + 1, u"HairColorPicker", GmPortraitsProc},
+        {CHILD_PICKERS + 2, u"FacePicker", GmPortraitsProc},
+        {CHILD_PICKERS + 3, u"SkinColorPicker", GmPortraitsProc},
+        {CHILD_SIZE, u"SizeSlider", UiCtlSliderProc, TEXT_EMPTY, 0, 0, &HEIGHTS},
     };
 
     void OnCreate(const void *) override;
@@ -149,17 +149,17 @@ class CStylist final : public UiCtlInstance {
 
     struct Picker {
         CharAppearance slot;
-        u32            look;
+        u32 look;
     };
     static void DressPortrait(FrameId doll, u32 index, uptr data) {
         const Picker & picker = *reinterpret_cast<const Picker *>(data);
-        const u32      look = With(picker.look, picker.slot, index);
+        const u32 look = With(picker.look, picker.slot, index);
         FrameSend(doll, DollSetAppearance{picker.slot == CHAR_APPEARANCE_HAIR_COLOR ? WithHair(look) : look});
     }
 
-    u32         m_former = 0;  // as he looks now
-    u32         m_look = 0;
-    Picker      m_pickers[ArrayLength(PICKED)] = {};
+    u32 m_former = 0;  // as he looks now
+    u32 m_look = 0;
+    Picker m_pickers[ArrayLength(PICKED)] = {};
     GmDressFade m_fade;
 };
 
@@ -167,7 +167,7 @@ class CStylist final : public UiCtlInstance {
 
 void CStylist::OnCreate(const void *) {
     constexpr TextId TEXT_HAS{87540}, TEXT_HAS_NONE{87739};
-    constexpr u32    GREY = 0xFF808080, MIDDLE = 8, HEIGHT_MASK = 15;
+    constexpr u32 GREY = 0xFF808080, MIDDLE = 8, HEIGHT_MASK = 15;
     if (!CreateChildren(CHILDREN, u"GmView-Hair")) return;
     m_former = m_look = GmDressGetOwnLook();
     const u32 looks = AcctCliFeatureGetAvailable(FEATURE_LOOK), all = AcctCliFeatureGetAvailable(FEATURE_ALL);
@@ -203,8 +203,8 @@ void CStylist::FillPickers() {
 
 void CStylist::Show(bool fades) {
     constexpr TextId TEXT_COSTS_LOOK{87541}, TEXT_COSTS_ALL{87542};
-    constexpr u32    HEADS = 1u << EQUIP_HEAD | 1u << EQUIP_COSTUME_HEAD, ALL = 0x1FF;
-    const FrameId    preview = Child(CHILD_PREVIEW);
+    constexpr u32 HEADS = 1u << EQUIP_HEAD | 1u << EQUIP_COSTUME_HEAD, ALL = 0x1FF;
+    const FrameId preview = Child(CHILD_PREVIEW);
     GmDressSetItems(preview, ItemCliInventoryGetPlayer(),
                     CtlBtnIsChecked(Child(CHILD_HELM)) ? ALL : ALL & ~HEADS);
     GmDressSetCapeAndMore(preview, true);

@@ -17,10 +17,10 @@ constexpr f32 FADE = 2;
 struct Shown {
     const CodedChar * title;
     const CodedChar * subtitle;
-    u32               subtitleStyle;
-    u32               color;
-    f32               delay;
-    f32               hold;  // until it begins to fade away
+    u32 subtitleStyle;
+    u32 color;
+    f32 delay;
+    f32 hold;  // until it begins to fade away
 };
 
 std::vector<FrameId> s_labels;
@@ -85,7 +85,7 @@ void CLabel::OnSize(const FrameMsgSize & layout) {
     constexpr f32 GAP = 12;
     const FrameId title = Child(CHILD_TITLE), subtitle = Child(CHILD_SUBTITLE);
     const Coord2f above = FrameCalcSize(title, layout.size), below = FrameCalcSize(subtitle, layout.size);
-    const f32     y = (layout.size.y - above.y - below.y - GAP) / 2;
+    const f32 y = (layout.size.y - above.y - below.y - GAP) / 2;
     FrameSetRect(subtitle, {(layout.size.x - below.x) / 2, y}, below);
     FrameSetRect(title, {(layout.size.x - above.x) / 2, y + below.y + GAP}, above);
 }
@@ -107,7 +107,7 @@ void LabelClearAll() {
 
 FrameId LabelShow(FrameId parent, u32 childCode, const Label & label) {
     constexpr f32 USUAL = 4, LONGEST = 36000;
-    const bool    isLarge = label.isSubtitleLarge && label.subtitle && *label.subtitle != CodedChar{};
+    const bool isLarge = label.isSubtitleLarge && label.subtitle && *label.subtitle != CodedChar{};
     return Show(parent, childCode,
                 {label.title, label.subtitle, isLarge ? CONST_STYLE_HEADER_2 : CONST_STYLE_BANNER_SUB,
                  label.color, 0, label.seconds > 0 ? std::min(label.seconds, LONGEST) : USUAL});
@@ -121,7 +121,7 @@ static const CodedChar * Owner(const char16_t * name, const char16_t * tag) {
 }
 
 static const CodedChar * DescribeKind(u32 kind) {
-    constexpr u32        GUILD_HALL = 4;
+    constexpr u32 GUILD_HALL = 4;
     static constexpr u32 TEXTS[] = {819,   23682, 23681, 0,     0,     31435, 31435, 818, 1213,  820,
                                     32240, 31434, 23682, 32241, 23681, 23682, 0,     0,   71287, 77605};
     if (kind == GUILD_HALL) {
@@ -132,16 +132,16 @@ static const CodedChar * DescribeKind(u32 kind) {
 }
 
 void LabelShowMapName(FrameId view, u32 childCode) {
-    constexpr u32    NAMELESS = 646, GUILD_HALL = 4;
-    constexpr u32    ALWAYS[] = {2, 14, 18};  // elsewhere only in towns
-    constexpr f32    DELAY = 3, HOLD = 6;
+    constexpr u32 NAMELESS = 646, GUILD_HALL = 4;
+    constexpr u32 ALWAYS[] = {2, 14, 18};  // elsewhere only in towns
+    constexpr f32 DELAY = 3, HOLD = 6;
     constexpr TextId TEXT_HELD_BY{33061};
-    const u32        map = MissionCliGetMapId();
+    const u32 map = MissionCliGetMapId();
     if (map >= MISSIONS || map == NAMELESS) return;
     const u32 kind = GmMapGetMissionKind(map);
     if (!std::ranges::count(ALWAYS, kind) && MissionCliGetMap() != MISSION_MAP_OUTPOST) return;
     const CodedChar * subtitle = DescribeKind(kind);
-    u32               style = kind == GUILD_HALL ? CONST_STYLE_HEADER_2 : CONST_STYLE_BANNER_SUB;
+    u32 style = kind == GUILD_HALL ? CONST_STYLE_HEADER_2 : CONST_STYLE_BANNER_SUB;
     if (const TownOwner * owner = GuildCliGetMapOwner(map)) {
         subtitle = TextEncode(TEXT_HELD_BY, {{TEXT_CODED1, subtitle ? subtitle : TextEncode(TEXT_EMPTY)},
                                              {TEXT_CODED2, Owner(owner->name, owner->tag)}});

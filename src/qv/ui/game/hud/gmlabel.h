@@ -7,10 +7,10 @@
 struct Label {
     const CodedChar * title;
     const CodedChar * subtitle = nullptr;
-    bool              isSubtitleLarge = false;
-    f32               seconds = 0;  // 0: the usual time
-    u32               color = 0;    // ARGB; 0: the usual one
+    bool isSubtitleLarge = false;
+    f32 seconds = 0;  // 0: the usual time
+    u32 color = 0;    // ARGB; 0: the usual one
 };
 FrameId LabelShow(FrameId parent, u32 childCode, const Label & label);
-void    LabelShowMapName(FrameId view, u32 childCode);
-void    LabelClearAll();
+void LabelShowMapName(FrameId view, u32 childCode);
+void LabelClearAll();

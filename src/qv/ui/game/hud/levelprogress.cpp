@@ -70,8 +70,8 @@ void CLevelProgress::OnStat(const StatChanged & change) {
 
 void CLevelProgress::ShowExperience() {
     constexpr u32 LAST = 0xFFFFFFFF;
-    const u32     experience = CharCliStatGet(CHAR_STAT_EXPERIENCE);
-    u32           first = 0, term = 0;
+    const u32 experience = CharCliStatGet(CHAR_STAT_EXPERIENCE);
+    u32 first = 0, term = 0;
     CharCliGetLevelRange(experience, &first, &term);
     const bool isLast = term == LAST || term <= first;
     CtlProgressSetMax(Child(CHILD_BAR), isLast ? 1 : term - first);
@@ -86,7 +86,7 @@ void CLevelProgress::ShowLevel() {
 
 void CLevelProgress::ShowButton(bool isShown) {
     constexpr TextId TEXT_SPEND{822};
-    const FrameId    button = Child(CHILD_SPEND);
+    const FrameId button = Child(CHILD_SPEND);
     if (isShown && !button)
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN | FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_POPUP, CHILD_SPEND,
                     UiCtlBtnProc, TextEncode(TEXT_SPEND));
@@ -103,7 +103,7 @@ void CLevelProgress::OnBarDown(const FrameNotifyMsg & notify) {
 
 void CLevelProgress::OnMeasure(FrameMsgMeasure & measure) {
     static constexpr f32 THIN = 0.08f, LEAST = 4;
-    const Coord2f        limit = measure.limit;
+    const Coord2f limit = measure.limit;
     const auto across = [](f32 room, f32 length) { return std::max(std::min(room, THIN * length), LEAST); };
     measure.size = limit.x >= limit.y ? Coord2f{limit.x, across(limit.y, limit.x)}
                                       : Coord2f{across(limit.x, limit.y), limit.y};
@@ -122,8 +122,8 @@ void CLevelProgress::OnSize(const FrameMsgSize & layout) {
     const FrameId button = Child(CHILD_SPEND);
     if (!button) return;
     const Coord2f bar = layout.size;
-    Coord2f       size = FrameCalcSize(button, {0, 0});
-    f32           x = (bar.x - size.x) / 2;
+    Coord2f size = FrameCalcSize(button, {0, 0});
+    f32 x = (bar.x - size.x) / 2;
     if (bar.x >= bar.y) {
         size.x = std::max(size.x, bar.x);
         x = m_isRight ? bar.x - size.x : 0;

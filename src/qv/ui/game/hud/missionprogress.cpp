@@ -16,7 +16,7 @@ namespace {
 
 struct SetUpright {  // to an entry
     static constexpr u32 ID = 70;
-    bool                 isUpright;
+    bool isUpright;
 };
 
 class CProgressEntry final : public UiCtlInstance {
@@ -43,8 +43,8 @@ class CProgressEntry final : public UiCtlInstance {
     void Refresh();
     void ShowFraction(f32 fraction, f32 rate);
 
-    u32        m_entry = 0;
-    bool       m_isUpright = false;
+    u32 m_entry = 0;
+    bool m_isUpright = false;
     MathSpring m_shown = {0.5f, 0, 0, 0};
 };
 
@@ -161,12 +161,12 @@ void CMissionProgress::OnMoved(const FrameMsgMoved & moved) {
 void CMissionProgress::OnSize(const FrameMsgSize & layout) {
     constexpr f32 GAP = 3, GAP_UPRIGHT = 2;
     const Coord2f room = layout.size;
-    const bool    isUpright = room.y > room.x;
-    f32           taken = 0;
+    const bool isUpright = room.y > room.x;
+    f32 taken = 0;
     for (const FrameId entry : FrameGetChildren(Id())) {
         FrameSend(entry, SetUpright{isUpright});
         const Coord2f size = FrameCalcSize(entry, isUpright ? Coord2f{0, room.y} : Coord2f{room.x, 0});
-        const f32     x = isUpright ? taken : 0, y = isUpright ? 0 : taken;
+        const f32 x = isUpright ? taken : 0, y = isUpright ? 0 : taken;
         FrameSetRect(entry, {m_isLeft ? x : room.x - size.x - x, m_isLower ? y : room.y - size.y - y}, size);
         taken += isUpright ? size.x + GAP_UPRIGHT : size.y + GAP;
     }

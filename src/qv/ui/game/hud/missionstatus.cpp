@@ -27,14 +27,14 @@ enum class Timer : u8 {
 };
 struct PanelParams {
     const CodedChar * text = nullptr;
-    Timer             timer = Timer::NONE;
-    u32               seconds = 0;
-    u32               tournament = 0;
-    bool              isFramed = true;
-    bool              isAlert = false;
-    bool              hasFormation = false;  // these three: buttons
-    bool              hasStart = false;
-    bool              hasTournament = false;
+    Timer timer = Timer::NONE;
+    u32 seconds = 0;
+    u32 tournament = 0;
+    bool isFramed = true;
+    bool isAlert = false;
+    bool hasFormation = false;  // these three: buttons
+    bool hasStart = false;
+    bool hasTournament = false;
 };
 
 // --- A panel
@@ -55,11 +55,11 @@ class CPanel final : public UiCtlInstance {
     void OnSize(const FrameMsgSize & layout) override;
     void OnTimer(const FrameMsgTimer & timer) override { Tick(timer.seconds); }
 
-    void       Tick(f32 seconds);
-    void       ShowSeconds();
-    void       AddText(u32 code, u32 styles, const CodedChar * text);
-    void       AddButton(u32 code, u32 text);
-    Coord2f    SizeOf(u32 code) const;
+    void Tick(f32 seconds);
+    void ShowSeconds();
+    void AddText(u32 code, u32 styles, const CodedChar * text);
+    void AddButton(u32 code, u32 text);
+    Coord2f SizeOf(u32 code) const;
     static f32 GapBelow(u32 code) { return code == CHILD_TEXT || code == CHILD_CLOCK ? 4.0f : 0.0f; }
 
     void OnFormation() { FrameBroadcast(BattleChosen{m_params.tournament}); }
@@ -73,8 +73,8 @@ class CPanel final : public UiCtlInstance {
     }
 
     PanelParams m_params;  // without the text
-    f64         m_seconds = 0;
-    bool        m_blinks = false;
+    f64 m_seconds = 0;
+    bool m_blinks = false;
 };
 
 void CPanel::AddText(u32 code, u32 styles, const CodedChar * text) {
@@ -117,12 +117,12 @@ void CPanel::OnCreate(const void * param) {
 void CPanel::Tick(f32 seconds) {
     constexpr f32 STEP = 0.25f;
     constexpr f64 MS = 1000, HURRY = 30;
-    const f64     before = std::round(m_seconds);
-    u32           ms = 0;
+    const f64 before = std::round(m_seconds);
+    u32 ms = 0;
     if (m_params.timer == Timer::COUNTDOWN) m_seconds = std::max(m_seconds - f64{seconds}, 0.0);
     if (m_params.timer == Timer::MISSION && MissionCliGetClockMs(&ms)) m_seconds = ms / MS;
     if (std::round(m_seconds) != before) ShowSeconds();
-    const bool    blinks = m_params.timer == Timer::COUNTDOWN && std::round(m_seconds) <= HURRY;
+    const bool blinks = m_params.timer == Timer::COUNTDOWN && std::round(m_seconds) <= HURRY;
     constexpr f32 PERIOD = 0.5f;
     if (Child(CHILD_FORMATION) && std::exchange(m_blinks, blinks) != blinks)
         CtlBtnSetBlink(Child(CHILD_FORMATION), blinks ? PERIOD : 0);
@@ -204,9 +204,9 @@ class CMissionStatus final : public UiCtlInstance {
         FrameRelayout(Id());
     }
     Coord2f ScoresSize(const Coord2f & limit) const { return FrameCalcSize(Child(CHILD_SCORES), limit); }
-    bool    IsInRow(const Coord2f & limit) const {
-           const Coord2f scores = ScoresSize(limit);
-           return scores.x >= scores.y;
+    bool IsInRow(const Coord2f & limit) const {
+        const Coord2f scores = ScoresSize(limit);
+        return scores.x >= scores.y;
     }
     Coord2f BandSize(bool isInRow) const;
 };
@@ -261,8 +261,8 @@ void CMissionStatus::ShowLeader(bool isWaiting) {
     if (PartyCliIsLeader()) return;
     if (!isWaiting) return Drop(CHILD_REDIRECT);
     const PartyPlayer * leader = PartyCliGetPlayer(0, 0);
-    const char16_t *    name = leader ? CharCliPlayerGetName(leader->player) : nullptr;
-    const CodedChar *   shown =
+    const char16_t * name = leader ? CharCliPlayerGetName(leader->player) : nullptr;
+    const CodedChar * shown =
         name && *name ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}) : TextEncode(TEXT_NAMELESS);
     ShowPanel(CHILD_REDIRECT, {.text = TextEncode(TEXT_WAITS_FOR, {{TEXT_CODED1, shown}})});
 }
@@ -293,9 +293,9 @@ void CMissionStatus::OnMeasure(FrameMsgMeasure & measure) {
 
 void CMissionStatus::OnSize(const FrameMsgSize & layout) {
     const Coord2f room = layout.size;
-    const bool    isInRow = IsInRow(room);
+    const bool isInRow = IsInRow(room);
     const Coord2f band = BandSize(isInRow);
-    f32           x = (room.x - band.x) / 2, top = room.y;
+    f32 x = (room.x - band.x) / 2, top = room.y;
     for (const u32 code : PANELS) {
         if (!Child(code)) continue;
         const Coord2f size = FrameCalcSize(Child(code), {0, 0});

@@ -44,7 +44,7 @@ class CNotice final : public GmQueuedText {
         if (text) measure.size = {measure.limit.x, FrameCalcSize(text, {measure.limit.x, 0}).y};
     }
     void OnTextThere() { OnDecoded(CtlTextGetDecodedText(Child(CHILD_TEXT))); }
-    f32  OnShown(f32 seconds) override {
+    f32 OnShown(f32 seconds) override {
         constexpr f32 LEAST = 4;
         return std::max(seconds, LEAST);
     }
@@ -68,20 +68,20 @@ private:
     };
     static constexpr u32 FIRST_SKILL = 6;  // of the kinds
 
-    void    OnCreate(const void * param) override;
-    void    AddSkill(u32 slot);
-    void    OnTextThere() { OnDecoded(CtlTextMlGetDecodedText(Child(CHILD_TEXT))); }
-    void    OnMeasure(FrameMsgMeasure & measure) override;
-    void    OnSize(const FrameMsgSize & layout) override;
-    void    OnMoved(const FrameMsgMoved &) override;
-    f32     OnShown(f32 seconds) override;
+    void OnCreate(const void * param) override;
+    void AddSkill(u32 slot);
+    void OnTextThere() { OnDecoded(CtlTextMlGetDecodedText(Child(CHILD_TEXT))); }
+    void OnMeasure(FrameMsgMeasure & measure) override;
+    void OnSize(const FrameMsgSize & layout) override;
+    void OnMoved(const FrameMsgMoved &) override;
+    f32 OnShown(f32 seconds) override;
     FrameId Picture() const { return Child(CHILD_IMAGE) ? Child(CHILD_IMAGE) : Child(CHILD_SKILL); }
-    f32     PictureSide() const {
-            constexpr f32 IMAGE = 96, SKILL = 64;
-            return Child(CHILD_IMAGE) ? IMAGE : Child(CHILD_SKILL) ? SKILL : 0;
+    f32 PictureSide() const {
+        constexpr f32 IMAGE = 96, SKILL = 64;
+        return Child(CHILD_IMAGE) ? IMAGE : Child(CHILD_SKILL) ? SKILL : 0;
     }
 
-    u32  m_kind = 0;
+    u32 m_kind = 0;
     bool m_isRight = false;  // of the screen's middle
 };
 
@@ -98,7 +98,7 @@ void CHint::AddSkill(u32 slot) {
 
 void CHint::OnCreate(const void * param) {
     constexpr Coord2f IMAGE = {96, 96};
-    constexpr f32     MS = 1000;
+    constexpr f32 MS = 1000;
     GmQueuedText::OnCreate(param);
     const HintShow & hint = *static_cast<const HintShow *>(param);
     m_kind = hint.kind;
@@ -108,7 +108,7 @@ void CHint::OnCreate(const void * param) {
         AddSkill(m_kind - FIRST_SKILL);
     } else if (hint.image) {
         const HandleOwner<HGrMaterial> material = CtlMarkupOpenPicture(UiArtFile(hint.image));
-        const CtlImage                 image = {material, IMAGE};
+        const CtlImage image = {material, IMAGE};
         if (material) FrameCreate(Id(), CTLIMG_STYLE_CONTAIN, CHILD_IMAGE, CtlImgProc, &image);
     }
     m_hasText = hint.text != nullptr;
@@ -131,7 +131,7 @@ void CHint::OnMoved(const FrameMsgMoved &) {
 }
 
 void CHint::OnMeasure(FrameMsgMeasure & measure) {
-    const f32     side = PictureSide(), beside = side > 0 ? side + PICTURE_GAP : 0;
+    const f32 side = PictureSide(), beside = side > 0 ? side + PICTURE_GAP : 0;
     const FrameId text = Child(CHILD_TEXT);
     const Coord2f size =
         text ? FrameCalcSize(text, {std::max(1.0f, measure.limit.x - beside), 0}) : Coord2f{0, 0};
@@ -139,7 +139,7 @@ void CHint::OnMeasure(FrameMsgMeasure & measure) {
 }
 
 void CHint::OnSize(const FrameMsgSize & layout) {
-    const f32     side = PictureSide(), beside = side > 0 ? side + PICTURE_GAP : 0;
+    const f32 side = PictureSide(), beside = side > 0 ? side + PICTURE_GAP : 0;
     const Coord2f size = layout.size;
     if (Picture()) FrameSetRect(Picture(), {m_isRight ? size.x - side : 0, size.y - side}, {side, side});
     const FrameId text = Child(CHILD_TEXT);

@@ -16,7 +16,7 @@
 namespace {
 
 constexpr const char16_t * SERIES[] = {u"Sounds", u"Streams", u"Scripts", u"Memory", u"Cache Misses"};
-constexpr u32              COLORS[] = {0xFF00FF00, 0xFFFFFF40, 0xFF8080FF, 0xFFFF0000, 0xFFFF00FF};
+constexpr u32 COLORS[] = {0xFF00FF00, 0xFFFFFF40, 0xFF8080FF, 0xFFFF0000, 0xFFFF00FF};
 
 class CPerformance final : public UiCtlInstance {
     static constexpr u32 CHILD_TEXT = 0;
@@ -36,7 +36,7 @@ class CPerformance final : public UiCtlInstance {
     void OnTimer(const FrameMsgTimer &) override { ShowFigures(); }
     void OnBeforeRender(const FrameMsgBeforeRender &) override {
         constexpr f32 MEGABYTE = 1 << 20;
-        f32           values[ArrayLength(SERIES)];
+        f32 values[ArrayLength(SERIES)];
         for (u32 i = 0; i < ArrayLength(SERIES); ++i)
             values[i] = static_cast<f32>(SndGetStat(static_cast<SndStat>(i)));
         values[SND_STAT_CACHE_BYTES] /= MEGABYTE;
@@ -44,12 +44,12 @@ class CPerformance final : public UiCtlInstance {
     }
     void ShowFigures() {
         constexpr TextId TEXT_FIGURES{1115}, TEXT_NAMED{1864};  // %str1%: %str2%
-        constexpr f32    SECOND = 1;
-        const u32        triangles = GrPerfGetCounter(GR_COUNTER_TRIANGLES, GR_PERIOD_LAST);
-        const u32        frames = GrPerfGetCounter(GR_COUNTER_FRAMES, GR_PERIOD_SECOND);
-        const u32        bytes = std::max(MsgPerfGetRate(0), MsgPerfGetRate(1));
-        f32              part = 0;
-        char16_t         load[16];
+        constexpr f32 SECOND = 1;
+        const u32 triangles = GrPerfGetCounter(GR_COUNTER_TRIANGLES, GR_PERIOD_LAST);
+        const u32 frames = GrPerfGetCounter(GR_COUNTER_FRAMES, GR_PERIOD_SECOND);
+        const u32 bytes = std::max(MsgPerfGetRate(0), MsgPerfGetRate(1));
+        f32 part = 0;
+        char16_t load[16];
         GcGetServerCpu(&part);
         StrPrintf(load, ArrayLength(load), u"%.2f%%", 100 * f64{part});
         const CodedChar * const text = TextConcat(

@@ -125,8 +125,8 @@ void CScene::OnKeyDown(const FrameMsgKeyDown & key) {
 
 void CScene::OnBegan() {
     constexpr TextId TEXT_SKIP{755}, TEXT_TITLE{47340}, TEXT_SUBTITLE{47341};
-    constexpr f32    TO_ITS_END = 5000;
-    constexpr i32    OVER_BARS = 2;
+    constexpr f32 TO_ITS_END = 5000;
+    constexpr i32 OVER_BARS = 2;
     if (!Child(CHILD_SKIP)) {
         const FrameId skip = FrameCreate(
             Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL | CTLBTN_STYLE_WIDER | FRAME_STYLE_RELAYOUT_PARENT,
@@ -173,7 +173,7 @@ void CScene::ShowTitle(const CodedChar * title, const CodedChar * subtitle, f32 
 
 void CScene::OnVotes(const SceneSkipVotes & votes) {
     constexpr TextId TEXT_VOTES{756};
-    const FrameId    text = Child(CHILD_VOTES);
+    const FrameId text = Child(CHILD_VOTES);
     if (!text) return;
     CtlTextSetCodedText(text, TextEncode(TEXT_VOTES, {{TEXT_NUM1, votes.count}, {TEXT_NUM2, votes.total}}));
     FrameShow(text, votes.count != 0);
@@ -206,7 +206,7 @@ void CScene::FadeColorAway(f32 seconds) {
 void CScene::OnSize(const FrameMsgSize & layout) {
     constexpr f32 TEXT_SHARE = 0.8f;
     const Coord2f size = layout.size;
-    const f32     bar = BarThickness();
+    const f32 bar = BarThickness();
     if (Child(CHILD_BAR_BOTTOM)) FrameSetRect(Child(CHILD_BAR_BOTTOM), {0, 0}, {size.x, bar});
     if (Child(CHILD_BAR_TOP)) FrameSetRect(Child(CHILD_BAR_TOP), {0, size.y - bar}, {size.x, bar});
     if (const FrameId skip = Child(CHILD_SKIP)) {

@@ -71,9 +71,9 @@ u32 StartMenuItemGetAction(StartMenuItem item) {
 
 bool StartMenuItemExists(StartMenuItem item) {
     if (!VERIFY(item < START_MENU_ITEMS)) return false;
-    const u32        needs = ITEMS[item].needs;
+    const u32 needs = ITEMS[item].needs;
     const MissionMap map = MissionCliGetMap();
-    const bool       isObserver = MissionCliIsObserver();
+    const bool isObserver = MissionCliIsObserver();
     return !((needs & NEEDS_GAME_MAP && map != MISSION_MAP_GAME) ||
              (needs & NEEDS_OUTPOST_MAP && map != MISSION_MAP_OUTPOST) ||
              (needs & NEEDS_OBSERVER && !isObserver) || (needs & NEEDS_PLAYER && isObserver));
@@ -81,7 +81,7 @@ bool StartMenuItemExists(StartMenuItem item) {
 
 bool StartMenuItemIsEnabled(StartMenuItem item) {
     if (!VERIFY(item < START_MENU_ITEMS)) return false;
-    const u32        needs = ITEMS[item].needs;
+    const u32 needs = ITEMS[item].needs;
     const MissionMap map = MissionCliGetMap();
     return !((needs & NEEDS_OUTPOST && map != MISSION_MAP_OUTPOST) ||
              (needs & NEEDS_TO_PLAY && MissionCliIsObserver()) ||
@@ -119,8 +119,8 @@ static FrameId MakeIcon(StartMenuItem item, FrameId view, u32 childCode) {
 
 void StartMenuIconCreate(StartMenuItem item, FrameId view, u32 childCode) {
     if (!VERIFY(item < START_MENU_ITEMS)) return;
-    const FrameId  icon = MakeIcon(item, view, childCode);
-    PrefWindow     window;
+    const FrameId icon = MakeIcon(item, view, childCode);
+    PrefWindow window;
     FramePlacement placement;
     PrefGetWindow(ITEMS[item].pref, &window);
     PrefWindowToPlacement(window, &placement);

@@ -28,10 +28,10 @@ enum StartMenuItem : u32 {
 };
 
 const CodedChar * StartMenuItemGetText(StartMenuItem item);
-bool              StartMenuItemExists(StartMenuItem item);
-bool              StartMenuItemIsEnabled(StartMenuItem item);
-bool              StartMenuItemIsUsable(StartMenuItem item);   // both, and it would find something
-u32               StartMenuItemGetAction(StartMenuItem item);  // its ConstKeyAction
+bool StartMenuItemExists(StartMenuItem item);
+bool StartMenuItemIsEnabled(StartMenuItem item);
+bool StartMenuItemIsUsable(StartMenuItem item);  // both, and it would find something
+u32 StartMenuItemGetAction(StartMenuItem item);  // its ConstKeyAction
 
 // Two items may have one key: the next one for it, from a cursor of 0. START_MENU_ITEMS: no more.
 StartMenuItem StartMenuFindItemByKey(u32 action, u32 * cursor);
@@ -52,7 +52,7 @@ enum StartMenuBarNotify : u32 {
 };
 struct StartMenuDrop {
     StartMenuItem item;
-    Coord2f       point;  // in the game view
+    Coord2f point;  // in the game view
 };
 struct StartMenuToggle {
     static constexpr u32 ID = 81;

@@ -39,7 +39,7 @@ bool IsFar(const Coord2f & from, const Coord2f & to) {
 
 struct LineSetHot {
     static constexpr u32 ID = 70;
-    bool                 isHot;
+    bool isHot;
 };
 
 class CMenuLine final : public UiCtlInstance {
@@ -69,8 +69,8 @@ class CMenuLine final : public UiCtlInstance {
     void AddText(u32 code, const CodedChar * text);
 
     StartMenuItem m_item = START_MENU_ITEMS;
-    Coord2f       m_press = {};
-    bool          m_isDragged = false;
+    Coord2f m_press = {};
+    bool m_isDragged = false;
 };
 
 constexpr f32 LINE = 24, ICON = 21, NAME = 28;
@@ -106,7 +106,7 @@ void CMenuLine::SetHot(const LineSetHot & hot) {
 void CMenuLine::OnMeasure(FrameMsgMeasure & measure) {
     constexpr f32 GAP = 4;
     const FrameId key = Child(CHILD_KEY);
-    const f32     width = key ? FrameCalcSize(key, {0, 0}).x : 0;
+    const f32 width = key ? FrameCalcSize(key, {0, 0}).x : 0;
     measure.size = {NAME + FrameCalcSize(Child(CHILD_NAME), {0, 0}).x + GAP +
                         (width <= KEY ? KEY + GAP : width + 2 * GAP),
                     LINE};
@@ -148,13 +148,13 @@ void CMenuLine::OnDragEnd(const FrameMsgDragEnd & drag) {
 
 struct MenuPoint {  // the player pressed the button, and moves or lets go over the menu
     static constexpr u32 ID = 70;
-    Coord2f              point;
-    bool                 isChosen;
+    Coord2f point;
+    bool isChosen;
 };
 
 constexpr u32 LINES_ABOVE = START_MENU_ITEMS;  // child codes of what parts the groups
-constexpr u8  GROUP = 0xFF;
-constexpr u8  LAYOUT[] = {  // from below
+constexpr u8 GROUP = 0xFF;
+constexpr u8 LAYOUT[] = {  // from below
     START_MENU_CHARACTERS,
     START_MENU_OPTIONS,
     START_MENU_HELP,
@@ -191,8 +191,8 @@ private:
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.notifyId >= FRAME_NOTIFY_EX) Notify(notify.notifyId, notify.param1);
     }
-    void   OnPoint(const MenuPoint & at);
-    void   OnHit(FrameMsgHit & hit);
+    void OnPoint(const MenuPoint & at);
+    void OnHit(FrameMsgHit & hit);
     GmSide Side() const { return GmSideOf(FrameGetParent(Id())); }
 
     FrameId m_hot = FRAME_NONE;
@@ -216,7 +216,7 @@ void CStartMenu::OnCreate(const void *) {
 // Its shadow lies over the button, which can be pressed through it.
 void CStartMenu::OnHit(FrameMsgHit & hit) {
     constexpr f32 SHADOW = 17;
-    const f32     height = Side().isUpper ? hit.size.y - hit.point.y : hit.point.y;
+    const f32 height = Side().isUpper ? hit.size.y - hit.point.y : hit.point.y;
     if (height < SHADOW) hit.element = FRAME_ELEMENT_NONE;
 }
 
@@ -228,7 +228,7 @@ void CStartMenu::OnInsets(FrameMsgInsets & msg) {
 
 void CStartMenu::OnMeasure(FrameMsgMeasure & measure) {
     constexpr f32 LEAST = 180;
-    Coord2f       all = {LEAST, 0};
+    Coord2f all = {LEAST, 0};
     for (const FrameId line : FrameGetChildren(Id())) {
         const Coord2f size = FrameCalcSize(line, {0, 0});
         all = {std::max(all.x, size.x), all.y + size.y};
@@ -257,7 +257,7 @@ void CStartMenu::OnPoint(const MenuPoint & at) {
     FrameId found = FRAME_NONE;
     for (const FrameId line : FrameGetChildren(Id())) {
         const FrameGeometry place = FrameGetGeometry(line);
-        const f32           x = at.point.x - place.position.x, y = at.point.y - place.position.y;
+        const f32 x = at.point.x - place.position.x, y = at.point.y - place.position.y;
         if (x >= 0 && y >= 0 && x < place.size.x && y < place.size.y &&
             FrameGetChildId(line) < START_MENU_ITEMS)
             found = line;
@@ -334,9 +334,9 @@ private:
         if (Menu()) FrameDestroy(Menu());
     }
 
-    bool    m_isRight = false;  // of the screen's middle
+    bool m_isRight = false;  // of the screen's middle
     Coord2f m_press = {};
-    bool    m_isDragged = false;  // from the button into the menu
+    bool m_isDragged = false;  // from the button into the menu
 };
 
 void CStartMenuBar::OnCreate(const void *) {
@@ -354,12 +354,12 @@ void CStartMenuBar::OnContent(const FrameMsgContent & part) {
     constexpr f32 RIM = 3;
     if (part.kind != CTLBTN_PART_FACE) return;
     KeepFromBase();
-    const f32  scale = (part.rect.y1 - part.rect.y0) / HEIGHT;
-    const f32  width = static_cast<f32>(HUD_ART_START_BAR.part.x) * scale;
+    const f32 scale = (part.rect.y1 - part.rect.y0) / HEIGHT;
+    const f32 width = static_cast<f32>(HUD_ART_START_BAR.part.x) * scale;
     const bool isHot = FrameHasMouseFocus(Id()) || FrameHasFocus(Id());
     const bool isDown = CtlBtnIsPushed(Id()) || CtlBtnIsChecked(Id());
-    Rect2f     rect = {part.rect.x0, part.rect.y0 - RIM * scale, part.rect.x0 + width,
-                       part.rect.y1 + RIM * scale};
+    Rect2f rect = {part.rect.x0, part.rect.y0 - RIM * scale, part.rect.x0 + width,
+                   part.rect.y1 + RIM * scale};
     if (m_isRight) rect.x0 = part.rect.x1, rect.x1 = part.rect.x1 - width;
     s_bar.Draw(Id(), rect, (isDown ? 2 : 0) + isHot, part.layer, part.model);
 }
@@ -367,7 +367,7 @@ void CStartMenuBar::OnContent(const FrameMsgContent & part) {
 void CStartMenuBar::PaintCaption(const CtlBtnMsgText & caption) {
     constexpr f32 SIGN = 22, MARGIN = 9;
     constexpr u32 COLOR = 0xFFF0F0F0;
-    FrameText     text = caption.text;
+    FrameText text = caption.text;
     text.fontFlags |= GR_FONT_GLOW;
     text.color = COLOR;
     f32 sign = 0;
@@ -398,8 +398,8 @@ void CStartMenuBar::PlaceMenu() const {
     constexpr f32 OVER = 15;
     if (!Menu()) return;
     const FrameGeometry bar = FrameGetGeometry(Id());
-    const Coord2f       size = FrameCalcSize(Menu(), bar.parentSize);
-    const GmSide        side = GmSideOf(Id());
+    const Coord2f size = FrameCalcSize(Menu(), bar.parentSize);
+    const GmSide side = GmSideOf(Id());
     FrameSetRect(Menu(),
                  {side.isRight ? bar.size.x - size.x : 0, side.isUpper ? OVER - size.y : bar.size.y - OVER},
                  size);

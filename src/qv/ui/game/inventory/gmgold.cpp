@@ -19,19 +19,19 @@
 #include <utility>
 
 static u32 Movable(u32 from, u32 to, u32 most) { return to < most ? std::min(from, most - to) : 0; }
-u32        GmGoldGetMaxDeposit() { return Movable(ItemCliGetGold(), ItemCliGetStorageGold(), GOLD_STORAGE); }
-u32        GmGoldGetMaxWithdraw() { return Movable(ItemCliGetStorageGold(), ItemCliGetGold(), GOLD_PURSE); }
+u32 GmGoldGetMaxDeposit() { return Movable(ItemCliGetGold(), ItemCliGetStorageGold(), GOLD_STORAGE); }
+u32 GmGoldGetMaxWithdraw() { return Movable(ItemCliGetStorageGold(), ItemCliGetGold(), GOLD_PURSE); }
 
 // --- a coin
 
 namespace {
 
-constexpr f32    COIN_SIZE = 32;
+constexpr f32 COIN_SIZE = 32;
 constexpr TextId TEXT_GOLD{765}, TEXT_PLATINUM{766}, TEXT_GOLD_AFTER{31685};
 
 struct Coin {
     bool isGold;
-    u32  drag = 0;  // GM_DRAG_GOLD or the storage's; 0: it cannot be dragged
+    u32 drag = 0;  // GM_DRAG_GOLD or the storage's; 0: it cannot be dragged
 };
 constexpr Coin PLATINUM = {false}, GOLD = {true};
 
@@ -86,7 +86,7 @@ private:
 
 struct SetAmount {
     static constexpr u32 ID = 70;
-    u32                  amount;
+    u32 amount;
 };
 
 class CGold final : public UiCtlInstance {
@@ -109,7 +109,7 @@ class CGold final : public UiCtlInstance {
         msg.size = Place(msg.limit.y > 0 ? std::min(msg.limit.y, COIN_SIZE) : COIN_SIZE, nullptr);
     }
     void OnSize(const FrameMsgSize & msg) override {
-        const f32     row = std::min(msg.size.y, COIN_SIZE);
+        const f32 row = std::min(msg.size.y, COIN_SIZE);
         const Coord2f size = Place(row, nullptr);
         const Coord2f start = {Has(GM_GOLD_LEFT) ? 0 : msg.size.x - size.x, 0};
         Place(row, &start);
@@ -161,7 +161,7 @@ void CGold::ShowNumber(u32 text, u32 coin, bool isShown, u32 number) {
 
 void CGold::Show(u32 amount) {
     constexpr u32 PLAIN = 0xFFFFEAB8, TOO_MUCH = 0xFFFC423B;
-    const bool    isOne = Has(GM_GOLD_ONE_NUMBER);
+    const bool isOne = Has(GM_GOLD_ONE_NUMBER);
     m_amount = amount;
     u32 has = amount;
     if (Has(GM_GOLD_AFFORDABLE | GM_GOLD_AFFORDABLE_ALL)) has = ItemCliGetGold();
@@ -175,7 +175,7 @@ void CGold::Show(u32 amount) {
 }
 
 Coord2f CGold::Place(f32 row, const Coord2f * start) {
-    Coord2f    used = {0, row};
+    Coord2f used = {0, row};
     const auto Add = [&](u32 code, bool isCoin) {
         const FrameId child = Child(code);
         if (!child || !FrameIsShown(child)) return;
@@ -204,24 +204,24 @@ namespace {
 
 struct Follow {
     static constexpr u32 ID = 70;
-    bool                 isOn;
+    bool isOn;
 };
 struct Get {
     static constexpr u32 ID = 71;
-    u32                  amount = 0;
-    u32                  max = 0;
+    u32 amount = 0;
+    u32 max = 0;
 };
 struct SetValue {
     static constexpr u32 ID = 73;
-    u32                  amount;
+    u32 amount;
 };
 struct SetMax {
     static constexpr u32 ID = 75;
-    u32                  max;
+    u32 max;
 };
 struct SetMin {
     static constexpr u32 ID = 76;
-    u32                  min;
+    u32 min;
 };
 
 class CGoldEdit final : public UiCtlInstance {
@@ -257,7 +257,7 @@ private:
     void Type(u32 field);
     void Spin(u32 step, bool isUp);
 
-    u32  Clamp(u32 amount) const { return std::max(m_min, std::min(m_max, amount)); }
+    u32 Clamp(u32 amount) const { return std::max(m_min, std::min(m_max, amount)); }
     void Set(u32 amount, bool isTold);
     void Write(u32 field, bool isForced);
     void Recount();
@@ -378,7 +378,7 @@ void GmGoldEditFollow(FrameId edit, bool isFollowing) { FrameSend(edit, Follow{i
 
 u32 GmGoldEditGetAmount(FrameId edit) { return FrameAsk<Get>(edit).amount; }
 
-u32  GmGoldEditGetMax(FrameId edit) { return FrameAsk<Get>(edit).max; }
+u32 GmGoldEditGetMax(FrameId edit) { return FrameAsk<Get>(edit).max; }
 void GmGoldEditSetAmount(FrameId edit, u32 amount) { FrameSend(edit, SetValue{amount}); }
 void GmGoldEditSetToMax(FrameId edit) { FrameSend(edit, SetValue{GmGoldEditGetMax(edit)}); }
 void GmGoldEditSetMax(FrameId edit, u32 max) { FrameSend(edit, SetMax{max}); }

@@ -44,8 +44,8 @@ enum GmGoldEditNotify : u32 {
 void GmGoldEditProc(const FrameMsg & msg);  // no createParam
 void GmGoldEditFocus(FrameId edit);         // what is typed goes there, as gold
 void GmGoldEditFollow(FrameId edit, bool isFollowing);
-u32  GmGoldEditGetAmount(FrameId edit);
-u32  GmGoldEditGetMax(FrameId edit);
+u32 GmGoldEditGetAmount(FrameId edit);
+u32 GmGoldEditGetMax(FrameId edit);
 void GmGoldEditSetAmount(FrameId edit, u32 amount);  // these four keep it between the least and the most
 void GmGoldEditSetToMax(FrameId edit);
 void GmGoldEditSetMax(FrameId edit, u32 max);

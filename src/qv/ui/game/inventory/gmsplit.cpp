@@ -16,7 +16,7 @@
 namespace {
 
 constexpr TextId TEXT_CANCEL{24}, TEXT_ALL{962}, TEXT_MOST{963};
-constexpr u32    BTN = CTL_STYLE_TAB_STOP | CTLBTN_STYLE_PLAIN;
+constexpr u32 BTN = CTL_STYLE_TAB_STOP | CTLBTN_STYLE_PLAIN;
 
 // --- of a stack
 
@@ -67,9 +67,9 @@ private:
     void Set(u32 value);
     void Recount();
 
-    u32             m_item = 0;
-    u32             m_value = 1;
-    u32             m_max = 0;
+    u32 m_item = 0;
+    u32 m_value = 1;
+    u32 m_max = 0;
     GmSplitGetPlace m_place;
 };
 
@@ -169,8 +169,8 @@ private:
 
 void CGoldSplit::OnCreate(const void * param) {
     if (!VERIFY(param)) return;
-    const auto &  split = *static_cast<const GmSplit *>(param);
-    const u32     styles = FrameTestStyles(Id(), GM_GOLD_SPLIT_DEPOSIT | GM_GOLD_SPLIT_WITHDRAW);
+    const auto & split = *static_cast<const GmSplit *>(param);
+    const u32 styles = FrameTestStyles(Id(), GM_GOLD_SPLIT_DEPOSIT | GM_GOLD_SPLIT_WITHDRAW);
     const UiChild children[] = {
         {CHILD_PROMPT, u"TxtPrompt", CtlTextMlProc},
         {CHILD_GOLD, u"GoldEdit", GmGoldEditProc, TEXT_EMPTY,

@@ -10,4 +10,4 @@ void GmItemSplitProc(
 
 constexpr u32 GM_GOLD_SPLIT_DEPOSIT = 0x1000;   // styles: into the storage,
 constexpr u32 GM_GOLD_SPLIT_WITHDRAW = 0x2000;  // or out of it; else what the character has
-void          GmGoldSplitProc(const FrameMsg & msg);
+void GmGoldSplitProc(const FrameMsg & msg);

@@ -20,7 +20,7 @@ namespace {
 
 void PlaceBags(GmPlace & place, u32 count, const FrameId * bags) {
     constexpr f32 BETWEEN = 4;
-    const bool    areJoined = PrefGetFlag(PREF_FLAG_BAGS_COLLAPSED) != 0;
+    const bool areJoined = PrefGetFlag(PREF_FLAG_BAGS_COLLAPSED) != 0;
     for (u32 i = 0; i < count; ++i) {
         if (i && !areJoined) place.AddSpace(BETWEEN, FRAME_MARGIN_TOP);
         place.Add(bags[i], GM_PLACE_TOP_LEFT);
@@ -33,7 +33,7 @@ class CInvAllBags final : public UiCtlInstance {
     };
 
     void OnCreate(const void *) override {
-        constexpr Coord2f        LEAST = {240, 200}, MOST = {665, 765};
+        constexpr Coord2f LEAST = {240, 200}, MOST = {665, 765};
         static const CtlViewPage PAGE = {0, CtlFrameListProc};
         const FrameId view = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,
                                          CHILD_VIEW, UiCtlViewProc, &PAGE);
@@ -86,9 +86,9 @@ class CInvExtraBag final : public UiCtlInstance {
         CHILD_ALL,
         CHILD_FIRST
     };
-    static constexpr u32     COLUMNS = 4;
+    static constexpr u32 COLUMNS = 4;
     static constexpr Coord2f STEP = {41, 50};
-    static constexpr f32     BTN_HEIGHT = 24;
+    static constexpr f32 BTN_HEIGHT = 24;
 
     void OnCreate(const void *) override {
         constexpr TextId TEXT_TAKE_ALL{803};
@@ -128,7 +128,7 @@ class CInvExtraBag final : public UiCtlInstance {
     }
 
     std::vector<FrameId> m_slots;
-    u32                  m_count = 0;  // that wait still
+    u32 m_count = 0;  // that wait still
 };
 
 }  // namespace

@@ -27,9 +27,9 @@ void InvAskMove(u32 item, u32 bag, u32 place, bool isSplit) {
 namespace {
 
 constexpr Coord2f STEP = {41, 50};
-constexpr f32     LEFT = 4, BORDER = 4;
-constexpr u32     LEAST_COLUMNS = 5;
-constexpr u32     SOUND_DYE = 91614, SOUND_TOOL = 91617;
+constexpr f32 LEFT = 4, BORDER = 4;
+constexpr u32 LEAST_COLUMNS = 5;
+constexpr u32 SOUND_DYE = 91614, SOUND_TOOL = 91617;
 
 class CInvBag final : public UiCtlInstance {
     static constexpr u32 FIRST = 2;  // child code of the first place
@@ -50,7 +50,7 @@ class CInvBag final : public UiCtlInstance {
     };
     Grid GridOf(f32 width) const;
 
-    bool                 Has(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
+    bool Has(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
     std::span<const u32> Items() const { return ItemCliGetBagItems(m_bag); }
 
     bool IsMine(u32 inventory, u32 bag) const {
@@ -108,7 +108,7 @@ class CInvBag final : public UiCtlInstance {
     void Use(u32 item, FrameId slot);
     void UseTool(u32 item, FrameId slot);
 
-    u32                  m_bag = ITEM_BAGS;
+    u32 m_bag = ITEM_BAGS;
     std::vector<FrameId> m_slots;
 };
 
@@ -173,9 +173,9 @@ CInvBag::Grid CInvBag::GridOf(f32 width) const {
 
 void CInvBag::OnSize(const FrameMsgSize & msg) {
     const Grid grid = GridOf(msg.size.x);
-    u32        column = grid.start;
-    const f32  border = !Has(INV_BAG_CONTINUES) ? BORDER : column ? 0 : STEP.y - INV_SLOT_SIZE.y;
-    f32        y = msg.size.y - border - (column ? 0 : INV_SLOT_SIZE.y);
+    u32 column = grid.start;
+    const f32 border = !Has(INV_BAG_CONTINUES) ? BORDER : column ? 0 : STEP.y - INV_SLOT_SIZE.y;
+    f32 y = msg.size.y - border - (column ? 0 : INV_SLOT_SIZE.y);
     for (const FrameId slot : m_slots) {
         FrameSetRect(slot, {LEFT + STEP.x * static_cast<f32>(column), y}, INV_SLOT_SIZE);
         if (++column < grid.columns) continue;
@@ -186,8 +186,8 @@ void CInvBag::OnSize(const FrameMsgSize & msg) {
 
 void CInvBag::OnMeasure(FrameMsgMeasure & msg) {
     const Grid grid = GridOf(msg.limit.x);
-    const u32  count = static_cast<u32>(m_slots.size()), shared = grid.start ? grid.columns - grid.start : 0;
-    const u32  rows = count > shared ? (count - shared + grid.columns - 1) / grid.columns : 0;
+    const u32 count = static_cast<u32>(m_slots.size()), shared = grid.start ? grid.columns - grid.start : 0;
+    const u32 rows = count > shared ? (count - shared + grid.columns - 1) / grid.columns : 0;
     msg.size.x = STEP.x * static_cast<f32>(grid.columns) + 6;
     msg.size.y = rows ? STEP.y * static_cast<f32>(rows) + (Has(INV_BAG_CONTINUES) ? 0 : 6) : 1;
 }
@@ -232,7 +232,7 @@ HandleOwner<HGrTexture> Load(const SkinArt & art, u32 flags = GR_TEXTURE_BLIT_SO
 
 void CInvBag::Use(u32 item, FrameId slot) {
     const ItemData data = ItemCliGetData(item);
-    constexpr u32  AT_ONCE[] = {ITEM_TYPE_USABLE, ITEM_TYPE_SCROLL, 33, 34, 43};
+    constexpr u32 AT_ONCE[] = {ITEM_TYPE_USABLE, ITEM_TYPE_SCROLL, 33, 34, 43};
     if (std::ranges::find(AT_ONCE, data.type) != std::end(AT_ONCE)) {
         ItemCliUseItem(item);
     } else if (data.type == ITEM_TYPE_UPGRADE) {

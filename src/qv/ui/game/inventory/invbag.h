@@ -17,8 +17,8 @@ void InvBagProc(const FrameMsg & msg);  // createParam: const u32 *, its slot
 
 struct InvBagTake {  // wherever there is a place
     static constexpr u32 ID = 70;
-    u32                  item;
-    bool                 isSplit;
+    u32 item;
+    bool isSplit;
 };
 
 // For who takes a drop: has the game view move the item, and ask how many where the player wants that.

@@ -47,7 +47,7 @@ class CTrash final : public UiCtlInstance {
     }
     void OnDrop(const FrameMsgDrop & drag) {
         constexpr TextId TEXT_DESTROY{793}, TEXT_YES{23}, TEXT_CANCEL{24};
-        const u32        item = static_cast<u32>(drag.data);
+        const u32 item = static_cast<u32>(drag.data);
         if (!Takes(drag) || !ItemCliValidate(item)) return;
         if (Child(CHILD_ASKS)) FrameDestroy(Child(CHILD_ASKS));
         const FrameId box =
@@ -68,7 +68,7 @@ class CTrash final : public UiCtlInstance {
 };
 
 class CInvBags final : public UiCtlInstance {
-    static constexpr u32     TRASH = BAGS;  // child codes: the bags' slots, then
+    static constexpr u32 TRASH = BAGS;  // child codes: the bags' slots, then
     static constexpr UiChild CHILDREN[] = {
         {BAG_BACKPACK, u"Slot1", InvSlotProc},  {BAG_BELT_POUCH, u"Slot2", InvSlotProc},
         {BAG_FIRST, u"Slot3", InvSlotProc},     {BAG_SECOND, u"Slot4", InvSlotProc},
@@ -115,10 +115,10 @@ class CInvBags final : public UiCtlInstance {
             Drop(*reinterpret_cast<const InvSlotDrop *>(notify.param1), bag);
     }
     void Drop(const InvSlotDrop & drop, u32 bag) {
-        u32        count = 0;
+        u32 count = 0;
         const bool isFree = !ItemCliGetBagContainer(bag);
-        const u32  from = ItemCliBagItemGetBag(drop.item, &count);
-        const u32  worn = ItemCliGetEquippedSlot(drop.item);
+        const u32 from = ItemCliBagItemGetBag(drop.item, &count);
+        const u32 worn = ItemCliGetEquippedSlot(drop.item);
         if (from < ITEM_BAGS) {  // one of these bags: an empty one can lie in another
             count || isFree ? ItemCliMoveBag(from, bag) : ItemCliMoveBagItem(drop.item, bag, ITEM_ANY_PLACE);
         } else if (isFree && ItemCliGetData(drop.item).type == ITEM_TYPE_BAG) {

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr u32    WHERE[] = {DISPLAY_OUTSIDE | DISPLAY_IN_TOWNS, DISPLAY_OUTSIDE, DISPLAY_IN_TOWNS, 0};
+constexpr u32 WHERE[] = {DISPLAY_OUTSIDE | DISPLAY_IN_TOWNS, DISPLAY_OUTSIDE, DISPLAY_IN_TOWNS, 0};
 constexpr TextId TEXTS[DISPLAY_PIECES][4] = {{TextId{812}, TextId{813}, TextId{815}, TextId{817}},
                                              {TextId{812}, TextId{813}, TextId{814}, TextId{816}},
                                              {TextId{89054}, TextId{813}, TextId{814}, TextId{816}},
@@ -36,7 +36,7 @@ class CInvDisplay final : public UiCtlInstance {
     }
     u32 Way() const {
         const u32 where = CharCliGetDisplayFlags() >> 2 * m_piece & 3;
-        u32       way = 0;
+        u32 way = 0;
         while (WHERE[way] != where) ++way;
         return way;
     }

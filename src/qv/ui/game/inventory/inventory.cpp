@@ -21,7 +21,7 @@ class CInventory final : public GmPlaced {
         CHILD_LINE,
         CHILD_POSSE,
     };
-    static constexpr u32     CARRIED = BAG_EQUIPMENT + 1, KEYS = BAG_EQUIPMENT;
+    static constexpr u32 CARRIED = BAG_EQUIPMENT + 1, KEYS = BAG_EQUIPMENT;
     static constexpr UiChild CHILDREN[] = {
         {CHILD_BAGS, u"", InvBagsProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
         {CHILD_EQUIPMENT, u"", InvEquipmentProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
@@ -111,7 +111,7 @@ void CInventory::OnCreate(const void *) {
 
 void CInventory::Place(GmPlace & place) {
     constexpr f32 NEAR = 2, BETWEEN = 5, ABOVE_BAG = 8;
-    const f32     width = FrameCalcSize(Child(CHILD_EQUIPMENT), {0, 0}).x;
+    const f32 width = FrameCalcSize(Child(CHILD_EQUIPMENT), {0, 0}).x;
     place.Add(Child(CHILD_POSSE), GM_PLACE_TOP, GmPlace::Width(width));
     place.AddSpace(NEAR, FRAME_MARGIN_TOP);
     place.Add(Child(CHILD_LINE), GM_PLACE_TOP_ROW);
@@ -168,7 +168,7 @@ void CInventory::OnKeyDown(const FrameMsgKeyDown & msg) {
 // --- whose equipment it is
 
 void CInventory::ShowAgent(u32 agent) {
-    constexpr TextId        TEXT_INVENTORY{849}, TEXT_OF{51772};
+    constexpr TextId TEXT_INVENTORY{849}, TEXT_OF{51772};
     const CodedChar * const title = TextEncode(TEXT_INVENTORY);
     const CodedChar * const name = agent ? CharCliAgentGetName(agent) : nullptr;
     FrameSend(Child(CHILD_EQUIPMENT), InvEquipmentSetAgent{agent});

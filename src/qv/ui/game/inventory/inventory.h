@@ -17,7 +17,7 @@ void InvBagsProc(
     const FrameMsg & msg);  // the five bags that the player carries, and where he throws things away
 struct InvBagsSetOpen {
     static constexpr u32 ID = 70;
-    u32                  bag;  // ITEM_BAGS: none
+    u32 bag;  // ITEM_BAGS: none
 };
 
 enum InvEquipmentNotify : u32 {
@@ -27,7 +27,7 @@ enum InvEquipmentNotify : u32 {
 void InvEquipmentProc(const FrameMsg & msg);
 struct InvEquipmentSetAgent {
     static constexpr u32 ID = 70;
-    u32                  agent;
+    u32 agent;
 };
 
 void InvDisplayProc(const FrameMsg & msg);  // where a piece is seen. createParam: const u32 *, a DisplayPiece

@@ -127,12 +127,12 @@ void CInvEquipment::OnSetAgent(const InvEquipmentSetAgent & msg) {
 }
 
 void CInvEquipment::Show(u32 slot) {
-    const u32     inventory = GmItemAgentGetInventory(m_agent);
+    const u32 inventory = GmItemAgentGetInventory(m_agent);
     const FrameId frame = Child(WornCode(slot));
-    const bool    isWeapon = (1u << slot & EQUIP_MASK_WEAPONS) != 0;
-    bool          isActive = true;
-    const u32     item = inventory ? ItemCliInventoryGetEquipped(inventory, slot, &isActive) : 0;
-    InvSlotFlags  flags = INV_SLOT_PLAIN;
+    const bool isWeapon = (1u << slot & EQUIP_MASK_WEAPONS) != 0;
+    bool isActive = true;
+    const u32 item = inventory ? ItemCliInventoryGetEquipped(inventory, slot, &isActive) : 0;
+    InvSlotFlags flags = INV_SLOT_PLAIN;
     if (item && !isActive) flags = flags | INV_SLOT_INACTIVE;
     if (isWeapon) flags = flags | INV_SLOT_TIP_BESIDE;
     if (!isWeapon && IsHero()) flags = flags | INV_SLOT_NO_DRAG;
@@ -151,10 +151,10 @@ void CInvEquipment::ShowItem(u32 item) {
 }
 
 void CInvEquipment::ShowCape() {
-    constexpr u32           HAS_TABARD = 20;
-    constexpr TextId        TEXT_CAPE{804}, TEXT_NO_CAPE{805};
-    const u32               guild = GuildCliGetPlayerGuildId();
-    const bool              hasCape = guild && GuildCliGetStatus(guild) >= HAS_TABARD;
+    constexpr u32 HAS_TABARD = 20;
+    constexpr TextId TEXT_CAPE{804}, TEXT_NO_CAPE{805};
+    const u32 guild = GuildCliGetPlayerGuildId();
+    const bool hasCape = guild && GuildCliGetStatus(guild) >= HAS_TABARD;
     const CodedChar * const tip = TextEncode(hasCape ? TEXT_CAPE : TEXT_NO_CAPE);
     InvSlotSetKind(Child(CHILD_CAPE), hasCape ? INV_SLOT_CAPE : INV_SLOT_NO_CAPE);
     FrameSetTip(Child(CHILD_CAPE), 0, UiTipTextProc, tip, UiTipBytes(tip));

@@ -39,10 +39,10 @@ bool GmItemUnequipToBag(u32 agent, u32 equipSlot, u32 bag, u32 place) {
 
 void GmItemMoveToBag(u32 item, u32 quantity, u32 bag, u32 place) {
     if (!ItemCliValidate(item) || !quantity || !VERIFY(bag < ITEM_BAGS)) return;
-    u32        count = 0;
+    u32 count = 0;
     const bool isBag = ItemCliBagItemGetBag(item, &count) < ITEM_BAGS;
     if (isBag && count) return;
-    const u32  worn = ItemCliGetEquippedSlot(item);
+    const u32 worn = ItemCliGetEquippedSlot(item);
     const bool isAll = quantity == ItemCliGetQuantity(item);
     if (worn < ITEM_EQUIP_SLOTS) {
         if (isAll) GmItemUnequipToBag(GmItemInventoryGetAgent(ItemCliGetInventoryId(item)), worn, bag, place);

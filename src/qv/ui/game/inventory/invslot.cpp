@@ -19,40 +19,40 @@ constexpr u32 SOUND_ATTACH = 91612, SOUND_DYE = 91614, SOUND_USE = 91616;
 
 struct BeginUse {
     static constexpr u32 ID = 77;
-    GmDrag               drag;
-    HGrTexture           texture;
+    GmDrag drag;
+    HGrTexture texture;
 };
 struct SetKind {
     static constexpr u32 ID = 78;
-    InvSlotKind          kind;
+    InvSlotKind kind;
 };
 struct SetEquipMask {
     static constexpr u32 ID = 79;
-    u32                  mask;
+    u32 mask;
 };
 struct SetFlags {
     static constexpr u32 ID = 80;
-    InvSlotFlags         flags;
+    InvSlotFlags flags;
 };
 struct SetItem {
     static constexpr u32 ID = 82;
-    u32                  item;
+    u32 item;
 };
 struct SetTaken {
     static constexpr u32 ID = 83;
-    bool                 isTaken;
+    bool isTaken;
 };
 
 bool IsThing(const FrameDrag & drag) { return drag.type == GM_DRAG_ITEM || drag.type == GM_DRAG_BAG; }
 
 // What a salvage tool gets out of an item.
 GmDrop JudgeSalvage(u32 item, u32 tool) {
-    constexpr u32  NEVER = 0x10000000, NO_MATERIALS = 0x1100, NO_PARTS = 0x800000, PARTS = 0x4110000;
-    constexpr u32  MORE_PARTS = 0x420000;
-    constexpr u32  WHOLE_TYPES[] = {ITEM_TYPE_BAG, ITEM_TYPE_USABLE, ITEM_TYPE_KEY, ITEM_TYPE_TOOL,
-                                    ITEM_TYPE_SCROLL};
+    constexpr u32 NEVER = 0x10000000, NO_MATERIALS = 0x1100, NO_PARTS = 0x800000, PARTS = 0x4110000;
+    constexpr u32 MORE_PARTS = 0x420000;
+    constexpr u32 WHOLE_TYPES[] = {ITEM_TYPE_BAG, ITEM_TYPE_USABLE, ITEM_TYPE_KEY, ITEM_TYPE_TOOL,
+                                   ITEM_TYPE_SCROLL};
     const ItemData data = ItemCliGetData(item);
-    const u32      usage = ItemCliGetUsageKind(tool);
+    const u32 usage = ItemCliGetUsageKind(tool);
     if (data.flags & NEVER || ItemCliComponentGetTargetType(item) != ITEM_TYPES) return GM_DROP_REFUSED;
     for (const u32 type : WHOLE_TYPES)
         if (data.type == type) return GM_DROP_REFUSED;
@@ -80,7 +80,7 @@ public:
     static void OnClassShutdown() { s_empty.Close(); }
 
 private:
-    static constexpr f32    HOLD_SECONDS = 0.5f;
+    static constexpr f32 HOLD_SECONDS = 0.5f;
     static inline UiArtList s_empty{INV_ART_SLOTS};
 
     void OnCreate(const void *) override;
@@ -125,7 +125,7 @@ private:
     GmDrop Judge(const FrameDrag & drag) const;
     GmDrop JudgeItem(u32 item) const;
     GmDrop JudgeBag(u32 item) const;
-    bool   Opens(const FrameDrag & drag) const;
+    bool Opens(const FrameDrag & drag) const;
     bool IsEquipmentPack() const { return m_item && ItemCliBagItemGetBag(m_item, nullptr) == BAG_EQUIPMENT; }
     void OnDragTarget(const FrameMsgDragTarget & target);
     void OnDragOver(FrameMsgDragOver & drag);
@@ -134,15 +134,15 @@ private:
     void Dye(u32 dye);
 
     GmDragSource m_drag;
-    HGrTexture   m_texture = nullptr;  // of what is used
+    HGrTexture m_texture = nullptr;  // of what is used
     InvSlotFlags m_flags = INV_SLOT_PLAIN;
-    InvSlotKind  m_kind = INV_SLOT_BARE;
-    u32          m_equipMask = 0;
-    u32          m_item = 0;
-    u32          m_held = 0;  // over it, of late
-    bool         m_isUsed = false;
-    bool         m_isOffered = false;
-    bool         m_isOver = false;
+    InvSlotKind m_kind = INV_SLOT_BARE;
+    u32 m_equipMask = 0;
+    u32 m_item = 0;
+    u32 m_held = 0;  // over it, of late
+    bool m_isUsed = false;
+    bool m_isOffered = false;
+    bool m_isOver = false;
 };
 
 void CInvSlot::OnCreate(const void *) {
@@ -176,7 +176,7 @@ void CInvSlot::OnSetItem(const SetItem & msg) {
 
 void CInvSlot::Refresh() {
     constexpr struct {
-        InvSlotFlags     slot;
+        InvSlotFlags slot;
         GmItemImageFlags image;
     } SAME[] = {{INV_SLOT_COUNT, GM_ITEM_IMAGE_COUNT},
                 {INV_SLOT_BADGE, GM_ITEM_IMAGE_BADGE},
@@ -221,7 +221,7 @@ void CInvSlot::OnMouseMove(const FrameMsgMouseMove & mouse) {
     if (!m_drag.Begins(mouse) || !m_item || m_flags & INV_SLOT_NO_DRAG) return;
     const GmItemImage image = {.flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_COUNT | GM_ITEM_IMAGE_NO_GROUND,
                                .item = m_item};
-    const bool        isBag = ItemCliGetData(m_item).type == ITEM_TYPE_BAG;
+    const bool isBag = ItemCliGetData(m_item).type == ITEM_TYPE_BAG;
     m_isUsed = true;
     Refresh();
     GmDragStart(Id(),
@@ -328,8 +328,8 @@ void CInvSlot::OnTimer(const FrameMsgTimer &) {
 }
 
 void CInvSlot::OnDrop(const FrameMsgDrop & drag) {
-    const u32         item = static_cast<u32>(drag.data);
-    const GmDrop      effect = Judge(drag);
+    const u32 item = static_cast<u32>(drag.data);
+    const GmDrop effect = Judge(drag);
     const InvSlotDrop drop = {item, (drag.modifiers & FRAME_MODIFIER_CTRL) != 0};
     SetHover(false);
     switch (effect) {

@@ -55,13 +55,13 @@ enum InvSlotNotify : u32 {
     INV_SLOT_NOTIFY_DRAG_END,   // of a drag that began here
 };
 struct InvSlotDrop {
-    u32  item;
+    u32 item;
     bool isSplit;  // the player wants to say how many
 };
 
 void InvSlotProc(const FrameMsg & msg);  // no createParam
 void InvSlotSetItem(FrameId slot, u32 item);
-u32  InvSlotGetItem(FrameId slot);
+u32 InvSlotGetItem(FrameId slot);
 void InvSlotSetFlags(FrameId slot, InvSlotFlags flags);
 void InvSlotSetKind(FrameId slot, InvSlotKind kind);
 void InvSlotSetEquipMask(FrameId slot, u32 mask);  // a bit for each slot of the character that it stands for

@@ -25,14 +25,14 @@
 
 namespace {
 
-constexpr u32     COLOR_BITS = 4, COLOR_MASK = 15, MIX_MASK = 0xFFFF;
+constexpr u32 COLOR_BITS = 4, COLOR_MASK = 15, MIX_MASK = 0xFFFF;
 constexpr Coord2f PICTURE = {52, 64};
 
 // --- a dye that is in the mix
 
 struct DyeSlotSet {
     static constexpr u32 ID = 90;  // above those of the picture
-    u32                  dye;
+    u32 dye;
 };
 
 class CDyeSlot final : public UiCtlInstance {  // notifies with the dye that it holds now, param1
@@ -62,7 +62,7 @@ private:
     }
     void ShowTip() {
         const CodedChar * names = nullptr;
-        u32               mix = 0;
+        u32 mix = 0;
         ItemCliGetDyeColor(m_dye, &mix);
         for (; mix; mix >>= COLOR_BITS) {
             const CodedChar * name = TextEncode(ConstItemColorGet(mix & COLOR_MASK).nameText);
@@ -91,7 +91,7 @@ private:
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT || !m_dye) return;
-        const u32         dye = m_dye;
+        const u32 dye = m_dye;
         const GmItemImage image = {.flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_GROUND, .item = dye};
         GmDragStart(Id(), {.type = GM_DRAG_DYE, .data = reinterpret_cast<void *>(uptr{dye})}, PICTURE,
                     GmItemImageProc, &image);
@@ -113,8 +113,8 @@ u32 MixColor(u32 mix) {  // as a light behind him
     constexpr f32 TURN = 6.2831853f, LIGHT = 0.35f, STRONG = 0.7f;
     if (!mix) return GREY;
     const GrColorAdjustment shift = ConstItemColorGetShift(mix, ITEM_FLAG_DYEABLE);
-    const f32               hue = shift.hue / TURN;
-    f32                     rgb[3];
+    const f32 hue = shift.hue / TURN;
+    f32 rgb[3];
     ColorHslToRgb(hue < 0 ? hue + 1 : hue, std::min(shift.saturation * STRONG, 1.0f),
                   std::min(shift.value * LIGHT, 0.7f), &rgb[0], &rgb[1], &rgb[2]);
     u32 color = 0xFF;
@@ -124,8 +124,8 @@ u32 MixColor(u32 mix) {  // as a light behind him
 
 struct DyePreviewSet {
     static constexpr u32 ID = DOLL_MSG_EX;
-    u32                  item;
-    u32                  mix;
+    u32 item;
+    u32 mix;
 };
 
 class CDyePreview final : public UiCtlInstance {  // notifies with what is dropped on it, param1
@@ -148,8 +148,8 @@ private:
     }
     void OnSet(const DyePreviewSet & set) {
         constexpr u32 VIEWS[ITEM_EQUIP_SLOTS] = {7, 8, 9, 10, 11, 12, 13, 9, 11};
-        const u32     slot = ItemCliTypeGetEquipSlot(ItemCliGetData(set.item).type);
-        const bool    isOther = std::exchange(m_item, set.item) != set.item;
+        const u32 slot = ItemCliTypeGetEquipSlot(ItemCliGetData(set.item).type);
+        const bool isOther = std::exchange(m_item, set.item) != set.item;
         if (isOther) Dress(slot);
         if (slot < ITEM_EQUIP_SLOTS && m_item) {
             FrameSend(Id(), DollSetItem{m_item, slot, set.mix});
@@ -163,10 +163,10 @@ private:
     }
     void Dress(u32 besides) {
         constexpr u32 SHOWS_COSTUME = 0x20, SHOWS_COSTUME_HEAD = 0x80;
-        const u32     flags = CharCliGetDisplayFlags();
+        const u32 flags = CharCliGetDisplayFlags();
         for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
-            bool       isShown = false;
-            const u32  item = ItemCliInventoryGetEquipped(ItemCliInventoryGetPlayer(), slot, &isShown);
+            bool isShown = false;
+            const u32 item = ItemCliInventoryGetEquipped(ItemCliInventoryGetPlayer(), slot, &isShown);
             const bool isHidden = (slot == EQUIP_COSTUME && !(flags & SHOWS_COSTUME)) ||
                                   (slot == EQUIP_COSTUME_HEAD && !(flags & SHOWS_COSTUME_HEAD));
             if (slot != besides) FrameSend(Id(), DollSetItem{isShown && !isHidden ? item : 0, slot, 0});
@@ -208,20 +208,20 @@ class CDye final : public UiCtlInstance {  // createParam: a DyeOpen
         m_item = static_cast<u32>(notify.param1);
         Refresh();
     }
-    void   Place(u32 slot, u32 dye);
-    void   Refresh();
+    void Place(u32 slot, u32 dye);
+    void Refresh();
     TextId Judge(u32 mix) const;
-    void   Apply();
-    void   Go() { FrameDestroy(Id()); }
+    void Apply();
+    void Go() { FrameDestroy(Id()); }
 
     std::array<u32, ITEM_DYE_MIX_MAX> m_dyes = {};
-    u32                               m_item = 0;
+    u32 m_item = 0;
 };
 
 void CDye::OnCreate(const void * param) {
-    constexpr TextId         TEXT_APPLY{56283}, TEXT_CANCEL{24};
-    constexpr u32            RED = 0xFFFC423B;
-    constexpr Coord2f        LEAST = {320, 360}, MOST = {500, 640};
+    constexpr TextId TEXT_APPLY{56283}, TEXT_CANCEL{24};
+    constexpr u32 RED = 0xFFFC423B;
+    constexpr Coord2f LEAST = {320, 360}, MOST = {500, 640};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_APPLY, u"Apply", UiCtlBtnProc, TEXT_APPLY, CTLBTN_STYLE_PLAIN},
         {CHILD_CANCEL, u"Cancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN},
@@ -290,7 +290,7 @@ TextId CDye::Judge(u32 mix) const {
         hasSimple |= ColorsOf(colors).size() == 1;
         hasMixed |= ColorsOf(colors).size() > 1;
     }
-    const ItemData         data = ItemCliGetData(m_item);
+    const ItemData data = ItemCliGetData(m_item);
     const std::vector<u32> colors = ColorsOf(mix);
     if (!m_item) return TEXT_NO_ITEM;
     if (colors.empty()) return TEXT_NO_DYE;
@@ -301,7 +301,7 @@ TextId CDye::Judge(u32 mix) const {
 
 void CDye::Apply() {
     constexpr u32 SOUND = 91632;
-    u32           dyes[ITEM_DYE_MIX_MAX], count = 0;
+    u32 dyes[ITEM_DYE_MIX_MAX], count = 0;
     for (const u32 dye : m_dyes)
         if (dye) dyes[count++] = dye;
     if (!m_item || !count || !ItemCliDyeItem(m_item, count, dyes)) return;

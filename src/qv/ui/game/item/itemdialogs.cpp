@@ -24,8 +24,8 @@ class CWeaponSets final : public UiCtlInstance {
         FrameCreate(Id(), 0, CHILD_TEXT, CtlTextProc, TextEncode(TEXT_WHICH), u"Text");
         for (u32 set = 1; set <= ITEM_WEAPON_SETS; ++set) {
             const std::u16string name = u"CheckF" + std::u16string(1, static_cast<char16_t>('0' + set));
-            const FrameId        check = FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, set, UiCtlBtnProc,
-                                                     TextEncode(TEXT_SET, {{TEXT_NUM1, set}}), name.c_str());
+            const FrameId check = FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, set, UiCtlBtnProc,
+                                              TextEncode(TEXT_SET, {{TEXT_NUM1, set}}), name.c_str());
             CtlBtnSetChecked(check, PrefGetFlag(PrefOf(set)) != 0);
         }
         FrameSetForm(Id(), u"Inventory-EquipSet");
@@ -49,9 +49,9 @@ class CUpgrade final : public GmPlaced {  // createParam: a GmUpgrade
 
     void OnCreate(const void * param) override {
         constexpr TextId TEXT_KEEP{24}, TEXT_REPLACE{39909}, TEXT_QUESTION{52391};
-        constexpr u32    BTN = CTLBTN_STYLE_PLAIN | CTL_STYLE_TAB_STOP;
+        constexpr u32 BTN = CTLBTN_STYLE_PLAIN | CTL_STYLE_TAB_STOP;
         if (!VERIFY(param)) return;
-        const auto &     upgrade = *static_cast<const GmUpgrade *>(param);
+        const auto & upgrade = *static_cast<const GmUpgrade *>(param);
         const CodedChar *name = nullptr, *about = nullptr;
         ItemCliGetDescription(upgrade.present, 69, 0, 0, &name, &about);
         FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_KEEP, UiCtlBtnProc, TextEncode(TEXT_KEEP));
@@ -75,8 +75,8 @@ class CUpgrade final : public GmPlaced {  // createParam: a GmUpgrade
 
     void Place(GmPlace & place) override {
         constexpr Coord2f PICTURE = {52, 64};
-        const f32         half = FrameGetFontHeight(Id()) / 2;
-        const Coord2f     btn = {110, FrameCalcSize(Child(CHILD_KEEP), {0, 0}).y};
+        const f32 half = FrameGetFontHeight(Id()) / 2;
+        const Coord2f btn = {110, FrameCalcSize(Child(CHILD_KEEP), {0, 0}).y};
         place.Add(Child(CHILD_QUESTION), GM_PLACE_TOP_ROW);
         place.AddSpace(half, FRAME_MARGIN_TOP);
         if (place.IsMeasure()) {

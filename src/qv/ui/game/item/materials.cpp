@@ -22,7 +22,7 @@ struct Refresh {
 };
 struct SetLit {
     static constexpr u32 ID = 71;
-    bool                 isLit;
+    bool isLit;
 };
 
 bool HasLine(u32 element) {
@@ -58,7 +58,7 @@ private:
     }
     void OnRefresh() {
         constexpr u32 SOME = 0xFFFFEAB8, NONE = 0xFFA0A0A0, LIT = 0xFFFFFFFF;
-        const u32     item = ItemOf(m_element), count = item ? ItemCliGetQuantity(item) : 0;
+        const u32 item = ItemOf(m_element), count = item ? ItemCliGetQuantity(item) : 0;
         CtlTextSetCodedText(Child(CHILD_COUNT), TextEncode(TEXT_NUMBER, {{TEXT_NUM1, count}}));
         CtlTextSetColor(Child(CHILD_COUNT), m_isLit ? LIT : count ? SOME : NONE);
         FrameContentClear(Id());
@@ -72,7 +72,7 @@ private:
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr u32 PALE = 0x60FFFFFF;
         if (!draw.Has(FRAME_LAYER_IMAGE)) return;
-        HGrModel     model = nullptr;
+        HGrModel model = nullptr;
         const Rect2f at = {draw.size.x - draw.size.y, 0, draw.size.x, draw.size.y};
         s_signs.Draw(Id(), at, m_element, FRAME_LAYER_IMAGE, &model);
         if (!model) return;
@@ -101,16 +101,16 @@ private:
     static inline UiArtList s_signs{ITEM_ART_MATERIALS, UI_ART_COLORED};
 
     GmDragSource m_drag;
-    u32          m_element = 0;
-    bool         m_isLit = false;
+    u32 m_element = 0;
+    bool m_isLit = false;
 };
 
 // --- the page
 
 class CMaterials final : public UiCtlInstance {
-    static constexpr u32     COLUMNS = 3;
+    static constexpr u32 COLUMNS = 3;
     static constexpr Coord2f LINE = {64, 18};
-    static constexpr f32     STEP = 22;
+    static constexpr f32 STEP = 22;
 
     void OnCreate(const void *) override {
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);

@@ -35,7 +35,7 @@ class COption final : public GmPlacedOn<GmRow> {  // createParam: const u32 *, a
     void OnCreate(const void * param) override {
         constexpr TextId TEXT_MATERIALS{44176};
         GmRow::OnCreate(param);
-        const u32        item = *static_cast<const u32 *>(param);
+        const u32 item = *static_cast<const u32 *>(param);
         const CodedChar *name = TextEncode(TEXT_MATERIALS), *about = nullptr;
         if (item) {
             ItemCliGetDescription(item, 1, 0, 0, &name, &about);
@@ -56,7 +56,7 @@ class COption final : public GmPlacedOn<GmRow> {  // createParam: const u32 *, a
     }
     void Place(GmPlace & place) override {
         constexpr Coord2f PICTURE = {39, 48};
-        constexpr f32     GAP = 8;
+        constexpr f32 GAP = 8;
         if (Child(CHILD_PICTURE))
             place.Add(Child(CHILD_PICTURE), GM_PLACE_LEFT_TOP, PICTURE);
         else
@@ -102,7 +102,7 @@ class CSalvage final : public GmPlaced {  // createParam: a GmSalvage
     u32 Chance() const;
 
     void Place(GmPlace & place) override {
-        const f32     half = FrameGetFontHeight(Id()) / 2;
+        const f32 half = FrameGetFontHeight(Id()) / 2;
         const Coord2f btn = {110, FrameCalcSize(Child(CHILD_CANCEL), {0, 0}).y};
         place.Add(Child(CHILD_PROMPT), GM_PLACE_TOP_ROW);
         place.AddSpace(half, FRAME_MARGIN_TOP);
@@ -124,9 +124,9 @@ class CSalvage final : public GmPlaced {  // createParam: a GmSalvage
     }
 
     GmSalvage m_salvage = {};
-    u32       m_option = MATERIALS;
-    bool      m_isStack = false;
-    bool      m_hasComponent = false;
+    u32 m_option = MATERIALS;
+    bool m_isStack = false;
+    bool m_hasComponent = false;
 };
 
 void CSalvage::OnCreate(const void * param) {
@@ -148,7 +148,7 @@ void CSalvage::OnCreate(const void * param) {
     if (!isWornByOther) FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_CHANCE, CtlTextMlProc);
 
     const FrameId options = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_OPTIONS, CtlFrameListSelProc);
-    const auto    add = [&](u32 option, u32 item) {
+    const auto add = [&](u32 option, u32 item) {
         CtlFrameListAddItem(options, 0, option, UiCtlInstanceProc<COption>, &item);
         if (m_option == MATERIALS) m_option = option;
     };

@@ -32,7 +32,7 @@ constexpr u32 PAGES = ITEM_BAGS - BAG_STORAGE;  // as a page: the materials
 // A chest for each campaign, up to four, those that were bought, and one that the server may lend.
 u32 CountUsable(bool hasMorePages) {
     constexpr u32 NO_CAMPAIGN = 1, MOST_FREE = 4, FEATURE_PAGES = 100, MOST_BOUGHT = 9;
-    const u32     campaigns = MissionCliGetPvmChapters() & ~NO_CAMPAIGN;
+    const u32 campaigns = MissionCliGetPvmChapters() & ~NO_CAMPAIGN;
     return std::min(static_cast<u32>(std::popcount(campaigns)) + 1, MOST_FREE) +
            std::min(AcctCliGetFeatureCount(FEATURE_PAGES), MOST_BOUGHT) + hasMorePages;
 }
@@ -49,9 +49,9 @@ private:
     static constexpr f32 SIDE = 18;
 
     void OnCreate(const void *) override {
-        constexpr TextId  TIP_PAGE{47760}, TIP_LOCKED{100279}, TIP_MATERIALS{18435};
-        const u32         page = Page();
-        const TextId      tip = page == PAGES ? TIP_MATERIALS : FrameIsEnabled(Id()) ? TIP_PAGE : TIP_LOCKED;
+        constexpr TextId TIP_PAGE{47760}, TIP_LOCKED{100279}, TIP_MATERIALS{18435};
+        const u32 page = Page();
+        const TextId tip = page == PAGES ? TIP_MATERIALS : FrameIsEnabled(Id()) ? TIP_PAGE : TIP_LOCKED;
         const CodedChar * text = TextEncode(tip, {{TEXT_NUM1, page + 1}});
         FrameSetTip(Id(), 0, UiTipTextProc, text, UiTipBytes(text));
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
@@ -59,7 +59,7 @@ private:
         Handle<FrameMsgDragTarget>(&CStorageTab::OnDragTarget);
         Handle<FrameMsgDrop>(&CStorageTab::OnDrop);
     }
-    u32  Page() const { return ~FrameGetChildId(Id()); }
+    u32 Page() const { return ~FrameGetChildId(Id()); }
     void OnInsets(FrameMsgInsets & msg) override {
         msg.insets = CtlBtnIsChecked(Id()) ? FrameInsets{8, 6, 8, 6} : FrameInsets{8, 4, 8, 8};
         KeepFromBase();
@@ -73,7 +73,7 @@ private:
         if (!draw.Has(FRAME_LAYER_IMAGE)) return;
         const f32 x = (draw.client.x0 + draw.client.x1 - SIDE) / 2,
                   y = (draw.client.y0 + draw.client.y1 - SIDE) / 2;
-        HGrModel  model = nullptr;
+        HGrModel model = nullptr;
         const u32 sign = Page() == PAGES ? STORAGE_TAB_MATERIALS : Page();
         s_signs.Draw(Id(), {x, y, x + SIDE, y + SIDE}, sign, FRAME_LAYER_IMAGE, &model);
         if (!model) return;
@@ -148,7 +148,7 @@ class CStorage final : public GmPlaced {  // createParam: a StorageOpened
 
     void Place(GmPlace & place) override {
         constexpr Coord2f BTN = {104, 26};
-        constexpr f32     GOLD = 24, GAP = 6;
+        constexpr f32 GOLD = 24, GAP = 6;
         place.Add(Child(CHILD_PAGES), GM_PLACE_TOP_ROW);
         place.AddSpace(GAP, FRAME_MARGIN_TOP);
         place.Add(Child(CHILD_GOLD), GM_PLACE_TOP_ROW, GmPlace::Height(GOLD));
@@ -189,10 +189,10 @@ void CStorage::OnCreate(const void * param) {
 
 void CStorage::AddPages(const StorageOpened & opened) {
     const FrameId pages = Child(CHILD_PAGES);
-    const u32     usable = CountUsable(opened.hasMorePages), last = PrefGetValue(PREF_VALUE_STORAGE_BAG_PAGE);
+    const u32 usable = CountUsable(opened.hasMorePages), last = PrefGetValue(PREF_VALUE_STORAGE_BAG_PAGE);
     for (u32 page = 0; page < PAGES; ++page) {
-        const u32  bag = BAG_STORAGE + page;
-        const i32  code = static_cast<i32>(page);
+        const u32 bag = BAG_STORAGE + page;
+        const i32 code = static_cast<i32>(page);
         const bool isThere = ItemCliBagSlotHolds(bag);
         CtlPageAddPage(pages, nullptr, isThere ? INV_BAG_BARE : 0, code,
                        isThere ? InvBagProc : LockedPageProc, &bag);
@@ -212,7 +212,7 @@ void CStorage::AddPages(const StorageOpened & opened) {
 
 void CStorage::AskHowMuch(u32 most, bool isDeposit) {
     constexpr TextId TEXT_HOW_MUCH_IN{797}, TEXT_IN{798}, TEXT_HOW_MUCH_OUT{800}, TEXT_OUT{801};
-    const u32        code = isDeposit ? CHILD_HOW_MUCH_IN : CHILD_HOW_MUCH_OUT;
+    const u32 code = isDeposit ? CHILD_HOW_MUCH_IN : CHILD_HOW_MUCH_OUT;
     if (most < 2) return Move(most, isDeposit);
     if (const FrameId old = Child(code)) FrameDestroy(old);
     const GmSplit split = {0, TextEncode(isDeposit ? TEXT_HOW_MUCH_IN : TEXT_HOW_MUCH_OUT),

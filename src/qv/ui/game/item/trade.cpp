@@ -123,19 +123,19 @@ class CTrade final : public GmPlaced {  // createParam: a TradeAsked
         msg.size.x = msg.limit.x;
     }
 
-    u32                   m_player = 0;
-    std::u16string        m_name;
-    u32                   m_partnerItems = 0;
+    u32 m_player = 0;
+    std::u16string m_name;
+    u32 m_partnerItems = 0;
     std::deque<TradeItem> m_leaving;  // the offer
-    bool                  m_isInvited = false;
-    bool                  m_hasChanged = false;  // the partner, since the trade began
-    bool                  m_isLeaving = false;
+    bool m_isInvited = false;
+    bool m_hasChanged = false;  // the partner, since the trade began
+    bool m_isLeaving = false;
 };
 
 void CTrade::OnCreate(const void * param) {
     constexpr TextId TEXT_TITLE{1099}, TEXT_PROMPT{1108}, TEXT_DECLINE{19}, TEXT_VIEW{1109};
     if (!VERIFY(param)) return;
-    const auto &     asked = *static_cast<const TradeAsked *>(param);
+    const auto & asked = *static_cast<const TradeAsked *>(param);
     const char16_t * name = CharCliPlayerGetCharName(asked.player);
     m_player = asked.player;
     m_name = name ? name : u"";
@@ -171,20 +171,20 @@ void CTrade::OnCreate(const void * param) {
 
 void CTrade::CreateOffers() {
     constexpr TextId TEXT_CANCEL{24}, TEXT_ACCEPT{35}, TEXT_HIS{1104}, TEXT_OWN{1106}, TEXT_CHANGED{40466};
-    constexpr u32    RED = 0xFFFC423B;
-    const UiChild    children[] = {
-           {CHILD_SUBMIT, u"BtnModify", UiCtlBtnProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN},
-           {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN},
-           {CHILD_ACCEPT, u"BtnAccept", UiCtlBtnProc, TEXT_ACCEPT, CTLBTN_STYLE_PLAIN},
-           {CHILD_PARTNER_NAME, u"TxtPartnerOffer", CtlTextProc},
-           {CHILD_PARTNER_WAITS, u"TxtPartnerModifying", CtlTextProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
-           {CHILD_WARNING, u"TxtWarnModified", CtlTextProc, TEXT_CHANGED, FRAME_STYLE_SIZED},
-           {CHILD_OWN_NAME, u"TxtPlayerOffer", CtlTextProc, TEXT_OWN},
-           {CHILD_PARTNER_CART, u"CartPartner", TradeCartProc, TEXT_EMPTY,
-            FRAME_STYLE_SIZED | TRADE_CART_OF_PARTNER},
-           {CHILD_OWN_CART, u"CartPlayer", TradeCartProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
-           {CHILD_PARTNER_GOLD, u"GoldPartner", GmGoldProc, TEXT_EMPTY, GM_GOLD_ONE_NUMBER | GM_GOLD_FIXED},
-           {CHILD_OWN_GOLD, u"GoldEditPlayer", GmGoldEditProc, TEXT_EMPTY, GM_GOLD_EDIT_PURSE},
+    constexpr u32 RED = 0xFFFC423B;
+    const UiChild children[] = {
+        {CHILD_SUBMIT, u"BtnModify", UiCtlBtnProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN},
+        {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN},
+        {CHILD_ACCEPT, u"BtnAccept", UiCtlBtnProc, TEXT_ACCEPT, CTLBTN_STYLE_PLAIN},
+        {CHILD_PARTNER_NAME, u"TxtPartnerOffer", CtlTextProc},
+        {CHILD_PARTNER_WAITS, u"TxtPartnerModifying", CtlTextProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
+        {CHILD_WARNING, u"TxtWarnModified", CtlTextProc, TEXT_CHANGED, FRAME_STYLE_SIZED},
+        {CHILD_OWN_NAME, u"TxtPlayerOffer", CtlTextProc, TEXT_OWN},
+        {CHILD_PARTNER_CART, u"CartPartner", TradeCartProc, TEXT_EMPTY,
+         FRAME_STYLE_SIZED | TRADE_CART_OF_PARTNER},
+        {CHILD_OWN_CART, u"CartPlayer", TradeCartProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
+        {CHILD_PARTNER_GOLD, u"GoldPartner", GmGoldProc, TEXT_EMPTY, GM_GOLD_ONE_NUMBER | GM_GOLD_FIXED},
+        {CHILD_OWN_GOLD, u"GoldEditPlayer", GmGoldEditProc, TEXT_EMPTY, GM_GOLD_EDIT_PURSE},
     };
     if (!CreateChildren(children)) return;
     CtlTextSetCodedText(Child(CHILD_PARTNER_NAME), TextEncode(TEXT_HIS, {{TEXT_STR1, m_name.c_str()}}));
@@ -220,7 +220,7 @@ void CTrade::Refresh() {
         return;
     }
     const TradeStage stage = TradeCliGetStage();
-    const bool       isFree = !TradeCliIsBusy() && stage != TRADE_LOCKED;
+    const bool isFree = !TradeCliIsBusy() && stage != TRADE_LOCKED;
     CtlBtnSetCodedText(Child(CHILD_SUBMIT), TextEncode(stage == TRADE_EDIT ? TEXT_SUBMIT : TEXT_CHANGE));
     FrameEnable(Child(CHILD_SUBMIT), isFree);
     FrameEnable(Child(CHILD_CANCEL), isFree);
@@ -241,16 +241,16 @@ void CTrade::OnAnswer() {
 }
 
 void CTrade::OnEnded() {
-    constexpr u32    SOUND = 134907;
+    constexpr u32 SOUND = 134907;
     constexpr TextId TEXT_ENDED{1113};
     CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_ENDED));
     End(SOUND);
 }
 
 void CTrade::TellOffer(TextId text, const TradeOffer & offer) {
-    constexpr TextId  TEXT_SOME{26218};
+    constexpr TextId TEXT_SOME{26218};
     const CodedChar * all = nullptr;
-    const auto        add = [&](const CodedChar * one) {
+    const auto add = [&](const CodedChar * one) {
         all = all ? TextConcat(TextAppend(all, TEXT_LIST_SEPARATOR), one) : one;
     };
     for (const TradeItem & one : offer.items) {
@@ -264,7 +264,7 @@ void CTrade::TellOffer(TextId text, const TradeOffer & offer) {
 }
 
 void CTrade::OnDone() {
-    constexpr u32    SOUND = 134909;
+    constexpr u32 SOUND = 134909;
     constexpr TextId TEXT_GAVE{1100}, TEXT_GOT{1101};
     TellOffer(TEXT_GAVE, TradeCliGetPartnerOffer());
     TellOffer(TEXT_GOT, TradeCliGetPlayerOffer());
@@ -290,14 +290,14 @@ void CTrade::OnSubmit() {
 
 // What is not worth what it seems is named first.
 void CTrade::OnAccept() {
-    constexpr u32     IS_UNUSUAL = 0x40000000;
-    constexpr TextId  TEXT_OWNED{1110}, TEXT_UNUSUAL{77619}, TEXT_ACCEPT_ALL{77620};
+    constexpr u32 IS_UNUSUAL = 0x40000000;
+    constexpr TextId TEXT_OWNED{1110}, TEXT_UNUSUAL{77619}, TEXT_ACCEPT_ALL{77620};
     const CodedChar * lists[2] = {};  // of things that are somebody's own, and unusual ones
     for (const TradeItem & one : TradeCliGetPartnerOffer().items) {
         const bool isUnusual = ItemCliGetData(one.item).flags & IS_UNUSUAL;
         if (!isUnusual && !ItemCliHasDetailText(one.item)) continue;
         const CodedChar *& list = lists[isUnusual];
-        const CodedChar *  name = ItemCliGetName(one.item, 1);
+        const CodedChar * name = ItemCliGetName(one.item, 1);
         list = list ? TextConcat(TextAppend(list, TEXT_LINE_BREAK), name) : name;
     }
     if (!lists[0] && !lists[1]) return Accept();
@@ -322,8 +322,8 @@ void CTrade::RemoveNext() {
 
 void CTrade::Place(GmPlace & place) {
     constexpr Coord2f BTN = {110, 28};
-    const f32         half = FrameGetFontHeight(Id()) / 2;
-    const auto        buttons = [&](std::initializer_list<ChildCode> codes) {
+    const f32 half = FrameGetFontHeight(Id()) / 2;
+    const auto buttons = [&](std::initializer_list<ChildCode> codes) {
         if (place.IsMeasure()) return place.AddSpace(BTN.y, FRAME_MARGIN_TOP);
         f32 right = place.Free().x1;
         for (const u32 code : codes) {
@@ -340,7 +340,7 @@ void CTrade::Place(GmPlace & place) {
         constexpr f32 GOLD = 212, HEIGHT = 26;
         if (!place.IsMeasure()) {
             const Rect2f free = place.Free();
-            const f32    height = FrameGetFontHeight(Id());
+            const f32 height = FrameGetFontHeight(Id());
             FrameSetRect(Child(name), {0, free.y1 - (HEIGHT + height) / 2}, {free.x1 - GOLD, height});
             FrameSetRect(Child(gold), {free.x1 - GOLD, free.y1 - HEIGHT}, {GOLD, HEIGHT});
         }

@@ -36,8 +36,8 @@ private:
         Handle<FrameMsgDragMove>(&CPlace::OnDragMove);
         Handle<FrameMsgDragEnd>(&CPlace::OnDragEnd);
     }
-    u32  Item() { return FrameAsk<GmItemImageGetItem>(Id()).item; }
-    u32  Count() { return FrameAsk<GmItemImageGetCount>(Id()).count; }
+    u32 Item() { return FrameAsk<GmItemImageGetItem>(Id()).item; }
+    u32 Count() { return FrameAsk<GmItemImageGetCount>(Id()).count; }
     void Light(bool isTarget, bool isTaken) {
         GmItemImageFlags flags = GM_ITEM_IMAGE_COUNT;
         if (isTarget) flags = flags | GM_ITEM_IMAGE_HIGHLIGHT;
@@ -71,7 +71,7 @@ private:
     // --- put in: what lies in a bag that he carries, and may be traded
     bool Takes(const FrameDrag & drag) {
         constexpr u32 IS_BOUND = 0x100;
-        const u32     item = static_cast<u32>(drag.data);
+        const u32 item = static_cast<u32>(drag.data);
         if ((drag.type != GM_DRAG_ITEM && drag.type != GM_DRAG_BAG) || !FrameIsEnabledInTree(Id()))
             return false;
         if (FrameTestStyles(FrameGetParent(Id()), TRADE_CART_OF_PARTNER) || TradeCliIsOffered(item))
@@ -102,11 +102,11 @@ private:
 
 struct CartShow {
     static constexpr u32 ID = 70;
-    TradeOffer           offer;
+    TradeOffer offer;
 };
 struct CartEnable {
     static constexpr u32 ID = 71;
-    bool                 canAdd, canRemove;
+    bool canAdd, canRemove;
 };
 
 class CCart final : public UiCtlInstance {
@@ -139,7 +139,7 @@ class CCart final : public UiCtlInstance {
     }
 
     void OnSize(const FrameMsgSize & msg) override {
-        GmPlace   place(msg);
+        GmPlace place(msg);
         const f32 width = msg.size.x / TRADE_ITEMS, side = std::min(width, PLACE.x);
         for (u32 i = 0; i < TRADE_ITEMS; ++i)
             FrameSetRect(Child(i), {width * static_cast<f32>(i), 0}, {side, side * PLACE.y / PLACE.x});
@@ -147,7 +147,7 @@ class CCart final : public UiCtlInstance {
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 GAP = 4;
-        const f32     width = PLACE.x * TRADE_ITEMS, line = FrameGetFontHeight(Id());
+        const f32 width = PLACE.x * TRADE_ITEMS, line = FrameGetFontHeight(Id());
         msg.size = {width, PLACE.y + GAP + std::max(line, FrameCalcSize(Child(CHILD_NAMES), {width, 0}).y)};
     }
 
@@ -156,7 +156,7 @@ class CCart final : public UiCtlInstance {
 };
 
 void CCart::OnShowOffer(const CartShow & show) {
-    constexpr TextId  TEXT_ONE{75295};
+    constexpr TextId TEXT_ONE{75295};
     const CodedChar * names = nullptr;
     for (u32 i = 0; i < TRADE_ITEMS; ++i) {
         const TradeItem one = i < show.offer.items.size() ? show.offer.items[i] : TradeItem{};

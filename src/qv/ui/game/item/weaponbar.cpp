@@ -27,7 +27,7 @@
 namespace {
 
 constexpr u32 SETS_SHOWN = PREF_FLAG_WEAPON_SET1;  // a preference each
-bool          IsShown(u32 set) { return PrefGetFlag(static_cast<u32>(SETS_SHOWN + set)) != 0; }
+bool IsShown(u32 set) { return PrefGetFlag(static_cast<u32>(SETS_SHOWN + set)) != 0; }
 
 // --- one set
 
@@ -56,7 +56,7 @@ private:
     }
     void OnTime(const FrameMsgTime & time) override {
         constexpr f32 A_SECOND = 2;
-        const f32     goal = m_isActive ? 1 : REST, step = A_SECOND * time.seconds;
+        const f32 goal = m_isActive ? 1 : REST, step = A_SECOND * time.seconds;
         m_scale = m_isActive ? std::min(m_scale + step, goal) : std::max(m_scale - step, goal);
         if (m_scale == goal) FrameUnsubscribe<FrameMsgTime>(Id());
         FrameContentClear(Id());
@@ -72,7 +72,7 @@ private:
     }
     void OnKeyRemap() override { FrameContentClear(Id()); }
     void OnHit(FrameMsgHitClient & hit) {
-        const f32  border = hit.size.x * (1 - m_scale) / 2;
+        const f32 border = hit.size.x * (1 - m_scale) / 2;
         const auto isIn = [&](f32 at) { return at >= border && at < hit.size.x - border; };
         if (!isIn(hit.point.x) || !isIn(hit.point.y)) hit.element = FRAME_ELEMENT_NONE;
     }
@@ -82,7 +82,7 @@ private:
 
     static bool IsWeapon(const FrameDrag & drag) {
         constexpr u32 WEAPONS = 1u << EQUIP_MAIN_HAND | 1u << EQUIP_OFF_HAND;
-        const u32     item = static_cast<u32>(drag.data);
+        const u32 item = static_cast<u32>(drag.data);
         return drag.type == GM_DRAG_ITEM && ItemCliIsEquippable(item) && ItemCliGetEquipMask(item) & WEAPONS;
     }
     void OnDragOver(FrameMsgDragOver & drag) {
@@ -96,8 +96,8 @@ private:
 
     static inline UiArtList s_grounds{ITEM_ART_WEAPONS, UI_ART_COLORED}, s_keys{GM_ART_KEYS_SKILL};
 
-    u32  m_set = 0;
-    f32  m_scale = REST;
+    u32 m_set = 0;
+    f32 m_scale = REST;
     bool m_isActive = false;
 };
 
@@ -126,9 +126,9 @@ void CWeaponSet::ShowTip() {
 }
 
 void CWeaponSet::DrawItem(u32 item, const Rect2f & rect) {
-    constexpr FrameTexels         LEFT_COLUMNS = {{0, 0}, {52.0f / 64, 1}};
+    constexpr FrameTexels LEFT_COLUMNS = {{0, 0}, {52.0f / 64, 1}};
     const HandleOwner<HGrTexture> texture(UiIconGetItemTexture(item));
-    const HGrTexture              layer = texture;
+    const HGrTexture layer = texture;
     if (!layer) return;
     const HandleOwner<HGrMaterial> material(
         FrameMaterialCreate(layer, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED));
@@ -137,8 +137,8 @@ void CWeaponSet::DrawItem(u32 item, const Rect2f & rect) {
 
 void CWeaponSet::OnDraw(const FrameMsgDraw & draw) {
     constexpr f32 WIDTH = 52.0f / 64, KEY = 0.46f, APART = 0.1f;
-    const f32     side = draw.size.x * m_scale, border = (draw.size.x - side) / 2;
-    const Rect2f  all = {border, border, border + side, border + side};
+    const f32 side = draw.size.x * m_scale, border = (draw.size.x - side) / 2;
+    const Rect2f all = {border, border, border + side, border + side};
     if (draw.Has(FRAME_LAYER_GROUND_2)) {
         s_grounds.Draw(Id(), all, 0, FRAME_LAYER_GROUND_2);
         HGrModel light = nullptr;
@@ -151,8 +151,8 @@ void CWeaponSet::OnDraw(const FrameMsgDraw & draw) {
     }
     if (draw.Has(FRAME_LAYER_FACE)) {
         const WeaponSet held = ItemCliGetWeaponSet(m_set);
-        const f32       width = side * WIDTH, by = held.mainHand && held.offHand ? side * APART : 0;
-        const f32       left = all.x0 + (side - width) / 2;
+        const f32 width = side * WIDTH, by = held.mainHand && held.offHand ? side * APART : 0;
+        const f32 left = all.x0 + (side - width) / 2;
         if (held.offHand) DrawItem(held.offHand, {left + by, all.y0, left + by + width, all.y1});
         if (held.mainHand) DrawItem(held.mainHand, {left - by, all.y0, left - by + width, all.y1});
     }
@@ -194,7 +194,7 @@ class CWeaponBar final : public UiCtlInstance {
     void OnSelect(const GmWeaponBarSelect & select) { Select(select.set); }
     void OnCycle(const GmWeaponBarCycle & cycle) {
         const u32 by = cycle.isForward ? 1 : ITEM_WEAPON_SETS - 1;
-        u32       next = (m_set + by) % ITEM_WEAPON_SETS;
+        u32 next = (m_set + by) % ITEM_WEAPON_SETS;
         while (next != m_set && !IsShown(next)) next = (next + by) % ITEM_WEAPON_SETS;
         Select(next);
     }

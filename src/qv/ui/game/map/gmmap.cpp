@@ -12,7 +12,7 @@ static Rect2f WorldRect() { return MapIsCreated() ? MapGetRect() : Rect2f{}; }
 
 static const ConstMission & OwnRow() {
     static constexpr ConstMission NONE = {};
-    const u32                     map = MissionCliGetMapId();
+    const u32 map = MissionCliGetMapId();
     return map < MISSIONS ? ConstMissionGet(map) : NONE;
 }
 
@@ -21,7 +21,7 @@ static const ConstMission & OwnRow() {
 static bool IsEmpty(const ConstRect & rect) { return !rect.x0 && !rect.y0 && !rect.x1 && !rect.y1; }
 
 static const ConstRect & ChooseRect(const ConstMission & row) {
-    const bool        isTown = MissionCliGetMap() == MISSION_MAP_OUTPOST;
+    const bool isTown = MissionCliGetMap() == MISSION_MAP_OUTPOST;
     const ConstRect & first = isTown ? row.outpostRect : row.gameRect;
     return !IsEmpty(first) ? first : isTown ? row.gameRect : row.outpostRect;
 }
@@ -29,8 +29,8 @@ static const ConstRect & ChooseRect(const ConstMission & row) {
 ConstRect GmMapGetMissionRect(u32 map) {
     if (map >= MISSIONS) return {};
     const ConstMission & row = ConstMissionGet(map);
-    const ConstRect &    rect = ChooseRect(row);
-    const ConstPoint &   mark = row.location;
+    const ConstRect & rect = ChooseRect(row);
+    const ConstPoint & mark = row.location;
     return IsEmpty(rect) ? ConstRect{mark.x, mark.y, mark.x, mark.y} : rect;
 }
 
@@ -43,7 +43,7 @@ Coord2f GmMapGetMissionPoint(u32 map) {
 
 Coord2f GmMapWorldToMapPoint(const ConstRect & rect, const Coord2f & place) {
     const Coord2f corner = {static_cast<f32>(rect.x0), static_cast<f32>(rect.y0)};
-    const Rect2f  world = WorldRect();
+    const Rect2f world = WorldRect();
     if (!GmMapIsRect(rect)) return corner;
     return {(place.x - world.x0) / GM_MAP_UNITS + corner.x, (world.y1 - place.y) / GM_MAP_UNITS + corner.y};
 }
@@ -107,22 +107,22 @@ static u32 FlagsOfType(u32 type) {
 
 u32 GmMapGetTravelFlags(u32 map) {
     if (!VERIFY(map < MISSIONS)) return 0;
-    const u32            target = GmMapGetTravelTarget(map);
+    const u32 target = GmMapGetTravelTarget(map);
     const ConstMission & row = ConstMissionGet(target);
-    const u32            flags = FlagsOfType(row.type);
-    const bool           isLocked = !(row.flags & MISSION_USES_PORTS) && !CharCliMapIsUnlocked(target);
-    const bool           hasPlace = row.location.x || row.location.y;
-    const bool           isBlocked =
+    const u32 flags = FlagsOfType(row.type);
+    const bool isLocked = !(row.flags & MISSION_USES_PORTS) && !CharCliMapIsUnlocked(target);
+    const bool hasPlace = row.location.x || row.location.y;
+    const bool isBlocked =
         row.flags & MISSION_NOT_SELECTABLE || isLocked || (flags & GM_MAP_TRAVEL_FLAG_IMAGE && !hasPlace);
     if (!isBlocked) return flags;
     return target == GmMapGetActiveQuestMap() ? flags & GM_MAP_TRAVEL_FLAG_NAME : 0;
 }
 
 std::vector<u32> GmMapGetPortList(u32 sourceWorld) {
-    constexpr u32    PVP_WORLD = 3, FAR_PORT = 857;
+    constexpr u32 PVP_WORLD = 3, FAR_PORT = 857;
     std::vector<u32> ports;
     if (!VERIFY(sourceWorld < WORLDS) || MissionCliIsObserver()) return ports;
-    const u32  common = ConstChapterGetPort(0);
+    const u32 common = ConstChapterGetPort(0);
     const auto isUnlocked = [](u32 port) { return port < MISSIONS && CharCliMapIsUnlocked(port); };
     if (!CharCliPlayerIsPvp()) {
         const u32 chapters = MissionCliGetPvmChapters();
@@ -133,7 +133,7 @@ std::vector<u32> GmMapGetPortList(u32 sourceWorld) {
     } else if (sourceWorld != PVP_WORLD && common < MISSIONS) {
         ports.push_back(common);
     }
-    const u32  farWorld = ConstMissionGet(FAR_PORT).world;
+    const u32 farWorld = ConstMissionGet(FAR_PORT).world;
     const auto isBeside = [=](u32 port) { return ConstMissionGet(port).world == farWorld; };
     if (std::ranges::any_of(ports, isBeside) && isUnlocked(FAR_PORT)) ports.push_back(FAR_PORT);
     return ports;
@@ -142,7 +142,7 @@ std::vector<u32> GmMapGetPortList(u32 sourceWorld) {
 // --- Contested towns --------------------------------------------------------------------------------
 
 u32 GmMapGetMissionFaction(u32 map) {
-    constexpr u32        CONTESTED_WORLD = 2;
+    constexpr u32 CONTESTED_WORLD = 2;
     const ConstMission & row = ConstMissionGet(map);
     if (row.world != CONTESTED_WORLD) return GM_MAP_FACTION_NONE;
     if (row.faction != MISSION_FACTION_BY_BALANCE) return row.faction;

@@ -9,12 +9,12 @@
 #include <cmath>
 #include <vector>
 
-constexpr f32     GM_MAP_UNITS = 96;  // a pixel
+constexpr f32 GM_MAP_UNITS = 96;  // a pixel
 constexpr Coord2f GM_MAP_NOWHERE = {INFINITY, INFINITY};
-inline bool       GmMapIsPlaced(const Coord2f & point) {
-          return point.x - point.x == 0 && point.y - point.y == 0;  // finite
+inline bool GmMapIsPlaced(const Coord2f & point) {
+    return point.x - point.x == 0 && point.y - point.y == 0;  // finite
 }
-inline bool    GmMapIsRect(const ConstRect & rect) { return rect.x0 < rect.x1 && rect.y0 < rect.y1; }
+inline bool GmMapIsRect(const ConstRect & rect) { return rect.x0 < rect.x1 && rect.y0 < rect.y1; }
 inline Coord2f GmMapRectMiddle(const ConstRect & rect) {
     return {static_cast<f32>(rect.x0 + rect.x1) / 2, static_cast<f32>(rect.y0 + rect.y1) / 2};
 }
@@ -24,17 +24,17 @@ inline Coord2f GmMapRectMiddle(const ConstRect & rect) {
 // What a map covers. Some have one part for the town and one for the game around it; a map that is only marked gives
 // an empty rectangle at its mark.
 ConstRect GmMapGetMissionRect(u32 map);
-Coord2f   GmMapGetMissionPoint(u32 map);  // its mark, or the middle of what it covers
+Coord2f GmMapGetMissionPoint(u32 map);  // its mark, or the middle of what it covers
 
 // Where the player's own map stands in the picture is `rect`.
 Coord2f GmMapWorldToMapPoint(const ConstRect & rect, const Coord2f & place);
 Coord2f GmMapPointToWorld(const ConstRect & rect, const Coord2f & point);
-bool    GmMapIsOnMap(const Coord2f & place);                      // of the player
+bool GmMapIsOnMap(const Coord2f & place);                         // of the player
 Coord2f GmMapGetMissionIconPos(const ConstRect & rect, u32 map);  // in this world
 
-u32  GmMapGetActiveQuestMap();  // or MISSIONS
-bool GmMapShowsTrail();         // where the player has walked, on this map
-bool GmMapUsesMissionImage();   // this map has a picture of its own; all of it is known
+u32 GmMapGetActiveQuestMap();  // or MISSIONS
+bool GmMapShowsTrail();        // where the player has walked, on this map
+bool GmMapUsesMissionImage();  // this map has a picture of its own; all of it is known
 bool GmMapIsExplored(const Coord2f & point);
 
 // --- Travel -----------------------------------------------------------------------------------------
@@ -44,13 +44,13 @@ enum GmMapTravelFlag : u32 {
     GM_MAP_TRAVEL_FLAG_IMAGE = 0x2,   // what marks it there
     GM_MAP_TRAVEL_FLAG_NAME = 0x4,
 };
-u32              GmMapGetTravelFlags(u32 map);
-u32              GmMapGetTravelTarget(u32 map);  // some rows stand for another one
+u32 GmMapGetTravelFlags(u32 map);
+u32 GmMapGetTravelTarget(u32 map);  // some rows stand for another one
 std::vector<u32> GmMapGetPortList(u32 sourceWorld);
 
 // --- Contested towns --------------------------------------------------------------------------------
 
 constexpr u32 GM_MAP_FACTIONS = 2;
 constexpr u32 GM_MAP_FACTION_NONE = 4;
-u32           GmMapGetMissionFaction(u32 map);
-u32           GmMapFactionTeamColor(u32 faction);
+u32 GmMapGetMissionFaction(u32 map);
+u32 GmMapFactionTeamColor(u32 faction);

@@ -22,15 +22,15 @@ public:
 
 private:
     struct Dot {
-        u32     agent;
+        u32 agent;
         Coord2f point;
     };
     u32 Find(const Coord2f & pointer) const;  // or 0
 
     std::vector<Dot> m_dots;
-    GmSprites        m_sprites{COMPASS_ART_DOTS}, m_followed{COMPASS_ART_DOTS};
-    u32              m_tip = 0;
-    bool             m_wasChosen = false;  // here: the map stays where it is
+    GmSprites m_sprites{COMPASS_ART_DOTS}, m_followed{COMPASS_ART_DOTS};
+    u32 m_tip = 0;
+    bool m_wasChosen = false;  // here: the map stays where it is
 };
 
 enum Look : u32 {
@@ -40,7 +40,7 @@ enum Look : u32 {
 };
 constexpr struct {  // later ones lie above
     AvMask mask;
-    u32    look;
+    u32 look;
 } KINDS[] = {{0xFC0008, DARK}, {0x140900, DARK}, {0x40001, DARK}, {0x1F8D0, RING},
              {0x1F808, PLAIN}, {0x5F900, PLAIN}, {0x801, PLAIN}};
 
@@ -51,9 +51,9 @@ constexpr f32 HALF = 7;  // of a dot
 void CGmMapAgentLayer::Update(f32) {
     constexpr u32 YELLOW = 0xFFFFFF00;
     constexpr f32 COLUMN = 0.5f, BOTTOM = 0.484375f;  // the dots are the picture's upper half
-    const f32     half = HALF / Camera().Zoom();
-    const u32     followed = AvGetFocusAgent();
-    TArray<u32>   agents;
+    const f32 half = HALF / Camera().Zoom();
+    const u32 followed = AvGetFocusAgent();
+    TArray<u32> agents;
     m_dots.clear();
     for (const auto & kind : KINDS) {
         agents.Clear();
@@ -61,9 +61,9 @@ void CGmMapAgentLayer::Update(f32) {
         for (const u32 agent : agents) {
             const Coord3f place = AvGetPosition(agent);
             const Coord2f point = Camera().WorldToMap({place.x, place.y});
-            const u32     color = AvGetNameColor(agent, false);
-            const u32     shown = kind.look & DARK ? (color & 0xFF000000) | (color >> 1 & 0x7F7F7F) : color;
-            const f32     u = kind.look & RING ? COLUMN : 0;
+            const u32 color = AvGetNameColor(agent, false);
+            const u32 shown = kind.look & DARK ? (color & 0xFF000000) | (color >> 1 & 0x7F7F7F) : color;
+            const f32 u = kind.look & RING ? COLUMN : 0;
             if (!GmMapIsPlaced(point)) continue;
             m_dots.push_back({agent, point});
             m_sprites.Add({point.x, -point.y}, half, shown, {u, 0, u + COLUMN, BOTTOM});
@@ -81,8 +81,8 @@ void CGmMapAgentLayer::Draw(const Rect2f & seen) {
 
 u32 CGmMapAgentLayer::Find(const Coord2f & pointer) const {
     const Coord2f at = Camera().PointerToMap(pointer);
-    f32           nearest = HALF / Camera().Zoom();
-    u32           found = 0;
+    f32 nearest = HALF / Camera().Zoom();
+    u32 found = 0;
     for (const Dot & dot : m_dots) {
         const f32 far = std::hypot(at.x - dot.point.x, at.y - dot.point.y);
         if (far < nearest && AvValidate(dot.agent)) nearest = far, found = dot.agent;
@@ -92,7 +92,7 @@ u32 CGmMapAgentLayer::Find(const Coord2f & pointer) const {
 
 bool CGmMapAgentLayer::OnMouseDown(const FrameMouse & mouse) {
     constexpr u32 FOLLOW = 3, SELECT = 6;  // flags of AgentSelect
-    const u32     agent = Find(mouse.point);
+    const u32 agent = Find(mouse.point);
     if (!agent) return false;
     m_wasChosen = true;
     FrameBroadcast(AgentSelect{mouse.isDouble ? FOLLOW : SELECT, agent});

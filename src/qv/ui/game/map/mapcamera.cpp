@@ -18,7 +18,7 @@ CGmMapCamera::CGmMapCamera(FrameId frame, bool isEmbedded)
     m_bounds = Overlap(world, m_missionRect) ? world : m_missionRect;
     if (GmMapUsesMissionImage()) {
         const Rect2f map = MapIsCreated() ? MapGetRect() : Rect2f{};
-        const auto   pixels = [](f32 units) { return MathFloorToInt(units / GM_MAP_UNITS); };
+        const auto pixels = [](f32 units) { return MathFloorToInt(units / GM_MAP_UNITS); };
         m_bounds = m_missionRect = {0, 0, pixels(map.x1 - map.x0), pixels(map.y1 - map.y0)};
     }
 }
@@ -55,7 +55,7 @@ void CGmMapCamera::SetCentre(const Coord2f & point, bool isAtOnce) {
 }
 
 Rect2f CGmMapCamera::View() const {
-    const f32       x = m_size.x / Zoom() / 2, y = m_size.y / Zoom() / 2;
+    const f32 x = m_size.x / Zoom() / 2, y = m_size.y / Zoom() / 2;
     const Coord2f & centre = m_smooth.value;
     return {centre.x - x, centre.y - y, centre.x + x, centre.y + y};
 }
@@ -67,7 +67,7 @@ Coord2f CGmMapCamera::PointerToMap(const Coord2f & pointer) const {
 
 Coord2f CGmMapCamera::GetFocusPoint() {
     MapMarker marker;
-    Coord2f   place = GM_MAP_NOWHERE;
+    Coord2f place = GM_MAP_NOWHERE;
     if (const u32 agent = AvGetFocusAgent(); agent && AvValidate(agent)) {
         const Coord3f at = AvGetPosition(agent);
         place = {at.x, at.y};
@@ -81,8 +81,8 @@ Coord2f CGmMapCamera::GetFocusPoint() {
 // --- Layers -----------------------------------------------------------------------------------------
 
 void CGmMapLayer::ShowTip(const FrameMouse & mouse, const CodedChar * text) const {
-    constexpr f32   ASIDE = 32;
-    const FrameId   frame = m_camera->Frame();
+    constexpr f32 ASIDE = 32;
+    const FrameId frame = m_camera->Frame();
     const Coord2f & size = m_camera->Size();
     if (!text) return FrameClearTip(frame);
     FrameSetTip(frame, 0, UiTipTextProc, text, UiTipBytes(text));

@@ -13,21 +13,21 @@ class CGmMapCamera {
 public:
     CGmMapCamera(FrameId frame, bool isEmbedded);
 
-    FrameId           Frame() const { return m_frame; }
-    u32               World() const { return m_world; }
+    FrameId Frame() const { return m_frame; }
+    u32 World() const { return m_world; }
     const ConstRect & MissionRect() const {
         return m_missionRect;
     }  // the player's own map, also with a picture of its own
     const ConstRect & Bounds() const { return m_bounds; }  // what can be seen
 
-    void            Advance(f32 seconds);
-    void            SetSize(const Coord2f & size);
+    void Advance(f32 seconds);
+    void SetSize(const Coord2f & size);
     const Coord2f & Size() const { return m_size; }
-    f32             Zoom() const;
-    void            SetZoom(f32 zoom);
-    void            SetCentre(const Coord2f & point, bool isAtOnce);
+    f32 Zoom() const;
+    void SetZoom(f32 zoom);
+    void SetCentre(const Coord2f & point, bool isAtOnce);
     const Coord2f & Centre() const { return m_smooth.value; }
-    Rect2f          View() const;  // all that fits into the frame
+    Rect2f View() const;  // all that fits into the frame
 
     Coord2f PointerToMap(const Coord2f & pointer) const;  // -1 to 1 each way
     Coord2f WorldToMap(const Coord2f & place) const { return GmMapWorldToMapPoint(m_missionRect, place); }
@@ -37,13 +37,13 @@ public:
 private:
     Coord2f Clamp(const Coord2f & point) const;
 
-    FrameId     m_frame;
-    bool        m_isEmbedded;
-    u32         m_world;
-    ConstRect   m_missionRect, m_bounds;
-    Coord2f     m_size = {0, 0};
+    FrameId m_frame;
+    bool m_isEmbedded;
+    u32 m_world;
+    ConstRect m_missionRect, m_bounds;
+    Coord2f m_size = {0, 0};
     MathSpring2 m_smooth = {1, {}, {}, {}};
-    Coord2f     m_focus = {0, 0};
+    Coord2f m_focus = {0, 0};
 };
 
 // One kind of things in a map window. Later layers lie above former ones, and get the mouse before them.

@@ -20,8 +20,8 @@ GmMapChunks::GmMapChunks(u32 world)
 
 GmMapChunks::Span GmMapChunks::ChunksOf(const Rect2f & rect, f32 around) const {
     constexpr f32 CHUNK = MAP_CHUNK_PIXELS;
-    const auto    low = [=](f32 at) { return std::max(MathFloorToInt((at - around) / CHUNK), 0); };
-    const auto    high = [=](f32 at, u32 count) {
+    const auto low = [=](f32 at) { return std::max(MathFloorToInt((at - around) / CHUNK), 0); };
+    const auto high = [=](f32 at, u32 count) {
         return std::min(MathCeilToInt((at + around) / CHUNK), static_cast<i32>(count));
     };
     return {low(rect.x0), low(rect.y0), high(rect.x1, m_world.chunks.x), high(rect.y1, m_world.chunks.y)};
@@ -83,16 +83,16 @@ static HGrGeoset BuildCover(Coord2u chunk, const GmMapExplored & explored) {
         Coord2f texture, cover;
     };
     constexpr GrFvf FORMAT = GR_FVF_POSITION | GR_FVF_TEXCOORDS(2);
-    constexpr u32   BLOCKS = MAP_CHUNK_BLOCKS, VERTICES = BLOCKS * BLOCKS * 4;
-    constexpr u16   CORNERS[] = {0, 3, 2, 0, 1, 3};
-    TArray<Vertex>  vertices;
-    TArray<u16>     indices;
+    constexpr u32 BLOCKS = MAP_CHUNK_BLOCKS, VERTICES = BLOCKS * BLOCKS * 4;
+    constexpr u16 CORNERS[] = {0, 3, 2, 0, 1, 3};
+    TArray<Vertex> vertices;
+    TArray<u16> indices;
     for (u32 y = 0; y < BLOCKS; ++y)
         for (u32 x = 0; x < BLOCKS; ++x) {
-            const Coord2u      block = {chunk.x * BLOCKS + x, chunk.y * BLOCKS + y};
+            const Coord2u block = {chunk.x * BLOCKS + x, chunk.y * BLOCKS + y};
             const GmMapCorners part = explored.Corners(static_cast<i32>(block.x), static_cast<i32>(block.y));
-            const u32          first = vertices.Count();
-            const auto         add = [&](u32 right, u32 down, f32 cover) {
+            const u32 first = vertices.Count();
+            const auto add = [&](u32 right, u32 down, f32 cover) {
                 const f32 px = static_cast<f32>((block.x + right) * MAP_BLOCK_PIXELS);
                 const f32 py = static_cast<f32>((block.y + down) * MAP_BLOCK_PIXELS);
                 vertices.Add({{px, -py, 0},
@@ -109,8 +109,8 @@ static HGrGeoset BuildCover(Coord2u chunk, const GmMapExplored & explored) {
 
 // The picture in its own colours; its opacity is that of the ramp, times the model's.
 static HGrMaterial CreateMaterial(HGrTexture ramp, HGrTexture picture) {
-    constexpr u32         TEXTURE = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA;
-    constexpr u32         CLAMP = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
+    constexpr u32 TEXTURE = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA;
+    constexpr u32 CLAMP = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
     const GrMaterialStage stages[] = {
         {TEXTURE | GR_STAGE_CONSTANT_ALPHA_2, ramp, GR_TEXOP_LOAD, GR_TEXOP_MODULATE, CLAMP, 1},
         {TEXTURE, picture, GR_TEXOP_LOAD, GR_TEXOP_KEEP, CLAMP}};
@@ -118,11 +118,11 @@ static HGrMaterial CreateMaterial(HGrTexture ramp, HGrTexture picture) {
 }
 
 static MapTexture ReadPicture(HFile file) {
-    u32          bytes = 0, format = 0, levels = 0;
-    ImgBits      bits = nullptr;
-    Coord2u      dims = {};
+    u32 bytes = 0, format = 0, levels = 0;
+    ImgBits bits = nullptr;
+    Coord2u dims = {};
     const void * data = FileLock(file, &bytes);
-    const bool   isGood = data && GrImageDecode(data, bytes, &bits, nullptr, &format, &dims, &levels);
+    const bool isGood = data && GrImageDecode(data, bytes, &bits, nullptr, &format, &dims, &levels);
     FileUnlock(file, data);
     return isGood ? GrTextureCreate(bits, format, dims, 1, GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_NO_MIPS)
                   : nullptr;
@@ -145,7 +145,7 @@ bool GmMapChunks::Build(u32 index, bool isUrgent) {
 }
 
 void GmMapChunks::UpdateExplored(const Rect2f & rect) {
-    constexpr f32       AROUND = 128;
+    constexpr f32 AROUND = 128;
     const GmMapExplored explored(MapWorldBlocks(m_world));
     ForEach(ChunksOf(rect, AROUND), [&](u32 index) {
         if (!m_chunks[index].model) return;

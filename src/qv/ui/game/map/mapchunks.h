@@ -20,12 +20,12 @@ public:
 
 private:
     struct Chunk {
-        bool               isWanted = false;
-        f32                fade = 0;  // seconds that are left of it
-        f64                asked = 0;
-        f64                lookAgain = 0;  // for its file, which was missing
+        bool isWanted = false;
+        f32 fade = 0;  // seconds that are left of it
+        f64 asked = 0;
+        f64 lookAgain = 0;  // for its file, which was missing
         HandleOwner<HFile> file;
-        MapModel           model;
+        MapModel model;
     };
     struct Span {  // of chunks
         i32 x0 = 0, y0 = 0, x1 = 0, y1 = 0;
@@ -41,12 +41,12 @@ private:
     }
 
     const ConstWorld & m_world;
-    u32                m_index;
-    std::vector<Chunk> m_chunks;   // row by row
-    std::deque<u32>    m_waiting;  // for their files
-    Span               m_window;
-    MapTexture         m_ramp;  // from what is known of a place to how much of it is seen
-    f64                m_clock = 0;
-    bool               m_isFirst = true;
-    bool               m_canDraw = true;
+    u32 m_index;
+    std::vector<Chunk> m_chunks;  // row by row
+    std::deque<u32> m_waiting;    // for their files
+    Span m_window;
+    MapTexture m_ramp;  // from what is known of a place to how much of it is seen
+    f64 m_clock = 0;
+    bool m_isFirst = true;
+    bool m_canDraw = true;
 };

@@ -39,7 +39,7 @@ void MapPlaceModel(HGrModel model, const Coord2f & point, f32 size, f32 angle) {
 
 void MapQuads::Add(const Rect2f & rect, const Rect2f & part) {
     constexpr u16 CORNERS[] = {0, 1, 2, 2, 1, 3};
-    const u32     first = m_vertices.Count();
+    const u32 first = m_vertices.Count();
     if (first + 4 > 0xFFFF) return;
     m_vertices.Add({{rect.x0, rect.y1, 0}, {part.x0, part.y0}});
     m_vertices.Add({{rect.x0, rect.y0, 0}, {part.x0, part.y1}});
@@ -54,15 +54,15 @@ HGrGeoset MapQuads::Create() const {
 }
 
 HGrModel GmMapBuildTileGrid(const MapTileGrid & grid, const HGrMaterial * materials) {
-    const f32         texels = static_cast<f32>(grid.texels), half = 0.5f / texels;
-    const f32         step = (grid.rect.x1 - grid.rect.x0) / (static_cast<f32>(grid.tiles.x) * texels);
-    const f32         side = (texels - (grid.isOverlapping ? 1.0f : 0.0f)) * step;
+    const f32 texels = static_cast<f32>(grid.texels), half = 0.5f / texels;
+    const f32 step = (grid.rect.x1 - grid.rect.x0) / (static_cast<f32>(grid.tiles.x) * texels);
+    const f32 side = (texels - (grid.isOverlapping ? 1.0f : 0.0f)) * step;
     TArray<HGrGeoset> geosets;
     for (u32 row = 0; row < grid.tiles.y; ++row)
         for (u32 column = 0; column < grid.tiles.x; ++column) {
             const f32 x = grid.rect.x0 + static_cast<f32>(column) * side;
             const f32 y = grid.rect.y1 - static_cast<f32>(row) * side;
-            MapQuads  quad;
+            MapQuads quad;
             quad.Add({x, y - side, x + side, y}, {half, half, 1 - half, 1 - half});
             geosets.Add(quad.Create());
         }
@@ -75,8 +75,8 @@ HGrModel GmMapBuildTileGrid(const MapTileGrid & grid, const HGrMaterial * materi
 
 HGrModel GmMapBuildQuad(Coord2u chunks, HGrMaterial material) {
     constexpr f32 CHUNK = 512;
-    const f32     width = static_cast<f32>(chunks.x) * CHUNK, height = static_cast<f32>(chunks.y) * CHUNK;
-    MapQuads      quad;
+    const f32 width = static_cast<f32>(chunks.x) * CHUNK, height = static_cast<f32>(chunks.y) * CHUNK;
+    MapQuads quad;
     quad.Add({0, -height, width, 0}, {0, 0, 1, height / width});
     const HandleOwner<HGrGeoset> geoset = quad.Create();
     return MapCreateModel(geoset, material);
@@ -99,15 +99,15 @@ static HGrMaterial CreateFade() {
 
 // Four bands around the rectangle, and what lies outside of them.
 static HGrGeoset CreateFadeGeoset(const Rect2f & r, f32 w, const Rect2f & cover) {
-    constexpr Coord2f    HIDDEN = {0.5f, 0.5f / RAMP}, CLEAR = {0.5f, 1 - 0.5f / RAMP};
-    const MapVertex      vertices[] = {{{r.x0, r.y1, 0}, HIDDEN},         {{r.x0 + w, r.y1, 0}, CLEAR},
-                                       {{r.x0, r.y0, 0}, HIDDEN},         {{r.x0 + w, r.y0, 0}, CLEAR},
-                                       {{r.x1 - w, r.y1, 0}, CLEAR},      {{r.x1, r.y1, 0}, HIDDEN},
-                                       {{r.x1 - w, r.y0, 0}, CLEAR},      {{r.x1, r.y0, 0}, HIDDEN},
-                                       {{r.x0, r.y1 - w, 0}, CLEAR},      {{r.x1, r.y1 - w, 0}, CLEAR},
-                                       {{r.x0, r.y0 + w, 0}, CLEAR},      {{r.x1, r.y0 + w, 0}, CLEAR},
-                                       {{cover.x0, cover.y1, 0}, HIDDEN}, {{cover.x1, cover.y1, 0}, HIDDEN},
-                                       {{cover.x0, cover.y0, 0}, HIDDEN}, {{cover.x1, cover.y0, 0}, HIDDEN}};
+    constexpr Coord2f HIDDEN = {0.5f, 0.5f / RAMP}, CLEAR = {0.5f, 1 - 0.5f / RAMP};
+    const MapVertex vertices[] = {{{r.x0, r.y1, 0}, HIDDEN},         {{r.x0 + w, r.y1, 0}, CLEAR},
+                                  {{r.x0, r.y0, 0}, HIDDEN},         {{r.x0 + w, r.y0, 0}, CLEAR},
+                                  {{r.x1 - w, r.y1, 0}, CLEAR},      {{r.x1, r.y1, 0}, HIDDEN},
+                                  {{r.x1 - w, r.y0, 0}, CLEAR},      {{r.x1, r.y0, 0}, HIDDEN},
+                                  {{r.x0, r.y1 - w, 0}, CLEAR},      {{r.x1, r.y1 - w, 0}, CLEAR},
+                                  {{r.x0, r.y0 + w, 0}, CLEAR},      {{r.x1, r.y0 + w, 0}, CLEAR},
+                                  {{cover.x0, cover.y1, 0}, HIDDEN}, {{cover.x1, cover.y1, 0}, HIDDEN},
+                                  {{cover.x0, cover.y0, 0}, HIDDEN}, {{cover.x1, cover.y0, 0}, HIDDEN}};
     static constexpr u16 INDICES[] = {0, 1, 3,  0,  3,  2,  4, 5,  7,  4, 7,  6,  0,  5,  9,  0,
                                       9, 8, 10, 11, 7,  10, 7, 2,  12, 0, 2,  12, 2,  14, 13, 15,
                                       5, 5, 15, 7,  12, 13, 5, 12, 5,  0, 14, 2,  15, 2,  7,  15};

@@ -13,7 +13,7 @@ using MapMaterial = HandleOwner<HGrMaterial>;
 using MapTexture = HandleOwner<HGrTexture>;
 
 inline Rect2f MapPlaneRect(const Rect2f & rect) { return {rect.x0, -rect.y1, rect.x1, -rect.y0}; }
-inline u32    MapAlpha(f32 part) {  // 0 to 255
+inline u32 MapAlpha(f32 part) {  // 0 to 255
     return static_cast<u32>(MathFloorToInt(255 * MathMin(MathMax(part, 0.0f), 1.0f)));
 }
 constexpr u32 MapWhite(u32 alpha) { return alpha << 24 | 0xFFFFFF; }
@@ -48,21 +48,21 @@ constexpr GrFvf MAP_FVF = GR_FVF_POSITION | GR_FVF_TEXCOORDS(1);
 // Squares of {x0, y0, x1, y1} in the plane, each with a part of its texture from the top left.
 class MapQuads {
 public:
-    void      Add(const Rect2f & rect, const Rect2f & part);
+    void Add(const Rect2f & rect, const Rect2f & part);
     HGrGeoset Create() const;  // null without any
 
 private:
     TArray<MapVertex> m_vertices;
-    TArray<u16>       m_indices;
+    TArray<u16> m_indices;
 };
 
 // Tiles row by row from the top left, a material each; texels of the textures are square. Tiles that overlap share
 // their last row and column with the next one.
 struct MapTileGrid {
-    Rect2f  rect;  // in the plane
+    Rect2f rect;  // in the plane
     Coord2u tiles;
-    u32     texels;  // a side
-    bool    isOverlapping;
+    u32 texels;  // a side
+    bool isOverlapping;
 };
 HGrModel GmMapBuildTileGrid(const MapTileGrid & grid, const HGrMaterial * materials);
 HGrModel GmMapBuildQuad(Coord2u chunks, HGrMaterial material);  // over a whole world, its texture once across
@@ -71,7 +71,7 @@ HGrModel GmMapBuildQuad(Coord2u chunks, HGrMaterial material);  // over a whole 
 class MapEdgeFade {
 public:
     // All in the plane. cover: as far as anything is seen.
-    void     Build(const Rect2f & rect, f32 width, const Rect2f & cover);
+    void Build(const Rect2f & rect, f32 width, const Rect2f & cover);
     HGrModel Model() const { return m_model; }
 
 private:

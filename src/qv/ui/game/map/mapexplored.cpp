@@ -3,7 +3,7 @@
 
 bool GmMapExplored::HasPoint(const Coord2f & point) const {
     constexpr f32 BLOCK = MAP_BLOCK_PIXELS;
-    const bool    isNumber = point.x == point.x && point.y == point.y;
+    const bool isNumber = point.x == point.x && point.y == point.y;
     return isNumber && Has(MathFloorToInt(point.x / BLOCK), MathFloorToInt(point.y / BLOCK));
 }
 
@@ -16,7 +16,7 @@ u32 GmMapExplored::Neighbourhood(i32 x, i32 y) const {
 }
 
 GmMapCorners GmMapExplored::Corners(i32 x, i32 y) const {
-    const u32  mask = Neighbourhood(x, y);
+    const u32 mask = Neighbourhood(x, y);
     const auto part = [=](u32 four) { return static_cast<f32>(__builtin_popcount(mask & four)) / 4; };
     return {part(0x1B), part(0x36), part(0xD8), part(0x1B0)};
 }

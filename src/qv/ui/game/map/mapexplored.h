@@ -17,17 +17,17 @@ public:
     }
 
     Coord2u Dims() const { return m_dims; }
-    bool    Has(i32 x, i32 y) const {
-           const u32 column = static_cast<u32>(x), row = static_cast<u32>(y);  // negative: too large
-           const u32 bit = column + row * m_dims.x;
-           return column < m_dims.x && row < m_dims.y && bit / 32 < m_words && m_bits[bit / 32] >> bit % 32 & 1;
+    bool Has(i32 x, i32 y) const {
+        const u32 column = static_cast<u32>(x), row = static_cast<u32>(y);  // negative: too large
+        const u32 bit = column + row * m_dims.x;
+        return column < m_dims.x && row < m_dims.y && bit / 32 < m_words && m_bits[bit / 32] >> bit % 32 & 1;
     }
-    bool         HasPoint(const Coord2f & point) const;
-    u32          Neighbourhood(i32 x, i32 y) const;  // bit 3 * row + column of the nine blocks; 4: itself
+    bool HasPoint(const Coord2f & point) const;
+    u32 Neighbourhood(i32 x, i32 y) const;  // bit 3 * row + column of the nine blocks; 4: itself
     GmMapCorners Corners(i32 x, i32 y) const;
 
 private:
-    Coord2u     m_dims;
-    u32         m_words = 0;
+    Coord2u m_dims;
+    u32 m_words = 0;
     const u32 * m_bits;
 };

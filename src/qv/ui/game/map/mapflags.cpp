@@ -20,7 +20,7 @@ private:
 
 static bool IsOnMarker(const MapPoint & flag, const CGmMapCamera & camera) {
     constexpr f32 NEAR = 384;
-    u32           cursor = 0;
+    u32 cursor = 0;
     for (MapMarker marker; CharCliMarkerEnum(&cursor, &marker);)
         if (std::hypot(marker.point.x - flag.x, marker.point.y - flag.y) < NEAR &&
             (marker.flags & MAP_MARKER_ANYWHERE || GmMapUsesMissionImage() ||
@@ -34,8 +34,8 @@ void CGmMapFlagLayer::Draw(const Rect2f & seen) {
     for (u32 flag = 0; flag < COMPASS_BUTTONS; ++flag) {
         if (!CompassFlagIsPlaced(flag)) continue;
         const MapPoint place = CompassFlagGet(flag);
-        const Coord2f  point = Camera().WorldToMap({place.x, place.y});
-        const f32      u = CELL * static_cast<f32>(flag), v = IsOnMarker(place, Camera()) ? 0.5f : 0;
+        const Coord2f point = Camera().WorldToMap({place.x, place.y});
+        const f32 u = CELL * static_cast<f32>(flag), v = IsOnMarker(place, Camera()) ? 0.5f : 0;
         m_flags.Add({point.x, -point.y}, HALF / Camera().Zoom(), 0xFFFFFFFF, {u, v, u + CELL, v + 0.5f});
     }
     m_flags.Show();

@@ -23,10 +23,10 @@ static f32 Squash(f32 sum) { return 1 - 1 / (sum + 1); }
 
 struct Field {
     Coord2f inward = {};
-    f32     strength[2] = {};
+    f32 strength[2] = {};
 };
 static Field FieldAt(const std::vector<FrontierTown> & towns, const Coord2f & point) {
-    Field   field;
+    Field field;
     Coord2f rise[2] = {};
     for (const FrontierTown & town : towns) {
         const f32 x = point.x - town.point.x, y = point.y - town.point.y, distance = std::hypot(x, y);
@@ -43,7 +43,7 @@ static Field FieldAt(const std::vector<FrontierTown> & towns, const Coord2f & po
     };
     const Coord2f way = {rise[0].x * weight(0) - rise[1].x * weight(1),
                          rise[0].y * weight(0) - rise[1].y * weight(1)};
-    const f32     length = std::hypot(way.x, way.y);
+    const f32 length = std::hypot(way.x, way.y);
     if (length > 0) field.inward = {way.x / length, way.y / length};
     return field;
 }
@@ -70,26 +70,26 @@ private:
     static constexpr u32 NONE = ~0u;
     struct Crossing {
         Coord2f point;
-        u32     links[2] = {NONE, NONE};
-        bool    isTaken = false;
+        u32 links[2] = {NONE, NONE};
+        bool isTaken = false;
     };
-    void    Measure();
-    void    Sample();
-    void    Cross();
-    void    Join();
-    void    Link(u32 a, u32 b);
-    u32     AddCrossing(u32 from, u32 to);
+    void Measure();
+    void Sample();
+    void Cross();
+    void Join();
+    void Link(u32 a, u32 b);
+    u32 AddCrossing(u32 from, u32 to);
     Coord2f PlaceOf(u32 sample) const {
         return {m_corner.x + STEP * static_cast<f32>(sample % m_columns),
                 m_corner.y + STEP * static_cast<f32>(sample / m_columns)};
     }
 
     const std::vector<FrontierTown> & m_towns;
-    Coord2f                           m_corner = {};
-    u32                               m_columns = 0, m_rows = 0;
-    std::vector<f32>                  m_values;         // above 0: faction 0 is stronger
-    std::vector<u32>                  m_right, m_down;  // the crossing on the edge to the next sample
-    std::vector<Crossing>             m_crossings;
+    Coord2f m_corner = {};
+    u32 m_columns = 0, m_rows = 0;
+    std::vector<f32> m_values;         // above 0: faction 0 is stronger
+    std::vector<u32> m_right, m_down;  // the crossing on the edge to the next sample
+    std::vector<Crossing> m_crossings;
 };
 
 }  // namespace
@@ -117,7 +117,7 @@ void Tracer::Sample() {
             const f32 y = m_corner.y + STEP * static_cast<f32>(row) - town.point.y;
             if (std::fabs(y) >= REACH) continue;
             f32 * const sum = &sums[town.faction][usize{row} * m_columns];
-            const f32   start = m_corner.x - town.point.x, ySq = y * y;
+            const f32 start = m_corner.x - town.point.x, ySq = y * y;
             for (u32 column = first; column < end; ++column) {
                 const f32 x = start + STEP * static_cast<f32>(static_cast<i32>(column));
                 sum[column] += InfluenceAt(x * x + ySq);
@@ -131,7 +131,7 @@ void Tracer::Sample() {
 u32 Tracer::AddCrossing(u32 from, u32 to) {
     const f32 a = m_values[from], b = m_values[to];
     if (!(a * b < 0)) return NONE;
-    const f32     part = a / (a - b);
+    const f32 part = a / (a - b);
     const Coord2f start = PlaceOf(from), end = PlaceOf(to);
     m_crossings.push_back({{start.x + (end.x - start.x) * part, start.y + (end.y - start.y) * part}});
     return static_cast<u32>(m_crossings.size()) - 1;
@@ -162,7 +162,7 @@ void Tracer::Join() {
             const u32 sample = row * m_columns + column;
             const u32 edges[] = {m_right[sample], m_down[sample], m_down[sample + 1],
                                  m_right[sample + m_columns]};
-            u32       found[4], count = 0;
+            u32 found[4], count = 0;
             for (const u32 edge : edges)
                 if (edge != NONE) found[count++] = edge;
             for (u32 i = 0; i + 1 < count; i += 2) Link(found[i], found[i + 1]);
@@ -171,7 +171,7 @@ void Tracer::Join() {
 
 std::vector<FrontierLine> Tracer::Lines() {
     std::vector<FrontierLine> lines;
-    const auto                walk = [&](u32 first, bool isRing) {
+    const auto walk = [&](u32 first, bool isRing) {
         FrontierLine line = {{}, isRing};
         for (u32 at = first; at != NONE;) {
             Crossing & crossing = m_crossings[at];
@@ -201,14 +201,14 @@ namespace {
 
 struct Vertex {
     Coord3f position;
-    u32     color;
+    u32 color;
     Coord2f texture;
 };
 
 class Band {  // along the side of one faction
 public:
     explicit Band(u32 faction) : m_faction(faction) {}
-    void      Add(const FrontierLine & line);
+    void Add(const FrontierLine & line);
     HGrGeoset Create() const {
         constexpr GrFvf FORMAT = GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1);
         return m_indices.IsEmpty() ? nullptr
@@ -219,9 +219,9 @@ public:
 
 private:
     static constexpr f32 WIDTH = 32;
-    Coord2f              Outer(const FrontierKnot & knot, f32 part = 1) const {
-                     const f32 way = part * (m_faction ? -WIDTH : WIDTH);
-                     return {knot.point.x + knot.inward.x * way, knot.point.y + knot.inward.y * way};
+    Coord2f Outer(const FrontierKnot & knot, f32 part = 1) const {
+        const f32 way = part * (m_faction ? -WIDTH : WIDTH);
+        return {knot.point.x + knot.inward.x * way, knot.point.y + knot.inward.y * way};
     }
     u32 Alpha(const FrontierKnot & knot) const {  // by how strong the others are
         constexpr f32 HIDDEN = 0.17f, FULL = 0.18f;
@@ -229,16 +229,16 @@ private:
     }
     void AddPair(const FrontierKnot & knot, f32 along);
 
-    u32            m_faction;
+    u32 m_faction;
     TArray<Vertex> m_vertices;
-    TArray<u16>    m_indices;
+    TArray<u16> m_indices;
 };
 
 }  // namespace
 
 void Band::AddPair(const FrontierKnot & knot, f32 along) {
     const Coord2f outer = Outer(knot);
-    const u32     color = MapWhite(Alpha(knot));
+    const u32 color = MapWhite(Alpha(knot));
     m_vertices.Add({{outer.x, -outer.y, 0}, color, {along, 1}});
     m_vertices.Add({{knot.point.x, -knot.point.y, 0}, color, {along, 0}});
 }
@@ -246,15 +246,15 @@ void Band::AddPair(const FrontierKnot & knot, f32 along) {
 void Band::Add(const FrontierLine & line) {
     constexpr f32 STRETCH = 0.5f, LONGEST = 1000;
     constexpr u32 MOST = 0xFFFF - 4;
-    const usize   knots = line.knots.size(), segments = knots - (line.isRing ? 0 : 1);
-    f32           along = 0;
-    bool          isNew = true;  // what comes is not joined to what was drawn
+    const usize knots = line.knots.size(), segments = knots - (line.isRing ? 0 : 1);
+    f32 along = 0;
+    bool isNew = true;  // what comes is not joined to what was drawn
     for (usize i = 0; i < segments && m_vertices.Count() < MOST; ++i) {
         const FrontierKnot & from = line.knots[i];
         const FrontierKnot & to = line.knots[(i + 1) % knots];
         if (along > LONGEST) along -= LONGEST, isNew = true;
         const Coord2f a = Outer(from), b = Outer(to), c = Outer(from, 0.5f), d = Outer(to, 0.5f);
-        const f32     width =
+        const f32 width =
             std::hypot(a.x + b.x - from.point.x - to.point.x, a.y + b.y - from.point.y - to.point.y) / 2;
         if (width <= 0) continue;
         const f32 next = along + std::hypot(d.x - c.x, d.y - c.y) / width * STRETCH;
@@ -276,10 +276,10 @@ static HGrMaterial CreateMaterial(u32 faction) {
     constexpr u32 PLAIN = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_ALPHA | GR_TEXFLAG_CLAMP_V;
     constexpr u32 ARGS = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA | GR_STAGE_VERTEX_ALPHA_2;
 
-    const MapTexture      texture = GrTextureCreateFromFile(UiArtFile(MAP_ART_FRONTIER[faction].file), 0);
+    const MapTexture texture = GrTextureCreateFromFile(UiArtFile(MAP_ART_FRONTIER[faction].file), 0);
     const GrMaterialStage stages[] = {{ARGS, texture, GR_TEXOP_LOAD, GR_TEXOP_MODULATE, GR_TEXFLAG_CLAMP_V},
                                       {GR_STAGE_CONSTANT_ALPHA, nullptr, GR_TEXOP_KEEP, GR_TEXOP_MODULATE}};
-    MapMaterial           material =
+    MapMaterial material =
         GrMaterialCreateStages(stages, GR_TEXOP_BLEND_ALPHA, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
     if (material && GrDeviceValidateMaterial(nullptr, material)) return material.Take();
     return FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, PLAIN);
@@ -291,7 +291,7 @@ void GmMapFrontier::Rebuild() {
     std::vector<FrontierTown> towns;
     for (const u32 map : ConstWorldGetMissions(m_world)) {
         const ConstPoint & mark = ConstMissionGet(map).location;
-        const u32          faction = GmMapGetMissionFaction(map);
+        const u32 faction = GmMapGetMissionFaction(map);
         if (faction < GM_MAP_FACTIONS && (mark.x || mark.y))
             towns.push_back({{static_cast<f32>(mark.x), static_cast<f32>(mark.y)}, faction});
     }

@@ -9,16 +9,16 @@
 
 struct FrontierTown {
     Coord2f point;  // of the map
-    u32     faction;
+    u32 faction;
 };
 struct FrontierKnot {
     Coord2f point;
-    Coord2f inward;       // of length 1, to where faction 0 is stronger
-    f32     strength[2];  // of each faction
+    Coord2f inward;   // of length 1, to where faction 0 is stronger
+    f32 strength[2];  // of each faction
 };
 struct FrontierLine {
     std::vector<FrontierKnot> knots;
-    bool                      isRing;
+    bool isRing;
 };
 std::vector<FrontierLine> FrontierTrace(const std::vector<FrontierTown> & towns);
 
@@ -29,8 +29,8 @@ public:
     void Collect(TArray<HGrModel> * models) const;
 
 private:
-    u32                       m_world;
+    u32 m_world;
     std::vector<FrontierTown> m_towns;
-    MapMaterial               m_materials[GM_MAP_FACTIONS];
-    MapModel                  m_bands[GM_MAP_FACTIONS];
+    MapMaterial m_materials[GM_MAP_FACTIONS];
+    MapModel m_bands[GM_MAP_FACTIONS];
 };

@@ -33,11 +33,11 @@ static HGrModel BuildGrid(const MapTileGrid & grid, const std::vector<MapMateria
 }
 
 void GmMapGround::BuildParchment() {
-    constexpr u32            BLACK = 0xFF000000;
+    constexpr u32 BLACK = 0xFF000000;
     std::vector<MapMaterial> materials;
     for (u32 y = 0; y < m_world.parchments.y; ++y)
         for (u32 x = 0; x < m_world.parchments.x; ++x) {
-            const u32        file = ConstWorldMapGetParchmentFile(m_index, {x, y});
+            const u32 file = ConstWorldMapGetParchmentFile(m_index, {x, y});
             const MapTexture texture =
                 file ? GrTextureCreateFromFile(UiArtFile(file), TILE_FLAGS) : GrTextureCreateSolid(BLACK);
             materials.push_back(FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS));
@@ -67,7 +67,7 @@ void GmMapGround::BuildSatellite() {
 // Four bits a texel, from one corner of the block to the others.
 static u64 PackAlpha(const GmMapCorners & corners) {
     const auto mix = [](f32 a, f32 b, u32 step) { return a + (b - a) * static_cast<f32>(step) / BLOCK; };
-    u64        packed = 0;
+    u64 packed = 0;
     for (u32 y = 0; y < BLOCK; ++y)
         for (u32 x = 0; x < BLOCK; ++x) {
             const f32 alpha = mix(mix(corners.topLeft, corners.bottomLeft, y),
@@ -90,10 +90,10 @@ static GrRectu PartOf(const GrRectu & changed, const GrRectu & tile, Coord2u siz
 }
 
 void GmMapGround::UpdateAlpha(const GrRectu & texels) {
-    constexpr u32       FLAGS = GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_BLIT_SOURCE | TILE_FLAGS;
+    constexpr u32 FLAGS = GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_BLIT_SOURCE | TILE_FLAGS;
     const GmMapExplored explored(MapWorldBlocks(m_world));
-    const GrRectu       changed = {texels.x0 / BLOCK * BLOCK, texels.y0 / BLOCK * BLOCK,
-                                   std::min(texels.x1, m_size.x), std::min(texels.y1, m_size.y)};
+    const GrRectu changed = {texels.x0 / BLOCK * BLOCK, texels.y0 / BLOCK * BLOCK,
+                             std::min(texels.x1, m_size.x), std::min(texels.y1, m_size.y)};
     for (u32 i = 0; i < m_tiles.size(); ++i) {
         const Coord2u corner = {i % m_world.satellites.x * m_side, i / m_world.satellites.x * m_side};
         const GrRectu tile = {corner.x, corner.y, corner.x + m_side, corner.y + m_side};
@@ -103,7 +103,7 @@ void GmMapGround::UpdateAlpha(const GrRectu & texels) {
         const GrRectu part = PartOf(changed, tile, m_size);
         const Coord2u dims = {part.x1 - part.x0, part.y1 - part.y0};
         const ImgBits bits = GrImageAlloc(GR_FORMAT_DXT3, dims, 1, nullptr);
-        u8 *          to = bits[0];
+        u8 * to = bits[0];
         for (u32 y = part.y0; y < part.y1; y += BLOCK)
             for (u32 x = part.x0; x < part.x1; x += BLOCK, to += BLOCK_BYTES) {
                 const i32 column = static_cast<i32>(x / BLOCK), row = static_cast<i32>(y / BLOCK);

@@ -13,23 +13,23 @@ public:
 
     HGrModel Parchment() const { return m_parchment; }
     HGrModel Satellite() const { return m_satellite; }
-    void     UpdateExplored(const Rect2f & rect);  // of the map: something in it became known
+    void UpdateExplored(const Rect2f & rect);  // of the map: something in it became known
 
 private:
     void BuildParchment();
     void BuildSatellite();
     void UpdateAlpha(const GrRectu & texels);  // of all tiles together
 
-    const ConstWorld &      m_world;
-    u32                     m_index;
-    u32                     m_side;  // of a satellite tile, in texels
-    Coord2u                 m_size;  // of all
-    MapModel                m_parchment, m_satellite;
+    const ConstWorld & m_world;
+    u32 m_index;
+    u32 m_side;      // of a satellite tile, in texels
+    Coord2u m_size;  // of all
+    MapModel m_parchment, m_satellite;
     std::vector<MapTexture> m_tiles;  // of the satellite, row by row
 };
 
-constexpr u32  MAP_CHUNK_PIXELS = 512;
-constexpr u32  MAP_CHUNK_BLOCKS = MAP_CHUNK_PIXELS / 32;
+constexpr u32 MAP_CHUNK_PIXELS = 512;
+constexpr u32 MAP_CHUNK_BLOCKS = MAP_CHUNK_PIXELS / 32;
 inline Coord2u MapWorldBlocks(const ConstWorld & world) {
     return {world.chunks.x * MAP_CHUNK_BLOCKS, world.chunks.y * MAP_CHUNK_BLOCKS};
 }

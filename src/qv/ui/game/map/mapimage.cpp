@@ -15,9 +15,9 @@ public:
     void Draw(const Rect2f & seen) override;
 
 private:
-    MapModel    m_tiles;
+    MapModel m_tiles;
     MapEdgeFade m_fade;
-    Rect2f      m_covered = {0, 0, 0, 0};
+    Rect2f m_covered = {0, 0, 0, 0};
 };
 
 constexpr u32 TILE = 256, BLOCK = 4, BLOCK_BYTES = 8;
@@ -29,7 +29,7 @@ static HGrTexture CutTile(ImgBits image, Coord2u dims, Coord2u tile) {
     constexpr u32 ROW = TILE / BLOCK;
     const Coord2u blocks = {(dims.x + BLOCK - 1) / BLOCK, (dims.y + BLOCK - 1) / BLOCK};
     const ImgBits bits = ImgAlloc(GR_FORMAT_DXT1, {TILE, TILE}, 1, nullptr, MEM_FLAG_ZERO);
-    const u32     x = tile.x * ROW, width = std::min(ROW, blocks.x - x);
+    const u32 x = tile.x * ROW, width = std::min(ROW, blocks.x - x);
     for (u32 row = 0; row < ROW && tile.y * ROW + row < blocks.y; ++row)
         MemCopy(bits[0] + usize{row} * ROW * BLOCK_BYTES,
                 image[0] + (usize{tile.y * ROW + row} * blocks.x + x) * BLOCK_BYTES,
@@ -40,12 +40,12 @@ static HGrTexture CutTile(ImgBits image, Coord2u dims, Coord2u tile) {
 
 static HGrModel BuildTiles(u32 file) {
     ImgBits image = nullptr;
-    u32     format = 0, levels = 0;
+    u32 format = 0, levels = 0;
     Coord2u dims = {};
     if (!file || !GrImageLoad(UiArtFile(file), &image, nullptr, &format, &dims, &levels)) return nullptr;
     HGrModel model = nullptr;
     if (format == GR_FORMAT_DXT1) {
-        const Coord2u            tiles = {(dims.x + TILE - 1) / TILE, (dims.y + TILE - 1) / TILE};
+        const Coord2u tiles = {(dims.x + TILE - 1) / TILE, (dims.y + TILE - 1) / TILE};
         std::vector<MapMaterial> owners;
         std::vector<HGrMaterial> materials;
         for (u32 y = 0; y < tiles.y; ++y)

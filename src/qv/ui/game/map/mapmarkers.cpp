@@ -22,21 +22,21 @@ public:
 
 private:
     struct Marker {
-        u32         id;
-        Coord2f     point;
+        u32 id;
+        Coord2f point;
         GmSprites * sprites;
     };
     void Collect();
     void Build(f32 zoom);
-    u32  Find(const Coord2f & pointer);  // or 0
+    u32 Find(const Coord2f & pointer);  // or 0
 
     using Picture = std::pair<u32, u32>;                       // a file, and the colour of a team
     std::map<Picture, std::unique_ptr<GmSprites>> m_pictures;  // each is read once
-    std::vector<Marker>                           m_markers;   // those that are seen
-    GmSprites                                     m_glow{MAP_ART_MARKER_GLOW};  // of the one that is followed
-    u32                                           m_tip = 0;
-    f32                                           m_zoom = 0;  // for which they were built
-    bool                                          m_isKnown = false;
+    std::vector<Marker> m_markers;                             // those that are seen
+    GmSprites m_glow{MAP_ART_MARKER_GLOW};                     // of the one that is followed
+    u32 m_tip = 0;
+    f32 m_zoom = 0;  // for which they were built
+    bool m_isKnown = false;
 };
 
 }  // namespace
@@ -73,10 +73,10 @@ void CGmMapMarkerLayer::Build(f32 zoom) {
 }
 
 void CGmMapMarkerLayer::Draw(const Rect2f & seen) {
-    constexpr f32  HALF = 16;
-    const f32      zoom = Camera().Zoom();
+    constexpr f32 HALF = 16;
+    const f32 zoom = Camera().Zoom();
     const MapScene scene(seen);
-    MapMarker      followed;
+    MapMarker followed;
     if (!m_isKnown) Collect();
     if (zoom != m_zoom) Build(zoom);
     if (const u32 marker = AvGetFocusMarker(); marker && CharCliMarkerGet(marker, &followed)) {
@@ -92,8 +92,8 @@ u32 CGmMapMarkerLayer::Find(const Coord2f & pointer) {
     constexpr f32 REACH = 13;
     if (!m_isKnown) Collect();
     const Coord2f at = Camera().PointerToMap(pointer);
-    f32           nearest = REACH / Camera().Zoom();
-    u32           found = 0;
+    f32 nearest = REACH / Camera().Zoom();
+    u32 found = 0;
     for (const Marker & marker : m_markers) {
         const f32 far = std::hypot(at.x - marker.point.x, at.y - marker.point.y);
         if (far < nearest) nearest = far, found = marker.id;

@@ -21,16 +21,16 @@ static MapTexture OpenTexture(const SkinArt & art) {
 constexpr u32 OVERLAY = FRAME_TEXFLAGS_TINTED | GR_TEXFLAG_TRANSFORM;
 
 static HGrModel BuildDarkening(const ConstWorld & world, const SkinArt & art) {
-    const MapTexture  texture = OpenTexture(art);
+    const MapTexture texture = OpenTexture(art);
     const MapMaterial material = FrameMaterialCreate(texture, GR_TEXOP_MODULATE_INV, OVERLAY);
     return GmMapBuildQuad(world.chunks, material);
 }
 
 static HGrModel BuildClouds(const ConstWorld & world) {  // two pictures that drift across each other
-    constexpr u32     OPS[] = {GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA}, FLAGS[] = {OVERLAY, OVERLAY};
-    constexpr i32     TRANSFORMS[] = {0, 1};
-    const MapTexture  first = OpenTexture(MAP_ART_CLOUDS), second = OpenTexture(MAP_ART_CLOUDS_2);
-    const HGrTexture  textures[] = {first, second};
+    constexpr u32 OPS[] = {GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA}, FLAGS[] = {OVERLAY, OVERLAY};
+    constexpr i32 TRANSFORMS[] = {0, 1};
+    const MapTexture first = OpenTexture(MAP_ART_CLOUDS), second = OpenTexture(MAP_ART_CLOUDS_2);
+    const HGrTexture textures[] = {first, second};
     const MapMaterial material = GrMaterialCreate(ArrayLength(OPS), textures, OPS, FLAGS, nullptr, TRANSFORMS,
                                                   FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
     return GmMapBuildQuad(world.chunks, material);
@@ -51,10 +51,10 @@ static f32 SideOf(const ConstWorld & world) {
 // --- Life -------------------------------------------------------------------------------------------
 
 static HGrModel BuildMark(bool isArrow) {
-    constexpr Rect2f  UNIT = {-0.5f, -0.5f, 0.5f, 0.5f};
-    const MapTexture  texture = OpenTexture(COMPASS_ART_QUEST);
+    constexpr Rect2f UNIT = {-0.5f, -0.5f, 0.5f, 0.5f};
+    const MapTexture texture = OpenTexture(COMPASS_ART_QUEST);
     const MapMaterial material = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS);
-    MapQuads          quad;
+    MapQuads quad;
     quad.Add(UNIT, {isArrow ? 0.5f : 0, 0, isArrow ? 1 : 0.5f, 1});
     const HandleOwner<HGrGeoset> geoset = quad.Create();
     return MapCreateModel(geoset, material);
@@ -63,7 +63,7 @@ static HGrModel BuildMark(bool isArrow) {
 CGmMapView::CGmMapView(u32 world, Clouds clouds)
     : m_world(ConstWorldGet(world)), m_ground(world), m_chunks(world), m_frontier(world) {
     constexpr f32 GRAIN = 192;  // of the map, a repeat
-    const auto &  bounds = m_world.bounds;
+    const auto & bounds = m_world.bounds;
     m_bounds = m_cover = {static_cast<f32>(bounds.x0), -static_cast<f32>(bounds.y1),
                           static_cast<f32>(bounds.x1), -static_cast<f32>(bounds.y0)};
     if (clouds == WITH_CLOUDS) {
@@ -75,7 +75,7 @@ CGmMapView::CGmMapView(u32 world, Clouds clouds)
     BuildFade();
 
     m_steps = GrDynasetCreate(MAP_FVF, 0);
-    const MapTexture  step = OpenTexture(MAP_ART_STEP);
+    const MapTexture step = OpenTexture(MAP_ART_STEP);
     const MapMaterial material = FrameMaterialCreate(step, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS);
     m_trail = MapCreateModel(m_steps.Get(), material);
     for (u32 mark = 0; mark < MARKS; ++mark) m_marks[mark].model = BuildMark(mark == ARROW);
@@ -111,7 +111,7 @@ void CGmMapView::SetDetailAmount(f32 amount) { m_detail = std::clamp(amount, 0.0
 
 void CGmMapView::BuildFade() {
     constexpr f32 WIDE = 85, NARROW = 16;
-    const auto &  own = m_world.bounds;
+    const auto & own = m_world.bounds;
     const f32 inset = 4 * (static_cast<f32>(std::max({m_world.parchments.x, m_world.parchments.y, 1u})) - 1);
     const Rect2f rect = {m_bounds.x0 + inset, m_bounds.y0 + inset, m_bounds.x1 - inset, m_bounds.y1 - inset};
     const bool isInWorld = m_bounds.x0 < static_cast<f32>(own.x1) && m_bounds.x1 > static_cast<f32>(own.x0) &&
@@ -160,7 +160,7 @@ void CGmMapView::SetPlayerPos(const Coord2f & point) {
 
 void CGmMapView::DrawMarker() {
     constexpr f32 SIZE = 24, NEAR = 36;
-    const auto &  mark = m_marks[m_shownMark];
+    const auto & mark = m_marks[m_shownMark];
     if (!GmMapIsPlaced(mark.point)) return;
     const f32 distance = std::hypot(mark.point.x - m_player.x, mark.point.y - m_player.y);
     const f32 nearness = m_detail >= 1 ? std::min(distance / NEAR, 1.0f) : 1;
@@ -174,11 +174,11 @@ void CGmMapView::DrawMarker() {
 void CGmMapView::BuildTrail() {
     constexpr f32 CELL = 1152 / GM_MAP_UNITS, PARTS = 63, HALF = 4;
     constexpr u32 MOST = 16384;
-    u32           columns = 0, rows = 0;
-    const u16 *   grid = AvGetExploredGrid(&columns, &rows);
+    u32 columns = 0, rows = 0;
+    const u16 * grid = AvGetExploredGrid(&columns, &rows);
     if (!grid || !columns || !rows) return;
     const Coord2f corner = {static_cast<f32>(m_mapRect.x0), static_cast<f32>(m_mapRect.y1)};
-    const auto    cellOf = [](f32 way, u32 count) {
+    const auto cellOf = [](f32 way, u32 count) {
         return std::min(MathFloorToUnsigned(way / CELL), count - 1);
     };
     const Coord2u cell = {cellOf(m_player.x - corner.x, columns), cellOf(corner.y - m_player.y, rows)};
@@ -186,7 +186,7 @@ void CGmMapView::BuildTrail() {
     m_trailCell = cell;
 
     TArray<MapVertex> vertices;
-    TArray<u16>       indices;
+    TArray<u16> indices;
     for (u32 i = 0; i < columns * rows && vertices.Count() < 4 * MOST - 4; ++i) {
         const u32 word = grid[i];
         if (!word) continue;
@@ -231,8 +231,8 @@ void CGmMapView::AddGround(TArray<HGrModel> * models, const MapScene & scene) {
 }
 
 void CGmMapView::Draw() {
-    constexpr f32    CLEAR_FROM = 0.75f, CLEAR_AT = 0.95f;
-    const MapScene   scene(m_view);
+    constexpr f32 CLEAR_FROM = 0.75f, CLEAR_AT = 0.95f;
+    const MapScene scene(m_view);
     TArray<HGrModel> models;
     if (m_hasTrail) BuildTrail();
     AddGround(&models, scene);

@@ -34,7 +34,7 @@ public:
     // Where to go for a quest: a turning mark; and when that is another map, an arrow on this one that points there.
     void SetMarkers(u32 quest, const Coord2f & arrow, const Coord2f & mark);
     void ClearMarkers() { SetMarkers(NO_QUEST, GM_MAP_NOWHERE, GM_MAP_NOWHERE); }
-    u32  MarkerOwner() const { return m_quest; }
+    u32 MarkerOwner() const { return m_quest; }
 
     void RebuildFrontier() { m_frontier.Rebuild(); }
     void UpdateExplored(const Coord2f & point);  // something around it became known
@@ -52,33 +52,33 @@ private:
     void AddGround(TArray<HGrModel> * models, const MapScene & scene);
 
     const ConstWorld & m_world;
-    GmMapGround        m_ground;
-    GmMapChunks        m_chunks;
-    GmMapFrontier      m_frontier;
-    MapModel           m_clouds, m_shadows;  // null without
-    MapModel           m_grain;
-    MapEdgeFade        m_fade;
-    Rect2f             m_bounds, m_cover;  // both in the plane
-    Rect2f             m_view = {};
+    GmMapGround m_ground;
+    GmMapChunks m_chunks;
+    GmMapFrontier m_frontier;
+    MapModel m_clouds, m_shadows;  // null without
+    MapModel m_grain;
+    MapEdgeFade m_fade;
+    Rect2f m_bounds, m_cover;  // both in the plane
+    Rect2f m_view = {};
 
     HandleOwner<HGrDynaset> m_steps;
-    MapModel                m_trail;
-    Coord2u                 m_trailCell = {~0u, 0};  // of the player, when the trail was built
-    bool                    m_hasTrail = false;
+    MapModel m_trail;
+    Coord2u m_trailCell = {~0u, 0};  // of the player, when the trail was built
+    bool m_hasTrail = false;
 
     struct {
-        Coord2f  point = GM_MAP_NOWHERE;
-        f32      angle = 0;
+        Coord2f point = GM_MAP_NOWHERE;
+        f32 angle = 0;
         MapModel model;
     } m_marks[MARKS];
     Mark m_shownMark = STAR;
-    f32  m_markOpacity = 0;
-    f32  m_markScale = 1;
-    u32  m_quest = NO_QUEST;
+    f32 m_markOpacity = 0;
+    f32 m_markScale = 1;
+    u32 m_quest = NO_QUEST;
 
     ConstRect m_mapRect = {};
-    Coord2f   m_player = {0, 0};
-    f32       m_opacity = 0;
-    f32       m_detail = 1;
-    f32       m_clock = 0;
+    Coord2f m_player = {0, 0};
+    f32 m_opacity = 0;
+    f32 m_detail = 1;
+    f32 m_clock = 0;
 };

@@ -26,8 +26,8 @@ namespace {
 class CMapWindow final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_VIEWPORT; }
-    void        TellLayers(const FrameMsg & msg) {
-               for (const GmMapLayerOwner & layer : m_layers) layer->OnEvent(msg);
+    void TellLayers(const FrameMsg & msg) {
+        for (const GmMapLayerOwner & layer : m_layers) layer->OnEvent(msg);
     }
 
 private:
@@ -49,22 +49,22 @@ private:
         FrameContentClear(Id());
     }
 
-    void   ShowTitle();
-    void   AddLayers();
-    void   Follow(f32 seconds);
-    void   EndDrag();
+    void ShowTitle();
+    void AddLayers();
+    void Follow(f32 seconds);
+    void EndDrag();
     Rect2f SeenOf(const FrameMsgRender & render) const;
-    void   DrawArrow(const Rect2f & seen);
+    void DrawArrow(const Rect2f & seen);
 
-    bool                          m_isEmbedded = false;
+    bool m_isEmbedded = false;
     std::unique_ptr<CGmMapCamera> m_camera;
-    std::vector<GmMapLayerOwner>  m_layers;
-    std::unique_ptr<MapModel>     m_arrow;
-    Coord2f                       m_anchor = GM_MAP_NOWHERE;
-    Coord2f                       m_lastFocus = GM_MAP_NOWHERE;
-    Coord2f                       m_pointer = {0, 0};  // while he drags the map
-    bool                          m_isDragged = false;
-    f32                           m_hold = 0;  // seconds, until the map follows him again
+    std::vector<GmMapLayerOwner> m_layers;
+    std::unique_ptr<MapModel> m_arrow;
+    Coord2f m_anchor = GM_MAP_NOWHERE;
+    Coord2f m_lastFocus = GM_MAP_NOWHERE;
+    Coord2f m_pointer = {0, 0};  // while he drags the map
+    bool m_isDragged = false;
+    f32 m_hold = 0;  // seconds, until the map follows him again
 };
 
 }  // namespace
@@ -72,7 +72,7 @@ private:
 // --- Life -------------------------------------------------------------------------------------------
 
 void CMapWindow::ShowTitle() {
-    const u32    map = MissionCliGetMapId();
+    const u32 map = MissionCliGetMapId();
     const TextId name = map < MISSIONS ? ConstMissionGet(map).nameText : TEXT_NONE;
     FrameSetTitle(Id(), name == TEXT_NONE ? TextEncode(TEXT_MAP)
                                           : TextEncode(TEXT_MAP_OF, {{TEXT_CODED1, TextEncode(TEXT_MAP)},
@@ -80,7 +80,7 @@ void CMapWindow::ShowTitle() {
 }
 
 void CMapWindow::AddLayers() {
-    constexpr f32  NEAR = 2.5f;
+    constexpr f32 NEAR = 2.5f;
     CGmMapCamera * camera = m_camera.get();
     if (GmMapUsesMissionImage()) {
         camera->SetZoom(NEAR);
@@ -94,12 +94,12 @@ void CMapWindow::AddLayers() {
 }
 
 static HGrModel CreateArrow() {  // upward; it turns around a point a little below its middle
-    constexpr Rect2f  ARROW = {-16, -11.5f, 16, 20.5f};
-    constexpr f32     RIM = 1.0f / 64;
-    const SkinArt &   art = MissionCliIsObserver() ? COMPASS_ART_ARROW_OTHER : COMPASS_ART_ARROW;
-    const MapTexture  texture = GrTextureCreateFromFile(UiArtFile(art.file), GR_TEXTURE_NO_DETAIL_REDUCTION);
+    constexpr Rect2f ARROW = {-16, -11.5f, 16, 20.5f};
+    constexpr f32 RIM = 1.0f / 64;
+    const SkinArt & art = MissionCliIsObserver() ? COMPASS_ART_ARROW_OTHER : COMPASS_ART_ARROW;
+    const MapTexture texture = GrTextureCreateFromFile(UiArtFile(art.file), GR_TEXTURE_NO_DETAIL_REDUCTION);
     const MapMaterial material = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS);
-    MapQuads          quad;
+    MapQuads quad;
     quad.Add(ARROW, {RIM, RIM, 1 - RIM, 1 - RIM});
     const HandleOwner<HGrGeoset> geoset = quad.Create();
     return MapCreateModel(geoset, material);
@@ -126,8 +126,8 @@ void CMapWindow::OnCreate(const void *) {
 void CMapWindow::Follow(f32 seconds) {
     constexpr f32 MOVED_SQ = 0.0004f, HOLD = 1, OBSERVER_HOLD = 6, EDGE = 0.125f;
     const Coord2f focus = m_camera->GetFocusPoint(), before = std::exchange(m_lastFocus, focus);
-    const f32     x = focus.x - before.x, y = focus.y - before.y;
-    const bool    hasMoved = x * x + y * y > MOVED_SQ;
+    const f32 x = focus.x - before.x, y = focus.y - before.y;
+    const bool hasMoved = x * x + y * y > MOVED_SQ;
     m_hold = std::max(m_hold - seconds, 0.0f);
     if (m_isDragged) {
         m_hold = MissionCliIsObserver() ? OBSERVER_HOLD : hasMoved ? HOLD : m_hold;
@@ -135,8 +135,8 @@ void CMapWindow::Follow(f32 seconds) {
         if (hasMoved && m_hold <= 0) m_camera->SetCentre(focus, false);
     } else {  // only when the one he watches comes near the edge
         const Rect2f view = m_camera->View();
-        const f32    edge = EDGE * std::min(view.x1 - view.x0, view.y1 - view.y0);
-        const bool   isInside = focus.x > view.x0 + edge && focus.x < view.x1 - edge &&
+        const f32 edge = EDGE * std::min(view.x1 - view.x0, view.y1 - view.y0);
+        const bool isInside = focus.x > view.x0 + edge && focus.x < view.x1 - edge &&
                               focus.y > view.y0 + edge && focus.y < view.y1 - edge;
         if (!isInside && m_hold <= 0) m_camera->SetCentre(focus, false);
     }
@@ -152,10 +152,10 @@ void CMapWindow::OnBeforeRender(const FrameMsgBeforeRender & frame) {
 
 // The device draws into that part of the window alone which is on the screen.
 Rect2f CMapWindow::SeenOf(const FrameMsgRender & render) const {
-    const Rect2f  view = m_camera->View();
+    const Rect2f view = m_camera->View();
     const Coord2f size = m_camera->Size(), root = FrameGetGeometry(FRAME_ROOT).size;
     const Coord2f corner = FrameMapPoint(Id(), {0, 0}, FRAME_ROOT);
-    const auto    x = [&](f32 part) {
+    const auto x = [&](f32 part) {
         return view.x0 + (part * root.x - corner.x) / size.x * (view.x1 - view.x0);
     };
     const auto y = [&](f32 part) {

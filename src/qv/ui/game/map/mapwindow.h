@@ -11,5 +11,5 @@ void GmMapWindowProc(const FrameMsg & msg);  // no createParam
 
 struct GmMapSetAnchor {  // of the wedge, in the parent; embedded
     static constexpr u32 ID = 70;
-    Coord2f              point;
+    Coord2f point;
 };

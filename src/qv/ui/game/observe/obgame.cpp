@@ -13,8 +13,8 @@
 #include "qv/ui/uiart.h"
 
 static constexpr TextId TEXT_NO_TEAM{834}, TEXT_AGAINST{835};
-static constexpr u32    LIGHT = 0xFFF0F0F0, LIT = 0xFFFFEAB8;
-static constexpr u32    ICON_NONE = ~0u;
+static constexpr u32 LIGHT = 0xFFF0F0F0, LIT = 0xFFFFEAB8;
+static constexpr u32 ICON_NONE = ~0u;
 
 static const CodedChar * TeamsText(const ObserveGame & game) {
     if (!game.teamCount) return TextEncode(TEXT_EMPTY);
@@ -71,7 +71,7 @@ private:
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 SIDE = 24, LEFT = 4;
-        const f32     y = (draw.size.y - SIDE) / 2;
+        const f32 y = (draw.size.y - SIDE) / 2;
         if (m_icon != ICON_NONE && draw.Has(FRAME_LAYER_IMAGE))
             s_icons.Draw(Id(), {LEFT, y, LEFT + SIDE, y + SIDE}, m_icon, FRAME_LAYER_IMAGE);
     }
@@ -93,7 +93,7 @@ class CCard final : public UiCtlInstance {
     enum Timer : u32 {
         TIMER_MINUTE
     };
-    static constexpr u32     HIDDEN = FRAME_STYLE_HIDDEN;
+    static constexpr u32 HIDDEN = FRAME_STYLE_HIDDEN;
     static constexpr UiChild CHILDREN[] = {
         {CHILD_TEAM, u"TxtTeam1", CtlTextMlProc, TEXT_EMPTY, HIDDEN},
         {CHILD_TEAM + 1, u"TxtTeam2", CtlTextMlProc, TEXT_EMPTY, HIDDEN},
@@ -127,7 +127,7 @@ class CCard final : public UiCtlInstance {
     }
     void ShowTeam(u32 which, const ObserveTeam * team) {
         constexpr u32 NO_TEAM = 7;
-        const u32     color = team ? team->color : 0;
+        const u32 color = team ? team->color : 0;
         CtlTextMlSetCodedText(Child(CHILD_TEAM + which), team ? team->name : TextEncode(TEXT_NO_TEAM));
         CtlTextMlSetColor(Child(CHILD_TEAM + which), color ? ConstColorGetTeamColorLight(color) : LIGHT);
         UiCtlTabardSet(Child(CHILD_TABARD + which),
@@ -135,14 +135,14 @@ class CCard final : public UiCtlInstance {
     }
     void ShowTime() {
         constexpr TextId TEXT_RUNS{829};
-        constexpr f32    HALF_A_MINUTE = 30;
+        constexpr f32 HALF_A_MINUTE = 30;
         CtlTextMlSetCodedText(Child(CHILD_TIME),
                               TextEncode(TEXT_RUNS, {{TEXT_CODED1, ConstTimeFormatElapsed(m_minutes * 60)}}));
         FrameSetTimer(Id(), TIMER_MINUTE, HALF_A_MINUTE);
     }
     void OnTimer(const FrameMsgTimer &) override {
         constexpr u32 MINUTE_MS = 60000;
-        const u32     minutes = (ExeTimeGetMs() - m_countedMs) / MINUTE_MS;
+        const u32 minutes = (ExeTimeGetMs() - m_countedMs) / MINUTE_MS;
         m_minutes += minutes;
         m_countedMs += minutes * MINUTE_MS;
         ShowTime();

@@ -31,7 +31,7 @@ u32 GroupOf(const ObserveGame & game) {
 }
 const CodedChar * GroupName(const ObserveGame & game) {
     constexpr TextId TEXT_EVENT{2670}, TEXT_OTHERS{26901};
-    const u32        group = GroupOf(game);
+    const u32 group = GroupOf(game);
     if (group == UNKNOWN) return TextEncode(TEXT_OTHERS);
     if (group != OPEN && group != OTHER_EVENT) return TextEncode(ConstMissionGetCategoryName(game.type));
     const TextId text = ConstObserveGetEventText(game.event);
@@ -133,8 +133,8 @@ class CObSelect final : public UiCtlInstance {
 
     void OnSize(const FrameMsgSize & msg) override;
 
-    u32  m_game = 0;
-    u32  m_secondsLeft = 0;
+    u32 m_game = 0;
+    u32 m_secondsLeft = 0;
     bool m_isAsking = false;
 };
 
@@ -208,7 +208,7 @@ void CObSelect::OnCreate(const void *) {
 }
 
 void CObSelect::Sync() {
-    const FrameId    list = Child(CHILD_LIST);
+    const FrameId list = Child(CHILD_LIST);
     std::vector<u32> gone;
     GmGroupListForEach(
         list,
@@ -218,7 +218,7 @@ void CObSelect::Sync() {
         &gone);
     for (const u32 key : gone) GmGroupListRemoveItem(list, key);
     for (u32 i = 0; const ObserveGame * const game = MissionCliObserveGetByIndex(i); ++i) {
-        const u32     key = game->key, group = GroupOf(*game);
+        const u32 key = game->key, group = GroupOf(*game);
         const GmGroup made = {GroupName(*game), group >= REMEMBERED || !PrefGetFlag(PREF_CLOSED + group),
                               SortGames};
         if (!GmGroupListGetItem(list, key)) GmGroupListAddItem(list, {group, made}, key, ObGameProc, &key);
@@ -234,7 +234,7 @@ void CObSelect::Sync() {
 // Who has closed a group does not want to see its matches.
 void CObSelect::RefreshPicker() {
     struct Keys {
-        FrameId          list;
+        FrameId list;
         std::vector<u32> all, closed;
     } keys = {Child(CHILD_LIST), {}, {}};
     GmGroupListForEach(
@@ -250,9 +250,9 @@ void CObSelect::RefreshPicker() {
 }
 
 void CObSelect::OnSize(const FrameMsgSize & msg) {
-    const f32             gap = FrameGetFontHeight(Id()) / 2;
+    const f32 gap = FrameGetFontHeight(Id()) / 2;
     const GmPlace::Params WIDE = GmPlace::LeastWidth(120);
-    GmPlace               row(msg), place(msg);
+    GmPlace row(msg), place(msg);
     for (const u32 btn : {CHILD_WATCH, CHILD_CLOSE}) row.Add(Child(btn), GM_PLACE_RIGHT_BOTTOM, WIDE);
     place.AddSpace(FrameCalcSize(Child(CHILD_WATCH), {0, 0}).y + gap, FRAME_MARGIN_BOTTOM);
     place.Add(Child(CHILD_HEAD), GM_PLACE_TOP_ROW);
@@ -263,7 +263,7 @@ void CObSelect::OnSize(const FrameMsgSize & msg) {
     place.Add(Child(CHILD_EMPTY), GM_PLACE_TOP_ROW);
 
     // The card has no more than half of it.
-    const f32  card = FrameCalcSize(Child(CHILD_CARD), msg.size).y, free = place.Free().y1 - place.Free().y0;
+    const f32 card = FrameCalcSize(Child(CHILD_CARD), msg.size).y, free = place.Free().y1 - place.Free().y0;
     const bool hasRoom = FrameIsShown(Child(CHILD_LIST)) && 2 * card <= free;
     FrameShow(Child(CHILD_CARD), hasRoom);
     if (hasRoom) place.Add(Child(CHILD_CARD), GM_PLACE_BOTTOM_ROW);

@@ -10,7 +10,7 @@ void ObCardProc(const FrameMsg & msg);  // hears ObCardSetGame
 
 struct ObCardSetGame {  // 0: none, and it is empty
     static constexpr u32 ID = 71;
-    u32                  key;
+    u32 key;
 };
 
 void ObSelectProc(const FrameMsg & msg);   // GM_SLOT_OBSERVE

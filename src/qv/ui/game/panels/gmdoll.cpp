@@ -21,15 +21,15 @@
 
 namespace {
 
-constexpr f32     PI = 3.1415927f, WIDE = 0.9075712f;
+constexpr f32 PI = 3.1415927f, WIDE = 0.9075712f;
 constexpr Coord3f UP = {0, 0, -1};
-constexpr u32     HIDES_ALL = ~0u;
+constexpr u32 HIDES_ALL = ~0u;
 
 struct View {
-    u32  key;  // of the attach point that it shows
-    f32  lift;
-    f32  fov;  // 0: as the figure needs it
-    f32  eyeHeight = 0;
+    u32 key;  // of the attach point that it shows
+    f32 lift;
+    f32 fov;  // 0: as the figure needs it
+    f32 eyeHeight = 0;
     bool turns = false;  // to where the point faces
 };
 constexpr View VIEWS[DOLL_VIEW_WHOLE] = {
@@ -45,10 +45,10 @@ constexpr u32 VIEW_GROUND = 6;
 
 struct Shot {  // a view of this figure
     Coord3f point;
-    f32     fov;
-    f32     eyeHeight;
-    bool    turns;
-    f32     yaw;  // where that leads
+    f32 fov;
+    f32 eyeHeight;
+    bool turns;
+    f32 yaw;  // where that leads
 };
 
 struct Spring3 {
@@ -78,9 +78,9 @@ public:
 
 private:
     HandleOwner<HGrModel> m_model;
-    f32                   m_color[3] = {}, m_target[3] = {};  // red, green, blue
-    f32                   m_alpha = 1;
-    f32                   m_scroll = 0;
+    f32 m_color[3] = {}, m_target[3] = {};  // red, green, blue
+    f32 m_alpha = 1;
+    f32 m_scroll = 0;
 };
 
 void Background::Make() {
@@ -92,7 +92,7 @@ void Background::Make() {
     constexpr u32 SEGMENTS = 32;
     HandleOwner<HGrTexture> textures[2];
     for (u32 i = 0; i < 2; ++i) textures[i] = GrTextureCreateFromFile(UiArtFile(FILES[i]), 0);
-    const HGrTexture               both[] = {textures[0], textures[1]};
+    const HGrTexture both[] = {textures[0], textures[1]};
     const HandleOwner<HGrMaterial> material = GrMaterialCreate(
         2, both, OPS, FLAGS, nullptr, TRANSFORMS,
         GR_MATERIAL_NO_FOG | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_DISABLE_CULLING, GR_SORT_DEFAULT);
@@ -110,7 +110,7 @@ void Background::Draw(FrameId frame, f32 seconds) {
     constexpr f32 FAR = 48000, SMOOTH = 0.25f, SPEED = 0.1f, END = 4096;
     constexpr struct { f32 speed, scale; } LAYERS[] = {{0.4f, 6.141414f}, {-0.6f, 3.878788f}};
     const f32 step = std::min(seconds / SMOOTH, 1.0f);
-    u32       color = static_cast<u32>(m_alpha * 255) << 24;
+    u32 color = static_cast<u32>(m_alpha * 255) << 24;
     for (u32 i = 0; i < 3; ++i) {
         m_color[i] = std::lerp(m_color[i], m_target[i], step);
         color |= static_cast<u32>(m_color[i]) << (16 - 8 * i);
@@ -150,7 +150,7 @@ private:
     void OnWheel(const FrameMsgMouseWheel & mouse) { Zoom(static_cast<f32>(mouse.wheel) * 0.001f); }
     void OnRender(const FrameMsgRender & msg) override;
 
-    bool    Has(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
+    bool Has(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
     Coord3f Middle() const { return {0, 0, Has(DOLL_STYLE_SAME_HEIGHT) ? -34.0f : -40.12f}; }
 
     // --- who is shown
@@ -201,34 +201,34 @@ private:
     void Light(f32 yaw) const;
     void Draw(f32 seconds, const Coord3f & eye);
 
-    u32                           m_appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, 1);
-    HandleOwner<HComposite>       m_composite;  // who is shown
-    HandleOwner<HCompositePlayer> m_player;     // the same, if the doll has made him
-    HandleOwner<HModel>           m_model;
-    u32                           m_items[DOLL_SLOTS] = {};
-    u32                           m_dyes[DOLL_SLOTS] = {};
-    u32                           m_hidden = 0;
-    u32                           m_flags = 0;
-    u32                           m_teamColor = 0;
-    std::optional<GuildTabard>    m_tabard;
-    bool                          m_isLying = false;
-    bool                          m_isBuilt = false;
+    u32 m_appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, 1);
+    HandleOwner<HComposite> m_composite;     // who is shown
+    HandleOwner<HCompositePlayer> m_player;  // the same, if the doll has made him
+    HandleOwner<HModel> m_model;
+    u32 m_items[DOLL_SLOTS] = {};
+    u32 m_dyes[DOLL_SLOTS] = {};
+    u32 m_hidden = 0;
+    u32 m_flags = 0;
+    u32 m_teamColor = 0;
+    std::optional<GuildTabard> m_tabard;
+    bool m_isLying = false;
+    bool m_isBuilt = false;
 
-    Background                m_background;  // with DOLL_STYLE_BACKGROUND
+    Background m_background;  // with DOLL_STYLE_BACKGROUND
     HandleOwner<HGrLightZone> m_zone;
-    HandleOwner<HGrLight>     m_lights[2];
-    TArray<HGrModel>          m_drawn;
-    Spring3                   m_target = {};
-    MathSpring                m_fov = {0.25f, WIDE, WIDE, 0};
-    MathSpring                m_yaw = {0.25f, PI / 2, PI / 2, 0};
-    MathSpring                m_zoom = {0.5f, 0, 0, 0};  // 1: the camera's view
-    u32                       m_followed = DOLL_VIEW_WHOLE;
-    u32                       m_shown = DOLL_VIEW_WHOLE;
-    u32                       m_pending = DOLL_VIEW_WHOLE;  // until the figure is there
-    bool                      m_isPendingImmediate = false;
-    f32                       m_eyeHeight = 0;
-    f32                       m_pause = 0;
-    bool                      m_canTurn = true;
+    HandleOwner<HGrLight> m_lights[2];
+    TArray<HGrModel> m_drawn;
+    Spring3 m_target = {};
+    MathSpring m_fov = {0.25f, WIDE, WIDE, 0};
+    MathSpring m_yaw = {0.25f, PI / 2, PI / 2, 0};
+    MathSpring m_zoom = {0.5f, 0, 0, 0};  // 1: the camera's view
+    u32 m_followed = DOLL_VIEW_WHOLE;
+    u32 m_shown = DOLL_VIEW_WHOLE;
+    u32 m_pending = DOLL_VIEW_WHOLE;  // until the figure is there
+    bool m_isPendingImmediate = false;
+    f32 m_eyeHeight = 0;
+    f32 m_pause = 0;
+    bool m_canTurn = true;
 };
 
 void CDoll::OnCreate(const void *) {
@@ -356,8 +356,8 @@ bool CDoll::FindShot(u32 view, Shot * shot) {
     constexpr f32 AWAY = 110, LEAST_FOV = 0.17453294f, SHARE = 0.7f;
     if (!m_model || view >= DOLL_VIEW_WHOLE || !ModelIsLoaded(m_model)) return false;
     if (!ModelHasPose(m_model)) ModelAnimate(m_model, 0, nullptr, 0);
-    const View &           row = VIEWS[view];
-    f32                    radius = 0;
+    const View & row = VIEWS[view];
+    f32 radius = 0;
     static TArray<Coord3f> places, directions;  // asked in each frame
     places.Clear();
     directions.Clear();
@@ -383,7 +383,7 @@ bool CDoll::FindShot(u32 view, Shot * shot) {
 
 void CDoll::Show(u32 view, bool isImmediate) {
     constexpr f32 FAR_ENOUGH = 0.9f;
-    Shot          shot;
+    Shot shot;
     if (!FindShot(view, &shot)) {
         m_pending = view;
         m_isPendingImmediate = isImmediate;
@@ -406,7 +406,7 @@ void CDoll::Show(u32 view, bool isImmediate) {
 }
 
 void CDoll::Follow() {
-    Shot          shot;
+    Shot shot;
     const Coord3f middle = Middle();
     if (!FindShot(m_followed, &shot)) shot = {m_target.value, m_fov.value, m_eyeHeight, false, 0};
     const f32 zoom = m_zoom.value;
@@ -423,7 +423,7 @@ void CDoll::Zoom(f32 by) {
 }
 
 void CDoll::OnCamera(const DollSetCamera & msg) {
-    constexpr u32     CURSOR = 122693;
+    constexpr u32 CURSOR = 122693;
     constexpr Coord2i MIDDLE = {16, 16};
     m_canTurn = msg.canTurn;
     m_followed = std::min<u32>(msg.view, DOLL_VIEW_WHOLE);
@@ -471,7 +471,7 @@ void CDoll::Light(f32 yaw) const {
 }
 
 void CDoll::Draw(f32 seconds, const Coord3f & eye) {
-    constexpr f32      FAR = 250;
+    constexpr f32 FAR = 250;
     const GrSceneScope scope;
     GrDevicePushFog(nullptr);
     GrDeviceSetFog(nullptr, 0, 0, 0);

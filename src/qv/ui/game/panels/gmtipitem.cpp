@@ -123,7 +123,7 @@ class CStackTip final : public CChangingTip<GmTipItemValue> {
         constexpr TextId TEXT_STACKS{1060}, TEXT_NO_STACK{1061};
         if (!VERIFY(m_tip.value)) return;
         ShowItem(0, m_tip.item, m_tip.texts);
-        const u32               size = m_tip.value, stacks = ItemCliGetQuantity(m_tip.item) / size;
+        const u32 size = m_tip.value, stacks = ItemCliGetQuantity(m_tip.item) / size;
         const CodedChar * const name = ItemCliGetName(m_tip.item, m_tip.texts);
         if (!name) return;
         const CodedChar * const line =
@@ -156,7 +156,7 @@ template <bool (*DESCRIBE)(u32 id, u32 flags, const CodedChar ** title, const Co
 class CRowTip final : public CItemTip {
     void OnCreate(const void * param) override {
         if (!VERIFY(param)) return;
-        const auto &     tip = *static_cast<const GmTipItem *>(param);
+        const auto & tip = *static_cast<const GmTipItem *>(param);
         const CodedChar *title = nullptr, *text = nullptr;
         DESCRIBE(tip.id, tip.texts, &title, &text);
         Show(0, title, text);

@@ -35,9 +35,9 @@
 namespace {
 
 struct Visit {
-    u32        map;
+    u32 map;
     MissionMap kind;
-    bool       operator==(const Visit &) const = default;
+    bool operator==(const Visit &) const = default;
 };
 
 template <class T, usize MOST>
@@ -53,7 +53,7 @@ struct Recent {  // the latest first
 
 struct Memory {
     Recent<Visit, 5> maps;
-    Recent<u32, 18>  skills;
+    Recent<u32, 18> skills;
 };
 std::optional<Memory> s_memory;
 
@@ -129,10 +129,10 @@ private:
     void Refill() {
         Fill(GROUP);
     }
-    void    OnBar(const SkillBarChanged & changed) { OnAgent(changed.agent); }
-    void    OnProfessions(const ProfessionsChanged & changed) { OnAgent(changed.agent); }
-    void    OnAgent(u32 agent);
-    void    Fill(HelpGroup group);
+    void OnBar(const SkillBarChanged & changed) { OnAgent(changed.agent); }
+    void OnProfessions(const ProfessionsChanged & changed) { OnAgent(changed.agent); }
+    void OnAgent(u32 agent);
+    void Fill(HelpGroup group);
     FrameId Add(const CodedChar * text);  // to the group that is being filled
 
     void AddQuests();
@@ -144,7 +144,7 @@ private:
     void AddSkill(u32 skill) { UiCtlWebLinkSetSkill(Add(TextEncode(ConstSkillGet(skill).nameText)), skill); }
 
     FrameId m_list = FRAME_NONE;
-    u32     m_count = 0;
+    u32 m_count = 0;
 };
 
 u32 OwnSkill(u32 slot) {
@@ -157,7 +157,7 @@ void CHelpLinks::OnCreate(const void *) {
     constexpr TextId TEXT_GENERAL{69096}, TEXT_GAME{70163};
     static constexpr struct {
         HelpGroup group;
-        TextId    title;
+        TextId title;
     } ROWS[] = {{HELP_CHARACTER, TextId{70162}},
                 {HELP_RECENT_SKILLS, TextId{70161}},
                 {HELP_RECENT_MAPS, TextId{70160}},
@@ -206,7 +206,7 @@ void CHelpLinks::OnAgent(u32 agent) {
 void CHelpLinks::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.childCode != CHILD_GROUPS || notify.notifyId != CTLFRAMELIST_NOTIFY_ITEM) return;
     const auto & item = *reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
-    const u32    bit = 1u << item.childCode;
+    const u32 bit = 1u << item.childCode;
     if (item.notifyId == GM_GROUP_NOTIFY_OPENED)
         s_closedGroups = item.param1 ? s_closedGroups & ~bit : s_closedGroups | bit;
     if (item.notifyId != GM_GROUP_NOTIFY_LIST) return;
@@ -261,7 +261,7 @@ void CHelpLinks::AddMap(const Visit & visit) {
 }
 
 void CHelpLinks::AddQuests() {
-    u32       cursor = 0;
+    u32 cursor = 0;
     QuestInfo info = {};
     for (i32 quest; (quest = CharCliQuestEnum(&cursor)) >= 0;)
         if (CharCliQuestGetInfo(static_cast<u32>(quest), &info))
@@ -294,7 +294,7 @@ void CHelpLinks::AddRecentSkills() {
 
 void CHelpLinks::AddCharacter() {
     constexpr TextId TEXT_PROFESSION{70157};
-    const u32        self = CharCliAgentGetControlled();
+    const u32 self = CharCliAgentGetControlled();
     for (const u32 profession :
          {CharCliAgentGetProfessionPrimary(self), CharCliAgentGetProfessionSecondary(self)})
         if (profession && profession < CHAR_PROFESSIONS)
@@ -309,7 +309,7 @@ void CHelpLinks::AddCharacter() {
 void CHelpLinks::AddGeneral() {
     static constexpr struct {
         TextId text;
-        u32    url;
+        u32 url;
     } ROWS[] = {
         {TextId{69093}, 4}, {TextId{69091}, 5}, {TextId{70158}, 19}, {TextId{69090}, 3}, {TextId{91435}, 39}};
     for (const auto & row : ROWS) UiCtlWebLinkSetUrl(Add(TextEncode(row.text)), row.url);
@@ -326,7 +326,7 @@ class CHelpGuide final : public UiCtlInstance {
     };
 
     void OnCreate(const void *) override {
-        constexpr TextId         TEXT_SEARCH{70138};
+        constexpr TextId TEXT_SEARCH{70138};
         static const CtlViewPage PAGE = {0, UiCtlInstanceProc<CHelpLinks>};
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_SEARCH, UiCtlBtnProc, TextEncode(TEXT_SEARCH));
         FrameCreate(Id(), 0, CHILD_FIELD, GmEditProc);
@@ -337,8 +337,8 @@ class CHelpGuide final : public UiCtlInstance {
     }
     void Search() {
         constexpr u32 CHARS = 256;
-        char          url[CHARS];
-        char16_t      text[CHARS];
+        char url[CHARS];
+        char16_t text[CHARS];
         CtlEditGetText(Child(CHILD_FIELD), text, CHARS);
         if (*text)
             UrlSearch(text, CHARS, url);
@@ -348,7 +348,7 @@ class CHelpGuide final : public UiCtlInstance {
     }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 LEAST = 100, BETWEEN = 3, AIR = 4;
-        Coord2f       search = FrameCalcSize(Child(CHILD_SEARCH), {0, 0});
+        Coord2f search = FrameCalcSize(Child(CHILD_SEARCH), {0, 0});
         search.x = std::max(search.x, LEAST);
         const f32 field = FrameCalcSize(Child(CHILD_FIELD), {0, 0}).y, left = msg.size.x - search.x;
         FrameSetRect(Child(CHILD_SEARCH), {left, 0}, search);

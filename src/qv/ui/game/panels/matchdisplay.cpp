@@ -56,15 +56,15 @@ private:
 
 void CMatchCard::OnCreate(const void * param) {
     constexpr TextId TEXT_RANK{531}, TEXT_TOURNAMENT_RANK{61746}, TEXT_NO_RANK{537}, TEXT_NUMBER{4};
-    constexpr u32    USUAL_RATING = 1000;
+    constexpr u32 USUAL_RATING = 1000;
     if (!VERIFY(param)) return;
     const Card & card = *static_cast<const Card *>(param);
-    const u32    party = MissionCliGetTeamPartyId(card.team, 0);
+    const u32 party = MissionCliGetTeamPartyId(card.team, 0);
     FrameIgnoreMouse(Id());
     AddText(CHILD_NAME, CONST_STYLE_HEADER_2, MissionCliGetTeamPartyName(party));
     AddText(CHILD_HOME, CONST_STYLE_HEADER_1,
             TextEncode(UiTerritoryGetTextId(MissionCliGetPartyKind(party))));
-    const u32  rank = MissionCliGetTeamPartyRank(party), rating = MissionCliGetPartyRating(party);
+    const u32 rank = MissionCliGetTeamPartyRank(party), rating = MissionCliGetPartyRating(party);
     const bool isTournament = MissionCliGetMapType() == MISSION_TYPE_TOURNAMENT;
     AddText(CHILD_RANK, CONST_STYLE_BODY,
             TextEncode(isTournament ? TEXT_TOURNAMENT_RANK : TEXT_RANK,
@@ -85,7 +85,7 @@ void CMatchCard::AddText(u32 code, u32 textStyle, const CodedChar * text) {
 void CMatchCard::OnSize(const FrameMsgSize & msg) {
     constexpr f32 BETWEEN = 4;
     FrameSetRect(Child(CHILD_TABARD), {0, 0}, {SIDE, SIDE});
-    f32       y = msg.size.y;
+    f32 y = msg.size.y;
     const f32 left = SIDE + BETWEEN, width = std::max(msg.size.x - left, 1.0f);
     for (const u32 code : {CHILD_NAME, CHILD_HOME, CHILD_RANK}) {
         const f32 height = FrameCalcSize(Child(code), {width, 0}).y;
@@ -112,7 +112,7 @@ class CMatchDisplay final : public UiCtlInstance {
 void CMatchDisplay::OnCreate(const void *) {
     constexpr f32 FIRST = 2, STEP = 0.2f;
     FrameIgnoreMouse(Id());
-    u32               count = 0;
+    u32 count = 0;
     const u32 * const teams = MissionCliGetTeams(&count);
     std::vector<Card> cards;
     for (u32 i = 0; i < count; ++i) cards.push_back({teams[i], FIRST});
@@ -128,12 +128,12 @@ void CMatchDisplay::OnCreate(const void *) {
 
 void CMatchDisplay::OnSize(const FrameMsgSize & msg) {
     constexpr f32 CIRCLE = 6.2831853f;
-    const usize   count = m_cards.size();
-    const f32     radius = count <= 2 ? 100.0f : count <= 4 ? 200.0f : 240.0f;
+    const usize count = m_cards.size();
+    const f32 radius = count <= 2 ? 100.0f : count <= 4 ? 200.0f : 240.0f;
     for (usize i = 0; i < count; ++i) {
         if (!m_cards[i]) continue;
         const Coord2f size = FrameCalcSize(m_cards[i], msg.size);
-        const f32     angle = CIRCLE * static_cast<f32>(i) / static_cast<f32>(count);
+        const f32 angle = CIRCLE * static_cast<f32>(i) / static_cast<f32>(count);
         FrameSetRect(m_cards[i],
                      {msg.size.x / 2 + radius * std::sin(angle) - size.x / 2,
                       msg.size.y / 2 + radius * std::cos(angle) - size.y / 2},
@@ -144,7 +144,7 @@ void CMatchDisplay::OnSize(const FrameMsgSize & msg) {
 }  // namespace
 
 void MatchDisplayStart(FrameId view, u32 childCode) {
-    const u32  type = MissionCliGetMapType();
+    const u32 type = MissionCliGetMapType();
     const bool isMatch = type == MISSION_TYPE_MATCH || type == MISSION_TYPE_MATCH_OF_PARTIES ||
                          type == MISSION_TYPE_TOURNAMENT;
     if (MissionCliGetMap() == MISSION_MAP_GAME && isMatch && MissionCliGetTeamCount() >= 2)

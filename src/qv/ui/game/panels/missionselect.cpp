@@ -22,7 +22,7 @@
 
 namespace {
 
-constexpr u32    ANY_MAP = 0;  // the first row
+constexpr u32 ANY_MAP = 0;  // the first row
 constexpr TextId TEXT_ANY_MAP{841}, TEXT_ABOUT_ANY_MAP{840};
 
 u32 RandomBelow(usize count) {
@@ -44,7 +44,7 @@ class CMissionRow final : public GmRow {
     void OnCreate(const void * param) override {
         GmRow::OnCreate(param);
         if (!VERIFY(param)) return;
-        const u32         map = *static_cast<const u32 *>(param);
+        const u32 map = *static_cast<const u32 *>(param);
         const CodedChar * text = TextEncode(map ? ConstMissionGet(map).descriptionText : TEXT_ABOUT_ANY_MAP);
         const CtlViewPage page = {0, CtlTextMlProc, text};
         FrameCreate(Id(), 0, CHILD_PICTURE, UiCtlMapThumbProc, &map);
@@ -60,7 +60,7 @@ class CMissionRow final : public GmRow {
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {std::max(msg.limit.x, 1.0f), HEIGHT}; }
     void OnSize(const FrameMsgSize & msg) override {
         const f32 font = FrameGetFontHeight(Id()), gap = std::ceil(font / 2);
-        GmPlace   place(msg);
+        GmPlace place(msg);
         place.Add(Child(CHILD_PICTURE), GM_PLACE_LEFT_TOP, Coord2f{msg.size.y, msg.size.y});
         place.AddSpace(gap, FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP | FRAME_MARGIN_BOTTOM);
         place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
@@ -73,11 +73,11 @@ class CMissionRow final : public GmRow {
 
 struct FoesChoose {
     static constexpr u32 ID = 70;
-    u32                  value = 0;  // the answer
+    u32 value = 0;  // the answer
 };
 struct FoesSetMap {
     static constexpr u32 ID = 71;
-    u32                  map;
+    u32 map;
 };
 
 class CFoes final : public UiCtlInstance {
@@ -116,7 +116,7 @@ class CFoes final : public UiCtlInstance {
     }
     void OnFoe(const FrameNotifyMsg & notify) {
         const usize index = notify.param1;
-        const bool  isAny = !index || !VERIFY(index <= m_foes.size());
+        const bool isAny = !index || !VERIFY(index <= m_foes.size());
         CtlTextMlSetCodedText(CtlViewGetPage(Child(CHILD_TEXT)),
                               TextEncode(isAny ? TEXT_ABOUT_ANY_FOE : m_foes[index - 1].description));
     }
@@ -126,11 +126,11 @@ class CFoes final : public UiCtlInstance {
     }
     void OnSize(const FrameMsgSize & msg) override {
         const f32 gap = std::ceil(FrameGetFontHeight(Id()) / 2);
-        GmPlace   place(msg);
+        GmPlace place(msg);
         place.AddSpace(gap, FRAME_MARGIN_TOP | FRAME_MARGIN_BOTTOM);
         place.Add(Child(CHILD_MISSION), GM_PLACE_TOP_ROW);
         place.AddSpace(gap, FRAME_MARGIN_TOP);
-        const f32     top = place.Free().y1, height = FrameCalcSize(Child(CHILD_LIST), {0, 0}).y;
+        const f32 top = place.Free().y1, height = FrameCalcSize(Child(CHILD_LIST), {0, 0}).y;
         const Coord2f label = FrameCalcSize(Child(CHILD_LABEL), {0, 0});
         FrameSetRect(Child(CHILD_LABEL), {0, top - (height + label.y) / 2}, label);
         FrameSetRect(Child(CHILD_LIST), {label.x + gap, top - height},
@@ -162,7 +162,7 @@ class CMissionSelect final : public UiCtlInstance {
 
 void CMissionSelect::OnCreate(const void * param) {
     constexpr TextId TEXT_OK{31436}, TEXT_CANCEL{24};
-    const auto *     choice = static_cast<const MissionChoice *>(param);
+    const auto * choice = static_cast<const MissionChoice *>(param);
     if (!VERIFY(choice && choice->missionCount && choice->foeCount)) return;
     m_maps.assign(choice->missions, choice->missions + choice->missionCount);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_OK, UiCtlBtnProc, TextEncode(TEXT_OK));
@@ -170,7 +170,7 @@ void CMissionSelect::OnCreate(const void * param) {
     FrameCreate(Id(), 0, CHILD_FOES, UiCtlInstanceProc<CFoes>, choice);
     const CtlViewPage page = {CTLFRAMELIST_STYLE_AUTO_SELECT | CTLFRAMELIST_STYLE_KEEP_SELECTION,
                               CtlFrameListSelProc};
-    const FrameId     list = FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_MAPS, UiCtlViewProc, &page);
+    const FrameId list = FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_MAPS, UiCtlViewProc, &page);
     FrameSubclass(list, UiCtlPanelSkinProc);
     CtlFrameListAddItem(list, 0, ANY_MAP, UiCtlInstanceProc<CMissionRow>, &ANY_MAP);
     for (const u32 & map : m_maps) CtlFrameListAddItem(list, 0, map, UiCtlInstanceProc<CMissionRow>, &map);
@@ -199,9 +199,9 @@ void CMissionSelect::Confirm() {
 
 void CMissionSelect::OnSize(const FrameMsgSize & msg) {
     constexpr GmPlace::Params BUTTON = GmPlace::LeastWidth(100);
-    constexpr f32             BETWEEN = 4;
-    const f32                 height = FrameCalcSize(Child(CHILD_OK), {0, 0}).y;
-    GmPlace                   buttons(FrameMsgSize{{msg.size.x, height}});
+    constexpr f32 BETWEEN = 4;
+    const f32 height = FrameCalcSize(Child(CHILD_OK), {0, 0}).y;
+    GmPlace buttons(FrameMsgSize{{msg.size.x, height}});
     buttons.Add(Child(CHILD_CANCEL), GM_PLACE_RIGHT, BUTTON);
     buttons.AddSpace(BETWEEN, FRAME_MARGIN_RIGHT);
     buttons.Add(Child(CHILD_OK), GM_PLACE_RIGHT, BUTTON);

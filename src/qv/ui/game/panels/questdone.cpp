@@ -25,7 +25,7 @@ constexpr Trophy TROPHY_EARNED = {301094, 0x35E6AE29}, TROPHY_LOGGED = {301107, 
 Trophy TrophyOf(const MissionMedal & done) {
     constexpr u32 HARD = 293044, ISLES = 175190, OTHERS = 229493, ISLES_WORLD = 2;
     constexpr u32 HARD_FIRST = 0xEED59343, SEQUENCES[REWARD_MEDALS] = {0, 0x31E4DA33, 0x36375250, 0x3000A470};
-    const u32     sequence = SEQUENCES[done.medal < REWARD_MEDALS ? done.medal : 1];
+    const u32 sequence = SEQUENCES[done.medal < REWARD_MEDALS ? done.medal : 1];
     if (PartyCliGetModeFlag()) return {HARD, done.medal == 1 ? HARD_FIRST : sequence};
     return {MissionCliGetMapWorld() == ISLES_WORLD ? ISLES : OTHERS, sequence};
 }
@@ -174,14 +174,14 @@ void CQuestDone::OnTimer(const FrameMsgTimer & timer) {
 
 void CQuestDone::OnSize(const FrameMsgSize & msg) {
     constexpr f32 BELOW_UPPER_BAR = 70, ABOVE_LOWER_BAR = 60, WIDTH = 0.6f;
-    const Rect2f  bars = CinematicBarMargins();
-    const auto    place = [&](u32 code, bool isUpper) {
+    const Rect2f bars = CinematicBarMargins();
+    const auto place = [&](u32 code, bool isUpper) {
         if (!Child(code)) return;
         const Coord2f size = FrameCalcSize(Child(code), {msg.size.x * WIDTH, 0});
         FrameSetRect(Child(code),
-                        {(msg.size.x - size.x) / 2,
+                     {(msg.size.x - size.x) / 2,
                       isUpper ? msg.size.y - bars.y1 - BELOW_UPPER_BAR - size.y : bars.y0 + ABOVE_LOWER_BAR},
-                        size);
+                     size);
     };
     place(CHILD_NOTES, true);
     place(CHILD_REWARDS, false);

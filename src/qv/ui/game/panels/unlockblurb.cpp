@@ -40,20 +40,20 @@ private:
         CHILD_TEXT,
     };
     struct Words {
-        TextId            title, line;  // the line goes to the chat, with the name
+        TextId title, line;  // the line goes to the chat, with the name
         const CodedChar * name = nullptr;
         const CodedChar * text = nullptr;
     };
 
-    void  OnCreate(const void * param) override;
+    void OnCreate(const void * param) override;
     Words ShowHero(const GmUnlock & unlock);
     Words ShowItem(const GmUnlock & unlock);
     Words ShowSkill(const GmUnlock & unlock);
     Words ShowMap(const GmUnlock & unlock);
-    void  AddLine(u32 code, u32 textStyle, const CodedChar * text);
+    void AddLine(u32 code, u32 textStyle, const CodedChar * text);
 
     void OnTextThere() { OnDecoded(CtlTextMlGetDecodedText(Child(CHILD_TEXT))); }
-    f32  OnShown(f32 seconds) override;
+    f32 OnShown(f32 seconds) override;
     void OnTick(const FrameMsgTick &) override {  // the figure is no part of the picture that fades
         FrameSend(Child(CHILD_ICON), DollSetAlpha{FrameGetOpacity(Id())});
     }
@@ -69,7 +69,7 @@ private:
     }
 
     Coord2f m_iconSize = {64, 64};
-    TextId  m_line = TEXT_NONE;
+    TextId m_line = TEXT_NONE;
 };
 
 bool IsKnown(const GmUnlock & unlock) {
@@ -116,7 +116,7 @@ void CUnlockBlurb::AddLine(u32 code, u32 textStyle, const CodedChar * text) {
 // --- what it is
 
 CUnlockBlurb::Words CUnlockBlurb::ShowHero(const GmUnlock & unlock) {
-    constexpr u32                 WHITE = 0xFFFFFFFF;
+    constexpr u32 WHITE = 0xFFFFFFFF;
     const HandleOwner<HComposite> hero =
         CpsCreateMonsterById(0, AcctCliGetHeroClass(unlock.id), {}, nullptr, nullptr);
     const FrameId doll =

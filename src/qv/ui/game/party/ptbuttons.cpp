@@ -55,7 +55,7 @@ private:
 
     void Refresh() {
         const bool isLocked = PartyCliIsMembershipLocked();
-        const u32  count = PartyCliGetPlayerCount() + PartyCliGetHenchmanCount() + PartyCliGetHeroCount();
+        const u32 count = PartyCliGetPlayerCount() + PartyCliGetHenchmanCount() + PartyCliGetHeroCount();
         switch (m_action) {
         case PT_ACTION_KICK:
             FrameShow(Id(), !isLocked);
@@ -82,7 +82,7 @@ private:
         }
     }
     TextId KickTip() const {
-        constexpr TextId   KICK{1209}, WITHDRAW{1211}, HERO_OF_OTHER{51805}, LEADER_ALONE{51806};
+        constexpr TextId KICK{1209}, WITHDRAW{1211}, HERO_OF_OTHER{51805}, LEADER_ALONE{51806};
         const PtMemberType type = m_selection.memberType;
         if (FrameIsEnabled(Id())) return type == PT_MEMBER_INVITE_OUT ? WITHDRAW : KICK;
         if (type == PT_MEMBER_NONE) return KICK;
@@ -125,7 +125,7 @@ private:
         }
     }
 
-    PtAction          m_action = PT_ACTION_SEARCH;
+    PtAction m_action = PT_ACTION_SEARCH;
     PtMemberSelection m_selection;
 };
 
@@ -136,7 +136,7 @@ class CInviteBtn final : public GmIconBtn<PT_ART_INVITE> {
         constexpr TextId TEXT_INVITE{68602};
         SetTip(Id(), TEXT_INVITE);
     }
-    u32  Cell() override { return !FrameIsEnabledInTree(Id()) ? 2 : m_isPressed; }
+    u32 Cell() override { return !FrameIsEnabledInTree(Id()) ? 2 : m_isPressed; }
     void Press() override { m_isPressed = true, Refresh(); }
     void OnMouseUp(const FrameMsgMouseUp & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT || !std::exchange(m_isPressed, false)) return;
@@ -159,7 +159,7 @@ class CModeBtn final : public GmIconBtn<PT_ART_MODE> {
     }
     u32 Cell() override {
         constexpr u32 FREE = 0, CHOSEN = 1, FIXED = 2, OF_ONE_MODE = 3;
-        const bool    isMine = PartyCliIsLeader() && !PartyCliIsMembershipLocked();
+        const bool isMine = PartyCliIsLeader() && !PartyCliIsMembershipLocked();
         return m_mode * OF_ONE_MODE + (PartyCliGetModeFlag() == m_mode ? CHOSEN : isMine ? FREE : FIXED);
     }
     void Press() override { PartyCliSetMode(m_mode); }
@@ -207,8 +207,8 @@ class CJoin final : public GmPlaced {
     };
 
     void OnCreate(const void *) override {
-        constexpr TextId  TEXT_ACCEPT{1219}, TEXT_DECLINE{1220};
-        constexpr u32     OWN = 0;
+        constexpr TextId TEXT_ACCEPT{1219}, TEXT_DECLINE{1220};
+        constexpr u32 OWN = 0;
         const CtlViewPage page = {PT_ROSTER_INVITES_IN, PtRosterProc, &OWN};
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_ACCEPT, UiCtlBtnProc,
                     TextEncode(TEXT_ACCEPT));
@@ -223,9 +223,9 @@ class CJoin final : public GmPlaced {
         Refresh();
     }
     void OnFilled(const FrameNotifyMsg & notify) { Notify(PT_ROSTER_NOTIFY_FILLED, notify.param1); }
-    u32  Selected() const {
-         PtRosterGetSelection ask = {};
-         if (Child(CHILD_LIST)) FrameSend(Child(CHILD_LIST), ask);
+    u32 Selected() const {
+        PtRosterGetSelection ask = {};
+        if (Child(CHILD_LIST)) FrameSend(Child(CHILD_LIST), ask);
         return ask.selection.memberType == PT_MEMBER_INVITE_IN ? ask.selection.id : 0;
     }
     void Enable(bool isEnabled) {

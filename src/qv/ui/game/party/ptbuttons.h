@@ -9,12 +9,12 @@ enum PtAction : u32 {
     PT_ACTION_SEARCH,     // opens and closes the window in which parties look for others
     PT_ACTIONS,
 };
-constexpr u32 PT_ACTION_NOTIFY_CHANGED = 10;  // it serves now, or no more: it may take another room
-void          PtActionButtonProc(const FrameMsg & msg);  // createParam: const PtAction *
+constexpr u32 PT_ACTION_NOTIFY_CHANGED = 10;    // it serves now, or no more: it may take another room
+void PtActionButtonProc(const FrameMsg & msg);  // createParam: const PtAction *
 
 struct PtActionSetSelection {  // what PT_ACTION_KICK is about
     static constexpr u32 ID = 82;
-    PtMemberSelection    selection;
+    PtMemberSelection selection;
 };
 
 void PtInviteButtonProc(const FrameMsg & msg);  // notifies FRAME_NOTIFY_EX

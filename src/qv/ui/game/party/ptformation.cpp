@@ -35,7 +35,7 @@ class CInner final : public UiCtlInstance {
     static constexpr u32 NAME_CHARS = 20;
 
     void OnCreate(const void *) override {
-        constexpr u32     OWN = 0;
+        constexpr u32 OWN = 0;
         const CtlViewPage page = {0, PtRosterProc, &OWN};
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &page);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_INVITE, PtInviteButtonProc, nullptr, u"BtnInvite");
@@ -76,7 +76,7 @@ class CInner final : public UiCtlInstance {
     const CodedChar * TargetName() const {
         constexpr TextId TEXT_NAMELESS{704};
         if (!m_agent && !m_player) return nullptr;
-        const char16_t * const  player = m_player ? CharCliPlayerGetName(m_player) : nullptr;
+        const char16_t * const player = m_player ? CharCliPlayerGetName(m_player) : nullptr;
         const CodedChar * const name =
             player ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, player}}) : CharCliAgentGetName(m_agent);
         return name ? name : TextEncode(TEXT_NAMELESS);
@@ -97,7 +97,7 @@ class CInner final : public UiCtlInstance {
     }
     void Invite() {  // one click, one invitation
         constexpr i32 PAUSE_MS = 1000;
-        const u32     now = ExeTimeGetMs();
+        const u32 now = ExeTimeGetMs();
         if (m_hasInvited && ExeTimeDiff(now, m_invitedMs) < PAUSE_MS) return;
         m_hasInvited = true;
         m_invitedMs = now;
@@ -119,11 +119,11 @@ class CInner final : public UiCtlInstance {
 
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 GAP = 2;
-        f32           y = 0;
+        f32 y = 0;
         if (FrameIsShown(Child(CHILD_INVITE))) {
             const Coord2f btn = FrameCalcSize(Child(CHILD_INVITE), {0, 0});
-            const f32     name = FrameCalcSize(Child(CHILD_NAME), {msg.size.x - btn.x, 0}).y;
-            const f32     height = std::max(btn.y, name);
+            const f32 name = FrameCalcSize(Child(CHILD_NAME), {msg.size.x - btn.x, 0}).y;
+            const f32 height = std::max(btn.y, name);
             FrameSetRect(Child(CHILD_INVITE), {0, (height - btn.y) / 2}, btn);
             FrameSetRect(Child(CHILD_NAME), {btn.x + GAP, (height - name) / 2},
                          {std::max(msg.size.x - btn.x - GAP, 1.0f), name});
@@ -139,8 +139,8 @@ class CInner final : public UiCtlInstance {
                                          FrameCalcSize(Child(CHILD_NAME), {msg.limit.x, 0}).y);
     }
 
-    u32  m_player = 0, m_agent = 0;  // whom the button invites without a name: one of the two, or nobody
-    u32  m_invitedMs = 0;
+    u32 m_player = 0, m_agent = 0;  // whom the button invites without a name: one of the two, or nobody
+    u32 m_invitedMs = 0;
     bool m_hasInvited = false;
 };
 
@@ -228,7 +228,7 @@ class CFormation final : public GmPlaced {
     }
     void Place(GmPlace & place) override;
 
-    u32  m_battle = 0;  // to be started when the party is locked
+    u32 m_battle = 0;  // to be started when the party is locked
     bool m_isWaiting = false;
     bool m_hasAsked = false;  // and the server has not answered yet
 };
@@ -308,8 +308,8 @@ void CFormation::RefreshEnter() {
 
 void CFormation::Press() {
     constexpr TextId TEXT_FEW{1223};
-    const u32        count = PtGetMemberCount(0);
-    const bool       asks = MissionCliGetMapFlags() & MISSION_KIND_BY_QUEST && PtMapAllowsParty();
+    const u32 count = PtGetMemberCount(0);
+    const bool asks = MissionCliGetMapFlags() & MISSION_KIND_BY_QUEST && PtMapAllowsParty();
     if (!asks || count >= Here().partySizeAdvised) return Request(true);
     if (Child(CHILD_ASK_SIZE)) FrameDestroy(Child(CHILD_ASK_SIZE));
     UiMessageCreate(Id(), CHILD_ASK_SIZE, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
@@ -366,7 +366,7 @@ void CFormation::OnBattle(const BattleChosen & chosen) {
 
 void CFormation::Place(GmPlace & place) {
     const GmPlace::Params WIDE = GmPlace::LeastWidth(120);
-    const f32             gap = FrameGetFontHeight(Id()) / 2;
+    const f32 gap = FrameGetFontHeight(Id()) / 2;
     if (Child(CHILD_MODE)) {
         place.AddSpace(gap, FRAME_MARGIN_TOP);
         place.Add(Child(CHILD_MODE), GM_PLACE_TOP_LEFT);

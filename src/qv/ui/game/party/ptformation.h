@@ -11,5 +11,5 @@ void PtFormationProc(const FrameMsg & msg);  // hears GmPartyStart and GmPartyMi
 
 struct PtGetListHeight {  // how much of it is a list, which may be lower and scroll
     static constexpr u32 ID = 74;
-    f32                  height = 0;
+    f32 height = 0;
 };

@@ -48,7 +48,7 @@ protected:
         if (!event.party) OnParty();
     }
     virtual void OnParty() { FitSize(); }
-    virtual f32  LeastWidth() const { return 200; }
+    virtual f32 LeastWidth() const { return 200; }
 
     void OnRosterSize() {
         if (FrameAsk<PtRosterTakeChanged>(Child(CHILD_ROSTER)).hasChanged) FitSize();
@@ -62,8 +62,8 @@ protected:
 
 void CPartyWindow::FitSize() {
     constexpr f32 LEAST_LIST = 100, LEAST_HEIGHT = 50;
-    const f32     leastWidth = LeastWidth();
-    f32           least = LEAST_HEIGHT;
+    const f32 leastWidth = LeastWidth();
+    f32 least = LEAST_HEIGHT;
     for (const u32 child : {CHILD_FORMATION, CHILD_OBSERVE}) {
         if (!Child(child)) continue;
         least = FrameCalcSize(Id(), {0, 0}).y - FrameAsk<PtGetListHeight>(Child(child)).height + LEAST_LIST;
@@ -120,7 +120,7 @@ private:
 
 void CFrame::OnCreate(const void *) {
     constexpr f32 LEAST_WIDTH = 150, LEAST_HEIGHT = 50;
-    const bool    isOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
+    const bool isOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
     Handle<GmPartyStart>(&CFrame::PassOn<GmPartyStart>);
     Handle<GmPartyMissionsOpen>(&CFrame::PassOn<GmPartyMissionsOpen>);
     Handle<GmPartyObserve>(&CFrame::PassOn<GmPartyObserve>);
@@ -146,12 +146,12 @@ void CFrame::OnCreate(const void *) {
 
 void CFrame::SetColorOf(u32 party) {
     constexpr u32 ALPHA = 0xBE000000, RGB = 0xFFFFFF;
-    const u32     color = MissionCliGetPartyTeamColor(party);
+    const u32 color = MissionCliGetPartyTeamColor(party);
     UiCtlSetTint(Id(), color ? (ConstColorGetTeamColor(color) & RGB) | ALPHA : 0);
 }
 
 void CFrame::ShowTitle() {
-    constexpr TextId        TEXT_PARTY{1207}, TEXT_SIZE{52068};
+    constexpr TextId TEXT_PARTY{1207}, TEXT_SIZE{52068};
     const CodedChar * const observed = m_observed ? PtGetTeamPartyName(m_observed) : nullptr;
     if (observed)
         FrameSetTitle(Id(), observed);

@@ -33,14 +33,14 @@ public:
 
 private:
     void OnCreate(const void * param) override {
-        constexpr u32    NO_TEAM = 7;
+        constexpr u32 NO_TEAM = 7;
         constexpr TextId TEXT_ANOTHER{1234};
         m_party = VERIFY(param) ? *static_cast<const u32 *>(param) : 0;
         const CodedChar * const tip = m_party ? PtGetTeamPartyName(m_party) : TextEncode(TEXT_ANOTHER);
         if (tip) FrameSetTip(Id(), 0, UiTipTextProc, tip, UiTipBytes(tip));
         FrameSetTipPlacement(Id(), FRAME_TIP_TOP, FRAME_TIP_BOTTOM);
         if (!m_party) return;
-        const u32      color = MissionCliGetPartyTeamColor(m_party);
+        const u32 color = MissionCliGetPartyTeamColor(m_party);
         const UiTabard tabard = {color ? color : NO_TEAM, MissionCliGetPartyTabard(m_party)};
         FrameIgnoreMouse(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | UI_TABARD_SMALL, CHILD_TABARD,
                                      UiCtlTabardProc, &tabard));
@@ -55,14 +55,14 @@ private:
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 CHOSEN_GROWS = 4;
-        const bool    isPushed = CtlBtnIsPushed(Id()), isHot = FrameHasMouseFocus(Id());
-        const bool    isChosen = m_party && CtlBtnIsChecked(Id());
-        const f32     by = isChosen ? CHOSEN_GROWS : 0;
-        const u32     cell = !m_party   ? (isPushed ? PT_TEAM_MORE_PRESSED : PT_TEAM_MORE)
-                             : isChosen ? PT_TEAM_CHOSEN
-                             : isPushed ? PT_TEAM_PRESSED
-                             : isHot    ? PT_TEAM_HOT
-                                        : PT_TEAM;
+        const bool isPushed = CtlBtnIsPushed(Id()), isHot = FrameHasMouseFocus(Id());
+        const bool isChosen = m_party && CtlBtnIsChecked(Id());
+        const f32 by = isChosen ? CHOSEN_GROWS : 0;
+        const u32 cell = !m_party   ? (isPushed ? PT_TEAM_MORE_PRESSED : PT_TEAM_MORE)
+                         : isChosen ? PT_TEAM_CHOSEN
+                         : isPushed ? PT_TEAM_PRESSED
+                         : isHot    ? PT_TEAM_HOT
+                                    : PT_TEAM;
         if (draw.Has(FRAME_LAYER_TOP))
             s_art.Draw(Id(), MathRectAdd(draw.outer, {-by, -by, by, by}), cell, FRAME_LAYER_TOP);
         if (draw.Has(FRAME_LAYER_OVER) && isHot) GmIconDrawHot(Id(), draw.client, FRAME_LAYER_OVER);
@@ -77,7 +77,7 @@ private:
 
 struct ShowParty {
     static constexpr u32 ID = 71;
-    u32                  party;
+    u32 party;
 };
 
 class CSwitch final : public UiCtlInstance {
@@ -88,8 +88,8 @@ class CSwitch final : public UiCtlInstance {
     static constexpr f32 SIDE = 24, GAP = 1, GAP_BEFORE_ANOTHER = 8;
 
     void OnCreate(const void *) override {
-        u32                    count = 0;
-        const u32 * const      teams = MissionCliGetTeams(&count);
+        u32 count = 0;
+        const u32 * const teams = MissionCliGetTeams(&count);
         const std::vector<u32> all(teams, teams + count);
         Handle<ShowParty>(&CSwitch::OnAsked);
         When(CHILD_ANOTHER, &CSwitch::AskForAnother);
@@ -168,7 +168,7 @@ class CObserve final : public GmPlaced {
     }
     void OnObserve(const GmPartyObserve & it) { FrameSend(Child(CHILD_TEAMS), ShowParty{it.party}); }
     void OnParty(const FrameNotifyMsg & notify) {
-        const u32         party = static_cast<u32>(notify.param1);
+        const u32 party = static_cast<u32>(notify.param1);
         const CtlViewPage page = {0, PtRosterProc, &party};
         if (Child(CHILD_ROSTER)) FrameDestroy(Child(CHILD_ROSTER));
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ROSTER, UiCtlViewProc, &page);
@@ -224,7 +224,7 @@ class CStrip final : public UiCtlInstance {
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 USUAL_WIDTH = 280;
-        const f32     width = USUAL_WIDTH * static_cast<f32>(m_parties.size());
+        const f32 width = USUAL_WIDTH * static_cast<f32>(m_parties.size());
         msg.size = {msg.limit.x > 0 ? std::min(width, msg.limit.x) : width, 0};
         for (const u32 party : m_parties)
             if (Child(party))
@@ -235,7 +235,7 @@ class CStrip final : public UiCtlInstance {
         constexpr u32 STYLES = PT_ROSTER_FEWER_AGENTS | PT_ROSTER_OWN_COLORS | PT_ROSTER_OTHER_BARS |
                                PT_ROSTER_NAME | FRAME_STYLE_SIZE_PARENT;
         const u32 count = Shown(msg.size.x);
-        bool      hasChanged = false;
+        bool hasChanged = false;
         for (const FrameId roster : FrameGetChildren(Id())) {
             const auto end = m_parties.begin() + count;
             const bool isShown = std::find(m_parties.begin(), end, FrameGetChildId(roster)) != end;
@@ -255,7 +255,7 @@ class CStrip final : public UiCtlInstance {
     }
 
     std::vector<u32> m_parties;
-    bool             m_isHot = false;
+    bool m_isHot = false;
 };
 
 class CObservedParties final : public UiCtlInstance {  // hugs the nearest corner of the screen
@@ -276,7 +276,7 @@ class CObservedParties final : public UiCtlInstance {  // hugs the nearest corne
     void OnMoved(const FrameMsgMoved &) override { FrameInvalidateLayout(Id()); }
     void OnSize(const FrameMsgSize & msg) override {
         if (!Child(CHILD_STRIP)) return;
-        const GmSide  side = GmSideOf(Id());
+        const GmSide side = GmSideOf(Id());
         const Coord2f size = FrameCalcSize(Child(CHILD_STRIP), {msg.size.x, 0});
         FrameSetRect(Child(CHILD_STRIP),
                      {side.isRight ? msg.size.x - size.x : 0, side.isUpper ? msg.size.y - size.y : 0}, size);

@@ -37,12 +37,12 @@ class CHero final : public GmPlaced {
     void OnCreate(const void * param) override {
         if (!VERIFY(param)) return;
         const PtRow & row = *static_cast<const PtRow *>(param);
-        u32           index = 0;
+        u32 index = 0;
         if (!VERIFY(PartyCliFindHero(row.party, row.id, &index))) return;
         const PartyHero hero = *PartyCliGetHero(row.party, index);
         m_agent = hero.agent, m_hero = hero.hero, m_owner = hero.owner;
         const bool isOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
-        const u32  styles = PtStatusStyles(Id()) & ~(isOutpost ? GM_AGENT_STATUS_PRESENCE : 0);
+        const u32 styles = PtStatusStyles(Id()) & ~(isOutpost ? GM_AGENT_STATUS_PRESENCE : 0);
         FrameCreate(Id(), styles, CHILD_STATUS, PtStatusBarProc,
                     reinterpret_cast<const void *>(uptr{m_agent}));
         When(CHILD_STATUS, GM_AGENT_STATUS_NOTIFY_SELECTED, &CHero::OnPicked);
@@ -97,11 +97,11 @@ class CHero final : public GmPlaced {
 
 struct SetSide {
     static constexpr u32 ID = 82;
-    bool                 isRight;
+    bool isRight;
 };
 struct SetLast {  // nobody has called anything since
     static constexpr u32 ID = 83;
-    bool                 isLast;
+    bool isLast;
 };
 
 class CCalledBtn final : public GmBareBtn {
@@ -137,8 +137,8 @@ private:
     }
     void OnCaption(const CtlBtnMsgText & caption) {  // beside the sign, where a short one has room
         constexpr u32 MOST = 2;
-        FrameText     text = caption.text;
-        const usize   chars = std::char_traits<char16_t>::length(text.text);
+        FrameText text = caption.text;
+        const usize chars = std::char_traits<char16_t>::length(text.text);
         if (!m_isLast || caption.isHidden || !chars || chars > MOST) return;
         text.rect = m_isRight ? Rect2f{12, 0, 32, 13} : Rect2f{0, 0, 18, 13};
         FrameContentAddText(Id(), text);
@@ -186,7 +186,7 @@ class CHeroAdd final : public GmPlaced {
     }
     void Fill() {  // by profession
         constexpr TextId TEXT_ADD{50539};
-        const FrameId    list = Child(CHILD_LIST);
+        const FrameId list = Child(CHILD_LIST);
         CtlDropListClear(list);
         CtlDropListAddItem(list, TextEncode(TEXT_ADD), HEROES);
         for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
@@ -293,7 +293,7 @@ class CPlayer final : public GmPlaced {
     }
 
     void ShowHeroAdd() {
-        u32        cursor = 0;
+        u32 cursor = 0;
         const bool isWanted =
             IsSelf() && !(MissionCliGetMapFlags() & MISSION_HAS_NO_HEROES) && CharCliHeroPoolEnum(&cursor);
         if (isWanted && !Child(CHILD_HERO_ADD))
@@ -304,7 +304,7 @@ class CPlayer final : public GmPlaced {
     }
 
     void ShowReady() {
-        const bool              isReady = PartyCliGetPlayerFlag(0, m_player);
+        const bool isReady = PartyCliGetPlayerFlag(0, m_player);
         const CodedChar * const tip = TextEncode(TEXTS_READY[isReady]);
         UiCtlDropMenuSetValue(Child(CHILD_READY), isReady);
         FrameSetTip(UiCtlDropMenuGetBtn(Child(CHILD_READY)), 0, UiTipTextProc, tip, UiTipBytes(tip));
@@ -355,8 +355,8 @@ class CPlayer final : public GmPlaced {
     // On the side of the window where the screen has more room.
     void PlaceCalled() {
         const FrameGeometry status = FrameGetGeometry(Child(CHILD_STATUS)), own = FrameGetGeometry(Id());
-        const Coord2f       size = FrameCalcSize(Child(CHILD_CALLED), {0, 0});
-        const bool          isRight = !GmSideOf(Id()).isRight;
+        const Coord2f size = FrameCalcSize(Child(CHILD_CALLED), {0, 0});
+        const bool isRight = !GmSideOf(Id()).isRight;
         FrameSend(Child(CHILD_CALLED), SetSide{isRight});
         FrameSetRect(Child(CHILD_CALLED),
                      {isRight ? own.size.x : -size.x, status.position.y + (status.size.y - size.y) / 2},
@@ -374,7 +374,7 @@ void CPlayer::OnCreate(const void * param) {
     u32 index = 0;
     if (!VERIFY(PartyCliFindPlayer(m_party, m_player, &index))) return;
     const PartyPlayer player = *PartyCliGetPlayer(m_party, index);
-    const FrameId     status = FrameCreate(Id(), PtStatusStyles(Id()), CHILD_STATUS, PtStatusBarProc);
+    const FrameId status = FrameCreate(Id(), PtStatusStyles(Id()), CHILD_STATUS, PtStatusBarProc);
     FrameSend(status, GmAgentStatusSetPlayer{m_player});
     if (!(player.flags & PARTY_PLAYER_PRESENT)) FrameSend(status, GmAgentStatusEnable{false});
     if (IsSelf()) {

@@ -13,7 +13,7 @@ class CRedirect final : public UiCtlInstance {
         CHILD_FOLLOW,
         CHILD_TEXT,
     };
-    static constexpr TextId  TEXT_LEADER{1224}, TEXT_OTHERS{1225}, TEXT_FOLLOW{1226};
+    static constexpr TextId TEXT_LEADER{1224}, TEXT_OTHERS{1225}, TEXT_FOLLOW{1226};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_FOLLOW, u"BtnRedirect", UiCtlBtnProc, TEXT_FOLLOW, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER},
         {CHILD_TEXT, u"TxtRedirect", CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE},

@@ -26,9 +26,9 @@ enum Group : u32 {  // also child codes, from the top
     CHILD_NAME,
 };
 struct GroupRow {
-    FrameProc    row;
+    FrameProc row;
     PtMemberType type = PT_MEMBER_NONE;  // of what can be chosen there
-    TextId       name = TEXT_NONE;       // above it, while there is anybody
+    TextId name = TEXT_NONE;             // above it, while there is anybody
 };
 constexpr GroupRow ROWS[GROUPS] = {
     {PtPlayerProc, PT_MEMBER_PLAYER},
@@ -55,9 +55,9 @@ class CRoster final : public GmPlaced {
     FrameId Row(u32 group, u32 id) const {
         return List(group) ? CtlFrameListGetItemFrameId(List(group), id) : FRAME_NONE;
     }
-    void  Add(Group group, u32 id);
-    void  Remove(Group group, u32 id);
-    void  AfterChange(u32 group);
+    void Add(Group group, u32 id);
+    void Remove(Group group, u32 id);
+    void AfterChange(u32 group);
     Group GroupOf(u32 teamAgent) const;  // GROUPS: it is not shown
 
     // --- the chosen one
@@ -106,10 +106,10 @@ class CRoster final : public GmPlaced {
         msg.size.x = msg.limit.x;
     }
 
-    u32               m_party = 0;
+    u32 m_party = 0;
     PtMemberSelection m_selection;
-    bool              m_hasChanged = false;
-    bool              m_isFilled = false;  // as it was told last
+    bool m_hasChanged = false;
+    bool m_isFilled = false;  // as it was told last
 };
 
 }  // namespace
@@ -177,8 +177,8 @@ void CRoster::MakeGroup(Group group) {
 }
 
 void CRoster::FillInvites(Group group, const u32 * (*get)(u32 * count)) {
-    u32                    count = 0;
-    const u32 * const      invites = get(&count);
+    u32 count = 0;
+    const u32 * const invites = get(&count);
     const std::vector<u32> parties(invites, invites + count);
     for (const u32 party : parties) Add(group, party);
 }
@@ -189,9 +189,9 @@ void CRoster::Add(Group group, u32 id) {
     const FrameId list = List(group);
     if (!list || Row(group, id)) return;
     const PtRow row = {m_party, id};
-    const u32   styles = group == GROUP_INVITES_IN    ? PT_ENTRY_INVITES
-                         : group == GROUP_INVITES_OUT ? 0
-                                                      : FrameTestStyles(Id(), PT_ROW_STYLES);
+    const u32 styles = group == GROUP_INVITES_IN    ? PT_ENTRY_INVITES
+                       : group == GROUP_INVITES_OUT ? 0
+                                                    : FrameTestStyles(Id(), PT_ROW_STYLES);
     CtlFrameListAddItem(list, styles, id, ROWS[group].row, &row);
     if (!IsGone()) AfterChange(group);
 }
@@ -223,9 +223,9 @@ void CRoster::AfterChange(u32 group) {
 }
 
 Group CRoster::GroupOf(u32 teamAgent) const {
-    constexpr u32           IS_FOR_OBSERVERS = 0x400, IS_SPIRIT = 0x4000;
+    constexpr u32 IS_FOR_OBSERVERS = 0x400, IS_SPIRIT = 0x4000;
     const CharClass * const data = CharCliAgentGetClassData(teamAgent);
-    const u32               flags = data ? data->flags : 0;
+    const u32 flags = data ? data->flags : 0;
     if (FrameTestStyles(Id(), PT_ROSTER_FEWER_AGENTS) && !(flags & IS_FOR_OBSERVERS)) return GROUPS;
     return CharCliPetGet(teamAgent)    ? GROUP_PETS
            : flags & IS_SPIRIT         ? GROUP_SPIRITS

@@ -20,9 +20,9 @@ void PtRosterProc(const FrameMsg & msg);  // createParam: const u32 *, the party
 
 struct PtRosterGetSelection {
     static constexpr u32 ID = 70;
-    PtMemberSelection    selection;
+    PtMemberSelection selection;
 };
 struct PtRosterTakeChanged {  // somebody came or went since it was last asked
     static constexpr u32 ID = 71;
-    bool                 hasChanged = false;
+    bool hasChanged = false;
 };

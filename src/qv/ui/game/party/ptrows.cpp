@@ -72,7 +72,7 @@ private:
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr u32 DISABLED = 0xFFA0A0A0, HOT = 0xFFFFFF00, NORMAL = 0xFFFFFFFF;
-        const bool    isHot = FrameHasMouseFocus(Id());
+        const bool isHot = FrameHasMouseFocus(Id());
         KeepFromBase();
         if (draw.Has(FRAME_LAYER_GROUND))
             s_art.Draw(Id(), draw.client, CtlBtnIsChecked(Id()), FRAME_LAYER_GROUND);
@@ -195,7 +195,7 @@ private:
     }
     const CodedChar * GetCodedText() override {
         const CodedChar * text = nullptr;
-        const auto        Add = [&](const CodedChar * line) {
+        const auto Add = [&](const CodedChar * line) {
             text = text ? TextConcat(TextAppend(text, TEXT_LINE_BREAK), line) : line;
         };
         for (u32 i = 0; const PartyPlayer * const player = PartyCliGetPlayer(m_party, i); ++i) {
@@ -255,7 +255,7 @@ class CPartyEntry final : public UiCtlInstance {
     }
     void Refresh() {
         constexpr TextId TEXT_COUNT{1221};
-        const u32        count = PtGetMemberCount(m_party);
+        const u32 count = PtGetMemberCount(m_party);
         FrameSend(Child(CHILD_NAME), GmAgentNameSetPlayer{Leader()});
         FrameShow(Child(CHILD_COUNT), count > 1);
         FrameSetForm(Id(), count > 1 ? u"PartyEntry" : u"PartyEntry-NoCount");

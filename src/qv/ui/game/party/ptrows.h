@@ -23,14 +23,14 @@ constexpr u32 PT_TEAM_AGENT_NOTIFY_PET = FRAME_NOTIFY_EX;  // it has turned out 
 
 struct PtHeroSetIndex {  // among the heroes of his player, from 0
     static constexpr u32 ID = 72;
-    u32                  index;
+    u32 index;
 };
 
 // Opens and closes the window in which a hero or a pet is commanded. A toggle (ctlbtn.h) with a number.
 void PtAgentCommanderBtnProc(const FrameMsg & msg);
 void PtAgentCommanderBtnSetNumber(FrameId btn, u32 number);
 
-u32  PtStatusStyles(FrameId row);
+u32 PtStatusStyles(FrameId row);
 void PtStatusBarProc(const FrameMsg & msg);  // gmagentstatus.h, as high as rows are
 
 // "W/M12 Name", a line of a tip or of a list. Names as people typed them go through GmQuote first.

@@ -32,9 +32,9 @@ const char16_t * PtGetLeaderName(u32 party) {
 }
 
 const CodedChar * PtGetTeamPartyName(u32 party) {
-    constexpr TextId        TEXT_RANKED{2655};
+    constexpr TextId TEXT_RANKED{2655};
     const CodedChar * const name = MissionCliGetTeamPartyName(party);
-    const u32               rank = MissionCliGetTeamPartyRank(party);
+    const u32 rank = MissionCliGetTeamPartyRank(party);
     return name && rank ? TextEncode(TEXT_RANKED, {{TEXT_NUM1, rank}, {TEXT_CODED1, name}}) : name;
 }
 
@@ -44,7 +44,7 @@ bool PtMapAllowsParty() { return !(MissionCliGetMapFlags() & MISSION_IS_ONE_PART
 
 bool PtMapHasEnterButton() {
     constexpr u32 TYPES = 0x9BF3;  // a bit each
-    const u32     type = MissionCliGetMapType();
+    const u32 type = MissionCliGetMapType();
     return type < 32 && TYPES >> type & 1 && !(MissionCliGetMapFlags() & MISSION_IS_NOT_ENTERED);
 }
 
@@ -63,7 +63,7 @@ bool PtIsInvitable(u32 agent, u32 * player) {
 
 // --- looking for others
 
-static constexpr u32    SEARCH_ORDER[PT_SEARCH_CATEGORIES] = {1, 2, 0, 4, 3};
+static constexpr u32 SEARCH_ORDER[PT_SEARCH_CATEGORIES] = {1, 2, 0, 4, 3};
 static constexpr TextId SEARCH_TEXTS[PT_SEARCH_CATEGORIES] = {TextId{57782}, TextId{57784}, TextId{57785},
                                                               TextId{57786}, TextId{57833}};
 

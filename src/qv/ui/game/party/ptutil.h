@@ -19,17 +19,17 @@ enum PtMemberType : u32 {
 };
 struct PtMemberSelection {
     PtMemberType memberType = PT_MEMBER_NONE;
-    bool         isSelected = false;
-    u32          id = 0;  // an agent, a hero's selection id, a party, or a player
+    bool isSelected = false;
+    u32 id = 0;  // an agent, a hero's selection id, a party, or a player
 };
 constexpr u32 PT_NOTIFY_SELECTED = FRAME_NOTIFY_EX + 1;  // param1: a const PtMemberSelection *
 struct PtSelect {                                        // to a row; whom it does not mean does nothing
     static constexpr u32 ID = 70;
-    PtMemberSelection    selection;
+    PtMemberSelection selection;
 };
 
 // Heroes are chosen by their owners and agents together, both below 0xFFFF; 0 for others.
-u32  PtMakeHeroSelectionId(u32 player, u32 heroAgent);
+u32 PtMakeHeroSelectionId(u32 player, u32 heroAgent);
 void PtSplitHeroSelectionId(u32 id, u32 * player, u32 * heroAgent);  // each may be null
 
 // --- How many there are
@@ -38,7 +38,7 @@ u32 PtGetMemberCount(u32 party);
 u32 PtGetPartySize(u32 party);  // without henchmen
 u32 PtGetMaxPartySize();        // on this map
 
-const char16_t *  PtGetLeaderName(u32 party);     // null: it has nobody
+const char16_t * PtGetLeaderName(u32 party);      // null: it has nobody
 const CodedChar * PtGetTeamPartyName(u32 party);  // of a match; null: none
 
 // --- What the map allows
@@ -51,13 +51,13 @@ bool PtIsInvitable(u32 agent, u32 * player);  // player: whose it is, or 0; may 
 // --- Looking for others
 
 constexpr u32 PT_SEARCH_CATEGORIES = 5;  // as a category: none
-u32           PtSearchCategoryAt(u32 index);
-i32           PtSearchCategoryIndex(u32 category);  // -1: there is no such
-TextId        PtSearchCategoryText(u32 category);
-bool          PtSearchFiltersLanguage();  // parties of one language see each other alone
+u32 PtSearchCategoryAt(u32 index);
+i32 PtSearchCategoryIndex(u32 category);  // -1: there is no such
+TextId PtSearchCategoryText(u32 category);
+bool PtSearchFiltersLanguage();  // parties of one language see each other alone
 
 // --- Events that change how many there are: the party comes first in each
 
 void PtSubscribePartyEvents(FrameId frame);
 bool PtIsPartyEvent(u32 message);
-u32  PtPartyOfEvent(const FrameMsg & msg);  // of such a one
+u32 PtPartyOfEvent(const FrameMsg & msg);  // of such a one

@@ -31,10 +31,10 @@ struct BattleRow {
         TextId name = TEXT_NONE;
         TextId description = TEXT_EMPTY;
     };
-    u32          rank = 0;  // in the list
+    u32 rank = 0;  // in the list
     PsBattleCell icon = PS_BATTLE;
-    TextId       start = TEXT_NONE;
-    Texts        texts[2];  // in a hall, in an outpost
+    TextId start = TEXT_NONE;
+    Texts texts[2];  // in a hall, in an outpost
 
     bool IsKnown() const { return start != TEXT_NONE; }
 };
@@ -94,7 +94,7 @@ private:
         const PartyBattle * const battle =
             VERIFY(param) ? PartyCliGetBattle(*static_cast<const u32 *>(param)) : nullptr;
         if (!battle) return;
-        const BattleRow &        row = RowOf(*battle);
+        const BattleRow & row = RowOf(*battle);
         const BattleRow::Texts & texts = row.texts[!IsInHall()];
         m_icon = row.icon;
         const FrameId name = FrameCreate(Id(), 0, CHILD_NAME, CtlTextMlProc, Describe(*battle, texts.name));
@@ -112,7 +112,7 @@ private:
     }
     void OnSize(const FrameMsgSize & msg) override {
         const f32 gap = Gap(), x = 2 * gap + ICON, width = std::max(msg.size.x - x - gap, 1.0f);
-        f32       y = msg.size.y - gap;
+        f32 y = msg.size.y - gap;
         for (const u32 child : {CHILD_NAME, CHILD_TEXT}) {
             const f32 height = Height(child, msg.size.x);
             FrameSetRect(Child(child), {x, y - height}, {width, height});
@@ -213,8 +213,8 @@ class CBattleGuide final : public UiCtlInstance {
 }  // namespace
 
 void CBattleGuide::OnCreate(const void *) {
-    constexpr TextId  TITLE_HALL{61770}, TITLE{61771};
-    constexpr u32     HALL_NAME_CHARS = 32, NAME_CHARS = 20, PLAIN = CTLBTN_STYLE_PLAIN;
+    constexpr TextId TITLE_HALL{61770}, TITLE{61771};
+    constexpr u32 HALL_NAME_CHARS = 32, NAME_CHARS = 20, PLAIN = CTLBTN_STYLE_PLAIN;
     constexpr UiChild CHILDREN[] = {
         {CHILD_START, u"BtnStart", UiCtlBtnProc, START_NONE, PLAIN},
         {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TextId{24}, PLAIN},
@@ -260,8 +260,8 @@ void CBattleGuide::OnCreate(const void *) {
 
 void CBattleGuide::Fill() {
     const PartyBattle * const selected = Selected();
-    const u32                 former = selected ? selected->id : 0;
-    const FrameId             list = Child(CHILD_LIST);
+    const u32 former = selected ? selected->id : 0;
+    const FrameId list = Child(CHILD_LIST);
     CtlFrameListClear(list);
     u32 cursor = 0;
     while (const PartyBattle * const battle = PartyCliEnumBattles(&cursor)) {
@@ -289,7 +289,7 @@ void CBattleGuide::Refresh() {
     constexpr TextId NAME_IN_HALL{59813}, NAME{59814};
     if (FrameIsDestroying(Id())) return;
     const PartyBattle * const battle = Selected();
-    const bool                isNamed = battle && battle->type == PARTY_BATTLE_CHALLENGE;
+    const bool isNamed = battle && battle->type == PARTY_BATTLE_CHALLENGE;
     CtlBtnSetCodedText(Child(CHILD_START), TextEncode(battle ? RowOf(*battle).start : START_NONE));
     FrameEnable(Child(CHILD_START), CanStart(battle));
     FrameShow(Child(CHILD_DETAILS), battle && battle->type >= PARTY_BATTLE_TOURNAMENT);
@@ -319,16 +319,16 @@ void CBattleGuide::Confirm(const PartyBattle & battle) {
 }
 
 void CBattleGuide::OnSize(const FrameMsgSize & msg) {
-    constexpr f32         GAP = 3;
+    constexpr f32 GAP = 3;
     const GmPlace::Params WIDE = GmPlace::LeastWidth(100);
-    GmPlace               row(msg), place(msg);
+    GmPlace row(msg), place(msg);
     for (const u32 btn : {CHILD_CANCEL, CHILD_START, CHILD_DETAILS})
         row.Add(Child(btn), GM_PLACE_RIGHT_BOTTOM, WIDE);
     const f32 buttons = FrameCalcSize(Child(CHILD_START), {0, 0}).y + GAP;
     place.AddSpace(buttons, FRAME_MARGIN_BOTTOM);
     if (FrameIsShown(Child(CHILD_NAME))) {
         const Coord2f label = FrameCalcSize(Child(CHILD_LABEL), {0, 0});
-        const f32     x = label.x + GAP, width = std::max(msg.size.x - x, 1.0f),
+        const f32 x = label.x + GAP, width = std::max(msg.size.x - x, 1.0f),
                   name = FrameCalcSize(Child(CHILD_NAME), {width, 0}).y, height = std::max(label.y, name);
         FrameSetRect(Child(CHILD_LABEL), {0, buttons + (height - label.y) / 2}, label);
         FrameSetRect(Child(CHILD_NAME), {x, buttons + (height - name) / 2}, {width, name});

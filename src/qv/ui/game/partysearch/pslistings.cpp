@@ -37,9 +37,9 @@ static const CodedChar * MembersText(const PartyListing & listing, bool isLong) 
     constexpr TextId TEXTS[3][3] = {{TextId{52271}, TextId{57787}, TextId{57788}},
                                     {TextId{52272}, TextId{57789}, TextId{57790}},
                                     {TextId{52273}, TextId{57791}, TextId{57792}}};
-    const u32        most = PtGetMaxPartySize(), together = PtGetPartySize(0) + listing.size;
-    const bool       isOwn = listing.id == PartyCliGetOwnSearchId();
-    const u32        row = isOwn || together < most ? 0 : together == most ? 1 : 2;
+    const u32 most = PtGetMaxPartySize(), together = PtGetPartySize(0) + listing.size;
+    const bool isOwn = listing.id == PartyCliGetOwnSearchId();
+    const u32 row = isOwn || together < most ? 0 : together == most ? 1 : 2;
     return TextEncode(TEXTS[row][!listing.henchmen ? 0
                                  : isLong          ? 1
                                                    : 2],
@@ -47,8 +47,8 @@ static const CodedChar * MembersText(const PartyListing & listing, bool isLong) 
 }
 static const CodedChar * DistrictText(const PartyListing & listing, bool isLong) {
     constexpr TextId HERE{52270}, HERE_LANGUAGE{57762}, THERE{52269}, THERE_LANGUAGE{57761};
-    const bool       hasLanguages = GcGetTerritory() == TERRITORY_EUROPE;
-    const bool       isHere = listing.id != PartyCliGetOwnSearchId() &&
+    const bool hasLanguages = GcGetTerritory() == TERRITORY_EUROPE;
+    const bool isHere = listing.id != PartyCliGetOwnSearchId() &&
                         listing.district == static_cast<u32>(MissionCliGetDistrict()) &&
                         listing.language == MissionCliGetDistrictLanguage();
     const TextId language =
@@ -61,7 +61,7 @@ static const CodedChar * DistrictText(const PartyListing & listing, bool isLong)
 // What others wrote is shown as they wrote it, but for what the player does not want to read.
 static const CodedChar * DescriptionText(const PartyListing & listing) {
     constexpr TextId HARD{64056}, HARD_AS_WE{64057}, HARD_OWN{64898};
-    char16_t         text[ArrayLength(listing.description)];
+    char16_t text[ArrayLength(listing.description)];
     std::copy(std::begin(listing.description), std::end(listing.description), text);
     ChatFilterApply(text, PrefGetChatFilter());
     const CodedChar * const written = *text ? GmQuote(text) : nullptr;
@@ -91,12 +91,12 @@ private:
         return msg.id == ListingChanged::ID && msg.Data<ListingChanged>().listing->id == m_listing;
     }
     const CodedChar * GetCodedText() override {
-        constexpr TextId           ASKS[] = {TEXT_EMPTY, TextId{57770}, TextId{57771}, TextId{57772}};
-        constexpr TextId           MEMBERS{57778}, DISTRICT{57776}, DESCRIPTION{57775};
+        constexpr TextId ASKS[] = {TEXT_EMPTY, TextId{57770}, TextId{57771}, TextId{57772}};
+        constexpr TextId MEMBERS{57778}, DISTRICT{57776}, DESCRIPTION{57775};
         const PartyListing * const listing = PartyCliGetSearchParty(m_listing);
         if (!listing) return nullptr;
         const CodedChar * text = LeaderText(*listing);
-        const auto        Add = [&](TextId id, TextCoded which, const CodedChar * part) {
+        const auto Add = [&](TextId id, TextCoded which, const CodedChar * part) {
             if (part) text = TextConcat(TextAppend(text, TEXT_LINE_BREAK), TextEncode(id, {{which, part}}));
         };
         if (const u32 asks = AsksOf(m_listing)) Add(ASKS[asks], TEXT_CODED1, GmQuote(listing->leader));
@@ -128,7 +128,7 @@ public:
     static void OnClassShutdown() { s_art.Close(); }
 
 private:
-    static constexpr u32     LINE = CTLTEXTML_STYLE_SINGLE_LINE;
+    static constexpr u32 LINE = CTLTEXTML_STYLE_SINGLE_LINE;
     static constexpr UiChild CHILDREN[] = {{CHILD_LEADER, u"TxtLeader", CtlTextMlProc, TEXT_EMPTY, LINE},
                                            {CHILD_MEMBERS, u"TxtMembers", CtlTextMlProc, TEXT_EMPTY, LINE},
                                            {CHILD_DISTRICT, u"TxtDistrict", CtlTextMlProc, TEXT_EMPTY, LINE},
@@ -160,13 +160,13 @@ private:
     }
     void ShowColors() {
         constexpr u32 COLORS[2][2] = {{0xFFF0F0F0, 0xFFFFEAB8}, {0xFFA0A0A0, 0xFFB4B4B4}};
-        const u32     color = COLORS[m_listing == PartyCliGetOwnSearchId()][IsSelected()];
+        const u32 color = COLORS[m_listing == PartyCliGetOwnSearchId()][IsSelected()];
         for (const UiChild & child : CHILDREN) CtlTextMlSetColor(Child(child.code), color);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 WIDTH = 32, HEIGHT = 16, LEFT = 4;
-        const u32     asks = AsksOf(m_listing);
-        const f32     y = (draw.size.y - HEIGHT) / 2;
+        const u32 asks = AsksOf(m_listing);
+        const f32 y = (draw.size.y - HEIGHT) / 2;
         if (asks && draw.Has(FRAME_LAYER_IMAGE))
             s_art.Draw(Id(), {LEFT, y, LEFT + WIDTH, y + HEIGHT}, asks - 1, FRAME_LAYER_IMAGE);
     }
@@ -179,7 +179,7 @@ private:
 u32 ListingOf(FrameId row) { return FrameGetChildId(row); }
 
 bool SortListings(FrameId a, FrameId b) {  // both ask, we, they, nobody; then by age
-    constexpr u32             RANK[] = {3, 2, 1, 0};
+    constexpr u32 RANK[] = {3, 2, 1, 0};
     const PartyListing *const one = PartyCliGetSearchParty(ListingOf(a)), *const other =
                                                                               PartyCliGetSearchParty(
                                                                                   ListingOf(b));
@@ -227,7 +227,7 @@ class CParties final : public UiCtlInstance {
     static void HeadProc(const FrameMsg & msg) {
         constexpr struct {
             TextId text;
-            f32    x;
+            f32 x;
         } COLUMNS[] = {{TextId{47766}, 42}, {TextId{47767}, 230}, {TextId{47768}, 296}, {TextId{47769}, 358}};
         constexpr f32 HEIGHT = 18;
         if (msg.id == FrameMsgCreate::ID)
@@ -243,7 +243,7 @@ class CParties final : public UiCtlInstance {
     }
 
     void Add(const PartyListing & listing) {
-        const u32     id = listing.id, category = listing.category;
+        const u32 id = listing.id, category = listing.category;
         const GmGroup group = {CategoryName(category), !PrefGetFlag(PREFS[category]), SortListings};
         GmGroupListAddItem(Child(CHILD_LIST), {category, group}, id, UiCtlInstanceProc<CListing>, &id);
         Filter(listing);
@@ -255,7 +255,7 @@ class CParties final : public UiCtlInstance {
     const CodedChar *
     CategoryName(u32 category) const {  // with how many there are, and how many of them are seen
         constexpr TextId TEXT_ALL{57884}, TEXT_SOME{57885};
-        u32              total = 0, shown = 0, cursor = 0;
+        u32 total = 0, shown = 0, cursor = 0;
         while (const PartyListing * const listing = PartyCliEnumSearchParties(&cursor))
             if (listing->category == category) ++total, shown += !IsForeign(*listing);
         const CodedChar * const name = TextEncode(PtSearchCategoryText(category));

@@ -79,7 +79,7 @@ class CPerson final : public GmRow {  // createParam: const u32 *
     void OnSelected(bool) override { Show(); }
     void Show() {
         constexpr u32 NAME[2][2] = {{0xFFF0F0F0, 0xFFFFEAB8}, {0xFFA0A0A0, 0xFFB4B4B4}};
-        const bool    isWithUs = People::IsWithUs(m_id);
+        const bool isWithUs = People::IsWithUs(m_id);
         CtlTextMlSetColor(Child(CHILD_NAME), NAME[isWithUs][IsSelected()]);
         CtlTextMlSetColor(Child(CHILD_WITH_US), NAME[true][IsSelected()]);
         FrameShow(Child(CHILD_WITH_US), isWithUs);
@@ -106,8 +106,8 @@ class CPeople final : public UiCtlInstance {
     void OnCreate(const void *) override {
         const CtlViewPage PAGE = {CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT,
                                   CtlFrameListSelProc};
-        const FrameId     view = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,
-                                             CHILD_LIST, UiCtlViewProc, &PAGE);
+        const FrameId view = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,
+                                         CHILD_LIST, UiCtlViewProc, &PAGE);
         FrameSubclass(view, UiCtlPanelSkinProc);
         People::ForEach([this](u32 id) { Add(id); });
         When(CHILD_LIST, CTLFRAMELIST_NOTIFY_ITEM, &CPeople::OnItem);

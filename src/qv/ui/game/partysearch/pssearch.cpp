@@ -61,12 +61,12 @@ class CSearch final : public UiCtlInstance {
     Commands ForListing() const;
     Commands ForHero() const;
     Commands ForHenchman() const;
-    void     RefreshCommands();
-    void     PressFirst(std::initializer_list<u32> btns) {
-            for (const u32 btn : btns)
+    void RefreshCommands();
+    void PressFirst(std::initializer_list<u32> btns) {
+        for (const u32 btn : btns)
             if (FrameIsShown(Child(btn)) && FrameIsEnabled(Child(btn))) return CtlBtnClick(Child(btn));
     }
-    u32  Chosen(PsPage page) const { return m_page == page ? m_selection[page] : 0; }
+    u32 Chosen(PsPage page) const { return m_page == page ? m_selection[page] : 0; }
     void Accept() { PartyCliSearchRequest(Chosen(PS_PAGE_PARTIES)); }
     void Decline() { PartyCliSearchWithdraw(Chosen(PS_PAGE_PARTIES)); }
     void AddHero() { CharCliHeroAddToParty(Chosen(PS_PAGE_HEROES)); }
@@ -94,13 +94,13 @@ class CSearch final : public UiCtlInstance {
         return here.type != MISSION_TYPE_GUILD_HALL && here.partySize != 1 && here.players != 1;
     }
     static const PartyListing * Own() { return PartyCliGetSearchParty(PartyCliGetOwnSearchId()); }
-    void                        ResetOwn(bool clears);
-    void                        Post(u32 asks);
-    void                        List() { Post(0); }
-    void                        ListNoMore() { PartyCliRemoveListing(); }
-    void                        ListAsNamed() {
-                               CtlBtnSetChecked(Child(CHILD_LIST_US), true);
-                               Post(0);
+    void ResetOwn(bool clears);
+    void Post(u32 asks);
+    void List() { Post(0); }
+    void ListNoMore() { PartyCliRemoveListing(); }
+    void ListAsNamed() {
+        CtlBtnSetChecked(Child(CHILD_LIST_US), true);
+        Post(0);
     }
     void OnCategory() {
         if (Own() || CtlEditGetTextLength(Child(CHILD_DESCRIPTION))) Post(0);
@@ -116,9 +116,9 @@ class CSearch final : public UiCtlInstance {
         (Listen<Events>(handler), ...);
     }
     const CodedChar * HeadText() const;
-    void              Refresh();
-    void              OnPref(const PrefMsgFlag & changed) {
-                     if (changed.pref == PREF_ALL_LANGUAGES)
+    void Refresh();
+    void OnPref(const PrefMsgFlag & changed) {
+        if (changed.pref == PREF_ALL_LANGUAGES)
             CtlBtnSetChecked(Child(CHILD_ALL_LANGUAGES), PrefGetFlag(PREF_ALL_LANGUAGES));
     }
     void ShowAllLanguages() { PrefSetFlag(PREF_ALL_LANGUAGES, 1); }
@@ -127,7 +127,7 @@ class CSearch final : public UiCtlInstance {
     void OnSize(const FrameMsgSize & msg) override;
 
     PsPage m_page = PS_PAGES;
-    u32    m_selection[PS_PAGES] = {};
+    u32 m_selection[PS_PAGES] = {};
 };
 
 void EmptyPageProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
@@ -135,7 +135,7 @@ void EmptyPageProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
 }  // namespace
 
 void CSearch::OnCreate(const void *) {
-    constexpr u32     PLAIN = CTLBTN_STYLE_PLAIN;
+    constexpr u32 PLAIN = CTLBTN_STYLE_PLAIN;
     constexpr UiChild CHILDREN[] = {
         {CHILD_HEAD, u"TxtHead", CtlTextMlProc},
         {CHILD_ALL_LANGUAGES, u"ChkLanguages", UiCtlBtnProc, TextId{57829}, CTLBTN_STYLE_TOGGLE},
@@ -155,7 +155,7 @@ void CSearch::OnCreate(const void *) {
         {CHILD_PAGES, u"Pages", UiCtlPageProc},
     };
     constexpr struct {
-        TextId    name;
+        TextId name;
         FrameProc proc;
     } PAGES[PS_PAGES] = {
         {TextId{52140}, PsPartiesProc}, {TextId{52139}, PsHeroesProc}, {TextId{52138}, PsHenchmenProc}};
@@ -225,7 +225,7 @@ bool CSearch::IsUsable(PsPage page) const {
 // The one that was shown last, or the next one that has something.
 void CSearch::RefreshPages() {
     const GmContext * const context = GmContextGet();
-    u32                     page = m_page != PS_PAGES ? m_page : context ? context->partySearchTab : 0;
+    u32 page = m_page != PS_PAGES ? m_page : context ? context->partySearchTab : 0;
     for (u32 i = 0; i < PS_PAGES; ++i)
         (IsUsable(static_cast<PsPage>(i)) ? CtlPageEnablePage : CtlPageDisablePage)(Child(CHILD_PAGES),
                                                                                     static_cast<i32>(i));
@@ -265,7 +265,7 @@ CSearch::Commands CSearch::ForListing() const {
     const PartyListing * const listing = PartyCliGetSearchParty(Chosen(PS_PAGE_PARTIES));
     if (!listing) return {};
     const bool isOwn = listing->id == PartyCliGetOwnSearchId();
-    Commands   can = {1u << CHILD_WHISPER, 0};
+    Commands can = {1u << CHILD_WHISPER, 0};
     if (!isOwn) {
         can.shown |= 1u << CHILD_VOTE;
         if (listing->district != static_cast<u32>(MissionCliGetDistrict())) can.disabled |= 1u << CHILD_VOTE;
@@ -323,7 +323,7 @@ void CSearch::Post(u32 asks) {
     const u32 category = chosen == CTLDROPLIST_NONE
                              ? USUAL_CATEGORY
                              : static_cast<u32>(CtlDropListGetItemData(Child(CHILD_CATEGORY), chosen));
-    char16_t  description[DESCRIPTION_CHARS];
+    char16_t description[DESCRIPTION_CHARS];
     CtlEditGetText(Child(CHILD_DESCRIPTION), description, DESCRIPTION_CHARS);
     const PartyListing * const own = Own();
     if (!own || std::u16string_view(own->description) != description)
@@ -361,11 +361,11 @@ void CSearch::Refresh() {
 }
 
 void CSearch::OnSize(const FrameMsgSize & msg) {
-    constexpr f32          OWN_WIDTH = 340, GAP = 4;
-    const GmPlace::Params  WIDE = GmPlace::LeastWidth(100);
-    const f32              line = FrameGetFontHeight(Id());
+    constexpr f32 OWN_WIDTH = 340, GAP = 4;
+    const GmPlace::Params WIDE = GmPlace::LeastWidth(100);
+    const f32 line = FrameGetFontHeight(Id());
     constexpr FrameMargins LEFT_BOTTOM = FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_LEFT | FRAME_MARGIN_BOTTOM;
-    GmPlace                row(msg);
+    GmPlace row(msg);
     for (const u32 btn : {CHILD_WHISPER, CHILD_VOTE}) row.Add(Child(btn), LEFT_BOTTOM, WIDE);
     for (const u32 btn : {CHILD_CLOSE, CHILD_KICK, CHILD_ADD_HENCHMAN, CHILD_ADD_HERO, CHILD_ASK,
                           CHILD_WITHDRAW, CHILD_DECLINE, CHILD_ACCEPT})

@@ -17,7 +17,7 @@ void PsHenchmenProc(const FrameMsg & msg);
 
 struct PsGetSelection {  // to a page
     static constexpr u32 ID = 70;
-    u32                  selection = 0;
+    u32 selection = 0;
 };
 
 void PsSearchProc(const FrameMsg & msg);       // GM_SLOT_PARTY_SEARCH

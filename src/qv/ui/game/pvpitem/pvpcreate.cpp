@@ -28,15 +28,15 @@ struct PageReset {  // to what he wears
 };
 struct PageGetPiece {
     static constexpr u32 ID = 71;
-    TemplatePiece        piece = {};
+    TemplatePiece piece = {};
 };
 struct PageSetAgent {
     static constexpr u32 ID = 72;
-    u32                  agent;
+    u32 agent;
 };
 struct PageSetColor {
     static constexpr u32 ID = 73;
-    u32                  color;  // an index
+    u32 color;  // an index
 };
 enum : u32 {
     PAGE_NOTIFY_COLOR = FRAME_NOTIFY_EX,  // param1: its index
@@ -72,13 +72,13 @@ class CPage final : public UiCtlInstance {
     void ShowColors();
     void ShowUpgrades(u32 itemType, const TemplatePiece & chosen);
 
-    u32  m_page = 0, m_agent = 0;
+    u32 m_page = 0, m_agent = 0;
     bool m_isQuiet = false;
 };
 
 void CPage::OnCreate(const void * param) {
     constexpr TextId TEXT_HEADING{50506};
-    const auto &     made = *static_cast<const PageParam *>(param);
+    const auto & made = *static_cast<const PageParam *>(param);
     m_page = made.page;
     m_agent = made.agent;
     FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_HEADING, CtlTextProc, TextEncode(TEXT_HEADING));
@@ -99,15 +99,15 @@ void CPage::OnCreate(const void * param) {
 
 void CPage::ShowColors() {  // what heroes wear has no colour of its own, nor have some professions' heads
     constexpr u32 FIRST_ARMOUR = 3, BARE_HEADED[] = {6, 9};
-    const bool    isOwn = m_agent == CharCliAgentGetControlled();
-    const bool    isBare =
+    const bool isOwn = m_agent == CharCliAgentGetControlled();
+    const bool isBare =
         m_page == FIRST_ARMOUR && std::ranges::count(BARE_HEADED, CharCliAgentGetProfessionPrimary(m_agent));
     FrameShow(Child(CHILD_COLORS), (isOwn || m_page < FIRST_ARMOUR) && !isBare);
     FrameInvalidateLayout(Id());
 }
 
 void CPage::Reset() {
-    const u32                 inventory = TmplGetInventory(m_agent), slot = PvpPageGetSlot(m_page);
+    const u32 inventory = TmplGetInventory(m_agent), slot = PvpPageGetSlot(m_page);
     const TemplateEquipment * worn = ItemCliPvpGet(inventory);
     if (!inventory || !worn) return;
     PvpListSetFilter(Child(CHILD_PIECES), {m_agent, m_page});
@@ -117,7 +117,7 @@ void CPage::Reset() {
             (!worn->pieces[i].item ||
              PvpPageHasType(m_page, ConstItemPvpGetItem(worn->pieces[i].item).itemType)))
             found = &worn->pieces[i];
-    bool      isWorn = false;
+    bool isWorn = false;
     const u32 type = found && found->item
                          ? ConstItemPvpGetItem(found->item).itemType
                          : ItemCliGetData(ItemCliInventoryGetEquipped(inventory, slot, &isWorn)).type;
@@ -160,13 +160,13 @@ void CPage::OnNotify(const FrameNotifyMsg & notify) {
 
 void CPage::OnSize(const FrameMsgSize & msg) {
     constexpr f32 GAP = 6;
-    GmPlace       place(msg);
+    GmPlace place(msg);
     place.Add(Child(CHILD_HEADING), GM_PLACE_TOP_ROW);
     place.AddSpace(GAP, FRAME_MARGIN_TOP);
     place.Add(Child(CHILD_COLORS), GM_PLACE_BOTTOM);
     place.AddSpace(GAP, FRAME_MARGIN_BOTTOM);
     const Rect2f room = place.Free();
-    u32          shown = 0, index = 0;
+    u32 shown = 0, index = 0;
     for (u32 i = 0; i < ArrayLength(KINDS); ++i) shown += FrameIsShown(Child(CHILD_UPGRADES + i));
     const f32 width = room.x1 - room.x0, height = std::max(room.y1 - room.y0, 1.0f);
     const f32 left = shown ? (width - GAP) / 2 : width,
@@ -262,9 +262,9 @@ void CPvpCreate::OnAgent() {
 
 void CPvpCreate::ShowWeapon() {  // the page of what he fights with
     constexpr u32 WEAPON_PAGES = 3;
-    const u32     inventory = TmplGetInventory(Agent());
-    bool          isWorn = false;
-    u32           weapon = ItemCliInventoryGetEquipped(inventory, EQUIP_MAIN_HAND, &isWorn), page = 0;
+    const u32 inventory = TmplGetInventory(Agent());
+    bool isWorn = false;
+    u32 weapon = ItemCliInventoryGetEquipped(inventory, EQUIP_MAIN_HAND, &isWorn), page = 0;
     if (!weapon) weapon = ItemCliInventoryGetEquipped(inventory, EQUIP_OFF_HAND, &isWorn);
     while (page < WEAPON_PAGES && !(weapon && PvpPageHasType(page, ItemCliGetData(weapon).type))) ++page;
     CtlPageSelectPage(Child(CHILD_PAGES), static_cast<i32>(page));
@@ -279,7 +279,7 @@ void CPvpCreate::OnPage(const FrameNotifyMsg & notify) {
 }
 
 void CPvpCreate::ShowButtons() {
-    const u32  agent = Agent();
+    const u32 agent = Agent();
     const bool canEquip = agent == CharCliAgentGetControlled() && Piece().item;
     FrameShow(Child(CHILD_EQUIP), canEquip);
     FrameShow(Child(CHILD_HINT), !canEquip);
@@ -290,11 +290,11 @@ void CPvpCreate::ShowButtons() {
 
 // What he has found or bought himself makes room only when he says so.
 void CPvpCreate::Create() {
-    constexpr TextId    TEXT_SURE{55532}, TEXT_CREATE{50505}, TEXT_FIXED{70164};
-    constexpr u32       ITEM_FIXED = 0x10;
+    constexpr TextId TEXT_SURE{55532}, TEXT_CREATE{50505}, TEXT_FIXED{70164};
+    constexpr u32 ITEM_FIXED = 0x10;
     const TemplatePiece piece = Piece();
-    bool                isWorn = false;
-    const u32           present =
+    bool isWorn = false;
+    const u32 present =
         Equips() ? ItemCliInventoryGetEquipped(TmplGetInventory(Agent()), piece.slot, &isWorn) : 0;
     const u32 flags = present ? ItemCliGetData(present).flags : u32{ITEM_IS_PVP};
     if (!(flags & ITEM_IS_PVP)) {
@@ -311,7 +311,7 @@ void CPvpCreate::Create() {
 
 void CPvpCreate::Send() {
     TemplatePiece piece = Piece();
-    const bool    equips = Equips();
+    const bool equips = Equips();
     if (!equips) piece.slot = ITEM_EQUIP_SLOTS;
     m_isWaiting = ItemCliPvpCreate(TmplGetInventory(Agent()), piece, equips ? PVP_ITEM_EQUIP : PVP_ITEM_KEEP);
     ShowButtons();

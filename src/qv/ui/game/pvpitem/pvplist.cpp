@@ -26,7 +26,7 @@
 
 static constexpr struct {
     u32 slot;
-    u8  types[5];
+    u8 types[5];
 } PAGES[PVP_PAGES] = {
     {EQUIP_MAIN_HAND, {5, 15, 26, 32, 35}},
     {EQUIP_MAIN_HAND, {2, 22, 27, 28, 36}},
@@ -37,7 +37,7 @@ static constexpr struct {
     {EQUIP_LEGS, {19}},
     {EQUIP_FEET, {4}},
 };
-u32  PvpPageGetSlot(u32 page) { return VERIFY(page < PVP_PAGES) ? PAGES[page].slot : u32{ITEM_EQUIP_SLOTS}; }
+u32 PvpPageGetSlot(u32 page) { return VERIFY(page < PVP_PAGES) ? PAGES[page].slot : u32{ITEM_EQUIP_SLOTS}; }
 bool PvpPageHasType(u32 page, u32 itemType) {
     return page < PVP_PAGES && itemType && std::ranges::count(PAGES[page].types, itemType);
 }
@@ -66,24 +66,24 @@ namespace {
 
 struct Row {  // what both tables have
     TextId name, description;
-    u32    chapter;
-    u32    order;
-    bool   isPale;    // he can have it, and not use it
-    bool   isLocked;  // he cannot have it
+    u32 chapter;
+    u32 order;
+    bool isPale;    // he can have it, and not use it
+    bool isLocked;  // he cannot have it
 };
 
 // --- one entry --------------------------------------------------------------------------------------------------
 
 struct EntryParam {
-    u32  row;
-    u32  worn;  // an item, of the first entry
-    u32  agent;
+    u32 row;
+    u32 worn;  // an item, of the first entry
+    u32 agent;
     bool isOfPieces;
 };
 struct EntryAsk {
     static constexpr u32 ID = 72;
-    u32                  group = 0, order = 0;
-    bool                 isLocked = false;
+    u32 group = 0, order = 0;
+    bool isLocked = false;
 };
 
 class CEntry final : public GmRow {
@@ -115,19 +115,19 @@ class CEntry final : public GmRow {
         if (!m_own.row) return {};
         if (!m_own.isOfPieces) {
             const ConstPvpUnlock & row = ConstItemPvpGetUnlock(m_own.row);
-            const bool             isLocked = !AcctCliIsPvpUnlocked(m_own.row);
+            const bool isLocked = !AcctCliIsPvpUnlocked(m_own.row);
             return {row.nameText, row.descriptionText, row.chapter, row.sortKey, false, isLocked};
         }
         const ConstPvpItem & row = ConstItemPvpGetItem(m_own.row);
-        u32                  attribute = 0, rank = 0;
-        const bool           hasNeed = ItemCliPvpGetRequirement(m_own.row, &attribute, &rank);
+        u32 attribute = 0, rank = 0;
+        const bool hasNeed = ItemCliPvpGetRequirement(m_own.row, &attribute, &rank);
         const AttribRecord * record = hasNeed ? CharCliAttribGet(m_own.agent, attribute) : nullptr;
-        const bool           isPale = hasNeed && (!record || record->level < static_cast<i32>(rank));
+        const bool isPale = hasNeed && (!record || record->level < static_cast<i32>(rank));
         return {row.nameText, row.descriptionText, row.chapter, m_own.row, isPale, false};
     }
     void Show() {
         constexpr TextId TEXT_NOTHING{410}, TEXT_NEEDS_CHAPTER{373};
-        constexpr u32    NAME = 0xFFFFEAB8, TEXT = 0xFFF0F0F0, PALE_TEXT = 0xFFACACAC, OFF_NAME = 0xFFB4B4B4,
+        constexpr u32 NAME = 0xFFFFEAB8, TEXT = 0xFFF0F0F0, PALE_TEXT = 0xFFACACAC, OFF_NAME = 0xFFB4B4B4,
                       OFF_TEXT = 0xFFA0A0A0;
         const CodedChar *name = TextEncode(m_own.row ? m_row.name : TEXT_NOTHING), *text = nullptr;
         if (m_own.row) text = TextEncode(m_row.description);
@@ -147,12 +147,12 @@ class CEntry final : public GmRow {
     void Ask(EntryAsk & ask) {
         ask.isLocked = m_row.isLocked;
         ask.order = m_row.order;
-        u32        attribute = 0, rank = 0;
+        u32 attribute = 0, rank = 0;
         const bool isOwn = m_own.isOfPieces && m_own.row &&
                            ItemCliPvpGetRequirement(m_own.row, &attribute, &rank) && !m_row.isPale;
         ask.group = !m_own.row ? 0 : m_own.isOfPieces ? (isOwn ? 1 : 2) : m_row.isLocked ? 2 : 1;
     }
-    f32  Side() const { return m_own.isOfPieces ? 52.0f : 26.0f; }
+    f32 Side() const { return m_own.isOfPieces ? 52.0f : 26.0f; }
     void OnMeasure(FrameMsgMeasure & msg) override {
         const f32 width = std::max(msg.limit.x - Side() - 2 * GAP, 1.0f);
         const f32 texts =
@@ -161,7 +161,7 @@ class CEntry final : public GmRow {
     }
     void OnSize(const FrameMsgSize & msg) override {
         const f32 side = Side(), x = side + GAP, width = std::max(msg.size.x - x - GAP, 1.0f);
-        f32       top = msg.size.y - GAP / 2;
+        f32 top = msg.size.y - GAP / 2;
         FrameSetRect(Child(CHILD_IMAGE), {GAP / 2, top - side}, {side, side});
         for (const u32 child : {CHILD_NAME, CHILD_TEXT}) {
             const f32 height = FrameCalcSize(Child(child), {width, 0}).y;
@@ -173,7 +173,7 @@ class CEntry final : public GmRow {
     static constexpr f32 GAP = 6;
 
     EntryParam m_own = {};
-    Row        m_row = {};
+    Row m_row = {};
 };
 
 bool IsBehind(FrameId a, FrameId b) {
@@ -187,16 +187,16 @@ bool IsBehind(FrameId a, FrameId b) {
 
 struct ListAsk {
     static constexpr u32 ID = 70;
-    u32                  selected = 0;
-    bool                 isEmpty = true;
+    u32 selected = 0;
+    bool isEmpty = true;
 };
 struct ListSelect {
     static constexpr u32 ID = 71;
-    u32                  row;
+    u32 row;
 };
 struct ListSetFilter {
     static constexpr u32 ID = 72;
-    PvpListFilter        filter = {};
+    PvpListFilter filter = {};
 };
 
 class CList final : public UiCtlInstance {
@@ -232,9 +232,9 @@ class CList final : public UiCtlInstance {
     }
 
     FrameId Entries() const { return Child(CHILD_ENTRIES); }
-    u32     Selected() const {
-            u32 row = 0;
-            return CtlFrameListGetSelection(Entries(), &row) ? row : 0;
+    u32 Selected() const {
+        u32 row = 0;
+        return CtlFrameListGetSelection(Entries(), &row) ? row : 0;
     }
     void Ask(ListAsk & ask) {
         ask.selected = Selected();
@@ -243,7 +243,7 @@ class CList final : public UiCtlInstance {
     void Select(const ListSelect & select) {
         m_isQuiet = true;
         const bool isThere = CtlFrameListGetItemFrameId(Entries(), select.row);
-        const u32  first = CtlFrameListGetShownItem(Entries(), CTLFRAMELIST_FIRST).code;
+        const u32 first = CtlFrameListGetShownItem(Entries(), CTLFRAMELIST_FIRST).code;
         if (!CtlFrameListIsEmpty(Entries()))
             CtlFrameListSetSelection(Entries(), isThere ? select.row : first);
         m_isQuiet = false;
@@ -272,15 +272,15 @@ class CList final : public UiCtlInstance {
         CtlFrameListAddItem(Entries(), 0, row, UiCtlInstanceProc<CEntry>, &made);
     }
     bool IsOffered(u32 row) const;
-    u32  KeptPiece() const;
+    u32 KeptPiece() const;
     bool HasNoChoice() const {  // heroes keep their armour
         constexpr u32 FIRST_ARMOUR = 3;
         return m_filter.page >= FIRST_ARMOUR && m_filter.agent != CharCliAgentGetControlled();
     }
 
-    PvpListKind   m_kind = {};
+    PvpListKind m_kind = {};
     PvpListFilter m_filter;
-    bool          m_isQuiet = false;
+    bool m_isQuiet = false;
 };
 
 }  // namespace
@@ -288,11 +288,11 @@ class CList final : public UiCtlInstance {
 void PvpListProc(const FrameMsg & msg) { UiCtlInstanceProc<CList>(msg); }
 void PvpListSetFilter(FrameId list, const PvpListFilter & filter) { FrameSend(list, ListSetFilter{filter}); }
 void PvpListSelect(FrameId list, u32 row) { FrameSend(list, ListSelect{row}); }
-u32  PvpListGetSelected(FrameId list) { return FrameAsk<ListAsk>(list).selected; }
+u32 PvpListGetSelected(FrameId list) { return FrameAsk<ListAsk>(list).selected; }
 bool PvpListIsEmpty(FrameId list) { return FrameAsk<ListAsk>(list).isEmpty; }
 
 bool CList::IsOffered(u32 row) const {
-    const u32  profession = CharCliAgentGetProfessionPrimary(m_filter.agent);
+    const u32 profession = CharCliAgentGetProfessionPrimary(m_filter.agent);
     const auto isOpen = [=](const auto & one) {
         return one.isUsed && (MissionCliGetPvpChapters() >> one.chapter & 1) &&
                (one.profession >= CHAR_PROFESSIONS || one.profession == profession);
@@ -309,8 +309,8 @@ bool CList::IsOffered(u32 row) const {
 // What he wears and nothing of the table can take the place of: it gets other upgrades.
 u32 CList::KeptPiece() const {
     constexpr u32 FIXED = ITEM_IS_PVP | 0x10;
-    bool          isWorn = false;
-    const u32     worn =
+    bool isWorn = false;
+    const u32 worn =
         ItemCliInventoryGetEquipped(TmplGetInventory(m_filter.agent), PvpPageGetSlot(m_filter.page), &isWorn);
     const bool isFixed = worn && (ItemCliGetData(worn).flags & FIXED) == FIXED;
     return isFixed || HasNoChoice() ? worn : 0;
@@ -318,7 +318,7 @@ u32 CList::KeptPiece() const {
 
 void CList::Fill() {
     constexpr TextId TEXT_PIECES{394}, TEXT_UPGRADES{54505};
-    const u32        selected = Selected();
+    const u32 selected = Selected();
     if (m_filter.page >= PVP_PAGES) return;
     m_isQuiet = true;
     CtlFrameListClear(Entries());

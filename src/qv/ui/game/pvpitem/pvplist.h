@@ -7,23 +7,23 @@
 #include "qv/const/constitem.h"
 
 struct PvpListKind {  // createParam
-    u32  kinds;       // of upgrades: PVP_PREFIX and so on
+    u32 kinds;        // of upgrades: PVP_PREFIX and so on
     bool isOfPieces;
 };
 constexpr u32 PVP_LIST_NOTIFY_SELECTED = FRAME_NOTIFY_EX;  // param1: a row of the table, 0 is the first entry
-void          PvpListProc(const FrameMsg & msg);
+void PvpListProc(const FrameMsg & msg);
 
 constexpr u32 PVP_PAGES = 8;
-u32           PvpPageGetSlot(u32 page);  // where its pieces are worn
-bool          PvpPageHasType(u32 page, u32 itemType);
+u32 PvpPageGetSlot(u32 page);  // where its pieces are worn
+bool PvpPageHasType(u32 page, u32 itemType);
 
 struct PvpListFilter {
-    u32  agent = 0;
-    u32  page = 0;
-    u32  itemType = ITEM_TYPES;  // that the upgrades go onto
+    u32 agent = 0;
+    u32 page = 0;
+    u32 itemType = ITEM_TYPES;  // that the upgrades go onto
     bool operator==(const PvpListFilter &) const = default;
 };
 void PvpListSetFilter(FrameId list, const PvpListFilter & filter);
 void PvpListSelect(FrameId list, u32 row);  // tells nobody, unless there is no such entry
-u32  PvpListGetSelected(FrameId list);
+u32 PvpListGetSelected(FrameId list);
 bool PvpListIsEmpty(FrameId list);

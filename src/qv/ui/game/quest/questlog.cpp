@@ -22,7 +22,7 @@ namespace {
 using Entry = u32;
 constexpr Entry ENTRY_MISSION = 0, ENTRY_NONE = ~0u;
 constexpr Entry EntryOf(u32 quest) { return quest + 1; }
-constexpr u32   QuestOf(Entry entry) { return entry - 1; }
+constexpr u32 QuestOf(Entry entry) { return entry - 1; }
 
 QuestInfo InfoOf(Entry entry) {
     QuestInfo info = {nullptr, nullptr, QUEST_IS_OF_MAP};
@@ -40,16 +40,16 @@ enum GroupOrder : u32 {
 };
 struct Group {
     std::u16string title;  // coded
-    GroupOrder     order;
-    bool           isOpen = true;
+    GroupOrder order;
+    bool isOpen = true;
 };
 std::vector<Group> s_groups;  // a group's place in it is its code
 
 u32 GroupOf(Entry entry) {
     constexpr TextId TEXT_OF_MAP{1123}, TEXT_OF_STORY{1124}, TEXT_OF_LAND{71288}, TEXT_OTHER{1125};  // %str1%
-    const QuestInfo  info = InfoOf(entry);
+    const QuestInfo info = InfoOf(entry);
     const CodedChar * title;
-    GroupOrder        order;
+    GroupOrder order;
     if (info.flags & QUEST_IS_OF_MAP) {
         order = GROUP_OF_MAP;
         const TextId map = ConstMissionGet(MissionCliGetMapId()).nameText;
@@ -63,10 +63,10 @@ u32 GroupOf(Entry entry) {
             TextEncode(order == GROUP_OF_LAND ? TEXT_OF_LAND : TEXT_OTHER, {{TEXT_CODED1, info.category}});
     }
     const std::u16string key(reinterpret_cast<const char16_t *>(title));
-    const auto           found = std::find_if(s_groups.begin(), s_groups.end(),
-                                              [&](const Group & group) { return group.title == key; });
-    const u32            code = static_cast<u32>(found - s_groups.begin());
-    constexpr u32        MOST = 4096;  // more names than there are places and lands: the rest share a group
+    const auto found = std::find_if(s_groups.begin(), s_groups.end(),
+                                    [&](const Group & group) { return group.title == key; });
+    const u32 code = static_cast<u32>(found - s_groups.begin());
+    constexpr u32 MOST = 4096;  // more names than there are places and lands: the rest share a group
     if (code == MOST) return MOST - 1;
     if (found == s_groups.end()) s_groups.push_back({key, order});
     return code;
@@ -80,8 +80,8 @@ bool SortGroups(FrameId a, FrameId b) {
 // --- Rows
 
 class CQuestRow final : public GmRow {
-    static constexpr u32     CHILD_NAME = 0;
-    static constexpr u32     PLAIN = 0xFFF0F0F0, CHOSEN = 0xFFFFEAB8;
+    static constexpr u32 CHILD_NAME = 0;
+    static constexpr u32 PLAIN = 0xFFF0F0F0, CHOSEN = 0xFFFFEAB8;
     static constexpr UiChild CHILDREN[] = {
         {CHILD_NAME, u"TxtName", CtlTextMlProc, TEXT_EMPTY, CTLTEXTML_STYLE_SINGLE_LINE}};
 
@@ -102,8 +102,8 @@ class CQuestRow final : public GmRow {
     }
     void ShowName() {
         constexpr TextId TEXT_MISSION{1122}, TEXT_DONE{1121};  // %str1% a quest
-        const Entry      entry = FrameGetChildId(Id());
-        const QuestInfo  info = InfoOf(entry);
+        const Entry entry = FrameGetChildId(Id());
+        const QuestInfo info = InfoOf(entry);
         CtlTextMlSetCodedText(Child(CHILD_NAME), entry == ENTRY_MISSION ? TextEncode(TEXT_MISSION)
                                                  : info.flags & QUEST_IS_DONE
                                                      ? TextEncode(TEXT_DONE, {{TEXT_CODED1, info.name}})
@@ -146,7 +146,7 @@ class CQuestLog final : public UiCtlInstance {
         const FrameId frame = CtlFrameListGetItemFrameId(Child(CHILD_LIST), group);
         return frame ? GmGroupGetList(frame) : FRAME_NONE;
     }
-    u32  FindGroup(Entry entry) const;  // that it lies in; NO_GROUP
+    u32 FindGroup(Entry entry) const;  // that it lies in; NO_GROUP
     void Add(Entry entry);
     void Remove(Entry entry);
     void Select(Entry entry);
@@ -168,13 +168,13 @@ class CQuestLog final : public UiCtlInstance {
     void OnObjective();
 
     static constexpr u32 NO_GROUP = ~0u;
-    Entry                m_chosen = ENTRY_NONE;  // as the list has it
-    Entry                m_shown = ENTRY_NONE;
+    Entry m_chosen = ENTRY_NONE;  // as the list has it
+    Entry m_shown = ENTRY_NONE;
 };
 
 void CQuestLog::OnCreate(const void *) {
-    constexpr TextId             TEXT_ABANDON{1117}, TEXT_QUESTS{1120}, TEXT_DETAILS{1128};
-    constexpr u32                PART = FRAME_STYLE_RELAYOUT_PARENT;
+    constexpr TextId TEXT_ABANDON{1117}, TEXT_QUESTS{1120}, TEXT_DETAILS{1128};
+    constexpr u32 PART = FRAME_STYLE_RELAYOUT_PARENT;
     static constexpr CtlViewPage LIST = {0, CtlFrameListProc};
     FrameCreate(Id(), PART | CTLBTN_STYLE_PLAIN | FRAME_STYLE_HIDDEN, CHILD_ABANDON, UiCtlBtnProc,
                 TextEncode(TEXT_ABANDON));
@@ -199,10 +199,10 @@ void CQuestLog::OnCreate(const void *) {
 
 // The active quest, unless it leads nowhere here and the mission has something to do.
 void CQuestLog::SelectFirst() {
-    u32         cursor = 0;
+    u32 cursor = 0;
     QuestMarker active;
-    const bool  hasMission = CharCliObjectiveEnum(&cursor) >= 0, hasActive = CharCliQuestGetActive(&active);
-    const bool  isPlaceKnown = hasActive && (!std::isinf(active.point.x) || !std::isinf(active.point.y));
+    const bool hasMission = CharCliObjectiveEnum(&cursor) >= 0, hasActive = CharCliQuestGetActive(&active);
+    const bool isPlaceKnown = hasActive && (!std::isinf(active.point.x) || !std::isinf(active.point.y));
     if (hasMission) Add(ENTRY_MISSION);
     if (hasActive && (isPlaceKnown || !hasMission))
         Select(EntryOf(active.quest));
@@ -226,8 +226,8 @@ void CQuestLog::Add(Entry entry) {
     if (before != NO_GROUP) Remove(entry);  // its category has changed
     if (!ListOf(code)) {
         const std::u16string title = s_groups[code].title;
-        const GmGroup        group = {TextValidateCoded(title.c_str()), s_groups[code].isOpen, SortRows,
-                                      CtlFrameListSelProc};
+        const GmGroup group = {TextValidateCoded(title.c_str()), s_groups[code].isOpen, SortRows,
+                               CtlFrameListSelProc};
         CtlFrameListAddItem(Child(CHILD_LIST), 0, code, GmGroupProc, &group);
     }
     CtlFrameListAddItem(ListOf(code), 0, entry, UiCtlInstanceProc<CQuestRow>);
@@ -275,7 +275,7 @@ void CQuestLog::OnEntry(u32 group, const FrameNotifyMsg & notify) {
 // One of all groups alone. The maps follow the player's choice, and this window's.
 void CQuestLog::OnChosen(u32 group, Entry entry) {
     const Entry before = std::exchange(m_chosen, entry);
-    const u32   other = before == ENTRY_NONE ? NO_GROUP : FindGroup(before);
+    const u32 other = before == ENTRY_NONE ? NO_GROUP : FindGroup(before);
     if (other != NO_GROUP && other != group) CtlFrameListClearSelection(ListOf(other));
     Show(entry);
     if (entry == ENTRY_MISSION) return CharCliQuestClearActive();
@@ -300,10 +300,10 @@ void CQuestLog::Show(Entry entry) {
 
 void CQuestLog::ShowAbandon() {
     constexpr TextId TEXT_NEVER{73947}, TEXT_IN_TOWNS{1119};
-    const FrameId    button = Child(CHILD_ABANDON);
-    const bool       isQuest = m_chosen != ENTRY_NONE && m_chosen != ENTRY_MISSION;
-    const u32        flags = isQuest ? InfoOf(m_chosen).flags : 0;
-    const bool       isInTown = MissionCliGetMap() == MISSION_MAP_OUTPOST;
+    const FrameId button = Child(CHILD_ABANDON);
+    const bool isQuest = m_chosen != ENTRY_NONE && m_chosen != ENTRY_MISSION;
+    const u32 flags = isQuest ? InfoOf(m_chosen).flags : 0;
+    const bool isInTown = MissionCliGetMap() == MISSION_MAP_OUTPOST;
     FrameShow(button, isQuest && !(flags & QUEST_IS_OF_MAP));
     FrameEnable(button, !(flags & QUEST_STAYS) && isInTown);
     if (!(flags & QUEST_STAYS) && isInTown) return FrameClearTip(button);
@@ -348,7 +348,7 @@ void CQuestLog::OnSize(const FrameMsgSize & msg) {
     const Coord2f all = msg.size, button = FrameIsShown(Child(CHILD_ABANDON))
                                                ? FrameCalcSize(Child(CHILD_ABANDON), {0, 0})
                                                : Coord2f{0, 0};
-    f32           label = FrameCalcSize(Child(CHILD_LIST_LABEL), {all.x, 0}).y, y = all.y - label;
+    f32 label = FrameCalcSize(Child(CHILD_LIST_LABEL), {all.x, 0}).y, y = all.y - label;
     FrameSetRect(Child(CHILD_LIST_LABEL), {0, y}, {all.x, label});
     const f32 list = std::max(SHARE * (y - GAP), 1.0f);
     y -= GAP + list;

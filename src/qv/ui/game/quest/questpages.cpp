@@ -20,14 +20,14 @@ constexpr u32 TASK_WITHOUT_BULLET = FRAME_STYLE_EX;
 
 struct Task {
     const CodedChar * text;
-    bool              isDone;
+    bool isDone;
 };
 struct TaskSetDone {
     static constexpr u32 ID = 70;
 };
 struct TaskSetText {
     static constexpr u32 ID = 71;
-    const CodedChar *    text;
+    const CodedChar * text;
 };
 
 class CTask final : public GmPlaced {
@@ -103,7 +103,7 @@ void CQuestPage::OnCreate(const void * param) {
 
 // Who gave it, and where that is; either may be unknown.
 const CodedChar * PlaceOf(const QuestDetail & detail) {
-    constexpr TextId  TEXT_BOTH{1127}, TEXT_ONE{1126};  // %str1%, %str2%
+    constexpr TextId TEXT_BOTH{1127}, TEXT_ONE{1126};  // %str1%, %str2%
     const CodedChar * map =
         detail.map < MISSIONS ? TextEncode(ConstMissionGet(detail.map).nameText) : nullptr;
     if (map && detail.location)
@@ -142,7 +142,7 @@ void CQuestPage::ShowTasks(std::u16string_view text) {
         if (!isDone) takes(u"{s}");
         if (text.empty()) break;
         const std::u16string each(text.substr(0, text.find(u'{', 1)));
-        const Task           task = {TextEncode(TEXT_PLAIN, {{TEXT_STR1, each.c_str()}}), isDone};
+        const Task task = {TextEncode(TEXT_PLAIN, {{TEXT_STR1, each.c_str()}}), isDone};
         CtlFrameListAddItem(Child(CHILD_TASKS), 0, 0, UiCtlInstanceProc<CTask>, &task);
         text.remove_prefix(each.size());
     }
@@ -188,7 +188,7 @@ private:
             FrameSend(task, TaskSetDone{});
     }
     void OnChanged(const ObjectiveChanged & changed) {
-        Objective     known;
+        Objective known;
         const FrameId task = CtlFrameListGetItemFrameId(Id(), changed.objective);
         if (task && CharCliObjectiveGet(changed.objective, &known)) FrameSend(task, TaskSetText{known.text});
     }

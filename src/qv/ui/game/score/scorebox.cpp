@@ -50,24 +50,24 @@ class CScoreBox final : public UiCtlInstance {
     void OnMeasure(FrameMsgMeasure & msg) override;
     void OnSize(const FrameMsgSize & msg) override;
 
-    void    Show(const ScoreDisplayChanged & changed, bool isHeard);
-    void    ShowValue(const ScoreDisplay & display, bool isHeard);
-    void    ShowIcon(u32 icon, u32 team);
-    void    ShowTimer();
+    void Show(const ScoreDisplayChanged & changed, bool isHeard);
+    void ShowValue(const ScoreDisplay & display, bool isHeard);
+    void ShowIcon(u32 icon, u32 team);
+    void ShowTimer();
     FrameId Text(u32 code, const CodedChar * text, u32 color, u32 style);
-    void    Drop(u32 code) {
-           if (Child(code)) FrameDestroy(Child(code));
+    void Drop(u32 code) {
+        if (Child(code)) FrameDestroy(Child(code));
     }
     FrameId Words() const { return Child(CHILD_VALUE) ? Child(CHILD_VALUE) : Child(CHILD_TIMER); }
     Coord2f RowSize() const;
 
-    u32            m_display = SCORE_DISPLAYS;
-    u32            m_frameClass = 0;  // its place among the frame's classes
+    u32 m_display = SCORE_DISPLAYS;
+    u32 m_frameClass = 0;  // its place among the frame's classes
     std::u16string m_value;
 };
 
 void CScoreBox::Show(const ScoreDisplayChanged & changed, bool isHeard) {
-    constexpr u32        WHITE = 0xFFFFFFFF;
+    constexpr u32 WHITE = 0xFFFFFFFF;
     const ScoreDisplay & display = *changed.record;
     m_display = changed.display;
     const bool isFramed = display.flags & SCORE_DISPLAY_FRAMED;
@@ -110,7 +110,7 @@ void CScoreBox::ShowTimer() {
 // A value that has changed bursts into light.
 void CScoreBox::ShowValue(const ScoreDisplay & display, bool isHeard) {
     const std::u16string value = Copy(display.value);
-    const bool           isOther = std::exchange(m_value, value) != value;
+    const bool isOther = std::exchange(m_value, value) != value;
     if (!HasText(display.value)) return Drop(CHILD_VALUE);
     const FrameId text = Text(CHILD_VALUE, display.value, display.valueColor,
                               display.flags & SCORE_DISPLAY_LARGE ? CONST_STYLE_BANNER : CONST_STYLE_BODY);
@@ -126,7 +126,7 @@ void CScoreBox::ShowIcon(u32 icon, u32 team) {
     if (icon >= FIRST_GAP && !std::ranges::count(EXTRA, icon)) return Drop(CHILD_ICON);
     UiArtList all(SCORE_ART_ICONS);
     all.Open();
-    FrameTexels                   texels;
+    FrameTexels texels;
     const HandleOwner<HGrTexture> texture(FrameImageListCopyToTexture(all.Get(), icon, &texels));
     all.Close();
     if (!texture) return Drop(CHILD_ICON);
@@ -140,7 +140,7 @@ void CScoreBox::ShowIcon(u32 icon, u32 team) {
 // The caption; below it the value or the time, and the icon beside that.
 Coord2f CScoreBox::RowSize() const {
     const Coord2f words = Words() ? FrameCalcSize(Words(), {0, 0}) : Coord2f{0, 0};
-    const f32     icon = Child(CHILD_ICON) ? ICON : 0;
+    const f32 icon = Child(CHILD_ICON) ? ICON : 0;
     return {words.x + icon, std::max(words.y, icon)};
 }
 
@@ -161,7 +161,7 @@ void CScoreBox::OnSize(const FrameMsgSize & msg) {
         top -= height + CAPTION_GAP;
     }
     const Coord2f row = RowSize();
-    f32           x = (msg.size.x - row.x) / 2;
+    f32 x = (msg.size.x - row.x) / 2;
     for (const FrameId part : {Words(), Child(CHILD_ICON)}) {
         if (!part) continue;
         const Coord2f size = part == Child(CHILD_ICON) ? Coord2f{ICON, ICON} : FrameCalcSize(part, {0, 0});
@@ -212,18 +212,18 @@ class CScorePanel final : public UiCtlInstance {
 // Three in the first line, then one in the middle of the second; or two, in the first.
 void CScorePanel::OnSize(const FrameMsgSize & msg) {
     const bool isTall = msg.size.y > msg.size.x, isFar = isTall ? m_side.isRight : m_side.isUpper;
-    const f32  cell = isTall ? HEIGHT : WIDTH, thick = isTall ? WIDTH : HEIGHT;
-    const f32  middle = (isTall ? msg.size.y : msg.size.x) / 2, room = isTall ? msg.size.x : msg.size.y;
-    const f32  first = isFar ? room - thick : 0, second = first + (isFar ? -thick - GAP : thick + GAP);
-    const f32  begin = middle - 1.5f * cell - GAP, step = cell + GAP;
-    const f32  along[SCORE_DISPLAYS] = {
-         begin + step, begin, begin + 2 * step, middle - cell / 2, middle - cell - GAP / 2, middle + GAP / 2};
+    const f32 cell = isTall ? HEIGHT : WIDTH, thick = isTall ? WIDTH : HEIGHT;
+    const f32 middle = (isTall ? msg.size.y : msg.size.x) / 2, room = isTall ? msg.size.x : msg.size.y;
+    const f32 first = isFar ? room - thick : 0, second = first + (isFar ? -thick - GAP : thick + GAP);
+    const f32 begin = middle - 1.5f * cell - GAP, step = cell + GAP;
+    const f32 along[SCORE_DISPLAYS] = {
+        begin + step, begin, begin + 2 * step, middle - cell / 2, middle - cell - GAP / 2, middle + GAP / 2};
     for (u32 display = 0; display < SCORE_DISPLAYS; ++display) {
         const FrameId box = Child(display);
         if (!box) continue;
         constexpr u32 ALONE = 3;
-        const f32     across = display == ALONE ? second : first;
-        const f32     height = FrameCalcSize(box, {WIDTH, HEIGHT}).y;
+        const f32 across = display == ALONE ? second : first;
+        const f32 height = FrameCalcSize(box, {WIDTH, HEIGHT}).y;
         const Coord2f at = isTall ? Coord2f{across, along[display]} : Coord2f{along[display], across};
         FrameSetRect(box, {at.x, at.y + HEIGHT - height}, {WIDTH, height});
     }

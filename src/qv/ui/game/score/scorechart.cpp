@@ -25,14 +25,14 @@ namespace {
 
 constexpr f32 COLUMN = 32;                                // units of half a minute
 constexpr f32 STEP = COLUMN * SCORE_SAMPLE_SECONDS / 30;  // from one sample to the next
-u32           s_type = 2;                                 // that was chosen last
+u32 s_type = 2;                                           // that was chosen last
 
 // --- the lines
 
 struct ChartSet {
     static constexpr u32 ID = 72;
-    u32                  type;
-    f32                  left;  // what lies at the left edge
+    u32 type;
+    f32 left;  // what lies at the left edge
 };
 
 class CHistory final : public UiCtlInstance {
@@ -88,7 +88,7 @@ void CHistory::DrawTimes(const Coord2f & size) {
     for (f32 column = std::ceil(m_left / COLUMN); column * COLUMN < m_left + size.x; ++column) {
         const u32 number = static_cast<u32>(column);
         if (number % EACH) continue;
-        char16_t  text[16];
+        char16_t text[16];
         const u32 seconds = number * SECONDS, minute = seconds / 60;
         if (minute < 60)
             StrPrintf(text, ArrayLength(text), u"%u:%02u", minute, seconds % 60);
@@ -105,10 +105,10 @@ void CHistory::DrawTimes(const Coord2f & size) {
 
 // A ribbon along the samples that are seen. Its corners are cut where it turns sharply.
 void CHistory::DrawLine(const Coord2f & size, u32 team) {
-    constexpr f32        HALF = 1.5f, MOST = 255, SHARPEST = 0.4f;
-    constexpr u32        OPAQUE = 0xC0000000, RGB = 0xFFFFFF;
-    const auto           samples = CharCliScoreGetHistory(team, m_type);
-    const usize          first = static_cast<usize>(m_left / STEP);
+    constexpr f32 HALF = 1.5f, MOST = 255, SHARPEST = 0.4f;
+    constexpr u32 OPAQUE = 0xC0000000, RGB = 0xFFFFFF;
+    const auto samples = CharCliScoreGetHistory(team, m_type);
+    const usize first = static_cast<usize>(m_left / STEP);
     std::vector<Coord2f> points;
     for (usize i = first; i < samples.size() && points.size() < 4096; ++i) {
         points.push_back({STEP * static_cast<f32>(i) - m_left,
@@ -121,15 +121,15 @@ void CHistory::DrawLine(const Coord2f & size, u32 team) {
     };
     const auto normal = [&](usize from) {
         const Coord2f a = points[from], b = points[from + 1];
-        const f32     length = std::hypot(b.x - a.x, b.y - a.y);
+        const f32 length = std::hypot(b.x - a.x, b.y - a.y);
         return Coord2f{(a.y - b.y) / length, (b.x - a.x) / length};
     };
     std::vector<Vertex> vertices;
-    std::vector<u16>    indices;
+    std::vector<u16> indices;
     for (usize i = 0; i < points.size(); ++i) {
         const Coord2f before = normal(i ? i - 1 : 0), after = normal(std::min(i, points.size() - 2));
         const Coord2f sum = {before.x + after.x, before.y + after.y};
-        const f32     length = std::hypot(sum.x, sum.y), part = std::max(length / 2, SHARPEST);
+        const f32 length = std::hypot(sum.x, sum.y), part = std::max(length / 2, SHARPEST);
         const Coord2f out = {sum.x / length * HALF / part, sum.y / length * HALF / part};
         vertices.push_back({points[i].x + out.x, points[i].y + out.y, 0, 0, 0});
         vertices.push_back({points[i].x - out.x, points[i].y - out.y, 0, 0, 0});
@@ -149,7 +149,7 @@ void CHistory::DrawLine(const Coord2f & size, u32 team) {
                                                          0);
     if (!geoset || !material) return;
     const HandleOwner<HGrModel> line = GrModelCreate(geoset, material);
-    const HGrModel              model = line;
+    const HGrModel model = line;
     if (!model) return;
     GrModelResetTransform(model, 0);
     FrameContentAddModels(Id(), 1, &model, FRAME_LAYER_FACE);
@@ -184,7 +184,7 @@ class CScoreChart final : public UiCtlInstance {
 
 void CScoreChart::OnCreate(const void *) {
     static constexpr struct {
-        u32    type;
+        u32 type;
         TextId text;
     } TYPES[] = {{2, TextId{53736}}, {0, TextId{53227}}, {1, TextId{53228}}};
     const FrameId types = FrameCreate(Id(), 0, CHILD_TYPES, UiCtlDropListProc);
@@ -205,9 +205,9 @@ void CScoreChart::OnCreate(const void *) {
 // Who sees the end sees what comes; who has scrolled back is left in peace.
 void CScoreChart::Follow(u32 samples) {
     const FrameId scroll = Child(CHILD_SCROLL);
-    const i32     end = static_cast<i32>(STEP * static_cast<f32>(samples) + COLUMN),
+    const i32 end = static_cast<i32>(STEP * static_cast<f32>(samples) + COLUMN),
               before = CtlScrollGetRange(scroll).max;
-    const i32  page = std::max(1, static_cast<i32>(m_width));
+    const i32 page = std::max(1, static_cast<i32>(m_width));
     const bool isAtEnd = CtlScrollGetPos(scroll) + page >= before;
     CtlScrollSetPage(scroll, static_cast<u32>(page));
     CtlScrollSetRange(scroll, {0, std::max(end, page) - 1});
@@ -218,7 +218,7 @@ void CScoreChart::Follow(u32 samples) {
 void CScoreChart::OnScroll(const FrameNotifyMsg & notify) {
     constexpr i32 LINE = 32, PAGE = 128;
     const FrameId scroll = Child(CHILD_SCROLL);
-    const i32     pos = CtlScrollGetPos(scroll);
+    const i32 pos = CtlScrollGetPos(scroll);
     switch (notify.notifyId) {
     case CTLSCROLL_NOTIFY_FORWARD: CtlScrollSetPos(scroll, pos + LINE); break;
     case CTLSCROLL_NOTIFY_BACK: CtlScrollSetPos(scroll, pos - LINE); break;
@@ -232,7 +232,7 @@ void CScoreChart::OnScroll(const FrameNotifyMsg & notify) {
 void CScoreChart::OnSize(const FrameMsgSize & msg) {
     constexpr f32 GAP = 4, BAR = 16;
     const Coord2f types = FrameCalcSize(Child(CHILD_TYPES), {0, 0});
-    const f32     top = msg.size.y - types.y - GAP;
+    const f32 top = msg.size.y - types.y - GAP;
     m_width = msg.size.x;
     FrameSetRect(Child(CHILD_TYPES), {0, msg.size.y - types.y},
                  {std::min(std::max(types.x, 200.0f), msg.size.x), types.y});

@@ -39,8 +39,8 @@ class CScoreSummary final : public UiCtlInstance {
     void Show(const ScoreSummary & summary, bool isHeard);
     void ShowText(u32 code, const CodedChar * text, u32 styles, u32 textStyle, u32 color);
     void Burst(u32 side);
-    f32  HeightOf(u32 code, f32 width) const {
-         return Child(code) ? FrameCalcSize(Child(code), {std::max(width, 1.0f), 0}).y : 0;
+    f32 HeightOf(u32 code, f32 width) const {
+        return Child(code) ? FrameCalcSize(Child(code), {std::max(width, 1.0f), 0}).y : 0;
     }
     f32 PairHeight(f32 width) const {
         return std::max(HeightOf(CHILD_TEXT_A, width / 2), HeightOf(CHILD_TEXT_B, width / 2));
@@ -62,15 +62,15 @@ void CScoreSummary::ShowText(u32 code, const CodedChar * text, u32 styles, u32 t
 
 void CScoreSummary::Show(const ScoreSummary & summary, bool isHeard) {
     constexpr u32 WHITE = 0xFFFFFFFF;
-    const bool    isPair = summary.teamA || summary.teamB;
+    const bool isPair = summary.teamA || summary.teamB;
     for (const u32 code : {CHILD_TEXT_A, CHILD_TEXT_B, CHILD_TEXT})
         if (Child(code) && (code == CHILD_TEXT) == isPair) FrameDestroy(Child(code));
     if (!isPair)
         return ShowText(CHILD_TEXT, summary.textA, CTLTEXT_STYLE_CENTRE, CONST_STYLE_HEADER_2, WHITE);
     const struct {
-        u32               team;
+        u32 team;
         const CodedChar * text;
-        u32               styles;
+        u32 styles;
     } SIDE[SIDES] = {{summary.teamA, summary.textA, 0}, {summary.teamB, summary.textB, CTLTEXT_STYLE_RIGHT}};
     for (u32 side = 0; side < SIDES; ++side) {
         const auto & it = SIDE[side];
@@ -85,10 +85,10 @@ void CScoreSummary::Show(const ScoreSummary & summary, bool isHeard) {
 
 // Where the number stands, near the outer edge.
 void CScoreSummary::Burst(u32 side) {
-    constexpr f32       LEAST = 24, INSIDE = 12;
+    constexpr f32 LEAST = 24, INSIDE = 12;
     const FrameGeometry text = FrameGetGeometry(Child(CHILD_TEXT_A + side));
-    const f32           size = 2 * std::max(LEAST, text.size.y);
-    const u32           code = CHILD_BURST_A + side;
+    const f32 size = 2 * std::max(LEAST, text.size.y);
+    const u32 code = CHILD_BURST_A + side;
     if (Child(code)) FrameDestroy(Child(code));
     const FrameId burst = FrameCreate(Id(), 0, code, CompassQuestEffectProc, &size);
     FrameSetRect(burst,

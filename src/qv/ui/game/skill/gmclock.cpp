@@ -13,8 +13,8 @@ constexpr f32 PI = 3.14159265f;
 GmClock::GmClock() : m_fan(GrDynasetCreate(GR_FVF_POSITION | GR_FVF_TEXCOORDS(1), 0)) {}
 
 HGrModel GmClock::CreateModel(const Rect2f & rect) {
-    constexpr u32                  DARK = 0xA0000000;
-    const HandleOwner<HGrTexture>  texture = GrTextureCreateSolid(DARK);
+    constexpr u32 DARK = 0xA0000000;
+    const HandleOwner<HGrTexture> texture = GrTextureCreateSolid(DARK);
     const HandleOwner<HGrMaterial> material =
         FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES);
     m_rect = rect;
@@ -47,13 +47,13 @@ void GmClock::Build() {
         f32 x, y, z, u, v;
     };
     constexpr u32 MOST = 3 * 5;
-    const f32     part = m_seconds <= 0 ? 1 : std::isinf(m_seconds) ? 0 : m_elapsed / m_seconds;
-    const f32     angle = 2 * PI * part;
-    Vertex        vertices[MOST];
-    u16           indices[MOST];
-    u32           count = 0;
-    const auto    add = [&](const Coord2f & point) { vertices[count++] = {point.x, point.y, 0, 0.5f, 0.5f}; };
-    Coord2f       from = EdgeAt(m_rect, angle);
+    const f32 part = m_seconds <= 0 ? 1 : std::isinf(m_seconds) ? 0 : m_elapsed / m_seconds;
+    const f32 angle = 2 * PI * part;
+    Vertex vertices[MOST];
+    u16 indices[MOST];
+    u32 count = 0;
+    const auto add = [&](const Coord2f & point) { vertices[count++] = {point.x, point.y, 0, 0.5f, 0.5f}; };
+    Coord2f from = EdgeAt(m_rect, angle);
     for (u32 corner = 0; corner <= 4 && part < 1; ++corner) {
         const f32 next = corner < 4 ? PI / 4 + PI / 2 * static_cast<f32>(corner) : 2 * PI;
         if (next <= angle) continue;

@@ -11,14 +11,14 @@ public:
     GmClock();
 
     HGrModel CreateModel(const Rect2f & rect);  // the caller closes it
-    void     Set(f32 elapsed, f32 seconds);
-    bool     Advance(f32 seconds);  // false: it has come around
+    void Set(f32 elapsed, f32 seconds);
+    bool Advance(f32 seconds);  // false: it has come around
 
 private:
     void Build();
 
     HandleOwner<HGrDynaset> m_fan;
-    Rect2f                  m_rect = {};
-    f32                     m_elapsed = 0;
-    f32                     m_seconds = 0;
+    Rect2f m_rect = {};
+    f32 m_elapsed = 0;
+    f32 m_seconds = 0;
 };

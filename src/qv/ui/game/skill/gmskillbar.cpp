@@ -20,7 +20,7 @@ enum Edge : u32 {  // of the screen, at which it lies
 struct EdgeLook {  // the art is that of the bottom or the left, mirrored
     FrameInsets around;
     GmSkillTips tips;
-    bool        isUpright;
+    bool isUpright;
 };
 constexpr FrameTipAnchor TOP_LEFT = FRAME_TIP_TOP | FRAME_TIP_LEFT,
                          TOP_RIGHT = FRAME_TIP_TOP | FRAME_TIP_RIGHT,
@@ -49,7 +49,7 @@ class CSkillBar final : public UiCtlInstance {
         return {SKILL_SLOTS, 1, side, side};
     }
 
-    u32  m_agent = 0;
+    u32 m_agent = 0;
     Edge m_edge = EDGES;
     bool m_isTown = false;
 };
@@ -83,8 +83,8 @@ void CSkillBar::SetEdge(Edge edge) {
 void CSkillBar::OnDraw(const FrameMsgDraw & draw) {
     if (!draw.Has(FRAME_LAYER_GROUND) || !FrameTestStyles(Id(), GM_SKILL_BAR_GROUND)) return;
     const EdgeLook & look = LOOKS[m_edge];
-    Rect2f           rect = {draw.outer.x0 - look.around.left, draw.outer.y0 - look.around.bottom,
-                             draw.outer.x1 + look.around.right, draw.outer.y1 + look.around.top};
+    Rect2f rect = {draw.outer.x0 - look.around.left, draw.outer.y0 - look.around.bottom,
+                   draw.outer.x1 + look.around.right, draw.outer.y1 + look.around.top};
     if (m_edge == EDGE_RIGHT) std::swap(rect.x0, rect.x1);
     if (m_edge == EDGE_TOP) std::swap(rect.y0, rect.y1);
     UiArtDraw(Id(), rect, SKILL_ART_BAR[m_isTown][look.isUpright], FRAME_LAYER_GROUND);

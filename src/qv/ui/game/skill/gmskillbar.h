@@ -16,5 +16,5 @@ void GmSkillBarProc(const FrameMsg & msg);  // no createParam; hears GmSkillBarS
 
 struct GmSkillBarGetIconSize {
     static constexpr u32 ID = 70;
-    Coord2f              size = {};
+    Coord2f size = {};
 };

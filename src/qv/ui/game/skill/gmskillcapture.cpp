@@ -16,8 +16,8 @@ constexpr f32 PI = 3.14159265f;
 namespace {
 
 struct Ring {
-    Rect2f texels;                    // of 256, y downwards
-    f32    scale, endScale, endTurn;  // in half turns
+    Rect2f texels;                 // of 256, y downwards
+    f32 scale, endScale, endTurn;  // in half turns
 };
 constexpr Ring RINGS[] = {
     {{-2, 6, 102, 110}, 1, 0.75f, 1},
@@ -37,7 +37,7 @@ private:
     void Turn();
 
     HandleOwner<HGrModel> m_model;
-    f32                   m_seconds = 0;
+    f32 m_seconds = 0;
 };
 
 }  // namespace
@@ -53,9 +53,9 @@ static HGrGeoset BuildRings() {
     };
     constexpr u32 CORNERS = 4;
     constexpr f32 SIDE = 256;
-    Vertex        vertices[CORNERS * RING_COUNT];
-    u16           indices[6 * RING_COUNT];
-    u32           transforms[RING_COUNT];
+    Vertex vertices[CORNERS * RING_COUNT];
+    u16 indices[6 * RING_COUNT];
+    u32 transforms[RING_COUNT];
     for (u32 ring = 0; ring < RING_COUNT; ++ring) {
         const Rect2f & part = RINGS[ring].texels;
         for (u32 corner = 0; corner < CORNERS; ++corner) {
@@ -84,7 +84,7 @@ static HGrGeoset BuildRings() {
 }
 
 void CCapture::OnCreate(const void *) {
-    const HandleOwner<HGrTexture>  texture = GrTextureCreateFromFile(UiArtFile(SKILL_ART_CAPTURE.file), 0);
+    const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(UiArtFile(SKILL_ART_CAPTURE.file), 0);
     const HandleOwner<HGrMaterial> material = FrameMaterialCreate(
         texture, GR_TEXOP_ADD_BY_ALPHA, FRAME_TEXFLAGS_TINTED | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V);
     const HandleOwner<HGrGeoset> rings = BuildRings();
@@ -102,15 +102,15 @@ void CCapture::OnDraw(const FrameMsgDraw & draw) {
 
 void CCapture::Turn() {
     constexpr f32 LASTS = 3, FADES = 0.1f;
-    const f32     part = std::min(m_seconds / LASTS, 1.0f);
-    const f32     light = std::clamp(std::min(part, 1 - part) / FADES, 0.0f, 1.0f);
-    const u32     grey = static_cast<u32>(light * 255);
+    const f32 part = std::min(m_seconds / LASTS, 1.0f);
+    const f32 light = std::clamp(std::min(part, 1 - part) / FADES, 0.0f, 1.0f);
+    const u32 grey = static_cast<u32>(light * 255);
     const Coord2f size = FrameGetGeometry(Id()).size;
     if (!m_model || !(size.x > 0 && size.y > 0)) return;
     GrModelSetColor(m_model, grey * 0x01010101u);
     for (u32 i = 0; i < RING_COUNT; ++i) {
-        const Ring &                               ring = RINGS[i];
-        const f32                                  scale = ring.scale + (ring.endScale - ring.scale) * part;
+        const Ring & ring = RINGS[i];
+        const f32 scale = ring.scale + (ring.endScale - ring.scale) * part;
         const GrTransformScope<GR_TRANSFORM_MODEL> scope;
         GrTransformTranslate(GR_TRANSFORM_MODEL, {size.x / 2, size.y / 2, 0});
         GrTransformScale(GR_TRANSFORM_MODEL, {scale * size.x / 2, scale * size.y / 2, 1});

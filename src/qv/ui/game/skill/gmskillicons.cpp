@@ -8,8 +8,8 @@
 namespace {
 
 struct Icon {
-    u32                     file;
-    u32                     holders = 0;
+    u32 file;
+    u32 holders = 0;
     HandleOwner<HGrTexture> texture;
     HandleOwner<HGrTexture> grey;  // once it is wanted
 };
@@ -40,12 +40,12 @@ public:
     }
 
 private:
-    std::list<Icon>                                    m_icons;  // the last one was shown last
+    std::list<Icon> m_icons;  // the last one was shown last
     std::unordered_map<u32, std::list<Icon>::iterator> m_byFile;
 };
 
 Icons s_icons;
-u32   s_openCount;
+u32 s_openCount;
 
 }  // namespace
 

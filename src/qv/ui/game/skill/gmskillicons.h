@@ -10,6 +10,6 @@ void GmSkillIconsClose();
 void GmSkillIconsTrim();                              // leaves a hundred, and all that somebody holds
 void GmSkillIconsLoad(u32 count, const u32 * files);  // they are wanted soon
 
-void       GmSkillIconHold(u32 file);
-void       GmSkillIconRelease(u32 file);
+void GmSkillIconHold(u32 file);
+void GmSkillIconRelease(u32 file);
 HGrTexture GmSkillIconGet(u32 file, bool isGrey = false);  // of one that is held; the caller closes it

@@ -21,7 +21,7 @@
 // --- the icon within its frame: one square with two pictures ----------------------------------------------
 
 static HandleOwner<HGrTexture> s_frames;
-static HandleOwner<HGrGeoset>  s_squares[SKILL_FRAMES];
+static HandleOwner<HGrGeoset> s_squares[SKILL_FRAMES];
 
 static void OpenIcons() {
     constexpr f32 EDGE = 1.0f / 16;  // of the icon's file: what is within it shows
@@ -31,8 +31,8 @@ static void OpenIcons() {
     s_frames = GrTextureCreateFromFile(UiArtFile(SKILL_ART_FRAMES.file),
                                        GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
     for (u32 i = 0; i < SKILL_FRAMES; ++i) {
-        constexpr u32     COLUMNS = 4;
-        const f32         x = CELL * static_cast<f32>(i % COLUMNS), y = CELL * static_cast<f32>(i / COLUMNS);
+        constexpr u32 COLUMNS = 4;
+        const f32 x = CELL * static_cast<f32>(i % COLUMNS), y = CELL * static_cast<f32>(i / COLUMNS);
         const FrameTexels texels[] = {
             {{EDGE, EDGE}, {1 - 2 * EDGE, 1 - 2 * EDGE}},
             {{(x + 0.5f) / SIDE, (y + 0.5f) / SIDE}, {(CELL - 1) / SIDE, (CELL - 1) / SIDE}}};
@@ -52,7 +52,7 @@ static HGrMaterial BuildMaterial(u32 file, bool isGrey) {
     constexpr u32 OPS[] = {GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA}, FLAGS[] = {FLAG, FLAG};
     constexpr i32 COORDS[] = {0, 1};
     const HandleOwner<HGrTexture> icon = GmSkillIconGet(file, isGrey);
-    const HGrTexture              textures[] = {icon, s_frames};
+    const HGrTexture textures[] = {icon, s_frames};
     if (!textures[0] || !textures[1]) return nullptr;
     return GrMaterialCreate(2, textures, OPS, FLAGS, COORDS, nullptr, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
 }
@@ -60,12 +60,12 @@ static HGrMaterial BuildMaterial(u32 file, bool isGrey) {
 static u32 FrameOf(u32 skill, bool isByType) {
     if (!skill) return SKILL_FRAME;
     const ConstSkill & row = ConstSkillGet(skill);
-    const u32          frame = !isByType                                 ? SKILL_FRAME
-                               : row.type == SKILL_TYPE_KNACK            ? SKILL_FRAME_BLESSING
-                               : row.type == SKILL_TYPE_BANE             ? SKILL_FRAME_BANE
-                               : row.type != SKILL_TYPE_VOW              ? SKILL_FRAME_OTHER
-                               : row.profession == PROFESSION_REEDKEEPER ? SKILL_FRAME_VOW_OF_REEDS
-                                                                         : SKILL_FRAME_VOW;
+    const u32 frame = !isByType                                 ? SKILL_FRAME
+                      : row.type == SKILL_TYPE_KNACK            ? SKILL_FRAME_BLESSING
+                      : row.type == SKILL_TYPE_BANE             ? SKILL_FRAME_BANE
+                      : row.type != SKILL_TYPE_VOW              ? SKILL_FRAME_OTHER
+                      : row.profession == PROFESSION_REEDKEEPER ? SKILL_FRAME_VOW_OF_REEDS
+                                                                : SKILL_FRAME_VOW;
     return frame + (row.flags & SKILL_ELITE ? 1 : 0);
 }
 
@@ -132,12 +132,12 @@ private:
     }
 
     HandleOwner<HGrModel> m_model;
-    GmSkillNeeds          m_needs;
-    u32                   m_skill = 0;
-    u32                   m_file = 0;  // of its icon, which is held
-    u32                   m_agent = 0;
-    bool                  m_isGrey = false;
-    bool                  m_showsReady = false;
+    GmSkillNeeds m_needs;
+    u32 m_skill = 0;
+    u32 m_file = 0;  // of its icon, which is held
+    u32 m_agent = 0;
+    bool m_isGrey = false;
+    bool m_showsReady = false;
 };
 
 }  // namespace
@@ -235,7 +235,7 @@ void CSkillImage::DropModel() {
 bool CSkillImage::EnsureModel() {
     if (m_model) return true;
     const HandleOwner<HGrMaterial> material = BuildMaterial(m_file ? m_file : SKILL_ART_EMPTY.file, m_isGrey);
-    const HGrGeoset                square = s_squares[FrameOf(m_skill, IsByType())];
+    const HGrGeoset square = s_squares[FrameOf(m_skill, IsByType())];
     if (material && square) m_model = GrModelCreate(square, material);
     return m_model != nullptr;
 }
@@ -280,7 +280,7 @@ void CSkillImage::SetCharge(const GmSkillImageSetCharge & charge) {
 
 void CSkillImage::SetDuration(const GmSkillImageTimes & seconds) {
     if (!(seconds.left > 0)) return SetMark(GM_SKILL_MARK_DURATION, false);
-    const bool    isNew = !Mark(GM_SKILL_MARK_DURATION);
+    const bool isNew = !Mark(GM_SKILL_MARK_DURATION);
     const FrameId bar = Need(GM_SKILL_MARK_DURATION);
     if (isNew) FrameSend(bar, GmSkillMarkSetColor{ColorOf(m_skill, IsByType())});
     FrameSend(bar, GmSkillMarkSetDuration{seconds});

@@ -22,70 +22,70 @@ struct GmSkillImagePlayCapture {  // it is new
 };
 struct GmSkillImageGetModel {  // of the icon alone; the caller closes it
     static constexpr u32 ID = 71;
-    HGrModel             model = nullptr;
+    HGrModel model = nullptr;
 };
 struct GmSkillImageSetAgent {  // whose weapon and target count
     static constexpr u32 ID = 72;
-    u32                  agent;
+    u32 agent;
 };
 struct GmSkillImageSetCharge {  // adrenaline
     static constexpr u32 ID = 73;
-    u32                  current;
-    u32                  needed;
+    u32 current;
+    u32 needed;
 };
 struct GmSkillImageSetChargeTimer {  // until it begins to fade
     static constexpr u32 ID = 74;
-    f32                  seconds;
+    f32 seconds;
 };
 struct GmSkillImageSetCrossed {  // a hero does not use it by himself
     static constexpr u32 ID = 75;
-    bool                 isOn;
+    bool isOn;
 };
 struct GmSkillImageSetGrey {
     static constexpr u32 ID = 76;
-    bool                 isOn;
+    bool isOn;
 };
 struct GmSkillImageSetDuration {
     static constexpr u32 ID = 77;
-    GmSkillImageTimes    seconds;
+    GmSkillImageTimes seconds;
 };
 struct GmSkillImageSetDimmed {  // it cannot be used here
     static constexpr u32 ID = 78;
-    bool                 isOn;
+    bool isOn;
 };
 struct GmSkillImageSetOutline {
     static constexpr u32 ID = 79;
-    bool                 isOn;
+    bool isOn;
 };
 struct GmSkillImageSetKey {  // OS_KEYS: none
     static constexpr u32 ID = 80;
-    u32                  key;
+    u32 key;
 };
 struct GmSkillImageSetHot {  // the pointer is over it
     static constexpr u32 ID = 81;
-    bool                 isOn;
+    bool isOn;
 };
 struct GmSkillImageSetPending {  // it is asked for
     static constexpr u32 ID = 82;
-    bool                 isOn;
+    bool isOn;
 };
 struct GmSkillImageSetCasting {
     static constexpr u32 ID = 83;
-    bool                 isOn;
+    bool isOn;
 };
 struct GmSkillImageSetRecharge {
     static constexpr u32 ID = 84;
-    GmSkillImageTimes    seconds;
+    GmSkillImageTimes seconds;
 };
 struct GmSkillImageSetSelected {
     static constexpr u32 ID = 85;
-    bool                 isOn;
+    bool isOn;
 };
 struct GmSkillImageSetShowReady {  // it glows when nothing else is to be said
     static constexpr u32 ID = 86;
-    bool                 isOn;
+    bool isOn;
 };
 struct GmSkillImageSetSkill {  // 0: an empty place
     static constexpr u32 ID = 87;
-    u32                  skill;
+    u32 skill;
 };

@@ -31,7 +31,7 @@ public:
     }
 
 private:
-    static constexpr bool   IS_LIST = ART.cut == SkinCut::CELLS;
+    static constexpr bool IS_LIST = ART.cut == SkinCut::CELLS;
     static inline UiArtList s_art{ART, MODE};
 
     void OnDraw(const FrameMsgDraw & draw) override {
@@ -48,7 +48,7 @@ class CDimmed final : public UiCtlInstance {
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr u32 HALF = 0x80FFFFFF, SHOWN = 56;
         if (!draw.Has(FRAME_LAYER_GROUND)) return;
-        const UiArtFile       file(SKIN_SKILL_LOCK.file);
+        const UiArtFile file(SKIN_SKILL_LOCK.file);
         HandleOwner<HGrModel> model;
         FrameContentAddArt(Id(), draw.client,
                            {file, SKIN_SKILL_LOCK.dims, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED},
@@ -128,7 +128,7 @@ private:
     }
     void OnTime(const FrameMsgTime & time) override {
         constexpr f32 FASTEST = 0.0625f, SLOWEST = 1.0f / 3, SHARE = 0.125f;
-        bool          isChanged = m_film.Advance(time.seconds);
+        bool isChanged = m_film.Advance(time.seconds);
         if (m_left > 0) {
             m_left -= time.seconds;
             if (m_left <= 0) {
@@ -143,8 +143,8 @@ private:
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (!draw.Has(FRAME_LAYER_GROUND)) return;
-        const f32                      part = m_isHidden ? 0 : m_part, level = draw.size.y * part;
-        FrameTexels                    texels;
+        const f32 part = m_isHidden ? 0 : m_part, level = draw.size.y * part;
+        FrameTexels texels;
         const HandleOwner<HGrMaterial> material =
             FrameImageListGetTexture(s_art.Get(), m_film.Picture(), &texels);
         const auto add = [&](const Rect2f & rect, f32 rows) {
@@ -157,9 +157,9 @@ private:
     }
 
     Film m_film;
-    f32  m_part = 1;
-    f32  m_left = std::numeric_limits<f32>::infinity();
-    f32  m_nextBlink = 0;
+    f32 m_part = 1;
+    f32 m_left = std::numeric_limits<f32>::infinity();
+    f32 m_nextBlink = 0;
     bool m_isHidden = false;
 };
 
@@ -184,10 +184,10 @@ class CDuration final : public UiCtlInstance {
         const FrameId bar = Child(CHILD_BAR);
         const auto [left, total] = duration.seconds;
         const bool isEndless = std::isinf(left);
-        const f32  most = static_cast<f32>(MOST);
-        const u32  value = isEndless   ? MOST
-                           : total > 0 ? MathRoundToUnsigned(std::min(left / total, 1.0f) * most)
-                                       : 0;
+        const f32 most = static_cast<f32>(MOST);
+        const u32 value = isEndless   ? MOST
+                          : total > 0 ? MathRoundToUnsigned(std::min(left / total, 1.0f) * most)
+                                      : 0;
         if (value > CtlProgressGetValue(bar)) UiCtlProgressSmoothFlash(bar);
         CtlProgressSetValue(bar, value);
         CtlProgressSetRate(bar, isEndless || total <= 0 ? 0 : -most / total);
@@ -195,8 +195,8 @@ class CDuration final : public UiCtlInstance {
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 WIDTH = 0.85f, ABOVE_EDGE = 0.04f;
         const FrameId bar = Child(CHILD_BAR);
-        const f32     width = WIDTH * msg.size.x, pixel = FrameGetPixelSize();
-        const f32     y = std::floor(ABOVE_EDGE * msg.size.y / pixel) * pixel;
+        const f32 width = WIDTH * msg.size.x, pixel = FrameGetPixelSize();
+        const f32 y = std::floor(ABOVE_EDGE * msg.size.y / pixel) * pixel;
         FrameSetRect(bar, {(msg.size.x - width) / 2, y}, {width, FrameCalcSize(bar, {width, 0}).y});
     }
 };
@@ -227,7 +227,7 @@ private:
         FrameContentAddModels(Id(), 1, &model, FRAME_LAYER_GROUND);
     }
 
-    GmClock               m_clock;
+    GmClock m_clock;
     HandleOwner<HGrModel> m_model;
 };
 
@@ -253,7 +253,7 @@ private:
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 COMBO = 4.0f / 7, WEAPON_WIDTH = 3.0f / 8, WEAPON_HEIGHT = 8.0f / 7;
-        const f32     w = draw.size.x, h = draw.size.y;
+        const f32 w = draw.size.x, h = draw.size.y;
         if (draw.Has(FRAME_LAYER_GROUND) && m_needs.isMissing)
             s_missing.Draw(Id(), draw.client, 0, FRAME_LAYER_GROUND);
         if (!draw.Has(FRAME_LAYER_IMAGE)) return;
@@ -284,7 +284,7 @@ private:
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 SIDE = 24;
-        const auto    side = [=](f32 limit) { return limit > 0 && limit < SIDE ? limit : SIDE; };
+        const auto side = [=](f32 limit) { return limit > 0 && limit < SIDE ? limit : SIDE; };
         msg.size = {side(msg.limit.x), side(msg.limit.y)};
     }
     void OnDraw(const FrameMsgDraw & draw) override {
@@ -302,7 +302,7 @@ public:
 
 private:
     static inline UiArtList s_art{SKILL_ART_WAITING};
-    static constexpr f32    EACH = 1;  // seconds
+    static constexpr f32 EACH = 1;  // seconds
 
     void OnCreate(const void * file) override {
         if (!VERIFY(file)) return;
@@ -343,7 +343,7 @@ FrameId GmSkillMarkCreate(FrameId image, GmSkillMark mark, const void * param) {
         UiCtlInstanceProc<CPicture<SKILL_ART_HOT, UI_ART_MODULATE>>,
         GmSkillCaptureProc,
     };
-    const u32     styles = mark == GM_SKILL_MARK_KEY ? FRAME_STYLE_RELAYOUT_PARENT : FRAME_STYLE_FILL_PARENT;
+    const u32 styles = mark == GM_SKILL_MARK_KEY ? FRAME_STYLE_RELAYOUT_PARENT : FRAME_STYLE_FILL_PARENT;
     const FrameId frame = FrameCreate(image, styles, mark, PROCS[mark], param);
     if (!frame) return frame;
     FrameIgnoreMouse(frame);

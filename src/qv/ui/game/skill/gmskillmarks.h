@@ -29,36 +29,36 @@ constexpr u32 GM_SKILL_MARK_NOTIFY_DONE = FRAME_NOTIFY_EX;  // RECHARGE: the tim
 
 struct GmSkillMarkSetCharge {  // CHARGE
     static constexpr u32 ID = 70;
-    f32                  part;  // 0 to 1
+    f32 part;  // 0 to 1
 };
 struct GmSkillMarkSetFading {
     static constexpr u32 ID = 71;
-    f32                  seconds;  // until it is lost
+    f32 seconds;  // until it is lost
 };
 struct GmSkillMarkSetColor {  // DURATION
     static constexpr u32 ID = 70;
-    u32                  color;
+    u32 color;
 };
 struct GmSkillMarkSetDuration {
     static constexpr u32 ID = 71;
-    GmSkillImageTimes    seconds;
+    GmSkillImageTimes seconds;
 };
 struct GmSkillMarkSetRecharge {  // RECHARGE
     static constexpr u32 ID = 70;
-    GmSkillImageTimes    seconds;
+    GmSkillImageTimes seconds;
 };
 struct GmSkillMarkSetKey {  // KEY
     static constexpr u32 ID = 70;
-    u32                  key;
+    u32 key;
 };
 struct GmSkillNeeds {
-    u32  gives = ~0u;   // SkillCombo; these three: ~0 is none
-    u32  needs = ~0u;   // SkillCombo
-    u32  weapon = ~0u;  // a cell of SKILL_ART_WEAPONS
+    u32 gives = ~0u;   // SkillCombo; these three: ~0 is none
+    u32 needs = ~0u;   // SkillCombo
+    u32 weapon = ~0u;  // a cell of SKILL_ART_WEAPONS
     bool isMissing = false;
     bool operator==(const GmSkillNeeds &) const = default;
 };
 struct GmSkillMarkSetNeeds {  // NEEDS
     static constexpr u32 ID = 70;
-    GmSkillNeeds         needs;
+    GmSkillNeeds needs;
 };

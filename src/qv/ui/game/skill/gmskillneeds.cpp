@@ -57,10 +57,10 @@ static bool Suffers(u32 target, const Condition & condition) {
 
 static u32 NeedsOfTarget(const ConstSkill & row, u32 agent, bool * isMissing) {
     if (!agent || agent != CharCliAgentGetControlled()) return NONE;
-    const u32            target = AvSelectGetTarget();
+    const u32 target = AvSelectGetTarget();
     const CharAllegiance side = AvValidate(target) ? AvGetAllegiance(target) : CHAR_SELF;
-    const bool           isFoe = side == CHAR_ANIMAL || side == CHAR_ENEMY;
-    u32                  cell = NONE;
+    const bool isFoe = side == CHAR_ANIMAL || side == CHAR_ENEMY;
+    u32 cell = NONE;
     for (const Condition & condition : CONDITIONS) {
         if (!(row.combo & condition.bit)) continue;
         if (cell == NONE) cell = condition.cell;
@@ -81,7 +81,7 @@ static constexpr struct {
 };
 
 static u32 WeaponInHand(u32 agent) {  // SkillWeapon
-    bool      isWorn = false;
+    bool isWorn = false;
     const u32 item = ItemCliInventoryGetEquipped(GmSkillGetInventory(agent), EQUIP_MAIN_HAND, &isWorn);
     return item && isWorn ? ConstSkillWeaponOfItem(ItemCliGetData(item).type) : 0;
 }
@@ -99,10 +99,10 @@ static u32 NeedsOfWeapon(const ConstSkill & row, u32 agent, bool * isMissing) {
 GmSkillNeeds GmSkillGetNeeds(u32 skill, u32 agent, bool onlyMissing) {
     if (!skill) return {};
     const ConstSkill & row = ConstSkillGet(skill);
-    bool               lacksTarget = false, lacksWeapon = false;
-    GmSkillNeeds       needs = {.gives = Gives(row),
-                                .needs = NeedsOfTarget(row, agent, &lacksTarget),
-                                .weapon = NeedsOfWeapon(row, agent, &lacksWeapon)};
+    bool lacksTarget = false, lacksWeapon = false;
+    GmSkillNeeds needs = {.gives = Gives(row),
+                          .needs = NeedsOfTarget(row, agent, &lacksTarget),
+                          .weapon = NeedsOfWeapon(row, agent, &lacksWeapon)};
     if (!onlyMissing) {
         needs.weapon = NONE;
         return needs;

@@ -59,7 +59,7 @@ class CSkillSlot final : public UiCtlInstance {
     void OnDrop(FrameMsgDrop & drag);
     void OnPointerMoved(const FrameMsgMouseFocusMoved & focus);
     void Place(u32 skill);
-    u32  AllowedCopies(u32 skill) const;
+    u32 AllowedCopies(u32 skill) const;
 
     // What the state tells
     void OnBarChanged(const SkillBarChanged & event);
@@ -164,7 +164,7 @@ void CSkillSlot::OnBarChanged(const SkillBarChanged & event) {
 
 static GmSkillImageTimes RechargeOf(u32 agent, u32 slot, u32 skill) {
     constexpr f32 ENDLESS = std::numeric_limits<f32>::infinity();
-    const u32     ms = CharCliSkillGetRechargeMs(agent, slot), usual = ConstSkillGet(skill).recharge;
+    const u32 ms = CharCliSkillGetRechargeMs(agent, slot), usual = ConstSkillGet(skill).recharge;
     if (ms == SKILL_RECHARGE_ENDLESS) return {ENDLESS, ENDLESS};
     const f32 left = static_cast<f32>(ms) / 1000;
     return {left, usual == SKILL_RECHARGE_NONE ? left : std::max(left, static_cast<f32>(usual))};
@@ -203,7 +203,7 @@ void CSkillSlot::ShowTip() {
                                   : CharCliSkillIsHotKeyDisabled(m_agent, m_slot)
                                       ? GmSkillTip::HINT_LET_HERO
                                       : GmSkillTip::HINT_KEEP_HERO_FROM;
-    const GmSkillTip       tip = {.skill = m_skill, .hint = hint, .agent = m_agent};
+    const GmSkillTip tip = {.skill = m_skill, .hint = hint, .agent = m_agent};
     FrameSetTip(Id(), 0, GmSkillTipProc, &tip, sizeof(tip));
 }
 
@@ -274,7 +274,7 @@ void CSkillSlot::OnMouseDown(const FrameMsgMouseDown & mouse) {
 
 void CSkillSlot::Drag() {
     const GmDragSkill dragged = {.skill = m_skill, .agent = m_agent, .slot = m_slot};
-    const Coord2f     size = FrameGetGeometry(Child(CHILD_IMAGE)).size;
+    const Coord2f size = FrameGetGeometry(Child(CHILD_IMAGE)).size;
     const FrameId image = FrameDragImageCreate(0, GmSkillImageProc, nullptr, size, {size.x / 2, size.y / 2});
     FrameSend(image, GmSkillImageSetSkill{m_skill});
     FrameDragStart(Id(), {.type = GM_DRAG_SKILL, .data = &dragged, .bytes = sizeof(dragged)});
@@ -296,7 +296,7 @@ static const GmDragSkill & DraggedSkill(const FrameDrag & drag) {
 void CSkillSlot::OnDragOver(FrameMsgDragOver & drag) {
     if (drag.type != GM_DRAG_SKILL) return;
     const GmDragSkill & dragged = DraggedSkill(drag);
-    const bool          isTaken = m_agent && dragged.agent == m_agent && dragged.skill != m_skill &&
+    const bool isTaken = m_agent && dragged.agent == m_agent && dragged.skill != m_skill &&
                          (dragged.slot < SKILL_SLOTS || MissionCliGetMap() == MISSION_MAP_OUTPOST);
     Tell(GmSkillImageSetSelected{isTaken});
     drag.result = isTaken ? GM_DROP_PLACE : GM_DROP_REFUSED;
@@ -321,15 +321,15 @@ u32 CSkillSlot::AllowedCopies(u32 skill) const {
     const u32 map = MissionCliGetMapId(), seed = PrefGetValue(PREF_VALUE_SEALED_SEED);
     if (!ConstSealedDeckIsMap(map) || !seed) return ConstIsFreeSkillMap(map);
     const ConstSkill & row = ConstSkillGet(skill);
-    const bool         isElite = row.flags & SKILL_ELITE;
+    const bool isElite = row.flags & SKILL_ELITE;
     return ConstSealedDeckHasSkill(skill, seed, row.profession, isElite) ||
            ConstSealedDeckHasSkill(skill, seed, 0, isElite);
 }
 
 void CSkillSlot::Place(u32 skill) {
-    constexpr TextId   TEXT_AT_MOST{72196};  // %num1% of them, %str1% is taken off
-    constexpr u32      CAPTURED = 3068, CAPTURE = 411, MOST = 3;
-    const u32          agent = m_agent, slot = m_slot;
+    constexpr TextId TEXT_AT_MOST{72196};  // %num1% of them, %str1% is taken off
+    constexpr u32 CAPTURED = 3068, CAPTURE = 411, MOST = 3;
+    const u32 agent = m_agent, slot = m_slot;
     const ConstSkill & asked = ConstSkillGet(skill);
     if (asked.flags & SKILL_IS_VERSION && asked.linked < SKILLS) skill = asked.linked;
     if (skill == CAPTURED) skill = CAPTURE;

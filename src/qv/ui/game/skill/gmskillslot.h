@@ -5,16 +5,16 @@
 struct GmSkillTips {  // so that they open away from the screen's edge
     FrameTipAnchor owner;
     FrameTipAnchor tip;
-    Coord2f        offset;
+    Coord2f offset;
 };
 
 void GmSkillSlotProc(const FrameMsg & msg);  // createParam: const u32 *, the slot. Styles: those of the bar
 
 struct GmSkillSlotSetAgent {
     static constexpr u32 ID = 70;
-    u32                  agent;
+    u32 agent;
 };
 struct GmSkillSlotSetTips {
     static constexpr u32 ID = 71;
-    GmSkillTips          tips;
+    GmSkillTips tips;
 };

@@ -11,7 +11,7 @@
 
 static constexpr struct {
     SkillStatIcon icon;
-    TextId        tipText;  // %str1% its value
+    TextId tipText;  // %str1% its value
 } STATS[GM_SKILL_STATS] = {
     {SKILL_STAT_ICON_NONE, TEXT_UNKNOWN},       {SKILL_STAT_ICON_ADRENALINE, TextId{905}},
     {SKILL_STAT_ICON_FIVE, TextId{906}},        {SKILL_STAT_ICON_ENERGY, TextId{907}},
@@ -22,7 +22,7 @@ static constexpr struct {
 
 bool GmSkillHasStat(u32 skill, GmSkillStatType type) {
     const ConstSkill & row = ConstSkillGet(skill);
-    constexpr u32      HAS_STRAIN = 0x1;
+    constexpr u32 HAS_STRAIN = 0x1;
     switch (type) {
     case GM_SKILL_STAT_ADRENALINE: return row.adrenaline;
     case GM_SKILL_STAT_ENERGY: return ConstSkillGetEnergy(row.energy);
@@ -36,10 +36,10 @@ bool GmSkillHasStat(u32 skill, GmSkillStatType type) {
 }
 
 static const CodedChar * ValueOf(const GmSkillStat & stat) {
-    constexpr TextId   TEXT_PERCENT{858};
-    constexpr u32      STRIKE = 25;
+    constexpr TextId TEXT_PERCENT{858};
+    constexpr u32 STRIKE = 25;
     const ConstSkill & row = ConstSkillGet(stat.skill);
-    const auto         number = [](u32 value) { return TextEncode(TEXT_NUMBER, {{TEXT_NUM1, value}}); };
+    const auto number = [](u32 value) { return TextEncode(TEXT_NUMBER, {{TEXT_NUM1, value}}); };
     const auto percent = [&](u32 value) { return TextEncode(TEXT_PERCENT, {{TEXT_CODED1, number(value)}}); };
     switch (stat.type) {
     case GM_SKILL_STAT_ADRENALINE: return number((row.adrenaline + STRIKE - 1) / STRIKE);
@@ -72,7 +72,7 @@ private:
         if (!VERIFY(param)) return;
         const GmSkillStat stat = *static_cast<const GmSkillStat *>(param);
         if (!VERIFY(stat.type < GM_SKILL_STATS)) return;
-        const CodedChar *  value = ValueOf(stat);
+        const CodedChar * value = ValueOf(stat);
         const CtlListImage icon = {s_icons.Get(), STATS[stat.type].icon};
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ICON, CtlImageListProc, &icon);
         const FrameId text = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_VALUE, CtlTextProc, value);

@@ -29,7 +29,7 @@ constexpr GmSkillStatType GM_SKILL_STATS_SHOWN[] = {
 bool GmSkillHasStat(u32 skill, GmSkillStatType type);
 
 struct GmSkillStat {  // createParam
-    u32             skill;
+    u32 skill;
     GmSkillStatType type;
 };
 void GmSkillStatProc(const FrameMsg & msg);

@@ -62,7 +62,7 @@ static constexpr TypeTexts TYPES[] = {
     {18450, 18451},
     {51773},
 };
-static constexpr TypeTexts   VOW_VARIANT = {92313, 92312};
+static constexpr TypeTexts VOW_VARIANT = {92313, 92312};
 static constexpr AttackTexts ATTACKS[] = {
     {SKILL_WEAPON_AXE, 0, 913, 914},
     {SKILL_WEAPON_BOW, 0, 915, 916, 64883, 71973},
@@ -85,7 +85,7 @@ static constexpr AttackTexts ATTACKS[] = {
 template <class Texts>
 static u32 Choose(const Texts & texts, u32 flags) {
     const bool isElite = flags & SKILL_ELITE;
-    const u32  usual = isElite && texts.elite ? texts.elite : texts.plain;
+    const u32 usual = isElite && texts.elite ? texts.elite : texts.plain;
     const u32 half = isElite ? texts.eliteHalf : texts.half, touch = isElite ? texts.eliteTouch : texts.touch;
     if (flags & SKILL_TOUCH && touch) return touch;
     if (flags & SKILL_HALF_RANGE && half) return half;
@@ -94,7 +94,7 @@ static u32 Choose(const Texts & texts, u32 flags) {
 
 static u32 TypeOfGlobal(const ConstSkill & row) {
     constexpr u32 TITLE_OF_GLOBALS = 40;
-    const u32     elite = row.flags & SKILL_ELITE ? 1 : 0;
+    const u32 elite = row.flags & SKILL_ELITE ? 1 : 0;
     if (row.title == TITLE_OF_GLOBALS) return 73526 + elite;
     switch (row.profession) {
     case PROFESSION_THORNWALKER: return 932 + elite;
@@ -129,9 +129,9 @@ TextId GmSkillGetTypeText(u32 skill, bool isOfGroup) {
 // --- its description --------------------------------------------------------------------------------------
 
 static const CodedChar * FormatRange(const SkillRange & range, u32 lowRank, u32 highRank) {
-    constexpr TextId  TEXT_RANGE{859};  // %num1% to %num2%
-    const u32         low = SkillScaleValue(lowRank, range.low, range.high);
-    const u32         high = SkillScaleValue(highRank, range.low, range.high);
+    constexpr TextId TEXT_RANGE{859};  // %num1% to %num2%
+    const u32 low = SkillScaleValue(lowRank, range.low, range.high);
+    const u32 high = SkillScaleValue(highRank, range.low, range.high);
     const CodedChar * number = low == high ? TextEncode(TEXT_NUMBER, {{TEXT_NUM1, high}})
                                            : TextEncode(TEXT_RANGE, {{TEXT_NUM1, low}, {TEXT_NUM2, high}});
     if (range.low == range.high) return number;
@@ -145,7 +145,7 @@ const CodedChar * GmSkillGetAttributeText(u32 skill) {
 }
 
 static const CodedChar * SourceLine(u32 skill) {  // what it grows with
-    constexpr TextId   TEXT_ATTRIBUTE{878}, TEXT_TITLE{97702};
+    constexpr TextId TEXT_ATTRIBUTE{878}, TEXT_TITLE{97702};
     const ConstSkill & row = ConstSkillGet(skill);
     if (row.title < CONST_TITLES)
         return TextEncode(TEXT_TITLE, {{TEXT_CODED1, TextEncode(ConstTitleGetName(row.title))}});
@@ -154,10 +154,10 @@ static const CodedChar * SourceLine(u32 skill) {  // what it grows with
 }
 
 const CodedChar * GmSkillGetDescription(u32 skill, u32 lowRank, u32 highRank, bool isConcise) {
-    constexpr TextId   TEXT_TYPED{876}, TEXT_UNTYPED{877};
+    constexpr TextId TEXT_TYPED{876}, TEXT_UNTYPED{877};
     const ConstSkill & row = ConstSkillGet(skill);
-    const auto         number = [&](u32 i) { return FormatRange(row.numbers[i], lowRank, highRank); };
-    const CodedChar *  body =
+    const auto number = [&](u32 i) { return FormatRange(row.numbers[i], lowRank, highRank); };
+    const CodedChar * body =
         TextEncode(isConcise ? row.conciseText : row.fullText,
                    {{TEXT_CODED1, number(0)}, {TEXT_CODED2, number(1)}, {TEXT_CODED3, number(2)}});
     const TextId type = GmSkillGetTypeText(skill, false);
@@ -169,7 +169,7 @@ const CodedChar * GmSkillGetDescription(u32 skill, u32 lowRank, u32 highRank, bo
 
 const CodedChar * GmSkillGetDescriptionFullConcise(u32 skill, bool isConcise) {
     constexpr u32 BY_POINTS = 12;  // the most that can be bought
-    const bool    isOfTitle = ConstSkillGet(skill).title < CONST_TITLES;
+    const bool isOfTitle = ConstSkillGet(skill).title < CONST_TITLES;
     return GmSkillGetDescription(skill, 0, isOfTitle ? SKILL_RANK_MOST : BY_POINTS, isConcise);
 }
 const CodedChar * GmSkillGetDescriptionFull(u32 skill) {
@@ -182,7 +182,7 @@ const CodedChar * GmSkillGetDescriptionAtRank(u32 skill, u32 rank) {
 const CodedChar * GmSkillFormatSeconds(f32 seconds) {
     static constexpr const char16_t * FRACTIONS[] = {nullptr, u"\u00BC", u"\u00BD", u"\u00BE"};
     if (!VERIFY(seconds >= 0)) return TextEncode(SKILL_TEXT_NONE);
-    const u32         quarters = seconds > 0 ? std::max(MathRoundToUnsigned(4 * seconds), 1u) : 0;
+    const u32 quarters = seconds > 0 ? std::max(MathRoundToUnsigned(4 * seconds), 1u) : 0;
     const CodedChar * text =
         quarters < 4 ? TextEncode(SKILL_TEXT_NONE) : TextEncode(TEXT_NUMBER, {{TEXT_NUM1, quarters / 4}});
     const char16_t * fraction = FRACTIONS[quarters % 4];
@@ -192,9 +192,9 @@ const CodedChar * GmSkillFormatSeconds(f32 seconds) {
 // --- what he can do with it -------------------------------------------------------------------------------
 
 static u32 RankOfTitle(u32 title) {
-    constexpr u32       FULL = 30, NOT_YET = 1;
+    constexpr u32 FULL = 30, NOT_YET = 1;
     const TitleRecord * record = CharCliTitleGet(title);
-    const TitleTier *   tier = record ? CharCliTitleTierGet(record->tier) : nullptr;
+    const TitleTier * tier = record ? CharCliTitleTierGet(record->tier) : nullptr;
     if (!tier || tier->flags & NOT_YET || !record->maxRank) return 0;
     return static_cast<u32>(std::min<u64>(u64{FULL} * tier->rank / record->maxRank, SKILL_RANK_MOST));
 }
@@ -210,8 +210,8 @@ u32 GmSkillGetRank(u32 skill, u32 agent) {
 
 static bool IsInDeck(u32 skill, u32 seed) {
     const ConstSkill & row = ConstSkillGet(skill);
-    const bool         isElite = row.flags & SKILL_ELITE;
-    const u32          dealt = row.flags & SKILL_IS_VERSION && row.linked < SKILLS ? row.linked : skill;
+    const bool isElite = row.flags & SKILL_ELITE;
+    const u32 dealt = row.flags & SKILL_IS_VERSION && row.linked < SKILLS ? row.linked : skill;
     if (isElite && row.profession != CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled()))
         return false;
     return ConstSealedDeckHasSkill(dealt, seed, row.profession, isElite) ||
@@ -220,9 +220,9 @@ static bool IsInDeck(u32 skill, u32 seed) {
 
 bool GmSkillIsAvailable(u32 skill) {
     constexpr u32 HAS_LIMITS = 0x40000, ELITES_ALLOWED = 20;
-    const u32     mapId = MissionCliGetMapId();
+    const u32 mapId = MissionCliGetMapId();
     if (!skill || mapId >= MISSIONS) return true;
-    const ConstSkill &   row = ConstSkillGet(skill);
+    const ConstSkill & row = ConstSkillGet(skill);
     const ConstMission & map = ConstMissionGet(mapId);
     if (map.flags & HAS_LIMITS && row.flags & (SKILL_THREE_AT_MOST | SKILL_NOT_FOR_HEROES)) return false;
     if (row.flags & SKILL_ELITE && map.type == 1 && map.eliteRule != ELITES_ALLOWED) return false;
@@ -230,7 +230,7 @@ bool GmSkillIsAvailable(u32 skill) {
     const u32 seed = ConstSealedDeckIsMap(mapId) ? PrefGetValue(PREF_VALUE_SEALED_SEED) : 0;
     if (seed) return IsInDeck(skill, seed);
     const bool isPvp = MissionCliIsPvpMap() || CharCliPlayerIsPvp();
-    const u32  chapters = isPvp ? MissionCliGetPvpChapters() : MissionCliGetPvmChapters();
+    const u32 chapters = isPvp ? MissionCliGetPvpChapters() : MissionCliGetPvmChapters();
     return !row.chapter || chapters >> row.chapter % 32 & 1;
 }
 
@@ -240,7 +240,7 @@ bool GmSkillUseHotKey(u32 agent, u32 hotKey) {
     CharCliSkillGetHotKey(agent, hotKey, &skill, &copy);
     if (!skill) return false;
     const bool calls = GmChatIsCallKeyDown();
-    const u32  kind = ConstSkillGet(skill).target;
+    const u32 kind = ConstSkillGet(skill).target;
     const auto use = [&](u32 target) { return CharCliSkillUseHotKey(agent, hotKey, target, calls); };
     if (kind == SKILL_TARGET_NONE) return use(0);
     const u32 manual = AvValidate(AvSelectGetManualTarget()) ? AvSelectGetManualTarget() : 0;

@@ -12,11 +12,11 @@ const CodedChar * GmSkillGetDescriptionFullConcise(u32 skill, bool isConcise);  
 const CodedChar * GmSkillGetDescriptionFull(u32 skill);              // short, if the player likes it so
 const CodedChar * GmSkillGetDescriptionAtRank(u32 skill, u32 rank);  // likewise
 
-TextId            GmSkillGetTypeText(u32 skill, bool isOfGroup);  // SKILL_TEXT_NONE: it has none
+TextId GmSkillGetTypeText(u32 skill, bool isOfGroup);  // SKILL_TEXT_NONE: it has none
 const CodedChar * GmSkillGetAttributeText(u32 skill);
 const CodedChar * GmSkillFormatSeconds(f32 seconds);  // in quarters
-constexpr TextId  SKILL_TEXT_NONE{1};
+constexpr TextId SKILL_TEXT_NONE{1};
 
-u32  GmSkillGetRank(u32 skill, u32 agent);     // with which he uses it
+u32 GmSkillGetRank(u32 skill, u32 agent);      // with which he uses it
 bool GmSkillIsAvailable(u32 skill);            // on this map, to this character
 bool GmSkillUseHotKey(u32 agent, u32 hotKey);  // on whom he means: his target, himself, or the nearest foe

@@ -31,7 +31,7 @@ private:
     void OnCreate(const void * param) override;
     void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & msg) override;
-    f32  StatWidth(u32 type) const { return std::max(STAT_WIDTH, FrameCalcSize(Child(type), {0, 0}).x); }
+    f32 StatWidth(u32 type) const { return std::max(STAT_WIDTH, FrameCalcSize(Child(type), {0, 0}).x); }
     void Refresh();
     void OnAttribute(const AttribChanged & changed) {
         if (changed.agent == m_tip.agent && changed.attrib->attribute == ConstSkillGet(m_tip.skill).attribute)
@@ -77,7 +77,7 @@ void CSkillTip::OnCreate(const void * param) {
 }
 
 void CSkillTip::Refresh() {
-    constexpr TextId  TEXT_KEEP_FROM{54515}, TEXT_LET{56680};  // %str1% a key
+    constexpr TextId TEXT_KEEP_FROM{54515}, TEXT_LET{56680};  // %str1% a key
     const CodedChar * text = nullptr;
     switch (m_tip.power) {
     case GmSkillTip::POWER_OF_AGENT:
@@ -102,15 +102,15 @@ void CSkillTip::OnSize(const FrameMsgSize & msg) {
     constexpr FrameMargins NAME = FRAME_MARGIN_TOP | FRAME_MARGIN_LEFT | FRAME_MARGIN_USE_WIDTH;
     constexpr FrameMargins STAT = FRAME_MARGIN_TOP | FRAME_MARGIN_RIGHT | FRAME_MARGIN_USE_WIDTH;
     constexpr FrameMargins TEXT = FRAME_MARGIN_TOP | FRAME_MARGIN_LEFT;
-    const Rect2f           all = {0, 0, msg.size.x, msg.size.y};
-    Rect2f                 room = all;
-    FrameMarginsParams     name;
+    const Rect2f all = {0, 0, msg.size.x, msg.size.y};
+    Rect2f room = all;
+    FrameMarginsParams name;
     FrameMarginsPlace(Child(CHILD_NAME), NAME, &room, &name);
     f32 head = name.size.y;
     room.y1 += RISES;
     for (const GmSkillStatType type : GM_SKILL_STATS_SHOWN) {
         if (!Child(type)) continue;
-        const f32          width = StatWidth(type);
+        const f32 width = StatWidth(type);
         FrameMarginsParams stat = {.inputMask = FrameMarginsParams::WIDTH_IS, .given = {width, 0}};
         FrameMarginsPlace(Child(type), STAT, &room, &stat);
         room.x1 = std::max(room.x1 - AIR, room.x0);
@@ -124,7 +124,7 @@ void CSkillTip::OnSize(const FrameMsgSize & msg) {
 void CSkillTip::OnMeasure(FrameMsgMeasure & msg) {
     constexpr f32 LEAST = 200, SPACE = 2;
     const Coord2f name = FrameCalcSize(Child(CHILD_NAME), {0, 0});
-    f32           width = name.x + SPACE, head = name.y;
+    f32 width = name.x + SPACE, head = name.y;
     for (const GmSkillStatType type : GM_SKILL_STATS_SHOWN) {
         if (!Child(type)) continue;
         width += StatWidth(type) + AIR;

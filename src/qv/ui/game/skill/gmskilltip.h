@@ -16,10 +16,10 @@ struct GmSkillTip {
         POWER_GENERAL,  // from the lowest to the highest
         POWER_OF_RANK,
     };
-    u32   skill;
-    Hint  hint = HINT_NONE;
+    u32 skill;
+    Hint hint = HINT_NONE;
     Power power = POWER_OF_AGENT;
-    u32   agent = 0;
-    u32   rank = 0;  // of the skill's attribute
+    u32 agent = 0;
+    u32 rank = 0;  // of the skill's attribute
 };
 void GmSkillTipProc(const FrameMsg & msg);

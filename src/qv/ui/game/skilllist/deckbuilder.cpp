@@ -126,8 +126,8 @@ void DeckBuilderProc(const FrameMsg & msg) { UiCtlInstanceProc<CDeckBuilder>(msg
 
 void CDeckBuilder::OnCreate(const void * param) {
     constexpr TextId TEXT_PROFESSION{44161};
-    constexpr u32    LAID = FRAME_STYLE_RELAYOUT_PARENT, LABEL_COLOR = 0xFFFFEAB8;
-    const u32        others = MissionCliIsChapter5Map() ? FRAME_STYLE_HIDDEN : 0;  // bars are fixed there
+    constexpr u32 LAID = FRAME_STYLE_RELAYOUT_PARENT, LABEL_COLOR = 0xFFFFEAB8;
+    const u32 others = MissionCliIsChapter5Map() ? FRAME_STYLE_HIDDEN : 0;  // bars are fixed there
     FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
     FrameSubclass(FrameCreate(Id(), LAID | others, CHILD_ATTRIBUTES, UiCtlInstanceProc<CAttributes>),
                   UiCtlPanelSkinProc);
@@ -164,7 +164,7 @@ void CDeckBuilder::SetAgent(u32 agent) {
     FrameSend(Child(CHILD_AREA), set);
     FrameSend(Child(CHILD_TEMPLATES), TmplMenuSetAgent{agent});
     ShowProfessions();
-    const bool        isFixed = MissionCliIsChapter5Map();
+    const bool isFixed = MissionCliIsChapter5Map();
     const CodedChar * title = TextEncode(isFixed ? TEXT_TITLE_FIXED : TEXT_TITLE);
     const CodedChar * name = agent && !isFixed ? CharCliAgentGetName(agent) : nullptr;
     FrameSetTitle(Id(), name ? TextEncode(TEXT_OF, {{TEXT_CODED1, title}, {TEXT_CODED2, name}}) : title);
@@ -173,22 +173,22 @@ void CDeckBuilder::SetAgent(u32 agent) {
 
 static const CodedChar * ProfessionText(u32 agent, u32 primary, u32 profession) {
     constexpr TextId TEXT_BOTH{44162};  // %str1% / %str2%
-    const auto       name = [](u32 one) {
+    const auto name = [](u32 one) {
         return TextEncode(one ? ConstCharGetProfessionName(one) : TEXT_UNKNOWN);
     };
     const CodedChar * text =
         profession ? TextEncode(TEXT_BOTH, {{TEXT_CODED1, name(primary)}, {TEXT_CODED2, name(profession)}})
                    : name(primary);
     const HeroEntry * hero = CharCliHeroGetByAgent(agent);
-    const HeroData *  data = hero ? CharCliHeroDataGet(hero->hero) : nullptr;
+    const HeroData * data = hero ? CharCliHeroDataGet(hero->hero) : nullptr;
     return data ? TextConcat(TextEncode(data->flags ? TEXT_ABOUT_HER : TEXT_ABOUT_HIM), text) : text;
 }
 
 void CDeckBuilder::ShowProfessions() {
     constexpr u32 ALL = (1u << CHAR_PROFESSIONS) - 1;
     const FrameId list = Child(CHILD_PROFESSION);
-    const u32     primary = CharCliAgentGetProfessionPrimary(m_agent);
-    const u32     told = CharCliAgentGetProfessionSecondary(m_agent),
+    const u32 primary = CharCliAgentGetProfessionPrimary(m_agent);
+    const u32 told = CharCliAgentGetProfessionSecondary(m_agent),
               secondary = told < CHAR_PROFESSIONS ? told : 0;
     const u32 choices = CharCliHeroGetByAgent(m_agent) ? ALL : CharCliAgentGetSecondaryBits(m_agent);
     CtlDropListClear(list);
@@ -213,7 +213,7 @@ void CDeckBuilder::OnSize(const FrameMsgSize & msg) {
         // The menu, the label and the professions stand in one row.
         constexpr u32 ROW[] = {CHILD_TEMPLATES, CHILD_LABEL, CHILD_PROFESSION};
         constexpr f32 GAPS[] = {1, 10, 5};
-        f32           height = 0, x = 0;
+        f32 height = 0, x = 0;
         for (const u32 child : ROW) height = std::max(height, FrameCalcSize(Child(child), {0, 0}).y);
         const f32 top = place.Free().y1;
         for (u32 i = 0; i < ArrayLength(ROW); ++i) {

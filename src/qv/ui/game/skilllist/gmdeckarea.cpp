@@ -80,11 +80,11 @@ private:
         if (notify.notifyId == CTLTEXTML_NOTIFY_LINK && notify.param1 == LINK_TO_LIST)
             PrefSetFlag(PREF_FLAG_DECK_SHOWS_LIST, true);
     }
-    void              Show();
+    void Show();
     const CodedChar * Describe(u32 skill) const;
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, Place(msg.limit.x, false)}; }
     void OnSize(const FrameMsgSize & msg) override { Place(msg.size.x, true, msg.size.y); }
-    f32  Place(f32 width, bool moves, f32 top = 0);
+    f32 Place(f32 width, bool moves, f32 top = 0);
 
     u32 m_agent = 0;
 };
@@ -111,10 +111,10 @@ const CodedChar * CDeckView::Describe(u32 skill) const {
 
 f32 CDeckView::Place(f32 width, bool moves, f32 top) {
     const f32 line = FrameGetFontHeight(Id()), icon = 3 * line + 4, gap = line / 4;
-    f32       used = 0;
+    f32 used = 0;
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
         const FrameId text = Child(CHILD_TEXT + slot);
-        const f32     textWidth = std::max(width - icon - gap, 1.0f),
+        const f32 textWidth = std::max(width - icon - gap, 1.0f),
                   height = FrameCalcSize(text, {textWidth, 0}).y;
         if (slot) used += line;
         if (moves) {
@@ -173,13 +173,13 @@ class CDeckArea final : public UiCtlInstance {
     void AllowDrag(const FrameNotifyMsg & notify);
 
     // The list
-    void  Fill();
-    void  FillDeck();
-    void  FillBar();
-    void  FillOfHero(u32 agent);
-    void  Add(u32 skill) { GmSkillListAdd(Child(CHILD_LIST), {GmSkillVersionHere(skill)}); }
-    void  ShowWhetherEmpty();
-    void  ShowView();
+    void Fill();
+    void FillDeck();
+    void FillBar();
+    void FillOfHero(u32 agent);
+    void Add(u32 skill) { GmSkillListAdd(Child(CHILD_LIST), {GmSkillVersionHere(skill)}); }
+    void ShowWhetherEmpty();
+    void ShowView();
     u32 * Remembered() const;
 
     void Remember() {
@@ -228,7 +228,7 @@ class CDeckArea final : public UiCtlInstance {
         ShowView();
     }
 
-    u32              m_agent = 0;
+    u32 m_agent = 0;
     SealedDeckChosen m_deck = {};  // seed 0: none
 };
 
@@ -237,8 +237,8 @@ class CDeckArea final : public UiCtlInstance {
 void GmDeckAreaProc(const FrameMsg & msg) { UiCtlInstanceProc<CDeckArea>(msg); }
 
 void CDeckArea::OnCreate(const void *) {
-    constexpr TextId         TEXT_DECK{82871}, TEXT_NOT_HERE{43669}, TEXT_FIXED{78941};
-    constexpr u32            LAID = FRAME_STYLE_RELAYOUT_PARENT;
+    constexpr TextId TEXT_DECK{82871}, TEXT_NOT_HERE{43669}, TEXT_FIXED{78941};
+    constexpr u32 LAID = FRAME_STYLE_RELAYOUT_PARENT;
     static const CtlViewPage VIEW = {0, UiCtlInstanceProc<CDeckView>};
     FrameSetDepth(FrameCreate(Id(), LAID, CHILD_TOGGLE, UiCtlInstanceProc<CToggle>), 1);
     CtlBtnSetChecked(Child(CHILD_TOGGLE), !PrefGetFlag(PREF_FLAG_DECK_SHOWS_LIST));
@@ -285,7 +285,7 @@ void CDeckArea::SetAgent(const GmDeckAreaSetAgent & set) {
     m_agent = set.agent;
     FrameSend(CtlViewGetPage(Child(CHILD_VIEW)), set);
     FrameSend(Child(CHILD_BAR), GmSkillBarSetAgent{m_agent});
-    const FrameId     list = Child(CHILD_LIST);
+    const FrameId list = Child(CHILD_LIST);
     const CodedChar * name = m_agent ? CharCliAgentGetName(m_agent) : nullptr;
     GmSkillListSetAgent(list, m_agent);
     GmSkillListSetTitle(list,
@@ -321,8 +321,8 @@ u32 * CDeckArea::Remembered() const {  // what was chosen last for this characte
 
 void CDeckArea::Fill() {
     const FrameId list = Child(CHILD_LIST);
-    const u32 *   remembered = Remembered();
-    const u32     selected = remembered ? *remembered : 0;
+    const u32 * remembered = Remembered();
+    const u32 selected = remembered ? *remembered : 0;
     GmSkillListClear(list);
     if (!m_agent) {
     } else if (MissionCliIsChapter5Map()) {
@@ -346,8 +346,8 @@ void CDeckArea::FillBar() {
 
 void CDeckArea::FillDeck() {
     constexpr u32 MOST = 1000;
-    TArray<u32>   deck;
-    u32           choices = 0;
+    TArray<u32> deck;
+    u32 choices = 0;
     for (u32 i = 0; i < SEALED_DECK_CHOICES; ++i) choices |= (m_deck.choices[i] != 0) << i;
     ConstSealedDeckGenerate(&deck, m_deck.seed, m_deck.count, choices, CHAR_PROFESSIONS);
     const u32 primary = CharCliAgentGetProfessionPrimary(m_agent),
@@ -356,7 +356,7 @@ void CDeckArea::FillDeck() {
     for (const u32 skill : deck) {
         if (!skill) continue;
         const ConstSkill & row = ConstSkillGet(skill);
-        const bool         isSecond = row.profession == secondary && !(row.flags & SKILL_ELITE);
+        const bool isSecond = row.profession == secondary && !(row.flags & SKILL_ELITE);
         if (showsAll || !row.profession || row.profession == primary || isSecond) Add(skill);
     }
 }
@@ -375,8 +375,8 @@ void CDeckArea::FillOfHero(u32 agent) {
 
 void CDeckArea::ShowWhetherEmpty() {
     constexpr TextId TEXT_NO_SKILLS{43670};
-    const bool       isEmpty = GmSkillListIsEmpty(Child(CHILD_LIST));
-    const FrameId    text = Child(CHILD_NO_SKILLS);
+    const bool isEmpty = GmSkillListIsEmpty(Child(CHILD_LIST));
+    const FrameId text = Child(CHILD_NO_SKILLS);
     if (isEmpty == (text != FRAME_NONE)) return;
     if (isEmpty) {
         const FrameId made = FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, CHILD_NO_SKILLS,
@@ -402,7 +402,7 @@ void CDeckArea::ShowView() {
 void CDeckArea::OnSize(const FrameMsgSize & msg) {
     const FrameId toggle = Child(CHILD_TOGGLE);
     const Coord2f size = msg.size, button = FrameCalcSize(toggle, {0, 0});
-    const auto    place = [&](u32 child, f32 y, f32 height) {
+    const auto place = [&](u32 child, f32 y, f32 height) {
         if (Child(child)) FrameSetRect(Child(child), {0, y}, {size.x, std::max(height, 1.0f)});
     };
     if (!PrefGetFlag(PREF_FLAG_DECK_SHOWS_LIST)) {
@@ -410,7 +410,7 @@ void CDeckArea::OnSize(const FrameMsgSize & msg) {
         return place(CHILD_VIEW, 0, size.y - button.y - 6);
     }
     const Coord2f bar = FrameCalcSize(Child(CHILD_BAR), {size.x, size.y / 2});
-    const f32     left = (size.x - bar.x) / 2, above = bar.y + button.y + 2;
+    const f32 left = (size.x - bar.x) / 2, above = bar.y + button.y + 2;
     for (const u32 child : {CHILD_BAR, CHILD_NOTICE})
         if (Child(child)) FrameSetRect(Child(child), {left, 0}, bar);
     FrameSetRect(toggle, {(size.x - button.x) / 2, bar.y}, button);

@@ -7,5 +7,5 @@ void GmDeckAreaProc(const FrameMsg & msg);  // no createParam
 
 struct GmDeckAreaSetAgent {  // 0: nobody
     static constexpr u32 ID = 70;
-    u32                  agent;
+    u32 agent;
 };

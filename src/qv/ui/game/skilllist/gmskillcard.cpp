@@ -19,8 +19,8 @@ TextId GmSkillGetTag(u32 flags) {
 
 void GmSkillDrag(FrameId asked, FrameId source, const GmSkillEntry & entry, u32 agent) {
     constexpr f32 SIDE = 56;
-    Coord2f       size = {SIDE, SIDE};
-    bool          isAllowed = false;
+    Coord2f size = {SIDE, SIDE};
+    bool isAllowed = false;
     FrameNotifyAsk(asked, GM_SKILL_NOTIFY_DRAG, reinterpret_cast<uptr>(&size), &isAllowed);
     if (!isAllowed || !entry.skill || !FrameIsValid(source)) return;
     const GmDragSkill dragged = {.skill = entry.skill, .agent = agent, .slot = GM_DRAG_FROM_LIST};
@@ -65,16 +65,16 @@ class CCard final : public UiCtlInstance {
     }
 
     GmSkillEntry m_entry;
-    u32          m_agent = 0;
+    u32 m_agent = 0;
 };
 
 struct CardSetAgent {
     static constexpr u32 ID = 70;
-    u32                  agent;
+    u32 agent;
 };
 struct CardSetEntry {
     static constexpr u32 ID = 71;
-    GmSkillEntry         entry;
+    GmSkillEntry entry;
 };
 
 }  // namespace
@@ -84,13 +84,13 @@ void GmSkillCardSetAgent(FrameId card, u32 agent) { FrameSend(card, CardSetAgent
 void GmSkillCardSetEntry(FrameId card, const GmSkillEntry & entry) { FrameSend(card, CardSetEntry{entry}); }
 
 void CCard::OnCreate(const void *) {
-    constexpr u32            LINE = CTLTEXT_STYLE_SINGLE_LINE;
+    constexpr u32 LINE = CTLTEXT_STYLE_SINGLE_LINE;
     static const CtlViewPage TEXT = {0, CtlTextMlProc};
-    const UiChild            children[] = {
-                   {CHILD_ICON, u"ImgIcon", GmSkillImageProc},
-                   {CHILD_TEXT, u"TxtDesc", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &TEXT},
-                   {CHILD_NAME, u"TxtName", CtlTextProc, TEXT_EMPTY, LINE},
-                   {CHILD_TAG, u"TxtTag", CtlTextProc, TEXT_EMPTY, LINE | CTLTEXT_STYLE_RIGHT},
+    const UiChild children[] = {
+        {CHILD_ICON, u"ImgIcon", GmSkillImageProc},
+        {CHILD_TEXT, u"TxtDesc", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &TEXT},
+        {CHILD_NAME, u"TxtName", CtlTextProc, TEXT_EMPTY, LINE},
+        {CHILD_TAG, u"TxtTag", CtlTextProc, TEXT_EMPTY, LINE | CTLTEXT_STYLE_RIGHT},
     };
     CreateChildren(children, u"GmCtlSkList-Description-NoTag");
     FrameIgnoreMouse(Child(CHILD_ICON));
@@ -125,9 +125,9 @@ void CCard::SetEntry(const CardSetEntry & set) {
 // Each place of the form takes the first of its stats that the skill has.
 void CCard::ShowStats() {
     constexpr struct {
-        ChildCode        child;
+        ChildCode child;
         const char16_t * name;
-        GmSkillStatType  types[3];
+        GmSkillStatType types[3];
     } STATS[] = {
         {CHILD_COST, u"SkillStat2", {GM_SKILL_STAT_ENERGY, GM_SKILL_STAT_ADRENALINE}},
         {CHILD_ACTIVATION, u"SkillStat3", {GM_SKILL_STAT_ACTIVATION}},
@@ -147,7 +147,7 @@ void CCard::ShowStats() {
 }
 
 void CCard::ShowTexts() {
-    const u32         skill = m_entry.skill;
+    const u32 skill = m_entry.skill;
     const CodedChar * text = !skill    ? nullptr
                              : m_agent ? GmSkillGetDescriptionAtRank(skill, GmSkillGetRank(skill, m_agent))
                                        : GmSkillGetDescriptionFull(skill);

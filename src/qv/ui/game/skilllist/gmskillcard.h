@@ -9,5 +9,5 @@ void GmSkillCardSetAgent(FrameId card, u32 agent);
 void GmSkillCardSetEntry(FrameId card, const GmSkillEntry & entry);
 
 // What entries and cards do when they are pressed: drags the skill, if `asked` is allowed to by its parent.
-void   GmSkillDrag(FrameId asked, FrameId source, const GmSkillEntry & entry, u32 agent);
+void GmSkillDrag(FrameId asked, FrameId source, const GmSkillEntry & entry, u32 agent);
 TextId GmSkillGetTag(u32 flags);  // what is written beside its name; TEXT_EMPTY: nothing

@@ -19,7 +19,7 @@ namespace {
 struct EntryAsk {
     static constexpr u32 ID = 75;
     const GmSkillEntry * entry = nullptr;
-    const char16_t *     name = u"";
+    const char16_t * name = u"";
 };
 
 class CEntry final : public UiCtlInstance {
@@ -76,18 +76,18 @@ class CEntry final : public UiCtlInstance {
     bool IsRow() const { return m_own.view == GM_SKILL_VIEW_ROWS; }
 
     GmSkillListEntry m_own = {};
-    std::u16string   m_name;
-    bool             m_isBuilt = false;  // a list has a thousand of these, most of them in closed groups
-    bool             m_isSelected = false;
+    std::u16string m_name;
+    bool m_isBuilt = false;  // a list has a thousand of these, most of them in closed groups
+    bool m_isSelected = false;
 };
 
 }  // namespace
 
-void                 GmSkillEntryProc(const FrameMsg & msg) { UiCtlInstanceProc<CEntry>(msg); }
-const char16_t *     GmSkillEntryGetName(FrameId entry) { return FrameAsk<EntryAsk>(entry).name; }
+void GmSkillEntryProc(const FrameMsg & msg) { UiCtlInstanceProc<CEntry>(msg); }
+const char16_t * GmSkillEntryGetName(FrameId entry) { return FrameAsk<EntryAsk>(entry).name; }
 const GmSkillEntry & GmSkillEntryGet(FrameId entry) {
     static constexpr GmSkillEntry NONE;
-    const auto                    ask = FrameAsk<EntryAsk>(entry);
+    const auto ask = FrameAsk<EntryAsk>(entry);
     return ask.entry ? *ask.entry : NONE;
 }
 
@@ -109,7 +109,7 @@ void CEntry::OnCreate(const void * param) {
 void CEntry::Build() {
     m_isBuilt = true;
     const GmSkillEntry & entry = m_own.entry;
-    const FrameId        image = FrameCreate(Id(), 0, CHILD_IMAGE, GmSkillImageProc);
+    const FrameId image = FrameCreate(Id(), 0, CHILD_IMAGE, GmSkillImageProc);
     FrameIgnoreMouse(image);
     FrameSend(image, GmSkillImageSetDimmed{!GmSkillIsAvailable(entry.skill)});
     FrameSend(image, GmSkillImageSetGrey{(entry.flags & GM_SKILL_PALE) != 0});
@@ -121,9 +121,9 @@ void CEntry::Build() {
 }
 
 void CEntry::BuildRow() {
-    constexpr u32      ELITE_COLOR = 0xFFE6B932, SPECIAL_COLOR = 0xFFB932E6;
+    constexpr u32 ELITE_COLOR = 0xFFE6B932, SPECIAL_COLOR = 0xFFB932E6;
     const GmSkillEntry entry = m_own.entry;
-    const u32          flags = ConstSkillGet(entry.skill).flags;
+    const u32 flags = ConstSkillGet(entry.skill).flags;
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_LIGHT, GmSelectionProc), -1);
     FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc);
     CtlTextSetColor(Child(CHILD_NAME), flags & SKILL_NOT_FOR_HEROES ? SPECIAL_COLOR
@@ -137,7 +137,7 @@ void CEntry::BuildRow() {
         return;
     }
     constexpr struct {
-        ChildCode       child;
+        ChildCode child;
         GmSkillStatType types[3];
     } STATS[] = {
         {CHILD_COST, {GM_SKILL_STAT_ENERGY, GM_SKILL_STAT_ADRENALINE}},
@@ -162,8 +162,8 @@ void CEntry::OnText(const FrameMsgText & text) {
 
 void CEntry::ShowName() {
     constexpr TextId TEXT_TAGGED{31485};  // %str1% its name, %str2% what is said beside it
-    const FrameId    name = Child(CHILD_NAME);
-    const TextId     tag = GmSkillGetTag(m_own.entry.flags);
+    const FrameId name = Child(CHILD_NAME);
+    const TextId tag = GmSkillGetTag(m_own.entry.flags);
     if (!name) return;
     if (tag == TEXT_EMPTY || (m_own.entry.flags & GM_SKILL_PALE)) return CtlTextSetText(name, m_name.c_str());
     CtlTextSetCodedText(
@@ -211,13 +211,13 @@ void CEntry::OnMouseFocus(const FrameMsgMouseFocus & focus) {
 
 void CEntry::OnMeasure(FrameMsgMeasure & msg) {
     constexpr f32 LARGE = 84, SMALL = 44, ROW = 26;
-    const f32     side = m_own.view == GM_SKILL_VIEW_LARGE ? LARGE : SMALL;
+    const f32 side = m_own.view == GM_SKILL_VIEW_LARGE ? LARGE : SMALL;
     msg.size = IsRow() ? Coord2f{msg.limit.x, ROW} : Coord2f{side, side};
 }
 
 void CEntry::OnSize(const FrameMsgSize & msg) {
     constexpr f32 STAT_WIDTH = 42;
-    GmPlace       place(msg);
+    GmPlace place(msg);
     if (!IsRow()) {
         place.AddSpace(2, FRAME_MARGIN_EDGES);
         place.Add(Child(CHILD_IMAGE), GM_PLACE_REST);

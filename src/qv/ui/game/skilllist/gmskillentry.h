@@ -10,35 +10,35 @@ enum GmSkillView : u32 {  // as the preference keeps it
 };
 struct GmSkillListEntry {  // createParam
     GmSkillEntry entry;
-    FrameId      list;  // the whole one
-    u32          agent;
-    GmSkillView  view;
-    bool         isSelectable;
+    FrameId list;  // the whole one
+    u32 agent;
+    GmSkillView view;
+    bool isSelectable;
 };
 void GmSkillEntryProc(const FrameMsg & msg);
 
-const char16_t *     GmSkillEntryGetName(FrameId entry);  // empty while it is not there
+const char16_t * GmSkillEntryGetName(FrameId entry);  // empty while it is not there
 const GmSkillEntry & GmSkillEntryGet(FrameId entry);
 
 struct GmSkillEntrySetAgent {
     static constexpr u32 ID = 72;
-    u32                  agent;
+    u32 agent;
 };
 struct GmSkillEntrySetView {
     static constexpr u32 ID = 73;
-    GmSkillView          view;
+    GmSkillView view;
 };
 struct GmSkillEntrySetSelected {
     static constexpr u32 ID = 74;
-    bool                 isSelected;
+    bool isSelected;
 };
 
 // What entries tell the list itself.
 struct GmSkillListPressed {
     static constexpr u32 ID = 0x100;
-    FrameId              entry;
+    FrameId entry;
 };
 struct GmSkillListNamed {  // its name is there: it may belong elsewhere among the others
     static constexpr u32 ID = 0x101;
-    FrameId              entry;
+    FrameId entry;
 };

@@ -18,9 +18,9 @@
 constexpr u32 NO_ATTRIBUTE = ATTRIBUTES, FIRST_TITLE = ATTRIBUTES + 1;
 
 static u32 GroupOfType(const ConstSkill & row) {  // one for each line that heads a description
-    const u32     type = row.type == SKILL_TYPE_SEAL ? u32{SKILL_TYPE_SPELL} : u32{row.type};
+    const u32 type = row.type == SKILL_TYPE_SEAL ? u32{SKILL_TYPE_SPELL} : u32{row.type};
     constexpr u32 NO_COMBO = 4, NO_PROFESSION = 11;
-    u32           combo = NO_COMBO, detail = 0, profession = NO_PROFESSION;
+    u32 combo = NO_COMBO, detail = 0, profession = NO_PROFESSION;
     if (row.type == SKILL_TYPE_VOW) detail = (row.flags & SKILL_VOW_VARIANT) != 0;
     if (row.type == SKILL_TYPE_ATTACK) combo = row.givesCombo, detail = row.weapons;
     if (row.type == SKILL_TYPE_GLOBAL) profession = row.profession;
@@ -58,7 +58,7 @@ static GmSkillGroup OfProfession(u32 profession, u32 agent) {
     constexpr TextId TEXT_NONE_OF_ALL{57818}, TEXT_OTHER{57819}, TEXT_PRIMARY{57820}, TEXT_ANY{57821},
         TEXT_SECONDARY{57822};
     const CodedChar * name = TextEncode(ConstCharGetProfessionName(profession));
-    const auto        group = [&](u32 order, TextId text) {
+    const auto group = [&](u32 order, TextId text) {
         return GmSkillGroup{profession, order, TextEncode(text, {{TEXT_CODED1, name}})};
     };
     if (!profession) return group(0, TEXT_NONE_OF_ALL);
@@ -69,12 +69,12 @@ static GmSkillGroup OfProfession(u32 profession, u32 agent) {
 }
 
 GmSkillGroup GmSkillDescribeGroup(GmSkillSort sort, u32 skill, u32 agent) {
-    constexpr TextId   TEXT_NO_ATTRIBUTE{886}, TEXT_ALL_CHAPTERS{888}, TEXT_FREE{892};
-    constexpr TextId   TEXT_ENERGY{58916}, TEXT_STRIKES{58915}, TEXT_ELITE{59869}, TEXT_NORMAL{59870};
-    constexpr TextId   TEXT_NO_RECHARGE{58917}, TEXT_ONCE{58918}, TEXT_RECHARGE{58919};
-    constexpr TextId   TEXT_AT_ONCE{58920}, TEXT_ACTIVATION{58921};
+    constexpr TextId TEXT_NO_ATTRIBUTE{886}, TEXT_ALL_CHAPTERS{888}, TEXT_FREE{892};
+    constexpr TextId TEXT_ENERGY{58916}, TEXT_STRIKES{58915}, TEXT_ELITE{59869}, TEXT_NORMAL{59870};
+    constexpr TextId TEXT_NO_RECHARGE{58917}, TEXT_ONCE{58918}, TEXT_RECHARGE{58919};
+    constexpr TextId TEXT_AT_ONCE{58920}, TEXT_ACTIVATION{58921};
     const ConstSkill & row = ConstSkillGet(skill);
-    const u32          group = GmSkillGroupOf(sort, skill);
+    const u32 group = GmSkillGroupOf(sort, skill);
     switch (sort) {
     case GM_SKILL_SORT_ATTRIBUTE:
         if (group < NO_ATTRIBUTE) return {group, 0, TextEncode(ConstAttribGetName(group))};
@@ -110,8 +110,8 @@ namespace {
 constexpr u32 USER_OWN = 0, NOBODY = ~0u;  // and heroes by their numbers, from 1
 
 struct Memory {
-    std::map<std::tuple<u32, u32, u32, u32>, bool> isOpen;     // by user, kind, sort and group
-    std::set<std::pair<u32, u32>>                  hasPoints;  // user and attribute
+    std::map<std::tuple<u32, u32, u32, u32>, bool> isOpen;  // by user, kind, sort and group
+    std::set<std::pair<u32, u32>> hasPoints;                // user and attribute
 };
 
 }  // namespace
@@ -148,7 +148,7 @@ void GmSkillGroupsOnAttribute(u32 agent, u32 attribute) {
     const u32 user = UserOf(agent);
     if (user == NOBODY || attribute >= ATTRIBUTES) return;
     const AttribRecord * record = CharCliAttribGet(agent, attribute);
-    const bool           hasPoints = record && record->base;
+    const bool hasPoints = record && record->base;
     if (s_memory.hasPoints.contains({user, attribute}) == hasPoints) return;
     if (hasPoints)
         s_memory.hasPoints.insert({user, attribute});

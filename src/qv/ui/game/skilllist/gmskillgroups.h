@@ -18,11 +18,11 @@ enum GmSkillSort : u32 {  // as the preference keeps it
     GM_SKILL_SORTS,
 };
 struct GmSkillGroup {
-    u32               value;  // names it
-    u32               order;  // among the others; alike ones stand by name
+    u32 value;  // names it
+    u32 order;  // among the others; alike ones stand by name
     const CodedChar * name = nullptr;
 };
-u32          GmSkillGroupOf(GmSkillSort sort, u32 skill);
+u32 GmSkillGroupOf(GmSkillSort sort, u32 skill);
 GmSkillGroup GmSkillDescribeGroup(GmSkillSort sort, u32 skill, u32 agent);
 
 bool GmSkillGroupIsOpen(u32 agent, GmSkillListKind kind, GmSkillSort sort, u32 group);

@@ -32,44 +32,44 @@ struct ListClear {
 };
 struct ListAdd {
     static constexpr u32 ID = 71;
-    GmSkillEntry         entry;
+    GmSkillEntry entry;
 };
 struct ListRemove {
     static constexpr u32 ID = 72;
-    u32                  skill;
+    u32 skill;
 };
 struct ListCount {
     static constexpr u32 ID = 73;
-    u32                  skill;  // 0: of all
-    u32                  count = 0;
+    u32 skill;  // 0: of all
+    u32 count = 0;
 };
 struct ListGetSelection {
     static constexpr u32 ID = 74;
-    GmSkillEntry         entry = {};
+    GmSkillEntry entry = {};
 };
 struct ListSelect {
     static constexpr u32 ID = 75;
-    u32                  skill;
+    u32 skill;
 };
 struct ListSetAgent {
     static constexpr u32 ID = 76;
-    u32                  agent;
+    u32 agent;
 };
 struct ListSetKind {
     static constexpr u32 ID = 77;
-    GmSkillListKind      kind;
+    GmSkillListKind kind;
 };
 struct ListSetTitle {
     static constexpr u32 ID = 78;
-    const CodedChar *    text;
+    const CodedChar * text;
 };
 
 // --- the menus above it
 
 struct Choice {
-    u32           value;
+    u32 value;
     SkillMenuIcon icon;
-    TextId        name, tip;
+    TextId name, tip;
 };
 constexpr Choice SORTS[] = {
     {GM_SKILL_SORT_ATTRIBUTE, SKILL_MENU_ATTRIBUTE, TextId{901}, TextId{57811}},
@@ -114,13 +114,13 @@ void OpenChoices(FrameId menu, std::span<const Choice> choices) {
 
 struct Group {
     FrameId frame = FRAME_NONE;
-    u32     count = 0;
-    u32     skill = 0;             // one of them, which describes the group
-    bool    isCountShown = false;  // a thousand come at once
+    u32 count = 0;
+    u32 skill = 0;              // one of them, which describes the group
+    bool isCountShown = false;  // a thousand come at once
 };
 struct Entry {
     GmSkillEntry entry;
-    u32          copy;
+    u32 copy;
 };
 
 class CSkillList final : public UiCtlInstance {
@@ -161,20 +161,20 @@ class CSkillList final : public UiCtlInstance {
             std::ranges::count(m_entries, skill, [](const Entry & one) { return one.entry.skill; }));
     }
     Group & GroupFor(u32 skill);
-    void    Insert(const Entry & entry);
-    void    ShowCounts();
+    void Insert(const Entry & entry);
+    void ShowCounts();
 
     void Recount(Group * group) {
         group->isCountShown = false;
         FrameInvalidateLayout(Id());
     }
 
-    void       Regroup();
-    void       ShowOpen();
-    FrameId    FrameOf(u32 skill, u32 copy) const;
-    void       SelectFrame(FrameId entry);
+    void Regroup();
+    void ShowOpen();
+    FrameId FrameOf(u32 skill, u32 copy) const;
+    void SelectFrame(FrameId entry);
     static u32 CodeOf(const Entry & entry) { return entry.entry.skill | entry.copy << 16; }
-    bool       IsPlain() const { return FrameTestStyles(Id(), GM_SKILL_LIST_PLAIN) != 0; }
+    bool IsPlain() const { return FrameTestStyles(Id(), GM_SKILL_LIST_PLAIN) != 0; }
 
     // What happens
     void OnPressed(const GmSkillListPressed & pressed) { SelectFrame(pressed.entry); }
@@ -204,13 +204,13 @@ class CSkillList final : public UiCtlInstance {
         Notify(GM_SKILL_NOTIFY_DRAG, notify.param1, notify.param2);
     }
 
-    u32                            m_agent = 0;
-    GmSkillListKind                m_kind = GM_SKILL_LIST_KINDS;
-    GmSkillSort                    m_sort = GM_SKILL_SORTS;
-    GmSkillView                    m_view = GM_SKILL_VIEWS;
-    std::vector<Entry>             m_entries;  // as they came
+    u32 m_agent = 0;
+    GmSkillListKind m_kind = GM_SKILL_LIST_KINDS;
+    GmSkillSort m_sort = GM_SKILL_SORTS;
+    GmSkillView m_view = GM_SKILL_VIEWS;
+    std::vector<Entry> m_entries;  // as they came
     std::unordered_map<u32, Group> m_groups;
-    FrameId                        m_selected = FRAME_NONE;
+    FrameId m_selected = FRAME_NONE;
 };
 
 // --- order
@@ -231,8 +231,8 @@ u32 CountInRow(f32 width, const Coord2f & item) {
 void PlaceGrid(u32 count, const FrameId * items, const FrameMsgSize & msg) {
     if (!count) return;
     const Coord2f item = FrameCalcSize(items[0], msg.size);
-    const u32     inRow = CountInRow(msg.size.x, item);
-    const f32     left = (msg.size.x - static_cast<f32>(inRow) * item.x) / 2;
+    const u32 inRow = CountInRow(msg.size.x, item);
+    const f32 left = (msg.size.x - static_cast<f32>(inRow) * item.x) / 2;
     for (u32 i = 0; i < count; ++i)
         FrameSetRect(items[i],
                      {left + static_cast<f32>(i % inRow) * item.x,
@@ -243,7 +243,7 @@ void MeasureGrid(u32 count, const FrameId * items, FrameMsgMeasure * msg) {
     msg->size = {0, 0};
     if (!count) return;
     const Coord2f item = FrameCalcSize(items[0], msg->limit);
-    const u32     inRow = CountInRow(msg->limit.x, item);
+    const u32 inRow = CountInRow(msg->limit.x, item);
     msg->size = {static_cast<f32>(inRow) * item.x, static_cast<f32>((count + inRow - 1) / inRow) * item.y};
 }
 
@@ -256,18 +256,18 @@ void GmSkillListRemove(FrameId list, u32 skill) { FrameSend(list, ListRemove{ski
 
 u32 GmSkillListCount(FrameId list, u32 skill) { return FrameAsk(list, ListCount{skill}).count; }
 
-bool         GmSkillListIsEmpty(FrameId list) { return !GmSkillListCount(list, 0); }
-void         GmSkillListSelect(FrameId list, u32 skill) { FrameSend(list, ListSelect{skill}); }
+bool GmSkillListIsEmpty(FrameId list) { return !GmSkillListCount(list, 0); }
+void GmSkillListSelect(FrameId list, u32 skill) { FrameSend(list, ListSelect{skill}); }
 GmSkillEntry GmSkillListGetSelection(FrameId list) { return FrameAsk<ListGetSelection>(list).entry; }
-void         GmSkillListSetAgent(FrameId list, u32 agent) { FrameSend(list, ListSetAgent{agent}); }
-void         GmSkillListSetKind(FrameId list, GmSkillListKind kind) { FrameSend(list, ListSetKind{kind}); }
+void GmSkillListSetAgent(FrameId list, u32 agent) { FrameSend(list, ListSetAgent{agent}); }
+void GmSkillListSetKind(FrameId list, GmSkillListKind kind) { FrameSend(list, ListSetKind{kind}); }
 void GmSkillListSetTitle(FrameId list, const CodedChar * text) { FrameSend(list, ListSetTitle{text}); }
 
 void CSkillList::OnCreate(const void *) {
-    constexpr i32            STEP = 64;
+    constexpr i32 STEP = 64;
     static const CtlViewPage GROUPS = {0, CtlFrameListProc};
     constexpr UiDropMenuIcon ICON = {UiCtlInstanceProc<CMenuIcon>, 0};
-    const FrameId            groups =
+    const FrameId groups =
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_GROUPS, UiCtlViewProc, &GROUPS);
     FrameSubclass(groups, UiCtlPanelSkinProc);
     CtlViewSetLineStep(groups, STEP);
@@ -329,8 +329,8 @@ void CSkillList::Remove(const ListRemove & remove) {
     if (!copies) return;
     const Entry gone = {{remove.skill}, copies - 1};
     std::erase_if(m_entries, [&](const Entry & one) { return CodeOf(one) == CodeOf(gone); });
-    const u32     value = GmSkillGroupOf(m_sort, remove.skill);
-    Group &       group = m_groups[value];
+    const u32 value = GmSkillGroupOf(m_sort, remove.skill);
+    Group & group = m_groups[value];
     const FrameId frame = FrameOf(remove.skill, gone.copy);
     if (frame == m_selected) SelectFrame(FRAME_NONE);
     CtlFrameListRemoveItem(GmGroupGetList(group.frame), CodeOf(gone));
@@ -340,7 +340,7 @@ void CSkillList::Remove(const ListRemove & remove) {
 }
 
 void CSkillList::Insert(const Entry & entry) {
-    Group &                group = GroupFor(entry.entry.skill);
+    Group & group = GroupFor(entry.entry.skill);
     const GmSkillListEntry made = {entry.entry, Id(), m_agent, m_view, !IsPlain()};
     CtlFrameListAddItem(GmGroupGetList(group.frame), 0, CodeOf(entry), GmSkillEntryProc, &made);
     ++group.count;
@@ -474,7 +474,7 @@ void CSkillList::OnSize(const FrameMsgSize & msg) {
     ShowCounts();
     if (msg.size.x <= 0 || msg.size.y <= 0) return;
     GmPlace head(msg);
-    f32     height = 0;
+    f32 height = 0;
     for (const u32 menu : {CHILD_VIEW, CHILD_SORT, CHILD_DECK})
         if (const FrameId frame = Child(menu)) {
             head.Add(frame, GM_PLACE_RIGHT_TOP);
@@ -486,8 +486,8 @@ void CSkillList::OnSize(const FrameMsgSize & msg) {
     GmPlace place(msg);
     place.AddSpace(height + 2, FRAME_MARGIN_TOP);
     if (const FrameId card = Child(CHILD_CARD)) {
-        const f32  room = place.Free().y1 - place.Free().y0;
-        const f32  cardHeight = std::clamp(room * CARD_PART, LEAST_CARD, CARD);
+        const f32 room = place.Free().y1 - place.Free().y0;
+        const f32 cardHeight = std::clamp(room * CARD_PART, LEAST_CARD, CARD);
         const bool isShown = room >= LEAST_CARD + GAP + LEAST_LIST;
         FrameShow(card, isShown);
         place.Add(card, GM_PLACE_BOTTOM_ROW, GmPlace::Height(cardHeight));

@@ -42,13 +42,13 @@ enum GmSkillListNotify : u32 {
 
 void GmSkillListProc(const FrameMsg & msg);  // no createParam
 
-void         GmSkillListClear(FrameId list);
-void         GmSkillListAdd(FrameId list, const GmSkillEntry & entry);
-void         GmSkillListRemove(FrameId list, u32 skill);  // one copy
-u32          GmSkillListCount(FrameId list, u32 skill);   // of its copies
-bool         GmSkillListIsEmpty(FrameId list);
-void         GmSkillListSelect(FrameId list, u32 skill);
+void GmSkillListClear(FrameId list);
+void GmSkillListAdd(FrameId list, const GmSkillEntry & entry);
+void GmSkillListRemove(FrameId list, u32 skill);  // one copy
+u32 GmSkillListCount(FrameId list, u32 skill);    // of its copies
+bool GmSkillListIsEmpty(FrameId list);
+void GmSkillListSelect(FrameId list, u32 skill);
 GmSkillEntry GmSkillListGetSelection(FrameId list);  // skill 0: none
-void         GmSkillListSetAgent(FrameId list, u32 agent);
-void         GmSkillListSetKind(FrameId list, GmSkillListKind kind);
-void         GmSkillListSetTitle(FrameId list, const CodedChar * text);
+void GmSkillListSetAgent(FrameId list, u32 agent);
+void GmSkillListSetKind(FrameId list, GmSkillListKind kind);
+void GmSkillListSetTitle(FrameId list, const CodedChar * text);

@@ -80,7 +80,7 @@ void CCapture::OnCreate(const void * param) {
     SetTitle();
     u32 unknown = 0;
     for (u32 i = 0; i < offered.skillCount; ++i) {
-        const u32  skill = offered.skills[i];
+        const u32 skill = offered.skills[i];
         const bool isKnown = CharCliSkillGetInventoryCount(skill);
         GmSkillListAdd(list, {skill, isKnown ? u32{GM_SKILL_KNOWN} : u32{GM_SKILL_PLAIN}});
         unknown += !isKnown;
@@ -98,7 +98,7 @@ void CCapture::OnCreate(const void * param) {
 
 void CCapture::SetTitle() {
     constexpr TextId TEXT_BOTH{868}, TEXT_ONE{869};
-    const u32        own = CharCliAgentGetControlled(), primary = CharCliAgentGetProfessionPrimary(own),
+    const u32 own = CharCliAgentGetControlled(), primary = CharCliAgentGetProfessionPrimary(own),
               secondary = CharCliAgentGetProfessionSecondary(own);
     const auto name = [](u32 one) { return TextEncode(ConstCharGetProfessionName(one)); };
     const bool hasSecond = secondary && secondary < CHAR_PROFESSIONS;
@@ -111,12 +111,12 @@ void CCapture::SetTitle() {
 
 // Only what he does not know yet, of chapters that he has.
 void CCapture::ShowButton() {
-    constexpr TextId   TEXT_NEEDS_CHAPTER{71304};  // %str1% the skill, %str2% the chapter
+    constexpr TextId TEXT_NEEDS_CHAPTER{71304};  // %str1% the skill, %str2% the chapter
     const GmSkillEntry chosen = GmSkillListGetSelection(Child(CHILD_SKILLS));
-    const bool         isNew = chosen.skill && !(chosen.flags & GM_SKILL_PALE);
-    const u32          chapter = ConstSkillGet(chosen.skill).chapter;
-    const bool         isOpen = MissionCliGetPvmChapters() >> chapter & 1;
-    const FrameId      button = Child(CHILD_CAPTURE);
+    const bool isNew = chosen.skill && !(chosen.flags & GM_SKILL_PALE);
+    const u32 chapter = ConstSkillGet(chosen.skill).chapter;
+    const bool isOpen = MissionCliGetPvmChapters() >> chapter & 1;
+    const FrameId button = Child(CHILD_CAPTURE);
     FrameEnable(button, isNew && isOpen);
     if (!isNew || isOpen) return FrameClearTip(button);
     const CodedChar * tip =
@@ -129,7 +129,7 @@ void CCapture::OnSize(const FrameMsgSize & msg) {
     constexpr f32 BUTTON = 120, INDENT = 20;
     if (msg.size.x <= 0 || msg.size.y <= 0) return;
     const f32 line = FrameGetFontHeight(Id());
-    GmPlace   buttons(msg);
+    GmPlace buttons(msg);
     for (const u32 button : {CHILD_DECLINE, CHILD_CAPTURE}) {
         buttons.Add(Child(button), GM_PLACE_RIGHT_BOTTOM, GmPlace::LeastWidth(BUTTON));
         buttons.AddSpace(4, FRAME_MARGIN_RIGHT);
@@ -139,7 +139,7 @@ void CCapture::OnSize(const FrameMsgSize & msg) {
     place.Add(Child(CHILD_STATUS), GM_PLACE_TOP_LEFT);
     place.AddSpace(line, FRAME_MARGIN_TOP);
     place.Add(Child(CHILD_QUESTION), GM_PLACE_TOP_LEFT);
-    const f32     top = place.Free().y1;
+    const f32 top = place.Free().y1;
     const Coord2f bosses = FrameCalcSize(Child(CHILD_BOSSES), {msg.size.x - INDENT, 0});
     FrameSetRect(Child(CHILD_BOSSES), {INDENT, top - bosses.y},
                  {msg.size.x - INDENT, std::max(bosses.y, 1.0f)});

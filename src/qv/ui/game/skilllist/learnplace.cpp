@@ -55,18 +55,18 @@ void LearnPlaceProc(const FrameMsg & msg) { UiCtlInstanceProc<CPlace>(msg); }
 void CPlace::OnCreate(const void * param) {
     if (!VERIFY(param)) return;
     const SkillPlaceOffered offered = *static_cast<const SkillPlaceOffered *>(param);
-    const bool              isOwned = offered.isOwned;  // else it is only lent to him
-    const auto              text = [=](u32 owned, u32 lent) { return TextId{isOwned ? owned : lent}; };
-    const UiChild           children[] = {
-                  {CHILD_TITLE, u"TxtTitle", CtlTextProc, TextId{870}},
-                  {CHILD_LEARNED, u"TxtLearned", CtlTextProc, text(871, 56176)},
-                  {CHILD_CARD, u"SkillInfo", GmSkillCardProc},
-                  {CHILD_NO_ROOM, u"TxtNoRoom", CtlTextProc, text(872, 56177)},
-                  {CHILD_PLACE, u"BtnEquip", UiCtlBtnProc, text(874, 56175),
-                   CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT | FRAME_STYLE_DISABLED},
-                  {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, text(875, 24), CTLBTN_STYLE_PLAIN},
-                  {CHILD_BORDER, u"IconBorder", UiCtlTitledPanelProc},
-                  {CHILD_NEW, nullptr, GmSkillImageProc, TEXT_EMPTY, FRAME_STYLE_HIDDEN},
+    const bool isOwned = offered.isOwned;  // else it is only lent to him
+    const auto text = [=](u32 owned, u32 lent) { return TextId{isOwned ? owned : lent}; };
+    const UiChild children[] = {
+        {CHILD_TITLE, u"TxtTitle", CtlTextProc, TextId{870}},
+        {CHILD_LEARNED, u"TxtLearned", CtlTextProc, text(871, 56176)},
+        {CHILD_CARD, u"SkillInfo", GmSkillCardProc},
+        {CHILD_NO_ROOM, u"TxtNoRoom", CtlTextProc, text(872, 56177)},
+        {CHILD_PLACE, u"BtnEquip", UiCtlBtnProc, text(874, 56175),
+         CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT | FRAME_STYLE_DISABLED},
+        {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, text(875, 24), CTLBTN_STYLE_PLAIN},
+        {CHILD_BORDER, u"IconBorder", UiCtlTitledPanelProc},
+        {CHILD_NEW, nullptr, GmSkillImageProc, TEXT_EMPTY, FRAME_STYLE_HIDDEN},
     };
     if (!CreateChildren(children)) return;
     if (isOwned) FrameCreate(Id(), 0, CHILD_LATER, CtlTextProc, TextEncode(TextId{873}), u"TxtLater");
@@ -108,7 +108,7 @@ void CPlace::Choose(u32 slot) {
     if (slot == m_slot) return;
     if (m_slot < SKILL_SLOTS) FrameSend(Child(CHILD_SLOT + m_slot), GmSkillImageSetOutline{false});
     m_slot = slot;
-    const FrameId       icon = Child(CHILD_SLOT + slot);
+    const FrameId icon = Child(CHILD_SLOT + slot);
     const FrameGeometry place = FrameGetGeometry(icon);
     FrameSend(icon, GmSkillImageSetOutline{true});
     FrameSetRect(Child(CHILD_NEW), {place.position.x, place.position.y + place.size.y + GAP}, place.size);

@@ -89,11 +89,11 @@ void CTome::OnCreate(const void * param) {
 // What the account has unlocked, of the tome's kind and the chapters that it may play.
 void CTome::Fill() {
     const FrameId list = Child(CHILD_SKILLS);
-    const u32     selected = GmSkillListGetSelection(list).skill;
+    const u32 selected = GmSkillListGetSelection(list).skill;
     GmSkillListClear(list);
     for (u32 skill = 1; skill < SKILLS; ++skill) {
         const ConstSkill & row = ConstSkillGet(skill);
-        const bool         isElite = row.flags & SKILL_ELITE;
+        const bool isElite = row.flags & SKILL_ELITE;
         if (row.profession != m_tome.profession || isElite != m_tome.isElite) continue;
         if (!(MissionCliGetPvmChapters() >> row.chapter & 1) || !AcctCliIsSkillUnlocked(skill)) continue;
         const bool isKnown = CharCliSkillGetInventoryCount(skill);
@@ -104,8 +104,8 @@ void CTome::Fill() {
 
 void CTome::OnSize(const FrameMsgSize & msg) {
     constexpr f32 BUTTON = 100;
-    const f32     line = FrameGetFontHeight(Id());
-    GmPlace       buttons(msg);
+    const f32 line = FrameGetFontHeight(Id());
+    GmPlace buttons(msg);
     for (const u32 button : {CHILD_CANCEL, CHILD_LEARN}) {
         buttons.Add(Child(button), GM_PLACE_RIGHT_BOTTOM, GmPlace::LeastWidth(BUTTON));
         buttons.AddSpace(4, FRAME_MARGIN_RIGHT);

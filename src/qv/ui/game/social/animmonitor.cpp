@@ -51,9 +51,9 @@ class CAnimMonitor final : public UiCtlInstance {
     };
 
     void OnCreate(const void *) override {
-        constexpr u32                     HEAD = 0xFF80FFFF;
+        constexpr u32 HEAD = 0xFF80FFFF;
         static constexpr const char16_t * NAMES[COLUMNS] = {u"Agent", u"Name", u"Sequence", u"Animation"};
-        static const CtlViewPage          PAGE = {0, CtlFrameListProc};
+        static const CtlViewPage PAGE = {0, CtlFrameListProc};
         FrameSubclass(Id(), UiCtlDlgProc, UI_DLG_CLOSE | UI_DLG_SIZE);
         FrameSetTitle(Id(), TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Animation Monitor"}}));
         for (u32 i = 0; i < COLUMNS; ++i) {
@@ -70,7 +70,7 @@ class CAnimMonitor final : public UiCtlInstance {
     }
     void OnReport(const AnimMonitorAdd & report) {
         const FrameId list = Child(CHILD_LIST);
-        FrameId       entry = CtlFrameListGetItemFrameId(list, report.agent);
+        FrameId entry = CtlFrameListGetItemFrameId(list, report.agent);
         if (!entry) entry = CtlFrameListAddItem(list, 0, report.agent, UiCtlInstanceProc<CAnimEntry>);
         FrameShow(Id(), true);
         if (entry) FrameSend(entry, report);

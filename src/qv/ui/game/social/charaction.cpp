@@ -12,7 +12,7 @@ namespace {
 
 struct SetHot {
     static constexpr u32 ID = 70;
-    bool                 isHot;
+    bool isHot;
 };
 
 class CEntry final : public UiCtlInstance {  // createParam: its text
@@ -40,7 +40,7 @@ class CEntry final : public UiCtlInstance {  // createParam: its text
     }
 
     static constexpr u32 PLAIN = 0xFFF0F0F0, HOT = 0xFFFFEAB8;
-    bool                 m_isHot = false;
+    bool m_isHot = false;
 };
 
 class CCharAction final : public UiCtlInstance {
@@ -123,12 +123,12 @@ private:
     }
     u32 Hit(const Coord2f & point) const;  // CHAR_ACTIONS: none
 
-    u32            m_actions = 0;
+    u32 m_actions = 0;
     std::u16string m_name;
-    Coord2f        m_pressed = {0, 0};
-    u32            m_hot = CHAR_ACTIONS;
-    bool           m_isDragging = false;
-    bool           m_hasJustClosed = false;
+    Coord2f m_pressed = {0, 0};
+    u32 m_hot = CHAR_ACTIONS;
+    bool m_isDragging = false;
+    bool m_hasJustClosed = false;
 };
 
 void CCharAction::OpenMenu() {

@@ -13,9 +13,9 @@ enum CharAction : u32 {
     CHAR_ACTION_RENAME,
     CHAR_ACTIONS,
 };
-struct CharActionParam {       // createParam
-    u32              actions;  // a bit each
+struct CharActionParam {  // createParam
+    u32 actions;          // a bit each
     const char16_t * name;
 };
 constexpr u32 CHAR_ACTION_NOTIFY_CHOSEN = 9;  // param1: a CharAction
-void          CharActionProc(const FrameMsg & msg);
+void CharActionProc(const FrameMsg & msg);

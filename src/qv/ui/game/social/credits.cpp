@@ -55,8 +55,8 @@ class CCreditsEntry final : public GmPlaced {  // createParam: a ConstCredits
     // Names stand between semicolons. A single one has no other beside it, and stands in the middle.
     void OnText(const FrameMsgText & msg) override {
         std::u16string_view text = msg.text;
-        u32                 code = static_cast<u32>(msg.param);
-        const bool          isSingle = text.find(u';') == text.npos && m_row->centredText == TEXT_NONE;
+        u32 code = static_cast<u32>(msg.param);
+        const bool isSingle = text.find(u';') == text.npos && m_row->centredText == TEXT_NONE;
         if (isSingle) code = CHILD_CENTRED;
         for (const u32 end = code + MOST; !text.empty() && code < end;) {
             const std::u16string line(text.substr(0, text.find(u';')));
@@ -75,7 +75,7 @@ class CCreditsEntry final : public GmPlaced {  // createParam: a ConstCredits
 
     void Place(GmPlace & place) override {
         constexpr f32 ABOVE_HEADING = 24, ABOVE_SUBHEADING = 12, BETWEEN = 2;
-        const auto    add = [&](u32 code, f32 above) {
+        const auto add = [&](u32 code, f32 above) {
             if (!Child(code)) return;
             place.AddSpace(above, FRAME_MARGIN_TOP);
             place.Add(Child(code), GM_PLACE_TOP);
@@ -86,10 +86,10 @@ class CCreditsEntry final : public GmPlaced {  // createParam: a ConstCredits
     }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 GAP = 6, BETWEEN = 2;
-        GmPlace       place(msg);
+        GmPlace place(msg);
         Place(place);
         const f32 middle = msg.size.x / 2;
-        f32       top = place.Free().y1;
+        f32 top = place.Free().y1;
         for (u32 code = CHILD_PAIRED; const FrameId left = Child(code); code += 2) {
             const FrameId right = Child(code + 1);
             const Coord2f size = FrameCalcSize(left, {middle - GAP, 0});
@@ -104,7 +104,7 @@ class CCreditsEntry final : public GmPlaced {  // createParam: a ConstCredits
         GmPlaced::OnMeasure(msg);
         f32 widest = 0;
         for (u32 code = CHILD_PAIRED; const FrameId left = Child(code); code += 2) {
-            const f32     limit = msg.limit.x > 0 ? msg.limit.x / 2 - GAP : 0;
+            const f32 limit = msg.limit.x > 0 ? msg.limit.x / 2 - GAP : 0;
             const Coord2f size = FrameCalcSize(left, {limit, 0});
             const Coord2f other =
                 Child(code + 1) ? FrameCalcSize(Child(code + 1), {limit, 0}) : Coord2f{0, 0};
@@ -176,16 +176,16 @@ class CCredits final : public UiCtlInstance {
     }
     void OnTime(const FrameMsgTime &) override {
         constexpr f32 A_SECOND = 16, SECOND_MS = 1000;
-        const u32     now = TimeGetMs();
+        const u32 now = TimeGetMs();
         m_position += static_cast<f32>(now - std::exchange(m_lastMs, now)) * A_SECOND / SECOND_MS;
         if (m_end > 0 && m_position > m_end) return FrameDestroy(Id());
         FrameSetScrollOffset(Id(), {0, m_position});
     }
 
     bool m_isInWindow = false;
-    u32  m_lastMs = 0;
-    f32  m_position = 0;
-    f32  m_end = 0;  // 0: not laid out yet
+    u32 m_lastMs = 0;
+    f32 m_position = 0;
+    f32 m_end = 0;  // 0: not laid out yet
 };
 
 }  // namespace

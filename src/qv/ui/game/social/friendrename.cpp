@@ -42,10 +42,10 @@ private:
     void Go() { FrameDestroy(Id()); }
 
     void Place(GmPlace & place) override {
-        constexpr f32     SMALL = 2, LARGE = 10;
+        constexpr f32 SMALL = 2, LARGE = 10;
         constexpr Coord2f BTN = {120, 26};
-        constexpr f32     WIDTH = 250;
-        const auto        row = [&](u32 code, f32 below) {
+        constexpr f32 WIDTH = 250;
+        const auto row = [&](u32 code, f32 below) {
             place.Add(Child(code), GM_PLACE_TOP_ROW, GmPlace::LeastWidth(WIDTH));
             if (FrameIsShown(Child(code))) place.AddSpace(below, FRAME_MARGIN_TOP);
         };
@@ -64,7 +64,7 @@ private:
 
 void CFriendRename::OnCreate(const void * param) {
     constexpr TextId TEXT_RENAME{445}, TEXT_CANCEL{444}, TEXT_OLD{87531}, TEXT_NEW{87532};
-    constexpr u32    BTN = CTL_STYLE_TAB_STOP | CTLBTN_STYLE_PLAIN, RED = 0xFFFC423B;
+    constexpr u32 BTN = CTL_STYLE_TAB_STOP | CTLBTN_STYLE_PLAIN, RED = 0xFFFC423B;
     if (!VERIFY(param)) return;
     const auto & record = *static_cast<const FriendRecord *>(param);
     m_account = record.account;
@@ -93,8 +93,8 @@ void CFriendRename::OnCreate(const void * param) {
 // What others could not read, or would not want to, is marked.
 void CFriendRename::OnType() {
     constexpr TextId TEXT_UNREADABLE{715}, TEXT_UNWANTED{1275};
-    char16_t         typed[NAME_CHARS], clean[NAME_CHARS];
-    u32              failures = 0;
+    char16_t typed[NAME_CHARS], clean[NAME_CHARS];
+    u32 failures = 0;
     CtlEditGetText(Child(CHILD_NEW), typed, NAME_CHARS);
     TextId fault = GmChatTextSanitize(clean, typed, NAME_CHARS, GcGetTerritory(), false, &failures)
                        ? TEXT_UNREADABLE

@@ -38,11 +38,11 @@ enum Group : u32 {
 };
 struct GroupRow {
     FriendCategory category;
-    TextId         name;
-    u32            actions;
-    u32            color;
-    u32            most = 0;  // that can be added by name; 0: none
-    TextId         hint = TEXT_NONE;
+    TextId name;
+    u32 actions;
+    u32 color;
+    u32 most = 0;  // that can be added by name; 0: none
+    TextId hint = TEXT_NONE;
 };
 constexpr GroupRow GROUP[GROUPS] = {
     {FRIEND_FRIEND, TextId{486},
@@ -105,9 +105,9 @@ class CFriend final : public GmPlaced {  // createParam: a FriendRecord. Notifie
 };
 
 const CodedChar * NameOf(const FriendRecord & record) {
-    constexpr TextId  TEXT_PLAYS{489}, TEXT_PLACE{2067};
+    constexpr TextId TEXT_PLAYS{489}, TEXT_PLACE{2067};
     const CodedChar * name = TextEncode(TEXT_PLAIN, {{TEXT_STR1, record.accountName}});
-    const Group       group = GroupOf(record);
+    const Group group = GroupOf(record);
     if (group == GROUP_OFFLINE || group == GROUP_IGNORED) return name;
     if (record.characterName[0] && StrCmp(record.accountName, record.characterName))
         name = TextEncode(TEXT_PLAYS, {{TEXT_STR1, record.accountName}, {TEXT_STR2, record.characterName}});
@@ -120,7 +120,7 @@ const CodedChar * NameOf(const FriendRecord & record) {
 
 void CFriend::OnCreate(const void * param) {
     constexpr TextId TEXT_BUSY{496}, TEXT_AWAY{495};
-    constexpr u32    COLOR = 0xFFF0F0F0;
+    constexpr u32 COLOR = 0xFFF0F0F0;
     if (!VERIFY(param)) return;
     const auto & record = *static_cast<const FriendRecord *>(param);
     m_group = GroupOf(record);
@@ -153,8 +153,8 @@ class COwnStatus final : public UiCtlInstance {
     };
 
     void OnCreate(const void *) override {
-        constexpr u32            COLOR = 0xFFFFEAB8;
-        constexpr TextId         TEXT_STATUS{490};
+        constexpr u32 COLOR = 0xFFFFEAB8;
+        constexpr TextId TEXT_STATUS{490};
         static constexpr UiChild CHILDREN[] = {
             {CHILD_NAME, u"CharName", CtlTextProc},
             {CHILD_LABEL, u"StatusLabel", CtlTextProc, TEXT_STATUS, CTLTEXT_STYLE_MIDDLE},
@@ -177,7 +177,7 @@ class COwnStatus final : public UiCtlInstance {
     }
 
     static constexpr struct {
-        TextId       text;
+        TextId text;
         FriendStatus status;
     } STATUS[] = {{TextId{494}, FRIEND_ONLINE},
                   {TextId{491}, FRIEND_AWAY},
@@ -243,7 +243,7 @@ void CFriends::OnCreate(const void *) {
     constexpr u32 EDIT = CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_LOWER_CASE |
                          CTL_EDIT_STYLE_UPPER_CASE | CTL_EDIT_STYLE_ENABLE_IME | CTL_EDIT_STYLE_MULTIWORD |
                          CTL_EDIT_STYLE_NUMERIC;
-    constexpr u32            NAME_CHARS = 20;
+    constexpr u32 NAME_CHARS = 20;
     static const CtlViewPage PAGE = {0, CtlFrameListProc};
     const FrameId view = FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT | FRAME_STYLE_FILL_PARENT, CHILD_VIEW,
                                      UiCtlViewProc, &PAGE);

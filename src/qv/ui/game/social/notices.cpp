@@ -18,7 +18,7 @@ namespace {
 
 struct ShowBullet {
     static constexpr u32 ID = 70;
-    bool                 isShown;
+    bool isShown;
 };
 
 class CNoticeLine final : public GmPlaced {  // createParam: a CharNotice
@@ -29,7 +29,7 @@ class CNoticeLine final : public GmPlaced {  // createParam: a CharNotice
 
     void OnCreate(const void * param) override {
         constexpr u32 TITLE_COLOR = 0xFFFFEAB8;
-        const auto &  notice = *static_cast<const CharNotice *>(param);
+        const auto & notice = *static_cast<const CharNotice *>(param);
         const FrameId text = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc);
         FrameIgnoreMouse(text);
         FrameSetTextStyle(text, notice.isTitle ? CONST_STYLE_HEADER_2 : CONST_STYLE_HEADER_1);
@@ -75,7 +75,7 @@ private:
         Listen<NoticeAdded>(&CNotices::OnAdded);
         Listen<NoticesCleared>(&CNotices::OnCleared);
         FrameSetOpacity(Id(), 0);
-        u32        cursor = 0;
+        u32 cursor = 0;
         CharNotice notice;
         while (CharCliNoticeEnum(&cursor, &notice)) Add(notice);
         if (!cursor) FrameSetUserData(Id(), UI_FRAME_QUEUE_OUT);  // until there is something to say
@@ -88,7 +88,7 @@ private:
         m_isNew |= isFirst;
         CtlFrameListAddItem(list, 0, m_lastLine++, UiCtlInstanceProc<CNoticeLine>, &notice);
         constexpr u32 MOST = 64;  // as many as are remembered
-        const u32     oldest = m_lastLine - MOST - 1;
+        const u32 oldest = m_lastLine - MOST - 1;
         if (CtlFrameListGetItemFrameId(list, oldest)) CtlFrameListRemoveItem(list, oldest);
         const FrameId first = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST).frame;
         if (first) FrameSend(first, ShowBullet{!isFirst});
@@ -151,11 +151,11 @@ private:
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDEST = 500;
-        const f32     width = msg.limit.x > 0 ? std::min(msg.limit.x, WIDEST) : WIDEST;
+        const f32 width = msg.limit.x > 0 ? std::min(msg.limit.x, WIDEST) : WIDEST;
         msg.size = FrameCalcSize(Child(CHILD_LIST), {width, 0});
     }
 
-    u32  m_lastLine = 0;
+    u32 m_lastLine = 0;
     bool m_isCleared = false;  // with the next line
     bool m_isNew = false;      // and is heard
 };

@@ -9,8 +9,8 @@
 namespace {
 
 struct Notice {
-    bool           hasCome;
-    f32            seconds;  // until it is due
+    bool hasCome;
+    f32 seconds;  // until it is due
     std::u16string character, friendName, member;
 };
 std::vector<Notice> s_notices;

@@ -64,8 +64,8 @@ private:
 
     void Place(GmPlace & place) override {
         constexpr Coord2f FACE = {70, 70};
-        constexpr f32     BETWEEN = 6;
-        const bool        isRight = FrameTestStyles(Id(), SPEECH_RIGHT) != 0;
+        constexpr f32 BETWEEN = 6;
+        const bool isRight = FrameTestStyles(Id(), SPEECH_RIGHT) != 0;
         if (const FrameId face = Child(CHILD_FACE)) {
             place.Add(face, isRight ? GM_PLACE_RIGHT_TOP : GM_PLACE_LEFT_TOP, FACE);
             place.AddSpace(BETWEEN, isRight ? FRAME_MARGIN_RIGHT : FRAME_MARGIN_LEFT);
@@ -74,9 +74,9 @@ private:
         place.Add(Child(CHILD_TEXT), GM_PLACE_TOP_ROW);
     }
 
-    u32  m_agent = 0;
-    f32  m_seconds = 0;  // 0: not known yet
-    u32  m_sinceMs = 0;  // it is shown
+    u32 m_agent = 0;
+    f32 m_seconds = 0;  // 0: not known yet
+    u32 m_sinceMs = 0;  // it is shown
     bool m_isShown = false;
 };
 

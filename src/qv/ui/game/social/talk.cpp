@@ -29,7 +29,7 @@ struct Sign {
         SMALL,
     };
     Size size = NONE;
-    u32  sign = 0;
+    u32 sign = 0;
 };
 
 constexpr Sign SignOf(u32 kind) {
@@ -113,11 +113,11 @@ private:
     void OnCreate(const void * param) override;
     void OnInsets(FrameMsgInsets & msg) override {
         constexpr f32 RIM = 4, DOWN = 1;
-        const f32     by = m_isPressed ? DOWN : 0;
+        const f32 by = m_isPressed ? DOWN : 0;
         msg.insets = {RIM + by, RIM - by, RIM - by, RIM + by};
     }
     void Place(GmPlace & place) override {
-        constexpr f32     BETWEEN = 4;
+        constexpr f32 BETWEEN = 4;
         constexpr Coord2f SKILL = {32, 32};
         if (const FrameId sign = Child(CHILD_SIGN)) {
             m_isSkill ? place.Add(sign, GM_PLACE_LEFT, SKILL) : place.Add(sign, GM_PLACE_LEFT);
@@ -154,9 +154,9 @@ private:
     }
 
     DialogButtonAdded m_choice = {};  // without its text
-    bool              m_isSkill = false;
-    bool              m_isHot = false;
-    bool              m_isPressed = false;
+    bool m_isSkill = false;
+    bool m_isHot = false;
+    bool m_isPressed = false;
 };
 
 void CTalkChoice::OnCreate(const void * param) {
@@ -186,7 +186,7 @@ enum BodyNotify : u32 {
 };
 struct BodyAnswer {  // a button outside of it was pressed
     static constexpr u32 ID = 70;
-    u32                  answer;
+    u32 answer;
 };
 
 class CTalkBody final : public UiCtlInstance {  // createParam: a DialogOpened
@@ -225,15 +225,15 @@ class CTalkBody final : public UiCtlInstance {  // createParam: a DialogOpened
         Place(place, msg.limit.x);
     }
 
-    u32                m_buttons = 0;
-    bool               m_isGadget = false;
-    bool               m_isAnswered = false;
+    u32 m_buttons = 0;
+    bool m_isGadget = false;
+    bool m_isAnswered = false;
     std::optional<u32> m_pending;  // an answer that waits for its page of the web
 };
 
 void CTalkBody::OnCreate(const void * param) {
     constexpr u32 COLOR = 0xFFF0F0F0;
-    const auto &  opened = *static_cast<const DialogOpened *>(param);
+    const auto & opened = *static_cast<const DialogOpened *>(param);
     m_isGadget = opened.isGadget;
     When(CHILD_TEXT, CTLTEXTML_NOTIFY_LINKS, &CTalkBody::OnLinks);
     When(CHILD_CHOICE, &CTalkBody::OnChoice);
@@ -253,13 +253,13 @@ void CTalkBody::OnLinks(const FrameNotifyMsg & notify) {
     for (const FrameId old : FrameGetChildren(Id()))  // of another language
         if (FrameGetChildId(old) == CHILD_LINK) FrameDestroy(old);
     for (u32 i = 0; i < links.count; ++i) {
-        const CtlTextMlLink &   link = links.links[i];
-        const DialogKind        kind = link.id == LINK_MARK    ? DIALOG_MARK
-                                       : link.id == LINK_CLOSE ? DIALOG_BYE
-                                       : link.id == LINK_GOLD  ? DIALOG_GOLD
-                                                               : DIALOG_LINK;
+        const CtlTextMlLink & link = links.links[i];
+        const DialogKind kind = link.id == LINK_MARK    ? DIALOG_MARK
+                                : link.id == LINK_CLOSE ? DIALOG_BYE
+                                : link.id == LINK_GOLD  ? DIALOG_GOLD
+                                                        : DIALOG_LINK;
         const DialogButtonAdded choice = {kind, TextEncode(TEXT_PLAIN, {{TEXT_STR1, link.text}}), link.id, 0};
-        const FrameId           made =
+        const FrameId made =
             FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LINK, UiCtlInstanceProc<CTalkChoice>, &choice);
         if (const FrameId first = Child(CHILD_CHOICE)) FrameSetSiblingOrder(made, FRAME_ORDER_AFTER, first);
     }
@@ -275,7 +275,7 @@ void CTalkBody::OnChoice(const FrameNotifyMsg & notify) {
 
 void CTalkBody::Place(GmPlace & place, f32 width) {
     constexpr f32 WIDEST = 250, BETWEEN = 4;
-    const f32     choiceWidth = width > 0 ? std::min(width, WIDEST) : WIDEST;
+    const f32 choiceWidth = width > 0 ? std::min(width, WIDEST) : WIDEST;
     place.Add(Child(CHILD_TEXT), GM_PLACE_TOP_ROW);
     f32 gap = FrameGetFontHeight(Id());
     for (const FrameId child : FrameGetChildren(Id())) {
@@ -296,7 +296,7 @@ class CTalk final : public UiCtlInstance {
 
     void OnCreate(const void * param) override {
         if (!VERIFY(param)) return;
-        const auto &      opened = *static_cast<const DialogOpened *>(param);
+        const auto & opened = *static_cast<const DialogOpened *>(param);
         const CodedChar * name =
             opened.isGadget ? GadgetCliGetName(opened.agent) : CharCliAgentGetName(opened.agent);
         if (TextCodedLen(name))
@@ -309,7 +309,7 @@ class CTalk final : public UiCtlInstance {
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_BODY, UiCtlViewProc, &page);
     }
     void OnFooter(const FrameNotifyMsg & notify) {
-        const auto &  button = *reinterpret_cast<const DialogButtonAdded *>(notify.param1);
+        const auto & button = *reinterpret_cast<const DialogButtonAdded *>(notify.param1);
         const FrameId made = FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_FOOTER,
                                          UiCtlBtnProc, button.text);
         FrameSetUserData(made, button.answer);
@@ -321,8 +321,8 @@ class CTalk final : public UiCtlInstance {
 
     // The window is as high as its words, up to a height at which they scroll.
     void Place(GmPlace & place, f32 bodyHeight) {
-        constexpr f32      LEAST = 100, BETWEEN = 4;
-        const Coord2f      footer = FooterSize(LEAST);
+        constexpr f32 LEAST = 100, BETWEEN = 4;
+        const Coord2f footer = FooterSize(LEAST);
         const FrameMargins row = GM_PLACE_TOP_ROW;
         place.Add(Child(CHILD_NAME), GM_PLACE_TOP);
         if (Child(CHILD_NAME)) place.AddSpace(FrameGetFontHeight(Id()) / 2, FRAME_MARGIN_TOP);
@@ -355,7 +355,7 @@ class CTalk final : public UiCtlInstance {
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 LEAST = 272, MOST = 350;
-        const f32     width = std::max(LEAST, FooterSize(100).x);
+        const f32 width = std::max(LEAST, FooterSize(100).x);
         msg.limit.x = width;
         GmPlace place(&msg);
         Place(place, MOST);

@@ -16,7 +16,7 @@
 namespace {
 
 struct Reason {
-    u32    vote;
+    u32 vote;
     TextId name;
     TextId about;
 };
@@ -71,12 +71,12 @@ class CVote final : public UiCtlInstance {  // createParam: a VoteOpened
     void OnMeasure(FrameMsgMeasure & msg) override;
 
     std::u16string m_player;
-    u32            m_reason = 0;
+    u32 m_reason = 0;
 };
 
 void CVote::OnCreate(const void * param) {
     constexpr TextId TEXT_TITLE{77607}, TEXT_OK{77606}, TEXT_CANCEL{24}, TEXT_MAY_NOT{77612};
-    constexpr u32    BTN = CTL_STYLE_TAB_STOP | CTLBTN_STYLE_PLAIN;
+    constexpr u32 BTN = CTL_STYLE_TAB_STOP | CTLBTN_STYLE_PLAIN;
     if (!VERIFY(param)) return;
     const auto & opened = *static_cast<const VoteOpened *>(param);
     m_player = opened.player;
@@ -95,9 +95,9 @@ void CVote::OnCreate(const void * param) {
     When(CHILD_OK, &CVote::OnOk);
 
     const auto hasVote = [](const Reason & reason) { return reason.vote == PrefGetValue(PREF_VALUE_VOTE); };
-    u32        chosen = static_cast<u32>(std::ranges::find_if(REASONS, hasVote) - REASONS);
+    u32 chosen = static_cast<u32>(std::ranges::find_if(REASONS, hasVote) - REASONS);
     if (!opened.mayReport) {
-        constexpr u32     LEECH = CHAR_VOTES - 1;
+        constexpr u32 LEECH = CHAR_VOTES - 1;
         const CodedChar * why = TextEncode(TEXT_MAY_NOT);
         FrameEnable(Child(LEECH), false);
         FrameSetTip(Child(LEECH), 0, UiTipTextProc, why, UiTipBytes(why));
@@ -110,7 +110,7 @@ void CVote::OnCreate(const void * param) {
 
 void CVote::OnSize(const FrameMsgSize & msg) {
     const f32 font = FrameGetFontHeight(Id());
-    GmPlace   place(msg);
+    GmPlace place(msg);
     place.Add(Child(CHILD_SIGN), GM_PLACE_LEFT_TOP);
     place.AddSpace(font, FRAME_MARGIN_LEFT);
     place.Add(Child(CHILD_TITLE), GM_PLACE_TOP_ROW);
@@ -128,8 +128,8 @@ void CVote::OnSize(const FrameMsgSize & msg) {
 // As high as the longest description needs: it does not jump with the choice.
 void CVote::OnMeasure(FrameMsgMeasure & msg) {
     constexpr f32 WIDTH = 450, SIGN = 64, ABOUT = 80, SPACES = 10;
-    const f32     font = FrameGetFontHeight(Id()), width = WIDTH - SIGN - font;
-    f32           height = FrameCalcSize(Child(CHILD_TITLE), {width, 0}).y;
+    const f32 font = FrameGetFontHeight(Id()), width = WIDTH - SIGN - font;
+    f32 height = FrameCalcSize(Child(CHILD_TITLE), {width, 0}).y;
     for (u32 reason = 0; reason < CHAR_VOTES; ++reason) height += FrameCalcSize(Child(reason), {width, 0}).y;
     height += std::max(ABOUT, FrameCalcSize(Child(CHILD_ABOUT), {width, 0}).y);
     height += FrameCalcSize(Child(CHILD_OK), {0, 0}).y + SPACES * font / 2;

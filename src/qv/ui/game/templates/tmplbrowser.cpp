@@ -31,7 +31,7 @@ void CTmplBrowser::OnListChanged() {
 
 void CTmplBrowser::ShowButtons() {
     const TmplSelection what = TmplListGetSelection(List());
-    const bool          isFolder = what.kind == TmplSelection::FOLDER || what.kind == TmplSelection::UP;
+    const bool isFolder = what.kind == TmplSelection::FOLDER || what.kind == TmplSelection::UP;
     CtlBtnSetCodedText(Child(CHILD_ENTER), TextEncode(what.kind == TmplSelection::UP ? TEXT_UP : TEXT_OPEN));
     FrameShow(Child(CHILD_ENTER), isFolder);
     FrameShow(Child(CHILD_ACT), !isFolder);
@@ -58,12 +58,12 @@ void CTmplBrowser::ShowNotice(const CodedChar * text) {
 
 void CTmplBrowser::PlaceButtons(GmPlace & place) {
     constexpr f32 LEAST = 100, GAP = 4;
-    const Rect2f  room = place.Free();
-    f32           x = room.x1, height = 0;
+    const Rect2f room = place.Free();
+    f32 x = room.x1, height = 0;
     for (const u32 button : {CHILD_CLOSE, CHILD_ACT, CHILD_ENTER, CHILD_REFRESH}) {
         if (!FrameIsShown(Child(button))) continue;
         const Coord2f size = FrameCalcSize(Child(button), {0, 0});
-        const f32     width = std::max(size.x, LEAST);
+        const f32 width = std::max(size.x, LEAST);
         x -= width;
         FrameSetRect(Child(button), {x, room.y0}, {width, size.y});
         x -= GAP;

@@ -20,16 +20,16 @@ protected:
         CHILD_OWN,  // of each window itself
     };
 
-    void         CreateBrowser(TemplateType type, TextId act);
+    void CreateBrowser(TemplateType type, TextId act);
     virtual void OnChosen(const TmplSelection &) {}  // something else
     virtual bool CanAct() = 0;
     virtual void Act() = 0;
 
-    void    ShowButtons();
-    void    ShowNotice(const CodedChar * text);
-    void    PressAct();
-    void    PlaceButtons(GmPlace & place);  // along the lower edge
-    void    Leave() { FrameDestroy(Id()); }
+    void ShowButtons();
+    void ShowNotice(const CodedChar * text);
+    void PressAct();
+    void PlaceButtons(GmPlace & place);  // along the lower edge
+    void Leave() { FrameDestroy(Id()); }
     FrameId List() const { return Child(CHILD_LIST); }
 
 private:

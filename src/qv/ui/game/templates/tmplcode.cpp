@@ -36,10 +36,10 @@ class CCode final : public UiCtlInstance {
         ShowButtons();
     }
 
-    void           OnEquipment(const PvpItemsReady & event);
-    void           OnTyped();
-    void           ShowAgent();
-    void           ShowButtons();
+    void OnEquipment(const PvpItemsReady & event);
+    void OnTyped();
+    void ShowAgent();
+    void ShowButtons();
     std::u16string TextOf(u32 child) const {
         char16_t text[CHARS];
         CtlEditGetText(Child(child), text, CHARS);
@@ -54,9 +54,9 @@ class CCode final : public UiCtlInstance {
     }
     void Link();
 
-    TemplateType  m_type = TEMPLATE_NONE;
+    TemplateType m_type = TEMPLATE_NONE;
     TemplateBuild m_build;
-    u32           m_agent = 0;
+    u32 m_agent = 0;
 };
 
 }  // namespace
@@ -117,9 +117,9 @@ void CCode::OnEquipment(const PvpItemsReady & event) {
 void CCode::ShowAgent() {
     constexpr TextId TEXT_SKILLS{44160}, TEXT_EQUIPMENT{59955}, TEXT_SKILLS_OF{58904},
         TEXT_EQUIPMENT_OF{58903};
-    const bool        isSkills = m_type == TEMPLATE_SKILLS;
+    const bool isSkills = m_type == TEMPLATE_SKILLS;
     const CodedChar * name = CharCliAgentGetName(m_agent);
-    const auto        of = [=](TextId text) {
+    const auto of = [=](TextId text) {
         return TextEncode(text, {{TEXT_CODED1, name ? name : TextEncode(TEXT_UNKNOWN)}});
     };
     CtlEditSetText(Child(CHILD_CODE), AcctCliTemplateEncode(m_build).c_str());
@@ -162,17 +162,17 @@ void CCode::Link() {
 
 void CCode::OnSize(const FrameMsgSize & msg) {
     constexpr f32 BUTTON = 100, GAP = 4;
-    f32           x = msg.size.x, height = 0;
+    f32 x = msg.size.x, height = 0;
     for (const u32 button : {CHILD_CLOSE, CHILD_SAVE, CHILD_LOAD, CHILD_LINK}) {
         const Coord2f size = FrameCalcSize(Child(button), {0, 0});
-        const f32     width = std::max(size.x, std::min(BUTTON, msg.size.x / 4 - GAP));
+        const f32 width = std::max(size.x, std::min(BUTTON, msg.size.x / 4 - GAP));
         FrameSetRect(Child(button), {x - width, 0}, {width, size.y});
         x -= width + GAP;
         height = std::max(height, size.y);
     }
-    f32        y = height + FrameGetFontHeight(Id()) / 2;
-    const f32  labels = std::max(FrameCalcSize(Child(CHILD_CODE_LABEL), {0, 0}).x,
-                                 FrameCalcSize(Child(CHILD_NAME_LABEL), {0, 0}).x);
+    f32 y = height + FrameGetFontHeight(Id()) / 2;
+    const f32 labels = std::max(FrameCalcSize(Child(CHILD_CODE_LABEL), {0, 0}).x,
+                                FrameCalcSize(Child(CHILD_NAME_LABEL), {0, 0}).x);
     const auto addRow = [&](u32 label, u32 edit) {
         const Coord2f name = FrameCalcSize(Child(label), {0, 0}), field = FrameCalcSize(Child(edit), {0, 0});
         FrameSetRect(Child(label), {0, y + (field.y - name.y) / 2}, name);

@@ -26,17 +26,17 @@ namespace {
 
 struct LineParam {
     TmplSelection what;
-    u32           agent;
+    u32 agent;
 };
 struct LineSetAgent {
     static constexpr u32 ID = 72;
-    u32                  agent;
+    u32 agent;
 };
 struct LineAsk {
     static constexpr u32 ID = 73;
-    TmplSelection        what = {};
-    std::u16string       name = {};
-    bool                 isPale = false;
+    TmplSelection what = {};
+    std::u16string name = {};
+    bool isPale = false;
 };
 constexpr u32 LINE_NOTIFY_FITS = FRAME_NOTIFY_EX + 10;  // or no longer: it belongs elsewhere in the list
 
@@ -65,9 +65,9 @@ private:
     void OnSelected(bool) override { ShowColor(); }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 SIDE = 16, DOWN = 3;
-        const u32     icon = m_what.kind == TmplSelection::UP       ? TMPL_ICON_UP
-                             : m_what.kind == TmplSelection::FOLDER ? TMPL_ICON_FOLDER
-                                                                    : TMPL_ICON_TEMPLATE;
+        const u32 icon = m_what.kind == TmplSelection::UP       ? TMPL_ICON_UP
+                         : m_what.kind == TmplSelection::FOLDER ? TMPL_ICON_FOLDER
+                                                                : TMPL_ICON_TEMPLATE;
         if (draw.Has(FRAME_LAYER_FACE))
             s_art.Draw(Id(), {2, draw.size.y - DOWN - SIDE, 2 + SIDE, draw.size.y - DOWN}, icon,
                        FRAME_LAYER_FACE);
@@ -75,7 +75,7 @@ private:
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, HEIGHT}; }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 TEXT = 22;
-        const f32     height = FrameCalcSize(Child(CHILD_NAME), {0, 0}).y;
+        const f32 height = FrameCalcSize(Child(CHILD_NAME), {0, 0}).y;
         FrameSetRect(Child(CHILD_NAME), {TEXT, (msg.size.y - height) / 2},
                      {std::max(msg.size.x - TEXT, 1.0f), height});
     }
@@ -108,9 +108,9 @@ private:
         FrameSetTip(Id(), 0, TmplTipProc, &tip, sizeof(tip));
         FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_TOP | FRAME_TIP_LEFT);
         TemplateBuild build;
-        const bool    isPale = m_agent && (AcctCliTemplateGet(m_what.id, &build) != TEMPLATE_DONE ||
+        const bool isPale = m_agent && (AcctCliTemplateGet(m_what.id, &build) != TEMPLATE_DONE ||
                                         TmplCheck(m_agent, build).faults);
-        const bool    wasPale = std::exchange(m_isPale, isPale);
+        const bool wasPale = std::exchange(m_isPale, isPale);
         ShowColor();
         if (wasPale != isPale) Notify(LINE_NOTIFY_FITS);
     }
@@ -119,12 +119,12 @@ private:
         CtlTextSetColor(Child(CHILD_NAME), COLORS[m_isPale][IsSelected()]);
     }
 
-    static constexpr f32    HEIGHT = 21;
+    static constexpr f32 HEIGHT = 21;
     static inline UiArtList s_art{TMPL_ART_LIST};
 
     TmplSelection m_what;
-    u32           m_agent = 0;
-    bool          m_isPale = false;
+    u32 m_agent = 0;
+    bool m_isPale = false;
 };
 
 bool IsBehind(FrameId a, FrameId b) {
@@ -151,12 +151,12 @@ TmplSelection WhatIs(u32 code) {
 
 struct ListAsk {
     static constexpr u32 ID = 70;
-    TmplSelection        what = {};
-    const char16_t *     folder = u"\\";
+    TmplSelection what = {};
+    const char16_t * folder = u"\\";
 };
 struct ListSelect {
     static constexpr u32 ID = 71;
-    TmplSelection        what;
+    TmplSelection what;
 };
 struct ListEnter {
     static constexpr u32 ID = 72;
@@ -166,7 +166,7 @@ struct ListRefresh {
 };
 struct ListSetAgent {
     static constexpr u32 ID = 74;
-    u32                  agent;
+    u32 agent;
 };
 
 class CList final : public UiCtlInstance {
@@ -204,7 +204,7 @@ class CList final : public UiCtlInstance {
         place.Add(Child(CHILD_LINES), GM_PLACE_REST);
     }
 
-    FrameId       Lines() const { return Child(CHILD_LINES); }
+    FrameId Lines() const { return Child(CHILD_LINES); }
     TmplSelection Selected() const {
         u32 code = 0;
         return CtlFrameListGetSelection(Lines(), &code) ? WhatIs(code) : TmplSelection();
@@ -250,8 +250,8 @@ class CList final : public UiCtlInstance {
     }
     void ShowPath() {  // as the player knows it from his system
         const std::u16string path = AcctCliTemplateGetRoot(m_type) + m_folder;
-        char                 native[4 * MAX_PATH];
-        const bool           isKnown = HostPathToSystem(native, sizeof(native), path.c_str());
+        char native[4 * MAX_PATH];
+        const bool isKnown = HostPathToSystem(native, sizeof(native), path.c_str());
         CtlTextSetText(Child(CHILD_PATH), isKnown ? &StrAnsiToWide(native)[0] : path.c_str());
     }
     // Lines that belong here stay, and so does the selection. All are sorted at once.
@@ -289,15 +289,15 @@ class CList final : public UiCtlInstance {
     }
     void SetAgent(const ListSetAgent & set) {
         if (std::exchange(m_agent, set.agent) == set.agent) return;
-        CtlFrameListItem     line = CtlFrameListGetItem(Lines(), CTLFRAMELIST_FIRST);
+        CtlFrameListItem line = CtlFrameListGetItem(Lines(), CTLFRAMELIST_FIRST);
         std::vector<FrameId> lines;  // they change places meanwhile
         for (; line.frame; line = CtlFrameListGetItem(Lines(), CTLFRAMELIST_AFTER, line.code))
             lines.push_back(line.frame);
         for (const FrameId one : lines) FrameSend(one, LineSetAgent{m_agent});
     }
 
-    TemplateType   m_type = TEMPLATE_NONE;
-    u32            m_agent = 0;
+    TemplateType m_type = TEMPLATE_NONE;
+    u32 m_agent = 0;
     std::u16string m_folder = u"\\";
 };
 
@@ -305,8 +305,8 @@ class CList final : public UiCtlInstance {
 
 void TmplListProc(const FrameMsg & msg) { UiCtlInstanceProc<CList>(msg); }
 
-static ListAsk   Ask(FrameId list) { return FrameAsk<ListAsk>(list); }
-TmplSelection    TmplListGetSelection(FrameId list) { return Ask(list).what; }
+static ListAsk Ask(FrameId list) { return FrameAsk<ListAsk>(list); }
+TmplSelection TmplListGetSelection(FrameId list) { return Ask(list).what; }
 const char16_t * TmplListGetFolder(FrameId list) { return Ask(list).folder; }
 void TmplListSelect(FrameId list, const TmplSelection & what) { FrameSend(list, ListSelect{what}); }
 void TmplListEnter(FrameId list) { FrameSend(list, ListEnter{}); }

@@ -19,11 +19,11 @@ struct TmplSelection {
         UP,  // to the folder around this one
     };
     Kind kind = NOTHING;
-    u32  id = 0;
+    u32 id = 0;
 };
-TmplSelection    TmplListGetSelection(FrameId list);
-void             TmplListSelect(FrameId list, const TmplSelection & what);
-void             TmplListEnter(FrameId list);                // the selected folder
-void             TmplListRefresh(FrameId list);              // reads the disk again
-void             TmplListSetAgent(FrameId list, u32 agent);  // 0: every template fits
+TmplSelection TmplListGetSelection(FrameId list);
+void TmplListSelect(FrameId list, const TmplSelection & what);
+void TmplListEnter(FrameId list);                // the selected folder
+void TmplListRefresh(FrameId list);              // reads the disk again
+void TmplListSetAgent(FrameId list, u32 agent);  // 0: every template fits
 const char16_t * TmplListGetFolder(FrameId list);

@@ -25,8 +25,8 @@ class CLoad final : public CTmplBrowser {
     void OnLocked() { ShowButtons(); }
     void OnHeroLeft(const HeroDeactivated & event);
 
-    TemplateType   m_type = TEMPLATE_NONE;
-    u32            m_agent = 0;
+    TemplateType m_type = TEMPLATE_NONE;
+    u32 m_agent = 0;
     std::u16string m_name;  // coded
 };
 
@@ -55,8 +55,8 @@ void CLoad::OnCreate(const void * param) {
 
 bool CLoad::CanAct() {
     const TmplSelection what = TmplListGetSelection(List());
-    TemplateBuild       build;
-    const FrameId       button = Child(CHILD_ACT);
+    TemplateBuild build;
+    const FrameId button = Child(CHILD_ACT);
     FrameClearTip(button);
     if (!m_agent || what.kind != TmplSelection::TEMPLATE ||
         AcctCliTemplateGet(what.id, &build) != TEMPLATE_DONE)
@@ -69,12 +69,12 @@ bool CLoad::CanAct() {
 
 // What has changed since the list was looked at is seen here.
 void CLoad::Act() {
-    constexpr TextId     TEXT_DONE{50524}, TEXT_BAD_CODE{54096}, TEXT_BAD_FILE{54097}, TEXT_FAILED{54098};
-    const u32            id = TmplListGetSelection(List()).id;
+    constexpr TextId TEXT_DONE{50524}, TEXT_BAD_CODE{54096}, TEXT_BAD_FILE{54097}, TEXT_FAILED{54098};
+    const u32 id = TmplListGetSelection(List()).id;
     const std::u16string name = AcctCliTemplateGetName(id);
-    TemplateBuild        build;
+    TemplateBuild build;
     const TemplateResult result = AcctCliTemplateGet(id, &build);
-    const bool           fits = result == TEMPLATE_DONE && !TmplCheck(m_agent, build).faults;
+    const bool fits = result == TEMPLATE_DONE && !TmplCheck(m_agent, build).faults;
     if (fits) TmplApply(m_agent, build);
     const TextId text = fits                          ? TEXT_DONE
                         : result == TEMPLATE_BAD_CODE ? TEXT_BAD_CODE

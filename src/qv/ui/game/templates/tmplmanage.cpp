@@ -20,7 +20,7 @@ namespace {
 // --- a new name ---------------------------------------------------------------------------------------------------
 
 struct RenameParam {
-    u32              id;
+    u32 id;
     const char16_t * folder;
 };
 
@@ -35,7 +35,7 @@ class CRename final : public UiCtlLaidOut {
 
     void OnCreate(const void * param) override {
         constexpr TextId TEXT_CANCEL{24}, TEXT_NAME{63267}, TEXT_TITLE{63268};
-        const auto &     made = *static_cast<const RenameParam *>(param);
+        const auto & made = *static_cast<const RenameParam *>(param);
         m_id = made.id;
         m_folder = made.folder;
         const UiChild children[] = {
@@ -69,11 +69,11 @@ class CRename final : public UiCtlLaidOut {
     void OnTyped() { FrameEnable(Child(CHILD_RENAME), CtlEditGetTextLength(Child(CHILD_NAME)) > 0); }
     void Rename() {
         constexpr TextId TEXT_DONE{63269}, TEXT_FAILED{63270};
-        char16_t         name[NAME_CHARS];
+        char16_t name[NAME_CHARS];
         CtlEditGetText(Child(CHILD_NAME), name, NAME_CHARS);
         if (!name[0]) return;
         const std::u16string former = AcctCliTemplateGetName(m_id);
-        const TemplateType   type = AcctCliTemplateGetType(m_id);
+        const TemplateType type = AcctCliTemplateGetType(m_id);
         const TemplateResult result = AcctCliTemplateRename(m_id, m_folder.c_str(), name);
         CommPostCodedText(CHAT_NOTICE, TextEncode(result == TEMPLATE_DONE ? TEXT_DONE : TEXT_FAILED,
                                                   {{TEXT_CODED1, TmplGetTypeName(type)},
@@ -82,7 +82,7 @@ class CRename final : public UiCtlLaidOut {
         Leave();
     }
 
-    u32            m_id = 0;
+    u32 m_id = 0;
     std::u16string m_folder;
 };
 
@@ -110,8 +110,8 @@ class CPage final : public CTmplBrowser {
     }
     bool CanAct() override { return TmplListGetSelection(List()).kind == TmplSelection::TEMPLATE; }
     void Act() override {
-        constexpr TextId     TEXT_DONE{54102}, TEXT_FAILED{54100};
-        const u32            id = TmplListGetSelection(List()).id;
+        constexpr TextId TEXT_DONE{54102}, TEXT_FAILED{54100};
+        const u32 id = TmplListGetSelection(List()).id;
         const std::u16string name = AcctCliTemplateGetName(id);
         const TemplateResult result = AcctCliTemplateDelete(id);
         CommPostCodedText(CHAT_NOTICE, TextEncode(result == TEMPLATE_DONE ? TEXT_DONE : TEXT_FAILED,
@@ -123,8 +123,8 @@ class CPage final : public CTmplBrowser {
         const TmplSelection what = TmplListGetSelection(List());
         if (what.kind != TmplSelection::TEMPLATE || Child(CHILD_RENAME_DLG)) return;
         const RenameParam made = {what.id, TmplListGetFolder(List())};
-        const FrameId     dialog = FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, CHILD_RENAME_DLG,
-                                               UiCtlInstanceProc<CRename>, &made);
+        const FrameId dialog = FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, CHILD_RENAME_DLG,
+                                           UiCtlInstanceProc<CRename>, &made);
         FrameSubclass(dialog, UiCtlDlgProc, UI_DLG_CLOSE | UI_DLG_TITLE);
     }
     void OnSize(const FrameMsgSize & msg) override {
@@ -143,7 +143,7 @@ class CPage final : public CTmplBrowser {
 class CManage final : public UiCtlInstance {
     void OnCreate(const void * param) override {
         constexpr TextId TEXT_SKILLS{54206}, TEXT_EQUIPMENT{54205};
-        const FrameId    pages = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, 0, UiCtlPageProc);
+        const FrameId pages = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, 0, UiCtlPageProc);
         for (const TemplateType type : {TEMPLATE_SKILLS, TEMPLATE_EQUIPMENT})
             CtlPageAddPage(pages, TextEncode(type == TEMPLATE_SKILLS ? TEXT_SKILLS : TEXT_EQUIPMENT), 0,
                            static_cast<i32>(type), UiCtlInstanceProc<CPage>,

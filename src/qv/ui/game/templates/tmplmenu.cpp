@@ -58,7 +58,7 @@ class CMenu final : public UiCtlInstance {
     }
     void Fill() {
         const bool hasType = m_type < TEMPLATE_NONE, hasAgent = hasType && m_agent;
-        const u32  ofSkills = m_type == TEMPLATE_SKILLS;
+        const u32 ofSkills = m_type == TEMPLATE_SKILLS;
         if (hasType) AcctCliTemplateLoad(m_type);
         if (hasAgent) Add(ENTRY_LOAD, TMPL_MENU_LOAD, 54455, DIALOG_LOAD + ofSkills);
         if (hasAgent) Add(ENTRY_SAVE, TMPL_MENU_SAVE, 54457, DIALOG_SAVE + ofSkills);
@@ -74,7 +74,7 @@ class CMenu final : public UiCtlInstance {
         }
     }
 
-    u32          m_agent = 0;
+    u32 m_agent = 0;
     TemplateType m_type = TEMPLATE_NONE;
 };
 

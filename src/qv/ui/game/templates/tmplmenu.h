@@ -7,9 +7,9 @@ void TmplMenuProc(const FrameMsg & msg);  // no createParam; offers only to mana
 
 struct TmplMenuSetAgent {  // whose; 0: nobody's
     static constexpr u32 ID = 70;
-    u32                  agent;
+    u32 agent;
 };
 struct TmplMenuSetType {
     static constexpr u32 ID = 71;
-    TemplateType         type;
+    TemplateType type;
 };

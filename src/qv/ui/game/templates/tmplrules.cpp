@@ -19,14 +19,14 @@ static_assert(TEMPLATE_SKILL_SLOTS == SKILL_SLOTS);
 constexpr u32 SKILL_CAPTURE = 411, SKILL_CAPTURE_SEALED = 3068;
 
 static bool IsOwn(u32 agent) { return agent == CharCliAgentGetControlled(); }
-static u32  ChapterOf(u32 profession) { return ConstProfessionGet(profession).chapter; }
+static u32 ChapterOf(u32 profession) { return ConstProfessionGet(profession).chapter; }
 
 u32 TmplGetInventory(u32 agent) { return GmSkillGetInventory(agent); }
 
 // --- does it fit? -----------------------------------------------------------------------------------------
 
 static u32 CheckSecondary(u32 agent, u32 secondary) {
-    const u32  chapter = ChapterOf(secondary);
+    const u32 chapter = ChapterOf(secondary);
     const bool isOpen = MissionCliGetPvmChapters() >> chapter & 1,
                isPvpOpen = MissionCliGetPvpChapters() >> chapter & 1;
     u32 faults = 0;
@@ -78,9 +78,9 @@ const CodedChar * TmplGetFaultText(u32 agent, const TmplFit & fit) {
     constexpr TextId TEXT_PROFESSION{47356}, TEXT_BOTH{47353}, TEXT_PVM{47354}, TEXT_PVP{47355},
         TEXT_LOCKED{47352};
     constexpr u32 MISSING = TMPL_CHAPTER_MISSING | TMPL_CHAPTER_MISSING_PVP;
-    const auto    name = [](u32 profession) {
+    const auto name = [](u32 profession) {
         return TextEncode(profession < CHAR_PROFESSIONS ? ConstCharGetProfessionName(profession)
-                                                           : TEXT_UNKNOWN);
+                                                        : TEXT_UNKNOWN);
     };
     if (fit.faults & TMPL_OTHER_PROFESSION)
         return TextEncode(TEXT_PROFESSION, {{TEXT_CODED1, name(fit.primary)},
@@ -113,7 +113,7 @@ const CodedChar * TmplGetShownPath(std::u16string path) {
 
 static void ApplySkills(u32 agent, const TemplateSkills & skills) {
     if (AcctCliTemplateUsesSecondary(skills)) CharCliAgentSetSecondary(agent, skills.secondary);
-    u32       attributes[TEMPLATE_ATTRIBS], points[TEMPLATE_ATTRIBS];
+    u32 attributes[TEMPLATE_ATTRIBS], points[TEMPLATE_ATTRIBS];
     const u32 count = std::min(skills.attribCount, TEMPLATE_ATTRIBS);
     for (u32 i = 0; i < count; ++i) {
         attributes[i] = skills.attribs[i].attribute;
@@ -125,12 +125,12 @@ static void ApplySkills(u32 agent, const TemplateSkills & skills) {
 
 // What he owns himself stays where it is.
 static void ApplyEquipment(u32 agent, const TemplateEquipment & equipment) {
-    const u32  inventory = TmplGetInventory(agent);
+    const u32 inventory = TmplGetInventory(agent);
     const bool isOwn = IsOwn(agent);
     for (u32 i = 0; i < equipment.count; ++i) {
         TemplatePiece piece = equipment.pieces[i];
-        bool          isWorn = false;
-        const u32     present = ItemCliInventoryGetEquipped(inventory, piece.slot, &isWorn);
+        bool isWorn = false;
+        const u32 present = ItemCliInventoryGetEquipped(inventory, piece.slot, &isWorn);
         if (present && !(ItemCliGetData(present).flags & ITEM_IS_PVP)) continue;
         if (!piece.item && present && isOwn)
             if (const TemplateEquipment * worn = ItemCliPvpGet(inventory))
@@ -161,9 +161,9 @@ u32 TmplSkillVersionHere(u32 skill) {
 }
 
 TemplateBuild TmplCaptureSkills(u32 agent) {
-    TemplateBuild    build = {.type = TEMPLATE_SKILLS};
+    TemplateBuild build = {.type = TEMPLATE_SKILLS};
     TemplateSkills & skills = build.skills;
-    const auto       known = [](u32 profession) { return profession < CHAR_PROFESSIONS ? profession : 0; };
+    const auto known = [](u32 profession) { return profession < CHAR_PROFESSIONS ? profession : 0; };
     skills.primary = known(CharCliAgentGetProfessionPrimary(agent));
     skills.secondary = known(CharCliAgentGetProfessionSecondary(agent));
     u32 cursor = 0;

@@ -20,14 +20,14 @@ struct TmplFit {
     u32 primary = 0;         // professions that the template is for; 0: any
     u32 secondary = 0;
 };
-TmplFit           TmplCheck(u32 agent, const TemplateBuild & build);
+TmplFit TmplCheck(u32 agent, const TemplateBuild & build);
 const CodedChar * TmplGetFaultText(u32 agent, const TmplFit & fit);  // null: nothing is to be said
 const CodedChar * TmplGetTypeName(TemplateType type);
 const CodedChar * TmplGetShownPath(std::u16string path);  // for notices: below the folder of all templates
 
-void          TmplApply(u32 agent, const TemplateBuild & build);  // nothing if it does not fit
-TemplateBuild TmplCaptureSkills(u32 agent);                       // as he has them now
-u32           TmplGetInventory(u32 agent);                        // 0: neither his own nor a hero's
+void TmplApply(u32 agent, const TemplateBuild & build);  // nothing if it does not fit
+TemplateBuild TmplCaptureSkills(u32 agent);              // as he has them now
+u32 TmplGetInventory(u32 agent);                         // 0: neither his own nor a hero's
 
 // Of the equipment that has come for him, without costumes. False: it is still on its way.
 bool TmplCaptureEquipment(u32 agent, TemplateBuild * build);

@@ -26,24 +26,24 @@ class CSave final : public CTmplBrowser {
     void OnCreate(const void * param) override;
     void OnSize(const FrameMsgSize & msg) override;
 
-    void           OnChosen(const TmplSelection & what) override;
-    bool           CanAct() override { return m_build.type != TEMPLATE_NONE && !Name().empty(); }
-    void           Act() override;
-    void           OnEquipment(const PvpItemsReady & event);
-    void           OnHeroLeft(const HeroDeactivated & event);
-    void           OnTyped();
-    void           ShowSummary();
+    void OnChosen(const TmplSelection & what) override;
+    bool CanAct() override { return m_build.type != TEMPLATE_NONE && !Name().empty(); }
+    void Act() override;
+    void OnEquipment(const PvpItemsReady & event);
+    void OnHeroLeft(const HeroDeactivated & event);
+    void OnTyped();
+    void ShowSummary();
     std::u16string Name() const {
         char16_t name[NAME_CHARS];
         CtlEditGetText(Child(CHILD_NAME), name, NAME_CHARS);
         return name;
     }
 
-    TemplateType   m_type = TEMPLATE_NONE;
-    TemplateBuild  m_build;  // of no type until it is there
-    u32            m_agent = 0;
+    TemplateType m_type = TEMPLATE_NONE;
+    TemplateBuild m_build;  // of no type until it is there
+    u32 m_agent = 0;
     std::u16string m_owner;  // his name, coded
-    bool           m_isTyping = false;
+    bool m_isTyping = false;
 };
 
 }  // namespace
@@ -52,7 +52,7 @@ void TmplSaveProc(const FrameMsg & msg) { UiCtlInstanceProc<CSave>(msg); }
 
 void CSave::OnCreate(const void * param) {
     constexpr TextId TEXT_NAME{50801};
-    constexpr u32    LABEL_COLOR = 0xFFFFEAB8;
+    constexpr u32 LABEL_COLOR = 0xFFFFEAB8;
     if (!VERIFY(param)) return;
     const auto & save = *static_cast<const TemplateSave *>(param);
     m_type = static_cast<TemplateType>(save.type);
@@ -109,10 +109,10 @@ void CSave::OnChosen(const TmplSelection & what) {
 }
 
 void CSave::OnTyped() {
-    std::u16string       name = Name();
+    std::u16string name = Name();
     const std::u16string folder = TmplListGetFolder(List());
-    TmplSelection        found;
-    const bool           isFolder = !name.empty() && name.back() == '\\';
+    TmplSelection found;
+    const bool isFolder = !name.empty() && name.back() == '\\';
     if (isFolder) name.pop_back();
     if (isFolder && name == u"..") found = {TmplSelection::UP};
     for (u32 id = 0; isFolder && AcctCliTemplateNextFolder(m_type, folder.c_str(), &id);)
@@ -131,8 +131,8 @@ void CSave::OnTyped() {
 }
 
 void CSave::ShowSummary() {
-    constexpr TextId     TEXT_SKILLS_OF{58904}, TEXT_EQUIPMENT_OF{58903};
-    const FrameId        summary = Child(CHILD_SUMMARY);
+    constexpr TextId TEXT_SKILLS_OF{58904}, TEXT_EQUIPMENT_OF{58903};
+    const FrameId summary = Child(CHILD_SUMMARY);
     const std::u16string name = Name();
     if (!summary) return;
     const bool isThere = TmplListGetSelection(List()).kind == TmplSelection::TEMPLATE;
@@ -147,12 +147,12 @@ void CSave::ShowSummary() {
 }
 
 void CSave::Act() {
-    constexpr TextId     TEXT_DONE{50529}, TEXT_BAD_FILE{54103}, TEXT_FAILED{54104};
+    constexpr TextId TEXT_DONE{50529}, TEXT_BAD_FILE{54103}, TEXT_FAILED{54104};
     const std::u16string name = Name(), folder = TmplListGetFolder(List());
     const TemplateResult result = AcctCliTemplateSave(folder.c_str(), name.c_str(), m_build);
-    const TextId         text = result == TEMPLATE_DONE       ? TEXT_DONE
-                                : result == TEMPLATE_BAD_FILE ? TEXT_BAD_FILE
-                                                              : TEXT_FAILED;
+    const TextId text = result == TEMPLATE_DONE       ? TEXT_DONE
+                        : result == TEMPLATE_BAD_FILE ? TEXT_BAD_FILE
+                                                      : TEXT_FAILED;
     CommPostCodedText(CHAT_NOTICE, TextEncode(text, {{TEXT_CODED1, TmplGetTypeName(m_type)},
                                                      {TEXT_CODED2, TmplGetShownPath(folder + name)}}));
     Leave();
@@ -160,7 +160,7 @@ void CSave::Act() {
 
 void CSave::OnSize(const FrameMsgSize & msg) {
     constexpr f32 GAP = 6;
-    GmPlace       place(msg);
+    GmPlace place(msg);
     PlaceButtons(place);
     place.Add(Child(CHILD_SUMMARY), GM_PLACE_BOTTOM_ROW);
     place.AddSpace(3, FRAME_MARGIN_BOTTOM);

@@ -19,19 +19,19 @@ namespace {
 
 struct SummarySetAgent {
     static constexpr u32 ID = 70;
-    u32                  agent;
+    u32 agent;
 };
 struct SummarySetTitle {
     static constexpr u32 ID = 71;
-    const CodedChar *    title;
+    const CodedChar * title;
 };
 struct SummarySetBuild {
-    static constexpr u32  ID = 72;
+    static constexpr u32 ID = 72;
     const TemplateBuild * build = nullptr;
 };
 struct SummarySetTemplate {
     static constexpr u32 ID = 73;
-    u32                  id;
+    u32 id;
 };
 
 const CodedChar * Warn(const CodedChar * text, bool warns) {
@@ -84,18 +84,18 @@ class CSummary final : public UiCtlInstance {
     }
     void OpenCode();
 
-    void              Show();
-    void              ShowText(u32 child, const CodedChar * text);
+    void Show();
+    void ShowText(u32 child, const CodedChar * text);
     const CodedChar * Title() const;
     const CodedChar * Professions() const;
     const CodedChar * Attributes() const;
-    void              ShowSkills();
-    void              ShowPieces();
-    f32               Place(f32 width, bool moves, f32 top);
-    bool              Has(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
+    void ShowSkills();
+    void ShowPieces();
+    f32 Place(f32 width, bool moves, f32 top);
+    bool Has(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
 
-    u32            m_agent = 0, m_template = 0;
-    TemplateBuild  m_build;
+    u32 m_agent = 0, m_template = 0;
+    TemplateBuild m_build;
     std::u16string m_title;  // coded
 };
 
@@ -142,7 +142,7 @@ void CSummary::OpenCode() {
 // --- what is in it ------------------------------------------------------------------------------------------------
 
 void CSummary::Show() {
-    constexpr TextId  TEXT_BAD_CODE{47349}, TEXT_FAILED{47350}, TEXT_BAD_FILE{47351};
+    constexpr TextId TEXT_BAD_CODE{47349}, TEXT_FAILED{47350}, TEXT_BAD_FILE{47351};
     const CodedChar * error = nullptr;
     if (m_template) {
         const TemplateResult result = AcctCliTemplateGet(m_template, &m_build);
@@ -176,14 +176,14 @@ const CodedChar * CSummary::Title() const {
 
 const CodedChar * CSummary::Professions() const {
     constexpr TextId TEXT_BOTH{767};
-    constexpr u32    SECOND = TMPL_SECONDARY_LOCKED | TMPL_CHAPTER_MISSING | TMPL_CHAPTER_MISSING_PVP;
-    const bool       isEquipment = m_build.type == TEMPLATE_EQUIPMENT;
-    const u32        agent = m_agent || !isEquipment ? m_agent : CharCliAgentGetControlled();
-    const TmplFit    fit = agent ? TmplCheck(agent, m_build) : TmplFit();
-    const bool       isOther = fit.faults & TMPL_OTHER_PROFESSION;
+    constexpr u32 SECOND = TMPL_SECONDARY_LOCKED | TMPL_CHAPTER_MISSING | TMPL_CHAPTER_MISSING_PVP;
+    const bool isEquipment = m_build.type == TEMPLATE_EQUIPMENT;
+    const u32 agent = m_agent || !isEquipment ? m_agent : CharCliAgentGetControlled();
+    const TmplFit fit = agent ? TmplCheck(agent, m_build) : TmplFit();
+    const bool isOther = fit.faults & TMPL_OTHER_PROFESSION;
     if (isEquipment) return fit.primary ? Warn(ProfessionName(fit.primary), isOther) : nullptr;
     const TemplateSkills & skills = m_build.skills;
-    const CodedChar *      primary = Warn(ProfessionName(skills.primary), isOther);
+    const CodedChar * primary = Warn(ProfessionName(skills.primary), isOther);
     if (!AcctCliTemplateUsesSecondary(skills)) return primary;
     return TextEncode(TEXT_BOTH,
                       {{TEXT_CODED1, primary},
@@ -192,10 +192,10 @@ const CodedChar * CSummary::Professions() const {
 
 // From the fewest points to the most.
 const CodedChar * CSummary::Attributes() const {
-    constexpr TextId       TEXT_ATTRIBUTE{47348};  // %num1% points in %str1%
+    constexpr TextId TEXT_ATTRIBUTE{47348};  // %num1% points in %str1%
     const TemplateSkills & skills = m_build.skills;
-    TemplateAttrib         sorted[TEMPLATE_ATTRIBS];
-    const u32              count = std::min(skills.attribCount, TEMPLATE_ATTRIBS);
+    TemplateAttrib sorted[TEMPLATE_ATTRIBS];
+    const u32 count = std::min(skills.attribCount, TEMPLATE_ATTRIBS);
     std::reverse_copy(skills.attribs, skills.attribs + count, sorted);
     std::stable_sort(sorted, sorted + count,
                      [](const TemplateAttrib & a, const TemplateAttrib & b) { return a.points < b.points; });
@@ -239,7 +239,7 @@ void CSummary::ShowPieces() {
     const TemplateEquipment none, &equipment = m_build.type == TEMPLATE_EQUIPMENT ? m_build.equipment : none;
     for (u32 i = 0; i < TEMPLATE_PIECES; ++i) {
         const TemplatePiece & piece = equipment.pieces[i];
-        const bool            isShown = i < equipment.count && piece.item;
+        const bool isShown = i < equipment.count && piece.item;
         for (u32 part = 0; part < PIECE_CHILDREN; ++part) {
             const u32 code = CHILD_PIECE + i * PIECE_CHILDREN + part;
             if (const FrameId former = Child(code)) FrameDestroy(former);
@@ -256,8 +256,8 @@ void CSummary::ShowPieces() {
 
 f32 CSummary::Place(f32 width, bool moves, f32 top) {
     constexpr f32 GAP = 2, SMALL = 32, LARGE = 52, PIECE = 36;
-    f32           used = 0;
-    const auto    addRow = [&](u32 child) {
+    f32 used = 0;
+    const auto addRow = [&](u32 child) {
         if (!Child(child) || !FrameIsShown(Child(child))) return;
         const f32 height = FrameCalcSize(Child(child), {width, 0}).y;
         if (height <= 0) return;
@@ -304,7 +304,7 @@ public:
 private:
     void OnCreate(const void * param) override {
         if (!VERIFY(param)) return;
-        const auto &  tip = *static_cast<const TmplTip *>(param);
+        const auto & tip = *static_cast<const TmplTip *>(param);
         const FrameId summary =
             FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | TMPL_SUMMARY_READ_ONLY, 0, TmplSummaryProc);
         TmplSummarySetAgent(summary, tip.agent);

@@ -8,7 +8,7 @@ namespace {
 
 struct TabRow {
     FrameProc proc;
-    TextId    name;
+    TextId name;
 };
 constexpr TabRow TABS[CHAR_SERVICES] = {
     {VnAccountNameProc, TextId{58765}},  {VnBuyProc, TextId{964}},

@@ -5,7 +5,7 @@
 
 constexpr SkinArt VN_ART_ELEMENTS = SkinCells(143027, {128, 128}, {16, 16}, ITEM_ELEMENTS);
 constexpr SkinArt VN_ART_SKILL_POINT = SkinWhole(329774, {16, 16});
-constexpr u32     VnElementCell(u32 element) {  // the last three lie the other way round
+constexpr u32 VnElementCell(u32 element) {  // the last three lie the other way round
     constexpr u32 LAST = 40, TURNED = 38;
     return element >= TURNED && element <= LAST ? LAST + TURNED - element : element;
 }

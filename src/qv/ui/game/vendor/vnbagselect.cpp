@@ -11,7 +11,7 @@
 namespace {
 
 constexpr Coord2f SIDE = {32, 32};
-UiArtList         s_bags(VN_ART_BAGS);
+UiArtList s_bags(VN_ART_BAGS);
 
 u32 CellOf(u32 bag) {  // the first of its four
     constexpr u32 LOOKS = 4, WORN = 4;

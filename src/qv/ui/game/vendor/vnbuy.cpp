@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr VnItemKind   ITEM = {u"VnBuy-Item", u"VnBuy-Item-Detail", VN_ITEM_PRICE | VN_ITEM_PANE_QUANTITY};
+constexpr VnItemKind ITEM = {u"VnBuy-Item", u"VnBuy-Item-Detail", VN_ITEM_PRICE | VN_ITEM_PANE_QUANTITY};
 constexpr VnGoodsNames NAMES = {.form = u"VnBuy",
                                 .help = {u"TxtHelp", TextId{965}},
                                 .gold = {u"GoldInv"},
@@ -38,7 +38,7 @@ private:
     }
     u32 Most(u32 item) const {
         constexpr u32 MOST = 10;
-        const u32     unit = UnitPrice(item),
+        const u32 unit = UnitPrice(item),
                   most = ItemCliGetData(item).flags & ITEM_STACKS ? ITEM_STACK_MOST : MOST;
         return unit ? std::clamp(ItemCliGetGold() / unit, 1u, most) : most;
     }

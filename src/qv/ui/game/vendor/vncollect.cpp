@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr VnItemKind   ITEM = {u"VnItem", u"VnItem-Detail", 0};
+constexpr VnItemKind ITEM = {u"VnItem", u"VnItem-Detail", 0};
 constexpr VnGoodsNames NAMES = {.form = nullptr,
                                 .help = {nullptr},
                                 .gold = {nullptr},
@@ -39,20 +39,20 @@ private:
     void ShowMissing();
     void OnRefresh() override { ShowMissing(); }
 
-    bool             IsWanted(u32 item) const;
+    bool IsWanted(u32 item) const;
     std::vector<u32> Stacks() const;  // the smallest first
-    u32              Missing() const;
+    u32 Missing() const;
 
     VnGoods Describe(u32 item, u32) override { return {.item = item}; }
-    bool    CanDeal(u32, u32) override { return !Missing(); }
-    void    Deal(u32 item, u32) override;
+    bool CanDeal(u32, u32) override { return !Missing(); }
+    void Deal(u32 item, u32) override;
 
     u32 m_trophy = 0;
     u32 m_wanted = 0;
 };
 
 void CCollect::OnCreate(const void * param) {
-    constexpr TextId        TEXT_TAKE{971};
+    constexpr TextId TEXT_TAKE{971};
     constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP, WIDE = TOP | FRAME_FORM_RIGHT;
     constexpr FrameFormBits LOW = FRAME_FORM_BOTTOM | FRAME_FORM_RIGHT, LOW_WIDE = LOW | FRAME_FORM_LEFT;
     static constexpr FrameFormControl FORM[] = {
@@ -85,12 +85,12 @@ void CCollect::OnCreate(const void * param) {
 bool CCollect::IsWanted(u32 item) const {
     if (item == m_trophy || !ItemCliIsInBag(item)) return false;
     const bool isLoot = ItemCliGetData(m_trophy).flags & ITEM_IS_LOOT;
-    const u32  wanted = isLoot ? ItemCliGetLootDef(m_trophy) : ItemCliGetItemDef(m_trophy);
+    const u32 wanted = isLoot ? ItemCliGetLootDef(m_trophy) : ItemCliGetItemDef(m_trophy);
     return wanted && wanted == (isLoot ? ItemCliGetLootDef(item) : ItemCliGetItemDef(item));
 }
 
 std::vector<u32> CCollect::Stacks() const {
-    constexpr u32    ALL = 1000;
+    constexpr u32 ALL = 1000;
     std::vector<u32> items = ItemCliInventoryListItems(ItemCliInventoryGetPlayer(), ALL);
     std::erase_if(items, [&](u32 item) { return !IsWanted(item); });
     std::ranges::stable_sort(items, {}, ItemCliGetQuantity);
@@ -106,7 +106,7 @@ u32 CCollect::Missing() const {
 
 void CCollect::ShowMissing() {
     constexpr TextId TEXT_MISSING{969};  // %num1% of %str1%
-    const u32        missing = Missing();
+    const u32 missing = Missing();
     if (!Child(CHILD_MISSING)) return;
     FrameShow(Child(CHILD_MISSING), missing != 0);
     CtlTextSetCodedText(
@@ -116,8 +116,8 @@ void CCollect::ShowMissing() {
 
 void CCollect::Deal(u32 item, u32) {
     constexpr TextId TEXT_TOO_MANY_STACKS{976};
-    TransactSide     give, want;
-    u32              missing = m_wanted;
+    TransactSide give, want;
+    u32 missing = m_wanted;
     want.Add(item);
     for (const u32 stack : missing ? Stacks() : std::vector<u32>()) {
         if (!missing) break;

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr VnItemKind   ITEM = {nullptr, nullptr, VN_ITEM_PRICE | VN_ITEM_FORMULA | VN_ITEM_PANE_QUANTITY};
+constexpr VnItemKind ITEM = {nullptr, nullptr, VN_ITEM_PRICE | VN_ITEM_FORMULA | VN_ITEM_PANE_QUANTITY};
 constexpr VnGoodsNames NAMES = {.form = u"VnCraft",
                                 .help = {u"TxtHelp", TextId{975}},
                                 .gold = {u"GoldInv"},
@@ -27,7 +27,7 @@ public:
 private:
     void OnCreate(const void * param) override {
         if (!VERIFY(param)) return;
-        const auto &     offer = *static_cast<const ServiceOffer *>(param);
+        const auto & offer = *static_cast<const ServiceOffer *>(param);
         std::vector<u32> items(offer.items, offer.items + offer.count);
         std::erase_if(items, [](u32 item) { return ItemCliGetFormula(item) >= ITEM_FORMULAS; });
         VnGoodsTab::OnCreate(param);
@@ -39,10 +39,10 @@ private:
         return gold < VN_NO_PRICE ? static_cast<u32>(gold) : VN_NO_PRICE;
     }
     static u32 Most(u32 item) {  // 0: something is missing
-        constexpr u32        ONE_AT_A_TIME = 0x2, MOST = 10;
+        constexpr u32 ONE_AT_A_TIME = 0x2, MOST = 10;
         const ConstFormula & formula = ConstItemGetFormula(ItemCliGetFormula(item));
-        const u32            flags = ItemCliGetData(item).flags;
-        u32                  most = flags & ONE_AT_A_TIME ? 1 : flags & ITEM_STACKS ? ITEM_STACK_MOST : MOST;
+        const u32 flags = ItemCliGetData(item).flags;
+        u32 most = flags & ONE_AT_A_TIME ? 1 : flags & ITEM_STACKS ? ITEM_STACK_MOST : MOST;
         if (formula.gold) most = std::min(most, ItemCliGetGold() / formula.gold);
         if (formula.skillPoints)
             most = std::min(most, CharCliStatGet(CHAR_STAT_SKILL_POINTS) / formula.skillPoints);
@@ -60,13 +60,13 @@ private:
     bool CanDeal(u32 item, u32 quantity) override { return quantity <= Most(item); }
 
     void Deal(u32 item, u32 quantity) override {
-        constexpr TextId     TEXT_TOO_MANY_STACKS{976};
+        constexpr TextId TEXT_TOO_MANY_STACKS{976};
         const ConstFormula & formula = ConstItemGetFormula(ItemCliGetFormula(item));
-        TransactSide         give = {.gold = GoldOf(item, quantity)}, want;
+        TransactSide give = {.gold = GoldOf(item, quantity)}, want;
         want.Add(item, quantity);
         for (const ConstFormulaPart & part : formula.parts) {
             const u64 needed = u64{part.count} * ItemCliGetFormulaScale(item) * quantity;
-            u64       taken = 0;
+            u64 taken = 0;
             for (const u32 stack : VnMaterialsStacks(part.element)) {
                 if (taken >= needed) break;
                 if (give.count == TRANSACT_ITEMS) return ShowError(TextEncode(TEXT_TOO_MANY_STACKS));

@@ -6,8 +6,8 @@
 
 namespace {
 
-constexpr VnItemKind   ITEM = {u"VnCustomize-Item", u"VnCustomize-Item-Detail",
-                               VN_ITEM_PANE_PRICE | VN_ITEM_CUSTOMIZED};
+constexpr VnItemKind ITEM = {u"VnCustomize-Item", u"VnCustomize-Item-Detail",
+                             VN_ITEM_PANE_PRICE | VN_ITEM_CUSTOMIZED};
 constexpr VnGoodsNames NAMES = {.form = u"VnCustomize",
                                 .help = {u"TxtHelp", TextId{978}},
                                 .gold = {nullptr},
@@ -31,7 +31,7 @@ private:
     }
     VnGoods Describe(u32 item, u32) override {
         constexpr u32 CAN_BE_CUSTOMIZED = 0x2000000;
-        const bool    isShown = ItemCliGetData(item).flags & CAN_BE_CUSTOMIZED &&
+        const bool isShown = ItemCliGetData(item).flags & CAN_BE_CUSTOMIZED &&
                              (ItemCliHasDetailText(item) || ItemCliIsPlainSingle(item));
         return {.item = isShown ? item : 0, .price = m_price};
     }

@@ -11,13 +11,13 @@
 #include <vector>
 
 void VnGoodsTab::OnCreate(const void * offer) {
-    constexpr TextId             TEXT_EXIT{967};
-    constexpr u32                GOLDEN = 0xFFFFEAB8;
+    constexpr TextId TEXT_EXIT{967};
+    constexpr u32 GOLDEN = 0xFFFFEAB8;
     static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT,
                                          CtlFrameListSelProc};
-    const VnInventory            carried = {m_names.kind, m_names.showsEquipment};
-    std::vector<UiChild>         children;
-    const auto                   Add = [&](const char16_t * name, UiChild child) {
+    const VnInventory carried = {m_names.kind, m_names.showsEquipment};
+    std::vector<UiChild> children;
+    const auto Add = [&](const char16_t * name, UiChild child) {
         child.name = name;
         if (name) children.push_back(child);
     };

@@ -8,19 +8,19 @@
 
 struct VnGoodsChild {
     const char16_t * name;
-    TextId           text = TEXT_EMPTY;
+    TextId text = TEXT_EMPTY;
 };
 struct VnGoodsNames {  // by which the tab's form places its parts; those without a name are not there
-    const char16_t *   form;
-    VnGoodsChild       help;
-    VnGoodsChild       gold;
-    VnGoodsChild       goldLabel;
-    const char16_t *   list;
-    const char16_t *   inventory;
-    const char16_t *   pane;
-    VnGoodsChild       deal;
+    const char16_t * form;
+    VnGoodsChild help;
+    VnGoodsChild gold;
+    VnGoodsChild goldLabel;
+    const char16_t * list;
+    const char16_t * inventory;
+    const char16_t * pane;
+    VnGoodsChild deal;
     const VnItemKind * kind;
-    bool               showsEquipment = false;  // of the inventory, at first
+    bool showsEquipment = false;  // of the inventory, at first
 };
 
 class VnGoodsTab : public VnTab {
@@ -43,14 +43,14 @@ protected:
     // What the tab says. An item of 0 in the answer: it is not shown.
     virtual VnGoods Describe(u32 item, u32 quantity) = 0;
     virtual VnGoods DescribeInPane(u32 item, u32 quantity) { return Describe(item, quantity); }
-    virtual bool    CanDeal(u32 item, u32 quantity) = 0;
-    virtual void    Deal(u32 item, u32 quantity) = 0;
-    virtual u32     FirstQuantity(u32 /*item*/) { return 1; }
-    virtual void    OnChosen() {}   // another one, or none
-    virtual void    OnRefresh() {}  // what the player has is no longer the same
+    virtual bool CanDeal(u32 item, u32 quantity) = 0;
+    virtual void Deal(u32 item, u32 quantity) = 0;
+    virtual u32 FirstQuantity(u32 /*item*/) { return 1; }
+    virtual void OnChosen() {}   // another one, or none
+    virtual void OnRefresh() {}  // what the player has is no longer the same
 
     void AddGoods(u32 count, const u32 * items);
-    u32  Chosen() const { return m_chosen; }
+    u32 Chosen() const { return m_chosen; }
     void Refresh();  // rows, pane and button
     void ShowChosen();
 
@@ -64,5 +64,5 @@ private:
     void OnDeal();
 
     const VnGoodsNames & m_names;
-    u32                  m_chosen = 0;
+    u32 m_chosen = 0;
 };

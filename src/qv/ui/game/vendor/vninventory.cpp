@@ -33,21 +33,21 @@ class CVnInventory final : public UiCtlInstance {
 
     static std::vector<u32> ItemsIn(u32 group);
     FrameId Rows(u32 group) const { return CtlFrameListGetItemFrameId(Child(CHILD_LIST), group); }
-    void    Fill();
-    void    FillGroup(u32 group, std::vector<u32> * shown);
-    void    ShowHeading(u32 group, bool isEmpty);
+    void Fill();
+    void FillGroup(u32 group, std::vector<u32> * shown);
+    void ShowHeading(u32 group, bool isEmpty);
     FrameId RowOf(u32 item) const;
-    void    Choose(u32 item);
-    void    KeepChoice(const std::vector<u32> & before);
+    void Choose(u32 item);
+    void KeepChoice(const std::vector<u32> & before);
 
     const VnItemKind * m_kind = nullptr;
-    std::vector<u32>   m_shown;  // in their order
-    u32                m_chosen = 0;
+    std::vector<u32> m_shown;  // in their order
+    u32 m_chosen = 0;
 };
 
 void CVnInventory::OnCreate(const void * param) {
-    constexpr TextId             TEXT_GOLD{1043};
-    constexpr u32                GOLDEN = 0xFFFFEAB8;
+    constexpr TextId TEXT_GOLD{1043};
+    constexpr u32 GOLDEN = 0xFFFFEAB8;
     static constexpr CtlViewPage LIST = {0, CtlFrameListProc};
     if (!VERIFY(param)) return;
     const auto & inventory = *static_cast<const VnInventory *>(param);
@@ -97,17 +97,17 @@ FrameId CVnInventory::RowOf(u32 item) const {
 }
 
 void CVnInventory::ShowHeading(u32 group, bool isEmpty) {
-    constexpr TextId  TEXT_WORN{1042}, TEXT_EMPTY_BAG{1041};  // %str1% a bag
-    const u32         container = group == VN_BAG_WORN ? 0 : ItemCliGetBagContainer(group);
+    constexpr TextId TEXT_WORN{1042}, TEXT_EMPTY_BAG{1041};  // %str1% a bag
+    const u32 container = group == VN_BAG_WORN ? 0 : ItemCliGetBagContainer(group);
     const CodedChar * name = container ? ItemCliGetName(container, 2) : TextEncode(TEXT_WORN);
-    const FrameId     heading = CtlFrameListGetItemFrameId(Child(CHILD_LIST), HEADINGS + group);
+    const FrameId heading = CtlFrameListGetItemFrameId(Child(CHILD_LIST), HEADINGS + group);
     CtlTextSetCodedText(heading, isEmpty ? TextEncode(TEXT_EMPTY_BAG, {{TEXT_CODED1, name}}) : name);
 }
 
 void CVnInventory::FillGroup(u32 group, std::vector<u32> * shown) {
     const std::vector<u32> items = ItemsIn(group);
-    const bool             isShown = VnBagSelectIsShown(Child(CHILD_BAGS), group);
-    std::vector<u32>       gone;
+    const bool isShown = VnBagSelectIsShown(Child(CHILD_BAGS), group);
+    std::vector<u32> gone;
     for (CtlFrameListItem row = CtlFrameListGetItem(Rows(group), CTLFRAMELIST_FIRST); row.frame;
          row = CtlFrameListGetItem(Rows(group), CTLFRAMELIST_AFTER, row.code))
         if (std::ranges::find(items, row.code) == items.end()) gone.push_back(row.code);
@@ -161,7 +161,7 @@ void CVnInventory::OnNotify(const FrameNotifyMsg & notify) {
     const auto & group = *reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
     if (group.notifyId != CTLFRAMELIST_NOTIFY_ITEM || group.childCode >= HEADINGS) return;
     const auto & row = *reinterpret_cast<const FrameNotifyMsg *>(group.param1);
-    const u32    item = row.childCode;
+    const u32 item = row.childCode;
     if (row.notifyId == CTLTEXTSELECTABLE_NOTIFY_SELECT) Choose(item);
     if (row.notifyId == CTLTEXTSELECTABLE_NOTIFY_ACT) Notify(VN_INVENTORY_NOTIFY_ACT, item);
 }

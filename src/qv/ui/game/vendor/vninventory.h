@@ -6,7 +6,7 @@
 
 struct VnInventory {  // createParam
     const VnItemKind * kind;
-    bool               showsEquipment = false;
+    bool showsEquipment = false;
 };
 enum VnInventoryNotify : u32 {
     VN_INVENTORY_NOTIFY_ACT = FRAME_NOTIFY_EX,  // param1: the item; it was chosen already

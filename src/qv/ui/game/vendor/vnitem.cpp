@@ -20,15 +20,15 @@ namespace {
 
 struct SetGoods {
     static constexpr u32 ID = 75;
-    const VnGoods *      goods;
+    const VnGoods * goods;
 };
 struct GetQuantity {
     static constexpr u32 ID = 77;
-    u32                  value = 1;
+    u32 value = 1;
 };
 struct SetQuantity {
     static constexpr u32 ID = 78;
-    u32                  value;
+    u32 value;
 };
 
 class CVnItem final : public GmRow {
@@ -83,11 +83,11 @@ void CVnItem::OnCreate(const void * param) {
     constexpr u32 GOLDEN = 0xFFFFEAB8, QUIET = 0xFFA0A0A0;
     constexpr u32 RIGHT = CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE;
     if (!VERIFY(param)) return;
-    const VnItemKind &           kind = *static_cast<const VnItemKind *>(param);
+    const VnItemKind & kind = *static_cast<const VnItemKind *>(param);
     static constexpr CtlViewPage TEXT = {0, CtlTextMlProc};
-    std::vector<UiChild>         children = {{CHILD_IMAGE, u"ImgItem", GmItemImageProc},
-                                             {CHILD_NAME, u"TxtName", CtlTextMlProc}};
-    const auto                   Add = [&](bool isWanted, const UiChild & child) {
+    std::vector<UiChild> children = {{CHILD_IMAGE, u"ImgItem", GmItemImageProc},
+                                     {CHILD_NAME, u"TxtName", CtlTextMlProc}};
+    const auto Add = [&](bool isWanted, const UiChild & child) {
         if (isWanted) children.push_back(child);
     };
     const auto Has = [&](u32 part) { return (kind.parts & part) != 0; };
@@ -124,8 +124,8 @@ void CVnItem::OnCreate(const void * param) {
 
 // What is made of materials has no form of its own.
 void CVnItem::UseOwnForm() {
-    constexpr FrameFormBits           LEFT = FRAME_FORM_LEFT | FRAME_FORM_TOP, WIDE = LEFT | FRAME_FORM_RIGHT;
-    constexpr FrameFormBits           RIGHT = FRAME_FORM_RIGHT | FRAME_FORM_TOP;
+    constexpr FrameFormBits LEFT = FRAME_FORM_LEFT | FRAME_FORM_TOP, WIDE = LEFT | FRAME_FORM_RIGHT;
+    constexpr FrameFormBits RIGHT = FRAME_FORM_RIGHT | FRAME_FORM_TOP;
     static constexpr FrameFormControl ROW[] = {{CHILD_IMAGE, 4, 2, 39, 48, LEFT},
                                                {CHILD_NAME, 50, 6, 220, 20, WIDE},
                                                {CHILD_GOLD, 270, 4, 98, 24, RIGHT},
@@ -152,8 +152,8 @@ void CVnItem::OnGoods(const SetGoods & msg) {
 
 void CVnItem::ShowItem() {
     constexpr TextId TEXT_SOME{26218};  // as stacks are called
-    constexpr u32    PLAIN = 0xFFF0F0F0, CUSTOMIZED = 0xFFA0A0A0, PARTS = 0x4D;
-    const bool       isUsed = ItemCliGetEquippedSlot(m_goods.item) < ITEM_EQUIP_SLOTS;
+    constexpr u32 PLAIN = 0xFFF0F0F0, CUSTOMIZED = 0xFFA0A0A0, PARTS = 0x4D;
+    const bool isUsed = ItemCliGetEquippedSlot(m_goods.item) < ITEM_EQUIP_SLOTS;
     const CodedChar *name = nullptr, *text = nullptr;
     ItemCliGetDescription(m_goods.item, PARTS, 0, 0, &name, &text);
     if (m_goods.lot > 1) name = TextEncode(TEXT_SOME, {{TEXT_NUM1, m_goods.lot}, {TEXT_CODED1, name}});
@@ -168,7 +168,7 @@ void CVnItem::ShowItem() {
     }
     Show(CHILD_UNLOCKED, !ItemCliGetUnlockCost(m_goods.item));
     if (IsPane()) return;
-    const GmTipItem      tip = {m_goods.item};
+    const GmTipItem tip = {m_goods.item};
     const GmTipItemValue tipOfLot = {m_goods.item, m_goods.lot};
     if (m_goods.lot > 1)
         FrameSetTip(Id(), 0, GmTipItemStackProc, &tipOfLot, sizeof tipOfLot);
@@ -179,8 +179,8 @@ void CVnItem::ShowItem() {
 
 void CVnItem::ShowPrice() {
     constexpr TextId TEXT_COUNT{1044};
-    constexpr u32    GOLDEN = 0xFFFFEAB8, RED = 0xFFFC423B;
-    const bool       isKnown = m_goods.price != VN_NO_PRICE;
+    constexpr u32 GOLDEN = 0xFFFFEAB8, RED = 0xFFFC423B;
+    const bool isKnown = m_goods.price != VN_NO_PRICE;
     if (Child(CHILD_GOLD)) {
         Show(CHILD_GOLD, isKnown);
         GmGoldSetAmount(Child(CHILD_GOLD), isKnown ? m_goods.price : 0);
@@ -202,5 +202,5 @@ void CVnItem::ShowPrice() {
 
 void VnItemProc(const FrameMsg & msg) { UiCtlInstanceProc<CVnItem>(msg); }
 void VnItemShow(FrameId frame, const VnGoods & goods) { FrameSend(frame, SetGoods{&goods}); }
-u32  VnItemGetQuantity(FrameId pane) { return FrameAsk<GetQuantity>(pane).value; }
+u32 VnItemGetQuantity(FrameId pane) { return FrameAsk<GetQuantity>(pane).value; }
 void VnItemSetQuantity(FrameId pane, u32 quantity) { FrameSend(pane, SetQuantity{quantity}); }

@@ -23,26 +23,26 @@ enum VnItemParts : u32 {
 struct VnItemKind {  // createParam; it stays
     const char16_t * form;
     const char16_t * paneForm;
-    u32              parts;
-    TextId           priceLabel = TEXT_EMPTY;
-    TextId           priceUnknown = TEXT_EMPTY;
+    u32 parts;
+    TextId priceLabel = TEXT_EMPTY;
+    TextId priceUnknown = TEXT_EMPTY;
 };
 
 constexpr u32 VN_ITEM_PANE = FRAME_STYLE_EX;  // a style
-void          VnItemProc(const FrameMsg & msg);
+void VnItemProc(const FrameMsg & msg);
 
 constexpr u32 VN_NO_PRICE = ~0u;
 struct VnGoods {
-    u32  item = 0;  // 0: nothing
-    u32  price = VN_NO_PRICE;
-    u32  count = 0;        // "x 5"; below 2: not said
+    u32 item = 0;  // 0: nothing
+    u32 price = VN_NO_PRICE;
+    u32 count = 0;         // "x 5"; below 2: not said
     bool isShort = false;  // ... in red: too few
-    u32  most = 1;         // the player can choose up to so many
-    u32  lot = 0;          // its texts speak of so many; 0: of what there is
-    u32  quantity = 1;     // that its formula is shown for
+    u32 most = 1;          // the player can choose up to so many
+    u32 lot = 0;           // its texts speak of so many; 0: of what there is
+    u32 quantity = 1;      // that its formula is shown for
 };
 void VnItemShow(FrameId frame, const VnGoods & goods);  // a pane without an item hides
-u32  VnItemGetQuantity(FrameId pane);
+u32 VnItemGetQuantity(FrameId pane);
 void VnItemSetQuantity(FrameId pane, u32 quantity);
 
 constexpr u32 VN_ITEM_NOTIFY_QUANTITY =

@@ -37,9 +37,9 @@ UiArtList s_elements(VN_ART_ELEMENTS);
 constexpr u32 SKILL_POINT = ITEM_ELEMENTS;
 
 struct Cost {
-    u32    element;  // or SKILL_POINT
-    u32    needed;
-    u32    has;
+    u32 element;  // or SKILL_POINT
+    u32 needed;
+    u32 has;
     TextId name;
 };
 
@@ -54,10 +54,10 @@ private:
 
     void OnCreate(const void * param) override {
         constexpr TextId TEXT_COST{2506}, TEXT_ENOUGH{973}, TEXT_MISSING{974};
-        constexpr u32    GOLDEN = 0xFFFFEAB8, RED = 0xFFFC423B;
-        const Cost &     cost = *static_cast<const Cost *>(param);
+        constexpr u32 GOLDEN = 0xFFFFEAB8, RED = 0xFFFC423B;
+        const Cost & cost = *static_cast<const Cost *>(param);
         m_element = cost.element;
-        const bool    isEnough = cost.has >= cost.needed;
+        const bool isEnough = cost.has >= cost.needed;
         const FrameId number = FrameCreate(Id(), FRAME_STYLE_SIZE_PARENT, CHILD_NUMBER, CtlTextProc,
                                            TextEncode(TEXT_NUMBER, {{TEXT_NUM1, cost.needed}}));
         CtlTextSetColor(number, isEnough ? GOLDEN : RED);
@@ -79,7 +79,7 @@ private:
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (!draw.Has(FRAME_LAYER_IMAGE)) return;
-        const f32    y = (draw.size.y - SIDE) / 2;
+        const f32 y = (draw.size.y - SIDE) / 2;
         const Rect2f rect = {draw.size.x - SIDE, y, draw.size.x, y + SIDE};
         if (m_element == SKILL_POINT)
             UiArtDraw(Id(), rect, VN_ART_SKILL_POINT, FRAME_LAYER_IMAGE);
@@ -104,8 +104,8 @@ class CFormula final : public UiCtlInstance {
         const u32 row = ItemCliGetFormula(shown.item);
         if (!shown.item || row >= ITEM_FORMULAS) return;
         const ConstFormula & formula = ConstItemGetFormula(row);
-        const u32            scale = ItemCliGetFormulaScale(shown.item) * shown.quantity;
-        u32                  code = 0;
+        const u32 scale = ItemCliGetFormulaScale(shown.item) * shown.quantity;
+        u32 code = 0;
         if (formula.skillPoints)
             Add(code++, {SKILL_POINT, formula.skillPoints * shown.quantity,
                          CharCliStatGet(CHAR_STAT_SKILL_POINTS), TEXT_SKILL_POINTS});
@@ -116,7 +116,7 @@ class CFormula final : public UiCtlInstance {
     }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 GAP = 6;
-        f32           x = msg.size.x;
+        f32 x = msg.size.x;
         for (FrameId cost = FrameGetRelative(Id(), FRAME_LAST); cost;
              cost = FrameGetRelative(Id(), FRAME_PREV, cost)) {
             const Coord2f size = FrameCalcSize(cost, {0, 0});

@@ -13,10 +13,10 @@ static UiArtList s_professions(VN_ART_PROFESSIONS), s_upgrades(VN_ART_UPGRADES);
 namespace {
 
 struct Emblem {
-    UiArtList *     art;
+    UiArtList * art;
     const SkinArt * hot;
-    u32             kind;  // a profession, or an item type
-    u32             face;  // and the pressed one behind it
+    u32 kind;  // a profession, or an item type
+    u32 face;  // and the pressed one behind it
 };
 const Emblem PROFESSIONS[VN_PROFESSION_BTNS] = {
     {&s_professions, &VN_ART_PROFESSION_HOT, 1, 0},   {&s_professions, &VN_ART_PROFESSION_HOT, 2, 2},
@@ -27,26 +27,26 @@ const Emblem PROFESSIONS[VN_PROFESSION_BTNS] = {
     {&s_professions, &VN_ART_PROFESSION_HOT, 0, 20}};
 
 constexpr u32 ITEM_TYPE_ANY = 40;  // inscriptions go on all weapons
-const Emblem  UPGRADES[VN_UPGRADE_BTNS] = {
-     {&s_upgrades, &GM_ART_ICON_HOT, 0, 0},
-     {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_SWORD, 2},
-     {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_AXE, 4},
-     {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_HAMMER, 6},
-     {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_BOW, 8},
-     {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_STAFF, 10},
-     {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_DAGGERS, 12},
-     {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_SCYTHE, 14},
-     {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_SPEAR, 16},
-     {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_FOCUS, 20},
-     {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_WAND, 22},
-     {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_ANY, 18},
+const Emblem UPGRADES[VN_UPGRADE_BTNS] = {
+    {&s_upgrades, &GM_ART_ICON_HOT, 0, 0},
+    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_SWORD, 2},
+    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_AXE, 4},
+    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_HAMMER, 6},
+    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_BOW, 8},
+    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_STAFF, 10},
+    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_DAGGERS, 12},
+    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_SCYTHE, 14},
+    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_SPEAR, 16},
+    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_FOCUS, 20},
+    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_WAND, 22},
+    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_ANY, 18},
 };
 
 const CodedChar * UpgradeTip(u32 type) {
     constexpr TextId TEXT_ADD{54505}, TEXT_BOTH{54506};
-    constexpr u32    FIRST = 0x10000, SECOND = 0x100000, SPECIAL = 0x4000000;
-    TextId           names[] = {GmItemTypeGetText(type, type ? FIRST : SECOND),
-                                GmItemTypeGetText(type, type ? SECOND : FIRST)};
+    constexpr u32 FIRST = 0x10000, SECOND = 0x100000, SPECIAL = 0x4000000;
+    TextId names[] = {GmItemTypeGetText(type, type ? FIRST : SECOND),
+                      GmItemTypeGetText(type, type ? SECOND : FIRST)};
     if (type == ITEM_TYPE_ANY) names[0] = GmItemTypeGetText(type, SPECIAL);
     if (type == ITEM_TYPE_FOCUS)  // and what goes with shields
         names[0] = std::exchange(names[1], GmItemTypeGetText(ITEM_TYPE_SHIELD, SECOND));
@@ -78,7 +78,7 @@ void BtnProc(const FrameMsg & msg) {  // createParam: an Emblem, which stays
     case FrameMsgCreate::ID: {
         const auto & shown = *static_cast<const Emblem *>(msg.Data<FrameMsgCreate>().param);
         *msg.param = reinterpret_cast<uptr>(&shown);
-        constexpr TextId  TEXT_FOR_ALL{25451};
+        constexpr TextId TEXT_FOR_ALL{25451};
         const CodedChar * tip = shown.art == &s_upgrades ? UpgradeTip(shown.kind)
                                 : shown.kind             ? TextEncode(ConstCharGetProfessionName(shown.kind))
                                                          : TextEncode(TEXT_FOR_ALL);

@@ -7,10 +7,10 @@
 #include <vector>
 
 constexpr u32 VN_PROFESSION_BTNS = 11;  // child codes from `first` on
-void          VnProfessionBtnsAdd(std::vector<UiChild> * children, u32 first, u32 count = VN_PROFESSION_BTNS);
-u32           VnProfessionBtnGet(u32 btn);  // the profession of button 0 to 10; 0: of none
-void          VnProfessionBtnCheck(FrameId window, u32 first, u32 profession);
+void VnProfessionBtnsAdd(std::vector<UiChild> * children, u32 first, u32 count = VN_PROFESSION_BTNS);
+u32 VnProfessionBtnGet(u32 btn);  // the profession of button 0 to 10; 0: of none
+void VnProfessionBtnCheck(FrameId window, u32 first, u32 profession);
 
 constexpr u32 VN_UPGRADE_BTNS = 12;
-void          VnUpgradeBtnsAdd(std::vector<UiChild> * children, u32 first);
-u32           VnUpgradeBtnGet(u32 btn);  // an item type; 0: what is worn
+void VnUpgradeBtnsAdd(std::vector<UiChild> * children, u32 first);
+u32 VnUpgradeBtnGet(u32 btn);  // an item type; 0: what is worn

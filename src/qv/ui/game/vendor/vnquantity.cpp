@@ -22,7 +22,7 @@ class CQuantity final : public UiCtlInstance {
         CHILD_SPIN,
         CHILD_LABEL,
     };
-    static constexpr TextId  TEXT_LABEL{1044};
+    static constexpr TextId TEXT_LABEL{1044};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_LABEL, u"TxtLabel", CtlTextProc, TEXT_LABEL, CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE},
         {CHILD_VALUE, u"Edit", GmEditProc, TEXT_EMPTY, CTL_EDIT_STYLE_NUMERIC},
@@ -79,6 +79,6 @@ class CQuantity final : public UiCtlInstance {
 }  // namespace
 
 void VnQuantityProc(const FrameMsg & msg) { UiCtlInstanceProc<CQuantity>(msg); }
-u32  VnQuantityGet(FrameId quantity) { return FrameAsk<GetValue>(quantity).value; }
+u32 VnQuantityGet(FrameId quantity) { return FrameAsk<GetValue>(quantity).value; }
 void VnQuantitySet(FrameId quantity, u32 value) { FrameSend(quantity, SetValue{value}); }
 void VnQuantitySetMax(FrameId quantity, u32 most) { FrameSend(quantity, SetMax{most}); }

@@ -11,15 +11,15 @@ namespace {
 
 struct GetItem {
     static constexpr u32 ID = 70;
-    u32                  item;
+    u32 item;
 };
 struct GetContext {
     static constexpr u32 ID = 71;
-    VnRemovalContext     context;
+    VnRemovalContext context;
 };
 struct SetContext {
     static constexpr u32 ID = 73;
-    VnRemovalContext     context;
+    VnRemovalContext context;
 };
 
 class CRemoval final : public GmPlaced {
@@ -86,7 +86,7 @@ private:
 
     static constexpr u32 NAME = 0xF7;  // every part but the marks
 
-    u32              m_item = 0;
+    u32 m_item = 0;
     VnRemovalContext m_context;
 };
 
@@ -94,8 +94,8 @@ private:
 
 void VnRemovalProc(const FrameMsg & msg) { UiCtlInstanceProc<CRemoval>(msg); }
 
-u32              VnRemovalGetItem(FrameId box) { return FrameAsk<GetItem>(box).item; }
+u32 VnRemovalGetItem(FrameId box) { return FrameAsk<GetItem>(box).item; }
 VnRemovalContext VnRemovalGetContext(FrameId box) { return FrameAsk<GetContext>(box).context; }
-void             VnRemovalSetContext(FrameId box, const VnRemovalContext & context) {
-                FrameSend(box, SetContext{context});
+void VnRemovalSetContext(FrameId box, const VnRemovalContext & context) {
+    FrameSend(box, SetContext{context});
 }

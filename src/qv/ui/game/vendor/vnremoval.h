@@ -18,8 +18,8 @@ enum VnRemovalReason : u32 {
     VN_REMOVAL_REASONS = 10,
 };
 struct VnRemoval {  // createParam
-    u32             item;
-    u32             shownItem = 0;  // that it speaks of; 0: the same
+    u32 item;
+    u32 shownItem = 0;  // that it speaks of; 0: the same
     VnRemovalReason reason = VN_REMOVAL_USED;
 };
 void VnRemovalProc(const FrameMsg & msg);
@@ -36,5 +36,5 @@ struct VnRemovalContext {  // what whoever opens it wants to know then
     u32 bag = 0;
     u32 slot = 0;
 };
-void             VnRemovalSetContext(FrameId box, const VnRemovalContext & context);
+void VnRemovalSetContext(FrameId box, const VnRemovalContext & context);
 VnRemovalContext VnRemovalGetContext(FrameId box);

@@ -8,8 +8,8 @@
 
 namespace {
 
-constexpr VnItemKind   ITEM = {u"VnSell-Item", u"VnSell-Item-Detail",
-                               VN_ITEM_PRICE | VN_ITEM_COUNT | VN_ITEM_PANE_QUANTITY};
+constexpr VnItemKind ITEM = {u"VnSell-Item", u"VnSell-Item-Detail",
+                             VN_ITEM_PRICE | VN_ITEM_COUNT | VN_ITEM_PANE_QUANTITY};
 constexpr VnGoodsNames NAMES = {.form = u"VnSell",
                                 .help = {u"TxtHelp", TextId{1046}},
                                 .gold = {nullptr},
@@ -36,7 +36,7 @@ private:
         const u64 price = u64{ItemCliGetData(item).value} * quantity;
         return price < VN_NO_PRICE ? static_cast<u32>(price) : VN_NO_PRICE;
     }
-    u32     FirstQuantity(u32 item) override { return ItemCliGetQuantity(item); }
+    u32 FirstQuantity(u32 item) override { return ItemCliGetQuantity(item); }
     VnGoods Describe(u32 item, u32 quantity) override {
         const u32 stack = ItemCliGetQuantity(item);
         return {.item = item, .price = PriceOf(item, quantity), .count = stack, .most = stack};

@@ -36,7 +36,7 @@ const CodedChar * VnTab::GetErrorText(u32 error) {
                                 TextId{1085}, TextId{1086},  TextId{1088}, TextId{1089}, TextId{1087},
                                 TextId{1055}, TextId{1064},  TextId{1035}, UNKNOWN,      TextId{1034},
                                 TextId{1091}, UNKNOWN,       TextId{1090}, TextId{1092}, TextId{1093}};
-    constexpr u32    BAD_NAME = 2;
+    constexpr u32 BAD_NAME = 2;
     if (error == BAD_NAME && m_service == SERVICE_ACCOUNT_NAME) return TextEncode(TextId{58770});
     if (error == BAD_NAME && m_service == SERVICE_GUILD_REGISTER) return TextEncode(TextId{1033});
     return TextEncode(error < ArrayLength(TEXTS) ? TEXTS[error] : UNKNOWN);

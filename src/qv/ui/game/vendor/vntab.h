@@ -33,18 +33,18 @@ protected:
     void Exit() { Notify(VN_TAB_NOTIFY_EXIT); }
 
     virtual const CodedChar * GetErrorText(u32 error);
-    virtual void              OnDone() {}                  // one that was asked for
-    virtual void              OnRefused(u32 /*error*/) {}  // before the player reads why
-    virtual void              OnAnswer() {}                // after either
-    virtual void              OnLeft() {}
+    virtual void OnDone() {}                  // one that was asked for
+    virtual void OnRefused(u32 /*error*/) {}  // before the player reads why
+    virtual void OnAnswer() {}                // after either
+    virtual void OnLeft() {}
 
 private:
     void OnServiceDone(const ServiceDone & done);
     void OnServiceRefused(const ServiceRefused & refused);
 
     CharService m_service;
-    u32         m_sound;
-    u32         m_asked = 0;
+    u32 m_sound;
+    u32 m_asked = 0;
 };
 
 // The tabs. createParam: a const ServiceOffer *

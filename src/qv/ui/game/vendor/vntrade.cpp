@@ -42,16 +42,16 @@ protected:
 
     virtual TransactSide Given(u32 item) const = 0;  // these two without gold
     virtual TransactSide Wanted(u32 item) const = 0;
-    virtual bool         CanPay(u32 item) const = 0;
-    virtual bool         CanAsk(u32 item) const = 0;
+    virtual bool CanPay(u32 item) const = 0;
+    virtual bool CanAsk(u32 item) const = 0;
 
     u32 PriceOf(u32 item) const {
         const auto known = m_prices.find(item);
         return known == m_prices.end() || !known->second ? VN_NO_PRICE : known->second;
     }
-    u32          Quote() const { return m_quote; }
-    u32          Lot() const { return m_lot; }
-    void         SetPrice(u32 item, u32 price) { m_prices[item] = price; }
+    u32 Quote() const { return m_quote; }
+    u32 Lot() const { return m_lot; }
+    void SetPrice(u32 item, u32 price) { m_prices[item] = price; }
     virtual void OnGoods(const ServiceGoods &) {}
 
     void GiveBack();
@@ -75,19 +75,19 @@ private:
 
     VnGoods DescribeInPane(u32 item, u32 quantity) override {
         const bool isQuoted = m_state == QUOTED || m_state == DEALING;
-        VnGoods    goods = isQuoted && item == m_quoted ? Describe(item, quantity) : VnGoods{};
+        VnGoods goods = isQuoted && item == m_quoted ? Describe(item, quantity) : VnGoods{};
         goods.price = m_quote;
         return goods;
     }
     bool CanDeal(u32 item, u32) override { return m_state == QUOTED && item == m_quoted && CanPay(item); }
     void Deal(u32 item, u32) override;
 
-    CharService                  m_service;
-    TextId                       m_askText;
-    State                        m_state = IDLE;
-    u32                          m_lot = 1;
-    u32                          m_quoted = 0;  // an item, from the question on
-    u32                          m_quote = 0;
+    CharService m_service;
+    TextId m_askText;
+    State m_state = IDLE;
+    u32 m_lot = 1;
+    u32 m_quoted = 0;  // an item, from the question on
+    u32 m_quote = 0;
     std::unordered_map<u32, u32> m_prices;  // the last ones that are known
 };
 
@@ -161,8 +161,8 @@ void CTrader::Deal(u32 item, u32) {
 
 // --- To buy
 
-constexpr VnItemKind   BOUGHT = {u"VnTradeBuy-Item", u"VnTradeBuy-Item-Detail",
-                                 VN_ITEM_PRICE | VN_ITEM_LAST_PRICE, TextId{1053}, TextId{1054}};
+constexpr VnItemKind BOUGHT = {u"VnTradeBuy-Item", u"VnTradeBuy-Item-Detail",
+                               VN_ITEM_PRICE | VN_ITEM_LAST_PRICE, TextId{1053}, TextId{1054}};
 constexpr VnGoodsNames BUY = {.form = u"VnTradeBuy",
                               .help = {u"TxtHelp", TextId{1051}},
                               .gold = {u"GoldInv"},
@@ -215,7 +215,7 @@ private:
     }
     void OnRefused(u32 error) override {
         constexpr u32 SOLD_OUT = 10;
-        const u32     item = Chosen();
+        const u32 item = Chosen();
         CTrader::OnRefused(error);
         if (error == SOLD_OUT && item && CtlFrameListGetItemFrameId(Child(CHILD_SOURCE), item))
             CtlFrameListRemoveItem(Child(CHILD_SOURCE), item);
@@ -227,8 +227,8 @@ private:
         want.Add(item);
         return want;
     }
-    bool    CanPay(u32) const override { return Quote() <= ItemCliGetGold(); }
-    bool    CanAsk(u32) const override { return true; }
+    bool CanPay(u32) const override { return Quote() <= ItemCliGetGold(); }
+    bool CanAsk(u32) const override { return true; }
     VnGoods Describe(u32 item, u32) override { return {.item = item, .price = PriceOf(item), .lot = Lot()}; }
 
     bool m_hasProfessions = false;
@@ -236,8 +236,8 @@ private:
 
 // --- To sell, a lot at a time
 
-constexpr VnItemKind   SOLD = {u"VnTradeSell-Item", u"VnTradeSell-Item-Detail",
-                               VN_ITEM_PRICE | VN_ITEM_LAST_PRICE | VN_ITEM_COUNT, TextId{1062}, TextId{1063}};
+constexpr VnItemKind SOLD = {u"VnTradeSell-Item", u"VnTradeSell-Item-Detail",
+                             VN_ITEM_PRICE | VN_ITEM_LAST_PRICE | VN_ITEM_COUNT, TextId{1062}, TextId{1063}};
 constexpr VnGoodsNames SELL = {.form = u"VnTradeSell",
                                .help = {u"TxtHelp", TextId{1058}},
                                .gold = {nullptr},
@@ -252,7 +252,7 @@ bool DealsIn(u32 trader, u32 item) {
     constexpr u32 LOCKED = 0x100, MARKED = ITEM_MARKED, RARE = 0x20000, NOT_REMOVABLE = 0x800000, UNDYED = 0,
                   GREY = 1;
     const ItemData data = ItemCliGetData(item);
-    const u32      dye = ItemCliGetDyeColor(item);
+    const u32 dye = ItemCliGetDyeColor(item);
     switch (trader) {
     case TRADER_DYES:
         return data.type == ITEM_TYPE_DYE && !(data.flags & LOCKED) && dye != UNDYED && dye != GREY &&
@@ -307,7 +307,7 @@ private:
         return give;
     }
     TransactSide Wanted(u32) const override { return {}; }
-    bool         CanPay(u32 item) const override { return CanAsk(item); }
+    bool CanPay(u32 item) const override { return CanAsk(item); }
     bool CanAsk(u32 item) const override { return ItemCliIsInBag(item) && ItemCliGetQuantity(item) >= Lot(); }
     VnGoods Describe(u32 item, u32) override {
         if (!DealsIn(m_trader, item)) return {};
@@ -320,9 +320,9 @@ private:
                 .lot = Lot()};
     }
 
-    u32                     m_trader = 0;
+    u32 m_trader = 0;
     std::unordered_set<u32> m_asked;
-    std::vector<u32>        m_unknown;
+    std::vector<u32> m_unknown;
 };
 
 }  // namespace

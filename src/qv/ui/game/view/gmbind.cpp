@@ -16,7 +16,7 @@ static constexpr void (*FOLDERS[])() = {
 };
 
 static FrameProc s_procs[GM_SLOTS];
-static GmHooks   s_hooks;
+static GmHooks s_hooks;
 
 void GmBind(GmSlot slot, FrameProc proc) {
     if (VERIFY(slot < GM_SLOTS && proc && !s_procs[slot])) s_procs[slot] = proc;

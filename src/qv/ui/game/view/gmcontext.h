@@ -13,23 +13,23 @@ struct GmCommander {     // the window with which a hero is commanded
 };
 
 struct GmContext {
-    u32 deckBuilderPositions[1 + GM_HEROES] = {};           // of its list: the player's own, and his heroes'
-    TArray<GmCommander> commanders;                         // by hero
-    u32                 heroCommanderSlot[GM_HEROES] = {};  // the hero of each window; 0: free
-    f32                 mapZoom = 1;                        // 1 to 3.5
-    u32                 battle = 11;                        // that was chosen last; 11: none
-    char16_t            hallBattleName[128] = {};           // these two as they were typed
-    char16_t            outpostBattleName[128] = {};
-    u32                 partySearchTab = 0;  // 0 to 2
+    u32 deckBuilderPositions[1 + GM_HEROES] = {};  // of its list: the player's own, and his heroes'
+    TArray<GmCommander> commanders;                // by hero
+    u32 heroCommanderSlot[GM_HEROES] = {};         // the hero of each window; 0: free
+    f32 mapZoom = 1;                               // 1 to 3.5
+    u32 battle = 11;                               // that was chosen last; 11: none
+    char16_t hallBattleName[128] = {};             // these two as they were typed
+    char16_t outpostBattleName[128] = {};
+    u32 partySearchTab = 0;  // 0 to 2
 };
 
-void        GmContextCreate();
-void        GmContextDestroy();
-void        GmContextReset();  // another account
-GmContext * GmContextGet();    // null before the interface starts
+void GmContextCreate();
+void GmContextDestroy();
+void GmContextReset();       // another account
+GmContext * GmContextGet();  // null before the interface starts
 
-f32    GmTextDisplaySeconds(const char16_t * text);  // in which one has read it
-TextId GmItemTypeGetText(u32 type, u32 flags);       // flags of ItemData. TEXT_NONE: it has no name
+f32 GmTextDisplaySeconds(const char16_t * text);  // in which one has read it
+TextId GmItemTypeGetText(u32 type, u32 flags);    // flags of ItemData. TEXT_NONE: it has no name
 
 // Whether the server may be told to show things from there: to observers, and to those who are dead.
 bool GmCanFocusPlayer(u32 player);

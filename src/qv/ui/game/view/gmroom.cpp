@@ -24,7 +24,7 @@ f32 Common(const Rect2f & a, const Rect2f & b) {
 
 std::vector<Rect2f> OtherWindows(FrameId frame) {
     std::vector<Rect2f> others;
-    const FrameId       view = FrameGetParent(frame);
+    const FrameId view = FrameGetParent(frame);
     for (u32 window = 0; window < GM_WINDOWS; ++window) {
         const FrameId other = FrameGetChild(view, GmWindowCode(static_cast<GmWindow>(window)));
         if (!other || other == frame) continue;
@@ -36,11 +36,11 @@ std::vector<Rect2f> OtherWindows(FrameId frame) {
 
 // Rather aside than down, where the skills are.
 void FindRoom(FrameId frame) {
-    constexpr f32             GAP = 4, ASIDE = 50, DOWN = 200, WORTH_IT = 0.7f;
-    const FrameGeometry       own = FrameGetGeometry(frame);
+    constexpr f32 GAP = 4, ASIDE = 50, DOWN = 200, WORTH_IT = 0.7f;
+    const FrameGeometry own = FrameGetGeometry(frame);
     const std::vector<Rect2f> others = OtherWindows(frame);
-    const f32                 right = own.parentSize.x - own.size.x, top = own.parentSize.y - own.size.y;
-    const auto                look = [&](f32 x, f32 y) -> Place {
+    const f32 right = own.parentSize.x - own.size.x, top = own.parentSize.y - own.size.y;
+    const auto look = [&](f32 x, f32 y) -> Place {
         if (x < 0 || y < 0 || x > right || y > top) return {};
         Place place = {ASIDE * std::fabs(x - own.position.x) + DOWN * std::fabs(y - own.position.y), x, y};
         for (const Rect2f & other : others)
@@ -53,7 +53,7 @@ void FindRoom(FrameId frame) {
         rows.insert(rows.end(), {other.y0 - own.size.y - GAP, other.y1 + GAP});
     }
     const Place wanted = look(own.position.x, own.position.y);
-    Place       best = wanted;
+    Place best = wanted;
     for (const f32 x : columns)
         for (const f32 y : rows)
             if (const Place place = look(x, y); place.cost < best.cost) best = place;

@@ -39,16 +39,16 @@ static constexpr u32 CONNECT_NO_LOADING = 1;  // a scene is the first that one s
 static constexpr u32 FLAG_MIRRORS_AGENTS = 0x20000, FLAG_TEAM_MAP = MISSION_IS_TEAM_MAP;
 
 static CGmView * s_view;  // there is one at most
-static Coord2f   s_size = {0, 0};
+static Coord2f s_size = {0, 0};
 
 void GmViewProc(const FrameMsg & msg) { UiCtlInstanceProc<CGmView>(msg); }
 
 Coord2f GmViewGetSize() { return s_size; }
 
 static CGmView * Get(FrameId view) { return VERIFY(s_view && s_view->Id() == view) ? s_view : nullptr; }
-FrameId          GmViewOpenWindow(FrameId view, GmWindow window, const void * param) {
-             CGmView * self = Get(view);
-             return self ? self->OpenWindow(window, param) : FRAME_NONE;
+FrameId GmViewOpenWindow(FrameId view, GmWindow window, const void * param) {
+    CGmView * self = Get(view);
+    return self ? self->OpenWindow(window, param) : FRAME_NONE;
 }
 void GmViewCloseWindow(FrameId view, GmWindow window) {
     if (CGmView * self = Get(view)) self->CloseWindow(window);
@@ -76,15 +76,15 @@ enum HudKind : u8 {
     HUD_OWN,    // of the interface itself
 };
 struct HudRow {
-    u32              code;
+    u32 code;
     const char16_t * name;
-    HudWhen          when;
-    TextId           title;
-    i32              depth = 0;
-    GmSlot           slot = GM_SLOTS;
-    u32              styles = 0;
-    FrameProc        proc = nullptr;  // in place of a slot's
-    u32              priority = 0;    // of a queue
+    HudWhen when;
+    TextId title;
+    i32 depth = 0;
+    GmSlot slot = GM_SLOTS;
+    u32 styles = 0;
+    FrameProc proc = nullptr;  // in place of a slot's
+    u32 priority = 0;          // of a queue
 };
 
 constexpr u32 STYLE_BACKGROUND = FRAME_STYLE_EX << 3;  // of the skill bar, with the next two
@@ -136,7 +136,7 @@ constexpr HudRow HUD[] = {
 
 FrameId CGmView::Make(GmSlot slot, u32 code, u32 styles, const void * param, const char16_t * name) {
     const FrameProc proc = GmSlotGetProc(slot);
-    const FrameId   frame = proc ? FrameCreate(Id(), styles, code, proc, param, name) : FRAME_NONE;
+    const FrameId frame = proc ? FrameCreate(Id(), styles, code, proc, param, name) : FRAME_NONE;
     if (frame && styles & FRAME_STYLE_POPUP && m_loadingSeconds > 0)
         FrameFadeOpacity(frame, 0, 1, m_loadingSeconds, FRAME_FADE_FROM_SOURCE);
     return frame;
@@ -154,7 +154,7 @@ static bool IsWanted(u32 code, bool isGameMap) {
 
 void CGmView::SetUpHud(u32 code, FrameId frame) {
     constexpr TextId TEXT_TRADE{1094};
-    const u32        own = CharCliAgentGetControlled();
+    const u32 own = CharCliAgentGetControlled();
     switch (code) {
     case GM_CHILD_EFFECTS:
     case GM_CHILD_SKILL_UPKEEP: return FrameSend(frame, GmSetAgent{own});
@@ -197,9 +197,9 @@ void CGmView::CreateHud() {
 
 void CGmView::ReopenWindows() {
     for (u32 i = 0; i < GM_WINDOWS; ++i) {
-        const GmWindow      window = static_cast<GmWindow>(i);
+        const GmWindow window = static_cast<GmWindow>(i);
         const GmWindowRow & row = GmWindowGetRow(window);
-        const bool          isOffered =
+        const bool isOffered =
             row.item < START_MENU_ITEMS ? StartMenuItemIsUsable(row.item) : window == GM_WINDOW_MINIONS;
         if (row.isRemembered && isOffered && PrefGetWindowVisible(row.pref)) OpenWindow(window, nullptr);
     }
@@ -209,7 +209,7 @@ void CGmView::ReopenWindows() {
 
 void CGmView::ReadPlace() {
     constexpr u32 PRE_GAME_WORLD = 1, SPREAD_FLAGS = 0x80010;
-    const u32     type = MissionCliGetMapType(), flags = MissionCliGetMapFlags();
+    const u32 type = MissionCliGetMapType(), flags = MissionCliGetMapFlags();
     m_isObserver = MissionCliIsObserver();
     m_isGameMap = MissionCliGetMap() == MISSION_MAP_GAME;
     m_mirrorsAgents = m_isGameMap && flags & FLAG_MIRRORS_AGENTS;
@@ -270,7 +270,7 @@ void CGmView::OnCreate(const void * connectFlags) {
     m_isUnseen = m_holdsLabel = connectFlags && *static_cast<const u32 *>(connectFlags) & CONNECT_NO_LOADING;
     if (m_isUnseen) ShowAll(false, GM_HIDE_SCENE);
     constexpr u32 SCENE_STARTS_BLACK = FRAME_STYLE_EX;
-    const u32     sceneStyles = FRAME_STYLE_FILL_PARENT | (m_isUnseen ? SCENE_STARTS_BLACK : 0);
+    const u32 sceneStyles = FRAME_STYLE_FILL_PARENT | (m_isUnseen ? SCENE_STARTS_BLACK : 0);
     constexpr i32 OVER_ALL = 5;
     if (const FrameId scene = Make(GM_SLOT_SCENE, GM_CHILD_SCENE, sceneStyles))
         FrameSetDepth(scene, OVER_ALL);
@@ -340,11 +340,11 @@ void CGmView::ApplyView() {
 
 void CGmView::CheckFrustum() const {
     constexpr f32 WORLD = 1000000;
-    const auto    IsOut = [](const Coord3f & p) {
+    const auto IsOut = [](const Coord3f & p) {
         return !(std::abs(p.x) <= WORLD && std::abs(p.y) <= WORLD && p.z >= -WORLD);
     };
     Coord3f corners[8];
-    bool    isOut = false;
+    bool isOut = false;
     for (u32 i = 0; i < ArrayLength(corners); ++i) {
         corners[i] = GrTransformViewToWorldPoint(i & 1 ? 1 : -1, i & 2 ? 1 : -1, i & 4);
         isOut |= IsOut(corners[i]);
@@ -381,13 +381,13 @@ void CGmView::OnTime(const FrameMsgTime & time) {
 
 // Who is under the pointer. Looked for in every fourth frame: nobody is as quick as that.
 void CGmView::Pick() {
-    constexpr u32    EVERY = 4, CURSOR_TARGET = 9075, CURSOR_FOE = 9077;
+    constexpr u32 EVERY = 4, CURSOR_TARGET = 9075, CURSOR_FOE = 9077;
     constexpr AvMask MASK = 0x26DB | AV_MASK_DEAD_LAST;
     if (CinematicCliIsRunning()) return FrameClearCursor(Id());
     if (m_frames++ % EVERY) return;
     const AvMask mask = (m_isDragOver ? u32{AV_TYPE_GADGET} : MASK) | (m_isObserver ? 0 : AV_MASK_NO_FOCUS);
-    const u32    agent = m_isCursorOver ? AvPick(mask, m_cursor) : 0;
-    const bool   isPressed = EventIsButtonDown(0) || EventIsButtonDown(1) || EventIsButtonDown(2);
+    const u32 agent = m_isCursorOver ? AvPick(mask, m_cursor) : 0;
+    const bool isPressed = EventIsButtonDown(0) || EventIsButtonDown(1) || EventIsButtonDown(2);
     if (m_hasCursorMoved && !m_isHoverPinned && !isPressed) AvSelectSetHover(agent);
     const u32 type = agent ? AvGetType(agent) : u32{AV_TYPE_NONE};
     if (type == m_hoverType) return;
@@ -401,7 +401,7 @@ void CGmView::OnBeforeRender(const FrameMsgBeforeRender & render) {
     if (!m_hasView) return;
     ApplyView();
     const Coord3f up = {0, 0, -1};
-    Coord3f       direction;
+    Coord3f direction;
     ModelTick(render.seconds);
     MapUpdate(render.seconds, m_camera.eye, m_camera.target, up, &direction);
     ModelViewSet(m_camera.eye, direction);
@@ -436,7 +436,7 @@ void CGmView::OnSize(const FrameMsgSize & size) {
     constexpr f32 MARGIN = 95, SCENE_MARGIN = 100, SHARE = 0.4f;
     s_size = size.size;
     if (const FrameId summary = Living(GM_CHILD_SCORE_SUMMARY)) {
-        const f32     top = size.size.y - MARGIN - (m_isUnseen ? SCENE_MARGIN : 0);
+        const f32 top = size.size.y - MARGIN - (m_isUnseen ? SCENE_MARGIN : 0);
         const Coord2f wanted = FrameCalcSize(summary, {SHARE * size.size.x, size.size.y});
         FrameSetRect(summary, {(size.size.x - wanted.x) / 2, top - wanted.y}, wanted);
     }
@@ -465,14 +465,14 @@ void CGmView::ShowAll(bool isShown, GmHide why) {
 
 void CGmView::ApplyNameMask() {
     constexpr AvMask OTHERS = 0x6A0, OTHERS_IN_GAME = 0x693 | AV_MASK_NEUTRAL_LAST;
-    AvMask           mask = m_showsTargets ? FoeMask() : 0;
+    AvMask mask = m_showsTargets ? FoeMask() : 0;
     if (m_showsOthers) mask |= !m_isGameMap ? OTHERS : OTHERS_IN_GAME | (m_isObserver ? 0 : AV_MASK_NO_FOCUS);
     AvSetMaskA(mask);
 }
 
 void CGmView::ApplyDetailMask() {
     constexpr AvMask USUAL = 0x404, MATCH = 0x249F | AV_MASK_NEUTRAL_LAST;
-    const bool       isMatch =
+    const bool isMatch =
         m_isGameMap && MissionCliGetMapFlags() & FLAG_TEAM_MAP && PrefGetFlag(PREF_FLAG_TARGET_HIGHLIGHT);
     AvSetMaskB(!isMatch ? USUAL : MATCH | (m_isObserver ? 0 : AV_MASK_NO_FOCUS));
 }

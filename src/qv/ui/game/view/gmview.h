@@ -17,19 +17,19 @@ Coord2f GmViewGetSize();  // {0, 0}: there is none
 
 struct GmViewSteer {  // from devices with sticks; both go on until they are 0, 0
     static constexpr u32 ID = FRAME_MSG_EX;
-    Coord2f              steer;   // x right, y away from the camera
-    Coord2f              rotate;  // the camera
+    Coord2f steer;   // x right, y away from the camera
+    Coord2f rotate;  // the camera
 };
 
 // The windows that the player may place, as the view answers to InterfaceLayoutAsk (gameevents.h).
 struct InterfaceWindow {
-    u32  code;  // child of `parent`
-    u32  pref;  // its row among the preferences of windows
+    u32 code;  // child of `parent`
+    u32 pref;  // its row among the preferences of windows
     bool isAlwaysShown;
 };
 struct InterfaceLayout {
-    FrameId                 parent;
-    u32                     count;
+    FrameId parent;
+    u32 count;
     const InterfaceWindow * windows;
-    u32                     firstHandle;  // code of the first handle to place one by; the others follow
+    u32 firstHandle;  // code of the first handle to place one by; the others follow
 };

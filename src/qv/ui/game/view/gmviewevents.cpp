@@ -111,7 +111,7 @@ void CGmView::OnViewCreated(const AgentViewCreated & created) { MakePartyText(Av
 // Over the leaders of other parties, in towns: how many they are.
 void CGmView::MakePartyText(u32 player) {
     constexpr u32 ALONE = 0xFFFFFFFF, SEVERAL = 0xFF00FFFF;
-    const u32     agent = player ? CharCliPlayerGetAgent(player) : 0;
+    const u32 agent = player ? CharCliPlayerGetAgent(player) : 0;
     if (m_hasNoPartyTexts || !agent) return;
     Drop(GM_CHILD_PARTY_TEXTS + agent);
     const u32 size = CharCliPlayerGetPartySize(player);
@@ -124,7 +124,7 @@ void CGmView::MakePartyText(u32 player) {
 
 void CGmView::Speak(u32 agent, const CodedChar * text, bool isPlayer) {
     constexpr u32 SHOWN_MS = 3000;
-    const bool    isMatch = m_isGameMap && MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP;
+    const bool isMatch = m_isGameMap && MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP;
     if (!isMatch && agent) FrameBroadcast(BubbleShow{agent, text, SHOWN_MS, isPlayer});
 }
 
@@ -268,7 +268,7 @@ void GmPostEffectShow(u32 effect, f32 amount) {
     if (effect >= GM_POST_EFFECTS || !(amount > 0)) return PostProcEffectsEnd(FADE);
     amount = std::min(amount, 1.0f);
     const Row & row = ROWS[effect];
-    const f32   share = effect ? amount * amount : amount;
+    const f32 share = effect ? amount * amount : amount;
     PostProcSetTone(share * row.lingering, 1 + share * (row.growth - 1));
     PostProcSetColor(share * row.tint, row.color, 1);
     PostProcSetBloomTarget(share * row.sway, row.speed, row.ratio);
@@ -298,7 +298,7 @@ void CGmView::OnShakeSmooth(const CameraShakeSmooth & shake) {
 // Less from far away.
 static void ShakeFrom(f32 magnitude, f32 seconds, f32 distance) {
     constexpr f32 LOST_A_UNIT = 0.0032f;
-    const f32     felt = magnitude - LOST_A_UNIT * distance;
+    const f32 felt = magnitude - LOST_A_UNIT * distance;
     if (felt > 0) CamShake(felt, seconds);
 }
 
@@ -440,7 +440,7 @@ void CGmView::OnFeats(const FeatBoardOpened & opened) {
 // The first levels teach what skills are for.
 void CGmView::OnStat(const StatChanged & changed) {
     constexpr u32 FIRST_LEVEL_UP = 2, TRAINING_MAP = 212;
-    const bool    isMatch = MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP;
+    const bool isMatch = MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP;
     if (changed.stat != CHAR_STAT_LEVEL || isMatch || MissionCliGetMapId() == TRAINING_MAP) return;
     if (CharCliStatGet(CHAR_STAT_LEVEL) == FIRST_LEVEL_UP) OpenWindow(GM_WINDOW_DECK_BUILDER, nullptr);
 }
@@ -519,7 +519,7 @@ void CGmView::OnCredits(const CreditsShow & show) {
 
 void CGmView::OnCreditsWindow() {
     constexpr Coord2f SIZE = {300, 300}, PLACE = {362, 234};
-    constexpr u32     LAST_CHAPTER = 5;
+    constexpr u32 LAST_CHAPTER = 5;
     if (Living(GM_CHILD_CREDITS_WINDOW)) return;
     const FrameId frame = Make(GM_SLOT_CREDITS, GM_CHILD_CREDITS_WINDOW, FRAME_STYLE_POPUP | FRAME_STYLE_EX);
     if (!frame) return;
@@ -560,7 +560,7 @@ void CGmView::OnCommanderClose(const HeroCommanderClose & close) {
 }
 
 void CGmView::OnCommanderOpen(const HeroCommanderOpen & open) {
-    const GmWindow   window = CommanderOf(open.hero);
+    const GmWindow window = CommanderOf(open.hero);
     const HeroData * hero = CharCliHeroDataGet(open.hero);
     if (window >= GM_WINDOWS || !hero || !hero->agent) return;
     if (const FrameId frame = OpenWindow(window, nullptr)) FrameSend(frame, GmSetAgent{hero->agent});
@@ -577,7 +577,7 @@ void CGmView::OnCommanderToggle(const HeroCommanderToggle & toggle) {
 
 FrameId CGmView::FindPetWindow(u32 pet) const {
     for (u32 i = GM_WINDOW_PET; i <= GM_WINDOW_HERO_PET + GM_HEROES - 1; ++i) {
-        GmPetIs       ask;
+        GmPetIs ask;
         const FrameId frame = Window(static_cast<GmWindow>(i));
         if (frame) FrameSend(frame, ask);
         if (frame && ask.pet == pet) return frame;
@@ -597,7 +597,7 @@ void CGmView::OnPetOpen(const PetCommanderOpen & open) {
         return;
     }
     const HeroEntry * hero = CharCliHeroGetByAgent(pet->owner);
-    const GmWindow    window = hero ? CommanderOf(hero->hero) : GM_WINDOWS;
+    const GmWindow window = hero ? CommanderOf(hero->hero) : GM_WINDOWS;
     if (window < GM_WINDOWS) OpenWindow(static_cast<GmWindow>(GM_WINDOW_HERO_PET + window), &open.pet);
 }
 
@@ -683,12 +683,12 @@ static void HintGoesProc(const FrameMsg & msg) {
 }
 
 void CGmView::ShowHint(const HintPopup & hint, bool isCentred) {
-    constexpr f32     FADE = 0.5f, LEFT = 25, FROM_TOP = 198, USUAL_SECONDS = 10, MS = 1000;
+    constexpr f32 FADE = 0.5f, LEFT = 25, FROM_TOP = 198, USUAL_SECONDS = 10, MS = 1000;
     constexpr Coord2f SIZE = {350, 128};
-    const bool        isFirst = !Living(GM_CHILD_HINT);
+    const bool isFirst = !Living(GM_CHILD_HINT);
     Drop(GM_CHILD_HINT);
     if (!hint.text) return;
-    const u32     styles = FRAME_STYLE_POPUP | (isCentred ? FRAME_STYLE_MODAL : 0);
+    const u32 styles = FRAME_STYLE_POPUP | (isCentred ? FRAME_STYLE_MODAL : 0);
     const FrameId popup = FrameCreate(Id(), styles, GM_CHILD_HINT, CtlTextMlProc, hint.text);
     if (!popup) return;
     FrameSubclass(popup, UiCtlHintProc, UI_HINT_QUIET | (isCentred ? 0 : UI_HINT_CLOSE));
@@ -722,9 +722,9 @@ void CGmView::OnMissionUnlocked(const MissionUnlocked & unlocked) {
 }
 
 void CGmView::OnFeature(const AccountFeatureChanged & changed) {
-    constexpr TextId   TEXT_YOU_HAVE{1728};
+    constexpr TextId TEXT_YOU_HAVE{1728};
     const UiUnlockType type = UiAccountFeatureToUnlockType(changed.feature);
-    const u32          count = type < UI_UNLOCK_TYPES ? UiAccountFeatureGetCount(type) : 0;
+    const u32 count = type < UI_UNLOCK_TYPES ? UiAccountFeatureGetCount(type) : 0;
     if (count)
         CommPostCodedText(
             CHAT_NOTICE,
@@ -755,15 +755,15 @@ static bool HasSkills(u32 agent) {
 
 static void RemindOfPoints(const HeroEntry & hero) {
     constexpr TextId TEXT_POINTS{56362};
-    constexpr u32    MANY = 10;
-    const u32        points = CharCliAttribGetPointsAvail(hero.agent);
+    constexpr u32 MANY = 10;
+    const u32 points = CharCliAttribGetPointsAvail(hero.agent);
     if (points >= MANY && points > CharCliAttribGetTotal(hero.agent) / 2)
         PostAs(HeroName(hero),
                TextEncode(TEXT_POINTS, {{TEXT_NUM1, points}, {TEXT_CODED1, KeyName(CONST_KEY_OPEN_SKILLS)}}));
 }
 
 static void WarnOfMercenary(u32 hero) {
-    constexpr u32    MERCENARY = 16;
+    constexpr u32 MERCENARY = 16;
     constexpr TextId TEXT_CANNOT{82876}, TEXT_HE{82779};
     if (hero == MERCENARY && MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP)
         CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_CANNOT, {{TEXT_CODED1, TextEncode(TEXT_HE)}}));
@@ -798,10 +798,10 @@ void CGmView::OnHeroMode(const HeroModeChanged & mode) {
 // --- others
 
 void CGmView::OnGuildInvited(const GuildInvited & invited) {
-    constexpr TextId        TEXTS[] = {TextId{32919}, TextId{1844}, TextId{32920}};
+    constexpr TextId TEXTS[] = {TextId{32919}, TextId{1844}, TextId{32920}};
     const GuildInvitation * invitation = invited.invitation;
     if (!invitation || invitation->kind >= ArrayLength(TEXTS)) return;
-    const bool             isToPlayer = invitation->kind == 0;
+    const bool isToPlayer = invitation->kind == 0;
     const char16_t * const guild = invitation->guildName;
     CommPostCodedText(
         CHAT_NOTICE, TextEncode(TEXTS[invitation->kind],
@@ -812,7 +812,7 @@ void CGmView::OnGuildInvited(const GuildInvited & invited) {
 void CGmView::TellOfInvitations() {
     constexpr struct {
         GuildInviteKind kind;
-        TextId          text;  // %num1%
+        TextId text;  // %num1%
     } ROWS[] = {{GUILD_INVITE_MEMBER, TextId{32923}},
                 {GUILD_INVITE_ALLIANCE, TextId{32921}},
                 {GUILD_INVITE_GUEST, TextId{32922}}};
@@ -824,7 +824,7 @@ void CGmView::TellOfInvitations() {
 }
 
 void CGmView::OnListingAsked(const ListingAskedUs & asked) {
-    constexpr TextId     TEXT_WANTS_TO_JOIN{57793};  // %str1%: quoted, since a player wrote it
+    constexpr TextId TEXT_WANTS_TO_JOIN{57793};  // %str1%: quoted, since a player wrote it
     const PartyListing * listing = PartyCliGetSearchParty(asked.listing);
     if (listing)
         CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_WANTS_TO_JOIN, {{TEXT_STR1, listing->description}}));
@@ -836,7 +836,7 @@ void CGmView::OnPartyRefused(const PartyRefused & refused) {
 
 void CGmView::OnQuest(const QuestAdded & added) {
     constexpr TextId TEXT_NEW_QUEST{1735};
-    QuestInfo        quest = {};
+    QuestInfo quest = {};
     if (CharCliQuestGetInfo(added.marker.quest, &quest) && TextCodedLen(quest.name))
         FrameBroadcast(NotifyText{TextEncode(TEXT_NEW_QUEST, {{TEXT_CODED1, quest.name}})});
 }

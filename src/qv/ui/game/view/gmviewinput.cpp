@@ -102,8 +102,8 @@ void CGmView::OnKeyDown(const FrameMsgKeyDown & msg) {
     if (MissionCliIsGameMaster() && TakesMasterKey(msg.key)) return;
     if (CamGetMode(CAM_MODE_FREE) && CamFreeKeyDown(key)) return;
     if (CinematicCliIsRunning()) return;
-    u32           cursor = 0;
-    bool          isItem = false, isUsable = false;
+    u32 cursor = 0;
+    bool isItem = false, isUsable = false;
     StartMenuItem item;
     while (!isUsable && (item = StartMenuFindItemByKey(key, &cursor)) < START_MENU_ITEMS) {
         isItem = true;
@@ -158,7 +158,7 @@ void CGmView::StartChat(bool isWhisper) {
 
 bool CGmView::TakesWindowKey(u32 action) {
     static constexpr struct {
-        u32      action;
+        u32 action;
         GmWindow window;
     } TOGGLES[] = {
         {CONST_KEY_OPEN_ATTRIBUTES, GM_WINDOW_ATTRIBUTES},
@@ -190,9 +190,9 @@ bool CGmView::TakesWindowKey(u32 action) {
 }
 
 void CGmView::ToggleTemplate(u32 action) {
-    constexpr u32  LOAD_EQUIPMENT = 2, LOAD_SKILLS = 3, MANAGE = 4, SAVE_EQUIPMENT = 5, ANY = 2;
-    const u32      dialog = action - CONST_KEY_TEMPLATES1 + LOAD_EQUIPMENT;
-    const bool     isEquipment = dialog == LOAD_EQUIPMENT || dialog == SAVE_EQUIPMENT;
+    constexpr u32 LOAD_EQUIPMENT = 2, LOAD_SKILLS = 3, MANAGE = 4, SAVE_EQUIPMENT = 5, ANY = 2;
+    const u32 dialog = action - CONST_KEY_TEMPLATES1 + LOAD_EQUIPMENT;
+    const bool isEquipment = dialog == LOAD_EQUIPMENT || dialog == SAVE_EQUIPMENT;
     IsTemplateOpen ask = {dialog};
     if (isEquipment && !CharCliPlayerIsPvp()) return;
     FrameBroadcast(ask);
@@ -217,7 +217,7 @@ void CGmView::TargetAny() {  // the next one, or else whoever is there
 
 bool CGmView::TakesTargetKey(u32 action, bool isBackward) {
     constexpr AvMask FRIENDS_IN_TOWN = 0xA0, FRIENDS = 0x93 | AV_MASK_NEUTRAL_LAST;
-    const AvMask     foes = FoeMask();
+    const AvMask foes = FoeMask();
     const auto Cycle = [](AvMask mask, bool isNext) { isNext ? AvTargetNext(mask) : AvTargetPrevious(mask); };
     if (IsBetween(action, CONST_KEY_TARGET_PARTY1, CONST_KEY_TARGET_PARTY8))
         return TargetSlot(action - CONST_KEY_TARGET_PARTY1), true;
@@ -270,11 +270,11 @@ void CGmView::TargetSlot(u32 slot) {
 void CGmView::CycleParty(bool isForward) {
     const u32 count = PartyCliGetPlayerCount() + PartyCliGetHenchmanCount() + PartyCliGetHeroCount() +
                       PartyCliGetExtraCount();
-    const u32  own = CharCliAgentGetControlled();
+    const u32 own = CharCliAgentGetControlled();
     const bool takesAny =
         !own || (AvGetCharFlags(own) & CHAR_STATUS_DEAD);  // the dead look at whoever is far away, too
-    const u32  from = takesAny ? AvGetFocusAgent() : AvSelectGetTarget(), player = AvGetPlayerId(from);
-    u32        slot = 0;
+    const u32 from = takesAny ? AvGetFocusAgent() : AvSelectGetTarget(), player = AvGetPlayerId(from);
+    u32 slot = 0;
     const bool isFound =
         player ? PartyCliFindSlotOfPlayer(player, &slot) : PartyCliFindSlotOfAgent(from, &slot);
     if (!isFound) slot = isForward ? count - 1 : 0;
@@ -290,7 +290,7 @@ void CGmView::CycleParty(bool isForward) {
 // --- what he and his heroes do
 
 bool CGmView::TakesPlayerKey(u32 action, bool isBackward) {
-    const u32  own = CharCliAgentGetControlled();
+    const u32 own = CharCliAgentGetControlled();
     const auto CommanderToggle = [](u32 slot) {
         const GmContext * context = GmContextGet();
         if (context && context->heroCommanderSlot[slot])
@@ -303,7 +303,7 @@ bool CGmView::TakesPlayerKey(u32 action, bool isBackward) {
     };
     const auto HeroAgent = [](u32 slot) -> u32 {
         const GmContext * context = GmContextGet();
-        const HeroData *  hero = context ? CharCliHeroDataGet(context->heroCommanderSlot[slot]) : nullptr;
+        const HeroData * hero = context ? CharCliHeroDataGet(context->heroCommanderSlot[slot]) : nullptr;
         return hero ? hero->agent : 0;
     };
     if (IsBetween(action, CONST_KEY_SKILL1, CONST_KEY_SKILL8))
@@ -358,7 +358,7 @@ bool CGmView::CommandKey(u32 action) {
 }
 
 void CGmView::UseHeroSkill(u32 position, u32 slot) {
-    constexpr u32     NO_SKILL_KEYS = 38;
+    constexpr u32 NO_SKILL_KEYS = 38;
     const GmContext * context = GmContextGet();
     if (!context) return;
     for (const GmCommander & commander : context->commanders) {
@@ -379,7 +379,7 @@ void CGmView::UseHeroSkill(u32 position, u32 slot) {
 // --- a key goes up ----------------------------------------------------------------------------------------
 
 void CGmView::OnKeyUp(const FrameMsgKeyUp & msg) {
-    const u32  key = msg.key.key;
+    const u32 key = msg.key.key;
     const bool showsOthers = PrefGetFlag(PREF_FLAG_PLATES_OF_OTHERS),
                showsTargets = PrefGetFlag(PREF_FLAG_PLATES_OF_TARGETS);
     switch (key) {
@@ -431,7 +431,7 @@ void CGmView::OnMouseDown(const FrameMsgMouseDown & mouse) {
 
 void CGmView::PressWorld(const FrameMouse & mouse) {
     constexpr AvMask MASK = 0x26DB | AV_MASK_DEAD_LAST;
-    constexpr u32    CREDITS_MAP = 467,
+    constexpr u32 CREDITS_MAP = 467,
                   ALL_MODIFIERS = FRAME_MODIFIER_ALT | FRAME_MODIFIER_CTRL | FRAME_MODIFIER_SHIFT;
     if (!std::isfinite(mouse.point.x) || !std::isfinite(mouse.point.y)) return;
     CloseNpcWindows();
@@ -492,8 +492,8 @@ static constexpr u32 DROP_TAKEN = GM_DROP_TAKE;  // wherever it goes then
 
 void CGmView::OnDragOver(FrameMsgDragOver & drag) {
     constexpr u32 CANNOT_BE_DROPPED = 0x100, FLAG_TAKES_THINGS = 4;
-    const bool    canDrop = m_isGameMap && !CinematicCliIsRunning();
-    const u32     item = static_cast<u32>(drag.data);
+    const bool canDrop = m_isGameMap && !CinematicCliIsRunning();
+    const u32 item = static_cast<u32>(drag.data);
     switch (drag.type) {
     case COMPASS_DRAG: drag.result = 1; return;
     case GM_DRAG_GOLD: drag.result = canDrop ? DROP_TAKEN : 0u; return;
@@ -516,7 +516,7 @@ void CGmView::OnDragOver(FrameMsgDragOver & drag) {
     case GM_DRAG_TARGET: {
         MoveCursor(drag.point, true);
         m_isDragOver = true;
-        const u32  hover = AvSelectGetHover();
+        const u32 hover = AvSelectGetHover();
         const bool isTaken =
             AvGetType(hover) == AV_TYPE_GADGET && AvGadgetGetFlags(hover) & FLAG_TAKES_THINGS;
         drag.result = isTaken ? u32{GM_DRAG_TARGET} : 0;

@@ -80,7 +80,7 @@ enum GmChild : u32 {  // codes of the view's children
 };
 
 constexpr u32 GmWindowCode(GmWindow window) { return u32{GM_CHILD_WINDOWS} + window; }
-void          GmRoomProc(const FrameMsg & msg);  // beneath a window: it opens beside the others
+void GmRoomProc(const FrameMsg & msg);  // beneath a window: it opens beside the others
 constexpr u32 GmStartIconCode(StartMenuItem item) { return u32{GM_CHILD_START_ICONS} + item; }
 
 enum GmHide : u32 {  // why a child is not shown
@@ -93,21 +93,21 @@ enum GmHide : u32 {  // why a child is not shown
 
 struct GmWindowRow {        // of a window that the player opens
     const char16_t * name;  // by which forms place it
-    GmSlot           slot;
-    u32              dialogFlags;  // UI_DLG_...
-    u32              styles;
-    bool             isRemembered;  // open again on the next map
-    TextId           title = TEXT_NONE;
-    u32              action = CONST_KEY_TERM;  // whose key its title tells
-    StartMenuItem    item = START_MENU_ITEMS;
-    u32              pref = ~0u;  // where it stands
+    GmSlot slot;
+    u32 dialogFlags;  // UI_DLG_...
+    u32 styles;
+    bool isRemembered;  // open again on the next map
+    TextId title = TEXT_NONE;
+    u32 action = CONST_KEY_TERM;  // whose key its title tells
+    StartMenuItem item = START_MENU_ITEMS;
+    u32 pref = ~0u;  // where it stands
 };
-const GmWindowRow &     GmWindowGetRow(GmWindow window);
+const GmWindowRow & GmWindowGetRow(GmWindow window);
 const InterfaceLayout & GmLayoutGet(bool isObserving);  // without its parent
 
 // How the world looks to somebody who is dazed, poisoned, drunk...
 constexpr u32 GM_POST_EFFECTS = 9;
-void          GmPostEffectShow(u32 effect, f32 amount);  // 0 to 1; 0: no longer
+void GmPostEffectShow(u32 effect, f32 amount);  // 0 to 1; 0: no longer
 
 class CGmView final : public UiCtlInstance {
 public:
@@ -115,8 +115,8 @@ public:
 
     // Windows, for gmwindows.h
     FrameId OpenWindow(GmWindow window, const void * param);
-    void    CloseWindow(GmWindow window);
-    void    ToggleWindow(GmWindow window, const void * param = nullptr);
+    void CloseWindow(GmWindow window);
+    void ToggleWindow(GmWindow window, const void * param = nullptr);
     FrameId Window(GmWindow window) const { return Living(GmWindowCode(window)); }
 
 protected:
@@ -166,9 +166,9 @@ private:
     }
     FrameId Make(GmSlot slot, u32 code, u32 styles, const void * param = nullptr,
                  const char16_t * name = nullptr);
-    bool    IsHiddenBy(u32 code, GmHide why) const { return m_hidden[code] >> why & 1; }
-    bool    IsWorldSeen() const { return !m_isUnseen && (!m_isCovered || m_hidden[GM_CHILD_WORLD_MAP]); }
-    bool    IsWorldMapShown() const;
+    bool IsHiddenBy(u32 code, GmHide why) const { return m_hidden[code] >> why & 1; }
+    bool IsWorldSeen() const { return !m_isUnseen && (!m_isCovered || m_hidden[GM_CHILD_WORLD_MAP]); }
+    bool IsWorldMapShown() const;
     FrameId Ask(u32 code, u32 styles, const CodedChar * text);
 
     // --- gmview.cpp: the frame
@@ -289,29 +289,29 @@ private:
     void OnPrefFlag(const PrefMsgFlag & pref);
     void OnPlayerFlags();
 
-    void    OnAnnouncement(const Announcement & announcement);
-    void    OnTournament(const TournamentOpen & open);
-    void    OnFeats(const FeatBoardOpened & opened);
-    void    OnDeckBuilder(const DeckBuilderToggle & toggle) { ToggleWindow(GM_WINDOW_DECK_BUILDER, &toggle); }
-    void    OnStat(const StatChanged & changed);
-    void    OnTome(const TomeOffered & offered);
-    void    OnSkillPlace(const SkillPlaceOffered & offered);
-    void    OnDialog(const DialogOpened & dialog);
-    void    OnBook(const BookOpened & opened);
-    void    OnBattleGuide(const BattleGuideShow & show);
-    void    OnAnimMonitor(const AnimMonitorAdd & add);
-    void    OnScoreSummary(const ScoreSummaryShow & show);
-    void    OnCredits(const CreditsShow & show);
-    void    OnCreditsWindow();
-    void    OnRedirect();
-    void    OnDistrict();
-    void    OnCommanderClose(const HeroCommanderClose & close);
-    void    OnCommanderOpen(const HeroCommanderOpen & open);
-    void    OnCommanderToggle(const HeroCommanderToggle & toggle);
+    void OnAnnouncement(const Announcement & announcement);
+    void OnTournament(const TournamentOpen & open);
+    void OnFeats(const FeatBoardOpened & opened);
+    void OnDeckBuilder(const DeckBuilderToggle & toggle) { ToggleWindow(GM_WINDOW_DECK_BUILDER, &toggle); }
+    void OnStat(const StatChanged & changed);
+    void OnTome(const TomeOffered & offered);
+    void OnSkillPlace(const SkillPlaceOffered & offered);
+    void OnDialog(const DialogOpened & dialog);
+    void OnBook(const BookOpened & opened);
+    void OnBattleGuide(const BattleGuideShow & show);
+    void OnAnimMonitor(const AnimMonitorAdd & add);
+    void OnScoreSummary(const ScoreSummaryShow & show);
+    void OnCredits(const CreditsShow & show);
+    void OnCreditsWindow();
+    void OnRedirect();
+    void OnDistrict();
+    void OnCommanderClose(const HeroCommanderClose & close);
+    void OnCommanderOpen(const HeroCommanderOpen & open);
+    void OnCommanderToggle(const HeroCommanderToggle & toggle);
     FrameId FindPetWindow(u32 pet) const;
-    void    OnPetClose(const PetCommanderClose & close);
-    void    OnPetOpen(const PetCommanderOpen & open);
-    void    OnPetToggle(const PetCommanderToggle & toggle);
+    void OnPetClose(const PetCommanderClose & close);
+    void OnPetOpen(const PetCommanderOpen & open);
+    void OnPetToggle(const PetCommanderToggle & toggle);
 
     void OnNotice(const ChatNotice & notice);
     void OnNotifyText(const NotifyText & notice);
@@ -374,7 +374,7 @@ private:
     void ToggleTemplate(u32 action);
     void StartChat(bool isWhisper);
     void TargetAny();
-    u32  FoeMask() const;  // an AvMask
+    u32 FoeMask() const;  // an AvMask
 
     // --- gmviewselect.cpp: targets, items, trade
     void ListenToItems();
@@ -419,16 +419,16 @@ private:
 
     // --- what it knows
     CamView m_camera = {{0, 0, 0}, {0, 0, 0}, 0};
-    bool    m_hasView = false;                    // the camera has stood somewhere
-    Coord2f m_cursor = {0, 0};                    // -1 to 1 each way
-    u8      m_hidden[GM_CHILD_MAPPED_TERM] = {};  // a bit a GmHide
+    bool m_hasView = false;                  // the camera has stood somewhere
+    Coord2f m_cursor = {0, 0};               // -1 to 1 each way
+    u8 m_hidden[GM_CHILD_MAPPED_TERM] = {};  // a bit a GmHide
 
     TArray<HGrModel> m_models;  // of this frame: handles stay with their owners
     TArray<HGrModel> m_extraModels;
-    bool             m_isCleared = false;
-    u32              m_clearColor = 0;
-    u32              m_frames = 0;
-    u32              m_hoverType = 0;
+    bool m_isCleared = false;
+    u32 m_clearColor = 0;
+    u32 m_frames = 0;
+    u32 m_hoverType = 0;
 
     bool m_isObserver = false;
     bool m_isGameMap = false;
@@ -452,19 +452,19 @@ private:
     bool m_hasMatchStarted = false;
     bool m_isCovered = false;  // by the world's map
 
-    u32     m_npc = 0;  // whose windows are open
-    u32     m_spawnedParties = 0;
-    u32     m_lastTrade = 0;  // ms
-    f32     m_outpostActions = 0;
-    f32     m_loadingSeconds = 1.5f;  // until the loading screen has faded: windows would stand above it
+    u32 m_npc = 0;  // whose windows are open
+    u32 m_spawnedParties = 0;
+    u32 m_lastTrade = 0;  // ms
+    f32 m_outpostActions = 0;
+    f32 m_loadingSeconds = 1.5f;  // until the loading screen has faded: windows would stand above it
     Pending m_salvage = {};
     Pending m_upgrade = {};
 
     bool m_echoesSkills = false;  // from here on: game masters
     bool m_examines = false;
     bool m_isConcise = false;
-    i32  m_location = 0;
-    u32  m_postEffect = 0;
+    i32 m_location = 0;
+    u32 m_postEffect = 0;
     bool m_isFullDetail = false;
     bool m_hasNoCloth = false;
 };

@@ -18,7 +18,7 @@
 namespace {
 
 constexpr FrameKeyBits MASTER = FRAME_KEY_PRIORITY | FRAME_KEY_CTRL | FRAME_KEY_SHIFT;
-constexpr u32          MODIFIERS = FRAME_MODIFIER_CTRL | FRAME_MODIFIER_SHIFT;
+constexpr u32 MODIFIERS = FRAME_MODIFIER_CTRL | FRAME_MODIFIER_SHIFT;
 constexpr u32 F2 = 0x21, F3 = 0x22, F5 = 0x24, F6 = 0x25, F7 = 0x26, F8 = 0x27, F9 = 0x28, F10 = 0x29,
               F11 = 0x2A;
 constexpr u32 KEYS[] = {
@@ -123,8 +123,8 @@ void CGmView::TogglePostEffect() {  // one after the other, then none
 
 void CGmView::ReportProp() {
     const Coord3f from = GrTransformViewToWorldPoint(m_cursor.x, m_cursor.y, false);
-    f32           length = 0;
-    u32           prop = 0;
+    f32 length = 0;
+    u32 prop = 0;
     if (!MapQueryPropRay(from, GrTransformViewToWorld(m_cursor.x, m_cursor.y), &length, &prop))
         return LogMsg(LOG_NOTICE, "No prop intersection found");
     const char16_t * name = MapGetPropFileName(prop);
@@ -136,7 +136,7 @@ void CGmView::ReportProp() {
 
 void CGmView::Examine() {
     if (!VERIFY(MissionCliIsGameMaster())) return;
-    char     line[32];
+    char line[32];
     char16_t wide[ArrayLength(line)];
     std::snprintf(line, sizeof line, "/.examine %u", AvSelectGetTarget());
     std::copy(std::begin(line), std::end(line), wide);

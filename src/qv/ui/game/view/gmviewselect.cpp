@@ -50,7 +50,7 @@ static bool IsPeaceful(u32 agent) {  // somebody whom one click only selects
 
 void CGmView::Interact(u32 agent, bool calls, u32 flags) {
     if (!VERIFY(!(flags & SELECT_NO_ACTION)) || !AvValidate(agent) || m_isObserver) return;
-    const u32  own = CharCliAgentGetControlled();
+    const u32 own = CharCliAgentGetControlled();
     const bool isSingleClick = (flags & (SELECT_BY_CLICK | SELECT_DOUBLE_CLICK)) == SELECT_BY_CLICK;
     const bool isIdle = m_isSuppressing || !own || agent == own || (AvGetCharFlags(own) & CHAR_STATUS_DEAD) ||
                         (isSingleClick && (m_clickOnlySelects || IsPeaceful(agent))) ||
@@ -70,10 +70,10 @@ void CGmView::Interact(u32 agent, bool calls, u32 flags) {
 
 // Who tries again and again to fight in a town is told where one can.
 void CGmView::WarnOfOutpost() {
-    constexpr f32    OFTEN = 5;
-    constexpr u32    HINT = 0x10000000, SHOWN_MS = 15000, KIND = 18, TYPE_7 = 7, TYPE_11 = 11;
+    constexpr f32 OFTEN = 5;
+    constexpr u32 HINT = 0x10000000, SHOWN_MS = 15000, KIND = 18, TYPE_7 = 7, TYPE_11 = 11;
     constexpr TextId TEXT_NO_FIGHTS_HERE{2243};
-    const u32        kind = ConstMissionGet(MissionCliGetMapId()).type;
+    const u32 kind = ConstMissionGet(MissionCliGetMapId()).type;
     if (MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP || (kind != TYPE_7 && kind != TYPE_11)) return;
     if (++m_outpostActions < OFTEN) return;
     m_outpostActions = 0;
@@ -167,7 +167,7 @@ static void DropOne(u32 item, u32 quantity) {
 
 void CGmView::DropItem(u32 item) {
     constexpr TextId TEXT_HOW_MANY{806}, TEXT_DROP{807}, TEXT_WHILE_TRADING{1111}, TEXT_AFTER_TRADE{1112};
-    constexpr u32    A_MINUTE_MS = 60000;
+    constexpr u32 A_MINUTE_MS = 60000;
     if (!ItemCliValidate(item)) return;
     if (ItemCliGetQuantity(item) > 1) {
         const GmSplit split = {item, TextEncode(TEXT_HOW_MANY), TextEncode(TEXT_DROP)};
@@ -208,7 +208,7 @@ void CGmView::OnSalvageOffered(const SalvageOffered & offered) {
                   EXPERT = 3;
     constexpr TextId TEXT_CANNOT{2516}, TEXT_LOSES_ALL{31618}, TEXT_IS_LOST{44178};
     if (!ItemCliValidate(offered.item)) return;
-    const u32  flags = ItemCliGetData(offered.item).flags;
+    const u32 flags = ItemCliGetData(offered.item).flags;
     const bool isMaterial = ItemCliGetFormula(offered.item) != ITEM_NO_FORMULA && !(flags & NEVER);
     if (!isMaterial && !(flags & HAS_UPGRADES)) {
         CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_CANNOT));
@@ -278,17 +278,17 @@ void CGmView::OnItemDialog(const FrameNotifyMsg & notify) {
 // --- merchants and trade --------------------------------------------------------------------------------
 
 void CGmView::OnService(const ServiceOffered & offered) {
-    constexpr u32        ADJUST_FACTION = 6, UNLOCK_FIRST = 8, UNLOCK_LAST = 9, PREF_VENDOR = 92;
+    constexpr u32 ADJUST_FACTION = 6, UNLOCK_FIRST = 8, UNLOCK_LAST = 9, PREF_VENDOR = 92;
     const ServiceOffer * offer = offered.offer;
     if (!VERIFY(offer)) return;
-    const bool     isLarge = offer->service >= UNLOCK_FIRST && offer->service <= UNLOCK_LAST;
+    const bool isLarge = offer->service >= UNLOCK_FIRST && offer->service <= UNLOCK_LAST;
     const GmWindow window = offer->service == ADJUST_FACTION ? GM_WINDOW_FACTION_VENDOR : GM_WINDOW_VENDOR;
     if (offer->isNew) {
         m_npc = offer->agent;
         CloseNpcWindows();
         CloseWindow(window);
     }
-    FrameId    frame = Window(window);
+    FrameId frame = Window(window);
     const bool isThere = frame;
     if (!isThere) frame = OpenWindow(window, nullptr);
     if (!frame) return;
@@ -298,7 +298,7 @@ void CGmView::OnService(const ServiceOffered & offered) {
         if (isLarge) {
             FrameSubclassFlags(frame, UiCtlDlgProc, UI_DLG_KEEPS_QUIET, 0);
         } else {
-            PrefWindow     place;
+            PrefWindow place;
             FramePlacement placement;
             PrefGetWindow(PREF_VENDOR, &place);
             PrefWindowToPlacement(place, &placement);

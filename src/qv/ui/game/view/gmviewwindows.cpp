@@ -24,7 +24,7 @@ static void ShowHotkey(FrameId frame, u32 action) {
 }
 
 static void PlaceByPref(FrameId frame, u32 pref) {
-    PrefWindow     window;
+    PrefWindow window;
     FramePlacement placement;
     PrefGetWindow(pref, &window);
     PrefWindowToPlacement(window, &placement);
@@ -107,7 +107,7 @@ void CGmView::OnPlaced(const UiDlgPlaced & placed) {
     if (code == GM_CHILD_PARTY) return SavePlace(placed.frame, PREF_PARTY_WINDOW);
     if (code < GM_CHILD_WINDOWS || code >= GmWindowCode(GM_WINDOWS)) return;
     const GmWindow window = static_cast<GmWindow>(code - GM_CHILD_WINDOWS);
-    const u32      pref = window == GM_WINDOW_VENDOR ? PREF_VENDOR : GmWindowGetRow(window).pref;
+    const u32 pref = window == GM_WINDOW_VENDOR ? PREF_VENDOR : GmWindowGetRow(window).pref;
     if (pref != PREF_NONE) SavePlace(placed.frame, pref);
 }
 
@@ -136,7 +136,7 @@ void CGmView::OnWindowPref(const PrefMsgWindow & pref) {
 void CGmView::CreateStartIcons() {
     for (u32 i = START_MENU_ITEMS; i--;) {
         const StartMenuItem item = static_cast<StartMenuItem>(i);
-        const u32           code = GmStartIconCode(item);
+        const u32 code = GmStartIconCode(item);
         if (StartMenuItemExists(item) && StartMenuIconIsPlaced(item) && !Living(code))
             StartMenuIconCreate(item, Id(), code);
     }
@@ -209,7 +209,7 @@ void CGmView::TogglePartyWindow() {
 // Observers look at several parties: each next window stands above the one that asked for it.
 void CGmView::SpawnPartyWindow(const GmPartyWindow & party) {
     constexpr u32 MOST = 8;
-    const bool    isMainShown = Living(GM_CHILD_PARTY) && !m_hidden[GM_CHILD_PARTY];
+    const bool isMainShown = Living(GM_CHILD_PARTY) && !m_hidden[GM_CHILD_PARTY];
     if (!m_isObserver || m_spawnedParties + isMainShown >= MOST) return;
     const FrameId frame = Make(GM_SLOT_PARTY, GM_CHILD_PARTY_SPAWNED, FRAME_STYLE_POPUP);
     if (!frame) return;
@@ -221,7 +221,7 @@ void CGmView::SpawnPartyWindow(const GmPartyWindow & party) {
 
 void CGmView::OnPartyNotify(const FrameNotifyMsg & notify) {
     const void * data = reinterpret_cast<const void *>(notify.param1);
-    const bool   isMain = notify.childCode == GM_CHILD_PARTY;
+    const bool isMain = notify.childCode == GM_CHILD_PARTY;
     switch (notify.notifyId) {
     case GM_PARTY_NOTIFY_CLOSE:
         if (!m_isObserver) return;
@@ -248,7 +248,7 @@ static GmWindow TemplateWindow(u32 dialog) {
     return static_cast<GmWindow>(GM_WINDOW_TEMPLATE + (VERIFY(dialog < GM_TEMPLATE_WINDOWS) ? dialog : 0));
 }
 static GmWindow TemplateWindow(GmWindow first,
-                               u32      type) {  // type: 1 equipment, 0 skills; equipment stands first
+                               u32 type) {  // type: 1 equipment, 0 skills; equipment stands first
     return static_cast<GmWindow>(first + (type ? 0 : 1));
 }
 
@@ -330,8 +330,8 @@ void CGmView::OnWindowNotify(GmWindow window, const FrameNotifyMsg & notify) {
 
 void CGmView::OnNotify(const FrameNotifyMsg & notify) {
     constexpr u32 BATTLE_NOTICE = 6;
-    const u32     code = notify.childCode, id = notify.notifyId;
-    const void *  data = reinterpret_cast<const void *>(notify.param1);
+    const u32 code = notify.childCode, id = notify.notifyId;
+    const void * data = reinterpret_cast<const void *>(notify.param1);
     if (code >= GM_CHILD_WINDOWS && code < GmWindowCode(GM_WINDOWS))
         return OnWindowNotify(static_cast<GmWindow>(code - GM_CHILD_WINDOWS), notify);
     if (code >= GM_CHILD_START_ICONS && code < GmStartIconCode(START_MENU_ITEMS)) {

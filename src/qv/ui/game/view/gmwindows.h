@@ -70,8 +70,8 @@ constexpr u32 GM_TEMPLATE_WINDOWS = 7;
 
 // The frame, or none: it was closed, or nobody has built it. An open one comes to the front; with a param it is made anew.
 FrameId GmViewOpenWindow(FrameId view, GmWindow window, const void * param = nullptr);
-void    GmViewCloseWindow(FrameId view, GmWindow window);
-void    GmViewToggleWindow(FrameId view, GmWindow window, const void * param = nullptr);
+void GmViewCloseWindow(FrameId view, GmWindow window);
+void GmViewToggleWindow(FrameId view, GmWindow window, const void * param = nullptr);
 FrameId GmViewGetWindow(FrameId view, GmWindow window);  // or none
 
 // --- Slots ------------------------------------------------------------------------------------------
@@ -169,11 +169,11 @@ enum GmSlot : u32 {
     GM_SLOTS,
 };
 
-void      GmBind(GmSlot slot, FrameProc proc);
+void GmBind(GmSlot slot, FrameProc proc);
 FrameProc GmSlotGetProc(GmSlot slot);  // null: nobody has built it yet
 
-void GmBindWindows();          // start-up: fills the slots, and logs those that stay empty
-u32  GmCountUnboundWindows();  // with hooks
+void GmBindWindows();         // start-up: fills the slots, and logs those that stay empty
+u32 GmCountUnboundWindows();  // with hooks
 
 // One function a folder.
 void ChatBindWindows();
@@ -264,32 +264,32 @@ R GmCall(R (*hook)(Params...),
 
 struct GmSetAgent {  // GM_SLOT_EFFECTS, COMMANDER
     static constexpr u32 ID = 70;
-    u32                  agent;
+    u32 agent;
 };
 struct GmSkillBarSetAgent {
     static constexpr u32 ID = 71;
-    u32                  agent;
+    u32 agent;
 };
 struct GmWeaponBarSelect {
     static constexpr u32 ID = 70;
-    u32                  set;  // 0 to 3
+    u32 set;  // 0 to 3
 };
 struct GmWeaponBarCycle {
     static constexpr u32 ID = 71;
-    bool                 isForward;
+    bool isForward;
 };
 struct GmStatusWait {  // the party waits for its leader, or no longer
     static constexpr u32 ID = 70;
-    bool                 isWaiting;
+    bool isWaiting;
 };
 struct GmCreditsShow {
     static constexpr u32 ID = 70;
-    u32                  chapter;
+    u32 chapter;
 };
 struct GmBookShow {
     static constexpr u32 ID = 70;
-    u32                  item;
-    u32                  sound;
+    u32 item;
+    u32 sound;
 };
 struct GmScoreSummaryShow {
     static constexpr u32 ID = 70;
@@ -297,15 +297,15 @@ struct GmScoreSummaryShow {
 };
 struct GmWorldMapShow {
     static constexpr u32 ID = 70;
-    bool                 isOpen;
+    bool isOpen;
 };
 struct GmTournamentShow {
     static constexpr u32 ID = 70;
-    u32                  tournament;
+    u32 tournament;
 };
 struct GmPetIs {  // GM_SLOT_PET: whose window is it?
     static constexpr u32 ID = 70;
-    u32                  pet = 0;
+    u32 pet = 0;
 };
 struct GmUnlock {
     enum Kind : u32 {
@@ -315,7 +315,7 @@ struct GmUnlock {
         MISSION
     };
     Kind kind;
-    u32  id;  // as its event tells
+    u32 id;  // as its event tells
 };
 struct GmPartyText {  // over the leader of a party, in towns
     u32 player;
@@ -337,7 +337,7 @@ struct GmSalvage {
     u32 tool;
 };
 struct GmSplit {
-    u32               item;  // or 0: gold
+    u32 item;  // or 0: gold
     const CodedChar * title;
     const CodedChar * button;
 };
@@ -345,13 +345,13 @@ constexpr u32 GM_SPLIT_NOTIFY_DONE =
     FRAME_NOTIFY_EX;      // param1: the number, param2: the item. The dialog goes by itself
 struct GmSplitSetPlace {  // remembers where the player wants the part
     static constexpr u32 ID = 71;
-    u32                  bag;
-    u32                  slot;
+    u32 bag;
+    u32 slot;
 };
 struct GmSplitGetPlace {
     static constexpr u32 ID = 70;
-    u32                  bag = 0;
-    u32                  slot = 0;
+    u32 bag = 0;
+    u32 slot = 0;
 };
 struct GmInventoryAllBagsCame {  // the window with all bags was opened: only one of the two shows them
     static constexpr u32 ID = 70;
@@ -361,7 +361,7 @@ struct GmInventoryAllBagsWent {
 };
 struct GmInventoryOpenBag {
     static constexpr u32 ID = 72;
-    u32                  bag;
+    u32 bag;
 };
 enum GmInventoryNotify : u32 {
     GM_INVENTORY_NOTIFY_BAG_ASKED = 7,
@@ -376,11 +376,11 @@ struct GmTradeShow {  // it was asked for: as if the player pressed View
 };
 struct GmTradeIsBusy {
     static constexpr u32 ID = 71;
-    bool                 answer = false;
+    bool answer = false;
 };
 struct GmTradeGetPartner {
     static constexpr u32 ID = 72;
-    u32                  player = 0;
+    u32 player = 0;
 };
 enum GmTradeNotify : u32 {
     GM_TRADE_NOTIFY_DONE = FRAME_NOTIFY_EX,
@@ -399,15 +399,15 @@ struct GmMissionChosen {
 };
 struct GmPartyStart {
     static constexpr u32 ID = 71;
-    GmMissionChosen      mission;
+    GmMissionChosen mission;
 };
 struct GmPartyObserve {
     static constexpr u32 ID = 72;
-    u32                  party;
+    u32 party;
 };
 struct GmPartyMissionsOpen {  // the window to choose a mission in
     static constexpr u32 ID = 73;
-    bool                 isOpen;
+    bool isOpen;
 };
 enum GmPartyNotify : u32 {
     GM_PARTY_NOTIFY_CLOSE = FRAME_NOTIFY_EX,  // Answer<bool>: true refuses
@@ -416,7 +416,7 @@ enum GmPartyNotify : u32 {
 };
 struct GmPartyWindow {
     Rect2f beside;  // in the notifying window
-    u32    party;
+    u32 party;
 };
 
 constexpr u32 GM_MAP_NOTIFY_DROP = FRAME_NOTIFY_EX;  // GM_SLOT_MAP. param1: a const Coord2f *, in the world

@@ -8,7 +8,7 @@
 struct LocationShape {
     Coord2u dims;  // of one picture
     Coord2u art;   // of the file
-    u32     count;
+    u32 count;
     struct {
         u32 left, top, right, bottom;
     } insets;        // nothing is seen there
@@ -70,14 +70,14 @@ enum LocationList : u32 {  // as rules name them (locationimages.cpp)
     LOCATION_LISTS,
 };
 struct LocationSign {
-    u32  file;
-    u32  shape;     // a row below
+    u32 file;
+    u32 shape;      // a row below
     bool isSingle;  // has no second picture
 
     constexpr const LocationShape & Shape() const;
-    constexpr SkinArt               Art() const {
-                      const LocationShape & row = Shape();
-                      return SkinCells(file, isSingle ? row.dims : row.art, row.dims, isSingle ? 1 : row.count);
+    constexpr SkinArt Art() const {
+        const LocationShape & row = Shape();
+        return SkinCells(file, isSingle ? row.dims : row.art, row.dims, isSingle ? 1 : row.count);
     }
 };
 

@@ -92,10 +92,10 @@ private:
     void AddFaction();
     void AddLandmark(u32 list, u32 hard) { Add(m_look.isHard ? hard : list, HasAim(MISSION_AIM_PRIMARY)); }
 
-    u32                        m_map;
-    LocationLook               m_look;
-    const ConstMission &       m_row;
-    u32                        m_type;
+    u32 m_map;
+    LocationLook m_look;
+    const ConstMission & m_row;
+    u32 m_type;
     std::vector<LocationImage> m_images;
 };
 
@@ -129,7 +129,7 @@ void Chooser::AddFar() {
                                {MISSION_TYPE_COMPETITION, 0, 5},
                                {MISSION_TYPE_TOWN, 5, 10},
                                {MISSION_TYPE_CAPITAL, 5, 10}};
-    const Seals *   seals = std::ranges::find(SEALS, m_type, &Seals::type);
+    const Seals * seals = std::ranges::find(SEALS, m_type, &Seals::type);
     if (seals == std::end(SEALS)) return;
     const u32 seal = seals->first + m_map % (seals->end - seals->first);
     Add(LOCATION_SEALS, seal);
@@ -169,7 +169,7 @@ void Chooser::AddFaction() {
 // medal: the first of three lists.
 void Chooser::AddMedals(u32 mission, u32 glow, u32 medal, bool isContested) {
     const bool isHard = m_look.isHard;
-    const u32  medals = CharCliMissionGetProgress(m_map, isHard),
+    const u32 medals = CharCliMissionGetProgress(m_map, isHard),
               first = isHard ? LOCATION_HARD_PRIMARY : medal;
     if (!isHard) AddHot(mission);
     if (isContested) AddFaction();

@@ -12,8 +12,8 @@ struct LocationImage {
         UNKNOWN,         // there is no sign for it
     };
     Kind kind;
-    u8   list;  // a LocationList
-    u8   image;
+    u8 list;  // a LocationList
+    u8 image;
     bool isPulsing;  // there is something to do
     bool operator==(const LocationImage &) const = default;
 };

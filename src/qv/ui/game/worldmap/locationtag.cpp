@@ -40,7 +40,7 @@ Shape ShapeOf(const LocationImage & image) {
     if (image.kind == LocationImage::UNKNOWN) return UNKNOWN;
     const u32 list = image.kind == LocationImage::SIGN ? image.list : u32{LOCATION_FACTION_GROUND};
     const LocationShape & row = LOCATION_SIGNS[list].Shape();
-    const auto &          insets = row.insets;
+    const auto & insets = row.insets;
     const auto point = [](u32 x, u32 y) { return Coord2f{static_cast<f32>(x), static_cast<f32>(y)}; };
     return {point(row.dims.x, row.dims.y), point(row.anchor.x, row.anchor.y),
             point(row.dims.x - insets.left - insets.right, row.dims.y - insets.top - insets.bottom)};
@@ -79,8 +79,8 @@ private:
     void Refresh();
     void ShowPulse();
 
-    u32                        m_map = 0;
-    bool                       m_isFar = false;
+    u32 m_map = 0;
+    bool m_isFar = false;
     std::vector<LocationImage> m_images;
 };
 
@@ -97,7 +97,7 @@ static HGrMaterial TintGround(u32 map, u32 image, FrameTexels * texels) {
 }
 
 static HGrMaterial CreateEmblem(u32 map, bool isHot) {
-    constexpr f32     HOT = 0.9f, USUAL = 0.7f;
+    constexpr f32 HOT = 0.9f, USUAL = 0.7f;
     const TownOwner * owner = GuildCliGetMapOwner(map);
     if (!owner) return nullptr;
     const MapTexture emblem =
@@ -109,10 +109,10 @@ static HGrMaterial CreateEmblem(u32 map, bool isHot) {
 
 static void DrawSign(FrameId frame, u32 map, const LocationImage & image, const Coord2f & middle) {
     constexpr u32 NO_SIGN = 0xFFB000B0;
-    const Shape   shape = ShapeOf(image);
-    const f32     left = middle.x - shape.anchor.x, top = middle.y + shape.anchor.y;
-    const Rect2f  rect = {left, top - shape.dims.y, left + shape.dims.x, top};
-    FrameTexels   texels;
+    const Shape shape = ShapeOf(image);
+    const f32 left = middle.x - shape.anchor.x, top = middle.y + shape.anchor.y;
+    const Rect2f rect = {left, top - shape.dims.y, left + shape.dims.x, top};
+    FrameTexels texels;
     switch (image.kind) {
     case LocationImage::SIGN:
         if (const HFrameImageList list = ListOf(image.list))
@@ -136,7 +136,7 @@ static void PulseProc(const FrameMsg & msg) {
     if (msg.Is<FrameMsgCreate>()) FrameIgnoreMouse(msg.frame);
     if (msg.Is<FrameMsgDraw>() && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_IMAGE)) {
         const Coord2f size = msg.Data<FrameMsgDraw>().size;
-        const auto *  images =
+        const auto * images =
             reinterpret_cast<const std::vector<LocationImage> *>(FrameGetUserData(msg.frame));
         for (usize i = 0; images && i < images->size(); ++i)
             if ((*images)[i].isPulsing) DrawSign(msg.frame, 0, (*images)[i], {size.x / 2, size.y / 2});
@@ -167,7 +167,7 @@ void CSigns::OnCreate(const void * param) {
 
 void CSigns::Refresh() {
     const bool isHot = FrameHasMouseFocus(Id());
-    auto       images = LocationGetImages(m_map, {m_isFar, isHot, PartyCliGetModeFlag()});
+    auto images = LocationGetImages(m_map, {m_isFar, isHot, PartyCliGetModeFlag()});
     if (images == m_images) return;
     m_images = std::move(images);
     ShowPulse();
@@ -177,8 +177,8 @@ void CSigns::Refresh() {
 
 void CSigns::ShowPulse() {
     constexpr f32 LATEST = 1.3f;  // so that neighbours differ
-    const bool    pulses = std::ranges::any_of(m_images, &LocationImage::isPulsing);
-    FrameId       pulse = Child(CHILD_PULSE);
+    const bool pulses = std::ranges::any_of(m_images, &LocationImage::isPulsing);
+    FrameId pulse = Child(CHILD_PULSE);
     if (!pulses) {
         FrameKillTimer(Id(), 0), FrameKillTimer(Id(), 1);
         if (pulse) FrameDestroy(pulse);
@@ -196,7 +196,7 @@ void CSigns::ShowPulse() {
 void CSigns::OnTimer(const FrameMsgTimer & timer) {
     constexpr f32 DARK = 0.2f, LIGHT = 0.5f, UP = 0.2f, DOWN = 1.1f;
     const FrameId pulse = Child(CHILD_PULSE);
-    const bool    isUp = timer.code == 0;
+    const bool isUp = timer.code == 0;
     if (!pulse) return;
     FrameFadeOpacity(pulse, isUp ? DARK : LIGHT, isUp ? LIGHT : DARK, isUp ? UP : DOWN);
     FrameKillTimer(Id(), isUp);
@@ -212,7 +212,7 @@ void CSigns::OnMeasure(FrameMsgMeasure & measure) {
 
 void CSigns::OnHit(FrameMsgHitClient & hit) {
     const ConstMission & row = ConstMissionGet(m_map);
-    const bool           isSeal = m_isFar && !(row.flags & (MISSION_IS_SUCCEEDED | MISSION_USES_PORTS));
+    const bool isSeal = m_isFar && !(row.flags & (MISSION_IS_SUCCEEDED | MISSION_USES_PORTS));
     if (isSeal || row.type == MISSION_TYPE_EXPLORABLE) hit.element = FRAME_ELEMENT_NONE;
 }
 
@@ -268,10 +268,10 @@ void CLocationTag::OnCreate(const void * param) {
 
 void CLocationTag::MakeSigns() {
     const ConstMission & row = ConstMissionGet(m_map);
-    const u32            flags = GmMapGetTravelFlags(m_map);
-    const bool           isCleared =
+    const u32 flags = GmMapGetTravelFlags(m_map);
+    const bool isCleared =
         row.type == MISSION_TYPE_EXPLORABLE && row.flags & MISSION_SHOWS_FACTION && PartyCliGetModeFlag();
-    const bool    isWanted = flags & GM_MAP_TRAVEL_FLAG_IMAGE || isCleared;
+    const bool isWanted = flags & GM_MAP_TRAVEL_FLAG_IMAGE || isCleared;
     const FrameId signs = Child(CHILD_SIGNS);
     if (isWanted == (signs != FRAME_NONE)) return;
     if (!isWanted) return FrameDestroy(signs);
@@ -284,7 +284,7 @@ void CLocationTag::MakeSigns() {
 void CLocationTag::ColorName() {
     constexpr u32 GREEN = 0xFF00FF00;
     constexpr u32 TOWN = 17, TOWN_LATER = 837;  // one place, with one sign
-    const u32     quest = GmMapGetActiveQuestMap();
+    const u32 quest = GmMapGetActiveQuestMap();
     if (const FrameId name = Child(CHILD_NAME))
         CtlTextSetColor(name, quest == m_map || (m_map == TOWN && quest == TOWN_LATER) ? GREEN : 0);
 }

@@ -8,7 +8,7 @@ void LocationTagProc(const FrameMsg & msg);  // createParam: a map's id, a const
 
 struct LocationTagSetFar {  // the whole world is shown: signs are seals then, and nothing has a name
     static constexpr u32 ID = 71;
-    bool                 isFar;
+    bool isFar;
 };
 enum LocationTagNotify : u32 {
     LOCATION_TAG_NOTIFY_PRESSED = FRAME_NOTIFY_EX,

@@ -67,7 +67,7 @@ private:
     }
 
     UiDistrict m_target;
-    Coord2f    m_anchor = GM_MAP_NOWHERE;
+    Coord2f m_anchor = GM_MAP_NOWHERE;
 };
 
 }  // namespace
@@ -76,12 +76,12 @@ private:
 
 // Only ports over the sea: those of this world are a walk away.
 bool CMapInfo::AddPorts(u32 world) {
-    constexpr u32                LIST = CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT;
+    constexpr u32 LIST = CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT;
     static constexpr CtlViewPage PAGE = {LIST, CtlFrameListSelProc};
-    const UiChild                CHILDREN[] = {
-                       {CHILD_PORTS_GAP, u"GapPorts", UiCtlSeparatorProc},
-                       {CHILD_PORTS_TITLE, u"TxtPorts", CtlTextProc, TEXT_PORTS},
-                       {CHILD_PORTS, u"ListPorts", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &PAGE}};
+    const UiChild CHILDREN[] = {
+        {CHILD_PORTS_GAP, u"GapPorts", UiCtlSeparatorProc},
+        {CHILD_PORTS_TITLE, u"TxtPorts", CtlTextProc, TEXT_PORTS},
+        {CHILD_PORTS, u"ListPorts", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &PAGE}};
     if (!CreateChildren(CHILDREN)) return false;
     FrameSubclass(Child(CHILD_PORTS), UiCtlPanelSkinProc);
     FrameSetTextStyle(Child(CHILD_PORTS_TITLE), CONST_STYLE_HEADER_2);
@@ -96,17 +96,17 @@ bool CMapInfo::AddPorts(u32 world) {
 
 bool CMapInfo::AddChildren(u32 map) {
     static constexpr CtlViewPage DESCRIPTION = {0, CtlTextMlProc};
-    const ConstMission &         row = ConstMissionGet(map);
-    const bool                   isHall = row.type == MISSION_TYPE_GUILD_HALL;
-    const bool                   hasPorts = row.flags & MISSION_USES_PORTS && !isHall;
-    const UiChild                CHILDREN[] = {
-                       {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
-                       {CHILD_TRAVEL, u"BtnTravel", UiCtlBtnProc, TEXT_TRAVEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
-                       {CHILD_THUMB, u"ImgThumb", UiCtlMapThumbProc, TEXT_EMPTY, UI_MAP_THUMB_NO_FRAME, 0, &map},
-                       {CHILD_DESCRIPTION, u"TxtDesc", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0,
-                        &DESCRIPTION},
-                       {CHILD_TITLE, u"TxtTitle", CtlTextProc, row.nameText, CTLTEXT_STYLE_SINGLE_LINE},
-                       {CHILD_TABARD, u"TabardAlliance", UiCtlTabardProc}};
+    const ConstMission & row = ConstMissionGet(map);
+    const bool isHall = row.type == MISSION_TYPE_GUILD_HALL;
+    const bool hasPorts = row.flags & MISSION_USES_PORTS && !isHall;
+    const UiChild CHILDREN[] = {
+        {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
+        {CHILD_TRAVEL, u"BtnTravel", UiCtlBtnProc, TEXT_TRAVEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
+        {CHILD_THUMB, u"ImgThumb", UiCtlMapThumbProc, TEXT_EMPTY, UI_MAP_THUMB_NO_FRAME, 0, &map},
+        {CHILD_DESCRIPTION, u"TxtDesc", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0,
+         &DESCRIPTION},
+        {CHILD_TITLE, u"TxtTitle", CtlTextProc, row.nameText, CTLTEXT_STYLE_SINGLE_LINE},
+        {CHILD_TABARD, u"TabardAlliance", UiCtlTabardProc}};
     const UiChild DISTRICT[] = {
         {CHILD_DISTRICT, u"District", UiCtlDistrictProc, TEXT_EMPTY, UI_DISTRICT_WHOLE_WIDTH}};
     if (!CreateChildren(CHILDREN) || (!isHall && !CreateChildren(DISTRICT)) ||
@@ -133,9 +133,9 @@ void CMapInfo::OnCreate(const void * param) {
     When(CHILD_PORTS, CTLFRAMELIST_NOTIFY_SELECTED, &CMapInfo::OnPort);
     When(CHILD_PORTS, CTLFRAMELIST_NOTIFY_ITEM, &CMapInfo::OnPortPressed);
     Listen<TownControlChanged>(&CMapInfo::Refresh);
-    u32           port = MISSIONS;
+    u32 port = MISSIONS;
     const FrameId ports = Child(CHILD_PORTS);
-    const bool    hasTarget = !ports || CtlFrameListGetSelection(ports, &port);
+    const bool hasTarget = !ports || CtlFrameListGetSelection(ports, &port);
     FrameEnable(Child(CHILD_TRAVEL), hasTarget);  // no ship goes anywhere yet
     Choose(ports && hasTarget ? port : info.map);
 }
@@ -144,10 +144,10 @@ void CMapInfo::OnCreate(const void * param) {
 
 static const CodedChar * Describe(u32 map, const TownOwner * owner) {
     const ConstMission & row = ConstMissionGet(map);
-    const CodedChar *    about = TextEncode(row.descriptionText);
+    const CodedChar * about = TextEncode(row.descriptionText);
     if (!row.factionThreshold) return about;
     if (!owner) return TextConcat(TextAppend(TextEncode(TEXT_HELD_BY_NOBODY), TEXT_PARAGRAPH), about);
-    const u32         faction = GmMapGetMissionFaction(map);
+    const u32 faction = GmMapGetMissionFaction(map);
     const CodedChar * guild =
         TextEncode(TEXT_GUILD, {{TEXT_CODED1, GmQuote(owner->name)}, {TEXT_CODED2, GmQuote(owner->tag)}});
     const CodedChar * name =
@@ -166,8 +166,8 @@ void CMapInfo::Choose(u32 map) {
 
 void CMapInfo::Refresh() {
     const ConstMission & row = ConstMissionGet(m_target.map);
-    const TownOwner *    owner = row.factionThreshold ? GuildCliGetMapOwner(m_target.map) : nullptr;
-    UiDistrict           district = m_target;
+    const TownOwner * owner = row.factionThreshold ? GuildCliGetMapOwner(m_target.map) : nullptr;
+    UiDistrict district = m_target;
     district.map = GmMapGetTravelTarget(m_target.map);
     if (const FrameId selector = Child(CHILD_DISTRICT)) UiCtlDistrictSet(selector, district);
     UiCtlMapThumbSetMap(Child(CHILD_THUMB), m_target.map);

@@ -24,7 +24,7 @@ void WorldCamera::SetCentre(const Coord2f & point, bool isAtOnce) {
 
 bool WorldCamera::Advance(f32 seconds) {
     constexpr f32 CLOSE = 0.01f;
-    const f32     x = m_smooth.target.x - m_smooth.value.x, y = m_smooth.target.y - m_smooth.value.y;
+    const f32 x = m_smooth.target.x - m_smooth.value.x, y = m_smooth.target.y - m_smooth.value.y;
     if (x == 0 && y == 0) return false;
     if (x * x + y * y < CLOSE * CLOSE)
         m_smooth.value = m_smooth.target, m_smooth.velocity = {0, 0};
@@ -40,7 +40,7 @@ f32 WorldCamera::Scale() const {
 }
 
 Rect2f WorldCamera::View() const {
-    const f32     far = 1 - m_nearness, x = m_size.x * Scale() / 2, y = m_size.y * Scale() / 2;
+    const f32 far = 1 - m_nearness, x = m_size.x * Scale() / 2, y = m_size.y * Scale() / 2;
     const Coord2f middle = {m_smooth.value.x * m_nearness + (m_bounds.x0 + m_bounds.x1) / 2 * far,
                             m_smooth.value.y * m_nearness + (m_bounds.y0 + m_bounds.y1) / 2 * far};
     return {middle.x - x, middle.y - y, middle.x + x, middle.y + y};

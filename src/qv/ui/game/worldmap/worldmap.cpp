@@ -79,8 +79,8 @@ private:
     void OnNotify(const FrameNotifyMsg & notify) override;
 
     // --- what it begins with
-    void    ReadPlace();
-    void    CreateParts();
+    void ReadPlace();
+    void CreateParts();
     Coord2f PlayerPoint();
 
     // --- what is seen
@@ -105,10 +105,10 @@ private:
         return mark.x || mark.y;
     }
     Rect2f LocalRect() const;
-    void   ToggleLocal();
-    void   OpenLocal();
-    void   PlaceLocal();
-    void   OnLocalClosed();
+    void ToggleLocal();
+    void OpenLocal();
+    void PlaceLocal();
+    void OnLocalClosed();
 
     // --- travel and quests
     void OpenInfo(u32 map);
@@ -131,18 +131,18 @@ private:
                            show.isOpen ? FRAME_MOUSE_NONE : BUTTONS);
     }
 
-    u32                          m_world = 0;
-    u32                          m_map = 0;  // where the player is
-    ConstRect                    m_mapRect = {};
-    std::unique_ptr<CGmMapView>  m_view;
+    u32 m_world = 0;
+    u32 m_map = 0;  // where the player is
+    ConstRect m_mapRect = {};
+    std::unique_ptr<CGmMapView> m_view;
     std::unique_ptr<WorldCamera> m_camera;
-    std::unique_ptr<WorldTags>   m_tags;
-    Mode                         m_mode = Mode::NEAR;
-    f32                          m_progress = 1;  // of the way nearer or farther
-    bool                         m_canZoom = false;
-    bool                         m_isOutside = false;
-    bool                         m_isHidden = false;  // the tags, on that way
-    Coord2f                      m_press = GM_MAP_NOWHERE, m_pointer = GM_MAP_NOWHERE;
+    std::unique_ptr<WorldTags> m_tags;
+    Mode m_mode = Mode::NEAR;
+    f32 m_progress = 1;  // of the way nearer or farther
+    bool m_canZoom = false;
+    bool m_isOutside = false;
+    bool m_isHidden = false;  // the tags, on that way
+    Coord2f m_press = GM_MAP_NOWHERE, m_pointer = GM_MAP_NOWHERE;
 };
 
 // The player, as an arrow that turns with the camera.
@@ -151,7 +151,7 @@ public:
     static constexpr f32 SIDE = 32;
     struct Turn {
         static constexpr u32 ID = 70;
-        f32                  angle;
+        f32 angle;
     };
 
 private:
@@ -200,14 +200,14 @@ Coord2f CWorldMap::PlayerPoint() {
 
 void CWorldMap::CreateParts() {
     constexpr u32 BUTTON = CTLBTN_STYLE_PLAIN;
-    const TextId  name = ConstMissionGet(m_map).nameText;
-    const bool    isNamed = !MissionCliIsObserver() && name != TEXT_NONE;
+    const TextId name = ConstMissionGet(m_map).nameText;
+    const bool isNamed = !MissionCliIsObserver() && name != TEXT_NONE;
     const UiChild CHILDREN[] = {
         {CHILD_ARROW, nullptr, UiCtlInstanceProc<CWorldArrow>},
         {CHILD_TITLE, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_CENTRE},
         {CHILD_CLOSE, nullptr, UiCtlBtnProc, TEXT_CLOSE, BUTTON | CTLBTN_STYLE_CANCEL}};
-    const UiChild     LEAVE[] = {{CHILD_LEAVE_HALL, nullptr, UiCtlBtnProc, TEXT_LEAVE_HALL, BUTTON}};
-    const UiChild     LOCAL[] = {{CHILD_LOCAL_BUTTON, nullptr, UiCtlBtnProc, TEXT_LOCAL_MAP, BUTTON}};
+    const UiChild LEAVE[] = {{CHILD_LEAVE_HALL, nullptr, UiCtlBtnProc, TEXT_LEAVE_HALL, BUTTON}};
+    const UiChild LOCAL[] = {{CHILD_LOCAL_BUTTON, nullptr, UiCtlBtnProc, TEXT_LOCAL_MAP, BUTTON}};
     const CodedChar * title =
         isNamed ? TextEncode(TEXT_WORLD_OF, {{TEXT_CODED1, TextEncode(name)}}) : TextEncode(TEXT_WORLD);
     CreateChildren(CHILDREN);
@@ -235,7 +235,7 @@ void CWorldMap::OnCreate(const void * param) {
     m_view->SetTrailVisible(!MissionCliIsObserver() && GmMapShowsTrail());
 
     const Coord2f player = PlayerPoint();
-    const bool    isKnown = std::fabs(player.x) > 1e-4f || std::fabs(player.y) > 1e-4f;
+    const bool isKnown = std::fabs(player.x) > 1e-4f || std::fabs(player.y) > 1e-4f;
     m_camera->SetCentre(isKnown ? player : GmMapRectMiddle(bounds), true);
     SetMode(isKnown || !m_canZoom ? Mode::NEAR : Mode::FAR);
     SetNearness(m_mode == Mode::NEAR ? 1 : 0);
@@ -315,7 +315,7 @@ void CWorldMap::OnSize(const FrameMsgSize & size) {
     ShowView();
 
     const auto widthOf = [=](const Coord2f & own) { return std::max(own.x, BUTTON); };
-    f32        right = size.size.x - EDGE;
+    f32 right = size.size.x - EDGE;
     for (const u32 child : {CHILD_CLOSE, CHILD_LEAVE_HALL})
         if (const FrameId button = Child(child)) {
             const Coord2f own = FrameCalcSize(button, {0, 0});
@@ -328,7 +328,7 @@ void CWorldMap::OnSize(const FrameMsgSize & size) {
     }
     const FrameId title = Child(CHILD_TITLE);
     const Coord2f own = FrameCalcSize(title, {0, 0});
-    const f32     left = (size.size.x - own.x) / 2;
+    const f32 left = (size.size.x - own.x) / 2;
     const f32 above = left + own.x > right ? FrameGetGeometry(Child(CHILD_CLOSE)).size.y + 2 * EDGE : EDGE;
     FrameSetRect(title, {left, above}, own);
 }
@@ -381,7 +381,7 @@ void CWorldMap::GoFar() {
 void CWorldMap::Step(f32 seconds) {
     constexpr f32 LASTS = 0.4f, FADE = 0.08f, FADE_FAR = 0.16f;
     constexpr f32 CHANGED[] = {0.4f, 0.2f}, BACK[] = {0.8f, 0.6f};  // parts of the way: nearer, farther
-    const bool    isFarther = m_mode == Mode::GOES_FAR;
+    const bool isFarther = m_mode == Mode::GOES_FAR;
     m_progress = std::min(m_progress + seconds / LASTS, 1.0f);
     if (m_progress >= CHANGED[isFarther]) m_tags->SetFar(isFarther);
     if (m_isHidden && m_progress >= BACK[isFarther]) {
@@ -457,10 +457,10 @@ void CWorldMap::OnKeyDown(const FrameMsgKeyDown & msg) {
 
 // Beside the place where it belongs, towards the middle of the world.
 Rect2f CWorldMap::LocalRect() const {
-    constexpr f32     ASIDE = 28;
+    constexpr f32 ASIDE = 28;
     const ConstRect & bounds = ConstWorldGet(m_world).bounds;
-    const Coord2f     point = GmMapGetMissionPoint(m_map);
-    const f32         width = static_cast<f32>(m_mapRect.x1 - m_mapRect.x0),
+    const Coord2f point = GmMapGetMissionPoint(m_map);
+    const f32 width = static_cast<f32>(m_mapRect.x1 - m_mapRect.x0),
               height = static_cast<f32>(m_mapRect.y1 - m_mapRect.y0);
     const auto beside = [](f32 at, f32 size, i32 from, i32 to) {
         return at < static_cast<f32>(from + to) / 2 ? at + ASIDE : at - size - ASIDE;
@@ -473,7 +473,7 @@ Rect2f CWorldMap::LocalRect() const {
 void CWorldMap::PlaceLocal() {
     const FrameId local = Child(CHILD_LOCAL);
     if (!local) return;
-    const Rect2f  rect = LocalRect();
+    const Rect2f rect = LocalRect();
     const Coord2f low = m_camera->MapToFrame({rect.x0, rect.y1}),
                   high = m_camera->MapToFrame({rect.x1, rect.y0});
     const Coord2f position = FrameGetGeometry(local).position;
@@ -490,7 +490,7 @@ void CWorldMap::OpenLocal() {
     FrameSetDepth(local, 1);
     PlaceLocal();
     PrefSetFlag(PREF_FLAG_WORLD_MAP_LOCAL, true);
-    const Rect2f  rect = LocalRect(), view = m_camera->View();
+    const Rect2f rect = LocalRect(), view = m_camera->View();
     const Coord2f middle = {(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2};
     if (middle.x < view.x0 || middle.x > view.x1 || middle.y < view.y0 || middle.y > view.y1)
         m_camera->SetCentre(middle, false);
@@ -526,15 +526,15 @@ void CWorldMap::OnNotify(const FrameNotifyMsg & notify) {
 }
 
 void CWorldMap::OpenInfo(u32 map) {
-    constexpr f32      ASIDE = 28;
-    const Coord2f      at = m_camera->MapToFrame(GmMapGetMissionPoint(map)), frame = m_camera->Size();
+    constexpr f32 ASIDE = 28;
+    const Coord2f at = m_camera->MapToFrame(GmMapGetMissionPoint(map)), frame = m_camera->Size();
     const MapInfoParam param = {map, at};
     if (const FrameId open = Child(CHILD_INFO)) FrameDestroy(open);
     const FrameId info = FrameCreate(Id(), 0, CHILD_INFO, MapInfoProc, &param);
     if (!info) return;
     FrameSetDepth(info, 3);
     const Coord2f size = FrameCalcSize(info, {0, 0});
-    const auto    beside = [](f32 point, f32 own, f32 all) {
+    const auto beside = [](f32 point, f32 own, f32 all) {
         const f32 wanted = point < all / 2 ? point + ASIDE : point - own - ASIDE;
         return std::max(std::min(wanted, all - own), 0.0f);
     };
@@ -545,7 +545,7 @@ void CWorldMap::OpenInfo(u32 map) {
 void CWorldMap::Travel(const UiDistrict & target) {
     constexpr f32 CLOSES = 0.5f;
     if (target.map >= MISSIONS) return;
-    const u32            map = GmMapGetTravelTarget(target.map);
+    const u32 map = GmMapGetTravelTarget(target.map);
     const ConstMission & row = ConstMissionGet(map);
     if (row.flags & MISSION_USES_PORTS) return;
     FrameKillTimer(Id(), TIMER_CLOSE);
@@ -571,4 +571,4 @@ void CWorldMap::ShowQuest(const QuestMarker & marker) {
 }
 
 static void WorldMapProc(const FrameMsg & msg) { UiCtlInstanceProc<CWorldMap>(msg); }
-void        WorldMapBindWindows() { GmBind(GM_SLOT_WORLD_MAP, WorldMapProc); }
+void WorldMapBindWindows() { GmBind(GM_SLOT_WORLD_MAP, WorldMapProc); }

@@ -12,26 +12,26 @@ void WorldTags::ForEach(Visit visit) const {
 
 bool WorldTags::IsWanted(u32 map, bool hasPorts, bool hallsAlone) const {
     const ConstMission & row = ConstMissionGet(map);
-    const bool           isHall = row.type == MISSION_TYPE_GUILD_HALL;
+    const bool isHall = row.type == MISSION_TYPE_GUILD_HALL;
     if (row.flags & MISSION_USES_PORTS && !hasPorts) return false;
     if (isHall ? map != GuildCliGetHallMap() : hallsAlone) return false;
     return GmMapGetTravelFlags(map) & (GM_MAP_TRAVEL_FLAG_IMAGE | GM_MAP_TRAVEL_FLAG_NAME);
 }
 
 void WorldTags::Update(bool nearAlone) {
-    constexpr u32   MATCHES = 3;  // a world
-    constexpr f32   BESIDE = 200, ABOVE = 100;
+    constexpr u32 MATCHES = 3;  // a world
+    constexpr f32 BESIDE = 200, ABOVE = 100;
     const Coord2f & size = m_camera.Size();
     if (size.x <= 0 || size.y <= 0) return;
     const Rect2f view = m_camera.View();
-    const f32    x = BESIDE * m_camera.Scale(), y = ABOVE * m_camera.Scale();
-    const bool   hasPorts = !GmMapGetPortList(m_world).empty();
-    const bool   hallsAlone = m_world == MATCHES && !CharCliPlayerIsPvp() && !hasPorts;
+    const f32 x = BESIDE * m_camera.Scale(), y = ABOVE * m_camera.Scale();
+    const bool hasPorts = !GmMapGetPortList(m_world).empty();
+    const bool hallsAlone = m_world == MATCHES && !CharCliPlayerIsPvp() && !hasPorts;
     for (const u32 map : ConstWorldGetMissions(m_world)) {
         const Coord2f point = GmMapGetMissionPoint(map);
-        const bool    isNear = point.x >= view.x0 - x && point.x < view.x1 + x && point.y >= view.y0 - y &&
+        const bool isNear = point.x >= view.x0 - x && point.x < view.x1 + x && point.y >= view.y0 - y &&
                             point.y < view.y1 + y;
-        const bool    isWanted = (isNear || !nearAlone) && IsWanted(map, hasPorts, hallsAlone);
+        const bool isWanted = (isNear || !nearAlone) && IsWanted(map, hasPorts, hallsAlone);
         const FrameId there = FrameGetChild(m_owner, WORLD_CHILD_TAGS + map);
         if (isWanted == (there != FRAME_NONE)) continue;
         if (there) {

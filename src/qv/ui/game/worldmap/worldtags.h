@@ -24,8 +24,8 @@ private:
     template <class Visit>
     void ForEach(Visit visit) const;  // tag, map
 
-    FrameId             m_owner;
-    u32                 m_world;
+    FrameId m_owner;
+    u32 m_world;
     const WorldCamera & m_camera;
-    bool                m_isFar = false, m_isOn = true;
+    bool m_isFar = false, m_isOn = true;
 };

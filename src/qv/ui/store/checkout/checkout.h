@@ -15,7 +15,7 @@ enum PayNotify : u32 {
 template <class Record>
 struct PayAsk {
     static constexpr u32 ID = 79;
-    Record &             record;
+    Record & record;
 };
 template <class Record>
 void PayRead(FrameId page, Record * record) {

@@ -44,17 +44,17 @@ class CPerson final : public PayForm {
         RULES,
     };
 
-    void     OnCreate(const void *) override;
-    void     OnInput(const FrameNotifyMsg & notify) override;
+    void OnCreate(const void *) override;
+    void OnInput(const FrameNotifyMsg & notify) override;
     PayPlace Place() const { return {Child(CHILD_COUNTRY), Child(CHILD_STATE)}; }
-    i32      Number(u32 list) const { return static_cast<i32>(PayGetChosen(Child(list), 0)); }
-    void     Check();
-    bool     IsOldEnough() const;
-    bool     HasAddress() const;
-    bool     HasPhone() const;
-    bool     HasMail() const;
-    void     CleanPhone();
-    void     Write(const PayAsk<GcShopAccount> & ask);
+    i32 Number(u32 list) const { return static_cast<i32>(PayGetChosen(Child(list), 0)); }
+    void Check();
+    bool IsOldEnough() const;
+    bool HasAddress() const;
+    bool HasPhone() const;
+    bool HasMail() const;
+    void CleanPhone();
+    void Write(const PayAsk<GcShopAccount> & ask);
 };
 
 class CLogin final : public PayForm {
@@ -86,7 +86,7 @@ class CLogin final : public PayForm {
 static constexpr i32 LEAST_AGE = 13;
 
 void CPerson::OnCreate(const void *) {
-    constexpr u32    NAME = CTL_EDIT_STYLE_ENABLE_IME, FIRST_YEAR = 1900, DAYS = 31;
+    constexpr u32 NAME = CTL_EDIT_STYLE_ENABLE_IME, FIRST_YEAR = 1900, DAYS = 31;
     constexpr TextId TEXT_HEADING{40398}, TEXT_BIRTHDAY{34871}, TEXT_COUNTRY{36097}, TEXT_STATE{36096},
         TEXT_OPTIONS[] = {TextId{420}, TextId{421}},
         TEXT_RULES[RULES] = {TextId{41043}, TextId{44248}, TextId{41046}, TextId{41045}, TextId{41044}};
@@ -130,7 +130,7 @@ void CPerson::Check() {
     ShowRow(CHILD_OTHER_STATE, Place().IsOtherState());
     const bool holds[RULES] = {Has(CHILD_FIRST_NAME) && Has(CHILD_LAST_NAME), IsOldEnough(), HasAddress(),
                                HasPhone(), HasMail()};
-    bool       isComplete = true;
+    bool isComplete = true;
     for (u32 rule = 0; rule < RULES; ++rule) {
         StoreErrorLineSet(Child(CHILD_MARKS + rule), !holds[rule]);
         isComplete = isComplete && holds[rule];
@@ -140,7 +140,7 @@ void CPerson::Check() {
 
 // The day must exist: there is no 31 February.
 bool CPerson::IsOldEnough() const {
-    TimeDesc       now;
+    TimeDesc now;
     const TimeDesc birth = {
         .year = Number(CHILD_YEAR), .month = Number(CHILD_MONTH), .day = Number(CHILD_DAY)};
     TimeToLocalDesc(TimeGetRealTime(), &now);
@@ -156,7 +156,7 @@ bool CPerson::HasAddress() const {
 
 void CPerson::CleanPhone() {
     char16_t typed[20], clean[20];
-    u32      count = 0;
+    u32 count = 0;
     Read(CHILD_PHONE, typed);
     for (const char16_t * from = typed; *from; ++from)
         if ((*from >= u'0' && *from <= u'9') || StrChr(u" ()+-/X\\x", *from)) clean[count++] = *from;
@@ -168,8 +168,8 @@ void CPerson::CleanPhone() {
 
 bool CPerson::HasPhone() const {
     constexpr u32 LEAST = 9;
-    char16_t      phone[20];
-    u32           digits = 0;
+    char16_t phone[20];
+    u32 digits = 0;
     Read(CHILD_PHONE, phone);
     for (const char16_t * each = phone; *each; ++each) digits += *each >= u'0' && *each <= u'9';
     MemWipe(phone, sizeof phone);
@@ -239,15 +239,15 @@ void CLogin::OnInput(const FrameNotifyMsg & notify) {
 
 bool CLogin::IsLoginRight() const {
     constexpr u32 LEAST = 5;
-    char16_t      login[36];
+    char16_t login[36];
     Read(CHILD_LOGIN, login);
     return StrLen(login) >= LEAST && IsLetter(login[0]);
 }
 
 bool CLogin::IsPasswordRight() const {
     constexpr u32 LEAST = 8;
-    char16_t      password[16], again[16];
-    bool          hasOther = false;
+    char16_t password[16], again[16];
+    bool hasOther = false;
     Read(CHILD_PASSWORD, password);
     Read(CHILD_PASSWORD_2, again);
     for (const char16_t * each = password; *each; ++each) hasOther = hasOther || !IsLetter(*each);

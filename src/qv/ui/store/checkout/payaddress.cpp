@@ -25,22 +25,22 @@ private:
         CHILD_STATE,
     };
 
-    void     OnCreate(const void *) override;
-    void     OnInput(const FrameNotifyMsg & notify) override;
+    void OnCreate(const void *) override;
+    void OnInput(const FrameNotifyMsg & notify) override;
     PayPlace Place() const { return {Child(CHILD_COUNTRY), Child(CHILD_STATE)}; }
-    void     Follow();
-    void     Write(const PayAsk<GcShopPayment> & ask);
-    void     Wipe() {
-            Forget(
-                {CHILD_STREET, CHILD_STREET_2, CHILD_CITY, CHILD_OTHER_STATE, CHILD_OTHER_REGION, CHILD_POSTAL});
-            Follow();
+    void Follow();
+    void Write(const PayAsk<GcShopPayment> & ask);
+    void Wipe() {
+        Forget(
+            {CHILD_STREET, CHILD_STREET_2, CHILD_CITY, CHILD_OTHER_STATE, CHILD_OTHER_REGION, CHILD_POSTAL});
+        Follow();
     }
 };
 
 }  // namespace
 
 void CAddress::OnCreate(const void *) {
-    constexpr u32    NAME = CTL_EDIT_STYLE_ENABLE_IME;
+    constexpr u32 NAME = CTL_EDIT_STYLE_ENABLE_IME;
     constexpr TextId TEXT_HEADING{40461}, TEXT_COUNTRY{36097}, TEXT_STATE{36096}, TEXT_OTHER{40399};
     AddText(CHILD_HEADING, TEXT_HEADING, HEADING);
     AddField({CHILD_STREET, u"EditStreet", TextId{34872}, 32, NAME});

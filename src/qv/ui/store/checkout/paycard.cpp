@@ -20,7 +20,7 @@ public:
         static constexpr u32 ID = 70;
     };
     struct Offer {
-        static constexpr u32   ID = 72;
+        static constexpr u32 ID = 72;
         const GcShopSubtotal * subtotal;
     };
 
@@ -55,7 +55,7 @@ private:
     void Check();
     bool IsComplete() const;
     bool IsStartRight() const;
-    u32  Type() const { return m_chosen < m_count ? m_cards[m_chosen].type : u32{SHOP_CARD_NONE}; }
+    u32 Type() const { return m_chosen < m_count ? m_cards[m_chosen].type : u32{SHOP_CARD_NONE}; }
     bool HasStart() const {
         return Type() == SHOP_CARD_ISSUE_OR_START || Type() == SHOP_CARD_ISSUE_AND_START;
     }
@@ -65,22 +65,22 @@ private:
     u32 Number(u32 list) const { return static_cast<u32>(PayGetChosen(Child(list), 0)); }
 
     ShopCard m_cards[SHOP_CARDS] = {};
-    u32      m_count = 0;
-    u32      m_chosen = SHOP_CARDS;  // of them
+    u32 m_count = 0;
+    u32 m_chosen = SHOP_CARDS;  // of them
 };
 
 }  // namespace
 
 void CCard::OnCreate(const void *) {
-    constexpr u32    NUMBER = CTL_EDIT_STYLE_NUMERIC, NAME = CTL_EDIT_STYLE_ENABLE_IME;
-    constexpr i32    FIRST_START = 2000, YEARS = 20;
-    constexpr Field  FIELDS[] = {{CHILD_NAME, u"CardName", TextId{34879}, 64, NAME},
-                                 {CHILD_NUMBER, u"CardNumber", TextId{34882}, 19, NUMBER},
-                                 {CHILD_CODE, u"CardCode", TextId{34884}, 4, NUMBER}};
-    constexpr Field  MORE[] = {{CHILD_ISSUE, u"CardIssue", TextId{43665}, 9, NUMBER},
-                               {CHILD_EXTRA_0, u"CardExtra0", TextId{43664}, 64, 0},
-                               {CHILD_EXTRA_1, u"CardExtra1", TextId{43663}, 64, 0},
-                               {CHILD_EXTRA_2, u"CardExtra2", TextId{43662}, 8, NUMBER}};
+    constexpr u32 NUMBER = CTL_EDIT_STYLE_NUMERIC, NAME = CTL_EDIT_STYLE_ENABLE_IME;
+    constexpr i32 FIRST_START = 2000, YEARS = 20;
+    constexpr Field FIELDS[] = {{CHILD_NAME, u"CardName", TextId{34879}, 64, NAME},
+                                {CHILD_NUMBER, u"CardNumber", TextId{34882}, 19, NUMBER},
+                                {CHILD_CODE, u"CardCode", TextId{34884}, 4, NUMBER}};
+    constexpr Field MORE[] = {{CHILD_ISSUE, u"CardIssue", TextId{43665}, 9, NUMBER},
+                              {CHILD_EXTRA_0, u"CardExtra0", TextId{43664}, 64, 0},
+                              {CHILD_EXTRA_1, u"CardExtra1", TextId{43663}, 64, 0},
+                              {CHILD_EXTRA_2, u"CardExtra2", TextId{43662}, 8, NUMBER}};
     constexpr TextId TEXT_HEADING{40462}, TEXT_EXPIRY{34886}, TEXT_START{43666}, TEXT_NO_START{44249},
         TEXT_TYPE{26990};
     TimeDesc now;
@@ -124,7 +124,7 @@ void CCard::Clear() {
 // The first cards that are offered stay until the player has bought something.
 void CCard::Take(const Offer & offer) {
     constexpr TextId TEXT_FIRST_NAME{34854}, TEXT_CREDIT{26991}, TEXT_AS_BEFORE{34866};
-    const FrameId    list = Child(CHILD_TYPE);
+    const FrameId list = Child(CHILD_TYPE);
     if (m_count || !VERIFY(offer.subtotal)) return;
     m_count = std::min(offer.subtotal->cardCount, SHOP_CARDS);
     std::copy_n(offer.subtotal->cards, m_count, m_cards);
@@ -135,7 +135,7 @@ void CCard::Take(const Offer & offer) {
         const CodedChar * name = TextEncode(card.type == SHOP_CARD_CREDIT
                                                 ? TEXT_CREDIT
                                                 : TextId{static_cast<u32>(TEXT_FIRST_NAME) + card.type - 1});
-        const bool        isAsBefore = card.value != -1;
+        const bool isAsBefore = card.value != -1;
         if (isAsBefore) chosen = CtlDropListGetCount(list);
         CtlDropListAddItem(list, isAsBefore ? TextEncode(TEXT_AS_BEFORE, {{TEXT_CODED1, name}}) : name, i);
     }
@@ -151,8 +151,8 @@ void CCard::Take(const Offer & offer) {
 
 void CCard::Follow() {
     constexpr TextId TEXT_LEFT{36099};
-    const u32        type = Type();
-    const bool       isCard = type != SHOP_CARD_CREDIT, isExtra = type == SHOP_CARD_EXTRA;
+    const u32 type = Type();
+    const bool isCard = type != SHOP_CARD_CREDIT, isExtra = type == SHOP_CARD_EXTRA;
     for (const u32 row : {CHILD_NAME, CHILD_NUMBER, CHILD_CODE}) ShowRow(row, isCard);
     for (const u32 row : {CHILD_EXTRA_0, CHILD_EXTRA_1, CHILD_EXTRA_2}) ShowRow(row, isExtra);
     ShowRow(CHILD_EXPIRY_MONTH, isCard && !isExtra);
@@ -200,7 +200,7 @@ bool CCard::IsComplete() const {
 }
 
 void CCard::Write(const PayAsk<GcShopPayment> & ask) {
-    constexpr u32   CENTURY = 100;
+    constexpr u32 CENTURY = 100;
     GcShopPayment & payment = ask.record;
     payment.cardType = Type();
     Read(CHILD_NAME, payment.name);

@@ -74,7 +74,7 @@ private:
 // False: something in it has no count yet.
 bool TakeCart(GcShopCart * taken) {
     const StoreCart * cart = StoreGetCart();
-    bool              isWhole = true;
+    bool isWhole = true;
     if (!cart) return false;
     for (const StoreCart::Entry & entry : cart->Entries()) {
         isWhole = isWhole && entry.count;
@@ -107,7 +107,7 @@ void CCheckout::OnCreate(const void *) {
 
 void CCheckout::OnSize(const FrameMsgSize & size) {
     constexpr f32 BETWEEN = 16, MARGIN = 12;
-    const f32     width = std::max(1.0f, (size.size.x - 2 * MARGIN - BETWEEN) / 2),
+    const f32 width = std::max(1.0f, (size.size.x - 2 * MARGIN - BETWEEN) / 2),
               right = MARGIN + width + BETWEEN;
     const f32 note = FrameCalcSize(Child(CHILD_NOTE), {2 * width, 0}).y;
     const f32 totals = FrameCalcSize(Child(CHILD_TOTALS), {width, 0}).y, top = size.size.y - MARGIN;

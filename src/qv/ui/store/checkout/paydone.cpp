@@ -13,7 +13,7 @@ namespace {
 class CDone final : public UiCtlInstance {
 public:
     struct Show {
-        static constexpr u32    ID = 70;
+        static constexpr u32 ID = 70;
         const GcShopPurchased * purchased;
     };
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
@@ -51,7 +51,7 @@ void CDone::OnCreate(const void *) {
 
 void CDone::Take(const Show & show) {
     constexpr TextId TEXT_ORDER{34894};
-    char16_t         order[12];
+    char16_t order[12];
     StrPrintf(order, ArrayLength(order), u"%u", show.purchased->order);
     CtlTextSetCodedText(Child(CHILD_ORDER), TextEncode(TEXT_ORDER, {{TEXT_STR1, order}}));
     StoreTotalsSet(Child(CHILD_TOTALS), show.purchased->totals);
@@ -60,9 +60,9 @@ void CDone::Take(const Show & show) {
 
 void CDone::OnSize(const FrameMsgSize & size) {
     constexpr f32 WIDTH = 420, BTN_HEIGHT = 28, GAP = 16;
-    const f32     width = std::min(WIDTH, size.size.x - 2 * GAP), left = (size.size.x - width) / 2;
-    const f32     order = FrameCalcSize(Child(CHILD_ORDER), {width, 0}).y;
-    const f32     totals = FrameCalcSize(Child(CHILD_TOTALS), {width, 0}).y;
+    const f32 width = std::min(WIDTH, size.size.x - 2 * GAP), left = (size.size.x - width) / 2;
+    const f32 order = FrameCalcSize(Child(CHILD_ORDER), {width, 0}).y;
+    const f32 totals = FrameCalcSize(Child(CHILD_TOTALS), {width, 0}).y;
     const f32 top = size.size.y - std::max(GAP, (size.size.y - order - totals - BTN_HEIGHT - 3 * GAP) / 2);
     FrameSetRect(Child(CHILD_ORDER), {left, top - order}, {width, order});
     const f32 below = top - order - GAP - totals, btn = (width - GAP) / 2;

@@ -123,10 +123,10 @@ f32 PayForm::Place(const Coord2f & size, bool isMeasuring) const {
     const bool hasMarks =
         std::any_of(m_rows.begin(), m_rows.end(), [](const Row & row) { return row.isMark; });
     const f32 left = LabelWidth() + GAP, width = std::max(1.0f, size.x - (hasMarks ? MARKS + BETWEEN : 0));
-    f32       depth = 0, markDepth = ROW + GAP;
+    f32 depth = 0, markDepth = ROW + GAP;
     for (const Row & row : m_rows) {
         if (!row.isShown) continue;
-        f32 &     y = row.isMark ? markDepth : depth;
+        f32 & y = row.isMark ? markDepth : depth;
         const f32 height = RowHeight(row, row.isMark ? MARKS : width), bottom = size.y - y - height;
         y += height + GAP;
         if (isMeasuring) continue;
@@ -138,7 +138,7 @@ f32 PayForm::Place(const Coord2f & size, bool isMeasuring) const {
             if (row.hasLabel) FrameSetRect(Child(LABELS + row.code), {0, bottom}, {left - GAP, height});
             const f32 count = static_cast<f32>(row.children.size());
             const f32 each = std::max(1.0f, (width - left - GAP * (count - 1)) / count);
-            f32       x = left;
+            f32 x = left;
             for (const u32 child : row.children) {
                 const f32 rim = FrameHasClass(Child(child), UiCtlDropListProc) ? LIST_RIM : 0;
                 FrameSetRect(Child(child), {x - rim, bottom - rim}, {each + 2 * rim, height + 2 * rim});
@@ -151,7 +151,7 @@ f32 PayForm::Place(const Coord2f & size, bool isMeasuring) const {
 
 void PayForm::OnMeasure(FrameMsgMeasure & measure) {
     constexpr f32 WIDTH = 360;
-    const f32     width = measure.limit.x ? measure.limit.x : WIDTH;
+    const f32 width = measure.limit.x ? measure.limit.x : WIDTH;
     measure.size = {width, Place({width, 0}, true)};
     KeepFromBase();
 }
@@ -168,11 +168,11 @@ uptr PayGetChosen(FrameId list, uptr none) {
 // The countries with most players come first, the others by their names.
 static bool IsBehind(const char16_t * textA, uptr a, const char16_t * textB, uptr b) {
     static constexpr const char16_t * FIRST[] = {u"CA", u"FR", u"DE", u"IT", u"ES", u"GB", u"US"};
-    const auto                        rank = [](uptr country) {
+    const auto rank = [](uptr country) {
         if (country == PAY_NO_COUNTRY) return -1;
         const char16_t * code = ConstCountryGetCode(static_cast<u32>(country));
-        const auto       found = std::find_if(std::begin(FIRST), std::end(FIRST),
-                                                                     [=](const char16_t * each) { return !StrCmp(each, code); });
+        const auto found = std::find_if(std::begin(FIRST), std::end(FIRST),
+                                        [=](const char16_t * each) { return !StrCmp(each, code); });
         return static_cast<i32>(found - std::begin(FIRST));
     };
     const i32 rankA = rank(a), rankB = rank(b);

@@ -13,11 +13,11 @@ public:
 
 protected:
     struct Field {
-        u32              code;
+        u32 code;
         const char16_t * name;
-        TextId           label;
-        u32              chars;  // that can be typed
-        u32              styles = 0;
+        TextId label;
+        u32 chars;  // that can be typed
+        u32 styles = 0;
     };
     static constexpr u32 ROW_OF_ITS_OWN = ~0u;
     enum TextKind : u32 {
@@ -25,16 +25,16 @@ protected:
         NOTE,
     };
 
-    void    AddText(u32 code, TextId text, TextKind kind = NOTE);
-    void    AddField(const Field & field);
+    void AddText(u32 code, TextId text, TextKind kind = NOTE);
+    void AddField(const Field & field);
     FrameId AddList(u32 code, const char16_t * name, TextId label);
-    void    AddRow(std::initializer_list<u32> children,
-                   TextId                     label = TEXT_EMPTY);  // that are there, side by side
-    void    AddPicture(u32 code, const SkinArt & art, const Coord2u & part, u32 beside = ROW_OF_ITS_OWN);
-    void    AddMark(u32    code,
-                    TextId text);  // a line that says whether a rule holds. From the first on at the right
-    void    ShowRow(u32 code, bool isShown);  // the one of this child
-    bool    IsRowShown(u32 code) const;
+    void AddRow(std::initializer_list<u32> children,
+                TextId label = TEXT_EMPTY);  // that are there, side by side
+    void AddPicture(u32 code, const SkinArt & art, const Coord2u & part, u32 beside = ROW_OF_ITS_OWN);
+    void AddMark(u32 code,
+                 TextId text);  // a line that says whether a rule holds. From the first on at the right
+    void ShowRow(u32 code, bool isShown);  // the one of this child
+    bool IsRowShown(u32 code) const;
 
     bool Has(u32 field) const;  // something is typed there
     template <usize N>
@@ -53,18 +53,18 @@ protected:
 private:
     static constexpr u32 LABELS = 1000;  // child codes: of the label beside a child
     struct Row {
-        u32              code;  // the first child's
+        u32 code;  // the first child's
         std::vector<u32> children;
-        bool             hasLabel;
-        bool             isMark;
-        bool             isShown = true;
+        bool hasLabel;
+        bool isMark;
+        bool isShown = true;
     };
 
     void ReadField(u32 field, char16_t * text, u32 chars) const;
     void Add(Row row, TextId label);
-    f32  LabelWidth() const;
-    f32  RowHeight(const Row & row, f32 width) const;
-    f32  Place(const Coord2f & size, bool isMeasuring) const;  // gives the height
+    f32 LabelWidth() const;
+    f32 RowHeight(const Row & row, f32 width) const;
+    f32 Place(const Coord2f & size, bool isMeasuring) const;  // gives the height
 
     std::vector<Row> m_rows;
 };

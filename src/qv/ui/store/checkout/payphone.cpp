@@ -26,15 +26,15 @@ constexpr u32 COUNTRY_FIRST = 0, COUNTRY_SECOND = 1;
 FrameId AddPicture(FrameId parent, u32 childCode, u32 file, const Coord2f & size,
                    const FrameTexels & texels = {}) {
     const HandleOwner<HGrMaterial> material = StoreMaterialFromFile(file);
-    const CtlImage                 image = {material, size, texels};
-    const FrameId                  picture = FrameCreate(parent, 0, childCode, CtlImgProc, &image);
+    const CtlImage image = {material, size, texels};
+    const FrameId picture = FrameCreate(parent, 0, childCode, CtlImgProc, &image);
     FrameIgnoreMouse(picture);
     return picture;
 }
 
 struct SetPrice {
     static constexpr u32 ID = 72;
-    StorePrice           price;
+    StorePrice price;
 };
 
 // --- a country to choose --------------------------------------------------------------------------------------
@@ -47,9 +47,9 @@ private:
         CHILD_PRICE,
     };
     void OnCreate(const void * country) override {
-        constexpr u32    PICTURES[COUNTRIES_SOLD] = {329731, 329733};
+        constexpr u32 PICTURES[COUNTRIES_SOLD] = {329731, 329733};
         constexpr TextId NAMES[COUNTRIES_SOLD] = {TextId{71949}, TextId{71950}};
-        const u32        index = *static_cast<const u32 *>(country);
+        const u32 index = *static_cast<const u32 *>(country);
         AddPicture(Id(), CHILD_PICTURE, PICTURES[index], {128, 128});
         FrameCreate(Id(), CTLTEXT_STYLE_CENTRE, CHILD_NAME, CtlTextProc, TextEncode(NAMES[index]));
         FrameCreate(Id(), 0, CHILD_PRICE, StorePriceTextProc);
@@ -84,8 +84,8 @@ private:
     void OnCreate(const void * what) override {
         constexpr TextId NAMES[STEPS] = {TextId{63377}, TextId{63426}, TextId{63427},
                                          TextId{63433}, TextId{63434}, TextId{63435}};
-        constexpr u32    STRIP = 327195;
-        constexpr f32    WIDTH = 83.0f / 512, HEIGHT = 60.0f / 64;
+        constexpr u32 STRIP = 327195;
+        constexpr f32 WIDTH = 83.0f / 512, HEIGHT = 60.0f / 64;
         constexpr TextId TEXT_CLOSE{40};
         for (u32 i = 0; i < STEPS; ++i) {
             AddPicture(Id(), i, STRIP, {83, 60}, {{WIDTH * static_cast<f32>(i), 0}, {WIDTH, HEIGHT}});
@@ -102,7 +102,7 @@ private:
         FrameFadeOpacity(Id(), 1, 0, FADE, FRAME_FADE_DESTROY);
     }
     static constexpr f32 COLUMN = 150, ROW = 142, PICTURE = 60, BOTTOM = 40, GAP = 8;
-    void                 OnMeasure(FrameMsgMeasure & measure) override {
+    void OnMeasure(FrameMsgMeasure & measure) override {
         measure.size = {3 * COLUMN + 4 * GAP, 2 * ROW + BOTTOM};
         KeepFromBase();
     }
@@ -124,7 +124,7 @@ private:
 class CEntry final : public UiCtlInstance {
 public:
     struct Quote {
-        static constexpr u32     ID = 71;
+        static constexpr u32 ID = 71;
         const GcShopPhoneQuote * quote;
     };
     static constexpr Coord2f SIZE = {575, 406};
@@ -157,9 +157,9 @@ private:
     void Open(u32 link);
     void FollowPhone() { FrameEnable(Child(CHILD_PAY), CtlEditGetTextLength(Child(CHILD_PHONE)) != 0); }
 
-    u32            m_country = COUNTRY_FIRST;
-    u32            m_quoted = COUNTRY_FIRST;  // the one that the server speaks of
-    std::u16string m_instruction;             // quoted
+    u32 m_country = COUNTRY_FIRST;
+    u32 m_quoted = COUNTRY_FIRST;  // the one that the server speaks of
+    std::u16string m_instruction;  // quoted
 };
 
 }  // namespace
@@ -194,9 +194,9 @@ void CEntry::OnCreate(const void * country) {
 
 void CEntry::OnSize(const FrameMsgSize & size) {
     constexpr f32 MARGIN = 14, PICTURE = 128, LINE = 24, BTN = 110, WIDE = 222, SIGN = 27;
-    const f32     left = 2 * MARGIN + PICTURE, width = size.size.x - left - MARGIN;
-    f32           top = size.size.y - MARGIN;
-    const auto    put = [&](u32 child, f32 height) {
+    const f32 left = 2 * MARGIN + PICTURE, width = size.size.x - left - MARGIN;
+    f32 top = size.size.y - MARGIN;
+    const auto put = [&](u32 child, f32 height) {
         top -= height;
         FrameSetRect(Child(child), {left, top}, {width, height});
         top -= MARGIN / 2;
@@ -231,7 +231,7 @@ void CEntry::Show(const Quote & quote) {
     if (!StrCmp(quote.quote->country, u"GB")) m_quoted = COUNTRY_FIRST;
     if (!StrCmp(quote.quote->country, u"DE")) m_quoted = COUNTRY_SECOND;
     const char16_t * text = m_country == COUNTRY_SECOND ? quote.quote->number : quote.quote->keyword;
-    char16_t         mark[24];
+    char16_t mark[24];
     StrPrintf(mark, ArrayLength(mark), u"<quote=%u>", StrLen(text));
     m_instruction = std::u16string(mark) + text;
     CtlTextMlSetCodedText(Child(CHILD_TERMS),
@@ -275,16 +275,16 @@ void CEntry::OnNotify(const FrameNotifyMsg & notify) {
 // Whoever collects the money has a page for each product and country.
 void CEntry::Open(u32 link) {
     constexpr const char * SUBJECTS[LINKS] = {"terms", "prices", "help"};
-    constexpr u32          PRODUCTS[] = {37, 19, 55, 49, 50, 51, 52, 53}, OTHER = ArrayLength(PRODUCTS);
-    constexpr u32          PANEL_COUNTRY = 8, QUOTED_COUNTRY = 16;
-    const StoreCart *      cart = StoreGetCart();
+    constexpr u32 PRODUCTS[] = {37, 19, 55, 49, 50, 51, 52, 53}, OTHER = ArrayLength(PRODUCTS);
+    constexpr u32 PANEL_COUNTRY = 8, QUOTED_COUNTRY = 16;
+    const StoreCart * cart = StoreGetCart();
     if (!cart) return;
     const u32 product = cart->GetPhoneProduct(), first = product >= 37 && product <= 42 ? 37 : product;
     const u32 row = static_cast<u32>(std::find(PRODUCTS, PRODUCTS + OTHER, first) - PRODUCTS);
     const u32 page = row + (m_quoted == COUNTRY_SECOND    ? QUOTED_COUNTRY
                             : m_country == COUNTRY_SECOND ? PANEL_COUNTRY
                                                           : 0);
-    char      url[128];
+    char url[128];
     StrPrintfA(url, sizeof url, "%s/%s/%u", ProductGetSite(PRODUCT_SITE_PHONE_PAYMENT), SUBJECTS[link], page);
     StorePlayClick();
     UiOpenUrl(url);
@@ -317,11 +317,11 @@ private:
     void Place();
 
     MathSpring2 m_springs[MOVING];
-    Coord2f     m_size = {1, 1};
-    u32         m_code = SHOP_ITEMS;  // of the product
-    u32         m_country = NO_COUNTRY;
-    bool        m_isQuoted = false;
-    bool        m_hasChoice = false;
+    Coord2f m_size = {1, 1};
+    u32 m_code = SHOP_ITEMS;  // of the product
+    u32 m_country = NO_COUNTRY;
+    bool m_isQuoted = false;
+    bool m_hasChoice = false;
 };
 
 }  // namespace
@@ -431,7 +431,7 @@ void CPhone::OnSize(const FrameMsgSize & size) {
 
 void CPhone::OnBeforeRender(const FrameMsgBeforeRender & render) {
     constexpr f32 STILL = 0.1f;
-    bool          isMoving = false;
+    bool isMoving = false;
     for (MathSpring2 & spring : m_springs) {
         const Coord2f way = {spring.target.x - spring.value.x, spring.target.y - spring.value.y};
         if (way.x == 0 && way.y == 0) continue;

@@ -6,7 +6,7 @@
 #include <cmath>
 
 constexpr Coord2u TILES = {64, 32};
-constexpr Rect2f  RECT = {-96, 96 - 32 * 96, 63 * 96, 96};
+constexpr Rect2f RECT = {-96, 96 - 32 * 96, 63 * 96, 96};
 
 static void MakeGround(TrnData * ground, TestRandom * random, f32 roughness) {
     ground->Create(TILES);
@@ -49,9 +49,9 @@ TEST(TrnData, ComesBackAsItWasWritten) {
             wanted.At(i % TILES.x, i / TILES.x) = ground.heights.At(i % TILES.x, i / TILES.x);
         TrnDataRoundHeights(&ground);
 
-        TArray<u8>  stripped, bloated;
+        TArray<u8> stripped, bloated;
         MapProgress progress;
-        TrnData     read;
+        TrnData read;
         TrnDataWrite(ground, &stripped);
         ASSERT_TRUE(TrnDataBloat(RECT, {stripped.Data(), stripped.Count()}, &progress, &bloated));
         ASSERT_TRUE(TrnDataRead(RECT, {bloated.Data(), bloated.Count()}, &progress, &read));
@@ -85,9 +85,9 @@ TEST(TrnData, ComesBackAsItWasWritten) {
 
 TEST(TrnData, DamagedOnesAreRefused) {
     TestRandom random;
-    TrnData    ground;
+    TrnData ground;
     MakeGround(&ground, &random, 100);
-    TArray<u8>  stripped, bloated;
+    TArray<u8> stripped, bloated;
     MapProgress progress;
     TrnDataWrite(ground, &stripped);
     ASSERT_TRUE(TrnDataBloat(RECT, {stripped.Data(), stripped.Count()}, &progress, &bloated));
@@ -104,10 +104,10 @@ TEST(TrnData, DamagedOnesAreRefused) {
 
     // Offsets: the header, then each chunk's tag and length before its body.
     constexpr u32 PARAMETERS = 8 + 5, HEIGHTS = PARAMETERS + 26 + 5, IDS = HEIGHTS + 4 * 64 * 32 + 5;
-    const f32     noNumber = std::numeric_limits<f32>::quiet_NaN();
+    const f32 noNumber = std::numeric_limits<f32>::quiet_NaN();
     const struct {
-        u32          at;
-        u32          bytes;
+        u32 at;
+        u32 bytes;
         const void * value;
         const char * what;
     } CASES[] = {
@@ -132,7 +132,7 @@ TEST(TrnData, DamagedOnesAreRefused) {
 }
 
 TEST(TrnHeight, ABlockIsAMeanAndItsDifferences) {
-    TArray<u8>   coded;
+    TArray<u8> coded;
     TrnBitWriter writer(&coded);
     // Means from 100 on, 4 bits; escapes from -5000 on, 13 bits. Symbols 512 (no difference), 522 (10) and the escape.
     for (const auto & [bits, value] :
@@ -154,7 +154,7 @@ TEST(TrnHeight, ABlockIsAMeanAndItsDifferences) {
         }
     }
     writer.Align();
-    f32          heights[TRN_CHUNK_VERTICES];
+    f32 heights[TRN_CHUNK_VERTICES];
     TrnBitReader reader(coded.Data(), coded.Count());
     ASSERT_TRUE(TrnHeightDecodeChunk(&reader, heights));
     EXPECT_EQ(reader.BytesRead(), coded.Count());
@@ -171,25 +171,25 @@ TEST(TrnHuffman, CodesOfAnyLengthComeBack) {
             counts[i * 33 % TRN_SYMBOLS] = a;
             if (a < 1 << 29) a = std::exchange(b, a + b);
         }
-        TArray<u8>        coded;
-        TrnBitWriter      writer(&coded);
+        TArray<u8> coded;
+        TrnBitWriter writer(&coded);
         TrnHuffmanEncoder encoder;
         encoder.Write(counts, &writer);
         for (u32 i = 0; i < kinds; ++i) encoder.Encode(i * 33 % TRN_SYMBOLS, &writer);
         writer.Align();
-        TrnBitReader      reader(coded.Data(), coded.Count());
+        TrnBitReader reader(coded.Data(), coded.Count());
         TrnHuffmanDecoder decoder;
         ASSERT_TRUE(decoder.Read(&reader)) << kinds;
         for (u32 i = 0; i < kinds; ++i) ASSERT_EQ(decoder.Decode(&reader), i * 33 % TRN_SYMBOLS) << kinds;
     }
     // Three codes of one bit; counts wider than a word.
-    TArray<u8>   wrong;
+    TArray<u8> wrong;
     TrnBitWriter writer(&wrong);
     writer.Write(8, 1);
     writer.Write(2, 3);
     for (u32 i = 0; i < 20; ++i) writer.Write(32, 0);
     TrnHuffmanDecoder decoder;
-    TrnBitReader      overfull(wrong.Data(), wrong.Count());
+    TrnBitReader overfull(wrong.Data(), wrong.Count());
     EXPECT_FALSE(decoder.Read(&overfull));
     wrong[0] = 31;
     TrnBitReader wide(wrong.Data(), wrong.Count());
@@ -216,8 +216,8 @@ TEST(TrnShadow, RowsAreRuns) {
 
 TEST(TrnLight, FollowsTheSlope) {
     TrnGrid<f32> heights;
-    TrnGrid<u8>  light;
-    const auto   lightOf = [&](f32 slope, f32 sunAngle) {
+    TrnGrid<u8> light;
+    const auto lightOf = [&](f32 slope, f32 sunAngle) {
         heights.Create({32, 32});
         light.Create({32, 32});
         for (u32 i = 0; i < 33 * 33; ++i) heights.At(i % 33, i / 33) = slope * 96 * static_cast<f32>(i % 33);
@@ -232,9 +232,9 @@ TEST(TrnLight, FollowsTheSlope) {
 // The grounds that come from outside, in both forms.
 static void ReadWhatever(MsReader data, bool isBloated) {
     const Rect2f rect = {0, 0, 32 * 96, 32 * 96};
-    MapProgress  progress;
-    TArray<u8>   bloated;
-    TrnData      ground;
+    MapProgress progress;
+    TArray<u8> bloated;
+    TrnData ground;
     if (!isBloated) {
         if (!TrnDataBloat(rect, data, &progress, &bloated)) return;
         data = MsReader(bloated.Data(), bloated.Count());

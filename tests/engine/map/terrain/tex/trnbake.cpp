@@ -5,7 +5,7 @@
 #include <cmath>
 
 static std::vector<u32> DarknessOf(const TrnData & ground, Coord2u chunk, u32 level) {
-    const u32     side = TrnLightSide(level);
+    const u32 side = TrnLightSide(level);
     const ImgBits image = TrnBakeLight(ground, chunk, level),
                   texels = ImgAlloc(GR_FORMAT_ARGB8888, {side, side}, 1, nullptr);
     GrImageBlt(texels, nullptr, GR_FORMAT_ARGB8888, image, nullptr, GR_FORMAT_DXT5, {side, side}, 1, 0);
@@ -18,7 +18,7 @@ static std::vector<u32> DarknessOf(const TrnData & ground, Coord2u chunk, u32 le
 
 TEST(TrnBake, LightMeetsAtTheEdgesOfChunks) {
     GroundMaker maker({64, 32});
-    TrnData &   ground = maker.data;
+    TrnData & ground = maker.data;
     maker.Heights([](u32 x, u32 y) {
         return 500 * std::sin(static_cast<f32>(x) / 5) * std::cos(static_cast<f32>(y) / 7);
     });
@@ -36,7 +36,7 @@ TEST(TrnBake, LightMeetsAtTheEdgesOfChunks) {
     for (const TrnShadowBitmap & bitmap : bitmaps) ground.shadows.Add(bitmap);
 
     for (u32 level = 0; level < TRN_LEVELS; ++level) {
-        const u32  side = TrnLightSide(level);
+        const u32 side = TrnLightSide(level);
         const auto left = DarknessOf(ground, {0, 0}, level), right = DarknessOf(ground, {1, 0}, level);
         for (u32 y = 0; y < side; ++y)  // both blocks round in their own way
             EXPECT_NEAR(left[y * side + side - 1], right[y * side], 18) << level << " " << y;
@@ -51,13 +51,13 @@ TEST(TrnBake, LightMeetsAtTheEdgesOfChunks) {
 }
 
 TEST(TrnBake, TypesLieOnEachOtherByPriority) {
-    GroundMaker  maker({32, 32});  // priorities 1, 5, 3, 2
+    GroundMaker maker({32, 32});  // priorities 1, 5, 3, 2
     TrnChunkLook look;
-    const auto   lookOf = [&](u8 a, u8 b, u8 c, u8 d) {
+    const auto lookOf = [&](u8 a, u8 b, u8 c, u8 d) {
         const u8 types[] = {a, b, c, d};
         for (u32 i = 0; i < 4; ++i) maker.data.tileIds.At(4 + i % 2, 4 + i / 2) = types[i];
         TrnFindChunkLook(maker.data, {0, 0}, &look);
-        std::string  text;
+        std::string text;
         const auto & tile = look[4 * 32 + 4];
         for (u32 i = 0; i < tile.layerCount; ++i)
             text += std::to_string(tile.layers[i].type) + ":" + std::to_string(tile.layers[i].corners) + " ";

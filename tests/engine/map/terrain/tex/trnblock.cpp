@@ -15,7 +15,7 @@ Texel TexelOf(const TrnColorBlock & block, u32 i) {
     };
     const f64 second[] = {0, 1, 1 / 3.0, 2 / 3.0};
     const f64 share = second[block.codes >> 2 * i & 3];
-    Texel     texel;
+    Texel texel;
     for (u32 k = 0; k < 3; ++k)
         texel.c[k] = part(block.colors[0], k) * (1 - share) + part(block.colors[1], k) * share;
     return texel;
@@ -28,7 +28,7 @@ bool HasHoles(const TrnColorBlock & block) {
 }
 // Blocks as pictures have them: two colours that are near each other, or anything.
 TrnAlphaBlock RandomBlock(TestRandom * random, u32 alphaKind) {
-    const u16     color = static_cast<u16>(random->Next());
+    const u16 color = static_cast<u16>(random->Next());
     TrnAlphaBlock block = {random->Next(),
                            {{color, static_cast<u16>(color ^ 0x1082)}, static_cast<u32>(random->Next())}};
     if (alphaKind == 0) block.alpha = 0;
@@ -39,7 +39,7 @@ TrnAlphaBlock RandomBlock(TestRandom * random, u32 alphaKind) {
 
 TEST(TrnBlock, LayersLieOverEachOther) {
     TestRandom random;
-    f64        worst = 0, sum = 0;
+    f64 worst = 0, sum = 0;
     for (u32 run = 0; run < 4000; ++run) {
         const TrnAlphaBlock blocks[3] = {RandomBlock(&random, 2), RandomBlock(&random, random.Below(4)),
                                          RandomBlock(&random, random.Below(4))};
@@ -47,15 +47,15 @@ TEST(TrnBlock, LayersLieOverEachOther) {
         ASSERT_FALSE(HasHoles(out)) << run;
         for (u32 i = 0; i < 16; ++i) {
             Texel wanted = TexelOf(blocks[0].color, i);
-            bool  isMixed = false;
+            bool isMixed = false;
             for (u32 layer = 1; layer < 3; ++layer) {
-                const f64   alpha = static_cast<f64>(blocks[layer].alpha >> 4 * i & 15) / 15;
+                const f64 alpha = static_cast<f64>(blocks[layer].alpha >> 4 * i & 15) / 15;
                 const Texel over = TexelOf(blocks[layer].color, i);
                 isMixed |= blocks[layer].alpha && ~blocks[layer].alpha;
                 for (u32 k = 0; k < 3; ++k) wanted.c[k] += alpha * (over.c[k] - wanted.c[k]);
             }
             const Texel got = TexelOf(out, i);
-            f64         difference = 0;
+            f64 difference = 0;
             for (u32 k = 0; k < 3; ++k) difference = std::max(difference, std::abs(got.c[k] - wanted.c[k]));
             // A block whose every layer is all or nothing is one layer's; what is mixed must lie on one line of colours.
             if (!isMixed) ASSERT_LT(difference, 1e-9) << run;
@@ -69,7 +69,7 @@ TEST(TrnBlock, LayersLieOverEachOther) {
 TEST(TrnBlock, WhatLiesOnOneLineOfColoursStaysThere) {
     // From black to white in steps, over a clear and under a half clear layer of the same.
     const TrnAlphaBlock grey = {~0ull, {{0xFFFF, 0}, 0xE4E4E4E4}};
-    TrnAlphaBlock       veil = grey;
+    TrnAlphaBlock veil = grey;
     veil.alpha = 0x7777777777777777;
     const TrnColorBlock out = TrnBlockCompose({&grey, &g_trnClearBlock, &veil});
     for (u32 i = 0; i < 16; ++i)
@@ -81,7 +81,7 @@ TEST(TrnBlock, WhatLiesOnOneLineOfColoursStaysThere) {
     EXPECT_EQ(half.codes, 0u);
 
     // Each of four blocks has its own grey: so has each quarter of the smaller one.
-    const auto          shade = [](u32 v) { return static_cast<u16>(v | 2 * v << 5 | v << 11); };
+    const auto shade = [](u32 v) { return static_cast<u16>(v | 2 * v << 5 | v << 11); };
     const TrnColorBlock quarters[] = {
         {{shade(30), shade(30)}, 0}, {{shade(20), shade(20)}, 0}, {{shade(10), shade(10)}, 0}, {{0, 0}, 0}};
     const TrnColorBlock reduced = TrnBlockReduce({quarters[0], quarters[1]}, {quarters[2], quarters[3]});

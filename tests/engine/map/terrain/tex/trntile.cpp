@@ -5,7 +5,7 @@
 
 TEST(TrnTile, EachPieceCoversItsCorners) {
     const std::vector<u8> file = MakeTileFile(0x4080C0, 0.2f);
-    TArray<u8>            bloated;
+    TArray<u8> bloated;
     ASSERT_FALSE(TrnTileHasPieces(static_cast<u32>(file.size()), file.data()));
     ASSERT_TRUE(TrnTileBloat(static_cast<u32>(file.size()), file.data(), &bloated));
     TrnTileArt art;
@@ -16,9 +16,9 @@ TEST(TrnTile, EachPieceCoversItsCorners) {
     std::vector<u32> sheet(128 * 128);
     for (u32 piece = 1; piece < 15; ++piece) {
         for (u32 level = 0; level < TRN_PIECE_LEVELS; ++level) {
-            const u32             side = 8 >> level, last = side * 4 - 1;
+            const u32 side = 8 >> level, last = side * 4 - 1;
             const TrnAlphaBlock * blocks = art.Piece(piece, level);
-            const auto            alphaAt = [&](u32 x, u32 y) {
+            const auto alphaAt = [&](u32 x, u32 y) {
                 return blocks[y / 4 * side + x / 4].alpha >> 4 * (y % 4 * 4 + x % 4) & 15;
             };
             if (level == 0)
@@ -40,8 +40,8 @@ TEST(TrnTile, EachPieceCoversItsCorners) {
 
 TEST(TrnTile, OtherFilesAreRefused) {
     const std::vector<u8> file = MakeTileFile(0x4080C0, 0.2f);
-    TArray<u8>            bloated;
-    TrnTileArt            art;
+    TArray<u8> bloated;
+    TrnTileArt art;
     EXPECT_FALSE(TrnTileBloat(0, nullptr, &bloated));
     EXPECT_FALSE(TrnTileBloat(100, file.data() + 100, &bloated));
     ImgBits small = GrImageAlloc(GR_FORMAT_DXT3, {128, 128}, 0, nullptr);

@@ -10,16 +10,16 @@
 
 // The login server, and the preference, as the test wants them.
 static std::vector<CharacterSummary> s_characters;
-static std::u16string                s_order;
-static u32                           s_slots = 10;
+static std::u16string s_order;
+static u32 s_slots = 10;
 
 bool GcGetCharacter(u32 index, CharacterSummary * summary) {
     *summary = index < s_characters.size() ? s_characters[index] : CharacterSummary{};
     return index < s_characters.size();
 }
-u32              GcGetAccountFeatureCount(u32) { return s_slots; }
+u32 GcGetAccountFeatureCount(u32) { return s_slots; }
 const char16_t * PrefGetString(u32) { return s_order.c_str(); }
-void             PrefSetString(u32, const char16_t * text) { s_order = text; }
+void PrefSetString(u32, const char16_t * text) { s_order = text; }
 
 static CharacterSummary * Find(const std::u16string & name) {
     for (CharacterSummary & each : s_characters)
@@ -28,7 +28,7 @@ static CharacterSummary * Find(const std::u16string & name) {
 }
 
 static std::map<std::u16string, u32> Shown() {
-    std::map<std::u16string, u32>       places;
+    std::map<std::u16string, u32> places;
     const std::vector<CharacterSummary> slots = UiCharSlotsGet(UI_CHAR_SORT_PLACE);
     for (u32 i = 0; i < slots.size(); ++i)
         if (slots[i].name[0]) places[slots[i].name] = i;
@@ -45,8 +45,8 @@ TEST(CharSlots, NobodyMovesWhenOthersComeAndGo) {
     std::map<std::u16string, u32> expected;
     for (u32 i = 0; i < 4000; ++i) {
         const std::u16string name = newName();
-        const u32            place = random.Below(s_slots + 2);
-        const bool           isFree =
+        const u32 place = random.Below(s_slots + 2);
+        const bool isFree =
             std::ranges::none_of(expected, [&](const auto & each) { return each.second == place; });
         const bool serverIsFirst = random.OneIn(2);  // its list has changed when the answer comes
         if (!Find(name) && isFree && random.OneIn(2)) {
@@ -112,9 +112,9 @@ static CharSummary Somebody() {
 
 TEST(CharSummary, ComesBackAsItWas) {
     const CharSummary summary = Somebody();
-    u8                bytes[SUMMARY_BYTES];
-    const u32         count = CharSummaryWrite(summary, bytes);
-    CharSummary       read;
+    u8 bytes[SUMMARY_BYTES];
+    const u32 count = CharSummaryWrite(summary, bytes);
+    CharSummary read;
     ASSERT_TRUE(CharSummaryRead(count, bytes, &read));
     EXPECT_FALSE(CharSummaryUpdate(&read, summary, true)) << "nothing differs";
     EXPECT_FALSE(CharSummaryRead(count - 1, bytes, &read)) << "an item is cut";

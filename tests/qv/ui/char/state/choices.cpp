@@ -6,15 +6,15 @@
 #include "testlib/test.h"
 
 static std::vector<std::pair<u32, u32>> s_asked;  // 100: a profession; else a slot
-static u32                              s_ms = 1000;
-static u32                              s_sets[4];  // of weapons, in sight
+static u32 s_ms = 1000;
+static u32 s_sets[4];  // of weapons, in sight
 
 bool CharCliRequestProfession(u32, u32 profession) { return s_asked.push_back({100, profession}), true; }
 bool ItemCliRequestColor(u32 slot, u32 color) { return s_asked.push_back({slot, color}), true; }
-u32  ItemCliInventoryGetPlayer() { return 1; }
-u32  ItemCliInventoryGetEquipped(u32, u32 slot, bool * isShown) { return *isShown = true, slot + 1; }
-u32  ItemCliGetEquippedSlot(u32 item) { return item - 1; }
-u32  TimeGetMs() { return s_ms; }
+u32 ItemCliInventoryGetPlayer() { return 1; }
+u32 ItemCliInventoryGetEquipped(u32, u32 slot, bool * isShown) { return *isShown = true, slot + 1; }
+u32 ItemCliGetEquippedSlot(u32 item) { return item - 1; }
+u32 TimeGetMs() { return s_ms; }
 void PrefSetFlag(u32 pref, u32 value) { s_sets[pref - PREF_FLAG_WEAPON_SET1] = value; }
 
 static void Pass(CrContext * context, u32 ms) {

@@ -17,8 +17,8 @@
 static i32 s_account = TERRITORY_EUROPE;
 static u32 s_queries;
 
-i32  GcGetAccountTerritory() { return s_account; }
-i32  GcGetTerritory() { return s_account; }
+i32 GcGetAccountTerritory() { return s_account; }
+i32 GcGetTerritory() { return s_account; }
 void GcQueueDistrictCounts(u32, u32, u32) { ++s_queries; }
 
 static std::string s_heard;  // what the controls' parent hears: "id" or "id:param1"
@@ -32,9 +32,9 @@ static void ParentProc(const FrameMsg & msg) {
     s_heard += ' ';
 }
 static std::string Heard() { return std::exchange(s_heard, {}); }
-static Coord2f     Middle(FrameId frame) {
-        const Coord2f size = FrameGetGeometry(frame).size;
-        return FrameMapPoint(frame, {size.x / 2, size.y / 2}, FRAME_ROOT);
+static Coord2f Middle(FrameId frame) {
+    const Coord2f size = FrameGetGeometry(frame).size;
+    return FrameMapPoint(frame, {size.x / 2, size.y / 2}, FRAME_ROOT);
 }
 static const CodedChar * Text(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
 
@@ -47,7 +47,7 @@ static void IconProc(const FrameMsg & msg) {  // its value is a colour
         const auto & part = msg.Data<FrameMsgContent>();
         if (!part.kind || part.kind == UI_DROP_MENU_PART_HOT) return;
         const bool isGround = part.kind <= UI_DROP_MENU_PART_GROUND;
-        const f32  inset = isGround ? 0 : 4;
+        const f32 inset = isGround ? 0 : 4;
         FrameContentAddColor(msg.frame, MathRectAdd(part.rect, {inset, inset, -inset, -inset}),
                              isGround ? 0xFF2B323D : static_cast<u32>(part.value), part.layer, part.model);
         return;
@@ -193,8 +193,8 @@ TEST_F(Districts, OpenAgainAfterARefusal) {
 }
 
 static TravelToDistrict s_travel;
-static void             ListenProc(const FrameMsg & msg) {
-                if (msg.id == TravelToDistrict::ID) s_travel = msg.Data<TravelToDistrict>();
+static void ListenProc(const FrameMsg & msg) {
+    if (msg.id == TravelToDistrict::ID) s_travel = msg.Data<TravelToDistrict>();
 }
 
 TEST_F(Districts, LeadThere) {

@@ -4,18 +4,18 @@
 #include "qv/ui/game/agent/gmagentname.h"
 #include "testlib/uibench.h"
 
-static u32              s_level = 12, s_secondary = 0;
+static u32 s_level = 12, s_secondary = 0;
 static const char16_t * s_name = u"Dorrin Vail";
 
 AvType AvGetType(u32 agent) { return agent == 5 ? AV_TYPE_CHAR : AV_TYPE_NONE; }
-u32    AvGetCharValue(u32) { return s_level; }
-void   AvGetProfessions(u32, u32 * primary, u32 * secondary) { *primary = 1, *secondary = s_secondary; }
+u32 AvGetCharValue(u32) { return s_level; }
+void AvGetProfessions(u32, u32 * primary, u32 * secondary) { *primary = 1, *secondary = s_secondary; }
 const CodedChar * CharCliAgentGetName(u32) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, s_name}}); }
 
 TEST(AgentName, FollowsItsAgent) {
-    UiBench       bench;
+    UiBench bench;
     const FrameId label = FrameCreate(FRAME_ROOT, 0, 1, GmAgentNameProc);
-    const auto    text = [=](u32 child) {
+    const auto text = [=](u32 child) {
         return std::u16string(CtlTextMlGetDecodedText(FrameGetChild(label, child)));
     };
     const auto is = [&](const char16_t * line, const char16_t * name) {

@@ -12,28 +12,28 @@
 #include "testlib/uibench.h"
 #include <map>
 
-static AvBar      s_health;
-static u32        s_target;
+static AvBar s_health;
+static u32 s_target;
 static MissionMap s_map = MISSION_MAP_GAME;
 
-AvBar      AvGetHealth(u32) { return s_health; }
-AvBar      AvGetEnergy(u32) { return {0.5f, 30, 0.033f, 1, 0}; }
-bool       AvIsCharKnown(u32 agent) { return agent == 5; }
-bool       AvValidate(u32 agent) { return agent == 5; }
-u32        AvGetCharFlags(u32) { return s_health.status; }
-u32        AvSelectGetManualTarget() { return s_target; }
-u32        AvSelectGetTarget() { return s_target; }
+AvBar AvGetHealth(u32) { return s_health; }
+AvBar AvGetEnergy(u32) { return {0.5f, 30, 0.033f, 1, 0}; }
+bool AvIsCharKnown(u32 agent) { return agent == 5; }
+bool AvValidate(u32 agent) { return agent == 5; }
+u32 AvGetCharFlags(u32) { return s_health.status; }
+u32 AvSelectGetManualTarget() { return s_target; }
+u32 AvSelectGetTarget() { return s_target; }
 MissionMap MissionCliGetMap() { return s_map; }
 
 TEST(AgentStatus, ShowsHowHeIs) {
     constexpr u32 HEALTH = 3, VALUES = GM_AGENT_STATUS_VALUES | GM_AGENT_STATUS_HEALTH;
-    UiBench       bench;
+    UiBench bench;
     const FrameId status = FrameCreate(FRAME_ROOT, VALUES, 1, GmAgentStatusProc);
     FrameSetRect(status, {50, 50}, {200, 22});
     FrameSend(status, GmAgentStatusSetAgent{5});
     const struct {
-        AvBar        bar;
-        u32          value;  // of 2048
+        AvBar bar;
+        u32 value;  // of 2048
         const char * what;
     } CASES[] = {
         {{1, 480, 0, 1, 0}, 2048, "well"},
@@ -53,8 +53,8 @@ TEST(AgentStatus, ShowsHowHeIs) {
 
 // A click selects him; in a town he stays selected when the target is somebody else.
 TEST(AgentStatus, TellsWhoIsSelected) {
-    UiBench       bench;
-    static u32    notified;
+    UiBench bench;
+    static u32 notified;
     const FrameId parent = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, [](const FrameMsg & msg) {
         if (msg.id == FrameMsgChildNotify::ID)
             notified += msg.Data<FrameMsgChildNotify>().notify.notifyId == GM_AGENT_STATUS_NOTIFY_SELECTED;
@@ -99,14 +99,14 @@ protected:
 
 // Against a plain map of what the server said; icons of one kind of skill stand together.
 TEST_F(Effects, FollowTheServer) {
-    TestRandom         random;
+    TestRandom random;
     std::map<u32, u32> skills;  // by buff, of agent 5
-    const FrameId      window = FrameCreate(FRAME_ROOT, GM_EFFECTS_FILL, 1, GmEffectsProc);
+    const FrameId window = FrameCreate(FRAME_ROOT, GM_EFFECTS_FILL, 1, GmEffectsProc);
     FrameSetRect(window, {0, 0}, {300, 200});
     FrameSend(window, GmSetAgent{5});
     for (u32 i = 0; i < 1500; ++i) {
-        const u32  buff = 1 + random.Below(40), skill = 1 + random.Below(30), agent = random.OneIn(4) ? 6 : 5;
-        const f32  wild[] = {0, 5, 60, -1, INFINITY, NAN}, seconds = wild[random.Below(ArrayLength(wild))];
+        const u32 buff = 1 + random.Below(40), skill = 1 + random.Below(30), agent = random.OneIn(4) ? 6 : 5;
+        const f32 wild[] = {0, 5, 60, -1, INFINITY, NAN}, seconds = wild[random.Below(ArrayLength(wild))];
         const bool isSound = seconds >= 0 && std::isfinite(seconds);
         switch (random.Below(4)) {
         case 0:
@@ -195,7 +195,7 @@ TEST_F(Effects, AreWatchedAsLongAsOneCanRead) {
 TEST_F(Effects, NothingThatIsToldBreaksAWindow) {
     constexpr struct {
         FrameProc proc;
-        u32       styles;
+        u32 styles;
     } WINDOWS[] = {
         {GmAgentStatusProc, GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_ENERGY | GM_AGENT_STATUS_VALUES},
         {GmAgentStatusProc, GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_ACTIONS | GM_AGENT_STATUS_HIGHLIGHT},
@@ -216,7 +216,7 @@ TEST_F(Effects, NothingThatIsToldBreaksAWindow) {
             return WILD[random.Below(ArrayLength(WILD))];
         };
         const u32 at = random.Below(ArrayLength(WINDOWS));
-        FrameId   window = FrameGetChild(FRAME_ROOT, 10 + at);
+        FrameId window = FrameGetChild(FRAME_ROOT, 10 + at);
         switch (random.Below(16)) {
         case 0:
             if (window && random.OneIn(4)) FrameDestroy(window);

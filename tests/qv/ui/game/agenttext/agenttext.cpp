@@ -17,19 +17,19 @@ constexpr u32 AGENTS = 400;
 
 static Coord3f s_at[AGENTS];  // x and y from -1 to 1 over the view, z how far
 
-bool             AvValidate(u32 agent) { return agent && agent < AGENTS; }
-Coord3f          AvGetPosition(u32 agent) { return s_at[agent]; }
-f32              AvGetHeight(u32) { return 0; }
-u32              AvGetCharFlags(u32 agent) { return agent == 3 ? 0x80000000 : 0; }
-CharAllegiance   AvGetAllegiance(u32 agent) { return agent == 1 ? CHAR_SELF : CHAR_ENEMY; }
-CamView          CamGetView() { return {}; }
-Coord2f          GmViewGetSize() { return {1024, 768}; }
-u32              CharCliPlayerGetAgent(u32 player) { return player; }
+bool AvValidate(u32 agent) { return agent && agent < AGENTS; }
+Coord3f AvGetPosition(u32 agent) { return s_at[agent]; }
+f32 AvGetHeight(u32) { return 0; }
+u32 AvGetCharFlags(u32 agent) { return agent == 3 ? 0x80000000 : 0; }
+CharAllegiance AvGetAllegiance(u32 agent) { return agent == 1 ? CHAR_SELF : CHAR_ENEMY; }
+CamView CamGetView() { return {}; }
+Coord2f GmViewGetSize() { return {1024, 768}; }
+u32 CharCliPlayerGetAgent(u32 player) { return player; }
 const char16_t * CharCliPlayerGetName(u32) { return u"Oda Finch"; }
-u32              AvGetCharValue(u32) { return 12; }
-void             AvGetProfessions(u32, u32 * primary, u32 * secondary) { *primary = 1, *secondary = 3; }
-void             GrTransformPoints(u32 transform, bool, u32, Coord3f * point) {
-                if (transform == GR_TRANSFORM_CAMERA)
+u32 AvGetCharValue(u32) { return 12; }
+void AvGetProfessions(u32, u32 * primary, u32 * secondary) { *primary = 1, *secondary = 3; }
+void GrTransformPoints(u32 transform, bool, u32, Coord3f * point) {
+    if (transform == GR_TRANSFORM_CAMERA)
         *point = {point->x * 100, point->y * 100, point->z < -50 ? -1.0f : 100.0f};
 }
 
@@ -39,7 +39,7 @@ void             GrTransformPoints(u32 transform, bool, u32, Coord3f * point) {
 static void SpreadPlainly(std::vector<Rect2f> * rects) {
     for (usize i = 1; i < rects->size(); ++i)
         for (usize k = i; k-- > 0;) {
-            Rect2f &       rect = (*rects)[i];
+            Rect2f & rect = (*rects)[i];
             const Rect2f & other = (*rects)[k];
             if (std::min(other.x1, rect.x1) <= std::max(other.x0, rect.x0) ||
                 std::min(other.y1, rect.y1) <= std::max(other.y0, rect.y0))
@@ -52,7 +52,7 @@ static void SpreadPlainly(std::vector<Rect2f> * rects) {
 
 TEST(AgentTexts, MakeRoomAsWhoeverLooksAtAllOfThem) {
     std::minstd_rand random(7);
-    const auto       whole = [&](u32 most) { return static_cast<f32>(random() % most); };
+    const auto whole = [&](u32 most) { return static_cast<f32>(random() % most); };
     for (u32 round = 0; round < 300; ++round) {
         std::vector<Rect2f> rects(random() % 60);
         for (Rect2f & rect : rects) {
@@ -60,7 +60,7 @@ TEST(AgentTexts, MakeRoomAsWhoeverLooksAtAllOfThem) {
             rect.x1 = rect.x0 + 1 + whole(150), rect.y1 = rect.y0 + 1 + whole(40);
         }
         std::ranges::stable_sort(rects, {}, [](const Rect2f & r) { return r.y0 + r.y1; });
-        std::vector<Rect2f>   expected = rects;
+        std::vector<Rect2f> expected = rects;
         std::vector<Rect2f *> places;
         for (Rect2f & rect : rects) places.push_back(&rect);
         AtSpread(static_cast<u32>(places.size()), places.data());
@@ -73,7 +73,7 @@ TEST(AgentTexts, RiseAndFadeInTime) {
     EXPECT_EQ(AtCurveGet(AT_MOTION_SLOW.alpha, 0.5f), 1);
     EXPECT_EQ(AtCurveGet(AT_MOTION_SLOW.alpha, 1.75f), 0.5f);
     EXPECT_EQ(AtCurveGet(AT_MOTION_SLOW.rise, 1), 10) << "25 units a second";
-    const AtKey   keys[] = {{1, 2}, {2, 5}, {3, 1}, {5, 4}};
+    const AtKey keys[] = {{1, 2}, {2, 5}, {3, 1}, {5, 4}};
     const AtCurve curve = {keys, true};
     EXPECT_EQ(AtCurveGet(curve, 0), 2);
     EXPECT_EQ(AtCurveGet(curve, 9), 4);
@@ -115,7 +115,7 @@ protected:
 
     UiBench m_bench;
     FrameId m_view;
-    u32     m_code = 100;
+    u32 m_code = 100;
 };
 
 TEST_F(AgentTextFrames, LookRight) {
@@ -184,7 +184,7 @@ TEST_F(AgentTextFrames, FollowWhoeverIsSeen) {
 
 TEST_F(AgentTextFrames, SurviveAnyEvent) {
     std::mt19937 random(3);
-    const auto   part = [&] { return static_cast<f32>(random() % 2000) / 1000 - 1; };
+    const auto part = [&] { return static_cast<f32>(random() % 2000) / 1000 - 1; };
     for (u32 i = 0; i < 1000; ++i) {
         const u32 agent = random() % (AGENTS + 20);
         if (agent < AGENTS)

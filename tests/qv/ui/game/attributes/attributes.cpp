@@ -11,7 +11,7 @@ MissionMap MissionCliGetMap() { return MISSION_MAP_OUTPOST; }
 
 TEST(Attributes, PointsAreSpentAtOnceAndCountedOnce) {
     constexpr u32 SELF = 7;
-    GameBench     bench({TOPIC_CHCLIATTRIB});
+    GameBench bench({TOPIC_CHCLIATTRIB});
     bench.Player().agent = SELF;
     bench.Player().character->appearance =
         CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_STORMCALLER);
@@ -25,13 +25,13 @@ TEST(Attributes, PointsAreSpentAtOnceAndCountedOnce) {
     ASSERT_GT(total, 0u);
 
     std::vector<u32> attributes;
-    u32              cursor = 0;
+    u32 cursor = 0;
     while (const AttribRecord * record = CharCliAgentAttribNext(SELF, &cursor))
         attributes.push_back(record->attribute);
     ASSERT_GT(attributes.size(), 2u);
 
     std::minstd_rand random(TestSeed());
-    const auto       points = [&] {  // in all
+    const auto points = [&] {  // in all
         u32 sum = CharCliAttribGetPointsAvail(SELF);
         for (const u32 attribute : attributes)
             for (u32 base = CharCliAttribGet(SELF, attribute)->base; base;) sum += CharAttribGetCost(--base);

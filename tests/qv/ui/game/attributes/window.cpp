@@ -7,9 +7,9 @@
 
 TEST(CharacterWindow, ShowsATitleUnderTheName) {
     constexpr u32 OATHS = 1;
-    Player        player;
+    Player player;
     const FrameId view = EnterTown(player);
-    const auto    say = [&](const char16_t * command) {
+    const auto say = [&](const char16_t * command) {
         EXPECT_TRUE(CommSendChat(command, 0));
         player.Wait(300);
     };

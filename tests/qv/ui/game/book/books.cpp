@@ -41,7 +41,7 @@ struct Reader : GameBench {
 }  // namespace
 
 TEST(Books, TurnTheirPages) {
-    Reader        reader;
+    Reader reader;
     const FrameId book = reader.Open(BOOK_TURNING);
     reader.Picture("book contents");
     reader.ClickOn("The ferry");

@@ -14,8 +14,8 @@ static u32 Settle(BkTurner * turner) {  // gives how many pages turned on the wa
 
 TEST(BookTurner, SettlesOnItsTargetWhateverIsDone) {
     constexpr u32 PAGES = 19;
-    TestRandom    random;
-    BkTurner      turner;
+    TestRandom random;
+    BkTurner turner;
     turner.Open(PAGES);
     u32 ms = 0;
     for (u32 i = 0; i < 3000; ++i, ms += random.Below(600)) {

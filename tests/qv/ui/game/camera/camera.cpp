@@ -10,19 +10,19 @@
 static constexpr u32 SIDE = 32;  // corners: one page of heights
 static constexpr f32 EXTENT = (SIDE - 1) * MAP_TILE;
 
-static f32     s_heights[SIDE * SIDE];
-static bool    s_isThere = true;
-static f32     s_wall = 1;         // how much of a line is free
-static f32     s_back = INFINITY;  // how far south of him a wall stands
+static f32 s_heights[SIDE * SIDE];
+static bool s_isThere = true;
+static f32 s_wall = 1;         // how much of a line is free
+static f32 s_back = INFINITY;  // how far south of him a wall stands
 static Coord3f s_agent = {1000, -1000, 0};
 static Coord2f s_facing = {0, 1};
-static u32     s_alpha = 255;  // of the character
+static u32 s_alpha = 255;  // of the character
 
 static f32 HeightAt(f32 x, f32 y) {  // as the ground is drawn: two triangles a tile
     x = std::fmin(std::fmax(x / MAP_TILE, 0), SIDE - 1.001f);
     y = std::fmin(std::fmax(-y / MAP_TILE, 0), SIDE - 1.001f);
-    const u32  column = static_cast<u32>(x), row = static_cast<u32>(y);
-    const f32  u = x - static_cast<f32>(column), v = y - static_cast<f32>(row);
+    const u32 column = static_cast<u32>(x), row = static_cast<u32>(y);
+    const f32 u = x - static_cast<f32>(column), v = y - static_cast<f32>(row);
     const auto At = [&](u32 c, u32 r) { return s_heights[(row + r) * SIDE + column + c]; };
     return u + v < 1 ? At(0, 0) + u * (At(1, 0) - At(0, 0)) + v * (At(0, 1) - At(0, 0))
                      : At(1, 1) + (1 - u) * (At(0, 1) - At(1, 1)) + (1 - v) * (At(1, 0) - At(1, 1));
@@ -30,12 +30,12 @@ static f32 HeightAt(f32 x, f32 y) {  // as the ground is drawn: two triangles a 
 
 // --- the world, in the place of the real one
 
-Rect2f  MapGetRect() { return {0, -EXTENT, EXTENT, 0}; }
+Rect2f MapGetRect() { return {0, -EXTENT, EXTENT, 0}; }
 GrRectu MapGetTerrainVertexRect() { return {0, 0, SIDE, SIDE}; }
-f32     MapGetAltitude(const MapPos & pos, f32) { return HeightAt(pos.x, pos.y); }
-bool    MapQueryLineOfSight(const Coord3f & from, const Coord3f & to, u32, f32 * fraction, f32) {
-       *fraction = std::fmin(s_wall, from.y - to.y > s_back ? s_back / (from.y - to.y) : 1);
-       return *fraction < 1;
+f32 MapGetAltitude(const MapPos & pos, f32) { return HeightAt(pos.x, pos.y); }
+bool MapQueryLineOfSight(const Coord3f & from, const Coord3f & to, u32, f32 * fraction, f32) {
+    *fraction = std::fmin(s_wall, from.y - to.y > s_back ? s_back / (from.y - to.y) : 1);
+    return *fraction < 1;
 }
 TTileGridIter<const f32> MapQueryTerrainGrid(const GrRectu & rect) {
     static const f32 * const s_pages[] = {s_heights};
@@ -50,21 +50,21 @@ bool MapQueryTerrainLine(const Coord2f & from, const Coord2f & to, TArray<Coord3
     }
     return true;
 }
-bool    AvValidate(u32 agent) { return agent && s_isThere; }
+bool AvValidate(u32 agent) { return agent && s_isThere; }
 Coord3f AvGetPosition(u32) { return s_agent; }
 Coord2f AvGetFacing(u32) { return s_facing; }
-f32     AvGetHeight(u32) { return 75; }
-u32     AvGetCharFlags(u32) { return 0; }
-u32     AvGetFocusAgent() { return 1; }
-void    AvSetBaseAlpha(u32, u32 alpha) { s_alpha = alpha; }
-AvBar   AvGetHealth(u32) { return {}; }
-void    AvEnumAgents(AvMask, TArray<u32> * agents) { agents->Add(2); }
-void    AvEnumAgentsInRect(const Rect2f &, AvMask, TArray<u32> * agents) { agents->Add(2); }
+f32 AvGetHeight(u32) { return 75; }
+u32 AvGetCharFlags(u32) { return 0; }
+u32 AvGetFocusAgent() { return 1; }
+void AvSetBaseAlpha(u32, u32 alpha) { s_alpha = alpha; }
+AvBar AvGetHealth(u32) { return {}; }
+void AvEnumAgents(AvMask, TArray<u32> * agents) { agents->Add(2); }
+void AvEnumAgentsInRect(const Rect2f &, AvMask, TArray<u32> * agents) { agents->Add(2); }
 Coord2f CharCliGetControlledFacing() { return s_facing; }
-void    CharCliSetFacing(const Coord2f &) {}
-void    CharCliSetCameraHidden(bool) {}
-bool    CharCliRecentlyMoved() { return true; }
-u32     PrefGetFlag(u32) { return 0; }
+void CharCliSetFacing(const Coord2f &) {}
+void CharCliSetCameraHidden(bool) {}
+bool CharCliRecentlyMoved() { return true; }
+u32 PrefGetFlag(u32) { return 0; }
 
 static void MakeHills(TestRandom * random) {
     const f32 rough = random->Unit() * 400;
@@ -75,10 +75,10 @@ static void MakeHills(TestRandom * random) {
 
 static f64 DistanceTo(const Coord3f & point, const Coord3f (&t)[3]) {
     const Coord3f normal = MathNormalizeCopy(MathVecCross(MathSub3(t[1], t[0]), MathSub3(t[2], t[0])));
-    const f32     height = MathDot3(MathSub3(point, t[0]), normal);
+    const f32 height = MathDot3(MathSub3(point, t[0]), normal);
     const Coord3f foot = CamAdd(point, normal, -height);
-    bool          isInside = true;
-    f64           best = INFINITY;
+    bool isInside = true;
+    f64 best = INFINITY;
     for (u32 i = 0; i < 3; ++i) {
         const Coord3f &a = t[i], &b = t[(i + 1) % 3];
         isInside &= MathDot3(MathVecCross(MathSub3(b, a), MathSub3(foot, a)), normal) >= 0;
@@ -89,7 +89,7 @@ static f64 DistanceTo(const Coord3f & point, const Coord3f (&t)[3]) {
 }
 
 static f64 DistanceToGround(const Coord3f & point) {
-    f64        best = INFINITY;
+    f64 best = INFINITY;
     const auto Corner = [](u32 x, u32 y) -> Coord3f {
         return {static_cast<f32>(x) * MAP_TILE, -static_cast<f32>(y) * MAP_TILE, s_heights[y * SIDE + x]};
     };
@@ -104,11 +104,11 @@ static f64 DistanceToGround(const Coord3f & point) {
 
 TEST(Camera, StaysClearOfTheGround) {
     constexpr f32 RADIUS = 50, SLACK = 0.5f;
-    TestRandom    random;
-    u32           lifted = 0;
+    TestRandom random;
+    u32 lifted = 0;
     for (u32 i = 0; i < 400; ++i) {
         if (i % 20 == 0) MakeHills(&random);
-        const f32     x = 200 + random.Unit() * (EXTENT - 400), y = -200 - random.Unit() * (EXTENT - 400);
+        const f32 x = 200 + random.Unit() * (EXTENT - 400), y = -200 - random.Unit() * (EXTENT - 400);
         const Coord3f wanted = {x, y, HeightAt(x, y) + 100 - random.Unit() * 250};
         const Coord3f clear = CamClearTerrain(wanted, RADIUS);
         ASSERT_EQ(clear.x, x);
@@ -127,9 +127,9 @@ TEST(Camera, AlwaysHasAView) {
     TestRandom random;
     CamReset();
     CamFollowAgent(1);
-    CamView    view = {};
-    bool       hasView = false;
-    const f32  numbers[] = {0, 0.001f, 1, -1, 30, 1e9f, INFINITY, -INFINITY, NAN};
+    CamView view = {};
+    bool hasView = false;
+    const f32 numbers[] = {0, 0.001f, 1, -1, 30, 1e9f, INFINITY, -INFINITY, NAN};
     const auto Any = [&] { return numbers[random.Below(ArrayLength(numbers))]; };
     for (u32 i = 0; i < 40000; ++i) {
         if (i % 500 == 0) MakeHills(&random);

@@ -15,7 +15,7 @@
 
 static std::vector<std::u16string> s_sent;
 
-bool         CommSendChat(const char16_t * line, u32) { return s_sent.emplace_back(line), true; }
+bool CommSendChat(const char16_t * line, u32) { return s_sent.emplace_back(line), true; }
 TemplateType AcctCliTemplateCodeGetType(const char16_t * code) {
     return code[0] == 'O' ? TEMPLATE_SKILLS : TEMPLATE_NONE;
 }
@@ -24,16 +24,16 @@ void ChatFilterApply(char16_t * text, u32 level) {  // "moss" is not said
     for (usize at = 0; level && (at = all.find(u"moss", at)) != all.npos;) std::fill_n(text + at, 4, u'*');
 }
 MissionMap MissionCliGetMap() { return MISSION_MAP_GAME; }
-u32        CharCliPlayerGetAgent(u32 player) { return player; }
-u32        CharCliPlayerFindByName(const char16_t *) { return 3; }
-u32        GuildCliGetPlayerGuildId() { return 1; }
+u32 CharCliPlayerGetAgent(u32 player) { return player; }
+u32 CharCliPlayerFindByName(const char16_t *) { return 3; }
+u32 GuildCliGetPlayerGuildId() { return 1; }
 
 // --- what players wrote
 
 TEST(ChatMarkup, NothingWrittenActs) {
-    const std::u16string      kinds[] = {u"Skills: ", u"Equipment: "};
+    const std::u16string kinds[] = {u"Skills: ", u"Equipment: "};
     std::vector<ChatTemplate> templates;
-    const auto                mark = [&](ChatChannel channel, std::u16string_view line) {
+    const auto mark = [&](ChatChannel channel, std::u16string_view line) {
         return ChatMarkUpLine(line, {channel, 1, kinds, &templates});
     };
     EXPECT_EQ(mark(CHAT_NOTICE, u"<b>moss</b>"), u"<b>moss</b>") << "the game's own words";
@@ -60,9 +60,9 @@ TEST(ChatMarkup, BubblesAreShort) {
 
 // Whatever is written, the marked-up line shows just that, but for the unwanted words.
 FUZZ_TARGET(ChatMarkup) {
-    const std::u16string      kinds[] = {u"Skills: ", u"Equipment: "};
+    const std::u16string kinds[] = {u"Skills: ", u"Equipment: "};
     std::vector<ChatTemplate> templates;
-    std::u16string            said(data, data + bytes);
+    std::u16string said(data, data + bytes);
     std::erase_if(said, [](char16_t c) { return c < ' '; });
     for (const ChatChannel channel : {CHAT_ALL, CHAT_GUILD, CHAT_TEAM}) {
         const std::u16string line =
@@ -118,7 +118,7 @@ protected:
         FrameSetRect(m_chat, {20, 20}, {380, 250});
         m_bench.Settle();
     }
-    FrameId        At(Child child) const { return FrameGetChild(m_chat, child); }
+    FrameId At(Child child) const { return FrameGetChild(m_chat, child); }
     std::u16string Text(Child child) const {
         char16_t text[200];
         CtlEditGetText(At(child), text, 200);
@@ -148,7 +148,7 @@ protected:
     }
 
     GameBench m_bench{{}};
-    FrameId   m_ground, m_chat;
+    FrameId m_ground, m_chat;
 };
 
 TEST_F(Chat, LooksRight) {

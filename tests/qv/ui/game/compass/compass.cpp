@@ -24,22 +24,22 @@ constexpr u32 TOWN = 5, WILDS = 6, HEROES = 2;
 // --- in the place of a world
 
 static MissionMap s_map;
-static Coord3f    s_look = {0, 1, 0};
-static Coord2f    s_at = {0, -3000};
-static HeroEntry  s_heroes[HEROES] = {{1, 201}, {2, 202}};
+static Coord3f s_look = {0, 1, 0};
+static Coord2f s_at = {0, -3000};
+static HeroEntry s_heroes[HEROES] = {{1, 201}, {2, 202}};
 
 MissionMap MissionCliGetMap() { return s_map; }
-u32        MissionCliGetMapId() { return s_map == MISSION_MAP_OUTPOST ? TOWN : WILDS; }
-u32        MissionCliGetMapWorld() { return 0; }
-bool       MapIsCreated() { return true; }
-Rect2f     MapGetRect() {
-        const f32 half = s_map == MISSION_MAP_OUTPOST ? 2 * MAP_CHUNK : 5 * MAP_CHUNK;
-        return {-half, -half, half, half};
+u32 MissionCliGetMapId() { return s_map == MISSION_MAP_OUTPOST ? TOWN : WILDS; }
+u32 MissionCliGetMapWorld() { return 0; }
+bool MapIsCreated() { return true; }
+Rect2f MapGetRect() {
+    const f32 half = s_map == MISSION_MAP_OUTPOST ? 2 * MAP_CHUNK : 5 * MAP_CHUNK;
+    return {-half, -half, half, half};
 }
 Coord3f CamGetLookDir(bool) { return s_look; }
 
-u32     AvGetFocusAgent() { return 1; }
-bool    AvValidate(u32 agent) { return agent && agent < 300; }
+u32 AvGetFocusAgent() { return 1; }
+bool AvValidate(u32 agent) { return agent && agent < 300; }
 Coord3f AvGetPosition(u32 agent) {
     const f32 turn = static_cast<f32>(agent) * 2.4f,
               far = agent == 1 ? 0 : 300 * std::sqrt(static_cast<f32>(agent));
@@ -52,15 +52,15 @@ void AvEnumAgents(AvMask mask, TArray<u32> * agents) {
             (mask == 0x40001 && agent % 3 == 2))
             agents->Add(agent);
 }
-u32  AvGetNameColor(u32 agent, bool) { return agent == 1 ? 0xFF80FF80 : agent % 3 ? 0xFFFF5050 : 0xFFA0C0FF; }
-u32  AvSelectGetTarget() { return 7; }
+u32 AvGetNameColor(u32 agent, bool) { return agent == 1 ? 0xFF80FF80 : agent % 3 ? 0xFFFF5050 : 0xFFA0C0FF; }
+u32 AvSelectGetTarget() { return 7; }
 void AvFlagPlace(u32, const MapPos &) {}
 bool AvFlagRemove(u32) { return true; }
 
 const HeroEntry * CharCliHeroEnum(u32 * cursor) {
     return *cursor < HEROES ? &s_heroes[(*cursor)++] : nullptr;
 }
-u32  CharCliHeroGetCount() { return HEROES; }
+u32 CharCliHeroGetCount() { return HEROES; }
 bool PartyCliIsLeader() { return true; }
 
 class Compass : public testing::Test {
@@ -96,8 +96,8 @@ protected:
     u32 Active() { return FrameAsk<CompassGetActiveFlag>(m_compass).flag; }
 
     static constexpr f32 SIDE = 256;
-    GameBench            m_bench{{TOPIC_CHCLIMAP}};
-    FrameId              m_ground, m_compass;
+    GameBench m_bench{{TOPIC_CHCLIMAP}};
+    FrameId m_ground, m_compass;
 };
 
 TEST_F(Compass, PointsAndPlacesAgree) {
@@ -146,13 +146,13 @@ TEST_F(Compass, ShowsWhatIsNear) {
 
 // The map may still be on its way from the file servers.
 TEST_F(Compass, TakesTheMapThatComesLater) {
-    const u32              map = ConstMissionGet(WILDS).imageFile;
+    const u32 map = ConstMissionGet(WILDS).imageFile;
     const std::vector<u32> whole = m_bench.Picture("compass-map");
-    std::string            content;
+    std::string content;
     {
         const HandleOwner<HFile> file = FileOpenId(map, FILE_OPEN_READ);
         ASSERT_TRUE(file);
-        u32                bytes;
+        u32 bytes;
         const void * const data = FileLock(file, &bytes);
         content.assign(static_cast<const char *>(data), bytes);
         FileUnlock(file, data);

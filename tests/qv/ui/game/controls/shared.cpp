@@ -19,10 +19,10 @@
 TEST(GameControls, SquaresFitAnyShape) {
     const struct {
         Coord2f size;
-        u32     cells;
-        f32     overlap;
-        u32     columns;
-        f32     side;
+        u32 cells;
+        f32 overlap;
+        u32 columns;
+        f32 side;
     } CASES[] = {{{512, 64}, 8, 0, 8, 64},       {{256, 128}, 8, 0, 4, 64},     {{128, 128}, 8, 0, 2, 32},
                  {{64, 512}, 8, 0, 1, 64},       {{125, 100}, 8, 0, 2, 25},     {{400, 0}, 8, 0, 8, 0},
                  {{325, 100}, 4, 0.25f, 4, 100}, {{175, 175}, 4, 0.25f, 2, 100}};
@@ -80,7 +80,7 @@ enum Child : u32 {
 constexpr SkinArt ICONS = SKIN_MARK;
 
 class CIcon final : public GmIconBtn<ICONS> {
-    u32  Cell() override { return m_isOn; }
+    u32 Cell() override { return m_isOn; }
     void Press() override {
         m_isOn = !m_isOn;
         Refresh();
@@ -112,7 +112,7 @@ class CRow final : public GmRow {
 }  // namespace
 
 TEST(GameControls, GroupsOpenAndRowsAreChosen) {
-    UiBench       bench;
+    UiBench bench;
     const FrameId window = FrameCreate(FRAME_ROOT, 0, 1, CtlFrameListProc);
     FrameSetRect(window, {60, 60}, {300, 400});
     FrameSubclass(window, UiCtlDlgProc);
@@ -127,9 +127,9 @@ TEST(GameControls, GroupsOpenAndRowsAreChosen) {
                                 row == 1 ? u"<c=red>Ann</c> & <br>" : u"Tess");
     }
     bench.Settle();
-    u32          chosen = 99;
+    u32 chosen = 99;
     const Rect2f second = CtlFrameListGetItemRect(lists[0], 1);
-    const f32    closed = FrameCalcSize(window, {300, 0}).y;
+    const f32 closed = FrameCalcSize(window, {300, 0}).y;
     EXPECT_FALSE(CtlFrameListGetSelection(lists[0], &chosen));
     bench.Click({second.x1 - 10, (second.y0 + second.y1) / 2});
     EXPECT_TRUE(CtlFrameListGetSelection(lists[0], &chosen) && chosen == 1);

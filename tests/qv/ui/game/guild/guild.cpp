@@ -20,11 +20,11 @@
 
 static u32 s_gold = 5000;
 
-u32              MissionCliGetMapType() { return MISSION_TYPE_TOWN; }
-u32              MissionCliGetMapWorld() { return 0; }
-u32              MissionCliGetOwnMapId() { return 5; }
+u32 MissionCliGetMapType() { return MISSION_TYPE_TOWN; }
+u32 MissionCliGetMapWorld() { return 0; }
+u32 MissionCliGetOwnMapId() { return 5; }
 const char16_t * MissionCliGetCharacterName() { return u"Maren Tal"; }
-u32              ItemCliGetGold() { return s_gold; }
+u32 ItemCliGetGold() { return s_gold; }
 
 class Guild : public testing::Test {
 protected:
@@ -55,7 +55,7 @@ protected:
     }
 
     GameBench m_bench{{TOPIC_GLDCLI}};
-    FrameId   m_window;
+    FrameId m_window;
 };
 
 TEST_F(Guild, ShowsItsPages) {
@@ -80,7 +80,7 @@ TEST_F(Guild, RanksDecideWhatIsAskedFor) {
              {std::pair(GUILD_PROMOTE, u32{GUILD_OFFICER}), std::pair(GUILD_KICK, u32{GUILD_OFFICER}),
               std::pair(GUILD_DEMOTE, u32{GUILD_LEADER}), std::pair(GUILD_SET_LEADER, u32{GUILD_LEADER}),
               std::pair(GUILD_INVITE_GUILD, u32{GUILD_LEADER}), std::pair(GUILD_LEAVE, 0u)}) {
-            const u32  number = GuildRequestStart(request, u"Tova Brask");
+            const u32 number = GuildRequestStart(request, u"Tova Brask");
             const bool isSent = m_bench.Asked() != 0;
             EXPECT_EQ(isSent, rank >= needed) << request << " by " << rank;
             EXPECT_EQ(number != 0, isSent);
@@ -92,10 +92,10 @@ TEST_F(Guild, RanksDecideWhatIsAskedFor) {
 }
 
 TEST_F(Guild, TellsWhatBecameOfIt) {
-    Heard<ChatNotice>    notices;
+    Heard<ChatNotice> notices;
     Heard<GuildAnswered> answers;
-    const u32            first = GuildRequestStart(GUILD_PROMOTE, u"Tova Brask");
-    const u32            second = GuildRequestStart(GUILD_KICK, u"nobody at all");
+    const u32 first = GuildRequestStart(GUILD_PROMOTE, u"Tova Brask");
+    const u32 second = GuildRequestStart(GUILD_KICK, u"nobody at all");
     EXPECT_EQ(second, first + 1);
     m_bench.Answer();
     EXPECT_EQ(Find(u"Tova Brask")->rank, u32{GUILD_OFFICER});
@@ -132,7 +132,7 @@ TEST_F(Guild, ForgetsTheOldestNews) {
     Turn(1);
     const FrameId history =
         FrameGetChild(CtlPageGetPageFrame(FrameGetChild(FrameGetChild(m_window, 0), 3), 1), 1);
-    const FrameId    lines = CtlViewGetPage(FrameGetChild(history, 1));
+    const FrameId lines = CtlViewGetPage(FrameGetChild(history, 1));
     GuildTellHistory told = {};
     GamePut(told.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Somebody sneezed."}}));
     for (u32 i = 0; i < 1100; ++i) TopicBench::Receive(told);

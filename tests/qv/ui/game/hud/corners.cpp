@@ -12,12 +12,12 @@ TEST(StartMenu, OpensIntoTheScreen) {
     constexpr f32 EDGE = 4, OVER = 15;
     constexpr struct {
         const char * name;
-        bool         isRight, isUpper;
+        bool isRight, isUpper;
     } CORNERS[] = {{"start-menu-lower-left", false, false},
                    {"start-menu-lower-right", true, false},
                    {"start-menu-upper-left", false, true},
                    {"start-menu-upper-right", true, true}};
-    UiBench       bench;
+    UiBench bench;
     const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
     bench.Settle();
     const Coord2f screen = FrameGetGeometry(ground).size;

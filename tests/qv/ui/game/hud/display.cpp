@@ -7,9 +7,9 @@
 #include "testlib/player/town.h"
 
 TEST(Display, TellsWhatGoesOn) {
-    Player        player;
+    Player player;
     const FrameId view = EnterTown(player);
-    const auto    say = [&](const char16_t * command) {
+    const auto say = [&](const char16_t * command) {
         EXPECT_TRUE(CommSendChat(command, 0));
         player.Wait(300);
     };

@@ -6,13 +6,13 @@
 
 static Coord2i PixelOf(FrameId frame) {  // the middle
     const FrameGeometry place = FrameGetGeometry(frame), screen = FrameGetGeometry(FRAME_ROOT);
-    const Coord2f       at = FrameMapPoint(frame, {place.size.x / 2, place.size.y / 2}, FRAME_ROOT);
+    const Coord2f at = FrameMapPoint(frame, {place.size.x / 2, place.size.y / 2}, FRAME_ROOT);
     return {static_cast<i32>(at.x * 1024 / screen.size.x),
             static_cast<i32>(768 - at.y * 768 / screen.size.y)};
 }
 static void Carry(Player & player, Coord2i from, Coord2i to) {  // with the left button held
     constexpr i32 STEPS = 5;
-    const auto    post = [&](u32 type, Coord2i at) {
+    const auto post = [&](u32 type, Coord2i at) {
         OsInputPostEvent({type, at.x, at.y, FRAME_BUTTON_LEFT, 0, nullptr});
         player.Wait(20);
     };
@@ -25,9 +25,9 @@ static void Carry(Player & player, Coord2i from, Coord2i to) {  // with the left
 }
 
 TEST(StartMenu, OpensWindowsAndGivesItsSigns) {
-    Player        player;
+    Player player;
     const FrameId view = EnterTown(player);
-    const auto    menu = [&] { return FrameGetChild(FrameGetChild(view, GM_CHILD_START_MENU), 0); };
+    const auto menu = [&] { return FrameGetChild(FrameGetChild(view, GM_CHILD_START_MENU), 0); };
     player.Click("StartMenuBar");
     ASSERT_TRUE(menu());
     player.Hover("Options");

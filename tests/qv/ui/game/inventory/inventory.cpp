@@ -28,7 +28,7 @@
 #include <map>
 
 static constexpr u32 SELF = 7;
-u32                  CharCliAgentGetControlled() { return SELF; }
+u32 CharCliAgentGetControlled() { return SELF; }
 void GmAgentDollProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }  // the figure needs a world
 const CodedChar * CharCliAgentGetName(u32) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Maren Tal"}}); }
 
@@ -69,8 +69,8 @@ public:
         SPLIT,
         SPLIT_GOLD,
     };
-    static inline u32             gold;
-    static inline DyeOpen         dyed;
+    static inline u32 gold;
+    static inline DyeOpen dyed;
     static inline SalvageRemember salvaged;
 };
 
@@ -107,8 +107,8 @@ struct Inventory {  // with one window
         bench.Release();
     }
     GameBelongings & Has() { return GameGetBelongings(bench.Player()); }
-    u32              Find(u32 def, u32 bag = BAG_BACKPACK) {
-                     for (u32 place = 0; place < Has().bags[bag].size; ++place)
+    u32 Find(u32 def, u32 bag = BAG_BACKPACK) {
+        for (u32 place = 0; place < Has().bags[bag].size; ++place)
             if (const GameThing * thing = Has().At(bag, place); thing && thing->def == def) return place;
         return ITEM_ANY_PLACE;
     }
@@ -128,14 +128,14 @@ struct Inventory {  // with one window
     }
 
     GameBench bench;
-    FrameId   view, window;
+    FrameId view, window;
 };
 
 }  // namespace
 
 TEST(Inventory, ShowsWhatTheServerHasAfterAnyDrag) {
-    Inventory  it;
-    bool       isLate = false;
+    Inventory it;
+    bool isLate = false;
     TestRandom random;
     it.bench.Click(it.Middle(it.Bar(BAG_BACKPACK)));
     it.bench.Step();
@@ -238,7 +238,7 @@ TEST(Inventory, AsksHowManyAndBeforeItDestroys) {
     FrameId split = FrameGetChild(it.view, CView::SPLIT);
     ASSERT_TRUE(split);
     const FrameId value = FrameGetChild(split, 1);
-    const auto    Type = [&](const char16_t * text) {
+    const auto Type = [&](const char16_t * text) {
         CtlEditSetSelection(value, 0, CtlEditGetTextLength(value));
         it.bench.Type(text);
         char16_t shown[16];
@@ -332,7 +332,7 @@ TEST(Inventory, BagsStandInOneList) {
 
     // The pouch begins in the backpack's last row, and takes things there too.
     const FrameId list = CtlViewGetPage(FrameGetChild(it.window, 0));
-    const auto    SlotOf = [&](u32 bag, u32 place) {
+    const auto SlotOf = [&](u32 bag, u32 place) {
         return FrameGetChild(CtlFrameListGetItemFrameId(list, bag), place + 2);
     };
     const u32 key = it.Find(GAME_ITEM_KEY);
@@ -346,7 +346,7 @@ TEST(Inventory, BagsStandInOneList) {
 }
 
 TEST(Inventory, SaysWhereAPieceIsSeen) {
-    Inventory     it(InventoryProc, {1920, 1080});
+    Inventory it(InventoryProc, {1920, 1080});
     const FrameId helm = FrameGetChild(FrameGetChild(it.window, 7), 14 + DISPLAY_HEAD);
     ASSERT_TRUE(helm);
     it.bench.Click(it.Middle(helm));
@@ -361,7 +361,7 @@ TEST(Inventory, SaysWhereAPieceIsSeen) {
 // --- gold
 
 TEST(Gold, IsTypedWithinItsLimits) {
-    Inventory     it(GmGoldEditProc);
+    Inventory it(GmGoldEditProc);
     const FrameId edit = it.window;
     GmGoldEditSetMax(edit, 12000);
     GmGoldEditSetAmount(edit, 2345);
@@ -381,7 +381,7 @@ TEST(Gold, IsTypedWithinItsLimits) {
 }
 
 TEST(Gold, IsSplit) {
-    Inventory     it;
+    Inventory it;
     const GmSplit split = {0, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"How much gold do you want to drop?"}}),
                            TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Drop"}})};
     const FrameId frame = FrameCreate(it.view, FRAME_STYLE_POPUP, CView::SPLIT_GOLD, GmGoldSplitProc, &split);
@@ -427,9 +427,9 @@ struct Partner {  // of the player: he does what the test says
         bench.Game().Receive(&player, message);
     }
 
-    GameBench &   bench;
+    GameBench & bench;
     GameCharacter character;
-    GamePlayer    player;
+    GamePlayer player;
 };
 
 std::map<u32, u32> AllThings(std::initializer_list<GamePlayer *> players) {  // how many of each kind
@@ -457,16 +457,16 @@ TEST(Trade, ShowsWhatIsOfferedWhateverBothDo) {
     };
     constexpr u32 CLOSES_MS = 500;  // the server takes so long over a deal
     Inventory it(InventoryProc, {1280, 800}, {TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_CHCLIDISPLAY, TOPIC_TRDCLI});
-    Partner   partner(&it.bench);
+    Partner partner(&it.bench);
     it.bench.Click(it.Middle(it.Bar(BAG_BACKPACK)));
     it.bench.Step();
-    TestRandom       random;
-    const auto       all = AllThings({&it.bench.Player(), &partner.player});
-    FrameId          window = FRAME_NONE;
-    u32              deals = 0;
+    TestRandom random;
+    const auto all = AllThings({&it.bench.Player(), &partner.player});
+    FrameId window = FRAME_NONE;
+    u32 deals = 0;
     Heard<TradeDone> done;
-    const auto       child = [&](u32 code) { return FrameGetChild(window, code); };
-    const auto       press = [&](FrameId frame) {
+    const auto child = [&](u32 code) { return FrameGetChild(window, code); };
+    const auto press = [&](FrameId frame) {
         if (frame && FrameIsEnabled(frame)) it.bench.Click(it.Middle(frame));
     };
     for (u32 i = 0; i < 200; ++i) {

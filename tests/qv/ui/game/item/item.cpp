@@ -19,10 +19,10 @@ static void FailNext(Player & player, u32 message) {
 }
 
 TEST(Trade, EndsWithWhatBothHaveSeen) {
-    Player        player;
+    Player player;
     const FrameId view = EnterTown(player);
-    const u32     potion = FindItem(ITEM_TYPE_USABLE), gold = ItemCliGetGold();
-    const u32     potions = ItemCliGetQuantity(potion);
+    const u32 potion = FindItem(ITEM_TYPE_USABLE), gold = ItemCliGetGold();
+    const u32 potions = ItemCliGetQuantity(potion);
     ASSERT_GE(potions, 2u);
 
     ASSERT_TRUE(CommSendChat(u"/trade", 0));
@@ -60,7 +60,7 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
 }
 
 TEST(Items, AreStoredWornAndWorkedOn) {
-    Player        player;
+    Player player;
     const FrameId view = EnterTown(player);
 
     // The storage: gold, chests, materials.

@@ -15,7 +15,7 @@ static f32 Strength(const std::vector<FrontierTown> & towns, const Coord2f & at,
 
 TEST(Frontier, RunsWhereBothAreEquallyStrong) {
     std::minstd_rand random(TestSeed());
-    const auto       number = [&](u32 below) { return random() % below; };
+    const auto number = [&](u32 below) { return random() % below; };
     for (u32 round = 0; round < 60; ++round) {
         std::vector<FrontierTown> towns(number(12));
         for (FrontierTown & town : towns)

@@ -25,25 +25,25 @@ constexpr u32 TOWN = 5, WILDS = 6, CONTESTED = 43;
 
 // --- in the place of a world
 
-static u32     s_map = WILDS;
-static bool    s_isObserver;
+static u32 s_map = WILDS;
+static bool s_isObserver;
 static Coord2f s_at = {0, -3000};
 static Coord3f s_look = {0, 1, 0};
 
 MissionMap MissionCliGetMap() { return s_map == WILDS ? MISSION_MAP_GAME : MISSION_MAP_OUTPOST; }
-u32        MissionCliGetMapId() { return s_map; }
-u32        MissionCliGetMapWorld() { return ConstMissionGet(s_map).world; }
-u32        MissionCliGetMapFlags() { return ConstMissionGet(s_map).flags; }
-u32        MissionCliGetPvmChapters() { return 0x6; }
-bool       MissionCliIsObserver() { return s_isObserver; }
-bool       MapIsCreated() { return true; }
-Rect2f     MapGetRect() {
-        const f32 half = s_map == WILDS ? 15360 : 6144;
-        return {-half, -half, half, half};
+u32 MissionCliGetMapId() { return s_map; }
+u32 MissionCliGetMapWorld() { return ConstMissionGet(s_map).world; }
+u32 MissionCliGetMapFlags() { return ConstMissionGet(s_map).flags; }
+u32 MissionCliGetPvmChapters() { return 0x6; }
+bool MissionCliIsObserver() { return s_isObserver; }
+bool MapIsCreated() { return true; }
+Rect2f MapGetRect() {
+    const f32 half = s_map == WILDS ? 15360 : 6144;
+    return {-half, -half, half, half};
 }
 Coord3f CamGetLookDir(bool) { return s_look; }
-u32     AvGetFocusAgent() { return 1; }
-bool    AvValidate(u32 agent) { return agent && agent < 30; }
+u32 AvGetFocusAgent() { return 1; }
+bool AvValidate(u32 agent) { return agent && agent < 30; }
 Coord3f AvGetPosition(u32 agent) {
     const f32 turn = static_cast<f32>(agent) * 2.4f,
               far = agent == 1 ? 0 : 700 * std::sqrt(static_cast<f32>(agent));
@@ -53,7 +53,7 @@ void AvEnumAgents(AvMask mask, TArray<u32> * agents) {
     for (u32 agent = 1; agent < 24; ++agent)
         if (mask == (agent == 1 ? 0x801u : agent % 2 ? 0x1F808u : 0x1F8D0u)) agents->Add(agent);
 }
-u32  AvGetNameColor(u32 agent, bool) { return agent % 2 ? 0xFFFF5050 : 0xFF80FF80; }
+u32 AvGetNameColor(u32 agent, bool) { return agent % 2 ? 0xFFFF5050 : 0xFF80FF80; }
 void AvFlagPlace(u32, const MapPos &) {}
 bool AvFlagRemove(u32) { return true; }
 
@@ -93,14 +93,14 @@ protected:
     // Where a place of the world is on the screen.
     Coord2f At(const Coord2f & place, const CGmMapCamera & camera) const {
         const Coord2f point = camera.WorldToMap(place);
-        const Rect2f  view = camera.View();
+        const Rect2f view = camera.View();
         return {CORNER.x + (point.x - view.x0) / (view.x1 - view.x0) * SIZE.x,
                 CORNER.y + (view.y1 - point.y) / (view.y1 - view.y0) * SIZE.y};
     }
 
     static constexpr Coord2f CORNER = {200, 100}, SIZE = {500, 400};
-    GameBench                m_bench{{TOPIC_CHCLIMAP, TOPIC_CHCLIPROGRESS, TOPIC_GLDCLITOWN}};
-    FrameId                  m_window = FRAME_NONE;
+    GameBench m_bench{{TOPIC_CHCLIMAP, TOPIC_CHCLIPROGRESS, TOPIC_GLDCLITOWN}};
+    FrameId m_window = FRAME_NONE;
 };
 
 TEST_F(Map, ShowsWhatIsAroundThePlayer) {
@@ -129,7 +129,7 @@ TEST_F(Map, ObserversSeeEverybody) {
     camera.SetSize(SIZE);
     camera.SetCentre(camera.WorldToMap(s_at), true);
     Heard<AgentSelect> selected;
-    const Coord3f      other = AvGetPosition(3);
+    const Coord3f other = AvGetPosition(3);
     m_bench.Click(At({other.x, other.y}, camera));
     EXPECT_EQ(selected.Take(), 1u);
     EXPECT_EQ(selected.last.agent, 3u);

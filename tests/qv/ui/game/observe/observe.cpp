@@ -12,7 +12,7 @@
 
 TEST(Observe, WatchesAMatch) {
     constexpr u32 ARENA = 7;
-    Player        player;
+    Player player;
     EnterTown(player);
     player.Key(GmKeyOf(CONST_KEY_OPEN_OBSERVE));
     player.Await("ObserveSelect");
@@ -28,7 +28,7 @@ TEST(Observe, WatchesAMatch) {
 
     // Nobody sees him there. He sees the fight, and whomever he chooses.
     EXPECT_FALSE(CharCliPlayerGetAgent(MissionCliGetPlayerId()));
-    u32               count = 0;
+    u32 count = 0;
     const u32 * const teams = MissionCliGetTeams(&count);
     ASSERT_EQ(count, 2u);
     const u32 last = PartyCliGetPlayer(MissionCliGetTeamPartyId(teams[1], 0), 3)->player;

@@ -4,7 +4,7 @@
 #include <set>
 
 TEST(ObPicker, ShowsEachMatchOnceThenGoesBack) {
-    ObPicker         picker;
+    ObPicker picker;
     std::vector<u32> listed = {1, 2, 3, 4, 5}, seen;
     EXPECT_EQ(picker.PickNext(), 0u);
     picker.Update(listed);

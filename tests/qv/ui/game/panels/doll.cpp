@@ -22,7 +22,7 @@ TEST(Doll, IsSeenFromWhereOneWants) {
                  {0, 5, 750, 260, 240}};
     std::vector<FrameId> dolls;
     for (u32 i = 0; i < ArrayLength(DOLLS); ++i) {
-        const auto &  each = DOLLS[i];
+        const auto & each = DOLLS[i];
         const FrameId doll = FrameCreate(FRAME_ROOT, each.style, i, GmDollProc);
         FrameSetRect(doll, {each.x, each.y}, {each.side, each.side});
         if (each.style & DOLL_STYLE_BACKGROUND) FrameSend(doll, DollSetBackgroundColor{0xFF305078, true});

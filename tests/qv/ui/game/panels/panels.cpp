@@ -32,7 +32,7 @@ TEST(Panels, TellWhatIsUnlocked) {
     Panels panels;
     panels.Say("unlock hero");
     const struct {
-        GmUnlock     unlock;
+        GmUnlock unlock;
         const char * title;
     } UNLOCKS[] = {{{GmUnlock::HERO, 1}, "A new hero"},
                    {{GmUnlock::SKILL, 3}, "A new skill"},
@@ -48,7 +48,7 @@ TEST(Panels, TellWhatIsUnlocked) {
 }
 
 TEST(Panels, CelebrateWhatIsWon) {
-    Panels        panels;
+    Panels panels;
     const FrameId done = panels.Open(GM_SLOT_QUEST_DONE, {800, 600});
     panels.Say("reward");
     panels.Run(1800);
@@ -64,7 +64,7 @@ TEST(Panels, CelebrateWhatIsWon) {
 }
 
 TEST(Panels, HelpKnowsWhatThePlayerHasToDoWith) {
-    Panels       panels;
+    Panels panels;
     const auto & guide = GmHooksGet().help;
     guide.create();
     for (u32 skill = 1; skill <= 20; ++skill) HelpGuideNoteSkill(skill);
@@ -82,11 +82,11 @@ TEST(Panels, HelpKnowsWhatThePlayerHasToDoWith) {
 }
 
 TEST(Panels, LeaderChoosesAMissionAndItsFoe) {
-    static GmMissionChosen  s_chosen;
-    static constexpr u32    MAPS[] = {6, 7};
+    static GmMissionChosen s_chosen;
+    static constexpr u32 MAPS[] = {6, 7};
     static const MissionFoe FOES[] = {{11, TextId{1210}, TextId{839}}, {12, TextId{1151}, TextId{840}}};
-    const MissionChoice     choice = {ArrayLength(MAPS), MAPS, ArrayLength(FOES), FOES};
-    Panels                  panels;
+    const MissionChoice choice = {ArrayLength(MAPS), MAPS, ArrayLength(FOES), FOES};
+    Panels panels;
     FrameSubclass(panels.Open(GM_SLOT_MISSIONS, {400, 400}, &choice), [](const FrameMsg & msg) {
         if (msg.id == FrameMsgNotify::ID &&
             msg.Data<FrameMsgNotify>().notify.notifyId == GM_MISSIONS_NOTIFY_CHOSEN)
@@ -102,7 +102,7 @@ TEST(Panels, LeaderChoosesAMissionAndItsFoe) {
 
 TEST(Panels, TeamsStandAgainstEachOther) {  // where the map says so
     constexpr u32 ARENA = 7;
-    Player        player;
+    Player player;
     EnterTown(player);
     const FrameId view = GoTo(player, ARENA);
     player.Until([&] { return player.Sees("The Quay Lanterns"); });

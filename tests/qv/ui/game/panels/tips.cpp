@@ -13,14 +13,14 @@ static u32 ThingOf(GameBench & bench, u32 def) {
 }
 
 TEST(ItemTips, SayWhatThereIsAndFollowIt) {
-    GameBench            bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
-    const u32            iron = ThingOf(bench, GAME_ITEM_IRON), sword = ThingOf(bench, GAME_ITEM_SWORD);
-    const u32            element = 0;
-    const GmTipItem      thing = {sword}, unlock = {1};
+    GameBench bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    const u32 iron = ThingOf(bench, GAME_ITEM_IRON), sword = ThingOf(bench, GAME_ITEM_SWORD);
+    const u32 element = 0;
+    const GmTipItem thing = {sword}, unlock = {1};
     const GmTipItemValue price = {sword, 4321}, stack = {iron, 10};
-    const GmTipItemPair  pair = {{sword, ThingOf(bench, GAME_ITEM_SHIELD)}};
+    const GmTipItemPair pair = {{sword, ThingOf(bench, GAME_ITEM_SHIELD)}};
     const struct {
-        FrameProc    proc;
+        FrameProc proc;
         const void * param;
         const char * says;  // the last line of its last text
     } TIPS[] = {{GmTipItemProc, &thing, "gold"},
@@ -30,7 +30,7 @@ TEST(ItemTips, SayWhatThereIsAndFollowIt) {
                 {GmTipItemPairProc, &pair, "gold"},
                 {GmTipItemElementProc, &element, "A common material. The storage has a place for it."}};
     std::vector<FrameId> tips;
-    const auto           Says = [&](u32 tip) {  // its lowest text
+    const auto Says = [&](u32 tip) {  // its lowest text
         FrameId text = FrameGetChild(tips[tip], 2);
         return Narrow(CtlTextMlGetDecodedText(text ? text : FrameGetChild(tips[tip], 0)));
     };
@@ -55,9 +55,9 @@ TEST(ItemTips, SayWhatThereIsAndFollowIt) {
 }
 
 TEST(ItemTips, StandOverPictures) {
-    GameBench         bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    GameBench bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
     const GmItemImage none;
-    const FrameId     image = FrameCreate(FRAME_ROOT, 0, 1, GmItemImageProc, &none);
+    const FrameId image = FrameCreate(FRAME_ROOT, 0, 1, GmItemImageProc, &none);
     FrameSetRect(image, {300, 300}, {64, 64});
     EXPECT_FALSE(FrameHasTip(image));
     FrameSend(image, GmItemImageSetItem{.item = ThingOf(bench, GAME_ITEM_IRON)});

@@ -64,7 +64,7 @@ TEST(PartySearch, FindsOthers) {
     EXPECT_FALSE(FrameIsEnabled(player.Find("PartyBattle/BtnStart")));
     // The list shows two and a half of its five: the one he wants lies below.
     constexpr Coord2i LIST = {500, 260};
-    constexpr u32     LINES = 10;
+    constexpr u32 LINES = 10;
     for (u32 line = 0; line < LINES; ++line) Wheel(player, -1, LIST);
     player.Click("A guild of your choice");
     EXPECT_FALSE(FrameIsEnabled(player.Find("PartyBattle/BtnStart"))) << "it has no name yet";

@@ -16,9 +16,9 @@ static u32 ActiveQuest() {
 
 TEST(QuestLog, TakesFollowsAndGivesUp) {
     constexpr u32 STRANGER = 101, WOLVES = 102, LIGHT = 104;
-    Player        player;
+    Player player;
     const FrameId view = EnterTown(player);
-    const auto    say = [&](const char16_t * command) {
+    const auto say = [&](const char16_t * command) {
         EXPECT_TRUE(CommSendChat(command, 0));
         player.Wait(300);
     };

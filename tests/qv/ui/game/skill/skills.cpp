@@ -23,16 +23,16 @@
 // --- in the place of a world: who the player is, and where
 
 static MissionMap s_map;
-static u32        s_own, s_foe;
+static u32 s_own, s_foe;
 
-MissionMap     MissionCliGetMap() { return s_map; }
-u32            MissionCliGetPvmChapters() { return ~0u; }
-u32            CharCliAgentGetControlled() { return s_own; }
+MissionMap MissionCliGetMap() { return s_map; }
+u32 MissionCliGetPvmChapters() { return ~0u; }
+u32 CharCliAgentGetControlled() { return s_own; }
 CharAllegiance CharCliAgentGetAllegiance(u32 agent) { return agent == s_own ? CHAR_SELF : CHAR_ENEMY; }
-bool           AvValidate(u32 agent) { return agent && (agent == s_own || agent == s_foe); }
+bool AvValidate(u32 agent) { return agent && (agent == s_own || agent == s_foe); }
 CharAllegiance AvGetAllegiance(u32 agent) { return CharCliAgentGetAllegiance(agent); }
-u32            AvSelectGetTarget() { return s_foe; }
-u32            AvSelectGetManualTarget() { return s_foe; }
+u32 AvSelectGetTarget() { return s_foe; }
+u32 AvSelectGetManualTarget() { return s_foe; }
 
 class Skills : public testing::Test {
 protected:
@@ -58,7 +58,7 @@ protected:
         s_foe = GameAdd(*m_bench.Player().instance, foe).id;
     }
     void Pass(u32 ms) {
-        constexpr u32  TICK = 50;
+        constexpr u32 TICK = 50;
         GameInstance & here = *m_bench.Player().instance;
         for (u32 t = 0; t < ms; t += TICK) {
             GameGetWorld(here).time += TICK;
@@ -125,10 +125,10 @@ TEST_F(Skills, AreUsedFromTheFirstClickToTheLastSecond) {
     for (const u32 skill : {7u, 13u}) CharCliSkillSetHotKey(s_own, skill == 13, skill, 0);
     m_bench.Answer();
     EnterGame();
-    Heard<SkillCasting>    casting;
-    Heard<SkillPending>    pending;
+    Heard<SkillCasting> casting;
+    Heard<SkillPending> pending;
     Heard<SkillRecharging> recharging;
-    const FrameId          bar = AddBar(GM_SKILL_BAR_USES | GM_SKILL_BAR_GROUND);
+    const FrameId bar = AddBar(GM_SKILL_BAR_USES | GM_SKILL_BAR_GROUND);
 
     m_bench.Click(Middle(bar, 0));
     EXPECT_EQ(m_bench.Asked(), 1u);
@@ -160,7 +160,7 @@ TEST_F(Skills, AreUsedFromTheFirstClickToTheLastSecond) {
 
 TEST_F(Skills, IgnoreWhatIsNoSkillAndNoSlot) {
     Heard<SkillBarChanged> changed;
-    const u32              before = SkillIn(0);
+    const u32 before = SkillIn(0);
     SkillTellBar bar = {.agent = s_own, .skills = {SKILL_SLOTS, {SKILLS}}, .copies = {SKILL_SLOTS, {}}};
     TopicBench::Receive(bar);
     bar.skills = {3, {1, 2, 3}};
@@ -178,7 +178,7 @@ TEST_F(Skills, IgnoreWhatIsNoSkillAndNoSlot) {
 
 TEST_F(Skills, MoveWithTheMouse) {
     const FrameId bar = AddBar(0);
-    const u32     first = SkillIn(0), third = SkillIn(2);
+    const u32 first = SkillIn(0), third = SkillIn(2);
     m_bench.Move(Middle(bar, 0));
     m_bench.Press();
     m_bench.Move(Middle(bar, 1));
@@ -201,7 +201,7 @@ TEST_F(Skills, SurviveAnything) {
     TestRandom random;
     const auto wild = [&] { return WILD[random.Below(ArrayLength(WILD))]; };
     const auto agent = [&] { return random.OneIn(5) ? random.Below(~0u) : s_own; };
-    FrameId    bar = AddBar(0);
+    FrameId bar = AddBar(0);
     for (u32 i = 0; i < 500; ++i) {
         const u32 slot = random.Below(SKILL_SLOTS), skill = SkillIn(slot);
         switch (random.Below(14)) {
@@ -283,7 +283,7 @@ TEST_F(Skills, AreDescribedForEachRank) {
     PrefSetFlag(PREF_FLAG_CONCISE_SKILLS, true);
     EXPECT_EQ(GmSkillGetTypeText(TOUCH, false), TextId{64895});
     const struct {
-        f32          seconds;
+        f32 seconds;
         const char * text;
     } CASES[] = {{0, ""}, {0.1f, "\u00BC"}, {0.75f, "\u00BE"}, {1.5f, "1\u00BD"}, {2, "2"}};
     for (const auto & each : CASES)
@@ -297,7 +297,7 @@ TEST_F(Skills, HaveTips) {
     f32 x = 30;
     for (const u32 skill : {13u, 31u, 43u, 58u}) {
         const GmSkillTip tip = {.skill = skill, .power = GmSkillTip::POWER_GENERAL};
-        const FrameId    frame = FrameCreate(FRAME_ROOT, 0, skill, GmSkillTipProc, &tip);
+        const FrameId frame = FrameCreate(FRAME_ROOT, 0, skill, GmSkillTipProc, &tip);
         m_bench.Settle();
         const Coord2f size = FrameCalcSize(frame, {0, 0});
         EXPECT_TRUE(size.x >= 150 && size.x < 400 && size.y > 40 && size.y < 300) << skill;

@@ -16,7 +16,7 @@ u32 CharCliAgentGetControlled() { return 5; }
 // Groups in their order, with the skills in them in theirs.
 static std::vector<std::pair<u32, std::vector<u32>>> Shown(FrameId list) {
     std::vector<std::pair<u32, std::vector<u32>>> shown;
-    const FrameId                                 groups = FrameGetChild(list, 0);
+    const FrameId groups = FrameGetChild(list, 0);
     for (CtlFrameListItem group = CtlFrameListGetItem(groups, CTLFRAMELIST_FIRST); group.frame;
          group = CtlFrameListGetItem(groups, CTLFRAMELIST_AFTER, group.code)) {
         shown.push_back({group.code, {}});
@@ -29,13 +29,13 @@ static std::vector<std::pair<u32, std::vector<u32>>> Shown(FrameId list) {
 }
 
 TEST(SkillList, ShowsWhatIsInItInAnyOrder) {
-    UiBench       bench;
-    TestRandom    random;
+    UiBench bench;
+    TestRandom random;
     const FrameId list = FrameCreate(FRAME_ROOT, 0, 1, GmSkillListProc);
     FrameSetRect(list, {100, 50}, {500, 600});
     GmSkillListSetKind(list, GM_SKILL_LIST_TOME);
     std::map<u32, u32> copies;
-    u32                sort = GM_SKILL_SORT_ATTRIBUTE;
+    u32 sort = GM_SKILL_SORT_ATTRIBUTE;
     PrefSetValue(PREF_VALUE_SKILL_LIST_SORT_METHOD, sort);
     for (u32 i = 0; i < 400; ++i) {
         const u32 skill = 1 + random.Below(62);
@@ -67,7 +67,7 @@ TEST(SkillList, ShowsWhatIsInItInAnyOrder) {
     for (const auto & [group, skills] : Shown(list))  // names are there now
         for (usize k = 1; k < skills.size(); ++k) {
             const FrameId entries = GmGroupGetList(CtlFrameListGetItemFrameId(FrameGetChild(list, 0), group));
-            const auto    name = [&](u32 skill) {
+            const auto name = [&](u32 skill) {
                 return std::u16string(GmSkillEntryGetName(CtlFrameListGetItemFrameId(entries, skill)));
             };
             EXPECT_LE(name(skills[k - 1]), name(skills[k]));

@@ -19,7 +19,7 @@ static void Say(Player & player, const char16_t * command) {
 }
 
 TEST(Social, TalksAndListens) {
-    Player        player;
+    Player player;
     const FrameId view = EnterTown(player);
 
     // Whoever is near can be talked to: the player walks there first.
@@ -74,7 +74,7 @@ static FriendStatus StatusOf(const char16_t * name) {
 }
 
 TEST(Friends, ComeGoAndChangeTheirNames) {
-    Player        player;
+    Player player;
     const FrameId view = EnterTown(player);
     player.Until([] { return FriendFindByName(u"Emmet Sool") != nullptr; });
     player.Key(GmKeyOf(CONST_KEY_OPEN_FRIENDS));

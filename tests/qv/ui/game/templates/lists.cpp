@@ -9,7 +9,7 @@
 static u32 Lines(FrameId list) {
     constexpr u32 LINES = 0;
     const FrameId lines = FrameGetChild(list, LINES);
-    u32           count = 0;
+    u32 count = 0;
     for (CtlFrameListItem line = CtlFrameListGetItem(lines, CTLFRAMELIST_FIRST); line.frame; ++count)
         line = CtlFrameListGetItem(lines, CTLFRAMELIST_AFTER, line.code);
     return count;
@@ -17,7 +17,7 @@ static u32 Lines(FrameId list) {
 
 TEST(TemplateLists, AllFollowTheDisk) {
     TestFolder folder;
-    GameBench  bench({});
+    GameBench bench({});
     OsSetDataFolder(Inside(folder.Path()).c_str());
     const TemplateBuild build = {.type = TEMPLATE_SKILLS};
     for (const char16_t * name : {u"Harbour watch", u"Night walk", u"Ferry\\Toll"})

@@ -43,11 +43,11 @@ TEST_F(Deals, BuysAndSellsWhileTheServerIsSlow) {
     bench.Picture("vendor-buy");
     const FrameId buy = Tab(0), sell = Tab(1);
     for (u32 i = 0; i < 200; ++i) {
-        const bool    buys = random.Below(2);
+        const bool buys = random.Below(2);
         const FrameId tab = buys ? buy : sell, pane = FrameGetChild(tab, PANE),
                       deal = FrameGetChild(tab, DEAL);
         if (buys) {
-            const u32        steps = random.Below(8);
+            const u32 steps = random.Below(8);
             CtlFrameListItem row = CtlFrameListGetItem(FrameGetChild(tab, SOURCE), CTLFRAMELIST_FIRST);
             for (u32 step = 0; step < steps; ++step) {
                 const CtlFrameListItem next =
@@ -125,7 +125,7 @@ TEST_F(Deals, WhatIsOfferedOnTheMarketIsAskedAbout) {
     };
     const VnRemoval removal = {.item = GameGetBelongings(bench.Player()).things.front().id,
                                .reason = VN_REMOVAL_SOLD};
-    const FrameId   box = FrameCreate(view, FRAME_STYLE_POPUP, BOX, VnRemovalProc, &removal);
+    const FrameId box = FrameCreate(view, FRAME_STYLE_POPUP, BOX, VnRemovalProc, &removal);
     VnRemovalSetContext(box, {.agent = 7, .slot = 3});
     bench.Settle();
     bench.Picture("vendor-removal");

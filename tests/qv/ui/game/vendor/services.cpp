@@ -76,7 +76,7 @@ TEST_F(Services, WhatIsUnlockedIsNotSoldAgain) {
     CtlBtnClick(FrameGetChild(skills, SKILL_PROFESSIONS));
     bench.Answer();
     const FrameId list = FrameGetChild(skills, SKILL_LIST), unlock = FrameGetChild(skills, SKILL_UNLOCK);
-    u32           skill = 1;
+    u32 skill = 1;
     while (skill < 200 && !GmSkillListCount(list, skill)) ++skill;
     GmSkillListSelect(list, skill);
     bench.Settle();
@@ -124,7 +124,7 @@ TEST_F(Services, AGuildHasOneCapeForItsPrice) {
     bench.Picture("service-register");
     CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
     const FrameId buy = FrameGetChild(Tab(1), BUY);
-    const u32     gold = ItemCliGetGold();
+    const u32 gold = ItemCliGetGold();
     GameSetGold(bench.Player(), gold + 2000);
     bench.Answer();
     EXPECT_FALSE(FrameIsEnabled(buy)) << "it is the same as before";
@@ -146,7 +146,7 @@ TEST_F(Services, AHallHiresEachPersonOnce) {
     Call(PEER_CHCLISERVICE, "2");
     CtlPageSelectPage(FrameGetChild(Window(), 0), 2);
     const FrameId buy = FrameGetChild(Tab(2), BUY);
-    const u32     gold = ItemCliGetGold();
+    const u32 gold = ItemCliGetGold();
     EXPECT_FALSE(FrameIsEnabled(buy)) << "it is too dear";
     GameSetGold(bench.Player(), gold + 2 * PRICE);
     bench.Answer();

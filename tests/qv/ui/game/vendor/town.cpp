@@ -5,8 +5,8 @@
 TEST(Vendors, AllWindowsOpenInTheTown) {
     static constexpr struct {
         const char16_t * command;
-        const char *     sees;
-        const char *     otherTabs[3] = {};
+        const char * sees;
+        const char * otherTabs[3] = {};
     } WINDOWS[] = {{u"/merchant 0", "Choose what you want to buy.", {"Sell"}},
                    {u"/merchant 2", "Keys! Every key opens a story."},
                    {u"/merchant 3", "What this trader has", {"Sell"}},

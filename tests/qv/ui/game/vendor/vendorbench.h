@@ -45,5 +45,5 @@ protected:
     FrameId Tab(i32 page) const { return CtlPageGetPageFrame(FrameGetChild(Window(), 0), page); }
 
     GameBench bench;
-    FrameId   view;
+    FrameId view;
 };

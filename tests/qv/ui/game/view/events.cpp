@@ -29,11 +29,11 @@ TEST(GameView, HasAllItsWindows) {
 }
 
 TEST(GameView, OpensEachWindowByItsRow) {
-    Player        player;
+    Player player;
     const FrameId view = EnterTown(player);
     FillSlots();
     for (u32 i = 0; i < GM_WINDOWS; ++i) {
-        const GmWindow      window = static_cast<GmWindow>(i);
+        const GmWindow window = static_cast<GmWindow>(i);
         const GmWindowRow & row = GmWindowGetRow(window);
         if (GmSlotGetProc(row.slot) != AnyWindowProc)
             continue;  // the owner's own test opens it as it wants to be
@@ -57,7 +57,7 @@ TEST(GameView, OpensEachWindowByItsRow) {
 TEST(GameView, ShowsWhatHasBefallenHimBefore) {
     Player player;
     EnterTown(player);
-    const u32  own = CharCliAgentGetControlled();
+    const u32 own = CharCliAgentGetControlled();
     const auto arrive = [&] {
         CamReset();
         FrameBroadcast(PlayerControlled{MissionCliGetPlayerId()});
@@ -68,7 +68,7 @@ TEST(GameView, ShowsWhatHasBefallenHimBefore) {
         return AvGetPosition(own).z - CamGetView().target.z;
     };
     constexpr f32 VISIBLE = 30;
-    const f32     usual = lift();
+    const f32 usual = lift();
     EXPECT_TRUE(CommSendChat(u"/buff 2504", 0));  // for three seconds, he is seen from above and afar
     player.Until([&] { return !CharCliAgentGetBuffs(own).empty(); });
     arrive();
@@ -88,18 +88,18 @@ TEST(GameView, StaysWhateverItHears) {
     EnterTown(player);
     FillSlots();
     TestRandom random;
-    const f32  numbers[] = {0, 1, -1, 0.5f, 1e30f, INFINITY, -INFINITY, NAN};
+    const f32 numbers[] = {0, 1, -1, 0.5f, 1e30f, INFINITY, -INFINITY, NAN};
     const auto Float = [&] { return numbers[random.Below(ArrayLength(numbers))]; };
     const auto Id = [&] {
         return random.OneIn(3)   ? CharCliAgentGetControlled()
                : random.OneIn(2) ? random.Below(900)
                                  : 0xFFFFFFFFu;
     };
-    const auto   Agent = [&] { return Id() & 0xFFFFFF; };
-    const auto   Text = [] { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"<b>%str1%"}}); };
-    BuffTarget   buff = {};
+    const auto Agent = [&] { return Id() & 0xFFFFFF; };
+    const auto Text = [] { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"<b>%str1%"}}); };
+    BuffTarget buff = {};
     ServiceOffer offer = {};
-    const auto   Once = [&] {
+    const auto Once = [&] {
         switch (random.Below(44)) {
         case 0: return FrameBroadcast(FloatText{Agent(), 0, Text(), 0, 0, 0});
         case 1: return FrameBroadcast(FloatTextClear{Agent()});

@@ -11,9 +11,9 @@ protected:
     Town() { m_view = EnterTown(m_player); }
 
     static Coord3f Own() { return AvGetPosition(CharCliAgentGetControlled()); }
-    static f32     From(const Coord3f & from) {
-            const Coord3f now = Own();
-            return std::hypot(now.x - from.x, now.y - from.y);
+    static f32 From(const Coord3f & from) {
+        const Coord3f now = Own();
+        return std::hypot(now.x - from.x, now.y - from.y);
     }
     static f32 Yaw() {
         const Coord3f look = CamGetLookDir();
@@ -24,7 +24,7 @@ protected:
         return std::sqrt(MathDot3(look, look));
     }
 
-    Player  m_player;
+    Player m_player;
     FrameId m_view;
 };
 
@@ -105,13 +105,13 @@ TEST_F(Town, HasRoomForSeveralWindows) {
 // Who stands behind a house sees his own side of it, not its roof.
 TEST_F(Town, HasHousesThatStopTheCamera) {
     constexpr Coord2f HOUSE = {500, 30};
-    constexpr f32     HEAD = 70 + 66, BESIDE = 110, FAR = 400, PITCHES[] = {0, 0.2f, 0.4f, 0.6f};
+    constexpr f32 HEAD = 70 + 66, BESIDE = 110, FAR = 400, PITCHES[] = {0, 0.2f, 0.4f, 0.6f};
     for (u32 i = 0; i < 16; ++i)
         for (const f32 pitch : PITCHES) {
-            const f32     turn = static_cast<f32>(i) * 0.3926991f, x = std::cos(turn), y = std::sin(turn);
+            const f32 turn = static_cast<f32>(i) * 0.3926991f, x = std::cos(turn), y = std::sin(turn);
             const Coord3f head = {HOUSE.x + BESIDE * x, HOUSE.y + BESIDE * y, -HEAD};
             const Coord3f eye = {head.x - FAR * x, head.y - FAR * y, head.z - FAR * std::tan(pitch)};
-            f32           fraction = 1;
+            f32 fraction = 1;
             EXPECT_TRUE(MapQueryLineOfSight(head, eye, MAP_SIGHT_SIGHT, &fraction)) << i << " " << pitch;
             EXPECT_LT(fraction * FAR, BESIDE) << i << " " << pitch;
         }

@@ -20,25 +20,25 @@ constexpr u32 TOWN = 5, BREAKWATER = 22, CAVE = 30, FERRY = 20, SOUTH = 40, MILL
 
 // --- in the place of a world
 
-static u32  s_map = TOWN;
+static u32 s_map = TOWN;
 static bool s_isHard;
 
 MissionMap MissionCliGetMap() { return s_map == CAVE ? MISSION_MAP_GAME : MISSION_MAP_OUTPOST; }
-u32        MissionCliGetMapId() { return s_map; }
-u32        MissionCliGetOwnMapId() { return s_map; }
-u32        MissionCliGetMapWorld() { return ConstMissionGet(s_map).world; }
-u32        MissionCliGetPvmChapters() { return 0x6; }
-bool       MapIsCreated() { return true; }
-Rect2f     MapGetRect() {
-        const f32 half = s_map == CAVE ? 15360 : 6144;
-        return {-half, -half, half, half};
+u32 MissionCliGetMapId() { return s_map; }
+u32 MissionCliGetOwnMapId() { return s_map; }
+u32 MissionCliGetMapWorld() { return ConstMissionGet(s_map).world; }
+u32 MissionCliGetPvmChapters() { return 0x6; }
+bool MapIsCreated() { return true; }
+Rect2f MapGetRect() {
+    const f32 half = s_map == CAVE ? 15360 : 6144;
+    return {-half, -half, half, half};
 }
 Coord3f CamGetLookDir(bool) { return {0.7f, 0.7f, 0}; }
-u32     CharCliAgentGetControlled() { return 1; }
-u32     AvGetFocusAgent() { return 1; }
-bool    AvValidate(u32 agent) { return agent == 1; }
+u32 CharCliAgentGetControlled() { return 1; }
+u32 AvGetFocusAgent() { return 1; }
+bool AvValidate(u32 agent) { return agent == 1; }
 Coord3f AvGetPosition(u32) { return {400, -900, 0}; }
-bool    PartyCliGetModeFlag() { return s_isHard; }
+bool PartyCliGetModeFlag() { return s_isHard; }
 
 class WorldMap : public testing::Test {
 protected:
@@ -65,7 +65,7 @@ protected:
     }
 
     GameBench m_bench{{TOPIC_CHCLIMAP, TOPIC_CHCLIPROGRESS, TOPIC_GLDCLITOWN, TOPIC_GLDCLI}};
-    FrameId   m_map = FRAME_NONE;
+    FrameId m_map = FRAME_NONE;
 };
 
 TEST_F(WorldMap, ShowsThePlacesAroundThePlayer) {
@@ -187,7 +187,7 @@ TEST(WorldCamera, PointsGoThereAndBack) {
     for (const f32 nearness : {0.0f, 0.3f, 1.0f}) {
         camera.SetNearness(nearness);
         camera.SetCentre({700, 2900}, true);
-        const Rect2f  view = camera.View();
+        const Rect2f view = camera.View();
         const Coord2f there = camera.FrameToMap({300, 200}), back = camera.MapToFrame(there);
         EXPECT_NEAR(back.x, 300, 0.01f);
         EXPECT_NEAR(back.y, 200, 0.01f);

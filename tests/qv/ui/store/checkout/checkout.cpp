@@ -8,8 +8,8 @@
 #include "sandbox/shop/door.h"
 #include "testlib/player/player.h"
 
-static constexpr u32         ENTER = 0x14, TAB = 0x16, SUMMER = 0x400;
-static constexpr char        GOOD_CARD[] = "1234567890123456";
+static constexpr u32 ENTER = 0x14, TAB = 0x16, SUMMER = 0x400;
+static constexpr char GOOD_CARD[] = "1234567890123456";
 static constexpr const char *PLAYER = "player@sandbox.invalid", *FRIEND = "friend@sandbox.invalid";
 
 static void LogIn(Player & player, const char * account) {
@@ -72,7 +72,7 @@ TEST(Checkout, EntersByThePageThatAdvertises) {
 
     // What the player has chosen, and all that he reads, follows his language.
     constexpr u32 VELMARK = 0;
-    const u32     before = StoreFindVariant(VELMARK);
+    const u32 before = StoreFindVariant(VELMARK);
     Add(before);
     EXPECT_TRUE(UiLanguageTrySet(TEXT_GERMAN, UI_LANGUAGE_TEXT));
     player.Until([&] { return player.Sees("Der Laden von Thalvenar"); });
@@ -84,7 +84,7 @@ TEST(Checkout, EntersByThePageThatAdvertises) {
 
 TEST(Checkout, BuysByCard) {
     constexpr u32 ROOM = 19, FEATURE_ROOM = 1;
-    Player        player;
+    Player player;
     LogIn(player, PLAYER);
     const u32 before = GcGetAccountFeatureCount(FEATURE_ROOM);
     OpenShop(player);

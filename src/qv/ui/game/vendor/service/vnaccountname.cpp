@@ -49,7 +49,7 @@ public:
 private:
     void OnCreate(const void * param) override {
         constexpr TextId TEXT_TYPE{58768};
-        constexpr u32    BTN = CTLBTN_STYLE_PLAIN | CTL_STYLE_TAB_STOP;
+        constexpr u32 BTN = CTLBTN_STYLE_PLAIN | CTL_STYLE_TAB_STOP;
         m_name = static_cast<const char16_t *>(param);
         FrameCreate(Id(), 0, CHILD_TEXT, CtlTextMlProc, TextEncode(TEXT_TYPE, {{TEXT_STR1, m_name.c_str()}}));
         FrameCreate(Id(),
@@ -134,22 +134,22 @@ private:
     }
 
     std::vector<std::u16string> m_names;  // in their order
-    std::u16string              m_asked;
+    std::u16string m_asked;
 };
 
 void CAccountName::OnCreate(const void * param) {
-    constexpr FrameFormBits           TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
-    constexpr FrameFormBits           LOW = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM;
+    constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
+    constexpr FrameFormBits LOW = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM;
     static constexpr FrameFormControl FORM[] = {{CHILD_HELP, 4, 2, 368, 50, TOP},
                                                 {CHILD_NAMES, 0, 56, 376, 364, TOP | FRAME_FORM_BOTTOM},
                                                 {CHILD_SET, 150, 426, 124, 28, LOW},
                                                 {CHILD_EXIT, 280, 426, 94, 28, LOW}};
-    static constexpr CtlViewPage      ROWS = {CTLFRAMELIST_STYLE_KEEP_SELECTION, CtlFrameListSelProc};
-    static constexpr UiChild          CHILDREN[] = {
-                 {CHILD_HELP, nullptr, CtlTextMlProc, TextId{58767}},
-                 {CHILD_SET, nullptr, UiCtlBtnProc, TEXT_SET, CTLBTN_STYLE_PLAIN},
-                 {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
-                 {CHILD_NAMES, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS}};
+    static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_KEEP_SELECTION, CtlFrameListSelProc};
+    static constexpr UiChild CHILDREN[] = {
+        {CHILD_HELP, nullptr, CtlTextMlProc, TextId{58767}},
+        {CHILD_SET, nullptr, UiCtlBtnProc, TEXT_SET, CTLBTN_STYLE_PLAIN},
+        {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
+        {CHILD_NAMES, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS}};
     VnTab::OnCreate(param);
     if (!CreateChildren(CHILDREN)) return;
     FrameSetFormFromTable(Id(), u"VnAccountName", {376, 456}, static_cast<u32>(std::size(FORM)), FORM);
@@ -164,7 +164,7 @@ void CAccountName::OnCreate(const void * param) {
 
 void CAccountName::Fill() {
     constexpr TextId TEXT_CURRENT{63278};
-    char16_t         own[PUBLIC_NAME_CHARS] = {};
+    char16_t own[PUBLIC_NAME_CHARS] = {};
     CharacterSummary summary;
     const char16_t * playing = CharCliPlayerGetCharName(MissionCliGetPlayerId());
     if (playing) ChatCopyWithoutSuffix(own, playing, ArrayLength(own));

@@ -22,7 +22,7 @@ constexpr u32 GIFT = 5000, HALF = 2500;
 
 struct Faction {
     CharStat stat;
-    TextId   title, canGive, otherSide, tooFew, otherAlliance, almost, noGuild, confirm, prompt;
+    TextId title, canGive, otherSide, tooFew, otherAlliance, almost, noGuild, confirm, prompt;
 };
 constexpr Faction FACTIONS[] = {{CHAR_STAT_FACTION_A, TextId{1012}, TextId{1011}, TextId{1013}, TextId{1014},
                                  TextId{1015}, TextId{1016}, TextId{1017}, TextId{1021}, TextId{1020}},
@@ -54,7 +54,7 @@ private:
     }
     void OnAnswer() override { Show(); }
 
-    u32  Points() const { return CharCliStatGet(FACTIONS[m_faction].stat); }
+    u32 Points() const { return CharCliStatGet(FACTIONS[m_faction].stat); }
     bool IsOfOtherSide() const {
         const u32 lean = CharCliGetFactionLean();
         return lean != CHAR_NO_LEAN && lean != m_faction;
@@ -63,21 +63,21 @@ private:
         return GuildCliGetPlayerGuildId() && !IsOfOtherSide() && GuildCliGetSummary().faction == m_faction;
     }
     TextId StatusText() const;
-    bool   IsNameTyped() const {
-          char16_t text[PUBLIC_NAME_CHARS];
-          CtlEditGetText(Child(CHILD_NAME), text, ArrayLength(text));
-          return *m_name && !StrCmp(text, m_name);
+    bool IsNameTyped() const {
+        char16_t text[PUBLIC_NAME_CHARS];
+        CtlEditGetText(Child(CHILD_NAME), text, ArrayLength(text));
+        return *m_name && !StrCmp(text, m_name);
     }
 
     void Place(GmPlace & place) override;
 
-    u32      m_faction = 0;
+    u32 m_faction = 0;
     char16_t m_name[PUBLIC_NAME_CHARS] = {};  // the player's character
 };
 
 void CGuildFaction::OnCreate(const void * param) {
     constexpr TextId TEXT_GIVE{1010}, TEXT_HINT{1009}, TEXT_EXIT{967};
-    constexpr u32    EDIT = CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_MULTIWORD | CTL_EDIT_STYLE_LOWER_CASE |
+    constexpr u32 EDIT = CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_MULTIWORD | CTL_EDIT_STYLE_LOWER_CASE |
                          CTL_EDIT_STYLE_UPPER_CASE;
     if (!VERIFY(param)) return;
     m_faction = static_cast<const ServiceOffer *>(param)->faction;
@@ -122,8 +122,8 @@ TextId CGuildFaction::StatusText() const {
 
 void CGuildFaction::Show() {
     const GuildRecord * leader = GuildCliGetAllianceLeader();
-    const CodedChar *   alliance = GmQuote(leader ? leader->name : GuildCliGetName(0));
-    const bool          canGive = StandsWithUs() && Points() >= GIFT;
+    const CodedChar * alliance = GmQuote(leader ? leader->name : GuildCliGetName(0));
+    const bool canGive = StandsWithUs() && Points() >= GIFT;
     CtlTextMlSetCodedText(Child(CHILD_STATUS),
                           TextEncode(StatusText(), {{TEXT_NUM1, GuildCliGetSummary().factionAmount},
                                                     {TEXT_NUM2, Points()},

@@ -62,9 +62,9 @@ private:
         ShowButton();
     }
     const CodedChar * GetErrorText(u32 error) override {
-        constexpr u32    TAKEN = 14;
+        constexpr u32 TAKEN = 14;
         constexpr TextId TEXT_TAKEN{1034};
-        char16_t         name[GUILD_NAME];
+        char16_t name[GUILD_NAME];
         if (error != TAKEN) return VnTab::GetErrorText(error);
         UiNameCreatorGetText(Child(CHILD_NAME), name, ArrayLength(name));
         return TextEncode(TEXT_TAKEN, {{TEXT_STR1, name}});
@@ -77,9 +77,9 @@ private:
 
 // Who has a guild is told so; else the form.
 void CGuildRegister::Build() {
-    constexpr TextId                  TEXT_IN_GUILD{1032};
-    constexpr GmNameKind              NAME = NAME_KIND_GUILD, TAG = NAME_KIND_TAG;
-    constexpr u32                     GOLDEN = 0xFFFFEAB8;
+    constexpr TextId TEXT_IN_GUILD{1032};
+    constexpr GmNameKind NAME = NAME_KIND_GUILD, TAG = NAME_KIND_TAG;
+    constexpr u32 GOLDEN = 0xFFFFEAB8;
     static constexpr FrameFormControl FORM[] = {
         {CHILD_NOTICE, 8, 8, 560, 60, TOP},       {CHILD_NAME_LABEL, 8, 8, 560, 22, TOP},
         {CHILD_NAME, 8, 36, 560, 190, TOP},       {CHILD_TAG_LABEL, 8, 240, 560, 22, TOP},

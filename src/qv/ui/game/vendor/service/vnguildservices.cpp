@@ -26,7 +26,7 @@ namespace {
 struct Service {
     TextId name = TEXT_NONE;
     TextId description = TEXT_NONE;
-    u32    icon = ~0u;
+    u32 icon = ~0u;
 };
 constexpr Service SERVICES[GUILD_SERVICES] = {
     {},
@@ -48,8 +48,8 @@ constexpr Service SERVICES[GUILD_SERVICES] = {
 
 struct ServiceShow {
     static constexpr u32 ID = 72;
-    u32                  service;
-    bool                 isOwned;
+    u32 service;
+    bool isOwned;
 };
 
 UiArtList s_icons(VN_ART_GUILD_SERVICES);
@@ -78,7 +78,7 @@ class CServiceRow final : public GmRow {
 
     void OnCreate(const void * param) override {
         constexpr TextId TEXT_OWNED{981};
-        constexpr u32    STYLES = CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE;
+        constexpr u32 STYLES = CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE;
         GmRow::OnCreate(param);
         FrameCreate(Id(), 0, CHILD_ICON, IconProc);
         FrameCreate(Id(), STYLES, CHILD_NAME, CtlTextProc);
@@ -103,7 +103,7 @@ class CServiceRow final : public GmRow {
     }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 ICON = 24, PRICE = 110, AIR = 4;
-        const f32     height = msg.size.y, right = msg.size.x - PRICE - AIR;
+        const f32 height = msg.size.y, right = msg.size.x - PRICE - AIR;
         FrameSetRect(Child(CHILD_ICON), {AIR, (height - ICON) / 2}, {ICON, ICON});
         FrameSetRect(Child(CHILD_NAME), {ICON + 3 * AIR, 0},
                      {std::max(right - ICON - 4 * AIR, 1.0f), height});
@@ -161,14 +161,14 @@ void CGuildServices::OnCreate(const void * param) {
     static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT,
                                          CtlFrameListSelProc};
     static constexpr CtlViewPage ABOUT = {0, CtlTextMlProc};
-    static constexpr UiChild     CHILDREN[] = {
-            {CHILD_HELP, nullptr, CtlTextProc, TextId{985}},
-            {CHILD_BUY, nullptr, UiCtlBtnProc, TextId{982}, CTLBTN_STYLE_PLAIN},
-            {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
-            {CHILD_ICON, nullptr, IconProc},
-            {CHILD_NAME, nullptr, CtlTextProc},
-            {CHILD_ABOUT, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ABOUT},
-            {CHILD_SERVICES, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS}};
+    static constexpr UiChild CHILDREN[] = {
+        {CHILD_HELP, nullptr, CtlTextProc, TextId{985}},
+        {CHILD_BUY, nullptr, UiCtlBtnProc, TextId{982}, CTLBTN_STYLE_PLAIN},
+        {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
+        {CHILD_ICON, nullptr, IconProc},
+        {CHILD_NAME, nullptr, CtlTextProc},
+        {CHILD_ABOUT, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ABOUT},
+        {CHILD_SERVICES, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS}};
     if (!VERIFY(param)) return;
     const auto & offer = *static_cast<const ServiceOffer *>(param);
     m_owned = offer.guildOwned;
@@ -207,13 +207,13 @@ void CGuildServices::Show() {
 
 // Its tip says why it cannot be pressed.
 void CGuildServices::ShowButton(u32 service) {
-    constexpr TextId  TEXT_TOO_LITTLE{983}, TEXT_HAS_IT{984};
-    const FrameId     button = Child(CHILD_BUY);
+    constexpr TextId TEXT_TOO_LITTLE{983}, TEXT_HAS_IT{984};
+    const FrameId button = Child(CHILD_BUY);
     const CodedChar * why = nullptr;
-    const bool        isFree = m_asked == GUILD_SERVICES && service < GUILD_SERVICES;
+    const bool isFree = m_asked == GUILD_SERVICES && service < GUILD_SERVICES;
     if (isFree) {
         const CodedChar * name = TextEncode(SERVICES[service].name);
-        const u32         price = ConstGuildGetServiceCost(service), gold = ItemCliGetGold();
+        const u32 price = ConstGuildGetServiceCost(service), gold = ItemCliGetGold();
         if (IsOwned(service))
             why = TextEncode(TEXT_HAS_IT, {{TEXT_CODED1, name}});
         else if (gold < price)

@@ -64,9 +64,9 @@ private:
         ShowButton();
     }
     void ShowButton() {
-        constexpr u32       LEAST_RANK = 5;
+        constexpr u32 LEAST_RANK = 5;
         const GuildTabard * own = GuildCliGetTabard(0);
-        const bool          isNew = !own || std::memcmp(own, &m_tabard, sizeof m_tabard);
+        const bool isNew = !own || std::memcmp(own, &m_tabard, sizeof m_tabard);
         if (Child(CHILD_BUY))
             FrameEnable(Child(CHILD_BUY), !IsWaiting() && GuildCliGetPlayerGuildId() &&
                                               ItemCliGetGold() >= m_price &&
@@ -84,14 +84,14 @@ private:
     void OnDone() override { Exit(); }
     void OnAnswer() override { ShowButton(); }
 
-    u32         m_price = 0;
-    bool        m_isNear = false;
+    u32 m_price = 0;
+    bool m_isNear = false;
     GuildTabard m_tabard = {};
 };
 
 void CGuildTabard::Build() {
-    constexpr u32            BTN = CTLBTN_STYLE_PLAIN, FROM_BEHIND = 1;
-    constexpr UiChild        EXIT = {CHILD_EXIT, u"BtnCancel", UiCtlBtnProc, TextId{967}, BTN};
+    constexpr u32 BTN = CTLBTN_STYLE_PLAIN, FROM_BEHIND = 1;
+    constexpr UiChild EXIT = {CHILD_EXIT, u"BtnCancel", UiCtlBtnProc, TextId{967}, BTN};
     static constexpr UiChild EMPTY[] = {{CHILD_HELP, u"TxtHelp", CtlTextProc, TextId{1037}}, EXIT};
     FrameDestroyChildren(Id());
     if (!GuildCliGetPlayerGuildId()) {
@@ -99,17 +99,17 @@ void CGuildTabard::Build() {
         return;
     }
     const GuildTabard * own = GuildCliGetTabard(0);
-    const UiChild       children[] = {
-              {CHILD_HELP, u"TxtHelp", CtlTextProc, TextId{1027}},
-              {CHILD_DOLL, u"Doll", GmAgentDollProc},
-              {CHILD_ZOOM, u"BtnZoom", VnArrowBtnProc, TEXT_EMPTY, BTN, VN_ARROW_ZOOM},
-              {CHILD_COLORS, u"ColorPicker", VnTabardColorProc, TEXT_EMPTY, 0, 0, own},
-              {CHILD_PATTERN, u"PatternPicker", VnTabardPatternProc, TEXT_EMPTY, 0, 0, own},
-              {CHILD_EMBLEM, u"EmblemPicker", VnTabardEmblemProc, TEXT_EMPTY, 0, 0, own},
-              {CHILD_PRICE, u"Gold", GmGoldProc, TEXT_EMPTY, GM_GOLD_AFFORDABLE | GM_GOLD_FIXED},
-              {CHILD_BUY, u"BtnAccept", UiCtlBtnProc, TextId{35}, BTN},
-              {CHILD_SHUFFLE, u"BtnRandom", UiCtlBtnProc, TextId{34}, BTN},
-              EXIT};
+    const UiChild children[] = {
+        {CHILD_HELP, u"TxtHelp", CtlTextProc, TextId{1027}},
+        {CHILD_DOLL, u"Doll", GmAgentDollProc},
+        {CHILD_ZOOM, u"BtnZoom", VnArrowBtnProc, TEXT_EMPTY, BTN, VN_ARROW_ZOOM},
+        {CHILD_COLORS, u"ColorPicker", VnTabardColorProc, TEXT_EMPTY, 0, 0, own},
+        {CHILD_PATTERN, u"PatternPicker", VnTabardPatternProc, TEXT_EMPTY, 0, 0, own},
+        {CHILD_EMBLEM, u"EmblemPicker", VnTabardEmblemProc, TEXT_EMPTY, 0, 0, own},
+        {CHILD_PRICE, u"Gold", GmGoldProc, TEXT_EMPTY, GM_GOLD_AFFORDABLE | GM_GOLD_FIXED},
+        {CHILD_BUY, u"BtnAccept", UiCtlBtnProc, TextId{35}, BTN},
+        {CHILD_SHUFFLE, u"BtnRandom", UiCtlBtnProc, TextId{34}, BTN},
+        EXIT};
     if (!CreateChildren(children, u"VnGuildTabard-Full")) return;
     FrameSetTextStyle(Child(CHILD_HELP), CONST_STYLE_HEADER_2);
     FrameSetDepth(Child(CHILD_DOLL), -1);

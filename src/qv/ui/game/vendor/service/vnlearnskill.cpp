@@ -80,7 +80,7 @@ void CLearnSkill::OnCreate(const void * param) {
 
 void CLearnSkill::AddSkills(const ServiceOffer & offer) {
     for (u32 i = 0; i < offer.count; ++i) {
-        const u32  skill = offer.skills[i].skill;
+        const u32 skill = offer.skills[i].skill;
         const bool isKnown =
             CharCliSkillGetInventoryCount(skill) && !(ConstSkillGet(skill).flags & SKILL_REPEATS);
         GmSkillListAdd(Child(CHILD_SKILLS),
@@ -91,8 +91,8 @@ void CLearnSkill::AddSkills(const ServiceOffer & offer) {
 
 void CLearnSkill::ShowTitle() {
     constexpr TextId TEXT_OF_BOTH{58900}, TEXT_OF_ONE{58901};
-    const u32        own = CharCliAgentGetControlled(), second = CharCliAgentGetProfessionSecondary(own);
-    const auto       nameOf = [](u32 profession) {
+    const u32 own = CharCliAgentGetControlled(), second = CharCliAgentGetProfessionSecondary(own);
+    const auto nameOf = [](u32 profession) {
         return TextEncode(ConstCharGetProfessionName(profession < CHAR_PROFESSIONS ? profession : 0));
     };
     const CodedChar * first = nameOf(CharCliAgentGetProfessionPrimary(own));
@@ -103,7 +103,7 @@ void CLearnSkill::ShowTitle() {
 }
 
 void CLearnSkill::ShowCost() {
-    constexpr TextId   TEXT_COST{1047};
+    constexpr TextId TEXT_COST{1047};
     const GmSkillEntry chosen = GmSkillListGetSelection(Child(CHILD_SKILLS));
     CtlTextMlSetCodedText(Child(CHILD_COST),
                           TextEncode(TEXT_COST, {{TEXT_CODED1, VnCostGetText(Price(), 1)}}));

@@ -83,7 +83,7 @@ class CColors final : public CPicker {
 
     void Build() override {
         constexpr u32 BTN = CTLBTN_STYLE_RADIO;
-        u32           palette[COLOR_COUNT_GUILD];
+        u32 palette[COLOR_COUNT_GUILD];
         FillPalette(palette);
         const GmColorPick pick = {
             .colors = palette, .count = COLOR_COUNT_GUILD, .rows = 4, .areOfGuild = true};
@@ -143,7 +143,7 @@ class CColors final : public CPicker {
     }
 
     GuildColor m_colors[COLORS] = {{0, 8}, {0, 8}, {0, 8}};
-    u32        m_current = EMBLEM;
+    u32 m_current = EMBLEM;
 };
 
 // --- emblems, in two rows
@@ -165,7 +165,7 @@ private:
 };
 
 void CEmblem::Paint() {
-    constexpr GuildColor          WHITE = {COLOR_COUNT_GUILD - 1, COLOR_COUNT_GUILD_BRIGHTNESS - 1};
+    constexpr GuildColor WHITE = {COLOR_COUNT_GUILD - 1, COLOR_COUNT_GUILD_BRIGHTNESS - 1};
     const HandleOwner<HGrTexture> texture =
         GrTextureCreateFromFile(UiArtFile(ConstGuildGetEmblem(FrameGetChildId(Id()))),
                                 GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);
@@ -179,8 +179,8 @@ class CEmblems final : public CPicker {
 
     void Build() override {
         static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_NATURAL_WIDTH, CtlFrameListSelProc};
-        static constexpr UiChild     CHILDREN[] = {
-                {CHILD_EMBLEMS, u"Emblems", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_BOTTOM, 0, &ROWS}};
+        static constexpr UiChild CHILDREN[] = {
+            {CHILD_EMBLEMS, u"Emblems", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_BOTTOM, 0, &ROWS}};
         if (!CreateChildren(CHILDREN, u"VnGuildTabardEmblem")) return;
         FrameSubclass(Child(CHILD_EMBLEMS), UiCtlPanelSkinProc);
         CtlFrameListSetLayoutHandler(Child(CHILD_EMBLEMS),
@@ -221,7 +221,7 @@ class CEmblems final : public CPicker {
     void Load(const GuildTabard & tabard) override { Choose(tabard.emblem); }
     void Store(GuildTabard * tabard) const override { tabard->emblem = m_emblem; }
 
-    u32  m_emblem = 0;
+    u32 m_emblem = 0;
     bool m_isOwnChange = false;
 };
 
@@ -238,7 +238,7 @@ class CPatterns final : public CPicker {
     static constexpr u32 ALL = GUILD_PATTERNS * GUILD_PATTERN_VARIANTS;
 
     void Build() override {
-        constexpr u32            BTN = CTLBTN_STYLE_PLAIN;
+        constexpr u32 BTN = CTLBTN_STYLE_PLAIN;
         static constexpr UiChild CHILDREN[] = {
             {CHILD_TEXT, u"TxtPattern", CtlTextProc, TextId{1028},
              CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE},

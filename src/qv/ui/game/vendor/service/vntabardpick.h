@@ -17,11 +17,11 @@ struct VnTabardShuffle {
 };
 struct VnTabardGet {
     static constexpr u32 ID = 71;
-    GuildTabard *        tabard;
+    GuildTabard * tabard;
 };
 struct VnTabardSet {
     static constexpr u32 ID = 72;
-    const GuildTabard *  tabard;
+    const GuildTabard * tabard;
 };
 
 // A button with an arrow. Class flags: which; none: to the left.
@@ -29,4 +29,4 @@ constexpr u32 VN_ARROW_FAR_LEFT = 0x1;
 constexpr u32 VN_ARROW_RIGHT = 0x2;
 constexpr u32 VN_ARROW_FAR_RIGHT = 0x4;
 constexpr u32 VN_ARROW_ZOOM = 0x8;
-void          VnArrowBtnProc(const FrameMsg & msg);
+void VnArrowBtnProc(const FrameMsg & msg);

@@ -46,7 +46,7 @@ const CodedChar * VnUnlockGetBoughtText(VnUnlock current) {
     }
     if (entries.empty()) return nullptr;
     const CodedChar * list = entries.back();
-    const TextId      last = entries.size() == 2 ? TEXT_TWO : TEXT_LAST;
+    const TextId last = entries.size() == 2 ? TEXT_TWO : TEXT_LAST;
     for (usize i = entries.size() - 1; i--;)
         list = TextEncode(i + 2 == entries.size() ? last : TEXT_MORE,
                           {{TEXT_CODED1, entries[i]}, {TEXT_CODED2, list}});
@@ -77,7 +77,7 @@ const CodedChar * VnUnlockGetCostText(VnUnlock unlock, u32 points) {
 }
 
 const CodedChar * VnCostGetText(u32 gold, u32 skillPoints) {
-    constexpr TextId  TEXT_SKILL_POINTS{2507};
+    constexpr TextId TEXT_SKILL_POINTS{2507};
     const CodedChar * text = Warning(ItemCliFormatGold(gold, 1), ItemCliGetGold() < gold);
     if (!skillPoints) return text;
     const CodedChar * points = Warning(TextEncode(TEXT_SKILL_POINTS, {{TEXT_NUM1, skillPoints}}),

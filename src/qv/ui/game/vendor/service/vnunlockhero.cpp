@@ -32,7 +32,7 @@ u32 ColorOf(const HeroOffer & offer) {
 
 struct HeroShow {
     static constexpr u32 ID = 72;
-    HeroOffer            offer;
+    HeroOffer offer;
 };
 
 class CHeroRow final : public GmRow {
@@ -49,7 +49,7 @@ class CHeroRow final : public GmRow {
         Handle<HeroShow>(&CHeroRow::OnOffer);
     }
     void OnOffer(const HeroShow & msg) {
-        constexpr TextId  TEXT_HERO{56262}, TEXT_UNLOCKED{1076};  // %str1%, %str2%
+        constexpr TextId TEXT_HERO{56262}, TEXT_UNLOCKED{1076};  // %str1%, %str2%
         const ConstHero & row = ConstHeroGet(msg.offer.hero);
         CtlTextSetCodedText(
             Child(CHILD_NAME),
@@ -69,7 +69,7 @@ class CHeroRow final : public GmRow {
     }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 AIR = 6;
-        const f32     cost = FrameCalcSize(Child(CHILD_COST), {0, 0}).x;
+        const f32 cost = FrameCalcSize(Child(CHILD_COST), {0, 0}).x;
         FrameSetRect(Child(CHILD_COST), {msg.size.x - cost - AIR, 0}, {cost, msg.size.y});
         FrameSetRect(Child(CHILD_NAME), {AIR, 0}, {std::max(msg.size.x - cost - 3 * AIR, 1.0f), msg.size.y});
     }
@@ -107,8 +107,8 @@ private:
     void ShowCost();
 
     std::map<u32, HeroOffer> m_offers;
-    u32                      m_chosen = 0;
-    u32                      m_asked = 0;
+    u32 m_chosen = 0;
+    u32 m_asked = 0;
 };
 
 void CUnlockHero::OnCreate(const void * param) {
@@ -128,17 +128,17 @@ void CUnlockHero::OnCreate(const void * param) {
     static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT,
                                          CtlFrameListSelProc};
     static constexpr CtlViewPage STORY = {0, CtlTextMlProc};
-    static constexpr UiChild     CHILDREN[] = {
-            {CHILD_HELP, nullptr, CtlTextMlProc, TextId{54517}},
-            {CHILD_POINTS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
-            {CHILD_COST, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
-            {CHILD_UNLOCK, nullptr, UiCtlBtnProc, TextId{35046}, CTLBTN_STYLE_PLAIN},
-            {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
-            {CHILD_DOLL, nullptr, GmDollProc, TEXT_EMPTY, DOLL_STYLE_SAME_HEIGHT},
-            {CHILD_NAME, nullptr, CtlTextProc},
-            {CHILD_PROFESSION, nullptr, CtlTextProc},
-            {CHILD_STORY, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &STORY},
-            {CHILD_HEROES, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS}};
+    static constexpr UiChild CHILDREN[] = {
+        {CHILD_HELP, nullptr, CtlTextMlProc, TextId{54517}},
+        {CHILD_POINTS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
+        {CHILD_COST, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
+        {CHILD_UNLOCK, nullptr, UiCtlBtnProc, TextId{35046}, CTLBTN_STYLE_PLAIN},
+        {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
+        {CHILD_DOLL, nullptr, GmDollProc, TEXT_EMPTY, DOLL_STYLE_SAME_HEIGHT},
+        {CHILD_NAME, nullptr, CtlTextProc},
+        {CHILD_PROFESSION, nullptr, CtlTextProc},
+        {CHILD_STORY, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &STORY},
+        {CHILD_HEROES, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS}};
     VnTab::OnCreate(param);
     if (!CreateChildren(CHILDREN)) return;
     FrameSetFormFromTable(Id(), u"VnUnlockHero", {376, 456}, static_cast<u32>(std::size(FORM)), FORM);
@@ -172,8 +172,8 @@ void CUnlockHero::Refresh() {
 
 void CUnlockHero::ShowCost() {
     constexpr TextId TEXT_COST{54516}, TEXT_IS_UNLOCKED{54559};
-    const auto       offer = m_offers.find(m_chosen);
-    const bool       isThere = offer != m_offers.end();
+    const auto offer = m_offers.find(m_chosen);
+    const bool isThere = offer != m_offers.end();
     for (const u32 child : {CHILD_COST, CHILD_DOLL, CHILD_NAME, CHILD_PROFESSION, CHILD_STORY})
         FrameShow(Child(child), isThere);
     const u32 cost = isThere ? ConstHeroGet(m_chosen).cost : 0;

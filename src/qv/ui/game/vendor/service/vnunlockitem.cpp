@@ -23,7 +23,7 @@
 namespace {
 
 constexpr VnItemKind KIND = {u"VnUnlockItem-Item", u"VnUnlockItem-Item-Detail", VN_ITEM_UNLOCKED};
-constexpr u32        GROUP_UNNAMED = CHAR_PROFESSIONS;  // a plain list. The others: of a profession each
+constexpr u32 GROUP_UNNAMED = CHAR_PROFESSIONS;  // a plain list. The others: of a profession each
 
 FrameId ListOf(const CtlFrameListItem & group) {
     return group.code == GROUP_UNNAMED ? group.frame : GmGroupGetList(group.frame);
@@ -73,18 +73,18 @@ private:
             what(ListOf(group));
     }
     FrameId AddGroup(u32 group);
-    void    Add(u32 item);
-    void    Clear();
-    void    Choose(u32 item);
-    void    Show();
+    void Add(u32 item);
+    void Clear();
+    void Choose(u32 item);
+    void Show();
 
     u32 m_chosen = 0;
 };
 
 void CUnlockItem::OnCreate(const void * param) {
-    constexpr FrameFormBits       TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
-    constexpr FrameFormBits       LOW = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM, WIDE = LOW | FRAME_FORM_LEFT;
-    constexpr u32                 BTN = 28, STEP = 31;
+    constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
+    constexpr FrameFormBits LOW = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM, WIDE = LOW | FRAME_FORM_LEFT;
+    constexpr u32 BTN = 28, STEP = 31;
     std::vector<FrameFormControl> form = {{CHILD_HELP, 4, 2, 368, 34, TOP},
                                           {CHILD_POINTS, 4, 38, 368, 18, TOP},
                                           {CHILD_ITEMS, 0, 94, 376, 190, TOP | FRAME_FORM_BOTTOM},
@@ -97,15 +97,15 @@ void CUnlockItem::OnCreate(const void * param) {
         form.push_back({CHILD_TYPES + i, static_cast<i32>(2 + STEP * i), 60, BTN, BTN,
                         FRAME_FORM_LEFT | FRAME_FORM_TOP});
     static constexpr CtlViewPage GROUPS = {0, CtlFrameListProc};
-    std::vector<UiChild>         children = {
-                {CHILD_HELP, nullptr, CtlTextMlProc, TextId{1073}},
-                {CHILD_POINTS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
-                {CHILD_BOUGHT, nullptr, CtlTextMlProc},
-                {CHILD_COST, nullptr, CtlTextMlProc},
-                {CHILD_PANE, nullptr, VnItemProc, TEXT_EMPTY, VN_ITEM_PANE, 0, &KIND},
-                {CHILD_UNLOCK, nullptr, UiCtlBtnProc, TextId{1072}, CTLBTN_STYLE_PLAIN},
-                {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
-                {CHILD_ITEMS, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &GROUPS}};
+    std::vector<UiChild> children = {
+        {CHILD_HELP, nullptr, CtlTextMlProc, TextId{1073}},
+        {CHILD_POINTS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
+        {CHILD_BOUGHT, nullptr, CtlTextMlProc},
+        {CHILD_COST, nullptr, CtlTextMlProc},
+        {CHILD_PANE, nullptr, VnItemProc, TEXT_EMPTY, VN_ITEM_PANE, 0, &KIND},
+        {CHILD_UNLOCK, nullptr, UiCtlBtnProc, TextId{1072}, CTLBTN_STYLE_PLAIN},
+        {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
+        {CHILD_ITEMS, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &GROUPS}};
     VnUpgradeBtnsAdd(&children, CHILD_TYPES);
     VnTab::OnCreate(param);
     if (!CreateChildren(children.data(), children.size(), nullptr)) return;
@@ -127,15 +127,15 @@ void CUnlockItem::Clear() {
 FrameId CUnlockItem::AddGroup(u32 group) {
     constexpr TextId TEXT_FOR_ALL{61766};
     if (group == GROUP_UNNAMED) return CtlFrameListAddItem(Child(CHILD_ITEMS), 0, group, CtlFrameListSelProc);
-    const bool    isOpen = !group || group == CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled());
-    const TextId  name = group ? ConstCharGetProfessionName(group) : TEXT_FOR_ALL;
+    const bool isOpen = !group || group == CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled());
+    const TextId name = group ? ConstCharGetProfessionName(group) : TEXT_FOR_ALL;
     const GmGroup param = {TextEncode(name), isOpen, nullptr, CtlFrameListSelProc};
     return CtlFrameListAddItem(Child(CHILD_ITEMS), GM_GROUP_FLUSH, group, GmGroupProc, &param);
 }
 
 void CUnlockItem::Add(u32 item) {
     const u32 group = GroupOf(item);
-    FrameId   frame = CtlFrameListGetItemFrameId(Child(CHILD_ITEMS), group);
+    FrameId frame = CtlFrameListGetItemFrameId(Child(CHILD_ITEMS), group);
     if (!frame) frame = AddGroup(group);
     const FrameId list = ListOf({frame, group});
     if (!CtlFrameListGetItemFrameId(list, item))
@@ -156,7 +156,7 @@ void CUnlockItem::OnReplaced(const ServiceItemReplaced & replaced) {
         if (CtlFrameListGetItemFrameId(each, replaced.item)) list = each;
     });
     if (!list) return;
-    const bool             wasChosen = m_chosen == replaced.item;
+    const bool wasChosen = m_chosen == replaced.item;
     const CtlFrameListItem before = CtlFrameListGetItem(list, CTLFRAMELIST_BEFORE, replaced.item);
     CtlFrameListRemoveItem(list, replaced.item);
     if (wasChosen) Choose(0);
@@ -177,8 +177,8 @@ void CUnlockItem::Choose(u32 item) {
 }
 
 void CUnlockItem::Show() {
-    const u32         points = ItemCliGetUnlockCost(m_chosen);
-    const VnUnlock    type = TypeOf(m_chosen);
+    const u32 points = ItemCliGetUnlockCost(m_chosen);
+    const VnUnlock type = TypeOf(m_chosen);
     const CodedChar * bought = VnUnlockGetBoughtText(type);
     CtlTextSetCodedText(Child(CHILD_POINTS), VnUnlockGetPointsText());
     FrameShow(Child(CHILD_BOUGHT), bought != nullptr);

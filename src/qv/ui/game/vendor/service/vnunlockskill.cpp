@@ -69,13 +69,13 @@ void CUnlockSkill::OnCreate(const void * param) {
                                                 {CHILD_PROFESSIONS + 7, 264, 60, 32, 32, BTN},
                                                 {CHILD_PROFESSIONS + 8, 300, 60, 32, 32, BTN},
                                                 {CHILD_PROFESSIONS + 9, 336, 60, 32, 32, BTN}};
-    std::vector<UiChild>              children = {{CHILD_HELP, nullptr, CtlTextMlProc, TextId{1079}},
-                                                  {CHILD_POINTS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
-                                                  {CHILD_BOUGHT, nullptr, CtlTextMlProc},
-                                                  {CHILD_COST, nullptr, CtlTextMlProc},
-                                                  {CHILD_UNLOCK, nullptr, UiCtlBtnProc, TextId{1078}, CTLBTN_STYLE_PLAIN},
-                                                  {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
-                                                  {CHILD_SKILLS, nullptr, GmSkillListProc}};
+    std::vector<UiChild> children = {{CHILD_HELP, nullptr, CtlTextMlProc, TextId{1079}},
+                                     {CHILD_POINTS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
+                                     {CHILD_BOUGHT, nullptr, CtlTextMlProc},
+                                     {CHILD_COST, nullptr, CtlTextMlProc},
+                                     {CHILD_UNLOCK, nullptr, UiCtlBtnProc, TextId{1078}, CTLBTN_STYLE_PLAIN},
+                                     {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
+                                     {CHILD_SKILLS, nullptr, GmSkillListProc}};
     VnProfessionBtnsAdd(&children, CHILD_PROFESSIONS, VN_PROFESSION_BTNS - 1);  // no skill is for all
     VnTab::OnCreate(param);
     if (!CreateChildren(children.data(), children.size(), nullptr)) return;
@@ -104,7 +104,7 @@ void CUnlockSkill::ShowProfession(u32 profession) {
 }
 
 void CUnlockSkill::Show() {
-    const VnUnlock    type = TypeOf(GmSkillListGetSelection(Child(CHILD_SKILLS)));
+    const VnUnlock type = TypeOf(GmSkillListGetSelection(Child(CHILD_SKILLS)));
     const CodedChar * bought = VnUnlockGetBoughtText(type);
     CtlTextSetCodedText(Child(CHILD_POINTS), VnUnlockGetPointsText());
     FrameShow(Child(CHILD_BOUGHT), bought != nullptr);

@@ -13,8 +13,8 @@ static void Say(Player & player, const std::string & line) {
 
 TEST(ChatInTheWorld, IsHeardAndSeen) {
     constexpr u32 BUBBLES = 0x2000000, FLOATS = 0x1000000;
-    Player        player;
-    FrameId       view = EnterTown(player);
+    Player player;
+    FrameId view = EnterTown(player);
     const Coord3f at = AvGetPosition(CharCliAgentGetControlled());
     Say(player, "we want water");
     player.Until([&] { return player.Sees("we want water"); });

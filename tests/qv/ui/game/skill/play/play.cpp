@@ -13,7 +13,7 @@ static u32 FindAttack(u32 own) {
         u32 skill = 0, copy = 0;
         CharCliSkillGetHotKey(own, slot, &skill, &copy);
         const ConstSkill & row = ConstSkillGet(skill);
-        const bool         harmsAtOnce = row.type == SKILL_TYPE_SPELL || row.type == SKILL_TYPE_ATTACK;
+        const bool harmsAtOnce = row.type == SKILL_TYPE_SPELL || row.type == SKILL_TYPE_ATTACK;
         if (skill && row.target == SKILL_TARGET_FOE && harmsAtOnce && !row.adrenaline) return slot;
     }
     return SKILL_SLOTS;
