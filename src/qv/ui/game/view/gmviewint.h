@@ -16,7 +16,7 @@ enum GmChild : u32 {  // codes of the view's children
     GM_CHILD_CREDITS,
     GM_CHILD_CREDITS_WINDOW,
     GM_CHILD_ERROR,
-    GM_CHILD_PERFORMANCE = 7,
+    GM_CHILD_PERFORMANCE,
     GM_CHILD_QUEST_DONE,
     GM_CHILD_FLASH,
     GM_CHILD_BOOK,
@@ -28,12 +28,12 @@ enum GmChild : u32 {  // codes of the view's children
     GM_CHILD_DEV_SOUND,
     GM_CHILD_DEV_TEXT,
     GM_CHILD_WINDOWS,  // one for each GmWindow
-    GM_CHILD_EFFECTS = 75,
+    GM_CHILD_EFFECTS = GM_CHILD_WINDOWS + GM_WINDOWS,
     GM_CHILD_DISTRICT,
     GM_CHILD_DOWNLOADS,
-    GM_CHILD_LEVEL_PROGRESS = 79,
+    GM_CHILD_LEVEL_PROGRESS,
     GM_CHILD_PARTY_REFUSED,
-    GM_CHILD_MISSION_PROGRESS = 84,
+    GM_CHILD_MISSION_PROGRESS,
     GM_CHILD_MISSION_STATUS,
     GM_CHILD_OBSERVE_AUTO,
     GM_CHILD_ASK_LEAVE,
@@ -64,13 +64,13 @@ enum GmChild : u32 {  // codes of the view's children
     GM_CHILD_TRADE_BUTTON,
     GM_CHILD_WEAPON_BAR,
     GM_CHILD_START_ICONS,  // one for each StartMenuItem
-    GM_CHILD_WORLD_MAP = 133,
+    GM_CHILD_WORLD_MAP = GM_CHILD_START_ICONS + START_MENU_ITEMS,
     GM_CHILD_MAPPED_TERM,                           // those before can be hidden for several reasons at once
     GM_CHILD_PARTY_SPAWNED = GM_CHILD_MAPPED_TERM,  // observers: several
-    GM_CHILD_PLACE_HANDLES,
-    GM_CHILD_HINT = 270,
+    GM_CHILD_HINT,
     GM_CHILD_LABEL,
     GM_CHILD_MATCH,
+    GM_CHILD_PLACE_HANDLES,  // one for each window that the player may place
 
     // One for each agent
     GM_CHILD_FLOATS = 0x1000000,
