@@ -91,9 +91,14 @@ u16 TestFreePort() {
     return ntohs(address.sin_port);
 }
 
+// Neighbours would draw nearly the same numbers: those after 1 are mixed.
 u64 TestSeed() {
-    const char * seed = std::getenv("TEST_SEED");
-    return seed ? std::strtoull(seed, nullptr, 0) : 1;
+    const char * typed = std::getenv("TEST_SEED");
+    u64 z = typed ? std::strtoull(typed, nullptr, 0) : 1;
+    if (z == 1) return z;
+    z = (z ^ (z >> 30)) * 0xBF58476D1CE4E5B9u + 0x1234567;
+    z = (z ^ (z >> 27)) * 0x94D049BB133111EBu;
+    return z ^ (z >> 31);
 }
 
 u64 TestRandom::Next() {  // splitmix64
@@ -148,8 +153,16 @@ extern "C" int LLVMFuzzerInitialize(int *, char ***) {
     return 0;
 }
 #else
+class SeedPrinter final : public testing::EmptyTestEventListener {  // what to type to see a failure again
+    void OnTestEnd(const testing::TestInfo & test) override {
+        const char * typed = std::getenv("TEST_SEED");
+        if (test.result()->Failed()) std::printf("TEST_SEED=%s\n", typed ? typed : "1");
+    }
+};
+
 int main(int argc, char ** argv) {
     testing::InitGoogleTest(&argc, argv);
+    testing::UnitTest::GetInstance()->listeners().Append(new SeedPrinter);
     AssertSetHook(AssertThrow);
     VerifySetHook(VerifyCount, true);
     return RUN_ALL_TESTS();

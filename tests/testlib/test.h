@@ -56,7 +56,7 @@ void TestSetPatience(u32 times);
 
 u16 TestFreePort();  // a TCP port of the loopback address that nobody uses now
 
-// The run's random seed: TEST_SEED, or 1. Print it when a random test fails.
+// The run's random seed, made of TEST_SEED, or 1. A test that fails prints what to type.
 u64 TestSeed();
 
 struct TestRandom {  // for random operations: small, and the same on every machine

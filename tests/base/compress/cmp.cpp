@@ -108,10 +108,9 @@ TEST(Compression, RoundTrip) {
                         (packed.size() % 4 == 0 && packed.size() + 4 <= file.size()));
             Bytes unpacked(file.size());
             ASSERT_TRUE(Decompress(packed, &unpacked, olderCopy)) << i;
-            ASSERT_TRUE(unpacked == file)
-                << "seed " << TestSeed() << " round " << i << " delta " << (olderCopy != nullptr);
+            ASSERT_TRUE(unpacked == file) << "round " << i << " delta " << (olderCopy != nullptr);
             ASSERT_TRUE(PlainDecompress(packed, &unpacked, olderCopy) && unpacked == file)
-                << "seed " << TestSeed() << " round " << i << " delta " << (olderCopy != nullptr);
+                << "round " << i << " delta " << (olderCopy != nullptr);
         }
     }
 }

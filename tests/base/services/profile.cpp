@@ -111,7 +111,7 @@ TEST(Profile, SavedValuesReadBack) {
         ProfileFormat(profile, &text);
         const HProfile copy = ProfileCreate();
         ProfileParse(copy, text.Data(), text.Count());
-        ASSERT_EQ(Dump(copy), Dump(profile)) << "seed " << TestSeed() << " round " << round;
+        ASSERT_EQ(Dump(copy), Dump(profile)) << "round " << round;
         HandleClose(copy);
         HandleClose(profile);
     }

@@ -175,7 +175,7 @@ TEST(MdlPose, IsWhatTheWrittenOutSumsGive) {
             for (u32 at = 0; at < 12; ++at)
                 ASSERT_NEAR(matrices[i].m[at / 4][at % 4], expected[i][at / 4][at % 4],
                             at % 4 == 3 ? 0.5 : 0.005)
-                    << "run " << run << ", bone " << i << ", seed " << TestSeed();
+                    << "run " << run << ", bone " << i;
         }
     }
 }

@@ -254,5 +254,5 @@ TEST_F(Instances, LeaveNothingBehind) {
     }
     for (const HModel model : models) HandleClose(model);
     ModelShutdown();
-    EXPECT_EQ(HandleCount(), before) << TestSeed();
+    EXPECT_EQ(HandleCount(), before);
 }

@@ -75,9 +75,9 @@ TEST(GridWalk, VisitsWhatTheLineCrosses) {
                 const bool isFound = found.count({walk.column, walk.row});
                 // A line along a border belongs to either side.
                 if (isMeant && ShareInside(grown(-0.01f), from, way, end) * length > 0.01)
-                    EXPECT_TRUE(isFound) << "run " << run << ", seed " << TestSeed();
+                    EXPECT_TRUE(isFound) << "run " << run;
                 if (!isMeant || ShareInside(grown(0.01f), from, way, end) < 0)
-                    EXPECT_FALSE(isFound) << "run " << run << ", seed " << TestSeed();
+                    EXPECT_FALSE(isFound) << "run " << run;
             }
         }
         ASSERT_FALSE(HasFailure()) << from.x << ' ' << from.y << " to " << to.x << ' ' << to.y;

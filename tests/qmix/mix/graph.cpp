@@ -81,8 +81,7 @@ TEST(Graph, AddsUpWhateverIsConnected) {
             ASSERT_EQ(graph.Mix(heard.data(), BLOCK), RESULT_OK);
             const f64 expected = std::clamp(value(0) * 32768, -32768.0, 32767.0);
             for (const u32 side : {2u, 1u})
-                ASSERT_NEAR(heard[BLOCK * 2 - side], expected, 2)
-                    << "seed " << TestSeed() << " round " << round << " step " << step;
+                ASSERT_NEAR(heard[BLOCK * 2 - side], expected, 2) << "round " << round << " step " << step;
         }
         for (DSPI * const unit : units) {
             unit->Detach();

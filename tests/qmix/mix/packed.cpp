@@ -98,10 +98,9 @@ TEST(Packed, SoundsLikeWhatIsDecoded) {
             const std::vector<i16> mixed = mixer.Finish();
             heard[packed].insert(heard[packed].end(), mixed.begin(), mixed.end());
         }
-        ASSERT_EQ(heard[0].size(), heard[1].size()) << "seed " << TestSeed() << " round " << round;
+        ASSERT_EQ(heard[0].size(), heard[1].size()) << "round " << round;
         for (usize i = 0; i < heard[0].size(); ++i)
-            ASSERT_NEAR(heard[0][i], heard[1][i], 1)
-                << "seed " << TestSeed() << " round " << round << ", " << i;
+            ASSERT_NEAR(heard[0][i], heard[1][i], 1) << "round " << round << ", " << i;
     }
 }
 

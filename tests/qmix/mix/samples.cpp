@@ -83,8 +83,7 @@ TEST(Samples, ResampleMethods) {
             Resample(RESAMPLE_LINEAR, outputs[vectors].data(), frames, source.data(), AUDIO_FORMAT_PCM16,
                      channels, &positions[vectors], step);
         }
-        ASSERT_TRUE(outputs[0] == outputs[1] && positions[0] == positions[1])
-            << "seed " << TestSeed() << " round " << round;
+        ASSERT_TRUE(outputs[0] == outputs[1] && positions[0] == positions[1]) << "round " << round;
         ASSERT_EQ(positions[0], start + static_cast<u64>(step) * frames);
     }
 }

@@ -97,7 +97,7 @@ TEST(PrefData, RecordsReadBack) {
                 PrefLoadAccountRecord(static_cast<u32>(record.size()), record.data());
             else
                 PrefLoadCharacterRecord(static_cast<u32>(record.size()), record.data());
-            ASSERT_EQ(State(location), state) << "seed " << TestSeed() << " round " << round;
+            ASSERT_EQ(State(location), state) << "round " << round;
         }
 }
 

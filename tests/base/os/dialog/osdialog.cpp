@@ -160,7 +160,7 @@ TEST(OsDialog, TextFieldsFollowTheKeys) {
             replace(letter);
         }
         }
-        ASSERT_EQ(dialog.Text(NAME), text) << "step " << i << ", seed " << TestSeed();
+        ASSERT_EQ(dialog.Text(NAME), text) << "step " << i;
     }
 }
 

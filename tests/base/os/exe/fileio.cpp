@@ -206,7 +206,7 @@ TEST_F(FileIo, RandomRequestsLeaveWhatAPlainBufferHolds) {
         if (reads.empty() || !random.OneIn(3)) continue;
         const auto read = reads.begin() + random.Below(static_cast<u32>(reads.size()));
         ASSERT_TRUE(IoWait(file, (*read)->id, EXE_FOREVER));
-        ASSERT_EQ((*read)->buffer, (*read)->expected) << "seed " << TestSeed() << ", step " << step;
+        ASSERT_EQ((*read)->buffer, (*read)->expected) << "step " << step;
         reads.erase(read);
     }
     for (const auto & read : reads) {

@@ -102,7 +102,7 @@ TEST_F(TimerQueue, FiresLikeAListSortedByTimeAcrossBothWraps) {
             model.now += passed;
             const u32 waitMs = model.queue.Run();
             const u64 earliest = model.Earliest();
-            ASSERT_GT(earliest, model.now) << "seed " << TestSeed() << ", step " << step;
+            ASSERT_GT(earliest, model.now) << "step " << step;
             EXPECT_EQ(waitMs, earliest == Model::NOT_QUEUED ? CTimerQueue::NOTHING : earliest - model.now);
         }
         EXPECT_GT(model.fired, 400u);

@@ -294,12 +294,12 @@ TEST(Ansi, AgreesWithTheSystemsConversions) {
         }
         const std::string narrow = Convert("UTF-8", "UTF-32LE", points);
         const std::string wide = Convert("UTF-16LE", "UTF-32LE", points);
-        if (narrow.compare(0, 3, "\uFEFF")) ASSERT_EQ(wideOf(narrow), wide) << TestSeed() << " " << round;
+        if (narrow.compare(0, 3, "\uFEFF")) ASSERT_EQ(wideOf(narrow), wide) << round;
         std::u16string source(wide.size() / 2, 0);
         std::memcpy(source.data(), wide.data(), wide.size());
         std::string back(narrow.size() + 1, 0);
         back.resize(StrWideToAnsi(back.data(), source.c_str(), static_cast<u32>(back.size())));
-        ASSERT_EQ(back, narrow) << TestSeed() << " " << round;
+        ASSERT_EQ(back, narrow) << round;
     }
 }
 

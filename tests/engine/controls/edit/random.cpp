@@ -110,7 +110,7 @@ TEST(CtlEdit, DoesAsAnotherEditDoes) {
                     stb_textedit_key(&text, &state, LEFT | SHIFT);
                 }
             }
-            ASSERT_EQ(typist.Text(), text) << "after " << i << " keys of seed " << TestSeed();
+            ASSERT_EQ(typist.Text(), text) << "after " << i << " keys";
             if (random.OneIn(5)) typist.bench.Step();
         }
     }

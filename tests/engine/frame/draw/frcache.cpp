@@ -190,7 +190,7 @@ TEST_F(FramePictures, AreThoseOfANaivePainter) {
         u32 wrong = 0;
         for (u32 i = 0; i < expected.size(); ++i) wrong += expected[i] != pixels[i];
         if (wrong) TestWritePicture("frames-expected", expected.data(), WIDTH, HEIGHT);
-        ASSERT_EQ(wrong, 0u) << "step " << step << ", seed " << TestSeed();
+        ASSERT_EQ(wrong, 0u) << "step " << step;
         for (u32 changes = 1 + step % 3; changes; --changes) tree.Change();
     }
 }

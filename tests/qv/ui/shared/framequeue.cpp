@@ -98,8 +98,7 @@ TEST(UiFrameQueue, NeverForgetsTheNext) {
             waiting.erase(at);
         }
         sort(shown);
-        for (const Item & item : waiting)
-            ASSERT_EQ(FrameIsShown(item.frame), &item == &waiting.front()) << i << " of seed " << TestSeed();
+        for (const Item & item : waiting) ASSERT_EQ(FrameIsShown(item.frame), &item == &waiting.front()) << i;
         if (random.OneIn(4)) bench.Step();
     }
 }
