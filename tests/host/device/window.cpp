@@ -192,11 +192,13 @@ TEST(Window, TheMouseSpeaksInClientPixels) {
     const TestScreen screen;
     const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
     ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
-    const HostRect client = HostWindowGetClient(window);
-    const std::string at = std::to_string(client.left + 50) + " " + std::to_string(client.top + 60);
-    screen.Command("mousemove " + at);
-    ASSERT_TRUE(
-        Until([] { return Seen(WM_MOUSEMOVE) && Seen(WM_MOUSEMOVE)->lparam == MessagePoint(50, 60); }));
+    HostRect client;
+    ASSERT_TRUE(Until([&] {  // a busy window manager moves a new window late
+        client = HostWindowGetClient(window);
+        screen.Command("mousemove " + std::to_string(client.left + 50) + " " +
+                       std::to_string(client.top + 60));
+        return Seen(WM_MOUSEMOVE) && Seen(WM_MOUSEMOVE)->lparam == MessagePoint(50, 60);
+    }));
     screen.Command("click --repeat 2 --delay 50 1");
     ASSERT_TRUE(Until([] { return SeenCount(WM_LBUTTONUP) == 2; }));
     EXPECT_EQ(SeenCount(WM_LBUTTONDOWN), 1u);
