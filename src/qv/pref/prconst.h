@@ -3,7 +3,7 @@
 // A preference is known to the program by its row, in the records that the servers keep by its id, and in
 // the local profile by its name. Rows and ids never change their meaning.
 #pragma once
-#include "host/types.h"
+#include "qv/pref/prapi.h"
 #include <array>
 
 enum PrefLocation : u32 {
@@ -68,8 +68,7 @@ constexpr u32 PREF_ENUMS = 8;
 constexpr u32 PREF_FLAGS = 93;
 constexpr u32 PREF_STRINGS = 3;
 constexpr u32 PREF_VALUES = 41;
-constexpr u32 PREF_WINDOWS = 102;
-constexpr u32 PREF_WINDOW_OF_CHARACTER = 93;  // the only one in the character's record
+constexpr u32 PREF_WINDOW_OF_CHARACTER = PREF_WINDOW_MINIONS;  // the only one in the character's record
 
 extern const PrefEnumInfo s_enumInfo[PREF_ENUMS];
 extern const PrefFlagInfo s_flagInfo[PREF_FLAGS];

@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr u32 PREF_WINDOW_OPTIONS = 69, PREF_WINDOW_OPTIONS_PREGAME = 70;  // their places
-
 enum Page : i32 {
     PAGE_GENERAL,
     PAGE_GRAPHICS,

@@ -23,8 +23,6 @@
 #include "qv/ui/uitip.h"
 #include <algorithm>
 
-constexpr u32 PREF_FLAG_FIRST_CHAT = 47;  // he has not written anything yet
-
 namespace {
 
 enum State : u32 {  // as preferences keep it
