@@ -47,7 +47,7 @@ BENCH(Fight) {
     const f64 without = Percentile(FrameTimes(player, FRAMES), 50);
     const auto agentOf = [](u32 number) { return PartyCliGetHero(0, number % HEROES)->agent; };
     for (u32 i = 0; i < GM_HEROES; ++i)
-        FrameSend(GmViewOpenWindow(GameView(), static_cast<GmWindow>(GM_WINDOW_COMMANDER + i)),
+        FrameSend(GmViewOpenWindow(GameView(), static_cast<GmWindow>(GM_WINDOW_COMMANDER1 + i)),
                   GmSetAgent{agentOf(i)});
     for (u32 i = 0; i < BARS; ++i) {
         const u32 agent = agentOf(i);

@@ -3,11 +3,11 @@
 #include "bench.h"
 #include "benchgame.h"
 #include "engine/frame/frameint.h"
-#include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/game/chat/gmchat.h"
 #include <malloc.h>
 
 static u32 CountFrames(const Frame & frame) {
-    if (FrameHasClass(frame.id, GmSlotGetProc(GM_SLOT_CHAT))) return 1;  // it keeps what was said
+    if (FrameHasClass(frame.id, GmChatProc)) return 1;  // it keeps what was said
     u32 count = 1;
     for (const Frame * child : frame.children) count += CountFrames(*child);
     return count;

@@ -7,8 +7,8 @@
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
 #include "qv/trade/trdcli.h"
+#include "qv/ui/game/agent/gmagentaction.h"
 #include "qv/ui/game/controls/gmhud.h"
-#include "qv/ui/game/view/gmwindows.h"
 #include "testlib/player/town.h"
 #include <cmath>
 
@@ -81,7 +81,7 @@ TEST(Journey, TwoPlayersMeet) {
     Hear(player, "I do.");
 
     AvSelectSetTarget(CharCliPlayerGetAgent(CharCliPlayerFindByName(u"Ilsa Wend")));
-    GmHooksGet().act(GM_ACTION_TRADE, AvSelectGetTarget(), false);
+    GmAgentAct(GM_ACTION_TRADE, AvSelectGetTarget(), false);
     player.Await("GoldEditPlayer");
     player.Type("GoldEditPlayer", "7");
     Deal(player);

@@ -262,12 +262,3 @@ void CFloatNumber::Paint(const FrameMsgDraw & draw, f32 scale) {
 void AtFloatTextProc(const FrameMsg & msg) { UiCtlInstanceProc<CFloatText>(msg); }
 void AtFloatNumberProc(const FrameMsg & msg) { UiCtlInstanceProc<CFloatNumber>(msg); }
 void AtFloatModelTextProc(const FrameMsg & msg) { UiCtlInstanceProc<CFloatModelText>(msg); }
-
-void AgentTextBindWindows() {
-    GmBind(GM_SLOT_FLOAT_TEXT, AtFloatTextProc);
-    GmBind(GM_SLOT_FLOAT_NUMBER, AtFloatNumberProc);
-    GmBind(GM_SLOT_FLOAT_MODEL_TEXT, AtFloatModelTextProc);
-    GmBind(GM_SLOT_BUBBLE, AtBubbleProc);
-    GmBind(GM_SLOT_NAME_PLATE, AtNamePlateProc);
-    GmBind(GM_SLOT_PARTY_TEXT, AtPartyTextProc);
-}

@@ -1,4 +1,4 @@
-#include "qv/ui/game/attributes/attributes.h"
+// The window about the player's character: who he is, how he stands with others, what he is known for.
 #include "engine/controls/ctltext.h"
 #include "qv/char/chcli.h"
 #include "qv/const/constchar.h"
@@ -7,6 +7,7 @@
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/game/attributes/attribpages.h"
 #include "qv/ui/game/hero/gmagentdoll.h"
+#include "qv/ui/game/view/gmwindows.h"
 #include <algorithm>
 
 namespace {

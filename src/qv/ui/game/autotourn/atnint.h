@@ -30,3 +30,5 @@ struct AtnHideBack {  // the window was opened for this tournament alone
     static constexpr u32 ID = 72;
 };
 void AtnPartiesProc(const FrameMsg & msg);
+
+void TournamentsForget();  // which instance of each was seen last

@@ -85,8 +85,5 @@ void CTournaments::Ask() {
 
 }  // namespace
 
-void TournamentBindWindows() {
-    const auto forget = [] { s_instances.clear(); };
-    GmBind(GM_SLOT_TOURNAMENT, UiCtlInstanceProc<CTournaments>);
-    GmHooksGet().tournament = {forget, forget, forget};
-}
+void TournamentsProc(const FrameMsg & msg) { UiCtlInstanceProc<CTournaments>(msg); }
+void TournamentsForget() { s_instances.clear(); }

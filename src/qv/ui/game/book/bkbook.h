@@ -73,6 +73,9 @@ private:
     void Request(const BkRequest & request) { OnRequest(request); }
 };
 
+void BookProc(const FrameMsg & msg);  // the window; hears GmBookShow
+
+// The views, one for each BookType
 void BkTurningProc(const FrameMsg & msg);
 void BkScrollProc(const FrameMsg & msg);
 void BkAlbumProc(const FrameMsg & msg);

@@ -109,4 +109,4 @@ void CBookWindow::Ask(const BkRequest & request) {
 
 }  // namespace
 
-void BookBindWindows() { GmBind(GM_SLOT_BOOK, UiCtlInstanceProc<CBookWindow>); }
+void BookProc(const FrameMsg & msg) { UiCtlInstanceProc<CBookWindow>(msg); }

@@ -557,5 +557,3 @@ u32 GmChatGetChannelColor(ChatChannel channel) {
 u32 GmChatGetChannelNameColor(ChatChannel channel) {
     return channel < COMM_TYPES ? COLORS[channel].name : OTHER_COLOR;
 }
-
-void ChatBindWindows() { GmBind(GM_SLOT_CHAT, GmChatProc); }

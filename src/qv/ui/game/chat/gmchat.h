@@ -1,7 +1,6 @@
 // gmchat.h - the chat window, as others use it: what was said, and the line in which the player writes.
 //
-// It is closed, open, or open until the line is sent; which one it was stays over travels. It is the game view's child of
-// slot GM_SLOT_CHAT.
+// It is closed, open, or open until the line is sent; which one it was stays over travels.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/comm/comm.h"

@@ -401,4 +401,3 @@ void CCompass::OnDrop(FrameMsgDrop & drop) {
 }
 
 void CompassProc(const FrameMsg & msg) { UiCtlInstanceProc<CCompass>(msg); }
-void CompassBindWindows() { GmBind(GM_SLOT_COMPASS, CompassProc); }

@@ -1,7 +1,7 @@
 // compass.h - the compass, as others use it: the round map of what is near, on which players draw and heroes get flags.
 //
 // Flags tell those whom the player commands where to stand: 0 the whole party, 1 to 7 his heroes. One of them can be
-// active: the next point that the player chooses gets it. It is the game view's child of slot GM_SLOT_COMPASS.
+// active: the next point that the player chooses gets it.
 #pragma once
 #include "engine/frame/frame.h"
 

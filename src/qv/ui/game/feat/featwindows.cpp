@@ -285,4 +285,4 @@ class CFeatBoard final : public UiCtlInstance {
 
 }  // namespace
 
-void FeatBindWindows() { GmBind(GM_SLOT_FEATS, UiCtlInstanceProc<CFeatBoard>); }
+void FeatBoardProc(const FrameMsg & msg) { UiCtlInstanceProc<CFeatBoard>(msg); }

@@ -166,8 +166,4 @@ private:
 
 }  // namespace
 
-void GuildBindWindows() {
-    const auto forget = [] { s_context = {}; };
-    GmBind(GM_SLOT_GUILD, UiCtlInstanceProc<CGuildWindow>);
-    GmHooksGet().guild = {forget, forget, forget};
-}
+void GuildWindowProc(const FrameMsg & msg) { UiCtlInstanceProc<CGuildWindow>(msg); }

@@ -64,7 +64,6 @@ void GmHeroCommanderRemove(u32 hero) {
 }
 
 void GmHeroCommanderSync() {
-    constexpr u32 PREFS[GM_HEROES] = {51, 52, 53, 94, 95, 96, 97};  // of the windows' places
     const std::vector<u32> heroes = PartyHeroes();
     const GmContext * context = GmContextGet();
     for (u32 i = context ? context->commanders.Count() : 0; i--;)
@@ -73,7 +72,9 @@ void GmHeroCommanderSync() {
     for (const u32 hero : heroes) {
         const GmCommander * const commander = Get(hero);
         Renumber();
-        if (commander && PrefGetWindowVisible(PREFS[commander->slot]))
+        if (commander &&
+            PrefGetWindowVisible(
+                GmWindowGetRow(static_cast<GmWindow>(GM_WINDOW_COMMANDER1 + commander->slot)).pref))
             FrameBroadcast(HeroCommanderOpen{hero});
     }
 }

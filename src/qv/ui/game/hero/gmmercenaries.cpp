@@ -15,7 +15,7 @@
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/hero/gmdress.h"
-#include "qv/ui/game/hero/gmherowindows.h"
+#include "qv/ui/game/view/gmwindows.h"
 #include <algorithm>
 #include <string_view>
 

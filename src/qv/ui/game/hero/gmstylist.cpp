@@ -12,7 +12,7 @@
 #include "qv/ui/controls/uictlscroll.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/game/hero/gmdress.h"
-#include "qv/ui/game/hero/gmherowindows.h"
+#include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uimessage.h"
 

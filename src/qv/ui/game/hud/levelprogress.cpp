@@ -8,7 +8,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlprogress.h"
 #include "qv/ui/game/chat/gmchat.h"
-#include "qv/ui/game/hud/hudint.h"
+#include "qv/ui/game/hud/hudparts.h"
 #include <algorithm>
 
 namespace {

@@ -6,7 +6,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlprogress.h"
 #include "qv/ui/game/controls/gmhud.h"
-#include "qv/ui/game/hud/hudint.h"
+#include "qv/ui/game/hud/hudparts.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uitip.h"
 #include <algorithm>

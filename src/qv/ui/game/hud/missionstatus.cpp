@@ -12,8 +12,8 @@
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictltip.h"
-#include "qv/ui/game/hud/hudint.h"
-#include "qv/ui/game/score/gmscorebox.h"
+#include "qv/ui/game/hud/hudparts.h"
+#include "qv/ui/game/score/gmscore.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include <algorithm>
 #include <cmath>

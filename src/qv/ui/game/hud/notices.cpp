@@ -10,7 +10,7 @@
 #include "qv/ui/controls/uictltip.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/controls/gmqueuedtext.h"
-#include "qv/ui/game/hud/hudint.h"
+#include "qv/ui/game/hud/hudparts.h"
 #include "qv/ui/game/skill/gmskillimage.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>

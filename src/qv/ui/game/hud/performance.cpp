@@ -10,7 +10,7 @@
 #include "net/msg/msg.h"
 #include "qv/net/cli/gc.h"
 #include "qv/ui/controls/uictlinstance.h"
-#include "qv/ui/game/hud/hudint.h"
+#include "qv/ui/game/hud/hudparts.h"
 #include <algorithm>
 
 namespace {

@@ -10,7 +10,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/hud/gmlabel.h"
 #include "qv/ui/game/hud/gmscene.h"
-#include "qv/ui/game/hud/hudint.h"
+#include "qv/ui/game/hud/hudparts.h"
 #include <algorithm>
 #include <cmath>
 

@@ -44,7 +44,7 @@ void StartMenuIconDrop(StartMenuItem item, FrameId view, u32 childCode,
                        const Coord2f & point);  // lower left corner
 void StartMenuIconRemove(StartMenuItem item, FrameId view, u32 childCode);
 
-// --- The button with the menu: the game view's child of slot GM_SLOT_START_MENU_BAR
+// --- The button with the menu
 
 enum StartMenuBarNotify : u32 {
     START_MENU_BAR_NOTIFY_DROPPED = 9,  // param1: a const StartMenuDrop *

@@ -14,7 +14,7 @@
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/controls/gmselection.h"
 #include "qv/ui/game/hud/hudart.h"
-#include "qv/ui/game/hud/hudint.h"
+#include "qv/ui/game/hud/hudparts.h"
 #include "qv/ui/game/hud/startmenu.h"
 #include "qv/ui/shared/uidrag.h"
 #include "qv/ui/shared/uistartmenuicon.h"

@@ -1,13 +1,6 @@
-// inventory.h - what the player has: his bags, and what he and his heroes wear. The game view opens these windows by
-// their slots (gmwindows.h), which tell what they notify and hear.
+// inventory.h - the parts of the inventory: what the player carries, and what he and his heroes wear.
 #pragma once
 #include "engine/frame/frame.h"
-
-void InventoryProc(const FrameMsg & msg);  // somebody's equipment, and one open bag
-void InvAllBagsProc(const FrameMsg & msg);
-void InvExtraBagProc(const FrameMsg & msg);  // what waits for the player. It goes when it is empty
-
-// --- its parts
 
 enum InvBagsNotify : u32 {  // param1 of both: the bag's slot
     INV_BAGS_NOTIFY_CHOSEN = FRAME_NOTIFY_EX,

@@ -1,13 +1,11 @@
 // mapwindow.h - the map around the player, with all that he knows about it.
 //
-// It floats over the game, in slot GM_SLOT_MAP; or it lies in the world's map (GM_MAP_EMBEDDED), beside the place that it
+// It floats over the game; or it lies in the world's map (GM_MAP_EMBEDDED), beside the place that it
 // shows, and points at it. Things that are dropped on it notify GM_MAP_NOTIFY_DROP with their place in the world.
 #pragma once
 #include "engine/frame/frame.h"
 
 constexpr u32 GM_MAP_EMBEDDED = FRAME_STYLE_EX;  // a style
-
-void GmMapWindowProc(const FrameMsg & msg);  // no createParam
 
 struct GmMapSetAnchor {  // of the wedge, in the parent; embedded
     static constexpr u32 ID = 70;

@@ -13,7 +13,6 @@ struct ObCardSetGame {  // 0: none, and it is empty
     u32 key;
 };
 
-void ObSelectProc(const FrameMsg & msg);   // GM_SLOT_OBSERVE
-void ObOptionsProc(const FrameMsg & msg);  // GM_SLOT_OBSERVE_AUTO, while he watches
+void ObOptionsProc(const FrameMsg & msg);  // while he watches
 
 void ObForgetSeen();  // which matches he has watched

@@ -3,7 +3,7 @@
 #include "engine/controls/view/ctlview.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlview.h"
-#include "qv/ui/game/panels/panelsint.h"
+#include "qv/ui/game/panels/gmpanels.h"
 
 namespace {
 

@@ -22,7 +22,6 @@
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/panels/gmpanels.h"
-#include "qv/ui/game/panels/panelsint.h"
 #include "qv/ui/uiapi.h"
 #include <algorithm>
 #include <optional>

@@ -12,7 +12,7 @@
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/controls/gmselection.h"
-#include "qv/ui/game/panels/panelsint.h"
+#include "qv/ui/game/panels/gmpanels.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/shared/uimapthumb.h"
 #include <algorithm>

@@ -16,7 +16,7 @@
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/controls/gmqueuedtext.h"
 #include "qv/ui/game/panels/gmdoll.h"
-#include "qv/ui/game/panels/panelsint.h"
+#include "qv/ui/game/panels/gmpanels.h"
 #include "qv/ui/game/skill/gmskillimage.h"
 #include "qv/ui/game/skill/gmskilltext.h"
 #include "qv/ui/game/view/gmwindows.h"

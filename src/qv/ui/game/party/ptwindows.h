@@ -1,8 +1,7 @@
-// ptwindows.h - the windows of parties, as the game view opens them (gmwindows.h).
+// ptwindows.h - what the game view makes of this folder besides its windows.
 #pragma once
 #include "engine/frame/frame.h"
 
-void PtFrameProc(const FrameMsg & msg);            // GM_SLOT_PARTY
-void PtMinionsProc(const FrameMsg & msg);          // GM_SLOT_MINIONS
-void PtRedirectProc(const FrameMsg & msg);         // GM_SLOT_REDIRECT
-void PtObservedPartiesProc(const FrameMsg & msg);  // GM_SLOT_OBSERVED_PARTIES
+void PtFrameProc(const FrameMsg & msg);  // the party's window; hears GmParty..., notifies GM_PARTY_NOTIFY_...
+void PtRedirectProc(const FrameMsg & msg);
+void PtObservedPartiesProc(const FrameMsg & msg);

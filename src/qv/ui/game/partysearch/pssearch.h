@@ -19,6 +19,3 @@ struct PsGetSelection {  // to a page
     static constexpr u32 ID = 70;
     u32 selection = 0;
 };
-
-void PsSearchProc(const FrameMsg & msg);       // GM_SLOT_PARTY_SEARCH
-void PsBattleGuideProc(const FrameMsg & msg);  // GM_SLOT_BATTLE

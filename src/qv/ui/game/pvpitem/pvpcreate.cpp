@@ -1,4 +1,4 @@
-#include "qv/ui/game/pvpitem/pvpcreate.h"
+// The window in which a character for matches, or one of his heroes, gets his equipment.
 #include "engine/controls/ctltext.h"
 #include "engine/controls/view/ctlpage.h"
 #include "qv/account/acctcliunlock.h"
@@ -13,6 +13,7 @@
 #include "qv/ui/game/hero/gmposse.h"
 #include "qv/ui/game/pvpitem/pvplist.h"
 #include "qv/ui/game/templates/tmplrules.h"
+#include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uimessage.h"
 
 namespace {

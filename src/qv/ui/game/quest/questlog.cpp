@@ -1,3 +1,5 @@
+// The character's quests, and what the mission at hand asks for. What the player chooses in the list becomes the active
+// quest, which the maps point to.
 #include "qv/ui/game/quest/questlog.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/char/chcliquest.h"

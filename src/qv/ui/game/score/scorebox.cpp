@@ -15,7 +15,7 @@
 #include "qv/ui/controls/uictltip.h"
 #include "qv/ui/game/compass/compass.h"
 #include "qv/ui/game/controls/gmhud.h"
-#include "qv/ui/game/score/gmscorebox.h"
+#include "qv/ui/game/score/gmscore.h"
 #include "qv/ui/game/score/scoreart.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>

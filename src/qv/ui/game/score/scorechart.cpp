@@ -16,7 +16,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictllist.h"
 #include "qv/ui/controls/uictlscroll.h"
-#include "qv/ui/game/score/scoreint.h"
+#include "qv/ui/game/view/gmwindows.h"
 #include <algorithm>
 #include <cmath>
 #include <vector>

@@ -6,7 +6,7 @@
 #include "qv/mission/mscliscore.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/compass/compass.h"
-#include "qv/ui/game/score/scoreint.h"
+#include "qv/ui/game/score/gmscore.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include <algorithm>
 #include <string>

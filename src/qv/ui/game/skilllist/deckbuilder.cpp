@@ -1,4 +1,5 @@
-#include "qv/ui/game/skilllist/deckbuilder.h"
+// The window in which the player chooses the skills of his character and his heroes, his second profession, and what he
+// is good at.
 #include "engine/controls/ctltext.h"
 #include "engine/controls/list/ctldroplist.h"
 #include "engine/gr/fnt/grfont.h"
@@ -21,6 +22,7 @@
 #include "qv/ui/game/hero/gmposse.h"
 #include "qv/ui/game/skilllist/gmdeckarea.h"
 #include "qv/ui/game/templates/tmplmenu.h"
+#include "qv/ui/game/view/gmwindows.h"
 
 namespace {
 

@@ -1,3 +1,4 @@
+// A new skill from the fallen. It answers the server once and then closes; when the offer is over, it closes by itself.
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/char/chcli.h"
@@ -11,7 +12,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/skilllist/gmskilllist.h"
-#include "qv/ui/game/skilllist/learn.h"
+#include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uitip.h"
 
 namespace {

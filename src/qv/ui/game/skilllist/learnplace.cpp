@@ -1,3 +1,4 @@
+// The place on the bar for a skill that was just learned.
 #include "engine/controls/ctltext.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclilearn.h"
@@ -9,7 +10,7 @@
 #include "qv/ui/game/skill/gmskillimage.h"
 #include "qv/ui/game/skill/gmskilltip.h"
 #include "qv/ui/game/skilllist/gmskillcard.h"
-#include "qv/ui/game/skilllist/learn.h"
+#include "qv/ui/game/view/gmwindows.h"
 #include <string>
 
 namespace {

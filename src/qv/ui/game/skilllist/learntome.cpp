@@ -1,3 +1,4 @@
+// A new skill from a tome.
 #include "engine/controls/view/ctltextml.h"
 #include "qv/account/acctcliunlock.h"
 #include "qv/char/chcli.h"
@@ -9,7 +10,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/skilllist/gmskilllist.h"
-#include "qv/ui/game/skilllist/learn.h"
+#include "qv/ui/game/view/gmwindows.h"
 #include <algorithm>
 
 namespace {

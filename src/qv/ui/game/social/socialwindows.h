@@ -1,11 +1,8 @@
-// socialwindows.h - the procedures of this folder, which the game view makes by their slots.
+// socialwindows.h - what the game view makes of this folder besides its windows.
 #pragma once
 #include "engine/frame/frame.h"
 
-void TalkProc(const FrameMsg & msg);         // what somebody says, and the player's answers
-void SpeechProc(const FrameMsg & msg);       // what somebody says by himself
+void SpeechProc(const FrameMsg & msg);       // what somebody says by himself. createParam: const AgentSpoke *
 void NoticesProc(const FrameMsg & msg);      // of the server
-void VoteProc(const FrameMsg & msg);         // why somebody shall go
-void FriendsProc(const FrameMsg & msg);      // all lists of friends
-void CreditsProc(const FrameMsg & msg);      //
-void AnimMonitorProc(const FrameMsg & msg);  // for developers
+void CreditsProc(const FrameMsg & msg);      // hears GmCreditsShow. FRAME_STYLE_EX: in a window
+void AnimMonitorProc(const FrameMsg & msg);  // for developers; hears AnimMonitorAdd

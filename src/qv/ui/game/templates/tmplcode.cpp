@@ -1,3 +1,4 @@
+// The code of a template, to read it and to pass it on.
 #include "base/rtl/str.h"
 #include "engine/controls/ctltext.h"
 #include "qv/char/chcli.h"
@@ -10,7 +11,7 @@
 #include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/templates/tmplrules.h"
 #include "qv/ui/game/templates/tmplsummary.h"
-#include "qv/ui/game/templates/tmplwindows.h"
+#include "qv/ui/game/view/gmwindows.h"
 #include <string>
 
 namespace {

@@ -1,3 +1,4 @@
+// The templates that are there, one of which is loaded.
 #include "qv/char/chcli.h"
 #include "qv/char/chclihero.h"
 #include "qv/comm/comm.h"
@@ -7,7 +8,7 @@
 #include "qv/ui/game/templates/tmplbrowser.h"
 #include "qv/ui/game/templates/tmplrules.h"
 #include "qv/ui/game/templates/tmplsummary.h"
-#include "qv/ui/game/templates/tmplwindows.h"
+#include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uitip.h"
 #include <string>
 

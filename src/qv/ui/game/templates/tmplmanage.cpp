@@ -1,3 +1,4 @@
+// All templates, to rename, order and throw them away.
 #include "engine/controls/ctltext.h"
 #include "engine/controls/view/ctlpage.h"
 #include "qv/comm/comm.h"
@@ -10,7 +11,7 @@
 #include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/templates/tmplbrowser.h"
 #include "qv/ui/game/templates/tmplrules.h"
-#include "qv/ui/game/templates/tmplwindows.h"
+#include "qv/ui/game/view/gmwindows.h"
 #include <string>
 
 constexpr TextId TEXT_RENAME{63266};

@@ -1,3 +1,4 @@
+// Saves skills or equipment under a name: a TemplateBuild that somebody gives, or what the character has.
 #include "base/rtl/str.h"
 #include "engine/controls/ctltext.h"
 #include "qv/char/chcli.h"
@@ -9,7 +10,7 @@
 #include "qv/ui/game/templates/tmplbrowser.h"
 #include "qv/ui/game/templates/tmplrules.h"
 #include "qv/ui/game/templates/tmplsummary.h"
-#include "qv/ui/game/templates/tmplwindows.h"
+#include "qv/ui/game/view/gmwindows.h"
 #include <string>
 
 constexpr TextId TEXT_SAVE{50492}, TEXT_REPLACE{25413};

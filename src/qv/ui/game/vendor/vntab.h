@@ -12,8 +12,6 @@
 #include "qv/char/chclivendor.h"
 #include "qv/ui/controls/uictlinstance.h"
 
-void VendorProc(const FrameMsg & msg);  // the window; hears GmVendorOffer
-
 struct VnTabLeft {  // the player has gone to another tab
     static constexpr u32 ID = 70;
 };

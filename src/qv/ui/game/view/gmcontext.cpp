@@ -4,31 +4,41 @@
 #include "qv/chat/chat.h"
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
+#include "qv/ui/game/autotourn/atnint.h"
+#include "qv/ui/game/guild/guildint.h"
+#include "qv/ui/game/observe/observe.h"
+#include "qv/ui/game/panels/gmpanels.h"
+#include "qv/ui/game/skilllist/gmskillgroups.h"
+#include "qv/ui/game/social/person.h"
 #include <optional>
 
 static std::optional<GmContext> s_context;
 
-// Each window's own memory follows the common one.
-static constexpr GmContextHooks GmHooks::*SIBLINGS[] = {&GmHooks::tournament, &GmHooks::guild, &GmHooks::help,
-                                                        &GmHooks::observe, &GmHooks::person};
+static void ForgetOthers() {  // what windows remember by themselves
+    TournamentsForget();
+    GuildContextGet() = {};
+    ObForgetSeen();
+    PersonNoticesClear();
+    GmSkillGroupsClear();
+}
 
 void GmContextCreate() {
     if (!VERIFY(!s_context)) return;
-    GmBindWindows();
     s_context.emplace();
-    for (const auto sibling : SIBLINGS) GmCall((GmHooksGet().*sibling).create);
+    HelpGuideCreate();
 }
 
 void GmContextDestroy() {
     if (!s_context) return;
-    for (const auto sibling : SIBLINGS) GmCall((GmHooksGet().*sibling).destroy);
+    ForgetOthers();
+    HelpGuideDestroy();
     s_context.reset();
 }
 
 void GmContextReset() {
     if (!VERIFY(s_context)) return;
-    for (const auto sibling : SIBLINGS) GmCall((GmHooksGet().*sibling).reset);
-    GmCall(GmHooksGet().skillListClear);
+    ForgetOthers();
+    HelpGuideReset();
     s_context.emplace();
 }
 

@@ -23,11 +23,23 @@
 #include "qv/ui/controls/menu/uictldistrict.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/game/agent/gmagentstatus.h"
+#include "qv/ui/game/agent/gmagentwindows.h"
+#include "qv/ui/game/agent/gmeffects.h"
 #include "qv/ui/game/agenttext/agenttext.h"
 #include "qv/ui/game/camera/gmwalk.h"
+#include "qv/ui/game/compass/compass.h"
 #include "qv/ui/game/hud/gmlabel.h"
+#include "qv/ui/game/hud/hudparts.h"
+#include "qv/ui/game/item/itemwindows.h"
+#include "qv/ui/game/observe/observe.h"
 #include "qv/ui/game/panels/gmpanels.h"
+#include "qv/ui/game/party/ptwindows.h"
+#include "qv/ui/game/skill/gmskillbar.h"
+#include "qv/ui/game/skilllist/gmskillgroups.h"
+#include "qv/ui/game/social/person.h"
+#include "qv/ui/game/social/socialwindows.h"
 #include "qv/ui/game/view/gmviewint.h"
+#include "qv/ui/game/worldmap/worldmap.h"
 #include "qv/ui/shared/uiframequeue.h"
 #include "qv/ui/shared/uiicon.h"
 #include "qv/ui/uiart.h"
@@ -70,73 +82,60 @@ enum HudWhen : u8 {
     WHILE_PLAYING,
     ALWAYS,
 };
-enum HudKind : u8 {
-    HUD_SLOT,
-    HUD_QUEUE,  // of notices (uiframequeue.h)
-    HUD_OWN,    // of the interface itself
-};
 struct HudRow {
     u32 code;
     const char16_t * name;
     HudWhen when;
     TextId title;
+    FrameProc proc;
     i32 depth = 0;
-    GmSlot slot = GM_SLOTS;
     u32 styles = 0;
-    FrameProc proc = nullptr;  // in place of a slot's
-    u32 priority = 0;          // of a queue
+    u32 priority = 0;  // of a queue
 };
 
-constexpr u32 STYLE_BACKGROUND = FRAME_STYLE_EX << 3;  // of the skill bar, with the next two
-constexpr u32 STYLE_USE = FRAME_STYLE_EX << 2;
-constexpr u32 STYLE_DECK_BUTTON = FRAME_STYLE_EX << 1;
-constexpr u32 STYLE_EFFECTS_FILL = FRAME_STYLE_EX, STYLE_EFFECTS_UPKEEP = FRAME_STYLE_EX << 1;
 constexpr u32 STYLE_STATUS = GM_AGENT_STATUS_VALUES | GM_AGENT_STATUS_SLIM;
 
 constexpr HudRow HUD[] = {
-    {GM_CHILD_OBSERVE_AUTO, u"ObserveAuto", WHILE_OBSERVING, TextId{743}, 0, GM_SLOT_OBSERVE_AUTO},
-    {GM_CHILD_OBSERVED_PARTIES, u"ObservedPartiesHud", WHILE_OBSERVING, TextId{744}, -3,
-     GM_SLOT_OBSERVED_PARTIES},
-    {GM_CHILD_SPEECH, u"NpcDialogue1", WHILE_PLAYING, TextId{731}, 0, GM_SLOTS, 0, UiFrameQueueProc, 3},
-    {GM_CHILD_SPEECH_MINOR, u"NpcDialogue2", WHILE_PLAYING, TextId{732}, 0, GM_SLOTS, 0, UiFrameQueueProc, 3},
-    {GM_CHILD_BUNDLE, u"Bundle", WHILE_PLAYING, TextId{734}, 2, GM_SLOT_BUNDLE},
-    {GM_CHILD_COMPASS, u"Compass", WHILE_PLAYING, TextId{735}, -1, GM_SLOT_COMPASS},
-    {GM_CHILD_EFFECTS, u"Effects", WHILE_PLAYING, TextId{737}, -2, GM_SLOT_EFFECTS, STYLE_EFFECTS_FILL},
-    {GM_CHILD_HINTS, u"Hint", WHILE_PLAYING, TextId{741}, 0, GM_SLOTS, 0, UiFrameQueueProc, 2},
-    {GM_CHILD_LEVEL_PROGRESS, u"LevelProgress", WHILE_PLAYING, TextId{739}, 0, GM_SLOT_LEVEL_PROGRESS},
-    {GM_CHILD_MISSION_PROGRESS, u"MissionProgress", WHILE_PLAYING, TextId{742}, 0, GM_SLOT_MISSION_PROGRESS},
-    {GM_CHILD_SKILL_BAR, u"SkillBar", WHILE_PLAYING, TextId{745}, 0, GM_SLOT_SKILL_BAR,
-     STYLE_BACKGROUND | STYLE_USE},
-    {GM_CHILD_SKILL_WARMUP, u"SkillWarmup", WHILE_PLAYING, TextId{747}, 1, GM_SLOT_SKILL_WARMUP},
-    {GM_CHILD_SKILL_UPKEEP, u"SkillUpkeep", WHILE_PLAYING, TextId{748}, 0, GM_SLOT_EFFECTS,
-     STYLE_EFFECTS_FILL | STYLE_EFFECTS_UPKEEP},
-    {GM_CHILD_ENERGY, u"StatEnergy", WHILE_PLAYING, TextId{738}, 1, GM_SLOT_STATUS_BAR,
+    {GM_CHILD_OBSERVE_AUTO, u"ObserveAuto", WHILE_OBSERVING, TextId{743}, ObOptionsProc},
+    {GM_CHILD_OBSERVED_PARTIES, u"ObservedPartiesHud", WHILE_OBSERVING, TextId{744}, PtObservedPartiesProc,
+     -3},
+    {GM_CHILD_SPEECH, u"NpcDialogue1", WHILE_PLAYING, TextId{731}, UiFrameQueueProc, 0, 0, 3},
+    {GM_CHILD_SPEECH_MINOR, u"NpcDialogue2", WHILE_PLAYING, TextId{732}, UiFrameQueueProc, 0, 0, 3},
+    {GM_CHILD_BUNDLE, u"Bundle", WHILE_PLAYING, TextId{734}, BundleProc, 2},
+    {GM_CHILD_COMPASS, u"Compass", WHILE_PLAYING, TextId{735}, CompassProc, -1},
+    {GM_CHILD_EFFECTS, u"Effects", WHILE_PLAYING, TextId{737}, GmEffectsProc, -2, GM_EFFECTS_FILL},
+    {GM_CHILD_HINTS, u"Hint", WHILE_PLAYING, TextId{741}, UiFrameQueueProc, 0, 0, 2},
+    {GM_CHILD_LEVEL_PROGRESS, u"LevelProgress", WHILE_PLAYING, TextId{739}, HudLevelProgressProc},
+    {GM_CHILD_MISSION_PROGRESS, u"MissionProgress", WHILE_PLAYING, TextId{742}, HudMissionProgressProc},
+    {GM_CHILD_SKILL_BAR, u"SkillBar", WHILE_PLAYING, TextId{745}, GmSkillBarProc, 0,
+     GM_SKILL_BAR_GROUND | GM_SKILL_BAR_USES},
+    {GM_CHILD_SKILL_WARMUP, u"SkillWarmup", WHILE_PLAYING, TextId{747}, GmSkillWarmupProc, 1},
+    {GM_CHILD_SKILL_UPKEEP, u"SkillUpkeep", WHILE_PLAYING, TextId{748}, GmEffectsProc, 0,
+     GM_EFFECTS_FILL | GM_EFFECTS_UPKEEP},
+    {GM_CHILD_ENERGY, u"StatEnergy", WHILE_PLAYING, TextId{738}, GmAgentStatusProc, 1,
      STYLE_STATUS | GM_AGENT_STATUS_ENERGY},
-    {GM_CHILD_HEALTH, u"StatHealth", WHILE_PLAYING, TextId{740}, 1, GM_SLOT_STATUS_BAR,
+    {GM_CHILD_HEALTH, u"StatHealth", WHILE_PLAYING, TextId{740}, GmAgentStatusProc, 1,
      STYLE_STATUS | GM_AGENT_STATUS_HEALTH},
-    {GM_CHILD_TRADE_BUTTON, u"BtnTrade", WHILE_PLAYING, TextId{39368}, 0, GM_SLOTS, 0x20000, UiCtlBtnProc},
-    {GM_CHILD_WEAPON_BAR, u"WeaponBar", WHILE_PLAYING, TextId{752}, 0, GM_SLOT_WEAPON_BAR},
-    {GM_CHILD_BLURB, u"Blurb", ALWAYS, TextId{733}, 0, GM_SLOTS, 0, UiFrameQueueProc, 0},
-    {GM_CHILD_CHAT, u"Chat", ALWAYS, TextId{845}, 0, GM_SLOT_CHAT},
-    {GM_CHILD_DAMAGE_MONITOR, u"DamageMonitor", ALWAYS, TextId{51742}, 1, GM_SLOT_DAMAGE_MONITOR},
-    {GM_CHILD_DISTRICT, u"District", ALWAYS, TextId{736}, 0, GM_SLOTS, UI_DISTRICT_TRAVELS,
-     UiCtlDistrictProc},
-    {GM_CHILD_DOWNLOADS, u"DnStat", ALWAYS, TextId{57883}, 0, GM_SLOTS, 0, DnStatProc},
-    {GM_CHILD_CLOCK, u"StClock", ALWAYS, TextId{78872}, 9, GM_SLOTS, 0x800, StClockProc},
-    {GM_CHILD_MISSION_STATUS, u"MissionStatus", ALWAYS, TextId{59866}, 4, GM_SLOTS, 0,
-     UiPlacementContainerProc},
-    {GM_CHILD_NOTICES, u"NotifyText", ALWAYS, TextId{51771}, 0, GM_SLOTS, 0, UiFrameQueueProc, 0},
-    {GM_CHILD_PERFORMANCE, u"Perf", ALWAYS, TEXT_NONE, 8, GM_SLOT_PERFORMANCE},
-    {GM_CHILD_SKILL_MONITOR, u"SkillMonitor", ALWAYS, TextId{746}, 1, GM_SLOT_SKILL_MONITOR},
-    {GM_CHILD_START_MENU, u"StartMenuBar", ALWAYS, TextId{749}, 7, GM_SLOT_START_MENU_BAR, FRAME_STYLE_POPUP},
-    {GM_CHILD_TARGET, u"Target", ALWAYS, TextId{750}, 0, GM_SLOT_TARGET},
+    {GM_CHILD_TRADE_BUTTON, u"BtnTrade", WHILE_PLAYING, TextId{39368}, UiCtlBtnProc},
+    {GM_CHILD_WEAPON_BAR, u"WeaponBar", WHILE_PLAYING, TextId{752}, WeaponBarProc},
+    {GM_CHILD_BLURB, u"Blurb", ALWAYS, TextId{733}, UiFrameQueueProc},
+    {GM_CHILD_CHAT, u"Chat", ALWAYS, TextId{845}, GmChatProc},
+    {GM_CHILD_DAMAGE_MONITOR, u"DamageMonitor", ALWAYS, TextId{51742}, GmDamageMonitorProc, 1},
+    {GM_CHILD_DISTRICT, u"District", ALWAYS, TextId{736}, UiCtlDistrictProc, 0, UI_DISTRICT_TRAVELS},
+    {GM_CHILD_DOWNLOADS, u"DnStat", ALWAYS, TextId{57883}, DnStatProc},
+    {GM_CHILD_CLOCK, u"StClock", ALWAYS, TextId{78872}, StClockProc, 9},
+    {GM_CHILD_MISSION_STATUS, u"MissionStatus", ALWAYS, TextId{59866}, UiPlacementContainerProc, 4},
+    {GM_CHILD_NOTICES, u"NotifyText", ALWAYS, TextId{51771}, UiFrameQueueProc},
+    {GM_CHILD_PERFORMANCE, u"Perf", ALWAYS, TEXT_NONE, HudPerformanceProc, 8},
+    {GM_CHILD_SKILL_MONITOR, u"SkillMonitor", ALWAYS, TextId{746}, GmSkillMonitorProc, 1},
+    {GM_CHILD_START_MENU, u"StartMenuBar", ALWAYS, TextId{749}, StartMenuBarProc, 7, FRAME_STYLE_POPUP},
+    {GM_CHILD_TARGET, u"Target", ALWAYS, TextId{750}, GmTargetProc},
 };
 
 }  // namespace
 
-FrameId CGmView::Make(GmSlot slot, u32 code, u32 styles, const void * param, const char16_t * name) {
-    const FrameProc proc = GmSlotGetProc(slot);
-    const FrameId frame = proc ? FrameCreate(Id(), styles, code, proc, param, name) : FRAME_NONE;
+FrameId CGmView::Make(FrameProc proc, u32 code, u32 styles, const void * param, const char16_t * name) {
+    const FrameId frame = FrameCreate(Id(), styles, code, proc, param, name);
     if (frame && styles & FRAME_STYLE_POPUP && m_loadingSeconds > 0)
         FrameFadeOpacity(frame, 0, 1, m_loadingSeconds, FRAME_FADE_FROM_SOURCE);
     return frame;
@@ -165,13 +164,8 @@ void CGmView::SetUpHud(u32 code, FrameId frame) {
         CtlBtnSetCodedText(frame, TextEncode(TEXT_TRADE));
         return ShowChild(code, false, GM_HIDE_OWN);
     case GM_CHILD_DISTRICT: return OnDistrict();
-    case GM_CHILD_BLURB:
-        if (const FrameProc proc = GmSlotGetProc(GM_SLOT_BUNDLE_BLURB)) UiFrameQueueAdd(frame, {0, 0, proc});
-        return;
-    case GM_CHILD_MISSION_STATUS:
-        if (const FrameProc proc = GmSlotGetProc(GM_SLOT_MISSION_STATUS))
-            UiPlacementContainerAddItem(frame, {0, 0, proc});
-        return;
+    case GM_CHILD_BLURB: UiFrameQueueAdd(frame, {0, 0, NoticesProc}); return;
+    case GM_CHILD_MISSION_STATUS: UiPlacementContainerAddItem(frame, {0, 0, HudMissionStatusProc}); return;
     }
 }
 
@@ -180,11 +174,9 @@ void CGmView::CreateHud() {
         if (row.when != ALWAYS && (row.when == WHILE_OBSERVING) != m_isObserver) continue;
         if (!IsWanted(row.code, m_isGameMap)) continue;
         u32 styles = row.styles;
-        if (row.code == GM_CHILD_SKILL_BAR && !m_isGameMap) styles |= STYLE_DECK_BUTTON;
-        const FrameId frame =
-            row.proc ? FrameCreate(Id(), styles, row.code, row.proc,
-                                   row.proc == UiFrameQueueProc ? &row.priority : nullptr, row.name)
-                     : Make(row.slot, row.code, styles, nullptr, row.name);
+        if (row.code == GM_CHILD_SKILL_BAR && !m_isGameMap) styles |= GM_SKILL_BAR_CHOOSES;
+        const FrameId frame = Make(row.proc, row.code, styles,
+                                   row.proc == UiFrameQueueProc ? &row.priority : nullptr, row.name);
         if (!frame) continue;
         if (row.title != TEXT_NONE) FrameSetTitle(frame, TextEncode(row.title));
         FrameSetDepth(frame, row.depth);
@@ -243,7 +235,7 @@ void CGmView::OnCreate(const void * connectFlags) {
     else if (const u32 marker = AvGetFocusMarker())
         CamFollowMarker(marker);
     if (m_isObserver && !PrefGetFlag(PREF_FLAG_OBSERVE_DIRECTOR)) CharCliSetObserveFollow(false);
-    GmCall(GmHooksGet().skillListSync);
+    GmSkillGroupsSync();
     GmWalkShutdown();
     GmWalkSetDoubleTap(PrefGetFlag(PREF_FLAG_WALK_DOUBLE_TAP));
     if (!m_isObserver) GmWalkSetPlayer(MissionCliGetPlayerId());
@@ -272,8 +264,7 @@ void CGmView::OnCreate(const void * connectFlags) {
     constexpr u32 SCENE_STARTS_BLACK = FRAME_STYLE_EX;
     const u32 sceneStyles = FRAME_STYLE_FILL_PARENT | (m_isUnseen ? SCENE_STARTS_BLACK : 0);
     constexpr i32 OVER_ALL = 5;
-    if (const FrameId scene = Make(GM_SLOT_SCENE, GM_CHILD_SCENE, sceneStyles))
-        FrameSetDepth(scene, OVER_ALL);
+    if (const FrameId scene = Make(HudSceneProc, GM_CHILD_SCENE, sceneStyles)) FrameSetDepth(scene, OVER_ALL);
     if (!m_isUnseen) {
         MatchDisplayStart(Id(), GM_CHILD_MATCH);
         m_hasMatchStarted = true;
@@ -366,7 +357,7 @@ void CGmView::OnTick(const FrameMsgTick & tick) {
         AvSetCamera(m_camera.eye, m_camera.target);
         AgentTextUpdate();
     }
-    GmCall(GmHooksGet().personTick, tick.seconds);
+    PersonNoticesUpdate(tick.seconds);
     if (tick.result) *tick.result = {RandomUnsigned(), 0, tick.result->waitMs};
 }
 
@@ -491,8 +482,7 @@ void CGmView::OpenWorldMap() {
     if (map && FrameGetUserData(map) != WORLD_MAP_CLOSING) return;
     if (!map) {
         const u32 world = ConstMissionGet(MissionCliGetOwnMapId()).world;
-        map =
-            Make(GM_SLOT_WORLD_MAP, GM_CHILD_WORLD_MAP, FRAME_STYLE_FILL_PARENT | FRAME_STYLE_POPUP, &world);
+        map = Make(WorldMapProc, GM_CHILD_WORLD_MAP, FRAME_STYLE_FILL_PARENT | FRAME_STYLE_POPUP, &world);
         if (!map) return;
     }
     FrameSetUserData(map, WORLD_MAP_OPENING);

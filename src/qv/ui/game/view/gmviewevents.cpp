@@ -26,11 +26,20 @@
 #include "qv/ui/controls/menu/uictldistrict.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictltip.h"
+#include "qv/ui/game/agenttext/attexts.h"
+#include "qv/ui/game/book/bkbook.h"
 #include "qv/ui/game/camera/gmwalk.h"
 #include "qv/ui/game/chat/gmchat.h"
 #include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/hero/gmcommander.h"
 #include "qv/ui/game/hud/gmlabel.h"
+#include "qv/ui/game/hud/hudparts.h"
 #include "qv/ui/game/panels/gmpanels.h"
+#include "qv/ui/game/party/ptwindows.h"
+#include "qv/ui/game/score/gmscore.h"
+#include "qv/ui/game/skilllist/gmskillgroups.h"
+#include "qv/ui/game/social/person.h"
+#include "qv/ui/game/social/socialwindows.h"
 #include "qv/ui/game/view/gmcontext.h"
 #include "qv/ui/game/view/gmviewint.h"
 #include "qv/ui/shared/uiframequeue.h"
@@ -51,9 +60,8 @@ static void PostAs(const CodedChar * name, const CodedChar * text) {  // a hero'
     CommPostCodedText(CHAT_TEAM, TextEncode(TEXT_SAYS, {{TEXT_CODED1, name}, {TEXT_CODED2, text}}));
 }
 
-static void Queue(FrameId queue, GmSlot slot, const void * param, u32 childCode = 0, u32 styles = 0) {
-    const FrameProc proc = GmSlotGetProc(slot);
-    if (queue && proc) UiFrameQueueAdd(queue, {styles, childCode, proc, param});
+static void Queue(FrameId queue, FrameProc proc, const void * param, u32 childCode = 0, u32 styles = 0) {
+    if (queue) UiFrameQueueAdd(queue, {styles, childCode, proc, param});
 }
 
 static void PlayUi(u32 file) { SndPlay(UiArtFile(file), SND_TYPE_UI | SND_FLAG_NO_HANDLE); }
@@ -61,9 +69,9 @@ static void PlayUi(u32 file) { SndPlay(UiArtFile(file), SND_TYPE_UI | SND_FLAG_N
 // --- texts over agents --------------------------------------------------------------------------------
 
 void CGmView::ListenToAgents() {
-    Listen<FloatText>(&CGmView::OnFloat<GM_SLOT_FLOAT_TEXT, FloatText>);
-    Listen<FloatNumber>(&CGmView::OnFloat<GM_SLOT_FLOAT_NUMBER, FloatNumber>);
-    Listen<FloatModelText>(&CGmView::OnFloat<GM_SLOT_FLOAT_MODEL_TEXT, FloatModelText>);
+    Listen<FloatText>(&CGmView::OnFloat<AtFloatTextProc, FloatText>);
+    Listen<FloatNumber>(&CGmView::OnFloat<AtFloatNumberProc, FloatNumber>);
+    Listen<FloatModelText>(&CGmView::OnFloat<AtFloatModelTextProc, FloatModelText>);
     Listen<FloatTextClear>(&CGmView::OnTextGone<GM_CHILD_FLOATS, FloatTextClear>);
     Listen<FloatNumberClear>(&CGmView::OnTextGone<GM_CHILD_FLOATS, FloatNumberClear>);
     Listen<FloatModelTextClear>(&CGmView::OnTextGone<GM_CHILD_FLOATS, FloatModelTextClear>);
@@ -80,20 +88,20 @@ void CGmView::ListenToAgents() {
     Listen<AgentSpoke>(&CGmView::OnAgentSpoke);
 }
 
-void CGmView::MakeAgentText(GmSlot slot, u32 range, u32 agent, const void * param, u32 styles) {
+void CGmView::MakeAgentText(FrameProc proc, u32 range, u32 agent, const void * param, u32 styles) {
     constexpr u32 RANGE = 0x1000000;
     constexpr i32 BELOW = -7;
     if (!VERIFY(agent < RANGE)) return;
-    if (const FrameId frame = Make(slot, range + agent, styles, param)) FrameSetDepth(frame, BELOW);
+    if (const FrameId frame = Make(proc, range + agent, styles, param)) FrameSetDepth(frame, BELOW);
 }
 
 void CGmView::OnBubble(const BubbleShow & bubble) {
     Drop(GM_CHILD_BUBBLES + bubble.agent);
-    MakeAgentText(GM_SLOT_BUBBLE, GM_CHILD_BUBBLES, bubble.agent, &bubble);
+    MakeAgentText(AtBubbleProc, GM_CHILD_BUBBLES, bubble.agent, &bubble);
 }
 
 void CGmView::OnPlate(const NamePlateCreate & plate) {
-    MakeAgentText(GM_SLOT_NAME_PLATE, GM_CHILD_PLATES, plate.plate.agent, &plate.plate,
+    MakeAgentText(AtNamePlateProc, GM_CHILD_PLATES, plate.plate.agent, &plate.plate,
                   FRAME_STYLE_RELAYOUT_PARENT);
 }
 
@@ -117,7 +125,7 @@ void CGmView::MakePartyText(u32 player) {
     const u32 size = CharCliPlayerGetPartySize(player);
     if (!AvValidate(agent) || !size || player == MissionCliGetPlayerId()) return;
     const GmPartyText text = {player, size, size == 1 ? ALONE : SEVERAL};
-    MakeAgentText(GM_SLOT_PARTY_TEXT, GM_CHILD_PARTY_TEXTS, agent, &text, FRAME_STYLE_RELAYOUT_PARENT);
+    MakeAgentText(AtPartyTextProc, GM_CHILD_PARTY_TEXTS, agent, &text, FRAME_STYLE_RELAYOUT_PARENT);
 }
 
 // --- what agents say ----------------------------------------------------------------------------------
@@ -140,9 +148,9 @@ void CGmView::OnPlayerLine(const ChatPlayerLine & line) {
 
 void CGmView::OnAgentSpoke(const AgentSpoke & spoke) {
     const u32 code = spoke.isMinor ? GM_CHILD_SPEECH : GM_CHILD_SPEECH_MINOR;
-    if (!Living(code) || IsHiddenBy(code, GM_HIDE_PLAYER) || !GmSlotGetProc(GM_SLOT_AGENT_SPEECH_ITEM))
+    if (!Living(code) || IsHiddenBy(code, GM_HIDE_PLAYER))
         return FrameBroadcast(ChatAgentLine{CHAT_TEAM, spoke.text, spoke.speaker, spoke.agent, false});
-    Queue(Living(code), GM_SLOT_AGENT_SPEECH_ITEM, &spoke, spoke.agent, spoke.isMinor ? 0 : FRAME_STYLE_EX);
+    Queue(Living(code), SpeechProc, &spoke, spoke.agent, spoke.isMinor ? 0 : FRAME_STYLE_EX);
 }
 
 // --- scenes, the camera, and how the world looks ------------------------------------------------------
@@ -278,7 +286,7 @@ void GmPostEffectShow(u32 effect, f32 amount) {
 void CGmView::OnFlash(const ScreenFlash & flash) {
     constexpr f32 FROM = 0.5f, SECONDS = 0.25f;
     Drop(GM_CHILD_FLASH);
-    const FrameId frame = Make(GM_SLOT_SCREEN_FLASH, GM_CHILD_FLASH, FRAME_STYLE_FILL_PARENT, &flash);
+    const FrameId frame = Make(HudFlashProc, GM_CHILD_FLASH, FRAME_STYLE_FILL_PARENT, &flash);
     if (!frame) return;
     FrameSetDepth(frame, 1);
     FrameFadeOpacity(frame, FROM, 0, SECONDS, FRAME_FADE_DESTROY | FRAME_FADE_FROM_SOURCE);
@@ -467,7 +475,7 @@ void CGmView::OnDialog(const DialogOpened & dialog) {
 void CGmView::OnBook(const BookOpened & opened) {
     CloseNpcWindows();
     if (!Living(GM_CHILD_BOOK)) {
-        Make(GM_SLOT_BOOK, GM_CHILD_BOOK, FRAME_STYLE_POPUP, nullptr, u"Book");
+        Make(BookProc, GM_CHILD_BOOK, FRAME_STYLE_POPUP, nullptr, u"Book");
         FrameSetForm(Id(), u"GmView");
     }
     Tell(GM_CHILD_BOOK, GmBookShow{opened.item, opened.sound});
@@ -483,7 +491,7 @@ void CGmView::OnBattleGuide(const BattleGuideShow & show) {
 
 void CGmView::OnRedirect() {
     Drop(GM_CHILD_REDIRECT);
-    const FrameId frame = Make(GM_SLOT_REDIRECT, GM_CHILD_REDIRECT, 0, nullptr, u"DlgRedirect");
+    const FrameId frame = Make(PtRedirectProc, GM_CHILD_REDIRECT, 0, nullptr, u"DlgRedirect");
     if (!frame) return;
     FrameSubclass(frame, UiCtlTipProc);
     FrameSetDepth(frame, 2);
@@ -494,7 +502,7 @@ void CGmView::OnScoreSummary(const ScoreSummaryShow & show) {
     constexpr i32 DEPTH = 3;
     if (Living(GM_CHILD_SCORE_SUMMARY)) return Tell(GM_CHILD_SCORE_SUMMARY, GmScoreSummaryShow{show.summary});
     const FrameId frame =
-        Make(GM_SLOT_SCORE_SUMMARY, GM_CHILD_SCORE_SUMMARY, FRAME_STYLE_RELAYOUT_PARENT, show.summary);
+        Make(ScoreSummaryProc, GM_CHILD_SCORE_SUMMARY, FRAME_STYLE_RELAYOUT_PARENT, show.summary);
     if (frame) FrameSetDepth(frame, DEPTH);
 }
 
@@ -502,7 +510,7 @@ template <class M>
 void CGmView::OnReward(const M & reward) {
     constexpr i32 DEPTH = 6;
     if (Living(GM_CHILD_QUEST_DONE)) return;  // it has heard of it itself
-    const FrameId frame = Make(GM_SLOT_QUEST_DONE, GM_CHILD_QUEST_DONE, FRAME_STYLE_FILL_PARENT);
+    const FrameId frame = Make(QuestDoneProc, GM_CHILD_QUEST_DONE, FRAME_STYLE_FILL_PARENT);
     if (!frame) return;
     FrameSetDepth(frame, DEPTH);
     FrameSend(frame, reward);
@@ -511,7 +519,7 @@ void CGmView::OnReward(const M & reward) {
 void CGmView::OnCredits(const CreditsShow & show) {
     constexpr i32 BEHIND_ALL = -4;
     if (Living(GM_CHILD_CREDITS)) return;
-    const FrameId frame = Make(GM_SLOT_CREDITS, GM_CHILD_CREDITS, FRAME_STYLE_FILL_PARENT);
+    const FrameId frame = Make(CreditsProc, GM_CHILD_CREDITS, FRAME_STYLE_FILL_PARENT);
     if (!frame) return;
     FrameSetDepth(frame, BEHIND_ALL);
     FrameSend(frame, GmCreditsShow{show.chapter});
@@ -521,7 +529,7 @@ void CGmView::OnCreditsWindow() {
     constexpr Coord2f SIZE = {300, 300}, PLACE = {362, 234};
     constexpr u32 LAST_CHAPTER = 5;
     if (Living(GM_CHILD_CREDITS_WINDOW)) return;
-    const FrameId frame = Make(GM_SLOT_CREDITS, GM_CHILD_CREDITS_WINDOW, FRAME_STYLE_POPUP | FRAME_STYLE_EX);
+    const FrameId frame = Make(CreditsProc, GM_CHILD_CREDITS_WINDOW, FRAME_STYLE_POPUP | FRAME_STYLE_EX);
     if (!frame) return;
     FrameSubclass(frame, UiCtlDlgProc, UI_DLG_CLOSE | UI_DLG_TITLE | UI_DLG_SIZE);
     FrameSetMinSize(frame, SIZE);
@@ -531,7 +539,7 @@ void CGmView::OnCreditsWindow() {
 
 void CGmView::OnAnimMonitor(const AnimMonitorAdd & add) {
     if (Living(GM_CHILD_ANIM_MONITOR)) return;
-    const FrameId frame = Make(GM_SLOT_ANIM_MONITOR, GM_CHILD_ANIM_MONITOR, 0, nullptr, u"AnimMonitor");
+    const FrameId frame = Make(AnimMonitorProc, GM_CHILD_ANIM_MONITOR, 0, nullptr, u"AnimMonitor");
     if (!frame) return;
     FrameSetForm(Id(), u"GmView");
     FrameSend(frame, add);
@@ -550,7 +558,7 @@ static GmWindow CommanderOf(u32 hero) {
     const GmContext * context = GmContextGet();
     for (u32 slot = 0; context && hero && slot < GM_HEROES; ++slot)
         if (context->heroCommanderSlot[slot] == hero)
-            return static_cast<GmWindow>(GM_WINDOW_COMMANDER + slot);
+            return static_cast<GmWindow>(GM_WINDOW_COMMANDER1 + slot);
     return GM_WINDOWS;
 }
 
@@ -576,7 +584,7 @@ void CGmView::OnCommanderToggle(const HeroCommanderToggle & toggle) {
 }
 
 FrameId CGmView::FindPetWindow(u32 pet) const {
-    for (u32 i = GM_WINDOW_PET; i <= GM_WINDOW_HERO_PET + GM_HEROES - 1; ++i) {
+    for (u32 i = GM_WINDOW_PET; i <= GM_WINDOW_HERO_PET7; ++i) {
         GmPetIs ask;
         const FrameId frame = Window(static_cast<GmWindow>(i));
         if (frame) FrameSend(frame, ask);
@@ -598,7 +606,8 @@ void CGmView::OnPetOpen(const PetCommanderOpen & open) {
     }
     const HeroEntry * hero = CharCliHeroGetByAgent(pet->owner);
     const GmWindow window = hero ? CommanderOf(hero->hero) : GM_WINDOWS;
-    if (window < GM_WINDOWS) OpenWindow(static_cast<GmWindow>(GM_WINDOW_HERO_PET + window), &open.pet);
+    if (window >= GM_WINDOWS) return;
+    OpenWindow(static_cast<GmWindow>(GM_WINDOW_HERO_PET1 + window - GM_WINDOW_COMMANDER1), &open.pet);
 }
 
 void CGmView::OnPetToggle(const PetCommanderToggle & toggle) {
@@ -659,13 +668,13 @@ void CGmView::OnNotice(const ChatNotice & notice) {
 }
 
 void CGmView::OnNotifyText(const NotifyText & notice) {
-    Queue(Living(GM_CHILD_NOTICES), GM_SLOT_NOTIFY_ITEM, &notice);
+    Queue(Living(GM_CHILD_NOTICES), HudNoticeProc, &notice);
 }
 
 void CGmView::OnHint(const HintShow & hint) {
     const FrameId queue = Living(GM_CHILD_HINTS);
     if (!queue || IsHiddenBy(GM_CHILD_HINTS, GM_HIDE_PLAYER) || UiFrameQueueGetItem(queue, hint.hint)) return;
-    Queue(queue, GM_SLOT_HINT_ITEM, &hint, hint.hint);
+    Queue(queue, HudHintProc, &hint, hint.hint);
 }
 
 void CGmView::OnHintClear(const HintClear & clear) {
@@ -706,7 +715,6 @@ void CGmView::ShowHint(const HintPopup & hint, bool isCentred) {
 
 template <GmUnlock::Kind KIND>
 void CGmView::ShowUnlock(u32 id) {
-    if (!GmSlotGetProc(GM_SLOT_UNLOCK_ITEM)) return;
     if (!Living(GM_CHILD_UNLOCKS)) {
         constexpr u32 PRIORITY = 1;
         FrameCreate(Id(), UI_FRAME_QUEUE_CLOSE_EMPTY, GM_CHILD_UNLOCKS, UiFrameQueueProc, &PRIORITY,
@@ -714,7 +722,7 @@ void CGmView::ShowUnlock(u32 id) {
         FrameSetForm(Id(), u"GmView-Popup");
     }
     const GmUnlock unlock = {KIND, id};
-    Queue(Living(GM_CHILD_UNLOCKS), GM_SLOT_UNLOCK_ITEM, &unlock);
+    Queue(Living(GM_CHILD_UNLOCKS), UnlockBlurbProc, &unlock);
 }
 
 void CGmView::OnMissionUnlocked(const MissionUnlocked & unlocked) {
@@ -886,7 +894,7 @@ void CGmView::OnPartySet(const PartySet & set) {
     const FrameId party = Living(GM_CHILD_PARTY);  // it comes by itself: beneath what the player has opened
     for (u32 window = 0; party && window < GM_WINDOWS; ++window)
         if (const FrameId frame = Window(static_cast<GmWindow>(window))) FrameLowerBelow(party, frame);
-    GmCall(GmHooksGet().commanderSync);
+    GmHeroCommanderSync();
 }
 
 void CGmView::OnPartyPlayer(const PartyPlayerAdded & added) {
@@ -895,14 +903,14 @@ void CGmView::OnPartyPlayer(const PartyPlayerAdded & added) {
 
 void CGmView::OnPartyHero(const PartyHeroAdded & added) {
     if (!added.hero || added.party) return;
-    GmCall(GmHooksGet().skillListHero, *added.hero);
-    if (added.hero->owner == MissionCliGetPlayerId()) GmCall(GmHooksGet().commanderAdd, added.hero->hero);
+    GmSkillGroupsOnHero(*added.hero);
+    if (added.hero->owner == MissionCliGetPlayerId()) GmHeroCommanderAddPartyHero(added.hero->hero);
 }
 
 void CGmView::OnPartyHeroRemoved(const PartyHeroRemoved & removed) {
     if (removed.party || removed.owner != MissionCliGetPlayerId()) return;
     FrameBroadcast(HeroCommanderClose{removed.hero});
-    GmCall(GmHooksGet().commanderRemove, removed.hero);
+    GmHeroCommanderRemove(removed.hero);
 }
 
 void CGmView::OnPartyLocked(const PartyLocked & locked) {
@@ -932,7 +940,7 @@ void CGmView::OnFriend(const FriendChanged & changed) {
     const bool wasHere = changed.formerStatus != FRIEND_OFFLINE && changed.formerStatus != FRIEND_UNKNOWN;
     const bool isHere = record->status != FRIEND_OFFLINE;
     if (isHere == wasHere || (isHere && changed.formerStatus != FRIEND_OFFLINE)) return;
-    GmCall(GmHooksGet().personFriend, isHere, record->accountName, record->characterName);
+    PersonNoticeFriend(isHere, record->accountName, record->characterName);
 }
 
 void CGmView::OnGuildMember(const GuildMemberChanged & changed) {
@@ -941,7 +949,7 @@ void CGmView::OnGuildMember(const GuildMemberChanged & changed) {
     const bool isHere = member->status != FRIEND_OFFLINE, wasHere = changed.formerStatus != FRIEND_OFFLINE;
     const bool isOwn = std::u16string_view(member->characterName) == MissionCliGetCharacterName();
     if (isHere != wasHere && !isOwn)
-        GmCall(GmHooksGet().personGuildMember, isHere, member->accountName, member->characterName);
+        PersonNoticeGuildMember(isHere, member->accountName, member->characterName);
 }
 
 void CGmView::OnFormationRefused(const FormationRefused & refused) {
@@ -951,8 +959,8 @@ void CGmView::OnFormationRefused(const FormationRefused & refused) {
 }
 
 void CGmView::OnAttribRemoved(const AttribRemoved & removed) {
-    GmCall(GmHooksGet().skillListAttribute, removed.agent, removed.attrib);
+    GmSkillGroupsOnAttribute(removed.agent, removed.attrib);
 }
 void CGmView::OnAttribChanged(const AttribChanged & changed) {
-    if (changed.attrib) GmCall(GmHooksGet().skillListAttribute, changed.agent, changed.attrib->attribute);
+    if (changed.attrib) GmSkillGroupsOnAttribute(changed.agent, changed.attrib->attribute);
 }

@@ -15,6 +15,7 @@
 #include "qv/ui/game/chat/gmchat.h"
 #include "qv/ui/game/compass/compass.h"
 #include "qv/ui/game/controls/gmdrag.h"
+#include "qv/ui/game/skill/gmskilltext.h"
 #include "qv/ui/game/view/gmcontext.h"
 #include "qv/ui/game/view/gmviewint.h"
 #include "qv/ui/shared/uistartmenuicon.h"
@@ -112,6 +113,7 @@ void CGmView::OnKeyDown(const FrameMsgKeyDown & msg) {
     if (isItem && !isUsable) return;
     if (key == CONST_KEY_OPEN_WORLD_MAP) return ToggleWorldMap();
     if (IsWorldMapShown()) return;
+    if (isItem) return Activate(item);
     if (!m_isObserver && !CamGetMode(CAM_MODE_FREE) && GmWalkKeyDown(key)) return CloseNpcWindows();
     Act(msg.key);
 }
@@ -157,31 +159,10 @@ void CGmView::StartChat(bool isWhisper) {
 // --- windows
 
 bool CGmView::TakesWindowKey(u32 action) {
-    static constexpr struct {
-        u32 action;
-        GmWindow window;
-    } TOGGLES[] = {
-        {CONST_KEY_OPEN_ATTRIBUTES, GM_WINDOW_ATTRIBUTES},
-        {CONST_KEY_OPEN_INVENTORY, GM_WINDOW_INVENTORY},
-        {CONST_KEY_OPEN_QUESTS, GM_WINDOW_QUESTS},
-        {CONST_KEY_OPEN_SKILLS, GM_WINDOW_DECK_BUILDER},
-        {CONST_KEY_OPEN_MAP, GM_WINDOW_MAP},
-        {CONST_KEY_OPEN_ALL_BAGS, GM_WINDOW_ALL_BAGS},
-        {CONST_KEY_OPEN_FRIENDS, GM_WINDOW_FRIENDS},
-        {CONST_KEY_OPEN_GUILD, GM_WINDOW_GUILD},
-        {CONST_KEY_OPEN_SCORE, GM_WINDOW_SCORES},
-        {CONST_KEY_OPEN_HELP, GM_WINDOW_HELP},
-        {CONST_KEY_OPEN_MINIONS, GM_WINDOW_MINIONS},
-    };
-    for (const auto & toggle : TOGGLES)
-        if (toggle.action == action) return ToggleWindow(toggle.window), true;
     if (IsBetween(action, CONST_KEY_TEMPLATES1, CONST_KEY_TEMPLATES5)) return ToggleTemplate(action), true;
     switch (action) {
     case CONST_KEY_CLOSE_WINDOWS: CloseAllWindows(); return true;
-    case CONST_KEY_OPEN_PARTY:
-        m_isGameMap ? TogglePartyWindow() : ToggleWindow(GM_WINDOW_PARTY_SEARCH);
-        return true;
-    case CONST_KEY_OPEN_OBSERVE: m_isObserver ? AskLeave() : ToggleWindow(GM_WINDOW_OBSERVE); return true;
+    case CONST_KEY_OPEN_MINIONS: ToggleWindow(GM_WINDOW_MINIONS); return true;
     case CONST_KEY_OPEN_PVP_ITEMS:
         if (!m_isGameMap && CharCliPlayerIsPvp()) ToggleWindow(GM_WINDOW_PVP_ITEMS);
         return true;
@@ -307,7 +288,7 @@ bool CGmView::TakesPlayerKey(u32 action, bool isBackward) {
         return hero ? hero->agent : 0;
     };
     if (IsBetween(action, CONST_KEY_SKILL1, CONST_KEY_SKILL8))
-        return GmCall(GmHooksGet().useSkill, own, action - CONST_KEY_SKILL1), true;
+        return GmSkillUseHotKey(own, action - CONST_KEY_SKILL1), true;
     if (IsBetween(action, CONST_KEY_HERO1_SKILL1, CONST_KEY_HERO3_SKILL1 + 7))
         return UseHeroSkill((action - CONST_KEY_HERO1_SKILL1) / 8, (action - CONST_KEY_HERO1_SKILL1) % 8),
                true;

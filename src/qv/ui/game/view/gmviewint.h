@@ -91,18 +91,6 @@ enum GmHide : u32 {  // why a child is not shown
     GM_HIDES,
 };
 
-struct GmWindowRow {        // of a window that the player opens
-    const char16_t * name;  // by which forms place it
-    GmSlot slot;
-    u32 dialogFlags;  // UI_DLG_...
-    u32 styles;
-    bool isRemembered;  // open again on the next map
-    TextId title = TEXT_NONE;
-    u32 action = CONST_KEY_TERM;  // whose key its title tells
-    StartMenuItem item = START_MENU_ITEMS;
-    u32 pref = ~0u;  // where it stands
-};
-const GmWindowRow & GmWindowGetRow(GmWindow window);
 const InterfaceLayout & GmLayoutGet(bool isObserving);  // without its parent
 
 // How the world looks to somebody who is dazed, poisoned, drunk...
@@ -164,7 +152,7 @@ private:
     void Drop(u32 code) {
         while (const FrameId child = Living(code)) FrameDestroy(child);
     }
-    FrameId Make(GmSlot slot, u32 code, u32 styles, const void * param = nullptr,
+    FrameId Make(FrameProc proc, u32 code, u32 styles, const void * param = nullptr,
                  const char16_t * name = nullptr);
     bool IsHiddenBy(u32 code, GmHide why) const { return m_hidden[code] >> why & 1; }
     bool IsWorldSeen() const { return !m_isUnseen && (!m_isCovered || m_hidden[GM_CHILD_WORLD_MAP]); }
@@ -230,9 +218,9 @@ private:
     void CloseShown() {
         CloseWindow(WINDOW);
     }
-    template <GmSlot SLOT, class M>
+    template <FrameProc PROC, class M>
     void OnFloat(const M & event) {
-        MakeAgentText(SLOT, GM_CHILD_FLOATS, event.agent, &event);
+        MakeAgentText(PROC, GM_CHILD_FLOATS, event.agent, &event);
     }
     template <GmChild RANGE, class M>
     void OnTextGone(const M & event) {
@@ -248,7 +236,7 @@ private:
     void ListenToWindows();
     void ListenToNotices();
     void ListenToParty();
-    void MakeAgentText(GmSlot slot, u32 range, u32 agent, const void * param, u32 styles = 0);
+    void MakeAgentText(FrameProc proc, u32 range, u32 agent, const void * param, u32 styles = 0);
     void OnFlagsChanged(const AgentFlagsChanged & flags);
     void OnBubble(const BubbleShow & bubble);
     void OnPlate(const NamePlateCreate & plate);

@@ -11,6 +11,7 @@
 #include "qv/comm/comm.h"
 #include "qv/mission/mscli.h"
 #include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/dialog/dlgdev.h"
 #include "qv/ui/game/camera/gmwalk.h"
 #include "qv/ui/game/view/gmviewint.h"
 #include <cstdio>
@@ -57,14 +58,14 @@ bool CGmView::TakesMasterKey(const FrameKey & key) {
     case F5:
         if (Living(GM_CHILD_DEV_SOUND))
             Drop(GM_CHILD_DEV_SOUND);
-        else if (const FrameId frame = Make(GM_SLOT_DEV_SOUND, GM_CHILD_DEV_SOUND, FRAME_STYLE_POPUP))
+        else if (const FrameId frame = Make(DlgDevSoundProc, GM_CHILD_DEV_SOUND, FRAME_STYLE_POPUP))
             FrameSubclass(frame, UiCtlDlgProc, UI_DLG_CLOSE | UI_DLG_TITLE);
         return true;
     case F6:
         if (Living(GM_CHILD_DEV_TEXT)) {
             Drop(GM_CHILD_DEV_TEXT);
         } else {
-            Make(GM_SLOT_DEV_TEXT, GM_CHILD_DEV_TEXT, FRAME_STYLE_POPUP, nullptr, u"DevText");
+            Make(DlgDevTextProc, GM_CHILD_DEV_TEXT, FRAME_STYLE_POPUP, nullptr, u"DevText");
             FrameSetForm(Id(), u"GmView-Dialog");
         }
         return true;

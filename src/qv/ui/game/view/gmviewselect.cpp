@@ -12,8 +12,11 @@
 #include "qv/mission/mscli.h"
 #include "qv/trade/trdcli.h"
 #include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/game/agent/gmagentaction.h"
 #include "qv/ui/game/chat/gmchat.h"
 #include "qv/ui/game/inventory/gmgold.h"
+#include "qv/ui/game/inventory/gmsplit.h"
+#include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/game/vendor/vnbag.h"
 #include "qv/ui/game/view/gmcontext.h"
 #include "qv/ui/game/view/gmviewint.h"
@@ -53,9 +56,8 @@ void CGmView::Interact(u32 agent, bool calls, u32 flags) {
     const u32 own = CharCliAgentGetControlled();
     const bool isSingleClick = (flags & (SELECT_BY_CLICK | SELECT_DOUBLE_CLICK)) == SELECT_BY_CLICK;
     const bool isIdle = m_isSuppressing || !own || agent == own || (AvGetCharFlags(own) & CHAR_STATUS_DEAD) ||
-                        (isSingleClick && (m_clickOnlySelects || IsPeaceful(agent))) ||
-                        !GmHooksGet().getAction;
-    GmAction action = isIdle ? GM_ACTION_NONE : GmCall(GmHooksGet().getAction, agent);
+                        (isSingleClick && (m_clickOnlySelects || IsPeaceful(agent)));
+    GmAction action = isIdle ? GM_ACTION_NONE : GmAgentGetAction(agent);
     if (calls && action != GM_ACTION_NONE && action != GM_ACTION_TRADE) action = GM_ACTION_GO;
     if (action == GM_ACTION_NONE) {
         if (isSingleClick || !GmChatIsCallKeyDown()) return;
@@ -65,7 +67,7 @@ void CGmView::Interact(u32 agent, bool calls, u32 flags) {
     }
     if (action == GM_ACTION_ATTACK) WarnOfOutpost();
     if (flags & SELECT_BY_CLICK) CamResetClickTimer();
-    GmCall(GmHooksGet().act, action, agent, isSingleClick);
+    GmAgentAct(action, agent, isSingleClick);
 }
 
 // Who tries again and again to fight in a town is told where one can.
@@ -111,7 +113,7 @@ void CGmView::ListenToItems() {
 }
 
 void CGmView::OnItemEquip(const ItemEquip & equip) {
-    if (VERIFY(equip.item && equip.agent)) GmCall(GmHooksGet().equipItem, equip.item, equip.agent);
+    if (VERIFY(equip.item && equip.agent)) GmItemEquipOnAgent(equip.item, equip.agent);
 }
 
 // The first thing that a new player picks up shows him where his things are.
@@ -154,10 +156,10 @@ static FrameId MakeSplit(FrameId frame) {
 void CGmView::OnItemMove(const ItemMove & move) {
     constexpr TextId TEXT_HOW_MANY{32942}, TEXT_MOVE{32945};
     if (!move.asksHowMany)
-        return GmCall(GmHooksGet().moveItem, move.item, ItemCliGetQuantity(move.item), move.bag, move.slot);
+        return GmItemMoveToBag(move.item, ItemCliGetQuantity(move.item), move.bag, move.slot);
     const GmSplit split = {move.item, TextEncode(TEXT_HOW_MANY), TextEncode(TEXT_MOVE)};
     Drop(GM_CHILD_SPLIT_MOVE);
-    if (const FrameId frame = MakeSplit(Make(GM_SLOT_SPLIT_ITEM, GM_CHILD_SPLIT_MOVE, SPLIT_STYLES, &split)))
+    if (const FrameId frame = MakeSplit(Make(GmItemSplitProc, GM_CHILD_SPLIT_MOVE, SPLIT_STYLES, &split)))
         FrameSend(frame, GmSplitSetPlace{move.bag, move.slot});
 }
 
@@ -172,7 +174,7 @@ void CGmView::DropItem(u32 item) {
     if (ItemCliGetQuantity(item) > 1) {
         const GmSplit split = {item, TextEncode(TEXT_HOW_MANY), TextEncode(TEXT_DROP)};
         Drop(GM_CHILD_SPLIT_DROP);
-        MakeSplit(Make(GM_SLOT_SPLIT_ITEM, GM_CHILD_SPLIT_DROP, SPLIT_STYLES, &split));
+        MakeSplit(Make(GmItemSplitProc, GM_CHILD_SPLIT_DROP, SPLIT_STYLES, &split));
         return;
     }
     GmTradeIsBusy ask;  // one may be talked into dropping what one meant to trade
@@ -193,7 +195,7 @@ void CGmView::DropGold() {
     }
     const GmSplit split = {0, TextEncode(TEXT_HOW_MUCH), TextEncode(TEXT_DROP)};
     Drop(GM_CHILD_SPLIT_GOLD);
-    MakeSplit(Make(GM_SLOT_SPLIT_GOLD, GM_CHILD_SPLIT_GOLD, SPLIT_STYLES, &split));
+    MakeSplit(Make(GmGoldSplitProc, GM_CHILD_SPLIT_GOLD, SPLIT_STYLES, &split));
 }
 
 // --- salvage and upgrades -------------------------------------------------------------------------------
@@ -264,7 +266,7 @@ void CGmView::OnItemDialog(const FrameNotifyMsg & notify) {
         DropOne(static_cast<u32>(notify.param2), number);
     } else if (notify.notifyId == GM_SPLIT_NOTIFY_DONE && code == GM_CHILD_SPLIT_MOVE) {
         const auto place = FrameAsk<GmSplitGetPlace>(notify.frame);
-        GmCall(GmHooksGet().moveItem, static_cast<u32>(notify.param2), number, place.bag, place.slot);
+        GmItemMoveToBag(static_cast<u32>(notify.param2), number, place.bag, place.slot);
     } else if (notify.notifyId == DLGMSG_NOTIFY_YES && code == GM_CHILD_ASK_DROP) {
         DropOne(static_cast<u32>(FrameGetUserData(notify.frame)), 1);
     } else if (code == GM_CHILD_ASK_SALVAGE || code == GM_CHILD_ASK_SALVAGE_WHOLE) {
@@ -278,7 +280,7 @@ void CGmView::OnItemDialog(const FrameNotifyMsg & notify) {
 // --- merchants and trade --------------------------------------------------------------------------------
 
 void CGmView::OnService(const ServiceOffered & offered) {
-    constexpr u32 ADJUST_FACTION = 6, UNLOCK_FIRST = 8, UNLOCK_LAST = 9, PREF_VENDOR = 92;
+    constexpr u32 ADJUST_FACTION = 6, UNLOCK_FIRST = 8, UNLOCK_LAST = 9;
     const ServiceOffer * offer = offered.offer;
     if (!VERIFY(offer)) return;
     const bool isLarge = offer->service >= UNLOCK_FIRST && offer->service <= UNLOCK_LAST;
@@ -300,7 +302,7 @@ void CGmView::OnService(const ServiceOffered & offered) {
         } else {
             PrefWindow place;
             FramePlacement placement;
-            PrefGetWindow(PREF_VENDOR, &place);
+            PrefGetWindow(PREF_WINDOW_TALK, &place);
             PrefWindowToPlacement(place, &placement);
             FrameSetPosition(frame, placement);
         }

@@ -7,17 +7,17 @@
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/game/chat/gmchat.h"
 #include "qv/ui/game/compass/compass.h"
+#include "qv/ui/game/party/ptwindows.h"
 #include "qv/ui/game/view/gmviewint.h"
 #include "qv/ui/shared/uiplacementcontainer.h"
 #include "qv/ui/shared/uistartmenuicon.h"
 #include "qv/ui/uimessage.h"
 
-static constexpr u32 PREF_NONE = ~0u, PREF_PARTY_WINDOW = 72, PREF_VENDOR = 92;
-
 // --- opening and closing ------------------------------------------------------------------------------
 
-static void ShowHotkey(FrameId frame, u32 action) {
+static void ShowHotkey(FrameId frame, const GmWindowRow & row) {
     u32 index = 0, key = 0;
+    const u32 action = row.item < START_MENU_ITEMS ? StartMenuItemGetAction(row.item) : row.action;
     if (action == CONST_KEY_TERM) return;
     const bool hasKey = FrameKeyRemapEnum(action, &index, &key);
     FrameSetHotkey(frame, hasKey ? ConstKeyGetName(key) : TextEncode(TEXT_NONE));
@@ -41,7 +41,6 @@ static void SavePlace(FrameId frame, u32 pref) {
 FrameId CGmView::OpenWindow(GmWindow window, const void * param) {
     if (!VERIFY(window < GM_WINDOWS)) return FRAME_NONE;
     const GmWindowRow & row = GmWindowGetRow(window);
-    if (!GmSlotGetProc(row.slot)) return FRAME_NONE;
     if (row.isRemembered) PrefSetWindowVisible(row.pref, true);
     const u32 code = GmWindowCode(window);
     if (const FrameId open = Living(code)) {
@@ -51,15 +50,15 @@ FrameId CGmView::OpenWindow(GmWindow window, const void * param) {
         }
         FrameDestroy(open);
     }
-    const FrameId frame = Make(row.slot, code, row.styles, param, row.name);
+    const FrameId frame = Make(row.proc, code, row.styles, param, row.name);
     if (!frame) return FRAME_NONE;
     if (m_hidden[code]) FrameShow(frame, false);
     FrameSubclass(frame, UiCtlDlgProc, row.dialogFlags);
     FrameSubclass(frame, GmRoomProc);
     if (row.title != TEXT_NONE) FrameSetTitle(frame, TextEncode(row.title));
-    ShowHotkey(frame, row.action);
+    ShowHotkey(frame, row);
     FrameSetForm(Id(), u"GmView-Dialog");
-    if (row.pref != PREF_NONE) {
+    if (row.pref != PREF_WINDOWS) {
         PlaceByPref(frame, row.pref);
         if (!(row.dialogFlags & UI_DLG_SIZE_WIDTH)) FrameSetWidth(frame, 0);
         if (!(row.dialogFlags & UI_DLG_SIZE_HEIGHT)) FrameSetHeight(frame, 0);
@@ -70,7 +69,7 @@ FrameId CGmView::OpenWindow(GmWindow window, const void * param) {
 void CGmView::CloseWindow(GmWindow window) {
     if (!VERIFY(window < GM_WINDOWS)) return;
     const GmWindowRow & row = GmWindowGetRow(window);
-    if (row.isRemembered && GmSlotGetProc(row.slot)) PrefSetWindowVisible(row.pref, false);
+    if (row.isRemembered) PrefSetWindowVisible(row.pref, false);
     Drop(GmWindowCode(window));
 }
 
@@ -96,7 +95,7 @@ void CGmView::CloseAllWindows() {
 void CGmView::OnKeyRemap() {
     for (u32 window = 0; window < GM_WINDOWS; ++window)
         if (const FrameId frame = Window(static_cast<GmWindow>(window)))
-            ShowHotkey(frame, GmWindowGetRow(static_cast<GmWindow>(window)).action);
+            ShowHotkey(frame, GmWindowGetRow(static_cast<GmWindow>(window)));
 }
 
 // --- places -------------------------------------------------------------------------------------------
@@ -104,11 +103,11 @@ void CGmView::OnKeyRemap() {
 void CGmView::OnPlaced(const UiDlgPlaced & placed) {
     if (!FrameIsValid(placed.frame) || FrameGetParent(placed.frame) != Id()) return;
     const u32 code = FrameGetChildId(placed.frame);
-    if (code == GM_CHILD_PARTY) return SavePlace(placed.frame, PREF_PARTY_WINDOW);
+    if (code == GM_CHILD_PARTY) return SavePlace(placed.frame, PREF_WINDOW_PARTY);
     if (code < GM_CHILD_WINDOWS || code >= GmWindowCode(GM_WINDOWS)) return;
     const GmWindow window = static_cast<GmWindow>(code - GM_CHILD_WINDOWS);
-    const u32 pref = window == GM_WINDOW_VENDOR ? PREF_VENDOR : GmWindowGetRow(window).pref;
-    if (pref != PREF_NONE) SavePlace(placed.frame, pref);
+    const u32 pref = window == GM_WINDOW_VENDOR ? PREF_WINDOW_TALK : GmWindowGetRow(window).pref;
+    if (pref != PREF_WINDOWS) SavePlace(placed.frame, pref);
 }
 
 void CGmView::ApplyLayout(const InterfaceWindow & window) {
@@ -145,24 +144,15 @@ void CGmView::CreateStartIcons() {
 void CGmView::Activate(StartMenuItem item) {
     if (item >= START_MENU_ITEMS || !StartMenuItemIsUsable(item)) return;
     switch (item) {
-    case START_MENU_ALL_BAGS: return ToggleWindow(GM_WINDOW_ALL_BAGS);
-    case START_MENU_ATTRIBUTES: return ToggleWindow(GM_WINDOW_ATTRIBUTES);
-    case START_MENU_SKILLS: return ToggleWindow(GM_WINDOW_DECK_BUILDER);
     case START_MENU_CHARACTERS: return FrameBroadcast(QuitAsk{});
-    case START_MENU_FRIENDS: return ToggleWindow(GM_WINDOW_FRIENDS);
-    case START_MENU_GUILD: return ToggleWindow(GM_WINDOW_GUILD);
-    case START_MENU_HELP: return ToggleWindow(GM_WINDOW_HELP);
-    case START_MENU_INVENTORY: return ToggleWindow(GM_WINDOW_INVENTORY);
     case START_MENU_WORLD_MAP: return ToggleWorldMap();
-    case START_MENU_MAP: return ToggleWindow(GM_WINDOW_MAP);
-    case START_MENU_OBSERVE: return ToggleWindow(GM_WINDOW_OBSERVE);
     case START_MENU_OBSERVE_STOP: return AskLeave();
     case START_MENU_OPTIONS: return FrameBroadcast(OptionsOpen{});
     case START_MENU_PARTY: return TogglePartyWindow();
-    case START_MENU_PARTY_SEARCH: return ToggleWindow(GM_WINDOW_PARTY_SEARCH);
-    case START_MENU_QUESTS: return ToggleWindow(GM_WINDOW_QUESTS);
-    case START_MENU_SCORES: return ToggleWindow(GM_WINDOW_SCORES);
-    case START_MENU_ITEMS: return;
+    default:
+        for (u32 window = 0; window < GM_WINDOWS; ++window)
+            if (GmWindowGetRow(static_cast<GmWindow>(window)).item == item)
+                return ToggleWindow(static_cast<GmWindow>(window));
     }
 }
 
@@ -183,12 +173,12 @@ void CGmView::ShowPartyWindow(bool isShown) {
     if (!isShown) return Drop(GM_CHILD_PARTY);
     if (open) return FrameActivate(open);
     if (!(m_isObserver ? PartyCliIsObservedParty() : PartyCliGetPartyId() != 0)) return;
-    const FrameId frame = Make(GM_SLOT_PARTY, GM_CHILD_PARTY, FRAME_STYLE_POPUP, nullptr, u"Party");
+    const FrameId frame = Make(PtFrameProc, GM_CHILD_PARTY, FRAME_STYLE_POPUP, nullptr, u"Party");
     if (!frame) return;
     if (m_hidden[GM_CHILD_PARTY]) FrameShow(frame, false);
     if (Window(GM_WINDOW_MISSIONS)) FrameSend(frame, GmPartyMissionsOpen{true});
     FrameSetForm(Id(), u"GmView-Party");
-    PlaceByPref(frame, PREF_PARTY_WINDOW);
+    PlaceByPref(frame, PREF_WINDOW_PARTY);
     FrameSetHeight(frame, 0);
 }
 
@@ -211,7 +201,7 @@ void CGmView::SpawnPartyWindow(const GmPartyWindow & party) {
     constexpr u32 MOST = 8;
     const bool isMainShown = Living(GM_CHILD_PARTY) && !m_hidden[GM_CHILD_PARTY];
     if (!m_isObserver || m_spawnedParties + isMainShown >= MOST) return;
-    const FrameId frame = Make(GM_SLOT_PARTY, GM_CHILD_PARTY_SPAWNED, FRAME_STYLE_POPUP);
+    const FrameId frame = Make(PtFrameProc, GM_CHILD_PARTY_SPAWNED, FRAME_STYLE_POPUP);
     if (!frame) return;
     ++m_spawnedParties;
     FrameSend(frame, GmPartyObserve{party.party});
@@ -245,7 +235,8 @@ void CGmView::OnPartyNotify(const FrameNotifyMsg & notify) {
 // --- templates ----------------------------------------------------------------------------------------
 
 static GmWindow TemplateWindow(u32 dialog) {
-    return static_cast<GmWindow>(GM_WINDOW_TEMPLATE + (VERIFY(dialog < GM_TEMPLATE_WINDOWS) ? dialog : 0));
+    return static_cast<GmWindow>(GM_WINDOW_TEMPLATE_CODE_EQUIPMENT +
+                                 (VERIFY(dialog < GM_TEMPLATE_WINDOWS) ? dialog : 0));
 }
 static GmWindow TemplateWindow(GmWindow first,
                                u32 type) {  // type: 1 equipment, 0 skills; equipment stands first
@@ -259,18 +250,18 @@ void CGmView::TellTemplate(IsTemplateOpen & ask) {
     ask.answer = ask.dialog < GM_TEMPLATE_WINDOWS && Window(TemplateWindow(ask.dialog));
 }
 void CGmView::OnTemplateLoad(const TemplateLoad & load) {
-    const GmWindow window = TemplateWindow(GM_WINDOW_TEMPLATE_LOAD, load.type);
+    const GmWindow window = TemplateWindow(GM_WINDOW_TEMPLATE_LOAD_EQUIPMENT, load.type);
     if (!m_isGameMap && !Window(window)) OpenWindow(window, &load);
 }
 void CGmView::OnTemplateManage(const TemplateManage & manage) {
     if (!Window(GM_WINDOW_TEMPLATE_MANAGE)) OpenWindow(GM_WINDOW_TEMPLATE_MANAGE, &manage);
 }
 void CGmView::OnTemplateSave(const TemplateSave & save) {
-    const GmWindow window = TemplateWindow(GM_WINDOW_TEMPLATE_SAVE, save.type);
+    const GmWindow window = TemplateWindow(GM_WINDOW_TEMPLATE_SAVE_EQUIPMENT, save.type);
     if (!Window(window)) OpenWindow(window, &save);
 }
 void CGmView::OnTemplateCode(const TemplateCode & code) {
-    OpenWindow(TemplateWindow(GM_WINDOW_TEMPLATE, code.type),
+    OpenWindow(TemplateWindow(GM_WINDOW_TEMPLATE_CODE_EQUIPMENT, code.type),
                &code);  // another one takes the place of the former
 }
 

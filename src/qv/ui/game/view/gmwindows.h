@@ -1,268 +1,213 @@
-// gmwindows.h - the windows over the world: which there are, how they move in, and what they and the game view tell each
-// other.
+// gmwindows.h - the windows over the world: which there are, and what they and the game view tell each other.
 //
-// The game view makes every window and every part of the head-up display, but knows none of their headers. It knows
-// slots. Each folder of windows has one function that says which procedure fills which slot. The functions stand in one
-// list (gmbind.cpp) that start-up walks; whoever builds a window writes into his own folder's function alone:
-//
-//     void InvBindWindows() {
-//         GmBind(GM_SLOT_INVENTORY, InventoryProc);
-//         GmBind(GM_SLOT_SPLIT_ITEM, GmItemSplitProc);
-//         GmHooksGet().equipItem = GmItemEquipOnAgent;
-//     }
-//
-// A slot that nobody has filled makes no window, and what is said to a window that is not there is dropped. The messages
-// below are the whole of what the view says to its windows; their numbers count for each kind of window by itself. What a
-// window notifies stands with its slot.
+// A window is a procedure in the folder of its subject, and a row of GAME_WINDOWS. The row makes its number
+// (GM_WINDOW_SALVAGE), declares its procedure, and tells all that the view does for it: it gives the window its frame,
+// keeps it where the player puts it, and opens it again on the next map. The messages below are the whole of what the
+// view says to its windows; their numbers count for each kind of window by itself.
 #pragma once
 #include "engine/frame/frame.h"
+#include "engine/text/text.h"
+#include "qv/const/constkey.h"
+#include "qv/pref/prapi.h"
 #include "qv/state/gameevents.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/game/hud/startmenu.h"
 
 // --- Windows that the player opens, moves and closes ------------------------------------------------
 
+constexpr u32 GM_DLG_PLAIN = UI_DLG_CLOSE | UI_DLG_TITLE;
+constexpr u32 GM_DLG_SIZED = GM_DLG_PLAIN | UI_DLG_SIZE;
+constexpr u32 GM_DLG_COMMANDS = GM_DLG_PLAIN | UI_DLG_NO_ESCAPE | UI_DLG_THIN;
+constexpr u32 GM_STYLE_MODAL = FRAME_STYLE_POPUP | FRAME_STYLE_MODAL;
+
+struct GmWindowRow {
+    FrameProc proc;
+    const char16_t * name;  // by which forms place it
+    u32 dialogFlags = GM_DLG_SIZED;
+    u32 styles = FRAME_STYLE_POPUP;
+    bool isRemembered = false;  // open again on the next map
+    TextId title = TEXT_NONE;
+    StartMenuItem item = START_MENU_ITEMS;  // that opens it; its key, too
+    u32 action = CONST_KEY_TERM;            // without an item: whose key its title tells
+    u32 pref = PREF_WINDOWS;                // where it stands
+};
+
+// What a procedure gets as its createParam stands behind its name; nothing where nothing stands.
+// clang-format off
+#define GAME_WINDOWS(ROW) \
+    ROW(COMMANDER1, GmAgentCommanderProc, \
+        .name = u"AgentCommander0", .dialogFlags = GM_DLG_COMMANDS, .isRemembered = true, \
+        .action = CONST_KEY_HERO_WINDOW1, .pref = PREF_WINDOW_COMMANDER0) \
+    ROW(COMMANDER2, GmAgentCommanderProc, \
+        .name = u"AgentCommander1", .dialogFlags = GM_DLG_COMMANDS, .isRemembered = true, \
+        .action = CONST_KEY_HERO_WINDOW1 + 1, .pref = PREF_WINDOW_COMMANDER1) \
+    ROW(COMMANDER3, GmAgentCommanderProc, \
+        .name = u"AgentCommander2", .dialogFlags = GM_DLG_COMMANDS, .isRemembered = true, \
+        .action = CONST_KEY_HERO_WINDOW3, .pref = PREF_WINDOW_COMMANDER2) \
+    ROW(COMMANDER4, GmAgentCommanderProc, \
+        .name = u"AgentCommander3", .dialogFlags = GM_DLG_COMMANDS, .isRemembered = true, \
+        .action = CONST_KEY_HERO_WINDOW4, .pref = PREF_WINDOW_COMMANDER3) \
+    ROW(COMMANDER5, GmAgentCommanderProc, \
+        .name = u"AgentCommander4", .dialogFlags = GM_DLG_COMMANDS, .isRemembered = true, \
+        .action = CONST_KEY_HERO_WINDOW4 + 1, .pref = PREF_WINDOW_COMMANDER4) \
+    ROW(COMMANDER6, GmAgentCommanderProc, \
+        .name = u"AgentCommander5", .dialogFlags = GM_DLG_COMMANDS, .isRemembered = true, \
+        .action = CONST_KEY_HERO_WINDOW4 + 2, .pref = PREF_WINDOW_COMMANDER5) \
+    ROW(COMMANDER7, GmAgentCommanderProc, \
+        .name = u"AgentCommander6", .dialogFlags = GM_DLG_COMMANDS, .isRemembered = true, \
+        .action = CONST_KEY_HERO_WINDOW7, .pref = PREF_WINDOW_COMMANDER6) \
+    ROW(ANNOUNCEMENT, AnnouncementProc /* const CodedChar *, the text */, \
+        .name = u"Announcement", .title = TextId{823}) \
+    ROW(ATTRIBUTES, AttributesProc, \
+        .name = u"Attributes", .isRemembered = true, .title = TextId{706}, .item = START_MENU_ATTRIBUTES, \
+        .pref = PREF_WINDOW_ATTRIBUTES) \
+    ROW(TOURNAMENT, TournamentsProc /* const TournamentOpened *, or null */, \
+        .name = u"AutoTourn", .pref = PREF_WINDOW_TOURNAMENT) \
+    ROW(DECK_BUILDER, DeckBuilderProc /* const DeckBuilderToggle *, or null: the player's own */, \
+        .name = u"DeckBuilder", .isRemembered = true, .item = START_MENU_SKILLS, \
+        .pref = PREF_WINDOW_DECK_BUILDER) \
+    ROW(DYE, DyeProc /* const DyeOpen * */, .name = u"Dye", .title = TextId{56399}, .pref = PREF_WINDOW_DYE) \
+    ROW(FEATS, FeatBoardProc, .name = u"FeatBoard") \
+    ROW(FRIENDS, FriendsProc, \
+        .name = u"Friends", .isRemembered = true, .title = TextId{1343}, .item = START_MENU_FRIENDS, \
+        .pref = PREF_WINDOW_FRIENDS) \
+    ROW(GUILD, GuildWindowProc, \
+        .name = u"Guild", .isRemembered = true, .title = TextId{1344}, .item = START_MENU_GUILD, \
+        .pref = PREF_WINDOW_GUILD) \
+    ROW(STYLIST, GmStylistProc, \
+        .name = u"HairStyle", .dialogFlags = GM_DLG_PLAIN, .title = TextId{84433}, \
+        .pref = PREF_WINDOW_STYLIST) \
+    ROW(HELP, HelpGuideProc, \
+        .name = u"HelpGuide", .isRemembered = true, .title = TextId{69097}, .item = START_MENU_HELP, \
+        .pref = PREF_WINDOW_HELP) \
+    ROW(INVENTORY, InventoryProc, \
+        .name = u"Inventory", .dialogFlags = GM_DLG_PLAIN, .isRemembered = true, \
+        .item = START_MENU_INVENTORY, .pref = PREF_WINDOW_INVENTORY) \
+    ROW(STORAGE, StorageProc /* const StorageOpened * */, \
+        .name = u"InvAccount", .dialogFlags = GM_DLG_PLAIN, .title = TextId{795}, \
+        .pref = PREF_WINDOW_STORAGE) \
+    ROW(ALL_BAGS, InvAllBagsProc, \
+        .name = u"InvAggregate", .isRemembered = true, .title = TextId{843}, .item = START_MENU_ALL_BAGS, \
+        .pref = PREF_WINDOW_ALL_BAGS) \
+    ROW(EXTRA_BAG, InvExtraBagProc, \
+        .name = u"InvAuxiliary", .dialogFlags = GM_DLG_PLAIN, .styles = 0, .title = TextId{802}, \
+        .pref = PREF_WINDOW_EXTRA_BAG) \
+    ROW(WEAPON_SETS, WeaponSetsProc, \
+        .name = u"InvEquipSet", .dialogFlags = GM_DLG_PLAIN, .title = TextId{1161}) \
+    ROW(UPGRADE, UpgradeProc /* const GmUpgrade * */, \
+        .name = u"InvUpgrade", .dialogFlags = GM_DLG_PLAIN, .styles = GM_STYLE_MODAL, \
+        .title = TextId{39909}, .pref = PREF_WINDOW_UPGRADE) \
+    ROW(MAP, GmMapWindowProc, \
+        .name = u"MapWindow", .isRemembered = true, .item = START_MENU_MAP, .pref = PREF_WINDOW_MAP) \
+    ROW(MERCENARIES, GmMercenariesProc, \
+        .name = u"MercenaryRoster", .dialogFlags = GM_DLG_PLAIN, .title = TextId{93655}) \
+    ROW(TALK, TalkProc /* const DialogOpened * */, .name = u"NPCInteract", .dialogFlags = UI_DLG_CLOSE) \
+    ROW(OBSERVE, ObSelectProc, \
+        .name = u"ObserveSelect", .isRemembered = true, .title = TextId{827}, .item = START_MENU_OBSERVE, \
+        .pref = PREF_WINDOW_OBSERVE) \
+    ROW(BATTLE, PsBattleGuideProc, .name = u"PartyBattle", .pref = PREF_WINDOW_BATTLE) \
+    ROW(MINIONS, PtMinionsProc, \
+        .name = u"PartyMinions", .isRemembered = true, .title = TextId{88052}, \
+        .action = CONST_KEY_OPEN_MINIONS, .pref = PREF_WINDOW_MINIONS) \
+    ROW(PARTY_SEARCH, PsSearchProc, \
+        .name = u"PartySearch", .isRemembered = true, .title = TextId{52266}, \
+        .item = START_MENU_PARTY_SEARCH, .pref = PREF_WINDOW_PARTY_SEARCH) \
+    ROW(PET, GmPetCommanderProc /* const u32 *, the pet */, \
+        .name = u"PetCommanderPlayer", .dialogFlags = GM_DLG_COMMANDS, .action = CONST_KEY_PET_WINDOW, \
+        .pref = PREF_WINDOW_PET_PLAYER) \
+    ROW(HERO_PET1, GmPetCommanderProc, \
+        .name = u"PetCommanderHero0", .dialogFlags = GM_DLG_COMMANDS, .action = CONST_KEY_HERO_PET_WINDOW1, \
+        .pref = PREF_WINDOW_PET_HERO0) \
+    ROW(HERO_PET2, GmPetCommanderProc, \
+        .name = u"PetCommanderHero1", .dialogFlags = GM_DLG_COMMANDS, \
+        .action = CONST_KEY_HERO_PET_WINDOW1 + 1, .pref = PREF_WINDOW_PET_HERO1) \
+    ROW(HERO_PET3, GmPetCommanderProc, \
+        .name = u"PetCommanderHero2", .dialogFlags = GM_DLG_COMMANDS, .action = CONST_KEY_HERO_PET_WINDOW3, \
+        .pref = PREF_WINDOW_PET_HERO2) \
+    ROW(HERO_PET4, GmPetCommanderProc, \
+        .name = u"PetCommanderHero3", .dialogFlags = GM_DLG_COMMANDS, .action = CONST_KEY_HERO_PET_WINDOW4, \
+        .pref = PREF_WINDOW_PET_HERO3) \
+    ROW(HERO_PET5, GmPetCommanderProc, \
+        .name = u"PetCommanderHero4", .dialogFlags = GM_DLG_COMMANDS, \
+        .action = CONST_KEY_HERO_PET_WINDOW4 + 1, .pref = PREF_WINDOW_PET_HERO4) \
+    ROW(HERO_PET6, GmPetCommanderProc, \
+        .name = u"PetCommanderHero5", .dialogFlags = GM_DLG_COMMANDS, \
+        .action = CONST_KEY_HERO_PET_WINDOW4 + 2, .pref = PREF_WINDOW_PET_HERO5) \
+    ROW(HERO_PET7, GmPetCommanderProc, \
+        .name = u"PetCommanderHero6", .dialogFlags = GM_DLG_COMMANDS, .action = CONST_KEY_HERO_PET_WINDOW7, \
+        .pref = PREF_WINDOW_PET_HERO6) \
+    ROW(PVP_ITEMS, PvpCreateProc, \
+        .name = u"PvpItemCreate", .title = TextId{50515}, .action = CONST_KEY_OPEN_PVP_ITEMS, \
+        .pref = PREF_WINDOW_PVP_ITEMS) \
+    ROW(QUESTS, QuestLogProc, \
+        .name = u"Quest", .isRemembered = true, .title = TextId{1116}, .item = START_MENU_QUESTS, \
+        .pref = PREF_WINDOW_QUESTS) \
+    ROW(SALVAGE, SalvageProc /* const GmSalvage * */, \
+        .name = u"Salvage", .dialogFlags = GM_DLG_PLAIN, .styles = GM_STYLE_MODAL, .title = TextId{38526}, \
+        .pref = PREF_WINDOW_SALVAGE) \
+    ROW(SCORES, ScoreChartProc, \
+        .name = u"ScoreChart", .isRemembered = true, .title = TextId{1151}, .item = START_MENU_SCORES, \
+        .pref = PREF_WINDOW_SCORES) \
+    ROW(MISSIONS, MissionSelectProc /* const MissionChoice * */, \
+        .name = u"SelectMission", .title = TextId{836}, .pref = PREF_WINDOW_MISSIONS) \
+    ROW(SKILL_CAPTURE, LearnCaptureProc /* const SkillCaptureOffered * */, \
+        .name = u"DlgSkillCapture", .title = TextId{860}) \
+    ROW(SKILL_PLACE, LearnPlaceProc /* const SkillPlaceOffered * */, \
+        .name = u"DlgSkillPlace", .dialogFlags = UI_DLG_CLOSE) \
+    ROW(TOME, LearnTomeProc /* const TomeOffered * */, .name = u"SkillTome", .pref = PREF_WINDOW_TOME) \
+    ROW(TEMPLATE_CODE_EQUIPMENT, TmplCodeProc /* const TemplateCode * */, \
+        .name = u"TempltCodeEquip", .dialogFlags = GM_DLG_PLAIN, .title = TextId{50525}, \
+        .action = CONST_KEY_TEMPLATES1) \
+    ROW(TEMPLATE_CODE_SKILLS, TmplCodeProc, \
+        .name = u"TempltCodeSkill", .dialogFlags = GM_DLG_PLAIN, .title = TextId{50526}, \
+        .action = CONST_KEY_TEMPLATES1 + 1) \
+    ROW(TEMPLATE_LOAD_EQUIPMENT, TmplLoadProc /* const TemplateLoad * */, \
+        .name = u"TempltLoadEquip", .title = TextId{50525}, .action = CONST_KEY_TEMPLATES1, \
+        .pref = PREF_WINDOW_TEMPLATE_LOAD) \
+    ROW(TEMPLATE_LOAD_SKILLS, TmplLoadProc, \
+        .name = u"TempltLoadSkill", .title = TextId{50526}, .action = CONST_KEY_TEMPLATES1 + 1, \
+        .pref = PREF_WINDOW_TEMPLATE_LOAD) \
+    ROW(TEMPLATE_MANAGE, TmplManageProc /* const TemplateManage * */, \
+        .name = u"TempltManage", .title = TextId{54203}, .action = CONST_KEY_TEMPLATES1 + 2, \
+        .pref = PREF_WINDOW_TEMPLATE_MANAGE) \
+    ROW(TEMPLATE_SAVE_EQUIPMENT, TmplSaveProc /* const TemplateSave * */, \
+        .name = u"TempltSaveEquip", .title = TextId{50530}, .action = CONST_KEY_TEMPLATES1 + 3, \
+        .pref = PREF_WINDOW_TEMPLATE_SAVE_EQUIP) \
+    ROW(TEMPLATE_SAVE_SKILLS, TmplSaveProc, \
+        .name = u"TempltSaveSkill", .title = TextId{50531}, .action = CONST_KEY_TEMPLATES5, \
+        .pref = PREF_WINDOW_TEMPLATE_SAVE_SKILL) \
+    ROW(TRADE, TradeProc /* const TradeAsked * */, \
+        .name = u"DlgTrade", .dialogFlags = GM_DLG_PLAIN, .pref = PREF_WINDOW_TRADE) \
+    ROW(VENDOR, VendorProc, .name = u"Vendor") \
+    ROW(FACTION_VENDOR, VendorProc, .name = u"NPCInteract", .dialogFlags = GM_DLG_PLAIN) \
+    ROW(VOTE, VoteProc /* const VoteOpened * */, \
+        .name = u"Vote", .dialogFlags = 0, .styles = GM_STYLE_MODAL)
+// clang-format on
+
 enum GmWindow : u32 {
-    GM_WINDOW_COMMANDER,  // of heroes: seven
-    GM_WINDOW_ANNOUNCEMENT = 7,
-    GM_WINDOW_ATTRIBUTES,
-    GM_WINDOW_TOURNAMENT,
-    GM_WINDOW_DECK_BUILDER,
-    GM_WINDOW_DYE,
-    GM_WINDOW_FEATS,
-    GM_WINDOW_FRIENDS,
-    GM_WINDOW_GUILD,
-    GM_WINDOW_STYLIST,
-    GM_WINDOW_HELP,
-    GM_WINDOW_INVENTORY,
-    GM_WINDOW_STORAGE,
-    GM_WINDOW_ALL_BAGS,
-    GM_WINDOW_EXTRA_BAG,  // what did not fit into the others
-    GM_WINDOW_WEAPON_SETS,
-    GM_WINDOW_UPGRADE,
-    GM_WINDOW_MAP,
-    GM_WINDOW_MERCENARIES,
-    GM_WINDOW_TALK,
-    GM_WINDOW_OBSERVE,
-    GM_WINDOW_BATTLE,
-    GM_WINDOW_MINIONS,
-    GM_WINDOW_PARTY_SEARCH,
-    GM_WINDOW_PET,       // the player's own
-    GM_WINDOW_HERO_PET,  // seven
-    GM_WINDOW_PVP_ITEMS = 38,
-    GM_WINDOW_QUESTS,
-    GM_WINDOW_SALVAGE,
-    GM_WINDOW_SCORES,
-    GM_WINDOW_MISSIONS,
-    GM_WINDOW_SKILL_CAPTURE,
-    GM_WINDOW_SKILL_PLACE,
-    GM_WINDOW_TOME,
-    GM_WINDOW_TEMPLATE,  // seven: the code of equipment, of skills, load both, manage, save both
-    GM_WINDOW_TEMPLATE_LOAD = 48,
-    GM_WINDOW_TEMPLATE_MANAGE = 50,
-    GM_WINDOW_TEMPLATE_SAVE,
-    GM_WINDOW_TRADE = 53,
-    GM_WINDOW_VENDOR,
-    GM_WINDOW_FACTION_VENDOR,
-    GM_WINDOW_VOTE,
+#define ROW(NAME, ...) GM_WINDOW_##NAME,
+    GAME_WINDOWS(ROW)
+#undef ROW
     GM_WINDOWS,
 };
-constexpr u32 GM_HEROES = 7;  // with windows of their own
-constexpr u32 GM_TEMPLATE_WINDOWS = 7;
+#define ROW(NAME, PROC, ...) void PROC(const FrameMsg & msg);
+GAME_WINDOWS(ROW)
+#undef ROW
 
-// The frame, or none: it was closed, or nobody has built it. An open one comes to the front; with a param it is made anew.
+const GmWindowRow & GmWindowGetRow(GmWindow window);
+
+constexpr u32 GM_HEROES = 7;            // with windows of their own
+constexpr u32 GM_TEMPLATE_WINDOWS = 7;  // from GM_WINDOW_TEMPLATE_CODE_EQUIPMENT on
+
+// The frame, or none: it has closed itself. An open one comes to the front; with a param it is made anew.
 FrameId GmViewOpenWindow(FrameId view, GmWindow window, const void * param = nullptr);
 void GmViewCloseWindow(FrameId view, GmWindow window);
 void GmViewToggleWindow(FrameId view, GmWindow window, const void * param = nullptr);
 FrameId GmViewGetWindow(FrameId view, GmWindow window);  // or none
 
-// --- Slots ------------------------------------------------------------------------------------------
-
-// What a procedure gets as its createParam stands beside the slot; nothing where nothing stands.
-enum GmSlot : u32 {
-    // Windows, in the order of GmWindow
-    GM_SLOT_COMMANDER,
-    GM_SLOT_ANNOUNCEMENT,     // const CodedChar *, the text
-    GM_SLOT_ATTRIBUTES,       //
-    GM_SLOT_TOURNAMENT,       // const TournamentOpened *, or null
-    GM_SLOT_DECK_BUILDER,     // const DeckBuilderToggle *, or null: the player's own
-    GM_SLOT_DYE,              // const DyeOpen *
-    GM_SLOT_FEATS,            // hears FeatBoardOpened once it is there
-    GM_SLOT_FRIENDS,          //
-    GM_SLOT_GUILD,            //
-    GM_SLOT_STYLIST,          //
-    GM_SLOT_HELP,             //
-    GM_SLOT_INVENTORY,        // notifies GM_INVENTORY_NOTIFY_...
-    GM_SLOT_STORAGE,          // const StorageOpened *
-    GM_SLOT_ALL_BAGS,         //
-    GM_SLOT_EXTRA_BAG,        //
-    GM_SLOT_WEAPON_SETS,      //
-    GM_SLOT_UPGRADE,          // const GmUpgrade *
-    GM_SLOT_MAP,              // notifies GM_MAP_NOTIFY_DROP
-    GM_SLOT_MERCENARIES,      //
-    GM_SLOT_TALK,             // const DialogOpened *
-    GM_SLOT_OBSERVE,          //
-    GM_SLOT_BATTLE,           //
-    GM_SLOT_MINIONS,          //
-    GM_SLOT_PARTY_SEARCH,     //
-    GM_SLOT_PET,              // const u32 *, the pet
-    GM_SLOT_PVP_ITEMS,        //
-    GM_SLOT_QUESTS,           //
-    GM_SLOT_SALVAGE,          // const GmSalvage *
-    GM_SLOT_SCORES,           //
-    GM_SLOT_MISSIONS,         // const MissionChoice *; notifies GM_MISSIONS_NOTIFY_...
-    GM_SLOT_SKILL_CAPTURE,    // const SkillCaptureOffered *
-    GM_SLOT_SKILL_PLACE,      // const SkillPlaceOffered *
-    GM_SLOT_TOME,             // const TomeOffered *
-    GM_SLOT_TEMPLATE_CODE,    // const TemplateCode *
-    GM_SLOT_TEMPLATE_LOAD,    // const TemplateLoad *
-    GM_SLOT_TEMPLATE_MANAGE,  // const TemplateManage *
-    GM_SLOT_TEMPLATE_SAVE,    // const TemplateSave *
-    GM_SLOT_TRADE,            // const TradeAsked *; notifies GM_TRADE_NOTIFY_...
-    GM_SLOT_VENDOR,           // const ServiceOffered *; hears GmVendorOffer
-    GM_SLOT_VOTE,             // const VoteOpened *
-
-    // The head-up display
-    GM_SLOT_OBSERVE_AUTO,
-    GM_SLOT_OBSERVED_PARTIES,
-    GM_SLOT_BUNDLE,
-    GM_SLOT_COMPASS,           // compass.h
-    GM_SLOT_EFFECTS,           // hears GmSetAgent; also for what the player keeps up (FRAME_STYLE_EX << 1)
-    GM_SLOT_LEVEL_PROGRESS,    // FRAME_NOTIFY_EX: the player wants to spend his points
-    GM_SLOT_MISSION_PROGRESS,  //
-    GM_SLOT_SKILL_BAR,         // hears GmSkillBarSetAgent
-    GM_SLOT_SKILL_WARMUP,      //
-    GM_SLOT_STATUS_BAR,        // gmagentstatus.h
-    GM_SLOT_WEAPON_BAR,        // hears GmWeaponBar...
-    GM_SLOT_BUNDLE_BLURB,  // the first item of its queue (uiframequeue.h), as are those below that end in _ITEM
-    GM_SLOT_CHAT,          // gmchat.h
-    GM_SLOT_DAMAGE_MONITOR,  //
-    GM_SLOT_MISSION_STATUS,  // in a container; hears GmStatusWait
-    GM_SLOT_PERFORMANCE,     //
-    GM_SLOT_SKILL_MONITOR,   //
-    GM_SLOT_START_MENU_BAR,  // notifies START_MENU_BAR_NOTIFY_... (startmenu.h)
-    GM_SLOT_TARGET,          //
-
-    // What events bring
-    GM_SLOT_ANIM_MONITOR,   // hears AnimMonitorAdd
-    GM_SLOT_SCENE,          // bars, words and colours of scenes; always there
-    GM_SLOT_CREDITS,        // hears GmCreditsShow. FRAME_STYLE_EX: in a window
-    GM_SLOT_QUEST_DONE,     // hears the events of rewards
-    GM_SLOT_SCREEN_FLASH,   // const ScreenFlash *
-    GM_SLOT_BOOK,           // hears BookOpened as GmBookShow
-    GM_SLOT_PARTY,          // hears GmParty..., notifies GM_PARTY_NOTIFY_...
-    GM_SLOT_REDIRECT,       //
-    GM_SLOT_SCORE_SUMMARY,  // const ScoreSummary *; hears GmScoreSummaryShow
-    GM_SLOT_WORLD_MAP,      // const u32 *, the world; hears GmWorldMapShow, notifies FRAME_NOTIFY_EX to close
-    GM_SLOT_AGENT_SPEECH_ITEM,  // const AgentSpoke *
-    GM_SLOT_HINT_ITEM,          // const HintShow *
-    GM_SLOT_NOTIFY_ITEM,        // const NotifyText *
-    GM_SLOT_UNLOCK_ITEM,        // const GmUnlock *
-    GM_SLOT_FLOAT_TEXT,         // const FloatText *; these six stand over agents (agenttext.h)
-    GM_SLOT_FLOAT_NUMBER,       // const FloatNumber *
-    GM_SLOT_FLOAT_MODEL_TEXT,   // const FloatModelText *
-    GM_SLOT_BUBBLE,             // const BubbleShow *
-    GM_SLOT_NAME_PLATE,         // const NamePlate *; hears NamePlateUpdate and AgentFlagsChanged
-    GM_SLOT_PARTY_TEXT,         // const GmPartyText *
-    GM_SLOT_SPLIT_ITEM,         // const GmSplit *; hears GmSplit..., notifies GM_SPLIT_NOTIFY_DONE
-    GM_SLOT_SPLIT_GOLD,         // const GmSplit *; notifies GM_SPLIT_NOTIFY_DONE
-    GM_SLOT_DEV_SOUND,          // these two: game masters
-    GM_SLOT_DEV_TEXT,
-    GM_SLOTS,
-};
-
-void GmBind(GmSlot slot, FrameProc proc);
-FrameProc GmSlotGetProc(GmSlot slot);  // null: nobody has built it yet
-
-void GmBindWindows();         // start-up: fills the slots, and logs those that stay empty
-u32 GmCountUnboundWindows();  // with hooks
-
-// One function a folder.
-void ChatBindWindows();
-void AgentTextBindWindows();
-void CompassBindWindows();
-void HudBindWindows();
-void PanelsBindWindows();
-void SkillBindWindows();
-void SkillListBindWindows();
-void AgentBindWindows();
-void InvBindWindows();
-void ItemBindWindows();
-void HeroBindWindows();
-void SocialBindWindows();
-void MapBindWindows();
-void WorldMapBindWindows();
-void PartyBindWindows();
-void PartySearchBindWindows();
-void ObserveBindWindows();
-void GuildBindWindows();
-void VendorBindWindows();
-void TemplatesBindWindows();
-void PvpItemBindWindows();
-void QuestBindWindows();
-void AttributesBindWindows();
-void FeatBindWindows();
-void ScoreBindWindows();
-void TournamentBindWindows();
-void BookBindWindows();
-void DevBindWindows();
-
-// --- Calls into larger modules ----------------------------------------------------------------------
-
-struct GmContextHooks {  // of what some windows keep from one map to the next
-    void (*create)() = nullptr;
-    void (*destroy)() = nullptr;
-    void (*reset)() = nullptr;
-};
-
-enum GmAction : u32 {  // what the player does to a target when nothing else is said
-    GM_ACTION_ATTACK,
-    GM_ACTION_GO,  // there, or after him
-    GM_ACTION_TALK,
-    GM_ACTION_PICK_UP,
-    GM_ACTION_TRADE,
-    GM_ACTION_USE,
-    GM_ACTION_NONE,
-};
-
-struct GmHooks {
-    bool (*useSkill)(u32 agent, u32 slot) = nullptr;
-
-    void (*skillListAttribute)(u32 agent,
-                               u32 attrib) = nullptr;  // the groups of skill lists follow attributes
-    void (*skillListHero)(const PartyHero & hero) = nullptr;
-    void (*skillListSync)() = nullptr;
-    void (*skillListClear)() = nullptr;
-
-    GmAction (*getAction)(u32 agent) = nullptr;
-    void (*act)(GmAction action, u32 agent, bool isSingleClick) = nullptr;
-
-    bool (*equipItem)(u32 item, u32 agent) = nullptr;
-    void (*moveItem)(u32 item, u32 quantity, u32 bag, u32 slot) = nullptr;
-
-    void (*commanderAdd)(u32 hero) = nullptr;  // GmContext::heroCommanderSlot
-    void (*commanderRemove)(u32 hero) = nullptr;
-    void (*commanderSync)() = nullptr;
-
-    void (*personFriend)(bool hasCome, const char16_t * friendName, const char16_t * character) = nullptr;
-    void (*personGuildMember)(bool hasCome, const char16_t * member, const char16_t * character) = nullptr;
-    void (*personTick)(f32 seconds) = nullptr;
-
-    GmContextHooks tournament;  // in this order
-    GmContextHooks guild;
-    GmContextHooks help;
-    GmContextHooks observe;
-    GmContextHooks person;
-};
-GmHooks & GmHooksGet();
-
-template <class R, class... Params, class... Args>
-R GmCall(R (*hook)(Params...),
-         Args &&... args) {  // nothing, or what stands for it, while nobody has built it
-    return hook ? hook(static_cast<Args &&>(args)...) : R();
-}
-
 // --- What the view gives to its windows -------------------------------------------------------------
 
-struct GmSetAgent {  // GM_SLOT_EFFECTS, COMMANDER
+struct GmSetAgent {  // to the effects, and to COMMANDER1 to 7
     static constexpr u32 ID = 70;
     u32 agent;
 };
@@ -303,7 +248,7 @@ struct GmTournamentShow {
     static constexpr u32 ID = 70;
     u32 tournament;
 };
-struct GmPetIs {  // GM_SLOT_PET: whose window is it?
+struct GmPetIs {  // to a pet's window: whose is it?
     static constexpr u32 ID = 70;
     u32 pet = 0;
 };
@@ -419,4 +364,4 @@ struct GmPartyWindow {
     u32 party;
 };
 
-constexpr u32 GM_MAP_NOTIFY_DROP = FRAME_NOTIFY_EX;  // GM_SLOT_MAP. param1: a const Coord2f *, in the world
+constexpr u32 GM_MAP_NOTIFY_DROP = FRAME_NOTIFY_EX;  // param1: a const Coord2f *, in the world

@@ -1,5 +1,6 @@
 // The map of the player's world, over the whole screen. He moves it with the mouse, goes nearer and farther with a click,
 // and travels to what he knows.
+#include "qv/ui/game/worldmap/worldmap.h"
 #include "engine/controls/ctltext.h"
 #include "engine/map/map.h"
 #include "engine/text/text.h"
@@ -570,5 +571,4 @@ void CWorldMap::ShowQuest(const QuestMarker & marker) {
     m_tags->Update(false);  // its place has a name now, even far away
 }
 
-static void WorldMapProc(const FrameMsg & msg) { UiCtlInstanceProc<CWorldMap>(msg); }
-void WorldMapBindWindows() { GmBind(GM_SLOT_WORLD_MAP, WorldMapProc); }
+void WorldMapProc(const FrameMsg & msg) { UiCtlInstanceProc<CWorldMap>(msg); }

@@ -19,12 +19,9 @@ static u32 Count() { return static_cast<u32>(std::popcount(BkGet().pages)); }
 namespace {
 
 struct Reader : GameBench {
-    Reader() : GameBench({TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_ITCLIBOOK}) {
-        BookBindWindows();
-        Say("books");
-    }
+    Reader() : GameBench({TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_ITCLIBOOK}) { Say("books"); }
     FrameId Open(BookType type) {
-        const FrameId window = FrameCreate(FRAME_ROOT, FRAME_STYLE_POPUP, 1, GmSlotGetProc(GM_SLOT_BOOK));
+        const FrameId window = FrameCreate(FRAME_ROOT, FRAME_STYLE_POPUP, 1, BookProc);
         FrameSetRect(window, {200, 150}, {0, 0});
         FrameSend(window, GmBookShow{FindBook(type), 0});
         Run(1500);

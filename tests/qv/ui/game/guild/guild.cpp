@@ -31,7 +31,7 @@ protected:
     Guild() {
         s_gold = 5000;
         GmContextCreate();
-        m_window = FrameCreate(FRAME_ROOT, 0, 1, GmSlotGetProc(GM_SLOT_GUILD));
+        m_window = FrameCreate(FRAME_ROOT, 0, 1, GuildWindowProc);
         FrameSetRect(m_window, {100, 60}, {500, 440});
         m_bench.Run(400);
     }

@@ -1,5 +1,5 @@
 // The start menu opens into the screen, wherever the player has put its button.
-#include "qv/ui/game/hud/hudint.h"
+#include "qv/ui/game/hud/hudparts.h"
 #include "qv/ui/game/hud/startmenu.h"
 #include "testlib/uibench.h"
 

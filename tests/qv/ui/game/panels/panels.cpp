@@ -14,12 +14,11 @@ namespace {
 
 struct Panels : GameBench {
     Panels() : GameBench({TOPIC_MSCLI, TOPIC_ACCTCLIUNLOCK, TOPIC_CHCLIREWARD}) {
-        PanelsBindWindows();
         Player().Send(MissionTellInstance{.map = TOWN, .ownMap = TOWN, .kind = MISSION_MAP_OUTPOST});
         Answer();
     }
-    FrameId Open(GmSlot slot, const Coord2f & size, const void * param = nullptr) {
-        const FrameId panel = FrameCreate(FRAME_ROOT, 0, 1, GmSlotGetProc(slot), param);
+    FrameId Open(FrameProc proc, const Coord2f & size, const void * param = nullptr) {
+        const FrameId panel = FrameCreate(FRAME_ROOT, 0, 1, proc, param);
         FrameSetRect(panel, {100, 100}, size);
         Run(600);
         return panel;
@@ -39,7 +38,7 @@ TEST(Panels, TellWhatIsUnlocked) {
                    {{GmUnlock::ITEM, 1}, "New equipment"},
                    {{GmUnlock::MISSION, WILDS}, "A new place"}};
     for (const auto & it : UNLOCKS) {
-        const FrameId blurb = panels.Open(GM_SLOT_UNLOCK_ITEM, {0, 0}, &it.unlock);
+        const FrameId blurb = panels.Open(UnlockBlurbProc, {0, 0}, &it.unlock);
         EXPECT_TRUE(panels.Find(it.title));
         panels.Picture(it.title);
         if (FrameIsValid(blurb)) FrameDestroy(blurb);
@@ -49,7 +48,7 @@ TEST(Panels, TellWhatIsUnlocked) {
 
 TEST(Panels, CelebrateWhatIsWon) {
     Panels panels;
-    const FrameId done = panels.Open(GM_SLOT_QUEST_DONE, {800, 600});
+    const FrameId done = panels.Open(QuestDoneProc, {800, 600});
     panels.Say("reward");
     panels.Run(1800);
     EXPECT_TRUE(panels.Find("The lanterns of the north quay"));
@@ -65,12 +64,11 @@ TEST(Panels, CelebrateWhatIsWon) {
 
 TEST(Panels, HelpKnowsWhatThePlayerHasToDoWith) {
     Panels panels;
-    const auto & guide = GmHooksGet().help;
-    guide.create();
+    HelpGuideCreate();
     for (u32 skill = 1; skill <= 20; ++skill) HelpGuideNoteSkill(skill);
     HelpGuideNoteMission(TOWN, MISSION_MAP_OUTPOST);  // where he is
     HelpGuideNoteMission(WILDS, MISSION_MAP_GAME);
-    panels.Open(GM_SLOT_HELP, {360, 500});
+    panels.Open(HelpGuideProc, {360, 500});
     EXPECT_TRUE(panels.Find("(wilderness)"));
     EXPECT_FALSE(panels.Find("(town)"));
     panels.Picture("help");
@@ -78,7 +76,7 @@ TEST(Panels, HelpKnowsWhatThePlayerHasToDoWith) {
     panels.ClickOn("Places of late");
     EXPECT_FALSE(panels.Find("(wilderness)"));
     EXPECT_TRUE(panels.Find("Guides"));
-    guide.destroy();
+    HelpGuideDestroy();
 }
 
 TEST(Panels, LeaderChoosesAMissionAndItsFoe) {
@@ -87,7 +85,7 @@ TEST(Panels, LeaderChoosesAMissionAndItsFoe) {
     static const MissionFoe FOES[] = {{11, TextId{1210}, TextId{839}}, {12, TextId{1151}, TextId{840}}};
     const MissionChoice choice = {ArrayLength(MAPS), MAPS, ArrayLength(FOES), FOES};
     Panels panels;
-    FrameSubclass(panels.Open(GM_SLOT_MISSIONS, {400, 400}, &choice), [](const FrameMsg & msg) {
+    FrameSubclass(panels.Open(MissionSelectProc, {400, 400}, &choice), [](const FrameMsg & msg) {
         if (msg.id == FrameMsgNotify::ID &&
             msg.Data<FrameMsgNotify>().notify.notifyId == GM_MISSIONS_NOTIFY_CHOSEN)
             s_chosen = *reinterpret_cast<const GmMissionChosen *>(msg.Data<FrameMsgNotify>().notify.param1);

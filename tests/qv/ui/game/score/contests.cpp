@@ -2,12 +2,12 @@
 #include "qv/mission/mscliscore.h"
 #include "qv/mission/msclitourn.h"
 #include "qv/pref/prapi.h"
-#include "qv/ui/game/score/gmscorebox.h"
+#include "qv/ui/game/score/gmscore.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "testlib/player/gamebench.h"
 
-static FrameId Open(GameBench & bench, GmSlot slot, const Coord2f & size, const void * param = nullptr) {
-    const FrameId window = FrameCreate(FRAME_ROOT, 0, 1, GmSlotGetProc(slot), param);
+static FrameId Open(GameBench & bench, FrameProc proc, const Coord2f & size, const void * param = nullptr) {
+    const FrameId window = FrameCreate(FRAME_ROOT, 0, 1, proc, param);
     FrameSetRect(window, {40, 40}, size);
     bench.Settle();
     return window;
@@ -15,8 +15,7 @@ static FrameId Open(GameBench & bench, GmSlot slot, const Coord2f & size, const 
 
 TEST(Contests, BoardTellsWhoWasBest) {
     GameBench bench({TOPIC_MSCLIFEAT});
-    FeatBindWindows();
-    const FrameId window = Open(bench, GM_SLOT_FEATS, {600, 460});
+    const FrameId window = Open(bench, FeatBoardProc, {600, 460});
     FrameSend(window, FeatBoardOpened{0, 1});
     bench.Answer();
     bench.Settle();
@@ -36,7 +35,6 @@ TEST(Contests, BoardTellsWhoWasBest) {
 
 TEST(Contests, ScoresGrowInTheirBoxesAndTheirChart) {
     GameBench bench({TOPIC_MSCLISCORE});
-    ScoreBindWindows();
     const FrameId boxes = FrameCreate(FRAME_ROOT, 0, 2, GmScoreBoxProc);
     FrameSetRect(boxes, {280, 540}, {466, 208});
     bench.Settle();
@@ -45,15 +43,14 @@ TEST(Contests, ScoresGrowInTheirBoxesAndTheirChart) {
     bench.Settle();
     EXPECT_TRUE(bench.Find("Lanterns"));
     EXPECT_GE(CharCliScoreGetHistory(1, 0).size(), 300u) << "what was played before he came";
-    Open(bench, GM_SLOT_SCORES, {600, 400});
+    Open(bench, ScoreChartProc, {600, 400});
     bench.Run(300);
     bench.Picture("scores");
 }
 
 TEST(Contests, PartiesOfATournamentStandInPairsOrByRank) {
     GameBench bench({TOPIC_MSCLITOURN});
-    TournamentBindWindows();
-    Open(bench, GM_SLOT_TOURNAMENT, {640, 600});
+    Open(bench, TournamentsProc, {640, 600});
     bench.Picture("tournaments");
     bench.ClickOn("Lantern Cup");
     bench.ClickOn("Who is in it");

@@ -1,5 +1,6 @@
 // Whatever the game's state, its servers and the windows say, in any order: the view stays, and leaves nothing behind.
 #include "base/rtl/handle.h"
+#include "base/rtl/str.h"
 #include "engine/text/text.h"
 #include "qv/agentview/avapi.h"
 #include "qv/char/chclibuff.h"
@@ -8,48 +9,75 @@
 #include "qv/composite/cps.h"
 #include "qv/const/constmission.h"
 #include "qv/guild/gldcli.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
 #include "qv/mission/mscli.h"
+#include "qv/party/pycli.h"
 #include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/view/gmviewint.h"
 #include "qv/ui/uidnstat.h"
 #include "testlib/player/town.h"
 #include <cmath>
 
-// Stands in every slot that nobody has filled yet.
-static void AnyWindowProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
-
-static void FillSlots() {
-    for (u32 slot = 0; slot < GM_SLOTS; ++slot)
-        if (!GmSlotGetProc(static_cast<GmSlot>(slot))) GmBind(static_cast<GmSlot>(slot), AnyWindowProc);
-}
-
-TEST(GameView, HasAllItsWindows) {
-    GmBindWindows();
-    EXPECT_EQ(GmCountUnboundWindows(), 0u) << "the log names the slots";
+// Something that each window can show.
+static const void * ParamOf(GmWindow window) {
+    const u32 own = CharCliAgentGetControlled(), someone = AvTargetNearest(AV_TYPE_CHAR);
+    static u32 s_item, s_boss, s_skill = 1;
+    s_item = ItemCliInventoryListItems(ItemCliInventoryGetPlayer(), 1).front();
+    s_boss = someone;
+    const auto Keep = []<class M>(const M & param) -> const void * {
+        static M s_param;
+        s_param = param;
+        return &s_param;
+    };
+    static constexpr u32 MAPS[] = {WILDS};
+    static constexpr MissionFoe FOES[] = {{11, TextId{1210}, TextId{839}}};
+    switch (window) {
+    case GM_WINDOW_ANNOUNCEMENT: return TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"The ferry goes at noon."}});
+    case GM_WINDOW_DYE: return Keep(DyeOpen{0, s_item});
+    case GM_WINDOW_STORAGE: return Keep(StorageOpened{someone, true, true});
+    case GM_WINDOW_UPGRADE: return Keep(GmUpgrade{s_item, s_item, s_item, 0});
+    case GM_WINDOW_TALK:
+        return Keep(DialogOpened{someone, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Mind the step."}})});
+    case GM_WINDOW_PET: return Keep(own);
+    case GM_WINDOW_SALVAGE: return Keep(GmSalvage{s_item, {}, s_item, s_item});
+    case GM_WINDOW_MISSIONS: return Keep(MissionChoice{1, MAPS, 1, FOES});
+    case GM_WINDOW_SKILL_CAPTURE: return Keep(SkillCaptureOffered{1, &s_boss, 1, &s_skill});
+    case GM_WINDOW_SKILL_PLACE: return Keep(SkillPlaceOffered{s_skill, someone, false});
+    case GM_WINDOW_TOME: return Keep(TomeOffered{s_item, 1, false});
+    case GM_WINDOW_TEMPLATE_CODE_EQUIPMENT: return Keep(TemplateCode{own, 1, u"PkpxF", nullptr});
+    case GM_WINDOW_TEMPLATE_CODE_SKILLS: return Keep(TemplateCode{own, 0, u"OQAA", nullptr});
+    case GM_WINDOW_TEMPLATE_LOAD_EQUIPMENT: return Keep(TemplateLoad{1, own});
+    case GM_WINDOW_TEMPLATE_LOAD_SKILLS: return Keep(TemplateLoad{0, own});
+    case GM_WINDOW_TEMPLATE_MANAGE: return Keep(TemplateManage{0});
+    case GM_WINDOW_TEMPLATE_SAVE_EQUIPMENT: return Keep(TemplateSave{1, own, nullptr});
+    case GM_WINDOW_TEMPLATE_SAVE_SKILLS: return Keep(TemplateSave{0, own, nullptr});
+    case GM_WINDOW_TRADE: return Keep(TradeAsked{1, MissionCliGetPlayerId()});
+    case GM_WINDOW_VOTE: return Keep(VoteOpened{true, u"Corvin Dace"});
+    default: return nullptr;
+    }
 }
 
 TEST(GameView, OpensEachWindowByItsRow) {
     Player player;
     const FrameId view = EnterTown(player);
-    FillSlots();
     for (u32 i = 0; i < GM_WINDOWS; ++i) {
         const GmWindow window = static_cast<GmWindow>(i);
         const GmWindowRow & row = GmWindowGetRow(window);
-        if (GmSlotGetProc(row.slot) != AnyWindowProc)
-            continue;  // the owner's own test opens it as it wants to be
-        const FrameId frame = GmViewOpenWindow(view, window);
-        ASSERT_TRUE(frame) << i;
+        SCOPED_TRACE(std::string(row.name, row.name + StrLen(row.name)));
+        const FrameId frame = GmViewOpenWindow(view, window, ParamOf(window));
+        ASSERT_TRUE(frame);
         EXPECT_EQ(GmViewOpenWindow(view, window), frame) << "it comes to the front";
         player.Wait(20);
         const FrameGeometry place = FrameGetGeometry(frame);
-        EXPECT_GT(place.size.x, 20) << i;
-        EXPECT_GE(place.position.x, 0) << i;
-        EXPECT_LE(place.position.x + place.size.x, 1024) << i;
-        if (row.isRemembered) EXPECT_TRUE(PrefGetWindowVisible(row.pref)) << i;
+        EXPECT_GT(place.size.x, 20);
+        EXPECT_GE(place.position.x, 0);
+        EXPECT_LE(place.position.x + place.size.x, 1024);
+        if (row.isRemembered) EXPECT_TRUE(PrefGetWindowVisible(row.pref));
         if (!(row.styles & FRAME_STYLE_MODAL)) FrameClose(frame);
         GmViewCloseWindow(view, window);
-        EXPECT_FALSE(GmViewGetWindow(view, window)) << i;
-        if (row.isRemembered) EXPECT_FALSE(PrefGetWindowVisible(row.pref)) << i;
+        EXPECT_FALSE(GmViewGetWindow(view, window));
+        if (row.isRemembered) EXPECT_FALSE(PrefGetWindowVisible(row.pref));
     }
 }
 
@@ -86,7 +114,6 @@ TEST(GameView, ShowsWhatHasBefallenHimBefore) {
 TEST(GameView, StaysWhateverItHears) {
     Player player;
     EnterTown(player);
-    FillSlots();
     TestRandom random;
     const f32 numbers[] = {0, 1, -1, 0.5f, 1e30f, INFINITY, -INFINITY, NAN};
     const auto Float = [&] { return numbers[random.Below(ArrayLength(numbers))]; };

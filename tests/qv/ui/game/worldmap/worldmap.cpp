@@ -1,4 +1,5 @@
 // The world's map with the sandbox's game behind it: near and far, its places, and the way there.
+#include "qv/ui/game/worldmap/worldmap.h"
 #include "engine/controls/ctlbtn.h"
 #include "engine/map/map.h"
 #include "qv/agentview/avapi.h"
@@ -53,8 +54,7 @@ protected:
     void Open(u32 map) {
         s_map = map;
         const u32 world = ConstMissionGet(map).world;
-        m_map = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT | FRAME_STYLE_POPUP, 1,
-                            GmSlotGetProc(GM_SLOT_WORLD_MAP), &world);
+        m_map = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT | FRAME_STYLE_POPUP, 1, WorldMapProc, &world);
         FrameSend(m_map, GmWorldMapShow{true});
         m_bench.Run(1200);  // it never comes to rest
     }

@@ -9,9 +9,9 @@
 #include "qv/comm/comm.h"
 #include "qv/const/constkey.h"
 #include "qv/pref/prapi.h"
+#include "qv/ui/game/agent/gmagentaction.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/skill/gmskilltext.h"
-#include "qv/ui/game/view/gmwindows.h"
 #include "testlib/player/town.h"
 
 static void Say(Player & player, const char16_t * command) {
@@ -102,8 +102,8 @@ TEST(Fight, IsSeen) {
     const u32 foe = AvSelectGetTarget();
     ASSERT_TRUE(foe);
     player.Picture("fight_target");
-    ASSERT_TRUE(GmHooksGet().getAction(foe) == GM_ACTION_ATTACK);
-    GmHooksGet().act(GM_ACTION_ATTACK, foe, false);
+    ASSERT_TRUE(GmAgentGetAction(foe) == GM_ACTION_ATTACK);
+    GmAgentAct(GM_ACTION_ATTACK, foe, false);
     player.Until([=] { return AvGetHealth(foe).fraction < 1; });
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) GmSkillUseHotKey(own, slot);
     player.Until([=] { return AvGetEnergy(own).fraction < 1; });
