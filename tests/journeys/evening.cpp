@@ -55,8 +55,9 @@ Keepsakes Keepsakes::Look() {
     for (u32 id = 0; AcctCliTemplateNext(TEMPLATE_SKILLS, u"\\", &id);)
         if (AcctCliTemplateGet(id, &build) == TEMPLATE_DONE)
             has.templates[Narrow(AcctCliTemplateGetName(id))] = Narrow(AcctCliTemplateEncode(build).c_str());
-    for (u32 flag = 0; flag < PREF_FLAGS; ++flag)
+    PrefForEach<PrefFlag>([&](PrefFlag flag, const auto &) {
         if (PrefGetFlag(flag)) has.choices.push_back(flag);
+    });
     has.keys.assign(PrefGetKeyMap(), PrefGetKeyMap() + OS_KEYS);
     return has;
 }

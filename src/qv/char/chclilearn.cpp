@@ -89,7 +89,7 @@ static bool OnDeck(const LearnTellDeck & message) {
     if (PrefGetValue(PREF_VALUE_SEALED_SEED) == message.seed) return true;  // and keeps what he chose of it
     PrefSetValue(PREF_VALUE_SEALED_SEED, message.seed);
     PrefSetValue(PREF_VALUE_SEALED_COUNT, SEALED_DECK_COUNT);
-    for (u32 i = 0; i < SEALED_DECK_CHOICES; ++i) PrefSetFlag(PREF_FLAG_SEALED_C0 + i, 1);
+    for (u32 i = 0; i < SEALED_DECK_CHOICES; ++i) PrefSetFlag(PrefFlagNth(PREF_FLAG_SEALED_C0, i), 1);
     FrameBroadcast(SealedDeckChanged{message.seed});
     FrameBroadcast(SkillBarChanged{CharCliAgentGetControlled()});
     return true;

@@ -133,7 +133,7 @@ bool ChatLogGetNext(u32 * cursor, ChatLogLine * line) {
     return true;
 }
 
-u32 ChatLogFilterPref(ChatChannel channel) {
+PrefFlag ChatLogFilterPref(ChatChannel channel) {
     switch (channel) {
     case CHAT_ALLIANCE: return PREF_FLAG_HIDE_CHAT_ALLIANCE;
     case CHAT_ALLIES:
@@ -147,7 +147,7 @@ u32 ChatLogFilterPref(ChatChannel channel) {
 }
 
 bool ChatLogIsFiltered(ChatChannel channel) {
-    const u32 pref = ChatLogFilterPref(channel);
+    const PrefFlag pref = ChatLogFilterPref(channel);
     return pref < PREF_FLAGS && PrefGetFlag(pref);
 }
 

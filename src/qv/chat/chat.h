@@ -10,6 +10,7 @@
 #pragma once
 #include "base/rtl/array.h"
 #include "qv/comm/comm.h"
+#include "qv/pref/prlist.h"
 
 constexpr u32 CHAT_LOG_SIZE = 512;
 
@@ -34,7 +35,7 @@ struct ChatLogLine {
 bool ChatLogGetNext(u32 * cursor,
                     ChatLogLine * line);  // the oldest first, from a cursor of 0; false: no more
 
-u32 ChatLogFilterPref(ChatChannel channel);  // the preference that hides it; PREF_FLAGS: none does
+PrefFlag ChatLogFilterPref(ChatChannel channel);  // the preference that hides it; PREF_FLAGS: none does
 bool ChatLogIsFiltered(ChatChannel channel);
 void ChatLogDump();  // writes what is not hidden to a file "qv001.txt", and says in chat where
 

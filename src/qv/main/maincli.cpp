@@ -171,7 +171,7 @@ static void MainCreateHandler(const EventHdr *, const void * data) {
 
 // --- start-up -----------------------------------------------------------------------------------------
 
-static void CopyOrSaved(char16_t * dest, u32 chars, const char16_t * given, u32 savedPref) {
+static void CopyOrSaved(char16_t * dest, u32 chars, const char16_t * given, PrefString savedPref) {
     StrCopy(dest, given[0] ? given : PrefGetString(savedPref), chars);
 }
 

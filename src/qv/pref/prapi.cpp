@@ -20,7 +20,7 @@ static u32 s_enums[PREF_ENUMS];  // indexes of options
 static u32 s_flags[PREF_FLAGS];
 static char16_t s_strings[PREF_STRINGS][PREF_STRING_CHARS];
 static u32 s_values[PREF_VALUES];
-static PrefWindow s_windows[PREF_WINDOWS];
+static PrefPlace s_windows[PREF_WINDOWS];
 static u32 s_keyMap[OS_KEYS];
 
 // --- Writing changes to where they live
@@ -40,9 +40,9 @@ static struct {
 
 static bool s_hasCharacter;  // the preferences are those of him who plays
 
-static void PrefMarkDirty(u32 location, Volatility volatility);
+static void PrefMarkDirty(PrefLocation location, Volatility volatility);
 
-static void PrefFlush(u32 location) {
+static void PrefFlush(PrefLocation location) {
     s_flush[location].isDirty = false;
     if (location == PREF_LOCATION_LOCAL) {
         if (!PrefSaveLocal()) PrefMarkDirty(location, VOLATILITY_WINDOW);  // tries again later
@@ -58,14 +58,14 @@ static void PrefFlush(u32 location) {
 
 static void PrefFlushTimer(const EventHdr *, const void * data) {
     const auto * timer = static_cast<const EventTimerData *>(data);
-    const u32 location = static_cast<u32>(reinterpret_cast<uptr>(timer->param));
+    const auto location = static_cast<PrefLocation>(reinterpret_cast<uptr>(timer->param));
     ASSERT(location < PREF_LOCATION_COUNT);
     if (s_flush[location].isDirty) PrefFlush(location);
 }
 
-static void * TimerParam(u32 location) { return reinterpret_cast<void *>(uptr{location}); }
+static void * TimerParam(PrefLocation location) { return reinterpret_cast<void *>(uptr{location}); }
 
-static void PrefMarkDirty(u32 location, Volatility volatility) {
+static void PrefMarkDirty(PrefLocation location, Volatility volatility) {
     ASSERT(location < PREF_LOCATION_COUNT);
     if (EventIsPlayback()) return;
     auto & flush = s_flush[location];
@@ -78,47 +78,47 @@ static void PrefMarkDirty(u32 location, Volatility volatility) {
 
 void PrefFlushNow() {
     if (!s_initialized || EventIsPlayback()) return;
-    for (u32 location = 0; location < PREF_LOCATION_COUNT; ++location)
+    for (const PrefLocation location : {PREF_LOCATION_ACCT, PREF_LOCATION_CHAR, PREF_LOCATION_LOCAL})
         if (s_flush[location].isDirty) PrefFlush(location);
 }
 
 // --- Storing; each tells whether it made a difference
 
-static bool StoreEnum(u32 pref, u32 index) {
-    ASSERT(pref < PREF_ENUMS);
-    if (index == s_enums[pref]) return false;
+bool PrefStoreEnumIndex(PrefEnum pref, u32 index) {
+    if (index >= PrefInfo(pref).optionCount || index == s_enums[pref]) return false;
     s_enums[pref] = index;
-    FrameBroadcast(PrefMsgEnum{{pref, index}});
+    FrameBroadcast(PrefMsgEnum{pref, index});
     return true;
 }
 
-static bool StoreFlag(u32 pref, u32 value) {
+bool PrefStoreFlag(PrefFlag pref, u32 value) {
     ASSERT(pref < PREF_FLAGS);
     if (!value == !s_flags[pref]) return false;
     s_flags[pref] = value;
-    FrameBroadcast(PrefMsgFlag{{pref, value}});
+    FrameBroadcast(PrefMsgFlag{pref, value});
     return true;
 }
 
-static bool StoreString(u32 pref, const char16_t * text) {
-    ASSERT(pref < PREF_STRINGS);
+bool PrefStoreString(PrefString pref, const char16_t * text) {
     ASSERT(text);
+    const bool isExact = PrefInfo(pref).isExact;
     char16_t * stored = s_strings[pref];
-    if (s_stringInfo[pref].isExact ? !StrCmp(stored, text) : !StrCmpI(stored, text)) return false;
+    if (isExact ? !StrCmp(stored, text) : !StrCmpI(stored, text)) return false;
     StrCopy(stored, text, PREF_STRING_CHARS);
     return true;
 }
 
 static u32 Clamp(const PrefValueInfo & info, u32 value) {
-    if (info.clampProc) return info.clampProc(value);
-    return value < info.range.minimum || value > info.range.maximum ? info.range.minimum : value;
+    const auto & [minimum, maximum, clampProc] = info.range;
+    if (clampProc) return clampProc(value);
+    return value < minimum || value > maximum ? minimum : value;
 }
 
 struct Mapping {  // of a value that is stored as another number
     const PrefMapping * entries = nullptr;
     u32 count = 0;
 
-    explicit Mapping(u32 pref) {
+    explicit Mapping(PrefValue pref) {
         UiPrefGetValueMap(pref, &entries, &count);
         ASSERT(entries);
         ASSERT(count);
@@ -131,62 +131,51 @@ struct Mapping {  // of a value that is stored as another number
     }
 };
 
-static bool StoreValue(u32 pref, u32 value) {
-    ASSERT(pref < PREF_VALUES);
-    value = Clamp(s_valueInfo[pref], value);
+static bool StoreValue(PrefValue pref, u32 value) {
+    const PrefValueInfo & info = PrefInfo(pref);
+    value = Clamp(info, value);
     if (value == s_values[pref]) return false;
-    if (s_valueInfo[pref].flags & PREF_VALUE_MAPPED) Mapping(pref).Find(value);
+    if (info.flags & PREF_VALUE_MAPPED) Mapping(pref).Find(value);
     s_values[pref] = value;
     return true;
 }
 
-static bool WindowsEqual(const PrefWindow & a, const PrefWindow & b) {
+static bool PlacesEqual(const PrefPlace & a, const PrefPlace & b) {
     const auto round = MathRoundToInt;
     return a.flags == b.flags && round(a.x1) == round(b.x1) && round(a.y1) == round(b.y1) &&
            round(a.x2) == round(b.x2) && round(a.y2) == round(b.y2);
 }
 
-static PrefWindow DefaultWindow(u32 pref) {
-    ASSERT(pref < PREF_WINDOWS);
-    return {PREF_WINDOW_DEFAULT | (s_windowInfo[pref].isShown ? PREF_WINDOW_SHOWN : 0), 0, 0, 0, 0};
+static PrefPlace DefaultPlace(PrefWindow pref) {
+    return {PREF_PLACE_DEFAULT | (PrefInfo(pref).isShown ? PREF_PLACE_SHOWN : 0), 0, 0, 0, 0};
 }
 
-static bool StoreWindow(u32 pref, const PrefWindow & window) {
+bool PrefStoreWindow(PrefWindow pref, const PrefPlace & place) {
     ASSERT(pref < PREF_WINDOWS);
-    if (WindowsEqual(s_windows[pref], window)) return false;
-    s_windows[pref] = window;
-    FrameBroadcast(PrefMsgWindow{{pref, reinterpret_cast<uptr>(&s_windows[pref])}});
+    if (PlacesEqual(s_windows[pref], place)) return false;
+    s_windows[pref] = place;
+    FrameBroadcast(PrefMsgWindow{pref, &s_windows[pref]});
     return true;
 }
+void PrefStoreDefaultWindow(PrefWindow pref) { PrefStoreWindow(pref, DefaultPlace(pref)); }
 
-static bool StoreKeyMap(const u32 * keyMap) {
+bool PrefStoreKeyMap(const u32 * keyMap) {
     if (!MemCmp(s_keyMap, keyMap, sizeof(s_keyMap))) return false;
     MemCopy(s_keyMap, keyMap, sizeof(s_keyMap));
     FrameSetKeyRemap(OS_KEYS, s_keyMap);
     return true;
 }
 
-void PrefStoreEnumIndex(u32 pref, u32 index) {
-    ASSERT(pref < PREF_ENUMS);
-    if (index < s_enumInfo[pref].optionCount) StoreEnum(pref, index);
-}
-void PrefStoreFlag(u32 pref, u32 value) { StoreFlag(pref, value); }
-void PrefStoreString(u32 pref, const char16_t * text) { StoreString(pref, text); }
-void PrefStoreWindow(u32 pref, const PrefWindow & window) { StoreWindow(pref, window); }
-void PrefStoreDefaultWindow(u32 pref) { StoreWindow(pref, DefaultWindow(pref)); }
-void PrefStoreKeyMap(const u32 * keyMap) { StoreKeyMap(keyMap); }
-
 // --- Values that are stored as other numbers
 
-u32 PrefGetValueStored(u32 pref) {
+u32 PrefGetValueStored(PrefValue pref) {
     const u32 value = PrefGetValue(pref);
-    return s_valueInfo[pref].flags & PREF_VALUE_MAPPED ? Mapping(pref).Find(value).stored : value;
+    return PrefInfo(pref).flags & PREF_VALUE_MAPPED ? Mapping(pref).Find(value).stored : value;
 }
 
-void PrefLoadValue(u32 pref, u32 stored) {
-    ASSERT(pref < PREF_VALUES);
+void PrefLoadValue(PrefValue pref, u32 stored) {
     u32 value = stored;
-    if (s_valueInfo[pref].flags & PREF_VALUE_MAPPED) {
+    if (PrefInfo(pref).flags & PREF_VALUE_MAPPED) {
         const Mapping mapping(pref);
         value = mapping.entries[0].value;
         for (u32 i = 0; i < mapping.count; ++i)
@@ -207,61 +196,60 @@ u32 PrefClampLanguageAudio(u32 value) {
 
 // --- Choices
 
-i32 PrefGetEnum(u32 pref) {
+i32 PrefGetEnum(PrefEnum pref) {
     ASSERT(s_initialized);
     const u32 index = PrefGetEnumIndex(pref);
-    return s_enumInfo[pref].firstOption + static_cast<i32>(index);
+    return PrefInfo(pref).firstOption + static_cast<i32>(index);
 }
 
-u32 PrefGetEnumIndex(u32 pref) {
+u32 PrefGetEnumIndex(PrefEnum pref) {
     ASSERT(pref < PREF_ENUMS);
     return s_enums[pref];
 }
 
-static u32 OptionIndex(u32 pref, i32 option) {
-    ASSERT(pref < PREF_ENUMS);
-    const u32 index = static_cast<u32>(option - s_enumInfo[pref].firstOption);
-    return index < s_enumInfo[pref].optionCount ? index : 0;
+static u32 OptionIndex(PrefEnum pref, i32 option) {
+    const PrefEnumInfo & info = PrefInfo(pref);
+    const u32 index = static_cast<u32>(option - info.firstOption);
+    return index < info.optionCount ? index : 0;
 }
 
-void PrefSetEnum(u32 pref, i32 option) {
+void PrefSetEnum(PrefEnum pref, i32 option) {
     ASSERT(s_initialized);
-    if (StoreEnum(pref, OptionIndex(pref, option)))
-        PrefMarkDirty(s_enumInfo[pref].location, VOLATILITY_CHOICE);
+    if (PrefStoreEnumIndex(pref, OptionIndex(pref, option)))
+        PrefMarkDirty(PrefInfo(pref).location, VOLATILITY_CHOICE);
 }
 
-u32 PrefGetFlag(u32 pref) {
+u32 PrefGetFlag(PrefFlag pref) {
     ASSERT(s_initialized);
     ASSERT(pref < PREF_FLAGS);
     return s_flags[pref];
 }
 
-void PrefSetFlag(u32 pref, u32 value) {
+void PrefSetFlag(PrefFlag pref, u32 value) {
     ASSERT(s_initialized);
-    if (StoreFlag(pref, value)) PrefMarkDirty(s_flagInfo[pref].location, VOLATILITY_CHOICE);
+    if (PrefStoreFlag(pref, value)) PrefMarkDirty(PrefInfo(pref).location, VOLATILITY_CHOICE);
 }
 
-const char16_t * PrefGetString(u32 pref) {
+const char16_t * PrefGetString(PrefString pref) {
     ASSERT(s_initialized);
     ASSERT(pref < PREF_STRINGS);
     return s_strings[pref];
 }
 
-void PrefSetString(u32 pref, const char16_t * text) {
+void PrefSetString(PrefString pref, const char16_t * text) {
     ASSERT(s_initialized);
-    if (StoreString(pref, text)) PrefMarkDirty(s_stringInfo[pref].location, VOLATILITY_CHOICE);
+    if (PrefStoreString(pref, text)) PrefMarkDirty(PrefInfo(pref).location, VOLATILITY_CHOICE);
 }
 
-u32 PrefGetValue(u32 pref) {
+u32 PrefGetValue(PrefValue pref) {
     ASSERT(s_initialized);
     ASSERT(pref < PREF_VALUES);
     return s_values[pref];
 }
 
-void PrefSetValue(u32 pref, u32 clientValue) {
+void PrefSetValue(PrefValue pref, u32 clientValue) {
     ASSERT(s_initialized);
-    ASSERT(pref < PREF_VALUES);
-    const PrefValueInfo & info = s_valueInfo[pref];
+    const PrefValueInfo & info = PrefInfo(pref);
     if (info.flags & PREF_VALUE_CHECKED) {
         const u32 clampedValue = Clamp(info, clientValue);
         if (clampedValue != clientValue)
@@ -271,7 +259,7 @@ void PrefSetValue(u32 pref, u32 clientValue) {
     }
     if (!StoreValue(pref, clientValue)) return;
     PrefMarkDirty(info.location, VOLATILITY_CHOICE);
-    FrameBroadcast(PrefMsgValue{{pref, s_values[pref]}});
+    FrameBroadcast(PrefMsgValue{pref, s_values[pref]});
 }
 
 u32 PrefGetChatFilter() {
@@ -294,67 +282,67 @@ const u32 * PrefGetKeyMap() {
 void PrefSetKeyMap(u32 count, const u32 * keyMap) {
     ASSERT(s_initialized);
     ASSERT(count == OS_KEYS);
-    if (StoreKeyMap(keyMap)) PrefMarkDirty(PREF_LOCATION_ACCT, VOLATILITY_CHOICE);
+    if (PrefStoreKeyMap(keyMap)) PrefMarkDirty(PREF_LOCATION_ACCT, VOLATILITY_CHOICE);
 }
 
 // --- Windows
 
-void PrefGetWindow(u32 pref, PrefWindow * window) {
+void PrefGetWindow(PrefWindow pref, PrefPlace * place) {
     ASSERT(s_initialized);
     ASSERT(pref < PREF_WINDOWS);
-    *window = s_windows[pref];
+    *place = s_windows[pref];
 }
 
-bool PrefGetWindowVisible(u32 pref) {
+bool PrefGetWindowVisible(PrefWindow pref) {
     ASSERT(s_initialized);
     ASSERT(pref < PREF_WINDOWS);
-    return s_windows[pref].flags & PREF_WINDOW_SHOWN;
+    return s_windows[pref].flags & PREF_PLACE_SHOWN;
 }
 
-bool PrefIsWindowDefault(u32 pref) {
+bool PrefIsWindowDefault(PrefWindow pref) {
     ASSERT(s_initialized);
-    const PrefWindow usual = DefaultWindow(pref);
-    return WindowsEqual(s_windows[pref], usual);
+    const PrefPlace usual = DefaultPlace(pref);
+    return PlacesEqual(s_windows[pref], usual);
 }
 
-static void SetWindow(u32 pref, const PrefWindow & window) {
-    if (StoreWindow(pref, window)) PrefMarkDirty(s_windowInfo[pref].location, VOLATILITY_WINDOW);
+static void SetWindow(PrefWindow pref, const PrefPlace & place) {
+    if (PrefStoreWindow(pref, place)) PrefMarkDirty(PrefInfo(pref).location, VOLATILITY_WINDOW);
 }
 
-void PrefSetWindow(u32 pref, const PrefWindow & window) {
+void PrefSetWindow(PrefWindow pref, const PrefPlace & place) {
     ASSERT(s_initialized);
-    SetWindow(pref, window);
+    SetWindow(pref, place);
 }
 
-void PrefSetWindowVisible(u32 pref, bool isShown) {
+void PrefSetWindowVisible(PrefWindow pref, bool isShown) {
     ASSERT(pref < PREF_WINDOWS);
-    PrefWindow window = s_windows[pref];
-    window.flags = (window.flags & ~PREF_WINDOW_SHOWN) | (isShown ? PREF_WINDOW_SHOWN : 0);
-    SetWindow(pref, window);
+    PrefPlace place = s_windows[pref];
+    place.flags = (place.flags & ~PREF_PLACE_SHOWN) | (isShown ? PREF_PLACE_SHOWN : 0);
+    SetWindow(pref, place);
 }
 
-void PrefResetWindow(u32 pref) { PrefSetWindow(pref, DefaultWindow(pref)); }
+void PrefResetWindow(PrefWindow pref) { PrefSetWindow(pref, DefaultPlace(pref)); }
 
 // By the bit of the frame's flags.
-static constexpr u32 PLACEMENT_FLAGS[] = {PREF_WINDOW_DEFAULT, PREF_WINDOW_LEFT, PREF_WINDOW_BOTTOM,
-                                          PREF_WINDOW_RIGHT, PREF_WINDOW_TOP};
+static constexpr u32 PLACEMENT_FLAGS[] = {PREF_PLACE_DEFAULT, PREF_PLACE_LEFT, PREF_PLACE_BOTTOM,
+                                          PREF_PLACE_RIGHT, PREF_PLACE_TOP};
 
-void PrefWindowFromPlacement(u32 pref, const FramePlacement & placement, PrefWindow * window) {
-    PrefGetWindow(pref, window);
+void PrefWindowFromPlacement(PrefWindow pref, const FramePlacement & placement, PrefPlace * place) {
+    PrefGetWindow(pref, place);
     for (u32 bit = 0; bit < ArrayLength(PLACEMENT_FLAGS); ++bit) {
-        window->flags &= ~PLACEMENT_FLAGS[bit];
-        if (placement.anchors >> bit & 1) window->flags |= PLACEMENT_FLAGS[bit];
+        place->flags &= ~PLACEMENT_FLAGS[bit];
+        if (placement.anchors >> bit & 1) place->flags |= PLACEMENT_FLAGS[bit];
     }
-    window->x1 = placement.x0;
-    window->y1 = placement.y1;
-    window->x2 = placement.x1;
-    window->y2 = placement.y0;
+    place->x1 = placement.x0;
+    place->y1 = placement.y1;
+    place->x2 = placement.x1;
+    place->y2 = placement.y0;
 }
 
-void PrefWindowToPlacement(const PrefWindow & window, FramePlacement * placement) {
-    *placement = {0, window.x1, window.y2, window.x2, window.y1};
+void PrefWindowToPlacement(const PrefPlace & place, FramePlacement * placement) {
+    *placement = {0, place.x1, place.y2, place.x2, place.y1};
     for (u32 bit = 0; bit < ArrayLength(PLACEMENT_FLAGS); ++bit)
-        if (window.flags & PLACEMENT_FLAGS[bit]) placement->anchors |= 1u << bit;
+        if (place.flags & PLACEMENT_FLAGS[bit]) placement->anchors |= 1u << bit;
 }
 
 // --- Defaults
@@ -388,40 +376,38 @@ void PrefDetectGraphicsDefaults(bool fromDevice, PrefGraphics * graphics) {
 static void ResetGraphics() {
     PrefGraphics graphics;
     PrefDetectGraphicsDefaults(false, &graphics);
-    StoreEnum(PREF_ENUM_REFLECTIONS,
-              OptionIndex(PREF_ENUM_REFLECTIONS, static_cast<i32>(graphics.reflections)));
-    StoreEnum(PREF_ENUM_TERRAIN_QUALITY,
-              OptionIndex(PREF_ENUM_TERRAIN_QUALITY, static_cast<i32>(graphics.terrainQuality)));
-    StoreEnum(PREF_ENUM_SHADOW_QUALITY,
-              OptionIndex(PREF_ENUM_SHADOW_QUALITY, static_cast<i32>(graphics.shadowQuality)));
-    StoreFlag(PREF_FLAG_POST_PROCESS, graphics.postProcess);
+    const auto store = [](PrefEnum pref, u32 option) {
+        PrefStoreEnumIndex(pref, OptionIndex(pref, static_cast<i32>(option)));
+    };
+    store(PREF_ENUM_REFLECTIONS, graphics.reflections);
+    store(PREF_ENUM_TERRAIN_QUALITY, graphics.terrainQuality);
+    store(PREF_ENUM_SHADOW_QUALITY, graphics.shadowQuality);
+    PrefStoreFlag(PREF_FLAG_POST_PROCESS, graphics.postProcess);
     StoreValue(PREF_VALUE_TEXTURE_LOD, graphics.textureLod);
 }
 
-static void ResetLocation(u32 location) {
-    for (u32 pref = 0; pref < PREF_ENUMS; ++pref)
-        if (s_enumInfo[pref].location == location && s_enumInfo[pref].defaultIndex != PREF_KEEP)
-            StoreEnum(pref, s_enumInfo[pref].defaultIndex);
-    for (u32 pref = 0; pref < PREF_FLAGS; ++pref)
-        if (s_flagInfo[pref].location == location && s_flagInfo[pref].defaultValue != PREF_KEEP)
-            StoreFlag(pref, s_flagInfo[pref].defaultValue);
-    for (u32 pref = 0; pref < PREF_VALUES; ++pref) {
-        const PrefValueInfo & info = s_valueInfo[pref];
-        if (info.location != location) continue;
+static void ResetLocation(PrefLocation location) {
+    PrefForEachAt<PrefEnum>(location, [](PrefEnum pref, const PrefEnumInfo & info) {
+        if (info.defaultIndex != PREF_KEEP) PrefStoreEnumIndex(pref, info.defaultIndex);
+    });
+    PrefForEachAt<PrefFlag>(location, [](PrefFlag pref, const PrefFlagInfo & info) {
+        if (info.defaultValue != PREF_KEEP) PrefStoreFlag(pref, info.defaultValue);
+    });
+    PrefForEachAt<PrefValue>(location, [](PrefValue pref, const PrefValueInfo & info) {
         if (info.flags & PREF_VALUE_MAPPED)
             StoreValue(pref, Mapping(pref).entries[0].value);
         else if (info.defaultValue != PREF_KEEP)
             StoreValue(pref, info.defaultValue);
-    }
+    });
     if (location == PREF_LOCATION_ACCT) {
-        StoreString(PREF_STRING_SLOT_ORDER, u"");
-        StoreKeyMap(ConstKeyGetDefaultMap());
+        PrefStoreString(PREF_STRING_SLOT_ORDER, u"");
+        PrefStoreKeyMap(ConstKeyGetDefaultMap());
     }
     if (location == PREF_LOCATION_LOCAL) ResetGraphics();
 }
 
 static void ResetServerLocations() {
-    for (u32 pref = 0; pref < PREF_WINDOWS; ++pref) PrefStoreDefaultWindow(pref);
+    PrefForEach<PrefWindow>([](PrefWindow pref, const auto &) { PrefStoreDefaultWindow(pref); });
     ResetLocation(PREF_LOCATION_ACCT);
     ResetLocation(PREF_LOCATION_CHAR);
 }
@@ -438,7 +424,7 @@ void PrefInit() {
 // --- Records of the servers
 
 void PrefResetServerPrefs() {
-    for (const u32 location : {PREF_LOCATION_ACCT, PREF_LOCATION_CHAR}) {
+    for (const PrefLocation location : {PREF_LOCATION_ACCT, PREF_LOCATION_CHAR}) {
         s_flush[location].isDirty = false;
         EventKillTimer(PrefFlushTimer, TimerParam(location));
     }
@@ -461,6 +447,8 @@ void PrefLoadCharacterRecord(u32 bytes, const void * data) {
     if (std::exchange(s_hasCharacter, true) && s_flush[PREF_LOCATION_CHAR].isDirty)
         return PrefMarkDirty(PREF_LOCATION_CHAR, VOLATILITY_CHOICE);
     if (bytes) s_flush[PREF_LOCATION_CHAR].isDirty = false;
-    PrefStoreDefaultWindow(PREF_WINDOW_OF_CHARACTER);  // not the one of the character before
+    PrefForEachAt<PrefWindow>(PREF_LOCATION_CHAR, [](PrefWindow pref, const auto &) {
+        PrefStoreDefaultWindow(pref);  // not where the character before had it
+    });
     PrefDataLoad(PREF_LOCATION_CHAR, bytes, data);
 }

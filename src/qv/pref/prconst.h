@@ -1,10 +1,6 @@
-// prconst.h - every preference that there is: one row each, in five tables.
-//
-// A preference is known to the program by its row, in the records that the servers keep by its id, and in
-// the local profile by its name. Rows and ids never change their meaning.
+// prconst.h - what is known of each preference, from its row of prlist.h.
 #pragma once
 #include "qv/pref/prapi.h"
-#include <array>
 
 enum PrefLocation : u32 {
     PREF_LOCATION_ACCT,   // the account's record, kept by the server
@@ -13,84 +9,104 @@ enum PrefLocation : u32 {
     PREF_LOCATION_COUNT,
 };
 
-// A default that leaves the preference as it is: nobody resets it, or the machine decides.
+// A default that leaves the preference as it is.
 constexpr u32 PREF_KEEP = 0xFFFFFFFF;
-
-struct PrefEnumInfo {
-    const char16_t * name;
-    u32 id;
-    u32 location;
-    i32 firstOption;  // the options follow each other
-    u32 optionCount;
-    u32 defaultIndex;
-};
 
 struct PrefFlagInfo {
     u32 id;
-    u32 location;
+    PrefLocation location;
     u32 defaultValue;
-    const char16_t * name = nullptr;  // of local ones
+    const char16_t * name = nullptr;  // in the profile
+};
+
+struct PrefEnumInfo {
+    u32 id;
+    PrefLocation location;
+    u32 defaultIndex;
+    const char16_t * name;
+    i32 firstOption;  // the options follow each other
+    u32 optionCount;
 };
 
 struct PrefStringInfo {
-    const char16_t * name;
     u32 id;
-    u32 location;
+    PrefLocation location;
+    const char16_t * name;
     bool isExact;  // a change of case is a change
 };
 
 struct PrefRange {
     u32 minimum;  // also what a value out of range becomes
     u32 maximum;
+    u32 (*clampProc)(u32 value) = nullptr;  // in place of both
 };
-using PrefClampProc = u32 (*)(u32 value);
 
 constexpr u32 PREF_VALUE_CHECKED = 1;  // a caller's value out of range is a fault of the program
 constexpr u32 PREF_VALUE_MAPPED = 2;   // stored as another number: UiPrefGetValueMap
 
 struct PrefValueInfo {
-    const char16_t * name;
     u32 id;
-    u32 location;
+    PrefLocation location;
     u32 defaultValue;
+    const char16_t * name = nullptr;
     PrefRange range = {0, 0xFFFFFFFF};
     u32 flags = 0;
-    PrefClampProc clampProc = nullptr;  // in place of the range
 };
 
 struct PrefWindowInfo {
     u32 id;
-    u32 location;
+    PrefLocation location;
     bool isShown;  // by default
 };
 
-constexpr u32 PREF_ENUMS = 8;
-constexpr u32 PREF_FLAGS = 93;
-constexpr u32 PREF_STRINGS = 3;
-constexpr u32 PREF_VALUES = 41;
-constexpr u32 PREF_WINDOW_OF_CHARACTER = PREF_WINDOW_MINIONS;  // the only one in the character's record
-
-extern const PrefEnumInfo s_enumInfo[PREF_ENUMS];
 extern const PrefFlagInfo s_flagInfo[PREF_FLAGS];
+extern const PrefEnumInfo s_enumInfo[PREF_ENUMS];
 extern const PrefStringInfo s_stringInfo[PREF_STRINGS];
 extern const PrefValueInfo s_valueInfo[PREF_VALUES];
-extern const std::array<PrefWindowInfo, PREF_WINDOWS> s_windowInfo;
+extern const PrefWindowInfo s_windowInfo[PREF_WINDOWS];
+
+inline const auto & PrefTable(PrefFlag) { return s_flagInfo; }
+inline const auto & PrefTable(PrefEnum) { return s_enumInfo; }
+inline const auto & PrefTable(PrefString) { return s_stringInfo; }
+inline const auto & PrefTable(PrefValue) { return s_valueInfo; }
+inline const auto & PrefTable(PrefWindow) { return s_windowInfo; }
+
+template <class Pref>
+const auto & PrefInfo(Pref pref) {
+    const auto & table = PrefTable(pref);
+    ASSERT(pref < std::size(table));
+    return table[pref];
+}
+
+// Calls back with each preference of a kind: PrefForEach<PrefFlag>([](PrefFlag pref, const auto & info) { ... }).
+template <class Pref, class Proc>
+void PrefForEach(Proc proc) {
+    const auto & table = PrefTable(Pref{});
+    for (u32 row = 0; row < std::size(table); ++row) proc(static_cast<Pref>(row), table[row]);
+}
+template <class Pref, class Proc>
+void PrefForEachAt(PrefLocation location, Proc proc) {
+    PrefForEach<Pref>([&](Pref pref, const auto & info) {
+        if (info.location == location) proc(pref, info);
+    });
+}
+
+// The one with this id at this location, or what ends the enumeration.
+template <class Pref>
+Pref PrefFindById(PrefLocation location, u32 id) {
+    const auto & table = PrefTable(Pref{});
+    u32 row = 0;
+    while (row < std::size(table) && (table[row].id != id || table[row].location != location)) ++row;
+    return static_cast<Pref>(row);
+}
 
 u32 PrefClampLanguage(u32 value);
+u32 PrefClampLanguageAudio(u32 value);
 
 // What windows keep as a place in a list is stored as what the place stands for: lists may change.
 struct PrefMapping {  // a value in memory, and as it is stored
     u32 value;
     u32 stored;
 };
-void UiPrefGetValueMap(u32 pref, const PrefMapping ** table,
-                       u32 * count);  // null and 0: it is stored as it is
-u32 PrefClampLanguageAudio(u32 value);
-
-// The row with this id at this location, or the table's size.
-template <class Table>
-u32 PrefFindById(const Table & table, u32 location, u32 id) {
-    u32 pref = 0;
-    while (pref < std::size(table) && (table[pref].id != id || table[pref].location != location)) ++pref;
-    return pref;
-}
+// Null and 0: it is stored as it is.
+void UiPrefGetValueMap(PrefValue pref, const PrefMapping ** table, u32 * count);

@@ -72,30 +72,30 @@ static EdgePair ReadEdges(PrefReader * reader, bool isShort) {
 }
 
 // A window in its default place has no rectangle of its own: it is stored as an empty one.
-static void WriteWindow(PrefWriter * writer, const PrefWindow & window) {
-    const u32 flags = window.flags;
+static void WriteWindow(PrefWriter * writer, const PrefPlace & place) {
+    const u32 flags = place.flags;
     EdgePair x = {}, y = {};
-    if (!(flags & PREF_WINDOW_DEFAULT)) {
-        x = PackEdges(window.x1, window.x2, flags & PREF_WINDOW_LEFT, flags & PREF_WINDOW_RIGHT);
-        y = PackEdges(window.y1, window.y2, flags & PREF_WINDOW_TOP, flags & PREF_WINDOW_BOTTOM);
+    if (!(flags & PREF_PLACE_DEFAULT)) {
+        x = PackEdges(place.x1, place.x2, flags & PREF_PLACE_LEFT, flags & PREF_PLACE_RIGHT);
+        y = PackEdges(place.y1, place.y2, flags & PREF_PLACE_TOP, flags & PREF_PLACE_BOTTOM);
     }
-    writer->Write(static_cast<u8>((flags & PREF_WINDOW_SHOWN) | (flags >> 1 & ENTRY_EDGES) |
+    writer->Write(static_cast<u8>((flags & PREF_PLACE_SHOWN) | (flags >> 1 & ENTRY_EDGES) |
                                   (x.IsShort() ? ENTRY_SHORT_X : 0) | (y.IsShort() ? ENTRY_SHORT_Y : 0)));
     WriteEdges(writer, x);
     WriteEdges(writer, y);
 }
 
-static PrefWindow ReadWindow(PrefReader * reader) {
+static PrefPlace ReadWindow(PrefReader * reader) {
     const u32 entry = reader->Read<u8>();
     const EdgePair x = ReadEdges(reader, entry & ENTRY_SHORT_X), y = ReadEdges(reader, entry & ENTRY_SHORT_Y);
-    PrefWindow window = {(entry & ENTRY_SHOWN) | (entry & ENTRY_EDGES) << 1, 0, 0, 0, 0};
+    PrefPlace place = {(entry & ENTRY_SHOWN) | (entry & ENTRY_EDGES) << 1, 0, 0, 0, 0};
     if (!x.size && !y.size) {
-        window.flags = (entry & ENTRY_SHOWN) | PREF_WINDOW_DEFAULT;
-        return window;
+        place.flags = (entry & ENTRY_SHOWN) | PREF_PLACE_DEFAULT;
+        return place;
     }
-    UnpackEdges(x, window.flags & PREF_WINDOW_LEFT, window.flags & PREF_WINDOW_RIGHT, &window.x1, &window.x2);
-    UnpackEdges(y, window.flags & PREF_WINDOW_TOP, window.flags & PREF_WINDOW_BOTTOM, &window.y1, &window.y2);
-    return window;
+    UnpackEdges(x, place.flags & PREF_PLACE_LEFT, place.flags & PREF_PLACE_RIGHT, &place.x1, &place.x2);
+    UnpackEdges(y, place.flags & PREF_PLACE_TOP, place.flags & PREF_PLACE_BOTTOM, &place.y1, &place.y2);
+    return place;
 }
 
 // --- Items
@@ -105,24 +105,23 @@ static void WriteMask(PrefWriter * writer, const IdMask & mask) {
     writer->Copy(mask.bits, mask.bytes);
 }
 
-static void WriteFlags(PrefWriter * writer, u32 location) {
+static void WriteFlags(PrefWriter * writer, PrefLocation location) {
     IdMask present, set;
-    for (u32 pref = 0; pref < PREF_FLAGS; ++pref) {
-        if (s_flagInfo[pref].location != location) continue;
-        present.Add(s_flagInfo[pref].id);
-        if (PrefGetFlag(pref)) set.Add(s_flagInfo[pref].id);
-    }
+    PrefForEachAt<PrefFlag>(location, [&](PrefFlag pref, const PrefFlagInfo & info) {
+        present.Add(info.id);
+        if (PrefGetFlag(pref)) set.Add(info.id);
+    });
     WriteMask(writer, present);
     writer->Copy(set.bits, present.bytes);
 }
 
-static bool ReadFlags(PrefReader * reader, u32 location) {
+static bool ReadFlags(PrefReader * reader, PrefLocation location) {
     const u8 bytes = reader->Read<u8>();
     const u8 * present = reader->Take(bytes);
     const u8 * set = reader->Take(bytes);
     if (!set) return false;
     for (u32 id = 0; id < 8u * bytes; ++id) {
-        const u32 pref = PrefMaskHas(present, id) ? PrefFindById(s_flagInfo, location, id) : PREF_FLAGS;
+        const PrefFlag pref = PrefMaskHas(present, id) ? PrefFindById<PrefFlag>(location, id) : PREF_FLAGS;
         if (pref < PREF_FLAGS) PrefStoreFlag(pref, PrefMaskHas(set, id));
     }
     return true;
@@ -142,7 +141,7 @@ static void WriteKeys(PrefWriter * writer) {
 }
 
 template <class T>  // u8 in old records
-static bool ReadKeys(PrefReader * reader, u32 location) {
+static bool ReadKeys(PrefReader * reader, PrefLocation location) {
     u32 keyMap[OS_KEYS];
     MemCopy(keyMap, PrefGetKeyMap(), sizeof(keyMap));
     bool isWhole = true;
@@ -155,40 +154,37 @@ static bool ReadKeys(PrefReader * reader, u32 location) {
     return isWhole;
 }
 
-static void WriteStrings(PrefWriter * writer, u32 location) {
-    for (u32 pref = 0; pref < PREF_STRINGS; ++pref) {
-        if (s_stringInfo[pref].location != location) continue;
+static void WriteStrings(PrefWriter * writer, PrefLocation location) {
+    PrefForEachAt<PrefString>(location, [&](PrefString pref, const auto &) {
         const char16_t * text = PrefGetString(pref);
         const u32 length = std::min(StrLen(text), 0xFFu - 1);  // with the terminator it fits a byte
         writer->Write(static_cast<u8>(length + 1));
         for (u32 i = 0; i < length; ++i) writer->Write(text[i]);
         writer->Write(u'\0');
-    }
+    });
 }
 
-static bool ReadStrings(PrefReader * reader, u32 location) {
-    for (u32 pref = 0; pref < PREF_STRINGS; ++pref) {
-        if (s_stringInfo[pref].location != location) continue;
+static bool ReadStrings(PrefReader * reader, PrefLocation location) {
+    PrefForEachAt<PrefString>(location, [&](PrefString pref, const auto &) {
         const u32 length = reader->Read<u8>();
         const u8 * data = reader->Take(length * sizeof(char16_t));
-        if (!data) return false;
+        if (!data) return;
         char16_t text[0xFF + 1] = {};  // ends there, whether or not the record ends it
         MemCopy(text, data, length * sizeof(char16_t));
         if (length) PrefStoreString(pref, text);
-    }
-    return true;
+    });
+    return !reader->HasFailed();
 }
 
-static void WriteValues(PrefWriter * writer, u32 location) {
+static void WriteValues(PrefWriter * writer, PrefLocation location) {
     IdMask mask;
-    for (const PrefValueInfo & info : s_valueInfo)
-        if (info.location == location) mask.Add(info.id);
+    PrefForEachAt<PrefValue>(location, [&](PrefValue, const auto & info) { mask.Add(info.id); });
     WriteMask(writer, mask);
     BitWriter bits;
     BitWriterInitArray(&bits, writer->Output());
     for (u32 id = 0; id < 8u * mask.bytes; ++id) {
         if (!PrefMaskHas(mask.bits, id)) continue;
-        const u32 value = PrefGetValueStored(PrefFindById(s_valueInfo, location, id));
+        const u32 value = PrefGetValueStored(PrefFindById<PrefValue>(location, id));
         u32 width = 0;  // 4 bits, and twice as many for each step; the top one stays 0, but in 32
         while (width < 3 && value >> ((4 << width) - 1)) ++width;
         BitWriterWrite(&bits, 2, width);
@@ -197,7 +193,7 @@ static void WriteValues(PrefWriter * writer, u32 location) {
     BitWriterFlush(&bits);
 }
 
-static bool ReadValues(PrefReader * reader, u32 location) {
+static bool ReadValues(PrefReader * reader, PrefLocation location) {
     const u8 bytes = reader->Read<u8>();
     const u8 * mask = reader->Take(bytes);
     if (!mask) return false;
@@ -208,44 +204,44 @@ static bool ReadValues(PrefReader * reader, u32 location) {
         const u32 width = BitReaderRead(&bits, 2);
         const u32 value = BitReaderRead(&bits, 4 << width);
         if (bits.error) return false;
-        const u32 pref = PrefFindById(s_valueInfo, location, id);
+        const auto pref = PrefFindById<PrefValue>(location, id);
         if (pref < PREF_VALUES) PrefLoadValue(pref, value);
     }
     reader->Take(BitReaderBytesRead(bits));
     return true;
 }
 
-static void WriteWindows(PrefWriter * writer, u32 location) {
+static void WriteWindows(PrefWriter * writer, PrefLocation location) {
     IdMask mask;
-    for (u32 pref = 0; pref < PREF_WINDOWS; ++pref)
-        if (s_windowInfo[pref].location == location && !PrefIsWindowDefault(pref))
-            mask.Add(s_windowInfo[pref].id);
+    PrefForEachAt<PrefWindow>(location, [&](PrefWindow pref, const auto & info) {
+        if (!PrefIsWindowDefault(pref)) mask.Add(info.id);
+    });
     WriteMask(writer, mask);
     for (u32 id = 0; id < 8u * mask.bytes; ++id) {
         if (!PrefMaskHas(mask.bits, id)) continue;
-        PrefWindow window;
-        PrefGetWindow(PrefFindById(s_windowInfo, location, id), &window);
-        WriteWindow(writer, window);
+        PrefPlace place;
+        PrefGetWindow(PrefFindById<PrefWindow>(location, id), &place);
+        WriteWindow(writer, place);
     }
 }
 
-static bool ReadWindows(PrefReader * reader, u32 location) {
+static bool ReadWindows(PrefReader * reader, PrefLocation location) {
     const u8 bytes = reader->Read<u8>();
     const u8 * mask = reader->Take(bytes);
     if (!mask) return false;
     for (u32 id = 0; id < 8u * bytes; ++id) {
         if (!PrefMaskHas(mask, id)) continue;
-        const PrefWindow window = ReadWindow(reader);
+        const PrefPlace place = ReadWindow(reader);
         if (reader->HasFailed()) return false;
-        const u32 pref = PrefFindById(s_windowInfo, location, id);
-        if (pref < PREF_WINDOWS) PrefStoreWindow(pref, window);
+        const auto pref = PrefFindById<PrefWindow>(location, id);
+        if (pref < PREF_WINDOWS) PrefStoreWindow(pref, place);
     }
     return true;
 }
 
 // --- Records
 
-void PrefDataBuild(u32 location, TArray<u8> * record) {
+void PrefDataBuild(PrefLocation location, TArray<u8> * record) {
     ASSERT(location == PREF_LOCATION_ACCT || location == PREF_LOCATION_CHAR);
     const bool isAccount = location == PREF_LOCATION_ACCT;
     PrefWriter writer(record);
@@ -262,7 +258,7 @@ void PrefDataBuild(u32 location, TArray<u8> * record) {
     item('w', [&] { WriteWindows(&writer, location); });
 }
 
-static bool ReadItem(PrefReader * reader, u32 location) {
+static bool ReadItem(PrefReader * reader, PrefLocation location) {
     const char tag = static_cast<char>(reader->Read<u8>());
     const u16 bytes = reader->Read<u16>();
     if (reader->HasFailed()) return false;
@@ -281,13 +277,17 @@ static bool ReadItem(PrefReader * reader, u32 location) {
 static void ResetChangedWindows(u32 version) {
     static constexpr struct {
         u32 version;
-        u32 pref;
-    } CHANGED[] = {{4, 18}, {4, 56}, {5, 7}, {6, 73}, {7, 55}};
+        PrefWindow pref;
+    } CHANGED[] = {{4, PREF_WINDOW_OBSERVE_AUTO},
+                   {4, PREF_WINDOW_DECK_BUILDER},
+                   {5, PREF_WINDOW_COMPASS},
+                   {6, PREF_WINDOW_PARTY_SEARCH},
+                   {7, PREF_WINDOW_TOURNAMENT}};
     for (const auto & row : CHANGED)
         if (row.version == version) PrefStoreDefaultWindow(row.pref);
 }
 
-void PrefDataLoad(u32 location, u32 bytes, const void * data) {
+void PrefDataLoad(PrefLocation location, u32 bytes, const void * data) {
     ASSERT(location == PREF_LOCATION_ACCT || location == PREF_LOCATION_CHAR);
     const bool isAccount = location == PREF_LOCATION_ACCT;
     const u32 present = isAccount ? PREF_VERSION_ACCT : PREF_VERSION_CHAR;
@@ -310,13 +310,6 @@ void PrefDataLoad(u32 location, u32 bytes, const void * data) {
 static constexpr const char16_t * SECTION = u"Prefs";
 static constexpr u32 PROFILE_FILE_ID = 3;
 
-// Calls back with the row number of each local preference.
-template <class Table, class Proc>
-static void ForEachLocal(const Table & table, Proc proc) {
-    for (u32 pref = 0; pref < std::size(table); ++pref)
-        if (table[pref].location == PREF_LOCATION_LOCAL) proc(pref, table[pref].name);
-}
-
 void PrefLoadLocal() {
     const HProfile profile = ProfileCreate();
     char16_t path[FILE_ID_MAX_PATH];
@@ -325,15 +318,17 @@ void PrefLoadLocal() {
         const auto read = [&](const char16_t * name, u32 present) {
             return ProfileGetUnsigned(profile, SECTION, name, present);
         };
-        ForEachLocal(s_flagInfo,
-                     [&](u32 pref, auto name) { PrefStoreFlag(pref, read(name, PrefGetFlag(pref))); });
-        ForEachLocal(s_enumInfo, [&](u32 pref, auto name) {
-            PrefStoreEnumIndex(pref, read(name, PrefGetEnumIndex(pref)));
+        PrefForEachAt<PrefFlag>(PREF_LOCATION_LOCAL, [&](PrefFlag pref, const auto & info) {
+            PrefStoreFlag(pref, read(info.name, PrefGetFlag(pref)));
         });
-        ForEachLocal(s_valueInfo,
-                     [&](u32 pref, auto name) { PrefLoadValue(pref, read(name, PrefGetValueStored(pref))); });
-        ForEachLocal(s_stringInfo, [&](u32 pref, auto name) {
-            PrefStoreString(pref, ProfileGetString(profile, SECTION, name, PrefGetString(pref)));
+        PrefForEachAt<PrefEnum>(PREF_LOCATION_LOCAL, [&](PrefEnum pref, const auto & info) {
+            PrefStoreEnumIndex(pref, read(info.name, PrefGetEnumIndex(pref)));
+        });
+        PrefForEachAt<PrefValue>(PREF_LOCATION_LOCAL, [&](PrefValue pref, const auto & info) {
+            PrefLoadValue(pref, read(info.name, PrefGetValueStored(pref)));
+        });
+        PrefForEachAt<PrefString>(PREF_LOCATION_LOCAL, [&](PrefString pref, const auto & info) {
+            PrefStoreString(pref, ProfileGetString(profile, SECTION, info.name, PrefGetString(pref)));
         });
     }
     HandleClose(profile);
@@ -344,11 +339,18 @@ bool PrefSaveLocal() {
     const auto write = [&](const char16_t * name, u32 value) {
         ProfileSetUnsigned(profile, SECTION, name, value);
     };
-    ForEachLocal(s_flagInfo, [&](u32 pref, auto name) { write(name, PrefGetFlag(pref) != 0); });
-    ForEachLocal(s_enumInfo, [&](u32 pref, auto name) { write(name, PrefGetEnumIndex(pref)); });
-    ForEachLocal(s_valueInfo, [&](u32 pref, auto name) { write(name, PrefGetValue(pref)); });
-    ForEachLocal(s_stringInfo,
-                 [&](u32 pref, auto name) { ProfileSetString(profile, SECTION, name, PrefGetString(pref)); });
+    PrefForEachAt<PrefFlag>(PREF_LOCATION_LOCAL, [&](PrefFlag pref, const auto & info) {
+        write(info.name, PrefGetFlag(pref) != 0);
+    });
+    PrefForEachAt<PrefEnum>(PREF_LOCATION_LOCAL, [&](PrefEnum pref, const auto & info) {
+        write(info.name, PrefGetEnumIndex(pref));
+    });
+    PrefForEachAt<PrefValue>(PREF_LOCATION_LOCAL, [&](PrefValue pref, const auto & info) {
+        write(info.name, PrefGetValue(pref));
+    });
+    PrefForEachAt<PrefString>(PREF_LOCATION_LOCAL, [&](PrefString pref, const auto & info) {
+        ProfileSetString(profile, SECTION, info.name, PrefGetString(pref));
+    });
     char16_t path[FILE_ID_MAX_PATH];
     FileIdToPath(PROFILE_FILE_ID, path);
     const bool isSaved = ProfileSave(profile, path);

@@ -12,11 +12,12 @@
 // An unknown letter is skipped. Records of older versions are brought up to date first.
 #pragma once
 #include "base/rtl/array.h"
+#include "qv/pref/prconst.h"
 
 // Builds the present record of the account or the character.
-void PrefDataBuild(u32 location, TArray<u8> * record);
+void PrefDataBuild(PrefLocation location, TArray<u8> * record);
 // Reads one. What a damaged record holds before its fault stays; one from a newer program is left alone.
-void PrefDataLoad(u32 location, u32 bytes, const void * data);
+void PrefDataLoad(PrefLocation location, u32 bytes, const void * data);
 
 void PrefLoadLocal();
 bool PrefSaveLocal();

@@ -69,8 +69,8 @@ static bool AccountFrom2(u32 bytes, const void * data, void *, TArray<u8> * outp
 }
 
 // Some windows that used to open by themselves stay closed from now on.
-static constexpr u32 FIRST_CLOSED_WINDOW = 44;
-static constexpr u32 LAST_CLOSED_WINDOW = 72;
+static constexpr PrefWindow FIRST_CLOSED_WINDOW = PREF_WINDOW_ICON_MAP;
+static constexpr PrefWindow LAST_CLOSED_WINDOW = PREF_WINDOW_PARTY;
 
 static bool CloseWindows(PrefReader * reader, PrefWriter * writer) {
     constexpr u8 SHOWN = 1;
@@ -81,7 +81,7 @@ static bool CloseWindows(PrefReader * reader, PrefWriter * writer) {
     writer->Copy(mask, maskBytes);
     for (u32 id = 0; id < 8u * maskBytes; ++id) {
         if (!PrefMaskHas(mask, id)) continue;
-        const u32 pref = PrefFindById(s_windowInfo, PREF_LOCATION_ACCT, id);
+        const auto pref = PrefFindById<PrefWindow>(PREF_LOCATION_ACCT, id);
         const u8 flags = reader->Read<u8>();
         const u32 pairBytes = WindowPairBytes(flags);
         const u8 * pairs = reader->Take(pairBytes);

@@ -7,7 +7,7 @@ static void Give(const PrefMapping (&mapping)[N], const PrefMapping ** table, u3
     *count = N;
 }
 
-void UiPrefGetValueMap(u32 pref, const PrefMapping ** table, u32 * count) {
+void UiPrefGetValueMap(PrefValue pref, const PrefMapping ** table, u32 * count) {
     static constexpr PrefMapping PARTY_SORT[] = {{1, 0}, {0, 1}};
     static constexpr PrefMapping THREE_WAYS[] = {{2, 2}, {0, 0}, {1, 1}};
     static constexpr PrefMapping SKILL_SORT[] = {{0, 0}, {1, 1}, {2, 2}, {3, 7},
@@ -19,5 +19,6 @@ void UiPrefGetValueMap(u32 pref, const PrefMapping ** table, u32 * count) {
     case PREF_VALUE_SKILL_LIST_FILTER_RARITY:
     case PREF_VALUE_SKILL_LIST_VIEW_MODE: return Give(THREE_WAYS, table, count);
     case PREF_VALUE_SKILL_LIST_SORT_METHOD: return Give(SKILL_SORT, table, count);
+    default: return;
     }
 }

@@ -112,7 +112,7 @@ private:
     void OpenPage();
     void RefusePage() { FrameBroadcast(PageRefused{m_page.c_str()}); }
     void LaunchPage(const char * url);
-    u32 PageWarning() const {
+    PrefFlag PageWarning() const {
         return UiUrlIsWiki(m_page.c_str()) ? PREF_FLAG_WARN_ON_URL_LAUNCH_WIKI
                                            : PREF_FLAG_WARN_ON_URL_LAUNCH_GENERIC;
     }

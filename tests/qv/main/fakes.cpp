@@ -111,7 +111,7 @@ bool LangIsTextLanguage(u32) { return true; }
 bool LangIsAudioLanguage(u32) { return true; }
 u32 LangDefaultAudioLanguage(u32 language) { return language; }
 
-void UiPrefGetValueMap(u32, const PrefMapping ** table, u32 * count) {
+void UiPrefGetValueMap(PrefValue, const PrefMapping ** table, u32 * count) {
     static constexpr PrefMapping SAME[] = {{0, 0}};
     *table = SAME;
     *count = 1;

@@ -11,11 +11,14 @@ PrefFakes g_fakes;
 void FrameBroadcastRaw(u32 message, void * data, const void *) {
     ++g_fakes.messages;
     g_fakes.lastMessage = message;
-    g_fakes.lastChange = *static_cast<const PrefChange *>(data);
+    if (message == PrefMsgWindow::ID)
+        g_fakes.lastPlace = *static_cast<const PrefMsgWindow *>(data)->place;
+    else
+        g_fakes.lastValue = static_cast<const PrefMsgFlag *>(data)->value;  // all others look alike
 }
 void FrameSetKeyRemap(u32 count, const u32 *) { ASSERT(count == OS_KEYS); }
 
-void UiPrefGetValueMap(u32 pref, const PrefMapping ** table, u32 * count) {
+void UiPrefGetValueMap(PrefValue pref, const PrefMapping ** table, u32 * count) {
     static constexpr PrefMapping MAPPING[] = {{1, 20}, {2, 30}, {3, 3}};
     ASSERT(pref == PREF_VALUE_AUTO_TOURN_PARTY_SORT ||
            (pref >= PREF_VALUE_SKILL_LIST_FILTER_RARITY && pref <= PREF_VALUE_SKILL_LIST_VIEW_MODE));

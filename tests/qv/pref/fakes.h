@@ -10,7 +10,8 @@ struct PrefFakes {
     u32 userLanguage = 0;
     u32 messages = 0;
     u32 lastMessage = 0;
-    PrefChange lastChange = {};
+    u32 lastValue = 0;
+    PrefPlace lastPlace = {};
     std::vector<u8> accountRecord;  // empty: none sent since it was taken
     std::vector<u8> characterRecord;
     bool isInWorld = true;  // the character

@@ -23,9 +23,9 @@ TEST_F(Pref, Defaults) {
     EXPECT_EQ(PrefGetValue(PREF_VALUE_CAMERA_FOV), 75u);
     EXPECT_EQ(PrefGetValue(PREF_VALUE_AUTO_TOURN_PARTY_SORT), 1u);
     EXPECT_EQ(PrefGetKeyMap()[3], 13u);
-    EXPECT_TRUE(PrefGetWindowVisible(50));
-    EXPECT_FALSE(PrefGetWindowVisible(51));
-    EXPECT_TRUE(PrefIsWindowDefault(50));
+    EXPECT_TRUE(PrefGetWindowVisible(PREF_WINDOW_CHAT));
+    EXPECT_FALSE(PrefGetWindowVisible(PREF_WINDOW_GUILD));
+    EXPECT_TRUE(PrefIsWindowDefault(PREF_WINDOW_CHAT));
 }
 
 TEST_F(Pref, GraphicsSuitTheDevice) {
@@ -57,11 +57,11 @@ TEST_F(Pref, ChangesAreTold) {
     PrefSetFlag(PREF_FLAG_AUTO_HIDE_UI, 5);
     EXPECT_EQ(PrefGetFlag(PREF_FLAG_AUTO_HIDE_UI), 5u);
     EXPECT_EQ(g_fakes.lastMessage, u32{PrefMsgFlag::ID});
-    EXPECT_EQ(g_fakes.lastChange.value, 5u);
+    EXPECT_EQ(g_fakes.lastValue, 5u);
 
     PrefSetEnum(PREF_ENUM_UI_SCALE, 2);
     EXPECT_EQ(PrefGetEnum(PREF_ENUM_UI_SCALE), 2);
-    EXPECT_EQ(g_fakes.lastChange.value, 3u);  // the option's index
+    EXPECT_EQ(g_fakes.lastValue, 3u);  // the option's index
     PrefSetEnum(PREF_ENUM_UI_SCALE, 7);
     EXPECT_EQ(PrefGetEnum(PREF_ENUM_UI_SCALE), -1);
 
@@ -72,15 +72,15 @@ TEST_F(Pref, ChangesAreTold) {
     EXPECT_EQ(g_fakes.messages, messages);
     EXPECT_ASSERT(PrefSetValue(PREF_VALUE_VOL_MUSIC, 101));
 
-    const PrefWindow window = {PREF_WINDOW_SHOWN, 1, 2, 3, 4};
-    PrefSetWindow(7, window);
+    const PrefPlace place = {PREF_PLACE_SHOWN, 1, 2, 3, 4};
+    PrefSetWindow(PREF_WINDOW_CHAT, place);
     EXPECT_EQ(g_fakes.lastMessage, u32{PrefMsgWindow::ID});
-    EXPECT_EQ(reinterpret_cast<const PrefWindow *>(g_fakes.lastChange.value)->x2, 3);
-    PrefSetWindowVisible(7, false);
-    EXPECT_FALSE(PrefGetWindowVisible(7));
-    EXPECT_EQ(reinterpret_cast<const PrefWindow *>(g_fakes.lastChange.value)->x2, 3) << "it keeps its place";
-    PrefResetWindow(7);
-    EXPECT_TRUE(PrefGetWindowVisible(7) && PrefIsWindowDefault(7));
+    EXPECT_EQ(g_fakes.lastPlace.x2, 3);
+    PrefSetWindowVisible(PREF_WINDOW_CHAT, false);
+    EXPECT_FALSE(PrefGetWindowVisible(PREF_WINDOW_CHAT));
+    EXPECT_EQ(g_fakes.lastPlace.x2, 3) << "it keeps its place";
+    PrefResetWindow(PREF_WINDOW_CHAT);
+    EXPECT_TRUE(PrefGetWindowVisible(PREF_WINDOW_CHAT) && PrefIsWindowDefault(PREF_WINDOW_CHAT));
 
     PrefSetString(PREF_STRING_EMAIL, std::u16string(300, 'x').c_str());
     EXPECT_EQ(std::u16string(PrefGetString(PREF_STRING_EMAIL)).size(), 255u);
@@ -96,7 +96,7 @@ TEST_F(Pref, ChangesAreTold) {
 
 TEST_F(Pref, StoredValuesArePutRight) {
     const struct {
-        u32 pref;
+        PrefValue pref;
         u32 stored;
         u32 expected;
     } CASES[] = {
@@ -122,7 +122,7 @@ TEST_F(Pref, StoredValuesArePutRight) {
     EXPECT_EQ(PrefGetEnum(PREF_ENUM_FPS_LIMIT), 0);
 }
 
-// Three seconds after the first choice, half a minute after the first move of a window.
+// Three seconds after the first choice, half a minute after the first move of a place.
 TEST_F(Pref, WhenChangesAreWritten) {
     const auto secondsUntilSent = [] {
         g_fakes.accountRecord.clear();
@@ -130,11 +130,13 @@ TEST_F(Pref, WhenChangesAreWritten) {
         for (; g_fakes.accountRecord.empty() && ms < 60000; ms += 100) FakeClockAdvance(100);
         return static_cast<f32>(ms) / 1000;
     };
-    const auto moveWindow = [](f32 x) { PrefSetWindow(3, {PREF_WINDOW_SHOWN, x, 0, 100, 100}); };
+    const auto moveWindow = [](f32 x) {
+        PrefSetWindow(PREF_WINDOW_CHAT, {PREF_PLACE_SHOWN, x, 0, 100, 100});
+    };
 
-    PrefSetFlag(0, 1);
+    PrefSetFlag(PREF_FLAG_CHAT_TIMES, 1);
     FakeClockAdvance(2000);
-    PrefSetFlag(1, 1);
+    PrefSetFlag(PREF_FLAG_BAGS_RARITY, 1);
     EXPECT_EQ(secondsUntilSent(), 1);
     EXPECT_EQ(secondsUntilSent(), 60);  // never
 
@@ -145,22 +147,22 @@ TEST_F(Pref, WhenChangesAreWritten) {
 
     moveWindow(3);
     FakeClockAdvance(10000);
-    PrefSetFlag(0, 0);
+    PrefSetFlag(PREF_FLAG_CHAT_TIMES, 0);
     FakeClockAdvance(2500);
     moveWindow(4);
     EXPECT_EQ(secondsUntilSent(), 0.5f);
 
-    PrefSetFlag(0, 1);  // belongs to the account that leaves
+    PrefSetFlag(PREF_FLAG_CHAT_TIMES, 1);  // belongs to the account that leaves
     PrefResetServerPrefs();
-    EXPECT_EQ(PrefGetFlag(0), 0u);
+    EXPECT_EQ(PrefGetFlag(PREF_FLAG_CHAT_TIMES), 0u);
     EXPECT_EQ(secondsUntilSent(), 60);
 
-    PrefSetFlag(0, 1);
+    PrefSetFlag(PREF_FLAG_CHAT_TIMES, 1);
     PrefFlushNow();
     EXPECT_FALSE(g_fakes.accountRecord.empty());
     EXPECT_TRUE(g_fakes.characterRecord.empty());
 
-    constexpr u32 OF_CHARACTER = PREF_FLAG_WEAPON_SET1;  // of one who is being made
+    constexpr PrefFlag OF_CHARACTER = PREF_FLAG_WEAPON_SET1;  // of one who is being made
     g_fakes.isInWorld = false;
     PrefSetFlag(OF_CHARACTER, 0);
     PrefFlushNow();
@@ -187,7 +189,7 @@ TEST_F(Pref, WhenChangesAreWritten) {
 
     g_fakes.isPlayback = true;
     g_fakes.accountRecord.clear();
-    PrefSetFlag(0, 0);
+    PrefSetFlag(PREF_FLAG_CHAT_TIMES, 0);
     PrefFlushNow();
     EXPECT_EQ(secondsUntilSent(), 60);
 }
@@ -195,11 +197,11 @@ TEST_F(Pref, WhenChangesAreWritten) {
 TEST_F(Pref, Placement) {
     const FramePlacement placement = {0x16, 1, 2, 3, 4};
     FramePlacement back;
-    PrefWindow window;
-    PrefWindowFromPlacement(0, placement, &window);
-    EXPECT_EQ(window.flags, PREF_WINDOW_SHOWN | PREF_WINDOW_LEFT | PREF_WINDOW_BOTTOM | PREF_WINDOW_TOP);
-    EXPECT_EQ(window.x1, 1);
-    EXPECT_EQ(window.y1, 4);
-    PrefWindowToPlacement(window, &back);
+    PrefPlace place;
+    PrefWindowFromPlacement(PREF_WINDOW_CHAT, placement, &place);
+    EXPECT_EQ(place.flags, PREF_PLACE_SHOWN | PREF_PLACE_LEFT | PREF_PLACE_BOTTOM | PREF_PLACE_TOP);
+    EXPECT_EQ(place.x1, 1);
+    EXPECT_EQ(place.y1, 4);
+    PrefWindowToPlacement(place, &back);
     EXPECT_EQ(MemCmp(&back, &placement, sizeof(back)), 0);
 }

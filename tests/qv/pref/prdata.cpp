@@ -9,24 +9,24 @@
 
 using Bytes = std::vector<u8>;
 
-static Bytes Build(u32 location) {
+static Bytes Build(PrefLocation location) {
     TArray<u8> record;
     PrefDataBuild(location, &record);
     return {record.begin(), record.end()};
 }
 
-static void Load(u32 location, const Bytes & record) {
+static void Load(PrefLocation location, const Bytes & record) {
     PrefDataLoad(location, static_cast<u32>(record.size()), record.data());
 }
 
 // A window comes back as the player left it: in its default place or not, open or closed.
-static PrefWindow RandomWindow(TestRandom * random) {
-    PrefWindow window = {random->Below(2), 0, 0, 0, 0};
+static PrefPlace RandomPlace(TestRandom * random) {
+    PrefPlace place = {random->Below(2), 0, 0, 0, 0};
     if (random->OneIn(3)) {
-        window.flags |= PREF_WINDOW_DEFAULT;
-        return window;
+        place.flags |= PREF_PLACE_DEFAULT;
+        return place;
     }
-    window.flags |= random->Below(16) << 2;
+    place.flags |= random->Below(16) << 2;
     // Each axis: two edges from one side, or one from each.
     const auto edges = [&](bool fromFirst, bool fromSecond, f32 * first, f32 * second) {
         const f32 position = static_cast<f32>(random->Below(400)) - 100,
@@ -34,23 +34,21 @@ static PrefWindow RandomWindow(TestRandom * random) {
         *first = !fromFirst && fromSecond ? position + size : position;
         *second = fromFirst ? position + size : fromSecond ? position : size - position;
     };
-    edges(window.flags & PREF_WINDOW_LEFT, window.flags & PREF_WINDOW_RIGHT, &window.x1, &window.x2);
-    edges(window.flags & PREF_WINDOW_TOP, window.flags & PREF_WINDOW_BOTTOM, &window.y1, &window.y2);
-    return window;
+    edges(place.flags & PREF_PLACE_LEFT, place.flags & PREF_PLACE_RIGHT, &place.x1, &place.x2);
+    edges(place.flags & PREF_PLACE_TOP, place.flags & PREF_PLACE_BOTTOM, &place.y1, &place.y2);
+    return place;
 }
 
 static void ChangeAtRandom(TestRandom * random) {
-    for (u32 pref = 0; pref < PREF_FLAGS; ++pref) PrefSetFlag(pref, random->Below(2));
-    for (u32 pref = 0; pref < PREF_VALUES; ++pref) {
-        const PrefValueInfo & info = s_valueInfo[pref];
+    PrefForEach<PrefFlag>([&](PrefFlag pref, const auto &) { PrefSetFlag(pref, random->Below(2)); });
+    PrefForEach<PrefValue>([&](PrefValue pref, const PrefValueInfo & info) {
+        const auto & [minimum, maximum, clampProc] = info.range;
         const u32 value = info.flags & PREF_VALUE_MAPPED
                               ? 1 + random->Below(3)
                               : static_cast<u32>(random->Next()) >> random->Below(32);
-        if (!info.clampProc)
-            PrefSetValue(pref,
-                         info.range.minimum + value % (u64{info.range.maximum} - info.range.minimum + 1));
-    }
-    for (u32 pref = 0; pref < PREF_WINDOWS; ++pref) PrefSetWindow(pref, RandomWindow(random));
+        if (!clampProc) PrefSetValue(pref, minimum + value % (u64{maximum} - minimum + 1));
+    });
+    PrefForEach<PrefWindow>([&](PrefWindow pref, const auto &) { PrefSetWindow(pref, RandomPlace(random)); });
     u32 keyMap[OS_KEYS];
     for (u32 & key : keyMap)
         key = random->OneIn(4) ? random->Below(0x10000) : static_cast<u32>(&key - keyMap);
@@ -61,19 +59,18 @@ static void ChangeAtRandom(TestRandom * random) {
     PrefSetString(PREF_STRING_SLOT_ORDER, order.c_str());
 }
 
-static std::vector<u32> State(u32 location) {  // of everything that lives there
+static std::vector<u32> State(PrefLocation location) {  // of everything that lives there
     std::vector<u32> state;
-    for (u32 pref = 0; pref < PREF_FLAGS; ++pref)
-        if (s_flagInfo[pref].location == location) state.push_back(PrefGetFlag(pref));
-    for (u32 pref = 0; pref < PREF_VALUES; ++pref)
-        if (s_valueInfo[pref].location == location) state.push_back(PrefGetValue(pref));
-    for (u32 pref = 0; pref < PREF_WINDOWS; ++pref) {
-        if (s_windowInfo[pref].location != location) continue;
-        PrefWindow window;
-        PrefGetWindow(pref, &window);
-        for (const f32 edge : {static_cast<f32>(window.flags), window.x1, window.y1, window.x2, window.y2})
+    PrefForEachAt<PrefFlag>(location,
+                            [&](PrefFlag pref, const auto &) { state.push_back(PrefGetFlag(pref)); });
+    PrefForEachAt<PrefValue>(location,
+                             [&](PrefValue pref, const auto &) { state.push_back(PrefGetValue(pref)); });
+    PrefForEachAt<PrefWindow>(location, [&](PrefWindow pref, const auto &) {
+        PrefPlace place;
+        PrefGetWindow(pref, &place);
+        for (const f32 edge : {static_cast<f32>(place.flags), place.x1, place.y1, place.x2, place.y2})
             state.push_back(static_cast<u32>(static_cast<i32>(edge)));
-    }
+    });
     if (location == PREF_LOCATION_ACCT) {
         state.insert(state.end(), PrefGetKeyMap(), PrefGetKeyMap() + OS_KEYS);
         const std::u16string order = PrefGetString(PREF_STRING_SLOT_ORDER);
@@ -87,7 +84,7 @@ TEST(PrefData, RecordsReadBack) {
     PrefInit();
     TestRandom random;
     for (u32 round = 0; round < 200; ++round)
-        for (const u32 location : {PREF_LOCATION_ACCT, PREF_LOCATION_CHAR}) {
+        for (const PrefLocation location : {PREF_LOCATION_ACCT, PREF_LOCATION_CHAR}) {
             ChangeAtRandom(&random);
             const auto state = State(location);
             const Bytes record = Build(location);
@@ -115,30 +112,30 @@ TEST(PrefData, KnownRecord) {
         'w', 10, 0, 4, 1,   0,   0,   0,    0x63, 10, 100, 20, 110,  // id 0
     };
     Load(PREF_LOCATION_ACCT, record);
-    EXPECT_EQ(PrefGetFlag(PrefFindById(s_flagInfo, PREF_LOCATION_ACCT, 3)), 0u);
+    EXPECT_EQ(PrefGetFlag(PREF_FLAG_MOUSE_WALK), 0u);
     EXPECT_EQ(PrefGetKeyMap()[116], 0x1234u);
     EXPECT_EQ(std::u16string(PrefGetString(PREF_STRING_SLOT_ORDER)), u"ab");
     EXPECT_EQ(PrefGetValue(PREF_VALUE_DISTRICT_LANGUAGE), 0x48u);
-    PrefWindow window;
-    PrefGetWindow(7, &window);
-    EXPECT_EQ(window.flags, 5u);
-    EXPECT_EQ(window.x1, 10);
-    EXPECT_EQ(window.y1, 20);
-    EXPECT_EQ(window.x2, 110);
-    EXPECT_EQ(window.y2, 90);
+    PrefPlace place;
+    PrefGetWindow(PREF_WINDOW_COMPASS, &place);
+    EXPECT_EQ(place.flags, 5u);
+    EXPECT_EQ(place.x1, 10);
+    EXPECT_EQ(place.y1, 20);
+    EXPECT_EQ(place.x2, 110);
+    EXPECT_EQ(place.y2, 90);
 
     Bytes later = record;
     later[0] = 9;
     later[15] = 8;  // id 3, on
     Load(PREF_LOCATION_ACCT, later);
-    EXPECT_EQ(PrefGetFlag(PrefFindById(s_flagInfo, PREF_LOCATION_ACCT, 3)), 0u);
+    EXPECT_EQ(PrefGetFlag(PREF_FLAG_MOUSE_WALK), 0u);
 }
 
 // The servers keep these bytes for other programs to read: a round trip cannot tell whether they are right.
 TEST(PrefData, WritesKnownRecords) {
     FakeClockStart(0);
     PrefInit();
-    PrefSetWindow(PREF_WINDOW_OF_CHARACTER, {PREF_WINDOW_SHOWN | PREF_WINDOW_LEFT, -200, 20, -100, 90});
+    PrefSetWindow(PREF_WINDOW_MINIONS, {PREF_PLACE_SHOWN | PREF_PLACE_LEFT, -200, 20, -100, 90});
     const Bytes character[] = {
         {5, 0},
         {'f', 17, 0, 8},
@@ -155,7 +152,9 @@ TEST(PrefData, WritesKnownRecords) {
 
     // A value takes the least of 4, 8, 16 and 32 bits that leaves its top one free. Four take whole bytes.
     const auto accountBytes = [](u32 value) {
-        for (u32 i = 0; i < 4; ++i) PrefSetValue(PREF_VALUE_DISTRICT_LANGUAGE + i, value);
+        for (const PrefValue pref : {PREF_VALUE_DISTRICT_LANGUAGE, PREF_VALUE_DISTRICT_LANGUAGE_2,
+                                     PREF_VALUE_DISTRICT_OWN_LANGUAGE, PREF_VALUE_DISTRICT_OWN_LANGUAGE_2})
+            PrefSetValue(pref, value);
         return Build(PREF_LOCATION_ACCT).size();
     };
     const usize least = accountBytes(0);
@@ -170,9 +169,12 @@ TEST(PrefData, TheLargestRecordFitsItsMessage) {
     std::fill_n(keyMap, OS_KEYS, 0xFFFF);
     PrefSetKeyMap(OS_KEYS, keyMap);
     PrefSetString(PREF_STRING_SLOT_ORDER, std::u16string(PREF_STRING_CHARS - 1, 'x').c_str());
-    for (u32 pref = 0; pref < PREF_VALUES; ++pref)
-        if (!s_valueInfo[pref].flags) PrefSetValue(pref, 0xFFFFFFFF);
-    for (u32 pref = 0; pref < PREF_WINDOWS; ++pref) PrefSetWindow(pref, {0, 1000, 1000, 1000, 1000});
+    PrefForEach<PrefValue>([](PrefValue pref, const PrefValueInfo & info) {
+        if (!info.flags) PrefSetValue(pref, 0xFFFFFFFF);
+    });
+    PrefForEach<PrefWindow>([](PrefWindow pref, const auto &) {
+        PrefSetWindow(pref, {0, 1000, 1000, 1000, 1000});
+    });
     const Bytes record = Build(PREF_LOCATION_ACCT);
     EXPECT_LE(record.size(), 2048u);
     Load(PREF_LOCATION_ACCT, record);
@@ -182,8 +184,8 @@ TEST(PrefData, TheLargestRecordFitsItsMessage) {
 TEST(PrefData, OldRecords) {
     FakeClockStart(0);
     PrefInit();
-    const auto flag = [](u32 location, u32 id) {
-        return PrefGetFlag(PrefFindById(s_flagInfo, location, id));
+    const auto flag = [](PrefLocation location, u32 id) {
+        return PrefGetFlag(PrefFindById<PrefFlag>(location, id));
     };
 
     // Version 1: flags 3 to 5 as they are, 6 the other way round; keys of one byte.
@@ -193,28 +195,27 @@ TEST(PrefData, OldRecords) {
     EXPECT_EQ(flag(PREF_LOCATION_ACCT, 5), 0u);
     EXPECT_EQ(PrefGetKeyMap()[116], 7u);
 
-    // Version 3: window id 17 (row 55) was open, and is closed from now on.
+    // Version 3: window id 17 was open, and is closed from now on.
     Load(PREF_LOCATION_ACCT, {3, 0, 'w', 4, 0, 0, 2, 0, 0x63, 10, 100, 20, 110});
-    PrefWindow window;
-    PrefGetWindow(55, &window);
-    EXPECT_EQ(window.flags, PREF_WINDOW_LEFT);
-    EXPECT_EQ(window.x2, 110);
+    PrefPlace place;
+    PrefGetWindow(PREF_WINDOW_TOURNAMENT, &place);
+    EXPECT_EQ(place.flags, PREF_PLACE_LEFT);
+    EXPECT_EQ(place.x2, 110);
 
-    // Version 4: rows 18 and 56 changed their shape since.
-    const u8 id18 = static_cast<u8>(s_windowInfo[18].id);
+    // Version 4: window id 57 changed its shape since.
     Bytes record = {4, 0, 'w', 13, 0, 8, 0, 0, 0, 0, 0, 0, 0, 0, 0x63, 10, 100, 20, 110};
-    record[6 + id18 / 8] = static_cast<u8>(1u << id18 % 8);
+    record[6 + 57 / 8] = 1u << 57 % 8;
     Load(PREF_LOCATION_ACCT, record);
-    EXPECT_TRUE(PrefIsWindowDefault(18));
+    EXPECT_TRUE(PrefIsWindowDefault(PREF_WINDOW_OBSERVE_AUTO));
     record[0] = 5;
     Load(PREF_LOCATION_ACCT, record);
-    EXPECT_FALSE(PrefIsWindowDefault(18));
+    EXPECT_FALSE(PrefIsWindowDefault(PREF_WINDOW_OBSERVE_AUTO));
 
     // The character's version 4: keys and windows that nobody reads any more, then id 6 off and id 7 on.
     Load(PREF_LOCATION_CHAR, {4, 0, 'k', 1, 2, 3, 'w', 1, 94, 0x21, 1, 2, 3, 0, 4, 0, 'f', 0xC0, 0, 0x80, 0});
     EXPECT_EQ(flag(PREF_LOCATION_CHAR, 6), 0u);
     EXPECT_EQ(flag(PREF_LOCATION_CHAR, 7), 1u);
-    EXPECT_TRUE(PrefIsWindowDefault(PREF_WINDOW_OF_CHARACTER));
+    EXPECT_TRUE(PrefIsWindowDefault(PREF_WINDOW_MINIONS));
 
     // Version 3 names only the flags that are on. With an item that it never had, nothing of it is read.
     Load(PREF_LOCATION_CHAR, {3, 0, 'f', 0x40, 0, 'w', 0});
@@ -252,8 +253,7 @@ TEST(PrefData, LocalProfile) {
     PrefSetEnum(PREF_ENUM_FPS_LIMIT, 1);
     PrefSetString(PREF_STRING_EMAIL, u"");
     PrefLoadLocal();
-    for (u32 pref = 0; pref < PREF_WINDOWS; ++pref)  // the one local window is not stored
-        if (s_windowInfo[pref].location == PREF_LOCATION_LOCAL) PrefStoreDefaultWindow(pref);
+    PrefStoreDefaultWindow(PREF_WINDOW_OPTIONS_PREGAME);  // the one local window is not stored
     EXPECT_EQ(PrefGetEnum(PREF_ENUM_FPS_LIMIT), 3);
     EXPECT_EQ(std::u16string(PrefGetString(PREF_STRING_EMAIL)), u" a, b ; c");
     auto loaded = State(PREF_LOCATION_LOCAL);
@@ -272,7 +272,7 @@ TEST(PrefData, LocalProfile) {
     HandleClose(archive);
 }
 
-template <u32 LOCATION>
+template <PrefLocation LOCATION>
 static void FuzzRecord(const u8 * data, usize bytes) {
     static const bool s_isReady = (FakeClockStart(0), PrefInit(), true);
     if (s_isReady) PrefDataLoad(LOCATION, static_cast<u32>(bytes), bytes ? data : nullptr);

@@ -110,7 +110,7 @@ void CDlgLogin::OnCreate(const void *) {
     constexpr f32 LIST_HEIGHT = 100;
     constexpr u32 COLOR = 0xFFFFEAB8, HOVER = 0xFFFFF5DF, LINK_SUPPORT = 13;
     const bool isKnown = PrefGetFlag(PREF_FLAG_EMAIL_ADDRESS);
-    const auto First = [&](u32 param, u32 pref) {
+    const auto First = [&](u32 param, PrefString pref) {
         const char16_t * given = ParamGetString(param);
         return *given ? given : isKnown ? PrefGetString(pref) : u"";
     };

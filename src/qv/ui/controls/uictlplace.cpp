@@ -63,7 +63,7 @@ private:
     void Save();
 
     UiPlaceParam m_param = {};
-    PrefWindow m_before = {};  // what a double click takes back
+    PrefPlace m_before = {};  // what a double click takes back
     FrameElement m_pressed = FRAME_ELEMENT_NONE;
     bool m_isWaiting = false;  // for the window to have a size
 
@@ -144,7 +144,7 @@ void CPlace::OnPlaced() {
 
 void CPlace::Save() {
     const FrameId window = Window();
-    PrefWindow record = m_before;
+    PrefPlace record = m_before;
     if (!window) return;
     PrefWindowFromPlacement(m_param.pref, FrameGetPosition(window), &record);
     PrefSetWindow(m_param.pref, record);

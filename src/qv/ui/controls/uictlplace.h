@@ -4,10 +4,11 @@
 // arrow keys. A double click takes back what he did. Every change is kept in the window's preference at once.
 #pragma once
 #include "engine/frame/frame.h"
+#include "qv/pref/prlist.h"
 
 struct UiPlaceParam {  // to create one with
     u32 window;        // the window's code; the handle is its sibling
-    u32 pref;          // its row among the preferences of windows
+    PrefWindow pref;   // which keeps its place
 };
 void UiCtlPlaceProc(const FrameMsg & msg);
 

@@ -16,12 +16,12 @@
 
 namespace {
 
-bool IsSame(const PrefWindow & a, const PrefWindow & b) { return !std::memcmp(&a, &b, sizeof a); }
+bool IsSame(const PrefPlace & a, const PrefPlace & b) { return !std::memcmp(&a, &b, sizeof a); }
 
-PrefWindow WindowOf(u32 pref) {
-    PrefWindow window;
-    PrefGetWindow(pref, &window);
-    return window;
+PrefPlace PlaceOf(PrefWindow pref) {
+    PrefPlace place;
+    PrefGetWindow(pref, &place);
+    return place;
 }
 
 // --- a switch a window; its child code is the window's preference
@@ -36,7 +36,8 @@ public:
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.notifyId == CTLBTN_NOTIFY_CHECKED || notify.notifyId == CTLBTN_NOTIFY_UNCHECKED)
-            PrefSetWindowVisible(notify.childCode, notify.notifyId == CTLBTN_NOTIFY_CHECKED);
+            PrefSetWindowVisible(static_cast<PrefWindow>(notify.childCode),
+                                 notify.notifyId == CTLBTN_NOTIFY_CHECKED);
     }
 
 private:
@@ -78,8 +79,8 @@ public:
 
 private:
     struct Entry {
-        u32 pref;
-        PrefWindow former;  // when the page was opened
+        PrefWindow pref;
+        PrefPlace former;  // when the page was opened
     };
 
     void Describe();
@@ -142,14 +143,14 @@ void CCustomize::CreateHandles(const InterfaceLayout & layout) {
     for (u32 i = 0; i < layout.count; ++i) {
         const InterfaceWindow & window = layout.windows[i];
         const UiPlaceParam handle = {window.code, window.pref};
-        m_entries.push_back({window.pref, WindowOf(window.pref)});
+        m_entries.push_back({window.pref, PlaceOf(window.pref)});
         FrameCreate(layout.parent, FRAME_STYLE_HIDDEN, layout.firstHandle + i, UiCtlPlaceProc, &handle);
     }
 }
 
 void CCustomize::ShowButtons() {
     const auto IsMoved = [](const Entry & entry) { return !PrefIsWindowDefault(entry.pref); };
-    const auto IsNew = [](const Entry & entry) { return !IsSame(entry.former, WindowOf(entry.pref)); };
+    const auto IsNew = [](const Entry & entry) { return !IsSame(entry.former, PlaceOf(entry.pref)); };
     FrameEnable(Child(CHILD_DEFAULTS), std::any_of(m_entries.begin(), m_entries.end(), IsMoved));
     FrameEnable(Child(CHILD_UNDO), std::any_of(m_entries.begin(), m_entries.end(), IsNew));
 }

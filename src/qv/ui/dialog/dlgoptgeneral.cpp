@@ -25,9 +25,7 @@ enum ChildCode : u32 {
     CHILD_FILTER_LABEL,
     CHILD_CLOCK_LABEL,
     CHILD_CLOCK,
-    CHILD_BOXES,
-    CHILD_BOXES_TERM = 26,
-    CHILD_FLOATER_LABEL = CHILD_BOXES_TERM,
+    CHILD_FLOATER_LABEL,
     CHILD_FOV_LABEL,
     CHILD_ROTATE_LABEL,
     CHILD_HEADER,
@@ -38,6 +36,7 @@ enum ChildCode : u32 {
     CHILD_FOV,
     CHILD_ROTATE,
     CHILD_ERROR,
+    CHILD_BOXES,  // from here on: BOXES
 };
 
 struct Box {  // a switch over a preference
@@ -70,7 +69,6 @@ constexpr Box BOXES[] = {
     {u"CheckNameplatesShowTargets", PREF_FLAG_PLATES_OF_TARGETS, TextId{1478}},
     {u"CheckShowKoreanRatings", PREF_FLAG_SHOW_RATING, TextId{73953}},  // where that is the law
 };
-static_assert(std::size(BOXES) == CHILD_BOXES_TERM - CHILD_BOXES);
 
 constexpr u32 FILTER_LEVELS = 3, CLOCK_MODES = 3;
 constexpr u32 LANGUAGES_NAMED = 11;
@@ -170,8 +168,8 @@ void COptGeneral::Describe() {
              {CHILD_FLOATER_LABEL, CHILD_FLOATER},
              {CHILD_FOV_LABEL, CHILD_FOV},
              {CHILD_ROTATE_LABEL, CHILD_ROTATE}});
-    for (u32 box = CHILD_BOXES; box < CHILD_BOXES_TERM; ++box)
-        if (Child(box)) AddLine(box);
+    for (u32 i = 0; i < std::size(BOXES); ++i)
+        if (Child(CHILD_BOXES + i)) AddLine(CHILD_BOXES + i);
     m_layout.End();
 }
 
@@ -277,7 +275,7 @@ void COptGeneral::Refuse(u32 language, UiLanguageReason reason) {
 void COptGeneral::OnNotify(const FrameNotifyMsg & notify) {
     const u32 child = notify.childCode, id = notify.notifyId;
     const auto Item = [&] { return CtlDropListGetItemData(Child(child), static_cast<u32>(notify.param1)); };
-    if (child >= CHILD_BOXES && child < CHILD_BOXES_TERM) {
+    if (child >= CHILD_BOXES) {
         const Box & box = BOXES[child - CHILD_BOXES];
         if (id == CTLBTN_NOTIFY_CHECKED || id == CTLBTN_NOTIFY_UNCHECKED)
             PrefSetFlag(box.pref, (id == CTLBTN_NOTIFY_CHECKED) != box.isInverted);

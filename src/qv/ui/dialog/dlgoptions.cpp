@@ -36,7 +36,7 @@ private:
     };
 
     bool IsPregame() const { return FrameTestStyles(Id(), DLG_OPTIONS_PREGAME) != 0; }
-    u32 Window() const { return IsPregame() ? PREF_WINDOW_OPTIONS_PREGAME : PREF_WINDOW_OPTIONS; }
+    PrefWindow Window() const { return IsPregame() ? PREF_WINDOW_OPTIONS_PREGAME : PREF_WINDOW_OPTIONS; }
 
     void AddPages();
     void AddScrolled(Page page, TextId tab, FrameProc proc, const void * param = nullptr);
@@ -107,19 +107,18 @@ void COptions::OnPage(const FrameNotifyMsg & notify) {
 // --- where the player has put it
 
 void COptions::RestorePlace() {
-    PrefWindow window;
-    PrefGetWindow(Window(), &window);
-    if ((window.flags & ~PREF_WINDOW_SHOWN) != (PREF_WINDOW_LEFT | PREF_WINDOW_TOP)) return;
-    FrameSetPosition(Id(),
-                     {FRAME_ANCHOR_LEFT | FRAME_ANCHOR_TOP, window.x1, window.y1, window.x2, window.y2});
+    PrefPlace place;
+    PrefGetWindow(Window(), &place);
+    if ((place.flags & ~PREF_PLACE_SHOWN) != (PREF_PLACE_LEFT | PREF_PLACE_TOP)) return;
+    FrameSetPosition(Id(), {FRAME_ANCHOR_LEFT | FRAME_ANCHOR_TOP, place.x1, place.y1, place.x2, place.y2});
 }
 
 void COptions::KeepPlace() {
     const FrameGeometry at = FrameGetGeometry(Id());
     const f32 top = at.parentSize.y - at.position.y;  // counts down
-    PrefSetWindow(Window(), {PREF_WINDOW_LEFT | PREF_WINDOW_TOP |
-                                 (PrefGetWindowVisible(Window()) ? PREF_WINDOW_SHOWN : 0),
-                             at.position.x, top - at.size.y, at.position.x + at.size.x, top});
+    PrefSetWindow(Window(),
+                  {PREF_PLACE_LEFT | PREF_PLACE_TOP | (PrefGetWindowVisible(Window()) ? PREF_PLACE_SHOWN : 0),
+                   at.position.x, top - at.size.y, at.position.x + at.size.x, top});
 }
 
 }  // namespace

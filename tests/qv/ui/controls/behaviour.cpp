@@ -146,7 +146,8 @@ TEST(UiCtlHideUi, HidesWhileNobodyPlays) {
 // --- the handle that arranges windows
 
 TEST(UiCtlPlace, MovesItsWindowAndKeepsThePlace) {
-    constexpr u32 WINDOW = 5, PREF = 3;
+    constexpr u32 WINDOW = 5;
+    constexpr PrefWindow PREF = PREF_WINDOW_BUNDLE;
     UiBench bench;
     const FrameId window = FrameCreate(FRAME_ROOT, 0, WINDOW, PlainProc);
     const auto place = [&] { return FrameGetGeometry(window).position; };
@@ -166,7 +167,7 @@ TEST(UiCtlPlace, MovesItsWindowAndKeepsThePlace) {
     Tell(handle, FrameMsgKeyDown{{OS_KEY_DOWN, false, 0}});
     bench.Step();
     EXPECT_EQ(place(), (Coord2f{101, 99}));
-    PrefWindow kept;
+    PrefPlace kept;
     PrefGetWindow(PREF, &kept);
     FramePlacement placement;
     PrefWindowToPlacement(kept, &placement);

@@ -429,8 +429,10 @@ void CParties::Add(const Row & row) {
         UiCtlInstanceProc<CParty>, &row);
 }
 
-// The preferences remember which groups the player has closed: the first two flags.
-PrefFlag FlagOf(u32 group) { return static_cast<PrefFlag>(group - GROUP_ACTIVE); }
+// The preferences remember which groups the player has closed.
+PrefFlag FlagOf(u32 group) {
+    return group == GROUP_ACTIVE ? PREF_FLAG_TOURNAMENT_ACTIVE_CLOSED : PREF_FLAG_TOURNAMENT_FINAL_CLOSED;
+}
 
 FrameId CParties::ListOf(Group group, Stage stage) {
     constexpr TextId TEXT_ACTIVE{73507}, TEXT_SO_FAR{73509}, TEXT_FINAL{73508};

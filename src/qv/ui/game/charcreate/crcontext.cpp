@@ -51,7 +51,7 @@ CrContext::CrContext(FrameId scene, bool isPvp)
     for (u32 & each : m_colors) each = color;
     // He begins with one set of weapons in sight, and for fights between players with two.
     for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set)
-        PrefSetFlag(PREF_FLAG_WEAPON_SET1 + set, set < (isPvp ? 2u : 1u));
+        PrefSetFlag(PrefFlagNth(PREF_FLAG_WEAPON_SET1, set), set < (isPvp ? 2u : 1u));
 }
 
 void CrContext::SetSex(u32 sex) {

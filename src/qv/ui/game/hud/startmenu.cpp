@@ -27,27 +27,27 @@ enum Need : u32 {
 struct Item {
     u32 text;
     u32 action;
-    u32 pref;  // the place of its icon
+    PrefWindow pref;  // the place of its icon
     u32 needs;
 };
 constexpr Item ITEMS[START_MENU_ITEMS] = {
-    {843, CONST_KEY_OPEN_ALL_BAGS, 35, NEEDS_TO_PLAY | NEEDS_OWN_BAGS},
-    {844, CONST_KEY_OPEN_ATTRIBUTES, 36, NEEDS_TO_PLAY | NEEDS_OWN_BAGS},
-    {35893, CONST_KEY_OPEN_SKILLS, 37, NEEDS_TO_PLAY},
-    {846, CONST_KEY_LOG_OUT, 38, 0},
-    {847, CONST_KEY_OPEN_FRIENDS, 39, 0},
-    {848, CONST_KEY_OPEN_GUILD, 40, 0},
-    {69098, CONST_KEY_OPEN_HELP, 41, 0},
-    {849, CONST_KEY_OPEN_INVENTORY, 42, NEEDS_TO_PLAY | NEEDS_OWN_BAGS},
-    {850, CONST_KEY_OPEN_WORLD_MAP, 43, 0},
-    {851, CONST_KEY_OPEN_MAP, 44, NEEDS_WORLD},
-    {852, CONST_KEY_OPEN_OBSERVE, 45, NEEDS_PLAYER | NEEDS_OUTPOST},
-    {853, CONST_KEY_OPEN_OBSERVE, 45, NEEDS_OBSERVER},
-    {854, CONST_KEY_OPEN_OPTIONS, 46, 0},
-    {855, CONST_KEY_OPEN_PARTY, 47, NEEDS_GAME_MAP},
-    {47732, CONST_KEY_OPEN_PARTY, 47, NEEDS_OUTPOST_MAP | NEEDS_NO_ONE_PARTY},
-    {856, CONST_KEY_OPEN_QUESTS, 49, NEEDS_TO_PLAY},
-    {1151, CONST_KEY_OPEN_SCORE, 50, NEEDS_SCORES},
+    {843, CONST_KEY_OPEN_ALL_BAGS, PREF_WINDOW_ICON_ALL_BAGS, NEEDS_TO_PLAY | NEEDS_OWN_BAGS},
+    {844, CONST_KEY_OPEN_ATTRIBUTES, PREF_WINDOW_ICON_ATTRIBUTES, NEEDS_TO_PLAY | NEEDS_OWN_BAGS},
+    {35893, CONST_KEY_OPEN_SKILLS, PREF_WINDOW_ICON_SKILLS, NEEDS_TO_PLAY},
+    {846, CONST_KEY_LOG_OUT, PREF_WINDOW_ICON_LOG_OUT, 0},
+    {847, CONST_KEY_OPEN_FRIENDS, PREF_WINDOW_ICON_FRIENDS, 0},
+    {848, CONST_KEY_OPEN_GUILD, PREF_WINDOW_ICON_GUILD, 0},
+    {69098, CONST_KEY_OPEN_HELP, PREF_WINDOW_ICON_HELP, 0},
+    {849, CONST_KEY_OPEN_INVENTORY, PREF_WINDOW_ICON_INVENTORY, NEEDS_TO_PLAY | NEEDS_OWN_BAGS},
+    {850, CONST_KEY_OPEN_WORLD_MAP, PREF_WINDOW_ICON_WORLD_MAP, 0},
+    {851, CONST_KEY_OPEN_MAP, PREF_WINDOW_ICON_MAP, NEEDS_WORLD},
+    {852, CONST_KEY_OPEN_OBSERVE, PREF_WINDOW_ICON_OBSERVE, NEEDS_PLAYER | NEEDS_OUTPOST},
+    {853, CONST_KEY_OPEN_OBSERVE, PREF_WINDOW_ICON_OBSERVE, NEEDS_OBSERVER},
+    {854, CONST_KEY_OPEN_OPTIONS, PREF_WINDOW_ICON_OPTIONS, 0},
+    {855, CONST_KEY_OPEN_PARTY, PREF_WINDOW_ICON_PARTY, NEEDS_GAME_MAP},
+    {47732, CONST_KEY_OPEN_PARTY, PREF_WINDOW_ICON_PARTY, NEEDS_OUTPOST_MAP | NEEDS_NO_ONE_PARTY},
+    {856, CONST_KEY_OPEN_QUESTS, PREF_WINDOW_ICON_QUESTS, NEEDS_TO_PLAY},
+    {1151, CONST_KEY_OPEN_SCORE, PREF_WINDOW_ICON_SCORES, NEEDS_SCORES},
 };
 
 bool IsTeamMatch() {
@@ -120,10 +120,10 @@ static FrameId MakeIcon(StartMenuItem item, FrameId view, u32 childCode) {
 void StartMenuIconCreate(StartMenuItem item, FrameId view, u32 childCode) {
     if (!VERIFY(item < START_MENU_ITEMS)) return;
     const FrameId icon = MakeIcon(item, view, childCode);
-    PrefWindow window;
+    PrefPlace place;
     FramePlacement placement;
-    PrefGetWindow(ITEMS[item].pref, &window);
-    PrefWindowToPlacement(window, &placement);
+    PrefGetWindow(ITEMS[item].pref, &place);
+    PrefWindowToPlacement(place, &placement);
     if (icon) FrameSetPosition(icon, placement);
 }
 
@@ -142,14 +142,14 @@ void StartMenuIconDrop(StartMenuItem item, FrameId view, u32 childCode, const Co
     FrameSetRectAnchored(icon, point, size,
                          AnchorOn(point.x, size.x, room.x, FRAME_ANCHOR_LEFT, FRAME_ANCHOR_RIGHT) |
                              AnchorOn(point.y, size.y, room.y, FRAME_ANCHOR_BOTTOM, FRAME_ANCHOR_TOP));
-    PrefWindow window = {};
-    PrefWindowFromPlacement(ITEMS[item].pref, FrameGetPosition(icon), &window);
-    window.flags |= PREF_WINDOW_SHOWN;
-    PrefSetWindow(ITEMS[item].pref, window);
+    PrefPlace place = {};
+    PrefWindowFromPlacement(ITEMS[item].pref, FrameGetPosition(icon), &place);
+    place.flags |= PREF_PLACE_SHOWN;
+    PrefSetWindow(ITEMS[item].pref, place);
 }
 
 void StartMenuIconRemove(StartMenuItem item, FrameId view, u32 childCode) {
     if (!VERIFY(item < START_MENU_ITEMS)) return;
     if (const FrameId icon = FrameGetChild(view, childCode)) FrameDestroy(icon);
-    PrefSetWindow(ITEMS[item].pref, {PREF_WINDOW_SHOWN | PREF_WINDOW_DEFAULT, 0, 0, 0, 0});
+    PrefSetWindow(ITEMS[item].pref, {PREF_PLACE_SHOWN | PREF_PLACE_DEFAULT, 0, 0, 0, 0});
 }

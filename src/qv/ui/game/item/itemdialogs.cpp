@@ -34,7 +34,7 @@ class CWeaponSets final : public UiCtlInstance {
         if (notify.notifyId == CTLBTN_NOTIFY_CHECKED || notify.notifyId == CTLBTN_NOTIFY_UNCHECKED)
             PrefSetFlag(PrefOf(notify.childCode), notify.notifyId == CTLBTN_NOTIFY_CHECKED);
     }
-    static u32 PrefOf(u32 set) { return PREF_FLAG_WEAPON_SET1 + set - 1; }
+    static PrefFlag PrefOf(u32 set) { return PrefFlagNth(PREF_FLAG_WEAPON_SET1, set - 1); }
 };
 
 class CUpgrade final : public GmPlaced {  // createParam: a GmUpgrade

@@ -26,8 +26,7 @@
 
 namespace {
 
-constexpr u32 SETS_SHOWN = PREF_FLAG_WEAPON_SET1;  // a preference each
-bool IsShown(u32 set) { return PrefGetFlag(static_cast<u32>(SETS_SHOWN + set)) != 0; }
+bool IsShown(u32 set) { return PrefGetFlag(PrefFlagNth(PREF_FLAG_WEAPON_SET1, set)) != 0; }
 
 // --- one set
 
@@ -186,7 +185,8 @@ class CWeaponBar final : public UiCtlInstance {
             FrameDestroy(Child(set));
     }
     void OnPref(const PrefMsgFlag & pref) {
-        if (pref.pref - SETS_SHOWN < ITEM_WEAPON_SETS) Refresh(pref.pref - SETS_SHOWN);
+        const u32 set = u32{pref.pref} - PREF_FLAG_WEAPON_SET1;
+        if (set < ITEM_WEAPON_SETS) Refresh(set);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.notifyId == FRAME_NOTIFY_EX) Select(static_cast<u32>(notify.param1));

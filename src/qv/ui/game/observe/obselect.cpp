@@ -20,8 +20,7 @@ namespace {
 // --- groups of matches
 
 constexpr u32 EVENT = 0, OPEN = 10, OTHER_EVENT = 12, UNKNOWN = 13,
-              REMEMBERED = 9;    // from here on they begin open
-constexpr u32 PREF_CLOSED = 27;  // of group 0
+              REMEMBERED = 9;  // from here on they begin open
 
 u32 GroupOf(const ObserveGame & game) {
     constexpr u32 SPECIAL_EVENTS = 24, GROUPS[] = {EVENT, 7, 3, 4, 5, 8, 9, 6, 2, 1};
@@ -64,7 +63,6 @@ class CObSelect final : public UiCtlInstance {
         TIMER_LIST,
         TIMER_SECOND,
     };
-    static constexpr u32 PREF_AUTO = 26;
 
     void OnCreate(const void *) override;
     void Ask() {
@@ -84,7 +82,8 @@ class CObSelect final : public UiCtlInstance {
     void OnOpened(const FrameNotifyMsg & notify) {
         const u32 group = static_cast<u32>(notify.param1);
         if (group < REMEMBERED)
-            PrefSetFlag(PREF_CLOSED + group, !GmGroupIsOpen(GmGroupListGetGroup(Child(CHILD_LIST), group)));
+            PrefSetFlag(PrefFlagNth(PREF_FLAG_OBSERVE_CLOSED0, group),
+                        !GmGroupIsOpen(GmGroupListGetGroup(Child(CHILD_LIST), group)));
         RefreshPicker();
     }
     void PressWatch() {
@@ -112,7 +111,7 @@ class CObSelect final : public UiCtlInstance {
     }
     void SetAuto(bool isOn) {
         constexpr u32 PAUSE = 15;
-        PrefSetFlag(PREF_AUTO, isOn);
+        PrefSetFlag(PREF_FLAG_OBSERVE_AUTO, isOn);
         FrameShow(Child(CHILD_COUNTDOWN), isOn);
         FrameInvalidateLayout(Id());
         isOn ? Count(PAUSE) : FrameKillTimer(Id(), TIMER_SECOND);
@@ -145,7 +144,6 @@ class CObOptions final : public GmPlaced {
         CHILD_DIRECTOR,
         CHILD_HIDE_UI,
     };
-    static constexpr u32 PREF_HIDE_UI = 25;
 
     void OnCreate(const void *) override {
         constexpr TextId TEXT_DIRECTOR{828};
@@ -153,12 +151,12 @@ class CObOptions final : public GmPlaced {
         FrameCreate(Id(), 0, CHILD_HIDE_UI, UiCtlHideUiProc);
         CtlBtnSetChecked(Child(CHILD_DIRECTOR),
                          CamGetMode(CAM_MODE_DIRECTOR) && PrefGetFlag(PREF_FLAG_OBSERVE_DIRECTOR));
-        UiCtlHideUiArm(Child(CHILD_HIDE_UI), PrefGetFlag(PREF_HIDE_UI));
+        UiCtlHideUiArm(Child(CHILD_HIDE_UI), PrefGetFlag(PREF_FLAG_OBSERVE_HIDES_UI));
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         const bool isOn = notify.notifyId == CTLBTN_NOTIFY_CHECKED;
         if (!isOn && notify.notifyId != CTLBTN_NOTIFY_UNCHECKED) return;
-        if (notify.childCode == CHILD_HIDE_UI) return PrefSetFlag(PREF_HIDE_UI, isOn);
+        if (notify.childCode == CHILD_HIDE_UI) return PrefSetFlag(PREF_FLAG_OBSERVE_HIDES_UI, isOn);
         CharCliSetObserveFollow(isOn);
         CamSetMode(CAM_MODE_DIRECTOR, isOn);
         PrefSetFlag(PREF_FLAG_OBSERVE_DIRECTOR, isOn);
@@ -200,7 +198,7 @@ void CObSelect::OnCreate(const void *) {
     Listen<ObserveAnswered>(&CObSelect::OnAnswered);
     Listen<ObserveListChanged>(&CObSelect::Sync);
 
-    if (PrefGetFlag(PREF_AUTO)) {
+    if (PrefGetFlag(PREF_FLAG_OBSERVE_AUTO)) {
         CtlBtnSetChecked(Child(CHILD_AUTO), true);
         SetAuto(true);
     }
@@ -219,8 +217,9 @@ void CObSelect::Sync() {
     for (const u32 key : gone) GmGroupListRemoveItem(list, key);
     for (u32 i = 0; const ObserveGame * const game = MissionCliObserveGetByIndex(i); ++i) {
         const u32 key = game->key, group = GroupOf(*game);
-        const GmGroup made = {GroupName(*game), group >= REMEMBERED || !PrefGetFlag(PREF_CLOSED + group),
-                              SortGames};
+        const GmGroup made = {
+            GroupName(*game),
+            group >= REMEMBERED || !PrefGetFlag(PrefFlagNth(PREF_FLAG_OBSERVE_CLOSED0, group)), SortGames};
         if (!GmGroupListGetItem(list, key)) GmGroupListAddItem(list, {group, made}, key, ObGameProc, &key);
     }
     RefreshPicker();

@@ -20,13 +20,12 @@
 #include "qv/ui/uiart.h"
 #include "qv/ui/uitip.h"
 
-static constexpr u32 PREF_ALL_LANGUAGES = 43;
-
 static u32 AsksOf(u32 listing) {  // 1 they, 2 we
     return (PartyCliSearchRequestedUs(listing) ? 1 : 0) | (PartyCliSearchWeRequested(listing) ? 2 : 0);
 }
 static bool IsForeign(const PartyListing & listing) {
-    return PtSearchFiltersLanguage() && !AsksOf(listing.id) && !PrefGetFlag(PREF_ALL_LANGUAGES) &&
+    return PtSearchFiltersLanguage() && !AsksOf(listing.id) &&
+           !PrefGetFlag(PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES) &&
            listing.language != MissionCliGetDistrictLanguage();
 }
 
@@ -198,7 +197,9 @@ class CParties final : public UiCtlInstance {
         CHILD_HEAD,
         CHILD_LIST,
     };
-    static constexpr u32 PREFS[PT_SEARCH_CATEGORIES] = {39, 40, 41, 42, 38};  // which are closed
+    static constexpr PrefFlag PREFS[PT_SEARCH_CATEGORIES] = {
+        PREF_FLAG_PARTY_SEARCH_CLOSED0, PREF_FLAG_PARTY_SEARCH_CLOSED1, PREF_FLAG_PARTY_SEARCH_CLOSED2,
+        PREF_FLAG_PARTY_SEARCH_CLOSED3, PREF_FLAG_PARTY_SEARCH_CLOSED4};
 
     void OnCreate(const void *) override {
         FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_HEAD, HeadProc);
@@ -302,7 +303,7 @@ class CParties final : public UiCtlInstance {
             Child(CHILD_LIST), [](u32, u32, FrameId row, void *) { FrameSend(row, Refresh{}); }, nullptr);
     }
     void OnPref(const PrefMsgFlag & changed) {
-        if (changed.pref != PREF_ALL_LANGUAGES) return;
+        if (changed.pref != PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES) return;
         u32 cursor = 0;
         while (const PartyListing * const listing = PartyCliEnumSearchParties(&cursor)) Filter(*listing);
     }

@@ -45,7 +45,7 @@ class CSearch final : public UiCtlInstance {
         u32 shown = 0;
         u32 disabled = 0;
     };
-    static constexpr u32 PREF_ALL_LANGUAGES = 43, DESCRIPTION_CHARS = 32, USUAL_CATEGORY = 1;
+    static constexpr u32 DESCRIPTION_CHARS = 32, USUAL_CATEGORY = 1;
 
     void OnCreate(const void *) override;
     void OnDestroy() override { FrameBroadcast(PartySearchClosed{}); }
@@ -118,11 +118,11 @@ class CSearch final : public UiCtlInstance {
     const CodedChar * HeadText() const;
     void Refresh();
     void OnPref(const PrefMsgFlag & changed) {
-        if (changed.pref == PREF_ALL_LANGUAGES)
-            CtlBtnSetChecked(Child(CHILD_ALL_LANGUAGES), PrefGetFlag(PREF_ALL_LANGUAGES));
+        if (changed.pref == PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES)
+            CtlBtnSetChecked(Child(CHILD_ALL_LANGUAGES), PrefGetFlag(PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES));
     }
-    void ShowAllLanguages() { PrefSetFlag(PREF_ALL_LANGUAGES, 1); }
-    void ShowOwnLanguage() { PrefSetFlag(PREF_ALL_LANGUAGES, 0); }
+    void ShowAllLanguages() { PrefSetFlag(PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES, 1); }
+    void ShowOwnLanguage() { PrefSetFlag(PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES, 0); }
 
     void OnSize(const FrameMsgSize & msg) override;
 
@@ -202,7 +202,7 @@ void CSearch::OnCreate(const void *) {
     Listen<PartyRefused>(&CSearch::OnRefused);
     Listen<PrefMsgFlag>(&CSearch::OnPref);
 
-    CtlBtnSetChecked(Child(CHILD_ALL_LANGUAGES), PrefGetFlag(PREF_ALL_LANGUAGES));
+    CtlBtnSetChecked(Child(CHILD_ALL_LANGUAGES), PrefGetFlag(PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES));
     FrameShow(Child(CHILD_ALL_LANGUAGES), PtSearchFiltersLanguage());
     ResetOwn(true);
     RefreshPages();

@@ -250,7 +250,7 @@ void CDeckArea::OnCreate(const void *) {
         m_deck.seed = PrefGetValue(PREF_VALUE_SEALED_SEED);
         m_deck.count = PrefGetValue(PREF_VALUE_SEALED_COUNT);
         for (u32 i = 0; i < ArrayLength(m_deck.choices); ++i)
-            m_deck.choices[i] = PrefGetFlag(static_cast<PrefFlag>(PREF_FLAG_SEALED_C0 + i));
+            m_deck.choices[i] = PrefGetFlag(PrefFlagNth(PREF_FLAG_SEALED_C0, i));
     }
     if (m_deck.seed) CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_DECK));
     if (MissionCliGetMap() != MISSION_MAP_OUTPOST) {

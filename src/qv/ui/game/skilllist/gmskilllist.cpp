@@ -463,7 +463,7 @@ void CSkillList::ChooseDeck(const FrameNotifyMsg & notify) {
     SealedDeckChosen chosen = {
         PrefGetValue(PREF_VALUE_SEALED_SEED), PrefGetValue(PREF_VALUE_SEALED_COUNT), {}, notify.param1 != 0};
     for (u32 i = 0; i < ArrayLength(chosen.choices); ++i)
-        chosen.choices[i] = PrefGetFlag(static_cast<PrefFlag>(PREF_FLAG_SEALED_C0 + i));
+        chosen.choices[i] = PrefGetFlag(PrefFlagNth(PREF_FLAG_SEALED_C0, i));
     ShowChoice(Child(CHILD_DECK), DECKS, static_cast<u32>(notify.param1));
     FrameBroadcast(chosen);
 }

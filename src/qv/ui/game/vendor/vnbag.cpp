@@ -1,6 +1,7 @@
 #include "qv/ui/game/vendor/vnbag.h"
 
-u32 VnBagPrefFlag(u32 bag) {
-    constexpr u32 FLAGS[] = {61, 62, 63, 64, 79};
-    return bag < ArrayLength(FLAGS) ? FLAGS[bag] : ~0u;
+PrefFlag VnBagPrefFlag(u32 bag) {
+    constexpr PrefFlag FLAGS[] = {PREF_FLAG_VENDOR_BAG0, PREF_FLAG_VENDOR_BAG1, PREF_FLAG_VENDOR_BAG2,
+                                  PREF_FLAG_VENDOR_BAG3, PREF_FLAG_VENDOR_BAG4};
+    return bag < ArrayLength(FLAGS) ? FLAGS[bag] : PREF_FLAGS;
 }

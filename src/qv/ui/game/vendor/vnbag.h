@@ -1,5 +1,5 @@
 // vnbag.h - which of the player's bags merchants show.
 #pragma once
-#include "host/types.h"
+#include "qv/pref/prlist.h"
 
-u32 VnBagPrefFlag(u32 bag);  // the preference that says so; ~0: it is no bag of his
+PrefFlag VnBagPrefFlag(u32 bag);  // the preference that says so; PREF_FLAGS: it is no bag of his

@@ -10,6 +10,7 @@
 // masters. Everything runs on the event thread.
 #pragma once
 #include "engine/frame/frame.h"
+#include "qv/pref/prlist.h"
 
 void GmViewProc(const FrameMsg & msg);  // createParam: const u32 *, the flags of MapLoad
 
@@ -23,8 +24,8 @@ struct GmViewSteer {  // from devices with sticks; both go on until they are 0, 
 
 // The windows that the player may place, as the view answers to InterfaceLayoutAsk (gameevents.h).
 struct InterfaceWindow {
-    u32 code;  // child of `parent`
-    u32 pref;  // its row among the preferences of windows
+    u32 code;         // child of `parent`
+    PrefWindow pref;  // which keeps its place
     bool isAlwaysShown;
 };
 struct InterfaceLayout {

@@ -130,7 +130,7 @@ void CGmView::OnPickedUp(const ItemPickedUp & picked) {
 }
 
 void CGmView::OnBagPlaced(const BagPlaced & placed) {
-    if (const u32 flag = VnBagPrefFlag(placed.bag); flag != ~0u) PrefSetFlag(flag, 1);
+    if (const PrefFlag flag = VnBagPrefFlag(placed.bag); flag < PREF_FLAGS) PrefSetFlag(flag, 1);
 }
 
 void CGmView::OnItemRemoved(const ItemRemoved & removed) {
@@ -300,9 +300,9 @@ void CGmView::OnService(const ServiceOffered & offered) {
         if (isLarge) {
             FrameSubclassFlags(frame, UiCtlDlgProc, UI_DLG_KEEPS_QUIET, 0);
         } else {
-            PrefWindow place;
+            PrefPlace place;
             FramePlacement placement;
-            PrefGetWindow(PREF_WINDOW_TALK, &place);
+            PrefGetWindow(PREF_WINDOW_VENDOR, &place);
             PrefWindowToPlacement(place, &placement);
             FrameSetPosition(frame, placement);
         }

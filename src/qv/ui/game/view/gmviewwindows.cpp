@@ -23,19 +23,19 @@ static void ShowHotkey(FrameId frame, const GmWindowRow & row) {
     FrameSetHotkey(frame, hasKey ? ConstKeyGetName(key) : TextEncode(TEXT_NONE));
 }
 
-static void PlaceByPref(FrameId frame, u32 pref) {
-    PrefWindow window;
+static void PlaceByPref(FrameId frame, PrefWindow pref) {
+    PrefPlace place;
     FramePlacement placement;
-    PrefGetWindow(pref, &window);
-    PrefWindowToPlacement(window, &placement);
+    PrefGetWindow(pref, &place);
+    PrefWindowToPlacement(place, &placement);
     FrameSetPosition(frame, placement);
 }
 
-static void SavePlace(FrameId frame, u32 pref) {
-    PrefWindow window;
-    PrefGetWindow(pref, &window);
-    PrefWindowFromPlacement(pref, FrameGetPosition(frame), &window);
-    PrefSetWindow(pref, window);
+static void SavePlace(FrameId frame, PrefWindow pref) {
+    PrefPlace place;
+    PrefGetWindow(pref, &place);
+    PrefWindowFromPlacement(pref, FrameGetPosition(frame), &place);
+    PrefSetWindow(pref, place);
 }
 
 FrameId CGmView::OpenWindow(GmWindow window, const void * param) {
@@ -106,7 +106,7 @@ void CGmView::OnPlaced(const UiDlgPlaced & placed) {
     if (code == GM_CHILD_PARTY) return SavePlace(placed.frame, PREF_WINDOW_PARTY);
     if (code < GM_CHILD_WINDOWS || code >= GmWindowCode(GM_WINDOWS)) return;
     const GmWindow window = static_cast<GmWindow>(code - GM_CHILD_WINDOWS);
-    const u32 pref = window == GM_WINDOW_VENDOR ? PREF_WINDOW_TALK : GmWindowGetRow(window).pref;
+    const PrefWindow pref = window == GM_WINDOW_VENDOR ? PREF_WINDOW_VENDOR : GmWindowGetRow(window).pref;
     if (pref != PREF_WINDOWS) SavePlace(placed.frame, pref);
 }
 

@@ -29,7 +29,7 @@ struct GmWindowRow {
     TextId title = TEXT_NONE;
     StartMenuItem item = START_MENU_ITEMS;  // that opens it; its key, too
     u32 action = CONST_KEY_TERM;            // without an item: whose key its title tells
-    u32 pref = PREF_WINDOWS;                // where it stands
+    PrefWindow pref = PREF_WINDOWS;         // where it stands
 };
 
 // What a procedure gets as its createParam stands behind its name; nothing where nothing stands.

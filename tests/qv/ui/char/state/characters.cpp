@@ -18,8 +18,8 @@ bool GcGetCharacter(u32 index, CharacterSummary * summary) {
     return index < s_characters.size();
 }
 u32 GcGetAccountFeatureCount(u32) { return s_slots; }
-const char16_t * PrefGetString(u32) { return s_order.c_str(); }
-void PrefSetString(u32, const char16_t * text) { s_order = text; }
+const char16_t * PrefGetString(PrefString) { return s_order.c_str(); }
+void PrefSetString(PrefString, const char16_t * text) { s_order = text; }
 
 static CharacterSummary * Find(const std::u16string & name) {
     for (CharacterSummary & each : s_characters)

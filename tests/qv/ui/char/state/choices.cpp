@@ -15,7 +15,7 @@ u32 ItemCliInventoryGetPlayer() { return 1; }
 u32 ItemCliInventoryGetEquipped(u32, u32 slot, bool * isShown) { return *isShown = true, slot + 1; }
 u32 ItemCliGetEquippedSlot(u32 item) { return item - 1; }
 u32 TimeGetMs() { return s_ms; }
-void PrefSetFlag(u32 pref, u32 value) { s_sets[pref - PREF_FLAG_WEAPON_SET1] = value; }
+void PrefSetFlag(PrefFlag pref, u32 value) { s_sets[pref - PREF_FLAG_WEAPON_SET1] = value; }
 
 static void Pass(CrContext * context, u32 ms) {
     for (u32 i = 0; i < ms; i += 10, s_ms += 10) context->Update();

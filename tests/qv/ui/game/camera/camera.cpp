@@ -3,6 +3,7 @@
 #include "engine/map/map.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chclimove.h"
+#include "qv/pref/prlist.h"
 #include "qv/ui/game/camera/gmcamsolve.h"
 #include "testlib/test.h"
 #include <vector>
@@ -64,7 +65,7 @@ Coord2f CharCliGetControlledFacing() { return s_facing; }
 void CharCliSetFacing(const Coord2f &) {}
 void CharCliSetCameraHidden(bool) {}
 bool CharCliRecentlyMoved() { return true; }
-u32 PrefGetFlag(u32) { return 0; }
+u32 PrefGetFlag(PrefFlag) { return 0; }
 
 static void MakeHills(TestRandom * random) {
     const f32 rough = random->Unit() * 400;
