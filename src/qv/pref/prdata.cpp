@@ -89,7 +89,7 @@ static PrefPlace ReadWindow(PrefReader * reader) {
     const u32 entry = reader->Read<u8>();
     const EdgePair x = ReadEdges(reader, entry & ENTRY_SHORT_X), y = ReadEdges(reader, entry & ENTRY_SHORT_Y);
     PrefPlace place = {(entry & ENTRY_SHOWN) | (entry & ENTRY_EDGES) << 1, 0, 0, 0, 0};
-    if (!x.size && !y.size) {
+    if (!(entry & ENTRY_EDGES) && !x.size && !y.size) {  // one that was only moved has no size of its own
         place.flags = (entry & ENTRY_SHOWN) | PREF_PLACE_DEFAULT;
         return place;
     }

@@ -27,10 +27,11 @@ static PrefPlace RandomPlace(TestRandom * random) {
         return place;
     }
     place.flags |= random->Below(16) << 2;
+    const bool isOnlyMoved = place.flags > PREF_PLACE_SHOWN && random->OneIn(3);  // it keeps its own size
     // Each axis: two edges from one side, or one from each.
     const auto edges = [&](bool fromFirst, bool fromSecond, f32 * first, f32 * second) {
         const f32 position = static_cast<f32>(random->Below(400)) - 100,
-                  size = static_cast<f32>(1 + random->Below(500));
+                  size = isOnlyMoved ? 0 : static_cast<f32>(1 + random->Below(500));
         *first = !fromFirst && fromSecond ? position + size : position;
         *second = fromFirst ? position + size : fromSecond ? position : size - position;
     };
