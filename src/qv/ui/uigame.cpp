@@ -1,4 +1,5 @@
 #include "qv/ui/uigame.h"
+#include "base/os/dialog/crashsend.h"
 #include "base/os/install/install.h"
 #include "base/rtl/str.h"
 #include "engine/event/event.h"
@@ -193,6 +194,12 @@ UiState CGame::State() const {
     return FrameAsk<UiPregameGetState>(Child(CHILD_PREGAME)).state;
 }
 
+// The address by which the servers know him, and to which the maker answers a crash report.
+static void SetEmail(const char16_t * email) {
+    MissionCliSetEmail(email);
+    CrashMailSetReplyAddress(email);
+}
+
 void CGame::OnCreate(const void *) {
     VERIFY(!MapIsCreated());
     MissionCliStart();
@@ -218,7 +225,7 @@ void CGame::OnCreate(const void *) {
     Listen<TravelFromGuildHall>(&CGame::FromGuildHall);
     Listen<TravelToDistrict>(&CGame::ToDistrict);
     Listen<EnterWithLogin>(&CGame::EnterAsStarted);
-    MissionCliSetEmail(UiGetStartRecord().email);
+    SetEmail(UiGetStartRecord().email);
     EnterPregame();
 }
 
@@ -292,7 +299,7 @@ void CGame::OnPregameNotify(const FrameNotifyMsg & notify) {
     case UI_PREGAME_PLAY:
         if (VERIFY(data)) Enter(*static_cast<const UiPlayRecord *>(data), MISSIONS);
         return;
-    case UI_PREGAME_ACCOUNT_NAMED: return MissionCliSetEmail(static_cast<const char16_t *>(data));
+    case UI_PREGAME_ACCOUNT_NAMED: return SetEmail(static_cast<const char16_t *>(data));
     case UI_PREGAME_CREATE_CHARACTER:
         m_isCreating = true;
         m_isPvp = notify.param1 != 0;
@@ -306,7 +313,7 @@ void CGame::OnAccountReady(const LoginReply & reply) {
     UiContextSetSession(reply.account);
     PrefResetServerPrefs();
     MissionCliSetAccountKey(reply.account);
-    MissionCliSetEmail(reply.accountName);
+    SetEmail(reply.accountName);
     TArray<u8> prefs;
     GcGetAccountPrefBlob(&prefs);
     PrefLoadAccountRecord(prefs.Count(), prefs.Data());
@@ -490,7 +497,7 @@ void CGame::EnterAsStarted() {
     const StartRecord & start = UiGetStartRecord();
     UiPlayRecord player = {.friendStatus = PLAYS_AS_USUAL};
     StrCopy(player.name, start.character, ArrayLength(player.name));
-    MissionCliSetEmail(start.email);
+    SetEmail(start.email);
     Enter(player, MISSIONS);
 }
 
