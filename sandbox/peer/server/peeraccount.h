@@ -39,6 +39,8 @@ struct PeerAccount {
     bool isInShop = false;  // has an account there, to pay with
     u32 purchases = 0;
 
+    SystemInfoRecord machine = {};  // that its player sits at, by his last login; not kept
+
     // What its login meets.
     u32 mailStatus = 0;  // NetMailStatus
     u32 suspendedMinutes = 0;

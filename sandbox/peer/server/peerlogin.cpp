@@ -67,6 +67,7 @@ static void Refuse(LoginSession & session, u32 result, u32 suspendedMinutes = 0)
 // Everything that the account holds comes before the reply.
 static void Accept(LoginSession & session, PeerAccount & account) {
     session.account = &account;
+    account.machine = session.pendingAsk.machine;
     session.character = account.Find(session.pendingAsk.character);
     if (!session.character && !account.characters.empty()) session.character = &account.characters.front();
     for (const PeerCharacter & character : account.characters) PeerTellCharacter(session, character);

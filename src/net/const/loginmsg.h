@@ -7,6 +7,7 @@
 // blocks (net/services/seal.h), one or two of 256 bytes.
 #pragma once
 #include "base/os/system/netaddr.h"
+#include "base/os/system/sysinfo.h"
 #include "net/msg/msgrecord.h"
 
 constexpr u32 ACCOUNT_NAME_CHARS = 64;    // these with the terminator
@@ -43,6 +44,7 @@ struct AskLogin {
     MSG_TEXT(character, CHARACTER_NAME_CHARS);  // wanted as the current one; may be empty
     MSG_U16(passwordChars);                     // as typed; more than arrived: it was too long for its field
     MSG_U8(language);
+    MSG_STRUCT(SystemInfoRecord, machine);  // that the player sits at
 };
 // Before this reply come the account's characters (TellCharacter), its preferences and its e-mail status.
 // While the server waits for a choice of account or a code, the request stays open.

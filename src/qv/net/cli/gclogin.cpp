@@ -117,6 +117,7 @@ static AskLogin MakeAskLogin() {
     AskLogin ask = {};
     ask.language = static_cast<u32>(std::max(s_state.language, 0));
     ask.passwordChars = s_state.passwordChars;
+    OsGetSystemInfo(&ask.machine);
     if (const CharacterSummary * current = GcCharacterFind(nullptr))  // he may be in the game
         StrCopy(ask.character, current->name, ArrayLength(ask.character));
     return ask;

@@ -46,6 +46,11 @@ TEST(Gc, ALoginBringsTheAccount) {
         EXPECT_FALSE(GcGetCharacter(0, &one));
         EXPECT_FALSE(GcIsLoginConnected());
     });
+    peer.Run([&] {
+        const SystemInfoRecord & machine = peer.Player().machine;
+        EXPECT_EQ(machine.version, SystemInfoRecord::VERSION);
+        EXPECT_GT(machine.processors, 0);
+    });
 }
 
 TEST(Gc, TheAccountCanBeChanged) {
