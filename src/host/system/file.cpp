@@ -422,13 +422,21 @@ bool HostPathDelete(const char16_t * path) {
     return HostPathToSystem(systemPath, sizeof(systemPath), path) && DoneAt(systemPath, unlink(systemPath));
 }
 
+// Some file systems, such as those of a network, cannot refuse by themselves to replace what is there.
+static int MoveToFree(const char * from, const char * to) {
+    const int result = renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE);
+    if (!result || errno != EINVAL) return result;
+    if (faccessat(AT_FDCWD, to, F_OK, AT_SYMLINK_NOFOLLOW) != 0) return std::rename(from, to);
+    errno = EEXIST;
+    return -1;
+}
+
 bool HostPathMove(const char16_t * from, const char16_t * to, bool replace) {
     char systemFrom[SYSTEM_PATH_BYTES];
     char systemTo[SYSTEM_PATH_BYTES];
     if (!HostPathToSystem(systemFrom, sizeof(systemFrom), from)) return false;
     if (!HostPathToSystem(systemTo, sizeof(systemTo), to)) return false;
-    return DoneAt(systemFrom,
-                  renameat2(AT_FDCWD, systemFrom, AT_FDCWD, systemTo, replace ? 0 : RENAME_NOREPLACE));
+    return DoneAt(systemFrom, replace ? std::rename(systemFrom, systemTo) : MoveToFree(systemFrom, systemTo));
 }
 
 bool HostFolderCreate(const char16_t * path) {

@@ -5,6 +5,7 @@
 #include <string>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -113,6 +114,26 @@ TEST_F(HostFiles, FailuresKeepTheNumbersThatDecisionsKnow) {
         EXPECT_FALSE(cases[i].result) << cases[i].what;
         EXPECT_EQ(cases[i].error, expected[i]) << cases[i].what;
     }
+}
+
+static bool s_knowsRenameFlags = true;  // the file system
+extern "C" int renameat2(int fromFolder, const char * from, int toFolder, const char * to, unsigned flags) {
+    if (s_knowsRenameFlags || !flags)
+        return static_cast<int>(syscall(SYS_renameat2, fromFolder, from, toFolder, to, flags));
+    errno = EINVAL;
+    return -1;
+}
+
+TEST_F(HostFiles, ANetworksDiskMovesFilesToo) {
+    Write("a", "a");
+    Write("b", "b");
+    s_knowsRenameFlags = false;
+    EXPECT_FALSE(HostPathMove(Path("a").c_str(), Path("b").c_str(), false));
+    EXPECT_EQ(HostError(), HOST_ERROR_ALREADY_EXISTS);
+    EXPECT_TRUE(HostPathMove(Path("a").c_str(), Path("c").c_str(), false));
+    s_knowsRenameFlags = true;
+    EXPECT_NE(access(folder.File("a").c_str(), F_OK), 0);
+    EXPECT_EQ(access(folder.File("c").c_str(), F_OK), 0);
 }
 
 TEST_F(HostFiles, AWriteThatTheDiskRefusesFails) {
