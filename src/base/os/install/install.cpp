@@ -249,7 +249,8 @@ static void AddOldFiles(InSteps * steps, const char16_t * program) {
         AddOldFile(steps, folder, name);
     }
     for (const char16_t * at : {folder, reports})
-        for (const char16_t * report : {u"Velloran.log", u"NetworkDiag.log", u"MemErr.log", u"Crash.dmp"})
+        for (const char16_t * report :
+             {u"Velloran.log", u"NetworkDiag.log", u"MemErr.log", u"Crash.dmp", u"reconnect.dat"})
             AddOldFile(steps, at, report);
 }
 
