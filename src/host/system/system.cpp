@@ -95,8 +95,7 @@ bool HostHasDvdDrive(bool * found) {
     return isKnown;
 }
 
-// By the device of the route that leads everywhere.
-// The ways out of the network that the machine stands in.
+// The routes that lead everywhere, and whether a modem has one.
 static bool FindWaysOut(bool * areThere, bool * byModem) {
     FILE * file = std::fopen("/proc/net/route", "re");
     if (!file) return false;

@@ -24,7 +24,6 @@ static constexpr ExeOps HOST_OPS = {
     .initialize = WorkerInitialize,
     .destroy = HostDestroy,
     .sleep = HostSleep,
-    .unused5 = [] { ErrorFatalText("Not implemented"); },
     .alloc = [](usize bytes) { return MemAlloc(bytes); },
     .free = MemFree,
     .fileOpen = FileIoOpen,
@@ -33,7 +32,6 @@ static constexpr ExeOps HOST_OPS = {
     .fileRead = FileIoRead,
     .fileWrite = FileIoWrite,
     .fileFlush = FileIoFlush,
-    .unused14 = [] { return 1u; },
     .wait = [](IoFile *, u32 id, u32 ms) { return WorkWait(id, ms); },
     .fileNotify = FileIoNotify,
     .fileSetTime = FileIoSetTime,
@@ -44,11 +42,7 @@ static constexpr ExeOps HOST_OPS = {
     .socketDisconnect = SocketIoDisconnect,
     .socketClose = SocketIoClose,
     .socketSetNotifyProc = [](IoSocket *, IoSocketNotifyProc) { ErrorFatalText("SocketSetNotifyProc"); },
-    .unused25 = [] {},
     .socketSetNagle = SocketIoSetNagle,
-    .unused27 = [] { return 0u; },
-    .unused28 = [] {},
-    .unused29 = [] {},
 };
 
 static std::atomic<const ExeOps *> s_ops = &HOST_OPS;

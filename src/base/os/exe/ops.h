@@ -155,14 +155,12 @@ void ExeIoSetLastRequests(void (*proc)());
 
 // --- the table ---
 
-// Places without a name of their own are kept for other systems' operations; nobody calls them.
 struct ExeOps {
     void (*quit)();
     void (*run)();
     void (*initialize)();
     void (*destroy)(u32 ms);
     void (*sleep)(u32 ms);
-    void (*unused5)();
     void * (*alloc)(usize bytes);
     void (*free)(void * buffer);
     IoFile * (*fileOpen)(const char16_t * path, IoFileNotifyProc notifyProc, u32 * error, u32 flags,
@@ -173,7 +171,6 @@ struct ExeOps {
     u32 (*fileRead)(IoFile * file, u64 offset, void * buffer, u32 bytes, u32 flags, void * user);
     u32 (*fileWrite)(IoFile * file, u64 offset, const void * buffer, u32 bytes, u32 flags, void * user);
     u32 (*fileFlush)(IoFile * file, u64 size, bool notify, void * user);
-    u32 (*unused14)();
     bool (*wait)(IoFile * file, u32 id, u32 ms);
     u32 (*fileNotify)(IoFile * file, bool notify, void * user);
     bool (*fileSetTime)(IoFile * file, u64 time);
@@ -185,11 +182,7 @@ struct ExeOps {
     void (*socketDisconnect)(IoSocket * socket);
     void (*socketClose)(IoSocket * socket);
     void (*socketSetNotifyProc)(IoSocket * socket, IoSocketNotifyProc notifyProc);  // no system can
-    void (*unused25)();
     void (*socketSetNagle)(IoSocket * socket, bool on);
-    u32 (*unused27)();
-    void (*unused28)();
-    void (*unused29)();
 };
 
 const ExeOps & ExeOpsGet();

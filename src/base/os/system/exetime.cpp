@@ -39,7 +39,7 @@ u32 ExePreciseClockRead(ExePreciseClock * clock) {
     static constexpr u32 TOLERANCE_MS = 100;
     const u64 counter = s_source.load()->counter();
     const u32 ms = ExeTimeGetMs();
-    // The product fits for five hours. Who has not read the clock for longer finds that the two disagree.
+    // The product fits for half a year. Who has not read the clock for longer finds that the two disagree.
     const u32 byCounter = static_cast<u32>((counter - clock->baseCounter) * 1000 / clock->frequency);
     const u32 byMs = ms - clock->baseMs;
     if (byCounter - byMs <= TOLERANCE_MS || byMs - byCounter <= TOLERANCE_MS) {
