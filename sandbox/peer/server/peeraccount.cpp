@@ -3,6 +3,7 @@
 #include "qv/const/constchar.h"
 #include "qv/const/constcomposite.h"
 #include "qv/const/constitem.h"
+#include "qv/const/conststore.h"
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
@@ -88,7 +89,8 @@ PeerAccount & PeerAccounts::Add(const std::string & name, const std::string & pa
     PeerAccount & added = m_accounts.emplace_back();
     added.name = name;
     added.key = NewKey();
-    added.access = PEER_ALL_CAMPAIGNS;
+    added.access = 0x7;  // all campaigns
+    added.access2 = STORE_ADDITION | STORE_TALES;
     if (!password.empty()) added.SetPassword(password);
     m_isChanged = true;
     return added;
@@ -170,7 +172,16 @@ private:
     bool m_hasFailed = false;
 };
 
-static constexpr char FORMAT[] = "accounts of the sandbox, version 3\n";
+static constexpr char FORMAT[] = "accounts of the sandbox, version 4\n";
+static constexpr char FORMAT_3[] = "accounts of the sandbox, version 3\n";  // has another mask of campaigns
+
+// Bit n was the n-th campaign, but those that the shop sold were written in the present way, too.
+static void MoveCampaigns(PeerAccount & account) {
+    constexpr u64 FOURTH = 0x10, FIFTH = 0x20;
+    const u64 former = account.access;
+    account.access = (former | former >> 1) & 0x7;
+    account.access2 |= (former & FOURTH ? STORE_ADDITION : 0) | (former & FIFTH ? STORE_TALES : 0);
+}
 
 static bool ReadWhole(const std::string & path, std::string * data) {
     FILE * file = fopen(path.c_str(), "rb");
@@ -189,9 +200,11 @@ PeerAccounts::PeerAccounts(const std::string & path) : m_path(path) {
 bool PeerAccounts::Load() {
     std::string data;
     if (!ReadWhole(m_path, &data)) return false;
-    if (data.starts_with(FORMAT)) {
+    const bool isFormer = data.starts_with(FORMAT_3);
+    if (isFormer || data.starts_with(FORMAT)) {
         Stored stored(data.substr(sizeof(FORMAT) - 1));
         stored(m_accounts);
+        if (isFormer) std::for_each(m_accounts.begin(), m_accounts.end(), MoveCampaigns);
         if (!stored.HasFailed()) return true;
     }
     m_accounts.clear();

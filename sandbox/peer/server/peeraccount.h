@@ -25,7 +25,7 @@ struct PeerAccount {
     NetKey key = {};
     u32 type = 4;
     u32 territory = 2;
-    u64 access = 0;  // a bit for each campaign
+    u64 access = 0;  // as the client reads it: GcGetCampaigns
     u64 access2 = 0;
     u32 eulaVersion = 0;  // accepted
     u32 role = PEER_ROLE_PLAYER;
@@ -55,8 +55,6 @@ struct PeerAccount {
     PeerCharacter & AddCharacter(const std::u16string & name, u32 appearance, const u32 * colors = nullptr,
                                  u32 chapter = 1, bool isPvp = false);
 };
-
-constexpr u64 PEER_ALL_CAMPAIGNS = 0x3E;
 
 class PeerAccounts {
 public:

@@ -57,7 +57,8 @@ void PeerAddPresets(PeerAccounts * accounts) {
     add("code", u"Wyn Tesk").securityCode = u"123456";
     add("suspended", u"Garrow Pike").suspendedMinutes = 90;
     add("empty", nullptr);
-    add("trial", nullptr).access = 0;
+    PeerAccount & trial = add("trial", nullptr);
+    trial.access = trial.access2 = 0;
     add("rename", u"Xx Xx").characters.front().restriction = NET_RENAME_FIRST;
     add("concise", u"Ansel Rook").prefs = ConciseTextsOffered();
     add("arena", nullptr)

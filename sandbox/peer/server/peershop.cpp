@@ -150,14 +150,13 @@ static void OnSubtotal(LoginSession & session, const AskShopSubtotal & ask) {
 // --- buying
 
 static void Grant(LoginSession & session, const StoreRule & rule, u32 count) {
-    constexpr u32 FEATURE_FIRST_CHAPTER = 3;  // bits of the account's first mask
     PeerAccount & account = *session.account;
     if (rule.feature) {
         const u32 now = account.features[rule.feature] += count;
         session.Send(TellFeature{.feature = rule.feature, .count = now});
     }
     if (rule.chapters || rule.extras) {
-        account.access |= u64{rule.chapters} | u64{rule.chapters} << FEATURE_FIRST_CHAPTER;
+        account.access |= rule.chapters;
         account.access2 |= rule.extras;
         TellAccess tell = {.accessMask = account.access, .accessMask2 = account.access2};
         for (const auto & [feature, owned] : account.features)

@@ -263,16 +263,13 @@ void MissionCliSetAudioLanguage(u32 language) {
     MissionTravelTellLanguages();
 }
 
-// The first mask has a bit for each campaign; the second one, seven higher, for those whose matches alone are open.
+// What belongs to no campaign is open to whoever has any.
 static void FindChapters() {
-    constexpr u32 CAMPAIGNS = 0x3E, MATCHES_SHIFT = 7;
     Travel & state = State();
     if (std::exchange(state.areChaptersKnown, true)) return;
-    const auto withAny = [](u64 mask) {
-        return mask & CAMPAIGNS ? static_cast<u32>(mask & CAMPAIGNS) | 1 : 0;
-    };
-    state.pvmChapters = withAny(GcGetAccessMask(0));
-    state.pvpChapters = withAny(GcGetAccessMask(0) | GcGetAccessMask2(0) >> MATCHES_SHIFT);
+    const auto withAny = [](u32 campaigns) { return campaigns ? campaigns | 1 : 0; };
+    state.pvmChapters = withAny(GcGetCampaigns());
+    state.pvpChapters = withAny(GcGetMatchCampaigns());
 }
 u32 MissionCliGetPvmChapters() {
     FindChapters();

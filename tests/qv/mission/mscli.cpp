@@ -22,7 +22,7 @@ static struct {
     bool hasGame;
     bool canLoad = true;
     DnManifestProc manifest;
-    u64 access = 0x6, access2 = 0x400;
+    u32 campaigns = 0x6, matchCampaigns = 0xE;
 } s_net;
 static EventContext * s_context;
 
@@ -44,8 +44,8 @@ void GcEnterGame(const NetAddr &, u32, u32) {
     ++s_net.enters;
 }
 void GcCancel(u32) { Post(GC_EVENT_TRAVEL, GcTravelReply{.result = NET_CANCELLED}); }
-u64 GcGetAccessMask(u32) { return s_net.access; }
-u64 GcGetAccessMask2(u32) { return s_net.access2; }
+u32 GcGetCampaigns() { return s_net.campaigns; }
+u32 GcGetMatchCampaigns() { return s_net.matchCampaigns; }
 u32 GcGetAccountFeatureCount(u32 feature) { return feature == 5 ? 3 : 0; }
 void DnRequestManifest(u32, const u32 *, DnManifestProc proc, void *) { s_net.manifest = proc; }
 void DnCancelManifest(DnManifestProc, void *) { s_net.manifest = nullptr; }
@@ -218,7 +218,7 @@ TEST_F(Mission, WhoIsCutOffComesBack) {
 TEST_F(Mission, KnowsWhatIsOpenToTheAccount) {
     EXPECT_EQ(MissionCliGetPvmChapters(), 0x7u);
     EXPECT_EQ(MissionCliGetPvpChapters(), 0xFu);
-    s_net.access = s_net.access2 = 0;
+    s_net.campaigns = s_net.matchCampaigns = 0;
     EXPECT_EQ(MissionCliGetChapterMask(), 0xFu);
     MissionCliResetChapterMasks();
     EXPECT_EQ(MissionCliGetChapterMask(), 0u);

@@ -1,5 +1,6 @@
 // The login server, over real sockets and from the outside.
 #include "caller.h"
+#include "qv/const/conststore.h"
 
 template <u32 N>
 static void Put(char16_t (&dest)[N], const char16_t * text) {
@@ -65,6 +66,31 @@ TEST_F(PeerLogin, EachAccountMeetsWhatItIsThereFor) {
     ASSERT_EQ(games.names.count, 2u);
     Put(choice.name, games.names.items[1].text);
     EXPECT_EQ(std::u16string(caller.Ask<TellLogin>(choice).accountName), choice.name);
+}
+
+TEST(PeerAccounts, AFormerFileLosesNoCampaign) {
+    const struct {
+        u64 former, access, access2;
+    } CASES[] = {
+        {0x3E, 0x7, STORE_ADDITION | STORE_TALES}, {0x9, 0x5, 0}, {0, 0, 0}};  // 0x9: bought the first
+    for (const auto & one : CASES) {
+        const TestFolder folder;
+        const std::string path = folder.File("accounts");
+        {
+            PeerAccounts accounts(path);
+            PeerAccount & player = *accounts.Find("player@sandbox.invalid");
+            player.access = one.former;
+            player.access2 = 0;
+            accounts.Changed();
+        }
+        FILE * const file = fopen(path.c_str(), "r+b");
+        fseek(file, sizeof("accounts of the sandbox, version ") - 1, SEEK_SET);
+        fputc('3', file);
+        fclose(file);
+        PeerAccounts accounts(path);
+        EXPECT_EQ(accounts.Find("player@sandbox.invalid")->access, one.access);
+        EXPECT_EQ(accounts.Find("player@sandbox.invalid")->access2, one.access2);
+    }
 }
 
 TEST_F(PeerLogin, AccountsOutliveTheServer) {

@@ -3,6 +3,7 @@
 #include "base/rtl/time.h"
 #include "net/gamelib/gmchat.h"
 #include "net/gamelib/gmterritory.h"
+#include "qv/const/conststore.h"
 #include "qv/download/dn.h"
 #include "qv/net/cli/gcconn.h"
 #include <algorithm>
@@ -310,6 +311,19 @@ void GcSetTerritory(i32 territory) {
 }
 u64 GcGetAccessMask(u32) { return s_account.accessMask; }
 u64 GcGetAccessMask2(u32) { return s_account.accessMask2; }
+
+u32 GcGetCampaigns() {
+    constexpr u32 FIRST_THREE = 0x7;
+    const u32 first = static_cast<u32>(s_account.accessMask) & FIRST_THREE;
+    const bool hasFourth = s_account.accessMask2 & STORE_ADDITION,
+               hasFifth = s_account.accessMask2 & STORE_TALES;
+    return first << 1 | u32{hasFourth} << 4 | u32{hasFifth} << 5;
+}
+
+u32 GcGetMatchCampaigns() {
+    constexpr u32 GOODS_SHIFT = 7, ALL = 0x3E;  // of STORE_GOODS the first bit is the first campaign's
+    return GcGetCampaigns() | (static_cast<u32>(s_account.accessMask2 >> GOODS_SHIFT) << 1 & ALL);
+}
 u32 GcGetAccountFeatureCount(u32 feature) {
     const AccountFeature * found = FindFeature(feature);
     return found ? found->count : 0;

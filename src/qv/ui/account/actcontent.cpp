@@ -140,20 +140,20 @@ private:
     void OnCreate(const void *) override {
         constexpr TextId TEXT_TITLE{53526};
         static constexpr struct {
-            u64 access, access2;
+            u32 campaign;
             u32 file;
             TextId name;
-        } ROWS[] = {{0x2, 0, 164429, TextId{91}},
-                    {0x4, 0, 164431, TextId{92}},
-                    {0x8, 0, 205456, TextId{51763}},
-                    {0, 0x20000, 326477, TextId{57877}}};
+        } ROWS[] = {{1, 164429, TextId{91}},
+                    {2, 164431, TextId{92}},
+                    {3, 205456, TextId{51763}},
+                    {4, 326477, TextId{57877}}};
         if (!GcGetAccessMask(0)) {
             FrameShow(Id(), false);
             return;
         }
         FrameSetTextStyle(FrameCreate(Id(), 0, 0, CtlTextProc, TextEncode(TEXT_TITLE)), CONST_STYLE_HEADER_1);
         for (const auto & row : ROWS) {
-            if (!(row.access & GcGetAccessMask(0)) && !(row.access2 & GcGetAccessMask2(0))) continue;
+            if (!(GcGetCampaigns() >> row.campaign & 1)) continue;
             m_files[m_count++] = row.file;
             FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, m_count, CtlTextProc, TextEncode(row.name));
         }

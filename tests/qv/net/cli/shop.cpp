@@ -75,6 +75,26 @@ TEST(GcShop, ACardTravelsSealed) {
     });
 }
 
+TEST(GcShop, TheFirstCampaignOpensItselfAlone) {
+    TestPeer peer;
+    peer.Run([&] { peer.Player().access = peer.Player().access2 = 0; });
+    Client client(peer.Address());
+    Client::Login();
+    Client::Next(GC_EVENT_LOGIN);
+    Client::Do([] {
+        EXPECT_EQ(GcGetCampaigns(), 0u);
+        GcShopPayment payment;
+        StrCopy(payment.number, u"1234567890123456", ArrayLength(payment.number));
+        payment.cart = {.count = 1, .codes = {1}, .counts = {1}};
+        GcShopPurchase(payment);
+    });
+    EXPECT_EQ(Client::Next(GC_EVENT_STORE_PURCHASE).Result(), 0u);
+    Client::Do([] {
+        EXPECT_EQ(GcGetCampaigns(), 0x2u);
+        EXPECT_EQ(GcGetMatchCampaigns(), 0x2u);
+    });
+}
+
 // Numbers that index tables, and amounts that are printed, are tested when they come.
 TEST(GcShop, NonsenseIsAFailure) {
     class Liar : public TestPeer {
