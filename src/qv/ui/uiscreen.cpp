@@ -10,38 +10,23 @@
 #include "qv/agentview/avapi.h"
 #include "qv/comm/comm.h"
 #include "qv/param/param.h"
+#include "qv/ui/uigraphics.h"
 #include <algorithm>
-
-static constexpr u32 SEEN_MODES[] = {GR_MODE_FULL_SCREEN, GR_MODE_WINDOWED};
 
 // --- the best picture that the machine can do
 
-struct Quality {
-    u32 reflections;
-    u32 terrain;
-    u32 shadows;
-    u32 textures;
-};
-
-static Quality GetQuality() {
-    return {MapGetPref(MAP_PREF_REFLECTIONS), MapGetPref(MAP_PREF_TEX_QUALITY), AvPrefGet(AV_PREF_SHADOWS),
-            GrDeviceGetMetric(nullptr, GR_METRIC_TEXTURE_DETAIL)};
-}
-
-static void SetQuality(const Quality & quality) {
-    MapSetPref(MAP_PREF_TEX_QUALITY, quality.terrain);
-    MapSetPref(MAP_PREF_REFLECTIONS, quality.reflections);
-    AvPrefSet(AV_PREF_SHADOWS, quality.shadows);
-    for (const u32 mode : SEEN_MODES)
-        GrDeviceSetParam(nullptr, mode, GR_METRIC_TEXTURE_DETAIL, quality.textures);
-    MapApplyTerrainPrefs();
-}
+static constexpr struct {
+    UiGraphics setting;
+    u32 best;  // shadows may be better still
+} BETTERED[] = {{UI_GRAPHICS_TERRAIN, 3},
+                {UI_GRAPHICS_REFLECTIONS, 3},
+                {UI_GRAPHICS_SHADOWS, 3},
+                {UI_GRAPHICS_TEXTURES, 0}};
 
 static bool s_isWaiting, s_isUiHidden;
-static Quality s_quality;
+static u32 s_former[ArrayLength(BETTERED)];
 
 void UiScreenshotBegin(bool keepUi) {
-    constexpr u32 BEST = 3;
     if (s_isWaiting) return;
     s_isWaiting = true;
     s_isUiHidden = !keepUi;
@@ -51,8 +36,12 @@ void UiScreenshotBegin(bool keepUi) {
     }
     FrameShowCursor(false);
     ModelSuppressImpostors(true);
-    s_quality = GetQuality();
-    SetQuality({BEST, BEST, std::max(s_quality.shadows, BEST), 0});
+    for (u32 i = 0; i < ArrayLength(BETTERED); ++i) {
+        const auto & [setting, best] = BETTERED[i];
+        s_former[i] = UiGraphicsGet(setting);
+        UiGraphicsApply(setting, setting == UI_GRAPHICS_SHADOWS ? std::max(s_former[i], best) : best);
+    }
+    MapApplyTerrainPrefs();
 }
 
 void UiScreenshotCapture() {
@@ -68,7 +57,8 @@ void UiScreenshotCapture() {
     }
     FrameShowCursor(true);
     ModelSuppressImpostors(false);
-    SetQuality(s_quality);
+    for (u32 i = 0; i < ArrayLength(BETTERED); ++i) UiGraphicsApply(BETTERED[i].setting, s_former[i]);
+    MapApplyTerrainPrefs();
     s_isWaiting = false;
 }
 

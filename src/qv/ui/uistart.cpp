@@ -24,6 +24,7 @@
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uicontext.h"
+#include "qv/ui/uigraphics.h"
 #include "qv/ui/uiroot.h"
 #include "qv/ui/uitext.h"
 #include <algorithm>
@@ -32,7 +33,6 @@
 #include <vector>
 
 static constexpr u32 FORMS_FILE = 96337;
-static constexpr u32 SEEN_MODES[] = {GR_MODE_WINDOWED, GR_MODE_FULL_SCREEN};
 
 static StartRecord s_record;
 
@@ -76,14 +76,8 @@ static Display ChosenDisplay(bool isReset) {
     return isThere && !isReset ? chosen : SAFE;
 }
 
-static void SetInBoth(HGrDevice device, u32 metric, u32 value) {
-    for (const u32 mode : SEEN_MODES) GrDeviceSetParam(device, mode, metric, value);
-}
-
 static void ApplySettings(HGrDevice device, const Display & display) {
-    constexpr u32 COLOR_BITS = 24, USUAL_REFRESH = 60;
-    const u32 monitorRefresh = HostMonitorPrimary().refreshRate;
-    const bool isPaced = PrefGetFlag(PREF_FLAG_VERTICAL_SYNC) != 0;
+    constexpr u32 COLOR_BITS = 24;
     GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_WINDOW_X, PrefGetValue(PREF_VALUE_WINDOW_POS_X));
     GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_WINDOW_Y, PrefGetValue(PREF_VALUE_WINDOW_POS_Y));
     GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_CX, PrefGetValue(PREF_VALUE_WINDOW_SIZE_X));
@@ -92,13 +86,9 @@ static void ApplySettings(HGrDevice device, const Display & display) {
     GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CY, display.height);
     GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_REFRESH_RATE, display.refresh);
     GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_COLOR_DEPTH, COLOR_BITS);
-    SetInBoth(device, GR_METRIC_GAMMA, PrefGetValue(PREF_VALUE_FULLSCREEN_GAMMA));
-    SetInBoth(device, GR_METRIC_VERTICAL_SYNC, isPaced);
-    // A renderer without a display of its own does not wait for one, and would take the whole machine.
-    if (isPaced) SetInBoth(device, GR_METRIC_FRAME_RATE_CAP, monitorRefresh ? monitorRefresh : USUAL_REFRESH);
-    SetInBoth(device, GR_METRIC_MULTISAMPLE, static_cast<u32>(PrefGetEnum(PREF_ENUM_MULTI_SAMPLE)));
-    SetInBoth(device, GR_METRIC_SHADER_LEVEL, static_cast<u32>(PrefGetEnum(PREF_ENUM_SHADER_QUALITY)));
-    SetInBoth(device, GR_METRIC_ANISOTROPIC, PrefGetValue(PREF_VALUE_TEX_FILTER_MODE));
+    for (const UiGraphics setting : {UI_GRAPHICS_GAMMA, UI_GRAPHICS_VERTICAL_SYNC, UI_GRAPHICS_SAMPLES,
+                                     UI_GRAPHICS_SHADERS, UI_GRAPHICS_FILTER})
+        UiGraphicsRestore(setting);
     GrDeviceSetTitle(device, ProductGetName());
 }
 
@@ -112,7 +102,7 @@ static bool OpenSomehow(HGrDevice device) {
     constexpr struct {
         u32 width, height, bits;
     } LAST_RESORTS[] = {{1024, 768, 32}, {1024, 768, 16}, {800, 600, 32}, {800, 600, 16}, {640, 480, 16}};
-    SetInBoth(device, GR_METRIC_MULTISAMPLE, 0);
+    UiGraphicsApply(UI_GRAPHICS_SAMPLES, 0);
     GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_REFRESH_RATE, 0);
     for (const auto & display : LAST_RESORTS) {
         GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CX, display.width);
@@ -206,14 +196,14 @@ static void ChooseLanguages() {
 
 static void ApplyWorldSettings() {
     if (s_record.postProcess) PostProcessStart();
-    MapSetPref(MAP_PREF_REFLECTIONS, s_record.reflections);
-    MapSetPref(MAP_PREF_TEX_QUALITY, s_record.terrainQuality);
-    MapSetPref(MAP_PREF_HIGH_DETAIL, s_record.noLod != 0);
+    UiGraphicsApply(UI_GRAPHICS_REFLECTIONS, s_record.reflections);
+    UiGraphicsApply(UI_GRAPHICS_TERRAIN, s_record.terrainQuality);
+    UiGraphicsApply(UI_GRAPHICS_NO_LOD, s_record.noLod != 0);
+    UiGraphicsApply(UI_GRAPHICS_SHADOWS, s_record.shadowQuality);
+    UiGraphicsApply(UI_GRAPHICS_TEXTURES, s_record.textureLod);
     MapApplyTerrainPrefs();
     CamSetFov(static_cast<f32>(PrefGetValue(PREF_VALUE_CAMERA_FOV)));
     CamSetRotateSpeed(static_cast<f32>(PrefGetValue(PREF_VALUE_CAMERA_ROTATION_SPEED)) / 100);
-    AvPrefSet(AV_PREF_SHADOWS, s_record.shadowQuality);
-    SetInBoth(nullptr, GR_METRIC_TEXTURE_DETAIL, s_record.textureLod);
 }
 
 static void ApplySoundSettings() {
@@ -263,6 +253,7 @@ bool UiInitialize(const StartRecord & record) {
     }
     if (!HasDisplay()) return false;
     const HandleOwner<HGrDevice> device = GrDeviceCreate(0, 0, nullptr);
+    if (device) GrDeviceSetDefault(device);
     if (!device || !OpenWindow(device))
         return Refuse("The game cannot draw here: it needs a graphics driver with OpenGL 3.3 or later.",
                       HELP_DISPLAY);
@@ -271,7 +262,6 @@ bool UiInitialize(const StartRecord & record) {
         return false;
     }
     EventSetHandler(EVENT_DEVICE_RESET_WANTED, OnDriverError);
-    GrDeviceSetDefault(device);
     constexpr u32 SHADER_CAPS = 0xC08000;
     if (ParamGetFlag(PARAM_FLAG_NO_SHADERS)) GrDeviceDisableCaps(device, SHADER_CAPS);
 

@@ -6,8 +6,6 @@
 #include "engine/event/event.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/map/map.h"
-#include "engine/model/post/postproc.h"
-#include "qv/agentview/avapi.h"
 #include "qv/const/constemb.h"
 #include "qv/const/consttext.h"
 #include "qv/pref/prapi.h"
@@ -17,6 +15,7 @@
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/dialog/dlgpages.h"
 #include "qv/ui/dialog/dlgtimeout.h"
+#include "qv/ui/uigraphics.h"
 #include "qv/ui/uimessage.h"
 #include <algorithm>
 #include <vector>
@@ -58,19 +57,15 @@ struct Choice {       // all that a change of the display may have to take back
     u32 samples = 0;
 };
 
-struct Preset {
-    u32 terrain, reflections, shader, filter, isBestPlayer, shadows, textures;
-    bool hasPostProcess;
-};
-constexpr Preset PRESETS[] = {{1, 0, 1, 0, 0, 1, 1, false},
-                              {2, 1, 2, 0, 0, 2, 0, false},
-                              {3, 2, 3, 0, 0, 3, 0, true},
-                              {3, 3, 3, 1, 1, 4, 0, true}};
-
-void SetInBoth(u32 metric, u32 value) {
-    for (const u32 mode : {GR_MODE_WINDOWED, GR_MODE_FULL_SCREEN})
-        GrDeviceSetParam(nullptr, mode, metric, value);
-}
+// How good everything looks as a whole, from poor to fine.
+constexpr u32 QUALITIES = 4;
+constexpr struct {
+    UiGraphics setting;
+    u32 values[QUALITIES];
+} QUALITY[] = {{UI_GRAPHICS_TERRAIN, {1, 2, 3, 3}},     {UI_GRAPHICS_REFLECTIONS, {0, 1, 2, 3}},
+               {UI_GRAPHICS_SHADERS, {1, 2, 3, 3}},     {UI_GRAPHICS_FILTER, {0, 0, 0, 1}},
+               {UI_GRAPHICS_BEST_PLAYER, {0, 0, 0, 1}}, {UI_GRAPHICS_SHADOWS, {1, 2, 3, 4}},
+               {UI_GRAPHICS_TEXTURES, {1, 0, 0, 0}},    {UI_GRAPHICS_POST_PROCESS, {0, 0, 1, 1}}};
 
 // The windows, then what the screen can do.
 std::vector<Display> ListDisplays() {
@@ -127,7 +122,7 @@ private:
     void Accept();
     void RollBack();
 
-    void SetQuality(u32 preset);
+    void SetQuality(u32 quality);
     void SetScale(u32 index);
 
     std::vector<Display> m_displays;
@@ -136,7 +131,7 @@ private:
 };
 
 void COptGraphics::OnCreate(const void *) {
-    constexpr CtlRange QUALITIES = {0, std::size(PRESETS) - 1};
+    constexpr CtlRange STEPS = {0, QUALITIES - 1};
     constexpr u32 LABEL = PART | CTLTEXT_STYLE_MIDDLE, CONTROL = PART | CTL_STYLE_TAB_STOP;
     const UiChild CHILDREN[] = {
         {CHILD_HEADER, u"TxtHeader", CtlTextProc, TextId{1349}, PART},
@@ -151,7 +146,7 @@ void COptGraphics::OnCreate(const void *) {
         {CHILD_QUALITY_LABEL, u"TxtQualityLabel", CtlTextProc, TextId{1357}, LABEL},
         {CHILD_LOW, u"TxtQualityLow", CtlTextProc, TextId{1358}, PART},
         {CHILD_HIGH, u"TxtQualityHigh", CtlTextProc, TextId{1359}, PART | CTLTEXT_STYLE_RIGHT},
-        {CHILD_QUALITY, u"SliderQuality", UiCtlSliderProc, TEXT_EMPTY, CONTROL, 0, &QUALITIES},
+        {CHILD_QUALITY, u"SliderQuality", UiCtlSliderProc, TEXT_EMPTY, CONTROL, 0, &STEPS},
         {CHILD_DETAILS, u"Advanced", DlgOptDetailsProc, TEXT_EMPTY, PART}};
     m_displays = ListDisplays();
     if (!CreateChildren(CHILDREN)) return;
@@ -262,11 +257,11 @@ void COptGraphics::ShowCurrent() {
 }
 
 void COptGraphics::ShowQuality() {
-    const u32 terrain = std::clamp(MapGetPref(MAP_PREF_TEX_QUALITY), 1u, 3u);
-    u32 preset = terrain - 1;
-    if (PostProcIsInitialized()) preset = std::max(preset, 2u);
-    if (MapGetPref(MAP_PREF_REFLECTIONS) == 3 && AvPrefGet(AV_PREF_SHADOWS) == 4) preset = 3;
-    CtlSliderSetValue(Child(CHILD_QUALITY), static_cast<i32>(preset));
+    const u32 terrain = std::clamp(UiGraphicsGet(UI_GRAPHICS_TERRAIN), 1u, 3u);
+    u32 quality = terrain - 1;
+    if (UiGraphicsGet(UI_GRAPHICS_POST_PROCESS)) quality = std::max(quality, 2u);
+    if (UiGraphicsGet(UI_GRAPHICS_REFLECTIONS) == 3 && UiGraphicsGet(UI_GRAPHICS_SHADOWS) == 4) quality = 3;
+    CtlSliderSetValue(Child(CHILD_QUALITY), static_cast<i32>(quality));
 }
 
 // On a small screen only the smallest text leaves room for the windows.
@@ -326,8 +321,7 @@ COptGraphics::Outcome COptGraphics::Apply(const Choice & choice) {
         GrDeviceSetMode(nullptr, display.mode);
         isNew |= display.IsFull();
     }
-    SetInBoth(GR_METRIC_MULTISAMPLE, choice.samples);
-    PrefSetEnum(PREF_ENUM_MULTI_SAMPLE, static_cast<i32>(choice.samples));
+    UiGraphicsSet(UI_GRAPHICS_SAMPLES, choice.samples);
     if (!GrDeviceValidate(nullptr)) return FAILS;
     return isNew ? CHANGES_SCREEN : WORKS;
 }
@@ -362,24 +356,9 @@ void COptGraphics::RollBack() {
 
 // --- the rest
 
-void COptGraphics::SetQuality(u32 index) {
-    if (!VERIFY(index < std::size(PRESETS))) return;
-    const Preset & preset = PRESETS[index];
-    MapSetPref(MAP_PREF_TEX_QUALITY, preset.terrain);
-    PrefSetEnum(PREF_ENUM_TERRAIN_QUALITY, static_cast<i32>(preset.terrain));
-    MapSetPref(MAP_PREF_REFLECTIONS, preset.reflections);
-    PrefSetEnum(PREF_ENUM_REFLECTIONS, static_cast<i32>(preset.reflections));
-    SetInBoth(GR_METRIC_SHADER_LEVEL, preset.shader);
-    PrefSetEnum(PREF_ENUM_SHADER_QUALITY, static_cast<i32>(preset.shader));
-    SetInBoth(GR_METRIC_ANISOTROPIC, preset.filter);
-    PrefSetValue(PREF_VALUE_TEX_FILTER_MODE, preset.filter);
-    PrefSetFlag(PREF_FLAG_PLAYER_RESOLUTION, preset.isBestPlayer);
-    AvPrefSet(AV_PREF_SHADOWS, preset.shadows);
-    PrefSetEnum(PREF_ENUM_SHADOW_QUALITY, static_cast<i32>(preset.shadows));
-    SetInBoth(GR_METRIC_TEXTURE_DETAIL, preset.textures);
-    PrefSetValue(PREF_VALUE_TEXTURE_LOD, preset.textures);
-    preset.hasPostProcess ? PostProcEnable() : PostProcDisable();
-    PrefSetFlag(PREF_FLAG_POST_PROCESS, preset.hasPostProcess);
+void COptGraphics::SetQuality(u32 quality) {
+    if (!VERIFY(quality < QUALITIES)) return;
+    for (const auto & row : QUALITY) UiGraphicsSet(row.setting, row.values[quality]);
     MapApplyTerrainPrefs();
     FrameSend(Child(CHILD_DETAILS), DlgOptDetailsRefresh{});
 }

@@ -14,7 +14,7 @@ void COptionPage::OnMeasure(FrameMsgMeasure & msg) {
     if (msg.limit.x > 0) msg.size.x = msg.limit.x;  // texts are broken, and controls fill what is there
 }
 
-void COptionPage::AddRows(std::initializer_list<Row> rows) {
+void COptionPage::AddRows(std::span<const Row> rows) {
     constexpr f32 BETWEEN = 12;
     f32 width = 0;
     for (const Row & row : rows)

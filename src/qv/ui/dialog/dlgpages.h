@@ -3,6 +3,7 @@
 #include "engine/controls/ctllayout.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include <initializer_list>
+#include <span>
 
 void DlgOptGeneralProc(const FrameMsg & msg);  // createParam: const bool *, whether it is before the game
 void DlgOptGraphicsProc(const FrameMsg & msg);
@@ -32,8 +33,9 @@ protected:
         u32 label;
         u32 control;
     };
-    void AddRows(std::initializer_list<Row> rows);  // the controls begin at one place
-    void AddLine(u32 child, f32 gap = GAP);         // as wide as the page
+    void AddRows(std::span<const Row> rows);  // the controls begin at one place
+    void AddRows(std::initializer_list<Row> rows) { AddRows(std::span(rows.begin(), rows.size())); }
+    void AddLine(u32 child, f32 gap = GAP);  // as wide as the page
     void AddLeft(u32 child, f32 gap = GAP);
 
     CtlLayout m_layout;

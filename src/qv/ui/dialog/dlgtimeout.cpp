@@ -6,16 +6,23 @@
 
 namespace {
 
+struct Begin {
+    static constexpr u32 ID = 0x7FFFFFF0;  // the message box has others
+    const CodedChar * question;
+    u32 seconds;
+};
+
 class CTimeout : public UiCtlInstance {  // on top of a message box
 public:
+    void OnCreate(const void *) override { Handle<Begin>(&CTimeout::OnBegin); }
     void OnTimer(const FrameMsgTimer & timer) override {
         const u32 passed = std::min(static_cast<u32>(std::lround(timer.seconds)), timer.code);
         Tell(timer.code - passed);
         KeepFromBase();
     }
-    void Begin(const CodedChar * question, u32 seconds) {
-        TextBufferSet(&m_question, question);
-        Tell(seconds);
+    void OnBegin(const Begin & begin) {
+        TextBufferSet(&m_question, begin.question);
+        Tell(begin.seconds);
     }
 
 private:
@@ -35,25 +42,13 @@ private:
     TextBuffer m_question;
 };
 
-struct Begin {
-    static constexpr u32 ID = 0x7FFFFFF0;
-    const CodedChar * question;
-    u32 seconds;
-};
-
-void TimeoutProc(const FrameMsg & msg) {
-    if (msg.id != Begin::ID) return UiCtlInstanceProc<CTimeout>(msg);
-    const Begin & begin = msg.Data<Begin>();
-    UiCtlInstanceGet<CTimeout>(msg)->Begin(begin.question, begin.seconds);
-}
-
 }  // namespace
 
 FrameId DlgTimeoutCreate(FrameId parent, u32 childCode, const CodedChar * question, u32 seconds) {
     const FrameId box = UiMessageCreate(parent, childCode,
                                         DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION, question);
     if (!box) return FRAME_NONE;
-    FrameSubclass(box, TimeoutProc);
+    FrameSubclass(box, UiCtlInstanceProc<CTimeout>);
     FrameSend(box, Begin{question, seconds});
     return box;
 }

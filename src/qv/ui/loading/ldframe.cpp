@@ -20,6 +20,7 @@
 #include "qv/ui/controls/uictlprogress.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/uiart.h"
+#include "qv/ui/uigraphics.h"
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -144,8 +145,7 @@ void CLoading::OnCreate(const void * createParam) {
     const auto & param = *static_cast<const LdFrameParam *>(createParam);
     FrameIgnoreMouse(Id());
     m_frameRateCap = GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_FRAME_RATE_CAP);
-    for (const u32 mode : {GR_MODE_FULL_SCREEN, GR_MODE_WINDOWED})
-        GrDeviceSetParam(nullptr, mode, GR_METRIC_FRAME_RATE_CAP, FRAME_RATE);
+    UiGraphicsSetMetric(GR_METRIC_FRAME_RATE_CAP, FRAME_RATE);
     CreatePicture(param);
     DnCancelAll();
     DnRequestBaseFiles();
@@ -157,8 +157,7 @@ void CLoading::OnCreate(const void * createParam) {
 
 void CLoading::OnDestroy() {
     VERIFY(!--s_count);
-    for (const u32 mode : {GR_MODE_FULL_SCREEN, GR_MODE_WINDOWED})
-        GrDeviceSetParam(nullptr, mode, GR_METRIC_FRAME_RATE_CAP, m_frameRateCap);
+    UiGraphicsSetMetric(GR_METRIC_FRAME_RATE_CAP, m_frameRateCap);
     DnTrackEnd();
 }
 
