@@ -1,6 +1,7 @@
 #include "qv/ui/uiapi.h"
 #include "base/os/system/ansi.h"
 #include "base/rtl/product.h"
+#include "base/rtl/str.h"
 #include "base/services/url.h"
 #include "engine/sound/sound.h"
 #include "net/gamelib/gmterritory.h"
@@ -14,6 +15,7 @@
 #include "qv/ui/uiart.h"
 #include <algorithm>
 #include <cmath>
+#include <string>
 #include <string_view>
 
 // --- pages of the web
@@ -30,11 +32,11 @@ void UiOpenUrlId(u32 urlId) {
 }
 
 void UiOpenUrlW(const char16_t * url) {
-    char address[2048];
-    if (VERIFY(url && *url)) {
-        StrWideToAnsi(address, url, ArrayLength(address));
-        UiOpenUrl(address);
-    }
+    constexpr u32 MOST_BYTES = 3;  // that a character becomes
+    if (!VERIFY(url && *url)) return;
+    std::string address(MOST_BYTES * StrLen(url) + 1, 0);
+    StrWideToAnsi(address.data(), url, static_cast<u32>(address.size()));
+    UiOpenUrl(address.c_str());
 }
 
 static std::string_view HostOf(std::string_view url) {

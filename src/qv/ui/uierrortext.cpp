@@ -286,7 +286,10 @@ const CodedChar * UiErrorGetEventText(u32 event, const void * record, u32 * code
 
 const CodedChar * UiErrorGetTravelText(const TravelFailed & failed) {
     constexpr u32 HAS_OTHER_DISTRICTS = 2;
-    return Finish(failed.code, TravelText(failed.code, failed.values[HAS_OTHER_DISTRICTS] != 0));
+    NetAddr server;
+    static_assert(sizeof(failed.values) == sizeof(server));
+    MemCopy(&server, failed.values, sizeof(server));
+    return Finish(failed.code, TravelText(failed.code, failed.values[HAS_OTHER_DISTRICTS] != 0), server);
 }
 
 const CodedChar * UiErrorGetNameText(u32 code, const char16_t * name) {

@@ -106,17 +106,16 @@ void UiLanguageResetToDefault() {
 
 // --- another one for a while --------------------------------------------------------------------------
 
-static void ShowText(u32 language, bool isByKey) {
+static void ShowText(u32 language, u32 fonts) {  // 0: its own
     TextSetLanguage(static_cast<TextLanguage>(language));
-    FrameSetLanguage(language, (isByKey ? FRAME_LANGUAGE_BY_KEY : 0) |
-                                   (isByKey && language == TEXT_ENGLISH ? FRAME_LANGUAGE_KEEP_FONTS : 0));
+    FrameSetLanguage(language, FRAME_LANGUAGE_BY_KEY | fonts);
 }
 
 static void SetAlternate(u32 language, UiLanguageUse use) {
     if (s_languages[use].Effective() == static_cast<i32>(language) || !UiLanguageIsAllowed(language, use))
         return;
     s_languages[use].alternate = static_cast<i32>(language);
-    if (use == UI_LANGUAGE_TEXT) ShowText(language, true);
+    if (use == UI_LANGUAGE_TEXT) ShowText(language, language == TEXT_ENGLISH ? FRAME_LANGUAGE_KEEP_FONTS : 0);
 }
 
 void UiLanguageSetAlternate(u32 primary, u32 alternate, UiLanguageUse use) {
@@ -141,7 +140,7 @@ void UiLanguageAlternateKeyUp() {
         const u32 primary = static_cast<u32>(language.primary);
         if (language.alternate == UI_LANGUAGE_NONE || !UiLanguageIsAllowed(primary, use)) continue;
         language.alternate = UI_LANGUAGE_NONE;
-        if (use == UI_LANGUAGE_TEXT) ShowText(primary, true);
+        if (use == UI_LANGUAGE_TEXT) ShowText(primary, 0);
     }
 }
 
