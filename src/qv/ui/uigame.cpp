@@ -1,6 +1,7 @@
 #include "qv/ui/uigame.h"
 #include "base/os/dialog/crashsend.h"
 #include "base/os/install/install.h"
+#include "base/rtl/log.h"
 #include "base/rtl/str.h"
 #include "engine/event/event.h"
 #include "engine/gr/core/grdev.h"
@@ -26,6 +27,7 @@
 #include "qv/party/pycli.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/account/account.h"
+#include "qv/ui/char/uichslots.h"
 #include "qv/ui/char/uipregame.h"
 #include "qv/ui/controls/menu/uidistrict.h"
 #include "qv/ui/controls/uictldlg.h"
@@ -124,6 +126,7 @@ private:
     void EnterPregame();
     void ReturnToPregame();
     void LeaveToPregame();
+    void OnAppEvent(const FrameMsgAppEvent & msg) override;
     void OnPregameNotify(const FrameNotifyMsg & notify);
     void OnAccountReady(const LoginReply & reply);
     void CheckLanguage();
@@ -225,8 +228,17 @@ void CGame::OnCreate(const void *) {
     Listen<TravelFromGuildHall>(&CGame::FromGuildHall);
     Listen<TravelToDistrict>(&CGame::ToDistrict);
     Listen<EnterWithLogin>(&CGame::EnterAsStarted);
+    FrameSubscribe<FrameMsgAppEvent>(Id());
     SetEmail(UiGetStartRecord().email);
     EnterPregame();
+}
+
+// The places of the others stay, whatever screen there is: it hears of the change after this.
+void CGame::OnAppEvent(const FrameMsgAppEvent & msg) {
+    if (msg.code != GC_EVENT_CHARACTER_CHANGED) return;
+    const auto & changed = *static_cast<const GcCharacterChanged *>(msg.data);
+    changed.newName[0] ? UiCharSlotsRename(changed.oldName, changed.newName)
+                       : UiCharSlotsRemove(changed.oldName);
 }
 
 void CGame::OnDestroy() {
@@ -551,7 +563,12 @@ void CGame::OnPlayerThere() {
     if (Has(CHILD_VIEW)) return;
     for (u32 child = CHILD_ACCOUNT_CREATE; child <= CHILD_REGION; ++child) Drop(child);
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_VIEW, GmViewProc, &m_connectFlags), -1);
-    if (Has(CHILD_LOADING) && !(m_connectFlags & CONNECT_NO_LOADING)) SendTo(CHILD_LOADING, LdFrameFadeOut{});
+    if (!(m_connectFlags & CONNECT_NO_LOADING)) {
+        if (Has(CHILD_LOADING))
+            SendTo(CHILD_LOADING, LdFrameFadeOut{});
+        else
+            LogMsg(LOG_ERROR, "The player came without a loading screen (%u)", m_connectFlags);
+    }
     DnStatSetAllowed(true);
     RememberDistrict();
 }

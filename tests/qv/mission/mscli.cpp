@@ -43,7 +43,10 @@ void GcEnterGame(const NetAddr &, u32, u32) {
     s_net.hasGame = true;
     ++s_net.enters;
 }
-void GcCancel(u32) { Post(GC_EVENT_TRAVEL, GcTravelReply{.result = NET_CANCELLED}); }
+bool GcCancel(u32) {
+    Post(GC_EVENT_TRAVEL, GcTravelReply{.result = NET_CANCELLED});
+    return true;
+}
 u32 GcGetCampaigns() { return s_net.campaigns; }
 u32 GcGetMatchCampaigns() { return s_net.matchCampaigns; }
 u32 GcGetAccountFeatureCount(u32 feature) { return feature == 5 ? 3 : 0; }

@@ -49,7 +49,7 @@ enum GcRequest : u32 {  // what the player can cancel: it ends with NET_CANCELLE
     GC_REQUEST_TRAVEL = 64,
     GC_REQUEST_NONE = 255,  // all others, which nobody waits for
 };
-void GcCancel(u32 request);  // nothing when none is under way
+bool GcCancel(u32 request);  // false: none is under way, and no event comes
 
 bool GcIsLoginConnected();  // with an account
 i32 GcGetAuthTerritory(

@@ -117,11 +117,19 @@ void GcPlayCharacter(const char16_t * name) {
     GcTransact(PLAY, MakeAsk<AskPlayCharacter>(event.name), event);
 }
 
+static void TellChanged(const char16_t * oldName, const char16_t * newName) {
+    GcCharacterChanged changed = {};
+    StrCopy(changed.oldName, oldName, ArrayLength(changed.oldName));
+    StrCopy(changed.newName, newName, ArrayLength(changed.newName));
+    GcPost(GC_EVENT_CHARACTER_CHANGED, changed);
+}
+
 static void ApplyDelete(const void *, void * event) {
     const auto * done = static_cast<const GcCharacterDone *>(event);
     if (done->result) return;
     if (CharacterSummary * known = Find(&s_state.all, done->name)) known->deletion = DELETION;
     if (!StrCmp(s_state.current, done->name)) SetCurrent(u"");
+    TellChanged(done->name, u"");
 }
 
 void GcDeleteCharacter(const char16_t * name) {
@@ -139,6 +147,12 @@ static void ApplyRename(const void *, void * event) {
         known->restriction = 0;
     }
     if (!StrCmp(s_state.current, done->oldName)) SetCurrent(done->newName);
+    TellChanged(done->oldName, done->newName);
+}
+
+static void ApplyPaidRename(const void * reply, void * event) {
+    ApplyRename(reply, event);
+    if (!static_cast<const GcRenameReply *>(event)->result) GcCountRenameUsed();
 }
 
 static void Rename(const GcRequestKind & kind, const char16_t * oldName, const char16_t * newName,
@@ -158,7 +172,7 @@ void GcRenameCharacter(const char16_t * oldName, const char16_t * newName) {
 }
 
 void GcPaidRenameCharacter(const char16_t * oldName, const char16_t * newName) {
-    static constexpr GcRequestKind RENAME = {GC_REQUEST_RENAME, GC_EVENT_PAID_RENAME, ApplyRename};
+    static constexpr GcRequestKind RENAME = {GC_REQUEST_RENAME, GC_EVENT_PAID_RENAME, ApplyPaidRename};
     Rename(RENAME, oldName, newName, true);
 }
 

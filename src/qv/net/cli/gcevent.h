@@ -36,11 +36,13 @@ enum GcEvent : u32 {
     GC_EVENT_PAID_RENAME = 203,       // GcRenameReply
     GC_EVENT_GAME_ACCOUNTS = 204,     // GcGameAccounts: one must be chosen
     GC_EVENT_SECURITY_CODE = 205,     // GcSecurityCode: one is needed
-    GC_EVENT_STORE_OPENED = 55,       // also when an account was made or linked for it
-    GC_EVENT_STORE_CATALOG = 56,      //
-    GC_EVENT_STORE_PURCHASE = 59,     //
-    GC_EVENT_STORE_SUBTOTAL = 60,     //
-    GC_EVENT_STORE_CLOSED = 62,       //
+    GC_EVENT_CHARACTER_CHANGED =
+        206,  // GcCharacterChanged, before the request's own event, or after he gave up waiting
+    GC_EVENT_STORE_OPENED = 55,    // also when an account was made or linked for it
+    GC_EVENT_STORE_CATALOG = 56,   //
+    GC_EVENT_STORE_PURCHASE = 59,  //
+    GC_EVENT_STORE_SUBTOTAL = 60,  //
+    GC_EVENT_STORE_CLOSED = 62,    //
 };
 
 struct GcDone {
@@ -130,6 +132,12 @@ struct GcRenameReply {
     u32 result;
     char16_t newName[CHARACTER_NAME_CHARS];
     char16_t oldName[CHARACTER_NAME_CHARS];
+};
+
+struct GcCharacterChanged {
+    u32 result;
+    char16_t oldName[CHARACTER_NAME_CHARS];
+    char16_t newName[CHARACTER_NAME_CHARS];  // empty: he is deleted
 };
 
 struct GcFriends {

@@ -260,10 +260,11 @@ bool GcTransactionsAreSaving() {
 
 // The server may already have done what is cancelled: its reply is still listened to. But a login that is on its
 // way would stand on the other side, and ends with the connection.
-void GcCancel(u32 request) {
-    bool isLogin = false;
+bool GcCancel(u32 request) {
+    bool isLogin = false, isAny = false;
     for (Transaction * one : s_transactions) {
         if (one->kind->request != request || one->isOver) continue;
+        isAny = true;
         if (!one->isSent) {
             End(one, NET_CANCELLED);
             continue;
@@ -272,4 +273,5 @@ void GcCancel(u32 request) {
         isLogin |= request == GC_REQUEST_LOGIN || request == GC_REQUEST_CREATE_ACCOUNT;
     }
     if (isLogin) GcLoginDrop(NET_CONNECTION_LOST);
+    return isAny;
 }

@@ -15,13 +15,13 @@
 #include "qv/param/param.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/account/account.h"
-#include "qv/ui/account/actdialog.h"
 #include "qv/ui/account/actform.h"
 #include "qv/ui/account/actsteps.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictllink.h"
 #include "qv/ui/controls/uictllist.h"
 #include "qv/ui/controls/uictltext.h"
+#include "qv/ui/shared/uiasking.h"
 #include "qv/ui/uiapi.h"
 
 namespace {
@@ -29,7 +29,7 @@ namespace {
 constexpr u32 WRONG_CHARACTER_TYPED = 3039;  // the login library's own number for it
 constexpr TextId TEXT_NO_ADDRESS{1276};
 
-class CLoginBase : public ActDialog {
+class CLoginBase : public UiAsking {
 protected:
     void SendLogin(const ActCredentials & who, const char16_t * password, const char16_t * character) {
         Ask(GC_EVENT_LOGIN, GC_REQUEST_LOGIN);

@@ -177,6 +177,9 @@ void CLogin::ShowRating() {
 }
 
 void CLogin::OnAppEvent(const FrameMsgAppEvent & msg) {
+    // Its end is told in the login's own dialog, which takes the place of whatever was asked meanwhile.
+    if (msg.code == GC_EVENT_LOGIN && (Child(CHILD_STEPS + STEP_CHOOSE) || Child(CHILD_STEPS + STEP_CODE)))
+        BackToLogin();
     if (msg.code != GC_EVENT_TERRITORY) return;
     m_authTerritory = static_cast<const GcTerritory *>(msg.data)->territory;
     ShowRating();

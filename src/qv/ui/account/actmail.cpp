@@ -3,19 +3,19 @@
 #include "engine/controls/ctldef.h"
 #include "engine/controls/view/ctltextml.h"
 #include "net/gamelib/gmmail.h"
-#include "qv/ui/account/actdialog.h"
 #include "qv/ui/account/actform.h"
 #include "qv/ui/account/actsteps.h"
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictllaidout.h"
 #include "qv/ui/controls/uictltext.h"
+#include "qv/ui/shared/uiasking.h"
 
 // --- what is wrong
 
 namespace {
 
-class CMail final : public UiCtlLaidOutOn<ActDialog> {
+class CMail final : public UiCtlLaidOutOn<UiAsking> {
 private:
     enum ChildCode : u32 {
         CHILD_TEXT,
@@ -78,7 +78,7 @@ void ActDlgMailProc(const FrameMsg & msg) { UiCtlInstanceProc<CMail>(msg); }
 
 namespace {
 
-class CChangeMail final : public ActDialog {
+class CChangeMail final : public UiAsking {
 private:
     enum ChildCode : u32 {
         CHILD_TITLE,
@@ -102,7 +102,7 @@ private:
         const bool isEdit = notify.childCode >= CHILD_ADDRESS && notify.childCode <= CHILD_PASSWORD;
         if (isEdit && notify.notifyId == CTL_EDIT_NOTIFY_CHANGED) return Refresh();
         if (isEdit && notify.notifyId == CTL_EDIT_NOTIFY_ENTER && IsComplete()) return Submit();
-        ActDialog::OnNotify(notify);
+        UiAsking::OnNotify(notify);
     }
     void Submit();
     void Cancel() { Notify(ACT_STEP_CANCEL); }

@@ -5,12 +5,12 @@
 #include "engine/controls/ctldef.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "qv/const/consttext.h"
-#include "qv/ui/account/actdialog.h"
 #include "qv/ui/account/actsteps.h"
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictllaidout.h"
 #include "qv/ui/controls/uictltext.h"
+#include "qv/ui/shared/uiasking.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
 #include <numeric>
@@ -106,7 +106,7 @@ private:
 
 // --- the dialog
 
-class CMatrix final : public UiCtlLaidOutOn<ActDialog> {
+class CMatrix final : public UiCtlLaidOutOn<UiAsking> {
 private:
     enum ChildCode : u32 {
         CHILD_TEXT,

@@ -7,7 +7,7 @@
 //
 // A child is made when its first page is shown, and stays: what was typed is there when the player comes back.
 #pragma once
-#include "qv/ui/account/actdialog.h"
+#include "qv/ui/shared/uiasking.h"
 #include "qv/ui/shared/uiinterfacestate.h"
 #include <span>
 
@@ -26,7 +26,7 @@ struct ActWizardPage {
     const char16_t * form;
 };
 
-class ActWizard : public ActDialog {
+class ActWizard : public UiAsking {
 protected:
     // Both tables stay there.
     void Begin(std::span<const ActWizardChild> children, std::span<const ActWizardPage> pages, u32 page);

@@ -1,17 +1,15 @@
 #include "qv/ui/char/uichrename.h"
 #include "base/rtl/str.h"
 #include "engine/controls/ctlbtn.h"
-#include "engine/controls/ctldef.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/edit/ctledit.h"
 #include "qv/net/cli/gc.h"
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictllaidout.h"
-#include "qv/ui/shared/dlgnetcancel.h"
+#include "qv/ui/shared/uiasking.h"
 #include "qv/ui/shared/uinamecreator.h"
 #include "qv/ui/uiart.h"
-#include "qv/ui/uierror.h"
 #include "qv/ui/uimessage.h"
 #include <algorithm>
 
@@ -25,16 +23,11 @@ namespace {
 
 // --- what both do ---------------------------------------------------------------------------------------
 
-class CRename : public UiCtlLaidOut {
-public:
-    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
-
+class CRename : public UiCtlLaidOutOn<UiAsking> {
 protected:
     enum ChildCode : u32 {
         CHILD_CANCEL,
         CHILD_RENAME,
-        CHILD_WAIT,
-        CHILD_ERROR,
         CHILD_NEW_NAME,
         CHILD_TEXT,
         CHILD_PRESENT_TEXT,  // from here on of the paid one
@@ -51,15 +44,14 @@ protected:
         if (Child(CHILD_NEW_NAME)) FrameEnable(Child(CHILD_NEW_NAME), msg.isEnabled);
         Refresh();
     }
-    void OnNotify(const FrameNotifyMsg & notify) override;
-    void OnAppEvent(const FrameMsgAppEvent & msg) override;
+    void OnGranted(const FrameMsgAppEvent & answer) override;
+    void OnBack() override {}
 
     virtual void CreateTexts() = 0;
     virtual void Describe() = 0;  // what stands above the buttons
     virtual bool MayRename() const { return true; }
     virtual u32 Event() const { return GC_EVENT_RENAME; }
-    virtual void Ask() { Send(); }
-    virtual void Count() {}
+    virtual void Confirm() { Send(); }
 
     void Refresh();
     void Send();
@@ -71,12 +63,11 @@ protected:
     UiCharRenamed m_names = {};
 
 private:
-    void OnRename() { Ask(); }
+    void OnRename() { Confirm(); }
     void OnCancel() {
         Notify(UI_CHAR_RENAME_CANCELLED);
         if (!IsGone()) FrameDestroy(Id());
     }
-    void Finish();
 };
 
 void CRename::OnCreate(const void * createParam) {
@@ -102,7 +93,6 @@ void CRename::OnCreate(const void * createParam) {
     When(CHILD_CANCEL, &CRename::OnCancel);
     When(CHILD_RENAME, &CRename::OnRename);
     When(CHILD_NEW_NAME, UI_NAME_CREATOR_NOTIFY_CHECKED, &CRename::Refresh);
-    FrameSubscribe<FrameMsgAppEvent>(Id());
     Refresh();
 }
 
@@ -118,37 +108,16 @@ void CRename::Refresh() {
 
 void CRename::Send() {
     UiNameCreatorGetText(Child(CHILD_NEW_NAME), m_names.newName, CHARACTER_NAME_CHARS);
-    FrameEnable(Id(), false);
-    FrameCreate(Id(), 0, CHILD_WAIT, DlgNetCancelProc);
+    Ask(Event(), GC_REQUEST_RENAME);
     if (Event() == GC_EVENT_RENAME)
         GcRenameCharacter(m_names.oldName, m_names.newName);
     else
         GcPaidRenameCharacter(m_names.oldName, m_names.newName);
 }
 
-void CRename::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.childCode == CHILD_WAIT && notify.notifyId == DLGMSG_NOTIFY_CANCEL)
-        GcCancel(GC_REQUEST_RENAME);
-    if (notify.childCode == CHILD_ERROR && notify.notifyId == FRAME_NOTIFY_DESTROYING &&
-        !FrameIsDestroying(Id()))
-        FrameEnable(Id(), true);
-}
-
-void CRename::OnAppEvent(const FrameMsgAppEvent & msg) {
-    if (msg.code != Event() || !Child(CHILD_WAIT)) return;
-    const auto & reply = *static_cast<const GcRenameReply *>(msg.data);
-    FrameDestroy(Child(CHILD_WAIT));
-    switch (reply.result) {
-    case NET_SUCCESS:
-        StrCopy(m_names.newName, reply.newName, CHARACTER_NAME_CHARS);  // the server has put it right
-        return Finish();
-    case NET_CANCELLED: FrameEnable(Id(), true); return;
-    default: UiErrorShowEvent(Id(), CHILD_ERROR, msg); return;
-    }
-}
-
-void CRename::Finish() {
-    Count();
+void CRename::OnGranted(const FrameMsgAppEvent & answer) {
+    const auto & reply = *static_cast<const GcRenameReply *>(answer.data);
+    StrCopy(m_names.newName, reply.newName, CHARACTER_NAME_CHARS);  // the server has put it right
     Notify(UI_CHAR_RENAME_DONE, reinterpret_cast<uptr>(&m_names));
     if (!IsGone()) FrameDestroy(Id());
 }
@@ -218,8 +187,7 @@ class CPaidRename final : public CRename {
     void Describe() override;
     bool MayRename() const override;
     u32 Event() const override { return GC_EVENT_PAID_RENAME; }
-    void Ask() override;
-    void Count() override { GcCountRenameUsed(); }
+    void Confirm() override;
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.childCode == CHILD_QUESTION && notify.notifyId == DLGMSG_NOTIFY_YES) return Send();
         CRename::OnNotify(notify);
@@ -270,7 +238,7 @@ void CPaidRename::OnTyped() {
     Refresh();
 }
 
-void CPaidRename::Ask() {
+void CPaidRename::Confirm() {
     constexpr TextId TEXT_SURE{87755};
     UiMessageCreate(Id(), CHILD_QUESTION, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                     TextEncode(TEXT_SURE));

@@ -27,7 +27,7 @@
 #include "qv/ui/controls/uictllist.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/controls/uictltip.h"
-#include "qv/ui/shared/dlgnetcancel.h"
+#include "qv/ui/shared/uiasking.h"
 #include "qv/ui/shared/uicardselect.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
@@ -74,7 +74,11 @@ struct GetPlace {
     u32 place = 0;
 };
 
-class CSelect final : public UiCtlInstance {
+class CSelect final : public UiAsking {
+public:
+    static void OnClass(FrameMsgClassQuery &) {}  // keys are the scene's
+
+private:
     enum ChildCode : u32 {
         CHILD_TITLE,
         CHILD_ACCOUNT_RESTRICTED,
@@ -96,8 +100,6 @@ class CSelect final : public UiCtlInstance {
         CHILD_SELECTOR,
         CHILD_SLOT_COUNT,
         CHILD_SORT,
-        CHILD_WAIT_DELETE,
-        CHILD_WAIT_PLAY,
         CHILD_ERROR,
         CHILD_SORT_LABEL,
     };
@@ -108,6 +110,9 @@ class CSelect final : public UiCtlInstance {
     }
     void OnSize(const FrameMsgSize & msg) override;
     void OnEnable(const FrameMsgEnable &) override { Refresh(); }
+    void OnShow(const FrameMsgShow & msg) override {
+        if (msg.isShown && std::exchange(m_isStale, false)) List();
+    }
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
     void OnGetPlace(GetPlace & msg) { msg.place = m_place < m_slots.size() ? m_place : 0; }
@@ -135,8 +140,8 @@ class CSelect final : public UiCtlInstance {
     void OnCreateCharacter() { Notify(UI_CHAR_SELECT_CREATE, m_place < m_slots.size() ? m_place : 0); }
     void OnDelete();
     void OnConfirmedDelete(const FrameNotifyMsg & notify);
-    void OnDeleted(const FrameMsgAppEvent & msg);
-    void OnPlayReply(const FrameMsgAppEvent & msg);
+    void OnGranted(const FrameMsgAppEvent & answer) override;
+    void OnBack() override {}
     void OnRename() { OpenRename(CHILD_PAID_RENAME, UiCharPaidRenameProc); }
     void OpenRename(u32 child, FrameProc proc) {
         if (Chosen()) OpenDialog(child, proc, Chosen()->name);
@@ -145,7 +150,7 @@ class CSelect final : public UiCtlInstance {
         const FrameId dialog = FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, child, proc, param);
         if (dialog) FrameSubclass(dialog, UiCtlDlgProc);
     }
-    void OnRenamed(const FrameNotifyMsg & notify);
+    void OnChanged(const GcCharacterChanged & changed);
     void OnCard(const FrameNotifyMsg & notify);
     void OnSort(const FrameNotifyMsg & notify);
     void OnOffer(const GcShopOffer & offer);
@@ -155,18 +160,11 @@ class CSelect final : public UiCtlInstance {
         constexpr u32 PAGE_SHOP = 48;
         UiOpenUrlId(PAGE_SHOP);
     }
-    void Wait(u32 child) {
-        FrameEnable(Id(), false);
-        FrameCreate(Id(), 0, child, DlgNetCancelProc);
-    }
-    void EndWait(u32 child) {
-        FrameDestroy(Child(child));
-        FrameEnable(Id(), true);
-    }
 
     std::vector<CharacterSummary> m_slots;  // as they are shown
     u32 m_place = UI_CARD_NONE;
     u32 m_offer = 0;
+    bool m_isStale = false;  // something has changed while it was hidden
 };
 
 // --- the screen -------------------------------------------------------------------------------------------
@@ -216,8 +214,6 @@ void CSelect::OnCreate(const void *) {
     When(CHILD_LOG_OUT, &CSelect::OnLogOut);
     When(CHILD_SORT, CTLDROPLIST_NOTIFY_SELECTED, &CSelect::OnSort);
     When(CHILD_CONFIRM_DELETE, UI_CONFIRM_NAME_YES, &CSelect::OnConfirmedDelete);
-    When(CHILD_PAID_RENAME, UI_CHAR_RENAME_DONE, &CSelect::OnRenamed);
-    When(CHILD_FORCED_RENAME, UI_CHAR_RENAME_DONE, &CSelect::OnRenamed);
     When(CHILD_OFFER, &CSelect::OpenShop);
 
     List();
@@ -240,7 +236,10 @@ void CSelect::CreateLists() {
     CtlDropListSetSelection(Child(CHILD_SORT), static_cast<u32>(PrefGetEnum(PREF_ENUM_CHAR_SORT_ORDER)));
 }
 
+// While it is hidden, the places on the stage belong to who is being made.
 void CSelect::List() {
+    m_isStale = !FrameIsShown(Id());
+    if (m_isStale) return;
     CharacterSummary chosen = {};
     if (Chosen())
         chosen = *Chosen();
@@ -318,9 +317,7 @@ void CSelect::OnAccountChanged() {
 
 void CSelect::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.notifyId == FRAME_NOTIFY_EX && notify.childCode != CHILD_SELECTOR) UiPlaySound(UI_SOUND_PRESS);
-    if (notify.notifyId != DLGMSG_NOTIFY_CANCEL) return;
-    if (notify.childCode == CHILD_WAIT_DELETE) GcCancel(GC_REQUEST_DELETE);
-    if (notify.childCode == CHILD_WAIT_PLAY) GcCancel(GC_REQUEST_PLAY);
+    UiAsking::OnNotify(notify);
 }
 
 void CSelect::OnCard(const FrameNotifyMsg & notify) {
@@ -346,17 +343,14 @@ void CSelect::OnPlay() {
     }
     CharacterSummary current;
     if (GcGetCharacterByName(nullptr, &current) && !StrCmp(current.name, character.name)) return Enter();
-    Wait(CHILD_WAIT_PLAY);
+    Ask(GC_EVENT_PLAY, GC_REQUEST_PLAY);
     FrameBroadcast(PlayReset{false, 0});
     GcPlayCharacter(character.name);
 }
 
-void CSelect::OnPlayReply(const FrameMsgAppEvent & msg) {
-    if (!Child(CHILD_WAIT_PLAY)) return;  // somebody else asked
-    EndWait(CHILD_WAIT_PLAY);
-    const u32 result = static_cast<const GcPlayReply *>(msg.data)->result;
-    if (result == NET_SUCCESS) return Enter();
-    if (result != NET_CANCELLED) UiErrorShowEvent(Id(), CHILD_ERROR, msg);
+void CSelect::OnGranted(const FrameMsgAppEvent & answer) {
+    if (answer.code == GC_EVENT_PLAY) return Enter();
+    if (!Characters() && HasCampaign()) Notify(UI_CHAR_SELECT_CREATE, 0);  // the last one is deleted
 }
 
 void CSelect::Enter() {
@@ -385,33 +379,17 @@ void CSelect::OnConfirmedDelete(const FrameNotifyMsg & notify) {
     StrCopy(name, Chosen()->name, ArrayLength(name));
     GmNameNormalize(name);
     if (StrCmp(name, reinterpret_cast<const char16_t *>(notify.param1))) return;
-    Wait(CHILD_WAIT_DELETE);
+    Ask(GC_EVENT_DELETE, GC_REQUEST_DELETE);
     GcDeleteCharacter(Chosen()->name);
 }
 
-void CSelect::OnDeleted(const FrameMsgAppEvent & msg) {
-    if (!Child(CHILD_WAIT_DELETE)) return;
-    EndWait(CHILD_WAIT_DELETE);
-    const auto & done = *static_cast<const GcCharacterDone *>(msg.data);
-    if (done.result == NET_CANCELLED) return;
-    if (done.result) {
-        UiErrorShowEvent(Id(), CHILD_ERROR, msg);
-        return;
-    }
-    UiCharSlotsRemove(done.name);
-    List();
-    if (!IsGone() && !Characters() && HasCampaign()) Notify(UI_CHAR_SELECT_CREATE, 0);
-}
-
-void CSelect::OnRenamed(const FrameNotifyMsg & notify) {
-    const auto & renamed = *reinterpret_cast<const UiCharRenamed *>(notify.param1);
-    UiCharSlotsRename(renamed.oldName, renamed.newName);
-    if (m_place < m_slots.size())  // he stays chosen
-        StrCopy(m_slots[m_place].name, renamed.newName, CHARACTER_NAME_CHARS);
-    List();
-}
-
 // --- what the servers tell ------------------------------------------------------------------------------------
+
+void CSelect::OnChanged(const GcCharacterChanged & changed) {
+    if (changed.newName[0] && Chosen() && !StrCmp(Chosen()->name, changed.oldName))
+        StrCopy(m_slots[m_place].name, changed.newName, CHARACTER_NAME_CHARS);  // he stays chosen
+    List();
+}
 
 void CSelect::OnOffer(const GcShopOffer & offer) {
     if (offer.result) return;
@@ -423,10 +401,10 @@ void CSelect::OnOffer(const GcShopOffer & offer) {
 
 void CSelect::OnAppEvent(const FrameMsgAppEvent & msg) {
     switch (msg.code) {
-    case GC_EVENT_DELETE: return OnDeleted(msg);
-    case GC_EVENT_PLAY: return OnPlayReply(msg);
     case GC_EVENT_CHARACTER_CREATED: return List();
+    case GC_EVENT_CHARACTER_CHANGED: return OnChanged(*static_cast<const GcCharacterChanged *>(msg.data));
     case GC_EVENT_OFFER: return OnOffer(*static_cast<const GcShopOffer *>(msg.data));
+    default: UiAsking::OnAppEvent(msg);
     }
 }
 

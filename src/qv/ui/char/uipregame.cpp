@@ -189,7 +189,7 @@ void CPregame::PlayMusic() {
 // --- the mouse: the right button turns the scene, the middle one and the wheel come nearer ------------------
 
 void CPregame::OnMouseDown(const FrameMsgMouseDown & mouse) {
-    if (State() != UI_STATE_STORE && mouse.button != FRAME_BUTTON_LEFT) EventCaptureMouse(mouse.button);
+    if (UiGetState() != UI_STATE_STORE && mouse.button != FRAME_BUTTON_LEFT) EventCaptureMouse(mouse.button);
 }
 
 void CPregame::OnDrag(const FrameMsgMouseDrag & mouse) {
@@ -245,6 +245,7 @@ void CPregame::BackToLogin() {
     PrefFlushNow();
     ChatLogClearAll();
     GcLogout();
+    if (!FrameIsEnabled(Child(UI_PREGAME_LOGIN))) Drop(UI_PREGAME_LOGIN);  // he has left it, and it fades out
     if (!Child(UI_PREGAME_LOGIN)) Login(MissionCliGetEmail());
     m_stage.SetView(UI_PREGAME_VIEW_FAR);
     FrameBroadcast(LoginWaitsNoMore{});
@@ -273,10 +274,10 @@ void CPregame::BackToSelect() {
     const FrameId select = Child(UI_PREGAME_SELECT);
     Drop(UI_PREGAME_KIND);
     if (!select) return Select();
-    const u32 place = UiCharSelectGetPlace(select);
-    ShowFigure(place < m_figures.size() && m_figures[place] ? place : NONE);
     FrameShow(select, true);
     FrameEnable(select, true);
+    const u32 place = UiCharSelectGetPlace(select);
+    ShowFigure(place < m_figures.size() && m_figures[place] ? place : NONE);
     m_stage.SetView(UI_PREGAME_VIEW_WHOLE);
 }
 

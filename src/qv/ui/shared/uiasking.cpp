@@ -1,15 +1,15 @@
-#include "qv/ui/account/actdialog.h"
+#include "qv/ui/shared/uiasking.h"
 #include "engine/controls/ctldef.h"
 #include "qv/ui/shared/dlgnetcancel.h"
 #include "qv/ui/uierror.h"
 #include "qv/ui/uimessage.h"
 #include <utility>
 
-void ActDialog::OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
+void UiAsking::OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
 
 // --- asking
 
-void ActDialog::Ask(u32 event, GcRequest request) {
+void UiAsking::Ask(u32 event, GcRequest request) {
     m_event = event;
     m_request = request;
     FrameEnable(Id(), false);
@@ -17,19 +17,19 @@ void ActDialog::Ask(u32 event, GcRequest request) {
     FrameSubscribe<FrameMsgAppEvent>(Id());
 }
 
-void ActDialog::PauseWaiting() {
+void UiAsking::PauseWaiting() {
     if (Child(CHILD_WAIT)) FrameDestroy(Child(CHILD_WAIT));
 }
 
-void ActDialog::StopWaiting() {
+void UiAsking::EndAsking() {
     m_event = 0;
-    FrameUnsubscribe<FrameMsgAppEvent>(Id());
     PauseWaiting();
 }
 
-void ActDialog::OnAppEvent(const FrameMsgAppEvent & msg) {
-    if (!m_event || msg.code != m_event) return OnOtherEvent(msg);
-    StopWaiting();
+void UiAsking::OnAppEvent(const FrameMsgAppEvent & msg) {
+    if (!m_event) return;
+    if (msg.code != m_event) return OnOtherEvent(msg);
+    EndAsking();
     switch (static_cast<const GcDone *>(msg.data)->result) {
     case NET_SUCCESS: FrameEnable(Id(), true); return OnGranted(msg);
     case NET_CANCELLED: return ComeBack();
@@ -39,23 +39,23 @@ void ActDialog::OnAppEvent(const FrameMsgAppEvent & msg) {
 
 // --- saying why not
 
-void ActDialog::ShowText(const CodedChar * text) {
+void UiAsking::ShowText(const CodedChar * text) {
     FrameEnable(Id(), false);
     UiMessageCreate(Id(), CHILD_TEXT, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE, text);
 }
 
-void ActDialog::ShowError(u32 event, const void * record) {
+void UiAsking::ShowError(u32 event, const void * record) {
     m_isRetrying = false;
     UiErrorShowEvent(Id(), CHILD_ERROR, event, record);
 }
 
-void ActDialog::OnNotify(const FrameNotifyMsg & notify) {
+void UiAsking::OnNotify(const FrameNotifyMsg & notify) {
     switch (notify.childCode) {
     case CHILD_WAIT:
         if (notify.notifyId != DLGMSG_NOTIFY_CANCEL) return;
         FrameEnable(Child(CHILD_WAIT), false);
-        if (m_request != GC_REQUEST_NONE) return GcCancel(m_request);  // which is answered
-        StopWaiting();
+        if (m_request != GC_REQUEST_NONE && GcCancel(m_request)) return;  // which is answered
+        EndAsking();
         return ComeBack();
     case CHILD_ERROR:
         if (notify.notifyId == UI_ERROR_RETRY) m_isRetrying = true;
@@ -67,7 +67,7 @@ void ActDialog::OnNotify(const FrameNotifyMsg & notify) {
     }
 }
 
-void ActDialog::ComeBack() {
+void UiAsking::ComeBack() {
     FrameEnable(Id(), true);
     if (!IsGone()) std::exchange(m_isRetrying, false) ? OnRetry() : OnBack();
 }

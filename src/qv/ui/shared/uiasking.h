@@ -1,29 +1,33 @@
-// actdialog.h - what the dialogs of the account are written on that ask the login server.
+// uiasking.h - what windows are written on that ask the login server.
 //
 //     void CChangeMail::Submit() {
 //         Ask(GC_EVENT_EMAIL_CHANGED, GC_REQUEST_CHANGE_EMAIL);
 //         GcChangeEmail(address, password);
 //     }
 //
-// While it waits, nothing in the dialog can be used, but the player can give up. Every end leads somewhere: OnGranted when
+// While it waits, nothing in the window can be used, but the player can give up. Every end leads somewhere: OnGranted when
 // the server agrees, OnBack when he has given up, or has read why not.
 #pragma once
 #include "qv/net/cli/gc.h"
 #include "qv/ui/controls/uictlinstance.h"
 
-class ActDialog : public UiCtlInstance {
+class UiAsking : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query);
 
 protected:
     void Ask(u32 event, GcRequest request);  // GC_REQUEST_NONE: when he gives up, it is over at once
-    void PauseWaiting();                     // the server wants to know something more
-    void ShowText(const CodedChar * text);   // then OnBack, too
+    void AskGame() {
+        Ask(~0u, GC_REQUEST_NONE);
+    }  // a map's server: its answer is no such event, and EndAsking
+    void EndAsking();
+    void PauseWaiting();                    // the server wants to know something more
+    void ShowText(const CodedChar * text);  // then OnBack, too
     void ShowError(u32 event, const void * record);
 
     virtual void OnGranted(const FrameMsgAppEvent & answer) = 0;
     virtual void OnRefused(const FrameMsgAppEvent & answer) { ShowError(answer.code, answer.data); }
-    virtual void OnBack() = 0;  // everything in the dialog is enabled
+    virtual void OnBack() = 0;  // everything in the window is enabled
     virtual void OnRetry() { OnBack(); }
     virtual void OnOtherEvent(const FrameMsgAppEvent &) {}  // while it waits
 
@@ -32,12 +36,11 @@ protected:
     void OnTimer(const FrameMsgTimer &) override { ComeBack(); }
 
 private:
-    enum OwnChild : u32 {  // beside those of the dialog
+    enum OwnChild : u32 {  // beside those of the window
         CHILD_WAIT = 0x10000,
         CHILD_TEXT,
         CHILD_ERROR,
     };
-    void StopWaiting();
     void ComeBack();
 
     u32 m_event = 0;  // 0: it asks for nothing

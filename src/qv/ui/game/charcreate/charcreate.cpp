@@ -16,7 +16,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/game/charcreate/crpages.h"
-#include "qv/ui/shared/dlgnetcancel.h"
+#include "qv/ui/shared/uiasking.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uierror.h"
@@ -27,7 +27,11 @@ namespace {
 constexpr u32 On(CrStep step) { return 1u << step; }
 constexpr u32 ALWAYS = (1u << CR_STEPS) - 1;
 
-class CCharCreate final : public UiCtlInstance {
+class CCharCreate final : public UiAsking {
+public:
+    static void OnClass(FrameMsgClassQuery &) {}  // keys are the scene's
+
+private:
     enum ChildCode : u32 {
         CHILD_LOOK,
         CHILD_HEIGHT,
@@ -43,9 +47,7 @@ class CCharCreate final : public UiCtlInstance {
         CHILD_BACK,
         CHILD_TITLE,
         CHILD_DOWNLOAD,
-        CHILD_WAIT,
         CHILD_REFUSED,
-        CHILD_NOT_PLAYED,
         CHILD_STEPS = 20,  // a button for each step
     };
     struct Part {
@@ -61,8 +63,8 @@ class CCharCreate final : public UiCtlInstance {
         if (draw.Has(FRAME_LAYER_GROUND)) UiArtDrawBottomBar(Id(), draw.size.x, FRAME_LAYER_GROUND);
     }
     void OnTime(const FrameMsgTime & time) override;
+    void OnEnable(const FrameMsgEnable &) override { Refresh(); }
     void OnNotify(const FrameNotifyMsg & notify) override;
-    void OnAppEvent(const FrameMsgAppEvent & msg) override;
 
     // --- steps
     void ShowStep();
@@ -71,8 +73,8 @@ class CCharCreate final : public UiCtlInstance {
         UiPlaySound(UI_SOUND_STEP);
         if (step >= 0 && step < static_cast<i32>(CR_STEPS)) m_context->SetStep(static_cast<CrStep>(step));
     }
-    void OnNext() { Go(1); }
-    void OnBack() { Go(-1); }
+    void GoOn() { Go(1); }
+    void GoBack() { Go(-1); }
     void OnCancel();
     void Refresh();
 
@@ -92,14 +94,12 @@ class CCharCreate final : public UiCtlInstance {
     }
     void OnItem(const ItemChanged & changed) { m_context->OnItem(changed.item); }
     void Create();
-    void Ask();
-    void ComeBack();  // to his choices: he was not made
-    void Wait() {
-        if (!Child(CHILD_WAIT)) FrameCreate(Id(), 0, CHILD_WAIT, DlgNetCancelProc);
-    }
-    void OnCreated(const CharCreated & made);
-    void OnRefused(const CreationRefused & refused);
-    void OnPlayed(const FrameMsgAppEvent & msg);
+    void Make();
+    void OnNotMade(const CreationRefused & refused);
+    void OnMade(const CharCreated & made);
+    void OnGranted(const FrameMsgAppEvent & answer) override;
+    void OnRefused(const FrameMsgAppEvent & answer) override;
+    void OnBack() override;
     void TellCanceled(IsCreationCanceled & ask) { ask.answer = m_isCanceled; }
     void TellPending(IsCreationPending & ask) { ask.answer = m_isPending; }
 
@@ -108,9 +108,9 @@ class CCharCreate final : public UiCtlInstance {
     u32 m_map = 0;
     f32 m_sinceLook = 0;     // seconds, at the files
     bool m_wasNear = false;  // the camera
-    bool m_isBusy = false;   // the server makes him
     bool m_isCanceled = false;
-    bool m_isPending = false;  // he is made, and about to play
+    bool m_isMade = false;
+    bool m_isPending = false;  // and about to play
 };
 
 constexpr u32 BTN = CTLBTN_STYLE_PLAIN;
@@ -151,19 +151,18 @@ void CCharCreate::OnCreate(const void * createParam) {
     Listen<CrItemChanged>(&CCharCreate::ShowItem);
     Listen<ProfessionsChanged>(&CCharCreate::OnProfession);
     Listen<ItemChanged>(&CCharCreate::OnItem);
-    Listen<CharCreated>(&CCharCreate::OnCreated);
-    Listen<CreationRefused>(&CCharCreate::OnRefused);
+    Listen<CharCreated>(&CCharCreate::OnMade);
+    Listen<CreationRefused>(&CCharCreate::OnNotMade);
     Listen<IsCreationCanceled>(&CCharCreate::TellCanceled);
     Listen<IsCreationPending>(&CCharCreate::TellPending);
     FrameSubscribe<FrameMsgTime>(Id());
-    FrameSubscribe<FrameMsgAppEvent>(Id());
-    When(CHILD_NEXT, &CCharCreate::OnNext);
-    When(CHILD_BACK, &CCharCreate::OnBack);
+    When(CHILD_NEXT, &CCharCreate::GoOn);
+    When(CHILD_BACK, &CCharCreate::GoBack);
     When(CHILD_CANCEL, &CCharCreate::OnCancel);
     When(CHILD_CREATE, &CCharCreate::Create);
-    When(CHILD_REFUSED, UI_ERROR_RETRY, &CCharCreate::Ask);
+    When(CHILD_REFUSED, UI_ERROR_RETRY, &CCharCreate::Make);
     for (const u32 page : {CHILD_CHAPTER, CHILD_PROFESSION, CHILD_SEX})
-        When(page, CR_PAGE_NOTIFY_NEXT, &CCharCreate::OnNext);
+        When(page, CR_PAGE_NOTIFY_NEXT, &CCharCreate::GoOn);
     for (u32 step = 0; step < CR_STEPS; ++step) {
         FrameCreate(Id(),
                     FRAME_STYLE_RELAYOUT_PARENT | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_RADIO |
@@ -226,11 +225,12 @@ void CCharCreate::ShowStep() {
 }
 
 void CCharCreate::Refresh() {
+    const bool isEnabled = FrameIsEnabled(Id());
     for (const u32 child :
          {CHILD_NEXT, CHILD_BACK, CHILD_CANCEL, CHILD_NAME, CHILD_LOOK, CHILD_COLORS, CHILD_HEIGHT})
-        if (Child(child)) FrameEnable(Child(child), !m_isBusy);
-    for (u32 i = 0; i < CR_STEPS; ++i) FrameEnable(Child(CHILD_STEPS + i), !m_isBusy);
-    if (Child(CHILD_CREATE)) FrameEnable(Child(CHILD_CREATE), !m_isBusy && m_context->IsReady());
+        if (Child(child)) FrameEnable(Child(child), isEnabled);
+    for (u32 i = 0; i < CR_STEPS; ++i) FrameEnable(Child(CHILD_STEPS + i), isEnabled);
+    if (Child(CHILD_CREATE)) FrameEnable(Child(CHILD_CREATE), isEnabled && m_context->IsReady());
 }
 
 void CCharCreate::OnCancel() {
@@ -245,10 +245,7 @@ void CCharCreate::OnNotify(const FrameNotifyMsg & notify) {
         UiPlaySound(UI_SOUND_STEP);
         return m_context->SetStep(static_cast<CrStep>(step));
     }
-    if (notify.childCode == CHILD_WAIT && notify.notifyId == DLGMSG_NOTIFY_CANCEL)
-        return m_isPending ? GcCancel(GC_REQUEST_PLAY) : ComeBack();
-    if (notify.notifyId != FRAME_NOTIFY_DESTROYING || FrameIsDestroying(Id())) return;
-    if (notify.childCode == CHILD_NOT_PLAYED) Notify(CHAR_CREATE_LOG_OUT);
+    UiAsking::OnNotify(notify);
 }
 
 // --- the figure -----------------------------------------------------------------------------------------------
@@ -293,33 +290,25 @@ void CCharCreate::OnTime(const FrameMsgTime & time) {
 
 void CCharCreate::Create() {
     CrNameGet(Child(CHILD_NAME), m_record.name, CHARACTER_NAME_CHARS);
-    Ask();
+    Make();
 }
 
-void CCharCreate::Ask() {
+void CCharCreate::Make() {
     UiPlaySound(UI_SOUND_STEP);
-    m_isBusy = MissionCliCreateCharacter(m_record.name, m_context->Look());
-    if (m_isBusy) Wait();
-    Refresh();
+    if (MissionCliCreateCharacter(m_record.name, m_context->Look())) AskGame();
 }
 
-void CCharCreate::ComeBack() {
-    if (Child(CHILD_WAIT)) FrameDestroy(Child(CHILD_WAIT));
-    m_isBusy = false;
-    Refresh();
-}
-
-void CCharCreate::OnRefused(const CreationRefused & refused) {
-    ComeBack();
+void CCharCreate::OnNotMade(const CreationRefused & refused) {
+    EndAsking();
+    FrameEnable(Id(), true);
     UiErrorShowName(Id(), CHILD_REFUSED, refused.error, m_record.name);
 }
 
-void CCharCreate::OnCreated(const CharCreated & made) {
+void CCharCreate::OnMade(const CharCreated & made) {
     UiPregameGetCreationSlot place;
     Tell(place);
     m_context->SetMade();
-    m_isBusy = m_isPending = true;
-    Refresh();
+    m_isMade = m_isPending = true;
     UiCharSlotsAdd(made.name, place.slot);
     StrCopy(m_record.name, made.name, CHARACTER_NAME_CHARS);
     MemCopy(&m_record.key, made.key, sizeof m_record.key);
@@ -327,23 +316,25 @@ void CCharCreate::OnCreated(const CharCreated & made) {
     MemCopy(m_record.summary, made.summary, m_record.summaryBytes);
     m_record.friendStatus = 4;  // as he usually is
     m_map = made.map;
-    Wait();
+    Ask(GC_EVENT_PLAY, GC_REQUEST_PLAY);
     FrameBroadcast(PlayReset{false, 0});
     GcPlayCharacter(m_record.name);
 }
 
-void CCharCreate::OnPlayed(const FrameMsgAppEvent & msg) {
+void CCharCreate::OnGranted(const FrameMsgAppEvent &) {
     m_isPending = false;
-    FrameDestroy(Child(CHILD_WAIT));
-    switch (static_cast<const GcPlayReply *>(msg.data)->result) {
-    case NET_SUCCESS: return Notify(CHAR_CREATE_PLAY, reinterpret_cast<uptr>(&m_record), m_map);
-    case NET_CANCELLED: return Notify(CHAR_CREATE_LOG_OUT);
-    default: UiErrorShowEvent(Id(), CHILD_NOT_PLAYED, msg); return;
-    }
+    Notify(CHAR_CREATE_PLAY, reinterpret_cast<uptr>(&m_record), m_map);
 }
 
-void CCharCreate::OnAppEvent(const FrameMsgAppEvent & msg) {
-    if (msg.code == GC_EVENT_PLAY && m_isPending) OnPlayed(msg);
+void CCharCreate::OnRefused(const FrameMsgAppEvent & answer) {
+    m_isPending = false;
+    UiAsking::OnRefused(answer);
+}
+
+// To his choices, or, when he is made already, to the login: there he can be chosen.
+void CCharCreate::OnBack() {
+    m_isPending = false;
+    if (m_isMade) Notify(CHAR_CREATE_LOG_OUT);
 }
 
 }  // namespace
