@@ -9,7 +9,7 @@
 //
 // Frames talk in three ways, all of them at once and on this thread: a message to one frame (FrameSend), a
 // notification that a frame raises about itself and its parent hears (FrameNotify), and a broadcast to all frames
-// that subscribed to its number (FrameBroadcast).
+// that subscribed to its type (FrameBroadcast).
 //
 // Any handler may create, hide or destroy any frame, also its own. The number of a destroyed frame stays unused
 // until the next step of the event loop: who calls others and goes on asks FrameIsValid. Most calls with a number
@@ -87,8 +87,8 @@ void FrameBroadcastRaw(u32 id, void * data, const void * type);
 template <class M>
 void FrameSend(FrameId frame, M && msg) {
     using Msg = std::remove_cvref_t<M>;
-    static_assert(Msg::ID >= FRAME_MSG_EX, "only the frame system sends its own messages");
-    FrameSendRaw(frame, Msg::ID, const_cast<Msg *>(&msg), &FRAME_MSG_TYPE<Msg>);
+    static_assert(FrameMsgId<Msg>() >= FRAME_MSG_EX, "only the frame system sends its own messages");
+    FrameSendRaw(frame, FrameMsgId<Msg>(), const_cast<Msg *>(&msg), &FRAME_MSG_TYPE<Msg>);
 }
 // Answers are in the struct:
 //     return FrameAsk<PsGetSelection>(page).selection;
@@ -101,8 +101,9 @@ M FrameAsk(FrameId frame, M msg = {}) {
 template <class M>
 void FrameBroadcast(M && msg) {
     using Msg = std::remove_cvref_t<M>;
-    static_assert(Msg::ID >= FRAME_MSG_EX, "only the frame system broadcasts its own messages");
-    FrameBroadcastRaw(Msg::ID, const_cast<Msg *>(&msg), &FRAME_MSG_TYPE<Msg>);
+    static_assert(!FrameHasId<Msg>,
+                  "an event has no number, and only the frame system broadcasts its messages");
+    FrameBroadcastRaw(FRAME_EVENT, const_cast<Msg *>(&msg), &FRAME_MSG_TYPE<Msg>);
 }
 template <class M>
 M FrameAskAll(M msg = {}) {
@@ -118,15 +119,15 @@ void FrameNotifyAsk(FrameId frame, u32 notifyId, uptr param1, T * answer) {
     FrameNotify(frame, notifyId, param1, reinterpret_cast<uptr>(answer));
 }
 
-void FrameSubscribeMsg(FrameId frame, u32 id);  // once is enough; a frame's subscriptions go with it
-void FrameUnsubscribeMsg(FrameId frame, u32 id);
+void FrameSubscribeType(FrameId frame, const void * type);
+void FrameUnsubscribeType(FrameId frame, const void * type);
 template <class M>
-void FrameSubscribe(FrameId frame) {
-    FrameSubscribeMsg(frame, M::ID);
+void FrameSubscribe(FrameId frame) {  // once is enough; a frame's subscriptions go with it
+    FrameSubscribeType(frame, &FRAME_MSG_TYPE<M>);
 }
 template <class M>
 void FrameUnsubscribe(FrameId frame) {
-    FrameUnsubscribeMsg(frame, M::ID);
+    FrameUnsubscribeType(frame, &FRAME_MSG_TYPE<M>);
 }
 
 // --- The tree -------------------------------------------------------------------------------------

@@ -72,9 +72,9 @@ struct FrameForm;
 struct FrameFormEntry;
 
 struct FrameSubscription {
-    Frame * frame = nullptr;  // null: a mark in a broadcast's walk
-    u32 msgId = 0;
-    TLink msgLink;
+    Frame * frame = nullptr;      // null: a mark in a broadcast's walk
+    const void * type = nullptr;  // FRAME_MSG_TYPE
+    TLink typeLink;
     TLink frameLink;
 };
 

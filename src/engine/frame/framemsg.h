@@ -14,7 +14,10 @@
 //
 // Numbers below FRAME_MSG_EX are the frame system's and stand here. A control numbers its own from there on, so
 // two controls may use one number for different things: a message that reaches the wrong kind of frame is noticed,
-// and reads as empty. Events of the game begin at FRAME_EVENTS.
+// and reads as empty.
+//
+// An event is a struct without a number. It is broadcast to whoever subscribed to its type (FrameBroadcast, FrameSubscribe);
+// a procedure tells events apart by msg.Is<GoldChanged>().
 //
 // Points and sizes are in units of the interface, y upwards. Without another word, a point counts from the lower
 // left corner of the client area of the frame that gets the message.
@@ -29,15 +32,28 @@ enum FrameId : u32 {
     FRAME_ROOT = 0,  // where a parent or a place is asked for, no frame stands for the whole screen
 };
 
-constexpr u32 FRAME_MSG_EX = 70;          // the first number of controls and windows
-constexpr u32 FRAME_EVENTS = 0x10000000;  // the first of the game's events, which are broadcast
-constexpr u32 FRAME_NOTIFY_EX = 6;        // the first notification of controls
+constexpr u32 FRAME_MSG_EX = 70;         // the first number of controls and windows
+constexpr u32 FRAME_EVENT = 0x10000000;  // the number of all events
+constexpr u32 FRAME_NOTIFY_EX = 6;       // the first notification of controls
 
 struct FrameMsg;
 using FrameProc = void (*)(const FrameMsg & msg);
 
 template <class M>
-inline constexpr char FRAME_MSG_TYPE = 0;  // its address tells one struct from another of the same number
+inline constexpr char FRAME_MSG_TYPE =
+    0;  // its address stands for the struct, in all libraries of the program
+
+template <class M>
+concept FrameHasId = requires {
+    M::ID;
+};
+template <class M>
+constexpr u32 FrameMsgId() {
+    if constexpr (FrameHasId<M>)
+        return M::ID;
+    else
+        return FRAME_EVENT;
+}
 
 struct FrameMsg {
     FrameId frame;

@@ -2,12 +2,12 @@
 #include "engine/frame/frameint.h"
 
 struct Listeners {
-    u32 id;
+    const void * type;
     THashLink link;
-    TList<FrameSubscription, &FrameSubscription::msgLink> list;
+    TList<FrameSubscription, &FrameSubscription::typeLink> list;
 };
 static std::vector<std::unique_ptr<Listeners>> s_all;  // they stay
-static THash<Listeners, &Listeners::link, &Listeners::id> s_listeners;
+static THash<Listeners, &Listeners::link, &Listeners::type> s_listeners;
 
 void FrameSendRaw(FrameId id, u32 msgId, void * data, const void * type) {
     if (Frame * frame = FrameFromId(id)) FrameDispatch(frame, msgId, data, type);
@@ -35,33 +35,33 @@ void FrameNotify(FrameId id, u32 notifyId, uptr param1, uptr param2) {
 
 // --- broadcasts
 
-static FrameSubscription * FindSubscription(const Frame * frame, u32 msgId) {
+static FrameSubscription * FindSubscription(const Frame * frame, const void * type) {
     for (FrameSubscription * subscription : frame->subscriptions)
-        if (subscription->msgId == msgId) return subscription;
+        if (subscription->type == type) return subscription;
     return nullptr;
 }
 
-void FrameSubscribeMsg(FrameId id, u32 msgId) {
+void FrameSubscribeType(FrameId id, const void * type) {
     Frame * frame = FrameFromId(id);
-    if (!frame || frame->isDying || FindSubscription(frame, msgId)) return;
-    Listeners * listeners = s_listeners.Find(msgId);
+    if (!frame || frame->isDying || FindSubscription(frame, type)) return;
+    Listeners * listeners = s_listeners.Find(type);
     if (!listeners) {
-        listeners = s_all.emplace_back(new Listeners{msgId, {}, {}}).get();
+        listeners = s_all.emplace_back(new Listeners{type, {}, {}}).get();
         s_listeners.Add(listeners);
     }
-    auto * subscription = new FrameSubscription{frame, msgId, {}, {}};
+    auto * subscription = new FrameSubscription{frame, type, {}, {}};
     listeners->list.LinkTail(subscription);
     frame->subscriptions.LinkTail(subscription);
 }
 
-void FrameUnsubscribeMsg(FrameId id, u32 msgId) {
-    if (Frame * frame = FrameFromId(id)) delete FindSubscription(frame, msgId);
+void FrameUnsubscribeType(FrameId id, const void * type) {
+    if (Frame * frame = FrameFromId(id)) delete FindSubscription(frame, type);
 }
 
 // Handlers may subscribe, leave, die, and broadcast the same message again. One mark goes through the list, another
 // one stands behind those who were there at the start.
 void FrameBroadcastRaw(u32 msgId, void * data, const void * type) {
-    Listeners * listeners = s_listeners.Find(msgId);
+    Listeners * listeners = s_listeners.Find(type);
     if (!listeners || listeners->list.IsEmpty()) return;
     auto & list = listeners->list;
     FrameSubscription here, end;

@@ -22,22 +22,18 @@ void PrefFlushNow();  // before the program, an account or a character goes: wri
 
 struct PrefPlace;
 struct PrefMsgEnum {
-    static constexpr u32 ID = 0x1000013E;
     PrefEnum pref;
     u32 index;  // of the option
 };
 struct PrefMsgFlag {
-    static constexpr u32 ID = 0x1000013F;
     PrefFlag pref;
     u32 value;
 };
 struct PrefMsgValue {
-    static constexpr u32 ID = 0x10000140;
     PrefValue pref;
     u32 value;
 };
 struct PrefMsgWindow {
-    static constexpr u32 ID = 0x10000141;
     PrefWindow pref;
     const PrefPlace * place;
 };

@@ -71,7 +71,6 @@ void UiLanguageInitText();  // makes the files of all languages known
 // --- Pages of the web. The root frame asks the player, as he likes it, and opens them. ------------------
 
 struct UiOpenPage {  // broadcast
-    static constexpr u32 ID = FRAME_EVENTS + 0x17B;
     const char * url;
 };
 void UiOpenUrl(const char * url);

@@ -13,9 +13,8 @@ struct Pong {  // another struct of the same number
     static constexpr u32 ID = FRAME_MSG_EX;
     u64 words[4];
 };
-struct Shout {
-    static constexpr u32 ID = FRAME_EVENTS + 1;
-};
+struct Shout {};
+struct Whisper {};  // another event
 
 static std::string s_log;
 static std::map<std::string, std::function<void(const FrameMsg &)>>
@@ -30,12 +29,11 @@ static void Handle(char name, const FrameMsg & msg) {
                                     FrameMsgNotify::ID,
                                     FrameMsgClassInit::ID,
                                     FrameMsgClassShutdown::ID,
-                                    Shout::ID,
+                                    FRAME_EVENT,
                                     Ping::ID,
                                     FrameMsgActivate::ID,
                                     FrameMsgShow::ID};
-    const std::string word =
-        name + std::to_string(msg.id >= FRAME_EVENTS ? msg.id - FRAME_EVENTS + 1000 : msg.id);
+    const std::string word = name + (msg.id == FRAME_EVENT ? "!" : std::to_string(msg.id));
     if (std::find(std::begin(NOTED), std::end(NOTED), msg.id) != std::end(NOTED)) s_log += word + " ";
     if (s_on.count(word)) s_on[word](msg);
 }
@@ -128,17 +126,19 @@ TEST_F(Frames, BroadcastToWhoListens) {
     for (const FrameId frame : {a, a, b}) FrameSubscribe<Shout>(frame);
     Log();
     // A newcomer waits for the next one; a broadcast within the broadcast reaches all.
-    s_on["A1001"] = [&](const FrameMsg & msg) {
+    s_on["A!"] = [&](const FrameMsg & msg) {
         if (msg.frame != a) return;
         FrameSubscribe<Shout>(late);
         s_on.clear();
         FrameBroadcast(Shout{});
     };
     FrameBroadcast(Shout{});
-    EXPECT_EQ(Log(), "A1001 A1001 P1001 B1001 A1001 P1001 ");
-    s_on["A1001"] = [&](const FrameMsg &) { FrameDestroy(b); };  // who dies on the way is not called
+    EXPECT_EQ(Log(), "A! A! P! B! A! P! ");
+    s_on["A!"] = [&](const FrameMsg &) { FrameDestroy(b); };  // who dies on the way is not called
     FrameBroadcast(Shout{});
-    EXPECT_EQ(Log(), "A1001 P47 P11 B1001 A1001 ");
+    EXPECT_EQ(Log(), "A! P47 P11 B! A! ");
+    FrameBroadcast(Whisper{});
+    EXPECT_EQ(Log(), "") << "nobody listens to that one";
 }
 
 TEST_F(Frames, WhoIsBeingCreatedGoesWhenComplete) {

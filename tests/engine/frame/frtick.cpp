@@ -11,9 +11,11 @@ static std::string s_events;
 static void ListenProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreate::ID:
-        for (const u32 id : {FrameMsgTick::ID, FrameMsgBeforeRender::ID, FrameMsgAppEvent::ID,
-                             FrameMsgLanguage::ID, FrameMsgScreenSize::ID})
-            FrameSubscribeMsg(msg.frame, id);
+        FrameSubscribe<FrameMsgTick>(msg.frame);
+        FrameSubscribe<FrameMsgBeforeRender>(msg.frame);
+        FrameSubscribe<FrameMsgAppEvent>(msg.frame);
+        FrameSubscribe<FrameMsgLanguage>(msg.frame);
+        FrameSubscribe<FrameMsgScreenSize>(msg.frame);
         break;
     case FrameMsgTick::ID: s_ticks.push_back(msg.Data<FrameMsgTick>().seconds); break;
     case FrameMsgBeforeRender::ID: s_renders.push_back(msg.Data<FrameMsgBeforeRender>().seconds); break;

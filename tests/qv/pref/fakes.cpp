@@ -8,10 +8,10 @@
 
 PrefFakes g_fakes;
 
-void FrameBroadcastRaw(u32 message, void * data, const void *) {
+void FrameBroadcastRaw(u32, void * data, const void * type) {
     ++g_fakes.messages;
-    g_fakes.lastMessage = message;
-    if (message == PrefMsgWindow::ID)
+    g_fakes.lastMessage = type;
+    if (type == &FRAME_MSG_TYPE<PrefMsgWindow>)
         g_fakes.lastPlace = *static_cast<const PrefMsgWindow *>(data)->place;
     else
         g_fakes.lastValue = static_cast<const PrefMsgFlag *>(data)->value;  // all others look alike

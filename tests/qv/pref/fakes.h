@@ -9,7 +9,7 @@ struct PrefFakes {
     i32 territory = 0;
     u32 userLanguage = 0;
     u32 messages = 0;
-    u32 lastMessage = 0;
+    const void * lastMessage = nullptr;  // FRAME_MSG_TYPE
     u32 lastValue = 0;
     PrefPlace lastPlace = {};
     std::vector<u8> accountRecord;  // empty: none sent since it was taken

@@ -56,7 +56,7 @@ TEST_F(Pref, ChangesAreTold) {
     EXPECT_EQ(g_fakes.messages, 0u);
     PrefSetFlag(PREF_FLAG_AUTO_HIDE_UI, 5);
     EXPECT_EQ(PrefGetFlag(PREF_FLAG_AUTO_HIDE_UI), 5u);
-    EXPECT_EQ(g_fakes.lastMessage, u32{PrefMsgFlag::ID});
+    EXPECT_EQ(g_fakes.lastMessage, &FRAME_MSG_TYPE<PrefMsgFlag>);
     EXPECT_EQ(g_fakes.lastValue, 5u);
 
     PrefSetEnum(PREF_ENUM_UI_SCALE, 2);
@@ -66,7 +66,7 @@ TEST_F(Pref, ChangesAreTold) {
     EXPECT_EQ(PrefGetEnum(PREF_ENUM_UI_SCALE), -1);
 
     PrefSetValue(PREF_VALUE_VOL_MUSIC, 100);
-    EXPECT_EQ(g_fakes.lastMessage, u32{PrefMsgValue::ID});
+    EXPECT_EQ(g_fakes.lastMessage, &FRAME_MSG_TYPE<PrefMsgValue>);
     const u32 messages = g_fakes.messages;
     PrefSetValue(PREF_VALUE_VOL_MUSIC, 100);
     EXPECT_EQ(g_fakes.messages, messages);
@@ -74,7 +74,7 @@ TEST_F(Pref, ChangesAreTold) {
 
     const PrefPlace place = {PREF_PLACE_SHOWN, 1, 2, 3, 4};
     PrefSetWindow(PREF_WINDOW_CHAT, place);
-    EXPECT_EQ(g_fakes.lastMessage, u32{PrefMsgWindow::ID});
+    EXPECT_EQ(g_fakes.lastMessage, &FRAME_MSG_TYPE<PrefMsgWindow>);
     EXPECT_EQ(g_fakes.lastPlace.x2, 3);
     PrefSetWindowVisible(PREF_WINDOW_CHAT, false);
     EXPECT_FALSE(PrefGetWindowVisible(PREF_WINDOW_CHAT));

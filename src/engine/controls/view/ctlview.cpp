@@ -292,7 +292,7 @@ void CtlView::OnMessage(const FrameMsg & msg) {
     }
     default:
         if (msg.id < FRAME_MSG_EX) break;
-        if (!OnControlMessage(msg) && msg.id < FRAME_EVENTS && Page()) FrameForward(Page(), msg);
+        if (!OnControlMessage(msg) && msg.id < FRAME_EVENT && Page()) FrameForward(Page(), msg);
         return;
     }
     FrameCallBaseProc(msg);

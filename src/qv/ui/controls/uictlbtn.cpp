@@ -213,7 +213,7 @@ void UiCtlTipBtnProc(const FrameMsg & msg) {
     }
     }
     const FrameId btn =
-        msg.id >= FRAME_MSG_EX && msg.id < FRAME_EVENTS ? FrameGetChild(msg.frame, CHILD_BTN) : FRAME_NONE;
+        msg.id >= FRAME_MSG_EX && msg.id < FRAME_EVENT ? FrameGetChild(msg.frame, CHILD_BTN) : FRAME_NONE;
     if (btn)
         FrameForward(btn, msg);
     else

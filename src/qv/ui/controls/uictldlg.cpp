@@ -177,8 +177,9 @@ void UiCtlDlgProc(const FrameMsg & msg) {
     case FrameMsgResizeEnd::ID:
         if (!(msg.classFlags & UI_DLG_KEEPS_QUIET)) FrameBroadcast(UiDlgPlaced{msg.frame});
         break;
-    case PrefMsgFlag::ID:
-        if (msg.Data<PrefMsgFlag>().pref == PREF_FLAG_ESCAPE_KEEPS_WINDOWS) FollowEscape(msg);
+    case FRAME_EVENT:
+        if (msg.Is<PrefMsgFlag>() && msg.Data<PrefMsgFlag>().pref == PREF_FLAG_ESCAPE_KEEPS_WINDOWS)
+            FollowEscape(msg);
         break;
     case UiMsgSetTint::ID: UiCtlOnTint(msg); break;
     }

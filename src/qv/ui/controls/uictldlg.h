@@ -26,7 +26,6 @@ void UiCtlDlgProc(const FrameMsg & msg);
 f32 UiDlgGetTitleWidth(FrameId dlg);  // of a window in which no letter of its title is cut
 
 struct UiDlgPlaced {  // broadcast: the player moved or sized a window
-    static constexpr u32 ID = FRAME_EVENTS + 0x83;
     FrameId frame;
 };
 

@@ -50,7 +50,7 @@ void UiCtlInstance::Route(const FrameMsg & msg) {
     Current * current = m_current;
     if (CallHandler(msg.id, CHILD_NONE, msg.type, msg.data)) {
         // Several classes of one frame may listen to a broadcast.
-        if (msg.id >= FRAME_MSG_EX && msg.id < FRAME_EVENTS) current->isDone = true;
+        if (msg.id >= FRAME_MSG_EX && msg.id < FRAME_EVENT) current->isDone = true;
         return;
     }
     switch (msg.id) {

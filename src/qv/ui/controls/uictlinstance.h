@@ -132,7 +132,8 @@ protected:
     }
     template <class M, class T, class... Args>
     void Handle(void (T::*handler)(Args...)) {  // a message that is sent to this window
-        AddHandler({M::ID, CHILD_NONE, &FRAME_MSG_TYPE<M>, Call<M, T, Args...>}, &handler, sizeof handler);
+        AddHandler({FrameMsgId<M>(), CHILD_NONE, &FRAME_MSG_TYPE<M>, Call<M, T, Args...>}, &handler,
+                   sizeof handler);
     }
     template <class T, class... Args>
     void When(u32 childCode,

@@ -12,10 +12,7 @@ struct UiPlaceParam {  // to create one with
 };
 void UiCtlPlaceProc(const FrameMsg & msg);
 
-struct UiPlaceEnd {  // broadcast: all handles go
-    static constexpr u32 ID = FRAME_EVENTS + 0x174;
-};
-struct UiPlaceShow {  // broadcast
-    static constexpr u32 ID = FRAME_EVENTS + 0x175;
+struct UiPlaceEnd {};  // broadcast: all handles go
+struct UiPlaceShow {   // broadcast
     bool isShown;
 };

@@ -149,8 +149,9 @@ void TabardFrame::OnMessage(const FrameMsg & msg) {
         measure.size = {width, 2 * width};
         break;
     }
-    case GuildKnown::ID:
-    case GuildTabardChanged::ID: ShowOwn(); break;
+    case FRAME_EVENT:
+        if (msg.Is<GuildKnown>() || msg.Is<GuildTabardChanged>()) ShowOwn();
+        break;
     case SetTabard::ID: return Set(msg.Data<SetTabard>().value);
     }
     FrameCallBaseProc(msg);

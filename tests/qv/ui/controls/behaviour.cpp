@@ -17,7 +17,7 @@ static void PlainProc(const FrameMsg &) {}
 
 template <class M>
 static M Tell(FrameId frame, M msg) {
-    FrameForward(frame, {frame, M::ID, 0, 0, 0, nullptr, &msg, &FRAME_MSG_TYPE<M>});
+    FrameForward(frame, {frame, FrameMsgId<M>(), 0, 0, 0, nullptr, &msg, &FRAME_MSG_TYPE<M>});
     return msg;
 }
 
@@ -77,7 +77,7 @@ static u32 s_placed;
 TEST(UiCtlDlg, TellsWhereThePlayerPutIt) {
     UiBench bench;
     const FrameId listener = FrameCreate(FRAME_ROOT, 0, 9, [](const FrameMsg & msg) {
-        if (msg.id == UiDlgPlaced::ID) s_placed = msg.Data<UiDlgPlaced>().frame;
+        if (msg.Is<UiDlgPlaced>()) s_placed = msg.Data<UiDlgPlaced>().frame;
     });
     FrameSubscribe<UiDlgPlaced>(listener);
     const FrameId window = Make(UiCtlDlgProc, UI_DLG_TITLE), quiet = Make(UiCtlDlgProc, UI_DLG_KEEPS_QUIET);
@@ -220,7 +220,7 @@ TEST(UiCtlProgress, SurvivesAnyNumber) {
 static std::string s_heard;
 
 static void OwnerProc(const FrameMsg & msg) {
-    if (msg.id == UiOpenPage::ID) s_heard = msg.Data<UiOpenPage>().url;
+    if (msg.Is<UiOpenPage>()) s_heard = msg.Data<UiOpenPage>().url;
     if (msg.id != FrameMsgChildNotify::ID) return;
     const FrameNotifyMsg & notify = msg.Data<FrameMsgChildNotify>().notify;
     if (notify.notifyId != UI_GROUP_NOTIFY_OPENED) return;

@@ -14,7 +14,6 @@ struct MsgOther {  // of another control, by the same number
     static constexpr u32 ID = FRAME_MSG_EX;
 };
 struct GoldChanged {
-    static constexpr u32 ID = FRAME_EVENTS + 7;
     u32 gold = 0;
 };
 
@@ -23,7 +22,7 @@ static void BaseProc(const FrameMsg & msg) {
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {100, 50}; break;
     case FrameMsgTimer::ID: s_heard += "base timer, "; break;
     case MsgAsk::ID: s_heard += "base asked, "; break;
-    case GoldChanged::ID: s_heard += "base gold, "; break;
+    case FRAME_EVENT: s_heard += "base gold, "; break;
     }
 }
 static void ChildProc(const FrameMsg &) {}

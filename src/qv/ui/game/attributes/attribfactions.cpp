@@ -31,7 +31,7 @@ public:
     }
     void Subscribe(FrameId tip) override { FrameSubscribe<StatChanged>(tip); }
     bool OnMsg(const FrameMsg & msg) override {
-        return msg.id == StatChanged::ID && msg.Data<StatChanged>().stat == m_faction.total;
+        return msg.Is<StatChanged>() && msg.Data<StatChanged>().stat == m_faction.total;
     }
 
 private:

@@ -51,8 +51,8 @@ public:
         FrameSubscribe<AttribChanged>(tip);
     }
     bool OnMsg(const FrameMsg & msg) override {
-        if (msg.id == AttribPointsChanged::ID) return msg.Data<AttribPointsChanged>().agent == m_key.agent;
-        if (msg.id != AttribChanged::ID) return false;
+        if (msg.Is<AttribPointsChanged>()) return msg.Data<AttribPointsChanged>().agent == m_key.agent;
+        if (!msg.Is<AttribChanged>()) return false;
         const auto & changed = msg.Data<AttribChanged>();
         return changed.agent == m_key.agent && changed.attrib->attribute == m_key.attribute;
     }

@@ -17,7 +17,7 @@ public:
     const CodedChar * GetCodedText() override;
     void Subscribe(FrameId tip) override { FrameSubscribe<StatChanged>(tip); }
     bool OnMsg(const FrameMsg & msg) override {
-        if (msg.id != StatChanged::ID) return false;
+        if (!msg.Is<StatChanged>()) return false;
         const u32 changed = msg.Data<StatChanged>().stat;
         return changed == m_stat ||
                (m_stat == CHAR_STAT_SKILL_POINTS && changed == CHAR_STAT_SKILL_POINTS_TOTAL);

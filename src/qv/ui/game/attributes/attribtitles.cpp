@@ -39,7 +39,7 @@ public:
     const CodedChar * GetCodedText() override;
     void Subscribe(FrameId tip) override { FrameSubscribe<TitleChanged>(tip); }
     bool OnMsg(const FrameMsg & msg) override {
-        return msg.id == TitleChanged::ID && msg.Data<TitleChanged>().title == m_title;
+        return msg.Is<TitleChanged>() && msg.Data<TitleChanged>().title == m_title;
     }
 
 private:

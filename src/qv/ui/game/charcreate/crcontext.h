@@ -23,28 +23,16 @@ enum CrStep : u32 {
 };
 
 struct CrLookChanged {  // these are broadcast
-    static constexpr u32 ID = 0x20000000;
-    u32 slot;  // CharAppearance
+    u32 slot;           // CharAppearance
 };
-struct CrSexChanged {
-    static constexpr u32 ID = 0x20000001;
-};
-struct CrChapterChanged {
-    static constexpr u32 ID = 0x20000002;
-};
-struct CrReadyChanged {
-    static constexpr u32 ID = 0x20000003;
-};
+struct CrSexChanged {};
+struct CrChapterChanged {};
+struct CrReadyChanged {};
 struct CrItemChanged {
-    static constexpr u32 ID = 0x20000004;
     u32 slot;  // ItemEquipSlot
 };
-struct CrProfessionChanged {
-    static constexpr u32 ID = 0x20000006;
-};
-struct CrStepChanged {
-    static constexpr u32 ID = 0x20000008;
-};
+struct CrProfessionChanged {};
+struct CrStepChanged {};
 
 class CrContext {
 public:

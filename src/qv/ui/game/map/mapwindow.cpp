@@ -240,6 +240,6 @@ void CMapWindow::OnDrop(FrameMsgDrop & drop) {
 }
 
 void GmMapWindowProc(const FrameMsg & msg) {
-    if (msg.id >= FRAME_EVENTS && msg.param && *msg.param) UiCtlInstanceGet<CMapWindow>(msg)->TellLayers(msg);
+    if (msg.id == FRAME_EVENT && msg.param && *msg.param) UiCtlInstanceGet<CMapWindow>(msg)->TellLayers(msg);
     UiCtlInstanceProc<CMapWindow>(msg);
 }

@@ -190,9 +190,7 @@ public:
 
 private:
     void Subscribe(FrameId tip) override { PtSubscribePartyEvents(tip); }
-    bool OnMsg(const FrameMsg & msg) override {
-        return PtIsPartyEvent(msg.id) && PtPartyOfEvent(msg) == m_party;
-    }
+    bool OnMsg(const FrameMsg & msg) override { return PtIsEventOfParty(msg, m_party); }
     const CodedChar * GetCodedText() override {
         const CodedChar * text = nullptr;
         const auto Add = [&](const CodedChar * line) {

@@ -81,17 +81,15 @@ bool PtSearchFiltersLanguage() { return GcGetTerritory() == TERRITORY_EUROPE; }
 
 // --- events
 
-static constexpr u32 PARTY_EVENTS[] = {
-    HenchmanAdded::ID,    HenchmanRemoved::ID,  HenchmenCleared::ID,    PartyHeroAdded::ID,
-    PartyHeroRemoved::ID, PartyPlayerAdded::ID, PartyPlayerRemoved::ID, PartyOthersChanged::ID,
+template <class... Events>
+struct PartyEvents {
+    static void Subscribe(FrameId frame) { (FrameSubscribe<Events>(frame), ...); }
+    static bool Tell(const FrameMsg & msg, u32 party) {
+        return ((msg.Is<Events>() && msg.Data<Events>().party == party) || ...);
+    }
 };
+using SizeEvents = PartyEvents<HenchmanAdded, HenchmanRemoved, HenchmenCleared, PartyHeroAdded,
+                               PartyHeroRemoved, PartyPlayerAdded, PartyPlayerRemoved, PartyOthersChanged>;
 
-void PtSubscribePartyEvents(FrameId frame) {
-    for (const u32 event : PARTY_EVENTS) FrameSubscribeMsg(frame, event);
-}
-bool PtIsPartyEvent(u32 message) {
-    return std::ranges::find(PARTY_EVENTS, message) != std::end(PARTY_EVENTS);
-}
-u32 PtPartyOfEvent(const FrameMsg & msg) {
-    return VERIFY(PtIsPartyEvent(msg.id)) ? *static_cast<const u32 *>(msg.data) : 0;
-}
+void PtSubscribePartyEvents(FrameId frame) { SizeEvents::Subscribe(frame); }
+bool PtIsEventOfParty(const FrameMsg & msg, u32 party) { return SizeEvents::Tell(msg, party); }

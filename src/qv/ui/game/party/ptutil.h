@@ -56,8 +56,7 @@ i32 PtSearchCategoryIndex(u32 category);  // -1: there is no such
 TextId PtSearchCategoryText(u32 category);
 bool PtSearchFiltersLanguage();  // parties of one language see each other alone
 
-// --- Events that change how many there are: the party comes first in each
+// --- Events that change how many there are
 
 void PtSubscribePartyEvents(FrameId frame);
-bool PtIsPartyEvent(u32 message);
-u32 PtPartyOfEvent(const FrameMsg & msg);  // of such a one
+bool PtIsEventOfParty(const FrameMsg & msg, u32 party);

@@ -87,7 +87,7 @@ public:
 private:
     void Subscribe(FrameId tip) override { FrameSubscribe<ListingChanged>(tip); }
     bool OnMsg(const FrameMsg & msg) override {
-        return msg.id == ListingChanged::ID && msg.Data<ListingChanged>().listing->id == m_listing;
+        return msg.Is<ListingChanged>() && msg.Data<ListingChanged>().listing->id == m_listing;
     }
     const CodedChar * GetCodedText() override {
         constexpr TextId ASKS[] = {TEXT_EMPTY, TextId{57770}, TextId{57771}, TextId{57772}};

@@ -190,7 +190,7 @@ bool CSkillImage::OnSkillMsg(const FrameMsg & msg) {
 }
 
 void GmSkillImageProc(const FrameMsg & msg) {
-    if (msg.id >= FRAME_MSG_EX && msg.id < FRAME_EVENTS && msg.param && *msg.param)
+    if (msg.id >= FRAME_MSG_EX && msg.id < FRAME_EVENT && msg.param && *msg.param)
         if (UiCtlInstanceGet<CSkillImage>(msg)->OnSkillMsg(msg)) return;
     UiCtlInstanceProc<CSkillImage>(msg);
 }

@@ -109,11 +109,15 @@ void CGmView::EndConcise() {
     PrefSetFlag(PREF_FLAG_CONCISE_SKILLS, !PrefGetFlag(PREF_FLAG_CONCISE_SKILLS));
 }
 
+template <class... Events>
+static void Subscribe(FrameId frame, bool listens) {
+    ((listens ? FrameSubscribe<Events>(frame) : FrameUnsubscribe<Events>(frame)), ...);
+}
+
 void CGmView::ToggleEcho() {
     m_echoesSkills = !m_echoesSkills;
-    for (const u32 event :
-         {SkillCanceled::ID, SkillExecuted::ID, SkillUsed::ID, SkillInterrupted::ID, SkillActivating::ID})
-        m_echoesSkills ? FrameSubscribeMsg(Id(), event) : FrameUnsubscribeMsg(Id(), event);
+    Subscribe<SkillCanceled, SkillExecuted, SkillUsed, SkillInterrupted, SkillActivating>(Id(),
+                                                                                          m_echoesSkills);
 }
 
 void CGmView::TogglePostEffect() {  // one after the other, then none

@@ -194,7 +194,7 @@ TEST_F(Districts, OpenAgainAfterARefusal) {
 
 static TravelToDistrict s_travel;
 static void ListenProc(const FrameMsg & msg) {
-    if (msg.id == TravelToDistrict::ID) s_travel = msg.Data<TravelToDistrict>();
+    if (msg.Is<TravelToDistrict>()) s_travel = msg.Data<TravelToDistrict>();
 }
 
 TEST_F(Districts, LeadThere) {
