@@ -7,6 +7,7 @@
 #include "qv/ui/game/vendor/service/vntabardpick.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/store/storefile.h"
+#include "qv/ui/uievents.h"
 #include "testlib/player/town.h"
 #include "testlib/topicbench.h"
 

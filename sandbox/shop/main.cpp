@@ -4,9 +4,9 @@
 #include "engine/event/event.h"
 #include "host/system/endsignal.h"
 #include "qv/main/maincli.h"
-#include "qv/state/gameevents.h"
 #include "qv/ui/store/storecart.h"
 #include "qv/ui/uiapi.h"
+#include "qv/ui/uievents.h"
 #include "sandbox/shop/door.h"
 
 [[gnu::section(".preinit_array"), gnu::used]] static void (*const FIRST_STEP)() = HostHoldEndRequests;

@@ -12,6 +12,7 @@
 #include "qv/state/msg/trdcli.h"
 #include "qv/trade/trdcli.h"
 #include "qv/ui/uiapi.h"
+#include "qv/ui/uievents.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "testlib/driverreset.h"

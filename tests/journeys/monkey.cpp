@@ -11,6 +11,7 @@
 #include "qv/net/cli/gctrans.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/uiapi.h"
+#include "qv/ui/uievents.h"
 #include "sandbox/peer/game/peergame.h"
 #include "testlib/player/town.h"
 #include "testlib/wildmessages.h"

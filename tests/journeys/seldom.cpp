@@ -9,6 +9,7 @@
 #include "qv/comm/comm.h"
 #include "qv/guild/gldcli.h"
 #include "qv/mission/mscli.h"
+#include "qv/mission/msclistatus.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/game/view/gmview.h"
 #include "qv/ui/game/view/gmwindows.h"

@@ -8,7 +8,7 @@
 // A code is letters, digits, '-' and '_', six bits each. The first one has the version and the type; the fields behind it
 // stand in acctclitemplate.cpp. Codes come from other players: what is out of range is no code.
 #pragma once
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 #include <string>
 
 enum TemplateType : u32 {
@@ -98,3 +98,18 @@ TemplateResult AcctCliTemplateSave(const char16_t * folder, const char16_t * nam
 u32 AcctCliTemplateFind(TemplateType type, const char16_t * folder, const char16_t * name);
 TemplateResult AcctCliTemplateRename(u32 id, const char16_t * folder, const char16_t * name);
 TemplateResult AcctCliTemplateDelete(u32 id);
+
+// --- Events
+
+struct TemplateAdded {
+    u32 templateId;
+};
+struct TemplateRemoved {
+    u32 templateId;
+};
+struct TemplatesReady {
+    u32 type;
+};
+struct TemplateChanged {
+    u32 templateId;
+};

@@ -13,7 +13,6 @@
 #include "qv/agentview/fx/avstreak.h"
 #include "qv/char/chclimap.h"
 #include "qv/mission/mscli.h"
-#include "qv/state/gameevents.h"
 #include <algorithm>
 #include <cmath>
 

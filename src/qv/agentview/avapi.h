@@ -12,6 +12,7 @@
 #include "engine/map/map.h"
 #include "engine/model/model.h"
 #include "qv/char/chcli.h"
+#include "qv/state/topictypes.h"
 
 // --- Life -------------------------------------------------------------------------------------------
 
@@ -142,3 +143,81 @@ const u16 * AvGetExploredGrid(u32 * width, u32 * height);
 
 void AvMusicPlayTheme(u32 theme);
 void AvWriteLog(const char16_t * fileName);
+
+// --- Events
+
+struct AgentViewCreated {
+    u32 agent;
+};
+struct AgentViewDestroyed {
+    u32 agent;
+};
+struct FloatText {
+    u32 agent, kind;
+    const CodedChar * text;
+    u32 color, style, variant;
+};
+struct FloatTextClear {
+    u32 agent;
+};
+struct FloatNumber {
+    u32 agent;
+    u32 kind;
+    const CodedChar * caption;
+    u32 style;  // of the caption
+    u32 skill;
+    u32 extra;   // 1 the skill's icon, 2 the caption
+    u32 source;  // the agent that caused it
+    i32 number;
+};
+struct FloatNumberClear {
+    u32 agent;
+};
+struct FloatModelText {
+    u32 agent;
+    const CodedChar * text;
+    u32 color, kind, style;
+};
+struct FloatModelTextClear {
+    u32 agent;
+};
+struct NamePlate {  // what a plate shows
+    u32 agent;
+    bool isShown;  // also when nothing singles the agent out
+    const CodedChar * text;
+    i32 depth;  // -4 selected, -5 marked, -6 others
+    u32 color;
+    u32 extra;
+    bool isTarget;  // then it has a second line
+    const CodedChar * text2;
+    u32 color2;
+    u32 extra2;
+};
+struct NamePlateCreate {
+    NamePlate plate;
+};
+struct NamePlateRemove {
+    u32 agent;
+};
+struct NamePlateChange {
+    NamePlate plate;
+};
+struct AgentNameChanged {
+    u32 agent;
+};
+struct TargetChanged {
+    u32 target;  // the manual one, else the automatic one
+    bool hasChanged;
+    u32 automatic;
+    bool hasAutomaticChanged;
+    u32 manual;
+    bool hasManualChanged;
+};
+struct FocusChanged {  // whom the camera follows
+    u32 agent;
+};
+struct MarkerFocused {  // of observers alone
+    u32 marker;
+    MapPoint point;
+    u32 color;
+};

@@ -151,3 +151,50 @@ void AvPartyRefreshAll();
 
 // Runs when all that was told before has begun; at once when nothing waits.
 void AvCharSequenceCallback(void (*callback)());
+
+// --- Events
+
+struct AgentFlagsChanged {  // CHAR_STATUS_SHOWN alone
+    u32 agent, flags, changed;
+};
+struct AgentComboChanged {  // 0 to 3
+    u32 agent, state;
+};
+struct PlayerHurt {
+    u32 amount, skill;
+};
+struct AgentValueChanged {
+    u32 agent, value;
+};
+struct AnimMonitorAdd {
+    u32 agent;
+    const CodedChar * name = nullptr;
+    const char16_t * sequence = u"";
+    const char16_t * animation = u"";
+};
+struct AnimMonitorRemove {
+    u32 agent;
+};
+struct AgentProfessionsShown {
+    u32 agent, primary, secondary;
+};
+struct ScreenFlash {
+    u32 color;
+    bool isOn;
+};
+struct SkillExecuted {
+    u32 agent, skill;
+};
+struct SkillInterrupted {
+    u32 agent, skill;
+};
+struct SkillActivating {
+    u32 agent, skill;
+    f32 impactSeconds, seconds;
+};
+struct CameraShakeAtAgent {
+    f32 magnitude, seconds;
+    u32 agent;
+};
+struct PlayerDied {};
+struct PlayerRose {};

@@ -12,7 +12,6 @@
 #include "qv/const/constcolor.h"
 #include "qv/download/dn.h"
 #include "qv/item/itcli.h"
-#include "qv/state/gameevents.h"
 #include <algorithm>
 
 constexpr u32 AV_FLAG_ITEM_SHOWN = AV_FLAG_OWN;

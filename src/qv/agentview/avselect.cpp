@@ -7,7 +7,6 @@
 #include "qv/agentview/avchar.h"
 #include "qv/agentview/avview.h"
 #include "qv/agentview/fx/avghost.h"
-#include "qv/state/gameevents.h"
 #include <algorithm>
 #include <cmath>
 

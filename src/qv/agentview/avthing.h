@@ -47,3 +47,9 @@ constexpr u32 AV_MANNEQUINS = 64;
 void AvMannequinSet(u32 index, u32 appearance, u32 count, const CpsSummaryItem * items);
 void AvMannequinPlace(u32 index, const Coord3f & position, const Coord2f & facing);
 void AvMannequinClear(u32 index);  // its place stays
+
+// --- Events
+
+struct ItemPickedUp {
+    u32 item;
+};

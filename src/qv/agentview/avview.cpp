@@ -3,7 +3,6 @@
 #include "engine/frame/frame.h"
 #include "engine/gr/math/grvec.h"
 #include "qv/const/constskill.h"
-#include "qv/state/gameevents.h"
 #include <algorithm>
 #include <cmath>
 #include <numbers>

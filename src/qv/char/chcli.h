@@ -3,7 +3,7 @@
 // The server tells of classes, players and agents; a character is known as long as its agent is there. Names
 // come as they are shown: of the hero, the creature's kind, or the player.
 #pragma once
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 // How a character looks, in one word: eight fields of a few bits.
 enum CharLook : u32 {
@@ -103,3 +103,25 @@ bool CharCliBundleDrop();
 bool CharCliFocusAgent(u32 agent);  // these two: observers
 bool CharCliFocusPlayer(u32 player);
 bool CharSendPrefs(u32 bytes, const void * record);  // at most 256 bytes; false: he is not in the world
+
+// --- Events
+
+struct ControlTaken {};  // the player's character is there: the game view is made
+struct PlayerControlled {
+    u32 player;
+};
+struct BundleTaken {
+    u32 agent;
+};
+struct BundlePutDown {
+    u32 agent;
+};
+struct PlayerPartyChanged {  // the party that others see him in
+    u32 player;
+};
+struct SecondariesChanged {  // a bit each; goes with ProfessionsChanged
+    u32 agent, professions;
+};
+struct ProfessionsChanged {
+    u32 agent, primary, secondary;
+};

@@ -3,7 +3,7 @@
 // A change shows at once, and is applied again to whatever the server answers meanwhile. What a step costs follows from
 // the table below alone. Records are good until the next message or request.
 #pragma once
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 struct AttribRecord {
     u32 attribute;
@@ -32,3 +32,19 @@ bool CharCliAgentSetAttribs(u32 agent, u32 count, const u32 * attributes,
                             const u32 * bases);  // the server decides
 
 void CharCliForgetAttribs(u32 agent);  // of chcli.cpp: he has gone
+
+// --- Events
+
+struct AttribRemoved {
+    u32 agent, attrib;
+};
+struct AttribPointsChanged {
+    u32 agent, available;
+};
+struct AttribTotalChanged {
+    u32 agent, total;
+};
+struct AttribChanged {
+    u32 agent;
+    const AttribRecord * attrib;
+};

@@ -2,7 +2,7 @@
 //
 // An effect lies on its target; who has to keep it up has it as an upkeep too. Spans are good until the next event.
 #pragma once
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 #include <span>
 
 struct BuffTarget {  // an effect on somebody
@@ -31,3 +31,33 @@ u32 CharCliMissionGetObjectiveLeft();
 bool CharCliBuffDrop(u32 buff);  // an upkeep of his own
 
 void CharCliForgetEffects(u32 agent);  // of chcli.cpp: he has gone
+
+// --- Events
+
+struct CounterChanged {
+    u32 agent, value;
+};
+struct MoraleChanged {  // 100: neutral
+    u32 agent, percent;
+};
+struct BuffAdded {
+    u32 agent;
+    const BuffTarget * buff;
+};
+struct BuffRenewed {
+    u32 buff, level;
+    f32 seconds;
+};
+struct BuffRemoved {
+    u32 buff;
+};
+struct UpkeepStarted {
+    u32 agent;
+    const BuffSource * buff;
+};
+struct UpkeepEnded {
+    u32 agent, buff;
+};
+struct ObjectiveCountChanged {
+    u32 done, left;
+};

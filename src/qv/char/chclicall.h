@@ -1,6 +1,6 @@
 // chclicall.h - calls to the team: "I am attacking ...".
 #pragma once
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 enum CharCall : u32 {
     CHAR_CALL_DEAD = 0,

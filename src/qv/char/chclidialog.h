@@ -3,7 +3,7 @@
 // A talk is one text and the answers to it: DialogOpened, then DialogButtonAdded for each. The player gives one answer,
 // and the server says the next thing, or that the talk is over (DialogOpened without a text).
 #pragma once
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 // What an answer is about: its picture. Those without a name here have pictures too.
 enum DialogKind : u32 {
@@ -46,3 +46,35 @@ enum CharVote : u32 {  // why somebody shall go
     CHAR_VOTES = 6,
 };
 bool CharCliVoteKick(const char16_t * player, u32 reason);
+
+// --- Events
+
+struct AgentSpoke {
+    u32 agent;
+    const CodedChar * speaker;
+    const CodedChar * text;
+    u32 ms;
+    bool isMinor;
+};
+struct VoteOpened {
+    bool mayReport;
+    const char16_t * player;
+};
+struct CreditsShow {
+    u32 chapter;
+};
+struct DialogButtonAdded {
+    u32 kind;
+    const CodedChar * text;
+    u32 answer, extra;
+};
+struct DialogOpened {  // no text: closed
+    u32 agent;
+    const CodedChar * text;
+    bool isGadget = false;
+};
+struct NoticeAdded {
+    const CodedChar * text;
+    bool isTitle, replacesOthers;
+};
+struct NoticesCleared {};

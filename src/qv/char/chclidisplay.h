@@ -1,6 +1,6 @@
 // chclidisplay.h - which pieces of his armour the player shows, in towns and outside.
 #pragma once
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 enum DisplayPiece : u32 {
     DISPLAY_CAPE,
@@ -15,3 +15,9 @@ constexpr u32 DisplayBits(u32 piece, u32 where) { return where << 2 * piece; }
 
 u32 CharCliGetDisplayFlags();
 bool CharCliSetDisplayFlags(u32 flags, u32 mask);  // DisplayFlagsChanged follows
+
+// --- Events
+
+struct DisplayFlagsChanged {
+    u32 changed, flags;
+};

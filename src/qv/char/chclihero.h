@@ -2,7 +2,7 @@
 //
 // The pool holds all heroes of the character; those in his party are activated, in an order of their own.
 #pragma once
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 struct HeroEntry {  // an activated one
     u32 hero;
@@ -59,3 +59,47 @@ bool CharCliSetAppearance(u32 appearance);  // of the player's own; the stylist 
 // A copy of the player's character becomes one of his heroes, and goes again.
 bool CharCliMercenaryCreate(u32 hero, u32 voice);
 bool CharCliMercenaryRelease(u32 hero);
+
+// --- Events
+
+struct HeroActivated {
+    const HeroEntry * hero;
+};
+struct HeroJoined {
+    const HeroData * hero;
+};
+struct HeroModeChanged {
+    u32 hero, agent, mode;
+};
+struct HeroDeactivated {
+    u32 hero, agent;
+};
+struct HeroDisabled {
+    u32 hero;
+};
+struct HeroEnabled {
+    u32 hero;
+};
+struct HeroLookChanged {
+    u32 hero, agent;
+};
+struct HeroTargetLocked {
+    u32 hero, agent, target;
+};
+struct StylistOpened {};
+struct MercenariesOpened {};
+struct PetAgentChanged {
+    u32 agent;
+};
+struct PetRemoved {
+    u32 pet;
+};
+struct PetModeChanged {
+    u32 pet, mode;
+};
+struct PetTargetLocked {
+    u32 pet, target;
+};
+struct PetChanged {
+    u32 pet;
+};

@@ -1,5 +1,6 @@
 #include "qv/char/chclilearn.h"
 #include "qv/char/chcli.h"
+#include "qv/char/chcliskill.h"
 #include "qv/char/chclistate.h"
 #include "qv/const/constdeck.h"
 #include "qv/const/constskill.h"

@@ -2,7 +2,7 @@
 //
 // A skill can be learned several times; each copy is one on the bar.
 #pragma once
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 u32 CharCliSkillGetInventoryCount(u32 skill);  // how many copies the character has learned
 u32 CharCliSkillNextLearned(u32 skill);        // the next higher one; 0: the first, and none
@@ -16,3 +16,31 @@ bool CharCliSkillPlaceLearned(u32 slot);
 bool CharCliSkillCapture(u32 skill);
 bool CharCliSkillCaptureCancel();
 bool ItemCliUseTome(u32 item, u32 skill);
+
+// --- Events
+
+struct SkillLearned {
+    u32 skill, copy;
+};
+struct SkillCaptureOffered {
+    u32 bossCount;
+    const u32 * bosses;  // agents
+    u32 skillCount;
+    const u32 * skills;
+};
+struct SkillCaptureEnded {};
+struct SkillsReplaced {};
+struct SkillForgotten {
+    u32 skill, copy;
+};
+struct SealedDeckChanged {
+    u32 seed;
+};
+struct SkillPlaceOffered {
+    u32 skill, agent;
+    bool isOwned;
+};
+struct TomeOffered {
+    u32 item, profession;
+    bool isElite;
+};

@@ -4,7 +4,7 @@
 // Places lie in units of the game. Knots of lines count 96 units each, as the pixels of the world's map do; the blocks of
 // what is explored have 32 x 32 of them.
 #pragma once
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 constexpr u32 MAP_MARKER_ANYWHERE = 1;  // also where nobody has been
 constexpr u32 MAP_MARKER_SHOWN = 2;
@@ -35,3 +35,25 @@ bool CharCliPartyFlagSet(const MapPoint & point);
 bool CharCliHeroFlagSet(u32 agent, const MapPoint & point);
 
 bool CharCliDrawMinimapSend(u32 path, u32 count, const Coord2i * knots);  // at most DRAW_KNOTS
+
+// --- Events
+
+struct ExploredChanged {};
+struct MarkerChanged {  // or removed
+    u32 marker;
+};
+struct MinimapDrawn {
+    u32 agent, path, count;
+    const Coord2i * knots;
+};
+struct MinimapPinged {
+    i32 x, y;
+    u32 color;
+};
+struct HeroFlagMoved {
+    u32 agent;
+    MapPoint point;
+};
+struct PartyFlagMoved {
+    MapPoint point;
+};

@@ -3,7 +3,7 @@
 // The character walks at once, along a path of the client's own, and the server is told. It is stopped when
 // there is no path.
 #pragma once
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 // direction is a unit vector; forward and strafe are -1, 0 or 1 and say how fast he goes that way.
 void CharCliMoveDirection(const Coord2f & direction, f32 length, i32 forward, i32 strafe, bool sends);
@@ -16,3 +16,7 @@ Coord2f CharCliGetControlledFacing();           // 0, 0 without a character
 bool CharCliControlledIsLocked();               // he cannot walk now
 bool CharCliRecentlyMoved();
 void CharCliSetCameraHidden(bool isHidden);  // the camera is so near that he is not drawn
+
+// --- Events
+
+struct PlayerStopped {};  // not by his own wish

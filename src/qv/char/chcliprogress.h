@@ -1,6 +1,6 @@
 // chcliprogress.h - missions that the character has done, and places that he may travel to.
 #pragma once
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 enum MissionAim : u32 {
     MISSION_AIM_PRIMARY,
@@ -14,3 +14,7 @@ bool CharCliMissionHasAim(u32 map, MissionAim aim, bool isHard);
 bool CharCliMissionWasDone(u32 map);  // in either mode
 bool CharCliQuestWasDone(u32 quest);
 bool CharCliHasPartyModes();  // he may choose the harder way
+
+// --- Events
+
+struct PartyModesChanged {};

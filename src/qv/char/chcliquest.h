@@ -3,7 +3,7 @@
 // The server tells of each quest by name; what it says, and what is to be done, comes when somebody asks for it. One quest
 // can be the active one: its marker shows on the maps.
 #pragma once
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 enum QuestFlag : u32 {
     QUEST_HAS_DETAIL = 0x1,  // the client's own
@@ -27,6 +27,12 @@ struct QuestDetail {
     u32 map;                       // MISSIONS: none
 };
 
+struct QuestMarker {
+    u32 quest;
+    MapPoint point;
+    u32 map, flags;
+};
+
 // A walk begins with a cursor of 0; -1 ends it. Quests come by their numbers.
 i32 CharCliQuestEnum(u32 * cursor);
 bool CharCliQuestGetInfo(u32 quest, QuestInfo * info);
@@ -48,3 +54,36 @@ struct Objective {
 };
 i32 CharCliObjectiveEnum(u32 * cursor);  // in the order in which they came
 bool CharCliObjectiveGet(u32 objective, Objective * out);
+
+// --- Events
+
+struct QuestAdded {  // or changed
+    QuestMarker marker;
+};
+struct QuestDetailChanged {
+    u32 quest;
+};
+struct QuestCleared {};      // none is active
+struct QuestMarkerChanged {  // of the active one
+    QuestMarker marker;
+};
+struct QuestRemoved {
+    u32 quest;
+};
+struct QuestActivated {
+    QuestMarker marker;
+};
+struct QuestMarkerSet {
+    QuestMarker marker;
+};
+struct ObjectiveAdded {
+    u32 objective;
+    const CodedChar * text;
+    u32 flags;
+};
+struct ObjectiveDone {
+    u32 objective;
+};
+struct ObjectiveChanged {
+    u32 objective;
+};

@@ -4,7 +4,7 @@
 // or upgrades can be unlocked comes as lists of their own; the player's answers to a talk ask for them
 // (chclidialog.h).
 #pragma once
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 // --- the account's name, and what belongs to it
 
@@ -48,7 +48,39 @@ constexpr u32 ServiceAnswerListSkills(u32 profession) {
 
 // --- guilds. False: it was not sent
 
+struct GuildTabard;  // gldcli.h
+
 bool CharCliGuildBuyService(u32 service, u32 gold);
 bool CharCliGuildDonateFaction(u32 faction, u32 amount);
 bool CharCliGuildRegister(u32 gold, const char16_t * name, const char16_t * tag);
 bool CharCliGuildSetTabard(u32 gold, const GuildTabard & tabard);
+
+// --- Events
+
+struct AccountNameCreated {
+    const AccountName * name;
+};
+struct AccountNameChanged {
+    const AccountName * name;
+};
+struct AccountNameValues {
+    const AccountName * name;
+};
+struct ServiceHeroes {
+    u32 service, count;
+    const HeroOffer * heroes;
+};
+struct ServiceItems {
+    u32 service, count;
+    const u32 * items;
+};
+struct ServiceSkills {
+    u32 service;
+    u32 unlockedCount;
+    const u32 * unlocked;
+    u32 lockedCount;
+    const u32 * locked;
+};
+struct ServiceItemReplaced {
+    u32 service, item, newItem;
+};

@@ -1,6 +1,6 @@
 // chclistat.h - experience, level, factions: numbers that grow with a character.
 #pragma once
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 enum CharStat : u32 {
     CHAR_STAT_EXPERIENCE = 0,
@@ -36,3 +36,13 @@ u32 CharCliGetFactionMaxA();
 u32 CharCliGetFactionMaxB();
 u32 CharCliGetFactionMaxC();
 u32 CharCliGetFactionMaxD();
+
+// --- Events
+
+struct StatChanged {
+    u32 stat;
+};
+struct FactionMaxAChanged {};
+struct FactionMaxBChanged {};
+struct FactionMaxCChanged {};
+struct FactionMaxDChanged {};

@@ -3,7 +3,7 @@
 // A title is a way of many tiers, each with a name; points lead from one to the next. What others see under a name is a
 // tier.
 #pragma once
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 enum TitleFlag : u32 {
     TITLE_IN_TENTHS = 0x1,   // points count tenths of a percent
@@ -39,3 +39,12 @@ const CodedChar * CharCliTitleFormatPoints(u32 flags, u32 points);
 u32 CharCliPlayerGetDisplayedTitle(u32 player);  // a tier; 0: none
 bool CharCliTitleSetDisplayed(u32 title);        // TitleShownChanged tells when it is
 bool CharCliTitleClearDisplayed();
+
+// --- Events
+
+struct TitleShownChanged {
+    u32 player, tier;
+};
+struct TitleChanged {
+    u32 title;
+};

@@ -1,6 +1,7 @@
 // What happens to characters, as it is shown. Some updates only prepare the next one.
 #include "engine/frame/frame.h"
 #include "qv/agentview/avchar.h"
+#include "qv/char/chcliskill.h"
 #include "qv/char/chclistate.h"
 #include "qv/const/constchar.h"
 #include "qv/const/consteffect.h"

@@ -5,7 +5,7 @@
 // (ServiceQuote), which holds until it is bought or given back.
 #pragma once
 #include "base/rtl/rtlmath.h"
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 enum CharService : u32 {
     SERVICE_ACCOUNT_NAME,
@@ -88,3 +88,23 @@ bool CharCliTransact(CharService service, const TransactSide & give, const Trans
 bool CharCliTransactQuote(CharService service, bool isForList, const TransactSide & give,
                           const TransactSide & want);
 bool CharCliTransactCancel(CharService service);  // no quote is wanted any more
+
+// --- Events
+
+struct ServiceOffered {
+    const ServiceOffer * offer;
+};
+struct ServiceRefused {
+    u32 service, error;
+};
+struct ServiceGoods {
+    u32 service, count;
+    const u32 * items;
+    const u32 * prices;
+};
+struct ServiceDone {
+    u32 service;
+};
+struct ServiceQuote {
+    u32 item, price;
+};

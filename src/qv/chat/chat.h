@@ -62,3 +62,10 @@ void ChatEditRefresh();  // members of the guild or party have changed: ChatName
 
 void ChatCopyWithoutSuffix(char16_t * dest, const char16_t * name,
                            u32 chars);  // "Maren Tal [Owl]" is Maren Tal
+
+// --- Events
+
+struct ChatNamesChanged {  // one behind the other
+    const char16_t * names;
+    u32 chars;
+};

@@ -4,7 +4,7 @@
 // enough players have skipped it, when another one begins, or with the game connection; each one that has begun also
 // ends, with SceneEnded.
 #pragma once
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 struct SceneCamera {
     Coord3f eye;
@@ -19,3 +19,31 @@ bool CinematicCliRequestSkip();                    // false: none runs
 bool CinematicCliGetCamera(SceneCamera * camera);  // where it stands now; false: no scene
 void CinematicCliTick(f32 seconds);                // each frame
 void CinematicCliStop();                           // the game connection ends
+
+// --- Events
+
+struct SceneSkipVotes {
+    u32 count, total;
+};
+struct SceneBegan {};
+struct SceneText {
+    const CodedChar * text;
+    u32 ms;
+};
+struct SceneTitle {
+    const CodedChar * title;
+    const CodedChar * subtitle;
+    u32 ms;
+};
+struct SceneBars {
+    bool isOn;
+};
+struct SceneEnded {};
+struct SceneSkipAsked {};  // by this player
+struct SceneFadeIn {
+    f32 seconds;
+};
+struct SceneFadeOut {
+    f32 seconds;
+    u32 color, material;
+};

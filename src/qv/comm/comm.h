@@ -4,7 +4,7 @@
 // somebody elsewhere. Windows of the client post their own notices in the same way. What was said: chat.h.
 #pragma once
 #include "engine/text/text.h"
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 enum ChatChannel : u32 {
     CHAT_ALLIANCE,
@@ -31,3 +31,30 @@ bool CommSendChat(const char16_t * line, u32 target);
 void CommPostCodedText(ChatChannel channel, const CodedChar * text);  // ChatNotice
 
 TextId CommErrorTextId(u32 error);  // of a server's answer (net/const/netresult.h)
+
+// --- Events
+//
+// What players wrote, their names too, is plain text: whoever shows it makes it a parameter.
+
+struct ChatNotice {
+    ChatChannel channel;
+    const CodedChar * text;
+};
+struct ChatAgentLine {
+    ChatChannel channel;
+    const CodedChar * text;
+    const CodedChar * sender;
+    u32 agent;
+    bool hasNoBubble;
+};
+struct ChatNamedLine {
+    ChatChannel channel;
+    const char16_t * text;
+    const char16_t * name;
+    const char16_t * suffix;
+};
+struct ChatPlayerLine {
+    ChatChannel channel;
+    const char16_t * text;
+    u32 player;
+};

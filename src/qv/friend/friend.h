@@ -4,7 +4,7 @@
 // ends. What the player asks of the server ends in one event: the friend has come, gone or changed, or FriendFailed.
 #pragma once
 #include "net/const/loginmsg.h"
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 enum FriendCategory : u32 {
     FRIEND_NONE,
@@ -51,3 +51,23 @@ void FriendSetStatus(FriendStatus status);
 void FriendListStart();  // from the first screen to the last: hears of logins
 void FriendListStop();
 void FriendClearAll();  // before another account logs in
+
+// --- Events
+
+struct FriendAdded {
+    const FriendRecord * friendRecord;
+};
+struct FriendFailed {
+    u32 error;
+};
+struct FriendRemoved {
+    u32 friendId;
+};
+struct FriendRenamed {
+    const char16_t * name;
+    u32 error;
+};
+struct FriendChanged {
+    const FriendRecord * friendRecord;
+    u32 formerCategory, formerStatus;
+};

@@ -3,7 +3,7 @@
 //
 // What they do is shown by the agent views and the map. Here is only kept what they are.
 #pragma once
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 void GadgetCliStart();  // from the first screen on: hears of agents that are gadgets
 

@@ -5,7 +5,7 @@
 // does not allow is answered at once, and never sent.
 #pragma once
 #include "net/const/loginmsg.h"
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 constexpr u32 GUILD_NAME = 32, GUILD_TAG = 8, GUILD_PERSON = 20,
               GUILD_MOTD = 256;  // characters, with the terminator
@@ -160,3 +160,65 @@ constexpr u32 GUILD_RESULT_NO_INVITATION = 17, GUILD_RESULT_RANK = 25;
 // name: of the member or the guild; number: of the invitation, or of the guild that is removed. False: nothing was sent.
 bool GuildCliAsk(GuildRequest request, u32 transaction, const char16_t * name, u32 number = 0);
 bool GuildCliSetMotd(const char16_t * text);  // a refusal is GuildAnswered{0, ...}
+
+// --- Events
+
+struct AllyChanged {  // or added
+    const GuildRecord * guild;
+};
+struct AllyRemoved {
+    u32 guild;
+};
+struct AlliesCleared {};
+struct GuildKnown {  // the player's own
+    const char16_t * name;
+    const char16_t * tag;
+    const GuildTabard * tabard;
+};
+struct GuildCleared {};
+struct GuildReplaced {};
+struct GuildRankChanged {
+    u32 rank;
+};
+struct GuildTabardChanged {
+    u32 guild;
+};
+struct GuildDataChanged {
+    u32 guild;
+};
+struct GuildRatingChanged {};
+struct GuildHistoryAdded {
+    u64 time;
+    const CodedChar * text;
+};
+struct GuildFactionChanged {
+    u32 faction, amount;
+};
+struct GuildInvited {
+    const GuildInvitation * invitation;
+};
+struct GuildInviteGone {
+    u32 index;
+};
+struct GuildStatusChanged {
+    u32 guild, status;
+};
+struct GuildMemberAdded {
+    const GuildMember * member;
+};
+struct GuildMemberRemoved {
+    u32 member;
+};
+struct GuildMemberChanged {
+    const GuildMember * member;
+    u32 formerStatus;
+};
+struct GuildHallChanged {};
+struct GuildMotdChanged {
+    const char16_t * text;
+    const char16_t * author;
+};
+struct GuildAnswered {
+    u32 transaction, result;
+};
+struct GuildNameChanged {};

@@ -11,3 +11,7 @@ struct TownOwner {
 
 const TownOwner * GuildCliGetMapOwner(u32 map);
 i32 GuildCliGetFactionBalance();  // each town changes hands at a number of its own
+
+// --- Events
+
+struct TownControlChanged {};

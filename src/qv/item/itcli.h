@@ -1,7 +1,7 @@
 // itcli.h - items: what there is, and what is said about it. Where it lies: itcliinv.h.
 #pragma once
 #include "qv/const/constitem.h"
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 enum ItemUsage : u32 {  // of tools
     ITEM_USAGE_KIT = 1,
@@ -76,3 +76,15 @@ const CodedChar * ItemCliFormatGold(u32 gold, u32 flags = 0);  // "3 platinum, 2
 bool CharCliDropGold(u32 gold);
 bool CharCliDropItem(u32 item, u32 quantity);
 bool CharCliDropOnAgent(u32 agent, u32 value);
+
+// --- Events
+
+struct ItemTaken {
+    u32 item;
+};
+struct ItemChanged {
+    u32 item;
+};
+struct ItemLookChanged {
+    u32 item;
+};

@@ -3,7 +3,7 @@
 // Pages count from 0 here (ItemBookPageGet). Requests say whether they were sent.
 #pragma once
 #include "qv/const/constitem.h"
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 enum BookType : u32 {
     BOOK_TURNING,  // two pages side by side
@@ -19,3 +19,12 @@ u32 ItemCliGetBookPages(u32 item);  // a bit for each that is in it
 bool ItemCliBookAction(u32 book);
 bool ItemCliBookInsertPage(u32 book, u32 pageItem, u32 page);
 bool ItemCliBookRemovePage(u32 book, u32 page);  // to wherever there is a place
+
+// --- Events
+
+struct BookClosed {  // a file, or 0
+    u32 sound;
+};
+struct BookOpened {
+    u32 item, sound;
+};

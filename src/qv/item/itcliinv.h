@@ -4,7 +4,7 @@
 // whether it was sent; what lies where changes when the server answers.
 #pragma once
 #include "qv/item/itcli.h"
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 #include <span>
 #include <vector>
 
@@ -60,3 +60,40 @@ bool CharCliHeroEquipItem(u32 agent, u32 item);
 bool CharCliHeroUnequipItem(u32 agent, u32 slot, u32 bag, u32 place);
 
 void ItemCliForgetPlace(u32 item);  // of itcli.cpp: it is about to go
+
+// --- Events
+
+struct BagPlaced {  // bag: a slot for bags
+    u32 inventory, bag, item;
+};
+struct BagReplaced {
+    u32 inventory, bag;
+};
+struct BagsSwapped {
+    u32 inventory, bag, otherBag;
+};
+struct BagRemoved {
+    u32 inventory, bag;
+};
+struct BagResized {
+    u32 inventory, bag, size;
+};
+struct BagsChanged {
+    u32 inventory;
+};
+struct GoldChanged {
+    u32 inventory, gold;
+};
+struct ItemPlaced {
+    u32 inventory, item, bag, slot;
+};
+struct ItemEquipped {
+    u32 inventory, item, slot;
+    bool isWorn;
+};
+struct ItemRemoved {
+    u32 inventory, item, bag, slot;
+};
+struct ItemUnequipped {
+    u32 inventory, item, slot;
+};

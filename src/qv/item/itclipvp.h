@@ -4,7 +4,7 @@
 #pragma once
 #include "qv/account/acctclitemplate.h"
 #include "qv/const/constitem.h"
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 bool ItemCliGetPvpDescription(u32 pvpItem, u32 flags, const CodedChar ** title, const CodedChar ** text);
 // False: it asks for no attribute.
@@ -17,3 +17,9 @@ constexpr u32 PVP_ITEM_EQUIP = 0;  // what becomes of a new one
 constexpr u32 PVP_ITEM_KEEP = 255;
 bool ItemCliPvpCreate(u32 inventory, const TemplatePiece & piece,
                       u32 mode);  // slot: that it goes into, or none
+
+// --- Events
+
+struct PvpItemsReady {
+    u32 inventory;
+};

@@ -1,6 +1,6 @@
 // itcliset.h - weapon sets: four pairs of what a character holds.
 #pragma once
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 constexpr u32 ITEM_WEAPON_SETS = 4;
 
@@ -13,3 +13,15 @@ u32 ItemCliGetActiveWeaponSet();
 u32 ItemCliGetEquipSetMask(u32 item);  // a bit for each set that it belongs to
 
 bool CharCliSetWeaponSet(u32 set);  // WeaponSetTaken, or WeaponSetRefused
+
+// --- Events
+
+struct WeaponSetTaken {
+    u32 inventory, set;
+};
+struct WeaponSetRefused {
+    u32 inventory, set;
+};
+struct WeaponSetChanged {
+    u32 inventory, set;
+};

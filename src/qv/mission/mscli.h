@@ -18,7 +18,7 @@
 // 5. Agents arrive. When the player gets control, ControlTaken makes the game view.
 #pragma once
 #include "net/const/loginmsg.h"
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 enum MissionMap : u32 {
     MISSION_MAP_OUTPOST,
@@ -96,3 +96,37 @@ u32 MissionCliGetPvmChapters();  // a bit each
 u32 MissionCliGetPvpChapters();
 u32 MissionCliGetChapterMask();  // of both
 void MissionCliResetChapterMasks();
+
+// --- Events
+
+struct NoticeWanted {};
+struct PlayerFlagsChanged {};  // what the player may do here
+struct MapLoad {               // the map's files are there
+    u32 file;
+    u32 map;
+    u32 kind;  // 0 outpost, 1 game map
+    Coord2f spawn;
+    f32 facing;
+    u32 connectFlags;
+    bool isLoaded = false;  // the answer
+};
+struct SummaryWanted {
+    u32 map, value;
+};
+struct InstanceMessage {
+    const CodedChar * text;
+};
+struct DistrictChanged {
+    u32 district;
+};
+struct GameLeft {  // the connection has ended; 0: by us
+    u32 code;
+};
+struct TravelBegan {
+    u32 map;
+    bool showsScene, isTracked;
+};
+struct TravelFailed {
+    u32 code, values[6];
+    const CodedChar * text;
+};

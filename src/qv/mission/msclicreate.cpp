@@ -1,5 +1,6 @@
 #include "qv/mission/msclicreate.h"
 #include "base/rtl/str.h"
+#include "qv/char/chcli.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constcolor.h"
 #include "qv/mission/mscli.h"

@@ -3,7 +3,7 @@
 // A board has three lists. They are asked for, and arrive later (FeatListReady); what came within the last minute is not
 // asked for again.
 #pragma once
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 #include <string>
 #include <vector>
 
@@ -20,3 +20,12 @@ struct FeatEntry {
 
 void MissionCliFeatRequest(u32 board, u32 list);
 const FeatEntry * MissionCliFeatGetEntry(u32 board, u32 list, u32 rank);  // from 0; null: no more
+
+// --- Events
+
+struct FeatBoardOpened {
+    u32 agent, board;
+};
+struct FeatListReady {
+    u32 board, list;
+};

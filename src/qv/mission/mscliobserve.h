@@ -30,3 +30,14 @@ bool MissionCliObserveGame(u32 key);                 // travels there; a refusal
 // While he watches.
 bool CharCliSetObserveFollow(bool follows);  // the server chooses what he sees
 void CharCliObserverUpdateTeams();           // which are near what he sees: ObserveTeamsChanged
+
+// --- Events
+
+struct ObserveAnswered {
+    u32 error;
+};
+struct ObserveTeamsChanged {
+    u32 count;
+    const u32 * teams;
+};
+struct ObserveListChanged {};

@@ -1,6 +1,6 @@
 // mscliscore.h - scores of a match: how they have grown, and boxes that the server shows them in.
 #pragma once
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 #include <span>
 
 constexpr u32 CHAR_SCORES_TEAM = 3;           // kinds of them
@@ -30,4 +30,21 @@ struct ScoreSummary {  // teams: 0 is none. One side has a team, or there is one
     const CodedChar * textA;
     u32 teamB;
     const CodedChar * textB;
+};
+
+// --- Events
+
+struct ScoreDisplayChanged {
+    u32 display;
+    const ScoreDisplay * record;
+};
+struct ScoreDisplayRemoved {
+    u32 display;
+};
+struct ScoreSummaryShow {
+    const ScoreSummary * summary;
+};
+struct ScoreTeamsChanged {};
+struct ScoreSampled {
+    u32 samples;
 };

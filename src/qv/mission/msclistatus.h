@@ -1,6 +1,6 @@
 // msclistatus.h - what a mission shows on the screen: its clock, bars of progress, hints, labels, shakes.
 #pragma once
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 constexpr u32 PROGRESS_ENTRIES = 32;
 struct ProgressEntry {
@@ -16,3 +16,69 @@ struct ProgressEntry {
 
 bool MissionCliGetClockMs(u32 * ms);  // false: there is no clock
 bool MissionCliGetProgress(u32 entry, ProgressEntry * progress);
+
+// --- Events
+
+struct TitleLabelShow {
+    const CodedChar * title;
+    const CodedChar * subtitle;
+    bool hasSubtitle;
+    f32 seconds;
+    u32 color;
+};
+struct PostEffect {
+    u32 effect;
+    f32 amount;
+};
+struct CameraShake {
+    f32 magnitude, seconds;
+};
+struct CameraShakeSmooth {
+    f32 magnitude, period, seconds;
+};
+struct CameraShakeAtPoint {
+    f32 magnitude, seconds;
+    Coord2f point;
+};
+struct ClockRemoved {};
+struct ClockSet {
+    bool isFramed, isTextOnly;
+    const CodedChar * text;
+};
+struct ProgressAdded {
+    u32 entry;
+};
+struct ProgressRemoved {
+    u32 entry;
+};
+struct ProgressChanged {
+    u32 entry;
+};
+struct HintShow {
+    u32 hint;
+    const CodedChar * text;
+    u32 image, ms, kind;
+};
+struct HintClear {
+    u32 hint;
+};
+struct TournamentWait {  // without a text: it is over
+    const CodedChar * text;
+    u32 flags;  // 1 alert and formation, 2 start, 4 the tournament's window: its buttons
+    u32 tournament;
+    u32 seconds;
+};
+struct HintPopup {
+    const CodedChar * text;
+    u32 image;
+    u32 ms;
+};
+struct HintCenter {
+    HintPopup popup;
+};
+struct HintCorner {
+    HintPopup popup;
+};
+struct HintCornerQuiet {
+    HintPopup popup;
+};

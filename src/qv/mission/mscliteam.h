@@ -1,6 +1,8 @@
 // mscliteam.h - the teams of a match: their parties, names, ranks and colours.
 #pragma once
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
+
+struct GuildTabard;
 
 constexpr i32 PARTY_NO_KIND = 7;
 

@@ -2,6 +2,7 @@
 #include "base/os/system/exetime.h"
 #include "qv/const/consttext.h"
 #include "qv/const/consttime.h"
+#include "qv/party/pyclisearch.h"
 #include "qv/state/msg/msclitourn.h"
 #include "qv/state/topic.h"
 #include <map>

@@ -4,7 +4,7 @@
 // a time, and arrive later (TournamentPartiesReady).
 #pragma once
 #include "engine/text/text.h"
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 #include <string>
 #include <vector>
 
@@ -59,3 +59,13 @@ u32 MissionCliTournamentGetOwnInstance(u32 tournament);  // in which the player'
 u32 MissionCliGetTournamentPartyCount(u32 tournament, u32 instance);
 const TournamentParty * MissionCliGetTournamentParty(u32 tournament, u32 instance, u32 index);
 void MissionCliRequestTournamentInstance(u32 tournament, u32 instance);  // every two seconds at most
+
+// --- Events
+
+struct TournamentOpened {
+    u32 agent, tournament;
+};
+struct TournamentChanged {};
+struct TournamentPartiesReady {
+    u32 tournament, instance;
+};

@@ -7,7 +7,7 @@
 #pragma once
 #include "engine/text/text.h"
 #include "net/const/loginmsg.h"
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 constexpr u32 PARTY_PLAYER_PRESENT = 0x1;  // in this instance
 constexpr u32 PARTY_PLAYER_READY = 0x2;
@@ -109,3 +109,102 @@ bool PartyCliSetReady(bool isReady);
 bool PartyTravelToMap(u32 map, i32 territory, u32 data, u32 value, u32 flags);
 bool PartyTravelByKey(const NetKey & key, u32 flags);
 bool PartyTravelBack(u32 flags);
+
+// --- Events
+//
+// Party 0 is the player's own.
+
+struct PartySet {
+    u32 party, leader;
+};
+struct CalledTargetChanged {
+    u32 player, target;
+};
+struct PartyLocked {
+    bool isLocked;
+};
+struct PartyRefused {
+    u32 code;
+    const CodedChar * text;
+};
+struct PartyModeChanged {
+    u32 mode;
+};
+struct HenchmanAdded {
+    u32 party;
+    const PartyHenchman * henchman;
+};
+struct HenchmanRemoved {
+    u32 party, agent;
+};
+struct HenchmenCleared {
+    u32 party;
+};
+struct PartyHeroAdded {
+    u32 party;
+    const PartyHero * hero;
+};
+struct PartyHeroRemoved {
+    u32 party, agent, owner, hero;
+};
+struct PartyInvited {
+    u32 party;
+};
+struct PartyInviteSent {
+    u32 party;
+};
+struct PartyLeaderChanged {};
+struct PartyPlayerAdded {
+    u32 party;
+    const PartyPlayer * player;
+};
+struct PartyPlayerPresent {
+    u32 party;
+    const PartyPlayer * player;
+};
+struct PartyPlayerAbsent {
+    u32 party;
+    const PartyPlayer * player;
+};
+struct PartyPlayerRemoved {
+    u32 party, player;
+};
+struct PartyPlayerReady {  // or no longer
+    u32 party;
+    const PartyPlayer * player;
+};
+struct PartyMembersLocked {
+    bool isLocked;
+};
+struct ObservedPartiesReady {};
+struct RedirectNotice {  // no text: over
+    const CodedChar * text;
+    bool hasStart;
+    u32 seconds;
+};
+struct MissionsOffered {  // to enter
+    const MissionChoice * missions;
+};
+struct RedirectOffered {};
+struct PartyWaits {  // for the server: its window hides
+    bool isWaiting;
+};
+struct PartyInviteGone {  // 0 and 2 came in, 1 and 3 went out
+    u32 party, kind;
+};
+struct PartyOthersChanged {
+    u32 party;
+};
+struct FormationRefused {
+    u32 code, reason;
+    const CodedChar * text;
+};
+struct TeamAgentAdded {
+    u32 party, agent;
+};
+struct TeamAgentRemoved {
+    u32 party, agent;
+};
+struct PartyMessage {
+    const CodedChar * text;
+};

@@ -3,7 +3,7 @@
 // A party that looks for others has a listing, which all parties in the towns of a map see; its number is that of the
 // party. The two sides of a joining each ask the other: when both have, they are one party.
 #pragma once
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 constexpr u32 PARTY_LISTING_HARD = 0x1;  // its party plays in the harder mode
 struct PartyListing {
@@ -63,3 +63,35 @@ struct PartyBattle {
 const PartyBattle * PartyCliEnumBattles(u32 * cursor);
 const PartyBattle * PartyCliGetBattle(u32 battle);
 bool PartyCliStartBattle(u32 battle, const char16_t * name = u"");  // of a locked party
+
+// --- Events
+
+struct HenchmanOffered {
+    u32 agent;
+};
+struct HenchmanWithdrawn {
+    u32 agent;
+};
+struct BattlesChanged {};  // also registrations for tournaments
+struct ListingAdded {
+    const PartyListing * listing;
+};
+struct OwnListingChanged {
+    u32 listing;
+};
+struct ListingRemoved {
+    u32 listing;
+};
+struct ListingChanged {
+    const PartyListing * listing;
+    u32 changed;
+};
+struct ListingAskedUs {
+    u32 listing;
+};
+struct ListingAsksCleared {
+    u32 listing;
+};
+struct ListingWeAsked {
+    u32 listing;
+};

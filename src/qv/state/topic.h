@@ -21,6 +21,11 @@
 // nothing. A request tests its conditions and sends; the state changes when the server answers. Reading adds nothing: who
 // is not known has no name, no items, no skills.
 //
+// An event is a struct at the end of the topic's header, broadcast to every frame that listens. It says that something has
+// changed: listeners ask the state for the rest, and may call it, close windows and broadcast in turn. So the sender holds
+// no pointer into a container across an event. What a thing's removal points to can still be read while its event runs.
+// Agents, players, items, skills and the like are named by their numbers, 0 is none.
+//
 // A topic's record is made when it is first wanted. It goes when a game connection has ended, after every window has heard
 // of that, and without events: the server tells everything anew. What IS_KEPT stays until the program ends.
 //
@@ -28,8 +33,8 @@
 #pragma once
 #include "engine/frame/frame.h"
 #include "net/msg/msgrecord.h"
-#include "qv/state/gameevents.h"
 #include "qv/state/topics.h"
+#include "qv/state/topictypes.h"
 #include <span>
 
 struct TopicMessages {

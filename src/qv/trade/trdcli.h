@@ -3,8 +3,8 @@
 // Each request ends in TradeAnswered or TradeRefused; until then there is no other. It says whether it was sent. The own
 // offer is what the server has accepted of it: after a refusal, whoever shows it reads it anew.
 #pragma once
-#include "qv/state/gameevents.h"
 #include "qv/state/msg/trdcli.h"
+#include "qv/state/topictypes.h"
 #include <span>
 
 struct TradeOffer {
@@ -32,3 +32,26 @@ bool TradeCliSubmitOffer(u32 gold);
 bool TradeCliChangeOffer();
 bool TradeCliAccept();
 bool TradeCliCancelAccept();
+
+// --- Events
+
+struct TradeItemAdded {  // to the player's offer
+    u32 item;
+};
+struct TradeItemRemoved {
+    u32 item;
+};
+struct TradeEnded {};
+struct TradePartnerSubmitted {};
+struct TradeDone {};  // both offers can still be read
+struct TradeAsked {
+    u32 prompt, player;
+};
+struct TradeStarted {};
+struct TradePartnerChanges {};
+struct TradeLocked {};
+struct TradePartnerCount {
+    u32 count;
+};
+struct TradeRefused {};
+struct TradeAnswered {};

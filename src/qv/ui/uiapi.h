@@ -89,3 +89,12 @@ FrameAnchors UiCalcPlacementAnchor(const Coord2f & position, const Coord2f & siz
 UiDistrict UiGetPreferredDistrict(u32 map);  // where the player would go
 TextId UiTerritoryGetTextId(i32 territory);  // TEXT_NONE: it has no name
 u32 UiSkillGetIconFileId(u32 skill);         // 0: there is none
+
+// --- Events
+
+struct PageRefused {
+    const char * url;
+};
+struct PageOpened {
+    const char * url;
+};

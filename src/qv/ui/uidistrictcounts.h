@@ -1,6 +1,6 @@
 // uidistrictcounts.h - how many districts a map has, in each language, as the login server told lately.
 //
-// Who wants to know asks with DistrictCountsRequest, and hears DistrictCountsReady (gameevents.h), also when the server
+// Who wants to know asks with DistrictCountsRequest, and hears DistrictCountsReady, also when the server
 // refuses: then there is nothing new to read.
 #pragma once
 #include "host/types.h"
@@ -18,3 +18,9 @@ enum DistrictCountsStatus : u32 {
 void DistrictCountsRequest(u32 map, i32 territory);  // does nothing while the answer is fresh
 DistrictCountsStatus DistrictCountsGetStatus(u32 map, i32 territory);
 u32 DistrictCountsGet(u32 map, i32 territory, u32 language);  // 0 also while nobody knows
+
+// --- Events
+
+struct DistrictCountsReady {
+    u32 map, territory;
+};

@@ -8,8 +8,8 @@
 #pragma once
 #include "engine/frame/frame.h"
 #include "engine/text/text.h"
+#include "qv/mission/mscli.h"
 #include "qv/net/cli/gcevent.h"
-#include "qv/state/gameevents.h"
 
 enum UiErrorNotify : u32 {
     UI_ERROR_DONE = FRAME_NOTIFY_EX,  // he has read it, or does not want to try or to log in again

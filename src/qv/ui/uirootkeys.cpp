@@ -6,6 +6,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/dialog/dlgoptions.h"
 #include "qv/ui/uiapi.h"
+#include "qv/ui/uievents.h"
 #include "qv/ui/uimessage.h"
 #include "qv/ui/uiroot.h"
 #include <algorithm>

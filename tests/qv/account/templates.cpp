@@ -6,6 +6,7 @@
 #include "qv/const/constchar.h"
 #include "qv/const/constitem.h"
 #include "qv/const/constskill.h"
+#include "qv/ui/uievents.h"
 #include "testlib/fuzz.h"
 #include "testlib/path.h"
 #include "testlib/topicbench.h"

@@ -3,7 +3,6 @@
 #include "qv/agentview/avthing.h"
 #include "qv/agentview/avview.h"
 #include "qv/gadget/gdcli.h"
-#include "qv/state/gameevents.h"
 #include "sandbox/content/things/files.h"
 #include "testlib/test.h"
 #include <set>

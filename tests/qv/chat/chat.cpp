@@ -1,6 +1,7 @@
 #include "qv/chat/chat.h"
 #include "base/os/system/appinfo.h"
 #include "base/rtl/str.h"
+#include "qv/comm/comm.h"
 #include "qv/friend/friend.h"
 #include "qv/pref/prapi.h"
 #include "qv/state/msg/comm.h"

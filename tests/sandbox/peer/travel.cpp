@@ -1,6 +1,7 @@
 // The real client of the servers against the sandbox's: from the login into the game, and on, whatever breaks.
 #include "base/archive/file.h"
 #include "caller.h"
+#include "qv/cinematic/cicli.h"
 #include "qv/comm/comm.h"
 #include "qv/download/dn.h"
 #include "qv/mission/mscli.h"

@@ -5,6 +5,7 @@
 #include "qv/ui/game/inventory/invslot.h"
 #include "qv/ui/game/view/gmview.h"
 #include "qv/ui/uiapi.h"
+#include "qv/ui/uievents.h"
 #include "sandbox/peer/game/gameworld.h"
 
 static FrameId FindBelow(FrameId parent, FrameProc proc, const std::function<bool(FrameId)> & isWanted) {

@@ -2,7 +2,6 @@
 #include "engine/frame/frame.h"
 #include "qv/agentview/char/avcharview.h"
 #include "qv/item/itcli.h"
-#include "qv/state/gameevents.h"
 #include <algorithm>
 #include <cmath>
 

@@ -10,7 +10,6 @@
 #include "qv/const/constskill.h"
 #include "qv/item/itcli.h"
 #include "qv/mission/mscli.h"
-#include "qv/state/gameevents.h"
 #include <algorithm>
 #include <cmath>
 

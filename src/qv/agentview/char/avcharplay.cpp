@@ -4,7 +4,6 @@
 #include "engine/frame/frame.h"
 #include "qv/agentview/char/avcharview.h"
 #include "qv/cinematic/cicli.h"
-#include "qv/state/gameevents.h"
 #include <algorithm>
 #include <cmath>
 

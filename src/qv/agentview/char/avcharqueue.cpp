@@ -4,7 +4,6 @@
 #include "qv/agentview/char/avcharview.h"
 #include "qv/const/consteffect.h"
 #include "qv/mission/mscli.h"
-#include "qv/state/gameevents.h"
 #include <algorithm>
 #include <cmath>
 

@@ -9,7 +9,6 @@
 #include "qv/mission/mscli.h"
 #include "qv/mission/mscliteam.h"
 #include "qv/party/pycli.h"
-#include "qv/state/gameevents.h"
 #include <algorithm>
 #include <cmath>
 

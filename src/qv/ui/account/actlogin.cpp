@@ -10,7 +10,6 @@
 #include "qv/const/consttext.h"
 #include "qv/net/cli/gc.h"
 #include "qv/pref/prapi.h"
-#include "qv/state/gameevents.h"
 #include "qv/ui/account/account.h"
 #include "qv/ui/account/actsteps.h"
 #include "qv/ui/controls/uictlbtn.h"
@@ -20,6 +19,7 @@
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
+#include "qv/ui/uievents.h"
 
 namespace {
 

@@ -5,6 +5,7 @@
 #include "engine/controls/list/ctldroplist.h"
 #include "engine/text/text.h"
 #include "net/gamelib/gmname.h"
+#include "qv/account/acctcli.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constmission.h"
 #include "qv/const/consttext.h"
@@ -13,7 +14,6 @@
 #include "qv/mission/mscli.h"
 #include "qv/net/cli/gcshop.h"
 #include "qv/pref/prapi.h"
-#include "qv/state/gameevents.h"
 #include "qv/ui/char/uichinfo.h"
 #include "qv/ui/char/uichoffer.h"
 #include "qv/ui/char/uichrename.h"
@@ -32,6 +32,7 @@
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uierror.h"
+#include "qv/ui/uievents.h"
 #include <algorithm>
 
 namespace {

@@ -13,7 +13,6 @@
 #include "qv/download/dn.h"
 #include "qv/mission/mscli.h"
 #include "qv/pref/prapi.h"
-#include "qv/state/gameevents.h"
 #include "qv/ui/account/account.h"
 #include "qv/ui/char/uichkind.h"
 #include "qv/ui/char/uichselect.h"
@@ -22,6 +21,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uidnstat.h"
+#include "qv/ui/uievents.h"
 #include <algorithm>
 #include <utility>
 #include <vector>

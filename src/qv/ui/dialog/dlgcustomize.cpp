@@ -1,7 +1,6 @@
 // Which windows the player sees in the world, and where. While the page is open, a handle lies over each of them.
 #include "qv/const/consttext.h"
 #include "qv/pref/prapi.h"
-#include "qv/state/gameevents.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictllaidout.h"
 #include "qv/ui/controls/uictlpanel.h"

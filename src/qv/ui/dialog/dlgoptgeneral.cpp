@@ -5,7 +5,6 @@
 #include "qv/lang/lang.h"
 #include "qv/net/cli/gc.h"
 #include "qv/pref/prapi.h"
-#include "qv/state/gameevents.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictllist.h"
 #include "qv/ui/controls/uictlscroll.h"
@@ -14,6 +13,7 @@
 #include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uierror.h"
+#include "qv/ui/uievents.h"
 #include <algorithm>
 #include <string>
 

@@ -1,6 +1,5 @@
 #include "qv/ui/shared/uiframequeue.h"
 #include "engine/controls/ctlinstance.h"
-#include "qv/state/gameevents.h"
 #include <algorithm>
 #include <vector>
 

@@ -35,3 +35,9 @@ struct UiFrameQueueMsgDismiss {  // it shall go; may refuse to be hidden at once
 struct UiFrameQueueMsgBehind {  // another one waits behind it
     static constexpr u32 ID = 72;
 };
+
+// --- Events
+
+struct QueueItemShown {  // of a queue of notices
+    bool isShown;
+};

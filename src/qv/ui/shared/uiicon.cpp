@@ -4,7 +4,6 @@
 #include "qv/composite/cps.h"
 #include "qv/const/constitem.h"
 #include "qv/const/constskill.h"
-#include "qv/state/gameevents.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>

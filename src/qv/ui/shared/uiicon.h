@@ -29,3 +29,9 @@ FRAME_BITS(UiIconFlags)
 void UiIconDrawSkill(HFrameImageList list, u32 image, u32 skill,
                      UiIconFlags flags = UI_ICON_PLAIN);  // 0: an empty place
 void UiIconDrawFile(HFrameImageList list, u32 image, const char16_t * filename);
+
+// --- Events
+
+struct ItemIconChanged {
+    u32 item;
+};

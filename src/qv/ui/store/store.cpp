@@ -2,7 +2,6 @@
 #include "engine/controls/ctltext.h"
 #include "qv/lang/lang.h"
 #include "qv/mission/mscli.h"
-#include "qv/state/gameevents.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/shared/dlgnetcancel.h"
 #include "qv/ui/shared/uiinterfacestate.h"
@@ -19,6 +18,7 @@
 #include "qv/ui/store/storestate.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uierror.h"
+#include "qv/ui/uievents.h"
 #include "qv/ui/uimessage.h"
 
 namespace {

@@ -1,8 +1,8 @@
 // The products of the open category, in a list that slides up when another category is opened.
 #include "engine/controls/ctltext.h"
 #include "engine/controls/list/ctlframelist.h"
+#include "qv/account/acctcli.h"
 #include "qv/const/consttext.h"
-#include "qv/state/gameevents.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/store/storecontrols.h"

@@ -1,10 +1,15 @@
 // The way through the program, told by the events of the game's state: which screen there is, and that it ends somewhere.
 #include "base/rtl/handle.h"
 #include "net/const/netresult.h"
+#include "qv/char/chcli.h"
+#include "qv/cinematic/cicli.h"
 #include "qv/download/dn.h"
+#include "qv/mission/mscli.h"
+#include "qv/mission/msclicreate.h"
+#include "qv/party/pycli.h"
 #include "qv/pref/prapi.h"
-#include "qv/state/gameevents.h"
 #include "qv/ui/uiapi.h"
+#include "qv/ui/uievents.h"
 #include "testlib/player/player.h"
 
 static void Leave(u32 code) { FrameBroadcast(GameLeft{code}); }

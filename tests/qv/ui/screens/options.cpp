@@ -2,12 +2,13 @@
 #include "engine/controls/list/ctldroplist.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/sound/sound.h"
+#include "qv/char/chcli.h"
 #include "qv/const/constkey.h"
 #include "qv/pref/prapi.h"
-#include "qv/state/gameevents.h"
 #include "qv/ui/dialog/dlgdev.h"
 #include "qv/ui/dialog/dlgtimeout.h"
 #include "qv/ui/uiapi.h"
+#include "qv/ui/uievents.h"
 #include "testlib/player/player.h"
 
 static constexpr u32 KEY_F11 = 0x2A, KEY_J = 'J';

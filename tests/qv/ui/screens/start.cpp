@@ -1,5 +1,6 @@
 // The interface as a whole, as a player meets it: it starts, says what is wrong, and lets him out.
 #include "net/const/gamemsg.h"
+#include "qv/mission/mscli.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/loading/ldframe.h"
 #include "qv/ui/uiapi.h"

@@ -1,12 +1,14 @@
 #include "qv/ui/controls/menu/uictldistrict.h"
 #include "qv/mission/mscli.h"
 #include "qv/net/cli/gc.h"
+#include "qv/party/pycli.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictllist.h"
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/uidistrictcounts.h"
+#include "qv/ui/uievents.h"
 
 namespace {
 

@@ -1,6 +1,5 @@
 #include "qv/lang/lang.h"
 #include "qv/net/cli/gc.h"
-#include "qv/state/gameevents.h"
 #include "qv/ui/controls/menu/uictldistrict.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictldlg.h"

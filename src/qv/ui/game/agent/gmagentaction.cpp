@@ -8,6 +8,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/camera/gmwalk.h"
 #include "qv/ui/game/chat/gmchat.h"
+#include "qv/ui/uievents.h"
 #include <vector>
 
 // --- what is possible -------------------------------------------------------------------------------------

@@ -1,5 +1,6 @@
 #include "qv/ui/game/agent/gmagentname.h"
 #include "engine/controls/view/ctltextml.h"
+#include "qv/agentview/avapi.h"
 #include "qv/agentview/avchar.h"
 #include "qv/agentview/avthing.h"
 #include "qv/const/constchar.h"

@@ -1,5 +1,6 @@
 #include "qv/ui/game/agent/gmagentstatus.h"
 #include "engine/gr/fnt/grfont.h"
+#include "qv/agentview/avapi.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chclicall.h"
 #include "qv/mission/mscli.h"
@@ -13,6 +14,7 @@
 #include "qv/ui/game/chat/gmchat.h"
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/uiart.h"
+#include "qv/ui/uievents.h"
 #include <algorithm>
 #include <cmath>
 

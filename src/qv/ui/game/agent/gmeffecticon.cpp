@@ -20,6 +20,7 @@
 #include "qv/ui/game/skill/gmskillimage.h"
 #include "qv/ui/game/skill/gmskilltip.h"
 #include "qv/ui/uiart.h"
+#include "qv/ui/uievents.h"
 #include "qv/ui/uitip.h"
 #include <algorithm>
 

@@ -1,6 +1,7 @@
 #include "qv/ui/game/agent/gmeffects.h"
 #include "base/rtl/rtlmath.h"
 #include "qv/char/chclibuff.h"
+#include "qv/char/chclireward.h"
 #include "qv/const/constskill.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/agent/gmeffecticon.h"

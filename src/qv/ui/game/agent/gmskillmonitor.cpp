@@ -1,5 +1,7 @@
 #include "qv/agentview/avapi.h"
+#include "qv/agentview/avchar.h"
 #include "qv/char/chclicall.h"
+#include "qv/char/chcliskill.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/agent/gmagentwindows.h"
 #include "qv/ui/game/agent/gmskillprogress.h"

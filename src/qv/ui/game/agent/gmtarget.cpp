@@ -1,5 +1,6 @@
 #include "engine/agent/agent.h"
 #include "engine/controls/ctlbtn.h"
+#include "qv/agentview/avapi.h"
 #include "qv/agentview/avchar.h"
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"

@@ -6,6 +6,7 @@
 #include "qv/ui/game/chat/chatmarkup.h"
 #include "qv/ui/game/view/gmcontext.h"
 #include "qv/ui/uiart.h"
+#include "qv/ui/uievents.h"
 #include <algorithm>
 #include <cmath>
 

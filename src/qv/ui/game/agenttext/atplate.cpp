@@ -10,6 +10,7 @@
 #include "qv/ui/game/agenttext/attexts.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uiart.h"
+#include "qv/ui/uievents.h"
 #include <algorithm>
 #include <cmath>
 

@@ -1,6 +1,7 @@
-// attexts.h - the kinds of texts over agents. The game view makes them with the events of gameevents.h as createParam.
+// attexts.h - the kinds of texts over agents. createParam is the event that asks for one.
 #pragma once
 #include "engine/frame/frame.h"
+#include "qv/agentview/avapi.h"
 
 void AtNamePlateProc(const FrameMsg & msg);
 void AtPartyTextProc(const FrameMsg & msg);  // const GmPartyText *
@@ -8,3 +9,9 @@ void AtBubbleProc(const FrameMsg & msg);
 void AtFloatTextProc(const FrameMsg & msg);
 void AtFloatNumberProc(const FrameMsg & msg);
 void AtFloatModelTextProc(const FrameMsg & msg);
+
+// --- Events
+
+struct NamePlateUpdate {  // sent to the one plate
+    NamePlate plate;
+};

@@ -1,5 +1,7 @@
 // What belongs to the account, not to the one character: its name, what it has unlocked, and its reward points.
 #include "engine/controls/view/ctltextml.h"
+#include "qv/account/acctcliunlock.h"
+#include "qv/char/chclihero.h"
 #include "qv/char/chcliservice.h"
 #include "qv/const/consttext.h"
 #include "qv/ui/controls/uictltext.h"

@@ -2,6 +2,7 @@
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/gr/fnt/grfont.h"
+#include "qv/char/chcli.h"
 #include "qv/char/chcliattrib.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constmission.h"

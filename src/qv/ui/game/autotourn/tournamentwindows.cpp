@@ -2,9 +2,11 @@
 #include "qv/agentview/avapi.h"
 #include "qv/char/chcli.h"
 #include "qv/mission/msclitourn.h"
+#include "qv/party/pyclisearch.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/autotourn/atnint.h"
 #include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/uievents.h"
 #include <unordered_map>
 
 namespace {

@@ -2,6 +2,8 @@
 #include "base/archive/file.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/game/book/bkbook.h"
 #include "qv/ui/game/view/gmwindows.h"

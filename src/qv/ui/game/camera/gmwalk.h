@@ -10,7 +10,7 @@
 // Points are the view's: -1 to 1 each way. Event thread.
 #pragma once
 #include "engine/frame/frame.h"
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 
 void GmWalkRegisterKeys(FrameId frame);
 void GmWalkSetPlayer(u32 player);  // whom he steers; 0: nobody

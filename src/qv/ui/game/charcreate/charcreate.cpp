@@ -3,13 +3,14 @@
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctltext.h"
 #include "engine/text/text.h"
+#include "qv/char/chcli.h"
 #include "qv/composite/cps.h"
 #include "qv/const/constuisound.h"
 #include "qv/download/dn.h"
+#include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/mission/msclicreate.h"
 #include "qv/net/cli/gc.h"
-#include "qv/state/gameevents.h"
 #include "qv/ui/char/uichslots.h"
 #include "qv/ui/char/uipregame.h"
 #include "qv/ui/controls/uictlbtn.h"
@@ -20,6 +21,7 @@
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uierror.h"
+#include "qv/ui/uievents.h"
 #include <memory>
 
 namespace {

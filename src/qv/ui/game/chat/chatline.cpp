@@ -2,9 +2,11 @@
 #include "base/rtl/str.h"
 #include "base/services/url.h"
 #include "qv/agentview/avapi.h"
+#include "qv/char/chclidialog.h"
 #include "qv/chat/chat.h"
 #include "qv/mission/mscli.h"
 #include "qv/ui/uiapi.h"
+#include "qv/ui/uievents.h"
 #include <string_view>
 
 constexpr u32 KEY_QUOTE = 3;

@@ -11,6 +11,7 @@
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/game/chat/chatmarkup.h"
 #include "qv/ui/game/chat/gmchat.h"
+#include "qv/ui/uievents.h"
 #include <algorithm>
 #include <string>
 

@@ -20,6 +20,7 @@
 #include "qv/ui/game/controls/gmiconbtn.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uiart.h"
+#include "qv/ui/uievents.h"
 #include "qv/ui/uitip.h"
 #include <algorithm>
 

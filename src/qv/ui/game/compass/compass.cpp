@@ -7,6 +7,7 @@
 #include "qv/char/chclimap.h"
 #include "qv/char/chcliquest.h"
 #include "qv/mission/mscli.h"
+#include "qv/party/pycli.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/camera/gmcam.h"

@@ -4,7 +4,7 @@
 // Flag 0 is the whole party's, 1 to 7 belong to heroes in their order. Buttons exist for the first four, and one takes
 // all flags away.
 #pragma once
-#include "qv/state/gameevents.h"
+#include "qv/state/topictypes.h"
 #include "qv/ui/game/compass/compass.h"
 #include "qv/ui/game/compass/compassview.h"
 

@@ -16,6 +16,7 @@
 #include "qv/ui/game/guild/guildint.h"
 #include "qv/ui/game/guild/guildrequests.h"
 #include "qv/ui/shared/uitabard.h"
+#include "qv/ui/uievents.h"
 #include <string_view>
 
 constexpr u32 PALE = 0xFFFFEAB8, LIGHT = 0xFFF0F0F0;

@@ -18,6 +18,7 @@
 #include "qv/ui/game/guild/guildint.h"
 #include "qv/ui/game/guild/guildrequests.h"
 #include "qv/ui/shared/uitabard.h"
+#include "qv/ui/uievents.h"
 #include "qv/ui/uitip.h"
 #include <algorithm>
 #include <cstring>

@@ -14,6 +14,7 @@
 #include "qv/ui/game/guild/guildrequests.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uiapi.h"
+#include "qv/ui/uievents.h"
 #include <algorithm>
 
 constexpr TextId TEXT_NAME{510}, TEXT_VISIT{511}, TEXT_LEAVE{512}, TEXT_SUMMARY{31242}, TEXT_NONE_YET{537};

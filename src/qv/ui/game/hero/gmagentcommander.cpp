@@ -1,5 +1,6 @@
 // The window of one hero: how he fights, whom, with what, and how he is.
 #include "engine/agent/agent.h"
+#include "qv/agentview/avapi.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclihero.h"
@@ -14,6 +15,7 @@
 #include "qv/ui/game/hero/heroart.h"
 #include "qv/ui/game/panels/gmdoll.h"
 #include "qv/ui/game/skill/gmskillbar.h"
+#include "qv/ui/uievents.h"
 #include "qv/ui/uitip.h"
 #include <algorithm>
 

@@ -1,8 +1,11 @@
 #include "qv/ui/game/hero/gmagentdoll.h"
+#include "qv/agentview/avapi.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
+#include "qv/char/chclidisplay.h"
 #include "qv/char/chclihero.h"
 #include "qv/guild/gldcli.h"
+#include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/game/controls/gmdrag.h"
@@ -11,6 +14,7 @@
 #include "qv/ui/game/inventory/gmgold.h"
 #include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/uiart.h"
+#include "qv/ui/uievents.h"
 #include "qv/ui/uitip.h"
 #include <optional>
 

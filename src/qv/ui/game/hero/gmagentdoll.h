@@ -3,7 +3,8 @@
 // It wears what the agent wears, and equips him with what is dropped on it.
 #pragma once
 #include "engine/frame/frame.h"
-#include "qv/state/gameevents.h"
+
+struct GuildTabard;
 
 constexpr u32 GM_AGENT_DOLL_BACKGROUND = 0x1000;  // styles: GmAgentDollSetBackground works
 constexpr u32 GM_AGENT_DOLL_BUTTON = 0x2000;      // stands on a button's face

@@ -4,6 +4,7 @@
 #include "qv/party/pycli.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/game/hero/gmcommander.h"
+#include "qv/ui/uievents.h"
 #include <algorithm>
 #include <vector>
 

@@ -5,6 +5,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/hero/gmagentdoll.h"
 #include "qv/ui/game/hero/gmdress.h"
+#include "qv/ui/uievents.h"
 #include <algorithm>
 
 namespace {

@@ -1,6 +1,7 @@
 // How far the character has come within his level. After a new one a button reminds the player of points to spend.
 #include "qv/agentview/avapi.h"
 #include "qv/char/chcli.h"
+#include "qv/char/chcliattrib.h"
 #include "qv/char/chclicall.h"
 #include "qv/char/chclistat.h"
 #include "qv/pref/prapi.h"

@@ -15,6 +15,7 @@
 #include "qv/ui/game/hud/hudparts.h"
 #include "qv/ui/game/score/gmscore.h"
 #include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/uievents.h"
 #include <algorithm>
 #include <cmath>
 

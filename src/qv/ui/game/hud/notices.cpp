@@ -4,15 +4,18 @@
 #include "engine/controls/ctltext.h"
 #include "engine/controls/view/ctlmarkup.h"
 #include "engine/controls/view/ctltextml.h"
+#include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chcliskill.h"
 #include "qv/const/consttext.h"
+#include "qv/mission/msclistatus.h"
 #include "qv/ui/controls/uictltip.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/controls/gmqueuedtext.h"
 #include "qv/ui/game/hud/hudparts.h"
 #include "qv/ui/game/skill/gmskillimage.h"
 #include "qv/ui/uiart.h"
+#include "qv/ui/uievents.h"
 #include <algorithm>
 
 namespace {

@@ -6,6 +6,7 @@
 #include "engine/controls/edit/ctledit.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"

@@ -17,6 +17,7 @@
 #include "qv/ui/game/inventory/invslot.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
+#include "qv/ui/uievents.h"
 #include <algorithm>
 #include <vector>
 

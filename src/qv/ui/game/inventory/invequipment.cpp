@@ -5,6 +5,7 @@
 #include "qv/char/chclihero.h"
 #include "qv/const/constitem.h"
 #include "qv/guild/gldcli.h"
+#include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/mission/mscli.h"
 #include "qv/ui/controls/uictlbtn.h"
@@ -17,6 +18,7 @@
 #include "qv/ui/game/inventory/invslot.h"
 #include "qv/ui/game/templates/tmplmenu.h"
 #include "qv/ui/uiart.h"
+#include "qv/ui/uievents.h"
 #include "qv/ui/uitip.h"
 
 namespace {

@@ -9,8 +9,10 @@
 #include "qv/ui/game/inventory/invart.h"
 #include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/shared/uidrag.h"
+#include "qv/ui/shared/uiicon.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
+#include "qv/ui/uievents.h"
 #include <utility>
 
 namespace {

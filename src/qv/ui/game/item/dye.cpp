@@ -18,6 +18,7 @@
 #include "qv/ui/game/panels/gmdoll.h"
 #include "qv/ui/shared/uidrag.h"
 #include "qv/ui/uiapi.h"
+#include "qv/ui/uievents.h"
 #include "qv/ui/uitip.h"
 #include <algorithm>
 #include <array>

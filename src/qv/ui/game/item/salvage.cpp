@@ -18,6 +18,7 @@
 #include "qv/ui/game/item/itemwindows.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uiart.h"
+#include "qv/ui/uievents.h"
 #include "qv/ui/uimessage.h"
 #include <algorithm>
 

@@ -22,6 +22,7 @@
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/shared/uiicon.h"
 #include "qv/ui/uiart.h"
+#include "qv/ui/uievents.h"
 #include <algorithm>
 
 namespace {

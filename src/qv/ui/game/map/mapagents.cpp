@@ -1,11 +1,11 @@
 // Everybody on the map, for those who watch: a dot each. A click follows him.
 #include "qv/agentview/avapi.h"
 #include "qv/agentview/avchar.h"
-#include "qv/state/gameevents.h"
 #include "qv/ui/game/compass/compassart.h"
 #include "qv/ui/game/controls/gmsprites.h"
 #include "qv/ui/game/map/mapdraw.h"
 #include "qv/ui/game/map/maplayers.h"
+#include "qv/ui/uievents.h"
 
 namespace {
 

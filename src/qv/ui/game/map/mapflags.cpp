@@ -1,5 +1,6 @@
 // The flags that tell whom the player commands where to stand: his party's and three heroes'.
 #include "qv/char/chclimap.h"
+#include "qv/state/topictypes.h"
 #include "qv/ui/game/compass/compassart.h"
 #include "qv/ui/game/compass/compassflags.h"
 #include "qv/ui/game/map/mapdraw.h"

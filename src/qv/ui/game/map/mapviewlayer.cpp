@@ -1,5 +1,7 @@
 // The world around the player, and where his quest leads.
+#include "qv/char/chclimap.h"
 #include "qv/char/chcliquest.h"
+#include "qv/guild/gldclitown.h"
 #include "qv/ui/game/map/maplayers.h"
 #include "qv/ui/game/map/mapview.h"
 

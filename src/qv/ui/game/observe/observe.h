@@ -3,6 +3,7 @@
 // The list is one in groups (gmgrouplist.h) by kinds of matches, whose items are rows; the card below it tells more of
 // the chosen one.
 #pragma once
+#include "engine/frame/frame.h"
 #include "qv/mission/mscliobserve.h"
 
 void ObGameProc(const FrameMsg & msg);  // a row; createParam: const u32 *, the match's key

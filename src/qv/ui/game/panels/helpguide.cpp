@@ -23,6 +23,7 @@
 #include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/panels/gmpanels.h"
 #include "qv/ui/uiapi.h"
+#include "qv/ui/uievents.h"
 #include <algorithm>
 #include <optional>
 #include <set>

@@ -10,6 +10,7 @@
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/party/ptart.h"
 #include "qv/ui/game/party/ptroster.h"
+#include "qv/ui/uievents.h"
 #include "qv/ui/uitip.h"
 
 static void SetTip(FrameId frame, TextId id) {

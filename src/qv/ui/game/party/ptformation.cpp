@@ -1,6 +1,7 @@
 // Outside: what starts the mission, what one does with members, who wants to join. Inside: the members, and whom to invite.
 #include "qv/ui/game/party/ptformation.h"
 #include "base/os/system/exetime.h"
+#include "qv/agentview/avapi.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chcliprogress.h"
@@ -18,6 +19,7 @@
 #include "qv/ui/game/hud/startmenu.h"
 #include "qv/ui/game/party/ptbuttons.h"
 #include "qv/ui/game/party/ptroster.h"
+#include "qv/ui/uievents.h"
 #include "qv/ui/uimessage.h"
 
 namespace {

@@ -19,6 +19,7 @@
 #include "qv/ui/game/party/ptart.h"
 #include "qv/ui/game/party/ptrows.h"
 #include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/uievents.h"
 #include "qv/ui/uitip.h"
 #include <algorithm>
 

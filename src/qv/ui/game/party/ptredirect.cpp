@@ -1,7 +1,6 @@
 // The party can follow others to another place: its leader decides, here.
 #include "engine/controls/ctltext.h"
 #include "qv/party/pycli.h"
-#include "qv/state/gameevents.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/party/ptwindows.h"

@@ -2,6 +2,7 @@
 #include "qv/ui/game/party/ptrows.h"
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctltext.h"
+#include "qv/agentview/avapi.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclihero.h"
@@ -15,6 +16,7 @@
 #include "qv/ui/game/controls/gmselection.h"
 #include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/party/ptart.h"
+#include "qv/ui/uievents.h"
 #include "qv/ui/uitip.h"
 
 const CodedChar * PtMemberLine(const CodedChar * professions, const CodedChar * name, bool isHero) {

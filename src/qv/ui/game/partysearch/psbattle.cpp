@@ -18,6 +18,7 @@
 #include "qv/ui/game/partysearch/pssearch.h"
 #include "qv/ui/game/view/gmcontext.h"
 #include "qv/ui/uiart.h"
+#include "qv/ui/uievents.h"
 #include "qv/ui/uimessage.h"
 #include <algorithm>
 #include <cmath>

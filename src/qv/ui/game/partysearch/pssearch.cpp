@@ -1,5 +1,6 @@
 #include "qv/ui/game/partysearch/pssearch.h"
 #include "engine/controls/view/ctltextml.h"
+#include "qv/char/chclidialog.h"
 #include "qv/char/chclihero.h"
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
@@ -16,6 +17,7 @@
 #include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/party/ptutil.h"
 #include "qv/ui/game/view/gmcontext.h"
+#include "qv/ui/uievents.h"
 #include <algorithm>
 #include <string_view>
 

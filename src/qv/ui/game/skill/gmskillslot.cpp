@@ -23,6 +23,7 @@
 #include "qv/ui/game/skill/gmskilltext.h"
 #include "qv/ui/game/skill/gmskilltip.h"
 #include "qv/ui/shared/uidrag.h"
+#include "qv/ui/uievents.h"
 #include <algorithm>
 #include <limits>
 

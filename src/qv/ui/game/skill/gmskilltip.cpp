@@ -2,6 +2,7 @@
 #include "base/rtl/rtlmath.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/char/chcliattrib.h"
+#include "qv/char/chclititle.h"
 #include "qv/const/constkey.h"
 #include "qv/const/constskill.h"
 #include "qv/pref/prapi.h"

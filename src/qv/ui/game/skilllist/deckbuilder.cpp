@@ -23,6 +23,7 @@
 #include "qv/ui/game/skilllist/gmdeckarea.h"
 #include "qv/ui/game/templates/tmplmenu.h"
 #include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/uievents.h"
 
 namespace {
 

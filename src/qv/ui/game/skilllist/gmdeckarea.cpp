@@ -9,6 +9,7 @@
 #include "qv/char/chclihero.h"
 #include "qv/char/chclilearn.h"
 #include "qv/char/chcliskill.h"
+#include "qv/char/chclititle.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constdeck.h"
@@ -31,6 +32,7 @@
 #include "qv/ui/game/skilllist/skilllistart.h"
 #include "qv/ui/game/view/gmcontext.h"
 #include "qv/ui/uiart.h"
+#include "qv/ui/uievents.h"
 #include <algorithm>
 
 namespace {

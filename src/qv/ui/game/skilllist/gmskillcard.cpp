@@ -2,6 +2,7 @@
 #include "engine/controls/ctltext.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/char/chcliattrib.h"
+#include "qv/char/chclititle.h"
 #include "qv/const/constskill.h"
 #include "qv/const/consttext.h"
 #include "qv/pref/prapi.h"

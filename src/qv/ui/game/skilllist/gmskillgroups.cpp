@@ -9,6 +9,7 @@
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
 #include "qv/ui/game/skill/gmskilltext.h"
+#include "qv/ui/uievents.h"
 #include <map>
 #include <set>
 #include <tuple>

@@ -3,8 +3,9 @@
 //
 // The group of an attribute opens by itself when he puts the first point into it, and closes when the last one goes.
 #pragma once
-#include "qv/state/gameevents.h"
 #include "qv/ui/game/skilllist/gmskilllist.h"
+
+struct PartyHero;
 
 enum GmSkillSort : u32 {  // as the preference keeps it
     GM_SKILL_SORT_ATTRIBUTE,

@@ -2,6 +2,7 @@
 #include "base/rtl/str.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/list/ctlframelist.h"
+#include "qv/char/chcli.h"
 #include "qv/const/constdeck.h"
 #include "qv/const/constmission.h"
 #include "qv/const/consttext.h"
@@ -17,6 +18,7 @@
 #include "qv/ui/game/skilllist/gmskillentry.h"
 #include "qv/ui/game/skilllist/gmskillgroups.h"
 #include "qv/ui/game/skilllist/skilllistart.h"
+#include "qv/ui/uievents.h"
 #include "qv/ui/uitip.h"
 #include <algorithm>
 #include <span>

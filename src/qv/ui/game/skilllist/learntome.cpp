@@ -5,6 +5,7 @@
 #include "qv/char/chclilearn.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constskill.h"
+#include "qv/item/itcliinv.h"
 #include "qv/mission/mscli.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"

@@ -1,7 +1,8 @@
 // For developers: which movement each agent plays that reports it.
 #include "engine/controls/ctltext.h"
 #include "engine/controls/list/ctlframelist.h"
-#include "qv/state/gameevents.h"
+#include "qv/agentview/avapi.h"
+#include "qv/agentview/avchar.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlpanel.h"

@@ -19,6 +19,7 @@
 #include "qv/ui/game/social/friendrename.h"
 #include "qv/ui/game/social/socialwindows.h"
 #include "qv/ui/shared/uireauth.h"
+#include "qv/ui/uievents.h"
 
 namespace {
 

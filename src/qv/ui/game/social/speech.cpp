@@ -3,6 +3,7 @@
 #include "base/rtl/time.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/char/chcli.h"
+#include "qv/char/chclidialog.h"
 #include "qv/comm/comm.h"
 #include "qv/const/consttext.h"
 #include "qv/ui/controls/uictlinstance.h"

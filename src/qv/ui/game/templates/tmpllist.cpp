@@ -6,6 +6,7 @@
 #include "engine/controls/ctltextselectable.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "host/system/file.h"
+#include "qv/char/chcli.h"
 #include "qv/const/consttext.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlpanel.h"

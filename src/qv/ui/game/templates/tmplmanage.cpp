@@ -12,6 +12,7 @@
 #include "qv/ui/game/templates/tmplbrowser.h"
 #include "qv/ui/game/templates/tmplrules.h"
 #include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/uievents.h"
 #include <string>
 
 constexpr TextId TEXT_RENAME{63266};

@@ -2,6 +2,7 @@
 #include "qv/mission/mscli.h"
 #include "qv/ui/game/controls/gmiconbtn.h"
 #include "qv/ui/game/templates/tmplart.h"
+#include "qv/ui/uievents.h"
 
 namespace {
 

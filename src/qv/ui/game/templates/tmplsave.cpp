@@ -2,6 +2,7 @@
 #include "base/rtl/str.h"
 #include "engine/controls/ctltext.h"
 #include "qv/char/chcli.h"
+#include "qv/char/chclihero.h"
 #include "qv/comm/comm.h"
 #include "qv/item/itclipvp.h"
 #include "qv/ui/controls/edit/uictledit.h"
@@ -11,6 +12,7 @@
 #include "qv/ui/game/templates/tmplrules.h"
 #include "qv/ui/game/templates/tmplsummary.h"
 #include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/uievents.h"
 #include <string>
 
 constexpr TextId TEXT_SAVE{50492}, TEXT_REPLACE{25413};

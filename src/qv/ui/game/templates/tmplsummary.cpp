@@ -12,6 +12,7 @@
 #include "qv/ui/game/skill/gmskillimage.h"
 #include "qv/ui/game/skill/gmskilltip.h"
 #include "qv/ui/game/templates/tmplrules.h"
+#include "qv/ui/uievents.h"
 #include <algorithm>
 #include <string>
 

@@ -22,7 +22,7 @@ struct GmViewSteer {  // from devices with sticks; both go on until they are 0, 
     Coord2f rotate;  // the camera
 };
 
-// The windows that the player may place, as the view answers to InterfaceLayoutAsk (gameevents.h).
+// The windows that the player may place, as the view answers to InterfaceLayoutAsk.
 struct InterfaceWindow {
     u32 code;         // child of `parent`
     PrefWindow pref;  // which keeps its place
@@ -33,4 +33,10 @@ struct InterfaceLayout {
     u32 count;
     const InterfaceWindow * windows;
     u32 firstHandle;  // code of the first handle to place one by; the others follow
+};
+
+// --- Events
+
+struct InterfaceLayoutAsk {
+    const InterfaceLayout * layout = nullptr;
 };

@@ -8,6 +8,7 @@
 #include "engine/model/model.h"
 #include "qv/agentview/avapi.h"
 #include "qv/agentview/avchar.h"
+#include "qv/char/chcliskill.h"
 #include "qv/comm/comm.h"
 #include "qv/mission/mscli.h"
 #include "qv/ui/controls/uictldlg.h"

@@ -7,11 +7,20 @@
 #pragma once
 #include "engine/frame/frame.h"
 #include "engine/text/text.h"
+#include "qv/char/chclidialog.h"
+#include "qv/char/chclilearn.h"
 #include "qv/const/constkey.h"
+#include "qv/item/itclistorage.h"
+#include "qv/mission/msclitourn.h"
 #include "qv/pref/prapi.h"
-#include "qv/state/gameevents.h"
+#include "qv/trade/trdcli.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/game/hud/startmenu.h"
+#include "qv/ui/uievents.h"
+
+struct MissionChoice;
+struct ScoreSummary;
+struct ServiceOffer;
 
 // --- Windows that the player opens, moves and closes ------------------------------------------------
 

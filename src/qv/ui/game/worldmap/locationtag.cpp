@@ -5,6 +5,8 @@
 #include "engine/gr/mat/grmat.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "qv/char/chcliprogress.h"
+#include "qv/char/chcliquest.h"
+#include "qv/char/chclireward.h"
 #include "qv/const/constcolor.h"
 #include "qv/const/constguild.h"
 #include "qv/const/consttext.h"

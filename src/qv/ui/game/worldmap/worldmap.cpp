@@ -5,11 +5,13 @@
 #include "engine/map/map.h"
 #include "engine/text/text.h"
 #include "qv/agentview/avapi.h"
+#include "qv/char/chclimap.h"
 #include "qv/char/chclimove.h"
 #include "qv/char/chcliquest.h"
 #include "qv/const/constkey.h"
 #include "qv/const/consttext.h"
 #include "qv/guild/gldcli.h"
+#include "qv/guild/gldclitown.h"
 #include "qv/mission/mscli.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/uictlbtn.h"
@@ -29,6 +31,7 @@
 #include "qv/ui/game/worldmap/worldtags.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
+#include "qv/ui/uievents.h"
 #include <algorithm>
 #include <memory>
 

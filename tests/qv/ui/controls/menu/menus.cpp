@@ -3,7 +3,6 @@
 #include "engine/frame/frameint.h"
 #include "qv/mission/mscli.h"
 #include "qv/net/cli/gc.h"
-#include "qv/state/gameevents.h"
 #include "qv/ui/controls/menu/uictldistrict.h"
 #include "qv/ui/controls/menu/uictldropmenu.h"
 #include "qv/ui/controls/uictldlg.h"
@@ -11,6 +10,7 @@
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uidistrictcounts.h"
+#include "qv/ui/uievents.h"
 #include "testlib/uibench.h"
 #include <map>
 

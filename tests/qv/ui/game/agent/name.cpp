@@ -1,5 +1,6 @@
 // The label with an agent's professions, level and name follows what happens to him.
 #include "engine/controls/view/ctltextml.h"
+#include "qv/agentview/avapi.h"
 #include "qv/agentview/avchar.h"
 #include "qv/ui/game/agent/gmagentname.h"
 #include "testlib/uibench.h"

@@ -1,13 +1,16 @@
 // Bars show how an agent is, and what acts on him follows the state.
 #include "engine/controls/ctlprogress.h"
+#include "qv/agentview/avapi.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chclibuff.h"
+#include "qv/char/chcliskill.h"
 #include "qv/const/constskill.h"
 #include "qv/mission/mscli.h"
 #include "qv/state/msg/chclibuff.h"
 #include "qv/ui/game/agent/gmagentstatus.h"
 #include "qv/ui/game/agent/gmagentwindows.h"
 #include "qv/ui/game/agent/gmeffects.h"
+#include "qv/ui/uievents.h"
 #include "testlib/topicbench.h"
 #include "testlib/uibench.h"
 #include <map>

@@ -1,6 +1,7 @@
 // What is written over agents, in a view of its own: agents stand in the place of a world.
 #include "qv/ui/game/agenttext/agenttext.h"
 #include "engine/gr/view/grtrans.h"
+#include "qv/agentview/avapi.h"
 #include "qv/agentview/avchar.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/game/agenttext/atbase.h"
@@ -9,6 +10,7 @@
 #include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/view/gmview.h"
 #include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/uievents.h"
 #include "testlib/uibench.h"
 #include <algorithm>
 #include <random>

@@ -5,11 +5,13 @@
 #include "net/gamelib/gmchat.h"
 #include "qv/account/acctclitemplate.h"
 #include "qv/agentview/avapi.h"
+#include "qv/comm/comm.h"
 #include "qv/guild/gldcli.h"
 #include "qv/mission/mscli.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/game/chat/chatmarkup.h"
 #include "qv/ui/game/chat/gmchat.h"
+#include "qv/ui/uievents.h"
 #include "testlib/fuzz.h"
 #include "testlib/player/gamebench.h"
 

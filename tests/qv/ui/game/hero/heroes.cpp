@@ -5,6 +5,7 @@
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
 #include "qv/ui/game/hero/gmdress.h"
+#include "qv/ui/uievents.h"
 #include "testlib/player/town.h"
 
 static const HeroEntry * Hero() {

@@ -4,6 +4,7 @@
 #include "qv/comm/comm.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/game/view/gmviewint.h"
+#include "qv/ui/uievents.h"
 #include "testlib/player/town.h"
 
 TEST(Display, TellsWhatGoesOn) {

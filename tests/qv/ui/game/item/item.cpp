@@ -11,6 +11,7 @@
 #include "qv/state/msg/trdcli.h"
 #include "qv/trade/trdcli.h"
 #include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/uievents.h"
 #include "testlib/player/town.h"
 
 static void FailNext(Player & player, u32 message) {

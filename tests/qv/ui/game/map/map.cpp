@@ -17,6 +17,7 @@
 #include "qv/ui/game/map/mapwindow.h"
 #include "qv/ui/game/view/gmcontext.h"
 #include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/uievents.h"
 #include "testlib/player/gamebench.h"
 #include "testlib/topicbench.h"
 #include <cmath>

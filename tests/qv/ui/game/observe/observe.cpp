@@ -8,6 +8,7 @@
 #include "qv/party/pycli.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/uievents.h"
 #include "testlib/player/town.h"
 
 TEST(Observe, WatchesAMatch) {

@@ -1,4 +1,5 @@
 // The boards of feats, the scores of a mission, and tournaments, as the sandbox plays them.
+#include "qv/mission/msclifeat.h"
 #include "qv/mission/mscliscore.h"
 #include "qv/mission/msclitourn.h"
 #include "qv/pref/prapi.h"

@@ -11,6 +11,7 @@
 #include "qv/ui/game/controls/gmgroup.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/uievents.h"
 #include "testlib/player/town.h"
 
 static void Say(Player & player, const char16_t * command) {

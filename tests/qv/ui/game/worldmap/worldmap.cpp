@@ -14,6 +14,7 @@
 #include "qv/ui/game/worldmap/locationimages.h"
 #include "qv/ui/game/worldmap/worldcamera.h"
 #include "qv/ui/game/worldmap/worldtags.h"
+#include "qv/ui/uievents.h"
 #include "testlib/player/gamebench.h"
 #include "testlib/topicbench.h"
 

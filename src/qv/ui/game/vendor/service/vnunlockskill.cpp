@@ -1,9 +1,12 @@
 // Unlocks skills for all characters of the account, a profession at a time.
 #include "engine/controls/ctltext.h"
 #include "engine/controls/view/ctltextml.h"
+#include "qv/account/acctcli.h"
+#include "qv/account/acctcliunlock.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclidialog.h"
 #include "qv/char/chcliservice.h"
+#include "qv/char/chclistat.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constskill.h"
 #include "qv/ui/controls/uictlbtn.h"

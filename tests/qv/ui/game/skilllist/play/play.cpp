@@ -12,6 +12,7 @@
 #include "qv/ui/game/agent/gmagentaction.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/skill/gmskilltext.h"
+#include "qv/ui/uievents.h"
 #include "testlib/player/town.h"
 
 static void Say(Player & player, const char16_t * command) {

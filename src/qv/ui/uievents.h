@@ -1,0 +1,243 @@
+// uievents.h - what windows ask of each other, and tell each other: events that no topic of the game's state sends.
+//
+// Questions are events too: who knows the answer writes it into the struct, whose own value says what holds when nobody
+// does.
+#pragma once
+#include "qv/state/topictypes.h"
+
+// --- the way between the screens
+
+struct PlayReset {  // by the screens before the game
+    bool isPlaying;
+    u32 value;
+};
+struct LeaveAsked {  // both false: he stays after all
+    bool isLeaving, toCharSelect;
+};
+struct IsCreationCanceled {
+    bool answer = false;
+};
+struct IsCreationPending {
+    bool answer = false;
+};
+struct LoginWaits {};
+struct LoginWaitsNoMore {};
+struct EnterWithLogin {};
+struct UiStateAsk {
+    u32 state = 10;
+};
+struct TravelEnded {};  // it was canceled
+struct TravelToPvpCreation {};
+struct TravelToGuildHall {
+    u8 key[16];
+};
+struct TravelToOwnMap {};
+struct TravelFromGuildHall {};
+struct TravelToDistrict {
+    u32 map, territory, language, district;
+};
+struct QuitAsk {};
+struct OptionsOpen {};
+struct PromotionAsk {
+    u32 flags = 0;
+};
+struct AccountNoticeSet {
+    u32 value;
+};
+struct AccountNoticeAsk {
+    u32 value = 0;
+};
+
+// --- the world and who is in it
+
+constexpr u32 SELECT_DOUBLE_CLICK = 0x1;  // with the next one
+constexpr u32 SELECT_BY_CLICK = 0x2;
+constexpr u32 SELECT_NO_ACTION = 0x4;
+struct AgentSelect {
+    u32 flags, agent;
+};
+struct PlayerSelect {
+    u32 flags, player;
+};
+struct HoverPin {  // 0: no longer
+    u32 agent;
+};
+struct CameraAsk {  // a question
+    Coord3f eye;
+    Coord3f target;
+    f32 fov = 0;
+};
+struct BubbleShow {
+    u32 agent;
+    const CodedChar * text;
+    u32 ms;
+    bool isPlayer;
+};
+struct BubbleClear {
+    u32 agent;
+};
+struct IsActionSuppressed {  // the player holds the key for that
+    bool answer = false;
+};
+struct ExamineTarget {};
+struct ExamineToggle {};
+
+// --- chat, notices, help
+
+struct WhisperStart {
+    const char16_t * name;
+};
+struct ChatInsert {
+    const char16_t * text;
+};
+struct ChatFilterChanged {};  // ask PrefGetChatFilter
+struct NotifyText {
+    const CodedChar * text;
+};
+struct HintPointsAt {  // 6 to 13: the slots of the skill bar
+    u32 kind;
+};
+struct HelpOpen {};
+struct RecentMissionsChanged {};
+struct RecentSkillsChanged {};
+struct CreditsOpen {};
+
+// --- heroes and pets
+
+struct AgentChoiceChanged {};  // the character that several windows show
+struct HeroCommanderOpen {
+    u32 hero;
+};
+struct HeroCommanderClose {
+    u32 hero;
+};
+struct HeroCommanderToggle {
+    u32 hero;
+};
+struct CommanderOpened {
+    u32 agent;
+};
+struct CommanderClosed {
+    u32 agent;
+};
+struct CommanderRenumbered {
+    u32 agent;
+};
+struct IsCommanderOpen {
+    u32 agent;
+    bool answer = false;
+};
+struct PetCommanderOpen {
+    u32 pet;
+};
+struct PetCommanderClose {
+    u32 pet;
+};
+struct PetCommanderToggle {
+    u32 pet;
+};
+struct PetCommanderOpened {
+    u32 pet;
+};
+struct PetCommanderClosed {
+    u32 pet;
+};
+struct IsPetCommanderOpen {
+    u32 pet;
+    bool answer = false;
+};
+struct PetNumberAsk {
+    u32 pet;
+    u32 number = 0;
+};
+struct StylistOpen {};
+
+// --- party, matches
+
+struct PartyLeaveAsk {};
+struct PartySearchToggle {};
+struct PartySearchOpened {};
+struct PartySearchClosed {};
+struct BattleChosen {
+    u32 battle;
+};
+struct BattleGuideShow {
+    bool isShown;
+};
+struct TournamentOpen {
+    u32 tournament;
+};
+struct TournamentToggle {};
+struct TournamentWindowIs {
+    bool isOpen;
+};
+struct IsTournamentOpen {
+    bool answer = false;
+};
+
+// --- skills and templates
+
+struct DeckBuilderToggle {
+    u32 agent;
+};
+struct DeckBuilderShows {  // 0: it closes
+    u32 agent;
+};
+struct DeckBuilderAsk {
+    u32 agent = 0;
+};
+struct SealedDeckChosen {
+    u32 seed, count, choices[5];
+    bool showsAll;
+};
+struct SkillGroupExpanded {
+    u32 agent, kind, sort, group;
+    bool isExpanded;
+};
+struct TemplateLoad {  // 1 equipment, 0 skills
+    u32 type, agent;
+};
+struct TemplateSave {
+    u32 type, agent;
+    const void * build;
+};
+struct TemplateManage {
+    u32 type;
+};
+struct TemplateCode {  // name: or null
+    u32 agent, type;
+    const char16_t * code;
+    const char16_t * name;
+};
+struct TemplateClose {  // 0 to 6
+    u32 dialog;
+};
+struct IsTemplateOpen {
+    u32 dialog;
+    bool answer = false;
+};
+
+// --- things
+
+struct InventoryAgentAsk {
+    u32 agent = 0;
+};
+struct ItemEquip {
+    u32 item, agent;
+};
+struct ItemMove {
+    u32 item, bag, slot;
+    bool asksHowMany;
+};
+struct ItemUpgrade {
+    u32 kind, component, item;
+};
+struct SalvageRemember {  // 0, 0 forgets it
+    u32 item, tool;
+};
+struct DyeOpen {
+    u32 dye, item;
+};
+struct TradeAsk {
+    u32 agent;
+};
