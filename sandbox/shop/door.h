@@ -14,6 +14,5 @@ inline FrameId ShopFindDoor(FrameId below = FRAME_ROOT) {  // the scene that hol
 }
 
 inline void ShopEnter(const StoreRequest & request) {
-    if (const FrameId door = ShopFindDoor())
-        FrameNotify(door, UI_PREGAME_STORE, reinterpret_cast<uptr>(&request));
+    if (const FrameId door = ShopFindDoor()) FrameNotify(door, request);
 }

@@ -7,6 +7,7 @@
 // of a check box (kind 1), and the two messages below.
 #pragma once
 #include "engine/controls/ctldef.h"
+#include "engine/controls/ctlnotify.h"
 
 constexpr u32 CTLBTN_STYLE_CANCEL = 0x2000;          // Escape presses it
 constexpr u32 CTLBTN_STYLE_DEFAULT = 0x4000;         // Enter and Space do

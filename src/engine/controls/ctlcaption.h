@@ -32,7 +32,7 @@ public:
     const CodedChar * Coded() const { return m_coded.IsEmpty() ? nullptr : m_coded.Data(); }
 
     // What a control tells its parent of a text that arrived: it is shown only while the player holds a key.
-    static uptr IsByKey(const FrameMsgText & msg) { return msg.param & 1; }
+    static bool IsByKey(const FrameMsgText & msg) { return (msg.param & 1) != 0; }
 
 private:
     void Cancel(FrameId frame);

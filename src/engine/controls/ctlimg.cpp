@@ -151,15 +151,15 @@ void CtlImg::OnMessage(const FrameMsg & msg) {
 }
 
 void CtlImgNotifyMouse(const FrameMsg & msg) {
-    const auto tell = [&](u32 notifyId, uptr param) { FrameNotify(msg.frame, notifyId, param); };
-    const auto address = [](FrameMouse & mouse) { return reinterpret_cast<uptr>(&mouse); };
-    if (msg.id == FrameMsgMouseFocus::ID)
-        tell(CTLIMG_NOTIFY_MOUSE_FOCUS, msg.Data<FrameMsgMouseFocus>().hasFocus);
-    else if (msg.id == FrameMsgMouseDown::ID)
-        tell(CTLIMG_NOTIFY_MOUSE_DOWN, address(msg.Data<FrameMsgMouseDown>()));
-    else
-        tell(CTLIMG_NOTIFY_DRAG_END,
-             reinterpret_cast<uptr>(static_cast<FrameDrag *>(&msg.Data<FrameMsgDragEnd>())));
+    if (const auto * focus = msg.As<FrameMsgMouseFocus>())
+        FrameNotify(msg.frame, HoverChanged{focus->hasFocus}, {CTLIMG_NOTIFY_MOUSE_FOCUS, focus->hasFocus});
+    if (const auto * mouse = msg.As<FrameMsgMouseDown>())
+        FrameNotify(
+            msg.frame, MousePressed{*mouse},
+            {CTLIMG_NOTIFY_MOUSE_DOWN, reinterpret_cast<uptr>(static_cast<const FrameMouse *>(mouse))});
+    if (const auto * drag = msg.As<FrameMsgDragEnd>())
+        FrameNotify(msg.frame, DragEnded{*drag},
+                    {CTLIMG_NOTIFY_DRAG_END, reinterpret_cast<uptr>(static_cast<const FrameDrag *>(drag))});
 }
 
 void CtlImgProc(const FrameMsg & msg) { CtlInstanceProc<CtlImg>(msg); }

@@ -2,7 +2,7 @@
 //
 // It has no class below it. What the mouse does to it, its parent hears.
 #pragma once
-#include "engine/frame/frame.h"
+#include "engine/controls/ctlnotify.h"
 
 constexpr u32 CTLIMG_STYLE_COVER = 0x2000;         // as large as the frame needs, cut on both sides alike
 constexpr u32 CTLIMG_STYLE_COVER_ORIGIN = 0x4000;  // ... at the right or the bottom alone

@@ -168,11 +168,14 @@ bool CtlScroll::Ask(CtlScrollElement element) {
                                           {CTLSCROLL_NOTIFY_BACK, CTLSCROLL_NOTIFY_FORWARD},
                                           {CTLSCROLL_NOTIFY_PAGE_FORWARD, CTLSCROLL_NOTIFY_PAGE_BACK},
                                           {CTLSCROLL_NOTIFY_PAGE_BACK, CTLSCROLL_NOTIFY_PAGE_FORWARD}};
-    return Notify(NOTIFIES[element][Has(CTLSCROLL_STYLE_REVERSE)]);
+    static constexpr ScrollStepped STEPS[] = {{}, {1, 0}, {-1, 0}, {0, 1}, {0, -1}};  // by element
+    const i32 forward = Has(CTLSCROLL_STYLE_REVERSE) ? -1 : 1;
+    return Notify(ScrollStepped{forward * STEPS[element].lines, forward * STEPS[element].pages},
+                  {NOTIFIES[element][Has(CTLSCROLL_STYLE_REVERSE)]});
 }
 
 bool CtlScroll::AskToMove(i64 pos) {
-    return Notify(CTLSCROLL_NOTIFY_MOVE, static_cast<uptr>(iptr{Clamp(pos)}));
+    return Notify(ScrollMoved{Clamp(pos)}, {CTLSCROLL_NOTIFY_MOVE, static_cast<uptr>(iptr{Clamp(pos)})});
 }
 
 // An arrow, or the track, goes on while it is held and the pointer stays on it.

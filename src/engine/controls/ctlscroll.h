@@ -9,6 +9,13 @@ constexpr u32 CTLSCROLL_STYLE_HORIZONTAL = 0x2000;
 constexpr u32 CTLSCROLL_STYLE_REVERSE = 0x4000;  // positions count from the other end
 constexpr u32 CTLSCROLL_STYLE_ARROWS_ONLY = 0x8000;
 
+struct ScrollStepped {  // by an arrow or the track. Forward, down or to the right, is above 0
+    i32 lines = 0;
+    i32 pages = 0;
+};
+struct ScrollMoved {  // by the thumb, or as CtlScrollAnimate says
+    i32 pos;
+};
 enum CtlScrollNotify : u32 {  // forward: down, or to the right
     CTLSCROLL_NOTIFY_FORWARD = FRAME_NOTIFY_EX,
     CTLSCROLL_NOTIFY_BACK,

@@ -80,7 +80,8 @@ bool CtlSlider::SetPosition(f32 position, bool notify) {
     const i32 before = Value();
     if (!CtlChange(&m_position, std::clamp(position, 0.0f, 1.0f))) return true;
     PlaceThumb();
-    return !notify || Value() == before || Notify(CTLSLIDER_NOTIFY_CHANGED, static_cast<uptr>(iptr{Value()}));
+    return !notify || Value() == before ||
+           Notify(SliderChanged{Value()}, {CTLSLIDER_NOTIFY_CHANGED, static_cast<uptr>(iptr{Value()})});
 }
 
 void CtlSlider::SetRangeTo(const CtlRange & range) {
@@ -155,7 +156,7 @@ Coord2f CtlSlider::Measure() const {
 // --- mouse and keys -----------------------------------------------------------------------------------
 
 void CtlSlider::OnPress(const Coord2f & point) {
-    if (!Notify(CTLSLIDER_NOTIFY_PRESSED)) return;
+    if (!Notify(SliderPressed{}, {CTLSLIDER_NOTIFY_PRESSED})) return;
     const f32 at = Along(point), length = Along(m_thumbSize);
     const f32 start = PositionOf(Value()) * Along(m_travel);
     if (at >= start && at < start + length) {
@@ -182,7 +183,7 @@ void CtlSlider::OnRelease(const Coord2f & point) {
     } else {
         FrameKillTimer(Id(), STEP_TIMER);
     }
-    Notify(CTLSLIDER_NOTIFY_RELEASED, static_cast<uptr>(iptr{Value()}));
+    Notify(SliderReleased{Value()}, {CTLSLIDER_NOTIFY_RELEASED, static_cast<uptr>(iptr{Value()})});
 }
 
 void CtlSlider::OnTimer() {

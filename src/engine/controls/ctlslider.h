@@ -6,6 +6,13 @@
 
 constexpr u32 CTLSLIDER_STYLE_VERTICAL = 0x2000;
 
+struct SliderPressed {};
+struct SliderChanged {
+    i32 value;
+};
+struct SliderReleased {
+    i32 value;
+};
 enum CtlSliderNotify : u32 {
     CTLSLIDER_NOTIFY_PRESSED = FRAME_NOTIFY_EX,
     CTLSLIDER_NOTIFY_CHANGED,   // param1: the value

@@ -49,9 +49,9 @@ void CtlText::Refresh() {
 
 void CtlText::OnText(const FrameMsgText & msg) {
     if (!m_caption.OnText(msg)) return;
-    const uptr isByKey = CtlCaption::IsByKey(msg);
+    const bool isByKey = CtlCaption::IsByKey(msg);
     Refresh();
-    if (!IsGone()) Notify(CTLTEXT_NOTIFY_DECODED, isByKey);
+    if (!IsGone()) Notify(TextDecoded{isByKey}, {CTLTEXT_NOTIFY_DECODED, isByKey});
 }
 
 FrameText CtlText::Text(const Coord2f & size) const {

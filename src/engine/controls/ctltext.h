@@ -3,7 +3,7 @@
 // It takes coded text at its creation, ignores the mouse, and is as large as its text. A text that is to be coloured
 // from moment to moment has CTLTEXT_STYLE_MODEL: its colour changes without painting anew.
 #pragma once
-#include "engine/frame/frame.h"
+#include "engine/controls/ctlnotify.h"
 
 constexpr u32 CTLTEXT_STYLE_CENTRE = 0x4000;
 constexpr u32 CTLTEXT_STYLE_RIGHT = 0x8000;

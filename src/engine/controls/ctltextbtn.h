@@ -1,6 +1,7 @@
 // ctltextbtn.h - a text that can be clicked, such as a link. It has one colour, and another under the pointer.
 #pragma once
 #include "engine/controls/ctldef.h"
+#include "engine/controls/ctlnotify.h"
 
 constexpr u32 CTLTEXTBTN_STYLE_ON_PRESS = 0x2000;  // acts when a button or key goes down, not up
 constexpr u32 CTLTEXTBTN_STYLE_MODEL = 0x4000;     // its colour changes without painting anew

@@ -29,8 +29,8 @@ private:
     bool OnControlMessage(const FrameMsg & msg);  // false: it is none
     void OnText(const FrameMsgText & msg);
     void OnEnable(bool isEnabled);
-    void OnPress(FrameMouse * mouse);
-    void OnRelease(FrameMouse * mouse);
+    void OnPress(const FrameMouse & mouse);
+    void OnRelease(const FrameMouse & mouse);
 
     void Draw(const FrameMsgDraw & draw) const;
     void DrawText(FrameText text) const;
@@ -119,25 +119,25 @@ void CtlTextSelectable::SetSelected(bool isSelected) {
 void CtlTextSelectable::SetSelectableTo(bool isSelectable) {
     if (!CtlChange(&m_isSelectable, isSelectable)) return;
     FrameContentClear(Id());
-    if (m_isSelected && !isSelectable) Notify(CTLTEXTSELECTABLE_NOTIFY_DESELECT);
+    if (m_isSelected && !isSelectable) Notify(ItemDeselecting{}, {CTLTEXTSELECTABLE_NOTIFY_DESELECT});
 }
 
 void CtlTextSelectable::OnEnable(bool isEnabled) {
     FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_TEXT));
-    if (m_isSelected && !isEnabled) Notify(CTLTEXTSELECTABLE_NOTIFY_DESELECT);
+    if (m_isSelected && !isEnabled) Notify(ItemDeselecting{}, {CTLTEXTSELECTABLE_NOTIFY_DESELECT});
 }
 
-void CtlTextSelectable::OnPress(FrameMouse * mouse) {
-    if (mouse->button != FRAME_BUTTON_LEFT || !m_isSelectable) return;
-    if (!m_isSelected && !Notify(CTLTEXTSELECTABLE_NOTIFY_SELECT)) return;
+void CtlTextSelectable::OnPress(const FrameMouse & mouse) {
+    if (mouse.button != FRAME_BUTTON_LEFT || !m_isSelectable) return;
+    if (!m_isSelected && !Notify(ItemSelecting{}, {CTLTEXTSELECTABLE_NOTIFY_SELECT})) return;
     if (!Has(CTLTEXTSELECTABLE_STYLE_ON_RELEASE))
-        Notify(CTLTEXTSELECTABLE_NOTIFY_ACT, reinterpret_cast<uptr>(mouse));
+        Notify(ItemActed{mouse.isDouble}, {CTLTEXTSELECTABLE_NOTIFY_ACT, reinterpret_cast<uptr>(&mouse)});
 }
 
-void CtlTextSelectable::OnRelease(FrameMouse * mouse) {
-    if (mouse->button == FRAME_BUTTON_LEFT && mouse->isInside && m_isSelectable &&
+void CtlTextSelectable::OnRelease(const FrameMouse & mouse) {
+    if (mouse.button == FRAME_BUTTON_LEFT && mouse.isInside && m_isSelectable &&
         Has(CTLTEXTSELECTABLE_STYLE_ON_RELEASE))
-        Notify(CTLTEXTSELECTABLE_NOTIFY_ACT, reinterpret_cast<uptr>(mouse));
+        Notify(ItemActed{mouse.isDouble}, {CTLTEXTSELECTABLE_NOTIFY_ACT, reinterpret_cast<uptr>(&mouse)});
 }
 
 // --- its text -----------------------------------------------------------------------------------------
@@ -155,9 +155,9 @@ void CtlTextSelectable::SetCaption(const char16_t * literal) {
 
 void CtlTextSelectable::OnText(const FrameMsgText & msg) {
     if (!m_caption.OnText(msg)) return;
-    const uptr isByKey = CtlCaption::IsByKey(msg);
+    const bool isByKey = CtlCaption::IsByKey(msg);
     Refresh();
-    if (!IsGone()) Notify(CTLTEXTSELECTABLE_NOTIFY_DECODED, isByKey);
+    if (!IsGone()) Notify(TextDecoded{isByKey}, {CTLTEXTSELECTABLE_NOTIFY_DECODED, isByKey});
 }
 
 // --- messages -----------------------------------------------------------------------------------------
@@ -201,14 +201,14 @@ void CtlTextSelectable::OnMessage(const FrameMsg & msg) {
     case FrameMsgTextStyle::ID: Refresh(); break;
     case FrameMsgText::ID: OnText(msg.Data<FrameMsgText>()); break;
     case FrameMsgLanguage::ID: m_caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>()); break;
-    case FrameMsgMouseDown::ID: OnPress(&msg.Data<FrameMsgMouseDown>()); break;
-    case FrameMsgMouseUp::ID: OnRelease(&msg.Data<FrameMsgMouseUp>()); break;
+    case FrameMsgMouseDown::ID: OnPress(msg.Data<FrameMsgMouseDown>()); break;
+    case FrameMsgMouseUp::ID: OnRelease(msg.Data<FrameMsgMouseUp>()); break;
     case FrameMsgMouseFocus::ID:
         if (m_isSelectable) FrameContentClear(Id());
         break;
     case FrameMsgMouseMove::ID:
         if (Has(CTLTEXTSELECTABLE_STYLE_HOVER) && m_isSelectable && !m_isSelected)
-            Notify(CTLTEXTSELECTABLE_NOTIFY_SELECT);
+            Notify(ItemSelecting{}, {CTLTEXTSELECTABLE_NOTIFY_SELECT});
         break;
     default:
         if (OnControlMessage(msg)) return;

@@ -3,6 +3,7 @@
 // It does not choose itself: it asks its parent, mostly a frame list, which answers with Select and Deselect.
 #pragma once
 #include "engine/controls/ctldef.h"
+#include "engine/controls/ctlnotify.h"
 
 constexpr u32 CTLTEXTSELECTABLE_STYLE_ON_RELEASE = 0x2000;   // acts when the button goes up, not down
 constexpr u32 CTLTEXTSELECTABLE_STYLE_SINGLE_LINE = 0x4000;  // one line high even without a text

@@ -164,7 +164,14 @@ template <class M>
 void FrameTellAll(M msg = {}) {
     FrameBroadcastRaw(M::ID, &msg, &FRAME_MSG_TYPE<M>);
 }
-void FrameNotifyFrom(Frame * frame, u32 notifyId, uptr param1 = 0, uptr param2 = 0);
+void FrameNotifyFrom(Frame * frame, FrameNotifyMsg notify);
+template <class N>
+N FrameTellParent(Frame * frame, N notification,
+                  const FrameNumbers & numbers) {  // of this section's own kind
+    FrameNotifyFrom(frame, {FRAME_NONE, 0, numbers.notifyId, numbers.param1, numbers.param2,
+                            &FRAME_MSG_TYPE<N>, &notification, true});
+    return notification;
+}
 
 // state = (set | (state & ~clear)) ^ toggle; the parts hear what changed, and may send messages.
 void FrameChangeState(Frame * frame, u32 set, u32 clear, u32 toggle = 0);

@@ -70,6 +70,10 @@ struct FrameMsg {
         return type == &FRAME_MSG_TYPE<M>;
     }
     template <class M>
+    M * As() const {  // null: it is another one
+        return Is<M>() ? static_cast<M *>(data) : nullptr;
+    }
+    template <class M>
     M & Data() const {
         if (VERIFY(Is<M>())) return *static_cast<M *>(data);
         static M none;
@@ -154,17 +158,33 @@ struct FrameDrag {
     bool isDouble;
 };
 
-struct FrameNotifyMsg {
-    FrameId frame;  // who notifies
-    u32 childCode;  // its code, by which its parent knows it
-    u32 notifyId;
+struct FrameNotifyMsg {  // what a frame tells its parent is a struct, as a message is
+    FrameId frame;       // who tells it
+    u32 childCode;       // its code, by which its parent knows it
+    u32 notifyId;        // these three for windows that still know notifications by numbers
     uptr param1;
     uptr param2;
+    const void * type = nullptr;
+    void * data = nullptr;
+    bool isOfFrame = false;  // the frame system's own, below: nobody passes it on
 
+    template <class N>
+    bool Is() const {
+        return type == &FRAME_MSG_TYPE<N>;
+    }
+    template <class N>
+    N * As() const {  // null: it is another one. The parent writes his answers into it
+        return Is<N>() ? static_cast<N *>(data) : nullptr;
+    }
     template <class T>
     T & Answer() const {  // of notifications whose second parameter points to one
         return *reinterpret_cast<T *>(param2);
     }
+};
+struct FrameNumbers {  // what a notification was called before it was a struct
+    u32 notifyId = ~0u;
+    uptr param1 = 0;
+    uptr param2 = 0;
 };
 
 enum FrameNotifyId : u32 {
@@ -234,6 +254,17 @@ struct FrameMsgNotify {  // a frame notifies: its own classes hear of it first
 struct FrameMsgChildNotify {  // a child notifies
     static constexpr u32 ID = 46;
     FrameNotifyMsg notify;
+};
+
+// What the frame system itself tells of every child.
+struct ChildClosing {  // it wants to close
+    bool isRefused = false;
+};
+struct ChildCreated {};
+struct ChildDestroying {};
+struct ChildResized {};  // its content has another size
+struct ChildPressed {    // by a button of the mouse
+    const FrameMouse & mouse;
 };
 
 // --- Place and size -------------------------------------------------------------------------------

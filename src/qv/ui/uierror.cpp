@@ -16,13 +16,14 @@ namespace {
 // Stands over its parent, tells it how its box has ended, and ends with it.
 class CErrorFrame : public UiCtlInstance {
 protected:
-    void End(u32 notifyId) {
+    template <class How>
+    void End() {
         const FrameId frame = Id();
-        Notify(notifyId);
+        Notify(How{});
         if (FrameIsValid(frame)) FrameDestroy(frame);
     }
-    void EndDone() { End(UI_ERROR_DONE); }
-    void EndRetry() { End(UI_ERROR_RETRY); }
+    void EndDone() { End<ErrorDone>(); }
+    void EndRetry() { End<ErrorRetry>(); }
     void KeepInFront(FrameMsgActivate & msg) {
         if (msg.isActive && Child(CHILD_BOX)) FrameActivate(Child(CHILD_BOX));
     }
@@ -34,27 +35,27 @@ public:
         u32 styles = DLGMSG_STYLE_OK | DLGMSG_STYLE_STAYS;
         if (!FrameTestStyles(Id(), DIALOG_HAS_LINKS)) styles |= DLGMSG_STYLE_NOTICE;
         if (FrameTestStyles(Id(), DIALOG_WIDE)) styles |= DLGMSG_STYLE_WIDE;
-        When(CHILD_BOX, DLGMSG_NOTIFY_LINK, &CErrorDialog::OpenLink);
-        When(CHILD_BOX, DLGMSG_NOTIFY_OK, &CErrorDialog::EndDone);
+        When(CHILD_BOX, &CErrorDialog::OpenLink);
+        When<DlgOk>(CHILD_BOX, &CErrorDialog::EndDone);
         Handle<FrameMsgActivate>(&CErrorDialog::KeepInFront);
         UiMessageCreate(Id(), CHILD_BOX, styles, static_cast<const CodedChar *>(text));
     }
 
 private:
-    void OpenLink(const FrameNotifyMsg & notify) {
+    void OpenLink(const LinkClicked & clicked) {
         // Help, news of the network, the publisher's account, a closed region, bought gold, an open proxy, a lost
         // password, its reset, its change.
         constexpr u32 PAGES[] = {URL_ID_NONE, 17, 8, 37, 13, 14, 16, 18, 11, 12};
-        if (notify.param1 < ArrayLength(PAGES) && PAGES[notify.param1] != URL_ID_NONE)
-            UiOpenUrlId(PAGES[notify.param1]);
+        if (clicked.link < ArrayLength(PAGES) && PAGES[clicked.link] != URL_ID_NONE)
+            UiOpenUrlId(PAGES[clicked.link]);
     }
 };
 
 class CErrorQuestion : public CErrorFrame {
 public:
     void OnCreate(const void * text) override {
-        When(CHILD_BOX, DLGMSG_NOTIFY_OK, &CErrorQuestion::EndRetry);
-        When(CHILD_BOX, DLGMSG_NOTIFY_CANCEL, &CErrorQuestion::EndDone);
+        When<DlgOk>(CHILD_BOX, &CErrorQuestion::EndRetry);
+        When<DlgCancel>(CHILD_BOX, &CErrorQuestion::EndDone);
         Handle<FrameMsgActivate>(&CErrorQuestion::KeepInFront);
         UiMessageCreate(Id(), CHILD_BOX, DLGMSG_STYLE_OK | DLGMSG_STYLE_CANCEL | DLGMSG_STYLE_QUESTION,
                         static_cast<const CodedChar *>(text));
@@ -64,8 +65,8 @@ public:
 class CAuthFrame : public CErrorFrame {
 public:
     void OnCreate(const void *) override {
-        When(CHILD_BOX, ACT_NOTIFY_DONE, &CAuthFrame::EndRetry);
-        When(CHILD_BOX, ACT_NOTIFY_DECLINED, &CAuthFrame::EndDone);
+        When<AccountDone>(CHILD_BOX, &CAuthFrame::EndRetry);
+        When<DlgCancel>(CHILD_BOX, &CAuthFrame::EndDone);
         const FrameId box =
             FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, CHILD_BOX, ActDlgAuthProc);
         if (box) FrameSubclass(box, UiCtlDlgProc);

@@ -2,19 +2,16 @@
 //
 //     void OnAppEvent(const FrameMsgAppEvent & msg) { ... UiErrorShowEvent(Id(), CHILD_ERROR, msg); ... }
 //
-// The dialog is a child of the given frame, and covers all others. When it ends, it notifies: UI_ERROR_DONE as a rule.
-// Whoever has disabled something until then enables it on any notification of that child, FRAME_NOTIFY_DESTROYING
-// included.
+// The dialog is a child of the given frame, and covers all others. When it ends, it tells ErrorDone as a rule.
+// Whoever has disabled something until then enables it on whatever that child tells, ChildDestroying included.
 #pragma once
 #include "engine/frame/frame.h"
 #include "engine/text/text.h"
 #include "qv/mission/mscli.h"
 #include "qv/net/cli/gcevent.h"
 
-enum UiErrorNotify : u32 {
-    UI_ERROR_DONE = FRAME_NOTIFY_EX,  // he has read it, or does not want to try or to log in again
-    UI_ERROR_RETRY,                   // he wants to try again, or has logged in again
-};
+struct ErrorDone {};   // he has read it, or does not want to try or to log in again
+struct ErrorRetry {};  // he wants to try again, or has logged in again
 
 // --- Dialogs. Each gives the frame, or none when it could not be made.
 

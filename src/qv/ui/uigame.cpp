@@ -29,6 +29,7 @@
 #include "qv/party/pycli.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/account/account.h"
+#include "qv/ui/char/uichkind.h"
 #include "qv/ui/char/uichslots.h"
 #include "qv/ui/char/uipregame.h"
 #include "qv/ui/controls/menu/uidistrict.h"
@@ -81,7 +82,6 @@ class CGame : public UiCtlInstance {
 public:
     void OnCreate(const void *) override;
     void OnDestroy() override;
-    void OnNotify(const FrameNotifyMsg & notify) override;
     void OnTime(const FrameMsgTime &) override;
 
 private:
@@ -130,19 +130,47 @@ private:
     void ReturnToPregame();
     void LeaveToPregame();
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
-    void OnPregameNotify(const FrameNotifyMsg & notify);
-    void OnAccountReady(const LoginReply & reply);
+    void OnLoggedIn(const LoggedIn & in);
     void CheckLanguage();
-    void OpenAccountCreate(const i32 * region);
+    void OpenAccountCreate(const AccountWanted & wanted);
     void OpenAccountEdit(u32 styles);
-    void OpenStore(const void * request);
+    void EditAccount() { OpenAccountEdit(0); }
+    void ResetPassword() { OpenAccountEdit(ACT_EDIT_STYLE_PASSWORD); }
+    void OnAccountDone() { SendTo(CHILD_PREGAME, UiPregameShowScreen{true}); }
+    void OpenStorePage() {
+        constexpr u32 PAGE_STORE = 48;
+        UiOpenUrlId(PAGE_STORE);
+    }
+    void OpenStore(const StoreRequest & request);
+    void OnStoreLeft();
+
+    // --- a new character
+    void BeginCreation(const CharKindChosen & kind) {
+        m_isCreating = true;
+        m_isPvp = kind.isPvp;
+        MissionCliRequestCharCreate(&m_isPvp);
+    }
     void OnCreationReady();
+    void CancelCreation() {
+        m_isCreating = false;
+        FrameBroadcast(LeaveAsked{false, false});
+    }
+    void OnMade(const CharMade & made) {
+        m_isCreating = false;
+        Enter(made.player, made.map);
+    }
 
     // --- travel
     void Travel(const Target & target, u32 flags);
     void OnTravelBegan(const TravelBegan & travel);
     void OnTravelFailed(const TravelFailed & failed);
     void CancelTravel();
+    void OnTravelWaitEnds() { EnableScreens(true); }
+    void OnTravelErrorRead() {
+        LeaveToPregame();
+        FrameBroadcast(TravelEnded{});
+    }
+    void RetryTravel() { MissionCliRetryTravel(); }
     void ToPvpCreation() { Travel(Target::ToMap(PVP_CREATION_MAP), ASKED); }
     void ToGuildHall(const TravelToGuildHall & travel);
     void ToOwnMap();
@@ -150,6 +178,7 @@ private:
     void ToDistrict(const TravelToDistrict & travel);
 
     // --- the world
+    void OnPlay(const UiPlayRecord & player) { Enter(player, MISSIONS); }
     void Enter(const UiPlayRecord & player, u32 map);
     void EnterAsStarted();
     Target FirstTarget(u32 map) const;
@@ -168,8 +197,18 @@ private:
     void OfferReconnect(u32 childCode, u32 text, bool isTimed);
     void Reconnect();
     void ReconnectAfterLogin();
+    void StayOut() {
+        MissionCliForgetReconnect();
+        LeaveToPregame();
+    }
+    void StayOutAfterLogin() {
+        Drop(CHILD_WAS_CUT_OFF);
+        MissionCliForgetReconnect();
+    }
     void ShowServerText(const InstanceMessage & message);
     void ShowPartyText(const PartyMessage & message);
+    void TravelWithParty() { Travel(Target(m_target), 0); }
+    void StayWithParty() { FrameBroadcast(TravelEnded{}); }
 
     static constexpr u32 PVP_CREATION_MAP = 549;
     static constexpr u32 ASKED = 1;               // by the player, of his party
@@ -211,6 +250,30 @@ void CGame::OnCreate(const void *) {
     MissionCliStart();
     FriendListStart();
     GmSkillIconsOpen();
+    When(CHILD_PREGAME, &CGame::OnLoggedIn);
+    When(CHILD_PREGAME, &CGame::OpenAccountCreate);
+    When<AccountEditWanted>(CHILD_PREGAME, &CGame::EditAccount);
+    When<PasswordForgotten>(CHILD_PREGAME, &CGame::ResetPassword);
+    When(CHILD_PREGAME, &CGame::OpenStore);
+    When(CHILD_PREGAME, &CGame::BeginCreation);
+    When(CHILD_PREGAME, &CGame::OnPlay);
+    for (const u32 screen : {CHILD_ACCOUNT_CREATE, CHILD_ACCOUNT_EDIT})
+        When<AccountDone>(screen, &CGame::OnAccountDone);
+    When<StoreWanted>(CHILD_ACCOUNT_EDIT, &CGame::OpenStorePage);
+    When<StoreLeft>(CHILD_STORE, &CGame::OnStoreLeft);
+    When<LogOutWanted>(CHILD_CHAR_CREATE, &CGame::LeaveToPregame);
+    When<DlgCancel>(CHILD_CHAR_CREATE, &CGame::CancelCreation);
+    When(CHILD_CHAR_CREATE, &CGame::OnMade);
+    When<DlgYes>(CHILD_CUT_OFF, &CGame::Reconnect);
+    When<DlgNo>(CHILD_CUT_OFF, &CGame::StayOut);
+    When<DlgYes>(CHILD_WAS_CUT_OFF, &CGame::ReconnectAfterLogin);
+    When<DlgNo>(CHILD_WAS_CUT_OFF, &CGame::StayOutAfterLogin);
+    When<DlgYes>(CHILD_PARTY_TEXT, &CGame::TravelWithParty);
+    When<DlgNo>(CHILD_PARTY_TEXT, &CGame::StayWithParty);
+    When<DlgCancel>(CHILD_TRAVEL, &CGame::CancelTravel);
+    When<ChildDestroying>(CHILD_TRAVEL, &CGame::OnTravelWaitEnds);
+    When<ErrorDone>(CHILD_TRAVEL_ERROR, &CGame::OnTravelErrorRead);
+    When<ErrorRetry>(CHILD_TRAVEL_ERROR, &CGame::RetryTravel);
     Listen<SkillIconsWanted>(&CGame::LoadSkillIcons);
     Listen<UiStateAsk>(&CGame::TellState);
     Listen<ControlTaken>(&CGame::OnPlayerThere);
@@ -300,31 +363,8 @@ void CGame::LeaveToPregame() {
     ChatLogClearAll();  // the chat window has kept what was not sent
 }
 
-void CGame::OnPregameNotify(const FrameNotifyMsg & notify) {
-    const void * data = reinterpret_cast<const void *>(notify.param1);
-    switch (notify.notifyId) {
-    case UI_PREGAME_CREATE_ACCOUNT: return OpenAccountCreate(static_cast<const i32 *>(data));
-    case UI_PREGAME_CREATE_STORE_ACCOUNT: return OpenAccountCreate(nullptr);
-    case UI_PREGAME_EDIT_ACCOUNT: return OpenAccountEdit(0);
-    case UI_PREGAME_RESET_PASSWORD: return OpenAccountEdit(ACT_EDIT_STYLE_PASSWORD);
-    case UI_PREGAME_STORE: return OpenStore(data);
-    case UI_PREGAME_LOGGED_IN:
-        if (VERIFY(data)) OnAccountReady(*static_cast<const LoginReply *>(data));
-        return;
-    case UI_PREGAME_PLAY:
-        if (VERIFY(data)) Enter(*static_cast<const UiPlayRecord *>(data), MISSIONS);
-        return;
-    case UI_PREGAME_ACCOUNT_NAMED: return SetEmail(static_cast<const char16_t *>(data));
-    case UI_PREGAME_CREATE_CHARACTER:
-        m_isCreating = true;
-        m_isPvp = notify.param1 != 0;
-        MissionCliRequestCharCreate(&m_isPvp);
-        return;
-    }
-}
-
-void CGame::OnAccountReady(const LoginReply & reply) {
-    m_login = reply;
+void CGame::OnLoggedIn(const LoggedIn & in) {
+    const LoginReply & reply = m_login = in.reply;
     UiContextSetSession(reply.account);
     PrefResetServerPrefs();
     MissionCliSetAccountKey(reply.account);
@@ -359,14 +399,14 @@ void CGame::CheckLanguage() {
                     TextEncode(TEXT_NOT_YOURS, {{TEXT_CODED1, TextEncode(LangGetNameTextId(language))}}));
 }
 
-void CGame::OpenAccountCreate(const i32 * region) {
+void CGame::OpenAccountCreate(const AccountWanted & wanted) {
     constexpr u32 PAGE_CHINA = 26;
     const i32 territory = InGetTerritory();
     if (UiLanguageIsSimplifiedChinese(static_cast<u32>(UiLanguageGetEffective(UI_LANGUAGE_TEXT))) &&
         (territory == TERRITORY_CHINA || territory == TERRITORY_CHINA_2))
         return UiOpenUrlId(PAGE_CHINA);
     SendTo(CHILD_PREGAME, UiPregameShowScreen{false});
-    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_ACCOUNT_CREATE, ActFrCreateProc, region);
+    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_ACCOUNT_CREATE, ActFrCreateProc, &wanted.region);
 }
 
 void CGame::OpenAccountEdit(u32 styles) {
@@ -375,12 +415,18 @@ void CGame::OpenAccountEdit(u32 styles) {
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | styles, CHILD_ACCOUNT_EDIT, ActFrEditProc);
 }
 
-void CGame::OpenStore(const void * request) {
+void CGame::OpenStore(const StoreRequest & request) {
     DnCancelAll();
     SetDownloadMode(DN_MODE_CREATION);
     FrameEnable(Child(CHILD_PREGAME), false);
     SendTo(CHILD_PREGAME, UiPregameShowScreen{false});
-    FrameCreate(Id(), FRAME_STYLE_VIEWPORT | FRAME_STYLE_FILL_PARENT, CHILD_STORE, StoreProc, request);
+    FrameCreate(Id(), FRAME_STYLE_VIEWPORT | FRAME_STYLE_FILL_PARENT, CHILD_STORE, StoreProc, &request);
+}
+
+void CGame::OnStoreLeft() {
+    FrameEnable(Child(CHILD_PREGAME), true);
+    SendTo(CHILD_PREGAME, UiPregameShowScreen{true});
+    SendTo(CHILD_PREGAME, UiPregameStoreClosed{});
 }
 
 void CGame::OnCreationReady() {
@@ -699,54 +745,6 @@ void CGame::ShowPartyText(const PartyMessage & message) {
     Drop(CHILD_PARTY_TEXT);
     UiMessageCreate(Id(), CHILD_PARTY_TEXT, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                     message.text);
-}
-
-// --- what the screens and messages answer -------------------------------------------------------------
-
-void CGame::OnNotify(const FrameNotifyMsg & notify) {
-    constexpr u32 PAGE_STORE = 48;
-    const auto Is = [&](u32 child, u32 id) { return notify.childCode == child && notify.notifyId == id; };
-    if (notify.childCode == CHILD_PREGAME) return OnPregameNotify(notify);
-
-    if (Is(CHILD_ACCOUNT_CREATE, ACT_NOTIFY_DONE) || Is(CHILD_ACCOUNT_EDIT, ACT_NOTIFY_DONE))
-        return SendTo(CHILD_PREGAME, UiPregameShowScreen{true});
-    if (Is(CHILD_ACCOUNT_EDIT, ACT_NOTIFY_STORE)) return UiOpenUrlId(PAGE_STORE);
-
-    if (Is(CHILD_CHAR_CREATE, CHAR_CREATE_LOG_OUT)) return LeaveToPregame();
-    if (Is(CHILD_CHAR_CREATE, CHAR_CREATE_BACK)) {
-        m_isCreating = false;
-        return FrameBroadcast(LeaveAsked{false, false});
-    }
-    if (Is(CHILD_CHAR_CREATE, CHAR_CREATE_PLAY)) {
-        m_isCreating = false;
-        return Enter(*reinterpret_cast<const UiPlayRecord *>(notify.param1), static_cast<u32>(notify.param2));
-    }
-    if (Is(CHILD_STORE, FRAME_NOTIFY_EX)) {
-        FrameEnable(Child(CHILD_PREGAME), true);
-        SendTo(CHILD_PREGAME, UiPregameShowScreen{true});
-        return SendTo(CHILD_PREGAME, UiPregameStoreClosed{});
-    }
-
-    if (Is(CHILD_CUT_OFF, UI_RECONNECT_YES)) return Reconnect();
-    if (Is(CHILD_CUT_OFF, UI_RECONNECT_NO)) {
-        MissionCliForgetReconnect();
-        return LeaveToPregame();
-    }
-    if (Is(CHILD_WAS_CUT_OFF, UI_RECONNECT_YES)) return ReconnectAfterLogin();
-    if (Is(CHILD_WAS_CUT_OFF, UI_RECONNECT_NO)) {
-        Drop(CHILD_WAS_CUT_OFF);
-        return MissionCliForgetReconnect();
-    }
-
-    if (Is(CHILD_PARTY_TEXT, DLGMSG_NOTIFY_YES)) return Travel(Target(m_target), 0);
-    if (Is(CHILD_PARTY_TEXT, DLGMSG_NOTIFY_NO)) return FrameBroadcast(TravelEnded{});
-    if (Is(CHILD_TRAVEL, DLGMSG_NOTIFY_CANCEL)) return CancelTravel();
-    if (Is(CHILD_TRAVEL, FRAME_NOTIFY_DESTROYING)) return EnableScreens(true);
-    if (Is(CHILD_TRAVEL_ERROR, UI_ERROR_DONE)) {
-        LeaveToPregame();
-        return FrameBroadcast(TravelEnded{});
-    }
-    if (Is(CHILD_TRAVEL_ERROR, UI_ERROR_RETRY)) return MissionCliRetryTravel();
 }
 
 }  // namespace

@@ -102,8 +102,8 @@ private:
         m_layout.End();
         m_layout.End();
     }
-    void GoBack() { Notify(UI_RECONNECT_YES); }
-    void Stay() { Notify(UI_RECONNECT_NO); }
+    void GoBack() { Notify(DlgYes{}); }
+    void Stay() { Notify(DlgNo{}); }
 
     UiCountdown m_countdown;
 };

@@ -1,6 +1,6 @@
 // uireconnect.h - asks somebody who was cut off whether he wants to go back into the game; and the countdown in it.
 #pragma once
-#include "engine/frame/frame.h"
+#include "engine/controls/view/dlgmsg.h"
 
 // Counts seconds upwards: from a moment before zero, that is down to it.
 class UiCountdown {
@@ -18,9 +18,4 @@ struct UiReconnectParam {
     bool isTimed;  // the server needs a moment first
     const CodedChar * text;
 };
-void UiReconnectProc(const FrameMsg & msg);  // createParam: a UiReconnectParam
-
-enum UiReconnectNotify : u32 {
-    UI_RECONNECT_YES = FRAME_NOTIFY_EX,
-    UI_RECONNECT_NO,
-};
+void UiReconnectProc(const FrameMsg & msg);  // createParam: a UiReconnectParam. Tells DlgYes or DlgNo

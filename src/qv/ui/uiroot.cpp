@@ -207,9 +207,9 @@ void CRoot::ListenToScreens() {
     When(CHILD_EXIT, &CRoot::Exit);
     When(CHILD_RESTORE, &CRoot::LeaveFullScreen);
     When(CHILD_MINIMIZE, &CRoot::Minimize);
-    When(CHILD_PAGE, DLGMSG_NOTIFY_OK, &CRoot::OpenPage);
-    When(CHILD_PAGE, DLGMSG_NOTIFY_CANCEL, &CRoot::RefusePage);
-    When(CHILD_NOTICE, DLGMSG_NOTIFY_OK, &CRoot::AcceptNotice);
+    When<DlgOk>(CHILD_PAGE, &CRoot::OpenPage);
+    When<DlgCancel>(CHILD_PAGE, &CRoot::RefusePage);
+    When<DlgOk>(CHILD_NOTICE, &CRoot::AcceptNotice);
 }
 
 // --- the chat's log, which also holds what comes while no window shows it

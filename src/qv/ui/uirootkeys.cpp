@@ -22,8 +22,8 @@ public:
         Listen<TravelBegan>(&CRootKeys::CloseAll);
         Listen<QuitAsk>(&CRootKeys::AskToLeave);
         Listen<OptionsOpen>(&CRootKeys::ToggleOptions);
-        When(CHILD_LEAVE, DLGMSG_NOTIFY_YES, &CRootKeys::LogOut);
-        When(CHILD_LEAVE, DLGMSG_NOTIFY_NO, &CRootKeys::ChooseCharacter);
+        When<DlgYes>(CHILD_LEAVE, &CRootKeys::LogOut);
+        When<DlgNo>(CHILD_LEAVE, &CRootKeys::ChooseCharacter);
     }
     void OnKeyDown(const FrameMsgKeyDown & msg) override {
         switch (msg.key.key) {

@@ -5,7 +5,7 @@
 TEST(CtlBtn, ActsWhereItIsReleased) {
     Hand hand(CtlBtnProc);
     hand.Click();
-    EXPECT_EQ(hand.Heard(), "6 ");
+    EXPECT_EQ(hand.Heard(), "click ");
     hand.Press();
     EXPECT_TRUE(CtlBtnIsPushed(hand.control));
     hand.Move({500, 5}, false);
@@ -20,10 +20,10 @@ TEST(CtlBtn, ActsWhereItIsReleased) {
     Hand & other = hand;
     other.control = other.Add(CtlBtnProc, CTLBTN_STYLE_TOGGLE | CTLBTN_STYLE_ON_PRESS);
     other.Press();
-    EXPECT_EQ(hand.Heard(), "7 6 ");
+    EXPECT_EQ(hand.Heard(), "check:1 click ");
     other.Release();
     other.Press();
-    EXPECT_EQ(hand.Heard(), "8 6 ");
+    EXPECT_EQ(hand.Heard(), "check:0 click ");
 }
 
 TEST(CtlBtn, ReleasesTheOthersOfItsGroup) {
@@ -45,7 +45,7 @@ TEST(CtlBtn, ReleasesTheOthersOfItsGroup) {
         CtlBtnClick(each.btn);
         EXPECT_EQ(checked(), each.checked);
     }
-    EXPECT_EQ(hand.Heard(), "7 6 7 6 7 6 7 6 6 ");
+    EXPECT_EQ(hand.Heard(), "check:1 click check:1 click check:1 click check:1 click click ");
 }
 
 TEST(CtlBtn, HearsItsKeys) {
@@ -55,7 +55,7 @@ TEST(CtlBtn, HearsItsKeys) {
     for (const u32 key :
          {u32{'S'}, u32{'A'}, u32{OS_KEY_TAB}, u32{OS_KEY_SHIFT}, u32{OS_KEY_ENTER}, u32{OS_KEY_SPACE}})
         hand.Key(key);
-    EXPECT_EQ(hand.Heard(), "6 6 6 ");
+    EXPECT_EQ(hand.Heard(), "click click click ");
     FrameChangeState(FrameFind(hand.control), 0, FRAME_STATE_FOCUS);
 }
 
@@ -74,11 +74,11 @@ TEST(CtlTextBtn, ActsByMouseAndKeys) {
     hand.Click();
     hand.Key(OS_KEY_ENTER);
     hand.Key('A');
-    EXPECT_EQ(hand.Heard(), "6 6 ");
+    EXPECT_EQ(hand.Heard(), "click click ");
     hand.control = hand.Add(CtlTextBtnProc, CTLTEXTBTN_STYLE_ON_PRESS);
     hand.Key(OS_KEY_SPACE);
     hand.Press();
-    EXPECT_EQ(hand.Heard(), "6 6 ");
+    EXPECT_EQ(hand.Heard(), "click click ");
     CtlTextBtnSetText(hand.control, u"A longer text", 8);
     EXPECT_EQ(std::u16string(CtlTextBtnGetText(hand.control)), u"A longer");
 }

@@ -65,8 +65,8 @@ TEST(Controls, AreWorkedByMouseAndKeys) {
     const FrameId window = FrameCreate(FRAME_ROOT, 0, 1, [](const FrameMsg & msg) {
         if (msg.id != FrameMsgChildNotify::ID) return;
         const FrameNotifyMsg & notify = msg.Data<FrameMsgChildNotify>().notify;
-        s_pressed += notify.childCode == 2 && notify.notifyId == CTLBTN_NOTIFY_PRESSED;
-        s_steps += notify.childCode == 3 && notify.notifyId == CTLSCROLL_NOTIFY_FORWARD;
+        s_pressed += notify.childCode == 2 && notify.Is<BtnClicked>();
+        s_steps += notify.childCode == 3 && notify.Is<ScrollStepped>();
     });
     const FrameId btn = FrameCreate(window, 0, 2, CtlBtnProc),
                   scroll = FrameCreate(window, 0, 3, CtlScrollProc);

@@ -1,11 +1,20 @@
 // hand.h - a hand on one control: what the frame system would tell it, and what its parent hears.
 #pragma once
+#include "engine/controls/ctlbtn.h"
+#include "engine/controls/ctlprogress.h"
+#include "engine/controls/ctlscroll.h"
+#include "engine/controls/ctlslider.h"
+#include "engine/controls/edit/ctledit.h"
+#include "engine/controls/list/ctldroplist.h"
+#include "engine/controls/view/ctlpage.h"
+#include "engine/controls/view/ctltextml.h"
+#include "engine/controls/view/dlgmsg.h"
 #include "engine/frame/frameint.h"
 #include "testlib/framebench.h"
 
 class Hand {
 public:
-    // A parent that notes every notification as "id" or "id:param1", and may answer with `onNotify`.
+    // A parent that notes what controls tell as "word" or "word:value", and may answer with `onNotify`.
     Hand(FrameProc proc, u32 styles = 0, const void * param = nullptr, const Coord2f & size = {100, 20}) {
         s_hand = this;
         parent = FrameCreate(FRAME_ROOT, 0, 1, Listen);
@@ -56,12 +65,49 @@ private:
     static void Listen(const FrameMsg & msg) {
         if (msg.id != FrameMsgChildNotify::ID) return;
         const FrameNotifyMsg & notify = msg.Data<FrameMsgChildNotify>().notify;
-        if (notify.notifyId < FRAME_NOTIFY_EX) return;
-        const iptr param = static_cast<iptr>(notify.param1);
-        s_hand->m_heard += std::to_string(notify.notifyId);
-        if (param && std::abs(param) < 100000) s_hand->m_heard += ':' + std::to_string(param);
-        s_hand->m_heard += ' ';
+        if (notify.isOfFrame) return;
+        Note(notify);
         if (s_hand->onNotify) s_hand->onNotify(notify);
+    }
+    static void Note(const FrameNotifyMsg & notify) {
+        Word<BtnClicked>(notify, "click");
+        Word(notify, "check", &BtnChecked::isChecked);
+        Word(notify, "link", &LinkClicked::link);
+        Word<TextRewrite>(notify, "rewrite");
+        Word<TextDecoded>(notify, "text");
+        Word<ItemSelecting>(notify, "selecting");
+        Word<ItemDeselecting>(notify, "deselecting");
+        Word<ItemActed>(notify, "acted");
+        Word(notify, "select", &ListSelected::item);
+        Word(notify, "deselect", &ListDeselected::item);
+        Word<DropListOpened>(notify, "open");
+        Word<DropListClosed>(notify, "close");
+        Word<EditChanged>(notify, "edit");
+        Word(notify, "focus", &EditFocused::hasFocus);
+        Word<EditEnter>(notify, "enter");
+        Word<EditEscape>(notify, "escape");
+        Word<EditTab>(notify, "tab");
+        Word<SliderPressed>(notify, "press");
+        Word(notify, "slide", &SliderChanged::value);
+        Word(notify, "release", &SliderReleased::value);
+        Word<ProgressDone>(notify, "done");
+        if (const auto * step = notify.As<ScrollStepped>())
+            Word(notify, step->lines ? "line" : "page",
+                 step->lines ? &ScrollStepped::lines : &ScrollStepped::pages);
+        Word(notify, "move", &ScrollMoved::pos);
+        Word(notify, "page", &PageSelected::page);
+        Word<DlgYes>(notify, "yes");
+        Word<DlgNo>(notify, "no");
+        Word<DlgOk>(notify, "ok");
+        Word<DlgCancel>(notify, "cancel");
+    }
+    template <class N, class V = char>
+    static void Word(const FrameNotifyMsg & notify, const char * word, V N::*value = nullptr) {
+        const N * const told = notify.As<N>();
+        if (!told) return;
+        s_hand->m_heard += word;
+        if (value) s_hand->m_heard += ':' + std::to_string(told->*value);
+        s_hand->m_heard += ' ';
     }
 
     static inline Hand * s_hand;

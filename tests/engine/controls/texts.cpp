@@ -69,15 +69,15 @@ TEST(CtlImg, FitsItsFrame) {
 TEST(CtlTextSelectable, AsksToBeSelected) {
     Hand hand(CtlTextSelectableProc);
     hand.onNotify = [&](const FrameNotifyMsg & notify) {
-        if (notify.notifyId == CTLTEXTSELECTABLE_NOTIFY_SELECT) CtlTextSelectableSelect(notify.frame);
-        if (notify.notifyId == CTLTEXTSELECTABLE_NOTIFY_DESELECT) CtlTextSelectableDeselect(notify.frame);
+        if (notify.Is<ItemSelecting>()) CtlTextSelectableSelect(notify.frame);
+        if (notify.Is<ItemDeselecting>()) CtlTextSelectableDeselect(notify.frame);
     };
     hand.Click();
     hand.Click();
-    EXPECT_EQ(hand.Heard(), "7 8 8 ");
+    EXPECT_EQ(hand.Heard(), "selecting acted acted ");
     FrameEnable(hand.control, false);
     EXPECT_FALSE(CtlTextSelectableIsSelected(hand.control));
-    EXPECT_EQ(hand.Heard(), "6 ");
+    EXPECT_EQ(hand.Heard(), "deselecting ");
     EXPECT_VERIFY(CtlTextSelectableDeselect(hand.control));
     CtlTextSelectableSetSelectable(hand.control, false);
     hand.Click();

@@ -10,25 +10,25 @@ TEST(CtlSlider, StandsOnWholeValues) {
     hand.Press({50, 10});
     for (const f32 x : {51.0f, 56.0f, 60.0f, 200.0f, 53.0f}) hand.Move({x, 10});
     hand.Release({53, 10});
-    EXPECT_EQ(hand.Heard(), "6 7:6 7:10 7:5 8:5 ");
+    EXPECT_EQ(hand.Heard(), "press slide:6 slide:10 slide:5 release:5 ");
     hand.Key(OS_KEY_RIGHT);
     hand.Key(OS_KEY_UP);
     hand.Key(OS_KEY_TAB);
-    EXPECT_EQ(hand.Heard(), "7:6 7:5 ");
+    EXPECT_EQ(hand.Heard(), "slide:6 slide:5 ");
     EXPECT_VERIFY(CtlSliderSetValue(hand.control, 11));
     EXPECT_EQ(CtlSliderGetValue(hand.control), 5);
 
     hand.Press({95, 10});  // beside the thumb: towards the pointer, as long as it is held
-    EXPECT_EQ(hand.Heard(), "6 7:6 ");
+    EXPECT_EQ(hand.Heard(), "press slide:6 ");
     for (u32 i = 0; i < 10; ++i) hand.Timer();
-    EXPECT_EQ(hand.Heard(), "7:7 7:8 7:9 7:10 ");
+    EXPECT_EQ(hand.Heard(), "slide:7 slide:8 slide:9 slide:10 ");
     hand.Release();
-    EXPECT_EQ(hand.Heard(), "8:10 ");
+    EXPECT_EQ(hand.Heard(), "release:10 ");
 
     CtlSliderSetRange(hand.control, {3, 3});
     hand.Click({95, 10});
     hand.Key(OS_KEY_RIGHT);
-    EXPECT_EQ(hand.Heard(), "6 8:3 ");
+    EXPECT_EQ(hand.Heard(), "press release:3 ");
 }
 
 TEST(CtlProgress, RunsToItsEnd) {
@@ -40,7 +40,7 @@ TEST(CtlProgress, RunsToItsEnd) {
     EXPECT_EQ(CtlProgressGetValue(hand.control), 100u);
     CtlProgressSetRate(hand.control, -1e30f);
     hand.bench.Step(16);
-    EXPECT_EQ(hand.Heard(), "6 ");
+    EXPECT_EQ(hand.Heard(), "done ");
     EXPECT_EQ(CtlProgressGetValue(hand.control), 0u);
     CtlProgressSetMax(hand.control, 4000000000u);
     CtlProgressSetPercent(hand.control, 50);
@@ -58,7 +58,7 @@ TEST(CtlScroll, AsksForWhatThePlayerWants) {
     struct {
         f32 place;
         const char * heard;
-    } const CASES[] = {{5, "7 "}, {620, "6 "}, {300, "8 "}, {40, ""}};
+    } const CASES[] = {{5, "line:-1 "}, {620, "line:1 "}, {300, "page:1 "}, {40, ""}};
     for (const auto & each : CASES) {
         hand.Click(top(each.place));
         EXPECT_EQ(hand.Heard(), each.heard) << each.place;
@@ -66,7 +66,7 @@ TEST(CtlScroll, AsksForWhatThePlayerWants) {
     CtlScrollSetPos(hand.control, 1000);
     EXPECT_EQ(CtlScrollGetPos(hand.control), 90);
     hand.Click(top(300));
-    EXPECT_EQ(hand.Heard(), "9 ");
+    EXPECT_EQ(hand.Heard(), "page:-1 ");
 
     CtlScrollSetPos(hand.control, 0);
     hand.Press(top(20));
@@ -74,18 +74,18 @@ TEST(CtlScroll, AsksForWhatThePlayerWants) {
     hand.Move(top(50));
     hand.Move(top(5000));
     hand.Release(top(5000));
-    EXPECT_EQ(hand.Heard(), "10:5 10:90 ");
+    EXPECT_EQ(hand.Heard(), "move:5 move:90 ");
 
     hand.Press(top(620));  // held: again and again, as long as the pointer stays on it
     hand.Timer();
     hand.Timer();
-    EXPECT_EQ(hand.Heard(), "6 6 6 ");
+    EXPECT_EQ(hand.Heard(), "line:1 line:1 line:1 ");
     hand.Move(top(500));
     hand.Timer();
     EXPECT_EQ(hand.Heard(), "");
     hand.Release();
     for (const u32 key : {OS_KEY_PAGE_DOWN, OS_KEY_UP}) hand.Key(key);
-    EXPECT_EQ(hand.Heard(), "8 7 ");
+    EXPECT_EQ(hand.Heard(), "page:1 line:-1 ");
 }
 
 TEST(CtlScroll, ShowsARange) {
@@ -96,8 +96,8 @@ TEST(CtlScroll, ShowsARange) {
     struct {
         i32 first, end;
         const char * heard;
-    } const CASES[] = {{52, 55, ""},       {40, 70, ""},       {45, 52, "10:45 "}, {30, 55, "10:45 "},
-                       {58, 62, "10:52 "}, {55, 80, "10:55 "}, {90, 500, "10:90 "}};
+    } const CASES[] = {{52, 55, ""},         {40, 70, ""},         {45, 52, "move:45 "}, {30, 55, "move:45 "},
+                       {58, 62, "move:52 "}, {55, 80, "move:55 "}, {90, 500, "move:90 "}};
     for (const auto & each : CASES) {
         CtlScrollEnsureVisible(hand.control, each.first, each.end);
         EXPECT_EQ(hand.Heard(), each.heard) << each.first << ' ' << each.end;
@@ -108,7 +108,7 @@ TEST(CtlScroll, GlidesByWhatItWasAsked) {
     Hand hand(CtlScrollProc);
     CtlScrollSetRange(hand.control, {0, 99});
     hand.onNotify = [&](const FrameNotifyMsg & notify) {
-        CtlScrollSetPos(hand.control, static_cast<i32>(notify.param1));
+        if (const auto * moved = notify.As<ScrollMoved>()) CtlScrollSetPos(hand.control, moved->pos);
     };
     i32 expected = 0;
     for (const u32 ms : {2u, 3u, 7u, 16u, 100u}) {  // pictures of any length

@@ -13,6 +13,7 @@ struct Pong {  // another struct of the same number
     static constexpr u32 ID = FRAME_MSG_EX;
     u64 words[4];
 };
+struct Told {};  // to a parent
 struct Shout {};
 struct Whisper {};  // another event
 
@@ -94,12 +95,11 @@ TEST_F(Frames, NotifyAndClose) {
     const FrameId parent = FrameCreate(FRAME_ROOT, 0, 0, ParentProc);
     const FrameId child = FrameCreate(parent, 0, 42, BaseProc);
     Log();
-    FrameNotify(child, FRAME_NOTIFY_EX, 1, 2);
+    FrameNotify(child, Told{});
     EXPECT_EQ(Log(), "A47 P46 ");
-    EXPECT_VERIFY(FrameNotify(child, FRAME_NOTIFY_CREATED));
 
     s_on["A47"] = [](const FrameMsg & msg) { msg.Data<FrameMsgNotify>().isHandled = true; };
-    FrameNotify(child, FRAME_NOTIFY_EX);
+    FrameNotify(child, Told{});
     EXPECT_EQ(Log(), "A47 ");
     s_on.clear();
 
@@ -111,7 +111,7 @@ TEST_F(Frames, NotifyAndClose) {
     s_on["P46"] = [](const FrameMsg & msg) {
         const FrameNotifyMsg & notify = msg.Data<FrameMsgChildNotify>().notify;
         EXPECT_EQ(notify.childCode, 42u);
-        if (notify.notifyId == FRAME_NOTIFY_CLOSE) notify.Answer<bool>() = true;
+        if (auto * closing = notify.As<ChildClosing>()) closing->isRefused = true;
     };
     EXPECT_FALSE(FrameClose(child));
     s_on.clear();
@@ -273,7 +273,7 @@ static void ActWildly() {
     case 1: FrameDestroyChildren(frame); break;
     case 2: FrameClose(frame); break;
     case 3: FrameSubclass(frame, WildProc<0>); break;
-    case 4: FrameNotify(frame, FRAME_NOTIFY_EX); break;
+    case 4: FrameNotify(frame, Told{}); break;
     case 5: FrameBroadcast(Shout{}); break;
     case 6: FrameSubscribe<Shout>(frame); break;
     case 7: FrameUnsubscribe<Shout>(frame); break;

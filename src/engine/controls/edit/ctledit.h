@@ -9,6 +9,7 @@
 // A skin stands above the field: it answers FrameMsgContent with the parts, and the messages at the end.
 #pragma once
 #include "engine/controls/ctldef.h"
+#include "engine/controls/ctlnotify.h"
 
 constexpr u32 CTL_EDIT_STYLE_ALPHA = 0x2000;  // letters alone; with NUMERIC digits too
 constexpr u32 CTL_EDIT_STYLE_LOWER_CASE = 0x4000;
@@ -25,6 +26,13 @@ constexpr u32 CTL_EDIT_STYLE_NUMERIC = 0x800000;
 constexpr u32 CTL_EDIT_STYLE_PASSWORD = 0x1000000;        // shows asterisks, and copies nothing
 constexpr u32 CTL_EDIT_STYLE_KEEP_SELECTION = 0x2000000;  // else the focus selects all, and takes it back
 
+struct EditChanged {};  // by the player
+struct EditFocused {    // it got the keyboard, or has lost it
+    bool hasFocus;
+};
+struct EditEnter {};  // these keys were pressed in it
+struct EditEscape {};
+struct EditTab {};
 enum CtlEditNotify : u32 {
     CTL_EDIT_NOTIFY_CHANGED = FRAME_NOTIFY_EX,  // by the player
     CTL_EDIT_NOTIFY_FOCUS,

@@ -52,7 +52,7 @@ private:
     void ShowList() const;
     void Complete() const;
     void Step(bool isForward);
-    void OnItem(const FrameNotifyMsg & item);
+    void OnList(const FrameNotifyMsg & notify);
     void Take(const char16_t * text);
 
     Candidates m_candidates;
@@ -203,18 +203,20 @@ void CtlEditComplete::Take(const char16_t * text) {
     m_typed = Text();
     Close();
     m_isTaking = true;
-    Notify(CTL_EDIT_NOTIFY_CHANGED);
+    Notify(EditChanged{}, {CTL_EDIT_NOTIFY_CHANGED});
     m_isTaking = false;
 }
 
-void CtlEditComplete::OnItem(const FrameNotifyMsg & item) {
-    if (item.notifyId == CTLTEXTSELECTABLE_NOTIFY_ACT) {
-        const std::u16string text = CtlTextSelectableGetText(item.frame);
+void CtlEditComplete::OnList(const FrameNotifyMsg & notify) {
+    if (const auto * acted = notify.As<ListActed>()) {
+        const std::u16string text = CtlTextSelectableGetText(CtlFrameListGetItemFrameId(List(), acted->item));
         return Take(text.c_str());
     }
-    if (item.notifyId != CTLTEXTSELECTABLE_NOTIFY_DECODED || item.param1) return;
-    CtlFrameListResortItem(List(), item.childCode);
-    ShowItem({item.frame, item.childCode}, m_typed);
+    const auto * item = notify.As<ItemNotified>();
+    const auto * decoded = item ? item->what.As<TextDecoded>() : nullptr;
+    if (!decoded || decoded->isByKey) return;
+    CtlFrameListResortItem(List(), item->item);
+    ShowItem({item->what.frame, item->item}, m_typed);
     ShowList();
     if (m_isAdding) Complete();
 }
@@ -236,12 +238,11 @@ void CtlEditComplete::OnMessage(const FrameMsg & msg) {
         break;
     case FrameMsgChildNotify::ID: {
         const FrameNotifyMsg & notify = msg.Data<FrameMsgChildNotify>().notify;
-        if (notify.childCode == CHILD_LIST && notify.notifyId == CTLFRAMELIST_NOTIFY_ITEM)
-            OnItem(*reinterpret_cast<const FrameNotifyMsg *>(notify.param1));
+        if (notify.childCode == CHILD_LIST) OnList(notify);
         break;
     }
     case FrameMsgNotify::ID:
-        if (msg.Data<FrameMsgNotify>().notify.notifyId == CTL_EDIT_NOTIFY_CHANGED && !m_isTaking) OnChanged();
+        if (msg.Data<FrameMsgNotify>().notify.Is<EditChanged>() && !m_isTaking) OnChanged();
         break;
     case FrameMsgSize::ID: Place(msg.Data<FrameMsgSize>().outer); break;
     case SetCandidates::ID: return Set(msg.Data<SetCandidates>().value);

@@ -102,12 +102,12 @@ void CtlEdit::OnKey(const FrameKey & key) {
     if (modifiers & FRAME_MODIFIER_ALT) return;
     switch (key.key) {
     case OS_KEY_CAPS_LOCK: ShowCapsLock(); break;
-    case OS_KEY_ESCAPE: Notify(CTL_EDIT_NOTIFY_ESCAPE); break;
-    case OS_KEY_TAB: Notify(CTL_EDIT_NOTIFY_TAB); break;
+    case OS_KEY_ESCAPE: Notify(EditEscape{}, {CTL_EDIT_NOTIFY_ESCAPE}); break;
+    case OS_KEY_TAB: Notify(EditTab{}, {CTL_EDIT_NOTIFY_TAB}); break;
     case OS_KEY_ENTER:
     case OS_KEY_PAD_ENTER:
         if (isMulti) Type('\n');
-        if (!IsGone()) Notify(CTL_EDIT_NOTIFY_ENTER);
+        if (!IsGone()) Notify(EditEnter{}, {CTL_EDIT_NOTIFY_ENTER});
         break;
     case OS_KEY_BACKSPACE: Delete(m_text.Left(m_text.Caret())); break;
     case OS_KEY_DELETE: Delete(m_text.Right(m_text.Caret())); break;
@@ -167,15 +167,9 @@ void CtlEdit::OnWheel(const FrameMouse & mouse) {
 }
 
 void CtlEdit::OnScroll(const FrameNotifyMsg & notify) {
-    if (notify.childCode != CHILD_SCROLL) return;
     const i32 first = static_cast<i32>(m_firstLine), page = static_cast<i32>(CountFitting());
-    switch (notify.notifyId) {
-    case CTLSCROLL_NOTIFY_FORWARD: ScrollTo(first + 1); break;
-    case CTLSCROLL_NOTIFY_BACK: ScrollTo(first - 1); break;
-    case CTLSCROLL_NOTIFY_PAGE_FORWARD: ScrollTo(first + page); break;
-    case CTLSCROLL_NOTIFY_PAGE_BACK: ScrollTo(first - page); break;
-    case CTLSCROLL_NOTIFY_MOVE: ScrollTo(static_cast<i32>(notify.param1)); break;
-    }
+    if (const auto * step = notify.As<ScrollStepped>()) ScrollTo(first + step->lines + step->pages * page);
+    if (const auto * moved = notify.As<ScrollMoved>()) ScrollTo(moved->pos);
 }
 
 // --- the clipboard ------------------------------------------------------------------------------------

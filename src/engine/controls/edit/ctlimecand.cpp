@@ -158,22 +158,15 @@ void CtlImeCand::TurnTo(i32 first) const {
 }
 
 void CtlImeCand::OnNotify(const FrameNotifyMsg & notify) {
-    const i32 first = static_cast<i32>(m_list.first), page = static_cast<i32>(m_list.pageSize);
-    const u32 entry = notify.childCode - CHILD_ENTRIES;
-    if (entry < PAGE_MAX && notify.notifyId == CTLTEXTSELECTABLE_NOTIFY_ACT) {
+    const i32 first = static_cast<i32>(m_list.first), page = static_cast<i32>(m_list.pageSize) - 1;
+    if (notify.Is<ItemActed>()) {
+        const u32 entry = notify.childCode - CHILD_ENTRIES;
         GrDeviceImeCommand(nullptr, GR_IME_SELECT_CANDIDATE, 0, m_list.first + entry);
         GrDeviceImeCommand(nullptr, GR_IME_CLOSE_CANDIDATES, 0, 0);
     }
-    if (notify.childCode == CHILD_NEXT && notify.notifyId == CTLBTN_NOTIFY_PRESSED) OsSendPageDown();
-    if (notify.childCode == CHILD_BACK && notify.notifyId == CTLBTN_NOTIFY_PRESSED) OsSendPageUp();
-    if (notify.childCode != CHILD_SCROLL) return;
-    switch (notify.notifyId) {
-    case CTLSCROLL_NOTIFY_FORWARD: TurnTo(first + 1); break;
-    case CTLSCROLL_NOTIFY_BACK: TurnTo(first - 1); break;
-    case CTLSCROLL_NOTIFY_PAGE_FORWARD: TurnTo(first + page - 1); break;
-    case CTLSCROLL_NOTIFY_PAGE_BACK: TurnTo(first - page + 1); break;
-    case CTLSCROLL_NOTIFY_MOVE: TurnTo(static_cast<i32>(notify.param1)); break;
-    }
+    if (notify.Is<BtnClicked>()) notify.childCode == CHILD_NEXT ? OsSendPageDown() : OsSendPageUp();
+    if (const auto * step = notify.As<ScrollStepped>()) TurnTo(first + step->lines + step->pages * page);
+    if (const auto * moved = notify.As<ScrollMoved>()) TurnTo(moved->pos);
 }
 
 // --- places -------------------------------------------------------------------------------------------

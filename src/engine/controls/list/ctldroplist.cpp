@@ -171,7 +171,7 @@ void CtlDropList::Select(u32 index, bool notifies) {
     m_selected = m_items[index].id;
     FrameContentClear(Id());
     if (Popup()) CtlListSetSelection(Popup(), index);
-    if (notifies) Notify(CTLDROPLIST_NOTIFY_SELECTED, index);
+    if (notifies) Notify(ListSelected{index}, {CTLDROPLIST_NOTIFY_SELECTED, index});
 }
 
 // --- the popup ----------------------------------------------------------------------------------------
@@ -281,7 +281,7 @@ bool CtlDropList::OnKey(const FrameKey & key) {
     case OS_KEY_RIGHT: {
         if (!isOpen) {
             OpenPopup();
-            if (!IsGone()) Notify(CTLDROPLIST_NOTIFY_OPENED);
+            if (!IsGone()) Notify(DropListOpened{}, {CTLDROPLIST_NOTIFY_OPENED});
             return true;
         }
         u32 next = selection == CTLDROPLIST_NONE ? 0 : selection + 1;
@@ -312,7 +312,7 @@ void CtlDropList::OnMouse(const FrameMsg & msg) {
         if (msg.Data<FrameMsgMouseDown>().button != FRAME_BUTTON_LEFT) return;
         if (Popup()) return ClosePopup();
         OpenPopup();
-        if (!IsGone()) Notify(CTLDROPLIST_NOTIFY_OPENED);
+        if (!IsGone()) Notify(DropListOpened{}, {CTLDROPLIST_NOTIFY_OPENED});
         return;
     }
     const bool isRelease = msg.id == FrameMsgMouseUp::ID;
@@ -328,21 +328,15 @@ void CtlDropList::OnMouse(const FrameMsg & msg) {
 }
 
 void CtlDropList::OnChildNotify(const FrameNotifyMsg & notify) {
-    switch (notify.notifyId) {
-    case FRAME_NOTIFY_CREATED:
-    case FRAME_NOTIFY_DESTROYING:
-        FrameContentClear(Id());
-        FrameInvalidateLayout(Id());
-        if (notify.notifyId == FRAME_NOTIFY_CREATED) return;
-        for (const u32 key : CLOSING_KEYS) FrameUnregisterKey(Id(), key, FRAME_KEY_PRIORITY);
-        if (Has(CTL_STYLE_TAB_STOP)) FrameUnregisterChars(Id());
-        Notify(CTLDROPLIST_NOTIFY_CLOSED);
-        return;
-    case CTLLIST_NOTIFY_ACTIVATE:
-    case CTLLIST_NOTIFY_RIGHT_CLICK:
-        Choose(reinterpret_cast<const CtlListPlace *>(notify.param1)->row);
-        return;
-    }
+    if (const auto * clicked = notify.As<ListClicked>()) return Choose(clicked->row);
+    const bool isGoing = notify.Is<ChildDestroying>();
+    if (!isGoing && !notify.Is<ChildCreated>()) return;
+    FrameContentClear(Id());
+    FrameInvalidateLayout(Id());
+    if (!isGoing) return;
+    for (const u32 key : CLOSING_KEYS) FrameUnregisterKey(Id(), key, FRAME_KEY_PRIORITY);
+    if (Has(CTL_STYLE_TAB_STOP)) FrameUnregisterChars(Id());
+    Notify(DropListClosed{}, {CTLDROPLIST_NOTIFY_CLOSED});
 }
 
 // --- what it looks like -------------------------------------------------------------------------------

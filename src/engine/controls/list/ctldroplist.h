@@ -4,13 +4,16 @@
 // them. The choice belongs to an item, and stays with it when the texts arrive, are sorted, or change their language.
 #pragma once
 #include "engine/controls/ctldef.h"
+#include "engine/controls/ctlnotify.h"
 
 constexpr u32 CTLDROPLIST_STYLE_SINGLE_LINE = 0x2000;  // each item; else long ones are broken into lines
 
 constexpr u32 CTLDROPLIST_NONE = ~0u;
 constexpr u32 CTLDROPLIST_LAST = ~0u;  // where an item is asked for
 
-enum CtlDropListNotify : u32 {
+struct DropListOpened {};  // by the player
+struct DropListClosed {};
+enum CtlDropListNotify : u32 {                      // besides ListSelected
     CTLDROPLIST_NOTIFY_SELECTED = FRAME_NOTIFY_EX,  // by the player, another one. param1: its index
     CTLDROPLIST_NOTIFY_CLOSED,
     CTLDROPLIST_NOTIFY_OPENED,  // by the player

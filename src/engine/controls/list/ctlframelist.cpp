@@ -58,6 +58,7 @@ public:
 
 private:
     void OnControlMessage(const FrameMsg & msg);
+    void OnItem(const FrameNotifyMsg & notify);
 
     FrameId Find(u32 code) const { return FrameGetChild(Id(), code); }
     std::vector<FrameId> Items() const;  // that take part in the layout
@@ -243,14 +244,20 @@ void CtlFrameList::OnControlMessage(const FrameMsg & msg) {
     }
 }
 
+void CtlFrameList::OnItem(const FrameNotifyMsg & notify) {
+    if (notify.isOfFrame) return;
+    const FrameNumbers numbers = {CTLFRAMELIST_NOTIFY_ITEM, reinterpret_cast<uptr>(&notify), notify.param2};
+    if (const auto * acted = notify.As<ItemActed>())
+        Notify(ListActed{notify.childCode, acted->isDouble}, numbers);
+    else if (const auto * row = notify.As<RowNotified>())
+        Notify(*row, numbers);
+    else
+        Notify(ItemNotified{notify.childCode, notify}, numbers);
+}
+
 void CtlFrameList::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
-    case FrameMsgChildNotify::ID: {
-        const FrameNotifyMsg notify = msg.Data<FrameMsgChildNotify>().notify;
-        if (notify.notifyId >= FRAME_NOTIFY_EX)
-            Notify(CTLFRAMELIST_NOTIFY_ITEM, reinterpret_cast<uptr>(&notify), notify.param2);
-        return;
-    }
+    case FrameMsgChildNotify::ID: return OnItem(msg.Data<FrameMsgChildNotify>().notify);
     case FrameMsgSize::ID: return Lay(msg.Data<FrameMsgSize>());
     case FrameMsgMeasure::ID: return Measure(&msg.Data<FrameMsgMeasure>());
     }
@@ -286,7 +293,7 @@ bool CtlFrameListSel::Deselect() {
     const u32 code = m_selected;
     if (const FrameId item = FrameGetChild(Id(), code); item && !FrameIsDestroying(item))
         FrameSend(item, CtlItemMsgDeselect{});
-    return !IsGone() && Notify(CTLFRAMELIST_NOTIFY_DESELECTED, code);
+    return !IsGone() && Notify(ListDeselected{code}, {CTLFRAMELIST_NOTIFY_DESELECTED, code});
 }
 
 void CtlFrameListSel::Select(u32 code) {
@@ -296,7 +303,7 @@ void CtlFrameListSel::Select(u32 code) {
     m_hasSelection = true;
     m_selected = code;
     FrameSend(item, CtlItemMsgSelect{});
-    if (!IsGone()) Notify(CTLFRAMELIST_NOTIFY_SELECTED, code);
+    if (!IsGone()) Notify(ListSelected{code}, {CTLFRAMELIST_NOTIFY_SELECTED, code});
 }
 
 void CtlFrameListSel::Repair() {
@@ -311,17 +318,12 @@ void CtlFrameListSel::Repair() {
 }
 
 void CtlFrameListSel::OnChildNotify(const FrameMsg & msg) {
-    const FrameNotifyMsg notify = msg.Data<FrameMsgChildNotify>().notify;
-    const bool isSelected = m_hasSelection && notify.childCode == m_selected;
-    switch (notify.notifyId) {
-    case CTLTEXTSELECTABLE_NOTIFY_SELECT: return Select(notify.childCode);
-    case CTLTEXTSELECTABLE_NOTIFY_DESELECT:
-        if (isSelected) Repair();
-        return;
-    case FRAME_NOTIFY_DESTROYING:
-        if (isSelected) Repair();
-        break;
-    }
+    const FrameNotifyMsg & notify = msg.Data<FrameMsgChildNotify>().notify;
+    if (notify.Is<ItemSelecting>()) return Select(notify.childCode);
+    const bool isLost = notify.Is<ItemDeselecting>();
+    if ((isLost || notify.Is<ChildDestroying>()) && m_hasSelection && notify.childCode == m_selected)
+        Repair();
+    if (isLost) return;
     if (!IsGone()) FrameCallBaseProc(msg);
 }
 

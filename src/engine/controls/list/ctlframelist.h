@@ -3,12 +3,12 @@
 //     FrameId item = CtlFrameListAddItem(list, 0, agentId, PartyMemberProc, &member);
 //
 // The caller's own number, the code, names an item. The items lie in the order in which they came, or in that of a sort
-// handler. What an item notifies comes from the list, as CTLFRAMELIST_NOTIFY_ITEM.
+// handler. What an item tells comes from the list, as an ItemNotified or a ListActed.
 //
 // CtlFrameListSelProc is the same with one item selected, or none. An item asks for it by its own notifications
 // (ctltextselectable.h), and learns by the two messages below whether it is.
 #pragma once
-#include "engine/frame/frame.h"
+#include "engine/controls/ctlnotify.h"
 
 constexpr u32 CTLFRAMELIST_STYLE_COUNT_HIDDEN = 0x2000;    // hidden items keep their room
 constexpr u32 CTLFRAMELIST_STYLE_NATURAL_WIDTH = 0x4000;   // as wide as the widest item, not as there is room

@@ -130,17 +130,13 @@ private:
     void OnPress(const FrameMouse & mouse);
     void OnRelease(const FrameMouse & mouse);
     void OnHover(const CtlListPlace & place);
-    void OnDrag(CtlListNotify notifyId, FrameDrag * drag);
+    void OnDrag(CtlListDragStep step, FrameDrag * drag);
     void OnScrollNotify(const FrameNotifyMsg & notify);
     void OnText(const FrameMsgText & msg);
     bool OnControlMessage(const FrameMsg & msg);  // false: it is none
 
     FrameId Scroll() const { return FrameGetChild(Id(), CHILD_SCROLL); }
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
-    template <class T>
-    bool Tell(u32 notifyId, const T & record) {
-        return Notify(notifyId, reinterpret_cast<uptr>(&record));
-    }
 
     std::vector<Row> m_rows;
     std::vector<f32> m_widths;  // shares of the whole
@@ -252,7 +248,7 @@ void CtlList::Insert(const NewRow & given) {
 void CtlList::Delete(u32 row) {
     if (row == CTLLIST_NONE) row = m_selection;
     if (row >= RowCount() || !VERIFY(row >= HeaderRows())) return;
-    if (!Notify(CTLLIST_NOTIFY_ROW_GOES, row) || row >= RowCount()) return;
+    if (!Notify(ListRowGoes{row}) || row >= RowCount()) return;
     m_rows.erase(m_rows.begin() + row);
     const bool wasSelected = m_selection == row;
     if (m_selection != CTLLIST_NONE && m_selection > row) --m_selection;
@@ -284,7 +280,7 @@ void CtlList::Move(const RowMove & move) {
 void CtlList::ClearRows() {
     m_selection = CTLLIST_NONE;
     while (RowCount() > HeaderRows()) {
-        if (!Notify(CTLLIST_NOTIFY_ROW_GOES, RowCount() - 1)) return;
+        if (!Notify(ListRowGoes{RowCount() - 1})) return;
         if (RowCount() > HeaderRows()) m_rows.pop_back();
     }
     m_topRow = 0;
@@ -346,7 +342,7 @@ f32 CtlList::MeasureCell(u32 row, u32 column, f32 limit, f32 * width) {
     constexpr f32 ENDLESS = 1e5f;
     if (Has(CTLLIST_STYLE_OWNER_CELLS)) {
         CtlListOwnerMeasure own = {row, column, {limit, ENDLESS}, {0, 0}};
-        Tell(CTLLIST_NOTIFY_MEASURE, own);
+        Notify(own);
         *width = own.size.x;
         return own.size.y;
     }
@@ -498,20 +494,13 @@ void CtlList::ShowRow(u32 row) {
 }
 
 void CtlList::OnScrollNotify(const FrameNotifyMsg & notify) {
-    const i64 page = std::max(1u, m_pageRows - 1);
     const bool isUpward = Has(CTLLIST_STYLE_ORIGIN_BOTTOM);
-    const i64 forward = isUpward ? -1 : 1;
-    switch (notify.notifyId) {
-    case CTLSCROLL_NOTIFY_FORWARD: ScrollBy(forward); return;
-    case CTLSCROLL_NOTIFY_BACK: ScrollBy(-forward); return;
-    case CTLSCROLL_NOTIFY_PAGE_FORWARD: ScrollBy(forward * page); return;
-    case CTLSCROLL_NOTIFY_PAGE_BACK: ScrollBy(-forward * page); return;
-    case CTLSCROLL_NOTIFY_MOVE: {
-        const i64 pos = static_cast<iptr>(notify.param1);
-        SetTopRow(isUpward ? i64{DataRows()} - m_pageRows - pos : pos);
-        return;
+    if (const auto * step = notify.As<ScrollStepped>()) {
+        const i64 page = std::max(1u, m_pageRows - 1), rows = step->lines + step->pages * page;
+        ScrollBy(isUpward ? -rows : rows);
     }
-    }
+    if (const auto * moved = notify.As<ScrollMoved>())
+        SetTopRow(isUpward ? i64{DataRows()} - m_pageRows - moved->pos : moved->pos);
 }
 
 // --- painting -----------------------------------------------------------------------------------------
@@ -525,7 +514,7 @@ void CtlList::DrawText(const CtlListMsgText & msg) const {
 void CtlList::DrawCell(u32 row, u32 column, const Rect2f & rect, const FrameMsgDraw & draw) {
     constexpr u32 LINE_COLOR = 0xFF000000;
     if (Has(CTLLIST_STYLE_OWNER_CELLS)) {
-        Tell(CTLLIST_NOTIFY_DRAW, CtlListOwnerDraw{row, column, rect, draw.layers});
+        Notify(CtlListOwnerDraw{row, column, rect, draw.layers});
         return;
     }
     if (!draw.Has(FRAME_LAYER_TEXT)) return;
@@ -583,7 +572,7 @@ bool CtlList::Select(u32 row, bool notifies) {  // false: the list is gone
         if (row != CTLLIST_NONE && m_isPlaced) ShowRow(row);
         Repaint();
     }
-    return !notifies || Notify(CTLLIST_NOTIFY_SELECTED, m_selection);
+    return !notifies || Notify(ListSelected{m_selection}, {CTLLIST_NOTIFY_SELECTED, m_selection});
 }
 
 void CtlList::OnKey(const FrameKey & key) {
@@ -605,10 +594,8 @@ void CtlList::OnPress(const FrameMouse & mouse) {
     if (place.row == CTLLIST_NONE || m_rows[place.row].cells[place.column].state & CTLLIST_STATE_DISABLED)
         return;
     if (!Select(place.row, true)) return;
-    if (mouse.button == FRAME_BUTTON_LEFT && mouse.isDouble)
-        Tell(CTLLIST_NOTIFY_DOUBLE_CLICK, place);
-    else if (mouse.buttons == 1u << FRAME_BUTTON_LEFT)
-        Tell(CTLLIST_NOTIFY_PRESS, place);
+    if (mouse.button == FRAME_BUTTON_LEFT && (mouse.isDouble || mouse.buttons == 1u << FRAME_BUTTON_LEFT))
+        Notify(ListPressed{place, mouse.isDouble});
 }
 
 void CtlList::OnRelease(const FrameMouse & mouse) {
@@ -621,24 +608,24 @@ void CtlList::OnRelease(const FrameMouse & mouse) {
 void CtlList::OnHover(const CtlListPlace & place) {
     if (place.row == m_hover.row && place.column == m_hover.column) return;
     const CtlListPlace before = std::exchange(m_hover, place);
-    if (before.row != CTLLIST_NONE && !Tell(CTLLIST_NOTIFY_MOUSE_LEAVE, before)) return;
-    if (place.row != CTLLIST_NONE) Tell(CTLLIST_NOTIFY_MOUSE_ENTER, place);
+    if (before.row != CTLLIST_NONE && !Notify(ListHovered{before, false})) return;
+    if (place.row != CTLLIST_NONE) Notify(ListHovered{place, true});
 }
 
-void CtlList::OnDrag(CtlListNotify notifyId, FrameDrag * drag) {
+void CtlList::OnDrag(CtlListDragStep step, FrameDrag * drag) {
     CtlListPlace place = PlaceAt(drag->point);
     if (place.row != CTLLIST_NONE) place.value = m_rows[place.row].cells[0].value;
-    Tell(notifyId, CtlListDrag{place, drag});
+    Notify(CtlListDrag{step, place, drag});
 }
 
 // --- messages -----------------------------------------------------------------------------------------
 
 bool CtlList::OnControlMessage(const FrameMsg & msg) {
-    const auto click = [&](const Click & given, u32 notifyId) {
+    const auto click = [&](const Click & given, FrameButton button) {
         CtlListPlace place;
         place.row = given.row == CTLLIST_NONE ? m_selection : given.row;
         place.point = FrameMapPoint(Id(), given.point, FrameGetParent(Id()));
-        if (place.row < RowCount()) Tell(notifyId, place);
+        if (place.row < RowCount()) Notify(ListClicked{place, button});
     };
     switch (msg.id) {
     case InsertRow::ID: Insert(msg.Data<InsertRow>().value); return true;
@@ -658,9 +645,9 @@ bool CtlList::OnControlMessage(const FrameMsg & msg) {
     case CtlListMsgMetrics::ID: return true;  // nothing around the cells
     case GetTopRow::ID: msg.Data<GetTopRow>().value = m_topRow; return true;
     case GetSelection::ID: msg.Data<GetSelection>().value = m_selection; return true;
-    case Activate::ID: click(msg.Data<Activate>().value, CTLLIST_NOTIFY_ACTIVATE); return true;
+    case Activate::ID: click(msg.Data<Activate>().value, FRAME_BUTTON_LEFT); return true;
     case MoveRow::ID: Move(msg.Data<MoveRow>().value); return true;
-    case RightClick::ID: click(msg.Data<RightClick>().value, CTLLIST_NOTIFY_RIGHT_CLICK); return true;
+    case RightClick::ID: click(msg.Data<RightClick>().value, FRAME_BUTTON_RIGHT); return true;
     case SetImageList::ID: {
         const HFrameImageList images = msg.Data<SetImageList>().value;
         m_images = images ? HandleDuplicate(images) : nullptr;
@@ -696,18 +683,18 @@ void CtlList::OnMessage(const FrameMsg & msg) {
     case FrameMsgMouseFocus::ID:
         if (!msg.Data<FrameMsgMouseFocus>().hasFocus) OnHover({});
         break;
-    case FrameMsgDragEnd::ID: OnDrag(CTLLIST_NOTIFY_DRAG_END, &msg.Data<FrameMsgDragEnd>()); break;
-    case FrameMsgDragMove::ID: OnDrag(CTLLIST_NOTIFY_DRAG_MOVE, &msg.Data<FrameMsgDragMove>()); break;
-    case FrameMsgDrop::ID: OnDrag(CTLLIST_NOTIFY_DROP, &msg.Data<FrameMsgDrop>()); break;
-    case FrameMsgDragOver::ID: OnDrag(CTLLIST_NOTIFY_DRAG_OVER, &msg.Data<FrameMsgDragOver>()); break;
+    case FrameMsgDragEnd::ID: OnDrag(CTLLIST_DRAG_END, &msg.Data<FrameMsgDragEnd>()); break;
+    case FrameMsgDragMove::ID: OnDrag(CTLLIST_DRAG_MOVE, &msg.Data<FrameMsgDragMove>()); break;
+    case FrameMsgDrop::ID: OnDrag(CTLLIST_DROP, &msg.Data<FrameMsgDrop>()); break;
+    case FrameMsgDragOver::ID: OnDrag(CTLLIST_DRAG_OVER, &msg.Data<FrameMsgDragOver>()); break;
     case FrameMsgMouseWheel::ID: {
         const bool isUp = msg.Data<FrameMsgMouseWheel>().wheel > 0;
         ScrollBy(isUp == Has(CTLLIST_STYLE_ORIGIN_BOTTOM) ? 1 : -1);
         break;
     }
     case FrameMsgNotify::ID:
-        if (msg.Data<FrameMsgNotify>().notify.notifyId != FRAME_NOTIFY_DESTROYING) break;
-        for (u32 row = RowCount(); row--;) Notify(CTLLIST_NOTIFY_ROW_GOES, row);
+        if (!msg.Data<FrameMsgNotify>().notify.Is<ChildDestroying>()) break;
+        for (u32 row = RowCount(); row--;) Notify(ListRowGoes{row});
         break;
     case FrameMsgChildNotify::ID: OnScrollNotify(msg.Data<FrameMsgChildNotify>().notify); break;
     case FrameMsgSize::ID: Lay(msg.Data<FrameMsgSize>().size); break;

@@ -10,6 +10,7 @@
 // more than texts there is ctlframelist.h.
 #pragma once
 #include "engine/controls/ctldef.h"
+#include "engine/controls/ctlnotify.h"
 
 constexpr u32 CTLLIST_STYLE_HEADER =
     0x2000;  // row 0 heads the columns: it stays on top, and is never selected
@@ -65,7 +66,26 @@ struct CtlListPlace {
     u32 buttons = 0;  // that are held
     u32 modifiers = 0;
 };
+struct ListPressed : CtlListPlace {  // ListSelected came before
+    bool isDouble;
+};
+struct ListClicked : CtlListPlace {  // a click has ended over the list: what is selected holds
+    FrameButton button;              // the left or the right one
+};
+struct ListHovered : CtlListPlace {  // the pointer came over a cell, or left it
+    bool isOver;
+};
+struct ListRowGoes {
+    u32 row;
+};
+enum CtlListDragStep : u32 {
+    CTLLIST_DRAG_END,
+    CTLLIST_DRAG_MOVE,
+    CTLLIST_DROP,
+    CTLLIST_DRAG_OVER,
+};
 struct CtlListDrag {
+    CtlListDragStep step;
     CtlListPlace place;
     FrameDrag * drag;  // the target's answer goes here
 };
@@ -82,22 +102,7 @@ struct CtlListOwnerMeasure {
     Coord2f size;  // the answer
 };
 
-enum CtlListNotify : u32 {  // param1: a CtlListPlace *, or what stands here
-    CTLLIST_NOTIFY_DOUBLE_CLICK = FRAME_NOTIFY_EX,
-    CTLLIST_NOTIFY_ROW_GOES,  // the row
-    CTLLIST_NOTIFY_PRESS,
-    CTLLIST_NOTIFY_DRAW,      // a CtlListOwnerDraw *
-    CTLLIST_NOTIFY_ACTIVATE,  // a click has ended over the list: what is selected holds
-    CTLLIST_NOTIFY_MEASURE,   // a CtlListOwnerMeasure *
-    CTLLIST_NOTIFY_DRAG_END,  // a CtlListDrag *, also the next three
-    CTLLIST_NOTIFY_DRAG_MOVE,
-    CTLLIST_NOTIFY_DROP,
-    CTLLIST_NOTIFY_DRAG_OVER,
-    CTLLIST_NOTIFY_RIGHT_CLICK,  // ... with the right button
-    CTLLIST_NOTIFY_SELECTED,     // by the player, maybe again. The row
-    CTLLIST_NOTIFY_MOUSE_ENTER,  // a cell
-    CTLLIST_NOTIFY_MOUSE_LEAVE,
-};
+constexpr u32 CTLLIST_NOTIFY_SELECTED = 17;  // by the player, maybe again. The row
 
 // --- rows
 

@@ -190,9 +190,11 @@ void CtlTextMl::MakeLinks() {
 }
 
 void CtlTextMl::OnChildNotify(const FrameNotifyMsg & notify) {
-    const bool isPressed = notify.childCode == CHILD_TEXT ? notify.notifyId == CTLTEXTBTN_NOTIFY_PRESSED
-                                                          : notify.notifyId == CTLIMG_NOTIFY_MOUSE_DOWN;
-    if (isPressed) Notify(CTLTEXTML_NOTIFY_LINK, FrameGetUserData(notify.frame), notify.param2);
+    const u32 link = static_cast<u32>(FrameGetUserData(notify.frame));
+    if (const auto * clicked = notify.As<BtnClicked>())
+        Notify(LinkClicked{link, clicked->isDouble}, {CTLTEXTML_NOTIFY_LINK, link});
+    else if (notify.Is<MousePressed>())
+        Notify(LinkClicked{link}, {CTLTEXTML_NOTIFY_LINK, link});
 }
 
 void CtlTextMl::HandOutLinks() {
@@ -206,7 +208,7 @@ void CtlTextMl::HandOutLinks() {
     std::vector<CtlTextMlLink> links;
     for (const LinkText & text : texts) links.push_back({text.link, text.text.c_str()});
     const CtlTextMlLinks given = {static_cast<u32>(links.size()), links.data()};
-    Notify(CTLTEXTML_NOTIFY_LINKS, reinterpret_cast<uptr>(&given));
+    Notify(given, {CTLTEXTML_NOTIFY_LINKS, reinterpret_cast<uptr>(&given)});
 }
 
 // --- the text -----------------------------------------------------------------------------------------
@@ -214,7 +216,8 @@ void CtlTextMl::HandOutLinks() {
 bool CtlTextMl::Rewrite() {
     TArray<char16_t> text;
     text.AddArray(m_caption.Text(), m_caption.Chars() + 1);
-    if (!Notify(CTLTEXTML_NOTIFY_REWRITE, 0, reinterpret_cast<uptr>(&text))) return false;
+    if (!Notify(TextRewrite{text}, {CTLTEXTML_NOTIFY_REWRITE, 0, reinterpret_cast<uptr>(&text)}))
+        return false;
     if (text.IsEmpty() || text.Top()) text.Add(0);
     m_caption.Rewrite(text.Data());
     return true;
@@ -223,10 +226,10 @@ bool CtlTextMl::Rewrite() {
 void CtlTextMl::OnText(const FrameMsgText & msg) {
     Forget();
     if (!m_caption.OnText(msg)) return;
-    const uptr isByKey = CtlCaption::IsByKey(msg);
+    const bool isByKey = CtlCaption::IsByKey(msg);
     if (m_isRewritten && !Rewrite()) return;
     Read();
-    if (IsGone() || !Notify(CTLTEXTML_NOTIFY_DECODED, isByKey)) return;
+    if (IsGone() || !Notify(TextDecoded{isByKey}, {CTLTEXTML_NOTIFY_DECODED, isByKey})) return;
     if (FrameTestStyles(Id(), CTLTEXTML_STYLE_HAND_OUT_LINKS)) HandOutLinks();
 }
 

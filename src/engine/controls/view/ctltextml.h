@@ -5,7 +5,7 @@
 //
 // A text comes from anywhere: whatever is wrong in it is left out, and named in the log.
 #pragma once
-#include "engine/frame/frame.h"
+#include "engine/controls/ctlnotify.h"
 #include <string>
 
 constexpr u32 CTLTEXTML_STYLE_SINGLE_LINE = 0x2000;
@@ -16,9 +16,12 @@ struct CtlTextMlLink {
     u32 id;  // of its tag; the pieces of a link in two colours have the same
     const char16_t * text;
 };
-struct CtlTextMlLinks {
+struct CtlTextMlLinks {  // told with HAND_OUT_LINKS
     u32 count;
     const CtlTextMlLink * links;
+};
+struct TextRewrite {  // it may be changed before it is shown; it ends with a zero
+    TArray<char16_t> & text;
 };
 
 enum CtlTextMlNotify : u32 {

@@ -37,7 +37,7 @@ private:
     void OnCreate(const CtlViewPage * page);
     bool OnControlMessage(const FrameMsg & msg);  // false: it is not the view's
     void OnChildNotify(const FrameNotifyMsg & notify);
-    void OnScrollNotify(FrameId bar, const FrameNotifyMsg & notify);
+    void OnBar(const FrameNotifyMsg & notify);
 
     FrameId Child(u32 code) const { return FrameGetChild(Id(), code); }
     FrameId Page() const;
@@ -64,10 +64,7 @@ private:
 
 // What the page tells comes from the view.
 static void ClipProc(const FrameMsg & msg) {
-    if (msg.id != FrameMsgChildNotify::ID) return;
-    const FrameNotifyMsg & notify = msg.Data<FrameMsgChildNotify>().notify;
-    if (notify.notifyId >= FRAME_NOTIFY_EX)
-        FrameNotify(msg.frame, notify.notifyId, notify.param1, notify.param2);
+    if (const auto * child = msg.As<FrameMsgChildNotify>()) FramePassOn(msg.frame, child->notify);
 }
 
 void CtlView::OnCreate(const CtlViewPage * page) {
@@ -173,7 +170,7 @@ void CtlView::Lay(const Coord2f & size) {
     CtlViewChange change = {before, State()};
     change.now.pageSize = page;
     if (page.x != before.pageSize.x || page.y != before.pageSize.y)
-        Notify(CTLVIEW_NOTIFY_PAGE_SIZE, reinterpret_cast<uptr>(&change));
+        Notify(change, {CTLVIEW_NOTIFY_PAGE_SIZE, reinterpret_cast<uptr>(&change)});
 }
 
 void CtlView::PlacePage(const Rect2f & room, const Coord2f & page) {
@@ -210,24 +207,20 @@ void CtlView::ShowRect(const Rect2f & rect) {
     }
 }
 
-void CtlView::OnScrollNotify(FrameId bar, const FrameNotifyMsg & notify) {
-    const i32 page = static_cast<i32>(CtlScrollGetPage(bar)) - m_lineStep;
-    switch (notify.notifyId) {
-    case CTLSCROLL_NOTIFY_FORWARD: return CtlScrollAnimate(bar, m_lineStep);
-    case CTLSCROLL_NOTIFY_BACK: return CtlScrollAnimate(bar, -m_lineStep);
-    case CTLSCROLL_NOTIFY_PAGE_FORWARD: return CtlScrollAnimate(bar, page);
-    case CTLSCROLL_NOTIFY_PAGE_BACK: return CtlScrollAnimate(bar, -page);
-    case CTLSCROLL_NOTIFY_MOVE: return SetScrollPos(notify.childCode, static_cast<i32>(notify.param1));
-    }
+// A page is less than what is seen: the last line of one is the first of the next.
+void CtlView::OnBar(const FrameNotifyMsg & notify) {
+    if (const auto * moved = notify.As<ScrollMoved>()) return SetScrollPos(notify.childCode, moved->pos);
+    const auto * step = notify.As<ScrollStepped>();
+    if (!step) return;
+    const i32 page = static_cast<i32>(CtlScrollGetPage(notify.frame)) - m_lineStep;
+    CtlScrollAnimate(notify.frame, step->lines * m_lineStep + step->pages * page);
 }
 
 // --- messages -----------------------------------------------------------------------------------------
 
 void CtlView::OnChildNotify(const FrameNotifyMsg & notify) {
-    if (notify.notifyId < FRAME_NOTIFY_EX) return;
-    if (notify.childCode == CHILD_CLIP) Notify(notify.notifyId, notify.param1, notify.param2);
-    if (notify.childCode == CHILD_BAR_H || notify.childCode == CHILD_BAR_V)
-        OnScrollNotify(notify.frame, notify);
+    if (notify.childCode == CHILD_CLIP) PassOn(notify);
+    if (notify.childCode == CHILD_BAR_H || notify.childCode == CHILD_BAR_V) OnBar(notify);
 }
 
 bool CtlView::OnControlMessage(const FrameMsg & msg) {

@@ -34,7 +34,7 @@ struct CtlViewState {
     CtlViewScroll horizontal;
     CtlViewScroll vertical;
 };
-struct CtlViewChange {
+struct CtlViewChange {  // told when the page has another size
     CtlViewState before;
     CtlViewState now;
 };

@@ -44,7 +44,6 @@ private:
     void AddBtns();
     void ShowIcon();
     void Dress();
-    void Close(DlgMsgNotify notifyId, uptr param = 0);
 
     Coord2f PlaceBtns(Rect2f room, bool isMeasured) const;
     void Lay(const Coord2f & size);
@@ -181,24 +180,21 @@ Coord2f DlgMsg::Measure(const Coord2f & limit) const {
 
 // --- messages -----------------------------------------------------------------------------------------
 
-void DlgMsg::Close(DlgMsgNotify notifyId, uptr param) {
-    if (Notify(notifyId, param) && !Has(DLGMSG_STYLE_STAYS)) FrameDestroy(Id());
-}
-
 void DlgMsg::OnChildNotify(const FrameNotifyMsg & notify) {
-    const bool isPressed = notify.notifyId == CTLBTN_NOTIFY_PRESSED;
+    const auto close = [this](const auto & answer, const FrameNumbers & numbers) {
+        if (Notify(answer, numbers) && !Has(DLGMSG_STYLE_STAYS)) FrameDestroy(Id());
+    };
+    if (const auto * link = notify.As<LinkClicked>()) return close(*link, {DLGMSG_NOTIFY_LINK, link->link});
+    if (const auto * box = notify.As<BtnChecked>()) {
+        Notify(*box, {DLGMSG_NOTIFY_CHECK, box->isChecked});
+        return;
+    }
+    if (!notify.Is<BtnClicked>()) return;
     switch (notify.childCode) {
-    case CHILD_TEXT:
-        if (notify.notifyId == CTLTEXTML_NOTIFY_LINK) Close(DLGMSG_NOTIFY_LINK, notify.param1);
-        return;
-    case DLGMSG_BTN_CHECK:
-        if (notify.notifyId == CTLBTN_NOTIFY_CHECKED) Notify(DLGMSG_NOTIFY_CHECK, true);
-        if (notify.notifyId == CTLBTN_NOTIFY_UNCHECKED) Notify(DLGMSG_NOTIFY_CHECK, false);
-        return;
-    case DLGMSG_BTN_CANCEL: return isPressed ? Close(DLGMSG_NOTIFY_CANCEL) : void();
-    case DLGMSG_BTN_NO: return isPressed ? Close(DLGMSG_NOTIFY_NO) : void();
-    case DLGMSG_BTN_OK: return isPressed ? Close(DLGMSG_NOTIFY_OK) : void();
-    case DLGMSG_BTN_YES: return isPressed ? Close(DLGMSG_NOTIFY_YES) : void();
+    case DLGMSG_BTN_CANCEL: return close(DlgCancel{}, {DLGMSG_NOTIFY_CANCEL});
+    case DLGMSG_BTN_NO: return close(DlgNo{}, {DLGMSG_NOTIFY_NO});
+    case DLGMSG_BTN_OK: return close(DlgOk{}, {DLGMSG_NOTIFY_OK});
+    case DLGMSG_BTN_YES: return close(DlgYes{}, {DLGMSG_NOTIFY_YES});
     }
 }
 

@@ -19,6 +19,10 @@ constexpr u32 DLGMSG_STYLE_NOTICE = 0x80000;
 constexpr u32 DLGMSG_STYLE_STAYS = 0x100000;  // it does not close by itself
 constexpr u32 DLGMSG_STYLE_WIDE = 0x400000;
 
+struct DlgYes {};  // what the player answers; a link of the text (LinkClicked) closes it too
+struct DlgNo {};
+struct DlgOk {};
+struct DlgCancel {};
 enum DlgMsgNotify : u32 {
     DLGMSG_NOTIFY_LINK = FRAME_NOTIFY_EX,  // of the text. param1: its id
     DLGMSG_NOTIFY_CANCEL,

@@ -2,15 +2,18 @@
 //
 // The game frame and the scene before the game create them, and hear of them by notifications.
 #pragma once
-#include "engine/frame/frame.h"
+#include "engine/controls/ctlnotify.h"
+#include "qv/net/cli/gcevent.h"
 
 // --- the screen on which he logs in, with every dialog that may come before he is
 
-enum ActLoginNotify : u32 {
-    ACT_LOGIN_NOTIFY_DONE = FRAME_NOTIFY_EX,  // param1: a const LoginReply *. The screen is disabled
-    ACT_LOGIN_NOTIFY_CREATE,                  // he wants an account. param1: a const i32 *, the region
-    ACT_LOGIN_NOTIFY_STORE,
+struct LoggedIn {  // the screen is disabled
+    const LoginReply & reply;
 };
+struct AccountWanted {  // he has none yet
+    i32 region;
+};
+struct PasswordForgotten {};
 void ActFrLoginProc(const FrameMsg & msg);  // no createParam
 
 struct ActLoginNow {  // with the account that stands there
@@ -20,11 +23,8 @@ struct ActLoginNow {  // with the account that stands there
 
 // --- what follows
 
-enum ActNotify : u32 {
-    ACT_NOTIFY_DONE = FRAME_NOTIFY_EX,       // the screen has closed, or he is logged in again
-    ACT_NOTIFY_STORE,                        // of ActFrEditProc: he wants to buy something
-    ACT_NOTIFY_DECLINED = ACT_NOTIFY_STORE,  // of ActDlgAuthProc: he does not want to
-};
+struct AccountDone {};  // the screen has closed, or he is logged in again
+struct StoreWanted {};  // of ActFrEditProc: he wants to buy something
 
 void ActFrCreateProc(const FrameMsg & msg);  // createParam: const i32 *, the region; null: none is known
 
@@ -32,7 +32,8 @@ constexpr u32 ACT_EDIT_STYLE_PASSWORD = 0x2000;  // which page comes first; with
 constexpr u32 ACT_EDIT_STYLE_CONTENT = 0x4000;   // what the account owns
 void ActFrEditProc(const FrameMsg & msg);
 
-void ActDlgAuthProc(const FrameMsg & msg);  // asks who is logged in for his password again
+// Asks who is logged in for his password again. DlgCancel: he does not want to.
+void ActDlgAuthProc(const FrameMsg & msg);
 
 // Offers shorter descriptions of skills, once.
 void ActSkillOfferProc(const FrameMsg & msg);

@@ -44,15 +44,12 @@ private:
         u32 chosen;
         if (!CtlFrameListGetSelection(List(), &chosen)) return;
         char16_t name[ACCOUNT_NAME_CHARS];
-        if (GcGetGameAccounts(chosen, name)) Notify(ACT_STEP_DONE, reinterpret_cast<uptr>(name));
+        if (GcGetGameAccounts(chosen, name)) Notify(AccountChosen{name});
     }
-    void OnItem(const FrameNotifyMsg & notify) {  // a double click
-        const auto & item = *reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
-        if (item.notifyId == CTLTEXTSELECTABLE_NOTIFY_ACT &&
-            reinterpret_cast<const FrameMouse *>(item.param1)->isDouble)
-            Choose();
+    void OnActed(const ListActed & acted) {
+        if (acted.isDouble) Choose();
     }
-    void Cancel() { Notify(ACT_STEP_CANCEL); }
+    void Cancel() { Notify(DlgCancel{}); }
     void OpenPage() { UiOpenUrlId(PAGE_ACCOUNTS); }
 };
 
@@ -67,8 +64,8 @@ void CChoose::OnCreate(const void *) {
         {CHILD_CANCEL, nullptr, UiCtlBtnProc, TEXT_CANCEL, BTN_CANCEL},
     };
     if (!CreateChildren(CHILDREN)) return;
-    When(CHILD_TEXT, CTLTEXTML_NOTIFY_LINK, &CChoose::OpenPage);
-    When(CHILD_LIST, CTLFRAMELIST_NOTIFY_ITEM, &CChoose::OnItem);
+    When<LinkClicked>(CHILD_TEXT, &CChoose::OpenPage);
+    When(CHILD_LIST, &CChoose::OnActed);
     When(CHILD_OK, &CChoose::Choose);
     When(CHILD_CANCEL, &CChoose::Cancel);
     char16_t name[ACCOUNT_NAME_CHARS];
@@ -120,9 +117,9 @@ private:
         if (!*code) return;
         GcSendSecurityCode(code, CtlBtnIsChecked(Child(CHILD_REMEMBER)));
         MemWipe(code, sizeof code);
-        Notify(ACT_STEP_DONE);
+        Notify(StepDone{});
     }
-    void Cancel() { Notify(ACT_STEP_CANCEL); }
+    void Cancel() { Notify(DlgCancel{}); }
     void OpenPage() { UiOpenUrlId(PAGE_ACCOUNTS); }
 };
 
@@ -147,12 +144,12 @@ void CCode::OnCreate(const void * kind) {
         {.code = CHILD_PAGE, .proc = CtlTextMlProc, .param = TextEncode(TEXT_PAGE, {{TEXT_STR1, page}})},
     };
     if (!CreateChildren(children)) return;
-    When(CHILD_CODE, CTL_EDIT_NOTIFY_CHANGED, &CCode::OnTyped);
-    When(CHILD_CODE, CTL_EDIT_NOTIFY_ENTER, &CCode::Send);
+    When<EditChanged>(CHILD_CODE, &CCode::OnTyped);
+    When<EditEnter>(CHILD_CODE, &CCode::Send);
     When(CHILD_SEND, &CCode::Send);
     When(CHILD_CANCEL, &CCode::Cancel);
-    When(CHILD_TEXT, CTLTEXTML_NOTIFY_LINK, &CCode::OpenPage);
-    When(CHILD_PAGE, CTLTEXTML_NOTIFY_LINK, &CCode::OpenPage);
+    When<LinkClicked>(CHILD_TEXT, &CCode::OpenPage);
+    When<LinkClicked>(CHILD_PAGE, &CCode::OpenPage);
     CtlEditSetMaxChars(Child(CHILD_CODE), CODE_CHARS);
     CtlBtnSetChecked(Child(CHILD_REMEMBER), true);
     FrameEnable(Child(CHILD_SEND), false);

@@ -7,6 +7,7 @@
 #include "qv/const/constmission.h"
 #include "qv/const/consttext.h"
 #include "qv/net/cli/gc.h"
+#include "qv/ui/account/account.h"
 #include "qv/ui/account/actpages.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlpanel.h"
@@ -51,7 +52,7 @@ private:
     bool AddContent(u32 list, ConstContentTable table);  // whether anything of it is owned
     void AddFeatures();
     bool IsEmpty(u32 list) const { return CtlFrameListIsEmpty(CtlViewGetPage(Child(list))); }
-    void OpenStore() { Notify(ACT_CONTENT_NOTIFY_STORE); }
+    void OpenStore() { Notify(StoreWanted{}); }
     void OpenBilling() { UiOpenUrlId(31); }
 
     u32 m_count = 0;
@@ -79,8 +80,8 @@ void CContent::OnCreate(const void *) {
     };
     if (!CreateChildren(children, u"ActEdContent")) return;
     for (const u32 list : {CHILD_MAJOR, CHILD_MINOR}) FrameSubclass(Child(list), UiCtlPanelSkinProc);
-    When(CHILD_STORE, CTLTEXTML_NOTIFY_LINK, &CContent::OpenStore);
-    When(CHILD_BILLING, CTLTEXTML_NOTIFY_LINK, &CContent::OpenBilling);
+    When<LinkClicked>(CHILD_STORE, &CContent::OpenStore);
+    When<LinkClicked>(CHILD_BILLING, &CContent::OpenBilling);
 
     constexpr TextId TEXT_BONUS_ALONE{125}, TEXT_NOTHING_MORE{124}, TEXT_BILLED{59770}, TEXT_TRIAL{82857},
         TEXT_TRIAL_2{91381}, TEXT_NOTHING{123};

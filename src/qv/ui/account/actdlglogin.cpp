@@ -78,7 +78,7 @@ private:
         FrameEnable(Child(CHILD_LOGIN), ActFormIsComplete(Child(CHILD_FORM)));
         ActFormFocus(Child(CHILD_FORM));
     }
-    void OnComplete(const FrameNotifyMsg & notify) { FrameEnable(Child(CHILD_LOGIN), notify.param1 != 0); }
+    void OnForm(const FormChanged & form) { FrameEnable(Child(CHILD_LOGIN), form.isComplete); }
     void OnEnter() {
         if (ActFormIsComplete(Child(CHILD_FORM))) Submit();
     }
@@ -97,7 +97,7 @@ private:
 
     void ChooseTerritory(i32 language);
     void OnTerritory();
-    void CreateAccount() { Notify(ACT_DLG_LOGIN_CREATE); }
+    void CreateAccount() { Notify(LoginWantsAccount{}); }
     void OpenForgot() { UiOpenUrlId(11); }
     void Diagnose();
 
@@ -129,11 +129,11 @@ void CDlgLogin::OnCreate(const void *) {
          .proc = UiCtlUrlProc,
          .param = reinterpret_cast<const void *>(uptr{LINK_SUPPORT})},
     };
-    When(CHILD_FORM, ACT_FORM_NOTIFY_COMPLETE, &CDlgLogin::OnComplete);
-    When(CHILD_FORM, ACT_FORM_NOTIFY_ENTER, &CDlgLogin::OnEnter);
+    When(CHILD_FORM, &CDlgLogin::OnForm);
+    When<EditEnter>(CHILD_FORM, &CDlgLogin::OnEnter);
     When(CHILD_LOGIN, &CDlgLogin::Submit);
     When(CHILD_CREATE, &CDlgLogin::CreateAccount);
-    When(CHILD_TERRITORY, &CDlgLogin::OnTerritory);
+    When<ListSelected>(CHILD_TERRITORY, &CDlgLogin::OnTerritory);
     When(CHILD_FORGOT, &CDlgLogin::OpenForgot);
     When(CHILD_DIAGNOSE, &CDlgLogin::Diagnose);
     Handle<ActLoginNow>(&CDlgLogin::LoginNow);
@@ -209,16 +209,16 @@ void CDlgLogin::OnGranted(const FrameMsgAppEvent & answer) {
     PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME, isKept ? done.reply.securityCharacter : u"");
     MissionCliResetChapterMasks();
     Forget();
-    Notify(ACT_STEP_DONE, reinterpret_cast<uptr>(&done));
+    Notify(done);
 }
 
 void CDlgLogin::OnOtherEvent(const FrameMsgAppEvent & msg) {
     switch (msg.code) {
     case GC_EVENT_EMAIL_STATUS: m_mailStatus = static_cast<const GcEmailStatus *>(msg.data)->status; return;
-    case GC_EVENT_GAME_ACCOUNTS: PauseWaiting(); return Notify(ACT_DLG_LOGIN_CHOOSE);
+    case GC_EVENT_GAME_ACCOUNTS: PauseWaiting(); return Notify(LoginAsksAccount{});
     case GC_EVENT_SECURITY_CODE:
         PauseWaiting();
-        return Notify(ACT_DLG_LOGIN_CODE, static_cast<const GcSecurityCode *>(msg.data)->kind);
+        return Notify(LoginAsksCode{static_cast<const GcSecurityCode *>(msg.data)->kind});
     }
 }
 
@@ -249,7 +249,7 @@ private:
         CHILD_CANCEL,
     };
     void OnCreate(const void *) override;
-    void OnComplete(const FrameNotifyMsg & notify) { FrameEnable(Child(CHILD_LOGIN), notify.param1 != 0); }
+    void OnForm(const FormChanged & form) { FrameEnable(Child(CHILD_LOGIN), form.isComplete); }
     void OnEnter() {
         if (ActFormIsComplete(Child(CHILD_FORM))) Submit();
     }
@@ -258,10 +258,10 @@ private:
         ActFormRead(Child(CHILD_FORM), &who);
         SendLogin(who, who.password, nullptr);
     }
-    void Cancel() { Notify(ACT_NOTIFY_DECLINED); }
+    void Cancel() { Notify(DlgCancel{}); }
     void OnGranted(const FrameMsgAppEvent &) override {
         MissionCliResetChapterMasks();
-        Notify(ACT_NOTIFY_DONE);
+        Notify(AccountDone{});
     }
     void OnBack() override {
         ActFormForgetPassword(Child(CHILD_FORM));
@@ -296,8 +296,8 @@ void CDlgAuth::OnCreate(const void *) {
         {CHILD_LOGIN, u"BtnLogin", UiCtlBtnProc, TextId{344}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
         {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TextId{345}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
     };
-    When(CHILD_FORM, ACT_FORM_NOTIFY_COMPLETE, &CDlgAuth::OnComplete);
-    When(CHILD_FORM, ACT_FORM_NOTIFY_ENTER, &CDlgAuth::OnEnter);
+    When(CHILD_FORM, &CDlgAuth::OnForm);
+    When<EditEnter>(CHILD_FORM, &CDlgAuth::OnEnter);
     When(CHILD_LOGIN, &CDlgAuth::Submit);
     When(CHILD_CANCEL, &CDlgAuth::Cancel);
     if (!CreateChildren(children, u"ActDlgAuth")) return;

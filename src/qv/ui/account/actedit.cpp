@@ -39,10 +39,10 @@ private:
         CtlEditSetMaxChars(Child(CHILD_ADDRESS), ACCOUNT_NAME_CHARS);
         GcGetAccountName(account, ArrayLength(account));
         CtlEditSetText(Child(CHILD_ADDRESS), account);
-        When(CHILD_ADDRESS, CTL_EDIT_NOTIFY_ENTER, &CResetPage::OnEnter);
+        When(CHILD_ADDRESS, &CResetPage::OnEnter);
         FrameSubclass(Id(), ActDecorProc, ACT_DECOR_SECOND | ACT_DECOR_COLD);
     }
-    void OnEnter() { Notify(ACT_PAGE_NOTIFY_ENTER); }
+    void OnEnter(const EditEnter & enter) { Notify(enter); }
     void OnRead(Read & msg) {
         CtlEditGetText(Child(CHILD_ADDRESS), msg.value->account, ArrayLength(msg.value->account));
     }
@@ -83,7 +83,7 @@ private:
         if (m_way.GetNext() == PAGE_WEB) UiOpenUrlId(PAGE_ACCOUNT);
     }
     void OpenPartner() { UiOpenUrlId(PAGE_PARTNER); }
-    void OpenStore() { Notify(ACT_NOTIFY_STORE); }
+    void OpenStore() { Notify(StoreWanted{}); }
 
     void Reset();
     void OnGranted(const FrameMsgAppEvent & answer) override;
@@ -122,9 +122,9 @@ void CEdit::OnCreate(const void *) {
     When(CHILD_NEXT, &CEdit::GoOn);
     When(CHILD_RESET, &CEdit::Reset);
     When(CHILD_CANCEL, &CEdit::End);
-    When(CHILD_PARTNER, CTLTEXTML_NOTIFY_LINK, &CEdit::OpenPartner);
-    When(CHILD_CONTENT, ACT_CONTENT_NOTIFY_STORE, &CEdit::OpenStore);
-    When(CHILD_RESET_PAGE, ACT_PAGE_NOTIFY_ENTER, &CEdit::Reset);
+    When<LinkClicked>(CHILD_PARTNER, &CEdit::OpenPartner);
+    When<StoreWanted>(CHILD_CONTENT, &CEdit::OpenStore);
+    When<EditEnter>(CHILD_RESET_PAGE, &CEdit::Reset);
     Begin(CHILDREN, PAGE_ROWS, FirstPage());
 }
 

@@ -36,11 +36,11 @@ private:
     void Load();
     void Accept() {
         Disable();
-        Notify(ACT_STEP_DONE, m_version);
+        Notify(EulaAccepted{m_version});
     }
     void Decline() {
         Disable();
-        Notify(ACT_STEP_CANCEL);
+        Notify(DlgCancel{});
     }
     void Disable() {
         FrameEnable(Child(CHILD_ACCEPT), false);

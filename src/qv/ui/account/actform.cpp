@@ -89,7 +89,7 @@ private:
     }
 
     bool IsComplete() const;
-    void Tell() { Notify(ACT_FORM_NOTIFY_COMPLETE, IsComplete()); }
+    void Tell() { Notify(FormChanged{IsComplete()}); }
     void OnAccountChanged();
     void ShowSuffix();
     void FocusOn(u32 child) { FrameSetFocus(Child(child)); }
@@ -97,8 +97,7 @@ private:
     void ReleaseFocus() {
         if (FrameIsDescendant(Id(), FrameGetFocus())) FrameSetFocus(FRAME_NONE);
     }
-    void Remember() { PrefSetFlag(PREF_FLAG_EMAIL_ADDRESS, 1); }
-    void ForgetIt() { PrefSetFlag(PREF_FLAG_EMAIL_ADDRESS, 0); }
+    void Remember(const BtnChecked & box) { PrefSetFlag(PREF_FLAG_EMAIL_ADDRESS, box.isChecked); }
 
     ActLoginTerritory m_territory = ACT_LOGIN_TERRITORIES;
     u32 m_suffix = NO_SUFFIX;
@@ -132,8 +131,7 @@ void CForm::OnCreate(const void * param) {
     }
     FrameEnable(Child(CHILD_ACCOUNT), !FrameTestStyles(Id(), ACT_FORM_FIXED_ACCOUNT));
     FrameEnable(Child(CHILD_CHARACTER), !FrameTestStyles(Id(), ACT_FORM_FIXED_CHARACTER));
-    When(CHILD_REMEMBER, CTLBTN_NOTIFY_CHECKED, &CForm::Remember);
-    When(CHILD_REMEMBER, CTLBTN_NOTIFY_UNCHECKED, &CForm::ForgetIt);
+    When(CHILD_REMEMBER, &CForm::Remember);
     FrameSubscribe<FrameMsgLanguage>(Id());
     ShowSuffix();
     FocusWhatIsMissing();
@@ -143,13 +141,13 @@ void CForm::OnNotify(const FrameNotifyMsg & notify) {
     constexpr u32 PAGE_SECURITY = 15;
     switch (notify.childCode) {
     case CHILD_CHARACTER_TEXT:
-        if (notify.notifyId == CTLTEXTML_NOTIFY_LINK) UiOpenUrlId(PAGE_SECURITY);
+        if (notify.Is<LinkClicked>()) UiOpenUrlId(PAGE_SECURITY);
         return;
     case CHILD_ACCOUNT:
     case CHILD_PASSWORD:
     case CHILD_CHARACTER:
-        if (notify.notifyId == CTL_EDIT_NOTIFY_ENTER) Notify(ACT_FORM_NOTIFY_ENTER);
-        if (notify.notifyId != CTL_EDIT_NOTIFY_CHANGED) return;
+        if (notify.Is<EditEnter>()) PassOn(notify);
+        if (!notify.Is<EditChanged>()) return;
         if (notify.childCode == CHILD_ACCOUNT) OnAccountChanged();
         Tell();
         return;

@@ -1,9 +1,9 @@
 // actform.h - where the player types who he is: his account, his password, and the name of one of his characters.
 //
-// It tells its parent whenever it becomes complete or is not any more, and when he presses Enter.
+// It tells FormChanged whenever it becomes complete or is not any more, and EditEnter.
 #pragma once
 #include "base/rtl/mem.h"
-#include "engine/frame/frame.h"
+#include "engine/controls/edit/ctledit.h"
 #include "net/const/loginmsg.h"
 
 constexpr u32 ACT_FORM_FIXED_ACCOUNT = 0x1000;  // styles
@@ -13,10 +13,6 @@ constexpr u32 ACT_FORM_NO_REMEMBER = 0x4000;  // without the box that keeps the 
 struct ActFormParam {  // createParam: what stands there at first, or null
     const char16_t * account;
     const char16_t * character;
-};
-enum ActFormNotify : u32 {
-    ACT_FORM_NOTIFY_COMPLETE = FRAME_NOTIFY_EX,  // param1: bool
-    ACT_FORM_NOTIFY_ENTER,
 };
 void ActFormProc(const FrameMsg & msg);
 

@@ -79,7 +79,6 @@ private:
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnLanguage(const FrameMsgLanguage &) override { FrameContentClear(Id()); }
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
-    void OnNotify(const FrameNotifyMsg & notify) override;
 
     FrameId Login() const { return Child(CHILD_STEPS + STEP_LOGIN); }
     void Open(Step step, const void * param = nullptr);
@@ -96,16 +95,36 @@ private:
         GcLogout();
         BackToLogin();
     }
+    void CancelLogin() {
+        BackToLogin();
+        GcCancel(GC_REQUEST_LOGIN);
+    }
+    void ResumeLogin() {  // the server has its answer
+        BackToLogin();
+        ActDlgLoginWait(Login());
+    }
+    void CreateAccount() { Notify(AccountWanted{Region()}); }
+    void ChooseAccount() { Open(STEP_CHOOSE); }
+    void OnAccountChosen(const AccountChosen & chosen) {
+        GcChooseGameAccount(chosen.name);
+        ResumeLogin();
+    }
+    void AskCode(const LoginAsksCode & code) {
+        Open(STEP_CODE, reinterpret_cast<const void *>(uptr{code.kind}));
+    }
     void OnLoggedIn(const ActLoginDone & done);
+    void ChangeMail() { Open(STEP_CHANGE_MAIL); }
+    void OnMailSent();
+    void OnMailChanged(const GcEmailChanged & changed);
     void CheckEula();
+    void OnEula(const EulaAccepted & accepted) {
+        GcAcceptEula(accepted.version);
+        CheckCard();
+    }
     void CheckCard();
     void Finish();
 
-    void OnLogin(const FrameNotifyMsg & notify);
-    void OnAsked(Step step, const FrameNotifyMsg & notify);  // while the login is under way
-    void OnMail(const FrameNotifyMsg & notify);
-    void OnMailChanged(const GcEmailChanged & changed);
-
+    void OnHideUi(const BtnChecked & box) { PrefSetFlag(PREF_FLAG_AUTO_HIDE_UI, box.isChecked); }
     void OpenOptions() { FrameBroadcast(OptionsOpen{}); }
     void LoginNow(const ActLoginNow & msg) {
         if (Login()) FrameSend(Login(), msg);
@@ -128,6 +147,22 @@ void CLogin::OnCreate(const void *) {
         {CHILD_MOTD, u"Motd", ActMotdProc},
     };
     When(CHILD_OPTIONS, &CLogin::OpenOptions);
+    When(CHILD_HIDE_UI, &CLogin::OnHideUi);
+    When<LoginWantsAccount>(CHILD_STEPS + STEP_LOGIN, &CLogin::CreateAccount);
+    When<LoginAsksAccount>(CHILD_STEPS + STEP_LOGIN, &CLogin::ChooseAccount);
+    When(CHILD_STEPS + STEP_LOGIN, &CLogin::AskCode);
+    When(CHILD_STEPS + STEP_LOGIN, &CLogin::OnLoggedIn);
+    When(CHILD_STEPS + STEP_CHOOSE, &CLogin::OnAccountChosen);
+    When<StepDone>(CHILD_STEPS + STEP_CODE, &CLogin::ResumeLogin);
+    When<MailChange>(CHILD_STEPS + STEP_MAIL, &CLogin::ChangeMail);
+    When<MailSent>(CHILD_STEPS + STEP_MAIL, &CLogin::OnMailSent);
+    When<StepDone>(CHILD_STEPS + STEP_MAIL, &CLogin::CheckEula);
+    When(CHILD_STEPS + STEP_CHANGE_MAIL, &CLogin::OnMailChanged);
+    When(CHILD_STEPS + STEP_EULA, &CLogin::OnEula);
+    When<StepDone>(CHILD_STEPS + STEP_MATRIX, &CLogin::Finish);
+    for (const u32 step : {STEP_CHOOSE, STEP_CODE}) When<DlgCancel>(CHILD_STEPS + step, &CLogin::CancelLogin);
+    for (const u32 step : {STEP_MAIL, STEP_CHANGE_MAIL, STEP_EULA, STEP_MATRIX})
+        When<DlgCancel>(CHILD_STEPS + step, &CLogin::LogOut);
     Handle<ActLoginNow>(&CLogin::LoginNow);
     if (!CreateChildren(children)) return;
     FrameSubclass(Login(), UiCtlDlgProc);
@@ -207,54 +242,7 @@ void CLogin::ShowLogin() {
     FrameShow(Login(), true);
 }
 
-void CLogin::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.childCode == CHILD_HIDE_UI) {
-        if (notify.notifyId == CTLBTN_NOTIFY_CHECKED) PrefSetFlag(PREF_FLAG_AUTO_HIDE_UI, 1);
-        if (notify.notifyId == CTLBTN_NOTIFY_UNCHECKED) PrefSetFlag(PREF_FLAG_AUTO_HIDE_UI, 0);
-        return;
-    }
-    if (notify.childCode < CHILD_STEPS || notify.notifyId < FRAME_NOTIFY_EX) return;
-    const auto step = static_cast<Step>(notify.childCode - CHILD_STEPS);
-    switch (step) {
-    case STEP_LOGIN: return OnLogin(notify);
-    case STEP_CHOOSE:
-    case STEP_CODE: return OnAsked(step, notify);
-    case STEP_MAIL: return OnMail(notify);
-    case STEP_CHANGE_MAIL:
-        if (notify.notifyId != ACT_STEP_DONE) return LogOut();
-        return OnMailChanged(*reinterpret_cast<const GcEmailChanged *>(notify.param1));
-    case STEP_EULA:
-        if (notify.notifyId != ACT_STEP_DONE) return LogOut();
-        GcAcceptEula(static_cast<u32>(notify.param1));
-        return CheckCard();
-    case STEP_MATRIX: return notify.notifyId == ACT_STEP_DONE ? Finish() : LogOut();
-    }
-}
-
 // --- the login
-
-void CLogin::OnLogin(const FrameNotifyMsg & notify) {
-    switch (notify.notifyId) {
-    case ACT_STEP_DONE: return OnLoggedIn(*reinterpret_cast<const ActLoginDone *>(notify.param1));
-    case ACT_DLG_LOGIN_CREATE: {
-        const i32 region = Region();
-        return Notify(ACT_LOGIN_NOTIFY_CREATE, reinterpret_cast<uptr>(&region));
-    }
-    case ACT_DLG_LOGIN_CHOOSE: return Open(STEP_CHOOSE);
-    case ACT_DLG_LOGIN_CODE: return Open(STEP_CODE, reinterpret_cast<const void *>(notify.param1));
-    }
-}
-
-void CLogin::OnAsked(Step step, const FrameNotifyMsg & notify) {
-    if (notify.notifyId == ACT_STEP_DONE && step == STEP_CHOOSE)
-        GcChooseGameAccount(reinterpret_cast<const char16_t *>(notify.param1));
-    const bool isAnswered = notify.notifyId == ACT_STEP_DONE;
-    BackToLogin();
-    if (isAnswered)
-        ActDlgLoginWait(Login());
-    else
-        GcCancel(GC_REQUEST_LOGIN);
-}
 
 void CLogin::OnLoggedIn(const ActLoginDone & done) {
     m_login = done.reply;
@@ -267,18 +255,11 @@ void CLogin::OnLoggedIn(const ActLoginDone & done) {
 
 // --- the address to which nothing can be sent
 
-void CLogin::OnMail(const FrameNotifyMsg & notify) {
+void CLogin::OnMailSent() {
     constexpr TextId TEXT_MAIL_SENT{338};
-    switch (notify.notifyId) {
-    case ACT_STEP_DONE: return CheckEula();
-    case ACT_STEP_CANCEL: return LogOut();
-    case ACT_DLG_MAIL_CHANGE: return Open(STEP_CHANGE_MAIL);
-    case ACT_DLG_MAIL_SENT:
-        LogOut();
-        return ActDlgLoginTell(Login(),
-                               TextEncode(TEXT_MAIL_SENT, {{TEXT_STR1, m_login.accountName},
-                                                           {TEXT_NUM1, StrLen(m_login.accountName)}}));
-    }
+    LogOut();
+    ActDlgLoginTell(Login(), TextEncode(TEXT_MAIL_SENT, {{TEXT_STR1, m_login.accountName},
+                                                         {TEXT_NUM1, StrLen(m_login.accountName)}}));
 }
 
 void CLogin::OnMailChanged(const GcEmailChanged & changed) {
@@ -306,7 +287,7 @@ void CLogin::CheckCard() { m_login.hasMatrixCard ? Open(STEP_MATRIX, m_login.mat
 void CLogin::Finish() {
     EndStep();
     FrameEnable(Id(), false);
-    Notify(ACT_LOGIN_NOTIFY_DONE, reinterpret_cast<uptr>(&m_login));
+    Notify(LoggedIn{m_login});
 }
 
 void ActFrLoginProc(const FrameMsg & msg) { UiCtlInstanceProc<CLogin>(msg); }

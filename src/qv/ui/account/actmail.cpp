@@ -26,15 +26,15 @@ private:
     };
     void OnCreate(const void * param) override;
 
-    void Change() { Notify(ACT_DLG_MAIL_CHANGE); }
+    void Change() { Notify(MailChange{}); }
     void SendAgain() {
         Ask(GC_EVENT_MAIL_SENT, GC_REQUEST_MAIL);
         GcResendValidationMail();
     }
-    void GoOn() { Notify(ACT_STEP_DONE); }
-    void Cancel() { Notify(ACT_STEP_CANCEL); }
+    void GoOn() { Notify(StepDone{}); }
+    void Cancel() { Notify(DlgCancel{}); }
 
-    void OnGranted(const FrameMsgAppEvent &) override { Notify(ACT_DLG_MAIL_SENT); }
+    void OnGranted(const FrameMsgAppEvent &) override { Notify(MailSent{}); }
     void OnBack() override {}
     void OnRetry() override { SendAgain(); }
 };
@@ -66,9 +66,9 @@ void CMail::OnCreate(const void * param) {
     }
     m_layout.AddFrame(CHILD_CANCEL, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP);
     m_layout.End();
-    When(CHILD_CHANGE, CTLTEXTML_NOTIFY_LINK, &CMail::Change);
-    When(CHILD_AGAIN, CTLTEXTML_NOTIFY_LINK, &CMail::SendAgain);
-    When(CHILD_GO_ON, CTLTEXTML_NOTIFY_LINK, &CMail::GoOn);
+    When<LinkClicked>(CHILD_CHANGE, &CMail::Change);
+    When<LinkClicked>(CHILD_AGAIN, &CMail::SendAgain);
+    When<LinkClicked>(CHILD_GO_ON, &CMail::GoOn);
     When(CHILD_CANCEL, &CMail::Cancel);
 }
 
@@ -100,15 +100,15 @@ private:
     void Refresh() { FrameEnable(Child(CHILD_SUBMIT), IsComplete()); }
     void OnNotify(const FrameNotifyMsg & notify) override {
         const bool isEdit = notify.childCode >= CHILD_ADDRESS && notify.childCode <= CHILD_PASSWORD;
-        if (isEdit && notify.notifyId == CTL_EDIT_NOTIFY_CHANGED) return Refresh();
-        if (isEdit && notify.notifyId == CTL_EDIT_NOTIFY_ENTER && IsComplete()) return Submit();
+        if (isEdit && notify.Is<EditChanged>()) return Refresh();
+        if (isEdit && notify.Is<EditEnter>() && IsComplete()) return Submit();
         UiAsking::OnNotify(notify);
     }
     void Submit();
-    void Cancel() { Notify(ACT_STEP_CANCEL); }
+    void Cancel() { Notify(DlgCancel{}); }
 
     void OnGranted(const FrameMsgAppEvent & answer) override {
-        Notify(ACT_STEP_DONE, reinterpret_cast<uptr>(answer.data));
+        Notify(*static_cast<const GcEmailChanged *>(answer.data));
     }
     void OnRetry() override { Submit(); }
     void OnBack() override {

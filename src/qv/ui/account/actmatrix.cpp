@@ -63,10 +63,10 @@ private:
 
 // --- the keys
 
-enum KeypadNotify : u32 {
-    KEYPAD_NOTIFY_DIGIT = FRAME_NOTIFY_EX,  // param1: it
-    KEYPAD_NOTIFY_CLEAR,
+struct KeypadDigit {
+    u32 digit;
 };
+struct KeypadClear {};
 
 class CKeypad final : public UiCtlInstance {
 private:
@@ -82,9 +82,9 @@ private:
         std::iota(m_order, m_order + DIGITS, 0);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.notifyId != CTLBTN_NOTIFY_PRESSED) return;
-        if (notify.childCode == CLEAR) return Notify(KEYPAD_NOTIFY_CLEAR);
-        Notify(KEYPAD_NOTIFY_DIGIT, notify.childCode);
+        if (!notify.Is<BtnClicked>()) return;
+        if (notify.childCode == CLEAR) return Notify(KeypadClear{});
+        Notify(KeypadDigit{notify.childCode});
     }
     f32 Step() const { return KEY + Gap(); }
     f32 Gap() const { return FrameGetFontHeight(Id()) / 2; }
@@ -125,10 +125,10 @@ private:
         CtlEditSetText(Child(CHILD_ANSWER), m_answer);
         FrameEnable(Child(CHILD_SEND), *m_answer != 0);
     }
-    void AddDigit(const FrameNotifyMsg & notify) {
+    void AddDigit(const KeypadDigit & pressed) {
         const u32 length = StrLen(m_answer);
         if (length + 1 >= ANSWER_CHARS) return;
-        m_answer[length] = static_cast<char16_t>(u'0' + notify.param1);
+        m_answer[length] = static_cast<char16_t>(u'0' + pressed.digit);
         Show();
     }
     void Clear() {
@@ -140,9 +140,9 @@ private:
         GcSendMatrixAnswer(m_answer);
         Clear();
     }
-    void Cancel() { Notify(ACT_STEP_CANCEL); }
+    void Cancel() { Notify(DlgCancel{}); }
 
-    void OnGranted(const FrameMsgAppEvent &) override { Notify(ACT_STEP_DONE); }
+    void OnGranted(const FrameMsgAppEvent &) override { Notify(StepDone{}); }
     void OnBack() override { Cancel(); }  // the server takes one answer a login
 
     char16_t m_answer[ANSWER_CHARS] = {};
@@ -161,8 +161,8 @@ void CMatrix::OnCreate(const void * cells) {
         {CHILD_CANCEL, nullptr, UiCtlBtnProc, TextId{24}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
     };
     if (!CreateChildren(children)) return;
-    When(CHILD_KEYPAD, KEYPAD_NOTIFY_DIGIT, &CMatrix::AddDigit);
-    When(CHILD_KEYPAD, KEYPAD_NOTIFY_CLEAR, &CMatrix::Clear);
+    When(CHILD_KEYPAD, &CMatrix::AddDigit);
+    When<KeypadClear>(CHILD_KEYPAD, &CMatrix::Clear);
     When(CHILD_SEND, &CMatrix::Send);
     When(CHILD_CANCEL, &CMatrix::Cancel);
     CtlEditSetReadOnly(Child(CHILD_ANSWER), true);

@@ -97,24 +97,20 @@ private:
         FrameSetMouseFlags(Child(CHILD_HEADER), FRAME_MOUSE_LEFT, FRAME_MOUSE_NONE);
         FrameSetCursor(Child(CHILD_HEADER), FRAME_CURSOR_HAND);
         CtlBtnSetChecked(Child(CHILD_OPEN), entry.isOpen);
-        When(CHILD_OPEN, CTLBTN_NOTIFY_CHECKED, &CEntry::Open);
-        When(CHILD_OPEN, CTLBTN_NOTIFY_UNCHECKED, &CEntry::Close);
-        When(CHILD_HEADER, FRAME_NOTIFY_MOUSE_DOWN, &CEntry::Toggle);
-        When(CHILD_HEADER, CTLTEXTML_NOTIFY_DECODED, &CEntry::Refresh);
-        When(CHILD_BODY, CTLTEXTML_NOTIFY_DECODED, &CEntry::Refresh);
-        When(CHILD_BODY, CTLTEXTML_NOTIFY_LINK, &CEntry::OpenPage);
+        When(CHILD_OPEN, &CEntry::Show);
+        When<ChildPressed>(CHILD_HEADER, &CEntry::Toggle);
+        When<TextDecoded>(CHILD_HEADER, &CEntry::Refresh);
+        When<TextDecoded>(CHILD_BODY, &CEntry::Refresh);
+        When(CHILD_BODY, &CEntry::OpenPage);
     }
     void Toggle() { CtlBtnClick(Child(CHILD_OPEN)); }
-    void Open() { Show(true); }
-    void Close() { Show(false); }
-    void Show(bool isOpen) {
-        FrameShow(Child(CHILD_BODY), isOpen);
+    void Show(const BtnChecked & open) {
+        FrameShow(Child(CHILD_BODY), open.isChecked);
         Refresh();
     }
     void Refresh() { FrameRelayout(Id()); }
-    void OpenPage(const FrameNotifyMsg & link) {
-        const std::u16string address =
-            CtlTextMlGetLinkParamText(Child(CHILD_BODY), static_cast<u32>(link.param1));
+    void OpenPage(const LinkClicked & link) {
+        const std::u16string address = CtlTextMlGetLinkParamText(Child(CHILD_BODY), link.link);
         UiOpenUrlW(address.c_str());
     }
     Coord2f SizeOf(u32 child, f32 width) const {

@@ -144,13 +144,12 @@ void CEmail::OnCreate(const void *) {
 
 void CEmail::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.childCode >= CHILD_ERRORS) {
-        if (notify.notifyId == FRAME_NOTIFY_MOUSE_DOWN)
-            FrameSetFocus(Child(EDITS[notify.childCode - CHILD_ERRORS]));
+        if (notify.Is<ChildPressed>()) FrameSetFocus(Child(EDITS[notify.childCode - CHILD_ERRORS]));
         return;
     }
     if (std::find(EDITS, EDITS + CHECKS, notify.childCode) == EDITS + CHECKS) return;
-    if (notify.notifyId == CTL_EDIT_NOTIFY_CHANGED) CheckAll();
-    if (notify.notifyId == CTL_EDIT_NOTIFY_ENTER) Notify(ACT_PAGE_NOTIFY_ENTER);
+    if (notify.Is<EditChanged>()) CheckAll();
+    if (notify.Is<EditEnter>()) PassOn(notify);
 }
 
 void CEmail::CheckAll() {
@@ -167,8 +166,7 @@ void CEmail::CheckAll() {
     const bool holds[CHECKS] = {isAddress, isAddress && Same(CHECK_ADDRESS, CHECK_ADDRESS_2), isLong,
                                 isLong && Same(CHECK_PASSWORD, CHECK_PASSWORD_2)};
     for (u32 i = 0; i < CHECKS; ++i) SetMark(CHILD_MARKS + i, holds[i]);
-    Notify(std::count(holds, holds + CHECKS, true) == CHECKS ? ACT_PAGE_NOTIFY_COMPLETE
-                                                             : ACT_PAGE_NOTIFY_INCOMPLETE);
+    Notify(FormChanged{std::count(holds, holds + CHECKS, true) == CHECKS});
 }
 
 void ActEmailProc(const FrameMsg & msg) { UiCtlInstanceProc<CEmail>(msg); }
@@ -280,12 +278,11 @@ void CAddress::OnCreate(const void *) {
 }
 
 void CAddress::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.childCode == CHILD_ERROR && notify.notifyId == FRAME_NOTIFY_MOUSE_DOWN)
-        FrameSetFocus(Child(CHILD_EDITS));
-    if (notify.childCode == CHILD_COUNTRY && notify.notifyId == CTLDROPLIST_NOTIFY_SELECTED) Check(true);
+    if (notify.childCode == CHILD_ERROR && notify.Is<ChildPressed>()) FrameSetFocus(Child(CHILD_EDITS));
+    if (notify.childCode == CHILD_COUNTRY && notify.Is<ListSelected>()) Check(true);
     if (notify.childCode < CHILD_EDITS) return;
-    if (notify.notifyId == CTL_EDIT_NOTIFY_CHANGED) Check(true);
-    if (notify.notifyId == CTL_EDIT_NOTIFY_ENTER) Notify(ACT_PAGE_NOTIFY_ENTER);
+    if (notify.Is<EditChanged>()) Check(true);
+    if (notify.Is<EditEnter>()) PassOn(notify);
 }
 
 void CAddress::Check(bool isChanged) {
@@ -293,7 +290,7 @@ void CAddress::Check(bool isChanged) {
     bool holds = Country() != NO_COUNTRY && (Has(FIELD_LINE_1) || Has(FIELD_LINE_2));
     for (u32 i = 0; i < ArrayLength(FIELDS); ++i) holds = holds && (Has(i) || !FIELDS[i].isNeeded);
     SetMark(CHILD_MARK, holds);
-    Notify(holds && isChanged ? ACT_PAGE_NOTIFY_COMPLETE : ACT_PAGE_NOTIFY_INCOMPLETE);
+    Notify(FormChanged{holds && isChanged});
 }
 
 void CAddress::OnRead(Read & msg) {
@@ -345,7 +342,9 @@ private:
     };
 
     void OnCreate(const void *) override;
-    void OnNotify(const FrameNotifyMsg & notify) override;
+    void OnForm(const FormChanged & form) {
+        SetNext(form.isComplete ? m_way.Get() + 1 : UiInterfaceState::NONE);
+    }
     void GoOn() {
         if (m_way.GetNext() == UiInterfaceState::NONE) return;
         m_way.Get() == PAGE_EMAIL ? Create() : Next();
@@ -383,18 +382,14 @@ void CCreate::OnCreate(const void *) {
     };
     static constexpr ActWizardPage PAGE_ROWS[PAGES] = {
         {TextId{75}, u"ActCreate-Base"}, {TextId{76}, u"ActCreate-Base"}, {TextId{76}, u"ActCreate-Base"}};
+    for (const u32 page : {CHILD_ADDRESS, CHILD_EMAIL}) {
+        When(page, &CCreate::OnForm);
+        When<EditEnter>(page, &CCreate::GoOn);
+    }
     When(CHILD_CREATE, &CCreate::GoOn);
     When(CHILD_NEXT, &CCreate::GoOn);
     When(CHILD_BACK, &CCreate::GoBack);
     Begin(CHILDREN, PAGE_ROWS, PAGE_ADDRESS);
-}
-
-void CCreate::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.childCode != CHILD_ADDRESS && notify.childCode != CHILD_EMAIL)
-        return ActWizard::OnNotify(notify);
-    if (notify.notifyId == ACT_PAGE_NOTIFY_ENTER) return GoOn();
-    if (notify.notifyId == ACT_PAGE_NOTIFY_COMPLETE) SetNext(m_way.Get() + 1);
-    if (notify.notifyId == ACT_PAGE_NOTIFY_INCOMPLETE) SetNext(UiInterfaceState::NONE);
 }
 
 void CCreate::Create() {

@@ -1,14 +1,8 @@
-// actpages.h - the pages of the account's wizards.
+// actpages.h - the pages of the account's wizards. Each tells FormChanged, and EditEnter.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/net/cli/gc.h"
 #include "qv/ui/account/actform.h"
-
-enum ActPageNotify : u32 {
-    ACT_PAGE_NOTIFY_COMPLETE = FRAME_NOTIFY_EX,  // what is typed can be sent
-    ACT_PAGE_NOTIFY_INCOMPLETE,
-    ACT_PAGE_NOTIFY_ENTER,
-};
 
 // The address and the password of a new account, each typed twice.
 void ActEmailProc(const FrameMsg & msg);  // no createParam
@@ -20,10 +14,7 @@ void ActAddressRead(FrameId page, GcAddress * address);
 void ActAddressWrite(FrameId page, const GcAddress & address);
 
 // What the account owns.
-enum ActContentNotify : u32 {
-    ACT_CONTENT_NOTIFY_STORE = FRAME_NOTIFY_EX,
-};
-void ActContentProc(const FrameMsg & msg);    // no createParam
+void ActContentProc(const FrameMsg & msg);    // no createParam. Tells StoreWanted
 void ActCampaignsProc(const FrameMsg & msg);  // its campaigns, as badges; hidden without any
 
 // An ornament in the ground of a page; on top of its class.

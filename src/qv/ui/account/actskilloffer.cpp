@@ -61,14 +61,12 @@ private:
         msg.size = {WIDTH, m_layout.Measure(Id(), {WIDTH, 0}).y};
     }
 
-    void Take() { Answer(1, ACT_NOTIFY_DONE); }
-    void Keep() { Answer(0, ACT_NOTIFY_DECLINED); }
-    void Answer(u32 isConcise, u32 notifyId) {
+    void Take() { Answer(1); }
+    void Keep() { Answer(0); }
+    void Answer(u32 isConcise) {
         PrefSetFlag(PREF_FLAG_CONCISE_SKILLS, isConcise);
         PrefSetFlag(PREF_FLAG_OFFER_CONCISE_SKILLS, 0);
-        const FrameId frame = Id();
-        Notify(notifyId);
-        if (FrameIsValid(frame)) FrameDestroy(frame);
+        FrameDestroy(Id());
     }
 };
 

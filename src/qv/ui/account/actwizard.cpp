@@ -50,7 +50,7 @@ void ActWizard::End() {
     const FrameId frame = Id();
     FrameEnable(frame, false);
     FrameFadeOpacity(frame, 1, 0, SECONDS, FRAME_FADE_DESTROY);
-    Notify(ACT_NOTIFY_DONE);
+    Notify(AccountDone{});
 }
 
 void ActWizard::OnDraw(const FrameMsgDraw & draw) {

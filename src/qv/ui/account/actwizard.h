@@ -31,7 +31,7 @@ protected:
     // Both tables stay there.
     void Begin(std::span<const ActWizardChild> children, std::span<const ActWizardPage> pages, u32 page);
     void Refresh();  // shows the current page
-    void End();      // fades out, and tells the parent: ACT_NOTIFY_DONE
+    void End();      // fades out, and tells the parent: AccountDone
     void Next() {
         if (m_way.GetNext() == UiInterfaceState::NONE) return;
         m_way.Next();

@@ -53,14 +53,14 @@ class CKind final : public UiCtlInstance {
         if (draw.Has(FRAME_LAYER_GROUND)) UiArtDrawBottomBar(Id(), draw.size.x, FRAME_LAYER_GROUND);
     }
 
-    void OnHover(const FrameNotifyMsg & notify);
-    void OnCard(const FrameNotifyMsg & notify) {
-        if (notify.param1) Confirm();
+    void OnHover(const CardHovered & hovered);
+    void OnCard(const CardChosen & chosen) {
+        if (chosen.isDouble) Confirm();
     }
     void OnBack() {
         UiPlaySound(UI_SOUND_STEP);
         FrameEnable(Id(), false);
-        Notify(UI_CHAR_KIND_BACK);
+        Notify(DlgCancel{});
     }
     void OnNext() {
         UiPlaySound(UI_SOUND_STEP);
@@ -68,7 +68,7 @@ class CKind final : public UiCtlInstance {
     }
     void Confirm() {
         const u32 card = UiCardSelectGetSelected(Child(CHILD_CARDS));
-        if (card < KINDS && m_isAvailable[card]) Notify(UI_CHAR_KIND_CHOSEN, card == KIND_PVP);
+        if (card < KINDS && m_isAvailable[card]) Notify(CharKindChosen{card == KIND_PVP});
     }
 
     bool m_isAvailable[KINDS] = {MissionCliGetPvmChapters() != 0, MissionCliGetPvpChapters() != 0};
@@ -99,18 +99,17 @@ void CKind::OnCreate(const void *) {
     }
     for (u32 kind = KINDS; kind--;)
         if (m_isAvailable[kind]) UiCardSelectSelect(cards, kind);
-    When(CHILD_CARDS, UI_CARD_SELECT_NOTIFY_HOVER, &CKind::OnHover);
-    When(CHILD_CARDS, UI_CARD_SELECT_NOTIFY_CHOSEN, &CKind::OnCard);
+    When(CHILD_CARDS, &CKind::OnHover);
+    When(CHILD_CARDS, &CKind::OnCard);
     When(CHILD_BACK, &CKind::OnBack);
     When(CHILD_NEXT, &CKind::OnNext);
 }
 
-void CKind::OnHover(const FrameNotifyMsg & notify) {
+void CKind::OnHover(const CardHovered & hovered) {
     constexpr f32 SECONDS = 0.5f;
-    const u32 kind = static_cast<u32>(notify.param2);
-    if (kind >= KINDS || m_isAvailable[kind]) return;
-    const FrameId why = Child(CHILD_WHY + kind);
-    FrameFadeOpacity(why, FrameGetOpacity(why), notify.param1 ? 1 : 0, SECONDS);
+    if (hovered.card >= KINDS || m_isAvailable[hovered.card]) return;
+    const FrameId why = Child(CHILD_WHY + hovered.card);
+    FrameFadeOpacity(why, FrameGetOpacity(why), hovered.isOver ? 1 : 0, SECONDS);
 }
 
 }  // namespace

@@ -1,9 +1,8 @@
 // uichkind.h - asks what kind of character will be made: one for the whole world, or one for fights between players.
 #pragma once
-#include "engine/frame/frame.h"
+#include "engine/controls/view/dlgmsg.h"
 
-enum UiCharKindNotify : u32 {
-    UI_CHAR_KIND_BACK = FRAME_NOTIFY_EX,
-    UI_CHAR_KIND_CHOSEN,  // param1: bool, for fights between players
+struct CharKindChosen {
+    bool isPvp;  // for fights between players alone
 };
-void UiCharKindProc(const FrameMsg & msg);  // no createParam
+void UiCharKindProc(const FrameMsg & msg);  // no createParam. Tells DlgCancel when he goes back

@@ -151,7 +151,7 @@ class COffer final : public UiCtlLaidOut {
         if (mouse.button == FRAME_BUTTON_LEFT) Open();
     }
     void OnFlags(const SetFlags & set);
-    void Open() { Notify(FRAME_NOTIFY_EX); }
+    void Open() { Notify(BtnClicked{}); }
 
     u32 m_offer = ChooseOffer();
     const Look * m_look = nullptr;

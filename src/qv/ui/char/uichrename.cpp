@@ -64,10 +64,7 @@ protected:
 
 private:
     void OnRename() { Confirm(); }
-    void OnCancel() {
-        Notify(UI_CHAR_RENAME_CANCELLED);
-        if (!IsGone()) FrameDestroy(Id());
-    }
+    void OnCancel() { FrameDestroy(Id()); }
 };
 
 void CRename::OnCreate(const void * createParam) {
@@ -92,7 +89,7 @@ void CRename::OnCreate(const void * createParam) {
 
     When(CHILD_CANCEL, &CRename::OnCancel);
     When(CHILD_RENAME, &CRename::OnRename);
-    When(CHILD_NEW_NAME, UI_NAME_CREATOR_NOTIFY_CHECKED, &CRename::Refresh);
+    When<NameChecked>(CHILD_NEW_NAME, &CRename::Refresh);
     Refresh();
 }
 
@@ -118,7 +115,7 @@ void CRename::Send() {
 void CRename::OnGranted(const FrameMsgAppEvent & answer) {
     const auto & reply = *static_cast<const GcRenameReply *>(answer.data);
     StrCopy(m_names.newName, reply.newName, CHARACTER_NAME_CHARS);  // the server has put it right
-    Notify(UI_CHAR_RENAME_DONE, reinterpret_cast<uptr>(&m_names));
+    Notify(m_names);
     if (!IsGone()) FrameDestroy(Id());
 }
 
@@ -189,7 +186,7 @@ class CPaidRename final : public CRename {
     u32 Event() const override { return GC_EVENT_PAID_RENAME; }
     void Confirm() override;
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.childCode == CHILD_QUESTION && notify.notifyId == DLGMSG_NOTIFY_YES) return Send();
+        if (notify.childCode == CHILD_QUESTION && notify.Is<DlgYes>()) return Send();
         CRename::OnNotify(notify);
     }
     bool IsPresentName() const;
@@ -211,7 +208,8 @@ void CPaidRename::CreateTexts() {
     CtlEditSetMaxChars(Child(CHILD_PRESENT_NAME), CHARACTER_NAME_CHARS);
     FrameSend(Child(CHILD_LEFT), CCondition::Set{left != 0, left ? TEXT_LEFT : TEXT_NONE_LEFT});
     OnTyped();
-    When(CHILD_PRESENT_NAME, &CPaidRename::OnTyped);
+    When<EditChanged>(CHILD_PRESENT_NAME, &CPaidRename::OnTyped);
+    When<DlgYes>(CHILD_QUESTION, &CPaidRename::Send);
     FrameSetFocus(Child(CHILD_PRESENT_NAME));
 }
 

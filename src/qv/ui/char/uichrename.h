@@ -7,13 +7,9 @@
 #include "engine/frame/frame.h"
 #include "net/const/loginmsg.h"
 
-struct UiCharRenamed {
+struct UiCharRenamed {  // told when the server has agreed
     char16_t oldName[CHARACTER_NAME_CHARS];
     char16_t newName[CHARACTER_NAME_CHARS];
-};
-enum UiCharRenameNotify : u32 {
-    UI_CHAR_RENAME_DONE = FRAME_NOTIFY_EX,  // param1: const UiCharRenamed *
-    UI_CHAR_RENAME_CANCELLED,
 };
 // Both want the frame of a window: put UiCtlDlgProc on top.
 void UiCharRenameProc(const FrameMsg & msg);  // createParam of both: const char16_t *, the present name

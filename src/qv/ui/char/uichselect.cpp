@@ -138,9 +138,9 @@ private:
 
     void OnPlay();
     void Enter();
-    void OnCreateCharacter() { Notify(UI_CHAR_SELECT_CREATE, m_place < m_slots.size() ? m_place : 0); }
+    void OnCreateCharacter() { Notify(UiCharWanted{m_place < m_slots.size() ? m_place : 0}); }
     void OnDelete();
-    void OnConfirmedDelete(const FrameNotifyMsg & notify);
+    void OnConfirmedDelete(const NameConfirmed & confirmed);
     void OnGranted(const FrameMsgAppEvent & answer) override;
     void OnBack() override {}
     void OnRename() { OpenRename(CHILD_PAID_RENAME, UiCharPaidRenameProc); }
@@ -152,11 +152,11 @@ private:
         if (dialog) FrameSubclass(dialog, UiCtlDlgProc);
     }
     void OnChanged(const GcCharacterChanged & changed);
-    void OnCard(const FrameNotifyMsg & notify);
-    void OnSort(const FrameNotifyMsg & notify);
+    void OnCard(const CardChosen & chosen);
+    void OnSort(const ListSelected & sort);
     void OnOffer(const GcShopOffer & offer);
-    void OnLogOut() { Notify(UI_CHAR_SELECT_LOG_OUT); }
-    void OnEditAccount() { Notify(UI_CHAR_SELECT_EDIT_ACCOUNT); }
+    void OnLogOut() { Notify(LogOutWanted{}); }
+    void OnEditAccount() { Notify(AccountEditWanted{}); }
     void OpenShop() {
         constexpr u32 PAGE_SHOP = 48;
         UiOpenUrlId(PAGE_SHOP);
@@ -205,7 +205,7 @@ void CSelect::OnCreate(const void *) {
     Listen<AccountFeatureChanged>(&CSelect::OnAccountChanged);
     Listen<PromotionAsk>(&CSelect::OnPromotionAsk);
     FrameSubscribe<FrameMsgAppEvent>(Id());
-    When(CHILD_SELECTOR, UI_CHAR_SELECTOR_NOTIFY_CHOSEN, &CSelect::OnCard);
+    When(CHILD_SELECTOR, &CSelect::OnCard);
     When(CHILD_PLAY, &CSelect::OnPlay);
     When(CHILD_CREATE, &CSelect::OnCreateCharacter);
     When(CHILD_CREATE_NOBODY, &CSelect::OnCreateCharacter);
@@ -213,8 +213,8 @@ void CSelect::OnCreate(const void *) {
     When(CHILD_RENAME, &CSelect::OnRename);
     When(CHILD_EDIT_ACCOUNT, &CSelect::OnEditAccount);
     When(CHILD_LOG_OUT, &CSelect::OnLogOut);
-    When(CHILD_SORT, CTLDROPLIST_NOTIFY_SELECTED, &CSelect::OnSort);
-    When(CHILD_CONFIRM_DELETE, UI_CONFIRM_NAME_YES, &CSelect::OnConfirmedDelete);
+    When(CHILD_SORT, &CSelect::OnSort);
+    When(CHILD_CONFIRM_DELETE, &CSelect::OnConfirmedDelete);
     When(CHILD_OFFER, &CSelect::OpenShop);
 
     List();
@@ -248,12 +248,12 @@ void CSelect::List() {
         GcGetCharacterByName(nullptr, &chosen);  // who played last
     m_slots = UiCharSlotsGet(static_cast<UiCharSort>(PrefGetEnum(PREF_ENUM_CHAR_SORT_ORDER)));
 
-    Notify(UI_CHAR_SELECT_CLEARED);
+    Notify(UiCharCleared{});
     UiCharSelectorClear(Child(CHILD_SELECTOR));
     for (const CharacterSummary & slot : m_slots) {
         UiCharListed listed = {nullptr, nullptr};
         if (slot.name[0]) listed = {&slot, std::make_shared<UiCharPreviewModel>()};
-        Notify(UI_CHAR_SELECT_LISTED, reinterpret_cast<uptr>(&listed));
+        Notify(listed);
         UiCharSelectorAdd(Child(CHILD_SELECTOR), listed.character, listed.figure);
     }
     const auto find = [&](auto matches) {
@@ -275,7 +275,7 @@ void CSelect::Choose(u32 place) {
     FrameShow(info, Chosen() != nullptr);
     ShowRestriction();
     Refresh();
-    Notify(UI_CHAR_SELECT_CHOSEN, Chosen() ? place : UI_CARD_NONE);
+    Notify(UiCharChosen{Chosen() ? place : UI_CARD_NONE});
 }
 
 void CSelect::ShowRestriction() {
@@ -317,20 +317,18 @@ void CSelect::OnAccountChanged() {
 // --- what the player does -----------------------------------------------------------------------------------
 
 void CSelect::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.notifyId == FRAME_NOTIFY_EX && notify.childCode != CHILD_SELECTOR) UiPlaySound(UI_SOUND_PRESS);
+    if (notify.Is<ListSelected>() || notify.Is<ErrorDone>()) UiPlaySound(UI_SOUND_PRESS);
     UiAsking::OnNotify(notify);
 }
 
-void CSelect::OnCard(const FrameNotifyMsg & notify) {
-    const u32 place = static_cast<u32>(notify.param2);
-    const bool isDouble = notify.param1 != 0;
-    if (!VERIFY(place < m_slots.size())) return;
-    if (place != m_place) Choose(place);
-    if (isDouble && !IsGone()) CtlBtnClick(Child(Chosen() ? CHILD_PLAY : CHILD_CREATE_NOBODY));
+void CSelect::OnCard(const CardChosen & chosen) {
+    if (!VERIFY(chosen.card < m_slots.size())) return;
+    if (chosen.card != m_place) Choose(chosen.card);
+    if (chosen.isDouble && !IsGone()) CtlBtnClick(Child(Chosen() ? CHILD_PLAY : CHILD_CREATE_NOBODY));
 }
 
-void CSelect::OnSort(const FrameNotifyMsg & notify) {
-    PrefSetEnum(PREF_ENUM_CHAR_SORT_ORDER, static_cast<i32>(notify.param1));
+void CSelect::OnSort(const ListSelected & sort) {
+    PrefSetEnum(PREF_ENUM_CHAR_SORT_ORDER, static_cast<i32>(sort.item));
     List();
 }
 
@@ -351,7 +349,7 @@ void CSelect::OnPlay() {
 
 void CSelect::OnGranted(const FrameMsgAppEvent & answer) {
     if (answer.code == GC_EVENT_PLAY) return Enter();
-    if (!Characters() && HasCampaign()) Notify(UI_CHAR_SELECT_CREATE, 0);  // the last one is deleted
+    if (!Characters() && HasCampaign()) Notify(UiCharWanted{0});  // the last one is deleted
 }
 
 void CSelect::Enter() {
@@ -362,7 +360,7 @@ void CSelect::Enter() {
     StrCopy(record.name, character.name, CHARACTER_NAME_CHARS);
     MemCopy(record.summary, character.summary, sizeof record.summary);
     record.friendStatus = STATUSES[status < ArrayLength(STATUSES) ? status : 0].status;
-    Notify(UI_CHAR_SELECT_PLAY, reinterpret_cast<uptr>(&record));
+    Notify(record);
 }
 
 void CSelect::OnDelete() {
@@ -374,12 +372,12 @@ void CSelect::OnDelete() {
 }
 
 // The list may have changed while he typed the name: then somebody else is chosen.
-void CSelect::OnConfirmedDelete(const FrameNotifyMsg & notify) {
+void CSelect::OnConfirmedDelete(const NameConfirmed & confirmed) {
     if (!Chosen()) return;
     char16_t name[CHARACTER_NAME_CHARS];
     StrCopy(name, Chosen()->name, ArrayLength(name));
     GmNameNormalize(name);
-    if (StrCmp(name, reinterpret_cast<const char16_t *>(notify.param1))) return;
+    if (StrCmp(name, confirmed.name)) return;
     Ask(GC_EVENT_DELETE, GC_REQUEST_DELETE);
     GcDeleteCharacter(Chosen()->name);
 }

@@ -2,23 +2,21 @@
 //
 // It lies over the scene before the game, which shows who is chosen, and hears from it who there is.
 #pragma once
-#include "engine/frame/frame.h"
+#include "engine/controls/ctlnotify.h"
 #include "qv/net/cli/gc.h"
 #include "qv/ui/char/uichmodel.h"
 
-void UiCharSelectProc(const FrameMsg & msg);  // no createParam
+void UiCharSelectProc(const FrameMsg & msg);  // no createParam. Tells also what uipregame.h has
 
-struct UiCharListed {
+struct UiCharListed {                    // told once for each place, in their order
     const CharacterSummary * character;  // null: the place is empty
     UiCharModelRef figure;               // to be made up and placed
 };
-enum UiCharSelectNotify : u32 {
-    UI_CHAR_SELECT_EDIT_ACCOUNT = FRAME_NOTIFY_EX,
-    UI_CHAR_SELECT_LISTED,   // param1: const UiCharListed *, once for each place, in their order
-    UI_CHAR_SELECT_CREATE,   // param1: the place
-    UI_CHAR_SELECT_CLEARED,  // all places will be listed anew
-    UI_CHAR_SELECT_CHOSEN,   // param1: the place; UI_CARD_NONE
-    UI_CHAR_SELECT_LOG_OUT,
-    UI_CHAR_SELECT_PLAY,  // param1: const UiPlayRecord *
+struct UiCharCleared {};  // all places will be listed anew
+struct UiCharChosen {
+    u32 place;  // or UI_CARD_NONE
+};
+struct UiCharWanted {  // a new one
+    u32 place;
 };
 u32 UiCharSelectGetPlace(FrameId screen);  // the chosen one

@@ -63,9 +63,7 @@ private:
         m_cards.clear();
     }
     void OnSelect(const SelectCard & msg) { UiCardSelectSelect(Child(CHILD_CARDS), msg.value); }
-    void OnChosen(const FrameNotifyMsg & notify) {
-        Notify(UI_CHAR_SELECTOR_NOTIFY_CHOSEN, notify.param1, notify.param2);
-    }
+    void OnChosen(const CardChosen & chosen) { Notify(chosen); }
 
     UiCharPortrait m_portraits[PORTRAITS];
     std::vector<Card> m_cards;
@@ -82,7 +80,7 @@ void CSelector::OnCreate(const void *) {
     Handle<AddCard>(&CSelector::OnAdd);
     Handle<ClearCards>(&CSelector::OnClear);
     Handle<SelectCard>(&CSelector::OnSelect);
-    When(CHILD_CARDS, UI_CARD_SELECT_NOTIFY_CHOSEN, &CSelector::OnChosen);
+    When(CHILD_CARDS, &CSelector::OnChosen);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 }
 

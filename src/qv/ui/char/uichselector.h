@@ -7,10 +7,7 @@
 #include "qv/net/cli/gc.h"
 #include "qv/ui/char/uichmodel.h"
 
-void UiCharSelectorProc(const FrameMsg & msg);  // no createParam
-
-// param1: by a double click; param2: the place
-constexpr u32 UI_CHAR_SELECTOR_NOTIFY_CHOSEN = FRAME_NOTIFY_EX;
+void UiCharSelectorProc(const FrameMsg & msg);  // no createParam. Tells CardChosen (uicardselect.h)
 
 void UiCharSelectorAdd(FrameId selector, const CharacterSummary * character,
                        const UiCharModelRef & figure);  // null: an empty place

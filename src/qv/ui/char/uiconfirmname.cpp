@@ -29,12 +29,11 @@ private:
 
     void Describe();
     void Check();
-    void Answer(UiConfirmNameNotify answer) {
-        Notify(answer, reinterpret_cast<uptr>(m_name));
-        if (!IsGone()) FrameDestroy(Id());
+    void OnYes() {
+        Notify(NameConfirmed{m_name});
+        if (!IsGone()) OnNo();
     }
-    void OnYes() { Answer(UI_CONFIRM_NAME_YES); }
-    void OnNo() { Answer(UI_CONFIRM_NAME_NO); }
+    void OnNo() { FrameDestroy(Id()); }
 
     char16_t m_name[NAME_CHARS] = {};  // normal
 };
@@ -54,7 +53,7 @@ void CConfirmName::OnCreate(const void * createParam) {
     FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_NO, UiCtlBtnProc, TextEncode(TEXT_CANCEL), u"BtnNo");
     CtlEditSetMaxChars(Child(CHILD_NAME), NAME_CHARS);
     Describe();
-    When(CHILD_NAME, &CConfirmName::Check);
+    When<EditChanged>(CHILD_NAME, &CConfirmName::Check);
     When(CHILD_YES, &CConfirmName::OnYes);
     When(CHILD_NO, &CConfirmName::OnNo);
     FrameSetFocus(Child(CHILD_NAME));

@@ -13,8 +13,7 @@ struct UiConfirmName {  // createParam
     const CodedChar * text;
     TextId button;
 };
-enum UiConfirmNameNotify : u32 {            // the dialog closes with either
-    UI_CONFIRM_NAME_YES = FRAME_NOTIFY_EX,  // param1: const char16_t *, the name
-    UI_CONFIRM_NAME_NO,
+struct NameConfirmed {  // the dialog closes with this, or without a word
+    const char16_t * name;
 };
 void UiConfirmNameProc(const FrameMsg & msg);

@@ -73,11 +73,11 @@ private:
     void Select();
     void BackToSelect();
     void ChooseKind(u32 place);
-    void OnLoginNotify(const FrameNotifyMsg & notify);
-    void OnSelectNotify(const FrameNotifyMsg & notify);
+    void OnWanted(const UiCharWanted & wanted) { ChooseKind(wanted.place); }
 
     // --- the figures
     void AddFigure(const UiCharListed & listed);
+    void OnChosen(const UiCharChosen & chosen) { ShowFigure(chosen.place); }
     void DressThoseWhoCanBe();
     void ShowFigure(u32 place);
     void DropFigures();
@@ -150,6 +150,12 @@ void CPregame::OnCreate(const void * accountName) {
     Handle<UiPregameShowScreen>(&CPregame::OnShowScreen);
     Handle<FrameMsgMouseDrag>(&CPregame::OnDrag);
     Handle<FrameMsgMouseWheel>(&CPregame::OnWheel);
+    When<LogOutWanted>(UI_PREGAME_SELECT, &CPregame::BackToLogin);
+    When<UiCharCleared>(UI_PREGAME_SELECT, &CPregame::DropFigures);
+    When(UI_PREGAME_SELECT, &CPregame::AddFigure);
+    When(UI_PREGAME_SELECT, &CPregame::OnChosen);
+    When(UI_PREGAME_SELECT, &CPregame::OnWanted);
+    When<DlgCancel>(UI_PREGAME_KIND, &CPregame::BackToSelect);
     Listen<TravelEnded>(&CPregame::OnTravelEnded);
     Listen<LeaveAsked>(&CPregame::OnLeaveAsked);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
@@ -291,35 +297,9 @@ void CPregame::ChooseKind(u32 place) {
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, UI_PREGAME_KIND, UiCharKindProc);
 }
 
+// What is not for the scene, the game frame decides.
 void CPregame::OnNotify(const FrameNotifyMsg & notify) {
-    switch (notify.childCode) {
-    case UI_PREGAME_LOGIN: return OnLoginNotify(notify);
-    case UI_PREGAME_SELECT: return OnSelectNotify(notify);
-    case UI_PREGAME_KIND:
-        if (notify.notifyId == UI_CHAR_KIND_BACK) BackToSelect();
-        if (notify.notifyId == UI_CHAR_KIND_CHOSEN) Notify(UI_PREGAME_CREATE_CHARACTER, notify.param1);
-        return;
-    }
-}
-
-void CPregame::OnLoginNotify(const FrameNotifyMsg & notify) {
-    switch (notify.notifyId) {
-    case ACT_LOGIN_NOTIFY_DONE: return Notify(UI_PREGAME_LOGGED_IN, notify.param1);
-    case ACT_LOGIN_NOTIFY_CREATE: return Notify(UI_PREGAME_CREATE_ACCOUNT, notify.param1);
-    case ACT_LOGIN_NOTIFY_STORE: return Notify(UI_PREGAME_RESET_PASSWORD);
-    }
-}
-
-void CPregame::OnSelectNotify(const FrameNotifyMsg & notify) {
-    switch (notify.notifyId) {
-    case UI_CHAR_SELECT_EDIT_ACCOUNT: return Notify(UI_PREGAME_EDIT_ACCOUNT);
-    case UI_CHAR_SELECT_LISTED: return AddFigure(*reinterpret_cast<const UiCharListed *>(notify.param1));
-    case UI_CHAR_SELECT_CREATE: return ChooseKind(static_cast<u32>(notify.param1));
-    case UI_CHAR_SELECT_CLEARED: return DropFigures();
-    case UI_CHAR_SELECT_CHOSEN: return ShowFigure(static_cast<u32>(notify.param1));
-    case UI_CHAR_SELECT_LOG_OUT: return BackToLogin();
-    case UI_CHAR_SELECT_PLAY: return Notify(UI_PREGAME_PLAY, notify.param1);
-    }
+    if (notify.childCode != UI_PREGAME_STATUS) PassOn(notify);
 }
 
 // --- the figures ----------------------------------------------------------------------------------------------

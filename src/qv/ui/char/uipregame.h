@@ -4,7 +4,7 @@
 // decides what comes next: it hears of everything by the notifications below, and steers by the messages. While a
 // character is made, its screen steers the figure in the scene by them, too.
 #pragma once
-#include "engine/frame/frame.h"
+#include "engine/controls/ctlnotify.h"
 #include "qv/net/cli/gc.h"
 #include "qv/ui/char/uipgcamera.h"
 #include "qv/ui/uiapi.h"
@@ -19,19 +19,10 @@ enum UiPregameChild : u32 {
     UI_PREGAME_STATUS,
 };
 
-// What the scene tells its parent; param1 is given.
-enum UiPregameNotify : u32 {
-    UI_PREGAME_CREATE_ACCOUNT = FRAME_NOTIFY_EX,  // const i32 *: the region
-    UI_PREGAME_EDIT_ACCOUNT,
-    UI_PREGAME_CREATE_STORE_ACCOUNT,
-    UI_PREGAME_RESET_PASSWORD,
-    UI_PREGAME_STORE,             // const void *: what the shop shows first
-    UI_PREGAME_LOGGED_IN,         // const LoginReply *
-    UI_PREGAME_PLAY,              // const UiPlayRecord *
-    UI_PREGAME_ACCOUNT_NAMED,     // const char16_t *
-    UI_PREGAME_CREATE_CHARACTER,  // bool: one for fights between players alone
-};
-
+// The scene tells its parent what its screens tell and it has no use for itself: these, and those of account.h and
+// uichkind.h. Whoever opens the shop lets it tell a StoreRequest.
+struct LogOutWanted {};
+struct AccountEditWanted {};
 struct UiPlayRecord {  // whom the player enters the world with
     NetKey key;
     char16_t name[CHARACTER_NAME_CHARS];

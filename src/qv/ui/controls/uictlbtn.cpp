@@ -74,13 +74,11 @@ void UiCtlBtnProc(const FrameMsg & msg) {
         if (msg.classFlags & UI_BTN_WIDER) width = std::max(width, 120.0f);
         return;
     }
-    case CtlBtnMsgText::ID:
-        if (msg.Is<CtlBtnMsgText>()) return DrawCaption(msg, msg.Data<CtlBtnMsgText>());
-        break;
-    case CtlBtnMsgMark::ID:
-        if (!msg.Is<CtlBtnMsgMark>()) break;
-        msg.Data<CtlBtnMsgMark>().size = {18, 18};
-        msg.Data<CtlBtnMsgMark>().gap = 4;
+    }
+    if (const auto * caption = msg.As<CtlBtnMsgText>()) return DrawCaption(msg, *caption);
+    if (auto * mark = msg.As<CtlBtnMsgMark>()) {
+        mark->size = {18, 18};
+        mark->gap = 4;
         return;
     }
     FrameCallBaseProc(msg);
@@ -110,10 +108,10 @@ void UiCtlFlatBtnProc(const FrameMsg & msg) {
         msg.Data<FrameMsgInsets>().insets =
             CtlBtnIsPushed(msg.frame) ? FrameInsets{12, 8, 8, 12} : FrameInsets{10, 10, 10, 10};
         return;
-    case CtlBtnMsgMark::ID:
-        if (!msg.Is<CtlBtnMsgMark>()) break;
-        msg.Data<CtlBtnMsgMark>().size = {32, 32};
-        msg.Data<CtlBtnMsgMark>().gap = 8;
+    }
+    if (auto * mark = msg.As<CtlBtnMsgMark>()) {
+        mark->size = {32, 32};
+        mark->gap = 8;
         return;
     }
     FrameCallBaseProc(msg);
@@ -199,12 +197,7 @@ void UiCtlTipBtnProc(const FrameMsg & msg) {
         insets = {insets.left - 2, insets.bottom - 2, insets.right - 2, insets.top - 2};
         return;
     }
-    case FrameMsgChildNotify::ID: {
-        const FrameNotifyMsg notify = msg.Data<FrameMsgChildNotify>().notify;
-        if (notify.notifyId >= FRAME_NOTIFY_EX)
-            FrameNotify(msg.frame, notify.notifyId, notify.param1, notify.param2);
-        return;
-    }
+    case FrameMsgChildNotify::ID: return FramePassOn(msg.frame, msg.Data<FrameMsgChildNotify>().notify);
     case FrameMsgMeasure::ID: {
         auto & measure = msg.Data<FrameMsgMeasure>();
         if (const FrameId btn = FrameGetChild(msg.frame, CHILD_BTN))

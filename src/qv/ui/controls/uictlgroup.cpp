@@ -16,11 +16,10 @@ enum Child : u32 {
 
 class CGroupHeader final : public UiCtlInstance {
     void OnCreate(const void * param) override;
-    void OnChecked() { Notify(UI_GROUP_NOTIFY_OPENED, true); }
-    void OnUnchecked() { Notify(UI_GROUP_NOTIFY_OPENED, false); }
-    void OnDecoded(const FrameNotifyMsg & notify) { Notify(UI_GROUP_NOTIFY_DECODED, notify.param1); }
-    void OnNameDown(const FrameNotifyMsg & notify) {
-        if (notify.Answer<const FrameMouse>().button == FRAME_BUTTON_LEFT) CtlBtnClick(Child(CHILD_OPEN));
+    void OnChecked(const BtnChecked & open) { Notify(GroupOpened{open.isChecked}); }
+    void OnDecoded(const TextDecoded & decoded) { Notify(decoded); }
+    void OnNamePressed(const ChildPressed & pressed) {
+        if (pressed.mouse.button == FRAME_BUTTON_LEFT) CtlBtnClick(Child(CHILD_OPEN));
     }
 };
 
@@ -44,10 +43,9 @@ void CGroupHeader::OnCreate(const void * param) {
         FrameShow(Child(CHILD_OPEN), false);
         FrameEnable(name, false);
     }
-    When(CHILD_OPEN, CTLBTN_NOTIFY_CHECKED, &CGroupHeader::OnChecked);
-    When(CHILD_OPEN, CTLBTN_NOTIFY_UNCHECKED, &CGroupHeader::OnUnchecked);
-    When(CHILD_NAME, CTLTEXTBTN_NOTIFY_DECODED, &CGroupHeader::OnDecoded);
-    When(CHILD_NAME, FRAME_NOTIFY_MOUSE_DOWN, &CGroupHeader::OnNameDown);
+    When(CHILD_OPEN, &CGroupHeader::OnChecked);
+    When(CHILD_NAME, &CGroupHeader::OnDecoded);
+    When(CHILD_NAME, &CGroupHeader::OnNamePressed);
 }
 
 void UiCtlGroupHeaderProc(const FrameMsg & msg) { UiCtlInstanceProc<CGroupHeader>(msg); }

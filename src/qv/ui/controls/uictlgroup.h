@@ -1,14 +1,13 @@
 // uictlgroup.h - heads a part of a window that can be opened and closed; and a panel that is pale while nobody needs it.
 #pragma once
-#include "engine/frame/frame.h"
+#include "engine/controls/ctlnotify.h"
 #include "engine/text/text.h"
 
 constexpr u32 UI_GROUP_ALWAYS_OPEN = FRAME_STYLE_EX;         // styles: no arrow,
 constexpr u32 UI_GROUP_NAME_IS_PLAIN = FRAME_STYLE_EX << 1;  // or only the arrow opens it
 
-enum UiGroupNotify : u32 {
-    UI_GROUP_NOTIFY_OPENED = FRAME_NOTIFY_EX,  // param1: bool, or it was closed
-    UI_GROUP_NOTIFY_DECODED,
+struct GroupOpened {  // by the player
+    bool isOpen;      // or it was closed
 };
 void UiCtlGroupHeaderProc(const FrameMsg & msg);  // createParam: its name, coded
 

@@ -74,8 +74,7 @@ void CHideUi::OnDestroy() {
 }
 
 void CHideUi::OnOwnNotify(FrameMsgNotify & msg) {
-    if (msg.notify.notifyId == CTLBTN_NOTIFY_CHECKED) Arm(true);
-    if (msg.notify.notifyId == CTLBTN_NOTIFY_UNCHECKED) Arm(false);
+    if (const auto * box = msg.notify.As<BtnChecked>()) Arm(box->isChecked);
 }
 
 void CHideUi::Arm(bool isArmed) {

@@ -82,8 +82,8 @@ void UiCtlInstance::Route(const FrameMsg & msg) {
     case FrameMsgLanguage::ID: return OnLanguage(msg.Data<FrameMsgLanguage>());
     case FrameMsgAppEvent::ID: return OnAppEvent(msg.Data<FrameMsgAppEvent>());
     case FrameMsgChildNotify::ID: {
-        FrameNotifyMsg notify = msg.Data<FrameMsgChildNotify>().notify;
-        if (!CallHandler(notify.notifyId, notify.childCode, nullptr, &notify)) OnNotify(notify);
+        const FrameNotifyMsg notify = msg.Data<FrameMsgChildNotify>().notify;
+        if (!CallHandler(NOTIFICATION, notify.childCode, notify.type, notify.data)) OnNotify(notify);
         return;
     }
     }

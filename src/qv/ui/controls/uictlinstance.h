@@ -17,7 +17,8 @@
 //         static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiCtlDlgProc; }
 //         void        OnCreate(const void *) override {
 //             CreateChildren(CHILDREN, u"InvDropGold");
-//             When(CHILD_DROP, &CInvDropGold::Drop);      // the button is pressed
+//             When<EditChanged>(CHILD_AMOUNT, &CInvDropGold::Refresh);
+//             When(CHILD_DROP, &CInvDropGold::Drop);  // the button is pressed
 //             When(CHILD_CANCEL, &CInvDropGold::Close);
 //             Listen<GoldChanged>(&CInvDropGold::Refresh);  // an event of the game
 //             Refresh();
@@ -33,7 +34,7 @@
 // Any handler may destroy its own window, and whoever it calls may. The object stays until its functions have returned,
 // but its frame is gone: who goes on asks IsGone.
 #pragma once
-#include "engine/frame/frame.h"
+#include "engine/controls/ctlnotify.h"
 #include "engine/text/text.h"
 #include <cstring>
 #include <vector>
@@ -92,7 +93,7 @@ protected:
     virtual void OnMouseMove(const FrameMsgMouseMove &) {}
     virtual void OnMouseFocus(const FrameMsgMouseFocus &) {}
 
-    virtual void OnNotify(const FrameNotifyMsg &) {}  // from a child
+    virtual void OnNotify(const FrameNotifyMsg &) {}  // from a child: what When has no handler for
     virtual void OnOwnNotify(FrameMsgNotify &) {}     // before the parent hears of it
     virtual void OnTimer(const FrameMsgTimer &) {}
 
@@ -118,6 +119,12 @@ protected:
     }
     bool CreateChildren(const UiChild * children, usize count, const char16_t * form);
     FrameId Child(u32 code) const { return FrameGetChild(m_frameId, code); }
+    template <class N>
+    requires std::is_class_v<std::remove_cvref_t<N>>
+    void Notify(N && notification, const FrameNumbers & numbers = {}) {
+        FrameNotify(m_frameId, notification, numbers);
+    }
+    void PassOn(const FrameNotifyMsg & notify) { FramePassOn(m_frameId, notify); }  // what a child tells
     void Notify(u32 notifyId, uptr param1 = 0, uptr param2 = 0) {
         FrameNotify(m_frameId, notifyId, param1, param2);
     }
@@ -135,22 +142,31 @@ protected:
         AddHandler({FrameMsgId<M>(), CHILD_NONE, &FRAME_MSG_TYPE<M>, Call<M, T, Args...>}, &handler,
                    sizeof handler);
     }
-    template <class T, class... Args>
-    void When(u32 childCode,
-              void (T::*handler)(Args...)) {  // a child is pressed, or changed: its first notification
-        When(childCode, FRAME_NOTIFY_EX, handler);
+    // A child tells something. A handler without a parameter names the struct, or is for a click; one for several
+    // children gets the child's code first.
+    template <class T, class N>
+    void When(u32 childCode, void (T::*handler)(N &)) {
+        using Notification = std::remove_const_t<N>;
+        AddHandler({NOTIFICATION, childCode, &FRAME_MSG_TYPE<Notification>, Call<Notification, T, N &>},
+                   &handler, sizeof handler);
     }
-    template <class T, class... Args>
-    void When(u32 childCode, u32 notifyId, void (T::*handler)(Args...)) {
-        AddHandler({notifyId, childCode, nullptr, Call<const FrameNotifyMsg, T, Args...>}, &handler,
-                   sizeof handler);
+    template <class T, class N>
+    void When(u32 childCode, void (T::*handler)(u32 childCode, N &)) {
+        using Notification = std::remove_const_t<N>;
+        AddHandler({NOTIFICATION, childCode, &FRAME_MSG_TYPE<Notification>, Call<Notification, T, u32, N &>},
+                   &handler, sizeof handler);
+    }
+    template <class N = BtnClicked, class T>
+    void When(u32 childCode, void (T::*handler)()) {
+        AddHandler({NOTIFICATION, childCode, &FRAME_MSG_TYPE<N>, Call<N, T>}, &handler, sizeof handler);
     }
 
 private:
     static constexpr u32 CHILD_NONE = ~0u;
+    static constexpr u32 NOTIFICATION = 0;  // in place of a message's number
 
     struct Handler {
-        u32 id;  // of the message, or of the child's notification
+        u32 id;  // of the message
         u32 childCode;
         const void * type;
         void (*call)(UiCtlInstance * self, const Handler & handler, void * data);
@@ -169,6 +185,8 @@ private:
         std::memcpy(&member, handler.member, sizeof member);
         if constexpr (sizeof...(Args) == 0)
             (static_cast<T *>(self)->*member)();
+        else if constexpr (sizeof...(Args) == 2)
+            (static_cast<T *>(self)->*member)(handler.childCode, *static_cast<M *>(data));
         else
             (static_cast<T *>(self)->*member)(*static_cast<M *>(data));
     }

@@ -45,7 +45,7 @@ void UiCtlUrlProc(const FrameMsg & msg) {
     }
     case FrameMsgCreate::ID: *msg.param = reinterpret_cast<uptr>(msg.Data<FrameMsgCreate>().param); return;
     case FrameMsgNotify::ID:
-        if (msg.Data<FrameMsgNotify>().notify.notifyId == CTLTEXTBTN_NOTIFY_PRESSED && IsLink(*msg.param))
+        if (msg.Data<FrameMsgNotify>().notify.Is<BtnClicked>() && IsLink(*msg.param))
             UiOpenUrlId(LINKS[*msg.param].url);
         break;
     case LinkMsg::ID: {
@@ -83,7 +83,7 @@ class CWebLink final : public UiCtlInstance {
             {CHILD_TEXT, nullptr, CtlTextBtnProc, TEXT_UNKNOWN, FRAME_STYLE_SIZED}};
         CreateChildren(CHILDREN);
         When(CHILD_TEXT, &CWebLink::OnPressed);
-        When(CHILD_TEXT, CTLTEXTBTN_NOTIFY_DECODED, &CWebLink::OnDecoded);
+        When(CHILD_TEXT, &CWebLink::OnDecoded);
         Handle<PageMsg>(&CWebLink::OnPage);
         FrameSubscribe<FrameMsgLanguage>(Id());
         OnPage({URL_GAME, ""});
@@ -109,7 +109,7 @@ class CWebLink final : public UiCtlInstance {
         UrlGetPage(m_urlId, m_page.c_str(), ArrayLength(url), url);
         UiOpenUrl(url);
     }
-    void OnDecoded(const FrameNotifyMsg & notify) { Notify(UI_WEB_LINK_NOTIFY_DECODED, notify.param1); }
+    void OnDecoded(const TextDecoded & decoded) { Notify(decoded); }
     void ShowTip();
 
     u32 m_urlId = URL_GAME;

@@ -8,9 +8,6 @@ void UiCtlUrlProc(const FrameMsg & msg);
 void UiCtlUrlSetLink(FrameId btn, u32 link);
 
 // A text of the window's, to a page about something in the game. Its tip says where it leads.
-enum UiWebLinkNotify : u32 {
-    UI_WEB_LINK_NOTIFY_DECODED = FRAME_NOTIFY_EX + 1,
-};
 constexpr u32 UI_WEB_LINK_SPACED = FRAME_STYLE_EX;  // a little higher than its text
 
 void UiCtlWebLinkProc(const FrameMsg & msg);

@@ -17,19 +17,16 @@ void UiCtlListProc(const FrameMsg & msg) {
                            part.model);
         return;
     }
-    case CtlListMsgMetrics::ID:
-        if (!msg.Is<CtlListMsgMetrics>()) break;
-        msg.Data<CtlListMsgMetrics>() = {UiCtlScrollProc, {4, 2, 4, 2}, 2, 2};
-        return;
-    case CtlListMsgText::ID: {
-        if (!msg.Is<CtlListMsgText>()) break;
-        const auto & cell = msg.Data<CtlListMsgText>();
-        FrameText text = cell.text;
-        if (!text.color) text.color = cell.isDisabled ? DISABLED : cell.isSelected ? SELECTED : PLAIN;
-        text.fontFlags |= GR_FONT_SHADOW;
-        FrameContentAddText(msg.frame, text);
+    }
+    if (auto * metrics = msg.As<CtlListMsgMetrics>()) {
+        *metrics = {UiCtlScrollProc, {4, 2, 4, 2}, 2, 2};
         return;
     }
+    if (const auto * cell = msg.As<CtlListMsgText>()) {
+        FrameText text = cell->text;
+        if (!text.color) text.color = cell->isDisabled ? DISABLED : cell->isSelected ? SELECTED : PLAIN;
+        text.fontFlags |= GR_FONT_SHADOW;
+        return FrameContentAddText(msg.frame, text);
     }
     FrameCallBaseProc(msg);
 }
@@ -56,19 +53,14 @@ void UiCtlDropListProc(const FrameMsg & msg) {
     case FrameMsgEnable::ID:
     case FrameMsgMouseFocus::ID: FrameContentClear(msg.frame); break;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {14, 9, 36, 11}; return;
-    case CtlDropListMsgPopup::ID:
-        if (msg.Is<CtlDropListMsgPopup>())
-            msg.Data<CtlDropListMsgPopup>() = {UiCtlDropListPopupProc, 4, -4, 5, -5};
-        break;
-    case CtlDropListMsgText::ID: {
-        if (!msg.Is<CtlDropListMsgText>()) break;
-        FrameText text = msg.Data<CtlDropListMsgText>().text;
+    }
+    if (auto * popup = msg.As<CtlDropListMsgPopup>()) *popup = {UiCtlDropListPopupProc, 4, -4, 5, -5};
+    if (const auto * choice = msg.As<CtlDropListMsgText>()) {
+        FrameText text = choice->text;
         text.color = FrameIsEnabled(msg.frame) ? WHITE : DISABLED;
         text.layout = text.layout | FRAME_TEXT_MIDDLE;
         text.fontFlags |= GR_FONT_SHADOW;
-        FrameContentAddText(msg.frame, text);
-        return;
-    }
+        return FrameContentAddText(msg.frame, text);
     }
     FrameCallBaseProc(msg);
 }

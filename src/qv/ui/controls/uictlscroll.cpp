@@ -18,10 +18,10 @@ void UiCtlSliderProc(const FrameMsg & msg) {
         return;
     }
     case FrameMsgEnable::ID: FrameContentClear(msg.frame); break;
-    case CtlSliderMsgMetrics::ID:
-        if (!msg.Is<CtlSliderMsgMetrics>()) break;
-        msg.Data<CtlSliderMsgMetrics>().trackThickness = 16;
-        msg.Data<CtlSliderMsgMetrics>().thumb = {32, 32};
+    }
+    if (auto * metrics = msg.As<CtlSliderMsgMetrics>()) {
+        metrics->trackThickness = 16;
+        metrics->thumb = {32, 32};
         return;
     }
     FrameCallBaseProc(msg);
@@ -71,9 +71,9 @@ void UiCtlScrollProc(const FrameMsg & msg) {
             return;
         break;
     }
-    case CtlScrollMsgMetrics::ID:
-        if (!msg.Is<CtlScrollMsgMetrics>()) break;
-        msg.Data<CtlScrollMsgMetrics>() = {16, 16};
+    }
+    if (auto * metrics = msg.As<CtlScrollMsgMetrics>()) {
+        *metrics = {16, 16};
         return;
     }
     FrameCallBaseProc(msg);

@@ -63,22 +63,17 @@ void UiCtlTextSelectableProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlTextSelectableProc; return;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {1, 0, 1, 2}; return;
-    case CtlTextSelectableMsgText::ID:
-        if (!msg.Is<CtlTextSelectableMsgText>()) break;
-        return DrawSelectableText(msg.frame, msg.Data<CtlTextSelectableMsgText>().text, GR_FONT_SHADOW);
-    case CtlTextSelectableMsgNumber::ID:
-        if (!msg.Is<CtlTextSelectableMsgNumber>()) break;
-        return DrawSelectableText(msg.frame, msg.Data<CtlTextSelectableMsgNumber>().text,
-                                  GR_FONT_SHADOW | GR_FONT_BOLD);
-    case CtlTextSelectableMsgGround::ID: {
-        if (!msg.Is<CtlTextSelectableMsgGround>()) break;
-        const FrameMsgDraw & draw = msg.Data<CtlTextSelectableMsgGround>().draw;
-        if (draw.Has(FRAME_LAYER_IMAGE))
-            UiArtDrawHighlight(msg.frame, draw.client, FRAME_LAYER_IMAGE,
+    }
+    if (const auto * line = msg.As<CtlTextSelectableMsgText>())
+        return DrawSelectableText(msg.frame, line->text, GR_FONT_SHADOW);
+    if (const auto * number = msg.As<CtlTextSelectableMsgNumber>())
+        return DrawSelectableText(msg.frame, number->text, GR_FONT_SHADOW | GR_FONT_BOLD);
+    if (const auto * ground = msg.As<CtlTextSelectableMsgGround>()) {
+        if (ground->draw.Has(FRAME_LAYER_IMAGE))
+            UiArtDrawHighlight(msg.frame, ground->draw.client, FRAME_LAYER_IMAGE,
                                CtlTextSelectableIsSelected(msg.frame),
                                CtlTextSelectableIsSelectable(msg.frame) && FrameHasMouseFocus(msg.frame));
         return;
-    }
     }
     FrameCallBaseProc(msg);
 }

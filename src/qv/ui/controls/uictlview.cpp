@@ -36,14 +36,12 @@ static void TabProc(const FrameMsg & msg) {
         msg.Data<FrameMsgInsets>().insets =
             CtlBtnIsChecked(msg.frame) ? FrameInsets{16, 6, 16, 6} : FrameInsets{16, 4, 16, 8};
         return;
-    case CtlBtnMsgText::ID: {
-        if (!msg.Is<CtlBtnMsgText>()) break;
-        FrameText text = msg.Data<CtlBtnMsgText>().text;
+    }
+    if (const auto * caption = msg.As<CtlBtnMsgText>()) {
+        FrameText text = caption->text;
         text.color = FrameIsEnabled(msg.frame) ? 0xFFFFFFFF : 0xFFA0A0A0;
         text.fontFlags |= GR_FONT_GLOW;
-        FrameContentAddText(msg.frame, text);
-        return;
-    }
+        return FrameContentAddText(msg.frame, text);
     }
     FrameCallBaseProc(msg);
 }

@@ -34,9 +34,8 @@ public:
         Listen<PrefMsgWindow>(&CWindowList::OnPref);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.notifyId == CTLBTN_NOTIFY_CHECKED || notify.notifyId == CTLBTN_NOTIFY_UNCHECKED)
-            PrefSetWindowVisible(static_cast<PrefWindow>(notify.childCode),
-                                 notify.notifyId == CTLBTN_NOTIFY_CHECKED);
+        if (const auto * box = notify.As<BtnChecked>())
+            PrefSetWindowVisible(static_cast<PrefWindow>(notify.childCode), box->isChecked);
     }
 
 private:

@@ -118,8 +118,9 @@ void CDevSound::ShowSettings() {
 }
 
 void CDevSound::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.notifyId != CTLSLIDER_NOTIFY_CHANGED) return;
-    const i32 value = static_cast<i32>(notify.param1);
+    const auto * slider = notify.As<SliderChanged>();
+    if (!slider) return;
+    const i32 value = slider->value;
     if (notify.childCode < CHILD_LEAST) {
         s_settings[notify.childCode / PARTS].value = value;
         return ShowSettings();

@@ -15,7 +15,9 @@
 namespace {
 
 constexpr u32 KEY_NONE = ~0u;
-constexpr u32 CAPTURE_NOTIFY_KEY = 12;  // param1: the key that was pressed, or none
+struct KeyCaptured {
+    u32 key;  // that was pressed, or none
+};
 
 // --- a field that takes any key, and shows its name
 
@@ -30,10 +32,10 @@ public:
         KeepFromBase();
         if (hasText && key == OS_KEY_BACKSPACE) {
             CtlEditSetText(Id(), u"");
-            return Notify(CAPTURE_NOTIFY_KEY, KEY_NONE);
+            return Notify(KeyCaptured{KEY_NONE});
         }
         FrameDecodeText(Id(), ConstKeyGetName(key), TEXT_OF_KEY);
-        Notify(CAPTURE_NOTIFY_KEY, key);
+        Notify(KeyCaptured{key});
     }
     void OnChar(const FrameMsgChar &) override { KeepFromBase(); }
     void OnText(const FrameMsgText & msg) override {
@@ -74,7 +76,6 @@ enum ChildCode : u32 {
 class CKeyPage : public UiCtlLaidOut {
 public:
     void OnCreate(const void *) override;
-    void OnNotify(const FrameNotifyMsg & notify) override;
     void OnTimer(const FrameMsgTimer &) override;
     void OnShow(const FrameMsgShow & msg) override {
         if (msg.isShown) AwaitNames();
@@ -83,11 +84,16 @@ public:
 private:
     void Describe();
     void FillActions();
-    void OnAction(const FrameNotifyMsg & item) {
-        if (item.notifyId != CTLTEXTSELECTABLE_NOTIFY_DECODED) return;
-        CtlFrameListResortItem(ActionList(), item.childCode);
+    void OnAction(const ItemNotified & action) {
+        if (!action.what.Is<TextDecoded>()) return;
+        CtlFrameListResortItem(ActionList(), action.item);
         AwaitNames();
     }
+    void OnActionSelected(const ListSelected & action) { ShowAction(action.item); }
+    void OnKeySelected(const ListSelected & key) {
+        FrameEnable(Child(CHILD_REMOVE), key.item != CTLLIST_NONE);
+    }
+    void OnCaptured(const KeyCaptured & captured) { ShowStatus(captured.key); }
     void AwaitNames() { FrameSetTimer(Id(), 0, 0.1f); }
     void ShowAction(u32 action);
     void ShowKeys();
@@ -97,6 +103,8 @@ private:
     void Assign();
     void Remove();
     void SetMap(const u32 * map);
+    void RestoreDefaults() { SetMap(ConstKeyGetDefaultMap()); }
+    void Undo() { SetMap(m_firstMap); }
 
     FrameId ActionList() const { return CtlViewGetPage(Child(CHILD_ACTIONS)); }
     bool IsMap(const u32 * map) const { return std::equal(m_map, m_map + OS_KEYS, map); }
@@ -124,6 +132,14 @@ void CKeyPage::OnCreate(const void *) {
         {CHILD_REMOVE, nullptr, UiCtlBtnProc, TextId{21}, BTN},
         {CHILD_DEFAULTS, nullptr, UiCtlBtnProc, TextId{41930}, BTN},
         {CHILD_UNDO, nullptr, UiCtlBtnProc, TextId{41982}, BTN}};
+    When(CHILD_ACTIONS, &CKeyPage::OnActionSelected);
+    When(CHILD_ACTIONS, &CKeyPage::OnAction);
+    When(CHILD_KEYS, &CKeyPage::OnKeySelected);
+    When(CHILD_CAPTURE, &CKeyPage::OnCaptured);
+    When(CHILD_ASSIGN, &CKeyPage::Assign);
+    When(CHILD_REMOVE, &CKeyPage::Remove);
+    When(CHILD_DEFAULTS, &CKeyPage::RestoreDefaults);
+    When(CHILD_UNDO, &CKeyPage::Undo);
     std::copy_n(PrefGetKeyMap(), OS_KEYS, m_map);
     std::copy_n(m_map, OS_KEYS, m_firstMap);
     if (!CreateChildren(CHILDREN)) return;
@@ -238,30 +254,6 @@ void CKeyPage::Remove() {
 void CKeyPage::SetMap(const u32 * map) {
     std::copy_n(map, OS_KEYS, m_map);
     Store();
-}
-
-void CKeyPage::OnNotify(const FrameNotifyMsg & notify) {
-    const u32 id = notify.notifyId;
-    switch (notify.childCode) {
-    case CHILD_ACTIONS:
-        if (id == CTLFRAMELIST_NOTIFY_SELECTED) ShowAction(static_cast<u32>(notify.param1));
-        if (id == CTLFRAMELIST_NOTIFY_ITEM)
-            OnAction(*reinterpret_cast<const FrameNotifyMsg *>(notify.param1));
-        return;
-    case CHILD_KEYS:
-        if (id == CTLLIST_NOTIFY_SELECTED) FrameEnable(Child(CHILD_REMOVE), notify.param1 != CTLLIST_NONE);
-        return;
-    case CHILD_CAPTURE:
-        if (id == CAPTURE_NOTIFY_KEY) ShowStatus(static_cast<u32>(notify.param1));
-        return;
-    }
-    if (id != CTLBTN_NOTIFY_PRESSED) return;
-    switch (notify.childCode) {
-    case CHILD_ASSIGN: return Assign();
-    case CHILD_REMOVE: return Remove();
-    case CHILD_DEFAULTS: return SetMap(ConstKeyGetDefaultMap());
-    case CHILD_UNDO: return SetMap(m_firstMap);
-    }
 }
 
 }  // namespace

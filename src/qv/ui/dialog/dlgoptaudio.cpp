@@ -170,16 +170,15 @@ void COptAudio::ShowDevice() {
 void COptAudio::OnNotify(const FrameNotifyMsg & notify) {
     const u32 child = notify.childCode;
     if (child == CHILD_DEFAULTS) {
-        if (notify.notifyId == CTLBTN_NOTIFY_PRESSED) RestoreDefaults();
+        if (notify.Is<BtnClicked>()) RestoreDefaults();
         return;
     }
     if (child == CHILD_MASTER || child == CHILD_QUALITY || (child >= CHILD_VOLUMES && child < CHILD_SILENT)) {
-        if (notify.notifyId == CTLSLIDER_NOTIFY_CHANGED || notify.notifyId == CTLSLIDER_NOTIFY_RELEASED)
-            SetVolume(child, static_cast<i32>(notify.param1));
+        if (notify.Is<SliderChanged>() || notify.Is<SliderReleased>())
+            SetVolume(child, CtlSliderGetValue(notify.frame));
         return;
     }
-    if (notify.notifyId == CTLBTN_NOTIFY_CHECKED || notify.notifyId == CTLBTN_NOTIFY_UNCHECKED)
-        SetSwitch(child, notify.notifyId == CTLBTN_NOTIFY_CHECKED);
+    if (const auto * box = notify.As<BtnChecked>()) SetSwitch(child, box->isChecked);
 }
 
 void COptAudio::SetVolume(u32 slider, i32 position) {

@@ -176,23 +176,21 @@ void COptDetails::Detect() {
 }
 
 void COptDetails::OnNotify(const FrameNotifyMsg & notify) {
-    const u32 child = notify.childCode, id = notify.notifyId;
-    if (child == CHILD_AUTO_DETECT) {
-        if (id != CTLBTN_NOTIFY_PRESSED) return;
+    const u32 child = notify.childCode;
+    if (child == CHILD_AUTO_DETECT && notify.Is<BtnClicked>()) {
         Detect();
-    } else if (child == CHILD_GAMMA) {
-        if (id != CTLSLIDER_NOTIFY_CHANGED) return;
+    } else if (notify.Is<SliderChanged>()) {
         UiGraphicsSet(UI_GRAPHICS_GAMMA, PositionToGamma(CtlSliderGetValue(Child(child))));
-    } else if (child >= CHILD_BOXES) {
-        if (id != CTLBTN_NOTIFY_CHECKED && id != CTLBTN_NOTIFY_UNCHECKED) return;
-        UiGraphicsSet(BOXES[child - CHILD_BOXES].setting, id == CTLBTN_NOTIFY_CHECKED);
-    } else {
-        if (id != CTLDROPLIST_NOTIFY_SELECTED) return;
-        const uptr value = CtlDropListGetItemData(Child(child), static_cast<u32>(notify.param1));
+    } else if (const auto * box = notify.As<BtnChecked>()) {
+        UiGraphicsSet(BOXES[child - CHILD_BOXES].setting, box->isChecked);
+    } else if (const auto * selected = notify.As<ListSelected>()) {
+        const uptr value = CtlDropListGetItemData(Child(child), selected->item);
         UiGraphicsSet(LISTS[child - CHILD_LISTS].setting, static_cast<u32>(value));
+    } else {
+        return;
     }
     MapApplyTerrainPrefs();
-    Notify(DLG_OPT_DETAILS_NOTIFY_CHANGED);
+    Notify(DetailsChanged{});
 }
 
 }  // namespace

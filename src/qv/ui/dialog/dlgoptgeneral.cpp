@@ -273,31 +273,26 @@ void COptGeneral::Refuse(u32 language, UiLanguageReason reason) {
 // --- the player's choices
 
 void COptGeneral::OnNotify(const FrameNotifyMsg & notify) {
-    const u32 child = notify.childCode, id = notify.notifyId;
-    const auto Item = [&] { return CtlDropListGetItemData(Child(child), static_cast<u32>(notify.param1)); };
-    if (child >= CHILD_BOXES) {
-        const Box & box = BOXES[child - CHILD_BOXES];
-        if (id == CTLBTN_NOTIFY_CHECKED || id == CTLBTN_NOTIFY_UNCHECKED)
-            PrefSetFlag(box.pref, (id == CTLBTN_NOTIFY_CHECKED) != box.isInverted);
-        return;
-    }
-    const u32 value = static_cast<u32>(notify.param1);
-    if (child == CHILD_FLOATER || child == CHILD_FOV || child == CHILD_ROTATE) {
-        if (id != CTLSLIDER_NOTIFY_CHANGED && id != CTLSLIDER_NOTIFY_RELEASED) return;
+    const u32 child = notify.childCode;
+    if (const auto * box = notify.As<BtnChecked>(); box && child >= CHILD_BOXES)
+        PrefSetFlag(BOXES[child - CHILD_BOXES].pref, box->isChecked != BOXES[child - CHILD_BOXES].isInverted);
+    if (notify.Is<SliderChanged>() || notify.Is<SliderReleased>()) {
+        const u32 value = static_cast<u32>(CtlSliderGetValue(notify.frame));
         PrefSetValue(child == CHILD_FLOATER ? PREF_VALUE_FLOATER_SCALE
                      : child == CHILD_FOV   ? PREF_VALUE_CAMERA_FOV
                                             : PREF_VALUE_CAMERA_ROTATION_SPEED,
                      value);
         if (child == CHILD_FOV) CamSetFov(static_cast<f32>(value));
         if (child == CHILD_ROTATE) CamSetRotateSpeed(static_cast<f32>(value) / 100);
-        return;
     }
-    if (id != CTLDROPLIST_NOTIFY_SELECTED) return;
+    const auto * list = notify.As<ListSelected>();
+    if (!list) return;
+    const uptr data = CtlDropListGetItemData(notify.frame, list->item);
     switch (child) {
-    case CHILD_CLOCK: return PrefSetValue(PREF_VALUE_CLOCK_MODE, value);
-    case CHILD_FILTER: PrefSetChatFilter(value); return FrameBroadcast(ChatFilterChanged{});
-    case CHILD_TEXT: return ChooseText(static_cast<u32>(Item()));
-    case CHILD_AUDIO: return ChooseAudio(Item());
+    case CHILD_CLOCK: return PrefSetValue(PREF_VALUE_CLOCK_MODE, list->item);
+    case CHILD_FILTER: PrefSetChatFilter(list->item); return FrameBroadcast(ChatFilterChanged{});
+    case CHILD_TEXT: return ChooseText(static_cast<u32>(data));
+    case CHILD_AUDIO: return ChooseAudio(data);
     }
 }
 

@@ -370,19 +370,16 @@ void COptGraphics::SetScale(u32 index) {
 }
 
 void COptGraphics::OnNotify(const FrameNotifyMsg & notify) {
-    const u32 child = notify.childCode, id = notify.notifyId, value = static_cast<u32>(notify.param1);
-    if (child == CHILD_CONFIRM) {
-        if (id == DLGMSG_NOTIFY_YES) Accept();
-        if (id == DLGMSG_NOTIFY_NO) RollBack();
-    } else if (child == CHILD_QUALITY) {
-        if (id == CTLSLIDER_NOTIFY_CHANGED) SetQuality(value);
-    } else if (child == CHILD_DETAILS) {
-        if (id == DLG_OPT_DETAILS_NOTIFY_CHANGED) ShowQuality();
-    } else if (child >= CHILD_DISPLAY && id == CTLDROPLIST_NOTIFY_SELECTED) {
-        if (child == CHILD_SCALE) return SetScale(value);
-        if (child == CHILD_DISPLAY) FillRates(value);
-        Try();
-    }
+    if (notify.Is<DlgYes>()) return Accept();
+    if (notify.Is<DlgNo>()) return RollBack();
+    if (notify.Is<DetailsChanged>()) return ShowQuality();
+    if (const auto * quality = notify.As<SliderChanged>())
+        return SetQuality(static_cast<u32>(quality->value));
+    const auto * list = notify.As<ListSelected>();
+    if (!list) return;
+    if (notify.childCode == CHILD_SCALE) return SetScale(list->item);
+    if (notify.childCode == CHILD_DISPLAY) FillRates(list->item);
+    Try();
 }
 
 }  // namespace

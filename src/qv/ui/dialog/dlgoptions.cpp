@@ -41,7 +41,7 @@ private:
     void AddPages();
     void AddScrolled(Page page, TextId tab, FrameProc proc, const void * param = nullptr);
     void ShowFirstPage();
-    void OnPage(const FrameNotifyMsg & notify);
+    void OnPage(const PageSelected & selected);
     void RestorePlace();
     void KeepPlace();
 };
@@ -54,7 +54,7 @@ void COptions::OnCreate(const void *) {
                 TextEncode(TEXT_VERSION, {{TEXT_STR1, ProductGetName()}, {TEXT_STR2, build}}));
     FrameSetTextStyle(Child(CHILD_VERSION), CONST_STYLE_DEEMPHASIS);
     FrameCreate(Id(), 0, CHILD_PAGES, UiCtlPageProc);
-    When(CHILD_PAGES, CTLPAGE_NOTIFY_SELECTED, &COptions::OnPage);
+    When(CHILD_PAGES, &COptions::OnPage);
     Handle<FrameMsgMoveEnd>(&COptions::KeepPlace);
     Handle<FrameMsgResizeEnd>(&COptions::KeepPlace);
     m_layout.BeginColumn();
@@ -98,8 +98,8 @@ void COptions::ShowFirstPage() {
     FrameBroadcast(UiPlaceShow{page == PAGE_CUSTOMIZE});
 }
 
-void COptions::OnPage(const FrameNotifyMsg & notify) {
-    const i32 page = static_cast<i32>(notify.param1);
+void COptions::OnPage(const PageSelected & selected) {
+    const i32 page = selected.page;
     if (!FrameTestStyles(Id(), DLG_OPTIONS_CUSTOMIZE)) s_lastPage = page;
     FrameBroadcast(UiPlaceShow{page == PAGE_CUSTOMIZE});
 }

@@ -12,7 +12,7 @@ void DlgKeyProc(const FrameMsg & msg);
 void DlgCustomizeProc(const FrameMsg & msg);
 
 void DlgOptDetailsProc(const FrameMsg & msg);  // within the graphics page
-constexpr u32 DLG_OPT_DETAILS_NOTIFY_CHANGED = FRAME_NOTIFY_EX;
+struct DetailsChanged {};
 struct DlgOptDetailsRefresh {  // somebody else has changed them
     static constexpr u32 ID = 70;
 };

@@ -30,7 +30,7 @@ private:
         constexpr TextId TEXT_COUNTDOWN{1416};
         if (!seconds) {
             const FrameId frame = Id();
-            Notify(DLGMSG_NOTIFY_NO);
+            Notify(DlgNo{});
             if (FrameIsValid(frame)) FrameDestroy(frame);
             return;
         }

@@ -50,21 +50,16 @@ void UiAsking::ShowError(u32 event, const void * record) {
 }
 
 void UiAsking::OnNotify(const FrameNotifyMsg & notify) {
-    switch (notify.childCode) {
-    case CHILD_WAIT:
-        if (notify.notifyId != DLGMSG_NOTIFY_CANCEL) return;
+    if (notify.childCode == CHILD_WAIT && notify.Is<DlgCancel>()) {
         FrameEnable(Child(CHILD_WAIT), false);
         if (m_request != GC_REQUEST_NONE && GcCancel(m_request)) return;  // which is answered
         EndAsking();
         return ComeBack();
-    case CHILD_ERROR:
-        if (notify.notifyId == UI_ERROR_RETRY) m_isRetrying = true;
-        [[fallthrough]];
-    case CHILD_TEXT:
-        // The keys are the box's until it is gone.
-        if (notify.notifyId == FRAME_NOTIFY_DESTROYING && !FrameIsDestroying(Id())) FrameSetTimer(Id(), 0, 0);
-        return;
     }
+    if (notify.Is<ErrorRetry>()) m_isRetrying = true;
+    // The keys are the box's until it is gone.
+    const bool isBox = notify.childCode == CHILD_ERROR || notify.childCode == CHILD_TEXT;
+    if (isBox && notify.Is<ChildDestroying>() && !FrameIsDestroying(Id())) FrameSetTimer(Id(), 0, 0);
 }
 
 void UiAsking::ComeBack() {

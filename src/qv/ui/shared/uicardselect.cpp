@@ -271,7 +271,7 @@ u32 Cards::NextEnabled(u32 from, i32 step) const {
 void Cards::Choose(u32 index, bool isDouble) {
     UiPlaySound(UI_SOUND_SELECT);
     m_selected = index;
-    if (Notify(UI_CARD_SELECT_NOTIFY_CHOSEN, isDouble, index) && !isDouble) Mark(index);
+    if (Notify(CardChosen{index, isDouble}) && !isDouble) Mark(index);
 }
 
 void Cards::Mark(u32 index) {
@@ -426,7 +426,7 @@ void Cards::Hover() {
         const bool isHot = i == under || (under == UI_CARD_NONE && i == m_selected);
         if (!CtlChange(&m_cards[i]->isHot, isHot)) continue;
         if (m_pictures > 2) UiPlaySound(UI_SOUND_CARD_HOVER);
-        if (!Notify(UI_CARD_SELECT_NOTIFY_HOVER, i == under, i)) return;
+        if (!Notify(CardHovered{i, i == under})) return;
     }
 }
 
@@ -436,7 +436,7 @@ void Cards::OnPress(const FrameMouse & mouse) {
     if (m_cards[card]->isEnabled)
         Choose(card, mouse.isDouble);
     else
-        Notify(UI_CARD_SELECT_NOTIFY_DISABLED, 0, card);
+        Notify(CardRefused{card});
 }
 
 void Cards::OnKey(u32 key) {

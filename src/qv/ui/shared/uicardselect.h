@@ -13,10 +13,16 @@ struct UiCardSelectParams {  // createParam; sizes in units of a view that is at
 };
 void UiCardSelectProc(const FrameMsg & msg);
 
-enum UiCardSelectNotify : u32 {                     // param2: the card
-    UI_CARD_SELECT_NOTIFY_HOVER = FRAME_NOTIFY_EX,  // param1: the pointer is on it
-    UI_CARD_SELECT_NOTIFY_CHOSEN,                   // param1: by a double click
-    UI_CARD_SELECT_NOTIFY_DISABLED,                 // a disabled card was clicked
+struct CardHovered {  // the pointer came onto it, or left it
+    u32 card;
+    bool isOver;
+};
+struct CardChosen {
+    u32 card;
+    bool isDouble;  // by a double click
+};
+struct CardRefused {  // a disabled card was clicked
+    u32 card;
 };
 
 constexpr u32 UI_CARD_NONE = ~0u;

@@ -156,30 +156,19 @@ void Queue::OnItemGone(FrameId item) const {
 void Queue::OnItem(const FrameNotifyMsg & notify) {
     const FrameId item = notify.frame;
     const bool isActive = item == s_all.active;
-    switch (notify.notifyId) {
-    case FRAME_NOTIFY_DESTROYING: OnItemGone(item); break;
-    case UI_FRAME_QUEUE_NOTIFY_LEAVE:
+    if (notify.Is<ChildDestroying>()) return OnItemGone(item);
+    if (auto * ask = notify.As<QueueIsActive>()) ask->isActive = isActive;
+    if (auto * ask = notify.As<QueueIsNextWaiting>()) ask->isWaiting = IsSiblingQueued(item);
+    if (notify.Is<QueueHide>()) Hide(item);
+    if (const auto * leave = notify.As<QueueLeave>()) {
         Leave(item);
-        Hide(item);
+        if (!leave->staysShown) Hide(item);
         if (isActive) ActivateNext();
-        break;
-    case UI_FRAME_QUEUE_NOTIFY_LEAVE_SHOWN:
-        Leave(item);
-        if (isActive) ActivateNext();
-        break;
-    case UI_FRAME_QUEUE_NOTIFY_HIDE: Hide(item); break;
-    case UI_FRAME_QUEUE_NOTIFY_AGAIN:
-        if (isActive || IsQueued(item)) break;
+    }
+    if (notify.Is<QueueAgain>() && !isActive && !IsQueued(item)) {
         GiveNumber(item);
         FrameSetSiblingOrder(item, FRAME_ORDER_BEFORE, FRAME_NONE);
         if (!s_all.active) ActivateNext();
-        break;
-    case UI_FRAME_QUEUE_NOTIFY_IS_ACTIVE:
-        if (VERIFY(notify.param2)) notify.Answer<bool>() = isActive;
-        break;
-    case UI_FRAME_QUEUE_NOTIFY_IS_NEXT_WAITING:
-        if (VERIFY(notify.param2)) notify.Answer<bool>() = IsSiblingQueued(item);
-        break;
     }
 }
 

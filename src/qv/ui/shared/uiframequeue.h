@@ -17,14 +17,19 @@ FrameId UiFrameQueueGetItem(FrameId queue, u32 childCode);  // or none
 constexpr uptr UI_FRAME_QUEUE_OUT =
     0xFFFFFFFF;  // user data of an item that takes no part: set it in its creation
 
-enum UiFrameQueueItemNotify : u32 {  // from an item
-    UI_FRAME_QUEUE_NOTIFY_LEAVE = FRAME_NOTIFY_EX,
-    UI_FRAME_QUEUE_NOTIFY_LEAVE_SHOWN,      // stays, but lets the next one come
-    UI_FRAME_QUEUE_NOTIFY_HIDE,             // and keeps its place
-    UI_FRAME_QUEUE_NOTIFY_AGAIN,            // at the end of the queue
-    UI_FRAME_QUEUE_NOTIFY_IS_ACTIVE,        // Answer<bool>
-    UI_FRAME_QUEUE_NOTIFY_IS_NEXT_WAITING,  // Answer<bool>: in this queue
+// From an item.
+struct QueueLeave {
+    bool staysShown = false;  // but lets the next one come
 };
+struct QueueHide {};   // and keeps its place
+struct QueueAgain {};  // at the end of the queue
+struct QueueIsActive {
+    bool isActive = false;
+};
+struct QueueIsNextWaiting {  // in this queue
+    bool isWaiting = false;
+};
+
 struct UiFrameQueueMsgStart {  // these three to an item: it is shown now
     static constexpr u32 ID = 70;
 };

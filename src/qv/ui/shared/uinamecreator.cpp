@@ -114,7 +114,7 @@ private:
     }
     void OnChanged() {
         Check();
-        Notify(UI_NAME_CREATOR_NOTIFY_CHECKED);
+        Notify(NameChecked{});
     }
 
     void CreateParts();
@@ -140,8 +140,8 @@ void CNameCreator::OnCreate(const void * param) {
     FillModes();
     ShowMode();
     Check();
-    When(PART_MODES, &CNameCreator::OnModeChosen);
-    When(PART_EDIT, &CNameCreator::OnChanged);
+    When<ListSelected>(PART_MODES, &CNameCreator::OnModeChosen);
+    When<EditChanged>(PART_EDIT, &CNameCreator::OnChanged);
     Handle<FrameMsgFocus>(&CNameCreator::OnFocus);
     Handle<GetText>(&CNameCreator::OnGetText);
     Handle<GetLength>(&CNameCreator::OnGetLength);

@@ -5,7 +5,7 @@
 
 void UiNameCreatorProc(const FrameMsg & msg);  // createParam: a const GmNameKind *
 
-constexpr u32 UI_NAME_CREATOR_NOTIFY_CHECKED = FRAME_NOTIFY_EX;  // after each change
+struct NameChecked {};  // after each change
 
 void UiNameCreatorGetText(FrameId creator, char16_t * text, u32 chars);
 u32 UiNameCreatorGetTextLength(FrameId creator);

@@ -24,16 +24,14 @@ private:
     void OnCreate(const void *) override {
         CreateChildren(CHILDREN);
         When(CHILD_LOGIN, &CReauthPanel::LogIn);
+        When<ErrorDone>(CHILD_DIALOG, &CReauthPanel::OnDone);
     }
     void LogIn() {
         FrameEnable(Child(CHILD_LOGIN), false);
         UiAuthDialogCreate(Id(), CHILD_DIALOG);
     }
     // With a login the friends' list takes this panel's place; any other end lets him try again.
-    void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.childCode == CHILD_DIALOG && notify.notifyId == UI_ERROR_DONE)
-            FrameEnable(Child(CHILD_LOGIN), true);
-    }
+    void OnDone() { FrameEnable(Child(CHILD_LOGIN), true); }
     void OnSize(const FrameMsgSize & msg) override {
         const auto [width, height] = msg.size;
         const FrameId login = Child(CHILD_LOGIN);

@@ -146,13 +146,11 @@ void Icon::OnMessage(const FrameMsg & msg) {
         if (msg.Data<FrameMsgDragOver>().type == START_MENU_DRAG)
             msg.Data<FrameMsgDragOver>().result = START_MENU_DRAG;
         break;
-    case GetModel::ID: {
-        if (!msg.Is<GetModel>()) break;  // a button's own
-        Model & asked = msg.Data<GetModel>().value;
-        asked.model = MakeModel(asked.size, asked.offset);
-        return;
-    }
     case SetOpen::ID: m_isOpen = msg.Data<SetOpen>().value; return FrameContentClear(Id());
+    }
+    if (auto * ask = msg.As<GetModel>()) {
+        ask->value.model = MakeModel(ask->value.size, ask->value.offset);
+        return;
     }
     if (!IsGone()) FrameCallBaseProc(msg);
 }

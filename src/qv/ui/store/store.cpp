@@ -123,6 +123,7 @@ private:
     void OnLanguage(const FrameMsgLanguage &) override { m_cart.RematchRegion(); }
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
+    void OnForm(u32 form, bool isComplete);
     void ListenToPages();
     void CheckLanguage();
 
@@ -148,16 +149,16 @@ private:
     void TellCategory(StoreAskCategory & ask) {
         if (m_way.Get() >= STORE_STATE_CATEGORY_0) ask.category = m_way.Get() - STORE_STATE_CATEGORY_0;
     }
-    void TellCartPlace(const FrameNotifyMsg & ask);
+    void TellCartPlace(StoreCartPlace & ask);
     void ShowProduct(const StoreProductShown & shown);
     void OpenCategory(const StoreOpenCategory & open);
     void ShowPromo();
     void LeavePage();  // by the logo, or from what is advertised
     void BeginCheckout();
     void BeginPhoneCheckout();
-    void OnPhoneFailed(const FrameNotifyMsg & notify);
-    void OnLinkChoice(const FrameNotifyMsg & notify);
-    void OnLinkReady(const FrameNotifyMsg & notify);
+    void OnPhoneFailed(const GcShopPhoneQuote & failed);
+    void OnLinkChoice(const PayLinkChosen & chosen);
+    void OnLinkReady(const FormChanged & form);
     void GoOnShopping();
 
     // --- the server
@@ -231,26 +232,26 @@ void CStore::OnCreate(const void * param) {
 
 void CStore::ListenToPages() {
     When(CHILD_LOGO, &CStore::LeavePage);
-    When(CHILD_PROMO, STORE_PROMO_NOTIFY_ENTER, &CStore::LeavePage);
-    When(CHILD_CATALOG, STORE_CATALOG_NOTIFY_CART, &CStore::TellCartPlace);
-    When(CHILD_BAR, STORE_NAV_BAR_NOTIFY_CHECKOUT, &CStore::BeginCheckout);
-    When(CHILD_BAR, STORE_NAV_BAR_NOTIFY_CLOSE, &CStore::AskToLeave);
-    When(CHILD_LEAVE, DLGMSG_NOTIFY_YES, &CStore::EmptyAndLeave);
-    When(CHILD_CHECKOUT, PAY_NOTIFY_TIMEOUT, &CStore::OnGone);
-    When(CHILD_GONE, DLGMSG_NOTIFY_OK, &CStore::End);
-    When(CHILD_DONE, PAY_DONE_NOTIFY_CLOSE, &CStore::End);
-    When(CHILD_DONE, PAY_DONE_NOTIFY_GO_ON, &CStore::GoOnShopping);
-    When(CHILD_LINK, PAY_LINK_NOTIFY_CHOICE, &CStore::OnLinkChoice);
-    When(CHILD_LINK, PAY_LINK_NOTIFY_READY, &CStore::OnLinkReady);
-    When(CHILD_PHONE, PAY_PHONE_NOTIFY_FAILED, &CStore::OnPhoneFailed);
-    When(CHILD_WAIT_SHOP, DLGMSG_NOTIFY_CANCEL, &CStore::End);
-    When(CHILD_ERROR_ACCOUNT, UI_ERROR_DONE, &CStore::GoOn);
-    When(CHILD_ERROR_ACCOUNT, UI_ERROR_RETRY, &CStore::RetryAccount);
-    When(CHILD_ERROR_CATALOG, UI_ERROR_DONE, &CStore::End);
-    When(CHILD_ERROR_CATALOG, UI_ERROR_RETRY, &CStore::AskCatalog);
-    When(CHILD_ERROR_PURCHASE, UI_ERROR_DONE, &CStore::GoOn);
-    When(CHILD_ERROR_PURCHASE, UI_ERROR_RETRY, &CStore::RetryPurchase);
-    When(CHILD_ERROR_LOGIN, UI_ERROR_DONE, &CStore::GoOn);
+    When(CHILD_PROMO, &CStore::LeavePage);
+    When(CHILD_CATALOG, &CStore::TellCartPlace);
+    When<StoreCheckout>(CHILD_BAR, &CStore::BeginCheckout);
+    When<StoreLeave>(CHILD_BAR, &CStore::AskToLeave);
+    When<DlgYes>(CHILD_LEAVE, &CStore::EmptyAndLeave);
+    When<PlayerAway>(CHILD_CHECKOUT, &CStore::OnGone);
+    When<DlgOk>(CHILD_GONE, &CStore::End);
+    When<StoreLeave>(CHILD_DONE, &CStore::End);
+    When<StoreGoOn>(CHILD_DONE, &CStore::GoOnShopping);
+    When(CHILD_LINK, &CStore::OnLinkChoice);
+    When(CHILD_LINK, &CStore::OnLinkReady);
+    When(CHILD_PHONE, &CStore::OnPhoneFailed);
+    When<DlgCancel>(CHILD_WAIT_SHOP, &CStore::End);
+    When<ErrorDone>(CHILD_ERROR_ACCOUNT, &CStore::GoOn);
+    When<ErrorRetry>(CHILD_ERROR_ACCOUNT, &CStore::RetryAccount);
+    When<ErrorDone>(CHILD_ERROR_CATALOG, &CStore::End);
+    When<ErrorRetry>(CHILD_ERROR_CATALOG, &CStore::AskCatalog);
+    When<ErrorDone>(CHILD_ERROR_PURCHASE, &CStore::GoOn);
+    When<ErrorRetry>(CHILD_ERROR_PURCHASE, &CStore::RetryPurchase);
+    When<ErrorDone>(CHILD_ERROR_LOGIN, &CStore::GoOn);
 }
 
 void CStore::CheckLanguage() {
@@ -277,7 +278,7 @@ void CStore::End() {
     if (Child(CHILD_CHECKOUT)) PayCheckoutForget(Child(CHILD_CHECKOUT));
     FrameEnable(Id(), false);
     FrameFadeOpacity(Id(), 1, 0, FADE, FRAME_FADE_DESTROY);
-    Notify(FRAME_NOTIFY_EX);
+    Notify(StoreLeft{});
 }
 
 void CStore::AskToLeave() {
@@ -392,32 +393,22 @@ void CStore::Refresh() {
                                           : u32{STORE_STATE_LINK});
 }
 
+void CStore::OnForm(u32 form, bool isComplete) {
+    static constexpr struct {
+        u32 form, state, next;
+    } ROWS[] = {{CHILD_CHECKOUT, STORE_STATE_CHECKOUT, STORE_STATE_SEND},
+                {CHILD_NEW_LOGIN, STORE_STATE_NEW_LOGIN, STORE_STATE_SEND},
+                {CHILD_NEW_PERSON, STORE_STATE_NEW_PERSON, STORE_STATE_NEW_LOGIN}};
+    for (const auto & row : ROWS)
+        if (row.form == form && IsIn(row.state))
+            return SetNext(isComplete ? row.next : UiInterfaceState::NONE);
+}
+
 void CStore::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.notifyId != FRAME_NOTIFY_EX) return;
-    const bool isComplete = notify.param1 != 0;
-    const u32 send = isComplete ? u32{STORE_STATE_SEND} : UiInterfaceState::NONE;
-    switch (notify.childCode) {  // forms
-    case CHILD_CHECKOUT:
-        if (IsIn(STORE_STATE_CHECKOUT)) SetNext(send);
-        return;
-    case CHILD_NEW_LOGIN:
-        if (IsIn(STORE_STATE_NEW_LOGIN)) SetNext(send);
-        return;
-    case CHILD_NEW_PERSON:
-        if (IsIn(STORE_STATE_NEW_PERSON))
-            SetNext(isComplete ? u32{STORE_STATE_NEW_LOGIN} : UiInterfaceState::NONE);
-        return;
-    case CHILD_CANCEL:
-    case CHILD_BACK:
-    case CHILD_CATALOG_BACK:
-    case CHILD_NEXT:
-    case CHILD_BUY:
-    case CHILD_CREATE:
-    case CHILD_LOG_IN: break;
-    default: return;
-    }
+    if (const auto * form = notify.As<FormChanged>()) return OnForm(notify.childCode, form->isComplete);
+    if (!notify.Is<BtnClicked>()) return;
     StorePlayClick();
-    switch (notify.childCode) {  // buttons
+    switch (notify.childCode) {
     case CHILD_CANCEL:
     case CHILD_BACK: return GoBack();
     case CHILD_CATALOG_BACK: return SwitchTo(STORE_STATE_START);
@@ -455,11 +446,11 @@ void CStore::LeavePage() {
     if (m_way.Get() >= STORE_STATE_CATEGORY_0) SwitchTo(STORE_STATE_START);
 }
 
-void CStore::TellCartPlace(const FrameNotifyMsg & ask) {
+void CStore::TellCartPlace(StoreCartPlace & ask) {
     if (!Child(CHILD_BAR)) return;
     const Rect2f rect = StoreNavBarGetCartRect(Child(CHILD_BAR));
     const Coord2f low = FrameMapPoint(Child(CHILD_BAR), {rect.x0, rect.y0}, Child(CHILD_CATALOG));
-    ask.Answer<Rect2f>() = {low.x, low.y, low.x + rect.x1 - rect.x0, low.y + rect.y1 - rect.y0};
+    ask.rect = {low.x, low.y, low.x + rect.x1 - rect.x0, low.y + rect.y1 - rect.y0};
 }
 
 void CStore::GoOnShopping() {
@@ -490,22 +481,22 @@ void CStore::BeginPhoneCheckout() {
     GoNext();
 }
 
-void CStore::OnPhoneFailed(const FrameNotifyMsg & notify) {
-    const GcShopPhoneQuote quote = *reinterpret_cast<const GcShopPhoneQuote *>(notify.param1);
+void CStore::OnPhoneFailed(const GcShopPhoneQuote & failed) {
+    const GcShopPhoneQuote quote = failed;  // the page goes
     GoBack();
     UiErrorShowEvent(Id(), CHILD_ERROR_PHONE, GC_EVENT_PHONE_QUOTE, &quote);
 }
 
-void CStore::OnLinkChoice(const FrameNotifyMsg & notify) {
-    const bool hasOne = notify.param1 != 0;
+void CStore::OnLinkChoice(const PayLinkChosen & chosen) {
+    const bool hasOne = chosen.hasAccount;
     SwitchTo(hasOne ? STORE_STATE_LINK_LOGIN : STORE_STATE_LINK);
     SetNext(!hasOne          ? u32{STORE_STATE_NEW_PERSON}
             : m_isLoginReady ? u32{STORE_STATE_SEND}
                              : UiInterfaceState::NONE);
 }
 
-void CStore::OnLinkReady(const FrameNotifyMsg & notify) {
-    m_isLoginReady = notify.param1 != 0;
+void CStore::OnLinkReady(const FormChanged & form) {
+    m_isLoginReady = form.isComplete;
     SwitchTo(STORE_STATE_LINK_LOGIN);
     SetNext(m_isLoginReady ? u32{STORE_STATE_SEND} : UiInterfaceState::NONE);
 }

@@ -5,9 +5,10 @@
 #pragma once
 #include "engine/frame/frame.h"
 
-struct StoreRequest {  // createParam
+struct StoreRequest {  // createParam; also told by the scene before the game, to open it
     u32 context;       // the server's own word, which it gets back
     u32 offers;        // StoreOffer: what is advertised
     u32 opensPromo;    // 1: with the page that advertises
 };
-void StoreProc(const FrameMsg & msg);  // notifies FRAME_NOTIFY_EX when it is left
+struct StoreLeft {};
+void StoreProc(const FrameMsg & msg);

@@ -169,7 +169,7 @@ void CBanner::OnSize(const FrameMsgSize & size) {
 void CBanner::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
     StorePlayClick();
-    Notify(FRAME_NOTIFY_EX, m_kind);
+    Notify(BtnClicked{});
 }
 
 void StoreBannerProc(const FrameMsg & msg) { UiCtlInstanceProc<CBanner>(msg); }

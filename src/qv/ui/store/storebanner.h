@@ -2,4 +2,4 @@
 #pragma once
 #include "engine/frame/frame.h"
 
-void StoreBannerProc(const FrameMsg & msg);  // createParam: its kind, a u32. Notifies FRAME_NOTIFY_EX with it
+void StoreBannerProc(const FrameMsg & msg);  // createParam: its kind, a u32. Tells BtnClicked

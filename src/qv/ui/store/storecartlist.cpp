@@ -68,7 +68,7 @@ void CCartEntry::OnCreate(const void * product) {
     StoreDividerCreate(Id(), CHILD_DIVIDER);
     Lay();
     When(CHILD_REMOVE, &CCartEntry::Remove);
-    When(CHILD_COUNT, &CCartEntry::TakeCount);
+    When<EditChanged>(CHILD_COUNT, &CCartEntry::TakeCount);
     Handle<AskProduct>(&CCartEntry::TellProduct);
     Handle<SetCount>(&CCartEntry::ShowCount);
     Listen<StoreCartAdded>(&CCartEntry::ShowPrice);
@@ -224,7 +224,7 @@ void CCartList::TellCart(bool tellsParent) {
     const StoreCart * cart = StoreGetCart();
     if (IsCompact() || !cart) return;
     FrameEnable(Child(CHILD_CHECKOUT), cart->CanCheckout());
-    if (tellsParent) Notify(STORE_CART_LIST_NOTIFY_FILLED, !cart->Entries().empty());
+    if (tellsParent) Notify(StoreCartFilled{!cart->Entries().empty()});
 }
 
 void CCartList::OnAdded(const StoreCartAdded & added) {
@@ -250,12 +250,12 @@ void CCartList::OnChanged(const StoreCartChanged & changed) {
 
 void CCartList::Checkout() {
     StorePlayClick();
-    Notify(STORE_CART_LIST_NOTIFY_CHECKOUT);
+    Notify(StoreCheckout{});
 }
 
 void CCartList::GoBack() {
     StorePlayClick();
-    Notify(STORE_CART_LIST_NOTIFY_BACK);
+    Notify(StoreGoOn{});
 }
 
 void CCartList::OnSize(const FrameMsgSize & size) {

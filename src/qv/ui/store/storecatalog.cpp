@@ -30,7 +30,7 @@ private:
     void Open(const StoreCategoryOpened & opened);
     void Show(const StoreProductShown & shown);
     void GoToStart();
-    void LetFly(const FrameNotifyMsg & added);
+    void LetFly(u32 pane, const StoreFlight & added);
     void Place(const Coord2f & size);
 
     MathSpring m_list = {0.125f, 0, 0, 0};
@@ -59,7 +59,7 @@ void CCatalog::OnCreate(const void *) {
             FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_PANE + i, UiCtlViewProc, &DETAILS);
         FrameSubclass(pane, StorePanelProc);
         FrameFadeOpacity(pane, 0, 0, 0, FRAME_FADE_FROM_SOURCE);
-        When(CHILD_PANE + i, STORE_DETAILS_NOTIFY_ADDED, &CCatalog::LetFly);
+        When(CHILD_PANE + i, &CCatalog::LetFly);
     }
     Handle<Reset>(&CCatalog::GoToStart);
     Listen<StoreCategoryOpened>(&CCatalog::Open);
@@ -135,15 +135,15 @@ void CCatalog::Place(const Coord2f & size) {
 
 // --- into the cart ------------------------------------------------------------------------------------------------
 
-void CCatalog::LetFly(const FrameNotifyMsg & added) {
+void CCatalog::LetFly(u32 pane, const StoreFlight & added) {
     constexpr i32 ABOVE = 3;
-    if (!VERIFY(added.param1)) return;
-    StoreFlight flight = *reinterpret_cast<const StoreFlight *>(added.param1);
-    Rect2f cart = {};
-    FrameNotifyAsk(Id(), STORE_CATALOG_NOTIFY_CART, 0, &cart);
+    StoreFlight flight = added;
+    StoreCartPlace place;
+    Notify(place);
     if (IsGone()) return;
+    const Rect2f & cart = place.rect;
     const f32 side = cart.y1 - cart.y0;
-    flight.start = FrameMapPoint(CtlViewGetPage(added.frame), flight.start, Id());
+    flight.start = FrameMapPoint(CtlViewGetPage(Child(pane)), flight.start, Id());
     flight.end = {(cart.x0 + cart.x1) / 2, cart.y0};
     flight.endSize = {side, side};
     if (const FrameId earlier = Child(CHILD_FLYING)) FrameDestroy(earlier);

@@ -2,8 +2,8 @@
 #pragma once
 #include "qv/ui/store/storemsg.h"
 
-enum StoreCatalogNotify : u32 {
-    STORE_CATALOG_NOTIFY_CART = FRAME_NOTIFY_EX,  // Answer<Rect2f>: where is the cart's button, in this page?
+struct StoreCartPlace {  // where is the cart's button, in this page?
+    Rect2f rect = {};
 };
 void StoreCatalogProc(const FrameMsg & msg);
 void StoreCatalogReset(FrameId page);  // the player has bought something and begins anew

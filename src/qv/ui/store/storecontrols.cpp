@@ -229,7 +229,7 @@ void CTabBtn::Click() {
     m_isChecked = true;
     FrameContentClear(Id());
     StorePlayClick();
-    Notify(FRAME_NOTIFY_EX);
+    Notify(BtnClicked{});
 }
 
 void CTabBtn::Check(const SetChecked & set) {

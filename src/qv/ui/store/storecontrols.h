@@ -22,7 +22,7 @@ void StoreHoverFrameProc(const FrameMsg & msg);  // a rim while the pointer is o
 void StorePriceTextProc(const FrameMsg & msg);  // createParam: a StorePrice, or null
 void StorePriceTextSet(FrameId text, const StorePrice & price);
 
-// A caption with a sign. createParam: coded text. Notifies FRAME_NOTIFY_EX when it is pressed.
+// A caption with a sign. createParam: coded text. Tells BtnClicked.
 constexpr u32 STORE_TAB_CATEGORY_0 =
     0x1000;  // styles: the signs. These two, in a row of tabs, show which one is chosen
 constexpr u32 STORE_TAB_CLOSE = 0x2000;

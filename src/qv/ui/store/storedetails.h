@@ -3,10 +3,7 @@
 #pragma once
 #include "qv/ui/store/storemsg.h"
 
-enum StoreDetailsNotify : u32 {
-    STORE_DETAILS_NOTIFY_ADDED =
-        FRAME_NOTIFY_EX,  // param1: a StoreFlight *, of its picture; the end is not known
-};
+// Tells a StoreFlight of the picture of what goes into the cart; its end is not known.
 void StoreDetailsProc(const FrameMsg & msg);
 void StoreDetailsShow(FrameId details, u32 product);
 

@@ -33,7 +33,7 @@ private:
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT) return;
         StorePlayClick();
-        Notify(FRAME_NOTIFY_EX);
+        Notify(BtnClicked{});
     }
 };
 

@@ -2,6 +2,6 @@
 #pragma once
 #include "engine/frame/frame.h"
 
-void StoreLogoProc(const FrameMsg & msg);  // notifies FRAME_NOTIFY_EX when it is pressed
+void StoreLogoProc(const FrameMsg & msg);  // tells BtnClicked
 void StoreTopBarProc(const FrameMsg & msg);
 void StoreWarningProc(const FrameMsg & msg);

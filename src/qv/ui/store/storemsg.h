@@ -57,6 +57,12 @@ struct StorePhoneCheckout {  // this one product, by phone
 struct StorePhoneSubmitted {};
 struct StoreLinkShown {};  // the pages that link an account
 
+// --- what a page tells the frame that it lies in
+
+struct StoreCheckout {};  // the player wants to pay,
+struct StoreGoOn {};      // to go on shopping,
+struct StoreLeave {};     // to leave the shop
+
 // --- questions to the window
 
 struct StoreAskCart {

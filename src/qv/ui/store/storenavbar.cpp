@@ -106,11 +106,11 @@ private:
 
     void TellCartRect(AskCartRect & ask);
     void Toggle() { m_drop.target = m_drop.target > 0 ? 0.0f : 1.0f; }
-    void Checkout() { Notify(STORE_NAV_BAR_NOTIFY_CHECKOUT); }
-    void AskToClose() { Notify(STORE_NAV_BAR_NOTIFY_CLOSE); }
+    void Checkout() { Notify(StoreCheckout{}); }
+    void AskToClose() { Notify(StoreLeave{}); }
     void PressClose() { StoreTabBtnClick(Child(CHILD_CLOSE)); }
     void Glow(const SetGlow & set) { StoreTabBtnSetGlow(Child(CHILD_CART), set.isGlowing); }
-    void FollowCart(const FrameNotifyMsg & notify);
+    void FollowCart(const StoreCartFilled & cart);
     void CloseList();
     void PlaceList(const Coord2f & size);
 
@@ -133,9 +133,9 @@ void CNavBar::OnCreate(const void *) {
     When(CHILD_CART, &CNavBar::Toggle);
     When(CHILD_CHECKOUT, &CNavBar::Checkout);
     When(CHILD_CLOSE, &CNavBar::AskToClose);
-    When(CHILD_LIST, STORE_CART_LIST_NOTIFY_FILLED, &CNavBar::FollowCart);
-    When(CHILD_LIST, STORE_CART_LIST_NOTIFY_CHECKOUT, &CNavBar::Checkout);
-    When(CHILD_LIST, STORE_CART_LIST_NOTIFY_BACK, &CNavBar::CloseList);
+    When(CHILD_LIST, &CNavBar::FollowCart);
+    When<StoreCheckout>(CHILD_LIST, &CNavBar::Checkout);
+    When<StoreGoOn>(CHILD_LIST, &CNavBar::CloseList);
     Handle<AskCartRect>(&CNavBar::TellCartRect);
     Handle<Leave>(&CNavBar::PressClose);
     Handle<SetGlow>(&CNavBar::Glow);
@@ -143,11 +143,10 @@ void CNavBar::OnCreate(const void *) {
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 }
 
-void CNavBar::FollowCart(const FrameNotifyMsg & notify) {
-    const bool isFilled = notify.param1 != 0;
-    StoreTabBtnSetGlow(Child(CHILD_CART), isFilled);
-    FrameEnable(Child(CHILD_CHECKOUT), isFilled);
-    m_drop.target = isFilled ? 1.0f : 0.0f;
+void CNavBar::FollowCart(const StoreCartFilled & cart) {
+    StoreTabBtnSetGlow(Child(CHILD_CART), cart.hasEntries);
+    FrameEnable(Child(CHILD_CHECKOUT), cart.hasEntries);
+    m_drop.target = cart.hasEntries ? 1.0f : 0.0f;
 }
 
 void CNavBar::CloseList() {

@@ -59,9 +59,9 @@ private:
 
     void Add();
     void PayByPhone();
-    void FollowLink(const FrameNotifyMsg & link);
+    void FollowLink(const LinkClicked & link);
     void ToggleSkills();
-    void CloseSkills(const FrameNotifyMsg & close);
+    void CloseSkills(ChildClosing & close);
 
     const ConstStore & Row() const { return ConstStoreGet(m_product); }
     bool HasProduct() const { return m_product != STORE_PRODUCT_NONE; }
@@ -108,9 +108,9 @@ void CDetails::OnCreate(const void *) {
 
     When(CHILD_ADD, &CDetails::Add);
     When(CHILD_PHONE, &CDetails::PayByPhone);
-    When(CHILD_TEXT, CTLTEXTML_NOTIFY_LINK, &CDetails::FollowLink);
+    When(CHILD_TEXT, &CDetails::FollowLink);
     When(CHILD_SHOW_SKILLS, &CDetails::ToggleSkills);
-    When(CHILD_SKILLS, FRAME_NOTIFY_CLOSE, &CDetails::CloseSkills);
+    When(CHILD_SKILLS, &CDetails::CloseSkills);
     Handle<SetProduct>(&CDetails::Show);
     Listen<StoreCartAdded>(&CDetails::ShowAgain);
     Listen<StoreCartRemoved>(&CDetails::ShowAgain);
@@ -286,8 +286,7 @@ void CDetails::Add() {
     const FrameGeometry text = FrameGetGeometry(Child(CHILD_TEXT));
     const f32 side = std::min(text.size.x, text.size.y);
     const Coord2f start = {text.position.x, text.position.y + text.size.y - side};
-    StoreFlight flight = {Row().files[0], start, {side, side}, {}, {}};
-    Notify(STORE_DETAILS_NOTIFY_ADDED, reinterpret_cast<uptr>(&flight));
+    Notify(StoreFlight{Row().files[0], start, {side, side}, {}, {}});
     cart->Add(m_product);
 }
 
@@ -296,7 +295,7 @@ void CDetails::PayByPhone() {
     if (StoreCart * cart = StoreGetCart()) cart->SelectPhoneProduct(m_product);
 }
 
-void CDetails::FollowLink(const FrameNotifyMsg & link) {
+void CDetails::FollowLink(const LinkClicked & link) {
     constexpr u32 URL_STORE = 48, URL_STORE_EUROPE = 49;
     constexpr i32 TERRITORY_EUROPE = 2;
     static constexpr struct {
@@ -307,12 +306,12 @@ void CDetails::FollowLink(const FrameNotifyMsg & link) {
         {58, 58, {41, 46}}, {59, 59, {42, 46}}, {60, 60, {43, 45}}, {61, 61, {40, 0}},
         {62, 62, {44, 47}}, {68, 86, {50, 0}},  {87, 89, {51, 0}},  {90, 99, {50, 0}},
     };
-    if (link.param1 == 1)
+    if (link.link == 1)
         return UiOpenUrlId(GcGetTerritory() == TERRITORY_EUROPE ? URL_STORE_EUROPE : URL_STORE);
-    if (link.param1 != 2 && link.param1 != 3) return;
+    if (link.link != 2 && link.link != 3) return;
     for (const auto & row : LINKS)
-        if (row.first <= m_product && m_product <= row.last && row.urls[link.param1 - 2])
-            return UiOpenUrlId(row.urls[link.param1 - 2]);
+        if (row.first <= m_product && m_product <= row.last && row.urls[link.link - 2])
+            return UiOpenUrlId(row.urls[link.link - 2]);
 }
 
 void CDetails::ToggleSkills() {
@@ -322,8 +321,8 @@ void CDetails::ToggleSkills() {
     FrameInvalidateLayout(Id());
 }
 
-void CDetails::CloseSkills(const FrameNotifyMsg & close) {
-    close.Answer<bool>() = true;  // it is only hidden
+void CDetails::CloseSkills(ChildClosing & close) {
+    close.isRefused = true;  // it is only hidden
     FrameShow(Child(CHILD_SKILLS), false);
     CtlBtnSetChecked(Child(CHILD_SHOW_SKILLS), false);
 }

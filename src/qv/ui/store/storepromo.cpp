@@ -157,8 +157,7 @@ void CPromo::OnMouseDown(const FrameMsgMouseDown & mouse) {
     StorePlayClick();
     const FrameGeometry enter = FrameGetGeometry(Child(CHILD_ENTER));
     const Coord2f at = {mouse.point.x - enter.position.x, mouse.point.y - enter.position.y};
-    if (at.x >= 0 && at.y >= 0 && at.x < enter.size.x && at.y < enter.size.y)
-        Notify(STORE_PROMO_NOTIFY_ENTER);
+    if (at.x >= 0 && at.y >= 0 && at.x < enter.size.x && at.y < enter.size.y) Notify(BtnClicked{});
 }
 
 void StorePromoProc(const FrameMsg & msg) { UiCtlInstanceProc<CPromo>(msg); }

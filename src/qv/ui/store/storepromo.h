@@ -2,7 +2,4 @@
 #pragma once
 #include "engine/frame/frame.h"
 
-enum StorePromoNotify : u32 {
-    STORE_PROMO_NOTIFY_ENTER = FRAME_NOTIFY_EX,
-};
-void StorePromoProc(const FrameMsg & msg);
+void StorePromoProc(const FrameMsg & msg);  // tells BtnClicked

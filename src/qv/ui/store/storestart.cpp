@@ -58,7 +58,7 @@ void CSectionHeader::OnCreate(const void * category) {
     const FrameId name = AddText(Id(), CHILD_NAME, TEXT_NAMES[m_category], CONST_STYLE_HEADER_2);
     FrameIgnoreMouse(name);
     AddText(Id(), CHILD_ALL, TEXT_ALL, CONST_STYLE_EMPHASIS, 0);
-    When(CHILD_ALL, CTLTEXTML_NOTIFY_LINK, &CSectionHeader::Open);
+    When<LinkClicked>(CHILD_ALL, &CSectionHeader::Open);
 }
 
 void CSectionHeader::OnMeasure(FrameMsgMeasure & measure) {

@@ -6,24 +6,18 @@
 void StoreCategoriesProc(const FrameMsg & msg);
 void StoreStartPageProc(const FrameMsg & msg);
 
-enum StoreNavBarNotify : u32 {
-    STORE_NAV_BAR_NOTIFY_CHECKOUT = 70,
-    STORE_NAV_BAR_NOTIFY_CLOSE = 71,  // the player wants to leave the shop
-};
-void StoreNavBarProc(const FrameMsg & msg);
+void StoreNavBarProc(const FrameMsg & msg);  // tells StoreCheckout and StoreLeave
 Rect2f StoreNavBarGetCartRect(FrameId bar);  // of the cart's button, within the bar: there pictures fly
 void StoreNavBarClose(FrameId bar);          // as if the player wanted to leave
 void StoreNavBarSetGlow(FrameId bar, bool isGlowing);
 
 // --- parts of them that other pages show too
 
-enum StoreCartListNotify : u32 {
-    STORE_CART_LIST_NOTIFY_FILLED = 70,  // param1: bool, it has entries
-    STORE_CART_LIST_NOTIFY_CHECKOUT = 71,
-    STORE_CART_LIST_NOTIFY_BACK = 72,  // the player goes on shopping
+struct StoreCartFilled {
+    bool hasEntries;
 };
 constexpr u32 STORE_CART_LIST_COMPACT = 0x1000;  // style: a line an entry, and no buttons
-void StoreCartListProc(const FrameMsg & msg);
+void StoreCartListProc(const FrameMsg & msg);    // tells that, StoreCheckout and StoreGoOn
 
 constexpr u32 STORE_TILE_COMPACT = 0x2000;          // styles: the name stands below the picture,
 constexpr u32 STORE_TILE_TALL = 0x4000;             // which is larger

@@ -71,10 +71,10 @@ TEST(CtlEdit, TakesWhatItsStylesAllow) {
 TEST(CtlEdit, SaysWhatThePlayerDid) {
     Typist typist;
     typist.Type(u"a[-");
-    EXPECT_EQ(typist.Heard(), "6 6 ");
+    EXPECT_EQ(typist.Heard(), "edit edit ");
     typist.Type(u"\n");
     for (const u32 key : {OS_KEY_ESCAPE, OS_KEY_TAB, OS_KEY_PAD_ENTER, OS_KEY_LEFT}) typist.Strike(key);
-    EXPECT_EQ(typist.Heard(), "9 10 11 9 ");
+    EXPECT_EQ(typist.Heard(), "enter escape tab enter ");
     typist.Strike(OS_KEY_ENTER, FRAME_MODIFIER_ALT);
     CtlEditSetText(typist.control, u"set");
     CtlEditSetMaxChars(typist.control, 3);
@@ -90,7 +90,7 @@ TEST(CtlEdit, SaysWhatThePlayerDid) {
     EXPECT_EQ(typist.Text(), u"sx");
     FrameSetFocus(FRAME_NONE);
     FrameSetFocus(typist.control);
-    EXPECT_EQ(typist.Heard(), "8 7 ");
+    EXPECT_EQ(typist.Heard(), "focus:0 focus:1 ");
 
     typist.onNotify = [](const FrameNotifyMsg & notify) { FrameDestroy(notify.frame); };
     typist.Type(u"\n");

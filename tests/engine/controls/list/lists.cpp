@@ -99,10 +99,10 @@ TEST(FrameList, SelectionFollowsWhatIsThere) {
     FrameId list = make(CTLFRAMELIST_STYLE_KEEP_SELECTION);
     CtlFrameListSetSelection(list, 2);
     EXPECT_TRUE(CtlTextSelectableIsSelected(CtlFrameListGetItemFrameId(list, 2)));
-    EXPECT_EQ(hand.Heard(), "8:2 ");
+    EXPECT_EQ(hand.Heard(), "select:2 ");
     CtlFrameListShowItem(list, 3, false);
     CtlFrameListRemoveItem(list, 2);
-    EXPECT_EQ(hand.Heard(), "7:2 8:4 ");
+    EXPECT_EQ(hand.Heard(), "deselect:2 select:4 ");
     FrameDestroy(CtlFrameListGetItemFrameId(list, 4));  // by somebody else
     EXPECT_EQ(selection(list), 1u);
     FrameEnable(CtlFrameListGetItemFrameId(list, 1), false);
@@ -112,7 +112,7 @@ TEST(FrameList, SelectionFollowsWhatIsThere) {
     hand.bench.Step();
     const Rect2f second = CtlFrameListGetItemRect(list, 2);
     CtlFrameListSetSelection(list, 1);
-    FrameNotify(CtlFrameListGetItemFrameId(list, 2), CTLTEXTSELECTABLE_NOTIFY_SELECT);
+    FrameNotify(CtlFrameListGetItemFrameId(list, 2), ItemSelecting{});
     EXPECT_EQ(selection(list), 2u) << second.y0;
     CtlFrameListShowItem(list, 2, false);
     EXPECT_EQ(selection(list), 0u);
@@ -211,9 +211,9 @@ TEST_F(Table, ScrollsToWhatIsSelected) {
         hand.Heard();
         hand.control = list;
         hand.Key(OS_KEY_DOWN);  // over the one that cannot be chosen
-        EXPECT_EQ(hand.Heard(), "17:2 ");
+        EXPECT_EQ(hand.Heard(), "select:2 ");
         hand.Key(OS_KEY_F4);
-        EXPECT_EQ(hand.Heard(), "17:2 ");
+        EXPECT_EQ(hand.Heard(), "select:2 ");
         CtlListSetSelection(list, 1);
         EXPECT_EQ(CtlListGetSelection(list), CTLLIST_NONE);
         hand.bench.Move(FrameMapPoint(list, {5, line}, FRAME_ROOT));
@@ -237,10 +237,10 @@ TEST_F(Table, TellsOfClicksInItsCells) {
     EXPECT_VERIFY(CtlListDeleteRow(list, 0));
     std::string places;
     hand.onNotify = [&](const FrameNotifyMsg & notify) {
-        if (notify.notifyId != CTLLIST_NOTIFY_PRESS) return;
-        const auto & place = *reinterpret_cast<const CtlListPlace *>(notify.param1);
-        places += std::to_string(place.row) + "," + std::to_string(place.column) + "=" +
-                  std::to_string(place.value) + " ";
+        const auto * press = notify.As<ListPressed>();
+        if (!press) return;
+        places += std::to_string(press->row) + "," + std::to_string(press->column) + "=" +
+                  std::to_string(press->value) + " ";
     };
     const f32 line = FrameGetFontHeight(list);
     const f32 y = 100 - 3 - line / 2;  // below the header, which has no text
@@ -312,14 +312,14 @@ TEST_F(DropList, IsOperatedByKeys) {
     hand.Key(OS_KEY_UP);
     EXPECT_EQ(hand.Heard(), "");
     hand.Key(OS_KEY_DOWN);
-    EXPECT_EQ(hand.Heard(), "8 ");
+    EXPECT_EQ(hand.Heard(), "open ");
     EXPECT_TRUE(CtlDropListIsOpen(list));
     hand.Key(OS_KEY_DOWN);
     hand.Key(OS_KEY_DOWN);  // not the grey one
     hand.Key(OS_KEY_DOWN);
-    EXPECT_EQ(hand.Heard(), "6 6:2 ");
+    EXPECT_EQ(hand.Heard(), "select:0 select:2 ");
     hand.Key(OS_KEY_ENTER);
-    EXPECT_EQ(hand.Heard(), "7 ");
+    EXPECT_EQ(hand.Heard(), "close ");
     hand.Key('B');
     EXPECT_EQ(Selected(), 1u);
     hand.Key('R');
@@ -336,7 +336,7 @@ TEST_F(DropList, AnOpenOneKeepsEnterFromTheDialogsButton) {
     Add(u"Birch", 1);
     const FrameId buy = hand.Add(CtlBtnProc, CTLBTN_STYLE_DEFAULT, nullptr, {60, 20});
     hand.onNotify = [buy](const FrameNotifyMsg & notify) {
-        if (notify.childCode == FrameGetChildId(buy) && notify.notifyId == CTLBTN_NOTIFY_PRESSED) ++s_presses;
+        if (notify.childCode == FrameGetChildId(buy) && notify.Is<BtnClicked>()) ++s_presses;
     };
     FrameSetFocus(list);
     CtlDropListOpen(list);
@@ -360,23 +360,23 @@ TEST_F(DropList, IsOperatedByTheMouse) {
                        FrameMapPoint(list, {0, 0}, FRAME_ROOT).y - (static_cast<f32>(index) + 0.5f) * height};
     };
     hand.bench.Click(box);
-    EXPECT_EQ(hand.Heard(), "8 ");
+    EXPECT_EQ(hand.Heard(), "open ");
     hand.bench.Click(row(1));  // grey: nothing
     EXPECT_TRUE(CtlDropListIsOpen(list));
     hand.bench.Click(row(2));
-    EXPECT_EQ(hand.Heard(), "6:2 7 ");
+    EXPECT_EQ(hand.Heard(), "select:2 close ");
     hand.bench.Move(box);  // in one go
     hand.bench.Press();
     hand.bench.Move(row(0));
     hand.bench.Release();
-    EXPECT_EQ(hand.Heard(), "8 6 7 ");
+    EXPECT_EQ(hand.Heard(), "open select:0 close ");
     hand.bench.Click(box);
     hand.bench.Click(box);
     EXPECT_FALSE(CtlDropListIsOpen(list));
     hand.bench.Click(box);
     hand.bench.Click({700, 50});
     EXPECT_FALSE(CtlDropListIsOpen(list));
-    EXPECT_EQ(hand.Heard(), "8 7 8 7 ");
+    EXPECT_EQ(hand.Heard(), "open close open close ");
     FrameMove(list, {300, 5});  // near the bottom it opens upwards
     hand.bench.Step();
     CtlDropListOpen(list);
@@ -392,7 +392,7 @@ TEST_F(DropList, LongOnesLeaveTheirBoxFree) {
     CtlDropListSetSelection(list, 0);
     const Coord2f box = FrameMapPoint(list, {5, 5}, FRAME_ROOT);
     hand.bench.Click(box);
-    EXPECT_EQ(hand.Heard(), "8 ");
+    EXPECT_EQ(hand.Heard(), "open ");
     ASSERT_TRUE(CtlDropListIsOpen(list));
     const FrameId popup = FrameGetRelative(list, FRAME_FIRST);
     const f32 row = FrameGetFontHeight(list), low = FrameMapPoint(popup, {0, 0}, FRAME_ROOT).y;

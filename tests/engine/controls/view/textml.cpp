@@ -34,7 +34,7 @@ TEST_F(TextMl, AllPiecesOfALinkStandForIt) {
     const Coord2f at = FrameMapPoint(pieces[1], {3, 3}, FRAME_ROOT);
     hand.bench.Click(at);
     hand.bench.Click(FrameMapPoint(pieces[2], {3, 3}, FRAME_ROOT));
-    EXPECT_EQ(hand.Heard(), "7:7 7:8 ");
+    EXPECT_EQ(hand.Heard(), "link:7 link:8 ");
 
     // The text stays where it is while nothing of it changes, so a press is not lost.
     hand.bench.Move(at);
@@ -42,7 +42,7 @@ TEST_F(TextMl, AllPiecesOfALinkStandForIt) {
     FrameInvalidateLayout(text);
     hand.bench.Step();
     hand.bench.Release();
-    EXPECT_EQ(hand.Heard(), "7:7 ");
+    EXPECT_EQ(hand.Heard(), "link:7 ");
     CtlTextMlSetLinkColor(text, 0xFF00FF00);
     hand.bench.Step();
     EXPECT_EQ(CtlTextBtnGetColor(Pieces()[0]), 0xFF00FF00);
@@ -51,16 +51,16 @@ TEST_F(TextMl, AllPiecesOfALinkStandForIt) {
 TEST_F(TextMl, ParentsRewriteTexts) {
     Make();
     hand.onNotify = [](const FrameNotifyMsg & notify) {
-        if (notify.notifyId != CTLTEXTML_NOTIFY_REWRITE) return;
-        auto & words = notify.Answer<TArray<char16_t>>();
-        words.Clear();
-        for (const char16_t c : std::u16string_view(u"<b>other</b>")) words.Add(c);
+        const auto * rewrite = notify.As<TextRewrite>();
+        if (!rewrite) return;
+        rewrite->text.Clear();
+        for (const char16_t c : std::u16string_view(u"<b>other</b>")) rewrite->text.Add(c);
     };
     Say(u"plain");
-    EXPECT_EQ(hand.Heard(), "9 ");
+    EXPECT_EQ(hand.Heard(), "text ");
     CtlTextMlSetDecodeNotify(text, true);
     Say(u"plain");
-    EXPECT_EQ(hand.Heard(), "8 9 ");
+    EXPECT_EQ(hand.Heard(), "rewrite text ");
     EXPECT_EQ(std::u16string(CtlTextMlGetDecodedText(text)), u"<b>other</b>");
 }
 
@@ -68,11 +68,10 @@ TEST_F(TextMl, HandsOutLinks) {
     Make(CTLTEXTML_STYLE_HAND_OUT_LINKS);
     std::u16string links;
     hand.onNotify = [&](const FrameNotifyMsg & notify) {
-        if (notify.notifyId != CTLTEXTML_NOTIFY_LINKS) return;
-        const auto & given = *reinterpret_cast<const CtlTextMlLinks *>(notify.param1);
-        for (u32 i = 0; i < given.count; ++i) {
-            links += static_cast<char16_t>(u'0' + given.links[i].id);
-            links += given.links[i].text;
+        const auto * given = notify.As<CtlTextMlLinks>();
+        for (u32 i = 0; given && i < given->count; ++i) {
+            links += static_cast<char16_t>(u'0' + given->links[i].id);
+            links += given->links[i].text;
         }
     };
     Say(u"Hello. <a=1>Yes, <b>please</b></a><a=2>No</a>");

@@ -15,7 +15,7 @@ static void SizedProc(const FrameMsg & msg) {
         auto & measure = msg.Data<FrameMsgMeasure>();
         measure.size = {std::min(s_pageSize.x, measure.limit.x), s_pageSize.y};
     }
-    if (msg.id == 90) FrameNotify(msg.frame, 6, 17);
+    if (msg.id == 90) FrameNotify(msg.frame, ListSelected{17});
 }
 struct AnyMsg {
     static constexpr u32 ID = 90;
@@ -85,7 +85,7 @@ TEST_F(Views, StandForTheirPages) {
     Make(CTLVIEW_STYLE_SCROLL_RIGHT, {150, 1000});
     hand.Heard();
     FrameSend(view, AnyMsg{});
-    EXPECT_EQ(hand.Heard(), "6:17 ");
+    EXPECT_EQ(hand.Heard(), "select:17 ");
     FrameId text = hand.Add(CtlViewProc, CTLVIEW_STYLE_SCROLL_RIGHT);
     CtlViewSetPage(text, 0, CtlTextMlProc);
     CtlTextMlSetColor(text, 0xFF123456);   // another control's message: the page gets it
@@ -148,7 +148,7 @@ TEST_F(Pages, ShowOneAtATime) {
     EXPECT_EQ(CtlPageGetCurrent(pages), 0);
     const FrameId second = FrameGetChild(pages, static_cast<u32>(~5));
     hand.bench.Click(FrameMapPoint(second, {5, 5}, FRAME_ROOT));
-    EXPECT_EQ(hand.Heard(), "6:5 ");
+    EXPECT_EQ(hand.Heard(), "page:5 ");
     EXPECT_TRUE(FrameIsShown(CtlPageGetPageFrame(pages, 5)));
     EXPECT_FALSE(FrameIsShown(CtlPageGetPageFrame(pages, 0)));
     CtlPageDisablePage(pages, 0);
@@ -156,13 +156,15 @@ TEST_F(Pages, ShowOneAtATime) {
     CtlPageSelectPage(pages, 0);
     EXPECT_EQ(CtlPageGetCurrent(pages), 0);
     EXPECT_EQ(hand.Heard(), "");
-    CtlPageNotifyMsg heard = {};
+    i32 page = 0;
+    u32 item = 0;
     hand.onNotify = [&](const FrameNotifyMsg & notify) {
-        if (notify.notifyId == CTLPAGE_NOTIFY_PAGE)
-            heard = *reinterpret_cast<const CtlPageNotifyMsg *>(notify.param1);
+        const auto * told = notify.As<PageNotified>();
+        const auto * selected = told ? told->what.As<ListSelected>() : nullptr;
+        if (selected) page = told->page, item = selected->item;
     };
     FrameSend(CtlPageGetPageFrame(pages, 5), AnyMsg{});
-    EXPECT_TRUE(heard.page == 5 && heard.notifyId == 6 && heard.param1 == 17);
+    EXPECT_TRUE(page == 5 && item == 17);
 }
 
 TEST_F(Pages, FitTheirTabsIntoTheRow) {
@@ -193,14 +195,14 @@ TEST(MessageBox, TellsTheAnswerAndCloses) {
         OsKey key;
         const char * heard;
     } CASES[] = {
-        {0, OS_KEY_ENTER, "7 "},
-        {0, OS_KEY_ESCAPE, "7 "},
-        {DLGMSG_STYLE_OK, OS_KEY_ESCAPE, "10 "},
-        {DLGMSG_STYLE_OK | DLGMSG_STYLE_CANCEL, OS_KEY_ENTER, "10 "},
-        {DLGMSG_STYLE_OK | DLGMSG_STYLE_CANCEL, OS_KEY_ESCAPE, "7 "},
-        {DLGMSG_STYLE_YES | DLGMSG_STYLE_NO, OS_KEY_SPACE, "11 "},
-        {DLGMSG_STYLE_YES | DLGMSG_STYLE_NO, OS_KEY_ESCAPE, "9 "},
-        {DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_CANCEL, OS_KEY_ESCAPE, "7 "},
+        {0, OS_KEY_ENTER, "cancel "},
+        {0, OS_KEY_ESCAPE, "cancel "},
+        {DLGMSG_STYLE_OK, OS_KEY_ESCAPE, "ok "},
+        {DLGMSG_STYLE_OK | DLGMSG_STYLE_CANCEL, OS_KEY_ENTER, "ok "},
+        {DLGMSG_STYLE_OK | DLGMSG_STYLE_CANCEL, OS_KEY_ESCAPE, "cancel "},
+        {DLGMSG_STYLE_YES | DLGMSG_STYLE_NO, OS_KEY_SPACE, "yes "},
+        {DLGMSG_STYLE_YES | DLGMSG_STYLE_NO, OS_KEY_ESCAPE, "no "},
+        {DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_CANCEL, OS_KEY_ESCAPE, "cancel "},
     };
     Hand hand(CtlTextProc);
     for (const auto & each : CASES) {
@@ -218,7 +220,7 @@ TEST(MessageBox, TellsTheAnswerAndCloses) {
     FrameCreate(hand.parent, 0, 1, DlgMsgProc);
     hand.bench.Step();
     hand.bench.Key(OS_KEY_ENTER);
-    EXPECT_EQ(hand.Heard(), "7 ");
+    EXPECT_EQ(hand.Heard(), "cancel ");
 }
 
 TEST(MessageBox, HasACheckBox) {
@@ -228,7 +230,7 @@ TEST(MessageBox, HasACheckBox) {
     CtlBtnClick(FrameGetChild(box, DLGMSG_BTN_CHECK));
     EXPECT_TRUE(DlgMsgIsChecked(box));
     DlgMsgSetChecked(box, false);
-    EXPECT_EQ(hand.Heard(), "8:1 ");
+    EXPECT_EQ(hand.Heard(), "check:1 ");
     EXPECT_FALSE(DlgMsgIsChecked(box));
     const FrameId other = FrameCreate(hand.parent, 0, 2, DlgMsgProc);
     EXPECT_VERIFY(DlgMsgIsChecked(other));

@@ -31,7 +31,7 @@ TEST(Login, LeadsToTheAccount) {
     player.Wait(100);
     player.Type("sandbox");  // the account still stands there, and the keys go to the password
     player.Key(ENTER);
-    player.Until([&] { return stage.heard == ACT_LOGIN_NOTIFY_DONE; });
+    player.Until([&] { return stage.Heard<LoggedIn>(); });
 }
 
 // Each is asked for something more. Whoever gives it is in; whoever does not is back at the login, and can go on.
@@ -61,7 +61,7 @@ TEST(Login, AsksForWhatIsMissing) {
     };
     for (const auto & each : CASES) {
         for (const bool agrees : {false, true}) {
-            stage.heard = 0;
+            stage.Forget();
             LogIn(player, each.account);
             player.Until([&] { return player.Sees(each.question); });
             if (!agrees) player.Picture(std::string("login_") + each.account);
@@ -70,11 +70,11 @@ TEST(Login, AsksForWhatIsMissing) {
                 player.Await("EditPassword");
                 EXPECT_FALSE(player.Sees(each.question)) << each.account;
                 LogIn(player, "player");  // who is asked for nothing
-                player.Until([&] { return stage.heard == ACT_LOGIN_NOTIFY_DONE; });
+                player.Until([&] { return stage.Heard<LoggedIn>(); });
                 stage.Show(ActFrLoginProc);
                 continue;
             }
-            player.Until([&] { return stage.heard == ACT_LOGIN_NOTIFY_DONE; });
+            player.Until([&] { return stage.Heard<LoggedIn>(); });
         }
         stage.Show(ActFrLoginProc);
     }
@@ -85,7 +85,7 @@ TEST(Login, AsksAgain) {
     Player player;
     Stage stage(ActFrLoginProc);
     LogIn(player, "player");
-    player.Until([&] { return stage.heard == ACT_LOGIN_NOTIFY_DONE; });
+    player.Until([&] { return stage.Heard<LoggedIn>(); });
     FrameDestroy(stage.screen);
     UiAuthDialogCreate(stage.frame, 1);
     player.Wait(300);
@@ -97,7 +97,7 @@ TEST(Login, AsksAgain) {
     player.Wait(100);
     player.Type("sandbox");
     player.Key(ENTER);
-    player.Until([&] { return stage.heard == UI_ERROR_RETRY; });
+    player.Until([&] { return stage.Heard<ErrorRetry>(); });
 }
 
 // Whatever becomes of the request, the player can go on.
@@ -113,12 +113,12 @@ TEST(Login, SurvivesBadServers) {
             player.Picture("login_waits");
             player.Click("Cancel");
         } else {
-            player.Until([&] { return player.Find("OK") || stage.heard == ACT_LOGIN_NOTIFY_DONE; });
+            player.Until([&] { return player.Find("OK") || stage.Heard<LoggedIn>(); });
             if (player.Find("OK")) player.Click("OK");
         }
-        if (stage.heard == ACT_LOGIN_NOTIFY_DONE) stage.Show(ActFrLoginProc);  // it has tried again by itself
+        if (stage.Heard<LoggedIn>()) stage.Show(ActFrLoginProc);  // it has tried again by itself
         player.Await("EditPassword");
     }
     LogIn(player, "player");
-    player.Until([&] { return stage.heard == ACT_LOGIN_NOTIFY_DONE; });
+    player.Until([&] { return stage.Heard<LoggedIn>(); });
 }

@@ -3,7 +3,7 @@
 //     Player player;
 //     Stage  stage(ActFrLoginProc);
 //     player.Click("Create an account");
-//     EXPECT_EQ(stage.heard, ACT_LOGIN_NOTIFY_CREATE);
+//     EXPECT_TRUE(stage.Heard<AccountWanted>());
 #pragma once
 #include "testlib/player/player.h"
 
@@ -20,14 +20,18 @@ public:
     }
     void Show(FrameProc proc, const void * param = nullptr, u32 styles = 0) {  // in the place of the last one
         FrameDestroyChildren(frame);
-        heard = 0;
+        Forget();
         screen = FrameCreate(frame, styles & OWN_SIZE ? 0 : FRAME_STYLE_FILL_PARENT | styles, 0, proc, param);
     }
 
+    template <class N>
+    bool Heard() const {  // the screen told this last
+        return m_heard == &FRAME_MSG_TYPE<N>;
+    }
+    void Forget() { m_heard = nullptr; }
+
     FrameId frame;
     FrameId screen;
-    u32 heard = 0;                      // the last notification of the screen
-    std::function<void(uptr)> onParam;  // ... and what came with it
 
 private:
     static void Proc(const FrameMsg & msg) {
@@ -35,12 +39,10 @@ private:
             FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, 0xFF34404C, FRAME_LAYER_GROUND);
         if (msg.id == FrameMsgChildNotify::ID) {
             const FrameNotifyMsg & notify = msg.Data<FrameMsgChildNotify>().notify;
-            if (notify.notifyId >= FRAME_NOTIFY_EX) {
-                s_stage->heard = notify.notifyId;
-                if (s_stage->onParam) s_stage->onParam(notify.param1);
-            }
+            if (!notify.isOfFrame) s_stage->m_heard = notify.type;
         }
         FrameCallBaseProc(msg);
     }
     static inline Stage * s_stage;
+    const void * m_heard = nullptr;
 };

@@ -44,13 +44,13 @@ TEST(CreateAccount, MakesOneToLogInWith) {
     player.Until([&] { return player.Sees("Your account is ready"); });
     player.Click("OK");
     player.Until([&] { return !FrameIsValid(stage.screen); });
-    EXPECT_EQ(stage.heard, ACT_NOTIFY_DONE);
+    EXPECT_TRUE(stage.Heard<AccountDone>());
 
     stage.Show(ActFrLoginProc);
     player.Type("EditAccount", "newcomer@sandbox.invalid");
     player.Type("EditPassword", "lantern7");
     player.Key(ENTER);
-    player.Until([&] { return player.Find("I accept") || stage.heard == ACT_LOGIN_NOTIFY_DONE; });
+    player.Until([&] { return player.Find("I accept") || stage.Heard<LoggedIn>(); });
 }
 
 TEST(EditAccount, LeadsOn) {
@@ -59,7 +59,7 @@ TEST(EditAccount, LeadsOn) {
     player.Type("EditAccount", "player@sandbox.invalid");
     player.Type("EditPassword", "sandbox");
     player.Key(ENTER);
-    player.Until([&] { return stage.heard == ACT_LOGIN_NOTIFY_DONE; });
+    player.Until([&] { return stage.Heard<LoggedIn>(); });
 
     stage.Show(ActFrEditProc);
     player.Wait(300);
@@ -72,13 +72,13 @@ TEST(EditAccount, LeadsOn) {
     EXPECT_TRUE(player.Sees("What do you want to change?"));
     player.Click("Cancel");
     player.Until([&] { return !FrameIsValid(stage.screen); });
-    EXPECT_EQ(stage.heard, ACT_NOTIFY_DONE);
+    EXPECT_TRUE(stage.Heard<AccountDone>());
 
     stage.Show(ActFrEditProc, nullptr, ACT_EDIT_STYLE_CONTENT);
     player.Wait(300);
     player.Picture("account_content");
     player.Click("Look for more in the shop");
-    EXPECT_EQ(stage.heard, ACT_NOTIFY_STORE);
+    EXPECT_TRUE(stage.Heard<StoreWanted>());
 
     stage.Show(ActFrEditProc, nullptr, ACT_EDIT_STYLE_PASSWORD);
     player.Wait(300);

@@ -223,9 +223,10 @@ static void OwnerProc(const FrameMsg & msg) {
     if (msg.Is<UiOpenPage>()) s_heard = msg.Data<UiOpenPage>().url;
     if (msg.id != FrameMsgChildNotify::ID) return;
     const FrameNotifyMsg & notify = msg.Data<FrameMsgChildNotify>().notify;
-    if (notify.notifyId != UI_GROUP_NOTIFY_OPENED) return;
-    s_heard = notify.param1 ? "opened" : "closed";
-    if (!notify.param1) FrameDestroy(notify.frame);  // any handler may
+    const auto * opened = notify.As<GroupOpened>();
+    if (!opened) return;
+    s_heard = opened->isOpen ? "opened" : "closed";
+    if (!opened->isOpen) FrameDestroy(notify.frame);  // any handler may
 }
 
 TEST(UiCtlGroupHeader, OpensByItsNameToo) {
@@ -235,11 +236,7 @@ TEST(UiCtlGroupHeader, OpensByItsNameToo) {
     const FrameId name = FrameGetRelative(header, FRAME_LAST);
     EXPECT_FALSE(UiCtlGroupHeaderIsOpen(header));
     FrameMouse press = {};
-    const auto click = [&] {
-        const FrameNotifyMsg notify = {name, FrameGetChildId(name), FRAME_NOTIFY_MOUSE_DOWN, 0,
-                                       reinterpret_cast<uptr>(&press)};
-        Tell(header, FrameMsgChildNotify{notify});
-    };
+    const auto click = [&] { FrameNotify(name, ChildPressed{press}); };
     click();
     EXPECT_EQ(s_heard, "opened");
     EXPECT_TRUE(UiCtlGroupHeaderIsOpen(header));

@@ -46,6 +46,7 @@ public:
         EXPECT_TRUE(CreateChildren(CHILDREN));
         When(CHILD_OK, &CWindow::OnOk);
         When(CHILD_CANCEL, &CWindow::OnCancel);
+        When(CHILD_CANCEL, &CWindow::OnChosen);
         Handle<MsgAsk>(&CWindow::OnAsk);
         Listen<GoldChanged>(&CWindow::OnGold);
     }
@@ -59,9 +60,12 @@ public:
         if (timer.code) KeepFromBase();
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.notifyId >= FRAME_NOTIFY_EX) s_heard += "notified, ";
+        if (!notify.isOfFrame) s_heard += "notified, ";
     }
     void OnOk() { s_heard += "ok, "; }
+    void OnChosen(u32 child, const ListSelected & selected) {
+        s_heard += std::to_string(child) + " chose " + std::to_string(selected.item) + ", ";
+    }
     void OnCancel() {
         Close();
         EXPECT_TRUE(IsGone());
@@ -110,14 +114,16 @@ TEST_F(UiCtlInstanceTest, NamedHandlersGetWhatTheyAskedFor) {
     FrameBroadcast(GoldChanged{30});
     EXPECT_EQ(Heard(), "30 gold, base gold, ");
 
-    FrameNotify(FrameGetChild(m_window, CHILD_OK), FRAME_NOTIFY_EX);
+    FrameNotify(FrameGetChild(m_window, CHILD_OK), BtnClicked{});
     EXPECT_EQ(Heard(), "ok, ");
-    FrameNotify(FrameGetChild(m_window, CHILD_OK), FRAME_NOTIFY_EX + 1);
+    FrameNotify(FrameGetChild(m_window, CHILD_OK), BtnChecked{true});
     EXPECT_EQ(Heard(), "notified, ");
+    FrameNotify(FrameGetChild(m_window, CHILD_CANCEL), ListSelected{8});
+    EXPECT_EQ(Heard(), "4 chose 8, ");
 }
 
 TEST_F(UiCtlInstanceTest, AHandlerMayDestroyItsWindow) {
-    FrameNotify(FrameGetChild(m_window, CHILD_CANCEL), FRAME_NOTIFY_EX);
+    FrameNotify(FrameGetChild(m_window, CHILD_CANCEL), BtnClicked{});
     EXPECT_EQ(Heard(), "destroyed, the object is still here, freed");
     EXPECT_FALSE(FrameIsValid(m_window));
 }

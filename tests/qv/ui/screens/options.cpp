@@ -73,11 +73,11 @@ TEST(Options, OutliveARestart) {
 }
 
 TEST(Options, ADisplayThatNobodySeesGoesBack) {
-    static u32 s_answer;
+    static bool s_isRefused;
     Player player;
     const FrameId parent = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 5, [](const FrameMsg & msg) {
         if (msg.id == FrameMsgChildNotify::ID)
-            s_answer = std::max(s_answer, msg.Data<FrameMsgChildNotify>().notify.notifyId);
+            s_isRefused |= msg.Data<FrameMsgChildNotify>().notify.Is<DlgNo>();
         FrameCallBaseProc(msg);
     });
     const FrameId question = DlgTimeoutCreate(parent, 1, TextEncode(TextId{1373}), 15);
@@ -86,7 +86,7 @@ TEST(Options, ADisplayThatNobodySeesGoesBack) {
     EXPECT_TRUE(FrameIsValid(question));
     player.Wait(3000);
     EXPECT_FALSE(FrameIsValid(question));
-    EXPECT_EQ(s_answer, u32{DLGMSG_NOTIFY_NO});
+    EXPECT_TRUE(s_isRefused);
 }
 
 TEST(Options, WindowsOfTheMakers) {

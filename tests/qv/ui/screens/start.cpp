@@ -94,11 +94,13 @@ TEST(Errors, DialogsLeadOn) {
 // --- an offer to go back into the game
 
 TEST(Reconnect, WaitsForTheServer) {
-    static std::vector<u32> s_answers;
+    static std::string s_answers;
     Player player;
     const FrameId parent = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 5, [](const FrameMsg & msg) {
-        if (msg.id == FrameMsgChildNotify::ID)
-            s_answers.push_back(msg.Data<FrameMsgChildNotify>().notify.notifyId);
+        if (msg.id == FrameMsgChildNotify::ID) {
+            const FrameNotifyMsg & notify = msg.Data<FrameMsgChildNotify>().notify;
+            s_answers += notify.Is<DlgYes>() ? "yes " : notify.Is<DlgNo>() ? "no " : "";
+        }
         FrameCallBaseProc(msg);
     });
     const UiReconnectParam param = {true, TextEncode(TextId{47343})};
@@ -110,8 +112,7 @@ TEST(Reconnect, WaitsForTheServer) {
     EXPECT_FALSE(player.Sees("00:0"));
     player.Click("Yes");
     player.Click("No");
-    std::erase_if(s_answers, [](u32 id) { return id < FRAME_NOTIFY_EX; });
-    EXPECT_EQ(s_answers, (std::vector<u32>{UI_RECONNECT_YES, UI_RECONNECT_NO}));
+    EXPECT_EQ(s_answers, "yes no ");
 }
 
 // --- pictures of the screen

@@ -25,19 +25,20 @@ TEST(UiFrameQueue, ShowsOneAfterTheOther) {
     EXPECT_EQ(Log(), "s1 b b ");
     EXPECT_FALSE(FrameIsShown(UiFrameQueueAdd(queue, {0, 9, ShyProc})));
     UiFrameQueueDismiss(queue, 9);
-    bool isActive = false, isNext = false;
-    FrameNotifyAsk(items[1], UI_FRAME_QUEUE_NOTIFY_IS_ACTIVE, 0, &isActive);
-    FrameNotifyAsk(items[1], UI_FRAME_QUEUE_NOTIFY_IS_NEXT_WAITING, 0, &isNext);
-    EXPECT_TRUE(isActive && isNext);
-    FrameNotify(items[1], UI_FRAME_QUEUE_NOTIFY_HIDE);
+    QueueIsActive shown;
+    QueueIsNextWaiting next;
+    FrameNotify(items[1], shown);
+    FrameNotify(items[1], next);
+    EXPECT_TRUE(shown.isActive && next.isWaiting);
+    FrameNotify(items[1], QueueHide{});
     EXPECT_FALSE(FrameIsShown(items[1]));
     EXPECT_EQ(Log(), "") << "it keeps its place";
-    FrameNotify(items[1], UI_FRAME_QUEUE_NOTIFY_LEAVE);
+    FrameNotify(items[1], QueueLeave{});
     EXPECT_EQ(Log(), "s4 ") << "the urgent one first";
-    FrameNotify(items[1], UI_FRAME_QUEUE_NOTIFY_AGAIN);
+    FrameNotify(items[1], QueueAgain{});
     FrameDestroy(urgent);  // with the item that is shown
     EXPECT_EQ(Log(), "s2 ");
-    FrameNotify(items[2], UI_FRAME_QUEUE_NOTIFY_LEAVE_SHOWN);
+    FrameNotify(items[2], QueueLeave{.staysShown = true});
     EXPECT_TRUE(FrameIsShown(items[2]));
     FrameDestroy(items[3]);
     EXPECT_EQ(Log(), "s3 s1 ");

@@ -47,8 +47,8 @@ private:
         Listen<StoreAskCart>(&CShop::TellCart);
         Listen<StoreAskCategory>(&CShop::TellCategory);
         Listen<StoreOpenCategory>(&CShop::Open);
-        When(CATALOG, STORE_CATALOG_NOTIFY_CART, &CShop::TellPlace);
-        When(BAR, STORE_NAV_BAR_NOTIFY_CHECKOUT, &CShop::Checkout);
+        When(CATALOG, &CShop::TellPlace);
+        When<StoreCheckout>(BAR, &CShop::Checkout);
         FrameSetDepth(FrameCreate(Id(), 0, BAR, StoreNavBarProc), 4);
         FrameSetDepth(FrameCreate(Id(), 0, TABS, StoreCategoriesProc), 2);
         FrameCreate(Id(), 0, START, StoreStartPageProc);
@@ -74,10 +74,10 @@ private:
         FrameInvalidateLayout(Id());
         FrameBroadcast(StoreCategoryOpened{category});
     }
-    void TellPlace(const FrameNotifyMsg & ask) {
+    void TellPlace(StoreCartPlace & ask) {
         const Rect2f rect = StoreNavBarGetCartRect(Child(BAR));
         const Coord2f low = FrameMapPoint(Child(BAR), {rect.x0, rect.y0}, Child(CATALOG));
-        ask.Answer<Rect2f>() = {low.x, low.y, low.x + rect.x1 - rect.x0, low.y + rect.y1 - rect.y0};
+        ask.rect = {low.x, low.y, low.x + rect.x1 - rect.x0, low.y + rect.y1 - rect.y0};
     }
 };
 

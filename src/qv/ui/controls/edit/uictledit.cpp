@@ -58,22 +58,15 @@ void UiCtlEditBoxProc(const FrameMsg & msg) {
         break;
     case FrameMsgEnable::ID: FrameContentClear(msg.frame); break;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {6, 3, 6, 3}; return;
-    case CtlEditMsgText::ID: {
-        if (!msg.Is<CtlEditMsgText>()) break;
-        const auto & line = msg.Data<CtlEditMsgText>();
-        FrameText text = line.text;
-        text.color = FrameIsEnabled(msg.frame) && !line.isHint ? COLOR : PALE;
+    }
+    if (const auto * line = msg.As<CtlEditMsgText>()) {
+        FrameText text = line->text;
+        text.color = FrameIsEnabled(msg.frame) && !line->isHint ? COLOR : PALE;
         return FrameContentAddText(msg.frame, text);
     }
-    case CtlEditMsgCapsLock::ID:
-        if (msg.Is<CtlEditMsgCapsLock>())
-            msg.Data<CtlEditMsgCapsLock>() = {TextEncode(TEXT_CAPS_LOCK), UiCtlTipProc};
-        break;
-    case CtlEditMsgProcs::ID:
-        if (msg.Is<CtlEditMsgProcs>())
-            msg.Data<CtlEditMsgProcs>() = {UiCtlImeCandProc, UiCtlImeReadingProc, UiCtlScrollProc};
-        break;
-    }
+    if (auto * warning = msg.As<CtlEditMsgCapsLock>()) *warning = {TextEncode(TEXT_CAPS_LOCK), UiCtlTipProc};
+    if (auto * procs = msg.As<CtlEditMsgProcs>())
+        *procs = {UiCtlImeCandProc, UiCtlImeReadingProc, UiCtlScrollProc};
     FrameCallBaseProc(msg);
 }
 
@@ -116,9 +109,9 @@ void UiCtlEditAutoCompleteProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlEditAutoCompleteProc; return;
     case FrameMsgCreate::ID: FrameSubclass(msg.frame, UiCtlEditBoxProc); return;
-    case CtlEditAutoCompleteMsgList::ID:
-        if (!msg.Is<CtlEditAutoCompleteMsgList>()) break;
-        msg.Data<CtlEditAutoCompleteMsgList>() = {UiCtlTextSelectableProc, CompletionListProc, 1, -1};
+    }
+    if (auto * list = msg.As<CtlEditAutoCompleteMsgList>()) {
+        *list = {UiCtlTextSelectableProc, CompletionListProc, 1, -1};
         return;
     }
     FrameCallBaseProc(msg);
@@ -183,12 +176,10 @@ void CLabeledEdit::OnMessage(const FrameMsg & msg) {
                         std::max(SizeOf(CHILD_LABEL, measure.limit).y, SizeOf(CHILD_EDIT, measure.limit).y)};
         break;
     }
-    case FrameMsgChildNotify::ID: {
-        const FrameNotifyMsg & notify = msg.Data<FrameMsgChildNotify>().notify;
-        if (notify.childCode == CHILD_EDIT && notify.notifyId >= FRAME_NOTIFY_EX)
-            Notify(notify.notifyId, notify.param1, notify.param2);
+    case FrameMsgChildNotify::ID:
+        if (msg.Data<FrameMsgChildNotify>().notify.childCode == CHILD_EDIT)
+            PassOn(msg.Data<FrameMsgChildNotify>().notify);
         break;
-    }
     case GetLabelSize::ID: msg.Data<GetLabelSize>().value = SizeOf(CHILD_LABEL); return;
     case SetLabelColor::ID:
         return CtlTextMlSetColor(FrameGetChild(Id(), CHILD_LABEL), msg.Data<SetLabelColor>().value);

@@ -45,13 +45,11 @@ void UiCtlImeCandProc(const FrameMsg & msg) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlImeCandProc; return;
     case FrameMsgCreate::ID: FrameSubclass(msg.frame, UiCtlPanelSkinProc, UI_PANEL_INPUT); return;
     case FrameMsgDraw::ID: return;
-    case CtlImeCandMsgParts::ID: {
-        if (!msg.Is<CtlImeCandMsgParts>()) break;
-        auto & parts = msg.Data<CtlImeCandMsgParts>();
-        parts = {NextBtnProc, BackBtnProc, EntryProc, UiCtlScrollProc, PageProc};
-        parts.scrollGap = 3;
-        return;
     }
+    if (auto * parts = msg.As<CtlImeCandMsgParts>()) {
+        *parts = {NextBtnProc, BackBtnProc, EntryProc, UiCtlScrollProc, PageProc};
+        parts->scrollGap = 3;
+        return;
     }
     FrameCallBaseProc(msg);
 }

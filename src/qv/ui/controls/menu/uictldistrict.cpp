@@ -50,7 +50,6 @@ class CDistrict final : public UiCtlInstance {
     void OnMeasure(FrameMsgMeasure & measure) override {
         measure.size = FrameCalcSize(List(), measure.limit);
     }
-    void OnNotify(const FrameNotifyMsg & notify) override;
 
     FrameId List() const { return Child(CHILD_LIST); }
     void Lock() { FrameEnable(List(), FrameIsEnabled(Id()) && !m_waits); }
@@ -80,7 +79,7 @@ class CDistrict final : public UiCtlInstance {
     // --- what happens
     void OnSet(const SetDistrict & msg);
     void OnOpened();
-    void OnSelected(const FrameNotifyMsg & notify);
+    void OnSelected(const ListSelected & selected);
     void OnCounts(const DistrictCountsReady & counts);
     void OnTravelEnded();
     void OnPartyWaits(const PartyWaits & waits) {
@@ -89,8 +88,21 @@ class CDistrict final : public UiCtlInstance {
     void Show(const UiDistrict & district);
     void OpenDialog(const UiDistrict & district);
     void AskToTravel(const UiDistrict & district);
-    void OnDialog(const FrameNotifyMsg & notify);
-    void OnQuestion(const FrameNotifyMsg & notify);
+    void OnDialogChosen(const DistrictChosen & chosen) {
+        EndWait(WAIT_DIALOG);
+        Report(chosen.district);
+    }
+    void OnDialogShown(const DistrictShown & shown) { Show(shown.district); }
+    void OnYes() {
+        EndWait(WAIT_QUESTION);
+        Report(m_shown);
+    }
+    template <u32 WAIT>
+    void OnGone() {  // without an answer, also by Escape
+        if (!(m_waits & WAIT)) return;
+        EndWait(WAIT);
+        Show(m_current);
+    }
     void Report(UiDistrict district);
 
     UiDistrict m_current;  // as the parent set it
@@ -107,8 +119,13 @@ void CDistrict::OnCreate(const void *) {
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LIST, UiCtlDropListProc);
     CtlDropListSetListExtent(List(), EXTENT);
     Lock();
-    When(CHILD_LIST, CTLDROPLIST_NOTIFY_OPENED, &CDistrict::OnOpened);
-    When(CHILD_LIST, CTLDROPLIST_NOTIFY_SELECTED, &CDistrict::OnSelected);
+    When<DropListOpened>(CHILD_LIST, &CDistrict::OnOpened);
+    When(CHILD_LIST, &CDistrict::OnSelected);
+    When(CHILD_DIALOG, &CDistrict::OnDialogChosen);
+    When(CHILD_DIALOG, &CDistrict::OnDialogShown);
+    When<ChildDestroying>(CHILD_DIALOG, &CDistrict::OnGone<WAIT_DIALOG>);
+    When<DlgYes>(CHILD_QUESTION, &CDistrict::OnYes);
+    When<ChildDestroying>(CHILD_QUESTION, &CDistrict::OnGone<WAIT_QUESTION>);
     Handle<SetDistrict>(&CDistrict::OnSet);
     Listen<DistrictCountsReady>(&CDistrict::OnCounts);
     Listen<PartyRefused>(&CDistrict::OnTravelEnded);
@@ -240,9 +257,9 @@ void CDistrict::OnTravelEnded() {
     Show(m_current);
 }
 
-void CDistrict::OnSelected(const FrameNotifyMsg & notify) {
-    if (notify.param1 >= m_entries.size()) return;
-    const Entry entry = m_entries[notify.param1];
+void CDistrict::OnSelected(const ListSelected & selected) {
+    if (selected.item >= m_entries.size()) return;
+    const Entry entry = m_entries[selected.item];
     if (entry.kind == Entry::OTHERS)
         return OpenDialog({m_current.map, m_current.territory, m_current.language, UI_DISTRICT_ANY});
     const UiDistrict district = {m_current.map, entry.territory, entry.language, entry.number};
@@ -277,39 +294,12 @@ void CDistrict::AskToTravel(const UiDistrict & district) {
     Wait(WAIT_QUESTION);
 }
 
-void CDistrict::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.childCode == CHILD_DIALOG) OnDialog(notify);
-    if (notify.childCode == CHILD_QUESTION) OnQuestion(notify);
-}
-
-void CDistrict::OnDialog(const FrameNotifyMsg & notify) {
-    const auto district = [&] { return *reinterpret_cast<const UiDistrict *>(notify.param1); };
-    switch (notify.notifyId) {
-    case UI_DISTRICT_DLG_NOTIFY_CHOSEN: EndWait(WAIT_DIALOG); return Report(district());
-    case UI_DISTRICT_DLG_NOTIFY_CHANGED: return Show(district());
-    case FRAME_NOTIFY_DESTROYING:  // also by Escape
-        if (m_waits & WAIT_DIALOG) Show(m_current);
-        return EndWait(WAIT_DIALOG);
-    }
-}
-
-void CDistrict::OnQuestion(const FrameNotifyMsg & notify) {
-    if (notify.notifyId == DLGMSG_NOTIFY_YES) {
-        EndWait(WAIT_QUESTION);
-        Report(m_shown);
-    } else if (notify.notifyId == FRAME_NOTIFY_DESTROYING && (m_waits & WAIT_QUESTION)) {
-        EndWait(WAIT_QUESTION);
-        Show(m_current);
-    }
-}
-
 // Where nobody is, the server opens a district of its own choice.
 void CDistrict::Report(UiDistrict district) {
     const bool isKnown = DistrictCountsGetStatus(district.map, district.territory) != DISTRICT_COUNTS_NONE;
     if (isKnown && !DistrictCountsGet(district.map, district.territory, district.language))
         district.number = UI_DISTRICT_ANY;
-    if (!FrameTestStyles(Id(), UI_DISTRICT_TRAVELS))
-        return Notify(UI_DISTRICT_NOTIFY_CHOSEN, reinterpret_cast<uptr>(&district));
+    if (!FrameTestStyles(Id(), UI_DISTRICT_TRAVELS)) return Notify(DistrictChosen{district});
     Wait(WAIT_TRAVEL);
     FrameBroadcast(TravelToDistrict{district.map, static_cast<u32>(district.territory), district.language,
                                     static_cast<u32>(district.number)});

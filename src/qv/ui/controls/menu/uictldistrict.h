@@ -3,15 +3,15 @@
 //
 // Opening the list asks the server how many districts there are; it is locked until the answer has come.
 #pragma once
-#include "engine/frame/frame.h"
+#include "engine/controls/ctlnotify.h"
 #include "qv/ui/controls/menu/uidistrict.h"
 
 constexpr u32 UI_DISTRICT_WHOLE_WIDTH = FRAME_STYLE_EX;  // styles: as wide as the frame, not as its texts
 constexpr u32 UI_DISTRICT_TRAVELS = FRAME_STYLE_EX
                                     << 1;  // asks the player and travels there (TravelToDistrict)
 
-enum UiDistrictNotify : u32 {
-    UI_DISTRICT_NOTIFY_CHOSEN = FRAME_NOTIFY_EX,  // without UI_DISTRICT_TRAVELS. param1: a const UiDistrict *
+struct DistrictChosen {  // without UI_DISTRICT_TRAVELS
+    UiDistrict district;
 };
 void UiCtlDistrictProc(const FrameMsg & msg);
 void UiCtlDistrictSet(FrameId control, const UiDistrict & district);  // the one that holds now
@@ -20,10 +20,8 @@ void UiCtlDistrictSet(FrameId control, const UiDistrict & district);  // the one
 
 constexpr u32 UI_DISTRICT_DLG_TRAVELS = FRAME_STYLE_EX;  // a style: what its button says
 
-enum UiDistrictDlgNotify : u32 {
-    UI_DISTRICT_DLG_NOTIFY_CHOSEN = 70,  // param1: a const UiDistrict *; it closes, as with the next
-    UI_DISTRICT_DLG_NOTIFY_CANCELLED,
-    UI_DISTRICT_DLG_NOTIFY_CHANGED,  // param1: what its lists show now
+struct DistrictShown {  // what its lists show now
+    UiDistrict district;
 };
-void UiCtlDistrictDlgProc(const FrameMsg & msg);
+void UiCtlDistrictDlgProc(const FrameMsg & msg);  // it closes with DistrictChosen or DlgCancel
 void UiCtlDistrictDlgSet(FrameId dialog, const UiDistrict & district);

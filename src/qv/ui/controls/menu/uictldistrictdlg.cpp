@@ -1,3 +1,4 @@
+#include "engine/controls/view/dlgmsg.h"
 #include "qv/lang/lang.h"
 #include "qv/net/cli/gc.h"
 #include "qv/ui/controls/menu/uictldistrict.h"
@@ -53,15 +54,11 @@ private:
     void OnSet(const SetDistrict & msg);
     void OnRegion();
     void OnLanguageChosen();
-    void OnNumber() { Tell(UI_DISTRICT_DLG_NOTIFY_CHANGED); }
+    void OnNumber() { Notify(DistrictShown{Read()}); }
     void OnNumbersOpened();
     void OnCounts(const DistrictCountsReady & counts);
     void Accept();
     void Cancel();
-    void Tell(u32 notifyId) {
-        const UiDistrict district = Read();
-        Notify(notifyId, reinterpret_cast<uptr>(&district));
-    }
 
     u32 m_map = MISSIONS;
     bool m_isWaiting = false;  // for the counts
@@ -86,10 +83,10 @@ void CDistrictDlg::OnCreate(const void *) {
     CtlDropListSetListExtent(Child(CHILD_NUMBER), EXTENT);
     When(CHILD_ACCEPT, &CDistrictDlg::Accept);
     When(CHILD_CANCEL, &CDistrictDlg::Cancel);
-    When(CHILD_NUMBER, &CDistrictDlg::OnNumber);
-    When(CHILD_NUMBER, CTLDROPLIST_NOTIFY_OPENED, &CDistrictDlg::OnNumbersOpened);
-    When(CHILD_LANGUAGE, &CDistrictDlg::OnLanguageChosen);
-    When(CHILD_REGION, &CDistrictDlg::OnRegion);
+    When<ListSelected>(CHILD_NUMBER, &CDistrictDlg::OnNumber);
+    When<DropListOpened>(CHILD_NUMBER, &CDistrictDlg::OnNumbersOpened);
+    When<ListSelected>(CHILD_LANGUAGE, &CDistrictDlg::OnLanguageChosen);
+    When<ListSelected>(CHILD_REGION, &CDistrictDlg::OnRegion);
     Handle<SetDistrict>(&CDistrictDlg::OnSet);
     Listen<DistrictCountsReady>(&CDistrictDlg::OnCounts);
 }
@@ -205,7 +202,7 @@ void CDistrictDlg::OnRegion() {
 
 void CDistrictDlg::OnLanguageChosen() {
     FillNumbers();
-    Tell(UI_DISTRICT_DLG_NOTIFY_CHANGED);
+    Notify(DistrictShown{Read()});
 }
 
 void CDistrictDlg::OnNumbersOpened() {
@@ -232,12 +229,12 @@ void CDistrictDlg::OnCounts(const DistrictCountsReady & counts) {
 
 void CDistrictDlg::Accept() {
     if (Read().territory == TERRITORIES) return;
-    Tell(UI_DISTRICT_DLG_NOTIFY_CHOSEN);
+    Notify(DistrictChosen{Read()});
     if (!IsGone()) FrameDestroy(Id());
 }
 
 void CDistrictDlg::Cancel() {
-    Notify(UI_DISTRICT_DLG_NOTIFY_CANCELLED);
+    Notify(DlgCancel{});
     if (!IsGone()) FrameDestroy(Id());
 }
 

@@ -26,11 +26,6 @@ struct SetOpen {
     bool isOpen;
 };
 
-enum BtnNotify : u32 {
-    BTN_NOTIFY_CLOSED = FRAME_NOTIFY_EX,
-    BTN_NOTIFY_OPENED,
-};
-
 class CDropMenuBtn final : public UiCtlInstance {
     void OnCreate(const void * param) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
@@ -80,7 +75,7 @@ void CDropMenuBtn::OnDraw(const FrameMsgDraw & draw) {
 void CDropMenuBtn::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT || !mouse.isInside) return;
     Set(&m_isOpen, !m_isOpen);
-    Notify(m_isOpen ? BTN_NOTIFY_OPENED : BTN_NOTIFY_CLOSED);
+    Notify(BtnChecked{m_isOpen});
 }
 
 void UiCtlDropMenuBtnProc(const FrameMsg & msg) { UiCtlInstanceProc<CDropMenuBtn>(msg); }
@@ -99,7 +94,7 @@ class CDropMenuEntry final : public UiCtlInstance {
     void OnEnable(const FrameMsgEnable &) override { Refresh(); }
     void OnMouseFocus(const FrameMsgMouseFocus &) override { Refresh(); }
     void OnMouseUp(const FrameMsgMouseUp & mouse) override {
-        if (mouse.button == FRAME_BUTTON_LEFT && mouse.isInside) Notify(FRAME_NOTIFY_EX);
+        if (mouse.button == FRAME_BUTTON_LEFT && mouse.isInside) Notify(BtnClicked{}, {FRAME_NOTIFY_EX});
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_GROUND))
@@ -193,7 +188,6 @@ private:
         measure.size = FrameCalcSize(Child(CHILD_BTN), measure.limit);
     }
     void OnSize(const FrameMsgSize & size) override;
-    void OnNotify(const FrameNotifyMsg & notify) override;
     void OnTick(const FrameMsgTick &) override {
         m_hasJustClosed = false;
         FrameUnsubscribe<FrameMsgTick>(Id());
@@ -208,7 +202,8 @@ private:
         if (List()) FrameDestroy(List());
     }
     void OnClosed();
-    void OnItem(const FrameNotifyMsg & notify);
+    void OnBtn(const BtnChecked & btn);
+    void OnItem(const ItemNotified & item);
     void Add(const NewRow & row);
     void OnRefill();
 
@@ -220,6 +215,9 @@ private:
 void CDropMenu::OnCreate(const void * param) {
     Handle<NewRow>(&CDropMenu::Add);
     Handle<Refill>(&CDropMenu::OnRefill);
+    When(CHILD_BTN, &CDropMenu::OnBtn);
+    When(CHILD_LIST, &CDropMenu::OnItem);
+    When<ChildDestroying>(CHILD_LIST, &CDropMenu::OnClosed);
     if (!VERIFY(param)) return;
     const auto & icon = *static_cast<const UiDropMenuIcon *>(param);
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_BTN, icon.proc,
@@ -238,7 +236,7 @@ void CDropMenu::Open() {
     const FrameId list = FrameCreate(Id(), STYLES, CHILD_LIST, CtlFrameListProc);
     if (!list) return;
     FrameSubclass(list, UiCtlTipProc);
-    Notify(UI_DROP_MENU_NOTIFY_OPENED);
+    Notify(MenuOpened{}, {UI_DROP_MENU_NOTIFY_OPENED});
 }
 
 // Below the button; above it where the screen ends. Over it, the press that should close the list would choose.
@@ -256,26 +254,20 @@ void CDropMenu::OnClosed() {
     FrameSend(Child(CHILD_BTN), SetOpen{false});
 }
 
-void CDropMenu::OnItem(const FrameNotifyMsg & notify) {
-    if (notify.notifyId != FRAME_NOTIFY_EX || notify.childCode != CODE_ENTRY) return;
-    const uptr value = FrameGetUserData(notify.frame);
+void CDropMenu::OnItem(const ItemNotified & item) {
+    if (!item.what.Is<BtnClicked>() || item.item != CODE_ENTRY) return;
+    const uptr value = FrameGetUserData(item.what.frame);
     Close();
-    if (!IsGone()) Notify(UI_DROP_MENU_NOTIFY_CHOSEN, value);
+    if (!IsGone()) Notify(MenuChosen{value}, {UI_DROP_MENU_NOTIFY_CHOSEN, value});
 }
 
-void CDropMenu::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.childCode == CHILD_BTN) {
-        if (notify.notifyId == BTN_NOTIFY_CLOSED) Close();
-        if (notify.notifyId != BTN_NOTIFY_OPENED) return;
-        if (m_hasJustClosed)
-            FrameSend(notify.frame, SetOpen{false});
-        else
-            Open();
-    } else {
-        if (notify.notifyId == FRAME_NOTIFY_DESTROYING) OnClosed();
-        if (notify.notifyId == CTLFRAMELIST_NOTIFY_ITEM)
-            OnItem(*reinterpret_cast<const FrameNotifyMsg *>(notify.param1));
-    }
+void CDropMenu::OnBtn(const BtnChecked & btn) {
+    if (!btn.isChecked)
+        Close();
+    else if (m_hasJustClosed)
+        FrameSend(Child(CHILD_BTN), SetOpen{false});
+    else
+        Open();
 }
 
 void CDropMenu::Add(const NewRow & row) {
@@ -294,7 +286,7 @@ void CDropMenu::Add(const NewRow & row) {
 void CDropMenu::OnRefill() {
     if (!List()) return;
     CtlFrameListClear(List());
-    if (!IsGone()) Notify(UI_DROP_MENU_NOTIFY_OPENED);
+    if (!IsGone()) Notify(MenuOpened{}, {UI_DROP_MENU_NOTIFY_OPENED});
 }
 
 void UiCtlDropMenuProc(const FrameMsg & msg) { UiCtlInstanceProc<CDropMenu>(msg); }

@@ -3,16 +3,20 @@
 //     const UiDropMenuIcon SHOWN = {SortIconProc, SORT_BY_NAME};
 //     FrameCreate(window, 0, CHILD_SORT, UiCtlDropMenuProc, &SHOWN);
 //     ...
-//     When(CHILD_SORT, UI_DROP_MENU_NOTIFY_OPENED, &CWindow::FillMenu);  // UiCtlDropMenuAddEntry, for each
-//     When(CHILD_SORT, UI_DROP_MENU_NOTIFY_CHOSEN, &CWindow::OnSort);    // param1: the entry's value
+//     When<MenuOpened>(CHILD_SORT, &CWindow::FillMenu);  // UiCtlDropMenuAddEntry, for each
+//     When(CHILD_SORT, &CWindow::OnSort);                // const MenuChosen &
 //
 // The menu is made anew each time that it opens, and does not change the shown choice by itself.
 //
 // A picture is a class on UiCtlDropMenuBtnProc: it answers FrameMsgContent with the parts below, for the value that comes
 // with them. The same class draws the button and the entries.
 #pragma once
-#include "engine/frame/frame.h"
+#include "engine/controls/ctlnotify.h"
 
+struct MenuOpened {};  // and has no entries yet
+struct MenuChosen {
+    uptr value;  // the entry's
+};
 enum UiDropMenuNotify : u32 {
     UI_DROP_MENU_NOTIFY_OPENED = FRAME_NOTIFY_EX,  // and has no entries yet
     UI_DROP_MENU_NOTIFY_CHOSEN,                    // param1: the entry's value

@@ -118,8 +118,8 @@ class CAgentAction final : public UiCtlInstance {
         const UiDropMenuIcon icon = {UiCtlDropMenuBtnProc, 0};
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_MENU, UiCtlDropMenuProc, &icon);
         Handle<GmAgentActionSetAgent>(&CAgentAction::OnAgent);
-        When(CHILD_MENU, UI_DROP_MENU_NOTIFY_OPENED, &CAgentAction::Fill);
-        When(CHILD_MENU, UI_DROP_MENU_NOTIFY_CHOSEN, &CAgentAction::Choose);
+        When<MenuOpened>(CHILD_MENU, &CAgentAction::Fill);
+        When(CHILD_MENU, &CAgentAction::Choose);
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = FrameCalcSize(Child(CHILD_MENU), msg.limit); }
 
@@ -128,10 +128,10 @@ class CAgentAction final : public UiCtlInstance {
             UiCtlDropMenuRefill(Child(CHILD_MENU));
     }
     void Fill();
-    void Choose(const FrameNotifyMsg & notify) {
-        if (!AvValidate(m_agent) || notify.param1 == MENU_NOTHING) return;  // it has gone meanwhile
-        if (notify.param1 == MENU_CALL) return CallTarget(m_agent);
-        GmAgentAct(static_cast<GmAction>(notify.param1 - MENU_FIRST), m_agent, false);
+    void Choose(const MenuChosen & chosen) {
+        if (!AvValidate(m_agent) || chosen.value == MENU_NOTHING) return;  // it has gone meanwhile
+        if (chosen.value == MENU_CALL) return CallTarget(m_agent);
+        GmAgentAct(static_cast<GmAction>(chosen.value - MENU_FIRST), m_agent, false);
     }
 
     u32 m_agent = 0;

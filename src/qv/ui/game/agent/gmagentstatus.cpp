@@ -187,7 +187,7 @@ void CAgentStatus::Bind(u32 agent, u32 player) {
     ShowColor();
     ShowBars();
     FrameInvalidateLayout(Id());
-    if (m_isSelected && IsTown()) Notify(GM_AGENT_STATUS_NOTIFY_SELECTED, true);
+    if (m_isSelected && IsTown()) Notify(AgentPicked{});
 }
 
 void CAgentStatus::OnEnabled(const GmAgentStatusEnable & set) {
@@ -320,7 +320,7 @@ void CAgentStatus::SetSelected(bool isSelected) {
     if (std::exchange(m_isSelected, isSelected) == isSelected) return;
     ShowHighlight();
     ShowColor();
-    if (isSelected && IsTown()) Notify(GM_AGENT_STATUS_NOTIFY_SELECTED, true);
+    if (isSelected && IsTown()) Notify(AgentPicked{});
 }
 
 void CAgentStatus::SetAbsent(u32 agent, bool isAbsent) {
@@ -350,7 +350,7 @@ void CAgentStatus::OnMouseDown(const FrameMsgMouseDown & mouse) {
         FrameBroadcast(PlayerSelect{select, m_player});
     else
         FrameBroadcast(AgentSelect{select, m_agent});
-    if (!IsGone() && IsTown()) Notify(GM_AGENT_STATUS_NOTIFY_SELECTED, true);
+    if (!IsGone() && IsTown()) Notify(AgentPicked{});
 }
 
 // --- place ------------------------------------------------------------------------------------------------

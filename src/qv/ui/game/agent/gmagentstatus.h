@@ -18,9 +18,7 @@ constexpr u32 GM_AGENT_STATUS_OWN_COLOR = 0x100000;  // of its team
 constexpr u32 GM_AGENT_STATUS_OTHER_BARS = 0x200000;
 constexpr u32 GM_AGENT_STATUS_FULL_IF_UNKNOWN = 0x400000;
 
-enum GmAgentStatusNotify : u32 {
-    GM_AGENT_STATUS_NOTIFY_SELECTED = FRAME_NOTIFY_EX,  // in towns
-};
+struct AgentPicked {};                         // it is selected now. Told in towns alone
 void GmAgentStatusProc(const FrameMsg & msg);  // createParam: the agent, as a word
 
 struct GmAgentStatusSetAgent {

@@ -51,7 +51,7 @@ class CWarmup final : public UiCtlInstance {
         FrameFadeOpacity(row, 1, 0, seconds, FADE_OUT);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {  // nobody has said how it ended
-        if (notify.notifyId == GM_SKILL_PROGRESS_NOTIFY_DONE && notify.childCode == m_last)
+        if (notify.Is<ProgressDone>() && notify.childCode == m_last)
             FrameFadeOpacity(notify.frame, 1, 0, 1, FADE_OUT);
     }
 
@@ -126,7 +126,7 @@ class CMonitorAgent final : public UiCtlInstance {
         }
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.notifyId == GM_SKILL_PROGRESS_NOTIFY_PRESSED && GmChatIsCallKeyDown())
+        if (notify.Is<MousePressed>() && GmChatIsCallKeyDown())
             CharCliCallSkill(m_agent, static_cast<u32>(FrameGetUserData(notify.frame)));
     }
 

@@ -88,10 +88,9 @@ class CSkillProgress final : public UiCtlInstance {
         FrameSetDepth(frame, 4 - static_cast<i32>(flash));
         FrameInvalidateLayout(Id());
     }
-    void OnDone() { Notify(GM_SKILL_PROGRESS_NOTIFY_DONE); }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.notifyId == FRAME_NOTIFY_MOUSE_DOWN)
-            Notify(GM_SKILL_PROGRESS_NOTIFY_PRESSED, notify.param2);
+        if (const auto * pressed = notify.As<ChildPressed>()) return Notify(MousePressed{pressed->mouse});
+        PassOn(notify);
     }
 
     FrameId Bar() const { return Child(CHILD_BAR); }
@@ -122,7 +121,6 @@ void CSkillProgress::OnCreate(const void * param) {
     Handle<GmSkillProgressAtOnce>(&CSkillProgress::ShowAtOnce);
     Handle<GmSkillProgressInterrupted>(&CSkillProgress::Interrupt);
     Handle<GmSkillProgressRun>(&CSkillProgress::Run);
-    When(CHILD_BAR, CTLPROGRESS_NOTIFY_DONE, &CSkillProgress::OnDone);
     m_isUpper = GmSideOf(Id()).isUpper;
 }
 

@@ -1,13 +1,10 @@
 // gmskillprogress.h - a skill in use: its icon, and a bar that runs until it works.
 #pragma once
-#include "engine/frame/frame.h"
+#include "engine/controls/ctlprogress.h"
 
 constexpr u32 GM_SKILL_PROGRESS_NO_ICON = FRAME_STYLE_EX;  // a style
 
-enum GmSkillProgressNotify : u32 {
-    GM_SKILL_PROGRESS_NOTIFY_DONE = FRAME_NOTIFY_EX,  // its bar has come to the end
-    GM_SKILL_PROGRESS_NOTIFY_PRESSED,                 // param1: a const FrameMouse *
-};
+// Tells ProgressDone when its bar has come to the end, and MousePressed.
 void GmSkillProgressProc(const FrameMsg & msg);  // createParam: const u32 *, the skill
 
 struct GmSkillProgressExecuted {  // he has done it

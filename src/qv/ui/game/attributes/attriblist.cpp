@@ -142,10 +142,8 @@ void StepProc(const FrameMsg & msg) {
     case FrameMsgContent::ID:
         if (msg.Data<FrameMsgContent>().kind != CTLBTN_PART_FACE) break;
         return DrawStep(msg, msg.Data<FrameMsgContent>());
-    case CtlBtnMsgText::ID:
-        if (!msg.Is<CtlBtnMsgText>()) break;
-        return DrawCost(msg, msg.Data<CtlBtnMsgText>().text);
     }
+    if (const auto * caption = msg.As<CtlBtnMsgText>()) return DrawCost(msg, caption->text);
     FrameCallBaseProc(msg);
 }
 

@@ -34,7 +34,7 @@ class CAttributes final : public UiCtlInstance {
     void OnProfessions(const ProfessionsChanged & changed) {
         if (changed.agent == CharCliAgentGetControlled()) ShowProfessions();
     }
-    void OnPage(const FrameNotifyMsg & notify) { s_page = static_cast<i32>(notify.param1); }
+    void OnPage(const PageSelected & selected) { s_page = selected.page; }
     void OnSize(const FrameMsgSize & msg) override;
 };
 
@@ -54,7 +54,7 @@ void CAttributes::OnCreate(const void *) {
     FrameCreate(Id(), LAID, CHILD_STATS, AttribStatsProc);
     AddPages();
     ShowProfessions();
-    When(CHILD_PAGES, CTLPAGE_NOTIFY_SELECTED, &CAttributes::OnPage);
+    When(CHILD_PAGES, &CAttributes::OnPage);
     Listen<ProfessionsChanged>(&CAttributes::OnProfessions);
 }
 

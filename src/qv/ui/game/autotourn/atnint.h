@@ -15,20 +15,16 @@ struct AtnRefresh {  // something has changed
 
 void AtnDetailProc(const FrameMsg & msg);
 
-enum AtnListNotify : u32 {
-    ATN_LIST_NOTIFY_CLOSE = FRAME_NOTIFY_EX,
-    ATN_LIST_NOTIFY_VIEW,  // param1: the tournament
+// What these two tell their window.
+struct AtnClose {};
+struct AtnView {
+    u32 tournament;  // 0: back to the list
+    u32 instance = 0;
 };
 void AtnListProc(const FrameMsg & msg);
-
-enum AtnPartiesNotify : u32 {
-    ATN_PARTIES_NOTIFY_BACK = FRAME_NOTIFY_EX,  // to the list
-    ATN_PARTIES_NOTIFY_CLOSE,
-    ATN_PARTIES_NOTIFY_INSTANCE,  // param1: another one
-};
+void AtnPartiesProc(const FrameMsg & msg);
 struct AtnHideBack {  // the window was opened for this tournament alone
     static constexpr u32 ID = 72;
 };
-void AtnPartiesProc(const FrameMsg & msg);
 
 void TournamentsForget();  // which instance of each was seen last

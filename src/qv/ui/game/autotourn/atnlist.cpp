@@ -205,13 +205,14 @@ class CList final : public UiCtlInstance {
     };
 
     void OnCreate(const void *) override;
-    void OnNotify(const FrameNotifyMsg & notify) override;
     void OnSize(const FrameMsgSize & msg) override;
     void Refresh();
     void Choose(u32 tournament);
-    void OnCloseBtn() { Notify(ATN_LIST_NOTIFY_CLOSE); }
+    void OnSelected(const ListSelected & line) { Choose(line.item); }
+    void OnDeselected() { Choose(0); }
+    void OnCloseBtn() { Notify(AtnClose{}); }
     void View() {
-        if (m_chosen) Notify(ATN_LIST_NOTIFY_VIEW, m_chosen);
+        if (m_chosen) Notify(AtnView{m_chosen});
     }
 
     u32 m_chosen = 0;
@@ -236,6 +237,9 @@ void CList::OnCreate(const void *) {
     });
     When(CHILD_CLOSE, &CList::OnCloseBtn);
     When(CHILD_VIEW, &CList::View);
+    When(CHILD_LINES, &CList::OnSelected);
+    When<ListDeselected>(CHILD_LINES, &CList::OnDeselected);
+    When<ListActed>(CHILD_LINES, &CList::View);
     Handle<AtnRefresh>(&CList::Refresh);
     Refresh();
 }
@@ -267,15 +271,6 @@ void CList::Choose(u32 tournament) {
     FrameEnable(Child(CHILD_VIEW), m_chosen != 0);
     if (m_chosen) FrameSend(Child(CHILD_DETAIL), AtnSet{m_chosen});
     FrameInvalidateLayout(Id());
-}
-
-void CList::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.childCode != CHILD_LINES) return;
-    if (notify.notifyId == CTLFRAMELIST_NOTIFY_SELECTED) Choose(static_cast<u32>(notify.param1));
-    if (notify.notifyId == CTLFRAMELIST_NOTIFY_DESELECTED) Choose(0);
-    if (notify.notifyId == CTLFRAMELIST_NOTIFY_ITEM &&
-        reinterpret_cast<const FrameNotifyMsg *>(notify.param1)->notifyId == CTLTEXTSELECTABLE_NOTIFY_ACT)
-        View();
 }
 
 // The detail stands below the list while there is room for both.

@@ -268,15 +268,15 @@ class CParties final : public UiCtlInstance {
     void Add(const Row & row);
     FrameId ListOf(Group group, Stage stage);
 
-    void OnBack() { Notify(ATN_PARTIES_NOTIFY_BACK); }
-    void OnCloseBtn() { Notify(ATN_PARTIES_NOTIFY_CLOSE); }
-    void OnInstance(const FrameNotifyMsg & notify) { Notify(ATN_PARTIES_NOTIFY_INSTANCE, notify.param1 + 1); }
+    void OnBack() { Notify(AtnView{0}); }
+    void OnCloseBtn() { Notify(AtnClose{}); }
+    void OnInstance(const ListSelected & selected) { Notify(AtnView{m_tournament, selected.item + 1}); }
     void FillSorts();
-    void OnSort(const FrameNotifyMsg & notify) {
-        PrefSetValue(PREF_VALUE_AUTO_TOURN_PARTY_SORT, static_cast<u32>(notify.param1));
+    void OnSort(const MenuChosen & chosen) {
+        PrefSetValue(PREF_VALUE_AUTO_TOURN_PARTY_SORT, static_cast<u32>(chosen.value));
         Refresh();
     }
-    void OnGroup(const FrameNotifyMsg & notify);
+    void OnGroup(const ItemNotified & notify);
     bool IsFlat() const { return PrefGetValue(PREF_VALUE_AUTO_TOURN_PARTY_SORT) != ATN_SORT_BY_MATCH; }
 
     u32 m_tournament = 0, m_instance = 0;
@@ -299,10 +299,10 @@ void CParties::OnCreate(const void *) {
                   UiCtlPanelSkinProc);
     When(CHILD_BACK, &CParties::OnBack);
     When(CHILD_CLOSE, &CParties::OnCloseBtn);
-    When(CHILD_INSTANCES, CTLDROPLIST_NOTIFY_SELECTED, &CParties::OnInstance);
-    When(CHILD_SORT, UI_DROP_MENU_NOTIFY_OPENED, &CParties::FillSorts);
-    When(CHILD_SORT, UI_DROP_MENU_NOTIFY_CHOSEN, &CParties::OnSort);
-    When(CHILD_PARTIES, CTLFRAMELIST_NOTIFY_ITEM, &CParties::OnGroup);
+    When(CHILD_INSTANCES, &CParties::OnInstance);
+    When<MenuOpened>(CHILD_SORT, &CParties::FillSorts);
+    When(CHILD_SORT, &CParties::OnSort);
+    When(CHILD_PARTIES, &CParties::OnGroup);
     Handle<AtnSet>(&CParties::OnSet);
     Handle<AtnRefresh>(&CParties::Refresh);
     Handle<AtnHideBack>(&CParties::OnHideBack);
@@ -320,7 +320,7 @@ void CParties::Refresh() {
     const Tournament * const it = MissionCliGetTournament(m_tournament);
     if (!it) {  // it is over, and forgotten
         const bool hasList = FrameIsShown(Child(CHILD_BACK));
-        return Notify(hasList ? ATN_PARTIES_NOTIFY_BACK : ATN_PARTIES_NOTIFY_CLOSE);
+        return hasList ? OnBack() : OnCloseBtn();
     }
     const Tournament now = *it;
     FrameSend(Child(CHILD_DETAIL), AtnRefresh{});
@@ -447,10 +447,9 @@ FrameId CParties::ListOf(Group group, Stage stage) {
     return GmGroupGetList(CtlFrameListAddItem(all, GM_GROUP_FLUSH, group, GmGroupProc, &it));
 }
 
-void CParties::OnGroup(const FrameNotifyMsg & notify) {
-    const auto & item = *reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
-    if (item.notifyId == GM_GROUP_NOTIFY_OPENED && item.childCode != GROUP_ALL)
-        PrefSetFlag(FlagOf(item.childCode), !item.param1);
+void CParties::OnGroup(const ItemNotified & notify) {
+    if (const auto * opened = notify.what.As<GroupOpened>())
+        PrefSetFlag(FlagOf(notify.item), !opened->isOpen);
 }
 
 void CParties::OnSize(const FrameMsgSize & msg) {

@@ -28,9 +28,7 @@ class CTournaments final : public UiCtlInstance {
         FrameSend(Child(CHILD_PARTIES), AtnHideBack{});
     }
 
-    void OnView(const FrameNotifyMsg & notify) { Show(static_cast<u32>(notify.param1)); }
-    void OnBack() { Show(0); }
-    void OnInstance(const FrameNotifyMsg & notify) { Show(m_tournament, static_cast<u32>(notify.param1)); }
+    void OnView(const AtnView & view) { Show(view.tournament, view.instance); }
     void OnChanged() { FrameSend(Child(m_tournament ? CHILD_PARTIES : CHILD_LIST), AtnRefresh{}); }
     void OnParties(const TournamentPartiesReady & ready) {
         if (ready.tournament == m_tournament && ready.instance == m_instance) OnChanged();
@@ -50,11 +48,10 @@ void CTournaments::OnCreate(const void * param) {
     FrameSetTitle(Id(), name ? name : TextEncode(TEXT_TITLE));
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PARTIES, AtnPartiesProc);
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_LIST, AtnListProc);
-    When(CHILD_LIST, ATN_LIST_NOTIFY_CLOSE, &CTournaments::Close);
-    When(CHILD_LIST, ATN_LIST_NOTIFY_VIEW, &CTournaments::OnView);
-    When(CHILD_PARTIES, ATN_PARTIES_NOTIFY_BACK, &CTournaments::OnBack);
-    When(CHILD_PARTIES, ATN_PARTIES_NOTIFY_CLOSE, &CTournaments::Close);
-    When(CHILD_PARTIES, ATN_PARTIES_NOTIFY_INSTANCE, &CTournaments::OnInstance);
+    for (const u32 child : {CHILD_LIST, CHILD_PARTIES}) {
+        When<AtnClose>(child, &CTournaments::Close);
+        When(child, &CTournaments::OnView);
+    }
     Handle<GmTournamentShow>(&CTournaments::OnShowOne);
     Listen<BattlesChanged>(&CTournaments::OnChanged);
     Listen<TournamentChanged>(&CTournaments::OnChanged);

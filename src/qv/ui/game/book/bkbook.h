@@ -59,14 +59,11 @@ struct BkChanged {  // to the view
     Kind kind;
 };
 
-constexpr u32 BK_NOTIFY_REQUEST = FRAME_NOTIFY_EX;  // of a view. param1: a const BkRequest *
-
-class BkView : public UiCtlInstance {
+class BkView : public UiCtlInstance {  // tells its window of each BkRequest that it does not answer itself
 protected:
     void OnCreate(const void *) override;
     virtual void OnChanged(const BkChanged & changed) = 0;
-    virtual void OnRequest(const BkRequest & request) { PassOn(request); }
-    void PassOn(const BkRequest & request) { Notify(BK_NOTIFY_REQUEST, reinterpret_cast<uptr>(&request)); }
+    virtual void OnRequest(const BkRequest & request) { Notify(request); }
 
 private:
     void Change(const BkChanged & changed) { OnChanged(changed); }

@@ -82,11 +82,10 @@ void BkIconBtnProc(const FrameMsg & msg) {
     }
     case FrameMsgEnable::ID:
     case FrameMsgMouseFocus::ID: FrameContentClear(msg.frame); break;
-    case BkMsgIcon::ID:
-        if (!msg.Is<BkMsgIcon>()) break;
-        *msg.param = msg.Data<BkMsgIcon>().icon | (msg.Data<BkMsgIcon>().isFixed ? FIXED : 0);
-        FrameContentClear(msg.frame);
-        return;
+    }
+    if (const auto * set = msg.As<BkMsgIcon>()) {
+        *msg.param = set->icon | (set->isFixed ? FIXED : 0);
+        return FrameContentClear(msg.frame);
     }
     FrameCallBaseProc(msg);
 }

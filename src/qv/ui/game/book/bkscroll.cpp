@@ -304,11 +304,11 @@ void CScrollBook::ShowWhatIsThere() {
 // A line of the choice asks for its page in either way.
 void CScrollBook::OnRequest(const BkRequest & request) {
     const bool isInsert = request.kind == BkRequest::INSERT || request.kind == BkRequest::GO_TO;
-    if (!isInsert && request.kind != BkRequest::TAKE_OUT) return PassOn(request);
+    if (!isInsert && request.kind != BkRequest::TAKE_OUT) return Notify(request);
     if (!m_isOpen) return;  // it is under way
     RollUp(isInsert ? request.page : u32{BK_CONTENTS});
     if (!isInsert) Offer(0);
-    PassOn({isInsert ? BkRequest::INSERT : BkRequest::TAKE_OUT, request.page});
+    Notify(BkRequest{isInsert ? BkRequest::INSERT : BkRequest::TAKE_OUT, request.page});
 }
 
 // --- rolling

@@ -149,7 +149,7 @@ class CTurningBook final : public BkView {
     void OnChanged(const BkChanged & changed) override;
     void OnRequest(const BkRequest & request) override {
         if (request.kind == BkRequest::GO_TO) return Play(m_turner.GoTo(request.page));
-        PassOn(request);
+        Notify(request);
     }
     void OnTime(const FrameMsgTime & time) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {

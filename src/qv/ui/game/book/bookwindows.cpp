@@ -16,6 +16,7 @@ class CBookWindow final : public UiCtlInstance {
 
     void OnCreate(const void *) override {
         FrameIgnoreMouse(Id());
+        When(CHILD_VIEW, &CBookWindow::Ask);
         Handle<GmBookShow>(&CBookWindow::OnShowBook);
         Listen<BookClosed>(&CBookWindow::OnBookClosed);
         Listen<ItemChanged>(&CBookWindow::OnItem);
@@ -59,10 +60,6 @@ class CBookWindow final : public UiCtlInstance {
         if (!PrefGetFlag(PREF_FLAG_ESCAPE_KEEPS_WINDOWS)) FrameRegisterKey(Id(), OS_KEY_ESCAPE);
     }
 
-    void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.childCode == CHILD_VIEW && notify.notifyId == BK_NOTIFY_REQUEST)
-            Ask(*reinterpret_cast<const BkRequest *>(notify.param1));
-    }
     void Ask(const BkRequest & request);
     void Open(u32 item, BkChanged::Kind kind);
     static void PlaySound(u32 sound) {  // heard from the character

@@ -2,6 +2,7 @@
 #include "base/rtl/str.h"
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctltext.h"
+#include "engine/controls/view/dlgmsg.h"
 #include "engine/text/text.h"
 #include "qv/char/chcli.h"
 #include "qv/composite/cps.h"
@@ -162,9 +163,9 @@ void CCharCreate::OnCreate(const void * createParam) {
     When(CHILD_BACK, &CCharCreate::GoBack);
     When(CHILD_CANCEL, &CCharCreate::OnCancel);
     When(CHILD_CREATE, &CCharCreate::Create);
-    When(CHILD_REFUSED, UI_ERROR_RETRY, &CCharCreate::Make);
+    When<ErrorRetry>(CHILD_REFUSED, &CCharCreate::Make);
     for (const u32 page : {CHILD_CHAPTER, CHILD_PROFESSION, CHILD_SEX})
-        When(page, CR_PAGE_NOTIFY_NEXT, &CCharCreate::GoOn);
+        When<PageDone>(page, &CCharCreate::GoOn);
     for (u32 step = 0; step < CR_STEPS; ++step) {
         FrameCreate(Id(),
                     FRAME_STYLE_RELAYOUT_PARENT | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_RADIO |
@@ -238,12 +239,12 @@ void CCharCreate::Refresh() {
 void CCharCreate::OnCancel() {
     UiPlaySound(UI_SOUND_STEP);
     m_isCanceled = true;
-    Notify(CHAR_CREATE_BACK);
+    Notify(DlgCancel{});
 }
 
 void CCharCreate::OnNotify(const FrameNotifyMsg & notify) {
     const u32 step = notify.childCode - CHILD_STEPS;
-    if (notify.childCode >= CHILD_STEPS && step < CR_STEPS && notify.notifyId == CTLBTN_NOTIFY_PRESSED) {
+    if (notify.childCode >= CHILD_STEPS && step < CR_STEPS && notify.Is<BtnClicked>()) {
         UiPlaySound(UI_SOUND_STEP);
         return m_context->SetStep(static_cast<CrStep>(step));
     }
@@ -325,7 +326,7 @@ void CCharCreate::OnMade(const CharCreated & made) {
 
 void CCharCreate::OnGranted(const FrameMsgAppEvent &) {
     m_isPending = false;
-    Notify(CHAR_CREATE_PLAY, reinterpret_cast<uptr>(&m_record), m_map);
+    Notify(CharMade{m_record, m_map});
 }
 
 void CCharCreate::OnRefused(const FrameMsgAppEvent & answer) {
@@ -336,7 +337,7 @@ void CCharCreate::OnRefused(const FrameMsgAppEvent & answer) {
 // To his choices, or, when he is made already, to the login: there he can be chosen.
 void CCharCreate::OnBack() {
     m_isPending = false;
-    if (m_isMade) Notify(CHAR_CREATE_LOG_OUT);
+    if (m_isMade) Notify(LogOutWanted{});
 }
 
 }  // namespace

@@ -51,15 +51,15 @@ class CHeightPage final : public CPage {
         FrameCreate(Id(), 0, CHILD_LABEL, CtlTextProc, TextEncode(TextId{418}));
         FrameSetTextStyle(Child(CHILD_LABEL), CONST_STYLE_HEADER_2);
         FrameCreate(Id(), CTLSLIDER_STYLE_VERTICAL, CHILD_SLIDER, UiCtlSliderProc, &RANGE, u"HeightSlider");
-        When(CHILD_SLIDER, CTLSLIDER_NOTIFY_CHANGED, &CHeightPage::OnSlider);
-        When(CHILD_SLIDER, CTLSLIDER_NOTIFY_RELEASED, &CHeightPage::OnSlider);
+        When<SliderChanged>(CHILD_SLIDER, &CHeightPage::OnSlider);
+        When<SliderReleased>(CHILD_SLIDER, &CHeightPage::OnSlider);
         Listen<CrLookChanged>(&CHeightPage::Refresh);
         Listen<CrSexChanged>(&CHeightPage::Refresh);
         FrameSubscribe<FrameMsgBeforeRender>(Id());
         Refresh();
     }
-    void OnSlider(const FrameNotifyMsg & notify) {
-        m_context->SetLook(CHAR_APPEARANCE_HEIGHT, static_cast<u32>(notify.param1));
+    void OnSlider() {
+        m_context->SetLook(CHAR_APPEARANCE_HEIGHT, static_cast<u32>(CtlSliderGetValue(Child(CHILD_SLIDER))));
     }
     void Refresh() {
         const i32 value =
@@ -108,7 +108,7 @@ class CColorsPage final : public UiCtlLaidOutOn<CPage> {
             FrameSetTextStyle(Child(CHILD_LABELS + slot), CONST_STYLE_HEADER_2);
             FrameCreate(Id(), 0, CHILD_ITEMS + slot, GmItemImageProc, &image);
             FrameCreate(Id(), 0, CHILD_COLORS + slot, GmColorPickProc, &pick);
-            When(CHILD_COLORS + slot, GM_COLOR_PICK_NOTIFY_PICKED, &CColorsPage::OnPicked);
+            When(CHILD_COLORS + slot, &CColorsPage::OnPicked);
             m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
             m_layout.AddFrame(CHILD_LABELS + slot, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE);
             if (slot == EQUIP_HEAD) AddShowHead();
@@ -126,10 +126,10 @@ class CColorsPage final : public UiCtlLaidOutOn<CPage> {
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.client, SKIN_PANEL_RAISED, FRAME_LAYER_GROUND);
     }
-    void OnPicked(const FrameNotifyMsg & notify) {
-        const u32 slot = notify.childCode - CHILD_COLORS;
+    void OnPicked(u32 child, const ColorPicked & picked) {
+        const u32 slot = child - CHILD_COLORS;
         UiPlaySound(UI_SOUND_SELECT);
-        m_context->SetColor(slot, m_colors[notify.param1]);
+        m_context->SetColor(slot, m_colors[picked.color]);
         if (slot != EQUIP_HEAD) return;
         CtlBtnSetChecked(Child(CHILD_SHOW_HEAD), true);
         m_context->SetShowsHead(true);
@@ -138,13 +138,12 @@ class CColorsPage final : public UiCtlLaidOutOn<CPage> {
         constexpr TextId TEXT_SHOW{409};
         FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_SHOW_HEAD, UiCtlBtnProc, TextEncode(TEXT_SHOW),
                     u"ShowHead");
-        When(CHILD_SHOW_HEAD, CTLBTN_NOTIFY_CHECKED, &CColorsPage::OnShowHead);
-        When(CHILD_SHOW_HEAD, CTLBTN_NOTIFY_UNCHECKED, &CColorsPage::OnShowHead);
+        When(CHILD_SHOW_HEAD, &CColorsPage::OnShowHead);
         m_layout.AddFrame(CHILD_SHOW_HEAD, CTLLAYOUT_RIGHT, CTLLAYOUT_MIDDLE);
     }
-    void OnShowHead() {
+    void OnShowHead(const BtnChecked & box) {
         UiPlaySound(UI_SOUND_SELECT);
-        m_context->SetShowsHead(CtlBtnIsChecked(Child(CHILD_SHOW_HEAD)));
+        m_context->SetShowsHead(box.isChecked);
     }
     // What these two professions wear on their heads is no cloth, and takes no dye.
     static bool HasColors(u32 slot, u32 item) {
@@ -192,7 +191,7 @@ private:
         m_layout.AddFrame(CHILD_LABEL, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMargins({0, 8, 0, 0});
         m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);
         m_layout.End();
-        When(CHILD_NAME, UI_NAME_CREATOR_NOTIFY_CHECKED, &CNamePage::OnChecked);
+        When<NameChecked>(CHILD_NAME, &CNamePage::OnChecked);
         Handle<GetName>(&CNamePage::OnGetName);
         FrameSetFocus(Child(CHILD_NAME));
     }

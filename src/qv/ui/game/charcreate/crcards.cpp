@@ -32,16 +32,15 @@ protected:
         if (!VERIFY(createParam)) return;
         m_context = static_cast<CrContext *>(const_cast<void *>(createParam));
         FrameIgnoreMouse(Id());
-        When(CHILD_CARDS, UI_CARD_SELECT_NOTIFY_CHOSEN, &CCardPage::OnCard);
+        When(CHILD_CARDS, &CCardPage::OnCard);
         Build();
     }
     void OnShow(const FrameMsgShow & msg) override {
         if (msg.isShown && Child(CHILD_CARDS)) UiCardSelectFadeIn(Child(CHILD_CARDS));
     }
-    void OnCard(const FrameNotifyMsg & notify) {
-        const bool isDouble = notify.param1 != 0;
-        Choose(static_cast<u32>(notify.param2));
-        if (isDouble && !IsGone()) Notify(CR_PAGE_NOTIFY_NEXT);
+    void OnCard(const CardChosen & chosen) {
+        Choose(chosen.card);
+        if (chosen.isDouble && !IsGone()) Notify(PageDone{});
     }
     void MakeCards(const UiCardSelectParams & track) {
         if (Child(CHILD_CARDS)) return UiCardSelectClear(Child(CHILD_CARDS));
@@ -73,8 +72,8 @@ class CChapterPage final : public CCardPage {
     void OnCreate(const void * createParam) override {
         CCardPage::OnCreate(createParam);
         Listen<AccountChanged>(&CChapterPage::Build);
-        When(CHILD_CARDS, UI_CARD_SELECT_NOTIFY_DISABLED, &CChapterPage::Offer);
-        When(CHILD_OFFER, DLGMSG_NOTIFY_YES, &CChapterPage::OpenShop);
+        When<CardRefused>(CHILD_CARDS, &CChapterPage::Offer);
+        When<DlgYes>(CHILD_OFFER, &CChapterPage::OpenShop);
     }
     void Build() override {
         static constexpr UiCardSelectParams TRACK = {{0.5f, 0.5f}, 0, 0.5f, 5};

@@ -141,7 +141,7 @@ void CPicker::OnDraw(const FrameMsgDraw & draw) {
 }
 
 void CPicker::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.childCode < CHILD_HEADS || notify.notifyId != DOLL_NOTIFY_PRESSED) return;
+    if (notify.childCode < CHILD_HEADS || !notify.Is<MousePressed>()) return;
     UiPlaySound(UI_SOUND_SELECT);
     m_param.context->SetLook(m_param.slot, notify.childCode - CHILD_HEADS);
 }

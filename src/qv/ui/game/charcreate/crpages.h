@@ -3,7 +3,7 @@
 #pragma once
 #include "qv/ui/game/charcreate/crcontext.h"
 
-constexpr u32 CR_PAGE_NOTIFY_NEXT = FRAME_NOTIFY_EX;  // the player has chosen by a double click
+struct PageDone {};  // the player has chosen by a double click
 
 void CrChapterProc(const FrameMsg & msg);  // these three show cards
 void CrProfessionProc(const FrameMsg & msg);

@@ -37,11 +37,8 @@ class CChatFilters final : public UiCtlInstance {
             FrameSetRect(Child(i), {width * static_cast<f32>(i), 0}, {width, size.size.y});
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        const bool isShown = notify.notifyId == CTLBTN_NOTIFY_CHECKED;
-        if (notify.childCode >= ArrayLength(FILTERS) ||
-            (!isShown && notify.notifyId != CTLBTN_NOTIFY_UNCHECKED))
-            return;
-        PrefSetFlag(ChatLogFilterPref(FILTERS[notify.childCode].channel), !isShown);
+        if (const auto * shown = notify.As<BtnChecked>())
+            PrefSetFlag(ChatLogFilterPref(FILTERS[notify.childCode].channel), !shown->isChecked);
     }
 };
 

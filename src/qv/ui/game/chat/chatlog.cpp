@@ -57,10 +57,10 @@ class CChatLog final : public UiCtlInstance {
     void AddNow(ChatChannel channel, const CodedChar * text) { Add(channel, text, TimeGetRealTime(), false); }
     void OnPref(const PrefMsgFlag & pref);
 
-    void OnItem(const FrameNotifyMsg & notify);
-    void OnPageSize(const FrameNotifyMsg & notify);
+    void OnItem(const ItemNotified & notify);
+    void OnPageSize(const CtlViewChange & change);
     void Rewrite(Line * line, TArray<char16_t> * text);
-    void OnLink(const Line & line, u32 link, bool isSelecting);
+    void OnLink(const Line & line, const LinkClicked & clicked);
 
     std::vector<Line> m_lines;  // by the code of their items
     u32 m_oldest = 0;
@@ -106,8 +106,8 @@ void CChatLog::OnCreate(const void *) {
                            CTLVIEW_STYLE_BARS_ALWAYS;
     m_lines.reserve(CHAT_LOG_SIZE);
     FrameIgnoreMouse(Id());
-    When(CHILD_VIEW, CTLFRAMELIST_NOTIFY_ITEM, &CChatLog::OnItem);
-    When(CHILD_VIEW, CTLVIEW_NOTIFY_PAGE_SIZE, &CChatLog::OnPageSize);
+    When(CHILD_VIEW, &CChatLog::OnItem);
+    When(CHILD_VIEW, &CChatLog::OnPageSize);
     const FrameId view = FrameCreate(Id(), STYLES, CHILD_VIEW, ViewProc, &PAGE);
     FrameIgnoreMouse(CtlViewGetPage(view));
     CtlViewShowBars(view, false);
@@ -228,14 +228,11 @@ void CChatLog::OnText(const FrameMsgText & text) {
     RefreshAll();
 }
 
-void CChatLog::OnItem(const FrameNotifyMsg & notify) {
-    const auto & item = *reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
-    if (item.childCode >= m_lines.size()) return;
-    Line & line = m_lines[item.childCode];
-    if (item.notifyId == CTLTEXTML_NOTIFY_REWRITE)
-        Rewrite(&line, &item.Answer<TArray<char16_t>>());
-    else if (item.notifyId == CTLTEXTML_NOTIFY_LINK)
-        OnLink(line, static_cast<u32>(item.param1), item.param2 != 0);
+void CChatLog::OnItem(const ItemNotified & notify) {
+    if (notify.item >= m_lines.size()) return;
+    Line & line = m_lines[notify.item];
+    if (const auto * rewrite = notify.what.As<TextRewrite>()) Rewrite(&line, &rewrite->text);
+    if (const auto * clicked = notify.what.As<LinkClicked>()) OnLink(line, *clicked);
 }
 
 void CChatLog::Rewrite(Line * line, TArray<char16_t> * text) {
@@ -246,11 +243,11 @@ void CChatLog::Rewrite(Line * line, TArray<char16_t> * text) {
     if (std::exchange(line->isEmpty, result.empty()) != line->isEmpty) Show(*line);
 }
 
-void CChatLog::OnLink(const Line & line, u32 link, bool isSelecting) {
+void CChatLog::OnLink(const Line & line, const LinkClicked & clicked) {
     constexpr u32 SENDER = 1;
-    if (link == SENDER) {
-        const std::u16string name = CtlTextMlGetLinkText(line.frame, link);
-        if (!isSelecting) return Notify(CHAT_LOG_NOTIFY_NAME, reinterpret_cast<uptr>(name.c_str()));
+    if (clicked.link == SENDER) {
+        const std::u16string name = CtlTextMlGetLinkText(line.frame, clicked.link);
+        if (!clicked.isDouble) return Notify(ChatSenderClicked{name.c_str()});
         char16_t plain[CHAT_EDIT_CHARS];
         ChatCopyWithoutSuffix(plain, name.c_str(), ArrayLength(plain));
         const u32 agent = CharCliPlayerGetAgent(CharCliPlayerFindByName(plain));
@@ -260,7 +257,7 @@ void CChatLog::OnLink(const Line & line, u32 link, bool isSelecting) {
     }
     const std::vector<ChatTemplate> templates = line.templates;  // whoever hears of it may write into the log
     for (const ChatTemplate & found : templates)
-        if (found.link == link)
+        if (found.link == clicked.link)
             FrameBroadcast(TemplateCode{0, found.type, found.code.c_str(), found.name.c_str()});
 }
 
@@ -271,8 +268,7 @@ static i32 EndOf(const CtlViewScroll & scroll) {
 }
 
 // Who has not scrolled back goes on seeing what is new.
-void CChatLog::OnPageSize(const FrameNotifyMsg & notify) {
-    const auto & change = *reinterpret_cast<const CtlViewChange *>(notify.param1);
+void CChatLog::OnPageSize(const CtlViewChange & change) {
     const CtlViewScroll & before = change.before.vertical;
     if (!m_isOpen || !before.page || before.pos >= EndOf(before))
         CtlViewSetScrollPosV(Child(CHILD_VIEW), EndOf(change.now.vertical));

@@ -5,11 +5,12 @@
 #pragma once
 #include "engine/frame/frame.h"
 
+struct ChatSenderClicked {
+    const char16_t * name;
+};
 void GmChatLogProc(const FrameMsg & msg);  // no createParam
 
 struct ChatLogShow {
     static constexpr u32 ID = 70;
     bool isOpen;
 };
-constexpr u32 CHAT_LOG_NOTIFY_NAME =
-    FRAME_NOTIFY_EX;  // a sender was clicked. param1: his name, const char16_t *

@@ -44,31 +44,38 @@ enum Child : u32 {
 
 // --- What the player writes into ----------------------------------------------------------------------
 
-enum EditNotify : u32 {
-    EDIT_NOTIFY_KEY = 0x100,  // param1: the key. Answer<bool>: the edit does not get it
-    EDIT_NOTIFY_CHAR,         // the same with a character
-    EDIT_NOTIFY_COLOR,        // Answer<u32>
+// It asks its window.
+struct EditKey {
+    u32 key;
+    bool isTaken = false;  // the edit does not get it
+};
+struct EditChar {
+    char16_t character;
+    bool isTaken = false;
+};
+struct EditColor {
+    u32 color = 0xFFFFFFFF;
 };
 
-template <class T>
-T Ask(FrameId edit, EditNotify notify, uptr param, T answer) {
-    FrameNotifyAsk(edit, notify, param, &answer);
-    return answer;
+template <class N>
+N Ask(FrameId edit, N question) {
+    FrameNotify(edit, question);
+    return question;
 }
 
 void EditProc(const FrameMsg & msg) {  // on top of an edit's skin
     bool isTaken = false;
     switch (msg.id) {
     case FrameMsgKeyDown::ID:
-        isTaken = Ask(msg.frame, EDIT_NOTIFY_KEY, msg.Data<FrameMsgKeyDown>().key.key, false);
+        isTaken = Ask(msg.frame, EditKey{msg.Data<FrameMsgKeyDown>().key.key}).isTaken;
         break;
     case FrameMsgChar::ID:
-        isTaken = Ask(msg.frame, EDIT_NOTIFY_CHAR, msg.Data<FrameMsgChar>().character, false);
+        isTaken = Ask(msg.frame, EditChar{msg.Data<FrameMsgChar>().character}).isTaken;
         break;
-    case CtlEditMsgText::ID:
-        if (!msg.Is<CtlEditMsgText>() || msg.Data<CtlEditMsgText>().isHint) break;
-        FrameText text = msg.Data<CtlEditMsgText>().text;
-        text.color = Ask(msg.frame, EDIT_NOTIFY_COLOR, 0, 0xFFFFFFFFu);
+    }
+    if (const auto * line = msg.As<CtlEditMsgText>(); line && !line->isHint) {
+        FrameText text = line->text;
+        text.color = Ask(msg.frame, EditColor{}).color;
         return FrameContentAddText(msg.frame, text);
     }
     if (!isTaken && FrameIsValid(msg.frame)) FrameCallBaseProc(msg);
@@ -112,12 +119,11 @@ void TabProc(const FrameMsg & msg) {
                       CtlBtnIsChecked(msg.frame) ? SKIN_TAB_CHOSEN : SKIN_TAB, FRAME_LAYER_GROUND);
         break;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {9, 3, 9, 3}; return;
-    case CtlBtnMsgText::ID: {
-        if (!msg.Is<CtlBtnMsgText>()) break;
-        FrameText text = msg.Data<CtlBtnMsgText>().text;
+    }
+    if (const auto * caption = msg.As<CtlBtnMsgText>()) {
+        FrameText text = caption->text;
         text.color = !FrameIsEnabled(msg.frame) ? 0xFF808080 : 0xFFF0F0F0;
         return FrameContentAddText(msg.frame, text);
-    }
     }
     FrameCallBaseProc(msg);
 }
@@ -167,21 +173,17 @@ class CGmChat final : public UiCtlInstance {
     void RefreshNames();
 
     // --- What happens to it
-    void OnMessageKey(const FrameNotifyMsg & notify);
-    void OnNameKey(const FrameNotifyMsg & notify);
-    void OnEditChar(const FrameNotifyMsg & notify);
-    void OnColor(const FrameNotifyMsg & notify);
+    void OnMessageKey(EditKey & ask);
+    void OnNameKey(EditKey & ask);
+    void OnEditChar(u32 child, EditChar & ask);
+    void OnColor(EditColor & ask);
     void OnNameChanged() { SetLimit(), CheckText(); }
-    void OnMessageGoes(const FrameNotifyMsg & edit) {
-        ChatEditSaveMessage(Text(CHILD_MESSAGE).c_str(), FrameHasFocus(edit.frame));
+    void OnMessageGoes() {
+        ChatEditSaveMessage(Text(CHILD_MESSAGE).c_str(), FrameHasFocus(Child(CHILD_MESSAGE)));
     }
-    void OnNameGoes(const FrameNotifyMsg & edit) {
-        ChatEditSaveName(Text(CHILD_NAME).c_str(), FrameHasFocus(edit.frame));
-    }
-    void OnSender(const FrameNotifyMsg & notify) {
-        OpenWhisper(reinterpret_cast<const char16_t *>(notify.param1));
-    }
-    void OnTab(const FrameNotifyMsg & notify);
+    void OnNameGoes() { ChatEditSaveName(Text(CHILD_NAME).c_str(), FrameHasFocus(Child(CHILD_NAME))); }
+    void OnSender(const ChatSenderClicked & sender) { OpenWhisper(sender.name); }
+    void OnTab(const PageSelected & selected);
     void OnStateButton() { Set(m_state == CLOSED ? OPEN : CLOSED, m_tab); }
 
     void OnCloseAsked() { Set(CLOSED, m_tab); }
@@ -225,22 +227,22 @@ void CGmChat::OnCreate(const void *) {
     FrameSetDepth(Child(CHILD_LOG), -1);
     for (const u32 edit : {CHILD_MESSAGE, CHILD_NAME}) {
         FrameSubclass(Child(edit), EditProc);
-        When(edit, EDIT_NOTIFY_CHAR, &CGmChat::OnEditChar);
+        When(edit, &CGmChat::OnEditChar);
     }
     CtlEditSetMaxChars(Child(CHILD_NAME), NAME_CHARS + 1);
     CtlEditSetHintText(Child(CHILD_NAME), TextEncode(TEXT_NAME));
     MakeTabs();
 
     When(CHILD_STATE, &CGmChat::OnStateButton);
-    When(CHILD_MESSAGE, &CGmChat::CheckText);
-    When(CHILD_MESSAGE, EDIT_NOTIFY_KEY, &CGmChat::OnMessageKey);
-    When(CHILD_MESSAGE, EDIT_NOTIFY_COLOR, &CGmChat::OnColor);
-    When(CHILD_MESSAGE, FRAME_NOTIFY_DESTROYING, &CGmChat::OnMessageGoes);
-    When(CHILD_NAME, &CGmChat::OnNameChanged);
-    When(CHILD_NAME, EDIT_NOTIFY_KEY, &CGmChat::OnNameKey);
-    When(CHILD_NAME, FRAME_NOTIFY_DESTROYING, &CGmChat::OnNameGoes);
-    When(CHILD_LOG, CHAT_LOG_NOTIFY_NAME, &CGmChat::OnSender);
-    When(CHILD_TABS, CTLPAGE_NOTIFY_SELECTED, &CGmChat::OnTab);
+    When<EditChanged>(CHILD_MESSAGE, &CGmChat::CheckText);
+    When(CHILD_MESSAGE, &CGmChat::OnMessageKey);
+    When(CHILD_MESSAGE, &CGmChat::OnColor);
+    When<ChildDestroying>(CHILD_MESSAGE, &CGmChat::OnMessageGoes);
+    When<EditChanged>(CHILD_NAME, &CGmChat::OnNameChanged);
+    When(CHILD_NAME, &CGmChat::OnNameKey);
+    When<ChildDestroying>(CHILD_NAME, &CGmChat::OnNameGoes);
+    When(CHILD_LOG, &CGmChat::OnSender);
+    When(CHILD_TABS, &CGmChat::OnTab);
 
     Handle<FrameMsgHitClient>(&CGmChat::OnHit);
     Handle<GmChatClose>(&CGmChat::OnCloseAsked);
@@ -376,9 +378,10 @@ void CGmChat::OnFocus() {
     FrameSetFocus(Child(wantsName ? CHILD_NAME : CHILD_MESSAGE));
 }
 
-void CGmChat::OnTab(const FrameNotifyMsg & notify) {
-    if (!VERIFY(notify.param1 < CHAT_TABS)) return;
-    Set(m_state, static_cast<ChatTab>(notify.param1));
+void CGmChat::OnTab(const PageSelected & selected) {
+    const auto tab = static_cast<ChatTab>(selected.page);
+    if (!VERIFY(tab < CHAT_TABS)) return;
+    Set(m_state, tab);
     OnFocus();
 }
 
@@ -491,17 +494,16 @@ void CGmChat::OnKeyDown(const FrameMsgKeyDown & key) {
             return SelectTab(static_cast<ChatTab>(tab));
 }
 
-void CGmChat::OnEditChar(const FrameNotifyMsg & notify) {
-    const ChatTab tab = ChatTabOfSign(static_cast<char16_t>(notify.param1));
-    const bool isSign = tab < CHAT_TABS && !CtlEditGetTextLength(notify.frame);
-    notify.Answer<bool>() = isSign;
-    if (isSign) SelectTab(tab);
+void CGmChat::OnEditChar(u32 child, EditChar & ask) {
+    const ChatTab tab = ChatTabOfSign(ask.character);
+    ask.isTaken = tab < CHAT_TABS && !CtlEditGetTextLength(Child(child));
+    if (ask.isTaken) SelectTab(tab);
 }
 
-void CGmChat::OnMessageKey(const FrameNotifyMsg & notify) {
-    if (CtlEditIsComposing(notify.frame)) return;
-    notify.Answer<bool>() = true;
-    switch (notify.param1) {
+void CGmChat::OnMessageKey(EditKey & ask) {
+    if (CtlEditIsComposing(Child(CHILD_MESSAGE))) return;
+    ask.isTaken = true;
+    switch (ask.key) {
     case OS_KEY_ESCAPE: return Leave();
     case OS_KEY_ENTER:
     case OS_KEY_PAD_ENTER: return m_failures ? void() : Send();
@@ -516,15 +518,15 @@ void CGmChat::OnMessageKey(const FrameNotifyMsg & notify) {
         return SetMessage(line ? line : u"");
     }
     }
-    notify.Answer<bool>() = false;
+    ask.isTaken = false;
 }
 
-void CGmChat::OnNameKey(const FrameNotifyMsg & notify) {
-    const u32 key = static_cast<u32>(notify.param1);
-    const bool isEnter = key == OS_KEY_ENTER || key == OS_KEY_PAD_ENTER;
-    if (CtlEditIsComposing(notify.frame) || (!isEnter && key != OS_KEY_TAB && key != OS_KEY_ESCAPE)) return;
-    notify.Answer<bool>() = true;
-    if (key == OS_KEY_TAB || (isEnter && !Text(CHILD_NAME).empty())) {
+void CGmChat::OnNameKey(EditKey & ask) {
+    const bool isEnter = ask.key == OS_KEY_ENTER || ask.key == OS_KEY_PAD_ENTER;
+    if (!isEnter && ask.key != OS_KEY_TAB && ask.key != OS_KEY_ESCAPE) return;
+    if (CtlEditIsComposing(Child(CHILD_NAME))) return;
+    ask.isTaken = true;
+    if (ask.key == OS_KEY_TAB || (isEnter && !Text(CHILD_NAME).empty())) {
         FrameSetFocus(Child(CHILD_MESSAGE));
         return;
     }
@@ -532,9 +534,9 @@ void CGmChat::OnNameKey(const FrameNotifyMsg & notify) {
     if (m_state == OPEN_FOR_ONE) Set(CLOSED, m_tab);
 }
 
-void CGmChat::OnColor(const FrameNotifyMsg & notify) {
+void CGmChat::OnColor(EditColor & ask) {
     const bool isPlain = m_failures || Text(CHILD_MESSAGE)[0] == '/';
-    notify.Answer<u32>() = isPlain || m_tab >= CHAT_TABS ? 0xFFFFFFFF : ChatTabGet(m_tab).color;
+    if (!isPlain && m_tab < CHAT_TABS) ask.color = ChatTabGet(m_tab).color;
 }
 
 void GmChatProc(const FrameMsg & msg) { UiCtlInstanceProc<CGmChat>(msg); }

@@ -115,9 +115,9 @@ class CColorPick final : public UiCtlInstance {
         msg.size = {SIDE * static_cast<f32>(Columns()), SIDE * static_cast<f32>(m_param.rows)};
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.notifyId != CTLBTN_NOTIFY_PRESSED) return;
+        if (!notify.Is<BtnClicked>()) return;
         m_param.selected = notify.childCode;
-        Notify(GM_COLOR_PICK_NOTIFY_PICKED, notify.childCode);
+        Notify(ColorPicked{notify.childCode});
     }
     void OnGetSelected(GetSelected & msg) { msg.value = m_param.selected; }
     void OnSelect(const Select & msg) {

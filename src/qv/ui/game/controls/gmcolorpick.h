@@ -10,7 +10,9 @@ struct GmColorPick {     // createParam
     bool areOfGuild = false;
     bool isFirstBlank = false;  // it stands for "no colour"
 };
-constexpr u32 GM_COLOR_PICK_NOTIFY_PICKED = FRAME_NOTIFY_EX;  // param1: its index
+struct ColorPicked {
+    u32 color;  // its index
+};
 void GmColorPickProc(const FrameMsg & msg);
 
 u32 GmColorPickGetSelected(FrameId pick);

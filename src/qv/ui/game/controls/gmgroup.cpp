@@ -1,5 +1,4 @@
 #include "qv/ui/game/controls/gmgroup.h"
-#include "qv/ui/controls/uictlgroup.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/controls/gmplace.h"
 
@@ -31,13 +30,19 @@ private:
         if (group.sort) CtlFrameListSetSortHandler(list, group.sort);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.notifyId < FRAME_NOTIFY_EX) return;
-        if (notify.childCode == CHILD_LIST)
-            return Notify(GM_GROUP_NOTIFY_LIST, reinterpret_cast<uptr>(&notify));
-        if (notify.notifyId == UI_GROUP_NOTIFY_DECODED) return Notify(GM_GROUP_NOTIFY_NAMED);
-        if (notify.notifyId != UI_GROUP_NOTIFY_OPENED) return;
-        ShowList(Id(), notify.param1 != 0);
-        Notify(GM_GROUP_NOTIFY_OPENED, notify.param1);
+        if (notify.childCode == CHILD_HEADER) {
+            if (const auto * opened = notify.As<GroupOpened>()) ShowList(Id(), opened->isOpen);
+            return PassOn(notify);
+        }
+        const u32 group = FrameGetChildId(Id());
+        if (const auto * item = notify.As<ItemNotified>())
+            Notify(RowNotified{group, item->item, item->what});
+        else if (const auto * selected = notify.As<ListSelected>())
+            Notify(RowNotified{group, selected->item, notify});
+        else if (const auto * deselected = notify.As<ListDeselected>())
+            Notify(RowNotified{group, deselected->item, notify});
+        else if (const auto * acted = notify.As<ListActed>())
+            Notify(RowNotified{group, acted->item, notify});
     }
     void Place(GmPlace & place) override {
         constexpr f32 INDENT = 10;

@@ -5,9 +5,13 @@
 //     CtlFrameListAddItem(GmGroupGetList(friends), 0, id, FriendProc, &record);
 //
 // Whoever makes it remembers whether it is open, and says in its name how many items it has.
+//
+// It tells GroupOpened (uictlgroup.h), TextDecoded when its name is there, and RowNotified for all that happens in its
+// list. The list that groups are items of hands on the last as it is.
 #pragma once
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/text/text.h"
+#include "qv/ui/controls/uictlgroup.h"
 
 constexpr u32 GM_GROUP_FLUSH = FRAME_STYLE_EX;  // a style: its items are not further in than its name
 
@@ -16,11 +20,6 @@ struct GmGroup {  // createParam
     bool isOpen = true;
     CtlFrameListSortProc sort = nullptr;
     FrameProc list = CtlFrameListProc;  // or CtlFrameListSelProc
-};
-enum GmGroupNotify : u32 {
-    GM_GROUP_NOTIFY_OPENED = FRAME_NOTIFY_EX,  // by the player. param1: bool, or it was closed
-    GM_GROUP_NOTIFY_NAMED,                     // its name is there: it may belong elsewhere among the others
-    GM_GROUP_NOTIFY_LIST,                      // param1: what its list notifies, a const FrameNotifyMsg *
 };
 void GmGroupProc(const FrameMsg & msg);
 

@@ -1,5 +1,5 @@
 #include "qv/ui/game/controls/gmgrouplist.h"
-#include "engine/controls/ctltextselectable.h"
+#include "qv/ui/controls/uictlgroup.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictlview.h"
@@ -31,7 +31,8 @@ class CGroupList final : public UiCtlInstance {
                                        reinterpret_cast<CtlFrameListSortProc>(const_cast<void *>(sort)));
         Handle<GetSelection>(&CGroupList::TellSelection);
         Handle<SetSelection>(&CGroupList::OnSelect);
-        When(CHILD_VIEW, CTLFRAMELIST_NOTIFY_ITEM, &CGroupList::OnGroup);
+        When(CHILD_VIEW, &CGroupList::OnGroup);
+        When(CHILD_VIEW, &CGroupList::OnRow);
     }
     void TellSelection(GetSelection & ask) { ask.code = m_selected; }
     void OnSelect(const SetSelection & set) {
@@ -46,35 +47,27 @@ class CGroupList final : public UiCtlInstance {
         if (group && FrameIsValid(group)) CtlFrameListClearSelection(GmGroupGetList(group));
     }
 
-    void OnGroup(const FrameNotifyMsg & notify) {
-        const auto & ofGroup = *reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
-        if (ofGroup.notifyId == GM_GROUP_NOTIFY_OPENED)
-            Notify(GM_GROUP_LIST_NOTIFY_OPENED, ofGroup.childCode);
-        if (ofGroup.notifyId == GM_GROUP_NOTIFY_NAMED)
-            CtlFrameListResortItem(Child(CHILD_VIEW), ofGroup.childCode);
-        if (ofGroup.notifyId == GM_GROUP_NOTIFY_LIST)
-            OnList(ofGroup.frame, *reinterpret_cast<const FrameNotifyMsg *>(ofGroup.param1));
+    void OnGroup(const ItemNotified & group) {
+        if (const auto * opened = group.what.As<GroupOpened>())
+            Notify(ListGroupOpened{group.item, opened->isOpen});
+        if (group.what.Is<TextDecoded>()) CtlFrameListResortItem(Child(CHILD_VIEW), group.item);
     }
-    void OnList(FrameId group, const FrameNotifyMsg & notify) {
-        switch (notify.notifyId) {
-        case CTLFRAMELIST_NOTIFY_SELECTED: {
+    void OnRow(const RowNotified & row) {
+        const FrameId group = FrameGetParent(row.what.frame);  // the list in it tells what is selected
+        if (row.what.Is<ListSelected>()) {
             const FrameId former = std::exchange(m_group, group);
             if (former != group) Clear(former);
-            return SetSelected(static_cast<u32>(notify.param1));
-        }
-        case CTLFRAMELIST_NOTIFY_DESELECTED:
+            SetSelected(row.row);
+        } else if (row.what.Is<ListDeselected>()) {
             if (group == m_group || !m_group) SetSelected(0);
-            return;
-        case CTLFRAMELIST_NOTIFY_ITEM:
-            if (reinterpret_cast<const FrameNotifyMsg *>(notify.param1)->notifyId ==
-                CTLTEXTSELECTABLE_NOTIFY_ACT)
-                Notify(GM_GROUP_LIST_NOTIFY_ACT);
-            return;
+        } else if (row.what.Is<ListActed>()) {
+            PassOn(row.what);
+        } else {
+            Notify(row);
         }
     }
     void SetSelected(u32 code) {
-        if (std::exchange(m_selected, code) != code && !m_isQuiet)
-            Notify(GM_GROUP_LIST_NOTIFY_SELECTED, code);
+        if (std::exchange(m_selected, code) != code && !m_isQuiet) Notify(ListSelected{code});
     }
 
     FrameId m_group = FRAME_NONE;  // that has the selected item

@@ -1,18 +1,18 @@
 // gmgrouplist.h - a list in groups that open and close, with one selection over all of them.
 //
 //     GmGroupListAddItem(list, {CATEGORY, {name, isOpen, SortByAge}}, game.key, GameProc, &game);
-//     When(CHILD_LIST, GM_GROUP_LIST_NOTIFY_SELECTED, &CWindow::OnSelected);
+//     When(CHILD_LIST, &CWindow::OnSelected);  // const ListSelected &
 //
 // Items are rows that can be selected (gmselection.h). A group comes with its first item and goes with its last, and is
 // hidden while it shows none. Codes of items are their own in all groups.
 #pragma once
 #include "qv/ui/game/controls/gmgroup.h"
 
-enum GmGroupListNotify : u32 {
-    GM_GROUP_LIST_NOTIFY_SELECTED = FRAME_NOTIFY_EX,  // param1: the item's code; 0: none
-    GM_GROUP_LIST_NOTIFY_ACT,                         // it was pressed twice
-    GM_GROUP_LIST_NOTIFY_OPENED,                      // param1: the group's code; or it was closed
+struct ListGroupOpened {
+    u32 group;
+    bool isOpen;
 };
+// Tells ListSelected, with 0 for none, ListActed, ListGroupOpened, and RowNotified for whatever else a row tells.
 void GmGroupListProc(const FrameMsg & msg);  // createParam: a CtlFrameListSortProc for the groups, or null
 
 struct GmGroupOf {

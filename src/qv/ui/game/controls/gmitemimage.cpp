@@ -77,6 +77,8 @@ u32 RarityColor(u32 flags) {
 
 // --- while its file is on the way
 
+struct HasCome {};
+
 class CWaiting final : public UiCtlInstance {
 private:
     static constexpr f32 LOOK_SECONDS = 0.1f, FADE_SECONDS = 0.75f;
@@ -94,7 +96,7 @@ private:
         if (!IsThere(m_item)) return FrameSetTimer(Id(), 0, LOOK_SECONDS);
         if (m_item.type == GM_ITEM_IMAGE_ITEM) UiIconInvalidateItem(m_item.item);
         FrameFadeOpacity(Id(), 1, 0, FADE_SECONDS);
-        Notify(FRAME_NOTIFY_EX);
+        Notify(HasCome{});
     }
 
     GmItemImageSetItem m_item;
@@ -128,7 +130,7 @@ private:
         FrameContentClear(Id());
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.childCode == CHILD_WAITING && notify.notifyId == FRAME_NOTIFY_EX) FrameContentClear(Id());
+        if (notify.Is<HasCome>()) FrameContentClear(Id());
     }
     void OnDraw(const FrameMsgDraw & draw) override;
     void DrawGround(const Rect2f & rect);

@@ -13,15 +13,15 @@ void GmQueuedText::OnCreate(const void *) {
 
 void GmQueuedText::OnTimer(const FrameMsgTimer &) {
     FadeAway();
-    Notify(UI_FRAME_QUEUE_NOTIFY_LEAVE_SHOWN);
+    Notify(QueueLeave{.staysShown = true});
 }
 
 void GmQueuedText::OnDecoded(const char16_t * text) {
     if (m_seconds > 0) return;
     m_seconds = std::max(GmTextDisplaySeconds(text), m_leastSeconds);
-    bool isActive = false;
-    FrameNotifyAsk(Id(), UI_FRAME_QUEUE_NOTIFY_IS_ACTIVE, 0, &isActive);
-    if (isActive) Show();
+    QueueIsActive ask;
+    Notify(ask);
+    if (ask.isActive) Show();
 }
 
 void GmQueuedText::OnStart() {

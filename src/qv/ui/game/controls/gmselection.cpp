@@ -29,13 +29,9 @@ void GmSelectionProc(const FrameMsg & msg) {
                                (*msg.param & HOT) != 0);
         break;
     }
-    case MsgHot::ID:
-        if (!msg.Is<MsgHot>()) break;
-        return SetBit(msg, HOT, msg.Data<MsgHot>().value);
-    case MsgSelected::ID:
-        if (!msg.Is<MsgSelected>()) break;
-        return SetBit(msg, SELECTED, msg.Data<MsgSelected>().value);
     }
+    if (const auto * hot = msg.As<MsgHot>()) return SetBit(msg, HOT, hot->value);
+    if (const auto * selected = msg.As<MsgSelected>()) return SetBit(msg, SELECTED, selected->value);
     FrameCallBaseProc(msg);
 }
 void GmSelectionSetHot(FrameId selection, bool isHot) { FrameSend(selection, MsgHot{isHot}); }
@@ -56,11 +52,12 @@ void GmRow::OnCreate(const void *) {
 
 void GmRow::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
-    FrameMouse press = mouse;
-    Notify(CTLTEXTSELECTABLE_NOTIFY_SELECT);
-    if (!press.isDouble || IsGone()) return;
+    Notify(ItemSelecting{}, {CTLTEXTSELECTABLE_NOTIFY_SELECT});
+    if (!mouse.isDouble || IsGone()) return;
     OnDoublePress();
-    if (!IsGone()) Notify(CTLTEXTSELECTABLE_NOTIFY_ACT, reinterpret_cast<uptr>(&press));
+    if (!IsGone())
+        Notify(ItemActed{true}, {CTLTEXTSELECTABLE_NOTIFY_ACT,
+                                 reinterpret_cast<uptr>(static_cast<const FrameMouse *>(&mouse))});
 }
 
 void GmRow::OnMouseFocus(const FrameMsgMouseFocus & focus) {

@@ -33,7 +33,7 @@ protected:
     void OnCreate(const void *) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override;
-    virtual void OnDoublePress() {}  // the parent hears of it too: CTLTEXTSELECTABLE_NOTIFY_ACT
+    virtual void OnDoublePress() {}  // the parent hears of it too: ItemActed
     virtual void OnSelected(bool) {}
 
     bool IsSelected() const { return m_isSelected; }

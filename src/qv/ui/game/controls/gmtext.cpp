@@ -15,14 +15,11 @@ void GmEditProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlEditProc; return;
     case FrameMsgNotify::ID: {
-        constexpr struct {
-            u32 notifyId, keeps;
-        } LEAVES[] = {{CTL_EDIT_NOTIFY_ENTER, GM_EDIT_KEEPS_ENTER},
-                      {CTL_EDIT_NOTIFY_ESCAPE, GM_EDIT_KEEPS_ESCAPE},
-                      {CTL_EDIT_NOTIFY_TAB, GM_EDIT_KEEPS_TAB}};
-        const u32 notifyId = msg.Data<FrameMsgNotify>().notify.notifyId;
-        for (const auto & leave : LEAVES)
-            if (notifyId == leave.notifyId && !(msg.classFlags & leave.keeps)) FrameSetFocus(FRAME_NONE);
+        const FrameNotifyMsg & notify = msg.Data<FrameMsgNotify>().notify;
+        const u32 pressed = (notify.Is<EditEnter>() ? GM_EDIT_KEEPS_ENTER : 0) |
+                            (notify.Is<EditEscape>() ? GM_EDIT_KEEPS_ESCAPE : 0) |
+                            (notify.Is<EditTab>() ? GM_EDIT_KEEPS_TAB : 0);
+        if (pressed & ~msg.classFlags) FrameSetFocus(FRAME_NONE);
         break;
     }
     }

@@ -105,7 +105,8 @@ private:
 
     void OnCreate(const void *) override;
     void OnSize(const FrameMsgSize & size) override;
-    void OnNotify(const FrameNotifyMsg & notify) override;
+    void OnGroup(const ItemNotified & group);
+    void OnGuild(const RowNotified & guild);
 
     FrameId List() const { return Child(CHILD_GUILDS); }
     FrameId GroupOf(u32 role) const { return CtlFrameListGetItemFrameId(List(), role); }
@@ -177,12 +178,14 @@ void CAlliance::OnCreate(const void *) {
     u32 cursor = 0;
     while (const GuildRecord * guild = GuildCliNextAllianceGuild(&cursor)) Add(*guild);
     OfferInvite(), ShowInvitations(), ShowTabard(), ShowButtons();
+    When(CHILD_GUILDS, &CAlliance::OnGroup);
+    When(CHILD_GUILDS, &CAlliance::OnGuild);
     When(CHILD_REMOVE, &CAlliance::AskRemove);
     When(CHILD_LEAVE, &CAlliance::AskLeave);
     When(CHILD_CANCEL_INVITE, &CAlliance::AskCancel);
     When(CHILD_LEAVE_HALL, &CAlliance::LeaveHall);
     When(CHILD_VISIT, &CAlliance::Visit);
-    When(CHILD_QUESTION, DLGMSG_NOTIFY_YES, &CAlliance::OnConfirmed);
+    When<DlgYes>(CHILD_QUESTION, &CAlliance::OnConfirmed);
     Listen<AllyChanged>(&CAlliance::OnAlly);
     Listen<AllyRemoved>(&CAlliance::OnAllyGone);
     Listen<AlliesCleared>(&CAlliance::OnCleared);
@@ -295,18 +298,16 @@ void CAlliance::Select(u32 guild, u32 role) {
     ShowButtons();
 }
 
-void CAlliance::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.childCode != CHILD_GUILDS || notify.notifyId != CTLFRAMELIST_NOTIFY_ITEM) return;
-    const auto & item = *reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
-    const u32 role = static_cast<u32>(FrameGetUserData(item.frame)), bit = 1u << (role & 31);
+void CAlliance::OnGroup(const ItemNotified & group) {
+    const u32 bit = 1u << (group.item & 31);
     u32 & closed = GuildContextGet().closedRoles;
-    if (item.notifyId == GM_GROUP_NOTIFY_OPENED) closed = item.param1 ? closed & ~bit : closed | bit;
-    if (item.notifyId != GM_GROUP_NOTIFY_LIST) return;
-    const auto & inner = *reinterpret_cast<const FrameNotifyMsg *>(item.param1);
-    if (inner.notifyId == CTLFRAMELIST_NOTIFY_SELECTED) return Select(static_cast<u32>(inner.param1), role);
-    if (inner.notifyId != CTLFRAMELIST_NOTIFY_ITEM) return;
-    const auto & row = *reinterpret_cast<const FrameNotifyMsg *>(inner.param1);
-    if (row.notifyId != CTLTEXTSELECTABLE_NOTIFY_ACT) return;
+    if (const auto * opened = group.what.As<GroupOpened>())
+        closed = opened->isOpen ? closed & ~bit : closed | bit;
+}
+
+void CAlliance::OnGuild(const RowNotified & guild) {
+    if (guild.what.Is<ListSelected>()) Select(guild.row, guild.group);
+    if (!guild.what.Is<ListActed>()) return;
     for (const u32 button : {CHILD_LEAVE_HALL, CHILD_VISIT})
         if (FrameIsShown(Child(button)) && FrameIsEnabled(Child(button))) return CtlBtnClick(Child(button));
 }

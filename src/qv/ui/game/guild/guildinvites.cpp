@@ -114,10 +114,8 @@ private:
         if (answered.transaction == m_pending) m_pending = 0;
         ShowButtons();
     }
-    void OnItem(const FrameNotifyMsg & notify) {
-        const auto * item = reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
-        if (item && item->notifyId == CTLTEXTSELECTABLE_NOTIFY_ACT && FrameIsEnabled(Child(CHILD_ACCEPT)))
-            Accept();
+    void OnActed() {
+        if (FrameIsEnabled(Child(CHILD_ACCEPT))) Accept();
     }
     const GuildInvitation * Selected() const {
         u32 index = 0;
@@ -153,9 +151,9 @@ void CInviteList::OnCreate(const void * param) {
     if (!CreateChildren(CHILDREN)) return;
     FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
     FrameSubclass(Child(CHILD_LIST), UiCtlPanelSkinProc);
-    When(CHILD_LIST, CTLFRAMELIST_NOTIFY_SELECTED, &CInviteList::ShowButtons);
-    When(CHILD_LIST, CTLFRAMELIST_NOTIFY_DESELECTED, &CInviteList::ShowButtons);
-    When(CHILD_LIST, CTLFRAMELIST_NOTIFY_ITEM, &CInviteList::OnItem);
+    When<ListSelected>(CHILD_LIST, &CInviteList::ShowButtons);
+    When<ListDeselected>(CHILD_LIST, &CInviteList::ShowButtons);
+    When<ListActed>(CHILD_LIST, &CInviteList::OnActed);
     When(CHILD_ACCEPT, &CInviteList::Accept);
     When(CHILD_DECLINE, &CInviteList::Decline);
     Listen<GuildRankChanged>(&CInviteList::ShowButtons);
@@ -295,10 +293,10 @@ void CInviteEdit::OnCreate(const void * param) {
     if (!CreateChildren(CHILDREN, u"GuildInviteEdit")) return;
     CtlEditSetMaxChars(Child(CHILD_NAME), m_invite->chars);
     GmGoldSetAmount(Child(CHILD_GOLD), m_invite->gold);
-    When(CHILD_NAME, CTL_EDIT_NOTIFY_CHANGED, &CInviteEdit::OnTyped);
-    When(CHILD_NAME, CTL_EDIT_NOTIFY_ENTER, &CInviteEdit::OnEnter);
+    When<EditChanged>(CHILD_NAME, &CInviteEdit::OnTyped);
+    When<EditEnter>(CHILD_NAME, &CInviteEdit::OnEnter);
     When(CHILD_INVITE, &CInviteEdit::Ask);
-    When(CHILD_QUESTION, DLGMSG_NOTIFY_YES, &CInviteEdit::Send);
+    When<DlgYes>(CHILD_QUESTION, &CInviteEdit::Send);
     OnTyped();
 }
 

@@ -14,5 +14,5 @@ void GuildRequestsEnd();
 u32 GuildRequestStart(GuildRequest request, const char16_t * name, u32 number = 0);
 void GuildRequestAnswered(const GuildAnswered & answer);
 
-// Asks the player first. His answer comes as DLGMSG_NOTIFY_YES of the child.
+// Asks the player first. His answer comes as DlgYes of the child.
 FrameId GuildAskPlayer(FrameId parent, u32 childCode, const CodedChar * question);

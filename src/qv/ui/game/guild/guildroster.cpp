@@ -81,7 +81,7 @@ private:
     }
     void AddOwnEntries(const GuildMember & member);
     void AddOthersEntries(const GuildMember & member);
-    void OnChosen(const FrameNotifyMsg & notify);
+    void OnChosen(const MenuChosen & notify);
     void OnConfirmed();
     void Whisper() const;
 
@@ -102,9 +102,9 @@ void CMember::OnCreate(const void * param) {
     if (!CreateChildren(CHILDREN)) return;
     Handle<Refresh>(&CMember::Show);
     Listen<GuildRankChanged>(&CMember::Show);
-    When(CHILD_MENU, UI_DROP_MENU_NOTIFY_OPENED, &CMember::FillMenu);
-    When(CHILD_MENU, UI_DROP_MENU_NOTIFY_CHOSEN, &CMember::OnChosen);
-    When(CHILD_QUESTION, DLGMSG_NOTIFY_YES, &CMember::OnConfirmed);
+    When<MenuOpened>(CHILD_MENU, &CMember::FillMenu);
+    When(CHILD_MENU, &CMember::OnChosen);
+    When<DlgYes>(CHILD_QUESTION, &CMember::OnConfirmed);
     Show();
 }
 
@@ -197,7 +197,7 @@ void CMember::FillMenu() {
         AddOthersEntries(*member);
 }
 
-void CMember::OnChosen(const FrameNotifyMsg & notify) {
+void CMember::OnChosen(const MenuChosen & chosen) {
     constexpr struct {
         GuildRequest request;
         u32 question;
@@ -205,9 +205,9 @@ void CMember::OnChosen(const FrameNotifyMsg & notify) {
                      {GUILD_CANCEL_INVITE, 611}, {GUILD_KICK, 613},        {GUILD_LEAVE, 614},
                      {GUILD_PROMOTE, 615},       {GUILD_CANCEL_GUEST, 616}};
     const GuildMember * member = GuildCliGetMember(m_member);
-    if (notify.param1 == WHISPER) return Whisper();
+    if (chosen.value == WHISPER) return Whisper();
     const auto * row =
-        std::ranges::find(QUESTIONS, notify.param1, [](const auto & each) { return uptr{each.request}; });
+        std::ranges::find(QUESTIONS, chosen.value, [](const auto & each) { return uptr{each.request}; });
     if (!member || row == std::end(QUESTIONS) || Child(CHILD_QUESTION)) return;
     m_asked = row->request;
     GuildAskPlayer(Id(), CHILD_QUESTION,
@@ -242,7 +242,7 @@ private:
 
     void OnCreate(const void *) override;
     void OnTimer(const FrameMsgTimer & timer) override;
-    void OnNotify(const FrameNotifyMsg & notify) override;
+    void OnGroup(const ItemNotified & group);
     FrameId List() const { return Child(CHILD_MEMBERS); }
     FrameId GroupOf(u32 rank) const { return CtlFrameListGetItemFrameId(List(), rank); }
     FrameId Group(u32 rank);  // made if need be
@@ -299,6 +299,7 @@ void CRoster::OnCreate(const void *) {
     if (!CreateChildren(CHILDREN, u"GuildRoster")) return;
     FrameSetDepth(Child(CHILD_TABARD), -1);
     CtlFrameListSetSortHandler(List(), IsGroupBehind);
+    When(CHILD_MEMBERS, &CRoster::OnGroup);
     Listen<GuildMemberAdded>(&CRoster::OnAdded);
     Listen<GuildMemberRemoved>(&CRoster::OnRemoved);
     Listen<GuildMemberChanged>(&CRoster::OnChanged);
@@ -419,12 +420,11 @@ void CRoster::OnTimer(const FrameMsgTimer & timer) {
                 FrameSend(item, CMember::Refresh{});
 }
 
-void CRoster::OnNotify(const FrameNotifyMsg & notify) {  // a group was opened or closed
-    if (notify.childCode != CHILD_MEMBERS || notify.notifyId != CTLFRAMELIST_NOTIFY_ITEM) return;
-    const auto & item = *reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
-    const u32 bit = 1u << (FrameGetUserData(item.frame) & 31);
+void CRoster::OnGroup(const ItemNotified & group) {
+    const u32 bit = 1u << (group.item & 31);
     u32 & closed = GuildContextGet().closedRanks;
-    if (item.notifyId == GM_GROUP_NOTIFY_OPENED) closed = item.param1 ? closed & ~bit : closed | bit;
+    if (const auto * opened = group.what.As<GroupOpened>())
+        closed = opened->isOpen ? closed & ~bit : closed | bit;
 }
 
 void GuildRosterProc(const FrameMsg & msg) { UiCtlInstanceProc<CRoster>(msg); }

@@ -66,8 +66,8 @@ void CMotd::OnCreate(const void *) {
     When(CHILD_EDIT, &CMotd::Edit);
     When(CHILD_CANCEL, &CMotd::Cancel);
     When(CHILD_SUBMIT, &CMotd::Submit);
-    When(CHILD_MESSAGE, CTL_EDIT_NOTIFY_ENTER, &CMotd::Submit);
-    When(CHILD_MESSAGE, CTL_EDIT_NOTIFY_ESCAPE, &CMotd::Cancel);
+    When<EditEnter>(CHILD_MESSAGE, &CMotd::Submit);
+    When<EditEscape>(CHILD_MESSAGE, &CMotd::Cancel);
     Listen<GuildMotdChanged>(&CMotd::OnChanged);
     Listen<GuildRankChanged>(&CMotd::OnRank);
     Listen<GuildAnswered>(&CMotd::OnAnswered);

@@ -62,7 +62,7 @@ private:
     void ShowSummary();
     void ShowTravel();
     void Travel();
-    void OnPage(const FrameNotifyMsg & notify) { GuildContextGet().page = static_cast<i32>(notify.param1); }
+    void OnPage(const PageSelected & selected) { GuildContextGet().page = selected.page; }
     void OnStatus(const GuildStatusChanged & changed) {
         if (changed.guild == GuildCliGetPlayerGuildId()) ShowTravel();
     }
@@ -89,7 +89,7 @@ void CGuildPages::OnCreate(const void *) {
     CtlPageSelectPage(pages, GuildContextGet().page);
     FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);
     FrameSetForm(Id(), u"GuildNav");
-    When(CHILD_PAGES, CTLPAGE_NOTIFY_SELECTED, &CGuildPages::OnPage);
+    When(CHILD_PAGES, &CGuildPages::OnPage);
     When(CHILD_TRAVEL, &CGuildPages::Travel);
     Listen<AllyChanged>(&CGuildPages::ShowSummary);
     Listen<AllyRemoved>(&CGuildPages::ShowSummary);

@@ -93,8 +93,7 @@ class CAgentDoll final : public UiCtlInstance {
         if (drag.type == GM_DRAG_ITEM && drag.result == GM_DROP_EQUIP)
             FrameBroadcast(ItemEquip{static_cast<u32>(drag.data), m_agent});
     }
-    void OnPressed(const FrameNotifyMsg & notify) { Notify(GM_AGENT_DOLL_NOTIFY_PRESSED, notify.param1); }
-    void OnHover(const FrameNotifyMsg & notify) { Notify(GM_AGENT_DOLL_NOTIFY_HOVER, notify.param1); }
+    void OnNotify(const FrameNotifyMsg & notify) override { PassOn(notify); }  // of the pointer
 
     u32 m_agent = 0;
     u32 m_hidden = 0;  // parts of his body
@@ -112,8 +111,6 @@ void CAgentDoll::OnCreate(const void *) {
     if (FrameTestStyles(Id(), GM_AGENT_DOLL_BUTTON))
         FrameSubclass(Child(CHILD_DOLL), UiCtlPanelSkinProc, UI_PANEL_RIM);
     FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
-    When(CHILD_DOLL, DOLL_NOTIFY_PRESSED, &CAgentDoll::OnPressed);
-    When(CHILD_DOLL, DOLL_NOTIFY_HOVER, &CAgentDoll::OnHover);
     Handle<GmAgentDollSetAgent>(&CAgentDoll::OnAgent);
     Handle<GmAgentDollSetBackground>(&CAgentDoll::OnBackground);
     Handle<GmAgentDollSetChosen>(&CAgentDoll::OnChosen);

@@ -10,11 +10,7 @@ constexpr u32 GM_AGENT_DOLL_BACKGROUND = 0x1000;  // styles: GmAgentDollSetBackg
 constexpr u32 GM_AGENT_DOLL_BUTTON = 0x2000;      // stands on a button's face
 constexpr u32 GM_AGENT_DOLL_NAME_TIP = 0x4000;
 
-enum GmAgentDollNotify : u32 {
-    GM_AGENT_DOLL_NOTIFY_PRESSED = 8,  // param1: a const FrameMouse *
-    GM_AGENT_DOLL_NOTIFY_HOVER,        // param1: bool
-};
-void GmAgentDollProc(const FrameMsg & msg);  // no createParam
+void GmAgentDollProc(const FrameMsg & msg);  // no createParam. Tells MousePressed and HoverChanged
 
 struct GmAgentDollSetAgent {  // 0: none
     static constexpr u32 ID = 84;

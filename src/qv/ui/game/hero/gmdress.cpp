@@ -92,7 +92,7 @@ private:
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         KeepFromBase();
-        if (mouse.button == FRAME_BUTTON_LEFT) Notify(GM_PORTRAITS_NOTIFY_CHOSEN);
+        if (mouse.button == FRAME_BUTTON_LEFT) Notify(ItemActed{});
     }
     void OnChosen(const PortraitSetChosen & set) {
         if (std::exchange(m_isChosen, set.isChosen) == set.isChosen) return;
@@ -135,7 +135,7 @@ class CPortraits final : public UiCtlInstance {
                                          CHILD_LIST, UiCtlViewProc, &PAGE, u"Icons");
         CtlFrameListSetLayoutHandler(list, LayRow);
         CtlFrameListSetMeasureHandler(list, MeasureRow);
-        When(CHILD_LIST, CTLFRAMELIST_NOTIFY_ITEM, &CPortraits::OnItem);
+        When(CHILD_LIST, &CPortraits::OnItem);
         Handle<GmPortraitsSet>(&CPortraits::OnSet);
         Handle<GmPortraitsChoose>(&CPortraits::OnChoose);
         if (param) OnSet({*static_cast<const GmPortraits *>(param)});
@@ -162,10 +162,7 @@ class CPortraits final : public UiCtlInstance {
         const f32 x = FrameCalcSize(now, {0, 0}).x * static_cast<f32>(m_chosen);
         CtlViewSetScrollPosH(Child(CHILD_LIST), static_cast<i32>(x));
     }
-    void OnItem(const FrameNotifyMsg & notify) {
-        const auto & item = *reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
-        if (item.notifyId == GM_PORTRAITS_NOTIFY_CHOSEN) Notify(GM_PORTRAITS_NOTIFY_CHOSEN, item.childCode);
-    }
+    void OnItem(const ListActed & pressed) { Notify(ListSelected{pressed.item}); }
     void OnTimer(const FrameMsgTimer & timer) override {
         if (m_fade.OnTimer(Id(), TIMER_FADE, timer.seconds)) ShowFade();
     }

@@ -28,8 +28,7 @@ struct GmPortraits {  // createParam
     void (*dress)(FrameId doll, u32 index, uptr data);  // what figure `index` looks like
     uptr data;
 };
-constexpr u32 GM_PORTRAITS_NOTIFY_CHOSEN = FRAME_NOTIFY_EX;  // param1: its index
-void GmPortraitsProc(const FrameMsg & msg);
+void GmPortraitsProc(const FrameMsg & msg);  // tells ListSelected
 
 struct GmPortraitsSet {  // other figures, or as many others
     static constexpr u32 ID = 90;

@@ -52,7 +52,7 @@ private:
                     UiCtlBtnProc, TextEncode(TEXT_OK));
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL,
                     UiCtlBtnProc, TextEncode(TEXT_CANCEL));
-        When(CHILD_NAME, CTL_EDIT_NOTIFY_CHANGED, &CConfirm::Refresh);
+        When<EditChanged>(CHILD_NAME, &CConfirm::Refresh);
         When(CHILD_OK, &CConfirm::Agree);
         When(CHILD_CANCEL, &CConfirm::Close);
         Refresh();
@@ -65,7 +65,7 @@ private:
         FrameEnable(Child(CHILD_OK), std::u16string_view(typed) == m_name);
     }
     void Agree() {
-        Notify(FRAME_NOTIFY_EX);
+        Notify(BtnClicked{});
         if (!IsGone()) FrameDestroy(Id());
     }
     void Place(GmPlace & place) override {
@@ -149,7 +149,7 @@ class CMercenaries final : public UiCtlInstance {
         FrameSend(Child(CHILD_PICKER), GmPortraitsSet{{m_slots, DressPortrait, 0}});
         Choose(m_slot);
     }
-    void OnChosen(const FrameNotifyMsg & notify) { Choose(static_cast<u32>(notify.param1)); }
+    void OnChosen(const ListSelected & selected) { Choose(selected.item); }
     void Choose(u32 slot);
     void StepVoice(u32 by) {
         constexpr u32 VOICES = 14;
@@ -193,7 +193,7 @@ void CMercenaries::OnCreate(const void *) {
     FrameSend(Child(CHILD_PREVIEW), DollSetBackgroundColor{GREY, true});
     FrameSend(Child(CHILD_PREVIEW), DollSetCamera{true, true, DOLL_VIEW_WHOLE});
     FrameSend(Child(CHILD_PREVIEW), DollSetView{DOLL_VIEW_WHOLE, true});
-    When(CHILD_PICKER, GM_PORTRAITS_NOTIFY_CHOSEN, &CMercenaries::OnChosen);
+    When(CHILD_PICKER, &CMercenaries::OnChosen);
     When(CHILD_RELEASE, &CMercenaries::AskRelease);
     When(CHILD_CANCEL, &CMercenaries::Cancel);
     When(CHILD_CREATE, &CMercenaries::Create);

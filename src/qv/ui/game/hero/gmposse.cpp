@@ -83,17 +83,16 @@ class CPosse final : public UiCtlInstance {
         ShowChosen(m_agent, false);
         m_agent = agent;
         ShowChosen(m_agent, true);
-        Notify(GM_POSSE_NOTIFY_CHOSEN, agent);
+        Notify(AgentChosen{agent});
         if (IsGone() || s_chosen == agent) return;
         s_chosen = agent;
         FrameBroadcast(AgentChoiceChanged{});
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.childCode < FIRST_DOLL) return;
-        if (notify.notifyId == GM_AGENT_DOLL_NOTIFY_HOVER)
-            FrameSend(notify.frame, GmAgentDollSetHot{notify.param1 != 0});
-        if (notify.notifyId == GM_AGENT_DOLL_NOTIFY_PRESSED &&
-            reinterpret_cast<const FrameMouse *>(notify.param1)->button == FRAME_BUTTON_LEFT)
+        if (const auto * hover = notify.As<HoverChanged>())
+            FrameSend(notify.frame, GmAgentDollSetHot{hover->isOver});
+        if (const auto * press = notify.As<MousePressed>(); press && press->mouse.button == FRAME_BUTTON_LEFT)
             Choose(notify.childCode - FIRST_DOLL);
     }
 

@@ -2,8 +2,8 @@
 #pragma once
 #include "engine/frame/frame.h"
 
-enum GmPosseNotify : u32 {
-    GM_POSSE_NOTIFY_CHOSEN = FRAME_NOTIFY_EX,  // param1: the agent
+struct AgentChosen {
+    u32 agent;
 };
 void GmPosseProc(const FrameMsg & msg);  // no createParam
 

@@ -104,14 +104,14 @@ class CStylist final : public UiCtlInstance {
         FrameSend(Child(CHILD_PICKERS + picker), GmPortraitsChoose{Get(slot), scrollsThere});
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        const u32 picker = notify.childCode - CHILD_PICKERS;
-        if (picker >= ArrayLength(PICKED) || notify.notifyId != GM_PORTRAITS_NOTIFY_CHOSEN) return;
-        Choose(picker, static_cast<u32>(notify.param1));
+        const auto * selected = notify.As<ListSelected>();
+        if (!selected) return;
+        Choose(notify.childCode - CHILD_PICKERS, selected->item);
         Show();
     }
-    void OnHeight(const FrameNotifyMsg & notify) {
+    void OnHeight(const SliderChanged & height) {
         constexpr u32 MIDDLE = 8;
-        m_look = With(m_look, CHAR_APPEARANCE_HEIGHT, static_cast<u32>(notify.param1) + MIDDLE);
+        m_look = With(m_look, CHAR_APPEARANCE_HEIGHT, static_cast<u32>(height.value) + MIDDLE);
         Show(false);
     }
     void OnSex() {
@@ -184,8 +184,8 @@ void CStylist::OnCreate(const void *) {
     When(CHILD_RANDOM, &CStylist::Random);
     When(CHILD_SEX, &CStylist::OnSex);
     When(CHILD_HELM, &CStylist::Dress);
-    When(CHILD_SIZE, CTLSLIDER_NOTIFY_CHANGED, &CStylist::OnHeight);
-    When(CHILD_ASKS, DLGMSG_NOTIFY_YES, &CStylist::Apply);
+    When(CHILD_SIZE, &CStylist::OnHeight);
+    When<DlgYes>(CHILD_ASKS, &CStylist::Apply);
     Listen<ItemEquipped>(&CStylist::Dress);
     Listen<ItemUnequipped>(&CStylist::Dress);
     FillPickers();

@@ -34,10 +34,10 @@ class CLevelProgress final : public UiCtlInstance {
             PrefSetFlag(PREF_FLAG_POINTS_TO_SPEND, false);
     }
     void OnSpend() {
-        Notify(FRAME_NOTIFY_EX);
+        Notify(BtnClicked{}, {FRAME_NOTIFY_EX});
         PrefSetFlag(PREF_FLAG_POINTS_TO_SPEND, false);
     }
-    void OnBarDown(const FrameNotifyMsg & notify);
+    void OnBarDown(const ChildPressed & pressed);
     void ShowButton(bool isShown);
     void ShowExperience();
     void ShowLevel();
@@ -54,8 +54,8 @@ void CLevelProgress::OnCreate(const void *) {
     ShowButton(PrefGetFlag(PREF_FLAG_POINTS_TO_SPEND) != 0);
     ShowExperience();
     ShowLevel();
-    When(CHILD_SPEND, CTLBTN_NOTIFY_PRESSED, &CLevelProgress::OnSpend);
-    When(CHILD_BAR, FRAME_NOTIFY_MOUSE_DOWN, &CLevelProgress::OnBarDown);
+    When(CHILD_SPEND, &CLevelProgress::OnSpend);
+    When(CHILD_BAR, &CLevelProgress::OnBarDown);
     Listen<StatChanged>(&CLevelProgress::OnStat);
     Listen<PrefMsgFlag>(&CLevelProgress::OnPref);
     Listen<AttribPointsChanged>(&CLevelProgress::OnPoints);
@@ -95,9 +95,9 @@ void CLevelProgress::ShowButton(bool isShown) {
 }
 
 // The character himself can be chosen by it, as by his other bars.
-void CLevelProgress::OnBarDown(const FrameNotifyMsg & notify) {
+void CLevelProgress::OnBarDown(const ChildPressed & pressed) {
     const u32 own = CharCliAgentGetControlled();
-    if (notify.Answer<const FrameMouse>().button != FRAME_BUTTON_LEFT || !own || !AvValidate(own)) return;
+    if (pressed.mouse.button != FRAME_BUTTON_LEFT || !own || !AvValidate(own)) return;
     AvSelectSetTarget(own);
     if (GmChatIsCallKeyDown()) CharCliCallTarget(CHAR_CALL_LEVEL, own);
 }

@@ -104,9 +104,9 @@ void CPanel::OnCreate(const void * param) {
     }
     if (m_params.hasFormation) AddButton(CHILD_FORMATION, TEXT_FORMATION);
     if (m_params.hasStart) AddButton(CHILD_START, TEXT_CANCEL);
-    When(CHILD_FORMATION, CTLBTN_NOTIFY_PRESSED, &CPanel::OnFormation);
-    When(CHILD_START, CTLBTN_NOTIFY_PRESSED, &CPanel::OnStart);
-    When(CHILD_TOURNAMENT, CTLBTN_NOTIFY_PRESSED, &CPanel::OnTournament);
+    When(CHILD_FORMATION, &CPanel::OnFormation);
+    When(CHILD_START, &CPanel::OnStart);
+    When(CHILD_TOURNAMENT, &CPanel::OnTournament);
     Listen<TournamentWindowIs>(&CPanel::OnWindow);
     if (m_params.timer == Timer::NONE) return;
     AddText(CHILD_CLOCK, CTLTEXT_STYLE_SINGLE_LINE, nullptr);

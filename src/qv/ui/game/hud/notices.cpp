@@ -32,7 +32,7 @@ class CNotice final : public GmQueuedText {
         FrameIgnoreMouse(Id());
         m_hasText = notice.text && *notice.text != CodedChar{};
         if (!m_hasText) return;
-        When(CHILD_TEXT, CTLTEXT_NOTIFY_DECODED, &CNotice::OnTextThere);
+        When<TextDecoded>(CHILD_TEXT, &CNotice::OnTextThere);
         const FrameId text = FrameCreate(Id(),
                                          CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE |
                                              FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT,
@@ -116,7 +116,7 @@ void CHint::OnCreate(const void * param) {
     }
     m_hasText = hint.text != nullptr;
     if (!m_hasText) return;
-    When(CHILD_TEXT, CTLTEXTML_NOTIFY_DECODED, &CHint::OnTextThere);
+    When<TextDecoded>(CHILD_TEXT, &CHint::OnTextThere);
     const FrameId text = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc);
     FrameIgnoreMouse(text);
     CtlTextMlSetCodedText(text, hint.text);

@@ -96,7 +96,7 @@ constexpr u32 KEY_BARS = 66;  // developers', with Ctrl and Shift
 
 void CScene::OnCreate(const void *) {
     FrameIgnoreMouse(Id());
-    When(CHILD_SKIP, CTLBTN_NOTIFY_PRESSED, &CScene::OnSkip);
+    When(CHILD_SKIP, &CScene::OnSkip);
     Listen<SceneBegan>(&CScene::OnBegan);
     Listen<SceneEnded>(&CScene::OnEnded);
     Listen<SceneText>(&CScene::OnSpoken);

@@ -54,6 +54,9 @@ struct StartMenuDrop {
     StartMenuItem item;
     Coord2f point;  // in the game view
 };
+struct StartMenuChosen {
+    StartMenuItem item;
+};
 struct StartMenuToggle {
     static constexpr u32 ID = 81;
 };

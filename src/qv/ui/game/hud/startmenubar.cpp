@@ -25,17 +25,12 @@ namespace {
 
 constexpr f32 MOVED = 4;  // from there on a press is a drag
 
-enum MenuNotify : u32 {                     // of a line; the menu passes them on
-    MENU_NOTIFY_DROPPED = FRAME_NOTIFY_EX,  // param1: a const StartMenuDrop *, with the point on the screen
-    MENU_NOTIFY_CHOSEN,                     // param1: the item
-};
-
 bool IsFar(const Coord2f & from, const Coord2f & to) {
     const f32 x = to.x - from.x, y = to.y - from.y;
     return x * x + y * y >= MOVED * MOVED;
 }
 
-// --- A line
+// --- A line. It tells StartMenuChosen, and StartMenuDrop with a point on the screen
 
 struct LineSetHot {
     static constexpr u32 ID = 70;
@@ -61,7 +56,7 @@ class CMenuLine final : public UiCtlInstance {
     void OnMouseMove(const FrameMsgMouseMove & mouse) override;
     void OnMouseUp(const FrameMsgMouseUp & mouse) override {
         if (mouse.button == FRAME_BUTTON_LEFT && mouse.isInside && !m_isDragged)
-            Notify(MENU_NOTIFY_CHOSEN, m_item);
+            Notify(StartMenuChosen{m_item});
     }
     void OnDragMove(const FrameMsgDragMove & drag) { UiDragShowTarget(Id(), drag.result); }
     void OnDragEnd(const FrameMsgDragEnd & drag);
@@ -139,9 +134,8 @@ void CMenuLine::OnDragEnd(const FrameMsgDragEnd & drag) {
     FrameDragImageDestroy();
     FrameClearCursor(Id());
     if (!drag.result) return;
-    const StartMenuDrop drop = {m_item,
-                                FrameMapPoint(Id(), {drag.point.x - HALF, drag.point.y - HALF}, FRAME_ROOT)};
-    Notify(MENU_NOTIFY_DROPPED, reinterpret_cast<uptr>(&drop));
+    Notify(
+        StartMenuDrop{m_item, FrameMapPoint(Id(), {drag.point.x - HALF, drag.point.y - HALF}, FRAME_ROOT)});
 }
 
 // --- The menu
@@ -188,9 +182,7 @@ private:
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnSize(const FrameMsgSize & layout) override;
     void OnDraw(const FrameMsgDraw & draw) override;
-    void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.notifyId >= FRAME_NOTIFY_EX) Notify(notify.notifyId, notify.param1);
-    }
+    void OnNotify(const FrameNotifyMsg & notify) override { PassOn(notify); }
     void OnPoint(const MenuPoint & at);
     void OnHit(FrameMsgHit & hit);
     GmSide Side() const { return GmSideOf(FrameGetParent(Id())); }
@@ -263,7 +255,7 @@ void CStartMenu::OnPoint(const MenuPoint & at) {
             found = line;
     }
     if (at.isChosen) {
-        if (found) Notify(MENU_NOTIFY_CHOSEN, FrameGetChildId(found));
+        if (found) Notify(StartMenuChosen{static_cast<StartMenuItem>(FrameGetChildId(found))});
         return;
     }
     if (found == m_hot) return;
@@ -322,8 +314,8 @@ private:
     void PaintCaption(const CtlBtnMsgText & caption);
     void Toggle() { CtlBtnClick(Id()); }
     void OnMenuGone() { CtlBtnSetChecked(Id(), false); }
-    void OnDropped(const FrameNotifyMsg & notify);
-    void OnChosen(const FrameNotifyMsg & notify);
+    void OnDropped(const StartMenuDrop & dropped);
+    void OnChosen(const StartMenuChosen & chosen);
 
     FrameId Menu() const {
         const FrameId menu = Child(CHILD_MENU);
@@ -344,9 +336,9 @@ void CStartMenuBar::OnCreate(const void *) {
     Handle<CtlBtnMsgText>(&CStartMenuBar::PaintCaption);
     Handle<StartMenuToggle>(&CStartMenuBar::Toggle);
     Handle<FrameMsgDragOver>(&CStartMenuBar::OnDragOver);
-    When(CHILD_MENU, FRAME_NOTIFY_DESTROYING, &CStartMenuBar::OnMenuGone);
-    When(CHILD_MENU, MENU_NOTIFY_DROPPED, &CStartMenuBar::OnDropped);
-    When(CHILD_MENU, MENU_NOTIFY_CHOSEN, &CStartMenuBar::OnChosen);
+    When<ChildDestroying>(CHILD_MENU, &CStartMenuBar::OnMenuGone);
+    When(CHILD_MENU, &CStartMenuBar::OnDropped);
+    When(CHILD_MENU, &CStartMenuBar::OnChosen);
 }
 
 // A little higher than the button, as its rim is.
@@ -385,12 +377,11 @@ void CStartMenuBar::PaintCaption(const CtlBtnMsgText & caption) {
 // --- opening and closing: as the button is down
 
 void CStartMenuBar::OnOwnNotify(FrameMsgNotify & msg) {
-    if (msg.notify.notifyId == CTLBTN_NOTIFY_CHECKED) {
-        if (!Menu())
-            FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_MENU, UiCtlInstanceProc<CStartMenu>);
-        PlaceMenu();
-    }
-    if (msg.notify.notifyId == CTLBTN_NOTIFY_UNCHECKED) CloseMenu();
+    const auto * set = msg.notify.As<BtnChecked>();
+    if (!set) return;
+    if (!set->isChecked) return CloseMenu();
+    if (!Menu()) FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_MENU, UiCtlInstanceProc<CStartMenu>);
+    PlaceMenu();
 }
 
 // Above the button, or below it in the upper half of the screen, and so near that the two look like one.
@@ -422,19 +413,17 @@ void CStartMenuBar::OnMouseUp(const FrameMsgMouseUp & mouse) {
 
 // --- what the player chose
 
-void CStartMenuBar::OnDropped(const FrameNotifyMsg & notify) {
-    const FrameId view = FrameGetParent(Id());
-    StartMenuDrop drop = *reinterpret_cast<const StartMenuDrop *>(notify.param1);
-    drop.point = FrameMapPoint(FRAME_ROOT, drop.point, view);
+void CStartMenuBar::OnDropped(const StartMenuDrop & dropped) {
+    const StartMenuDrop drop = {dropped.item, FrameMapPoint(FRAME_ROOT, dropped.point, FrameGetParent(Id()))};
     CloseMenu();
-    Notify(START_MENU_BAR_NOTIFY_DROPPED, reinterpret_cast<uptr>(&drop));
+    Notify(drop, {START_MENU_BAR_NOTIFY_DROPPED, reinterpret_cast<uptr>(&drop)});
 }
 
-void CStartMenuBar::OnChosen(const FrameNotifyMsg & notify) {
-    const StartMenuItem item = static_cast<StartMenuItem>(notify.param1);
-    if (!StartMenuItemIsEnabled(item)) return;
+void CStartMenuBar::OnChosen(const StartMenuChosen & menu) {
+    const StartMenuChosen chosen = menu;  // which goes
+    if (!StartMenuItemIsEnabled(chosen.item)) return;
     CloseMenu();
-    Notify(START_MENU_BAR_NOTIFY_CHOSEN, item);
+    Notify(chosen, {START_MENU_BAR_NOTIFY_CHOSEN, chosen.item});
 }
 
 }  // namespace

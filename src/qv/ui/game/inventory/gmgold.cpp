@@ -75,8 +75,7 @@ private:
     void OnDragEnd(const FrameMsgDragEnd & end) {
         GmDragEnd(Id());
         ShowHand();
-        const FrameDrag & drag = end;
-        Notify(GM_GOLD_NOTIFY_DRAG_END, reinterpret_cast<uptr>(&drag));
+        Notify(DragEnded{end});
     }
 
     Coin m_coin = GOLD;
@@ -101,9 +100,8 @@ class CGold final : public UiCtlInstance {
 
     void OnCreate(const void *) override;
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.childCode <= CHILD_PLATINUM && notify.notifyId == GM_GOLD_NOTIFY_DRAG_END)
-            Notify(GM_GOLD_NOTIFY_DRAG_END, notify.param1);
-        if (notify.childCode >= CHILD_GOLD_TEXT && notify.notifyId == CTLTEXT_NOTIFY_DECODED) Relayout();
+        if (notify.Is<DragEnded>()) PassOn(notify);
+        if (notify.childCode >= CHILD_GOLD_TEXT && notify.Is<TextDecoded>()) Relayout();
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = Place(msg.limit.y > 0 ? std::min(msg.limit.y, COIN_SIZE) : COIN_SIZE, nullptr);
@@ -319,14 +317,14 @@ void CGoldEdit::Recount() {
     if (max == m_max) return;
     m_max = max;
     Set(m_amount, true);
-    if (!IsGone()) Notify(GM_GOLD_EDIT_NOTIFY_MAX, max);
-    if (!IsGone() && max < m_min) Notify(GM_GOLD_EDIT_NOTIFY_TOO_LITTLE, max);
+    if (!IsGone()) Notify(GoldMostChanged{});
+    if (!IsGone() && max < m_min) Notify(GoldTooLittle{});
 }
 
 void CGoldEdit::Set(u32 amount, bool isTold) {
     const u32 before = std::exchange(m_amount, Clamp(amount));
     for (const u32 field : {CHILD_GOLD, CHILD_PLATINUM}) Write(field, false);
-    if (isTold && m_amount != before) Notify(GM_GOLD_EDIT_NOTIFY_CHANGED, m_amount);
+    if (isTold && m_amount != before) Notify(GoldTyped{m_amount});
 }
 
 // A field that shows the right number already stays as the player left it: he may be typing there.
@@ -340,16 +338,10 @@ void CGoldEdit::Write(u32 field, bool isForced) {
 }
 
 void CGoldEdit::OnNotify(const FrameNotifyMsg & notify) {
-    const u32 code = notify.childCode;
-    if (code <= CHILD_PLATINUM) {
-        if (notify.notifyId == CTL_EDIT_NOTIFY_CHANGED) Type(code);
-        if (notify.notifyId == CTL_EDIT_NOTIFY_ENTER) Notify(GM_GOLD_EDIT_NOTIFY_ENTER);
-        if (notify.notifyId == CTL_EDIT_NOTIFY_ESCAPE) Notify(GM_GOLD_EDIT_NOTIFY_ESCAPE);
-    }
-    if (code < CHILD_GOLD_SPIN) return;
-    const u32 step = code == CHILD_GOLD_SPIN ? 1 : GOLD_PER_PLATINUM;
-    if (notify.notifyId == CTLSCROLL_NOTIFY_FORWARD) Spin(step, false);
-    if (notify.notifyId == CTLSCROLL_NOTIFY_BACK) Spin(step, true);
+    if (notify.Is<EditChanged>()) Type(notify.childCode);
+    if (notify.Is<EditEnter>() || notify.Is<EditEscape>()) PassOn(notify);
+    if (const auto * spin = notify.As<ScrollStepped>())
+        Spin(notify.childCode == CHILD_GOLD_SPIN ? 1 : GOLD_PER_PLATINUM, spin->lines < 0);
 }
 
 void CGoldEdit::Type(u32 field) {

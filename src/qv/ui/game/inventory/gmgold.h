@@ -2,7 +2,7 @@
 //
 // All amounts count gold; 1000 of it are one platinum. A purse holds 100 platinum, the account's storage 1000.
 #pragma once
-#include "engine/frame/frame.h"
+#include "engine/controls/edit/ctledit.h"
 
 constexpr u32 GOLD_PER_PLATINUM = 1000;
 constexpr u32 GOLD_PURSE = 100000;
@@ -22,10 +22,7 @@ constexpr u32 GM_GOLD_AFFORDABLE = 0x20000;   // red while the character has les
 constexpr u32 GM_GOLD_AFFORDABLE_ALL = 0x40000;  // or less together with the storage
 constexpr u32 GM_GOLD_ONE_NUMBER = 0x80000;
 
-enum GmGoldNotify : u32 {
-    GM_GOLD_NOTIFY_DRAG_END = FRAME_NOTIFY_EX,  // param1: a const FrameDrag *
-};
-void GmGoldProc(const FrameMsg & msg);  // no createParam
+void GmGoldProc(const FrameMsg & msg);  // no createParam. Tells DragEnded of its coins
 void GmGoldSetAmount(FrameId gold, u32 amount);
 
 // --- a field
@@ -34,14 +31,12 @@ constexpr u32 GM_GOLD_EDIT_DEPOSIT = 0x1000;  // styles: its most is what can be
 constexpr u32 GM_GOLD_EDIT_WITHDRAW = 0x2000;
 constexpr u32 GM_GOLD_EDIT_PURSE = 0x4000;  // or what the character has
 
-enum GmGoldEditNotify : u32 {
-    GM_GOLD_EDIT_NOTIFY_CHANGED = FRAME_NOTIFY_EX,  // param1: the amount
-    GM_GOLD_EDIT_NOTIFY_MAX,                        // there is more or less now. param1: the most
-    GM_GOLD_EDIT_NOTIFY_TOO_LITTLE,                 // ... less than the least
-    GM_GOLD_EDIT_NOTIFY_ENTER,                      // was pressed in it,
-    GM_GOLD_EDIT_NOTIFY_ESCAPE,                     // or this one
+struct GoldTyped {
+    u32 amount;
 };
-void GmGoldEditProc(const FrameMsg & msg);  // no createParam
+struct GoldMostChanged {};                  // there is more or less now
+struct GoldTooLittle {};                    // ... less than the least
+void GmGoldEditProc(const FrameMsg & msg);  // no createParam. Tells these, EditEnter and EditEscape
 void GmGoldEditFocus(FrameId edit);         // what is typed goes there, as gold
 void GmGoldEditFollow(FrameId edit, bool isFollowing);
 u32 GmGoldEditGetAmount(FrameId edit);

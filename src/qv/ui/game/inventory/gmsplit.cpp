@@ -45,9 +45,8 @@ private:
 
     void OnCreate(const void * param) override;
     void OnType();
-    void OnLess() { Step(m_value - 1); }
-    void OnMore() { Step(m_value + 1); }
-    void Step(u32 value) {
+    void OnSpin(const ScrollStepped & spin) {
+        const u32 value = spin.lines > 0 ? m_value - 1 : m_value + 1;
         if (value && value <= m_max) Set(value);
     }
     void OnOk();
@@ -88,10 +87,9 @@ void CItemSplit::OnCreate(const void * param) {
     Listen<ItemChanged>(&CItemSplit::OnItemChanged);
     Handle<GmSplitSetPlace>(&CItemSplit::OnSetPlace);
     Handle<GmSplitGetPlace>(&CItemSplit::OnGetPlace);
-    When(CHILD_VALUE, &CItemSplit::OnType);
-    When(CHILD_VALUE, CTL_EDIT_NOTIFY_ENTER, &CItemSplit::OnOk);
-    When(CHILD_SPIN, CTLSCROLL_NOTIFY_FORWARD, &CItemSplit::OnLess);
-    When(CHILD_SPIN, CTLSCROLL_NOTIFY_BACK, &CItemSplit::OnMore);
+    When<EditChanged>(CHILD_VALUE, &CItemSplit::OnType);
+    When<EditEnter>(CHILD_VALUE, &CItemSplit::OnOk);
+    When(CHILD_SPIN, &CItemSplit::OnSpin);
     When(CHILD_OK, &CItemSplit::OnOk);
     When(CHILD_MAX, &CItemSplit::OnMax);
     When(CHILD_CANCEL, &CItemSplit::Go);
@@ -129,7 +127,7 @@ void CItemSplit::OnType() {
 
 void CItemSplit::OnOk() {
     if (!m_value) return;
-    Notify(GM_SPLIT_NOTIFY_DONE, m_value, m_item);
+    Notify(SplitDone{m_value, m_item}, {GM_SPLIT_NOTIFY_DONE, m_value, m_item});
     if (!IsGone()) Go();
 }
 
@@ -149,7 +147,7 @@ private:
     };
 
     void OnCreate(const void * param) override;
-    void OnGold(const FrameNotifyMsg & notify) { FrameEnable(Child(CHILD_OK), notify.param1 != 0); }
+    void OnGold(const GoldTyped & gold) { FrameEnable(Child(CHILD_OK), gold.amount != 0); }
     void ShowMost() {
         const u32 max = GmGoldEditGetMax(Child(CHILD_GOLD));
         CtlBtnSetCodedText(Child(CHILD_MAX),
@@ -162,7 +160,7 @@ private:
     void OnOk() {
         const u32 amount = GmGoldEditGetAmount(Child(CHILD_GOLD));
         if (!amount) return;
-        Notify(GM_SPLIT_NOTIFY_DONE, amount);
+        Notify(SplitDone{amount}, {GM_SPLIT_NOTIFY_DONE, amount});
         if (!IsGone()) Go();
     }
     void Go() { FrameDestroy(Id()); }
@@ -183,11 +181,11 @@ void CGoldSplit::OnCreate(const void * param) {
         {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, BTN | CTLBTN_STYLE_CANCEL},
     };
     if (!CreateChildren(children, u"GmGoldSplit")) return;
-    When(CHILD_GOLD, GM_GOLD_EDIT_NOTIFY_CHANGED, &CGoldSplit::OnGold);
-    When(CHILD_GOLD, GM_GOLD_EDIT_NOTIFY_MAX, &CGoldSplit::ShowMost);
-    When(CHILD_GOLD, GM_GOLD_EDIT_NOTIFY_TOO_LITTLE, &CGoldSplit::Go);
-    When(CHILD_GOLD, GM_GOLD_EDIT_NOTIFY_ENTER, &CGoldSplit::OnOk);
-    When(CHILD_GOLD, GM_GOLD_EDIT_NOTIFY_ESCAPE, &CGoldSplit::Go);
+    When(CHILD_GOLD, &CGoldSplit::OnGold);
+    When<GoldMostChanged>(CHILD_GOLD, &CGoldSplit::ShowMost);
+    When<GoldTooLittle>(CHILD_GOLD, &CGoldSplit::Go);
+    When<EditEnter>(CHILD_GOLD, &CGoldSplit::OnOk);
+    When<EditEscape>(CHILD_GOLD, &CGoldSplit::Go);
     When(CHILD_MAX, &CGoldSplit::OnMax);
     When(CHILD_OK, &CGoldSplit::OnOk);
     When(CHILD_CANCEL, &CGoldSplit::Go);

@@ -47,6 +47,7 @@ class CInvAllBags final : public UiCtlInstance {
         });
         FrameSetMinSize(Id(), LEAST);
         FrameSetMaxSize(Id(), MOST);
+        When(CHILD_VIEW, &CInvAllBags::OnBag);
         Listen<BagPlaced>(&CInvAllBags::Fill);
         Listen<BagsSwapped>(&CInvAllBags::Fill);
         Listen<BagRemoved>(&CInvAllBags::Fill);
@@ -61,10 +62,8 @@ class CInvAllBags final : public UiCtlInstance {
         const u32 columns = static_cast<u32>(msg.size.x / (INV_SLOT_SIZE.x + 2));
         if (std::exchange(m_columns, columns) != columns) FrameRecalcSize(CtlViewGetPage(Child(CHILD_VIEW)));
     }
-    void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.childCode != CHILD_VIEW || notify.notifyId != CTLFRAMELIST_NOTIFY_ITEM) return;
-        if (reinterpret_cast<const FrameNotifyMsg *>(notify.param1)->notifyId == INV_BAG_NOTIFY_RESIZED)
-            FrameRecalcSize(CtlViewGetPage(Child(CHILD_VIEW)));
+    void OnBag(const ItemNotified & bag) {
+        if (bag.what.Is<InvBagResized>()) FrameRecalcSize(CtlViewGetPage(Child(CHILD_VIEW)));
     }
     void Fill() {
         const u32 joined = INV_BAG_CONTINUES | INV_BAG_BARE;

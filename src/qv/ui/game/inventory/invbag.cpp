@@ -82,7 +82,7 @@ class CInvBag final : public UiCtlInstance {
     void OnResized(const BagResized & it) {
         if (!IsMine(it.inventory, it.bag)) return;
         Resize();
-        Notify(INV_BAG_NOTIFY_RESIZED);
+        Notify(InvBagResized{});
     }
     void OnSwapped(const BagsSwapped & it) {
         if (IsMine(it.inventory, it.bag) || IsMine(it.inventory, it.otherBag)) FrameDestroy(Id());
@@ -198,19 +198,11 @@ void CInvBag::OnMeasure(FrameMsgMeasure & msg) {
 void CInvBag::OnNotify(const FrameNotifyMsg & notify) {
     const u32 place = notify.childCode - FIRST;
     if (place >= m_slots.size() || notify.frame != m_slots[place]) return;
-    switch (notify.notifyId) {
-    case INV_SLOT_NOTIFY_PAGE: {
-        const auto & page = *reinterpret_cast<const GmDragPage *>(notify.param1);
-        ItemCliMoveItem(page.item, page.page, m_bag, place);
-        return;
-    }
-    case INV_SLOT_NOTIFY_DOUBLE_CLICK: return DoubleClick(InvSlotGetItem(notify.frame), notify.frame);
-    case INV_SLOT_NOTIFY_DROP: {
-        const auto & drop = *reinterpret_cast<const InvSlotDrop *>(notify.param1);
-        return InvAskMove(drop.item, m_bag, place, drop.isSplit);
-    }
-    case INV_SLOT_NOTIFY_DRAG_END: return Notify(INV_BAG_NOTIFY_DRAG_END);
-    }
+    if (const auto * page = notify.As<GmDragPage>()) ItemCliMoveItem(page->item, page->page, m_bag, place);
+    if (const auto * drop = notify.As<InvSlotDrop>()) InvAskMove(drop->item, m_bag, place, drop->isSplit);
+    if (const auto * clicked = notify.As<BtnClicked>(); clicked && clicked->isDouble)
+        DoubleClick(InvSlotGetItem(notify.frame), notify.frame);
+    if (notify.Is<DragEnded>()) PassOn(notify);
 }
 
 void CInvBag::DoubleClick(u32 item, FrameId slot) {

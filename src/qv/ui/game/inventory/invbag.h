@@ -3,17 +3,14 @@
 //     const u32 bag = BAG_BACKPACK;
 //     FrameCreate(window, 0, CHILD_BAG, InvBagProc, &bag);
 #pragma once
-#include "engine/frame/frame.h"
+#include "engine/controls/ctlnotify.h"
 
 constexpr u32 INV_BAG_BARE = 0x1000;        // styles: without a frame and a name
 constexpr u32 INV_BAG_FITS_WIDTH = 0x2000;  // as many places in a row as there is room for; else five
 constexpr u32 INV_BAG_CONTINUES = 0x4000;   // begins where the bags before it end, in their last row
 
-enum InvBagNotify : u32 {
-    INV_BAG_NOTIFY_DRAG_END = FRAME_NOTIFY_EX,  // of a drag that began here
-    INV_BAG_NOTIFY_RESIZED,
-};
-void InvBagProc(const FrameMsg & msg);  // createParam: const u32 *, its slot
+struct InvBagResized {};
+void InvBagProc(const FrameMsg & msg);  // createParam: const u32 *, its slot. Tells DragEnded, too
 
 struct InvBagTake {  // wherever there is a place
     static constexpr u32 ID = 70;

@@ -27,7 +27,7 @@ class CTrash final : public UiCtlInstance {
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
         Handle<FrameMsgDragOver>(&CTrash::OnDragOver);
         Handle<FrameMsgDrop>(&CTrash::OnDrop);
-        When(CHILD_ASKS, DLGMSG_NOTIFY_YES, &CTrash::OnYes);
+        When<DlgYes>(CHILD_ASKS, &CTrash::OnYes);
         Listen<ItemRemoved>(&CTrash::OnGone<ItemRemoved>);
         Listen<ItemUnequipped>(&CTrash::OnGone<ItemUnequipped>);
     }
@@ -57,9 +57,7 @@ class CTrash final : public UiCtlInstance {
         DlgMsgSetBtnText(box, DLGMSG_BTN_NO, TextEncode(TEXT_CANCEL));
         FrameSetUserData(box, item);
     }
-    void OnYes(const FrameNotifyMsg & notify) {
-        ItemCliDestroyItem(static_cast<u32>(FrameGetUserData(notify.frame)));
-    }
+    void OnYes() { ItemCliDestroyItem(static_cast<u32>(FrameGetUserData(Child(CHILD_ASKS)))); }
     template <class Event>
     void OnGone(const Event & gone) {  // something else may get its number, and would be destroyed
         const FrameId box = Child(CHILD_ASKS);
@@ -109,10 +107,10 @@ class CInvBags final : public UiCtlInstance {
     void OnNotify(const FrameNotifyMsg & notify) override {
         const u32 bag = notify.childCode;
         if (bag >= BAGS) return;
-        if (notify.notifyId == INV_SLOT_NOTIFY_CLICK) Notify(INV_BAGS_NOTIFY_CHOSEN, bag);
-        if (notify.notifyId == INV_SLOT_NOTIFY_HELD_OVER) Notify(INV_BAGS_NOTIFY_HELD_OVER, bag);
-        if (notify.notifyId == INV_SLOT_NOTIFY_DROP)
-            Drop(*reinterpret_cast<const InvSlotDrop *>(notify.param1), bag);
+        if (const auto * clicked = notify.As<BtnClicked>(); clicked && !clicked->isDouble)
+            Notify(BagChosen{bag});
+        if (notify.Is<InvSlotHeldOver>()) Notify(BagHeldOver{bag});
+        if (const auto * drop = notify.As<InvSlotDrop>()) Drop(*drop, bag);
     }
     void Drop(const InvSlotDrop & drop, u32 bag) {
         u32 count = 0;

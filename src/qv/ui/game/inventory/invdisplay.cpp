@@ -29,8 +29,8 @@ class CInvDisplay final : public UiCtlInstance {
         const UiDropMenuIcon icon = {UiCtlInstanceProc<CWhereIcon>, Way()};
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT, CHILD_MENU, UiCtlDropMenuProc,
                     &icon);
-        When(CHILD_MENU, UI_DROP_MENU_NOTIFY_OPENED, &CInvDisplay::Fill);
-        When(CHILD_MENU, UI_DROP_MENU_NOTIFY_CHOSEN, &CInvDisplay::OnChosen);
+        When<MenuOpened>(CHILD_MENU, &CInvDisplay::Fill);
+        When(CHILD_MENU, &CInvDisplay::OnChosen);
         Listen<DisplayFlagsChanged>(&CInvDisplay::OnChanged);
         ShowTip();
     }
@@ -51,8 +51,8 @@ class CInvDisplay final : public UiCtlInstance {
                 Child(CHILD_MENU),
                 {way, {UiCtlInstanceProc<CWhereIcon>, way}, TextEncode(TEXTS[m_piece][way])});
     }
-    void OnChosen(const FrameNotifyMsg & notify) {
-        const u32 way = static_cast<u32>(notify.param1);
+    void OnChosen(const MenuChosen & chosen) {
+        const u32 way = static_cast<u32>(chosen.value);
         if (way != Way())
             CharCliSetDisplayFlags(DisplayBits(m_piece, WHERE[way]), DisplayBits(m_piece, WHERE[0]));
     }

@@ -73,13 +73,13 @@ class CInventory final : public GmPlaced {
 
     // --- its parts
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.childCode < CARRIED && notify.notifyId == INV_BAG_NOTIFY_DRAG_END) Forget();
+        if (notify.childCode < CARRIED && notify.Is<DragEnded>()) Forget();
     }
-    void OnChosen(const FrameNotifyMsg & notify) { OpenByPlayer(static_cast<u32>(notify.param1)); }
-    void OnHeldOver(const FrameNotifyMsg & notify);
+    void OnChosen(const BagChosen & chosen) { OpenByPlayer(chosen.bag); }
+    void OnHeldOver(const BagHeldOver & held);
     void OnWeaponSets() { Notify(GM_INVENTORY_NOTIFY_WEAPON_SETS); }
     void OnPvpItems() { Notify(GM_INVENTORY_NOTIFY_PVP_ITEMS); }
-    void OnAgent(const FrameNotifyMsg & notify) { ShowAgent(static_cast<u32>(notify.param1)); }
+    void OnAgent(const AgentChosen & chosen) { ShowAgent(chosen.agent); }
     void ShowAgent(u32 agent);
 
     u32 m_open = ITEM_BAGS;
@@ -88,11 +88,11 @@ class CInventory final : public GmPlaced {
 void CInventory::OnCreate(const void *) {
     FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT | FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
     if (!CreateChildren(CHILDREN)) return;
-    When(CHILD_BAGS, INV_BAGS_NOTIFY_CHOSEN, &CInventory::OnChosen);
-    When(CHILD_BAGS, INV_BAGS_NOTIFY_HELD_OVER, &CInventory::OnHeldOver);
-    When(CHILD_EQUIPMENT, INV_EQUIPMENT_NOTIFY_WEAPON_SETS, &CInventory::OnWeaponSets);
-    When(CHILD_EQUIPMENT, INV_EQUIPMENT_NOTIFY_PVP_ITEMS, &CInventory::OnPvpItems);
-    When(CHILD_POSSE, GM_POSSE_NOTIFY_CHOSEN, &CInventory::OnAgent);
+    When(CHILD_BAGS, &CInventory::OnChosen);
+    When(CHILD_BAGS, &CInventory::OnHeldOver);
+    When<WeaponSetsWanted>(CHILD_EQUIPMENT, &CInventory::OnWeaponSets);
+    When<PvpItemsWanted>(CHILD_EQUIPMENT, &CInventory::OnPvpItems);
+    When(CHILD_POSSE, &CInventory::OnAgent);
     Handle<GmInventoryAllBagsCame>(&CInventory::OnAllBagsCame);
     Handle<GmInventoryAllBagsWent>(&CInventory::OnAllBagsWent);
     Handle<GmInventoryOpenBag>(&CInventory::OnOpenBag);
@@ -146,12 +146,12 @@ void CInventory::Open(u32 bag) {
         FrameCreate(Id(), FRAME_STYLE_SIZED, bag, InvBagProc, &bag);
     SetOpen(bag);
     PrefSetValue(PREF_VALUE_INVENTORY_BAG, bag + 1);
-    Notify(FRAME_NOTIFY_EX, bag);
+    Notify(BagChosen{bag});
 }
 
 // What is dragged goes on being so while the bag that it comes from is there, seen or not.
-void CInventory::OnHeldOver(const FrameNotifyMsg & notify) {
-    const u32 bag = static_cast<u32>(notify.param1);
+void CInventory::OnHeldOver(const BagHeldOver & held) {
+    const u32 bag = held.bag;
     if (bag == m_open || !ItemCliGetBagContainer(bag) || HasAllBags()) return;
     if (m_open < ITEM_BAGS && Child(m_open)) FrameShow(Child(m_open), false);
     m_open = ITEM_BAGS;

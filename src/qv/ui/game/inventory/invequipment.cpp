@@ -165,14 +165,11 @@ void CInvEquipment::ShowCape() {
 
 void CInvEquipment::OnNotify(const FrameNotifyMsg & notify) {
     const u32 code = notify.childCode, slot = code - CHILD_FIRST_SLOT;
-    if (code == CHILD_WEAPON_SETS && notify.notifyId == CTLBTN_NOTIFY_PRESSED)
-        Notify(INV_EQUIPMENT_NOTIFY_WEAPON_SETS);
-    if (code == CHILD_PVP_ITEMS && notify.notifyId == CTLBTN_NOTIFY_PRESSED)
-        Notify(INV_EQUIPMENT_NOTIFY_PVP_ITEMS);
-    const u32 item = static_cast<u32>(notify.param1);
-    if (slot < ITEM_EQUIP_SLOTS && notify.notifyId == INV_SLOT_NOTIFY_EQUIP && m_agent &&
-        item != InvSlotGetItem(notify.frame))
-        FrameBroadcast(ItemEquip{item, m_agent});
+    if (code == CHILD_WEAPON_SETS && notify.Is<BtnClicked>()) Notify(WeaponSetsWanted{});
+    if (code == CHILD_PVP_ITEMS && notify.Is<BtnClicked>()) Notify(PvpItemsWanted{});
+    const auto * equip = notify.As<InvSlotEquip>();
+    if (equip && slot < ITEM_EQUIP_SLOTS && m_agent && equip->item != InvSlotGetItem(notify.frame))
+        FrameBroadcast(ItemEquip{equip->item, m_agent});
 }
 
 }  // namespace

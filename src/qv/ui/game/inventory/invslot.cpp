@@ -106,17 +106,16 @@ private:
     void OnMouseFocus(const FrameMsgMouseFocus &) override { ShowHand(); }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT) return;
-        if (mouse.isDouble && m_item) return Notify(INV_SLOT_NOTIFY_DOUBLE_CLICK, m_item);
+        if (mouse.isDouble && m_item) return Notify(BtnClicked{.isDouble = true});
         m_drag.Press(mouse);
     }
     void OnMouseMove(const FrameMsgMouseMove & mouse) override;
     void OnMouseUp(const FrameMsgMouseUp & mouse) override {
-        if (mouse.button == FRAME_BUTTON_LEFT && m_drag.Release() && mouse.isInside)
-            Notify(INV_SLOT_NOTIFY_CLICK, m_item);
+        if (mouse.button == FRAME_BUTTON_LEFT && m_drag.Release() && mouse.isInside) Notify(BtnClicked{});
     }
     void OnBeginUse(const BeginUse & msg);
     void OnDragMove(const FrameMsgDragMove & drag);
-    void OnDragEnd();
+    void OnDragEnd(const FrameMsgDragEnd & end);
     void Rest();
     void OnItemRemoved(const ItemRemoved & removed);
     void OnIcon(const ItemIconChanged & changed) {
@@ -258,9 +257,9 @@ void CInvSlot::Rest() {
     ShowHand();
 }
 
-void CInvSlot::OnDragEnd() {
+void CInvSlot::OnDragEnd(const FrameMsgDragEnd & end) {
     if (m_isUsed) Rest();
-    Notify(INV_SLOT_NOTIFY_DRAG_END);
+    Notify(DragEnded{end});
 }
 
 void CInvSlot::OnItemRemoved(const ItemRemoved & removed) {
@@ -325,8 +324,7 @@ void CInvSlot::OnDragOver(FrameMsgDragOver & drag) {
 }
 
 void CInvSlot::OnTimer(const FrameMsgTimer &) {
-    if (!IsEquipmentPack() || !m_held || ItemCliIsEquippable(m_held))
-        Notify(INV_SLOT_NOTIFY_HELD_OVER, m_item);
+    if (!IsEquipmentPack() || !m_held || ItemCliIsEquippable(m_held)) Notify(InvSlotHeldOver{});
 }
 
 void CInvSlot::OnDrop(const FrameMsgDrop & drag) {
@@ -335,10 +333,10 @@ void CInvSlot::OnDrop(const FrameMsgDrop & drag) {
     const InvSlotDrop drop = {item, (drag.modifiers & FRAME_MODIFIER_CTRL) != 0};
     SetHover(false);
     switch (effect) {
-    case GM_DROP_EQUIP: return Notify(INV_SLOT_NOTIFY_EQUIP, item);
+    case GM_DROP_EQUIP: return Notify(InvSlotEquip{item});
     case GM_DROP_PLACE:
-        if (drag.type == GM_DRAG_PAGE) return Notify(INV_SLOT_NOTIFY_PAGE, drag.data);
-        return Notify(INV_SLOT_NOTIFY_DROP, reinterpret_cast<uptr>(&drop));
+        if (drag.type == GM_DRAG_PAGE) return Notify(*reinterpret_cast<const GmDragPage *>(drag.data));
+        return Notify(drop);
     case GM_DROP_UPGRADE: return Upgrade(item);
     case GM_DROP_DYE: return Dye(item);
     case GM_DROP_KIT:

@@ -4,6 +4,7 @@
 // dropped on it. What needs no more than two items, such as dyeing one with the other, it asks for itself; where an item
 // is to lie, only its parent knows.
 #pragma once
+#include "engine/controls/ctlnotify.h"
 #include "qv/ui/game/controls/gmdrag.h"
 
 constexpr Coord2f INV_SLOT_SIZE = {39, 48};
@@ -45,20 +46,15 @@ enum InvSlotKind : u32 {  // what an empty one shows
     INV_SLOT_KINDS = 20,
 };
 
-enum InvSlotNotify : u32 {
-    INV_SLOT_NOTIFY_PAGE = FRAME_NOTIFY_EX,  // of a book, dropped. param1: a const GmDragPage *
-    INV_SLOT_NOTIFY_CLICK,
-    INV_SLOT_NOTIFY_DOUBLE_CLICK,
-    INV_SLOT_NOTIFY_HELD_OVER,  // something that is dragged. param1: the item that lies here
-    INV_SLOT_NOTIFY_DROP,       // param1: a const InvSlotDrop *
-    INV_SLOT_NOTIFY_EQUIP,      // dropped where it is worn. param1: the item
-    INV_SLOT_NOTIFY_DRAG_END,   // of a drag that began here
-};
+struct InvSlotHeldOver {};  // something that is dragged
 struct InvSlotDrop {
     u32 item;
     bool isSplit;  // the player wants to say how many
 };
-
+struct InvSlotEquip {  // dropped where it is worn
+    u32 item;
+};
+// Tells these, BtnClicked, DragEnded of a drag that began here, and a GmDragPage of a book that was dropped.
 void InvSlotProc(const FrameMsg & msg);  // no createParam
 void InvSlotSetItem(FrameId slot, u32 item);
 u32 InvSlotGetItem(FrameId slot);

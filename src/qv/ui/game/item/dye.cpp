@@ -36,7 +36,11 @@ struct DyeSlotSet {
     u32 dye;
 };
 
-class CDyeSlot final : public UiCtlInstance {  // notifies with the dye that it holds now, param1
+struct DyeChanged {
+    u32 dye;  // that it shall hold now
+};
+
+class CDyeSlot final : public UiCtlInstance {  // tells DyeChanged
 public:
     static void OnClass(FrameMsgClassQuery & query) {
         query.baseProc = GmItemImageProc;
@@ -88,7 +92,7 @@ private:
     }
     void OnDrop(const FrameMsgDrop & drop) {
         Highlight(false);
-        if (IsDye(drop)) Notify(FRAME_NOTIFY_EX, drop.data);
+        if (IsDye(drop)) Notify(DyeChanged{static_cast<u32>(drop.data)});
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT || !m_dye) return;
@@ -96,12 +100,12 @@ private:
         const GmItemImage image = {.flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_GROUND, .item = dye};
         GmDragStart(Id(), {.type = GM_DRAG_DYE, .data = reinterpret_cast<void *>(uptr{dye})}, PICTURE,
                     GmItemImageProc, &image);
-        Notify(FRAME_NOTIFY_EX, 0);
+        Notify(DyeChanged{0});
     }
     void OnDragMove(const FrameMsgDragMove & drag) { UiDragShowTarget(Id(), drag.result); }
     void OnDragEnd() { GmDragEnd(Id()); }
     void OnRemoved(const ItemRemoved & removed) {
-        if (m_dye && removed.item == m_dye) Notify(FRAME_NOTIFY_EX, 0);
+        if (m_dye && removed.item == m_dye) Notify(DyeChanged{0});
     }
 
     u32 m_dye = 0;
@@ -129,7 +133,11 @@ struct DyePreviewSet {
     u32 mix;
 };
 
-class CDyePreview final : public UiCtlInstance {  // notifies with what is dropped on it, param1
+struct DyedItemChanged {
+    u32 item;  // the one that was dropped on it, or none
+};
+
+class CDyePreview final : public UiCtlInstance {  // tells DyedItemChanged
 public:
     static void OnClass(FrameMsgClassQuery & query) {
         *query.styles |= DOLL_STYLE_BACKGROUND;
@@ -180,10 +188,10 @@ private:
     }
     void OnDragOver(FrameMsgDragOver & drag) { drag.result = Takes(drag) ? GM_DROP_PLACE : GM_DROP_REFUSED; }
     void OnDrop(const FrameMsgDrop & drop) {
-        if (Takes(drop)) Notify(DOLL_NOTIFY_HOVER + 1, drop.data);
+        if (Takes(drop)) Notify(DyedItemChanged{static_cast<u32>(drop.data)});
     }
     void OnRemoved(const ItemRemoved & removed) {
-        if (m_item && removed.item == m_item) Notify(DOLL_NOTIFY_HOVER + 1, 0);
+        if (m_item && removed.item == m_item) Notify(DyedItemChanged{0});
     }
 
     u32 m_item = 0;
@@ -202,11 +210,10 @@ class CDye final : public UiCtlInstance {  // createParam: a DyeOpen
 
     void OnCreate(const void * param) override;
     void OnNotify(const FrameNotifyMsg & notify) override {
-        const u32 slot = notify.childCode - CHILD_DYE;
-        if (slot < ITEM_DYE_MIX_MAX && notify.notifyId == FRAME_NOTIFY_EX)
-            Place(slot, static_cast<u32>(notify.param1));
-        if (notify.childCode != CHILD_PREVIEW || notify.notifyId != DOLL_NOTIFY_HOVER + 1) return;
-        m_item = static_cast<u32>(notify.param1);
+        if (const auto * changed = notify.As<DyeChanged>()) Place(notify.childCode - CHILD_DYE, changed->dye);
+    }
+    void OnItem(const DyedItemChanged & changed) {
+        m_item = changed.item;
         Refresh();
     }
     void Place(u32 slot, u32 dye);
@@ -241,6 +248,7 @@ void CDye::OnCreate(const void * param) {
     CtlTextSetColor(Child(CHILD_WARNING), RED);
     When(CHILD_APPLY, &CDye::Apply);
     When(CHILD_CANCEL, &CDye::Go);
+    When(CHILD_PREVIEW, &CDye::OnItem);
     m_item = opened.item;
     Place(0, opened.dye);
     Refresh();

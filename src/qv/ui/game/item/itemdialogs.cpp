@@ -31,8 +31,7 @@ class CWeaponSets final : public UiCtlInstance {
         FrameSetForm(Id(), u"Inventory-EquipSet");
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.notifyId == CTLBTN_NOTIFY_CHECKED || notify.notifyId == CTLBTN_NOTIFY_UNCHECKED)
-            PrefSetFlag(PrefOf(notify.childCode), notify.notifyId == CTLBTN_NOTIFY_CHECKED);
+        if (const auto * set = notify.As<BtnChecked>()) PrefSetFlag(PrefOf(notify.childCode), set->isChecked);
     }
     static PrefFlag PrefOf(u32 set) { return PrefFlagNth(PREF_FLAG_WEAPON_SET1, set - 1); }
 };

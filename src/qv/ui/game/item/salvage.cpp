@@ -88,10 +88,9 @@ class CSalvage final : public GmPlaced {  // createParam: a GmSalvage
     void OnDestroy() override {
         if (!m_isStack) FrameBroadcast(SalvageRemember{0, 0});
     }
-    void OnSelected(const FrameNotifyMsg & notify) { Show(static_cast<u32>(notify.param1)); }
+    void OnSelected(const ListSelected & selected) { Show(selected.item); }
     void Show(u32 option);
     void OnSalvage();
-    void OnAnswer(const FrameNotifyMsg & notify);
     void TakeMaterials() {
         ItemCliSalvageMaterials();
         FrameDestroy(Id());
@@ -159,11 +158,10 @@ void CSalvage::OnCreate(const void * param) {
         ItemCliGetFormula(m_salvage.item) != ITEM_NO_FORMULA &&
         ItemCliGetUsageKind(m_salvage.tool) != ITEM_USAGE_SALVAGE_UPGRADES)
         add(MATERIALS, 0);
-    When(CHILD_OPTIONS, CTLFRAMELIST_NOTIFY_SELECTED, &CSalvage::OnSelected);
+    When(CHILD_OPTIONS, &CSalvage::OnSelected);
     When(CHILD_CANCEL, &CSalvage::Close);
     When(CHILD_SALVAGE, &CSalvage::OnSalvage);
-    When(CHILD_QUESTION, DLGMSG_NOTIFY_YES, &CSalvage::OnAnswer);
-    When(CHILD_QUESTION, DLGMSG_NOTIFY_NO, &CSalvage::OnAnswer);
+    When<DlgYes>(CHILD_QUESTION, &CSalvage::TakeMaterials);
     Listen<ItemRemoved>(&CSalvage::OnRemoved);
     CtlFrameListSetSelection(options, m_option);
     Show(m_option);
@@ -204,10 +202,6 @@ void CSalvage::OnSalvage() {
     UiMessageCreate(Id(), CHILD_QUESTION, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                     TextEncode(TEXT_LOSES_COMPONENTS));
 }
-void CSalvage::OnAnswer(const FrameNotifyMsg & notify) {
-    if (notify.notifyId == DLGMSG_NOTIFY_YES) TakeMaterials();
-}
-
 }  // namespace
 
 void SalvageProc(const FrameMsg & msg) { UiCtlInstanceProc<CSalvage>(msg); }

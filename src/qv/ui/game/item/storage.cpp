@@ -119,8 +119,8 @@ class CStorage final : public GmPlaced {  // createParam: a StorageOpened
 
     void OnCreate(const void * param) override;
     void AddPages(const StorageOpened & opened);
-    void OnPage(const FrameNotifyMsg & notify) {
-        PrefSetValue(PREF_VALUE_STORAGE_BAG_PAGE, static_cast<u32>(notify.param1));
+    void OnPage(const PageSelected & selected) {
+        PrefSetValue(PREF_VALUE_STORAGE_BAG_PAGE, static_cast<u32>(selected.page));
     }
     void RefreshGold() {
         FrameEnable(Child(CHILD_DEPOSIT), GmGoldGetMaxDeposit() != 0);
@@ -129,15 +129,15 @@ class CStorage final : public GmPlaced {  // createParam: a StorageOpened
     void Deposit() { AskHowMuch(GmGoldGetMaxDeposit(), true); }
     void Withdraw() { AskHowMuch(GmGoldGetMaxWithdraw(), false); }
     void AskHowMuch(u32 most, bool isDeposit);
-    void OnDeposit(const FrameNotifyMsg & notify) { Move(static_cast<u32>(notify.param1), true); }
-    void OnWithdraw(const FrameNotifyMsg & notify) { Move(static_cast<u32>(notify.param1), false); }
+    void OnDeposit(const SplitDone & split) { Move(split.number, true); }
+    void OnWithdraw(const SplitDone & split) { Move(split.number, false); }
     void Move(u32 amount, bool isDeposit) {
         const u32 gold = ItemCliGetGold(), stored = ItemCliGetStorageGold();
         if (isDeposit && amount <= GmGoldGetMaxDeposit()) ItemCliChangeGold(gold - amount, stored + amount);
         if (!isDeposit && amount <= GmGoldGetMaxWithdraw()) ItemCliChangeGold(gold + amount, stored - amount);
     }
-    void OnGoldDragged(const FrameNotifyMsg & notify) {
-        if (reinterpret_cast<const FrameDrag *>(notify.param1)->result) Withdraw();
+    void OnGoldDragged(const DragEnded & ended) {
+        if (ended.drag.result) Withdraw();
     }
     void OnDragOver(FrameMsgDragOver & drag) {
         drag.result = drag.type == GM_DRAG_GOLD && GmGoldGetMaxDeposit() ? GM_DROP_TAKE : GM_DROP_REFUSED;
@@ -173,12 +173,12 @@ void CStorage::OnCreate(const void * param) {
     FrameCreate(Id(), GM_GOLD_OF_STORAGE, CHILD_GOLD, GmGoldProc);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_DEPOSIT, UiCtlBtnProc, TextEncode(TEXT_DEPOSIT));
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_WITHDRAW, UiCtlBtnProc, TextEncode(TEXT_WITHDRAW));
-    When(CHILD_PAGES, CTLPAGE_NOTIFY_SELECTED, &CStorage::OnPage);
-    When(CHILD_GOLD, GM_GOLD_NOTIFY_DRAG_END, &CStorage::OnGoldDragged);
+    When(CHILD_PAGES, &CStorage::OnPage);
+    When(CHILD_GOLD, &CStorage::OnGoldDragged);
     When(CHILD_DEPOSIT, &CStorage::Deposit);
     When(CHILD_WITHDRAW, &CStorage::Withdraw);
-    When(CHILD_HOW_MUCH_IN, GM_SPLIT_NOTIFY_DONE, &CStorage::OnDeposit);
-    When(CHILD_HOW_MUCH_OUT, GM_SPLIT_NOTIFY_DONE, &CStorage::OnWithdraw);
+    When(CHILD_HOW_MUCH_IN, &CStorage::OnDeposit);
+    When(CHILD_HOW_MUCH_OUT, &CStorage::OnWithdraw);
     Listen<GoldChanged>(&CStorage::RefreshGold);
     Listen<StorageGoldChanged>(&CStorage::RefreshGold);
     Handle<FrameMsgDragOver>(&CStorage::OnDragOver);

@@ -89,15 +89,15 @@ class CTrade final : public GmPlaced {  // createParam: a TradeAsked
     void Accept() {
         if (TradeCliGetStage() == TRADE_SUBMITTED && TradeCliHasPartnerOffer() && TradeCliAccept()) Refresh();
     }
-    void OnAdd(const FrameNotifyMsg & notify) {
-        if (TradeCliAddItem(static_cast<u32>(notify.param1), static_cast<u32>(notify.param2))) Refresh();
+    void OnAdd(const TradeCartAdd & add) {
+        if (TradeCliAddItem(add.item, add.quantity)) Refresh();
     }
-    void OnRemove(const FrameNotifyMsg & notify) {
-        m_leaving.push_back({static_cast<u32>(notify.param1), static_cast<u32>(notify.param2)});
+    void OnRemove(const TradeCartRemove & remove) {
+        m_leaving.push_back({remove.item, remove.quantity});
         RemoveNext();
     }
-    void OnGold(const FrameNotifyMsg & notify) {  // there is less now than was offered
-        if (notify.param1 < TradeCliGetPlayerOffer().gold && TradeCliGetStage() != TRADE_EDIT) Reopen();
+    void OnGold(const GoldTyped & gold) {  // there is less now than was offered
+        if (gold.amount < TradeCliGetPlayerOffer().gold && TradeCliGetStage() != TRADE_EDIT) Reopen();
     }
     void RemoveNext();
     bool Reopen() {
@@ -158,10 +158,10 @@ void CTrade::OnCreate(const void * param) {
     When(CHILD_VIEW, &CTrade::OnView);
     When(CHILD_SUBMIT, &CTrade::OnSubmit);
     When(CHILD_ACCEPT, &CTrade::OnAccept);
-    When(CHILD_QUESTION, DLGMSG_NOTIFY_YES, &CTrade::Accept);
-    When(CHILD_OWN_CART, TRADE_CART_NOTIFY_ADD, &CTrade::OnAdd);
-    When(CHILD_OWN_CART, TRADE_CART_NOTIFY_REMOVE, &CTrade::OnRemove);
-    When(CHILD_OWN_GOLD, GM_GOLD_EDIT_NOTIFY_CHANGED, &CTrade::OnGold);
+    When<DlgYes>(CHILD_QUESTION, &CTrade::Accept);
+    When(CHILD_OWN_CART, &CTrade::OnAdd);
+    When(CHILD_OWN_CART, &CTrade::OnRemove);
+    When(CHILD_OWN_GOLD, &CTrade::OnGold);
     if (!m_isInvited) return CreateOffers();
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PROMPT, CtlTextProc,
                 TextEncode(TEXT_PROMPT, {{TEXT_STR1, m_name.c_str()}}));

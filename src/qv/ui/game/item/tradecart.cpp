@@ -17,8 +17,11 @@ constexpr Coord2f PLACE = {52, 64};
 
 // --- a place
 
-class CPlace final
-    : public UiCtlInstance {  // notifies as the cart does; a dropped item comes without its number
+struct ItemDropped {
+    u32 item;
+};
+
+class CPlace final : public UiCtlInstance {  // tells ItemDropped and TradeCartRemove
 public:
     static void OnClass(FrameMsgClassQuery & query) {
         query.baseProc = GmItemImageProc;
@@ -48,7 +51,7 @@ private:
     // --- taken out
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT || !Item()) return;
-        if (mouse.isDouble) return Notify(TRADE_CART_NOTIFY_REMOVE, Item(), Count());
+        if (mouse.isDouble) return Notify(TradeCartRemove{Item(), Count()});
         m_drag.Press(mouse);
     }
     void OnMouseUp(const FrameMsgMouseUp &) override { m_drag.Release(); }
@@ -65,7 +68,7 @@ private:
     void OnDragEnd(const FrameMsgDragEnd & drag) {
         Light(false, false);
         GmDragEnd(Id());
-        if (Item() && drag.result == GM_DROP_TAKE) Notify(TRADE_CART_NOTIFY_REMOVE, Item(), Count());
+        if (Item() && drag.result == GM_DROP_TAKE) Notify(TradeCartRemove{Item(), Count()});
     }
 
     // --- put in: what lies in a bag that he carries, and may be traded
@@ -92,7 +95,7 @@ private:
     }
     void OnDrop(const FrameMsgDrop & drop) {
         Light(false, false);
-        if (Takes(drop)) Notify(TRADE_CART_NOTIFY_ADD, drop.data);
+        if (Takes(drop)) Notify(ItemDropped{static_cast<u32>(drop.data)});
     }
 
     GmDragSource m_drag;
@@ -120,7 +123,7 @@ class CCart final : public UiCtlInstance {
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAMES, CtlTextMlProc);
         Handle<CartShow>(&CCart::OnShowOffer);
         Handle<CartEnable>(&CCart::OnEnableChange);
-        When(CHILD_HOW_MANY, GM_SPLIT_NOTIFY_DONE, &CCart::OnHowMany);
+        When(CHILD_HOW_MANY, &CCart::OnHowMany);
     }
     void OnShowOffer(const CartShow & show);
     void OnEnableChange(const CartEnable & enable) {
@@ -128,14 +131,12 @@ class CCart final : public UiCtlInstance {
         m_canRemove = enable.canRemove;
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.childCode >= TRADE_ITEMS) return;
-        if (notify.notifyId == TRADE_CART_NOTIFY_ADD) Add(static_cast<u32>(notify.param1));
-        if (notify.notifyId == TRADE_CART_NOTIFY_REMOVE && m_canRemove)
-            Notify(TRADE_CART_NOTIFY_REMOVE, notify.param1, notify.param2);
+        if (const auto * dropped = notify.As<ItemDropped>()) Add(dropped->item);
+        if (notify.Is<TradeCartRemove>() && m_canRemove) PassOn(notify);
     }
     void Add(u32 item);
-    void OnHowMany(const FrameNotifyMsg & notify) {
-        if (m_canAdd) Notify(TRADE_CART_NOTIFY_ADD, notify.param2, notify.param1);
+    void OnHowMany(const SplitDone & split) {
+        if (m_canAdd) Notify(TradeCartAdd{split.item, split.number});
     }
 
     void OnSize(const FrameMsgSize & msg) override {
@@ -176,7 +177,7 @@ void CCart::OnShowOffer(const CartShow & show) {
 void CCart::Add(u32 item) {
     constexpr TextId TEXT_HOW_MANY{1097}, TEXT_OFFER{1098};
     if (!m_canAdd) return;
-    if (ItemCliGetQuantity(item) < 2) return Notify(TRADE_CART_NOTIFY_ADD, item, 1);
+    if (ItemCliGetQuantity(item) < 2) return Notify(TradeCartAdd{item, 1});
     if (const FrameId old = Child(CHILD_HOW_MANY)) FrameDestroy(old);
     const GmSplit split = {item, TextEncode(TEXT_HOW_MANY), TextEncode(TEXT_OFFER)};
     FrameSubclass(

@@ -8,9 +8,13 @@
 
 constexpr u32 TRADE_CART_OF_PARTNER = FRAME_STYLE_EX;  // a style: nothing can be dropped on it
 
-enum TradeCartNotify : u32 {
-    TRADE_CART_NOTIFY_ADD = FRAME_NOTIFY_EX,  // these two: param1 an item, param2 how many
-    TRADE_CART_NOTIFY_REMOVE,
+struct TradeCartAdd {  // what the player wants
+    u32 item;
+    u32 quantity;
+};
+struct TradeCartRemove {
+    u32 item;
+    u32 quantity;
 };
 void TradeCartProc(const FrameMsg & msg);  // no createParam
 void TradeCartShow(FrameId cart, const TradeOffer & offer);

@@ -31,6 +31,10 @@ bool IsShown(u32 set) { return PrefGetFlag(PrefFlagNth(PREF_FLAG_WEAPON_SET1, se
 
 // --- one set
 
+struct SetWanted {
+    u32 set;
+};
+
 class CWeaponSet final : public UiCtlInstance {  // createParam: const u32 *, the set
 public:
     static void OnClassInit() {
@@ -77,7 +81,7 @@ private:
         if (!isIn(hit.point.x) || !isIn(hit.point.y)) hit.element = FRAME_ELEMENT_NONE;
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        if (mouse.button == FRAME_BUTTON_LEFT) Notify(FRAME_NOTIFY_EX, m_set);
+        if (mouse.button == FRAME_BUTTON_LEFT) Notify(SetWanted{m_set});
     }
 
     static bool IsWeapon(const FrameDrag & drag) {
@@ -90,7 +94,7 @@ private:
     }
     void OnDrop(const FrameMsgDrop & drag) {
         if (!IsWeapon(drag)) return;
-        if (!m_isActive) Notify(FRAME_NOTIFY_EX, m_set);
+        if (!m_isActive) Notify(SetWanted{m_set});
         if (m_isActive) FrameBroadcast(ItemEquip{static_cast<u32>(drag.data), CharCliAgentGetControlled()});
     }
 
@@ -190,7 +194,7 @@ class CWeaponBar final : public UiCtlInstance {
         if (set < ITEM_WEAPON_SETS) Refresh(set);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.notifyId == FRAME_NOTIFY_EX) Select(static_cast<u32>(notify.param1));
+        if (const auto * wanted = notify.As<SetWanted>()) Select(wanted->set);
     }
     void OnSelect(const GmWeaponBarSelect & select) { Select(select.set); }
     void OnCycle(const GmWeaponBarCycle & cycle) {

@@ -73,17 +73,15 @@ class CObSelect final : public UiCtlInstance {
     void Sync();
     void RefreshPicker();
 
-    void OnSelected(const FrameNotifyMsg & notify) { ShowGame(static_cast<u32>(notify.param1)); }
+    void OnSelected(const ListSelected & selected) { ShowGame(selected.item); }
     void ShowGame(u32 key) {
         m_game = key;
         FrameSend(Child(CHILD_CARD), ObCardSetGame{key});
         FrameEnable(Child(CHILD_WATCH), key && !m_isAsking);
     }
-    void OnOpened(const FrameNotifyMsg & notify) {
-        const u32 group = static_cast<u32>(notify.param1);
-        if (group < REMEMBERED)
-            PrefSetFlag(PrefFlagNth(PREF_FLAG_OBSERVE_CLOSED0, group),
-                        !GmGroupIsOpen(GmGroupListGetGroup(Child(CHILD_LIST), group)));
+    void OnOpened(const ListGroupOpened & opened) {
+        if (opened.group < REMEMBERED)
+            PrefSetFlag(PrefFlagNth(PREF_FLAG_OBSERVE_CLOSED0, opened.group), !opened.isOpen);
         RefreshPicker();
     }
     void PressWatch() {
@@ -116,8 +114,7 @@ class CObSelect final : public UiCtlInstance {
         FrameInvalidateLayout(Id());
         isOn ? Count(PAUSE) : FrameKillTimer(Id(), TIMER_SECOND);
     }
-    void AutoOn() { SetAuto(true); }
-    void AutoOff() { SetAuto(false); }
+    void OnAuto(const BtnChecked & set) { SetAuto(set.isChecked); }
     void WatchNext() {
         const u32 key = s_picker.PickNext();
         if (!MissionCliObserveFind(key)) return SetAuto(true);  // it counts again
@@ -154,8 +151,9 @@ class CObOptions final : public GmPlaced {
         UiCtlHideUiArm(Child(CHILD_HIDE_UI), PrefGetFlag(PREF_FLAG_OBSERVE_HIDES_UI));
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        const bool isOn = notify.notifyId == CTLBTN_NOTIFY_CHECKED;
-        if (!isOn && notify.notifyId != CTLBTN_NOTIFY_UNCHECKED) return;
+        const auto * set = notify.As<BtnChecked>();
+        if (!set) return;
+        const bool isOn = set->isChecked;
         if (notify.childCode == CHILD_HIDE_UI) return PrefSetFlag(PREF_FLAG_OBSERVE_HIDES_UI, isOn);
         CharCliSetObserveFollow(isOn);
         CamSetMode(CAM_MODE_DIRECTOR, isOn);
@@ -188,13 +186,12 @@ void CObSelect::OnCreate(const void *) {
                 reinterpret_cast<const void *>(SortGroups));
     FrameEnable(Child(CHILD_WATCH), false);
 
-    When(CHILD_LIST, GM_GROUP_LIST_NOTIFY_SELECTED, &CObSelect::OnSelected);
-    When(CHILD_LIST, GM_GROUP_LIST_NOTIFY_ACT, &CObSelect::PressWatch);
-    When(CHILD_LIST, GM_GROUP_LIST_NOTIFY_OPENED, &CObSelect::OnOpened);
+    When(CHILD_LIST, &CObSelect::OnSelected);
+    When<ListActed>(CHILD_LIST, &CObSelect::PressWatch);
+    When(CHILD_LIST, &CObSelect::OnOpened);
     When(CHILD_CLOSE, &CObSelect::Close);
     When(CHILD_WATCH, &CObSelect::Watch);
-    When(CHILD_AUTO, CTLBTN_NOTIFY_CHECKED, &CObSelect::AutoOn);
-    When(CHILD_AUTO, CTLBTN_NOTIFY_UNCHECKED, &CObSelect::AutoOff);
+    When(CHILD_AUTO, &CObSelect::OnAuto);
     Listen<ObserveAnswered>(&CObSelect::OnAnswered);
     Listen<ObserveListChanged>(&CObSelect::Sync);
 

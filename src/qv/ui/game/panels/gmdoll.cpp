@@ -145,7 +145,7 @@ public:
 private:
     void OnCreate(const void *) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
-    void OnMouseFocus(const FrameMsgMouseFocus & msg) override { Notify(DOLL_NOTIFY_HOVER, msg.hasFocus); }
+    void OnMouseFocus(const FrameMsgMouseFocus & msg) override { Notify(HoverChanged{msg.hasFocus}); }
     void OnDrag(const FrameMsgMouseDrag & mouse);
     void OnWheel(const FrameMsgMouseWheel & mouse) { Zoom(static_cast<f32>(mouse.wheel) * 0.001f); }
     void OnRender(const FrameMsgRender & msg) override;
@@ -439,7 +439,7 @@ void CDoll::OnCamera(const DollSetCamera & msg) {
 
 void CDoll::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (m_canTurn && mouse.button < FRAME_BUTTONS) EventCaptureMouse(mouse.button);
-    Notify(DOLL_NOTIFY_PRESSED, reinterpret_cast<uptr>(static_cast<const FrameMouse *>(&mouse)));
+    Notify(MousePressed{mouse});
 }
 
 void CDoll::OnDrag(const FrameMsgMouseDrag & mouse) {

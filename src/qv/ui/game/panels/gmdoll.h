@@ -24,11 +24,7 @@ enum DollView : u32 {  // what the camera shows; the numbers up to 13 are attach
     DOLL_VIEW_WHOLE = 14,
 };
 
-enum DollNotify : u32 {
-    DOLL_NOTIFY_PRESSED = FRAME_NOTIFY_EX,  // param1: a const FrameMouse *
-    DOLL_NOTIFY_HOVER,                      // param1: bool
-};
-void GmDollProc(const FrameMsg & msg);  // no createParam
+void GmDollProc(const FrameMsg & msg);  // no createParam. Tells MousePressed and HoverChanged
 
 constexpr u32 DOLL_MSG_EX = 84;  // the first of classes that stand on it
 

@@ -118,7 +118,8 @@ private:
     };
 
     void OnCreate(const void *) override;
-    void OnNotify(const FrameNotifyMsg & notify) override;
+    void OnGroup(const ItemNotified & group);
+    void OnLink(const RowNotified & link);
     void Place(GmPlace & place) override;
 
     FrameId ListOf(HelpGroup group) const {
@@ -182,6 +183,8 @@ void CHelpLinks::OnCreate(const void *) {
             });
         Fill(row.group);
     }
+    When(CHILD_GROUPS, &CHelpLinks::OnGroup);
+    When(CHILD_GROUPS, &CHelpLinks::OnLink);
     Listen<QuestAdded>(&CHelpLinks::Refill<HELP_QUESTS>);
     Listen<QuestRemoved>(&CHelpLinks::Refill<HELP_QUESTS>);
     Listen<ObjectiveAdded>(&CHelpLinks::Refill<HELP_QUESTS>);
@@ -203,17 +206,15 @@ void CHelpLinks::OnAgent(u32 agent) {
     Fill(HELP_CHARACTER);
 }
 
-void CHelpLinks::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.childCode != CHILD_GROUPS || notify.notifyId != CTLFRAMELIST_NOTIFY_ITEM) return;
-    const auto & item = *reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
-    const u32 bit = 1u << item.childCode;
-    if (item.notifyId == GM_GROUP_NOTIFY_OPENED)
-        s_closedGroups = item.param1 ? s_closedGroups & ~bit : s_closedGroups | bit;
-    if (item.notifyId != GM_GROUP_NOTIFY_LIST) return;
-    const auto & list = *reinterpret_cast<const FrameNotifyMsg *>(item.param1);
-    if (list.notifyId != CTLFRAMELIST_NOTIFY_ITEM) return;
-    const auto & link = *reinterpret_cast<const FrameNotifyMsg *>(list.param1);
-    if (link.notifyId == UI_WEB_LINK_NOTIFY_DECODED) CtlFrameListResortItem(list.frame, link.childCode);
+void CHelpLinks::OnGroup(const ItemNotified & group) {
+    const u32 bit = 1u << group.item;
+    if (const auto * opened = group.what.As<GroupOpened>())
+        s_closedGroups = opened->isOpen ? s_closedGroups & ~bit : s_closedGroups | bit;
+}
+
+void CHelpLinks::OnLink(const RowNotified & link) {
+    if (link.what.Is<TextDecoded>())
+        CtlFrameListResortItem(ListOf(static_cast<HelpGroup>(link.group)), link.row);
 }
 
 void CHelpLinks::Place(GmPlace & place) {
@@ -333,7 +334,7 @@ class CHelpGuide final : public UiCtlInstance {
         FrameCreate(Id(), 0, CHILD_LINE, UiCtlSeparatorProc);
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LINKS, UiCtlViewProc, &PAGE);
         When(CHILD_SEARCH, &CHelpGuide::Search);
-        When(CHILD_FIELD, CTL_EDIT_NOTIFY_ENTER, &CHelpGuide::Search);
+        When<EditEnter>(CHILD_FIELD, &CHelpGuide::Search);
     }
     void Search() {
         constexpr u32 CHARS = 256;

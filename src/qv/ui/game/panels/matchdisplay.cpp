@@ -99,7 +99,7 @@ void CMatchCard::OnSize(const FrameMsgSize & msg) {
 class CMatchDisplay final : public UiCtlInstance {
     void OnCreate(const void *) override;
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.notifyId != FRAME_NOTIFY_DESTROYING) return;
+        if (!notify.Is<ChildDestroying>()) return;
         m_cards[notify.childCode] = FRAME_NONE;  // his place stays empty
         if (std::ranges::count(m_cards, FRAME_NONE) == std::ssize(m_cards))
             FrameFadeOpacity(Id(), 0, 0, 0, FRAME_FADE_DESTROY);

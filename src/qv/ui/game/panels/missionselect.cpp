@@ -103,7 +103,7 @@ class CFoes final : public UiCtlInstance {
         CtlDropListSetSelection(list, 0);
         const CtlViewPage page = {0, CtlTextMlProc, TextEncode(TEXT_ABOUT_ANY_FOE)};
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, UiCtlViewProc, &page);
-        When(CHILD_LIST, CTLDROPLIST_NOTIFY_SELECTED, &CFoes::OnFoe);
+        When(CHILD_LIST, &CFoes::OnFoe);
         Handle<FoesChoose>(&CFoes::OnChoose);
         Handle<FoesSetMap>(&CFoes::OnMap);
     }
@@ -114,8 +114,8 @@ class CFoes final : public UiCtlInstance {
         const u32 index = CtlDropListGetSelection(Child(CHILD_LIST));
         msg.value = m_foes[index && index <= m_foes.size() ? index - 1 : RandomBelow(m_foes.size())].value;
     }
-    void OnFoe(const FrameNotifyMsg & notify) {
-        const usize index = notify.param1;
+    void OnFoe(const ListSelected & selected) {
+        const u32 index = selected.item;
         const bool isAny = !index || !VERIFY(index <= m_foes.size());
         CtlTextMlSetCodedText(CtlViewGetPage(Child(CHILD_TEXT)),
                               TextEncode(isAny ? TEXT_ABOUT_ANY_FOE : m_foes[index - 1].description));
@@ -154,7 +154,7 @@ class CMissionSelect final : public UiCtlInstance {
 
     void OnCreate(const void * param) override;
     void OnSize(const FrameMsgSize & msg) override;
-    void OnNotify(const FrameNotifyMsg & notify) override;
+    void OnMap(const ListSelected & selected) { FrameSend(Child(CHILD_FOES), FoesSetMap{selected.item}); }
     void Confirm();
 
     std::vector<u32> m_maps;
@@ -176,15 +176,8 @@ void CMissionSelect::OnCreate(const void * param) {
     for (const u32 & map : m_maps) CtlFrameListAddItem(list, 0, map, UiCtlInstanceProc<CMissionRow>, &map);
     When(CHILD_OK, &CMissionSelect::Confirm);
     When(CHILD_CANCEL, &CMissionSelect::Close);
-}
-
-void CMissionSelect::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.childCode != CHILD_MAPS) return;
-    if (notify.notifyId == CTLFRAMELIST_NOTIFY_SELECTED)
-        return FrameSend(Child(CHILD_FOES), FoesSetMap{static_cast<u32>(notify.param1)});
-    if (notify.notifyId == CTLFRAMELIST_NOTIFY_ITEM &&
-        reinterpret_cast<const FrameNotifyMsg *>(notify.param1)->notifyId == CTLTEXTSELECTABLE_NOTIFY_ACT)
-        Confirm();
+    When(CHILD_MAPS, &CMissionSelect::OnMap);
+    When<ListActed>(CHILD_MAPS, &CMissionSelect::Confirm);
 }
 
 void CMissionSelect::Confirm() {

@@ -99,7 +99,7 @@ void CUnlockBlurb::OnCreate(const void * param) {
     m_hasText = words.text != nullptr;
     if (!m_hasText) SetSeconds(m_leastSeconds);
     if (Child(CHILD_ICON)) FrameIgnoreMouse(Child(CHILD_ICON));
-    When(CHILD_TEXT, CTLTEXTML_NOTIFY_DECODED, &CUnlockBlurb::OnTextThere);
+    When<TextDecoded>(CHILD_TEXT, &CUnlockBlurb::OnTextThere);
     AddLine(CHILD_TITLE, CONST_STYLE_HEADER_2, TextEncode(words.title));
     AddLine(CHILD_NAME, CONST_STYLE_HEADER_1, words.name);
     CtlTextMlSetColor(Child(CHILD_NAME), NAME_COLOR);

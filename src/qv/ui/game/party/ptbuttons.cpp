@@ -66,7 +66,7 @@ private:
         case PT_ACTION_LEAVE: FrameShow(Id(), !isLocked && count > 1); break;
         default: return;
         }
-        Notify(PT_ACTION_NOTIFY_CHANGED);
+        Notify(PtSizeChanged{});
     }
     u32 HeroOwner() const {
         u32 owner = 0;
@@ -113,7 +113,7 @@ private:
         if (!IsGone()) Refresh();
     }
     void OnOwnNotify(FrameMsgNotify & msg) override {
-        if (msg.notify.notifyId != CTLBTN_NOTIFY_PRESSED) return;
+        if (!msg.notify.Is<BtnClicked>()) return;
         switch (m_action) {
         case PT_ACTION_KICK: return Kick();
         case PT_ACTION_LEAVE:
@@ -142,7 +142,7 @@ class CInviteBtn final : public GmIconBtn<PT_ART_INVITE> {
     void OnMouseUp(const FrameMsgMouseUp & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT || !std::exchange(m_isPressed, false)) return;
         Refresh();
-        if (mouse.isInside) Notify(FRAME_NOTIFY_EX);
+        if (mouse.isInside) Notify(BtnClicked{});
     }
 
     bool m_isPressed = false;
@@ -215,15 +215,15 @@ class CJoin final : public GmPlaced {
                     TextEncode(TEXT_ACCEPT));
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_DECLINE, UiCtlBtnProc,
                     TextEncode(TEXT_DECLINE));
-        When(CHILD_LIST, PT_ROSTER_NOTIFY_FILLED, &CJoin::OnFilled);
-        When(CHILD_LIST, PT_NOTIFY_SELECTED, &CJoin::Refresh);
+        When(CHILD_LIST, &CJoin::OnFilled);
+        When<PtMemberSelection>(CHILD_LIST, &CJoin::Refresh);
         When(CHILD_ACCEPT, &CJoin::Accept);
         When(CHILD_DECLINE, &CJoin::Decline);
         Listen<PartyLeaderChanged>(&CJoin::Refresh);
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &page);
         Refresh();
     }
-    void OnFilled(const FrameNotifyMsg & notify) { Notify(PT_ROSTER_NOTIFY_FILLED, notify.param1); }
+    void OnFilled(const PtRosterFilled & filled) { Notify(filled); }
     u32 Selected() const {
         PtRosterGetSelection ask = {};
         if (Child(CHILD_LIST)) FrameSend(Child(CHILD_LIST), ask);

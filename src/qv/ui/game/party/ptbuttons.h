@@ -9,18 +9,18 @@ enum PtAction : u32 {
     PT_ACTION_SEARCH,     // opens and closes the window in which parties look for others
     PT_ACTIONS,
 };
-constexpr u32 PT_ACTION_NOTIFY_CHANGED = 10;    // it serves now, or no more: it may take another room
-void PtActionButtonProc(const FrameMsg & msg);  // createParam: const PtAction *
+void PtActionButtonProc(
+    const FrameMsg & msg);  // createParam: const PtAction *. Tells PtSizeChanged: it serves, or not
 
 struct PtActionSetSelection {  // what PT_ACTION_KICK is about
     static constexpr u32 ID = 82;
     PtMemberSelection selection;
 };
 
-void PtInviteButtonProc(const FrameMsg & msg);  // notifies FRAME_NOTIFY_EX
+void PtInviteButtonProc(const FrameMsg & msg);
 
 // Two pictures and the name of the one that holds: how hard the mission is.
 void PtModeRowProc(const FrameMsg & msg);
 
-// Parties that want to join, with buttons for the leader. Notifies PT_ROSTER_NOTIFY_FILLED.
+// Parties that want to join, with buttons for the leader. Tells PtRosterFilled.
 void PtJoinProc(const FrameMsg & msg);

@@ -45,12 +45,12 @@ class CInner final : public UiCtlInstance {
             FrameCreate(Id(), FRAME_STYLE_SIZED | CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ENABLE_IME, CHILD_NAME,
                         GmEditProc, nullptr, u"EdtInvite");
         CtlEditSetMaxChars(name, NAME_CHARS);
-        When(CHILD_LIST, PT_NOTIFY_SELECTED, &CInner::OnSelected);
-        When(CHILD_LIST, CTLVIEW_NOTIFY_PAGE_SIZE, &CInner::OnListSize);
+        When(CHILD_LIST, &CInner::OnSelected);
+        When<CtlViewChange>(CHILD_LIST, &CInner::OnListSize);
         When(CHILD_INVITE, &CInner::Invite);
-        When(CHILD_NAME, CTL_EDIT_NOTIFY_CHANGED, &CInner::Refresh);
-        When(CHILD_NAME, CTL_EDIT_NOTIFY_FOCUS_LOST, &CInner::ForgetName);
-        When(CHILD_NAME, CTL_EDIT_NOTIFY_ENTER, &CInner::Invite);
+        When<EditChanged>(CHILD_NAME, &CInner::Refresh);
+        When(CHILD_NAME, &CInner::OnNameFocus);
+        When<EditEnter>(CHILD_NAME, &CInner::Invite);
         Listen<TargetChanged>(&CInner::OnTarget);
         ListenTo<HenchmanAdded, HenchmanRemoved, HenchmenCleared, PartyHeroAdded, PartyHeroRemoved,
                  PartyPlayerAdded, PartyPlayerRemoved, PartyInviteSent, PartyInviteGone, PartyLeaderChanged,
@@ -93,6 +93,9 @@ class CInner final : public UiCtlInstance {
         FrameEnable(Child(CHILD_INVITE), m_agent || m_player || CtlEditGetTextLength(Child(CHILD_NAME)));
         CtlEditSetHintText(Child(CHILD_NAME), TargetName());
     }
+    void OnNameFocus(const EditFocused & name) {
+        if (!name.hasFocus) ForgetName();
+    }
     void ForgetName() {
         CtlEditSetText(Child(CHILD_NAME), u"");
         Refresh();
@@ -114,9 +117,9 @@ class CInner final : public UiCtlInstance {
             PartyCliInviteAgent(m_agent);
     }
 
-    void OnSelected(const FrameNotifyMsg & notify) { Notify(PT_NOTIFY_SELECTED, notify.param1); }
+    void OnSelected(const PtMemberSelection & selection) { Notify(selection); }
     void OnListSize() {
-        if (FrameAsk<PtRosterTakeChanged>(Child(CHILD_LIST)).hasChanged) Notify(PT_FORMATION_NOTIFY_SIZE + 1);
+        if (FrameAsk<PtRosterTakeChanged>(Child(CHILD_LIST)).hasChanged) Notify(PtSizeChanged{});
     }
 
     void OnSize(const FrameMsgSize & msg) override {
@@ -195,7 +198,7 @@ class CFormation final : public GmPlaced {
     }
     void OnMissions(const MissionsOffered & offered) {
         SetAsked(true, false);
-        Notify(PT_FORMATION_NOTIFY_MISSIONS, reinterpret_cast<uptr>(offered.missions));
+        if (offered.missions) Notify(*offered.missions);
     }
     void OnBattle(const BattleChosen & chosen);
 
@@ -205,20 +208,19 @@ class CFormation final : public GmPlaced {
         if (isWanted && !Child(CHILD_MODE)) FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_MODE, PtModeRowProc);
         if (!isWanted && Child(CHILD_MODE)) FrameDestroy(Child(CHILD_MODE));
     }
-    void OnJoinFilled(const FrameNotifyMsg & notify) { ShowJoin(notify.param1 != 0); }
+    void OnJoinFilled(const PtRosterFilled & join) { ShowJoin(join.isFilled); }
     void ShowJoin(bool isShown) {
         if (!Child(CHILD_JOIN) || FrameIsShown(Child(CHILD_JOIN)) == isShown) return;
         FrameShow(Child(CHILD_JOIN), isShown);
         FrameShow(Child(CHILD_LINE), isShown);
         TellSize();
     }
-    void OnSelected(const FrameNotifyMsg & notify) {
-        FrameSend(Child(CHILD_KICK),
-                  PtActionSetSelection{*reinterpret_cast<const PtMemberSelection *>(notify.param1)});
+    void OnSelected(const PtMemberSelection & selection) {
+        FrameSend(Child(CHILD_KICK), PtActionSetSelection{selection});
     }
     void TellSize() {
         FrameRelayout(Id());
-        Notify(PT_FORMATION_NOTIFY_SIZE);
+        Notify(PtSizeChanged{});
     }
     void TellListHeight(PtGetListHeight & ask) {
         ask.height = Child(CHILD_MEMBERS) ? FrameCalcSize(Child(CHILD_MEMBERS), {0, 0}).y : 0;
@@ -244,8 +246,8 @@ void CFormation::OnCreate(const void *) {
     if (PtMapHasEnterButton()) {
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_ENTER, UiCtlBtnProc);
         When(CHILD_ENTER, &CFormation::Press);
-        When(CHILD_ASK_SIZE, DLGMSG_NOTIFY_YES, &CFormation::RequestAnyway);
-        When(CHILD_REFUSED, DLGMSG_NOTIFY_YES, &CFormation::RequestAgain);
+        When<DlgYes>(CHILD_ASK_SIZE, &CFormation::RequestAnyway);
+        When<DlgYes>(CHILD_REFUSED, &CFormation::RequestAgain);
         Listen<PartyLocked>(&CFormation::OnLocked);
         Listen<PartyRefused>(&CFormation::OnRefused);
         Listen<PartyMembersLocked>(&CFormation::OnMembersLocked);
@@ -267,11 +269,10 @@ void CFormation::MakeParty() {
     FrameSubclass(members, UiCtlPanelSkinProc);
     MakeAction(CHILD_KICK, PT_ACTION_KICK);
     MakeAction(CHILD_LEAVE, PT_ACTION_LEAVE);
-    When(CHILD_MEMBERS, PT_NOTIFY_SELECTED, &CFormation::OnSelected);
-    When(CHILD_MEMBERS, PT_FORMATION_NOTIFY_SIZE + 1, &CFormation::TellSize);
-    When(CHILD_KICK, PT_ACTION_NOTIFY_CHANGED, &CFormation::TellSize);
-    When(CHILD_LEAVE, PT_ACTION_NOTIFY_CHANGED, &CFormation::TellSize);
-    When(CHILD_JOIN, PT_ROSTER_NOTIFY_FILLED, &CFormation::OnJoinFilled);
+    When(CHILD_MEMBERS, &CFormation::OnSelected);
+    for (const u32 child : {CHILD_MEMBERS, CHILD_KICK, CHILD_LEAVE})
+        When<PtSizeChanged>(child, &CFormation::TellSize);
+    When(CHILD_JOIN, &CFormation::OnJoinFilled);
     Listen<PartyModesChanged>(&CFormation::ShowMode);
 
     u32 count = 0;

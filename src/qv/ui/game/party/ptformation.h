@@ -2,12 +2,8 @@
 #pragma once
 #include "qv/ui/game/view/gmwindows.h"
 
-enum PtFormationNotify : u32 {
-    PT_FORMATION_NOTIFY_MISSIONS =
-        FRAME_NOTIFY_EX,       // param1: const MissionChoice *, the leader has to choose
-    PT_FORMATION_NOTIFY_SIZE,  // its parts need another room
-};
-void PtFormationProc(const FrameMsg & msg);  // hears GmPartyStart and GmPartyMissionsOpen
+// Hears GmPartyStart and GmPartyMissionsOpen. Tells PtSizeChanged, and a MissionChoice that the leader has to make.
+void PtFormationProc(const FrameMsg & msg);
 
 struct PtGetListHeight {  // how much of it is a list, which may be lower and scroll
     static constexpr u32 ID = 74;

@@ -33,7 +33,7 @@ protected:
     void MakeRoster(u32 rosterStyles) {
         const CtlViewPage page = {rosterStyles, PtRosterProc, &OWN};
         FrameCreate(Id(), FILLS | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ROSTER, UiCtlViewProc, &page);
-        When(CHILD_ROSTER, CTLVIEW_NOTIFY_PAGE_SIZE, &CPartyWindow::OnRosterSize);
+        When<CtlViewChange>(CHILD_ROSTER, &CPartyWindow::OnRosterSize);
     }
     template <class... Events>
     void ListenToParty() {
@@ -102,13 +102,17 @@ private:
     void ShowTitle();
     void SetColorOf(u32 party);
 
-    void OnMissions(const FrameNotifyMsg & notify) { Notify(GM_PARTY_NOTIFY_MISSIONS, notify.param1); }
-    void OnObserved(const FrameNotifyMsg & notify) {
-        m_observed = static_cast<u32>(notify.param1);
+    void OnMissions(const MissionChoice & choice) {
+        Notify(choice, {GM_PARTY_NOTIFY_MISSIONS, reinterpret_cast<uptr>(&choice)});
+    }
+    void OnObserved(const PtPartyShown & shown) {
+        m_observed = shown.party;
         SetColorOf(m_observed);
         ShowTitle();
     }
-    void OnAnother(const FrameNotifyMsg & notify) { Notify(GM_PARTY_NOTIFY_ANOTHER, notify.param1); }
+    void OnAnother(const GmPartyWindow & window) {
+        Notify(window, {GM_PARTY_NOTIFY_ANOTHER, reinterpret_cast<uptr>(&window)});
+    }
     template <class M>
     void PassOn(const M & msg) {
         for (const u32 child : {CHILD_FORMATION, CHILD_OBSERVE})
@@ -125,13 +129,13 @@ void CFrame::OnCreate(const void *) {
     Handle<GmPartyMissionsOpen>(&CFrame::PassOn<GmPartyMissionsOpen>);
     Handle<GmPartyObserve>(&CFrame::PassOn<GmPartyObserve>);
     if (MissionCliIsObserver()) {
-        When(CHILD_OBSERVE, PT_OBSERVE_NOTIFY_PARTY, &CFrame::OnObserved);
-        When(CHILD_OBSERVE, PT_OBSERVE_NOTIFY_ANOTHER, &CFrame::OnAnother);
-        When(CHILD_OBSERVE, PT_OBSERVE_NOTIFY_SIZE, &CFrame::FitSize);
+        When(CHILD_OBSERVE, &CFrame::OnObserved);
+        When(CHILD_OBSERVE, &CFrame::OnAnother);
+        When<PtSizeChanged>(CHILD_OBSERVE, &CFrame::FitSize);
         FrameCreate(Id(), FILLS, CHILD_OBSERVE, PtObserveProc);
     } else if (isOutpost) {
-        When(CHILD_FORMATION, PT_FORMATION_NOTIFY_MISSIONS, &CFrame::OnMissions);
-        When(CHILD_FORMATION, PT_FORMATION_NOTIFY_SIZE, &CFrame::FitSize);
+        When(CHILD_FORMATION, &CFrame::OnMissions);
+        When<PtSizeChanged>(CHILD_FORMATION, &CFrame::FitSize);
         FrameCreate(Id(), FILLS, CHILD_FORMATION, PtFormationProc);
     } else {
         MakeRoster(0);

@@ -105,8 +105,8 @@ class CSwitch final : public UiCtlInstance {
         if (first) Choose(first);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.childCode > CHILD_TEAMS && notify.notifyId == CTLBTN_NOTIFY_CHECKED)
-            Choose(notify.childCode - CHILD_TEAMS);
+        const auto * set = notify.As<BtnChecked>();
+        if (set && set->isChecked && notify.childCode > CHILD_TEAMS) Choose(notify.childCode - CHILD_TEAMS);
     }
     void OnAsked(const ShowParty & show) { Choose(show.party); }
     void Choose(u32 party) {
@@ -118,13 +118,12 @@ class CSwitch final : public UiCtlInstance {
         m_party = party;
         CtlBtnSetChecked(Child(CHILD_TEAMS + party), true);
         FrameSetDepth(Child(CHILD_TEAMS + party), 1);
-        Notify(PT_OBSERVE_NOTIFY_PARTY, party);
+        Notify(PtPartyShown{party});
     }
     void AskForAnother() {
         const FrameGeometry place = FrameGetGeometry(Child(CHILD_ANOTHER));
-        const GmPartyWindow window = {
-            {place.position.x, place.position.y, place.position.x + SIDE, place.position.y + SIDE}, m_party};
-        Notify(PT_OBSERVE_NOTIFY_ANOTHER, reinterpret_cast<uptr>(&window));
+        Notify(GmPartyWindow{
+            {place.position.x, place.position.y, place.position.x + SIDE, place.position.y + SIDE}, m_party});
     }
 
     // From the left, in as many rows as they need. Gives the size that they take.
@@ -163,27 +162,26 @@ class CObserve final : public GmPlaced {
     void OnCreate(const void *) override {
         Handle<GmPartyObserve>(&CObserve::OnObserve);
         Handle<PtGetListHeight>(&CObserve::TellListHeight);
-        When(CHILD_TEAMS, PT_OBSERVE_NOTIFY_PARTY, &CObserve::OnParty);
-        When(CHILD_TEAMS, PT_OBSERVE_NOTIFY_ANOTHER, &CObserve::OnAnother);
-        When(CHILD_ROSTER, CTLVIEW_NOTIFY_PAGE_SIZE, &CObserve::OnRosterSize);
+        When(CHILD_TEAMS, &CObserve::OnParty);
+        When(CHILD_TEAMS, &CObserve::OnAnother);
+        When<CtlViewChange>(CHILD_ROSTER, &CObserve::OnRosterSize);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEAMS, UiCtlInstanceProc<CSwitch>);
     }
     void OnObserve(const GmPartyObserve & it) { FrameSend(Child(CHILD_TEAMS), ShowParty{it.party}); }
-    void OnParty(const FrameNotifyMsg & notify) {
-        const u32 party = static_cast<u32>(notify.param1);
-        const CtlViewPage page = {0, PtRosterProc, &party};
+    void OnParty(const PtPartyShown & shown) {
+        const CtlViewPage page = {0, PtRosterProc, &shown.party};
         if (Child(CHILD_ROSTER)) FrameDestroy(Child(CHILD_ROSTER));
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ROSTER, UiCtlViewProc, &page);
-        Notify(PT_OBSERVE_NOTIFY_PARTY, party);
+        Notify(shown);
     }
-    void OnAnother(const FrameNotifyMsg & notify) {
-        GmPartyWindow window = *reinterpret_cast<const GmPartyWindow *>(notify.param1);
+    void OnAnother(const GmPartyWindow & another) {
+        GmPartyWindow window = another;
         const Coord2f by = FrameGetGeometry(Child(CHILD_TEAMS)).position;
         window.beside = MathRectAdd(window.beside, {by.x, by.y, by.x, by.y});
-        Notify(PT_OBSERVE_NOTIFY_ANOTHER, reinterpret_cast<uptr>(&window));
+        Notify(window);
     }
     void OnRosterSize() {
-        if (FrameAsk<PtRosterTakeChanged>(Child(CHILD_ROSTER)).hasChanged) Notify(PT_OBSERVE_NOTIFY_SIZE);
+        if (FrameAsk<PtRosterTakeChanged>(Child(CHILD_ROSTER)).hasChanged) Notify(PtSizeChanged{});
     }
     void TellListHeight(PtGetListHeight & ask) {
         ask.height = Child(CHILD_ROSTER) ? FrameCalcSize(Child(CHILD_ROSTER), {0, 0}).y : 0;

@@ -2,9 +2,8 @@
 #pragma once
 #include "qv/ui/game/view/gmwindows.h"
 
-enum PtObserveNotify : u32 {
-    PT_OBSERVE_NOTIFY_PARTY = FRAME_NOTIFY_EX,  // param1: the party that is shown now
-    PT_OBSERVE_NOTIFY_ANOTHER,                  // param1: const GmPartyWindow *, he wants one more window
-    PT_OBSERVE_NOTIFY_SIZE,
+struct PtPartyShown {
+    u32 party;
 };
-void PtObserveProc(const FrameMsg & msg);  // hears GmPartyObserve and PtGetListHeight
+// Hears GmPartyObserve and PtGetListHeight. Tells PtPartyShown, PtSizeChanged, and GmPartyWindow when he wants one more.
+void PtObserveProc(const FrameMsg & msg);

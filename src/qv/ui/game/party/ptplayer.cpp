@@ -46,21 +46,22 @@ class CHero final : public GmPlaced {
         const u32 styles = PtStatusStyles(Id()) & ~(isOutpost ? GM_AGENT_STATUS_PRESENCE : 0);
         FrameCreate(Id(), styles, CHILD_STATUS, PtStatusBarProc,
                     reinterpret_cast<const void *>(uptr{m_agent}));
-        When(CHILD_STATUS, GM_AGENT_STATUS_NOTIFY_SELECTED, &CHero::OnPicked);
+        When<AgentPicked>(CHILD_STATUS, &CHero::OnPicked);
         Handle<PtSelect>(&CHero::OnSelect);
         Handle<PtHeroSetIndex>(&CHero::OnIndex);
         if (m_owner == MissionCliGetPlayerId()) MakeCommander();
     }
     void MakeCommander() {
         const FrameId btn = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_COMMANDER, PtAgentCommanderBtnProc);
-        When(CHILD_COMMANDER, CTLBTN_NOTIFY_CHECKED, &CHero::OpenCommander);
-        When(CHILD_COMMANDER, CTLBTN_NOTIFY_UNCHECKED, &CHero::CloseCommander);
+        When(CHILD_COMMANDER, &CHero::ShowCommander);
         Listen<CommanderOpened>(&CHero::OnOpened);
         Listen<CommanderClosed>(&CHero::OnClosed);
         CtlBtnSetChecked(btn, FrameAskAll(IsCommanderOpen{m_agent}).answer);
     }
-    void OpenCommander() { FrameBroadcast(HeroCommanderOpen{m_hero}); }
-    void CloseCommander() { FrameBroadcast(HeroCommanderClose{m_hero}); }
+    void ShowCommander(const BtnChecked & set) {
+        set.isChecked ? FrameBroadcast(HeroCommanderOpen{m_hero})
+                      : FrameBroadcast(HeroCommanderClose{m_hero});
+    }
     void OnOpened(const CommanderOpened & opened) {
         if (opened.agent == m_agent) CtlBtnSetChecked(Child(CHILD_COMMANDER), true);
     }
@@ -72,8 +73,7 @@ class CHero final : public GmPlaced {
     }
 
     void OnPicked() {
-        const PtMemberSelection selection = {PT_MEMBER_HERO, true, PtMakeHeroSelectionId(m_owner, m_agent)};
-        Notify(PT_NOTIFY_SELECTED, reinterpret_cast<uptr>(&selection));
+        Notify(PtMemberSelection{PT_MEMBER_HERO, true, PtMakeHeroSelectionId(m_owner, m_agent)});
     }
     void OnSelect(const PtSelect & select) {
         if (select.selection.memberType == PT_MEMBER_HERO &&
@@ -167,7 +167,7 @@ class CHeroAdd final : public GmPlaced {
         const FrameId list =
             FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LIST, UiCtlDropListProc, nullptr, u"LstHeroes");
         CtlDropListSetListExtent(list, LIST_HEIGHT);
-        When(CHILD_LIST, CTLDROPLIST_NOTIFY_SELECTED, &CHeroAdd::OnChosen);
+        When(CHILD_LIST, &CHeroAdd::OnChosen);
         Listen<HeroActivated>(&CHeroAdd::Refresh);
         Listen<HeroJoined>(&CHeroAdd::Refresh);
         Listen<HeroDeactivated>(&CHeroAdd::Refresh);
@@ -212,8 +212,8 @@ class CHeroAdd final : public GmPlaced {
         FrameShow(Child(CHILD_LIST), hasRoom);
         FrameRecalcSize(Id());
     }
-    void OnChosen(const FrameNotifyMsg & notify) {
-        const uptr hero = CtlDropListGetItemData(Child(CHILD_LIST), static_cast<u32>(notify.param1));
+    void OnChosen(const ListSelected & selected) {
+        const uptr hero = CtlDropListGetItemData(Child(CHILD_LIST), selected.item);
         CtlDropListSetSelection(Child(CHILD_LIST), 0);
         if (hero < HEROES) CharCliHeroAddToParty(static_cast<u32>(hero));
     }
@@ -319,18 +319,14 @@ class CPlayer final : public GmPlaced {
                 Child(CHILD_READY),
                 {isReady, {UiCtlInstanceProc<CReadyIcon>, isReady}, TextEncode(TEXTS_READY[isReady])});
     }
-    void OnReadyChosen(const FrameNotifyMsg & notify) {
-        const bool isReady = notify.param1 != 0;
+    void OnReadyChosen(const MenuChosen & chosen) {
+        const bool isReady = chosen.value != 0;
         if (isReady != PartyCliGetPlayerFlag(0, m_player)) PartyCliSetReady(isReady);
     }
 
-    void OnPicked() { Pick({PT_MEMBER_PLAYER, true, m_player}); }
-    void Pick(const PtMemberSelection & selection) {
-        Notify(PT_NOTIFY_SELECTED, reinterpret_cast<uptr>(&selection));
-    }
-    void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.childCode >= CHILD_HEROES && notify.notifyId == PT_NOTIFY_SELECTED)
-            Notify(PT_NOTIFY_SELECTED, notify.param1);
+    void OnPicked() { Notify(PtMemberSelection{PT_MEMBER_PLAYER, true, m_player}); }
+    void OnNotify(const FrameNotifyMsg & notify) override {  // of a hero
+        if (notify.Is<PtMemberSelection>()) PassOn(notify);
     }
     void OnSelect(const PtSelect & select) {
         const PtMemberSelection & selection = select.selection;
@@ -387,10 +383,10 @@ void CPlayer::OnCreate(const void * param) {
                                        CHILD_CALLED, UiCtlInstanceProc<CCalledBtn>);
     FrameSend(called, SetLast{PartyCliGetCaller() == m_player});
 
-    When(CHILD_STATUS, GM_AGENT_STATUS_NOTIFY_SELECTED, &CPlayer::OnPicked);
-    When(CHILD_READY, UI_DROP_MENU_NOTIFY_OPENED, &CPlayer::FillReady);
-    When(CHILD_READY, UI_DROP_MENU_NOTIFY_CHOSEN, &CPlayer::OnReadyChosen);
-    When(CHILD_CALLED, CTLBTN_NOTIFY_PRESSED, &CPlayer::OnCalledPressed);
+    When<AgentPicked>(CHILD_STATUS, &CPlayer::OnPicked);
+    When<MenuOpened>(CHILD_READY, &CPlayer::FillReady);
+    When(CHILD_READY, &CPlayer::OnReadyChosen);
+    When(CHILD_CALLED, &CPlayer::OnCalledPressed);
     Handle<PtSelect>(&CPlayer::OnSelect);
     Listen<PartyHeroAdded>(&CPlayer::OnHero);
     Listen<PartyHeroRemoved>(&CPlayer::OnHeroGone);
@@ -407,7 +403,7 @@ void CPlayer::OnCreate(const void * param) {
 void CPlayer::OnHeroGone(const PartyHeroRemoved & gone) {
     const FrameId row = Is(gone.party, gone.owner) ? Child(CHILD_HEROES + gone.agent) : FRAME_NONE;
     if (!row) return;
-    Pick({PT_MEMBER_HERO, false, PtMakeHeroSelectionId(gone.owner, gone.agent)});
+    Notify(PtMemberSelection{PT_MEMBER_HERO, false, PtMakeHeroSelectionId(gone.owner, gone.agent)});
     if (IsGone()) return;
     FrameDestroy(row);
     NumberHeroes();

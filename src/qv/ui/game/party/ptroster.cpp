@@ -96,7 +96,6 @@ class CRoster final : public GmPlaced {
     }
 
     void OnNotify(const FrameNotifyMsg & notify) override;
-    void OnRowNotify(const FrameNotifyMsg & notify);
     void TellSelection(PtRosterGetSelection & ask) { ask.selection = m_selection; }
     void TellChanged(PtRosterTakeChanged & ask) { ask.hasChanged = std::exchange(m_hasChanged, false); }
 
@@ -219,7 +218,7 @@ void CRoster::AfterChange(u32 group) {
     bool isFilled = false;
     for (u32 each = 0; each < GROUPS; ++each)
         isFilled |= ROWS[each].type && List(each) && !CtlFrameListIsEmpty(List(each));
-    if (std::exchange(m_isFilled, isFilled) != isFilled) Notify(PT_ROSTER_NOTIFY_FILLED, isFilled);
+    if (std::exchange(m_isFilled, isFilled) != isFilled) Notify(PtRosterFilled{isFilled});
 }
 
 Group CRoster::GroupOf(u32 teamAgent) const {
@@ -263,8 +262,7 @@ void CRoster::Select(const PtMemberSelection & selection) {
         if (!IsGone() && m_selection.memberType) Tell(m_selection);
         if (IsGone()) return;
     }
-    const PtMemberSelection now = m_selection;
-    Notify(PT_NOTIFY_SELECTED, reinterpret_cast<uptr>(&now));
+    Notify(PtMemberSelection(m_selection));
 }
 
 // The one behind the chosen one, else the one before it; the first when none is chosen.
@@ -284,22 +282,14 @@ void CRoster::SelectNextInvite() {
 // --- what its parts say ---------------------------------------------------------------------------------
 
 void CRoster::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.childCode >= GROUPS || notify.notifyId < FRAME_NOTIFY_EX) return;
-    if (ROWS[notify.childCode].name == TEXT_NONE)
-        return OnRowNotify(*reinterpret_cast<const FrameNotifyMsg *>(notify.param1));
-    if (notify.notifyId == GM_GROUP_NOTIFY_OPENED) m_hasChanged = true;
-    if (notify.notifyId != GM_GROUP_NOTIFY_LIST) return;
-    const auto & ofList = *reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
-    const auto & ofRow = *reinterpret_cast<const FrameNotifyMsg *>(ofList.param1);
-    if (ofRow.notifyId != PT_TEAM_AGENT_NOTIFY_PET || notify.childCode != GROUP_ALLIES) return;
-    const u32 agent = ofRow.childCode;
+    if (notify.Is<GroupOpened>()) m_hasChanged = true;
+    if (const auto * item = notify.As<ItemNotified>())
+        if (const auto * selection = item->what.As<PtMemberSelection>()) Select(*selection);
+    const auto * row = notify.As<RowNotified>();
+    if (!row || !row->what.Is<PtPetFound>() || row->group != GROUP_ALLIES) return;
+    const u32 agent = row->row;
     Remove(GROUP_ALLIES, agent);
     Add(GROUP_PETS, agent);
-}
-
-void CRoster::OnRowNotify(const FrameNotifyMsg & notify) {
-    if (notify.notifyId == PT_NOTIFY_SELECTED && notify.param1)
-        Select(*reinterpret_cast<const PtMemberSelection *>(notify.param1));
 }
 
 void CRoster::Place(GmPlace & place) {

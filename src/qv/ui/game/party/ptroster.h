@@ -13,10 +13,10 @@ constexpr u32 PT_ROSTER_INVITES_IN = 0x8000;    // parties that want to join, an
 constexpr u32 PT_ROSTER_NAME = 0x10000;         // the party's, above all
 constexpr u32 PT_ROSTER_MINIONS = 0x20000;  // creatures that the party's window leaves out, and nobody else
 
-enum PtRosterNotify : u32 {
-    PT_ROSTER_NOTIFY_FILLED = FRAME_NOTIFY_EX,  // param1: bool, or nobody is left. Then PT_NOTIFY_SELECTED
+struct PtRosterFilled {
+    bool isFilled;  // or nobody is left
 };
-void PtRosterProc(const FrameMsg & msg);  // createParam: const u32 *, the party
+void PtRosterProc(const FrameMsg & msg);  // createParam: const u32 *, the party. Tells PtMemberSelection too
 
 struct PtRosterGetSelection {
     static constexpr u32 ID = 70;

@@ -103,13 +103,10 @@ class CHenchman final : public UiCtlInstance {
         m_agent = static_cast<const PtRow *>(param)->id;
         FrameCreate(Id(), PtStatusStyles(Id()), CHILD_STATUS, PtStatusBarProc,
                     reinterpret_cast<const void *>(uptr{m_agent}));
-        When(CHILD_STATUS, GM_AGENT_STATUS_NOTIFY_SELECTED, &CHenchman::OnPicked);
+        When<AgentPicked>(CHILD_STATUS, &CHenchman::OnPicked);
         Handle<PtSelect>(&CHenchman::OnSelect);
     }
-    void OnPicked() {
-        const PtMemberSelection selection = {PT_MEMBER_HENCHMAN, true, m_agent};
-        Notify(PT_NOTIFY_SELECTED, reinterpret_cast<uptr>(&selection));
-    }
+    void OnPicked() { Notify(PtMemberSelection{PT_MEMBER_HENCHMAN, true, m_agent}); }
     void OnSelect(const PtSelect & select) {
         if (select.selection.memberType == PT_MEMBER_HENCHMAN && select.selection.id == m_agent)
             FrameSend(Child(CHILD_STATUS), GmAgentStatusSetSelected{select.selection.isSelected});
@@ -136,8 +133,7 @@ class CTeamAgent final : public GmPlaced {
         FrameCreate(Id(), PtStatusStyles(Id()), CHILD_STATUS, PtStatusBarProc,
                     reinterpret_cast<const void *>(uptr{m_agent}));
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_COMMANDER, PtAgentCommanderBtnProc);
-        When(CHILD_COMMANDER, CTLBTN_NOTIFY_CHECKED, &CTeamAgent::OpenCommander);
-        When(CHILD_COMMANDER, CTLBTN_NOTIFY_UNCHECKED, &CTeamAgent::CloseCommander);
+        When(CHILD_COMMANDER, &CTeamAgent::ShowCommander);
         Listen<PetAgentChanged>(&CTeamAgent::OnPetChanged);
         Listen<PetCommanderClosed>(&CTeamAgent::OnClosed);
         Listen<PetCommanderOpened>(&CTeamAgent::OnOpened);
@@ -158,7 +154,7 @@ class CTeamAgent final : public GmPlaced {
         return true;
     }
     void OnPetChanged(const PetAgentChanged & changed) {
-        if (changed.agent == m_agent && FindPet()) Notify(PT_TEAM_AGENT_NOTIFY_PET, m_agent);
+        if (changed.agent == m_agent && FindPet()) Notify(PtPetFound{});
     }
     void OnClosed(const PetCommanderClosed & closed) {
         if (closed.pet == m_agent) CtlBtnSetChecked(Child(CHILD_COMMANDER), false);
@@ -169,8 +165,10 @@ class CTeamAgent final : public GmPlaced {
     void TellNumber(PetNumberAsk & ask) {
         if (ask.pet == m_agent) ask.number = m_number;
     }
-    void OpenCommander() { FrameBroadcast(PetCommanderOpen{m_agent}); }
-    void CloseCommander() { FrameBroadcast(PetCommanderClose{m_agent}); }
+    void ShowCommander(const BtnChecked & set) {
+        set.isChecked ? FrameBroadcast(PetCommanderOpen{m_agent})
+                      : FrameBroadcast(PetCommanderClose{m_agent});
+    }
 
     void Place(GmPlace & place) override {
         place.Add(Child(CHILD_COMMANDER), GM_PLACE_LEFT);
@@ -272,10 +270,7 @@ class CPartyEntry final : public UiCtlInstance {
     PtMemberType Type() const {
         return FrameTestStyles(Id(), PT_ENTRY_INVITES) ? PT_MEMBER_INVITE_IN : PT_MEMBER_INVITE_OUT;
     }
-    void Pick() {
-        const PtMemberSelection selection = {Type(), true, m_party};
-        Notify(PT_NOTIFY_SELECTED, reinterpret_cast<uptr>(&selection));
-    }
+    void Pick() { Notify(PtMemberSelection{Type(), true, m_party}); }
     void OnTarget(const TargetChanged & target) {
         const u32 player = AvGetPlayerId(target.target);
         if (player && PartyCliFindPlayer(m_party, player, nullptr)) Pick();

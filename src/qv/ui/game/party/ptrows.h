@@ -1,7 +1,7 @@
 // ptrows.h - what the lists of a party are made of: a row for each member, and for each party that is invited or invites.
 //
 // A row is given the party and whom it shows, and follows him by itself. When the player picks it, it says so with
-// PT_NOTIFY_SELECTED; whether it is the chosen one, it learns by PtSelect (ptutil.h).
+// a PtMemberSelection; whether it is the chosen one, it learns by PtSelect (ptutil.h).
 #pragma once
 #include "qv/ui/game/party/ptutil.h"
 
@@ -19,7 +19,7 @@ void PtPartyEntryProc(const FrameMsg & msg);
 constexpr u32 PT_ROW_STYLES = 0x7000;
 constexpr u32 PT_ENTRY_INVITES = 0x8000;  // the party has invited the player's, and not the reverse
 
-constexpr u32 PT_TEAM_AGENT_NOTIFY_PET = FRAME_NOTIFY_EX;  // it has turned out to be the player's own
+struct PtPetFound {};  // told by PtTeamAgentProc: it has turned out to be the player's own
 
 struct PtHeroSetIndex {  // among the heroes of his player, from 0
     static constexpr u32 ID = 72;

@@ -6,7 +6,7 @@
 #include "engine/frame/frame.h"
 #include "engine/text/text.h"
 
-// --- The chosen row. Rows tell of it by notification 7, and learn of it by PtSelect.
+// --- The chosen row. Rows and lists tell of it with a PtMemberSelection, and learn of it by PtSelect.
 
 enum PtMemberType : u32 {
     PT_MEMBER_NONE,
@@ -22,8 +22,7 @@ struct PtMemberSelection {
     bool isSelected = false;
     u32 id = 0;  // an agent, a hero's selection id, a party, or a player
 };
-constexpr u32 PT_NOTIFY_SELECTED = FRAME_NOTIFY_EX + 1;  // param1: a const PtMemberSelection *
-struct PtSelect {                                        // to a row; whom it does not mean does nothing
+struct PtSelect {  // to a row; whom it does not mean does nothing
     static constexpr u32 ID = 70;
     PtMemberSelection selection;
 };
@@ -31,6 +30,8 @@ struct PtSelect {                                        // to a row; whom it do
 // Heroes are chosen by their owners and agents together, both below 0xFFFF; 0 for others.
 u32 PtMakeHeroSelectionId(u32 player, u32 heroAgent);
 void PtSplitHeroSelectionId(u32 id, u32 * player, u32 * heroAgent);  // each may be null
+
+struct PtSizeChanged {};  // told by what needs another room in the window now
 
 // --- How many there are
 

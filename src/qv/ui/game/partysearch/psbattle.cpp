@@ -170,10 +170,6 @@ class CBattleGuide final : public UiCtlInstance {
     void PressStart() {
         if (FrameIsEnabled(Child(CHILD_START))) CtlBtnClick(Child(CHILD_START));
     }
-    void OnItem(const FrameNotifyMsg & notify) {
-        if (reinterpret_cast<const FrameNotifyMsg *>(notify.param1)->notifyId == CTLTEXTSELECTABLE_NOTIFY_ACT)
-            PressStart();
-    }
     void Start();
     void Confirm(const PartyBattle & battle);
     void OnConfirmed() {
@@ -234,14 +230,14 @@ void CBattleGuide::OnCreate(const void *) {
     When(CHILD_START, &CBattleGuide::Start);
     When(CHILD_CANCEL, &CBattleGuide::Cancel);
     When(CHILD_DETAILS, &CBattleGuide::ShowDetails);
-    When(CHILD_CONFIRM, DLGMSG_NOTIFY_YES, &CBattleGuide::OnConfirmed);
-    When(CHILD_NAME, CTL_EDIT_NOTIFY_CHANGED, &CBattleGuide::Refresh);
-    When(CHILD_NAME, CTL_EDIT_NOTIFY_ENTER, &CBattleGuide::PressStart);
-    When(CHILD_NAME, FRAME_NOTIFY_DESTROYING, &CBattleGuide::OnNameGoes);
-    When(CHILD_LIST, FRAME_NOTIFY_DESTROYING, &CBattleGuide::OnListGoes);
-    When(CHILD_LIST, CTLFRAMELIST_NOTIFY_ITEM, &CBattleGuide::OnItem);
-    When(CHILD_LIST, CTLFRAMELIST_NOTIFY_SELECTED, &CBattleGuide::Refresh);
-    When(CHILD_LIST, CTLFRAMELIST_NOTIFY_DESELECTED, &CBattleGuide::Refresh);
+    When<DlgYes>(CHILD_CONFIRM, &CBattleGuide::OnConfirmed);
+    When<EditChanged>(CHILD_NAME, &CBattleGuide::Refresh);
+    When<EditEnter>(CHILD_NAME, &CBattleGuide::PressStart);
+    When<ChildDestroying>(CHILD_NAME, &CBattleGuide::OnNameGoes);
+    When<ChildDestroying>(CHILD_LIST, &CBattleGuide::OnListGoes);
+    When<ListActed>(CHILD_LIST, &CBattleGuide::PressStart);
+    When<ListSelected>(CHILD_LIST, &CBattleGuide::Refresh);
+    When<ListDeselected>(CHILD_LIST, &CBattleGuide::Refresh);
     Listen<BattlesChanged>(&CBattleGuide::OnBattles);
     Listen<TournamentChanged>(&CBattleGuide::OnBattles);
 

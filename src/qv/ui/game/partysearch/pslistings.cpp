@@ -204,9 +204,9 @@ class CParties final : public UiCtlInstance {
     void OnCreate(const void *) override {
         FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_HEAD, HeadProc);
         FrameCreate(Id(), 0, CHILD_LIST, GmGroupListProc, reinterpret_cast<const void *>(SortCategories));
-        When(CHILD_LIST, GM_GROUP_LIST_NOTIFY_SELECTED, &CParties::OnSelected);
-        When(CHILD_LIST, GM_GROUP_LIST_NOTIFY_ACT, &CParties::OnAct);
-        When(CHILD_LIST, GM_GROUP_LIST_NOTIFY_OPENED, &CParties::OnOpened);
+        When(CHILD_LIST, &CParties::OnSelected);
+        When(CHILD_LIST, &CParties::OnActed);
+        When(CHILD_LIST, &CParties::OnOpened);
         Handle<PsGetSelection>(&CParties::TellSelection);
         Listen<ListingAdded>(&CParties::OnAdded);
         Listen<ListingRemoved>(&CParties::OnRemoved);
@@ -309,12 +309,10 @@ class CParties final : public UiCtlInstance {
     }
 
     void TellSelection(PsGetSelection & ask) { ask.selection = GmGroupListGetSelection(Child(CHILD_LIST)); }
-    void OnSelected(const FrameNotifyMsg & notify) { Notify(GM_GROUP_LIST_NOTIFY_SELECTED, notify.param1); }
-    void OnAct() { Notify(GM_GROUP_LIST_NOTIFY_ACT); }
-    void OnOpened(const FrameNotifyMsg & notify) {
-        const u32 category = static_cast<u32>(notify.param1);
-        if (VERIFY(category < PT_SEARCH_CATEGORIES))
-            PrefSetFlag(PREFS[category], !GmGroupIsOpen(GmGroupListGetGroup(Child(CHILD_LIST), category)));
+    void OnSelected(const ListSelected & selected) { Notify(selected); }
+    void OnActed(const ListActed & acted) { Notify(acted); }
+    void OnOpened(const ListGroupOpened & opened) {
+        if (VERIFY(opened.group < PT_SEARCH_CATEGORIES)) PrefSetFlag(PREFS[opened.group], !opened.isOpen);
     }
     void OnSize(const FrameMsgSize & msg) override {
         const f32 head = FrameCalcSize(Child(CHILD_HEAD), msg.size).y;

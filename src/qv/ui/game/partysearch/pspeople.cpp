@@ -110,9 +110,9 @@ class CPeople final : public UiCtlInstance {
                                          CHILD_LIST, UiCtlViewProc, &PAGE);
         FrameSubclass(view, UiCtlPanelSkinProc);
         People::ForEach([this](u32 id) { Add(id); });
-        When(CHILD_LIST, CTLFRAMELIST_NOTIFY_ITEM, &CPeople::OnItem);
-        When(CHILD_LIST, CTLFRAMELIST_NOTIFY_SELECTED, &CPeople::OnSelected);
-        When(CHILD_LIST, CTLFRAMELIST_NOTIFY_DESELECTED, &CPeople::OnDeselected);
+        When(CHILD_LIST, &CPeople::OnActed);
+        When(CHILD_LIST, &CPeople::OnSelected);
+        When<ListDeselected>(CHILD_LIST, &CPeople::OnDeselected);
         Handle<PsGetSelection>(&CPeople::TellSelection);
         Listen<PartySet>(&CPeople::RefreshAll);
         if constexpr (std::is_same_v<People, Heroes>) {
@@ -146,12 +146,9 @@ class CPeople final : public UiCtlInstance {
     void TellSelection(PsGetSelection & ask) {
         if (!CtlFrameListGetSelection(Child(CHILD_LIST), &ask.selection)) ask.selection = 0;
     }
-    void OnItem(const FrameNotifyMsg & notify) {
-        if (reinterpret_cast<const FrameNotifyMsg *>(notify.param1)->notifyId == CTLTEXTSELECTABLE_NOTIFY_ACT)
-            Notify(GM_GROUP_LIST_NOTIFY_ACT);
-    }
-    void OnSelected(const FrameNotifyMsg & notify) { Notify(GM_GROUP_LIST_NOTIFY_SELECTED, notify.param1); }
-    void OnDeselected() { Notify(GM_GROUP_LIST_NOTIFY_SELECTED, 0); }
+    void OnActed(const ListActed & acted) { Notify(acted); }
+    void OnSelected(const ListSelected & selected) { Notify(selected); }
+    void OnDeselected() { Notify(ListSelected{0}); }
 };
 
 }  // namespace

@@ -56,8 +56,8 @@ class CSearch final : public UiCtlInstance {
     bool IsUsable(PsPage page) const;
     void RefreshPages();
     void Select(PsPage page);
-    void OnPage(const FrameNotifyMsg & notify) { Select(static_cast<PsPage>(notify.param1)); }
-    void OnPageNotify(const FrameNotifyMsg & notify);
+    void OnPage(const PageSelected & selected) { Select(static_cast<PsPage>(selected.page)); }
+    void OnPageNotify(const PageNotified & notify);
 
     // --- what can be done
     Commands ForListing() const;
@@ -98,8 +98,12 @@ class CSearch final : public UiCtlInstance {
     static const PartyListing * Own() { return PartyCliGetSearchParty(PartyCliGetOwnSearchId()); }
     void ResetOwn(bool clears);
     void Post(u32 asks);
-    void List() { Post(0); }
-    void ListNoMore() { PartyCliRemoveListing(); }
+    void OnListUs(const BtnChecked & set) {
+        if (set.isChecked)
+            Post(0);
+        else
+            PartyCliRemoveListing();
+    }
     void ListAsNamed() {
         CtlBtnSetChecked(Child(CHILD_LIST_US), true);
         Post(0);
@@ -123,8 +127,9 @@ class CSearch final : public UiCtlInstance {
         if (changed.pref == PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES)
             CtlBtnSetChecked(Child(CHILD_ALL_LANGUAGES), PrefGetFlag(PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES));
     }
-    void ShowAllLanguages() { PrefSetFlag(PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES, 1); }
-    void ShowOwnLanguage() { PrefSetFlag(PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES, 0); }
+    void OnAllLanguages(const BtnChecked & set) {
+        PrefSetFlag(PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES, set.isChecked);
+    }
 
     void OnSize(const FrameMsgSize & msg) override;
 
@@ -173,8 +178,8 @@ void CSearch::OnCreate(const void *) {
         CtlPageAddPage(Child(CHILD_PAGES), TextEncode(PAGES[page].name), 0, page,
                        page == PS_PAGE_PARTIES && !AllowsListings() ? EmptyPageProc : PAGES[page].proc);
 
-    When(CHILD_PAGES, CTLPAGE_NOTIFY_SELECTED, &CSearch::OnPage);
-    When(CHILD_PAGES, CTLPAGE_NOTIFY_PAGE, &CSearch::OnPageNotify);
+    When(CHILD_PAGES, &CSearch::OnPage);
+    When(CHILD_PAGES, &CSearch::OnPageNotify);
     constexpr struct {
         u32 btn;
         void (CSearch::*act)();
@@ -187,14 +192,12 @@ void CSearch::OnCreate(const void *) {
                 {CHILD_WITHDRAW, &CSearch::Decline},
                 {CHILD_WHISPER, &CSearch::Whisper},
                 {CHILD_VOTE, &CSearch::Vote},
-                {CHILD_CLOSE, &CSearch::Close},
-                {CHILD_CATEGORY, &CSearch::OnCategory}};
+                {CHILD_CLOSE, &CSearch::Close}};
     for (const auto & row : ACTS) When(row.btn, row.act);
-    When(CHILD_DESCRIPTION, CTL_EDIT_NOTIFY_ENTER, &CSearch::ListAsNamed);
-    When(CHILD_LIST_US, CTLBTN_NOTIFY_CHECKED, &CSearch::List);
-    When(CHILD_LIST_US, CTLBTN_NOTIFY_UNCHECKED, &CSearch::ListNoMore);
-    When(CHILD_ALL_LANGUAGES, CTLBTN_NOTIFY_CHECKED, &CSearch::ShowAllLanguages);
-    When(CHILD_ALL_LANGUAGES, CTLBTN_NOTIFY_UNCHECKED, &CSearch::ShowOwnLanguage);
+    When<EditEnter>(CHILD_DESCRIPTION, &CSearch::ListAsNamed);
+    When<ListSelected>(CHILD_CATEGORY, &CSearch::OnCategory);
+    When(CHILD_LIST_US, &CSearch::OnListUs);
+    When(CHILD_ALL_LANGUAGES, &CSearch::OnAllLanguages);
 
     ListenTo<HenchmanAdded, HenchmanRemoved, HenchmenCleared, PartyHeroAdded, PartyHeroRemoved,
              PartyPlayerAdded, PartyPlayerRemoved, PartyOthersChanged, PartySet, PartyLeaderChanged,
@@ -245,14 +248,13 @@ void CSearch::Select(PsPage page) {
     Refresh();
 }
 
-void CSearch::OnPageNotify(const FrameNotifyMsg & notify) {
-    const auto & ofPage = *reinterpret_cast<const CtlPageNotifyMsg *>(notify.param1);
-    if (!VERIFY(ofPage.page >= 0 && ofPage.page < PS_PAGES)) return;
-    if (ofPage.notifyId == GM_GROUP_LIST_NOTIFY_SELECTED) {
-        m_selection[ofPage.page] = static_cast<u32>(ofPage.param1);
-        if (ofPage.page == m_page) RefreshCommands();
+void CSearch::OnPageNotify(const PageNotified & notify) {
+    if (!VERIFY(notify.page >= 0 && notify.page < PS_PAGES)) return;
+    if (const auto * selected = notify.what.As<ListSelected>()) {
+        m_selection[notify.page] = selected->item;
+        if (notify.page == m_page) RefreshCommands();
     }
-    if (ofPage.notifyId != GM_GROUP_LIST_NOTIFY_ACT || ofPage.page != m_page) return;
+    if (!notify.what.Is<ListActed>() || notify.page != m_page) return;
     switch (m_page) {
     case PS_PAGE_PARTIES: return PressFirst({CHILD_ASK, CHILD_ACCEPT});
     case PS_PAGE_HEROES: return PressFirst({CHILD_ADD_HERO, CHILD_KICK});

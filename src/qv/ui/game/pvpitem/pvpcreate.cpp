@@ -39,12 +39,8 @@ struct PageSetColor {
     static constexpr u32 ID = 73;
     u32 color;  // an index
 };
-enum : u32 {
-    PAGE_NOTIFY_COLOR = FRAME_NOTIFY_EX,  // param1: its index
-    PAGE_NOTIFY_SELECTED,
-};
 
-// --- the pieces for one place of the body -------------------------------------------------------------------------
+// --- the pieces for one place of the body. It tells ColorPicked and ListSelected -----------------------------------
 
 class CPage final : public UiCtlInstance {
     enum : u32 {
@@ -152,11 +148,11 @@ void CPage::GetPiece(PageGetPiece & ask) {
 }
 
 void CPage::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.notifyId != FRAME_NOTIFY_EX || m_isQuiet) return;
-    if (notify.childCode == CHILD_COLORS) return Notify(PAGE_NOTIFY_COLOR, notify.param1);
-    if (notify.childCode == CHILD_PIECES && notify.param1)
-        ShowUpgrades(ConstItemPvpGetItem(static_cast<u32>(notify.param1)).itemType, {});
-    Notify(PAGE_NOTIFY_SELECTED);
+    if (m_isQuiet) return;
+    const auto * selected = notify.As<ListSelected>();
+    if (selected && selected->item && notify.childCode == CHILD_PIECES)
+        ShowUpgrades(ConstItemPvpGetItem(selected->item).itemType, {});
+    PassOn(notify);
 }
 
 void CPage::OnSize(const FrameMsgSize & msg) {
@@ -212,7 +208,7 @@ class CPvpCreate final : public UiCtlInstance {
         ShowButtons();
     }
     void OnAgent();
-    void OnPage(const FrameNotifyMsg & notify);
+    void OnPage(const PageNotified & notify);
     void ShowWeapon();
     void ShowButtons();
     void Create();
@@ -243,11 +239,11 @@ void CPvpCreate::OnCreate(const void *) {
     CtlBtnSetChecked(
         FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_EQUIP, UiCtlBtnProc, TextEncode(TEXT_EQUIP)), true);
     FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_HINT, CtlTextProc, TextEncode(TEXT_HINT));
-    When(CHILD_POSSE, GM_POSSE_NOTIFY_CHOSEN, &CPvpCreate::OnAgent);
-    When(CHILD_PAGES, CTLPAGE_NOTIFY_SELECTED, &CPvpCreate::ShowButtons);
-    When(CHILD_PAGES, CTLPAGE_NOTIFY_PAGE, &CPvpCreate::OnPage);
+    When<AgentChosen>(CHILD_POSSE, &CPvpCreate::OnAgent);
+    When<PageSelected>(CHILD_PAGES, &CPvpCreate::ShowButtons);
+    When(CHILD_PAGES, &CPvpCreate::OnPage);
     When(CHILD_CREATE, &CPvpCreate::Create);
-    When(CHILD_SURE, DLGMSG_NOTIFY_YES, &CPvpCreate::Send);
+    When<DlgYes>(CHILD_SURE, &CPvpCreate::Send);
     Listen<PvpUnlocksReady>(&CPvpCreate::OnReady);
     Listen<PvpItemsReady>(&CPvpCreate::OnReady);
     OnAgent();
@@ -271,12 +267,11 @@ void CPvpCreate::ShowWeapon() {  // the page of what he fights with
     CtlPageSelectPage(Child(CHILD_PAGES), static_cast<i32>(page));
 }
 
-void CPvpCreate::OnPage(const FrameNotifyMsg & notify) {
-    const auto & told = *reinterpret_cast<const CtlPageNotifyMsg *>(notify.param1);
-    if (told.notifyId != PAGE_NOTIFY_COLOR) return ShowButtons();
+void CPvpCreate::OnPage(const PageNotified & notify) {
+    const auto * picked = notify.what.As<ColorPicked>();
+    if (!picked) return ShowButtons();
     for (u32 page = 0; page < PVP_PAGES; ++page)  // all pages have one colour
-        if (static_cast<i32>(page) != told.page)
-            FrameSend(Page(page), PageSetColor{static_cast<u32>(told.param1)});
+        if (static_cast<i32>(page) != notify.page) FrameSend(Page(page), PageSetColor{picked->color});
 }
 
 void CPvpCreate::ShowButtons() {

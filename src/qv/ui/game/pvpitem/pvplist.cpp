@@ -217,7 +217,7 @@ class CList final : public UiCtlInstance {
         Handle<ListAsk>(&CList::Ask);
         Handle<ListSelect>(&CList::Select);
         Handle<ListSetFilter>(&CList::SetFilter);
-        When(CHILD_ENTRIES, CTLFRAMELIST_NOTIFY_SELECTED, &CList::OnSelected);
+        When<ListSelected>(CHILD_ENTRIES, &CList::OnSelected);
         Listen<AttribChanged>(&CList::OnAttribute);
         Listen<ItemUnlocked>(&CList::Fill);
         if (!m_kind.isOfPieces) return;
@@ -250,7 +250,7 @@ class CList final : public UiCtlInstance {
         if (!isThere) OnSelected();
     }
     void OnSelected() {
-        if (!m_isQuiet) Notify(PVP_LIST_NOTIFY_SELECTED, Selected());
+        if (!m_isQuiet) Notify(ListSelected{Selected()});
     }
     void SetFilter(const ListSetFilter & set) {
         if (m_filter == set.filter) return;

@@ -10,8 +10,7 @@ struct PvpListKind {  // createParam
     u32 kinds;        // of upgrades: PVP_PREFIX and so on
     bool isOfPieces;
 };
-constexpr u32 PVP_LIST_NOTIFY_SELECTED = FRAME_NOTIFY_EX;  // param1: a row of the table, 0 is the first entry
-void PvpListProc(const FrameMsg & msg);
+void PvpListProc(const FrameMsg & msg);  // tells ListSelected: a row of the table, 0 is the first entry
 
 constexpr u32 PVP_PAGES = 8;
 u32 PvpPageGetSlot(u32 page);  // where its pieces are worn

@@ -92,12 +92,12 @@ class CQuestRow final : public GmRow {
         if (!CreateChildren(CHILDREN, u"GmQuestLog-Entry")) return;
         FrameIgnoreMouse(Child(CHILD_NAME));
         CtlTextMlSetColor(Child(CHILD_NAME), PLAIN);
-        When(CHILD_NAME, CTLTEXTML_NOTIFY_DECODED, &CQuestRow::OnNamed);
+        When<TextDecoded>(CHILD_NAME, &CQuestRow::OnNamed);
         Listen<QuestMarkerSet>(&CQuestRow::OnChanged<QuestMarkerSet>);
         Listen<QuestAdded>(&CQuestRow::OnChanged<QuestAdded>);
         ShowName();
     }
-    void OnNamed() { Notify(CTLTEXTSELECTABLE_NOTIFY_DECODED); }
+    void OnNamed() { Notify(TextDecoded{}); }
     template <class Changed>
     void OnChanged(const Changed & changed) {
         if (EntryOf(changed.marker.quest) == FrameGetChildId(Id())) ShowName();
@@ -152,17 +152,15 @@ class CQuestLog final : public UiCtlInstance {
     void Add(Entry entry);
     void Remove(Entry entry);
     void Select(Entry entry);
-    void OnList(const FrameNotifyMsg & notify);
-    void OnEntry(u32 group, const FrameNotifyMsg & notify);
+    void OnGroup(const ItemNotified & notify);
+    void OnEntry(const RowNotified & notify);
     void OnChosen(u32 group, Entry entry);
 
     // What is chosen
     void Show(Entry entry);
     void ShowAbandon();
     void OnAbandon();
-    void OnYes(const FrameNotifyMsg & notify) {
-        CharCliQuestAbandon(static_cast<u32>(FrameGetUserData(notify.frame)));
-    }
+    void OnYes() { CharCliQuestAbandon(static_cast<u32>(FrameGetUserData(Child(CHILD_ASKS)))); }
 
     void OnAdded(const QuestAdded & added);
     void OnRemoved(const QuestRemoved & removed);
@@ -188,8 +186,9 @@ void CQuestLog::OnCreate(const void *) {
     FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_PAGE, UiCtlViewProc);
 
     When(CHILD_ABANDON, &CQuestLog::OnAbandon);
-    When(CHILD_ASKS, DLGMSG_NOTIFY_YES, &CQuestLog::OnYes);
-    When(CHILD_LIST, CTLFRAMELIST_NOTIFY_ITEM, &CQuestLog::OnList);
+    When<DlgYes>(CHILD_ASKS, &CQuestLog::OnYes);
+    When(CHILD_LIST, &CQuestLog::OnGroup);
+    When(CHILD_LIST, &CQuestLog::OnEntry);
     u32 cursor = 0;
     for (i32 quest; (quest = CharCliQuestEnum(&cursor)) >= 0;) Add(EntryOf(static_cast<u32>(quest)));
     SelectFirst();
@@ -247,30 +246,22 @@ void CQuestLog::Select(Entry entry) {
     if (group != NO_GROUP) CtlFrameListSetSelection(ListOf(group), entry);
 }
 
-void CQuestLog::OnList(const FrameNotifyMsg & notify) {
+void CQuestLog::OnGroup(const ItemNotified & notify) {
     if (FrameIsDestroying(Id())) return;
-    const auto & item = *reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
-    switch (item.notifyId) {
-    case GM_GROUP_NOTIFY_OPENED: s_groups[item.childCode].isOpen = item.param1 != 0; return;
-    case GM_GROUP_NOTIFY_NAMED: return CtlFrameListResortItem(Child(CHILD_LIST), item.childCode);
-    case GM_GROUP_NOTIFY_LIST:
-        return OnEntry(item.childCode, *reinterpret_cast<const FrameNotifyMsg *>(item.param1));
-    }
+    if (const auto * opened = notify.what.As<GroupOpened>()) s_groups[notify.item].isOpen = opened->isOpen;
+    if (notify.what.Is<TextDecoded>()) CtlFrameListResortItem(Child(CHILD_LIST), notify.item);
 }
 
-void CQuestLog::OnEntry(u32 group, const FrameNotifyMsg & notify) {
-    switch (notify.notifyId) {
-    case CTLFRAMELIST_NOTIFY_SELECTED: return OnChosen(group, static_cast<Entry>(notify.param1));
-    case CTLFRAMELIST_NOTIFY_DESELECTED:
-        if (notify.param1 != m_chosen) return;
+void CQuestLog::OnEntry(const RowNotified & notify) {
+    if (FrameIsDestroying(Id())) return;
+    if (notify.what.Is<ListSelected>()) {
+        OnChosen(notify.group, notify.row);
+    } else if (notify.what.Is<ListDeselected>()) {
+        if (notify.row != m_chosen) return;
         m_chosen = ENTRY_NONE;
-        return Show(ENTRY_NONE);
-    case CTLFRAMELIST_NOTIFY_ITEM: {
-        const auto & row = *reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
-        if (row.notifyId == CTLTEXTSELECTABLE_NOTIFY_DECODED && ListOf(group))
-            CtlFrameListResortItem(ListOf(group), row.childCode);
-        return;
-    }
+        Show(ENTRY_NONE);
+    } else if (notify.what.Is<TextDecoded>() && ListOf(notify.group)) {
+        CtlFrameListResortItem(ListOf(notify.group), notify.row);
     }
 }
 

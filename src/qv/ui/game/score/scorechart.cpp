@@ -166,12 +166,19 @@ class CScoreChart final : public UiCtlInstance {
 
     void OnCreate(const void *) override;
     void OnSize(const FrameMsgSize & msg) override;
-    void OnType(const FrameNotifyMsg & notify) {
-        s_type =
-            static_cast<u32>(CtlDropListGetItemData(Child(CHILD_TYPES), static_cast<u32>(notify.param1)));
+    void OnType(const ListSelected & selected) {
+        s_type = static_cast<u32>(CtlDropListGetItemData(Child(CHILD_TYPES), selected.item));
         Show();
     }
-    void OnScroll(const FrameNotifyMsg & notify);
+    void OnStepped(const ScrollStepped & step) {
+        constexpr i32 LINE = 32, PAGE = 128;
+        ScrollTo(CtlScrollGetPos(Child(CHILD_SCROLL)) + LINE * step.lines + PAGE * step.pages);
+    }
+    void OnThumb(const ScrollMoved & moved) { ScrollTo(moved.pos); }
+    void ScrollTo(i32 pos) {
+        CtlScrollSetPos(Child(CHILD_SCROLL), pos);
+        Show();
+    }
     void OnSampled(const ScoreSampled & sampled) { Follow(sampled.samples); }
     void Follow(u32 samples);
     void Show() {
@@ -194,10 +201,9 @@ void CScoreChart::OnCreate(const void *) {
     }
     FrameCreate(Id(), 0, CHILD_HISTORY, UiCtlInstanceProc<CHistory>);
     FrameCreate(Id(), CTLSCROLL_STYLE_HORIZONTAL, CHILD_SCROLL, UiCtlScrollProc);
-    When(CHILD_TYPES, CTLDROPLIST_NOTIFY_SELECTED, &CScoreChart::OnType);
-    for (const u32 notify : {CTLSCROLL_NOTIFY_FORWARD, CTLSCROLL_NOTIFY_BACK, CTLSCROLL_NOTIFY_PAGE_FORWARD,
-                             CTLSCROLL_NOTIFY_PAGE_BACK, CTLSCROLL_NOTIFY_MOVE})
-        When(CHILD_SCROLL, notify, &CScoreChart::OnScroll);
+    When(CHILD_TYPES, &CScoreChart::OnType);
+    When(CHILD_SCROLL, &CScoreChart::OnStepped);
+    When(CHILD_SCROLL, &CScoreChart::OnThumb);
     Listen<ScoreSampled>(&CScoreChart::OnSampled);
     Show();
 }
@@ -212,20 +218,6 @@ void CScoreChart::Follow(u32 samples) {
     CtlScrollSetPage(scroll, static_cast<u32>(page));
     CtlScrollSetRange(scroll, {0, std::max(end, page) - 1});
     if (isAtEnd) CtlScrollSetPos(scroll, std::max(0, end - page));
-    Show();
-}
-
-void CScoreChart::OnScroll(const FrameNotifyMsg & notify) {
-    constexpr i32 LINE = 32, PAGE = 128;
-    const FrameId scroll = Child(CHILD_SCROLL);
-    const i32 pos = CtlScrollGetPos(scroll);
-    switch (notify.notifyId) {
-    case CTLSCROLL_NOTIFY_FORWARD: CtlScrollSetPos(scroll, pos + LINE); break;
-    case CTLSCROLL_NOTIFY_BACK: CtlScrollSetPos(scroll, pos - LINE); break;
-    case CTLSCROLL_NOTIFY_PAGE_FORWARD: CtlScrollSetPos(scroll, pos + PAGE); break;
-    case CTLSCROLL_NOTIFY_PAGE_BACK: CtlScrollSetPos(scroll, pos - PAGE); break;
-    case CTLSCROLL_NOTIFY_MOVE: CtlScrollSetPos(scroll, static_cast<i32>(notify.param1)); break;
-    }
     Show();
 }
 

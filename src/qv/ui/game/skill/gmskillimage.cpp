@@ -300,8 +300,7 @@ void CSkillImage::SetKey(u32 key) {
 }
 
 void CSkillImage::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.childCode == GM_SKILL_MARK_RECHARGE && notify.notifyId == GM_SKILL_MARK_NOTIFY_DONE)
-        SetMark(GM_SKILL_MARK_RECHARGE, false);
+    if (notify.Is<GmSkillMarkDone>()) SetMark(GM_SKILL_MARK_RECHARGE, false);
 }
 
 // What weighs more hides the rest: not here, not yet, about to happen, not charged.

@@ -218,7 +218,7 @@ private:
     void OnTime(const FrameMsgTime & time) override {
         if (m_clock.Advance(time.seconds)) return;
         FrameUnsubscribe<FrameMsgTime>(Id());
-        Notify(GM_SKILL_MARK_NOTIFY_DONE);
+        Notify(GmSkillMarkDone{});
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (!draw.Has(FRAME_LAYER_GROUND) || !m_model || MathRectIsEmpty(draw.client)) return;

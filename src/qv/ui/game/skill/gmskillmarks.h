@@ -25,7 +25,7 @@ enum GmSkillMark : u32 {    // child codes, from the lowest to the highest
 };
 FrameId GmSkillMarkCreate(FrameId image, GmSkillMark mark, const void * param = nullptr);
 
-constexpr u32 GM_SKILL_MARK_NOTIFY_DONE = FRAME_NOTIFY_EX;  // RECHARGE: the time is over
+struct GmSkillMarkDone {};  // told by RECHARGE: the time is over
 
 struct GmSkillMarkSetCharge {  // CHARGE
     static constexpr u32 ID = 70;

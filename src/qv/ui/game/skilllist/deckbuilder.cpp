@@ -42,7 +42,7 @@ class CAttributes final : public GmPlaced {
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_HEADER, UiCtlGroupHeaderProc);
         UiCtlGroupHeaderSetOpen(Child(CHILD_HEADER), isOpen);
         Handle<GmDeckAreaSetAgent>(&CAttributes::SetAgent);
-        When(CHILD_HEADER, UI_GROUP_NOTIFY_OPENED, &CAttributes::OnOpened);
+        When(CHILD_HEADER, &CAttributes::OnOpened);
         Listen<AttribPointsChanged>(&CAttributes::OnPoints<AttribPointsChanged>);
         Listen<AttribTotalChanged>(&CAttributes::OnPoints<AttribTotalChanged>);
         Listen<PrefMsgFlag>(&CAttributes::OnFlag);
@@ -53,9 +53,7 @@ class CAttributes final : public GmPlaced {
         FrameSend(Child(CHILD_LIST), AttribListSetAgent{m_agent});
         ShowTitle();
     }
-    void OnOpened(const FrameNotifyMsg & notify) {
-        PrefSetFlag(PREF_FLAG_DECK_SHOWS_ATTRIBUTES, notify.param1 != 0);
-    }
+    void OnOpened(const GroupOpened & opened) { PrefSetFlag(PREF_FLAG_DECK_SHOWS_ATTRIBUTES, opened.isOpen); }
     template <class Event>
     void OnPoints(const Event & event) {
         if (event.agent == m_agent) ShowTitle();
@@ -103,10 +101,10 @@ class CDeckBuilder final : public UiCtlInstance {
     void OnSize(const FrameMsgSize & msg) override;
 
     void SetAgent(u32 agent);
-    void OnChosen(const FrameNotifyMsg & notify) { SetAgent(static_cast<u32>(notify.param1)); }
-    void OnProfession(const FrameNotifyMsg & notify) {
-        CharCliAgentSetSecondary(m_agent, static_cast<u32>(CtlDropListGetItemData(
-                                              Child(CHILD_PROFESSION), static_cast<u32>(notify.param1))));
+    void OnChosen(const AgentChosen & chosen) { SetAgent(chosen.agent); }
+    void OnProfession(const ListSelected & selected) {
+        CharCliAgentSetSecondary(
+            m_agent, static_cast<u32>(CtlDropListGetItemData(Child(CHILD_PROFESSION), selected.item)));
     }
     void ShowProfessions();
     template <class Event>
@@ -145,7 +143,7 @@ void CDeckBuilder::OnCreate(const void * param) {
     FrameSetTextStyle(label, CONST_STYLE_HEADER_2);
     FrameCreate(Id(), LAID | others, CHILD_POSSE, GmPosseProc);
     FrameCreate(Id(), LAID, CHILD_AREA, GmDeckAreaProc);
-    When(CHILD_POSSE, GM_POSSE_NOTIFY_CHOSEN, &CDeckBuilder::OnChosen);
+    When(CHILD_POSSE, &CDeckBuilder::OnChosen);
     When(CHILD_PROFESSION, &CDeckBuilder::OnProfession);
     Handle<FrameMsgDragOver>(&CDeckBuilder::OnDragOver);
 

@@ -78,9 +78,9 @@ private:
         if (changed.pref == PREF_FLAG_CONCISE_SKILLS) Show();
     }
     void OnNotify(const FrameNotifyMsg & notify) override {  // the text of an empty place leads to the list
-        constexpr uptr LINK_TO_LIST = 1;
-        if (notify.notifyId == CTLTEXTML_NOTIFY_LINK && notify.param1 == LINK_TO_LIST)
-            PrefSetFlag(PREF_FLAG_DECK_SHOWS_LIST, true);
+        constexpr u32 LINK_TO_LIST = 1;
+        const auto * clicked = notify.As<LinkClicked>();
+        if (clicked && clicked->link == LINK_TO_LIST) PrefSetFlag(PREF_FLAG_DECK_SHOWS_LIST, true);
     }
     void Show();
     const CodedChar * Describe(u32 skill) const;
@@ -172,7 +172,7 @@ class CDeckArea final : public UiCtlInstance {
 
     void SetAgent(const GmDeckAreaSetAgent & set);
     void Toggle() { PrefSetFlag(PREF_FLAG_DECK_SHOWS_LIST, !PrefGetFlag(PREF_FLAG_DECK_SHOWS_LIST)); }
-    void AllowDrag(const FrameNotifyMsg & notify);
+    void AllowDrag(SkillDragAsk & ask);
 
     // The list
     void Fill();
@@ -265,7 +265,7 @@ void CDeckArea::OnCreate(const void *) {
     }
     Handle<GmDeckAreaSetAgent>(&CDeckArea::SetAgent);
     When(CHILD_TOGGLE, &CDeckArea::Toggle);
-    When(CHILD_LIST, GM_SKILL_NOTIFY_DRAG, &CDeckArea::AllowDrag);
+    When(CHILD_LIST, &CDeckArea::AllowDrag);
     Listen<ProfessionsChanged>(&CDeckArea::OnProfessions);
     Listen<SkillLearned>(&CDeckArea::OnLearned);
     Listen<SkillForgotten>(&CDeckArea::OnForgotten);
@@ -296,14 +296,14 @@ void CDeckArea::SetAgent(const GmDeckAreaSetAgent & set) {
 }
 
 // As large as on the bar; and nothing leaves the list where bars are fixed.
-void CDeckArea::AllowDrag(const FrameNotifyMsg & notify) {
-    const auto ask = FrameAsk<GmSkillBarGetIconSize>(Child(CHILD_BAR));
-    if (ask.size.x > 0) *reinterpret_cast<Coord2f *>(notify.param1) = ask.size;
-    notify.Answer<bool>() = MissionCliGetMap() == MISSION_MAP_OUTPOST;
+void CDeckArea::AllowDrag(SkillDragAsk & ask) {
+    const auto icon = FrameAsk<GmSkillBarGetIconSize>(Child(CHILD_BAR));
+    if (icon.size.x > 0) ask.size = icon.size;
+    ask.isAllowed = MissionCliGetMap() == MISSION_MAP_OUTPOST;
 }
 
 void CDeckArea::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.childCode == CHILD_LIST && notify.notifyId == FRAME_NOTIFY_DESTROYING) Remember();
+    if (notify.childCode == CHILD_LIST && notify.Is<ChildDestroying>()) Remember();
 }
 
 // --- what the list offers -------------------------------------------------------------------------------------------

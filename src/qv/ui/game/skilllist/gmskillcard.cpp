@@ -20,12 +20,12 @@ TextId GmSkillGetTag(u32 flags) {
 
 void GmSkillDrag(FrameId asked, FrameId source, const GmSkillEntry & entry, u32 agent) {
     constexpr f32 SIDE = 56;
-    Coord2f size = {SIDE, SIDE};
-    bool isAllowed = false;
-    FrameNotifyAsk(asked, GM_SKILL_NOTIFY_DRAG, reinterpret_cast<uptr>(&size), &isAllowed);
-    if (!isAllowed || !entry.skill || !FrameIsValid(source)) return;
+    SkillDragAsk ask = {{SIDE, SIDE}};
+    FrameNotify(asked, ask);
+    if (!ask.isAllowed || !entry.skill || !FrameIsValid(source)) return;
     const GmDragSkill dragged = {.skill = entry.skill, .agent = agent, .slot = GM_DRAG_FROM_LIST};
-    const FrameId image = FrameDragImageCreate(0, GmSkillImageProc, nullptr, size, {size.x / 2, size.y / 2});
+    const FrameId image =
+        FrameDragImageCreate(0, GmSkillImageProc, nullptr, ask.size, {ask.size.x / 2, ask.size.y / 2});
     FrameSend(image, GmSkillImageSetSkill{entry.skill});
     FrameDragStart(source, {.type = GM_DRAG_SKILL, .data = &dragged, .bytes = sizeof(dragged)});
 }

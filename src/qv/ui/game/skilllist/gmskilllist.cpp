@@ -136,7 +136,7 @@ class CSkillList final : public UiCtlInstance {
     };
 
     void OnCreate(const void *) override;
-    void OnNotify(const FrameNotifyMsg & notify) override;
+    void OnGroup(const ItemNotified & group);
     void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = msg.limit; }
 
@@ -195,16 +195,14 @@ class CSkillList final : public UiCtlInstance {
     void OpenSorts() { OpenChoices(Child(CHILD_SORT), SORTS); }
     void OpenViews() { OpenChoices(Child(CHILD_VIEW), VIEWS); }
     void OpenDecks() { OpenChoices(Child(CHILD_DECK), DECKS); }
-    void ChooseSort(const FrameNotifyMsg & notify) {
-        PrefSetValue(PREF_VALUE_SKILL_LIST_SORT_METHOD, static_cast<u32>(notify.param1));
+    void ChooseSort(const MenuChosen & chosen) {
+        PrefSetValue(PREF_VALUE_SKILL_LIST_SORT_METHOD, static_cast<u32>(chosen.value));
     }
-    void ChooseView(const FrameNotifyMsg & notify) {
-        PrefSetValue(PREF_VALUE_SKILL_LIST_VIEW_MODE, static_cast<u32>(notify.param1));
+    void ChooseView(const MenuChosen & chosen) {
+        PrefSetValue(PREF_VALUE_SKILL_LIST_VIEW_MODE, static_cast<u32>(chosen.value));
     }
-    void ChooseDeck(const FrameNotifyMsg & notify);
-    void ForwardDrag(const FrameNotifyMsg & notify) {
-        Notify(GM_SKILL_NOTIFY_DRAG, notify.param1, notify.param2);
-    }
+    void ChooseDeck(const MenuChosen & menu);
+    void ForwardDrag(SkillDragAsk & ask) { Notify(ask); }
 
     u32 m_agent = 0;
     GmSkillListKind m_kind = GM_SKILL_LIST_KINDS;
@@ -277,8 +275,8 @@ void CSkillList::OnCreate(const void *) {
     if (ConstSealedDeckIsMap(MissionCliGetMapId())) {
         ShowChoice(FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_DECK, UiCtlDropMenuProc, &ICON),
                    DECKS, 0);
-        When(CHILD_DECK, UI_DROP_MENU_NOTIFY_OPENED, &CSkillList::OpenDecks);
-        When(CHILD_DECK, UI_DROP_MENU_NOTIFY_CHOSEN, &CSkillList::ChooseDeck);
+        When<MenuOpened>(CHILD_DECK, &CSkillList::OpenDecks);
+        When(CHILD_DECK, &CSkillList::ChooseDeck);
     }
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_SORT, UiCtlDropMenuProc, &ICON);
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_VIEW, UiCtlDropMenuProc, &ICON);
@@ -300,11 +298,12 @@ void CSkillList::OnCreate(const void *) {
     Handle<ListSetTitle>(&CSkillList::SetTitle);
     Handle<GmSkillListPressed>(&CSkillList::OnPressed);
     Handle<GmSkillListNamed>(&CSkillList::OnNamed);
-    When(CHILD_SORT, UI_DROP_MENU_NOTIFY_OPENED, &CSkillList::OpenSorts);
-    When(CHILD_SORT, UI_DROP_MENU_NOTIFY_CHOSEN, &CSkillList::ChooseSort);
-    When(CHILD_VIEW, UI_DROP_MENU_NOTIFY_OPENED, &CSkillList::OpenViews);
-    When(CHILD_VIEW, UI_DROP_MENU_NOTIFY_CHOSEN, &CSkillList::ChooseView);
-    When(CHILD_CARD, GM_SKILL_NOTIFY_DRAG, &CSkillList::ForwardDrag);
+    When(CHILD_GROUPS, &CSkillList::OnGroup);
+    When<MenuOpened>(CHILD_SORT, &CSkillList::OpenSorts);
+    When(CHILD_SORT, &CSkillList::ChooseSort);
+    When<MenuOpened>(CHILD_VIEW, &CSkillList::OpenViews);
+    When(CHILD_VIEW, &CSkillList::ChooseView);
+    When(CHILD_CARD, &CSkillList::ForwardDrag);
     Listen<ProfessionsChanged>(&CSkillList::OnProfessions);
     Listen<SkillGroupExpanded>(&CSkillList::OnExpanded);
     Listen<PrefMsgValue>(&CSkillList::OnValue);
@@ -381,8 +380,9 @@ void CSkillList::SelectFrame(FrameId entry) {
     if (before == entry || IsPlain()) return;
     if (FrameIsValid(before)) FrameSend(before, GmSkillEntrySetSelected{false});
     if (entry) FrameSend(entry, GmSkillEntrySetSelected{true});
-    GmSkillCardSetEntry(Child(CHILD_CARD), entry ? GmSkillEntryGet(entry) : GmSkillEntry());
-    Notify(GM_SKILL_LIST_NOTIFY_SELECTED);
+    const GmSkillEntry selected = entry ? GmSkillEntryGet(entry) : GmSkillEntry();
+    GmSkillCardSetEntry(Child(CHILD_CARD), selected);
+    Notify(ListSelected{selected.skill});
 }
 
 void CSkillList::Regroup() {
@@ -416,13 +416,10 @@ void CSkillList::OnNamed(const GmSkillListNamed & named) {
     CtlFrameListResortItem(list, FrameGetChildId(named.entry));
 }
 
-void CSkillList::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.childCode != CHILD_GROUPS || notify.notifyId != CTLFRAMELIST_NOTIFY_ITEM) return;
-    const FrameNotifyMsg & group = *reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
-    if (group.notifyId == GM_GROUP_NOTIFY_NAMED)
-        CtlFrameListResortItem(Child(CHILD_GROUPS), group.childCode);
-    else if (group.notifyId == GM_GROUP_NOTIFY_OPENED)
-        GmSkillGroupSetOpen(m_agent, m_kind, m_sort, group.childCode, group.param1 != 0);
+void CSkillList::OnGroup(const ItemNotified & group) {
+    if (group.what.Is<TextDecoded>()) CtlFrameListResortItem(Child(CHILD_GROUPS), group.item);
+    if (const auto * opened = group.what.As<GroupOpened>())
+        GmSkillGroupSetOpen(m_agent, m_kind, m_sort, group.item, opened->isOpen);
 }
 
 void CSkillList::SetAgent(const ListSetAgent & set) {
@@ -461,12 +458,12 @@ void CSkillList::ApplyView(FrameId list) {
     FrameRelayout(list);
 }
 
-void CSkillList::ChooseDeck(const FrameNotifyMsg & notify) {
+void CSkillList::ChooseDeck(const MenuChosen & menu) {
     SealedDeckChosen chosen = {
-        PrefGetValue(PREF_VALUE_SEALED_SEED), PrefGetValue(PREF_VALUE_SEALED_COUNT), {}, notify.param1 != 0};
+        PrefGetValue(PREF_VALUE_SEALED_SEED), PrefGetValue(PREF_VALUE_SEALED_COUNT), {}, menu.value != 0};
     for (u32 i = 0; i < ArrayLength(chosen.choices); ++i)
         chosen.choices[i] = PrefGetFlag(PrefFlagNth(PREF_FLAG_SEALED_C0, i));
-    ShowChoice(Child(CHILD_DECK), DECKS, static_cast<u32>(notify.param1));
+    ShowChoice(Child(CHILD_DECK), DECKS, static_cast<u32>(menu.value));
     FrameBroadcast(chosen);
 }
 

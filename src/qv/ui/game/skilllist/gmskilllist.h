@@ -4,7 +4,7 @@
 //     GmSkillListSetKind(list, GM_SKILL_LIST_TOME);
 //     GmSkillListSetAgent(list, agent);                 // whose ranks its texts tell
 //     GmSkillListAdd(list, {skill, GM_SKILL_KNOWN});    // once for each copy
-//     When(CHILD_SKILLS, GM_SKILL_LIST_NOTIFY_SELECTED, &CWindow::ShowButton);
+//     When<ListSelected>(CHILD_SKILLS, &CWindow::ShowButton);
 //
 // How skills are sorted and shown is the player's choice for all lists at once; which groups are open is kept for each
 // kind of list and each character.
@@ -35,12 +35,11 @@ enum GmSkillListKind : u32 {  // which lists open their groups together
     GM_SKILL_LIST_KINDS,  // none: all are open
 };
 
-enum GmSkillListNotify : u32 {
-    GM_SKILL_LIST_NOTIFY_SELECTED = FRAME_NOTIFY_EX,  // or nothing is any more
-    GM_SKILL_NOTIFY_DRAG,  // also of cards: may it be dragged? param1: Coord2f *, the image's size. Answer<bool>
+struct SkillDragAsk {  // also of cards: may it be dragged?
+    Coord2f size;      // of the image
+    bool isAllowed = false;
 };
-
-void GmSkillListProc(const FrameMsg & msg);  // no createParam
+void GmSkillListProc(const FrameMsg & msg);  // no createParam. Tells ListSelected, of skill 0 for none
 
 void GmSkillListClear(FrameId list);
 void GmSkillListAdd(FrameId list, const GmSkillEntry & entry);

@@ -91,7 +91,7 @@ void CCapture::OnCreate(const void * param) {
                                                                               : TEXT_CHOOSE));
     When(CHILD_CAPTURE, &CCapture::Capture);
     When(CHILD_DECLINE, &CCapture::Decline);
-    When(CHILD_SKILLS, GM_SKILL_LIST_NOTIFY_SELECTED, &CCapture::ShowButton);
+    When<ListSelected>(CHILD_SKILLS, &CCapture::ShowButton);
     Listen<SkillLearned>(&CCapture::OnLearned);
     Listen<SkillCaptureEnded>(&CCapture::End);
     ShowButton();

@@ -32,7 +32,7 @@ class CPlace final : public UiCtlInstance {
     void OnCreate(const void * param) override;
     void OnClose(FrameMsgClose &) override { CharCliSkillPlaceLearned(SKILL_PLACE_LATER); }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.notifyId == FRAME_NOTIFY_MOUSE_DOWN && notify.childCode >= CHILD_SLOT)
+        if (notify.Is<ChildPressed>() && notify.childCode >= CHILD_SLOT)
             Choose(notify.childCode - CHILD_SLOT);
     }
     void Choose(u32 slot);

@@ -76,7 +76,7 @@ void CTome::OnCreate(const void * param) {
                          {{TEXT_CODED1, TextEncode(ConstCharGetProfessionName(m_tome.profession))}}));
     When(CHILD_LEARN, &CTome::Learn);
     When(CHILD_CANCEL, &CTome::Cancel);
-    When(CHILD_SKILLS, GM_SKILL_LIST_NOTIFY_SELECTED, &CTome::ShowButton);
+    When<ListSelected>(CHILD_SKILLS, &CTome::ShowButton);
     Listen<ProfessionsChanged>(&CTome::OnProfessions);
     Listen<SkillLearned>(&CTome::Fill);
     Listen<SkillForgotten>(&CTome::Fill);

@@ -32,7 +32,7 @@ class CEntry final : public UiCtlInstance {  // createParam: its text
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = FrameCalcSize(Child(CHILD_TEXT), msg.limit); }
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override { OnHot({focus.hasFocus}); }
     void OnMouseUp(const FrameMsgMouseUp & mouse) override {
-        if (mouse.button == FRAME_BUTTON_LEFT && mouse.isInside) Notify(FRAME_NOTIFY_EX);
+        if (mouse.button == FRAME_BUTTON_LEFT && mouse.isInside) Notify(ItemActed{});
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_IMAGE))
@@ -101,18 +101,16 @@ private:
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.childCode != CHILD_MENU) return;
-        if (notify.notifyId == FRAME_NOTIFY_DESTROYING) {
+        if (notify.Is<ChildDestroying>()) {
             CtlBtnSetChecked(Id(), false);
             m_hasJustClosed = true;
             FrameSubscribe<FrameMsgTick>(Id());
         }
-        if (notify.notifyId != CTLFRAMELIST_NOTIFY_ITEM) return;
-        const auto & entry = *reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
-        if (entry.notifyId == FRAME_NOTIFY_EX) Choose(entry.childCode);
+        if (const auto * entry = notify.As<ListActed>()) Choose(entry->item);
     }
     void Choose(u32 action) {
         if (const FrameId menu = Child(CHILD_MENU)) FrameDestroy(menu);
-        Notify(CHAR_ACTION_NOTIFY_CHOSEN, action);
+        Notify(CharActionChosen{action});
     }
     void SetHotEntry(u32 action) {
         const FrameId menu = Child(CHILD_MENU);

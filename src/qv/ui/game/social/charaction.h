@@ -17,5 +17,7 @@ struct CharActionParam {  // createParam
     u32 actions;          // a bit each
     const char16_t * name;
 };
-constexpr u32 CHAR_ACTION_NOTIFY_CHOSEN = 9;  // param1: a CharAction
+struct CharActionChosen {
+    u32 action;
+};
 void CharActionProc(const FrameMsg & msg);

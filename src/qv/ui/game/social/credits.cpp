@@ -146,9 +146,8 @@ class CCredits final : public UiCtlInstance {
             CtlDropListAddItem(chapters, TextEncode(ConstChapterGetName(chapter)), chapter);
         When(CHILD_CHAPTERS, &CCredits::OnChosen);
     }
-    void OnChosen(const FrameNotifyMsg & notify) {
-        Show(
-            static_cast<u32>(CtlDropListGetItemData(Child(CHILD_CHAPTERS), static_cast<u32>(notify.param1))));
+    void OnChosen(const ListSelected & selected) {
+        Show(static_cast<u32>(CtlDropListGetItemData(Child(CHILD_CHAPTERS), selected.item)));
     }
     void OnChapter(const GmCreditsShow & show) {
         if (const FrameId chapters = Child(CHILD_CHAPTERS); chapters && show.chapter - 1 < CHAPTERS)

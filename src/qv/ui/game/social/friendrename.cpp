@@ -83,7 +83,7 @@ void CFriendRename::OnCreate(const void * param) {
     CtlEditSetReadOnly(Child(CHILD_OLD), true);
     CtlEditSetMaxChars(Child(CHILD_NEW), NAME_CHARS);
     CtlTextSetColor(Child(CHILD_ERROR), RED);
-    When(CHILD_NEW, &CFriendRename::OnType);
+    When<EditChanged>(CHILD_NEW, &CFriendRename::OnType);
     When(CHILD_OK, &CFriendRename::OnOk);
     When(CHILD_CANCEL, &CFriendRename::Go);
     Listen<FriendRenamed>(&CFriendRename::OnAnswer);

@@ -73,7 +73,7 @@ Group GroupOf(const FriendRecord & record) {  // GROUPS: in none
 
 // --- somebody
 
-class CFriend final : public GmPlaced {  // createParam: a FriendRecord. Notifies the CharAction as param1
+class CFriend final : public GmPlaced {  // createParam: a FriendRecord. Tells CharActionChosen
     enum ChildCode : u32 {
         CHILD_ACTIONS,
         CHILD_NAME,
@@ -81,11 +81,11 @@ class CFriend final : public GmPlaced {  // createParam: a FriendRecord. Notifie
     };
 
     void OnCreate(const void * param) override;
-    void OnAction(const FrameNotifyMsg & notify) { Notify(FRAME_NOTIFY_EX, notify.param1); }
+    void OnAction(const CharActionChosen & chosen) { Notify(chosen); }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         const bool canWhisper = GROUP[m_group].actions & 1u << CHAR_ACTION_WHISPER;
         if (mouse.isDouble && mouse.button == FRAME_BUTTON_LEFT && canWhisper)
-            Notify(FRAME_NOTIFY_EX, CHAR_ACTION_WHISPER);
+            Notify(CharActionChosen{CHAR_ACTION_WHISPER});
     }
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
         constexpr u32 HOT = 0xFFFFF5DF;
@@ -127,7 +127,7 @@ void CFriend::OnCreate(const void * param) {
     m_group = GroupOf(record);
     const CharActionParam actions = {GROUP[m_group].actions, record.accountName};
     FrameCreate(Id(), 0, CHILD_ACTIONS, CharActionProc, &actions);
-    When(CHILD_ACTIONS, CHAR_ACTION_NOTIFY_CHOSEN, &CFriend::OnAction);
+    When(CHILD_ACTIONS, &CFriend::OnAction);
     const FrameId name =
         FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc, NameOf(record));
     CtlTextSetColor(name, GROUP[m_group].color);
@@ -173,8 +173,8 @@ class COwnStatus final : public UiCtlInstance {
         }
         When(CHILD_LIST, &COwnStatus::OnChosen);
     }
-    void OnChosen(const FrameNotifyMsg & notify) {
-        if (notify.param1 < ArrayLength(STATUS)) FriendSetStatus(STATUS[notify.param1].status);
+    void OnChosen(const ListSelected & selected) {
+        if (selected.item < ArrayLength(STATUS)) FriendSetStatus(STATUS[selected.item].status);
     }
 
     static constexpr struct {
@@ -204,7 +204,8 @@ class CFriends final : public UiCtlInstance {
     }
 
     void OnCreate(const void *) override;
-    void OnNotify(const FrameNotifyMsg & notify) override;
+    void OnGroup(const ItemNotified & notify);
+    void OnRow(const RowNotified & row);
     void OnAddBox(u32 group, const FrameNotifyMsg & notify);
     void OnAction(u32 friendId, u32 action);
 
@@ -257,6 +258,8 @@ void CFriends::OnCreate(const void *) {
         CtlEditSetMaxChars(edit, NAME_CHARS);
         CtlEditSetHintText(edit, TextEncode(GROUP[i].hint));
     }
+    When(CHILD_VIEW, &CFriends::OnGroup);
+    When(CHILD_VIEW, &CFriends::OnRow);
     Listen<FriendAdded>(&CFriends::OnAdded);
     Listen<FriendRemoved>(&CFriends::OnRemoved);
     Listen<FriendChanged>(&CFriends::OnChanged);
@@ -282,30 +285,20 @@ void CFriends::Refresh(bool isDone, u32 leaving) {
     }
 }
 
-// What a group notifies comes through the view, its list, and the group's own one.
-void CFriends::OnNotify(const FrameNotifyMsg & notify) {
-    const auto inner = [](const FrameNotifyMsg & outer) {
-        return *reinterpret_cast<const FrameNotifyMsg *>(outer.param1);
-    };
-    if (notify.childCode != CHILD_VIEW || notify.notifyId != CTLFRAMELIST_NOTIFY_ITEM) return;
-    const FrameNotifyMsg group = inner(notify);
-    if (group.childCode >= GROUPS) return;
-    if (group.notifyId == GM_GROUP_NOTIFY_OPENED) {
-        s_closed = (s_closed & ~(1u << group.childCode)) | u32{!group.param1} << group.childCode;
-        return;
-    }
-    if (group.notifyId != GM_GROUP_NOTIFY_LIST || inner(group).notifyId != CTLFRAMELIST_NOTIFY_ITEM) return;
-    const FrameNotifyMsg item = inner(inner(group));
-    if (item.childCode == ADD)
-        OnAddBox(group.childCode, item);
-    else if (item.notifyId == FRAME_NOTIFY_EX)
-        OnAction(item.childCode, static_cast<u32>(item.param1));
+void CFriends::OnGroup(const ItemNotified & notify) {
+    if (const auto * opened = notify.what.As<GroupOpened>())
+        s_closed = (s_closed & ~(1u << notify.item)) | u32{!opened->isOpen} << notify.item;
+}
+
+void CFriends::OnRow(const RowNotified & row) {
+    if (row.row == ADD) return OnAddBox(row.group, row.what);
+    if (const auto * chosen = row.what.As<CharActionChosen>()) OnAction(row.row, chosen->action);
 }
 
 void CFriends::OnAddBox(u32 group, const FrameNotifyMsg & notify) {
     const FrameId box = notify.frame;
-    if (notify.notifyId == CTL_EDIT_NOTIFY_ESCAPE) return CtlEditSetText(box, u"");
-    if (notify.notifyId != CTL_EDIT_NOTIFY_ENTER) return;
+    if (notify.Is<EditEscape>()) return CtlEditSetText(box, u"");
+    if (!notify.Is<EditEnter>()) return;
     char16_t name[20];
     CtlEditGetText(box, name, ArrayLength(name));
     GmNameNormalize(name);

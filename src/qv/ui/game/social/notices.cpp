@@ -95,11 +95,11 @@ private:
     }
     void OnAdded(const NoticeAdded & added) {
         Add({added.text, added.isTitle, added.replacesOthers});
-        bool isActive = false;
-        FrameNotifyAsk(Id(), UI_FRAME_QUEUE_NOTIFY_IS_ACTIVE, 0, &isActive);
-        if (isActive) return Show();
+        QueueIsActive queue;
+        Notify(queue);
+        if (queue.isActive) return Show();
         m_isNew = true;
-        Notify(UI_FRAME_QUEUE_NOTIFY_AGAIN);
+        Notify(QueueAgain{});
     }
     void OnCleared() {
         m_isCleared = true;
@@ -122,7 +122,7 @@ private:
     }
     void Leave() {
         FadeAway();
-        Notify(UI_FRAME_QUEUE_NOTIFY_LEAVE_SHOWN);
+        Notify(QueueLeave{.staysShown = true});
     }
     void OnDismiss(UiFrameQueueMsgDismiss & msg) {
         msg.isHidden = false;
@@ -130,7 +130,7 @@ private:
     }
     void OnTimer(const FrameMsgTimer & timer) override {
         if (timer.code == TIMER_SHOWN) return Leave();
-        Notify(UI_FRAME_QUEUE_NOTIFY_HIDE);
+        Notify(QueueHide{});
     }
     void StopTimers() {
         FrameKillTimer(Id(), TIMER_SHOWN);
@@ -140,7 +140,7 @@ private:
     void Dismiss() {
         StopTimers();
         FrameSetOpacity(Id(), 0);
-        Notify(UI_FRAME_QUEUE_NOTIFY_LEAVE);
+        Notify(QueueLeave{});
     }
     void OnClose(FrameMsgClose & close) override {  // it stays for the next notice
         close.isRefused = true;

@@ -45,7 +45,7 @@ private:
     void OnBehind();
     void OnTimer(const FrameMsgTimer &) override {
         FadeAway();
-        Notify(UI_FRAME_QUEUE_NOTIFY_LEAVE_SHOWN);
+        Notify(QueueLeave{.staysShown = true});
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.isDouble && mouse.button == FRAME_BUTTON_LEFT) FrameDestroy(Id());
@@ -57,10 +57,11 @@ private:
         FrameKillTimer(Id(), 0);
         FrameFadeOpacity(Id(), 1, 0, FADE, FRAME_FADE_DESTROY);
     }
-    bool Ask(UiFrameQueueItemNotify what) {
-        bool answer = false;
-        FrameNotifyAsk(Id(), what, 0, &answer);
-        return answer;
+    template <class Question>
+    Question Ask() {
+        Question question;
+        Notify(question);
+        return question;
     }
 
     void Place(GmPlace & place) override {
@@ -88,7 +89,7 @@ void CSpeech::OnCreate(const void * param) {
     m_agent = spoke.agent;
     m_seconds = static_cast<f32>(spoke.ms) / MS;
     FrameSetOpacity(Id(), 0);
-    When(CHILD_TEXT, CTLTEXTML_NOTIFY_DECODED, &CSpeech::OnDecoded);
+    When<TextDecoded>(CHILD_TEXT, &CSpeech::OnDecoded);
     Handle<UiFrameQueueMsgStart>(&CSpeech::OnStart);
     Handle<UiFrameQueueMsgDismiss>(&CSpeech::OnDismiss);
     Handle<UiFrameQueueMsgBehind>(&CSpeech::OnBehind);
@@ -121,7 +122,7 @@ void CSpeech::CreateFace() {
 void CSpeech::OnDecoded() {
     if (m_seconds > 0) return;
     m_seconds = GmTextDisplaySeconds(CtlTextMlGetDecodedText(Child(CHILD_TEXT)));
-    if (Ask(UI_FRAME_QUEUE_NOTIFY_IS_ACTIVE)) OnStart();
+    if (Ask<QueueIsActive>().isActive) OnStart();
 }
 
 void CSpeech::OnStart() {
@@ -129,7 +130,7 @@ void CSpeech::OnStart() {
     if (m_seconds <= 0 || std::exchange(m_isShown, true)) return;
     CreateFace();
     FrameFadeOpacity(Id(), 0, 1, FADE);
-    const bool othersWait = Ask(UI_FRAME_QUEUE_NOTIFY_IS_NEXT_WAITING);
+    const bool othersWait = Ask<QueueIsNextWaiting>().isWaiting;
     m_seconds = othersWait && m_seconds > LEAST ? LEAST : m_seconds + FADE;
     FrameSetTimer(Id(), 0, m_seconds);
     m_sinceMs = TimeGetMs();

@@ -150,7 +150,7 @@ private:
     void OnMouseUp(const FrameMsgMouseUp & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT) return;
         Press(false);
-        if (mouse.isInside) Notify(FRAME_NOTIFY_EX, reinterpret_cast<uptr>(&m_choice));
+        if (mouse.isInside) Notify(m_choice);
     }
 
     DialogButtonAdded m_choice = {};  // without its text
@@ -180,16 +180,14 @@ void CTalkChoice::OnCreate(const void * param) {
 
 // --- the text with the answers below it
 
-enum BodyNotify : u32 {
-    BODY_NOTIFY_CLOSE = FRAME_NOTIFY_EX,
-    BODY_NOTIFY_FOOTER,  // param1: a const DialogButtonAdded *
-};
+struct TalkEnds {};  // he said good-bye
 struct BodyAnswer {  // a button outside of it was pressed
     static constexpr u32 ID = 70;
     u32 answer;
 };
 
-class CTalkBody final : public UiCtlInstance {  // createParam: a DialogOpened
+// createParam: a DialogOpened. It tells TalkEnds, and a DialogButtonAdded that belongs to the footer.
+class CTalkBody final : public UiCtlInstance {
     enum ChildCode : u32 {
         CHILD_TEXT,
         CHILD_CHOICE,  // these two: any number
@@ -198,15 +196,15 @@ class CTalkBody final : public UiCtlInstance {  // createParam: a DialogOpened
     static constexpr u32 LINK_MARK = 127, LINK_CLOSE = 128, LINK_GOLD = 130;
 
     void OnCreate(const void * param) override;
-    void OnLinks(const FrameNotifyMsg & notify);
+    void OnLinks(const CtlTextMlLinks & links);
     void OnButton(const DialogButtonAdded & button) {
         constexpr u32 MOST = 500;  // whatever a server goes on saying
         if (m_buttons == MOST) return;
         ++m_buttons;
-        if (button.kind == DIALOG_FOOTER) return Notify(BODY_NOTIFY_FOOTER, reinterpret_cast<uptr>(&button));
+        if (button.kind == DIALOG_FOOTER) return Notify(button);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_CHOICE, UiCtlInstanceProc<CTalkChoice>, &button);
     }
-    void OnChoice(const FrameNotifyMsg & notify);
+    void OnChoice(u32 child, const DialogButtonAdded & choice);
     void Answer(u32 answer) {
         if (!m_isAnswered)
             m_isAnswered = m_isGadget ? CharCliSendGadgetAnswer(answer) : CharCliSendDialog(answer);
@@ -235,7 +233,7 @@ void CTalkBody::OnCreate(const void * param) {
     constexpr u32 COLOR = 0xFFF0F0F0;
     const auto & opened = *static_cast<const DialogOpened *>(param);
     m_isGadget = opened.isGadget;
-    When(CHILD_TEXT, CTLTEXTML_NOTIFY_LINKS, &CTalkBody::OnLinks);
+    When(CHILD_TEXT, &CTalkBody::OnLinks);
     When(CHILD_CHOICE, &CTalkBody::OnChoice);
     When(CHILD_LINK, &CTalkBody::OnChoice);
     Listen<DialogButtonAdded>(&CTalkBody::OnButton);
@@ -248,8 +246,7 @@ void CTalkBody::OnCreate(const void * param) {
     CtlTextMlSetCodedText(text, opened.text);
 }
 
-void CTalkBody::OnLinks(const FrameNotifyMsg & notify) {
-    const auto & links = *reinterpret_cast<const CtlTextMlLinks *>(notify.param1);
+void CTalkBody::OnLinks(const CtlTextMlLinks & links) {
     for (const FrameId old : FrameGetChildren(Id()))  // of another language
         if (FrameGetChildId(old) == CHILD_LINK) FrameDestroy(old);
     for (u32 i = 0; i < links.count; ++i) {
@@ -265,9 +262,8 @@ void CTalkBody::OnLinks(const FrameNotifyMsg & notify) {
     }
 }
 
-void CTalkBody::OnChoice(const FrameNotifyMsg & notify) {
-    const auto choice = *reinterpret_cast<const DialogButtonAdded *>(notify.param1);
-    if (notify.childCode == CHILD_LINK && choice.answer == LINK_CLOSE) return Notify(BODY_NOTIFY_CLOSE);
+void CTalkBody::OnChoice(u32 child, const DialogButtonAdded & choice) {
+    if (child == CHILD_LINK && choice.answer == LINK_CLOSE) return Notify(TalkEnds{});
     if (choice.kind != DIALOG_PAGE || !choice.extra || m_isAnswered) return Answer(choice.answer);
     m_pending = choice.answer;
     UiOpenUrlId(choice.extra);
@@ -302,21 +298,20 @@ class CTalk final : public UiCtlInstance {
         if (TextCodedLen(name))
             FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextProc, name),
                               CONST_STYLE_HEADER_2);
-        When(CHILD_BODY, BODY_NOTIFY_CLOSE, &CTalk::Close);
-        When(CHILD_BODY, BODY_NOTIFY_FOOTER, &CTalk::OnFooter);
-        When(CHILD_FOOTER, &CTalk::OnFooterPressed);
+        When<TalkEnds>(CHILD_BODY, &CTalk::Close);
+        When(CHILD_BODY, &CTalk::OnFooter);
         const CtlViewPage page = {0, UiCtlInstanceProc<CTalkBody>, &opened};
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_BODY, UiCtlViewProc, &page);
     }
-    void OnFooter(const FrameNotifyMsg & notify) {
-        const auto & button = *reinterpret_cast<const DialogButtonAdded *>(notify.param1);
+    void OnFooter(const DialogButtonAdded & button) {
         const FrameId made = FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_FOOTER,
                                          UiCtlBtnProc, button.text);
         FrameSetUserData(made, button.answer);
     }
-    void OnFooterPressed(const FrameNotifyMsg & notify) {
-        FrameSend(CtlViewGetPage(Child(CHILD_BODY)),
-                  BodyAnswer{static_cast<u32>(FrameGetUserData(notify.frame))});
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (notify.childCode == CHILD_FOOTER && notify.Is<BtnClicked>())
+            FrameSend(CtlViewGetPage(Child(CHILD_BODY)),
+                      BodyAnswer{static_cast<u32>(FrameGetUserData(notify.frame))});
     }
 
     // The window is as high as its words, up to a height at which they scroll.

@@ -52,7 +52,7 @@ class CVote final : public UiCtlInstance {  // createParam: a VoteOpened
 
     void OnCreate(const void * param) override;
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.childCode >= CHAR_VOTES || notify.notifyId != CTLBTN_NOTIFY_PRESSED) return;
+        if (notify.childCode >= CHAR_VOTES || !notify.Is<BtnClicked>()) return;
         PrefSetValue(PREF_VALUE_VOTE, REASONS[notify.childCode].vote);
         Show(notify.childCode);
     }

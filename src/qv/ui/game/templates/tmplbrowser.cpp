@@ -20,7 +20,7 @@ void CTmplBrowser::CreateBrowser(TemplateType type, TextId act) {
     When(CHILD_ACT, &CTmplBrowser::Act);
     When(CHILD_ENTER, &CTmplBrowser::Enter);
     When(CHILD_REFRESH, &CTmplBrowser::Refresh);
-    When(CHILD_LIST, TMPL_LIST_NOTIFY_CHANGED, &CTmplBrowser::OnListChanged);
+    When<TmplListChanged>(CHILD_LIST, &CTmplBrowser::OnListChanged);
 }
 
 void CTmplBrowser::OnListChanged() {

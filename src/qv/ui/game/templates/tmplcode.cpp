@@ -89,7 +89,7 @@ void CCode::OnCreate(const void * param) {
     if (!CreateChildren(children)) return;
     for (const u32 edit : {CHILD_CODE, CHILD_NAME}) {
         CtlEditSetMaxChars(Child(edit), CHARS);
-        When(edit, CTL_EDIT_NOTIFY_CHANGED, &CCode::OnTyped);
+        When<EditChanged>(edit, &CCode::OnTyped);
     }
     When(CHILD_CLOSE, &CCode::Leave);
     When(CHILD_LOAD, &CCode::Load);

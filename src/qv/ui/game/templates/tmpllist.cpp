@@ -39,7 +39,7 @@ struct LineAsk {
     std::u16string name = {};
     bool isPale = false;
 };
-constexpr u32 LINE_NOTIFY_FITS = FRAME_NOTIFY_EX + 10;  // or no longer: it belongs elsewhere in the list
+struct LineFits {};  // or no longer: it belongs elsewhere in the list
 
 class CLine final : public GmRow {
 public:
@@ -113,7 +113,7 @@ private:
                                         TmplCheck(m_agent, build).faults);
         const bool wasPale = std::exchange(m_isPale, isPale);
         ShowColor();
-        if (wasPale != isPale) Notify(LINE_NOTIFY_FITS);
+        if (wasPale != isPale) Notify(LineFits{});
     }
     void ShowColor() {
         constexpr u32 COLORS[2][2] = {{0xFFF0F0F0, 0xFFFFEAB8}, {0xFFA0A0A0, 0xFFB4B4B4}};
@@ -190,9 +190,10 @@ class CList final : public UiCtlInstance {
         Handle<ListEnter>(&CList::Enter);
         Handle<ListRefresh>(&CList::Refresh);
         Handle<ListSetAgent>(&CList::SetAgent);
-        When(CHILD_LINES, CTLFRAMELIST_NOTIFY_SELECTED, &CList::OnChanged);
-        When(CHILD_LINES, CTLFRAMELIST_NOTIFY_DESELECTED, &CList::OnChanged);
-        When(CHILD_LINES, CTLFRAMELIST_NOTIFY_ITEM, &CList::OnLine);
+        When<ListSelected>(CHILD_LINES, &CList::OnChanged);
+        When<ListDeselected>(CHILD_LINES, &CList::OnChanged);
+        When(CHILD_LINES, &CList::OnLine);
+        When(CHILD_LINES, &CList::OnActed);
         Listen<TemplateAdded>(&CList::OnAdded);
         Listen<TemplateRemoved>(&CList::OnRemoved);
         Listen<TemplatesReady>(&CList::OnReady);
@@ -220,13 +221,12 @@ class CList final : public UiCtlInstance {
             return CtlFrameListClearSelection(Lines());
         CtlFrameListSetSelection(Lines(), code);
     }
-    void OnChanged() { Notify(TMPL_LIST_NOTIFY_CHANGED); }
-    void OnLine(const FrameNotifyMsg & notify) {
-        const FrameNotifyMsg & line = *reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
-        if (line.notifyId == LINE_NOTIFY_FITS) return CtlFrameListResortItem(Lines(), line.childCode);
-        if (line.notifyId != CTLTEXTSELECTABLE_NOTIFY_ACT) return;
-        if (WhatIs(line.childCode).kind == TmplSelection::TEMPLATE) return Notify(TMPL_LIST_NOTIFY_ACT);
-        Enter();
+    void OnChanged() { Notify(TmplListChanged{}); }
+    void OnLine(const ItemNotified & line) {
+        if (line.what.Is<LineFits>()) CtlFrameListResortItem(Lines(), line.item);
+    }
+    void OnActed(const ListActed & line) {
+        WhatIs(line.item).kind == TmplSelection::TEMPLATE ? Notify(line) : Enter();
     }
     void Enter() {
         const TmplSelection what = Selected();
@@ -239,7 +239,7 @@ class CList final : public UiCtlInstance {
             return;
         }
         Fill();
-        Notify(TMPL_LIST_NOTIFY_CHANGED);
+        Notify(TmplListChanged{});
     }
 
     void Refresh() {

@@ -5,11 +5,9 @@
 #include "engine/frame/frame.h"
 #include "qv/account/acctclitemplate.h"
 
-enum TmplListNotify : u32 {
-    TMPL_LIST_NOTIFY_CHANGED = FRAME_NOTIFY_EX,  // something else is selected, or another folder is shown
-    TMPL_LIST_NOTIFY_ACT,                        // a template was pressed twice
-};
-void TmplListProc(const FrameMsg & msg);  // createParam: the TemplateType, as a word
+struct TmplListChanged {};  // something else is selected, or another folder is shown
+// createParam: the TemplateType, as a word. Tells ListActed of templates too.
+void TmplListProc(const FrameMsg & msg);
 
 struct TmplSelection {
     enum Kind : u32 {

@@ -63,8 +63,8 @@ class CRename final : public UiCtlLaidOut {
         m_layout.End();
         When(CHILD_CANCEL, &CRename::Leave);
         When(CHILD_RENAME, &CRename::Rename);
-        When(CHILD_NAME, CTL_EDIT_NOTIFY_CHANGED, &CRename::OnTyped);
-        When(CHILD_NAME, CTL_EDIT_NOTIFY_ENTER, &CRename::Rename);
+        When<EditChanged>(CHILD_NAME, &CRename::OnTyped);
+        When<EditEnter>(CHILD_NAME, &CRename::Rename);
     }
 
     void Leave() { FrameDestroy(Id()); }
@@ -120,7 +120,7 @@ class CPage final : public CTmplBrowser {
                                                   {{TEXT_CODED1, TmplGetTypeName(m_type)},
                                                    {TEXT_CODED2, GmQuote(name.c_str())}}));
     }
-    void AskClose() { Notify(FRAME_NOTIFY_EX); }
+    void AskClose() { Notify(BtnClicked{}); }
     void OpenRename() {
         const TmplSelection what = TmplListGetSelection(List());
         if (what.kind != TmplSelection::TEMPLATE || Child(CHILD_RENAME_DLG)) return;
@@ -152,7 +152,7 @@ class CManage final : public UiCtlInstance {
                            reinterpret_cast<const void *>(static_cast<uptr>(type)));
         const u32 first = param ? static_cast<const TemplateManage *>(param)->type : u32{TEMPLATE_SKILLS};
         CtlPageSelectPage(pages, first < TEMPLATE_NONE ? static_cast<i32>(first) : TEMPLATE_SKILLS);
-        When(0, CTLPAGE_NOTIFY_PAGE, &CManage::Leave);  // a page asks for it
+        When<PageNotified>(0, &CManage::Leave);  // a page asks for it
         FrameSetMinSize(Id(), {370, 200});
     }
     void Leave() { FrameDestroy(Id()); }

@@ -30,8 +30,8 @@ class CMenu final : public UiCtlInstance {
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, 0, UiCtlDropMenuProc, &icon);
         Handle<TmplMenuSetAgent>(&CMenu::SetAgent);
         Handle<TmplMenuSetType>(&CMenu::SetType);
-        When(0, UI_DROP_MENU_NOTIFY_OPENED, &CMenu::Fill);
-        When(0, UI_DROP_MENU_NOTIFY_CHOSEN, &CMenu::Choose);
+        When<MenuOpened>(0, &CMenu::Fill);
+        When(0, &CMenu::Choose);
         // What is open already cannot be opened again.
         Listen<TemplateClose>(&CMenu::Refill);
         Listen<TemplateLoad>(&CMenu::Refill);
@@ -66,8 +66,8 @@ class CMenu final : public UiCtlInstance {
         Add(ENTRY_MANAGE, TMPL_MENU_MANAGE, 54456, DIALOG_MANAGE);
         if (hasType) Add(ENTRY_CODE, TMPL_MENU_CODE, 59953, DIALOG_CODE + ofSkills);
     }
-    void Choose(const FrameNotifyMsg & notify) {
-        switch (notify.param1) {
+    void Choose(const MenuChosen & chosen) {
+        switch (chosen.value) {
         case ENTRY_CODE: return FrameBroadcast(TemplateCode{m_agent, m_type, u"", nullptr});
         case ENTRY_LOAD: return FrameBroadcast(TemplateLoad{m_type, m_agent});
         case ENTRY_MANAGE: return FrameBroadcast(TemplateManage{m_type});

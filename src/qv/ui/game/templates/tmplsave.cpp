@@ -76,9 +76,9 @@ void CSave::OnCreate(const void * param) {
     CtlEditSetMaxChars(FrameCreate(Id(), CTL_STYLE_TAB_STOP, CHILD_NAME, GmEditProc, nullptr, u"EdtName"),
                        NAME_CHARS);
     FrameCreate(Id(), TMPL_SUMMARY_CODE, CHILD_SUMMARY, TmplSummaryProc);
-    When(CHILD_NAME, CTL_EDIT_NOTIFY_CHANGED, &CSave::OnTyped);
-    When(CHILD_NAME, CTL_EDIT_NOTIFY_ENTER, &CSave::PressAct);
-    When(CHILD_LIST, TMPL_LIST_NOTIFY_ACT, &CSave::PressAct);
+    When<EditChanged>(CHILD_NAME, &CSave::OnTyped);
+    When<EditEnter>(CHILD_NAME, &CSave::PressAct);
+    When<ListActed>(CHILD_LIST, &CSave::PressAct);
     Listen<HeroDeactivated>(&CSave::OnHeroLeft);
     Listen<PvpItemsReady>(&CSave::OnEquipment);
     ShowSummary();

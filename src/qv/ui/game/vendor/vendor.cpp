@@ -28,8 +28,8 @@ class CVendor final : public UiCtlInstance {
     void OnCreate(const void *) override {
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT, CHILD_PAGES, UiCtlPageProc);
         Handle<GmVendorOffer>(&CVendor::OnOffer);
-        When(CHILD_PAGES, CTLPAGE_NOTIFY_SELECTED, &CVendor::OnSwitch);
-        When(CHILD_PAGES, CTLPAGE_NOTIFY_PAGE, &CVendor::OnPage);
+        When<PageSelected>(CHILD_PAGES, &CVendor::OnSwitch);
+        When(CHILD_PAGES, &CVendor::OnPage);
     }
     void OnOffer(const GmVendorOffer & msg) {
         constexpr i32 MOST_PAGES = CHAR_SERVICES;
@@ -43,9 +43,8 @@ class CVendor final : public UiCtlInstance {
         for (i32 page = 0; page < m_pages; ++page)
             FrameSend(CtlPageGetPageFrame(Child(CHILD_PAGES), page), VnTabLeft{});
     }
-    void OnPage(const FrameNotifyMsg & notify) {
-        if (reinterpret_cast<const CtlPageNotifyMsg *>(notify.param1)->notifyId == VN_TAB_NOTIFY_EXIT)
-            FrameDestroy(Id());
+    void OnPage(const PageNotified & notify) {
+        if (notify.what.Is<VnTabExits>()) FrameDestroy(Id());
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = FrameCalcSize(Child(CHILD_PAGES), msg.limit);

@@ -68,18 +68,18 @@ class CBagSelect final : public UiCtlInstance {
         if (placed.inventory != ItemCliInventoryGetPlayer() || !ItemCliBagSlotIsCarried(placed.bag)) return;
         PrefSetFlag(VnBagPrefFlag(placed.bag), true);
         ShowBags();
-        Notify(VN_BAGS_NOTIFY_CHANGED);
+        Notify(VnBagsChanged{});
     }
     void OnRemoved(const BagRemoved & removed) {
         if (removed.inventory != ItemCliInventoryGetPlayer()) return;
         ShowBags();
-        Notify(VN_BAGS_NOTIFY_CHANGED);
+        Notify(VnBagsChanged{});
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.notifyId != CTLBTN_NOTIFY_PRESSED) return;
+        if (!notify.Is<BtnClicked>()) return;
         if (notify.childCode != VN_BAG_WORN)
             PrefSetFlag(VnBagPrefFlag(notify.childCode), CtlBtnIsChecked(notify.frame));
-        Notify(VN_BAGS_NOTIFY_CHANGED);
+        Notify(VnBagsChanged{});
     }
     void OnSize(const FrameMsgSize & msg) override {
         f32 x = 0;

@@ -5,6 +5,6 @@
 
 constexpr u32 VN_BAG_WORN = ITEM_BAGS;             // what the player wears, in place of a bag
 constexpr u32 VN_BAGS_SHOW_WORN = FRAME_STYLE_EX;  // a style: at first
-constexpr u32 VN_BAGS_NOTIFY_CHANGED = FRAME_NOTIFY_EX;
+struct VnBagsChanged {};
 void VnBagSelectProc(const FrameMsg & msg);
 bool VnBagSelectIsShown(FrameId select, u32 bag);

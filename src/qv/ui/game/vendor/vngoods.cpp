@@ -10,6 +10,7 @@
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/game/inventory/gmgold.h"
 #include "qv/ui/game/vendor/vninventory.h"
+#include "qv/ui/game/vendor/vnquantity.h"
 #include <vector>
 
 void VnGoodsTab::OnCreate(const void * offer) {
@@ -93,36 +94,21 @@ void VnGoodsTab::OnNotify(const FrameNotifyMsg & notify) {
     if (FrameIsDestroying(Id())) return;
     switch (notify.childCode) {
     case CHILD_DEAL:
-        if (notify.notifyId == CTLBTN_NOTIFY_PRESSED) OnDeal();
+        if (notify.Is<BtnClicked>()) OnDeal();
         return;
     case CHILD_EXIT:
-        if (notify.notifyId == CTLBTN_NOTIFY_PRESSED) Exit();
+        if (notify.Is<BtnClicked>()) Exit();
         return;
     case CHILD_PANE:
-        if (notify.notifyId == VN_ITEM_NOTIFY_QUANTITY) ShowChosen();
+        if (notify.Is<VnQuantityChanged>()) ShowChosen();
         return;
-    case CHILD_SOURCE: m_names.inventory ? OnInventory(notify) : OnList(notify); return;
+    case CHILD_SOURCE: return OnSource(notify);
     }
 }
 
-void VnGoodsTab::OnList(const FrameNotifyMsg & notify) {
-    switch (notify.notifyId) {
-    case CTLFRAMELIST_NOTIFY_DESELECTED: return Choose(0);
-    case CTLFRAMELIST_NOTIFY_SELECTED: return Choose(static_cast<u32>(notify.param1));
-    case CTLFRAMELIST_NOTIFY_ITEM:
-        if (reinterpret_cast<const FrameNotifyMsg *>(notify.param1)->notifyId == CTLTEXTSELECTABLE_NOTIFY_ACT)
-            CtlBtnClick(Child(CHILD_DEAL));
-        return;
-    }
-}
-
-void VnGoodsTab::OnInventory(const FrameNotifyMsg & notify) {
-    const u32 item = static_cast<u32>(notify.param1);
-    switch (notify.notifyId) {
-    case VN_INVENTORY_NOTIFY_ACT: return CtlBtnClick(Child(CHILD_DEAL));
-    case VN_INVENTORY_NOTIFY_CHOSEN: return Choose(item);
-    case VN_INVENTORY_NOTIFY_DESCRIBE:
-        notify.Answer<VnGoods>() = Describe(item, ItemCliGetQuantity(item));
-        return;
-    }
+void VnGoodsTab::OnSource(const FrameNotifyMsg & notify) {
+    if (const auto * selected = notify.As<ListSelected>()) Choose(selected->item);
+    if (notify.Is<ListDeselected>()) Choose(0);
+    if (notify.Is<ListActed>()) CtlBtnClick(Child(CHILD_DEAL));
+    if (auto * ask = notify.As<VnDescribe>()) ask->goods = Describe(ask->item, ItemCliGetQuantity(ask->item));
 }

@@ -58,8 +58,7 @@ protected:
     void OnNotify(const FrameNotifyMsg & notify) override;
 
 private:
-    void OnList(const FrameNotifyMsg & notify);
-    void OnInventory(const FrameNotifyMsg & notify);
+    void OnSource(const FrameNotifyMsg & notify);
     void Choose(u32 item);
     void OnDeal();
 

@@ -117,8 +117,9 @@ void CVnInventory::FillGroup(u32 group, std::vector<u32> * shown) {
     for (const u32 item : items) {
         FrameId row = CtlFrameListGetItemFrameId(Rows(group), item);
         if (!row) row = CtlFrameListAddItem(Rows(group), 0, item, VnItemProc, m_kind);
-        VnGoods goods;
-        FrameNotifyAsk(Id(), VN_INVENTORY_NOTIFY_DESCRIBE, item, &goods);
+        VnDescribe ask = {.item = item};
+        Notify(ask);
+        const VnGoods & goods = ask.goods;
         CtlFrameListShowItem(Rows(group), item, goods.item != 0);
         if (!goods.item) continue;
         VnItemShow(row, goods);
@@ -152,18 +153,16 @@ void CVnInventory::Choose(u32 item) {
     if (before == item) return;
     if (const FrameId row = before ? RowOf(before) : FRAME_NONE) FrameSend(row, CtlItemMsgDeselect{});
     if (const FrameId row = item ? RowOf(item) : FRAME_NONE) FrameSend(row, CtlItemMsgSelect{});
-    Notify(VN_INVENTORY_NOTIFY_CHOSEN, item);
+    Notify(ListSelected{item});
 }
 
 void CVnInventory::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.childCode == CHILD_BAGS && notify.notifyId == VN_BAGS_NOTIFY_CHANGED) return Fill();
-    if (notify.childCode != CHILD_LIST || notify.notifyId != CTLFRAMELIST_NOTIFY_ITEM) return;
-    const auto & group = *reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
-    if (group.notifyId != CTLFRAMELIST_NOTIFY_ITEM || group.childCode >= HEADINGS) return;
-    const auto & row = *reinterpret_cast<const FrameNotifyMsg *>(group.param1);
-    const u32 item = row.childCode;
-    if (row.notifyId == CTLTEXTSELECTABLE_NOTIFY_SELECT) Choose(item);
-    if (row.notifyId == CTLTEXTSELECTABLE_NOTIFY_ACT) Notify(VN_INVENTORY_NOTIFY_ACT, item);
+    if (notify.Is<VnBagsChanged>()) return Fill();
+    const auto * group = notify.As<ItemNotified>();
+    if (!group) return;
+    if (const auto * row = group->what.As<ItemNotified>(); row && row->what.Is<ItemSelecting>())
+        Choose(row->item);
+    if (const auto * acted = group->what.As<ListActed>()) Notify(*acted);
 }
 
 }  // namespace

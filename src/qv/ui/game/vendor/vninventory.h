@@ -8,11 +8,10 @@ struct VnInventory {  // createParam
     const VnItemKind * kind;
     bool showsEquipment = false;
 };
-enum VnInventoryNotify : u32 {
-    VN_INVENTORY_NOTIFY_ACT = FRAME_NOTIFY_EX,  // param1: the item; it was chosen already
-    VN_INVENTORY_NOTIFY_CHOSEN,                 // param1: the item, or 0
-    VN_INVENTORY_NOTIFY_DESCRIBE,               // param1: the item. Answer<VnGoods>
+struct VnDescribe {  // it asks its window
+    u32 item;
+    VnGoods goods;
 };
-void VnInventoryProc(const FrameMsg & msg);
+void VnInventoryProc(const FrameMsg & msg);  // tells ListSelected, with 0 for none, and ListActed
 
 void VnInventoryRefresh(FrameId inventory);  // asks for all anew

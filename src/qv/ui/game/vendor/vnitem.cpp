@@ -65,7 +65,7 @@ class CVnItem final : public GmRow {
     void OnSetQuantity(const SetQuantity & msg) {
         if (Child(CHILD_QUANTITY)) VnQuantitySet(Child(CHILD_QUANTITY), msg.value);
     }
-    void OnQuantity(const FrameNotifyMsg & notify) { Notify(VN_ITEM_NOTIFY_QUANTITY, notify.param1); }
+    void OnQuantity(const VnQuantityChanged & changed) { Notify(changed); }
     void OnItem(const ItemChanged & changed) {
         if (changed.item == m_goods.item) ShowItem();
     }
@@ -117,7 +117,7 @@ void CVnItem::OnCreate(const void * param) {
     Handle<SetGoods>(&CVnItem::OnGoods);
     Handle<GetQuantity>(&CVnItem::OnGetQuantity);
     Handle<SetQuantity>(&CVnItem::OnSetQuantity);
-    When(CHILD_QUANTITY, VN_QUANTITY_NOTIFY_CHANGED, &CVnItem::OnQuantity);
+    When(CHILD_QUANTITY, &CVnItem::OnQuantity);
     Listen<ItemChanged>(&CVnItem::OnItem);
     if (IsPane()) FrameShow(Id(), false);
 }

@@ -44,6 +44,3 @@ struct VnGoods {
 void VnItemShow(FrameId frame, const VnGoods & goods);  // a pane without an item hides
 u32 VnItemGetQuantity(FrameId pane);
 void VnItemSetQuantity(FrameId pane, u32 quantity);
-
-constexpr u32 VN_ITEM_NOTIFY_QUANTITY =
-    FRAME_NOTIFY_EX + 10;  // of the pane, by the player. param1: the number

@@ -36,10 +36,9 @@ class CQuantity final : public UiCtlInstance {
         Handle<GetValue>(&CQuantity::OnGet);
         Handle<SetMax>(&CQuantity::OnSetMax);
         Handle<SetValue>(&CQuantity::OnSet);
-        When(CHILD_VALUE, &CQuantity::OnType);
-        When(CHILD_VALUE, CTL_EDIT_NOTIFY_FOCUS_LOST, &CQuantity::Write);
-        When(CHILD_SPIN, CTLSCROLL_NOTIFY_FORWARD, &CQuantity::OnLess);
-        When(CHILD_SPIN, CTLSCROLL_NOTIFY_BACK, &CQuantity::OnMore);
+        When<EditChanged>(CHILD_VALUE, &CQuantity::OnType);
+        When(CHILD_VALUE, &CQuantity::OnFocus);
+        When(CHILD_SPIN, &CQuantity::OnSpin);
         Write();
     }
     void OnGet(GetValue & msg) { msg.value = m_value; }
@@ -58,13 +57,13 @@ class CQuantity final : public UiCtlInstance {
     void OnType() {
         char16_t text[16];
         CtlEditGetText(Child(CHILD_VALUE), text, ArrayLength(text));
-        if (Change(StrToUnsigned(text), false)) Notify(VN_QUANTITY_NOTIFY_CHANGED, m_value);
+        if (Change(StrToUnsigned(text), false)) Notify(VnQuantityChanged{});
     }
-    void OnLess() {
-        if (Change(m_value - 1, true)) Notify(VN_QUANTITY_NOTIFY_CHANGED, m_value);
+    void OnFocus(const EditFocused & edit) {
+        if (!edit.hasFocus) Write();
     }
-    void OnMore() {
-        if (Change(m_value + 1, true)) Notify(VN_QUANTITY_NOTIFY_CHANGED, m_value);
+    void OnSpin(const ScrollStepped & spin) {
+        if (Change(spin.lines > 0 ? m_value - 1 : m_value + 1, true)) Notify(VnQuantityChanged{});
     }
     void Write() {
         char16_t text[16];

@@ -59,14 +59,15 @@ private:
     void OnGetContext(GetContext & msg) { msg.context = m_context; }
     void OnSetContext(const SetContext & msg) { m_context = msg.context; }
 
-    void OnYes() { Answer(VN_REMOVAL_NOTIFY_YES); }
-    void OnNo() { Answer(VN_REMOVAL_NOTIFY_NO); }
+    void OnYes() { Answer(DlgYes{}); }
+    void OnNo() { Answer(DlgNo{}); }
     void OnClose(FrameMsgClose & msg) override {
         msg.isRefused = true;
-        Notify(VN_REMOVAL_NOTIFY_NO, m_item);
+        Notify(DlgNo{});
     }
-    void Answer(u32 notifyId) {
-        Notify(notifyId, m_item);
+    template <class A>
+    void Answer(const A & answer) {
+        Notify(answer);
         if (!IsGone()) FrameDestroy(Id());
     }
 

@@ -2,11 +2,11 @@
 //
 //     const VnRemoval removal = {.item = item, .reason = VN_REMOVAL_SOLD};
 //     FrameCreate(Id(), FRAME_STYLE_POPUP, CHILD_ASKS, VnRemovalProc, &removal);
-//     When(CHILD_ASKS, VN_REMOVAL_NOTIFY_YES, &CWindow::OnRemoval);
+//     When<DlgYes>(CHILD_ASKS, &CWindow::OnRemoval);
 //
 // After either button it is gone.
 #pragma once
-#include "engine/frame/frame.h"
+#include "engine/controls/view/dlgmsg.h"
 
 enum VnRemovalReason : u32 {
     VN_REMOVAL_USED = 0,
@@ -22,12 +22,8 @@ struct VnRemoval {  // createParam
     u32 shownItem = 0;  // that it speaks of; 0: the same
     VnRemovalReason reason = VN_REMOVAL_USED;
 };
-void VnRemovalProc(const FrameMsg & msg);
-
-enum VnRemovalNotify : u32 {  // param1: the item
-    VN_REMOVAL_NOTIFY_YES = FRAME_NOTIFY_EX,
-    VN_REMOVAL_NOTIFY_NO,  // also when it is asked to close: it stays
-};
+void VnRemovalProc(
+    const FrameMsg & msg);  // tells DlgYes or DlgNo; the latter also when it is asked to close: it stays
 
 u32 VnRemovalGetItem(FrameId box);
 

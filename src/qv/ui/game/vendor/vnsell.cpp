@@ -29,7 +29,7 @@ private:
 
     void OnCreate(const void * param) override {
         VnGoodsTab::OnCreate(param);
-        When(CHILD_ASKS, DLGMSG_NOTIFY_YES, &CSell::Sell);
+        When<DlgYes>(CHILD_ASKS, &CSell::Sell);
     }
 
     static u32 PriceOf(u32 item, u32 quantity) {

@@ -15,7 +15,7 @@
 struct VnTabLeft {  // the player has gone to another tab
     static constexpr u32 ID = 70;
 };
-constexpr u32 VN_TAB_NOTIFY_EXIT = FRAME_NOTIFY_EX;  // to the window: it closes, and the tab is gone
+struct VnTabExits {};  // to the window: it closes, and the tab is gone
 
 class VnTab : public UiCtlInstance {
 protected:
@@ -28,7 +28,7 @@ protected:
     void Answered() { m_asked -= m_asked != 0; }  // otherwise than by these two events
     bool IsWaiting() const { return m_asked != 0; }
     void ShowError(const CodedChar * text);
-    void Exit() { Notify(VN_TAB_NOTIFY_EXIT); }
+    void Exit() { Notify(VnTabExits{}); }
 
     virtual const CodedChar * GetErrorText(u32 error);
     virtual void OnDone() {}                  // one that was asked for

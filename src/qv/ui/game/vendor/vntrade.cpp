@@ -211,7 +211,8 @@ private:
     void OnNotify(const FrameNotifyMsg & notify) override {
         const u32 btn = notify.childCode - CHILD_PROFESSIONS;
         if (btn >= VN_PROFESSION_BTNS) return CTrader::OnNotify(notify);
-        if (notify.notifyId == CTLBTN_NOTIFY_CHECKED) Filter(VnProfessionBtnGet(btn));
+        const auto * set = notify.As<BtnChecked>();
+        if (set && set->isChecked) Filter(VnProfessionBtnGet(btn));
     }
     void OnRefused(u32 error) override {
         constexpr u32 SOLD_OUT = 10;

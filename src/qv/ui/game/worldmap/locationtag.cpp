@@ -69,8 +69,7 @@ private:
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnMouseFocus(const FrameMsgMouseFocus &) override { Refresh(); }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        if (mouse.button == FRAME_BUTTON_LEFT)
-            Notify(mouse.isDouble ? LOCATION_TAG_NOTIFY_TRAVEL : LOCATION_TAG_NOTIFY_PRESSED);
+        if (mouse.button == FRAME_BUTTON_LEFT) Notify(BtnClicked{mouse.isDouble});
     }
     void OnTimer(const FrameMsgTimer & timer) override;
     void OnHit(FrameMsgHitClient & hit);
@@ -237,7 +236,7 @@ private:
     }
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.childCode == CHILD_SIGNS && notify.notifyId >= FRAME_NOTIFY_EX) Notify(notify.notifyId);
+        if (notify.childCode == CHILD_SIGNS) PassOn(notify);
     }
     void OnFar(const LocationTagSetFar & msg);
     void ColorName();

@@ -4,13 +4,9 @@
 #pragma once
 #include "engine/frame/frame.h"
 
-void LocationTagProc(const FrameMsg & msg);  // createParam: a map's id, a const u32 *
+void LocationTagProc(const FrameMsg & msg);  // createParam: a map's id, a const u32 *. Tells BtnClicked
 
 struct LocationTagSetFar {  // the whole world is shown: signs are seals then, and nothing has a name
     static constexpr u32 ID = 71;
     bool isFar;
-};
-enum LocationTagNotify : u32 {
-    LOCATION_TAG_NOTIFY_PRESSED = FRAME_NOTIFY_EX,
-    LOCATION_TAG_NOTIFY_TRAVEL,  // twice
 };

@@ -52,17 +52,12 @@ private:
     void Choose(u32 map);
     void Refresh();
 
-    void OnTarget(MapInfoGetTarget & ask) { ask.target = m_target; }
-    void OnTravel() { Notify(MAP_INFO_NOTIFY_TRAVEL); }
+    void OnTravel() { Notify(TravelWanted{m_target}); }
     void OnCancel() { FrameDestroy(Id()); }
-    void OnPort(const FrameNotifyMsg & notify) { Choose(static_cast<u32>(notify.param1)); }
-    void OnPortPressed(const FrameNotifyMsg & notify) {  // twice
-        const auto * item = reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
-        if (item && item->notifyId == CTLTEXTSELECTABLE_NOTIFY_ACT) OnTravel();
-    }
-    void OnDistrict(const FrameNotifyMsg & notify) {
+    void OnPort(const ListSelected & port) { Choose(port.item); }
+    void OnDistrict(const DistrictChosen & chosen) {
         const u32 map = m_target.map;
-        m_target = *reinterpret_cast<const UiDistrict *>(notify.param1);
+        m_target = chosen.district;
         m_target.map = map;
     }
 
@@ -126,12 +121,11 @@ void CMapInfo::OnCreate(const void * param) {
     const MapInfoParam & info = *static_cast<const MapInfoParam *>(param);
     m_anchor = info.anchor;
     if (!AddChildren(info.map)) return;
-    Handle<MapInfoGetTarget>(&CMapInfo::OnTarget);
     When(CHILD_CANCEL, &CMapInfo::OnCancel);
     When(CHILD_TRAVEL, &CMapInfo::OnTravel);
-    When(CHILD_DISTRICT, UI_DISTRICT_NOTIFY_CHOSEN, &CMapInfo::OnDistrict);
-    When(CHILD_PORTS, CTLFRAMELIST_NOTIFY_SELECTED, &CMapInfo::OnPort);
-    When(CHILD_PORTS, CTLFRAMELIST_NOTIFY_ITEM, &CMapInfo::OnPortPressed);
+    When(CHILD_DISTRICT, &CMapInfo::OnDistrict);
+    When(CHILD_PORTS, &CMapInfo::OnPort);
+    When<ListActed>(CHILD_PORTS, &CMapInfo::OnTravel);
     Listen<TownControlChanged>(&CMapInfo::Refresh);
     u32 port = MISSIONS;
     const FrameId ports = Child(CHILD_PORTS);

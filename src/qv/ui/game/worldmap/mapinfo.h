@@ -8,10 +8,7 @@ struct MapInfoParam {
     u32 map;
     Coord2f anchor;  // the place, in the parent
 };
-void MapInfoProc(const FrameMsg & msg);  // createParam: a const MapInfoParam *
-
-struct MapInfoGetTarget {
-    static constexpr u32 ID = 70;
+struct TravelWanted {
     UiDistrict target;
 };
-constexpr u32 MAP_INFO_NOTIFY_TRAVEL = FRAME_NOTIFY_EX;
+void MapInfoProc(const FrameMsg & msg);  // createParam: a const MapInfoParam *

@@ -246,7 +246,7 @@ void CWorldMap::OnCreate(const void * param) {
     CreateParts();
 
     Handle<GmWorldMapShow>(&CWorldMap::OnOpen);
-    When(CHILD_LOCAL, FRAME_NOTIFY_CLOSE, &CWorldMap::OnLocalClosed);
+    When<ChildClosing>(CHILD_LOCAL, &CWorldMap::OnLocalClosed);
     When(CHILD_LOCAL_BUTTON, &CWorldMap::ToggleLocal);
     FrameSubscribe<FrameMsgTime>(Id());
     Listen<ExploredChanged>(&CWorldMap::OnExplored);
@@ -512,18 +512,19 @@ void CWorldMap::ToggleLocal() {
 // --- Travel -----------------------------------------------------------------------------------------
 
 void CWorldMap::OnNotify(const FrameNotifyMsg & notify) {
-    const u32 code = notify.childCode, id = notify.notifyId;
-    if (id < FRAME_NOTIFY_EX) return;
-    if (code == CHILD_CLOSE) return Notify(FRAME_NOTIFY_EX);
-    if (code == CHILD_LEAVE_HALL) return FrameBroadcast(TravelFromGuildHall{});
-    if (code == CHILD_INFO && id == MAP_INFO_NOTIFY_TRAVEL) {
-        Travel(FrameAsk<MapInfoGetTarget>(notify.frame).target);
+    if (const auto * wanted = notify.As<TravelWanted>()) {
+        Travel(wanted->target);
         if (!IsGone() && FrameIsValid(notify.frame)) FrameDestroy(notify.frame);
     }
+    const u32 code = notify.childCode;
+    const auto * clicked = notify.As<BtnClicked>();
+    if (!clicked) return;
+    if (code == CHILD_CLOSE) return Notify(*clicked, {FRAME_NOTIFY_EX});
+    if (code == CHILD_LEAVE_HALL) return FrameBroadcast(TravelFromGuildHall{});
     if (code < WORLD_CHILD_TAGS || code >= WORLD_CHILD_TAGS + MISSIONS) return;
     const u32 map = code - WORLD_CHILD_TAGS;
     if (!(GmMapGetTravelFlags(map) & GM_MAP_TRAVEL_FLAG_TRAVEL)) return;
-    if (id == LOCATION_TAG_NOTIFY_PRESSED) return OpenInfo(map);
+    if (!clicked->isDouble) return OpenInfo(map);
     UiDistrict target = UiGetPreferredDistrict(map);
     target.number = 0;
     Travel(target);

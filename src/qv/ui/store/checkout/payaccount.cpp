@@ -45,7 +45,7 @@ class CPerson final : public PayForm {
     };
 
     void OnCreate(const void *) override;
-    void OnInput(const FrameNotifyMsg & notify) override;
+    void OnInput(u32 child) override;
     PayPlace Place() const { return {Child(CHILD_COUNTRY), Child(CHILD_STATE)}; }
     i32 Number(u32 list) const { return static_cast<i32>(PayGetChosen(Child(list), 0)); }
     void Check();
@@ -73,7 +73,7 @@ class CLogin final : public PayForm {
     static constexpr u32 RULES = 3;
 
     void OnCreate(const void *) override;
-    void OnInput(const FrameNotifyMsg & notify) override;
+    void OnInput(u32 child) override;
     bool IsLoginRight() const;
     bool IsPasswordRight() const;
     void Write(const PayAsk<GcShopAccount> & ask);
@@ -119,9 +119,8 @@ void CPerson::OnCreate(const void *) {
     Check();
 }
 
-void CPerson::OnInput(const FrameNotifyMsg & notify) {
-    if (notify.notifyId != FRAME_NOTIFY_EX) return;
-    if (notify.childCode == CHILD_PHONE) CleanPhone();
+void CPerson::OnInput(u32 child) {
+    if (child == CHILD_PHONE) CleanPhone();
     Check();
 }
 
@@ -135,7 +134,7 @@ void CPerson::Check() {
         StoreErrorLineSet(Child(CHILD_MARKS + rule), !holds[rule]);
         isComplete = isComplete && holds[rule];
     }
-    Notify(PAY_NOTIFY_COMPLETE, isComplete);
+    Notify(FormChanged{isComplete});
 }
 
 // The day must exist: there is no 31 February.
@@ -227,14 +226,14 @@ void CLogin::OnCreate(const void *) {
     Handle<PayAsk<GcShopAccount>>(&CLogin::Write);
 }
 
-void CLogin::OnInput(const FrameNotifyMsg & notify) {
+void CLogin::OnInput(u32) {
     constexpr u32 QUESTION_LEAST = 3;
-    if (notify.notifyId != FRAME_NOTIFY_EX || !FrameIsEnabled(Id())) return;
+    if (!FrameIsEnabled(Id())) return;
     const bool hasQuestion =
         CtlEditGetTextLength(Child(CHILD_QUESTION)) >= QUESTION_LEAST && Has(CHILD_ANSWER);
     const bool holds[RULES] = {IsLoginRight(), IsPasswordRight(), hasQuestion};
     for (u32 rule = 0; rule < RULES; ++rule) StoreErrorLineSet(Child(CHILD_MARKS + rule), !holds[rule]);
-    Notify(PAY_NOTIFY_COMPLETE, holds[0] && holds[1] && holds[2]);
+    Notify(FormChanged{holds[0] && holds[1] && holds[2]});
 }
 
 bool CLogin::IsLoginRight() const {

@@ -26,7 +26,7 @@ private:
     };
 
     void OnCreate(const void *) override;
-    void OnInput(const FrameNotifyMsg & notify) override;
+    void OnInput(u32) override { Follow(); }
     PayPlace Place() const { return {Child(CHILD_COUNTRY), Child(CHILD_STATE)}; }
     void Follow();
     void Write(const PayAsk<GcShopPayment> & ask);
@@ -56,19 +56,14 @@ void CAddress::OnCreate(const void *) {
     Follow();
 }
 
-void CAddress::OnInput(const FrameNotifyMsg & notify) {
-    if (notify.notifyId == FRAME_NOTIFY_EX) Follow();  // something was typed, or chosen
-}
-
 void CAddress::Follow() {
     const PayPlace place = Place();
     ShowRow(CHILD_STATE, place.IsInUs());
     ShowRow(CHILD_OTHER_STATE, place.IsOtherState());
     ShowRow(CHILD_OTHER_REGION, !StrCmp(place.GetCountry(), u"Ot"));
     const auto isRight = [&](u32 field) { return !IsRowShown(field) || Has(field); };
-    Notify(PAY_NOTIFY_COMPLETE, place.HasCountry() && Has(CHILD_STREET) && Has(CHILD_CITY) &&
-                                    Has(CHILD_POSTAL) && isRight(CHILD_OTHER_STATE) &&
-                                    isRight(CHILD_OTHER_REGION));
+    Notify(FormChanged{place.HasCountry() && Has(CHILD_STREET) && Has(CHILD_CITY) && Has(CHILD_POSTAL) &&
+                       isRight(CHILD_OTHER_STATE) && isRight(CHILD_OTHER_REGION)});
 }
 
 void CAddress::Write(const PayAsk<GcShopPayment> & ask) {

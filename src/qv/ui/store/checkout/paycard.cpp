@@ -46,7 +46,7 @@ private:
     };
 
     void OnCreate(const void *) override;
-    void OnInput(const FrameNotifyMsg & notify) override;
+    void OnInput(u32 child) override;
 
     void Clear();
     void Take(const Offer & offer);
@@ -169,19 +169,19 @@ void CCard::Follow() {
     Check();
 }
 
-void CCard::OnInput(const FrameNotifyMsg & notify) {
-    if (notify.childCode == CHILD_TYPE && notify.notifyId == CTLDROPLIST_NOTIFY_SELECTED) {
-        m_chosen = static_cast<u32>(PayGetChosen(notify.frame, SHOP_CARDS));
+void CCard::OnInput(u32 child) {
+    if (child == CHILD_TYPE) {
+        m_chosen = static_cast<u32>(PayGetChosen(Child(CHILD_TYPE), SHOP_CARDS));
         Follow();
         if (IsRowShown(CHILD_NUMBER)) FrameSetFocus(Child(CHILD_NUMBER));
-    } else if (notify.childCode == CHILD_NO_START && notify.notifyId == CTLBTN_NOTIFY_PRESSED) {
+    } else if (child == CHILD_NO_START) {
         Follow();
-    } else if (notify.notifyId == FRAME_NOTIFY_EX && notify.childCode <= CHILD_START_YEAR) {
-        Check();  // something was typed, or chosen
+    } else {
+        Check();
     }
 }
 
-void CCard::Check() { Notify(PAY_NOTIFY_COMPLETE, IsComplete()); }
+void CCard::Check() { Notify(FormChanged{IsComplete()}); }
 
 bool CCard::IsStartRight() const {
     const u32 startYear = Number(CHILD_START_YEAR), endYear = Number(CHILD_EXPIRY_YEAR);

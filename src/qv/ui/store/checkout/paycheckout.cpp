@@ -60,10 +60,8 @@ private:
     void Write(const PayAsk<GcShopPayment> & ask);
     void Finish(const StorePurchaseDone & done);
     void Wipe();
-    void FollowCard(const FrameNotifyMsg & notify) { Follow(READY_CARD, notify); }
-    void FollowAddress(const FrameNotifyMsg & notify) { Follow(READY_ADDRESS, notify); }
-    void Follow(u32 ready, const FrameNotifyMsg & notify) {
-        Set(ready, notify.param1 != 0);
+    void Follow(u32 child, const FormChanged & form) {
+        Set(child == CHILD_CARD ? READY_CARD : READY_ADDRESS, form.isComplete);
         Restart(TIMER_GONE, GONE);
     }
 
@@ -89,9 +87,8 @@ bool TakeCart(GcShopCart * taken) {
 
 void CCheckout::OnCreate(const void *) {
     constexpr TextId TEXT_NOTE{37711};
-    When(CHILD_CARD, PAY_NOTIFY_COMPLETE, &CCheckout::FollowCard);
-    When(CHILD_ADDRESS, PAY_NOTIFY_COMPLETE, &CCheckout::FollowAddress);
-    When(CHILD_ERROR, UI_ERROR_RETRY, &CCheckout::AskSubtotal);
+    for (const u32 form : {CHILD_CARD, CHILD_ADDRESS}) When(form, &CCheckout::Follow);
+    When<ErrorRetry>(CHILD_ERROR, &CCheckout::AskSubtotal);
     Handle<PayAsk<GcShopPayment>>(&CCheckout::Write);
     Handle<Refresh>(&CCheckout::CartChanged);
     Handle<Forget>(&CCheckout::Wipe);
@@ -123,7 +120,7 @@ void CCheckout::OnSize(const FrameMsgSize & size) {
 
 void CCheckout::Set(u32 ready, bool isReady) {
     const u32 now = isReady ? m_ready | ready : m_ready & ~ready;
-    if (std::exchange(m_ready, now) != now) Notify(PAY_NOTIFY_COMPLETE, now == READY_ALL);
+    if (std::exchange(m_ready, now) != now) Notify(FormChanged{now == READY_ALL});
 }
 
 // --- what it costs
@@ -136,7 +133,7 @@ void CCheckout::CartChanged() {
 
 void CCheckout::OnTimer(const FrameMsgTimer & timer) {
     if (timer.code == TIMER_SUBTOTAL) return AskSubtotal();
-    if (timer.code == TIMER_GONE) Notify(PAY_NOTIFY_TIMEOUT);
+    if (timer.code == TIMER_GONE) Notify(PlayerAway{});
 }
 
 void CCheckout::AskSubtotal() {

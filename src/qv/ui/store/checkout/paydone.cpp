@@ -28,12 +28,14 @@ private:
     void OnCreate(const void *) override;
     void OnSize(const FrameMsgSize & size) override;
     void Take(const Show & show);
-    void End(u32 notifyId) {
+    void GoOn() {
         StorePlayClick();
-        Notify(notifyId);
+        Notify(StoreGoOn{});
     }
-    void GoOn() { End(PAY_DONE_NOTIFY_GO_ON); }
-    void Leave() { End(PAY_DONE_NOTIFY_CLOSE); }
+    void Leave() {
+        StorePlayClick();
+        Notify(StoreLeave{});
+    }
 };
 
 }  // namespace

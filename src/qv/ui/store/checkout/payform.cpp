@@ -94,12 +94,9 @@ void PayForm::Forget(std::initializer_list<u32> fields) {
 
 // Texts tell when they are there: then the rows have other sizes.
 void PayForm::OnNotify(const FrameNotifyMsg & notify) {
-    const bool isInput = std::any_of(m_rows.begin(), m_rows.end(), [&](const Row & row) {
-        return std::find(row.children.begin(), row.children.end(), notify.childCode) != row.children.end();
-    });
-    if (isInput) return OnInput(notify);
-    if (notify.notifyId != FRAME_NOTIFY_EX) return;
-    FrameRelayout(Id());
+    if (notify.Is<TextDecoded>()) return FrameRelayout(Id());
+    if (notify.Is<EditChanged>() || notify.Is<ListSelected>() || notify.Is<BtnClicked>())
+        OnInput(notify.childCode);
 }
 
 // --- where they lie

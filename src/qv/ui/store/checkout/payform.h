@@ -43,8 +43,7 @@ protected:
     }
     void Forget(std::initializer_list<u32> fields);
 
-    virtual void
-    OnInput(const FrameNotifyMsg & notify) = 0;  // the player has typed, chosen or pressed something
+    virtual void OnInput(u32 child) = 0;  // the player has typed, chosen or pressed something there
 
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnMeasure(FrameMsgMeasure & measure) override;

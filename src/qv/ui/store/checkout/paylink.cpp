@@ -23,13 +23,16 @@ private:
         CHILD_TEXT,
     };
     void OnCreate(const void *) override;
-    void OnInput(const FrameNotifyMsg & notify) override;
+    void OnInput(u32 child) override {
+        if (child == CHILD_LOGIN || child == CHILD_PASSWORD) Check();
+    }
+    void OnChoice(u32 child, const BtnChecked &) { Choose(child == CHILD_HAS_ONE); }
     void Choose(bool hasOne);
     void Show();  // the choice as it is
     void EnableFields(bool isEnabled) {
         for (const u32 field : {CHILD_LOGIN, CHILD_PASSWORD}) FrameEnable(Child(field), isEnabled);
     }
-    void Check() { Notify(PAY_LINK_NOTIFY_READY, Has(CHILD_LOGIN) && Has(CHILD_PASSWORD)); }
+    void Check() { Notify(FormChanged{Has(CHILD_LOGIN) && Has(CHILD_PASSWORD)}); }
     void ForgetPassword() { Forget({CHILD_PASSWORD}); }
     void Write(const PayAsk<GcShopLogin> & ask) {
         Read(CHILD_LOGIN, ask.record.login);
@@ -52,21 +55,14 @@ void CLink::OnCreate(const void *) {
     AddRow({CHILD_NEW});
     AddPicture(CHILD_PICTURE, STORE_ART_ACCOUNT, STORE_ART_ACCOUNT.dims);
     EnableFields(false);
+    for (const u32 choice : {CHILD_HAS_ONE, CHILD_NEW}) When(choice, &CLink::OnChoice);
     Handle<Reset>(&CLink::ForgetPassword);
     Handle<PayAsk<GcShopLogin>>(&CLink::Write);
     Listen<StoreLinkShown>(&CLink::Show);
 }
 
-void CLink::OnInput(const FrameNotifyMsg & notify) {
-    const bool isButton = notify.childCode == CHILD_HAS_ONE || notify.childCode == CHILD_NEW;
-    if (isButton && notify.notifyId == CTLBTN_NOTIFY_CHECKED)
-        Choose(notify.childCode == CHILD_HAS_ONE);
-    else if (!isButton && notify.notifyId == CTL_EDIT_NOTIFY_CHANGED)
-        Check();
-}
-
 void CLink::Choose(bool hasOne) {
-    Notify(PAY_LINK_NOTIFY_CHOICE, hasOne);
+    Notify(PayLinkChosen{hasOne});
     if (IsGone()) return;
     EnableFields(hasOne);
     FrameSetFocus(hasOne ? Child(CHILD_LOGIN) : FRAME_NONE);

@@ -68,7 +68,7 @@ private:
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT) return;
         StorePlayClick();
-        Notify(FRAME_NOTIFY_EX);
+        Notify(BtnClicked{});
     }
 };
 
@@ -120,6 +120,10 @@ private:
 };
 
 // --- a country's page -----------------------------------------------------------------------------------------
+
+struct PhoneTyped {
+    const char16_t * phone;
+};
 
 class CEntry final : public UiCtlInstance {
 public:
@@ -184,8 +188,8 @@ void CEntry::OnCreate(const void * country) {
         FrameCreate(Id(), 0, CHILD_LINKS + i, CtlTextMlProc, TextEncode(TEXT_LINKS[i]));
     for (const u32 text : {CHILD_PRICE, CHILD_NAME}) FrameSetTextStyle(Child(text), CONST_STYLE_HEADER_1);
     When(CHILD_PAY, &CEntry::Pay);
-    When(CHILD_PHONE, &CEntry::FollowPhone);
-    When(CHILD_HOW, CTLTEXTML_NOTIFY_LINK, &CEntry::Explain);
+    When<EditChanged>(CHILD_PHONE, &CEntry::FollowPhone);
+    When<LinkClicked>(CHILD_HOW, &CEntry::Explain);
     Handle<Quote>(&CEntry::Show);
     Handle<SetPrice>(&CEntry::ShowPrice);
     Listen<StorePurchaseDone>(&CEntry::Reset);
@@ -254,7 +258,7 @@ void CEntry::Pay() {
     FrameEnable(Child(CHILD_PAY), false);
     FrameEnable(Child(CHILD_PHONE), false);
     FrameBroadcast(StorePhoneSubmitted{});
-    Notify(FRAME_NOTIFY_EX, reinterpret_cast<uptr>(phone));
+    Notify(PhoneTyped{phone});
     MemWipe(phone, sizeof phone);
 }
 
@@ -269,7 +273,7 @@ void CEntry::Explain() {
 
 void CEntry::OnNotify(const FrameNotifyMsg & notify) {
     const u32 link = notify.childCode - CHILD_LINKS;
-    if (link < LINKS && notify.notifyId == CTLTEXTML_NOTIFY_LINK) Open(link);
+    if (link < LINKS && notify.Is<LinkClicked>()) Open(link);
 }
 
 // Whoever collects the money has a page for each product and country.
@@ -365,11 +369,10 @@ void CPhone::Load() {
 }
 
 void CPhone::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.notifyId != FRAME_NOTIFY_EX || notify.childCode >= MOVING) return;
-    if (notify.childCode < CHILD_ENTRIES) return Choose(notify.childCode - CHILD_TILES);
-    if (!VERIFY(m_code < SHOP_ITEMS && notify.param1)) return;
-    GcShopPhonePurchase(m_code, notify.childCode - CHILD_ENTRIES == COUNTRY_FIRST,
-                        reinterpret_cast<const char16_t *>(notify.param1));
+    if (notify.Is<BtnClicked>()) return Choose(notify.childCode - CHILD_TILES);
+    const auto * typed = notify.As<PhoneTyped>();
+    if (typed && VERIFY(m_code < SHOP_ITEMS))
+        GcShopPhonePurchase(m_code, notify.childCode - CHILD_ENTRIES == COUNTRY_FIRST, typed->phone);
 }
 
 void CPhone::Choose(u32 country) {
@@ -389,7 +392,7 @@ void CPhone::TakeQuote(const GcShopPhoneQuote & quote) {
     FrameEnable(Id(), true);
     if (quote.result) {
         m_country = NO_COUNTRY;
-        return Notify(PAY_PHONE_NOTIFY_FAILED, reinterpret_cast<uptr>(&quote));
+        return Notify(quote);
     }
     m_isQuoted = true;
     FrameSend(Child(CHILD_ENTRIES + m_country), CEntry::Quote{&quote});

@@ -21,15 +21,14 @@ i32 GcGetAccountTerritory() { return s_account; }
 i32 GcGetTerritory() { return s_account; }
 void GcQueueDistrictCounts(u32, u32, u32) { ++s_queries; }
 
-static std::string s_heard;  // what the controls' parent hears: "id" or "id:param1"
+static std::string s_heard;  // what the controls' parent hears
 
 static void ParentProc(const FrameMsg & msg) {
     if (msg.id != FrameMsgChildNotify::ID) return;
     const FrameNotifyMsg & notify = msg.Data<FrameMsgChildNotify>().notify;
-    if (notify.notifyId < FRAME_NOTIFY_EX) return;
-    s_heard += std::to_string(notify.notifyId);
-    if (notify.param1 && notify.param1 < 1000) s_heard += ':' + std::to_string(notify.param1);
-    s_heard += ' ';
+    if (notify.Is<MenuOpened>()) s_heard += "opened ";
+    if (const auto * chosen = notify.As<MenuChosen>())
+        s_heard += "chosen:" + std::to_string(chosen->value) + " ";
 }
 static std::string Heard() { return std::exchange(s_heard, {}); }
 static Coord2f Middle(FrameId frame) {
@@ -67,7 +66,7 @@ protected:
     }
     void Open() {
         bench.Click(Middle(menu));
-        EXPECT_EQ(Heard(), "6 ");
+        EXPECT_EQ(Heard(), "opened ");
         UiCtlDropMenuAddEntry(menu, {.value = 11, .icon = {IconProc, 0xFF80C080}, .text = Text(u"By name")});
         UiCtlDropMenuAddEntry(menu, {.value = 12, .icon = {IconProc, 0xFF8080C0}, .text = Text(u"By price")},
                               false);
@@ -96,7 +95,7 @@ TEST_F(DropMenu, TellsTheChoice) {
     bench.Click(Middle(Item(2)));
     EXPECT_TRUE(FrameIsValid(List()));
     bench.Click(Middle(Item(3)));
-    EXPECT_EQ(Heard(), "7:13 ");
+    EXPECT_EQ(Heard(), "chosen:13 ");
     EXPECT_FALSE(List());
     Open();
     bench.Click(Middle(menu));  // closes it, and does not open it again
@@ -202,7 +201,7 @@ TEST_F(Districts, LeadThere) {
     Make(UI_DISTRICT_TRAVELS, {OUTPOST, TERRITORY_EUROPE, TEXT_ENGLISH, 1});
     const auto choose = [&](u32 item) {
         CtlDropListSetSelection(list, item);
-        FrameNotify(list, CTLDROPLIST_NOTIFY_SELECTED, item);
+        FrameNotify(list, ListSelected{item});
         Rest();
     };
     choose(0);
@@ -225,12 +224,12 @@ TEST_F(Districts, LeadThere) {
     const FrameId regions = FrameGetChild(dialog, 4), languages = FrameGetChild(dialog, 3);
     EXPECT_EQ(Items(regions), "America | Europe* | Asia | International | ");
     CtlDropListSetSelection(regions, 2);
-    FrameNotify(regions, CTLDROPLIST_NOTIFY_SELECTED, 2);
+    FrameNotify(regions, ListSelected{2});
     Rest();
     EXPECT_EQ(CtlDropListGetCount(languages), 3u);
     bench.Picture("controls-district-dialog");
     CtlDropListSetSelection(languages, 1);
-    FrameNotify(languages, CTLDROPLIST_NOTIFY_SELECTED, 1);
+    FrameNotify(languages, ListSelected{1});
     bench.Key(OS_KEY_ENTER);
     EXPECT_EQ(s_travel.territory, static_cast<u32>(TERRITORY_TAIWAN));
     EXPECT_EQ(s_travel.language, 0u);

@@ -60,7 +60,7 @@ TEST(AgentStatus, TellsWhoIsSelected) {
     static u32 notified;
     const FrameId parent = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, [](const FrameMsg & msg) {
         if (msg.id == FrameMsgChildNotify::ID)
-            notified += msg.Data<FrameMsgChildNotify>().notify.notifyId == GM_AGENT_STATUS_NOTIFY_SELECTED;
+            notified += msg.Data<FrameMsgChildNotify>().notify.Is<AgentPicked>();
         FrameCallBaseProc(msg);
     });
     s_map = MISSION_MAP_OUTPOST;

@@ -46,7 +46,7 @@ class CView final : public UiCtlInstance {  // does what the game view does with
         When(SPLIT, &CView::OnSplit);
         When(SPLIT_GOLD, &CView::OnGold);
     }
-    void OnGold(const FrameNotifyMsg & notify) { gold = static_cast<u32>(notify.param1); }
+    void OnGold(const SplitDone & split) { gold = split.number; }
     void OnDye(const DyeOpen & it) { dyed = it; }
     void OnSalvage(const SalvageRemember & it) { salvaged = it; }
     void OnEquip(const ItemEquip & it) { GmItemEquipOnAgent(it.item, it.agent); }
@@ -59,10 +59,9 @@ class CView final : public UiCtlInstance {  // does what the game view does with
         FrameSubclass(frame, UiCtlDlgProc);
         FrameSend(frame, GmSplitSetPlace{it.bag, it.slot});
     }
-    void OnSplit(const FrameNotifyMsg & notify) {
-        const auto place = FrameAsk<GmSplitGetPlace>(notify.frame);
-        GmItemMoveToBag(static_cast<u32>(notify.param2), static_cast<u32>(notify.param1), place.bag,
-                        place.slot);
+    void OnSplit(const SplitDone & split) {
+        const auto place = FrameAsk<GmSplitGetPlace>(Child(SPLIT));
+        GmItemMoveToBag(split.item, split.number, place.bag, place.slot);
     }
 
 public:

@@ -40,10 +40,6 @@ class CConfirm final : public GmPlaced {  // createParam: the name
     };
 
 public:
-    enum Notify : u32 {
-        NOTIFY_SET = FRAME_NOTIFY_EX,
-        NOTIFY_CANCEL,
-    };
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
 
 private:
@@ -60,7 +56,7 @@ private:
                     TextEncode(TEXT_SET));
         FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TEXT_CANCEL));
         CtlEditSetMaxChars(Child(CHILD_NAME), PUBLIC_NAME_CHARS);
-        When(CHILD_NAME, &CConfirm::OnType);
+        When<EditChanged>(CHILD_NAME, &CConfirm::OnType);
         When(CHILD_SET, &CConfirm::OnSet);
         When(CHILD_CANCEL, &CConfirm::OnCancel);
         FrameSetFocus(Child(CHILD_NAME));
@@ -70,8 +66,8 @@ private:
         CtlEditGetText(Child(CHILD_NAME), text, ArrayLength(text));
         FrameEnable(Child(CHILD_SET), m_name == text);
     }
-    void OnSet() { UiCtlInstance::Notify(NOTIFY_SET); }
-    void OnCancel() { UiCtlInstance::Notify(NOTIFY_CANCEL); }
+    void OnSet() { Notify(DlgYes{}); }
+    void OnCancel() { Notify(DlgCancel{}); }
 
     void Place(GmPlace & place) override {
         constexpr f32 GAP = 8;
@@ -154,11 +150,11 @@ void CAccountName::OnCreate(const void * param) {
     if (!CreateChildren(CHILDREN)) return;
     FrameSetFormFromTable(Id(), u"VnAccountName", {376, 456}, static_cast<u32>(std::size(FORM)), FORM);
     FrameSubclass(Child(CHILD_NAMES), UiCtlPanelSkinProc);
-    When(CHILD_NAMES, CTLFRAMELIST_NOTIFY_SELECTED, &CAccountName::ShowButton);
+    When<ListSelected>(CHILD_NAMES, &CAccountName::ShowButton);
     When(CHILD_SET, &CAccountName::OnSet);
     When(CHILD_EXIT, &CAccountName::Exit);
-    When(CHILD_CONFIRM, CConfirm::NOTIFY_SET, &CAccountName::OnConfirmed);
-    When(CHILD_CONFIRM, CConfirm::NOTIFY_CANCEL, &CAccountName::OnCanceled);
+    When<DlgYes>(CHILD_CONFIRM, &CAccountName::OnConfirmed);
+    When<DlgCancel>(CHILD_CONFIRM, &CAccountName::OnCanceled);
     Fill();
 }
 

@@ -101,8 +101,8 @@ void CGuildFaction::OnCreate(const void * param) {
                 TextEncode(TEXT_GIVE));
     FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_EXIT, UiCtlBtnProc,
                 TextEncode(TEXT_EXIT));
-    When(CHILD_NAME, &CGuildFaction::Show);
-    When(CHILD_NAME, CTL_EDIT_NOTIFY_ENTER, &CGuildFaction::OnGive);
+    When<EditChanged>(CHILD_NAME, &CGuildFaction::Show);
+    When<EditEnter>(CHILD_NAME, &CGuildFaction::OnGive);
     When(CHILD_GIVE, &CGuildFaction::OnGive);
     When(CHILD_EXIT, &CGuildFaction::Exit);
     Listen<StatChanged>(&CGuildFaction::Show);

@@ -39,8 +39,8 @@ private:
         VnTab::OnCreate(param);
         When(CHILD_REGISTER, &CGuildRegister::OnRegister);
         When(CHILD_EXIT, &CGuildRegister::Exit);
-        When(CHILD_NAME, &CGuildRegister::ShowButton);
-        When(CHILD_TAG, &CGuildRegister::ShowButton);
+        When<NameChecked>(CHILD_NAME, &CGuildRegister::ShowButton);
+        When<NameChecked>(CHILD_TAG, &CGuildRegister::ShowButton);
         Listen<GoldChanged>(&CGuildRegister::ShowButton);
         Listen<GuildKnown>(&CGuildRegister::Exit);
         Listen<GuildCleared>(&CGuildRegister::Build);

@@ -245,13 +245,11 @@ void CGuildServices::OnDone() {
 
 void CGuildServices::OnNotify(const FrameNotifyMsg & notify) {
     if (FrameIsDestroying(Id())) return;
-    if (notify.childCode == CHILD_BUY && notify.notifyId == CTLBTN_NOTIFY_PRESSED) return OnBuy();
-    if (notify.childCode == CHILD_EXIT && notify.notifyId == CTLBTN_NOTIFY_PRESSED) return Exit();
+    if (notify.childCode == CHILD_BUY && notify.Is<BtnClicked>()) return OnBuy();
+    if (notify.childCode == CHILD_EXIT && notify.Is<BtnClicked>()) return Exit();
     if (notify.childCode != CHILD_SERVICES) return;
-    if (notify.notifyId == CTLFRAMELIST_NOTIFY_SELECTED) return Show();
-    if (notify.notifyId == CTLFRAMELIST_NOTIFY_ITEM &&
-        reinterpret_cast<const FrameNotifyMsg *>(notify.param1)->notifyId == CTLTEXTSELECTABLE_NOTIFY_ACT)
-        CtlBtnClick(Child(CHILD_BUY));
+    if (notify.Is<ListSelected>()) return Show();
+    if (notify.Is<ListActed>()) CtlBtnClick(Child(CHILD_BUY));
 }
 
 }  // namespace

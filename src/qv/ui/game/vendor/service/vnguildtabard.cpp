@@ -41,7 +41,7 @@ private:
         When(CHILD_SHUFFLE, &CGuildTabard::Shuffle);
         When(CHILD_EXIT, &CGuildTabard::Exit);
         for (const u32 picker : {CHILD_COLORS, CHILD_EMBLEM, CHILD_PATTERN})
-            When(picker, &CGuildTabard::Show);
+            When<VnTabardChanged>(picker, &CGuildTabard::Show);
         Listen<GoldChanged>(&CGuildTabard::ShowButton);
         Listen<GuildRankChanged>(&CGuildTabard::ShowButton);
         Listen<GuildKnown>(&CGuildTabard::OnGuild);

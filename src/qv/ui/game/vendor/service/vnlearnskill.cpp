@@ -71,7 +71,7 @@ void CLearnSkill::OnCreate(const void * param) {
     ShowCost();
     When(CHILD_LEARN, &CLearnSkill::OnLearn);
     When(CHILD_EXIT, &CLearnSkill::Exit);
-    When(CHILD_SKILLS, GM_SKILL_LIST_NOTIFY_SELECTED, &CLearnSkill::ShowCost);
+    When<ListSelected>(CHILD_SKILLS, &CLearnSkill::ShowCost);
     Listen<SkillLearned>(&CLearnSkill::OnLearned);
     Listen<ProfessionsChanged>(&CLearnSkill::OnProfessions);
     Listen<StatChanged>(&CLearnSkill::ShowCost);

@@ -57,7 +57,7 @@ protected:
         Build();
         if (param && !IsGone()) Load(*static_cast<const GuildTabard *>(param));
     }
-    void Changed() { Notify(VN_TABARD_NOTIFY_CHANGED); }
+    void Changed() { Notify(VnTabardChanged{}); }
 
     virtual void Build() = 0;
     virtual void Shuffle() = 0;
@@ -109,18 +109,17 @@ class CColors final : public CPicker {
         CtlSliderSetValue(Child(CHILD_BRIGHTNESS), static_cast<i32>(m_colors[m_current].brightness));
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.childCode < COLORS && notify.notifyId == CTLBTN_NOTIFY_CHECKED) {
+        if (const auto * set = notify.As<BtnChecked>(); set && set->isChecked) {
             m_current = notify.childCode;
             return ShowCurrent();
         }
-        if (notify.childCode == CHILD_PALETTE && notify.notifyId == GM_COLOR_PICK_NOTIFY_PICKED) {
-            m_colors[m_current].color = static_cast<u32>(notify.param1) % COLOR_COUNT_GUILD;
+        if (const auto * picked = notify.As<ColorPicked>()) {
+            m_colors[m_current].color = picked->color % COLOR_COUNT_GUILD;
             return Changed();
         }
-        const bool isSlid =
-            notify.notifyId == CTLSLIDER_NOTIFY_CHANGED || notify.notifyId == CTLSLIDER_NOTIFY_RELEASED;
-        if (notify.childCode != CHILD_BRIGHTNESS || !isSlid) return;
-        m_colors[m_current].brightness = static_cast<u32>(notify.param1) % COLOR_COUNT_GUILD_BRIGHTNESS;
+        if (!notify.Is<SliderChanged>() && !notify.Is<SliderReleased>()) return;
+        m_colors[m_current].brightness =
+            static_cast<u32>(CtlSliderGetValue(Child(CHILD_BRIGHTNESS))) % COLOR_COUNT_GUILD_BRIGHTNESS;
         ShowCurrent();
         Changed();
     }
@@ -210,8 +209,9 @@ class CEmblems final : public CPicker {
                              static_cast<i32>(SIDE) * static_cast<i32>(m_emblem % UPPER));
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.notifyId != CTLFRAMELIST_NOTIFY_SELECTED || m_isOwnChange) return;
-        m_emblem = static_cast<u32>(notify.param1);
+        const auto * selected = notify.As<ListSelected>();
+        if (!selected || m_isOwnChange) return;
+        m_emblem = selected->item;
         Changed();
     }
     void Shuffle() override {  // never the same again
@@ -249,7 +249,7 @@ class CPatterns final : public CPicker {
         CreateChildren(CHILDREN, u"VnGuldTabardPattern");
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.childCode == CHILD_TEXT || notify.notifyId != CTLBTN_NOTIFY_PRESSED) return;
+        if (notify.childCode == CHILD_TEXT || !notify.Is<BtnClicked>()) return;
         const u32 step = notify.childCode == CHILD_FAR_LEFT ? ALL - GUILD_PATTERN_VARIANTS
                          : notify.childCode == CHILD_LEFT   ? ALL - 1
                          : notify.childCode == CHILD_RIGHT  ? 1

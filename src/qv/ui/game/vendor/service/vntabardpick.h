@@ -10,7 +10,7 @@ void VnTabardColorProc(const FrameMsg & msg);  // createParam of all: a const Gu
 void VnTabardEmblemProc(const FrameMsg & msg);
 void VnTabardPatternProc(const FrameMsg & msg);
 
-constexpr u32 VN_TABARD_NOTIFY_CHANGED = FRAME_NOTIFY_EX;
+struct VnTabardChanged {};  // told by all three
 
 struct VnTabardShuffle {
     static constexpr u32 ID = 70;

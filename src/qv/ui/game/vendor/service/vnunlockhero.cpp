@@ -214,14 +214,12 @@ void CUnlockHero::OnUnlock() {
 
 void CUnlockHero::OnNotify(const FrameNotifyMsg & notify) {
     if (FrameIsDestroying(Id())) return;
-    if (notify.childCode == CHILD_UNLOCK && notify.notifyId == CTLBTN_NOTIFY_PRESSED) return OnUnlock();
-    if (notify.childCode == CHILD_EXIT && notify.notifyId == CTLBTN_NOTIFY_PRESSED) return Exit();
+    if (notify.childCode == CHILD_UNLOCK && notify.Is<BtnClicked>()) return OnUnlock();
+    if (notify.childCode == CHILD_EXIT && notify.Is<BtnClicked>()) return Exit();
     if (notify.childCode != CHILD_HEROES) return;
-    if (notify.notifyId == CTLFRAMELIST_NOTIFY_SELECTED) return Choose(static_cast<u32>(notify.param1));
-    if (notify.notifyId == CTLFRAMELIST_NOTIFY_DESELECTED) return Choose(0);
-    if (notify.notifyId == CTLFRAMELIST_NOTIFY_ITEM &&
-        reinterpret_cast<const FrameNotifyMsg *>(notify.param1)->notifyId == CTLTEXTSELECTABLE_NOTIFY_ACT)
-        CtlBtnClick(Child(CHILD_UNLOCK));
+    if (const auto * selected = notify.As<ListSelected>()) return Choose(selected->item);
+    if (notify.Is<ListDeselected>()) return Choose(0);
+    if (notify.Is<ListActed>()) CtlBtnClick(Child(CHILD_UNLOCK));
 }
 
 }  // namespace

@@ -198,34 +198,22 @@ void CUnlockItem::OnUnlock() {
 
 void CUnlockItem::OnNotify(const FrameNotifyMsg & notify) {
     if (FrameIsDestroying(Id())) return;
-    const u32 btn = notify.childCode - CHILD_TYPES;
-    if (btn < VN_UPGRADE_BTNS && notify.notifyId == CTLBTN_NOTIFY_CHECKED) {
+    if (const auto * set = notify.As<BtnChecked>(); set && set->isChecked) {
         Clear();
-        CharCliSendDialog(SERVICE_ANSWER_LIST_ITEMS | VnUpgradeBtnGet(btn));
+        CharCliSendDialog(SERVICE_ANSWER_LIST_ITEMS | VnUpgradeBtnGet(notify.childCode - CHILD_TYPES));
         return;
     }
-    if (notify.notifyId != FRAME_NOTIFY_EX) return;
-    if (notify.childCode == CHILD_UNLOCK) OnUnlock();
-    if (notify.childCode == CHILD_EXIT) return Exit();
-    if (notify.childCode != CHILD_ITEMS) return;
-    const auto & group = *reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
-    if (group.childCode == GROUP_UNNAMED) return OnList(group);
-    if (group.notifyId == GM_GROUP_NOTIFY_LIST)
-        OnList(*reinterpret_cast<const FrameNotifyMsg *>(group.param1));
+    if (notify.Is<BtnClicked>() && notify.childCode == CHILD_UNLOCK) OnUnlock();
+    if (notify.Is<BtnClicked>() && notify.childCode == CHILD_EXIT) return Exit();
+    if (const auto * row = notify.As<RowNotified>()) OnList(row->what);
+    if (const auto * item = notify.As<ItemNotified>(); item && item->item == GROUP_UNNAMED)
+        OnList(item->what);
 }
 
 void CUnlockItem::OnList(const FrameNotifyMsg & notify) {
-    const u32 item = static_cast<u32>(notify.param1);
-    switch (notify.notifyId) {
-    case CTLFRAMELIST_NOTIFY_SELECTED: return Choose(item);
-    case CTLFRAMELIST_NOTIFY_DESELECTED:
-        if (item == m_chosen) Choose(0);
-        return;
-    case CTLFRAMELIST_NOTIFY_ITEM:
-        if (reinterpret_cast<const FrameNotifyMsg *>(notify.param1)->notifyId == CTLTEXTSELECTABLE_NOTIFY_ACT)
-            CtlBtnClick(Child(CHILD_UNLOCK));
-        return;
-    }
+    if (const auto * selected = notify.As<ListSelected>()) Choose(selected->item);
+    if (const auto * former = notify.As<ListDeselected>(); former && former->item == m_chosen) Choose(0);
+    if (notify.Is<ListActed>()) CtlBtnClick(Child(CHILD_UNLOCK));
 }
 
 }  // namespace

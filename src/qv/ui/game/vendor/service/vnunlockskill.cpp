@@ -143,11 +143,10 @@ void CUnlockSkill::OnUnlock() {
 
 void CUnlockSkill::OnNotify(const FrameNotifyMsg & notify) {
     if (FrameIsDestroying(Id())) return;
-    const u32 btn = notify.childCode - CHILD_PROFESSIONS;
-    if (btn < VN_PROFESSION_BTNS && notify.notifyId == CTLBTN_NOTIFY_CHECKED)
-        return ShowProfession(VnProfessionBtnGet(btn));
-    if (notify.notifyId != FRAME_NOTIFY_EX) return;
-    if (notify.childCode == CHILD_SKILLS) Show();
+    if (const auto * set = notify.As<BtnChecked>(); set && set->isChecked)
+        return ShowProfession(VnProfessionBtnGet(notify.childCode - CHILD_PROFESSIONS));
+    if (notify.Is<ListSelected>()) Show();
+    if (!notify.Is<BtnClicked>()) return;
     if (notify.childCode == CHILD_UNLOCK) OnUnlock();
     if (notify.childCode == CHILD_EXIT) Exit();
 }
