@@ -175,6 +175,23 @@ N FrameTellParent(Frame * frame, N notification,
 
 // state = (set | (state & ~clear)) ^ toggle; the parts hear what changed, and may send messages.
 void FrameChangeState(Frame * frame, u32 set, u32 clear, u32 toggle = 0);
+
+// One frame at a time has the keys, and each place under the pointer. It hears when it gets it and when it loses it.
+// False: the frame has it already, or dies, or a handler gave it to another one.
+template <class M>
+bool FrameGivePlace(Frame ** place, Frame * frame, u32 state) {
+    if (*place == frame || (frame && frame->isDying)) return false;
+    if (Frame * before = std::exchange(*place, nullptr)) {
+        FrameChangeState(before, 0, state);
+        FrameTell<M>(before, {false});
+        if (*place || (frame && frame->isDying)) return false;
+    }
+    *place = frame;
+    if (!frame) return true;
+    FrameChangeState(frame, state, 0);
+    FrameTell<M>(frame, {true});
+    return true;
+}
 void FrameMakeRoot();
 void FrameDestroyRecord(Frame * frame);  // FrameDestroy
 void FrameRecycleIds();                  // the dead are freed; nobody holds a Frame * any more

@@ -4,6 +4,7 @@
 #include "base/rtl/owner.h"
 #include "base/rtl/str.h"
 #include "base/rtl/time.h"
+#include "engine/event/event.h"
 #include "engine/map/map.h"
 #include "net/gamelib/gmterritory.h"
 #include "qv/const/constmission.h"
@@ -84,6 +85,7 @@ static bool OnInstance(const MissionTellInstance & message) {
     here.about = message;
     here.serverAhead = static_cast<i64>(message.time - TimeGetRealTime());
     GcSetTerritory(static_cast<i32>(message.territory));
+    EventSetMapId(message.map);
     MissionTravelTellLanguages();
     return true;
 }

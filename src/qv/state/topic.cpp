@@ -3,6 +3,7 @@
 #include "base/rtl/prop.h"
 #include "engine/agent/agmsg.h"
 #include "engine/text/text.h"
+#include "qv/char/chcli.h"
 #include "qv/net/cli/gc.h"
 #include <cmath>
 
@@ -67,4 +68,8 @@ bool TopicRefuse(const char * expression, const char * file, u32 line) {
 bool TopicIsPoint(const Coord2f & point) { return std::isfinite(point.x) && std::isfinite(point.y); }
 
 bool TopicIsText(const char16_t * text) { return !text[0] || TextValidateCoded(text); }
-const CodedChar * TopicText(const char16_t * text) { return text[0] ? TextValidateCoded(text) : nullptr; }
+const CodedChar * TopicText(const char16_t * text) {
+    return text[0]
+               ? TextSubstituteParams(TextValidateCoded(text), TEXT_AGENT1, TEXT_AGENT3, CharCliAgentGetName)
+               : nullptr;
+}

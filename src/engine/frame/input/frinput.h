@@ -48,6 +48,7 @@ void FrameTitlesOnLanguage();
 // The two frames that the system makes itself lie above the popups.
 constexpr u32 FRAME_CHILD_TIP = ~0u;  // their codes below the root
 constexpr u32 FRAME_CHILD_DRAG_IMAGE = ~1u;
+Frame * FrameGetTip();  // null: none is shown
 bool FrameIsTip(const Frame * frame);
 bool FrameIsDragImage(const Frame * frame);
 

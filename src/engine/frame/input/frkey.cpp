@@ -67,17 +67,8 @@ static bool CanHaveKeys(const Frame * frame) {
 }
 
 bool FrameGiveFocus(Frame * frame) {
-    if (frame == s_focus || (frame && (frame->isDying || !FrameIsSeen(frame)))) return false;
-    if (Frame * before = std::exchange(s_focus, nullptr)) {
-        FrameChangeState(before, 0, FRAME_STATE_FOCUS);
-        FrameTell<FrameMsgFocus>(before, {false});
-        if (s_focus || (frame && frame->isDying)) return false;  // the handler gave it to somebody else
-    }
-    s_focus = frame;
-    if (!frame) return true;
-    FrameChangeState(frame, FRAME_STATE_FOCUS, 0);
-    FrameTell<FrameMsgFocus>(frame, {true});
-    return true;
+    return (!frame || FrameIsSeen(frame)) &&
+           FrameGivePlace<FrameMsgFocus>(&s_focus, frame, FRAME_STATE_FOCUS);
 }
 
 bool FrameSetFocus(FrameId id) {

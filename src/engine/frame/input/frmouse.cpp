@@ -35,6 +35,15 @@ static Drag s_drag;
 static EventMouse s_mouse;  // as it was last
 static bool s_isHoverStale;
 
+constexpr f32 NOWHERE = std::numeric_limits<f32>::infinity();
+
+// The buttons beyond the third are keys here: holding one changes nothing for the others.
+static EventMouse Read(const void * data) {
+    EventMouse event = *static_cast<const EventMouse *>(data);
+    event.buttons &= (1u << FRAME_BUTTONS) - 1;
+    return event;
+}
+
 static Coord2f PointOf(const EventMouse & event) {
     const Coord2f root = FrameGetRootSize();
     return {event.x * root.x, event.y * root.y};
@@ -82,9 +91,10 @@ static Hit FindHit(const EventMouse & event, u32 flags) {
     if (!std::isfinite(event.x) || !std::isfinite(event.y)) return {};
     const Coord2f point = PointOf(event);
     const FrameDrawList list = FrameCacheGetDrawList();
+    const Frame * tip = FrameGetTip();
     for (u32 index = list.count; index--;) {
         Frame * frame = list.frames[index];
-        if ((frame->mouse.flags & flags) == flags) {
+        if ((frame->mouse.flags & flags) == flags && !(tip && FrameLiesIn(tip, frame))) {
             const FrameElement element = HitFrame(frame, point);
             if (FrameCacheGetVersion() != list.version) return {};  // the handler changed what is seen
             if (element != FRAME_ELEMENT_NONE) return {frame, element};
@@ -125,26 +135,10 @@ static void TellPressed(Describer describe) {
         if (!frame->IsDead() && !FrameIsCovered(frame)) FrameTell<M>(frame, {describe(frame)});
 }
 
-// Who holds a place under the pointer hears when he gets and when he loses it. False: a handler gave it away again.
-template <class M>
-static bool GivePlace(Frame ** place, Frame * frame, u32 state) {
-    if (*place == frame) return false;
-    if (Frame * before = std::exchange(*place, nullptr)) {
-        FrameChangeState(before, 0, state);
-        FrameTell<M>(before, {false});
-        if (*place || (frame && frame->isDying)) return false;
-    }
-    *place = frame;
-    if (!frame) return true;
-    FrameChangeState(frame, state, 0);
-    FrameTell<M>(frame, {true});
-    return true;
-}
-
 static void GiveFocus(Frame * frame) {
     Frame * before = s_focus;
     if (frame == before) return;
-    GivePlace<FrameMsgMouseFocus>(&s_focus, frame, FRAME_STATE_MOUSE_FOCUS);
+    FrameGivePlace<FrameMsgMouseFocus>(&s_focus, frame, FRAME_STATE_MOUSE_FOCUS);
     FrameTellAll<FrameMsgMouseFocusMoved>(
         {s_focus ? s_focus->id : FRAME_NONE, before && !before->IsDead() ? before->id : FRAME_NONE});
     FrameCursorShowOf(s_focus);
@@ -156,7 +150,9 @@ static void Track(Frame * frame) {
     FrameTrack(frame);
 }
 
-static Frame * IfEnabled(Frame * frame) { return frame && FrameTakesInput(frame) ? frame : nullptr; }
+static Frame * IfEnabled(Frame * frame) {
+    return frame && !frame->IsDead() && FrameTakesInput(frame) ? frame : nullptr;
+}
 
 // --- dragging
 
@@ -184,7 +180,7 @@ static void EndDrag() {
     if (s_drag.source) return;  // it drags the next thing already
     s_drag.result = result;
     FrameDragImageDestroy();
-    GivePlace<FrameMsgDragTarget>(&s_drag.target, nullptr, FRAME_STATE_DROP_TARGET);
+    FrameGivePlace<FrameMsgDragTarget>(&s_drag.target, nullptr, FRAME_STATE_DROP_TARGET);
     s_isHoverStale = true;
 }
 
@@ -213,6 +209,7 @@ void FrameDragStart(FrameId id, const FrameDragDesc & desc) {
     Frame * source = FrameFromId(id);
     if (!source || source->isDying || !VERIFY(!desc.bytes || desc.data)) return;
     CancelDrag();
+    if (source->isDying) return;  // with the former drag
     s_drag.type = desc.type;
     s_drag.data = reinterpret_cast<uptr>(desc.data);
     if (desc.bytes) {
@@ -237,7 +234,7 @@ static void HoverDrag() {
     const Hit hit = FindHit(s_mouse, FRAME_MOUSE_DROP);
     FrameTipShowOf(hit.frame);
     if (!s_drag.source) return;
-    GivePlace<FrameMsgDragTarget>(&s_drag.target, IfEnabled(hit.frame), FRAME_STATE_DROP_TARGET);
+    FrameGivePlace<FrameMsgDragTarget>(&s_drag.target, IfEnabled(hit.frame), FRAME_STATE_DROP_TARGET);
     AskTarget();
     if (s_drag.source) FrameTell<FrameMsgDragMove>(s_drag.source, {DescribeDrag(s_drag.source)});
 }
@@ -245,7 +242,7 @@ static void HoverDrag() {
 static void Hover() {
     const Hit hit = FindHit(s_mouse, FRAME_MOUSE_HOVER);
     FrameTipShowOf(hit.frame);
-    Frame * frame = hit.frame && !hit.frame->IsDead() ? IfEnabled(hit.frame) : nullptr;
+    Frame * frame = IfEnabled(hit.frame);
     if (s_mouse.buttons) {
         TellPressed<FrameMsgMouseMove>(
             [&](Frame * pressed) { return Describe(pressed, s_mouse, pressed == frame); });
@@ -268,7 +265,7 @@ void FrameMouseUpdateHover() {
 }
 
 static void OnMove(const EventHdr *, const void * data) {
-    s_mouse = *static_cast<const EventMouse *>(data);
+    s_mouse = Read(data);
     FrameCursorMove();
     s_isHoverStale = true;
     FrameMouseUpdateHover();
@@ -284,6 +281,7 @@ static void OnDrag(const EventHdr *, const void * data) {  // the pointer stands
 }
 
 static void OnLeave(const EventHdr *, const void *) {
+    s_mouse.x = s_mouse.y = NOWHERE;
     GiveFocus(nullptr);
     FrameTipShowOf(nullptr);
 }
@@ -318,7 +316,7 @@ static void PressFocus(const EventMouse & event) {
 }
 
 static void OnPress(const EventHdr *, const void * data) {
-    const auto & event = *static_cast<const EventMouse *>(data);
+    const EventMouse event = Read(data);
     if (event.button >= FIRST_EXTRA_BUTTON)
         return FramePressKey({event.button + KEY_OF_BUTTON, 0, event.modifiers});
     Remember(event);
@@ -326,11 +324,11 @@ static void OnPress(const EventHdr *, const void * data) {
     const Hit hit = FindHit(event, 1u << event.button);
     if (hit.frame) FrameActivateRecord(hit.frame);
     CloseMenuUnless(hit.frame);
-    Frame * frame = hit.frame && !hit.frame->IsDead() ? hit.frame : nullptr;
+    Frame * frame = IfEnabled(hit.frame);
     const bool isOnlyOne = event.buttons == 1u << event.button;
     if (isOnlyOne) {
-        Track(IfEnabled(frame));
-        GiveFocus(hit.element == FRAME_ELEMENT_CLIENT ? IfEnabled(frame) : nullptr);
+        Track(frame);
+        GiveFocus(hit.element == FRAME_ELEMENT_CLIENT ? frame : nullptr);
     } else if (s_focus && FrameIsCovered(s_focus)) {
         GiveFocus(nullptr);
     }
@@ -339,7 +337,7 @@ static void OnPress(const EventHdr *, const void * data) {
 }
 
 static void OnRelease(const EventHdr *, const void * data) {
-    EventMouse event = *static_cast<const EventMouse *>(data);
+    EventMouse event = Read(data);
     const bool isTaken = std::exchange(event.doubleClick, 0u) == EVENT_MOUSE_TAKEN;
     if (event.button >= FIRST_EXTRA_BUTTON)
         return FrameReleaseKey({event.button + KEY_OF_BUTTON, 0, event.modifiers});
@@ -396,7 +394,7 @@ static void LoseFrame(Frame * frame) {
     }
     if (s_drag.source == frame) CancelDrag();
     if (s_drag.target == frame)
-        GivePlace<FrameMsgDragTarget>(&s_drag.target, nullptr, FRAME_STATE_DROP_TARGET);
+        FrameGivePlace<FrameMsgDragTarget>(&s_drag.target, nullptr, FRAME_STATE_DROP_TARGET);
     if (s_focus == frame) GiveFocus(nullptr);
     if (s_tracked == frame) Track(nullptr);
 }
@@ -434,7 +432,6 @@ static constexpr struct {
 
 void FrameMouseInit() {
     for (const auto & entry : HANDLERS) EventSetHandler(entry.id, entry.handler);
-    constexpr f32 NOWHERE = std::numeric_limits<f32>::infinity();
     s_mouse = {};
     s_mouse.x = s_mouse.y = NOWHERE;
 }

@@ -14,14 +14,14 @@ struct FrameTip {
 
 static Frame * s_owner;  // the frame under the pointer, when it has a tip
 
-static Frame * TipFrame() { return FrameRoot() ? FrameFindChild(FrameRoot(), FRAME_CHILD_TIP) : nullptr; }
+Frame * FrameGetTip() { return FrameRoot() ? FrameFindChild(FrameRoot(), FRAME_CHILD_TIP) : nullptr; }
 
 bool FrameIsTip(const Frame * frame) {
     return frame->childCode == FRAME_CHILD_TIP && frame->parent == FrameRoot();
 }
 
 static void Hide() {
-    if (Frame * tip = TipFrame()) FrameDestroyRecord(tip);
+    if (Frame * tip = FrameGetTip()) FrameDestroyRecord(tip);
 }
 
 static f32 PointOn(f32 a, f32 b, bool isNear, bool isFar) { return isNear ? a : isFar ? b : (a + b) / 2; }
@@ -34,7 +34,6 @@ static void Show() {
     const FrameId id =
         FrameCreate(FRAME_ROOT, tip.styles | FRAME_STYLE_POPUP, FRAME_CHILD_TIP, tip.proc, param);
     if (!id) return;
-    FrameIgnoreMouse(id);
     const Coord2f size = FrameCalcSize(id, {});
     if (owner != s_owner || !FrameIsValid(id)) return;
     const u32 at = tip.ownerAnchor, by = tip.tipAnchor;
@@ -48,8 +47,6 @@ static void Show() {
 void FrameTipShowOf(Frame * owner) {
     if (owner && (owner->IsDead() || !owner->tip)) owner = nullptr;
     if (owner == s_owner) return;
-    const Frame * tip = TipFrame();
-    if (tip && owner && FrameLiesIn(tip, owner)) return;
     s_owner = owner;
     Hide();
     if (owner && owner == s_owner) Show();

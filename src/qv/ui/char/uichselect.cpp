@@ -270,6 +270,9 @@ void CSelect::Choose(u32 place) {
     const FrameId info = Child(CHILD_INFO);
     if (Chosen()) {
         UiCharInfoSetName(info, Chosen()->name);
+        CharSummary summary;
+        if (UiCharInfoGetSummary(info, &summary))
+            TextSetFeminine(CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, summary.appearance) != 0);
         if (!FrameIsShown(info)) FrameFadeOpacity(info, 0, 1, FADE, FRAME_FADE_FROM_SOURCE);
     }
     FrameShow(info, Chosen() != nullptr);

@@ -206,6 +206,17 @@ TEST_F(FrameInput, PressesHoldTheMouse) {
     EXPECT_EQ(Log(), "B over, B down 0, B up 0 outside, B out");
 }
 
+// The buttons beyond the third are keys: who walks by one can click.
+TEST_F(FrameInput, AHeldThumbButtonKeepsNoClicks) {
+    constexpr auto THUMB = static_cast<FrameButton>(FRAME_BUTTONS);
+    bench.Move({50, 50});
+    bench.Press(THUMB);
+    Log();
+    bench.Click({250, 50});
+    EXPECT_EQ(Log(), "A out, B over, B down 0, B up 0");
+    bench.Release(THUMB);
+}
+
 TEST_F(FrameInput, MenusCloseWithAClickElsewhere) {
     const FrameId menu = Make(FRAME_ROOT, 'M', {400, 0, 500, 100}, FRAME_STYLE_EPHEMERAL | FRAME_STYLE_POPUP);
     const FrameId deeper = Make(menu, 'N', {0, 0, 50, 50}, FRAME_STYLE_EPHEMERAL | FRAME_STYLE_POPUP);
@@ -262,6 +273,16 @@ TEST_F(FrameInput, ThingsAreDragged) {
     bench.Move({250, 50});
     bench.Press();
     EXPECT_NE(Log().find("B gets gold, A dropped 3"), std::string::npos);
+    start(false);
+    s_on[FrameMsgDragEnd::ID] = [&](const FrameMsg &) { FrameDestroy(b); };
+    FrameDragStart(b, {.type = 1});  // goes with the former drag
+    s_on.clear();
+    bench.Step();
+    Make(FRAME_ROOT, 'C', {200, 0, 300, 100});  // may lie where the dead one lay
+    Log();
+    FrameDragCancel();
+    EXPECT_EQ(Log(), "");
+
     start(false);
     FrameDestroy(a);  // the source
     EXPECT_FALSE(FrameGetChild(FRAME_ROOT, FRAME_CHILD_DRAG_IMAGE));
@@ -352,6 +373,30 @@ TEST_F(FrameInput, TipsFollowThePointer) {
     FrameClearTip(b);
     EXPECT_EQ(Log(), "no tip");
     EXPECT_FALSE(FrameHasTip(b));
+
+    bench.Move({50, 50});
+    Log();
+    OsInputPostEvent({OS_INPUT_MOUSE_LEAVE, 0, 0, 0, 0, nullptr});  // the pointer leaves the window
+    for (u32 i = 0; i < 3; ++i) bench.Step();
+    EXPECT_EQ(Log(), "A out, no tip");
+}
+
+// One that lies under the pointer takes nothing from whom it belongs to.
+TEST_F(FrameInput, TipsLetThePointerThrough) {
+    FrameSetTip(
+        a, 0,
+        [](const FrameMsg & msg) {
+            TipProc(msg);
+            if (msg.id == FrameMsgCreate::ID) Make(msg.frame, 'T', {0, 0, 30, 10});
+        },
+        "wide", 5);
+    FrameSetTipPlacement(a, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM);
+    Log();
+    bench.Move({5, 5});
+    for (u32 i = 0; i < 3; ++i) bench.Step();
+    EXPECT_EQ(Log(), "tip wide, A over");
+    bench.Click({5, 5});
+    EXPECT_EQ(Log(), "A down 0, A up 0");
 }
 
 TEST_F(FrameInput, TimersFireOnce) {

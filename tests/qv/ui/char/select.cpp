@@ -1,5 +1,6 @@
 // The screens between the login and the world, as a player uses them.
 #include "engine/controls/ctlbtn.h"
+#include "engine/text/textcontext.h"
 #include "net/const/loginmsg.h"
 #include "qv/chat/chat.h"
 #include "qv/ui/char/uichslots.h"
@@ -40,7 +41,12 @@ TEST_F(CharSelect, ChoosesByKeysAndPlays) {
     for (u32 i = 0; i < 6; ++i) {
         m_player.Key(OS_KEY_RIGHT);
         m_player.Wait(100);
-        for (const std::string & name : names) seen += m_player.Sees(name);
+        for (const std::string & name : names) {
+            if (!m_player.Sees(name)) continue;
+            ++seen;
+            EXPECT_EQ(TextGetContext()->isFeminine, name != "Josk Tarrow")
+                << "sentences speak of him as a woman";
+        }
     }
     EXPECT_EQ(seen, 3u) << "and three empty places";
     m_player.Key(ENTER);

@@ -31,10 +31,7 @@ protected:
     }
     void ShowLine(u32 code, const CodedChar * text) {
         FrameId child = Child(code);
-        if (!child) {
-            child = FrameCreate(Id(), FRAME_STYLE_SIZED, code, CtlTextMlProc);
-            FrameIgnoreMouse(child);
-        }
+        if (!child) child = FrameCreate(Id(), FRAME_STYLE_SIZED, code, CtlTextMlProc);
         FrameShow(child, text != nullptr);
         CtlTextMlSetCodedText(child, text);
     }

@@ -67,8 +67,6 @@ void CSkillTip::OnCreate(const void * param) {
                 TextEncode(ConstSkillGet(m_tip.skill).nameText));
     CtlTextMlSetColor(Child(CHILD_TEXT), TEXT_COLOR);
     CtlTextMlSetColor(Child(CHILD_NAME), NAME_COLOR);
-    for (u32 code = 0; code <= CHILD_NAME; ++code)
-        if (Child(code)) FrameIgnoreMouse(Child(code));
     Refresh();
     if (m_tip.power == GmSkillTip::POWER_OF_AGENT) {
         Listen<AttribChanged>(&CSkillTip::OnAttribute);
