@@ -256,12 +256,14 @@ bool CtlScroll::OnControlMessage(const FrameMsg & msg) {
     case GetPage::ID: msg.Data<GetPage>().value = m_page; return true;
     case GetPos::ID: msg.Data<GetPos>().value = m_pos; return true;
     case GetRange::ID: msg.Data<GetRange>().value = m_range; return true;
-    case Animate::ID:
-        m_delta = msg.Data<Animate>().value;
+    case Animate::ID: {
+        const i32 delta = msg.Data<Animate>().value, left = m_delta ? m_delta - m_moved : 0;
+        m_delta = (left > 0) == (delta > 0) ? delta + left : delta;  // who turns back turns back at once
         m_moved = 0;
         m_elapsed = 0;
         FrameSubscribe<FrameMsgTime>(Id());
         return true;
+    }
     case EnsureVisible::ID: {
         const CtlRange range = msg.Data<EnsureVisible>().value;
         ShowRange(range.min, range.max);

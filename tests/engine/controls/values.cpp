@@ -116,4 +116,14 @@ TEST(CtlScroll, GlidesByWhatItWasAsked) {
         for (u32 time = 0; time < 1000; time += ms) hand.bench.Step(ms);
         EXPECT_EQ(CtlScrollGetPos(hand.control), expected += 8) << ms;
     }
+    const auto turn = [&](i32 by, u32 times) {
+        for (u32 i = 0; i < times; ++i) CtlScrollAnimate(hand.control, by), hand.bench.Step(10);
+    };
+    turn(-8, 3);  // faster than it moves
+    for (u32 i = 0; i < 100; ++i) hand.bench.Step(10);
+    EXPECT_EQ(CtlScrollGetPos(hand.control), expected -= 24);
+    turn(500, 1);  // far beyond the end, and back
+    turn(-8, 1);
+    for (u32 i = 0; i < 100; ++i) hand.bench.Step(10);
+    EXPECT_LT(CtlScrollGetPos(hand.control), 99);
 }

@@ -26,6 +26,7 @@ void CtlEdit::FinishComposing() {
     m_isComposing = m_isInterim = false;
     m_clauses.Clear();
     m_text.MoveTo(m_text.End(), false);
+    m_text.FinishComposed();
     GrDeviceImeCommand(nullptr, GR_IME_CANCEL, 0, 0);
     TellIme(true);
     Refresh(CHANGED_TEXT);

@@ -136,7 +136,10 @@ void CtlEditText::Delete(u32 place) {
 void CtlEditText::SetComposed(const char16_t * text, u32 chars, u32 caret, u32 anchor, bool isFinished) {
     Replace(0, Length(), text, chars);
     Select(caret, anchor);
-    if (!isFinished) return;
+    if (isFinished) FinishComposed();
+}
+
+void CtlEditText::FinishComposed() {
     Refilter();
     if (Length() < m_maxChars) return;
     // The last that was composed goes, not what stood behind it.

@@ -36,6 +36,7 @@ public:
 
     // What an input method makes of the whole. While it is not finished no rule holds.
     void SetComposed(const char16_t * text, u32 chars, u32 caret, u32 anchor, bool isFinished);
+    void FinishComposed();  // the caret stands behind it
 
     u32 Left(u32 place) const;
     u32 Right(u32 place) const;

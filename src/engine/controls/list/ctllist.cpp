@@ -105,6 +105,7 @@ private:
     Coord2f MeasureRow(u32 row, f32 width);
     f32 RowHeight(u32 row);
     u32 CountPageRows();
+    u32 CountShownRows();
     void Lay(const Coord2f & size);
     Coord2f Measure(const Coord2f & limit);
     template <class Visit>
@@ -447,6 +448,15 @@ void CtlList::ForShownRows(const Visit & visit) {
     }
 }
 
+u32 CtlList::CountShownRows() {
+    u32 count = 0;
+    ForShownRows([&](u32 row, const Rect2f &) {
+        count += row >= HeaderRows();
+        return true;
+    });
+    return count;
+}
+
 Rect2f CtlList::CellRect(const Rect2f & row, u32 column) const {
     const f32 width = row.x1 - row.x0;
     f32 left = row.x0 + m_metrics.columnSpacing * static_cast<f32>(column);
@@ -487,16 +497,16 @@ bool CtlList::SetTopRow(i64 row) {  // false: it is that one already
 
 void CtlList::ShowRow(u32 row) {
     const u32 index = row - std::min(row, HeaderRows());
-    if (index < m_topRow)
-        SetTopRow(index);
-    else if (index >= m_topRow + m_pageRows)
-        SetTopRow(i64{index} - m_pageRows + 1);
+    if (index < m_topRow) SetTopRow(index);
+    if (index >= m_topRow + m_pageRows) SetTopRow(i64{index} - m_pageRows + 1);
+    while (index > m_topRow && index >= m_topRow + CountShownRows() && ScrollBy(1)) {
+    }  // rows may be higher here
 }
 
 void CtlList::OnScrollNotify(const FrameNotifyMsg & notify) {
     const bool isUpward = Has(CTLLIST_STYLE_ORIGIN_BOTTOM);
     if (const auto * step = notify.As<ScrollStepped>()) {
-        const i64 page = std::max(1u, m_pageRows - 1), rows = step->lines + step->pages * page;
+        const i64 page = std::max(2u, CountShownRows()) - 1, rows = step->lines + step->pages * page;
         ScrollBy(isUpward ? -rows : rows);
     }
     if (const auto * moved = notify.As<ScrollMoved>())

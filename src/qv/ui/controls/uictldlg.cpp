@@ -26,9 +26,9 @@ static bool IsIn(const Rect2f & rect, const Coord2f & point) {
 // --- tint
 
 void UiCtlOnTint(const FrameMsg & msg) {
-    const u32 color = msg.Data<UiMsgSetTint>().color;
-    if (*msg.param == color) return;
-    *msg.param = color;
+    const auto * tint = msg.As<UiMsgSetTint>();
+    if (!tint || *msg.param == tint->color) return;
+    *msg.param = tint->color;
     FrameContentClear(msg.frame);
 }
 
@@ -181,7 +181,7 @@ void UiCtlDlgProc(const FrameMsg & msg) {
         if (msg.Is<PrefMsgFlag>() && msg.Data<PrefMsgFlag>().pref == PREF_FLAG_ESCAPE_KEEPS_WINDOWS)
             FollowEscape(msg);
         break;
-    case UiMsgSetTint::ID: UiCtlOnTint(msg); break;
     }
+    UiCtlOnTint(msg);
     FrameCallBaseProc(msg);
 }

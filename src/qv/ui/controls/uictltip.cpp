@@ -48,8 +48,8 @@ void UiCtlTipProc(const FrameMsg & msg) {
         return;
     case FrameMsgDraw::ID: DrawTip(msg, msg.Data<FrameMsgDraw>()); break;
     case FrameMsgElement::ID: OnElement(msg); break;
-    case UiMsgSetTint::ID: UiCtlOnTint(msg); break;
     }
+    UiCtlOnTint(msg);
     FrameCallBaseProc(msg);
 }
 

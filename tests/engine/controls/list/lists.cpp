@@ -226,6 +226,28 @@ TEST_F(Table, ScrollsToWhatIsSelected) {
     }
 }
 
+TEST_F(Table, ShowsWhatIsSelectedAmongRowsOfAnyHeight) {
+    constexpr u32 ROWS = 10;
+    hand.onNotify = [](const FrameNotifyMsg & notify) {
+        if (auto * own = notify.As<CtlListOwnerMeasure>())
+            own->size = {50, own->row % 4 == 3 ? 45.0f : 20.0f};
+    };
+    Make(CTLLIST_STYLE_OWNER_CELLS);
+    for (u32 i = 0; i < ROWS; ++i) Add(i);
+    hand.bench.Step();
+    const auto isShown = [&](u32 row) {
+        for (f32 y = 0; y < 100; ++y)
+            if (CtlListHitTest(list, {50, y}).row == row) return true;
+        return false;
+    };
+    for (u32 i = 0; i < 2 * ROWS; ++i) {
+        const u32 row = i < ROWS ? i : 2 * ROWS - 1 - i;
+        CtlListSetSelection(list, row);
+        hand.bench.Step();
+        EXPECT_TRUE(isShown(row)) << row;
+    }
+}
+
 TEST_F(Table, TellsOfClicksInItsCells) {
     constexpr f32 WIDTHS[] = {0.5f, 0.3f};
     const CtlListCell header[3] = {{.value = 90}, {.value = 91}, {.value = 92}};

@@ -213,10 +213,12 @@ void CDistrict::SelectEntry(const Entry & entry) {
 }
 
 void CDistrict::Show(const UiDistrict & district) {
-    if (district == m_shown || district.territory == TERRITORIES) return;
-    m_shown = district;
-    Fill();
-    SelectEntry(EntryOf(district));
+    if (district.territory == TERRITORIES) return;
+    if (district != m_shown) {
+        m_shown = district;
+        Fill();
+    }
+    SelectEntry(EntryOf(district));  // also in place of "others", from where the player comes back
 }
 
 // --- what happens -------------------------------------------------------------------------------------
@@ -226,6 +228,7 @@ void CDistrict::OnSet(const SetDistrict & msg) {
         (msg.district.territory != TERRITORIES && UiRegionOf(msg.district.territory) == UI_REGIONS))
         return;
     m_current = msg.district;
+    EndWait(WAIT_COUNTS);  // they are of the former map
     CtlDropListClose(List());
     if (IsGone()) return;
     Fill();

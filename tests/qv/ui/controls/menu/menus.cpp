@@ -191,6 +191,25 @@ TEST_F(Districts, OpenAgainAfterARefusal) {
     EXPECT_EQ(CtlDropListGetCount(list), 4u);
 }
 
+TEST_F(Districts, OthersCanBeAskedForAgain) {
+    Make(0,
+         {OUTPOST, TERRITORY_EUROPE, TEXT_ENGLISH, UI_DISTRICT_ANY});  // as a place on the world's map has it
+    const u32 others = CtlDropListGetCount(list) - 1;
+    CtlDropListSetSelection(list, others);
+    FrameNotify(list, ListSelected{others});
+    Rest();
+    ASSERT_TRUE(FrameGetChild(control, 1));
+    bench.Key(OS_KEY_ESCAPE);
+    Rest();
+    EXPECT_FALSE(FrameGetChild(control, 1));
+    EXPECT_EQ(CtlDropListGetSelection(list), 0u);
+
+    bench.Click(Middle(list));  // the counts are on their way when he turns to another harbour
+    EXPECT_FALSE(FrameIsEnabled(list));
+    UiCtlDistrictSet(control, {OUTPOST + 1, TERRITORY_EUROPE, TEXT_ENGLISH, UI_DISTRICT_ANY});
+    EXPECT_TRUE(FrameIsEnabled(list));
+}
+
 static TravelToDistrict s_travel;
 static void ListenProc(const FrameMsg & msg) {
     if (msg.Is<TravelToDistrict>()) s_travel = msg.Data<TravelToDistrict>();
