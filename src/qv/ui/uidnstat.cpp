@@ -126,7 +126,7 @@ void CDnStat::Tell() {
         Add(TEXT_MEGABYTES, {{TEXT_NUM1, m_bytes / MEGABYTE}, {TEXT_NUM2, m_bytes / (MEGABYTE / 10) % 10}});
     else if (m_bytes)
         Add(TEXT_KILOBYTES, {{TEXT_NUM1, m_bytes / KILOBYTE}});
-    FrameSetTip(Id(), 0, UiTipTextProc, tip, UiTipBytes(tip));
+    UiTipSet(Id(), tip);
 
     const Quality quality = !isKnown ? QUALITIES : ping < FAIR_MS ? GOOD : ping < BAD_MS ? FAIR : BAD;
     if (std::exchange(m_quality, quality) != quality) FrameContentClear(Id());

@@ -22,6 +22,11 @@ static void Measure(const FrameMsg & msg, FrameMsgMeasure * measure) {
     if (const FrameId text = FrameGetChild(msg.frame, CHILD_TEXT)) measure->size = FrameCalcSize(text, limit);
 }
 
+void UiTipSet(FrameId frame, const CodedChar * text, u32 styles) {
+    if (!text) return FrameClearTip(frame);
+    FrameSetTip(frame, styles, UiTipTextProc, text, (TextCodedLen(text) + 1) * sizeof(CodedChar));
+}
+
 void UiTipTextProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlTipProc; return;

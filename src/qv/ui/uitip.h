@@ -1,6 +1,6 @@
 // uitip.h - tips with a text, which may have markup.
 //
-//     FrameSetTip(button, 0, UiTipTextProc, text, UiTipBytes(text));
+//     UiTipSet(button, TextEncode(TEXT_BUY));
 //
 // A text that changes while it is read comes from an object, made with the tip and gone with it:
 //
@@ -17,8 +17,8 @@
 constexpr u32 UI_TIP_NARROW = FRAME_STYLE_EX;     // styles: at most 200 wide, in place of 400,
 constexpr u32 UI_TIP_WIDE = FRAME_STYLE_EX << 1;  // or 600
 
-void UiTipTextProc(const FrameMsg & msg);  // createParam: coded text
-inline u32 UiTipBytes(const CodedChar * text) { return (TextCodedLen(text) + 1) * sizeof(CodedChar); }
+void UiTipSet(FrameId frame, const CodedChar * text, u32 styles = 0);  // null: it has none
+void UiTipTextProc(const FrameMsg & msg);                              // createParam: coded text
 
 class UiTipContent {
 public:

@@ -1,6 +1,7 @@
 #include "engine/controls/edit/ctleditcomplete.h"
 #include "base/rtl/str.h"
 #include "engine/controls/ctlinstance.h"
+#include "engine/controls/ctlpopup.h"
 #include "engine/controls/ctltextselectable.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctlview.h"
@@ -117,16 +118,15 @@ void CtlEditComplete::Close() const {
     if (const FrameId list = List()) FrameDestroy(list);
 }
 
-// Below the field; above it where the screen ends.
 void CtlEditComplete::Place(const Rect2f & field) const {
-    const FrameId list = List();
-    if (!list) return;
+    if (!List()) return;
     const CtlEditAutoCompleteMsgList look = AskList();
-    const f32 width = std::max(0.0f, field.x1 - field.x0 - look.left + look.width);
-    const f32 height = FrameCalcSize(list, {width, look.maxHeight}).y;
-    const Coord2f below = {field.x0 + look.left, field.y0 + look.below - height};
-    const bool hasRoom = FrameMapPoint(Id(), below, FRAME_ROOT).y >= 0;
-    FrameSetRect(list, {below.x, hasRoom ? below.y : field.y1 + look.above}, {width, height});
+    CtlPopupPut(List(), {.box = field,
+                         .left = look.left,
+                         .below = look.below,
+                         .above = look.above,
+                         .width = std::max(1.0f, field.x1 - field.x0 - look.left + look.width),
+                         .height = look.maxHeight});
 }
 
 // --- what the player types ----------------------------------------------------------------------------

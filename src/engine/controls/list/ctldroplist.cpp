@@ -2,6 +2,7 @@
 #include "base/rtl/str.h"
 #include "engine/controls/ctlcaption.h"
 #include "engine/controls/ctlinstance.h"
+#include "engine/controls/ctlpopup.h"
 #include "engine/controls/list/ctllist.h"
 #include "engine/frame/input/frunused.h"
 #include <algorithm>
@@ -81,7 +82,7 @@ private:
     void OpenPopup();
     void ClosePopup();
     void FillPopup();
-    void PlacePopup(const FrameMsgSize & size);
+    void PlacePopup(const Rect2f & box);
     void Choose(u32 row);
 
     // --- input
@@ -225,21 +226,15 @@ void CtlDropList::ClosePopup() {
     if (const FrameId popup = Popup()) FrameDestroy(popup);
 }
 
-// Below the box, or above it where the screen ends. A long one is cut to the larger side and scrolls: over the box it
-// would lie under the pointer, and the click that opens it would choose.
-void CtlDropList::PlacePopup(const FrameMsgSize & size) {
-    const FrameId popup = Popup();
-    if (!popup) return;
+void CtlDropList::PlacePopup(const Rect2f & box) {
+    if (!Popup()) return;
     const auto skin = FrameAsk<CtlDropListMsgPopup>(Id());
-    const Rect2f & box = size.outer;
-    const f32 width = box.x1 - box.x0, top = box.y0 + skin.below, bottom = box.y1 + skin.above;
-    const f32 roomBelow = FrameMapPoint(Id(), {box.x0, top}, FRAME_ROOT).y;
-    const f32 roomAbove =
-        FrameGetGeometry(FRAME_ROOT).size.y - FrameMapPoint(Id(), {box.x0, bottom}, FRAME_ROOT).y;
-    const f32 most = std::max(1.0f, std::min(m_extent, std::max(roomBelow, roomAbove)));
-    const f32 height = FrameCalcSize(popup, {width, most}).y;
-    FrameSetRect(popup, {box.x0 + skin.left, height <= roomBelow ? top - height : bottom},
-                 {std::max(1.0f, width - skin.left + skin.right), height});
+    CtlPopupPut(Popup(), {.box = box,
+                          .left = skin.left,
+                          .below = skin.below,
+                          .above = skin.above,
+                          .width = std::max(1.0f, box.x1 - box.x0 - skin.left + skin.right),
+                          .height = m_extent});
 }
 
 void CtlDropList::Choose(u32 row) {
@@ -460,7 +455,7 @@ void CtlDropList::OnMessage(const FrameMsg & msg) {
     case FrameMsgShow::ID:
         if (!msg.Data<FrameMsgShow>().isShown) ClosePopup();
         break;
-    case FrameMsgSize::ID: PlacePopup(msg.Data<FrameMsgSize>()); break;
+    case FrameMsgSize::ID: PlacePopup(msg.Data<FrameMsgSize>().outer); break;
     case FrameMsgMeasure::ID:
         msg.Data<FrameMsgMeasure>().size = Measure(msg.Data<FrameMsgMeasure>().limit);
         break;

@@ -127,8 +127,7 @@ void CWebLink::ShowTip() {
     if (const usize scheme = place.find("://"); scheme != place.npos) place.remove_prefix(scheme + 3);
     if (UiUrlIsWiki(url)) place = place.substr(0, place.find('/'));
     StrFromUtf8(shown, std::string(place).c_str(), ArrayLength(shown));
-    const CodedChar * tip = TextEncode(TEXT_PLAIN, {{TEXT_STR1, shown}});
-    FrameSetTip(Child(CHILD_TEXT), UI_TIP_WIDE, UiTipTextProc, tip, UiTipBytes(tip));
+    UiTipSet(Child(CHILD_TEXT), TextEncode(TEXT_PLAIN, {{TEXT_STR1, shown}}), UI_TIP_WIDE);
 }
 
 void UiCtlWebLinkProc(const FrameMsg & msg) { UiCtlInstanceProc<CWebLink>(msg); }

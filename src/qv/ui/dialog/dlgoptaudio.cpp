@@ -60,8 +60,7 @@ public:
     static void OnClassShutdown() { s_signs.Close(); }
     void OnCreate(const void *) override {
         if (!State()) return;
-        const CodedChar * text = TextEncode(STATES[State()].tip);
-        FrameSetTip(Id(), 0, UiTipTextProc, text, UiTipBytes(text));
+        UiTipSet(Id(), TextEncode(STATES[State()].tip));
     }
     void OnMeasure(FrameMsgMeasure & measure) override {
         if (State()) measure.size = {64, 64};

@@ -59,9 +59,7 @@ void Icon::OnCreate(const void * param) {
     if (!VERIFY(param)) return;
     m_item = *static_cast<const StartMenuItem *>(param);
     FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
-    const CodedChar * name = StartMenuItemGetText(m_item);
-    if (name && !FrameTestStyles(Id(), START_MENU_ICON_NO_TIP))
-        FrameSetTip(Id(), 0, UiTipTextProc, name, UiTipBytes(name));
+    if (!FrameTestStyles(Id(), START_MENU_ICON_NO_TIP)) UiTipSet(Id(), StartMenuItemGetText(m_item));
 }
 
 void Icon::Draw(const Coord2f & size) const {

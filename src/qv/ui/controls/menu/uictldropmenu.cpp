@@ -1,4 +1,5 @@
 #include "qv/ui/controls/menu/uictldropmenu.h"
+#include "engine/controls/ctlpopup.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/gr/fnt/grfont.h"
@@ -239,13 +240,8 @@ void CDropMenu::Open() {
     Notify(MenuOpened{}, {UI_DROP_MENU_NOTIFY_OPENED});
 }
 
-// Below the button; above it where the screen ends. Over it, the press that should close the list would choose.
 void CDropMenu::OnSize(const FrameMsgSize & size) {
-    if (!List()) return;
-    const Rect2f & btn = size.outer;
-    const Coord2f wanted = FrameCalcSize(List(), {0, 0}), below = {btn.x0, btn.y0 - wanted.y};
-    const bool hasRoom = FrameMapPoint(Id(), below, FRAME_ROOT).y >= 0;
-    FrameSetRect(List(), {below.x, hasRoom ? below.y : btn.y1}, wanted);
+    if (List()) CtlPopupPut(List(), {.box = size.outer});
 }
 
 void CDropMenu::OnClosed() {

@@ -50,10 +50,7 @@ protected:
         FrameIgnoreMouse(FrameCreate(Id(), styles, CHILD_IMAGE, proc, param));
     }
     void SetTip(const CodedChar * text) {
-        if (PrefGetFlag(PREF_FLAG_NO_EFFECT_TIPS))
-            FrameClearTip(Id());
-        else
-            FrameSetTip(Id(), 0, UiTipTextProc, text, UiTipBytes(text));
+        UiTipSet(Id(), PrefGetFlag(PREF_FLAG_NO_EFFECT_TIPS) ? nullptr : text);
     }
     void Pop() {
         m_popped = 0;

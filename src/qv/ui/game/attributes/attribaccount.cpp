@@ -33,7 +33,7 @@ private:
         const CodedChar * tip = TextEncode(TEXT_ABOUT_POINTS);
         UiCtlStatSetName(points, TextEncode(TEXT_POINTS));
         FrameSetMouseFlags(points, FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
-        FrameSetTip(points, UI_TIP_NARROW, UiTipTextProc, tip, UiTipBytes(tip));
+        UiTipSet(points, tip, UI_TIP_NARROW);
         Listen<AccountNameCreated>(&CAccountPage::ShowAccount);
         Listen<AccountNameChanged>(&CAccountPage::ShowAccount);
         Listen<AccountNameValues>(&CAccountPage::ShowAccount);

@@ -86,7 +86,7 @@ class CHeader final : public UiCtlInstance {
             const CodedChar * const tip = TextEncode(TextId{it.tip});
             FrameSetTextStyle(cell, CONST_STYLE_LABEL);
             FrameSetMouseFlags(cell, FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
-            FrameSetTip(cell, UI_TIP_NARROW, UiTipTextProc, tip, UiTipBytes(tip));
+            UiTipSet(cell, tip, UI_TIP_NARROW);
         }
         FrameCreate(Id(), 0, CHILD_LINE, UiCtlSeparatorProc);
     }

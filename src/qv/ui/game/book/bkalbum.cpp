@@ -81,12 +81,8 @@ void CTile::OnPage(const BkSetPage & msg) {
 void CTile::ShowTip(const BkPage & page) const {
     const CodedChar * const title = page.isFound ? BkGetTitle(page) : nullptr;
     const GmTipItem held = {page.held};
-    if (title)
-        FrameSetTip(Id(), 0, UiTipTextProc, title, UiTipBytes(title));
-    else if (page.held)
-        FrameSetTip(Id(), 0, GmTipItemProc, &held, sizeof held);
-    else
-        FrameClearTip(Id());
+    if (!title && page.held) return FrameSetTip(Id(), 0, GmTipItemProc, &held, sizeof held);
+    UiTipSet(Id(), title);
 }
 
 // --- the album

@@ -373,7 +373,7 @@ void CCompass::HoverMarker(u32 number) {
     const bool isLeft = origin.x < root.x / 2, isLow = origin.y < root.y / 2;
     const Coord2f at =
         m_view.Point(CompassPullIn(m_view.Offset({marker.point.x, marker.point.y}), COMPASS_RADIUS));
-    FrameSetTip(Id(), 0, UiTipTextProc, marker.name, UiTipBytes(marker.name));
+    UiTipSet(Id(), marker.name);
     FrameSetTipPlacement(Id(), FRAME_TIP_BOTTOM | FRAME_TIP_LEFT,
                          (isLow ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP) |
                              (isLeft ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT),

@@ -147,7 +147,7 @@ void CompassFlags::ShowTip(FrameId frame, f32 size) {
                                                : tip == TIP_PARTY  ? TEXT_PARTY
                                                                    : TEXT_PARTY_LEADER);
     const bool isRight = FrameMapPoint(frame, {0, 0}, FRAME_ROOT).x > FrameGetGeometry(FRAME_ROOT).size.x / 4;
-    FrameSetTip(frame, 0, UiTipTextProc, text, UiTipBytes(text));
+    UiTipSet(frame, text);
     FrameSetTipPlacement(frame,
                          isRight ? FRAME_TIP_BOTTOM | FRAME_TIP_LEFT : FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT,
                          isRight ? FRAME_TIP_TOP | FRAME_TIP_RIGHT : FRAME_TIP_TOP | FRAME_TIP_LEFT,

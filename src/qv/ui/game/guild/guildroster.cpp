@@ -150,7 +150,7 @@ void CMember::ShowTip(const GuildMember & member, const CodedChar * status) {
         add(GmQuote(member.note));
         add(TextEncode(TextId{TEXT_STATUS}, {{TEXT_CODED1, status}}));
     }
-    if (tip) FrameSetTip(Id(), 0, UiTipTextProc, tip, UiTipBytes(tip));
+    UiTipSet(Id(), tip);
 }
 
 // --- What the player may do about him ---------------------------------------------------------------

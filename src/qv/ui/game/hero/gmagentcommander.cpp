@@ -19,9 +19,6 @@
 #include "qv/ui/uitip.h"
 #include <algorithm>
 
-static void SetTip(FrameId frame, const CodedChar * text) {
-    text ? FrameSetTip(frame, 0, UiTipTextProc, text, UiTipBytes(text)) : FrameClearTip(frame);
-}
 static const CodedChar * NameOf(u32 agent) {
     constexpr TextId TEXT_NAMELESS{704};
     const CodedChar * const name = AvValidate(agent) ? CharCliAgentGetName(agent) : nullptr;
@@ -50,7 +47,7 @@ class CModeBtn final : public GmIconBtn<HERO_ART_MODES> {
     void OnCreate(const void * mode) override {
         if (!VERIFY(mode)) return;
         m_mode = *static_cast<const u32 *>(mode);
-        SetTip(Id(), TextEncode(TEXTS_MODE[m_mode]));
+        UiTipSet(Id(), TextEncode(TEXTS_MODE[m_mode]));
         Handle<GmSetAgent>(&CModeBtn::OnAgent);
         Listen<HeroModeChanged>(&CModeBtn::OnMode);
     }
@@ -89,7 +86,7 @@ class CFlagBtn final : public GmIconBtn<HERO_ART_FLAG> {
         const bool isOutside = MissionCliGetMap() == MISSION_MAP_GAME;
         FrameEnable(Id(), isOutside && CharCliHeroGetByAgent(m_agent) &&
                               (CharCliAgentGetModeValue(m_agent) || Locked() || IsFoe(AvSelectGetTarget())));
-        SetTip(Id(), Tip());
+        UiTipSet(Id(), Tip());
         Refresh();
     }
     const CodedChar * Tip() const {
@@ -260,7 +257,7 @@ class CPetModeBtn final : public GmIconBtn<HERO_ART_PET_MODES> {
         const PetData * const pet = CharCliPetGet(m_pet);
         const u32 locked = pet ? pet->target : 0;
         if (!m_mode) FrameEnable(Id(), pet && (locked || IsFoe(AvSelectGetTarget())));
-        SetTip(Id(), !pet ? nullptr : m_mode ? TextEncode(TEXTS[m_mode]) : TargetTip(m_pet, locked));
+        UiTipSet(Id(), !pet ? nullptr : m_mode ? TextEncode(TEXTS[m_mode]) : TargetTip(m_pet, locked));
         Refresh();
     }
     u32 Cell() override {

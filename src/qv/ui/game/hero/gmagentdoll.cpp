@@ -152,7 +152,7 @@ void CAgentDoll::Bind(u32 agent) {
     const CodedChar * const name =
         FrameTestStyles(Id(), GM_AGENT_DOLL_NAME_TIP) ? CharCliAgentGetName(agent) : nullptr;
     if (name) {
-        FrameSetTip(Child(CHILD_DOLL), 0, UiTipTextProc, name, UiTipBytes(name));
+        UiTipSet(Child(CHILD_DOLL), name);
         FrameSetTipPlacement(Child(CHILD_DOLL), FRAME_TIP_BOTTOM, FRAME_TIP_TOP);
     }
 }

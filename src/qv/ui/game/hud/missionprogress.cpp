@@ -64,10 +64,7 @@ void CProgressEntry::Refresh() {
     ProgressEntry progress;
     if (!MissionCliGetProgress(m_entry, &progress)) return;  // it fades away
     CtlTextSetCodedText(Child(CHILD_CAPTION), progress.caption);
-    if (progress.tip)
-        FrameSetTip(Id(), 0, UiTipTextProc, progress.tip, UiTipBytes(progress.tip));
-    else
-        FrameClearTip(Id());
+    UiTipSet(Id(), progress.tip);
     const FrameId bar = Child(CHILD_BAR);
     m_shown.target = progress.fraction;
     if (MissionCliGetMapId() == SMOOTH_MAP)

@@ -45,8 +45,7 @@ private:
 
     void OnCreate(const void * param) override {
         m_coin = *static_cast<const Coin *>(param);
-        const CodedChar * const tip = TextEncode(m_coin.isGold ? TEXT_GOLD : TEXT_PLATINUM);
-        FrameSetTip(Id(), UI_TIP_NARROW, UiTipTextProc, tip, UiTipBytes(tip));
+        UiTipSet(Id(), TextEncode(m_coin.isGold ? TEXT_GOLD : TEXT_PLATINUM), UI_TIP_NARROW);
         Handle<FrameMsgDragMove>(&CCoin::OnDragMove);
         Handle<FrameMsgDragEnd>(&CCoin::OnDragEnd);
     }

@@ -41,9 +41,8 @@ class CInvDisplay final : public UiCtlInstance {
         return way;
     }
     void ShowTip() {
-        const CodedChar * const tip =
-            TextEncode(TIPS[m_piece], {{TEXT_CODED1, TextEncode(TEXTS[m_piece][Way()])}});
-        FrameSetTip(UiCtlDropMenuGetBtn(Child(CHILD_MENU)), 0, UiTipTextProc, tip, UiTipBytes(tip));
+        UiTipSet(UiCtlDropMenuGetBtn(Child(CHILD_MENU)),
+                 TextEncode(TIPS[m_piece], {{TEXT_CODED1, TextEncode(TEXTS[m_piece][Way()])}}));
     }
     void Fill() {
         for (u32 way = 0; way < 4; ++way)

@@ -104,8 +104,7 @@ void CInvEquipment::OnCreate(const void *) {
     Listen<GuildStatusChanged>(&CInvEquipment::OnGuildStatus);
     constexpr TextId TEXT_EQUIPMENT{54245};
     FrameSend(Child(CHILD_TEMPLATES), TmplMenuSetType{TEMPLATE_EQUIPMENT});
-    FrameSetTip(Child(CHILD_TEMPLATES), 0, UiTipTextProc, TextEncode(TEXT_EQUIPMENT),
-                UiTipBytes(TextEncode(TEXT_EQUIPMENT)));
+    UiTipSet(Child(CHILD_TEMPLATES), TextEncode(TEXT_EQUIPMENT));
     FrameShow(Child(CHILD_TEMPLATES), CharCliPlayerIsPvp());  // others wear what they have found
     for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
         InvSlotSetEquipMask(Child(WornCode(slot)), 1u << slot);
@@ -159,7 +158,7 @@ void CInvEquipment::ShowCape() {
     const bool hasCape = guild && GuildCliGetStatus(guild) >= HAS_TABARD;
     const CodedChar * const tip = TextEncode(hasCape ? TEXT_CAPE : TEXT_NO_CAPE);
     InvSlotSetKind(Child(CHILD_CAPE), hasCape ? INV_SLOT_CAPE : INV_SLOT_NO_CAPE);
-    FrameSetTip(Child(CHILD_CAPE), 0, UiTipTextProc, tip, UiTipBytes(tip));
+    UiTipSet(Child(CHILD_CAPE), tip);
     FrameShow(Child(DisplayCode(DISPLAY_CAPE)), hasCape && !IsHero());
 }
 

@@ -73,7 +73,7 @@ private:
             const CodedChar * name = TextEncode(ConstItemColorGet(mix & COLOR_MASK).nameText);
             names = names ? TextConcat(TextAppend(names, TEXT_LIST_SEPARATOR), name) : name;
         }
-        names ? FrameSetTip(Id(), 0, UiTipTextProc, names, UiTipBytes(names)) : FrameClearTip(Id());
+        UiTipSet(Id(), names);
     }
     static bool IsDye(const FrameDrag & drag) {
         return (drag.type == GM_DRAG_ITEM || drag.type == GM_DRAG_DYE) &&

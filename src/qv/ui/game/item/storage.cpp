@@ -52,8 +52,7 @@ private:
         constexpr TextId TIP_PAGE{47760}, TIP_LOCKED{100279}, TIP_MATERIALS{18435};
         const u32 page = Page();
         const TextId tip = page == PAGES ? TIP_MATERIALS : FrameIsEnabled(Id()) ? TIP_PAGE : TIP_LOCKED;
-        const CodedChar * text = TextEncode(tip, {{TEXT_NUM1, page + 1}});
-        FrameSetTip(Id(), 0, UiTipTextProc, text, UiTipBytes(text));
+        UiTipSet(Id(), TextEncode(tip, {{TEXT_NUM1, page + 1}}));
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
         Handle<FrameMsgDragOver>(&CStorageTab::OnDragOver);
         Handle<FrameMsgDragTarget>(&CStorageTab::OnDragTarget);

@@ -85,7 +85,7 @@ void CGmMapLayer::ShowTip(const FrameMouse & mouse, const CodedChar * text) cons
     const FrameId frame = m_camera->Frame();
     const Coord2f & size = m_camera->Size();
     if (!text) return FrameClearTip(frame);
-    FrameSetTip(frame, 0, UiTipTextProc, text, UiTipBytes(text));
+    UiTipSet(frame, text);
     FrameSetTipPlacement(
         frame, FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_TOP,
         {(mouse.point.x + 1) / 2 * size.x + ASIDE, (mouse.point.y - 1) / 2 * size.y - ASIDE});

@@ -13,10 +13,7 @@
 #include "qv/ui/uievents.h"
 #include "qv/ui/uitip.h"
 
-static void SetTip(FrameId frame, TextId id) {
-    const CodedChar * const text = TextEncode(id);
-    FrameSetTip(frame, 0, UiTipTextProc, text, UiTipBytes(text));
-}
+static void SetTip(FrameId frame, TextId id) { UiTipSet(frame, TextEncode(id)); }
 
 namespace {
 

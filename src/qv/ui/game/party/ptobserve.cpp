@@ -38,8 +38,7 @@ private:
         constexpr u32 NO_TEAM = 7;
         constexpr TextId TEXT_ANOTHER{1234};
         m_party = VERIFY(param) ? *static_cast<const u32 *>(param) : 0;
-        const CodedChar * const tip = m_party ? PtGetTeamPartyName(m_party) : TextEncode(TEXT_ANOTHER);
-        if (tip) FrameSetTip(Id(), 0, UiTipTextProc, tip, UiTipBytes(tip));
+        UiTipSet(Id(), m_party ? PtGetTeamPartyName(m_party) : TextEncode(TEXT_ANOTHER));
         FrameSetTipPlacement(Id(), FRAME_TIP_TOP, FRAME_TIP_BOTTOM);
         if (!m_party) return;
         const u32 color = MissionCliGetPartyTeamColor(m_party);

@@ -308,7 +308,7 @@ class CPlayer final : public GmPlaced {
         const bool isReady = PartyCliGetPlayerFlag(0, m_player);
         const CodedChar * const tip = TextEncode(TEXTS_READY[isReady]);
         UiCtlDropMenuSetValue(Child(CHILD_READY), isReady);
-        FrameSetTip(UiCtlDropMenuGetBtn(Child(CHILD_READY)), 0, UiTipTextProc, tip, UiTipBytes(tip));
+        UiTipSet(UiCtlDropMenuGetBtn(Child(CHILD_READY)), tip);
     }
     void OnReady(const PartyPlayerReady & it) {
         if (Is(it.party, it.player->player) && Child(CHILD_READY)) ShowReady();

@@ -140,9 +140,8 @@ class CEntry final : public GmRow {
         CtlTextSetColor(Child(CHILD_TEXT), isOff ? OFF_TEXT : m_row.isPale ? PALE_TEXT : TEXT);
         FrameEnable(Id(), !isOff);
         if (!lacksChapter) return;
-        const CodedChar * tip =
-            TextEncode(TEXT_NEEDS_CHAPTER, {{TEXT_CODED1, TextEncode(ConstChapterGetName(m_row.chapter))}});
-        FrameSetTip(Id(), 0, UiTipTextProc, tip, UiTipBytes(tip));
+        UiTipSet(Id(), TextEncode(TEXT_NEEDS_CHAPTER,
+                                  {{TEXT_CODED1, TextEncode(ConstChapterGetName(m_row.chapter))}}));
     }
     void Ask(EntryAsk & ask) {
         ask.isLocked = m_row.isLocked;

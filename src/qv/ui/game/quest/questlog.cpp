@@ -300,8 +300,7 @@ void CQuestLog::ShowAbandon() {
     FrameShow(button, isQuest && !(flags & QUEST_IS_OF_MAP));
     FrameEnable(button, !(flags & QUEST_STAYS) && isInTown);
     if (!(flags & QUEST_STAYS) && isInTown) return FrameClearTip(button);
-    const CodedChar * why = TextEncode(flags & QUEST_STAYS ? TEXT_NEVER : TEXT_IN_TOWNS);
-    FrameSetTip(button, 0, UiTipTextProc, why, UiTipBytes(why));
+    UiTipSet(button, TextEncode(flags & QUEST_STAYS ? TEXT_NEVER : TEXT_IN_TOWNS));
     FrameSetTipPlacement(button, FRAME_TIP_RIGHT, FRAME_TIP_LEFT);
 }
 

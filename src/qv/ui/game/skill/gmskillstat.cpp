@@ -77,8 +77,7 @@ private:
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ICON, CtlImageListProc, &icon);
         const FrameId text = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_VALUE, CtlTextProc, value);
         for (const FrameId child : {UiCtlInstance::Child(CHILD_ICON), text}) FrameIgnoreMouse(child);
-        const CodedChar * tip = TextEncode(STATS[stat.type].tipText, {{TEXT_CODED1, value}});
-        FrameSetTip(Id(), 0, UiTipTextProc, tip, UiTipBytes(tip));
+        UiTipSet(Id(), TextEncode(STATS[stat.type].tipText, {{TEXT_CODED1, value}}));
     }
     void Place(GmPlace & place) override {
         constexpr f32 GAP = 4;

@@ -100,9 +100,8 @@ class CMenuIcon final : public GmMenuIcon<SKILL_ART_MENU> {
 void ShowChoice(FrameId menu, std::span<const Choice> choices, u32 value) {
     for (const Choice & choice : choices) {
         if (choice.value != value) continue;
-        const CodedChar * tip = TextEncode(choice.tip);
         UiCtlDropMenuSetValue(menu, choice.icon);
-        FrameSetTip(UiCtlDropMenuGetBtn(menu), 0, UiTipTextProc, tip, UiTipBytes(tip));
+        UiTipSet(UiCtlDropMenuGetBtn(menu), TextEncode(choice.tip));
     }
 }
 void OpenChoices(FrameId menu, std::span<const Choice> choices) {

@@ -120,10 +120,9 @@ void CCapture::ShowButton() {
     const FrameId button = Child(CHILD_CAPTURE);
     FrameEnable(button, isNew && isOpen);
     if (!isNew || isOpen) return FrameClearTip(button);
-    const CodedChar * tip =
-        TextEncode(TEXT_NEEDS_CHAPTER, {{TEXT_CODED1, TextEncode(ConstSkillGet(chosen.skill).nameText)},
-                                        {TEXT_CODED2, TextEncode(ConstChapterGetName(chapter))}});
-    FrameSetTip(button, 0, UiTipTextProc, tip, UiTipBytes(tip));
+    UiTipSet(button,
+             TextEncode(TEXT_NEEDS_CHAPTER, {{TEXT_CODED1, TextEncode(ConstSkillGet(chosen.skill).nameText)},
+                                             {TEXT_CODED2, TextEncode(ConstChapterGetName(chapter))}}));
 }
 
 void CCapture::OnSize(const FrameMsgSize & msg) {

@@ -100,7 +100,7 @@ void CVote::OnCreate(const void * param) {
         constexpr u32 LEECH = CHAR_VOTES - 1;
         const CodedChar * why = TextEncode(TEXT_MAY_NOT);
         FrameEnable(Child(LEECH), false);
-        FrameSetTip(Child(LEECH), 0, UiTipTextProc, why, UiTipBytes(why));
+        UiTipSet(Child(LEECH), why);
         if (chosen == LEECH) chosen = 0;
     }
     if (chosen == CHAR_VOTES) chosen = 0;

@@ -64,8 +64,7 @@ bool CLoad::CanAct() {
         AcctCliTemplateGet(what.id, &build) != TEMPLATE_DONE)
         return false;
     const TmplFit fit = TmplCheck(m_agent, build);
-    if (const CodedChar * why = TmplGetFaultText(m_agent, fit))
-        FrameSetTip(button, 0, UiTipTextProc, why, UiTipBytes(why));
+    UiTipSet(button, TmplGetFaultText(m_agent, fit));
     return !fit.faults && !(m_type == TEMPLATE_SKILLS && PartyCliIsMembershipLocked());
 }
 

@@ -61,7 +61,7 @@ class CBagSelect final : public UiCtlInstance {
     }
     void SetTip(u32 bag, const CodedChar * text) {
         if (!text) return FrameClearTip(Child(bag));
-        FrameSetTip(Child(bag), 0, UiTipTextProc, text, UiTipBytes(text));
+        UiTipSet(Child(bag), text);
         FrameSetTipPlacement(Child(bag), FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM);
     }
     void OnPlaced(const BagPlaced & placed) {  // a new bag is shown at once

@@ -66,7 +66,7 @@ private:
         text = isEnough
                    ? TextEncode(TEXT_ENOUGH, {{TEXT_CODED1, text}})
                    : TextEncode(TEXT_MISSING, {{TEXT_CODED1, text}, {TEXT_NUM1, cost.needed - cost.has}});
-        FrameSetTip(Id(), UI_TIP_NARROW, UiTipTextProc, text, UiTipBytes(text));
+        UiTipSet(Id(), text, UI_TIP_NARROW);
         FrameSetTipPlacement(Id(), FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {

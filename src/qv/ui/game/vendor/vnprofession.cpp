@@ -82,7 +82,7 @@ void BtnProc(const FrameMsg & msg) {  // createParam: an Emblem, which stays
         const CodedChar * tip = shown.art == &s_upgrades ? UpgradeTip(shown.kind)
                                 : shown.kind             ? TextEncode(ConstCharGetProfessionName(shown.kind))
                                                          : TextEncode(TEXT_FOR_ALL);
-        if (tip) FrameSetTip(msg.frame, 0, UiTipTextProc, tip, UiTipBytes(tip));
+        UiTipSet(msg.frame, tip);
         FrameSetTipPlacement(msg.frame, FRAME_TIP_TOP, FRAME_TIP_BOTTOM);
         return;
     }

@@ -278,8 +278,7 @@ void CLocationTag::MakeSigns() {
     if (!isWanted) return FrameDestroy(signs);
     const FrameId made = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_SIGNS, UiCtlInstanceProc<CSigns>, &m_map);
     if ((flags & GM_MAP_TRAVEL_FLAG_NAME) || !(flags & GM_MAP_TRAVEL_FLAG_IMAGE)) return;
-    const CodedChar * name = TextEncode(row.nameText);
-    FrameSetTip(made, 0, UiTipTextProc, name, UiTipBytes(name));
+    UiTipSet(made, TextEncode(row.nameText));
 }
 
 void CLocationTag::ColorName() {

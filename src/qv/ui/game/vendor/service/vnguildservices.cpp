@@ -222,7 +222,7 @@ void CGuildServices::ShowButton(u32 service) {
     }
     FrameEnable(button, isFree && !why);
     if (!why) return FrameClearTip(button);
-    FrameSetTip(button, 0, UiTipTextProc, why, UiTipBytes(why));
+    UiTipSet(button, why);
     FrameSetTipPlacement(button, FRAME_TIP_TOP, FRAME_TIP_BOTTOM);
 }
 

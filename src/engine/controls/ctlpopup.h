@@ -1,0 +1,16 @@
+// ctlpopup.h - where the list or menu lies that a control opens: below it, or above it where the screen ends.
+//
+// A long one is cut to the larger side, and scrolls if it can: over the control it would lie under the pointer, and the
+// click that opens it would choose.
+#pragma once
+#include "engine/frame/frame.h"
+
+struct CtlPopupPlace {
+    Rect2f box;      // of the control, in itself
+    f32 left = 0;    // from the box's edges: the popup's left one,
+    f32 below = 0;   // its upper one when it opens downwards,
+    f32 above = 0;   // the lower one when it opens upwards
+    f32 width = 0;   // 0: its own
+    f32 height = 0;  // at most; 0: as there is room
+};
+void CtlPopupPut(FrameId popup, const CtlPopupPlace & place);  // a child of the control
