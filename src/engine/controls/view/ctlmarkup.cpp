@@ -4,6 +4,7 @@
 #include "base/archive/file.h"
 #include "base/rtl/log.h"
 #include "base/rtl/str.h"
+#include "engine/controls/view/ctlmarkupfault.h"
 #include "engine/frame/draw/frmodel.h"
 #include "engine/gr/mat/grmat.h"
 #include "engine/gr/tex/grtex2d.h"
@@ -151,6 +152,13 @@ private:
     bool FindPicture(const Params & params, HGrMaterial * material);
 
     CtlMarkup::Node & Add(CtlMarkup::Node::Type type);
+    template <MarkupFault FAULT, class... Args>
+    void Complain(Args... args) {
+        constexpr u32 MOST_CHARS = 300;
+        char16_t what[MOST_CHARS];
+        StrPrintf(what, MOST_CHARS, MARKUP_FAULT_TEXTS[FAULT], args...);
+        Complain(what);
+    }
     void Complain(const char16_t * what);
 
     CtlMarkup & m_markup;
@@ -214,10 +222,7 @@ bool CtlMarkupReader::ReadNumber(u32 * number) {
     constexpr u32 OPAQUE = 0xFF000000;
     if (Take(u"#")) {
         if (!ReadHex(6, number)) {
-            Complain(
-                u"CtlTextMl::ConvertParamUnsigned() ERROR: A non-hex character was found in some text that "
-                u"should be a set of six hex digits. Both upper and lower case letters are accepted. Example "
-                u"of a correct number: \"#32F00d\".");
+            Complain<MARKUP_HEX_DIGITS>();
             return false;
         }
         *number |= OPAQUE;
@@ -238,32 +243,25 @@ bool CtlMarkupReader::ReadNumber(u32 * number) {
 
 bool CtlMarkupReader::ReadPair(Coord2f * pair) {
     if (!Take(u"(")) {
-        Complain(u"CtlTextMl::ConvertParamCoordinateFloat() ERROR: Coordinates must begin with a left "
-                 u"parenthesis. "
-                 u"Example: \"(200, 100)\"");
+        Complain<MARKUP_PAIR_BEGIN>();
         return false;
     }
     for (f32 * value : {&pair->x, &pair->y}) {
         u32 number = 0;
         SkipBlanks();
         if (!ReadNumber(&number)) {
-            Complain(u"CtlTextMl::ConvertParamCoordinateFloat() ERROR: 2 dimensions were expected, but fewer "
-                     u"could be parsed out.");
+            Complain<MARKUP_PAIR_SHORT>();
             return false;
         }
         *value = static_cast<f32>(number);
         SkipBlanks();
         if (value == &pair->x && !Take(u",")) {
-            Complain(
-                u"CtlTextMl::ConvertParamCoordinateFloat() ERROR: A dimension delimeter was expected, but "
-                u"could not be found.");
+            Complain<MARKUP_PAIR_COMMA>();
             return false;
         }
     }
     if (Take(u")")) return true;
-    Complain(u"CtlTextMl::ConvertParamCoordinateFloat() ERROR: 2 dimensions were expected, but the "
-             u"coordinate's end "
-             u"was not found after 2 dimensions were parsed out.");
+    Complain<MARKUP_PAIR_END>();
     return false;
 }
 
@@ -287,11 +285,11 @@ bool CtlMarkupReader::ReadValue(Param param, Params * params) {
             *number = static_cast<u32>(&name - SIDE_NAMES) + CtlMarkup::Node::CENTRE;
             return true;
         }
-        Complain(u"CtlTextMl::ConvertParamSeries() ERROR: Unknown alignment name detected.");
+        Complain<MARKUP_SIDE_NAME>();
         return false;
     case KIND_PAIR:
         if (ReadPair(&params->pair[param])) return true;
-        Complain(u"CtlTextMl::ConvertParamSeries() ERROR: Invalid coordinate format detected.");
+        Complain<MARKUP_PAIR_VALUE>();
         return false;
     case KIND_TEXT: ReadText(&params->text); return true;
     case KIND_NUMBER:
@@ -299,22 +297,16 @@ bool CtlMarkupReader::ReadValue(Param param, Params * params) {
     }
     const bool isColor = PARAM_ROWS[param].kind == KIND_COLOR || Now() == '@' || Now() == '#';
     if (!ReadNumber(number)) {
-        Complain(isColor ? u"CtlTextMl::ConvertParamSeries() ERROR: Invalid color detected."
-                         : u"CtlTextMl::ConvertParamSeries() ERROR: Invalid unsigned integer detected.");
+        isColor ? Complain<MARKUP_COLOR_VALUE>() : Complain<MARKUP_NUMBER_VALUE>();
         return false;
     }
-    if (Now() == ',' || Now() == '.')
-        Complain(
-            u"CtlTextMl::ConvertParamUnsigned() WARNING: An unexpected digit separator was found inside of "
-            u"text "
-            u"for an unsigned integer. If this is because of a numerical substitution being made during text "
-            u"decoding, please use \"[nosep]\" to remove these digit serperators.");
+    if (Now() == ',' || Now() == '.') Complain<MARKUP_NUMBER_SEPARATOR>();
     return true;
 }
 
 bool CtlMarkupReader::ReadParam(Param param, Params * params) {
     if (params->Has(param)) {
-        Complain(u"CtlTextMl::ConvertParamSeries() WARNING: Redundant tag parameter found and ignored. Full");
+        Complain<MARKUP_PARAM_TWICE>();
         return false;
     }
     if (!ReadValue(param, params)) return false;
@@ -328,8 +320,7 @@ Params CtlMarkupReader::ReadParams() {
     for (SkipBlanks(); !IsOver() && !Take(u">"); SkipBlanks()) {
         u32 param = 0;
         while (param < PARAMS && !Take(PARAM_ROWS[param].name)) ++param;
-        if (param == PARAMS)
-            Complain(u"CtlTextMl::ConvertParamSeries() ERROR: Invalid parameter name detected.");
+        if (param == PARAMS) Complain<MARKUP_PARAM_NAME>();
         if (param == PARAMS || !ReadParam(static_cast<Param>(param), &params))
             TakeUntil([](char16_t c) { return c == '>' || IsBlank(c); });
     }
@@ -419,43 +410,24 @@ HGrMaterial CtlMarkupOpenPicture(const char16_t * filename) {
 }
 
 bool CtlMarkupReader::FindPicture(const Params & params, HGrMaterial * material) {
-    if (params.Has(PARAM_MAIN) && params.Has(PARAM_FILE))
-        Complain(u"CtlTextMl::MarkupTagImage() WARNING: It does not make sense to specify both an image "
-                 u"index and a "
-                 u"file ID. Only one will be used.");
+    if (params.Has(PARAM_MAIN) && params.Has(PARAM_FILE)) Complain<MARKUP_PICTURE_TWICE>();
     if (params.Has(PARAM_MAIN)) {
         const u32 index = params.number[PARAM_MAIN];
         if (index < m_pictures.size()) {
             *material = m_pictures[index];
             return true;
         }
-        constexpr u32 MOST_CHARS = 200;
         const u32 count = static_cast<u32>(m_pictures.size());
-        char16_t text[MOST_CHARS];
-        StrPrintf(
-            text, MOST_CHARS,
-            u"CtlTextMl::MarkupTagImage() ERROR: The image index of an image tag is %u, but only %u image "
-            u"filenames have been specified (max image index = %u).",
-            index, count, count ? count - 1 : 0);
-        Complain(text);
+        Complain<MARKUP_PICTURE_INDEX>(index, count, count ? count - 1 : 0);
         return false;
     }
     if (!params.Has(PARAM_FILE)) {
-        Complain(
-            u"CtlTextMl::MarkupTagImage() ERROR: Either the image index or file ID of an image tag must be "
-            u"specified. Examples: \"img=3\" or \"img fileId=1337\".");
+        Complain<MARKUP_PICTURE_NONE>();
         return false;
     }
     const u32 file = params.number[PARAM_FILE];
     if (!file || file > FILE_ID_MAX || !FileExists(nullptr, file)) {
-        constexpr u32 MOST_CHARS = 160;
-        char16_t text[MOST_CHARS];
-        StrPrintf(
-            text, MOST_CHARS,
-            u"CtlTextMl::MarkupTagImage() ERROR: The image file specified using file ID %u does not exist in "
-            u"this client's archive.",
-            file);
-        Complain(text);
+        Complain<MARKUP_PICTURE_FILE>(file);
         return false;
     }
     char16_t path[FILE_ID_MAX_PATH];
@@ -470,23 +442,15 @@ static bool IsSize(const Coord2f & size) {
 }
 
 void CtlMarkupReader::AddPicture(const Params & params) {
-    if (params.Has(PARAM_VIEW_SIZE) && !params.Has(PARAM_ART_SIZE))
-        Complain(u"CtlTextMl::MarkupTagImage() WARNING: It does not make sense to specify a view size "
-                 u"without also "
-                 u"specifying the artwork size.");
+    if (params.Has(PARAM_VIEW_SIZE) && !params.Has(PARAM_ART_SIZE)) Complain<MARKUP_PICTURE_VIEW>();
     HGrMaterial material = nullptr;
     if (++m_pictureCount > MOST_PICTURES || !FindPicture(params, &material)) return;
-    if (!params.Has(PARAM_SIZE))
-        return Complain(
-            u"CtlTextMl::MarkupTagImage() ERROR: The placement size of an image tag must be specified. "
-            u"Example: \"size=(32,32)\"");
+    if (!params.Has(PARAM_SIZE)) return Complain<MARKUP_PICTURE_SIZE>();
     const Coord2f size = params.pair[PARAM_SIZE];
     const Coord2f art = params.Pair(PARAM_ART_SIZE, size), view = params.Pair(PARAM_VIEW_SIZE, size);
     const Coord2f position = params.pair[PARAM_VIEW_POSITION];
     if (!IsSize(size) || !(art.x > 0 && art.y > 0 && view.x > 0 && view.y > 0))
-        return Complain(
-            u"CtlTextMl::MarkupTagImage() ERROR: All size parameters must have dimensions greater than "
-            u"zero.");
+        return Complain<MARKUP_PICTURE_EMPTY>();
     CtlMarkup::Node & node = Add(CtlMarkup::Node::PICTURE);
     node.side = static_cast<CtlMarkup::Node::Side>(params.Number(PARAM_SIDE, CtlMarkup::Node::LEFT));
     node.isAlone = params.Number(PARAM_ALONE, 0) != 0;
@@ -503,7 +467,7 @@ void CtlMarkupReader::ReadTag() {
     u32 tag = isClosing ? TAG_LINK : 0;
     while (tag < TAGS && !Take(TAG_NAMES[tag])) ++tag;
     if (tag == TAGS) {
-        Complain(u"CtlTextMl::Markup() ERROR: Invalid tag name detected.");
+        Complain<MARKUP_TAG_NAME>();
         TakeUntil([](char16_t c) { return c == '>'; });
         Take(u">");
         return;

@@ -1,0 +1,177 @@
+#include "engine/controls/ctlscroll.h"
+#include "engine/controls/list/ctllistint.h"
+
+CtlListMsgMetrics CtlList::AskMetrics() const { return FrameAsk<CtlListMsgMetrics>(Id()); }
+
+// Its height, and in `width` how wide it is.
+f32 CtlList::MeasureCell(u32 row, u32 column, f32 limit, f32 * width) {
+    constexpr f32 LINE_ROOM = 3;  // for a line across
+    constexpr f32 ENDLESS = 1e5f;
+    if (Has(CTLLIST_STYLE_OWNER_CELLS)) {
+        CtlListOwnerMeasure own = {row, column, {limit, ENDLESS}, {0, 0}};
+        Notify(own);
+        *width = own.size.x;
+        return own.size.y;
+    }
+    const Cell & cell = m_rows[row].cells[column];
+    const f32 fontHeight = FrameGetFontHeight(Id());
+    *width = 0;
+    if (!cell.caption.Coded()) return LINE_ROOM;
+    const FrameText text = cell.Text(fontHeight, {0, 0, limit, ENDLESS});
+    const Coord2f size = FrameMeasureText(Id(), text);
+    *width = text.rect.x0 + size.x;
+    return std::max(size.y, fontHeight);
+}
+
+Coord2f CtlList::MeasureRow(u32 row, f32 width) {
+    Coord2f size = {0, 0};
+    for (u32 column = 0; column < m_widths.size() && !IsGone() && row < RowCount(); ++column) {
+        f32 cellWidth = 0;
+        size.y = std::max(size.y, MeasureCell(row, column, m_widths[column] * width, &cellWidth));
+        if (m_widths[column] > 0) size.x = std::max(size.x, cellWidth / m_widths[column]);
+    }
+    return size;
+}
+
+f32 CtlList::RowHeight(u32 index) {
+    const f32 width = m_area.x1 - m_area.x0;
+    if (m_rows[index].forWidth == width && width > 0) return m_rows[index].height;
+    const f32 height = MeasureRow(index, width).y;
+    if (index >= RowCount()) return height;  // the parent measures, and may do more
+    m_rows[index].forWidth = width;
+    return m_rows[index].height = height;
+}
+
+// As many as have room at the end of the list.
+u32 CtlList::CountPageRows() {
+    f32 room = m_area.y1 - m_area.y0 + ROUNDING;
+    if (HeaderRows() && RowCount()) room -= RowHeight(0) + m_metrics.rowSpacing;
+    u32 count = 0;
+    for (u32 row = RowCount(); row-- > HeaderRows() && row < RowCount(); ++count) {
+        room -= RowHeight(row);
+        if (room < 0) break;
+        room -= m_metrics.rowSpacing;
+    }
+    return std::max(1u, count);
+}
+
+void CtlList::Lay(const Coord2f & size) {
+    constexpr f32 SCROLL_GAP = 0.25f;  // of the font's height
+    const FrameId scroll = Scroll();
+    m_metrics = AskMetrics();
+    const FrameInsets & borders = m_metrics.borders;
+    const f32 spacing = m_metrics.columnSpacing * static_cast<f32>(m_widths.size() - 1);
+    m_area = {borders.left, borders.bottom, size.x - borders.right - spacing, size.y - borders.top};
+    m_pageRows = CountPageRows();
+    if (IsGone()) return;
+    const bool isScrolled = Has(CTLLIST_STYLE_SCROLLBAR_ALWAYS) || m_pageRows < DataRows();
+    FrameShow(scroll, isScrolled);
+    if (isScrolled) {
+        const bool isLeft = Has(CTLLIST_STYLE_SCROLL_LEFT);
+        const f32 width = FrameCalcSize(scroll, {0, size.y}).x;
+        const f32 reserve = width + SCROLL_GAP * FrameGetFontHeight(Id());
+        FrameSetRect(scroll, {isLeft ? 0 : size.x - width, 0}, {width, size.y});
+        (isLeft ? m_area.x0 : m_area.x1) += isLeft ? reserve : -reserve;
+        m_pageRows = CountPageRows();
+        if (IsGone()) return;
+    }
+    CtlScrollSetPage(scroll, m_pageRows);
+    CtlScrollSetRange(scroll, {0, static_cast<i32>(std::max(1u, DataRows())) - 1});
+    SetTopRow(m_topRow);
+    m_isPlaced = true;
+    if (std::exchange(m_isShowDue, false) && m_selection != CTLLIST_NONE) ShowRow(m_selection);
+    Repaint();
+}
+
+Coord2f CtlList::Measure(const Coord2f & limit) {
+    const CtlListMsgMetrics metrics = AskMetrics();
+    const FrameInsets & borders = metrics.borders;
+    const Coord2f rim = {borders.left + borders.right +
+                             metrics.columnSpacing * static_cast<f32>(m_widths.size() - 1),
+                         borders.bottom + borders.top};
+    Coord2f size = {0, 0};
+    for (u32 row = 0; row < RowCount(); ++row) {
+        const Coord2f own = MeasureRow(row, std::max(1.0f, limit.x - rim.x));
+        const f32 height = size.y + own.y + (row ? metrics.rowSpacing : 0);
+        if (IsGone() || height > limit.y - rim.y + ROUNDING) break;
+        size = {std::max(size.x, own.x), height};
+    }
+    return {size.x + rim.x, size.y + rim.y};
+}
+
+// From the top, or from the bottom: the header, then the rows from m_topRow on.
+std::vector<CtlList::ShownRow> CtlList::ShownRows() {
+    const bool isUpward = Has(CTLLIST_STYLE_ORIGIN_BOTTOM);
+    std::vector<ShownRow> shown;
+    f32 at = 0;
+    for (u32 row = HeaderRows() ? 0 : m_topRow; row < RowCount();
+         row = row < HeaderRows() ? HeaderRows() + m_topRow : row + 1) {
+        const f32 height = RowHeight(row);
+        if (IsGone() || at + height > m_area.y1 - m_area.y0 + ROUNDING) break;
+        const f32 bottom = isUpward ? m_area.y0 + at : m_area.y1 - at - height;
+        shown.push_back({row, {m_area.x0, bottom, m_area.x1, bottom + height}});
+        at += height + m_metrics.rowSpacing;
+    }
+    return shown;
+}
+
+u32 CtlList::CountShownRows() {  // without the header
+    const u32 all = static_cast<u32>(ShownRows().size());
+    return all - std::min(all, HeaderRows());
+}
+
+Rect2f CtlList::CellRect(const Rect2f & row, u32 column) const {
+    const f32 width = row.x1 - row.x0;
+    f32 left = row.x0 + m_metrics.columnSpacing * static_cast<f32>(column);
+    for (u32 i = 0; i < column; ++i) left += m_widths[i] * width;
+    return {left, row.y0, left + m_widths[column] * width, row.y1};
+}
+
+CtlListPlace CtlList::PlaceAt(const Coord2f & point) {
+    CtlListPlace place;
+    place.point = FrameMapPoint(Id(), point, FrameGetParent(Id()));
+    for (const auto & [row, rect] : ShownRows()) {
+        if (point.y < rect.y0 || point.y >= rect.y1 + m_metrics.rowSpacing) continue;
+        for (u32 column = 0; column < m_widths.size(); ++column) {
+            const Rect2f cell = CellRect(rect, column);
+            if (point.x < cell.x0 || point.x >= cell.x1) continue;
+            place.column = column;
+            place.row = row;
+            place.value = m_rows[row].cells[column].value;
+            place.cellPoint = {point.x - cell.x0, point.y - cell.y0};
+            place.cellSize = {cell.x1 - cell.x0, cell.y1 - cell.y0};
+        }
+        break;
+    }
+    return place;
+}
+
+// --- scrolling ----------------------------------------------------------------------------------------
+
+bool CtlList::SetTopRow(i64 row) {  // false: it is that one already
+    const u32 last = DataRows() - std::min(DataRows(), m_pageRows);
+    const u32 top = static_cast<u32>(std::clamp<i64>(row, 0, last));
+    CtlScrollSetPos(Scroll(), static_cast<i32>(Has(CTLLIST_STYLE_ORIGIN_BOTTOM) ? last - top : top));
+    if (!CtlChange(&m_topRow, top)) return false;
+    m_hover = {};
+    Repaint();
+    return true;
+}
+
+void CtlList::ShowRow(u32 row) {
+    const u32 index = row - std::min(row, HeaderRows());
+    if (index < m_topRow) SetTopRow(index);
+    if (index >= m_topRow + m_pageRows) SetTopRow(i64{index} - m_pageRows + 1);
+    while (index > m_topRow && index >= m_topRow + CountShownRows() && ScrollBy(1)) {
+    }  // rows may be higher here
+}
+
+void CtlList::OnScrollNotify(const FrameNotifyMsg & notify) {
+    const bool isUpward = Has(CTLLIST_STYLE_ORIGIN_BOTTOM);
+    if (const auto * step = notify.As<ScrollStepped>()) {
+        const i64 page = std::max(2u, CountShownRows()) - 1, rows = step->lines + step->pages * page;
+        ScrollBy(isUpward ? -rows : rows);
+    }
+    if (const auto * moved = notify.As<ScrollMoved>())
+        SetTopRow(isUpward ? i64{DataRows()} - m_pageRows - moved->pos : moved->pos);
+}

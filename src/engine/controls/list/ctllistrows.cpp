@@ -1,0 +1,184 @@
+#include "engine/controls/ctlscroll.h"
+#include "engine/controls/list/ctllistint.h"
+
+// --- cells --------------------------------------------------------------------------------------------
+
+static u32 s_lastSlot = 0;  // tells the texts of all cells apart
+
+CtlList::Cell::Cell(const CtlListCell & given)
+    : caption(++s_lastSlot), state(given.state), value(given.value),
+      images(given.images, given.images + given.imageCount),
+      data(static_cast<const u8 *>(given.data), static_cast<const u8 *>(given.data) + given.dataBytes),
+      color(given.color), fontFlags(given.fontFlags) {}
+
+void CtlList::Cell::Set(FrameId list, CtlListFields fields, const CtlListCell & given) {
+    if (fields & CTLLIST_STATE) state = given.state;
+    if (fields & CTLLIST_VALUE) value = given.value;
+    if (fields & CTLLIST_IMAGES) std::copy_n(given.images, given.imageCount, images.begin());
+    if (fields & CTLLIST_DATA)
+        std::copy_n(static_cast<const u8 *>(given.data), given.dataBytes, data.begin());
+    if (fields & CTLLIST_TEXT_FORMAT) {
+        color = given.color;
+        fontFlags = given.fontFlags;
+    }
+    if (fields & CTLLIST_TEXT) caption.SetCoded(list, given.text);
+}
+
+bool CtlList::Cell::Matches(CtlListFields fields, const CtlListCell & other) const {
+    const auto begins = [](const auto & own, const auto * wanted, u32 count) {
+        return count <= own.size() && std::equal(wanted, wanted + count, own.begin());
+    };
+    return !((fields & CTLLIST_STATE && state != other.state) ||
+             (fields & CTLLIST_VALUE && value != other.value) ||
+             (fields & CTLLIST_IMAGES && !begins(images, other.images, other.imageCount)) ||
+             (fields & CTLLIST_DATA && !begins(data, static_cast<const u8 *>(other.data), other.dataBytes)) ||
+             (fields & CTLLIST_TEXT_FORMAT && (color != other.color || fontFlags != other.fontFlags)) ||
+             (fields & CTLLIST_TEXT && !(caption.IsShown() && TextIsSame(caption.Coded(), other.text))));
+}
+
+CtlListCell CtlList::Cell::Describe() const {
+    return {.text = caption.Coded(),
+            .state = state,
+            .value = value,
+            .imageCount = static_cast<u32>(images.size()),
+            .images = images.data(),
+            .dataBytes = static_cast<u32>(data.size()),
+            .data = data.data(),
+            .color = color,
+            .fontFlags = fontFlags,
+            .shownText = caption.Text()};
+}
+
+FrameText CtlList::Cell::Text(f32 fontHeight, const Rect2f & rect) const {
+    const f32 indent = fontHeight * static_cast<f32>(images.size());
+    return {.text = caption.Text(),
+            .rect = {rect.x0 + indent, rect.y0, std::max(rect.x0 + indent, rect.x1), rect.y1},
+            .layout = state & CTLLIST_STATE_SINGLE_LINE ? FRAME_TEXT_SINGLE_LINE : FRAME_TEXT_PLAIN};
+}
+
+CtlList::Cell * CtlList::CellAt(u32 row, u32 column) {  // null: there is none
+    if (row == CTLLIST_NONE) row = m_selection;
+    if (m_widths.size() == 1) column = 0;
+    return row < RowCount() && column < m_widths.size() ? &m_rows[row].cells[column] : nullptr;
+}
+
+// --- rows ---------------------------------------------------------------------------------------------
+
+void CtlList::Refresh() {
+    m_hover = {};
+    m_isPlaced = false;
+    Repaint();
+    FrameRelayout(Id());
+}
+
+void CtlList::OnCreate(const CtlListCreate * create) {
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_RIGHT | FRAME_MOUSE_WHEEL, FRAME_MOUSE_NONE);
+    FrameSubscribe<FrameMsgLanguage>(Id());
+    FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_SCROLL, CtlScrollProc);
+    f32 left = 1;
+    for (u32 i = 0; create && i + 1 < create->columns; ++i) {
+        m_widths.push_back(VERIFY(create->widths[i] >= 0 && create->widths[i] <= left) ? create->widths[i]
+                                                                                       : 0);
+        left -= m_widths.back();
+    }
+    m_widths.push_back(left);
+    if (!Has(CTLLIST_STYLE_HEADER) || !VERIFY(create && create->header) ||
+        !VERIFY(!Has(CTLLIST_STYLE_ORIGIN_BOTTOM)))
+        return;
+    Insert({create->header, 0});
+    for (Cell & cell : m_rows[0].cells) cell.state |= CTLLIST_STATE_DISABLED;
+}
+
+void CtlList::Insert(const NewRow & given) {
+    if (!VERIFY(given.cells) || !VERIFY(given.row >= HeaderRows() || m_rows.empty())) return;
+    const u32 index = std::min(given.row, RowCount());
+    Row row;
+    for (usize column = 0; column < m_widths.size(); ++column) row.cells.emplace_back(given.cells[column]);
+    m_rows.insert(m_rows.begin() + index, std::move(row));
+    if (m_selection != CTLLIST_NONE && m_selection >= index) ++m_selection;
+    for (usize column = 0; column < m_widths.size() && !IsGone() && index < RowCount(); ++column) {
+        if (given.cells[column].text)
+            m_rows[index].cells[column].caption.SetCoded(Id(), given.cells[column].text);
+    }
+    if (!IsGone()) Refresh();
+}
+
+void CtlList::Delete(u32 row) {
+    if (row == CTLLIST_NONE) row = m_selection;
+    if (row >= RowCount() || !VERIFY(row >= HeaderRows())) return;
+    if (!Notify(ListRowGoes{row}) || row >= RowCount()) return;
+    m_rows.erase(m_rows.begin() + row);
+    const bool wasSelected = m_selection == row;
+    if (m_selection != CTLLIST_NONE && m_selection > row) --m_selection;
+    Refresh();
+    if (!wasSelected || IsGone()) return;
+    m_selection = CTLLIST_NONE;
+    u32 heir = row < RowCount() && IsSelectable(row) ? row : NextSelectable(row, false);
+    if (heir == CTLLIST_NONE) heir = NextSelectable(row, true);
+    Select(heir, true);
+}
+
+void CtlList::Move(const RowMove & move) {
+    if (!VERIFY(std::max(move.from, move.to) < RowCount() && std::min(move.from, move.to) >= HeaderRows()))
+        return;
+    const auto from = m_rows.begin() + move.from, to = m_rows.begin() + move.to;
+    if (move.from < move.to)
+        std::rotate(from, from + 1, to + 1);
+    else
+        std::rotate(to, from, from + 1);
+    if (m_selection == move.from)
+        m_selection = move.to;
+    else if (m_selection != CTLLIST_NONE && m_selection > move.from && m_selection <= move.to)
+        --m_selection;
+    else if (m_selection != CTLLIST_NONE && m_selection < move.from && m_selection >= move.to)
+        ++m_selection;
+    Refresh();
+}
+
+void CtlList::ClearRows() {
+    m_selection = CTLLIST_NONE;
+    while (RowCount() > HeaderRows()) {
+        if (!Notify(ListRowGoes{RowCount() - 1})) return;
+        if (RowCount() > HeaderRows()) m_rows.pop_back();
+    }
+    m_topRow = 0;
+    Refresh();
+}
+
+void CtlList::Change(const CellRef & given) {
+    Cell * cell = CellAt(given.row, given.column);
+    if (!given.fields || !VERIFY(cell)) return;
+    if (given.fields & CTLLIST_IMAGES &&
+        !VERIFY(given.cell.images && given.cell.imageCount <= cell->images.size()))
+        return;
+    if (given.fields & CTLLIST_DATA && !VERIFY(given.cell.data && given.cell.dataBytes <= cell->data.size()))
+        return;
+    m_rows[given.row == CTLLIST_NONE ? m_selection : given.row].forWidth = 0;
+    cell->Set(Id(), given.fields, given.cell);
+    if (!IsGone()) Refresh();
+}
+
+void CtlList::InvalidateCells(u32 row, u32 column) {
+    if (!VERIFY(column == CTLLIST_NONE || column < m_widths.size())) return;
+    for (u32 i = 0; i < RowCount(); ++i)
+        if (row == CTLLIST_NONE || row == i) m_rows[i].forWidth = 0;
+    Refresh();
+}
+
+u32 CtlList::Find(const CellRef & wanted) const {
+    const u32 column = m_widths.size() == 1 ? 0 : wanted.column;
+    if (!VERIFY(column < m_widths.size())) return CTLLIST_NONE;
+    for (u32 row = HeaderRows(); row < RowCount(); ++row)
+        if (m_rows[row].cells[column].Matches(wanted.fields, wanted.cell)) return row;
+    return CTLLIST_NONE;
+}
+
+void CtlList::OnText(const FrameMsgText & msg) {
+    for (Row & row : m_rows) {
+        for (Cell & cell : row.cells) {
+            if (!cell.caption.OnText(msg)) continue;
+            row.forWidth = 0;
+            return Refresh();
+        }
+    }
+}
