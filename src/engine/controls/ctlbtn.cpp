@@ -190,17 +190,16 @@ void CtlBtn::Activate() {
     if (!FrameIsEnabled(Id())) return;
     if (Has(CTLBTN_STYLE_TOGGLE)) {
         SetMark(!m_isChecked);
-        if (!Notify(BtnChecked{m_isChecked}, {m_isChecked ? CTLBTN_NOTIFY_CHECKED : CTLBTN_NOTIFY_UNCHECKED}))
-            return;
+        if (!Notify(BtnChecked{m_isChecked})) return;
     } else if (Has(CTLBTN_STYLE_RADIO)) {
         if (!m_isChecked) {
             SetMark(true);
-            if (!Notify(BtnChecked{true}, {CTLBTN_NOTIFY_CHECKED})) return;
+            if (!Notify(BtnChecked{true})) return;
         }
         ReleaseOthers();
         if (IsGone()) return;
     }
-    Notify(BtnClicked{}, {CTLBTN_NOTIFY_PRESSED});
+    Notify(BtnClicked{});
 }
 
 static FrameId Sibling(FrameId btn, FrameRelative relative) {  // another button, or none

@@ -21,12 +21,6 @@ constexpr u32 CTLBTN_STYLE_WIDE = 0x100000;     // at least 3 times as wide as h
 constexpr u32 CTLBTN_STYLE_WIDER = 0x200000;    // 4.5,
 constexpr u32 CTLBTN_STYLE_WIDEST = 0x300000;   // 6
 
-enum CtlBtnNotify : u32 {
-    CTLBTN_NOTIFY_PRESSED = FRAME_NOTIFY_EX,  // after any change of its mark
-    CTLBTN_NOTIFY_CHECKED,
-    CTLBTN_NOTIFY_UNCHECKED,
-};
-
 void CtlBtnProc(const FrameMsg & msg);  // createParam: a CodedChar string, or null
 
 void CtlBtnClick(FrameId btn);

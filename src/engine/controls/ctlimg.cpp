@@ -152,14 +152,9 @@ void CtlImg::OnMessage(const FrameMsg & msg) {
 
 void CtlImgNotifyMouse(const FrameMsg & msg) {
     if (const auto * focus = msg.As<FrameMsgMouseFocus>())
-        FrameNotify(msg.frame, HoverChanged{focus->hasFocus}, {CTLIMG_NOTIFY_MOUSE_FOCUS, focus->hasFocus});
-    if (const auto * mouse = msg.As<FrameMsgMouseDown>())
-        FrameNotify(
-            msg.frame, MousePressed{*mouse},
-            {CTLIMG_NOTIFY_MOUSE_DOWN, reinterpret_cast<uptr>(static_cast<const FrameMouse *>(mouse))});
-    if (const auto * drag = msg.As<FrameMsgDragEnd>())
-        FrameNotify(msg.frame, DragEnded{*drag},
-                    {CTLIMG_NOTIFY_DRAG_END, reinterpret_cast<uptr>(static_cast<const FrameDrag *>(drag))});
+        FrameNotify(msg.frame, HoverChanged{focus->hasFocus});
+    if (const auto * mouse = msg.As<FrameMsgMouseDown>()) FrameNotify(msg.frame, MousePressed{*mouse});
+    if (const auto * drag = msg.As<FrameMsgDragEnd>()) FrameNotify(msg.frame, DragEnded{*drag});
 }
 
 void CtlImgProc(const FrameMsg & msg) { CtlInstanceProc<CtlImg>(msg); }

@@ -9,12 +9,6 @@ constexpr u32 CTLIMG_STYLE_COVER_ORIGIN = 0x4000;  // ... at the right or the bo
 constexpr u32 CTLIMG_STYLE_CONTAIN =
     0x8000;  // as large as fits, in the middle. Without a style it is stretched
 
-enum CtlImgNotify : u32 {                         // also of CtlImageList
-    CTLIMG_NOTIFY_MOUSE_FOCUS = FRAME_NOTIFY_EX,  // param1: bool, the pointer is over it
-    CTLIMG_NOTIFY_MOUSE_DOWN,                     // param1: a FrameMouse *
-    CTLIMG_NOTIFY_DRAG_END,                       // param1: a FrameDrag *
-};
-
 struct CtlImage {
     HGrMaterial material = nullptr;
     Coord2f size = {0, 0};  // its natural one

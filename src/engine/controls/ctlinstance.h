@@ -36,16 +36,12 @@ public:
 protected:
     template <class N>
     requires std::is_class_v<std::remove_cvref_t<N>>
-    bool Notify(N && notification, const FrameNumbers & numbers = {}) {  // false: the frame is gone
-        FrameNotify(m_frame, notification, numbers);
+    bool Notify(N && notification) {  // false: the frame is gone
+        FrameNotify(m_frame, notification);
         return !IsGone();
     }
     bool PassOn(const FrameNotifyMsg & notify) {  // what a child tells; likewise
         FramePassOn(m_frame, notify);
-        return !IsGone();
-    }
-    bool Notify(u32 notifyId, uptr param1 = 0, uptr param2 = 0) {
-        FrameNotify(m_frame, notifyId, param1, param2);
         return !IsGone();
     }
 

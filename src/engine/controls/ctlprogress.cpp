@@ -124,7 +124,7 @@ void CtlProgress::Advance(f32 seconds) {
     if (steps || value != m_value) Change(&m_value, m_rate > 0 ? value + steps : value - steps);
     if (steps != room) return;
     SetRateTo(0);
-    Notify(ProgressDone{}, {CTLPROGRESS_NOTIFY_DONE});
+    Notify(ProgressDone{});
 }
 
 void CtlProgress::SetText(const CodedChar * codedText) {

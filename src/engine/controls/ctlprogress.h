@@ -8,10 +8,6 @@ constexpr u32 CTLPROGRESS_STYLE_PERCENT = 0x2000;  // shows "40%"
 constexpr u32 CTLPROGRESS_STYLE_VALUES = 0x4000;   // ... "40 / 100"
 
 struct ProgressDone {};  // it ran to an end
-enum CtlProgressNotify : u32 {
-    CTLPROGRESS_NOTIFY_DONE = FRAME_NOTIFY_EX,  // it ran to an end
-};
-
 void CtlProgressProc(const FrameMsg & msg);
 
 void CtlProgressSetValue(FrameId progress, u32 value);

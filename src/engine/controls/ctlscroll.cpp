@@ -163,20 +163,12 @@ Coord2f CtlScroll::Measure(const Coord2f & limit) const {
 // --- what the player wants ----------------------------------------------------------------------------
 
 bool CtlScroll::Ask(CtlScrollElement element) {
-    static constexpr u32 NOTIFIES[][2] = {{},  // as it is, and reversed
-                                          {CTLSCROLL_NOTIFY_FORWARD, CTLSCROLL_NOTIFY_BACK},
-                                          {CTLSCROLL_NOTIFY_BACK, CTLSCROLL_NOTIFY_FORWARD},
-                                          {CTLSCROLL_NOTIFY_PAGE_FORWARD, CTLSCROLL_NOTIFY_PAGE_BACK},
-                                          {CTLSCROLL_NOTIFY_PAGE_BACK, CTLSCROLL_NOTIFY_PAGE_FORWARD}};
     static constexpr ScrollStepped STEPS[] = {{}, {1, 0}, {-1, 0}, {0, 1}, {0, -1}};  // by element
     const i32 forward = Has(CTLSCROLL_STYLE_REVERSE) ? -1 : 1;
-    return Notify(ScrollStepped{forward * STEPS[element].lines, forward * STEPS[element].pages},
-                  {NOTIFIES[element][Has(CTLSCROLL_STYLE_REVERSE)]});
+    return Notify(ScrollStepped{forward * STEPS[element].lines, forward * STEPS[element].pages});
 }
 
-bool CtlScroll::AskToMove(i64 pos) {
-    return Notify(ScrollMoved{Clamp(pos)}, {CTLSCROLL_NOTIFY_MOVE, static_cast<uptr>(iptr{Clamp(pos)})});
-}
+bool CtlScroll::AskToMove(i64 pos) { return Notify(ScrollMoved{Clamp(pos)}); }
 
 // An arrow, or the track, goes on while it is held and the pointer stays on it.
 void CtlScroll::Repeat(f32 seconds) {

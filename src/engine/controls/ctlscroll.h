@@ -16,14 +16,6 @@ struct ScrollStepped {  // by an arrow or the track. Forward, down or to the rig
 struct ScrollMoved {  // by the thumb, or as CtlScrollAnimate says
     i32 pos;
 };
-enum CtlScrollNotify : u32 {  // forward: down, or to the right
-    CTLSCROLL_NOTIFY_FORWARD = FRAME_NOTIFY_EX,
-    CTLSCROLL_NOTIFY_BACK,
-    CTLSCROLL_NOTIFY_PAGE_FORWARD,
-    CTLSCROLL_NOTIFY_PAGE_BACK,
-    CTLSCROLL_NOTIFY_MOVE,  // param1: the position, an i32
-};
-
 void CtlScrollProc(const FrameMsg & msg);
 
 void CtlScrollSetRange(FrameId scroll, const CtlRange & range);  // of what can be seen, both ends included

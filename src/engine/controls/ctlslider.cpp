@@ -80,8 +80,7 @@ bool CtlSlider::SetPosition(f32 position, bool notify) {
     const i32 before = Value();
     if (!CtlChange(&m_position, std::clamp(position, 0.0f, 1.0f))) return true;
     PlaceThumb();
-    return !notify || Value() == before ||
-           Notify(SliderChanged{Value()}, {CTLSLIDER_NOTIFY_CHANGED, static_cast<uptr>(iptr{Value()})});
+    return !notify || Value() == before || Notify(SliderChanged{Value()});
 }
 
 void CtlSlider::SetRangeTo(const CtlRange & range) {
@@ -156,7 +155,7 @@ Coord2f CtlSlider::Measure() const {
 // --- mouse and keys -----------------------------------------------------------------------------------
 
 void CtlSlider::OnPress(const Coord2f & point) {
-    if (!Notify(SliderPressed{}, {CTLSLIDER_NOTIFY_PRESSED})) return;
+    if (!Notify(SliderPressed{})) return;
     const f32 at = Along(point), length = Along(m_thumbSize);
     const f32 start = PositionOf(Value()) * Along(m_travel);
     if (at >= start && at < start + length) {
@@ -183,7 +182,7 @@ void CtlSlider::OnRelease(const Coord2f & point) {
     } else {
         FrameKillTimer(Id(), STEP_TIMER);
     }
-    Notify(SliderReleased{Value()}, {CTLSLIDER_NOTIFY_RELEASED, static_cast<uptr>(iptr{Value()})});
+    Notify(SliderReleased{Value()});
 }
 
 void CtlSlider::OnTimer() {

@@ -13,12 +13,6 @@ struct SliderChanged {
 struct SliderReleased {
     i32 value;
 };
-enum CtlSliderNotify : u32 {
-    CTLSLIDER_NOTIFY_PRESSED = FRAME_NOTIFY_EX,
-    CTLSLIDER_NOTIFY_CHANGED,   // param1: the value
-    CTLSLIDER_NOTIFY_RELEASED,  // param1: the value
-};
-
 struct CtlRange {  // both ends belong to it
     i32 min = 0;
     i32 max = 0;

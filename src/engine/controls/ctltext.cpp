@@ -51,7 +51,7 @@ void CtlText::OnText(const FrameMsgText & msg) {
     if (!m_caption.OnText(msg)) return;
     const bool isByKey = CtlCaption::IsByKey(msg);
     Refresh();
-    if (!IsGone()) Notify(TextDecoded{isByKey}, {CTLTEXT_NOTIFY_DECODED, isByKey});
+    if (!IsGone()) Notify(TextDecoded{isByKey});
 }
 
 FrameText CtlText::Text(const Coord2f & size) const {

@@ -12,10 +12,6 @@ constexpr u32 CTLTEXT_STYLE_MIDDLE = 0x20000;       // from top to bottom
 constexpr u32 CTLTEXT_STYLE_SINGLE_LINE = 0x80000;  // one line high even without a text
 constexpr u32 CTLTEXT_STYLE_MODEL = 0x100000;
 
-enum CtlTextNotify : u32 {
-    CTLTEXT_NOTIFY_DECODED = FRAME_NOTIFY_EX,
-};
-
 void CtlTextProc(const FrameMsg & msg);  // createParam: a CodedChar string, or null
 
 void CtlTextSetCodedText(FrameId text, const CodedChar * codedText);

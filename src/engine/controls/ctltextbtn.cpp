@@ -62,7 +62,7 @@ void CtlTextBtn::OnText(const FrameMsgText & msg) {
     if (!m_caption.OnText(msg)) return;
     const bool isByKey = CtlCaption::IsByKey(msg);
     Refresh();
-    if (!IsGone()) Notify(TextDecoded{isByKey}, {CTLTEXTBTN_NOTIFY_DECODED, isByKey});
+    if (!IsGone()) Notify(TextDecoded{isByKey});
 }
 
 // --- what it looks like -------------------------------------------------------------------------------
@@ -86,8 +86,7 @@ bool CtlTextBtn::OnKey(const FrameMsg & msg) {
     if (key.key != OS_KEY_ENTER && key.key != OS_KEY_PAD_ENTER && key.key != OS_KEY_SPACE) return false;
     const bool wasPushed = m_isPushed;
     m_isPushed = isDown;
-    if (isDown ? ActsOnPress() && !key.isRepeat : wasPushed && !ActsOnPress())
-        Notify(BtnClicked{}, {CTLTEXTBTN_NOTIFY_PRESSED});
+    if (isDown ? ActsOnPress() && !key.isRepeat : wasPushed && !ActsOnPress()) Notify(BtnClicked{});
     return true;
 }
 
@@ -97,7 +96,7 @@ void CtlTextBtn::OnMouse(const FrameMsg & msg) {
         const FrameMouse & mouse = msg.Data<FrameMsgMouseDown>();
         if (mouse.button != FRAME_BUTTON_LEFT) return;
         m_isPushed = true;
-        if (ActsOnPress()) Notify(BtnClicked{mouse.isDouble}, {CTLTEXTBTN_NOTIFY_PRESSED, 0, mouse.isDouble});
+        if (ActsOnPress()) Notify(BtnClicked{mouse.isDouble});
     } else if (msg.id == FrameMsgMouseMove::ID) {
         const FrameMouse & mouse = msg.Data<FrameMsgMouseMove>();
         if (mouse.buttons & LEFT) m_isPushed = mouse.isInside;
@@ -105,7 +104,7 @@ void CtlTextBtn::OnMouse(const FrameMsg & msg) {
         const FrameMouse & mouse = msg.Data<FrameMsgMouseUp>();
         if (mouse.button != FRAME_BUTTON_LEFT || !m_isPushed) return;
         m_isPushed = false;
-        if (mouse.isInside && !ActsOnPress()) Notify(BtnClicked{}, {CTLTEXTBTN_NOTIFY_PRESSED});
+        if (mouse.isInside && !ActsOnPress()) Notify(BtnClicked{});
     }
 }
 
@@ -114,7 +113,7 @@ void CtlTextBtn::OnMouse(const FrameMsg & msg) {
 bool CtlTextBtn::OnControlMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case Click::ID:
-        if (!m_isPushed) Notify(BtnClicked{}, {CTLTEXTBTN_NOTIFY_PRESSED});
+        if (!m_isPushed) Notify(BtnClicked{});
         return true;
     case GetColor::ID: msg.Data<GetColor>().value = m_color; return true;
     case GetHoverColor::ID: msg.Data<GetHoverColor>().value = m_hoverColor; return true;
@@ -160,8 +159,7 @@ void CtlTextBtn::OnMessage(const FrameMsg & msg) {
     case FrameMsgFocus::ID: FrameContentClear(Id()); break;
     case FrameMsgMouseFocus::ID:
         FrameContentClear(Id());
-        Notify(HoverChanged{msg.Data<FrameMsgMouseFocus>().hasFocus},
-               {CTLTEXTBTN_NOTIFY_MOUSE_FOCUS, msg.Data<FrameMsgMouseFocus>().hasFocus});
+        Notify(HoverChanged{msg.Data<FrameMsgMouseFocus>().hasFocus});
         break;
     case FrameMsgMouseDown::ID:
     case FrameMsgMouseMove::ID:

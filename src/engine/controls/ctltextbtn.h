@@ -6,12 +6,6 @@
 constexpr u32 CTLTEXTBTN_STYLE_ON_PRESS = 0x2000;  // acts when a button or key goes down, not up
 constexpr u32 CTLTEXTBTN_STYLE_MODEL = 0x4000;     // its colour changes without painting anew
 
-enum CtlTextBtnNotify : u32 {
-    CTLTEXTBTN_NOTIFY_PRESSED = FRAME_NOTIFY_EX,  // param2: a double click, of a button that acts on press
-    CTLTEXTBTN_NOTIFY_MOUSE_FOCUS,                // param1: bool, the pointer is over it
-    CTLTEXTBTN_NOTIFY_DECODED,
-};
-
 void CtlTextBtnProc(const FrameMsg & msg);  // createParam: a CodedChar string, or null
 
 void CtlTextBtnClick(FrameId btn);

@@ -119,25 +119,24 @@ void CtlTextSelectable::SetSelected(bool isSelected) {
 void CtlTextSelectable::SetSelectableTo(bool isSelectable) {
     if (!CtlChange(&m_isSelectable, isSelectable)) return;
     FrameContentClear(Id());
-    if (m_isSelected && !isSelectable) Notify(ItemDeselecting{}, {CTLTEXTSELECTABLE_NOTIFY_DESELECT});
+    if (m_isSelected && !isSelectable) Notify(ItemDeselecting{});
 }
 
 void CtlTextSelectable::OnEnable(bool isEnabled) {
     FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_TEXT));
-    if (m_isSelected && !isEnabled) Notify(ItemDeselecting{}, {CTLTEXTSELECTABLE_NOTIFY_DESELECT});
+    if (m_isSelected && !isEnabled) Notify(ItemDeselecting{});
 }
 
 void CtlTextSelectable::OnPress(const FrameMouse & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT || !m_isSelectable) return;
-    if (!m_isSelected && !Notify(ItemSelecting{}, {CTLTEXTSELECTABLE_NOTIFY_SELECT})) return;
-    if (!Has(CTLTEXTSELECTABLE_STYLE_ON_RELEASE))
-        Notify(ItemActed{mouse.isDouble}, {CTLTEXTSELECTABLE_NOTIFY_ACT, reinterpret_cast<uptr>(&mouse)});
+    if (!m_isSelected && !Notify(ItemSelecting{})) return;
+    if (!Has(CTLTEXTSELECTABLE_STYLE_ON_RELEASE)) Notify(ItemActed{mouse.isDouble});
 }
 
 void CtlTextSelectable::OnRelease(const FrameMouse & mouse) {
     if (mouse.button == FRAME_BUTTON_LEFT && mouse.isInside && m_isSelectable &&
         Has(CTLTEXTSELECTABLE_STYLE_ON_RELEASE))
-        Notify(ItemActed{mouse.isDouble}, {CTLTEXTSELECTABLE_NOTIFY_ACT, reinterpret_cast<uptr>(&mouse)});
+        Notify(ItemActed{mouse.isDouble});
 }
 
 // --- its text -----------------------------------------------------------------------------------------
@@ -157,7 +156,7 @@ void CtlTextSelectable::OnText(const FrameMsgText & msg) {
     if (!m_caption.OnText(msg)) return;
     const bool isByKey = CtlCaption::IsByKey(msg);
     Refresh();
-    if (!IsGone()) Notify(TextDecoded{isByKey}, {CTLTEXTSELECTABLE_NOTIFY_DECODED, isByKey});
+    if (!IsGone()) Notify(TextDecoded{isByKey});
 }
 
 // --- messages -----------------------------------------------------------------------------------------
@@ -207,8 +206,7 @@ void CtlTextSelectable::OnMessage(const FrameMsg & msg) {
         if (m_isSelectable) FrameContentClear(Id());
         break;
     case FrameMsgMouseMove::ID:
-        if (Has(CTLTEXTSELECTABLE_STYLE_HOVER) && m_isSelectable && !m_isSelected)
-            Notify(ItemSelecting{}, {CTLTEXTSELECTABLE_NOTIFY_SELECT});
+        if (Has(CTLTEXTSELECTABLE_STYLE_HOVER) && m_isSelectable && !m_isSelected) Notify(ItemSelecting{});
         break;
     default:
         if (OnControlMessage(msg)) return;

@@ -9,13 +9,6 @@ constexpr u32 CTLTEXTSELECTABLE_STYLE_ON_RELEASE = 0x2000;   // acts when the bu
 constexpr u32 CTLTEXTSELECTABLE_STYLE_SINGLE_LINE = 0x4000;  // one line high even without a text
 constexpr u32 CTLTEXTSELECTABLE_STYLE_HOVER = 0x8000;        // the pointer selects
 
-enum CtlTextSelectableNotify : u32 {
-    CTLTEXTSELECTABLE_NOTIFY_DESELECT = FRAME_NOTIFY_EX,  // it can no longer be selected, and is
-    CTLTEXTSELECTABLE_NOTIFY_SELECT,
-    CTLTEXTSELECTABLE_NOTIFY_ACT,      // param1: a FrameMouse *
-    CTLTEXTSELECTABLE_NOTIFY_DECODED,  // its text is there: it may belong elsewhere among the others
-};
-
 void CtlTextSelectableProc(const FrameMsg & msg);  // createParam: a CodedChar string, or null
 
 void CtlTextSelectableSelect(FrameId item);

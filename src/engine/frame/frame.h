@@ -114,21 +114,15 @@ void FrameForward(FrameId frame,
                   const FrameMsg & msg);  // the message at hand, whatever it is, to another frame
 
 // To the parent. Whatever struct it is, it needs no number; answers are in it, as in a message.
-void FrameNotifyRaw(FrameId frame, void * data, const void * type, const FrameNumbers & numbers = {});
+void FrameNotifyRaw(FrameId frame, void * data, const void * type);
 template <class N>
 requires std::is_class_v<std::remove_cvref_t<N>>
-void FrameNotify(FrameId frame, N && notification, const FrameNumbers & numbers = {}) {
+void FrameNotify(FrameId frame, N && notification) {
     using Notification = std::remove_cvref_t<N>;
-    FrameNotifyRaw(frame, const_cast<Notification *>(&notification), &FRAME_MSG_TYPE<Notification>, numbers);
+    FrameNotifyRaw(frame, const_cast<Notification *>(&notification), &FRAME_MSG_TYPE<Notification>);
 }
 void FramePassOn(FrameId frame,
                  const FrameNotifyMsg & notify);  // what a child tells, as if it were the frame's
-
-void FrameNotify(FrameId frame, u32 notifyId, uptr param1 = 0, uptr param2 = 0);
-template <class T>
-void FrameNotifyAsk(FrameId frame, u32 notifyId, uptr param1, T * answer) {
-    FrameNotify(frame, notifyId, param1, reinterpret_cast<uptr>(answer));
-}
 
 void FrameSubscribeType(FrameId frame, const void * type);
 void FrameUnsubscribeType(FrameId frame, const void * type);

@@ -166,10 +166,8 @@ void FrameTellAll(M msg = {}) {
 }
 void FrameNotifyFrom(Frame * frame, FrameNotifyMsg notify);
 template <class N>
-N FrameTellParent(Frame * frame, N notification,
-                  const FrameNumbers & numbers) {  // of this section's own kind
-    FrameNotifyFrom(frame, {FRAME_NONE, 0, numbers.notifyId, numbers.param1, numbers.param2,
-                            &FRAME_MSG_TYPE<N>, &notification, true});
+N FrameTellParent(Frame * frame, N notification = {}) {
+    FrameNotifyFrom(frame, {FRAME_NONE, 0, &FRAME_MSG_TYPE<N>, &notification, true});
     return notification;
 }
 

@@ -34,7 +34,6 @@ enum FrameId : u32 {
 
 constexpr u32 FRAME_MSG_EX = 70;         // the first number of controls and windows
 constexpr u32 FRAME_EVENT = 0x10000000;  // the number of all events
-constexpr u32 FRAME_NOTIFY_EX = 6;       // the first notification of controls
 
 struct FrameMsg;
 using FrameProc = void (*)(const FrameMsg & msg);
@@ -161,11 +160,8 @@ struct FrameDrag {
 struct FrameNotifyMsg {  // what a frame tells its parent is a struct, as a message is
     FrameId frame;       // who tells it
     u32 childCode;       // its code, by which its parent knows it
-    u32 notifyId;        // these three for windows that still know notifications by numbers
-    uptr param1;
-    uptr param2;
-    const void * type = nullptr;
-    void * data = nullptr;
+    const void * type;
+    void * data;
     bool isOfFrame = false;  // the frame system's own, below: nobody passes it on
 
     template <class N>
@@ -176,23 +172,6 @@ struct FrameNotifyMsg {  // what a frame tells its parent is a struct, as a mess
     N * As() const {  // null: it is another one. The parent writes his answers into it
         return Is<N>() ? static_cast<N *>(data) : nullptr;
     }
-    template <class T>
-    T & Answer() const {  // of notifications whose second parameter points to one
-        return *reinterpret_cast<T *>(param2);
-    }
-};
-struct FrameNumbers {  // what a notification was called before it was a struct
-    u32 notifyId = ~0u;
-    uptr param1 = 0;
-    uptr param2 = 0;
-};
-
-enum FrameNotifyId : u32 {
-    FRAME_NOTIFY_CLOSE = 1,  // it wants to close. Answer<bool>() = true refuses
-    FRAME_NOTIFY_CREATED,
-    FRAME_NOTIFY_DESTROYING,
-    FRAME_NOTIFY_SIZE,        // its content has another size
-    FRAME_NOTIFY_MOUSE_DOWN,  // Answer<const FrameMouse>()
 };
 
 // --- A frame's life -------------------------------------------------------------------------------

@@ -236,7 +236,7 @@ FrameId FrameCreate(FrameId parentId, u32 styles, u32 childCode, FrameProc proc,
     ClassesAreKnown(frame);
     CreateClasses(frame, params);
     FrameChangeState(frame, FRAME_STATE_CREATED, 0);
-    FrameTellParent(frame, ChildCreated{}, {FRAME_NOTIFY_CREATED});
+    FrameTellParent<ChildCreated>(frame);
     if (!frame->IsDead()) FrameTell<FrameMsgCreated>(frame);
     if (frame->isDoomed) FrameDestroyRecord(frame);
     return frame->IsDead() ? FRAME_NONE : frame->id;
@@ -287,7 +287,7 @@ void FrameDestroyRecord(Frame * frame) {
     }
     if (!frame->Is(FRAME_STATE_DESTROYING)) {
         FrameChangeState(frame, FRAME_STATE_DESTROYING, 0);
-        FrameTellParent(frame, ChildDestroying{}, {FRAME_NOTIFY_DESTROYING});
+        FrameTellParent<ChildDestroying>(frame);
         if (frame->isDying) return;
     }
     DestroyChildren(frame);
@@ -317,10 +317,7 @@ bool FrameClose(FrameId id) {
     Frame * frame = FrameFromId(id);
     if (!frame) return true;
     bool isRefused = FrameTell<FrameMsgClose>(frame).isRefused;
-    if (!isRefused && !frame->IsDead()) {
-        const uptr answer = reinterpret_cast<uptr>(&isRefused);
-        isRefused |= FrameTellParent(frame, ChildClosing{}, {FRAME_NOTIFY_CLOSE, 0, answer}).isRefused;
-    }
+    if (!isRefused && !frame->IsDead()) isRefused = FrameTellParent<ChildClosing>(frame).isRefused;
     if (!isRefused && !frame->IsDead()) FrameDestroyRecord(frame);
     return frame->IsDead();
 }

@@ -29,19 +29,13 @@ void FrameNotifyFrom(Frame * frame, FrameNotifyMsg notify) {
     if (!isHandled && !frame->IsDead()) FrameTell<FrameMsgChildNotify>(parent, {notify});
 }
 
-void FrameNotifyRaw(FrameId id, void * data, const void * type, const FrameNumbers & numbers) {
-    if (Frame * frame = FrameFromId(id))
-        FrameNotifyFrom(frame, {FRAME_NONE, 0, numbers.notifyId, numbers.param1, numbers.param2, type, data});
+void FrameNotifyRaw(FrameId id, void * data, const void * type) {
+    if (Frame * frame = FrameFromId(id)) FrameNotifyFrom(frame, {FRAME_NONE, 0, type, data});
 }
 
 void FramePassOn(FrameId id, const FrameNotifyMsg & notify) {
     Frame * frame = notify.isOfFrame ? nullptr : FrameFromId(id);
     if (frame) FrameNotifyFrom(frame, notify);
-}
-
-void FrameNotify(FrameId id, u32 notifyId, uptr param1, uptr param2) {
-    if (!VERIFY(notifyId >= FRAME_NOTIFY_EX)) return;
-    if (Frame * frame = FrameFromId(id)) FrameNotifyFrom(frame, {FRAME_NONE, 0, notifyId, param1, param2});
 }
 
 // --- broadcasts

@@ -288,7 +288,7 @@ Coord2f FrameCalcSize(FrameId id, const Coord2f & limit) {
 static void Recalc(Frame * frame) {
     FrameQueueParent(frame);
     if (frame->IsDead()) return;
-    FrameTellParent(frame, ChildResized{}, {FRAME_NOTIFY_SIZE});
+    FrameTellParent<ChildResized>(frame);
     if (frame->IsDead() || !frame->parent) return;
     const Coord2f requested = SizeOf(FrameRequestedRect(frame));
     const Coord2f design = FrameFormGetControlSize(frame, SizeOf(frame->parent->client));

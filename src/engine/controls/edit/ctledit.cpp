@@ -79,13 +79,11 @@ void CtlEdit::OnFocus(bool hasFocus) {
         HideCapsLock();
         const bool wasOpen = m_isImeOpen;
         CloseIme();
-        if (wasOpen && !Notify(EditChanged{}, {CTL_EDIT_NOTIFY_CHANGED})) return;
+        if (wasOpen && !Notify(EditChanged{})) return;
         if (!Has(CTL_EDIT_STYLE_KEEP_SELECTION)) m_text.MoveTo(m_text.Caret(), false);
     }
     Refresh(CHANGED_CARET);
-    if (Notify(EditFocused{hasFocus}, {hasFocus ? CTL_EDIT_NOTIFY_FOCUS : CTL_EDIT_NOTIFY_FOCUS_LOST}) &&
-        m_hasFocus)
-        OpenIme();
+    if (Notify(EditFocused{hasFocus}) && m_hasFocus) OpenIme();
 }
 
 // --- the text -----------------------------------------------------------------------------------------
@@ -95,7 +93,7 @@ bool CtlEdit::Changed() {
     m_column = -1;
     TellIme(true);
     Refresh(CHANGED_TEXT);
-    return Notify(EditChanged{}, {CTL_EDIT_NOTIFY_CHANGED});
+    return Notify(EditChanged{});
 }
 
 void CtlEdit::Type(char16_t character) {

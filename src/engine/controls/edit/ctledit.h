@@ -33,15 +33,6 @@ struct EditFocused {    // it got the keyboard, or has lost it
 struct EditEnter {};  // these keys were pressed in it
 struct EditEscape {};
 struct EditTab {};
-enum CtlEditNotify : u32 {
-    CTL_EDIT_NOTIFY_CHANGED = FRAME_NOTIFY_EX,  // by the player
-    CTL_EDIT_NOTIFY_FOCUS,
-    CTL_EDIT_NOTIFY_FOCUS_LOST,
-    CTL_EDIT_NOTIFY_ENTER,
-    CTL_EDIT_NOTIFY_ESCAPE,
-    CTL_EDIT_NOTIFY_TAB,
-};
-
 void CtlEditProc(const FrameMsg & msg);  // no createParam
 
 void CtlEditSetText(FrameId edit, const char16_t * text);            // the caret stands behind it

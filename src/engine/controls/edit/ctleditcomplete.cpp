@@ -203,7 +203,7 @@ void CtlEditComplete::Take(const char16_t * text) {
     m_typed = Text();
     Close();
     m_isTaking = true;
-    Notify(EditChanged{}, {CTL_EDIT_NOTIFY_CHANGED});
+    Notify(EditChanged{});
     m_isTaking = false;
 }
 

@@ -102,12 +102,12 @@ void CtlEdit::OnKey(const FrameKey & key) {
     if (modifiers & FRAME_MODIFIER_ALT) return;
     switch (key.key) {
     case OS_KEY_CAPS_LOCK: ShowCapsLock(); break;
-    case OS_KEY_ESCAPE: Notify(EditEscape{}, {CTL_EDIT_NOTIFY_ESCAPE}); break;
-    case OS_KEY_TAB: Notify(EditTab{}, {CTL_EDIT_NOTIFY_TAB}); break;
+    case OS_KEY_ESCAPE: Notify(EditEscape{}); break;
+    case OS_KEY_TAB: Notify(EditTab{}); break;
     case OS_KEY_ENTER:
     case OS_KEY_PAD_ENTER:
         if (isMulti) Type('\n');
-        if (!IsGone()) Notify(EditEnter{}, {CTL_EDIT_NOTIFY_ENTER});
+        if (!IsGone()) Notify(EditEnter{});
         break;
     case OS_KEY_BACKSPACE: Delete(m_text.Left(m_text.Caret())); break;
     case OS_KEY_DELETE: Delete(m_text.Right(m_text.Caret())); break;

@@ -172,7 +172,7 @@ void CtlDropList::Select(u32 index, bool notifies) {
     m_selected = m_items[index].id;
     FrameContentClear(Id());
     if (Popup()) CtlListSetSelection(Popup(), index);
-    if (notifies) Notify(ListSelected{index}, {CTLDROPLIST_NOTIFY_SELECTED, index});
+    if (notifies) Notify(ListSelected{index});
 }
 
 // --- the popup ----------------------------------------------------------------------------------------
@@ -276,7 +276,7 @@ bool CtlDropList::OnKey(const FrameKey & key) {
     case OS_KEY_RIGHT: {
         if (!isOpen) {
             OpenPopup();
-            if (!IsGone()) Notify(DropListOpened{}, {CTLDROPLIST_NOTIFY_OPENED});
+            if (!IsGone()) Notify(DropListOpened{});
             return true;
         }
         u32 next = selection == CTLDROPLIST_NONE ? 0 : selection + 1;
@@ -307,7 +307,7 @@ void CtlDropList::OnMouse(const FrameMsg & msg) {
         if (msg.Data<FrameMsgMouseDown>().button != FRAME_BUTTON_LEFT) return;
         if (Popup()) return ClosePopup();
         OpenPopup();
-        if (!IsGone()) Notify(DropListOpened{}, {CTLDROPLIST_NOTIFY_OPENED});
+        if (!IsGone()) Notify(DropListOpened{});
         return;
     }
     const bool isRelease = msg.id == FrameMsgMouseUp::ID;
@@ -331,7 +331,7 @@ void CtlDropList::OnChildNotify(const FrameNotifyMsg & notify) {
     if (!isGoing) return;
     for (const u32 key : CLOSING_KEYS) FrameUnregisterKey(Id(), key, FRAME_KEY_PRIORITY);
     if (Has(CTL_STYLE_TAB_STOP)) FrameUnregisterChars(Id());
-    Notify(DropListClosed{}, {CTLDROPLIST_NOTIFY_CLOSED});
+    Notify(DropListClosed{});
 }
 
 // --- what it looks like -------------------------------------------------------------------------------

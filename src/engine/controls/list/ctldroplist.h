@@ -13,12 +13,6 @@ constexpr u32 CTLDROPLIST_LAST = ~0u;  // where an item is asked for
 
 struct DropListOpened {};  // by the player
 struct DropListClosed {};
-enum CtlDropListNotify : u32 {                      // besides ListSelected
-    CTLDROPLIST_NOTIFY_SELECTED = FRAME_NOTIFY_EX,  // by the player, another one. param1: its index
-    CTLDROPLIST_NOTIFY_CLOSED,
-    CTLDROPLIST_NOTIFY_OPENED,  // by the player
-};
-
 void CtlDropListProc(
     const FrameMsg & msg);  // createParam: CodedChar strings, an empty one behind the last; or null
 

@@ -246,13 +246,12 @@ void CtlFrameList::OnControlMessage(const FrameMsg & msg) {
 
 void CtlFrameList::OnItem(const FrameNotifyMsg & notify) {
     if (notify.isOfFrame) return;
-    const FrameNumbers numbers = {CTLFRAMELIST_NOTIFY_ITEM, reinterpret_cast<uptr>(&notify), notify.param2};
     if (const auto * acted = notify.As<ItemActed>())
-        Notify(ListActed{notify.childCode, acted->isDouble}, numbers);
+        Notify(ListActed{notify.childCode, acted->isDouble});
     else if (const auto * row = notify.As<RowNotified>())
-        Notify(*row, numbers);
+        Notify(*row);
     else
-        Notify(ItemNotified{notify.childCode, notify}, numbers);
+        Notify(ItemNotified{notify.childCode, notify});
 }
 
 void CtlFrameList::OnMessage(const FrameMsg & msg) {
@@ -293,7 +292,7 @@ bool CtlFrameListSel::Deselect() {
     const u32 code = m_selected;
     if (const FrameId item = FrameGetChild(Id(), code); item && !FrameIsDestroying(item))
         FrameSend(item, CtlItemMsgDeselect{});
-    return !IsGone() && Notify(ListDeselected{code}, {CTLFRAMELIST_NOTIFY_DESELECTED, code});
+    return !IsGone() && Notify(ListDeselected{code});
 }
 
 void CtlFrameListSel::Select(u32 code) {
@@ -303,7 +302,7 @@ void CtlFrameListSel::Select(u32 code) {
     m_hasSelection = true;
     m_selected = code;
     FrameSend(item, CtlItemMsgSelect{});
-    if (!IsGone()) Notify(ListSelected{code}, {CTLFRAMELIST_NOTIFY_SELECTED, code});
+    if (!IsGone()) Notify(ListSelected{code});
 }
 
 void CtlFrameListSel::Repair() {

@@ -15,12 +15,6 @@ constexpr u32 CTLFRAMELIST_STYLE_NATURAL_WIDTH = 0x4000;   // as wide as the wid
 constexpr u32 CTLFRAMELIST_STYLE_KEEP_SELECTION = 0x8000;  // when the selected one goes, its neighbour is
 constexpr u32 CTLFRAMELIST_STYLE_AUTO_SELECT = 0x10000;    // the first item is selected when it comes
 
-enum CtlFrameListNotify : u32 {
-    CTLFRAMELIST_NOTIFY_ITEM = FRAME_NOTIFY_EX,  // an item notified. param1: its const FrameNotifyMsg *
-    CTLFRAMELIST_NOTIFY_DESELECTED,              // param1: the item's code
-    CTLFRAMELIST_NOTIFY_SELECTED,
-};
-
 void CtlFrameListProc(const FrameMsg & msg);
 void CtlFrameListSelProc(const FrameMsg & msg);
 

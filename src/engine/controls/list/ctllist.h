@@ -102,8 +102,6 @@ struct CtlListOwnerMeasure {
     Coord2f size;  // the answer
 };
 
-constexpr u32 CTLLIST_NOTIFY_SELECTED = 17;  // by the player, maybe again. The row
-
 // --- rows
 
 void CtlListInsertRow(FrameId list, const CtlListCell * cells,

@@ -20,7 +20,7 @@ bool CtlList::Select(u32 row, bool notifies) {  // false: the list is gone
         if (row != CTLLIST_NONE && m_isPlaced) ShowRow(row);
         Repaint();
     }
-    return !notifies || Notify(ListSelected{m_selection}, {CTLLIST_NOTIFY_SELECTED, m_selection});
+    return !notifies || Notify(ListSelected{m_selection});
 }
 
 void CtlList::OnKey(const FrameKey & key) {

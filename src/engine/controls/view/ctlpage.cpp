@@ -141,7 +141,7 @@ void CtlPage::Select(i32 page, bool notifies) {
     FrameInvalidateLayout(Id());
     if (Has(CTLPAGE_STYLE_OWN_HEIGHT | CTLPAGE_STYLE_OWN_WIDTH)) FrameRecalcSize(Id());
     if (!IsGone()) FrameActivate(Id());
-    if (notifies && !IsGone()) Notify(PageSelected{page}, {CTLPAGE_NOTIFY_SELECTED, static_cast<uptr>(page)});
+    if (notifies && !IsGone()) Notify(PageSelected{page});
 }
 
 void CtlPage::Enable(i32 page, bool isEnabled) {
@@ -220,13 +220,10 @@ Coord2f CtlPage::Measure(const Coord2f & limit) const {
 void CtlPage::OnChildNotify(const FrameNotifyMsg & notify) {
     if (notify.isOfFrame) return;
     const i32 code = static_cast<i32>(notify.childCode);
-    if (!IsTab(notify.childCode)) {
-        const CtlPageNotifyMsg own = {code, notify.notifyId, notify.param1};
-        Notify(PageNotified{code, notify},
-               {CTLPAGE_NOTIFY_PAGE, reinterpret_cast<uptr>(&own), notify.param2});
-    } else if (notify.Is<BtnClicked>()) {
+    if (!IsTab(notify.childCode))
+        Notify(PageNotified{code, notify});
+    else if (notify.Is<BtnClicked>())
         Select(~code, true);
-    }
 }
 
 bool CtlPage::OnControlMessage(const FrameMsg & msg) {

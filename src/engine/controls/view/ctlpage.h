@@ -16,16 +16,6 @@ struct PageNotified {  // a page told something
     i32 page;
     const FrameNotifyMsg & what;
 };
-struct CtlPageNotifyMsg {
-    i32 page;
-    u32 notifyId;
-    uptr param1;
-};
-enum CtlPageNotify : u32 {
-    CTLPAGE_NOTIFY_SELECTED = FRAME_NOTIFY_EX,  // by the player. param1: the page
-    CTLPAGE_NOTIFY_PAGE,                        // a page notified. param1: a CtlPageNotifyMsg *
-};
-
 void CtlPageProc(const FrameMsg & msg);
 
 FrameId CtlPageAddPage(FrameId control, const CodedChar * tab, u32 styles, i32 page, FrameProc proc,

@@ -192,9 +192,9 @@ void CtlTextMl::MakeLinks() {
 void CtlTextMl::OnChildNotify(const FrameNotifyMsg & notify) {
     const u32 link = static_cast<u32>(FrameGetUserData(notify.frame));
     if (const auto * clicked = notify.As<BtnClicked>())
-        Notify(LinkClicked{link, clicked->isDouble}, {CTLTEXTML_NOTIFY_LINK, link});
+        Notify(LinkClicked{link, clicked->isDouble});
     else if (notify.Is<MousePressed>())
-        Notify(LinkClicked{link}, {CTLTEXTML_NOTIFY_LINK, link});
+        Notify(LinkClicked{link});
 }
 
 void CtlTextMl::HandOutLinks() {
@@ -208,7 +208,7 @@ void CtlTextMl::HandOutLinks() {
     std::vector<CtlTextMlLink> links;
     for (const LinkText & text : texts) links.push_back({text.link, text.text.c_str()});
     const CtlTextMlLinks given = {static_cast<u32>(links.size()), links.data()};
-    Notify(given, {CTLTEXTML_NOTIFY_LINKS, reinterpret_cast<uptr>(&given)});
+    Notify(given);
 }
 
 // --- the text -----------------------------------------------------------------------------------------
@@ -216,8 +216,7 @@ void CtlTextMl::HandOutLinks() {
 bool CtlTextMl::Rewrite() {
     TArray<char16_t> text;
     text.AddArray(m_caption.Text(), m_caption.Chars() + 1);
-    if (!Notify(TextRewrite{text}, {CTLTEXTML_NOTIFY_REWRITE, 0, reinterpret_cast<uptr>(&text)}))
-        return false;
+    if (!Notify(TextRewrite{text})) return false;
     if (text.IsEmpty() || text.Top()) text.Add(0);
     m_caption.Rewrite(text.Data());
     return true;
@@ -229,7 +228,7 @@ void CtlTextMl::OnText(const FrameMsgText & msg) {
     const bool isByKey = CtlCaption::IsByKey(msg);
     if (m_isRewritten && !Rewrite()) return;
     Read();
-    if (IsGone() || !Notify(TextDecoded{isByKey}, {CTLTEXTML_NOTIFY_DECODED, isByKey})) return;
+    if (IsGone() || !Notify(TextDecoded{isByKey})) return;
     if (FrameTestStyles(Id(), CTLTEXTML_STYLE_HAND_OUT_LINKS)) HandOutLinks();
 }
 

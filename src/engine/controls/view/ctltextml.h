@@ -24,13 +24,6 @@ struct TextRewrite {  // it may be changed before it is shown; it ends with a ze
     TArray<char16_t> & text;
 };
 
-enum CtlTextMlNotify : u32 {
-    CTLTEXTML_NOTIFY_LINKS = FRAME_NOTIFY_EX,  // HAND_OUT_LINKS; param1: a CtlTextMlLinks *
-    CTLTEXTML_NOTIFY_LINK,                     // param1: the id of the link that was pressed
-    CTLTEXTML_NOTIFY_REWRITE,  // Answer<TArray<char16_t>>: the text, zero-terminated, to be changed
-    CTLTEXTML_NOTIFY_DECODED,  // it is there now. param1: bool, while the player holds a key
-};
-
 void CtlTextMlProc(const FrameMsg & msg);  // createParam: a CodedChar string, or null
 
 void CtlTextMlSetCodedText(FrameId text, const CodedChar * codedText);

@@ -169,8 +169,7 @@ void CtlView::Lay(const Coord2f & size) {
                        scrolls ? FRAME_MOUSE_NONE : FRAME_MOUSE_WHEEL);
     CtlViewChange change = {before, State()};
     change.now.pageSize = page;
-    if (page.x != before.pageSize.x || page.y != before.pageSize.y)
-        Notify(change, {CTLVIEW_NOTIFY_PAGE_SIZE, reinterpret_cast<uptr>(&change)});
+    if (page.x != before.pageSize.x || page.y != before.pageSize.y) Notify(change);
 }
 
 void CtlView::PlacePage(const Rect2f & room, const Coord2f & page) {

@@ -38,10 +38,6 @@ struct CtlViewChange {  // told when the page has another size
     CtlViewState before;
     CtlViewState now;
 };
-enum CtlViewNotify : u32 {
-    CTLVIEW_NOTIFY_PAGE_SIZE = 0x7FFFFFFF,  // the page has another size. param1: a CtlViewChange *
-};
-
 FrameId CtlViewSetPage(FrameId view, u32 styles, FrameProc proc, const void * param = nullptr);
 FrameId CtlViewGetPage(FrameId view);
 // A frame above the page that does not scroll up and down with it.

@@ -181,20 +181,20 @@ Coord2f DlgMsg::Measure(const Coord2f & limit) const {
 // --- messages -----------------------------------------------------------------------------------------
 
 void DlgMsg::OnChildNotify(const FrameNotifyMsg & notify) {
-    const auto close = [this](const auto & answer, const FrameNumbers & numbers) {
-        if (Notify(answer, numbers) && !Has(DLGMSG_STYLE_STAYS)) FrameDestroy(Id());
+    const auto close = [this](const auto & answer) {
+        if (Notify(answer) && !Has(DLGMSG_STYLE_STAYS)) FrameDestroy(Id());
     };
-    if (const auto * link = notify.As<LinkClicked>()) return close(*link, {DLGMSG_NOTIFY_LINK, link->link});
+    if (const auto * link = notify.As<LinkClicked>()) return close(*link);
     if (const auto * box = notify.As<BtnChecked>()) {
-        Notify(*box, {DLGMSG_NOTIFY_CHECK, box->isChecked});
+        Notify(*box);
         return;
     }
     if (!notify.Is<BtnClicked>()) return;
     switch (notify.childCode) {
-    case DLGMSG_BTN_CANCEL: return close(DlgCancel{}, {DLGMSG_NOTIFY_CANCEL});
-    case DLGMSG_BTN_NO: return close(DlgNo{}, {DLGMSG_NOTIFY_NO});
-    case DLGMSG_BTN_OK: return close(DlgOk{}, {DLGMSG_NOTIFY_OK});
-    case DLGMSG_BTN_YES: return close(DlgYes{}, {DLGMSG_NOTIFY_YES});
+    case DLGMSG_BTN_CANCEL: return close(DlgCancel{});
+    case DLGMSG_BTN_NO: return close(DlgNo{});
+    case DLGMSG_BTN_OK: return close(DlgOk{});
+    case DLGMSG_BTN_YES: return close(DlgYes{});
     }
 }
 

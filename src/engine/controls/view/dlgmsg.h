@@ -23,15 +23,6 @@ struct DlgYes {};  // what the player answers; a link of the text (LinkClicked) 
 struct DlgNo {};
 struct DlgOk {};
 struct DlgCancel {};
-enum DlgMsgNotify : u32 {
-    DLGMSG_NOTIFY_LINK = FRAME_NOTIFY_EX,  // of the text. param1: its id
-    DLGMSG_NOTIFY_CANCEL,
-    DLGMSG_NOTIFY_CHECK,  // param1: bool
-    DLGMSG_NOTIFY_NO,
-    DLGMSG_NOTIFY_OK,
-    DLGMSG_NOTIFY_YES,
-};
-
 void DlgMsgProc(const FrameMsg & msg);  // createParam: a CodedChar string with markup, or null
 
 enum DlgMsgBtn : u32 {      // also the buttons' child codes

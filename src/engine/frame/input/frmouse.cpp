@@ -310,9 +310,7 @@ static void PressFocus(const EventMouse & event) {
     frame->mouse.buttons |= bit;
     FrameMouse mouse = Describe(frame, event, true);
     FrameTell<FrameMsgMouseDown>(frame, {mouse});
-    if (!frame->IsDead())
-        FrameTellParent(frame, ChildPressed{mouse},
-                        {FRAME_NOTIFY_MOUSE_DOWN, 0, reinterpret_cast<uptr>(&mouse)});
+    if (!frame->IsDead()) FrameTellParent(frame, ChildPressed{mouse});
 }
 
 static void OnPress(const EventHdr *, const void * data) {

@@ -121,13 +121,8 @@ protected:
     FrameId Child(u32 code) const { return FrameGetChild(m_frameId, code); }
     template <class N>
     requires std::is_class_v<std::remove_cvref_t<N>>
-    void Notify(N && notification, const FrameNumbers & numbers = {}) {
-        FrameNotify(m_frameId, notification, numbers);
-    }
+    void Notify(N && notification) { FrameNotify(m_frameId, notification); }
     void PassOn(const FrameNotifyMsg & notify) { FramePassOn(m_frameId, notify); }  // what a child tells
-    void Notify(u32 notifyId, uptr param1 = 0, uptr param2 = 0) {
-        FrameNotify(m_frameId, notifyId, param1, param2);
-    }
     void Close() { FrameClose(m_frameId); }
 
     // `handler` is a member function of the window that takes the struct, or nothing. A later one for the same takes

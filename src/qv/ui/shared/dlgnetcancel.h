@@ -6,4 +6,4 @@
 #pragma once
 #include "engine/controls/view/dlgmsg.h"
 
-void DlgNetCancelProc(const FrameMsg & msg);  // no createParam; DLGMSG_NOTIFY_CANCEL when the player gives up
+void DlgNetCancelProc(const FrameMsg & msg);  // no createParam; tells DlgCancel when the player gives up

@@ -99,15 +99,14 @@ void Icon::OnDragEnd(const FrameDrag & drag) {
     constexpr f32 HALF = 12;
     FrameClearCursor(Id());
     const Coord2f corner = FrameMapPoint(Id(), {drag.point.x - HALF, drag.point.y - HALF}, FRAME_ROOT);
-    if (drag.result == START_MENU_DRAG)
-        Notify(START_MENU_ICON_NOTIFY_DROPPED, reinterpret_cast<uptr>(&corner));
-    if (drag.result == START_MENU_ICON_NOTIFY_DROPPED_AWAY) Notify(START_MENU_ICON_NOTIFY_DROPPED_AWAY);
+    if (drag.result == START_MENU_DRAG) Notify(StartMenuIconMoved{corner});
+    if (drag.result == START_MENU_LINE) Notify(StartMenuIconTakenAway{});
 }
 
 void Icon::OnPointer(bool isOver) {
     FrameContentClear(Id());
     if (FrameTestStyles(Id(), START_MENU_ICON_MOVABLE)) UiDragShowHand(Id(), isOver);
-    Notify(START_MENU_ICON_NOTIFY_HOVER, isOver);
+    Notify(HoverChanged{isOver});
 }
 
 // Away from the edge that the icon is near to.

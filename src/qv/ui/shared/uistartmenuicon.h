@@ -3,15 +3,16 @@
 #include "engine/controls/ctlbtn.h"
 #include "qv/ui/game/hud/startmenu.h"
 
-constexpr u32 START_MENU_DRAG = 10;  // FrameDragDesc::type; its data is the item
+// FrameDragDesc::type; the data is the item. Over what takes it, the result tells what becomes of it.
+constexpr u32 START_MENU_LINE = 9;   // a line of the menu, or back into the menu
+constexpr u32 START_MENU_DRAG = 10;  // an icon, or to another place
 
 constexpr u32 START_MENU_ICON_NO_TIP = 0x800000;
 constexpr u32 START_MENU_ICON_MOVABLE = 0x1000000;  // the pointer shows that it can be taken
 
-enum StartMenuIconNotify : u32 {  // besides those of a button
-    START_MENU_ICON_NOTIFY_DROPPED_AWAY = 9,
-    START_MENU_ICON_NOTIFY_HOVER,    // param1: bool
-    START_MENU_ICON_NOTIFY_DROPPED,  // param1: a const Coord2f *, on the screen
+struct StartMenuIconTakenAway {};  // told, as the next and HoverChanged, besides what a button tells
+struct StartMenuIconMoved {
+    Coord2f point;  // of its lower left corner, on the screen
 };
 void StartMenuIconProc(const FrameMsg & msg);  // createParam: a StartMenuItem *
 

@@ -95,7 +95,7 @@ class CDropMenuEntry final : public UiCtlInstance {
     void OnEnable(const FrameMsgEnable &) override { Refresh(); }
     void OnMouseFocus(const FrameMsgMouseFocus &) override { Refresh(); }
     void OnMouseUp(const FrameMsgMouseUp & mouse) override {
-        if (mouse.button == FRAME_BUTTON_LEFT && mouse.isInside) Notify(BtnClicked{}, {FRAME_NOTIFY_EX});
+        if (mouse.button == FRAME_BUTTON_LEFT && mouse.isInside) Notify(BtnClicked{});
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_GROUND))
@@ -237,7 +237,7 @@ void CDropMenu::Open() {
     const FrameId list = FrameCreate(Id(), STYLES, CHILD_LIST, CtlFrameListProc);
     if (!list) return;
     FrameSubclass(list, UiCtlTipProc);
-    Notify(MenuOpened{}, {UI_DROP_MENU_NOTIFY_OPENED});
+    Notify(MenuOpened{});
 }
 
 void CDropMenu::OnSize(const FrameMsgSize & size) {
@@ -254,7 +254,7 @@ void CDropMenu::OnItem(const ItemNotified & item) {
     if (!item.what.Is<BtnClicked>() || item.item != CODE_ENTRY) return;
     const uptr value = FrameGetUserData(item.what.frame);
     Close();
-    if (!IsGone()) Notify(MenuChosen{value}, {UI_DROP_MENU_NOTIFY_CHOSEN, value});
+    if (!IsGone()) Notify(MenuChosen{value});
 }
 
 void CDropMenu::OnBtn(const BtnChecked & btn) {
@@ -282,7 +282,7 @@ void CDropMenu::Add(const NewRow & row) {
 void CDropMenu::OnRefill() {
     if (!List()) return;
     CtlFrameListClear(List());
-    if (!IsGone()) Notify(MenuOpened{}, {UI_DROP_MENU_NOTIFY_OPENED});
+    if (!IsGone()) Notify(MenuOpened{});
 }
 
 void UiCtlDropMenuProc(const FrameMsg & msg) { UiCtlInstanceProc<CDropMenu>(msg); }

@@ -17,11 +17,6 @@ struct MenuOpened {};  // and has no entries yet
 struct MenuChosen {
     uptr value;  // the entry's
 };
-enum UiDropMenuNotify : u32 {
-    UI_DROP_MENU_NOTIFY_OPENED = FRAME_NOTIFY_EX,  // and has no entries yet
-    UI_DROP_MENU_NOTIFY_CHOSEN,                    // param1: the entry's value
-};
-
 struct UiDropMenuIcon {
     FrameProc proc = nullptr;  // null: none
     uptr value = 0;            // its createParam: what the picture shows

@@ -52,12 +52,10 @@ void GmRow::OnCreate(const void *) {
 
 void GmRow::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
-    Notify(ItemSelecting{}, {CTLTEXTSELECTABLE_NOTIFY_SELECT});
+    Notify(ItemSelecting{});
     if (!mouse.isDouble || IsGone()) return;
     OnDoublePress();
-    if (!IsGone())
-        Notify(ItemActed{true}, {CTLTEXTSELECTABLE_NOTIFY_ACT,
-                                 reinterpret_cast<uptr>(static_cast<const FrameMouse *>(&mouse))});
+    if (!IsGone()) Notify(ItemActed{true});
 }
 
 void GmRow::OnMouseFocus(const FrameMsgMouseFocus & focus) {

@@ -34,7 +34,7 @@ class CLevelProgress final : public UiCtlInstance {
             PrefSetFlag(PREF_FLAG_POINTS_TO_SPEND, false);
     }
     void OnSpend() {
-        Notify(BtnClicked{}, {FRAME_NOTIFY_EX});
+        Notify(BtnClicked{});
         PrefSetFlag(PREF_FLAG_POINTS_TO_SPEND, false);
     }
     void OnBarDown(const ChildPressed & pressed);

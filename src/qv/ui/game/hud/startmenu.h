@@ -46,11 +46,7 @@ void StartMenuIconRemove(StartMenuItem item, FrameId view, u32 childCode);
 
 // --- The button with the menu
 
-enum StartMenuBarNotify : u32 {
-    START_MENU_BAR_NOTIFY_DROPPED = 9,  // param1: a const StartMenuDrop *
-    START_MENU_BAR_NOTIFY_CHOSEN,       // param1: the item
-};
-struct StartMenuDrop {
+struct StartMenuDrop {  // told, as the next
     StartMenuItem item;
     Coord2f point;  // in the game view
 };

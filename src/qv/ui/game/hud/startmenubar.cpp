@@ -125,8 +125,7 @@ void CMenuLine::OnMouseMove(const FrameMsgMouseMove & mouse) {
     m_isDragged = true;
     const HandleOwner<HGrModel> model = StartMenuIconGetModel(Child(CHILD_ICON), SIZE, {0, 0});
     FrameDragImageCreate(0, CtlDragModelProc, model.Get(), SIZE, MIDDLE);
-    FrameDragStart(Id(), {.type = START_MENU_ICON_NOTIFY_DROPPED_AWAY,
-                          .data = reinterpret_cast<const void *>(uptr{m_item})});
+    FrameDragStart(Id(), {.type = START_MENU_LINE, .data = reinterpret_cast<const void *>(uptr{m_item})});
 }
 
 void CMenuLine::OnDragEnd(const FrameMsgDragEnd & drag) {
@@ -309,7 +308,7 @@ private:
     void OnMouseUp(const FrameMsgMouseUp & mouse) override;
     void OnMouseFocus(const FrameMsgMouseFocus &) override { FrameContentClear(Id()); }
     void OnDragOver(FrameMsgDragOver & drag) {
-        if (drag.type == START_MENU_DRAG) drag.result = START_MENU_ICON_NOTIFY_DROPPED_AWAY;
+        if (drag.type == START_MENU_DRAG) drag.result = START_MENU_LINE;
     }
     void PaintCaption(const CtlBtnMsgText & caption);
     void Toggle() { CtlBtnClick(Id()); }
@@ -416,14 +415,14 @@ void CStartMenuBar::OnMouseUp(const FrameMsgMouseUp & mouse) {
 void CStartMenuBar::OnDropped(const StartMenuDrop & dropped) {
     const StartMenuDrop drop = {dropped.item, FrameMapPoint(FRAME_ROOT, dropped.point, FrameGetParent(Id()))};
     CloseMenu();
-    Notify(drop, {START_MENU_BAR_NOTIFY_DROPPED, reinterpret_cast<uptr>(&drop)});
+    Notify(drop);
 }
 
 void CStartMenuBar::OnChosen(const StartMenuChosen & menu) {
     const StartMenuChosen chosen = menu;  // which goes
     if (!StartMenuItemIsEnabled(chosen.item)) return;
     CloseMenu();
-    Notify(chosen, {START_MENU_BAR_NOTIFY_CHOSEN, chosen.item});
+    Notify(chosen);
 }
 
 }  // namespace

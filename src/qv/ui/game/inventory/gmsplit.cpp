@@ -127,7 +127,7 @@ void CItemSplit::OnType() {
 
 void CItemSplit::OnOk() {
     if (!m_value) return;
-    Notify(SplitDone{m_value, m_item}, {GM_SPLIT_NOTIFY_DONE, m_value, m_item});
+    Notify(SplitDone{m_value, m_item});
     if (!IsGone()) Go();
 }
 
@@ -160,7 +160,7 @@ private:
     void OnOk() {
         const u32 amount = GmGoldEditGetAmount(Child(CHILD_GOLD));
         if (!amount) return;
-        Notify(SplitDone{amount}, {GM_SPLIT_NOTIFY_DONE, amount});
+        Notify(SplitDone{amount});
         if (!IsGone()) Go();
     }
     void Go() { FrameDestroy(Id()); }

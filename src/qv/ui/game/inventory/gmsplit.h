@@ -5,10 +5,6 @@
 #pragma once
 #include "engine/frame/frame.h"
 
-struct SplitDone {
-    u32 number;
-    u32 item = 0;
-};
 void GmItemSplitProc(const FrameMsg & msg);  // goes too when the item moves
 
 constexpr u32 GM_GOLD_SPLIT_DEPOSIT = 0x1000;   // styles: into the storage,

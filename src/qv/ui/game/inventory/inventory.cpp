@@ -38,9 +38,9 @@ class CInventory final : public GmPlaced {
 
     // --- the open bag
     bool HasAllBags() const {  // another window shows them
-        bool has = false;
-        FrameNotifyAsk(Id(), GM_INVENTORY_NOTIFY_HAS_ALL_BAGS, 0, &has);
-        return has;
+        GmInventoryHasAllBags ask;
+        FrameNotify(Id(), ask);
+        return ask.answer;
     }
     static u32 StoredBag() {  // ITEM_BAGS or more: none
         const u32 value = PrefGetValue(PREF_VALUE_INVENTORY_BAG);
@@ -49,7 +49,7 @@ class CInventory final : public GmPlaced {
     void SetOpen(u32 bag);
     void Open(u32 bag);
     void OpenByPlayer(u32 bag) {
-        if (bag != BAG_EQUIPMENT) Notify(GM_INVENTORY_NOTIFY_BAG_ASKED);
+        if (bag != BAG_EQUIPMENT) Notify(GmInventoryBagWanted{});
         Open(bag);
     }
     void Forget();  // bags that are hidden while something is dragged out of them
@@ -74,11 +74,10 @@ class CInventory final : public GmPlaced {
     // --- its parts
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.childCode < CARRIED && notify.Is<DragEnded>()) Forget();
+        if (notify.Is<WeaponSetsWanted>() || notify.Is<PvpItemsWanted>()) PassOn(notify);
     }
     void OnChosen(const BagChosen & chosen) { OpenByPlayer(chosen.bag); }
     void OnHeldOver(const BagHeldOver & held);
-    void OnWeaponSets() { Notify(GM_INVENTORY_NOTIFY_WEAPON_SETS); }
-    void OnPvpItems() { Notify(GM_INVENTORY_NOTIFY_PVP_ITEMS); }
     void OnAgent(const AgentChosen & chosen) { ShowAgent(chosen.agent); }
     void ShowAgent(u32 agent);
 
@@ -90,8 +89,6 @@ void CInventory::OnCreate(const void *) {
     if (!CreateChildren(CHILDREN)) return;
     When(CHILD_BAGS, &CInventory::OnChosen);
     When(CHILD_BAGS, &CInventory::OnHeldOver);
-    When<WeaponSetsWanted>(CHILD_EQUIPMENT, &CInventory::OnWeaponSets);
-    When<PvpItemsWanted>(CHILD_EQUIPMENT, &CInventory::OnPvpItems);
     When(CHILD_POSSE, &CInventory::OnAgent);
     Handle<GmInventoryAllBagsCame>(&CInventory::OnAllBagsCame);
     Handle<GmInventoryAllBagsWent>(&CInventory::OnAllBagsWent);

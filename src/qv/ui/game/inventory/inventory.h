@@ -15,8 +15,6 @@ struct InvBagsSetOpen {
     u32 bag;  // ITEM_BAGS: none
 };
 
-struct WeaponSetsWanted {};
-struct PvpItemsWanted {};
 void InvEquipmentProc(const FrameMsg & msg);
 struct InvEquipmentSetAgent {
     static constexpr u32 ID = 70;

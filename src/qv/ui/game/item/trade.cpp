@@ -76,7 +76,7 @@ class CTrade final : public GmPlaced {  // createParam: a TradeAsked
     void OnDone();
     void TellOffer(TextId text, const TradeOffer & offer);
     void End(u32 sound) {
-        if (!m_isInvited) Notify(GM_TRADE_NOTIFY_DONE);
+        if (!m_isInvited) Notify(GmTradeIsOver{});
         if (IsGone()) return;
         UiPlaySound(sound);
         FrameDestroy(Id());
@@ -192,7 +192,7 @@ void CTrade::CreateOffers() {
     TradeCartShow(Child(CHILD_OWN_CART), TradeCliGetPlayerOffer());
     RefreshPartner();
     Refresh();
-    Notify(GM_TRADE_NOTIFY_OPENED);
+    Notify(GmTradeHasBegun{});
 }
 
 // --- what it shows

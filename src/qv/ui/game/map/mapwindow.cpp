@@ -236,7 +236,7 @@ void CMapWindow::OnDrop(FrameMsgDrop & drop) {
     const Coord2f place = m_camera->MapToWorld(m_camera->PointerToMap(drop.point));
     if (drop.type != COMPASS_DRAG || !GmMapIsOnMap(place)) return;
     drop.result = 1;
-    Notify(GM_MAP_NOTIFY_DROP, reinterpret_cast<uptr>(&place));
+    Notify(GmMapFlagDropped{place});
 }
 
 void GmMapWindowProc(const FrameMsg & msg) {

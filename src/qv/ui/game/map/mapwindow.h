@@ -1,7 +1,7 @@
 // mapwindow.h - the map around the player, with all that he knows about it.
 //
 // It floats over the game; or it lies in the world's map (GM_MAP_EMBEDDED), beside the place that it
-// shows, and points at it. Things that are dropped on it notify GM_MAP_NOTIFY_DROP with their place in the world.
+// shows, and points at it. It tells GmMapFlagDropped.
 #pragma once
 #include "engine/frame/frame.h"
 

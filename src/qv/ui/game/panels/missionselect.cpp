@@ -184,9 +184,8 @@ void CMissionSelect::Confirm() {
     u32 map = ANY_MAP;
     if (m_maps.empty()) return;
     CtlFrameListGetSelection(Child(CHILD_MAPS), &map);
-    const GmMissionChosen chosen = {map ? map : m_maps[RandomBelow(m_maps.size())],
-                                    FrameAsk<FoesChoose>(Child(CHILD_FOES)).value};
-    Notify(GM_MISSIONS_NOTIFY_CHOSEN, reinterpret_cast<uptr>(&chosen));
+    Notify(GmMissionChosen{map ? map : m_maps[RandomBelow(m_maps.size())],
+                           FrameAsk<FoesChoose>(Child(CHILD_FOES)).value});
     if (!IsGone()) FrameDestroy(Id());
 }
 

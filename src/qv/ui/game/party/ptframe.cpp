@@ -89,9 +89,6 @@ public:
 
 private:
     void OnCreate(const void *) override;
-    void OnClose(FrameMsgClose & close) override {
-        FrameNotify(Id(), GM_PARTY_NOTIFY_CLOSE, 0, reinterpret_cast<uptr>(&close.isRefused));
-    }
     void OnParty() override {
         ShowTitle();
         FitSize();
@@ -102,17 +99,13 @@ private:
     void ShowTitle();
     void SetColorOf(u32 party);
 
-    void OnMissions(const MissionChoice & choice) {
-        Notify(choice, {GM_PARTY_NOTIFY_MISSIONS, reinterpret_cast<uptr>(&choice)});
-    }
+    void OnMissions(const MissionChoice & choice) { Notify(choice); }
     void OnObserved(const PtPartyShown & shown) {
         m_observed = shown.party;
         SetColorOf(m_observed);
         ShowTitle();
     }
-    void OnAnother(const GmPartyWindow & window) {
-        Notify(window, {GM_PARTY_NOTIFY_ANOTHER, reinterpret_cast<uptr>(&window)});
-    }
+    void OnAnother(const GmPartyWindow & window) { Notify(window); }
     template <class M>
     void PassOn(const M & msg) {
         for (const u32 child : {CHILD_FORMATION, CHILD_OBSERVE})

@@ -2,6 +2,7 @@
 #pragma once
 #include "engine/frame/frame.h"
 
-void PtFrameProc(const FrameMsg & msg);  // the party's window; hears GmParty..., notifies GM_PARTY_NOTIFY_...
+void PtFrameProc(
+    const FrameMsg & msg);  // the party's window; hears GmParty..., tells GmPartyWindow and MissionChoice
 void PtRedirectProc(const FrameMsg & msg);
 void PtObservedPartiesProc(const FrameMsg & msg);

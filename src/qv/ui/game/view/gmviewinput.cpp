@@ -492,7 +492,7 @@ void CGmView::OnDragOver(FrameMsgDragOver & drag) {
         if (skill && skill->slot != GM_DRAG_FROM_LIST && !m_isGameMap) drag.result = DROP_TAKEN;
         return;
     }
-    case START_MENU_ICON_NOTIFY_DROPPED_AWAY:
+    case START_MENU_LINE:
     case START_MENU_DRAG: drag.result = drag.type; return;
     case GM_DRAG_TARGET: {
         MoveCursor(drag.point, true);

@@ -207,10 +207,9 @@ private:
 
     // --- gmviewwindows.cpp: windows and what they notify
     void OnWindowNotify(GmWindow window, const FrameNotifyMsg & notify);
-    void OnMissionsNotify(const FrameNotifyMsg & notify);
-    void OnTradeNotify(const FrameNotifyMsg & notify);
-    void OnInventoryNotify(const FrameNotifyMsg & notify);
-    void OnPartyNotify(const FrameNotifyMsg & notify);
+    void OnStartIcon(StartMenuItem item, const FrameNotifyMsg & notify);
+    void OnButton(u32 code);
+    void OnPartyClosing(u32 code, ChildClosing & closing);
     void CloseNpcWindows();
     void CloseAllWindows();
     void ApplyLayout(const InterfaceWindow & window);
@@ -422,7 +421,8 @@ private:
     void OnTradeAsk(const TradeAsk & ask);
     void OnTradeAsked(const TradeAsked & asked);
     void RefreshTradeButton();
-    void OnItemDialog(const FrameNotifyMsg & notify);
+    void OnSplit(const FrameNotifyMsg & notify, const struct SplitDone & split);
+    void OnAnswer(const FrameNotifyMsg & notify, bool isYes);
 
     // --- gmviewmaster.cpp: game masters
     void RegisterMasterKeys();

@@ -258,22 +258,25 @@ void CGmView::OnUpgradeReady() {
     OpenWindow(GM_WINDOW_UPGRADE, &upgrade);
 }
 
-void CGmView::OnItemDialog(const FrameNotifyMsg & notify) {
-    const u32 code = notify.childCode, number = static_cast<u32>(notify.param1);
-    if (notify.notifyId == GM_SPLIT_NOTIFY_DONE && code == GM_CHILD_SPLIT_GOLD) {
-        CharCliDropGold(number);
-    } else if (notify.notifyId == GM_SPLIT_NOTIFY_DONE && code == GM_CHILD_SPLIT_DROP) {
-        DropOne(static_cast<u32>(notify.param2), number);
-    } else if (notify.notifyId == GM_SPLIT_NOTIFY_DONE && code == GM_CHILD_SPLIT_MOVE) {
-        const auto place = FrameAsk<GmSplitGetPlace>(notify.frame);
-        GmItemMoveToBag(static_cast<u32>(notify.param2), number, place.bag, place.slot);
-    } else if (notify.notifyId == DLGMSG_NOTIFY_YES && code == GM_CHILD_ASK_DROP) {
-        DropOne(static_cast<u32>(FrameGetUserData(notify.frame)), 1);
-    } else if (code == GM_CHILD_ASK_SALVAGE || code == GM_CHILD_ASK_SALVAGE_WHOLE) {
-        if (notify.notifyId == DLGMSG_NOTIFY_NO || notify.notifyId == DLGMSG_NOTIFY_CANCEL)
-            ItemCliSalvageCancel();
-        else if (notify.notifyId == DLGMSG_NOTIFY_YES)
-            code == GM_CHILD_ASK_SALVAGE ? ItemCliSalvageMaterials() : ItemCliSalvageAccept();
+void CGmView::OnSplit(const FrameNotifyMsg & notify, const SplitDone & split) {
+    if (notify.childCode == GM_CHILD_SPLIT_GOLD) CharCliDropGold(split.number);
+    if (notify.childCode == GM_CHILD_SPLIT_DROP) DropOne(split.item, split.number);
+    if (notify.childCode != GM_CHILD_SPLIT_MOVE) return;
+    const auto place = FrameAsk<GmSplitGetPlace>(notify.frame);
+    GmItemMoveToBag(split.item, split.number, place.bag, place.slot);
+}
+
+void CGmView::OnAnswer(const FrameNotifyMsg & notify, bool isYes) {
+    const u32 code = notify.childCode;
+    if (!isYes && (code == GM_CHILD_ASK_SALVAGE || code == GM_CHILD_ASK_SALVAGE_WHOLE))
+        ItemCliSalvageCancel();
+    if (!isYes) return;
+    switch (code) {
+    case GM_CHILD_ASK_SALVAGE: ItemCliSalvageMaterials(); return;
+    case GM_CHILD_ASK_SALVAGE_WHOLE: ItemCliSalvageAccept(); return;
+    case GM_CHILD_ASK_DROP: return DropOne(static_cast<u32>(FrameGetUserData(notify.frame)), 1);
+    case GM_CHILD_ASK_LEAVE: return FrameBroadcast(TravelToOwnMap{});
+    case GM_CHILD_NOTICES: return EventQuit();
     }
 }
 

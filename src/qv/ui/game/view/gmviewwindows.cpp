@@ -209,27 +209,16 @@ void CGmView::SpawnPartyWindow(const GmPartyWindow & party) {
     FrameSetRect(frame, {(party.beside.x0 + party.beside.x1 - size.x) / 2, party.beside.y1}, {0, 0});
 }
 
-void CGmView::OnPartyNotify(const FrameNotifyMsg & notify) {
-    const void * data = reinterpret_cast<const void *>(notify.param1);
-    const bool isMain = notify.childCode == GM_CHILD_PARTY;
-    switch (notify.notifyId) {
-    case GM_PARTY_NOTIFY_CLOSE:
-        if (!m_isObserver) return;
-        if (isMain) {
-            ShowChild(GM_CHILD_PARTY, false, GM_HIDE_OWN);
-            if (notify.param2) notify.Answer<bool>() = true;
-        } else if (m_spawnedParties) {
-            --m_spawnedParties;
-        }
-        if (!m_spawnedParties && m_hidden[GM_CHILD_PARTY]) PrefSetFlag(PREF_FLAG_OBSERVE_PARTY, 0);
-        return;
-    case GM_PARTY_NOTIFY_ANOTHER:
-        if (VERIFY(data)) SpawnPartyWindow(*static_cast<const GmPartyWindow *>(data));
-        return;
-    case GM_PARTY_NOTIFY_MISSIONS:
-        if (VERIFY(isMain)) OpenWindow(GM_WINDOW_MISSIONS, data);
-        return;
+// An observer's main window only hides.
+void CGmView::OnPartyClosing(u32 code, ChildClosing & closing) {
+    if (!m_isObserver) return;
+    if (code == GM_CHILD_PARTY) {
+        ShowChild(GM_CHILD_PARTY, false, GM_HIDE_OWN);
+        closing.isRefused = true;
+    } else if (m_spawnedParties) {
+        --m_spawnedParties;
     }
+    if (!m_spawnedParties && m_hidden[GM_CHILD_PARTY]) PrefSetFlag(PREF_FLAG_OBSERVE_PARTY, 0);
 }
 
 // --- templates ----------------------------------------------------------------------------------------
@@ -267,107 +256,77 @@ void CGmView::OnTemplateCode(const TemplateCode & code) {
 
 // --- what windows notify ------------------------------------------------------------------------------
 
-void CGmView::OnInventoryNotify(const FrameNotifyMsg & notify) {
-    switch (notify.notifyId) {
-    case GM_INVENTORY_NOTIFY_BAG_ASKED: return CloseWindow(GM_WINDOW_ALL_BAGS);
-    case GM_INVENTORY_NOTIFY_HAS_ALL_BAGS: notify.Answer<bool>() = Window(GM_WINDOW_ALL_BAGS); return;
-    case GM_INVENTORY_NOTIFY_WEAPON_SETS: return ToggleWindow(GM_WINDOW_WEAPON_SETS);
-    case GM_INVENTORY_NOTIFY_PVP_ITEMS:
-        if (!m_isGameMap && CharCliPlayerIsPvp()) ToggleWindow(GM_WINDOW_PVP_ITEMS);
-        return;
-    }
-}
-
-void CGmView::OnMissionsNotify(const FrameNotifyMsg & notify) {
-    if (notify.notifyId == FRAME_NOTIFY_DESTROYING) return Tell(GM_CHILD_PARTY, GmPartyMissionsOpen{false});
-    if (notify.notifyId == GM_MISSIONS_NOTIFY_CHOSEN && VERIFY(notify.param1))
-        Tell(GM_CHILD_PARTY, GmPartyStart{*reinterpret_cast<const GmMissionChosen *>(notify.param1)});
-}
-
-void CGmView::OnTradeNotify(const FrameNotifyMsg & notify) {
-    switch (notify.notifyId) {
-    case FRAME_NOTIFY_DESTROYING: return RefreshTradeButton();
-    case GM_TRADE_NOTIFY_DONE: m_lastTrade = TimeGetMs(); return;
-    case GM_TRADE_NOTIFY_OPENED:
-        OpenWindow(GM_WINDOW_INVENTORY, nullptr);
-        FrameSetForm(Id(), u"GmView-Trade");
-        return ShowChild(GM_CHILD_TRADE_BUTTON, false, GM_HIDE_OWN);
-    }
-}
-
 void CGmView::OnWindowNotify(GmWindow window, const FrameNotifyMsg & notify) {
-    if (notify.notifyId == FRAME_NOTIFY_CLOSE) {
-        const GmWindowRow & row = GmWindowGetRow(window);
-        if (row.isRemembered) PrefSetWindowVisible(row.pref, false);
-        return;
-    }
-    switch (window) {
-    case GM_WINDOW_INVENTORY: return OnInventoryNotify(notify);
-    case GM_WINDOW_MISSIONS: return OnMissionsNotify(notify);
-    case GM_WINDOW_TRADE: return OnTradeNotify(notify);
-    case GM_WINDOW_ALL_BAGS:
-        if (notify.notifyId == FRAME_NOTIFY_CREATED)
-            Tell(GmWindowCode(GM_WINDOW_INVENTORY), GmInventoryAllBagsCame{});
-        if (notify.notifyId == FRAME_NOTIFY_DESTROYING)
-            Tell(GmWindowCode(GM_WINDOW_INVENTORY), GmInventoryAllBagsWent{});
-        return;
-    case GM_WINDOW_MAP:
-        if (notify.notifyId == GM_MAP_NOTIFY_DROP && VERIFY(notify.param1))
-            Tell(GM_CHILD_COMPASS, CompassPlaceFlag{*reinterpret_cast<const Coord2f *>(notify.param1)});
-        return;
-    default: return;
-    }
+    const bool isNew = notify.Is<ChildCreated>(), goes = notify.Is<ChildDestroying>();
+    const GmWindowRow & row = GmWindowGetRow(window);
+    if (notify.Is<ChildClosing>() && row.isRemembered) PrefSetWindowVisible(row.pref, false);
+    if (window == GM_WINDOW_MISSIONS && goes) Tell(GM_CHILD_PARTY, GmPartyMissionsOpen{false});
+    if (window == GM_WINDOW_TRADE && goes) RefreshTradeButton();
+    if (window == GM_WINDOW_ALL_BAGS && isNew)
+        Tell(GmWindowCode(GM_WINDOW_INVENTORY), GmInventoryAllBagsCame{});
+    if (window == GM_WINDOW_ALL_BAGS && goes)
+        Tell(GmWindowCode(GM_WINDOW_INVENTORY), GmInventoryAllBagsWent{});
 }
 
-void CGmView::OnNotify(const FrameNotifyMsg & notify) {
+void CGmView::OnStartIcon(StartMenuItem item, const FrameNotifyMsg & notify) {
+    const u32 code = GmStartIconCode(item);
+    if (notify.Is<BtnClicked>()) return Activate(item);
+    if (notify.Is<StartMenuIconTakenAway>()) return StartMenuIconRemove(item, Id(), code);
+    if (const auto * moved = notify.As<StartMenuIconMoved>())
+        StartMenuIconDrop(item, Id(), code, FrameMapPoint(FRAME_ROOT, moved->point, Id()));
+}
+
+void CGmView::OnButton(u32 code) {
     constexpr u32 BATTLE_NOTICE = 6;
-    const u32 code = notify.childCode, id = notify.notifyId;
-    const void * data = reinterpret_cast<const void *>(notify.param1);
-    if (code >= GM_CHILD_WINDOWS && code < GmWindowCode(GM_WINDOWS))
-        return OnWindowNotify(static_cast<GmWindow>(code - GM_CHILD_WINDOWS), notify);
-    if (code >= GM_CHILD_START_ICONS && code < GmStartIconCode(START_MENU_ITEMS)) {
-        const StartMenuItem item = static_cast<StartMenuItem>(code - GM_CHILD_START_ICONS);
-        if (id == FRAME_NOTIFY_EX) return Activate(item);
-        if (id == START_MENU_ICON_NOTIFY_DROPPED_AWAY) return StartMenuIconRemove(item, Id(), code);
-        if (id == START_MENU_ICON_NOTIFY_DROPPED && VERIFY(data)) {
-            const Coord2f point = *static_cast<const Coord2f *>(data);
-            StartMenuIconDrop(item, Id(), code, FrameMapPoint(FRAME_ROOT, point, Id()));
-        }
-        return;
-    }
     switch (code) {
-    case GM_CHILD_PARTY:
-    case GM_CHILD_PARTY_SPAWNED: return OnPartyNotify(notify);
-    case GM_CHILD_START_MENU:
-        if (id == START_MENU_BAR_NOTIFY_CHOSEN) return Activate(static_cast<StartMenuItem>(notify.param1));
-        if (id == START_MENU_BAR_NOTIFY_DROPPED && VERIFY(data)) {
-            const StartMenuDrop drop = *static_cast<const StartMenuDrop *>(data);
-            if (VERIFY(drop.item < START_MENU_ITEMS))
-                StartMenuIconDrop(drop.item, Id(), GmStartIconCode(drop.item), drop.point);
-        }
-        return;
-    case GM_CHILD_LEVEL_PROGRESS:
-        if (id == FRAME_NOTIFY_EX) OpenWindow(GM_WINDOW_DECK_BUILDER, nullptr);
-        return;
-    case GM_CHILD_ASK_LEAVE:
-        if (id == DLGMSG_NOTIFY_YES) FrameBroadcast(TravelToOwnMap{});
-        return;
-    case GM_CHILD_TRADE_BUTTON:
-        if (id == FRAME_NOTIFY_EX) FrameBroadcast(TradeAsk{AvSelectGetTarget()});
-        return;
-    case GM_CHILD_WORLD_MAP:
-        if (id == FRAME_NOTIFY_EX) CloseWorldMap();
-        return;
-    case GM_CHILD_NOTICES:
-        if (id == DLGMSG_NOTIFY_YES) EventQuit();
-        return;
+    case GM_CHILD_LEVEL_PROGRESS: OpenWindow(GM_WINDOW_DECK_BUILDER, nullptr); return;
+    case GM_CHILD_TRADE_BUTTON: return FrameBroadcast(TradeAsk{AvSelectGetTarget()});
+    case GM_CHILD_WORLD_MAP: return CloseWorldMap();
     case BATTLE_NOTICE:
-        if (id != FRAME_NOTIFY_EX || !PartyCliIsLocked()) return;
+        if (!PartyCliIsLocked()) return;
         if (PartyCliIsLeader()) OpenWindow(GM_WINDOW_BATTLE, nullptr);
         if (const FrameId status = Living(GM_CHILD_MISSION_STATUS))
             if (const FrameId item = UiPlacementContainerGetItem(status, 0))
                 FrameSend(item, GmStatusWait{true});
         return;
-    default: return OnItemDialog(notify);
     }
+}
+
+// Most of what they tell says by itself what it is about.
+void CGmView::OnNotify(const FrameNotifyMsg & notify) {
+    const u32 code = notify.childCode;
+    if (code >= GM_CHILD_WINDOWS && code < GmWindowCode(GM_WINDOWS))
+        OnWindowNotify(static_cast<GmWindow>(code - GM_CHILD_WINDOWS), notify);
+    if (code >= GM_CHILD_START_ICONS && code < GmStartIconCode(START_MENU_ITEMS))
+        return OnStartIcon(static_cast<StartMenuItem>(code - GM_CHILD_START_ICONS), notify);
+    if (notify.Is<BtnClicked>()) return OnButton(code);
+    if (notify.Is<DlgYes>()) return OnAnswer(notify, true);
+    if (notify.Is<DlgNo>() || notify.Is<DlgCancel>()) return OnAnswer(notify, false);
+    if (const auto * split = notify.As<SplitDone>()) return OnSplit(notify, *split);
+
+    if (const auto * chosen = notify.As<StartMenuChosen>()) return Activate(chosen->item);
+    if (const auto * drop = notify.As<StartMenuDrop>())
+        return StartMenuIconDrop(drop->item, Id(), GmStartIconCode(drop->item), drop->point);
+
+    if (notify.Is<GmInventoryBagWanted>()) return CloseWindow(GM_WINDOW_ALL_BAGS);
+    if (auto * ask = notify.As<GmInventoryHasAllBags>())
+        ask->answer = Window(GM_WINDOW_ALL_BAGS) != FRAME_NONE;
+    if (notify.Is<WeaponSetsWanted>()) return ToggleWindow(GM_WINDOW_WEAPON_SETS);
+    if (notify.Is<PvpItemsWanted>() && !m_isGameMap && CharCliPlayerIsPvp())
+        ToggleWindow(GM_WINDOW_PVP_ITEMS);
+
+    if (notify.Is<GmTradeIsOver>()) m_lastTrade = TimeGetMs();
+    if (notify.Is<GmTradeHasBegun>()) {
+        OpenWindow(GM_WINDOW_INVENTORY, nullptr);
+        FrameSetForm(Id(), u"GmView-Trade");
+        ShowChild(GM_CHILD_TRADE_BUTTON, false, GM_HIDE_OWN);
+    }
+
+    if (const auto * mission = notify.As<GmMissionChosen>()) Tell(GM_CHILD_PARTY, GmPartyStart{*mission});
+    if (const auto * choice = notify.As<MissionChoice>()) OpenWindow(GM_WINDOW_MISSIONS, choice);
+    if (const auto * party = notify.As<GmPartyWindow>()) SpawnPartyWindow(*party);
+    if (auto * closing = notify.As<ChildClosing>(); code == GM_CHILD_PARTY || code == GM_CHILD_PARTY_SPAWNED)
+        if (closing) OnPartyClosing(code, *closing);
+    if (const auto * flag = notify.As<GmMapFlagDropped>())
+        Tell(GM_CHILD_COMPASS, CompassPlaceFlag{flag->place});
 }

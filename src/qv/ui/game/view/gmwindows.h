@@ -295,8 +295,10 @@ struct GmSplit {
     const CodedChar * title;
     const CodedChar * button;
 };
-constexpr u32 GM_SPLIT_NOTIFY_DONE =
-    FRAME_NOTIFY_EX;      // param1: the number, param2: the item. The dialog goes by itself
+struct SplitDone {  // told; the dialog goes by itself
+    u32 number;
+    u32 item = 0;
+};
 struct GmSplitSetPlace {  // remembers where the player wants the part
     static constexpr u32 ID = 71;
     u32 bag;
@@ -317,12 +319,12 @@ struct GmInventoryOpenBag {
     static constexpr u32 ID = 72;
     u32 bag;
 };
-enum GmInventoryNotify : u32 {
-    GM_INVENTORY_NOTIFY_BAG_ASKED = 7,
-    GM_INVENTORY_NOTIFY_HAS_ALL_BAGS,  // Answer<bool>
-    GM_INVENTORY_NOTIFY_WEAPON_SETS,
-    GM_INVENTORY_NOTIFY_PVP_ITEMS,
+struct GmInventoryBagWanted {};  // told by the inventory, as the next three: he opens a bag in it
+struct GmInventoryHasAllBags {   // does another window show them?
+    bool answer = false;
 };
+struct WeaponSetsWanted {};
+struct PvpItemsWanted {};
 
 // Trade and merchants.
 struct GmTradeShow {  // it was asked for: as if the player pressed View
@@ -336,18 +338,15 @@ struct GmTradeGetPartner {
     static constexpr u32 ID = 72;
     u32 player = 0;
 };
-enum GmTradeNotify : u32 {
-    GM_TRADE_NOTIFY_DONE = FRAME_NOTIFY_EX,
-    GM_TRADE_NOTIFY_OPENED,  // an offer that was asked for
-};
+struct GmTradeHasBegun {};  // told by its window, as the next
+struct GmTradeIsOver {};
 struct GmVendorOffer {
     static constexpr u32 ID = 70;
     const ServiceOffer * offer;
 };
 
-// Parties. param1 of all notifications: a pointer to the named thing.
-constexpr u32 GM_MISSIONS_NOTIFY_CHOSEN = FRAME_NOTIFY_EX;  // a const GmMissionChosen *
-struct GmMissionChosen {
+// Parties.
+struct GmMissionChosen {  // told by the window with the choice
     u32 map;
     u32 foe;
 };
@@ -363,14 +362,11 @@ struct GmPartyMissionsOpen {  // the window to choose a mission in
     static constexpr u32 ID = 73;
     bool isOpen;
 };
-enum GmPartyNotify : u32 {
-    GM_PARTY_NOTIFY_CLOSE = FRAME_NOTIFY_EX,  // Answer<bool>: true refuses
-    GM_PARTY_NOTIFY_ANOTHER,                  // observers: a const GmPartyWindow *
-    GM_PARTY_NOTIFY_MISSIONS,                 // a const MissionChoice *
-};
-struct GmPartyWindow {
-    Rect2f beside;  // in the notifying window
+struct GmPartyWindow {  // told by a party's window: an observer wants one more
+    Rect2f beside;      // in the window that tells it
     u32 party;
 };
 
-constexpr u32 GM_MAP_NOTIFY_DROP = FRAME_NOTIFY_EX;  // param1: a const Coord2f *, in the world
+struct GmMapFlagDropped {  // told by the map
+    Coord2f place;         // in the world
+};

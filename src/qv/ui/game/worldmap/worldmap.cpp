@@ -519,7 +519,7 @@ void CWorldMap::OnNotify(const FrameNotifyMsg & notify) {
     const u32 code = notify.childCode;
     const auto * clicked = notify.As<BtnClicked>();
     if (!clicked) return;
-    if (code == CHILD_CLOSE) return Notify(*clicked, {FRAME_NOTIFY_EX});
+    if (code == CHILD_CLOSE) return Notify(*clicked);
     if (code == CHILD_LEAVE_HALL) return FrameBroadcast(TravelFromGuildHall{});
     if (code < WORLD_CHILD_TAGS || code >= WORLD_CHILD_TAGS + MISSIONS) return;
     const u32 map = code - WORLD_CHILD_TAGS;

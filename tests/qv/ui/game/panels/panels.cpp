@@ -86,9 +86,9 @@ TEST(Panels, LeaderChoosesAMissionAndItsFoe) {
     const MissionChoice choice = {ArrayLength(MAPS), MAPS, ArrayLength(FOES), FOES};
     Panels panels;
     FrameSubclass(panels.Open(MissionSelectProc, {400, 400}, &choice), [](const FrameMsg & msg) {
-        if (msg.id == FrameMsgNotify::ID &&
-            msg.Data<FrameMsgNotify>().notify.notifyId == GM_MISSIONS_NOTIFY_CHOSEN)
-            s_chosen = *reinterpret_cast<const GmMissionChosen *>(msg.Data<FrameMsgNotify>().notify.param1);
+        if (msg.id == FrameMsgNotify::ID)
+            if (const auto * chosen = msg.Data<FrameMsgNotify>().notify.As<GmMissionChosen>())
+                s_chosen = *chosen;
         FrameCallBaseProc(msg);
     });
     EXPECT_TRUE(panels.Find("Any mission"));
