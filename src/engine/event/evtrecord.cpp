@@ -2,21 +2,57 @@
 #include "base/os/input/ime.h"
 #include "base/rtl/owner.h"
 #include "base/rtl/product.h"
+#include <array>
 
 static constexpr u32 RECORD_MAGIC = 0x65767472;
 static constexpr u8 SOURCE_FLAG = 0x80;
 static constexpr u32 VARIABLE = ~0u;
 
-// Of the payloads, in bytes, ten a line.
-// clang-format off
-static constexpr u32 SIZES[EVENT_IDS] = {
-    4, 4, 4, sizeof(EventChar), VARIABLE, 4, 0, 16, 0, 0,
-    4, 4, 28, 8, 8, VARIABLE, 0, VARIABLE, 12, 12,
-    VARIABLE, 0, 12, VARIABLE, 4, 12, 12, 0, 24, 24,
-    0, 24, 24, 24, 8, VARIABLE, 0, 8, 0, 16,
-    4, 8,
+struct Payload {
+    u32 id;
+    u32 bytes;
 };
-// clang-format on
+static constexpr Payload PAYLOADS[] = {
+    // the others have none
+    {EVENT_ACTIVATE_APP, sizeof(u32)},
+    {EVENT_TIME, sizeof(u32)},
+    {EVENT_TICK, sizeof(u32)},
+    {EVENT_CHAR, sizeof(EventChar)},
+    {EVENT_CREATE, VARIABLE},
+    {EVENT_MOUSE_CAPTURE, sizeof(u32)},
+    {EVENT_OUT_OF_SYNC, sizeof(EventOutOfSync)},
+    {10, 4},  // numbers that nothing posts keep their sizes
+    {11, 4},
+    {12, 28},
+    {13, 8},
+    {14, 8},
+    {EVENT_IME_CANDIDATES_CHANGE, VARIABLE},
+    {EVENT_IME_CANDIDATES_OPEN, VARIABLE},
+    {EVENT_IME_CHAR, sizeof(EventChar)},
+    {EVENT_IME_STATUS, sizeof(EventWords)},
+    {EVENT_IME_READING, VARIABLE},
+    {EVENT_IME_RESERVED, sizeof(EventWords)},
+    {EVENT_IME_COMPOSITION, VARIABLE},
+    {EVENT_RESERVED_24, 4},
+    {EVENT_KEY_DOWN, sizeof(EventKey)},
+    {EVENT_KEY_UP, sizeof(EventKey)},
+    {EVENT_MOUSE_DRAG, sizeof(EventMouse)},
+    {EVENT_MOUSE_DOWN, sizeof(EventMouse)},
+    {EVENT_MOUSE_MOVE, sizeof(EventMouse)},
+    {EVENT_MOUSE_UP, sizeof(EventMouse)},
+    {EVENT_MOUSE_WHEEL, sizeof(EventMouse)},
+    {EVENT_WINDOW_MOVED, sizeof(Coord2i)},
+    {EVENT_APP, VARIABLE},
+    {EVENT_WINDOW_SIZE, sizeof(Coord2u)},
+    {EVENT_TIMER, sizeof(EventTimerData)},
+    {EVENT_SIGNAL, sizeof(u32)},
+    {EVENT_TICK_RESULT, 2 * sizeof(u32)},
+};
+static constexpr auto SIZES = [] {
+    std::array<u32, EVENT_IDS> sizes = {};
+    for (const Payload & payload : PAYLOADS) sizes[payload.id] = payload.bytes;
+    return sizes;
+}();
 
 bool EventRecorder::Append(u32 id, bool isSource, const void * data, u32 bytes) {
     if (!VERIFY(id < EVENT_IDS && (SIZES[id] == VARIABLE ? bytes < 0x10000 : SIZES[id] == bytes)))

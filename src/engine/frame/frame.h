@@ -282,6 +282,8 @@ void FrameMarginsInset(f32 distance, FrameMargins edges, Rect2f * margins);
 void FrameMarginsAddSpace(f32 distance, FrameMargins edges, Rect2f * margins, Coord2f * occupied);
 
 // --- Children that the frame keeps in order itself -----------------------------------------------------
+//
+// Text fields keep their scroll bar so. Windows place their children by forms, or when their size changes.
 
 enum FrameLayout : u32 {
     FRAME_LAYOUT_ABOVE = 0x1,  // of the sibling
