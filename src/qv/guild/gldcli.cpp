@@ -47,8 +47,7 @@ auto * Next(Map & map, u32 * cursor) {
 }
 template <class Map>
 bool HasPlace(const Map & map, u32 key, usize most) {
-    constexpr u32 KEYS = ~0u - 1;  // the two behind are other rows of the windows' lists
-    return key && key < KEYS && (map.size() < most || map.contains(key));
+    return key && key < GUILD_KEYS && (map.size() < most || map.contains(key));
 }
 
 template <usize N>
@@ -152,9 +151,7 @@ static bool OnMember(const GuildTellMember & message) {
     return true;
 }
 static bool OnMemberGone(const GuildTellMemberGone & message) {
-    if (!State().members.contains(message.member)) return true;
-    FrameBroadcast(GuildMemberRemoved{message.member});
-    State().members.erase(message.member);
+    if (State().members.erase(message.member)) FrameBroadcast(GuildMemberRemoved{message.member});
     return true;
 }
 

@@ -65,10 +65,9 @@ static bool OnListing(const PartyTellListing & message) {
     return true;
 }
 static bool OnListingGone(const PartyTellListingGone & message) {
-    if (!State().listings.contains(message.listing)) return true;
-    FrameBroadcast(ListingRemoved{message.listing});
-    State().listings.erase(message.listing);
+    if (!State().listings.erase(message.listing)) return true;
     State().asks.erase(message.listing);
+    FrameBroadcast(ListingRemoved{message.listing});
     return true;
 }
 static bool OnOwn(const PartyTellOwnListing & message) {

@@ -25,7 +25,7 @@ class CGroupList final : public UiCtlInstance {
         constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
         const FrameId view = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,
                                          CHILD_VIEW, UiCtlViewProc, &PAGE);
-        FrameSubclass(view, UiCtlPanelSkinProc);
+        if (!FrameTestStyles(Id(), GM_GROUP_LIST_BARE)) FrameSubclass(view, UiCtlPanelSkinProc);
         if (sort)
             CtlFrameListSetSortHandler(view,
                                        reinterpret_cast<CtlFrameListSortProc>(const_cast<void *>(sort)));
@@ -67,7 +67,8 @@ class CGroupList final : public UiCtlInstance {
         }
     }
     void SetSelected(u32 code) {
-        if (std::exchange(m_selected, code) != code && !m_isQuiet) Notify(ListSelected{code});
+        if (std::exchange(m_selected, code) != code && !m_isQuiet && !FrameIsDestroying(Id()))
+            Notify(ListSelected{code});
     }
 
     FrameId m_group = FRAME_NONE;  // that has the selected item
@@ -107,7 +108,8 @@ FrameId GmGroupListAddItem(FrameId list, const GmGroupOf & group, u32 code, Fram
     FrameId frame = GmGroupListGetGroup(list, group.code);
     GmGroup made = group.group;
     made.list = CtlFrameListSelProc;
-    if (!frame) frame = CtlFrameListAddItem(Groups(list), GM_GROUP_FLUSH, group.code, GmGroupProc, &made);
+    const u32 styles = FrameTestStyles(list, GM_GROUP_LIST_INDENTED) ? 0 : GM_GROUP_FLUSH;
+    if (!frame) frame = CtlFrameListAddItem(Groups(list), styles, group.code, GmGroupProc, &made);
     const FrameId item = CtlFrameListAddItem(GmGroupGetList(frame), 0, code, proc, param);
     FrameShow(frame, true);
     return item;
@@ -121,6 +123,10 @@ void GmGroupListRemoveItem(FrameId list, u32 code) {
         CtlFrameListRemoveItem(Groups(list), group.code);
     else
         ShowIfAny(group);
+}
+void GmGroupListClear(FrameId list) {
+    GmGroupListSelect(list, 0);
+    CtlFrameListClear(Groups(list));
 }
 void GmGroupListShowItem(FrameId list, u32 code, bool isShown) {
     const CtlFrameListItem group = GroupWith(list, code);

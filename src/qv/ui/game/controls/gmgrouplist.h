@@ -3,10 +3,13 @@
 //     GmGroupListAddItem(list, {CATEGORY, {name, isOpen, SortByAge}}, game.key, GameProc, &game);
 //     When(CHILD_LIST, &CWindow::OnSelected);  // const ListSelected &
 //
-// Items are rows that can be selected (gmselection.h). A group comes with its first item and goes with its last, and is
-// hidden while it shows none. Codes of items are their own in all groups.
+// Items that are a GmRow (gmselection.h) can be selected. A group comes with its first item and goes with its last, and
+// is hidden while it shows none. Codes of items are their own in all groups.
 #pragma once
 #include "qv/ui/game/controls/gmgroup.h"
+
+constexpr u32 GM_GROUP_LIST_BARE = FRAME_STYLE_EX;           // without a panel behind it
+constexpr u32 GM_GROUP_LIST_INDENTED = FRAME_STYLE_EX << 1;  // items are further in than their group's name
 
 struct ListGroupOpened {
     u32 group;
@@ -21,7 +24,8 @@ struct GmGroupOf {
 };
 FrameId GmGroupListAddItem(FrameId list, const GmGroupOf & group, u32 code, FrameProc proc,
                            const void * param = nullptr);
-void GmGroupListRemoveItem(FrameId list, u32 code);
+void GmGroupListRemoveItem(FrameId list, u32 code);  // if it is there
+void GmGroupListClear(FrameId list);
 void GmGroupListShowItem(FrameId list, u32 code, bool isShown);
 void GmGroupListResortItem(FrameId list, u32 code);
 

@@ -1,15 +1,13 @@
 // The allied guilds, by their part in the alliance, and what their leaders may do.
-#include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctltextml.h"
+#include "engine/controls/view/dlgmsg.h"
 #include "qv/const/consttext.h"
 #include "qv/const/consttime.h"
 #include "qv/mission/mscli.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
-#include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictltext.h"
-#include "qv/ui/controls/uictlview.h"
-#include "qv/ui/game/controls/gmgroup.h"
+#include "qv/ui/game/controls/gmgrouplist.h"
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/controls/gmselection.h"
 #include "qv/ui/game/controls/gmtext.h"
@@ -58,7 +56,6 @@ void CAlly::OnCreate(const void * param) {
         {CHILD_DATE, u"TxtJoinDate", CtlTextProc}};
     GmRow::OnCreate(param);
     m_guild = *static_cast<const u32 *>(param);
-    FrameSetUserData(Id(), m_guild);
     if (!CreateChildren(CHILDREN, u"GuildAllianceMember")) return;
     for (const UiChild & child : CHILDREN) FrameIgnoreMouse(Child(child.code));
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_1);
@@ -87,7 +84,6 @@ void CAlly::Show() {
 namespace {
 
 constexpr u32 ROLES = GUILD_ALLY_LEADER + 1;
-constexpr u32 ITEM_HINT = ~0u - 1, ITEM_INVITE = ~0u;  // behind those who are invited
 
 class CAlliance final : public UiCtlInstance {
 private:
@@ -105,25 +101,27 @@ private:
 
     void OnCreate(const void *) override;
     void OnSize(const FrameMsgSize & size) override;
-    void OnGroup(const ItemNotified & group);
-    void OnGuild(const RowNotified & guild);
+    void OnSelected(const ListSelected & selected) { m_selected = selected.item, ShowButtons(); }
+    void OnActed();
+    void OnOpened(const ListGroupOpened & opened) {
+        const u32 bit = 1u << opened.group;
+        u32 & closed = GuildContextGet().closedRoles;
+        closed = opened.isOpen ? closed & ~bit : closed | bit;
+    }
 
     FrameId List() const { return Child(CHILD_GUILDS); }
-    FrameId GroupOf(u32 role) const { return CtlFrameListGetItemFrameId(List(), role); }
-    FrameId Group(u32 role);
     void Add(const GuildRecord & guild);
     void Remove(u32 guild);
-    void Count(u32 role);
-    void Select(u32 guild, u32 role);
+    void ShowName(u32 role);
     void OfferInvite();
     void ShowButtons();
     void ShowTabard();
     void ShowInvitations();
 
     void OnAlly(const AllyChanged & changed);
-    void OnAllyGone(const AllyRemoved & removed) { Remove(removed.guild); }
+    void OnAllyGone(const AllyRemoved & removed) { Remove(removed.guild), OfferInvite(), ShowButtons(); }
     void OnCleared() {
-        for (u32 role = GUILD_ALLY_INVITED; role < ROLES; ++role) GuildListRemove(List(), role);
+        GmGroupListClear(List());
         m_selected = 0;
         OfferInvite(), ShowButtons();
     }
@@ -150,36 +148,46 @@ private:
 };
 
 bool IsGroupBehind(FrameId a, FrameId b) {
-    return FrameGetUserData(a) < FrameGetUserData(b);
+    return FrameGetChildId(a) < FrameGetChildId(b);
 }  // the leader first
 bool IsGuildBehind(FrameId a, FrameId b) {
-    const uptr first = FrameGetUserData(a), second = FrameGetUserData(b);
-    const GuildRecord * left = first < ITEM_HINT ? GuildCliGet(static_cast<u32>(first)) : nullptr;
-    const GuildRecord * right = second < ITEM_HINT ? GuildCliGet(static_cast<u32>(second)) : nullptr;
+    const u32 first = FrameGetChildId(a), second = FrameGetChildId(b);
+    const GuildRecord * left = first < GUILD_KEYS ? GuildCliGet(first) : nullptr;
+    const GuildRecord * right = second < GUILD_KEYS ? GuildCliGet(second) : nullptr;
     if (!left || !right) return !left && (right || first > second);
     return std::u16string_view(left->name) > right->name;
+}
+
+const CodedChar * NameOf(u32 role) {  // with how many there are
+    constexpr u32 NAMES[ROLES] = {3, 506, 505, 504};
+    constexpr TextId WITH_TOTAL{33692};
+    u32 cursor = 0, total = 0;
+    while (const GuildRecord * guild = GuildCliNextAllianceGuild(&cursor)) total += guild->role == role;
+    const CodedChar * name = TextEncode(TextId{NAMES[role]});
+    return total > 1 ? TextEncode(WITH_TOTAL, {{TEXT_CODED1, name}, {TEXT_NUM1, total}}) : name;
+}
+GmGroupOf GroupOf(u32 role) {
+    return {role, {NameOf(role), !(GuildContextGet().closedRoles >> role & 1), IsGuildBehind}};
 }
 
 }  // namespace
 
 void CAlliance::OnCreate(const void *) {
-    static constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
-    static constexpr UiChild CHILDREN[] = {
-        {CHILD_GUILDS, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &PAGE},
-        {CHILD_TABARD, nullptr, UiCtlTabardProc, TEXT_EMPTY, UI_TABARD_SMALL},
-        {CHILD_REMOVE, nullptr, UiCtlBtnProc, TextId{507}, CTLBTN_STYLE_PLAIN},
-        {CHILD_LEAVE, nullptr, UiCtlBtnProc, TextId{565}, CTLBTN_STYLE_PLAIN},
-        {CHILD_LEAVE_HALL, nullptr, UiCtlBtnProc, TextId{512}, CTLBTN_STYLE_PLAIN},
-        {CHILD_CANCEL_INVITE, nullptr, UiCtlBtnProc, TextId{509}, CTLBTN_STYLE_PLAIN},
-        {CHILD_VISIT, nullptr, UiCtlBtnProc, TextId{508}, CTLBTN_STYLE_PLAIN}};
+    const UiChild CHILDREN[] = {{CHILD_GUILDS, nullptr, GmGroupListProc, TEXT_EMPTY, GM_GROUP_LIST_INDENTED,
+                                 0, reinterpret_cast<const void *>(IsGroupBehind)},
+                                {CHILD_TABARD, nullptr, UiCtlTabardProc, TEXT_EMPTY, UI_TABARD_SMALL},
+                                {CHILD_REMOVE, nullptr, UiCtlBtnProc, TextId{507}, CTLBTN_STYLE_PLAIN},
+                                {CHILD_LEAVE, nullptr, UiCtlBtnProc, TextId{565}, CTLBTN_STYLE_PLAIN},
+                                {CHILD_LEAVE_HALL, nullptr, UiCtlBtnProc, TextId{512}, CTLBTN_STYLE_PLAIN},
+                                {CHILD_CANCEL_INVITE, nullptr, UiCtlBtnProc, TextId{509}, CTLBTN_STYLE_PLAIN},
+                                {CHILD_VISIT, nullptr, UiCtlBtnProc, TextId{508}, CTLBTN_STYLE_PLAIN}};
     if (!CreateChildren(CHILDREN)) return;
-    CtlFrameListSetSortHandler(List(), IsGroupBehind);
-    FrameSubclass(List(), UiCtlPanelSkinProc);
     u32 cursor = 0;
     while (const GuildRecord * guild = GuildCliNextAllianceGuild(&cursor)) Add(*guild);
     OfferInvite(), ShowInvitations(), ShowTabard(), ShowButtons();
-    When(CHILD_GUILDS, &CAlliance::OnGroup);
-    When(CHILD_GUILDS, &CAlliance::OnGuild);
+    When(CHILD_GUILDS, &CAlliance::OnSelected);
+    When<ListActed>(CHILD_GUILDS, &CAlliance::OnActed);
+    When(CHILD_GUILDS, &CAlliance::OnOpened);
     When(CHILD_REMOVE, &CAlliance::AskRemove);
     When(CHILD_LEAVE, &CAlliance::AskLeave);
     When(CHILD_CANCEL_INVITE, &CAlliance::AskCancel);
@@ -225,117 +233,55 @@ void CAlliance::OnSize(const FrameMsgSize & size) {
 
 // --- The list ---------------------------------------------------------------------------------------
 
-FrameId CAlliance::Group(u32 role) {
-    if (const FrameId there = GroupOf(role)) return there;
-    const bool isOpen = !(GuildContextGet().closedRoles >> role & 1);
-    const GmGroup group = {TextEncode(TEXT_EMPTY), isOpen, IsGuildBehind, CtlFrameListSelProc};
-    const FrameId made = CtlFrameListAddItem(List(), 0, role, GmGroupProc, &group);
-    FrameSetUserData(made, role);
-    CtlFrameListResortItem(List(), role);
-    return made;
-}
-
-void CAlliance::Count(u32 role) {
-    constexpr u32 NAMES[ROLES] = {3, 506, 505, 504};
-    constexpr TextId WITH_TOTAL{33692};
-    u32 cursor = 0, total = 0;
-    while (const GuildRecord * guild = GuildCliNextAllianceGuild(&cursor)) total += guild->role == role;
-    const CodedChar * name = TextEncode(TextId{NAMES[role]});
-    if (const FrameId group = GroupOf(role))
-        GmGroupSetName(group,
-                       total > 1 ? TextEncode(WITH_TOTAL, {{TEXT_CODED1, name}, {TEXT_NUM1, total}}) : name);
+void CAlliance::ShowName(u32 role) {
+    if (const FrameId group = GmGroupListGetGroup(List(), role)) GmGroupSetName(group, NameOf(role));
 }
 
 void CAlliance::Add(const GuildRecord & guild) {
-    const FrameId list = GmGroupGetList(Group(guild.role));
-    CtlFrameListAddItem(list, 0, guild.guild, UiCtlInstanceProc<CAlly>, &guild.guild);
-    CtlFrameListResortItem(list, guild.guild);
-    Count(guild.role);
+    GmGroupListAddItem(List(), GroupOf(guild.role), guild.guild, UiCtlInstanceProc<CAlly>, &guild.guild);
+    ShowName(guild.role);
 }
 
 void CAlliance::Remove(u32 guild) {
-    if (m_selected == guild) m_selected = 0;
-    for (u32 role = GUILD_ALLY_INVITED; role < ROLES; ++role) {
-        const FrameId group = GroupOf(role), list = group ? GmGroupGetList(group) : FRAME_NONE;
-        if (!list || !CtlFrameListGetItemFrameId(list, guild)) continue;
-        CtlFrameListRemoveItem(list, guild);
-        if (CtlFrameListIsEmpty(list)) CtlFrameListRemoveItem(List(), role);
-        Count(role);
-    }
-    ShowButtons();
+    const u32 role = GmGroupListGetGroupOf(List(), guild);
+    GmGroupListRemoveItem(List(), guild);
+    ShowName(role);
 }
 
 void CAlliance::OnAlly(const AllyChanged & changed) {
     const GuildRecord & guild = *changed.guild;
-    const FrameId group = GroupOf(guild.role), list = group ? GmGroupGetList(group) : FRAME_NONE;
-    const FrameId item = list ? CtlFrameListGetItemFrameId(list, guild.guild) : FRAME_NONE;
-    if (item) {
-        FrameSend(item, CAlly::Refresh{});
+    if (GmGroupListGetGroupOf(List(), guild.guild) == guild.role) {
+        FrameSend(GmGroupListGetItem(List(), guild.guild), CAlly::Refresh{});
     } else {
         Remove(guild.guild);
         Add(guild);
     }
     if (guild.role == GUILD_ALLY_LEADER) ShowTabard();
-    if (guild.guild == GuildCliGetPlayerGuildId()) OfferInvite();
-    ShowButtons();
+    OfferInvite(), ShowButtons();
 }
 
 void CAlliance::OnGuild(u32 guild) {
     const GuildRecord * record = GuildCliGet(guild);
     if (!record || !record->role) return;
     if (record->role == GUILD_ALLY_LEADER) ShowTabard();
-    if (const FrameId group = GroupOf(record->role))
-        if (const FrameId item = CtlFrameListGetItemFrameId(GmGroupGetList(group), guild))
-            FrameSend(item, CAlly::Refresh{});
+    if (const FrameId row = GmGroupListGetItem(List(), guild)) FrameSend(row, CAlly::Refresh{});
 }
 
-// One guild is chosen among all groups.
-void CAlliance::Select(u32 guild, u32 role) {
-    m_selected = guild;
-    for (u32 other = GUILD_ALLY_INVITED; other < ROLES; ++other)
-        if (const FrameId group = GroupOf(other); group && other != role)
-            CtlFrameListClearSelection(GmGroupGetList(group));
-    ShowButtons();
-}
-
-void CAlliance::OnGroup(const ItemNotified & group) {
-    const u32 bit = 1u << (group.item & 31);
-    u32 & closed = GuildContextGet().closedRoles;
-    if (const auto * opened = group.what.As<GroupOpened>())
-        closed = opened->isOpen ? closed & ~bit : closed | bit;
-}
-
-void CAlliance::OnGuild(const RowNotified & guild) {
-    if (guild.what.Is<ListSelected>()) Select(guild.row, guild.group);
-    if (!guild.what.Is<ListActed>()) return;
+void CAlliance::OnActed() {
     for (const u32 button : {CHILD_LEAVE_HALL, CHILD_VISIT})
         if (FrameIsShown(Child(button)) && FrameIsEnabled(Child(button))) return CtlBtnClick(Child(button));
 }
 
 void CAlliance::OfferInvite() {
-    enum Hint {
-        NOT_LEADER,
-        TOO_SMALL,
-        NO_FACTION,
-        OPEN
-    };
-    constexpr u32 HINTS[] = {33164, 33165, 33162, 514};
-    const bool isLeader = GuildCliIsAllianceLeader();
-    if (MissionCliIsObserver() || (!isLeader && !GroupOf(GUILD_ALLY_INVITED))) return;
-    const Hint hint = !isLeader                                          ? NOT_LEADER
-                      : GuildCliGetStatus(0) < GUILD_HAS_TABARD          ? TOO_SMALL
-                      : GuildCliGetSummary().faction >= GUILD_NO_FACTION ? NO_FACTION
-                                                                         : OPEN;
-    const FrameId list = GmGroupGetList(Group(GUILD_ALLY_INVITED));
-    GuildListRemove(list, ITEM_HINT), GuildListRemove(list, ITEM_INVITE);
-    const auto add = [=](u32 code, FrameProc proc, const void * param) {
-        FrameSetUserData(CtlFrameListAddItem(list, 0, code, proc, param), code);
-        CtlFrameListResortItem(list, code);
-    };
+    constexpr u32 NOT_LEADER = 33164, TOO_SMALL = 33165, NO_FACTION = 33162, OPEN = 514;
     static constexpr GuildRequest INVITE = GUILD_INVITE_GUILD;
-    add(ITEM_HINT, CtlTextMlProc, TextEncode(TextId{HINTS[hint]}));
-    if (hint == OPEN) add(ITEM_INVITE, GuildInviteEditProc, &INVITE);
-    Count(GUILD_ALLY_INVITED);
+    if (MissionCliIsObserver()) return;
+    const bool isLeader = GuildCliIsAllianceLeader();
+    const u32 hint = !isLeader                                          ? NOT_LEADER
+                     : GuildCliGetStatus(0) < GUILD_HAS_TABARD          ? TOO_SMALL
+                     : GuildCliGetSummary().faction >= GUILD_NO_FACTION ? NO_FACTION
+                                                                        : OPEN;
+    GuildListOffer(List(), GroupOf(GUILD_ALLY_INVITED), {hint, isLeader, hint == OPEN ? &INVITE : nullptr});
 }
 
 // --- Beside it --------------------------------------------------------------------------------------

@@ -6,6 +6,7 @@
 #include "engine/frame/frame.h"
 #include "engine/text/text.h"
 #include "qv/guild/gldcli.h"
+#include "qv/ui/game/controls/gmgrouplist.h"
 
 void GuildRosterProc(const FrameMsg & msg);
 void GuildStatusProc(const FrameMsg & msg);   // today's message, and the history
@@ -29,7 +30,13 @@ GuildContext & GuildContextGet();
 
 // --- Lists
 
-void GuildListRemove(FrameId list, u32 code);  // if it is there
+// Behind the rows of a group stands a hint, and then perhaps a field to invite others.
+struct GuildOffer {
+    u32 hint;                      // a text, or 0: there is nothing to say
+    bool mayInvite;                // else the hint goes with the last row
+    const GuildRequest * request;  // what the field asks for; null: not now
+};
+void GuildListOffer(FrameId list, const GmGroupOf & group, const GuildOffer & offer);
 
 // --- Texts
 

@@ -99,15 +99,19 @@ private:
     void Add(u32 index) {
         CtlFrameListAddItem(Child(CHILD_LIST), 0, index, UiCtlInstanceProc<CInvitation>, &index);
     }
+    void Remove(u32 index) {
+        if (CtlFrameListGetItemFrameId(Child(CHILD_LIST), index))
+            CtlFrameListRemoveItem(Child(CHILD_LIST), index);
+    }
     void OnInvited(const GuildInvited & invited) {
         if (invited.invitation->kind != m_kind) return;
-        GuildListRemove(Child(CHILD_LIST), invited.invitation->index);
+        Remove(invited.invitation->index);
         Add(invited.invitation->index);
         ShowButtons();
     }
     void OnGone(const GuildInviteGone & gone) {
         if (gone.index == m_pendingIndex) m_pending = 0;
-        GuildListRemove(Child(CHILD_LIST), gone.index);
+        Remove(gone.index);
         ShowButtons();
     }
     void OnAnswered(const GuildAnswered & answered) {

@@ -1,7 +1,6 @@
 // Who belongs to the guild, by rank: each with what the player may do about him.
 #include "base/rtl/time.h"
-#include "engine/controls/list/ctlframelist.h"
-#include "engine/controls/view/ctltextml.h"
+#include "engine/controls/view/dlgmsg.h"
 #include "qv/const/consttext.h"
 #include "qv/const/consttime.h"
 #include "qv/friend/friend.h"
@@ -9,8 +8,7 @@
 #include "qv/ui/controls/menu/uictldropmenu.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictltext.h"
-#include "qv/ui/controls/uictlview.h"
-#include "qv/ui/game/controls/gmgroup.h"
+#include "qv/ui/game/controls/gmgrouplist.h"
 #include "qv/ui/game/controls/gmiconbtn.h"
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/controls/gmtext.h"
@@ -98,7 +96,6 @@ void CMember::OnCreate(const void * param) {
         {CHILD_NAME, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_SINGLE_LINE},
         {CHILD_STATUS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_RIGHT}};
     m_member = *static_cast<const u32 *>(param);
-    FrameSetUserData(Id(), m_member);
     if (!CreateChildren(CHILDREN)) return;
     Handle<Refresh>(&CMember::Show);
     Listen<GuildRankChanged>(&CMember::Show);
@@ -230,9 +227,6 @@ void CMember::Whisper() const {
 
 namespace {
 
-// Behind the members of some ranks stand a hint, and a field to invite more.
-constexpr u32 ITEM_HINT = ~0u - 1, ITEM_INVITE = ~0u;
-
 class CRoster final : public UiCtlInstance {
 private:
     enum Part : u32 {
@@ -242,43 +236,39 @@ private:
 
     void OnCreate(const void *) override;
     void OnTimer(const FrameMsgTimer & timer) override;
-    void OnGroup(const ItemNotified & group);
     FrameId List() const { return Child(CHILD_MEMBERS); }
-    FrameId GroupOf(u32 rank) const { return CtlFrameListGetItemFrameId(List(), rank); }
-    FrameId Group(u32 rank);  // made if need be
     void Add(const GuildMember & member);
-    void Remove(u32 member);
-    void Count(u32 rank);
+    void ShowName(u32 rank);
     void OfferInvites();
-    void OfferInvite(u32 invited);
-    void ShowTabard();
+    void ShowTabard() { FrameShow(Child(CHILD_TABARD), GuildCliGetTabard(0) != nullptr); }
 
-    void OnAdded(const GuildMemberAdded & added) {
-        Add(*added.member);
-        OfferInvites();
-        Count(added.member->rank);
+    void OnOpened(const ListGroupOpened & opened) {
+        const u32 bit = 1u << opened.group;
+        u32 & closed = GuildContextGet().closedRanks;
+        closed = opened.isOpen ? closed & ~bit : closed | bit;
     }
-    void OnRemoved(const GuildMemberRemoved & removed) { Remove(removed.member), OfferInvites(); }
+    void OnAdded(const GuildMemberAdded & added) { Add(*added.member), OfferInvites(); }
+    void OnRemoved(const GuildMemberRemoved & removed) {
+        const u32 rank = GmGroupListGetGroupOf(List(), removed.member);
+        GmGroupListRemoveItem(List(), removed.member);
+        OfferInvites(), ShowName(rank);
+    }
     void OnChanged(const GuildMemberChanged & changed);
     void OnTabard(const GuildTabardChanged &) { ShowTabard(); }
     void OnStatus(const GuildStatusChanged &) { OfferInvites(), ShowTabard(); }
-
-    u32 m_hints[GUILD_RANKS] = {};  // the text that is shown there
 };
 
 u32 PlaceOf(u32 rank) {
     constexpr u32 PLACES[GUILD_RANKS] = {5, 3, 4, 2, 1, 0};
     return PLACES[rank];
 }
-bool IsGroupBehind(FrameId a, FrameId b) {
-    return PlaceOf(static_cast<u32>(FrameGetUserData(a))) > PlaceOf(static_cast<u32>(FrameGetUserData(b)));
-}
+bool IsGroupBehind(FrameId a, FrameId b) { return PlaceOf(FrameGetChildId(a)) > PlaceOf(FrameGetChildId(b)); }
 
 // Who is there first, by name; then who was there last.
 bool IsMemberBehind(FrameId a, FrameId b) {
-    const uptr first = FrameGetUserData(a), second = FrameGetUserData(b);
-    const GuildMember * left = GuildCliGetMember(static_cast<u32>(first));
-    const GuildMember * right = GuildCliGetMember(static_cast<u32>(second));
+    const u32 first = FrameGetChildId(a), second = FrameGetChildId(b);
+    const GuildMember * left = GuildCliGetMember(first);
+    const GuildMember * right = GuildCliGetMember(second);
     if (!left || !right) return !left && (right || first > second);
     const auto away = [](const GuildMember & member) {
         return member.status != FRIEND_OFFLINE ? 0u : member.minutes ? SecondsAway(member) / 60 + 1 : ~0u;
@@ -288,18 +278,32 @@ bool IsMemberBehind(FrameId a, FrameId b) {
                                  : std::u16string_view(left->accountName) > right->accountName;
 }
 
+const CodedChar * NameOf(u32 rank) {  // with how many there are
+    constexpr u32 NAMES[GUILD_RANKS] = {3, 35881, 36692, 36696, 36699, 36697};
+    constexpr TextId WITH_TOTAL{33692}, WITH_ONLINE{35880};
+    u32 cursor = 0, total = 0, online = 0;
+    while (const GuildMember * member = GuildCliNextMember(&cursor))
+        if (member->rank == rank) ++total, online += member->status != FRIEND_OFFLINE;
+    const CodedChar * name = TextEncode(TextId{NAMES[rank]});
+    if (rank == GUILD_LEADER || (rank == GUILD_GUEST && !total)) return name;
+    if (rank == GUILD_GUEST) return TextEncode(WITH_TOTAL, {{TEXT_CODED1, name}, {TEXT_NUM1, total}});
+    return TextEncode(WITH_ONLINE, {{TEXT_CODED1, name}, {TEXT_NUM1, online}, {TEXT_NUM2, total}});
+}
+GmGroupOf GroupOf(u32 rank) {
+    return {rank, {NameOf(rank), !(GuildContextGet().closedRanks >> rank & 1), IsMemberBehind}};
+}
+
 }  // namespace
 
 void CRoster::OnCreate(const void *) {
     constexpr f32 A_MINUTE = 60;
-    static constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
-    static constexpr UiChild CHILDREN[] = {
-        {CHILD_MEMBERS, u"Members", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &PAGE},
+    const UiChild CHILDREN[] = {
+        {CHILD_MEMBERS, u"Members", GmGroupListProc, TEXT_EMPTY, GM_GROUP_LIST_BARE | GM_GROUP_LIST_INDENTED,
+         0, reinterpret_cast<const void *>(IsGroupBehind)},
         {CHILD_TABARD, u"Tabard", UiCtlTabardProc, TEXT_EMPTY, UI_TABARD_OWN | UI_TABARD_SMALL}};
     if (!CreateChildren(CHILDREN, u"GuildRoster")) return;
     FrameSetDepth(Child(CHILD_TABARD), -1);
-    CtlFrameListSetSortHandler(List(), IsGroupBehind);
-    When(CHILD_MEMBERS, &CRoster::OnGroup);
+    When(CHILD_MEMBERS, &CRoster::OnOpened);
     Listen<GuildMemberAdded>(&CRoster::OnAdded);
     Listen<GuildMemberRemoved>(&CRoster::OnRemoved);
     Listen<GuildMemberChanged>(&CRoster::OnChanged);
@@ -308,105 +312,46 @@ void CRoster::OnCreate(const void *) {
     Listen<GuildTabardChanged>(&CRoster::OnTabard);
     u32 cursor = 0;
     while (const GuildMember * member = GuildCliNextMember(&cursor)) Add(*member);
-    for (u32 rank = 1; rank < GUILD_RANKS; ++rank) Count(rank);
     OfferInvites();
     ShowTabard();
     FrameSetTimer(Id(), 0, A_MINUTE);
 }
 
-void CRoster::ShowTabard() { FrameShow(Child(CHILD_TABARD), GuildCliGetTabard(0) != nullptr); }
-
-FrameId CRoster::Group(u32 rank) {
-    if (const FrameId there = GroupOf(rank)) return there;
-    const bool isOpen = !(GuildContextGet().closedRanks >> rank & 1);
-    const GmGroup group = {TextEncode(TEXT_EMPTY), isOpen, IsMemberBehind};
-    const FrameId made = CtlFrameListAddItem(List(), 0, rank, GmGroupProc, &group);
-    FrameSetUserData(made, rank);
-    CtlFrameListResortItem(List(), rank);
-    return made;
+void CRoster::ShowName(u32 rank) {
+    if (const FrameId group = GmGroupListGetGroup(List(), rank)) GmGroupSetName(group, NameOf(rank));
 }
 
 void CRoster::Add(const GuildMember & member) {
-    const FrameId list = GmGroupGetList(Group(member.rank));
-    CtlFrameListAddItem(list, 0, member.member, UiCtlInstanceProc<CMember>, &member.member);
-    CtlFrameListResortItem(list, member.member);  // its place depends on what it shows
-}
-
-void CRoster::Remove(u32 member) {
-    for (u32 rank = 1; rank < GUILD_RANKS; ++rank) {
-        const FrameId group = GroupOf(rank), list = group ? GmGroupGetList(group) : FRAME_NONE;
-        if (!list || !CtlFrameListGetItemFrameId(list, member)) continue;
-        CtlFrameListRemoveItem(list, member);
-        if (CtlFrameListIsEmpty(list))
-            CtlFrameListRemoveItem(List(), rank);
-        else
-            Count(rank);
-        return;
-    }
+    GmGroupListAddItem(List(), GroupOf(member.rank), member.member, UiCtlInstanceProc<CMember>,
+                       &member.member);
+    ShowName(member.rank);
 }
 
 void CRoster::OnChanged(const GuildMemberChanged & changed) {
     const GuildMember & member = *changed.member;
-    const FrameId group = GroupOf(member.rank), list = group ? GmGroupGetList(group) : FRAME_NONE;
-    const FrameId item = list ? CtlFrameListGetItemFrameId(list, member.member) : FRAME_NONE;
-    if (item) {
-        FrameSend(item, CMember::Refresh{});
-        CtlFrameListResortItem(list, member.member);
-    } else {  // he has another rank now
-        Remove(member.member);
+    if (GmGroupListGetGroupOf(List(), member.member) != member.rank) {
+        OnRemoved({member.member});
         Add(member);
-        OfferInvites();
+        return OfferInvites();
     }
-    Count(member.rank);
-}
-
-void CRoster::Count(u32 rank) {
-    constexpr u32 NAMES[GUILD_RANKS] = {3, 35881, 36692, 36696, 36699, 36697};
-    constexpr TextId WITH_TOTAL{33692}, WITH_ONLINE{35880};
-    const FrameId group = GroupOf(rank);
-    if (!group) return;
-    u32 cursor = 0, total = 0, online = 0;
-    while (const GuildMember * member = GuildCliNextMember(&cursor))
-        if (member->rank == rank) ++total, online += member->status != FRIEND_OFFLINE;
-    const CodedChar * name = TextEncode(TextId{NAMES[rank]});
-    if (rank == GUILD_GUEST && total)
-        name = TextEncode(WITH_TOTAL, {{TEXT_CODED1, name}, {TEXT_NUM1, total}});
-    if (rank != GUILD_GUEST && rank != GUILD_LEADER)
-        name = TextEncode(WITH_ONLINE, {{TEXT_CODED1, name}, {TEXT_NUM1, online}, {TEXT_NUM2, total}});
-    GmGroupSetName(group, name);
-}
-
-void CRoster::OfferInvites() {
-    OfferInvite(GUILD_GUEST);
-    OfferInvite(GUILD_INVITED);
+    FrameSend(GmGroupListGetItem(List(), member.member), CMember::Refresh{});
+    GmGroupListResortItem(List(), member.member);
+    ShowName(member.rank);
 }
 
 // Officers invite guests, and new members once there is a hall for them. Others see only who is there.
-void CRoster::OfferInvite(u32 invited) {
-    constexpr u32 HINTS[2][3] = {{36693, 516, 516}, {36694, 36695, 515}};  // may not, cannot yet, does
-    const bool isObserver = MissionCliIsObserver(), isMember = invited == GUILD_INVITED;
+void CRoster::OfferInvites() {
+    constexpr u32 MAY_NOT[] = {36693, 36694}, NOT_YET = 36695, MAY[] = {516, 515};
+    constexpr GuildRequest REQUESTS[] = {GUILD_INVITE_AS_GUEST, GUILD_INVITE_AS_MEMBER};
+    const bool isObserver = MissionCliIsObserver();
     const bool mayInvite = GuildCliGetPlayerRank() >= GUILD_OFFICER && !isObserver;
-    const bool isPossible = !isMember || GuildCliGetStatus(0) >= GUILD_HAS_HALL;
-    u32 cursor = 0;
-    bool hasRows = false;
-    while (const GuildMember * member = GuildCliNextMember(&cursor))
-        hasRows |= member->rank == invited && GroupOf(invited) &&
-                   CtlFrameListGetItemFrameId(GmGroupGetList(GroupOf(invited)), member->member);
-    if (!mayInvite && !hasRows) return GuildListRemove(List(), invited);
-    const u32 hint = isObserver ? 0 : HINTS[isMember][mayInvite ? 1 + isPossible : 0];
-    const FrameId list = GmGroupGetList(Group(invited));
-    const bool isThere = CtlFrameListGetItemFrameId(list, ITEM_HINT) != FRAME_NONE;
-    if (std::exchange(m_hints[invited], hint) == hint && isThere) return;  // a name may be half typed
-    GuildListRemove(list, ITEM_HINT), GuildListRemove(list, ITEM_INVITE);
-    if (!hint) return;
-    const auto item = [&](u32 code, FrameProc proc, const void * param) {
-        FrameSetUserData(CtlFrameListAddItem(list, 0, code, proc, param), code);
-        CtlFrameListResortItem(list, code);
-    };
-    const GuildRequest request = isMember ? GUILD_INVITE_AS_MEMBER : GUILD_INVITE_AS_GUEST;
-    item(ITEM_HINT, CtlTextMlProc, TextEncode(TextId{hint}));
-    if (mayInvite && isPossible) item(ITEM_INVITE, GuildInviteEditProc, &request);
-    Count(invited);
+    for (const u32 rank : {GUILD_GUEST, GUILD_INVITED}) {
+        const u32 row = rank == GUILD_INVITED;
+        const bool isPossible = rank == GUILD_GUEST || GuildCliGetStatus(0) >= GUILD_HAS_HALL;
+        const u32 hint = isObserver ? 0 : !mayInvite ? MAY_NOT[row] : isPossible ? MAY[row] : NOT_YET;
+        GuildListOffer(List(), GroupOf(rank),
+                       {hint, mayInvite, mayInvite && isPossible ? &REQUESTS[row] : nullptr});
+    }
 }
 
 void CRoster::OnTimer(const FrameMsgTimer & timer) {
@@ -415,16 +360,8 @@ void CRoster::OnTimer(const FrameMsgTimer & timer) {
     FrameSetTimer(Id(), timer.code, A_MINUTE);
     u32 cursor = 0;
     while (const GuildMember * member = GuildCliNextMember(&cursor))
-        if (const FrameId group = GroupOf(member->rank))
-            if (const FrameId item = CtlFrameListGetItemFrameId(GmGroupGetList(group), member->member))
-                FrameSend(item, CMember::Refresh{});
-}
-
-void CRoster::OnGroup(const ItemNotified & group) {
-    const u32 bit = 1u << (group.item & 31);
-    u32 & closed = GuildContextGet().closedRanks;
-    if (const auto * opened = group.what.As<GroupOpened>())
-        closed = opened->isOpen ? closed & ~bit : closed | bit;
+        if (const FrameId row = GmGroupListGetItem(List(), member->member))
+            FrameSend(row, CMember::Refresh{});
 }
 
 void GuildRosterProc(const FrameMsg & msg) { UiCtlInstanceProc<CRoster>(msg); }

@@ -25,8 +25,18 @@ static GuildContext s_context;
 
 GuildContext & GuildContextGet() { return s_context; }
 
-void GuildListRemove(FrameId list, u32 code) {
-    if (CtlFrameListGetItemFrameId(list, code)) CtlFrameListRemoveItem(list, code);
+void GuildListOffer(FrameId list, const GmGroupOf & group, const GuildOffer & offer) {
+    const u32 hint = GUILD_KEYS + 2 * group.code, field = hint + 1;
+    const FrameId there = GmGroupListGetItem(list, hint), rows = GmGroupListGetGroup(list, group.code);
+    const bool hasRows =
+        rows && CtlFrameListGetItem(GmGroupGetList(rows), CTLFRAMELIST_FIRST).code < GUILD_KEYS;
+    const u32 text = offer.mayInvite || hasRows ? offer.hint : 0;
+    if (text == (there ? FrameGetUserData(there) : 0)) return;  // a name may be half typed
+    GmGroupListRemoveItem(list, field), GmGroupListRemoveItem(list, hint);
+    if (!text) return;
+    const FrameId made = GmGroupListAddItem(list, group, hint, CtlTextMlProc, TextEncode(TextId{text}));
+    FrameSetUserData(made, text);
+    if (offer.request) GmGroupListAddItem(list, group, field, GuildInviteEditProc, offer.request);
 }
 
 const CodedChar * GuildNameText(const char16_t * name, const char16_t * tag) {

@@ -10,7 +10,7 @@
 #include "qv/item/itcliinv.h"
 #include "qv/mission/mscli.h"
 #include "qv/state/msg/gldcli.h"
-#include "qv/ui/game/controls/gmgroup.h"
+#include "qv/ui/game/controls/gmgrouplist.h"
 #include "qv/ui/game/guild/guildrequests.h"
 #include "qv/ui/game/view/gmcontext.h"
 #include "qv/ui/game/view/gmwindows.h"
@@ -42,6 +42,9 @@ protected:
         CtlPageSelectPage(FrameGetChild(FrameGetChild(m_window, 0), CHILD_PAGES), page);
         m_bench.Run(200);
     }
+    FrameId Page(i32 page) const {
+        return CtlPageGetPageFrame(FrameGetChild(FrameGetChild(m_window, 0), 3), page);
+    }
     static const GuildMember * Find(const char16_t * name) {
         u32 cursor = 0;
         while (const GuildMember * member = GuildCliNextMember(&cursor))
@@ -68,6 +71,26 @@ TEST_F(Guild, ShowsItsPages) {
     m_bench.Picture("guild-none");
     EXPECT_EQ(GuildCliGetPlayerRank(), 0u);
     EXPECT_EQ(Find(u"Halle Wick"), nullptr) << "what was known of the guild is forgotten";
+}
+
+// An officer keeps the field to invite others; for everybody else a group goes with the last who was in it.
+TEST_F(Guild, GroupsTellWhoIsInThem) {
+    constexpr u32 PETRA = 9, WARDENS = 3;  // a guest, and a guild that is invited
+    for (const u32 rank : {GUILD_LEADER, GUILD_MEMBER}) {
+        const bool mayInvite = rank == GUILD_LEADER;
+        Command("rank", std::to_string(rank).c_str());
+        Turn(3), Turn(0);
+        const FrameId people = FrameGetChild(Page(0), 0), allies = FrameGetChild(Page(3), 0);
+        ASSERT_TRUE(GmGroupListGetItem(people, PETRA) && GmGroupListGetItem(allies, WARDENS));
+        const std::u16string before = GmGroupGetName(GmGroupListGetGroup(people, GUILD_GUEST));
+        TopicBench::Receive(GuildTellMemberGone{.member = PETRA});
+        TopicBench::Receive(GuildTellGuild{.guild = WARDENS});
+        m_bench.Run(200);
+        const FrameId guests = GmGroupListGetGroup(people, GUILD_GUEST);
+        EXPECT_EQ(guests != FRAME_NONE, mayInvite);
+        EXPECT_EQ(GmGroupListGetGroup(allies, GUILD_ALLY_INVITED) != FRAME_NONE, mayInvite);
+        if (guests) EXPECT_NE(GmGroupGetName(guests), before) << "she is still counted";
+    }
 }
 
 // What each rank may ask for, and what it hears when it may not.
@@ -111,8 +134,7 @@ TEST_F(Guild, TellsWhatBecameOfIt) {
 
 TEST_F(Guild, WritesTheWordOfTheDay) {
     Turn(1);
-    const FrameId motd =
-        FrameGetChild(CtlPageGetPageFrame(FrameGetChild(FrameGetChild(m_window, 0), 3), 1), 0);
+    const FrameId motd = FrameGetChild(Page(1), 0);
     constexpr u32 CHILD_MESSAGE = 2, CHILD_EDIT = 3, CHILD_SUBMIT = 5;
     const FrameId message = FrameGetChild(motd, CHILD_MESSAGE);
     EXPECT_TRUE(CtlEditIsReadOnly(message));
@@ -130,8 +152,7 @@ TEST_F(Guild, WritesTheWordOfTheDay) {
 
 TEST_F(Guild, ForgetsTheOldestNews) {
     Turn(1);
-    const FrameId history =
-        FrameGetChild(CtlPageGetPageFrame(FrameGetChild(FrameGetChild(m_window, 0), 3), 1), 1);
+    const FrameId history = FrameGetChild(Page(1), 1);
     const FrameId lines = CtlViewGetPage(FrameGetChild(history, 1));
     GuildTellHistory told = {};
     GamePut(told.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Somebody sneezed."}}));
