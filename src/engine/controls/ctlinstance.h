@@ -80,16 +80,14 @@ void CtlInstanceProc(const FrameMsg & msg) {
     if (!msg.param) return;  // no frame is there yet, or any more
     T *& self = reinterpret_cast<T *&>(*msg.param);
     if (msg.id == FrameMsgCreate::ID && VERIFY(!self)) {
-        self = new T;
+        self = new T();
         self->m_frame = msg.frame;
     }
     if (!self) return FrameCallBaseProc(msg);
-    T * object = self;  // a message to it may end it
+    T * object = self;                                  // a message to it may end it
+    if (msg.id == FrameMsgDestroy::ID) self = nullptr;  // what comes of its end is not for it
     ++object->m_calls;
     object->OnMessage(msg);
-    if (msg.id == FrameMsgDestroy::ID) {
-        object->m_isOver = true;
-        *msg.param = 0;
-    }
+    if (msg.id == FrameMsgDestroy::ID) object->m_isOver = true;
     if (!--object->m_calls && object->m_isOver) delete object;
 }

@@ -1,13 +1,11 @@
 #include "qv/ui/controls/uictlinstance.h"
 
-bool UiCtlInstance::Dispatch(const FrameMsg & msg) {
+void UiCtlInstance::OnMessage(const FrameMsg & msg) {
     Current current = {msg, m_current};
     m_current = &current;
     Route(msg);
-    if (msg.id == FrameMsgDestroy::ID) m_isGone = true;
-    if (!current.isDone && !IsGone()) FrameCallBaseProc(msg);
+    if (!current.isDone && !IsGone() && msg.id != FrameMsgDestroy::ID) FrameCallBaseProc(msg);
     m_current = current.outer;
-    return !m_isGone || m_current;
 }
 
 bool UiCtlInstance::CallBase() {
@@ -92,7 +90,7 @@ void UiCtlInstance::Route(const FrameMsg & msg) {
 // --- children
 
 bool UiCtlInstance::CreateChildren(const UiChild * children, usize count, const char16_t * form) {
-    const FrameId frame = m_frameId;
+    const FrameId frame = Id();
     for (usize i = 0; i < count; ++i) {
         const UiChild & child = children[i];
         const void * param = child.text == TEXT_EMPTY ? child.param : TextEncode(child.text);

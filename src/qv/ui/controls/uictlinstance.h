@@ -34,6 +34,7 @@
 // Any handler may destroy its own window, and whoever it calls may. The object stays until its functions have returned,
 // but its frame is gone: who goes on asks IsGone.
 #pragma once
+#include "engine/controls/ctlinstance.h"
 #include "engine/controls/ctlnotify.h"
 #include "engine/text/text.h"
 #include <cstring>
@@ -49,23 +50,15 @@ struct UiChild {
     const void * param = nullptr;  // in place of a text
 };
 
-class UiCtlInstance {
+class UiCtlInstance : public CtlInstance {
 public:
-    UiCtlInstance() = default;
-    UiCtlInstance(const UiCtlInstance &) = delete;
-    UiCtlInstance & operator=(const UiCtlInstance &) = delete;
     virtual ~UiCtlInstance() = default;
 
-    FrameId Id() const { return m_frameId; }
-    bool IsGone() const { return m_isGone || !FrameIsValid(m_frameId); }
-
-    // For all windows of a class; a class that has its own hides these.
-    static void OnClass(FrameMsgClassQuery &) {}  // names the class that it stands on
-    static void OnClassInit() {}                  // makes what all of them share
+    // For all windows of a class; a class that has its own hides these, as it does OnClass.
+    static void OnClassInit() {}  // makes what all of them share
     static void OnClassShutdown() {}
 
-    void Attach(FrameId frame) { m_frameId = frame; }  // these are for UiCtlInstanceProc
-    bool Dispatch(const FrameMsg & msg);               // false: nobody needs the object any more
+    void OnMessage(const FrameMsg & msg);  // for UiCtlInstanceProc
 
 protected:
     // --- What happens to the window
@@ -118,19 +111,20 @@ protected:
         return CreateChildren(children, N, form);
     }
     bool CreateChildren(const UiChild * children, usize count, const char16_t * form);
-    FrameId Child(u32 code) const { return FrameGetChild(m_frameId, code); }
+    FrameId Child(u32 code) const { return FrameGetChild(Id(), code); }
     template <class N>
-    requires std::is_class_v<std::remove_cvref_t<N>>
-    void Notify(N && notification) { FrameNotify(m_frameId, notification); }
-    void PassOn(const FrameNotifyMsg & notify) { FramePassOn(m_frameId, notify); }  // what a child tells
-    void Close() { FrameClose(m_frameId); }
+    void Notify(N && notification) {
+        CtlInstance::Notify(notification);
+    }
+    void PassOn(const FrameNotifyMsg & notify) { CtlInstance::PassOn(notify); }  // what a child tells
+    void Close() { FrameClose(Id()); }
 
     // `handler` is a member function of the window that takes the struct, or nothing. A later one for the same takes
     // the place of the former.
     template <class M, class T, class... Args>
     void Listen(void (T::*handler)(Args...)) {  // to a broadcast
         Handle<M>(handler);
-        FrameSubscribe<M>(m_frameId);
+        FrameSubscribe<M>(Id());
     }
     template <class M, class T, class... Args>
     void Handle(void (T::*handler)(Args...)) {  // a message that is sent to this window
@@ -190,9 +184,7 @@ private:
     bool CallHandler(u32 id, u32 childCode, const void * type, void * data);
     void Route(const FrameMsg & msg);
 
-    FrameId m_frameId = FRAME_NONE;
     Current * m_current = nullptr;
-    bool m_isGone = false;
     std::vector<Handler> m_handlers;
 };
 
@@ -204,20 +196,7 @@ T * UiCtlInstanceGet(const FrameMsg & msg) {
 
 template <class T>
 void UiCtlInstanceProc(const FrameMsg & msg) {
-    switch (msg.id) {
-    case FrameMsgClassQuery::ID: T::OnClass(msg.Data<FrameMsgClassQuery>()); return;
-    case FrameMsgClassInit::ID: T::OnClassInit(); return;
-    case FrameMsgClassShutdown::ID: T::OnClassShutdown(); return;
-    case FrameMsgCreate::ID: {
-        if (!VERIFY(!*msg.param)) return;
-        T * made = new T();
-        made->Attach(msg.frame);
-        *msg.param = reinterpret_cast<uptr>(made);
-        break;
-    }
-    }
-    if (!msg.param || !*msg.param) return FrameCallBaseProc(msg);
-    T * object = reinterpret_cast<T *>(*msg.param);
-    if (msg.id == FrameMsgDestroy::ID) *msg.param = 0;
-    if (!object->Dispatch(msg)) delete object;
+    if (msg.id == FrameMsgClassInit::ID) return T::OnClassInit();
+    if (msg.id == FrameMsgClassShutdown::ID) return T::OnClassShutdown();
+    CtlInstanceProc<T>(msg);
 }
