@@ -1,7 +1,7 @@
 // checkout.h - the pages of the shop on which a player pays: card and address, an account to pay with, his phone.
 //
-// Each tells the shop's window whether it is complete (FormChanged), and fills in its part when the window is about to send. None of
-// them talks to the server of what was typed, and none keeps it longer than it has to.
+// Each tells the shop's window whether it is complete (FormChanged), and fills in its part when the window is about to
+// send. None of them talks to the server of what was typed, and none keeps it longer than it has to.
 #pragma once
 #include "qv/net/cli/gcshop.h"
 #include "qv/ui/store/storemsg.h"
