@@ -108,8 +108,18 @@ static void Begin(GameInstance & instance, u32 opponents) {
                           *GamePartyOf(match.fighters[i - i % TEAM_SIZE].player));
 }
 
+// Who lies dead sees with the eyes of his party, or with his own.
+static bool MayWatch(GamePlayer & player, u32 agent) {
+    const GameAgent * const own = GameAgentOf(player);
+    const GameParty * const party = GamePartyOf(player);
+    if (player.isObserver || !own || !own->IsDead() || !party) return player.isObserver;
+    const auto isHim = [=](const auto & member) { return member.agent == agent; };
+    return std::ranges::any_of(party->players, [=](const auto * one) { return one->agent == agent; }) ||
+           std::ranges::any_of(party->henchmen, isHim) || std::ranges::any_of(party->heroes, isHim);
+}
+
 static void Watch(GamePlayer & player, const GameAgent * agent) {
-    if (!player.isObserver || !agent || agent->def != GAME_CHAR) return;
+    if (!agent || agent->def != GAME_CHAR || !MayWatch(player, agent->id)) return;
     player.states.Get<Watcher>().agent = agent->id;
     GameTellFocus(player, agent->id);
 }
@@ -133,7 +143,15 @@ static u32 FindFoe(GameInstance & instance, u32 team) {
     return foes.empty() ? 0 : foes[GameRandom(instance, static_cast<u32>(foes.size()))];
 }
 
+// Who has risen sees with his own eyes again.
+static void Wake(GamePlayer & player) {
+    const GameAgent * const own = GameAgentOf(player);
+    if (!player.isObserver && own && !own->IsDead() && std::exchange(player.states.Get<Watcher>().agent, 0))
+        GameTellFocus(player, own->id);
+}
+
 static void OnTick(GameInstance & instance, u32) {
+    for (GamePlayer * player : instance.players) Wake(*player);
     Match & match = instance.states.Get<Match>();
     const auto watches = [](const GamePlayer * one) { return one->isObserver && one->isInside; };
     const auto plays =

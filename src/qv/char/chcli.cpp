@@ -72,7 +72,10 @@ static void Forget(u32 agent) {
 }
 
 static void TakeControl(u32 agent) {
-    if (!TOPIC_CHECK(State().Find(agent))) return;
+    const KnownChar * const known = State().Find(agent);
+    if (!TOPIC_CHECK(known)) return;
+    const bool isOwn = PlayerOf(known->owner) == MissionCliGetPlayerId();
+    if (!isOwn && CharCliAgentIsDead(State().controlled)) return AvSetFocus(agent);  // a friend's eyes
     if (!MissionCliIsObserver()) State().controlled = agent;
     FrameBroadcast(ControlTaken{});
     FrameBroadcast(PlayerControlled{MissionCliGetPlayerId()});
@@ -458,12 +461,8 @@ bool CharCliCancelAction() { return Order(CharCancel{}); }
 bool CharCliBundleDrop() {
     return CharCliAgentGetModeValue(State().controlled) && TopicSend(CharDropBundle{});
 }
-bool CharCliFocusAgent(u32 agent) {
-    return MissionCliIsObserver() && TopicSend(CharWatchAgent{.agent = agent});
-}
-bool CharCliFocusPlayer(u32 player) {
-    return MissionCliIsObserver() && TopicSend(CharWatchPlayer{.player = player});
-}
+bool CharCliFocusAgent(u32 agent) { return TopicSend(CharWatchAgent{.agent = agent}); }
+bool CharCliFocusPlayer(u32 player) { return TopicSend(CharWatchPlayer{.player = player}); }
 
 bool CharSendPrefs(u32 bytes, const void * record) {
     CharSavePrefs message = {};

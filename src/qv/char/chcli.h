@@ -100,7 +100,7 @@ bool CharCliSendAgentMsg69(u32 agent, bool calls);  // pick up
 bool CharCliSendAgentMsg87(u32 agent, bool calls);  // use a gadget
 bool CharCliCancelAction();
 bool CharCliBundleDrop();
-bool CharCliFocusAgent(u32 agent);  // these two: observers
+bool CharCliFocusAgent(u32 agent);  // these two: observers, and the dead
 bool CharCliFocusPlayer(u32 player);
 bool CharSendPrefs(u32 bytes, const void * record);  // at most 256 bytes; false: he is not in the world
 
