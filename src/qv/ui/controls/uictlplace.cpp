@@ -65,7 +65,7 @@ private:
     UiPlaceParam m_param = {};
     PrefPlace m_before = {};  // what a double click takes back
     FrameElement m_pressed = FRAME_ELEMENT_NONE;
-    bool m_isWaiting = false;  // for the window to have a size
+    bool m_isWaiting = false;  // for the window to have its place
 
     std::optional<Coord2f> m_nudged;  // where keys have put it since it was last laid out
 };
@@ -128,6 +128,7 @@ void CPlace::OnMoved(const FrameMsgMoved & moved) {
     if (m_isWaiting || !window) return;
     const FrameGeometry there = FrameGetGeometry(window);
     if (there.position == moved.position && there.size == moved.size) return;  // it follows the window
+    if (!m_pressed) return Wait(true);  // a new layout is not the player's hand
     Coord2f size = FrameCalcSize(window, moved.size);
     if (size.x == 0) size.x = moved.size.x;
     if (size.y == 0) size.y = moved.size.y;

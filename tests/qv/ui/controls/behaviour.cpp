@@ -173,6 +173,13 @@ TEST(UiCtlPlace, MovesItsWindowAndKeepsThePlace) {
     PrefWindowToPlacement(kept, &placement);
     EXPECT_EQ(placement.x0, FrameGetPosition(window).x0);
 
+    FrameMove(handle, {500, 20});  // a new layout, which the window will have as well
+    bench.Step();
+    bench.Step();
+    EXPECT_EQ(place(), (Coord2f{101, 99}));
+    EXPECT_EQ(FrameGetGeometry(handle).position, place());
+
+    Tell(handle, FrameMsgElement{false, 0, FRAME_ELEMENT_CAPTION, FRAME_ELEMENT_CAPTION});
     FrameMove(handle, {300, 200});  // as a drag does
     bench.Step();
     bench.Step();
