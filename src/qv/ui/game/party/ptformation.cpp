@@ -44,6 +44,7 @@ class CInner final : public UiCtlInstance {
         const FrameId name =
             FrameCreate(Id(), FRAME_STYLE_SIZED | CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ENABLE_IME, CHILD_NAME,
                         GmEditProc, nullptr, u"EdtInvite");
+        FrameSubclassFlags(name, GmEditProc, GM_EDIT_KEEPS_ENTER, 0);  // until he is invited
         CtlEditSetMaxChars(name, NAME_CHARS);
         When(CHILD_LIST, &CInner::OnSelected);
         When<CtlViewChange>(CHILD_LIST, &CInner::OnListSize);
@@ -110,7 +111,9 @@ class CInner final : public UiCtlInstance {
         CtlEditGetText(Child(CHILD_NAME), name, NAME_CHARS);
         if (*name) {
             PartyCliInviteByName(name);
-            if (!IsGone()) ForgetName();
+            if (IsGone()) return;
+            if (FrameHasFocus(Child(CHILD_NAME))) FrameSetFocus(FRAME_NONE);
+            ForgetName();
         } else if (m_player)
             PartyCliInvitePlayer(m_player);
         else if (m_agent)
@@ -380,7 +383,8 @@ void CFormation::Place(GmPlace & place) {
         place.AddSpace(gap, FRAME_MARGIN_BOTTOM);
         place.Add(Child(CHILD_LINE), GM_PLACE_BOTTOM_ROW);
     }
-    for (const u32 btn : {CHILD_SEARCH, CHILD_ENTER, CHILD_LEAVE, CHILD_KICK})
+    // Who joins makes the list longer: nothing else comes to where the way out was.
+    for (const u32 btn : {CHILD_SEARCH, CHILD_LEAVE, CHILD_KICK, CHILD_ENTER})
         place.Add(Child(btn), GM_PLACE_BOTTOM, WIDE);
     place.Add(Child(CHILD_MEMBERS), place.IsMeasure() ? GM_PLACE_TOP_ROW : GM_PLACE_REST);
 }

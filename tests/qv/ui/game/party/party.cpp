@@ -31,8 +31,9 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     EXPECT_FALSE(player.Find("Leave party")) << "he is alone";
 
     player.Type("Party/EdtInvite", "wren hallow");
-    player.Click("Party/BtnInvite");
+    player.Key(OS_KEY_ENTER);
     player.Until([] { return PartyCliGetPlayerCount() == 2; });
+    EXPECT_FALSE(FrameHasFocus(player.Find("Party/EdtInvite"))) << "keys walk again";
     const u32 henchman = FindHenchman();
     ASSERT_TRUE(henchman);
     AvSelectSetTarget(henchman);
