@@ -24,13 +24,14 @@ f32 Common(const Rect2f & a, const Rect2f & b) {
 
 std::vector<Rect2f> OtherWindows(FrameId frame) {
     std::vector<Rect2f> others;
-    const FrameId view = FrameGetParent(frame);
-    for (u32 window = 0; window < GM_WINDOWS; ++window) {
-        const FrameId other = FrameGetChild(view, GmWindowCode(static_cast<GmWindow>(window)));
-        if (!other || other == frame) continue;
+    const auto add = [&, view = FrameGetParent(frame)](u32 code) {
+        const FrameId other = FrameGetChild(view, code);
+        if (!other || other == frame) return;
         const Rect2f rect = RectOf(FrameGetGeometry(other));
         if (rect.x1 > rect.x0 && rect.y1 > rect.y0) others.push_back(rect);
-    }
+    };
+    for (u32 window = 0; window < GM_WINDOWS; ++window) add(GmWindowCode(static_cast<GmWindow>(window)));
+    add(GM_CHILD_BOOK);  // leaves come from the bags beside it
     return others;
 }
 
