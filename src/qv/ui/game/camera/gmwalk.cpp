@@ -326,8 +326,9 @@ void FollowWithCamera(bool isMoving) {
 void EndCursor() {
     if (!s_walk.cursor.isSteering) return;
     s_walk.cursor.isSteering = false;
-    CharCliSetFacing(CameraDir());
     CamSetMode(CAM_MODE_CURSOR, false);
+    if (s_walk.isSuspended) return;
+    CharCliSetFacing(CameraDir());
     Stop();
 }
 
@@ -528,12 +529,12 @@ void GmWalkMouseMove(const Coord2f & point) {
 void GmWalkMouseButtons(u32 buttons, bool isPress) {
     s_walk.buttons = (s_walk.buttons & BUTTON_LEFT) | (buttons & BUTTONS & ~BUTTON_LEFT);
     if (isPress) Touch();
-    if (!s_walk.isSuspended && s_walk.buttons & ~BUTTON_LEFT) EndCursor();
+    if (s_walk.buttons & ~BUTTON_LEFT) EndCursor();
 }
 
 void GmWalkMouseUp() {
     s_walk.buttons &= ~BUTTON_LEFT;
     s_walk.cursor.point = {0, 0};
     s_walk.cursor.since = 0;
-    if (!s_walk.isSuspended) EndCursor();
+    EndCursor();
 }

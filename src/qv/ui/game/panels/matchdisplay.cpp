@@ -148,5 +148,6 @@ void MatchDisplayStart(FrameId view, u32 childCode) {
     const bool isMatch = type == MISSION_TYPE_MATCH || type == MISSION_TYPE_MATCH_OF_PARTIES ||
                          type == MISSION_TYPE_TOURNAMENT;
     if (MissionCliGetMap() == MISSION_MAP_GAME && isMatch && MissionCliGetTeamCount() >= 2)
-        FrameCreate(view, FRAME_STYLE_FILL_PARENT, childCode, UiCtlInstanceProc<CMatchDisplay>);
+        FrameCreate(view, FRAME_STYLE_FILL_PARENT | FRAME_STYLE_POPUP, childCode,
+                    UiCtlInstanceProc<CMatchDisplay>);
 }

@@ -191,8 +191,9 @@ void CGmView::ReopenWindows() {
     for (u32 i = 0; i < GM_WINDOWS; ++i) {
         const GmWindow window = static_cast<GmWindow>(i);
         const GmWindowRow & row = GmWindowGetRow(window);
-        const bool isOffered =
-            row.item < START_MENU_ITEMS ? StartMenuItemIsUsable(row.item) : window == GM_WINDOW_MINIONS;
+        const bool isOffered = row.item < START_MENU_ITEMS  // his party comes after the view
+                                   ? StartMenuItemExists(row.item) && StartMenuItemIsEnabled(row.item)
+                                   : window == GM_WINDOW_MINIONS;
         if (row.isRemembered && isOffered && PrefGetWindowVisible(row.pref)) OpenWindow(window, nullptr);
     }
 }

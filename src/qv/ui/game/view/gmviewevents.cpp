@@ -231,7 +231,9 @@ static constexpr u32 SOUND_DEAD = 265625, SOUND_RISEN = 265626;
 
 void CGmView::OnFocus(const FocusChanged & focus) {
     CamFollowAgent(focus.agent);
-    const bool isDead = CharCliAgentIsDead(focus.agent);  // already, or no longer: nobody tells of that
+    // Already, or no longer: nobody tells of that. Who looks through a friend's eyes is as dead as before.
+    const bool isDead =
+        focus.agent && CharCliAgentIsDead(m_isObserver ? focus.agent : CharCliAgentGetControlled());
     if (isDead != CamGetMode(CAM_MODE_DEAD)) isDead ? OnDied() : OnRose();
 }
 
@@ -248,6 +250,7 @@ void CGmView::OnDied() {
 
 void CGmView::OnRose() {
     constexpr f32 FADE = 1;
+    if (!m_isObserver && CharCliAgentIsDead(CharCliAgentGetControlled())) return;  // a friend rose
     CamSetMode(CAM_MODE_DEAD, false);
     GmWalkStopAutoRun();
     if (m_isObserver) return;
@@ -477,7 +480,7 @@ void CGmView::OnDialog(const DialogOpened & dialog) {
 void CGmView::OnBook(const BookOpened & opened) {
     CloseNpcWindows();
     if (!Living(GM_CHILD_BOOK)) {
-        Make(BookProc, GM_CHILD_BOOK, FRAME_STYLE_POPUP, nullptr, u"Book");
+        FrameSubclass(Make(BookProc, GM_CHILD_BOOK, FRAME_STYLE_POPUP, nullptr, u"Book"), GmRoomProc);
         FrameSetForm(Id(), u"GmView");
     }
     Tell(GM_CHILD_BOOK, GmBookShow{opened.item, opened.sound});
@@ -657,9 +660,10 @@ void CGmView::OnNotice(const ChatNotice & notice) {
     if (notice.channel != CHAT_ERROR) return;
     Drop(GM_CHILD_ERROR);
     FrameKillTimer(Id(), TIMER_ERROR);
-    const FrameId text = FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, GM_CHILD_ERROR,
-                                     CtlTextProc, notice.text, u"TxtError");
+    constexpr u32 STYLES = CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE | FRAME_STYLE_POPUP;
+    const FrameId text = FrameCreate(Id(), STYLES, GM_CHILD_ERROR, CtlTextProc, notice.text, u"TxtError");
     if (!text) return;
+    FrameIgnoreMouse(text);
     FrameSetDepth(text, 1);
     FrameSetTextStyle(text, STYLE);
     CtlTextSetColor(text, COLOR);
@@ -795,9 +799,7 @@ void CGmView::TellOfHero(const HeroEntry & hero) {
 }
 
 void CGmView::OnHeroActivated(const HeroActivated & activated) {
-    if (!VERIFY(activated.hero)) return;
-    RemindOfPoints(*activated.hero);
-    WarnOfMercenary(activated.hero->hero);
+    if (VERIFY(activated.hero)) TellOfHero(*activated.hero);
 }
 
 void CGmView::OnHeroMode(const HeroModeChanged & mode) {

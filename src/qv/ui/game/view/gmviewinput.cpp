@@ -352,7 +352,7 @@ void CGmView::UseHeroSkill(u32 position, u32 slot) {
         if (m_isSuppressing)
             CharCliHeroToggleSkill(hero->agent, slot);
         else if (m_isGameMap)
-            CharCliSkillUseHotKey(hero->agent, slot, AvSelectGetTarget(), false);
+            CharCliHeroUseSkill(hero->agent, slot, AvSelectGetTarget());
         return;
     }
 }

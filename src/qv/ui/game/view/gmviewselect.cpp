@@ -73,10 +73,12 @@ void CGmView::Interact(u32 agent, bool calls, u32 flags) {
 // Who tries again and again to fight in a town is told where one can.
 void CGmView::WarnOfOutpost() {
     constexpr f32 OFTEN = 5;
-    constexpr u32 HINT = 0x10000000, SHOWN_MS = 15000, KIND = 18, TYPE_7 = 7, TYPE_11 = 11;
+    constexpr u32 HINT = 0x10000000, SHOWN_MS = 15000, KIND = 18;
+    constexpr u32 PEACEFUL_REGIONS[] = {7, 11};
     constexpr TextId TEXT_NO_FIGHTS_HERE{2243};
-    const u32 kind = ConstMissionGet(MissionCliGetMapId()).type;
-    if (MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP || (kind != TYPE_7 && kind != TYPE_11)) return;
+    const u32 region = ConstMissionGet(MissionCliGetMapId()).region;
+    if (MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP || !std::ranges::count(PEACEFUL_REGIONS, region))
+        return;
     if (++m_outpostActions < OFTEN) return;
     m_outpostActions = 0;
     FrameBroadcast(HintShow{HINT, TextEncode(TEXT_NO_FIGHTS_HERE), 0, SHOWN_MS, KIND});

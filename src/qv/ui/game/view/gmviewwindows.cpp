@@ -3,6 +3,7 @@
 #include "engine/event/event.h"
 #include "qv/agentview/avchar.h"
 #include "qv/mission/mscli.h"
+#include "qv/mission/mscliteam.h"
 #include "qv/party/pycli.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/game/chat/gmchat.h"
@@ -198,9 +199,8 @@ void CGmView::TogglePartyWindow() {
 
 // Observers look at several parties: each next window stands above the one that asked for it.
 void CGmView::SpawnPartyWindow(const GmPartyWindow & party) {
-    constexpr u32 MOST = 8;
     const bool isMainShown = Living(GM_CHILD_PARTY) && !m_hidden[GM_CHILD_PARTY];
-    if (!m_isObserver || m_spawnedParties + isMainShown >= MOST) return;
+    if (!m_isObserver || m_spawnedParties + isMainShown >= MissionCliGetTeamCount()) return;
     const FrameId frame = Make(PtFrameProc, GM_CHILD_PARTY_SPAWNED, FRAME_STYLE_POPUP);
     if (!frame) return;
     ++m_spawnedParties;

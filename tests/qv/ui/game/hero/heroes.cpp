@@ -1,9 +1,14 @@
 // Heroes on the way with their player: their commanders, their clothes, the stylist and the register of mercenaries.
+#include "qv/agentview/avapi.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclihero.h"
+#include "qv/char/chcliskill.h"
+#include "qv/comm/comm.h"
 #include "qv/const/constchar.h"
+#include "qv/const/constkey.h"
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
+#include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/hero/gmdress.h"
 #include "qv/ui/uievents.h"
 #include "testlib/player/town.h"
@@ -32,6 +37,18 @@ TEST(Heroes, AreCommanded) {
     player.Picture("hero_commander");
     CharCliHeroSetAiMode(Hero()->agent, 2);
     player.Until([] { return Hero()->mode == 2; });
+    const auto hasUsedSkill = [] {
+        for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
+            if (CharCliSkillGetRechargeMs(Hero()->agent, slot)) return true;
+        return false;
+    };
+    EXPECT_FALSE(hasUsedSkill());
+    u32 keys[OS_KEYS];
+    FrameGetKeyRemap(OS_KEYS, keys);
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) keys['1' + slot] = CONST_KEY_HERO1_SKILL1 + slot;
+    FrameSetKeyRemap(OS_KEYS, keys);
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) player.Key('1' + slot);
+    player.Until(hasUsedSkill);
 
     // His pet has a window of its own.
     u32 cursor = 0;
@@ -44,6 +61,17 @@ TEST(Heroes, AreCommanded) {
     player.Await("Inventory");
     player.Wait(800);
     player.Picture("hero_inventory");
+
+    // Who lies dead sees with a friend's eyes, until he rises.
+    const u32 own = CharCliAgentGetControlled();
+    EXPECT_TRUE(CommSendChat(u"/death", 0));
+    player.Until([=] { return CharCliAgentIsDead(own) && CamGetMode(CAM_MODE_DEAD); });
+    FrameBroadcast(AgentSelect{SELECT_NO_ACTION, Hero()->agent});
+    player.Until([] { return AvGetFocusAgent() == Hero()->agent; });
+    EXPECT_EQ(CharCliAgentGetControlled(), own);
+    EXPECT_TRUE(CamGetMode(CAM_MODE_DEAD));
+    player.Until([=] { return AvGetFocusAgent() == own; });
+    EXPECT_FALSE(CamGetMode(CAM_MODE_DEAD));
 }
 
 TEST(Heroes, LooksAndMercenaries) {

@@ -2,6 +2,7 @@
 #include "testlib/player/town.h"
 #include "engine/map/map.h"
 #include "qv/agentview/avapi.h"
+#include "qv/char/chclimove.h"
 #include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include <cmath>
@@ -70,9 +71,12 @@ TEST_F(Town, LetsWindowsOpenByKeys) {
     m_player.Wait(100);
     EXPECT_FALSE(GmViewGetWindow(m_view, GM_WINDOW_INVENTORY));
     m_player.Key('I');
+    FrameBroadcast(PartySearchToggle{});
     EXPECT_EQ(GoTo(m_player, WILDS), GameView());
     EXPECT_TRUE(GmViewGetWindow(GameView(), GM_WINDOW_INVENTORY)) << "it is open again on the next map";
     m_player.Picture("wilds");
+    GoTo(m_player, TOWN);
+    EXPECT_TRUE(GmViewGetWindow(GameView(), GM_WINDOW_PARTY_SEARCH)) << "where it serves";
 }
 
 // What the player has not placed himself opens beside what is open, and again on the next map.
@@ -147,4 +151,12 @@ TEST_F(Town, IsSeenFromAllSidesByMouse) {
     at = Own();
     m_player.Wait(500);
     EXPECT_LT(From(at), 5);
+
+    OsInputPostEvent({OS_INPUT_BUTTON_DOWN, 520, 300, FRAME_BUTTON_LEFT, 0, nullptr});
+    m_player.Wait(1500);
+    EXPECT_TRUE(CamGetMode(CAM_MODE_CURSOR));
+    FrameBroadcast(PlayerStopped{});  // an order, by a key
+    OsInputPostEvent({OS_INPUT_BUTTON_UP, 520, 300, FRAME_BUTTON_LEFT, 0, nullptr});
+    m_player.Wait(100);
+    EXPECT_FALSE(CamGetMode(CAM_MODE_CURSOR)) << "the wheel works again";
 }
