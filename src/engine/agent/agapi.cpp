@@ -234,6 +234,15 @@ void AgentSetFacing(u32 agent, const Coord2f & direction, u32 facing) {
     found->SetFacing(direction, facing);
 }
 
+void AgentFace(u32 agent, u32 other) {
+    constexpr u32 AHEAD = 1;
+    CAgent * found = AgentValidate(agent) && AgentValidate(other) ? Find(agent) : nullptr;
+    if (!found) return;
+    const MapPos from = AgentGetPoint(agent), to = AgentGetPoint(other);
+    const f32 way = std::hypot(to.x - from.x, to.y - from.y);
+    if (way > 0) found->SetFacing({(to.x - from.x) / way, (to.y - from.y) / way}, AHEAD);
+}
+
 void AgentRotate(u32 agent, f32 targetAngle, f32 rate, u32 value) {
     CAgent * found = Find(agent);
     if (!VERIFY(found && !std::isnan(targetAngle) && rate > 0)) return;

@@ -1,4 +1,5 @@
 // What happens to characters, as it is shown. Some updates only prepare the next one.
+#include "engine/agent/agent.h"
 #include "engine/frame/frame.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chcliskill.h"
@@ -27,6 +28,9 @@ bool CharOnUpdate(const CharUpdate & update) {
     const u32 agent = update.agent, other = update.other, value = update.value;
     CharState & state = CharGetState();
     if (!TOPIC_CHECK(IsSound(agent, other))) return true;
+    const bool isAimed = update.kind == CHAR_UPDATE_ATTACK || update.kind == CHAR_UPDATE_SKILL_ATTACK ||
+                         update.kind == CHAR_UPDATE_SKILL;
+    if (isAimed && agent == state.controlled) AgentFace(agent, other);
     switch (update.kind) {
     case CHAR_UPDATE_LOOK:
     case CHAR_UPDATE_CLOTHES:

@@ -264,23 +264,21 @@ void MoveToGoals(CamState * state, f32 seconds) {
 
 void Shift(f32 * deepest, const Coord3f & eye) { *deepest = std::fmin(*deepest, CEILING - eye.z); }
 
-// In front of the wall that hides him. Who stands with his back to one would have the eye in his neck and see nothing
-// of himself, so it climbs there until he has room.
+// In front of the wall that hides him, from the same angle. With his back to it he would vanish before the lens: there the
+// eye climbs a little, if he is seen from higher up.
 Coord3f BeforeWalls(const Coord3f & target, const Coord3f & wanted, const Coord2f & direction, f32 distance) {
-    constexpr f32 ROOM = 140, NEARLY_ALL = 0.9f, STEP = 0.1f, HIGHEST = 1.3f, WORTH_IT = 1.1f;
-    const f32 enough = std::min(ROOM / distance, NEARLY_ALL);
-    Coord3f best = wanted, eye = wanted;
-    f32 pitch = std::asin(std::clamp((target.z - wanted.z) / distance, -1.0f, 1.0f)), most = 0;
-    for (;; eye = Behind(target, distance, direction, pitch)) {
-        f32 fraction = 1;
-        if (!MapQueryLineOfSight(target, eye, MAP_SIGHT_SIGHT, &fraction)) return eye;
-        if (fraction > most * WORTH_IT || !most) {
-            most = fraction;
-            best = MathLerp3(target, eye, fraction);
-        }
-        pitch += STEP;
-        if (fraction >= enough || pitch > HIGHEST) return best;
+    constexpr f32 ROOM = 90, STEP = 0.1f, MOST_CLIMB = 0.45f;
+    const f32 pitch = std::asin(std::clamp((target.z - wanted.z) / distance, -1.0f, 1.0f));
+    Coord3f nearest = wanted;
+    for (f32 climb = 0; climb < MOST_CLIMB; climb += STEP) {
+        const Coord3f eye = climb > 0 ? Behind(target, distance, direction, pitch + climb) : wanted;
+        f32 seen = 1;
+        MapQueryLineOfSight(target, eye, MAP_SIGHT_SIGHT, &seen);
+        const Coord3f before = MathLerp3(target, eye, seen);
+        if (seen * distance >= std::min(ROOM, distance)) return before;
+        if (!climb) nearest = before;
     }
+    return nearest;
 }
 
 void PlaceEyes(CamState * state, const Coord3f & lookAt, Coord3f * eye, Coord3f * reverseEye,

@@ -14,7 +14,8 @@ static constexpr f32 EXTENT = (SIDE - 1) * MAP_TILE;
 static f32 s_heights[SIDE * SIDE];
 static bool s_isThere = true;
 static f32 s_wall = 1;         // how much of a line is free
-static f32 s_back = INFINITY;  // how far south of him a wall stands
+static f32 s_back = INFINITY;  // how far south of him a wall stands,
+static f32 s_top = -INFINITY;  // and how high: down is positive
 static Coord3f s_agent = {1000, -1000, 0};
 static Coord2f s_facing = {0, 1};
 static u32 s_alpha = 255;  // of the character
@@ -35,7 +36,9 @@ Rect2f MapGetRect() { return {0, -EXTENT, EXTENT, 0}; }
 GrRectu MapGetTerrainVertexRect() { return {0, 0, SIDE, SIDE}; }
 f32 MapGetAltitude(const MapPos & pos, f32) { return HeightAt(pos.x, pos.y); }
 bool MapQueryLineOfSight(const Coord3f & from, const Coord3f & to, u32, f32 * fraction, f32) {
-    *fraction = std::fmin(s_wall, from.y - to.y > s_back ? s_back / (from.y - to.y) : 1);
+    const f32 part = from.y - to.y > s_back ? s_back / (from.y - to.y) : 1;
+    const bool isOver = from.z + (to.z - from.z) * part < s_top;
+    *fraction = std::fmin(s_wall, isOver ? 1 : part);
     return *fraction < 1;
 }
 TTileGridIter<const f32> MapQueryTerrainGrid(const GrRectu & rect) {
@@ -199,9 +202,12 @@ TEST(Camera, SeesHimBeforeAnyWall) {
     const Coord3f far = look(200), near = look(45);
     EXPECT_NEAR(far.y, -200, 1) << "at the wall";
     EXPECT_GT(far.z, -40) << "and hardly from above";
-    EXPECT_GT(near.y, -46);
-    EXPECT_GT(std::sqrt(MathDot3(near, near)), 130) << "from above, he is seen whole";
-    s_back = INFINITY;
+    EXPECT_NEAR(near.y, -45, 1);
+    EXPECT_GT(near.z, -40) << "nobody looks at his feet from above";
+    s_top = -110;
+    const Coord3f over = look(45);
+    EXPECT_GT(std::sqrt(MathDot3(over, over)), 100) << "over a low wall he is seen whole";
+    s_back = INFINITY, s_top = -INFINITY;
     CamReset();
 }
 
