@@ -1,4 +1,4 @@
-// The client as it is, but for a door: when the characters are there, it enters the shop, once, by the page that
+// The client as it is, but for a door: when the characters are there after a login, it enters the shop by the page that
 // advertises. All products are on its shelves, also those that the client offers to nobody.
 #include "base/rtl/prop.h"
 #include "engine/event/event.h"
@@ -11,12 +11,14 @@
 
 [[gnu::section(".preinit_array"), gnu::used]] static void (*const FIRST_STEP)() = HostHoldEndRequests;
 
-static void EnterOnce(const EventHdr *, const void *) {
-    if (UiGetState() != UI_STATE_CHAR_SELECT) return;
+static void EnterAfterLogin(const EventHdr *, const void *) {
+    static bool s_hasEntered;
+    if (UiGetState() == UI_STATE_LOGIN) s_hasEntered = false;
+    if (UiGetState() != UI_STATE_CHAR_SELECT || s_hasEntered) return;
     PromotionAsk today;
     FrameBroadcast(today);
     if (!today.flags) return;  // the server has not said yet what it advertises
-    EventRemoveHandler(EVENT_TICK, EnterOnce);
+    s_hasEntered = true;
     StoreSetOfferRule([](u32) { return true; });
     ShopEnter({.offers = today.flags, .opensPromo = 1});
 }
@@ -24,7 +26,7 @@ static void EnterOnce(const EventHdr *, const void *) {
 int main() {
     constexpr auto LAST_SLOT = static_cast<PropSlot>(PROP_SLOTS - 1);  // is made when the others are there
     PropRegisterCreate(LAST_SLOT, [] {
-        if (PropIsInteractive()) EventSetHandler(EVENT_TICK, EnterOnce, -1);
+        if (PropIsInteractive()) EventSetHandler(EVENT_TICK, EnterAfterLogin, -1);
         return uptr{0};
     });
     return MainRun();

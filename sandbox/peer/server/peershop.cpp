@@ -60,19 +60,25 @@ static ShopPrices PricesOf(const StoreRule & rule) {
     return prices;
 }
 
+static f32 Money(u32 cents) { return static_cast<f32>(cents) / 100; }
+
 template <class Codes>
-static ShopAmounts Total(const PeerAccount & account, const Codes & codes, const Codes & counts) {
-    constexpr u32 TAX = 19, MANY = 10000, DISCOUNT = 5;  // hundredths; more than that is cheaper
+static u32 Sum(const PeerAccount & account, const Codes & codes, const Codes & counts) {
     const u32 currency = CurrencyOf(account), column = currency ? currency : 2;
     u32 cents = 0;
     for (u32 i = 0; i < codes.count; ++i)
         if (const StoreRule * rule = FindRule(codes.items[i]))
             cents += static_cast<u32>(PricesOf(*rule).amounts[column] * 100 + 0.5f) *
                      std::min(counts.items[i], 99u);
+    return cents;
+}
+template <class Codes>
+static ShopAmounts Total(const PeerAccount & account, const Codes & codes, const Codes & counts) {
+    constexpr u32 TAX = 19, MANY = 10000, DISCOUNT = 5;  // hundredths; more than that is cheaper
+    const u32 cents = Sum(account, codes, counts);
     const u32 discount = cents > MANY ? cents * DISCOUNT / 100 : 0, net = cents - discount;
     const u32 tax = net * TAX / 100;
-    const auto money = [](u32 each) { return static_cast<f32>(each) / 100; };
-    return {money(cents), money(discount), 0, money(tax), money(net + tax)};
+    return {Money(cents), Money(discount), 0, Money(tax), Money(net + tax)};
 }
 
 // --- the shop and its account
@@ -167,10 +173,20 @@ static void Grant(LoginSession & session, const StoreRule & rule, u32 count) {
     session.peer.Accounts().Changed();
 }
 
+// No two orders have one number, also after these servers have ended: each account remembers its last one.
+static u32 NewOrder(LoginSession & session) {
+    constexpr char BLOCK[] = "last order";
+    u32 last = 3'000'000'000;  // numbers of that size are real
+    for (const PeerAccount & account : session.peer.Accounts().All())
+        if (const auto order = account.blocks.find(BLOCK); order != account.blocks.end())
+            last = std::max(last, static_cast<u32>(std::stoul(order->second)));
+    session.account->blocks[BLOCK] = std::to_string(++last);
+    return last;
+}
+
 template <class Ask, class Codes, class Check>
 static void Sell(LoginSession & session, const Ask & ask, const Codes & codes, const Codes & counts,
-                 Check check) {
-    static u32 s_order = 3'000'000'000;  // each server's own; numbers of that size are real
+                 const ShopAmounts & amounts, Check check) {
     TellShopPurchase<Ask::ID> tell = {.serial = ask.serial};
     tell.result = session.Try([&]() -> u32 {
         if (!HasShopAccount(*session.account)) return SHOP_NO_ACCOUNT;
@@ -179,8 +195,8 @@ static void Sell(LoginSession & session, const Ask & ask, const Codes & codes, c
     });
     if (!tell.result) {
         tell.currency = CurrencyOf(*session.account);
-        tell.order = ++s_order;
-        tell.amounts = Total(*session.account, codes, counts);
+        tell.order = NewOrder(session);
+        tell.amounts = amounts;
         for (u32 i = 0; i < codes.count; ++i)
             if (const StoreRule * rule = FindRule(codes.items[i])) Grant(session, *rule, counts.items[i]);
         ++session.account->purchases;
@@ -189,7 +205,9 @@ static void Sell(LoginSession & session, const Ask & ask, const Codes & codes, c
 }
 
 static void OnPurchase(LoginSession & session, const AskShopPurchase & ask) {
-    Sell(session, ask, ask.codes, ask.counts, [&] {
+    const ShopAmounts amounts =
+        session.account ? Total(*session.account, ask.codes, ask.counts) : ShopAmounts{};
+    Sell(session, ask, ask.codes, ask.counts, amounts, [&] {
         std::string card = Unseal(session, ask.card);
         const bool isGood = card.starts_with(GOOD_CARD) && card[sizeof(GOOD_CARD) - 1] == ':';
         OPENSSL_cleanse(card.data(), card.size());
@@ -209,7 +227,9 @@ static void OnPhoneQuote(LoginSession & session, const AskShopPhoneQuote & ask) 
 
 static void OnPhonePurchase(LoginSession & session, const AskShopPhonePurchase & ask) {
     const MsgArray<u32, 1> code = {1, {ask.code}}, count = {1, {ask.count}};
-    Sell(session, ask, code, count, [&] { return ask.phone[0] ? 0u : u32{REFUSED_PHONE}; });
+    const f32 shown = session.account ? Money(Sum(*session.account, code, count)) : 0;  // all is in it
+    Sell(session, ask, code, count, {shown, 0, 0, 0, shown},
+         [&] { return ask.phone[0] ? 0u : u32{REFUSED_PHONE}; });
 }
 
 static const LoginHandler HANDLERS[] = {
