@@ -154,38 +154,27 @@ void BackdropsWrite() {
     constexpr u32 PETALS[5][3] = {{12, 24, 8}, {9, 18, 6}, {16, 8, 32}, {5, 10, 15}, {7, 21, 14}};
     for (u32 kind = 0; kind < 5; ++kind) {
         ModelFile model(FILES[kind], {{MDL_NONE, {}}});
-        Motion turning = {AV_SEQ_FIRST, 90};
+        Motion turning = {AV_SEQ_FIRST, 240};
         for (u32 wheel = 0; wheel < 3; ++wheel) {
             const f32 size = 24 + 46 * static_cast<f32>(wheel), far = 34.0f * static_cast<f32>(wheel);
             const u32 count = PETALS[kind][wheel];
             const Picture art = PicturePaint(
-                256, 256,
+                512, 512,
                 [=](f32 u, f32 v) {
+                    constexpr f32 STRENGTH = 0.34f, GROUND = 0.05f;
                     const f32 x = u * 2 - 1, y = v * 2 - 1, r = std::hypot(x, y), turn = std::atan2(x, y),
                               wave = std::fabs(std::sin(turn * static_cast<f32>(count) / 2));
-                    const f32 petal = Smooth(
-                                  0.03f, 0.012f,
-                                  std::fabs(r - 0.60f - 0.20f * std::pow(wave, kind % 2 ? 0.6f : 1.8f))),
-                              inner = Smooth(
-                                  0.022f, 0.008f,
-                                  std::fabs(r - 0.42f - 0.09f * std::sin(turn * static_cast<f32>(count))));
-                    const f32 hoops = std::max(Smooth(0.016f, 0.006f, std::fabs(r - 0.90f)),
-                                               Smooth(0.012f, 0.004f, std::fabs(r - 0.95f))),
-                              dots = r > 0.80f && r < 0.89f
-                                         ? Smooth(0.35f, 0.2f,
-                                                  std::hypot(
-                                                      std::fabs(std::remainder(
-                                                          turn * static_cast<f32>(count) / 3.1416f, 1.0f)) *
-                                                          3,
-                                                      (r - 0.845f) * 20))
-                                         : 0;
-                    const f32 line = std::max({petal, inner, hoops, dots});
-                    return Paint{1.0f, 0.90f, 0.68f,
-                                 std::max(line, 0.13f * Smooth(0.98f, 0.3f, r) * (0.6f + 0.4f * wave)) *
+                    const auto line = [](f32 away) { return Smooth(0.009f, 0.002f, std::fabs(away)); };
+                    const f32 petal = line(r - 0.60f - 0.20f * std::pow(wave, kind % 2 ? 0.6f : 1.8f)),
+                              inner = line(r - 0.42f - 0.09f * std::sin(turn * static_cast<f32>(count))),
+                              hoops = std::max(line(r - 0.90f), 0.6f * line(r - 0.94f));
+                    return Paint{0.74f, 0.60f, 0.40f,
+                                 std::max(STRENGTH * std::max({petal, 0.7f * inner, hoops}),
+                                          GROUND * Smooth(0.98f, 0.3f, r)) *
                                      Smooth(1.0f, 0.97f, r)};
                 },
                 false);
-            const u32 texture = model.AddTexture(art, PICTURE_LEVELS),
+            const u32 texture = model.AddTexture(art, PICTURE_SURFACE),
                       flags = GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_NO_FOG;
             const u32 material = model.AddMaterial(
                 {GR_TEXOP_BLEND_ALPHA, flags, GR_SORT_DEFAULT, false, MDL_NONE, 0},

@@ -80,8 +80,10 @@ static void PaintBag(const Brush & b, u32 cell) {
 // --- professions: a sign on a round ground, two looks each
 
 static void PaintEmblem(const Brush & b, u32 cell) {
-    static constexpr u32 GROUNDS[] = {0x8C6A2F, 0x5A7D3A, 0x9A4D8F, 0x9C3B2E, 0x3C7F58, 0x3E5FA8,
-                                      0x7A2F52, 0x2F7F8C, 0x4A6B9C, 0xB07A2C, 0x4A4F57};
+    // Shieldsworn, Thornwalker, Mirrorwright, Stormcaller, Ashreader, Lampbearer, Duskhand, Kithsinger, Reedkeeper,
+    // Bannerling, and who has none
+    static constexpr u32 GROUNDS[] = {0x8C6A2F, 0x5A7D3A, 0x9A4D8F, 0x3E5FA8, 0x9C3B2E, 0xC08A34,
+                                      0x7A2F52, 0x2F7F8C, 0x3C7F58, 0x4A6B9C, 0x4A4F57};
     const u32 kind = cell / 2;
     const f64 down = cell % 2;
     const Paint ground = Hex(GROUNDS[kind]);
@@ -94,13 +96,17 @@ static void PaintEmblem(const Brush & b, u32 cell) {
     case 0: b.Shape({at(9, 8), at(22, 8), at(21, 18), at(15.5, 24), at(10, 18)}, INK); break;  // a shield
     case 1:
         b.Stroke({at(9, 23), at(13, 15), at(11, 10), at(18, 13), at(22, 8)}, Hex(0xFFF1CC), 2.5);
-        break;                                                                                   // a thorn
-    case 2: b.Rim({11, 8 + down, 9, 15}, INK, 4, 2); break;                                      // a mirror
-    case 3: b.Shape({at(15.5, 7), at(21, 16), at(19, 23), at(12, 23), at(10, 16)}, INK); break;  // ashes
-    case 4: b.Stroke({at(12, 8), at(12, 23), at(19, 23)}, Hex(0xFFF1CC), 2.5); break;
-    case 5:
+        break;                                               // a thorn
+    case 2: b.Rim({11, 8 + down, 9, 15}, INK, 4, 2); break;  // a mirror
+    case 3:
         b.Shape({at(17, 6), at(10, 17), at(15, 17), at(13, 25), at(21, 13), at(16, 13)}, INK);
-        break;  // a bolt
+        break;                                                                                   // lightning
+    case 4: b.Shape({at(15.5, 7), at(21, 16), at(19, 23), at(12, 23), at(10, 16)}, INK); break;  // a flame
+    case 5:                                                                                      // a lamp
+        b.Ring(at(15.5, 9.5), 3, INK, 1.5);
+        b.Shape({at(12, 12), at(19, 12), at(21, 22), at(10, 22)}, INK);
+        b.Disc(at(15.5, 17.5), 2.5, Hex(0xC0702A));
+        break;
     case 6:
         b.Stroke({at(9, 22), at(22, 9)}, Hex(0xFFF1CC), 3);
         b.Stroke({at(9, 9), at(22, 22)}, Hex(0xFFF1CC), 3);
@@ -109,9 +115,11 @@ static void PaintEmblem(const Brush & b, u32 cell) {
         b.Ring(middle, 7, INK, 2);
         b.Disc(middle, 2.5, INK);
         break;
-    case 8:
-        b.Stroke({at(15.5, 7), at(15.5, 24)}, Hex(0xFFF1CC), 2);
-        b.Stroke({at(10, 12), at(21, 12)}, Hex(0xFFF1CC), 2);
+    case 8:  // reeds
+        for (const f64 x : {11.0, 15.5, 20.0}) {
+            b.Stroke({at(x, 12), at(x, 24)}, Hex(0xFFF1CC), 1.5);
+            b.Stroke({at(x, 8), at(x, 13)}, Hex(0xFFF1CC), 3);
+        }
         break;
     case 9:
         b.Shape({at(10, 7), at(23, 11), at(10, 15)}, INK);
@@ -127,8 +135,8 @@ void ContentMake() {
     ArtWrite(VN_ART_BAGS, PaintBag);
     ArtWrite(VN_ART_PROFESSIONS, PaintEmblem);
     ArtWrite(VN_ART_PROFESSION_CHOSEN, [](const Brush & b, u32) {
-        b.Ring({15.5, 15.5}, 14.5, GOLD_RIM, 2);
-        b.Light({15.5, 15.5}, 15, Fade(GOLD, 0.25f));
+        b.Light({15.5, 15.5}, 15.5, Fade(GOLD, 0.5f));
+        b.Ring({15.5, 15.5}, 13.5, Hex(0xFFF1CC), 3);
     });
     ArtWrite(VN_ART_PROFESSION_HOT, [](const Brush & b, u32) { b.Light({15.5, 15.5}, 15, Hex(0x4A4230)); });
 }

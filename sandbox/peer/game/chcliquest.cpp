@@ -60,7 +60,7 @@ constexpr QuestRow QUEST_ROWS[] = {
      u"sea. The best "
      u"thread is spun by loom spiders, among the stones beyond the gate.",
      nullptr, nullptr, CLASS_SPIDER, 2, 90, 500},
-    {u"A Light for the Stairs", u"Errands in Town", 0, u"Sanna Wick",
+    {u"A Light for the Gate", u"Errands in Town", 0, u"Sanna Wick",
      u"I have one lantern left, and it is for the wardens. Would you tell Ines Marrow at the gate that it is "
      u"ready?",
      u"Thank you. Forty lanterns to go.", u"Tell Warden Ines Marrow at the gate about her lantern.",

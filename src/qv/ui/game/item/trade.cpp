@@ -49,7 +49,10 @@ class CTrade final : public GmPlaced {  // createParam: a TradeAsked
     void RefreshPartner();
 
     // --- what the trade client tells
-    void OnPartner() { RefreshPartner(), Refresh(); }
+    void OnPartner() {  // whatever he does: he has agreed
+        if (!m_isInvited) TellStart();
+        RefreshPartner(), Refresh();
+    }
     void OnPartnerChanges() {
         m_hasChanged = true;
         m_partnerItems = 0;
@@ -67,9 +70,9 @@ class CTrade final : public GmPlaced {  // createParam: a TradeAsked
         m_leaving.clear();  // it stays on offer, and is seen there
         OnAnswer();
     }
-    void OnStarted() {
+    void TellStart() {
         constexpr TextId TEXT_TRADES{1103};
-        if (!m_isInvited)
+        if (!std::exchange(m_isStartTold, true))
             CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_TRADES, {{TEXT_STR1, m_name.c_str()}}));
     }
     void OnEnded();
@@ -128,6 +131,7 @@ class CTrade final : public GmPlaced {  // createParam: a TradeAsked
     u32 m_partnerItems = 0;
     std::deque<TradeItem> m_leaving;  // the offer
     bool m_isInvited = false;
+    bool m_isStartTold = false;
     bool m_hasChanged = false;  // the partner, since the trade began
     bool m_isLeaving = false;
 };
@@ -141,7 +145,6 @@ void CTrade::OnCreate(const void * param) {
     m_name = name ? name : u"";
     m_isInvited = asked.prompt != 0;
     FrameSetTitle(Id(), TextEncode(TEXT_TITLE, {{TEXT_STR1, m_name.c_str()}}));
-    Listen<TradeStarted>(&CTrade::OnStarted);
     Listen<TradeEnded>(&CTrade::OnEnded);
     Listen<TradePartnerSubmitted>(&CTrade::OnPartner);
     Listen<TradeDone>(&CTrade::OnDone);
@@ -276,7 +279,7 @@ void CTrade::OnDone() {
 void CTrade::OnView() {
     if (!std::exchange(m_isInvited, false)) return;
     for (const u32 child : {CHILD_PROMPT, CHILD_DECLINE, CHILD_VIEW}) FrameDestroy(Child(child));
-    OnStarted();
+    TellStart();
     CreateOffers();
 }
 

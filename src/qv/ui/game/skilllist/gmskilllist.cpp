@@ -321,7 +321,6 @@ void CSkillList::Add(const ListAdd & add) {
     if (!VERIFY(add.entry.skill)) return;
     m_entries.push_back({add.entry, CopiesOf(add.entry.skill)});
     Insert(m_entries.back());
-    if (m_entries.size() == 1) SelectFrame(FrameOf(add.entry.skill, 0));
 }
 
 void CSkillList::Remove(const ListRemove & remove) {

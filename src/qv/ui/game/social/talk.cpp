@@ -131,8 +131,9 @@ private:
         msg.size.y = std::max(msg.size.y, LEAST);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_GROUND))
-            UiArtDraw(Id(), draw.outer, m_isHot ? SKIN_PANEL_WELL : SKIN_PANEL_RAISED, FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.outer, SKIN_PANEL_RAISED, FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_GROUND_2) && m_isHot)
+            UiArtDraw(Id(), draw.outer, SKIN_ROW_HOT, FRAME_LAYER_GROUND_2);
     }
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
         m_isHot = focus.hasFocus;

@@ -836,10 +836,12 @@ void CGmView::TellOfInvitations() {
 }
 
 void CGmView::OnListingAsked(const ListingAskedUs & asked) {
-    constexpr TextId TEXT_WANTS_TO_JOIN{57793};  // %str1%: quoted, since a player wrote it
+    constexpr TextId TEXT_WANTS_TO_JOIN{
+        57793};  // %str1%: quoted, since a player wrote it; %str2% who leads them
     const PartyListing * listing = PartyCliGetSearchParty(asked.listing);
     if (listing)
-        CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_WANTS_TO_JOIN, {{TEXT_STR1, listing->description}}));
+        CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_WANTS_TO_JOIN, {{TEXT_STR1, listing->description},
+                                                                       {TEXT_STR2, listing->leader}}));
 }
 
 void CGmView::OnPartyRefused(const PartyRefused & refused) {

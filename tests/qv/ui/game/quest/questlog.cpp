@@ -41,7 +41,7 @@ TEST(QuestLog, TakesFollowsAndGivesUp) {
     // This one cannot be given up, the others can, after a question.
     player.Click("A Stranger at the Well");
     EXPECT_EQ(ActiveQuest(), STRANGER);
-    player.Click("A Light for the Stairs");
+    player.Click("A Light for the Gate");
     EXPECT_EQ(ActiveQuest(), LIGHT);
     player.Click("Abandon");
     player.Click("Cancel");
@@ -50,7 +50,7 @@ TEST(QuestLog, TakesFollowsAndGivesUp) {
     player.Picture("quest_abandon");
     player.Click("OK");
     player.Until([&] { return CountQuests() == 2; });
-    EXPECT_FALSE(player.Sees("A Light for the Stairs"));
+    EXPECT_FALSE(player.Sees("A Light for the Gate"));
     EXPECT_FALSE(player.Sees("Errands in Town")) << "nobody lies in this group any more";
     EXPECT_EQ(ActiveQuest(), 0u);
 
